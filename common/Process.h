@@ -1,0 +1,16 @@
+#pragma once
+// Starts outside programs with an argument list. No shell takes part, so a file name may hold anything.
+// Any thread may call this.
+#include "Types.h"
+#include <initializer_list>
+#include <string>
+#include <vector>
+
+// Runs args[0] (searched on the PATH unless it holds a slash) and waits for it. The exit status 0..255;
+// 127 when it cannot be started, 128 + n when signal n ended it. `directory`: where it runs, null = here.
+// `output`: receives what it prints on its standard output; null = it prints where we do.
+i32 run_Program(const std::vector<std::string>& args, const char* directory = nullptr,
+                std::string* output = nullptr);
+
+// A file name that begins with a dash would be read as an option: gives "./-name" for it.
+std::string safe_Argument(const std::string& path);
