@@ -1,0 +1,44 @@
+#include "Process.h"
+#include <cerrno>
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+extern char** environ;
+
+i32 run_Program(const std::vector<std::string>& args, const char* directory, std::string* output) {
+    std::vector<char*> argv;
+    for (const std::string& arg : args) argv.push_back(const_cast<char*>(arg.c_str()));
+    argv.push_back(nullptr);
+
+    int ends[2] = {-1, -1};
+    if (output && pipe2(ends, O_CLOEXEC) != 0) return 127;
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_addopen(&actions, 0, "/dev/null", O_RDONLY, 0);
+    if (output) posix_spawn_file_actions_adddup2(&actions, ends[1], 1);
+    if (directory) posix_spawn_file_actions_addchdir_np(&actions, directory);
+    pid_t pid = 0;
+    const int error = posix_spawnp(&pid, argv[0], &actions, nullptr, argv.data(), environ);
+    posix_spawn_file_actions_destroy(&actions);
+
+    if (output) {
+        close(ends[1]);
+        output->clear();
+        char block[512];
+        for (ssize_t n; (n = read(ends[0], block, sizeof block)) != 0;) {
+            if (n > 0) output->append(block, static_cast<size_t>(n));
+            else if (errno != EINTR) break;
+        }
+        close(ends[0]);
+    }
+    if (error != 0) return 127;
+    int status = 0;
+    while (waitpid(pid, &status, 0) < 0 && errno == EINTR) {}
+    return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+}
+
+std::string safe_Argument(const std::string& path) {
+    return !path.empty() && path[0] == '-' ? "./" + path : path;
+}
