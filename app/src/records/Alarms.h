@@ -1,0 +1,31 @@
+#pragma once
+// Alarms that wait for the operator, and the state of the carriage's buttons.
+#include "Atomic.h"
+#include "Types.h"
+
+struct T_ErrState {
+    Atomic<u8> Displayed, Displayed_Esc; // an alarm, a message closed by ESC only, waits
+    Atomic<u16> Key = 65535;             // key that acknowledged
+    Atomic<u8> Power_On;
+    i32 (*Confirm_Fn)(u16* key,
+                      void* context) = nullptr; // open dialog asks it at every poll; 1 ends the wait
+    void* Confirm_Ctx = nullptr;
+};
+inline T_ErrState ErrState;
+
+constexpr i32 NB_ALARMS = 158;
+struct T_Alarms { // under one lock together with the choice of what is shown
+    i32 Nb = 0;   // NB_ALARMS after the machine start
+    i32 Current = -32768;
+    u8 Active[NB_ALARMS] = {};
+    u64 Slaves[NB_ALARMS] = {};
+    u16 Value[NB_ALARMS] = {};
+};
+inline T_Alarms Alarms;
+
+struct T_Buttons {
+    Atomic<u16> Man, Auto, TkDw_Close, TkDw_Open;  // reported state
+    Atomic<u16> Man_Handler = 1, Auto_Handler = 1; // 2 = take-down
+    Atomic<u8> Pressed;                            // a press for the main thread
+};
+inline T_Buttons Buttons;

@@ -1,0 +1,48 @@
+#pragma once
+// Who is on the bus: components, boards, groups of boards, interfaces. Built at the start by the main thread.
+// A mask has a bit per board.
+#include "Atomic.h"
+#include "Types.h"
+#include <pthread.h>
+
+struct T_MsgRecord;
+
+constexpr i32 NB_COMPONENT_NAMES = 442;
+using T_ComponentHandler = i32 (*)(u64 slaves, u16 id, u16 value, T_MsgRecord* message);
+struct T_Component {
+    u64 Mask = 0;                                  // boards that carry it, 0 = not fitted
+    Atomic<T_ComponentHandler> Callback = nullptr; // called by the bus reader on an event of its input
+};
+inline T_Component Component[NB_COMPONENT_NAMES];
+
+struct T_Slave {
+    u64 Mask = 0;
+    i32 Index = 0;
+    u8 Device = 0;
+    i32 File = -10;
+    i32 Broadcast = 255; // its group
+    u8 AdFn = 0, AdFnBN = 0;
+    i32 CommentNum = 0;
+};
+inline T_Slave* Slave = nullptr; // NbSlaves entries
+inline i32 NbSlaves = 0;
+
+struct T_Broadcast {
+    u64 Mask = 0;
+    u8 Device = 0;
+    i32 File = -10;
+    u8 AdFn = 0;
+};
+inline T_Broadcast* Broadcast =
+    nullptr; // 0 all boards, 1..7 those of a device (5 the CAN bus), from 8 board types
+inline i32 NbBroadcasts = 0;
+
+constexpr i32 NO_INTERFACE = 0, CAN_A = 5, NB_CAN = 6, NB_INTERFACES = 8;
+struct T_Device {
+    Atomic<i32> File = -10;
+    pthread_t Thread = 0;
+    i32 FirstSlave = -1, LastSlave = -1;
+};
+inline T_Device Device[NB_INTERFACES];
+
+inline u32 Master[2]; // our own bus address as source, as destination

@@ -1,0 +1,224 @@
+#pragma once
+// The three command buffers. While the carriage runs the pass of one, the next may already lie on the boards
+// and the third is being calculated. Outside runs buffer 0 takes event-time commands and buffer 1 the
+// immediate exchanges. C = calculation thread, R = bus reader, M = main thread.
+// C fills a buffer and hands it over by CmdManage.READ_NextIndex, stored last; from then on R owns it.
+#include "Atomic.h"
+#include "Types.h"
+#include "records/Params.h"
+#include "records/YarnGuides.h"
+
+struct T_MsgRecord;
+struct T_CmdEntry;
+using T_CmdHandler = i32 (*)(T_CmdEntry*);
+
+constexpr i32 MSG_FREE = -1;
+struct T_MsgRef { // names a message record: pool and place in it
+    i32 Type = MSG_FREE;
+    i16 Index = 0;
+};
+
+// One command. Its number in the table travels in the first two data bytes of its message.
+struct T_CmdEntry {
+    T_MsgRef Msg_Cmd, Msg_Ans; // the command; the last answer or event it got
+    Atomic<u8> isSent;
+    u64 Slaves_Sent = 0;                                    // boards asked for an answer
+    Atomic<u64> Slaves_Waited = 0;                          // boards whose answer is still awaited
+    T_CmdEntry* pCmd_Next = nullptr;                        // next command of the chain
+    T_CmdEntry* pCmd_AnsOK = nullptr;                       // chain to send on an OK answer or event
+    T_CmdEntry* pCmd_AnsErr = nullptr;                      // chain to send on an error answer
+    T_CmdHandler pFn_AnsOK = nullptr, pFn_AnsErr = nullptr; // called by R
+};
+constexpr i32 NB_CMD = 1024;
+
+struct T_CmdRacking {
+    u8 NewPos = 1;                     // a racking move is due
+    i32 Value = 0;                     // 100 = none
+    i16 MotPos = 0;                    // target
+    i16 Correction = 0, Overshoot = 0; // Correction: parameter reference
+    struct T_Reading {
+        i32 Needle = 0;
+        i16 Pos = 0, Asked = 0;
+        u8 Rx = 0;
+        u16 Meas = 0;
+    };
+    struct {
+        u8 Pending = 0, Pos1_Ok = 0, Meas1_Ok = 0, Pos2_Ok = 0, Meas2_Ok = 0;
+        T_Reading Front_1, Back_1, Front_2, Back_2;
+    } Check;
+};
+
+struct T_CmdStitch {
+    u8 Set = 0;
+    i16 Value = 0; // may be a parameter reference: those are unsigned, cast to u16 to resolve them
+    u8 Next_Set = 0;
+    i16 Next_Value = 0;
+    i32 Dyn_Nb = 0;
+    struct {
+        i16 Needle;
+        u16 Pos;
+        i16 Value;
+    } Dyn[32] = {};
+};
+
+struct T_CmdYG_Knit { // a guide that knits with the system
+    i32 YG;
+    i16 Pos_First, Pos_Last;
+};
+
+// What one knitting system does in the pass. Copied whole to the run screen: plain data only.
+struct T_CmdSystem {
+    u16 Sel_First = 0, Sel_Last = 0;   // needles it selects; Sel_First free: Mc.NbNeedles + 1
+    u8 SystCams_F = 0, SystCams_B = 0; // cam codes
+    u8 Brush_F = 0, Brush_B = 0;
+    T_CmdStitch Stitch_F, Stitch_B;
+    i32 Sinker_Kind = 0; // 0..9
+    i16 Sinker_On = -32768, Sinker_Off = -32768;
+    Atomic<i32> YG_Nb = 0; // R settles the guides at the reversal and counts down to 0
+    T_CmdYG_Knit YG_List[64] = {};
+    char LoadUp_Name[5] = "";
+    i16 LoadUp_Value = 0;
+};
+
+// Offset changes and synchronous zones of one guide.
+struct T_YGSync {
+    i32 Dyn_Nb = 0;
+    struct {
+        i16 Needle_Start, Pos_Start, Needle_End, Pos_End, Offset_Needles, Offset;
+        i32 Syst;
+        u8 Absolute;
+    } Dyn[32] = {};
+    i32 Zone_Nb = 0;
+    struct {
+        u8 Valid;
+        i16 Pos_First, Pos_Last, Needle_Sync_First, Pos_Sync_First, Needle_Sync_Last, Pos_Sync_Last;
+    } Zone[3] = {};
+};
+
+struct T_YF_Setting { // tensions of one yarn feeder
+    i32 Mode = 0, Work = 0, StBy = 0, Back = 0, Work_Val = 0, StBy_Val = 0, Back_Val = 0;
+    u16 Pos = 0;
+};
+struct T_YF_Pass {
+    i32 Nb = 0;
+    T_YF_Setting Set[20];
+    i16 LFA_Mode = 0;
+    i32 LFA_Expected = 0, LFA_Measured = 0; // yarn length; measured by R
+};
+
+struct T_CmdSel { // one needle selection
+    u8 Used = 0;
+    i32 Sel = -1;                    // selection set, -1 ends the list
+    i32 Num = 0;                     // selector
+    i16 First = 0, Last = 0;         // with the selector's shift
+    i16 First_Mac = 0, Last_Mac = 0; // without
+};
+constexpr i32 NB_CMD_SEL = 16;
+
+// What holds from pass to pass until a directive changes it; also part of the saved panel.
+struct T_Course {
+    i16 Needle_R = -1, Needle_L = -1; // needle bounds of the fabric
+    u16 RowNum = 0;
+    i32 Row_Max = 0;
+    u8 MultiArticle = 0; // two articles side by side
+    i32 Art1_First = 0, Art1_Last = 0, Art2_First = 0, Art2_Last = 0;
+    i32 Art_Dist = 0; // Art2_First - Art1_First
+    u32 PassNum = 0;  // Work.Nb_Pass of the pass
+};
+
+struct T_Level {                   // one level of the program cursor
+    u16 Seq_Num = 0, Step_Num = 0; // 0xFFFF invalid
+    i32 Step_Pos = 0, Step_Len = 0;
+    u16 Bour_Nb[10] = {}, Bour_Size[10] = {};
+    u16 Dir_Nb = 0, Dir_Size = 0;
+    u8 Kind = 0xFF; // 0xFF none
+    i32 Repeat_Done = 0, Call_Seq = 0, Repeat_Nb = 0;
+};
+
+struct T_Repeat {
+    i32 Repeat_Done = 0, Call_Seq = 0, Repeat_Nb = 0;
+};
+struct T_TrapSaved {
+    i16 Request = 0;
+    i32 Sel_Choice = 0;
+};
+struct T_LoadUpRange {
+    i16 First = 0, Last = 0;
+    u8 Set = 0;
+};
+
+// The comment gives the value after free_CmdStruct where it differs from the start value; "kept" = untouched.
+struct T_CmdStruct : T_Course {
+    u8 DirIndexMask = 0x80; // 0 to the left, 0x80 to the right; or'ed into every command index; kept
+    i32 Dir = -1;           // +1 for mask 0, -1 for 0x80; kept
+    u8 Kind = 0;            // step kind of the pass: 1, 9 left; 2, 10 right
+    T_ModDefParam* pCarSpeed = nullptr; // M edits the value
+    i16 D29_Delay = 0, D29_Speed = 0;   // temporary take-down speed: seconds (0 none), speed
+    Atomic<i32> D29_idxDelayedAction = -1, Greasing_Index = -1; // slots of pending delayed actions
+    T_ModDefParam* pTkDw_Up = nullptr;                          // upper take-down speed, null = no command
+    u8 TkDw_Open = 0;                                           // open the take-down rollers at the start
+    T_ModDefParam* pComb = nullptr;                             // comb torque; free: &Comb.Torque
+    T_ModDefParam* pTkDw_Low = nullptr; // lower take-down torque; free: &TkDw_Low.Torque
+    u8 Comb_With = 0;                   // the comb takes part; free: Comb.With
+    u8 WithComb = 0;                    // the run knits a comb program; mode of the selection cut
+    T_CmdRacking Racking;
+    u8 YG_Trap_Speed[YG_MAX] = {}; // guide moves at trap speed: blow wanted
+    u8 YG_Out_Trap[YG_MAX] = {};   // guide has left its trap, until it knits
+    i16 YG_Pos_EndOfPass[YG_MAX] = {}, YG_Pos_EndOfKnit[YG_MAX] = {}; // free: -32768
+    T_YGSync YGSync[YG_MAX];
+    i32 Trap_Word[YG_MAX] = {}, Trap_Mvt[YG_MAX] = {}; // FromTrap_Request and Trap.Mvt before the pass; kept
+    T_YG YG_Copy[YG_MAX];                              // guide records after the pass; kept
+    T_CmdSystem S[3];                                  // per knitting system
+    u8 Relay_Z[4] = {};
+    T_YF_Pass YF[13];
+    i32 Elem_Nb = 0;
+    struct { // 1 blow zone, 2 cleaning, 0 consumed; kept
+        i16 From, To, From_Cnt, To_Cnt;
+        i32 Kind;
+    } Elem[3] = {};
+    Atomic<u8> BreakPoint; // stop before this pass
+
+    // Snapshots for the saved panel and the screens, taken before and after the pass; kept.
+    T_Repeat Repeats[2]; // cursor levels one and two above the current
+    u16 Seq_Num = 0;     // sequence of the current level
+    T_Level Level[5];
+    i32 CurrentLevel = 0;
+    i32 Trap_Steps[4] = {}; // from-trap, to-trap step before; the same after
+    T_LoadUpRange LoadUp;
+    u16 Row_Count = 0;
+    i32 Row_Index = 0;
+    T_TrapSaved Trap[33];
+
+    T_CmdSel pCmdSel[NB_CMD_SEL];            // bound every append
+    i16 CarPos_R = 32767, CarPos_L = -32768; // lowest, highest count of the pass
+    i16 SelPos_R = 32767, SelPos_L = -32768; // the same from the selections only
+    Atomic<u8> Decel_Set;                    // the deceleration event is in the pass
+    u8 Extended = 0;                         // the travel was extended
+    Atomic<i16> NbAns_BeforeAccel;           // answers required before the carriage accelerates
+    T_CmdEntry *pCmdAccel = nullptr, *pCmdAccel_Curr = nullptr; // chain before the acceleration, its tail
+    Atomic<i16> NbAns_Waited;                                   // changes under mutex_NbAns_Waited
+    T_CmdEntry* pCmd_FromTrap_Last = nullptr;                   // last guide move out of a trap
+    T_CmdHandler pFn_FromTrap_Last = nullptr;                   // its own answer handler
+    T_CmdEntry *pCmdDecel = nullptr, *pCmdDecel_Curr = nullptr; // chain at the reversal, its tail
+    i16 NbCmd_Used = 0;                                         // next free entry; under the command lock
+    T_CmdEntry CmdTable[NB_CMD];                                // kept
+};
+inline T_CmdStruct CmdStruct[3];
+
+struct T_CmdManage {
+    u8 NbStruct = 3;
+    Atomic<u8> StopIdle;                // asks R to stop reading
+    Atomic<i32> CALC_CurrentIndex = -1; // buffer being built
+    Atomic<i32> READ_NextIndex = -1;    // -1 free, -2 blocked, else the buffer handed over
+    Atomic<i32> READ_CurrentIndex = 0;  // buffer whose answers are matched, -1 = R does not read
+    Atomic<i32> READ_BuildIndex = 0;    // buffer for event-time commands, -1 none
+    i16 NbCmd = NB_CMD;
+};
+inline T_CmdManage CmdManage;
+
+struct T_EventManage { // an event for a screen or a waiting loop to pick up
+    Atomic<u8> Event;  // stored last
+    u64 Slaves = 0;
+    u16 ID_St = 0, Value = 0, CmdIndex = 0, Extra = 0;
+};
+inline T_EventManage EventManage;

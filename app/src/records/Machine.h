@@ -1,0 +1,75 @@
+#pragma once
+// The machine's identity, its needle beds, systems and carriage. The main thread writes (start, settings
+// pages), every thread reads, unless a line says otherwise. Fields in mm have a partner ending in _Cnt:
+// mm * Cnt.Per_Needle * Mc.Gauge * 5 / 127 carriage counts.
+#include "Atomic.h"
+#include "Types.h"
+#include "records/Params.h"
+
+struct T_Mc {
+    char McType[16] = "QX";
+    u16 DEZ_Type = 32, Year = 2005; // model number
+    u32 SN = 0, NbHeads = 1;
+    i32 Gauge = 12, NbNeedles = 616; // needles per inch, needles per bed
+    struct {
+        i32 Num = 0;
+        char Name[12] = "KELVARN";
+    } User;
+};
+inline T_Mc Mc;
+
+struct T_Cnt {       // the carriage counter
+    u16 ID_Cnt = 76; // position counter: 76, or 77 when the front bed racks
+    u16 Mantisse_NbBits = 0, Mask = 0, Per_Needle = 0, Half_Needle = 0; // b, 2^b - 1, 2^b, 2^(b - 1)
+    Atomic<u8> Adjusted;
+    u16 Offset = 0, Pos_First = 0, Pos_Last = 0, Pos_Sel_End = 0,
+        Ref = 0; // count of needle 0, 1, last; travel end
+};
+inline T_Cnt Cnt;
+
+struct T_System { // positions in counts
+    i32 Nb = 2;   // knitting systems, 1..3
+    i16 Centre[3] = {151, 343, 0};
+    i16 Align[6] = {0, 247, 247, 494, 0, 0}; // left and right of system 1, 2, 3
+    u16 Offset_0_Stitch = 0;                 // stitch zero
+};
+inline T_System System;
+
+struct T_Car_Speed {
+    i16 Vel_Min = 20, Vel_Max = 130; // bounds of every speed
+    Atomic<i16> Vel_Man = 25;
+    i16 Vel_Init = 25, Vel_Init_Cpt = 40, Vel_Adjust_Cpt = 20;
+    i16 CarDecel_Pos_R = 1, CarDecel_Cnt_R = 0, CarDecel_Pos_L = 32767, CarDecel_Cnt_L = 0; // needle, count
+    i16 CarDecel_Vel = 25, CarDecel_RampLimit = 80;
+    u8 Anticipate = 1;
+    i16 Anticipate_Vel = 25;
+    i32 Decel_Coef = 70;
+    i16 RampType = -1;                     // -1 = automatic
+    T_ModDefParam Standard, Trap, Service; // standard run, trap passes, service and press-off
+    Atomic<i16> Current;                   // speed last commanded
+};
+inline T_Car_Speed Car_Speed;
+
+struct T_Car_Extend {
+    i16 Lengthening = 0; // needles
+    Atomic<i16> Lengthening_Cnt;
+    Atomic<u8> Off; // 1 = manual moves run to the travel limits
+};
+inline T_Car_Extend Car_Extend;
+
+struct T_Shock {
+    u8 Enable = 1, SelCnt_Delay = 0, Type = 255;
+    u8 Values[4] = {}; // thresholds up to 127
+    i32 NbValues = 0;
+    Atomic<u32> Mask; // the last shock: boards, place, byte, percent
+    Atomic<u16> Pos;
+    Atomic<u8> Info, Level;
+};
+inline T_Shock Shock;
+
+struct T_FileManage { // what happens to program files
+    u8 Keep_DEZ_Files = 2, Keep_Path = 0;
+    u16 Keep_MDP_Mode = 0, Keep_MDP_Len = 0;
+    u8 Keep_MDP_Confirm = 1;
+};
+inline T_FileManage FileManage;

@@ -1,0 +1,45 @@
+#pragma once
+// The state of the machine and of the application. Every thread reads it; all fields are atomic.
+#include "Atomic.h"
+#include "Types.h"
+
+struct T_McState {
+    Atomic<u8> Run = 1; // the application runs; every loop and every wait ends at 0
+    Atomic<u8> AutoStartEndPanel_2B_Done, AutoStartEndPanel_Done; // end panel still to knit; knitted
+    Atomic<u8> AutoOff;       // power off after the run is armed; also asks for the end panel
+    Atomic<i64> AutoOff_Time; // countdown: start of the step, steps done
+    Atomic<i32> AutoOff_Count;
+    Atomic<i64> StopAlarm_Deadline; // when a standing machine is stopped
+    Atomic<i32> ExitStatus;         // exit code for the supervisor
+    Atomic<u8> NoComponents;        // no component fitted
+    Atomic<u8> Sec_Display, Sec_McInit, Sec_McInit_Control, Sec_Cover, Sec_UpCover, Sec_Air; // settings
+    Atomic<i32> SecIn_State; // open covers, a bit each
+    Atomic<u8> Battery_With;
+    Atomic<u8> DirMask = 255;            // direction 0, 0x80; 255 unknown
+    Atomic<i32> CarMode;                 // 0 stop, 1 manual, 2 automatic
+    Atomic<i32> CarMvt;                  // 0 stopped, 3 stopping, 5 initialised, else moving
+    Atomic<u8> Decel_OtherSide;          // the reversal found no next buffer
+    Atomic<u8> Decel_Reversal;           // decelerate for a reversal, not for the end
+    Atomic<u8> WaitNextBuffer;           // the reversal waits for a buffer
+    Atomic<u8> WaitExtend;               // the direction command is still to be sent
+    Atomic<u8> WaitAccel;                // the commands before the acceleration are still to be sent
+    Atomic<u8> WaitEvent2Accel;          // the carriage waits for answers before it accelerates
+    Atomic<u8> Sec_Clear;                // covers closed: automatic allowed
+    Atomic<u8> MainLight, MainLight_Req; // light output, state to restore
+    Atomic<i32> MainLight_Delayed = -1;  // slot of a delayed action
+    Atomic<u8> Break_Reached;            // stands at a break point
+    Atomic<u8> Break_Pending;            // timed stop is due
+    Atomic<i64> Break_Time;
+    Atomic<u16> Break_Row; // stop before this row, 0 none
+    Atomic<i64> Time_StartMc;
+    Atomic<i32> Stat_TurnOn, Stat_CarMove, Stat_Modif_Nb, Stat_Modif_TurnOn,
+        Stat_Modif_CarMove;                  // s; may wrap
+    Atomic<u16> StopAlarm_Delay;             // minutes, 0 off
+    Atomic<u16> Contrast, BackLight, LockTS; // display settings
+    Atomic<u8> AO_Light, BGraph;
+    Atomic<i16> TZ_Offset;
+    Atomic<u8> isWorking; // the calculation thread is busy with a run
+};
+inline T_McState McState;
+
+constexpr i32 CAR_MODE_STOP = 0, CAR_MODE_MANUAL = 1, CAR_MODE_AUTO = 2;

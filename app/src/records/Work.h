@@ -1,0 +1,51 @@
+#pragma once
+// The running work, and the panel saved for going on after a supply failure.
+// C = calculation thread, R = bus reader, M = main thread.
+#include "Atomic.h"
+#include "Types.h"
+#include "records/CmdStruct.h"
+
+struct T_Work {
+    Atomic<u8> RunCalc; // run the prepared work
+    Atomic<u8> RunBattery_With, RunBattery_Enable, RunBattery_Activated, SavedPanel_State;
+
+    // The saved panel: state after the pass that was executed last.
+    char SavedPanel_Name[46] = "";
+    struct {
+        i16 Pos_End, Pos_Stop;
+    } Saved_YG_End[YG_MAX] = {}; // guide positions after the saved pass
+    T_YG Saved_YG[YG_MAX];
+    struct {
+        i32 Value;
+        i16 MotPos;
+    } Saved_Racking = {}; // of the device
+    T_TrapSaved Saved_Trap[33];
+    T_Level Saved_Level[5];
+    i32 Saved_CurrentLevel = 0;
+    i32 Saved_Racking_MotPos = 0, Saved_Racking_Value = 0; // of the pass
+    T_Course Saved_Course;
+    i16 Saved_CarPos_R = 0, Saved_CarPos_L = 0;
+    T_LoadUpRange Saved_LoadUp;
+    u16 Saved_Row_Count = 0;
+    i32 Saved_Row_Index = 0;
+
+    Atomic<i32> Pieces_ToDo, Pieces_Done;
+    Atomic<i32> Time_Start, Time, Minimum, Time_Last, Time_Last_UnStop; // piece times, seconds
+    struct {
+        Atomic<i64> Start;
+        Atomic<i32> Total;
+    } Time_Stop_Panel;    // carriage stops of the piece
+    Atomic<u8> First_Run; // first run after the machine initialisation
+    Atomic<u8> PressOn, WithComb, Sample, PressOff, PressOff_Mode; // kind of the run, one is set
+    Atomic<i32> Mode_Run;
+    Atomic<u8> Stop;       // stop bits 0x01..0x40, see Executer.h; change with fetch_or and fetch_and only
+    Atomic<u8> Stop_Decel; // the stop deceleration is under way
+    u8 PressOff_Next = 0;  // press-off follows in the same run
+    Atomic<u16> Row_Count;
+    Atomic<i32> Row_Index;
+    Atomic<i32> Nb_Pass;    // passes of the panel
+    i32 Last_CalcIndex = 0; // buffer computed last
+    i32 CurrentLevel = 0;   // program cursor
+    T_Level Level[5];
+};
+inline T_Work Work;
