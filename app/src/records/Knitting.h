@@ -1,0 +1,81 @@
+#pragma once
+// The knitting systems' actuators and the small devices around them. M main thread, C calculation thread,
+// R bus reader; without a name the main thread writes and every thread reads.
+#include "Atomic.h"
+#include "Types.h"
+
+struct T_StitchMot { // RL front, LR front, RL back, LR back of each system
+    u16 ID_St = 0;
+    i16 Offset = 0;
+    Atomic<i32> Init_Status, Lost_Steps;
+};
+struct T_Stitch {
+    u32 Nb_Mot = 1; // motors per bed
+    u8 EndOfCourse_0 = 0;
+    i16 Offset = 0; // back to Offset after the last needle
+    u16 Vel_StartStop = 1000, Vel_Init = 1000, Vel = 2000, IDP_CurrMax = 1000;
+    T_StitchMot* Mot = nullptr;                           // 4 * System.Nb entries
+    u16 PosMvtTo_0[6] = {};                               // way to the end-of-course move
+    i16 Bound_Min = 0, Bound_Max = 0;                     // values ever sent
+    Atomic<i16> Offset_R, Offset_L, Offset_Stitch_Global; // added to the stitches
+};
+inline T_Stitch Stitch;
+
+struct T_SystCams {
+    u32 Kind = 0; // by model
+    i32 Nb = 0;
+    u16 *ID_St_Cmd = nullptr, *ID_St_Ctrl = nullptr, *ID_St_Ctrl_2 = nullptr; // Nb entries, 0xFFFF none
+    Atomic<u8>* State = nullptr; // 0 in, 1 out, 255 unknown (M, C, R)
+};
+inline T_SystCams SystCams;
+
+struct T_Sinker {
+    u8 With = 0, Enable = 0, Control = 0;
+    u32 Nb = 0;               // 2 * System.Nb
+    u16* ID_St_Cmd = nullptr; // 2 * Nb entries
+    u16* ID_St_Ctrl = nullptr;
+    Atomic<u32>* State = nullptr;      // 0 off, 1 RL, 2 LR, 4 unknown (M, C, R)
+    Atomic<u32> OptimizationPoint = 2; // weaving machines 0 or 1 (M, C)
+};
+inline T_Sinker Sinker;
+
+struct T_Clean {
+    Atomic<i32> idxDelayedAction = -1;
+    u8 Enable = 1;
+    i32 Nb = 40;        // passes
+    Atomic<u8> State;   // M, C, R
+    i32 NbPassTodo = 0; // C
+};
+inline T_Clean Clean;
+
+struct T_Buzzer { // run-time fields: M, C, R
+    u8 Enable = 0, Enable_1 = 0;
+    struct {
+        u8 Enable = 1;
+        i32 Time = 30;
+        Atomic<i32> idxDelayedAction = -1;
+    } Timeout;
+    struct {
+        u8 Enable = 0;
+        i32 Time = 30;
+        Atomic<i32> idxDelayedAction = -1;
+    } Repeat;
+    i32 Max_Duration = -1;
+    Atomic<i32> Nb_Cycle;
+    Atomic<u8> Armed, EndOfWork, State;
+};
+inline T_Buzzer Buzzer;
+
+struct T_Greasing {
+    u8 With = 0;
+    u16 Delay = 24;   // hours
+    Atomic<i32> Next; // M, R
+};
+inline T_Greasing Greasing;
+
+struct T_Relay_Z {
+    u8 Enable = 0;
+    u16 ID[4] = {0, 68, 69, 70};
+    Atomic<u8> State[4]; // M, C
+};
+inline T_Relay_Z Relay_Z;

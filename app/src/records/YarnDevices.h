@@ -1,0 +1,81 @@
+#pragma once
+// Yarn traps, pickers, feeders, brushes and the intarsia air blow. Main thread writes the settings, every
+// thread reads; what changes in a run names its thread: C calculation, R bus reader, M main.
+#include "Atomic.h"
+#include "Types.h"
+#include "records/CmdStruct.h"
+
+struct T_YarnTrapUnit { // a motor unit that works several traps; one thread at a time
+    u32 ID_Mvt = 0, ID_Sel = 0, ID_In = 0;
+    i32 Pos_Mvt = 0, Pos_Sel = 0;
+    T_CmdEntry **pLink = nullptr, **pLink_Next = nullptr;
+    T_CmdEntry* pChain_Tail = nullptr;
+    u8 Initialised = 0, Is_Right = 0, ToTrap_Pending = 0, Sel_Pending = 0;
+};
+
+struct T_TrapMot {
+    i32 Num = 0;       // trap number: right 1.., left 129..
+    Atomic<i32> State; // trap sequence (C): 0 idle, 4 to be opened
+    i32 Mot_Pos = 0;   // 0 hold, 1 open, 2 cut (M, C)
+    i32 Pos_Hold = 6929, Pos_Open = 1929, Pos_Cut = 7849;
+    T_YarnTrapUnit* Unit = nullptr;
+    u16 Request = 0;                        // action asked by the program (C)
+    i32 Sel_Choice = 1;                     // selector 0 or 1 (C)
+    u16 Sel_Start_Cnt = 0, Sel_End_Cnt = 0; // selection zone from the bed end
+};
+
+struct T_YarnTrap {
+    u8 With_OnBed = 0, With_UnderBed = 0;
+    i32 Nb_R = 0, Nb_L = 0;
+    i32 Offset_First_R = 91, Offset_First_L = 50, Offset_Next = 16, Sel_Length = 3; // mm
+    u16 Offset_First_R_Cnt = 0, Offset_First_L_Cnt = 0, Offset_Next_Cnt = 0;        // counts, signed in sums
+    i32 Stitch_Hold = 0, Stitch_Cut = 0;
+    u8 OpenWithAir = 1;
+    T_YarnTrapUnit Mot_R, Mot_L;
+    T_TrapMot* TrapMot = nullptr; // Nb_R + Nb_L + 1 entries: i = trap i; Nb_R + j = trap 128 + j
+};
+inline T_YarnTrap YarnTrap;
+
+struct T_YarnPick {
+    i32 Offset_R = 0, Offset_L = 0; // mm from the bed end
+    i16 Offset_R_Cnt = 0, Offset_L_Cnt = 0;
+    i16 Pos_Max = 2000, Vel = 1000;
+    u8 Enable = 0;
+    i16 Pos_1 = 0, Pos_2 = 0, Pos_3 = 240;
+    Atomic<u8> Vac_R, Vac_L; // suction is on (C, R)
+    u8 CarPos_FromTrap_R = 0, CarPos_ToTrap_R = 0, CarPos_FromTrap_L = 0, CarPos_ToTrap_L = 0; // C
+};
+inline T_YarnPick YarnPick;
+
+struct T_YF_All {
+    u8 With = 0, Coupled = 0;
+    i32 Nb = 0; // up to 12
+    i32 WorkTension = 60, StByTension = 20, BackTension = 60, OffsetTension = 0;
+    i32 Type = 0; // 0..2
+};
+inline T_YF_All YF_All;
+
+struct T_YF {
+    u8 Exists = 0, Coupled = 0;
+    i32 YG = 0, YarnNum = 1; // its guide, which yarn
+    T_YF_Setting State;      // last sent (M, C)
+    struct {                 // tension ramp (C)
+        u8 Active = 0;
+        i32 Start_Row = 0, End_Row = 0, Start_Value = 0, Target = 0, Target_Value = 0;
+    } Evol;
+    i32 OffsetTension = 0, BackTension = 0, WorkTension = 0; // own values, 0 = the general one
+    u8 Prog_Set = 0;                                         // the run has set it (C)
+    Atomic<i32> LFA;                                         // yarn-length reference (R, M)
+};
+inline T_YF YF[13];
+
+struct T_Brushes {
+    u8 With = 0, Enable = 0;
+};
+inline T_Brushes Brushes;
+
+struct T_IntarsiaBlow {
+    Atomic<i32> idxDelayedAction = -1;
+    Atomic<u8> State[2]; // only the first is used
+};
+inline T_IntarsiaBlow IntarsiaBlow;
