@@ -1,40 +1,44 @@
 #pragma once
 // The three logs (errors, operator events, alarms) and the end of the program on a broken invariant.
-// Any thread may write; the lines of two threads never mix.
+// Any thread may write; the lines of two threads never mix. A log that is not open drops its lines.
 //
 //   LOG_ERROR("Connexion au cana");       ->  ../src/CanLink.cpp 57 : Fri Dec 25 10:12:01 Connexion au cana
 //   my_assert(Config.Length >= 0);        ->  log line, alarm 21, fatal page, exit status 156
 #include "Atomic.h"
 #include "Types.h"
 
-extern i32 ErrorFile, UserFile, AlarmFile; // descriptors, -1 after a failed open
+extern i32 ErrorFile, UserFile, AlarmFile; // descriptors, -1 while closed
 extern Atomic<u8> _assert_enabled;         // 1 until the first broken invariant of the process
 extern Atomic<u8> _assert_finished;        // 1 once the fatal page has cleaned up
 
 // Cuts a file to its last `max` bytes. 0, or -1 when cutting failed (the file stays whole).
 i32 ErrorTail(const char* path, i32 max);
-i32 ErrorInit(const char* path); // opens the log and writes its banner; -1 when it cannot be opened
-i32 ErrorClose();
+i32 ErrorInit(const char* path); // opens the log and writes its banner: its bytes, or -1
+i32 ErrorClose();                // end banner; 0 or -1
 i32 UserInit(const char* path);
 i32 UserClose();
-i32 AlarmInit(const char* path);
+i32 AlarmInit(const char* path); // 1 or -1
 i32 AlarmClose();
 const char* GetAlarmFilename();
 
 // One line: place in the source, date, message (at most 119 characters of it).
-void write_ErrorLog(const char* file, int line, const char* format, ...) __attribute__((format(printf, 3, 4)));
+void write_ErrorLog(const char* file, int line, const char* format, ...)
+    __attribute__((format(printf, 3, 4)));
 void write_UserLog(const char* file, int line, const char* format, ...) __attribute__((format(printf, 3, 4)));
-void write_AlarmLog(const char* text); // as it stands
+// Text as it stands, without place, date or line end.
+void write_ErrorLog_Raw(const char* text);
+void write_UserLog_Raw(const char* text);
+void write_AlarmLog(const char* text);
 
 #define LOG_ERROR(...) write_ErrorLog(__FILE__, __LINE__, __VA_ARGS__)
 #define LOG_USER(...) write_UserLog(__FILE__, __LINE__, __VA_ARGS__)
 
 // What the first broken invariant does after its log line: set by the application to the fatal page.
-// Null or returning: the process ends with -100 all the same.
+// When it returns, the process ends with -100 all the same.
 extern i32 (*assert_alarm)();
 
 [[noreturn]] void assert_Failed(const char* file, int line, const char* expression);
-// Logs, stops the run, and returns: for invariants of a single pass.
+// Logs and returns: for invariants of a single pass. The caller stops the run.
 void assert_Abort(const char* file, int line, const char* expression);
 
 #define my_assert(condition) my_assert_Text(condition, #condition)

@@ -1,0 +1,27 @@
+#pragma once
+// Every alarm of the machine: one table in order of priority, of which at most one row is shown. Raised and
+// removed from any thread (mostly the bus reader), acknowledged on the main thread; one lock serves the
+// table and the choice of what to show.
+//
+// A blocking alarm keeps the screen (`ErrState.Displayed` 1) until the operator acknowledges it.
+#include "records/Alarms.h"
+
+struct T_MsgRecord;
+
+constexpr u8 ERR_COMMON = 0, ERR_INTERNAL = 1, ERR_COMPONENT = 2, ERR_APPL = 3;
+constexpr u16 ERR_OTHER = 65535; // row of a kind that takes every number without a row of its own
+
+i32 manage_Disp_Alarm_Init_All(); // clears; the first call makes the table
+i32 manage_Disp_Alarm_Rm_All();   // clears table, alarm line and cam marks
+
+// The results of these tell whether an alarm is shown: 1 or 0.
+i32 manage_Disp_Alarm_Ins_Msg(const T_MsgRecord* msg); // what a board reports, or a command that failed
+i32 manage_Disp_Alarm_Ins_Appl(u16 number);            // application alarm 0..21
+i32 manage_Disp_Alarm_Rm_Msg(const T_MsgRecord* msg);  // a component is back to normal
+i32 manage_Disp_Alarm(u8 side);                        // chooses and shows; side: 2 bus reader, else 0
+i32 manage_Disp_Alarm_Rm_Diplayed();                   // the shown alarm was acknowledged
+i32 manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(u16 state); // 1 when the button acknowledged an alarm
+
+i32 get_Nb_Alarms_Display();          // alarms raised
+i32 get_IDSt_Alarm_Current_Display(); // number of the one shown, 442 when none
+u8 is_ID_St_YT_Mot(u16 component);    // a motor of a fitted yarn-trap unit

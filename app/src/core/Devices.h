@@ -1,0 +1,38 @@
+#pragma once
+// The menu of storage devices, and the listing of their directories. Main thread; `hm_scandir` without
+// filter may be called from any thread.
+#include "Types.h"
+#include <sys/stat.h>
+#include <vector>
+
+// What the running browser offers.
+struct T_FileSorting {
+    i32 Context;          // 0 any, 1 programs and batches, 2 ".tar.gz", 3 ".tar.bz2", 4 any, 5 ".tar.gz"
+    char CurrentDir[129]; // ends in "/"
+    char NameStart[47];   // required beginning of a file name, in any case
+    u8 SortByName;        // 1 alphabetical, 0 newest first
+};
+inline T_FileSorting FileSorting{};
+
+struct T_FileEntry {
+    char Name[256];
+    u32 Mode;  // as stat gives it
+    i32 MTime; // seconds since 1970
+};
+
+constexpr i32 FILE_NAME_SIZE = 46;    // buffers of file names: 45 characters and the end
+constexpr i32 DEVICE_PATH_SIZE = 128; // buffers of directories
+
+using T_FileFilter = u8 (*)(const char* name, u32 mode);
+using T_FileOrder = i32 (*)(const T_FileEntry& a, const T_FileEntry& b);
+
+i32 hm_scandir(const char* directory, std::vector<T_FileEntry>* list, T_FileFilter filter, T_FileOrder order);
+u8 hm_select_FileName(const char* name, u32 mode);
+u8 hm_select_DirName(const char* name, u32 mode);
+i32 hm_sort_FileName(const T_FileEntry& a, const T_FileEntry& b);
+i32 stat_WithPath(const char* name, struct stat* status); // of an entry of `FileSorting.CurrentDir`
+
+// Lets the operator choose. device: DEVICE_PATH_SIZE bytes. 0 none (*key ended the menu), 1 chosen,
+// 2 network production.
+i32 select_Device(char* device, u8 with_internal, u8 for_programs, u16* key, u8 title_save, u8 icon_mode);
+void Update_Device_List();

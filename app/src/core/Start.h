@@ -1,0 +1,23 @@
+#pragma once
+// Start-up of the application, on the main thread: pools, directories, the loader's files, "config.txt", bus
+// tables, screen, threads, keyboard, settings of every device, operator interface, bus, download to the
+// boards, machine start. One progress line on the screen for each.
+#include "Types.h"
+#include <pthread.h>
+
+// Handles of the busy indicator and of the calculation thread; valid while `..._Started` is 1.
+inline pthread_t thread_disp_Process{}, thread_Calc{};
+inline u8 thread_disp_Process_Started = 0, thread_Calc_Started = 0;
+
+i32 init_All(); // 0, or a negative status: the caller shuts down. Some failures end the process.
+
+i32 init_Variables();
+i32 init_Directories(); // 0 or -994
+i32 init_Config();      // 0 or -893
+i32 init_Threads();
+i32 init_Interfaces();    // 0, -898 or the error of the bus
+i32 init_Config_Master(); // 0 or -499
+i32 init_Config_Slaves(); // 0 or the status of the first step that failed
+
+// Logs nothing itself: closes the error log, cleans up and ends the process with this code.
+[[noreturn]] void end_Start(i32 code);

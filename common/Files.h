@@ -1,0 +1,64 @@
+#pragma once
+// Files and the storages that hold them. Any thread may call these; no locks are taken.
+//
+//   root                    storage                mounted when "/proc/mounts" holds
+//   /home/user/save         internal compact flash /mnt/cf
+//   /mnt/removable          USB key                /mnt/removable
+//   /mnt/net                network share          /mnt/net
+//   /home/user/kelvarn      root file system       always
+//
+// A path belongs to a root when it begins with the root's text. Operations that say so mount the storage of
+// their paths for the time of the call and leave a storage that was mounted before as it is.
+#include "Types.h"
+
+constexpr i32 FILE_ERR_NO_SOURCE = -892, FILE_ERR_MKDIR = -994, FILE_ERR_UMOUNT = -996, FILE_ERR_MOUNT = -997,
+              FILE_ERR_COPY = -998;
+
+u8 FileExists(const char* path); // 1 when it opens for reading (a directory does)
+u8 is_gz(const char* name);      // at least 8 characters, ending in ".gz" in any case
+u8 is_bz2(const char* name);     // at least 9 characters, ending in ".bz2" in any case
+
+// Bytes of the file system that holds the path. 0, or -1 (outputs untouched).
+i32 FS_Size(const char* path, u64* total, u64* available);
+i32 File_Size(const char* path); // bytes (low 32 bits), -1 when it cannot be queried
+i32 verify_CF_Size(i32 needed);  // 0 when the work storage has more free bytes than needed, else -1
+
+u8 Detect_USB_State(); // 0 no USB storage driver, 1 no disk, 2 a disk is there
+
+// 1 when a line of the file contains the text. case_sensitive: 1, any other value = any case.
+u8 grep(const char* text, const char* path, u8 case_sensitive);
+const char* strstr_case(const char* haystack, const char* needle, u8 case_sensitive);
+const char* stristr(const char* haystack, const char* needle); // any case; null when not found
+
+const char* get_DeviceName(const char* path); // the mountable root the path begins with, or null
+u8 ctrl_mount(const char* root);              // 1 mounted (null and the root file system always are)
+
+namespace storage {           // the C library has functions of these names
+i32 mount(const char* root);  // 0 or -997; anything but a mountable root does nothing
+i32 umount(const char* path); // 0 or -996; any path inside a root will do
+
+// The storage of a path, mounted while the object lives. What was mounted before stays so.
+class Mounted {
+  public:
+    explicit Mounted(const char* path);
+    ~Mounted();
+    Mounted(const Mounted&) = delete;
+    Mounted& operator=(const Mounted&) = delete;
+    i32 status;                                  // 0, or -997 when it could not be mounted
+    const char* failure_text = "Error : umount"; // logged when unmounting fails
+
+  private:
+    const char* root; // null when there is nothing to unmount
+};
+}
+
+i32 cp(const char* source, const char* target); // plain copy, mounts nothing: 0 or -1
+// These mount what they need.
+i32 copy_File(const char* source, const char* target); // target: file or directory. 0, -892, -997, -998
+i32 ctrl_FilePresence(const char* path);               // 1 there, 0 not, -997
+i32 make_Dir(const char* path);                        // 0 (also when it is there), -997, -994
+
+void remove_Tree(const char* path);       // a directory with all in it, or a file; missing is fine
+void remove_DirContent(const char* path); // all in it; the directory stays
+
+void Check_USBMount(); // makes "/home/user/usbmount" from the board's script when missing
