@@ -3,10 +3,8 @@
 // Everything here runs on the bus reader thread.
 #include "records/Bus.h"
 
-struct T_MsgRecord;
-
-// Boards that report, number of the internal error or component, value or level, the message (may be null).
-using T_ErrHandler = i32 (*)(u64 slaves, u16 id, u16 state, T_MsgRecord* msg);
+// Arguments: boards that report, internal error or component, value or level, the message (may be null).
+using T_ErrHandler = T_ComponentHandler;
 
 constexpr i32 NB_INTERNAL_ERRORS = 24;
 inline Atomic<T_ErrHandler> Slaves_IntErr[NB_INTERNAL_ERRORS]; // by internal error; null = the machine stops
