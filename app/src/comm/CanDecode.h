@@ -1,0 +1,22 @@
+#pragma once
+// Turns a message to or from a board into text, for the error log when answers are missing, and for a person
+// at the screen. All functions share the ten lines of MC_Line; the reader thread and the main thread do not
+// decode at the same time.
+#include "Types.h"
+
+struct T_MsgRecord;
+
+inline char MC_Line[10][80];
+
+i32 Str_Can_Decode(u32 Slaves, const T_MsgRecord* pMsg);   // fills MC_Line; empty rows are skipped later
+i32 error_Can_Decode(u32 Slaves, const T_MsgRecord* pMsg); // the same into the error log
+i32 hmi_Can_Decode(u32 Slaves, const T_MsgRecord* pMsg);   // the same on the screen; the key that ends it
+void trace_can_component_list();                           // fitted components to /var/log/components.txt
+void ActPosStr(char* pLine, i16 Pos);                      // appends the text of a position to a row
+
+void Decode_Errors(const T_MsgRecord* pMsg);
+void Decode_Generic_In(const T_MsgRecord* pMsg);
+void Decode_Generic_Event(const T_MsgRecord* pMsg);
+void Decode_Generic_Out(const T_MsgRecord* pMsg);
+void Decode_Generic_Manage(const T_MsgRecord* pMsg);
+void Decode_Specific_Carriage(const T_MsgRecord* pMsg);

@@ -1,0 +1,14 @@
+#pragma once
+// The same commands whether the machine stands or knits: idle, an exchange that waits for the board and tells
+// the operator when it does not answer; during a run, a command sent at once that asks for no answer (0).
+// Main and calculation thread. Status, ramp, direction, mode: Component_Static.h.
+#include "Types.h"
+
+i32 set_Out_General(u16 ID_St, u8 State);
+i32 set_Dac_General(u16 ID_St, i16 Value);
+i32 move_Mot_General(u16 ID_St, i16 Target, i16 Vel, u8 Ramp, u8 Mode);
+i32 set_Mot_Torque_General(u16 ID_St, u8 On);
+i32 set_Mot_Vel_General(u16 ID_St, u8 Dir, u16 Vel, u8 Ramp);
+
+// Sends the settings of the shock sensor to the carriage boards, front first; stops at the first that fails.
+i32 set_Conf_Shock();

@@ -1,0 +1,11 @@
+#pragma once
+// Message type 4: the carriage direction and the two command stores of every board, one for each direction.
+// A direction is given as the mask of its command buffer: 0 to the left, 0x80 to the right. Calling rules:
+// Messages.h.
+#include "Messages.h"
+
+// Makes the store of that direction the active one; positions after the reversal count from here.
+T_CmdEntry* cmd_setDir(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 Pos, u8 DirIndexMask);
+T_CmdEntry* cmd_getDir(i32 Pass, i32 StructIndex, u64 Slaves);
+// Drops the waiting commands of one direction.
+T_CmdEntry* cmd_CancelCmdBuffer(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u8 DirIndexMask);

@@ -1,0 +1,55 @@
+#pragma once
+// The messages between the application and the slave boards, and how one is built.
+//
+// A command, as a board sees it (words: high byte first):
+//
+//   byte   0      1      2      3      4      5      6 ...
+//        +------+------+------+------+------+------+---------
+//        | CMD_INDEX   | component   | CMD_POS     | arguments
+//        +------+------+------+------+------+------+---------
+//
+//   CMD_INDEX  slot of the command in its command buffer; bit 15 is the buffer's direction, since the pass
+//              under way and the next one (the other way) may both use the slot.
+//   CMD_POS    when to execute: POS_NOW, POS_REVERSAL + counts after the next reversal, or a carriage count.
+//
+// Function byte: bits 0-5 the function within the message type; 0x40 asks for an answer. A board answers with
+// 0x80 (done) or 0xC0 (failed, error code in byte 2) and the command's own CMD_INDEX. What a board tells on
+// its own comes with bit 7 clear.
+//
+// Every builder (cmd_...) takes first: Pass, 2 on the CAN reader thread and 0 elsewhere (it chooses the end
+// of the message pool); the command buffer; the mask of the boards. It fills a free entry of that buffer and
+// returns it with its chains and handlers empty, neither linked nor sent. The headers MT_*.h list the
+// builders by message type with the bytes that follow CMD_INDEX.
+#include "Types.h"
+#include <initializer_list>
+
+struct T_CmdEntry;
+struct T_MsgRecord;
+
+enum MessageType : u8 {
+    MT_ERRORS = 0,
+    MT_GENERIC_IN = 1,
+    MT_GENERIC_EVENT = 2,
+    MT_GENERIC_OUT = 3,
+    MT_GENERIC_MANAGE = 4,
+    MT_SELECTION = 6,
+    MT_CARRIAGE = 7,
+    MT_DISPLAY = 8,
+    MT_BOARD_STATE = 22,
+    MT_CONF = 23,
+    MT_INFO = 24,
+};
+
+constexpr u8 ANSWER_WANTED = 0x40;
+constexpr u16 POS_NOW = 0x8000, POS_REVERSAL = 0x4000;
+
+// For the builders: the data after CMD_INDEX as a list of W(word) and B(byte), then a block of bytes.
+struct MsgField {
+    u16 value;
+    u8 size;
+};
+constexpr MsgField W(i32 value) { return {static_cast<u16>(value), 2}; }
+constexpr MsgField B(i32 value) { return {static_cast<u8>(value), 1}; }
+
+T_CmdEntry* build_Cmd(i32 Pass, i32 StructIndex, u64 Slaves, u8 MT, u8 Function,
+                      std::initializer_list<MsgField> fields, const u8* block = nullptr, i32 block_len = 0);
