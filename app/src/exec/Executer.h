@@ -1,0 +1,64 @@
+#pragma once
+// The running of the machine: the calculation thread turns a prepared run into carriage passes.
+//
+//   main thread        prepares `Work`, sets Work.RunCalc last
+//   calculation thread manage_Work: chooses the pass generator and, pass after pass, calculates, waits until
+//                      the reader has released the hand-over, sends, hands over
+//   bus reader         executes: reversal, deceleration, release of the next hand-over
+//
+//      calculated            READ_NextIndex            READ_CurrentIndex
+//      [ pass n + 2 ]  --->  [ pass n + 1 ]   --->     [ pass n ]  under the carriage
+//                   waits for -1         at the reversal
+//
+// READ_NextIndex: an index = that buffer waits for the reversal; -2 = taken, its pass has only begun;
+// -1 = the pass released the hand-over (its first position event), the next buffer may go out.
+#include "Types.h"
+#include "records/CmdStruct.h"
+#include "records/Fabric.h"
+#include "records/Sample.h"
+#include "records/Work.h"
+
+// Bits of Work.Stop.
+constexpr u8 STOP_NOW = 0x01;          // the pass loop ends at its next check, then the run
+constexpr u8 STOP_REPEAT_INNER = 0x02; // leave the running repeat at the end of its current run
+constexpr u8 STOP_PIECE = 0x04;        // stop at the end of the piece or panel
+constexpr u8 STOP_BATCH = 0x08;        // stop when the run through the panel list is complete
+constexpr u8 STOP_PRODUCTION = 0x10;   // network production: stop after this panel
+constexpr u8 STOP_REPEAT_OUTER = 0x20; // leave the outermost repeat
+constexpr u8 STOP_AND_RESTART = 0x40;  // network production: stop, then start again
+
+// Values of McState.CarMvt.
+constexpr i32 CAR_MVT_STOP = 0, CAR_MVT_MOVING = 1, CAR_MVT_STOPPING = 3, CAR_MVT_TO_INIT = 4,
+              CAR_MVT_INITIALIZED = 5;
+
+u32 calc_Run_Standard(); // generator of the run without a program: the carriage goes to and fro
+
+// Fills CmdStruct[CmdManage.CALC_CurrentIndex] for one pass; nonzero while another pass follows.
+inline u32 (*FnCalc)() = calc_Run_Standard;
+inline T_SelSet* pSelSet = nullptr; // selection sets of the program being knitted
+
+void* manage_Work(void*); // body of the calculation thread; ends when McState.Run is 0
+void manage_Work_Init();  // before the first run after a machine initialisation
+// Knits one program: 0 at its end or after a stop, else the run cannot go on. Old panel: 0 before the first.
+i32 manage_Calculation(i16 oldPanel, i16 newPanel);
+
+// Brings every device into its state for knitting; main thread. `line`: place of the progress texts.
+// 0 ready, 276 after an alarm that the operator confirmed, else the status of the device that failed.
+i32 init_Tricotage(i32* line);
+
+// Stop request, from any thread. The first slows the carriage down and lets it stop on the init side; a
+// second one asks for the stop at the end of the piece. Always 0.
+i32 ctrl_Run_Stop();
+void ctrl_EndOfWork();  // after the last pass: waits for the carriage and settles where everything stands
+void manage_Work_End(); // switches the machine's devices off
+
+// Panels of a batch and the generated programs between them (calculation thread).
+i32 Manage_Panel(i16 oldPanel, i16 newPanel); // knits one; -1 = the run is to stop
+enum Transition : i32 { TRANSITION_NONE, TRANSITION_PANELS, TRANSITION_START, TRANSITION_END_PANEL };
+u8 Select_Panel(i32* transition, i16 oldPanel, i16 newPanel, u8* abort); // 1 = a program is ready to knit
+void Wait_Adapt_to_Panel(i32 transition);
+u8 is_Press_Off_Bounds_2Be_Updated(); // 1 = the press-off follows the fabric of the passes
+
+// A table of `count` parameters with common bounds, made once; a second call changes nothing.
+using T_ParamFloat = decltype(T_TkDw_Up::PressOff_Param);
+void set_Param_Float_Default(T_ParamFloat* record, i32 count, i16 min, i16 max);

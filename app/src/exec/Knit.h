@@ -1,0 +1,25 @@
+#pragma once
+// The pass interpreter: turns one traverse of the knitting program into the commands of one carriage pass.
+// Calculation thread only; it fills CmdStruct[CmdManage.CALC_CurrentIndex]. The order in which it calls the
+// device calculators is a contract: each appends its commands to the chain and reads what earlier ones set.
+//
+// Chain: the first command of a pass is its release event (calc_Pos_sendNextBuffer); every later builder gets
+// the address of the chain's tail, links its commands behind it and moves it on.
+#include "Types.h"
+#include "records/CmdStruct.h"
+
+// Guides on their way out of and into their traps. The directives put guides into YG_Trap (0 = free place)
+// and start the sequence of solenoid guides with FromTrap_Step = 1.
+inline i32 FromTrap_Step = 0; // 0 none, 1..3 running, 4 and 5 finish in the next regular pass
+inline i32 ToTrap_Step = 0;   // 0 none, 1..7
+inline i32 ToTrap_Side = 0;
+inline u16 YG_Trap[4] = {};
+
+u32 calc_Knit(); // 1 = another pass follows
+
+// The event that releases the next buffer; it begins the chain.
+void calc_Pos_sendNextBuffer(u8 kind, T_CmdEntry** tail);
+// Events near and at the end of the pass: slow down, reverse, or end the work (`goesOn` 0).
+void calc_EndOfPass(u8 kind, u8 goesOn, T_CmdEntry** tail);
+// Stitch, cams, sinkers and brushes of every system, in the order in which the systems meet the needles.
+void calc_System_Mvt(T_CmdEntry** tail, i32 unused);

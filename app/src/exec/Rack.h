@@ -1,0 +1,24 @@
+#pragma once
+// Racking: one needle bed shifts sideways against the other, driven by the motor RACK_MOT. A program asks for
+// racking V in half needles, 100 = none; that is the motor position
+//   (V - 100) * Racking.Steps_HalfNeedle / 16 + Racking.Offset  (+ the correction of the pass).
+#include "Types.h"
+
+i32 init_Variables_Racking();   // reads the settings
+i32 update_Variables_Racking(); // writes them back, and to the motor's board
+
+// Motor position of a racking value, without the correction of a pass.
+i16 rack_MotPos(i32 value);
+
+// References the motor and moves it to racking 100; after a battery run restores its saved position instead.
+// 0, -491 no answer, -128 motor error; shows the alarm itself. `value`: what the motor reported, or null.
+i32 init_Rack(i16* value);
+i32 init_Rack_Restore();
+
+// Pages (main thread). Result: the key that ended the page.
+u16 hmi_Init_Rack();
+u16 ctrl_Conf_Racking(u8* restart);
+u16 ctrl_Const_Racking();
+u16 ctrl_Const_NeedleBed();
+u16 hmi_Test_Mot_Racking();
+i32 hmi_Rack_Loop(i16 distance, u16 stopKey); // to and fro until stopped; status as init_Rack

@@ -1,0 +1,28 @@
+#pragma once
+// Start and end of a run from the operator's side: checks, initialises, moves the guides, prepares the
+// program and hands over to the calculation thread. Main thread, unless a line says otherwise.
+#include "Types.h"
+
+enum RunMode : u32 {
+    RUN_KNIT = 0,              // the loaded program or batch, counting pieces
+    RUN_PRESSON = 1,           // cast-on
+    RUN_PRESSON_COMB = 2,      // cast-on with the comb
+    RUN_PRESSOFF = 3,          // press-off, calculated pass by pass
+    RUN_STANDARD = 4,          // carriage without a program
+    RUN_AUTOSTART_5 = 5,       // generated start sequence
+    RUN_GENERATED = 6,         // generated program without counting
+    RUN_AUTOSTART_7 = 7,       // generated start sequence
+    RUN_YARNING = 9,           // generated yarning sequence
+    RUN_NONE = 10,             // no knitting context
+    RUN_PRESSOFF_PROGRAM = 11, // press-off as a generated program
+};
+
+// Navigation: 49 = to the running screen, 276 = back to the root, 27 = one level back, 65535 = nothing to do.
+u16 work_Run_Start(u32 mode);
+u16 work_Run_End(u32 mode);
+u16 work_Run_Knit_from_hmi(u32 mode, u8 end);
+// `savedSlot` keeps the program slot that was current before a generated program took its place.
+u16 work_Run_Knit_Start(u32 mode, u16* savedSlot); // 65535 = running, 276 = not started
+u16 work_Run_Knit_End(u32 mode, u16* savedSlot);
+
+u8 is_Machine_Running(); // any thread: a run is asked for or under way

@@ -1,0 +1,15 @@
+#pragma once
+// Changes while the machine knits: speeds, torques and stitches of the running program. A new value goes into
+// the parameter that the pass buffers point to, so the next pass takes it. Main thread; the editors give
+// 65535.
+#include "Types.h"
+#include "records/Params.h"
+
+u16 change_Param_Dyn_V_CAR_Modal();       // carriage speed of the pass
+u16 change_Param_Dyn_V_TKDWUP_Modal();    // take-down speed
+u16 change_Param_Dyn_MOTLOW_TORK_Modal(); // lower torque: take-down when fitted, else comb
+u16 change_Param_Dyn_TKDWLOW_TORK_Modal();
+u16 change_Param_Dyn_COMB_TORK_Modal();
+u16 change_Param_Dyn_Stitch_Modal(i32 reference);
+void modify_MDP_MA(T_ModDefParam* param, i32 panel);                 // the same stitch of the other article
+T_ModDefParam* get_pParam_from_Num(i32 type, i32 number, i32 panel); // null = none

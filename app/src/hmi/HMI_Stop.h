@@ -1,0 +1,20 @@
+#pragma once
+// Stop requests while the machine knits: as a list page, and as a small window that the start/stop icon opens
+// over any screen. Both only set flags; the run acts on them. Main thread.
+#include "Types.h"
+
+u16 hmi_Work_Run_Stop(u32 mode); // the list page; result: navigation code
+u16 hmi_Work_Run_Stop_V1(u32 mode);
+u16 hmi_Stopper_V1();
+u16 key_return_Stop();
+
+void manage_stop(u16* key);     // the key reader calls it at every poll; may take the key away (65535)
+void Manage_Stop_Key(u16* key); // acts on the window's keys 11000..11010
+void dfb_show_modal_stop();
+void dfb_remove_modal_stop();
+u8 dfb_modal_stop_enabled(); // the window is open
+void Allow_Stop();           // dialogs forbid the window while they are shown
+void Disallow_Stop();
+
+void Header_Top_Icons(); // pending requests in the header; under mutex_Display
+void DFB_Show_Net_Icon(i32 state);
