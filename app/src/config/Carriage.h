@@ -1,0 +1,9 @@
+#pragma once
+// Carriage speeds, deceleration points and stroke: section Carriage into `Car_Speed` and `Car_Extend`. Main
+// thread.
+#include "Types.h"
+#include "records/Machine.h"
+
+i32 init_Variables_Carriage(); // after init_Variables_NeedleBed
+void init_Variables_Car_Speed();
+i32 update_Variables_Carriage(); // changed positions hold at once

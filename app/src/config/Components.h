@@ -1,0 +1,52 @@
+#pragma once
+// The components fitted to this machine: section Components of "config.txt", and the table `Component` that
+// gives every component its boards (`Mask`) and the handler of its events. Built at the start by the main
+// thread; entries that are inserted or removed later count from the next start on.
+//
+//   <COVER_SEC BoardMnemo="IO" ID_SubGroup="IN" ID_Si="3">      the board, the kind, its number there
+//     <Conf Invert="0"/>                                        parameters: config/Vocabulary.h
+//   </COVER_SEC>
+//
+// While a work runs (`Work.RunCalc`) nothing is inserted or removed.
+#include "Types.h"
+#include "config/Settings.h"
+#include "config/Vocabulary.h"
+#include "records/Bus.h"
+#include <vector>
+
+// Highest configured component + 1; 0 before the table is built. `Component` has room for all names: an id
+// from the bus at or above NbComponents has no handler.
+inline i32 NbComponents = 0;
+
+struct T_BoardMnemoEntry {
+    char BoardMnemo[80] = "";
+    u64 Mask = 0; // all active boards of that name
+};
+
+i32 init_Variables_Components();
+i32 make_BoardMnemoTable(std::vector<T_BoardMnemoEntry>* Table); // the number of names
+i32 create_Components_Temp();                                    // temperature inputs that older files lack
+
+// Inserts an entry in front of that of the component Anchor. -1 inserted (it counts after a restart), 1
+// present already, 0 nothing inserted.
+i32 insert_Component(u32 ID_St, u32 Anchor, const char* BoardMnemo, const char* SubGroup, i32 ID_Si);
+i32 insert_Component_Form(u32 ID_St, u32 Anchor, const char* BoardMnemo, const char* SubGroup, i32 ID_Si,
+                          u8 Closed); // Closed 1: <.../> without children
+// On the board "IO" with its parameters; the two *_707 values hold on a board of circuit 707.
+i32 insert_Component_2(u32 ID_St, u32 Anchor, const char* SubGroup, i32 Num, i32 Den, i32 ID_Si_707,
+                       i32 Invert_707, i32 ID_Si, i32 Invert);
+i32 insert_Temp_Component(u32 ID_St, const char* BoardMnemo, i32 ID_Si);
+i32 remove_Component(u32 ID_St); // 0, -499 when the entry has no end
+
+// A section of the root, made in front of the section Anchor when missing. 0, or -1 when it is still missing.
+i32 insert_Main_Markup(const char* Name, const char* Anchor);
+
+// One parameter of a component, e.g. (RACK_MOT, "Conf", IDP::Vel, &Racking.Vel). The entry and its child must
+// exist. 0; -9 missing, the value stays; -499 not a number, it becomes 0. Ramp and component names give their
+// id, both as value and as result.
+i32 read_Components_ConfigFile(u32 ID_St, const char* Child, u32 ID_P, T_Field Value);
+i32 update_Components_ConfigFile(u32 ID_St, const char* Child, u32 ID_P, T_Field Value); // numbers only
+
+// The first fitted component of a group from Start on, in steps of Increment. Beyond the top: NbComponents +
+// 1; below the bottom: negative. SubGroup may be null.
+i32 get_ID_St_in_Group(i32 Start, u8 Group, i32 Increment, u8* SubGroup);

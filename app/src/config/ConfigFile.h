@@ -1,0 +1,47 @@
+#pragma once
+// "config.txt", every setting of the machine: loaded into `Config` at the start, read and edited there by
+// every module, written back whole when a run ends, settings are saved or the application ends.
+#include "Types.h"
+#include "records/RamFile.h"
+#include <ctime>
+#include <mutex>
+
+#define CONFIG_FILE "/home/user/save/config/config.txt"
+
+// The text in memory has one cursor for all threads: the main thread's pages, the calculation thread and the
+// CAN reader (yarn length control) all use it. Hold the lock over the whole sequence: find, edit, restore the
+// cursor.
+inline std::recursive_mutex mutex_Config;
+using ConfigLock = std::lock_guard<std::recursive_mutex>; // ConfigLock lock(mutex_Config);
+
+// The lock, and the cursor put back at the end of the block.
+//
+//   ConfigCursor section;           // here: just inside the section
+//   while (...) {
+//       section.restore();          // every child is searched from the section's start
+//       find_Markup(&Config, ...);
+//   }
+class ConfigCursor {
+  public:
+    ConfigCursor() : lock(mutex_Config), pos(Config.CurrentPos) {}
+    ~ConfigCursor() { restore(); }
+    ConfigCursor(const ConfigCursor&) = delete;
+    ConfigCursor& operator=(const ConfigCursor&) = delete;
+    void restore() const {
+        if (Config.Data) Config.CurrentPos = pos;
+    }
+
+  private:
+    ConfigLock lock;
+    i32 pos;
+};
+
+inline i32 BalisePos = 0; // bookmark of a long search; main thread, start-up
+
+i32 open_ConfigFile(T_RamFile* File, const char* Path); // 0, -500 not readable, -499 not a configuration
+i32 ctrl_Date_ConfigFile(T_RamFile* File);              // 0, -498 written later than today, -499 no date
+i32 update_Date_ConfigFile(time_t Time);                // stamps the root with that day
+// Writes `Config` back when it was modified: 0; -500 when a step failed, -996 when the storage cannot be
+// mounted. The stored file is then the old one, whole, and `Modified` stays set. Any thread but the CAN
+// reader.
+i32 update_ConfigFile();

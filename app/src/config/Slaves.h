@@ -1,0 +1,33 @@
+#pragma once
+// The slave boards of the machine: section Slaves of "config.txt", one Def per board. Main thread. Nothing
+// here writes the file: update_ConfigFile does.
+//
+//   <!--  input and output board -->
+//   <Def Index="1" State="3" BoardMnemo="IO" CommentNum="730"       State: 1 in use + 2 started = active
+//      Device="cana" TypeID="1"
+//      AdPhys="01" AdPhysBN="0" AdFn="1" AdFnBN="0"                 its addresses on the bus
+//      HwPcbNum="812" HwSerialNum="1"
+//      SwMnemo="PZE_01" SwVersion="1" SwSubVer="0" SwComp="0"/>
+//
+// The last two entries are the touch screen and its keys.
+#include "Types.h"
+#include "records/RamFile.h"
+
+struct T_SlaveHwSwInfo; // core/LoaderFiles.h
+
+// Circuit number of the board of that name, -1 when there is none. 707 and 812 are the two kinds of "IO"
+// board.
+i32 read_HwPcbNum(const char* BoardMnemo);
+
+i32 update_SlaveState_ConfigFile(u32 Index, u8 State);
+i32 update_SlaveInfo_ConfigFile(i32 SlavePos, const T_SlaveHwSwInfo* Info); // SlavePos: place in `Slave`
+
+struct T_NewBoard {
+    const char *Description, *BoardMnemo, *CommentNum, *Device, *TypeID;
+    const char *AdPhys, *AdPhysBN, *AdFn, *AdFnBN;
+    i32 HwPcbNum;
+    const char *HwSerialNum, *SwMnemo, *SwVersion, *SwSubVer, *SwComp;
+};
+// Adds a board with its counter and its input, unless one of that name and circuit is there. 1 there already,
+// -1 inserted (it counts after a restart), 0 refused: a work runs or the file has no place for it.
+i32 find_or_insert_board(T_RamFile* File, const T_NewBoard& Board, u32 ID_St_Counter, u32 ID_St_In);
