@@ -1,0 +1,92 @@
+#pragma once
+// Dialogs: each lies over a dark veil, forbids the stop-request window, reads keys through get_Keycode only,
+// and ends when the application stops. Main thread; never called with mutex_Display held, since they wait.
+#include "gui/DFB_Buttons.h"
+
+struct T_ModDefParam;
+
+// --- Frame and placing
+// --------------------------------------------------------------------------------------
+struct T_Modal_Position { // of the next confirmation dialog only
+    u8 Done = 1;
+    i32 X = 0, Y = 0; // 0 centred, positive from left or top, negative from right or bottom
+    u32 Alpha = 255;
+};
+inline T_Modal_Position Modal_Position;
+void dfb_set_modal_position(i32 x, i32 y, u32 alpha);
+
+void dfb_show_back_modal(IDirectFBWindow** window, IDirectFBSurface** surface); // the veil
+void dfb_disable_back_modal(IDirectFBWindow* window, IDirectFBSurface* surface);
+// Framed panel. style: 0 dialog, 1 alarm dialog, 2 to 4 panels. The caller flips.
+void FillWindowThemeTo(IDirectFBSurface* to, u16 width, u16 height, u16 x, u16 y, u16 style);
+void DFB_Align_Str_Center(T_TextCtx* ctx, u16 x, u16 y, const char* text); // without a box
+void DFB_Align_Str_Right(T_TextCtx* ctx, u16 x, u16 y, const char* text);  // ends at x
+void DFB_Align_Str_Left(T_TextCtx* ctx, u16 x, u16 y, const char* text);
+void DFB_Clear_Txt_Zone(u16 x, u16 y, i32 characters, i32 anchor); // anchor: 0 left, 1 right, else centre
+void Show_Alarm_Icon(IDirectFBSurface* to, i32 alarm);
+void drop_Pending_Keys(); // what was typed before a dialog; leaves it while a stop code is due
+
+// --- Questions
+// ---------------------------------------------------------------------------------------------- flags: 1 OK,
+// 2 ESC, 3 both, 8 yes and no, 16 a list (first line = title); + 4 = alarm look. parameter: alarm number, or
+// preselected line of the list. Gives 275 (OK, yes), 27 (ESC, no), 49, 50, or the chosen line.
+u16 dfb_show_modal_confirmation(const char* const* lines, u16 flags, i32 parameter);
+// mode: 0 text, 1 masked, 2 host name. 1 when a text was accepted; else `text` is empty.
+i32 dfb_show_modal_Txt(i32 title, char* text, i32 size, u8 mode, u8 option);
+i32 get_String_Value_OnModal(T_TextCtx* ctx, u16 x, u16 y, char* text, i32 size, u8 mode, u8 option);
+
+struct T_ValueRequest {
+    i32 Min = 0;
+    i32 Value = 0;          // kind 0
+    u16* Address = nullptr; // kind 1: the four parts
+    i32 Max = 0;
+    const char* Title = nullptr;
+};
+i32 dfb_show_modal_MDP(T_ValueRequest* request, u8 kind); // kind: 0 number, 1 IPv4 address. 1 when accepted
+i32 get_Int_Value_OnModal(T_TextCtx* ctx, u16 x, u16 y, i32* value, i32 min, i32 max);
+i32 get_IP_Value_OnModal(T_TextCtx* ctx, u16 x, u16 y, u16* address);
+i32 get_MDP_Value_FromHMI_v1(T_ModDefParam* param);
+i32 get_IP_v1(u16* address, i32 title);
+
+// --- Lists
+// -------------------------------------------------------------------------------------------------- At most
+// 21 items, null after the last. x, y: bottom centre. The chosen item, or the key that ended the list.
+u32 dfb_show_listbox(const char* const* items, i32 preselected, i32 x, i32 y);
+
+inline i32 index_BarGraph_Lift_V = -1; // scroll bar of the list page
+void init_Lift();
+void free_Lift();
+void disp_Lift_V(i32 first, i32 visible, i32 total); // first counts from 1; hidden when all is visible
+void set_Lift(i32 index, i32 first, i32 visible, i32 total);
+u16 Screen_Menu_EndPos_X(); // where menu texts must end
+u16 manage_Lift_Pressed(i32 index, i32 value);
+u16 get_Touch_LIFT(u16 key); // a touch beside the thumb becomes page down (278) or page up (279)
+
+// --- On-screen keyboard
+// -------------------------------------------------------------------------------------
+struct T_KbdModal {
+    i32 X = 0, Y = 0;
+    u8 Opacity = 255;
+    u8 Numeric = 0;
+    IDirectFBWindow* Window = nullptr;
+    IDirectFBSurface* Surface = nullptr;
+    T_TextCtx Ctx;
+    T_Button Keys[48];
+    i32 Nb_Keys = 0;
+    u8 Shown = 0;
+    u8 Caps = 0; // 1 = small letters
+};
+inline T_KbdModal KbdModal;
+inline u32 _touchMode = 3; // accepted: 1 keys, 2 touches; wanted: 4 on-screen keyboard
+
+void enable_virtual_kbd(i32 x, i32 y, const char* kind); // "alpha", else numeric
+void disable_virtual_kbd();
+void manage_vkbd(u16* key); // at every key poll
+void dfb_show_vkeyboard();
+void dfb_remove_vkeyboard();
+void dfb_vkbd_caps();
+void set_touchMode(u32 mode);
+u8 is_touchMode_ModeX(u32 bits);
+u8 is_touchMode_Mode_KEYBOARD();
+u8 is_touchMode_Mode_TOUCHSCREEN();
+u8 is_touchMode_Mode_VIRTUAL_KBD();

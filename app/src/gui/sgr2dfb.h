@@ -1,0 +1,106 @@
+#pragma once
+// The operator's 800 x 600 screen and its touch panel, over DirectFB: what opens it, what draws on it, what
+// reads it. Main thread, except the drawing calls (SGR_, DFB_): any thread makes those while it holds
+// mutex_Display. Coordinates are screen pixels; rectangles given by two corners include both corners.
+#include "Types.h"
+#include "records/Screen.h"
+#include <mutex>
+
+// Who calls the display library himself includes <directfb.h>.
+typedef struct _IDirectFB IDirectFB;
+typedef struct _IDirectFBDisplayLayer IDirectFBDisplayLayer;
+typedef struct _IDirectFBWindow IDirectFBWindow;
+typedef struct _IDirectFBSurface IDirectFBSurface;
+typedef struct _IDirectFBFont IDirectFBFont;
+typedef struct _IDirectFBInputDevice IDirectFBInputDevice;
+typedef struct _IDirectFBEventBuffer IDirectFBEventBuffer;
+
+struct T_TextCtx;
+struct T_Button;
+struct T_menu_gen;
+
+// Held around every drawing call, by every thread, and never while waiting for a key.
+inline std::recursive_mutex mutex_Display;
+
+// --- The screen -------------------------------------------------------------------------------------------
+inline IDirectFB* dfb = nullptr;
+inline IDirectFBDisplayLayer* dlayer = nullptr; // every window is created on it
+inline IDirectFBWindow* mwindow = nullptr;      // the one full-screen window ...
+inline IDirectFBSurface* primary = nullptr;     // ... and its surface, target of all pages
+
+inline IDirectFBFont *dflt_font = nullptr, *date_font = nullptr, *alarm_font = nullptr,
+                     *comment_font = nullptr, *prompt_font = nullptr, *hdr_font = nullptr,
+                     *but_font = nullptr, *S_font = nullptr, *M_font = nullptr, *L_font = nullptr,
+                     *XL_font = nullptr;
+inline IDirectFBFont *chinese = nullptr, *but_chi = nullptr, *S_chi = nullptr, *M_chi = nullptr,
+                     *L_chi = nullptr, *XL_chi = nullptr;
+
+i32 init_Screen_DFB();  // 0. Without a display, or without a font, the process ends: nobody could run the
+                        // machine
+i32 close_Screen_DFB(); // 0. Everything but `dfb`
+void Release_DFB();     // the last call of the process
+void DFB_Set_Cursor(const char* path, u8 force); // shown when forced, or when there is no touch panel
+
+// --- Keys and touches -------------------------------------------------------------------------------------
+inline IDirectFBInputDevice *mouse = nullptr, *keyboard = nullptr;
+inline IDirectFBEventBuffer *ms_buffer = nullptr, *kb_buffer = nullptr;
+
+struct T_MousePos { // last press or release
+    u32 Pressed = 0;
+    u16 X = 0, Y = 0;
+};
+inline T_MousePos mousepos;
+
+constexpr i32 KEY_FIFO_SIZE = 10;
+inline u16 _key_fifo[KEY_FIFO_SIZE] = {}; // keys of released buttons, oldest first
+inline i32 _key_fifo_nb = 0;
+void push_Key_Fifo(u16 key); // dropped when the queue is full
+u16 pop_Key_Fifo();          // 65535 when it is empty
+
+constexpr u16 KEY_NONE = 65535, KEY_TOUCH_PRESS = 65534, KEY_TOUCH_RELEASE = 65533;
+
+i32 init_Keyboard_DFB(); // 0; the input devices come with the screen
+i32 close_Keyboard_DFB();
+// One poll: never waits, gives one key at most (65535 = none). With no_buttons, touches reach the caller
+// instead of the buttons.
+u16 get_Keycode_DFB(u8 no_buttons);
+i32 get_TouchPos(u16* x, u16* y); // 1, or 0 with 0,0 when there was no touch yet
+void wait_Touch_Released();
+i32 Header_Pressed(); // 1 when the last touch lies in the header band
+void PrintScreen_ARM();
+
+// --- Drawing ----------------------------------------------------------------------------------------------
+inline u8 _flip = 1; // every SGR_ call shows at once what it drew
+
+void SGR_Clear(); // whole screen; hides the general buttons
+// mode: 0 background (picture or colour), 8 light grey, else text colour
+void SGR_Fill2(T_TextCtx* ctx, u16 x1, u16 y1, u16 x2, u16 y2, u8 mode);
+void SGR_Fill(u16 x1, u16 y1, u16 x2, u16 y2, u8 mode);
+// 1 when the text holds CJK characters. width and height may be null.
+i32 DFB_String_Size2(const T_TextCtx* ctx, const char* text, u16* width, u16* height);
+i32 DFB_String_Size(const char* text, u16* width, u16* height);
+u16 SGR_StrWidth(const char* text);
+u16 SGR_CharWidth(const char* text); // of one character of the default font, whatever the text
+// Text without a box, in the surface's colour. mixed: 1 = may hold CJK characters. length in bytes, -1 all.
+void DFB_PutStr(const T_TextCtx* ctx, u16 x, u16 y, u8 mixed, const char* text, i16 length);
+// Text on a box. mode: 1 normal, 0 inverse, 9 on light grey
+void SGR_PutStr2(T_TextCtx* ctx, u16 x, u16 y, const char* text, u8 mode);
+void SGR_PutStr(u16 x, u16 y, const char* text, u8 mode);
+void SGR_Line(u16 x1, u16 y1, u16 x2, u16 y2, u8 slot); // slot of Theme.Color
+void SGR_HLine(u16 x1, u16 x2, u16 y, u8 slot);
+void DFB_Enable_Flip_Mode(u8 on); // 0 = collect what is drawn; 1 = show it, in one go
+i32 SGR_Lamp(u8 on);              // backlight; 1
+void SGR_Contrast(i32 level);     // 0 to 100
+i32 SGR_Init();
+void SGR_SetFont(i32 font);
+
+// --- Icon menus and function keys -------------------------------------------------------------------------
+void Create_Main_Menu_icons();
+void Set_Main_Icons_Text(); // again after a change of language
+void dfb_fn_enable_v0(T_menu_gen* menu, i32 text, u16 key);
+void dfb_fn_enable_v1(T_menu_gen* menu, i32 text, u16 key);
+// icon: number of a function text that has a pictogram, -1 = keep the one there
+void dfb_fn_disp(u16 key, i32 icon, const char* label, u8 active);
+void dfb_fn_icon(T_Button* button, i32 icon);
+void dfb_fn_disable();
+i32 dfb_fn_get_state(u16 key); // 0, 1, or -1 for a key without a button
