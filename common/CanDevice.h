@@ -9,12 +9,12 @@
 
 // One frame, laid out as the driver exchanges it (24 bytes).
 struct MSG_CAN {
-    u8 rtr;        // 1 = remote frame
-    u8 eff;        // 1 = 29-bit identifier
+    u8 rtr; // 1 = remote frame
+    u8 eff; // 1 = 29-bit identifier
     u8 pad1[2];
     i32 timestamp; // ticks, set on reception
     u32 id;
-    u8 len;        // 0..8
+    u8 len; // 0..8
     u8 data[8];
     u8 pad2[3];
 };

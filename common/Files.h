@@ -40,15 +40,15 @@ i32 umount(const char* path); // 0 or -996; any path inside a root will do
 // The storage of a path, mounted while the object lives. What was mounted before stays so.
 class Mounted {
   public:
-    explicit Mounted(const char* path);
+    explicit Mounted(const char* path, const char* error_word = "Error"); // first word of its log lines
     ~Mounted();
     Mounted(const Mounted&) = delete;
     Mounted& operator=(const Mounted&) = delete;
-    i32 status;                                  // 0, or -997 when it could not be mounted
-    const char* failure_text = "Error : umount"; // logged when unmounting fails
+    i32 status; // 0, or -997 when it could not be mounted
 
   private:
     const char* root; // null when there is nothing to unmount
+    const char* word;
 };
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 // The three logs (errors, operator events, alarms) and the end of the program on a broken invariant.
-// Any thread may write; the lines of two threads never mix. A log that is not open drops its lines.
+// Any thread may write; the lines of two threads never mix. A closed log drops its lines; errors of a run
+// that never opened the error log go to the console.
 //
 //   LOG_ERROR("Connexion au cana");       ->  ../src/CanLink.cpp 57 : Fri Dec 25 10:12:01 Connexion au cana
 //   my_assert(Config.Length >= 0);        ->  log line, alarm 21, fatal page, exit status 156

@@ -2,7 +2,8 @@
 // What only the real board has: the priority of the bus reader and the contrast of the display.
 #include "Types.h"
 
-// Raises the calling thread by the given nice difference (the bus reader asks for -19). 0, or -1 when refused.
+// Raises the calling thread by the given nice difference (the bus reader asks for -19). 0, or -1 when
+// refused.
 i32 platform_Thread_Priority(i32 nice);
 
 // The four contrast registers of the display controller (0..3). 0, or -1 when they cannot be reached;

@@ -28,14 +28,17 @@ i32 run_Program(const std::vector<std::string>& args, const char* directory, std
         output->clear();
         char block[512];
         for (ssize_t n; (n = read(ends[0], block, sizeof block)) != 0;) {
-            if (n > 0) output->append(block, static_cast<size_t>(n));
-            else if (errno != EINTR) break;
+            if (n > 0)
+                output->append(block, static_cast<size_t>(n));
+            else if (errno != EINTR)
+                break;
         }
         close(ends[0]);
     }
     if (error != 0) return 127;
     int status = 0;
-    while (waitpid(pid, &status, 0) < 0 && errno == EINTR) {}
+    while (waitpid(pid, &status, 0) < 0 && errno == EINTR) {
+    }
     return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
-// Loads a whole file into memory, with a fifth of its size as room for edits in place.
+// Loads a whole file into memory (allocated with malloc), with a fifth of its size as room for edits in
+// place.
 #include "records/RamFile.h"
 
 // The record must be unloaded. 0; -500 when the file is missing, empty or cannot be read whole.

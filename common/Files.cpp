@@ -1,0 +1,218 @@
+#include "Files.h"
+#include "Log.h"
+#include "Process.h"
+#include <cctype>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <string>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
+#include <vector>
+
+struct T_Root {
+    const char* path;
+    const char* listed; // what "/proc/mounts" shows
+    std::vector<std::string> mount, umount;
+};
+static const T_Root& root_of(int i) { // in the order in which a path is tested
+    static const T_Root roots[3] = {
+        {"/mnt/removable",
+         "/mnt/removable",
+         {"/home/user/usbmount", "/mnt/removable"},
+         {"/home/user/usbmount", "/mnt/removable", "umount"}},
+        {"/home/user/save", "/mnt/cf", {"ins_cf"}, {"rm_cf"}},
+        {"/mnt/net", "/mnt/net", {"/home/user/save/exe/mount_net"}, {"/home/user/save/exe/umount_net"}},
+    };
+    return roots[i];
+}
+
+static bool begins_with(const char* text, const char* start) {
+    return strncmp(text, start, strlen(start)) == 0;
+}
+
+static bool ends_with(const char* name, const char* ending, size_t min_length) {
+    const size_t length = strlen(name);
+    return length >= min_length && strcasecmp(name + length - strlen(ending), ending) == 0;
+}
+
+u8 FileExists(const char* path) {
+    FILE* file = fopen(path, "r");
+    if (!file) return 0;
+    fclose(file);
+    return 1;
+}
+
+u8 is_gz(const char* name) { return ends_with(name, ".gz", 8); }
+u8 is_bz2(const char* name) { return ends_with(name, ".bz2", 9); }
+
+i32 FS_Size(const char* path, u64* total, u64* available) {
+    struct statvfs fs;
+    if (statvfs(path, &fs) != 0) return -1;
+    *total = static_cast<u64>(fs.f_blocks) * fs.f_frsize;
+    *available = static_cast<u64>(fs.f_bavail) * fs.f_frsize;
+    return 0;
+}
+
+i32 File_Size(const char* path) {
+    struct stat status;
+    return stat(path, &status) == 0 ? static_cast<i32>(status.st_size) : -1;
+}
+
+i32 verify_CF_Size(i32 needed) {
+    u64 total, available;
+    if (FS_Size("/home/user/save/work", &total, &available) != 0) return -1;
+    return available > static_cast<u64>(static_cast<i64>(needed)) ? 0 : -1;
+}
+
+u8 Detect_USB_State() {
+    if (!FileExists("/proc/scsi/usb-storage")) return 0;
+    return grep("sda", "/proc/partitions", 1) || grep("sdb", "/proc/partitions", 1) ? 2 : 1;
+}
+
+u8 grep(const char* text, const char* path, u8 case_sensitive) {
+    std::ifstream file(path);
+    for (std::string line; std::getline(file, line);)
+        if (strstr_case(line.c_str(), text, case_sensitive)) return 1;
+    return 0;
+}
+
+const char* strstr_case(const char* haystack, const char* needle, u8 case_sensitive) {
+    return case_sensitive == 1 ? strstr(haystack, needle) : stristr(haystack, needle);
+}
+
+const char* stristr(const char* haystack, const char* needle) {
+    const auto upper = [](char c) { return std::toupper(static_cast<u8>(c)); };
+    for (;; haystack++) {
+        size_t n = 0;
+        while (needle[n] && upper(haystack[n]) == upper(needle[n])) n++;
+        if (!needle[n]) return haystack;
+        if (!*haystack) return nullptr;
+    }
+}
+
+const char* get_DeviceName(const char* path) {
+    for (int i = 0; i < 3; i++)
+        if (begins_with(path, root_of(i).path)) return root_of(i).path;
+    return nullptr;
+}
+
+u8 ctrl_mount(const char* root) {
+    if (!root || strcmp(root, "/home/user/kelvarn") == 0) return 1;
+    return grep(strcmp(root, "/home/user/save") == 0 ? "/mnt/cf" : root, "/proc/mounts", 0);
+}
+
+i32 storage::mount(const char* root) {
+    for (int i = 0; i < 3; i++)
+        if (strcmp(root, root_of(i).path) == 0)
+            return run_Program(root_of(i).mount) == 0 ? 0 : FILE_ERR_MOUNT;
+    return 0;
+}
+
+i32 storage::umount(const char* path) {
+    for (int i = 0; i < 3; i++)
+        if (begins_with(path, root_of(i).path))
+            return run_Program(root_of(i).umount) == 0 ? 0 : FILE_ERR_UMOUNT;
+    return 0;
+}
+
+storage::Mounted::Mounted(const char* path, const char* error_word)
+    : status(0), root(nullptr), word(error_word) {
+    const char* device = get_DeviceName(path);
+    if (ctrl_mount(device)) return;
+    status = mount(device);
+    if (status == 0)
+        root = device;
+    else
+        LOG_ERROR("%s : mount", word);
+}
+
+storage::Mounted::~Mounted() {
+    if (root && umount(root) != 0) LOG_ERROR("%s : umount", word);
+}
+
+i32 cp(const char* source, const char* target) {
+    FILE* from = fopen(source, "r");
+    if (!from) return -1;
+    FILE* to = fopen(target, "w");
+    bool good = to != nullptr;
+    char block[512];
+    for (size_t n; good && (n = fread(block, 1, sizeof block, from)) > 0;)
+        good = fwrite(block, 1, n, to) == n;
+    if (ferror(from)) good = false;
+    fclose(from);
+    if (to && fclose(to) != 0) good = false;
+    return good ? 0 : -1;
+}
+
+i32 copy_File(const char* source, const char* target) {
+    if (strcmp(source, target) == 0) return 0;
+    const storage::Mounted source_storage(source, "Erreur");
+    if (source_storage.status != 0 || !FileExists(source)) {
+        LOG_ERROR("Erreur : Source n'existe pas (\"%s\")", source);
+        return FILE_ERR_NO_SOURCE;
+    }
+    const storage::Mounted target_storage(target, "Erreur");
+    if (target_storage.status != 0) return FILE_ERR_MOUNT;
+    const i32 status = run_Program({"cp", safe_Argument(source), safe_Argument(target)});
+    if (status == 0) {
+        sync();
+        return 0;
+    }
+    perror("cp");
+    LOG_ERROR("Erreur : cp \"%s\" \"%s\" (Status = %i)", source, target, status << 8);
+    return FILE_ERR_COPY;
+}
+
+i32 ctrl_FilePresence(const char* path) {
+    if (!path) {
+        LOG_ERROR("Erreur : pas de nom de fichier");
+        return 0;
+    }
+    const storage::Mounted device(path, "Error");
+    return device.status != 0 ? FILE_ERR_MOUNT : FileExists(path);
+}
+
+i32 make_Dir(const char* path) {
+    my_assert_Text(path, "dir");
+    const storage::Mounted device(path, "Erreur");
+    if (device.status != 0) return FILE_ERR_MOUNT;
+    struct stat status;
+    if ((stat(path, &status) == 0 && S_ISDIR(status.st_mode)) || mkdir(path, 0777) == 0) return 0;
+    perror("mkdir");
+    LOG_ERROR("Erreur : test -d \"%s\"", path);
+    return FILE_ERR_MKDIR;
+}
+
+void remove_Tree(const char* path) {
+    std::error_code ignored;
+    std::filesystem::remove_all(path, ignored);
+}
+
+void remove_DirContent(const char* path) {
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry(path, error), end; !error && entry != end;
+         entry.increment(error)) {
+        std::error_code ignored;
+        std::filesystem::remove_all(entry->path(), ignored);
+    }
+}
+
+// The board's script mounts a key without a character set; ours gives file names in UTF-8.
+void Check_USBMount() {
+    const char* own = "/home/user/usbmount";
+    const std::string command = "  mount -t vfat $USBDEV $1";
+    if (FileExists(own)) return;
+    std::ifstream source("/bin/usbmount");
+    if (!source) return;
+    std::ofstream target(own);
+    for (std::string line; std::getline(source, line);)
+        target << (line.find(command) != std::string::npos ? command + " -o utf8" : line) << "\n";
+    target.close();
+    if (target)
+        chmod(own, 0777);
+    else
+        remove(own); // half a script would be taken for the whole one at the next start
+}

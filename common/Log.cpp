@@ -1,0 +1,152 @@
+// Every line is built first and written with one call on a descriptor in append mode, so that lines of
+// several threads never mix.
+#include "Log.h"
+#include "Clock.h"
+#include <algorithm>
+#include <cstdarg>
+#include <cstdio>
+#include <cstring>
+#include <fcntl.h>
+#include <pthread.h>
+#include <string>
+#include <unistd.h>
+
+i32 ErrorFile = -1, UserFile = -1, AlarmFile = -1;
+Atomic<u8> _assert_enabled = 1, _assert_finished = 0;
+i32 (*assert_alarm)() = nullptr;
+
+static Atomic<pthread_t> asserting_thread{};
+static char AlarmFilename[141];
+static bool error_log_used; // the configuration run never opens one: its errors go to the console
+
+constexpr size_t LINE_SIZE = 141, MESSAGE_SIZE = 120, DATE_LENGTH = 20;
+
+i32 ErrorTail(const char* path, i32 max) {
+    FILE* source = fopen(path, "r");
+    if (!source) return 0;
+    fseeko(source, 0, SEEK_END);
+    const off_t size = ftello(source);
+    if (size <= max) {
+        fclose(source);
+        return 0;
+    }
+    const std::string tail_path = std::string(path) + "_TAIL";
+    FILE* tail = fseeko(source, size - max, SEEK_SET) == 0 ? fopen(tail_path.c_str(), "w") : nullptr;
+    bool good = tail != nullptr;
+    char block[512];
+    for (size_t n; good && (n = fread(block, 1, sizeof block, source)) > 0;)
+        good = fwrite(block, 1, n, tail) == n;
+    good = good && !ferror(source);
+    fclose(source);
+    if (tail && fclose(tail) != 0) good = false;
+    return good && rename(tail_path.c_str(), path) == 0 ? 0 : -1;
+}
+
+static void put(i32 file, const char* text, size_t length) {
+    if (file >= 0 && write(file, text, length) < 0) {
+    } // a line that cannot be written is lost
+}
+
+static std::string now_Text() { // "Fri Dec 25 10:12:01 2026\n"
+    const std::time_t now = clock_Time();
+    char text[32];
+    return ctime_r(&now, text) ? text : std::string(24, '?') + "\n";
+}
+
+static i32 open_Log(const char* path) {
+    const i32 file = open(path, O_RDWR | O_CREAT | O_APPEND | O_NONBLOCK | O_CLOEXEC, 0666);
+    if (file < 0) printf("\n\tLe fichier n'existe pas !");
+    return file;
+}
+
+static i32 close_Log(i32& file, const char* format) {
+    const i32 closing = file;
+    if (closing < 0) return -1;
+    char text[LINE_SIZE];
+    snprintf(text, sizeof text, format, now_Text().c_str());
+    put(closing, text, strlen(text));
+    file = -1; // later lines are dropped: the descriptor may belong to another file then
+    return close(closing);
+}
+
+static i32 open_TextLog(i32& file, const char* path) {
+    file = open_Log(path);
+    if (file < 0) return -1;
+    char text[LINE_SIZE];
+    snprintf(text, sizeof text, "\n\nProjet : %s\n%s", "brolta", now_Text().c_str());
+    put(file, text, strlen(text));
+    return static_cast<i32>(strlen(text));
+}
+
+i32 ErrorInit(const char* path) {
+    error_log_used = true;
+    return open_TextLog(ErrorFile, path);
+}
+i32 ErrorClose() { return close_Log(ErrorFile, "Fin - %s\n"); }
+i32 UserInit(const char* path) { return open_TextLog(UserFile, path); }
+i32 UserClose() { return close_Log(UserFile, "Fin - %s\n"); }
+
+i32 AlarmInit(const char* path) {
+    snprintf(AlarmFilename, sizeof AlarmFilename, "%s", path);
+    AlarmFile = open_Log(path);
+    if (AlarmFile < 0) return -1;
+    write_AlarmLog(("Start - " + now_Text()).c_str());
+    return 1;
+}
+i32 AlarmClose() { return close_Log(AlarmFile, "End - %s\n"); }
+const char* GetAlarmFilename() { return AlarmFilename; }
+
+static void write_Line(i32 file, const char* source, int line, const char* format, va_list arguments) {
+    char message[MESSAGE_SIZE];
+    vsnprintf(message, sizeof message, format, arguments);
+    const char* name = strrchr(source, '/');
+    char place[LINE_SIZE];
+    snprintf(place, sizeof place, "../src/%s %hu : ", name ? name + 1 : source, static_cast<u16>(line));
+    const std::string text = place + now_Text().substr(0, DATE_LENGTH) + message + "\n";
+    put(file, text.c_str(), text.size());
+}
+
+void write_ErrorLog(const char* file, int line, const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    write_Line(error_log_used ? ErrorFile : STDERR_FILENO, file, line, format, arguments);
+    va_end(arguments);
+}
+
+void write_UserLog(const char* file, int line, const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    write_Line(UserFile, file, line, format, arguments);
+    va_end(arguments);
+}
+
+void write_ErrorLog_Raw(const char* text) { put(ErrorFile, text, strlen(text)); }
+void write_UserLog_Raw(const char* text) { put(UserFile, text, strlen(text)); }
+void write_AlarmLog(const char* text) { put(AlarmFile, text, strlen(text)); }
+
+[[noreturn]] static void end_Process() {
+    fflush(stdout);
+    _exit(static_cast<u8>(-100)); // no exit handlers: other threads still use what they would take away
+}
+
+// Only the first failure of the process opens the fatal page. Another thread that fails meanwhile waits until
+// the page has cleaned up; the page's own thread cannot wait for itself and ends at once.
+void assert_Failed(const char* file, int line, const char* expression) {
+    const char* name = strrchr(file, '/');
+    printf("my_assert : ../src/%s %i %s\n", name ? name + 1 : file, line, expression);
+    if (!_assert_enabled.compare_exchange(1, 0)) {
+        while (!pthread_equal(asserting_thread, pthread_self()) && !_assert_finished) sleep_ms(20);
+        end_Process();
+    }
+    asserting_thread = pthread_self();
+    write_ErrorLog(file, line, "%s", expression);
+    ErrorClose();
+    if (assert_alarm) assert_alarm();
+    end_Process();
+}
+
+void assert_Abort(const char* file, int line, const char* expression) {
+    const char* name = strrchr(file, '/');
+    printf("my_assert_Abort : ../src/%s %i %s\n", name ? name + 1 : file, line, expression);
+    write_ErrorLog(file, line, "%s", expression);
+}
