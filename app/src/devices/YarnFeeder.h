@@ -1,0 +1,27 @@
+#pragma once
+// Yarn feeders with their tension and the measurement of the yarn length, and the brushes.
+#include "Types.h"
+#include "records/CmdStruct.h"
+#include "records/YarnDevices.h"
+
+i32 init_Variables_YarnFeeders();
+i32 calc_Variables_YarnFeeder();                     // who feeds whom, from the guides' feeder lists
+void update_YG_YF_list();                            // the guides' feeder lists from YF.YG
+i32 get_YF_from_Str(const char* text, i32* feeders); // "3 4": how many
+i32 OffsetTension_YF(i32 feeder, i32 tension);
+i32 init_YarnFeeder(i32 kind, u8 answer);
+i32 calc_YarnFeeder(T_CmdEntry** tail);
+u8 LFA_allowed(); // the yarn length can be measured
+i32 manage_YF_LFA_Stitch_NewRef(T_CmdEntry* command);
+u16 hmi_Init_YarnFeeder_All();
+u16 hmi_Test_LFA();
+u16 hmi_Calibrate_YarnFeeder();
+u16 hmi_Const_YarnFeeder();
+u16 ctrl_Const_YarnFeeder_Coupling();
+u16 ctrl_Const_YarnFeeder_Tension();
+u16 ctrl_Const_YarnFeeder_Offset();
+
+i32 init_Variables_Brushes();
+u8 brushes_active();
+i32 calc_Brushes(T_CmdEntry** tail);
+u16 hmi_Init_Brushes_All();

@@ -1,0 +1,42 @@
+#pragma once
+// Yarn traps hold the yarns of guides that do not knit; pickers suck the ends; the air blow of intarsia.
+#include "Types.h"
+#include "records/CmdStruct.h"
+#include "records/YarnDevices.h"
+
+i32 init_Variables_YarnTrap();
+void exit_Variables_YarnTrap();
+i32 init_YarnTraps_All(); // 1 when no trap was in use
+i32 init_YT_MOT();        // 0, or a mask: 1 right failed, 2 left failed
+i32 align_YT_MOT();
+u8 is_YT_Mot_R(); // a motorised trap unit is fitted
+u8 is_YT_Mot_L();
+u8 is_YT_Mot_R_Init();
+u8 is_YT_Mot_L_Init();
+u8 is_YT_Mot_Init();
+
+// Pass calculation
+i32 calc_YG_Trap_Sel(T_CmdEntry** tail);
+i32 calc_YG_Trap_Mot_Sel(T_CmdEntry** tail);
+i32 calc_YG_Out_FromTrap(i32 step, i32* guides); // next step
+void calc_YG_Mot_FromTrap(i32 step, i32 sides);
+i32 cmd_Sel_YarnTrap(i32 side, i32 buffer, T_CmdEntry** tail, i32 system, i32 selector, i32 trap, u8 on);
+
+u16 hmi_Init_YT_MOT();
+u16 hmi_Control_YarnTrap_Mot();
+u16 hmi_Test_Mot_YarnTrap();
+u16 ctrl_Conf_YarnTraps(u8* restart);
+u16 ctrl_Const_YarnTraps();
+
+// Pickers
+i32 init_Variables_YarnPick();
+i32 init_YarnPick_All();
+i32 calc_YarnPick(T_CmdEntry** tail);
+u16 hmi_Init_YarnPick_All();
+u16 hmi_Test_Mot_YarnPick();
+
+// Air blow
+i32 init_Variables_IntarsiaBlow();
+i32 calc_Intarsia_Blow(T_CmdEntry** tail);
+i32 manage_Control_IntarsiaBlow(u8 state);
+u16 hmi_Control_IntarsiaBlow();

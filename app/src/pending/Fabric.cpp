@@ -1,0 +1,62 @@
+// Comb, take-down, load-up are not built yet: neutral answers, so that the rest can run.
+#include "devices/Comb.h"
+#include "devices/LoadUp.h"
+#include "devices/TakeDown.h"
+#include "records/Machine.h"
+#include <algorithm>
+#include <cstring>
+
+i32 init_Variables_Comb() {
+    Comb.Torque.Max = static_cast<i16>(std::min(400000 / std::max(Mc.NbNeedles, 1), 32767));
+    Comb.Torque.Value = static_cast<i16>(Comb.Torque.Max / 2);
+    Comb_Pos_2.Torque = Comb.Torque;
+    Comb_Pos_2.Torque.Value = static_cast<i16>(Comb.Torque.Max / 5);
+    return 0;
+}
+i32 init_Comb(u16*) { return 0; }
+i32 ctrl_NeedleBed_Free() { return 0; }
+u8 is_comb_type_compatible(u8, u8) { return 1; }
+i32 calc_Comb(T_CmdEntry**) { return 0; }
+u16 hmi_Init_Comb() { return 27; }
+u16 hmi_Test_Mot_Comb() { return 27; }
+u16 ctrl_Conf_Comb(u8*) { return 27; }
+u16 ctrl_Const_Comb() { return 27; }
+i32 init_Variables_TkDw_Up() {
+    TkDw_Up.Fast.Value = 80;
+    TkDw_Up.Speed.Max = 100;
+    TkDw_Up.Speed.Value = 2;
+    return 0;
+}
+i32 init_Variables_TkDw_Low() {
+    std::strcpy(TkDw_Low.Torque.Code, "D");
+    TkDw_Low.Torque.Type = 8;
+    TkDw_Low.Torque.Max = 100;
+    TkDw_Low.Torque.Value = 50;
+    return 0;
+}
+void init_TkDw_Up_Sec() {}
+i32 update_TkDw_Up_State(i32 speed) {
+    return speed == 0 ? 0 : speed <= TkDw_Up.Speed.Value ? 1 : speed < TkDw_Up.Fast.Value ? 2 : 3;
+}
+u8 check_HD_TkDn_value(T_ModDefParam*, i16) { return 1; }
+i32 calc_TakeDown_Up(T_CmdEntry**) { return 0; }
+i32 calc_TakeDown_Low(T_CmdEntry**) { return 0; }
+i32 cancel_DelayedAction_D29(u8) { return 0; }
+u8 is_TkDw_Up_Sec_In_Error(i32) { return 0; }
+u16 hmi_Control_TkDw_Up() { return 27; }
+u16 hmi_Control_TkDw_Low() { return 27; }
+u16 hmi_Test_Mot_TkDw_Up() { return 27; }
+u16 hmi_Test_Mot_TkDw_Low() { return 27; }
+u16 ctrl_Conf_TkDw_Up(u8*) { return 27; }
+u16 ctrl_Const_TkDw_Up() { return 27; }
+u16 ctrl_Conf_TkDw_Low(u8*) { return 27; }
+u16 ctrl_Const_TkDw_Low() { return 27; }
+i32 init_Variables_LoadUp() { return 0; }
+i32 init_LoadUp_All_None() { return 0; }
+i32 calc_LoadUp_None(i32, T_CmdEntry**) { return 0; }
+i16 bound_Pos_LoadUp_Mot(i16 position, i16) { return position; }
+i32 manage_Alarm_LoadUp_Mot(T_CmdEntry*) { return 0; }
+u16 hmi_Init_LoadUp_All() { return 27; }
+u16 hmi_Test_Mot_LoadUp() { return 27; }
+u16 ctrl_Conf_LoadUp(u8*) { return 27; }
+u16 ctrl_Const_LoadUp() { return 27; }

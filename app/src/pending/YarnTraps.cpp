@@ -1,0 +1,53 @@
+// Yarn traps, pickers, feeders, brushes are not built yet: neutral answers, so that the rest can run.
+#include "devices/YarnTraps.h"
+#include "devices/YarnFeeder.h"
+
+i32 init_Variables_YarnTrap() { return 0; }
+void exit_Variables_YarnTrap() {}
+i32 init_YarnTraps_All() { return 1; }
+i32 init_YT_MOT() { return 0; }
+i32 align_YT_MOT() { return 0; }
+u8 is_YT_Mot_R() { return 0; }
+u8 is_YT_Mot_L() { return 0; }
+u8 is_YT_Mot_R_Init() { return 1; }
+u8 is_YT_Mot_L_Init() { return 1; }
+u8 is_YT_Mot_Init() { return 1; }
+i32 calc_YG_Trap_Sel(T_CmdEntry**) { return 0; }
+i32 calc_YG_Trap_Mot_Sel(T_CmdEntry**) { return 0; }
+i32 calc_YG_Out_FromTrap(i32, i32*) { return 0; }
+void calc_YG_Mot_FromTrap(i32, i32) {}
+i32 cmd_Sel_YarnTrap(i32, i32, T_CmdEntry**, i32, i32, i32, u8) { return 0; }
+u16 hmi_Init_YT_MOT() { return 27; }
+u16 hmi_Control_YarnTrap_Mot() { return 27; }
+u16 hmi_Test_Mot_YarnTrap() { return 27; }
+u16 ctrl_Conf_YarnTraps(u8*) { return 27; }
+u16 ctrl_Const_YarnTraps() { return 27; }
+i32 init_Variables_YarnPick() { return 0; }
+i32 init_YarnPick_All() { return 0; }
+i32 calc_YarnPick(T_CmdEntry**) { return 0; }
+u16 hmi_Init_YarnPick_All() { return 27; }
+u16 hmi_Test_Mot_YarnPick() { return 27; }
+i32 init_Variables_IntarsiaBlow() { return 0; }
+i32 calc_Intarsia_Blow(T_CmdEntry**) { return 0; }
+i32 manage_Control_IntarsiaBlow(u8) { return 0; }
+u16 hmi_Control_IntarsiaBlow() { return 27; }
+i32 init_Variables_YarnFeeders() { return 0; }
+i32 calc_Variables_YarnFeeder() { return 0; }
+void update_YG_YF_list() {}
+i32 get_YF_from_Str(const char*, i32*) { return 0; }
+i32 OffsetTension_YF(i32, i32) { return 0; }
+i32 init_YarnFeeder(i32, u8) { return 0; }
+i32 calc_YarnFeeder(T_CmdEntry**) { return 0; }
+u8 LFA_allowed() { return 0; }
+i32 manage_YF_LFA_Stitch_NewRef(T_CmdEntry*) { return 0; }
+u16 hmi_Init_YarnFeeder_All() { return 27; }
+u16 hmi_Test_LFA() { return 27; }
+u16 hmi_Calibrate_YarnFeeder() { return 27; }
+u16 hmi_Const_YarnFeeder() { return 27; }
+u16 ctrl_Const_YarnFeeder_Coupling() { return 27; }
+u16 ctrl_Const_YarnFeeder_Tension() { return 27; }
+u16 ctrl_Const_YarnFeeder_Offset() { return 27; }
+i32 init_Variables_Brushes() { return 0; }
+u8 brushes_active() { return 0; }
+i32 calc_Brushes(T_CmdEntry**) { return 0; }
+u16 hmi_Init_Brushes_All() { return 27; }

@@ -1,0 +1,57 @@
+#pragma once
+// Pictures of the machine and its devices on the run and control screens. Main thread, under mutex_Display
+// where a function draws.
+#include "Types.h"
+#include "records/CmdStruct.h"
+
+struct T_Info_Panel; // hmi: what the run screens show
+
+// Before knitting and while knitting
+u8 init_Image_B4_Knit(); // 1 when all picture slots were taken
+i32 free_Image_B4_Knit();
+void disp_Infos_B4_Knit(const T_Info_Panel& info);
+u8 BarGraph_B4_Knit_Pressed(i32 bar, i32 value, const T_Info_Panel& info);
+u8 Image_B4_Knit_Pressed(i32 picture, const T_Info_Panel& info);
+void init_Image_Infos_Knitting();
+void free_Image_Infos_Knitting();
+void disp_Infos_Knitting(const T_Info_Panel& info);
+u8 BarGraph_Knit_Running_Pressed(i32 bar, i32 value);
+u8 Image_Knit_Running_Pressed(i32 picture, const T_Info_Panel& info);
+void disp_Corrections(const T_Info_Panel& info);
+
+// Control pages
+void disp_Title_Ctrl(i32 text);
+void init_Disp_CarLength_Ctrl();
+void disp_CarLength_State(u8 long_travel);
+void free_Image_CarLength();
+void init_Disp_Relay_Z_Ctrl();
+void disp_Relay_Z_State(const u8* states);
+i32 get_IDSt_Relay_Z(i32 picture);
+void free_Image_Relay_Z();
+void init_Disp_YarnPick_Ctrl();
+void disp_YarnPick_State(i8 left, i8 right);
+void free_Image_YarnPick();
+
+// Transfer cams
+void init_Disp_SystCams_Ctrl();
+void disp_SystCams_State(const u8* states);
+i32 get_IDSt_SystCams(i32 picture);
+void free_Image_SystCams();
+// Eight-cam systems: a grid, one column per system and bed
+void init_Variable_SystCams_Ctrl_NV2();
+void init_Disp_SystCams_Ctrl_NV2();
+void disp_Update_State_SystCams_NV2();
+void Get_Image_Cam_Ctrl_NV2(i32 column);
+void disp_SystCams_NV2(i32 column);
+i32 Set_Image_Cam_State_NV2(i32 picture, i32 column); // the column chosen now
+void Set_Image_Cam_Ctrl_Error_NV2(i32 component);
+void Reset_Image_Cam_Ctrl_Error_NV2(i32 component); // -1 = all
+void free_Image_SystCams_NV2();
+
+// Sinkers; codes 0 off, 1 front, 2 back, 3 both, 11 unknown
+void init_Disp_Sinker_Ctrl();
+void disp_Sinker_State_Ctrl(const u8* codes, u8 direction);
+void disp_Sinker_State_Traverse(const T_CmdSystem* systems, u8 direction);
+void modify_Sinker_State_Ctrl(i32 picture, u8* codes, u8* direction);
+void update_Sinker_Out(i32 picture, const u8* codes, u8 direction);
+void free_Image_Sinker_Ctrl();

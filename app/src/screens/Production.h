@@ -1,0 +1,15 @@
+#pragma once
+// Screens of production: loading and saving programs, counters, parameters.
+#include "Types.h"
+
+u16 hmi_Load_Knit(const char* production_file); // null or empty: the operator chooses
+u16 hmi_Save_Knit();
+i32 init_Run_Knit();                                 // marks the run as knitting of the loaded program
+i32 Aff_Incompatibility_Config_DEZ(i32 load_result); // rows drawn
+u16 hmi_Pieces_Manage();
+u16 hmi_ModelInfo();
+u16 ctrl_ModelParam(u8 type);
+void MDParam_Update_Nb_Types();
+i32 update_Variables_Knit(); // writes the loaded program's name into the configuration
+i32 get_Mode_Run_Std();
+void set_Mode_Run_Std(i32 mode);

@@ -1,0 +1,52 @@
+#pragma once
+// Programs that the machine writes itself: automatic start, press-on, press-off.
+#include "Types.h"
+#include "records/Package.h"
+#include "records/Sample.h"
+
+// The two selection sets of a press-off, null outside it.
+inline T_SelSet* SelSet = nullptr;
+
+// Automatic start: kind 5, 7 or 8; not 0 when a program was written. `abort` may be null.
+i32 AutoStart(i32 kind, u8* abort);
+u8 is_Autostart_Available();
+u8 is_AutoStartB4Run_2B_Done();
+void set_AutoStartB4Run_2B_Done(u8 done);
+u8 ask_4_Run_Autostart(i32 run_mode);
+u16 work_Run_AutoStart_from_hmi(i32 run_mode, u8 end);
+u8 is_YG_to_be_managed_by_adapt(i32 guide, i32 kind);
+u8 is_YG_able_to_knit(i32 guide);
+i32 calc_YG_Bounds_Yarning(i32* first, i32* last, i32 slot);
+i32 calc_YG_Bounds_Autostart(i32* first, i32* last, i32* inner_first, i32* inner_last, i32 slot);
+u16 hmi_Const_Autostart();
+
+// Press-on. `tag`: the shared place in the configuration.
+i32 init_Variables_PressOn(i32* tag);
+i32 init_Variables_PressOnWithComb(i32* tag);
+i32 init_Run_PressOn(u8 with_comb);
+void set_FloatParam_PressOn();
+i32 calc_Bounds_PressOn(i32* first, i32* last, u8 mode);
+i32 calc_Bounds_PressOn_Gen(i32* right, i32* left, i32* inner_right, i32* inner_left, u8 mode);
+u8 PressOn_SampleBased();
+u8 PressOnWithComb_SampleBased();
+u8 is_PressOn_MultiArticle();
+u16 hmi_Const_PressOn();
+
+// Press-off
+i32 init_Variables_PressOff();
+i32 init_Run_PressOff(u8 mode); // 0 per pass, 1 a written program
+i32 calc_PressOff();            // pass generator, called by the calculation thread
+i32 set_Param_PressOff();
+void Press_Off_Set_Bounds(i32 left, i32 right, u8 merge);
+void Set_NeedleBed_Empty();
+i32 check_Bounds_PressOff(u8 mode); // 0 valid
+i32 calc_Bounds_PressOff(i32* first, i32* last);
+i32 calc_Inner_Bounds_PressOff(i32* first, i32* last, i32 lowest, i32 highest);
+u8 is_PressOff_with_Inner_Bounds();
+u8 is_PressOff_Bounds_MultiArticle();
+u8 is_PressOff_MultiArticle();
+u8 PressOff_SampleBased();
+i32 Press_Off_Read_Bound_R();
+i32 Press_Off_Read_Bound_L();
+i32 Press_Off_Read_Offset_MA();
+u16 hmi_Const_PressOff(u32 work_mode);
