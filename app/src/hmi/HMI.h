@@ -1,0 +1,41 @@
+#pragma once
+// The spine of the operator interface, on the main thread. The operator's place in the menu tree is a stack
+// of choices (`hmi_loop_str`); each cycle of the loop renders it as a path such as "5-2-3", lets the
+// dispatcher (hmi/HMI_Dispatch.h) run the one screen of that path, and acts on the code that the screen
+// returns:
+//
+//   48 + n            go down to entry n (a function key goes down likewise: F1 pushes 212)
+//   KEY_NONE          show the same path again
+//   KEY_ESC           one level back (so does every code not listed)
+//   KEY_ROOT          back to the root menu
+//   NAV_NO_SCREEN     the path has no screen: one level back
+//   10000 to 10999    an icon: hmi/HMI_Icons.h moves the stack
+//
+// A screen calls `cat_Prompt` once when it opens, runs its own key loop, and leaves it when `Screen.GoRoot`
+// is set or `McState.Run` is 0.
+#include "Types.h"
+
+constexpr u16 NAV_ENTRY = 48; // + n
+constexpr u16 NAV_NO_SCREEN = 1024;
+
+struct T_hmi_loop_str {
+    i32 Depth = 0;        // levels in use
+    i32 Level[20] = {};   // [0] main menu 1..6, [1] its entry, deeper: lines from 1, keys
+    u8 Root_Request = 0;  // unwinding, a level a cycle
+    i32 Main_Last = 0;    // main icon shown selected, 0 none
+    i32 Sub_Selected = 0; // sub icon shown selected; -1 = rebuild the row
+    i32 Sub_Last[6] = {}; // last entry of each main menu, in the order of sub_Last()
+};
+inline T_hmi_loop_str hmi_loop_str;
+
+// Last entry chosen in main menu 1..6; that of menu 1 tells what kind of knitting is in hand.
+i32& sub_Last(i32 menu);
+
+void hmi_Root(); // called by `main` after the start-up; returns when the application ends
+u16 hmi_Manage_Loop();
+
+// The path line above the menu: texts of the levels, "Settings Devices >". Off with the icon layout.
+void init_Prompt();
+void root_Prompt();
+void cat_Prompt(i32 menu_text); // one more level: every screen, once, when it opens
+void prev_Prompt();

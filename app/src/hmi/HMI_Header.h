@@ -1,0 +1,11 @@
+#pragma once
+// Draws what other threads only store: alarm, comment and menu message, or else the header with program
+// title, host and user name. Main thread; called by the key poll.
+#include "Types.h"
+
+void Check_Header_Msg();
+void disp_Header_Panel(); // any thread
+void get_Header_Filename(char* title, size_t size);
+void disp_Header_Hostname(u8 force); // 1: read and measured anew
+i32 Display_Alarm_Icon();            // under mutex_Display; its width
+void string_Trunc_pixel(char* text, i32 width);

@@ -1,0 +1,88 @@
+#pragma once
+// The list page: numbered lines in the menu zone, a cursor, function keys. Every menu, control and test
+// screen fills the one object `menu_gen`, runs it and frees it (settings pages: hmi/HMI_Settings.h does all
+// of it). Main thread, one page at a time.
+//
+//     static i32 Choice;                        // the cursor stays between two visits
+//     cat_Prompt(104);
+//     init_GenericMenu(&menu_gen, 2, 0);
+//     Menu_set_Text(1, 105);
+//     Menu_set_Text(2, 106);
+//     u16 code = Menu_manage(&Choice);          // 49, 50, KEY_ESC, KEY_ROOT, an icon key
+//     free_GenericMenu(&menu_gen);
+//     return code;
+#include "Types.h"
+#include "hmi/Keycode.h"
+
+struct T_menu_gen {
+    struct {
+        i32 Nb = 0;
+        u8* Enable = nullptr;             // per line: 1 shown, 0 left empty and passed over
+        char* Text = nullptr;             // per line Screen.BufWidth + 1 bytes
+        u16 Offset = 1;                   // pixels above the text of a line
+        u8 Zebra = 1;                     // every second line on grey
+        u8 Graphic = 0;                   // 1 = grid of buttons
+        u8 Framed = 1;                    // grid: hidden lines keep their place
+        i32 Slots = 0;                    // grid: places
+        u8 Has_Icons = 0;                 // grid: a shown line has a picture
+        u8 Graph_Mode = 0;                // grid: 1 = texts without their number
+        u32* Icon_Nb = nullptr;           // per line: picture, 0 none
+        u32 Title[2] = {};                // grid: menu texts, 0 none
+        u16 Grid[5] = {1, 200, 50, 6, 6}; // columns, width, height, gaps
+    } Menu;
+    struct {
+        i32 Nb = 0;
+        u8* Enable = nullptr;
+        u8* DispMode = nullptr;
+        char* Text = nullptr; // FN_LABEL_SIZE bytes a key
+    } FnKey;
+    struct {
+        u32 Period = 0; // s, 0 none
+        void (*Fn)() = nullptr;
+        u32 Data = 0;
+    } Refresh;
+};
+inline T_menu_gen menu_gen;
+constexpr i32 FN_LABEL_SIZE = 42; // 13 characters
+
+void init_GenericMenu(T_menu_gen* page, i32 lines, i32 keys);
+void free_GenericMenu(T_menu_gen* page);
+
+// Runs the page. 48 + line (Enter, touch, digit, letter), KEY_F1 + k for an offered key (KEY_F1 also for
+// Enter when F1 is offered), KEY_ESC, KEY_ROOT, an icon key. *choice = cursor line from 0.
+u16 Menu_manage(i32* choice);
+u16 Menu_manage_Generic(i32* choice, u8 mode); // mode 1: any key ends it, so does a moving carriage
+// The line to edit, from 1, and 0 when the code asks for none. A code that asked for a line becomes KEY_NONE.
+i32 Menu_Edit_Line(u16* code, i32 choice);
+void disp_Break_Point(); // comment line of settings pages: "Stop point reached" while the machine stands at
+                         // one
+
+// Lines count from 1. The text is "%2i) " and the menu or comment text, then " : " and the value.
+void Menu_set_Line(i32 line, const char* text); // as it is
+void Menu_set_Text(i32 line, i32 menu_text);
+void Menu_set_Text_Str(i32 line, i32 menu_text, const char* value);
+void Menu_set_Value_Int(i32 line, i32 comment, i32 value);
+void Menu_set_Value_Short(i32 line, i32 comment, i16 value);
+void Menu_set_Value_Word(i32 line, i32 comment, u16 value);
+void Menu_set_Value_DWord(i32 line, i32 comment, u32 value);
+void Menu_set_Value_Str(i32 line, i32 comment, const char* value);
+void Menu_set_Value_YesNo(i32 line, i32 comment, u8 value);
+void Menu_set_Str_Int(i32 line, const char* text, i32 value);
+void Menu_set_Str_YesNo(i32 line, const char* text, u8 value);
+void Menu_set_Value_1Param_Int(i32 line, i32 comment, i32 param, i32 value); // the comment has one %d
+void Menu_set_Value_1Param_Str(i32 line, i32 comment, i32 param, i32 value);
+void Menu_set_ValueStr_1ParamStr(i32 line, i32 comment, const char* param, const char* value); // one %s
+
+void Menu_enable(i32 line, u8 on);
+void Menu_Fn_enable(u16 key, u8 on); // key code or index
+void Menu_set_Image(i32 line, u32 picture);
+void Menu_set_Title(i32 title, u32 menu_text); // 1 or 2
+void Menu_Effects(u16 offset, u8 zebra);
+void Menu_Graphic(u8 on);
+void Menu_Graphic_Light(u8 on); // grid that closes up over hidden lines
+void Menu_Graph_Mode(u8 mode);
+void Menu_Graph_Size(u16 columns, u16 width, u16 height, u16 gap_x, u16 gap_y);
+
+void Show_Title(const u32* menu_texts, i32 count); // the title box of picture screens
+void Show_Title_str(const char* texts, i32 count, i32 size_of_each);
+void Show_Menu_Icon(u32 picture, i32 x, i32 y, i32 height); // under mutex_Display; element height

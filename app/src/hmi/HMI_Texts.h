@@ -1,0 +1,61 @@
+#pragma once
+// The texts that the operator reads: numbered entries of five sections of "texts.csv", which holds all
+// languages. The file stays open; an index for the selected language tells where each text stands, English
+// filling the gaps, and is cached in ".struct-texts". Any thread may read texts.
+//
+//     4699 1 1
+//     [Comment]
+//     21 en Press OK to confirm
+//     21 de Mit OK bestätigen
+#include "Types.h"
+#include <cstdio>
+
+struct T_TextEntry { // as in the cache file
+    i32 Offset = 0;  // of the text in "texts.csv", 0 = no text
+    u32 NbChar = 0, NbByte = 0;
+};
+struct T_TextSection {
+    i32 Nb = 0; // largest number + 1
+    T_TextEntry* Table = nullptr;
+};
+struct T_Text {
+    i32 Header2 = 0;
+    u32 Header1 = 0;
+    FILE* File = nullptr; // null = closed
+    char Language[3] = "en";
+    T_TextSection Menu, Function, Comment, Alarm, Buttons;
+};
+inline T_Text Text;
+
+// 0; -894 given up by the operator, -888 not unpacked, -500 not readable, -499 not a texts file. quiet 0
+// shows the busy indicator meanwhile.
+i32 open_TextFile(u8 quiet);
+void close_TextFile();
+i32 init_TextTable_All(); // for `Text.Language`; writes the cache
+i32 init_TextTable(i32* count, T_TextEntry** table, const char* section); // "[Menu]"; 0 or -499
+void write_StructTextsFile();
+i32 read_StructTextsFile(); // 0 or -1
+
+// A text of the current language into a buffer of `size` bytes, cut between two characters; its length in
+// bytes. Numbers without text: comments, alarms and buttons give an empty text, the others text 0.
+i32 get_TextComment(i32 n, char* buffer, size_t size);
+i32 get_TextFunction(i32 n, char* buffer, size_t size);
+i32 get_TextAlarm(i32 n, char* buffer, size_t size);
+i32 get_TextButton(i32 n, char* buffer, size_t size);
+// Appended to the line that stands in the buffer, which is then cut to the width of the menu zone. Length of
+// all.
+i32 get_TextMenu(i32 n, char* buffer, size_t size);
+i32 get_Text_Str(const char* text, char* buffer, size_t size);
+i32 get_Text_Str_len(const char* text, i32 max_bytes, char* buffer, size_t size);
+
+// For arrays: get_TextComment(21, line).
+template <size_t N> i32 get_TextComment(i32 n, char (&buffer)[N]) { return get_TextComment(n, buffer, N); }
+template <size_t N> i32 get_TextFunction(i32 n, char (&buffer)[N]) { return get_TextFunction(n, buffer, N); }
+template <size_t N> i32 get_TextAlarm(i32 n, char (&buffer)[N]) { return get_TextAlarm(n, buffer, N); }
+template <size_t N> i32 get_TextButton(i32 n, char (&buffer)[N]) { return get_TextButton(n, buffer, N); }
+template <size_t N> i32 get_TextMenu(i32 n, char (&buffer)[N]) { return get_TextMenu(n, buffer, N); }
+
+constexpr i32 TEXT_SIZE = 241; // holds any text: Screen.BufWidth + 1
+
+u16 hmi_Languages();  // page "6-5"
+u16 hmi_Load_Texts(); // a new texts file from a key

@@ -1,0 +1,81 @@
+#pragma once
+// The display slots through which every module draws, and the zones of the screen they draw into. Callers
+// never test which display stands behind a slot: `init_HMI_v0` binds the text layout, `init_Machine` later
+// binds the touch layout (suffix _v1). All are callable at any time, and take `mutex_Display` themselves.
+//
+// Comment and alarm lines are only stored by their setters, from any thread; the main thread's key poll draws
+// them (hmi/HMI_Header.h). Everything else here belongs to the main thread.
+#include "Types.h"
+#include "hmi/HMI_Alarm.h"
+#include "hmi/HMI_v1.h"
+#include "records/Screen.h"
+
+struct T_menu_gen;
+
+// ---- First bindings; call the slots below instead.
+void disp_Header_v0();
+void disp_ScreenFrame_v0();
+void clear_Menu_v0();
+void disp_Prompt_v0();
+void disp_Comment_v0(i32 comment);
+void clear_Comment_v0();
+u16 get_Char_FromHMI_v0();
+i32 get_Return_FromHMI_v0();
+void disp_Function_v0(u16 key, const char* label, i32 function, u8 active);
+void disp_Function_v1(u16 key, const char* label, i32 function, u8 active);
+void disp_Function_Nb_v0(u16 key, i32 function, u8 active);
+void disp_Function_Nb_v1(u16 key, i32 function, u8 active);
+void clear_AllFunctions_v0();
+void clear_AllFunctions_v1();
+void clear_Function_v0(u16 key);
+void clear_Function_v1(u16 key);
+void dfb_fn_enable_v0(T_menu_gen* page, i32 function, u16 key); // gui
+void dfb_fn_enable_v1(T_menu_gen* page, i32 function, u16 key); // gui
+i32 get_touch_lines_v0(i32* key, i32* line);
+i32 get_touch_lines_v1(i32* key, i32* line);
+void disp_CurrentDate_v1(i64 time);
+
+// ---- Slots.
+inline void (*disp_Header)() = disp_Header_v0; // asks for a repaint of header and messages
+inline void (*disp_ScreenFrame)() = disp_ScreenFrame_v0;
+inline void (*clear_Menu)() = clear_Menu_v0;
+inline void (*disp_Prompt)() = disp_Prompt_v0;
+inline void (*disp_Comment)(i32 comment) = disp_Comment_v0;
+inline void (*clear_Comment)() = clear_Comment_v0;
+// The next key; KEY_NONE when the application stops or unwinds to the root menu.
+inline u16 (*get_Char_FromHMI)() = get_Char_FromHMI_v0;
+inline i32 (*get_Return_FromHMI)() = get_Return_FromHMI_v0; // 1 Enter, 0 left
+// Function keys: key code from KEY_F1, label or function text, shown pressed when `active` is not 0 (pages
+// use 8). `function` chooses the pictogram, -1 keeps it.
+inline void (*disp_Function_Str_N)(u16 key, const char* label, i32 function, u8 active) = disp_Function_v0;
+inline void (*disp_Function_Nb)(u16 key, i32 function, u8 active) = disp_Function_Nb_v0;
+inline void (*clear_AllFunctions)() = clear_AllFunctions_v0;
+inline void (*clear_Function)(u16 key) = clear_Function_v0;
+// Labels a key of a list page and offers it there.
+inline void (*dfb_fn_enable)(T_menu_gen* page, i32 function, u16 key) = dfb_fn_enable_v0;
+// What the last touch hit: 1 with a key index or a line of the menu zone from 0 (the other is -1), else 0.
+inline i32 (*get_touch_lines)(i32* key, i32* line) = get_touch_lines_v0;
+inline void (*disp_CurrentDate)(i64 time) = disp_CurrentDate_v1;
+
+// ---- Zones.
+i32 init_HMI_v0();                         // binds the slots, lays out the zones; 0
+i32 init_HMI_From_Theme(const char* path); // picture pack, theme file, zones; 0 or the theme reader's status
+i32 Screen_Menu_Width();                   // pixels
+void set_HMI_Menu_Lines(i32 lines);        // 1 to the theme's own count; the zone keeps its height
+void reset_HMI_Menu_Lines();               // every page that changed it, when it leaves
+void set_HMI_Menu_Pos();
+
+u8 Board_V2(); // 1 on the second generation of the computer module
+
+void disp_CommentText();              // shows what stands in `Screen.Comment.Text`
+void disp_Menu_Msg(const char* text); // a message in the middle of the menu zone
+void clear_Menu_Msg();
+
+// Cuts a text to a width in pixels, whole characters only; its width then.
+i32 string_Trunc(char* text, i32 width);
+// Copies a text; what does not fit `size` bytes is cut between two characters. Length in bytes.
+i32 utf8_copy(char* to, const char* from, size_t size);
+// The same for a formatted text (plain printf directives).
+i32 utf8_print(char* to, size_t size, const char* format, ...) __attribute__((format(printf, 3, 4)));
+// The same, behind what stands there. Length of the whole.
+i32 utf8_append(char* to, size_t size, const char* format, ...) __attribute__((format(printf, 3, 4)));

@@ -1,0 +1,80 @@
+#pragma once
+// Questions to the operator: confirmations, choices, values. Every function returns when he has answered or
+// when the application stops. They may be called from any thread: the main thread asks, the caller waits
+// (`ask_Operator`).
+//
+// Comment texts are given by number; in choices an id from 1001 stands for menu text id - 1000.
+#include "Types.h"
+#include "records/Params.h"
+#include <functional>
+
+// Runs `question` on the main thread, between two of its key polls, and gives its result; on the main thread
+// at once. `stopped`: the result when the application stops before the question was asked.
+i32 ask_Operator(const std::function<i32()>& question, i32 stopped = 0);
+void serve_Questions(); // called by the key poll of the main thread
+
+// ---- Confirmations. Buttons: 1 OK, 2 ESC, 3 OK and ESC, 8 yes and no. Result 1 = confirmed, 0 = not.
+constexpr u32 ASK_OK = 1, ASK_ESC = 2, ASK_CHOICE = 3, ASK_ALARM = 4, ASK_YES_NO = 8, ASK_LIST = 16;
+
+i32 get_UserConfirmationFn_v0(i32 comment, u32 mode);
+i32 get_UserConfirmationFn_v1(i32 comment, u32 mode);
+inline i32 (*get_UserConfirmationFn)(i32 comment, u32 mode) = get_UserConfirmationFn_v0;
+
+// These three show a pending alarm, menu message or comment above the question.
+i32 get_UserConfirmation(i32 comment);       // OK only
+i32 get_UserCancel(i32 comment);             // ESC only; 1 = the operator cancelled
+i32 get_UserConfirmationChoice(i32 comment); // OK or ESC
+
+// A question with a second line (0 = none).
+i32 get_Confirmation(i32 comment, u32 buttons);
+i32 get_Msg_Confirmation(i32 comment, i32 second, u32 buttons);
+i32 get_Alarm_Confirmation(i32 alarm, i32 second, u32 buttons);
+i32 get_Str_Confirmation(const char* text, i32 second, u32 buttons);
+u16 get_UserConfirmation_String(); // shows `Screen.Comment.Text`; the key
+u16 get_UserConfirmation_Modal(i32 text, i32 second, u32 buttons, u8 is_alarm); // the key
+
+u8 NoComponents(); // 1 after telling the operator that no component is configured
+void wait_AlarmConfirmation(i32 comment);
+void reset_AlarmConfirmation(); // acknowledges the shown alarm as ESC does
+u16 wait_Key_Pressed();         // any key; KEY_NONE when the application stops
+
+// Ends a line of more than n bytes at a blank and copies the rest; what is left to copy, or null.
+char* split_txt_if_necessary(char* text, char* rest, i32 n);
+
+// ---- Values. Result 1 = accepted; those typed by their C type only when the value is another one than
+// before.
+i32 get_Int_Value_FromHMI_v1(i32 comment, i32* value, i32 min, i32 max);
+i32 get_YesNo_Value_FromHMI_v1(i32 comment, u8* value); // 1 when it changed
+i32 get_Choice_Value_FromHMI_v1(i32 comment, i32* index, const i32* texts, i32 count);
+i32 get_String_Value_FromHMI_v1(i32 comment, char* text, i32 max_length, u8 shown, u8 option);
+i32 get_Hostname_FromHMI_v1(i32 comment, char* text, i32 max_length);
+i32 get_MDP_Value_FromHMI_v1(T_ModDefParam* param); // gui
+i32 get_IP_v1(u16* address, i32 comment);           // gui
+
+inline i32 (*get_Int_Value_FromHMI)(i32 comment, i32* value, i32 min, i32 max) = get_Int_Value_FromHMI_v1;
+inline i32 (*get_YesNo_Value_FromHMI)(i32 comment, u8* value) = get_YesNo_Value_FromHMI_v1;
+inline i32 (*get_Choice_Value_FromHMI)(i32 comment, i32* index, const i32* texts,
+                                       i32 count) =
+    get_Choice_Value_FromHMI_v1; // at most five texts, 0 = none
+// shown 1: the text as it stands, 0: hidden (access codes). max_length in bytes, the buffer one more.
+inline i32 (*get_String_Value_FromHMI)(i32 comment, char* text, i32 max_length, u8 shown,
+                                       u8 option) = get_String_Value_FromHMI_v1;
+inline i32 (*get_Hostname_FromHMI)(i32 comment, char* text, i32 max_length) = get_Hostname_FromHMI_v1;
+inline i32 (*get_MDP_Value_FromHMI)(T_ModDefParam* param) = get_MDP_Value_FromHMI_v1;
+inline i32 (*get_IP)(u16* address, i32 comment) = get_IP_v1; // four parts
+
+i32 get_BYTE_Value_FromHMI(i32 comment, u8* value, i32 min, i32 max);
+i32 get_Short_Value_FromHMI(i32 comment, i16* value, i32 min, i32 max);
+i32 get_WORD_Value_FromHMI(i32 comment, u16* value, i32 min, i32 max);
+i32 get_DWORD_Value_FromHMI(i32 comment, u32* value, i32 min, i32 max);
+
+// Choices from a list: up to 22 texts of the caller's, up to 8 yarn guides. title 0 = none.
+i32 get_Choice_Enum_Str_FromHMI_v1(i32 title, i32* index, const char* const* texts, i32 count);
+i32 get_Choice_Enum_YGs_FromHMI_v1(i32 title, i32 item, i32* index, const i32* guides, i32 count);
+
+// The yarn-guide window: one guide (0 = none), or a set of flags with YG_All.Nb + 1 entries. sides: 2 right
+// guides, 1 left guides. 1 when chosen (the set: when it changed), 0 on ESC.
+i32 get_Yarn_Guide_FromHMI(i32 comment, i32* guide, u8 able_to_knit, u8 enabled, u8 no_weaving_partner,
+                           u8 sides, u8 required);
+i32 get_Yarn_Guides_FromHMI(i32 comment, i32* flags, u8 able_to_knit, u8 enabled, u8 no_weaving_partner,
+                            u8 sides, u8 required);

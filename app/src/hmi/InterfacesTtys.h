@@ -1,0 +1,38 @@
+#pragma once
+// A text terminal on a serial port, as keyboard, as screen, or both on one port. Its keys come in on a thread
+// of their own and reach the main thread through a ring; screen messages are written by whoever sends them.
+#include "Atomic.h"
+#include "Types.h"
+
+struct T_MsgRecord;
+
+constexpr i16 KEY_RING = 8;
+struct T_KeyCode_Transf { // reader thread writes, main thread reads; seven keys at most
+    i16 Size = KEY_RING;
+    Atomic<i16> Read, Write;
+    i16 Mask = KEY_RING - 1;
+    u16 Code[KEY_RING] = {};
+};
+inline T_KeyCode_Transf KeyCode_Transf;
+inline Atomic<u8> Keyboard_Continue; // 0 ends the reader thread
+
+i32 open_HMI_ttyS(i32 slave_index); // 0, -891, -887
+
+// Keyboard. kind: 2 "Unix", else "Kelvarn".
+i32 init_Keyboard_ttyS(i32 kind);
+i32 close_Keyboard_ttyS();
+void read_Keyboard_ttyS(); // thread body
+void transf_Keycode(u16 code);
+u16 get_Keycode_Buffer();
+
+// Screen. kind: 2 "Wyse", else 24 lines.
+i32 init_Screen_ttyS(i32 kind);
+i32 close_Screen_ttyS();
+i32 send_Msg2TtyS(i32 device, const T_MsgRecord* msg);
+i32 send_Msg2Screen(const T_MsgRecord* msg);
+inline i32 (*send_Msg2TtyS0)(const T_MsgRecord* msg) = nullptr; // bound with a screen on that port
+inline i32 (*send_Msg2TtyS1)(const T_MsgRecord* msg) = nullptr;
+i32 move_Cursor(u8 line, u8 column);
+void move_CursorLineDown(u8 count);
+i32 write_Text(u8 mode, u8 length, const char* text);
+void set_TextMode(u8 mode);
