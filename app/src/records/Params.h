@@ -11,7 +11,7 @@ struct T_ModDefParam {
     Atomic<i16> Value; // main thread edits, calculation thread and bus reader read
     i16 Max = 0;
     i32 Number = 0;
-    i32 Offset = 0; // place in the program image
+    i32 Offset = 0; // taken off when the entry serves as a repeat count (type 2)
     char* Descr = nullptr;
     u8 Racking_Loaded = 0; // a racking correction came from "racking.mdp"
 };

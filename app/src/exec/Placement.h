@@ -1,0 +1,16 @@
+#pragma once
+// Where the program lies on the needle bed. Program needles count from 1 over the program's own width;
+// machine needle = Bed_Offset + program needle, less the needles cut out before it.
+#include "Types.h"
+
+// Computes Bed_Offset of the current program; the operator accepts a changed placement. 0, or -1 when it was
+// refused or is impossible. Main thread, or calculation thread between panels.
+i32 calc_Sample_Offset();
+
+// Calculation thread.
+i16 Needle_Model_2_Mac(i16 needle);
+i32 Sel_Model_2_Mac(u16* first, u16* length); // takes the cut needles out; first from 0, without Bed_Offset
+
+u16 get_Current_Sample_Sel_Offset_FirstRow(); // from 0, without Bed_Offset
+u16 get_Current_Sample_Sel_Length_FirstRow();
+i32 get_Current_Sample_Nb_Needle_MAX(); // width without the cut needles

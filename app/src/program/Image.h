@@ -1,0 +1,67 @@
+#pragma once
+// Reading and patching the program image `DEZ`: big-endian 16-bit words at the cursor DEZ.CurrentPos.
+// A program file may come from anywhere, so nothing here reads or writes outside the image.
+// Used by one thread at a time: the main thread outside runs, the calculation thread in a run.
+#include "Types.h"
+#include "records/RamFile.h"
+
+u16 read_Word();            // 0xFFFF, which ends every list, outside the image; the cursor moves on by 2
+void write_Word(u16 value); // DEZ.Modified is set only when the image changes
+void write_Byte(u8 value);
+
+// Reads a stretch of the image that must not be left, usually one section. The first read beyond its end
+// clears Ok; from then on everything reads as 0 and the position stands still.
+struct T_ImageReader {
+    i32 Pos, End;
+    bool Ok = true;
+
+    T_ImageReader(i32 pos, i32 end) : Pos(pos), End(end < DEZ.Length ? end : DEZ.Length) {
+        if (!DEZ.Data || pos < 0 || pos > End) Ok = false;
+    }
+    bool skip(i32 bytes) {
+        if (Ok && bytes >= 0 && bytes <= End - Pos) return Pos += bytes, true;
+        return Ok = false;
+    }
+    u8 byte() { return skip(1) ? DEZ.Data[Pos - 1] : u8(0); }
+    u16 word() { return skip(2) ? u16(DEZ.Data[Pos - 2] << 8 | DEZ.Data[Pos - 1]) : u16(0); }
+    // The stretch of a section whose length word stands here; this reader moves behind it.
+    T_ImageReader section() {
+        i32 length = word(), start = Pos;
+        return skip(length) ? T_ImageReader(start, start + length) : T_ImageReader(-1, -1);
+    }
+    bool skip_Value(u8 type); // the value behind a type byte 1..5; false for any other type
+};
+
+// One step of a sequence with the blocks behind it. Positions are bytes in the image.
+//   number  L  kind  triples (tag byte, value word)... 0xFF   [0xFFFE n 10 directives] [0xFFF6-i n 4
+//   entries].. |Pos       |Pos+4                                |Pos+4+L |Next
+struct T_Step {
+    i32 Pos = 0, Len = 0, Next = 0;
+    u16 Num = 0;
+    u8 Kind = 0xFF;
+    u16 Dir_Nb = 0, Dir_Size = 0;
+    i32 Dir_Pos = 0; // first directive
+    u16 Bour_Nb[10] = {}, Bour_Size[10] = {};
+};
+enum : u8 {
+    STEP_LEFT = 1, // the carriage runs to the left
+    STEP_RIGHT = 2,
+    STEP_CYCLE = 3,
+    STEP_SKIP = 8,
+    STEP_EMPTY_LEFT = 9, // passes that do nothing
+    STEP_EMPTY_RIGHT = 10
+};
+constexpr bool is_Pass_Step(u8 kind) {
+    return kind == STEP_LEFT || kind == STEP_RIGHT || kind == STEP_EMPTY_LEFT || kind == STEP_EMPTY_RIGHT;
+}
+
+// The step whose number word stands at pos: 1, 0 when the sequence ends there (Next = behind its end word),
+// -1 when it is damaged.
+i32 read_Step(i32 pos, T_Step* step);
+// The next triple of a step, from *pos on (start with Pos + 5): false at the end of the triples.
+bool next_Triple(const T_Step& step, i32* pos, u8* tag, u16* value);
+
+struct T_Directive {
+    u16 Kind, Val[4];
+};
+T_Directive read_Directive(const T_Step& step, i32 index);

@@ -1,0 +1,30 @@
+#pragma once
+// Loading a knitting program: the header is compared with the machine, the file is read whole into `DEZ` and
+// its sections are located and read into the current slot of `Sample`.
+// Runs on the caller's thread (main thread outside runs, calculation thread between passes); never two of
+// these at once, nor one of these beside a function of Save.h.
+//
+// A program is a header of 34 bytes, sections opened by a tag word, and the end tag. Words are big-endian.
+//    2 needle selections    10 settings made at the machine   14 sequences     33 model parameters
+//   34 default parameters   36 information text               50 preview (PNG)  4 end
+#include "Types.h"
+#include "records/RamFile.h"
+
+constexpr i32 DEZ_HEADER_SIZE = 34;
+constexpr u16 DEZ_MAGIC = 0x5F44;
+
+// Header check. 1 fits the machine, 0 does not (DEZ_Header_Verify says why), -1 too old a format, 2 no
+// program, -2 file cannot be opened.
+i32 reload_DEZ_Header(T_RamFile* file);
+i32 verify_DEZ_Header(const char* path);
+// The same for a file in "/home/user/save/work"; what is no program is checked as a batch archive.
+i32 ctrl_DEZ_File(const char* name);
+
+// Loads the program that the current slot names. 0, -500 not readable, -1 damaged or not for this machine:
+// the caller then closes it.
+i32 open_DEZ_File();
+// Reads the image in `DEZ` into the current slot. A header check of the same image must have run, and the
+// slot must be closed. 0 or -1.
+i32 manage_DEZ_File();
+
+u32 DEZ_Model_Version(); // format version in hundredths (720 = 7.20), 0 when nothing is loaded

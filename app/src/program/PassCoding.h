@@ -1,0 +1,44 @@
+#pragma once
+// What generators compose a program with: a pass record is filled, gets its directives and is coded as a step
+// of a sequence; needle selections are coded into numbered slots. All goes into the work area of `Adapt`
+// (see Writer.h). Needles count from 1; ranges include both ends. Guide sets: u8[65] by machine guide number.
+#include "Types.h"
+#include "records/Adapt.h"
+
+void NullPass(PassType* pass, i32 direction); // clears the record
+// Adds a directive. A guide in a1 is given as H * 100 + machine guide number. An earlier one of kind 13, of
+// kind 1 or 23 for the same guide, or of kind 24 with the same a1 and a2 is replaced.
+void SetDir(PassType* pass, i32 kind, i32 a1, i32 a2, i32 a3, i32 a4);
+void SetDir_WO_Check(PassType* pass, i32 kind, i32 a1, i32 a2, i32 a3, i32 a4); // appends it as it is
+void SetDir_Gen(i32 index, PassType* pass, i32 kind, i32 a1, i32 a2, i32 a3, i32 a4);
+
+void CodePassNoClear(PassType* pass, i32 sequence); // appends the pass to the sequence (1 = main, below 20)
+void CodePass(PassType* pass, i32 sequence);        // the same, then clears the record
+void CodeCycle(i32 count, i32 called, i32 sequence);
+void CodeValue(i32 position, i32 tag, i32 value);
+void CodeGfs(const u8* set, u16* word_0, u16* word_1, u16* word_2); // set of program guide numbers
+
+// Code a selection (number below 500). The result is the count of data bytes, 0 = no needle.
+// mode 1: all needles; else parity 1 the odd ones, 2 the even ones.
+i32 CodeSelection(i32 selection, i32 mode, i32 first, i32 last, i32 parity);
+// All needles but two alternate ones at each edge; edge tells which.
+i32 CodeSelection_LFA(i32 selection, i32 first, i32 last, i32 edge);
+// Without the needles of the holes. alternate (one hole only): the other parity from the hole on.
+i32 CodeSelection2Hole(i32 selection, i32 mode, i32 first, i32 last, i32 holes, const i32* hole_first,
+                       const i32* hole_last, i32 parity, i32 alternate);
+i32 CodeSelectionHole(i32 selection, i32 mode, i32 first, i32 last, i32 hole_first, i32 hole_last, i32 parity,
+                      i32 alternate);
+u8* Compress_Selection(); // a new record of the selection being coded
+
+bool GF_Empty(const u8* set);
+void Gf_Inter(const u8* a, const u8* b, u8* out);
+void Gf_Compl(const u8* a, const u8* b, u8* out); // members of a that are not in b
+void Gf_Union(const u8* a, const u8* b, u8* out);
+void Gf_Copy(const u8* from, u8* to);
+void Gf_Not(u8* set);
+inline i32 odd(i32 value) { return value & 1; }
+
+// For the console, while debugging a generator.
+void display_gf_set(const u8* set);
+void Afficher_Sequences();
+void Afficher_Selections(const char* title);

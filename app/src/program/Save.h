@@ -1,0 +1,10 @@
+#pragma once
+// Releasing the loaded program and writing it back to its working copy "/home/user/save/work/NAME.pms".
+// Same threads and rule as Load.h: one call at a time.
+#include "Types.h"
+
+void close_Current_Sample(); // releases the current slot
+void Reset_DEZ();            // releases the image
+i32 close_DEZ_File(u8 save); // closes the program or the batch, saved before when asked. Always 0
+i32 save_DEZ_Panel();        // the current slot and the image in `DEZ`. 0 or -500; the old file then stays
+i32 save_DEZ_File();         // the single program, or a batch's common program and archive. 0 or a failure

@@ -1,0 +1,11 @@
+#pragma once
+// The section that holds the knitting itself: numbered sequences of steps. A pass step is one traverse of the
+// carriage, a cycle step runs another sequence a number of times. Knitting starts with the first sequence.
+#include "Types.h"
+
+// Indexes the sequences of the current slot from Seq.DEZ_Pos on and leaves the cursor behind the section.
+// 0, or -1 when the section is damaged, a cycle calls a missing sequence or cycles nest too deep.
+i32 read_SeqPos();
+i32 find_SeqNext(); // from behind a sequence number to behind the sequence's end. 0 or -1
+// Marks the passes that neither rack, select nor feed, so that the cursor can drop them in pairs.
+void mark_EmptyTraverses();
