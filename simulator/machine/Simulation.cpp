@@ -1,0 +1,85 @@
+#include "Simulation.h"
+#include "Boards.h"
+#include "Clock.h"
+#include "SimClock.h"
+#include <atomic>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <thread>
+#include <unistd.h>
+#include <vector>
+
+std::recursive_mutex sim_lock;
+
+struct Happening {
+    i64 time;
+    u64 order; // of those due at one time the first ordered comes first
+    std::function<void()> act;
+    bool operator<(const Happening& other) const {
+        return time != other.time ? time > other.time : order > other.order;
+    }
+};
+// Never freed: the thread may still run while the process ends.
+static auto& agenda = *new std::vector<Happening>;
+static u64 orders;
+static i64 now;
+static i64 wake_time = NEVER; // until when the thread sleeps
+static int wake_fd = -1;
+
+i64 sim_Now() { return now; }
+
+void sim_At(i64 time, std::function<void()> act) {
+    agenda.push_back({time, orders++, std::move(act)});
+    std::push_heap(agenda.begin(), agenda.end());
+}
+
+// Lets everything happen that is due, each at its own time. Returns the time of the next.
+static i64 catch_up() {
+    const i64 clock = clock_us();
+    while (!agenda.empty() && agenda.front().time <= clock) {
+        std::pop_heap(agenda.begin(), agenda.end());
+        const Happening next = std::move(agenda.back());
+        agenda.pop_back();
+        now = std::max(now, next.time);
+        next.act();
+    }
+    now = std::max(now, clock);
+    return agenda.empty() ? NEVER : agenda.front().time;
+}
+
+static void live() {
+    for (;;) {
+        i64 next;
+        {
+            const std::lock_guard guard(sim_lock);
+            wake_time = next = catch_up();
+        }
+        pollfd wake{wake_fd, POLLIN, 0};
+        timespec wait{};
+        if (next != NEVER) {
+            const i64 ns = std::max(i64{0}, next - clock_us()) * 1000 / sim_speed();
+            wait = {static_cast<time_t>(ns / 1000000000), static_cast<long>(ns % 1000000000)};
+        }
+        u64 count;
+        if (ppoll(&wake, 1, next == NEVER ? nullptr : &wait, nullptr) > 0) (void)!read(wake_fd, &count, 8);
+    }
+}
+
+void sim_Start() {
+    static std::once_flag once;
+    std::call_once(once, [] {
+        boards_Read();
+        wake_fd = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+        std::thread(live).detach();
+    });
+}
+
+void sim_FromApplication(const MSG_CAN& frame) {
+    catch_up();
+    boards_Frame(frame);
+    if (!agenda.empty() && agenda.front().time < wake_time) {
+        const u64 one = 1;
+        wake_time = agenda.front().time;
+        (void)!write(wake_fd, &one, 8);
+    }
+}
