@@ -9,8 +9,8 @@
 //         T_SettingsPage page{138, &Choice};                     // menu text of the title
 //         page.Write_Back = update_Variables_Clean;              // after a change
 //         return run_Settings(page, {
-//             set_YesNo(309, Clean.Enable),                      // comment text, field
-//             set_Value(310, Clean.Nb, 1, 1000).shown(Clean.Enable),
+//             line_YesNo(309, Clean.Enable),                      // comment text, field
+//             line_Value(310, Clean.Nb, 1, 1000).shown(Clean.Enable),
 //         });
 //     }
 //
@@ -20,7 +20,7 @@
 #include <string>
 #include <vector>
 
-struct T_Setting {
+struct T_PageLine {
     enum T_Kind : u8 { EMPTY, TEXT, YES_NO, VALUE, CHOICE } Kind = EMPTY;
     i32 Comment = 0;      // text of the line
     i32 Edit_Comment = 0; // title of the dialog, 0 = the same
@@ -37,39 +37,39 @@ struct T_Setting {
     std::function<i32()> Edit;     // own editor instead of the dialog; number of changes
     std::function<void()> Changed; // after a change of this line
 
-    T_Setting& shown(bool on) {
+    T_PageLine& shown(bool on) {
         Shown = on;
         return *this;
     }
-    T_Setting& locked(bool on = true) {
+    T_PageLine& locked(bool on = true) {
         Locked = on;
         return *this;
     }
-    T_Setting& free() {
+    T_PageLine& free() {
         Free = true;
         return *this;
     }
-    T_Setting& any_answer() {
+    T_PageLine& any_answer() {
         Any_Answer = true;
         return *this;
     }
-    T_Setting& asked(i32 comment) {
+    T_PageLine& asked(i32 comment) {
         Edit_Comment = comment;
         return *this;
     }
-    T_Setting& param(i32 n) {
+    T_PageLine& param(i32 n) {
         Param = std::to_string(n);
         return *this;
     }
-    T_Setting& param(const char* text) {
+    T_PageLine& param(const char* text) {
         Param = text;
         return *this;
     }
-    T_Setting& edit(std::function<i32()> fn) {
+    T_PageLine& edit(std::function<i32()> fn) {
         Edit = std::move(fn);
         return *this;
     }
-    T_Setting& changed(std::function<void()> fn) {
+    T_PageLine& changed(std::function<void()> fn) {
         Changed = std::move(fn);
         return *this;
     }
@@ -80,43 +80,43 @@ struct T_SettingsPage {
     i32* Choice = nullptr;                 // the page's cursor
     u8 Configuration = 0;                  // asks for the access code before an edit; clears the comment line
     u8 Not_While_Knitting = 0;             // refused while a run is on and the carriage moves
-    i32 (*Write_Back)() = nullptr;         // after changes; -1 = the application must start again
+    std::function<i32()> Write_Back;       // after changes; -1 = the application must start again
     u8* Restart = nullptr;                 // flag of the navigation for that
     std::function<bool(i32 line)> Allowed; // last word before an edit; says itself why not
 };
 
-T_Setting set_Empty();
-T_Setting set_Text(i32 comment, std::string value);             // read only unless .edit() follows
-T_Setting set_Label(std::string label, std::string value = ""); // a text of the caller's own
+T_PageLine line_Empty();
+T_PageLine line_Text(i32 comment, std::string value);             // read only unless .edit() follows
+T_PageLine line_Label(std::string label, std::string value = ""); // a text of the caller's own
 
 // `field`: any integer field, atomic or not. It must outlive the call of run_Settings.
-template <class T> T_Setting set_YesNo(i32 comment, T& field) {
-    T_Setting s;
-    s.Kind = T_Setting::YES_NO;
+template <class T> T_PageLine line_YesNo(i32 comment, T& field) {
+    T_PageLine s;
+    s.Kind = T_PageLine::YES_NO;
     s.Comment = comment;
     s.Get = [&field] { return static_cast<i32>(field); };
     s.Set = [&field](i32 v) { field = static_cast<u8>(v); };
     return s;
 }
-template <class T> void store_Setting(T& field, i32 v) { field = static_cast<T>(v); }
+template <class T> void store_Line(T& field, i32 v) { field = static_cast<T>(v); }
 // unit: the line shows and asks field / unit (whole numbers).
-template <class T> T_Setting set_Value(i32 comment, T& field, i32 min, i32 max, i32 unit = 1) {
-    T_Setting s;
-    s.Kind = T_Setting::VALUE;
+template <class T> T_PageLine line_Value(i32 comment, T& field, i32 min, i32 max, i32 unit = 1) {
+    T_PageLine s;
+    s.Kind = T_PageLine::VALUE;
     s.Comment = comment;
     s.Min = min;
     s.Max = max;
     s.Get = [&field, unit] { return static_cast<i32>(field) / unit; };
-    s.Set = [&field, unit](i32 v) { store_Setting(field, v * unit); };
+    s.Set = [&field, unit](i32 v) { store_Line(field, v * unit); };
     return s;
 }
 // The field holds the index of the chosen text.
-template <class T> T_Setting set_Choice(i32 comment, T& field, std::vector<i32> texts) {
-    T_Setting s = set_Value(comment, field, 0, 0);
-    s.Kind = T_Setting::CHOICE;
+template <class T> T_PageLine line_Choice(i32 comment, T& field, std::vector<i32> texts) {
+    T_PageLine s = line_Value(comment, field, 0, 0);
+    s.Kind = T_PageLine::CHOICE;
     s.Choices = std::move(texts);
     return s;
 }
 
 // changes (if given): number of changes made, before Write_Back.
-u16 run_Settings(const T_SettingsPage& page, const std::vector<T_Setting>& lines, i32* changes = nullptr);
+u16 run_Settings(const T_SettingsPage& page, const std::vector<T_PageLine>& lines, i32* changes = nullptr);

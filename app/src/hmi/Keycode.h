@@ -3,6 +3,8 @@
 // the slot `get_Keycode` (core/Binding.h) on the main thread only. The results of screens (hmi/HMI.h) live in
 // the same space.
 #include "Types.h"
+#include "core/Binding.h"
+#include "gui/sgr2dfb.h"
 
 enum T_KeyCode : u16 {
     KEY_ENTER = 10,
@@ -34,16 +36,12 @@ enum T_KeyCode : u16 {
     KEY_ICON_START = 10109, // start and stop
     KEY_ICON_LAST = 10999,
     KEY_STOP_FIRST = 11000, // keys of the stop window
-    KEY_STOP_LAST = 11010,
-    KEY_TOUCH_RELEASED = 65533,
-    KEY_TOUCH_PRESSED = 65534,
-    KEY_NONE = 65535
+    KEY_STOP_LAST = 11010
 };
+// KEY_NONE, KEY_TOUCH_PRESS and KEY_TOUCH_RELEASE (65535, 65534, 65533): gui/sgr2dfb.h
 
 inline bool is_IconKey(u16 key) { return key >= KEY_ICON && key <= KEY_ICON_LAST; }
 
-// Throws away waiting keys; at once over when a stop code is to be entered.
-void drain_Keys();
 // The next key; KEY_NONE when the application stops or everything unwinds to the root menu first.
 u16 wait_Key();
 // A touch on the function-key bar of the text layout becomes KEY_F1 + i, a release KEY_NONE.
