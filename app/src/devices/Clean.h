@@ -1,0 +1,22 @@
+#pragma once
+// The cleaning blower on the carriage. It blows during the first Clean.Nb passes of a run.
+#include "Types.h"
+#include "records/CmdStruct.h"
+#include "records/Knitting.h"
+
+i32 init_Variables_Clean();
+i32 update_Variables_Clean();
+u8 Clean_is_On();
+void Clean_Init_NbPassTodo();
+void Clean_Delay_Pass(i32 n);       // the last pass due moves n passes on
+void calc_Clean(T_CmdEntry** tail); // calculation thread, once a pass
+u16 ctrl_Const_Clean();
+
+// Manual switching: 1 when a command was sent or scheduled.
+i32 manage_Control_Clean(u8 state);
+
+// Bus reader
+i32 manage_Clean_On(T_CmdEntry* command);
+i32 manage_Clean_Off(T_CmdEntry* command);
+i32 set_delayed_Clean_On(void* unused);
+i32 set_delayed_Clean_Off(void* unused);

@@ -1,0 +1,18 @@
+#pragma once
+// Greasing of the needle beds: due after so many hours of carriage running.
+#include "Types.h"
+#include "records/CmdStruct.h"
+#include "records/Knitting.h"
+
+i32 init_Variables_Greasing(); // -499 stops the start
+void Greasing_set_Next_Time();
+u8 Greasing_Delay_Overpassed(); // 1 = due
+u8 Greasing_Procedure();        // before a run; 1 = the run is given up
+void calc_Greasing(T_CmdEntry** tail);
+i32 set_Greasing_Out_All_General(u8 state);
+void Greasing_Auto_Amorce(i32 pulses);
+u16 hmi_Greasing();
+
+// Bus reader: end of the pulse
+i32 set_DelayedAction_Greasing(T_CmdEntry* command);
+i32 set_Greasing_Done(void* unused);

@@ -1,0 +1,62 @@
+#pragma once
+// Sinkers hold the fabric down between the needles. `code`: movement, 0 none, 1 front, 2 back, 3 both;
+// `direction`: 0 or 0x80; `system` from 0 unless said.
+#include "Types.h"
+#include "records/CmdStruct.h"
+#include "records/Knitting.h"
+
+i32 init_Variables_Sinker();
+i32 update_Variables_Sinker();
+void exit_Variables_Sinker();
+u8 is_Sinker_with();
+u8 is_Sinker_active();
+u8 is_Sinker_Sec_With();
+void activate_sinker(u8 value);
+void activate_sinker_sec(u8 value);
+void set_Sinker_optimization(u32 point);
+u32 get_Sinker_optimization();
+u8 is_Sinker_State(u32 state);
+u8 is_Sinker_StateOFF();
+u8 is_Machine_uses_sinker_with_EV1();
+
+// Control inputs
+u8 is_ID_St_Sinker(u16 component);
+u8 is_ID_St_Sinker_With_Diff_State(u16 component, u8 level);
+u8 is_Sinker_ID_St_Front(u16 component);
+i32 num_Syst_Sinker(u16 component); // system 1..3
+i32 manage_Sinker_Ctrl_State(T_CmdEntry* command, u32 state);
+i32 manage_Sinker_Ctrl_OFF(T_CmdEntry* command);
+i32 manage_Sinker_Ctrl_RL(T_CmdEntry* command);
+i32 manage_Sinker_Ctrl_LR(T_CmdEntry* command);
+i32 manage_Sinker_Ctrl_UNKWN(T_CmdEntry* command);
+i32 manage_Sinker_Invalid_State(T_CmdEntry* command);
+void build_Alarm_Sinker(u16 component);
+i32 disp_Alarm_Sinker(u16 component);
+
+// Passes
+void calc_Intro_With_Sinker();
+void cmd_Sinker_mvt(T_CmdEntry** tail, i32 system);
+void fill_Sinker_Out(i32 code, u8 direction, u8* front_RL, u8* front_LR, u32* front_state, u8* back_RL,
+                     u8* back_LR, u32* back_state);
+u8 update_Pass_Bounds(i16 position); // widens the pass being calculated; 0 = refused
+u8 is_Sinker_CALCPass_2_Optimize(i32 system);
+i32 sinker_action_mm();
+i32 sinker_action_mm_ON();
+i32 sinker_action_mm_OFF();
+i32 sinker_disable_lemgth_mm();
+u8 is_Sinker_used_in_syst(i32 buffer, i32 system);
+u8 is_Sinker_used(i32 buffer);
+u8 is_System_with_Sel(const T_CmdSystem* systems, i32 system);
+u8 is_System_CALC_with_Sel(i32 system);
+i32 cmd_InsSecurity_Run_Sinker(u8 side, i32 buffer, T_CmdEntry** head, T_CmdEntry** tail);
+
+// At once
+i32 set_Sinker_Out_General(i32 system_1, i32 code, u8 direction); // system from 1
+i32 set_Sinker_Out_All_General(i32 code, u8 direction);
+i32 check_State_Sinker_All_Static(i32 beds);
+i32 init_Sinker_Out_All();
+i32 init_Sinker_OFF_All();
+u8 Sinker_Check(); // 1 = the loaded program fits
+
+u16 hmi_Init_Sinker_All();
+u16 hmi_Control_Sinker();

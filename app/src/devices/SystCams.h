@@ -1,0 +1,60 @@
+#pragma once
+// Stitch cams of the knitting systems. Seven kinds of machine drive them in their own way; cmd_SystCams is
+// bound to the machine's. A cam's State is its output: 0 in, 1 out, 255 unknown. `system` from 0.
+#include "Types.h"
+#include "records/CmdStruct.h"
+#include "records/Knitting.h"
+
+i32 init_Variables_SystCams();
+i32 update_Variables_SystCams(); // -1 = a component was rewritten, the application must start again
+void exit_Variables_SystCams();
+u32 kind_TransfCam();
+u32 set_TransfCam_Kind(u32 kind); // 1 = changed
+
+// Passes: append the cams of one system behind the tail.
+void cmd_SystCams_Simple(T_CmdEntry** tail, i32 system);
+void cmd_SystCams_Quilmocc(T_CmdEntry** tail, i32 system);
+void cmd_SystCams_MultiFn(T_CmdEntry** tail, i32 system);
+void cmd_SystCams_NewVelkor_2(T_CmdEntry** tail, i32 system);
+void cmd_SystCams_NewVelkor_2P(T_CmdEntry** tail, i32 system);
+void cmd_SystCams_Velkor(T_CmdEntry** tail, i32 system);
+inline void (*cmd_SystCams)(T_CmdEntry** tail, i32 system) = cmd_SystCams_Simple;
+void cmd_TransfCam(T_CmdEntry** tail, u16 set_position, u16 watch_position, u16 output, u16 input,
+                   u16 input_2, u8 value);
+
+// Cam masks of the ten-cam and eight-cam systems; `code` -1 = all off.
+u16 cmd_SystCams_Velkor_GetCams(u8 direction, i32 system, u8 front, i32 code);
+u8 cmd_SystCams_NewVelkor_2P_GetCams(u8 direction, i32 system, u8 front, i32 code);
+i32 cmd_SystCams_Velkor_static(u8 direction, i32 system, i32 code);
+i32 cmd_SystCams_NewVelkor_2P_static(u8 direction, i32 system, i32 code);
+
+// All cams at once; 0, -1 a cam failed, -491 no answer
+i32 init_SystCams_All();
+i32 cmd_SystCams_All(u8 state);
+
+// Watch of the control inputs during a run
+void cmd_InsSecurity_Run_SystCams(u8 side, i32 buffer, T_CmdEntry** head, T_CmdEntry** tail);
+u8 is_ID_St_SystCams(u16 component);
+u8 is_ID_St_SystCams_With_Diff_State(u16 component, u8 level);
+
+// Answers (bus reader)
+i32 manage_SystCams_Ctrl_Disable(T_CmdEntry* command);
+i32 manage_SystCams_Ctrl_Out(T_CmdEntry* command);
+i32 manage_SystCams_Ctrl_In(T_CmdEntry* command);
+i32 manage_SystCams_Cmd_Out(T_CmdEntry* command);
+i32 manage_SystCams_Cmd_In(T_CmdEntry* command);
+i32 manage_SystCams_State_Static(T_CmdEntry* command);
+
+// Screens
+u16 hmi_Init_SystCams_All();
+u16 hmi_Control_SystCams_General();
+u16 hmi_Control_SystCams();
+u16 hmi_Control_SystCams_OBX();
+u16 hmi_Control_SystCams_NV2();
+u16 hmi_Control_SystCams_GUI(); // function test
+i32 hmi_SystCamsOBX_Str(u16 component, char* line, u8 modified);
+void modify_SystCams_State(u8* states, i32 index);
+void hmi_Set_SystCams_Error(i32 component);   // marks the cam on the grid screen
+void hmi_Reset_SystCams_Error(i32 component); // -1 = all
+void init_HMI_SysCams();                      // loads the picture of the function test
+void free_HMI_SysCams();
