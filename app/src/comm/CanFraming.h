@@ -1,0 +1,47 @@
+#pragma once
+// Cuts messages into CAN frames and puts received frames together again.
+//
+// 29-bit identifier:
+//
+//   28   24 23    19 18     14 13    9 8      4  3    2..0
+//   [ MT  ] [ BN   ] [ AdFn  ] [ BN  ] [ AdFn ] [ c ] [ - ]       c: one of several frames
+//           destination        source
+//
+//   AdFn is the type of a board, BN its number in the type; BN 0 means all of the type, both 0 the whole bus.
+//
+// Up to 7 data bytes: one frame, the function byte first. More: 6 data bytes to a frame,
+//
+//   [ function ][ 0x80 | n ][ bytes 0..5  ]        n frames follow, at most 127
+//   [ function ][ n - 1    ][ bytes 6..11 ]  ...  [ function ][ 0 ][ the rest ]
+//
+// Any thread may send. The receiving half belongs to the reader thread.
+#include "CanDevice.h"
+#include "Types.h"
+#include "records/CmdStruct.h"
+#include <mutex>
+
+constexpr u32 CAN_ID_CHAINED = 8;
+constexpr i32 NB_BYTES_MAX = 6 + 6 * 127;
+
+inline std::mutex mutex_SendChain_CanA; // keeps the frames of one message together
+
+u32 make_CanA_IdMask(u32 BN_Dest, u32 AdFn_Dest, u32 BN_Src, u32 AdFn_Src); // the address bits
+
+i32 send_Msg2Can(i32 DeviceIndex, u64 Slaves, const T_MsgRecord* pMsg);    // 0 or the frame's failure
+i32 split_Msg2MsgCan(i32 DeviceIndex, u32 CanId, const T_MsgRecord* pMsg); // the same, for one identifier
+
+// 0, or -10002 when the bus took the frame at none of 1000 tries. That also breaks an invariant, but only
+// once the thread holds none of the locks of CmdLock.h any more (check_CanRefused), and never a second time.
+i32 send_MsgCan(i32 DeviceIndex, MSG_CAN* pMsgCan);
+void check_CanRefused();
+
+u64 Id2Mask(i32 DeviceIndex, u32 CanId); // the board that sent it, 0 = unknown
+
+// Takes one received frame; 1 when it completes a message, whose record pMsgLocation then names.
+void init_MsgIncomplete();
+i32 manage_MsgCan(T_MsgRef* pMsgLocation, u64 Slaves, const MSG_CAN* pMsgCan);
+i32 find_IndexMsgIncomplete(u64 Slaves, u8 MT, u8 Function); // place in the queue, -1 = none
+
+// The data bytes into the error log.
+void Error_Disp_Can_Msg(const MSG_CAN* pMsgCan);
+void Error_Disp_Msg(const T_MsgRecord* pMsg);

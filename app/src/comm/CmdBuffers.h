@@ -1,0 +1,35 @@
+#pragma once
+// Life of the three command buffers (records/CmdStruct.h): taking entries, sending chains, emptying. See
+// exec/Executer.h for how a run passes them on.
+#include "Types.h"
+#include "records/CmdStruct.h"
+#include <mutex>
+
+inline std::mutex mutex_NbAns_Waited; // every change of a buffer's NbAns_Waited
+
+i32 init_CmdBuffers();    // once, at the start
+i32 init_CmdStruct_All(); // all buffers empty, before a run or a calibration
+
+// Next free entry of a buffer, with chains and handlers empty. A full table first takes back finished
+// entries; when none is finished the application ends.
+i32 get_CmdIndex(i32 StructIndex);
+
+// Sends a chain. The answers it asks for are counted in NbAns_Waited of the named buffer. 0, or the status of
+// the first message that failed: the rest stays unsent.
+i32 send_pCmd(i32 StructIndex, T_CmdEntry* pCmd);
+
+i32 free_CmdStruct(i32 StructIndex); // every record back, every field of the pass at its start value
+
+// Makes the bus reader stop reading and gives up the reading indices.
+void stop_IdleMode();
+void start_IdleMode(); // the reader reads again, against buffer 0
+
+i32 get_NbSlavesFromMask(u64 Mask);
+void send_CmdStruct_AfterCalc(); // next buffer of the ring for the calculation
+
+// Handlers.
+i32 inc_NbAns_Waited(T_CmdEntry* pCmd);                                // one more answer to wait for
+i32 manage_Event(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg); // an input event into EventManage
+
+// Appends a command, or a whole chain, behind the last one; both null at first.
+void chain_Cmd(T_CmdEntry** pFirst, T_CmdEntry** pLast, T_CmdEntry* pCmd);

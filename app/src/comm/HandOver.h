@@ -1,0 +1,23 @@
+#pragma once
+// The reversal, as far as the command buffers are concerned. Once the carriage stands and the finished pass
+// has all its answers, the boards get the new direction; then the next buffer becomes the current one, what
+// must happen before the carriage moves is sent, and the carriage starts. Bus reader only; it tries each step
+// again until it succeeds.
+#include "Atomic.h"
+#include "Types.h"
+#include "records/CmdStruct.h"
+
+// How long the finished pass has been waited for, in ms; cleared at the start and the end of a run.
+inline Atomic<i32> Can_Answer_Counter;
+
+void manage_HandOver(); // one round: every step that is due
+
+i32 send_Cmd_setDir(T_CmdEntry*);
+void ctrl_CmdStruct_BeforeAccel();
+
+// Handlers for commands.
+i32 send_NextCmdStruct(T_CmdEntry*);              // the calculation may hand over its next buffer
+i32 dec_CmdStruct_NbAns_BeforeAccel(T_CmdEntry*); // one answer less before the carriage may start
+
+// Sends the carriage on its way in the direction of the current buffer, with the speed and ramp of the mode.
+void start_Carriage(i32 StructIndex);

@@ -1,0 +1,48 @@
+#pragma once
+// Every message to or from a board lives in a record of one of two pools, made once: MSG_SHORT for up to 12
+// data bytes, MSG_LONG for up to 768. A record belongs to whoever holds its reference, mostly a command
+// entry. Any thread may take and give back; the _READ functions are the bus reader's, the _SEND functions all
+// others'. The two differ in what they do while a pool is empty: the reader takes back finished commands.
+#include "Types.h"
+#include "records/CmdStruct.h"
+
+constexpr i32 MSG_LONG = 0, MSG_SHORT = 1, MSG_NB_TYPE = 2;
+
+struct T_MsgRecord {
+    u64 Slaves = 0; // boards addressed, or the board that sent it
+    u8 MT = 0, Function = 0;
+    i16 NbP = 0;      // data bytes; beyond them the buffer reads 0 in received messages
+    u8* pP = nullptr; // stays with the record
+};
+inline T_MsgRecord* MsgTable[MSG_NB_TYPE];
+
+struct T_MsgManage {
+    u16 BufLength = 0; // longest message of the pool
+    i16 Nb = 0;
+    u16 Send = 0, Read = 0; // the free records: pFree[Send] to pFree[Read], in a ring
+    u16 Mask = 0;
+    i16* pFree = nullptr;
+};
+inline T_MsgManage MsgManage[MSG_NB_TYPE];
+
+i32 init_MsgBuffers();
+void exit_MsgBuffers();
+
+// A record index, or -1 after 5 s without one.
+i32 get_MsgIndex_SEND(i32 MsgType);
+i32 get_MsgIndex_READ(i32 MsgType);
+i32 free_MsgIndex_SEND(T_MsgRef* pRef, i32 MsgIndex); // a reference without record breaks an invariant
+i32 free_MsgIndex_READ(T_MsgRef* pRef, i32 MsgIndex); // and here is accepted
+
+inline T_MsgRecord* msg_of(const T_MsgRef& Ref) { // null for a reference without record
+    return Ref.Type == MSG_FREE ? nullptr : &MsgTable[Ref.Type][Ref.Index];
+}
+
+// For builders: gives command CmdIndex of a buffer a record with room for Length bytes. Never null: a pool
+// that stays empty for 5 s ends the application.
+T_MsgRecord* get_pMsg(i32 Pass, i32 StructIndex, i32 CmdIndex, i32 Length);
+
+// Takes back the entries and records of finished commands, from the top of the buffer down to the first that
+// is not. The first acts only on the buffer for event-time commands and while a run works.
+void free_MsgIndex_Dynamic_READ(i32 StructIndex);
+void free_MsgIndex_READ_Any();

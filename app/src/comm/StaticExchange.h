@@ -1,0 +1,62 @@
+#pragma once
+// Immediate exchanges: commands that are executed at once and whose answers are waited for, outside runs.
+// They use command buffer 1, one at a time, on the main or the calculation thread. The caller holds neither
+// mutex_Display nor the command lock: an answer handler may need them.
+//
+// Nearly always this is all it takes:
+//
+//   T_StaticAnswer Answer;
+//   i32 Status = exchange_Static(1000000, [&](i32 Buffer) {
+//       return cmd_setOut(0, Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, State, 0);
+//   }, &Answer);
+//
+// The callback builds one command, or a chain linked by pCmd_Next, and returns the first. Whatever asks for
+// an answer and has no handler of its own gets send_CmdStruct_ToCalc_Static; a handler of the caller's ends
+// by calling that too. The result is 0, ANS_ERR_TIMEOUT, or the first error code of a board, negated.
+//
+// Time-outs in use: 0.1 s reading an input, 1 s outputs, 5 s configuration, 30 s motors that travel.
+#include "Types.h"
+#include "comm/CmdBuffers.h"
+
+constexpr i32 ANS_ERR_TIMEOUT = -491;
+constexpr i32 STATIC_BUFFER = 1;
+
+struct T_StaticAnswer { // what came back for the first command that asked for an answer
+    u64 Slaves = 0;     // after a failure: the boards that sent the error, or from which an answer is missing
+    i32 NbP = 0;
+    u8 P[12] = {};                                                           // data, the command index first
+    u16 Word(i32 i) const { return static_cast<u16>(P[i] << 8 | P[i + 1]); } // the two bytes from i on
+};
+
+// The parts of exchange_Static, for sequences that need them one by one. free_CmdStruct(1) ends them.
+void init_CmdStruct_Static(u8 DirIndexMask); // whose store of commands the boards are to use, 0 or 0x80
+i32 send_CmdStruct_Static(u32 Timeout);      // sends from entry 0 on and waits; 0 or ANS_ERR_TIMEOUT
+// Sets the missing handlers, sends, waits, reads the outcome. A null command: 0, nothing is sent.
+i32 run_Exchange(T_CmdEntry* pFirst, u32 Timeout, T_StaticAnswer* pAnswer);
+
+// For chains whose answers are wanted one by one: read(Status) runs before the buffer is emptied and finds
+// them in the entries' Msg_Ans (msg_of in MsgPools.h).
+template <class Build, class Read>
+i32 exchange_Static_Read(u32 Timeout, Build build, Read read, T_StaticAnswer* pAnswer = nullptr,
+                         u8 DirIndexMask = 0) {
+    init_CmdStruct_Static(DirIndexMask);
+    const i32 Status = run_Exchange(build(CmdManage.CALC_CurrentIndex.load()), Timeout, pAnswer);
+    read(Status);
+    free_CmdStruct(STATIC_BUFFER);
+    return Status;
+}
+template <class Build>
+i32 exchange_Static(u32 Timeout, Build build, T_StaticAnswer* pAnswer = nullptr, u8 DirIndexMask = 0) {
+    return exchange_Static_Read(
+        Timeout, build, [](i32) {}, pAnswer, DirIndexMask);
+}
+
+// Empties the command stores of every board and all three buffers. 0 or ANS_ERR_TIMEOUT.
+i32 clear_CmdStruct_Static();
+
+// Answer handlers, run by the bus reader.
+i32 send_CmdStruct_ToCalc_Static(T_CmdEntry* pCmd); // the last answer ends the exchange: 1, else 0
+i32 stop_CmdStruct_Static(T_CmdEntry* pCmd);        // ends it whatever is still awaited
+i32 manage_Event_Static(T_CmdEntry* pCmd);          // passes an event on to the screens in EventManage
+
+i32 get_Cmd_Static_Error(const T_CmdEntry* pCmd); // first error code in a tree of commands, negated; 0 = none

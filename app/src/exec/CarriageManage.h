@@ -1,0 +1,44 @@
+#pragma once
+// The carriage near and at the end of a pass: slowing down, reversing, racking on the way, parking at the end
+// of the work. The handlers hang on position events of the pass; the bus reader runs them.
+//
+//   mask 0x80: towards CAR_INIT, to the right, counts fall      mask 0: away from it, to the left, counts
+//   rise
+//
+//   end event -> manage_CarDecel_*  -> stop, WaitExtend -> new direction, WaitAccel -> HandOver.h -> next
+//   pass
+//
+// Speeds are the carriage board's units, positions its counts (signed 16 bits).
+#include "Types.h"
+#include "records/CmdStruct.h"
+
+u8 get_Ramp_Auto();   // the ramp of automatic running
+u8 get_Ramp_Stop();   // the ramp of a stop in the present mode
+i16 get_CarPos_Min(); // travel limits in counts
+i16 get_CarPos_Max();
+
+// Handlers of position events and answers. 0.
+i32 manage_CarDecel_InitSide(T_CmdEntry*);  // end of a pass towards CAR_INIT
+i32 manage_CarDecel_OtherSide(T_CmdEntry*); // end of a pass away from it
+i32 manage_CarDecel_EndOfWork(T_CmdEntry*); // end of the last pass
+i32 manage_CarDecel_Anticipate(T_CmdEntry*);
+i32 manage_CarDecel_Anticipate_Extended(T_CmdEntry*);
+i32 set_CarVel_Decel(T_CmdEntry*);
+i32 set_CarVel_Decel_Battery(T_CmdEntry*);
+i32 set_CarVel_Trap(T_CmdEntry*); // guides are about to leave or enter their traps
+i32 set_CarStopped(T_CmdEntry*);
+i32 set_CarInitialized(T_CmdEntry*);
+i32 set_Car_Speed_Current_Init(T_CmdEntry*);
+
+i32 manage_CarMvt_Extended();                       // 1 = the running pass goes on to a new end
+i32 extend_CarMvt_Offset(T_CmdEntry** pDecelEvent); // 1 = its end moved; may return an unsent event
+i32 can_CarDecel_Anticipated(u8 Extended, i16 Speed, i16* Extended_Bound);
+i32 can_CarDecel_Anticipated_Extended(i16 Speed);
+void extend_CarMvt(); // on at manual speed
+
+i16 deceleration_length_carriage(i16 Speed); // counts to come down from a speed
+i16 carriage_anticipation_length(i16 Speed); // counts before the end at which to begin, 0 = not at all
+
+// For stops: shock detection off and the motor stop, whose answer runs set_CarStopped. Nothing when the
+// carriage stands or is stopping. Appends to the chain.
+void chain_CarStop(i32 Pass, i32 StructIndex, T_CmdEntry** pFirst, T_CmdEntry** pLast, u8 Ramp);
