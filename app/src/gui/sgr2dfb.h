@@ -3,7 +3,6 @@
 // reads it. Main thread, except the drawing calls (SGR_, DFB_): any thread makes those while it holds
 // mutex_Display. Coordinates are screen pixels; rectangles given by two corners include both corners.
 #include "Types.h"
-#include "hmi/Keycode.h"
 #include "records/Screen.h"
 #include <mutex>
 
@@ -57,6 +56,8 @@ inline u16 _key_fifo[KEY_FIFO_SIZE] = {}; // keys of released buttons, oldest fi
 inline i32 _key_fifo_nb = 0;
 void push_Key_Fifo(u16 key); // dropped when the queue is full
 u16 pop_Key_Fifo();          // 65535 when it is empty
+
+constexpr u16 KEY_NONE = 65535, KEY_TOUCH_PRESS = 65534, KEY_TOUCH_RELEASE = 65533; // others: hmi/Keycode.h
 
 i32 init_Keyboard_DFB(); // 0; the input devices come with the screen
 i32 close_Keyboard_DFB();

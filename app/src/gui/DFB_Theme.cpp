@@ -1,0 +1,503 @@
+#include "gui/DFB_Theme.h"
+#include "Files.h"
+#include "Log.h"
+#include "gui/DFB_Buttons.h"
+#include "gui/Draw.h"
+#include <cstdio>
+#include <cstring>
+
+static constexpr T_Rgb DFB_ColorInit[8] = {{0, 0, 0},     {255, 255, 255}, {255, 255, 255}, {0, 255, 0},
+                                           {0, 255, 255}, {255, 255, 0},   {255, 0, 0},     {0, 0, 0}};
+static constexpr T_Rgb BLACK = {}, WHITE = {255, 255, 255};
+
+void init_Theme_Values() {
+    // What the defaults leave alone: an earlier file's picture path, buttons and one glow colour.
+    T_Theme t;
+    std::memcpy(t.BG_Image, Theme.BG_Image, sizeof t.BG_Image);
+    copy_Color(t.SubIcons.Color_Glow, Theme.SubIcons.Color_Glow);
+    for (i32 i = 0; i < 6; i++) {
+        static constexpr u16 IMG[3][4] = {{600, 366, 60, 180}, {604, 668, 30, 123}, {640, 668, 30, 123}};
+        const u16* img = IMG[i / 2];
+        t.Buttons[i] = Theme.Buttons[i];
+        t.Buttons[i].Img_X = img[0];
+        t.Buttons[i].Img_Y = img[1];
+        t.Buttons[i].Img_W = img[2];
+        t.Buttons[i].Img_H = img[3];
+    }
+    for (i32 i = 0; i < 8; i++) copy_Color(t.Color[i], DFB_ColorInit[i]);
+    t.ScreenFrame = 1;
+    t.PromptPath = 1;
+    t.Header = {0, 0, 800, 22};
+    t.Prompt = {0, 26, 650, 22};
+    t.Comment = {0, 48, 650, 22};
+    t.Alarm = {0, 70, 650, 22};
+    const T_ThemeImg icon = {0, 0, 180, 60, 0, 0};
+    t.Functions = {12, 2, {80, 532, 120, 34}, icon, {192, 220, 24, 20, 23}};
+    t.Menu = {18, 8, {20, 96, 720, 24}};
+    t.MainIcons.X = 10;
+    t.SubIcons.X = 90;
+    t.MainIcons.Y = t.SubIcons.Y = 130;
+    t.MainIcons.Nb = 6;
+    t.SubIcons.Nb = 9;
+    t.MainIcons.Step = t.SubIcons.Step = 80;
+    t.MainIcons.Img = t.SubIcons.Img = icon;
+    t.Window = {174, 265, 375, 447, 8, 15, {}};
+    t.WindowAlarm = {176, 265, 450, 523, 8, 15, {255, 255, 255}};
+    t.StopImg = {721, 132, 516, 684, 80, 108};
+    t.Kbd.Alpha = 255;
+    copy_Color(t.Kbd.Text, WHITE);
+    set_Rgb(t.WarningTxt, 250, 250, 0);
+    t.Param = {30, 20, 20, 350, {255, 255, 255}, {255, 255, 255}, {}};
+    t.MachineName = {3, 1, 88, 1, {}};
+    t.UserName = {3, 29, {0, 0, 230}};
+    Theme = t;
+}
+
+// --- Reading a theme file
+// -----------------------------------------------------------------------------------
+
+static void store(T_Rgb& to, const u16* from) {
+    set_Rgb(to, static_cast<u8>(from[0]), static_cast<u8>(from[1]), static_cast<u8>(from[2]));
+}
+static bool starts_With(const char* line, const char* key) {
+    return std::strncmp(line, key, std::strlen(key)) == 0;
+}
+
+// What a colour line and the path of the background picture allow between key and value: any blanks, also
+// none.
+static const char* after_Equals(const char* line, const char* key) {
+    if (!starts_With(line, key)) return nullptr;
+    line += std::strlen(key);
+    line += std::strspn(line, " \t\r\n\v\f");
+    return *line == '=' ? line + 1 : nullptr;
+}
+
+void read_color(const char* line, const char* key, i32 slot) {
+    const char* value = after_Equals(line, key);
+    int r, g, b;
+    if (value != nullptr && std::sscanf(value, " %i,%i,%i", &r, &g, &b) == 3)
+        set_Rgb(Theme.Color[slot], static_cast<u8>(r), static_cast<u8>(g), static_cast<u8>(b));
+}
+
+void read_bg_image(const char* line, const char* key) {
+    const char* value = after_Equals(line, key);
+    char path[sizeof Theme.BG_Image];
+    if (value != nullptr && std::sscanf(value, " %199s", path) == 1)
+        std::memcpy(Theme.BG_Image, path, sizeof path);
+}
+
+i32 read_font(const char* line, const char* key, IDirectFBFont** font, T_TextCtx* ctx) {
+    char prefix[30];
+    std::snprintf(prefix, sizeof prefix, "%s-FONT = ", key);
+    if (starts_With(line, prefix)) {
+        char name[100], path[200];
+        u16 height, advance = 0;
+        int offset = 0;
+        if (std::sscanf(line + std::strlen(prefix), "%99s %hu %hu %i", name, &height, &advance, &offset) <
+                2 ||
+            dfb == nullptr) // read once before the display is open, and again later
+            return 0;
+        std::snprintf(path, sizeof path, "%s/%s", "/home/user/save/config//fonts", name);
+        DFBFontDescription desc = {};
+        desc.flags = DFDESC_HEIGHT;
+        desc.height = height;
+        if (advance != 0) {
+            desc.flags = static_cast<DFBFontDescriptionFlags>(DFDESC_HEIGHT | DFDESC_FIXEDADVANCE);
+            desc.fixed_advance = advance;
+        }
+        IDirectFBFont* created = nullptr;
+        if (dfb->CreateFont(dfb, path, &desc, &created) != DFB_OK) {
+            LOG_ERROR("Error : font %s", path);
+            return 0; // the context keeps the one it has
+        }
+        if (*font != nullptr) (*font)->Release(*font);
+        *font = ctx->Font = created;
+        ctx->Y_Offset = offset;
+        return 0;
+    }
+    std::snprintf(prefix, sizeof prefix, "%s-COLORS = ", key);
+    if (!starts_With(line, prefix)) return 0;
+    const char* value = line + std::strlen(prefix);
+    u16 v[7];
+    if (std::sscanf(value, "%hu,%hu,%hu %hu,%hu,%hu %hu", &v[0], &v[1], &v[2], &v[3], &v[4], &v[5], &v[6]) !=
+        7) {
+        if (std::sscanf(value, "%hu,%hu,%hu", &v[0], &v[1], &v[2]) != 3) return 0;
+        for (i32 i = 0; i < 3; i++) v[3 + i] = static_cast<u16>(255 - v[i]);
+        v[6] = 1;
+    }
+    store(ctx->Color_Text, v);
+    store(ctx->Dflt_Text, v);
+    store(ctx->Color_Back, v + 3);
+    store(ctx->Dflt_Back, v + 3);
+    if (v[6] == 1) ctx->Back_Mode = ctx->Dflt_Mode = 1;
+    return 0;
+}
+
+// Up to 13 numbers; blanks may stand before a number, a comma only right behind one. `separators` tells which
+// stands before each number after the first. The count read.
+static i32 read_Numbers(const char* text, const char* separators, u16* v) {
+    i32 nb = 0;
+    for (const i32 max = static_cast<i32>(std::strlen(separators)) + 1; nb < max; nb++) {
+        if (nb > 0 && separators[nb - 1] == ',' && *text++ != ',') break;
+        int used = 0;
+        if (std::sscanf(text, " %hu%n", &v[nb], &used) != 1) break;
+        text += used;
+    }
+    return nb;
+}
+
+static constexpr char WORDS[] = "     ", ICON_COLORS[] = ",, ,, ,, ,, ";
+
+static void read_Icons(const char* line, const char* name, T_ThemeIcons* icons, u16* text1) {
+    char prefix[30];
+    const auto after = [&](const char* kind) {
+        std::snprintf(prefix, sizeof prefix, "ICONS-%s%s = ", name, kind);
+        return starts_With(line, prefix) ? line + std::strlen(prefix) : nullptr;
+    };
+    u16 v[13] = {};
+    if (const char* value = after("")) {
+        if (read_Numbers(value, "   ", v) != 4) return;
+        icons->X = v[0];
+        icons->Y = v[1];
+        icons->Nb = v[2];
+        icons->Step = v[3];
+    } else if ((value = after("-TXT"))) {
+        const i32 nb = read_Numbers(value, text1 ? "   " : " ", v);
+        if (nb < 2) return;
+        if (text1 != nullptr) {
+            text1[0] = v[0];
+            text1[1] = v[1];
+        }
+        const u16* pair = nb == 4 ? v + 2 : v;
+        icons->Text_X = pair[0];
+        icons->Text_Y = pair[1];
+    } else if ((value = after("-IMG"))) {
+        if (read_Numbers(value, WORDS, v) == 6) icons->Img = {v[0], v[1], v[3], v[2], v[4], v[5]};
+    } else if ((value = after("-COL"))) {
+        if (read_Numbers(value, ICON_COLORS, v) < 12) return;
+        store(icons->Color_Active, v);
+        store(icons->Color_Normal, v + 3);
+        store(icons->Color_Disabled, v + 6);
+        store(icons->Color_Glow, v + 9);
+        icons->Flags = v[12];
+    }
+}
+
+static void read_Button(const char* line) {
+    int n, x, y, key, w, h;
+    char name[30], text[20] = "";
+    if (std::sscanf(line, "BUTTON-IMG %i = %i,%i,%i,%i", &n, &x, &y, &w, &h) == 5) {
+        if (n < 1 || n > 6) return;
+        T_ThemeButton& b = Theme.Buttons[n - 1];
+        b.Img_X = static_cast<u16>(x);
+        b.Img_Y = static_cast<u16>(y);
+        b.Img_W = static_cast<u16>(w);
+        b.Img_H = static_cast<u16>(h);
+    } else if (starts_With(line, "BUTTON ") &&
+               std::sscanf(line, "BUTTON %i = %i,%i,%i %29s %19s", &n, &x, &y, &key, name, text) >= 5) {
+        if (n < 1 || n > 6) return;
+        T_ThemeButton& b = Theme.Buttons[n - 1];
+        b.X = static_cast<u16>(x);
+        b.Y = static_cast<u16>(y);
+        b.Key = static_cast<u16>(key);
+        std::snprintf(b.Text, sizeof b.Text, "%s", std::strcmp(text, "\"\"") == 0 ? "" : text);
+        copy_Color(b.Color_Back, BLACK);
+        copy_Color(b.Color_Text, BLACK);
+    }
+}
+
+static void read_Line(const char* line) {
+    static const struct {
+        const char* Key;
+        i32 Slot;
+    } COLORS[] = {{"BACK", 0},   {"TEXT", 1},   {"TEXT_ALARM", 2}, {"BACK_ALARM", 6},
+                  {"PROMPT", 3}, {"HEADER", 4}, {"FUNCTION", 5},   {"BACK_FN", 7}};
+    for (const auto& c : COLORS) read_color(line, c.Key, c.Slot);
+    read_bg_image(line, "BG_IMAGE");
+
+    u16 v[13] = {};
+    i32 nb = 0;
+    const auto read = [&](const char* prefix, const char* separators, i32 needed) {
+        if (!starts_With(line, prefix)) return false;
+        nb = read_Numbers(line + std::strlen(prefix), separators, v);
+        return nb >= needed;
+    };
+    static const struct {
+        const char* Prefix;
+        T_ThemeZone* Zone;
+    } ZONES[] = {{"HEADER_POS = ", &Theme.Header},
+                 {"PROMPT_POS = ", &Theme.Prompt},
+                 {"COMMENT_POS = ", &Theme.Comment},
+                 {"ALARM_POS = ", &Theme.Alarm},
+                 {"FUNCTIONS_POS = ", &Theme.Functions.Pos}};
+    for (const auto& z : ZONES)
+        if (read(z.Prefix, "   ", 4)) *z.Zone = {v[0], v[1], v[2], v[3]};
+    if (read("MENU_POS = ", "   ", 4)) Theme.Menu.Pos = {v[0], v[1], v[2], v[3]};
+    if (read("FUNCTIONS-IMG = ", WORDS, 6)) Theme.Functions.Img = {v[0], v[1], v[3], v[2], v[4], v[5]};
+    if (read("FUNCTIONS-ICON = ", "    ", 5)) Theme.Functions.Icon = {v[0], v[1], v[3], v[2], v[4]};
+    if (read("DATE_POS = ", "    ", 3)) {
+        if (nb < 5) v[3] = v[4] = 0;
+        Theme.Date = {v[1], v[2], v[3], v[4], v[0]};
+    }
+    int a, b;
+    if (std::sscanf(line, "MENU_LINES = %i %i", &a, &b) == 2 && starts_With(line, "MENU_LINES = ")) {
+        Theme.Menu.Lines = static_cast<u32>(a);
+        Theme.Menu.Lines2 = static_cast<u32>(b);
+    }
+    if (std::sscanf(line, "FUNCTIONS_NB = %i %i", &a, &b) == 2 && starts_With(line, "FUNCTIONS_NB = ")) {
+        Theme.Functions.Nb = static_cast<u32>(a);
+        Theme.Functions.Lines = static_cast<u32>(b);
+    }
+    read_Icons(line, "MAIN", &Theme.MainIcons, nullptr);
+    u16 text1[2] = {Theme.SubIcons.Text1_X, Theme.SubIcons.Text1_Y};
+    read_Icons(line, "SUB", &Theme.SubIcons, text1);
+    Theme.SubIcons.Text1_X = text1[0];
+    Theme.SubIcons.Text1_Y = text1[1];
+    read_Button(line);
+    if (read("WARNING-TXT = ", ",,", 3)) store(Theme.WarningTxt, v);
+
+    static const struct {
+        const char* Key;
+        IDirectFBFont** Font;
+        T_TextCtx* Ctx;
+    } CONTEXTS[] = {{"DEFAULT", &dflt_font, &dflt_ctx},
+                    {"DATE", &date_font, &date_ctx},
+                    {"HEADER", &hdr_font, &hdr_ctx},
+                    {"ICONS", &but_font, &but_ctx},
+                    {"ALARM", &alarm_font, &alarm_ctx},
+                    {"COMMENT", &comment_font, &comment_ctx},
+                    {"PROMPT", &prompt_font, &prompt_ctx},
+                    {"S", &S_font, &S_ctx},
+                    {"M", &M_font, &M_ctx},
+                    {"L", &L_font, &L_ctx},
+                    {"XL", &XL_font, &XL_ctx}};
+    for (const auto& c : CONTEXTS) read_font(line, c.Key, c.Font, c.Ctx);
+
+    static const struct {
+        const char* Key;
+        T_ThemeWindow* Window;
+    } WINDOWS[] = {{"WINDOW-THEME =", &Theme.Window}, {"WINDOW-ALARM =", &Theme.WindowAlarm}};
+    for (const auto& w : WINDOWS) {
+        int x1, y1, x2, y2, cw, ch;
+        if (starts_With(line, w.Key) &&
+            std::sscanf(line + std::strlen(w.Key), " %i,%i %i,%i %i %i", &x1, &y1, &x2, &y2, &cw, &ch) == 6) {
+            w.Window->X1 = x1;
+            w.Window->Y1 = y1;
+            w.Window->X2 = x2;
+            w.Window->Y2 = y2;
+            w.Window->CornerW = cw;
+            w.Window->CornerH = ch;
+        }
+    }
+    if (read("STOP-TEXT =", ",, ,", 5)) {
+        store(Theme.StopText.Color, v);
+        Theme.StopText.X = static_cast<u16>(v[3] + 2);
+        Theme.StopText.Y = v[4];
+    }
+    if (read("STOP-IMG =", ", ,  ", 6))
+        Theme.StopImg = {static_cast<u16>(v[0] + 2), v[1], v[2], v[3], v[4], v[5]};
+    if (read("KBD-BACK = ", ",, ", 4)) {
+        store(Theme.Kbd.Back, v);
+        Theme.Kbd.Alpha = v[3];
+    }
+    if (read("KBD-TEXT = ", ",, ,", 5)) {
+        store(Theme.Kbd.Text, v);
+        Theme.Kbd.Text_X = v[3];
+        Theme.Kbd.Text_Y = v[4];
+    }
+    if (read("PARAM-COL = ", ",, ,, ,,", 9)) {
+        store(Theme.Param.Color_Label, v);
+        store(Theme.Param.Color_Text, v + 3);
+        store(Theme.Param.Color_Back, v + 6);
+    }
+    if (read("PARAM-LAYOUT = ", "   ", 4)) {
+        Theme.Param.MaxWidth = v[0];
+        Theme.Param.Text_X = v[1];
+        Theme.Param.LineHeight = v[2];
+        Theme.Param.Gap = v[3];
+    }
+    if (read("MACHINE-NAME = ", ", ,,  ", 5)) {
+        Theme.MachineName.X = v[0];
+        Theme.MachineName.Y = v[1];
+        store(Theme.MachineName.Color, v + 2);
+        if (nb == 7) {
+            Theme.MachineName.Width = v[5];
+            Theme.MachineName.Align = v[6];
+        }
+    }
+    if (read("USER-NAME = ", ", ,,", 5)) {
+        Theme.UserName.X = v[0];
+        Theme.UserName.Y = v[1];
+        store(Theme.UserName.Color, v + 2);
+    }
+}
+
+void init_DFB_Theme_From_File(const char* path) {
+    std::FILE* file = std::fopen(path, "r");
+    if (file == nullptr) return;
+    for (char line[100]; std::fgets(line, sizeof line, file) != nullptr;) read_Line(line);
+    std::fclose(file);
+}
+
+// --- What others take from the theme
+// ------------------------------------------------------------------------
+
+static i32 copy_Zone(const T_ThemeZone& from, T_ZonePos* to) {
+    to->X = from.X;
+    to->Y = from.Y;
+    to->Width = from.Width;
+    to->Height = from.Height;
+    return 0;
+}
+i32 init_DFB_Theme_Header(T_ZonePos* zone) { return copy_Zone(Theme.Header, zone); }
+i32 init_DFB_Theme_Prompt(T_ZonePos* zone) { return copy_Zone(Theme.Prompt, zone); }
+i32 init_DFB_Theme_Comment(T_ZonePos* zone) { return copy_Zone(Theme.Comment, zone); }
+i32 init_DFB_Theme_Alarm(T_ZonePos* zone) { return copy_Zone(Theme.Alarm, zone); }
+i32 init_DFB_Theme_FN_Pos(T_ZonePos* zone) { return copy_Zone(Theme.Functions.Pos, zone); }
+i32 init_DFB_Theme_Menu(T_ZonePos* zone) {
+    const auto& m = Theme.Menu.Pos;
+    return copy_Zone({m.X, m.Y, m.Width, m.LineHeight}, zone);
+}
+i32 init_DFB_Theme_Functions(u32* nb, u32* lines) {
+    *nb = Theme.Functions.Nb;
+    *lines = Theme.Functions.Lines;
+    return 0;
+}
+i32 init_DFB_Theme_Menu_Lines(u16* lines, u16* mid_line) {
+    *lines = static_cast<u16>(Theme.Menu.Lines);
+    *mid_line = static_cast<u16>(Theme.Menu.Lines2);
+    return 0;
+}
+
+i32 init_DFB_Theme_Buttons() {
+    for (i32 i = 0; i < 6; i++) {
+        const T_ThemeButton& b = Theme.Buttons[i];
+        dfb_button_set_imgpack(&but[i], b.Img_X, b.Img_Y, b.Img_W, b.Img_H);
+        dfb_button_set_position(&but[i], b.X, b.Y);
+        dfb_button_set_text(&but[i], b.Text);
+        dfb_button_set_key(&but[i], b.Key);
+        dfb_button_set_color(&but[i], b.Color_Back, b.Color_Text);
+    }
+    DFB_Nb_Buttons = 6;
+    return 0;
+}
+
+// --- Text contexts
+// ------------------------------------------------------------------------------------------
+
+void init_Theme_Ctx() {
+    static const struct {
+        T_TextCtx* Ctx;
+        IDirectFBFont **Latin, **CJK;
+        i32 Text, Back; // slots of Theme.Color
+    } TABLE[] = {{&dflt_ctx, &dflt_font, &chinese, 1, 0},
+                 {&date_ctx, &date_font, &chinese, 1, 0},
+                 {&hdr_ctx, &hdr_font, &chinese, 1, 0},
+                 {&but_ctx, &but_font, &but_chi, 1, 0},
+                 {&alarm_ctx, &alarm_font, &chinese, 6, 2},
+                 {&prompt_ctx, &prompt_font, &chinese, 3, 0},
+                 {&comment_ctx, &comment_font, &chinese, 1, 0},
+                 {&S_ctx, &S_font, &S_chi, 1, 0},
+                 {&M_ctx, &M_font, &M_chi, 1, 0},
+                 {&L_ctx, &L_font, &L_chi, 1, 0},
+                 {&XL_ctx, &XL_font, &XL_chi, 1, 0}};
+    for (const auto& row : TABLE) {
+        T_TextCtx ctx;
+        ctx.Surface = primary;
+        ctx.Font = *row.Latin;
+        ctx.Font_CJK = *row.CJK;
+        copy_Color(ctx.Color_Text, Theme.Color[row.Text]);
+        copy_Color(ctx.Dflt_Text, Theme.Color[row.Text]);
+        copy_Color(ctx.Color_Back, Theme.Color[row.Back]);
+        copy_Color(ctx.Dflt_Back, Theme.Color[row.Back]);
+        ctx.Back_Mode = ctx.Dflt_Mode = 1;
+        ctx.Y_Offset = -1;
+        *row.Ctx = ctx;
+    }
+}
+
+void DFB_Set_Context(T_TextCtx* ctx) { current_ctx = ctx; }
+
+void DFB_Set_Default_Color() {
+    copy_Color(current_ctx->Color_Text, current_ctx->Dflt_Text);
+    copy_Color(current_ctx->Color_Back, current_ctx->Dflt_Back);
+    current_ctx->Back_Mode = current_ctx->Dflt_Mode;
+    if (IDirectFBSurface* s = surface_of(current_ctx)) set_Color(s, current_ctx->Color_Text);
+}
+void DFB_Set_Text_Color(u8 r, u8 g, u8 b) {
+    set_Rgb(current_ctx->Color_Text, r, g, b);
+    if (IDirectFBSurface* s = surface_of(current_ctx)) set_Color(s, current_ctx->Color_Text);
+}
+void DFB_Set_BG_Color(u8 r, u8 g, u8 b, u8 mode) {
+    set_Rgb(current_ctx->Color_Back, r, g, b);
+    current_ctx->Back_Mode = mode;
+}
+
+static void select(T_TextCtx* ctx) {
+    current_ctx = ctx;
+    DFB_Set_Default_Color();
+}
+void DFB_Set_Default_Context() { select(&dflt_ctx); }
+void DFB_Set_Date_Context() { select(&date_ctx); }
+void DFB_Set_Header_Context() { select(&hdr_ctx); }
+void DFB_Set_Button_Context() { select(&but_ctx); }
+void DFB_Set_Alarm_Context() { select(&alarm_ctx); }
+void DFB_Set_Prompt_Context() { select(&prompt_ctx); }
+void DFB_Set_Comment_Context() { select(&comment_ctx); }
+void DFB_Set_S_Context() { select(&S_ctx); }
+void DFB_Set_M_Context() { select(&M_ctx); }
+void DFB_Set_L_Context() { select(&L_ctx); }
+void DFB_Set_XL_Context() { select(&XL_ctx); }
+void DFB_Set_Warning_L_Context() {
+    select(&L_ctx);
+    copy_Color(L_ctx.Color_Text, Theme.WarningTxt);
+}
+void DFB_Set_Warning_M_Context() {
+    select(&M_ctx);
+    copy_Color(M_ctx.Color_Text, Theme.WarningTxt);
+}
+
+void DFB_Cpy_Text_Color(const T_TextCtx& from, T_TextCtx* to) { copy_Color(to->Color_Text, from.Dflt_Text); }
+void DFB_Cpy_Text_ButtonColor() { DFB_Cpy_Text_Color(but_ctx, current_ctx); }
+void DFB_Cpy_Text_DateColor() { DFB_Cpy_Text_Color(date_ctx, current_ctx); }
+void DFB_Cpy_Text_HeaderColor() { DFB_Cpy_Text_Color(hdr_ctx, current_ctx); }
+void DFB_Cpy_Text_DefaultColor() { DFB_Cpy_Text_Color(dflt_ctx, current_ctx); }
+
+T_TextCtx* get_dfb_button_ctx() { return &but_ctx; }
+
+void DFB_Display_Ret_Code(i32 code, i32 line, const char* text) {
+    if (code != 0) std::printf("Result : %i , %s : %i\n", code, text, line);
+}
+
+// --- Pictures
+// -----------------------------------------------------------------------------------------------
+
+i32 DFB_Load_Image(const char* path, IDirectFBSurface** surface) {
+    IDirectFBImageProvider* provider = nullptr;
+    if (dfb == nullptr || dfb->CreateImageProvider(dfb, path, &provider) != DFB_OK) {
+        LOG_ERROR("Error : picture %s", path);
+        return -1;
+    }
+    IDirectFBSurface* target = *surface;
+    DFBSurfaceDescription desc;
+    DFBResult result = DFB_OK;
+    if (target == nullptr && (result = provider->GetSurfaceDescription(provider, &desc)) == DFB_OK)
+        result = dfb->CreateSurface(dfb, &desc, &target);
+    if (result == DFB_OK) result = provider->RenderTo(provider, target, nullptr);
+    provider->Release(provider);
+    if (result != DFB_OK) {
+        LOG_ERROR("Error : picture %s", path);
+        if (*surface == nullptr && target != nullptr) target->Release(target);
+        return -1;
+    }
+    *surface = target;
+    return 0;
+}
+
+void DFB_Set_Theme_Background() {
+    if (!FileExists(Theme.BG_Image)) return;
+    IDirectFBSurface* loaded = nullptr;
+    if (DFB_Load_Image(Theme.BG_Image, &loaded) != 0) return;
+    std::swap(bgnd, loaded);
+    if (loaded != nullptr) loaded->Release(loaded);
+}

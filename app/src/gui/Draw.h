@@ -1,0 +1,42 @@
+#pragma once
+// Short forms of the display library's calls, for the sources of this folder.
+#include "gui/DFB_Theme.h"
+#include <algorithm>
+#include <directfb.h>
+
+inline void copy_Color(T_Rgb& to, const T_Rgb& from) { std::copy(from, from + 3, to); }
+inline void set_Rgb(T_Rgb& to, u8 r, u8 g, u8 b) {
+    to[0] = r;
+    to[1] = g;
+    to[2] = b;
+}
+inline void set_Color(IDirectFBSurface* s, const T_Rgb& c, u8 alpha = 255) {
+    s->SetColor(s, c[0], c[1], c[2], alpha);
+}
+
+inline IDirectFBSurface* surface_of(const T_TextCtx* ctx) { return ctx->Surface ? ctx->Surface : primary; }
+
+// Pictures are always laid over what stands there.
+inline DFBResult blit(IDirectFBSurface* to, IDirectFBSurface* from, i32 sx, i32 sy, i32 w, i32 h, i32 x,
+                      i32 y) {
+    const DFBRectangle source = {sx, sy, w, h};
+    if (w <= 0 || h <= 0) return DFB_OK;
+    to->SetBlittingFlags(to, DSBLIT_BLEND_ALPHACHANNEL);
+    return to->Blit(to, from, &source, x, y);
+}
+inline DFBResult stretch(IDirectFBSurface* to, IDirectFBSurface* from, i32 sx, i32 sy, i32 sw, i32 sh, i32 x,
+                         i32 y, i32 w, i32 h) {
+    const DFBRectangle source = {sx, sy, sw, sh}, target = {x, y, w, h};
+    if (sw <= 0 || sh <= 0 || w <= 0 || h <= 0) return DFB_OK;
+    to->SetBlittingFlags(to, DSBLIT_BLEND_ALPHACHANNEL);
+    return to->StretchBlit(to, from, &source, &target);
+}
+inline void flip_Region(IDirectFBSurface* s, i32 x1, i32 y1, i32 x2, i32 y2, DFBSurfaceFlipFlags flags) {
+    const DFBRegion region = {x1, y1, x2, y2};
+    s->Flip(s, &region, flags);
+}
+
+// A window on the screen's layer, fully transparent until it is shown.
+IDirectFBWindow* open_Window(i32 width, i32 height, IDirectFBSurface** surface);
+void show_Window(IDirectFBWindow* window, u8 opacity);
+void close_Window(IDirectFBWindow* window, IDirectFBSurface* surface);
