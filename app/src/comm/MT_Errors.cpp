@@ -5,8 +5,7 @@ T_CmdEntry* cmd_setConf_NbGravity(i32 Pass, i32 StructIndex, u64 Slaves, u8 Func
 }
 T_CmdEntry* cmd_setConf_Gravity(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u8 Level,
                                 const u8* pBytes, i32 Nb) {
-    return build_Cmd(Pass, StructIndex, Slaves, MT_ERRORS, Function | 1, {B(Level)}, pBytes,
-                     Nb);
+    return build_Cmd(Pass, StructIndex, Slaves, MT_ERRORS, Function | 1, {B(Level)}, pBytes, Nb);
 }
 T_CmdEntry* cmd_getConf_Gravity(i32 Pass, i32 StructIndex, u64 Slaves, u8 Level) {
     return build_Cmd(Pass, StructIndex, Slaves, MT_ERRORS, 0x42, {B(Level)});

@@ -25,19 +25,16 @@ T_CmdEntry* cmd_setEvent_Analog(i32 Pass, i32 StructIndex, u64 Slaves, u8 Functi
 }
 T_CmdEntry* cmd_setEvent_Count(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 Pos,
                                T_CmdEntry** pEvent) {
-    return build_Event(Pass, StructIndex, Slaves, Function | 4, {W(0), W(Pos), W(0)},
-                       pEvent);
+    return build_Event(Pass, StructIndex, Slaves, Function | 4, {W(0), W(Pos), W(0)}, pEvent);
 }
 T_CmdEntry* cmd_getEvent_Count(i32 Pass, i32 StructIndex, u64 Slaves, u16 Pos) {
     return build_Cmd(Pass, StructIndex, Slaves, MT_GENERIC_EVENT, 0x46, {W(0), W(Pos)});
 }
 T_CmdEntry* cmd_DisableEvent(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos) {
-    return build_Cmd(Pass, StructIndex, Slaves, MT_GENERIC_EVENT, Function | 7,
-                     {W(ID_St), W(Pos)});
+    return build_Cmd(Pass, StructIndex, Slaves, MT_GENERIC_EVENT, Function | 7, {W(ID_St), W(Pos)});
 }
 T_CmdEntry* cmd_DisableEvent_Count(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 Pos) {
-    return build_Cmd(Pass, StructIndex, Slaves, MT_GENERIC_EVENT, Function | 8,
-                     {W(0), W(Pos)});
+    return build_Cmd(Pass, StructIndex, Slaves, MT_GENERIC_EVENT, Function | 8, {W(0), W(Pos)});
 }
 T_CmdEntry* cmd_DisableEvent_All(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function) {
     return build_Cmd(Pass, StructIndex, Slaves, MT_GENERIC_EVENT, Function | 9, {});

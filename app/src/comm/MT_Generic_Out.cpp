@@ -3,7 +3,7 @@
 #include "config/Download.h"
 #include "config/Vocabulary.h"
 #include "devices/YarnGuides.h"
-#include "exec/Carriage.h"
+#include "exec/CarriageManage.h"
 #include "records/CmdStruct.h"
 
 // The board's own number of a logical ramp, 255 when it knows none.
@@ -25,8 +25,7 @@ T_CmdEntry* cmd_getOut(i32 Pass, i32 StructIndex, u64 Slaves, u16 ID_St, u16 Pos
 }
 T_CmdEntry* cmd_setOut_Analog(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos,
                               u16 Value) {
-    return build_Cmd(Pass, StructIndex, Slaves, MT_GENERIC_OUT, Function | 2,
-                     {W(ID_St), W(Pos), W(Value)});
+    return build_Cmd(Pass, StructIndex, Slaves, MT_GENERIC_OUT, Function | 2, {W(ID_St), W(Pos), W(Value)});
 }
 T_CmdEntry* cmd_getOut_Analog(i32 Pass, i32 StructIndex, u64 Slaves, u16 ID_St, u16 Pos) {
     return build_Cmd(Pass, StructIndex, Slaves, MT_GENERIC_OUT, 0x43, {W(ID_St), W(Pos)});
@@ -36,24 +35,21 @@ T_CmdEntry* cmd_setConf_MotNbRamps(i32 Pass, i32 StructIndex, u64 Slaves, u8 Fun
 }
 T_CmdEntry* cmd_setConf_MotRamp(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u8 BoardRamp,
                                 const u8* pBytes, i32 Nb) {
-    return build_Cmd(Pass, StructIndex, Slaves, MT_GENERIC_OUT, Function | 5, {B(BoardRamp)},
-                     pBytes, Nb);
+    return build_Cmd(Pass, StructIndex, Slaves, MT_GENERIC_OUT, Function | 5, {B(BoardRamp)}, pBytes, Nb);
 }
 T_CmdEntry* cmd_getConf_MotRamp(i32 Pass, i32 StructIndex, u64 Slaves, u8 Ramp) {
     return build_Cmd(Pass, StructIndex, Slaves, MT_GENERIC_OUT, 0x46, {B(board_Ramp(Ramp))});
 }
 T_CmdEntry* cmd_EnableMot(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 Value) {
-    return build_Cmd(Pass, StructIndex, Slaves, MT_GENERIC_OUT, Function | 7,
-                     {W(ID_St), W(Pos), B(Value)});
+    return build_Cmd(Pass, StructIndex, Slaves, MT_GENERIC_OUT, Function | 7, {W(ID_St), W(Pos), B(Value)});
 }
 T_CmdEntry* cmd_setMot_EnableTorque(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos,
                                     u8 On) {
-    return build_Cmd(Pass, StructIndex, Slaves, MT_GENERIC_OUT, Function | 8,
-                     {W(ID_St), W(Pos), B(On != 0)});
+    return build_Cmd(Pass, StructIndex, Slaves, MT_GENERIC_OUT, Function | 8, {W(ID_St), W(Pos), B(On != 0)});
 }
 T_CmdEntry* cmd_Init_Mot(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 Dir) {
-    T_CmdEntry* pCmd = build_Cmd(Pass, StructIndex, Slaves, MT_GENERIC_OUT, Function | 9,
-                                 {W(ID_St), W(Pos), B(Dir)});
+    T_CmdEntry* pCmd =
+        build_Cmd(Pass, StructIndex, Slaves, MT_GENERIC_OUT, Function | 9, {W(ID_St), W(Pos), B(Dir)});
     if (ID_St == CAR_MOT) pCmd->pFn_AnsOK = set_Car_Speed_Current_Init;
     return pCmd;
 }
@@ -78,8 +74,7 @@ T_CmdEntry* cmd_getMot_Position(i32 Pass, i32 StructIndex, u64 Slaves, u16 ID_St
     return build_Cmd(Pass, StructIndex, Slaves, MT_GENERIC_OUT, 0x4A, {W(ID_St), W(Pos)});
 }
 T_CmdEntry* cmd_setMot_Position(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, i16 Position) {
-    return build_Cmd(Pass, StructIndex, Slaves, MT_GENERIC_OUT, Function | 11,
-                     {W(ID_St), W(Position)});
+    return build_Cmd(Pass, StructIndex, Slaves, MT_GENERIC_OUT, Function | 11, {W(ID_St), W(Position)});
 }
 T_CmdEntry* cmd_MoveMot(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, i16 Target,
                         u16 Vel, u8 Ramp, u8 Mode) {
@@ -150,8 +145,7 @@ T_CmdEntry* cmd_Move_Mot_Sync(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function
 }
 T_CmdEntry* cmd_saveMot_State(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos,
                               u8 Save) {
-    return build_Cmd(Pass, StructIndex, Slaves, MT_GENERIC_OUT, Function | 20,
-                     {W(ID_St), W(Pos), B(Save)});
+    return build_Cmd(Pass, StructIndex, Slaves, MT_GENERIC_OUT, Function | 20, {W(ID_St), W(Pos), B(Save)});
 }
 T_CmdEntry* cmd_Change_OffsetMot(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, i16 Pos_1,
                                  i16 Pos_2, i16 Offset) {

@@ -12,8 +12,7 @@ T_CmdEntry* cmd_setOut_Sel(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u
                      {B(0), B(Selector), W(Pos), B(On != 0)});
 }
 T_CmdEntry* cmd_setOut_AllSel(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 Pos, u8 State) {
-    return build_Cmd(Pass, StructIndex, Slaves, MT_CARRIAGE, Function | 3,
-                     {W(0), W(Pos), B(State)});
+    return build_Cmd(Pass, StructIndex, Slaves, MT_CARRIAGE, Function | 3, {W(0), W(Pos), B(State)});
 }
 T_CmdEntry* cmd_reset_SelCnt(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 Pos) {
     return build_Cmd(Pass, StructIndex, Slaves, MT_CARRIAGE, Function | 4, {W(0), W(Pos)});
@@ -23,8 +22,7 @@ T_CmdEntry* cmd_setConf_Shock(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function
                      {W(First), W(Last), B(Shock.SelCnt_Delay), B(Shock.Type)}, Shock.Values, Shock.NbValues);
 }
 T_CmdEntry* cmd_Enable_Shock(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 Pos, u8 On) {
-    return build_Cmd(Pass, StructIndex, Slaves, MT_CARRIAGE, Function | 6,
-                     {W(0), W(Pos), B(On)});
+    return build_Cmd(Pass, StructIndex, Slaves, MT_CARRIAGE, Function | 6, {W(0), W(Pos), B(On)});
 }
 T_CmdEntry* cmd_get_SelCnt(i32 Pass, i32 StructIndex, u64 Slaves, u16 ID_St, u16 Pos, u16 Value) {
     return build_Cmd(Pass, StructIndex, Slaves, MT_CARRIAGE, 7, {W(ID_St), W(Pos), W(Value)});
