@@ -1,16 +1,19 @@
 #pragma once
 // Chooses the drivers of screen and keyboard from the configuration, and binds the operator interface.
 // Main thread, during start-up.
+#include "Atomic.h"
 #include "Types.h"
 
 inline i32 Screen_SlaveIndex = -1;   // positions in `Slave` of the entries that stand for the screen
 inline i32 Keyboard_SlaveIndex = -1; // and the keyboard, -1 until bound
 
 inline i32 close_Nothing() { return 0; }
-inline u16 get_NoKey() { return 65535; }
+u16 get_NoKey(); // 65535 after 1 ms
 inline i32 (*close_Screen)() = close_Nothing;
 inline i32 (*close_Keyboard)() = close_Nothing;
-inline u16 (*get_Keycode)() = get_NoKey; // polls the next key, 65535 = none; paces its own polling
+inline Atomic<u16 (*)()> get_Keycode = get_NoKey; // polls the next key, 65535 = none; paces its own polling
+
+inline u8 Screen_Started = 0; // the screen can be drawn on
 
 i32 init_Screen();   // 0, -497 section missing, -499 damaged, -898 no driver, or the driver's status
 i32 init_Keyboard(); // the same

@@ -1,1 +1,3 @@
-int main() { return 0; }
+#include "core/Application.h"
+
+int main(int argc, char** argv) { return run_Application(argc, argv); }

@@ -2,12 +2,17 @@
 // Start-up of the application, on the main thread: pools, directories, the loader's files, "config.txt", bus
 // tables, screen, threads, keyboard, settings of every device, operator interface, bus, download to the
 // boards, machine start. One progress line on the screen for each.
+#include "Atomic.h"
 #include "Types.h"
 #include <pthread.h>
 
 // Handles of the busy indicator and of the calculation thread; valid while `..._Started` is 1.
 inline pthread_t thread_disp_Process{}, thread_Calc{};
 inline u8 thread_disp_Process_Started = 0, thread_Calc_Started = 0;
+
+// 1 once every setting has been read: until then nothing may be written back, it would be the start values.
+inline Atomic<u8> Settings_Loaded;
+inline Atomic<u8> Variables_Ready; // 1 from init_Variables to exit_Variables
 
 i32 init_All(); // 0, or a negative status: the caller shuts down. Some failures end the process.
 
@@ -19,5 +24,6 @@ i32 init_Interfaces();    // 0, -898 or the error of the bus
 i32 init_Config_Master(); // 0 or -499
 i32 init_Config_Slaves(); // 0 or the status of the first step that failed
 
-// Logs nothing itself: closes the error log, cleans up and ends the process with this code.
+// For a failure that leaves nothing to shut down: closes the error log, saves and frees everything, and ends
+// the process with this code.
 [[noreturn]] void end_Start(i32 code);
