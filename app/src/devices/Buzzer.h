@@ -13,5 +13,5 @@ void set_Buzzer_Off_Static();
 u16 ctrl_Conf_Buzzer(u8* restart);
 
 // Delayed actions
-i32 timeout_Buzzer_On(void* unused);
-i32 timeout_Buzzer_Repeat(void* unused);
+i32 timeout_Buzzer_On(u32 unused);
+i32 timeout_Buzzer_Repeat(u32 unused);

@@ -15,4 +15,4 @@ u16 hmi_Greasing();
 
 // Bus reader: end of the pulse
 i32 set_DelayedAction_Greasing(T_CmdEntry* command);
-i32 set_Greasing_Done(void* unused);
+i32 set_Greasing_Done(u32 unused);

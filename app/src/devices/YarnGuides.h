@@ -46,7 +46,7 @@ void init_YG_Mot_Release();
 
 // Motor states and moves before a run; 0 on success
 i32 save_YarnGuides_Mot_State();
-i32 save_YarnGuides_Mot_State_Delayed(void* unused); // a delayed action
+i32 save_YarnGuides_Mot_State_Delayed(u32 unused); // a delayed action
 i32 restore_YarnGuides_Mot_State();
 i32 save_restore_pos_YG_Mot_All_Static(u8 from_records);
 i32 cmd_YarnGuides_Out_All(u8 state);

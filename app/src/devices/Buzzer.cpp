@@ -1,0 +1,143 @@
+#include "devices/Buzzer.h"
+#include "comm/Component_Static.h"
+#include "comm/MsgPools.h"
+#include "config/Components.h"
+#include "config/Settings.h"
+#include "config/Slaves.h"
+#include "config/Vocabulary.h"
+#include "devices/Device.h"
+#include "hmi/HMI_Settings.h"
+#include <algorithm>
+#include <cstdlib>
+
+static const T_Setting BUZZER_CONF[] = {
+    {"Enable", SET_BYTE, &Buzzer.Enable, 0},
+    {"Enable_1", SET_BYTE, &Buzzer.Enable_1, 0},
+    {"Timeout_Enable_1", SET_BYTE, &Buzzer.Timeout.Enable, 1},
+    {"Time_1", SET_INT, &Buzzer.Timeout.Time, 30},
+    {"Timeout_Enable_2", SET_BYTE, &Buzzer.Repeat.Enable, 0},
+    {"Time_2", SET_INT, &Buzzer.Repeat.Time, 30},
+    {"Max_Duration", SET_INT, &Buzzer.Max_Duration, -1},
+};
+
+i32 init_Variables_Buzzer() {
+    set_Defaults(BUZZER_CONF);
+    Buzzer.Armed = Buzzer.EndOfWork = Buzzer.State = 0;
+    if (!component_exists(STATE_BUZZER)) return 0;
+    read_Settings({"Buzzer", "Conf"}, BUZZER_CONF);
+    for (u8* flag : {&Buzzer.Enable, &Buzzer.Enable_1, &Buzzer.Timeout.Enable, &Buzzer.Repeat.Enable})
+        *flag = *flag == 1;
+    return 0;
+}
+
+i32 update_Variables_Buzzer() {
+    const bool circuit_707 = read_HwPcbNum("IO") == 707;
+    const i32 status = insert_Component(STATE_BUZZER, STATE_LMP, "IO", "OUT", circuit_707 ? 27 : 16);
+    if (status == -1) {
+        u8 invert = circuit_707;
+        update_Components_ConfigFile(STATE_BUZZER, "Conf", IDP::Invert, &invert);
+    }
+    write_Settings({"Buzzer", "Conf"}, BUZZER_CONF, "Security");
+    return status == -1 ? -1 : 0;
+}
+
+static bool usable() { return Buzzer.Enable && component_exists(STATE_BUZZER); }
+
+// Start of a sounding, seen from the cycle: sounds for Timeout.Time, pauses for Repeat.Time, and so on.
+static void start_Cycle(u8 side) {
+    Buzzer.State = 1;
+    Buzzer.Armed = 0;
+    cancel_Delay(Buzzer.Repeat.idxDelayedAction, side);
+    if (!Buzzer.Timeout.Enable || Buzzer.Timeout.idxDelayedAction != -1) return;
+    if (Buzzer.Max_Duration > 0)
+        Buzzer.Nb_Cycle = static_cast<i32>(Buzzer.Max_Duration * 60LL /
+                                           std::max<i64>(1, i64{Buzzer.Timeout.Time} + Buzzer.Repeat.Time));
+    start_Delay(Buzzer.Timeout.idxDelayedAction, side, Buzzer.Timeout.Time * 1000, timeout_Buzzer_On);
+}
+static void end_Cycle(u8 side) {
+    Buzzer.State = 0;
+    cancel_Delay(Buzzer.Timeout.idxDelayedAction, side);
+    cancel_Delay(Buzzer.Repeat.idxDelayedAction, side);
+}
+
+// While an immediate exchange is under way no commands can be built: the switching comes a little later.
+static i32 switch_Later(u32 state) {
+    if (!send_Out_Now(SIDE_READER, STATE_BUZZER, static_cast<u8>(state)))
+        set_DelayedAction_READ(10, switch_Later, state);
+    return 0;
+}
+static void switch_Buzzer(u8 side, u8 state) {
+    if (!send_Out_Now(side, STATE_BUZZER, state))
+        (side == SIDE_MAIN ? set_DelayedAction_OTHER : set_DelayedAction_READ)(10, switch_Later, state);
+}
+
+void set_Buzzer_On(u8 side) {
+    if (!usable() || !Buzzer.Armed) return;
+    switch_Buzzer(side, 1);
+    start_Cycle(side);
+}
+void set_Buzzer_Off(u8 side) {
+    if (!usable()) return;
+    switch_Buzzer(side, 0);
+    end_Cycle(side);
+}
+void set_Buzzer_On_Static() {
+    if (!usable() || Buzzer.State != 0) return;
+    set_Out_Checked(STATE_BUZZER, 1, 0);
+    start_Cycle(SIDE_MAIN);
+}
+void set_Buzzer_Off_Static() {
+    if (!usable()) return;
+    set_Out_Checked(STATE_BUZZER, 0, 0);
+    end_Cycle(SIDE_MAIN);
+}
+
+i32 timeout_Buzzer_On(u32) {
+    if (!usable()) return 0;
+    if (!send_Out_Now(SIDE_READER, STATE_BUZZER, 0)) {
+        postpone_Delay(Buzzer.Timeout.idxDelayedAction, timeout_Buzzer_On);
+        return 0;
+    }
+    free_MsgIndex_READ_Any();
+    Buzzer.State = 2;
+    Buzzer.Timeout.idxDelayedAction = -1;
+    if (!Buzzer.Repeat.Enable || (Buzzer.Max_Duration > 0 && --Buzzer.Nb_Cycle < 1)) return 0;
+    start_Delay(Buzzer.Repeat.idxDelayedAction, SIDE_READER, Buzzer.Repeat.Time * 1000,
+                timeout_Buzzer_Repeat);
+    return 0;
+}
+i32 timeout_Buzzer_Repeat(u32) {
+    if (!usable()) return 0;
+    if (!send_Out_Now(SIDE_READER, STATE_BUZZER, 1)) {
+        postpone_Delay(Buzzer.Repeat.idxDelayedAction, timeout_Buzzer_Repeat);
+        return 0;
+    }
+    free_MsgIndex_READ_Any();
+    Buzzer.State = 1;
+    Buzzer.Repeat.idxDelayedAction = -1;
+    start_Delay(Buzzer.Timeout.idxDelayedAction, SIDE_READER, Buzzer.Timeout.Time * 1000, timeout_Buzzer_On);
+    return 0;
+}
+
+u16 ctrl_Conf_Buzzer(u8* restart) {
+    static i32 Choice;
+    T_SettingsPage page{142, &Choice};
+    page.Write_Back = update_Variables_Buzzer;
+    page.Restart = restart;
+    const bool timed = Buzzer.Enable && Buzzer.Timeout.Enable, repeated = timed && Buzzer.Repeat.Enable;
+    // The sign of Max_Duration switches the limit off and keeps its value.
+    u8 limited = Buzzer.Max_Duration > 0;
+    return run_Settings(page, {
+                                  line_YesNo(312, Buzzer.Enable),
+                                  line_YesNo(317, Buzzer.Enable_1).shown(Buzzer.Enable),
+                                  line_YesNo(313, Buzzer.Timeout.Enable).shown(Buzzer.Enable),
+                                  line_Value(314, Buzzer.Timeout.Time, 1, 32767).shown(timed),
+                                  line_YesNo(315, Buzzer.Repeat.Enable).shown(timed),
+                                  line_Value(316, Buzzer.Repeat.Time, 1, 32767).shown(repeated),
+                                  line_YesNo(714, limited).asked(713).shown(repeated).changed([&] {
+                                      const i32 duration = std::max(1, std::abs(Buzzer.Max_Duration));
+                                      Buzzer.Max_Duration = limited ? duration : -duration;
+                                  }),
+                                  line_Value(713, Buzzer.Max_Duration, 1, 32767).shown(repeated && limited),
+                              });
+}

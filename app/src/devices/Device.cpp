@@ -1,0 +1,110 @@
+#include "devices/Device.h"
+#include "Clock.h"
+#include "comm/CmdLock.h"
+#include "comm/Component_Static.h"
+#include "comm/MT_Generic_Out.h"
+#include "comm/MsgPools.h"
+#include "comm/StaticExchange.h"
+#include "core/Binding.h"
+#include "hmi/HMI.h"
+#include "hmi/HMI_Alarm.h"
+#include "hmi/HMI_v1.h"
+#include "hmi/Keycode.h"
+#include "records/Bus.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include "records/Screen.h"
+#include "records/Work.h"
+
+u16 pos_One_Inch() { return static_cast<u16>(static_cast<u16>(Mc.Gauge * Cnt.Per_Needle) | POS_REVERSAL); }
+
+void append_Cmd(T_CmdEntry** tail, T_CmdEntry* command) {
+    (*tail)->pCmd_Next = command;
+    *tail = command;
+}
+
+T_CmdEntry* append_Out(T_CmdEntry** tail, u16 component, u16 position, u8 state, T_CmdHandler done) {
+    if (!component_exists(component)) return nullptr;
+    T_CmdEntry* command = cmd_setOut(SIDE_MAIN, CmdManage.CALC_CurrentIndex, Component[component].Mask,
+                                     done ? ANSWER_WANTED : 0, component, position, state, 0);
+    command->pFn_AnsOK = done;
+    append_Cmd(tail, command);
+    return command;
+}
+
+bool send_Out_Now(u8 side, u16 component, u8 state, T_CmdHandler done) {
+    CmdLock lock;
+    const i32 buffer = CmdManage.READ_BuildIndex;
+    if (buffer < 0) return false;
+    T_CmdEntry* command = cmd_setOut(side, buffer, Component[component].Mask, done ? ANSWER_WANTED : 0,
+                                     component, POS_NOW, state, 0);
+    command->pFn_AnsOK = done;
+    send_pCmd(buffer, command);
+    if (side == SIDE_READER) free_MsgIndex_Dynamic_READ(buffer);
+    return true;
+}
+
+// -2 marks a slot whose action is being registered: it may run before its number is known here.
+bool start_Delay(T_DelaySlot& slot, u8 side, i32 milliseconds, T_DelayedFn action, u32 argument) {
+    if (!slot.compare_exchange(-1, -2)) return false;
+    const i32 index = (side == SIDE_MAIN ? set_DelayedAction_OTHER
+                                         : set_DelayedAction_READ)(milliseconds, action, argument);
+    slot.compare_exchange(-2, index);
+    return index != -1;
+}
+
+void cancel_Delay(T_DelaySlot& slot, u8 side) {
+    const i32 index = slot.exchange(-1);
+    if (index >= 0) (side == SIDE_MAIN ? del_DelayedAction_OTHER : del_DelayedAction_READ)(index);
+}
+
+void postpone_Delay(T_DelaySlot& slot, T_DelayedFn action, u32 argument) {
+    slot = set_DelayedAction_READ(10, action, argument);
+}
+
+i32 manage_Control_Out(u16 component, u8 state, Atomic<u8>& recorded, T_DelaySlot& slot, T_DelayedFn on,
+                       T_DelayedFn off) {
+    if (!component_exists(component)) return 0;
+    if (!Work.RunCalc) {
+        set_Out_Static(component, Component[component].Mask, state);
+        recorded = state;
+        return 0;
+    }
+    if (McState.CarMode == CAR_MODE_STOP && send_Out_Now(SIDE_MAIN, component, state)) {
+        recorded = state;
+        return 1;
+    }
+    return start_Delay(slot, SIDE_MAIN, 1, state ? on : off);
+}
+
+i32 delayed_Out(u16 component, u8 state, T_DelaySlot& slot, T_DelayedFn again, T_CmdHandler done) {
+    if (component_exists(component) && !send_Out_Now(SIDE_READER, component, state, done))
+        postpone_Delay(slot, again);
+    else
+        slot = -1;
+    return 0;
+}
+
+void confirm_Alarm() {
+    get_UserConfirmation(21);
+    clear_Alarm();
+}
+
+i32 set_Out_Checked(u16 component, u8 state, u8 confirm) {
+    const i32 status = set_Out_Static(component, Component[component].Mask, state);
+    if (status == ANS_ERR_TIMEOUT) {
+        disp_Alarm_Timeout(Component[component].Mask);
+        if (confirm) confirm_Alarm();
+    }
+    return status;
+}
+
+u16 hmi_Init_Device(i32 menu_text, i32 (*init)()) {
+    cat_Prompt(menu_text);
+    if (init() != 0) confirm_Alarm();
+    return KEY_ESC;
+}
+
+bool ends_Page(u16 key) {
+    return key == KEY_ESC || key == KEY_ROOT || is_IconKey(key) || Screen.GoRoot || !McState.Run;
+}

@@ -1,0 +1,58 @@
+#pragma once
+// What every device module does alike. A device's own file holds what is particular to it; see Relay_Z for
+// the smallest one and ARCHITECTURE.md for how a device is added.
+//
+// Families of functions, X the device:
+//   init_Variables_X     start: defaults, then "config.txt" (config/Settings.h), tables, variants   main
+//   update_Variables_X   writes the settings back; -1 = the application must start again           main
+//   init_X_All           brings the hardware to a known state; 0 on success                        main
+//   calc_X, cmd_X        appends the device's commands to the pass calculation manage_X...          answers
+//   and events                                                        bus reader ctrl_Const_X, ctrl_Conf_X,
+//   hmi_Control_X, hmi_Test_Mot_X   screens: the key that ended them    main
+//
+// `side`: 0 on the main and calculation thread, 2 on the bus reader.
+#include "Atomic.h"
+#include "Types.h"
+#include "comm/CmdBuffers.h"
+#include "comm/DelayedActions.h"
+
+constexpr u8 SIDE_MAIN = 0, SIDE_READER = 2;
+
+// The position "so many counts after the reversal" of an inch of carriage travel.
+u16 pos_One_Inch();
+
+// Commands of a pass: behind the tail, and the tail moves on.
+void append_Cmd(T_CmdEntry** tail, T_CmdEntry* command);
+// An output command of the pass being calculated; nothing without the component. `done`: handler of the
+// answer.
+T_CmdEntry* append_Out(T_CmdEntry** tail, u16 component, u16 position, u8 state, T_CmdHandler done = nullptr);
+
+// Switches an output at once while a run works or the reader is idle. false = no commands can be built just
+// now (an immediate exchange is under way): try again later. `done`: handler of the answer, null asks for
+// none.
+bool send_Out_Now(u8 side, u16 component, u8 state, T_CmdHandler done = nullptr);
+
+// A delayed action that a device has at most once. The slot is -1 while none is pending.
+using T_DelaySlot = Atomic<i32>;
+bool start_Delay(T_DelaySlot& slot, u8 side, i32 milliseconds, T_DelayedFn action, u32 argument = 0);
+void cancel_Delay(T_DelaySlot& slot, u8 side);
+// For an action that runs while no commands can be built: it comes again 10 ms later.
+void postpone_Delay(T_DelaySlot& slot, T_DelayedFn action, u32 argument = 0);
+
+// The operator switches an output, whatever the machine is doing. 1 when a command was sent or scheduled.
+// While the carriage runs one of the two actions does it on the bus reader.
+i32 manage_Control_Out(u16 component, u8 state, Atomic<u8>& recorded, T_DelaySlot& slot, T_DelayedFn on,
+                       T_DelayedFn off);
+// Body of those actions.
+i32 delayed_Out(u16 component, u8 state, T_DelaySlot& slot, T_DelayedFn again, T_CmdHandler done);
+
+// "Confirm to go on" after an alarm was shown.
+void confirm_Alarm();
+// Immediate output; a board that does not answer is shown, and confirmed when asked for.
+i32 set_Out_Checked(u16 component, u8 state, u8 confirm);
+
+// An entry of the initialisation menu: prompt, initialisation, confirmation when it fails. Returns KEY_ESC.
+u16 hmi_Init_Device(i32 menu_text, i32 (*init)());
+
+// The key ends a control page.
+bool ends_Page(u16 key);

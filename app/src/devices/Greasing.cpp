@@ -1,0 +1,148 @@
+#include "devices/Greasing.h"
+#include "Clock.h"
+#include "Files.h"
+#include "comm/CmdLock.h"
+#include "comm/Component_General.h"
+#include "comm/Component_Static.h"
+#include "comm/MT_Generic_Out.h"
+#include "comm/MsgPools.h"
+#include "config/Settings.h"
+#include "config/Vocabulary.h"
+#include "devices/Device.h"
+#include "gui/DFB_Modal.h"
+#include "gui/DFB_Theme.h"
+#include "gui/sgr2dfb.h"
+#include "hmi/HMI_Busy.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/HMI_v1.h"
+#include "hmi/Keycode.h"
+#include "records/Bus.h"
+#include "records/Screen.h"
+#include <directfb.h>
+
+static i32 running_Hours() { return CarMov_Minutes() / 60; }
+
+i32 init_Variables_Greasing() {
+    Greasing.With = component_exists(GREASING_FRONT) && component_exists(GREASING_BACK);
+    const T_Setting stat[] = {
+        {"mn_Greasing", SET_DWORD, &Greasing.Next, 0},
+        {"mn_Gr_Delay", SET_WORD, &Greasing.Delay, 24},
+    };
+    set_Defaults(stat);
+    const i32 status = read_Settings({"Machine", "Stat"}, stat);
+    if (Greasing.Next > Greasing.Delay + running_Hours()) Greasing_set_Next_Time();
+    return status;
+}
+
+void Greasing_set_Next_Time() { Greasing.Next = Greasing.Delay + running_Hours(); }
+u8 Greasing_Delay_Overpassed() { return Greasing.Delay != 0 && Greasing.Next <= running_Hours(); }
+
+u8 Greasing_Procedure() {
+    if (Greasing.With || !Greasing_Delay_Overpassed()) return 0;
+    get_Alarm_Confirmation(101, 21, ASK_OK | ASK_ALARM);
+    return 1;
+}
+
+// Both outputs are on while the carriage stands at the reversal. The answer of the second one starts the 10
+// ms of the pulse; its end lets the carriage go.
+void calc_Greasing(T_CmdEntry**) {
+    const i32 buffer = CmdManage.CALC_CurrentIndex;
+    T_CmdStruct& pass = CmdStruct[buffer];
+    if (!Greasing.With || pass.Kind != 2 || !Greasing_Delay_Overpassed()) return;
+    ++pass.NbAns_BeforeAccel;
+    T_CmdEntry* command = nullptr;
+    for (u16 component : {GREASING_FRONT, GREASING_BACK}) {
+        command =
+            cmd_setOut(SIDE_MAIN, buffer, Component[component].Mask, ANSWER_WANTED, component, POS_NOW, 1, 0);
+        chain_Cmd(&pass.pCmdAccel, &pass.pCmdAccel_Curr, command);
+    }
+    command->pFn_AnsOK = set_DelayedAction_Greasing;
+}
+
+i32 set_DelayedAction_Greasing(T_CmdEntry*) {
+    T_CmdStruct& pass = CmdStruct[CmdManage.READ_CurrentIndex];
+    cancel_Delay(pass.Greasing_Index, SIDE_READER);
+    // Without a free slot the pulse ends at once: the carriage must not wait for ever.
+    if (!start_Delay(pass.Greasing_Index, SIDE_READER, 10, set_Greasing_Done)) set_Greasing_Done(0);
+    return 0;
+}
+
+i32 set_Greasing_Done(u32) {
+    const i32 running = CmdManage.READ_CurrentIndex;
+    {
+        CmdLock lock;
+        const i32 buffer = CmdManage.READ_BuildIndex;
+        if (buffer < 0) {
+            if (running >= 0) postpone_Delay(CmdStruct[running].Greasing_Index, set_Greasing_Done);
+            return 0;
+        }
+        Greasing_set_Next_Time();
+        T_CmdEntry* front =
+            cmd_setOut(SIDE_READER, buffer, Component[GREASING_FRONT].Mask, 0, GREASING_FRONT, POS_NOW, 0, 0);
+        front->pCmd_Next = cmd_setOut(SIDE_READER, buffer, Component[GREASING_BACK].Mask, ANSWER_WANTED,
+                                      GREASING_BACK, POS_NOW, 0, 0);
+        send_pCmd(buffer, front);
+    }
+    if (running < 0) return 0;
+    if (CmdStruct[running].NbAns_BeforeAccel > 0) --CmdStruct[running].NbAns_BeforeAccel;
+    CmdStruct[running].Greasing_Index = -1;
+    return 0;
+}
+
+i32 set_Greasing_Out_All_General(u8 state) {
+    i32 status = 0;
+    for (u16 component : {GREASING_FRONT, GREASING_BACK})
+        if (component_exists(component) && set_Out_General(component, state) != 0) status = -1;
+    return status;
+}
+
+void Greasing_Auto_Amorce(i32 pulses) {
+    for (i32 i = 0; i < pulses; i++) {
+        set_Greasing_Out_All_General(1);
+        sleep_ms(10);
+        set_Greasing_Out_All_General(0);
+        if (pulses > 1) sleep_ms(1000);
+    }
+}
+
+static void show_Instructions() {
+    static const struct {
+        T_TextCtx* Ctx;
+        i32 Comment;
+        u16 Y;
+    } LINES[] = {{&M_ctx, 574, 185}, {&M_ctx, 575, 210}, {&M_ctx, 576, 230}, {&M_ctx, 577, 505}};
+    char text[TEXT_SIZE];
+    primary->SetColor(primary, 0, 0, 0, 255);
+    get_TextComment(573, text);
+    DFB_Align_Str_Center(&L_ctx, 450, 140, text);
+    for (const auto& line : LINES) {
+        get_TextComment(line.Comment, text);
+        DFB_Align_Str_Left(line.Ctx, 130, line.Y, text);
+    }
+}
+
+u16 hmi_Greasing() {
+    constexpr char PICTURE[] = "/home/user/save/config/greasing.png";
+    Greasing_set_Next_Time(); // the visit counts as a greasing
+    Screen.Header_Refresh = 1;
+    clear_Menu();
+    clear_AllFunctions();
+    {
+        std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+        DFB_Enable_Flip_Mode(0);
+        IDirectFBSurface* picture = nullptr;
+        if (FileExists(PICTURE) && DFB_Load_Image(PICTURE, &picture) == 0) {
+            primary->SetBlittingFlags(primary, DSBLIT_BLEND_ALPHACHANNEL);
+            primary->Blit(primary, picture, nullptr, 125, 265);
+            primary->SetBlittingFlags(primary, DSBLIT_NOFX);
+            picture->Release(picture);
+            show_Instructions();
+        }
+        DFB_Enable_Flip_Mode(1);
+    }
+    Greasing_Auto_Amorce(1);
+    wait_Touch_Released();
+    wait_Key_Pressed();
+    return KEY_ESC;
+}

@@ -1,0 +1,99 @@
+#include "devices/Relay_Z.h"
+#include "Log.h"
+#include "comm/Component_General.h"
+#include "comm/Component_Static.h"
+#include "config/Vocabulary.h"
+#include "devices/Device.h"
+#include "gui/DFB_Image.h"
+#include "hmi/HMI.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/Keycode.h"
+#include "records/McState.h"
+#include "records/Screen.h"
+#include "records/Work.h"
+#include "screens/Pictures.h"
+
+i32 init_Variables_Relay_Z() {
+    Relay_Z.Enable = 0;
+    for (i32 n = 1; n <= 3; n++) {
+        Relay_Z.ID[n] = static_cast<u16>(RELAY_Z_1 + n - 1);
+        Relay_Z.State[n] = 0;
+        Relay_Z.Enable |= component_exists(Relay_Z.ID[n]);
+    }
+    return 0;
+}
+
+u8 set_Relay_Z_State(i32 index, u8 state) {
+    if (index < 0 || index > 3) return 0;
+    Relay_Z.State[index] = state;
+    return 1;
+}
+
+i32 set_Relay_Z_Out_All_General(u8 state) {
+    for (i32 n = 1; n <= 3; n++) {
+        if (!component_exists(Relay_Z.ID[n])) continue;
+        const i32 status = set_Out_General(Relay_Z.ID[n], state);
+        if (status != 0) return status;
+        set_Relay_Z_State(n, state);
+    }
+    return 0;
+}
+
+i32 init_Relay_Z_OFF() { return set_Relay_Z_Out_All_General(0); }
+
+void calc_Relay_Z(T_CmdEntry** tail) {
+    if (!Relay_Z.Enable) return;
+    for (i32 n = 1; n <= 3; n++) {
+        const u8 request = CmdStruct[CmdManage.CALC_CurrentIndex].Relay_Z[n];
+        if (request != Relay_Z.State[n] && append_Out(tail, Relay_Z.ID[n], pos_One_Inch(), request))
+            set_Relay_Z_State(n, request);
+    }
+}
+
+u8 is_Relay_Z_active() { return Relay_Z.Enable; }
+
+void modify_Relay_Z_State(u32 index, u8* states) { states[index] = states[index] != 1; }
+
+u16 hmi_Control_Relay_Z() {
+    my_assert(Relay_Z.Enable);
+    clear_Menu();
+    clear_AllFunctions();
+    cat_Prompt(178);
+    init_Disp_Relay_Z_Ctrl();
+
+    u8 states[4] = {255, 255, 255, 255};
+    const i32 running = CmdManage.READ_CurrentIndex;
+    for (i32 n = 1; n <= 3; n++) {
+        if (!component_exists(Relay_Z.ID[n])) continue;
+        if (!Work.RunCalc)
+            states[n] = Relay_Z.State[n];
+        else if (running >= 0 && running <= 2)
+            states[n] = CmdStruct[running].Relay_Z[n];
+    }
+
+    u16 key;
+    do {
+        {
+            std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+            DFB_Enable_Flip_Mode(0);
+            disp_Relay_Z_State(states);
+            DFB_Enable_Flip_Mode(1);
+        }
+        key = wait_Key();
+        if (key >= KEY_F1 && key <= 274) break;
+        if (key != KEY_TOUCH_PRESS) continue;
+        i32 picture = -1;
+        get_Touch_Index_Image(&picture);
+        const i32 component = get_IDSt_Relay_Z(picture);
+        for (i32 n = 1; n <= 3; n++) {
+            if (component == 0 || Relay_Z.ID[n] != component || !McState.Run ||
+                McState.CarMode != CAR_MODE_STOP)
+                continue;
+            modify_Relay_Z_State(static_cast<u32>(n), states);
+            set_Out_General(Relay_Z.ID[n], states[n] == 1);
+        }
+    } while (!ends_Page(key));
+    free_Image_Relay_Z();
+    clear_Comment();
+    return key;
+}
