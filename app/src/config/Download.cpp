@@ -101,23 +101,23 @@ static bool find_Child(const char* Child, const char* Parent) {
     return Status == 0;
 }
 
-i32 get_Conf_IDParam_Gen(u8* pOut, i32 ID_Param, const char* Child, const char* Parent) {
-    my_assert_Text(ID_Param >= 0 && ID_Param < NB_PARAM_GEN_DEF,
+i32 get_Conf_IDParam_Gen(u8* pOut, i32 Param_Nb, const char* Child, const char* Parent) {
+    my_assert_Text(Param_Nb >= 0 && Param_Nb < NB_PARAM_GEN_DEF,
                    "(ID_Param >= 0) && (ID_Param < NB_PARAM_GEN_DEF)");
     if (!find_Child(Child, Parent)) return 0;
-    return read_Value(pOut, PARAM_GEN_TABLE_Names[ID_Param], GEN_KINDS[ID_Param]);
+    return read_Value(pOut, PARAM_GEN_TABLE_Names[Param_Nb], GEN_KINDS[Param_Nb]);
 }
 
-i32 get_Conf_IDParam_Comp(u8* pOut, i32 ID_Param, const char* Child, const char* Component_Name) {
-    my_assert_Text(ID_Param >= 0 && ID_Param < NB_PARAM_COMP_DEF,
+i32 get_Conf_IDParam_Comp(u8* pOut, i32 Param_Nb, const char* Child, const char* Component_Name) {
+    my_assert_Text(Param_Nb >= 0 && Param_Nb < NB_PARAM_COMP_DEF,
                    "(ID_Param >= 0) && (ID_Param < NB_PARAM_COMP_DEF)");
-    const ValueKind Kind = COMP_KINDS[ID_Param];
+    const ValueKind Kind = COMP_KINDS[Param_Nb];
     if (Kind == NOTHING) {
-        LOG_ERROR("Erreur : ID_Param %i inconnu", ID_Param);
+        LOG_ERROR("Erreur : ID_Param %i inconnu", Param_Nb);
         return 0;
     }
     if (!find_Child(Child, Component_Name)) return 0;
-    const i32 Nb = read_Value(pOut, PARAM_COMP_TABLE_Names[ID_Param], Kind);
+    const i32 Nb = read_Value(pOut, PARAM_COMP_TABLE_Names[Param_Nb], Kind);
     if (Nb > 0 && Kind == RAMP) my_assert_Text(pOut[0] < 255, "(Status >= 0) && (Status < 256)");
     if (Nb > 0 && Kind == COMPONENT) my_assert_Text(pOut[0] < 255, "Status >= 0");
     return Nb;
@@ -335,11 +335,11 @@ i32 init_Config_Slaves_Gen() {
 
 // ---- Later changes
 
-i32 update_Conf_OnSlave(i32 ID_St, i32 ID_Param, const u8* pValue, i32 Nb) {
+i32 update_Conf_OnSlave(i32 ID_St, i32 Param_Nb, const u8* pValue, i32 Nb) {
     if (!component_exists(ID_St)) return 0;
     const u64 Slaves = Component[ID_St].Mask;
     const auto build = [&](i32 Buffer) {
-        return cmd_setConf_IDParam(0, Buffer, Slaves, static_cast<u16>(ID_St), static_cast<u16>(ID_Param),
+        return cmd_setConf_IDParam(0, Buffer, Slaves, static_cast<u16>(ID_St), static_cast<u16>(Param_Nb),
                                    pValue, Nb);
     };
     if (Work.RunCalc) {

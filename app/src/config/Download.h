@@ -25,9 +25,9 @@ inline i32 count_Err_Static(T_CmdEntry* pCmd) { return manage_Init_ConfigErr(pCm
 
 // A parameter as the boards take it, read from the child (Conf, Const or Param) of a section or component
 // that the cursor of Config stands at. pOut: room for 2 bytes. Number of bytes, 0 when it is not there.
-i32 get_Conf_IDParam_Gen(u8* pOut, i32 ID_Param, const char* Child, const char* Parent);
-i32 get_Conf_IDParam_Comp(u8* pOut, i32 ID_Param, const char* Child, const char* Component);
+i32 get_Conf_IDParam_Gen(u8* pOut, i32 Param_Nb, const char* Child, const char* Parent);
+i32 get_Conf_IDParam_Comp(u8* pOut, i32 Param_Nb, const char* Child, const char* Component);
 
 // Sends one parameter of a component after a change. Idle: waits for the answer and tells the operator when
 // none comes. During a run: at once, without waiting.
-i32 update_Conf_OnSlave(i32 ID_St, i32 ID_Param, const u8* pValue, i32 Nb);
+i32 update_Conf_OnSlave(i32 ID_St, i32 Param_Nb, const u8* pValue, i32 Nb);
