@@ -1,4 +1,5 @@
 #include "config/ConfigFile.h"
+#include "Clock.h"
 #include "Files.h"
 #include "Log.h"
 #include "RamFile.h"
@@ -51,7 +52,8 @@ i32 store(const std::string& text, const struct stat& old) {
         unlink(path.c_str());
         return XML_RET_NO_FILE;
     }
-    const int folder = open(std::string(CONFIG_FILE, strrchr(CONFIG_FILE, '/')).c_str(), O_RDONLY | O_CLOEXEC);
+    const int folder =
+        open(std::string(CONFIG_FILE, strrchr(CONFIG_FILE, '/')).c_str(), O_RDONLY | O_CLOEXEC);
     if (folder >= 0) {
         fsync(folder);
         close(folder);
@@ -59,16 +61,20 @@ i32 store(const std::string& text, const struct stat& old) {
     return 0;
 }
 
-// The stored file must exist: a missing one is a storage that is not mounted, or a machine without a configuration.
+// The stored file must exist: a missing one is a storage that is not mounted, or a machine without a
+// configuration.
 i32 find_Stored(struct stat* old) {
     if (access(CONFIG_FILE, W_OK) == 0 && stat(CONFIG_FILE, old) == 0) return 0;
     const char* root = get_DeviceName(CONFIG_FILE);
     my_assert_Text(root != nullptr, "pDevice != ((void *)0)");
-    if (ctrl_mount(root) == 1) return XML_RET_NO_FILE;
+    if (ctrl_mount(root) == 1) {
+        LOG_ERROR("open %s : %s", CONFIG_FILE, strerror(errno));
+        return XML_RET_NO_FILE;
+    }
     LOG_ERROR("Warning : SSD not mounted");
     if (storage::mount(root) != 0) {
         LOG_ERROR("Error : mount SSD");
-        return FILE_ERR_UMOUNT;
+        return -996;
     }
     return access(CONFIG_FILE, W_OK) == 0 && stat(CONFIG_FILE, old) == 0 ? 0 : XML_RET_NO_FILE;
 }
@@ -106,7 +112,7 @@ i32 ctrl_Date_ConfigFile(T_RamFile* File) {
         result = XML_RET_DAMAGED;
     } else {
         char text[16];
-        format_Date(time(nullptr), text);
+        format_Date(clock_Time(), text);
         const u32 today = static_cast<u32>(strtoul(text, nullptr, 10));
         if (today < date) {
             LOG_ERROR("Error : Date (system = %u < config = %u)", today, date);
@@ -134,6 +140,10 @@ i32 update_Date_ConfigFile(time_t Time) {
 i32 update_ConfigFile() {
     std::lock_guard<std::mutex> writer(mutex_Write);
     if (Config.Modified != 1) return 0;
+    if (!Config.Data) { // released as damaged: the stored one is better
+        LOG_ERROR("Error : no configuration to write");
+        return XML_RET_NO_FILE;
+    }
     struct stat old {};
     i32 result = find_Stored(&old);
     if (result) return result;
@@ -141,8 +151,8 @@ i32 update_ConfigFile() {
     std::string text;
     {
         ConfigCursor cursor;
-        if (!Config.Data || Config.Length <= 0) return XML_RET_NO_FILE; // damaged meanwhile: the stored one is better
-        const time_t now = time(nullptr);
+        if (!Config.Data) return XML_RET_NO_FILE;
+        const time_t now = clock_Time();
         my_assert_Text(now != static_cast<time_t>(-1), "TimeSystem != (time_t) -1");
         const i32 status = update_Date_ConfigFile(now);
         my_assert_Text(status == 0, "Status == 0");

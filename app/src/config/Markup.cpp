@@ -22,11 +22,13 @@ i32 skip_Blanks(const T_RamFile* File, i32 pos) {
 
 i32 next_Char(const T_RamFile* File, i32 pos, char c) { // the end of the data when there is none
     if (pos >= File->Length) return File->Length;
-    auto* found = static_cast<const u8*>(memchr(File->Data + pos, c, static_cast<size_t>(File->Length - pos)));
+    auto* found =
+        static_cast<const u8*>(memchr(File->Data + pos, c, static_cast<size_t>(File->Length - pos)));
     return found ? static_cast<i32>(found - File->Data) : File->Length;
 }
 
-// A text that ends in the middle of a search cannot be trusted any more, nor written back over the stored file.
+// A text that ends in the middle of a search cannot be trusted any more, nor written back over the stored
+// file.
 i32 release(T_RamFile* File, const char* searched) {
     LOG_ERROR("Error : the text ends while searching %s", searched);
     free(File->Data);
@@ -42,9 +44,8 @@ i32 start_Search(T_RamFile* File, const char* Name) {
 }
 
 bool is_EndTag(const T_RamFile* File, i32 pos, const char* name, size_t length) { // pos: at "</"
-    return is_At(File, pos + 2, name, length) &&
-           (File->Data[pos + 2 + static_cast<i32>(length)] == ' ' ||
-            File->Data[pos + 2 + static_cast<i32>(length)] == '>');
+    return is_At(File, pos + 2, name, length) && (File->Data[pos + 2 + static_cast<i32>(length)] == ' ' ||
+                                                  File->Data[pos + 2 + static_cast<i32>(length)] == '>');
 }
 }
 
@@ -104,6 +105,19 @@ i32 read_MarkupContent(T_RamFile* File, char* Text, i32 Max) {
     if (pos >= File->Length) return release(File, "the next markup");
     File->CurrentPos = pos;
     return nb;
+}
+
+i32 find_TagEnd(const T_RamFile* File, i32 Pos) {
+    for (i32 pos = Pos < 0 ? 0 : Pos; pos < File->Length; ++pos) {
+        const u8 c = File->Data[pos];
+        if (ends_Tag(c)) return pos;
+        if (c == 0xFF) return XML_RET_DAMAGED;
+        if (!is_Quote(c)) continue;
+        for (++pos; pos < File->Length && File->Data[pos] != c; ++pos)
+            if (File->Data[pos] == 0xFF || File->Data[pos] == '\n' || File->Data[pos] == '\r')
+                return XML_RET_DAMAGED;
+    }
+    return XML_RET_DAMAGED;
 }
 
 i32 find_Attribute(T_RamFile* File, const char* Name) {

@@ -29,19 +29,6 @@ i32 line_Start(const T_RamFile* File, i32 pos) {
     return pos;
 }
 
-// The "/" or ">" that ends the start tag at `pos`; -499 when a value is broken or the data ends.
-i32 tag_End(const T_RamFile* File, i32 pos) {
-    for (; pos < File->Length; ++pos) {
-        const u8 c = File->Data[pos];
-        if (c == '/' || c == '>') return pos;
-        if (c == 0xFF) return XML_RET_DAMAGED;
-        if (!is_Quote(c)) continue;
-        for (++pos; pos < File->Length && File->Data[pos] != c; ++pos)
-            if (File->Data[pos] == 0xFF || is_Break(File->Data[pos])) return XML_RET_DAMAGED;
-    }
-    return XML_RET_DAMAGED;
-}
-
 bool has_Cursor(const T_RamFile* File) {
     return File->Data && File->CurrentPos >= 0 && File->CurrentPos < File->Length;
 }
@@ -68,7 +55,8 @@ i32 modify_AttributeContent_String(T_RamFile* File, const char* Value) {
     }
     const i32 length = static_cast<i32>(strlen(Value));
     replace_Bytes(File, first, last - first, Value, length, ROOM_REPLACE);
-    for (i32 i = first; i < first + length; ++i) // nothing is escaped: these would end the value or damage the file
+    for (i32 i = first; i < first + length;
+         ++i) // nothing is escaped: these would end the value or damage the file
         if (File->Data[i] == quote || is_Break(File->Data[i]) || File->Data[i] == 0xFF) File->Data[i] = ' ';
     File->CurrentPos = last;
     return 0;
@@ -96,7 +84,7 @@ i32 modify_AttributeContent_DWORD(T_RamFile* File, u32 Value) { return modify_Nu
 //                                  b=""/>
 i32 insert_Attribute(T_RamFile* File, const char* Name) {
     if (!has_Cursor(File)) return XML_RET_DAMAGED;
-    const i32 end = tag_End(File, File->CurrentPos);
+    const i32 end = find_TagEnd(File, File->CurrentPos);
     if (end < 0) return end;
 
     const i32 start = line_Start(File, File->CurrentPos);
@@ -125,7 +113,8 @@ i32 replace_Attribute(T_RamFile* File, const char* OldName, const char* NewName)
     const i32 status = find_Attribute(File, OldName);
     if (status) return status;
     const i32 length = static_cast<i32>(strlen(OldName));
-    replace_Bytes(File, File->CurrentPos - length, length, NewName, static_cast<i32>(strlen(NewName)), ROOM_REPLACE);
+    replace_Bytes(File, File->CurrentPos - length, length, NewName, static_cast<i32>(strlen(NewName)),
+                  ROOM_REPLACE);
     File->CurrentPos = start;
     return 0;
 }
@@ -139,7 +128,8 @@ i32 remove_AttributeContent_String(T_RamFile* File) {
     const u8 quote = File->Data[pos++];
     while (pos < File->Length && File->Data[pos] != quote) ++pos;
     if (pos >= File->Length) return XML_RET_DAMAGED;
-    while (pos < File->Length && (File->Data[pos] == quote || File->Data[pos] == ' ' || is_Break(File->Data[pos])))
+    while (pos < File->Length &&
+           (File->Data[pos] == quote || File->Data[pos] == ' ' || is_Break(File->Data[pos])))
         ++pos;
     replace_Bytes(File, start, pos - start, "", 0);
     return 0;
@@ -179,13 +169,15 @@ i32 insert_Child(T_RamFile* File, const char* Name, u8 Closed, bool at_end) {
     char parent[30];
     i32 length = 0;
     for (++pos; pos < File->Length && is_Blank(File->Data[pos]);) ++pos;
-    for (; pos < File->Length && !is_Blank(File->Data[pos]) && File->Data[pos] != '/' && File->Data[pos] != '>';
+    for (;
+         pos < File->Length && !is_Blank(File->Data[pos]) && File->Data[pos] != '/' && File->Data[pos] != '>';
          ++pos)
-        if (length < static_cast<i32>(sizeof parent) - 1) parent[length++] = static_cast<char>(File->Data[pos]);
+        if (length < static_cast<i32>(sizeof parent) - 1)
+            parent[length++] = static_cast<char>(File->Data[pos]);
     parent[length] = 0;
 
     char text[200];
-    const i32 end = tag_End(File, File->CurrentPos);
+    const i32 end = find_TagEnd(File, File->CurrentPos);
     if (end < 0) return end;
     i32 line; // a line break: the child follows it
     if (File->Data[end] == '/') {
@@ -196,8 +188,8 @@ i32 insert_Child(T_RamFile* File, const char* Name, u8 Closed, bool at_end) {
         line = gap + 1;
     } else if (at_end) {
         length = snprintf(text, sizeof text, "</%s>", parent);
-        auto* found = static_cast<const u8*>(
-            memmem(File->Data + end, static_cast<size_t>(File->Length - end), text, static_cast<size_t>(length)));
+        auto* found = static_cast<const u8*>(memmem(File->Data + end, static_cast<size_t>(File->Length - end),
+                                                    text, static_cast<size_t>(length)));
         if (!found) return XML_RET_DAMAGED;
         line = line_Start(File, static_cast<i32>(found - File->Data)) - 1;
         if (line < end) return XML_RET_DAMAGED;
@@ -216,7 +208,9 @@ i32 insert_Child(T_RamFile* File, const char* Name, u8 Closed, bool at_end) {
 }
 }
 
-i32 insert_Markup(T_RamFile* File, const char* Name, u8 Closed) { return insert_Child(File, Name, Closed, false); }
+i32 insert_Markup(T_RamFile* File, const char* Name, u8 Closed) {
+    return insert_Child(File, Name, Closed, false);
+}
 i32 insert_Markup_at_end(T_RamFile* File, const char* Name, u8 Closed) {
     return insert_Child(File, Name, Closed, true);
 }
@@ -226,7 +220,8 @@ i32 remove_Markup(T_RamFile* File, const char* Name) {
     i32 first = File->CurrentPos;
     while (first > 0 && File->Data[first] != '<') --first;
     const i32 length = static_cast<i32>(strlen(Name));
-    if (first + 1 + length >= File->Length || memcmp(File->Data + first + 1, Name, static_cast<size_t>(length)) != 0)
+    if (first + 1 + length >= File->Length ||
+        memcmp(File->Data + first + 1, Name, static_cast<size_t>(length)) != 0)
         return 0;
 
     i32 depth = 1, pos = first + 1;
