@@ -1,4 +1,5 @@
 #include "hmi/HMI_Texts.h"
+#include "hmi/Keycode.h"
 #include "Clock.h"
 #include "Files.h"
 #include "Log.h"
@@ -25,19 +26,21 @@ constexpr char TEXT_KEPT[] = "/home/user/save/config/texts.csv.gz";
 constexpr char TEXT_USB[] = "/mnt/removable/texts.csv.gz";
 
 constexpr i32 TEXT_SIGNATURE = 4699;
-constexpr i32 TEXT_NUMBER_MAX = 9999;  // above: a typing error
-constexpr i32 TEXT_LINE_CHARS = 240;   // number, language and line feed included
-constexpr i32 TEXT_COUNTS_BYTES = 20;  // completion word of the cache
+constexpr i32 TEXT_NUMBER_MAX = 9999; // above: a typing error
+constexpr i32 TEXT_LINE_CHARS = 240;  // number, language and line feed included
+constexpr i32 TEXT_COUNTS_BYTES = 20; // completion word of the cache
 
 // One file position for all threads: every reading seeks first. Never held while drawing: mutex_Display comes
 // first.
 static std::recursive_mutex mutex_Text;
 using TextLock = std::lock_guard<std::recursive_mutex>;
 
-static T_TextSection* const SECTIONS[] = {&Text.Menu, &Text.Function, &Text.Comment, &Text.Alarm, &Text.Buttons};
+static T_TextSection* const SECTIONS[] = {&Text.Menu, &Text.Function, &Text.Comment, &Text.Alarm,
+                                          &Text.Buttons};
 static const char* const SECTION_NAMES[] = {"[Menu]", "[Function]", "[Comment]", "[Alarm]", "[Buttons]"};
 
-// ---- Index -------------------------------------------------------------------------------------------------
+// ---- Index
+// -------------------------------------------------------------------------------------------------
 
 static void free_Section(T_TextSection* section) {
     std::free(section->Table);
@@ -60,7 +63,7 @@ static std::string read_WholeFile(FILE* file) {
 }
 
 static bool is_Utf8(const char* text, size_t length) {
-    for (const char *end = text + length; text < end;) {
+    for (const char* end = text + length; text < end;) {
         const i32 n = utf8_char_size(text);
         if (n == 0 || text + n > end) return false;
         for (i32 i = 1; i < n; i++)
@@ -97,9 +100,9 @@ static T_TextLine parse_Line(const char* line, size_t length) {
         skip(true);
     }
     size_t end = start;
-    for (i32 room = TEXT_LINE_CHARS - 1 - static_cast<i32>(std::count_if(line, line + start, [](char c) {
-                        return (c & 0xC0) != 0x80;
-                    }));
+    for (i32 room =
+             TEXT_LINE_CHARS - 1 -
+             static_cast<i32>(std::count_if(line, line + start, [](char c) { return (c & 0xC0) != 0x80; }));
          room > 0 && end < length; room--)
         end += static_cast<size_t>(std::max(1, utf8_char_size(line + end)));
     end = std::min(end, length);
@@ -157,7 +160,8 @@ i32 init_TextTable(i32* count, T_TextEntry** table, const char* section) {
     for_Lines([&](size_t begin, const T_TextLine& line) {
         T_TextEntry& entry = (*table)[line.Number];
         const bool wanted = std::strcmp(line.Language, Text.Language) == 0;
-        if (line.Length == 0 || !(wanted || (entry.Offset < 1 && std::strcmp(line.Language, "en") == 0))) return;
+        if (line.Length == 0 || !(wanted || (entry.Offset < 1 && std::strcmp(line.Language, "en") == 0)))
+            return;
         const std::string text = content.substr(begin + line.Start, line.Length);
         entry.Offset = static_cast<i32>(begin + line.Start);
         entry.NbChar = static_cast<u32>(utf8_strlen(text.c_str()));
@@ -180,7 +184,8 @@ i32 init_TextTable_All() {
     return 0;
 }
 
-// ---- Cache of the index: signature, completion word, five counts, five tables ------------------------------
+// ---- Cache of the index: signature, completion word, five counts, five tables
+// ------------------------------
 
 void write_StructTextsFile() {
     TextLock lock(mutex_Text);
@@ -244,7 +249,8 @@ i32 read_StructTextsFile() {
     return -1;
 }
 
-// ---- Opening -----------------------------------------------------------------------------------------------
+// ---- Opening
+// -----------------------------------------------------------------------------------------------
 
 static bool read_Header() {
     if (std::fgetc(Text.File) == 0xEF)
@@ -255,7 +261,8 @@ static bool read_Header() {
     unsigned long header1 = 0;
     i32 signature = 0;
     if (!utf8_fgets(line, TEXT_LINE_CHARS, Text.File) ||
-        std::sscanf(line, "%i %lu %i", &signature, &header1, &Text.Header2) != 3 || signature != TEXT_SIGNATURE)
+        std::sscanf(line, "%i %lu %i", &signature, &header1, &Text.Header2) != 3 ||
+        signature != TEXT_SIGNATURE)
         return false;
     Text.Header1 = static_cast<u32>(header1);
     return true;
@@ -367,7 +374,8 @@ i32 open_TextFile(u8 quiet) {
     return status;
 }
 
-// ---- Reading -----------------------------------------------------------------------------------------------
+// ---- Reading
+// -----------------------------------------------------------------------------------------------
 
 // Replaces the buffer's content.
 static i32 read_Text(const T_TextSection& section, i32 n, bool text_0, char* buffer, size_t size) {
@@ -387,10 +395,16 @@ static i32 read_Text(const T_TextSection& section, i32 n, bool text_0, char* buf
     return utf8_copy(buffer, text, std::min<size_t>(size, TEXT_SIZE));
 }
 
-i32 get_TextComment(i32 n, char* buffer, size_t size) { return read_Text(Text.Comment, n, false, buffer, size); }
-i32 get_TextFunction(i32 n, char* buffer, size_t size) { return read_Text(Text.Function, n, true, buffer, size); }
+i32 get_TextComment(i32 n, char* buffer, size_t size) {
+    return read_Text(Text.Comment, n, false, buffer, size);
+}
+i32 get_TextFunction(i32 n, char* buffer, size_t size) {
+    return read_Text(Text.Function, n, true, buffer, size);
+}
 i32 get_TextAlarm(i32 n, char* buffer, size_t size) { return read_Text(Text.Alarm, n, false, buffer, size); }
-i32 get_TextButton(i32 n, char* buffer, size_t size) { return read_Text(Text.Buttons, n, false, buffer, size); }
+i32 get_TextButton(i32 n, char* buffer, size_t size) {
+    return read_Text(Text.Buttons, n, false, buffer, size);
+}
 
 i32 get_Text_Str_len(const char* text, i32 max_bytes, char* buffer, size_t size) {
     size = std::min<size_t>(size, TEXT_SIZE);
@@ -402,7 +416,9 @@ i32 get_Text_Str_len(const char* text, i32 max_bytes, char* buffer, size_t size)
     return static_cast<i32>(std::strlen(buffer));
 }
 
-i32 get_Text_Str(const char* text, char* buffer, size_t size) { return get_Text_Str_len(text, INT_MAX - 1, buffer, size); }
+i32 get_Text_Str(const char* text, char* buffer, size_t size) {
+    return get_Text_Str_len(text, INT_MAX - 1, buffer, size);
+}
 
 i32 get_TextMenu(i32 n, char* buffer, size_t size) {
     if (n < 0 || n >= Text.Menu.Nb) disp_Comment(255);

@@ -3,6 +3,7 @@
 #include "Files.h"
 #include "Log.h"
 #include "core/Binding.h"
+#include "devices/SystCams.h"
 #include "gui/DFB_Buttons.h"
 #include "gui/DFB_Modal.h"
 #include "gui/utf8.h"
@@ -10,7 +11,6 @@
 #include "hmi/HMI_Texts.h"
 #include "hmi/Keycode.h"
 #include "records/McState.h"
-#include "screens/Pictures.h"
 #include <algorithm>
 #include <cstdarg>
 #include <cstring>
@@ -19,7 +19,8 @@
 
 using DisplayLock = std::lock_guard<std::recursive_mutex>;
 
-// ---- Texts -------------------------------------------------------------------------------------------------
+// ---- Texts
+// -------------------------------------------------------------------------------------------------
 
 i32 utf8_copy(char* to, const char* from, size_t size) {
     if (size == 0) return 0;
@@ -78,7 +79,8 @@ i32 string_Trunc(char* text, i32 width) {
     return used;
 }
 
-// ---- Zones -------------------------------------------------------------------------------------------------
+// ---- Zones
+// -------------------------------------------------------------------------------------------------
 
 // The texts exist from the first moment: any module may raise an alarm before there is a screen.
 static char tmp_Line[TEXT_SIZE], prompt_Line[TEXT_SIZE], comment_Line[TEXT_SIZE], menu_Message[TEXT_SIZE],
@@ -207,7 +209,8 @@ i32 init_HMI_v0() {
     init_HMI_From_Theme("/home/user/save/config/theme_V2.txt");
 
     DisplayLock lock(mutex_Display);
-    for (char* text : {Screen.tmpStr, Screen.Prompt.Text, Screen.Comment.Text, Screen.Menu.Msg.Text, Screen.Alarm.Text})
+    for (char* text :
+         {Screen.tmpStr, Screen.Prompt.Text, Screen.Comment.Text, Screen.Menu.Msg.Text, Screen.Alarm.Text})
         *text = 0;
     Screen.Alarm.MaxLen = 0;
     Screen.Alarm.Text2 = nullptr;
@@ -220,7 +223,8 @@ i32 init_HMI_v0() {
 
 u8 Board_V2() { return grep("os version 1.00", "/etc/ver_kelvarn", 1) ? 0 : 1; }
 
-// ---- Prompt, comment, menu zone ----------------------------------------------------------------------------
+// ---- Prompt, comment, menu zone
+// ----------------------------------------------------------------------------
 
 void disp_Header_v0() { Screen.Header_Refresh = 1; }
 
@@ -310,7 +314,8 @@ void clear_Menu_Msg() {
     Screen.Menu.Msg.Shown = 0;
 }
 
-// ---- Function keys -----------------------------------------------------------------------------------------
+// ---- Function keys
+// -----------------------------------------------------------------------------------------
 
 static const T_ZonePos& function_Zone(u16 key) {
     const u16 KeyCode = static_cast<u16>(key - KEY_F1);
@@ -373,11 +378,13 @@ void clear_AllFunctions_v1() {
     dfb_fn_disable();
 }
 
-// ---- Touches and keys --------------------------------------------------------------------------------------
+// ---- Touches and keys
+// --------------------------------------------------------------------------------------
 
 static i32 find_Zone(const T_ZonePos* zones, i32 nb, u16 x, u16 y, i32 x_end) {
     for (i32 i = 0; i < nb; i++)
-        if (x >= zones[i].X && x <= (x_end > 0 ? x_end : zones[i].X_End) && y >= zones[i].Y && y <= zones[i].Y_End)
+        if (x >= zones[i].X && x <= (x_end > 0 ? x_end : zones[i].X_End) && y >= zones[i].Y &&
+            y <= zones[i].Y_End)
             return i;
     return -1;
 }
@@ -423,7 +430,8 @@ i32 get_Return_FromHMI_v0() {
     }
 }
 
-// ---- Date --------------------------------------------------------------------------------------------------
+// ---- Date
+// --------------------------------------------------------------------------------------------------
 
 void disp_CurrentDate_v1(i64 time) {
     const std::time_t seconds = static_cast<std::time_t>(time);

@@ -8,7 +8,7 @@
 #include "Types.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_v1.h"
-#include "records/Screen.h"
+#include "gui/sgr2dfb.h"
 
 struct T_menu_gen;
 
