@@ -1,5 +1,4 @@
 #include "hmi/HMI_Texts.h"
-#include "hmi/Keycode.h"
 #include "Clock.h"
 #include "Files.h"
 #include "Log.h"
@@ -7,6 +6,7 @@
 #include "gui/utf8.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_v0.h"
+#include "hmi/Keycode.h"
 #include "records/McState.h"
 #include <algorithm>
 #include <climits>

@@ -1,5 +1,6 @@
 // Zones, and the display slots that draw into them.
 #include "hmi/HMI_v0.h"
+#include "Clock.h"
 #include "Files.h"
 #include "Log.h"
 #include "core/Binding.h"
@@ -10,6 +11,7 @@
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/Keycode.h"
+#include "network/Network.h"
 #include "records/McState.h"
 #include <algorithm>
 #include <cstdarg>
@@ -411,6 +413,10 @@ u16 get_Touch_Function(u16 key) {
     if (key == KEY_TOUCH_PRESS && get_touch_lines(&index, &line) && index >= 0)
         return static_cast<u16>(KEY_F1 + index);
     return key == KEY_TOUCH_RELEASE ? KEY_NONE : key;
+}
+
+void drain_Keys() {
+    while (!NC_Display_StopCode() && McState.Run && get_Keycode() != KEY_NONE) sleep_us(1);
 }
 
 u16 wait_Key() {
