@@ -1,0 +1,108 @@
+#include "core/PowerInputs.h"
+#include "Clock.h"
+#include "comm/CanLink.h"
+#include "comm/CmdBuffers.h"
+#include "comm/CmdLock.h"
+#include "comm/Component_Static.h"
+#include "comm/DelayedActions.h"
+#include "comm/MT_Errors.h"
+#include "comm/MT_Generic_Out.h"
+#include "config/Vocabulary.h"
+#include "exec/BatteryRun.h"
+#include "exec/Executer.h"
+#include "hmi/HMI_v0.h"
+#include "records/Fabric.h"
+#include "records/McState.h"
+#include "records/Work.h"
+
+// How long the supply may stay away outside a run; shorter when a battery has a panel to save.
+constexpr i32 STOP_DELAY = 60000, STOP_DELAY_BATTERY = 10000; // ms
+static i32 pending_Stop = -1;
+
+template <class Build> static void send_Chain(Build build) {
+    const CmdLock lock;
+    const i32 buffer = CmdManage.READ_BuildIndex;
+    if (buffer >= 0) send_pCmd(buffer, build(buffer));
+}
+
+static void set_Out_Now(u16 component, u8 state) {
+    if (!component_exists(component)) return;
+    send_Chain([&](i32 buffer) {
+        return cmd_setOut(2, buffer, Component[component].Mask, 0, component, POS_NOW, state, 0);
+    });
+}
+
+static void stop_TakeDown() {
+    if (!component_exists(TKDW_UP_MOT)) return;
+    send_Chain([](i32 buffer) {
+        const u64 slaves = Component[TKDW_UP_MOT].Mask;
+        T_CmdEntry* first =
+            cmd_setMot_Vel(2, buffer, slaves, 0, TKDW_UP_MOT, POS_NOW, 0, 0, TKDW_UP_MOT_RAMP);
+        first->pCmd_Next = cmd_setMot_EnableTorque(2, buffer, slaves, 0, TKDW_UP_MOT, POS_NOW, 0);
+        return first;
+    });
+    TkDw_Up.Speed_State = 0;
+}
+
+i32 manage_MachineOff_SecurityIn(u64, u16 id, u16, T_MsgRecord*) {
+    if (id == MACHINE_ON)
+        disp_Alarm(14);
+    else if (id == ALIM_WARN)
+        disp_Alarm(8);
+    else if (id == GENERAL_ON)
+        disp_Alarm(13);
+
+    if (id == GENERAL_ON || id == MACHINE_ON) {
+        // The carriage comes to rest before the valve closes.
+        if (McState.CarMvt != CAR_MVT_STOP && McState.CarMvt != CAR_MVT_STOPPING)
+            for (i32 i = 0; i < 100 && McState.CarMvt != CAR_MVT_STOP; i++) sleep_ms(10);
+        set_Out_Now(POWER_VAL, 0);
+        set_Out_Now(AUTO_LMP, 0);
+        stop_TakeDown();
+    } else if (id == ALIM_WARN) {
+        RunRxCanA = 0;
+    }
+    McState.WaitExtend = McState.WaitAccel = McState.WaitEvent2Accel = 0;
+    McState.CarMode = CAR_MODE_STOP;
+    Work.RunCalc = 0;
+    McState.Run = 0;
+    Component[POWER_VAL].Mask = 0; // nothing switches the power on again, the shut-down included
+    return 0;
+}
+
+static i32 stop_Machine_Auto(u32) {
+    McState.Run = 0;
+    return 0;
+}
+
+i32 manage_AlimCtrl_Static(u64, u16, u16 state, T_MsgRecord*) {
+    const u8 power = state == 0;
+    if (!power) {
+        disp_Alarm(7);
+        disp_Comment(220);
+        const bool battery = get_SavedPanel_State() == 1 || get_RunBattery_Activated();
+        if (pending_Stop < 0)
+            pending_Stop =
+                set_DelayedAction_READ(battery ? STOP_DELAY_BATTERY : STOP_DELAY, stop_Machine_Auto, 0);
+    } else if (McState.Run == 1) {
+        if (pending_Stop >= 0) del_DelayedAction_READ(pending_Stop);
+        pending_Stop = -1;
+        clear_Alarm();
+        clear_Comment();
+    }
+    if (McState.Run == 1)
+        send_Chain([&](i32 buffer) {
+            T_CmdEntry* first =
+                cmd_setOut(2, buffer, Component[POWER_VAL].Mask, 0, POWER_VAL, POS_NOW, power, 0);
+            first->pCmd_Next =
+                cmd_EnableErr_In(2, buffer, Component[ALIM_FAULT].Mask, 0, ALIM_FAULT, POS_NOW, power, 0);
+            return first;
+        });
+    return 0;
+}
+
+T_CmdEntry* cmd_InsSecurity_AlimCtrl(u8 side, i32 buffer, T_CmdEntry** first, T_CmdEntry** last) {
+    Component[ALIM_FAULT].Callback = manage_Run_RunBatteryMode;
+    return *first = *last = cmd_EnableErr_In(side, buffer, Component[ALIM_FAULT].Mask, ANSWER_WANTED,
+                                             ALIM_FAULT, POS_REVERSAL, 1, 0);
+}

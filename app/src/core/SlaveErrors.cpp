@@ -1,0 +1,151 @@
+#include "core/SlaveErrors.h"
+#include "Log.h"
+#include "comm/CmdBuffers.h"
+#include "comm/CmdLock.h"
+#include "comm/DelayedActions.h"
+#include "comm/MT_Generic_Out.h"
+#include "comm/MT_Specific_Carriage.h"
+#include "comm/MsgPools.h"
+#include "config/Components.h"
+#include "core/Alarms.h"
+#include "devices/Buzzer.h"
+#include "devices/TakeDown.h"
+#include "exec/BatteryRun.h"
+#include "exec/CarriageManage.h"
+#include "exec/CarriageSecurity.h"
+#include "exec/Executer.h"
+#include "hmi/HMI_Alarm.h"
+#include "records/McState.h"
+#include "records/Racking.h"
+#include <string>
+
+constexpr u8 FN_ERR_IN = 4, FN_ERR_ANALOG = 6, FN_ERR_INTERNAL = 9;
+constexpr u16 ERR_SHOCK = 16;
+
+static u16 read_Word(const T_MsgRecord* msg, i32 i) {
+    return static_cast<u16>(msg->pP[i] << 8 | msg->pP[i + 1]);
+}
+
+static void log_Message(const T_MsgRecord* msg) {
+    LOG_ERROR("MT=Errors : Slave=%08llX  Fn=%02X  Index (sans Dir)=%04X\n",
+              static_cast<unsigned long long>(msg->Slaves), msg->Function, read_Word(msg, 0) & 0x7FFF);
+    std::string line = "P :";
+    for (i32 i = 0; i < msg->NbP; i++) {
+        char byte[8];
+        snprintf(byte, sizeof byte, "  %02X", msg->pP[i]);
+        if (line.size() + 5 > 119) { // the length of a log message
+            LOG_ERROR("%s,", line.c_str());
+            line = "   ";
+        }
+        line += byte;
+    }
+    LOG_ERROR("%s", line.c_str());
+}
+
+// Nobody is in charge: everything that moves stops, and the operator must look.
+static void stop_Machine() {
+    {
+        const CmdLock lock;
+        const i32 buffer = CmdManage.READ_BuildIndex;
+        if (buffer >= 0) {
+            T_CmdEntry *first = nullptr, *last = nullptr;
+            const auto set_Out = [&](u16 id, u8 state) {
+                chain_Cmd(&first, &last, cmd_setOut(2, buffer, Component[id].Mask, 0, id, POS_NOW, state, 0));
+            };
+            set_Out(AUTO_LMP, 0);
+            chain_Cmd(&first, &last,
+                      cmd_setMot_Vel(2, buffer, Component[TKDW_UP_MOT].Mask, 0, TKDW_UP_MOT, POS_NOW, 0, 0,
+                                     TKDW_UP_MOT_RAMP));
+            chain_CarStop(2, buffer, &first, &last, CAR_MOT_RAMP_ERR);
+            set_Out(STATE_LMP, 3);
+            send_pCmd(buffer, first);
+        }
+    }
+    if (TkDw_Up.idxDelayedAction >= 0) del_DelayedAction_READ(TkDw_Up.idxDelayedAction);
+    TkDw_Up.idxDelayedAction = -1;
+    TkDw_Up.Tir_On = 0;
+    if (McState.CarMvt == CAR_MVT_STOP || McState.CarMvt == CAR_MVT_INITIALIZED) stop_Air();
+    cancel_DelayedAction_D29(2);
+    set_Buzzer_On(2);
+    McState.CarMode = CAR_MODE_STOP;
+}
+
+void manage_Msg_Error(T_MsgRecord* msg) {
+    if (!msg) {
+        LOG_ERROR("READ - manage_Msg_Error - pMsg == NULL");
+        manage_ErrInternal(0, 6, 0, nullptr);
+        return;
+    }
+    const u8 function = msg->Function & 0x3F;
+    const u16 number = read_Word(msg, 2);
+    u16 state = 0;
+    T_ErrHandler handler = nullptr;
+    if (function == FN_ERR_INTERNAL) {
+        if (number == ERR_SHOCK)
+            state = read_Word(msg, 6);
+        else
+            LOG_ERROR("READ - manage_Msg_Error - ERR_INTERNAL = %hu   Slave = %08llX\n", number,
+                      static_cast<unsigned long long>(msg->Slaves));
+        if (number < NB_INTERNAL_ERRORS) handler = Slaves_IntErr[number];
+    } else {
+        my_assert_Text(
+            function == FN_ERR_IN || function == FN_ERR_ANALOG,
+            "((pMsg->Function & (BYTE) 0x3F) == (BYTE) 0x04) || ((pMsg->Function & (BYTE) 0x3F) == "
+            "(BYTE) 0x06)");
+        state = function == FN_ERR_IN ? msg->pP[7] : read_Word(msg, 7);
+        if (number < NbComponents) handler = Component[number].Callback;
+    }
+    if (handler) {
+        handler(msg->Slaves, number, state, msg);
+        return;
+    }
+    if (number == MAN_BUTTON || number == AUTO_BUTTON) return;
+    stop_Machine();
+    if (function == FN_ERR_INTERNAL)
+        disp_Alarm_Generic(number, msg->Slaves);
+    else
+        disp_Alarm(24);
+    ErrState.Displayed = 1;
+    log_Message(msg);
+}
+
+void init_Slaves_IntErr_pFn() {
+    for (i32 i = 0; i < NB_INTERNAL_ERRORS; i++)
+        if (i != 20) Slaves_IntErr[i] = manage_ErrInternal; // 20 has no alarm of its own
+}
+
+i32 manage_ErrInternal(u64, u16 id, u16, T_MsgRecord* msg) {
+    if (id == ERR_SHOCK && get_RunBattery_Activated() == 1) return 0;
+    stop_Carriage();
+    stop_Air();
+    {
+        const CmdLock lock;
+        const i32 buffer = CmdManage.READ_BuildIndex;
+        if (buffer >= 0)
+            send_pCmd(buffer, cmd_setOut(2, buffer, Component[STATE_LMP].Mask, 0, STATE_LMP, POS_NOW, 3, 0));
+    }
+    set_Buzzer_On(2);
+    manage_Disp_Alarm_Ins_Msg(msg);
+    return 0;
+}
+
+i32 manage_IntErr_Test_Sel_Static(u64 slaves, u16 id, u16 state, T_MsgRecord*) {
+    u64 mask = 0;
+    for (i32 i = 0; Selector && i < Sel_All.NbSelectors + Sel_All.NbSelectors_p; i++)
+        mask |= Selector[i].Mask;
+    {
+        const CmdLock lock;
+        const i32 buffer = CmdManage.READ_BuildIndex;
+        if (buffer >= 0) send_pCmd(buffer, cmd_setOut_AllSel(2, buffer, mask, ANSWER_WANTED, POS_NOW, 0));
+    }
+    if (EventManage.Event) { // the test ends with the first error; nobody may ever take this one
+        LOG_ERROR("Selector test : error %u of slave %08llX not shown", id,
+                  static_cast<unsigned long long>(slaves));
+        return 0;
+    }
+    EventManage.Slaves = slaves;
+    EventManage.ID_St = id;
+    EventManage.Value = state;
+    EventManage.Event = 1;
+    return 0;
+}
