@@ -31,16 +31,18 @@ constexpr u8 STOP_AND_RESTART = 0x40;  // network production: stop, then start a
 constexpr i32 CAR_MVT_STOP = 0, CAR_MVT_MOVING = 1, CAR_MVT_STOPPING = 3, CAR_MVT_TO_INIT = 4,
               CAR_MVT_INITIALIZED = 5;
 
-u32 calc_Run_Standard(); // generator of the run without a program: the carriage goes to and fro
+i32 calc_Run_Standard(); // generator of the run without a program: the carriage goes to and fro
 
 // Fills CmdStruct[CmdManage.CALC_CurrentIndex] for one pass; nonzero while another pass follows.
-inline u32 (*FnCalc)() = calc_Run_Standard;
+inline i32 (*FnCalc)() = calc_Run_Standard;
 inline T_SelSet* pSelSet = nullptr; // selection sets of the program being knitted
 
 void* manage_Work(void*); // body of the calculation thread; ends when McState.Run is 0
 void manage_Work_Init();  // before the first run after a machine initialisation
 // Knits one program: 0 at its end or after a stop, else the run cannot go on. Old panel: 0 before the first.
 i32 manage_Calculation(i16 oldPanel, i16 newPanel);
+void reset_Pass_Ring();    // empties boards and buffers before a program is knitted
+void seed_First_Buffer();  // buffer 0 stands for the pass before the first
 
 // Brings every device into its state for knitting; main thread. `line`: place of the progress texts.
 // 0 ready, 276 after an alarm that the operator confirmed, else the status of the device that failed.
@@ -51,6 +53,10 @@ i32 init_Tricotage(i32* line);
 i32 ctrl_Run_Stop();
 void ctrl_EndOfWork();  // after the last pass: waits for the carriage and settles where everything stands
 void manage_Work_End(); // switches the machine's devices off
+
+// Counters and times after a panel of a batch and after a piece; count_Piece: false = the run ends here.
+void count_Panel();
+bool count_Piece();
 
 // Panels of a batch and the generated programs between them (calculation thread).
 i32 Manage_Panel(i16 oldPanel, i16 newPanel); // knits one; -1 = the run is to stop

@@ -15,7 +15,7 @@ inline i32 ToTrap_Step = 0;   // 0 none, 1..7
 inline i32 ToTrap_Side = 0;
 inline u16 YG_Trap[4] = {};
 
-u32 calc_Knit(); // 1 = another pass follows
+i32 calc_Knit(); // 1 = another pass follows
 
 // The event that releases the next buffer; it begins the chain.
 void calc_Pos_sendNextBuffer(u8 kind, T_CmdEntry** tail);

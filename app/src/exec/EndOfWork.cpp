@@ -1,0 +1,349 @@
+// Stop requests, the end of a run, and what is counted when a piece is finished.
+#include "Clock.h"
+#include "Log.h"
+#include "comm/CmdBuffers.h"
+#include "comm/CmdLock.h"
+#include "comm/Component_Static.h"
+#include "comm/DelayedActions.h"
+#include "comm/HandOver.h"
+#include "comm/MT_Generic_Event.h"
+#include "comm/MT_Generic_Out.h"
+#include "comm/Messages.h"
+#include "comm/StaticExchange.h"
+#include "config/Vocabulary.h"
+#include "core/Alarms.h"
+#include "devices/Buzzer.h"
+#include "devices/Clean.h"
+#include "devices/Comb.h"
+#include "devices/Greasing.h"
+#include "devices/Relay_Z.h"
+#include "devices/Sinker.h"
+#include "devices/SystCams.h"
+#include "devices/YarnFeeder.h"
+#include "devices/YarnGuides.h"
+#include "devices/YarnTraps.h"
+#include "exec/BatteryRun.h"
+#include "exec/CarriageConst.h"
+#include "exec/CarriageManage.h"
+#include "exec/Executer.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/HMI_v1.h"
+#include "network/Network.h"
+#include "records/Alarms.h"
+#include "records/Bus.h"
+#include "records/Knitting.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include "records/Package.h"
+#include "records/YarnDevices.h"
+#include "sequences/Sequences.h"
+
+// ---- Stop request
+
+static i32 stop_Standing() {
+    Component[MAN_BUTTON].Callback = nullptr;
+    Component[AUTO_BUTTON].Callback = nullptr;
+    Buttons.Man = Buttons.Auto = Buttons.TkDw_Close = Buttons.TkDw_Open = 0;
+    Buttons.Man_Handler = Buttons.Auto_Handler = 1;
+    Buttons.Pressed = 0;
+    Work.Stop_Decel = 0;
+    Work.RunCalc = 0;
+    Work.Stop.fetch_or(STOP_NOW);
+    McState.WaitNextBuffer = 0;
+    McState.WaitExtend = 0;
+    McState.WaitAccel = 0;
+    ErrState.Displayed = 0;
+    ErrState.Displayed_Esc = 0;
+    return 0;
+}
+
+// Slows the carriage down before the end of the pass under way.
+static void add_Decel_Event() {
+    CmdLock lock;
+    const i32 current = CmdManage.READ_CurrentIndex, build = CmdManage.READ_BuildIndex;
+    if (current < 0 || build < 0) return;
+    T_CmdStruct& pass = CmdStruct[current];
+    if (pass.Decel_Set && pass.CarPos_R != 32767) return;
+    pass.Decel_Set = 1;
+    T_CmdEntry* event = cmd_getEvent_Count(0, build, Component[CAR_MOT].Mask,
+                                           static_cast<u16>(Car_Speed.CarDecel_Cnt_R));
+    event->pFn_AnsOK = set_CarVel_Decel;
+    send_pCmd(build, event);
+}
+
+i32 ctrl_Run_Stop() {
+    const T_SampleData& program = Sample.Data[Sample.Current];
+    const bool combPhase =
+        program.WithComb && McState.CarMvt == CAR_MVT_STOP && Work.Row_Count <= program.Comb_Pass;
+    McState.Decel_Reversal = 0;
+    if (combPhase || (!RunBattery_StopPass_Requested() && McState.CarMode == CAR_MODE_STOP))
+        return stop_Standing();
+    if (Work.Stop_Decel) {
+        Work.Stop.fetch_or(STOP_PIECE);
+        return 0;
+    }
+    // The carriage parks on the init side: wait until it runs there. A cover, a fault or a button may stop it
+    // meanwhile; then nobody would take it there.
+    for (; McState.Run; sleep_ms(20)) {
+        if (!Work.RunCalc) return 0; // another stop is under way
+        const i32 movement = McState.CarMvt;
+        if (movement == CAR_MVT_STOP && McState.CarMode == CAR_MODE_STOP) return stop_Standing();
+        if (movement == CAR_MVT_INITIALIZED) break;
+        if (movement != CAR_MVT_STOP && McState.DirMask && !McState.WaitEvent2Accel && !McState.WaitExtend &&
+            !McState.WaitAccel)
+            break;
+    }
+    add_Decel_Event();
+    Work.Stop_Decel = 1;
+    Work.RunCalc = 0;
+    Work.Stop.fetch_or(STOP_NOW);
+    return 0;
+}
+
+// ---- After the last pass
+
+// The guides that knitted in the pass stand where the pass left them. `stopped`: in the middle of it.
+static void settle_Guides(T_CmdStruct& pass, bool stopped) {
+    for (i32 s = 0; s < System.Nb; s++) {
+        T_CmdSystem& system = pass.S[s];
+        while (system.YG_Nb > 0) {
+            const T_CmdYG_Knit& knit = system.YG_List[--system.YG_Nb];
+            if (knit.YG < 1 || knit.YG > YG_All.Nb) continue;
+            T_YG& guide = YG[knit.YG];
+            const i16 low = knit.Pos_First < knit.Pos_Last ? knit.Pos_First : knit.Pos_Last;
+            const i16 high = knit.Pos_First < knit.Pos_Last ? knit.Pos_Last : knit.Pos_First;
+            guide.Pos_First = knit.Pos_First;
+            guide.Pos_Last = knit.Pos_Last;
+            if (stopped) {
+                guide.Pos_EndOfWork = knit.YG > YG_All.Nb_R ? low : high;
+                guide.State = guide.State_Copy = 7;
+            } else {
+                guide.Pos_EndOfWork = knit.Pos_First;
+                for (Atomic<u8>* state : {&guide.State, &guide.State_Copy})
+                    if (*state != 5 && *state != 6) *state = 3;
+            }
+            guide.Pos_EndOfWork_Copy = guide.Pos_EndOfWork;
+            guide.Pos_First_Copy = guide.Pos_First;
+            guide.Pos_Last_Copy = guide.Pos_Last;
+        }
+    }
+}
+
+// The boards keep the positions of the guide motors. Machines without such motors have nothing to save.
+static void save_Guide_Motors() {
+    auto& state = YG_All.Mot.State;
+    disp_Comment(690);
+    for (i32 i = 0;; i++) {
+        if (state.Process == 0) {
+            del_DelayedAction_OTHER(state.idxDelayedAction.exchange(-1));
+            save_YarnGuides_Mot_State();
+            if (state.Process == 0) break;
+        }
+        if (state.Process == 2) break;
+        if (i > 500) {
+            get_Alarm_Confirmation(32, 21, ASK_OK);
+            break;
+        }
+        sleep_ms(10);
+    }
+    clear_Comment();
+}
+
+void ctrl_EndOfWork() {
+    while (McState.CarMvt != CAR_MVT_INITIALIZED && Work.Stop_Decel == 1 && McState.Run) sleep_ms(10);
+    if (!McState.Run) return;
+    const i32 current = CmdManage.READ_CurrentIndex;
+    T_CmdStruct& pass = CmdStruct[current < 0 ? 0 : current];
+    const bool stopped = McState.CarMvt != CAR_MVT_INITIALIZED;
+    if (!stopped) {
+        McState.WaitNextBuffer = 0;
+        McState.WaitExtend = 0;
+        McState.WaitAccel = 0;
+        Can_Answer_Counter = 0;
+        my_assert_Text(!McState.WaitEvent2Accel, "McState.WaitEvent2Accel == (BOOLEAN)0");
+        if (pass.DirIndexMask) {
+            settle_Guides(pass, false);
+            update_YG_Pos_EndofWork();
+            runBattery_saveState();
+            if (is_Press_Off_Bounds_2Be_Updated()) Press_Off_Set_Bounds(pass.Needle_L, pass.Needle_R, 0);
+        }
+        for (i32 i = 0; i < 1000 && pass.NbAns_Waited > 0 && McState.Run; i++) sleep_ms(10);
+    } else {
+        cancel_Panel_Saved();
+        if (is_Press_Off_Bounds_2Be_Updated()) Press_Off_Set_Bounds(pass.Needle_L, pass.Needle_R, 1);
+        settle_Guides(pass, true);
+        update_YG_Pos_EndofWork();
+        if (YG_All.Enable) save_Guide_Motors();
+    }
+    set_RunBattery_Activated(0);
+}
+
+// ---- Devices off
+
+static T_CmdEntry* build_All_Off(i32 buffer) {
+    T_CmdEntry *first = nullptr, *last = nullptr;
+    const auto add = [&](T_CmdEntry* cmd) { chain_Cmd(&first, &last, cmd); };
+    const auto out = [&](u16 id, u8 state) {
+        add(cmd_setOut(0, buffer, Component[id].Mask, 0, id, POS_NOW, state, 0));
+    };
+    const auto analog_Off = [&](u16 id) {
+        add(cmd_setOut_Analog(0, buffer, Component[id].Mask, 0, id, POS_NOW, 0));
+    };
+    const auto torque_Off = [&](u16 id, u8 function) {
+        return cmd_setMot_EnableTorque(0, buffer, Component[id].Mask, function, id, POS_NOW, 0);
+    };
+
+    add(torque_Off(CAR_MOT, ANSWER_WANTED));
+    T_CmdEntry* takeDown = cmd_setMot_Vel(0, buffer, Component[TKDW_UP_MOT].Mask, ANSWER_WANTED, TKDW_UP_MOT,
+                                          POS_NOW, 0, 0, TKDW_UP_MOT_RAMP);
+    takeDown->pCmd_AnsOK = torque_Off(TKDW_UP_MOT, 0);
+    add(takeDown);
+    add(torque_Off(RACK_MOT, 0));
+    if (YarnPick.Enable) {
+        for (u16 id : {YPICK_MOT_R_H1, YPICK_MOT_L_H1}) {
+            if (!component_exists(id)) continue;
+            T_CmdEntry* cmd = torque_Off(id, 0);
+            cmd->pFn_AnsErr = manage_Alarm_YarnPick;
+            add(cmd);
+        }
+    }
+    if (TkDw_Low.With) {
+        out(TKDW_LOW_VAL, 1);
+        analog_Off(TKDW_LOW_MOT);
+    }
+    if (Comb.With) {
+        analog_Off(COMB_MOT_H1);
+        out(COMB_DIR_H1, 0);
+    }
+    if (component_exists(INTARSIA_BLOW) && IntarsiaBlow_is_On(0)) {
+        out(INTARSIA_BLOW, 0);
+        manage_IntarsiaBlow_Off(nullptr);
+    }
+    if (component_exists(CLEAN) && Clean_is_On()) {
+        out(CLEAN, 0);
+        manage_Clean_Off(nullptr);
+    }
+    if (Comb.Blow_On) {
+        my_assert(component_exists(COMB_BLOW));
+        out(COMB_BLOW, 0);
+        Comb.Blow_On = 0;
+    }
+    if (component_exists(YARN_VAC_R) && YarnPick.Vac_R) {
+        out(YARN_VAC_R, 0);
+        YarnPick.Vac_R = 0;
+    }
+    if (component_exists(YARN_VAC_L) && YarnPick.Vac_L) {
+        out(YARN_VAC_L, 0);
+        YarnPick.Vac_L = 0;
+    }
+    out(AUTO_LMP, 0);
+    out(STATE_LMP, 1);
+    disable_cmd_brushes(&last);
+    return first;
+}
+
+// The fabric of a comb program still hangs in the machine: the operator is called.
+static void call_Operator() {
+    const u64 lamp = Component[STATE_LMP].Mask;
+    disp_Comment(279);
+    set_Out_Static(STATE_LMP, lamp, 3);
+    if (!Buzzer.EndOfWork) set_Buzzer_On_Static();
+    ask_Operator([] { return i32(wait_Key_Pressed()); });
+    set_Out_Static(STATE_LMP, lamp, 1);
+    set_Buzzer_Off_Static();
+}
+
+void manage_Work_End() {
+    McState.CarMode = CAR_MODE_STOP;
+    McState.CarMvt = CAR_MVT_STOP;
+    McState.Decel_OtherSide = 0;
+    NC_Set_CarMode(0);
+    Time_Stop_Panel_Manage(0);
+    stop_IdleMode();
+    CmdManage.CALC_CurrentIndex = 0;
+
+    del_DelayedAction_OTHER(TkDw_Up.idxDelayedAction.exchange(-1));
+    TkDw_Up.Tir_On = 0;
+    rm_Other_Delayed_Comb_Mvt();
+    rm_Other_Timeout_Comb_Mvt();
+    send_DisabledError_All(Broadcast[CAN_A].Mask);
+    if (YG_All.With_Motor && YG_All.Enable) {
+        del_DelayedAction_OTHER(YG_All.Mot.State.idxDelayedAction.exchange(-1));
+        YG_All.Mot.State.Process = 0;
+    }
+
+    clear_CmdStruct_Static();
+    exchange_Static(1000000, build_All_Off);
+    if (Buzzer.EndOfWork == 1) set_Buzzer_On_Static();
+    else set_Buzzer_Off_Static();
+
+    if (get_In_Static(CAR_INIT, Component[CAR_INIT].Mask) == 1) cmd_SystCams_All(0);
+    if (is_Sinker_active()) set_Sinker_Out_All_General(0, 0);
+    set_Relay_Z_Out_All_General(0);
+    set_Greasing_Out_All_General(0);
+    init_YarnFeeder(0, 0);
+    if (YG_All.With_Motor) disable_Tork_YarnGuides_Mot_All();
+    else cmd_YarnGuides_Out_All(0);
+    manage_Disp_Alarm_Rm_All();
+
+    const bool held = Work.Sample && Sample.Data[Sample.Current].WithComb && !Work.PressOff_Next;
+    if (held && !(Work.Stop & STOP_NOW)) call_Operator();
+    clear_Comment();
+}
+
+// ---- Counters
+
+static i32 seconds_Since(i64 start) { return static_cast<i32>(clock_Time() - start); }
+
+void count_Panel() {
+    T_PackagePanel& panel = Package.Panel[Package.Current];
+    const i32 time = seconds_Since(panel.Start_Time);
+    panel.Done++;
+    panel.Total += time;
+    if (time <= panel.Min) panel.Min = time;
+    panel.Last = time;
+    panel.Last_Unstop = time - panel.Stop_Total;
+    Sample.Data[Sample.Current].ModParam.NbPass = panel.NbPass = Work.Nb_Pass;
+    panel.Current++;
+}
+
+static i32 stop_Mc_Todo_tmp = 0; // pieces still to do, parked while an end panel is knitted
+
+bool count_Piece() {
+    const bool endPanel = get_AutoStartEndPanel_Done();
+    Work.Pieces_ToDo--;
+    Work.Pieces_Done++;
+    if (endPanel) {
+        Work.Pieces_ToDo = stop_Mc_Todo_tmp;
+        stop_Mc_Todo_tmp = 0;
+        Work.Stop.fetch_or(STOP_PIECE);
+    } else {
+        NC_Set_Done_Panels(Work.Pieces_Done);
+        auto& program = Sample.Data[Sample.Current].ModParam;
+        if (!Package.Batch && program.NbPass != Work.Nb_Pass) {
+            program.NbPass = Work.Nb_Pass;
+            program.Modified = 1;
+        }
+        const i32 time = seconds_Since(Work.Time_Start);
+        Work.Time += time;
+        if (time <= Work.Minimum) Work.Minimum = time;
+        Work.Time_Last_UnStop = time - Work.Time_Stop_Panel.Total;
+        Work.Time_Last = time;
+    }
+    if (!NC_Production_Enabled() || (Work.Stop & STOP_PIECE)) {
+        if (!endPanel && YG_All.ToTrap_End && McState.AutoOff &&
+            (Work.Pieces_ToDo == 0 || Work.Stop == STOP_PIECE)) {
+            stop_Mc_Todo_tmp = 0;
+            if (Work.Stop & STOP_PIECE) {
+                Work.Stop.fetch_and(static_cast<u8>(~STOP_PIECE));
+                stop_Mc_Todo_tmp = Work.Pieces_ToDo;
+                Work.Pieces_ToDo = 0;
+            }
+            set_AutoStartEndPanel_2B_Done(1);
+            Work.Pieces_Done--; // once more round, for the end panel
+            Work.Pieces_ToDo++;
+        }
+        set_AutoStartEndPanel_Done(0);
+    }
+    return !endPanel;
+}

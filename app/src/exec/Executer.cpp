@@ -1,0 +1,547 @@
+#include "exec/Executer.h"
+#include "Clock.h"
+#include "Log.h"
+#include "batch/Batch.h"
+#include "comm/CmdBuffers.h"
+#include "comm/CmdLock.h"
+#include "comm/Component_Static.h"
+#include "comm/HandOver.h"
+#include "comm/MT_Errors.h"
+#include "comm/MT_Generic_Event.h"
+#include "comm/MT_Generic_Manage.h"
+#include "comm/MT_Generic_Out.h"
+#include "comm/MT_Specific_Carriage.h"
+#include "comm/Messages.h"
+#include "comm/SelTransfer.h"
+#include "comm/StaticExchange.h"
+#include "config/Vocabulary.h"
+#include "core/PowerInputs.h"
+#include "devices/Clean.h"
+#include "devices/Comb.h"
+#include "devices/Sinker.h"
+#include "devices/SystCams.h"
+#include "devices/TakeDown.h"
+#include "devices/YarnFeeder.h"
+#include "devices/YarnGuides.h"
+#include "exec/BatteryRun.h"
+#include "config/ConfigFile.h"
+#include "exec/CarriageButtons.h"
+#include "exec/CarriageConst.h"
+#include "exec/CarriageManage.h"
+#include "exec/CarriageSecurity.h"
+#include "exec/Knit.h"
+#include "exec/Rack.h"
+#include "hmi/HMI_v0.h"
+#include "network/Network.h"
+#include "program/Cursor.h"
+#include "program/MDP.h"
+#include "program/ParkPos.h"
+#include "program/Save.h"
+#include "records/Adapt.h"
+#include "records/Alarms.h"
+#include "records/Knitting.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include "records/Package.h"
+#include "records/Racking.h"
+#include "records/Screen.h"
+#include "screens/Service.h"
+#include "sequences/Sequences.h"
+
+static bool running() { return Work.RunCalc && McState.Run; }
+
+static void clear_Stop_Controls() {
+    McState.Break_Reached = 0;
+    McState.Break_Pending = 0;
+    McState.Break_Time = 0;
+    McState.Break_Row = 0;
+}
+
+void reset_Pass_Ring() {
+    CmdManage.READ_CurrentIndex = 0;
+    CmdManage.READ_BuildIndex = 0;
+    CmdManage.READ_NextIndex = -1;
+    CmdManage.CALC_CurrentIndex = 0;
+    clear_CmdStruct_Static();
+}
+
+void seed_First_Buffer() {
+    CmdManage.CALC_CurrentIndex = 0;
+    Work.Last_CalcIndex = 0;
+    T_CmdStruct& seed = CmdStruct[0];
+    seed.DirIndexMask = 0x80;
+    seed.Dir = -1;
+    seed.RowNum = 0;
+    seed.Row_Max = 0;
+    seed.Racking.Value = 100;
+}
+
+// ---- Run without a program
+
+static T_CmdEntry* count_Event(i32 buffer, T_CmdEntry** tail, i32 position, T_CmdHandler handler) {
+    T_CmdEntry* cmd =
+        cmd_getEvent_Count(0, buffer, Component[CAR_MOT].Mask, static_cast<u16>(position));
+    cmd->pFn_AnsOK = handler;
+    if (*tail) (*tail)->pCmd_Next = cmd;
+    return *tail = cmd;
+}
+
+i32 calc_Run_Standard() {
+    const i32 buffer = CmdManage.CALC_CurrentIndex;
+    T_CmdStruct& pass = CmdStruct[buffer];
+    const i16 inch = static_cast<i16>(Mc.Gauge * Cnt.Per_Needle);
+    const i16 right = static_cast<i16>(Cnt.Pos_First), left = static_cast<i16>(Cnt.Pos_Sel_End);
+    pass.pCarSpeed = &Car_Speed.Standard;
+    pass.pTkDw_Up = &TkDw_Up.Speed;
+    pass.Racking.Value = 100;
+    pass.Racking.NewPos = 0;
+    pass.Comb_With = 0;
+    pass.CarPos_R = right;
+    pass.CarPos_L = left;
+    T_CmdEntry* tail = nullptr;
+    if (pass.DirIndexMask) {
+        pass.Kind = 2;
+        count_Event(buffer, &tail, left - inch, send_NextCmdStruct);
+        count_Event(buffer, &tail, right, manage_CarDecel_InitSide);
+        if (right < Car_Speed.CarDecel_Cnt_R) {
+            count_Event(buffer, &tail, Car_Speed.CarDecel_Cnt_R + 10 * inch, set_CarVel_Decel);
+            pass.Decel_Set = 1;
+        }
+    } else {
+        pass.Kind = 1;
+        count_Event(buffer, &tail, right + inch, send_NextCmdStruct);
+        count_Event(buffer, &tail, left, manage_CarDecel_OtherSide);
+        if (Car_Speed.CarDecel_Cnt_L < left) {
+            count_Event(buffer, &tail, Car_Speed.CarDecel_Cnt_L - 10 * inch, set_CarVel_Decel);
+            pass.Decel_Set = 1;
+        }
+    }
+    return 1;
+}
+
+// ---- First pass of a program: sets the machine in motion, or arms it for the operator's AUTO
+
+// The comb over the needle bed or in the fabric goes down with the first pass.
+static void first_Comb_Down(i32 buffer, T_CmdEntry** first, T_CmdEntry** last) {
+    const T_CmdStruct& pass = CmdStruct[buffer];
+    if (!Comb.With || !Comb.Enable || Comb.State == 0 || Comb.State == 5 || !pass.Comb_With) return;
+    const u16 torque = static_cast<u16>(Mc.NbNeedles * pass.pComb->Value / 200);
+    chain_Cmd(first, last,
+              cmd_setOut(0, buffer, Component[COMB_DIR_H1].Mask, 0, COMB_DIR_H1, POS_NOW, 0, 0));
+    chain_Cmd(first, last,
+              cmd_EnableErr_In(0, buffer, Component[COMB_INIT_H1].Mask, ANSWER_WANTED, COMB_INIT_H1, POS_NOW,
+                               1, 0x80));
+    Component[COMB_INIT_H1].Callback = manage_Comb_Pos_Down;
+    chain_Cmd(first, last,
+              cmd_setOut_Analog(0, buffer, Component[COMB_MOT_H1].Mask, 0, COMB_MOT_H1, POS_NOW,
+                                torque < 4000 ? torque : 4000));
+    TkDw_Up.Closed = 0;
+}
+
+static void first_Racking(i32 buffer, T_CmdEntry** first, T_CmdEntry** last) {
+    const i32 board = Racking.Front ? CAR_BOARD_ENC_F : CAR_BOARD_ENC_B;
+    chain_Cmd(first, last, cmd_Enable_Shock(0, buffer, Component[board].Mask, 0, POS_NOW, 0));
+    chain_Cmd(first, last,
+              cmd_MoveMot(0, buffer, Component[RACK_MOT].Mask, 0, RACK_MOT, POS_NOW,
+                          CmdStruct[buffer].Racking.MotPos, static_cast<u16>(Racking.Vel), RACK_MOT_RAMP, 0));
+}
+
+static void first_Arm(i32 buffer, T_CmdEntry** first, T_CmdEntry** last) {
+    const auto take = [&](auto build) {
+        T_CmdEntry *from = nullptr, *to = nullptr;
+        build(0, buffer, &from, &to);
+        if (!from) return;
+        chain_Cmd(first, last, from);
+        if (to) *last = to;
+    };
+    Work.First_Run = 0;
+    McState.Sec_Clear = 1;
+    McState.SecIn_State = 0;
+    chain_Cmd(first, last, cmd_ResetErr_Internal(0, buffer, Broadcast[CAN_A].Mask, 0));
+    take(cmd_InsSecurity_Run);
+    if (ALIM_FAULT_Ctrl) take(cmd_InsSecurity_AlimCtrl);
+    for (i32 i = 0; i < SystCams.Nb; i++) SystCams.State[i] = 0;
+    cmd_InsSecurity_Run_SystCams(0, buffer, first, last);
+    cmd_InsSecurity_Run_Sinker(0, buffer, first, last);
+    take(cmd_InsCtrl_ManAuto_Buttons);
+    take(cmd_InsCtrl_TkDwUp_Buttons);
+    first_Racking(buffer, first, last);
+}
+
+static void first_Go(i32 buffer, T_CmdEntry** first, T_CmdEntry** last) {
+    const T_CmdStruct& pass = CmdStruct[buffer];
+    first_Racking(buffer, first, last);
+    if (NC_Adaptation() || get_Stop_And_Restart()) {
+        T_CmdEntry *from = nullptr, *to = nullptr;
+        cmd_InsCtrl_ManAuto_Buttons(0, buffer, &from, &to);
+        chain_Cmd(first, last, from);
+        if (to) *last = to;
+    }
+    const i32 mode = McState.CarMode;
+    if (mode == CAR_MODE_STOP) return;
+    McState.Decel_Reversal = 1;
+    if (!pass.pCmdAccel) {
+        my_assert_Text(mode == CAR_MODE_AUTO || mode == CAR_MODE_MANUAL, "0");
+        const bool automatic = mode == CAR_MODE_AUTO;
+        const i16 speed = automatic ? pass.pCarSpeed->Value : Car_Speed.Vel_Man;
+        chain_Cmd(first, last,
+                  cmd_setMot_Vel(0, buffer, Component[CAR_MOT].Mask, 0, CAR_MOT, POS_NOW,
+                                 pass.DirIndexMask >> 7, static_cast<u16>(speed),
+                                 automatic ? get_Ramp_Auto() : u8(CAR_MOT_RAMP_MAN)));
+        Car_Speed.Current = speed;
+    }
+    if ((!Comb.Enable || (TkDw_Up.Closed && TkDw_Up.Speed_State != -1)) && pass.pTkDw_Up) {
+        const i16 value = pass.pTkDw_Up->Value;
+        chain_Cmd(first, last, cmd_TkDw_Up_Speed(0, buffer, 0, get_TkDw_Up_Speed(value)));
+        TkDw_Up.Speed_State = update_TkDw_Up_State(value);
+    }
+    McState.CarMvt = CAR_MVT_MOVING;
+}
+
+// Sends the first pass and makes it the executed one at once. 0, or the status of the comb.
+static i32 send_First_Pass(u8 restored) {
+    const i32 buffer = Work.Last_CalcIndex;
+    T_CmdStruct& pass = CmdStruct[buffer];
+    // First the indices: boards may answer at once, and the reader must know the buffer by then.
+    CmdManage.READ_NextIndex = -2;
+    CmdManage.READ_BuildIndex = buffer;
+    CmdManage.READ_CurrentIndex = buffer;
+    if (Sel_All.Enable) send_Sel_2Can();
+    send_pCmd(buffer, pass.CmdTable);
+
+    if ((Work.Sample || Work.PressOn) && Sample.Data[Sample.Current].WithComb) {
+        i32 status = 0;
+        if (Comb.Type == 1) {
+            T_CmdEntry* none = nullptr;
+            Comb.Mvt = 1;
+            status = calc_Comb_Mvt(&none);
+        } else if (!restored) {
+            status = calc_Comb_Mvt_Init();
+        }
+        if (status) return status;
+    }
+
+    CmdLock lock;
+    pass.Racking.MotPos =
+        static_cast<i16>(rack_MotPos(pass.Racking.Value) + get_ParamValue(static_cast<u16>(pass.Racking.Correction)));
+    pass.Racking.NewPos = 0;
+    Racking.Pos = pass.Racking.Value;
+    Racking.MotPos = pass.Racking.MotPos;
+    T_CmdEntry *first = nullptr, *last = nullptr;
+    if (Work.First_Run) first_Arm(buffer, &first, &last);
+    else first_Go(buffer, &first, &last);
+    first_Comb_Down(buffer, &first, &last);
+    send_pCmd(buffer, first);
+    if (pass.pCmdAccel) {
+        send_pCmd(buffer, pass.pCmdAccel);
+        pass.pCmdAccel = pass.pCmdAccel_Curr = nullptr;
+        McState.WaitEvent2Accel = 1;
+    }
+    return 0;
+}
+
+// ---- Pass loop of one program
+
+// The next buffer of the ring, emptied, turned round, with what carries over from the pass before.
+static void prepare_Buffer() {
+    const T_CmdStruct& before = CmdStruct[CmdManage.CALC_CurrentIndex];
+    const i32 buffer = (CmdManage.CALC_CurrentIndex + 1) % CmdManage.NbStruct;
+    CmdManage.CALC_CurrentIndex = buffer;
+    free_CmdStruct(buffer);
+    T_CmdStruct& pass = CmdStruct[buffer];
+    pass.DirIndexMask = before.DirIndexMask ^ 0x80;
+    pass.Dir = -before.Dir;
+    pass.Racking.Value = before.Racking.Value;
+    static_cast<T_Course&>(pass) = before;
+    pass.WithComb = before.WithComb;
+    for (i32 guide = 1; guide <= YG_All.Nb; guide++) pass.YG_Out_Trap[guide] = before.YG_Out_Trap[guide];
+    if (pass.DirIndexMask) pass.CarPos_L = before.CarPos_L;
+    else pass.CarPos_R = before.CarPos_R;
+    if (Stitch.EndOfCourse_0) {
+        for (i32 s = 0; s < System.Nb; s++) {
+            for (T_CmdStitch* stitch : {&pass.S[s].Stitch_F, &pass.S[s].Stitch_B}) {
+                stitch->Set = 1;
+                stitch->Value = stitch->Next_Value = Stitch.Offset;
+            }
+        }
+    }
+    if (is_Press_Off_Bounds_2Be_Updated()) Press_Off_Set_Bounds(pass.Needle_L, pass.Needle_R, 0);
+}
+
+static i32 choose_Transition(i16* oldPanel) {
+    i32 transition = (NC_Adaptation() || get_Stop_And_Restart()) && Adapt.Old_Valid;
+    if (Package.Batch) transition = *oldPanel ? 1 : NC_Adaptation() && Adapt.Old_Valid;
+    else *oldPanel = -1;
+    if (is_AutoStartB4Run_2B_Done()) {
+        if (!transition) {
+            transition = TRANSITION_START;
+        } else {
+            set_AutoStartB4Run_2B_Done(0);
+            if (init_Rack(nullptr) || init_YarnGuides_All(2)) return -1;
+        }
+    }
+    if (get_AutoStartEndPanel_2B_Done() && !get_AutoStartEndPanel_Done()) transition = TRANSITION_END_PANEL;
+    return transition;
+}
+
+// The generated program is knitted; the panel itself comes next.
+static void end_Transition(i32* transition, i16 newPanel) {
+    Wait_Adapt_to_Panel(*transition);
+    Reset_DEZ();
+    close_Current_Sample();
+    Package.Synth_Panel = 0;
+    Sample.Current = newPanel;
+    Adapt.Loading_Slot = newPanel;
+    *transition = TRANSITION_NONE;
+    Work.Nb_Pass = 0;
+    if (get_Stop_And_Restart()) {
+        clear_Comment();
+        set_Stop_And_Restart_Autostart_Done();
+    }
+}
+
+// After the pass loop of a counted run: the loaded program is the panel's own again.
+static void restore_Panel(i32 transition, i16 newPanel) {
+    if (Package.Batch) Reset_DEZ();
+    if (!transition) return;
+    close_Current_Sample();
+    Package.Synth_Panel = 0;
+    Sample.Current = newPanel;
+    Reload_Panel(newPanel);
+    Adapt.Loading_Slot = newPanel;
+    if (Work.Stop & STOP_NOW) {
+        set_AutoStartEndPanel_2B_Done(0);
+        set_AutoStartEndPanel_Done(0);
+    }
+}
+
+i32 manage_Calculation(i16 oldPanel, i16 newPanel) {
+    Work.Stop_Decel = 0;
+    McState.Decel_Reversal = 1;
+    Work.Stop.fetch_and(static_cast<u8>(~(STOP_REPEAT_INNER | STOP_REPEAT_OUTER)));
+    if (get_Stop_And_Restart_Requested()) {
+        Work.Stop.fetch_and(static_cast<u8>(~STOP_AND_RESTART));
+        disp_Header();
+    }
+    init_YG_Mot_Plating();
+    init_YG_Mot_Release();
+    Work.Nb_Pass = 0;
+    if (Work.First_Run) Clean_Init_NbPassTodo();
+
+    seed_First_Buffer();
+    CmdStruct[0].MultiArticle = 0;
+    const u8 withComb = Sample.Data[Sample.Current].WithComb;
+    if (Work.Sample && withComb) {
+        if (withComb == 1) {
+            T_CmdEntry* none = nullptr;
+            calc_Comb_Mvt(&none);
+        }
+        CmdStruct[0].WithComb = 1;
+    }
+    if (!Comb.With || (TkDw_Up.Closed && TkDw_Up.Speed_State != -1)) {
+        TkDw_Up.Closed = 1;
+        TkDw_Up.Speed_State = 0;
+    }
+
+    i32 transition = choose_Transition(&oldPanel);
+    if (transition < 0) return -1;
+
+    bool first = true, selected = false;
+    u8 restored = 0;
+    while (running()) {
+        if (Work.Sample && !selected) {
+            const bool endPanelDone = get_AutoStartEndPanel_Done();
+            if (endPanelDone) transition = TRANSITION_NONE;
+            u8 abort = 0;
+            selected = Select_Panel(&transition, oldPanel, newPanel, &abort);
+            if (abort) return -1;
+            if (endPanelDone) {
+                selected = false;
+                if (NC_Production_Enabled()) NC_set_PanelDone_2_NbFiles();
+            }
+            if (!selected) break;
+            pSelSet = Sample.Data[Sample.Current].Sel.Set;
+            get_First_Traverse();
+            restored = get_restorePanel_Traverse();
+        }
+        prepare_Buffer();
+        Work.Last_CalcIndex = CmdManage.CALC_CurrentIndex;
+        const bool goesOn = FnCalc() != 0;
+        while (running() && CmdManage.READ_NextIndex != -1) sleep_ms(20);
+        if (!running()) break;
+
+        if (first) {
+            const i32 status = send_First_Pass(restored);
+            if (status) return status;
+            first = false;
+        } else {
+            if (Sel_All.Enable) send_Sel_2Can();
+            send_pCmd(Work.Last_CalcIndex, CmdStruct[Work.Last_CalcIndex].CmdTable);
+            manage_stop_and_restart();
+            CmdManage.READ_NextIndex = Work.Last_CalcIndex;
+        }
+        if (goesOn) continue;
+        if (Work.Sample) {
+            selected = false;
+            if (transition) {
+                end_Transition(&transition, newPanel);
+                first = true;
+                continue;
+            }
+        }
+        cancel_Panel_Saved();
+        Work.Stop_Decel = 1;
+        break;
+    }
+
+    if (Work.Sample) restore_Panel(transition, newPanel);
+    if (get_Stop_And_Restart_Node_Absorbed()) set_Stop_And_Restart(1);
+    if (get_Stop_And_Restart() && !get_Stop_And_Restart_Requested()) set_Stop_And_Restart(0);
+    return 0;
+}
+
+// ---- The thread
+
+void manage_Work_Init() {
+    if (Work.Sample && Work.Pieces_ToDo < 1) Work.Pieces_ToDo = 1;
+    Work.First_Run = 1;
+    Work.Stop = 0;
+    clear_Stop_Controls();
+    Work.PressOff_Next = !Work.PressOn;
+    Comb.Move_OverNeedleBed = 0;
+    Comb.Move_UnderNeedleBed = 0;
+    stop_IdleMode();
+    for (u8 direction : {0x80, 0}) {
+        exchange_Static(
+            100000,
+            [](i32 buffer) {
+                return cmd_setDir(0, buffer, Broadcast[CAN_A].Mask, ANSWER_WANTED, POS_NOW,
+                                  CmdStruct[buffer].DirIndexMask);
+            },
+            nullptr, direction);
+    }
+    stop_IdleMode();
+    CmdManage.CALC_CurrentIndex = -1; // also when the exchange could not be sent
+    init_CmdStruct_All();
+    CmdManage.READ_BuildIndex = -1;
+    CmdManage.CALC_CurrentIndex = 0;
+    Work.Last_CalcIndex = 0;
+    McState.DirMask = 0;
+}
+
+static void start_Program(i32 (*generator)()) {
+    init_YarnFeeder_4_Knitting();
+    pSelSet = Sample.Data[Sample.Current].Sel.Set;
+    get_First_Traverse();
+    FnCalc = generator;
+}
+
+// A run that counts no pieces: start and end sequences, the carriage without a program.
+static void run_Uncounted() {
+    while (ErrState.Displayed && McState.Run) sleep_ms(50);
+    my_assert_Text(McState.CarMode == CAR_MODE_STOP || McState.CarMvt == CAR_MVT_INITIALIZED,
+                   "(McState.CarMode == CAR_MODE_STOP) || (McState.CarMvt == CAR_MVT_INITIALIZED)");
+    Buzzer.EndOfWork = 0;
+    if (Work.PressOn) start_Program(calc_Knit);
+    else if (Work.PressOff) FnCalc = calc_PressOff;
+    else if (Work.Mode_Run) start_Program(calc_Knit);
+    else FnCalc = calc_Run_Standard;
+
+    if (Work.RunCalc) {
+        reset_Pass_Ring();
+        manage_Calculation(0, Sample.Current);
+        ctrl_EndOfWork();
+        return;
+    }
+    // Stopped before it began: only what is under way comes to its end.
+    for (i32 i = 0; i < 500 && McState.Run; i++) {
+        const i32 buffer = CmdManage.READ_BuildIndex;
+        if (buffer < 0 || CmdStruct[buffer].NbAns_Waited == 0) break;
+        sleep_ms(20);
+    }
+}
+
+// One piece: the program, or a run through the panels of a batch. False when the whole run ends here.
+static bool run_Piece(i16* oldPanel) {
+    bool listEnd = !Package.Batch;
+    i32 result = 0;
+    for (;;) {
+        update_ConfigFile();
+        NC_Set_Panel_State(-2);
+        result = Manage_Panel(*oldPanel, Sample.Current);
+        if (get_Stop_And_Restart_Requested() && get_Stop_And_Restart()) {
+            NC_Set_Done_Panels(-1);
+            if (!McState.Run) return false; // never start again while the application ends
+            Work.Stop.fetch_and(static_cast<u8>(~STOP_NOW));
+            Work.RunCalc = 1;
+            result = 0;
+        } else {
+            Work.Stop.fetch_and(static_cast<u8>(~STOP_AND_RESTART));
+            if ((Work.Stop & STOP_NOW) || result == -1) {
+                NC_Set_Done_Panels(-1);
+                break;
+            }
+        }
+        if (!Package.Batch) break;
+        if (get_AutoStartEndPanel_Done()) {
+            Package.Current = 1;
+            Package.Current = static_cast<i16>(get_Next_Panel(1));
+            Sample.Current = Package.Current;
+            listEnd = true;
+            break;
+        }
+        *oldPanel = Sample.Current;
+        count_Panel();
+        Package.Current = static_cast<i16>(get_Next_Panel(1));
+        if (Package.Current == -1) {
+            listEnd = true;
+            Package.Current = 1;
+            Package.Current = static_cast<i16>(get_Next_Panel(1));
+        }
+        Sample.Current = Package.Current;
+        if (listEnd || (Work.Stop & STOP_PIECE)) break;
+    }
+    if ((Work.Stop & STOP_NOW) || !running() || result == -1) return false;
+    return listEnd;
+}
+
+static void run_Counted() {
+    i16 oldPanel = 0;
+    Buzzer.EndOfWork = Buzzer.Enable_1;
+    while (Work.Pieces_ToDo && running()) {
+        if (Package.Batch && Prepare_GFs_Pos()) break;
+        if (NC_Adaptation() && !Sample.Data[Sample.Current].WithComb && Prepare_GFs_Pos()) break;
+        Time_Stop_Panel_Init(0);
+        Work.Time_Start = static_cast<i32>(clock_Time());
+        if (!run_Piece(&oldPanel)) break;
+        if (!get_Stop_And_Restart_Requested() && !count_Piece()) break;
+        if (!Package.Batch && (Work.Stop & STOP_PIECE)) break;
+        if (Package.Batch && (Work.Stop & STOP_BATCH)) break;
+    }
+    if (!NC_Production_Enabled())
+        Work.Stop.fetch_and(static_cast<u8>(~(STOP_PIECE | STOP_REPEAT_INNER | STOP_REPEAT_OUTER)));
+    if (get_Stop_And_Restart_Requested()) Work.Stop.fetch_and(static_cast<u8>(~STOP_AND_RESTART));
+}
+
+void* manage_Work(void*) {
+    my_assert(McState.Run);
+    while (McState.Run) {
+        for (Atomic<u8>* kind :
+             {&Work.PressOff, &Work.Sample, &Work.WithComb, &Work.PressOn, &Work.PressOff_Mode})
+            *kind = 0;
+        Work.Mode_Run = 0;
+        Work.RunCalc = 0;
+        while (!Work.RunCalc && McState.Run) sleep_ms(50);
+        if (!McState.Run) break;
+
+        McState.isWorking = 1;
+        if (NC_Machine_Init()) manage_Work_Init();
+        if (Work.Sample) run_Counted();
+        else run_Uncounted();
+        if (!NC_Production_Started()) manage_Work_End();
+        Screen.GoRoot = 1;
+        McState.isWorking = 0;
+        clear_Stop_Controls();
+    }
+    return nullptr;
+}

@@ -1,0 +1,249 @@
+// Panels of a batch, and the generated programs before, between and after them (calculation thread).
+#include "Clock.h"
+#include "Log.h"
+#include "batch/Batch.h"
+#include "comm/CmdBuffers.h"
+#include "config/Vocabulary.h"
+#include "devices/LoadUp.h"
+#include "devices/Stitch.h"
+#include "devices/TakeDown.h"
+#include "devices/YarnFeeder.h"
+#include "devices/YarnGuides.h"
+#include "exec/BatteryRun.h"
+#include "exec/CarriageConst.h"
+#include "exec/Executer.h"
+#include "exec/Knit.h"
+#include "exec/Rack.h"
+#include "network/Network.h"
+#include "program/Load.h"
+#include "program/PassCoding.h"
+#include "program/Save.h"
+#include "program/Writer.h"
+#include "records/Adapt.h"
+#include "records/Bus.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include "records/Package.h"
+#include "records/RamFile.h"
+#include "sequences/Sequences.h"
+
+// Guides that the transition may use: those that the old panel does not hold.
+static void find_Free_Guides() {
+    Gf_Compl(Adapt.Old_Panel.YG_Used, Adapt.Old_Panel.YG_List2, Adapt.Free_YGs);
+    Gf_Not(Adapt.Free_YGs);
+}
+
+static bool stopped() { return (Work.Stop & STOP_NOW) || !Work.RunCalc || !McState.Run; }
+
+// Every device again in its known state before the panel. False when the run must stop.
+static bool init_Between_Panels() {
+    init_Rack(nullptr);
+    if (init_Stitch_All(1, McState.Sec_McInit_Control)) {
+        Work.Stop.fetch_or(STOP_NOW);
+        return false;
+    }
+    init_LoadUp_All();
+    cmd_YF_Calibrate_Static(YARN_FEEDER_1, Component[YARN_FEEDER_1].Mask);
+    sleep_ms(550);
+    return true;
+}
+
+i32 Manage_Panel(i16 oldPanel, i16 newPanel) {
+    if (stopped()) return -1;
+    reset_Pass_Ring();
+    if (McState.Sec_McInit && !Work.First_Run && !init_Between_Panels()) return -1;
+    init_TkDw_Up_Sec();
+    pSelSet = Sample.Data[Sample.Current].Sel.Set;
+    FnCalc = calc_Knit;
+    const i32 result = manage_Calculation(oldPanel, newPanel);
+    ctrl_EndOfWork();
+    Adapt.Old_Panel = Adapt.New_Panel;
+    if (!Adapt.Old_Valid) find_Free_Guides();
+    Adapt.Old_Valid = 1;
+    return !stopped() && result == 0 ? 0 : -1;
+}
+
+// ---- What is knitted next
+
+// The guides of a restart begin where they stand now.
+static void settle_Guides_For_Restart() {
+    if (!YG_All.With_Motor) return;
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        T_YG& guide = YG[i];
+        guide.Pos_EndOfWork = pos_actcnt_YG(i);
+        guide.Pos_Saved = guide.Pos_EndOfWork;
+        guide.Pos_EndOfWork_Copy = guide.Pos_EndOfWork;
+        guide.Mot.Mvt_Async_Nb = 0;
+        guide.FromTrap_Request = 0;
+    }
+}
+
+// Writes the program that leads to the panel into the work area. 1 written, 0 nothing to do, -1 the panel
+// cannot be knitted.
+static i32 generate_Transition(i32 transition, i16 oldPanel, i16 newPanel, u8* abort) {
+    init_Adaptation_Struct();
+    *abort = 0;
+    const auto written = [&](i32 result) { return !*abort && result && NbDEZSequences() > 0; };
+    switch (transition) {
+    case TRANSITION_PANELS:
+        if (get_Stop_And_Restart()) {
+            if (!written(AutoStart(7, abort))) break;
+            settle_Guides_For_Restart();
+            find_Free_Guides();
+            return 1;
+        }
+        if (!is_Sample_MultiArticle(Sample.Current) && !is_PressOff_Bounds_MultiArticle())
+            return written(Create_Adaptation(oldPanel, newPanel, abort));
+        if (!written(AutoStart(8, abort))) break;
+        Adapt.New_Slot = newPanel;
+        set_FloatParam_Adapt();
+        find_Free_Guides();
+        return 1;
+    case TRANSITION_START: {
+        const bool done = written(AutoStart(7, abort));
+        set_AutoStartB4Run_2B_Done(0);
+        if (*abort) break;
+        if (!done) return init_Rack(nullptr) || init_YarnGuides_All(2) ? -1 : 0;
+        Adapt.New_Slot = newPanel;
+        set_FloatParam_PressOn();
+        return 1;
+    }
+    case TRANSITION_END_PANEL: {
+        const bool done = written(AutoStart(5, abort));
+        if (*abort) break;
+        set_AutoStartEndPanel_2B_Done(0);
+        set_AutoStartEndPanel_Done(1); // in advance
+        if (!done) {
+            if (NC_Production_Enabled()) NC_set_PanelDone_2_NbFiles();
+            return -1;
+        }
+        if (YG_All.With_Motor) save_restore_pos_YG_Mot_All_Static(1);
+        Adapt.New_Slot = newPanel;
+        set_FloatParam_PressOn();
+        return 1;
+    }
+    }
+    return 0;
+}
+
+// The written program becomes the loaded one, in the slot behind the panels.
+static bool load_Transition() {
+    const T_AdaptPanel panel = Adapt.New_Panel; // reading a program describes it there
+    if (Package.Batch) NC_Set_Filename(Package.FileName, Package.Panel[Package.Current].ModName);
+    NC_Set_State(3);
+    Reset_DEZ();
+    BuildDEZ(&DEZ);
+    free_Adaptation();
+    DEZ.CurrentPos = 0;
+    Adapt.Loading_Slot = Package.Nb + 1;
+    Sample.Current = static_cast<i16>(Package.Nb + 1);
+    Package.Synth_Panel = 1;
+    reload_DEZ_Header(&DEZ);
+    const i32 status = manage_DEZ_File();
+    Sample.Data[Sample.Current].Bed_Offset = static_cast<u16>(Adapt.Needle_Offset);
+    Adapt.New_Panel = panel;
+    return status == 0;
+}
+
+// Weaving guides that a transition left in work although the panel does not use them go on with a swing now
+// and then, and count as used.
+static void keep_Weaving_Guides() {
+    if (!Adapt.Old_Valid) return;
+    T_SampleYG* program = Sample.Data[Sample.Current].YG;
+    T_Weaving_YG_List list;
+    const i32 nb = nb_YG_Weaving_to_Manage(&list, 5, 3);
+    for (i32 i = 1; i <= nb; i++) {
+        const i32 yg = list.YG[i];
+        my_assert((yg >= 1) && (yg <= YG_All.Nb));
+        const i32 linked = YG[yg].Linked;
+        if (program[yg].Used || !YG_All.With_Motor || YG[yg].Type != 2 || !linked) continue;
+        for (i32 guide : {yg, linked}) {
+            YG[guide].Mot.Release = 1;
+            YG[guide].Mot.Release_Rows = 16;
+            YG[guide].Mot.Release_Row = 0;
+            program[guide].Used = 1;
+        }
+    }
+}
+
+static bool load_Panel() {
+    Package.Panel[Package.Current].Start_Time = clock_Time();
+    Time_Stop_Panel_Init(Package.Batch);
+    if (!Reload_Panel(Sample.Current)) return false;
+    if (Package.Batch) NC_Set_Filename(Package.FileName, Package.Panel[Package.Current].ModName);
+    NC_Set_State(2);
+    keep_Weaving_Guides();
+    return true;
+}
+
+u8 Select_Panel(i32* transition, i16 oldPanel, i16 newPanel, u8* abort) {
+    Adapt.New_Panel = Adapt.Slot_Panel[newPanel];
+    Adapt.New_Panel.Bed_Offset = Sample.Data[Sample.Current].Bed_Offset;
+    snprintf(Adapt.New_Panel.Name, sizeof Adapt.New_Panel.Name, "%s",
+             Package.Batch ? Package.Panel[newPanel].ModName : Sample.Name);
+
+    bool selected = false;
+    if (*transition) {
+        const i32 written = generate_Transition(*transition, oldPanel, newPanel, abort);
+        if (*abort) return 0;
+        if (written < 0) {
+            if (*transition == TRANSITION_END_PANEL) *transition = TRANSITION_NONE;
+            return 0;
+        }
+        if (!written) {
+            *transition = TRANSITION_NONE;
+        } else if (load_Transition()) {
+            selected = true;
+        } else {
+            LOG_ERROR("Generated program damaged");
+            *abort = 1;
+            return 0;
+        }
+    }
+    if (!selected) {
+        if (Package.Batch || NC_Adaptation() || get_Stop_And_Restart() || get_AutoStartEndPanel_Done()) {
+            if (!load_Panel()) return 0;
+        } else {
+            NC_Set_Filename(Sample.Name, "");
+            NC_Set_State(2);
+        }
+    }
+    init_YarnFeeder_4_Knitting();
+    CmdManage.CALC_CurrentIndex = 0;
+    if (*transition) disable_Runbattery();
+    else enable_RunBattery();
+    return 1;
+}
+
+void Wait_Adapt_to_Panel(i32 transition) {
+    while (McState.CarMvt != CAR_MVT_INITIALIZED && McState.Run) sleep_ms(10);
+    const i32 current = CmdManage.READ_CurrentIndex;
+    if (McState.CarMvt == CAR_MVT_INITIALIZED) {
+        McState.WaitNextBuffer = 0;
+        McState.WaitExtend = 0;
+        McState.WaitAccel = 0;
+        my_assert_Text(!McState.WaitEvent2Accel, "McState.WaitEvent2Accel == (BOOLEAN)0");
+        for (i32 i = 0; i < 100 && current >= 0 && CmdStruct[current].NbAns_Waited > 0; i++) sleep_ms(10);
+    }
+    if (transition == TRANSITION_START || transition == TRANSITION_END_PANEL) update_YG_Pos_EndofWork();
+    reset_Pass_Ring();
+    Work.Stop_Decel = 0;
+    McState.Decel_Reversal = 1;
+    seed_First_Buffer();
+    Work.Stop.fetch_and(static_cast<u8>(~(STOP_REPEAT_INNER | STOP_REPEAT_OUTER | STOP_AND_RESTART)));
+}
+
+u8 is_Press_Off_Bounds_2Be_Updated() {
+    return Work.Mode_Run != 5 && Work.Mode_Run != 6 && !get_AutoStartEndPanel_Done();
+}
+
+void set_Param_Float_Default(T_ParamFloat* record, i32 count, i16 min, i16 max) {
+    if (!count || record->Param) return;
+    record->Nb = count;
+    record->Param = new (std::nothrow) T_ModDefParam[static_cast<size_t>(count)];
+    my_assert_Text(record->Param, "pFloat->Param != ((void *)0)");
+    for (i32 i = 0; i < count; i++) {
+        record->Param[i].Min = min;
+        record->Param[i].Max = max;
+    }
+}

@@ -1,0 +1,131 @@
+// Brings the knitting devices into their start state before a run, one line of the screen for each.
+#include "batch/Batch.h"
+#include "comm/Component_Static.h"
+#include "comm/StaticExchange.h"
+#include "config/Vocabulary.h"
+#include "devices/Comb.h"
+#include "devices/LoadUp.h"
+#include "devices/Relay_Z.h"
+#include "devices/Sinker.h"
+#include "devices/Stitch.h"
+#include "devices/SystCams.h"
+#include "devices/YarnGuides.h"
+#include "devices/YarnTraps.h"
+#include "exec/BatteryRun.h"
+#include "exec/Executer.h"
+#include "hmi/HMI_Alarm.h"
+#include "hmi/HMI_Busy.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/HMI_v1.h"
+#include "hmi/Keycode.h"
+#include "network/Network.h"
+#include "records/Adapt.h"
+#include "records/McState.h"
+#include "records/YarnDevices.h"
+#include "screens/Service.h"
+
+static i32 fail_With_Alarm(i32 alarm) {
+    get_Alarm_Confirmation(alarm, 21, ASK_OK);
+    return KEY_ROOT;
+}
+
+// 0 there is air, or nobody asks for it.
+static i32 check_Air() {
+    if (!component_exists(AIR_SEC) || !McState.Sec_Air) return 0;
+    const u64 board = Component[AIR_SEC].Mask;
+    const i32 state = get_In_Static(AIR_SEC, board);
+    if (state == 1) return fail_With_Alarm(55);
+    if (state != ANS_ERR_TIMEOUT) return 0;
+    disp_Alarm_Timeout(board);
+    get_UserConfirmation(21);
+    clear_Alarm();
+    return ANS_ERR_TIMEOUT;
+}
+
+// The comb must be at home. Its alarms are its own.
+static i32 check_Comb(i32* line) {
+    if (!Comb.With || !component_exists(COMB_INIT_H1) || Comb.State == 0) return 0;
+    i32 status = 0;
+    show_init(line, 495);
+    const i32 home = get_In_Static(COMB_INIT_H1, Component[COMB_INIT_H1].Mask);
+    if (home < 0) {
+        disp_Alarm_Timeout(Component[COMB_INIT_H1].Mask);
+        status = home;
+    } else if (home) {
+        Comb.State = 0;
+    } else if (Comb.Type >= 3) {
+        u16 key = KEY_ESC;
+        status = init_Comb(&key);
+    }
+    end_init();
+    return status;
+}
+
+static void init_Trap_Motors(i32* line) {
+    if (!is_YT_Mot_L() && !is_YT_Mot_R()) return;
+    show_init(line, 634);
+    const i32 result = is_YT_Mot_Init() ? align_YT_MOT() : init_YT_MOT();
+    end_init();
+    if (result) disp_Alarm(result == 1 ? 118 : result == 2 ? 117 : 1); // the start goes on
+}
+
+i32 init_Tricotage(i32* line) {
+    McState.WaitExtend = 0;
+    McState.WaitAccel = 0;
+    McState.WaitEvent2Accel = 0;
+    McState.Decel_OtherSide = 0;
+    set_AutoStartEndPanel_2B_Done(0);
+    set_AutoStartEndPanel_Done(0);
+    set_RunBattery_Activated(0);
+    for (i32 i = YG_All.Nb; i > 0; i--) {
+        YG[i].Trap.Mvt = 0;
+        YG[i].ToTrap = 0;
+    }
+    Adapt.Old_Valid = 0;
+
+    i32 status = check_Air();
+    if (status) return status;
+
+    show_init(line, 494);
+    status = init_LoadUp_All();
+    end_init();
+    if (status) return KEY_ROOT;
+    if (init_Sinker_OFF_All()) return fail_With_Alarm(93);
+    if (YF_All.With) {
+        show_init(line, 580);
+        end_init();
+    }
+    if (init_Relay_Z_OFF()) return fail_With_Alarm(96);
+
+    if (init_YarnTraps_All() == 1) {
+        show_init(line, 499);
+        status = init_YarnPick_All();
+        end_init();
+    }
+    if (status == 0) init_Trap_Motors(line);
+
+    // Each step runs only when the one before went well.
+    const auto step = [&](i32 text, auto init) {
+        if (status) return;
+        show_init(line, text);
+        status = init();
+        end_init();
+    };
+    status = 0;
+    step(93, [] { return ctrl_Init_Carriage(1); });
+    step(500, [] { return init_SystCams_All(); });
+    if (status == -1 && get_Confirmation(422, ASK_CHOICE)) status = 0;
+    step(497, [] { return init_Stitch_All(1, 0); });
+    if (status == 0) status = check_Comb(line);
+    if (!Comb.With || Comb.State == 0) {
+        TkDw_Up.Closed = 1;
+        TkDw_Up.Speed_State = 0;
+    }
+    if (status == 0) {
+        const u64 boards = Broadcast[CAN_A].Mask;
+        status = clear_CmdStruct_Static();
+        if (status == 0) status = send_DisabledError_All(boards);
+        if (status) disp_Alarm_Timeout(boards);
+    }
+    return status;
+}
