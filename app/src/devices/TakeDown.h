@@ -9,7 +9,7 @@ i32 init_Variables_TkDw_Low();
 void init_TkDw_Up_Sec();
 i32 update_TkDw_Up_State(i32 speed);                     // speed class: 0 stopped, 1 slow, 2 medium, 3 fast
 u8 check_HD_TkDn_value(T_ModDefParam* param, i16 value); // 1 = accept
-i32 calc_TakeDown_Up(T_CmdEntry** tail);
+i32 calc_TakeDown_Up_2(T_CmdEntry** tail);
 i32 calc_TakeDown_Low(T_CmdEntry** tail);
 i32 cancel_DelayedAction_D29(u8 side);
 u8 is_TkDw_Up_Sec_In_Error(i32 component);

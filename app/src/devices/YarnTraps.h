@@ -18,8 +18,10 @@ u8 is_YT_Mot_Init();
 // Pass calculation
 i32 calc_YG_Trap_Sel(T_CmdEntry** tail);
 i32 calc_YG_Trap_Mot_Sel(T_CmdEntry** tail);
-i32 calc_YG_Out_FromTrap(i32 step, i32* guides); // next step
+i32 calc_YG_Out_FromTrap(i32 step, u16* guides); // solenoid guides, up to four; next step
 void calc_YG_Mot_FromTrap(i32 step, i32 sides);
+void calc_YarnTrap_State_2_Open();
+void reset_YT_action();
 i32 cmd_Sel_YarnTrap(i32 side, i32 buffer, T_CmdEntry** tail, i32 system, i32 selector, i32 trap, u8 on);
 
 u16 hmi_Init_YT_MOT();
@@ -31,12 +33,14 @@ u16 ctrl_Const_YarnTraps();
 // Pickers
 i32 init_Variables_YarnPick();
 i32 init_YarnPick_All();
-i32 calc_YarnPick(T_CmdEntry** tail);
+void calc_CarPos_ForYarnPick(); // widens the pass so that it reaches the pickers
 u16 hmi_Init_YarnPick_All();
 u16 hmi_Test_Mot_YarnPick();
 
 // Air blow
 i32 init_Variables_IntarsiaBlow();
 i32 calc_Intarsia_Blow(T_CmdEntry** tail);
+u8 IntarsiaBlow_is_On(i32 unused);                // as the board confirmed it
+i32 manage_IntarsiaBlow_Off(T_CmdEntry* command); // bus reader, or null: records it as off
 i32 manage_Control_IntarsiaBlow(u8 state);
 u16 hmi_Control_IntarsiaBlow();

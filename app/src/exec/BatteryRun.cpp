@@ -60,8 +60,10 @@ struct T_ImageCursor {
             Raw raw = 0;
             if (Store) raw = static_cast<Raw>(field);
             for (size_t i = 0; i < sizeof(T); i++) {
-                if (Store) At[i] = static_cast<u8>(static_cast<u64>(raw) >> (8 * i));
-                else raw = static_cast<Raw>(raw | static_cast<u64>(At[i]) << (8 * i));
+                if (Store)
+                    At[i] = static_cast<u8>(static_cast<u64>(raw) >> (8 * i));
+                else
+                    raw = static_cast<Raw>(raw | static_cast<u64>(At[i]) << (8 * i));
             }
             if (!Store) field = static_cast<T>(raw);
             At += sizeof(T);
@@ -313,8 +315,8 @@ u8 is_restored_pass() {
     if (Work.CurrentLevel != Work.Saved_CurrentLevel) return 0;
     for (i32 i = 0; i <= Work.CurrentLevel; i++) {
         const T_Level &now = Work.Level[i], &saved = Work.Saved_Level[i];
-        if (now.Seq_Num != saved.Seq_Num || now.Step_Num != saved.Step_Num || now.Call_Seq != saved.Call_Seq ||
-            now.Repeat_Done != saved.Repeat_Done)
+        if (now.Seq_Num != saved.Seq_Num || now.Step_Num != saved.Step_Num ||
+            now.Call_Seq != saved.Call_Seq || now.Repeat_Done != saved.Repeat_Done)
             return 0;
     }
     return 1;

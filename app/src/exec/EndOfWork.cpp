@@ -65,8 +65,8 @@ static void add_Decel_Event() {
     T_CmdStruct& pass = CmdStruct[current];
     if (pass.Decel_Set && pass.CarPos_R != 32767) return;
     pass.Decel_Set = 1;
-    T_CmdEntry* event = cmd_getEvent_Count(0, build, Component[CAR_MOT].Mask,
-                                           static_cast<u16>(Car_Speed.CarDecel_Cnt_R));
+    T_CmdEntry* event =
+        cmd_getEvent_Count(0, build, Component[CAR_MOT].Mask, static_cast<u16>(Car_Speed.CarDecel_Cnt_R));
     event->pFn_AnsOK = set_CarVel_Decel;
     send_pCmd(build, event);
 }
@@ -274,16 +274,20 @@ void manage_Work_End() {
 
     clear_CmdStruct_Static();
     exchange_Static(1000000, build_All_Off);
-    if (Buzzer.EndOfWork == 1) set_Buzzer_On_Static();
-    else set_Buzzer_Off_Static();
+    if (Buzzer.EndOfWork == 1)
+        set_Buzzer_On_Static();
+    else
+        set_Buzzer_Off_Static();
 
     if (get_In_Static(CAR_INIT, Component[CAR_INIT].Mask) == 1) cmd_SystCams_All(0);
     if (is_Sinker_active()) set_Sinker_Out_All_General(0, 0);
     set_Relay_Z_Out_All_General(0);
     set_Greasing_Out_All_General(0);
     init_YarnFeeder(0, 0);
-    if (YG_All.With_Motor) disable_Tork_YarnGuides_Mot_All();
-    else cmd_YarnGuides_Out_All(0);
+    if (YG_All.With_Motor)
+        disable_Tork_YarnGuides_Mot_All();
+    else
+        cmd_YarnGuides_Out_All(0);
     manage_Disp_Alarm_Rm_All();
 
     const bool held = Work.Sample && Sample.Data[Sample.Current].WithComb && !Work.PressOff_Next;

@@ -14,6 +14,7 @@
 #include "comm/Messages.h"
 #include "comm/SelTransfer.h"
 #include "comm/StaticExchange.h"
+#include "config/ConfigFile.h"
 #include "config/Vocabulary.h"
 #include "core/PowerInputs.h"
 #include "devices/Clean.h"
@@ -24,7 +25,6 @@
 #include "devices/YarnFeeder.h"
 #include "devices/YarnGuides.h"
 #include "exec/BatteryRun.h"
-#include "config/ConfigFile.h"
 #include "exec/CarriageButtons.h"
 #include "exec/CarriageConst.h"
 #include "exec/CarriageManage.h"
@@ -79,8 +79,7 @@ void seed_First_Buffer() {
 // ---- Run without a program
 
 static T_CmdEntry* count_Event(i32 buffer, T_CmdEntry** tail, i32 position, T_CmdHandler handler) {
-    T_CmdEntry* cmd =
-        cmd_getEvent_Count(0, buffer, Component[CAR_MOT].Mask, static_cast<u16>(position));
+    T_CmdEntry* cmd = cmd_getEvent_Count(0, buffer, Component[CAR_MOT].Mask, static_cast<u16>(position));
     cmd->pFn_AnsOK = handler;
     if (*tail) (*tail)->pCmd_Next = cmd;
     return *tail = cmd;
@@ -126,8 +125,7 @@ static void first_Comb_Down(i32 buffer, T_CmdEntry** first, T_CmdEntry** last) {
     const T_CmdStruct& pass = CmdStruct[buffer];
     if (!Comb.With || !Comb.Enable || Comb.State == 0 || Comb.State == 5 || !pass.Comb_With) return;
     const u16 torque = static_cast<u16>(Mc.NbNeedles * pass.pComb->Value / 200);
-    chain_Cmd(first, last,
-              cmd_setOut(0, buffer, Component[COMB_DIR_H1].Mask, 0, COMB_DIR_H1, POS_NOW, 0, 0));
+    chain_Cmd(first, last, cmd_setOut(0, buffer, Component[COMB_DIR_H1].Mask, 0, COMB_DIR_H1, POS_NOW, 0, 0));
     chain_Cmd(first, last,
               cmd_EnableErr_In(0, buffer, Component[COMB_INIT_H1].Mask, ANSWER_WANTED, COMB_INIT_H1, POS_NOW,
                                1, 0x80));
@@ -222,14 +220,16 @@ static i32 send_First_Pass(u8 restored) {
     }
 
     CmdLock lock;
-    pass.Racking.MotPos =
-        static_cast<i16>(rack_MotPos(pass.Racking.Value) + get_ParamValue(static_cast<u16>(pass.Racking.Correction)));
+    pass.Racking.MotPos = static_cast<i16>(rack_MotPos(pass.Racking.Value) +
+                                           get_ParamValue(static_cast<u16>(pass.Racking.Correction)));
     pass.Racking.NewPos = 0;
     Racking.Pos = pass.Racking.Value;
     Racking.MotPos = pass.Racking.MotPos;
     T_CmdEntry *first = nullptr, *last = nullptr;
-    if (Work.First_Run) first_Arm(buffer, &first, &last);
-    else first_Go(buffer, &first, &last);
+    if (Work.First_Run)
+        first_Arm(buffer, &first, &last);
+    else
+        first_Go(buffer, &first, &last);
     first_Comb_Down(buffer, &first, &last);
     send_pCmd(buffer, first);
     if (pass.pCmdAccel) {
@@ -255,8 +255,10 @@ static void prepare_Buffer() {
     static_cast<T_Course&>(pass) = before;
     pass.WithComb = before.WithComb;
     for (i32 guide = 1; guide <= YG_All.Nb; guide++) pass.YG_Out_Trap[guide] = before.YG_Out_Trap[guide];
-    if (pass.DirIndexMask) pass.CarPos_L = before.CarPos_L;
-    else pass.CarPos_R = before.CarPos_R;
+    if (pass.DirIndexMask)
+        pass.CarPos_L = before.CarPos_L;
+    else
+        pass.CarPos_R = before.CarPos_R;
     if (Stitch.EndOfCourse_0) {
         for (i32 s = 0; s < System.Nb; s++) {
             for (T_CmdStitch* stitch : {&pass.S[s].Stitch_F, &pass.S[s].Stitch_B}) {
@@ -270,8 +272,10 @@ static void prepare_Buffer() {
 
 static i32 choose_Transition(i16* oldPanel) {
     i32 transition = (NC_Adaptation() || get_Stop_And_Restart()) && Adapt.Old_Valid;
-    if (Package.Batch) transition = *oldPanel ? 1 : NC_Adaptation() && Adapt.Old_Valid;
-    else *oldPanel = -1;
+    if (Package.Batch)
+        transition = *oldPanel ? 1 : NC_Adaptation() && Adapt.Old_Valid;
+    else
+        *oldPanel = -1;
     if (is_AutoStartB4Run_2B_Done()) {
         if (!transition) {
             transition = TRANSITION_START;
@@ -442,10 +446,14 @@ static void run_Uncounted() {
     my_assert_Text(McState.CarMode == CAR_MODE_STOP || McState.CarMvt == CAR_MVT_INITIALIZED,
                    "(McState.CarMode == CAR_MODE_STOP) || (McState.CarMvt == CAR_MVT_INITIALIZED)");
     Buzzer.EndOfWork = 0;
-    if (Work.PressOn) start_Program(calc_Knit);
-    else if (Work.PressOff) FnCalc = calc_PressOff;
-    else if (Work.Mode_Run) start_Program(calc_Knit);
-    else FnCalc = calc_Run_Standard;
+    if (Work.PressOn)
+        start_Program(calc_Knit);
+    else if (Work.PressOff)
+        FnCalc = calc_PressOff;
+    else if (Work.Mode_Run)
+        start_Program(calc_Knit);
+    else
+        FnCalc = calc_Run_Standard;
 
     if (Work.RunCalc) {
         reset_Pass_Ring();
@@ -536,8 +544,10 @@ void* manage_Work(void*) {
 
         McState.isWorking = 1;
         if (NC_Machine_Init()) manage_Work_Init();
-        if (Work.Sample) run_Counted();
-        else run_Uncounted();
+        if (Work.Sample)
+            run_Counted();
+        else
+            run_Uncounted();
         if (!NC_Production_Started()) manage_Work_End();
         Screen.GoRoot = 1;
         McState.isWorking = 0;

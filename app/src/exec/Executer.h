@@ -41,8 +41,8 @@ void* manage_Work(void*); // body of the calculation thread; ends when McState.R
 void manage_Work_Init();  // before the first run after a machine initialisation
 // Knits one program: 0 at its end or after a stop, else the run cannot go on. Old panel: 0 before the first.
 i32 manage_Calculation(i16 oldPanel, i16 newPanel);
-void reset_Pass_Ring();    // empties boards and buffers before a program is knitted
-void seed_First_Buffer();  // buffer 0 stands for the pass before the first
+void reset_Pass_Ring();   // empties boards and buffers before a program is knitted
+void seed_First_Buffer(); // buffer 0 stands for the pass before the first
 
 // Brings every device into its state for knitting; main thread. `line`: place of the progress texts.
 // 0 ready, 276 after an alarm that the operator confirmed, else the status of the device that failed.

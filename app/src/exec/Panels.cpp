@@ -210,8 +210,10 @@ u8 Select_Panel(i32* transition, i16 oldPanel, i16 newPanel, u8* abort) {
     }
     init_YarnFeeder_4_Knitting();
     CmdManage.CALC_CurrentIndex = 0;
-    if (*transition) disable_Runbattery();
-    else enable_RunBattery();
+    if (*transition)
+        disable_Runbattery();
+    else
+        enable_RunBattery();
     return 1;
 }
 

@@ -1,6 +1,7 @@
 #include "network/Network.h"
 #include "records/McState.h"
 #include "records/Screen.h"
+#include "records/Work.h"
 
 i32 exit_Network() { return 0; }
 i32 init_Net_Auto() { return 0; }
@@ -19,6 +20,7 @@ u8 NC_Production_Enabled() { return 0; }
 u8 NC_Production_Started() { return 0; }
 u8 NC_Production_Stop() { return 0; }
 u8 NC_Adaptation() { return 0; }
+u8 NC_is_PressOff_ToBeDone() { return 0; }
 u8 NC_Machine_Init() { return 1; }
 u8 Stats_enable() { return 1; }
 i32 NC_Enable_Production(i32 flag) { return flag; }
@@ -73,4 +75,8 @@ u8 get_AutoStartEndPanel_2B_Done() { return McState.AutoStartEndPanel_2B_Done; }
 void set_AutoStartEndPanel_Done(u8 value) { McState.AutoStartEndPanel_Done = value; }
 u8 get_AutoStartEndPanel_Done() { return McState.AutoStartEndPanel_Done; }
 u8 get_Stop_And_Restart() { return StopAndRestart.Active; }
+u8 get_Stop_And_Restart_Requested() { return (Work.Stop & 0x40) != 0; }
+i32 set_Stop_And_Restart(u8) { return 0; }
+u8 get_Stop_And_Restart_Node_Absorbed() { return 0; }
+i32 set_Stop_And_Restart_Autostart_Done() { return 0; }
 i32 manage_stop_and_restart() { return 0; }

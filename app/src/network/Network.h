@@ -18,6 +18,7 @@ u8 NC_Production_Enabled();
 u8 NC_Production_Started();
 u8 NC_Production_Stop();
 u8 NC_Adaptation();
+u8 NC_is_PressOff_ToBeDone();
 u8 NC_Machine_Init();               // 1: the machine initialisation runs before every run
 u8 Stats_enable();                  // 1
 i32 NC_Enable_Production(i32 flag); // its own argument
@@ -78,5 +79,9 @@ void set_AutoStartEndPanel_2B_Done(u8 value);
 u8 get_AutoStartEndPanel_2B_Done();
 void set_AutoStartEndPanel_Done(u8 value);
 u8 get_AutoStartEndPanel_Done();
-u8 get_Stop_And_Restart();
+u8 get_Stop_And_Restart();           // active
+u8 get_Stop_And_Restart_Requested(); // Work.Stop says so
+i32 set_Stop_And_Restart(u8 active);
+u8 get_Stop_And_Restart_Node_Absorbed();
+i32 set_Stop_And_Restart_Autostart_Done();
 i32 manage_stop_and_restart();

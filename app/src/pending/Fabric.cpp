@@ -16,7 +16,14 @@ i32 init_Variables_Comb() {
 i32 init_Comb(u16*) { return 0; }
 i32 ctrl_NeedleBed_Free() { return 0; }
 u8 is_comb_type_compatible(u8, u8) { return 1; }
-i32 calc_Comb(T_CmdEntry**) { return 0; }
+i32 calc_Comb_Mvt(T_CmdEntry**) { return 0; }
+i32 calc_Comb_Mvt_Init() { return 0; }
+i32 calc_Comb_Mvt_V2() { return 0; }
+i32 calc_Comb_Mvt_V3() { return 0; }
+i32 calc_Comb_Mvt_V4() { return 0; }
+i32 manage_Comb_Pos_Down(u64, u16, u16, T_MsgRecord*) { return 0; }
+void rm_Other_Delayed_Comb_Mvt() {}
+void rm_Other_Timeout_Comb_Mvt() {}
 u16 hmi_Init_Comb() { return 27; }
 u16 hmi_Test_Mot_Comb() { return 27; }
 u16 ctrl_Conf_Comb(u8*) { return 27; }
@@ -39,7 +46,7 @@ i32 update_TkDw_Up_State(i32 speed) {
     return speed == 0 ? 0 : speed <= TkDw_Up.Speed.Value ? 1 : speed < TkDw_Up.Fast.Value ? 2 : 3;
 }
 u8 check_HD_TkDn_value(T_ModDefParam*, i16) { return 1; }
-i32 calc_TakeDown_Up(T_CmdEntry**) { return 0; }
+i32 calc_TakeDown_Up_2(T_CmdEntry**) { return 0; }
 i32 calc_TakeDown_Low(T_CmdEntry**) { return 0; }
 i32 cancel_DelayedAction_D29(u8) { return 0; }
 u8 is_TkDw_Up_Sec_In_Error(i32) { return 0; }

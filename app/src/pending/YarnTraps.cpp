@@ -1,6 +1,7 @@
 // Yarn traps, pickers, feeders, brushes are not built yet: neutral answers, so that the rest can run.
 #include "devices/YarnTraps.h"
 #include "devices/YarnFeeder.h"
+#include "records/YarnDevices.h"
 
 i32 init_Variables_YarnTrap() { return 0; }
 void exit_Variables_YarnTrap() {}
@@ -14,8 +15,10 @@ u8 is_YT_Mot_L_Init() { return 1; }
 u8 is_YT_Mot_Init() { return 1; }
 i32 calc_YG_Trap_Sel(T_CmdEntry**) { return 0; }
 i32 calc_YG_Trap_Mot_Sel(T_CmdEntry**) { return 0; }
-i32 calc_YG_Out_FromTrap(i32, i32*) { return 0; }
+i32 calc_YG_Out_FromTrap(i32, u16*) { return 0; }
 void calc_YG_Mot_FromTrap(i32, i32) {}
+void calc_YarnTrap_State_2_Open() {}
+void reset_YT_action() {}
 i32 cmd_Sel_YarnTrap(i32, i32, T_CmdEntry**, i32, i32, i32, u8) { return 0; }
 u16 hmi_Init_YT_MOT() { return 27; }
 u16 hmi_Control_YarnTrap_Mot() { return 27; }
@@ -24,11 +27,16 @@ u16 ctrl_Conf_YarnTraps(u8*) { return 27; }
 u16 ctrl_Const_YarnTraps() { return 27; }
 i32 init_Variables_YarnPick() { return 0; }
 i32 init_YarnPick_All() { return 0; }
-i32 calc_YarnPick(T_CmdEntry**) { return 0; }
+void calc_CarPos_ForYarnPick() {}
 u16 hmi_Init_YarnPick_All() { return 27; }
 u16 hmi_Test_Mot_YarnPick() { return 27; }
 i32 init_Variables_IntarsiaBlow() { return 0; }
 i32 calc_Intarsia_Blow(T_CmdEntry**) { return 0; }
+u8 IntarsiaBlow_is_On(i32) { return IntarsiaBlow.State[0]; }
+i32 manage_IntarsiaBlow_Off(T_CmdEntry*) {
+    IntarsiaBlow.State[0] = 0;
+    return 0;
+}
 i32 manage_Control_IntarsiaBlow(u8) { return 0; }
 u16 hmi_Control_IntarsiaBlow() { return 27; }
 i32 init_Variables_YarnFeeders() { return 0; }
@@ -37,6 +45,8 @@ void update_YG_YF_list() {}
 i32 get_YF_from_Str(const char*, i32*) { return 0; }
 i32 OffsetTension_YF(i32, i32) { return 0; }
 i32 init_YarnFeeder(i32, u8) { return 0; }
+i32 init_YarnFeeder_4_Knitting() { return 0; }
+i32 cmd_YF_Calibrate_Static(u16, u64) { return 0; }
 i32 calc_YarnFeeder(T_CmdEntry**) { return 0; }
 u8 LFA_allowed() { return 0; }
 i32 manage_YF_LFA_Stitch_NewRef(T_CmdEntry*) { return 0; }
@@ -49,5 +59,7 @@ u16 ctrl_Const_YarnFeeder_Tension() { return 27; }
 u16 ctrl_Const_YarnFeeder_Offset() { return 27; }
 i32 init_Variables_Brushes() { return 0; }
 u8 brushes_active() { return 0; }
-i32 calc_Brushes(T_CmdEntry**) { return 0; }
+void cmd_brush_mvt(T_CmdEntry**, i32) {}
+void enable_cmd_brushes(T_CmdEntry**) {}
+void disable_cmd_brushes(T_CmdEntry**) {}
 u16 hmi_Init_Brushes_All() { return 27; }
