@@ -24,6 +24,7 @@ void DFB_Align_Str_Right(T_TextCtx* ctx, u16 x, u16 y, const char* text);  // en
 void DFB_Align_Str_Left(T_TextCtx* ctx, u16 x, u16 y, const char* text);
 void DFB_Clear_Txt_Zone(u16 x, u16 y, i32 characters, i32 anchor); // anchor: 0 left, 1 right, else centre
 void Show_Alarm_Icon(IDirectFBSurface* to, i32 alarm);
+void drop_Pending_Keys(); // what was typed before; at once over when a stop code is to be entered
 
 // --- Questions
 // ---------------------------------------------------------------------------------------------- flags: 1 OK,

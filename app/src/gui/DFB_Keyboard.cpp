@@ -1,0 +1,149 @@
+// The on-screen keyboard. A dialog only asks for it; the key poll opens, serves and closes it.
+#include "gui/Modal.h"
+#include <cstring>
+
+struct T_Kbd_Key {
+    u32 Width; // units
+    const char* Caption;
+    u16 Key;
+};
+static constexpr i32 NB_NUM = 16, NB_ALPHA = 48, SHIFT = 26;
+
+static constexpr T_Kbd_Key kbd_num[NB_NUM] = {
+    {1, "1", '1'}, {1, "2", '2'}, {1, "3", '3'},          {1, "ESC", KEY_ESC}, //
+    {1, "4", '4'}, {1, "5", '5'}, {1, "6", '6'},          {1, "+", '+'},       //
+    {1, "7", '7'}, {1, "8", '8'}, {1, "9", '9'},          {1, "-", '-'},       //
+    {1, "0", '0'}, {1, ".", '.'}, {1, "DEL", KEY_DELETE}, {1, "OK", KEY_ENTER_PAD}};
+
+#define LETTERS_1(_)                                                                                         \
+    _("A", "a"), _("B", "b"), _("C", "c"), _("D", "d"), _("E", "e"), _("F", "f"), _("G", "g"), _("H", "h"),  \
+        _("I", "i"), _("J", "j"), _("K", "k"), _("L", "l"), _("M", "m"), _("N", "n")
+#define LETTERS_2(_)                                                                                         \
+    _("O", "o"), _("P", "p"), _("Q", "q"), _("R", "r"), _("S", "s"), _("T", "t"), _("U", "u"), _("V", "v"),  \
+        _("W", "w"), _("X", "x"), _("Y", "y"), _("Z", "z")
+#define CAPITAL(large, small)                                                                                \
+    { 1, large, large[0] }
+#define SMALL(large, small)                                                                                  \
+    { 1, small, small[0] }
+#define KEYBOARD(_)                                                                                          \
+    {2, "ESC", KEY_ESC}, {1, "1", '1'}, {1, "2", '2'}, {1, "3", '3'}, {1, "4", '4'}, {1, "5", '5'},          \
+        {1, "6", '6'}, {1, "7", '7'}, {1, "8", '8'}, {1, "9", '9'}, {1, "0", '0'}, {2, "Back", KEY_DELETE},  \
+        LETTERS_1(_), {2, "Shift", KEY_NONE}, LETTERS_2(_), {1, "-", '-'}, {1, "+", '+'}, {1, "/", '/'},     \
+        {1, ".", '.'}, {5, " ", ' '}, {1, "_", '_'}, {1, "\\", '\\'}, {1, "*", '*'}, {                       \
+        2, "Enter", KEY_ENTER_PAD                                                                            \
+    }
+static constexpr T_Kbd_Key kbd_alpha[NB_ALPHA] = {KEYBOARD(CAPITAL)},
+                           kbd_alpha_caps[NB_ALPHA] = {KEYBOARD(SMALL)};
+
+// --- Touch modes
+// --------------------------------------------------------------------------------------------
+
+void set_touchMode(u32 mode) { _touchMode = mode; }
+u8 is_touchMode_ModeX(u32 bits) { return (_touchMode & bits) == bits; }
+u8 is_touchMode_Mode_KEYBOARD() { return is_touchMode_ModeX(1); }
+u8 is_touchMode_Mode_TOUCHSCREEN() { return is_touchMode_ModeX(2); }
+u8 is_touchMode_Mode_VIRTUAL_KBD() { return is_touchMode_ModeX(4); }
+
+void enable_virtual_kbd(i32 x, i32 y, const char* kind) {
+    KbdModal.Opacity = 255;
+    KbdModal.Numeric = std::strcmp(kind, "alpha") != 0;
+    KbdModal.X = x;
+    KbdModal.Y = y;
+    set_touchMode(7);
+    drop_Pending_Keys(); // the first poll opens the keyboard
+    wait_Touch_Released();
+}
+
+void disable_virtual_kbd() {
+    set_touchMode(3);
+    drop_Pending_Keys();
+}
+
+// --- Window
+// -------------------------------------------------------------------------------------------------
+
+static void init_Key(T_Button* b, const T_Kbd_Key& key, i32 x, i32 y) {
+    static constexpr T_Rgb RED = {255, 0, 0}, GREEN = {0, 200, 0};
+    dfb_init_button(&KbdModal.Ctx, b);
+    if (KbdModal.Numeric)
+        dfb_button_set_imgpack(b, 605, 159, 45, 135);
+    else if (key.Width == 1)
+        dfb_button_set_imgpack(b, 654, 159, 55, 120);
+    else if (key.Width == 2)
+        dfb_button_set_imgpack(b, 712, 159, 110, 120);
+    else
+        dfb_button_set_imgpack(b, 521, 1322, 275, 120);
+    dfb_button_set_text_position(b, static_cast<i16>(Theme.Kbd.Text_X), static_cast<i16>(Theme.Kbd.Text_Y));
+    const T_Rgb& color = key.Key == KEY_ESC ? RED : key.Key == KEY_ENTER_PAD ? GREEN : Theme.Kbd.Text;
+    dfb_button_set_color(b, color, color);
+    dfb_button_set_position(b, x, y);
+    dfb_button_set_text(b, key.Caption);
+    dfb_button_set_key(b, key.Key);
+    dfb_button_show(b, 1);
+}
+
+void dfb_show_vkeyboard() {
+    std::lock_guard lock(mutex_Display);
+    T_KbdModal& k = KbdModal;
+    const i32 width = k.Numeric ? 180 : 800, height = k.Numeric ? 180 : 160;
+    const i32 x = std::min(k.X, k.Numeric ? 620 : 1), y = std::min(k.Y, k.Numeric ? 420 : 440);
+    k.Caps = 0;
+    k.Window = open_Window(width, height, &k.Surface);
+    k.Surface->Clear(k.Surface, Theme.Kbd.Back[0], Theme.Kbd.Back[1], Theme.Kbd.Back[2],
+                     static_cast<u8>(Theme.Kbd.Alpha));
+    k.Ctx = make_Ctx(k.Surface, x, y, Theme.Color[0], Theme.Kbd.Back, 0);
+    k.Ctx.Font_CJK = but_chi;
+
+    const T_Kbd_Key* keys = k.Numeric ? kbd_num : kbd_alpha;
+    const u32 row_units = k.Numeric ? 4 : 14;
+    u32 units = 0;
+    i32 row = 0;
+    k.Nb_Keys = k.Numeric ? NB_NUM : NB_ALPHA;
+    for (i32 i = 0; i < k.Nb_Keys; i++) {
+        const i32 left = static_cast<i32>(units);
+        if (k.Numeric)
+            init_Key(&k.Keys[i], keys[i], left * 45, row * 45);
+        else
+            init_Key(&k.Keys[i], keys[i], left * 55 + (row % 2 ? 29 : 2), row * 40);
+        units += keys[i].Width;
+        if (units < row_units) continue;
+        units = 0;
+        row++;
+    }
+    k.Window->MoveTo(k.Window, x, y);
+    k.Surface->Flip(k.Surface, nullptr, DSFLIP_NONE);
+    show_Window(k.Window, k.Opacity);
+    k.Shown = 1;
+}
+
+void dfb_remove_vkeyboard() {
+    std::lock_guard lock(mutex_Display);
+    KbdModal.Window->SetOpacity(KbdModal.Window, 0);
+    for (i32 i = 0; i < KbdModal.Nb_Keys; i++) dfb_destroy_button(&KbdModal.Keys[i]);
+    close_Window(KbdModal.Window, KbdModal.Surface);
+    KbdModal.Nb_Keys = 0;
+    KbdModal.Shown = 0;
+}
+
+void dfb_vkbd_caps() {
+    if (KbdModal.Numeric) return;
+    KbdModal.Caps = !KbdModal.Caps;
+    const T_Kbd_Key* keys = KbdModal.Caps ? kbd_alpha_caps : kbd_alpha;
+    for (i32 i = 0; i < KbdModal.Nb_Keys; i++) {
+        dfb_button_set_key(&KbdModal.Keys[i], keys[i].Key);
+        dfb_button_set_text(&KbdModal.Keys[i], keys[i].Caption);
+    }
+}
+
+void manage_vkbd(u16* key) {
+    const bool wanted = is_touchMode_Mode_VIRTUAL_KBD();
+    if (wanted && !KbdModal.Shown) dfb_show_vkeyboard();
+    if (!wanted && KbdModal.Shown) dfb_remove_vkeyboard();
+    if (!KbdModal.Shown || (*key != KEY_TOUCH_PRESS && *key != KEY_TOUCH_RELEASE)) return;
+    for (i32 i = 0; i < KbdModal.Nb_Keys; i++) {
+        if (!dfb_button_manage(&KbdModal.Keys[i])) continue;
+        if (i == SHIFT && !KbdModal.Numeric && *key == KEY_TOUCH_PRESS) dfb_vkbd_caps();
+        *key = KEY_NONE;
+        return;
+    }
+}

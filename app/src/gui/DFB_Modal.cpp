@@ -1,0 +1,353 @@
+#include "gui/DFB_Modal.h"
+#include "Clock.h"
+#include "core/Alarms.h"
+#include "core/Binding.h"
+#include "gui/DFB_Image.h"
+#include "gui/Modal.h"
+#include "hmi/HMI_Stop.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v0.h"
+#include "network/Network.h"
+#include "records/Alarms.h"
+#include <cstdio>
+#include <cstring>
+
+// --- Frame and placing
+// --------------------------------------------------------------------------------------
+
+void dfb_set_modal_position(i32 x, i32 y, u32 alpha) { Modal_Position = {0, x, y, alpha}; }
+
+void dfb_show_back_modal(IDirectFBWindow** window, IDirectFBSurface** surface) {
+    std::lock_guard lock(mutex_Display);
+    *window = open_Window(800, 600, surface);
+    (*surface)->Clear(*surface, 20, 20, 20, 85);
+    (*surface)->Flip(*surface, nullptr, DSFLIP_NONE);
+    (*window)->MoveTo(*window, 0, 0);
+    show_Window(*window, 255);
+}
+
+void dfb_disable_back_modal(IDirectFBWindow* window, IDirectFBSurface* surface) {
+    std::lock_guard lock(mutex_Display);
+    close_Window(window, surface);
+}
+
+void FillWindowThemeTo(IDirectFBSurface* to, u16 width, u16 height, u16 x, u16 y, u16 style) {
+    struct {
+        i32 X1, Y1, X2, Y2, CornerW, CornerH;
+    } static constexpr PANELS[] = {
+        {100, 1056, 140, 1098, 6, 10}, {141, 1056, 180, 1098, 5, 5}, {181, 1056, 220, 1098, 6, 6}};
+    const T_ThemeWindow& w = style == 1 ? Theme.WindowAlarm : Theme.Window;
+    auto frame = PANELS[0];
+    if (style >= 2 && style <= 4)
+        frame = PANELS[style - 2];
+    else
+        frame = {w.X1, w.Y1, w.X2, w.Y2, Theme.Window.CornerW, Theme.Window.CornerH};
+    ResizeBlit(to, MultiSurface, frame.X1, frame.Y1, frame.X2 - frame.X1, frame.Y2 - frame.Y1, x, y, width,
+               height, frame.CornerW, frame.CornerH);
+}
+
+void DFB_Align_Str_Center(T_TextCtx* ctx, u16 x, u16 y, const char* text) {
+    u16 width;
+    const i32 mixed = DFB_String_Size2(ctx, text, &width, nullptr);
+    DFB_PutStr(ctx, static_cast<u16>(x - width / 2), y, static_cast<u8>(mixed), text, -1);
+}
+void DFB_Align_Str_Right(T_TextCtx* ctx, u16 x, u16 y, const char* text) {
+    u16 width;
+    DFB_String_Size2(ctx, text, &width, nullptr);
+    SGR_PutStr2(ctx, static_cast<u16>(x - width), y, text, 1);
+}
+void DFB_Align_Str_Left(T_TextCtx* ctx, u16 x, u16 y, const char* text) { SGR_PutStr2(ctx, x, y, text, 1); }
+
+void DFB_Clear_Txt_Zone(u16 x, u16 y, i32 characters, i32 anchor) {
+    char text[256];
+    const std::size_t n = static_cast<std::size_t>(std::clamp<i32>(characters, 0, sizeof text - 1));
+    std::memset(text, 'a', n);
+    text[n] = 0;
+    u16 width, height;
+    DFB_String_Size(text, &width, &height);
+    if (anchor != 0) x = static_cast<u16>(x - (anchor == 1 ? width : width / 2));
+    T_ImageEntry zone;
+    zone.Show = 1;
+    dfb_Image_set_imgpack_Multi(&zone, x, y, width, height);
+    zone.X = x;
+    zone.Y = y;
+    dfb_Clear_Image(&zone);
+}
+
+void Show_Alarm_Icon(IDirectFBSurface* to, i32 alarm) {
+    blit(to, MultiSurface, alarm == 101 ? 773 : 200, alarm == 101 ? 350 : 165, 44, 44, 20, 32);
+}
+
+void drop_Pending_Keys() {
+    while (!NC_Display_StopCode() && get_Keycode() != KEY_NONE) sleep_us(1);
+}
+
+// --- What dialogs share
+// -------------------------------------------------------------------------------------
+
+T_TextCtx make_Ctx(IDirectFBSurface* surface, i32 x, i32 y, const T_Rgb& text, const T_Rgb& back,
+                   u8 back_mode) {
+    T_TextCtx ctx;
+    ctx.Surface = ctx.Back_Surface = surface;
+    ctx.Origin = {x, y};
+    ctx.Font = dflt_font;
+    ctx.Font_CJK = chinese;
+    copy_Color(ctx.Color_Text, text);
+    copy_Color(ctx.Dflt_Text, text);
+    copy_Color(ctx.Color_Back, back);
+    copy_Color(ctx.Dflt_Back, back);
+    ctx.Back_Mode = ctx.Dflt_Mode = back_mode;
+    return ctx;
+}
+
+void open_Dialog(T_Dialog* dialog) {
+    Disallow_Stop();
+    dfb_show_back_modal(&dialog->Back, &dialog->Back_Surface);
+}
+
+void open_Dialog_Window(T_Dialog* dialog, i32 x, i32 y, i32 width, i32 height, u16 frame) {
+    dialog->Window = open_Window(width, height, &dialog->Surface);
+    dialog->Window->MoveTo(dialog->Window, x, y);
+    FillWindowThemeTo(dialog->Surface, static_cast<u16>(width), static_cast<u16>(height), 0, 0, frame);
+}
+
+void close_Dialog(T_Dialog* dialog) {
+    {
+        std::lock_guard lock(mutex_Display);
+        close_Window(dialog->Window, dialog->Surface);
+    }
+    dfb_disable_back_modal(dialog->Back, dialog->Back_Surface);
+    Allow_Stop();
+}
+
+void put_Cell(T_TextCtx* ctx, i32 x, i32 y, const char* text) {
+    std::lock_guard lock(mutex_Display);
+    SGR_PutStr2(ctx, static_cast<u16>(x), static_cast<u16>(y), text, 1);
+}
+
+u16 wait_Key_At_Cursor(T_TextCtx* ctx, i32 x, i32 y) {
+    i64 last = clock_ms();
+    bool on = false;
+    u16 key;
+    while ((key = get_Keycode()) == KEY_NONE && McState.Run && !Screen.GoRoot) {
+        if (clock_ms() - last <= 500) continue;
+        last = clock_ms();
+        on = !on;
+        put_Cell(ctx, x, y, on ? "_" : " ");
+    }
+    put_Cell(ctx, x, y, " ");
+    return McState.Run && !Screen.GoRoot ? key : KEY_NONE;
+}
+
+// --- Confirmation
+// -------------------------------------------------------------------------------------------
+
+struct T_Alarm_State { // a prompt with a callback ends when any of these changes
+    i32 Nb = get_Nb_Alarms_Display();
+    u8 Displayed = ErrState.Displayed, Displayed_Esc = ErrState.Displayed_Esc, Power_On = ErrState.Power_On;
+    bool operator!=(const T_Alarm_State& o) const {
+        return Nb != o.Nb || Displayed != o.Displayed || Displayed_Esc != o.Displayed_Esc ||
+               Power_On != o.Power_On;
+    }
+};
+
+static i32 place(i32 wanted, i32 size, i32 room) {
+    return wanted == 0 ? (room - size) / 2 : wanted > 0 ? wanted : room - size + wanted;
+}
+
+// The dialog's keys: entries 6 and 7 of the general buttons, live while it is open.
+static void show_Dialog_Buttons(T_TextCtx* ctx, u16 kind, bool alarm, i32 width, i32 height) {
+    const bool yes_no = kind == 8, one = kind == 1 || kind == 2;
+    const i32 nb = kind == 16 ? 0 : one ? 1 : 2;
+    for (i32 i = 0; i < 2; i++) {
+        T_Button* b = &but[6 + i];
+        const bool ok = i == 0 && kind != 2;
+        char caption[TEXT_SIZE] = "";
+        if (yes_no) get_TextMenu(ok ? 32 : 31, caption);
+        dfb_init_button(ctx, b);
+        dfb_button_set_imgpack(b, alarm ? 172 : 88, 251, 79, 117);
+        dfb_button_set_key(b, ok ? KEY_OK : KEY_ESC);
+        dfb_button_set_text_position(b, 0, 8);
+        dfb_button_set_text(b, yes_no ? caption : ok ? "OK" : "ESC");
+        dfb_button_set_position(b, one ? (width - 78) / 2 : (width - 186) / 2 + 108 * i, height - 56);
+        dfb_button_enable(b, i < nb);
+        dfb_button_show(b, i < nb);
+    }
+    DFB_Nb_Buttons = 8;
+}
+
+static u16 wait_Answer(const T_Alarm_State& before) {
+    for (;;) {
+        u16 key = get_Keycode();
+        if (!McState.Run) return KEY_ESC;
+        if (ErrState.Confirm_Fn != nullptr &&
+            (T_Alarm_State() != before || ErrState.Confirm_Fn(&key, ErrState.Confirm_Ctx) == 1))
+            return key;
+        if (key == KEY_ENTER || key == KEY_ENTER_PAD) key = KEY_OK;
+        if (key == KEY_OK || key == KEY_ESC || key == '1' || key == '2') return key;
+    }
+}
+
+u16 dfb_show_modal_confirmation(const char* const* lines, u16 flags, i32 parameter) {
+    if (lines == nullptr) return KEY_NONE;
+    const bool alarm = (flags & 4) != 0, list = flags == 16;
+    T_Dialog dialog;
+    open_Dialog(&dialog);
+    const T_Alarm_State before;
+
+    const T_TextCtx measure = make_Ctx(nullptr, 0, 0, Theme.Color[0], Theme.Color[1], 1);
+    i32 n = 0, widest = 0;
+    for (; lines[n] != nullptr; n++) {
+        u16 width;
+        DFB_String_Size2(&measure, lines[n], &width, nullptr);
+        widest = std::max<i32>(widest, width);
+    }
+    const i32 indent = alarm ? 50 : 0, inner = std::max(widest, 300) + indent;
+    i32 width = std::min(inner + 50, 800), height = 140;
+    if (n > 2 && list) {
+        const i32 columns = (n - 2) / 11 + 1;
+        height = std::min(36 * n + 68, 504);
+        width = std::min(800, std::max(columns * (widest + 50) + 30, inner));
+    } else if (n > 2) {
+        height = std::min(27 * n + 86, 600);
+    }
+    const bool placed = !Modal_Position.Done;
+    const i32 x = place(placed ? Modal_Position.X : 0, width, 800);
+    const i32 y = place(placed ? Modal_Position.Y : 0, height, 600);
+    {
+        std::lock_guard lock(mutex_Display);
+        open_Dialog_Window(&dialog, x, y, width, height, alarm ? 1 : 0);
+        dialog.Ctx = make_Ctx(dialog.Surface, x, y, Theme.Color[0], Theme.Color[1], 1);
+        if (alarm) Show_Alarm_Icon(dialog.Surface, parameter);
+        set_Color(dialog.Surface, alarm ? Theme.WindowAlarm.Color : Theme.Param.Color_Label);
+        for (i32 i = 0; i < (list ? std::min(n, 1) : n); i++)
+            DFB_Align_Str_Center(&dialog.Ctx, static_cast<u16>((width + indent) / 2),
+                                 static_cast<u16>(n == 1 ? 40 : 28 + 27 * i), lines[i]);
+        show_Dialog_Buttons(&dialog.Ctx, flags & 27, alarm, width, height);
+        dialog.Surface->Flip(dialog.Surface, nullptr, DSFLIP_NONE);
+        show_Window(dialog.Window, placed ? static_cast<u8>(Modal_Position.Alpha) : 255);
+    }
+    drop_Pending_Keys();
+
+    u16 key = list && n > 0
+                  ? static_cast<u16>(dfb_show_listbox(lines + 1, parameter, x + width / 2, y + height - 35))
+                  : wait_Answer(before);
+    if (!McState.Run) key = KEY_ESC;
+    ErrState.Confirm_Fn = nullptr;
+    {
+        std::lock_guard lock(mutex_Display);
+        dialog.Window->SetOpacity(dialog.Window, 0);
+        dfb_destroy_button(&but[6]);
+        dfb_destroy_button(&but[7]);
+        DFB_Nb_Buttons = 6;
+    }
+    Modal_Position.Done = 1;
+    close_Dialog(&dialog);
+    return key;
+}
+
+// --- Text entry
+// ---------------------------------------------------------------------------------------------
+
+i32 dfb_show_modal_Txt(i32 title_text, char* text, i32 size, u8 mode, u8 option) {
+    T_Dialog dialog;
+    open_Dialog(&dialog);
+    char title[TEXT_SIZE], label[TEXT_SIZE], line[2 * TEXT_SIZE];
+    get_TextComment(title_text, title);
+    const T_TextCtx measure = make_Ctx(nullptr, 0, 0, Theme.Color[0], Theme.Color[1], 0);
+    const auto width_of = [&](const char* s) {
+        u16 width;
+        DFB_String_Size2(&measure, s, &width, nullptr);
+        return static_cast<i32>(width);
+    };
+    const auto& layout = Theme.Param;
+    const i32 corner = Theme.Window.CornerH;
+    const bool current = mode != 1 && std::strcmp(text, "---") != 0;
+    u16 title_height;
+    std::snprintf(line, sizeof line, "%s :", title);
+    DFB_String_Size2(&measure, line, nullptr, &title_height);
+    const i32 block = layout.LineHeight * (current ? 2 : 1);
+    const i32 y0 = (2 * corner - block - title_height + 88) / 2;
+    size = std::min(size, 40);
+    const i32 field = (size + 1) * width_of("*");
+    i32 inner = width_of(line), x;
+    if (current) {
+        for (i32 n = 470; n <= 473; n++) {
+            get_TextComment(n, label);
+            std::snprintf(line, sizeof line, "%s : ", label);
+            inner = std::max(inner, field + width_of(line));
+        }
+        x = layout.Text_X + width_of(line); // text 473 is that of the entry line
+    } else {
+        inner = std::max(inner, field);
+        x = (inner - field + 50) / 2;
+    }
+    const i32 width = std::min(inner + 50, 800), height = 2 * corner + 88;
+    i32 y = y0;
+    {
+        std::lock_guard lock(mutex_Display);
+        const i32 left = (800 - width) / 2, top = (600 - height) / 2;
+        open_Dialog_Window(&dialog, left, top, width, height, 0);
+        dialog.Ctx = make_Ctx(dialog.Surface, left, top, layout.Color_Text, layout.Color_Back, 0);
+        set_Color(dialog.Surface, layout.Color_Label);
+        const auto put = [&](const char* s) {
+            DFB_PutStr(&dialog.Ctx, layout.Text_X, static_cast<u16>(y), 1, s, -1);
+            y += layout.LineHeight;
+        };
+        std::snprintf(line, sizeof line, current ? "%s" : "%s :", title);
+        put(line);
+        if (current) {
+            get_TextComment(470, label);
+            std::snprintf(line, sizeof line, "%s : %s", label, text);
+            put(line);
+            get_TextComment(473, label);
+            std::snprintf(line, sizeof line, "%s : ", label);
+            put(line);
+            y -= layout.LineHeight;
+        }
+        dialog.Surface->Flip(dialog.Surface, nullptr, DSFLIP_NONE);
+        show_Window(dialog.Window, 255);
+    }
+    drop_Pending_Keys();
+    enable_virtual_kbd(0, 500, "alpha");
+    const i32 result = get_String_Value_OnModal(&dialog.Ctx, static_cast<u16>(x), static_cast<u16>(y), text,
+                                                size, mode, option);
+    disable_virtual_kbd();
+    close_Dialog(&dialog);
+    return result;
+}
+
+i32 get_String_Value_OnModal(T_TextCtx* ctx, u16 x0, u16 y, char* text, i32 size, u8 mode, u8) {
+    char typed[80] = "", blanks[81];
+    const i32 cell = Screen.CharWidth, max = std::min<i32>(size, sizeof typed) - 1;
+    i32 pos = 0, result = 0;
+    if (size > 0) *text = 0;
+    std::snprintf(blanks, sizeof blanks, "%*s", std::max(max + 2, 1), "");
+    put_Cell(ctx, x0 + 1, y, blanks);
+    const i32 x = x0 + cell;
+    for (;;) {
+        const i32 cursor = pos * cell + x + 1;
+        const u16 key = wait_Key_At_Cursor(ctx, cursor, y);
+        if (key == KEY_NONE || key == KEY_ESC) break;
+        if (key == KEY_ENTER || key == KEY_ENTER_PAD) {
+            if (pos == 0) break;
+            std::memcpy(text, typed, static_cast<std::size_t>(pos) + 1);
+            result = 1;
+            break;
+        }
+        if (key == 8 || key == KEY_DELETE) {
+            if (pos == 0) continue;
+            typed[--pos] = 0;
+            put_Cell(ctx, pos * cell + x, y, "  ");
+        } else if (key >= ' ' && key < KEY_DELETE && pos < max && !(mode == 2 && std::strchr("+. /", key))) {
+            typed[pos++] = static_cast<char>(key);
+            typed[pos] = 0;
+            if (mode == 1)
+                put_Cell(ctx, (pos - 1) * cell + x, y, "*");
+            else
+                put_Cell(ctx, x, y, typed);
+        }
+    }
+    disp_Prompt();
+    return result;
+}
