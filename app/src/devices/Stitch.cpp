@@ -302,11 +302,11 @@ static void append_Move(T_CmdEntry** tail, u16 component, i32 position, i16 valu
 // Where the stitch goes back to `Stitch.Offset`: a configured way behind the last needle that the system
 // knits, which the racking of the bed shifts outwards.
 static i32 pos_End_of_Course(const T_CmdStruct& pass, i32 system, bool front) {
-    const bool left = pass.DirIndexMask != 0;
-    const i32 side = 2 * system + !left;
+    const bool to_right = pass.DirIndexMask != 0;
+    const i32 side = 2 * system + !to_right;
     const T_CmdSystem& s = pass.S[system];
     if (s.Sel_Last <= s.Sel_First) {
-        const i16 travel_end = left ? pass.CarPos_R : pass.CarPos_L;
+        const i16 travel_end = to_right ? pass.CarPos_R : pass.CarPos_L;
         if (travel_end == 32767 || travel_end == -32768) return 2 * System.Offset_0_Stitch | POS_REVERSAL;
         return travel_end + Stitch.PosMvtTo_0[side] - System.Align[side];
     }
@@ -315,17 +315,17 @@ static i32 pos_End_of_Course(const T_CmdStruct& pass, i32 system, bool front) {
         shift = (pass.Racking.Value - 99) * Cnt.Half_Needle;
         if (!front) shift = -shift;
     }
-    const i32 needle = left ? s.Sel_First : s.Sel_Last;
+    const i32 needle = to_right ? s.Sel_First : s.Sel_Last;
     return Stitch.PosMvtTo_0[side] + needle * Cnt.Per_Needle + Cnt.Offset +
-           (left ? std::min(shift, 0) : std::max(shift, 0));
+           (to_right ? std::min(shift, 0) : std::max(shift, 0));
 }
 
 static void move_Bed(T_CmdEntry** tail, const T_CmdStruct& pass, i32 system, bool front) {
-    const bool left = pass.DirIndexMask != 0;
+    const bool to_right = pass.DirIndexMask != 0;
     const T_CmdStitch& stitch = front ? pass.S[system].Stitch_F : pass.S[system].Stitch_B;
     const i32 first = 4 * system + (front ? 0 : 2);
-    const u16 working = Stitch.Mot[first + left].ID_St, next = Stitch.Mot[first + !left].ID_St;
-    const i32 base = System.Centre[system] + (left ? -System.Offset_0_Stitch : System.Offset_0_Stitch);
+    const u16 working = Stitch.Mot[first + to_right].ID_St, next = Stitch.Mot[first + !to_right].ID_St;
+    const i32 base = System.Centre[system] + (to_right ? -System.Offset_0_Stitch : System.Offset_0_Stitch);
 
     if (stitch.Set) {
         append_Move(tail, working, POS_REVERSAL, stitch.Value);
@@ -341,7 +341,7 @@ static void move_Bed(T_CmdEntry** tail, const T_CmdStruct& pass, i32 system, boo
             if (position > max) max = position, at_max = value;
             append_Move(tail, working, position, point.Value);
         }
-        if (Stitch.EndOfCourse_0 == 1 && in_bed && (left ? at_min : at_max) > Stitch.Offset)
+        if (Stitch.EndOfCourse_0 == 1 && in_bed && (to_right ? at_min : at_max) > Stitch.Offset)
             append_Move(tail, working, pos_End_of_Course(pass, system, front), Stitch.Offset);
     } else if (Stitch.EndOfCourse_0 == 1) {
         append_Move(tail, working, POS_REVERSAL, Stitch.Offset);
