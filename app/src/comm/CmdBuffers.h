@@ -14,6 +14,11 @@ i32 init_CmdStruct_All(); // all buffers empty, before a run or a calibration
 // entries; when none is finished the application ends.
 i32 get_CmdIndex(i32 StructIndex);
 
+// Takes back finished commands from the top of the table down to the first that is not; command lock held.
+void reclaim_Cmds(i32 StructIndex);
+inline Atomic<T_CmdEntry*> pCmd_Matched = nullptr; // its handler runs: not to be taken back
+inline Atomic<i16> NbCmd_Kept;                     // entries of buffer 1 that an exchange still wants to read
+
 // Sends a chain. The answers it asks for are counted in NbAns_Waited of the named buffer. 0, or the status of
 // the first message that failed: the rest stays unsent.
 i32 send_pCmd(i32 StructIndex, T_CmdEntry* pCmd);
@@ -31,5 +36,12 @@ void send_CmdStruct_AfterCalc(); // next buffer of the ring for the calculation
 i32 inc_NbAns_Waited(T_CmdEntry* pCmd);                                // one more answer to wait for
 i32 manage_Event(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg); // an input event into EventManage
 
-// Appends a command, or a whole chain, behind the last one; both null at first.
+// Appends a command, or a whole chain, behind the last one; both null at first. Null is left out.
 void chain_Cmd(T_CmdEntry** pFirst, T_CmdEntry** pLast, T_CmdEntry* pCmd);
+struct T_Chain { // the same as an object
+    T_CmdEntry *pFirst = nullptr, *pLast = nullptr;
+    T_CmdEntry* add(T_CmdEntry* pCmd) {
+        chain_Cmd(&pFirst, &pLast, pCmd);
+        return pCmd;
+    }
+};

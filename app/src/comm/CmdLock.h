@@ -43,3 +43,5 @@ struct CmdLock : BusLock {
 struct ExchangeLock : BusLock {
     ExchangeLock() : BusLock(mutex_Exchange) {}
 };
+
+bool holds_BusLock(); // whether the calling thread holds one of them

@@ -20,4 +20,4 @@ i32 send_NextCmdStruct(T_CmdEntry*);              // the calculation may hand ov
 i32 dec_CmdStruct_NbAns_BeforeAccel(T_CmdEntry*); // one answer less before the carriage may start
 
 // Sends the carriage on its way in the direction of the current buffer, with the speed and ramp of the mode.
-void start_Carriage(i32 StructIndex);
+void start_Carriage();

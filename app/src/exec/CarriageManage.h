@@ -10,10 +10,13 @@
 //
 // Speeds are the carriage board's units, positions its counts (signed 16 bits).
 #include "Types.h"
-#include "records/CmdStruct.h"
+#include "comm/CmdBuffers.h"
+#include "config/Vocabulary.h" // ramps
+#include "exec/Executer.h"     // states of the carriage
 
 u8 get_Ramp_Auto();   // the ramp of automatic running
-u8 get_Ramp_Stop();   // the ramp of a stop in the present mode
+u8 get_Ramp_Mode();   // the ramp of the present mode
+u8 get_Ramp_Stop();   // the ramp for a stop that is no reversal
 i16 get_CarPos_Min(); // travel limits in counts
 i16 get_CarPos_Max();
 
@@ -39,6 +42,7 @@ void extend_CarMvt(); // on at manual speed
 i16 deceleration_length_carriage(i16 Speed); // counts to come down from a speed
 i16 carriage_anticipation_length(i16 Speed); // counts before the end at which to begin, 0 = not at all
 
-// For stops: shock detection off and the motor stop, whose answer runs set_CarStopped. Nothing when the
-// carriage stands or is stopping. Appends to the chain.
-void chain_CarStop(i32 Pass, i32 StructIndex, T_CmdEntry** pFirst, T_CmdEntry** pLast, u8 Ramp);
+bool is_Car_Moving(); // under power, and not yet stopping
+// Shock detection off and the motor stop, whose answer runs set_CarStopped.
+void chain_CarStop(i32 Pass, i32 StructIndex, T_Chain& chain, u8 Ramp);
+void chain_Shock_Off(i32 Pass, i32 StructIndex, T_Chain& chain);

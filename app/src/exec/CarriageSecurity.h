@@ -2,7 +2,7 @@
 // The safety inputs of a run, and the stops that everybody uses. A tripped input stops carriage and devices,
 // shows its alarm and is watched for its return; when the last alarm has gone, everything is armed anew.
 #include "Types.h"
-#include "records/CmdStruct.h"
+#include "comm/CmdBuffers.h"
 
 // Arms the inputs one after the other as the boards answer. The caller appends to *pLast.
 void cmd_InsSecurity_Run(i32 Pass, i32 StructIndex, T_CmdEntry** pFirst, T_CmdEntry** pLast);
@@ -24,7 +24,7 @@ u16 get_TkDw_Up_Speed(i16 Value);
 T_CmdEntry* cmd_TkDw_Up_Speed(i32 Pass, i32 StructIndex, u8 Dir, u16 Speed);
 i16 get_TkDw_Low_Balance(); // torque that holds the lower take-down in place
 
-// Appends the pull after a stop and arms its end.
-void chain_TirStop(i32 Pass, i32 StructIndex, T_CmdEntry** pFirst, T_CmdEntry** pLast);
+// The pull after a stop, and the delayed action that ends it.
+void chain_TirStop(i32 Pass, i32 StructIndex, T_Chain& chain);
 // 1.5 s after a stop the boards are told to keep the positions of the guide motors; nothing without such.
 void delay_Save_YarnGuides(i32 Pass);

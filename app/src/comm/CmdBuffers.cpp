@@ -1,0 +1,277 @@
+#include "comm/CmdBuffers.h"
+#include "Clock.h"
+#include "Log.h"
+#include "comm/CanLink.h"
+#include "comm/CmdLock.h"
+#include "comm/Messages.h"
+#include "comm/MsgPools.h"
+#include "records/Bus.h"
+#include "records/Fabric.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include "records/Racking.h"
+#include <optional>
+
+// Value of isSent of a command whose boards are not fitted: dealt with, though nothing went out.
+constexpr u8 SENT_NOWHERE = 2;
+
+i32 init_CmdBuffers() {
+    CmdManage.NbStruct = 3;
+    CmdManage.StopIdle = 0;
+    CmdManage.CALC_CurrentIndex = -1;
+    CmdManage.READ_NextIndex = -1;
+    CmdManage.READ_CurrentIndex = 0;
+    CmdManage.READ_BuildIndex = 0;
+    CmdManage.NbCmd = NB_CMD;
+    for (i32 s = 0; s < CmdManage.NbStruct; ++s) {
+        CmdStruct[s].Dir = -1;
+        CmdStruct[s].DirIndexMask = 0x80;
+        CmdStruct[s].NbCmd_Used = 0;
+        for (T_CmdSel& sel : CmdStruct[s].pCmdSel) sel = {};
+        free_CmdStruct(s);
+    }
+    return 0;
+}
+
+i32 init_CmdStruct_All() {
+    my_assert(CmdManage.CALC_CurrentIndex == -1);
+    my_assert(CmdManage.READ_NextIndex == -1);
+    for (i32 s = 0; s < CmdManage.NbStruct; ++s) {
+        for (T_CmdSystem& system : CmdStruct[s].S) system.YG_Nb = 64; // so that every entry is cleared
+        free_CmdStruct(s);
+    }
+    CmdManage.CALC_CurrentIndex = 1;
+    ExchangeLock lock;
+    CmdStruct[0].DirIndexMask = 0x80;
+    CmdStruct[0].Dir = -1;
+    return 0;
+}
+
+// ---- Entries
+
+static bool is_Finished(const T_CmdEntry& cmd) {
+    if (!cmd.isSent || &cmd == pCmd_Matched) return false;
+    return cmd.Slaves_Sent ? cmd.Slaves_Waited == 0 : !cmd.pCmd_AnsErr && !cmd.pFn_AnsErr;
+}
+
+static void free_Messages(T_CmdEntry& cmd, bool Read) {
+    my_assert_Text(cmd.Msg_Cmd.Type >= MSG_FREE && cmd.Msg_Cmd.Type < MSG_NB_TYPE,
+                   "Msg_Cmd.Type >= MSG_FREE && Msg_Cmd.Type < MSG_NB_TYPE");
+    my_assert_Text(cmd.Msg_Ans.Type >= MSG_FREE && cmd.Msg_Ans.Type < MSG_NB_TYPE,
+                   "Msg_Ans.Type >= MSG_FREE && Msg_Ans.Type < MSG_NB_TYPE");
+    if (cmd.Msg_Cmd.Type != MSG_FREE)
+        Read ? free_MsgIndex_READ(&cmd.Msg_Cmd, cmd.Msg_Cmd.Index)
+             : free_MsgIndex_SEND(&cmd.Msg_Cmd, cmd.Msg_Cmd.Index);
+    if (cmd.Msg_Ans.Type != MSG_FREE) free_MsgIndex_SEND(&cmd.Msg_Ans, cmd.Msg_Ans.Index);
+}
+
+static i32 first_Free(i32 StructIndex) { return StructIndex == 1 ? NbCmd_Kept.load() : 0; }
+
+void reclaim_Cmds(i32 StructIndex) {
+    T_CmdStruct& buffer = CmdStruct[StructIndex];
+    while (buffer.NbCmd_Used > first_Free(StructIndex)) {
+        T_CmdEntry& cmd = buffer.CmdTable[buffer.NbCmd_Used - 1];
+        if (!is_Finished(cmd)) return;
+        free_Messages(cmd, true);
+        --buffer.NbCmd_Used;
+    }
+}
+
+// An entry within a full table whose command is finished; -1 = none.
+static i32 find_FinishedCmd(i32 StructIndex) {
+    for (i32 i = first_Free(StructIndex); i < NB_CMD; ++i) {
+        T_CmdEntry& cmd = CmdStruct[StructIndex].CmdTable[i];
+        if (!is_Finished(cmd)) continue;
+        free_Messages(cmd, true);
+        return i;
+    }
+    return -1;
+}
+
+i32 get_CmdIndex(i32 StructIndex) {
+    my_assert(StructIndex != -1);
+    CmdLock lock;
+    T_CmdStruct& buffer = CmdStruct[StructIndex];
+    if (buffer.NbCmd_Used >= NB_CMD) reclaim_Cmds(StructIndex);
+    i32 i = buffer.NbCmd_Used;
+    if (i < NB_CMD)
+        ++buffer.NbCmd_Used;
+    else
+        i = find_FinishedCmd(StructIndex);
+    my_assert_Text(i >= 0, "NbCmd_Used < CmdManage.NbCmd");
+    T_CmdEntry& cmd = buffer.CmdTable[i];
+    cmd.isSent = 0;
+    cmd.Slaves_Sent = 0;
+    cmd.Slaves_Waited = 0;
+    cmd.pCmd_Next = cmd.pCmd_AnsOK = cmd.pCmd_AnsErr = nullptr;
+    cmd.pFn_AnsOK = cmd.pFn_AnsErr = nullptr;
+    return i;
+}
+
+void chain_Cmd(T_CmdEntry** pFirst, T_CmdEntry** pLast, T_CmdEntry* pCmd) {
+    if (!pCmd) return;
+    if (*pLast)
+        (*pLast)->pCmd_Next = pCmd;
+    else
+        *pFirst = pCmd;
+    for (*pLast = pCmd; (*pLast)->pCmd_Next;) *pLast = (*pLast)->pCmd_Next;
+}
+
+// ---- Sending
+
+i32 send_pCmd(i32 StructIndex, T_CmdEntry* pCmd) {
+    while (pCmd) {
+        const T_MsgRecord* pMsg = msg_of(pCmd->Msg_Cmd);
+        my_assert_Text(pMsg != nullptr, "pMsg != ((void *)0)");
+        T_CmdEntry* pNext = pCmd->pCmd_Next; // once it is sent another thread may take the entry back
+        if (pMsg->Slaves == 0) {
+            pCmd->isSent = SENT_NOWHERE;
+        } else {
+            if (pMsg->Function & ANSWER_WANTED) {
+                {
+                    std::lock_guard lock(mutex_NbAns_Waited);
+                    CmdStruct[StructIndex].NbAns_Waited +=
+                        static_cast<i16>(get_NbSlavesFromMask(pMsg->Slaves));
+                }
+                pCmd->Slaves_Sent = pMsg->Slaves;
+                pCmd->Slaves_Waited = pMsg->Slaves;
+            }
+            if (i32 Status = send_Msg(pMsg); Status != 0) return Status;
+            pCmd->isSent = 1;
+        }
+        pCmd = pNext;
+    }
+    return 0;
+}
+
+// ---- Emptying
+
+static void free_Stitch(T_CmdStitch& stitch) {
+    stitch.Set = stitch.Next_Set = 0;
+    stitch.Value = stitch.Next_Value = 0;
+    stitch.Dyn_Nb = 0;
+}
+
+static void free_System(T_CmdSystem& system) {
+    system.Sel_First = static_cast<u16>(Mc.NbNeedles + 1);
+    system.Sel_Last = 0;
+    system.SystCams_F = system.SystCams_B = system.Brush_F = system.Brush_B = 0;
+    free_Stitch(system.Stitch_F);
+    free_Stitch(system.Stitch_B);
+    system.Sinker_Kind = 0;
+    system.Sinker_On = system.Sinker_Off = -32768;
+    while (system.YG_Nb > 0) system.YG_List[--system.YG_Nb].YG = 0;
+    system.LoadUp_Name[0] = 0;
+    system.LoadUp_Value = 0;
+}
+
+static void free_Guide(T_CmdStruct& buffer, i32 g) {
+    buffer.YG_Trap_Speed[g] = buffer.YG_Out_Trap[g] = 0;
+    buffer.YG_Pos_EndOfPass[g] = buffer.YG_Pos_EndOfKnit[g] = -32768;
+    buffer.YGSync[g].Dyn_Nb = buffer.YGSync[g].Zone_Nb = 0;
+    for (auto& zone : buffer.YGSync[g].Zone) zone.Valid = 0;
+}
+
+static void free_Feeder(T_YF_Pass& feeder) {
+    feeder.Nb = 0;
+    for (T_YF_Setting& setting : feeder.Set) setting = {4, -1, -1, -1, -1, -1, -1, 0};
+    feeder.LFA_Mode = -1;
+    feeder.LFA_Expected = feeder.LFA_Measured = -1;
+}
+
+static void free_Pass(T_CmdStruct& buffer) {
+    buffer.Kind = 0;
+    buffer.pCarSpeed = nullptr;
+    buffer.D29_Delay = buffer.D29_Speed = 0;
+    buffer.D29_idxDelayedAction = buffer.Greasing_Index = -1;
+    buffer.pTkDw_Up = nullptr;
+    buffer.TkDw_Open = 0;
+    buffer.pComb = &Comb.Torque;
+    buffer.pTkDw_Low = &TkDw_Low.Torque;
+    buffer.Comb_With = Comb.With;
+    buffer.WithComb = 0;
+    buffer.Racking = {};
+    for (i32 g = 1; g <= YG_All.Nb; ++g) free_Guide(buffer, g);
+    for (i32 s = 0; s < System.Nb; ++s) free_System(buffer.S[s]);
+    for (u8& relay : buffer.Relay_Z) relay = 0;
+    for (T_YF_Pass& feeder : buffer.YF) free_Feeder(feeder);
+    buffer.Elem_Nb = 0;
+    buffer.BreakPoint = 0;
+    buffer.Needle_R = buffer.Needle_L = -1;
+    buffer.RowNum = 0;
+    buffer.Row_Max = 0;
+    buffer.MultiArticle = 0;
+    for (i32 i = 0; i < (Sel_All.NbSelectors + Sel_All.NbSelectors_p) / 2 && i < NB_CMD_SEL; ++i) {
+        buffer.pCmdSel[i].Used = 0;
+        buffer.pCmdSel[i].Sel = -1;
+    }
+    buffer.CarPos_R = buffer.SelPos_R = 32767;
+    buffer.CarPos_L = buffer.SelPos_L = -32768;
+    buffer.Decel_Set = 0;
+    buffer.Extended = 0;
+    buffer.NbAns_BeforeAccel = 0;
+    buffer.pCmdAccel = buffer.pCmdAccel_Curr = nullptr;
+    buffer.pCmd_FromTrap_Last = nullptr;
+    buffer.pFn_FromTrap_Last = nullptr;
+    buffer.pCmdDecel = buffer.pCmdDecel_Curr = nullptr;
+}
+
+i32 free_CmdStruct(i32 StructIndex) {
+    T_CmdStruct& buffer = CmdStruct[StructIndex];
+    std::optional<ExchangeLock> lock_Reader; // buffer 0 may be emptied while the reader works with it
+    if (StructIndex == CmdManage.READ_CurrentIndex || StructIndex == CmdManage.READ_BuildIndex)
+        lock_Reader.emplace();
+    CmdLock lock;
+    for (i32 i = buffer.NbCmd_Used - 1; i >= 0; --i) free_Messages(buffer.CmdTable[i], false);
+    free_Pass(buffer);
+    {
+        std::lock_guard lock_Nb(mutex_NbAns_Waited);
+        buffer.NbAns_Waited = 0;
+    }
+    buffer.NbCmd_Used = 0;
+    if (StructIndex == 1) NbCmd_Kept = 0;
+    return 0;
+}
+
+// ---- Who reads what
+
+void stop_IdleMode() {
+    if (CmdManage.READ_CurrentIndex >= 0) {
+        CmdManage.StopIdle = 1;
+        while (CmdManage.READ_CurrentIndex >= 0 && McState.Run && RunRxCanA) sleep_us(100);
+    }
+    ExchangeLock lock; // no handler is left that builds into the old buffer
+    CmdManage.StopIdle = 0;
+    CmdManage.READ_CurrentIndex = -1;
+    CmdManage.READ_NextIndex = -1;
+    CmdManage.READ_BuildIndex = -1;
+}
+
+void start_IdleMode() {
+    ExchangeLock lock;
+    // Answers to an exchange that gave up come with direction 0: they fit no buffer and are dropped.
+    CmdStruct[0].DirIndexMask = 0x80;
+    CmdStruct[0].Dir = -1;
+    CmdManage.READ_BuildIndex = 0;
+    CmdManage.READ_CurrentIndex = 0;
+}
+
+void send_CmdStruct_AfterCalc() {
+    CmdManage.CALC_CurrentIndex = (CmdManage.CALC_CurrentIndex + 1) % CmdManage.NbStruct;
+}
+
+i32 get_NbSlavesFromMask(u64 Mask) { return __builtin_popcountll(Mask); }
+
+i32 inc_NbAns_Waited(T_CmdEntry*) {
+    std::lock_guard lock(mutex_NbAns_Waited);
+    ++CmdStruct[CmdManage.READ_CurrentIndex].NbAns_Waited;
+    return 0;
+}
+
+i32 manage_Event(u64, u16 ID_St, u16 Value, T_MsgRecord*) {
+    EventManage.Slaves = Component[ID_St].Mask;
+    EventManage.ID_St = ID_St;
+    EventManage.Value = Value;
+    EventManage.Event = 1;
+    return 0;
+}

@@ -1,0 +1,131 @@
+#include "comm/Reader.h"
+#include "CanDevice.h"
+#include "Clock.h"
+#include "Log.h"
+#include "Platform.h"
+#include "comm/CanFraming.h"
+#include "comm/CanLink.h"
+#include "comm/CmdBuffers.h"
+#include "comm/CmdLock.h"
+#include "comm/DelayedActions.h"
+#include "comm/HandOver.h"
+#include "comm/MT_Errors.h"
+#include "comm/Matching.h"
+#include "comm/MsgPools.h"
+#include "core/Alarms.h"
+#include "core/SlaveErrors.h"
+#include "exec/CarriageSecurity.h"
+#include "exec/PassSel.h"
+#include "hmi/HMI_Alarm.h"
+#include "records/Bus.h"
+#include "records/Work.h"
+#include <algorithm>
+#include <cstdlib>
+#include <unistd.h>
+
+constexpr u8 ERR_INTERNAL_FN = 9;
+constexpr u16 ERR_BOARDS_RESTARTED = 5;        // reported without asking for an acknowledgement
+constexpr i64 IDLE_MIN = 100, IDLE_MAX = 1000; // microseconds between two looks at an empty device
+
+void init_Reader() {
+    init_MsgIncomplete();
+    start_IdleMode();
+    RunRxCanA = 1;
+}
+
+// ---- One message
+
+static void acknowledge_Error(const T_MsgRecord* pMsg) {
+    u8 Index[2] = {static_cast<u8>(pMsg->pP[0] & 0x7F), pMsg->pP[1]}; // without its direction
+    const T_MsgRecord Answer{pMsg->Slaves, MT_ERRORS, static_cast<u8>(0x80 | (pMsg->Function & 0x3F)), 2,
+                             Index};
+    send_Msg(&Answer);
+}
+
+static void manage_Error(T_MsgRecord* pMsg) {
+    const u16 Error = static_cast<u16>(pMsg->pP[2] << 8 | pMsg->pP[3]);
+    ExchangeLock lock_Exchange; // handlers build into the buffer that an exchange may be about to give up
+    if (pMsg->Function == ERR_INTERNAL_FN && Error == ERR_BOARDS_RESTARTED) {
+        CmdLock lock;
+        const i32 Build = CmdManage.READ_BuildIndex;
+        if (Build >= 0) send_pCmd(Build, cmd_ResetErr_Internal(2, Build, Broadcast[CAN_A].Mask, 0));
+        return;
+    }
+    manage_Msg_Error(pMsg);
+    if (pMsg->Function & ANSWER_WANTED) acknowledge_Error(pMsg);
+}
+
+static i32 manage_Msg(T_MsgRef Location, const MSG_CAN* pMsgCan) { // 1 = start over at once
+    T_MsgRecord* pMsg = msg_of(Location);
+    if (pMsg->MT == MT_GENERIC_EVENT || pMsg->Function & 0x80) return match_Answer(Location, pMsgCan);
+    if (pMsg->MT == MT_ERRORS) manage_Error(pMsg);
+    free_MsgIndex_READ(&Location, Location.Index);
+    return 0;
+}
+
+static i32 manage_Frame(const MSG_CAN* pMsgCan) {
+    const u64 Slaves = Id2Mask(CAN_A, pMsgCan->id);
+    T_MsgRef Location;
+    if (!Slaves || !manage_MsgCan(&Location, Slaves, pMsgCan)) return 0;
+    return manage_Msg(Location, pMsgCan);
+}
+
+// ---- One pass of the loop
+
+static i32 read_Frame(i32 File, MSG_CAN* pMsgCan) {
+    if (CmdManage.READ_CurrentIndex == -1) return CAN_ERR_EMPTY;
+    const i32 Status = can_ReceiveNoBlock(File, pMsgCan);
+    if (Status == CAN_ERR_EMPTY && CmdManage.StopIdle) {
+        ExchangeLock lock;
+        if (CmdManage.StopIdle) {
+            CmdManage.StopIdle = 0;
+            CmdManage.READ_CurrentIndex = -1;
+        }
+    }
+    return Status;
+}
+
+static void report_Failure(i32 Status) {
+    if (Work.RunCalc) {
+        stop_Carriage_Appl_Error();
+        manage_Disp_Alarm_Ins_Appl(1);
+    } else {
+        disp_Alarm(51);
+    }
+    LOG_ERROR("can_ReceiveNoBlock() = %i", Status);
+    ExchangeLock lock;
+    if (CmdManage.READ_BuildIndex >= 0) abort_Work(2, CmdManage.READ_BuildIndex);
+}
+
+static void run_DelayedActions() {
+    ExchangeLock lock;
+    // Between two exchanges there is no buffer for their commands: they wait these few milliseconds.
+    if (CmdManage.READ_BuildIndex >= 0) manage_DelayedAction();
+}
+
+void* read_CanA(void*) {
+    if (platform_Thread_Priority(-19) != 0) {
+        LOG_ERROR("Error : modification of parametres of read_CanA thread");
+        _exit(-887);
+    }
+    const i32 File = Device[CAN_A].File;
+    i64 Idle = IDLE_MIN;
+    while (RunRxCanA) {
+        MSG_CAN msgCan{};
+        const i32 Status = read_Frame(File, &msgCan);
+        if (Status == CAN_ERR_EMPTY) {
+            run_DelayedActions();
+            sleep_us(Idle);
+            Idle = std::min(Idle * 2, IDLE_MAX);
+        } else {
+            Idle = IDLE_MIN;
+            if (Status != 0) report_Failure(Status);
+            // These two come with a good frame, which may be an answer or the report of a safety input.
+            const bool Frame = Status == 0 || Status == CAN_ERR_BUSY || Status == CAN_ERR_OVERRUN;
+            if (!Frame) sleep_us(IDLE_MAX);
+            if ((Frame && manage_Frame(&msgCan)) || Status != 0) continue;
+        }
+        manage_HandOver();
+    }
+    return nullptr;
+}

@@ -1,0 +1,169 @@
+#include "comm/StaticExchange.h"
+#include "Clock.h"
+#include "Log.h"
+#include "comm/CmdLock.h"
+#include "comm/MT_Generic_Manage.h"
+#include "comm/MsgPools.h"
+#include "records/Bus.h"
+#include <algorithm>
+#include <cstring>
+
+void init_CmdStruct_Static(u8 DirIndexMask) {
+    my_assert_Text(DirIndexMask == 0 || DirIndexMask == 0x80,
+                   "(DirIndexMask == (BYTE) 0) || (DirIndexMask == (BYTE) 0x80)");
+    my_assert(CmdManage.READ_CurrentIndex != 1);
+    free_CmdStruct(STATIC_BUFFER);
+    CmdManage.CALC_CurrentIndex = STATIC_BUFFER;
+    CmdStruct[STATIC_BUFFER].DirIndexMask = DirIndexMask;
+    CmdStruct[STATIC_BUFFER].Dir = DirIndexMask ? -1 : 1;
+}
+
+static i32 send_Exchange(T_CmdEntry* pFirst, u32 Timeout) {
+    my_assert(CmdManage.READ_CurrentIndex != 1);
+    my_assert(CmdManage.CALC_CurrentIndex == 1);
+    if (Device[CAN_A].File < 0) return ANS_ERR_TIMEOUT;
+    CmdManage.CALC_CurrentIndex = -1;
+    stop_IdleMode();
+    bool Wait;
+    {
+        // The reader gets to the first answer only when the whole chain is out and counted.
+        ExchangeLock lock;
+        NbCmd_Kept = CmdStruct[STATIC_BUFFER].NbCmd_Used;
+        CmdManage.READ_BuildIndex = STATIC_BUFFER;
+        CmdManage.READ_CurrentIndex = STATIC_BUFFER;
+        send_pCmd(STATIC_BUFFER, pFirst);
+        Wait = CmdStruct[STATIC_BUFFER].NbAns_Waited > 0;
+    }
+    for (u32 n = Timeout / 10000; Wait && n > 0 && CmdManage.READ_CurrentIndex >= 0; --n) sleep_ms(10);
+
+    ExchangeLock lock; // waits for a handler under way, which may yet end the exchange in time
+    i32 Status = 0;
+    if (Wait && CmdManage.READ_CurrentIndex >= 0) {
+        Status = ANS_ERR_TIMEOUT;
+        LOG_ERROR("send_CmdStruct_Static - Timeout");
+    }
+    start_IdleMode();
+    return Status;
+}
+
+i32 send_CmdStruct_Static(u32 Timeout) { return send_Exchange(CmdStruct[STATIC_BUFFER].CmdTable, Timeout); }
+
+// ---- The whole exchange in one call
+
+static void set_Handlers(T_CmdEntry* pCmd) {
+    for (; pCmd; pCmd = pCmd->pCmd_Next) {
+        const T_MsgRecord* pMsg = msg_of(pCmd->Msg_Cmd);
+        if (pMsg && pMsg->Function & 0x40) {
+            if (!pCmd->pFn_AnsOK) pCmd->pFn_AnsOK = send_CmdStruct_ToCalc_Static;
+            if (!pCmd->pFn_AnsErr) pCmd->pFn_AnsErr = send_CmdStruct_ToCalc_Static;
+        }
+        set_Handlers(pCmd->pCmd_AnsOK);
+        set_Handlers(pCmd->pCmd_AnsErr);
+    }
+}
+
+// First command of the tree for which `test` holds: a command, its follow-ups, the next one.
+template <class Test> static const T_CmdEntry* find_Cmd(const T_CmdEntry* pCmd, const Test& test) {
+    for (; pCmd; pCmd = pCmd->pCmd_Next) {
+        if (test(*pCmd)) return pCmd;
+        if (const T_CmdEntry* pFound = find_Cmd(pCmd->pCmd_AnsOK, test)) return pFound;
+    }
+    return nullptr;
+}
+static bool has_Error(const T_CmdEntry& cmd) {
+    const T_MsgRecord* pAns = msg_of(cmd.Msg_Ans);
+    return pAns && pAns->Function & 0x40;
+}
+
+static u64 get_Missing(const T_CmdEntry* pCmd) { // boards that still owe an answer
+    u64 Mask = 0;
+    find_Cmd(pCmd, [&](const T_CmdEntry& cmd) {
+        Mask |= cmd.Slaves_Waited;
+        return false;
+    });
+    return Mask;
+}
+
+i32 run_Exchange(T_CmdEntry* pFirst, u32 Timeout, T_StaticAnswer* pAnswer) {
+    if (pAnswer) *pAnswer = {};
+    if (!pFirst) {
+        CmdManage.CALC_CurrentIndex = -1;
+        return 0;
+    }
+    set_Handlers(pFirst);
+    i32 Status = send_Exchange(pFirst, Timeout);
+    const T_CmdEntry* pCmd = Status == 0 ? find_Cmd(pFirst, has_Error) : nullptr;
+    if (pCmd) Status = -std::max<i32>(msg_of(pCmd->Msg_Ans)->pP[2], 1);
+    if (!pAnswer) return Status;
+    if (!pCmd) pCmd = find_Cmd(pFirst, [](const T_CmdEntry& cmd) { return cmd.Msg_Ans.Type != MSG_FREE; });
+    if (const T_MsgRecord* pAns = pCmd ? msg_of(pCmd->Msg_Ans) : nullptr) {
+        pAnswer->Slaves = pAns->Slaves;
+        pAnswer->NbP = pAns->NbP;
+        std::memcpy(pAnswer->P, pAns->pP, static_cast<size_t>(std::min<i32>(pAns->NbP, sizeof pAnswer->P)));
+    }
+    if (Status == ANS_ERR_TIMEOUT) {
+        pAnswer->Slaves = get_Missing(pFirst);
+        if (!pAnswer->Slaves) pAnswer->Slaves = msg_of(pFirst->Msg_Cmd)->Slaves; // not even sent
+    }
+    return Status;
+}
+
+i32 clear_CmdStruct_Static() {
+    const u64 All = Broadcast[CAN_A].Mask;
+    const i32 Status = exchange_Static(5000000, [=](i32 Buffer) {
+        T_Chain chain;
+        chain.add(cmd_CancelCmdBuffer(0, Buffer, All, 0, 0));
+        chain.add(cmd_CancelCmdBuffer(0, Buffer, All, 0, 0x80));
+        chain.add(cmd_setDir(0, Buffer, All, ANSWER_WANTED, POS_NOW, 0));
+        return chain.pFirst;
+    });
+    free_CmdStruct(0);
+    free_CmdStruct(2);
+    return Status == ANS_ERR_TIMEOUT ? Status : 0;
+}
+
+// ---- Handlers
+
+i32 send_CmdStruct_ToCalc_Static(T_CmdEntry*) {
+    const i32 s = CmdManage.READ_CurrentIndex;
+    if (s < 0) return 1; // ended already
+    my_assert_Text(CmdStruct[s].NbAns_Waited >= 0,
+                   "CmdStruct[CmdManage.READ_CurrentIndex].NbAns_Waited >= 0");
+    if (CmdStruct[s].NbAns_Waited != 0) return 0;
+    CmdManage.READ_BuildIndex = -1;
+    CmdManage.READ_CurrentIndex = -1;
+    return 1;
+}
+
+i32 stop_CmdStruct_Static(T_CmdEntry* pCmd) {
+    if (CmdManage.READ_CurrentIndex >= 0) {
+        std::lock_guard lock(mutex_NbAns_Waited);
+        CmdStruct[CmdManage.READ_CurrentIndex].NbAns_Waited = 0;
+    }
+    send_CmdStruct_ToCalc_Static(pCmd);
+    return 0;
+}
+
+i32 manage_Event_Static(T_CmdEntry* pCmd) {
+    my_assert_Text(pCmd != nullptr, "pCmd != ((void *)0)");
+    my_assert(!EventManage.Event);
+    const T_MsgRecord* pAns = msg_of(pCmd->Msg_Ans);
+    const u8* p = pAns->pP;
+    const auto word = [p](i32 i) { return static_cast<u16>(p[i] << 8 | p[i + 1]); };
+    EventManage.Slaves = pAns->Slaves;
+    EventManage.CmdIndex = word(0);
+    EventManage.ID_St = word(2);
+    EventManage.Extra = word(4);
+    EventManage.Value = pAns->Function == 1 ? p[6] : word(6);
+    EventManage.Event = 1;
+    free_MsgIndex_READ(&pCmd->Msg_Ans, pCmd->Msg_Ans.Index);
+    return 0;
+}
+
+i32 get_Cmd_Static_Error(const T_CmdEntry* pCmd) {
+    if (!pCmd) return 0;
+    i32 Error = has_Error(*pCmd) ? -msg_of(pCmd->Msg_Ans)->pP[2] : 0;
+    if (Error == 0) Error = get_Cmd_Static_Error(pCmd->pCmd_Next);
+    if (Error == 0) Error = get_Cmd_Static_Error(pCmd->pCmd_AnsOK);
+    return Error;
+}
