@@ -112,7 +112,7 @@ static void react_Error(const T_CmdEntry& cmd) {
         if (Build >= 0) { // else an exchange has just ended: nothing moves
             T_Chain chain;
             chain.add(cmd_setOut(2, Build, Component[AUTO_LMP].Mask, 0, AUTO_LMP, POS_NOW, 0, 0));
-            if (McState.CarMvt != CAR_MVT_STOPPING) chain_CarStop(2, Build, chain, CAR_MOT_RAMP_ERR);
+            if (McState.CarMvt != CAR_MVT_STOPPING) chain_MotStop(2, Build, chain, CAR_MOT_RAMP_ERR);
             chain.add(cmd_setOut(2, Build, Component[STATE_LMP].Mask, 0, STATE_LMP, POS_NOW, 3, 0));
             set_Buzzer_On(2);
             McState.CarMode = CAR_MODE_STOP;

@@ -43,6 +43,11 @@ i16 deceleration_length_carriage(i16 Speed); // counts to come down from a speed
 i16 carriage_anticipation_length(i16 Speed); // counts before the end at which to begin, 0 = not at all
 
 bool is_Car_Moving(); // under power, and not yet stopping
-// Shock detection off and the motor stop, whose answer runs set_CarStopped.
-void chain_CarStop(i32 Pass, i32 StructIndex, T_Chain& chain, u8 Ramp);
 void chain_Shock_Off(i32 Pass, i32 StructIndex, T_Chain& chain);
+// Shock detection off and the motor stop, whose answer runs set_CarStopped.
+void chain_MotStop(i32 Pass, i32 StructIndex, T_Chain& chain, u8 Ramp);
+// The same, but nothing when the carriage stands or is stopping.
+void chain_CarStop(i32 Pass, i32 StructIndex, T_CmdEntry** pFirst, T_CmdEntry** pLast, u8 Ramp);
+inline void chain_CarStop(i32 Pass, i32 StructIndex, T_Chain& chain, u8 Ramp) {
+    chain_CarStop(Pass, StructIndex, &chain.pFirst, &chain.pLast, Ramp);
+}
