@@ -55,8 +55,8 @@ void Set_Image_Cam_Ctrl_Error_NV2(i32) {}
 void Reset_Image_Cam_Ctrl_Error_NV2(i32) {}
 void free_Image_SystCams_NV2() {}
 void init_Disp_Sinker_Ctrl() {}
-void disp_Sinker_State_Ctrl(const u8*, u8) {}
+void disp_Sinker_State_Ctrl(const i32*, u8) {}
 void disp_Sinker_State_Traverse(const T_CmdSystem*, u8) {}
-void modify_Sinker_State_Ctrl(i32, u8*, u8*) {}
-void update_Sinker_Out(i32, const u8*, u8) {}
+void modify_Sinker_State_Ctrl(i32, i32*, u8*) {}
+void update_Sinker_Out(i32, const i32*, u8) {}
 void free_Image_Sinker_Ctrl() {}

@@ -48,10 +48,10 @@ void Set_Image_Cam_Ctrl_Error_NV2(i32 component);
 void Reset_Image_Cam_Ctrl_Error_NV2(i32 component); // -1 = all
 void free_Image_SystCams_NV2();
 
-// Sinkers; codes 0 off, 1 front, 2 back, 3 both, 11 unknown
+// Sinkers; codes 0 off, 1 front, 2 back, 3 both, 11 unknown, -1 invalid
 void init_Disp_Sinker_Ctrl();
-void disp_Sinker_State_Ctrl(const u8* codes, u8 direction);
+void disp_Sinker_State_Ctrl(const i32* codes, u8 direction);
 void disp_Sinker_State_Traverse(const T_CmdSystem* systems, u8 direction);
-void modify_Sinker_State_Ctrl(i32 picture, u8* codes, u8* direction);
-void update_Sinker_Out(i32 picture, const u8* codes, u8 direction);
+void modify_Sinker_State_Ctrl(i32 picture, i32* codes, u8* direction);
+void update_Sinker_Out(i32 picture, const i32* codes, u8 direction);
 void free_Image_Sinker_Ctrl();
