@@ -1,0 +1,57 @@
+#pragma once
+// A small language for the sample programs, over the program writer of the machine. A program is a function:
+//
+//   begin(1, 120, {3});                        // needles of the piece, yarn guides that knit it
+//   const i32 all = needles(1, 120);           // a needle selection
+//   knit({{3, FRONT, all}});                   // one pass: guide 3 knits them on the front bed
+//   repeat(50, [&] { knit(...); knit(...); }); // an even number of passes
+//
+// The carriage starts at the right; passes run to the left and to the right in turn.
+#include "Types.h"
+#include <functional>
+#include <string>
+#include <vector>
+
+struct T_Machine { // what a program's header and its guide numbers depend on
+    const char* Folder;
+    u16 Model;
+    i32 Systems, Guides_R, Guides_L;
+};
+void set_Machine(const T_Machine& machine);
+
+// The operator's parameters, in the order of their entries.
+enum Param : i32 { CAR_SPEED, TAKE_DOWN, STITCH_EDGE, STITCH_PLAIN, STITCH_RIB, RACK_CORRECTION, REPEATS };
+constexpr i32 param(Param entry) { return 35536 - entry; }
+
+enum Bed { FRONT, BACK, FRONT_TUCK, BACK_TUCK };
+struct T_Feed { // what one knitting system does: a guide (0 none), and needles on one or both beds
+    i32 Guide;
+    Bed Bed_1 = FRONT;
+    i32 Needles_1 = 0;
+    Bed Bed_2 = BACK;
+    i32 Needles_2 = 0;
+};
+struct T_Pass { // of both systems, in the order in which they meet the needles
+    Param Stitch = STITCH_PLAIN;
+    i32 Racking = 100; // half needles, 100 = none
+    Param Speed = CAR_SPEED;
+};
+
+void begin(i32 first, i32 last, const std::vector<i32>& guides);
+i32 needles(i32 first, i32 last);
+i32 odd_Needles(i32 first, i32 last);
+i32 even_Needles(i32 first, i32 last);
+void guide_Stops(i32 guide, i32 right, i32 left);         // needles where it waits, from the next pass on
+void directive(i32 kind, i32 a1, i32 a2, i32 a3, i32 a4); // goes into the next pass
+void knit(const std::vector<T_Feed>& systems, const T_Pass& pass = {});
+void empty_Pass(); // the carriage runs, and that is all
+void repeat(i32 count, const std::function<void()>& passes);
+void repeat_by_Param(i32 usual_count, const std::function<void()>& passes); // the operator sets the count
+
+// The whole file. The preview shows the first rows as they will look.
+struct T_Finish {
+    std::vector<std::string> Info;
+    bool Params = true, Preview = true;
+    i32 Repeats = 50;
+};
+std::vector<u8> finish(const T_Finish& what);

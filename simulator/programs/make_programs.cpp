@@ -1,0 +1,189 @@
+// Writes the sample programs of the simulated machines:  make_programs FOLDER  (simulator/, or another one)
+// After a change here or in the program writer, run it on simulator/ and commit what it wrote.
+//
+// Those in "refused" are for trying what the machine does with a program that it cannot knit; their names say
+// why.
+#include "Knitting.h"
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+
+using std::string;
+using std::vector;
+
+// Rib of the two beds, then one tube round, so that the edge does not run.
+static void cast_On(i32 guide, i32 first, i32 last) {
+    const i32 odd = odd_Needles(first, last), even = even_Needles(first, last), all = needles(first, last);
+    knit({{guide, FRONT, odd, BACK, even}}, {STITCH_EDGE});
+    knit({{guide, FRONT, all}}, {STITCH_EDGE});
+    knit({{guide, BACK, even}}, {STITCH_EDGE});
+    knit({{guide, FRONT, all}}, {STITCH_EDGE});
+}
+
+static vector<u8> jersey() {
+    begin(1, 120, {3});
+    cast_On(3, 1, 120);
+    const i32 all = needles(1, 120);
+    repeat_by_Param(50, [&] {
+        knit({{3, FRONT, all}});
+        knit({{3, FRONT, all}});
+    });
+    return finish({{"Plain jersey panel", "120 needles, 100 rows and the edge", "Guide 3"}});
+}
+
+// Full needle rib; the back bed racks by one needle and back, which slants the ribs.
+static vector<u8> rib_with_racking() {
+    begin(1, 100, {4});
+    cast_On(4, 1, 100);
+    const i32 front = needles(1, 100), back = needles(1, 99);
+    repeat(12, [&] {
+        for (i32 racking : {100, 100, 102, 102, 104, 104, 102, 102})
+            knit({{4, FRONT, front, BACK, back}}, {STITCH_RIB, racking});
+    });
+    return finish({{"Racked rib", "100 needles, racking up to two needles", "Guide 4"}});
+}
+
+// Four fields of colour, each with a guide of its own. Two systems knit two fields in a pass; the guides of
+// the other two wait at the near side and go the next time.
+static vector<u8> intarsia() {
+    const i32 guides[] = {2, 3, 10, 11};
+    begin(1, 120, {2, 3, 10, 11});
+    cast_On(2, 1, 120);
+    repeat(9, [&] {
+        for (i32 shift : {0, 3, 6, 9, 12, 9, 6, 3}) { // the borders go to and fro
+            T_Feed fields[4];
+            for (i32 i = 0; i < 4; i++) {
+                const i32 first = i == 0 ? 1 : 30 * i - 5 + shift, last = i == 3 ? 120 : 30 * i + 24 + shift;
+                fields[i] = {guides[i], FRONT, needles(first, last)};
+                guide_Stops(guides[i], first - 3, last + 3);
+            }
+            const auto& [a, b, c, d] = fields;
+            knit({a, b});
+            knit({b, a});
+            knit({c, d});
+            knit({d, c});
+        }
+    });
+    return finish({{"Intarsia", "Four fields, guides 2, 3, 10 and 11"}});
+}
+
+// A sleeve: one needle more on each side every fourth row.
+static vector<u8> shaped() {
+    begin(1, 110, {3});
+    cast_On(3, 31, 80);
+    for (i32 wider = 0; wider < 30; wider++) {
+        const i32 first = 30 - wider, last = 81 + wider, all = needles(first, last);
+        guide_Stops(3, first - 8, last + 8);
+        for (i32 row = 0; row < 4; row++) knit({{3, FRONT, all}});
+    }
+    return finish({{"Sleeve", "From 50 to 110 needles", "Guide 3"}});
+}
+
+// 2504 passes: cycles in cycles, with a pass now and then in which the carriage only runs back.
+static vector<u8> long_cycles() {
+    begin(1, 120, {3, 5});
+    cast_On(3, 1, 120);
+    const i32 all = needles(1, 120), odd = odd_Needles(1, 120), even = even_Needles(1, 120);
+    repeat(5, [&] {
+        repeat(10, [&] {
+            repeat(20, [&] {
+                knit({{3, FRONT, all}});
+                knit({{3, FRONT, all}});
+            });
+            repeat(4, [&] {
+                knit({{5, FRONT, odd, BACK, even}});
+                knit({{5, FRONT, even, BACK, odd}});
+            });
+            knit({{3, FRONT, all}});
+            empty_Pass();
+        });
+    });
+    return finish({{"Long program", "2504 passes in nested cycles", "Guides 3 and 5"}});
+}
+
+// ---- Programs that a machine refuses: a small one, changed in one place.
+
+static vector<u8> small(const T_Finish& what = {}) {
+    begin(1, 40, {3});
+    cast_On(3, 1, 40);
+    return finish(what);
+}
+
+static vector<u8> with_Header(i32 offset, i32 value) {
+    vector<u8> file = small();
+    file[size_t(offset)] = u8(value >> 8);
+    file[size_t(offset) + 1] = u8(value);
+    return file;
+}
+
+// An entry more in section 33, which stands behind the header: length at 36, count at 38.
+static vector<u8> with_Model_Param(const vector<u8>& entry) {
+    vector<u8> file = small();
+    file[37] = u8(file[37] + entry.size());
+    file[39]++;
+    file.insert(file.begin() + 40 + file[42] + 3, entry.begin(), entry.end());
+    return file;
+}
+
+// The section's length word, or the length of its first record or step, says more than there is.
+static vector<u8> with_Damaged_Section(u8 tag) {
+    vector<u8> file = small({{"Damaged"}});
+    size_t pos = 34; // 33, 2, 14, 34, 36, 50
+    auto word = [&](size_t at) { return size_t(file[at] << 8 | file[at + 1]); };
+    while (word(pos) != tag) {
+        if (word(pos) == 2 || word(pos) == 14) { // no length: look for the tag behind the end words
+            const u8 next[] = {0xFF, 0xFF, 0, u8(word(pos) == 2 ? 14 : 34)};
+            while (std::memcmp(&file[pos], next, 4)) pos++;
+            pos += 2;
+        } else {
+            pos += 4 + word(pos + 2);
+        }
+    }
+    pos += tag == 2 ? 4 : tag == 14 ? 6 : 2;
+    file[pos] = 0xFF;
+    return file;
+}
+
+static void write(const std::filesystem::path& folder, const string& name, const vector<u8>& file) {
+    std::filesystem::create_directories(folder);
+    const string path = folder / (name + ".dez");
+    FILE* out = std::fopen(path.c_str(), "wb");
+    if (!out || std::fwrite(file.data(), file.size(), 1, out) != 1) std::perror(path.c_str());
+    if (out) std::fclose(out);
+}
+
+int main(int argc, char** argv) {
+    if (argc != 2) return std::fprintf(stderr, "make_programs FOLDER\n"), 2;
+    const T_Machine machines[] = {{"machines/solenoid_guides", 32, 2, 6, 2},
+                                  {"machines/three_systems", 40, 3, 12, 12},
+                                  {"room", 40, 2, 8, 8}};
+    std::filesystem::path folder;
+    for (const T_Machine& machine : machines) {
+        set_Machine(machine);
+        folder = std::filesystem::path(argv[1]) / machine.Folder / "home/user/save/work";
+        write(folder, "jersey", jersey());
+        write(folder, "long", long_cycles());
+    }
+    write(folder, "rib", rib_with_racking());
+    write(folder, "intarsia", intarsia());
+    write(folder, "sleeve", shaped());
+
+    folder /= "refused";
+    write(folder, "model_32", with_Header(26, 32));
+    write(folder, "gauge_14", with_Header(8, 14));
+    write(folder, "systems_3", with_Header(12, 3));
+    write(folder, "heads_2", with_Header(14, 2));
+    write(folder, "old_format", with_Header(28, 706));
+    vector<u8> newer = with_Header(30, 9900);
+    newer[28] = 801 >> 8;
+    newer[29] = u8(801);
+    write(folder, "newer_application", newer);
+    write(folder, "no_program", vector<u8>(200, ' '));
+    write(folder, "no_parameters", small({{}, false}));
+    write(folder, "missing_guide", with_Model_Param({3, 3, 1, 40}));
+    write(folder, "guide_type", with_Model_Param({27, 3, 1, 3}));
+    write(folder, "sinkers", with_Model_Param({26, 1, 1}));
+    write(folder, "comb_3", with_Model_Param({21, 1, 3}));
+    for (u8 tag : {2, 14, 33, 34, 36, 50})
+        write(folder, "damaged_section_" + std::to_string(tag), with_Damaged_Section(tag));
+}
