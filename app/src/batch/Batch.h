@@ -18,7 +18,8 @@ i32 Create_Adaptation(i32 old_slot, i32 new_slot, u8* abort); // 1 when a progra
 void set_FloatParam_Adapt();
 struct T_Weaving_YG_List {
     i32 Nb = 0;
-    i32 YG[YG_MAX] = {};
+    i32 YG[YG_MAX] = {};                              // entries 1..Nb
+    i32 Offset_R[YG_MAX] = {}, Offset_L[YG_MAX] = {}; // by guide: needles from the panel's edge
 };
 i32 nb_YG_Weaving_to_Manage(T_Weaving_YG_List* list, i32 mode, i32 sides); // sides: 1 right, 2 left
 u16 hmi_Adaptation();

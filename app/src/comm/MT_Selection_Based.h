@@ -3,5 +3,5 @@
 // answer. (The selections of a pass travel as raw frames: SelTransfer.h.) Calling rules: Messages.h.
 #include "Messages.h"
 
-// Selector: index of Selector[]. SelSet: index of a selection set of the current program.
-T_CmdEntry* cmd_Selection(i32 Pass, i32 StructIndex, u8 Function, i32 Selector, i32 SelSet);
+// Selector_Nb: index of Selector[]. SelSet: index of a selection set of the current program.
+T_CmdEntry* cmd_Selection(i32 Pass, i32 StructIndex, u8 Function, i32 Selector_Nb, i32 SelSet);

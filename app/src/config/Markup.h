@@ -34,6 +34,9 @@ i32 get_NextMarkup(T_RamFile* File, char* Name, i32 Size, const char* Parent);
 // Text after the start tag on its line, at most Max characters (Text holds Max + 1). Their number, or -499.
 i32 read_MarkupContent(T_RamFile* File, char* Text, i32 Max);
 
+// The "/" or ">" that ends the start tag around Pos; -499 when a value is broken or the text ends.
+i32 find_TagEnd(const T_RamFile* File, i32 Pos);
+
 i32 find_Attribute(T_RamFile* File, const char* Name); // leaves the cursor after the attribute's name
 
 // A value longer than Size - 1 is cut. Text is empty when the attribute is missing.

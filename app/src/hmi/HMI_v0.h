@@ -6,9 +6,9 @@
 // Comment and alarm lines are only stored by their setters, from any thread; the main thread's key poll draws
 // them (hmi/HMI_Header.h). Everything else here belongs to the main thread.
 #include "Types.h"
+#include "gui/sgr2dfb.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_v1.h"
-#include "records/Screen.h"
 
 struct T_menu_gen;
 

@@ -42,6 +42,8 @@ enum T_KeyCode : u16 {
 
 inline bool is_IconKey(u16 key) { return key >= KEY_ICON && key <= KEY_ICON_LAST; }
 
+// Throws away waiting keys; leaves them while a stop code is to be entered.
+void drain_Keys();
 // The next key; KEY_NONE when the application stops or everything unwinds to the root menu first.
 u16 wait_Key();
 // A touch on the function-key bar of the text layout becomes KEY_F1 + i, a release KEY_NONE.

@@ -3,8 +3,6 @@
 // Any thread may call these.
 #include "Types.h"
 
-struct T_MsgRecord;
-
 i32 exit_Network();
 i32 init_Net_Auto();
 i32 Net_Init_Config();
@@ -87,6 +85,3 @@ i32 set_Stop_And_Restart(u8 active);
 u8 get_Stop_And_Restart_Node_Absorbed();
 i32 set_Stop_And_Restart_Autostart_Done();
 i32 manage_stop_and_restart();
-// Handler of the yarn-knot sensor (Component[].Callback).
-i32 manage_stop_and_restart_ext(u64 slaves, u16 id, u16 value, T_MsgRecord* message);
-i32 NC_Reset_StopCode();

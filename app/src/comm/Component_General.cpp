@@ -1,0 +1,104 @@
+#include "comm/Component_General.h"
+#include "comm/CmdLock.h"
+#include "comm/Component_Static.h"
+#include "comm/MT_Generic_Out.h"
+#include "comm/MT_Specific_Carriage.h"
+#include "comm/StaticExchange.h"
+#include "config/Vocabulary.h"
+#include "hmi/HMI_v0.h"
+#include "records/Machine.h"
+#include "records/Racking.h"
+#include "records/Work.h"
+
+// Idle: the operator learns that the board does not answer. Every other status is the caller's affair.
+static i32 tell_Timeout(u16 ID_St, i32 Status) {
+    if (Status == ANS_ERR_TIMEOUT) {
+        disp_Alarm_Timeout(Component[ID_St].Mask);
+        get_UserConfirmation(21);
+        clear_Alarm();
+    }
+    return Status;
+}
+
+// Running: what build() gives leaves at once. -1 while a run is starting and no buffer takes commands.
+template <class Build> static i32 send_AtOnce(Build build) {
+    const CmdLock lock;
+    const i32 Buffer = CmdManage.READ_BuildIndex;
+    if (Buffer < 0) return -1;
+    send_pCmd(Buffer, build(Buffer));
+    return 0;
+}
+
+i32 set_Out_General(u16 ID_St, u8 State) {
+    const u64 Slaves = Component[ID_St].Mask;
+    if (!Work.RunCalc) return tell_Timeout(ID_St, set_Out_Static(ID_St, Slaves, State));
+    return send_AtOnce(
+        [&](i32 Buffer) { return cmd_setOut(0, Buffer, Slaves, 0, ID_St, POS_NOW, State, 0); });
+}
+
+i32 set_Dac_General(u16 ID_St, i16 Value) {
+    const u64 Slaves = Component[ID_St].Mask;
+    if (!Work.RunCalc) return tell_Timeout(ID_St, set_Out_Analog_Static(ID_St, Slaves, Value));
+    return send_AtOnce([&](i32 Buffer) {
+        return cmd_setOut_Analog(0, Buffer, Slaves, 0, ID_St, POS_NOW, static_cast<u16>(Value));
+    });
+}
+
+i32 move_Mot_General(u16 ID_St, i16 Target, i16 Vel, u8 Ramp, u8 Mode) {
+    const u64 Slaves = Component[ID_St].Mask;
+    if (!Work.RunCalc)
+        return tell_Timeout(ID_St, move_Mot_Static(ID_St, Slaves, Target, Vel, Ramp, Mode != 0));
+    return send_AtOnce([&](i32 Buffer) {
+        return cmd_MoveMot(0, Buffer, Slaves, 0, ID_St, POS_NOW, Target, static_cast<u16>(Vel), Ramp, Mode);
+    });
+}
+
+i32 set_Mot_Torque_General(u16 ID_St, u8 On) {
+    const u64 Slaves = Component[ID_St].Mask;
+    if (!Work.RunCalc) return tell_Timeout(ID_St, set_Mot_EnableTorque_Static(ID_St, Slaves, On));
+    return send_AtOnce(
+        [&](i32 Buffer) { return cmd_setMot_EnableTorque(0, Buffer, Slaves, 0, ID_St, POS_NOW, On); });
+}
+
+i32 set_Mot_Vel_General(u16 ID_St, u8 Dir, u16 Vel, u8 Ramp) {
+    const u64 Slaves = Component[ID_St].Mask;
+    if (!Work.RunCalc) return tell_Timeout(ID_St, set_Mot_Vel_Static(ID_St, Slaves, Dir, Vel, Ramp));
+    return send_AtOnce(
+        [&](i32 Buffer) { return cmd_setMot_Vel(0, Buffer, Slaves, 0, ID_St, POS_NOW, Dir, Vel, Ramp); });
+}
+
+// ---- Shock sensor
+
+// A shock near the ends of the bed is the carriage itself, so the boards watch the needles between only.
+static T_CmdEntry* build_Conf_Shock(i32 Buffer, u16 Encoder) {
+    const u64 Slaves = Component[Encoder].Mask;
+    const bool front = (Slaves & Component[SEL_COUNT_F].Mask) != 0;
+    const i32 Offset = front ? Sel_All.Offset_F : Sel_All.Offset_B;
+    return cmd_setConf_Shock(0, Buffer, Slaves, ANSWER_WANTED, static_cast<u16>(Shock.NbValues + 1 + Offset),
+                             static_cast<u16>(Mc.NbNeedles + Sel_All.SelCnt_Dist - Shock.NbValues + Offset));
+}
+
+i32 set_Conf_Shock() {
+    static constexpr u16 ENCODERS[] = {CAR_BOARD_ENC_F, CAR_BOARD_ENC_B};
+    if (Work.RunCalc)
+        return send_AtOnce([](i32 Buffer) {
+            T_CmdEntry *pFirst = nullptr, *pLast = nullptr;
+            for (const u16 Encoder : ENCODERS)
+                if (component_exists(Encoder)) chain_Cmd(&pFirst, &pLast, build_Conf_Shock(Buffer, Encoder));
+            return pFirst;
+        });
+
+    for (const u16 Encoder : ENCODERS) {
+        if (!component_exists(Encoder)) continue;
+        T_StaticAnswer Answer;
+        const i32 Status = exchange_Static(
+            5000000, [&](i32 Buffer) { return build_Conf_Shock(Buffer, Encoder); }, &Answer);
+        if (Status == 0) continue;
+        if (Status == ANS_ERR_TIMEOUT)
+            disp_Alarm_Timeout(Answer.Slaves);
+        else
+            disp_Alarm_Generic(static_cast<u16>(-Status), Component[Encoder].Mask);
+        return Status;
+    }
+    return 0;
+}

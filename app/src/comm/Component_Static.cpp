@@ -1,0 +1,285 @@
+#include "comm/Component_Static.h"
+#include "Log.h"
+#include "comm/CmdLock.h"
+#include "comm/MT_Errors.h"
+#include "comm/MT_Generic_In.h"
+#include "comm/MT_Generic_Out.h"
+#include "comm/MsgPools.h"
+#include "comm/StaticExchange.h"
+#include "config/Components.h"
+#include "core/Alarms.h"
+#include "core/PowerInputs.h"
+#include "devices/Buzzer.h"
+#include "exec/CarriageSecurity.h"
+#include "records/Alarms.h"
+#include "records/Knitting.h"
+#include "records/Racking.h"
+#include "records/YarnDevices.h"
+#include "screens/Service.h"
+
+static constexpr u32 READ = 100000, SWITCH = 1000000, ASK_MOTOR = 5000000, TRAVEL = 30000000; // time-outs, us
+
+u8 component_exists(i32 ID_St) { return ID_St >= 0 && ID_St < NbComponents && Component[ID_St].Mask != 0; }
+
+static void check_OneBoard(u64 Slaves) {
+    my_assert_Text(get_NbSlavesFromMask(Slaves) == 1, "get_NbSlavesFromMask(Slv) == 1");
+}
+
+// One command to one board.
+template <class Build>
+static i32 ask(u64 Slaves, u32 Timeout, Build build, T_StaticAnswer* pAnswer = nullptr) {
+    check_OneBoard(Slaves);
+    return exchange_Static(Timeout, build, pAnswer);
+}
+
+// ---- Inputs and outputs
+
+i32 get_In_Static(u16 ID_St, u64 Slaves) {
+    if (get_NbSlavesFromMask(Slaves) != 1) {
+        LOG_ERROR("get_In_Static : ID_St = %u = %s   Slave: %08llX", ID_St,
+                  ID_St < NB_COMPONENT_NAMES ? COMPONENTS_TABLE_Names[ID_St] : "",
+                  static_cast<unsigned long long>(Slaves));
+        return -898;
+    }
+    T_StaticAnswer Answer;
+    const i32 Status = ask(
+        Slaves, READ, [&](i32 Buffer) { return cmd_getIn(0, Buffer, Slaves, ID_St, POS_NOW); }, &Answer);
+    return Status != 0 ? Status : Answer.P[2] & 1;
+}
+
+i32 get_In_Analog_Static(u16 ID_St, u64 Slaves) {
+    T_StaticAnswer Answer;
+    const i32 Status = ask(
+        Slaves, READ, [&](i32 Buffer) { return cmd_getIn_Analog(0, Buffer, Slaves, ID_St, POS_NOW); },
+        &Answer);
+    return Status != 0 ? Status : Answer.Word(2);
+}
+
+i32 set_Out_Static(u16 ID_St, u64 Slaves, u8 State) {
+    if (Slaves == 0) return 0;
+    return ask(Slaves, SWITCH, [&](i32 Buffer) {
+        return cmd_setOut(0, Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, State, 0);
+    });
+}
+
+i32 set_Out_Analog_Static(u16 ID_St, u64 Slaves, i16 Value) {
+    if (Slaves == 0) return 0;
+    return ask(Slaves, SWITCH, [&](i32 Buffer) {
+        return cmd_setOut_Analog(0, Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, static_cast<u16>(Value));
+    });
+}
+
+void cmd_setOut_Static(u16 ID_St, u8 State, T_CmdEntry** ppCmd) {
+    *ppCmd = cmd_setOut(0, CmdManage.CALC_CurrentIndex, Component[ID_St].Mask, ANSWER_WANTED, ID_St, POS_NOW,
+                        State, 0);
+    (*ppCmd)->pFn_AnsOK = (*ppCmd)->pFn_AnsErr = send_CmdStruct_ToCalc_Static;
+}
+
+// ---- Motors
+
+i32 set_Mot_EnableTorque_Static(u16 ID_St, u64, u8 On) {
+    const u64 Slaves = Component[ID_St].Mask;
+    if (Slaves == 0) return 0;
+    return exchange_Static(SWITCH, [&](i32 Buffer) {
+        return cmd_setMot_EnableTorque(0, Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, On);
+    });
+}
+
+i32 set_Mot_Vel_Static(u16 ID_St, u64, u8 Dir, u16 Vel, u8 Ramp) {
+    const u64 Slaves = Component[ID_St].Mask;
+    if (Slaves == 0) return 0;
+    return exchange_Static(READ, [&](i32 Buffer) {
+        return cmd_setMot_Vel(0, Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, Dir, Vel, Ramp);
+    });
+}
+
+// Torque first; once that is on, the board finds the phase.
+i32 Mot_Autophasing_Static(u16 ID_St) {
+    if (!component_exists(ID_St)) return 0;
+    const u64 Slaves = Component[ID_St].Mask;
+    my_assert_Text(get_NbSlavesFromMask(Slaves) == 1, "get_NbSlavesFromMask(Component[ID_St].Mask) == 1");
+    return exchange_Static(TRAVEL, [&](i32 Buffer) {
+        T_CmdEntry* pCmd = cmd_setMot_EnableTorque(0, Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, 1);
+        pCmd->pCmd_AnsOK = cmd_Mot_Autophasing(0, Buffer, ID_St);
+        return pCmd;
+    });
+}
+
+// Homing. The handler that the builder hangs on the carriage motor is for passes; here the exchange's own
+// ends the wait.
+template <class Build> static i32 home(u64 Slaves, i16* pValue, bool last_word, Build build) {
+    T_StaticAnswer Answer;
+    const i32 Status = ask(
+        Slaves, TRAVEL,
+        [&](i32 Buffer) {
+            T_CmdEntry* pCmd = build(Buffer);
+            pCmd->pFn_AnsOK = nullptr;
+            return pCmd;
+        },
+        &Answer);
+    const i32 at = last_word && Answer.NbP >= 4 ? Answer.NbP - 2 : 2;
+    if (pValue) *pValue = Status == 0 ? static_cast<i16>(Answer.Word(at)) : i16{0};
+    return Status;
+}
+
+i32 init_Mot_Static(u16 ID_St, u64 Slaves, u8 Dir, i16* pValue) {
+    return home(Slaves, pValue, false, [&](i32 Buffer) {
+        return cmd_Init_Mot(0, Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, Dir);
+    });
+}
+i32 init_Mot_Shifted_Static(u16 ID_St, u64 Slaves, u8 Dir, i16 Target, i16* pValue) {
+    return home(Slaves, pValue, false, [&](i32 Buffer) {
+        return cmd_Init_Mot_Shifted(0, Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, Dir, Target);
+    });
+}
+i32 init_Mot_Sync_Static(u16 ID_St, u16 Sync, u64 Slaves, u8 Dir, i16* pValue) {
+    return home(Slaves, pValue, false, [&](i32 Buffer) {
+        return cmd_Init_Mot_Sync(0, Buffer, Slaves, ANSWER_WANTED, ID_St, Sync, POS_NOW, Dir);
+    });
+}
+i32 init_Mot_Shifted_Sync_Static(u16 ID_St, u16 Sync, u64 Slaves, u8 Dir, i16 Target, i16* pValue) {
+    return home(Slaves, pValue, true, [&](i32 Buffer) {
+        return cmd_Init_Mot_Shifted_Sync(0, Buffer, Slaves, ANSWER_WANTED, ID_St, Sync, POS_NOW, Dir, Target);
+    });
+}
+
+i32 init_Mot_Restore_Static(u16 ID_St, u64 Slaves, i16 Position) {
+    return ask(Slaves, TRAVEL, [&](i32 Buffer) {
+        T_CmdEntry* pCmd = cmd_setMot_Position(0, Buffer, Slaves, ANSWER_WANTED, ID_St, Position);
+        pCmd->pCmd_Next = cmd_setMot_EnableTorque(0, Buffer, Slaves, 0, ID_St, POS_NOW, 1);
+        return pCmd;
+    });
+}
+
+template <class Build> static i32 move(u16 ID_St, u64 Slaves, i16 Target, u8 Mode, Build build) {
+    const i32 Status = ask(Slaves, TRAVEL, build);
+    if (Status == 0 && ID_St == RACK_MOT)
+        Racking.MotPos = static_cast<i16>(Mode == 0 ? Target : Racking.MotPos + Target);
+    return Status;
+}
+
+i32 move_Mot_Static(u16 ID_St, u64 Slaves, i16 Target, i16 Vel, u8 Ramp, u8 Mode) {
+    return move(ID_St, Slaves, Target, Mode, [&](i32 Buffer) {
+        return cmd_MoveMot(0, Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, Target, static_cast<u16>(Vel),
+                           Ramp, Mode);
+    });
+}
+i32 move_Mot_Static_2(u16 ID_St, u64 Slaves, i16 Target, i16 Vel, u8 Ramp, u8 Mode, i32 gf) {
+    return move(ID_St, Slaves, Target, Mode, [&](i32 Buffer) {
+        return cmd_MoveMot_2(0, Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, Target, static_cast<u16>(Vel),
+                             Ramp, Mode, gf);
+    });
+}
+i32 move_Mot_Sync_Static(u16 ID_St, u16 Sync, u64 Slaves, i16 Target, i16 Vel, u8 Ramp, u8 Mode) {
+    return move(ID_St, Slaves, Target, Mode, [&](i32 Buffer) {
+        return cmd_MoveMot_Sync(0, Buffer, Slaves, ANSWER_WANTED, ID_St, Sync, POS_NOW, Target,
+                                static_cast<u16>(Vel), Ramp, Mode);
+    });
+}
+
+i32 get_Mot_Position_Static(u16 ID_St, u64 Slaves, i16* pPosition) {
+    *pPosition = 0;
+    if (get_NbSlavesFromMask(Slaves) != 1) {
+        LOG_ERROR("get_Mot_Position_Static : ID_St = %u  Slave: %08llX", ID_St,
+                  static_cast<unsigned long long>(Slaves));
+        return -898;
+    }
+    T_StaticAnswer Answer;
+    const i32 Status = ask(
+        Slaves, ASK_MOTOR, [&](i32 Buffer) { return cmd_getMot_Position(0, Buffer, Slaves, ID_St, POS_NOW); },
+        &Answer);
+    if (Status == 0) *pPosition = static_cast<i16>(Answer.Word(2));
+    return Status;
+}
+
+// ---- What the boards supervise. An error answer counts as done: only a missing one is a failure.
+
+static i32 missing_Only(i32 Status) { return Status == ANS_ERR_TIMEOUT ? Status : 0; }
+
+i32 resetErr_Internal_Static(u64 Slaves) {
+    return missing_Only(exchange_Static(
+        TRAVEL, [&](i32 Buffer) { return cmd_ResetErr_Internal(0, Buffer, Slaves, ANSWER_WANTED); }));
+}
+
+i32 send_DisabledError(u16 ID_St) {
+    const i32 Status = missing_Only(exchange_Static(SWITCH, [&](i32 Buffer) {
+        return cmd_DisableErr(0, Buffer, Component[ID_St].Mask, ANSWER_WANTED, ID_St, POS_NOW);
+    }));
+    Component[ID_St].Callback = nullptr;
+    return Status;
+}
+
+i32 send_DisabledError_All(u64 Slaves) {
+    i32 Status = missing_Only(exchange_Static(
+        SWITCH, [&](i32 Buffer) { return cmd_DisableErr_All(0, Buffer, Slaves, ANSWER_WANTED); }));
+
+    for (i32 ID_St = 0; ID_St < NbComponents; ++ID_St)
+        if (Component[ID_St].Mask & Slaves) Component[ID_St].Callback = nullptr;
+    for (i32 i = 0; i < SystCams.Nb; ++i) SystCams.State[i] = 255;
+
+    // What must never go unwatched.
+    const struct {
+        u16 ID_St;
+        u8 With, Level;
+        T_ComponentHandler Handler;
+    } Watches[] = {{GENERAL_ON, 1, 0, manage_MachineOff_SecurityIn},
+                   {MACHINE_ON, 1, 0, manage_MachineOff_SecurityIn},
+                   {ALIM_FAULT, ALIM_FAULT_Ctrl, 1, manage_AlimCtrl_Static}};
+    for (const auto& Watch : Watches) {
+        if (Status != 0) break;
+        if (!Watch.With || !component_exists(Watch.ID_St)) continue;
+        Status = missing_Only(exchange_Static(SWITCH, [&](i32 Buffer) {
+            return cmd_EnableErr_In(0, Buffer, Component[Watch.ID_St].Mask, ANSWER_WANTED, Watch.ID_St,
+                                    POS_NOW, Watch.Level, 0);
+        }));
+        if (Status == 0) Component[Watch.ID_St].Callback = Watch.Handler;
+    }
+    return Status;
+}
+
+// ---- Handlers on the bus reader
+
+i32 manage_Alarm_YarnPick(T_CmdEntry* pCmd) {
+    stop_Carriage();
+    stop_Air();
+    {
+        const CmdLock lock;
+        const i32 Buffer = CmdManage.READ_BuildIndex;
+        if (Buffer >= 0)
+            send_pCmd(Buffer, cmd_setOut(2, Buffer, Component[STATE_LMP].Mask, 0, STATE_LMP, POS_NOW, 3, 0));
+    }
+    set_Buzzer_On(2);
+    manage_Disp_Alarm_Ins_Msg(msg_of(pCmd->Msg_Cmd)); // the command names the motor, the answer does not
+    return 0;
+}
+
+static i32 set_Vacuum(const T_CmdEntry* pCmd, u8 On) {
+    const u8* pP = msg_of(pCmd->Msg_Cmd)->pP;
+    const u16 ID_St = static_cast<u16>(pP[2] << 8 | pP[3]);
+    if (ID_St == YARN_VAC_R) {
+        YarnPick.Vac_R = On;
+        return 0;
+    }
+    my_assert(ID_St == YARN_VAC_L);
+    YarnPick.Vac_L = On;
+    return 0;
+}
+i32 manage_YarnPick_On(T_CmdEntry* pCmd) { return set_Vacuum(pCmd, 1); }
+i32 manage_YarnPick_Off(T_CmdEntry* pCmd) { return set_Vacuum(pCmd, 0); }
+
+i32 manage_Buttons(u64, u16, u16, T_MsgRecord*) {
+    Buttons.Pressed = 1;
+    return 0;
+}
+
+i32 manage_DisabledError(u64, u16 ID_St, u16, T_MsgRecord*) {
+    if (ID_St < NB_COMPONENT_NAMES) Component[ID_St].Callback = nullptr;
+    return 0;
+}
+
+i32 manageAns_DisabledError(T_CmdEntry* pCmd) {
+    my_assert_Text(pCmd != nullptr, "pCmd != ((void *)0)");
+    const T_MsgRecord* pMsg = msg_of(pCmd->Msg_Ans);
+    if (!pMsg || pMsg->NbP < 4) return 0;
+    return manage_DisabledError(0, static_cast<u16>(pMsg->pP[2] << 8 | pMsg->pP[3]), 0, nullptr);
+}

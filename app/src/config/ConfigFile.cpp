@@ -1,0 +1,165 @@
+#include "config/ConfigFile.h"
+#include "Clock.h"
+#include "Files.h"
+#include "Log.h"
+#include "RamFile.h"
+#include "config/MarkupEdit.h"
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <fcntl.h>
+#include <string>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace {
+constexpr u16 SIGNATURE = 4699;
+
+std::mutex mutex_Write; // one writer at a time; taken before mutex_Config
+
+void format_Date(time_t Time, char (&text)[16]) {
+    tm date{};
+    localtime_r(&Time, &date);
+    if (!strftime(text, sizeof text, "%Y%m%d", &date)) text[0] = 0;
+}
+
+bool fails(bool failed, const char* step) {
+    if (failed) LOG_ERROR("%s : %s", step, strerror(errno));
+    return failed;
+}
+
+bool write_All(int file, const std::string& text) {
+    for (size_t done = 0; done < text.size();) {
+        const ssize_t nb = write(file, text.data() + done, text.size() - done);
+        if (nb < 0 && errno == EINTR) continue;
+        if (nb <= 0) return false;
+        done += static_cast<size_t>(nb);
+    }
+    return true;
+}
+
+// Written beside the stored file and put in its place when it is safe on the storage: whatever fails, and
+// whenever the power goes, one whole file is there.
+i32 store(const std::string& text, const struct stat& old) {
+    const std::string path = CONFIG_FILE ".new";
+    const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
+    if (fails(file < 0, "open")) return XML_RET_NO_FILE;
+    bool failed = fails(fchmod(file, old.st_mode & 07777) != 0, "chmod");
+    failed = failed || fails(!write_All(file, text), "write") || fails(fsync(file) != 0, "fsync");
+    failed = fails(close(file) != 0, "close") || failed;
+    failed = failed || fails(rename(path.c_str(), CONFIG_FILE) != 0, "rename");
+    if (failed) {
+        unlink(path.c_str());
+        return XML_RET_NO_FILE;
+    }
+    const int folder =
+        open(std::string(CONFIG_FILE, strrchr(CONFIG_FILE, '/')).c_str(), O_RDONLY | O_CLOEXEC);
+    if (folder >= 0) {
+        fsync(folder);
+        close(folder);
+    }
+    return 0;
+}
+
+// The stored file must exist: a missing one is a storage that is not mounted, or a machine without a
+// configuration.
+i32 find_Stored(struct stat* old) {
+    if (access(CONFIG_FILE, W_OK) == 0 && stat(CONFIG_FILE, old) == 0) return 0;
+    const char* root = get_DeviceName(CONFIG_FILE);
+    my_assert_Text(root != nullptr, "pDevice != ((void *)0)");
+    if (ctrl_mount(root) == 1) {
+        LOG_ERROR("open %s : %s", CONFIG_FILE, strerror(errno));
+        return XML_RET_NO_FILE;
+    }
+    LOG_ERROR("Warning : SSD not mounted");
+    if (storage::mount(root) != 0) {
+        LOG_ERROR("Error : mount SSD");
+        return -996;
+    }
+    return access(CONFIG_FILE, W_OK) == 0 && stat(CONFIG_FILE, old) == 0 ? 0 : XML_RET_NO_FILE;
+}
+}
+
+i32 open_ConfigFile(T_RamFile* File, const char* Path) {
+    ConfigLock lock(mutex_Config);
+    i32 result = open_RamFile(File, Path);
+    if (result) return result;
+    const i32 status = find_Markup(File, CONFIG_MARKUP_ROOT, CONFIG_MARKUP_ROOT);
+    if (status) {
+        LOG_ERROR("Error : searching root markup in %s - Status = %i", Path, status);
+        result = XML_RET_DAMAGED;
+    } else {
+        u16 signature = 0;
+        if (read_AttributeContent_Word(File, "Signature", &signature) || signature != SIGNATURE) {
+            LOG_ERROR("Error : Signature in %s", Path);
+            result = XML_RET_DAMAGED;
+        } else if (read_AttributeContent_Int(File, "Version", &File->Version)) {
+            return XML_RET_DAMAGED;
+        }
+    }
+    File->CurrentPos = 0;
+    File->Modified = 0;
+    return result;
+}
+
+i32 ctrl_Date_ConfigFile(T_RamFile* File) {
+    ConfigLock lock(mutex_Config);
+    i32 result = find_Markup(File, CONFIG_MARKUP_ROOT, CONFIG_MARKUP_ROOT);
+    my_assert_Text(result == 0, "Status == 0");
+    u32 date = 0;
+    if (read_AttributeContent_Dword(File, "Date", &date)) {
+        LOG_ERROR("Error : Date format");
+        result = XML_RET_DAMAGED;
+    } else {
+        char text[16];
+        format_Date(clock_Time(), text);
+        const u32 today = static_cast<u32>(strtoul(text, nullptr, 10));
+        if (today < date) {
+            LOG_ERROR("Error : Date (system = %u < config = %u)", today, date);
+            result = -498;
+        }
+    }
+    File->CurrentPos = 0;
+    return result;
+}
+
+i32 update_Date_ConfigFile(time_t Time) {
+    ConfigLock lock(mutex_Config);
+    my_assert(Config.Length >= 0);
+    if (find_Markup(&Config, CONFIG_MARKUP_ROOT, CONFIG_MARKUP_ROOT)) {
+        LOG_ERROR("Erreur : balise racine");
+        return XML_RET_DAMAGED;
+    }
+    char text[16];
+    format_Date(Time, text);
+    const i32 status = find_Attribute(&Config, "Date");
+    my_assert_Text(status == 0, "Status == 0");
+    return modify_AttributeContent_String(&Config, text);
+}
+
+i32 update_ConfigFile() {
+    std::lock_guard<std::mutex> writer(mutex_Write);
+    if (Config.Modified != 1) return 0;
+    if (!Config.Data) { // released as damaged: the stored one is better
+        LOG_ERROR("Error : no configuration to write");
+        return XML_RET_NO_FILE;
+    }
+    struct stat old {};
+    i32 result = find_Stored(&old);
+    if (result) return result;
+
+    std::string text;
+    {
+        ConfigCursor cursor;
+        if (!Config.Data) return XML_RET_NO_FILE;
+        const time_t now = clock_Time();
+        my_assert_Text(now != static_cast<time_t>(-1), "TimeSystem != (time_t) -1");
+        const i32 status = update_Date_ConfigFile(now);
+        my_assert_Text(status == 0, "Status == 0");
+        text.assign(reinterpret_cast<const char*>(Config.Data), static_cast<size_t>(Config.Length));
+        Config.Modified = 0;
+    }
+    result = store(text, old);
+    if (result) Config.Modified = 1;
+    return result;
+}

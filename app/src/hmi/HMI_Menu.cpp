@@ -1,0 +1,521 @@
+#include "hmi/HMI_Menu.h"
+#include "Clock.h"
+#include "Log.h"
+#include "gui/DFB_Modal.h"
+#include "gui/utf8.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v0.h"
+#include "records/McState.h"
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+using DisplayLock = std::lock_guard<std::recursive_mutex>;
+
+static auto& Menu = menu_gen.Menu;
+static auto& FnKey = menu_gen.FnKey;
+
+constexpr i32 MENU_NO = 31, MENU_YES = 32;
+
+// ---- The object
+// --------------------------------------------------------------------------------------------
+
+template <class T> static T* allocate(i32 nb, size_t each = 1) {
+    T* memory = static_cast<T*>(std::calloc(static_cast<size_t>(nb) * each, sizeof(T)));
+    my_assert(memory != nullptr);
+    return memory;
+}
+
+static size_t line_Size() { return static_cast<size_t>(Screen.BufWidth) + 1; }
+static char* line_Buffer(i32 line) { return Menu.Text + static_cast<size_t>(line - 1) * line_Size(); }
+
+void init_GenericMenu(T_menu_gen* page, i32 lines, i32 keys) {
+    *page = {};
+    page->Menu.Nb = lines;
+    page->FnKey.Nb = keys;
+    if (lines != 0) {
+        page->Menu.Text = allocate<char>(lines, line_Size());
+        page->Menu.Enable = allocate<u8>(lines);
+        std::memset(page->Menu.Enable, 1, static_cast<size_t>(lines));
+        page->Menu.Icon_Nb = allocate<u32>(lines);
+    }
+    if (keys != 0) {
+        page->FnKey.Text = allocate<char>(keys, FN_LABEL_SIZE);
+        page->FnKey.Enable = allocate<u8>(keys);
+        page->FnKey.DispMode = allocate<u8>(keys);
+    }
+}
+
+template <class T> static void release(T** memory) {
+    std::free(*memory);
+    *memory = nullptr;
+}
+
+void free_GenericMenu(T_menu_gen* pMenu) {
+    if (pMenu->Menu.Nb != 0) {
+        my_assert_Text(pMenu->Menu.Text != nullptr, "pMenu->Menu.Text != ((void *)0)");
+        release(&pMenu->Menu.Text);
+        release(&pMenu->Menu.Enable);
+        release(&pMenu->Menu.Icon_Nb);
+        pMenu->Menu.Nb = 0;
+    }
+    if (pMenu->FnKey.Nb != 0) {
+        my_assert_Text(pMenu->FnKey.Text != nullptr, "pMenu->FnKey.Text != ((void *)0)");
+        release(&pMenu->FnKey.Text);
+        release(&pMenu->FnKey.Enable);
+        release(&pMenu->FnKey.DispMode);
+        pMenu->FnKey.Nb = 0;
+    }
+}
+
+// ---- Lines
+// -------------------------------------------------------------------------------------------------
+
+// "%2i) text : value"; a null value leaves the line at the text.
+static void set_Line(i32 line, const char* text, const char* value) {
+    char* buffer = line_Buffer(line);
+    utf8_print(buffer, line_Size(), "%2i) %s", line, text);
+    if (value) utf8_append(buffer, line_Size(), " : %s", value);
+}
+static void set_Comment(i32 line, i32 comment, const char* value) {
+    char text[TEXT_SIZE];
+    get_TextComment(comment, text);
+    set_Line(line, text, value);
+}
+static void set_Comment(i32 line, i32 comment, i64 value) {
+    set_Comment(line, comment, std::to_string(value).c_str());
+}
+
+static void set_YesNo(i32 line, const char* text, u8 value) {
+    char answer[TEXT_SIZE] = "";
+    get_TextMenu(value ? MENU_YES : MENU_NO, answer);
+    set_Line(line, text, answer);
+}
+
+void Menu_set_Line(i32 line, const char* text) { utf8_copy(line_Buffer(line), text, line_Size()); }
+
+void Menu_set_Text_Str(i32 line, i32 menu_text, const char* value) {
+    char text[TEXT_SIZE] = "";
+    get_TextMenu(menu_text, text);
+    set_Line(line, text, value);
+}
+void Menu_set_Text(i32 line, i32 menu_text) { Menu_set_Text_Str(line, menu_text, nullptr); }
+
+void Menu_set_Value_Int(i32 line, i32 comment, i32 value) { set_Comment(line, comment, i64{value}); }
+void Menu_set_Value_Short(i32 line, i32 comment, i16 value) { set_Comment(line, comment, i64{value}); }
+void Menu_set_Value_Word(i32 line, i32 comment, u16 value) { set_Comment(line, comment, i64{value}); }
+void Menu_set_Value_DWord(i32 line, i32 comment, u32 value) { set_Comment(line, comment, i64{value}); }
+void Menu_set_Value_Str(i32 line, i32 comment, const char* value) { set_Comment(line, comment, value); }
+void Menu_set_Value_YesNo(i32 line, i32 comment, u8 value) {
+    char text[TEXT_SIZE];
+    get_TextComment(comment, text);
+    set_YesNo(line, text, value);
+}
+void Menu_set_Str_Int(i32 line, const char* text, i32 value) {
+    set_Line(line, text, std::to_string(value).c_str());
+}
+void Menu_set_Str_YesNo(i32 line, const char* text, u8 value) { set_YesNo(line, text, value); }
+
+template <class T> static void set_Formatted(i32 line, i32 comment, T param, const char* value) {
+    char format[TEXT_SIZE], text[TEXT_SIZE];
+    get_TextComment(comment, format);
+    utf8_sprintf(text, format, param);
+    set_Line(line, text, value);
+}
+void Menu_set_Value_1Param_Int(i32 line, i32 comment, i32 param, i32 value) {
+    set_Formatted(line, comment, param, std::to_string(value).c_str());
+}
+void Menu_set_Value_1Param_Str(i32 line, i32 comment, i32 param, i32 value) {
+    Menu_set_Value_1Param_Int(line, comment, param, value);
+}
+void Menu_set_ValueStr_1ParamStr(i32 line, i32 comment, const char* param, const char* value) {
+    set_Formatted(line, comment, param, value);
+}
+
+void Menu_enable(i32 line, u8 on) { Menu.Enable[line - 1] = on; }
+void Menu_Fn_enable(u16 key, u8 on) { FnKey.Enable[key >= KEY_F1 ? key - KEY_F1 : key] = on; }
+void Menu_set_Image(i32 line, u32 picture) { Menu.Icon_Nb[line - 1] = picture; }
+void Menu_set_Title(i32 title, u32 menu_text) {
+    if (title == 1 || title == 2) Menu.Title[title - 1] = menu_text;
+}
+void Menu_Effects(u16 offset, u8 zebra) {
+    Menu.Offset = offset;
+    Menu.Zebra = zebra;
+}
+void Menu_Graphic(u8 on) { Menu.Graphic = on; }
+void Menu_Graphic_Light(u8 on) {
+    Menu.Graphic = on;
+    Menu.Framed = 0;
+}
+void Menu_Graph_Mode(u8 mode) { Menu.Graph_Mode = mode; }
+void Menu_Graph_Size(u16 columns, u16 width, u16 height, u16 gap_x, u16 gap_y) {
+    const u16 grid[] = {columns, width, height, gap_x, gap_y};
+    std::copy(grid, grid + 5, Menu.Grid);
+}
+
+// ---- Grid of buttons
+// ---------------------------------------------------------------------------------------
+
+void Show_Title_str(const char* texts, i32 count, i32 size_of_each) {
+    if (count <= 0) return;
+    constexpr i32 WIDTH = 389, HEIGHT = 55;
+    const T_ZonePos& first = Screen.Menu.Pos[0];
+    const i32 x = first.X + (first.Width - WIDTH) / 2;
+    i32 y = first.Y + 5;
+    DisplayLock lock(mutex_Display);
+    FillWindowThemeTo(primary, WIDTH, HEIGHT, static_cast<u16>(x), static_cast<u16>(y), 3);
+    y += 3;
+    for (i32 i = 0; i < count; i++) {
+        const char* text = texts + i * size_of_each;
+        if (i == 0) {
+            DFB_Set_XL_Context();
+            DFB_Set_Text_Color(0, 0, 0);
+        } else {
+            DFB_Set_Default_Context();
+        }
+        u16 height = 0;
+        DFB_String_Size(text, nullptr, &height);
+        DFB_Align_Str_Center(current_ctx, static_cast<u16>(x + WIDTH / 2), static_cast<u16>(y), text);
+        y += height;
+    }
+    DFB_Set_Default_Context();
+}
+
+void Show_Title(const u32* menu_texts, i32 count) {
+    constexpr i32 MAX = 8, SIZE = TEXT_SIZE;
+    char texts[MAX][SIZE] = {};
+    i32 nb = 0;
+    for (; nb < std::min(count, MAX) && menu_texts[nb] >= 1; nb++)
+        get_TextMenu(static_cast<i32>(menu_texts[nb]), texts[nb]);
+    Show_Title_str(texts[0], nb, SIZE);
+}
+
+// Where a picture stands in the picture pack; width 0 = there is none.
+static T_ThemeImg find_Picture(u32 n) {
+    static constexpr u16 COLUMNS[] = {272, 320, 368, 416, 465};
+    const auto img = [](u32 x, u32 y, u32 w, u32 h) {
+        return T_ThemeImg{
+            static_cast<u16>(x), static_cast<u16>(y), static_cast<u16>(h), static_cast<u16>(w), 0, 0};
+    };
+    if (n >= 1 && n <= 15) {
+        static constexpr u32 ROWS[] = {444, 394, 339};
+        return img(COLUMNS[(n - 1) % 5], ROWS[(n - 1) / 5], 48, 48);
+    }
+    if (n == 16) return img(368, 495, 48, 48);
+    if (n >= 20 && n <= 30) return img(420 + (n - 20) % 3 * 47, 548 + (n - 20) / 3 * 28, 47, 28);
+    if (n >= 40 && n <= 44) return img(1200, 500 + (n - 40) * 50, 49, 49);
+    if (n >= 45 && n <= 47) return img(1250, 550 + (n - 45) * 50, 49, 49);
+    if (n >= 48 && n <= 49) return img(1300, 550 + (n - 48) * 50, 49, 49);
+    if (n >= 50 && n <= 51) return img(COLUMNS[n - 50], 495, 48, 48);
+    if (n == 52) return img(1250, 500, 48, 48);
+    if (n == 53) return img(1300, 500, 48, 48);
+    if (n == 54) return img(1250, 700, 48, 48);
+    if (n >= 56 && n <= 60) return img(1475, 500 + (n - 56) * 50, 48, 48);
+    return {};
+}
+
+void Show_Menu_Icon(u32 picture, i32 x, i32 y, i32 height) {
+    const T_ThemeImg img = find_Picture(picture);
+    if (img.W == 0 || !MultiSurface || !primary) return;
+    i32 w = img.W, h = img.H;
+    if (picture <= 11 && height < 60) w = h = height - 12;
+    ResizeBlit(primary, MultiSurface, img.X, img.Y, img.W, img.H, x + 12, y + (height - h) / 2, w, h, 0);
+}
+
+static const char* grid_Text(i32 line) {
+    const char* text = line_Buffer(line + 1);
+    return Menu.Graph_Mode == 1 && std::strlen(text) >= 5 && text[2] == ')' ? text + 3 : text;
+}
+
+static i32 Get_Graphic_Menu_Width() {
+    DisplayLock lock(mutex_Display);
+    i32 widest = Menu.Grid[1];
+    Menu.Has_Icons = 0;
+    DFB_Set_L_Context();
+    for (i32 i = 0; i < Menu.Nb; i++) {
+        if (!Menu.Enable[i]) continue;
+        u16 width = 0;
+        DFB_String_Size(grid_Text(i), &width, nullptr);
+        widest = std::max<i32>(widest, width);
+        if (Menu.Icon_Nb[i] != 0) Menu.Has_Icons = 1;
+    }
+    DFB_Set_Default_Context();
+    return widest + 20 + (Menu.Has_Icons ? Menu.Grid[2] : 0);
+}
+
+struct T_Grid {
+    i32 Width, Height;        // of an element
+    i32 X, Y, Step_X, Step_Y; // of the places
+    i32 Rows;
+};
+
+static T_Grid Get_Graphic_Grid() {
+    const i32 columns = std::max<i32>(Menu.Grid[0], 1), h = Menu.Grid[2], gx = Menu.Grid[3],
+              gy = Menu.Grid[4];
+    Menu.Slots = Menu.Nb;
+    if (!Menu.Framed) {
+        const i32 shown = static_cast<i32>(std::count(Menu.Enable, Menu.Enable + Menu.Nb, 1));
+        Menu.Slots = (shown + columns - 1) / columns * columns;
+    }
+    const T_ZonePos &first = Screen.Menu.Pos[0], &last = Screen.Menu.Pos[Screen.Menu.Lines - 1];
+    const i32 top = first.Y + (Menu.Title[0] != 0 ? 60 : 0);
+    const i32 bottom = FnKey.Nb != 0 ? last.Y_End : Screen.Functions.Pos[Screen.Functions.Lines - 1].Y_End;
+    const i32 zone = first.X_End - first.X, available = bottom - top;
+    T_Grid grid{};
+    grid.Width = Get_Graphic_Menu_Width();
+    grid.Height = h;
+    grid.Step_X = grid.Width + gx;
+    grid.Step_Y = h + gy;
+    grid.Rows = std::max(1, (columns + Menu.Slots - 1) / columns);
+    grid.X = first.X + (zone - (grid.Width * columns + (columns - 1) * gx)) / 2;
+    grid.Y = columns == 1 ? top + (available - Menu.Slots * grid.Step_Y) / 2 - gy / 2
+                          : top + (available - grid.Rows * grid.Step_Y - gy) / 2;
+    return grid;
+}
+
+// The places fill column by column.
+static T_ZonePos Get_Graphic_Element_Pos(const T_Grid& grid, i32 place) {
+    const i32 x = grid.X + place / grid.Rows * grid.Step_X, y = grid.Y + place % grid.Rows * grid.Step_Y;
+    return {static_cast<u16>(std::max(x, 0)),     static_cast<u16>(std::max(y, 0)),
+            static_cast<u16>(x + grid.Width - 1), static_cast<u16>(y + grid.Height - 1),
+            static_cast<u16>(grid.Width),         static_cast<u16>(grid.Height)};
+}
+
+static void Draw_Graphic_Element(const T_ZonePos& pos, i32 line) {
+    FillWindowThemeTo(primary, pos.Width, pos.Height, pos.X, pos.Y, 2);
+    DFB_Set_L_Context();
+    DFB_Set_Text_Color(0, 0, 0);
+    u16 height = 0;
+    const char* text = grid_Text(line);
+    DFB_String_Size(text, nullptr, &height);
+    DFB_Align_Str_Left(current_ctx, static_cast<u16>(pos.X + (Menu.Has_Icons ? pos.Height + 5 : 10)),
+                       static_cast<u16>(pos.Y + (pos.Height - height) / 2 - 1), text);
+    DFB_Set_Default_Context();
+    if (Menu.Icon_Nb[line] != 0) Show_Menu_Icon(Menu.Icon_Nb[line], pos.X, pos.Y, pos.Height);
+}
+
+static void Show_Graphic_Menu() {
+    DisplayLock lock(mutex_Display);
+    DFB_Enable_Flip_Mode(0);
+    const T_Grid grid = Get_Graphic_Grid();
+    i32 place = 0;
+    for (i32 i = 0; i < Menu.Nb; i++) {
+        const T_ZonePos pos = Get_Graphic_Element_Pos(grid, place);
+        if (Menu.Enable[i])
+            Draw_Graphic_Element(pos, i);
+        else if (place < Menu.Slots)
+            SGR_Fill(pos.X, pos.Y, pos.X_End, pos.Y_End, 0);
+        if (Menu.Enable[i] || Menu.Framed) place++;
+    }
+    Show_Title(Menu.Title, 2);
+    DFB_Enable_Flip_Mode(1);
+}
+
+// 1 in the grid look, with the touched line (-1 none).
+static i32 get_graphic_lines(i32* line) {
+    *line = -1;
+    if (!Menu.Graphic) return 0;
+    u16 x, y;
+    if (!get_TouchPos(&x, &y)) return 1;
+    const T_Grid grid = Get_Graphic_Grid();
+    for (i32 i = 0, place = 0; i < Menu.Nb; i++) {
+        const T_ZonePos pos = Get_Graphic_Element_Pos(grid, place);
+        if (Menu.Enable[i] && x >= pos.X && x <= pos.X_End && y >= pos.Y && y <= pos.Y_End) {
+            *line = i;
+            return 1;
+        }
+        if (Menu.Enable[i] || Menu.Framed) place++;
+    }
+    return 1;
+}
+
+// ---- List
+// --------------------------------------------------------------------------------------------------
+
+// A slot of the page: a line of the list, or nothing (line -1).
+static void draw_Slot(i32 slot, i32 line, bool cursor) {
+    const T_ZonePos& pos = Screen.Menu.Pos[slot];
+    const bool grey = Menu.Zebra == 1 && slot % 2 == 1, shown = line >= 0 && Menu.Enable[line];
+    SGR_Fill(pos.X, pos.Y, Screen_Menu_EndPos_X(), pos.Y_End, cursor ? 1 : grey ? 8 : 0);
+    if (shown)
+        SGR_PutStr(pos.X, static_cast<u16>(pos.Y + Menu.Offset), line_Buffer(line + 1),
+                   cursor ? 0
+                   : grey ? 9
+                          : 1);
+}
+
+static void draw_List(i32 choice) {
+    if (choice < 0) return;
+    const i32 lines = Screen.Menu.Lines, page = choice / lines;
+    DisplayLock lock(mutex_Display);
+    DFB_Enable_Flip_Mode(0);
+    disp_Lift_V(page + 1, 1, (Menu.Nb + lines - 1) / lines);
+    for (i32 slot = 0; slot < lines; slot++) {
+        const i32 line = page * lines + slot;
+        draw_Slot(slot, line < Menu.Nb ? line : -1, line == choice);
+    }
+    DFB_Enable_Flip_Mode(1);
+}
+
+static void draw_Page(i32 choice) { Menu.Graphic ? Show_Graphic_Menu() : draw_List(choice); }
+
+static bool is_Shown(i32 line) { return line >= 0 && line < Menu.Nb && Menu.Enable[line]; }
+
+// The next shown line from `line` on, in steps of 1 or -1; beyond the list when there is none.
+static i32 seek_Shown(i32 line, i32 step) {
+    while (line >= 0 && line < Menu.Nb && !Menu.Enable[line]) line += step;
+    return line;
+}
+static i32 first_Shown() { return seek_Shown(0, 1); }
+static i32 last_Shown() { return seek_Shown(Menu.Nb - 1, -1); }
+
+// Where a movement key leads from the cursor; outside the list = nowhere.
+static i32 move_Cursor(u16 key, i32 choice) {
+    const i32 lines = Screen.Menu.Lines, last = Menu.Nb - 1;
+    switch (key) {
+    case KEY_UP: return seek_Shown(choice - 1, -1);
+    case KEY_LEFT:
+    case KEY_PAGE_UP: {
+        if (choice - lines < 0) return first_Shown();
+        const i32 line = seek_Shown(choice - lines, -1);
+        return line < 0 ? first_Shown() : line;
+    }
+    case KEY_DOWN: return seek_Shown(choice + 1, 1);
+    case KEY_RIGHT:
+    case KEY_PAGE_DOWN: {
+        if (choice + lines >= last) return last_Shown();
+        const i32 line = seek_Shown(choice + lines, 1);
+        return line > last ? last_Shown() : line;
+    }
+    case KEY_END: return last_Shown();
+    default: return choice;
+    }
+}
+
+static bool is_MoveKey(u16 key) {
+    return key == KEY_UP || key == KEY_LEFT || key == KEY_PAGE_UP || key == KEY_DOWN || key == KEY_RIGHT ||
+           key == KEY_PAGE_DOWN || key == KEY_END;
+}
+
+static bool is_Offered(i32 key_index) {
+    return key_index >= 0 && key_index < FnKey.Nb && FnKey.Enable[key_index];
+}
+
+static u16 run_Page(i32* pChoice, u8 mode) {
+    i32 clicks = 1;
+    if (*pChoice < 0 || *pChoice >= Menu.Nb) *pChoice = 0;
+    *pChoice = seek_Shown(*pChoice, 1);
+    if (*pChoice >= Menu.Nb) *pChoice = last_Shown();
+    i32 previous = *pChoice;
+
+    clear_Menu();
+    drain_Keys();
+    clear_AllFunctions();
+    for (i32 k = 0; k < FnKey.Nb; k++)
+        if (FnKey.Enable[k])
+            disp_Function_Str_N(static_cast<u16>(KEY_F1 + k), FnKey.Text + k * FN_LABEL_SIZE, -1,
+                                FnKey.DispMode[k]);
+    i64 next_refresh = clock_Time() + menu_gen.Refresh.Period;
+    draw_Page(*pChoice);
+
+    for (;;) {
+        const i64 now = clock_Time();
+        if (menu_gen.Refresh.Period != 0 && now >= next_refresh) {
+            next_refresh = now + menu_gen.Refresh.Period;
+            if (menu_gen.Refresh.Fn) menu_gen.Refresh.Fn();
+            draw_Page(*pChoice);
+            continue;
+        }
+        u16 key = get_Keycode();
+        if (Screen.GoRoot || !McState.Run) return KEY_ROOT;
+        if (mode == 1 && ((key != KEY_NONE && key != KEY_TOUCH_RELEASE) || McState.CarMvt != 0))
+            return KEY_ESC;
+        if (key == KEY_NONE) continue;
+
+        const i32 lines = Screen.Menu.Lines, first = std::max(previous, 0) / lines * lines;
+        i32 key_index = -1, slot = -1;
+        if (key == KEY_TOUCH_RELEASE && !Menu.Graphic && get_touch_lines(&key_index, &slot)) {
+            if (key_index >= 0 || !is_Shown(first + slot)) continue;
+            if (*pChoice == previous && clicks > 1) key = KEY_ENTER_PAD;
+        } else if (key == KEY_TOUCH_PRESS && Menu.Graphic) {
+            i32 line;
+            get_graphic_lines(&line);
+            if (line < 0) continue;
+            *pChoice = line;
+            key = KEY_ENTER_PAD;
+        } else if (key == KEY_TOUCH_PRESS && get_touch_lines(&key_index, &slot)) {
+            if (key_index >= 0) {
+                if (!is_Offered(key_index)) continue;
+                key = static_cast<u16>(KEY_F1 + key_index);
+            } else {
+                if (!is_Shown(first + slot)) continue;
+                *pChoice = first + slot;
+                clicks = *pChoice == previous ? clicks + 1 : 1;
+            }
+        }
+        key = get_Touch_LIFT(key);
+        if (key == KEY_TOUCH_RELEASE) continue;
+        if (key == KEY_OK) key = KEY_ENTER_PAD;
+
+        if (is_IconKey(key) || key == KEY_ESC || key == KEY_ROOT) return key;
+        if (key == KEY_ENTER || key == KEY_ENTER_PAD)
+            return is_Offered(0) ? u16{KEY_F1} : static_cast<u16>(49 + *pChoice);
+        if (key >= KEY_F1 && key <= 272) {
+            if (is_Offered(key - KEY_F1)) return key;
+            continue;
+        }
+        const bool digit = key >= '1' && key <= '9', letter = key >= 'A' && key <= 'Z';
+        if (digit || letter) {
+            const i32 line = digit ? key - '1' : key - 'A' + 9;
+            if (!is_Shown(line)) continue;
+            *pChoice = line;
+            return static_cast<u16>(49 + line);
+        }
+        if (!is_MoveKey(key) && key != KEY_TOUCH_PRESS) {
+            draw_Page(*pChoice);
+            continue;
+        }
+        if (*pChoice < 0) continue; // nothing to move on
+        const i32 target = move_Cursor(key, *pChoice);
+        if (target < 0 || target >= Menu.Nb) continue;
+        *pChoice = target;
+        const i32 before = previous;
+        previous = target;
+        if (target / lines != before / lines) {
+            draw_Page(target);
+        } else if (!Menu.Graphic) {
+            DisplayLock lock(mutex_Display);
+            draw_Slot(before % lines, before, false);
+            draw_Slot(target % lines, target, true);
+        }
+    }
+}
+
+u16 Menu_manage_Generic(i32* choice, u8 mode) {
+    init_Lift();
+    const u16 key = run_Page(choice, mode);
+    free_Lift();
+    return key;
+}
+u16 Menu_manage(i32* choice) { return Menu_manage_Generic(choice, 0); }
+
+i32 Menu_Edit_Line(u16* code, i32 choice) {
+    i32 line = 0;
+    if (*code >= 48 && *code < KEY_F1) {
+        line = is_Offered(0) ? 0 : *code - 48;
+        *code = KEY_NONE;
+    } else if (*code == KEY_F1) {
+        line = choice + 1;
+    }
+    if (line == 0) return 0;
+    if (is_Offered(0)) disp_Function_Str_N(KEY_F1, FnKey.Text, -1, 8);
+    *code = KEY_NONE;
+    return line;
+}
+
+void disp_Break_Point() {
+    if (McState.Break_Reached)
+        disp_Comment(278);
+    else
+        clear_Comment();
+}

@@ -1,0 +1,428 @@
+#include "hmi/HMI_Texts.h"
+#include "Clock.h"
+#include "Files.h"
+#include "Log.h"
+#include "Process.h"
+#include "gui/utf8.h"
+#include "hmi/HMI_Busy.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/Keycode.h"
+#include "records/McState.h"
+#include <algorithm>
+#include <climits>
+#include <cstdlib>
+#include <cstring>
+#include <fcntl.h>
+#include <string>
+#include <sys/stat.h>
+#include <unistd.h>
+
+constexpr char TEXT_DIR[] = "/home/user/kelvarn/config";
+constexpr char TEXT_FILE[] = "/home/user/kelvarn/config/texts.csv";
+constexpr char TEXT_FILE_GZ[] = "/home/user/kelvarn/config/texts.csv.gz";
+constexpr char TEXT_CACHE[] = "/home/user/kelvarn/config/.struct-texts";
+constexpr char TEXT_KEPT_DIR[] = "/home/user/save/config";
+constexpr char TEXT_KEPT[] = "/home/user/save/config/texts.csv.gz";
+constexpr char TEXT_USB[] = "/mnt/removable/texts.csv.gz";
+
+constexpr i32 TEXT_SIGNATURE = 4699;
+constexpr i32 TEXT_NUMBER_MAX = 9999; // above: a typing error
+constexpr i32 TEXT_LINE_CHARS = 240;  // number, language and line feed included
+constexpr i32 TEXT_COUNTS_BYTES = 20; // completion word of the cache
+
+// One file position for all threads: every reading seeks first. Never held while drawing: mutex_Display comes
+// first.
+static std::recursive_mutex mutex_Text;
+using TextLock = std::lock_guard<std::recursive_mutex>;
+
+static T_TextSection* const SECTIONS[] = {&Text.Menu, &Text.Function, &Text.Comment, &Text.Alarm,
+                                          &Text.Buttons};
+static const char* const SECTION_NAMES[] = {"[Menu]", "[Function]", "[Comment]", "[Alarm]", "[Buttons]"};
+
+// ---- Index
+// -------------------------------------------------------------------------------------------------
+
+static void free_Section(T_TextSection* section) {
+    std::free(section->Table);
+    *section = {};
+}
+
+void close_TextFile() {
+    TextLock lock(mutex_Text);
+    if (Text.File) std::fclose(Text.File);
+    Text.File = nullptr;
+    for (T_TextSection* section : SECTIONS) free_Section(section);
+}
+
+static std::string read_WholeFile(FILE* file) {
+    std::string content;
+    char part[16384];
+    std::rewind(file);
+    for (size_t n; (n = std::fread(part, 1, sizeof part, file)) > 0;) content.append(part, n);
+    return content;
+}
+
+static bool is_Utf8(const char* text, size_t length) {
+    for (const char* end = text + length; text < end;) {
+        const i32 n = utf8_char_size(text);
+        if (n == 0 || text + n > end) return false;
+        for (i32 i = 1; i < n; i++)
+            if ((text[i] & 0xC0) != 0x80) return false;
+        text += n;
+    }
+    return true;
+}
+
+// A line "12 de Text": number, language and where the text begins. Points into the file's content.
+struct T_TextLine {
+    i32 Number = -1; // -1 = no text line
+    char Language[3] = "";
+    size_t Start = 0, Length = 0; // of the text; 0 bytes = no text
+};
+
+static T_TextLine parse_Line(const char* line, size_t length) {
+    T_TextLine result;
+    char head[64];
+    const size_t n = std::min(length, sizeof head - 1);
+    std::memcpy(head, line, n);
+    head[n] = 0;
+    i32 number = 0;
+    if (std::sscanf(head, "%i %2s", &number, result.Language) != 2) return result;
+    if (number < 0 || number > TEXT_NUMBER_MAX) return result;
+
+    size_t start = 0;
+    const auto skip = [&](bool blanks) {
+        while (start < length && (line[start] == ' ' || line[start] == '\t') == blanks) start++;
+    };
+    skip(true);
+    for (i32 field = 0; field < 2; field++) {
+        skip(false);
+        skip(true);
+    }
+    size_t end = start;
+    for (i32 room =
+             TEXT_LINE_CHARS - 1 -
+             static_cast<i32>(std::count_if(line, line + start, [](char c) { return (c & 0xC0) != 0x80; }));
+         room > 0 && end < length; room--)
+        end += static_cast<size_t>(std::max(1, utf8_char_size(line + end)));
+    end = std::min(end, length);
+    if (start < length && line[start] == '\r') end = start;
+    result.Number = number;
+    result.Start = start;
+    result.Length = end - start;
+    return result;
+}
+
+i32 init_TextTable(i32* count, T_TextEntry** table, const char* section) {
+    TextLock lock(mutex_Text);
+    *count = 0;
+    std::free(*table);
+    *table = nullptr;
+    if (!Text.File) return -499;
+
+    const std::string content = read_WholeFile(Text.File);
+    const size_t name_length = std::strlen(section + 1);
+    size_t pos = content.find('\n');
+    bool inside = false;
+    size_t first = 0, last = 0; // the section's lines
+    while (pos != std::string::npos && pos + 1 < content.size()) {
+        const size_t begin = pos + 1;
+        pos = content.find('\n', begin);
+        const size_t length = (pos == std::string::npos ? content.size() : pos) - begin;
+        if (!inside) {
+            if (!is_Utf8(&content[begin], length)) return -499;
+            inside = length > 0 && content.compare(begin + 1, name_length, section + 1) == 0;
+            first = last = begin + length + 1;
+        } else if (content[begin] == '[') {
+            break;
+        } else {
+            last = begin + length + 1;
+        }
+    }
+    if (!inside) return -499;
+
+    const auto for_Lines = [&](auto&& action) {
+        for (size_t begin = first; begin < last && begin < content.size();) {
+            size_t end = content.find('\n', begin);
+            if (end == std::string::npos) end = content.size();
+            const T_TextLine line = parse_Line(&content[begin], end - begin);
+            if (line.Number >= 0 && is_Utf8(&content[begin], end - begin)) action(begin, line);
+            begin = end + 1;
+        }
+    };
+    i32 nb = 0;
+    for_Lines([&](size_t, const T_TextLine& line) { nb = std::max(nb, line.Number + 1); });
+    if (nb == 0) return 0;
+
+    *table = static_cast<T_TextEntry*>(std::calloc(static_cast<size_t>(nb), sizeof(T_TextEntry)));
+    my_assert(*table != nullptr);
+    *count = nb;
+    for_Lines([&](size_t begin, const T_TextLine& line) {
+        T_TextEntry& entry = (*table)[line.Number];
+        const bool wanted = std::strcmp(line.Language, Text.Language) == 0;
+        if (line.Length == 0 || !(wanted || (entry.Offset < 1 && std::strcmp(line.Language, "en") == 0)))
+            return;
+        const std::string text = content.substr(begin + line.Start, line.Length);
+        entry.Offset = static_cast<i32>(begin + line.Start);
+        entry.NbChar = static_cast<u32>(utf8_strlen(text.c_str()));
+        entry.NbByte = static_cast<u32>(line.Length);
+    });
+    return 0;
+}
+
+i32 init_TextTable_All() {
+    {
+        std::lock_guard<std::recursive_mutex> display(mutex_Display);
+        Screen.Alarm.MaxLen = 0; // the alarm line's format holds alarm text 0
+    }
+    TextLock lock(mutex_Text);
+    for (i32 i = 0; i < 5; i++) {
+        const i32 status = init_TextTable(&SECTIONS[i]->Nb, &SECTIONS[i]->Table, SECTION_NAMES[i]);
+        if (status != 0 && i < 4) return status; // older files have no buttons
+    }
+    write_StructTextsFile();
+    return 0;
+}
+
+// ---- Cache of the index: signature, completion word, five counts, five tables
+// ------------------------------
+
+void write_StructTextsFile() {
+    TextLock lock(mutex_Text);
+    const i32 fd = open(TEXT_CACHE, O_WRONLY | O_CREAT | O_TRUNC | O_SYNC, 0777);
+    if (fd < 0) return;
+    const auto put = [fd](const void* data, size_t size) {
+        return write(fd, data, size) == static_cast<ssize_t>(size);
+    };
+    bool good = put(&TEXT_SIGNATURE, 4) && put(&TEXT_SIGNATURE, 4);
+    for (const T_TextSection* section : SECTIONS) good = good && put(&section->Nb, 4);
+    for (const T_TextSection* section : SECTIONS)
+        good = good && put(section->Table, static_cast<size_t>(section->Nb) * sizeof(T_TextEntry));
+    if (lseek(fd, 4, SEEK_SET) != 4) {
+        perror("lseek");
+        good = false;
+    }
+    good = good && put(&TEXT_COUNTS_BYTES, 4) && fsync(fd) == 0;
+    if (close(fd) != 0) {
+        perror("close");
+        good = false;
+    }
+    if (!good) unlink(TEXT_CACHE);
+}
+
+static bool read_Sections(FILE* file) {
+    const auto get = [file](void* data, size_t size) { return std::fread(data, 1, size, file) == size; };
+    struct stat status;
+    i32 signature = 0, completion = 0;
+    if (fstat(fileno(file), &status) != 0 || !get(&signature, 4) || signature != TEXT_SIGNATURE ||
+        !get(&completion, 4))
+        return false;
+    i32 counts[5];
+    if (!get(counts, sizeof counts)) return false;
+    i64 size = 8 + TEXT_COUNTS_BYTES;
+    for (i32 nb : counts) {
+        if (nb < 0 || nb > TEXT_NUMBER_MAX + 1) return false;
+        size += static_cast<i64>(nb) * static_cast<i64>(sizeof(T_TextEntry));
+    }
+    if (size > status.st_size) return false;
+    for (i32 i = 0; i < 5; i++) {
+        my_assert(SECTIONS[i]->Table == nullptr);
+        if (counts[i] == 0) continue;
+        const size_t nb = static_cast<size_t>(counts[i]);
+        SECTIONS[i]->Table = static_cast<T_TextEntry*>(std::calloc(nb, sizeof(T_TextEntry)));
+        my_assert(SECTIONS[i]->Table != nullptr);
+        SECTIONS[i]->Nb = counts[i];
+        if (!get(SECTIONS[i]->Table, nb * sizeof(T_TextEntry))) return false;
+    }
+    return true;
+}
+
+i32 read_StructTextsFile() {
+    TextLock lock(mutex_Text);
+    FILE* file = std::fopen(TEXT_CACHE, "rb");
+    if (!file) return -1;
+    bool good = read_Sections(file);
+    if (std::fclose(file) != 0) good = false;
+    if (good) return 0;
+    unlink(TEXT_CACHE);
+    for (T_TextSection* section : SECTIONS) free_Section(section);
+    return -1;
+}
+
+// ---- Opening
+// -----------------------------------------------------------------------------------------------
+
+static bool read_Header() {
+    if (std::fgetc(Text.File) == 0xEF)
+        std::fseek(Text.File, 3, SEEK_SET);
+    else
+        std::rewind(Text.File);
+    char line[TEXT_SIZE * 4];
+    unsigned long header1 = 0;
+    i32 signature = 0;
+    if (!utf8_fgets(line, TEXT_LINE_CHARS, Text.File) ||
+        std::sscanf(line, "%i %lu %i", &signature, &header1, &Text.Header2) != 3 ||
+        signature != TEXT_SIGNATURE)
+        return false;
+    Text.Header1 = static_cast<u32>(header1);
+    return true;
+}
+
+// Asks for a key with the texts until a copy has been taken over. 0, or -894 when the operator gives up.
+static i32 request_TextFile() {
+    constexpr i32 FIRST_LINE = 5;
+    i32 line = FIRST_LINE;
+    const auto clear = [] {
+        std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+        SGR_Clear();
+    };
+    const auto show = [&line](i32 step, const char* text) {
+        std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+        line = std::min(line + step, Screen.Menu.Lines - 1);
+        SGR_PutStr(120, static_cast<u16>(Screen.Menu.Pos[line].Y + 1), text, 1);
+    };
+    clear();
+    show(0, "TEXT FILE missing");
+    for (;;) {
+        if (line + 7 >= Screen.Menu.Lines) { // another request would leave the zone
+            clear();
+            line = FIRST_LINE;
+        }
+        show(2, "Please insert USB key containing TEXT FILE");
+        show(2, "When USB key is inserted press OK");
+        show(1, "To abort process and STOP machine, press ESC");
+        u16 key = KEY_NONE;
+        while (key != KEY_ESC && key != KEY_OK && McState.Run) key = get_Keycode();
+        if (!McState.Run) return -894;
+        if (key == KEY_ESC) {
+            show(2, "ABORT requested by user");
+            return -894;
+        }
+        if (ctrl_FilePresence(TEXT_USB) != 1) continue;
+        show(2, "Loading file, please wait");
+        if (copy_File(TEXT_USB, TEXT_KEPT_DIR) == 0) {
+            clear();
+            return 0;
+        }
+    }
+}
+
+// Makes the working copy from the kept one.
+static i32 unpack_TextFile() {
+    const i32 status = copy_File(TEXT_KEPT, TEXT_DIR);
+    if (status != 0) return status;
+    unlink(TEXT_FILE);
+    unlink(TEXT_CACHE);
+    if (run_Program({"gunzip", "-f", TEXT_FILE_GZ}) == 0) return 0;
+    LOG_ERROR("Erreur : gunzip -f %s", TEXT_FILE_GZ);
+    unlink(TEXT_FILE_GZ);
+    // A full disk is no reason to lose the only texts.
+    if (run_Program({"gunzip", "-t", TEXT_KEPT}) != 0) unlink(TEXT_KEPT);
+    return -888;
+}
+
+// Opens the working copy; false when it is not there.
+static bool open_WorkingCopy() {
+    TextLock lock(mutex_Text);
+    if (Text.File) std::fclose(Text.File);
+    Text.File = std::fopen(TEXT_FILE, "rb");
+    return Text.File != nullptr;
+}
+
+static i32 read_TextFile() {
+    {
+        TextLock lock(mutex_Text);
+        if (!read_Header()) return -499;
+        for (T_TextSection* section : SECTIONS) free_Section(section);
+    }
+    return FileExists(TEXT_CACHE) ? read_StructTextsFile() : init_TextTable_All();
+}
+
+// Only the steps take the lock: alarm lines of other threads hold the display while they read texts.
+i32 open_TextFile(u8 quiet) {
+    i32 status = 0;
+    bool unpacked = false, busy = false;
+    if (!open_WorkingCopy()) {
+        if (ctrl_FilePresence(TEXT_KEPT) != 1) {
+            status = request_TextFile();
+            if (status != 0) return status;
+        }
+        if (quiet == 0) {
+            disp_ProcessRunning();
+            busy = true;
+        }
+        status = unpack_TextFile();
+        unpacked = status == 0;
+        if (unpacked && !open_WorkingCopy()) {
+            LOG_ERROR("Error : fopen(%s", TEXT_FILE);
+            status = -500;
+        }
+    }
+    if (status == 0) status = read_TextFile();
+    if (busy) {
+        end_init();
+        clear_Menu();
+    }
+    if (status == 0) return 0;
+
+    close_TextFile();
+    unlink(TEXT_CACHE);
+    unlink(TEXT_FILE);
+    unlink(TEXT_FILE_GZ);
+    // The kept copy itself is no texts file: without it the next start asks for a key.
+    if (status == -499 && unpacked) unlink(TEXT_KEPT);
+    return status;
+}
+
+// ---- Reading
+// -----------------------------------------------------------------------------------------------
+
+// Replaces the buffer's content.
+static i32 read_Text(const T_TextSection& section, i32 n, bool text_0, char* buffer, size_t size) {
+    if (size == 0) return 0;
+    buffer[0] = 0;
+    TextLock lock(mutex_Text);
+    if (n < 0 || n >= section.Nb) {
+        if (!text_0) return 0;
+        n = 0;
+    }
+    if (!Text.File || section.Nb == 0 || section.Table[n].Offset < 1) return 0;
+    const T_TextEntry& entry = section.Table[n];
+    char text[TEXT_LINE_CHARS * 4 + 1];
+    const size_t length = std::min<size_t>(entry.NbByte, sizeof text - 1);
+    if (std::fseek(Text.File, entry.Offset, SEEK_SET) != 0) return 0;
+    text[std::fread(text, 1, length, Text.File)] = 0;
+    return utf8_copy(buffer, text, std::min<size_t>(size, TEXT_SIZE));
+}
+
+i32 get_TextComment(i32 n, char* buffer, size_t size) {
+    return read_Text(Text.Comment, n, false, buffer, size);
+}
+i32 get_TextFunction(i32 n, char* buffer, size_t size) {
+    return read_Text(Text.Function, n, true, buffer, size);
+}
+i32 get_TextAlarm(i32 n, char* buffer, size_t size) { return read_Text(Text.Alarm, n, false, buffer, size); }
+i32 get_TextButton(i32 n, char* buffer, size_t size) {
+    return read_Text(Text.Buttons, n, false, buffer, size);
+}
+
+i32 get_Text_Str_len(const char* text, i32 max_bytes, char* buffer, size_t size) {
+    size = std::min<size_t>(size, TEXT_SIZE);
+    const size_t used = std::strlen(buffer);
+    if (used + 1 < size)
+        utf8_copy(buffer + used, text,
+                  std::min(size - used, static_cast<size_t>(std::max(max_bytes, 0)) + 1));
+    string_Trunc(buffer, Screen_Menu_Width());
+    return static_cast<i32>(std::strlen(buffer));
+}
+
+i32 get_Text_Str(const char* text, char* buffer, size_t size) {
+    return get_Text_Str_len(text, INT_MAX - 1, buffer, size);
+}
+
+i32 get_TextMenu(i32 n, char* buffer, size_t size) {
+    if (n < 0 || n >= Text.Menu.Nb) disp_Comment(255);
+    char text[TEXT_SIZE];
+    read_Text(Text.Menu, n, true, text, sizeof text);
+    return get_Text_Str(text, buffer, size);
+}

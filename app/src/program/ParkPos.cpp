@@ -1,0 +1,237 @@
+#include "program/ParkPos.h"
+#include "Log.h"
+#include "batch/Batch.h"
+#include "devices/YarnGuides.h"
+#include "exec/Placement.h"
+#include "network/Network.h"
+#include "program/PassCoding.h"
+#include "records/Adapt.h"
+#include "records/Machine.h"
+#include "records/Package.h"
+#include "records/Sample.h"
+#include <algorithm>
+
+// ---- The guides reserved for transitions: slots 0..Nb_Systems - 1, 0 = empty.
+
+static i32 adapt_YG(i32 i) { return i < std::min<i32>(Adapt.Param.Nb_Systems, 3) ? Adapt.Param.YGs[i] : 0; }
+
+bool is_An_Adapt_YGs(i32 guide) {
+    for (i32 i = 0; i < 3; i++)
+        if (adapt_YG(i) && adapt_YG(i) == guide) return true;
+    return false;
+}
+i32 nb_Adapt_YGs() { return (adapt_YG(0) != 0) + (adapt_YG(1) != 0) + (adapt_YG(2) != 0); }
+bool is_Adapt_YG_Nb_Defined(i32 nb) {
+    my_assert_Text(nb > 0 && nb <= 3, "(nb > 0) && (nb <= 3)");
+    return adapt_YG(nb - 1) != 0;
+}
+bool are_Adapt_YGs_onSameTrack(i32 guide) {
+    for (i32 i = 0; i < 3; i++)
+        if (adapt_YG(i) && are_YGs_onSameTrack(guide, adapt_YG(i))) return true;
+    return false;
+}
+static i32 nb_Further_Adapt_YGs() { return (adapt_YG(1) != 0) + (adapt_YG(2) != 0); }
+
+// ---- Planning
+
+struct T_Ranges { // bed needles that the programs take
+    i32 Jersey_Low = 1350, Jersey_High = 0, Article_Low = 1350, Article_High = 0;
+    void add(i32 jersey_low, i32 jersey_high, i32 article_low, i32 article_high, i32 offset) {
+        Jersey_Low = std::min(Jersey_Low, jersey_low + offset);
+        Jersey_High = std::max(Jersey_High, jersey_high + offset);
+        Article_Low = std::min(Article_Low, article_low + offset);
+        Article_High = std::max(Article_High, article_high + offset);
+    }
+};
+
+static T_Ranges find_Ranges() {
+    T_Ranges ranges;
+    if (Package.Batch) {
+        for (i32 i = 1; i <= Package.Nb; i++) {
+            const T_SampleData& data = Sample.Data[i];
+            ranges.add(data.Dir19_Left, data.Dir19_Right, data.Article1_Left, data.Article1_Right,
+                       data.Bed_Offset);
+        }
+        return ranges;
+    }
+    auto add = [&](const T_AdaptPanel& panel, i32 offset) {
+        ranges.add(panel.Jersey_Bounds[0], panel.Jersey_Bounds[1], panel.Article_Bounds[0],
+                   panel.Article_Bounds[1], offset);
+    };
+    add(Adapt.New_Panel, Sample.Data[Sample.Current].Bed_Offset);
+    add(Adapt.Old_Panel, Adapt.Old_Panel.Bed_Offset);
+    return ranges;
+}
+
+i32 Prepare_GFs_Pos() {
+    u8 to_park[YG_MAX] = {};
+    if (NC_Adaptation() || get_Stop_And_Restart()) {
+        Gf_Copy(Adapt.Free_YGs, to_park);
+        Gf_Not(to_park);
+    }
+    if (Package.Batch) { // the last panel that uses a guide decides
+        std::fill(std::begin(Adapt.Free_YGs), std::end(Adapt.Free_YGs), u8(1));
+        for (i32 guide = 0; guide <= YG_All.Nb; guide++)
+            for (i32 i = 1; i <= Package.Nb; i++) {
+                const T_SampleYG& yg = Sample.Data[i].YG[guide];
+                if (!yg.Used) continue;
+                Adapt.Free_YGs[guide] = yg.Second;
+                to_park[guide] = !yg.Second;
+            }
+    }
+
+    const i32 step = YG_All.Selvedge_Next;
+    i32 low = 0;
+    for (i32 i = 0; Package.Batch && i < 3; i++)
+        if (adapt_YG(i) && !Adapt.Free_YGs[adapt_YG(i)]) low += step;
+    i32 high = low;
+    for (i32 guide = 1; guide <= YG_All.Nb; guide++)
+        if (to_park[guide]) (Adapt.Right_YGs[guide] ? low : high) += step;
+    if (high > 0) high += 4 * Mc.Gauge;
+    Adapt.Park_Width_Right = low;
+    Adapt.Park_Width_Left = high;
+
+    const i16 current = Sample.Current;
+    i32 status = 0;
+    for (i16 i = 1; i <= Package.Nb && !status; i++) {
+        Sample.Current = i;
+        status = calc_Sample_Offset();
+    }
+    Sample.Current = current;
+    return status ? -1 : Prepare_Park_Pos_2(to_park);
+}
+
+i32 Prepare_Park_Pos_2(u8* to_park) {
+    const T_AdaptPanel& panel = Adapt.New_Panel;
+    const T_Ranges ranges = find_Ranges();
+    std::fill(std::begin(Adapt.Park_Pos), std::end(Adapt.Park_Pos), -1);
+
+    i32 right = 1 + nb_Further_Adapt_YGs(), left = 0;
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        if (!panel.YG_Used[i]) continue;
+        if (!panel.YG_List2[i]) to_park[i] = 0; // it knits
+        if (Adapt.Free_YGs[i] || YG[i].Type == 2 || is_YG_type_cam(YG[i].Type)) continue;
+        if (!YG[i].Right)
+            left++;
+        else if (!is_An_Adapt_YGs(i))
+            right++;
+    }
+    auto park = [&](i32 guide) {
+        Best_Park_Pos(guide, ranges.Jersey_Low, ranges.Jersey_High, ranges.Article_Low, ranges.Article_High,
+                      std::max(left, right));
+        to_park[guide] = 0;
+    };
+    // Who comes first parks nearest to the fabric.
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        if (!to_park[i]) continue;
+        if (YG[i].Type == 2)
+            park(i);
+        else if (is_YG_type_cam(YG[i].Type))
+            to_park[i] = 0;
+    }
+    for (i32 i = 0; i < 3; i++)
+        if (adapt_YG(i) && !panel.YG_List2[adapt_YG(i)]) park(adapt_YG(i));
+    for (i32 i = 1; i <= YG_All.Nb; i++)
+        if (to_park[i]) park(i);
+    return 0;
+}
+
+// The first free place of a grid that starts beyond the fabric and leads away from it: right guides to low
+// needles, left ones to high needles. A partner on the same track must stay within its reach.
+i32 Best_Park_Pos(i32 guide, i32, i32, i32 low, i32 high, i32 nb_busier_side) {
+    const i32 step = std::max(YG_All.Selvedge_Next, 1);
+    i32 spread = YG_All.Selvedge_First;
+    T_Weaving_YG_List weaving;
+    if (nb_YG_Weaving_to_Manage(&weaving, 2, 3) > 0) {
+        spread = 0;
+        for (i32 i = 1; i <= weaving.Nb; i++) spread = std::max(spread, weaving.Offset_R[weaving.YG[i]]);
+        spread += step;
+    }
+    spread += (nb_Further_Adapt_YGs() + 1 + nb_busier_side) * step;
+
+    const bool is_right = YG[guide].Right;
+    const i32 away = is_right ? -1 : 1;
+    i32 pos = is_right ? low - spread : high + spread, limit = pos;
+    const i32 partner = YG[guide].SameTrack;
+    if (partner >= 1 && partner <= YG_All.Nb) {
+        const T_SampleData& data = Sample.Data[Sample.Current];
+        const i32 distance = calc_dist_same_track(guide) / std::max<i32>(Cnt.Per_Needle, 1);
+        const i32 beside = i16(data.YG[partner].Last_Needle) + data.Bed_Offset + away * distance;
+        if (is_An_Adapt_YGs(partner)) { // it works all along the fabric
+            limit = pos + away * distance;
+            if (Adapt.New_Panel.YG_Used[partner] && (beside - limit) * away > 0) limit = beside;
+        } else if (Adapt.New_Panel.YG_Used[partner]) {
+            limit = beside;
+        }
+    }
+    auto is_Taken = [&] {
+        return std::find(Adapt.Park_Pos + 1, std::end(Adapt.Park_Pos), pos) != std::end(Adapt.Park_Pos);
+    };
+    while ((limit - pos) * away > 0 || is_Taken()) pos += away * step;
+    Adapt.Park_Pos[guide] = pos;
+    return 0;
+}
+
+i32 Prepare_Park_Pos(u8* to_park) {
+    const T_Ranges ranges = find_Ranges();
+    const i32 step = YG_All.Selvedge_Next;
+    i32 low = ranges.Jersey_Low - 1 - (1 + nb_Further_Adapt_YGs()) * step,
+        high = ranges.Jersey_High + 1 + step;
+    std::fill(std::begin(Adapt.Park_Pos), std::end(Adapt.Park_Pos), -1);
+    auto place = [&](i32 guide, bool below) {
+        i32& side = below ? low : high;
+        Adapt.Park_Pos[guide] = side;
+        side += below ? -step : step;
+    };
+    for (i32 i = 0; i < 3; i++)
+        if (adapt_YG(i) && !Adapt.Free_YGs[adapt_YG(i)]) place(adapt_YG(i), true);
+    for (bool has_partner : {false, true})
+        for (i32 i = 1; i <= YG_All.Nb; i++) {
+            if (!to_park[i] || Adapt.Park_Pos[i] != -1 || (YG[i].SameTrack > 0) != has_partner) continue;
+            if (!has_partner || !are_Adapt_YGs_onSameTrack(i)) place(i, Adapt.Right_YGs[i]);
+        }
+    for (i32 i = 1; i <= YG_All.Nb; i++)
+        if (to_park[i] && Adapt.Park_Pos[i] == -1 && !Adapt.Right_YGs[i]) place(i, false);
+
+    // A partner of a transition guide keeps the distance that two guides on one track need.
+    i32 last = -1;
+    for (i32 i = 0; i < 3; i++) {
+        const i32 guide = adapt_YG(i), partner = guide ? YG[guide].SameTrack : 0;
+        if (partner < 1 || partner > YG_All.Nb || !to_park[partner]) continue;
+        i32& pos = Adapt.Park_Pos[partner];
+        if (!YG[partner].Right) {
+            const i32 distance = std::max(calc_dist_same_track(guide), calc_dist_same_track(partner));
+            pos = std::max(pos, ranges.Jersey_High + distance / std::max<i32>(Cnt.Per_Needle, 1)) + step;
+            last = pos;
+        } else if (last != -1 && std::abs(pos - last) < step) {
+            pos = std::max(pos, last) + step;
+        }
+    }
+    return 0;
+}
+
+i32 Row_Min(i32 row) {
+    i32 next = 0;
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        const i32 first = Sample.Data[Adapt.New_Slot].YG[i].First_Row;
+        if (Adapt.New_Panel.YG_Used[i] && first > row && (!next || first < next)) next = first;
+    }
+    return next;
+}
+
+void AdjustAig(i32* bound, i32 offset) { *bound += offset; }
+
+void Correction_Limites_Current(i32 offset) {
+    i32 *bounds = Adapt.Limits_Current, nb = Adapt.Old_Panel.Nb_Zones;
+    bounds[0] = 1;
+    for (i32 i = 1; i <= nb; i++) { // each zone takes needles away at one end
+        const T_AdaptZone& zone = Adapt.Old_Panel.Zone[i];
+        if (zone.Hole) continue;
+        if (i == 1 && zone.From == 1)
+            bounds[0] = zone.To + 1;
+        else
+            bounds[1] = zone.From - 1;
+    }
+    AdjustAig(&bounds[0], offset);
+    AdjustAig(&bounds[1], offset);
+}

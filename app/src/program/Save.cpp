@@ -1,0 +1,150 @@
+#include "program/Save.h"
+#include "Log.h"
+#include "RamFile.h"
+#include "batch/Batch.h"
+#include "core/LoadFile.h"
+#include "hmi/HMI_v1.h"
+#include "program/MDP.h"
+#include "program/Params.h"
+#include "program/RackingMDP.h"
+#include "records/Fabric.h"
+#include "records/McState.h"
+#include "records/Package.h"
+#include "records/Racking.h"
+#include "records/Sample.h"
+#include <cstdio>
+#include <cstdlib>
+#include <fcntl.h>
+#include <string>
+#include <unistd.h>
+
+static const char WORK_DIR[] = "/home/user/save/work";
+
+static T_SampleData& slot() { return Sample.Data[Sample.Current]; }
+
+void close_Current_Sample() {
+    T_SampleData& data = slot();
+    delete[] data.Sel.Set;
+    delete[] data.Seq.Pos;
+    delete[] data.ModInfo.Text;
+    data.Sel.Set = nullptr;
+    data.Sel.NumMax = 0;
+    data.Seq.Pos = nullptr;
+    data.ModInfo.Text = nullptr;
+    data.Name[0] = 0;
+    data.EndHeader_Pos = data.McParam_Pos = data.EndDEZ_Pos = data.ModParam.DEZ_Pos = -1;
+    data.ModInfo.DEZ_Pos = data.Seq.DEZ_Pos = data.Sel.DEZ_Pos = -1;
+}
+
+void Reset_DEZ() {
+    if (DEZ.Length <= 0) return;
+    my_assert_Text(DEZ.Data, "DEZ.Data != ((void *)0)");
+    close_RamFile(&DEZ);
+}
+
+i32 close_DEZ_File(u8 save) {
+    if (save) save_DEZ_File();
+    if (Package.Batch == 1) {
+        if (chdir(WORK_DIR)) LOG_ERROR("chdir %s", WORK_DIR);
+        ctrl_Clear_BatchDir(1);
+    }
+    Reset_ModDefParams();
+    for (i32 i = 0; i <= (Package.Batch == 1 ? 10 : 0); i++) {
+        delete[] Package.Panel[i].DefParams;
+        Package.Panel[i].DefParams = nullptr;
+    }
+    i16 last = 0;
+    if (Package.Batch == 1) {
+        Package.Nb = Package.Param_Panel = Package.Info_Panel = 0;
+        Package.Current = 0;
+        Package.Reading_Common = 0;
+        Package.Synth_Panel = 0;
+        last = 11;
+    }
+    for (i16 i = last; i >= 0; i--) {
+        Sample.Current = i;
+        close_Current_Sample();
+        T_SampleData& data = slot();
+        data.Param_Speed_1 = data.Param_Speed_3 = data.Param_Speed_5 = data.Param_TkDw_Up = nullptr;
+        data.Param_TkDw_Low = &TkDw_Low.Torque;
+        data.Param_Comb = &Comb.Torque;
+    }
+    Reset_DEZ();
+    my_assert_Text(!DEZ.Data, "DEZ.Data == ((void *)0)");
+    Sample.Name[0] = 0;
+    return 0;
+}
+
+i32 replace_File(const char* path, const u8* data, i32 length) {
+    const std::string target = path;
+    const size_t name = target.rfind('/') + 1;
+    const std::string folder = target.substr(0, name), part = folder + "." + target.substr(name) + ".part";
+    const i32 file = open(part.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0777);
+    if (file < 0) return -500;
+    bool good = write(file, data, size_t(length)) == length;
+    if (!good) perror("write");
+    if (good && fsync(file)) good = false;
+    if (close(file)) perror("close");
+    if (!good || rename(part.c_str(), path)) {
+        unlink(part.c_str());
+        return -500;
+    }
+    const i32 directory = open(folder.c_str(), O_RDONLY | O_CLOEXEC); // so that the new name lasts, too
+    if (directory >= 0) {
+        fsync(directory);
+        close(directory);
+    }
+    return 0;
+}
+
+i32 save_DEZ_Panel() {
+    T_SampleData& data = slot();
+    if (DEZ.Length == -1 || !data.Name[0]) return 0;
+    // Slot 0 holds what the parameters belong to: the single program or the batch's common one.
+    if (!Package.Batch || Package.Reading_Common == 1 || Sample.Current == 0) update_McParams();
+    if (data.ModParam.Modified) {
+        DEZ.Modified = 1;
+        update_ModParam();
+    }
+    if (ModDefParams.Modified && Sample.Current == 0) {
+        DEZ.Modified = 1;
+        update_ModDefParams();
+        if (Racking.Racking_Machine_Correction) Save_Racking_MDP();
+    }
+    if (!DEZ.Modified) return 0;
+    my_assert_Text(DEZ.Data, "DEZ.Data != ((void *)0)");
+    char path[100];
+    std::snprintf(path, sizeof path, "%s/%s.pms", WORK_DIR, data.Name);
+    DEZ.CurrentPos = 0;
+    i32 status = replace_File(path, DEZ.Data, DEZ.Length);
+    return status ? replace_File(path, DEZ.Data, DEZ.Length) : status;
+}
+
+i32 save_DEZ_File() {
+    const i16 current = Sample.Current;
+    if (!Package.Batch && current != 0) { // a generated program must not replace the operator's
+        LOG_ERROR("save_DEZ_File : slot %i", current);
+        return 0;
+    }
+    Sample.Current = 0;
+    i32 status = 0;
+    if (slot().Name[0]) {
+        if (Package.Batch == 1) {
+            Reset_DEZ();
+            char path[100];
+            std::snprintf(path, sizeof path, "%s/%s.pms", WORK_DIR, slot().Name);
+            status = open_RamFile(&DEZ, path);
+        }
+        if (!status) {
+            status = save_DEZ_Panel();
+            if (Package.Batch == 1) Reset_DEZ();
+        }
+        if (!status && Package.Batch == 1) {
+            save_DEF_File();
+            status = Compress_PACK_File(Sample.Name);
+        }
+        if (status && McState.Run) get_Confirmation(253, ASK_OK);
+    }
+    Sample.Current = current;
+    return status;
+}

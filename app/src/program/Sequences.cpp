@@ -1,0 +1,113 @@
+#include "program/Sequences.h"
+#include "program/Image.h"
+#include "records/Sample.h"
+#include "records/Work.h"
+#include <algorithm>
+#include <vector>
+
+static T_SampleData& slot() { return Sample.Data[Sample.Current]; }
+constexpr u8 MAX_LEVELS = sizeof Work.Level / sizeof Work.Level[0];
+
+// The first directive 12 tells the width of the program.
+static void find_Width(const T_Step& step) {
+    for (i32 i = 0; i < step.Dir_Nb && slot().NbNeedle_Max == -1; i++) {
+        T_Directive directive = read_Directive(step, i);
+        if (directive.Kind == 12) slot().NbNeedle_Max = directive.Val[2] - directive.Val[1] + 1;
+    }
+}
+
+// A pass step must end its triples inside its length; a step of another kind than these is no program.
+static bool is_Step_Sound(const T_Step& step) {
+    if (step.Kind == STEP_SKIP) return true;
+    if (!is_Pass_Step(step.Kind) && step.Kind != STEP_CYCLE) return false;
+    i32 pos = step.Pos + 5;
+    u8 tag;
+    for (u16 value; next_Triple(step, &pos, &tag, &value);) {
+    }
+    return tag == 0xFF;
+}
+
+i32 find_SeqNext() {
+    for (T_Step step;;) {
+        i32 status = read_Step(DEZ.CurrentPos, &step);
+        if (status < 0 || (status && !is_Step_Sound(step))) return -1;
+        DEZ.CurrentPos = step.Next;
+        if (!status) return 0;
+        find_Width(step);
+    }
+}
+
+// Levels that a sequence needs, itself included, up to `left`; 0 = too many, or a called sequence is missing.
+// `known` keeps the answers: levels, with bit 7 set when a pass can be reached.
+static u8 count_Levels(i32 sequence, u8 left, std::vector<u8>& known) {
+    if (!left || sequence > slot().Seq.NumMax || !slot().Seq.Pos[sequence]) return 0;
+    u8& answer = known[static_cast<size_t>(sequence)];
+    if (answer) return (answer & 0x7F) <= left ? answer : u8(0);
+    u8 levels = 1, has_pass = 0;
+    T_Step step;
+    for (i32 pos = slot().Seq.Pos[sequence] + 2; read_Step(pos, &step) == 1; pos = step.Next) {
+        if (is_Pass_Step(step.Kind)) has_pass = 0x80;
+        if (step.Kind != STEP_CYCLE) continue;
+        i32 called = 0, at = step.Pos + 5;
+        u8 tag;
+        for (u16 value; next_Triple(step, &at, &tag, &value);)
+            if (tag == 1) called = value;
+        u8 below = count_Levels(called, u8(left - 1), known);
+        if (!below) return 0;
+        levels = std::max<u8>(levels, u8((below & 0x7F) + 1));
+        has_pass |= below & 0x80;
+    }
+    return answer = levels | has_pass;
+}
+
+i32 read_SeqPos() {
+    T_SampleData& data = slot();
+    if (data.Seq.DEZ_Pos < data.EndHeader_Pos || data.Seq.Pos) return -1;
+    data.Seq.NumMax = 0;
+    for (i32 pass = 0; pass < 2; pass++) {
+        DEZ.CurrentPos = data.Seq.DEZ_Pos;
+        for (;;) {
+            i32 pos = DEZ.CurrentPos;
+            if (pos > DEZ.Length - 2) return -1;
+            u16 number = read_Word();
+            if (number == 0xFFFF) break;
+            if (pass) data.Seq.Pos[number] = pos;
+            data.Seq.NumMax = std::max(data.Seq.NumMax, number);
+            if (find_SeqNext() < 0) return -1;
+        }
+        if (!data.Seq.NumMax) return -1;
+        if (!pass) data.Seq.Pos = new i32[data.Seq.NumMax + 1u]();
+    }
+    // The cursor relies on this: at least one pass, no missing sequence, no more levels than it has.
+    i32 end = DEZ.CurrentPos;
+    DEZ.CurrentPos = data.Seq.DEZ_Pos;
+    std::vector<u8> known(data.Seq.NumMax + 1u);
+    u8 main = count_Levels(read_Word(), MAX_LEVELS, known);
+    DEZ.CurrentPos = end;
+    return main & 0x80 ? 0 : -1;
+}
+
+// Racking, yarn guides or needle selections: the pass does something.
+static bool is_Working_Tag(u8 tag) {
+    if (tag == 7) return true;
+    if (tag < 30 || tag > 137) return false;
+    i32 kind = tag < 57 ? tag - 30 : tag < 84 ? tag - 57 : tag - 84;
+    return kind == 0 || kind == 1 || kind == 5 || kind == 9 || kind == 13 || kind == 22;
+}
+
+void mark_EmptyTraverses() {
+    for (i32 number = 0; number <= slot().Seq.NumMax; number++) {
+        if (slot().Seq.Pos[number] <= 0) continue;
+        T_Step step;
+        for (i32 pos = slot().Seq.Pos[number] + 2; read_Step(pos, &step) == 1; pos = step.Next) {
+            if ((step.Kind != STEP_LEFT && step.Kind != STEP_RIGHT) || step.Dir_Pos) continue;
+            i32 at = step.Pos + 5;
+            u8 tag;
+            for (u16 value; next_Triple(step, &at, &tag, &value) && !is_Working_Tag(tag);) {
+            }
+            if (tag != 0xFF) continue;
+            DEZ.CurrentPos = step.Pos + 4;
+            write_Byte(step.Kind == STEP_LEFT ? STEP_EMPTY_LEFT : STEP_EMPTY_RIGHT);
+        }
+    }
+}

@@ -1,0 +1,270 @@
+#include "program/StartInfo.h"
+#include "Log.h"
+#include "config/Machine.h"
+#include "devices/YarnFeeder.h"
+#include "devices/YarnGuides.h"
+#include "program/Cursor.h"
+#include "program/Image.h"
+#include "records/Adapt.h"
+#include "records/Fabric.h"
+#include "records/Machine.h"
+#include "records/Package.h"
+#include "records/Sample.h"
+#include "records/Work.h"
+#include "records/YarnDevices.h"
+#include <algorithm>
+
+static T_SampleData& slot() { return Sample.Data[Sample.Current]; }
+
+// Machine guide of a guide that the program names; 0 when the machine has none.
+static i32 machine_Guide(i32 number) {
+    i32 guide = number ? get_yg_model_to_motor(number) : 0;
+    return guide >= 1 && guide <= YG_All.Nb ? guide : 0;
+}
+
+static void clear_Info() {
+    T_SampleData& data = slot();
+    data.NbYG_Right = data.WithComb = 0;
+    data.Dir19_Left = 1;
+    data.Dir19_Right = Mc.NbNeedles;
+    data.Sinker_Req = data.PieceTime = data.ModParam.Selvedge = 0;
+    data.Comb_Pass = data.YF_Lists = 0;
+    data.YF_List1 = data.YF_List2 = T_YF_List();
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        T_SampleYG& yg = data.YG[i];
+        yg.Used = yg.Second = 0;
+        yg.First_Row = yg.Last_Row = yg.Last_Needle = 0;
+        yg.First_Needle = yg.Req_Type = yg.KnitMode = 0;
+    }
+    Work.Nb_Pass = 0;
+}
+
+static void read_YF_List(T_ImageReader* section, T_YF_List* list) {
+    i32 nb = section->byte();
+    for (i32 i = 1; i <= nb; i++) {
+        i32 number = i16(section->word());
+        if (i > 12) continue; // no machine has more feeders
+        i32 guide = machine_Guide(number);
+        list->YG[i] = guide ? guide : number;
+        list->Nb = i;
+    }
+    slot().YF_Lists = 1;
+}
+
+// The guides of a list, as the program numbers them. What to do with each: see the tags.
+static bool read_YG_List(T_ImageReader* section, u8 tag) {
+    T_SampleData& data = slot();
+    i32 nb = section->byte();
+    if (tag == 16) data.YG_Second = nb != 0;
+    for (; nb > 0; nb--) {
+        i32 guide = machine_Guide(section->byte());
+        if (!guide && tag == 3) return false;
+        if (!guide) continue;
+        T_SampleYG& yg = data.YG[guide];
+        switch (tag) {
+        case 3: yg.Used = Adapt.New_Panel.YG_Used[guide] = 1; break;
+        case 16: yg.Second = Adapt.New_Panel.YG_List2[guide] = 1; break;
+        case 22: // weaving
+            yg.Req_Type = is_Weaving_Machine() ? 2 : YG_All.With_Motor ? 0 : 5;
+            yg.KnitMode = 2;
+            break;
+        case 23: // plating
+            yg.Req_Type = YG_All.With_Motor ? 0 : 1;
+            yg.KnitMode = 1;
+            break;
+        case 27: yg.Req_Type = 6; break;
+        }
+    }
+    return section->Ok;
+}
+
+// Section 33. Its entries are a tag, a type and a value; known tags have one type.
+static bool read_Model_Params() {
+    T_SampleData& data = slot();
+    T_AdaptPanel& panel = Adapt.New_Panel;
+    T_ImageReader section = T_ImageReader(data.ModParam.DEZ_Pos, DEZ.Length).section();
+    for (i32 nb = section.word(); nb > 0; nb--) {
+        u8 tag = section.byte(), type = section.byte();
+        static const struct {
+            u8 Tag, Type;
+        } known[] = {{2, 3},  {3, 3},  {7, 2},  {13, 2}, {16, 3}, {21, 1}, {22, 3},
+                     {23, 3}, {26, 1}, {27, 3}, {29, 2}, {30, 4}, {31, 4}};
+        for (const auto& entry : known)
+            if (entry.Tag == tag && entry.Type != type) return false;
+        switch (tag) {
+        case 2:
+            data.NbYG_Right = panel.Nb_YG = section.byte();
+            section.skip(data.NbYG_Right);
+            break;
+        case 3:
+        case 16:
+        case 22:
+        case 23:
+        case 27:
+            if (!read_YG_List(&section, tag)) return false;
+            break;
+        case 7: data.ModParam.Selvedge = section.word(); break;
+        case 13: {
+            data.ModParam.NbPass = section.word();
+            i32 measured = Package.Batch ? Package.Panel[Sample.Current].NbPass : 0;
+            if (measured) data.ModParam.NbPass = measured;
+            break;
+        }
+        case 21: data.WithComb = panel.Comb_Kind = section.byte(); break;
+        case 26: data.Sinker_Req = section.byte(); break;
+        case 29: data.PieceTime = section.word(); break;
+        case 30: read_YF_List(&section, &data.YF_List1); break;
+        case 31: read_YF_List(&section, &data.YF_List2); break;
+        default: section.skip_Value(type);
+        }
+        if (!section.Ok) return false;
+    }
+    return section.Ok;
+}
+
+static void apply_Start_Directive(const T_Directive& directive) {
+    T_SampleData& data = slot();
+    T_AdaptPanel& panel = Adapt.New_Panel;
+    i32 a1 = directive.Val[0], a2 = directive.Val[1], a3 = directive.Val[2], a4 = directive.Val[3];
+    T_SampleYG* yg = nullptr;
+    if (directive.Kind == 10 || directive.Kind == 20 || directive.Kind == 36) {
+        a1 = machine_Guide(i16(a1));
+        if (!a1) return;
+        yg = &data.YG[a1];
+    }
+    auto count = [](u16 needle) { return u16(needle * Cnt.Per_Needle + Cnt.Offset); };
+    switch (directive.Kind) {
+    case 10:
+        yg->Start_Left = u16(a2 + data.Bed_Offset);
+        yg->Start_Right = u16(a3 + data.Bed_Offset);
+        yg->Start_Left_Cnt = count(yg->Start_Left);
+        yg->Start_Right_Cnt = count(yg->Start_Right);
+        break;
+    case 12:
+        if (a1 == 1) {
+            data.MultiArticle = 0;
+            data.Article1_Left = panel.Article_Bounds[0] = a2;
+            data.Article1_Right = panel.Article_Bounds[1] = a3;
+        } else if (a1 == 2) {
+            data.MultiArticle = 1;
+            data.Article2_Left = a2;
+            data.Article2_Right = a3;
+            data.Article2_Offset = a2 - data.Article1_Left;
+            data.NbNeedle_Max = std::max(data.NbNeedle_Max, a3);
+        }
+        break;
+    case 13: {
+        auto in_Article2 = [&](i32 needle) {
+            return needle >= data.Article2_Left && needle <= data.Article2_Right;
+        };
+        if (data.MultiArticle && in_Article2(a1) && in_Article2(a2)) {
+            data.Knit2_Left = a1;
+            data.Knit2_Right = a2;
+        } else {
+            data.Knit1_Left = panel.Knit_Bounds[0] = a1;
+            data.Knit1_Right = panel.Knit_Bounds[1] = a2;
+        }
+        break;
+    }
+    case 19:
+        data.Dir19_Left = panel.Jersey_Bounds[0] = i16(a1);
+        data.Dir19_Right = panel.Jersey_Bounds[1] = a2;
+        panel.End_Kind = a3;
+        break;
+    case 20:
+        yg->First_Row = u16(a2);
+        yg->First_Needle = u32(a3);
+        break;
+    case 21:
+        if (panel.Nb_Zones >= 10) { // only transitions use the zones
+            LOG_ERROR("More than 10 zones in %s", data.Name);
+            break;
+        }
+        panel.Zone[++panel.Nb_Zones] = {a1, a2, u8(a3 == 1)};
+        break;
+    case 36:
+        yg->Last_Row = u16(a2);
+        yg->Last_Needle = u16(a1 <= YG_All.Nb_R ? a4 : a3);
+        break;
+    }
+}
+
+static T_Step current_Step() {
+    T_Step step;
+    read_Step(Work.Level[Work.CurrentLevel].Step_Pos, &step);
+    return step;
+}
+
+// Comb types 2 to 4 take the fabric in the pass of the first directive 41.
+static bool looks_For_Comb() {
+    return slot().WithComb && !slot().Comb_Pass && Comb.Type >= 2 && Comb.Type <= 4;
+}
+
+static bool go_On() {
+    if (!get_Next_Step()) return false;
+    Work.Nb_Pass++;
+    if (looks_For_Comb() && CheckDirective(41)) slot().Comb_Pass = u16(Work.Nb_Pass);
+    return true;
+}
+
+// The needles that the first selecting pass takes; it stands among the first twelve.
+static void find_First_Row() {
+    auto& sel = slot().Sel;
+    sel.FirstRow_Offset = u16(Mc.NbNeedles);
+    sel.FirstRow_Length = 0;
+    i32 end = 0;
+    for (i32 pass = 0; pass < 11; pass++) {
+        T_Step step = current_Step();
+        i32 pos = step.Pos + 5;
+        u8 tag;
+        for (u16 value; next_Triple(step, &pos, &tag, &value);) {
+            i32 kind = tag < 57 ? tag - 30 : tag < 84 ? tag - 57 : tag - 84;
+            if (tag < 30 || tag > 137 || (kind != 1 && kind != 9) || !sel.Set || value > sel.NumMax) continue;
+            const T_SelSet& set = sel.Set[value];
+            sel.FirstRow_Offset = std::min(sel.FirstRow_Offset, set.First);
+            sel.FirstRow_Length = u16(std::max(set.First + set.NbNeedles, end) - sel.FirstRow_Offset);
+            end = sel.FirstRow_Offset + sel.FirstRow_Length;
+        }
+        if (sel.FirstRow_Offset != u16(Mc.NbNeedles) || !go_On()) return;
+    }
+}
+
+// Feeders follow the guides that the program couples them to.
+static void couple_Feeders() {
+    const T_SampleData& data = slot();
+    if (!data.YF_Lists || !YF_All.With) return;
+    for (i32 i = 1; i <= 12; i++) {
+        if (YF[i].YG < 1 || YF[i].YG > YG_All.Nb || !data.YG[YF[i].YG].Used) continue;
+        YF[i].Coupled = 0;
+        YF[i].YG = 0;
+        YF[i].YarnNum = 1;
+    }
+    for (i32 yarn : {1, 2}) {
+        const T_YF_List& list = yarn == 1 ? data.YF_List1 : data.YF_List2;
+        for (i32 i = 1; i <= std::min({list.Nb, YF_All.Nb, 12}); i++) {
+            if (!list.YG[i]) continue;
+            YF[i].Coupled = 1;
+            YF[i].YG = list.YG[i];
+            YF[i].YarnNum = yarn;
+        }
+    }
+    update_YG_YF_list();
+    calc_Variables_YarnFeeder();
+}
+
+i32 read_Info2Start() {
+    clear_Info();
+    if (!read_Model_Params()) return -1;
+
+    get_First_Traverse();
+    const T_Step first = current_Step();
+    if (!is_Pass_Step(first.Kind)) return -1;
+    for (i32 i = 0; i < first.Dir_Nb; i++) apply_Start_Directive(read_Directive(first, i));
+
+    find_First_Row();
+    while (looks_For_Comb() && go_On()) {
+    }
+    calc_YG_WaitToTrap_Pos();
+    couple_Feeders();
+    return 0;
+}
