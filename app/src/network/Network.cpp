@@ -1,4 +1,5 @@
 #include "network/Network.h"
+#include "Clock.h"
 #include "records/McState.h"
 #include "records/Screen.h"
 #include "records/Work.h"
@@ -27,6 +28,8 @@ i32 NC_Enable_Production(i32 flag) { return flag; }
 const char* NC_DEZ_Path() { return ""; }
 const char* NC_Sample_Dir() { return ""; }
 const char* NC_Get_Panel_FileName() { return ""; }
+const char* NC_Get_Panel_LongName() { return ""; }
+u8 NC_Is_Panel_Batch() { return 0; }
 i32 NC_Get_Panel_Nb() { return 0; }
 u8 NC_Is_Panel_In_Production(const char*) { return 0; }
 i32 NC_Load_Cache() { return 0; }
@@ -55,12 +58,18 @@ u8 NC_Redisplay() { return 0; }
 u16 NC_Prod_Display(i32) { return 27; }
 i32 set_Abort_Production() { return 0; }
 u16 work_Prod_Start() { return 49; }
-u16 work_Prod_End() { return 27; }
-u16 work_Prod_NewProdStart() { return 27; }
+u16 work_Prod_End() {
+    if (McState.AutoOff == 1) { // the operator asked for it: the machine switches itself off
+        McState.AutoOff_Time = clock_Time();
+        McState.AutoOff_Count = 0;
+    }
+    return 27;
+}
+u16 work_Prod_NewProdStart() { return 49; }
 u16 work_Prod_NewProd_End() { return 27; }
-u16 work_Prod_ProdQty_Start() { return 27; }
+u16 work_Prod_ProdQty_Start() { return 49; }
 u16 work_Prod_ProdQty_End() { return 27; }
-u16 work_Prod_Pannel_Start() { return 27; }
+u16 work_Prod_Pannel_Start() { return 49; }
 u16 work_Prod_Pannel_End() { return 27; }
 u16 hmi_Production_Gui(i32) { return 27; }
 u16 get_Name_Users_FromHMI_v1() { return 27; }

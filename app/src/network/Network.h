@@ -25,6 +25,8 @@ i32 NC_Enable_Production(i32 flag); // its own argument
 const char* NC_DEZ_Path();
 const char* NC_Sample_Dir();
 const char* NC_Get_Panel_FileName();
+const char* NC_Get_Panel_LongName();
+u8 NC_Is_Panel_Batch();
 i32 NC_Get_Panel_Nb();
 u8 NC_Is_Panel_In_Production(const char* file);
 i32 NC_Load_Cache();
@@ -55,7 +57,8 @@ u8 NC_Redisplay();
 u16 NC_Prod_Display(i32 mode);
 i32 set_Abort_Production();
 
-// Levels of a network production run; without one the first goes straight on to the run (49).
+// Levels of a network production run; without one each start leads on to the next level (49)
+// and so to the run.
 u16 work_Prod_Start();
 u16 work_Prod_End();
 u16 work_Prod_NewProdStart();

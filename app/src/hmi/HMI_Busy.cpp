@@ -1,0 +1,129 @@
+#include "hmi/HMI_Busy.h"
+#include "Clock.h"
+#include "Log.h"
+#include "Platform.h"
+#include "gui/DFB_Image.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v0.h"
+#include "records/McState.h"
+#include <unistd.h>
+
+using DisplayLock = std::lock_guard<std::recursive_mutex>;
+
+// ---- Spinner
+// -----------------------------------------------------------------------------------------------
+
+void disp_SignalProcessing() {
+    constexpr u16 SIZE = 26;
+    if (platform_Thread_Priority(20) != 0) {
+        LOG_ERROR("Error : modification of parametres of disp_SignalProcessing thread");
+        ErrorClose();
+        _exit(static_cast<u8>(-887));
+    }
+    i32 k = 0; // frame; the next job goes on with the next one
+    while (McState.Run) {
+        if (!DispProcess.Active) {
+            sleep_ms(100);
+            continue;
+        }
+        DispProcess.Ack = 0;
+        const u16 x = DispProcess.X, y = DispProcess.Y, top = static_cast<u16>(y - 4);
+        const bool pictures = MultiSurface != nullptr && Theme.IconMode == 1;
+        for (; DispProcess.Active && McState.Run; k = (k + 1) % 8) {
+            {
+                DisplayLock lock(mutex_Display);
+                if (pictures) {
+                    SGR_Fill2(&dflt_ctx, x, top, x + SIZE - 1, top + SIZE - 1, 0);
+                    Show_Img_Part(180 + SIZE * k, 604, SIZE, SIZE, x, top);
+                } else {
+                    const char frame[] = {"|/-\\"[k % 4], 0};
+                    SGR_PutStr2(&dflt_ctx, x, static_cast<u16>(y + 1), frame, 1);
+                }
+            }
+            sleep_ms(pictures ? 80 : 200);
+        }
+        if (pictures) {
+            DisplayLock lock(mutex_Display);
+            SGR_Fill2(&dflt_ctx, x, top, x + SIZE - 1, top + SIZE - 1, 0);
+        }
+        DispProcess.Ack = 1;
+    }
+}
+
+static void start_Spinner(i32 x, i32 y) {
+    DispProcess.X = static_cast<u16>(x);
+    DispProcess.Y = static_cast<u16>(y);
+    DispProcess.Active = 1;
+}
+
+void end_init() {
+    if (!DispProcess.Active) return;
+    DispProcess.Active = 0;
+    while (!DispProcess.Ack && McState.Run) sleep_ms(10);
+}
+
+void disp_ProcessRunning() {
+    end_init(); // a spinner that still runs elsewhere would not move
+    clear_Comment();
+    clear_Menu();
+    const auto& menu = Theme.Menu;
+    const i32 left = Screen.Menu.Pos[Screen.Menu.MidLine > 0 ? Screen.Menu.MidLine - 1 : 0].X,
+              width = Screen_Menu_Width();
+    const i32 y = menu.Pos.Y + static_cast<i32>(menu.Lines) * menu.Pos.LineHeight / 2;
+    char wait[TEXT_SIZE], working[TEXT_SIZE];
+    if (get_TextComment(271, wait) == 0) utf8_copy(wait, DispProcess.Text1, sizeof wait);
+    if (get_TextComment(272, working) == 0) utf8_copy(working, DispProcess.Text2, sizeof working);
+
+    DisplayLock lock(mutex_Display);
+    SGR_PutStr(static_cast<u16>(left + (width - SGR_StrWidth(working) - 1) / 2), static_cast<u16>(y + 49),
+               working, 0);
+    const i32 text_width = SGR_StrWidth(wait), x = left + (width - text_width - 3 * Screen.CharWidth - 1) / 2;
+    SGR_PutStr(static_cast<u16>(x), static_cast<u16>(y), wait, 1);
+    start_Spinner(x + text_width + Screen.CharWidth, y);
+}
+
+void show_init(i32* line, i32 comment) {
+    const T_ZonePos& zone = Screen.Menu.Pos[*line < Screen.Menu.Lines ? *line : Screen.Menu.Lines - 1];
+    {
+        DisplayLock lock(mutex_Display);
+        get_TextComment(comment, Screen.tmpStr, static_cast<size_t>(Screen.BufWidth) + 1);
+        SGR_PutStr(static_cast<u16>(zone.X + 100), zone.Y, Screen.tmpStr, 1);
+    }
+    start_Spinner(zone.X + 70, zone.Y);
+    (*line)++;
+}
+
+// ---- Date and carriage time
+// --------------------------------------------------------------------------------
+
+static u8 DispCurrentDate = 0;
+static i64 TimeSystem_Prev = 0; // start of the open movement, 0 = the carriage stands
+static i32 NbLoops = 0;         // calls since the date was drawn
+
+void DisplayCurrentDate(u8 on) {
+    DispCurrentDate = on;
+    if (on) disp_CurrentDate(clock_Time());
+}
+
+i64 manage_CurrentDate(i64 time) {
+    if (!DispCurrentDate) return 0;
+    if (time == 0) return TimeSystem_Prev;
+    const bool moving = McState.CarMode != CAR_MODE_STOP;
+    if (moving && TimeSystem_Prev == 0) {
+        TimeSystem_Prev = time;
+    } else if (!moving && TimeSystem_Prev != 0) {
+        McState.Stat_CarMove += static_cast<i32>(time - TimeSystem_Prev);
+        TimeSystem_Prev = 0;
+    }
+    if (NbLoops > 5) {
+        disp_CurrentDate(time);
+        NbLoops = 0;
+    }
+    NbLoops++;
+    return 0;
+}
+
+i32 CarMov_Minutes() {
+    const i64 start = manage_CurrentDate(0), now = clock_Time();
+    return (McState.Stat_CarMove + 30) / 60 + (start != 0 ? static_cast<i32>((now - start) / 60) : 0);
+}
