@@ -76,6 +76,7 @@ u16 get_Name_Users_FromHMI_v1() { return 27; }
 u16 ctrl_Const_Production() { return 27; }
 u16 hmi_Date() { return 27; }
 u16 hmi_Net_Status() { return 27; }
+u16 hmi_Net_Auto() { return 27; }
 u16 hmi_Admin_Master() { return 27; }
 u16 hmi_Admin_Server() { return 27; }
 u16 hmi_Admin_InitNet() { return 27; }

@@ -73,6 +73,7 @@ u16 get_Name_Users_FromHMI_v1();
 u16 ctrl_Const_Production();
 u16 hmi_Date();
 u16 hmi_Net_Status();
+u16 hmi_Net_Auto();
 u16 hmi_Admin_Master();
 u16 hmi_Admin_Server();
 u16 hmi_Admin_InitNet();
