@@ -62,9 +62,12 @@ static T_CmdEntry* pass_Event(T_CmdEntry** tail, i32 position, T_CmdHandler hand
 void calc_Pos_sendNextBuffer(u8, T_CmdEntry** tail) {
     const T_CmdStruct& pass = current_Pass();
     i32 position;
-    if (pass.CarPos_R == 32767 || pass.CarPos_L == -32768) position = inch() | POS_REVERSAL;
-    else if (pass.DirIndexMask) position = pass.CarPos_L - System.Centre[0];
-    else position = pass.CarPos_R + System.Centre[0];
+    if (pass.CarPos_R == 32767 || pass.CarPos_L == -32768)
+        position = inch() | POS_REVERSAL;
+    else if (pass.DirIndexMask)
+        position = pass.CarPos_L - System.Centre[0];
+    else
+        position = pass.CarPos_R + System.Centre[0];
     *tail = nullptr;
     pass_Event(tail, position, send_NextCmdStruct);
 }
@@ -119,10 +122,12 @@ static i32 stock_Capacity() {
     return std::min((Sel_All.NbSelectors + Sel_All.NbSelectors_p) / 2, NB_CMD_SEL);
 }
 
-// offset: place of the tag in its system's block. 1 knit, 5 tuck on the front bed; 9 knit, 13 tuck on the back.
+// offset: place of the tag in its system's block. 1 knit, 5 tuck on the front bed; 9 knit, 13 tuck on the
+// back.
 static void add_Selection(T_CmdStruct& pass, i32 system, i32 offset, u16 value, i32* count) {
     const T_SampleData& program = Sample.Data[Sample.Current];
-    const i32 selector = 8 * system + (offset - 1) / 4 % 2 + (offset >= 9 ? 4 : 0) + (pass.DirIndexMask ? 2 : 0);
+    const i32 selector =
+        8 * system + (offset - 1) / 4 % 2 + (offset >= 9 ? 4 : 0) + (pass.DirIndexMask ? 2 : 0);
     if (!my_assert_Abort(pSelSet && value <= program.Sel.NumMax, "DataTag_Val <= NumMax")) return;
     if (!my_assert_Abort(selector < Sel_All.NbSelectors, "idxSystem < System.Nb")) return;
     const T_SelSet& set = pSelSet[value];
@@ -150,8 +155,10 @@ static void add_Selection(T_CmdStruct& pass, i32 system, i32 offset, u16 value, 
     if (front == (Racking.Front != 0)) {
         const i32 halfNeedles = front ? pass.Racking.Value - 99 : 99 - pass.Racking.Value;
         const i16 wider = static_cast<i16>(halfNeedles * Cnt.Half_Needle);
-        if (wider < 0) right = static_cast<i16>(right + wider);
-        else left = static_cast<i16>(left + wider);
+        if (wider < 0)
+            right = static_cast<i16>(right + wider);
+        else
+            left = static_cast<i16>(left + wider);
     }
     pass.CarPos_R = std::min(pass.CarPos_R, right);
     pass.CarPos_L = std::max(pass.CarPos_L, left);
@@ -178,7 +185,8 @@ static const struct T_Transfer {
 } TRANSFERS[] = {
     {9, 0, 1, 0, 0, 28, 1, "(idxSystem == 1)&&(" PASS_DIR "0)", "(idxSystem == 1)&&(" PASS_DIR "0)"},
     {10, 0x80, 0, 1, 0, 26, 1, PASS_DIR "0x80", "idxSystem == 0"},
-    {20, 0x80, 0, 1, 1, 30, 0, "(idxSystem == 0)&&(" PASS_DIR "0x80)", "(idxSystem == 0)&&(" PASS_DIR "0x80)"},
+    {20, 0x80, 0, 1, 1, 30, 0, "(idxSystem == 0)&&(" PASS_DIR "0x80)",
+     "(idxSystem == 0)&&(" PASS_DIR "0x80)"},
     {21, 0x80, 1, 1, 0, 31, 0, nullptr, "idxSystem == 1"},
     {21, 0, 0, 1, 0, 29, 0, nullptr, "idxSystem == 0"},
     {22, 0, 1, 0, 1, 24, 0, PASS_DIR "0", "idxSystem == 1"},
@@ -193,7 +201,8 @@ static void transfer_Selection(T_CmdStruct& pass, i32 system, u16 code, i32* cou
         if (!my_assert_Abort(t.Direction == pass.DirIndexMask, t.Wrong_Direction)) return;
         if (!my_assert_Abort(t.System == system, t.Wrong_System)) return;
         T_CmdSel copy;
-        if (!Get_Selection_Stock(&copy, system, t.Front, t.Direction, t.Knit, t.Selector, !t.Replaces)) return;
+        if (!Get_Selection_Stock(&copy, system, t.Front, t.Direction, t.Knit, t.Selector, !t.Replaces))
+            return;
         if (t.Replaces) {
             pass.pCmdSel[Get_Selection_index_Status(system, t.Front, t.Direction, !t.Knit)] = copy;
         } else if (my_assert_Abort(*count < stock_Capacity(), "idxSel < NbSelectors")) {
@@ -216,8 +225,10 @@ static void add_Transfer(T_CmdStruct& pass, i32 system, u16 code, i32* count) {
     } else if (code == 7) {
         s.SystCams_B = 1;
     } else if (code == 0) {
-        my_assert_Abort(!s.SystCams_F, "CmdStruct[CmdManage.CALC_CurrentIndex].S[idxSystem].SystCams_F == (BYTE) 0");
-        my_assert_Abort(!s.SystCams_B, "CmdStruct[CmdManage.CALC_CurrentIndex].S[idxSystem].SystCams_B == (BYTE) 0");
+        my_assert_Abort(!s.SystCams_F,
+                        "CmdStruct[CmdManage.CALC_CurrentIndex].S[idxSystem].SystCams_F == (BYTE) 0");
+        my_assert_Abort(!s.SystCams_B,
+                        "CmdStruct[CmdManage.CALC_CurrentIndex].S[idxSystem].SystCams_B == (BYTE) 0");
     } else if (is_Transfer_Model()) {
         set_Cams(s, code, code);
         if (code == 13 || code == 14) {
@@ -316,7 +327,8 @@ static void read_Tag(T_CmdStruct& pass, u8 tag, u16 value, i32* count) {
     const bool reference = value > 30000 && value <= 35536;
     switch (tag) {
     case 5:
-        if (my_assert_Abort(reference, REFERENCE)) refer_Param(&pass.pCarSpeed, value, Adapt.Std_Params.Speed);
+        if (my_assert_Abort(reference, REFERENCE))
+            refer_Param(&pass.pCarSpeed, value, Adapt.Std_Params.Speed);
         return;
     case 7: pass.Racking.Value = value; return;
     case 13:
@@ -333,8 +345,7 @@ static void read_Tag(T_CmdStruct& pass, u8 tag, u16 value, i32* count) {
     case 15: pass.Racking.Correction = static_cast<i16>(value); return;
     case 140: LoadUp.Recalc = 1; return;
     case 143:
-        pass.Racking.Overshoot =
-            static_cast<i16>(static_cast<i16>(value) * Racking.Steps_HalfNeedle / 16);
+        pass.Racking.Overshoot = static_cast<i16>(static_cast<i16>(value) * Racking.Steps_HalfNeedle / 16);
         return;
     case 10:
     case 11:
@@ -376,8 +387,10 @@ static void set_Default_Params(T_CmdStruct& pass) {
     }
     const T_SampleData &program = Sample.Data[Sample.Current], &common = Sample.Data[0];
     const auto choose = [&](T_ModDefParam** param, T_ModDefParam* T_SampleData::*field) {
-        if (program.*field) *param = program.*field;
-        else if (common.*field) *param = common.*field;
+        if (program.*field)
+            *param = program.*field;
+        else if (common.*field)
+            *param = common.*field;
     };
     pass.pCarSpeed = &Car_Speed.Standard;
     choose(&pass.pCarSpeed, &T_SampleData::Param_Speed_3);
@@ -388,9 +401,12 @@ static void set_Default_Params(T_CmdStruct& pass) {
 
 static void check_Kind(u8 kind, i32 dir) {
     i32 problem = 0;
-    if (!is_Pass_Step(kind)) problem = 1;
-    else if ((kind == STEP_LEFT || kind == STEP_EMPTY_LEFT) && dir != 1) problem = 2;
-    else if ((kind == STEP_RIGHT || kind == STEP_EMPTY_RIGHT) && dir != -1) problem = 3;
+    if (!is_Pass_Step(kind))
+        problem = 1;
+    else if ((kind == STEP_LEFT || kind == STEP_EMPTY_LEFT) && dir != 1)
+        problem = 2;
+    else if ((kind == STEP_RIGHT || kind == STEP_EMPTY_RIGHT) && dir != -1)
+        problem = 3;
     if (!problem) return;
     LOG_ERROR("Work.Level%i = %u", problem, kind);
     stop_Carriage_Appl_Error();
@@ -557,8 +573,10 @@ static void calc_Devices(T_CmdStruct& pass, u8 kind, T_CmdEntry** tail) {
     }
     calc_YG_Trap_Sel(tail);
     reset_YT_action();
-    if (FromTrap_Step == 4) finish_FromTrap(pass);
-    else if (FromTrap_Step == 5) finish_FromTrap_Sel(pass, tail);
+    if (FromTrap_Step == 4)
+        finish_FromTrap(pass);
+    else if (FromTrap_Step == 5)
+        finish_FromTrap_Sel(pass, tail);
 
     calc_CheckRacking(tail);
     calc_Intarsia_Blow(tail);
@@ -609,7 +627,8 @@ i32 calc_Knit() {
     read_Tags(pass, &selections);
     Read_DEZ_Next_Stitch_Value();
     Calc_Knit_Dir(&selections);
-    if (!YG_All.With_Motor && FromTrap_Step == 1) { // asked for by this traverse, which comes again afterwards
+    if (!YG_All.With_Motor &&
+        FromTrap_Step == 1) { // asked for by this traverse, which comes again afterwards
         FromTrap_Step = calc_YG_Out_FromTrap(1, YG_Trap);
         return 1;
     }

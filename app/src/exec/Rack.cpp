@@ -68,9 +68,9 @@ static const struct {
 static void take_Old_Check() {
     ConfigCursor cursor;
     if (find_Path({"Racking", "Const"})) return;
-    const bool none = !Racking.Check_Enable && Racking.Checking_Offset == -32768 && Racking.Checking_Den == 1 &&
-                      Racking.Checking_Num == 1 && !Racking.Checking_Hysteresis_LR &&
-                      !Racking.Checking_Hysteresis_RL;
+    const bool none = !Racking.Check_Enable && Racking.Checking_Offset == -32768 &&
+                      Racking.Checking_Den == 1 && Racking.Checking_Num == 1 &&
+                      !Racking.Checking_Hysteresis_LR && !Racking.Checking_Hysteresis_RL;
     if (none) read_Attributes(OLD_CHECK);
     for (const T_Setting& setting : OLD_CHECK) remove_Attribute(&Config, setting.Name);
 }
@@ -122,8 +122,10 @@ static i32 move_Rack(i32 target, u8 relative) {
 }
 
 static void show_Failure(i32 status) {
-    if (status == ANS_ERR_TIMEOUT) disp_Alarm_Timeout(Component[RACK_MOT].Mask);
-    else if (status) disp_Alarm_Rack_Init();
+    if (status == ANS_ERR_TIMEOUT)
+        disp_Alarm_Timeout(Component[RACK_MOT].Mask);
+    else if (status)
+        disp_Alarm_Rack_Init();
 }
 
 i32 init_Rack(i16* value) {
@@ -149,8 +151,7 @@ i32 init_Rack(i16* value) {
 i32 init_Rack_Restore() {
     Racking.Init_Needed = 1;
     if (!component_exists(RACK_MOT)) return 0;
-    const i32 status =
-        init_Mot_Restore_Static(RACK_MOT, Component[RACK_MOT].Mask, Work.Saved_Racking.MotPos);
+    const i32 status = init_Mot_Restore_Static(RACK_MOT, Component[RACK_MOT].Mask, Work.Saved_Racking.MotPos);
     if (status) {
         show_Failure(status);
     } else {
@@ -234,9 +235,12 @@ static i32 edit_Offset() {
 }
 
 static void switch_Corrections() {
-    if (Racking.Racking_Machine_Correction) Open_Racking_MDP();
-    else if (get_Confirmation(674, ASK_YES_NO)) Delete_Racking_MDP();
-    else exit_Variables_RackingCorrections();
+    if (Racking.Racking_Machine_Correction)
+        Open_Racking_MDP();
+    else if (get_Confirmation(674, ASK_YES_NO))
+        Delete_Racking_MDP();
+    else
+        exit_Variables_RackingCorrections();
 }
 
 u16 ctrl_Const_Racking() {

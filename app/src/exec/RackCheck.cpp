@@ -1,7 +1,7 @@
-// Racking check: near the start of a pass both carriages report the carriage position at which their selection
-// counters pass a chosen needle, and once more an inch further on. The front reading tells whether the carriage
-// position is right, the difference of front and back where the beds really stand. One good measurement of the
-// two is enough.
+// Racking check: near the start of a pass both carriages report the carriage position at which their
+// selection counters pass a chosen needle, and once more an inch further on. The front reading tells whether
+// the carriage position is right, the difference of front and back where the beds really stand. One good
+// measurement of the two is enough.
 #include "Log.h"
 #include "comm/CmdBuffers.h"
 #include "comm/MT_Generic_Event.h"
@@ -50,8 +50,8 @@ void calc_CheckRacking(T_CmdEntry** tail) {
     place(check.Front_2, check.Front_1.Needle + way * gauge);
     place(check.Back_2, check.Back_1.Needle + way * gauge);
     const i32 from = check.Front_1.Pos;
-    const bool tooShort = toRight ? from <= pass.CarPos_R + perNeedle + 5 * inch
-                                  : from >= pass.CarPos_L - 5 * inch - perNeedle;
+    const bool tooShort =
+        toRight ? from <= pass.CarPos_R + perNeedle + 5 * inch : from >= pass.CarPos_L - 5 * inch - perNeedle;
     if (tooShort) return;
     check.Pending = 1;
 
@@ -118,7 +118,7 @@ struct T_Counters { // answers and failures of one point in one direction
 };
 }
 #define COUNTERS(point)                                                                                      \
-    (executed().DirIndexMask ? T_Counters{Racking.point##_LR_Rx, Racking.point##_LR_NotOK}                    \
+    (executed().DirIndexMask ? T_Counters{Racking.point##_LR_Rx, Racking.point##_LR_NotOK}                   \
                              : T_Counters{Racking.point##_RL_Rx, Racking.point##_RL_NotOK})
 
 static i32 take_Reading(T_CmdEntry* cmd, bool second) {
@@ -208,8 +208,8 @@ i32 manage_CheckRacking_ActCntOut(T_CmdEntry* cmd) {
     Racking.point##_##direction##_NotOK.load(), Racking.point##_##direction##_Rx.load()
 
 static void log_Counters(const char* direction, i32 n, i32 front, i32 frontRx, i32 back, i32 backRx) {
-    LOG_ERROR("  Front_%i_%s_NotOK_Rx =  %i/%i      Back_%i_%s_NotOK_Rx =  %i/%i", n, direction, front, frontRx,
-              n, direction, back, backRx);
+    LOG_ERROR("  Front_%i_%s_NotOK_Rx =  %i/%i      Back_%i_%s_NotOK_Rx =  %i/%i", n, direction, front,
+              frontRx, n, direction, back, backRx);
 }
 
 void appllog_rack_checking_error(const char* text) {
@@ -221,9 +221,9 @@ void appllog_rack_checking_error(const char* text) {
     const auto corrected = [](const T_Point& point) { return point.Meas - hysteresis(); };
     const auto expected = [](const T_Point& point) { return i32(static_cast<u16>(point.Asked)); };
     const auto measured = [](const T_Point& f, const T_Point& b) {
-        return Racking.Rack_Div ? measured_Racking(f.Meas, b.Meas, static_cast<u16>(f.Asked),
-                                                   static_cast<u16>(b.Asked))
-                                : 0;
+        return Racking.Rack_Div
+                   ? measured_Racking(f.Meas, b.Meas, static_cast<u16>(f.Asked), static_cast<u16>(b.Asked))
+                   : 0;
     };
     LOG_ERROR(" %s", text);
     LOG_ERROR(" Num_Tot_Pass        = %i", Racking.Num_Tot_Pass.load());

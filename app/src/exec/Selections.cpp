@@ -31,9 +31,8 @@
     "SEL_KN_RL_S" S "_F", "SEL_TU_RL_S" S "_F", "SEL_KN_LR_S" S "_F", "SEL_TU_LR_S" S "_F",                  \
         "SEL_KN_RL_S" S "_B", "SEL_TU_RL_S" S "_B", "SEL_KN_LR_S" S "_B", "SEL_TU_LR_S" S "_B"
 const char* const SELECTORS_TABLE_Names[NB_SELECTOR_NAMES] = {
-    SELECTORS_OF("1"), SELECTORS_OF("2"), SELECTORS_OF("3"), "SEL_STK_RL_F", "SEL_DSTK_RL_F",
-    "SEL_STK_LR_F",    "SEL_DSTK_LR_F",   "SEL_STK_RL_B",    "SEL_DSTK_RL_B", "SEL_STK_LR_B",
-    "SEL_DSTK_LR_B"};
+    SELECTORS_OF("1"), SELECTORS_OF("2"), SELECTORS_OF("3"), "SEL_STK_RL_F", "SEL_DSTK_RL_F", "SEL_STK_LR_F",
+    "SEL_DSTK_LR_F",   "SEL_STK_RL_B",    "SEL_DSTK_RL_B",   "SEL_STK_LR_B", "SEL_DSTK_LR_B"};
 
 // Within a system, and among the transfer selectors: 0 to 3 front bed, 4 to 7 back; 2, 3, 6, 7 to the right.
 static bool is_Back(i32 selector) { return selector % 8 >= 4; }
@@ -154,8 +153,10 @@ u16 ctrl_Conf_Selectors(u8* restart) {
     };
     const bool all = with_Transfer_Selectors();
     for (i32 i = 0; i < 8 * System.Nb; i++) {
-        if (all) lines.push_back(line_Shift(681 + i % 8, i, i / 8 + 1));
-        else if (!is_Back(i)) lines.push_back(line_Shift(135 + i % 8, i, i / 8 + 1));
+        if (all)
+            lines.push_back(line_Shift(681 + i % 8, i, i / 8 + 1));
+        else if (!is_Back(i))
+            lines.push_back(line_Shift(135 + i % 8, i, i / 8 + 1));
     }
     for (i32 i = 24; i < nb_Selectors(); i++) lines.push_back(line_Shift(638 + i - 24, i, 0));
     return run_Settings(page, lines);
@@ -174,9 +175,7 @@ static bool test_Cycle(u64 boards, u8 direction) {
         T_StaticAnswer answer;
         const i32 status = exchange_Static(
             1000000,
-            [&](i32 buffer) {
-                return cmd_setOut_AllSel(0, buffer, boards, ANSWER_WANTED, POS_NOW, state);
-            },
+            [&](i32 buffer) { return cmd_setOut_AllSel(0, buffer, boards, ANSWER_WANTED, POS_NOW, state); },
             &answer, direction);
         if (status == ANS_ERR_TIMEOUT) disp_Alarm_Timeout(answer.Slaves);
         return status != ANS_ERR_TIMEOUT;
@@ -184,8 +183,10 @@ static bool test_Cycle(u64 boards, u8 direction) {
     if (!switch_All(1)) return false;
     for (i32 i = 0; i < 100 && !EventManage.Event && McState.Run; i++) sleep_ms(10);
     if (EventManage.Event) {
-        if (EventManage.ID_St == 2) disp_Alarm_Sel_SC(EventManage.Slaves, EventManage.Value);
-        else disp_Alarm_FB(22, EventManage.Slaves);
+        if (EventManage.ID_St == 2)
+            disp_Alarm_Sel_SC(EventManage.Slaves, EventManage.Value);
+        else
+            disp_Alarm_FB(22, EventManage.Slaves);
         EventManage.Event = 0;
         return false;
     }
