@@ -1,7 +1,10 @@
 #pragma once
 // The work in progress across restarts: section Sample of "config.txt". Main thread.
 #include "Types.h"
+#include "config/Settings.h"
+#include "records/Knitting.h"
 #include "records/Sample.h"
+#include "records/Work.h"
 
 // There from the start of a run to its orderly end: found at a start, the last run crashed, and its program
 // is not opened again.
@@ -11,3 +14,23 @@
 i32 init_Variables_Knit();
 // Asks for a cut window (1 or 2) as "start length". 1 when a new one was taken over.
 u32 get_Cut_Val(u32 Num, i16* Start, i16* Length, i16 Start_Min, i16 Needle_Last);
+
+// What the section holds beside the program's name; written with the statistics.
+inline const T_Setting SAMPLE_COUNTERS[] = {
+    {"Pieces_Done", SET_INT, &Work.Pieces_Done, 0},
+    {"Pieces_ToDo", SET_INT, &Work.Pieces_ToDo, 0},
+    {"Time", SET_DWORD, &Work.Time, 0},
+    {"Minimum", SET_DWORD, &Work.Minimum, INT32_MAX}, // none yet
+    {"Time_Last", SET_DWORD, &Work.Time_Last, INT32_MAX},
+    {"Time_Last_UnStop", SET_DWORD, &Work.Time_Last_UnStop, INT32_MAX},
+};
+inline const T_Setting SAMPLE_SETTINGS[] = {
+    {"Centered", SET_BOOL, &Sample.Centered, 1, SET_DIRECT},
+    {"Offset", SET_WORD, &Sample.Offset, 0, SET_DIRECT},
+    {"Offset_Center", SET_SHORT, &Sample.Offset_Center, 0, SET_DIRECT},
+    {"Offset_Stitch_Global", SET_SHORT, &Stitch.Offset_Stitch_Global, 0, SET_DIRECT},
+    {"Cut_Start_1", SET_SHORT, &Sample.Cut_Start_1, 0, SET_DIRECT},
+    {"Cut_Length_1", SET_SHORT, &Sample.Cut_Length_1, 0, SET_DIRECT},
+    {"Cut_Start_2", SET_SHORT, &Sample.Cut_Start_2, 0, SET_DIRECT},
+    {"Cut_Length_2", SET_SHORT, &Sample.Cut_Length_2, 0, SET_DIRECT},
+};

@@ -14,25 +14,19 @@ template <class T> i32 read_Typed(i32 (*reader)(T_RamFile*, const char*, T*), co
     return status;
 }
 
-i32 read_Number(const T_Setting& Setting, i64* Value) {
-    switch (Setting.Kind) {
-    case SET_BYTE: return read_Typed(read_AttributeContent_Byte, Setting.Name, Value);
-    case SET_BOOL: return read_Typed(read_AttributeContent_Boolean, Setting.Name, Value);
-    case SET_WORD: return read_Typed(read_AttributeContent_Word, Setting.Name, Value);
-    case SET_SHORT: return read_Typed(read_AttributeContent_Short, Setting.Name, Value);
-    case SET_DWORD: return read_Typed(read_AttributeContent_Dword, Setting.Name, Value);
-    default: return read_Typed(read_AttributeContent_Int, Setting.Name, Value);
+i32 read_Number(const char* Name, SettingKind Kind, i64* Value) {
+    switch (Kind) {
+    case SET_BYTE: return read_Typed(read_AttributeContent_Byte, Name, Value);
+    case SET_BOOL: return read_Typed(read_AttributeContent_Boolean, Name, Value);
+    case SET_WORD: return read_Typed(read_AttributeContent_Word, Name, Value);
+    case SET_SHORT: return read_Typed(read_AttributeContent_Short, Name, Value);
+    case SET_DWORD: return read_Typed(read_AttributeContent_Dword, Name, Value);
+    default: return read_Typed(read_AttributeContent_Int, Name, Value);
     }
 }
 
 void set_Text(const T_Field& Field, const char* Text) {
     if (Field.Size) snprintf(Field.text(), static_cast<size_t>(Field.Size), "%s", Text);
-}
-
-// A search under a markup without children would run on into the sections that follow.
-bool has_Children() {
-    const i32 end = find_TagEnd(&Config, Config.CurrentPos);
-    return end >= 0 && Config.Data[end] == '>';
 }
 
 i32 find_Child(const char* Name, const char* Parent) {
@@ -43,6 +37,11 @@ i32 find_Section(const char* Name) {
     Config.CurrentPos = 0;
     return find_Markup(&Config, Name, CONFIG_MARKUP_ROOT);
 }
+}
+
+bool has_Children() {
+    const i32 end = find_TagEnd(&Config, Config.CurrentPos);
+    return end >= 0 && Config.Data[end] == '>';
 }
 
 void set_Defaults(T_Settings Table) {
@@ -77,20 +76,31 @@ i32 find_or_insert_Path(T_MarkupPath Path, const char* Anchor) {
     return status;
 }
 
+i32 read_Attribute(const char* Name, SettingKind Kind, T_Field Field) {
+    if (Kind == SET_TEXT) {
+        char text[TEXT_SIZE];
+        const i32 status = read_AttributeContent_String(&Config, Name, text);
+        set_Text(Field, text);
+        return status;
+    }
+    i64 value = 1;
+    const i32 status = read_Number(Name, Kind, &value);
+    if (status == 0 || value == 0) Field.set(value);
+    return status;
+}
+
 void read_Attributes(T_Settings Table) {
     for (const T_Setting& setting : Table) {
         if (setting.How & SET_WRITE_ONLY) continue;
-        if (setting.Kind == SET_TEXT) {
+        if (setting.How & SET_DIRECT) {
+            read_Attribute(setting.Name, setting.Kind, setting.Field);
+        } else if (setting.Kind == SET_TEXT) {
             char text[TEXT_SIZE];
-            if (read_AttributeContent_String(&Config, setting.Name, text) == 0)
-                set_Text(setting.Field, text);
-            else if (setting.How & SET_DIRECT)
-                set_Text(setting.Field, "");
-            continue;
+            if (read_AttributeContent_String(&Config, setting.Name, text) == 0) set_Text(setting.Field, text);
+        } else {
+            i64 value = 0;
+            if (read_Number(setting.Name, setting.Kind, &value) == 0) setting.Field.set(value);
         }
-        i64 value = 1;
-        const i32 status = read_Number(setting, &value);
-        if (status == 0 || (value == 0 && setting.How & SET_DIRECT)) setting.Field.set(value);
     }
 }
 

@@ -117,10 +117,13 @@ i32 write_Settings(T_MarkupPath Path, T_Settings Table, const char* Anchor = nul
 // Searches from the top and leaves the cursor after the name of the last markup. Unlike find_Markup it never
 // runs out of a markup without children: that gives -10.
 i32 find_Path(T_MarkupPath Path);
+bool has_Children(); // the markup at the cursor has an end tag: its children can be searched
 i32 find_or_insert_Path(T_MarkupPath Path, const char* Anchor = nullptr);
 // The markup at the cursor; the cursor stays there.
 void read_Attributes(T_Settings Table);
 void write_Attributes(T_Settings Table);
-// One attribute of the markup at the cursor, inserted when missing.
+// One attribute of the markup at the cursor. read: status of the typed readers of config/Markup.h, which also
+// rule what becomes of the field. write: inserted when missing.
+i32 read_Attribute(const char* Name, SettingKind Kind, T_Field Field);
 void write_Attribute(const char* Name, SettingKind Kind, i64 Value);
 void write_Attribute(const char* Name, const char* Text);

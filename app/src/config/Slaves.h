@@ -11,9 +11,27 @@
 //
 // The last two entries are the touch screen and its keys.
 #include "Types.h"
+#include "config/ConfigFile.h"
 #include "records/RamFile.h"
 
 struct T_SlaveHwSwInfo; // core/LoaderFiles.h
+
+// Walks the boards in the order of the file, whatever their State; holds the configuration's lock.
+//
+//   for (SlaveDefs def; def.next();)
+//       read_AttributeContent_Int(&Config, "Index", &index);
+class SlaveDefs {
+  public:
+    SlaveDefs();
+    bool next(); // the cursor then stands in the start tag of the next Def
+    // Why the walk ended: XML_RET_MARKUP_NOT_FOUND = after the last one; else the section is missing or
+    // damaged.
+    i32 status;
+
+  private:
+    ConfigCursor cursor;
+    i32 pos;
+};
 
 // Circuit number of the board of that name, -1 when there is none. 707 and 812 are the two kinds of "IO"
 // board.

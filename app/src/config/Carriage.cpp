@@ -1,0 +1,71 @@
+#include "config/Carriage.h"
+#include "Log.h"
+#include "config/Settings.h"
+
+namespace {
+constexpr i16 VEL_MIN = 20, VEL_STANDARD = 80;
+
+const T_Setting CONF[] = {
+    {"Vel_Max", SET_SHORT, &Car_Speed.Vel_Max, 130},
+    {"Vel_Init", SET_SHORT, &Car_Speed.Vel_Init, 25},
+    {"Vel_Init_Cpt", SET_SHORT, &Car_Speed.Vel_Init_Cpt, 40},
+    {"Vel_Adjust_Cpt", SET_SHORT, &Car_Speed.Vel_Adjust_Cpt, 20},
+    {"CarDecel_Vel", SET_SHORT, &Car_Speed.CarDecel_Vel, 25},
+    {"CarDecel_RampLimit", SET_SHORT, &Car_Speed.CarDecel_RampLimit, 80},
+    {"CarDecel_Pos_R", SET_SHORT, &Car_Speed.CarDecel_Pos_R, 1},
+    {"CarDecel_Pos_L", SET_SHORT, &Car_Speed.CarDecel_Pos_L, 32767},
+};
+const T_Setting CONST[] = {
+    {"Vel_Man", SET_SHORT, &Car_Speed.Vel_Man, 25},
+    {"Lengthening", SET_SHORT, &Car_Extend.Lengthening, 0},
+    {"Anticipate", SET_BOOL, &Car_Speed.Anticipate, 1},
+    {"RampType", SET_SHORT, &Car_Speed.RampType, -1},
+};
+
+void set_Lengthening() {
+    Car_Extend.Lengthening_Cnt = static_cast<i16>(Car_Extend.Lengthening * Cnt.Per_Needle);
+}
+
+i16 to_Count(i16 needle) { return static_cast<i16>(needle * Cnt.Per_Needle + Cnt.Offset); }
+}
+
+i32 init_Variables_Carriage() {
+    Car_Speed.Vel_Min = VEL_MIN;
+    set_Defaults(CONF);
+    set_Defaults(CONST);
+    Car_Speed.Current = 0;
+    Car_Speed.Anticipate_Vel = 25;
+    Car_Speed.Decel_Coef = 70;
+    Car_Extend.Off = 0;
+
+    my_assert(Config.Length >= 0);
+    read_Settings({"Carriage", "Conf"}, CONF);
+    const i32 status = read_Settings({"Carriage", "Const"}, CONST);
+    set_Lengthening();
+    init_Variables_Car_Speed();
+    return status;
+}
+
+void init_Variables_Car_Speed() {
+    for (T_ModDefParam* param : {&Car_Speed.Service, &Car_Speed.Standard}) {
+        *param = T_ModDefParam();
+        param->Min = Car_Speed.Vel_Min;
+        param->Value = VEL_STANDARD;
+        param->Max = Car_Speed.Vel_Max;
+    }
+}
+
+i32 update_Variables_Carriage() {
+    ConfigCursor cursor;
+    i32 Status = find_Path({"Carriage", "Conf"});
+    my_assert(Status == 0);
+    write_Attributes(CONF);
+    Status = find_Path({"Carriage", "Const"});
+    my_assert(Status == 0);
+    write_Attributes(CONST);
+
+    Car_Speed.CarDecel_Cnt_R = to_Count(Car_Speed.CarDecel_Pos_R);
+    Car_Speed.CarDecel_Cnt_L = to_Count(Car_Speed.CarDecel_Pos_L);
+    set_Lengthening();
+    return 0;
+}

@@ -1,0 +1,102 @@
+#include "config/Machine.h"
+#include "Clock.h"
+#include "Log.h"
+#include "config/Settings.h"
+#include "config/Statistics.h"
+#include "records/Alarms.h"
+#include "records/McState.h"
+
+namespace {
+const T_Setting USER[] = {
+    {"Num", SET_INT, &Mc.User.Num, 0},
+    {"Name", &Mc.User.Name, "KELVARN"},
+};
+const T_Setting CONF[] = {
+    {"McType", &Mc.McType, "QX", SET_READ_ONLY},
+    {"SN", SET_DWORD, &Mc.SN, 0},
+    {"Year", SET_WORD, &Mc.Year, 2005},
+    {"DEZ_Type", SET_WORD, &Mc.DEZ_Type, 32, SET_READ_ONLY},
+    {"NbHeads", SET_BYTE, &Mc.NbHeads, 1, SET_READ_ONLY},
+};
+const T_Setting FILE_MANAGE[] = {
+    {"Keep_DEZ_Files", SET_BYTE, &FileManage.Keep_DEZ_Files, 2},
+    {"Keep_Path", SET_BOOL, &FileManage.Keep_Path, 0},
+    {"Keep_MDP_Mode", SET_WORD, &FileManage.Keep_MDP_Mode, 0},
+    {"Keep_MDP_Len", SET_WORD, &FileManage.Keep_MDP_Len, 0},
+    {"Keep_MDP_Confirm", SET_BOOL, &FileManage.Keep_MDP_Confirm, 1},
+};
+constexpr u16 MDP_NEVER = 0, MDP_ALWAYS = 1, MDP_BY_NAME = 2;
+constexpr u16 MDP_LEN_ALWAYS = 30, MDP_LEN_DEFAULT = 5; // files without a mode: the length said it
+}
+
+i32 init_Variables_Machine() {
+    const time_t now = clock_Time();
+    my_assert_Text(now != static_cast<time_t>(-1), "McState.Time_StartMc != (time_t) -1");
+    McState.Time_StartMc = now;
+    McState.StopAlarm_Deadline = 0;
+    ErrState.Displayed = 0;
+    ErrState.Displayed_Esc = 0;
+    Cnt.ID_Cnt = 76;
+    set_Defaults(USER);
+    set_Defaults(CONF);
+
+    ConfigLock lock(mutex_Config);
+    my_assert(Config.Length >= 0);
+    read_Settings({"Machine", "User"}, USER);
+    read_Statistics();
+    if (find_Path({"Machine", "Conf"}) == 0) {
+        replace_Attribute(&Config, "ModelType", "DEZ_Type"); // its name in older files
+        read_Attributes(CONF);
+    }
+    read_StatFile();
+    return init_Variables_FileManage();
+}
+
+i32 init_Variables_FileManage() {
+    set_Defaults(FILE_MANAGE);
+    ConfigCursor cursor;
+    i32 status = find_Path({"Machine", "FileManage"});
+    if (status) return status;
+    read_Attributes(FILE_MANAGE);
+
+    u16 mode = 0;
+    status = read_AttributeContent_Word(&Config, "Keep_MDP_Mode", &mode);
+    if (status) {
+        const u16 length = FileManage.Keep_MDP_Len;
+        FileManage.Keep_MDP_Mode = length == 0                ? MDP_NEVER
+                                   : length == MDP_LEN_ALWAYS ? MDP_ALWAYS
+                                                              : MDP_BY_NAME;
+    }
+    if (FileManage.Keep_MDP_Mode != MDP_BY_NAME) {
+        FileManage.Keep_MDP_Len = 0;
+        FileManage.Keep_MDP_Confirm = 1;
+    } else if (FileManage.Keep_MDP_Len == 0) {
+        FileManage.Keep_MDP_Len = MDP_LEN_DEFAULT;
+        FileManage.Keep_MDP_Confirm = 1;
+    }
+    return status;
+}
+
+i32 update_Variables_Machine() {
+    ConfigCursor cursor;
+    i32 Status = write_Settings({"Machine", "User"}, USER);
+    my_assert(Status == 0);
+    Status = find_Path({"Machine", "Conf"});
+    my_assert(Status == 0);
+    write_Attributes(CONF);
+    write_Settings({"Machine", "FileManage"}, FILE_MANAGE);
+    return 0;
+}
+
+u32 is_Weaving_Machine() {
+    const u16 type = Mc.DEZ_Type;
+    return type == 38 || type == 41 || type == 48 || type == 49;
+}
+
+u32 is_Mc_with_Came_Simple() {
+    const u16 type = Mc.DEZ_Type;
+    return type == 32 || type == 35 || type == 36 || (type >= 38 && type <= 41) || type == 47 || type == 48;
+}
+
+void set_Battery_With(u8 With) { McState.Battery_With = With; }
+u8 get_Battery_With() { return McState.Battery_With; }
