@@ -1,78 +1,166 @@
 #include "Boards.h"
+#include "Carriage.h"
+#include "ConfigText.h"
+#include "Inputs.h"
+#include "Passes.h"
 #include "Simulation.h"
 #include <algorithm>
 #include <cstring>
-#include <fstream>
-#include <map>
-#include <sstream>
-#include <string>
-#include <vector>
 
 static constexpr i64 ANSWER_TIME = 5 * MS;
 
-struct Board {
-    u8 AdFn, BN;
-    u32 address() const { return static_cast<u32>(BN) << 9 | static_cast<u32>(AdFn) << 4; }
-};
-static auto& boards = *new std::vector<Board>;
-static bool listed;     // config.txt named the boards
+static auto& boards = *new std::list<Board>;
+std::list<Fault>& faults = *new std::list<Fault>;
+static bool listed;     // config.txt names the boards
 static u32 application; // its address, as destination
 
-// ---- config.txt
-
-static std::string attribute(const std::string& tag, const std::string& name) {
-    for (size_t at = 0; (at = tag.find(name, at)) != std::string::npos; at += name.size()) {
-        const size_t equals = tag.find_first_not_of(" \t\n", at + name.size());
-        if (!std::isspace(static_cast<u8>(tag[at - 1])) || equals == std::string::npos || tag[equals] != '=')
-            continue;
-        const size_t from = tag.find('"', equals), to = tag.find('"', from + 1);
-        if (to != std::string::npos) return tag.substr(from + 1, to - from - 1);
-    }
-    return "";
-}
+const std::list<Board>& boards_All() { return boards; }
 
 void boards_Read() {
-    std::ifstream file("/home/user/save/config/config.txt");
-    std::stringstream text;
-    text << file.rdbuf();
-    const std::string all = text.str();
-    const size_t first = all.find("\n<Slaves"), last = all.find("</Slaves>", first);
-    for (size_t at = first; first != std::string::npos && (at = all.find("<Def", at)) < last; ++at) {
-        const std::string tag = all.substr(at, all.find('>', at) - at);
-        const auto number = [&](const char* name) { return std::atoi(attribute(tag, name).c_str()); };
-        if ((number("State") & 3) != 3 || attribute(tag, "Device") != "cana") continue;
-        boards.push_back({static_cast<u8>(number("AdFn")), static_cast<u8>(number("AdFnBN"))});
+    inputs_Build();
+    for (const std::string& tag : config_Tags("Slaves", "Def")) {
+        const auto number = [&](const char* name) { return std::atoi(config_Text(tag, name).c_str()); };
+        if ((number("State") & 3) == 3 && config_Text(tag, "Device") == "cana")
+            board_At(static_cast<u8>(number("AdFn")), static_cast<u8>(number("AdFnBN"))).name =
+                config_Text(tag, "BoardMnemo");
     }
     listed = !boards.empty();
 }
 
-// ---- Messages
-
-static void answer(const Board& board, const BusMessage& command, const u8* data, i32 len) {
-    BusMessage reply;
-    reply.address = application | board.address();
-    reply.mt = command.mt;
-    reply.function = 0x80 | (command.function & 0x3F);
-    std::memcpy(reply.data, command.data, 2);
-    std::memcpy(reply.data + 2, data, static_cast<size_t>(len));
-    reply.len = 2 + len;
-    sim_After(ANSWER_TIME, [reply] { bus_ToApplication(reply); });
+Board& board_At(u8 AdFn, u8 BN) {
+    for (Board& board : boards)
+        if (board.AdFn == AdFn && board.BN == BN) return board;
+    Board& board = boards.emplace_back();
+    board.AdFn = AdFn;
+    board.BN = BN;
+    board.name = std::to_string(AdFn) + "." + std::to_string(BN);
+    return board;
+}
+Board* board_Find(const std::string& name) {
+    for (Board& board : boards)
+        if (board.name == name || std::to_string(board.AdFn) + "." + std::to_string(board.BN) == name)
+            return &board;
+    return nullptr;
 }
 
-static void receive(const Board& board, const BusMessage& command) {
-    if (command.mt == 6 || !(command.function & 0x40)) return;
-    const u8 zero[4] = {};
-    answer(board, command, zero, command.mt == 1 || command.mt == 3 ? 2 : 0);
+// ---- To the application
+
+void board_Send(const Board& board, BusMessage message) {
+    message.address = application | static_cast<u32>(board.BN) << 9 | static_cast<u32>(board.AdFn) << 4;
+    sim_After(ANSWER_TIME, [message] { bus_ToApplication(message); });
 }
+
+void Command::finish(i32 error, bool always) const {
+    if (!(message.function & ANSWER) && !always) return;
+    BusMessage answer;
+    answer.mt = message.mt;
+    answer.function = static_cast<u8>((error ? 0xC0 : 0x80) | (message.function & 0x3F));
+    answer.put(message.word(0));
+    if (error)
+        answer.put_Byte(error);
+    else
+        for (i32 i = 0; i < reply.len; ++i) answer.put_Byte(reply.data[i]);
+    board_Send(*board, answer);
+}
+
+// ---- Execution
+
+// The error a board answers with when it was not told what the command names.
+static i32 check(const Board& board, const Function& function, const BusMessage& message) {
+    if (!board.configured) return 0;
+    if ((function.how & ID) && !board.components.count(message.word(2))) return ERROR_COMPONENT;
+    if (function.ramp && message.len > function.ramp) {
+        const u16 id = message.word(2);
+        const bool own = id >= LOAD_UP_MOT_SEC_0 && id <= LOAD_UP_MOT_INIT_1; // those use their own ramp
+        const u8 ramp = message.data[function.ramp];
+        if (!board.ramps.count(ramp) && !own && id < TRAP_R_ENC) return ERROR_RAMP;
+    }
+    return 0;
+}
+
+static void execute(Board& board, const Function& function, const BusMessage& message) {
+    Command command{&board, message, {}};
+    const i32 id = function.how & ID ? message.word(2) : -1;
+    for (auto fault = faults.begin(); fault != faults.end(); ++fault) {
+        if ((fault->component >= 0 && fault->component != id) || (fault->board && fault->board != &board))
+            continue;
+        const i32 code = fault->code;
+        if (fault->times > 0 && --fault->times == 0) faults.erase(fault);
+        if (code) command.finish(code, message.mt == 3 && message.function == 12);
+        return;
+    }
+    i32 result = check(board, function, message);
+    if (result == DONE) result = function.act ? function.act(command) : DONE;
+    if (result != LATER) command.finish(result, function.how & ANSWERS);
+}
+
+u32 board_Tag(const Board& board) { return static_cast<u32>(board.AdFn) << 8 | board.BN; }
+
+// A command for the direction the carriage runs in: at its place, or at once when that is passed.
+static void place(Board& board, const BusMessage& message) {
+    const Function& function = *find_Function(message.mt, message.function & 0x3F);
+    const bool to_left = board.direction == 0;
+    const u16 at = message.word(4);
+    const double x = (at & 0xC000) == 0x4000
+                         ? board.turned_at + (at & 0x3FFF) * mm_per_Count() * (to_left ? 1 : -1)
+                         : x_of_Count(static_cast<i16>(at));
+    carriage_Await(x, to_left, board_Tag(board),
+                   [&board, &function, message] { execute(board, function, message); });
+}
+
+void board_Turn(Board& board, u8 direction) {
+    board.turned_at = carriage_X();
+    if (direction == board.direction) return;
+    board.direction = direction;
+    carriage_Forget(board_Tag(board)); // whatever the finished pass did not reach
+    const auto commands = std::move(board.next);
+    board.next.clear();
+    for (const BusMessage& message : commands) place(board, message);
+}
+
+void board_Cancel(Board& board, u8 direction) {
+    if (direction == board.direction)
+        carriage_Forget(board_Tag(board));
+    else
+        board.next.clear();
+}
+
+static void receive(Board& board, const BusMessage& message) {
+    if (message.mt == 6) { // needles for a selector
+        if (message.len < 6) return;
+        Sim_Selection selection{message.function,
+                                static_cast<u8>(board.AdFn << 5 | board.BN),
+                                message.value(2),
+                                message.value(4),
+                                {}};
+        selection.bits.assign(message.data + 6, message.data + message.len);
+        passes_Selection(message.data[0] & 0x80, selection);
+        return;
+    }
+    if (message.function & 0x80) return; // an acknowledgement
+    const Function* function = find_Function(message.mt, message.function & 0x3F);
+    if (!function) {
+        Command{&board, message, {}}.finish(ERROR_FUNCTION);
+        return;
+    }
+    const u16 at = message.word(4);
+    if (!(function->how & AT) || at == 0x8000 || at == 0)
+        execute(board, *function, message);
+    else if ((message.data[0] & 0x80) == board.direction)
+        place(board, message);
+    else
+        board.next.push_back(message);
+}
+
+// ---- From the application
 
 static void deliver(const BusMessage& message) {
     const u8 BN = message.address >> 19 & 31, AdFn = message.address >> 14 & 31;
     const auto addressed = [&](const Board& board) {
         return AdFn == 0 ? BN == 0 : board.AdFn == AdFn && (BN == 0 || board.BN == BN);
     };
-    if (!listed && AdFn != 0 && std::none_of(boards.begin(), boards.end(), addressed))
-        boards.push_back({AdFn, BN});
-    for (const Board& board : boards)
+    if (!listed && AdFn != 0 && std::none_of(boards.begin(), boards.end(), addressed)) board_At(AdFn, BN);
+    for (Board& board : boards)
         if (addressed(board)) receive(board, message);
 }
 
@@ -96,8 +184,8 @@ void boards_Frame(const MSG_CAN& frame) {
     if (part == parts.end()) return;
     BusMessage& whole = part->second;
     const i32 nb = std::min<i32>(frame.len - 2, static_cast<i32>(sizeof whole.data) - whole.len);
-    std::memcpy(whole.data + whole.len, frame.data + 2, static_cast<size_t>(nb));
-    whole.len += nb;
+    std::memcpy(whole.data + whole.len, frame.data + 2, static_cast<size_t>(std::max(0, nb)));
+    whole.len += std::max(0, nb);
     if (frame.data[1] != 0) return;
     message = whole;
     parts.erase(part);

@@ -1,7 +1,78 @@
 #pragma once
-// The boards on the bus, as config.txt lists them. Without one there, a board comes into being when it is
-// first addressed.
+// The boards on the bus, as config.txt lists them; without one there, a board comes into being when it is
+// first addressed. A board puts messages together, keeps commands that wait for a place of the carriage in
+// two stores, one for each direction, and answers when a command has been executed.
 #include "Bus.h"
+#include <initializer_list>
+#include <list>
+#include <map>
+#include <string>
+
+struct Board {
+    u8 AdFn = 0, BN = 0;
+    std::string name;
+
+    // Told at every start of the application. Before that a board takes any command.
+    bool configured = false;
+    u16 id_min = 0, id_max = 0;
+    std::map<u8, u16> group_size;
+    std::map<u16, u8> components; // number, group
+    i32 ramps_announced = 0;
+    std::map<u8, i32> ramps; // number, length
+
+    u8 direction = 0;
+    double turned_at = 0;       // mm
+    std::list<BusMessage> next; // commands for the other direction
+};
 
 void boards_Read();
-void boards_Frame(const MSG_CAN& frame);
+void boards_Frame(const MSG_CAN& frame);           // from the application
+void board_Send(const Board& board, BusMessage m); // of its own accord
+Board* board_Find(const std::string& name);        // or by "AdFn.BN"; null = none
+Board& board_At(u8 AdFn, u8 BN);                   // made when missing
+const std::list<Board>& boards_All();
+u32 board_Tag(const Board& board); // of what it waits for (carriage_Await) until the reversal
+
+constexpr u8 ANSWER = 0x40; // bit of the function byte
+
+void board_Turn(Board& board, u8 direction);   // positions after the reversal count from here
+void board_Cancel(Board& board, u8 direction); // empties the store of one direction
+
+enum BoardError : i32 {
+    ERROR_FUNCTION = 1,
+    ERROR_COMPONENT = 2, // not declared to this board
+    ERROR_RAMP = 3,      // not sent to this board
+    ERROR_CONFIG = 4,    // contradicts what was announced, or something is missing
+    ERROR_MOVE = 128,    // the motor does not arrive
+};
+
+// One command while it is executed.
+struct Command {
+    Board* board;
+    BusMessage message;
+    BusMessage reply; // data of a good answer, after the index
+    u16 id() const { return message.word(2); }
+    i32 byte(i32 at) const { return at < message.len ? message.data[at] : 0; }
+    void finish(i32 error = 0, bool always = false) const; // the answer, when one is asked for
+};
+
+// What an executed command gives: an error code, or
+constexpr i32 DONE = 0, LATER = -1; // finish() is called when it is done
+
+struct Function {
+    u8 mt, number;
+    u8 how;
+    i8 ramp; // byte with a ramp number, 0 none
+    i32 (*act)(Command&);
+};
+enum : u8 { AT = 1, ID = 2, ANSWERS = 4 }; // waits for a place; names a component; answers unasked
+const Function* find_Function(u8 mt, u8 number);
+
+// Faults: a component, a board or everything does not answer (code 0) or fails, `times` times (-1 = for
+// good).
+struct Fault {
+    i32 component = -1;
+    const Board* board = nullptr;
+    i32 code = 0, times = -1;
+};
+extern std::list<Fault>& faults;

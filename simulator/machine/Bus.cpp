@@ -1,4 +1,5 @@
 #include "Bus.h"
+#include "Boards.h"
 #include "Clock.h"
 #include "SimClock.h"
 #include "Simulation.h"
@@ -24,6 +25,7 @@ static void log_Frame(char way, const MSG_CAN& frame) {
     static int file = -1;
     static off_t size = 0;
     const std::lock_guard guard(lock);
+    if (!sim_InRoom()) return;
     if (file < 0 || size > LOG_MAX) {
         if (file >= 0) {
             close(file);
@@ -153,14 +155,13 @@ i32 can_WaitRx(i32, i32 ticks) {
 }
 
 i32 can_SendNoBlock(i32, MSG_CAN* msg) {
-    sim_Start();
-    const std::lock_guard guard(sim_lock);
+    const Sim_Access access;
     if (bus_faults.refuse != 0) {
         if (bus_faults.refuse > 0) --bus_faults.refuse;
         return CAN_ERR_BUSY;
     }
     log_Frame('>', *msg);
-    sim_FromApplication(*msg);
+    boards_Frame(*msg);
     return CAN_OK;
 }
 i32 can_Send(i32 fd, MSG_CAN* msg) {

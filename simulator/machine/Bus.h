@@ -9,6 +9,11 @@ struct BusMessage {
     u8 mt = 0, function = 0;
     i32 len = 0;
     u8 data[768] = {}; // from the command index on
+    void put_Byte(i32 value) { data[len++] = static_cast<u8>(value); }
+    void put(i32 value) {
+        put_Byte(value >> 8);
+        put_Byte(value);
+    }
     u16 word(i32 at) const { return static_cast<u16>(data[at] << 8 | data[at + 1]); }
     i16 value(i32 at) const { return static_cast<i16>(word(at)); }
 };

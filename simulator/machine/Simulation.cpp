@@ -1,8 +1,11 @@
 #include "Simulation.h"
 #include "Boards.h"
+#include "Carriage.h"
 #include "Clock.h"
+#include "Panel.h"
 #include "SimClock.h"
-#include <atomic>
+#include <algorithm>
+#include <csignal>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <thread>
@@ -27,6 +30,10 @@ static i64 wake_time = NEVER; // until when the thread sleeps
 static int wake_fd = -1;
 
 i64 sim_Now() { return now; }
+bool sim_InRoom() {
+    static const bool room = access("/run/proc/self", F_OK) == 0;
+    return room;
+}
 
 void sim_At(i64 time, std::function<void()> act) {
     agenda.push_back({time, orders++, std::move(act)});
@@ -35,6 +42,9 @@ void sim_At(i64 time, std::function<void()> act) {
 
 // Lets everything happen that is due, each at its own time. Returns the time of the next.
 static i64 catch_up() {
+    static bool under_way; // a happening may look at the machine through the same door as everybody
+    if (under_way) return NEVER;
+    under_way = true;
     const i64 clock = clock_us();
     while (!agenda.empty() && agenda.front().time <= clock) {
         std::pop_heap(agenda.begin(), agenda.end());
@@ -44,42 +54,55 @@ static i64 catch_up() {
         next.act();
     }
     now = std::max(now, clock);
+    under_way = false;
     return agenda.empty() ? NEVER : agenda.front().time;
 }
 
+Sim_Access::Sim_Access() {
+    sim_Start();
+    sim_lock.lock();
+    catch_up();
+}
+Sim_Access::~Sim_Access() {
+    if (!agenda.empty() && agenda.front().time < wake_time) {
+        const u64 one = 1;
+        wake_time = agenda.front().time;
+        (void)!write(wake_fd, &one, 8);
+    }
+    sim_lock.unlock();
+}
+
 static void live() {
+    sigset_t pipe; // whoever asked the panel may be gone when it answers
+    sigemptyset(&pipe);
+    sigaddset(&pipe, SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &pipe, nullptr);
     for (;;) {
         i64 next;
         {
             const std::lock_guard guard(sim_lock);
             wake_time = next = catch_up();
         }
-        pollfd wake{wake_fd, POLLIN, 0};
+        pollfd sources[] = {{wake_fd, POLLIN, 0}, {panel_File(), POLLIN, 0}};
         timespec wait{};
         if (next != NEVER) {
             const i64 ns = std::max(i64{0}, next - clock_us()) * 1000 / sim_speed();
             wait = {static_cast<time_t>(ns / 1000000000), static_cast<long>(ns % 1000000000)};
         }
+        if (ppoll(sources, 2, next == NEVER ? nullptr : &wait, nullptr) <= 0) continue;
         u64 count;
-        if (ppoll(&wake, 1, next == NEVER ? nullptr : &wait, nullptr) > 0) (void)!read(wake_fd, &count, 8);
+        if (sources[0].revents) (void)!read(wake_fd, &count, 8);
+        if (sources[1].revents) panel_Serve();
     }
 }
 
 void sim_Start() {
     static std::once_flag once;
     std::call_once(once, [] {
+        now = clock_us();
+        carriage_Build();
         boards_Read();
         wake_fd = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
         std::thread(live).detach();
     });
-}
-
-void sim_FromApplication(const MSG_CAN& frame) {
-    catch_up();
-    boards_Frame(frame);
-    if (!agenda.empty() && agenda.front().time < wake_time) {
-        const u64 one = 1;
-        wake_time = agenda.front().time;
-        (void)!write(wake_fd, &one, 8);
-    }
 }

@@ -1,19 +1,38 @@
 #pragma once
 // The heart of the simulated machine: one lock, one thread, and a list of things to happen at a time. The
-// thread sleeps until the next one is due; whoever changes the machine holds the lock. Times are microseconds
-// of common/Clock.h.
-#include "CanDevice.h"
+// thread sleeps until the next one is due. Times are microseconds of common/Clock.h.
+//
+//   Bus       the wire, the driver's ring, the log of all frames
+//   Boards    messages, configuration, the two command stores of every board, faults
+//   Functions what a board does on each command: a table
+//   Carriage  the one thing that moves by itself; "tell me when it is there"
+//   Motors    everything that is sent somewhere and arrives
+//   Inputs    levels of inputs, what they follow, watches and events
+//   Panel     the commands of simulator/panel
+#include "Types.h"
 #include <functional>
 #include <mutex>
 
 extern std::recursive_mutex sim_lock;
 
-void sim_Start();                                       // starts the thread, once
-void sim_FromApplication(const MSG_CAN& frame);         // a frame on the wire; lock held
-i64 sim_Now();                                          // time of the happening under way; lock held
-void sim_At(i64 time, std::function<void()> happening); // lock held
+constexpr i64 MS = 1000, SECOND = 1000000, NEVER = INT64_MAX;
+
+void sim_Start();  // switches the machine on, once
+bool sim_InRoom(); // else this PC's own files stay as they are
+
+// Whoever looks at the machine or changes it from outside holds one of these: everything due has happened
+// then.
+class Sim_Access {
+  public:
+    Sim_Access();
+    ~Sim_Access();
+    Sim_Access(const Sim_Access&) = delete;
+    Sim_Access& operator=(const Sim_Access&) = delete;
+};
+
+// Within the machine, the lock held:
+i64 sim_Now(); // time of the happening under way
+void sim_At(i64 time, std::function<void()> happening);
 inline void sim_After(i64 us, std::function<void()> happening) {
     sim_At(sim_Now() + us, std::move(happening));
 }
-
-constexpr i64 MS = 1000, SECOND = 1000000, NEVER = INT64_MAX;

@@ -1,0 +1,46 @@
+#pragma once
+// The carriage. Its place is measured in millimetres to the left of needle 0; the boards count it in their
+// own scale. Left = growing, direction 0; right = falling, direction 0x80.
+//
+//   hard stop  CAR_INIT      needle 1 ... needle N     selection ends     CAR_END  hard stop
+//   --|-----------|-------------|============|-----------------|-------------|--------|-----> mm
+//                 right travel limit                                left travel limit
+#include "Types.h"
+#include <functional>
+
+struct Machine_Size {
+    i32 Gauge, Needles,
+        SelCnt_Dist;        // needles per inch, per bed; needles from the bed's end to that of selection
+    i32 Extend_R, Extend_L; // mm of travel beyond the bed
+    i32 Per_Needle;         // counts
+    i32 Model;              // DEZ_Type
+    i32 Offset_F, Offset_B; // of the selection counters, needles
+    i32 Traps_R, Traps_L;
+};
+extern Machine_Size size; // from config.txt
+
+void carriage_Build();
+
+double carriage_X();     // mm
+double carriage_Speed(); // mm/s, to the left
+i32 carriage_Count();    // as the boards count
+i32 carriage_Raw();      // counts of the encoder itself
+double x_of_Count(i32 count);
+double x_of_Needle(double needle);
+double mm_per_Count();
+double x_of_Init(); // edge of the sensor at the right end
+
+void carriage_Drive(double mm_per_s); // speeds up or slows down to it
+void carriage_Place(double x);        // lifted there by hand
+void carriage_Scale(i32 reference, i32 factor,
+                    i32 shift); // count here = reference, from now on in that scale
+// What runs once the carriage stands; at once when it does. A new drive command lets it run too.
+void carriage_WhenStopped(std::function<void()> act);
+
+// Runs `act` once the carriage is at x or beyond it in that direction, at once when it already is. The tag
+// allows to forget it.
+void carriage_Await(double x, bool to_left, u32 tag, std::function<void()> act);
+void carriage_Forget(u32 tag);
+
+extern bool
+    carriage_Overrun; // lets the carriage trip CAR_OVER_RUN at its hard stops; else it just stops there

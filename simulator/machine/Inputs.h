@@ -1,0 +1,32 @@
+#pragma once
+// Inputs and outputs of all boards, by component number. An input has the level that its rule gives, unless a
+// hand or a fault holds it at another one.
+#include "Types.h"
+#include "config/Vocabulary.h"
+#include <string>
+
+struct Board;
+
+void inputs_Build(); // tables of what follows what
+
+i32 input_Level(u16 id);
+void input_Set(u16 id, i32 level);       // buttons, covers, supply: their level until set again
+void input_Hold(u16 id, i32 level);      // stuck, whatever drives it; -1 = free again
+void input_Rule(u16 id, i32 (*level)()); // follows the machine
+void inputs_Changed();                   // tells the boards that watch; after whatever may change a level
+i32 input_Analog(u16 id);
+
+i32 output_Level(u16 id); // 0 off, 1 on, 2 inverted, 3 blinking; analog outputs their value
+void output_Set(u16 id, i32 level);
+
+// What a board was told to look out for. The index is the one the report carries.
+void watch_Arm(const Board* board, u16 id, i32 level,
+               u16 index); // reports once, at once when it is so already
+void watch_Disarm(const Board* board, u16 id);
+bool watch_Armed(u16 id, i32 level);
+void event_Arm(const Board* board, u16 id, i32 level, u16 index); // tells the next change to that level
+void event_Disarm(const Board* board, u16 id);
+constexpr u16 ALL = 0xFFFF;
+
+const char* component_Name(u16 id);
+i32 component_Number(const std::string& name); // by name or number; -1 = none

@@ -1,0 +1,45 @@
+#pragma once
+// The simulated machine for tests in the same process: its panel, and what can be seen on it. Everything is
+// callable from any thread; the machine switches itself on at the first call.
+//
+//     sim_Panel("press MAN");
+//     sim_Panel("fail STITCH_RL_MOT_S1_F 128");
+//     EXPECT_TRUE(sim_Wait([] { return sim_Carriage() > 2000; }, 10000));
+#include "Types.h"
+#include <functional>
+#include <string>
+#include <vector>
+
+std::string sim_Panel(const std::string& command); // the commands of simulator/panel ("help" lists them)
+
+// For tests without a config.txt: a board at that address. Boards also come into being when addressed.
+void sim_Board(u8 AdFn, u8 AdFnBN);
+
+i32 sim_Carriage();        // counts
+i32 sim_Carriage_Speed();  // cm/s, to the left positive
+i32 sim_Input(u16 ID_St);  // level
+i32 sim_Output(u16 ID_St); // 0 off, 1 on, 3 blinking; analog outputs their value
+i32 sim_Motor(u16 ID_St);  // position
+
+struct Sim_Selection {
+    u8 code;              // of the selector
+    u8 board;             // AdFn * 32 + AdFnBN
+    i16 first, last;      // carriage positions in needles
+    std::vector<u8> bits; // as sent: a needle a bit
+};
+struct Sim_Switching {
+    i64 time; // us
+    i32 position;
+    u16 id;
+    i32 level;
+};
+struct Sim_Pass {
+    u8 direction = 0; // 0 to the left, 0x80 to the right
+    i32 from = 0, to = 0;
+    std::vector<Sim_Selection> selections;
+    std::vector<Sim_Switching> outputs;
+};
+std::vector<Sim_Pass> sim_Passes(); // oldest first, the last one under way
+
+// Waits until it is so; false after that many milliseconds of machine time.
+bool sim_Wait(const std::function<bool()>& is_so, i64 milliseconds);

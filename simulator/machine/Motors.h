@@ -1,0 +1,22 @@
+#pragma once
+// Motors other than the carriage's: each goes where it is sent, takes its time, and tells when it is there.
+// Yarn-guide motors count steps; what they are told and asked in carriage counts they convert.
+#include "Boards.h"
+#include <vector>
+
+i32 motor_Position(u16 id); // as the boards tell it
+void motor_SetPosition(u16 id, i32 position);
+i32 motor_Home(const Command& command, i32 then); // to 0, then on; LATER
+i32 motor_Move(const Command& command);           // function 12; LATER
+void motor_Stop(u16 id);                          // a move under way ends here, and answers
+i32 motor_Phase(const Command& command);          // LATER
+void motor_Follow(const Command& command);        // function 19: with the carriage, then to its place
+void motor_Save(u16 id, bool save);
+
+void motor_Parameter(u16 id, u16 parameter, i32 value); // from the configuration
+i32 motor_GetParameter(u16 id, u16 parameter, i32 missing);
+
+std::vector<u16> motors_Used();
+
+void motor_Lose(u16 id, i32 steps); // the next homing finds that many steps lost
+void motor_Push(u16 id, i32 by);    // by hand

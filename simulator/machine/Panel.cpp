@@ -1,0 +1,416 @@
+#include "Panel.h"
+#include "Boards.h"
+#include "Carriage.h"
+#include "Clock.h"
+#include "Inputs.h"
+#include "Machine.h"
+#include "Motors.h"
+#include "Passes.h"
+#include "Simulation.h"
+#include <algorithm>
+#include <cmath>
+#include <cstdarg>
+#include <fcntl.h>
+#include <fstream>
+#include <iterator>
+#include <sstream>
+#include <sys/stat.h>
+#include <unistd.h>
+
+using Words = std::vector<std::string>;
+
+// ---- Buttons, covers, supply: a word and its state set the level of an input
+
+static constexpr struct {
+    const char *verb, *object;
+    u16 id;
+    i32 level;
+} SWITCHES[] = {
+    {"press", "MAN", MAN_BUTTON, 1},
+    {"release", "MAN", MAN_BUTTON, 0},
+    {"press", "AUTO", AUTO_BUTTON, 1},
+    {"release", "AUTO", AUTO_BUTTON, 0},
+    {"press", "CLOSE", TKDW_UP_BUTTON_CLOSE, 1}, // take-down rollers
+    {"release", "CLOSE", TKDW_UP_BUTTON_CLOSE, 0},
+    {"press", "OPEN", TKDW_UP_BUTTON_OPEN, 1},
+    {"release", "OPEN", TKDW_UP_BUTTON_OPEN, 0},
+    {"press", "ACK", ACK_BUTTON, 1},
+    {"release", "ACK", ACK_BUTTON, 0},
+    {"press", "STOP", STOP_EM, 1}, // emergency stop
+    {"release", "STOP", STOP_EM, 0},
+    {"cover", "open", COVER_SEC, 1},
+    {"cover", "closed", COVER_SEC, 0},
+    {"upcover", "open", OPTICAL_UP_YARN_SEC, 1},
+    {"upcover", "closed", OPTICAL_UP_YARN_SEC, 0},
+    {"air", "off", AIR_SEC, 1},
+    {"air", "on", AIR_SEC, 0},
+    {"general", "off", GENERAL_ON, 0},
+    {"general", "on", GENERAL_ON, 1},
+    {"machine", "off", MACHINE_ON, 0},
+    {"machine", "on", MACHINE_ON, 1},
+    {"supply", "fault", ALIM_FAULT, 1},
+    {"supply", "warning", ALIM_WARN, 1},
+};
+
+static std::string switch_Over(const std::string& verb, const std::string& object) {
+    for (const auto& row : SWITCHES)
+        if (verb == row.verb && object == row.object) {
+            input_Set(row.id, row.level);
+            return "";
+        }
+    if (verb != "supply" || object != "ok") return "? " + verb + " " + object;
+    input_Set(ALIM_FAULT, 0);
+    input_Set(ALIM_WARN, 0);
+    return "";
+}
+
+static std::string hold(const Words& words) {
+    const double seconds = std::atof(words[1].c_str());
+    for (size_t i = 2; i < words.size(); ++i) {
+        const std::string refused = switch_Over("press", words[i]);
+        if (!refused.empty()) return refused;
+        sim_After(static_cast<i64>(seconds * 1e6), [button = words[i]] { switch_Over("release", button); });
+    }
+    return "";
+}
+
+// Somebody who holds MAN and AUTO whenever the carriage stands and both are waited for.
+static u32 operators;
+static void operate(u32 self) {
+    if (self != operators) return;
+    if (carriage_Speed() == 0 && watch_Armed(MAN_BUTTON, 1) && watch_Armed(AUTO_BUTTON, 1))
+        hold({"hold", "1.5", "MAN", "AUTO"});
+    sim_After(2 * SECOND, [self] { operate(self); });
+}
+static std::string set_Operator(const Words& words) {
+    ++operators;
+    if (words[1] == "on") operate(operators);
+    return "";
+}
+
+// ---- Parts by name
+
+static i32 number(const Words& words, size_t i, i32 missing) {
+    return i < words.size() ? std::atoi(words[i].c_str()) : missing;
+}
+template <class Use> static std::string with_Component(const std::string& name, Use use) {
+    const i32 id = component_Number(name);
+    if (id < 0) return "? no component " + name;
+    return use(static_cast<u16>(id));
+}
+
+static std::string set_Input(const Words& words) {
+    return with_Component(words[1], [&](u16 id) {
+        if (words.size() < 3) return std::to_string(input_Level(id));
+        input_Hold(id, words[2] == "free" ? -1 : number(words, 2, 0));
+        return std::string();
+    });
+}
+static std::string show_Output(const Words& words) {
+    return with_Component(words[1], [](u16 id) { return std::to_string(output_Level(id)); });
+}
+static std::string show_Motor(const Words& words) {
+    return with_Component(words[1], [](u16 id) { return std::to_string(motor_Position(id)); });
+}
+static std::string push(const Words& words) {
+    return with_Component(words[1], [&](u16 id) {
+        motor_Push(id, number(words, 2, 0));
+        return std::string();
+    });
+}
+static std::string lose(const Words& words) {
+    return with_Component(words[1], [&](u16 id) {
+        motor_Lose(id, number(words, 2, 0));
+        return std::string();
+    });
+}
+
+// ---- Faults
+
+static std::string add_Fault(const std::string& what, i32 code, i32 times) {
+    Fault fault{-1, board_Find(what), code, times};
+    if (!fault.board && what != "all") {
+        fault.component = component_Number(what);
+        if (fault.component < 0) return "? no board or component " + what;
+    }
+    faults.push_back(fault);
+    return "";
+}
+static std::string silence(const Words& words) { return add_Fault(words[1], 0, number(words, 2, -1)); }
+static std::string fail(const Words& words) {
+    return add_Fault(words[1], number(words, 2, ERROR_MOVE), number(words, 3, -1));
+}
+static std::string mend(const Words&) {
+    faults.clear();
+    bus_faults = {};
+    for (u16 id = 0; id < NB_COMPONENT_NAMES; ++id) input_Hold(id, -1);
+    return "";
+}
+static std::string refuse(const Words& words) {
+    bus_faults.refuse = words[1] == "all" ? -1 : number(words, 1, 0);
+    return "";
+}
+static std::string overrun(const Words&) {
+    bus_faults.overrun = true;
+    return "";
+}
+static std::string raw_Frame(const Words& words) {
+    MSG_CAN frame{};
+    frame.eff = 1;
+    frame.id = static_cast<u32>(std::stoul("0" + words[1], nullptr, 16));
+    for (size_t i = 2; i < words.size() && frame.len < 8; ++i)
+        frame.data[frame.len++] = static_cast<u8>(std::stoul("0" + words[i], nullptr, 16));
+    bus_ToApplication(frame);
+    return "";
+}
+
+static std::string internal_Error(const std::string& board_name, i32 error, const Words& bytes) {
+    const Board* board = board_Find(board_name);
+    if (!board) return "? no board " + board_name;
+    BusMessage message;
+    message.function = 9;
+    message.put(0);
+    message.put(error);
+    message.put(0);
+    for (const std::string& byte : bytes) message.put_Byte(std::atoi(byte.c_str()));
+    board_Send(*board, message);
+    return "";
+}
+static std::string report_Error(const Words& words) {
+    return internal_Error(
+        words[1], number(words, 2, 0),
+        Words(words.begin() + std::min<i64>(3, static_cast<i64>(words.size())), words.end()));
+}
+static std::string shock(const Words& words) {
+    const i32 place = carriage_Count();
+    return internal_Error("CAR_Front", 16,
+                          {std::to_string(place >> 8 & 255), std::to_string(place & 255), "0",
+                           std::to_string(number(words, 1, 50))});
+}
+
+// ---- Carriage, USB key
+
+static std::string place_Carriage(const Words& words) {
+    const double x = words[1] == "init"  ? x_of_Init() - 3
+                     : words[1] == "end" ? x_of_Needle(size.Needles + size.SelCnt_Dist) + size.Extend_L
+                                         : x_of_Needle(number(words, 1, 1));
+    carriage_Place(x);
+    return "";
+}
+static std::string overtravel(const Words& words) {
+    carriage_Overrun = words[1] == "on";
+    return "";
+}
+
+// What the room's mount script and the application look at; the key's files lie in /media/sda1.
+static std::string usb(const Words& words) {
+    const bool in = words[1] == "in";
+    std::ifstream old("/proc/partitions");
+    std::string text, line;
+    while (std::getline(old, line))
+        if (line.find(" sda") == std::string::npos) text += line + "\n";
+    old.close();
+    if (in) text += "   8     0    4000000 sda\n   8     1    3999999 sda1\n";
+    std::ofstream("/proc/partitions") << text;
+    if (in) {
+        mkdir("/media", 0755);
+        if (rename("/media/unplugged", "/media/sda1") != 0) mkdir("/media/sda1", 0755);
+        mkdir("/proc/scsi/usb-storage", 0755);
+    } else {
+        (void)rename("/media/sda1", "/media/unplugged");
+        rmdir("/proc/scsi/usb-storage");
+    }
+    return "";
+}
+
+// ---- Looking at it
+
+static void print(std::string& text, const char* format, ...) __attribute__((format(printf, 2, 3)));
+static void print(std::string& text, const char* format, ...) {
+    char line[200];
+    va_list arguments;
+    va_start(arguments, format);
+    std::vsnprintf(line, sizeof line, format, arguments);
+    va_end(arguments);
+    text += line;
+}
+
+static std::string show_State(const Words&) {
+    std::string text;
+    const double needle = carriage_X() * size.Gauge / 25.4;
+    print(text, "carriage %d needle %.1f speed %.0f cm/s %s\n", carriage_Count(), needle,
+          std::abs(carriage_Speed()) / 10,
+          carriage_Speed() > 0   ? "to the left"
+          : carriage_Speed() < 0 ? "to the right"
+                                 : "standing");
+    print(text, "pass %zu %s\n", passes.size(), passes.back().direction ? "to the right" : "to the left");
+    text += "inputs on:";
+    for (u16 id = 0; id < NB_COMPONENT_NAMES; ++id)
+        if (input_Level(id) == 1) print(text, " %s", component_Name(id));
+    text += "\noutputs on:";
+    for (u16 id = 0; id < NB_COMPONENT_NAMES; ++id)
+        if (output_Level(id) != 0) print(text, " %s=%d", component_Name(id), output_Level(id));
+    text += "\nmotors:";
+    for (const u16 id : motors_Used()) print(text, " %s=%d", component_Name(id), motor_Position(id));
+    text += "\nboards:";
+    for (const Board& board : boards_All())
+        print(text, " %s(%zu components, %zu ramps)", board.name.c_str(), board.components.size(),
+              board.ramps.size());
+    text += "\n";
+    for (const Fault& fault : faults)
+        print(text, "fault: %s code %d times %d\n",
+              fault.board           ? fault.board->name.c_str()
+              : fault.component < 0 ? "all"
+                                    : component_Name(static_cast<u16>(fault.component)),
+              fault.code, fault.times);
+    return text;
+}
+
+static std::string show_Passes(const Words& words) {
+    std::string text;
+    const size_t nb = std::min(passes.size(), static_cast<size_t>(number(words, 1, 1)));
+    for (size_t i = passes.size() - nb; i < passes.size(); ++i) {
+        const Sim_Pass& pass = passes[i];
+        print(text, "pass %zu %s from %d\n", i + 1, pass.direction ? "to the right" : "to the left",
+              pass.from);
+        for (const Sim_Selection& selection : pass.selections) {
+            print(text, "  selector %02X %d to %d:", selection.code, selection.first, selection.last);
+            for (const u8 byte : selection.bits) print(text, " %02X", byte);
+            text += "\n";
+        }
+        for (const Sim_Switching& output : pass.outputs)
+            print(text, "  %d %s=%d\n", output.position, component_Name(output.id), output.level);
+    }
+    return text;
+}
+
+static std::string show_Help(const Words&);
+
+static constexpr struct {
+    const char *name, *arguments, *meaning;
+    size_t words;
+    std::string (*act)(const Words&);
+} COMMANDS[] = {
+    {"help", "", "this list", 1, show_Help},
+    {"state", "", "carriage, inputs, outputs, motors, boards, faults", 1, show_State},
+    {"passes", "[N]", "the last N passes: needles of the selectors, outputs that switched", 1, show_Passes},
+    {"hold", "SECONDS BUTTON...", "presses buttons together and releases them", 3, hold},
+    {"operator", "on|off", "somebody who holds MAN and AUTO whenever the machine waits for it", 2,
+     set_Operator},
+    {"input", "NAME [LEVEL|free]", "shows an input; holds it at a level whatever drives it", 2, set_Input},
+    {"output", "NAME", "shows an output", 2, show_Output},
+    {"motor", "NAME", "shows a motor's position", 2, show_Motor},
+    {"push", "NAME BY", "moves a motor by hand", 3, push},
+    {"lose", "NAME STEPS", "steps that its next homing finds lost", 3, lose},
+    {"silent", "BOARD|COMPONENT|all [TIMES]", "no answer", 2, silence},
+    {"fail", "BOARD|COMPONENT|all [CODE [TIMES]]", "answers with an error, 128 = motor does not arrive", 2,
+     fail},
+    {"refuse", "N|all|none", "frames of the application that the bus does not take", 2, refuse},
+    {"overrun", "", "the next frame to the application comes with an overrun", 1, overrun},
+    {"frame", "ID BYTES...", "any frame to the application, hexadecimal", 2, raw_Frame},
+    {"error", "BOARD NUMBER [BYTES...]", "a board reports an internal error", 3, report_Error},
+    {"shock", "[PERCENT]", "the carriage hits something", 1, shock},
+    {"mend", "", "ends all faults", 1, mend},
+    {"carriage", "init|end|NEEDLE", "puts the carriage there", 2, place_Carriage},
+    {"overtravel", "on|off", "the carriage trips its overrun switch when nobody stops it", 2, overtravel},
+    {"usb", "in|out", "a USB key; its files lie in ROOM/media/sda1", 2, usb},
+};
+
+static std::string show_Help(const Words&) {
+    std::string text = "press|release MAN|AUTO|CLOSE|OPEN|ACK|STOP\ncover|upcover open|closed\n"
+                       "air|general|machine on|off\nsupply ok|warning|fault\n";
+    for (const auto& row : COMMANDS) print(text, "%s %s: %s\n", row.name, row.arguments, row.meaning);
+    return text;
+}
+
+std::string panel_Do(const std::string& command) {
+    std::istringstream stream(command);
+    const Words words{std::istream_iterator<std::string>(stream), {}};
+    if (words.empty()) return "? help lists the commands";
+    for (const auto& row : COMMANDS)
+        if (words[0] == row.name)
+            return words.size() < row.words ? std::string("? ") + row.name + " " + row.arguments
+                                            : row.act(words);
+    for (size_t i = 1; i < words.size(); ++i) {
+        const std::string refused = switch_Over(words[0], words[i]);
+        if (!refused.empty()) return refused;
+    }
+    return words.size() > 1 ? "" : "? help lists the commands";
+}
+
+// ---- The pipe
+
+static constexpr const char* FOLDER = "/var/run/";
+
+int panel_File() {
+    static const int file = [] {
+        if (!sim_InRoom()) return -1;
+        const std::string path = std::string(FOLDER) + "panel";
+        unlink(path.c_str());
+        if (mkfifo(path.c_str(), 0666) != 0) return -1;
+        return open(path.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
+    }();
+    return file;
+}
+
+void panel_Serve() {
+    static std::string& waiting = *new std::string;
+    char block[1000];
+    for (ssize_t n; (n = read(panel_File(), block, sizeof block)) > 0;)
+        waiting.append(block, static_cast<size_t>(n));
+    for (size_t end; (end = waiting.find('\n')) != std::string::npos; waiting.erase(0, end + 1)) {
+        const std::string line = waiting.substr(0, end);
+        const size_t blank = std::min(line.find(' '), line.size());
+        std::string answer;
+        {
+            const Sim_Access access;
+            answer = panel_Do(line.substr(blank));
+        }
+        if (!answer.empty() && answer.back() != '\n') answer += '\n';
+        answer += ".\n";
+        const int reply = open((FOLDER + line.substr(0, blank)).c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC);
+        if (reply < 0) continue;
+        (void)!write(reply, answer.data(), std::min<size_t>(answer.size(), 60000));
+        close(reply);
+    }
+}
+
+// ---- The same for tests
+
+std::string sim_Panel(const std::string& command) {
+    const Sim_Access access;
+    return panel_Do(command);
+}
+void sim_Board(u8 AdFn, u8 AdFnBN) {
+    const Sim_Access access;
+    board_At(AdFn, AdFnBN);
+}
+i32 sim_Carriage() {
+    const Sim_Access access;
+    return carriage_Count();
+}
+i32 sim_Carriage_Speed() {
+    const Sim_Access access;
+    return static_cast<i32>(carriage_Speed() / 10);
+}
+i32 sim_Input(u16 ID_St) {
+    const Sim_Access access;
+    return input_Level(ID_St);
+}
+i32 sim_Output(u16 ID_St) {
+    const Sim_Access access;
+    return output_Level(ID_St);
+}
+i32 sim_Motor(u16 ID_St) {
+    const Sim_Access access;
+    return motor_Position(ID_St);
+}
+std::vector<Sim_Pass> sim_Passes() {
+    const Sim_Access access;
+    return {passes.begin(), passes.end()};
+}
+bool sim_Wait(const std::function<bool()>& is_so, i64 milliseconds) {
+    for (const i64 end = clock_ms() + milliseconds; clock_ms() < end; sleep_ms(1))
+        if (is_so()) return true;
+    return is_so();
+}

@@ -1,0 +1,21 @@
+#include "Passes.h"
+#include "Carriage.h"
+#include "Simulation.h"
+
+std::deque<Sim_Pass>& passes = *new std::deque<Sim_Pass>{Sim_Pass{}};
+static auto& coming = *new std::vector<Sim_Selection>; // for the other direction
+
+void passes_Selection(u8 direction, const Sim_Selection& selection) {
+    (direction == passes.back().direction ? passes.back().selections : coming).push_back(selection);
+}
+void passes_Output(u16 id, i32 level) {
+    if (passes.back().outputs.size() < 10000)
+        passes.back().outputs.push_back({sim_Now(), carriage_Count(), id, level});
+}
+void passes_Turn(u8 direction) {
+    if (direction == passes.back().direction) return;
+    passes.back().to = carriage_Count();
+    passes.push_back({direction, carriage_Count(), carriage_Count(), std::move(coming), {}});
+    coming.clear();
+    if (passes.size() > PASSES_KEPT) passes.pop_front();
+}

@@ -1,0 +1,128 @@
+// The simulated carriage, driven over the bus as the application does it.
+#include "CanDevice.h"
+#include "Machine.h"
+#include "config/Vocabulary.h"
+#include <gtest/gtest.h>
+
+static i32 fd = -1;
+
+// A command to board 1 (AdFn 2): message type, function, then the data with the command index.
+static void command(u8 mt, u8 function, std::initializer_list<u8> data) {
+    if (fd < 0) fd = can_Open("cana");
+    std::vector<u8> bytes(data);
+    MSG_CAN frame{0, 1, {}, 0, static_cast<u32>(mt) << 24 | 0x8010, 0, {function}, {}};
+    const auto send = [&](size_t at, size_t from, size_t nb) {
+        std::copy_n(bytes.begin() + static_cast<long>(from), nb, frame.data + at);
+        frame.len = static_cast<u8>(at + nb);
+        EXPECT_EQ(CAN_OK, can_Send(fd, &frame));
+    };
+    if (bytes.size() <= 7) return send(1, 0, bytes.size());
+    frame.id |= 8;
+    const size_t more = (bytes.size() - 1) / 6;
+    for (size_t left = more, from = 0;; --left, from += 6) {
+        frame.data[1] = static_cast<u8>(left == more ? 0x80 | more : left);
+        send(2, from, std::min<size_t>(6, bytes.size() - from));
+        if (left == 0) break;
+    }
+}
+static constexpr u8 high(i32 v) { return static_cast<u8>(v >> 8); }
+static constexpr u8 low(i32 v) { return static_cast<u8>(v); }
+
+// Function byte and index of the next message, 0 after ms of silence.
+static i32 answer(i64 ms) {
+    MSG_CAN frame{};
+    if (!sim_Wait([&] { return can_ReceiveNoBlock(fd, &frame) == CAN_OK; }, ms)) return 0;
+    if (!(frame.id & 8)) return frame.data[0] << 8 | frame.data[2];
+    const i32 head = frame.data[0] << 8 | frame.data[3];
+    while (frame.data[1] != 0) sim_Wait([&] { return can_ReceiveNoBlock(fd, &frame) == CAN_OK; }, 10);
+    return head;
+}
+
+TEST(Carriage, commands_wait_for_their_place_and_direction) {
+    const i32 start = sim_Carriage();
+    EXPECT_EQ(1, sim_Input(CAR_INIT));
+    command(2, 0x46, {0, 1, 0, 0, high(2000), low(2000)});    // when it passes 2000 to the left
+    command(2, 0x46, {0x80, 2, 0, 0, high(1900), low(1900)}); // on the way back
+    command(3, 0, {0, 3, 0, CLEAN, high(1500), low(1500), 1, 0});
+    command(0, 3, {0, 4, 0, CAR_INIT, 0x80, 0, 0, 0});         // report when it leaves the sensor
+    command(3, 15, {0, 5, 0, CAR_MOT, 0x80, 0, 0, 0, 100, 0}); // 100 cm/s to the left
+    EXPECT_EQ(0x0404, answer(500));
+    EXPECT_EQ(0x8601, answer(3000));
+    EXPECT_NEAR(2000, sim_Carriage(), 20);
+    EXPECT_EQ(1, sim_Output(CLEAN));
+    EXPECT_NEAR(1500, sim_Passes().back().outputs.back().position, 1);
+    EXPECT_EQ(100, sim_Carriage_Speed());
+
+    command(3, 0x4E, {0, 6, 0, CAR_MOT, 0x80, 0, 0}); // answers once it stands
+    EXPECT_EQ(0x8E06, answer(1000));
+    EXPECT_EQ(0, sim_Carriage_Speed());
+    const i32 turn = sim_Carriage();
+    command(4, 0x40, {0, 7, 0, 0, 0x80, 0, 1});
+    EXPECT_EQ(0x8007, answer(100));
+    command(2, 0x46, {0x80, 8, 0, 0, 0x40, 50}); // 50 counts after the reversal
+    command(3, 0x49, {0x80, 9, 0, CAR_MOT, 0x80, 0, 1});
+    EXPECT_EQ(0x8608, answer(1000));
+    EXPECT_NEAR(turn - 50, sim_Carriage(), 10);
+    EXPECT_EQ(0x8602, answer(5000));
+    EXPECT_EQ(0x8909, answer(30000));
+    EXPECT_EQ(1, sim_Input(CAR_INIT));
+    EXPECT_NEAR(start, sim_Carriage(), 30);
+}
+
+TEST(Carriage, nobody_stops_it) {
+    command(3, 15, {0, 5, 0, CAR_MOT, 0x80, 0, 0, 0, 130, 0});
+    EXPECT_TRUE(sim_Wait([] { return sim_Input(CAR_END) == 1; }, 10000));
+    EXPECT_TRUE(sim_Wait([] { return sim_Carriage_Speed() == 0; }, 1000));
+    EXPECT_EQ(0, sim_Input(CAR_OVER_RUN));
+    EXPECT_EQ("", sim_Panel("overtravel on"));
+    EXPECT_EQ(1, sim_Input(CAR_OVER_RUN));
+}
+
+TEST(Inputs, reported_once_and_at_once_when_they_stand_so) {
+    command(0, 0x43, {0, 1, 0, MAN_BUTTON, 0x80, 0, 0, 0});
+    EXPECT_EQ(0x8301, answer(100));
+    EXPECT_EQ(0x0401, answer(100));
+    command(0, 3, {0, 2, 0, MAN_BUTTON, 0x80, 0, 1, 0});
+    EXPECT_EQ(0, answer(50));
+    sim_Panel("press MAN");
+    EXPECT_EQ(0x0402, answer(100));
+    sim_Panel("release MAN");
+    sim_Panel("press MAN");
+    EXPECT_EQ(0, answer(50));
+}
+
+TEST(Faults, as_the_panel_sets_them) {
+    command(3, 0x40, {0, 1, 0, CLEAN, 0x80, 0, 1, 0});
+    EXPECT_EQ(0x8001, answer(100));
+    sim_Panel("fail CLEAN 12 1");
+    command(3, 0x40, {0, 2, 0, CLEAN, 0x80, 0, 1, 0});
+    EXPECT_EQ(0xC002, answer(100));
+    sim_Panel("silent all");
+    command(3, 0x40, {0, 3, 0, CLEAN, 0x80, 0, 1, 0});
+    EXPECT_EQ(0, answer(50));
+    sim_Panel("mend");
+    sim_Panel("overrun");
+    command(1, 0x40, {0, 4, 0, CLEAN, 0x80, 0});
+    MSG_CAN frame{};
+    can_WaitRx(fd, 10);
+    EXPECT_EQ(CAN_ERR_OVERRUN, can_ReceiveNoBlock(fd, &frame));
+    EXPECT_EQ(0x80, frame.data[0]);
+    sim_Panel("refuse 1");
+    EXPECT_EQ(CAN_ERR_BUSY, can_SendNoBlock(fd, &frame));
+    EXPECT_EQ('?', sim_Panel("nonsense").at(0));
+}
+
+TEST(Motors, take_their_time_and_arrive) {
+    command(3, 0x4C, {0, 1, 0, RACK_MOT, 0x80, 0, high(400), low(400), 0, 100, 0, 0});
+    EXPECT_EQ(0, answer(100));
+    EXPECT_GT(sim_Motor(RACK_MOT), 0);
+    EXPECT_LT(sim_Motor(RACK_MOT), 400);
+    EXPECT_EQ(0x8C01, answer(1000));
+    EXPECT_EQ(400, sim_Motor(RACK_MOT));
+    sim_Panel("lose RACK_MOT 7");
+    command(3, 0x49, {0, 2, 0, RACK_MOT, 0x80, 0, 1});
+    MSG_CAN frame{};
+    ASSERT_TRUE(sim_Wait([&] { return can_ReceiveNoBlock(fd, &frame) == CAN_OK; }, 2000));
+    EXPECT_EQ(7, frame.data[4]);
+    EXPECT_EQ(0, sim_Motor(RACK_MOT));
+}
