@@ -13,6 +13,9 @@ i32 init_YarnFeeder(i32 kind, u8 answer);
 i32 init_YarnFeeder_4_Knitting(); // at the start of every program
 i32 cmd_YF_Calibrate_Static(u16 component, u64 slaves);
 i32 calc_YarnFeeder(T_CmdEntry** tail);
+inline void init_YF_Evol(i32 feeder) { // ends the tension ramp of a feeder
+    if (feeder >= 0 && feeder <= 12) YF[feeder].Evol = {};
+}
 u8 LFA_allowed(); // the yarn length can be measured
 i32 manage_YF_LFA_Stitch_NewRef(T_CmdEntry* command);
 u16 hmi_Init_YarnFeeder_All();

@@ -6,6 +6,9 @@
 
 i32 init_Variables_YarnTrap();
 void exit_Variables_YarnTrap();
+inline u8 machine_has_traps() {
+    return (YarnTrap.With_OnBed || YarnTrap.With_UnderBed) && (YarnTrap.Nb_R >= 1 || YarnTrap.Nb_L >= 1);
+}
 i32 init_YarnTraps_All(); // 1 when no trap was in use
 i32 init_YT_MOT();        // 0, or a mask: 1 right failed, 2 left failed
 i32 align_YT_MOT();

@@ -15,7 +15,7 @@ i32 Get_Selection_Type(i32 system);     // 1 front bed, 2 back bed, or both
 i32 Report_Dir(i32 buffer, i32 system); // transfer code 0..11; any thread
 i32 yg_output_possible();               // 1 = guides may leave or enter their traps in this pass
 
-// Ends the work: pass 0 on the calculation side, 2 on the reader's. The result of Time_Stop_Panel_Manage.
+// Ends the work: pass 0 on the calculation side, 2 on the reader's. Always 0.
 i32 abort_Work(i32 pass, i32 buffer);
 
 // A broken limit in the program: logs it, stops the carriage, shows alarm 13 and ends the work. The pass is

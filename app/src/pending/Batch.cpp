@@ -1,5 +1,6 @@
 // Batches and transitions are not built yet: neutral answers, so that the rest can run.
 #include "batch/Batch.h"
+#include "records/Sample.h"
 
 i32 open_PACK_Files() { return 0; }
 i32 ctrl_PACK_File(const char*) { return 0; }
@@ -8,7 +9,7 @@ i32 save_DEF_File() { return 0; }
 void update_CommonParams() {}
 i32 get_Next_Panel(u8) { return -1; }
 u8 Reload_Panel(i32) { return 0; }
-u8 is_Sample_MultiArticle(i32) { return 0; }
+u8 is_Sample_MultiArticle(i32 slot) { return Sample.Data[slot].MultiArticle; }
 i32 init_Adapt_Config() { return 0; }
 i32 Create_Adaptation(i32, i32, u8*) { return 0; }
 void set_FloatParam_Adapt() {}

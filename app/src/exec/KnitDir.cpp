@@ -1,0 +1,302 @@
+#include "exec/KnitDir.h"
+#include "devices/Sinker.h"
+#include "devices/YarnFeeder.h"
+#include "devices/YarnGuides.h"
+#include "exec/KnitDir_Common.h"
+#include "network/Network.h"
+#include "program/Image.h"
+#include "program/Load.h"
+#include "program/MDP.h"
+#include "records/Fabric.h"
+#include "records/Package.h"
+#include "records/Work.h"
+#include "records/YarnDevices.h"
+#include "sequences/Sequences.h"
+#include <algorithm>
+#include <cstdlib>
+
+// ---- Stitches along the row, and guides that follow a system
+
+// 4: from needle [2] on, system [0] knits stitch [3] on bed [1] (1 front, 2 back).
+static void dir_Dynamic_Stitch(const u16* v) {
+    const i32 s = system_Index(v[0]);
+    if (s < 0) return;
+    if (v[1] != 1 && !my_assert_Abort(v[1] == 2, "DirTag_Val[1] == 2")) return;
+    T_CmdStitch& stitch = v[1] == 1 ? pass().S[s].Stitch_F : pass().S[s].Stitch_B;
+    if (stitch.Dyn_Nb < 32) {
+        const i16 needle = Needle_Model_2_Mac(i16(v[2]));
+        stitch.Dyn[stitch.Dyn_Nb++] = {needle, u16(needle_Pos(needle)), i16(v[3])};
+    }
+    my_assert_Abort(stitch.Dyn_Nb < 32,
+                    v[1] == 1 ? "CmdStruct[CmdManage.CALC_CurrentIndex].S[idxSystem].Stitch_F.Dyn_Nb < 32"
+                              : "CmdStruct[CmdManage.CALC_CurrentIndex].S[idxSystem].Stitch_B.Dyn_Nb < 32");
+}
+
+// 35: from needle [1] on, the guide's distance to its system changes by [2] needles ([3] 1: begins anew
+// there).
+static void dir_Sync_Distance(const u16* v) {
+    const i32 guide = v[0] % 100, s = system_Index(v[0] / 100);
+    if (s < 0 || !is_Guide(guide)) return;
+    T_YGSync& sync = pass().YGSync[guide];
+    if (sync.Dyn_Nb < 32) {
+        auto& entry = sync.Dyn[sync.Dyn_Nb++];
+        entry.Syst = s;
+        entry.Needle_Start = Needle_Model_2_Mac(i16(v[1]));
+        entry.Needle_End = i16(entry.Needle_Start +
+                               (is_Right_Pass() ? -YG_All.Synch_Test_Disable : YG_All.Synch_Test_Disable));
+        entry.Pos_Start = needle_Pos(entry.Needle_Start);
+        entry.Pos_End = needle_Pos(entry.Needle_End);
+        entry.Absolute = v[3] == 1;
+        entry.Offset_Needles = i16(v[3] == 1 ? v[2] : -v[2]);
+        entry.Offset = i16(entry.Offset_Needles * Cnt.Per_Needle);
+    }
+    my_assert_Abort(sync.Dyn_Nb < 32, "p_YGSync->Dyn_Nb < 32");
+}
+
+// 46, 47: stop positions and working zone of guide [0] that hold for system [1] only; 47 puts both in force.
+static void dir_Sync_Zone(const u16* v, bool working) {
+    const i32 s = system_Index(v[1]);
+    if (s < 0 || !is_Guide(v[0])) return;
+    T_YGSync& sync = pass().YGSync[v[0]];
+    auto& zone = sync.Zone[s];
+    if (!working) {
+        zone.Pos_First = model_Pos(v[2]);
+        zone.Pos_Last = model_Pos(v[3]);
+        return;
+    }
+    sync.Zone_Nb++;
+    zone.Valid = 1;
+    zone.Needle_Sync_First = Needle_Model_2_Mac(i16(v[2]));
+    zone.Needle_Sync_Last = Needle_Model_2_Mac(i16(v[3]));
+    zone.Pos_Sync_First = i16(needle_Pos(zone.Needle_Sync_First) - Cnt.Half_Needle);
+    zone.Pos_Sync_Last = i16(needle_Pos(zone.Needle_Sync_Last) + Cnt.Half_Needle);
+}
+
+// ---- Yarn feeders. [0] = yarn * 1000 + system * 100 + guide; yarn 0 or 1.
+
+struct T_Feeders {
+    i32 Nb = 0, List[13] = {};
+};
+static T_Feeders guide_Feeders(u16 reference) {
+    T_Feeders feeders;
+    if (is_Guide(reference % 100)) feeders.Nb = get_YF_from_Str(YG[reference % 100].YarnFeeder, feeders.List);
+    return feeders;
+}
+static bool feeds_Yarn(i32 feeder, u16 reference) {
+    return feeder >= 1 && feeder <= std::min(YF_All.Nb, 12) && YF[feeder].YarnNum == reference / 1000 + 1;
+}
+static i32& setting_Value(T_YF_Setting& setting) {
+    return setting.Mode == 2                        ? setting.Back
+           : setting.Mode == 3 || setting.Mode == 0 ? setting.StBy
+                                                    : setting.Work;
+}
+
+// 49: tension [3] of kind [1] (0 standby, 1 work, 2 back) from needle [2] on, 0 = from the start of the pass.
+static void dir_Tension(const u16* v) {
+    const T_Feeders feeders = guide_Feeders(v[0]);
+    for (i32 i = 0; i < feeders.Nb; i++) init_YF_Evol(feeders.List[i]);
+    const i32 s = v[2] ? system_Index(v[0] / 100 % 10) : -1;
+    const i32 behind = YG_All.Offset_Std * pass().Dir * Cnt.Half_Needle;
+    for (i32 i = 0; i < feeders.Nb; i++) {
+        if (!feeds_Yarn(feeders.List[i], v[0])) continue;
+        T_YF_Pass& feeder = pass().YF[feeders.List[i]];
+        const i32 place = std::min(feeder.Nb, 19); // a further one replaces the last
+        T_YF_Setting& setting = feeder.Set[place];
+        setting.Mode = YF_All.Type == 1 && v[1] ? 1 : v[1];
+        setting_Value(setting) = v[3];
+        setting.Pos = s < 0 ? u16(0) : u16(System.Centre[s] + model_Pos(v[2]) + behind);
+        feeder.Nb = place + 1;
+    }
+}
+
+// 50: the tension goes to [1] within [2] - 1 rows. A literal is a change, a reference the value itself.
+static void dir_Tension_Ramp(const u16* v) {
+    const T_Feeders feeders = guide_Feeders(v[0]);
+    for (i32 i = 0; i < feeders.Nb; i++) {
+        const i32 f = feeders.List[i];
+        if (!feeds_Yarn(f, v[0])) continue;
+        init_YF_Evol(f);
+        if (pass().YF[f].Nb != 1) continue;
+        auto& ramp = YF[f].Evol;
+        ramp.Active = 1;
+        ramp.End_Row = v[2] - 1;
+        ramp.Start_Value = get_ParamValue(u16(setting_Value(pass().YF[f].Set[0])));
+        ramp.Target_Value = get_ParamValue(v[1]);
+        ramp.Target = v[1];
+        if (v[1] < 30001 || v[1] > 35536) ramp.Target = ramp.Target_Value += ramp.Start_Value;
+    }
+}
+
+// 60, 62: measure the yarn length: as a new reference, or to adjust the stitch to the length [2].
+static void dir_Yarn_Length(const u16* v, bool adjust) {
+    if (!LFA_allowed()) return;
+    const T_Feeders feeders = guide_Feeders(v[0]);
+    if (!feeders.Nb) return;
+    init_YF_Evol(feeders.List[0]);
+    T_YF_Pass& feeder = pass().YF[feeders.List[0]];
+    feeder.LFA_Mode = adjust ? 2 : 0;
+    if (adjust) feeder.LFA_Expected = v[2];
+}
+
+// ---- Rows, articles and the devices around the beds
+
+static void dir_Row(const u16* v) { // 11: row [0], fabric from needle [2] to [3]
+    T_CmdStruct& p = pass();
+    p.Row_Max = std::max<i32>(p.Row_Max, v[0]);
+    p.RowNum = v[0];
+    Work.Row_Count++;
+    if (v[2]) p.Needle_R = Needle_Model_2_Mac(i16(v[2]));
+    if (v[3]) p.Needle_L = Needle_Model_2_Mac(i16(v[3]));
+    if (!v[2] && !v[3]) Set_NeedleBed_Empty();
+}
+
+static void dir_Article(const u16* v) { // 12: needles [1] to [2] of article [0]
+    T_CmdStruct& p = pass();
+    if (v[0] == 1) {
+        p.MultiArticle = 0;
+        p.Art1_First = v[1];
+        p.Art1_Last = v[2];
+        p.Art_Dist = 0;
+    } else if (v[0] == 2) {
+        p.MultiArticle = 1;
+        p.Art2_First = v[1];
+        p.Art2_Last = v[2];
+        p.Art_Dist = p.Art2_First - p.Art1_First;
+    }
+}
+
+static void dir_Element(const u16* v) { // 7: [0] 1 blow zone, 2 cleaning; needles [1] and [2]
+    T_CmdStruct& p = pass();
+    if (p.Elem_Nb >= 3) return;
+    i16 from = i16(v[1]), to = i16(v[2]);
+    const bool met_last = is_Right_Pass() ? from <= to : to <= from;
+    if (v[0] == 1 && from != 10000 && to != 10000 && met_last) std::swap(from, to);
+    p.Elem[p.Elem_Nb++] = {from, to, 0, 0, v[0]};
+}
+
+// 13. With two articles the range covers all of the pass; Low and High are unset at its start.
+static void dir_LoadUp_Range(const u16* v, i32* low, i32* high) {
+    if (i16(v[0]) > i16(v[1])) return;
+    const i16 first = model_Pos(v[0]), last = model_Pos(v[1]);
+    *low = program().MultiArticle ? std::min<i32>(*low, first) : first;
+    *high = program().MultiArticle ? std::max<i32>(*high, last) : last;
+    LoadUp.Range = {i16(*low), i16(*high), 1};
+}
+
+static void dir_Comb_Torque(const u16* v) { // 6: [0] 4, value or parameter [1]
+    if (!program().WithComb || v[0] != 4) return;
+    if (v[1] < 30000) {
+        Comb.Torque_Dir.Value = i16(v[1]);
+        pass().pComb = &Comb.Torque_Dir;
+    } else if (T_ModDefParam* param = get_MDP_Entry(v[1])) {
+        pass().pComb = param;
+    }
+}
+
+static void dir_Comb_Move(const u16* v) { // 41: [0] 2 over the needle bed, 3 under it, 1 both
+    if (!Comb.Enable || !program().WithComb) return;
+    pass().WithComb = 0;
+    if (v[0] == 1 || v[0] == 2) Comb.Move_OverNeedleBed = 1;
+    if (v[0] == 1 || v[0] == 3) Comb.Move_UnderNeedleBed = 1;
+}
+
+static void dir_TakeDown(const u16* v) { // 29: for [0] seconds the speed [1]; the first one of a pass counts
+    if (pass().D29_Delay || !v[0]) return;
+    const T_ModDefParam* param = v[1] >= 30000 ? get_MDP_Entry(v[1]) : nullptr;
+    if (v[1] > 100 && !param) return;
+    pass().D29_Delay = i16(v[0]);
+    pass().D29_Speed = param ? i16(param->Value) : i16(v[1]);
+}
+
+static void dir_Cams(const u16* v) { // 40: cam codes of system [0]: front [1], back [2]
+    const i32 s = system_Index(v[0]);
+    if (s < 0) return;
+    pass().S[s].SystCams_F = u8(v[1]);
+    pass().S[s].SystCams_B = u8(v[2]);
+}
+
+static void dir_Sinker(const u16* v) { // 14: sinker kind [1] of system [0]
+    const i32 s = system_Index(v[0]);
+    if (s >= 0 && is_Sinker_active()) pass().S[s].Sinker_Kind = v[1] < 10 ? v[1] : 0;
+}
+
+// ---- The interpreter
+
+// The program's guide number becomes the machine's; the qualifier in the hundreds stays. False = to be
+// skipped.
+static bool convert_Guide(u16* reference) {
+    const i32 value = i16(*reference), number = value % 100;
+    if (!number) return false;
+    const i32 guide = get_yg_model_to_motor(number);
+    if (!my_assert_Abort(guide != 0, "mot_id != 0")) return false;
+    *reference = u16(std::abs(value) / 100 * 100 + guide);
+    return true;
+}
+
+void Calc_Knit_Dir(i32*) {
+    const T_Level& level = Work.Level[Work.CurrentLevel];
+    T_Step step;
+    step.Dir_Pos = level.Step_Pos + level.Step_Len + 10;
+    i32 range_low = 32768, range_high = -32768;
+    for (i32 i = 0; i < level.Dir_Nb; i++) {
+        T_Directive directive = read_Directive(step, i);
+        u16* v = directive.Val;
+        if (convert_mot_or_yg_in_dir(directive.Kind) && !convert_Guide(v)) continue;
+        switch (directive.Kind) {
+        case 1: dir_Stops(v); break;
+        case 2: dir_To_Trap(v); break;
+        case 3: dir_From_Trap(v); break;
+        case 4: dir_Dynamic_Stitch(v); break;
+        case 6: dir_Comb_Torque(v); break;
+        case 7: dir_Element(v); break;
+        case 8: dir_Trap_Action(v); break;
+        case 10: dir_Start(v); break;
+        case 11: dir_Row(v); break;
+        case 12: dir_Article(v); break;
+        case 13: dir_LoadUp_Range(v, &range_low, &range_high); break;
+        case 14: dir_Sinker(v); break;
+        case 15: dir_Stops_Trap_Speed(v); break;
+        case 17:
+            if (v[0] < 4) pass().Relay_Z[v[0]] = 1;
+            break;
+        case 23: dir_Zone(v); break;
+        case 24: dir_Move(v, false); break;
+        case 25: dir_Move(v, true); break;
+        case 27:
+            if (is_Right_Pass()) pass().S[1].SystCams_F = pass().S[2].SystCams_F = 50;
+            break;
+        case 29: dir_TakeDown(v); break;
+        case 32:
+        case 42: dir_To_Trap_Waiting(v); break;
+        case 33:
+        case 43: calc_Knit_Dir_33_43(v, directive.Kind); break;
+        case 35: dir_Sync_Distance(v); break;
+        case 37: dir_System_Offset(v); break;
+        case 38: pass().BreakPoint = Sample.Option; break;
+        case 39: dir_Release(v); break;
+        case 40: dir_Cams(v); break;
+        case 41: dir_Comb_Move(v); break;
+        case 45:
+            if (DEZ_Model_Version() > 800) Work.Row_Index++;
+            break;
+        case 46: dir_Sync_Zone(v, false); break;
+        case 47: dir_Sync_Zone(v, true); break;
+        case 48: NC_Set_Panel_State(i16(v[0])); break;
+        case 49: dir_Tension(v); break;
+        case 50: dir_Tension_Ramp(v); break;
+        case 60: dir_Yarn_Length(v, false); break;
+        case 62: dir_Yarn_Length(v, true); break;
+        case 104: LoadUp.Recalc = 1; break;
+        }
+    }
+}
+
+i32 is_P1(u8 code) { return code == 9 || code == 10 || code == 13 || code == 14; }
+
+i32 is_pass_with_poinc(i32 buffer) {
+    const u16 model = Mc.DEZ_Type;
+    if (model != 42 && model != 43 && model != 44 && model != 45 && model != 49) return 0;
+    for (i32 s = 0; s < System.Nb; s++)
+        if (is_P1(CmdStruct[buffer].S[s].SystCams_F) || is_P1(CmdStruct[buffer].S[s].SystCams_B)) return 1;
+    return 0;
+}

@@ -1,0 +1,326 @@
+// Directives of the yarn guides. They fill the guide records; the move calculation of the pass makes motor
+// moves or output commands of them.
+//
+// A move that does not follow a system stands in the guide's own list, with the moment when it is made:
+//    0..8   when system s passes the trigger needle        -9   before the pass         9  at its end
+//  -12..-10 and 10..12  the same for a guide that a cam guide carries: step after step, so that the two never
+//  lose each other.
+#include "batch/Batch.h"
+#include "core/Alarms.h"
+#include "devices/YarnGuides.h"
+#include "devices/YarnTraps.h"
+#include "exec/CarriageSecurity.h"
+#include "exec/Knit.h"
+#include "exec/KnitDir.h"
+#include "exec/KnitDir_Common.h"
+#include "program/Load.h"
+#include "records/Work.h"
+#include "records/YarnDevices.h"
+#include <cstdlib>
+
+static u32 max_Moves() { return u32(2 * System.Nb + 11); }
+
+static bool has_Room(const T_YG& yg, bool linked = false) {
+    return my_assert_Abort(yg.Mot.Mvt_Async && yg.Mot.Mvt_Async_Nb < max_Moves(),
+                           linked ? "pYG_Linked->Mot.Mvt_Async_Nb < (2 * (System.Nb - 1 + 6) + 1)"
+                                  : "pYG->Mot.Mvt_Async_Nb < (2 * (System.Nb - 1 + 6) + 1)");
+}
+
+static void append_Move(T_YG& yg, const T_Mvt_Async& move, bool linked = false) {
+    if (!has_Room(yg, linked)) return;
+    yg.Mot.Mvt_Async[yg.Mot.Mvt_Async_Nb++] = move;
+    has_Room(yg, linked);
+}
+
+// An absolute move to a carriage count.
+static T_Mvt_Async move_To(i32 moment, i32 pos, u16 speed) {
+    T_Mvt_Async move;
+    move.Syst = moment;
+    move.Target = i16(pos);
+    move.Pos_Needle = pos_Needle(move.Target);
+    move.Vel = speed;
+    return move;
+}
+
+// Speed class, with an offset in half needles: 0..9 and 10..19 speed 1, 20..29 speed 2, from 30 speed 3.
+struct T_Speed {
+    u16 Vel;
+    i32 Offset;
+};
+static T_Speed speed_Of(i32 code) {
+    const auto& speeds = YG_All.Mot;
+    if (code < 20) return {speeds.Speed_1, code % 10};
+    return code < 30 ? T_Speed{speeds.Speed_2, code - 20} : T_Speed{speeds.Speed_3, code - 30};
+}
+
+static T_YG* linked_Guide(const T_YG& yg) { return is_Guide(yg.Linked) ? &YG[yg.Linked] : nullptr; }
+static i16 cam_Offset(i32 guide) { return is_Guide(guide) ? get_yg_came_offset_ActCnt(guide) : i16(0); }
+static bool is_Weaving_Cam(const T_YG& cam) { return cam.Type == 8 || cam.Type == 4; }
+static i16 weaving_Offset(const T_YG& cam) {
+    return is_Weaving_Cam(cam) && cam.Mot.Weaving ? (*cam.Mot.Weaving)[0][2] : i16(0);
+}
+
+static void set_Start_Of_Run(T_YG& yg, i16 pos) {
+    yg.Pos_EndOfWork = yg.Pos_Saved = yg.Pos_EndOfWork_Copy = pos;
+}
+
+// ---- Stops, moves and offsets
+
+void dir_Stops(const u16* v) { // needle [1] after passes to the right, [2] after those to the left
+    if (!is_Guide(v[0])) return;
+    T_YG& yg = YG[v[0]];
+    const bool one_Side = !YG_All.With_Motor && DEZ_Model_Version() < 720 && (yg.State == 3 || yg.State == 4);
+    if (!one_Side || is_Right_Pass()) yg.Pos_First = model_Pos(v[1]);
+    if (!one_Side || !is_Right_Pass()) yg.Pos_Last = model_Pos(v[2]);
+}
+
+void dir_Stops_Trap_Speed(const u16* v) {
+    if (!is_Guide(v[0])) return;
+    pass().pCarSpeed = &Car_Speed.Trap;
+    pass().YG_Trap_Speed[v[0]] = 1;
+    if (YG_All.With_Motor && v[3] == 30) YG[v[0]].State = 0;
+    dir_Stops(v);
+}
+
+void dir_Zone(const u16* v) { // works from needle [1] to [2]
+    if (!is_Guide(v[0])) return;
+    T_YG& yg = YG[v[0]];
+    yg.Needle_Sync_First = Needle_Model_2_Mac(i16(v[1]));
+    yg.Needle_Sync_Last = Needle_Model_2_Mac(i16(v[2]));
+    yg.Pos_Sync_First = i16(needle_Pos(yg.Needle_Sync_First) - Cnt.Half_Needle);
+    yg.Pos_Sync_Last = i16(needle_Pos(yg.Needle_Sync_Last) + Cnt.Half_Needle);
+}
+
+// The guide goes to its start needle before the pass: [1] for right guides, [2] for left ones. With a cam
+// guide in three steps: the cam guide fetches it, both go, the cam guide takes its distance.
+void dir_Start(const u16* v) {
+    const i32 g = v[0];
+    if (!is_Guide(g)) return;
+    T_YG& yg = YG[g];
+    const bool first_Row = Work.Row_Count == 0, link = v[3] / 100 != 0;
+    const i16 start = model_Pos(yg.Right ? v[1] : v[2]);
+    T_YG* cam = linked_Guide(yg);
+
+    if (replace_Dir10_by_Dir33(v, 10)) {
+        if (!first_Row || is_YG_type_cam(yg.Type)) return;
+        set_Start_Of_Run(yg, start);
+        if (cam && (yg.Type == 2 || yg.Type == 6))
+            set_Start_Of_Run(*cam, i16(start + (yg.Type == 6 && link ? 0 : cam_Offset(g))));
+        return;
+    }
+    if (is_YG_type_cam(yg.Type)) return;
+    const u16 speed = YG_All.Mot.Vel_Init;
+    if (cam) {
+        append_Move(*cam, move_To(-12, yg.Pos_EndOfPass + weaving_Offset(*cam), speed), true);
+        append_Move(*cam, move_To(-11, model_Pos(cam->Right ? v[1] : v[2]) + weaving_Offset(*cam), speed),
+                    true);
+    }
+    append_Move(yg, move_To(cam ? -11 : -9, start, speed));
+    if (first_Row) set_Start_Of_Run(yg, start);
+    if (!cam) return;
+    i32 distance = 0;
+    if (cam->Type == 7) distance = link ? 0 : cam_Offset(cam->Linked);
+    if (cam->Type == 4) distance = cam_Offset(cam->Linked);
+    if (cam->Type == 8) // the second article has the same guides on the left
+        distance = cam_Offset(cam->Linked -
+                              (is_Sample_MultiArticle(Sample.Current) && !cam->Right ? YG_All.Nb_R : 0));
+    const T_Mvt_Async last = move_To(-10, start + distance, speed);
+    append_Move(*cam, last, true);
+    if (first_Row) set_Start_Of_Run(*cam, last.Target);
+}
+
+// [0] = moment * 100 + guide: when to go to needle [2] (or by [2] needles). Moment: 0 before the pass, 1..8
+// when that system passes needle [1], 9 at the end; 10..12 and 20..22 steps with a cam guide.
+void dir_Move(const u16* v, bool relative) {
+    const i32 moment = i16(v[0]) / 100, g = std::abs(i16(v[0]) - 100 * moment);
+    if (!is_Guide(g) || !has_Room(YG[g])) return;
+    T_YG& yg = YG[g];
+    const T_Speed speed = speed_Of(v[3]);
+    T_Mvt_Async move;
+    move.Vel = speed.Vel;
+    if (moment == 0) {
+        move.Syst = -9;
+    } else if (moment >= 1 && moment <= 8) {
+        move.Syst = system_Index(moment);
+        if (move.Syst < 0) return;
+        const i32 feeding = is_Right_Pass() ? yg.Offset_YarnFeeding_LR : -yg.Offset_YarnFeeding_RL;
+        move.Needle_Trig = i16(Needle_Model_2_Mac(i16(v[1])) + feeding / 2);
+        move.Pos_Trig = needle_Pos(move.Needle_Trig);
+    } else if (moment >= 9 && moment <= 12) {
+        move.Syst = moment;
+    } else if (moment >= 20 && moment <= 22) {
+        move.Syst = moment - 32;
+    } else {
+        return;
+    }
+    move.Relative = relative;
+    move.Pos_Needle = relative ? i16(v[2]) : Needle_Model_2_Mac(i16(v[2]));
+    const i32 target = relative ? move.Pos_Needle * Cnt.Per_Needle : needle_Pos(move.Pos_Needle);
+    move.Target = i16(target + pass().Dir * speed.Offset * Cnt.Half_Needle);
+    append_Move(yg, move);
+}
+
+void dir_System_Offset(const u16* v) { // [1] needles for system [2], 0 = all; in the direction of the pass
+    if (!is_Guide(v[0])) return;
+    auto& mot = YG[v[0]].Mot;
+    T_HalfNeedles_Cnt* offsets = is_Right_Pass() ? mot.Plating_LR : mot.Plating_RL;
+    const i32 half_needles = 2 * i16(v[1]);
+    for (i32 s = 0; s < System.Nb; s++)
+        if (!v[2] || s == system_Index(v[2]))
+            offsets[s] = {i16(half_needles), i16(half_needles * Cnt.Half_Needle)};
+}
+
+void dir_Release(const u16* v) { // a guide that is not in use lets its cam guide swing every [1] rows
+    if (!is_Guide(v[0]) || !YG_All.With_Motor || YG[v[0]].Type != 2) return;
+    T_YG* cam = linked_Guide(YG[v[0]]);
+    if (!cam) return;
+    for (T_YG* yg : {&YG[v[0]], cam}) {
+        yg->Mot.Release = 1;
+        yg->Mot.Release_Rows = v[1];
+        yg->Mot.Release_Row = 0;
+    }
+}
+
+// ---- Traps
+
+enum { CHECK_RIGHT = 1, CHECK_LEFT = 2 };
+
+// The needle where a guide waits before its trap. One that no guide can reach stops the carriage.
+static i16 waiting_Needle(i32 guide, i32 sides) {
+    const i16 needle = i16(program().YG[guide].Needle_Wait + program().Bed_Offset);
+    const i32 right = 2 * YarnPick.Offset_R_Cnt / 3 / Cnt.Per_Needle,
+              left = 2 * YarnPick.Offset_L_Cnt / 3 / Cnt.Per_Needle;
+    if ((sides & CHECK_RIGHT && needle + right < 0) || (sides & CHECK_LEFT && needle > Mc.NbNeedles + left)) {
+        stop_Carriage();
+        manage_Disp_Alarm_Ins_Appl(19);
+    }
+    return needle;
+}
+
+static void set_Trap_Movement(T_YG& yg, u16 movement) {
+    yg.Trap.Mvt = movement;
+    my_assert_Abort(movement == 1 || movement == 2,
+                    "(pYG->Trap.Mvt == (WORD) 1) || (pYG->Trap.Mvt == (WORD) 2)");
+}
+
+void dir_To_Trap(const u16* v) { // movement [1], trap [3] or 0 for its own
+    if (!is_Guide(v[0])) return;
+    T_YG& yg = YG[v[0]];
+    const i32 trap = v[3] & 0xFF, left = trap - YarnTrap.Nb_R;
+    if (trap && left <= 0)
+        yg.Trap.Num = u8(trap);
+    else if (trap && my_assert_Abort(left <= YarnTrap.Nb_L, "((int)pYG->Trap.Num) <= YarnTrap.Nb_L"))
+        yg.Trap.Num = u8(128 + left);
+    if (program().WithComb) {
+        if (is_Right_Pass())
+            yg.Pos_First = needle_Pos(waiting_Needle(v[0], CHECK_RIGHT));
+        else
+            yg.Pos_Last = needle_Pos(waiting_Needle(v[0], CHECK_LEFT));
+    }
+    set_Trap_Movement(yg, v[1]);
+}
+
+void dir_From_Trap(const u16* v) { // then stops as with directive 1
+    if (!is_Guide(v[0])) return;
+    T_YG& yg = YG[v[0]];
+    yg.Pos_First = model_Pos(v[1]);
+    yg.Pos_Last = model_Pos(v[2]);
+    yg.Trap.Mvt = 0;
+    if ((yg.State == 3 || yg.State == 4) && !yg.ToTrap) return;
+    i32 i = 0;
+    while (i < 4 && YG_Trap[i]) i++;
+    if (!my_assert_Abort(i < 4, "i < 4")) return;
+    YG_Trap[i] = v[0];
+    yg.State = 5;
+    yg.ToTrap = 0;
+    FromTrap_Step = 1;
+}
+
+void dir_Trap_Action(const u16* v) { // action [1]; [3] 0: with the second selector
+    if (!is_Guide(v[0]) || !machine_has_traps() || v[1] == 3 || v[1] == 4) return;
+    const i32 trap = YG[v[0]].Trap.Num;
+    const i32 index = trap > 128 ? YarnTrap.Nb_R + trap - 128 : trap;
+    if (trap == 0 || trap == 128 || !YarnTrap.TrapMot || index > YarnTrap.Nb_R + YarnTrap.Nb_L) return;
+    YarnTrap.TrapMot[index].Request = v[1];
+    YarnTrap.TrapMot[index].Sel_Choice = v[3] == 0;
+}
+
+// While no guide may go out over the fabric, the guide first goes to its waiting needle; a cam guide goes
+// along.
+void dir_To_Trap_Waiting(const u16* v) {
+    const i32 g = v[0] % 100;
+    if (!is_Guide(g) || is_YG_type_cam(YG[g].Type)) return;
+    T_YG& yg = YG[g];
+    if (!yg_output_possible()) {
+        const i16 needle = waiting_Needle(g, CHECK_RIGHT | CHECK_LEFT), pos = needle_Pos(needle);
+        const u16 speed = speed_Of(v[3]).Vel;
+        const bool with_Cam = is_YG_type_with_cam(yg.Type);
+        T_YG* cam = with_Cam ? linked_Guide(yg) : nullptr;
+        i32 distance = 0;
+        if (cam) {
+            const bool known = cam->Type == 7 || is_Weaving_Cam(*cam);
+            distance = known ? cam_Offset(cam->Linked) : 0;
+            const i32 shift = weaving_Offset(*cam) - distance;
+            T_Mvt_Async fetch = move_To(10, shift, YG_All.Mot.Speed_1);
+            fetch.Relative = 1;
+            append_Move(*cam, fetch, true);
+            append_Move(*cam, move_To(11, pos + distance + shift, speed), true);
+        }
+        append_Move(yg, move_To(with_Cam ? 11 : 9, pos, speed));
+        if (cam) append_Move(*cam, move_To(12, pos + distance, YG_All.Mot.Speed_1), true);
+    }
+    set_Trap_Movement(yg, v[1]);
+}
+
+// 33 and 43: out of the trap to needle [2]. A guide that was about to go into it goes there straight away at
+// the end of the pass.
+void calc_Knit_Dir_33_43(const u16* v, i32 kind) {
+    const i32 g = v[0] % 100;
+    if (!is_Guide(g)) return;
+    T_YG& yg = YG[g];
+    pass().YG_Out_Trap[g] = 1;
+    yg.FromTrap_Mode = u8(v[3] / 100);
+    if (is_YG_type_cam(yg.Type)) return;
+    const T_Speed speed = speed_Of(v[3] % 100);
+    const i16 needle = Needle_Model_2_Mac(i16(v[2]));
+    const i16 target = i16(needle_Pos(needle) + pass().Dir * speed.Offset * Cnt.Half_Needle);
+    if (!yg.Trap.Mvt) {
+        yg.FromTrap_Request = kind == 43 || v[0] < 101 ? 1 : 2;
+        yg.FromTrap_Vel = speed.Vel;
+        yg.FromTrap_Needle = needle;
+        yg.FromTrap_Target = target;
+        return;
+    }
+
+    T_YG* cam = linked_Guide(yg);
+    const bool first_Row = Work.Row_Count == 1;
+    T_Mvt_Async move = move_To(cam ? 11 : 9, target, speed.Vel);
+    move.Pos_Needle = needle;
+    append_Move(yg, move);
+    if (first_Row) set_Start_Of_Run(yg, target);
+    yg.Trap.Mvt = 0;
+    if (!cam) return;
+    const i32 weaving = weaving_Offset(*cam);
+    append_Move(*cam, move_To(10, yg.Pos_EndOfPass + weaving, YG_All.Mot.Speed_1), true);
+    append_Move(*cam, move_To(11, target + weaving, speed.Vel), true);
+    if (cam->Type == 7) cam->Pos_EndOfWork = i16(yg.Pos_EndOfWork + (yg.FromTrap_Mode ? 0 : cam_Offset(g)));
+    const T_Mvt_Async last = move_To(12, target + cam_Offset(cam->Linked), YG_All.Mot.Speed_1);
+    append_Move(*cam, last, true);
+    cam->Trap.Mvt = 0;
+    if (first_Row) set_Start_Of_Run(*cam, last.Target);
+}
+
+i32 replace_Dir10_by_Dir33(const u16* v, i32 kind) {
+    if (kind != 10 || !Work.First_Run || !YG_All.With_Motor || Work.Row_Count >= 2 || !is_Guide(v[0]))
+        return 0;
+    const i32 g = v[0];
+    const T_YG& yg = YG[g];
+    const i32 pos = pos_actcnt_YG(g), pitch = i16(YarnTrap.Offset_Next_Cnt);
+    const bool beyond =
+        yg.Right ? pos < Cnt.Pos_First - i16(YarnTrap.Offset_First_R_Cnt) - (yg.Trap.Num - 1) * pitch
+                 : pos > Cnt.Pos_Last + i16(YarnTrap.Offset_First_L_Cnt) + (yg.Trap.Num - 129) * pitch;
+    if (!beyond) return 0;
+    const u16 record[4] = {u16(g), 0, g > YG_All.Nb_R ? v[2] : v[1], 0};
+    calc_Knit_Dir_33_43(record, 33);
+    return 1;
+}
