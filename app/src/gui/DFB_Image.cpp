@@ -267,5 +267,5 @@ void Show_V_Line(u16 x, u16 y, i32 height) {
 void Show_Img_Part(i32 sx, i32 sy, i32 width, i32 height, i32 x, i32 y) {
     std::lock_guard lock(mutex_Display);
     blit(primary, MultiSurface, sx, sy, width, height, x, y);
-    primary->Flip(primary, nullptr, DSFLIP_NONE);
+    if (_flip && primary != nullptr) flip_Region(primary, x, y, x + width, y + height, DSFLIP_NONE);
 }

@@ -20,14 +20,14 @@ inline IDirectFBSurface* surface_of(const T_TextCtx* ctx) { return ctx->Surface 
 inline DFBResult blit(IDirectFBSurface* to, IDirectFBSurface* from, i32 sx, i32 sy, i32 w, i32 h, i32 x,
                       i32 y) {
     const DFBRectangle source = {sx, sy, w, h};
-    if (w <= 0 || h <= 0) return DFB_OK;
+    if (to == nullptr || from == nullptr || w <= 0 || h <= 0) return DFB_OK;
     to->SetBlittingFlags(to, DSBLIT_BLEND_ALPHACHANNEL);
     return to->Blit(to, from, &source, x, y);
 }
 inline DFBResult stretch(IDirectFBSurface* to, IDirectFBSurface* from, i32 sx, i32 sy, i32 sw, i32 sh, i32 x,
                          i32 y, i32 w, i32 h) {
     const DFBRectangle source = {sx, sy, sw, sh}, target = {x, y, w, h};
-    if (sw <= 0 || sh <= 0 || w <= 0 || h <= 0) return DFB_OK;
+    if (to == nullptr || from == nullptr || sw <= 0 || sh <= 0 || w <= 0 || h <= 0) return DFB_OK;
     to->SetBlittingFlags(to, DSBLIT_BLEND_ALPHACHANNEL);
     return to->StretchBlit(to, from, &source, &target);
 }

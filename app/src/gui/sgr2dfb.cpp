@@ -7,6 +7,7 @@
 #include "gui/DFB_Image.h"
 #include "gui/DFB_Modal.h"
 #include "gui/Draw.h"
+#include "gui/utf8.h"
 #include "hmi/HMI_Stop.h"
 #include <cstdlib>
 #include <cstring>
@@ -232,6 +233,11 @@ static i32 height_of(IDirectFBFont* font) {
 }
 
 i32 DFB_String_Size2(const T_TextCtx* ctx, const char* text, u16* width, u16* height) {
+    if (ctx->Font == nullptr) { // no screen: the fixed width of the default font
+        if (width != nullptr) *width = static_cast<u16>(8 * utf8_strlen(text));
+        if (height != nullptr) *height = 16;
+        return 0;
+    }
     bool cjk = false;
     const i32 total = walk_Runs(nullptr, ctx, text, 0, 0, &cjk);
     if (width != nullptr) *width = static_cast<u16>(total);
@@ -253,8 +259,8 @@ u16 SGR_StrWidth(const char* text) {
 }
 
 u16 SGR_CharWidth(const char*) {
-    int width = 0;
-    dflt_font->GetStringWidth(dflt_font, "A", 1, &width);
+    int width = 8;
+    if (dflt_font) dflt_font->GetStringWidth(dflt_font, "A", 1, &width);
     return static_cast<u16>(width);
 }
 
@@ -264,6 +270,7 @@ u16 SGR_CharWidth(const char*) {
 void DFB_PutStr(const T_TextCtx* ctx, u16 x, u16 y, u8 mixed, const char* text, i16 length) {
     if (ctx == nullptr) ctx = &dflt_ctx;
     IDirectFBSurface* to = surface_of(ctx);
+    if (to == nullptr) return;
     if (mixed) {
         walk_Runs(to, ctx, text, x, y, nullptr);
     } else {
@@ -273,6 +280,7 @@ void DFB_PutStr(const T_TextCtx* ctx, u16 x, u16 y, u8 mixed, const char* text, 
 }
 
 void SGR_Clear() {
+    if (primary == nullptr) return;
     for (i32 i = 0; i < DFB_Nb_Buttons; i++) dfb_button_show(&but[i], 0);
     if (bgnd == nullptr) {
         int width, height;
@@ -288,6 +296,7 @@ void SGR_Clear() {
 
 void SGR_Fill2(T_TextCtx* ctx, u16 x1, u16 y1, u16 x2, u16 y2, u8 mode) {
     IDirectFBSurface* to = surface_of(ctx);
+    if (to == nullptr) return;
     const i32 width = x2 - x1 + 1, height = y2 - y1 + 1;
     if (mode == 0 && bgnd != nullptr && ctx->Back_Mode == 1) {
         blit(to, bgnd, x1, y1, width, height, x1, y1);
@@ -301,6 +310,7 @@ void SGR_Fill(u16 x1, u16 y1, u16 x2, u16 y2, u8 mode) { SGR_Fill2(current_ctx, 
 
 void SGR_PutStr2(T_TextCtx* ctx, u16 x, u16 y, const char* text, u8 mode) {
     IDirectFBSurface* to = surface_of(ctx);
+    if (to == nullptr) return;
     u16 width, height;
     const i32 mixed = DFB_String_Size2(ctx, text, &width, &height);
     if (mode != 0 && mode != 9 && ctx->Back_Mode == 1 && bgnd != nullptr) {
@@ -316,6 +326,7 @@ void SGR_PutStr2(T_TextCtx* ctx, u16 x, u16 y, const char* text, u8 mode) {
 void SGR_PutStr(u16 x, u16 y, const char* text, u8 mode) { SGR_PutStr2(current_ctx, x, y, text, mode); }
 
 void SGR_Line(u16 x1, u16 y1, u16 x2, u16 y2, u8 slot) {
+    if (primary == nullptr) return;
     set_Color(primary, Theme.Color[slot & 7]);
     primary->DrawLine(primary, x1, y1, x2, y2);
     if (_flip)
@@ -326,7 +337,7 @@ void SGR_HLine(u16 x1, u16 x2, u16 y, u8 slot) { SGR_Line(x1, y, x2, y, slot); }
 
 void DFB_Enable_Flip_Mode(u8 on) {
     _flip = on != 0;
-    if (on) primary->Flip(primary, nullptr, DSFLIP_NONE);
+    if (on && primary != nullptr) primary->Flip(primary, nullptr, DSFLIP_NONE);
 }
 
 // --- The panel itself

@@ -69,6 +69,7 @@ void wait_Touch_Released();
 i32 Header_Pressed(); // 1 when the last touch lies in the header band
 void PrintScreen_ARM();
 
+// Without a screen (text terminal, tests) these draw nothing, and a character is 8 pixels wide.
 // --- Drawing ----------------------------------------------------------------------------------------------
 inline u8 _flip = 1; // every SGR_ call shows at once what it drew
 

@@ -96,7 +96,25 @@ i32 get_UserConfirmationFn_v0(i32 comment, u32 mode) {
     });
 }
 
+// On a text terminal: the question in the comment line, the answer with the keys; lists count from 1.
+static u16 ask_Terminal(const std::vector<std::string>& lines, u32 buttons) {
+    utf8_copy(Screen.Comment.Text, lines.back().c_str(), static_cast<size_t>(Screen.BufWidth) + 1);
+    disp_CommentText();
+    u16 key;
+    do {
+        key = get_Keycode();
+        if (ErrState.Confirm_Fn && ErrState.Confirm_Fn(&key, ErrState.Confirm_Ctx) == 1) key = KEY_ESC;
+        if (key == KEY_ENTER || key == KEY_ENTER_PAD) key = KEY_OK;
+        if ((buttons & ASK_LIST) && key > '0' && key < '0' + static_cast<i32>(lines.size()))
+            key = static_cast<u16>(key - '1');
+    } while (key != KEY_ESC && key != KEY_OK && key >= lines.size() && McState.Run);
+    ErrState.Confirm_Fn = nullptr;
+    clear_Comment();
+    return McState.Run ? key : u16{KEY_ESC};
+}
+
 static u16 show_Lines(const std::vector<std::string>& lines, u32 buttons, i32 parameter) {
+    if (!dlayer) return ask_Terminal(lines, buttons);
     std::vector<const char*> texts;
     for (const std::string& line : lines) texts.push_back(line.c_str());
     texts.push_back(nullptr);
@@ -259,7 +277,7 @@ i32 get_Int_Value_FromHMI_v1(i32 comment, i32* value, i32 min, i32 max) {
         request.Value = *value;
         request.Max = max;
         request.Title = title.c_str();
-        const i32 accepted = dfb_show_modal_MDP(&request, 0);
+        const i32 accepted = dlayer ? dfb_show_modal_MDP(&request, 0) : 0;
         if (accepted == 1) *value = request.Value;
         return accepted;
     });
@@ -299,7 +317,8 @@ static i32 edit_Text(i32 comment, char* text, i32 max_length, u8 kind, u8 option
     return ask_Operator([=]() -> i32 {
         std::vector<char> buffer(static_cast<size_t>(max_length) + 1);
         utf8_copy(buffer.data(), text, buffer.size());
-        const i32 accepted = dfb_show_modal_Txt(comment, buffer.data(), max_length, kind, option);
+        const i32 accepted =
+            dlayer == nullptr ? 0 : dfb_show_modal_Txt(comment, buffer.data(), max_length, kind, option);
         if (accepted == 1) utf8_copy(text, buffer.data(), buffer.size());
         return accepted;
     });
