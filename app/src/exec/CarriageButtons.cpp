@@ -1,0 +1,331 @@
+#include "exec/CarriageButtons.h"
+#include "Log.h"
+#include "comm/CmdNow.h"
+#include "comm/Component_Static.h"
+#include "comm/MT_Errors.h"
+#include "comm/MT_Generic_Out.h"
+#include "comm/MT_Specific_Carriage.h"
+#include "core/Alarms.h"
+#include "devices/Clean.h"
+#include "devices/Device.h"
+#include "devices/TakeDown.h"
+#include "devices/YarnGuides.h"
+#include "exec/CarriageConst.h"
+#include "exec/CarriageManage.h"
+#include "exec/CarriageSecurity.h"
+#include "hmi/HMI_v0.h"
+#include "network/Network.h"
+#include "records/Alarms.h"
+#include "records/Fabric.h"
+#include "records/Knitting.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include "records/YarnDevices.h"
+#include <algorithm>
+#include <cstdlib>
+
+static u64 mask(i32 ID_St) { return Component[ID_St].Mask; }
+static T_CmdEntry* cmd_Watch(i32 Pass, i32 Build, u16 ID_St, u16 Level, u8 Option, u8 Function = 0) {
+    return cmd_EnableErr_In(Pass, Build, mask(ID_St), Function, ID_St, POS_NOW, static_cast<u8>(Level),
+                            Option);
+}
+static T_CmdEntry* cmd_Out(i32 Pass, i32 Build, u16 ID_St, u8 State, u8 Function = 0) {
+    return cmd_setOut(Pass, Build, mask(ID_St), Function, ID_St, POS_NOW, State, 0);
+}
+static bool can_Pull() { return !Comb.With || TkDw_Up.Closed; }
+
+// ---- Watching
+
+void cmd_InsCtrl_ManAuto_Buttons(i32 Pass, i32 StructIndex, T_CmdEntry** pFirst, T_CmdEntry** pLast) {
+    Buttons.Man = 0;
+    Buttons.Auto = 0;
+    Buttons.Pressed = 0;
+    *pFirst = cmd_Watch(Pass, StructIndex, AUTO_BUTTON, 0, 0x80);
+    *pLast = (*pFirst)->pCmd_Next = cmd_Watch(Pass, StructIndex, MAN_BUTTON, 0, 0x80);
+    Component[MAN_BUTTON].Callback = manage_ManAuto_Buttons;
+    Component[AUTO_BUTTON].Callback = manage_ManAuto_Buttons;
+}
+
+void cmd_InsCtrl_TkDwUp_Buttons(i32 Pass, i32 StructIndex, T_CmdEntry** pFirst, T_CmdEntry** pLast) {
+    *pFirst = *pLast = nullptr;
+    if (!TkDw_Up.Button_With) return;
+    if (component_exists(TKDW_UP_BUTTON_CLOSE) && component_exists(TKDW_UP_BUTTON_OPEN)) {
+        Buttons.TkDw_Close = 0;
+        Buttons.TkDw_Open = 0;
+        Buttons.Pressed = 0;
+        *pFirst = cmd_Watch(Pass, StructIndex, TKDW_UP_BUTTON_CLOSE, 0, 0x80);
+        *pLast = (*pFirst)->pCmd_Next = cmd_Watch(Pass, StructIndex, TKDW_UP_BUTTON_OPEN, 0, 0x80);
+    }
+    Component[TKDW_UP_BUTTON_CLOSE].Callback = manage_TkDwUp_Buttons;
+    Component[TKDW_UP_BUTTON_OPEN].Callback = manage_TkDwUp_Buttons;
+}
+
+i32 set_CarDir_GD(T_CmdEntry*) {
+    McState.DirMask = 0x80;
+    return 0;
+}
+i32 set_CarDir_DG(T_CmdEntry*) {
+    McState.DirMask = 0;
+    return 0;
+}
+
+// ---- From stop to manual
+
+T_CmdEntry* cmd_Car_Move_Man(i32 Pass, i32 StructIndex) {
+    T_Chain chain;
+    const i16 Vel = Car_Speed.Vel_Man;
+    chain.add(cmd_setMot_Vel(Pass, StructIndex, mask(CAR_MOT), 0, CAR_MOT, POS_NOW,
+                             CmdStruct[StructIndex].DirIndexMask >> 7, static_cast<u16>(Vel),
+                             CAR_MOT_RAMP_MAN));
+    Car_Speed.Current = Vel;
+    const auto air_On = [&](bool On, u16 ID_St) {
+        if (On) chain.add(cmd_Out(Pass, StructIndex, ID_St, 1));
+    };
+    if (Comb.Blow_On) my_assert(component_exists(COMB_BLOW));
+    air_On(IntarsiaBlow.State[0], INTARSIA_BLOW);
+    air_On(YarnPick.Vac_R, YARN_VAC_R);
+    air_On(YarnPick.Vac_L, YARN_VAC_L);
+    air_On(Clean_is_On(), CLEAN);
+    air_On(Comb.Blow_On, COMB_BLOW);
+    const i32 Current = CmdManage.READ_CurrentIndex;
+    if (can_Pull() && Current >= 0 && CmdStruct[Current].pTkDw_Up)
+        chain.add(
+            cmd_TkDw_Up_Speed(Pass, StructIndex, 0, get_TkDw_Up_Speed(CmdStruct[Current].pTkDw_Up->Value)));
+    McState.CarMode = CAR_MODE_MANUAL;
+    McState.CarMvt = CAR_MVT_MOVING;
+    NC_Reset_StopCode();
+    return chain.pFirst;
+}
+
+// The lower take-down as the pass wants it.
+static void chain_TkDw_Low(i32 Build, T_Chain& chain) {
+    const i32 Current = CmdManage.READ_CurrentIndex;
+    const T_ModDefParam* pParam = Current >= 0 ? CmdStruct[Current].pTkDw_Low : nullptr;
+    const i16 Value = pParam ? pParam->Value.load() : TkDw_Low.Torque.Value.load();
+    chain.add(cmd_Watch(2, Build, TKDW_LOW_SEC, 1, 0));
+    chain.add(cmd_Out(2, Build, TKDW_LOW_VAL, Value >= 0));
+    const i32 Torque = std::min(TkDw_Low.Torque_Max * std::abs(Value) / 100, 3100);
+    chain.add(
+        cmd_setOut_Analog(2, Build, mask(TKDW_LOW_MOT), 0, TKDW_LOW_MOT, POS_NOW, static_cast<u16>(Torque)));
+}
+
+// With motorised guides the carriage starts when the boards have taken the saved positions back.
+static bool is_ReadyToMove() {
+    if (McState.WaitAccel || McState.WaitExtend || McState.WaitEvent2Accel) return false;
+    if (!YG_All.With_Motor || !YG_All.Enable) return true;
+    if (YG_All.Mot.State.Process == 2) {
+        my_assert(YG_All.Mot.State.idxDelayedAction == -1);
+        restore_YarnGuides_Mot_State();
+        return false;
+    }
+    if (YG_All.Mot.State.Process != 0) return false;
+    cancel_Delay(YG_All.Mot.State.idxDelayedAction, SIDE_READER);
+    return true;
+}
+
+static void press_MAN_InStop() {
+    if (!ErrState.Power_On) return;
+    cancel_Delay(TkDw_Up.idxDelayedAction, SIDE_READER);
+    TkDw_Up.Tir_On = 0;
+    send_Now([](i32 Build, T_Chain& chain) {
+        chain.add(cmd_Watch(2, Build, MAN_BUTTON, 0, 0));
+        if (is_ReadyToMove()) chain.add(cmd_Car_Move_Man(2, Build));
+    });
+    if (TkDw_Low.Enable) send_Now(chain_TkDw_Low);
+}
+
+static void press_AUTO_InStop() {
+    if (!ErrState.Power_On) return;
+    send_Now([](i32 Build, T_Chain& chain) {
+        chain.add(cmd_Watch(2, Build, AUTO_BUTTON, 0, 0x80));
+        if (TkDw_Up.Tir_On) {
+            my_assert(TkDw_Up.idxDelayedAction >= 0);
+            chain_TirStop(2, Build, chain);
+            TkDw_Up.Tir_On = 0;
+        } else if (can_Pull()) {
+            chain.add(cmd_TkDw_Up_Speed(2, Build, 0, get_TkDw_Up_Speed(TkDw_Up.Fast.Value)));
+            cancel_Delay(TkDw_Up.idxDelayedAction, SIDE_READER);
+            start_Delay(TkDw_Up.idxDelayedAction, SIDE_READER, TkDw_Up.Fast_Time * 1000, set_TirSlow);
+            TkDw_Up.Tir_On = 1;
+        }
+    });
+}
+
+static bool can_Start() {
+    const i32 Mvt = McState.CarMvt, Build = CmdManage.READ_BuildIndex;
+    if (Mvt != CAR_MVT_STOP && Mvt != CAR_MVT_TO_INIT && Mvt != CAR_MVT_INITIALIZED) return false;
+    if (Mvt == CAR_MVT_INITIALIZED && Build >= 0 && CmdStruct[Build].DirIndexMask)
+        return false; // into the stop
+    return !ErrState.Displayed && !McState.Break_Reached;
+}
+
+// ---- From manual to automatic
+
+static Atomic<i32> idxReady4Auto = -1; // AUTO is held while MAN is: the second has begun
+
+i32 set_Ready4Auto(u32) {
+    idxReady4Auto = -1;
+    if (!McState.Sec_Clear || McState.CarMode != CAR_MODE_MANUAL) return 0;
+    NC_Set_CarMode(CAR_MODE_AUTO);
+    Time_Stop_Panel_Manage(2);
+    McState.CarMode = CAR_MODE_AUTO;
+    Buzzer.Armed = 1;
+    send_Now([](i32 Build, T_Chain& chain) {
+        chain.add(cmd_Out(2, Build, AUTO_LMP, 1, ANSWER_WANTED));
+        chain.add(cmd_Out(2, Build, STATE_LMP, 0));
+        if (!Shock.Enable) return;
+        chain.add(cmd_ResetErr_Internal(2, Build, Broadcast[CAN_A].Mask, 0));
+        chain.add(cmd_Enable_Shock(2, Build, mask(CAR_BOARD_ENC_F) | mask(CAR_BOARD_ENC_B), 0, POS_NOW, 1));
+    });
+    return 0;
+}
+
+static void manage_Manual(u16 ID_St, u16 Value) {
+    if (ID_St == MAN_BUTTON) {
+        set_carriage_MAN2STOP(&idxReady4Auto, MAN_BUTTON);
+        return;
+    }
+    u8 Option = 0x80;
+    if (Value) {
+        if (McState.Sec_Clear) start_Delay(idxReady4Auto, SIDE_READER, 1000, set_Ready4Auto);
+    } else if (idxReady4Auto >= 0) {
+        cancel_Delay(idxReady4Auto, SIDE_READER);
+    } else {
+        Option = 0;
+    }
+    send_Now(
+        [=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(2, Build, AUTO_BUTTON, Value ^ 1, Option)); });
+}
+
+// ---- Back to stop
+
+static void chain_TakeDown_Stop(i32 Build, T_Chain& chain) {
+    if (!can_Pull()) return;
+    chain_TirStop(2, Build, chain);
+    if (TkDw_Low.Enable)
+        chain.add(cmd_setOut_Analog(2, Build, mask(TKDW_LOW_MOT), 0, TKDW_LOW_MOT, POS_NOW,
+                                    static_cast<u16>(get_TkDw_Low_Balance())));
+}
+
+static void note_Stop() {
+    NC_Set_CarMode(CAR_MODE_STOP);
+    Time_Stop_Panel_Manage(0);
+}
+
+void set_carriage_AUTO2STOP(u16 ID_St) {
+    send_Now([](i32 Build, T_Chain& chain) { chain_CarStop(2, Build, chain, get_Ramp_Auto()); });
+    cancel_DelayedAction_D29(SIDE_READER);
+    McState.CarMode = CAR_MODE_STOP;
+    send_Now([=](i32 Build, T_Chain& chain) {
+        chain.add(cmd_Out(2, Build, AUTO_LMP, 0));
+        chain.add(cmd_Watch(2, Build, ID_St, 0, 0x80, ANSWER_WANTED));
+        chain.add(cmd_Out(2, Build, STATE_LMP, 1));
+        chain_TakeDown_Stop(Build, chain);
+    });
+    delay_Save_YarnGuides(SIDE_READER);
+    note_Stop();
+}
+
+void set_carriage_MAN2STOP(Atomic<i32>* pDelayedAction, u16 ID_St) {
+    if (McState.CarMvt != CAR_MVT_INITIALIZED) {
+        if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
+        send_Now([](i32 Build, T_Chain& chain) { chain_CarStop(2, Build, chain, CAR_MOT_RAMP_MAN); });
+        delay_Save_YarnGuides(SIDE_READER);
+    }
+    McState.CarMode = CAR_MODE_STOP;
+    note_Stop();
+    if (pDelayedAction) cancel_Delay(*pDelayedAction, SIDE_READER);
+    cancel_DelayedAction_D29(SIDE_READER);
+    send_Now([=](i32 Build, T_Chain& chain) {
+        chain.add(cmd_Watch(2, Build, ID_St, 1, 0x80));
+        chain_TakeDown_Stop(Build, chain);
+    });
+}
+
+i32 manage_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
+    (ID_St == MAN_BUTTON ? Buttons.Man : Buttons.Auto) = Value;
+    manage_Buttons(Slaves, ID_St, Value, pMsg);
+    if (manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(Value) == 1) return 0;
+    const i32 Mode = McState.CarMode;
+    if (Mode == CAR_MODE_STOP) {
+        if (Value == 0 || !can_Start())
+            send_Now(
+                [=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(2, Build, ID_St, Value ^ 1, 0x80)); });
+        else
+            ID_St == MAN_BUTTON ? press_MAN_InStop() : press_AUTO_InStop();
+    } else if (Mode == CAR_MODE_MANUAL) {
+        manage_Manual(ID_St, Value);
+    } else {
+        my_assert(McState.CarMode == CAR_MODE_AUTO);
+        if (Value)
+            set_carriage_AUTO2STOP(ID_St);
+        else
+            send_Now([=](i32 Build, T_Chain& chain) {
+                chain.add(cmd_Watch(2, Build, ID_St, 1, 0x80, ANSWER_WANTED));
+            });
+    }
+    return 0;
+}
+
+// ---- Take-down buttons
+
+static bool is_TkDw_Button(u16 ID_St) {
+    return ID_St == TKDW_UP_BUTTON_CLOSE || ID_St == TKDW_UP_BUTTON_OPEN;
+}
+
+// Turns the rollers while the button is held.
+static void jog_TakeDown(u16 Value, u8 Dir) {
+    if (TkDw_Up.idxDelayedAction >= 0) return;
+    if (can_Pull())
+        clear_Comment();
+    else if (Value)
+        disp_Comment(366);
+    const u16 Speed = can_Pull() && Value ? get_TkDw_Up_Speed(TkDw_Up.Manual_Speed) : u16{0};
+    send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_TkDw_Up_Speed(2, Build, Dir, Speed)); });
+}
+
+static void stop_ByButton(u16 ID_St) {
+    if (McState.CarMode == CAR_MODE_MANUAL) set_carriage_MAN2STOP(nullptr, ID_St);
+    if (McState.CarMode == CAR_MODE_AUTO) set_carriage_AUTO2STOP(ID_St);
+}
+
+static void route_ManAuto(bool TakeDown) {
+    const T_ComponentHandler pFn = TakeDown ? manage_TkDwUp_Buttons : manage_ManAuto_Buttons;
+    Component[MAN_BUTTON].Callback = pFn;
+    Component[AUTO_BUTTON].Callback = pFn;
+}
+
+static void note_TkDw_Button(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
+    manage_Buttons(Slaves, ID_St, Value, pMsg);
+    if (ID_St == TKDW_UP_BUTTON_CLOSE) Buttons.TkDw_Close = Value;
+    if (ID_St == TKDW_UP_BUTTON_OPEN) Buttons.TkDw_Open = Value;
+}
+
+i32 manage_TkDwUp_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
+    note_TkDw_Button(Slaves, ID_St, Value, pMsg);
+    const bool TakeDown = is_TkDw_Button(ID_St);
+    if (TakeDown) {
+        Buttons.Man_Handler = Buttons.Auto_Handler = Value ? 2 : 1;
+        route_ManAuto(Value);
+    } else if (!Buttons.TkDw_Close && !Buttons.TkDw_Open) {
+        route_ManAuto(false);
+    }
+    if (TakeDown && McState.CarMode != CAR_MODE_STOP) {
+        if (Value) stop_ByButton(ID_St);
+        return 0;
+    }
+    send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(2, Build, ID_St, Value ^ 1, 0x80)); });
+    if (TakeDown) jog_TakeDown(Value, ID_St == TKDW_UP_BUTTON_OPEN);
+    return 0;
+}
+
+i32 manage_TkDwUpManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
+    note_TkDw_Button(Slaves, ID_St, Value, pMsg);
+    if (McState.CarMode != CAR_MODE_STOP) {
+        stop_ByButton(ID_St);
+        return 0;
+    }
+    send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(2, Build, ID_St, Value ^ 1, 0x80)); });
+    jog_TakeDown(Value, ID_St == TKDW_UP_BUTTON_OPEN || ID_St == MAN_BUTTON);
+    return 0;
+}
