@@ -90,3 +90,5 @@ i32 set_Stop_And_Restart(u8) { return 0; }
 u8 get_Stop_And_Restart_Node_Absorbed() { return 0; }
 i32 set_Stop_And_Restart_Autostart_Done() { return 0; }
 i32 manage_stop_and_restart() { return 0; }
+i32 NC_Reset_StopCode() { return 0; }
+i32 manage_stop_and_restart_ext(u64, u16, u16, T_MsgRecord*) { return 0; }

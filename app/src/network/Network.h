@@ -3,6 +3,8 @@
 // Any thread may call these.
 #include "Types.h"
 
+struct T_MsgRecord;
+
 i32 exit_Network();
 i32 init_Net_Auto();
 i32 Net_Init_Config();
@@ -43,6 +45,7 @@ u8 NC_Waiting_StopCode();
 i32 NC_Enable_StopCode_Menu();
 i32 NC_Ask_StopCode();
 i32 NC_Select_StopCode();
+i32 NC_Reset_StopCode();
 
 i32 NC_Set_State(i32 state);
 i32 NC_Set_Filename(const char* program, const char* panel);
@@ -89,3 +92,5 @@ i32 set_Stop_And_Restart(u8 active);
 u8 get_Stop_And_Restart_Node_Absorbed();
 i32 set_Stop_And_Restart_Autostart_Done();
 i32 manage_stop_and_restart();
+// Handler of the yarn-knot sensor (Component[].Callback).
+i32 manage_stop_and_restart_ext(u64 slaves, u16 id, u16 value, T_MsgRecord* message);
