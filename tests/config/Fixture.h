@@ -1,0 +1,58 @@
+#pragma once
+// Texts as "config.txt" in memory, and broken invariants as exceptions.
+#include "Log.h"
+#include "RamFile.h"
+#include "config/ConfigFile.h"
+#include "config/Markup.h"
+#include "config/MarkupEdit.h"
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+#include <functional>
+#include <gtest/gtest.h>
+#include <sstream>
+#include <string>
+
+struct Broken {};
+
+#define EXPECT_BROKEN(statement)                                                                             \
+    do {                                                                                                     \
+        catch_Asserts();                                                                                     \
+        EXPECT_THROW(statement, Broken);                                                                     \
+        catch_Asserts();                                                                                     \
+    } while (0)
+
+inline void catch_Asserts() {
+    _assert_enabled = 1;
+    assert_alarm = []() -> i32 { throw Broken(); };
+}
+
+inline void set_Text(T_RamFile* file, const std::string& text, i32 room = -1) {
+    close_RamFile(file);
+    file->Length = static_cast<i32>(text.size());
+    file->MaxLength = room < 0 ? file->Length + 2000 : file->Length + room;
+    file->Data = static_cast<u8*>(malloc(static_cast<size_t>(file->MaxLength) + 1));
+    memcpy(file->Data, text.data(), text.size());
+    file->CurrentPos = 0;
+}
+
+inline std::string get_Text(const T_RamFile& file) {
+    return file.Data ? std::string(reinterpret_cast<const char*>(file.Data), static_cast<size_t>(file.Length))
+                     : "";
+}
+
+inline std::string read_File(const std::string& path) {
+    std::ostringstream text;
+    text << std::ifstream(path, std::ios::binary).rdbuf();
+    return text.str();
+}
+
+inline void write_File(const std::string& path, const std::string& text) {
+    std::ofstream(path, std::ios::binary) << text;
+}
+
+// A section in a whole file.
+inline void set_Config(const std::string& sections) {
+    set_Text(&Config,
+             "<CONFIG Signature=\"4699\" Version=\"3\" Date=\"20200101\">\n" + sections + "</CONFIG>\n");
+}
