@@ -56,3 +56,14 @@ inline void set_Config(const std::string& sections) {
     set_Text(&Config,
              "<CONFIG Signature=\"4699\" Version=\"3\" Date=\"20200101\">\n" + sections + "</CONFIG>\n");
 }
+
+// The first line that differs, as "old | new"; empty when the texts are equal.
+inline std::string get_Difference(const std::string& old_text, const std::string& new_text) {
+    std::istringstream a(old_text), b(new_text);
+    for (std::string x, y;;) {
+        const bool more_a = static_cast<bool>(std::getline(a, x)),
+                   more_b = static_cast<bool>(std::getline(b, y));
+        if (!more_a && !more_b) return old_text == new_text ? "" : "end of the text";
+        if (more_a != more_b || x != y) return x + " | " + y;
+    }
+}
