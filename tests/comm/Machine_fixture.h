@@ -1,0 +1,37 @@
+#pragma once
+// The application with its configuration and its bus reader, on the simulated machine of the room, without
+// screen: for tests of what goes over the bus.
+#include "Log.h"
+#include "Machine.h"
+#include "comm/CanLink.h"
+#include "comm/CmdBuffers.h"
+#include "comm/DelayedActions.h"
+#include "comm/MsgPools.h"
+#include "config/Components.h"
+#include "config/ConfigFile.h"
+#include "config/Download.h"
+#include "config/Machine.h"
+#include "config/NeedleBed.h"
+#include "core/BusTables.h"
+#include "core/Start.h"
+#include "exec/Selections.h"
+#include "records/McState.h"
+#include <gtest/gtest.h>
+
+class OnTheBus : public testing::Test {
+  protected:
+    void SetUp() override {
+        ErrorInit("/var/log/errors.log");
+        ASSERT_EQ(0, init_Variables());
+        ASSERT_EQ(0, init_Config());
+        ASSERT_EQ(0, init_Variables_Master());
+        ASSERT_EQ(0, init_Variables_Slaves());
+        init_Variables_Broadcasts();
+        init_Variables_Machine();
+        init_Variables_NeedleBed();
+        init_Variables_Components();
+        ASSERT_EQ(0, open_Can(CAN_A));
+        update_DeviceFile();
+    }
+    void TearDown() override { close_Can(CAN_A); }
+};
