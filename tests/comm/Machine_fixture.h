@@ -1,6 +1,7 @@
 #pragma once
 // The application with its configuration and its bus reader, on the simulated machine of the room, without
 // screen: for tests of what goes over the bus.
+#include "Clock.h"
 #include "Log.h"
 #include "Machine.h"
 #include "comm/CanLink.h"

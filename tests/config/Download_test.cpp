@@ -55,7 +55,9 @@ TEST_F(Download, values_as_the_boards_take_them) {
     for (const auto& c : cases) {
         Config.CurrentPos = at;
         EXPECT_EQ(c.bytes, get_Conf_IDParam_Comp(value, c.parameter, c.child, "CAR_MOT")) << c.parameter;
-        if (c.bytes) EXPECT_EQ(c.value, c.bytes == 2 ? value[0] << 8 | value[1] : value[0]) << c.parameter;
+        if (c.bytes) {
+            EXPECT_EQ(c.value, c.bytes == 2 ? value[0] << 8 | value[1] : value[0]) << c.parameter;
+        }
     }
 }
 
