@@ -1,0 +1,181 @@
+// The alarm line is replaced by a record of what it was asked to show.
+#include "comm/CmdBuffers.h"
+#include "comm/DelayedActions.h"
+#include "comm/Messages.h"
+#include "comm/MsgPools.h"
+#include "config/Vocabulary.h"
+#include "core/Alarms.h"
+#include "core/BusTables.h"
+#include "core/PowerInputs.h"
+#include "core/SlaveErrors.h"
+#include "hmi/HMI_v0.h"
+#include "records/McState.h"
+#include "records/Work.h"
+#include "records/YarnDevices.h"
+#include <gtest/gtest.h>
+#include <string>
+
+static std::string shown;
+
+class Alarm : public testing::Test {
+  protected:
+    void SetUp() override {
+        init_MsgBuffers();
+        init_CmdBuffers();
+        init_CmdStruct_All();
+        init_DelayedAction();
+        Broadcast = new T_Broadcast[NB_INTERFACES];
+        disp_Alarm = [](i32 n) { shown += " " + std::to_string(n); };
+        disp_Alarm_Internal = [](u16 n, u64) { shown += " internal" + std::to_string(n); };
+        disp_Alarm_Component = [](u16 n) { shown += " component" + std::to_string(n); };
+        disp_Alarm_Appl = [](u16 n) { shown += " appl" + std::to_string(n); };
+        disp_Alarm_YT_Sync = [](u32 n) { shown += " trap" + std::to_string(n); };
+        disp_Alarm_YG_Sync = [](u16 n) { shown += " guide" + std::to_string(n); };
+        disp_Alarm_Shock = [] { shown += " shock"; };
+        disp_Alarm_Generic = [](u16 n, u64) { shown += " generic" + std::to_string(n); };
+        disp_Comment = [](i32 n) { shown += " comment" + std::to_string(n); };
+        clear_Alarm = clear_Comment = [] {};
+        manage_Disp_Alarm_Init_All();
+        shown = "";
+    }
+
+    // A board reports a component (function 4) or an internal error (function 9).
+    static T_MsgRecord* report(u8 function, u16 number, u16 bytes_6_7 = 0) {
+        static u8 data[12];
+        static T_MsgRecord msg;
+        data[2] = static_cast<u8>(number >> 8);
+        data[3] = static_cast<u8>(number);
+        data[6] = static_cast<u8>(bytes_6_7 >> 8);
+        data[7] = static_cast<u8>(bytes_6_7);
+        msg.Slaves = 2;
+        msg.MT = MT_ERRORS;
+        msg.Function = function;
+        msg.NbP = 10;
+        msg.pP = data;
+        return &msg;
+    }
+    static void raise(u16 component) { manage_Disp_Alarm_Ins_Msg(report(4, component)); }
+    static i32 acknowledge() {
+        ErrState.Displayed = 0;
+        return manage_Disp_Alarm_Rm_Diplayed();
+    }
+    static std::string take() { return std::exchange(shown, ""); }
+};
+
+TEST_F(Alarm, TheFirstOfTheTableComesAfterTheShownOne) {
+    raise(YARN_SEC_H1);
+    EXPECT_EQ(take(), " 25");
+    manage_Disp_Alarm_Ins_Appl(8);
+    raise(AIR_SEC);
+    EXPECT_EQ(take(), "");
+    EXPECT_EQ(get_Nb_Alarms_Display(), 3);
+    EXPECT_EQ(acknowledge(), 1);
+    EXPECT_EQ(take(), " 55");
+    EXPECT_EQ(get_IDSt_Alarm_Current_Display(), AIR_SEC);
+    EXPECT_EQ(acknowledge(), 1);
+    EXPECT_EQ(take(), " 123");
+    EXPECT_EQ(acknowledge(), 0);
+    EXPECT_EQ(get_IDSt_Alarm_Current_Display(), 442);
+}
+
+TEST_F(Alarm, PassingAlarmsGiveWay) {
+    raise(COVER_SEC);
+    EXPECT_EQ(ErrState.Displayed, 0);
+    raise(STOP_EM);
+    raise(COVER_SEC);
+    EXPECT_EQ(take(), " 11 15 15");
+    manage_Disp_Alarm_Rm_Msg(report(4, STOP_EM));
+    EXPECT_EQ(take(), " 11");
+    McState.CarMode = CAR_MODE_MANUAL;
+    raise(OPTICAL_UP_YARN_SEC);
+    manage_Disp_Alarm_Rm_Msg(report(4, COVER_SEC));
+    EXPECT_EQ(ErrState.Displayed, 0);
+    McState.CarMode = CAR_MODE_AUTO;
+    McState.CarMvt = 1;
+    manage_Disp_Alarm(2);
+    EXPECT_EQ(ErrState.Displayed, 1);
+    manage_Disp_Alarm_Rm_Msg(report(4, OPTICAL_UP_YARN_SEC)); // stays until it is acknowledged
+    EXPECT_EQ(get_Nb_Alarms_Display(), 1);
+}
+
+TEST_F(Alarm, NothingIsLost) {
+    const struct {
+        T_MsgRecord* (*message)();
+        const char* text;
+    } cases[] = {{[] { return report(9, 20); }, " internal65535"},
+                 {[] { return report(4, 400); }, " component400"},
+                 {[] { return report(4, 60000); }, " component60000"},
+                 {[]() -> T_MsgRecord* { return nullptr; }, ""}};
+    for (const auto& c : cases) {
+        manage_Disp_Alarm_Ins_Msg(c.message());
+        EXPECT_EQ(take(), c.text);
+        EXPECT_EQ(get_Nb_Alarms_Display(), 1);
+        EXPECT_EQ(ErrState.Displayed, 1);
+        manage_Disp_Alarm_Rm_All();
+    }
+    manage_Disp_Alarm_Ins_Appl(99);
+    EXPECT_EQ(take(), " appl65535");
+}
+
+TEST_F(Alarm, TrapMotorsHaveTheirOwn) {
+    YarnTrap.Mot_R.ID_Mvt = TRAP_MOT_R_MVT;
+    YarnTrap.Mot_R.ID_Sel = TRAP_MOT_R_SEL;
+    Component[TRAP_MOT_R_MVT].Mask = Component[TRAP_MOT_R_SEL].Mask = 1;
+    if (!is_ID_St_YT_Mot(TRAP_MOT_R_SEL)) GTEST_SKIP() << "no trap motors yet";
+    manage_Disp_Alarm_Ins_Msg(report(9, 18, TRAP_MOT_R_SEL));
+    EXPECT_EQ(take(), " trap" + std::to_string(TRAP_MOT_R_SEL));
+    acknowledge();
+    manage_Disp_Alarm_Ins_Msg(report(9, 18, 5));
+    EXPECT_EQ(take(), " guide5");
+}
+
+TEST_F(Alarm, ManButtonAcknowledgesSomeOfThem) {
+    raise(AIR_SEC);
+    EXPECT_EQ(manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(1), 0);
+    acknowledge();
+    raise(YARN_SEC_H1);
+    EXPECT_EQ(manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(0), 0);
+    EXPECT_EQ(manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(1), 1);
+    EXPECT_EQ(ErrState.Key, 275);
+    EXPECT_EQ(get_Nb_Alarms_Display(), 0);
+}
+
+TEST_F(Alarm, BoardErrorsReachTheirHandler) {
+    static std::string called;
+    static const auto handler = [](u64 slaves, u16 id, u16 state, T_MsgRecord*) {
+        called = std::to_string(slaves) + "/" + std::to_string(id) + "/" + std::to_string(state);
+        return 0;
+    };
+    Slaves_IntErr[16] = handler;
+    manage_Msg_Error(report(9, 16, 0x1234));
+    EXPECT_EQ(called, "2/16/4660");
+    Component[COVER_SEC].Callback = handler;
+    manage_Msg_Error(report(0x44, COVER_SEC, 1)); // not among the configured components
+    EXPECT_EQ(called, "2/16/4660");
+    EXPECT_EQ(take(), " 24");
+    EXPECT_EQ(ErrState.Displayed, 1);
+    manage_Msg_Error(report(9, 40));
+    EXPECT_EQ(take(), " generic40");
+    manage_Msg_Error(report(4, MAN_BUTTON));
+    EXPECT_EQ(take(), "");
+}
+
+TEST_F(Alarm, SupplyFaultStopsUnlessItReturns) {
+    const auto nb_Actions = [] {
+        i32 nb = 0;
+        for (i32 i = 0; i < NB_DELAYED_ACTIONS; i++) nb += DelayedAction.Table[i].pFn != nullptr;
+        return nb;
+    };
+    manage_AlimCtrl_Static(1, ALIM_FAULT, 1, nullptr);
+    manage_AlimCtrl_Static(1, ALIM_FAULT, 1, nullptr); // a second report must not leave a stop behind
+    EXPECT_EQ(nb_Actions(), 1);
+    EXPECT_EQ(take(), " 7 comment220 7 comment220");
+    manage_AlimCtrl_Static(1, ALIM_FAULT, 0, nullptr);
+    EXPECT_EQ(nb_Actions(), 0);
+    EXPECT_EQ(McState.Run, 1);
+    Component[POWER_VAL].Mask = 1;
+    manage_MachineOff_SecurityIn(1, MACHINE_ON, 0, nullptr);
+    EXPECT_EQ(take(), " 14");
+    EXPECT_EQ(McState.Run, 0);
+    EXPECT_EQ(Component[POWER_VAL].Mask, 0u);
+}
