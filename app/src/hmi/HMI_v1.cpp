@@ -103,7 +103,7 @@ static u16 ask_Terminal(const std::vector<std::string>& lines, u32 buttons) {
     u16 key;
     do {
         key = get_Keycode();
-        if (ErrState.Confirm_Fn && ErrState.Confirm_Fn(&key, ErrState.Confirm_Ctx) == 1) key = KEY_ESC;
+        if (ErrState.Confirm_Fn && ErrState.Confirm_Fn(&key, ErrState.Confirm_Ctx) == 1) break;
         if (key == KEY_ENTER || key == KEY_ENTER_PAD) key = KEY_OK;
         if ((buttons & ASK_LIST) && key > '0' && key < '0' + static_cast<i32>(lines.size()))
             key = static_cast<u16>(key - '1');
@@ -318,7 +318,7 @@ static i32 edit_Text(i32 comment, char* text, i32 max_length, u8 kind, u8 option
         std::vector<char> buffer(static_cast<size_t>(max_length) + 1);
         utf8_copy(buffer.data(), text, buffer.size());
         const i32 accepted =
-            dlayer == nullptr ? 0 : dfb_show_modal_Txt(comment, buffer.data(), max_length, kind, option);
+            dlayer == nullptr ? 0 : dfb_show_modal_Txt(comment, buffer.data(), max_length + 1, kind, option);
         if (accepted == 1) utf8_copy(text, buffer.data(), buffer.size());
         return accepted;
     });

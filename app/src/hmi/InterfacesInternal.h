@@ -4,3 +4,9 @@
 #include "Types.h"
 
 u16 get_Keycode_Internal(); // one poll, main thread; KEY_NONE after 1 ms without a key
+
+// What every key reader does, whatever the keyboard: questions of other threads, messages, date, timed stop
+// ...
+void manage_Poll();
+// ... and the alarms: a key that acknowledges one does not reach the screen behind.
+u16 acknowledge_Alarm(u16 key);
