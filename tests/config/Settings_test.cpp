@@ -79,6 +79,17 @@ TEST(Settings, TableReadsAndWrites) {
     EXPECT_EQ(number, -3);
 }
 
+TEST(Settings, SectionBeforeNestedNamesake) {
+    set_Config("<Adaptation>\n <Const>\n  <Stitches Jersey=\"1\"/>\n </Const>\n</Adaptation>\n"
+               "<Stitches>\n <Conf Nb=\"2\"/>\n</Stitches>\n<HMI>\n <Screen Nb=\"3\"/>\n</HMI>\n");
+    i32 nb = 0;
+    const T_Setting table[] = {{"Nb", SET_INT, &nb}};
+    EXPECT_EQ(read_Settings({"Stitches", "Conf"}, table), 0);
+    EXPECT_EQ(nb, 2);
+    EXPECT_EQ(read_Settings({"Screen"}, table), 0);
+    EXPECT_EQ(nb, 3);
+}
+
 // What is read and written back unchanged leaves every byte of the file as it was.
 TEST(Settings, SurviveReadAndWrite) {
     for (const char* machine : {"room", "machines/three_systems", "machines/solenoid_guides"}) {

@@ -33,9 +33,38 @@ i32 find_Child(const char* Name, const char* Parent) {
     return has_Children() ? find_Markup(&Config, Name, Parent) : XML_RET_MARKUP_NOT_FOUND;
 }
 
+// Past the children of the markup at the cursor.
+void skip_Children(const char* Name) {
+    char end[90];
+    const size_t length = static_cast<size_t>(snprintf(end, sizeof end, "</%s", Name));
+    if (!has_Children()) return;
+    const u8* last = Config.Data + Config.Length;
+    for (const u8* p = Config.Data + Config.CurrentPos; p < last; p += length) {
+        p = static_cast<const u8*>(memmem(p, static_cast<size_t>(last - p), end, length));
+        if (!p) return;
+        if (p + length < last && (p[length] == '>' || p[length] == ' ')) {
+            Config.CurrentPos = static_cast<i32>(p - Config.Data);
+            return;
+        }
+    }
+}
+
+// The section, not a markup of the same name inside an earlier one: Stitches also stands in Adaptation.
 i32 find_Section(const char* Name) {
-    Config.CurrentPos = 0;
-    return find_Markup(&Config, Name, CONFIG_MARKUP_ROOT);
+    i32 status = find_Markup(&Config, CONFIG_MARKUP_ROOT, CONFIG_MARKUP_ROOT);
+    if (status) return status;
+    const i32 root = Config.CurrentPos;
+    for (char name[80] = "";
+         (status = get_NextMarkup(&Config, name, sizeof name, CONFIG_MARKUP_ROOT)) == 0;) {
+        const size_t length = strcspn(name, "/\t\r\n");
+        Config.CurrentPos -= static_cast<i32>(strlen(name) - length);
+        name[length] = 0;
+        if (strcmp(name, Name) == 0) return 0;
+        if (name[0] != '!') skip_Children(name);
+    }
+    if (status != XML_RET_MARKUP_NOT_FOUND) return status;
+    Config.CurrentPos = root;
+    return find_Markup(&Config, Name, CONFIG_MARKUP_ROOT); // Screen and Keyboard are searched this way
 }
 }
 
