@@ -49,7 +49,7 @@ void set_YG_PlatingWeawed_Offset_Cste_YarnFeeding() {}
 void init_YG_Mot_Plating() {}
 void init_YG_Mot_Release() {}
 i32 save_YarnGuides_Mot_State() { return 0; }
-i32 save_YarnGuides_Mot_State_Delayed(void*) { return 0; }
+i32 save_YarnGuides_Mot_State_Delayed(u32) { return 0; }
 i32 restore_YarnGuides_Mot_State() { return 0; }
 i32 save_restore_pos_YG_Mot_All_Static(u8) { return 0; }
 i32 cmd_YarnGuides_Out_All(u8) { return 0; }

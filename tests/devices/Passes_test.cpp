@@ -1,0 +1,152 @@
+// What the devices of the knitting systems send in a pass.
+#include "Pass.h"
+#include "comm/Messages.h"
+#include "devices/Clean.h"
+#include "devices/Relay_Z.h"
+#include "devices/Sinker.h"
+#include "devices/Stitch.h"
+#include "devices/SystCams.h"
+#include "records/Params.h"
+#include <gtest/gtest.h>
+
+constexpr u8 SET_OUT = 0, MOVE = 12;
+
+TEST(Cams, EveryCodeMovesItsCams) {
+    // cams are listed as a word of digits: system 1 front, then back, 1 = out
+    struct {
+        i32 Type, System;
+        u8 Direction, Front, Back;
+        const char* Expected;
+    } cases[] = {
+        {32, 0, 0, 1, 0, "10"},       // one transfer cam a bed
+        {32, 1, 0x80, 50, 0, "10"},   // any code but 0 transfers
+        {37, 0, 0, 1, 4, "10110110"}, // four cams a bed
+        {37, 0, 0x80, 1, 50, "11010100"},
+        {44, 0, 0, 2, 0, "1001001001000011"}, // eight cams a bed
+        {45, 0, 0x80, 10, 10, "1010000110101001"},
+        {43, 1, 0, 21, 0, "00001010001000000000"}, // ten cams a bed
+        {43, 0, 0x80, 20, 50, "00001001000000000000"},
+    };
+    for (const auto& c : cases) {
+        T_TestPass pass(c.Direction, c.Type);
+        init_Variables_SystCams();
+        pass.Pass.S[c.System].SystCams_F = c.Front;
+        pass.Pass.S[c.System].SystCams_B = c.Back;
+        cmd_SystCams(&pass.Tail, c.System);
+        const i32 cams = SystCams.Nb / 2, first = c.System * cams;
+        std::string moved(static_cast<size_t>(cams), '?');
+        for (const auto& out : pass.sent(MT_GENERIC_OUT, SET_OUT))
+            for (i32 i = 0; i < cams; i++)
+                if (SystCams.ID_St_Cmd[first + i] == out.Component)
+                    moved[static_cast<size_t>(i)] = static_cast<char>('0' + out.Value);
+        EXPECT_EQ(moved, c.Expected) << "type " << c.Type << " codes " << int{c.Front} << " " << int{c.Back};
+    }
+}
+
+TEST(Cams, SystemWithoutNeedlesKeepsItsCamsIn) {
+    T_TestPass pass;
+    init_Variables_SystCams();
+    pass.Pass.S[0].SystCams_F = 1;
+    pass.Pass.S[0].Sel_Last = 0;
+    cmd_SystCams(&pass.Tail, 0);
+    for (const auto& out : pass.sent(MT_GENERIC_OUT, SET_OUT)) EXPECT_EQ(out.Value, 0);
+    EXPECT_EQ(pass.Pass.S[0].SystCams_F, 0);
+}
+
+static void make_Motors() {
+    static T_StitchMot motors[8];
+    for (i32 i = 0; i < 8; i++) motors[i].ID_St = static_cast<u16>(300 + i);
+    Stitch.Mot = motors;
+    Stitch.Bound_Min = -500;
+    Stitch.Bound_Max = 600;
+}
+
+TEST(StitchMotors, SetTheStitchOfThePassAndPrepareTheNext) {
+    make_Motors();
+    Stitch.Nb_Mot = 2;
+    T_TestPass pass;
+    T_CmdStitch& front = pass.Pass.S[0].Stitch_F;
+    front.Set = front.Next_Set = 1;
+    front.Value = 700; // beyond the bound
+    front.Next_Value = 90;
+    front.Dyn_Nb = 1;
+    front.Dyn[0] = {150, static_cast<u16>(1000 + 150 * 16), 120};
+    cmd_Stitch(&pass.Tail, 0);
+    const auto moves = pass.sent(MT_GENERIC_OUT, MOVE, true);
+    ASSERT_EQ(moves.size(), 3u);
+    EXPECT_EQ(moves[0].Component, 300); // right to left motor, at the reversal
+    EXPECT_EQ(moves[0].Position, POS_REVERSAL);
+    EXPECT_EQ(moves[0].Value, 600);
+    EXPECT_EQ(moves[1].Position, 1000 + 150 * 16 + System.Centre[0] + System.Offset_0_Stitch);
+    EXPECT_EQ(moves[1].Value, 120);
+    EXPECT_EQ(moves[2].Component, 301);
+    EXPECT_EQ(moves[2].Value, 90);
+    Stitch.Mot = nullptr;
+}
+
+TEST(Sinkers, SwitchOnBeforeTheFirstNeedleAndOffBehindTheLast) {
+    for (u8 direction : {0, 0x80}) {
+        T_TestPass pass(direction);
+        static T_ModDefParam speed;
+        speed.Value = 100;
+        pass.Pass.pCarSpeed = &speed;
+        pass.Pass.CarPos_R = pass.Pass.CarPos_L = 4000;
+        Sinker.With = 1;
+        Sinker.Enable = 1;
+        Sinker.Control = 1;
+        Sinker.Nb = 4;
+        u16 outputs[8] = {118, 119, 120, 121, 218, 219, 220, 221}, inputs[4] = {122, 123, 222, 223};
+        Atomic<u32> states[4];
+        Sinker.ID_St_Cmd = outputs;
+        Sinker.ID_St_Ctrl = inputs;
+        Sinker.State = states;
+        pass.Pass.S[0].Sinker_Kind = 3; // both beds
+        cmd_Sinker_mvt(&pass.Tail, 0);
+
+        const auto out = pass.sent(MT_GENERIC_OUT, SET_OUT);
+        ASSERT_EQ(out.size(), 8u);
+        for (size_t i = 0; i < 4; i++) {
+            EXPECT_EQ(out[i].Position, POS_REVERSAL + 16);
+            EXPECT_EQ(out[i].Value, (i % 2 == 0) == (direction == 0)); // output of this direction
+            EXPECT_EQ(out[i + 4].Value, 0);
+        }
+        const i32 last = 1000 + 16 * (direction ? 100 : 200) + System.Centre[0];
+        EXPECT_EQ(out[4].Position, last + (direction ? -System.Offset_0_Stitch : System.Offset_0_Stitch));
+        // the carriage passes both control points
+        for (const auto& watch : pass.sent(MT_ERRORS, 3)) {
+            EXPECT_GE(watch.Position, pass.Pass.CarPos_R);
+            EXPECT_LE(watch.Position, pass.Pass.CarPos_L);
+        }
+        Sinker = {};
+    }
+}
+
+TEST(SmallDevices, CleanEveryNthPassAndWhenTheProgramAsks) {
+    Clean.Enable = 1;
+    Clean.Nb = 3;
+    Clean_Init_NbPassTodo();
+    std::string cleaned;
+    for (i32 i = 0; i < 9; i++) {
+        T_TestPass pass;
+        if (i == 4) pass.Pass.Elem_Nb = 1, pass.Pass.Elem[0].Kind = 2;
+        calc_Clean(&pass.Tail);
+        cleaned += pass.sent(MT_GENERIC_OUT, SET_OUT).empty() ? '-' : 'x';
+    }
+    EXPECT_EQ(cleaned, "--x-x--x-");
+}
+
+TEST(SmallDevices, RelaysAreToldOnlyChanges) {
+    std::string told;
+    {
+        T_TestPass pass;
+        init_Variables_Relay_Z();
+    }
+    for (u8 request : {0, 1, 1, 0, 0}) {
+        T_TestPass pass;
+        pass.Pass.Relay_Z[2] = request;
+        calc_Relay_Z(&pass.Tail);
+        const auto out = pass.sent(MT_GENERIC_OUT, SET_OUT);
+        told += out.empty() ? '-' : static_cast<char>('0' + out[0].Value);
+    }
+    EXPECT_EQ(told, "-1-0-");
+}
