@@ -5,6 +5,7 @@
 #include "program/Image.h"
 #include "program/Load.h"
 #include "program/MDP.h"
+#include "program/Params.h"
 #include "program/PassCoding.h"
 #include "program/Save.h"
 #include "program/Writer.h"
@@ -228,16 +229,28 @@ static std::vector<u8> draw_Preview() {
     return file;
 }
 
-// The image built so far becomes the loaded program, so that the preview can step through it.
+// Steps through the whole program and writes the count of its passes; the writer counts one level of cycles.
+static void count_Passes(T_RamFile* built) {
+    i32 passes = 1;
+    for (get_First_Traverse(); get_Next_Traverse();) passes++;
+    std::swap(DEZ, *built);
+    Sample.Data[0].ModParam.NbPass = passes;
+    update_ModParam();
+    std::swap(DEZ, *built);
+}
+
+// The image built so far becomes the loaded program, so that one can step through it.
 static std::vector<u8> load_and_Draw() {
     T_RamFile built = DEZ;
     DEZ.Data = static_cast<u8*>(std::malloc(size_t(built.MaxLength)));
     std::memcpy(DEZ.Data, built.Data, size_t(built.Length));
     std::vector<u8> picture;
-    if (manage_DEZ_File() == 0)
+    if (manage_DEZ_File() == 0) {
         picture = draw_Preview();
-    else
+        count_Passes(&built);
+    } else {
         std::fprintf(stderr, "The program does not load\n");
+    }
     close_DEZ_File(0);
     DEZ = built;
     return picture;

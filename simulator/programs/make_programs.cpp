@@ -79,7 +79,7 @@ static vector<u8> shaped() {
     return finish({{"Sleeve", "From 50 to 110 needles", "Guide 3"}});
 }
 
-// 2504 passes: cycles in cycles, with a pass now and then in which the carriage only runs back.
+// 2506 passes: cycles in cycles, with a pass now and then in which the carriage only runs back.
 static vector<u8> long_cycles() {
     begin(1, 120, {3, 5});
     cast_On(3, 1, 120);
@@ -98,7 +98,9 @@ static vector<u8> long_cycles() {
             empty_Pass();
         });
     });
-    return finish({{"Long program", "2504 passes in nested cycles", "Guides 3 and 5"}});
+    knit({{3, FRONT, all}});
+    knit({{3, FRONT, all}});
+    return finish({{"Long program", "2506 passes in nested cycles", "Guides 3 and 5"}});
 }
 
 // ---- Programs that a machine refuses: a small one, changed in one place.

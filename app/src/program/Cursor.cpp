@@ -7,12 +7,12 @@
 // innermost one, or that of level 0. Entering a cycle or ending a repeat takes them back.
 #include "program/Cursor.h"
 #include "exec/Executer.h"
-#include "hmi/HMI_Header.h"
 #include "program/Image.h"
 #include "program/MDP.h"
 #include "records/Knitting.h"
 #include "records/Machine.h"
 #include "records/Sample.h"
+#include "records/Screen.h"
 
 // No program has as many steps in a row without a pass: repeats of empty sequences, in a damaged program.
 constexpr i32 MAX_STEPS_WITHOUT_PASS = 1000000;
@@ -127,7 +127,7 @@ static i32 walk(i32 pos, bool first, u8* served) {
 static void clear_Served(u8 served) {
     if (!served) return;
     Work.Stop.fetch_and(u8(~served));
-    disp_Header_Panel();
+    Screen.Header_Refresh = 1; // it shows the requests
 }
 
 i32 get_First_Traverse() {

@@ -1,0 +1,66 @@
+#include "Fixture.h"
+#include "program/ParkPos.h"
+#include "records/Adapt.h"
+
+// A batch of one panel, needles 101 to 200 of the bed. Guide 1 knits; 2, 3 and 9 only wait.
+struct Park : Program {
+    void SetUp() override {
+        Program::SetUp();
+        Package.Batch = 1;
+        Package.Nb = 1;
+        Sample.Centered = 0;
+        Sample.Offset = 100;
+        std::strcpy(Sample.Name, "batch.bma");
+        Sample.Current = 1;
+        T_SampleData& data = Sample.Data[1];
+        data.NbNeedle_Max = data.Article1_Right = data.Dir19_Right = 100;
+        data.Article1_Left = data.Dir19_Left = 1;
+        for (i32 guide : {1, 2, 3, 9}) {
+            data.YG[guide].Used = Adapt.New_Panel.YG_Used[guide] = 1;
+            data.YG[guide].Second = Adapt.New_Panel.YG_List2[guide] = 0;
+        }
+        for (i32 i = 1; i <= 8; i++) Adapt.Right_YGs[i] = 1;
+    }
+    void TearDown() override { Package.Batch = 0; }
+};
+
+TEST_F(Park, RoomAndPlacesOutward) {
+    Adapt.New_Panel.YG_Used[1] = 1;
+    for (i32 guide : {2, 3, 9}) Adapt.New_Panel.YG_Used[guide] = 0; // another panel's guides
+    ASSERT_EQ(Prepare_GFs_Pos(), 0);
+    EXPECT_EQ(Adapt.Park_Width_Right, 3 * 6);
+    EXPECT_EQ(Adapt.Park_Width_Left, 6 + 4 * 12);
+    EXPECT_EQ(Adapt.Park_Pos[1], -1);
+    // The busier side has one guide besides the carriage's own place: 10 + (1 + 2) * 6 needles.
+    EXPECT_EQ(Adapt.Park_Pos[2], 101 - 28);
+    EXPECT_EQ(Adapt.Park_Pos[3], 101 - 34);
+    EXPECT_EQ(Adapt.Park_Pos[9], 200 + 28);
+    EXPECT_EQ(Sample.Current, 1);
+}
+
+TEST_F(Park, TransitionGuides) {
+    Adapt.Param.Nb_Systems = 2;
+    Adapt.Param.YGs[0] = 4;
+    Adapt.Param.YGs[1] = 0;
+    EXPECT_EQ(nb_Adapt_YGs(), 1);
+    EXPECT_TRUE(is_An_Adapt_YGs(4) && !is_An_Adapt_YGs(5) && !is_An_Adapt_YGs(0));
+    EXPECT_TRUE(is_Adapt_YG_Nb_Defined(1) && !is_Adapt_YG_Nb_Defined(2) && !is_Adapt_YG_Nb_Defined(3));
+    Adapt.New_Slot = 1;
+    Sample.Data[1].YG[2].First_Row = 9;
+    Sample.Data[1].YG[3].First_Row = 4;
+    Sample.Data[1].YG[5].First_Row = 2; // not in the panel
+    EXPECT_EQ(Row_Min(0), 4);
+    EXPECT_EQ(Row_Min(4), 9);
+    EXPECT_EQ(Row_Min(9), 0);
+}
+
+TEST_F(Park, BoundsFromTheOldPanelsZones) {
+    Adapt.Limits_Current[1] = 300;
+    Adapt.Old_Panel.Nb_Zones = 3;
+    Adapt.Old_Panel.Zone[1] = {1, 20, 0};
+    Adapt.Old_Panel.Zone[2] = {50, 60, 1};
+    Adapt.Old_Panel.Zone[3] = {200, 300, 0};
+    Correction_Limites_Current(5);
+    EXPECT_EQ(Adapt.Limits_Current[0], 26);
+    EXPECT_EQ(Adapt.Limits_Current[1], 204);
+}
