@@ -103,7 +103,7 @@ i32 read_font(const char* line, const char* key, IDirectFBFont** font, T_TextCtx
         desc.height = height;
         if (advance != 0) {
             desc.flags = static_cast<DFBFontDescriptionFlags>(DFDESC_HEIGHT | DFDESC_FIXEDADVANCE);
-            desc.fixed_advance = advance;
+            desc.fixed_advance = advance * 256; // the library counts in 1/256 pixel
         }
         IDirectFBFont* created = nullptr;
         if (dfb->CreateFont(dfb, path, &desc, &created) != DFB_OK) {

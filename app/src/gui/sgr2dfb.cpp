@@ -39,7 +39,7 @@ static i32 create_Fonts() {
         desc.height = f.Height;
         if (f.Advance != 0) {
             desc.flags = static_cast<DFBFontDescriptionFlags>(DFDESC_HEIGHT | DFDESC_FIXEDADVANCE);
-            desc.fixed_advance = f.Advance;
+            desc.fixed_advance = f.Advance * 256; // the library counts in 1/256 pixel
         }
         if (dfb->CreateFont(dfb, f.File, &desc, f.Font) == DFB_OK) continue;
         *f.Font = nullptr;
