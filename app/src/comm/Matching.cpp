@@ -153,14 +153,16 @@ i32 match_Answer(T_MsgRef MsgLocation, const MSG_CAN* pMsgCan) {
     T_CmdEntry* pCmd_RX = rx.Index < NB_CMD ? &buffer.CmdTable[rx.Index] : nullptr;
     {
         CmdLock lock;
-        if (rx.MT == MT_GENERIC_EVENT && rx.Index >= buffer.NbCmd_Used) {
-            // An event of an earlier pass: the entry still holds that pass's handlers.
+        const T_MsgRecord* pCommand = pCmd_RX ? msg_of(pCmd_RX->Msg_Cmd) : nullptr;
+        if (rx.MT == MT_GENERIC_EVENT &&
+            (rx.Index >= buffer.NbCmd_Used || (pCommand && pCommand->MT != MT_GENERIC_EVENT))) {
+            // An event of an earlier pass: the entry is free, still with that pass's handlers, or has become
+            // another command.
             LOG_ERROR("Evenement sans commande : Slave=%08llX", static_cast<unsigned long long>(rx.Slaves));
             log_Received(rx);
             free_MsgIndex_READ(&MsgLocation, MsgLocation.Index);
             return 0;
         }
-        const T_MsgRecord* pCommand = pCmd_RX ? msg_of(pCmd_RX->Msg_Cmd) : nullptr;
         const bool Fits =
             pCommand && pCommand->MT == rx.MT && ((pCommand->Function ^ rx.Function) & 0x3F) == 0;
         if (rx.MT == MT_GENERIC_EVENT || Fits) {

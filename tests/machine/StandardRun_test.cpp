@@ -1,0 +1,79 @@
+// The run without a program: the carriage to and fro, on the simulated machine, without screen.
+#include "Clock.h"
+#include "Log.h"
+#include "Machine.h"
+#include "comm/CanLink.h"
+#include "config/Vocabulary.h"
+#include "core/BusTables.h"
+#include "core/Start.h"
+#include "exec/Executer.h"
+#include "records/Alarms.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include "records/Racking.h"
+#include <cstdlib>
+#include <gtest/gtest.h>
+#include <pthread.h>
+
+// Machine time runs fast; the first look at the clock fixes it.
+static const int fast = setenv("SIM_SPEED", "20", 0);
+
+class StandardRun : public testing::Test {
+  protected:
+    void SetUp() override {
+        ErrorInit("/var/log/errors.log");
+        ASSERT_EQ(0, init_Variables());
+        ASSERT_EQ(0, init_Config());
+        ASSERT_EQ(0, init_Variables_Master());
+        ASSERT_EQ(0, init_Variables_Slaves());
+        init_Variables_Broadcasts();
+        ASSERT_EQ(0, init_Config_Master());
+        ASSERT_EQ(0, open_Can(CAN_A));
+        update_DeviceFile();
+        ASSERT_EQ(0, init_Config_Slaves());
+        calibrate();
+        ErrState.Power_On = 1;
+        ASSERT_EQ(0, pthread_create(&calculation, nullptr, manage_Work, nullptr));
+    }
+    void TearDown() override {
+        McState.Run = 0;
+        pthread_join(calculation, nullptr);
+        close_Can(CAN_A);
+    }
+    // What the adjustment of the carriage counter finds on this machine.
+    static void calibrate() {
+        const i32 needle = Cnt.Per_Needle;
+        Cnt.Offset = static_cast<u16>(25 * Mc.Gauge * needle);
+        Cnt.Pos_First = static_cast<u16>(Cnt.Offset + needle);
+        Cnt.Pos_Last = static_cast<u16>(Cnt.Offset + Mc.NbNeedles * needle);
+        Cnt.Pos_Sel_End = static_cast<u16>(Cnt.Pos_Last + Sel_All.SelCnt_Dist * needle);
+        Cnt.Adjusted = 1;
+        Car_Speed.CarDecel_Cnt_R = static_cast<i16>(Cnt.Offset + Car_Speed.CarDecel_Pos_R * needle);
+        Car_Speed.CarDecel_Cnt_L = static_cast<i16>(Cnt.Pos_Sel_End);
+    }
+    pthread_t calculation{};
+};
+
+static bool start_Automatic() {
+    sim_Panel("press MAN");
+    if (!sim_Wait([] { return McState.CarMode == CAR_MODE_MANUAL; }, 2000)) return false;
+    sim_Panel("press AUTO");
+    const bool automatic = sim_Wait([] { return McState.CarMode == CAR_MODE_AUTO; }, 3000);
+    sim_Panel("release AUTO");
+    sim_Panel("release MAN");
+    return automatic;
+}
+
+constexpr size_t PASSES = 30;
+
+TEST_F(StandardRun, reverses_steadily) {
+    sim_Wait([] { return false; }, 200); // the thread begins by clearing what an earlier run left
+    Work.RunCalc = 1;
+    ASSERT_TRUE(sim_Wait([] { return McState.isWorking && CmdManage.READ_NextIndex == -2; }, 10000));
+    sim_Wait([] { return false; }, 500); // the boards arm the buttons one answer after the other
+    ASSERT_TRUE(start_Automatic());
+    const size_t before = sim_Passes().size();
+    EXPECT_TRUE(sim_Wait([=] { return sim_Passes().size() >= before + PASSES || McState.CarMode != CAR_MODE_AUTO; }, 200000));
+    EXPECT_EQ(CAR_MODE_AUTO, McState.CarMode);
+    EXPECT_GE(sim_Passes().size(), before + PASSES);
+}
