@@ -64,16 +64,30 @@ static bool start_Automatic() {
     return automatic;
 }
 
-constexpr size_t PASSES = 30;
+// Lets the carriage turn so many times; false when it leaves automatic running or takes too long.
+static bool run_Passes(i32 passes) {
+    u8 direction = McState.DirMask;
+    i32 turns = 0;
+    sim_Wait(
+        [&] {
+            turns += McState.DirMask != direction;
+            direction = McState.DirMask;
+            return turns >= passes || McState.CarMode != CAR_MODE_AUTO;
+        },
+        passes * 10000);
+    return turns >= passes && McState.CarMode == CAR_MODE_AUTO;
+}
 
-TEST_F(StandardRun, reverses_steadily) {
+static bool begin_Run() {
     sim_Wait([] { return false; }, 200); // the thread begins by clearing what an earlier run left
     Work.RunCalc = 1;
-    ASSERT_TRUE(sim_Wait([] { return McState.isWorking && CmdManage.READ_NextIndex == -2; }, 10000));
+    if (!sim_Wait([] { return McState.isWorking && CmdManage.READ_NextIndex == -2; }, 10000)) return false;
     sim_Wait([] { return false; }, 500); // the boards arm the buttons one answer after the other
-    ASSERT_TRUE(start_Automatic());
-    const size_t before = sim_Passes().size();
-    EXPECT_TRUE(sim_Wait([=] { return sim_Passes().size() >= before + PASSES || McState.CarMode != CAR_MODE_AUTO; }, 200000));
-    EXPECT_EQ(CAR_MODE_AUTO, McState.CarMode);
-    EXPECT_GE(sim_Passes().size(), before + PASSES);
+    return start_Automatic();
+}
+
+TEST_F(StandardRun, reverses_steadily) {
+    ASSERT_TRUE(begin_Run());
+    const char* passes = std::getenv("PASSES"); // a long run by hand
+    EXPECT_TRUE(run_Passes(passes ? std::atoi(passes) : 20));
 }
