@@ -1,10 +1,14 @@
 #pragma once
 // The whole machine without a screen: bus, reader, calculation thread, settings, on the simulated machine at
 // twenty times the speed. The operator is a function that gives the next key.
+#include "Carriage.h"
 #include "Clock.h"
 #include "Log.h"
 #include "Machine.h"
+#include "Simulation.h"
 #include "comm/CanLink.h"
+#include "comm/MT_Conf.h"
+#include "comm/StaticExchange.h"
 #include "config/ConfigFile.h"
 #include "config/Vocabulary.h"
 #include "core/Application.h"
@@ -13,8 +17,9 @@
 #include "core/Start.h"
 #include "exec/BatteryRun.h"
 #include "exec/Executer.h"
-#include "hmi/HMI_v1.h"
+#include "gui/sgr2dfb.h"
 #include "hmi/HMI_Run.h"
+#include "hmi/HMI_v1.h"
 #include "hmi/Keycode.h"
 #include "program/Load.h"
 #include "records/Alarms.h"
@@ -26,7 +31,9 @@
 #include "records/Racking.h"
 #include "records/Sample.h"
 #include "records/Screen.h"
+#include <cmath>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <string>
@@ -55,7 +62,8 @@ class Machine : public testing::Test {
         ASSERT_EQ(0, open_Can(CAN_A));
         update_DeviceFile();
         ASSERT_EQ(0, init_Config_Slaves());
-        Cnt.Adjusted = 1;
+        adjust_Counter();
+        ErrState.Power_On = 1;
     }
     void TearDown() override {
         if (HasFailure()) std::system("tail -n 30 /home/user/save/log/appl.log; tail -n 40 /var/log/bus.log");
@@ -64,6 +72,30 @@ class Machine : public testing::Test {
         close_Can(CAN_A);
     }
     const char* speed = "20";
+
+    // What the service page measures by two runs over the bed: where the needles lie in carriage counts.
+    static void adjust_Counter() {
+        const i32 p = Cnt.Per_Needle;
+        Cnt.Offset = static_cast<u16>(p * Mc.Gauge * 25);
+        Cnt.Pos_First = static_cast<u16>(Cnt.Offset + p);
+        Cnt.Pos_Last = static_cast<u16>(Cnt.Offset + Mc.NbNeedles * p);
+        Cnt.Pos_Sel_End = static_cast<u16>(Cnt.Pos_Last + Sel_All.SelCnt_Dist * p);
+        Car_Speed.CarDecel_Cnt_R = static_cast<i16>(Car_Speed.CarDecel_Pos_R * p + Cnt.Offset);
+        Car_Speed.CarDecel_Cnt_L = static_cast<i16>(Car_Speed.CarDecel_Pos_L * p + Cnt.Offset);
+        const double perMm = p * Mc.Gauge / 25.4;
+        double x;
+        {
+            Sim_Access access;
+            x = carriage_X();
+        }
+        const i32 reference = static_cast<i32>(std::lround(Cnt.Offset + x * perMm));
+        const i32 factor = static_cast<i32>(std::lround(512 * 5 / perMm)); // five encoder counts a millimetre
+        exchange_Static(1000000, [&](i32 buffer) {
+            return cmd_setActCnt_Ref_Value(0, buffer, Broadcast[CAN_A].Mask, static_cast<u16>(reference),
+                                           static_cast<u16>(factor), 9);
+        });
+        Cnt.Adjusted = 1;
+    }
 
     // The main thread meanwhile: questions are answered. False after that time.
     static bool wait(const std::function<bool()>& isSo, i64 seconds) {
@@ -82,6 +114,22 @@ class Machine : public testing::Test {
         sleep_ms(1500);
         sim_Panel("release AUTO");
         sim_Panel("release MAN");
+    }
+    // As the load screen does it, from the work folder.
+    static void load(const std::string& name) {
+        const std::string work = "/home/user/save/work/" + name;
+        std::filesystem::copy_file(work + ".dez", work + ".pms",
+                                   std::filesystem::copy_options::overwrite_existing);
+        Sample.Current = 0;
+        snprintf(Sample.Data[0].Name, sizeof Sample.Data[0].Name, "%s", name.c_str());
+        snprintf(Sample.Name, sizeof Sample.Name, "%s.dez", name.c_str());
+        ASSERT_EQ(1, verify_DEZ_Header((work + ".pms").c_str()));
+        ASSERT_EQ(0, open_DEZ_File());
+    }
+    static void start(u32 mode) {
+        static u16 slot;
+        ASSERT_EQ(KEY_NONE, work_Run_Knit_Start(mode, &slot));
+        ASSERT_TRUE(wait([] { return McState.isWorking && !Work.First_Run; }, 60));
     }
     static std::string log() {
         std::ifstream file("/home/user/save/log/appl.log");

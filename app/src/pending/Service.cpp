@@ -1,8 +1,12 @@
 // Service and settings screens are not built yet: neutral answers, so that the rest can run.
 #include "screens/Service.h"
+#include "records/Alarms.h"
 
 i32 ctrl_Alim() { return 0; }
-u8 ctrl_Power() { return 1; }
+u8 ctrl_Power() {
+    ErrState.Power_On = 1;
+    return 1;
+}
 i32 check_Slave_Software(u8, const char*, i32, u8) { return 0; }
 u8 ctrl_Conf_PassWord() { return 0; }
 u8 ctrl_TS_PassWord() { return 0; }

@@ -1,5 +1,6 @@
 // Yarn guides are not built yet: neutral answers, so that the rest can run.
 #include "devices/YarnGuides.h"
+#include "records/Machine.h"
 #include "records/Sample.h"
 #include <cstdio>
 
@@ -8,11 +9,13 @@ i32 init_Variables_YarnGuides() {
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         std::snprintf(YG[i].Name, sizeof YG[i].Name, "%d", i % 100);
         YG[i].Right = i <= YG_All.Nb_R;
+        YG[i].Mot.Mvt_Async = new T_Mvt_Async[static_cast<size_t>(2 * System.Nb + 11)];
     }
     for (T_SampleData& data : Sample.Data) data.YG = new T_SampleYG[static_cast<size_t>(YG_All.Nb) + 1];
     return 0;
 }
 void exit_Variables_YarnGuides() {
+    for (i32 i = 1; YG && i <= YG_All.Nb; i++) delete[] YG[i].Mot.Mvt_Async;
     delete[] YG;
     YG = nullptr;
     for (T_SampleData& data : Sample.Data) {
@@ -21,8 +24,11 @@ void exit_Variables_YarnGuides() {
     }
 }
 i32 init_YarnGuides_All_None(i32) { return 0; }
-i32 cmd_Move_YG_None(T_CmdEntry**) { return 0; }
-i32 calc_YG_ToTrap_None(i32, i32, i32*) { return 7; }
+i32 cmd_Move_YG_None(T_CmdEntry**) { // the moves asked for are done with
+    for (i32 i = 1; i <= YG_All.Nb; i++) YG[i].Mot.Mvt_Async_Nb = 0;
+    return 0;
+}
+i32 calc_YG_ToTrap_None(i32 step, i32, i32*) { return step == 7 ? 7 : 0; } // no guide goes
 u8 is_YG_type_cam(i32) { return 0; }
 u8 is_YG_type_with_cam(i32) { return 0; }
 u8 is_YG_Weaving(i32) { return 0; }
