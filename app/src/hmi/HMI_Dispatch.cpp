@@ -371,8 +371,10 @@ struct T_MenuLook {
     u32 Titles[2];
 };
 
-static u16 run_Menu(const T_MenuLook& look, i32* choice, std::initializer_list<T_MenuEntry> entries) {
-    init_GenericMenu(&menu_gen, static_cast<i32>(entries.size()), 0);
+static u16 run_Menu(const T_MenuLook& look, i32* choice, std::initializer_list<T_MenuEntry> entries,
+                    u16 key = 0, i32 function = 0) { // one function key, if any
+    init_GenericMenu(&menu_gen, static_cast<i32>(entries.size()), key ? key - KEY_F1 + 1 : 0);
+    if (key) dfb_fn_enable(&menu_gen, function, key);
     i32 line = 0;
     for (const T_MenuEntry& entry : entries) {
         line++;
@@ -507,4 +509,59 @@ u16 hmi_Admin_Net() {
     cat_Prompt(81);
     return run_Menu({81, 0, 1, 335, 61, 12, 12, {81, 0}}, &Choice,
                     {{112, true, 1}, {114, true, 3}, {29, true, 11}, {104, true, 12}, {191, true, 16}});
+}
+
+u16 hmi_Constants() {
+    static i32 Choice;
+    cat_Prompt(36);
+    return run_Menu({36, 1, 3, 190, 49, 12, 12, {36, 0}}, &Choice,
+                    {{112},
+                     {115},
+                     {27},
+                     {0},
+                     {176},
+                     {66},
+                     {110},
+                     {89, Comb.With != 0},
+                     {174, YarnTrap.With_OnBed || component_exists(YPICK_MOT_R_H1)},
+                     {22},
+                     {117},
+                     {21},
+                     {55},
+                     {175},
+                     {147},
+                     {151, TkDw_Low.With != 0},
+                     {122, NC_Enabled() != 0},
+                     {166}});
+}
+
+u16 hmi_Configurations() {
+    static i32 Choice;
+    cat_Prompt(43);
+    return run_Menu({43, 1, 3, 190, 45, 12, 12, {43, 0}}, &Choice,
+                    {{112},
+                     {115},
+                     {27},
+                     {74},
+                     {23},
+                     {66},
+                     {110},
+                     {89},
+                     {174},
+                     {22},
+                     {117},
+                     {21},
+                     {125},
+                     {142},
+                     {151},
+                     {184},
+                     {152},
+                     {0}},
+                    KEY_F3, 3);
+}
+
+u16 hmi_FileManage() {
+    static i32 Choice;
+    cat_Prompt(130);
+    return run_Menu({130, 0, 1, 335, 65, 30, 15, {130, 0}}, &Choice, {{132, true, 13}, {131, true, 11}});
 }

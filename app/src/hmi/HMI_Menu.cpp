@@ -2,6 +2,7 @@
 #include "Clock.h"
 #include "Log.h"
 #include "gui/DFB_Modal.h"
+#include "gui/Draw.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
@@ -164,15 +165,14 @@ void Show_Title_str(const char* texts, i32 count, i32 size_of_each) {
     i32 y = first.Y + 5;
     DisplayLock lock(mutex_Display);
     FillWindowThemeTo(primary, WIDTH, HEIGHT, static_cast<u16>(x), static_cast<u16>(y), 3);
-    y += 3;
+    if (count > 1)
+        y += 3;
+    else
+        y += (HEIGHT - 24) / 2 - 2; // one line stands in the middle
     for (i32 i = 0; i < count; i++) {
         const char* text = texts + i * size_of_each;
-        if (i == 0) {
-            DFB_Set_XL_Context();
-            DFB_Set_Text_Color(0, 0, 0);
-        } else {
-            DFB_Set_Default_Context();
-        }
+        i == 0 ? DFB_Set_XL_Context() : DFB_Set_Default_Context();
+        if (primary) i == 0 ? set_Color(primary, {0, 0, 0}) : set_Color(primary, dflt_ctx.Color_Text);
         u16 height = 0;
         DFB_String_Size(text, nullptr, &height);
         DFB_Align_Str_Center(current_ctx, static_cast<u16>(x + WIDTH / 2), static_cast<u16>(y), text);
@@ -224,7 +224,7 @@ void Show_Menu_Icon(u32 picture, i32 x, i32 y, i32 height) {
 
 static const char* grid_Text(i32 line) {
     const char* text = line_Buffer(line + 1);
-    return Menu.Graph_Mode == 1 && std::strlen(text) >= 5 && text[2] == ')' ? text + 3 : text;
+    return Menu.Graph_Mode == 1 && std::strlen(text) >= 5 && text[2] == ')' ? text + 4 : text;
 }
 
 static i32 Get_Graphic_Menu_Width() {
@@ -284,12 +284,12 @@ static T_ZonePos Get_Graphic_Element_Pos(const T_Grid& grid, i32 place) {
 static void Draw_Graphic_Element(const T_ZonePos& pos, i32 line) {
     FillWindowThemeTo(primary, pos.Width, pos.Height, pos.X, pos.Y, 2);
     DFB_Set_L_Context();
-    DFB_Set_Text_Color(0, 0, 0);
+    if (primary) set_Color(primary, {0, 0, 0});
     u16 height = 0;
     const char* text = grid_Text(line);
     DFB_String_Size(text, nullptr, &height);
-    DFB_Align_Str_Left(current_ctx, static_cast<u16>(pos.X + (Menu.Has_Icons ? pos.Height + 5 : 10)),
-                       static_cast<u16>(pos.Y + (pos.Height - height) / 2 - 1), text);
+    DFB_PutStr(current_ctx, static_cast<u16>(pos.X + (Menu.Has_Icons ? pos.Height + 5 : 10)),
+               static_cast<u16>(pos.Y + (pos.Height - height) / 2 - 1), 1, text, -1);
     DFB_Set_Default_Context();
     if (Menu.Icon_Nb[line] != 0) Show_Menu_Icon(Menu.Icon_Nb[line], pos.X, pos.Y, pos.Height);
 }

@@ -1,4 +1,5 @@
 // Production screens are not built yet: neutral answers, so that the rest can run.
+#include "pending/Pending.h"
 #include "screens/Production.h"
 #include "records/Work.h"
 #include "screens/Pictures.h"
@@ -12,9 +13,9 @@ i32 init_Run_Knit() {
     return 0;
 }
 i32 Aff_Incompatibility_Config_DEZ(i32) { return 0; }
-u16 hmi_Pieces_Manage() { return 27; }
+u16 hmi_Pieces_Manage() { return wait_OtherPage(); }
 u16 hmi_ModelInfo() { return 27; }
-u16 ctrl_ModelParam(u8) { return 27; }
+u16 ctrl_ModelParam(u8) { return wait_OtherPage(); }
 void MDParam_Update_Nb_Types() {}
 i32 update_Variables_Knit() { return 0; }
 i32 get_Mode_Run_Std() { return mode_Run; }

@@ -1,4 +1,5 @@
 // Service and settings screens are not built yet: neutral answers, so that the rest can run.
+#include "pending/Pending.h"
 #include "screens/Service.h"
 #include "records/Alarms.h"
 
@@ -27,10 +28,7 @@ u16 hmi_Service_MasterState() { return 27; }
 u16 hmi_Service_SlavesState() { return 27; }
 u16 hmi_Service_CarriageStatistics() { return 27; }
 u16 hmi_Display_LogsAlarm() { return 27; }
-u16 hmi_Parametres(u8*) { return 27; }
-u16 hmi_Constants() { return 27; }
-u16 hmi_Configurations() { return 27; }
-u16 hmi_FileManage() { return 27; }
+u16 hmi_Parametres(u8*) { return wait_OtherPage(); }
 u16 hmi_Conf_Battery(u8*) { return 27; }
 u16 hmi_Conf_Components(u8*) { return 27; }
 u16 ctrl_Conf_Machine(u8*) { return 27; }
