@@ -1,0 +1,91 @@
+// Starts of the program itself that end before it needs a screen.
+#include "Process.h"
+#include "core/Application.h"
+#include "core/Fixture.h"
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#define CONFIG "/home/user/save/config/config.txt"
+#define EXCHANGE "/var/kelvarn/config/"
+
+static std::string output;
+static i32 start(const std::vector<std::string>& arguments) {
+    std::vector<std::string> command = {"brolta_sim"};
+    command.insert(command.end(), arguments.begin(), arguments.end());
+    return run_Program(command, nullptr, &output);
+}
+static bool exists(const char* path) { return access(path, F_OK) == 0; }
+
+TEST(Start, AnyOtherArgumentShowsTheUsage) {
+    for (const char* argument : {"-h", "-x", "", "-cc"}) {
+        EXPECT_EQ(start({argument, "-c"}), 0);
+        EXPECT_NE(output.find("Fonctionnement :  brolta [OPTION]\n\n  Sans option"), std::string::npos);
+    }
+    EXPECT_FALSE(exists("/home/user/save/log/appl.log"));
+}
+
+TEST(Start, ConfigurationRunWritesTheExchangeFiles) {
+    write_File(EXCHANGE "appl.todo", "left by the slave page");
+    const std::string config = read_File(CONFIG);
+    EXPECT_EQ(start({"-c", "-h"}), 0);
+    EXPECT_NE(output.find("(ExitStatus = 0) - Status = 0"), std::string::npos) << output;
+    EXPECT_NE(read_File(EXCHANGE "appl.conf").find("# Number of slaves"), std::string::npos);
+    EXPECT_NE(read_File(EXCHANGE "appl.protocols").find("cana "), std::string::npos);
+    EXPECT_TRUE(exists(EXCHANGE "appl.todo"));
+    EXPECT_FALSE(exists("/home/user/save/log/appl.log"));
+    EXPECT_EQ(read_File(CONFIG), config);
+}
+
+// A configuration that cannot be used is set aside, and never takes the last good copy with it.
+TEST(Start, DamagedConfigurationIsKept) {
+    const std::string good = read_File(CONFIG);
+    for (const std::string& damaged :
+         {std::string("<CONFIG Signature=\"1\">\n</CONFIG>\n"), std::string("\0\xff\1", 3), std::string()}) {
+        write_File(CONFIG, damaged);
+        EXPECT_EQ(start({}), 131);
+        EXPECT_FALSE(exists(CONFIG));
+        EXPECT_EQ(read_File(CONFIG ".wrong"), damaged);
+        EXPECT_EQ(start({}), 131);
+        EXPECT_EQ(read_File(CONFIG ".wrong"), damaged);
+    }
+    EXPECT_NE(read_File("/home/user/save/log/appl.log").find("Procédure de mise en route nécessaire"),
+              std::string::npos);
+    write_File(CONFIG, good);
+    EXPECT_EQ(start({"-c"}), 0);
+}
+
+TEST(Start, NeedsTheLoadersVersion) {
+    write_File(EXCHANGE "loader.versions", "4698 #\n1700000000 #\n1.2.3 #\n0 1 2\n");
+    EXPECT_EQ(start({}), 0);
+    EXPECT_NE(output.find("ExitStatus = -496"), std::string::npos);
+    unlink(EXCHANGE "loader.versions");
+    EXPECT_EQ(start({}), 132);
+    EXPECT_NE(read_File("/home/user/save/log/appl.log").find("loader.versions innexistant"),
+              std::string::npos);
+}
+
+TEST(Start, DamagedBoardsEndIt) {
+    std::string config = read_File(CONFIG);
+    const size_t device = config.find("Device=\"cana\"");
+    write_File(CONFIG, config.replace(device, 13, "Device=\"nix\" "));
+    EXPECT_EQ(start({}), static_cast<u8>(-898)) << output;
+}
+
+TEST(Start, LogsAreCutAndNeeded) {
+    unlink(EXCHANGE "loader.versions"); // ends right after the logs were opened
+    write_File("/home/user/save/log/appl.log", std::string(60000, 'x'));
+    start({});
+    const std::string log = read_File("/home/user/save/log/appl.log");
+    EXPECT_EQ(log.find_first_not_of('x'), 50000u);
+    EXPECT_NE(log.find("\n\nProjet : brolta\n"), std::string::npos);
+    EXPECT_NE(read_File("/home/user/save/log/alarm.log").find("Version : 1.0.0\n"), std::string::npos);
+    unlink("/home/user/save/log/user.log");
+    ASSERT_EQ(symlink("/missing/log", "/home/user/save/log/user.log"), 0);
+    EXPECT_EQ(start({}), 255);
+    EXPECT_NE(output.find("Opening file /home/user/save/log/user.log!"), std::string::npos);
+}
+
+TEST(Start, ExitCodesTellTheSupervisorWhatComesNext) {
+    const i32 cases[][2] = {{-98, 2}, {-97, 1}, {-96, 3}, {-95, 4}, {-99, 0}, {0, 0}, {-499, 0}};
+    for (const auto& c : cases) EXPECT_EQ(get_ProcessStatus(c[0]), c[1]);
+}
