@@ -3,6 +3,7 @@
 #include "records/Machine.h"
 #include "records/Sample.h"
 #include <cstdio>
+#include <initializer_list>
 
 i32 init_Variables_YarnGuides() {
     YG = new T_YG[static_cast<size_t>(YG_All.Nb) + 1];
@@ -29,13 +30,17 @@ i32 cmd_Move_YG_None(T_CmdEntry**) { // the moves asked for are done with
     return 0;
 }
 i32 calc_YG_ToTrap_None(i32 step, i32, i32*) { return step == 7 ? 7 : 0; } // no guide goes
-u8 is_YG_type_cam(i32) { return 0; }
-u8 is_YG_type_with_cam(i32) { return 0; }
+u8 is_YG_type_cam(i32 type) { return type == 4 || type == 7 || type == 8; }
+u8 is_YG_type_with_cam(i32 type) { return type == 2 || type == 6; }
 u8 is_YG_Weaving(i32) { return 0; }
 u8 motor_is_came_model(i32) { return 0; }
 i32 get_yg_model_to_motor(i32 number) { return number > 0 && number <= YG_All.Nb ? number : 0; }
 i32 get_motor_to_yg_model(i32 guide) { return guide; }
-u8 convert_mot_or_yg_in_dir(i32) { return 0; }
+u8 convert_mot_or_yg_in_dir(i32 kind) {
+    for (i32 k : {1, 2, 3, 8, 10, 15, 23, 24, 25, 32, 33, 35, 37, 39, 42, 43, 46, 47, 49, 50, 60, 61, 62})
+        if (k == kind) return 1;
+    return 0;
+}
 u8 has_Disabled_YG() { return 0; }
 u8 has_Disabled_YG_in_context(i32) { return 0; }
 void Disabled_YG_Name_List(char* text, i32 size) {

@@ -2,6 +2,7 @@
 #include "devices/YarnTraps.h"
 #include "devices/YarnFeeder.h"
 #include "records/YarnDevices.h"
+#include <cstdlib>
 
 i32 init_Variables_YarnTrap() { return 0; }
 void exit_Variables_YarnTrap() {}
@@ -42,7 +43,15 @@ u16 hmi_Control_IntarsiaBlow() { return 27; }
 i32 init_Variables_YarnFeeders() { return 0; }
 i32 calc_Variables_YarnFeeder() { return 0; }
 void update_YG_YF_list() {}
-i32 get_YF_from_Str(const char*, i32*) { return 0; }
+i32 get_YF_from_Str(const char* text, i32* feeders) {
+    i32 nb = 0;
+    for (char* end; nb < 12; text = end) {
+        const i32 feeder = static_cast<i32>(std::strtol(text, &end, 10));
+        if (end == text) break;
+        if (feeder >= 1 && feeder <= YF_All.Nb) feeders[nb++] = feeder;
+    }
+    return nb;
+}
 i32 OffsetTension_YF(i32, i32) { return 0; }
 i32 init_YarnFeeder(i32, u8) { return 0; }
 i32 init_YarnFeeder_4_Knitting() { return 0; }
