@@ -4,6 +4,7 @@
 #include "Machine.h"
 #include "comm/CanLink.h"
 #include "config/Vocabulary.h"
+#include "core/Alarms.h"
 #include "core/BusTables.h"
 #include "core/Start.h"
 #include "exec/Executer.h"
@@ -32,6 +33,7 @@ class StandardRun : public testing::Test {
         update_DeviceFile();
         ASSERT_EQ(0, init_Config_Slaves());
         calibrate();
+        manage_Disp_Alarm_Init_All();
         ErrState.Power_On = 1;
         ASSERT_EQ(0, pthread_create(&calculation, nullptr, manage_Work, nullptr));
     }
@@ -90,4 +92,75 @@ TEST_F(StandardRun, reverses_steadily) {
     ASSERT_TRUE(begin_Run());
     const char* passes = std::getenv("PASSES"); // a long run by hand
     EXPECT_TRUE(run_Passes(passes ? std::atoi(passes) : 20));
+}
+
+TEST_F(StandardRun, parks_at_the_right_when_asked_to_stop) {
+    for (i32 run = 0; run < 2; ++run) { // and goes again
+        ASSERT_TRUE(begin_Run()) << run;
+        ASSERT_TRUE(run_Passes(2));
+        ctrl_Run_Stop();
+        ASSERT_TRUE(sim_Wait([] { return !McState.isWorking; }, 60000));
+        EXPECT_EQ(1, sim_Input(CAR_INIT));
+        EXPECT_EQ(0, sim_Carriage_Speed());
+        EXPECT_EQ(0, sim_Output(AUTO_LMP));
+    }
+}
+
+// Whatever stops the carriage, in the middle of a pass or while it turns: it stands, and MAN and AUTO take it
+// on from there.
+struct Stop {
+    const char *trip, *mend;
+    bool alarm;
+};
+class Stopped : public StandardRun, public testing::WithParamInterface<Stop> {};
+TEST_P(Stopped, goes_on_from_there) {
+    ASSERT_TRUE(begin_Run());
+    const i32 length = Cnt.Pos_Sel_End - Cnt.Pos_First;
+    for (const i32 place : {Cnt.Pos_First + length / 3, Cnt.Pos_Sel_End - 100}) {
+        ASSERT_TRUE(run_Passes(2));
+        ASSERT_TRUE(sim_Wait([=] { return sim_Carriage() > place && sim_Carriage_Speed() > 0; }, 30000));
+        sim_Panel(GetParam().trip);
+        ASSERT_TRUE(
+            sim_Wait([] { return McState.CarMode == CAR_MODE_STOP && McState.CarMvt == CAR_MVT_STOP; }, 3000))
+            << McState.CarMode << McState.CarMvt;
+        EXPECT_EQ(0, sim_Carriage_Speed());
+        EXPECT_EQ(GetParam().alarm ? 1 : 0, get_Nb_Alarms_Display());
+        sim_Panel(GetParam().mend);
+        EXPECT_TRUE(sim_Wait([] { return get_Nb_Alarms_Display() == 0; }, 1000));
+        sim_Wait([] { return false; }, 2000);
+        if (!ErrState.Power_On) ErrState.Power_On = 1; // the start screen checks the power
+        ASSERT_TRUE(start_Automatic());
+    }
+    EXPECT_TRUE(run_Passes(3));
+}
+INSTANTIATE_TEST_SUITE_P(All, Stopped,
+                         testing::Values(Stop{"press AUTO", "release AUTO", false},
+                                         Stop{"cover open", "cover closed", true},
+                                         Stop{"press STOP", "release STOP", true}));
+
+TEST_F(StandardRun, moves_by_hand_while_MAN_is_held) {
+    ASSERT_TRUE(begin_Run());
+    ASSERT_TRUE(run_Passes(2));
+    sim_Panel("press AUTO");
+    sim_Panel("release AUTO");
+    ASSERT_TRUE(sim_Wait([] { return McState.CarMvt == CAR_MVT_STOP; }, 3000));
+    sim_Panel("press MAN");
+    EXPECT_TRUE(sim_Wait([] { return sim_Carriage_Speed() != 0; }, 1000));
+    sim_Panel("press AUTO"); // let go before the second is over
+    sim_Wait([] { return false; }, 500);
+    sim_Panel("release AUTO");
+    sim_Wait([] { return false; }, 1500);
+    EXPECT_EQ(CAR_MODE_MANUAL, McState.CarMode);
+    sim_Panel("release MAN");
+    EXPECT_TRUE(sim_Wait([] { return McState.CarMvt == CAR_MVT_STOP && sim_Carriage_Speed() == 0; }, 2000));
+}
+
+TEST_F(StandardRun, a_lost_answer_stops_it_with_an_alarm) {
+    ASSERT_TRUE(begin_Run());
+    ASSERT_TRUE(run_Passes(2));
+    sim_Panel("silent CAR_MOT 1"); // the stop at the next reversal
+    EXPECT_TRUE(sim_Wait([] { return get_Nb_Alarms_Display() > 0; }, 30000));
+    EXPECT_TRUE(sim_Wait([] { return McState.CarMvt == CAR_MVT_STOP; }, 30000));
+    EXPECT_EQ(CAR_MODE_STOP, McState.CarMode);
+    EXPECT_EQ(1, McState.Run);
 }

@@ -2,12 +2,10 @@
 #include "Clock.h"
 #include "Log.h"
 #include "comm/CanDecode.h"
-#include "comm/CmdBuffers.h"
-#include "comm/CmdLock.h"
+#include "comm/CmdNow.h"
 #include "comm/MT_Generic_Manage.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/MT_Specific_Carriage.h"
-#include "comm/MsgPools.h"
 #include "config/Machine.h"
 #include "config/Vocabulary.h"
 #include "core/Alarms.h"
@@ -29,6 +27,7 @@
 
 // Milliseconds until missing answers are reported, and until the application gives up on them.
 constexpr i32 ANSWER_TIMEOUT = 1000, ANSWER_FATAL = 9000;
+constexpr i32 STOP_TIMEOUT = 5000; // the carriage stands long before
 
 // Time since the last call, for counting how long something has been waited for. A gap means that it was not
 // waited for in between (or that the computer was busy elsewhere).
@@ -266,7 +265,23 @@ void ctrl_CmdStruct_BeforeAccel() {
 
 // ---- The loop of the reader
 
+// The answer to a stop got lost: without it the carriage would count as stopping for ever, and no button
+// could start it again. It is told once more.
+static void watch_CarStop() {
+    static i64 Last = 0;
+    static i32 Waited = 0;
+    Waited = Work.RunCalc && McState.CarMvt == CAR_MVT_STOPPING ? Waited + get_Elapsed(Last) : 0;
+    if (Waited < STOP_TIMEOUT) return;
+    Waited = 0;
+    LOG_ERROR("Timeout CAN : arret du chariot");
+    if (McState.CarMode != CAR_MODE_STOP) stop_Carriage();
+    McState.CarMvt = CAR_MVT_MOVING;
+    send_Now([](i32 Build, T_Chain& chain) { chain_CarStop(2, Build, chain, get_Ramp_Stop()); });
+    manage_Disp_Alarm_Ins_Appl(20);
+}
+
 void manage_HandOver() {
+    watch_CarStop();
     if (!McState.WaitNextBuffer && !McState.WaitExtend && !McState.WaitAccel && !McState.WaitEvent2Accel)
         return;
     ExchangeLock lock; // the end of a run takes the buffers away

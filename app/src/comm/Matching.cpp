@@ -45,7 +45,8 @@ static i32 choose_Buffer(const T_Received& rx, const MSG_CAN* pMsgCan) {
         log_Received(rx);
         return -1;
     }
-    if (Work.RunCalc != 1) return -1; // the late answer of an exchange that gave up
+    // The late answer of an exchange that gave up, or what a run left behind comes during the next exchange.
+    if (Work.RunCalc != 1 || NbCmd_Kept != 0) return -1;
     LOG_ERROR("FCL_ Work.RunCalc = %i McState.isWorking = %i\n", +Work.RunCalc, +McState.isWorking);
     LOG_ERROR("FCL_ Work.Stop = %i McState.isWorking = %i\n", +Work.Stop, +McState.isWorking);
     LOG_ERROR(
