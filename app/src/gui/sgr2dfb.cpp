@@ -3,6 +3,7 @@
 #include "Log.h"
 #include "Platform.h"
 #include "Process.h"
+#include "devices/SystCams.h"
 #include "gui/DFB_Buttons.h"
 #include "gui/DFB_Image.h"
 #include "gui/DFB_Modal.h"
@@ -117,6 +118,7 @@ i32 close_Screen_DFB() {
     for (i32 i = 0; i < DFB_Nb_isub; i++) dfb_destroy_button(&isub[i]);
     for (i32 i = 0; i < DFB_Nb_ifn; i++) dfb_destroy_button(&ifn[i]);
     dfb_destroy_image_pack();
+    free_HMI_SysCams();
     release(ms_buffer);
     release(mouse);
     release(kb_buffer);
