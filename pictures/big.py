@@ -34,10 +34,10 @@ for i, name in enumerate(["work", "program", "production", "service", "settings"
     put(912 + i * MAIN_W, 1744, MAIN_W, 3 * MAIN_H, icon_key(name, MAIN_W, MAIN_H, 46, "dark", 10, "#ffc24a"))
 
 for i, name in enumerate(["knitting", "auto-start", "press-on", "press-off", "panel-end", "yarning", "carriage"]):
-    put(i * SUB_W, 0, SUB_W, 3 * SUB_H, icon_key(name, SUB_W, SUB_H, 24, "light", 3, BLUE))
+    put(4 + i * SUB_W, 0, SUB_W, 3 * SUB_H, icon_key(name, SUB_W, SUB_H, 24, "light", 3, BLUE))
 put(1433, 1465, SUB_W, 3 * SUB_H, icon_key("knit-off", SUB_W, SUB_H, 24, "light", 3, BLUE))
 for menu in range(1, 6):  # the entries of the other main menus have captions only
-    put(0, menu * 3 * SUB_H, SUB_W, 3 * SUB_H, keys(SUB_W, SUB_H))
+    put(4, menu * 3 * SUB_H, SUB_W, 3 * SUB_H, keys(SUB_W, SUB_H))
 
 
 def run_key(name, color):

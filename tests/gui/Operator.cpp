@@ -65,9 +65,11 @@ u16 poll_Operator() {
 
 Operator::Operator() {
     start_Server();
-    setenv("DFBARGS", "system=x11,mode=800x600,quiet,no-sighandler", 1);
+    setenv("DFBARGS", "system=x11,mode=800x600,no-sighandler", 1);
     get_Keycode = poll_Operator;
     EXPECT_EQ(init_Screen_DFB(), 0);
+    run_Program({"mkdir", "-p", "/home/user/kelvarn/config"});
+    run_Program({"cp", "/home/user/save/config/texts.csv.gz", "/home/user/kelvarn/config/"});
     EXPECT_EQ(open_TextFile(1), 0);
     EXPECT_EQ(init_HMI_v0(), 0);
     init_HMI_From_Theme("/home/user/save/config/theme2_V2.txt");
@@ -82,7 +84,7 @@ Operator::~Operator() {
     at_work = nullptr;
     close_Screen_DFB();
     Release_DFB();
-    kill(server, SIGTERM);
+    if (server) kill(server, SIGTERM);
     waitpid(server, nullptr, 0);
 }
 

@@ -5,8 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 
-// --- Life
-// ---------------------------------------------------------------------------------------------------
+// --- Life ----------------------------------------------------------------------------------------
 
 void dfb_init_button(T_TextCtx* ctx, T_Button* button) {
     T_Button b;
@@ -52,8 +51,7 @@ void dfb_init_image_button(T_TextCtx* ctx, T_Button* button, u16 x, u16 y, const
     dfb_button_draw(button);
 }
 
-// --- Drawing
-// ------------------------------------------------------------------------------------------------
+// --- Drawing -------------------------------------------------------------------------------------
 
 static void set_Region(T_Button* b) { b->Region = {b->X, b->Y, b->X + b->Width, b->Y + b->Height}; }
 
@@ -101,7 +99,8 @@ void dfb_button_draw(T_Button* b) {
     if (!b->Show) return;
     std::lock_guard lock(mutex_Display);
     IDirectFBSurface* to = surface_of(b->Ctx);
-    if (b->Surface == nullptr) {
+    IDirectFBSurface* picture = b->ImgPack ? MultiSurface : b->Surface; // the pack may have been loaded anew
+    if (picture == nullptr) {
         T_Rgb color;
         for (i32 i = 0; i < 3; i++) {
             const u8 c = b->Color_Back[i];
@@ -110,15 +109,15 @@ void dfb_button_draw(T_Button* b) {
         set_Color(to, color);
         to->FillRectangle(to, b->X, b->Y, b->Width, b->Height);
     } else {
-        const i32 picture = !b->Enable ? 2 : b->State == 1 || b->Pressed ? 1 : 0;
-        const i32 y = b->Img_Y + picture * b->Img_H;
+        const i32 state = !b->Enable ? 2 : b->State == 1 || b->Pressed ? 1 : 0;
+        const i32 y = b->Img_Y + state * b->Img_H;
         dfb_button_clear(b);
         if (b->Img_W == b->Width && b->Img_H == b->Height)
-            blit(to, b->Surface, b->Img_X, y, b->Img_W, b->Img_H, b->X, b->Y);
+            blit(to, picture, b->Img_X, y, b->Img_W, b->Img_H, b->X, b->Y);
         else
-            ResizeBlit(to, b->Surface, b->Img_X, y, b->Img_W, b->Img_H, b->X, b->Y, b->Width, b->Height, 6);
+            ResizeBlit(to, picture, b->Img_X, y, b->Img_W, b->Img_H, b->X, b->Y, b->Width, b->Height, 6);
         if (b->Icon)
-            blit(to, b->Surface, b->Icon_X, b->Icon_Y, b->Icon_W, b->Icon_H, b->X + b->Icon_PosX,
+            blit(to, picture, b->Icon_X, b->Icon_Y, b->Icon_W, b->Icon_H, b->X + b->Icon_PosX,
                  b->Y + b->Icon_PosY);
     }
     if (b->Text != nullptr) draw_Label(b, to);
@@ -141,8 +140,7 @@ i32 ResizeBlit(IDirectFBSurface* to, IDirectFBSurface* from, i32 sx, i32 sy, i32
     return result;
 }
 
-// --- Layout
-// -------------------------------------------------------------------------------------------------
+// --- Layout --------------------------------------------------------------------------------------
 
 i16 get_max_strlen_width(const T_Button* button, i32 width) {
     i32 n = static_cast<i32>(std::strlen(button->Text));
@@ -187,8 +185,7 @@ void dfb_calc_positions(T_Button* b) {
     b->Text_PosY = centred_y ? middle(b->Height, height) : static_cast<u16>(b->Text_FixY);
 }
 
-// --- Setters
-// ------------------------------------------------------------------------------------------------
+// --- Setters -------------------------------------------------------------------------------------
 
 void dfb_button_show(T_Button* b, u8 show) {
     if (b->Show == show) return;
@@ -317,8 +314,7 @@ void dfb_button_set_color(T_Button* b, const T_Rgb& background, const T_Rgb& tex
     dfb_button_set_colors(b, background, text, text, text, text);
 }
 
-// --- Touch
-// --------------------------------------------------------------------------------------------------
+// --- Touch ---------------------------------------------------------------------------------------
 
 i32 dfb_button_manage(T_Button* b) {
     if (b == nullptr || !b->Show || !b->Enable) return 0;
@@ -336,8 +332,7 @@ i32 dfb_button_manage(T_Button* b) {
     return inside;
 }
 
-// --- The picture pack and the general buttons
-// ---------------------------------------------------------------
+// --- The picture pack and the general buttons ----------------------------------------------------
 
 void dfb_load_image_pack(const char* file) {
     if (DFB_Load_Image(file, &MultiSurface) == 0 || MultiSurface != nullptr) return;

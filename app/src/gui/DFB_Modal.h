@@ -5,8 +5,7 @@
 
 struct T_ModDefParam;
 
-// --- Frame and placing
-// --------------------------------------------------------------------------------------
+// --- Frame and placing ---------------------------------------------------------------------------
 struct T_Modal_Position { // of the next confirmation dialog only
     u8 Done = 1;
     i32 X = 0, Y = 0; // 0 centred, positive from left or top, negative from right or bottom
@@ -62,8 +61,7 @@ u16 Screen_Menu_EndPos_X(); // where menu texts must end
 u16 manage_Lift_Pressed(i32 index, i32 value);
 u16 get_Touch_LIFT(u16 key); // a touch beside the thumb becomes page down (278) or page up (279)
 
-// --- On-screen keyboard
-// -------------------------------------------------------------------------------------
+// --- On-screen keyboard --------------------------------------------------------------------------
 struct T_KbdModal {
     i32 X = 0, Y = 0;
     u8 Opacity = 255;

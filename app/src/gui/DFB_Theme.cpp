@@ -53,8 +53,7 @@ void init_Theme_Values() {
     Theme = t;
 }
 
-// --- Reading a theme file
-// -----------------------------------------------------------------------------------
+// --- Reading a theme file ------------------------------------------------------------------------
 
 static void store(T_Rgb& to, const u16* from) {
     set_Rgb(to, static_cast<u8>(from[0]), static_cast<u8>(from[1]), static_cast<u8>(from[2]));
@@ -98,18 +97,8 @@ i32 read_font(const char* line, const char* key, IDirectFBFont** font, T_TextCtx
             dfb == nullptr) // read once before the display is open, and again later
             return 0;
         std::snprintf(path, sizeof path, "%s/%s", "/home/user/save/config//fonts", name);
-        DFBFontDescription desc = {};
-        desc.flags = DFDESC_HEIGHT;
-        desc.height = height;
-        if (advance != 0) {
-            desc.flags = static_cast<DFBFontDescriptionFlags>(DFDESC_HEIGHT | DFDESC_FIXEDADVANCE);
-            desc.fixed_advance = advance * 256; // the library counts in 1/256 pixel
-        }
-        IDirectFBFont* created = nullptr;
-        if (dfb->CreateFont(dfb, path, &desc, &created) != DFB_OK) {
-            LOG_ERROR("Error : font %s", path);
-            return 0; // the context keeps the one it has
-        }
+        IDirectFBFont* created = create_Font(path, height, advance);
+        if (created == nullptr) return 0; // the context keeps the one it has
         if (*font != nullptr) (*font)->Release(*font);
         *font = ctx->Font = created;
         ctx->Y_Offset = offset;
@@ -339,8 +328,7 @@ void init_DFB_Theme_From_File(const char* path) {
     std::fclose(file);
 }
 
-// --- What others take from the theme
-// ------------------------------------------------------------------------
+// --- What others take from the theme -------------------------------------------------------------
 
 static i32 copy_Zone(const T_ThemeZone& from, T_ZonePos* to) {
     to->X = from.X;
@@ -382,8 +370,7 @@ i32 init_DFB_Theme_Buttons() {
     return 0;
 }
 
-// --- Text contexts
-// ------------------------------------------------------------------------------------------
+// --- Text contexts -------------------------------------------------------------------------------
 
 void init_Theme_Ctx() {
     static const struct {
@@ -469,8 +456,7 @@ void DFB_Display_Ret_Code(i32 code, i32 line, const char* text) {
     if (code != 0) std::printf("Result : %i , %s : %i\n", code, text, line);
 }
 
-// --- Pictures
-// -----------------------------------------------------------------------------------------------
+// --- Pictures ------------------------------------------------------------------------------------
 
 i32 DFB_Load_Image(const char* path, IDirectFBSurface** surface) {
     IDirectFBImageProvider* provider = nullptr;
@@ -478,26 +464,28 @@ i32 DFB_Load_Image(const char* path, IDirectFBSurface** surface) {
         LOG_ERROR("Error : picture %s", path);
         return -1;
     }
-    IDirectFBSurface* target = *surface;
     DFBSurfaceDescription desc;
-    DFBResult result = DFB_OK;
-    if (target == nullptr && (result = provider->GetSurfaceDescription(provider, &desc)) == DFB_OK)
+    DFBResult result = provider->GetSurfaceDescription(provider, &desc);
+    int width = 0, height = 0;
+    if (*surface != nullptr) (*surface)->GetSize(*surface, &width, &height);
+    IDirectFBSurface* target = *surface;
+    if (result == DFB_OK && (width != desc.width || height != desc.height))
         result = dfb->CreateSurface(dfb, &desc, &target);
-    if (result == DFB_OK) result = provider->RenderTo(provider, target, nullptr);
+    if (result == DFB_OK) {
+        target->Clear(target, 0, 0, 0, 0);
+        result = provider->RenderTo(provider, target, nullptr);
+    }
     provider->Release(provider);
     if (result != DFB_OK) {
         LOG_ERROR("Error : picture %s", path);
-        if (*surface == nullptr && target != nullptr) target->Release(target);
+        if (target != *surface) target->Release(target);
         return -1;
     }
+    if (*surface != nullptr && target != *surface) (*surface)->Release(*surface);
     *surface = target;
     return 0;
 }
 
 void DFB_Set_Theme_Background() {
-    if (!FileExists(Theme.BG_Image)) return;
-    IDirectFBSurface* loaded = nullptr;
-    if (DFB_Load_Image(Theme.BG_Image, &loaded) != 0) return;
-    std::swap(bgnd, loaded);
-    if (loaded != nullptr) loaded->Release(loaded);
+    if (FileExists(Theme.BG_Image)) DFB_Load_Image(Theme.BG_Image, &bgnd);
 }

@@ -24,7 +24,7 @@ inline T_TextCtx dflt_ctx, date_ctx, hdr_ctx, but_ctx, alarm_ctx, prompt_ctx, co
 inline T_TextCtx* current_ctx = &dflt_ctx; // of the calls that name none
 inline IDirectFBSurface* bgnd = nullptr;   // background picture, null = none
 
-// --- Theme files ------------------------------------------------------------------------------------------
+// --- Theme files ---------------------------------------------------------------------------------
 void init_Theme_Values();                        // the defaults
 void init_DFB_Theme_From_File(const char* path); // over what stands; no file = no change
 void read_color(const char* line, const char* key, i32 slot);
@@ -41,7 +41,7 @@ i32 init_DFB_Theme_Functions(u32* nb, u32* lines);
 i32 init_DFB_Theme_Menu_Lines(u16* lines, u16* mid_line);
 i32 init_DFB_Theme_Buttons();
 
-// --- Text contexts ----------------------------------------------------------------------------------------
+// --- Text contexts -------------------------------------------------------------------------------
 void init_Theme_Ctx();
 // Selects a context with its default colours.
 void DFB_Set_Default_Context();
@@ -73,6 +73,6 @@ void DFB_Set_Theme_Background(); // loads Theme.BG_Image into `bgnd`
 T_TextCtx* get_dfb_button_ctx();
 void DFB_Display_Ret_Code(i32 code, i32 line, const char* text);
 
-// A picture file in a surface of its own, or rendered into one that exists (*surface not null). 0, or -1:
-// then *surface is as it was.
+// A picture file into a surface: the one that is there when it has the picture's size, else a new one in its
+// place. 0, or -1: then *surface stands as it was.
 i32 DFB_Load_Image(const char* path, IDirectFBSurface** surface);

@@ -36,6 +36,9 @@ inline void flip_Region(IDirectFBSurface* s, i32 x1, i32 y1, i32 x2, i32 y2, DFB
     s->Flip(s, &region, flags);
 }
 
+// A font of a height in pixels, with a fixed width when advance is not 0. Null when it cannot be loaded.
+IDirectFBFont* create_Font(const char* path, i32 height, i32 advance);
+
 // A window on the screen's layer, fully transparent until it is shown.
 IDirectFBWindow* open_Window(i32 width, i32 height, IDirectFBSurface** surface);
 void show_Window(IDirectFBWindow* window, u8 opacity);

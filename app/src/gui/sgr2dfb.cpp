@@ -16,8 +16,7 @@
 static constexpr i32 SCREEN_W = 800, SCREEN_H = 600;
 static constexpr T_Rgb GREY = {222, 222, 222};
 
-// --- Opening and closing
-// ------------------------------------------------------------------------------------
+// --- Opening and closing -------------------------------------------------------------------------
 
 static const char FONT_LATIN[] = "/lib/fonts/LucidaTypewriterRegular.ttf",
                   FONT_CJK[] = "/lib/fonts/HAN_NOM_A.ttf";
@@ -33,20 +32,34 @@ static const struct {
     {&but_chi, FONT_CJK, 12, 0},        {&S_chi, FONT_CJK, 12, 0},         {&M_chi, FONT_CJK, 15, 0},
     {&L_chi, FONT_CJK, 18, 0},          {&XL_chi, FONT_CJK, 26, 0}};
 
-static i32 create_Fonts() {
-    for (const auto& f : FONTS) {
-        DFBFontDescription desc = {};
-        desc.flags = DFDESC_HEIGHT;
-        desc.height = f.Height;
-        if (f.Advance != 0) {
-            desc.flags = static_cast<DFBFontDescriptionFlags>(DFDESC_HEIGHT | DFDESC_FIXEDADVANCE);
-            desc.fixed_advance = f.Advance * 256; // the library counts in 1/256 pixel
-        }
-        if (dfb->CreateFont(dfb, f.File, &desc, f.Font) == DFB_OK) continue;
-        *f.Font = nullptr;
-        LOG_ERROR("Error : font %s", f.File);
-        return -500;
+static IDirectFBFont* load_Font(const char* path, i32 height, i32 advance) {
+    DFBFontDescription desc = {};
+    desc.flags = DFDESC_HEIGHT;
+    desc.height = height;
+    if (advance != 0) {
+        desc.flags = static_cast<DFBFontDescriptionFlags>(DFDESC_HEIGHT | DFDESC_FIXEDADVANCE);
+        desc.fixed_advance = advance;
     }
+    IDirectFBFont* font = nullptr;
+    if (dfb->CreateFont(dfb, path, &desc, &font) == DFB_OK) return font;
+    LOG_ERROR("Error : font %s", path);
+    return nullptr;
+}
+
+IDirectFBFont* create_Font(const char* path, i32 height, i32 advance) {
+    IDirectFBFont* font = load_Font(path, height, advance);
+    if (font == nullptr || advance == 0) return font;
+    // Newer versions of the library take the advance in 256ths of a pixel.
+    int width = 0;
+    font->GetStringWidth(font, "A", 1, &width);
+    if (width != 0) return font;
+    font->Release(font);
+    return load_Font(path, height, advance * 256);
+}
+
+static i32 create_Fonts() {
+    for (const auto& f : FONTS)
+        if ((*f.Font = create_Font(f.File, f.Height, f.Advance)) == nullptr) return -500;
     return 0;
 }
 
@@ -81,6 +94,7 @@ i32 init_Screen_DFB() {
     }
     mwindow->MoveTo(mwindow, 0, 0);
     mwindow->SetOpacity(mwindow, 255);
+    DFB_Set_Cursor("/home/user/save/config/cursor.png", 0);
     DFB_Set_Theme_Background();
     {
         std::lock_guard lock(mutex_Display);
@@ -167,8 +181,7 @@ void close_Window(IDirectFBWindow* window, IDirectFBSurface* surface) {
     window->Release(window);
 }
 
-// --- Runs of one font
-// ---------------------------------------------------------------------------------------
+// --- Runs of one font ----------------------------------------------------------------------------
 
 // A text is drawn in runs of Latin and of CJK characters (first byte E3 and above), each with its own font. A
 // byte of that range without a continuation is a single Latin-1 character of an old text.
@@ -266,8 +279,7 @@ u16 SGR_CharWidth(const char*) {
     return static_cast<u16>(width);
 }
 
-// --- Drawing
-// ------------------------------------------------------------------------------------------------
+// --- Drawing -------------------------------------------------------------------------------------
 
 void DFB_PutStr(const T_TextCtx* ctx, u16 x, u16 y, u8 mixed, const char* text, i16 length) {
     if (ctx == nullptr) ctx = &dflt_ctx;
@@ -342,8 +354,7 @@ void DFB_Enable_Flip_Mode(u8 on) {
     if (on && primary != nullptr) primary->Flip(primary, nullptr, DSFLIP_NONE);
 }
 
-// --- The panel itself
-// ---------------------------------------------------------------------------------------
+// --- The panel itself ----------------------------------------------------------------------------
 
 i32 SGR_Lamp(u8 on) {
     run_Program({"/bin/gpio", "BACKLIGHT", on ? "ON" : "OFF"});
