@@ -56,6 +56,7 @@ void dfb_init_image_button(T_TextCtx* ctx, T_Button* button, u16 x, u16 y, const
 static void set_Region(T_Button* b) { b->Region = {b->X, b->Y, b->X + b->Width, b->Y + b->Height}; }
 
 static void flip(const T_Button* b) {
+    if (surface_of(b->Ctx) == nullptr) return;
     flip_Region(surface_of(b->Ctx), b->Region.X1, b->Region.Y1, b->Region.X2, b->Region.Y2, DSFLIP_NONE);
 }
 
@@ -63,6 +64,7 @@ void dfb_button_clear(T_Button* b) {
     if (!b->Show) return;
     std::lock_guard lock(mutex_Display);
     IDirectFBSurface* to = surface_of(b->Ctx);
+    if (to == nullptr) return;
     IDirectFBSurface* back = b->Ctx->Back_Surface ? b->Ctx->Back_Surface : bgnd;
     if (back == nullptr || b->Ctx->Back_Mode != 1) {
         set_Color(to, b->Ctx->Color_Back);
@@ -99,6 +101,7 @@ void dfb_button_draw(T_Button* b) {
     if (!b->Show) return;
     std::lock_guard lock(mutex_Display);
     IDirectFBSurface* to = surface_of(b->Ctx);
+    if (to == nullptr) return;
     IDirectFBSurface* picture = b->ImgPack ? MultiSurface : b->Surface; // the pack may have been loaded anew
     if (picture == nullptr) {
         T_Rgb color;
