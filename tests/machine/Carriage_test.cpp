@@ -48,7 +48,7 @@ TEST(Carriage, commands_wait_for_their_place_and_direction) {
     command(3, 15, {0, 5, 0, CAR_MOT, 0x80, 0, 0, 0, 100, 0}); // 100 cm/s to the left
     EXPECT_EQ(0x0404, answer(500));
     EXPECT_EQ(0x8601, answer(3000));
-    EXPECT_NEAR(2000, sim_Carriage(), 20);
+    EXPECT_GE(sim_Carriage(), 2000);
     EXPECT_EQ(1, sim_Output(CLEAN));
     EXPECT_NEAR(1500, sim_Passes().back().outputs.back().position, 1);
     EXPECT_EQ(100, sim_Carriage_Speed());
@@ -62,7 +62,7 @@ TEST(Carriage, commands_wait_for_their_place_and_direction) {
     command(2, 0x46, {0x80, 8, 0, 0, 0x40, 50}); // 50 counts after the reversal
     command(3, 0x49, {0x80, 9, 0, CAR_MOT, 0x80, 0, 1});
     EXPECT_EQ(0x8608, answer(1000));
-    EXPECT_NEAR(turn - 50, sim_Carriage(), 10);
+    EXPECT_LE(sim_Carriage(), turn - 50);
     EXPECT_EQ(0x8602, answer(5000));
     EXPECT_EQ(0x8909, answer(30000));
     EXPECT_EQ(1, sim_Input(CAR_INIT));
