@@ -1,5 +1,6 @@
 #include "gui/DFB_Image.h"
 #include "gui/Operator.h"
+#include "hmi/HMI_Header.h"
 #include "hmi/HMI_Icons.h"
 #include "hmi/HMI_v0.h"
 #include <gtest/gtest.h>
@@ -13,7 +14,19 @@ TEST(Gallery, Look) {
     SGR_PutStr(130, 181, " 2) Cursor line", 0);
     SGR_Fill(130, 204, 780, 227, 8);
     SGR_PutStr(130, 205, " 3) Every second line", 9);
+    disp_Header();
+    disp_CurrentDate(1735130000);
+    Check_Header_Msg();
     op.look("main").wait();
+    disp_Alarm(26);
+    Check_Header_Msg();
+    op.look("alarm_line").wait();
+    disp_Comment(21);
+    Check_Header_Msg();
+    op.look("both_lines").wait();
+    clear_Alarm();
+    Check_Header_Msg();
+    op.look("comment_line").wait();
     const char* lines[] = {"Please check the yarn", "and confirm", nullptr};
     op.look("confirm").key("Return");
     EXPECT_EQ(dfb_show_modal_confirmation(lines, 3, 0), 275);
