@@ -77,9 +77,9 @@ void reclaim_Cmds(i32 StructIndex) {
     }
 }
 
-// An entry within a full table whose command is finished; -1 = none.
+// An entry further down whose command is finished; -1 = none.
 static i32 find_FinishedCmd(i32 StructIndex) {
-    for (i32 i = first_Free(StructIndex); i < NB_CMD; ++i) {
+    for (i32 i = first_Free(StructIndex); i < CmdStruct[StructIndex].NbCmd_Used; ++i) {
         T_CmdEntry& cmd = CmdStruct[StructIndex].CmdTable[i];
         if (!is_Finished(cmd)) continue;
         free_Messages(cmd, true);
@@ -92,12 +92,14 @@ i32 get_CmdIndex(i32 StructIndex) {
     my_assert(StructIndex != -1);
     CmdLock lock;
     T_CmdStruct& buffer = CmdStruct[StructIndex];
-    if (buffer.NbCmd_Used >= NB_CMD) reclaim_Cmds(StructIndex);
-    i32 i = buffer.NbCmd_Used;
-    if (i < NB_CMD)
-        ++buffer.NbCmd_Used;
-    else
-        i = find_FinishedCmd(StructIndex);
+    i32 i = -1;
+    // Between runs nobody empties the buffer for event-time commands, and a command that waits for its answer
+    // may lie on top of all that are finished.
+    if (StructIndex == CmdManage.READ_BuildIndex && buffer.NbCmd_Used >= NB_CMD / 2) {
+        reclaim_Cmds(StructIndex);
+        if (buffer.NbCmd_Used >= NB_CMD / 2) i = find_FinishedCmd(StructIndex);
+    }
+    if (i < 0 && buffer.NbCmd_Used < NB_CMD) i = buffer.NbCmd_Used++;
     my_assert_Text(i >= 0, "NbCmd_Used < CmdManage.NbCmd");
     T_CmdEntry& cmd = buffer.CmdTable[i];
     cmd.isSent = 0;
@@ -128,13 +130,11 @@ i32 send_pCmd(i32 StructIndex, T_CmdEntry* pCmd) {
             pCmd->isSent = SENT_NOWHERE;
         } else {
             if (pMsg->Function & ANSWER_WANTED) {
-                {
-                    std::lock_guard lock(mutex_NbAns_Waited);
-                    CmdStruct[StructIndex].NbAns_Waited +=
-                        static_cast<i16>(get_NbSlavesFromMask(pMsg->Slaves));
-                }
+                // A follow-up goes out with every answer that it hangs on: each board owes one all the same.
+                const u64 New = pMsg->Slaves & ~pCmd->Slaves_Waited.fetch_or(pMsg->Slaves);
                 pCmd->Slaves_Sent = pMsg->Slaves;
-                pCmd->Slaves_Waited = pMsg->Slaves;
+                std::lock_guard lock(mutex_NbAns_Waited);
+                CmdStruct[StructIndex].NbAns_Waited += static_cast<i16>(get_NbSlavesFromMask(New));
             }
             if (i32 Status = send_Msg(pMsg); Status != 0) return Status;
             pCmd->isSent = 1;
@@ -242,6 +242,7 @@ void stop_IdleMode() {
     }
     ExchangeLock lock; // no handler is left that builds into the old buffer
     CmdManage.StopIdle = 0;
+    Idle_Reading = 0;
     CmdManage.READ_CurrentIndex = -1;
     CmdManage.READ_NextIndex = -1;
     CmdManage.READ_BuildIndex = -1;
@@ -254,6 +255,7 @@ void start_IdleMode() {
     CmdStruct[0].Dir = -1;
     CmdManage.READ_BuildIndex = 0;
     CmdManage.READ_CurrentIndex = 0;
+    Idle_Reading = 1;
 }
 
 void send_CmdStruct_AfterCalc() {

@@ -27,7 +27,8 @@ i32 free_CmdStruct(i32 StructIndex); // every record back, every field of the pa
 
 // Makes the bus reader stop reading and gives up the reading indices.
 void stop_IdleMode();
-void start_IdleMode(); // the reader reads again, against buffer 0
+void start_IdleMode();          // the reader reads again, against buffer 0
+inline Atomic<u8> Idle_Reading; // no pass is under way, and no exchange
 
 i32 get_NbSlavesFromMask(u64 Mask);
 void send_CmdStruct_AfterCalc(); // next buffer of the ring for the calculation

@@ -232,6 +232,7 @@ static void begin_Pass() {
     const i32 s = CmdManage.READ_NextIndex;
     T_CmdStruct& buffer = CmdStruct[s];
     CmdManage.READ_CurrentIndex = s;
+    Idle_Reading = 0;
     CmdManage.READ_NextIndex = -2;
     McState.DirMask = buffer.DirIndexMask;
     count_StopAndRestart(buffer);

@@ -6,6 +6,7 @@
 #include "comm/MT_Generic_Out.h"
 #include "comm/MT_Specific_Carriage.h"
 #include "comm/MsgPools.h"
+#include "comm/StaticExchange.h"
 #include "config/Vocabulary.h"
 #include "core/Alarms.h"
 #include "core/SlaveErrors.h"
@@ -29,6 +30,10 @@ static void log_Received(const T_Received& rx) {
     LOG_ERROR("    MT=%i  Fn=%02X   Index (sans Dir)=%04X", rx.MT, rx.Function, rx.Index);
 }
 
+static bool is_Exchange() { return NbCmd_Kept > 0 && CmdManage.READ_CurrentIndex == 1; }
+
+static bool is_Idle() { return Idle_Reading && CmdManage.READ_CurrentIndex == 0; }
+
 // Buffer for the direction of the message, -1 = none.
 static i32 choose_Buffer(const T_Received& rx, const MSG_CAN* pMsgCan) {
     const i32 Current = CmdManage.READ_CurrentIndex;
@@ -45,8 +50,9 @@ static i32 choose_Buffer(const T_Received& rx, const MSG_CAN* pMsgCan) {
         log_Received(rx);
         return -1;
     }
-    // The late answer of an exchange that gave up, or what a run left behind comes during the next exchange.
-    if (Work.RunCalc != 1 || NbCmd_Kept != 0) return -1;
+    // Event-time commands that went out before an exchange are answered during it.
+    if (is_Exchange() && CmdStruct[0].DirIndexMask == rx.Dir) return 0;
+    if (Work.RunCalc != 1 || is_Exchange()) return -1; // late answer of an exchange that gave up
     LOG_ERROR("FCL_ Work.RunCalc = %i McState.isWorking = %i\n", +Work.RunCalc, +McState.isWorking);
     LOG_ERROR("FCL_ Work.Stop = %i McState.isWorking = %i\n", +Work.Stop, +McState.isWorking);
     LOG_ERROR(
@@ -63,7 +69,8 @@ static i32 choose_Buffer(const T_Received& rx, const MSG_CAN* pMsgCan) {
 }
 
 static void report_IndexError(const T_Received& rx, const MSG_CAN* pMsgCan, const T_MsgRecord* pCommand) {
-    manage_ErrInternal(rx.Slaves, 6, 0, nullptr);
+    // Outside runs it is the late answer of an exchange, whose caller knows that it was missing.
+    if (!is_Exchange() && !is_Idle()) manage_ErrInternal(rx.Slaves, 6, 0, nullptr);
     LOG_ERROR("Erreur d'index : Index (sans Dir)=%04X", rx.Index);
     LOG_ERROR("Recu    : Slave=%08llX  MT=%02i  Fn=%02X", static_cast<unsigned long long>(rx.Slaves), rx.MT,
               rx.Function);
@@ -181,5 +188,6 @@ i32 match_Answer(T_MsgRef MsgLocation, const MSG_CAN* pMsgCan) {
     count_Answer(StructIndex, *pCmd_RX, rx, pMsgCan);
     run_Outcome(StructIndex, *pCmd_RX, rx.Function & ANS_ERROR);
     pCmd_Matched = nullptr;
+    if (is_Exchange()) end_Exchange_AfterOthers();
     return 0;
 }

@@ -18,6 +18,9 @@ void init_CmdStruct_Static(u8 DirIndexMask) {
     CmdStruct[STATIC_BUFFER].Dir = DirIndexMask ? -1 : 1;
 }
 
+// A handler wanted to end the exchange, but an answer was still awaited. Bus reader, exchange lock.
+static bool Wants_End = false;
+
 static i32 send_Exchange(T_CmdEntry* pFirst, u32 Timeout) {
     my_assert(CmdManage.READ_CurrentIndex != 1);
     my_assert(CmdManage.CALC_CurrentIndex == 1);
@@ -29,12 +32,19 @@ static i32 send_Exchange(T_CmdEntry* pFirst, u32 Timeout) {
         // The reader gets to the first answer only when the whole chain is out and counted.
         ExchangeLock lock;
         NbCmd_Kept = CmdStruct[STATIC_BUFFER].NbCmd_Used;
+        Wants_End = false;
         CmdManage.READ_BuildIndex = STATIC_BUFFER;
         CmdManage.READ_CurrentIndex = STATIC_BUFFER;
         send_pCmd(STATIC_BUFFER, pFirst);
         Wait = CmdStruct[STATIC_BUFFER].NbAns_Waited > 0;
     }
-    for (u32 n = Timeout / 10000; Wait && n > 0 && CmdManage.READ_CurrentIndex >= 0; --n) sleep_ms(10);
+    // By the clock, but never in much fewer looks than that: a busy computer is not a silent board.
+    const i64 End = clock_us() + Timeout;
+    const u32 Looks = Timeout / 10000;
+    for (u32 n = 0; Wait && Looks > 0 && CmdManage.READ_CurrentIndex >= 0; ++n) {
+        if (n >= Looks || (n >= Looks / 2 && clock_us() >= End)) break;
+        sleep_ms(10);
+    }
 
     ExchangeLock lock; // waits for a handler under way, which may yet end the exchange in time
     i32 Status = 0;
@@ -129,10 +139,15 @@ i32 send_CmdStruct_ToCalc_Static(T_CmdEntry*) {
     if (s < 0) return 1; // ended already
     my_assert_Text(CmdStruct[s].NbAns_Waited >= 0,
                    "CmdStruct[CmdManage.READ_CurrentIndex].NbAns_Waited >= 0");
+    Wants_End = true;
     if (CmdStruct[s].NbAns_Waited != 0) return 0;
     CmdManage.READ_BuildIndex = -1;
     CmdManage.READ_CurrentIndex = -1;
     return 1;
+}
+
+void end_Exchange_AfterOthers() {
+    if (Wants_End && CmdManage.READ_CurrentIndex == STATIC_BUFFER) send_CmdStruct_ToCalc_Static(nullptr);
 }
 
 i32 stop_CmdStruct_Static(T_CmdEntry* pCmd) {

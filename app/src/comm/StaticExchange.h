@@ -59,4 +59,7 @@ i32 send_CmdStruct_ToCalc_Static(T_CmdEntry* pCmd); // the last answer ends the 
 i32 stop_CmdStruct_Static(T_CmdEntry* pCmd);        // ends it whatever is still awaited
 i32 manage_Event_Static(T_CmdEntry* pCmd);          // passes an event on to the screens in EventManage
 
+// For the matching: lamp and buzzer commands of the reader may be answered last, and have no such handler.
+void end_Exchange_AfterOthers();
+
 i32 get_Cmd_Static_Error(const T_CmdEntry* pCmd); // first error code in a tree of commands, negated; 0 = none

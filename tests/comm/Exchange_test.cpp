@@ -1,0 +1,192 @@
+// Exchanges with the boards, events and delayed actions, with the bus reader at work.
+#include "Bus.h"
+#include "Machine_fixture.h"
+#include "comm/CmdNow.h"
+#include "comm/MT_Errors.h"
+#include "comm/MT_Generic_Event.h"
+#include "comm/MT_Generic_In.h"
+#include "comm/MT_Generic_Manage.h"
+#include "comm/MT_Generic_Out.h"
+#include "comm/StaticExchange.h"
+#include "config/Vocabulary.h"
+#include "core/Alarms.h"
+#include "records/Alarms.h"
+#include <cstdlib>
+#include <thread>
+
+static const int fast = setenv("SIM_SPEED", "20", 0);
+
+class Exchange : public OnTheBus {
+  protected:
+    static u64 mask(u16 ID_St) { return Component[ID_St].Mask; }
+    static i32 set_Clean(u8 State, T_StaticAnswer* pAnswer = nullptr, u32 Timeout = 1000000) {
+        return exchange_Static(
+            Timeout,
+            [=](i32 Buffer) {
+                return cmd_setOut(0, Buffer, mask(CLEAN), ANSWER_WANTED, CLEAN, POS_NOW, State, 0);
+            },
+            pAnswer);
+    }
+    static void expect_Idle() {
+        EXPECT_EQ(0, CmdManage.READ_CurrentIndex);
+        EXPECT_EQ(0, CmdManage.READ_BuildIndex);
+        EXPECT_EQ(-1, CmdManage.CALC_CurrentIndex);
+        EXPECT_EQ(0, get_Nb_Alarms_Display());
+    }
+};
+
+TEST_F(Exchange, ends_with_the_last_answer) {
+    manage_Disp_Alarm_Init_All();
+    T_StaticAnswer answer;
+    EXPECT_EQ(0,
+              exchange_Static(
+                  100000, [](i32 Buffer) { return cmd_getIn(0, Buffer, mask(CAR_INIT), CAR_INIT, POS_NOW); },
+                  &answer));
+    EXPECT_EQ(1, answer.P[2] & 1);
+    expect_Idle();
+
+    // Thirteen boards; then a chain whose commands each bring another one forth.
+    EXPECT_EQ(0, clear_CmdStruct_Static());
+    sim_Panel("fail CLEAN 7 1");
+    T_CmdEntry* pFollow = nullptr;
+    EXPECT_EQ(-7, exchange_Static_Read(
+                      1000000,
+                      [&](i32 Buffer) {
+                          T_Chain chain;
+                          for (i32 i = 0; i < 3; ++i) {
+                              T_CmdEntry* pCmd = chain.add(
+                                  cmd_setDir(0, Buffer, Broadcast[CAN_A].Mask, ANSWER_WANTED, POS_NOW, 0));
+                              pCmd->pCmd_AnsOK = pFollow =
+                                  cmd_getIn(0, Buffer, mask(CAR_END), CAR_END, POS_NOW);
+                          }
+                          chain.add(cmd_setOut(0, Buffer, mask(CLEAN), ANSWER_WANTED, CLEAN, POS_NOW, 1, 0));
+                          return chain.pFirst;
+                      },
+                      [&](i32) { EXPECT_EQ(0x80, msg_of(pFollow->Msg_Ans)->Function); }, &answer));
+    EXPECT_EQ(mask(CLEAN), answer.Slaves);
+    expect_Idle();
+
+    // Nothing asked, nothing waited for.
+    const i64 start = clock_ms();
+    EXPECT_EQ(0, exchange_Static(1000000, [](i32 Buffer) {
+                  return cmd_setOut(0, Buffer, mask(CLEAN), 0, CLEAN, POS_NOW, 0, 0);
+              }));
+    EXPECT_LT(clock_ms() - start, 500);
+    expect_Idle();
+}
+
+TEST_F(Exchange, a_late_answer_disturbs_nobody) {
+    manage_Disp_Alarm_Init_All();
+    // The board answers after 5 ms of the machine, this exchange gives up at once.
+    for (i32 i = 0; i < 50; ++i) {
+        T_StaticAnswer answer;
+        EXPECT_EQ(ANS_ERR_TIMEOUT, set_Clean(1, &answer, 1));
+        EXPECT_EQ(mask(CLEAN), answer.Slaves);
+        sleep_ms(i % 10);
+    }
+    sleep_ms(100);
+    expect_Idle();
+    EXPECT_EQ(0, set_Clean(0));
+    EXPECT_EQ(0, sim_Output(CLEAN));
+}
+
+static Atomic<i32> events;
+
+TEST_F(Exchange, garbage_and_floods_are_survived) {
+    manage_Disp_Alarm_Init_All();
+    std::thread gremlin([] {
+        std::srand(3);
+        for (i32 n = 0; n < 20000; ++n) {
+            MSG_CAN f{};
+            f.eff = 1;
+            f.id = static_cast<u32>(std::rand()) & 0x1FFFFFFF;
+            if (f.id >> 24 == 0) f.id |= 1u << 24; // no reports: they have their own alarms
+            f.len = static_cast<u8>(std::rand() % 9);
+            for (u8& b : f.data) b = static_cast<u8>(std::rand());
+            bus_ToApplication(f);
+            if (n % 50 == 0) sleep_ms(1);
+        }
+    });
+    gremlin.join();
+    sleep_ms(500);
+    EXPECT_EQ(1, McState.Run);
+    EXPECT_EQ(0, set_Clean(1));
+    EXPECT_EQ(1, sim_Output(CLEAN));
+}
+
+// What the main thread, the calculation thread and the reader do at the same time.
+TEST_F(Exchange, together_with_events_and_delayed_actions) {
+    manage_Disp_Alarm_Init_All();
+    Component[MAN_BUTTON].Callback = [](u64, u16 ID_St, u16 Value, T_MsgRecord*) -> i32 {
+        ++events;
+        send_Now([=](i32 Build, T_Chain& chain) {
+            chain.add(
+                cmd_EnableErr_In(2, Build, mask(ID_St), 0, ID_St, POS_NOW, static_cast<u8>(Value ^ 1), 0));
+        });
+        return 0;
+    };
+    static Atomic<i32> actions;
+    static Atomic<u8> stop;
+    static const T_DelayedFn again = [](u32) -> i32 {
+        ++actions;
+        send_Now([](i32 Build, T_Chain& chain) {
+            chain.add(cmd_setOut(2, Build, mask(STATE_LMP), ANSWER_WANTED, STATE_LMP, POS_NOW, 1, 0));
+        });
+        if (!stop) set_DelayedAction_READ(40, again, 0);
+        return 0;
+    };
+    send_Now([](i32 Build, T_Chain& chain) {
+        chain.add(cmd_EnableErr_In(0, Build, mask(MAN_BUTTON), 0, MAN_BUTTON, POS_NOW, 1, 0));
+    });
+    set_DelayedAction_OTHER(1, again, 0);
+    std::thread other([] {
+        while (!stop) {
+            send_Now([](i32 Build, T_Chain& chain) {
+                for (i32 i = 0; i < 3; ++i)
+                    chain.add(cmd_setOut(0, Build, mask(AUTO_LMP), 0, AUTO_LMP, POS_NOW, 1, 0));
+            });
+            sleep_ms(3);
+        }
+    });
+    for (i32 i = 0; i < 100; ++i) {
+        EXPECT_EQ(0, set_Clean(i & 1));
+        sim_Panel(i & 1 ? "press MAN" : "release MAN");
+        sleep_ms(10);
+    }
+    stop = 1;
+    other.join();
+    sleep_ms(100);
+    EXPECT_GT(events, 20);
+    EXPECT_GT(actions, 20);
+    EXPECT_LT(CmdStruct[0].NbCmd_Used, NB_CMD);
+    EXPECT_EQ(0, get_Nb_Alarms_Display());
+}
+
+TEST_F(Exchange, event_time_commands_never_fill_the_table) {
+    for (i32 i = 0; i < 5000; ++i) {
+        send_Now([=](i32 Build, T_Chain& chain) {
+            chain.add(cmd_setOut(0, Build, i % 7 ? mask(CLEAN) : 0, i % 3 ? 0 : ANSWER_WANTED, CLEAN, POS_NOW,
+                                 1, 0));
+        });
+        if (i % 100 == 0) sleep_ms(20);
+    }
+    EXPECT_LE(CmdStruct[0].NbCmd_Used, NB_CMD);
+}
+
+TEST_F(Exchange, delayed_actions) {
+    static std::vector<i32> ran;
+    const auto note = [](u32 Arg) -> i32 {
+        ran.push_back(static_cast<i32>(Arg));
+        return 0;
+    };
+    EXPECT_EQ(0, set_DelayedAction_OTHER(60, note, 3));
+    EXPECT_EQ(1, set_DelayedAction_OTHER(400, note, 1));
+    EXPECT_EQ(2, set_DelayedAction_OTHER(150, note, 2));
+    EXPECT_EQ(3, set_DelayedAction_OTHER(150, note, 4));
+    del_DelayedAction_OTHER(3);
+    del_DelayedAction_OTHER(-1);
+    sleep_ms(1000);
+    EXPECT_EQ((std::vector<i32>{3, 2, 1}), ran);
+    for (i32 i = 0; i < NB_DELAYED_ACTIONS; ++i) EXPECT_GE(set_DelayedAction_OTHER(100000, note, 0), 0);
+    EXPECT_EQ(-1, set_DelayedAction_OTHER(100000, note, 0));
+}
