@@ -164,7 +164,7 @@ static void init_HMI_Functions() {
 }
 
 i32 init_HMI_From_Theme(const char* path) {
-    dfb_load_image_pack("/home/user/save/config/BIG.png");
+    if (dfb) dfb_load_image_pack("/home/user/save/config/BIG.png"); // a text terminal has no pictures
     init_Theme_Values();
     init_DFB_Theme_From_File(path);
     init_DFB_Theme_Header(Screen.Header.Pos);
@@ -175,6 +175,7 @@ i32 init_HMI_From_Theme(const char* path) {
         set_Ends(zone);
     init_HMI_Menu();
     init_HMI_Functions();
+    if (!dfb) return 0;
     const i32 status = init_DFB_Theme_Buttons();
     DFB_Set_Theme_Background();
     init_HMI_SysCams();

@@ -1,0 +1,53 @@
+#pragma once
+// The machine's texts, and an operator who types what a test gives him.
+#include "core/Binding.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/Keycode.h"
+#include "records/McState.h"
+#include <deque>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <sstream>
+#include <string>
+#include <sys/stat.h>
+
+inline std::deque<u16> keys_Typed;
+
+// When he has typed everything he switches the machine off, so that no page waits for ever.
+inline u16 type_Key() {
+    if (keys_Typed.empty()) {
+        McState.Run = 0;
+        return KEY_NONE;
+    }
+    const u16 key = keys_Typed.front();
+    keys_Typed.pop_front();
+    return key;
+}
+// Pages throw away what was typed before they opened: the leading KEY_NONE ends that.
+inline void type_Keys(std::initializer_list<u16> keys) {
+    keys_Typed.assign(1, KEY_NONE);
+    keys_Typed.insert(keys_Typed.end(), keys);
+    get_Keycode = type_Key;
+    McState.Run = 1;
+}
+
+inline void write_File(const std::string& path, const std::string& text) { std::ofstream(path) << text; }
+inline std::string read_File(const std::string& path) {
+    std::stringstream text;
+    text << std::ifstream(path).rdbuf();
+    return text.str();
+}
+inline bool is_There(const char* path) {
+    struct stat status;
+    return stat(path, &status) == 0;
+}
+
+class Hmi : public testing::Test {
+  protected:
+    void SetUp() override {
+        mkdir("/home/user/kelvarn/config", 0755);
+        init_HMI_v0();
+        ASSERT_EQ(open_TextFile(1), 0);
+    }
+};

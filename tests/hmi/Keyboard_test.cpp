@@ -1,0 +1,187 @@
+// Terminals on a pseudo-terminal, and the touch panel's housekeeping.
+#include "Clock.h"
+#include "Fixture.h"
+#include "comm/MsgPools.h"
+#include "config/ConfigFile.h"
+#include "hmi/HMI_Const.h"
+#include "hmi/InterfacesInternal.h"
+#include "hmi/InterfacesTtys.h"
+#include "records/Alarms.h"
+#include "records/Bus.h"
+#include <cstring>
+#include <fcntl.h>
+#include <poll.h>
+#include <pthread.h>
+#include <unistd.h>
+#include <vector>
+
+class Terminal : public testing::Test {
+  protected:
+    static constexpr i32 INTERFACE = 3;
+    T_Slave boards[1];
+    i32 master = -1;
+
+    void SetUp() override {
+        boards[0].Device = INTERFACE;
+        Slave = boards;
+        NbSlaves = 1;
+        Keyboard_SlaveIndex = Screen_SlaveIndex = 0;
+        McState.Run = 1;
+        master = posix_openpt(O_RDWR | O_NOCTTY);
+        ASSERT_GE(master, 0);
+        grantpt(master);
+        unlockpt(master);
+        ASSERT_EQ(symlink(ptsname(master), "/dev/ttyS0"), 0);
+    }
+    void TearDown() override {
+        Keyboard_Continue = 0;
+        if (Device[INTERFACE].Thread) pthread_join(Device[INTERFACE].Thread, nullptr);
+        Slave = nullptr;
+    }
+    void type(const char* bytes) { ASSERT_GT(write(master, bytes, std::strlen(bytes)), 0); }
+    std::vector<u16> read_Keys(size_t nb) {
+        std::vector<u16> keys;
+        for (i64 end = clock_ms() + 3000; clock_ms() < end && keys.size() < nb;)
+            if (const u16 key = get_Keycode_Buffer(); key != KEY_NONE) keys.push_back(key);
+        return keys;
+    }
+    std::string received() {
+        std::string text;
+        char part[200];
+        for (pollfd wait{master, POLLIN, 0}; poll(&wait, 1, 100) == 1;)
+            text.append(part, static_cast<size_t>(read(master, part, sizeof part)));
+        return text;
+    }
+};
+
+TEST_F(Terminal, Keys) {
+    ASSERT_EQ(init_Keyboard_ttyS(2), 0);
+    type("a.-7\x1b[A\x1b[28~\x1b[X");
+    sleep_ms(20); // an ESC that follows later is a key of its own
+    type("\x1b\x1b[B\r");
+    EXPECT_EQ(read_Keys(7), (std::vector<u16>{'A', '7', KEY_UP, KEY_PAGE_UP, KEY_ESC, KEY_DOWN, KEY_ENTER}));
+    EXPECT_EQ(get_Keycode_Buffer(), KEY_NONE);
+
+    type("12345678"); // the ring holds seven: the reader waits, but not for ever
+    sleep_ms(50);
+    EXPECT_EQ(KeyCode_Transf.Code[KeyCode_Transf.Read], '1');
+    Keyboard_Continue = 0;
+    pthread_join(Device[INTERFACE].Thread, nullptr);
+
+    Device[INTERFACE].Thread = 0;
+    ASSERT_EQ(init_Keyboard_ttyS(1), 0);
+    type("./-=\xc7\x1bOC\x1bKW");
+    EXPECT_EQ(read_Keys(7), (std::vector<u16>{'.', 271, '-', KEY_F1, KEY_ROOT, KEY_RIGHT, KEY_OK}));
+    close(master); // the terminal is pulled out
+    pthread_join(Device[INTERFACE].Thread, nullptr);
+    Device[INTERFACE].Thread = 0;
+    EXPECT_EQ(close_Keyboard_ttyS(), 0);
+}
+
+TEST_F(Terminal, Screen) {
+    ASSERT_EQ(init_Screen_ttyS(2), 0);
+    EXPECT_EQ(Screen.Lines, 25);
+    EXPECT_EQ(received(), "\x1b[1;1H\x1b[J");
+    const struct {
+        u8 Function;
+        std::string Data;
+        i32 Status;
+        std::string Sent;
+    } cases[] = {
+        {0, {5}, 0, "\x1b[K"},
+        {1, {9, 5, 12}, 0, std::string("\x1b[05;12H\0", 9)},
+        {1, {6, 2}, 0, "\x1b[1B\x1b[1B"},
+        {2, std::string("\0\5ab", 5), 0, "\x1b[0mab   \x1b[0m"},
+        {2, std::string("\x18\1ab", 4), 0, "\x1b[5;7ma\x1b[0m"}, // no end within the message
+        {3, std::string("\0\1\2\x9\2xyz", 8), 0, std::string("\x1b[01;02H\0\x1b[7;1mxy\x1b[0m", 21)},
+        {0, {3}, -898, ""},
+        {7, {0}, -898, ""},
+    };
+    for (const auto& c : cases) {
+        std::string data = c.Data;
+        T_MsgRecord msg;
+        msg.MT = 8;
+        msg.Function = c.Function;
+        msg.NbP = static_cast<i16>(data.size());
+        msg.pP = reinterpret_cast<u8*>(data.data());
+        EXPECT_EQ(send_Msg2TtyS(INTERFACE, &msg), c.Status);
+        EXPECT_EQ(received(), c.Sent) << static_cast<i32>(c.Function);
+    }
+    EXPECT_EQ(close_Screen_ttyS(), 0);
+}
+
+// ---- Touch panel
+
+class Panel : public Hmi {
+  protected:
+    void SetUp() override {
+        Hmi::SetUp();
+        McState.Run = 1;
+        ASSERT_EQ(open_ConfigFile(&Config, CONFIG_FILE), 0);
+        get_Keycode_Internal(); // reads the settings
+    }
+    static u16 press(u16 key) {
+        push_Key_Fifo(key);
+        return get_Keycode_Internal();
+    }
+};
+
+TEST_F(Panel, ContrastKeysKeepTheCursorOfASearch) {
+    const std::string text = read_File(CONFIG_FILE);
+    set_Contrast(98);
+    for (const char* place : {"<Machine", "<YarnGuides", "</CONFIG>"}) {
+        const char* found = static_cast<char*>(
+            memmem(Config.Data, static_cast<size_t>(Config.Length), place, std::strlen(place)));
+        ASSERT_NE(found, nullptr) << place;
+        Config.CurrentPos = static_cast<i32>(found - reinterpret_cast<char*>(Config.Data));
+        EXPECT_EQ(press(KEY_CONTRAST_UP), KEY_NONE);
+        EXPECT_EQ(std::memcmp(Config.Data + Config.CurrentPos, place, std::strlen(place)), 0) << place;
+        McState.Contrast = 9; // one digit less, then three again
+    }
+    set_Contrast(12);
+    press(KEY_CONTRAST_DOWN);
+    EXPECT_EQ(McState.Contrast, 10);
+}
+
+TEST_F(Panel, AlarmsAreAcknowledgedByTheKeyAlone) {
+    CmdManage.READ_BuildIndex = -1; // nothing for the boards
+    ErrState.Displayed = 1;
+    EXPECT_EQ(press('5'), '5');
+    EXPECT_TRUE(ErrState.Displayed);
+    EXPECT_EQ(press(KEY_OK), KEY_NONE);
+    EXPECT_FALSE(ErrState.Displayed);
+    EXPECT_EQ(ErrState.Key, KEY_OK);
+    EXPECT_EQ(press(KEY_OK), KEY_OK);
+}
+
+TEST_F(Panel, SwitchesItselfOff) {
+    McState.AutoOff = 1;
+    McState.AutoOff_Time = clock_Time() - 6;
+    get_Keycode_Internal();
+    EXPECT_STREQ(Screen.Comment.Text, "The machine switches off in 60 s");
+    press('A'); // any key cancels
+    EXPECT_EQ(McState.AutoOff, 0);
+    McState.AutoOff = 1;
+    McState.AutoOff_Time = clock_Time() - 60;
+    McState.AutoOff_Count = 3;
+    for (i32 i = 0; i < 9; i++) get_Keycode_Internal();
+    EXPECT_EQ(McState.Run, 1);
+    get_Keycode_Internal();
+    EXPECT_EQ(McState.Run, 0);
+}
+
+TEST_F(Panel, LocksAndUnlocks) {
+    McState.LockTS = 1;
+    McState.BackLight = 0;
+    sleep_ms(2500);
+    get_Keycode_Internal();
+    const auto touch = [](u16 x, u16 y) {
+        mousepos = {0, x, y};
+        return press('A');
+    };
+    EXPECT_EQ(touch(400, 500), KEY_NONE);
+    EXPECT_EQ(touch(5, 100), KEY_NONE); // upwards only
+    EXPECT_EQ(touch(5, 500), KEY_NONE);
+    EXPECT_EQ(touch(5, 100), KEY_NONE); // a slide upwards along the left edge
+    EXPECT_EQ(touch(400, 500), 'A');
+}

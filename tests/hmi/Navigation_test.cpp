@@ -1,0 +1,163 @@
+// The operator walks through the menus with the real screens: where he stands after his last key.
+#include "Clock.h"
+#include "Fixture.h"
+#include "hmi/HMI.h"
+#include "hmi/HMI_Busy.h"
+#include "hmi/HMI_Dispatch.h"
+#include "hmi/HMI_Icons.h"
+#include "hmi/HMI_Run.h"
+#include "records/Work.h"
+#include "records/YarnGuides.h"
+#include <cstring>
+#include <thread>
+#include <vector>
+
+static std::string path_Reached;
+
+static u16 type_AndLook() {
+    if (keys_Typed.empty() && McState.Run) {
+        path_Reached.clear();
+        for (i32 i = 0; i < hmi_loop_str.Depth; i++)
+            path_Reached += (i ? "-" : "") + std::to_string(hmi_loop_str.Level[i]);
+    }
+    return type_Key();
+}
+
+static std::string walk(const std::vector<u16>& keys) {
+    keys_Typed.clear();
+    for (u16 key : keys) { // every page drops what was typed before it opened
+        keys_Typed.push_back(KEY_NONE);
+        keys_Typed.push_back(key);
+    }
+    keys_Typed.push_back(KEY_NONE);
+    get_Keycode = type_AndLook;
+    McState.Run = 1;
+    hmi_Manage_Loop();
+    return path_Reached;
+}
+
+TEST_F(Hmi, WalksThroughTheMenus) {
+    constexpr u16 SERVICE = 10004, SETTINGS = 10005, MACHINE = 10006, SUB_2 = 10102, SUB_5 = 10105;
+    const struct {
+        std::vector<u16> Keys;
+        const char* Path;
+    } cases[] = {
+        {{}, "1-1"},
+        {{KEY_ESC}, "1-1"},
+        {{SERVICE}, "4-1"},
+        {{SERVICE, SUB_2, '4'}, "4-2-4"},
+        {{SERVICE, SUB_2, '4', SUB_2}, "4-2"}, // the icon of the open entry: one level back
+        {{SERVICE, SUB_2, '4', KEY_ESC}, "4-2"},
+        {{SERVICE, SUB_2, '4', KEY_ROOT}, "4-1"},
+        {{SERVICE, SUB_2, SETTINGS, SERVICE}, "4-2"}, // remembered
+        {{SERVICE, SUB_2, SERVICE}, "4-1"},           // touched again: its first entry
+        {{SETTINGS, SUB_2, '1'}, "5-2-1"},
+        {{MACHINE, SUB_5}, "6-5"},
+        {{MACHINE, SUB_2, '9'}, "6-2"}, // no such line
+    };
+    static T_YG guides[YG_MAX];
+    YG = guides;
+    for (const auto& c : cases) EXPECT_EQ(walk(c.Keys), c.Path) << "after " << c.Keys.size() << " keys";
+}
+
+TEST_F(Hmi, IconsMoveTheStack) {
+    hmi_loop_str.Level[0] = 1;
+    hmi_loop_str.Depth = 2;
+    u16 code = 10102; // automatic start: the settings menu then opens on its settings
+    Manage_Icons_Menu(&code);
+    EXPECT_EQ(code, KEY_NONE);
+    EXPECT_EQ(hmi_loop_str.Level[1], 2);
+    code = 10005;
+    Manage_Icons_Menu(&code);
+    EXPECT_EQ(hmi_loop_str.Level[0], 5);
+    EXPECT_EQ(hmi_loop_str.Level[1], 3);
+    const struct {
+        i32 Menu, Remembered, Entry;
+    } gone[] = {{3, 4, 4}, {3, 5, 1}, {3, 3, 1}, {5, 6, 1}, {4, 3, 3}}; // entries that are not there now
+    for (const auto& c : gone) {
+        hmi_loop_str.Main_Last = 1;
+        sub_Last(c.Menu) = c.Remembered;
+        code = static_cast<u16>(10000 + c.Menu);
+        Manage_Icons_Menu(&code);
+        EXPECT_EQ(hmi_loop_str.Level[1], c.Entry) << c.Menu << " " << c.Remembered;
+    }
+    hmi_loop_str.Level[1] = 2;
+    code = KEY_ICON_START;
+    Manage_Icons_Menu(&code);
+    EXPECT_EQ(code, 49);
+    Work.RunCalc = 1;
+    code = KEY_ICON_START;
+    Manage_Icons_Menu(&code);
+    EXPECT_EQ(code, KEY_NONE);
+}
+
+TEST_F(Hmi, RunningMachineKeepsItsScreen) {
+    char path[PATH_SIZE] = "6-2-99";
+    u8 restart = 0;
+    EXPECT_EQ(hmi_Display_Menu_V1(path, &restart), NAV_NO_SCREEN);
+    // A running machine: the work menu leads to the running screen, going back to the root stops there.
+    Work.RunCalc = 1;
+    const struct {
+        i32 Entry;
+        const char* Path;
+        i32 Mode;
+    } works[] = {
+        {1, "1-1-1-1-1-1-1-1", RUN_KNIT}, {3, "1-3-1-1", RUN_PRESSON}, {8, "1-8-1-1", RUN_PRESSOFF_PROGRAM}};
+    for (const auto& work : works) {
+        sub_Last(1) = work.Entry;
+        EXPECT_EQ(find_Current_Knitting_Context(), work.Mode);
+        std::strcpy(path, "1");
+        EXPECT_EQ(hmi_Display_Menu_V1(path, &restart), KEY_NONE);
+        Update_MainPath(path);
+        EXPECT_STREQ(path, work.Path);
+        hmi_loop_str.Root_Request = 1;
+        std::strcpy(path, "5-2");
+        EXPECT_EQ(hmi_Display_Menu_V1(path, &restart), KEY_ESC);
+        EXPECT_EQ(hmi_loop_str.Root_Request, 1);
+        hmi_loop_str.Root_Request = 0;
+    }
+    sub_Last(1) = 9;
+    EXPECT_EQ(find_Current_Knitting_Context(), RUN_NONE);
+}
+
+TEST_F(Hmi, PathLine) {
+    Theme.PromptPath = 1;
+    root_Prompt();
+    const std::string root = Screen.Prompt.Text;
+    cat_Prompt(37);
+    cat_Prompt(18);
+    EXPECT_EQ(Screen.Prompt.Text, root.substr(0, root.size() - 1) + "Tests Motors >");
+    cat_Prompt(17); // no text: a level all the same
+    EXPECT_EQ(Screen.Prompt.Text, root.substr(0, root.size() - 1) + "Tests Motors >");
+    prev_Prompt();
+    prev_Prompt();
+    EXPECT_EQ(Screen.Prompt.Text, root.substr(0, root.size() - 1) + "Tests >");
+    for (i32 i = 0; i < 20; i++) cat_Prompt(37);
+    EXPECT_EQ(Screen.Prompt.Level, 12);
+}
+
+TEST_F(Hmi, CarriageTimeAndSpinner) {
+    McState.Run = 1;
+    McState.Stat_CarMove = 0;
+    DisplayCurrentDate(1);
+    const i64 now = clock_Time();
+    McState.CarMode = CAR_MODE_AUTO;
+    manage_CurrentDate(now - 150);
+    EXPECT_EQ(manage_CurrentDate(0), now - 150);
+    EXPECT_EQ(CarMov_Minutes(), 2);
+    McState.CarMode = CAR_MODE_STOP;
+    manage_CurrentDate(now - 60);
+    EXPECT_EQ(McState.Stat_CarMove, 90);
+    EXPECT_EQ(manage_CurrentDate(0), 0);
+    DisplayCurrentDate(0);
+
+    std::thread spinner(disp_SignalProcessing);
+    i32 line = 3;
+    show_init(&line, 493);
+    EXPECT_EQ(line, 4);
+    while (DispProcess.Ack) sleep_ms(1); // it turns
+    end_init();
+    EXPECT_TRUE(DispProcess.Ack);
+    McState.Run = 0;
+    spinner.join();
+}

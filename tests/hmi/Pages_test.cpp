@@ -1,0 +1,130 @@
+#include "Fixture.h"
+#include "hmi/HMI_Menu.h"
+#include "hmi/HMI_Settings.h"
+#include <vector>
+
+// ---- List page
+
+struct PageCase {
+    const char* What;
+    i32 Choice;
+    std::vector<i32> Hidden;
+    std::vector<u16> Keys;
+    u16 Result;
+    i32 Line; // cursor at the end, from 1
+    bool Edit = false;
+};
+
+TEST_F(Hmi, ListPageKeys) {
+    const i32 lines = Screen.Menu.Lines;
+    ASSERT_EQ(lines, 18);
+    const PageCase cases[] = {
+        {"cursor beyond the list", 99, {}, {KEY_ENTER}, 49, 1},
+        {"first shown line", 0, {1, 2}, {KEY_ENTER}, 51, 3},
+        {"down passes hidden lines", 0, {2, 3}, {KEY_DOWN, KEY_ENTER}, 52, 4},
+        {"up at the top stays", 0, {1}, {KEY_UP, KEY_ENTER}, 50, 2},
+        {"page down", 0, {}, {KEY_PAGE_DOWN, KEY_OK}, 67, 19},
+        {"page down onto a hidden line", 0, {19}, {KEY_RIGHT, KEY_OK}, 68, 20},
+        {"page down beyond the end", 15, {30}, {KEY_PAGE_DOWN, KEY_OK}, 77, 29},
+        {"page up from the first page", 9, {1}, {KEY_PAGE_UP, KEY_OK}, 50, 2},
+        {"end", 3, {29, 30}, {KEY_END, KEY_OK}, 76, 28},
+        {"digit", 0, {2}, {'2', '3'}, 51, 3},
+        {"letter", 0, {}, {'A'}, 58, 10},
+        {"ESC", 4, {}, {KEY_ESC}, 27, 5},
+        {"icon", 4, {}, {10003}, 10003, 5},
+        {"function key that is not offered", 0, {}, {KEY_F1 + 4, KEY_F1, KEY_F1 + 1}, KEY_F1 + 1, 1},
+        {"Enter edits", 0, {}, {KEY_DOWN, KEY_ENTER}, KEY_F1, 2, true},
+        {"switched off", 0, {}, {}, KEY_ROOT, 1},
+    };
+    for (const PageCase& c : cases) {
+        init_GenericMenu(&menu_gen, 30, 3);
+        for (i32 line : c.Hidden) Menu_enable(line, 0);
+        Menu_Fn_enable(KEY_F1 + 1, 1);
+        Menu_Fn_enable(KEY_F1, c.Edit);
+        type_Keys({});
+        keys_Typed.insert(keys_Typed.end(), c.Keys.begin(), c.Keys.end());
+        i32 choice = c.Choice;
+        EXPECT_EQ(Menu_manage(&choice), c.Result) << c.What;
+        EXPECT_EQ(choice + 1, c.Line) << c.What;
+        free_GenericMenu(&menu_gen);
+    }
+}
+
+TEST_F(Hmi, ListPageWithoutAnyShownLine) {
+    init_GenericMenu(&menu_gen, 3, 0);
+    for (i32 line = 1; line <= 3; line++) Menu_enable(line, 0);
+    type_Keys({KEY_LEFT, KEY_RIGHT, KEY_PAGE_UP, KEY_PAGE_DOWN, KEY_END, KEY_UP, KEY_DOWN, KEY_ENTER});
+    i32 choice = 1;
+    EXPECT_EQ(Menu_manage(&choice), 48);
+    EXPECT_EQ(choice, -1);
+    free_GenericMenu(&menu_gen);
+}
+
+TEST_F(Hmi, LineToEdit) {
+    init_GenericMenu(&menu_gen, 5, 1);
+    const struct {
+        u8 Edit;
+        u16 Code;
+        i32 Line;
+        u16 After;
+    } cases[] = {{0, 52, 4, KEY_NONE}, {1, 52, 0, KEY_NONE}, {1, KEY_F1, 3, KEY_NONE}, {1, 27, 0, 27}};
+    for (const auto& c : cases) {
+        Menu_Fn_enable(KEY_F1, c.Edit);
+        u16 code = c.Code;
+        EXPECT_EQ(Menu_Edit_Line(&code, 2), c.Line);
+        EXPECT_EQ(code, c.After);
+    }
+    free_GenericMenu(&menu_gen);
+}
+
+// ---- Settings page
+
+static i32 next_Value; // what the operator enters
+static i32 enter_Value(i32, i32* value, i32 min, i32 max) {
+    if (next_Value < min || next_Value > max) return 0;
+    *value = next_Value;
+    return 1;
+}
+
+TEST_F(Hmi, SettingsPage) {
+    get_Int_Value_FromHMI = enter_Value;
+    i16 speed = 40;
+    Atomic<u16> counts = 17; // shown in units of 8
+    u8 restart = 0;
+    i32 choice = 0, written = 0, changes = 0;
+    bool allowed = true;
+    T_SettingsPage page{112, &choice};
+    page.Restart = &restart;
+    page.Write_Back = [&] { return written++ == 0 ? 0 : -1; };
+    page.Allowed = [&](i32) { return allowed; };
+    std::string shown;
+    const auto run = [&](i32 line, i32 value) {
+        next_Value = value;
+        type_Keys({static_cast<u16>('0' + line), KEY_F1});
+        choice = line - 1;
+        keys_Typed = {KEY_NONE, KEY_F1};
+        return run_Settings(page,
+                            {line_Value(228, speed, 20, 130), line_Value(227, counts, 1, 9, 8),
+                             line_Value(229, speed, 0, 9).locked(),
+                             line_Label("Now").edit([&] { return 0; })},
+                            &changes);
+    };
+    EXPECT_EQ(run(1, 60), KEY_NONE);
+    EXPECT_EQ(speed, 60);
+    EXPECT_EQ(written, 1);
+    EXPECT_EQ(restart, 0);
+    run(1, 60); // the same again
+    run(1, 131);
+    run(3, 5);
+    run(4, 5);
+    run(2, 2); // 17 / 8: the rest of a unit stays
+    EXPECT_EQ(counts, 17);
+    EXPECT_EQ(written, 1);
+    EXPECT_EQ(changes, 0);
+    run(2, 3);
+    EXPECT_EQ(counts, 24);
+    EXPECT_EQ(restart, 1);
+    allowed = false;
+    run(1, 70);
+    EXPECT_EQ(speed, 60);
+}

@@ -1,0 +1,93 @@
+#include "Fixture.h"
+#include "Process.h"
+#include <cstring>
+
+static const char WORKING[] = "/home/user/kelvarn/config/texts.csv",
+                  KEPT[] = "/home/user/save/config/texts.csv.gz",
+                  CACHE[] = "/home/user/kelvarn/config/.struct-texts";
+static const char HEAD[] = "4699 1 1\n";
+static const char SECTIONS[] = "[Alarm]\n0 en Alarm\n[Menu]\n0 en -\n[Function]\n0 en -\n";
+
+static void keep(const std::string& text) { // as the kept compressed copy
+    mkdir("/home/user/kelvarn/config", 0755);
+    init_HMI_v0();
+    remove(WORKING);
+    remove(CACHE);
+    write_File("/tmp/texts.csv", text);
+    ASSERT_EQ(run_Program({"gzip", "-f", "/tmp/texts.csv"}), 0);
+    ASSERT_EQ(run_Program({"cp", "/tmp/texts.csv.gz", KEPT}), 0);
+}
+static std::string comment(i32 n) {
+    char text[TEXT_SIZE];
+    const i32 length = get_TextComment(n, text);
+    EXPECT_EQ(length, static_cast<i32>(std::strlen(text)));
+    return text;
+}
+
+TEST(Texts, SelectedLanguageWinsAndEnglishFillsTheGaps) {
+    keep("\xEF\xBB\xBF" + std::string(HEAD) + SECTIONS +
+         "[Comment]\n"
+         "1 en Knit\n1 de Stricken\n"
+         "2 de Nadel\n2 en Needle\n"
+         "3 en Only English\n"
+         "4 fr Seulement\n"
+         "5 de\n5 en Empty in German\n"
+         "0x6 deutsch  Öse an Öse\n"
+         "-1 en no\n70000 en typing error\nno number\n"
+         "9 de last line without an end");
+    utf8_copy(Text.Language, "de", 3);
+    for (i32 round = 0; round < 2; round++) { // built, then from the cache
+        ASSERT_EQ(open_TextFile(1), 0);
+        EXPECT_EQ(Text.Comment.Nb, 10);
+        EXPECT_EQ(Text.Buttons.Nb, 0);
+        const char* expected[] = {"",           "Stricken",
+                                  "Nadel",      "Only English",
+                                  "",           "Empty in German",
+                                  "Öse an Öse", "",
+                                  "",           "last line without an end"};
+        for (i32 n = 0; n < 10; n++) EXPECT_EQ(comment(n), expected[n]) << n;
+        EXPECT_EQ(comment(10), "");
+        EXPECT_EQ(comment(-1), "");
+        char small[3];
+        EXPECT_EQ(get_TextComment(6, small), 2); // two bytes, one character
+        EXPECT_STREQ(small, "Ö");
+        char line[TEXT_SIZE] = "Page ";
+        get_TextMenu(99, line);
+        EXPECT_STREQ(line, "Page -");
+        close_TextFile();
+        EXPECT_TRUE(is_There(CACHE));
+    }
+    write_File(CACHE, "broken");
+    EXPECT_EQ(open_TextFile(1), -1);
+    EXPECT_EQ(open_TextFile(1), 0);
+}
+
+TEST(Texts, BadFilesNeverEndTheMachineForGood) {
+    // A kept copy that is no texts file goes, so that the next start asks for a key.
+    for (const std::string& text :
+         {std::string("4698 1 1\n") + SECTIONS + "[Comment]\n", HEAD + std::string(SECTIONS)}) {
+        keep(text);
+        EXPECT_EQ(open_TextFile(1), -499);
+        EXPECT_FALSE(is_There(KEPT));
+        EXPECT_FALSE(is_There(WORKING));
+    }
+    write_File(KEPT, "no archive");
+    EXPECT_EQ(open_TextFile(1), -888);
+    EXPECT_FALSE(is_There(KEPT));
+
+    // Without any copy: ESC gives up, and so does a machine that is switched off.
+    type_Keys({KEY_OK, KEY_ESC});
+    EXPECT_EQ(open_TextFile(1), -894);
+    type_Keys({});
+    EXPECT_EQ(open_TextFile(1), -894);
+    EXPECT_EQ(Text.File, nullptr);
+}
+
+TEST_F(Hmi, MachineTextsAreWhole) {
+    EXPECT_EQ(comment(21), "Press OK to confirm");
+    for (const i32 n : {14, 16}) EXPECT_TRUE(std::islower(comment(n)[0])) << n; // capitalised by a screen
+    EXPECT_EQ(comment(579).substr(comment(579).size() - 3), " %s");
+    for (const T_TextSection* section :
+         {&Text.Menu, &Text.Function, &Text.Comment, &Text.Alarm, &Text.Buttons})
+        EXPECT_GT(section->Nb, 40);
+}
