@@ -171,6 +171,8 @@ static IDirectFBSurface* ImageCams = nullptr; // cells of a system at rest and i
 
 void init_HMI_SysCams() {
     constexpr char PICTURE[] = "/home/user/save/config/cams.png";
+    const u16 type = Mc.DEZ_Type; // the other machines have no such screen, and the sheet is large
+    if (type != 43 && type != 45 && type != 49) return;
     if (FileExists(PICTURE)) DFB_Load_Image(PICTURE, &ImageCams);
 }
 void free_HMI_SysCams() {
