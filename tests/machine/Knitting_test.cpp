@@ -1,5 +1,6 @@
 // Sample programs knitted to their end, with what the boards were told.
 #include "machine/Machine_Fixture.h"
+#include <set>
 
 using Knitting = Machine;
 
@@ -14,4 +15,60 @@ TEST_F(Knitting, a_program_to_its_end) {
     EXPECT_EQ(0, Work.Pieces_ToDo);
     EXPECT_EQ(104, Work.Nb_Pass);
     EXPECT_EQ(1, sim_Input(CAR_INIT));
+}
+
+// The motor commands for one component, in their order: the 16-bit value that follows its position.
+static std::vector<i32> motor_Targets(u8 function, u16 component) {
+    std::ifstream file("/var/log/bus.log");
+    std::vector<i32> targets;
+    std::string line, first;
+    char start[32];
+    snprintf(start, sizeof start, " %02X 81 ", function);
+    while (std::getline(file, line)) { // two frames: FN 81 index component position / FN 00 value ...
+        if (line.compare(0, 4, "> 03")) continue;
+        if (line.find(start) == 10) {
+            first = line;
+        } else if (!first.empty()) {
+            i32 id[2], value[2];
+            sscanf(first.c_str() + 22, "%x %x", &id[0], &id[1]);
+            sscanf(line.c_str() + 17, "%x %x", &value[0], &value[1]);
+            if ((id[0] << 8 | id[1]) == component)
+                targets.push_back(static_cast<i16>(value[0] << 8 | value[1]));
+            first.clear();
+        }
+    }
+    return targets;
+}
+
+TEST_F(Knitting, needles_and_racking_of_every_pass) {
+    load("rib");
+    Work.Pieces_ToDo = 1;
+    start(RUN_KNIT);
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(100, Work.Nb_Pass);
+
+    // One needle to the left, one more, and back, twelve times; the bed moves only when the racking changes.
+    const i32 step = 2 * Racking.Steps_HalfNeedle / 16;
+    std::vector<i32> racking = {0};
+    for (i32 i = 0; i < 12; i++)
+        for (i32 target : {step, 2 * Racking.Steps_HalfNeedle * 2 / 16, step, 0}) racking.push_back(target);
+    racking.pop_back(); // the last pattern ends racked
+    EXPECT_EQ(racking, motor_Targets(0x0C, RACK_MOT));
+
+    std::vector<Sim_Pass> passes;
+    for (const Sim_Pass& pass : sim_Passes())
+        if (!pass.selections.empty()) passes.push_back(pass);
+    ASSERT_EQ(100u, passes.size());
+    for (size_t i = 4; i < passes.size(); i++) { // after the cast-on: 100 needles in front, 99 behind
+        SCOPED_TRACE(i);
+        EXPECT_EQ(i % 2 ? 0x80 : 0, passes[i].direction);
+        std::set<i32> needles;
+        for (const Sim_Selection& selection : passes[i].selections) {
+            i32 nb = 0;
+            for (u8 byte : selection.bits) nb += __builtin_popcount(byte);
+            needles.insert(nb);
+        }
+        EXPECT_EQ((std::set<i32>{99, 100}), needles);
+    }
 }

@@ -11,6 +11,7 @@
 #include "comm/StaticExchange.h"
 #include "config/ConfigFile.h"
 #include "config/Vocabulary.h"
+#include "core/Alarms.h"
 #include "core/Application.h"
 #include "core/Binding.h"
 #include "core/BusTables.h"
@@ -42,6 +43,7 @@
 inline u16 operator_Key = KEY_OK;
 inline u16 poll_Operator() {
     serve_Questions();
+    if (RunBattery_StopPass_Requested()) ctrl_Run_Stop();
     sleep_ms(10);
     return operator_Key;
 }
@@ -63,6 +65,7 @@ class Machine : public testing::Test {
         update_DeviceFile();
         ASSERT_EQ(0, init_Config_Slaves());
         adjust_Counter();
+        manage_Disp_Alarm_Init_All();
         ErrState.Power_On = 1;
     }
     void TearDown() override {
@@ -108,12 +111,18 @@ class Machine : public testing::Test {
     }
     // MAN held, AUTO pressed for a second meanwhile: the carriage starts automatic running.
     static void press_Auto() {
-        sim_Panel("press MAN");
-        sleep_ms(300);
-        sim_Panel("press AUTO");
-        sleep_ms(1500);
-        sim_Panel("release AUTO");
-        sim_Panel("release MAN");
+        const auto reaches = [](i32 mode) { return wait([=] { return McState.CarMode == mode; }, 3); };
+        wait([] { return false; }, 1); // the boards arm the buttons one after the other
+        for (i32 i = 0; i < 5 && McState.CarMode != CAR_MODE_AUTO; i++) {
+            sim_Panel("press MAN");
+            if (reaches(CAR_MODE_MANUAL)) {
+                sim_Panel("press AUTO");
+                reaches(CAR_MODE_AUTO);
+            }
+            sim_Panel("release AUTO");
+            sim_Panel("release MAN");
+        }
+        ASSERT_EQ(CAR_MODE_AUTO, McState.CarMode);
     }
     // As the load screen does it, from the work folder.
     static void load(const std::string& name) {

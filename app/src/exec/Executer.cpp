@@ -507,6 +507,7 @@ static bool run_Piece(i16* oldPanel) {
             Package.Current = static_cast<i16>(get_Next_Panel(1));
         }
         Sample.Current = Package.Current;
+        Work.Stop_Decel = 0; // see run_Counted
         if (listEnd || (Work.Stop & STOP_PIECE)) break;
     }
     if ((Work.Stop & STOP_NOW) || !running() || result == -1) return false;
@@ -523,6 +524,9 @@ static void run_Counted() {
         Work.Time_Start = static_cast<i32>(clock_Time());
         if (!run_Piece(&oldPanel)) break;
         if (!get_Stop_And_Restart_Requested() && !count_Piece()) break;
+        // While the carriage parks, a stop request means "after this piece". From here on it means "now": the
+        // next piece has not begun.
+        Work.Stop_Decel = 0;
         if (!Package.Batch && (Work.Stop & STOP_PIECE)) break;
         if (Package.Batch && (Work.Stop & STOP_BATCH)) break;
     }

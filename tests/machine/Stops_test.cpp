@@ -1,0 +1,138 @@
+// Everything that can end a run before its program does: the machine stops safely, says why, and can start
+// again.
+#include "machine/Machine_Fixture.h"
+#include "screens/Service.h"
+
+class Stops : public Machine {
+  protected:
+    void SetUp() override {
+        Machine::SetUp();
+        load("jersey");
+        Work.Pieces_ToDo = 3;
+        Work.Pieces_Done = 0;
+        start(RUN_KNIT);
+        press_Auto();
+        ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
+    }
+    static bool stands() { return sim_Carriage_Speed() == 0 && McState.CarMode == CAR_MODE_STOP; }
+    // The operator gives up: one request, wherever the carriage stands.
+    static void give_Up() {
+        ctrl_Run_Stop();
+        ASSERT_TRUE(wait(is_Idle, 60));
+        EXPECT_EQ(0, sim_Carriage_Speed());
+    }
+    static void knit_Again() {
+        Work.Pieces_ToDo = 1;
+        const i32 done = Work.Pieces_Done;
+        start(RUN_KNIT);
+        press_Auto();
+        ASSERT_TRUE(wait(is_Idle, 400)) << Work.Nb_Pass;
+        EXPECT_EQ(done + 1, Work.Pieces_Done);
+    }
+};
+
+TEST_F(Stops, now) {
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait(is_Idle, 60));
+    EXPECT_EQ(1, sim_Input(CAR_INIT)); // parked, not left on the bed
+    EXPECT_EQ(0, Work.Pieces_Done);
+    EXPECT_EQ(3, Work.Pieces_ToDo);
+    knit_Again();
+}
+
+TEST_F(Stops, at_the_end_of_the_piece) {
+    Work.Stop.fetch_or(STOP_PIECE);
+    ASSERT_TRUE(wait(is_Idle, 400));
+    EXPECT_EQ(1, Work.Pieces_Done);
+    EXPECT_EQ(2, Work.Pieces_ToDo);
+    EXPECT_EQ(104, Sample.Data[0].ModParam.NbPass);
+    EXPECT_EQ(0, Work.Stop & STOP_PIECE);
+}
+
+// The cover opens at several moments of a pass; the operator closes it and goes on.
+TEST_F(Stops, cover_opened_and_closed) {
+    for (i32 moment : {0, 400, 800, 1300}) {
+        SCOPED_TRACE(moment);
+        const i32 pass = Work.Nb_Pass;
+        sleep_ms(moment);
+        sim_Panel("cover open");
+        ASSERT_TRUE(wait(stands, 10));
+        EXPECT_GT(get_Nb_Alarms_Display(), 0);
+        EXPECT_EQ(1, Work.RunCalc);
+        sim_Panel("cover closed");
+        ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() == 0; }, 10));
+        press_Auto();
+        ASSERT_TRUE(wait([&] { return Work.Nb_Pass > pass + 4; }, 60));
+    }
+    give_Up();
+}
+
+TEST_F(Stops, cover_opened_and_given_up) {
+    sim_Panel("cover open");
+    ASSERT_TRUE(wait(stands, 10));
+    give_Up();
+    sim_Panel("cover closed");
+    knit_Again();
+}
+
+TEST_F(Stops, emergency_stop) {
+    sim_Panel("press STOP");
+    ASSERT_TRUE(wait(stands, 10));
+    EXPECT_EQ(0, ErrState.Power_On);
+    give_Up();
+}
+
+// An answer is lost: the pass cannot be closed, and the machine says which board it waits for.
+TEST_F(Stops, answer_lost) {
+    sim_Panel("silent TRANSF_CMD_S1_F");
+    ASSERT_TRUE(wait([] { return McState.CarMode == CAR_MODE_STOP; }, 60));
+    EXPECT_GT(get_Nb_Alarms_Display(), 0);
+    EXPECT_NE(std::string::npos, log().find("Timeout CAN"));
+    sim_Panel("mend");
+    give_Up();
+    knit_Again();
+}
+
+class Supply : public Stops {
+  protected:
+    void SetUp() override {
+        Stops::SetUp();
+        give_Up();
+        ALIM_FAULT_Ctrl = 1; // watched from the next run on
+    }
+    static void knit_Until_Fault() {
+        start(RUN_KNIT);
+        press_Auto();
+        ASSERT_TRUE(wait([] { return Work.Nb_Pass > 12; }, 60));
+        sim_Panel("supply fault");
+    }
+};
+
+TEST_F(Supply, fault_without_battery) {
+    set_RunBattery_With(0);
+    knit_Until_Fault();
+    ASSERT_TRUE(wait(stands, 10));
+    give_Up();
+    EXPECT_EQ(0, get_SavedPanel_State());
+}
+
+// On battery the carriage goes on to a pass where it can stop; the next run goes on behind that pass.
+TEST_F(Supply, fault_with_battery) {
+    set_RunBattery_With(1);
+    knit_Until_Fault();
+    ASSERT_TRUE(wait(is_Idle, 60));
+    EXPECT_EQ(1, sim_Input(CAR_INIT));
+    ASSERT_EQ(1, get_SavedPanel_State());
+    const i32 passes = static_cast<i32>(Work.Saved_Course.PassNum);
+    EXPECT_GT(passes, 10);
+    EXPECT_EQ(0, passes % 2);
+    sim_Panel("supply ok");
+
+    start(RUN_KNIT); // the operator says yes to going on
+    press_Auto();
+    const T_CmdStruct& first = CmdStruct[CmdManage.READ_CurrentIndex]; // four passes of cast-on, then pairs
+    EXPECT_GE(first.Repeats[0].Repeat_Done, (passes - 4) / 2);
+    ASSERT_TRUE(wait([] { return Work.Pieces_Done == 1; }, 400));
+    EXPECT_EQ(104 - passes, Sample.Data[0].ModParam.NbPass);
+    give_Up();
+}
