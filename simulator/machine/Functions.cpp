@@ -209,10 +209,10 @@ static i32 cancel(Command& c) {
 
 static bool to_Left(const Command& c) { return c.board->direction == 0; }
 
-// Where the carriage is when a counter shows a needle. The racked bed stands shifted.
+// Where the carriage is when a counter shows a needle. Racking shifts the back bed to the right.
 static double x_of_Counter(u16 counter, i32 needle) {
     const double rack_mm = counter == SEL_COUNT_B ? motor_Position(RACK_MOT) * 5.0 / 400 : 0;
-    return x_of_Needle(needle - (counter == SEL_COUNT_F ? size.Offset_F : size.Offset_B)) + rack_mm;
+    return x_of_Needle(needle - (counter == SEL_COUNT_F ? size.Offset_F : size.Offset_B)) - rack_mm;
 }
 static i32 count_OnNeedle(Command& c) {
     carriage_Await(x_of_Counter(c.id(), c.message.value(6)), to_Left(c), board_Tag(*c.board), [c]() mutable {

@@ -72,3 +72,33 @@ TEST_F(Knitting, needles_and_racking_of_every_pass) {
         EXPECT_EQ((std::set<i32>{99, 100}), needles);
     }
 }
+
+// With the racking check on, nothing is found while the beds stand right, and one pass tells when they do not.
+TEST_F(Knitting, racking_check) {
+    load("rib");
+    Work.Pieces_ToDo = 1;
+    const i32 num = 1355, den = 512, steps = Racking.Steps_HalfNeedle; // as the service page measures them
+    Racking.Checking_Num = num;
+    Racking.Checking_Den = den;
+    Racking.Rack_Mul = den * steps;
+    Racking.Rack_Div = num * (Cnt.Per_Needle / 2) * 16;
+    Racking.Checking_Offset = num * 2 / den;
+    Racking.Delta_Pos_Max = num * Cnt.Per_Needle * 3 / 2048;
+    Racking.Delta_Rack_Max_max = steps * 3 / 64;
+    Racking.Mot_Fitted = 1;
+    Racking.Check_Enable = 1;
+    start(RUN_KNIT);
+    press_Auto();
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 60; }, 400));
+    EXPECT_EQ(CAR_MODE_AUTO, McState.CarMode);
+    EXPECT_GT(Racking.Front_1_RL_Rx, 20);
+    EXPECT_GT(Racking.Back_2_LR_Rx, 20);
+    EXPECT_EQ(0, Racking.Back_1_LR_NotOK + Racking.Back_1_RL_NotOK + Racking.Front_1_LR_NotOK);
+
+    sim_Panel("push RACK_MOT 169"); // a needle beside its place
+    ASSERT_TRUE(wait([] { return McState.CarMode == CAR_MODE_STOP; }, 20));
+    EXPECT_NE(std::string::npos, log().find("Erreur Racking 2"));
+    EXPECT_GT(get_Nb_Alarms_Display(), 0);
+    ctrl_Run_Stop();
+    EXPECT_TRUE(wait(is_Idle, 60));
+}

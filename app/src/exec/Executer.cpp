@@ -417,7 +417,7 @@ void manage_Work_Init() {
     stop_IdleMode();
     for (u8 direction : {0x80, 0}) {
         exchange_Static(
-            100000,
+            1000000,
             [](i32 buffer) {
                 return cmd_setDir(0, buffer, Broadcast[CAN_A].Mask, ANSWER_WANTED, POS_NOW,
                                   CmdStruct[buffer].DirIndexMask);
