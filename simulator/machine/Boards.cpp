@@ -1,6 +1,7 @@
 #include "Boards.h"
 #include "Carriage.h"
 #include "ConfigText.h"
+#include "Devices.h"
 #include "Inputs.h"
 #include "Passes.h"
 #include "Simulation.h"
@@ -18,6 +19,7 @@ const std::list<Board>& boards_All() { return boards; }
 
 void boards_Read() {
     inputs_Build();
+    devices_Build();
     for (const std::string& tag : config_Tags("Slaves", "Def")) {
         const auto number = [&](const char* name) { return std::atoi(config_Text(tag, name).c_str()); };
         if ((number("State") & 3) == 3 && config_Text(tag, "Device") == "cana")

@@ -67,6 +67,7 @@ struct Function {
 };
 enum : u8 { AT = 1, ID = 2, ANSWERS = 4 }; // waits for a place; names a component; answers unasked
 const Function* find_Function(u8 mt, u8 number);
+void yarn_Delivered(u16 id, i32 length); // by a feeder
 
 // Faults: a component, a board or everything does not answer (code 0) or fails, `times` times (-1 = for
 // good).

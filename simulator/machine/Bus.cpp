@@ -149,8 +149,8 @@ i32 can_WaitRx(i32, i32 ticks) {
     const i64 end = clock_us() + ticks * i64{10000};
     std::unique_lock guard(ring.lock);
     if (ring.nb > 0) return 0;
-    ring.filled.wait_for(guard, std::chrono::microseconds(ticks * i64{10000} / sim_speed()),
-                         [] { return ring.nb > 0; });
+    for (i64 left; ring.nb == 0 && (left = end - clock_us()) > 0;)
+        ring.filled.wait_for(guard, std::chrono::microseconds(left / sim_speed() + 1));
     return static_cast<i32>(std::max(i64{0}, (end - clock_us()) / 10000));
 }
 

@@ -1,15 +1,22 @@
 // Machine time: real time multiplied by SIM_SPEED (1 to 50, default 1), so that whole runs take seconds.
+//
+// A PC that is busy elsewhere would make a fast machine miss its time-outs: half a second of machine time is
+// over in 10 ms. So fast time is carried on by a thread, and stands still while that thread does not get its
+// turn.
 #include "Clock.h"
 #include "SimClock.h"
 #include <algorithm>
 #include <chrono>
 #include <cstdlib>
+#include <mutex>
 #include <thread>
 
 using std::chrono::microseconds, std::chrono::steady_clock;
 
 static const auto start = steady_clock::now();
 static const std::time_t start_time = std::time(nullptr);
+
+static i64 real_us() { return std::chrono::duration_cast<microseconds>(steady_clock::now() - start).count(); }
 
 i64 sim_speed() {
     static const i64 factor = [] {
@@ -19,8 +26,38 @@ i64 sim_speed() {
     return factor;
 }
 
-void sleep_us(i64 us) { std::this_thread::sleep_for(std::chrono::nanoseconds(us * 1000 / sim_speed())); }
+static constexpr i64 TURN = 200, LATE = 1000; // real us: how often it is carried on, how far it goes without
+
+static std::mutex fast_lock;
+static i64 fast_time, fast_since; // machine time at a real time
+
+static i64 fast_us() { return fast_time + std::min(real_us() - fast_since, LATE) * sim_speed(); }
+
 i64 clock_us() {
-    return std::chrono::duration_cast<microseconds>(steady_clock::now() - start).count() * sim_speed();
+    if (sim_speed() == 1) return real_us();
+    static std::once_flag once;
+    std::call_once(once, [] {
+        fast_since = real_us();
+        std::thread([] {
+            for (;; std::this_thread::sleep_for(microseconds(TURN))) {
+                const std::lock_guard lock(fast_lock);
+                fast_time = fast_us();
+                fast_since = real_us();
+            }
+        }).detach();
+    });
+    const std::lock_guard lock(fast_lock);
+    return fast_us();
 }
+
+void sleep_us(i64 us) {
+    if (sim_speed() == 1) {
+        std::this_thread::sleep_for(microseconds(us));
+        return;
+    }
+    const i64 end = clock_us() + us;
+    do std::this_thread::sleep_for(std::chrono::nanoseconds(us * 1000 / sim_speed()));
+    while ((us = end - clock_us()) > 0);
+}
+
 std::time_t clock_Time() { return start_time + static_cast<std::time_t>(clock_us() / 1000000); }

@@ -247,8 +247,16 @@ static i32 measure_Needles(Command& c) {
 
 // ---- Yarn feeders (MT 8)
 
+static i32 yarn[12]; // length counters
+void yarn_Delivered(u16 id, i32 length) { yarn[id - YARN_FEEDER_1] += length; }
+
+static i32 reset_Yarn(Command& c) {
+    if (c.id() >= YARN_FEEDER_1 && c.id() <= YARN_FEEDER_12) yarn[c.id() - YARN_FEEDER_1] = 0;
+    return DONE;
+}
 static i32 read_Yarn(Command& c) {
-    const i32 length = input_Analog(c.id());
+    if (c.id() < YARN_FEEDER_1 || c.id() > YARN_FEEDER_12) return ERROR_COMPONENT;
+    const i32 length = yarn[c.id() - YARN_FEEDER_1];
     c.reply.put(length >> 16);
     c.reply.put(length);
     return DONE;
@@ -317,7 +325,7 @@ static constexpr Function FUNCTIONS[] = {
     {8, 0, 0, 0, nullptr},
     {8, 3, AT | ID, 0, nullptr},
     {8, 4, AT | ID, 0, nullptr},
-    {8, 6, AT | ID, 0, nullptr},
+    {8, 6, AT | ID, 0, reset_Yarn},
     {8, 7, AT | ID, 0, read_Yarn},
     {8, 9, AT | ID, 0, nullptr},
 

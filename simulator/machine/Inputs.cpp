@@ -1,6 +1,7 @@
 #include "Inputs.h"
 #include "Boards.h"
 #include "Carriage.h"
+#include "Devices.h"
 #include "Passes.h"
 #include "Simulation.h"
 #include <algorithm>
@@ -18,8 +19,7 @@ static i32 outputs[NB_COMPONENT_NAMES];
 // ---- Tables
 
 // Normal levels other than 0.
-static constexpr u16 NORMALLY_ON[] = {GENERAL_ON, MACHINE_ON, YGS_ADJUSTEMENT_SENSOR_FIRST,
-                                      YGS_ADJUSTEMENT_SENSOR_LAST};
+static constexpr u16 NORMALLY_ON[] = {GENERAL_ON, MACHINE_ON};
 
 // Inputs that report what an output moved: nb of them in a row.
 static constexpr struct {
@@ -128,6 +128,7 @@ void output_Set(u16 id, i32 level) {
     outputs[id] = level;
     passes_Output(id, level);
     if (id == POWER_VAL && level == 0) carriage_Drive(0);
+    if (id == COMB_MOT_H1 || id == COMB_DIR_H1) devices_Look();
     inputs_Changed();
 }
 

@@ -1,5 +1,6 @@
 #include "Motors.h"
 #include "Carriage.h"
+#include "Devices.h"
 #include "Inputs.h"
 #include "Simulation.h"
 #include <cmath>
@@ -49,6 +50,7 @@ i32 motor_GetParameter(u16 id, u16 parameter, i32 missing) {
 
 // Yarn guides: steps for a count, 4 * 2^Den steps per Num counts.
 static bool is_Guide(u16 id) { return id >= YG1_MOT && id <= YG64_MOT; }
+static bool is_Seen(u16 id) { return is_Guide(id) || id >= TRAP_MOT_R_MVT; }
 static double steps_per_Count(u16 id) {
     if (!is_Guide(id)) return 1;
     const i32 num = motor_GetParameter(id, IDP::Num, 4), den = motor_GetParameter(id, IDP::Den, 0);
@@ -57,7 +59,7 @@ static double steps_per_Count(u16 id) {
 static i32 offset(u16 id) { return is_Guide(id) ? motor_GetParameter(id, IDP::Offset, 0) : 0; }
 static double steps_of(u16 id, i32 count) { return (count + offset(id)) * steps_per_Count(id); }
 
-static double steps(u16 id) {
+double motor_Steps(u16 id) {
     const Motor& motor = motors[id];
     if (motor.following) return steps_of(id, carriage_Count() + motor.distance);
     if (sim_Now() >= motor.end) return motor.to;
@@ -65,7 +67,7 @@ static double steps(u16 id) {
                             static_cast<double>(motor.end - motor.start);
 }
 i32 motor_Position(u16 id) {
-    return static_cast<i32>(std::lround(steps(id) / steps_per_Count(id))) - offset(id);
+    return static_cast<i32>(std::lround(motor_Steps(id) / steps_per_Count(id))) - offset(id);
 }
 
 static void stand(u16 id, double at) {
@@ -76,11 +78,11 @@ static void stand(u16 id, double at) {
     motor.following = false;
 }
 void motor_SetPosition(u16 id, i32 position) { stand(id, steps_of(id, position)); }
-void motor_Push(u16 id, i32 by) { stand(id, steps(id) + by * steps_per_Count(id)); }
+void motor_Push(u16 id, i32 by) { stand(id, motor_Steps(id) + by * steps_per_Count(id)); }
 void motor_Lose(u16 id, i32 lost) { motors[id].lost = lost; }
 
 void motor_Stop(u16 id) {
-    stand(id, steps(id));
+    stand(id, motor_Steps(id));
     if (const auto command = std::move(motors[id].under_way)) command->finish();
 }
 
@@ -90,6 +92,7 @@ static void go(u16 id, double to, i64 us, const Command* command) {
     Motor& motor = motors[id];
     motor.to = to;
     motor.end = motor.start + us;
+    if (is_Seen(id)) devices_Look();
     if (!command) return;
     motor.under_way = std::make_shared<Command>(*command);
     sim_After(us, [id, order = ++motor.orders] {
@@ -119,7 +122,7 @@ i32 motor_Home(const Command& command, i32 then) {
 i32 motor_Move(const Command& command) {
     const u16 id = command.id();
     const i32 target = command.message.value(6), mode = command.byte(11);
-    const double here = steps(id);
+    const double here = motor_Steps(id);
     const bool in_steps = mode >= 2 || !is_Guide(id);
     const double to = mode & 1   ? here + target * (in_steps ? 1 : steps_per_Count(id))
                       : in_steps ? target
@@ -128,13 +131,13 @@ i32 motor_Move(const Command& command) {
     go(id, to, us, &command);
     if (command.message.len >= 14) { // a second motor moves along
         const u16 other = command.message.word(12);
-        go(other, steps(other) + to - here, us, nullptr);
+        go(other, motor_Steps(other) + to - here, us, nullptr);
     }
     return LATER;
 }
 
 i32 motor_Phase(const Command& command) {
-    go(command.id(), steps(command.id()), 300 * MS, &command);
+    go(command.id(), motor_Steps(command.id()), 300 * MS, &command);
     return LATER;
 }
 
@@ -155,7 +158,7 @@ void motor_Follow(const Command& command) {
     carriage_Await(x_of_Count(end), to_left, board_Tag(*command.board), [id, store, in_steps] {
         if (!motors[id].following) return;
         const double to = in_steps ? store : steps_of(id, store);
-        go(id, to, travel(id, to - steps(id)), nullptr);
+        go(id, to, travel(id, to - motor_Steps(id)), nullptr);
     });
 }
 
@@ -164,4 +167,10 @@ std::vector<u16> motors_Used() {
     for (const auto& [id, motor] : motors)
         if (motor.orders) ids.push_back(id);
     return ids;
+}
+
+bool motors_Moving() {
+    for (const auto& [id, motor] : motors)
+        if (is_Seen(id) && (motor.following || motor.end > sim_Now())) return true;
+    return false;
 }

@@ -16,7 +16,9 @@ void motor_Save(u16 id, bool save);
 void motor_Parameter(u16 id, u16 parameter, i32 value); // from the configuration
 i32 motor_GetParameter(u16 id, u16 parameter, i32 missing);
 
+double motor_Steps(u16 id);
 std::vector<u16> motors_Used();
+bool motors_Moving(); // those that sensors see: guides and traps
 
 void motor_Lose(u16 id, i32 steps); // the next homing finds that many steps lost
 void motor_Push(u16 id, i32 by);    // by hand

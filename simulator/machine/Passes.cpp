@@ -1,5 +1,6 @@
 #include "Passes.h"
 #include "Carriage.h"
+#include "Devices.h"
 #include "Simulation.h"
 
 std::deque<Sim_Pass>& passes = *new std::deque<Sim_Pass>{Sim_Pass{}};
@@ -14,6 +15,7 @@ void passes_Output(u16 id, i32 level) {
 }
 void passes_Turn(u8 direction) {
     if (direction == passes.back().direction) return;
+    devices_Pass();
     passes.back().to = carriage_Count();
     passes.push_back({direction, carriage_Count(), carriage_Count(), std::move(coming), {}});
     coming.clear();

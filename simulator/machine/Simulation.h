@@ -8,6 +8,7 @@
 //   Carriage  the one thing that moves by itself; "tell me when it is there"
 //   Motors    everything that is sent somewhere and arrives
 //   Inputs    levels of inputs, what they follow, watches and events
+//   Devices   comb, traps, guides in front of a sensor
 //   Panel     the commands of simulator/panel
 #include "Types.h"
 #include <functional>

@@ -28,7 +28,7 @@ TEST_F(Components, inputs_and_outputs) {
     sim_Panel("silent CLEAN 1");
     const i64 start = clock_ms();
     EXPECT_EQ(ANS_ERR_TIMEOUT, set_Out_Static(CLEAN, mask(CLEAN), 0));
-    EXPECT_NEAR(1000, static_cast<double>(clock_ms() - start), 300);
+    EXPECT_GE(clock_ms() - start, 950);
     EXPECT_EQ(0, set_Out_Static(CLEAN, mask(CLEAN), 0));
 }
 

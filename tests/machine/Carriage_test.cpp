@@ -126,3 +126,16 @@ TEST(Motors, take_their_time_and_arrive) {
     EXPECT_EQ(7, frame.data[4]);
     EXPECT_EQ(0, sim_Motor(RACK_MOT));
 }
+
+TEST(Comb, rises_past_its_marks_and_falls_home) {
+    EXPECT_EQ(1, sim_Input(COMB_INIT_H1));
+    command(3, 0, {0, 1, 0, COMB_DIR_H1, 0x80, 0, 1, 0});
+    command(3, 2, {0, 2, 0, COMB_MOT_H1, 0x80, 0, high(2000), low(2000)});
+    for (const u8 level : {1, 0, 1, 0}) {
+        command(0, 3, {0, 4, 0, COMB_POS_H1, 0x80, 0, level, 0});
+        EXPECT_EQ(0x0404, answer(2000));
+    }
+    EXPECT_EQ(0, sim_Input(COMB_INIT_H1));
+    command(3, 0, {0, 3, 0, COMB_DIR_H1, 0x80, 0, 0, 0});
+    EXPECT_TRUE(sim_Wait([] { return sim_Input(COMB_INIT_H1) == 1; }, 2000));
+}

@@ -1,0 +1,114 @@
+#include "Devices.h"
+#include "Boards.h"
+#include "Carriage.h"
+#include "ConfigText.h"
+#include "Inputs.h"
+#include "Motors.h"
+#include "Simulation.h"
+#include <algorithm>
+#include <cmath>
+
+// ---- Comb: home under the bed (0) to the end stop over it (100)
+//
+//   0 home      30-35 (type 3)      45-50 mark      80-85 mark      100 over the needles
+//
+// Torque lifts it, with direction 1, or lets it sink. Let down in a run it holds the fabric: it hangs under
+// the bed and sinks with it, one a pass, until full torque pulls it home.
+
+static struct {
+    double height = 0;
+    i64 looked = 0;
+    bool fabric = false;
+    i64 last_pass = -NEVER / 2;
+    i32 type = 1;
+    bool three_marks = false;
+} comb;
+
+static constexpr i32 LIFTS = 200, PULLS_HOME = 4000; // torque
+static constexpr double HANGS = 79;
+
+static double comb_Speed() { // a second
+    const i32 torque = output_Level(COMB_MOT_H1);
+    if (output_Level(COMB_DIR_H1)) return torque > LIFTS && comb.height < 100 ? 50 : 0;
+    if (torque <= 0 || comb.height <= 0) return 0;
+    const bool knitting = sim_Now() - comb.last_pass < 60 * SECOND;
+    return comb.fabric && knitting && comb.height <= HANGS && torque < PULLS_HOME ? 0 : -100;
+}
+static bool move_Comb() {
+    const double speed = comb_Speed(), before = comb.height;
+    const double seconds = static_cast<double>(sim_Now() - comb.looked) / 1e6;
+    comb.looked = sim_Now();
+    comb.height = std::clamp(before + speed * std::min(seconds, 0.02), 0.0, 100.0);
+    if (comb.height >= 100) comb.fabric = true;
+    if (comb.height <= 0) comb.fabric = false;
+    return speed != 0;
+}
+static bool between(double from, double to) { return comb.height >= from && comb.height <= to; }
+static i32 comb_Home() { return comb.height <= 0; }
+static i32 comb_Mark() {
+    if (comb.type == 4) return comb.height >= 90;
+    return between(45, 50) || between(80, 85) || (comb.three_marks && between(30, 35));
+}
+static i32 comb_Second() { return comb.type == 2 ? between(25, 30) : comb.type == 4 && between(45, 50); }
+
+// ---- Trap units: one window in which the selection shaft stands right to the movement shaft
+
+static constexpr i32 WINDOW = 150, WINDOW_LENGTH = 400; // steps
+
+template <u16 movement, u16 selection> static i32 trap_In() {
+    const i32 apart = motor_Position(selection) - motor_Position(movement);
+    return apart >= WINDOW && apart < WINDOW + WINDOW_LENGTH;
+}
+
+// ---- Yarn guides: 0 while one stands in front of the sensor at an end of the bed
+
+static constexpr i32 RIGHT_END = 500, BED = 15000,
+                     SENSOR = 100; // steps of a right guide; half a guide's width
+
+template <i32 from_right> static i32 guide_Free() {
+    for (const u16 id : motors_Used()) {
+        if (id < YG1_MOT || id > YG64_MOT) continue;
+        // Left guides count from the other end.
+        const double steps = motor_Steps(id),
+                     place = steps >= 0 ? steps - RIGHT_END : steps + RIGHT_END + BED;
+        if (std::abs(place - from_right) <= SENSOR) return 0;
+    }
+    return 1;
+}
+
+// ---- All
+
+static bool looking;
+
+static void look() {
+    const bool comb_Moves = move_Comb();
+    inputs_Changed();
+    looking = comb_Moves || motors_Moving();
+    if (looking) sim_After(5 * MS, look);
+}
+void devices_Look() {
+    if (looking) return;
+    looking = true;
+    comb.looked = sim_Now();
+    sim_After(5 * MS, look);
+}
+
+void devices_Pass() {
+    comb.last_pass = sim_Now();
+    if (comb.fabric && comb.height <= HANGS) comb.height = std::max(comb.height - 1, 0.0);
+    // Every feeder delivers a row's worth of yarn, in tenths of a millimetre.
+    for (u16 id = YARN_FEEDER_1; id <= YARN_FEEDER_12; ++id) yarn_Delivered(id, size.Needles * 60);
+    inputs_Changed();
+}
+
+void devices_Build() {
+    comb.type = config_Number("Comb", "Conf", "Type", 1);
+    comb.three_marks = comb.type == 3 && (size.Model == 42 || size.Model == 44 || size.Model == 45);
+    input_Rule(COMB_INIT_H1, comb_Home);
+    input_Rule(COMB_POS_H1, comb_Mark);
+    input_Rule(COMB_POS_2_H1, comb_Second);
+    input_Rule(TRAP_MOT_R_IN, trap_In<TRAP_MOT_R_MVT, TRAP_MOT_R_SEL>);
+    input_Rule(TRAP_MOT_L_IN, trap_In<TRAP_MOT_L_MVT, TRAP_MOT_L_SEL>);
+    input_Rule(YGS_ADJUSTEMENT_SENSOR_FIRST, guide_Free<0>);
+    input_Rule(YGS_ADJUSTEMENT_SENSOR_LAST, guide_Free<BED>);
+}

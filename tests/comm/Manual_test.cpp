@@ -1,0 +1,58 @@
+// The manual control pages, with an operator who presses keys in order.
+#include "Machine_fixture.h"
+#include "comm/hmi_Manual.h"
+#include "config/Vocabulary.h"
+#include "core/Binding.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/Keycode.h"
+#include "records/Machine.h"
+#include "records/YarnDevices.h"
+#include "records/YarnGuides.h"
+#include <vector>
+
+static std::vector<u16> keys;
+static u16 next_Key() {
+    sleep_ms(1);
+    if (keys.empty()) return KEY_ESC;
+    const u16 key = keys.front();
+    keys.erase(keys.begin());
+    return key;
+}
+
+class Manual : public OnTheBus {
+  protected:
+    void SetUp() override {
+        OnTheBus::SetUp();
+        get_Keycode = next_Key;
+        clear_Menu = clear_AllFunctions = clear_Comment = [] {};
+    }
+};
+
+TEST_F(Manual, yarn_picks) {
+    YarnPick.Pos_1 = 300;
+    YarnPick.Pos_2 = 100;
+    // Left pick to its first position, right pick home; on leaving only the left one returns.
+    keys = {KEY_F3, KEY_F4};
+    EXPECT_EQ(KEY_ESC, hmi_Control_YarnPick());
+    EXPECT_EQ(100, sim_Motor(YPICK_MOT_L_H1));
+    EXPECT_EQ(0, sim_Motor(YPICK_MOT_R_H1));
+    keys = {10001}; // an icon leaves the page
+    EXPECT_EQ(10001, hmi_Control_YarnPick());
+}
+
+TEST_F(Manual, yarn_guide_lines) {
+    static T_YG guides[9];
+    YG = guides;
+    YG_All.Nb = 8;
+    for (i32 i = 1; i <= 8; ++i) std::snprintf(YG[i].Name, sizeof YG[i].Name, "G%d", i);
+    char line[TEXT_SIZE];
+    const auto text = [&](i32 i, u8 marked) {
+        hmi_Control_YG_Str(i, line, sizeof line, marked);
+        return std::string(line);
+    };
+    EXPECT_EQ(" 7)  2  : G1 G7", text(6, 0)); // system 2, the output that guides 1 and 7 share
+    EXPECT_EQ("12)  2  : G6 G8", text(11, 0));
+    EXPECT_EQ(" 2)  1  : G2", text(1, 0));
+    EXPECT_EQ((80 + 15 - 2) / 2, static_cast<i32>(text(1, 1).size())); // the mark begins in the free part
+}
