@@ -171,13 +171,14 @@ static void repaint_Icons(bool comment, bool alarm, bool message) {
         DFB_Set_Comment_Context();
         draw_Box(*Screen.Comment.Pos, {230, 230, 0}, {255, 255, 75});
         put_Message(Screen.Comment.Text, width - 10, *Screen.Comment.Pos, 10, 15);
-    } else if (!message) {
+    } else {
         const T_ZonePos& z = *Screen.Header.Pos;
         DFB_Set_Header_Context();
         SGR_Fill(static_cast<u16>(std::max(z.X - 1, 0)), static_cast<u16>(std::max(z.Y - 1, 0)),
                  static_cast<u16>(z.X_End + 1), static_cast<u16>(z.Y_End + 1), 0);
         disp_Header_Panel();
-    } else {
+    }
+    if (message && !alarm && !comment) {
         const T_ZonePos& line = Screen.Menu.Pos[std::min(Screen.Menu.MidLine + 1, Screen.Menu.Lines - 1)];
         DFB_Set_Default_Context();
         SGR_PutStr(static_cast<u16>(line.X + 50), line.Y, Screen.Menu.Msg.Text, 1);

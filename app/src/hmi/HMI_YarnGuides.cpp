@@ -90,11 +90,13 @@ static void show_Guide(const T_YG_Question& q, const T_YG_Layout& l, T_TextCtx* 
     dfb_button_show(b, 1);
 }
 
-static void show_Window_YG(const T_YG_Question& q, const T_YG_Layout& l, T_Dialog* dialog) {
+// list: context of the guides' buttons, which live as long as the window.
+static void show_Window_YG(const T_YG_Question& q, const T_YG_Layout& l, T_Dialog* dialog, T_TextCtx* list) {
     DisplayLock lock(mutex_Display);
     const i32 x = (800 - l.Width) / 2, y = (600 - l.Height) / 2;
     open_Dialog_Window(dialog, x, y, l.Width, l.Height, 0);
     dialog->Ctx = make_Ctx(dialog->Surface, x, y, Theme.Color[0], Theme.Color[1], 1);
+    *list = make_Ctx(dialog->Surface, x, y, Theme.Color[1], Theme.Color[0], 1);
     set_Color(dialog->Surface, Theme.Param.Color_Label);
     const auto put = [&](i32 at, i32 top, const char* text) {
         DFB_Align_Str_Center(&dialog->Ctx, static_cast<u16>(at), static_cast<u16>(top), text);
@@ -126,10 +128,9 @@ static void show_Window_YG(const T_YG_Question& q, const T_YG_Layout& l, T_Dialo
     }
     DFB_Nb_Buttons = BUTTON_DEL + nb;
 
-    for (i32 i = 0; i < YG_All.Nb; i++) dfb_init_button(&dialog->Ctx, &ilist[i]); // cam guides have none
-    for (size_t k = 0; k < l.Right.size(); k++)
-        show_Guide(q, l, &dialog->Ctx, l.Right[k], static_cast<i32>(k));
-    for (size_t k = 0; k < l.Left.size(); k++) show_Guide(q, l, &dialog->Ctx, l.Left[k], static_cast<i32>(k));
+    for (i32 i = 0; i < YG_All.Nb; i++) dfb_init_button(list, &ilist[i]); // cam guides have none
+    for (size_t k = 0; k < l.Right.size(); k++) show_Guide(q, l, list, l.Right[k], static_cast<i32>(k));
+    for (size_t k = 0; k < l.Left.size(); k++) show_Guide(q, l, list, l.Left[k], static_cast<i32>(k));
     DFB_Nb_ilist = YG_All.Nb;
     dialog->Surface->Flip(dialog->Surface, nullptr, DSFLIP_NONE);
     show_Window(dialog->Window, 255);
@@ -199,8 +200,9 @@ static i32 select_yg_from_hmi(const T_YG_Question& q) {
         if (!q.Set && (*q.Value > YG_All.Nb || *q.Value < 0)) *q.Value = 0;
         const T_YG_Layout layout = make_Layout(q);
         T_Dialog dialog;
+        T_TextCtx list;
         open_Dialog(&dialog);
-        show_Window_YG(q, layout, &dialog);
+        show_Window_YG(q, layout, &dialog, &list);
         drain_Keys();
         const i32 result = take_Choice(q, wait_Choice(q));
         close_Window_YG(&dialog);
