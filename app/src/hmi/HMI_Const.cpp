@@ -132,6 +132,14 @@ u16 ctrl_Const_Machine() {
 // ---- Main light
 // --------------------------------------------------------------------------------------------
 
+void Show_MainLight() {
+    constexpr u16 X = 14, Y = 5, WIDTH = 58, HEIGHT = 57;
+    if (NbComponents == 0 || Theme.IconMode != 1 || !component_exists(MAIN_LIGHT)) return;
+    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    SGR_Fill2(&hdr_ctx, X, Y, X + WIDTH - 1, Y + HEIGHT - 1, 0);
+    Show_Img_Part(1310, McState.MainLight ? 267 : 324, WIDTH, HEIGHT, X, Y);
+}
+
 void manage_Control_MainLight(u8 on) {
     if (NbComponents == 0 || !component_exists(MAIN_LIGHT)) return;
     const u64 slaves = Component[MAIN_LIGHT].Mask;
@@ -146,7 +154,7 @@ void manage_Control_MainLight(u8 on) {
         status = set_Out_Static(MAIN_LIGHT, slaves, on);
     }
     McState.MainLight = on;
-    if (status == 0) Show_Img_Part(1310, on ? 267 : 324, 58, 57, 14, 5);
+    if (status == 0) Show_MainLight();
 }
 
 void KVR_Light(u8 on) {

@@ -14,4 +14,5 @@ void set_Contrast(i32 percent); // at once, within 10 to 100
 void store_Contrast();          // leaves the cursor of "config.txt" where it was
 
 void manage_Control_MainLight(u8 on);
+void Show_MainLight(); // its icon in the header
 void KVR_Light(u8 on); // the screen's light goes off (0) or comes on again

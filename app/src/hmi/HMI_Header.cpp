@@ -3,6 +3,7 @@
 #include "gui/DFB_Image.h"
 #include "gui/DFB_Modal.h"
 #include "gui/utf8.h"
+#include "hmi/HMI_Const.h"
 #include "hmi/HMI_Stop.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
@@ -94,6 +95,7 @@ void disp_Header_Panel() {
     DFB_Set_Text_Color(pos.Color[0], pos.Color[1], pos.Color[2]);
     SGR_PutStr(static_cast<u16>(SCREEN_WIDTH - pos.X - SGR_StrWidth(user)), pos.Y, user, 1);
     DFB_Set_Default_Context();
+    Show_MainLight();
     Net_Show_Icon();
     Header_Top_Icons();
 }
