@@ -1,4 +1,5 @@
 #include "Fixture.h"
+#include "Process.h"
 #include "config/Carriage.h"
 #include "config/Components.h"
 #include "config/Machine.h"
@@ -114,6 +115,11 @@ TEST(Settings, SurviveReadAndWrite) {
         EXPECT_EQ(get_Difference(expected, get_Text(Config)), "") << machine;
         close_RamFile(&Config);
     }
+}
+
+TEST(Settings, StoredMachinesAreWhatTheirSourceMakes) {
+    if (run_Program({"python3", "--version"}) != 0) GTEST_SKIP() << "no python3";
+    EXPECT_EQ(run_Program({"python3", SOURCE_DIR "/simulator/machines/make", "--check"}), 0);
 }
 
 TEST(Settings, DefaultsWithoutSections) {

@@ -1,0 +1,116 @@
+// "config.txt" as a failing storage, an editor or a power cut may leave it. Whatever stands there: a status,
+// or the orderly end of a broken invariant, never more.
+//     FUZZ_RUNS=100000 simulator/enter --new build/asan/bin/test_config --gtest_filter=Damaged.*
+#include "Fixture.h"
+#include "config/Carriage.h"
+#include "config/Components.h"
+#include "config/Machine.h"
+#include "config/NeedleBed.h"
+#include "config/Ramps.h"
+#include "config/Sample.h"
+#include "config/Security.h"
+#include "config/Slaves.h"
+#include "config/Systems.h"
+#include "core/BusTables.h"
+#include <random>
+
+namespace {
+void forget_Tables() {
+    delete[] Slave;
+    delete[] Broadcast;
+    Slave = nullptr;
+    Broadcast = nullptr;
+    NbSlaves = NbBroadcasts = NbComponents = 0;
+    remove(CRASH_MARKER);
+}
+
+void use_All() {
+    if (init_Variables_Master() || init_Variables_Slaves()) return; // the start ends here
+    init_Variables_Broadcasts();
+    init_Variables_Machine();
+    init_Variables_NeedleBed();
+    init_Variables_System();
+    init_Variables_Carriage();
+    init_Variables_Components();
+    init_Variables_Knit();
+    init_Variables_Security();
+    for (const char* ramp : MOT_RAMP_TABLE_Names) {
+        T_MotRampParams params = {};
+        ConfigCursor cursor;
+        if (find_Path({"Ramps", ramp}) == 0) get_Mot_Ramp_Params(params);
+    }
+    for (i32 id = 0; id >= 0 && id < NbComponents; ++id) id = get_ID_St_in_Group(id, 3, 1, nullptr);
+    update_Variables_Machine();
+    update_Variables_NeedleBed();
+    update_Variables_System();
+    update_Variables_Carriage();
+    insert_Component(TRAP_R_ENC, CAR_INIT, "IO", "IN", 1);
+    insert_const_ramp(CAR_MOT_RAMP_AUTO_2, CAR_MOT_RAMP_ERR, 10, 4);
+    remove_Component(COVER_SEC);
+    find_or_insert_board(&Config,
+                         {"a", "b", "1", "cana", "6", "4", "1", "17", "1", 5, "8", "M", "1", "5", "3"},
+                         YF_1_ENC, YARN_FEEDER_SEC_1);
+}
+
+bool is_Quiet(const std::string& text) { // false: the end of a broken invariant
+    forget_Tables();
+    catch_Asserts();
+    write_File("/home/user/damaged.txt", text);
+    close_RamFile(&Config);
+    try {
+        if (open_ConfigFile(&Config, "/home/user/damaged.txt") == 0) use_All();
+    } catch (const Broken&) {
+        return false;
+    }
+    return true;
+}
+
+std::string damage(std::string text, std::mt19937& random) {
+    const auto below = [&](size_t n) { return random() % (n ? n : 1); };
+    for (size_t n = 1 + below(4); n; --n) {
+        const size_t pos = below(text.size()), length = 1 + below(below(2) ? 8 : 400);
+        static const std::string BYTES("\"'<>/=\n \xFF\0\x80-9", 14);
+        switch (below(7)) {
+        case 0: text[pos] = static_cast<char>(random()); break;
+        case 1: text[pos] = BYTES[below(BYTES.size())]; break;
+        case 2: text.erase(pos, length); break;
+        case 3: text.insert(pos, text.substr(below(text.size()), length)); break;
+        case 4: text.insert(pos, std::string(length, BYTES[below(BYTES.size())])); break;
+        case 5: { // a number that nobody expects
+            const size_t digit = text.find_first_of("0123456789", pos);
+            if (digit != std::string::npos) text.replace(digit, 1, below(2) ? "99999999999" : "-1");
+            break;
+        }
+        default:
+            if (below(10) == 0) text.resize(pos);
+        }
+        if (text.empty()) break;
+    }
+    return text;
+}
+}
+
+TEST(Damaged, RandomDamage) {
+    const std::string machine = read_File(CONFIG_FILE);
+    const char* runs = getenv("FUZZ_RUNS");
+    const i32 nb = runs ? atoi(runs) : 200;
+    const char* seed = getenv("FUZZ_SEED");
+    std::mt19937 random(seed ? static_cast<u32>(atoi(seed)) : 1);
+    ASSERT_TRUE(is_Quiet(machine));
+    i32 quiet = 0;
+    for (i32 i = 0; i < nb; ++i) quiet += is_Quiet(damage(machine, random));
+    EXPECT_GT(quiet, nb / 4); // most damage hits a value or a comment
+}
+
+// A start that meets a damaged file changes nothing stored.
+TEST(Damaged, StoredFileSurvives) {
+    std::string text = read_File(CONFIG_FILE);
+    text.resize(text.size() / 2);
+    write_File(CONFIG_FILE, text);
+    ASSERT_EQ(open_ConfigFile(&Config, CONFIG_FILE), 0);
+    EXPECT_EQ(find_Path({"Missing"}), XML_RET_DAMAGED);
+    EXPECT_EQ(Config.Data, nullptr);
+    Config.Modified = 1;
+    EXPECT_EQ(update_ConfigFile(), XML_RET_NO_FILE);
+    EXPECT_EQ(read_File(CONFIG_FILE), text);
+}
