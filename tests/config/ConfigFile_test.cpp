@@ -41,11 +41,11 @@ TEST(ConfigFile, Opens) {
 
 TEST(ConfigFile, Date) {
     struct Case {
-        const char* date;
+        std::string date;
         i32 status;
     };
     for (const Case& c :
-         {Case{"20180101", 0}, Case{today().c_str(), 0}, Case{"29991231", -498}, Case{"soon", -499}}) {
+         {Case{"20180101", 0}, Case{today(), 0}, Case{"29991231", -498}, Case{"soon", -499}}) {
         set_Text(&Config, std::string("<CONFIG Date=\"") + c.date + "\">\n</CONFIG>\n");
         EXPECT_EQ(ctrl_Date_ConfigFile(&Config), c.status) << c.date;
         EXPECT_EQ(Config.CurrentPos, 0);

@@ -94,7 +94,8 @@ i32 init_Variables_Components() {
         component.Callback = nullptr;
     }
     i32 highest = 0;
-    for (char name[80]; (status = get_NextMarkup(&Config, name, sizeof name, COMPONENTS_SECTION)) == 0;) {
+    for (char name[80] = ""; (status = get_NextMarkup(&Config, name, sizeof name, COMPONENTS_SECTION)) == 0;
+         name[0] = 0) { // a stray "CONFIG" would restart at the top
         name[strcspn(name, "/\t\r\n")] = 0;
         const auto found =
             std::lower_bound(names.begin(), names.end(), name,

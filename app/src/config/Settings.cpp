@@ -54,8 +54,8 @@ i32 find_Section(const char* Name) {
     i32 status = find_Markup(&Config, CONFIG_MARKUP_ROOT, CONFIG_MARKUP_ROOT);
     if (status) return status;
     const i32 root = Config.CurrentPos;
-    for (char name[80] = "";
-         (status = get_NextMarkup(&Config, name, sizeof name, CONFIG_MARKUP_ROOT)) == 0;) {
+    for (char name[80] = ""; (status = get_NextMarkup(&Config, name, sizeof name, CONFIG_MARKUP_ROOT)) == 0;
+         name[0] = 0) { // a stray "CONFIG" would restart at the top
         const size_t length = strcspn(name, "/\t\r\n");
         Config.CurrentPos -= static_cast<i32>(strlen(name) - length);
         name[length] = 0;
