@@ -57,7 +57,7 @@ row(192, 220, 20, 24, [icon(name, INK, 0, 2, 20, BLUE) for name in ["power", "sa
 put(600, 366, 60, 180, keys(60, 60, "dark"))
 put(604, 668, 30, 123, icon_key("up", 30, 41, 18))
 put(640, 668, 30, 123, icon_key("down", 30, 41, 18))
-put(516, 684, 80, 108, keys(80, 36, "dark", r=4) if False else keys(80, 36, "dark"))
+put(516, 684, 80, 108, keys(80, 36, "dark"))
 
 # --- Dialogs, lists, on-screen keyboard -------------------------------------------------------------------------
 
@@ -77,10 +77,10 @@ put(141, 1056, 39, 42, rect(.5, .5, 38, 41, WHITE, 3, LINE))
 put(181, 1056, 39, 42, rect(1, 1, 37, 40, PAGE, 5, LINE, 2))
 put(99, 1105, 104, 108, keys(104, 36))
 
-put(605, 159, 45, 90, "".join(at(0, 45 * i, key(45, 45, i, "dark")) for i in range(2)))
-put(654, 159, 55, 80, "".join(at(0, 40 * i, key(55, 40, i, "dark")) for i in range(2)))
-put(712, 159, 110, 80, "".join(at(0, 40 * i, key(110, 40, i, "dark")) for i in range(2)))
-put(521, 1322, 275, 80, "".join(at(0, 40 * i, key(275, 40, i, "dark")) for i in range(2)))
+put(605, 159, 45, 90, "".join(at(0, 45 * i, key(45, 45, i, "night")) for i in range(2)))
+put(654, 159, 55, 80, "".join(at(0, 40 * i, key(55, 40, i, "night")) for i in range(2)))
+put(712, 159, 110, 80, "".join(at(0, 40 * i, key(110, 40, i, "night")) for i in range(2)))
+put(521, 1322, 275, 80, "".join(at(0, 40 * i, key(275, 40, i, "night")) for i in range(2)))
 
 # Value selector: a white field between two keys; check box; scroll bar
 put(743, 1409, 66, 110, rect(.5, .5, 65, 109, "url(#light)", 4, LINE) + rect(1, 35, 64, 42, WHITE) + rect(1, 35, 64, 1, LINE)

@@ -49,7 +49,7 @@ def gradient(name, *colors, across=False):
 
 
 DEFINITIONS = tag("defs", "".join([
-    gradient("light", WHITE, "#dfe5eb"), gradient("dark", SLATE_LIGHT, SLATE), gradient("blue", "#1c8ad6", BLUE),
+    gradient("light", WHITE, "#dfe5eb"), gradient("dark", SLATE_LIGHT, SLATE), gradient("night", "#2b3a49", "#141d26"), gradient("blue", "#1c8ad6", BLUE),
     gradient("metal", "#f3f6f8", "#b8c3cd", "#93a1ae"), gradient("metal-across", "#93a1ae", "#eef2f5", "#93a1ae", across=True),
     gradient("green", "#2fa550", "#187832"), gradient("red", "#de3a3f", "#a90f15"), gradient("alarm", "#8f2a2d", "#5d0c10"),
     gradient("tube", "#6f7e8c", "#dfe6ec", "#6f7e8c"), gradient("yarn", "#f2a65a", "#c9701f"),
@@ -68,6 +68,7 @@ def key(w, h, state, kind="light", r=6):
             return rect(2, 2, w - 4, h - 4, BLUE_PALE, r, BLUE, 3) + rect(2, 4, 5, h - 8, BLUE, 2)
         return rect(1, 1, w - 2, h - 2, "url(#blue)", r, WHITE, 2)
     fill, edge, shade = {"light": ("url(#light)", LINE, STEEL), "dark": ("url(#dark)", SLATE_DARK, SLATE_DARK),
+                         "night": ("url(#night)", "#0c1218", "#0c1218"),
                          "alarm": ("url(#alarm)", WHITE, WHITE)}[kind]
     return (rect(1, 2, w - 2, h - 3, shade, r) + rect(1, 1, w - 2, h - 4, fill, r, edge)
             + rect(3, 2, w - 6, 1, WHITE, opacity=0.5 if kind == "light" else 0.25))

@@ -1,6 +1,6 @@
 #include "gui/Operator.h"
 #include "Process.h"
-#include "gui/DFB_Buttons.h"
+#include "core/Binding.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "records/McState.h"
@@ -10,6 +10,8 @@
 #include <cstring>
 #include <directfb.h>
 #include <gtest/gtest.h>
+#include <memory>
+#include <sstream>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -35,28 +37,36 @@ static void start_Server() {
         _exit(127);
     }
     close(ends[1]);
-    char number[16] = "";
-    for (std::size_t n = 0; n + 1 < sizeof number && read(ends[0], number + n, 1) == 1 && number[n] != '\n';)
-        n++;
+    std::string number = ":";
+    for (char c; read(ends[0], &c, 1) == 1 && c != '\n';) number += c;
     close(ends[0]);
-    ASSERT_GE(number[0], '0') << "Xvfb does not start";
-    number[strcspn(number, "\n")] = 0;
-    setenv("DISPLAY", (std::string(":") + number).c_str(), 1);
+    ASSERT_GT(number.size(), 1u) << "Xvfb does not start";
+    setenv("DISPLAY", number.c_str(), 1);
 }
 
 u16 poll_Operator() {
     const u16 key = get_Keycode_DFB(0);
-    if (key != KEY_NONE || at_work == nullptr) {
-        if (at_work) at_work->idle_since = now_ms();
+    Operator* op = at_work;
+    if (op == nullptr) return key;
+    if (key != KEY_NONE) {
+        op->idle_polls = 0;
+        op->keys_seen++;
         return key;
     }
-    if (now_ms() - at_work->idle_since < 30) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    } else if (at_work->next < at_work->steps.size()) {
-        const Operator::Step step = at_work->steps[at_work->next++];
-        step();
-        at_work->idle_since = now_ms();
-    } else if (now_ms() - at_work->idle_since > 3000) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    const bool late = now_ms() - op->last_action > 20000;
+    if (op->waits_for && !op->waits_for() && !late) return key;
+    EXPECT_FALSE(late && op->waits_for) << "The program did not see step " << op->next;
+    op->waits_for = nullptr;
+    // A dialog that opens drops what was typed before: let it get past that.
+    if (++op->idle_polls < 15) return key;
+    if (op->next < op->steps.size()) {
+        const Operator::Step& step = op->steps[op->next++];
+        op->idle_polls = 0;
+        step.act();
+        op->waits_for = step.seen;
+        op->last_action = now_ms();
+    } else if (late) {
         ADD_FAILURE() << "A dialog still waits although the operator is done";
         McState.Run = 0;
     }
@@ -65,11 +75,10 @@ u16 poll_Operator() {
 
 Operator::Operator() {
     start_Server();
-    setenv("DFBARGS", "system=x11,mode=800x600,no-sighandler", 1);
+    setenv("DFBARGS", "system=x11,mode=800x600,quiet,no-sighandler", 1);
     get_Keycode = poll_Operator;
     EXPECT_EQ(init_Screen_DFB(), 0);
     run_Program({"mkdir", "-p", "/home/user/kelvarn/config"});
-    run_Program({"cp", "/home/user/save/config/texts.csv.gz", "/home/user/kelvarn/config/"});
     EXPECT_EQ(open_TextFile(1), 0);
     EXPECT_EQ(init_HMI_v0(), 0);
     init_HMI_From_Theme("/home/user/save/config/theme2_V2.txt");
@@ -77,14 +86,14 @@ Operator::Operator() {
     Theme.IconMode = 1;
     SGR_Clear();
     at_work = this;
-    idle_since = now_ms();
+    last_action = now_ms();
 }
 
 Operator::~Operator() {
     at_work = nullptr;
     close_Screen_DFB();
     Release_DFB();
-    if (server) kill(server, SIGTERM);
+    kill(server, SIGTERM);
     waitpid(server, nullptr, 0);
 }
 
@@ -92,41 +101,76 @@ static void xdotool(std::vector<std::string> args) {
     args.insert(args.begin(), "xdotool");
     EXPECT_EQ(run_Program(args), 0);
 }
+static void press_At(i32 x, i32 y) {
+    xdotool({"mousemove", std::to_string(x), std::to_string(y), "mousedown", "1"});
+}
+static bool is_Pressed() { return mousepos.Pressed != 0; }
+static bool is_Released() { return mousepos.Pressed == 0; }
 
-Operator& Operator::then(Step step) {
-    steps.push_back(std::move(step));
+Operator& Operator::then(std::function<void()> step) {
+    steps.push_back({std::move(step), nullptr});
     return *this;
 }
 Operator& Operator::press(i32 x, i32 y) {
-    return then([=] { xdotool({"mousemove", std::to_string(x), std::to_string(y), "mousedown", "1"}); });
+    steps.push_back({[=] { press_At(x, y); }, is_Pressed});
+    return *this;
 }
 Operator& Operator::release() {
-    return then([] { xdotool({"mouseup", "1"}); });
+    steps.push_back({[] { xdotool({"mouseup", "1"}); }, is_Released});
+    return *this;
 }
 Operator& Operator::touch(i32 x, i32 y) { return press(x, y).release(); }
-Operator& Operator::key(const char* name) {
-    return then([=] { xdotool({"key", name}); });
+
+static void press_Button(const T_Button& b) {
+    press_At(b.Ctx->Origin.X + b.X + b.Width / 2, b.Ctx->Origin.Y + b.Y + b.Height / 2);
 }
-Operator& Operator::type(const char* digits) {
-    for (; *digits; digits++) {
-        const std::string name(1, *digits);
-        then([=] { xdotool({"key", name}); });
+Operator& Operator::touch(const T_Button& button) {
+    steps.push_back({[&button] { press_Button(button); }, is_Pressed});
+    return release();
+}
+Operator& Operator::touch_Keyboard(const char* keys) {
+    std::istringstream list(keys);
+    for (std::string caption; list >> caption;) {
+        steps.push_back({[caption] {
+                             for (i32 i = 0; i < KbdModal.Nb_Keys; i++)
+                                 if (KbdModal.Keys[i].Text == caption) return press_Button(KbdModal.Keys[i]);
+                             ADD_FAILURE() << "No key " << caption;
+                             mousepos.Pressed = 1;
+                         },
+                         is_Pressed});
+        release();
     }
     return *this;
 }
-Operator& Operator::look(const char* name) {
-    return then([=] {
-        if (const char* folder = std::getenv("GALLERY"))
-            run_Program({"import", "-window", "root", std::string(folder) + "/" + name + ".png"});
-    });
+
+Operator& Operator::key(const std::string& names) {
+    std::istringstream list(names);
+    for (std::string name; list >> name;) {
+        auto before = std::make_shared<i32>();
+        steps.push_back({[=] {
+                             *before = keys_seen;
+                             xdotool({"key", name});
+                         },
+                         [=] { return keys_seen != *before; }});
+    }
+    return *this;
+}
+Operator& Operator::dead_Key(const char* name) {
+    return then([=] { xdotool({"key", name}); });
 }
 
-u16 Operator::wait() {
-    for (;;) {
-        const u16 key = poll_Operator();
-        if (key != KEY_NONE) return key;
-        if (next == steps.size() && now_ms() - idle_since > 100) return KEY_NONE;
-    }
+Operator& Operator::look(const char* name) {
+    if (const char* folder = std::getenv("GALLERY"))
+        then([=] { run_Program({"import", "-window", "root", std::string(folder) + "/" + name + ".png"}); });
+    return *this;
+}
+
+std::vector<u16> Operator::play() {
+    std::vector<u16> keys;
+    idle_polls = 0;
+    while (next < steps.size() || waits_for || idle_polls < 20)
+        if (const u16 key = poll_Operator(); key != KEY_NONE) keys.push_back(key);
+    return keys;
 }
 
 u32 pixel(i32 x, i32 y) {

@@ -1,9 +1,8 @@
 #pragma once
 // A screen of its own for a test, and an operator who plays it through the X server with touches and keys.
 //
-// Dialogs wait for keys on the calling thread, so the operator lives in the key poll: whenever nothing has
-// come in for a while, he does the next thing of his list.
-#include "core/Binding.h"
+// Dialogs wait for keys on the calling thread, so the operator lives in the key poll: when nothing has come
+// in for a while, he does the next thing of his list, and goes on once the program has seen it.
 #include "gui/DFB_Modal.h"
 #include <functional>
 #include <string>
@@ -14,23 +13,31 @@ class Operator {
     Operator(); // X server, DirectFB, texts, touch layout
     ~Operator();
 
-    using Step = std::function<void()>;
     Operator& touch(i32 x, i32 y);
-    Operator& press(i32 x, i32 y); // and hold
+    Operator& touch(const T_Button& button);    // where it lies by then
+    Operator& touch_Keyboard(const char* keys); // of the on-screen keyboard, separated by blanks
+    Operator& press(i32 x, i32 y);              // and hold
     Operator& release();
-    Operator& key(const char* name); // as xdotool names it: "Return", "ctrl+Down"
-    Operator& type(const char* digits);
-    Operator& then(Step step);
+    Operator& key(const std::string& names); // as xdotool calls them, separated by blanks: "1 2 ctrl+Down"
+    Operator& dead_Key(const char* name);    // that gives no code
+    Operator& then(std::function<void()> step);
     // Keeps a picture of the screen when the variable GALLERY names a folder.
     Operator& look(const char* name);
-    u16 wait(); // plays until a key comes; KEY_NONE when the list is done
+    // Plays all of it without a dialog; the keys that came.
+    std::vector<u16> play();
 
   private:
     friend u16 poll_Operator();
+    struct Step {
+        std::function<void()> act;
+        std::function<bool()> seen;
+    };
     std::vector<Step> steps;
     std::size_t next = 0;
-    i64 idle_since = 0;
+    std::function<bool()> waits_for;
+    i32 idle_polls = 0, keys_seen = 0;
+    i64 last_action = 0;
 };
 
-// Colour of a pixel of the main window, 0xRRGGBB.
-u32 pixel(i32 x, i32 y);
+u16 poll_Operator();
+u32 pixel(i32 x, i32 y); // of the main window, 0xRRGGBB

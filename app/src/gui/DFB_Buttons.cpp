@@ -4,6 +4,7 @@
 #include "hmi/HMI_Texts.h"
 #include <cstdlib>
 #include <cstring>
+#include <sys/stat.h>
 
 // --- Life ----------------------------------------------------------------------------------------
 
@@ -338,6 +339,14 @@ i32 dfb_button_manage(T_Button* b) {
 // --- The picture pack and the general buttons ----------------------------------------------------
 
 void dfb_load_image_pack(const char* file) {
+    // Every theme loads it, and unpacking takes long.
+    static struct stat loaded;
+    struct stat now = {};
+    stat(file, &now);
+    if (MultiSurface != nullptr && now.st_ino == loaded.st_ino && now.st_size == loaded.st_size &&
+        now.st_mtim.tv_sec == loaded.st_mtim.tv_sec && now.st_mtim.tv_nsec == loaded.st_mtim.tv_nsec)
+        return;
+    loaded = now;
     if (DFB_Load_Image(file, &MultiSurface) == 0 || MultiSurface != nullptr) return;
     DFBSurfaceDescription empty = {}; // buttons then show their texts only
     empty.flags = static_cast<DFBSurfaceDescriptionFlags>(DSDESC_WIDTH | DSDESC_HEIGHT | DSDESC_PIXELFORMAT);

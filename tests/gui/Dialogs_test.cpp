@@ -1,0 +1,127 @@
+// Every dialog, opened on a screen and answered by touches and keys.
+#include "core/Alarms.h"
+#include "gui/Operator.h"
+#include "hmi/Keycode.h"
+#include "records/Alarms.h"
+#include "records/McState.h"
+#include <gtest/gtest.h>
+
+TEST(Dialogs, Confirmation) {
+    Operator op;
+    const char* one[] = {"Switch the machine off?", nullptr};
+    const char* four[] = {"The yarn of guide 3 is broken.", "Thread it again, then",
+                          "draw it to the right end,", "and confirm.", nullptr};
+
+    op.look("confirm").touch(but[6]);
+    EXPECT_EQ(dfb_show_modal_confirmation(one, 3, 0), KEY_OK);
+    op.look("alarm").touch(but[7]);
+    EXPECT_EQ(dfb_show_modal_confirmation(four, 7, 26), KEY_ESC);
+    op.look("yes_no").key("2"); // an answer by its number
+    EXPECT_EQ(dfb_show_modal_confirmation(one, 8, 0), '2');
+    op.key("Return");
+    EXPECT_EQ(dfb_show_modal_confirmation(one, 1, 0), KEY_OK);
+    EXPECT_EQ(dfb_show_modal_confirmation(nullptr, 1, 0), KEY_NONE);
+
+    // Where the next one stands, once.
+    i32 x = 0;
+    dfb_set_modal_position(-10, 0, 200);
+    op.then([&] { x = but[6].Ctx->Origin.X; }).key("Escape");
+    EXPECT_EQ(dfb_show_modal_confirmation(one, 1, 0), KEY_ESC);
+    EXPECT_EQ(x, 800 - 350 - 10);
+    op.then([&] { x = but[6].Ctx->Origin.X; }).key("Escape");
+    dfb_show_modal_confirmation(one, 1, 0);
+    EXPECT_EQ(x, (800 - 350) / 2);
+
+    // A prompt with a callback ends by it, and when what it was about is over.
+    static i32 polls;
+    polls = 0;
+    ErrState.Confirm_Fn = [](u16* key, void*) {
+        *key = 1234;
+        return polls++ == 20 ? 1 : 0;
+    };
+    EXPECT_EQ(dfb_show_modal_confirmation(one, 3, 0), 1234);
+    EXPECT_EQ(ErrState.Confirm_Fn, nullptr);
+    ErrState.Confirm_Fn = [](u16*, void*) { return 0; };
+    op.then([] { ErrState.Power_On = !ErrState.Power_On; });
+    EXPECT_EQ(dfb_show_modal_confirmation(one, 3, 0), KEY_NONE);
+
+    op.then([] { McState.Run = 0; });
+    EXPECT_EQ(dfb_show_modal_confirmation(one, 3, 0), KEY_ESC);
+}
+
+TEST(Dialogs, Lists) {
+    Operator op;
+    const char* modes[] = {"Direction", "To the left", "To the right", "Both", nullptr};
+    op.look("list").touch(ilist[2]);
+    EXPECT_EQ(dfb_show_modal_confirmation(modes, 16, 1), 2);
+
+    std::vector<std::string> names;
+    for (i32 i = 1; i <= 13; i++) names.push_back("Entry number " + std::to_string(i));
+    std::vector<const char*> items;
+    for (const std::string& name : names) items.push_back(name.c_str());
+    items.push_back(nullptr);
+    i32 top = 0, state = 0;
+    op.look("list_long").then([&] {
+        top = ilist[11].Y; // the second column begins at the top
+        state = ilist[0].State;
+    });
+    op.touch(ilist[12]);
+    EXPECT_EQ(dfb_show_listbox(items.data(), 99, 400, 560), 12u); // a wrong preselection is the first item
+    EXPECT_EQ(top, 0);
+    EXPECT_EQ(state, 1);
+    op.key("Escape");
+    EXPECT_EQ(dfb_show_listbox(items.data(), 0, 400, 560), KEY_ESC);
+    EXPECT_EQ(static_cast<u16>(dfb_show_listbox(items.data() + 13, 0, 400, 560)), KEY_NONE);
+}
+
+TEST(Dialogs, Text) {
+    Operator op;
+    char text[41] = "Anna";
+    // Small and capital letters, a correction, then the name stands.
+    op.look("text").touch_Keyboard("M A Shift r i Shift 5 Back").look("text_typed").touch_Keyboard("Enter");
+    EXPECT_EQ(dfb_show_modal_Txt(21, text, sizeof text, 0, 0), 1);
+    EXPECT_STREQ(text, "MAri");
+    EXPECT_EQ(_touchMode, 3u);
+    EXPECT_FALSE(KbdModal.Shown);
+
+    char code[7] = "";
+    op.key("1 2 3 4 5 6").dead_Key("7").look("password").key("Return"); // no room for a seventh
+    EXPECT_EQ(dfb_show_modal_Txt(21, code, sizeof code, 1, 0), 1);
+    EXPECT_STREQ(code, "123456");
+
+    char host[17] = "old";
+    op.touch_Keyboard("K . 1 + 7 Enter"); // no point and no plus in a host name
+    EXPECT_EQ(dfb_show_modal_Txt(21, host, sizeof host, 2, 0), 1);
+    EXPECT_STREQ(host, "K17");
+    op.key("a Escape");
+    EXPECT_EQ(dfb_show_modal_Txt(21, host, sizeof host, 2, 0), 0);
+    EXPECT_STREQ(host, "");
+}
+
+TEST(Dialogs, Values) {
+    Operator op;
+    const struct {
+        i32 Min, Max;
+        const char* Typed;
+        i32 Result, Value;                    // 7 stands before
+    } CASES[] = {{0, 400, "5 0 0 OK", 1, 50}, // the digit too many is not taken
+                 {-50, 50, "- 6 0 OK", 1, -6},    {0, 50, "- 6 OK", 1, 6},
+                 {10, 400, "5 OK", 0, 7},         {0, 400, "OK", 0, 7},
+                 {0, 400, "1 2 DEL 3 OK", 1, 13}, {0, 2000000000, "9 9 9 9 9 9 9 9 9 9 OK", 1, 999999999},
+                 {0, 400, "8 ESC", 0, 7}};
+    for (const auto& c : CASES) {
+        T_ValueRequest request{c.Min, 7, nullptr, c.Max,
+                               "Speed of the upper take-down in the last rows of a piece"};
+        op.look("value").touch_Keyboard(c.Typed);
+        EXPECT_EQ(dfb_show_modal_MDP(&request, 0), c.Result) << c.Typed;
+        EXPECT_EQ(request.Value, c.Value) << c.Typed;
+    }
+    u16 address[4] = {10, 1, 20, 3};
+    op.touch_Keyboard("2 5 6 OK").look("address"); // no such address: the dialog stays
+    op.key("Left Left Left Left").touch_Keyboard("1 9 2 OK");
+    EXPECT_EQ(get_IP_v1(address, 21), 1);
+    EXPECT_EQ(address[0], 192);
+    EXPECT_EQ(address[3], 3);
+    op.touch_Keyboard("OK");
+    EXPECT_EQ(get_IP_v1(address, 21), 0) << "nothing changed";
+}

@@ -1,0 +1,160 @@
+// The open screen: keys and touches, buttons, drawing, the small widgets.
+#include "gui/DFB_Image.h"
+#include "gui/Draw.h"
+#include "gui/Operator.h"
+#include "hmi/HMI.h"
+#include "hmi/HMI_Icons.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/Keycode.h"
+#include <gtest/gtest.h>
+
+using Keys = std::vector<u16>;
+
+TEST(Screen, KeysAndIcons) {
+    Operator op;
+    Create_Main_Menu_icons();
+    EXPECT_EQ(op.key("Escape Return KP_Enter Insert Delete BackSpace Up Page_Down a 7 F1 F12").play(),
+              (Keys{27, 10, 13, 275, 27, 127, 256, 278, 'A', '7', 260, 271}));
+    EXPECT_EQ(op.dead_Key("shift+b").dead_Key("ctrl+alt+1").dead_Key("space").dead_Key("Home").play(),
+              Keys{});
+
+    // Main icons by number, and up and down past one that cannot be chosen.
+    hmi_loop_str.Main_Last = 1;
+    dfb_button_enable(&imenu[1], 0);
+    EXPECT_EQ(op.key("ctrl+1 ctrl+Down alt+2").dead_Key("ctrl+2").dead_Key("ctrl+Up").play(),
+              (Keys{KEY_ICON_MAIN, KEY_ICON_MAIN + 2, KEY_ICON_SUB + 1}));
+
+    for (u16 key = KEY_F1; key < KEY_F1 + 6; key++)
+        disp_Function_Nb_v1(key, key - KEY_F1 + 1, key == KEY_F1 + 2 ? 8 : 0);
+    EXPECT_EQ(op.look("menus").touch(imenu[2]).touch(isub[0]).touch(ifn[1]).play(),
+              (Keys{KEY_ICON_MAIN + 2, KEY_ICON_SUB, KEY_F1 + 1}));
+    EXPECT_EQ(dfb_fn_get_state(KEY_F1 + 2), 1);
+    EXPECT_EQ(dfb_fn_get_state(KEY_F1 + 9), -1);
+
+    // What an unwanted device sends is thrown away, not kept.
+    set_touchMode(2);
+    op.dead_Key("5").play();
+    set_touchMode(3);
+    EXPECT_EQ(op.key("6").play(), Keys{'6'});
+}
+
+TEST(Screen, Buttons) {
+    Operator op;
+    T_Button* b = &but[3];
+    dfb_init_button(&dflt_ctx, b);
+    dfb_button_set_position(b, 300, 200);
+    dfb_button_set_size(b, 100, 40);
+    dfb_button_set_color(b, {10, 100, 200}, {255, 255, 255});
+    dfb_button_set_key(b, 7777);
+    dfb_button_toggle(b, 1);
+    dfb_button_show(b, 1);
+    EXPECT_EQ(pixel(350, 220), 0x0A64C8u);
+
+    // The border is outside; the key comes with the release, in the same poll.
+    EXPECT_EQ(op.touch(300, 220).play(), (Keys{KEY_TOUCH_PRESS, KEY_TOUCH_RELEASE}));
+    Keys held = op.press(301, 220).play();
+    EXPECT_EQ(held, Keys{});
+    EXPECT_EQ(b->Pressed, 1);
+    EXPECT_EQ(op.release().play(), Keys{7777});
+    EXPECT_EQ(pixel(350, 220), 0x0A54B8u) << "switched on: a darker shade";
+
+    // A release elsewhere lets the button go.
+    op.press(350, 220).then([] { mousepos.X = 0; }).play();
+    dfb_button_enable(b, 0);
+    EXPECT_EQ(op.release().touch(350, 220).play().size(), 3u) << "a disabled button takes no touch";
+
+    for (i32 i = 0; i < 15; i++) push_Key_Fifo(static_cast<u16>(i));
+    EXPECT_EQ(_key_fifo_nb, KEY_FIFO_SIZE);
+    EXPECT_EQ(op.play(), (Keys{0, 1, 2, 3, 4, 5, 6, 7, 8, 9}));
+
+    // A long label is cut between two characters.
+    dfb_button_set_text(b, "Übertragungsgeschwindigkeit");
+    EXPECT_LE(b->Text_W, 80);
+    EXPECT_GT(b->Text_Len, 0);
+    EXPECT_NE(b->Text[b->Text_Len] & 0xC0, 0x80);
+    dfb_button_show(b, 0);
+    EXPECT_EQ(pixel(350, 220), 0xE8ECF0u) << "the background is back";
+}
+
+// Dark pixels in a rectangle: something is written there.
+static i32 ink(i32 x, i32 y, i32 w, i32 h) {
+    i32 n = 0;
+    for (i32 i = 0; i < w * h; i++) n += (pixel(x + i % w, y + i / w) & 0xFF) < 0x80;
+    return n;
+}
+
+TEST(Screen, TextsAndRectangles) {
+    Operator op;
+    DFB_Set_Default_Context();
+    i32 y = 140;
+    // Latin, accented, Cyrillic and Chinese texts: each character writes, and the next one stands behind it.
+    for (const char* text :
+         {"Needle", "Längs éàç ßøå", "Żółć ěšč ğış", "Привет", "你好世界", "Yarn 纱线 3 €"}) {
+        u16 width, height;
+        const i32 cjk = DFB_String_Size(text, &width, &height);
+        EXPECT_EQ(cjk, std::string(text).find("\xE4") != std::string::npos ||
+                           std::string(text).find("\xE7") != std::string::npos)
+            << text;
+        SGR_PutStr(130, static_cast<u16>(y), text, 1);
+        for (i32 x = 0; x + 16 < width; x += 24) EXPECT_GT(ink(130 + x, y, 24, 20), 3) << text << " at " << x;
+        EXPECT_EQ(ink(130 + width + 2, y, 30, 20), 0) << text;
+        y += 30;
+    }
+    op.look("texts").play();
+    u16 width, height;
+    EXPECT_EQ(DFB_String_Size("", &width, &height), 0);
+    EXPECT_EQ(width, 0);
+    EXPECT_GT(height, 10);
+    DFB_String_Size("caf\xE9!", &width, nullptr); // an old text, in Latin-1
+    EXPECT_EQ(width, 40);
+    DFB_String_Size("\xE4\xBD", &width, nullptr); // ends inside a character
+
+    SGR_Fill(200, 400, 209, 409, 1);
+    EXPECT_EQ(pixel(200, 400), 0x15202Bu);
+    EXPECT_EQ(pixel(209, 409), 0x15202Bu);
+    EXPECT_EQ(pixel(210, 409), 0xE8ECF0u);
+    SGR_Fill(200, 400, 209, 409, 8);
+    EXPECT_EQ(pixel(205, 405), 0xDEDEDEu);
+    SGR_Fill(200, 400, 209, 409, 0);
+    EXPECT_EQ(pixel(205, 405), 0xE8ECF0u);
+}
+
+TEST(Screen, SelectorAndCheckBox) {
+    Operator op;
+    T_SelectVal day, month;
+    static const char* const MONTHS[] = {"", "January", "February", "March"};
+    SelectVal_Init(&day, 1, 31, 99, 1);
+    SelectVal_Show(&day, 200, 200, 80);
+    SelectVal_Init(&month, 1, 3, 2, 1);
+    SelectVal_Format(&month, nullptr, MONTHS, 0, 1);
+    SelectVal_Show(&month, 320, 200, 220);
+    T_CheckBox box;
+    CheckBox_Init(&box, 0, 1);
+    CheckBox_Show(&box, 600, 200);
+
+    const auto manage = [&] { // as a page does at every poll
+        i32 changes = 0;
+        for (i32 i = 0; i < 60; i++) {
+            poll_Operator();
+            changes += SelectVal_Manage(&day) + SelectVal_Manage(&month) + CheckBox_Manage(&box);
+        }
+        return changes;
+    };
+    EXPECT_EQ(day.Value, 31);
+    op.look("selectors").touch(240, 210);
+    EXPECT_EQ(manage(), 0) << "already at the maximum";
+    op.touch(240, 300);
+    EXPECT_EQ(manage(), 1);
+    EXPECT_EQ(day.Value, 30);
+    op.touch(530, 220);
+    EXPECT_EQ(manage(), 1);
+    EXPECT_EQ(month.Value, 3);
+    op.touch(620, 220);
+    EXPECT_EQ(manage(), 1);
+    EXPECT_EQ(box.Checked, 1);
+    CheckBox_Enable(&box, 0);
+    op.touch(620, 220);
+    EXPECT_EQ(manage(), 0);
+    SelectVal_SetMinMax(&day, 1, 28);
+    EXPECT_EQ(day.Value, 28);
+}
