@@ -1,6 +1,10 @@
+#include "Clock.h"
 #include "Fixture.h"
+#include "hmi/HMI_Const.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Settings.h"
+#include "screens/Service.h"
+#include <ctime>
 #include <vector>
 
 // ---- List page
@@ -127,4 +131,34 @@ TEST_F(Hmi, SettingsPage) {
     allowed = false;
     run(1, 70);
     EXPECT_EQ(speed, 60);
+}
+
+// ---- Access codes
+
+static std::string typed_Text;
+static i32 enter_Text(i32, char* text, i32 max_length, u8, u8) {
+    if (typed_Text.empty()) return 0;
+    utf8_copy(text, typed_Text.c_str(), static_cast<size_t>(max_length) + 1);
+    return 1;
+}
+
+TEST_F(Hmi, AccessCodes) {
+    get_String_Value_FromHMI = enter_Text;
+    char today[7];
+    const std::time_t now = clock_Time();
+    std::strftime(today, sizeof today, "%d%m%y", std::localtime(&now));
+    const std::string right(std::string(today).rbegin(), std::string(today).rend());
+    for (const char* wrong : {"", "---", "1"}) {
+        typed_Text = wrong;
+        EXPECT_FALSE(ctrl_Conf_PassWord());
+        EXPECT_FALSE(ctrl_TS_PassWord());
+        EXPECT_EQ(Screen.Comment.Pending, !typed_Text.empty()); // ESC is no mistake
+    }
+    typed_Text = right;
+    EXPECT_TRUE(ctrl_Conf_PassWord());
+    typed_Text = "617";
+    EXPECT_TRUE(ctrl_Conf_PassWord()); // still open
+    EXPECT_TRUE(ctrl_TS_PassWord());
+    TouchLock_Code = 618;
+    EXPECT_FALSE(ctrl_TS_PassWord());
 }

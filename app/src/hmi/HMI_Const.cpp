@@ -29,6 +29,7 @@ static const T_Setting DISPLAY[] = {
     {"Contrast", SET_WORD, &McState.Contrast, 100},  {"BackLight", SET_WORD, &McState.BackLight, 15},
     {"LockTS", SET_WORD, &McState.LockTS, 0},        {"BGraph", SET_BOOL, &McState.BGraph, 1},
     {"TZ_Offset", SET_SHORT, &McState.TZ_Offset, 0}, {"AO_Light", SET_BOOL, &McState.AO_Light, 1},
+    {"LockTS_Code", SET_WORD, &TouchLock_Code, 617},
 };
 static const T_Setting MACHINE[] = {
     {"mn_Gr_Delay", SET_WORD, &Greasing.Delay},

@@ -11,8 +11,6 @@ u8 ctrl_Power() {
     return 1;
 }
 i32 check_Slave_Software(u8, const char*, i32, u8) { return 0; }
-u8 ctrl_Conf_PassWord() { return 0; }
-u8 ctrl_TS_PassWord() { return 0; }
 i32 ctrl_Init_Carriage(u8) { return 0; }
 // Instead of the two measuring passes: the calibration that the boards still have.
 i32 ctrl_Adjust_Param_Car(i32) {
