@@ -77,6 +77,7 @@ static void show_Page(bool owns_screen) {
     draw_Centred(7, "Please send the file config.txt to the support of your machine's supplier");
     draw_Centred(9, "PRESS OK TO SHUTDOWN ...");
     DFB_Fatal_Buttons();
+    dfb_button_set_key(&but[1], KEY_OK); // also when the theme could not be read
     wait_Operator();
     const T_ZonePos* pos = Screen.Menu.Pos && Screen.Menu.Lines > 9 ? &Screen.Menu.Pos[9] : nullptr;
     if (pos) SGR_Fill(pos->X, pos->Y, pos->X_End, pos->Y_End, 0);
