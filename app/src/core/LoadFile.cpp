@@ -248,6 +248,6 @@ u16 ctrl_Clear_AllDEZ() {
         DEZ.Modified = 1;
         save_DEZ_File();
     }
-    if (chdir(ApplPath) != 0) LOG_ERROR("Erreur : chdir %s", ApplPath);
+    if (ApplPath[0] && chdir(ApplPath) != 0) LOG_ERROR("Erreur : chdir %s", ApplPath);
     return KEY_ESC;
 }

@@ -1,0 +1,201 @@
+// The operator's way through device menu and browser, played by keys on a screen that nobody sees.
+#include "Files.h"
+#include "Process.h"
+#include "core/Binding.h"
+#include "core/Browser.h"
+#include "core/Fixture.h"
+#include "core/LoadFile.h"
+#include "core/Start.h"
+#include "gui/sgr2dfb.h"
+#include "hmi/HMI_Busy.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/Keycode.h"
+#include "records/Machine.h"
+#include "records/Package.h"
+#include "records/Sample.h"
+#include <deque>
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <thread>
+#include <unistd.h>
+
+#define WORK "/home/user/save/work/"
+
+static std::deque<u16> keys;
+
+// Pages drop what was typed before they opened, so each key waits until the page has polled for a while. When
+// the list is done the operator leaves.
+static u16 next_Key() {
+    static i32 polls = 0;
+    std::this_thread::sleep_for(std::chrono::microseconds(20));
+    if (++polls < 10) return KEY_NONE;
+    polls = 0;
+    if (keys.empty()) return KEY_ESC;
+    const u16 key = keys.front();
+    keys.pop_front();
+    return key;
+}
+
+class LoadFile : public testing::Test {
+  protected:
+    void SetUp() override {
+        setenv("DFBARGS", "system=dummy,no-debug,quiet", 1);
+        init_Directories();
+        init_Screen_DFB();
+        init_HMI_v0();
+        ASSERT_EQ(open_TextFile(1), 0);
+        std::thread(disp_SignalProcessing).detach();
+        remove_DirContent(WORK);
+        get_Keycode = next_Key;
+    }
+
+    static i32 load(const char* preselected, u8 kind, std::deque<u16> typed) {
+        snprintf(name, sizeof name, "%s", preselected);
+        keys = std::move(typed);
+        ended_by = 0;
+        return load_File(name, kind, 0, &ended_by);
+    }
+    static void insert_Key() {
+        write_File("/proc/scsi/usb-storage", "");
+        write_File("/proc/partitions", "   8  0  1000 sda\n   8  1  1000 sda1\n");
+        mkdir("/media/sda1", 0777);
+        Check_USBMount();
+    }
+    static char name[FILE_NAME_SIZE];
+    static u16 ended_by;
+};
+char LoadFile::name[FILE_NAME_SIZE];
+u16 LoadFile::ended_by;
+
+constexpr u16 INTERNAL = '1', USB = '2';
+
+TEST_F(LoadFile, TakesAProgramFromTheKey) {
+    insert_Key();
+    mkdir("/media/sda1/dir", 0777);
+    write_File("/media/sda1/notes.txt", "no program");
+    write_File("/media/sda1/b.DEZ", "b");
+    write_File("/media/sda1/dir/c.dez", "c");
+    const std::string longest(41, 'l'), too_long(42, 'l');
+    write_File("/media/sda1/" + longest + ".pms", "longest");
+    write_File("/media/sda1/" + too_long + ".pms", "too long");
+
+    EXPECT_EQ(load("", LOAD_PROGRAM, {USB, KEY_DOWN, KEY_ENTER}), 1); // dir, b.DEZ, longest
+    EXPECT_STREQ(name, "b.DEZ");
+    EXPECT_EQ(read_File(WORK "__tmp__.pms"), "b");
+    EXPECT_EQ(load("", LOAD_PROGRAM, {USB, KEY_ENTER, KEY_DOWN, KEY_ENTER}), 1); // dir: .., c.dez
+    EXPECT_STREQ(name, "c.dez");
+    EXPECT_EQ(load("", LOAD_PROGRAM, {USB, KEY_END, KEY_ENTER}), 1);
+    EXPECT_EQ(name, longest + ".pms");
+    EXPECT_EQ(read_File(WORK "__tmp__.pms"), "longest");
+    EXPECT_EQ(ctrl_mount("/mnt/removable"), 0);
+    EXPECT_EQ(load("keep", LOAD_PROGRAM, {USB, KEY_ICON_MAIN}), 0);
+    EXPECT_EQ(ended_by, KEY_ICON_MAIN);
+    EXPECT_STREQ(name, "keep");
+}
+
+// A failed load must not cost the good file that is there.
+TEST_F(LoadFile, DamagedArchiveReplacesNothing) {
+    insert_Key();
+    const char* texts = "/home/user/save/config/texts.csv.gz";
+    const std::string good = read_File(texts);
+    write_File("/media/sda1/texts.csv.gz", "no archive");
+    EXPECT_EQ(load("", LOAD_TEXTS, {USB, KEY_ENTER, KEY_OK}), 0);
+    EXPECT_EQ(read_File(texts), good);
+    write_File("/media/sda1/texts.csv", "new");
+    run_Program({"gzip", "-f", "/media/sda1/texts.csv"});
+    EXPECT_EQ(load("", LOAD_TEXTS, {USB, KEY_ENTER}), 1);
+    EXPECT_EQ(read_File(texts), read_File("/media/sda1/texts.csv.gz"));
+    EXPECT_FALSE(FileExists("/home/user/save/config/.loading"));
+}
+
+TEST_F(LoadFile, PackagesByTheirName) {
+    for (const char* file : {"PZE_01.1.2.3.tar.gz", "PZE_01.1.2.4.TAR.GZ", "OTHER.1.1.1.tar.gz"})
+        write_File(std::string("/home/user/save/slave_sw/") + file, "x");
+    EXPECT_EQ(load("PZE_01.0.0.0", LOAD_SLAVE_SW, {INTERNAL, KEY_END, KEY_ENTER}), 1);
+    EXPECT_STREQ(name, "PZE_01.1.2.4");
+    EXPECT_EQ(load("NONE.0.0.0", LOAD_SLAVE_SW, {INTERNAL, KEY_OK}), 0); // alarm: nothing there
+}
+
+TEST_F(LoadFile, DeletesProgramsButTheLoadedOne) {
+    write_File(WORK "a.pms", "a");
+    write_File(WORK "b.pms", "b");
+    snprintf(Sample.Name, sizeof Sample.Name, "a.pms");
+    load("", LOAD_PROGRAM, {INTERNAL, KEY_F2, KEY_DOWN, KEY_F2, KEY_ESC, KEY_DOWN, KEY_F2, KEY_OK});
+    EXPECT_TRUE(FileExists(WORK "a.pms"));
+    EXPECT_FALSE(FileExists(WORK "b.pms"));
+}
+
+TEST_F(LoadFile, BrowserRemembersItsFolder) {
+    mkdir(WORK "dir", 0777);
+    write_File(WORK "dir/x.pms", "x");
+    for (const u8 keep : {0, 1}) {
+        FileManage.Keep_Path = keep;
+        EXPECT_EQ(load("", LOAD_PROGRAM, {INTERNAL, KEY_ENTER, KEY_DOWN, KEY_ENTER}), 1);
+        unlink(WORK "__tmp__.pms");
+        EXPECT_EQ(load("", LOAD_PROGRAM, {INTERNAL, KEY_DOWN, KEY_ENTER}), keep) << "opens in dir";
+    }
+}
+
+TEST_F(LoadFile, ChoosesADirectory) {
+    char directory[DEVICE_PATH_SIZE] = "/home/user/save/work";
+    u16 key = 0;
+    EXPECT_EQ(select_Directory(directory, &key), 1); // no subdirectory: nothing to ask
+    EXPECT_STREQ(directory, "/home/user/save/work");
+    mkdir(WORK "a", 0777);
+    mkdir(WORK "a/b", 0777);
+    keys = {KEY_ENTER, KEY_DOWN, KEY_ENTER, KEY_OK}; // a: .., b
+    EXPECT_EQ(select_Directory(directory, &key), 1);
+    EXPECT_STREQ(directory, WORK "a/b/");
+    snprintf(directory, sizeof directory, "%s", WORK);
+    keys = {KEY_ENTER, KEY_ENTER, KEY_ENTER, KEY_UP, KEY_ENTER, KEY_OK};
+    EXPECT_EQ(select_Directory(directory, &key), 1);
+}
+
+TEST_F(LoadFile, ClearsTheWorkFolder) {
+    for (const char* dir : {WORK ".PACK", WORK ".prod", WORK ".PACK/sub"}) mkdir(dir, 0777);
+    write_File(WORK ".PACK/1.pms", "x");
+    write_File(WORK ".prod/2.pms", "x");
+    Package.Batch = 1;
+    ctrl_Clear_BatchDir(0);
+    EXPECT_TRUE(FileExists(WORK ".PACK/1.pms"));
+    ctrl_Clear_BatchDir(1);
+    EXPECT_FALSE(FileExists(WORK ".PACK"));
+    Package.Batch = 0;
+    write_File(WORK "3.pms", "x");
+    keys = {KEY_ESC};
+    EXPECT_EQ(ctrl_Clear_AllDEZ(), 27);
+    EXPECT_TRUE(FileExists(WORK "3.pms"));
+    keys = {KEY_OK, KEY_NONE, KEY_NONE, KEY_NONE, KEY_NONE};
+    EXPECT_EQ(ctrl_Clear_AllDEZ(), 27);
+    EXPECT_FALSE(FileExists(WORK "3.pms"));
+    EXPECT_FALSE(FileExists(WORK ".prod"));
+}
+
+TEST(Listing, OrderAndFilter) {
+    remove_DirContent(WORK);
+    snprintf(FileSorting.CurrentDir, sizeof FileSorting.CurrentDir, "%s", WORK);
+    for (const char* file :
+         {"b.pms", "a.DEZ", "c.bma", ".hidden.pms", "RangeGF.pms", "PressOn.pms", "x.txt", ".pms"})
+        write_File(std::string(WORK) + file, "x");
+    mkdir(WORK "z", 0777);
+    ASSERT_EQ(symlink("/missing", WORK "link"), 0);
+    const timespec old[2] = {{1000, 0}, {1000, 0}};
+    utimensat(AT_FDCWD, WORK "a.DEZ", old, 0);
+    const auto list = [] {
+        std::vector<T_FileEntry> entries;
+        std::string names;
+        hm_scandir(WORK, &entries, hm_select_FileName, hm_sort_FileName);
+        for (const T_FileEntry& entry : entries) names += std::string(entry.Name) + " ";
+        return names;
+    };
+    FileSorting.Context = 1;
+    FileSorting.SortByName = 1;
+    EXPECT_EQ(list(), "link z a.DEZ b.pms c.bma ");
+    FileSorting.SortByName = 0;
+    const std::string newest_first = list();
+    EXPECT_EQ(newest_first.substr(newest_first.size() - 6), "a.DEZ ");
+    std::vector<T_FileEntry> entries;
+    EXPECT_EQ(hm_scandir("/missing", &entries, nullptr, nullptr), -1);
+}
