@@ -210,7 +210,7 @@ put(274, 743, 20, 20, rect(0, 0, 2, 20, INK) + path("M2 1h15l-4 4.5l4 4.5h-15z",
 put(254, 743, 20, 20, rect(18, 0, 2, 20, INK) + path("M18 1h-15l4 4.5l-4 4.5h15z", fill=BLUE))
 for x, right, edit in ((334, True, False), (294, False, False), (414, True, True), (374, False, True)):
     pole, flag = (rect(0, 0, 2, 18, INK), "M2 8h15l-4 4.5l4 4.5h-15z") if right else (rect(38, 0, 2, 18, INK), "M38 8h-15l4 4.5l-4 4.5h15z")
-    pencil = rect(10 if right else 8, 34, 22, 22, WHITE, 4, BLUE) + icon("edit", INK, 13 if right else 11, 37, 16, BLUE) if edit else ""
+    pencil = rect(20.5 if right else .5, .5, 19, 18, WHITE, 3, BLUE) + icon("edit", INK, 22 if right else 2, 2, 15, BLUE) if edit else ""
     put(x, 743, 40, 57, pole + path(flag, fill=ORANGE) + pencil)
 
 put(3, 997, 628, 2, rect(0, 0, 628, 1, LINE) + rect(0, 1, 628, 1, WHITE))

@@ -56,14 +56,12 @@ def sinker(state):  # half a pair
     ground = rect(1, 1, 41, 27, PLATE)
     if state == 2:
         return ground + "".join(rect(5 + 13 * i, 3, 8, 23, GREEN, 2, "#0f5c25") for i in range(3)) + rect(3, 3, 37, 4, "#0f5c25")
-    color = STEEL if state else ORANGE
-    return ground + "".join(rect(5 + 13 * i, 12, 8, 14, WHITE, 2, color, 1.5, stroke_dasharray=None if state else "3 2")
-                            for i in range(3))
+    return ground + ("".join(rect(5 + 13 * i, 12, 8, 14, WHITE, 2, STEEL, 1.5) for i in range(3)) if state else "")
 
 
 for x, back in ((926, False), (840, True)):
     bodies = [mirror(85, sinker(i)) if back else sinker(i) for i in range(3)]
-    bodies[0] += ask(21, 72 if back else 12, .75)
+    bodies[0] += ask(21, 70 if back else 13, 1)
     column(x, 800, 43, 85, bodies)
 
 column(1045, 816, 41, 17, [
@@ -190,8 +188,9 @@ put(1394, 1255, 68, 37, transfer(False, True))
 
 # --- Comb, take-down, yarn pickers, relays ------------------------------------------------------------------------
 
-put(0, 1000, 430, 55, rect(1, 36, 428, 17, "url(#dark)", 4, SLATE_DARK)
-    + "".join(path(f"M{10 + 10 * i} 36v-26q0 -6 4 -6", stroke=SLATE, width=2) for i in range(41)))
+# Low, so that the numbers of the bounds stay readable above it.
+put(0, 1000, 430, 55, rect(1, 41, 428, 13, "url(#dark)", 4, SLATE_DARK)
+    + "".join(path(f"M{10 + 10 * i} 41v-9q0 -5 4 -5", stroke=SLATE, width=2) for i in range(41)))
 
 
 def roller(y, h, fill="url(#metal)"):

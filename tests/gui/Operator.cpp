@@ -75,7 +75,7 @@ u16 poll_Operator() {
 
 Operator::Operator() {
     start_Server();
-    setenv("DFBARGS", "system=x11,mode=800x600,quiet,no-sighandler", 1);
+    setenv("DFBARGS", "system=x11,mode=800x600,quiet,no-sighandler,no-mmx", 1);
     get_Keycode = poll_Operator;
     EXPECT_EQ(init_Screen_DFB(), 0);
     run_Program({"mkdir", "-p", "/home/user/kelvarn/config"});

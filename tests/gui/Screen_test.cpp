@@ -109,6 +109,10 @@ TEST(Screen, TextsAndRectangles) {
     EXPECT_EQ(width, 40);
     DFB_String_Size("\xE4\xBD", &width, nullptr); // ends inside a character
 
+    // What is transparent in a picture leaves the ground as it is, however often it is drawn.
+    for (i32 i = 0; i < 20; i++) Show_Img_Part(830, 708, 20, 20, 500, 300);
+    EXPECT_EQ(pixel(502, 302), 0xE8ECF0u);
+
     SGR_Fill(200, 400, 209, 409, 1);
     EXPECT_EQ(pixel(200, 400), 0x15202Bu);
     EXPECT_EQ(pixel(209, 409), 0x15202Bu);

@@ -16,19 +16,22 @@ inline void set_Color(IDirectFBSurface* s, const T_Rgb& c, u8 alpha = 255) {
 
 inline IDirectFBSurface* surface_of(const T_TextCtx* ctx) { return ctx->Surface ? ctx->Surface : primary; }
 
-// Pictures are always laid over what stands there.
+// Pictures are laid over what stands there; the background, which has no holes, is copied.
+inline void set_Blending(IDirectFBSurface* to, IDirectFBSurface* from) {
+    to->SetBlittingFlags(to, from == bgnd ? DSBLIT_NOFX : DSBLIT_BLEND_ALPHACHANNEL);
+}
 inline DFBResult blit(IDirectFBSurface* to, IDirectFBSurface* from, i32 sx, i32 sy, i32 w, i32 h, i32 x,
                       i32 y) {
     const DFBRectangle source = {sx, sy, w, h};
     if (to == nullptr || from == nullptr || w <= 0 || h <= 0) return DFB_OK;
-    to->SetBlittingFlags(to, DSBLIT_BLEND_ALPHACHANNEL);
+    set_Blending(to, from);
     return to->Blit(to, from, &source, x, y);
 }
 inline DFBResult stretch(IDirectFBSurface* to, IDirectFBSurface* from, i32 sx, i32 sy, i32 sw, i32 sh, i32 x,
                          i32 y, i32 w, i32 h) {
     const DFBRectangle source = {sx, sy, sw, sh}, target = {x, y, w, h};
     if (to == nullptr || from == nullptr || sw <= 0 || sh <= 0 || w <= 0 || h <= 0) return DFB_OK;
-    to->SetBlittingFlags(to, DSBLIT_BLEND_ALPHACHANNEL);
+    set_Blending(to, from);
     return to->StretchBlit(to, from, &source, &target);
 }
 inline void flip_Region(IDirectFBSurface* s, i32 x1, i32 y1, i32 x2, i32 y2, DFBSurfaceFlipFlags flags) {

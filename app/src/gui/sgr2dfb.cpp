@@ -302,7 +302,7 @@ void SGR_Clear() {
         set_Color(primary, Theme.Color[0]);
         primary->FillRectangle(primary, 0, 0, width, height);
     } else {
-        primary->SetBlittingFlags(primary, DSBLIT_BLEND_ALPHACHANNEL);
+        set_Blending(primary, bgnd);
         primary->Blit(primary, bgnd, nullptr, 0, 0);
     }
     primary->Flip(primary, nullptr, DSFLIP_WAITFORSYNC);
