@@ -2,6 +2,7 @@
 #include "Bus.h"
 #include "Clock.h"
 #include "Log.h"
+#include "comm/BusLog.h"
 #include "comm/CanFraming.h"
 #include "comm/CanLink.h"
 #include "comm/CmdBuffers.h"
@@ -12,7 +13,6 @@
 #include "records/Machine.h"
 #include <algorithm>
 #include <cstdlib>
-#include <fstream>
 #include <gtest/gtest.h>
 #include <numeric>
 #include <string>
@@ -50,16 +50,8 @@ class Framing : public testing::Test {
         Device[CAN_A].File = can_Open("cana");
     }
 
-    // Frames that went out since the last call, as the log of the bus has them.
-    std::vector<std::string> sent() {
-        std::ifstream log("/var/log/bus.log");
-        log.seekg(read);
-        std::vector<std::string> frames;
-        for (std::string line; std::getline(log, line); read += static_cast<long>(line.size()) + 1)
-            if (line[0] == '>') frames.push_back(line.substr(2));
-        return frames;
-    }
-    long read = 0;
+    std::vector<std::string> sent() { return log.sent(); }
+    BusLog log;
 };
 
 static T_MsgRecord message(u64 Slaves, i32 Length) {
