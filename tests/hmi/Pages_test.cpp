@@ -5,6 +5,7 @@
 #include "hmi/HMI_Settings.h"
 #include "screens/Service.h"
 #include <ctime>
+#include <iterator>
 #include <vector>
 
 // ---- List page
@@ -144,10 +145,10 @@ static i32 enter_Text(i32, char* text, i32 max_length, u8, u8) {
 
 TEST_F(Hmi, AccessCodes) {
     get_String_Value_FromHMI = enter_Text;
-    char today[7];
+    char today[7], *end = today + 6;
     const std::time_t now = clock_Time();
     std::strftime(today, sizeof today, "%d%m%y", std::localtime(&now));
-    const std::string right(std::string(today).rbegin(), std::string(today).rend());
+    const std::string right(std::make_reverse_iterator(end), std::make_reverse_iterator(today + 0));
     for (const char* wrong : {"", "---", "1"}) {
         typed_Text = wrong;
         EXPECT_FALSE(ctrl_Conf_PassWord());
