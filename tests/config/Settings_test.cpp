@@ -11,6 +11,7 @@
 #include "config/Systems.h"
 #include "core/BusTables.h"
 #include "core/Start.h"
+#include "hmi/HMI_v1.h"
 #include "records/Fabric.h"
 #include "records/Knitting.h"
 #include "records/McState.h"
@@ -304,6 +305,28 @@ TEST(Sample, CrashMarker) {
     EXPECT_EQ(read_File(CRASH_MARKER), "boards");
     EXPECT_STREQ(Sample.Name, "");
     EXPECT_EQ(Work.Pieces_Done, 12);
+}
+
+TEST(Sample, CutWindow) {
+    static const char* answer;
+    get_String_Value_FromHMI = [](i32, char* text, i32, u8, u8) -> i32 {
+        EXPECT_STREQ(text, "(N°1) 10 20");
+        return answer ? (strcpy(text, answer), 1) : 0;
+    };
+    struct Case {
+        const char* answer;
+        u32 accepted;
+        i16 start, length;
+    };
+    for (const Case& c :
+         {Case{"30 40", 1, 30, 40}, Case{"600 20", 0, 10, 20}, Case{"597 20", 1, 597, 20},
+          Case{"5", 0, 10, 20}, Case{"-1 5", 0, 10, 20}, Case{"0 0", 1, 0, 0}, Case{nullptr, 0, 10, 20}}) {
+        i16 start = 10, length = 20;
+        answer = c.answer;
+        EXPECT_EQ(get_Cut_Val(1, &start, &length, 0, 616), c.accepted);
+        EXPECT_EQ(start, c.start);
+        EXPECT_EQ(length, c.length);
+    }
 }
 
 TEST(Statistics, FileRaisesTheCounters) {

@@ -140,9 +140,12 @@ i32 update_Date_ConfigFile(time_t Time) {
 i32 update_ConfigFile() {
     std::lock_guard<std::mutex> writer(mutex_Write);
     if (Config.Modified != 1) return 0;
-    if (!Config.Data) { // released as damaged: the stored one is better
-        LOG_ERROR("Error : no configuration to write");
-        return XML_RET_NO_FILE;
+    {
+        ConfigLock lock(mutex_Config);
+        if (!Config.Data) { // released as damaged: the stored one is better
+            LOG_ERROR("Error : no configuration to write");
+            return XML_RET_NO_FILE;
+        }
     }
     struct stat old {};
     i32 result = find_Stored(&old);
