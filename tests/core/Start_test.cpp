@@ -39,8 +39,8 @@ TEST(Start, ConfigurationRunWritesTheExchangeFiles) {
 // A configuration that cannot be used is set aside, and never takes the last good copy with it.
 TEST(Start, DamagedConfigurationIsKept) {
     const std::string good = read_File(CONFIG);
-    for (const std::string& damaged :
-         {std::string("<CONFIG Signature=\"1\">\n</CONFIG>\n"), std::string("\0\xff\1", 3), std::string()}) {
+    for (const std::string& damaged : {std::string("<CONFIG Signature=\"1\">\n</CONFIG>\n"),
+                                       std::string("\0\xff\1", 3), std::string(), good.substr(0, 9000)}) {
         write_File(CONFIG, damaged);
         EXPECT_EQ(start({}), 131);
         EXPECT_FALSE(exists(CONFIG));

@@ -51,6 +51,7 @@
 #include "sequences/Sequences.h"
 #include <cstdio>
 #include <cstdlib>
+#include <string_view>
 #include <unistd.h>
 
 // --- Progress on the screen -------------------------------------------------------------------------------
@@ -108,7 +109,13 @@ i32 init_Directories() {
     return 0;
 }
 
-i32 init_Config() { return open_ConfigFile(&Config, CONFIG_FILE) == 0 ? 0 : -893; }
+// A file that was cut lacks the end of its root; a search for a missing section would run off its end.
+static bool is_Whole(const T_RamFile& file) {
+    const std::string_view text(reinterpret_cast<const char*>(file.Data), static_cast<size_t>(file.Length));
+    return text.rfind("</" CONFIG_MARKUP_ROOT ">") != text.npos;
+}
+
+i32 init_Config() { return open_ConfigFile(&Config, CONFIG_FILE) == 0 && is_Whole(Config) ? 0 : -893; }
 
 // Sets a damaged configuration aside. Without one the copy of an earlier start stays: it may be the last.
 static void put_Config_Aside() { rename(CONFIG_FILE, CONFIG_FILE ".wrong"); }
@@ -148,42 +155,51 @@ i32 init_Interfaces() {
 }
 
 // The order counts: later modules derive values from the settings of earlier ones.
+static i32 press_on_tag = 0; // place in the configuration that the two press-on readers share
+static i32 (*const settings_Readers[])() = {
+    init_Variables_Machine,
+    init_Variables_NeedleBed,
+    init_Variables_System,
+    init_Variables_Carriage,
+    init_Variables_Components,
+    init_Variables_Stitch,
+    init_Variables_YarnGuides,
+    init_Variables_YarnFeeders,
+    init_Variables_Comb,
+    init_Variables_YarnTrap,
+    init_Variables_YarnPick,
+    init_Variables_Racking,
+    init_Variables_TkDw_Up,
+    init_Variables_TkDw_Low,
+    init_Variables_Brushes,
+    init_Variables_IntarsiaBlow,
+    init_Variables_Selector,
+    init_Variables_Sinker,
+    Net_Init_Config,
+    NC_Init_Config,
+    [] { return NC_Set_State(0); },
+    init_Variables_LoadUp,
+    init_Adapt_Config,
+    init_Variables_Knit,
+    init_Variables_SystCams,
+    [] { return init_Variables_PressOn(&press_on_tag); },
+    [] { return Comb.Enable ? init_Variables_PressOnWithComb(&press_on_tag) : 0; },
+    init_Variables_PressOff,
+    init_Variables_Security,
+    init_Variables_Buzzer,
+    init_Variables_Clean,
+    init_Variables_Relay_Z,
+    init_Variables_BatteryRun,
+    init_Variables_Greasing,
+};
+
 i32 init_Config_Master() {
-    i32 tag = 0; // place in the configuration that the two press-on readers share
-    init_Variables_Machine();
-    init_Variables_NeedleBed();
-    init_Variables_System();
-    init_Variables_Carriage();
-    init_Variables_Components();
-    init_Variables_Stitch();
-    init_Variables_YarnGuides();
-    init_Variables_YarnFeeders();
-    init_Variables_Comb();
-    init_Variables_YarnTrap();
-    init_Variables_YarnPick();
-    init_Variables_Racking();
-    init_Variables_TkDw_Up();
-    init_Variables_TkDw_Low();
-    init_Variables_Brushes();
-    init_Variables_IntarsiaBlow();
-    init_Variables_Selector();
-    init_Variables_Sinker();
-    Net_Init_Config();
-    NC_Init_Config();
-    NC_Set_State(0);
-    init_Variables_LoadUp();
-    init_Adapt_Config();
-    init_Variables_Knit();
-    init_Variables_SystCams();
-    init_Variables_PressOn(&tag);
-    if (Comb.Enable) init_Variables_PressOnWithComb(&tag);
-    init_Variables_PressOff();
-    init_Variables_Security();
-    init_Variables_Buzzer();
-    init_Variables_Clean();
-    init_Variables_Relay_Z();
-    init_Variables_BatteryRun();
-    if (init_Variables_Greasing() == XML_RET_DAMAGED) return XML_RET_DAMAGED;
+    i32 status = 0;
+    for (const auto read : settings_Readers) {
+        status = read();
+        if (!Config.Data) return XML_RET_DAMAGED; // its text ended too early
+    }
+    if (status == XML_RET_DAMAGED) return status;
     Settings_Loaded = 1;
     return 0;
 }
