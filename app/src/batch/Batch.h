@@ -9,6 +9,7 @@ i32 ctrl_PACK_File(const char* path);     // 2 = a valid batch, now unpacked for
 i32 Compress_PACK_File(const char* name); // packs the batch folder into its working copy
 i32 save_DEF_File();
 void update_CommonParams();   // renumbers the loaded program's parameters to the common table
+void Reset_Batch_Counters();
 i32 get_Next_Panel(u8 reset); // -1 at the end of the cycle
 u8 Reload_Panel(i32 slot);
 u8 is_Sample_MultiArticle(i32 slot);

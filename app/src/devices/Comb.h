@@ -9,6 +9,7 @@ struct T_MsgRecord;
 i32 init_Variables_Comb();
 i32 init_Comb(u16* key);
 i32 ctrl_NeedleBed_Free(); // 0 free, -1 the operator gave up
+u8 Comb_Check();           // 1 = the loaded program suits the comb
 u8 is_comb_type_compatible(u8 machine, u8 program);
 
 // Passes (calculation thread). Type 1: the comb start when Comb.Mvt is 1, then the pass in which it goes

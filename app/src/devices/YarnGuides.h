@@ -28,7 +28,10 @@ u8 convert_mot_or_yg_in_dir(i32 kind); // 1 when the directive's first argument 
 u8 has_Disabled_YG();
 u8 has_Disabled_YG_in_context(i32 run_mode);
 void Disabled_YG_Name_List(char* text, i32 size);
-i32 YG_Type_Check(); // 0 = the program's guides do not fit the machine's
+u8 is_YG_Weave_Knit(i32 guide); // in the current program
+u8 is_YG_Plating_Knit(i32 guide);
+i32 get_yg_name_id(i32 guide); // the number in its name
+i32 YG_Type_Check();           // 0 = the program's guides do not fit the machine's
 
 // Positions, in carriage counts
 i32 ActCnt_2_YGStep(i16 position, i32 guide); // motor steps
@@ -70,3 +73,8 @@ u16 ctrl_Const_YarnGuides_Type();
 u16 ctrl_Const_YarnGuides_Mot_OffsetsPlating();
 u16 ctrl_Const_YarnGuides_Mot_OffsetsWeawed();
 u16 ctrl_Const_YarnGuides_Mot_OffsetsYarnFeeding();
+
+// Editors of one value for the running screen; direction: 1 right to left, 2 left to right. 1 when it
+// changed.
+i32 edit_YarnGuides_Mot_OffsetsPlating(i32 direction);
+i32 edit_YarnGuides_Mot_OffsetsYarnFeeding(i32 guide, i32 direction, u8 write);

@@ -33,6 +33,8 @@ u8 NC_Is_Panel_Batch() { return 0; }
 i32 NC_Get_Panel_Nb() { return 0; }
 u8 NC_Is_Panel_In_Production(const char*) { return 0; }
 i32 NC_Load_Cache() { return 0; }
+i32 NC_Load_Cache_with_Delay() { return 0; }
+void reset_Stats_Current() {}
 i32 NC_Load_Init_Panel() { return 0; }
 i32 NC_Load_Production(u8) { return 0; }
 i32 NC_Start_Knit() { return 0; }

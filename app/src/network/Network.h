@@ -32,6 +32,8 @@ u8 NC_Is_Panel_Batch();
 i32 NC_Get_Panel_Nb();
 u8 NC_Is_Panel_In_Production(const char* file);
 i32 NC_Load_Cache();
+i32 NC_Load_Cache_with_Delay();
+void reset_Stats_Current();
 i32 NC_Load_Init_Panel();
 i32 NC_Load_Production(u8 exclusive);
 i32 NC_Start_Knit();

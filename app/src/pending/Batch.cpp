@@ -7,6 +7,7 @@ i32 ctrl_PACK_File(const char*) { return 0; }
 i32 Compress_PACK_File(const char*) { return 0; }
 i32 save_DEF_File() { return 0; }
 void update_CommonParams() {}
+void Reset_Batch_Counters() {}
 i32 get_Next_Panel(u8) { return -1; }
 u8 Reload_Panel(i32) { return 0; }
 u8 is_Sample_MultiArticle(i32 slot) { return Sample.Data[slot].MultiArticle; }

@@ -15,6 +15,7 @@ i32 init_Variables_Comb() {
 }
 i32 init_Comb(u16*) { return 0; }
 i32 ctrl_NeedleBed_Free() { return 0; }
+u8 Comb_Check() { return 1; }
 u8 is_comb_type_compatible(u8, u8) { return 1; }
 i32 calc_Comb_Mvt(T_CmdEntry**) { return 0; }
 i32 calc_Comb_Mvt_Init() { return 0; }

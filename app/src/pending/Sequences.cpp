@@ -18,6 +18,12 @@ i32 init_Run_PressOn(u8) { return 0; }
 void set_FloatParam_PressOn() {}
 i32 calc_Bounds_PressOn(i32*, i32*, u8) { return 0; }
 i32 calc_Bounds_PressOn_Gen(i32*, i32*, i32*, i32*, u8) { return 0; }
+void change_PressOn_SampleBased() {}
+u8 set_PressOn_SampleBased(u8) { return 0; }
+u8 set_PressOn_FirstNeedle(i32) { return 0; }
+u8 set_PressOn_LastNeedle(i32) { return 0; }
+i32 get_PressOn_YG_List(i32) { return 0; }
+i32 update_Variables_PressOn() { return 0; }
 u8 PressOn_SampleBased() { return 0; }
 u8 PressOnWithComb_SampleBased() { return 0; }
 u8 is_PressOn_MultiArticle() { return 0; }
@@ -34,6 +40,12 @@ i32 calc_Inner_Bounds_PressOff(i32*, i32*, i32, i32) { return 0; }
 u8 is_PressOff_with_Inner_Bounds() { return 0; }
 u8 is_PressOff_Bounds_MultiArticle() { return 0; }
 u8 is_PressOff_MultiArticle() { return 0; }
+u8 PressOff_SampleBased_Mode() { return 0; }
+void change_PressOff_SampleBased() {}
+u8 set_PressOff_SampleBased(u8) { return 0; }
+u8 set_PressOff_FirstNeedle(i32) { return 0; }
+u8 set_PressOff_LastNeedle(i32) { return 0; }
+i32 update_Variables_PressOff() { return 0; }
 u8 PressOff_SampleBased() { return 0; }
 i32 Press_Off_Read_Bound_R() { return 0; }
 i32 Press_Off_Read_Bound_L() { return 0; }

@@ -46,6 +46,11 @@ u8 has_Disabled_YG_in_context(i32) { return 0; }
 void Disabled_YG_Name_List(char* text, i32 size) {
     if (size > 0) text[0] = 0;
 }
+u8 is_YG_Weave_Knit(i32) { return 0; }
+u8 is_YG_Plating_Knit(i32) { return 0; }
+i32 get_yg_name_id(i32 guide) { return guide; }
+i32 edit_YarnGuides_Mot_OffsetsPlating(i32) { return 0; }
+i32 edit_YarnGuides_Mot_OffsetsYarnFeeding(i32, i32, u8) { return 0; }
 i32 YG_Type_Check() { return 1; }
 i32 ActCnt_2_YGStep(i16, i32) { return 0; }
 i32 ActCnt_2_YGStep_Rel(i16, i32) { return 0; }

@@ -28,6 +28,13 @@ void set_FloatParam_PressOn();
 i32 calc_Bounds_PressOn(i32* first, i32* last, u8 mode);
 i32 calc_Bounds_PressOn_Gen(i32* right, i32* left, i32* inner_right, i32* inner_left, u8 mode);
 u8 PressOn_SampleBased();
+// The settings of the screen before the run; the setters give 1 when the value changed, nothing is written.
+void change_PressOn_SampleBased();
+u8 set_PressOn_SampleBased(u8 value);
+u8 set_PressOn_FirstNeedle(i32 needle);
+u8 set_PressOn_LastNeedle(i32 needle);
+i32 get_PressOn_YG_List(i32 run_mode); // asks for the guides; number of changes
+i32 update_Variables_PressOn();        // writes the settings back
 u8 PressOnWithComb_SampleBased();
 u8 is_PressOn_MultiArticle();
 u16 hmi_Const_PressOn();
@@ -46,6 +53,12 @@ u8 is_PressOff_with_Inner_Bounds();
 u8 is_PressOff_Bounds_MultiArticle();
 u8 is_PressOff_MultiArticle();
 u8 PressOff_SampleBased();
+u8 PressOff_SampleBased_Mode();
+void change_PressOff_SampleBased(); // 0, 1, 2, 0
+u8 set_PressOff_SampleBased(u8 mode);
+u8 set_PressOff_FirstNeedle(i32 needle);
+u8 set_PressOff_LastNeedle(i32 needle);
+i32 update_Variables_PressOff();
 i32 Press_Off_Read_Bound_R();
 i32 Press_Off_Read_Bound_L();
 i32 Press_Off_Read_Offset_MA();
