@@ -1,5 +1,5 @@
-// Every line is built first and written with one call on a descriptor in append mode, so that lines of
-// several threads never mix.
+// Every line is built first and written with one call. The lock keeps a log from being closed under a thread
+// that writes: its descriptor may belong to another file at once.
 #include "Log.h"
 #include "Clock.h"
 #include <algorithm>
@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstring>
 #include <fcntl.h>
+#include <mutex>
 #include <pthread.h>
 #include <string>
 #include <unistd.h>
@@ -17,6 +18,7 @@ i32 (*assert_alarm)() = nullptr;
 
 static Atomic<pthread_t> asserting_thread{};
 static char AlarmFilename[141];
+static const i32 console = STDERR_FILENO;
 static bool error_log_used; // the configuration run never opens one: its errors go to the console
 
 constexpr size_t LINE_SIZE = 141, MESSAGE_SIZE = 120, DATE_LENGTH = 20;
@@ -42,9 +44,12 @@ i32 ErrorTail(const char* path, i32 max) {
     return good && rename(tail_path.c_str(), path) == 0 ? 0 : -1;
 }
 
-static void put(i32 file, const char* text, size_t length) {
-    if (file >= 0 && write(file, text, length) < 0) {
-    } // a line that cannot be written is lost
+static std::mutex mutex_Log;
+
+static void put(const i32& file, const char* text, size_t length) {
+    const std::lock_guard lock(mutex_Log);
+    if (file < 0) return;
+    [[maybe_unused]] const ssize_t written = write(file, text, length); // what cannot be written is lost
 }
 
 static std::string now_Text() { // "Fri Dec 25 10:12:01 2026\n"
@@ -60,13 +65,13 @@ static i32 open_Log(const char* path) {
 }
 
 static i32 close_Log(i32& file, const char* format) {
-    const i32 closing = file;
-    if (closing < 0) return -1;
     char text[LINE_SIZE];
     snprintf(text, sizeof text, format, now_Text().c_str());
-    put(closing, text, strlen(text));
-    file = -1; // later lines are dropped: the descriptor may belong to another file then
-    return close(closing);
+    put(file, text, strlen(text));
+    const std::lock_guard lock(mutex_Log);
+    const i32 status = file >= 0 ? close(file) : -1;
+    file = -1;
+    return status;
 }
 
 static i32 open_TextLog(i32& file, const char* path) {
@@ -96,7 +101,7 @@ i32 AlarmInit(const char* path) {
 i32 AlarmClose() { return close_Log(AlarmFile, "End - %s\n"); }
 const char* GetAlarmFilename() { return AlarmFilename; }
 
-static void write_Line(i32 file, const char* source, int line, const char* format, va_list arguments) {
+static void write_Line(const i32& file, const char* source, int line, const char* format, va_list arguments) {
     char message[MESSAGE_SIZE];
     vsnprintf(message, sizeof message, format, arguments);
     const char* name = strrchr(source, '/');
@@ -109,7 +114,7 @@ static void write_Line(i32 file, const char* source, int line, const char* forma
 void write_ErrorLog(const char* file, int line, const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
-    write_Line(error_log_used ? ErrorFile : STDERR_FILENO, file, line, format, arguments);
+    write_Line(error_log_used ? ErrorFile : console, file, line, format, arguments);
     va_end(arguments);
 }
 

@@ -3,6 +3,7 @@
 #include "core/Application.h"
 #include "core/Fixture.h"
 #include <gtest/gtest.h>
+#include <thread>
 #include <unistd.h>
 
 #define CONFIG "/home/user/save/config/config.txt"
@@ -83,6 +84,31 @@ TEST(Start, LogsAreCutAndNeeded) {
     ASSERT_EQ(symlink("/missing/log", "/home/user/save/log/user.log"), 0);
     EXPECT_EQ(start({}), 255);
     EXPECT_NE(output.find("Opening file /home/user/save/log/user.log!"), std::string::npos);
+}
+
+// The whole way: every board configured, every device initialised, then the machine is switched off.
+TEST(Start, MachineComesUpAndGoesDown) {
+    setenv("DFBARGS", "system=dummy,no-debug,quiet", 1);
+    setenv("SIM_SPEED", "10", 1);
+    const auto panel = [](const std::string& command) {
+        std::string answer;
+        run_Program({"sh", "-c", SOURCE_DIR "/simulator/panel / " + command + " 2>&1"}, nullptr, &answer);
+        return answer;
+    };
+    i32 status = -1;
+    std::thread machine([&] { status = start({}); });
+    const auto is_Up = [&] {
+        return panel("state").find("POWER_VAL=1 STATE_LMP=1 MAIN_LIGHT=1") != std::string::npos;
+    };
+    for (int i = 0; i < 600 && !is_Up(); i++) usleep(100000);
+    EXPECT_TRUE(is_Up()) << panel("state");
+    usleep(500000); // the devices
+    panel("machine off");
+    machine.join();
+    EXPECT_EQ(status, 0) << output;
+    EXPECT_NE(read_File("/home/user/save/log/alarm.log").find("Alarm (14)"), std::string::npos);
+    EXPECT_EQ(read_File("/home/user/save/log/appl.log").find("Error"), std::string::npos)
+        << read_File("/home/user/save/log/appl.log");
 }
 
 TEST(Start, ExitCodesTellTheSupervisorWhatComesNext) {
