@@ -48,18 +48,19 @@ u16 poll_Operator() {
     const u16 key = get_Keycode_DFB(0);
     Operator* op = at_work;
     if (op == nullptr) return key;
+    if (key != KEY_NONE) op->keys_seen++;
+    if (op->waits_for && op->waits_for()) op->waits_for = nullptr;
     if (key != KEY_NONE) {
         op->idle_polls = 0;
-        op->keys_seen++;
         return key;
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
     const bool late = now_ms() - op->last_action > 20000;
-    if (op->waits_for && !op->waits_for() && !late) return key;
+    if (op->waits_for && !late) return key;
     EXPECT_FALSE(late && op->waits_for) << "The program did not see step " << op->next;
     op->waits_for = nullptr;
     // A dialog that opens drops what was typed before: let it get past that.
-    if (++op->idle_polls < 15) return key;
+    if (++op->idle_polls < 5) return key;
     if (op->next < op->steps.size()) {
         const Operator::Step& step = op->steps[op->next++];
         op->idle_polls = 0;
@@ -69,6 +70,7 @@ u16 poll_Operator() {
     } else if (late) {
         ADD_FAILURE() << "A dialog still waits although the operator is done";
         McState.Run = 0;
+        op->last_action = now_ms();
     }
     return KEY_NONE;
 }
@@ -101,8 +103,8 @@ static void xdotool(std::vector<std::string> args) {
     args.insert(args.begin(), "xdotool");
     EXPECT_EQ(run_Program(args), 0);
 }
-static void press_At(i32 x, i32 y) {
-    xdotool({"mousemove", std::to_string(x), std::to_string(y), "mousedown", "1"});
+static void point(const char* action, i32 x, i32 y) {
+    xdotool({"mousemove", std::to_string(x), std::to_string(y), action, "1"});
 }
 static bool is_Pressed() { return mousepos.Pressed != 0; }
 static bool is_Released() { return mousepos.Pressed == 0; }
@@ -112,34 +114,40 @@ Operator& Operator::then(std::function<void()> step) {
     return *this;
 }
 Operator& Operator::press(i32 x, i32 y) {
-    steps.push_back({[=] { press_At(x, y); }, is_Pressed});
+    steps.push_back({[=] { point("mousedown", x, y); }, is_Pressed});
     return *this;
 }
 Operator& Operator::release() {
     steps.push_back({[] { xdotool({"mouseup", "1"}); }, is_Released});
     return *this;
 }
-Operator& Operator::touch(i32 x, i32 y) { return press(x, y).release(); }
-
-static void press_Button(const T_Button& b) {
-    press_At(b.Ctx->Origin.X + b.X + b.Width / 2, b.Ctx->Origin.Y + b.Y + b.Height / 2);
+// Seen once a poll found it pressed and a later one released: each poll takes one of them.
+static std::function<bool()> was_Touched() {
+    return [pressed = false]() mutable {
+        pressed |= mousepos.Pressed != 0;
+        return pressed && mousepos.Pressed == 0;
+    };
+}
+static void touch_Button(const T_Button& b) {
+    point("click", b.Ctx->Origin.X + b.X + b.Width / 2, b.Ctx->Origin.Y + b.Y + b.Height / 2);
+}
+Operator& Operator::touch(i32 x, i32 y) {
+    steps.push_back({[=] { point("click", x, y); }, was_Touched()});
+    return *this;
 }
 Operator& Operator::touch(const T_Button& button) {
-    steps.push_back({[&button] { press_Button(button); }, is_Pressed});
-    return release();
+    steps.push_back({[&button] { touch_Button(button); }, was_Touched()});
+    return *this;
 }
 Operator& Operator::touch_Keyboard(const char* keys) {
     std::istringstream list(keys);
-    for (std::string caption; list >> caption;) {
+    for (std::string caption; list >> caption;)
         steps.push_back({[caption] {
                              for (i32 i = 0; i < KbdModal.Nb_Keys; i++)
-                                 if (KbdModal.Keys[i].Text == caption) return press_Button(KbdModal.Keys[i]);
+                                 if (KbdModal.Keys[i].Text == caption) return touch_Button(KbdModal.Keys[i]);
                              ADD_FAILURE() << "No key " << caption;
-                             mousepos.Pressed = 1;
                          },
-                         is_Pressed});
-        release();
-    }
+                         was_Touched()});
     return *this;
 }
 
@@ -168,16 +176,19 @@ Operator& Operator::look(const char* name) {
 std::vector<u16> Operator::play() {
     std::vector<u16> keys;
     idle_polls = 0;
-    while (next < steps.size() || waits_for || idle_polls < 20)
+    while (!done())
         if (const u16 key = poll_Operator(); key != KEY_NONE) keys.push_back(key);
     return keys;
 }
 
-u32 pixel(i32 x, i32 y) {
+std::vector<u32> pixels(i32 x, i32 y, i32 w, i32 h) {
+    std::vector<u32> colors;
     void* data;
     int pitch;
-    if (primary->Lock(primary, DSLF_READ, &data, &pitch) != DFB_OK) return 0xFFFFFFFF;
-    const u32 color = reinterpret_cast<u32*>(static_cast<char*>(data) + y * pitch)[x] & 0xFFFFFF;
+    if (primary->Lock(primary, DSLF_READ, &data, &pitch) != DFB_OK) return colors;
+    for (i32 i = 0; i < w * h; i++)
+        colors.push_back(reinterpret_cast<u32*>(static_cast<char*>(data) + (y + i / w) * pitch)[x + i % w] &
+                         0xFFFFFF);
     primary->Unlock(primary);
-    return color;
+    return colors;
 }

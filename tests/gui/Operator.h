@@ -25,6 +25,7 @@ class Operator {
     Operator& look(const char* name);
     // Plays all of it without a dialog; the keys that came.
     std::vector<u16> play();
+    bool done() const { return next == steps.size() && !waits_for && idle_polls >= 5; }
 
   private:
     friend u16 poll_Operator();
@@ -40,4 +41,5 @@ class Operator {
 };
 
 u16 poll_Operator();
-u32 pixel(i32 x, i32 y); // of the main window, 0xRRGGBB
+std::vector<u32> pixels(i32 x, i32 y, i32 w, i32 h); // of the main window, 0xRRGGBB
+inline u32 pixel(i32 x, i32 y) { return pixels(x, y, 1, 1).at(0); }

@@ -78,9 +78,9 @@ TEST(Screen, Buttons) {
 
 // Dark pixels in a rectangle: something is written there.
 static i32 ink(i32 x, i32 y, i32 w, i32 h) {
-    i32 n = 0;
-    for (i32 i = 0; i < w * h; i++) n += (pixel(x + i % w, y + i / w) & 0xFF) < 0x80;
-    return n;
+    const std::vector<u32> colors = pixels(x, y, w, h);
+    return static_cast<i32>(
+        std::count_if(colors.begin(), colors.end(), [](u32 c) { return (c & 0xFF) < 0x80; }));
 }
 
 TEST(Screen, TextsAndRectangles) {
@@ -138,7 +138,7 @@ TEST(Screen, SelectorAndCheckBox) {
 
     const auto manage = [&] { // as a page does at every poll
         i32 changes = 0;
-        for (i32 i = 0; i < 60; i++) {
+        while (!op.done()) {
             poll_Operator();
             changes += SelectVal_Manage(&day) + SelectVal_Manage(&month) + CheckBox_Manage(&box);
         }

@@ -66,8 +66,8 @@ void dfb_BarGraph_set_imgpack_Multi_Vert(T_BarGraphEntry* bar, u16 x, u16 y, u16
 }
 
 void dfb_BarGraph_clear(T_BarGraphEntry* bar) {
-    if (!bar->Show) return;
     IDirectFBSurface* to = bar->Target ? bar->Target : primary;
+    if (!bar->Show || to == nullptr) return;
     const i32 x = static_cast<i32>(bar->X), y = static_cast<i32>(bar->Y), w = static_cast<i32>(bar->Width),
               h = static_cast<i32>(bar->Height);
     if (bgnd != nullptr) {

@@ -4,6 +4,7 @@
 #include "core/Binding.h"
 #include "gui/DFB_Image.h"
 #include "gui/Modal.h"
+#include "gui/utf8.h"
 #include "hmi/HMI_Stop.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
@@ -260,7 +261,7 @@ i32 dfb_show_modal_Txt(i32 title_text, char* text, i32 size, u8 mode, u8 option)
     const i32 corner = Theme.Window.CornerH;
     const bool current = mode != 1 && std::strcmp(text, "---") != 0;
     u16 title_height;
-    std::snprintf(line, sizeof line, "%s :", title);
+    utf8_sprintf(line, "%s :", title);
     DFB_String_Size2(&measure, line, nullptr, &title_height);
     const i32 block = layout.LineHeight * (current ? 2 : 1);
     const i32 y0 = (2 * corner - block - title_height + 88) / 2;
@@ -270,7 +271,7 @@ i32 dfb_show_modal_Txt(i32 title_text, char* text, i32 size, u8 mode, u8 option)
     if (current) {
         for (i32 n = 470; n <= 473; n++) {
             get_TextComment(n, label);
-            std::snprintf(line, sizeof line, "%s : ", label);
+            utf8_sprintf(line, "%s : ", label);
             inner = std::max(inner, field + width_of(line));
         }
         x = layout.Text_X + width_of(line); // text 473 is that of the entry line
@@ -290,14 +291,14 @@ i32 dfb_show_modal_Txt(i32 title_text, char* text, i32 size, u8 mode, u8 option)
             DFB_PutStr(&dialog.Ctx, layout.Text_X, static_cast<u16>(y), 1, s, -1);
             y += layout.LineHeight;
         };
-        std::snprintf(line, sizeof line, current ? "%s" : "%s :", title);
+        utf8_sprintf(line, current ? "%s" : "%s :", title);
         put(line);
         if (current) {
             get_TextComment(470, label);
-            std::snprintf(line, sizeof line, "%s : %s", label, text);
+            utf8_sprintf(line, "%s : %s", label, text);
             put(line);
             get_TextComment(473, label);
-            std::snprintf(line, sizeof line, "%s : ", label);
+            utf8_sprintf(line, "%s : ", label);
             put(line);
             y -= layout.LineHeight;
         }

@@ -2,6 +2,7 @@
 #include "core/Binding.h"
 #include "devices/TakeDown.h"
 #include "gui/Modal.h"
+#include "gui/utf8.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "records/Params.h"
@@ -60,13 +61,13 @@ i32 dfb_show_modal_MDP(T_ValueRequest* request, u8 kind) {
     i32 inner = title.Width;
     for (i32 i = 0; i < 4; i++) {
         get_TextComment(470 + i, label[i]);
-        std::snprintf(line, sizeof line, "%s : %s", label[i],
+        utf8_sprintf(line, "%s : %s", label[i],
                       !number                     ? "255.255.255.255"
                       : request->Max <= 100000000 ? "+999999"
                                                   : "999999999");
         if (number || i == 3) inner = std::max(inner, width_of(measure, line));
     }
-    std::snprintf(line, sizeof line, "%s : ", label[3]);
+    utf8_sprintf(line, "%s : ", label[3]);
     const i32 entry_x = layout.Text_X + width_of(measure, line);
 
     const i32 corner_w = Theme.Window.CornerW, corner_h = Theme.Window.CornerH;
@@ -82,7 +83,7 @@ i32 dfb_show_modal_MDP(T_ValueRequest* request, u8 kind) {
             DFB_PutStr(&dialog.Ctx, layout.Text_X, static_cast<u16>(y), 1, text, -1);
         };
         const auto put_Value = [&](const T_Rgb& color, i32 text, i32 value) {
-            std::snprintf(line, sizeof line, "%s : %i", label[text], value);
+            utf8_sprintf(line, "%s : %d", label[text], value);
             put(color, line);
         };
         if (request->Title != nullptr) put(layout.Color_Label, title.First);
@@ -100,7 +101,7 @@ i32 dfb_show_modal_MDP(T_ValueRequest* request, u8 kind) {
             put_Value(layout.Color_Label, 2, request->Max);
             y += layout.LineHeight;
         }
-        std::snprintf(line, sizeof line, "%s : ", label[3]);
+        utf8_sprintf(line, "%s : ", label[3]);
         put(layout.Color_Label, line);
         dialog.Surface->Flip(dialog.Surface, nullptr, DSFLIP_NONE);
         show_Window(dialog.Window, 255);
@@ -166,7 +167,7 @@ i32 get_Int_Value_OnModal(T_TextCtx* ctx, u16 x0, u16 y, i32* value, i32 min, i3
 i32 get_IP_Value_OnModal(T_TextCtx* ctx, u16 x, u16 y, u16* address) {
     static constexpr i32 FIRST = 1, LAST = 15; // digits; every fourth place is a dot
     char line[32];
-    std::snprintf(line, sizeof line, " %03u.%03u.%03u.%03u", address[0] & 0xFF, address[1] & 0xFF,
+    utf8_sprintf(line, " %03u.%03u.%03u.%03u", address[0] & 0xFF, address[1] & 0xFF,
                   address[2] & 0xFF, address[3] & 0xFF);
     i32 cursor = FIRST, changed = 0;
     const auto move = [&](i32 step) {
