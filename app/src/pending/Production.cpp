@@ -1,23 +1,14 @@
 // Production screens are not built yet: neutral answers, so that the rest can run.
 #include "pending/Pending.h"
 #include "screens/Production.h"
-#include "records/Work.h"
 #include "screens/Pictures.h"
 
 static i32 mode_Run = 0;
 
-u16 hmi_Load_Knit(const char*) { return 27; }
 u16 hmi_Save_Knit() { return 27; }
-i32 init_Run_Knit() {
-    Work.Sample = 1;
-    return 0;
-}
-i32 Aff_Incompatibility_Config_DEZ(i32) { return 0; }
 u16 hmi_Pieces_Manage() { return wait_OtherPage(); }
-u16 hmi_ModelInfo() { return 27; }
 u16 ctrl_ModelParam(u8) { return wait_OtherPage(); }
 void MDParam_Update_Nb_Types() {}
-i32 update_Variables_Knit() { return 0; }
 i32 get_Mode_Run_Std() { return mode_Run; }
 void set_Mode_Run_Std(i32 mode) { mode_Run = mode; }
 u8 init_Image_B4_Knit() { return 0; }

@@ -5,6 +5,7 @@
 u16 hmi_Load_Knit(const char* production_file); // null or empty: the operator chooses
 u16 hmi_Save_Knit();
 i32 init_Run_Knit();                                 // marks the run as knitting of the loaded program
+void init_Incompatibility_Check();                   // before a program is tested
 i32 Aff_Incompatibility_Config_DEZ(i32 load_result); // rows drawn
 u16 hmi_Pieces_Manage();
 u16 hmi_ModelInfo();
