@@ -3,7 +3,7 @@
 #include "core/Fixture.h"
 #include <algorithm>
 #include <gtest/gtest.h>
-#include <regex>
+#include <regex.h>
 #include <thread>
 #include <vector>
 
@@ -27,17 +27,14 @@ TEST(Log, LineHasPlaceDateAndMessage) {
     EXPECT_EQ(ErrorClose(), 0);
     LOG_ERROR("after the end");
     const std::string log = read_File(path), date = "[A-Z][a-z]{2} [A-Z][a-z]{2} [ 0-9]{2} [0-9:]{8}";
-    EXPECT_TRUE(std::regex_search(log, std::regex("^\n\nProjet : brolta\n" + date +
-                                                  " [0-9]{4}\n"
-                                                  "\\.\\./src/CanLink\\.cpp 57 : " +
-                                                  date +
-                                                  " Connexion au cana\n"
-                                                  "\\.\\./src/CanLink\\.cpp 58 : " +
-                                                  date +
-                                                  " m{119}\n"
-                                                  "Fin - " +
-                                                  date + " [0-9]{4}\n\n$")))
-        << log;
+    const std::string pattern = "^\n\nProjet : brolta\n" + date +
+                                " [0-9]{4}\n\\.\\./src/CanLink\\.cpp 57 : " + date +
+                                " Connexion au cana\n\\.\\./src/CanLink\\.cpp 58 : " + date +
+                                " m{119}\nFin - " + date + " [0-9]{4}\n\n$";
+    regex_t expected;
+    ASSERT_EQ(regcomp(&expected, pattern.c_str(), REG_EXTENDED), 0);
+    EXPECT_EQ(regexec(&expected, log.c_str(), 0, nullptr, 0), 0) << log;
+    regfree(&expected);
 }
 
 TEST(Log, LinesOfThreadsDoNotMix) {
