@@ -116,6 +116,11 @@ TEST(Dialogs, Values) {
         EXPECT_EQ(dfb_show_modal_MDP(&request, 0), c.Result) << c.Typed;
         EXPECT_EQ(request.Value, c.Value) << c.Typed;
     }
+    T_ValueRequest large{0, 7, nullptr, 2000000000, nullptr};
+    op.key("9 9 9 9 9 9 9 9 9 9 Return"); // nine digits are taken
+    EXPECT_EQ(dfb_show_modal_MDP(&large, 0), 1);
+    EXPECT_EQ(large.Value, 999999999);
+
     u16 address[4] = {10, 1, 20, 3};
     op.touch_Keyboard("2 5 6 OK").look("address"); // no such address: the dialog stays
     op.key("Left Left Left Left").touch_Keyboard("1 9 2 OK");

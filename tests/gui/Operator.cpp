@@ -153,14 +153,14 @@ Operator& Operator::touch_Keyboard(const char* keys) {
 
 Operator& Operator::key(const std::string& names) {
     std::istringstream list(names);
-    for (std::string name; list >> name;) {
-        auto before = std::make_shared<i32>();
-        steps.push_back({[=] {
-                             *before = keys_seen;
-                             xdotool({"key", name});
-                         },
-                         [=] { return keys_seen != *before; }});
-    }
+    std::vector<std::string> args = {"key"};
+    for (std::string name; list >> name;) args.push_back(name);
+    auto wanted = std::make_shared<i32>();
+    steps.push_back({[=] {
+                         *wanted = keys_seen + static_cast<i32>(args.size()) - 1;
+                         xdotool(args);
+                     },
+                     [=] { return keys_seen >= *wanted; }});
     return *this;
 }
 Operator& Operator::dead_Key(const char* name) {
