@@ -6,7 +6,7 @@
 // refused.
 i32 platform_Thread_Priority(i32 nice);
 
-// The four contrast registers of the display controller (0..3). 0, or -1 when they cannot be reached;
+// The four contrast registers (control, duty cycle, period, clock). 0, or -1 when they cannot be reached;
 // then nothing stays mapped.
 i32 platform_Contrast_Read(u32 values[4]);
 i32 platform_Contrast_Write(const u32 values[4]);

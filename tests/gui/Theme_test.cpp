@@ -1,4 +1,5 @@
 #include "Files.h"
+#include "Platform.h"
 #include "gui/DFB_Image.h"
 #include "gui/DFB_Modal.h"
 #include "hmi/Keycode.h"
@@ -173,4 +174,15 @@ TEST(Widgets, ListScrollBar) {
     EXPECT_EQ(get_Touch_LIFT(KEY_F1), KEY_F1);
     free_Lift();
     EXPECT_EQ(get_Touch_LIFT(KEY_TOUCH_PRESS), KEY_TOUCH_PRESS);
+}
+
+TEST(Widgets, Contrast) {
+    u32 registers[4];
+    for (const auto& [level, duty] : {std::pair{10, 900u}, {100, 0u}, {150, 0u}, {0, 1000u}}) {
+        SGR_Contrast(level);
+        ASSERT_EQ(platform_Contrast_Read(registers), 0);
+        EXPECT_EQ(registers[1], duty);
+        EXPECT_EQ(registers[2], 1000u);
+        EXPECT_EQ(registers[3] & 3, 3u);
+    }
 }
