@@ -77,7 +77,8 @@ TEST_F(Exchange, ends_with_the_last_answer) {
 
 TEST_F(Exchange, a_late_answer_disturbs_nobody) {
     manage_Disp_Alarm_Init_All();
-    // The board answers after 5 ms of the machine, this exchange gives up at once (or nearly so on a slow PC).
+    // The board answers after 5 ms of the machine, this exchange gives up at once (or nearly so on a slow
+    // PC).
     i32 given_up = 0;
     for (i32 i = 0; i < 50; ++i) {
         T_StaticAnswer answer;
@@ -88,6 +89,14 @@ TEST_F(Exchange, a_late_answer_disturbs_nobody) {
     EXPECT_GT(given_up, 10);
     sleep_ms(100);
     expect_Idle();
+    EXPECT_EQ(0, set_Clean(0));
+    EXPECT_EQ(0, sim_Output(CLEAN));
+}
+
+// The controller lost a frame; the one that it hands over with the warning is good.
+TEST_F(Exchange, an_answer_with_a_receive_warning_counts) {
+    sim_Panel("overrun");
+    EXPECT_EQ(0, set_Clean(1));
     EXPECT_EQ(0, set_Clean(0));
     EXPECT_EQ(0, sim_Output(CLEAN));
 }

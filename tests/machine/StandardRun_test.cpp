@@ -3,11 +3,15 @@
 #include "Log.h"
 #include "Machine.h"
 #include "comm/CanLink.h"
+#include "comm/CmdNow.h"
+#include "comm/MT_Generic_Out.h"
 #include "config/Vocabulary.h"
 #include "core/Alarms.h"
 #include "core/BusTables.h"
 #include "core/Start.h"
+#include "exec/CarriageRepos.h"
 #include "exec/Executer.h"
+#include "hmi/Keycode.h"
 #include "records/Alarms.h"
 #include "records/Machine.h"
 #include "records/McState.h"
@@ -15,6 +19,7 @@
 #include <cstdlib>
 #include <gtest/gtest.h>
 #include <pthread.h>
+#include <thread>
 
 // Machine time runs fast; the first look at the clock fixes it.
 static const int fast = setenv("SIM_SPEED", "20", 0);
@@ -164,4 +169,63 @@ TEST_F(StandardRun, a_lost_answer_stops_it_with_an_alarm) {
     EXPECT_TRUE(sim_Wait([] { return McState.CarMvt == CAR_MVT_STOP; }, 30000));
     EXPECT_EQ(CAR_MODE_STOP, McState.CarMode);
     EXPECT_EQ(1, McState.Run);
+}
+
+TEST_F(StandardRun, a_missing_answer_holds_the_reversal_and_is_reported) {
+    ASSERT_TRUE(begin_Run());
+    ASSERT_TRUE(run_Passes(2));
+    sim_Panel("silent CLEAN");
+    send_Now([](i32 Build, T_Chain& chain) {
+        chain.add(cmd_setOut(0, Build, Component[CLEAN].Mask, ANSWER_WANTED, CLEAN, POS_NOW, 0, 0));
+    });
+    ASSERT_TRUE(sim_Wait([] { return McState.CarMode == CAR_MODE_STOP; }, 30000));
+    EXPECT_EQ(1, get_Nb_Alarms_Display());
+    EXPECT_EQ(0, sim_Carriage_Speed());
+}
+
+TEST_F(StandardRun, stops_before_a_pass_until_the_operator_has_seen_it) {
+    ASSERT_TRUE(begin_Run());
+    ASSERT_TRUE(run_Passes(2));
+    McState.Break_Pending = 1; // the time that he asked for has come
+    ASSERT_TRUE(sim_Wait([] { return McState.Break_Reached != 0; }, 30000));
+    EXPECT_EQ(CAR_MODE_STOP, McState.CarMode);
+    EXPECT_EQ(3, sim_Output(STATE_LMP));
+    sim_Wait([] { return false; }, 1000);
+    EXPECT_EQ(0, sim_Carriage_Speed());
+    ErrState.Displayed = 0; // OK
+    EXPECT_TRUE(sim_Wait([] { return !McState.Break_Reached && !McState.Break_Pending; }, 1000));
+    sim_Wait([] { return false; }, 500);
+    ASSERT_TRUE(start_Automatic());
+    EXPECT_TRUE(run_Passes(2));
+}
+
+// The operator confirms the direction and holds MAN until the carriage has reached the sensor.
+TEST_F(StandardRun, repositioning_by_hand) {
+    static u16 key;
+    get_Keycode = [] {
+        sleep_ms(10);
+        return key;
+    };
+    sim_Panel("carriage 100");
+    const auto push = [](u8 Dir, i32* pResult) {
+        key = KEY_OK;
+        std::thread operator_([] {
+            sim_Wait([] { return CmdManage.READ_CurrentIndex == 1 && Component[MAN_BUTTON].Callback; },
+                     10000);
+            key = KEY_NONE;
+            sim_Wait([] { return false; }, 500);
+            sim_Panel("press MAN");
+            sim_Wait([] { return EventManage.Event != 0 || McState.DirMask == 0; }, 120000);
+            sim_Panel("release MAN");
+        });
+        *pResult = ctrl_Car_RL_LR(Dir);
+        operator_.join();
+    };
+    i32 result = -1;
+    push(0x80, &result);
+    EXPECT_EQ(1, result);
+    EXPECT_EQ(1, sim_Input(CAR_INIT));
+    EXPECT_EQ(0, McState.DirMask);
+    EXPECT_EQ(0, sim_Carriage_Speed());
+    EXPECT_EQ(CAR_MVT_STOP, McState.CarMvt);
 }

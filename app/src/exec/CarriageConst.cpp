@@ -3,8 +3,8 @@
 #include "Log.h"
 #include "config/Carriage.h"
 #include "config/ConfigFile.h"
-#include "config/Markup.h"
 #include "config/Ramps.h"
+#include "config/Settings.h"
 #include "config/Vocabulary.h"
 #include "gui/sgr2dfb.h"
 #include "hmi/HMI.h"
@@ -106,9 +106,7 @@ i32 get_mot_ramp(u8 Ramp, i16) {
     i32 Status;
     {
         ConfigCursor cursor;
-        Status = find_Markup(&Config, CONFIG_MARKUP_ROOT, nullptr);
-        if (Status == 0) Status = find_Markup(&Config, "Ramps", CONFIG_MARKUP_ROOT);
-        if (Status == 0) Status = find_Markup(&Config, MOT_RAMP_TABLE_Names[Ramp], "Ramps");
+        Status = find_Path({"Ramps", MOT_RAMP_TABLE_Names[Ramp]});
         my_assert(Status == 0);
         Status = get_Mot_Ramp_Params(P);
     }
