@@ -9,6 +9,7 @@
 #include "program/Cursor.h"
 #include "records/YarnDevices.h"
 #include <array>
+#include <random>
 
 using Directive = std::array<i32, 5>;
 
@@ -228,4 +229,40 @@ TEST_F(Directives, CombTorqueAndMoves) {
     EXPECT_EQ(Comb.Torque_Dir.Value, 500);
     EXPECT_EQ(pass.WithComb, 0);
     EXPECT_TRUE(Comb.Move_UnderNeedleBed && !Comb.Move_OverNeedleBed);
+}
+
+// A program may say anything: nothing is written outside the tables.
+TEST_F(Directives, AnyWords) {
+    T_TrapMot traps[9];
+    YarnTrap.TrapMot = traps;
+    YarnTrap.With_OnBed = 1;
+    YarnTrap.Nb_R = 6;
+    YarnTrap.Nb_L = 2;
+    YF_All.Nb = 12;
+    i16 weaving[6][3] = {};
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        YG[i].Type = i % 9;
+        YG[i].Linked = i % 2 ? i + 1 : i - 1;
+        YG[i].Mot.Weaving = &weaving;
+        std::strcpy(YG[i].YarnFeeder, "1 5 12 13");
+    }
+    std::mt19937 random(u32(98 + testing::GTEST_FLAG(random_seed)));
+    const i32 words[] = {0,   1,   2,   3,    5,    16,    17,    64,    65,   99,
+                         100, 205, 616, 1203, 9999, 30001, 35536, 35537, 65535};
+    for (i32 round = 0; round < 400; round++) {
+        std::vector<Directive> list(1 + random() % 60);
+        for (Directive& d : list) {
+            d[0] = i32(random() % 110);
+            for (size_t i = 1; i < 5; i++)
+                d[i] = random() % 3 ? words[random() % std::size(words)] : i32(random() % 65536);
+        }
+        round % 2 ? to_Left() : to_Right();
+        run(list, u8(random() % 5));
+        for (i32 i = 1; i <= YG_All.Nb; i++) {
+            ASSERT_LE(YG[i].Mot.Mvt_Async_Nb, 15u);
+            if (round % 7 == 0) YG[i].Mot.Mvt_Async_Nb = 0;
+        }
+        if (round % 5 == 0) free_CmdStruct(1);
+    }
+    YarnTrap.TrapMot = nullptr;
 }

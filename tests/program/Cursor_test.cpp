@@ -23,6 +23,10 @@ using Passes = std::vector<i32>;
 struct Cursor : Program {
     void SetUp() override {
         Program::SetUp();
+        begin();
+    }
+    static void begin() {
+        free_Adaptation();
         init_Adaptation_Struct();
         CodeSelection(1, 1, 1, 10, 0);
     }
@@ -97,8 +101,7 @@ TEST_F(Cursor, OperatorLeavesARepeat) {
 
 TEST_F(Cursor, EmptyPassesCancelOutInPairs) {
     for (auto [empties, knitted] : {std::pair(1, 1), std::pair(2, 0), std::pair(3, 1), std::pair(4, 0)}) {
-        init_Adaptation_Struct();
-        CodeSelection(1, 1, 1, 10, 0);
+        begin();
         work(1, 1);
         for (i32 i = 0; i < empties; i++) empty(1, 2 + i);
         work(1, 9);
@@ -136,8 +139,7 @@ TEST_F(Cursor, NextStitchesAreLookedUpAhead) {
 
 TEST_F(Cursor, RefusesCyclesThatCannotRun) {
     for (i32 test = 0; test < 3; test++) {
-        init_Adaptation_Struct();
-        CodeSelection(1, 1, 1, 10, 0);
+        begin();
         work(1, 1);
         if (test == 0) CodeCycle(2, 7, 1); // no such sequence
         for (i32 s = 1; test == 1 && s <= 5; s++) {

@@ -40,13 +40,17 @@ struct Program : testing::Test {
         YG_All.Nb = YG_All.Nb_Motor = right + left;
         YG_All.Nb_R = YG_All.Nb_Motor_R = right;
         YG_All.Nb_L = YG_All.Nb_Motor_L = left;
+        delete[] YG;
         YG = new T_YG[size_t(YG_All.Nb) + 1];
         for (i32 i = 1; i <= YG_All.Nb; i++) {
             YG[i].Right = i <= right;
             std::snprintf(YG[i].Name, sizeof YG[i].Name, "%d%c", (i <= right ? i : i - right) % 100,
                           i <= right ? 'R' : 'L');
         }
-        for (T_SampleData& data : Sample.Data) data.YG = new T_SampleYG[size_t(YG_All.Nb) + 1];
+        for (T_SampleData& data : Sample.Data) {
+            delete[] data.YG;
+            data.YG = new T_SampleYG[size_t(YG_All.Nb) + 1];
+        }
     }
 
     static i32 load(const std::vector<u8>& bytes) { // as if read from a file

@@ -1,4 +1,5 @@
 #include "Fixture.h"
+#include "program/Cursor.h"
 #include "program/Params.h"
 #include "program/Sequences.h"
 #include "records/Adapt.h"
@@ -202,9 +203,11 @@ TEST_F(Program, FeedersFollowTheProgram) {
 
 // A program from a key may hold anything. Whatever is changed in a good one, it is loaded or refused.
 TEST_F(Program, SurvivesAnyDamage) {
-    std::mt19937 random(4699);
+    std::mt19937 random(u32(4699 + testing::GTEST_FLAG(random_seed))); // another seed: --gtest_random_seed=N
     auto up_to = [&](size_t n) { return size_t(random()) % n; };
     i32 loaded = 0, refused = 0;
+    CmdManage.CALC_CurrentIndex = 1;
+    Stitch.Nb_Mot = 2;
     for (const char* name : {"jersey", "intarsia", "sleeve", "long"}) {
         const auto good = read_File(std::string(WORK) + name + ".dez");
         ASSERT_GT(good.size(), 500u);
@@ -225,7 +228,13 @@ TEST_F(Program, SurvivesAnyDamage) {
                 }
                 if (bytes.size() < 40) bytes = good;
             }
-            (load(bytes) == 0 ? loaded : refused)++;
+            if (load(bytes) == 0) {
+                loaded++;
+                get_First_Traverse();
+                for (i32 pass = 0; pass < 300 && get_Next_Traverse(); pass++) Read_DEZ_Next_Stitch_Value();
+            } else {
+                refused++;
+            }
             save_DEZ_Panel();
         }
     }
