@@ -31,6 +31,13 @@ void free_Image_Relay_Z();
 void init_Disp_YarnPick_Ctrl();
 void disp_YarnPick_State(i8 left, i8 right);
 void free_Image_YarnPick();
+void init_Disp_Blow_Ctrl();
+void disp_Blow_State(u8 on);
+void free_Image_Blow();
+void init_Disp_TkDwUp_Ctrl();
+void disp_TkDwUp_State(u8 released); // 1 = the rollers turn freely
+void free_Image_TkDwUp();
+u8 init_Disp_Needle_Sensor_Procedure(); // title only; 1
 
 // Transfer cams
 void init_Disp_SystCams_Ctrl();

@@ -11,8 +11,8 @@ u8 ctrl_Power(); // 1 power present
 i32 check_Slave_Software(u8 type, const char* reference, i32 mode, u8 show); // 0 every board passes
 
 // Access codes; 1 = right. The configuration pages open with the date of the day as DDMMYY read backwards
-// (622152 on 25.12.26), once for as long as the operator stays in the machine menu. The code of the touch lock
-// is a setting.
+// (622152 on 25.12.26), once for as long as the operator stays in the machine menu. The code of the touch
+// lock is a setting.
 u8 ctrl_Conf_PassWord();
 u8 ctrl_TS_PassWord();
 u8 ctrl_Param_PassWord(u16 password);
