@@ -1,5 +1,5 @@
 """The machine's devices, for the screens that show or command them. Beds are seen from above or from the front;
-what works is blue or green and closed, what rests is grey and open, what is not known is orange with a question mark."""
+what works is blue or green and closed, what rests is white, what says nothing is dotted."""
 from big import *
 
 PLATE, EDGE = "#d8dfe6", "#5d6b78"
@@ -41,31 +41,28 @@ def cam(state):  # 0 not known, 1 out, 2 in; front bed, the gap is above
     plate = rect(.5, .5, 85, 84, PLATE, 3, "#a3afba")
     if state == 2:
         return plate + path("M17 54L31 31h24L69 54z", fill=BLUE, stroke=BLUE_DARK, width=2)
-    shape = path("M23 54L33 41h20L63 54z", fill=WHITE, stroke=STEEL if state else ORANGE, width=2,
-                 **({} if state else {"stroke_dasharray": "4 4"}))
+    shape = path("M23 54L33 41h20L63 54z", fill=WHITE if state else PLATE, stroke=EDGE if state else STEEL, width=2,
+                 **({} if state else {"stroke_dasharray": "1 4"}))
     return plate + shape
 
 
 for x, back in ((1281, False), (1195, True)):
-    bodies = [mirror(85, cam(i)) if back else cam(i) for i in range(3)]
-    bodies[0] += ask(43, 37 if back else 48, .8)
-    column(x, 5, 86, 85, bodies)
+    column(x, 5, 86, 85, [mirror(85, cam(i)) if back else cam(i) for i in range(3)])
 
 
 def sinker(state):  # half a pair
     ground = rect(1, 1, 41, 27, PLATE)
     if state == 2:
         return ground + "".join(rect(5 + 13 * i, 3, 8, 23, GREEN, 2, "#0f5c25") for i in range(3)) + rect(3, 3, 37, 4, "#0f5c25")
-    return ground + ("".join(rect(5 + 13 * i, 12, 8, 14, WHITE, 2, STEEL, 1.5) for i in range(3)) if state else "")
+    return ground + "".join(rect(5 + 13 * i, 12, 8, 14, WHITE if state else PLATE, 2, EDGE if state else STEEL, 1.5,
+                                 stroke_dasharray=None if state else "2 3") for i in range(3))
 
 
 for x, back in ((926, False), (840, True)):
-    bodies = [mirror(85, sinker(i)) if back else sinker(i) for i in range(3)]
-    bodies[0] += ask(21, 70 if back else 13, 1)
-    column(x, 800, 43, 85, bodies)
+    column(x, 800, 43, 85, [mirror(85, sinker(i)) if back else sinker(i) for i in range(3)])
 
 column(1045, 816, 41, 17, [
-    rect(.5, .5, 40, 16, WHITE, 4, ORANGE, stroke_dasharray="4 3") + ask(20, 8, .6),
+    "",  # a machine without these motors
     rect(.5, .5, 40, 16, "#e1e6ea", 4, STEEL) + line(14, 8.5, 27, 8.5, STEEL, 3),
     rect(.5, .5, 40, 16, "#d5efdc", 4, GREEN) + circle(20.5, 8.5, 4.5, GREEN),
     rect(.5, .5, 40, 16, "#d5efdc", 4, GREEN)])

@@ -101,7 +101,9 @@ static void draw_Stitch(i32 system, i16 value, bool front) {
     const i32 x = menu_X() + DEVICES_X + 48 + 92 * system, y = menu_Y() + DEVICES_Y;
     u16 width = 0, height = 0;
     DFB_String_Size(text, &width, &height);
+    DFB_Set_BG_Color(216, 223, 230, 0); // that of the plate
     put(x - width / 2, front ? y + 213 : y + 28 - height, text);
+    DFB_Set_Default_Color();
 }
 
 static void draw_Count(i32 slot, i32 row, i32 comment, i32 done, i32 total) {
