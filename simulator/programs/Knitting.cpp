@@ -66,6 +66,18 @@ void begin(i32 first, i32 last, const std::vector<i32>& guides) {
     }
 }
 
+void article(i32 number, i32 first, i32 last) {
+    if (Adapt.First_Pass) { // instead of the writer's own directives, which know one article
+        Adapt.First_Pass = 0;
+        directive(11, 1, 1, First, Last);
+        directive(19, First, Last, 3, 0);
+    }
+    SetDir_WO_Check(&Next, 12, number, first, last, 0);
+    SetDir_WO_Check(&Next, 13, first, last, 1, 0);
+}
+
+void with_Comb() { Adapt.With_Comb = 1; }
+
 i32 needles(i32 first, i32 last) {
     CodeSelection(++Adapt.Sel_Last, 1, first, last, 0);
     return Adapt.Sel_Last;

@@ -79,6 +79,43 @@ static vector<u8> shaped() {
     return finish({{"Sleeve", "From 50 to 110 needles", "Guide 3"}});
 }
 
+// Two fronts side by side, a guide for each.
+static vector<u8> two_articles() {
+    begin(1, 130, {3, 4});
+    article(1, 1, 60);
+    article(2, 71, 130);
+    const i32 right = needles(1, 60), left = needles(71, 130);
+    const i32 right_odd = odd_Needles(1, 60), left_odd = odd_Needles(71, 130);
+    const i32 right_even = even_Needles(1, 60), left_even = even_Needles(71, 130);
+    guide_Stops(3, -5, 64);
+    guide_Stops(4, 67, 136);
+    knit({{3, FRONT, right_odd, BACK, right_even}, {4, FRONT, left_odd, BACK, left_even}}, {STITCH_EDGE});
+    knit({{3, FRONT, right}, {4, FRONT, left}}, {STITCH_EDGE});
+    repeat(50, [&] {
+        knit({{3, FRONT, right}, {4, FRONT, left}});
+        knit({{3, FRONT, right}, {4, FRONT, left}});
+    });
+    return finish({{"Two fronts", "Twice 60 needles side by side", "Guides 3 and 4"}});
+}
+
+// The comb hangs into the first courses and is asked back under the needle bed once the fabric is long
+// enough.
+static vector<u8> with_comb() {
+    begin(1, 120, {3});
+    with_Comb();
+    cast_On(3, 1, 120);
+    const i32 all = needles(1, 120);
+    directive(41, 2, 0, 0, 0);
+    directive(6, 4, 300, 0, 0);
+    for (i32 i = 0; i < 20; i++) knit({{3, FRONT, all}});
+    directive(41, 3, 0, 0, 0);
+    repeat_by_Param(50, [&] {
+        knit({{3, FRONT, all}});
+        knit({{3, FRONT, all}});
+    });
+    return finish({{"Panel with comb", "120 needles", "Guide 3"}});
+}
+
 // 2506 passes: cycles in cycles, with a pass now and then in which the carriage only runs back.
 static vector<u8> long_cycles() {
     begin(1, 120, {3, 5});
@@ -169,6 +206,8 @@ int main(int argc, char** argv) {
     write(folder, "rib", rib_with_racking());
     write(folder, "intarsia", intarsia());
     write(folder, "sleeve", shaped());
+    write(folder, "two_fronts", two_articles());
+    write(folder, "comb", with_comb());
 
     folder /= "refused";
     write(folder, "model_32", with_Header(26, 32));

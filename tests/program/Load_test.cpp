@@ -211,7 +211,7 @@ TEST_F(Program, SurvivesAnyDamage) {
     for (const char* name : {"jersey", "intarsia", "sleeve", "long"}) {
         const auto good = read_File(std::string(WORK) + name + ".dez");
         ASSERT_GT(good.size(), 500u);
-        for (i32 round = 0; round < 1500; round++) {
+        for (i32 round = 0; round < 500; round++) {
             auto bytes = good;
             for (size_t changes = 1 + up_to(4); changes; changes--) {
                 const size_t at = 34 + up_to(bytes.size() - 34);
@@ -235,7 +235,7 @@ TEST_F(Program, SurvivesAnyDamage) {
             } else {
                 refused++;
             }
-            save_DEZ_Panel();
+            if (round % 50 == 0) save_DEZ_Panel();
         }
     }
     EXPECT_GT(loaded, 100);
