@@ -45,7 +45,10 @@ TEST_F(Manual, yarn_guide_lines) {
     static T_YG guides[9];
     YG = guides;
     YG_All.Nb = 8;
-    for (i32 i = 1; i <= 8; ++i) std::snprintf(YG[i].Name, sizeof YG[i].Name, "G%d", i);
+    for (char i = 1; i <= 8; ++i) {
+        YG[i + 0].Name[0] = 'G';
+        YG[i + 0].Name[1] = static_cast<char>('0' + i);
+    }
     char line[TEXT_SIZE];
     const auto text = [&](i32 i, u8 marked) {
         hmi_Control_YG_Str(i, line, sizeof line, marked);
