@@ -51,13 +51,14 @@ static void log_Frame(char way, const MSG_CAN& frame) {
 // ---- Receive ring of the driver
 
 static constexpr i32 RING = 1000;
-static struct {
+struct Ring {
     std::mutex lock;
     std::condition_variable filled;
     std::array<MSG_CAN, RING> frame;
     i32 first = 0, nb = 0;
     bool dropped = false, overrun = false;
-} ring;
+};
+static Ring& ring = *new Ring; // never destroyed: the machine may still send while the process ends
 
 void bus_ToApplication(const MSG_CAN& frame) {
     log_Frame('<', frame);
