@@ -51,7 +51,7 @@ inline u16 poll_Operator() {
 class Machine : public testing::Test {
   protected:
     void SetUp() override {
-        setenv("SIM_SPEED", speed, 1);
+        setenv("SIM_SPEED", speed, 0);
         ErrorInit("/home/user/save/log/appl.log");
         ASSERT_EQ(0, init_Variables());
         ASSERT_EQ(0, init_Config());
@@ -59,6 +59,9 @@ class Machine : public testing::Test {
         ASSERT_EQ(0, init_Variables_Slaves());
         init_Variables_Broadcasts();
         get_Keycode = poll_Operator;
+        static T_ZonePos lines[27]; // pages draw into a menu zone that nobody sees
+        Screen.Menu.Pos = lines;
+        Screen.Menu.Lines = 27;
         ASSERT_EQ(0, init_Config_Master());
         init_Threads();
         ASSERT_EQ(0, open_Can(CAN_A));
