@@ -54,7 +54,7 @@ put(688, 15, SUB_W, 3 * SUB_H, run_key("stop", "red"))
 put(912, 2008, FN_W, 3 * FN_H, keys(FN_W, FN_H))
 row(192, 220, 20, 24, [icon(name, INK, 0, 2, 20, BLUE) for name in ["power", "save", "load", "edit", "check", "user"]], 23)
 
-put(600, 366, 60, 180, keys(60, 60, "dark"))
+put(600, 366, 60, 180, keys(60, 60))
 put(604, 668, 30, 123, icon_key("up", 30, 41, 18))
 put(640, 668, 30, 123, icon_key("down", 30, 41, 18))
 put(516, 684, 80, 108, keys(80, 36, "dark"))

@@ -166,7 +166,7 @@ IDirectFBWindow* open_Window(i32 width, i32 height, IDirectFBSurface** surface) 
     IDirectFBWindow* window = nullptr;
     my_assert(dlayer->CreateWindow(dlayer, &desc, &window) == DFB_OK);
     my_assert(window->GetSurface(window, surface) == DFB_OK);
-    (*surface)->Clear(*surface, 20, 20, 20, 0);
+    (*surface)->Clear(*surface, 255, 255, 255, 0); // white: see through without a trace
     return window;
 }
 

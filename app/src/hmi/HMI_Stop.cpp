@@ -174,7 +174,7 @@ void dfb_show_modal_stop() {
     const i32 x = Theme.StopImg.X - 80, y = Theme.StopImg.Y;
     StopModal.Window = open_Window(160, knit ? 380 : 240, &StopModal.Surface);
     StopModal.Window->MoveTo(StopModal.Window, x, y);
-    StopModal.Surface->Clear(StopModal.Surface, 20, 20, 20, 0);
+    StopModal.Surface->Clear(StopModal.Surface, 255, 255, 255, 0);
     StopModal.Surface->Flip(StopModal.Surface, nullptr, DSFLIP_NONE);
     StopModal.Ctx = make_Ctx(StopModal.Surface, x, y, Theme.StopText.Color, Theme.StopText.Color, 0);
     StopModal.Ctx.Font = but_font;
