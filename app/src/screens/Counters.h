@@ -1,0 +1,24 @@
+#pragma once
+// Done, to do and total: the three boxes of the counter screens. They edit the counters of `Work`, in which a
+// run counts meanwhile. Main thread.
+#include "gui/DFB_Buttons.h"
+#include <string>
+
+struct T_Counters {
+    T_SelectVal Done, ToDo, Total;
+
+    // titles: comment texts of the entry by number: done, to do, total. x: of the first box, on the screen.
+    void show(i32 x, i32 y, i32 step, const i32 (&titles)[3]);
+    void refresh();      // what `Work` counts now
+    bool follow() const; // a run has counted on since the boxes were drawn
+    bool manage();       // at every key poll; true when the operator changed a counter
+};
+
+std::string text_of_Time(const char* format, i32 seconds); // format: hours, minutes, seconds
+// Seconds of knitting since `start`, without the stops: `stopped` seconds in all, and the present one from
+// `stop` on (0 = none).
+i32 knitting_Time(i64 start, i32 stopped, i64 stop);
+void ask_Reset(void (*reset)()); // function key F1, pressed while the question stands
+// Progress bar of these screens with its texts left and right; total 0 hides it.
+void put_Progress(i32 bar, i32 x, i32 y, i32 value, i32 total, const std::string& left,
+                  const std::string& right);
