@@ -139,7 +139,10 @@ static void receive(Board& board, const BusMessage& message) {
         passes_Selection(message.data[0] & 0x80, selection);
         return;
     }
-    if (message.function & 0x80) return; // an acknowledgement
+    if (message.function & 0x80) {
+        report_Acknowledged(message.word(0));
+        return;
+    }
     const Function* function = find_Function(message.mt, message.function & 0x3F);
     if (!function) {
         Command{&board, message, {}}.finish(ERROR_FUNCTION);

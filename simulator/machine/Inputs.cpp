@@ -6,6 +6,7 @@
 #include "Simulation.h"
 #include <algorithm>
 #include <cstring>
+#include <map>
 #include <vector>
 
 struct Input {
@@ -144,6 +145,19 @@ struct Watch {
 static auto& watches = *new std::vector<Watch>;
 static auto& events = *new std::vector<Watch>;
 
+// Reports that want an acknowledgement come again until they have it.
+static bool acks;
+static auto& unacknowledged = *new std::map<u16, BusMessage>; // by index
+void reports_WantAck(bool want) { acks = want; }
+void report_Acknowledged(u16 index) { unacknowledged.erase(index); }
+
+static void repeat(const Board* board, u16 index) {
+    const auto report = unacknowledged.find(index);
+    if (report == unacknowledged.end()) return;
+    board_Send(*board, report->second);
+    sim_After(SECOND, [=] { repeat(board, index); });
+}
+
 static void report(u8 mt, const Watch& watch) {
     BusMessage message;
     message.mt = mt;
@@ -153,6 +167,13 @@ static void report(u8 mt, const Watch& watch) {
     message.put(static_cast<u16>(carriage_Count()));
     if (mt == 0) message.put_Byte(0);
     message.put_Byte(watch.level);
+    if (mt == 0 && acks) {
+        const u16 index = watch.index & 0x7FFF; // acknowledged without the direction
+        message.function |= ANSWER;
+        unacknowledged[index] = message;
+        repeat(watch.board, index);
+        return;
+    }
     board_Send(*watch.board, message);
 }
 

@@ -28,5 +28,8 @@ void event_Arm(const Board* board, u16 id, i32 level, u16 index); // tells the n
 void event_Disarm(const Board* board, u16 id);
 constexpr u16 ALL = 0xFFFF;
 
+void reports_WantAck(bool want); // off at first
+void report_Acknowledged(u16 index);
+
 const char* component_Name(u16 id);
 i32 component_Number(const std::string& name); // by name or number; -1 = none

@@ -154,6 +154,10 @@ static std::string overrun(const Words&) {
     bus_faults.overrun = true;
     return "";
 }
+static std::string set_Acks(const Words& words) {
+    reports_WantAck(words[1] == "on");
+    return "";
+}
 static std::string raw_Frame(const Words& words) {
     MSG_CAN frame{};
     frame.eff = 1;
@@ -307,6 +311,7 @@ static constexpr struct {
      fail},
     {"refuse", "N|all|none", "frames of the application that the bus does not take", 2, refuse},
     {"overrun", "", "the next frame to the application comes with an overrun", 1, overrun},
+    {"acks", "on|off", "boards repeat their reports of inputs until they are acknowledged", 2, set_Acks},
     {"frame", "ID BYTES...", "any frame to the application, hexadecimal", 2, raw_Frame},
     {"error", "BOARD NUMBER [BYTES...]", "a board reports an internal error", 3, report_Error},
     {"shock", "[PERCENT]", "the carriage hits something", 1, shock},

@@ -1,8 +1,11 @@
 // The simulated carriage, driven over the bus as the application does it.
 #include "CanDevice.h"
 #include "Machine.h"
+#include "Process.h"
 #include "config/Vocabulary.h"
+#include <fstream>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 static i32 fd = -1;
 
@@ -138,4 +141,29 @@ TEST(Comb, rises_past_its_marks_and_falls_home) {
     EXPECT_EQ(0, sim_Input(COMB_INIT_H1));
     command(3, 0, {0, 3, 0, COMB_DIR_H1, 0x80, 0, 0, 0});
     EXPECT_TRUE(sim_Wait([] { return sim_Input(COMB_INIT_H1) == 1; }, 2000));
+}
+
+TEST(Usb, key_goes_in_and_out) {
+    const auto mount = [](const char* what) {
+        return run_Program({"/bin/usbmount", "/mnt/removable", what});
+    };
+    EXPECT_NE(0, mount(""));
+    sim_Panel("usb in");
+    std::ofstream("/media/sda1/a.txt") << "there";
+    EXPECT_EQ(0, mount(""));
+    EXPECT_EQ(0, access("/mnt/removable/a.txt", F_OK));
+    EXPECT_EQ(0, mount("umount"));
+    sim_Panel("usb out");
+    EXPECT_NE(0, mount(""));
+    sim_Panel("usb in"); // the same key
+    EXPECT_EQ(0, access("/media/sda1/a.txt", F_OK));
+}
+
+TEST(Reports, repeated_until_acknowledged) {
+    sim_Panel("acks on");
+    command(0, 3, {0, 7, 0, COVER_SEC, 0x80, 0, 0, 0});
+    EXPECT_EQ(0x4407, answer(200));
+    EXPECT_EQ(0x4407, answer(2000));
+    command(0, 0x84, {0, 7});
+    EXPECT_EQ(0, answer(2000));
 }

@@ -241,6 +241,7 @@ i32 hmi_Can_Decode(u32 Slaves, const T_MsgRecord* pMsg) {
         const std::lock_guard lock(mutex_Display);
         DFB_Enable_Flip_Mode(0);
         const auto put = [](i32 menu_line, const char* text) {
+            if (menu_line >= Screen.Menu.Lines) return;
             const T_ZonePos& pos = Screen.Menu.Pos[menu_line];
             SGR_PutStr(static_cast<u16>(pos.X + 20), static_cast<u16>(pos.Y + 1), text, 1);
         };
