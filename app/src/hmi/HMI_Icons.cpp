@@ -153,7 +153,7 @@ static std::vector<T_SubIcon> param_Icons() {
     for (const i32 type : {1, 6, 7, TkDw_Low.With ? 8 : 3, 2, 5, 4, 9, 10})
         Check_MDP_Displayed_Type(static_cast<u8>(type));
     std::vector<T_SubIcon> icons(NB_SUB, {-1, false});
-    for (i32 i = 0; i < ModDefParams.Shown_Nb; i++)
+    for (i32 i = 0; i < std::min<i32>(ModDefParams.Shown_Nb, NB_SUB); i++)
         icons[static_cast<size_t>(i)] = {CAPTIONS[ModDefParams.Shown[i]], true};
     return icons;
 }
