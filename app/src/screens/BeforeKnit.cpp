@@ -155,11 +155,12 @@ static void disp_Context(const T_Info_Panel& info) {
     else
         snprintf(lines[1], sizeof lines[1], "%s                %02i:%02i'%02i", pieces.c_str(), time / 3600,
                  time % 3600 / 60, time % 60);
-    Show_Title_str(lines[0], 2, sizeof lines[0]);
     DFB_Set_Default_Context();
     const i32 box = (Screen.Menu.Pos[0].X_End + menu_X() - 389) / 2, width = SGR_StrWidth(lines[1]);
     show_Picture(index_Image_Context, 0);
     move_Picture(index_Image_Context, box + 157 - width / 2, menu_Y() + 32);
+    Show_Title_str(lines[0], 2, sizeof lines[0]); // over the ground that the picture left
+    if (index_Image_Context >= 0) dfb_Image_set_clearMode(&Image[index_Image_Context], 0);
     show_Picture(index_Image_Context, 1);
     if (time >= 1)
         draw_Once({529, 1509, 16, 20},

@@ -66,7 +66,7 @@ static constexpr T_GridRow GRID[ROWS] = {
 // Lamp of a control input of the front bed, from 1; the back bed's use the same places.
 static constexpr struct {
     u16 X, Y;
-} LAMPS[] = {{260, 325}, {285, 190}, {436, 390}, {436, 350}, {436, 190}, {580, 190}, {600, 325}};
+} LAMPS[] = {{260, 325}, {285, 190}, {372, 390}, {436, 350}, {436, 190}, {580, 190}, {600, 325}};
 
 static i32 nb_Columns() { return 2 * System.Nb < COLUMNS ? 2 * System.Nb : COLUMNS; }
 
@@ -145,7 +145,8 @@ void Get_Image_Cam_Ctrl_NV2(i32 column) {
             }
             const i32 input = ctrl.Comp[column];
             if (input == -1) continue;
-            const i32 level = get_In_Static(static_cast<u16>(input), Component[input].Mask);
+            const i32 level =
+                !component_exists(input) ? -1 : get_In_Static(static_cast<u16>(input), Component[input].Mask);
             if (level < 0)
                 state = UNKNOWN; // an input that cannot be read confirms nothing
             else if (level)
