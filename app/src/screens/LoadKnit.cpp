@@ -229,6 +229,7 @@ static void install_File(T_Load* load, bool batch) {
     } else {
         load->Key = KEY_ESC;
         close_DEZ_File(0);
+        remove(TMP_FILE); // else the chooser would offer it
         if (NC_Production_Enabled()) NC_Enable_Production(0);
         if (load->Result == -1) load->Result = LOAD_DAMAGED;
     }

@@ -1,0 +1,86 @@
+#pragma once
+// The machine with its settings and programs, on a screen that nobody sees, and an operator who types what a
+// test gives him.
+#include "Files.h"
+#include "config/ConfigFile.h"
+#include "config/Markup.h"
+#include "core/Binding.h"
+#include "core/BusTables.h"
+#include "core/Start.h"
+#include "gui/DFB_Image.h"
+#include "hmi/HMI_Busy.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/Keycode.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include "records/Sample.h"
+#include "records/Work.h"
+#include "screens/Pictures.h"
+#include "screens/Production.h"
+#include <chrono>
+#include <cstdlib>
+#include <deque>
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <set>
+#include <string>
+#include <thread>
+
+#define WORK_DIR "/home/user/save/work/"
+
+inline std::deque<u16> keys_Typed;
+
+// Pages drop what was typed before they opened, so each key waits until the page has polled for a while. When
+// the list is done the operator leaves.
+inline u16 type_Key() {
+    static i32 polls = 0;
+    std::this_thread::sleep_for(std::chrono::microseconds(20));
+    if (++polls < 10) return KEY_NONE;
+    polls = 0;
+    if (keys_Typed.empty()) return KEY_ESC;
+    const u16 key = keys_Typed.front();
+    keys_Typed.pop_front();
+    return key;
+}
+
+class Screens : public testing::Test {
+  protected:
+    void SetUp() override {
+        setenv("DFBARGS", "system=dummy,no-debug,quiet", 1);
+        ASSERT_EQ(0, init_Variables());
+        ASSERT_EQ(0, init_Directories());
+        ASSERT_EQ(0, init_Config());
+        ASSERT_EQ(0, init_Variables_Master());
+        init_Screen_DFB();
+        init_HMI_v0();
+        ASSERT_EQ(open_TextFile(1), 0);
+        ASSERT_EQ(0, init_Config_Master());
+        std::thread(disp_SignalProcessing).detach();
+        get_Keycode = type_Key;
+    }
+    // The way to a file of the machine's own storage, "refused/gauge_14.dez": device, then down the sorted
+    // lists.
+    static void choose(const std::string& path, std::deque<u16> then) {
+        keys_Typed = {'1'};
+        std::string directory = WORK_DIR;
+        for (size_t at = 0; at < path.size();) {
+            const size_t end = std::min(path.find('/', at), path.size());
+            const std::string name = path.substr(at, end - at);
+            std::set<std::pair<bool, std::string>> list; // directories first
+            for (const auto& entry : std::filesystem::directory_iterator(directory))
+                list.insert({!entry.is_directory(), entry.path().filename()});
+            const bool is_directory = end < path.size();
+            const auto place = std::distance(list.begin(), list.find({!is_directory, name}));
+            keys_Typed.insert(keys_Typed.end(), static_cast<size_t>(place), KEY_DOWN);
+            keys_Typed.push_back(KEY_ENTER);
+            directory += name + "/";
+            at = end + 1;
+        }
+        keys_Typed.insert(keys_Typed.end(), then.begin(), then.end());
+    }
+    static u16 load(const std::string& path, std::deque<u16> then = {}) {
+        choose(path, std::move(then));
+        return hmi_Load_Knit(nullptr);
+    }
+};
