@@ -191,6 +191,7 @@ static i32 fatal_Page() {
     std::_Exit(holds_BusLock() && send_Msg(&msg) == CAN_ERR_TIMEOUT ? 42 : 1);
 }
 TEST_F(Framing, a_bus_that_takes_nothing_ends_in_the_fatal_page) {
+    testing::GTEST_FLAG(death_test_style) = "threadsafe"; // the simulated machine has a thread
     EXPECT_EXIT(
         {
             can_Open("cana");

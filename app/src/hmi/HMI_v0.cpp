@@ -299,7 +299,7 @@ void clear_Comment_v0() {
 
 void clear_Menu_v0() {
     DisplayLock lock(mutex_Display);
-    fill_Zone(Screen.Menu.Pos[0], Screen.Menu.Pos[Screen.Menu.Lines - 1], 0);
+    if (Screen.Menu.Lines > 0) fill_Zone(Screen.Menu.Pos[0], Screen.Menu.Pos[Screen.Menu.Lines - 1], 0);
     Screen.Menu.Msg.Shown = 0;
 }
 
