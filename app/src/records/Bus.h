@@ -10,7 +10,7 @@ struct T_MsgRecord;
 constexpr i32 NB_COMPONENT_NAMES = 442;
 using T_ComponentHandler = i32 (*)(u64 slaves, u16 id, u16 value, T_MsgRecord* message);
 struct T_Component {
-    u64 Mask = 0;                                  // boards that carry it, 0 = not fitted
+    Atomic<u64> Mask = 0;                          // boards that carry it, 0 = not fitted
     Atomic<T_ComponentHandler> Callback = nullptr; // called by the bus reader on an event of its input
 };
 inline T_Component Component[NB_COMPONENT_NAMES];
