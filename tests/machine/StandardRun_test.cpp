@@ -117,6 +117,7 @@ struct Stop {
     const char *trip, *mend;
     bool alarm;
 };
+static void PrintTo(const Stop& stop, std::ostream* out) { *out << stop.trip; }
 class Stopped : public StandardRun, public testing::WithParamInterface<Stop> {};
 TEST_P(Stopped, goes_on_from_there) {
     ASSERT_TRUE(begin_Run());
