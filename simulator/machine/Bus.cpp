@@ -138,6 +138,12 @@ i32 can_SysTimer(i32, i32* ticks) {
 }
 
 i32 can_ReceiveNoBlock(i32, MSG_CAN* msg) {
+    {
+        const std::lock_guard guard(ring.lock);
+        if (const i32 status = take_Frame(msg); status != CAN_ERR_EMPTY) return status;
+    }
+    // On a busy PC the machine's own thread may be late: a board that has answered by now is not silent.
+    { const Sim_Access machine; }
     const std::lock_guard guard(ring.lock);
     return take_Frame(msg);
 }

@@ -75,6 +75,7 @@ static i32 manage_Frame(const MSG_CAN* pMsgCan) {
 static i32 read_Frame(i32 File, MSG_CAN* pMsgCan) {
     if (CmdManage.READ_CurrentIndex == -1) return CAN_ERR_EMPTY;
     const i32 Status = can_ReceiveNoBlock(File, pMsgCan);
+    if (Status == CAN_ERR_EMPTY) ++Nb_Empty;
     if (Status == CAN_ERR_EMPTY && CmdManage.StopIdle) {
         ExchangeLock lock;
         if (CmdManage.StopIdle) {

@@ -4,6 +4,7 @@
 #include "comm/CmdLock.h"
 #include "comm/MT_Generic_Manage.h"
 #include "comm/MsgPools.h"
+#include "comm/Reader.h"
 #include "records/Bus.h"
 #include <algorithm>
 #include <cstring>
@@ -45,6 +46,11 @@ static i32 send_Exchange(T_CmdEntry* pFirst, u32 Timeout) {
         if (n >= Looks || (n >= Looks / 2 && clock_us() >= End)) break;
         sleep_ms(10);
     }
+    // The answer may lie in the device while the reader waits for its turn on the processor.
+    const u32 Empty = Nb_Empty;
+    for (i32 n = 0; Wait && Looks > 0 && n < 50 && CmdManage.READ_CurrentIndex >= 0 && Nb_Empty - Empty < 2;
+         ++n)
+        sleep_ms(1);
 
     ExchangeLock lock; // waits for a handler under way, which may yet end the exchange in time
     i32 Status = 0;
