@@ -77,7 +77,7 @@ static void disp_Batch_Panel_List(i32 first, i32 selected) {
     char label[TEXT_SIZE] = "";
     get_TextMenu(98, label);
     DFB_Set_Text_Color(0, 0, 0);
-    put(NAME_X, FOOTER_Y, label);
+    SGR_PutStr(NAME_X, FOOTER_Y + 1, label, 1);
     DFB_Set_Default_Context();
     DFB_Enable_Flip_Mode(1);
 }
@@ -195,9 +195,9 @@ static void put_Comment(i32 x, i32 y, i32 comment) {
 static void draw_Frame(i32 x, i32 y) {
     std::lock_guard<std::recursive_mutex> lock(mutex_Display);
     DFB_Set_L_Context();
-    put_Comment(x + 5, y, 298);
-    put_Comment(x + 5, 480, 526);
-    if (Work.RunCalc) put_Comment(x + 5, 512, 299);
+    put_Comment(x + 25, y, 298);
+    put_Comment(x + 25, 482, 526);
+    if (Work.RunCalc) put_Comment(x + 25, 508, 299);
     DFB_Set_Default_Context();
     Show_H_Line(static_cast<u16>(x + 25), LIST_Y - 4);
     Show_H_Line(static_cast<u16>(x + 25), 476);

@@ -22,14 +22,15 @@ constexpr i32 ROWS = 6, COLUMNS = 6, UNKNOWN = -1, MISMATCH = 2;
 constexpr u16 GRID_TOP = 186;
 
 namespace {
-struct T_St_SystCams_NV2 { // State: the CAN reader writes it too, with the answers of the cams
+struct T_St_SystCams_NV2 { // what is atomic, the CAN reader uses too: with the answers of the cams, with
+                           // alarms
     i32 Img = -1;
-    Atomic<i32> State[COLUMNS];
-    i32 Sent[COLUMNS], Cmd[COLUMNS];
+    Atomic<i32> State[COLUMNS], Cmd[COLUMNS];
+    i32 Sent[COLUMNS];
     struct T_Ctrl {
         i32 Img = -1;
         Atomic<i32> State[COLUMNS]; // 0, 1 confirmed; 2 the input contradicts the request
-        i32 Comp[COLUMNS];
+        Atomic<i32> Comp[COLUMNS];
         T_Ctrl() { clear(); }
         void clear() {
             Img = -1;
@@ -177,7 +178,7 @@ static void draw_Column(i32 column, const i32* states) {
             if (ctrl.Img < 0) continue;
             T_ImageEntry* lamp = &Image[ctrl.Img];
             dfb_Image_State_show(lamp, ctrl.State[column], 1);
-            char text[12];
+            char text[24];
             snprintf(text, sizeof text, "%i", ctrl.Comp[column] - 8 * column - CAM_1_CTRL_S1_F + 1);
             put_Label(lamp->X + 13, lamp->Y - 2, text);
         }
@@ -186,7 +187,7 @@ static void draw_Column(i32 column, const i32* states) {
         const i32 tab = idx_Image_SystCams_Back[c];
         if (tab < 0) continue;
         change_Picture(tab, picture_of_Tab(c, column));
-        char text[12];
+        char text[24];
         snprintf(text, sizeof text, " %i%c", c / 2 + 1, c % 2 ? 'B' : 'F');
         put_Label(Image[tab].X + 15, Image[tab].Y + (c % 2 ? -20 : 66), text);
     }

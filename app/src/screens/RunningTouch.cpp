@@ -147,9 +147,10 @@ u8 Image_Knit_Running_Pressed(i32 picture, const T_Info_Panel& info) {
         return change_Param_Dyn_MOTLOW_TORK_Modal(), u8(1);
     if (picture == index_Image_Counting_Batch) return info.Batch ? edit_Total(298) : u8(0);
     if (picture == index_Image_Counting_Panel) return edit_Panel_Count(info);
-    for (i32 i = 0; i < 6; i++)
-        if (picture == *SYSTCAMS_SLOTS[i])
-            return edit_Stitch((i % 2 ? info.Stitch_B : info.Stitch_F)[i / 2]), u8(1);
+    for (i32 s = 0; s < 3; s++) {
+        const bool front = picture == *SYSTCAMS_SLOTS[2 * s], back = picture == *SYSTCAMS_SLOTS[2 * s + 1];
+        if (front || back) return edit_Stitch(front ? info.Stitch_F[s] : info.Stitch_B[s]), u8(1);
+    }
     if (picture == index_LoadUp_S12_F) return edit_Stitch(info.S[1].LoadUp_Value), u8(1);
     if (picture == index_LoadUp_S23_B) return edit_Stitch(info.S[2].LoadUp_Value), u8(1);
     u8 changed = 0;

@@ -1,0 +1,50 @@
+// The loaded program's parameters, and its way out on a USB key.
+#include "program/Save.h"
+#include "records/Params.h"
+#include "records/RamFile.h"
+#include "screens/Fixture.h"
+#include <fstream>
+#include <sys/stat.h>
+
+TEST_F(Screens, ParametersAreListedByNumberAndEdited) {
+    load("jersey.dez");
+    std::vector<T_ModDefParam*> stitches;
+    for (i32 i = 0; i < ModDefParams.Nb; i++)
+        if (ModDefParams.Param[i].Type == 1) stitches.push_back(&ModDefParams.Param[i]);
+    ASSERT_EQ(3u, stitches.size());
+    std::swap(stitches[0]->Number, stitches[2]->Number); // the last of the table comes first
+    const i32 before = stitches[0]->Value;
+    ModDefParams.Modified = 0;
+    keys_Typed = {KEY_F1, '2', '6', '1', KEY_OK};
+    EXPECT_EQ(KEY_ESC, ctrl_ModelParam(1));
+    EXPECT_EQ(before, stitches[0]->Value);
+    EXPECT_EQ(261, stitches[2]->Value);
+    EXPECT_EQ(1, ModDefParams.Modified);
+    keys_Typed.clear();
+    EXPECT_EQ(KEY_ESC, ctrl_ModelParam(9)); // the program has none of this type
+}
+
+TEST_F(Screens, SavesTheChangedProgramOnAKey) {
+    EXPECT_EQ(KEY_ESC, hmi_Save_Knit()); // nothing is loaded
+    std::ofstream("/proc/scsi/usb-storage").close();
+    std::ofstream("/proc/partitions") << "   8  0  1000 sda\n   8  1  1000 sda1\n";
+    mkdir("/media/sda1", 0777);
+    Check_USBMount();
+    load("jersey.dez");
+    ModDefParams.Param[0].Value = 444;
+    ModDefParams.Modified = 1;
+    keys_Typed = {'1', '2'};
+    EXPECT_EQ(KEY_ESC, hmi_Save_Knit());
+    EXPECT_EQ(0, ctrl_mount("/mnt/removable")); // the key can be taken out
+    ASSERT_EQ(0, cp("/media/sda1/jersey.pms", WORK_DIR "copy.pms"));
+    load("rib.dez", {KEY_ESC});
+    load("copy.pms", {KEY_ESC});
+    EXPECT_EQ(444, ModDefParams.Param[0].Value);
+
+    keys_Typed = {'2', '2'}; // the same under a name with the date
+    hmi_Save_Knit();
+    i32 dated = 0;
+    for (const auto& file : std::filesystem::directory_iterator("/media/sda1"))
+        dated += file.path().filename().string().rfind("copy_20", 0) == 0;
+    EXPECT_EQ(1, dated);
+}
