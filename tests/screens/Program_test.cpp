@@ -15,7 +15,7 @@ TEST_F(Screens, ParametersAreListedByNumberAndEdited) {
     std::swap(stitches[0]->Number, stitches[2]->Number); // the last of the table comes first
     const i32 before = stitches[0]->Value;
     ModDefParams.Modified = 0;
-    keys_Typed = {KEY_F1, '2', '6', '1', KEY_OK};
+    keys_Typed = {KEY_F1, '2', '6', '1', KEY_ENTER};
     EXPECT_EQ(KEY_ESC, ctrl_ModelParam(1));
     EXPECT_EQ(before, stitches[0]->Value);
     EXPECT_EQ(261, stitches[2]->Value);
