@@ -235,6 +235,17 @@ i32 free_CmdStruct(i32 StructIndex) {
 
 // ---- Who reads what
 
+// A run has ended. Its commands may still be answered, and a carriage that is pushed by hand still passes the
+// positions that the boards know: nothing of the run may come alive again by that.
+static void forget_Handlers(T_CmdStruct& buffer) {
+    CmdLock lock;
+    for (i32 i = 0; i < buffer.NbCmd_Used; ++i) {
+        T_CmdEntry& cmd = buffer.CmdTable[i];
+        cmd.pCmd_AnsOK = cmd.pCmd_AnsErr = nullptr;
+        cmd.pFn_AnsOK = cmd.pFn_AnsErr = nullptr;
+    }
+}
+
 void stop_IdleMode() {
     if (CmdManage.READ_CurrentIndex >= 0) {
         CmdManage.StopIdle = 1;
@@ -242,6 +253,7 @@ void stop_IdleMode() {
     }
     ExchangeLock lock; // no handler is left that builds into the old buffer
     CmdManage.StopIdle = 0;
+    if (!Idle_Reading) forget_Handlers(CmdStruct[0]);
     Idle_Reading = 0;
     CmdManage.READ_CurrentIndex = -1;
     CmdManage.READ_NextIndex = -1;

@@ -259,8 +259,6 @@ void ctrl_CmdStruct_BeforeAccel() {
         wait_Answers();
         return;
     }
-    // A stop asked for since the test above halts the machine at the start of this pass.
-    if (is_Stop_Due(next())) stop_BeforePass();
     begin_Pass();
 }
 
