@@ -176,7 +176,8 @@ void dfb_show_modal_stop() {
     StopModal.Window->MoveTo(StopModal.Window, x, y);
     StopModal.Surface->Clear(StopModal.Surface, 255, 255, 255, 0);
     StopModal.Surface->Flip(StopModal.Surface, nullptr, DSFLIP_NONE);
-    StopModal.Ctx = make_Ctx(StopModal.Surface, x, y, Theme.StopText.Color, Theme.StopText.Color, 0);
+    StopModal.Ctx = make_Ctx(StopModal.Surface, x, y, Theme.StopText.Color, Theme.StopText.Color, 1);
+    StopModal.Ctx.Back_Surface = StopModal.Surface; // the screen shows through between the buttons
     StopModal.Ctx.Font = but_font;
     StopModal.Ctx.Font_CJK = but_chi;
     for (i32 i = 0; i < NB_STOP_BUTTONS; i++) {

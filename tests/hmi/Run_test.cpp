@@ -1,0 +1,129 @@
+// Stop requests, the information panel and parameters that change while the machine knits.
+#include "Fixture.h"
+#include "exec/Executer.h"
+#include "hmi/HMI_RunParams.h"
+#include "hmi/HMI_RunScreens.h"
+#include "hmi/HMI_Stop.h"
+#include "records/CmdStruct.h"
+#include "records/Machine.h"
+#include "records/Package.h"
+#include "records/Sample.h"
+#include "records/Work.h"
+
+TEST_F(Hmi, StopWindowAsksForStops) {
+    CmdManage.READ_CurrentIndex = 1;
+    CmdStruct[1].Repeats[0].Repeat_Nb = 5;
+    CmdStruct[1].Repeats[1].Repeat_Nb = 1; // has nothing left to leave
+    const struct {
+        const char* what;
+        i32 button;
+        u8 before, after;
+    } cases[] = {
+        {"end of the repeat", 2, 0, STOP_REPEAT_INNER},
+        {"not after all", 2, STOP_REPEAT_INNER | STOP_PIECE, STOP_PIECE},
+        {"no repeat around it", 3, 0, 0},
+        {"end of the piece", 4, STOP_BATCH, STOP_BATCH | STOP_PIECE},
+        {"end of the panel, twice", 5, STOP_BATCH, STOP_BATCH},
+        {"with a restart", 1, 0, STOP_AND_RESTART},
+    };
+    for (const auto& c : cases) {
+        Work.Stop = c.before;
+        McState.AutoOff = 1;
+        u16 key = static_cast<u16>(KEY_STOP_FIRST + c.button);
+        Manage_Stop_Key(&key);
+        EXPECT_EQ(KEY_NONE, key) << c.what;
+        EXPECT_EQ(c.after, Work.Stop) << c.what;
+        EXPECT_EQ(c.button == 3 ? 1 : 0, McState.AutoOff) << c.what;
+    }
+    CmdManage.READ_CurrentIndex = -1; // nothing knitted yet
+    Work.Stop = 0;
+    u16 key = KEY_STOP_FIRST + 2;
+    Manage_Stop_Key(&key);
+    EXPECT_EQ(0, Work.Stop);
+    for (u16 other : {u16(KEY_STOP_FIRST - 1), u16(KEY_STOP_LAST + 1), u16(KEY_ENTER)}) {
+        key = other;
+        Manage_Stop_Key(&key);
+        EXPECT_EQ(other, key);
+    }
+}
+
+TEST_F(Hmi, PanelShowsThePassUnderTheCarriage) {
+    T_CmdStruct& pass = CmdStruct[2];
+    T_ModDefParam speed;
+    System.Nb = 2;
+    pass.Kind = 1;
+    pass.PassNum = 12;
+    pass.RowNum = 7;
+    pass.pCarSpeed = &speed;
+    pass.Repeats[0] = {3, 20, 9};
+    pass.Racking.Value = 102;
+    pass.S[1].Stitch_F.Set = 1;
+    pass.S[1].Stitch_F.Value = 310;
+    CmdManage.READ_CurrentIndex = 2;
+    Sample.Data[0].ModParam.NbPass = 100;
+    Work.RunCalc = 1;
+    Work.Pieces_Done = 2;
+    Work.Pieces_ToDo = 3;
+
+    static T_Info_Panel panel;
+    init_Info_Panel(&panel);
+    EXPECT_EQ(1, fill_Info_Panel_Running(&panel, 0, 0));
+    EXPECT_EQ(&speed, panel.pCarSpeed);
+    EXPECT_EQ(3, panel.Rep_In);
+    EXPECT_EQ(9, panel.RepNb_In);
+    EXPECT_EQ(102, panel.Racking);
+    EXPECT_EQ(-1000, panel.Stitch_F[0]);
+    EXPECT_EQ(310, panel.Stitch_F[1]);
+    EXPECT_EQ(12, panel.Pass_Nb);
+    EXPECT_EQ(100, panel.Pass_Total);
+    EXPECT_EQ(2, panel.Count_Done);
+    EXPECT_EQ(5, panel.Count_Total);
+
+    // The same pass is not read again; its counters are. Longer than foreseen: no total to compare with.
+    pass.Racking.Value = 104;
+    pass.PassNum = 101;
+    EXPECT_EQ(0, fill_Info_Panel_Running(&panel, 0, 0));
+    EXPECT_EQ(102, panel.Racking);
+    EXPECT_EQ(101, panel.Pass_Nb);
+    EXPECT_EQ(0, panel.Pass_Total);
+
+    pass.Kind = 0; // a pass without a program step has no details
+    EXPECT_EQ(1, fill_Info_Panel_Running(&panel, 0, 1));
+    EXPECT_EQ(nullptr, panel.pCarSpeed);
+    EXPECT_EQ(100, panel.Racking);
+    EXPECT_EQ(101, panel.Pass_Nb);
+}
+
+TEST_F(Hmi, StitchesOfBothArticlesChangeTogether) {
+    T_ModDefParam params[3];
+    u16 map[] = {2, 65535, 1};
+    ModDefParams.Param = params;
+    ModDefParams.Nb = 3;
+    ModDefParams.Counted = 1;
+    Package.Panel[0].DefParams = map;
+    Sample.Data[0].MultiArticle = 1;
+    const struct {
+        u8 type;
+        i32 changed, other;
+        i16 value;
+    } cases[] = {
+        {1, 12, 5012, 300}, {1, 5012, 12, 300}, {2, 12, 5012, 0}, {1, 12, 5013, 0}, {1, -1, 4999, 0}};
+    for (const auto& c : cases) {
+        params[1].Type = params[2].Type = c.type;
+        params[1].Number = c.changed;
+        params[2].Number = c.other;
+        params[1].Value = 300;
+        params[2].Value = 0;
+        modify_MDP_MA(&params[1], 0);
+        EXPECT_EQ(c.value, params[2].Value) << c.changed;
+    }
+    Sample.Data[0].MultiArticle = 0;
+    params[1].Number = 12;
+    params[2].Number = 5012;
+    modify_MDP_MA(&params[1], 0);
+    EXPECT_EQ(0, params[2].Value);
+    EXPECT_EQ(nullptr, get_pParam_from_Num(1, 12, 5)); // no such panel
+    ModDefParams.Param = nullptr;
+    ModDefParams.Nb = 0;
+    Package.Panel[0].DefParams = nullptr;
+}
