@@ -243,7 +243,7 @@ static i32 send_First_Pass(u8 restored) {
 // ---- Pass loop of one program
 
 // The next buffer of the ring, emptied, turned round, with what carries over from the pass before.
-static void prepare_Buffer() {
+void prepare_Buffer() {
     const T_CmdStruct& before = CmdStruct[CmdManage.CALC_CurrentIndex];
     const i32 buffer = (CmdManage.CALC_CurrentIndex + 1) % CmdManage.NbStruct;
     CmdManage.CALC_CurrentIndex = buffer;

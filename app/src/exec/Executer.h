@@ -43,6 +43,7 @@ void manage_Work_Init();  // before the first run after a machine initialisation
 i32 manage_Calculation(i16 oldPanel, i16 newPanel);
 void reset_Pass_Ring();   // empties boards and buffers before a program is knitted
 void seed_First_Buffer(); // buffer 0 stands for the pass before the first
+void prepare_Buffer();    // the next one of the ring, ready for FnCalc
 
 // Brings every device into its state for knitting; main thread. `line`: place of the progress texts.
 // 0 ready, 276 after an alarm that the operator confirmed, else the status of the device that failed.

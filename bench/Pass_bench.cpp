@@ -1,0 +1,95 @@
+// Calculating a pass of the widest machine: 1350 needles, three systems, both beds. At most 0.5 ms, and
+// nothing is allocated. Run it in a machine's file system: simulator/enter --new benchmarks
+#include "comm/CmdBuffers.h"
+#include "core/BusTables.h"
+#include "core/Start.h"
+#include "exec/Executer.h"
+#include "exec/Knit.h"
+#include "program/Cursor.h"
+#include "program/Load.h"
+#include "program/PassCoding.h"
+#include "program/Save.h"
+#include "program/Writer.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include "records/Racking.h"
+#include <benchmark/benchmark.h>
+#include <cstdlib>
+
+static thread_local i64 Allocations = 0;
+#ifndef __SANITIZE_ADDRESS__
+extern "C" void* __libc_malloc(size_t size);
+extern "C" void* malloc(size_t size) {
+    Allocations++;
+    return __libc_malloc(size);
+}
+#endif
+
+constexpr i32 NEEDLES = 1350;
+
+// Two rows, to and fro for ever; every system knits every other needle of both beds.
+static bool load_Program() {
+    init_Adaptation_Struct();
+    CodeSelection(1, 1, 1, NEEDLES, 1);
+    CodeSelection(2, 1, 1, NEEDLES, 2);
+    for (i32 direction : {0, 1}) {
+        PassType pass;
+        NullPass(&pass, direction);
+        for (i32 s = 1; s <= 3; s++) {
+            pass.S[s].Sel_KN_F = 1;
+            pass.S[s].Sel_KN_B = 2;
+            pass.S[s].Stitch_F = pass.S[s].Stitch_B = 300 + s;
+            pass.S[s].YG[2 + s] = 1;
+        }
+        CodePass(&pass, 2);
+    }
+    CodeCycle(30000, 2, 1);
+    Reset_DEZ();
+    BuildDEZ(&DEZ);
+    free_Adaptation();
+    DEZ.CurrentPos = 0;
+    return reload_DEZ_Header(&DEZ) == 1 && manage_DEZ_File() == 0;
+}
+
+static void CalculatePass(benchmark::State& state) {
+    static const bool ready = [] {
+        if (init_Variables() || init_Config() || init_Variables_Master() || init_Variables_Slaves())
+            return false;
+        init_Variables_Broadcasts();
+        if (init_Config_Master()) return false;
+        Mc.NbNeedles = NEEDLES;
+        System.Nb = 3;
+        Sel_All.NbSelectors = 24;
+        Selector = new T_Selector[32];
+        for (i32 i = 0; i < 32; i++) Selector[i].Mask = 1;
+        CmdManage.CALC_CurrentIndex = -1;
+        init_CmdStruct_All();
+        return load_Program();
+    }();
+    if (!ready) {
+        state.SkipWithError("no machine here: simulator/enter --new benchmarks");
+        return;
+    }
+    Work.RunCalc = McState.Run = 1;
+    Work.First_Run = 1;
+    reset_Pass_Ring();
+    seed_First_Buffer();
+    pSelSet = Sample.Data[Sample.Current].Sel.Set;
+    get_First_Traverse();
+    prepare_Buffer();
+    calc_Knit();
+    Work.First_Run = 0;
+
+    const i64 before = Allocations;
+    i64 commands = 0;
+    for (auto _ : state) {
+        prepare_Buffer();
+        if (!calc_Knit()) get_First_Traverse();
+        commands += CmdStruct[CmdManage.CALC_CurrentIndex].NbCmd_Used;
+    }
+    const double passes = static_cast<double>(state.iterations());
+    state.counters["allocations"] = static_cast<double>(Allocations - before) / passes;
+    state.counters["commands"] = static_cast<double>(commands) / passes;
+    Work.RunCalc = 0;
+}
+BENCHMARK(CalculatePass)->Unit(benchmark::kMicrosecond);
