@@ -20,6 +20,7 @@
 #include "exec/Executer.h"
 #include "gui/sgr2dfb.h"
 #include "hmi/HMI_Run.h"
+#include "hmi/HMI_v0.h"
 #include "hmi/HMI_v1.h"
 #include "hmi/Keycode.h"
 #include "program/Load.h"
@@ -58,6 +59,7 @@ class Machine : public testing::Test {
         ASSERT_EQ(0, init_Variables_Master());
         ASSERT_EQ(0, init_Variables_Slaves());
         init_Variables_Broadcasts();
+        init_HMI_v0();
         get_Keycode = poll_Operator;
         static T_ZonePos lines[27]; // pages draw into a menu zone that nobody sees
         Screen.Menu.Pos = lines;
