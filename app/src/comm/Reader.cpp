@@ -24,8 +24,8 @@
 #include <unistd.h>
 
 constexpr u8 ERR_INTERNAL_FN = 9;
-constexpr u16 ERR_BOARDS_RESTARTED = 5;        // reported without asking for an acknowledgement
-constexpr i64 IDLE_MIN = 100, IDLE_MAX = 1000; // microseconds between two looks at an empty device
+constexpr u16 ERR_BOARDS_RESTARTED = 5; // reported without asking for an acknowledgement
+constexpr i64 IDLE_MIN = 100, IDLE_MAX = 1000, IDLE_REST = 10000; // microseconds between two looks
 
 void init_Reader() {
     init_MsgIncomplete();
@@ -116,8 +116,12 @@ void* read_CanA(void*) {
         const i32 Status = read_Frame(File, &msgCan);
         if (Status == CAN_ERR_EMPTY) {
             run_DelayedActions();
-            sleep_us(Idle);
-            Idle = std::min(Idle * 2, IDLE_MAX);
+            // A standing machine that has been silent for a while is waited for in the driver.
+            if (Idle > IDLE_MAX && CmdManage.READ_CurrentIndex != -1)
+                can_WaitRx(File, 1);
+            else
+                sleep_us(std::min(Idle, IDLE_MAX));
+            Idle = std::min(Idle * 2, Work.RunCalc ? IDLE_MAX : IDLE_REST);
         } else {
             Idle = IDLE_MIN;
             if (Status != 0) report_Failure(Status);

@@ -201,6 +201,6 @@ u16 get_Keycode_Internal() {
         manage_Light(now, alarm);
     }
     key = acknowledge_Alarm(key);
-    if (key == KEY_NONE) sleep_ms(1);
+    if (key == KEY_NONE) sleep_ms(10); // no finger feels it, and the idle processor rests
     return key;
 }

@@ -3,7 +3,7 @@
 // after the screen: light, lock, contrast, messages, date, acknowledgement of alarms, automatic switch-off.
 #include "Types.h"
 
-u16 get_Keycode_Internal(); // one poll, main thread; KEY_NONE after 1 ms without a key
+u16 get_Keycode_Internal(); // one poll, main thread; KEY_NONE after 10 ms without a key
 
 // What every key reader does, whatever the keyboard: questions of other threads, messages, date, timed stop
 // ...
