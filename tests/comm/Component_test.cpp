@@ -1,9 +1,9 @@
 // Commands to single components, from the call to the simulated board and back.
-#include "Machine_fixture.h"
 #include "comm/Component_General.h"
 #include "comm/Component_Static.h"
 #include "comm/StaticExchange.h"
 #include "config/Vocabulary.h"
+#include "machine/Machine_Fixture.h"
 #include "records/Alarms.h"
 #include "records/Racking.h"
 #include "records/Work.h"

@@ -1,6 +1,6 @@
 // Exchanges with the boards, events and delayed actions, with the bus reader at work.
 #include "Bus.h"
-#include "Machine_fixture.h"
+#include "comm/CanFraming.h"
 #include "comm/CmdNow.h"
 #include "comm/MT_Errors.h"
 #include "comm/MT_Generic_Event.h"
@@ -10,6 +10,7 @@
 #include "comm/StaticExchange.h"
 #include "config/Vocabulary.h"
 #include "core/Alarms.h"
+#include "machine/Machine_Fixture.h"
 #include "records/Alarms.h"
 #include <cstdlib>
 #include <thread>
@@ -111,7 +112,7 @@ TEST_F(Exchange, garbage_and_floods_are_survived) {
             MSG_CAN f{};
             f.eff = 1;
             f.id = static_cast<u32>(std::rand()) & 0x1FFFFFFF;
-            if (f.id >> 24 == 0) f.id |= 1u << 24; // no reports: they have their own alarms
+            if (f.id >> 24 == 0) f.id |= 1u << 24; // reports have their own test and alarms
             f.len = static_cast<u8>(std::rand() % 9);
             for (u8& b : f.data) b = static_cast<u8>(std::rand());
             bus_ToApplication(f);
@@ -123,6 +124,33 @@ TEST_F(Exchange, garbage_and_floods_are_survived) {
     EXPECT_EQ(1, McState.Run);
     EXPECT_EQ(0, set_Clean(1));
     EXPECT_EQ(1, sim_Output(CLEAN));
+}
+
+// A report that is none, or that ends before its component, is not about number 0: the main switch.
+TEST_F(Exchange, reports_that_make_no_sense) {
+    manage_Disp_Alarm_Init_All();
+    events = 0;
+    Component[GENERAL_ON].Callback = [](u64, u16, u16, T_MsgRecord*) -> i32 { return ++events; };
+    const auto report = [](u8 Function, u8 Length) {
+        MSG_CAN f{};
+        f.eff = 1;
+        f.id = make_CanA_IdMask(0, 0, Slave[0].AdFnBN, Slave[0].AdFn);
+        f.len = Length;
+        f.data[0] = Function;
+        bus_ToApplication(f);
+    };
+    for (u8 Function = 0; Function < 0x80; ++Function) {
+        const bool real = (Function & 0x3F) == 4 || (Function & 0x3F) == 6 || (Function & 0x3F) == 9;
+        report(Function, real ? 4 : 8);
+        if (Function % 16 == 0) sleep_ms(10);
+    }
+    sleep_ms(200);
+    EXPECT_EQ(0, events);
+    EXPECT_EQ(0, get_Nb_Alarms_Display());
+    report(4, 8);
+    sleep_ms(200);
+    EXPECT_EQ(1, events);
+    Component[GENERAL_ON].Callback = nullptr;
 }
 
 // What the main thread, the calculation thread and the reader do at the same time.

@@ -1,5 +1,6 @@
 // The manual control pages, with an operator who presses keys in order.
-#include "Machine_fixture.h"
+#include "machine/Machine_Fixture.h"
+
 #include "comm/hmi_Manual.h"
 #include "config/Vocabulary.h"
 #include "core/Binding.h"

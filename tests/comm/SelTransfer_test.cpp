@@ -1,9 +1,9 @@
 // Needle selections as the carriage boards get them.
-#include "Machine_fixture.h"
 #include "comm/BusLog.h"
 #include "comm/SelTransfer.h"
 #include "config/Vocabulary.h"
 #include "exec/Executer.h"
+#include "machine/Machine_Fixture.h"
 #include "records/Racking.h"
 
 TEST_F(OnTheBus, selections_of_a_pass) {

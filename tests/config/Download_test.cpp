@@ -1,5 +1,5 @@
-#include "../comm/Machine_fixture.h"
 #include "config/Vocabulary.h"
+#include "machine/Machine_Fixture.h"
 #include "records/Machine.h"
 #include <fstream>
 

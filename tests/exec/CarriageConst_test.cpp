@@ -1,6 +1,6 @@
-#include "comm/Machine_fixture.h"
 #include "config/Vocabulary.h"
 #include "exec/CarriageConst.h"
+#include "machine/Machine_Fixture.h"
 #include "records/Package.h"
 #include "records/Work.h"
 

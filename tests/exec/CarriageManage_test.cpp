@@ -2,11 +2,11 @@
 // they sent.
 #include "comm/BusLog.h"
 #include "comm/CmdLock.h"
-#include "comm/Machine_fixture.h"
 #include "config/Vocabulary.h"
 #include "core/Alarms.h"
 #include "exec/CarriageManage.h"
 #include "exec/CarriageSecurity.h"
+#include "machine/Machine_Fixture.h"
 #include "records/Alarms.h"
 #include "records/Fabric.h"
 #include "records/Machine.h"

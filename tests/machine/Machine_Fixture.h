@@ -1,15 +1,24 @@
 #pragma once
-// The whole machine without a screen: bus, reader, calculation thread, settings, on the simulated machine at
-// twenty times the speed. The operator is a function that gives the next key.
+// The application on the simulated machine of the room, without a screen, in two sizes:
+//   OnTheBus  settings of the machine and bus reader: for what goes over the bus
+//   Machine   everything, boards configured, calculation thread at work, at twenty times the speed; the
+//             operator is a function that gives the next key
 #include "Carriage.h"
 #include "Clock.h"
 #include "Log.h"
 #include "Machine.h"
 #include "Simulation.h"
 #include "comm/CanLink.h"
+#include "comm/CmdBuffers.h"
+#include "comm/DelayedActions.h"
 #include "comm/MT_Conf.h"
+#include "comm/MsgPools.h"
 #include "comm/StaticExchange.h"
+#include "config/Components.h"
 #include "config/ConfigFile.h"
+#include "config/Download.h"
+#include "config/Machine.h"
+#include "config/NeedleBed.h"
 #include "config/Vocabulary.h"
 #include "core/Alarms.h"
 #include "core/Application.h"
@@ -18,6 +27,7 @@
 #include "core/Start.h"
 #include "exec/BatteryRun.h"
 #include "exec/Executer.h"
+#include "exec/Selections.h"
 #include "gui/sgr2dfb.h"
 #include "hmi/HMI_Run.h"
 #include "hmi/HMI_v0.h"
@@ -49,16 +59,43 @@ inline u16 poll_Operator() {
     return operator_Key;
 }
 
-class Machine : public testing::Test {
+class OnTheBus : public testing::Test {
   protected:
     void SetUp() override {
-        setenv("SIM_SPEED", speed, 0);
-        ErrorInit("/home/user/save/log/appl.log");
+        ErrorInit("/var/log/errors.log");
         ASSERT_EQ(0, init_Variables());
         ASSERT_EQ(0, init_Config());
         ASSERT_EQ(0, init_Variables_Master());
         ASSERT_EQ(0, init_Variables_Slaves());
         init_Variables_Broadcasts();
+        read_Settings();
+        ASSERT_EQ(0, open_Can(CAN_A));
+        update_DeviceFile();
+    }
+    virtual void read_Settings() {
+        // Alarms and comments are written down, and nobody draws them.
+        for (char** text : {&Screen.tmpStr, &Screen.Menu.Msg.Text, &Screen.Prompt.Text, &Screen.Alarm.Format,
+                            &Screen.Alarm.Text, &Screen.Comment.Text})
+            *text = new char[2 * 240 + 1]();
+        init_Variables_Machine();
+        init_Variables_NeedleBed();
+        init_Variables_Components();
+    }
+    void TearDown() override { close_Can(CAN_A); }
+};
+
+class Machine : public OnTheBus {
+  protected:
+    void SetUp() override {
+        setenv("SIM_SPEED", speed, 0);
+        OnTheBus::SetUp();
+        if (HasFatalFailure()) return;
+        ASSERT_EQ(0, init_Config_Slaves());
+        adjust_Counter();
+        manage_Disp_Alarm_Init_All();
+        ErrState.Power_On = 1;
+    }
+    void read_Settings() override {
         init_HMI_v0();
         get_Keycode = poll_Operator;
         static T_ZonePos lines[27]; // pages draw into a menu zone that nobody sees
@@ -66,18 +103,12 @@ class Machine : public testing::Test {
         Screen.Menu.Lines = 27;
         ASSERT_EQ(0, init_Config_Master());
         init_Threads();
-        ASSERT_EQ(0, open_Can(CAN_A));
-        update_DeviceFile();
-        ASSERT_EQ(0, init_Config_Slaves());
-        adjust_Counter();
-        manage_Disp_Alarm_Init_All();
-        ErrState.Power_On = 1;
     }
     void TearDown() override {
-        if (HasFailure()) std::system("tail -n 30 /home/user/save/log/appl.log; tail -n 40 /var/log/bus.log");
+        if (HasFailure()) std::system("tail -n 30 /var/log/errors.log; tail -n 40 /var/log/bus.log");
         McState.Run = 0;
         pthread_join(thread_Calc, nullptr);
-        close_Can(CAN_A);
+        OnTheBus::TearDown();
     }
     const char* speed = "20";
 
@@ -146,7 +177,7 @@ class Machine : public testing::Test {
         ASSERT_TRUE(wait([] { return McState.isWorking && !Work.First_Run; }, 60));
     }
     static std::string log() {
-        std::ifstream file("/home/user/save/log/appl.log");
+        std::ifstream file("/var/log/errors.log");
         return {std::istreambuf_iterator<char>(file), {}};
     }
     static bool is_Idle() { return !is_Machine_Running(); }

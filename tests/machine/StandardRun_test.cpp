@@ -12,6 +12,7 @@
 #include "exec/CarriageRepos.h"
 #include "exec/Executer.h"
 #include "hmi/Keycode.h"
+#include "machine/Machine_Fixture.h"
 #include "records/Alarms.h"
 #include "records/Machine.h"
 #include "records/McState.h"
@@ -24,28 +25,22 @@
 // Machine time runs fast; the first look at the clock fixes it.
 static const int fast = setenv("SIM_SPEED", "20", 0);
 
-class StandardRun : public testing::Test {
+class StandardRun : public OnTheBus {
   protected:
     void SetUp() override {
-        ErrorInit("/var/log/errors.log");
-        ASSERT_EQ(0, init_Variables());
-        ASSERT_EQ(0, init_Config());
-        ASSERT_EQ(0, init_Variables_Master());
-        ASSERT_EQ(0, init_Variables_Slaves());
-        init_Variables_Broadcasts();
-        ASSERT_EQ(0, init_Config_Master());
-        ASSERT_EQ(0, open_Can(CAN_A));
-        update_DeviceFile();
+        OnTheBus::SetUp();
+        if (HasFatalFailure()) return;
         ASSERT_EQ(0, init_Config_Slaves());
         calibrate();
         manage_Disp_Alarm_Init_All();
         ErrState.Power_On = 1;
         ASSERT_EQ(0, pthread_create(&calculation, nullptr, manage_Work, nullptr));
     }
+    void read_Settings() override { ASSERT_EQ(0, init_Config_Master()); }
     void TearDown() override {
         McState.Run = 0;
         pthread_join(calculation, nullptr);
-        close_Can(CAN_A);
+        OnTheBus::TearDown();
     }
     // What the adjustment of the carriage counter finds on this machine.
     static void calibrate() {

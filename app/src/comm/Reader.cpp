@@ -23,7 +23,7 @@
 #include <cstdlib>
 #include <unistd.h>
 
-constexpr u8 ERR_INTERNAL_FN = 9;
+constexpr u8 ERR_IN_FN = 4, ERR_ANALOG_FN = 6, ERR_INTERNAL_FN = 9; // what boards report
 constexpr u16 ERR_BOARDS_RESTARTED = 5; // reported without asking for an acknowledgement
 constexpr i64 IDLE_MIN = 100, IDLE_MAX = 1000, IDLE_REST = 10000; // microseconds between two looks
 
@@ -42,7 +42,20 @@ static void acknowledge_Error(const T_MsgRecord* pMsg) {
     send_Msg(&Answer);
 }
 
+// Whether it is a report at all, and long enough to say what about: number 0 is the machine's main switch.
+static bool is_Report(const T_MsgRecord* pMsg) {
+    const u8 Function = pMsg->Function & 0x3F;
+    return pMsg->NbP >= 4 &&
+           (Function == ERR_IN_FN || Function == ERR_ANALOG_FN || Function == ERR_INTERNAL_FN);
+}
+
 static void manage_Error(T_MsgRecord* pMsg) {
+    if (!is_Report(pMsg)) {
+        LOG_ERROR("Rapport d'erreur incorrect : Slave=%08llX  Fn=%02X",
+                  static_cast<unsigned long long>(pMsg->Slaves), pMsg->Function);
+        Error_Disp_Msg(pMsg);
+        return;
+    }
     const u16 Error = static_cast<u16>(pMsg->pP[2] << 8 | pMsg->pP[3]);
     ExchangeLock lock_Exchange; // handlers build into the buffer that an exchange may be about to give up
     if (pMsg->Function == ERR_INTERNAL_FN && Error == ERR_BOARDS_RESTARTED) {
@@ -72,11 +85,16 @@ static i32 manage_Frame(const MSG_CAN* pMsgCan) {
 
 // ---- One pass of the loop
 
+// These two warnings come with a good frame, which may be an answer or the report of a safety input.
+static bool has_Frame(i32 Status) {
+    return Status == 0 || Status == CAN_ERR_BUSY || Status == CAN_ERR_OVERRUN;
+}
+
 static i32 read_Frame(i32 File, MSG_CAN* pMsgCan) {
     if (CmdManage.READ_CurrentIndex == -1) return CAN_ERR_EMPTY;
     const i32 Status = can_ReceiveNoBlock(File, pMsgCan);
     if (Status == CAN_ERR_EMPTY) ++Nb_Empty;
-    if (Status == CAN_ERR_EMPTY && CmdManage.StopIdle) {
+    if (!has_Frame(Status) && CmdManage.StopIdle) { // also when the device is broken: somebody waits for it
         ExchangeLock lock;
         if (CmdManage.StopIdle) {
             CmdManage.StopIdle = 0;
@@ -87,6 +105,11 @@ static i32 read_Frame(i32 File, MSG_CAN* pMsgCan) {
 }
 
 static void report_Failure(i32 Status) {
+    static i64 Next = 0; // a device that is broken for good fails a thousand times a second
+    if (!has_Frame(Status)) {
+        if (clock_ms() < Next) return;
+        Next = clock_ms() + 1000;
+    }
     if (Work.RunCalc) {
         stop_Carriage_Appl_Error();
         manage_Disp_Alarm_Ins_Appl(1);
@@ -125,10 +148,8 @@ void* read_CanA(void*) {
         } else {
             Idle = IDLE_MIN;
             if (Status != 0) report_Failure(Status);
-            // These two come with a good frame, which may be an answer or the report of a safety input.
-            const bool Frame = Status == 0 || Status == CAN_ERR_BUSY || Status == CAN_ERR_OVERRUN;
-            if (!Frame) sleep_us(IDLE_MAX);
-            if ((Frame && manage_Frame(&msgCan)) || Status != 0) continue;
+            if (!has_Frame(Status)) sleep_us(IDLE_MAX);
+            if ((has_Frame(Status) && manage_Frame(&msgCan)) || Status != 0) continue;
         }
         manage_HandOver();
     }
