@@ -213,9 +213,9 @@ static void count_CombLoops(const T_CmdStruct& buffer) {
 }
 
 void start_Carriage() {
+    CmdLock lock; // a stop from another thread comes before or after, never in between
     const i32 Mode = McState.CarMode;
     if (Mode == CAR_MODE_STOP) return;
-    CmdLock lock;
     const T_CmdStruct& buffer = current();
     const i32 Build = CmdManage.READ_BuildIndex;
     const bool Slow = Mode == CAR_MODE_MANUAL || (Mode == CAR_MODE_AUTO && get_RunBattery_Activated());

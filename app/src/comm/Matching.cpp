@@ -52,7 +52,8 @@ static i32 choose_Buffer(const T_Received& rx, const MSG_CAN* pMsgCan) {
     }
     // Event-time commands that went out before an exchange are answered during it.
     if (is_Exchange() && CmdStruct[0].DirIndexMask == rx.Dir) return 0;
-    if (Work.RunCalc != 1 || is_Exchange()) return -1; // late answer of an exchange that gave up
+    // The late answer of an exchange that gave up; a run makes some before its first pass.
+    if (Work.RunCalc != 1 || is_Exchange() || is_Idle()) return -1;
     LOG_ERROR("FCL_ Work.RunCalc = %i McState.isWorking = %i\n", +Work.RunCalc, +McState.isWorking);
     LOG_ERROR("FCL_ Work.Stop = %i McState.isWorking = %i\n", +Work.Stop, +McState.isWorking);
     LOG_ERROR(

@@ -56,6 +56,8 @@ i32 get_MsgIndex_SEND(i32 MsgType) {
     LOG_ERROR("Warning : Send - Plus de pointeur (MsgType = %i)", MsgType);
     for (i32 n = 0; Index < 0; ++n) {
         sleep_ms(10);
+        // Whoever builds event-time commands holds the lock that the reader needs to take any back.
+        if (n % 100 == 0) free_MsgIndex_Dynamic_READ(CmdManage.READ_BuildIndex);
         if (n > 500) {
             LOG_ERROR("Plus 5s d'attente !!!");
             return -1;

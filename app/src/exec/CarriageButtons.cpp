@@ -165,10 +165,13 @@ static Atomic<i32> idxReady4Auto = -1; // AUTO is held while MAN is: the second 
 
 i32 set_Ready4Auto(u32) {
     idxReady4Auto = -1;
-    if (!McState.Sec_Clear || McState.CarMode != CAR_MODE_MANUAL) return 0;
+    {
+        CmdLock lock; // a stop from another thread stays a stop
+        if (!McState.Sec_Clear || McState.CarMode != CAR_MODE_MANUAL) return 0;
+        McState.CarMode = CAR_MODE_AUTO;
+    }
     NC_Set_CarMode(CAR_MODE_AUTO);
     Time_Stop_Panel_Manage(2);
-    McState.CarMode = CAR_MODE_AUTO;
     Buzzer.Armed = 1;
     send_Now([](i32 Build, T_Chain& chain) {
         chain.add(cmd_Out(2, Build, AUTO_LMP, 1, ANSWER_WANTED));

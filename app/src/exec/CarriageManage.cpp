@@ -75,8 +75,9 @@ static void chain_Speed(i32 Build, T_Chain& chain, i16 Speed, u8 Ramp) {
     Car_Speed.Current = Speed;
 }
 
+// A stop may come from any thread. Whoever decides on a speed holds the command lock until it is sent, or the
+// carriage would run on after the stop.
 static void send_Speed(i16 Speed, u8 Ramp) {
-    CmdLock lock;
     const i32 Build = CmdManage.READ_BuildIndex;
     T_Chain chain;
     chain_Shock_Off(2, Build, chain);
@@ -93,6 +94,7 @@ static T_CmdEntry* cmd_Position(i32 Build, i32 Pos, T_CmdHandler pFn) {
 // ---- Slower
 
 static i32 lower_Speed(i16 Speed) {
+    CmdLock lock;
     if (McState.CarMode != CAR_MODE_AUTO || !is_Car_Moving() || Speed >= Car_Speed.Current) return 0;
     const bool Gently =
         McState.Decel_Reversal == 1 && !Work.Stop_Decel && Car_Speed.CarDecel_RampLimit > Car_Speed.Current;
@@ -106,14 +108,15 @@ i32 set_CarVel_Decel(T_CmdEntry*) {
 i32 set_CarVel_Decel_Battery(T_CmdEntry*) { return lower_Speed(Car_Speed.Vel_Man); }
 
 i32 set_CarVel_Trap(T_CmdEntry*) {
+    CmdLock lock;
     if (McState.CarMode == CAR_MODE_AUTO && is_Car_Moving())
         send_Speed(Car_Speed.Trap.Value, CAR_MOT_RAMP_MAN);
     return 0;
 }
 
 void extend_CarMvt() {
-    if (McState.CarMode != CAR_MODE_AUTO || !is_Car_Moving()) return;
     CmdLock lock;
+    if (McState.CarMode != CAR_MODE_AUTO || !is_Car_Moving()) return;
     T_Chain chain;
     chain_Speed(CmdManage.READ_BuildIndex, chain, Car_Speed.Vel_Man, get_Ramp_Auto());
     send_pCmd(CmdManage.READ_BuildIndex, chain.pFirst);
@@ -170,6 +173,7 @@ i32 can_CarDecel_Anticipated_Extended(i16 Speed) {
 }
 
 i32 manage_CarDecel_Anticipate(T_CmdEntry*) {
+    CmdLock lock;
     i16 Bound;
     if (can_CarDecel_Anticipated(0, Car_Speed.Anticipate_Vel, &Bound)) {
         send_Speed(Car_Speed.Anticipate_Vel, get_Ramp_Auto());
@@ -178,13 +182,13 @@ i32 manage_CarDecel_Anticipate(T_CmdEntry*) {
     if (Bound == 0 || !running().pCarSpeed) return 0;
     const i16 Length = carriage_anticipation_length(running().pCarSpeed->Value);
     if (Length == 0) return 0;
-    CmdLock lock;
     const i32 Build = CmdManage.READ_BuildIndex;
     send_pCmd(Build, cmd_Position(Build, is_ToInitSide() ? Bound + Length : Bound - Length,
                                   manage_CarDecel_Anticipate_Extended));
     return 0;
 }
 i32 manage_CarDecel_Anticipate_Extended(T_CmdEntry*) {
+    CmdLock lock;
     if (can_CarDecel_Anticipated_Extended(Car_Speed.Anticipate_Vel))
         send_Speed(Car_Speed.Anticipate_Vel, get_Ramp_Auto());
     return 0;

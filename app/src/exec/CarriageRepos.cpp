@@ -104,7 +104,7 @@ i32 manage_Reposition_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
         Component[MAN_BUTTON].Callback = nullptr;
         manage_Disp_Alarm_Ins_Msg(pMsg);
         send_Now([=](i32 Build, T_Chain& chain) {
-            chain.add(cmd_EnableErr_In(2, Build, mask(ID_St), ANSWER_WANTED, ID_St, POS_NOW,
+            chain.add(cmd_EnableErr_In(2, Build, mask(ID_St), ANSWER_WANTED, ID_St, POS_REVERSAL,
                                        static_cast<u8>(Value ^ 1), 0x80));
         });
         return 0;
@@ -217,7 +217,9 @@ static i32 end_Move() {
     if (EventManage.Event) McState.DirMask = EventManage.ID_St == CAR_INIT ? 0 : 0x80;
     if ((Status = set_Dir_Static(0)) != 0) return Status;
     Status = set_Mot_EnableTorque_Static(CAR_MOT, mask(CAR_MOT), 0);
-    return Status != 0 ? report_Timeout(Status, mask(CAR_MOT)) : 0;
+    if (Status != 0) return report_Timeout(Status, mask(CAR_MOT));
+    if (McState.CarMvt == CAR_MVT_STOPPING) set_CarStopped(nullptr); // that answer got lost
+    return 0;
 }
 
 static i32 move_Carriage(u8 DirIndexMask, const T_Place& place) {

@@ -181,21 +181,26 @@ i32 stop_Air() {
 }
 
 static void note_Stop() {
-    McState.CarMode = CAR_MODE_STOP;
     NC_Set_CarMode(CAR_MODE_STOP);
     Time_Stop_Panel_Manage(0);
+}
+
+// The mode changes together with the commands: no other thread starts or speeds up the carriage in between.
+template <class Build> static void stop_Now(Build build) {
+    CmdLock lock;
+    send_Now(build);
+    McState.CarMode = CAR_MODE_STOP;
 }
 
 void stop_Carriage() {
     if (!Work.RunCalc) return;
     cancel_DelayedAction_D29(SIDE_READER);
     const bool Pull = can_Pull();
-    send_Now([=](i32 Build, T_Chain& chain) {
+    stop_Now([=](i32 Build, T_Chain& chain) {
         chain.add(cmd_Out(Build, AUTO_LMP, 0, ANSWER_WANTED));
         chain_CarStop(2, Build, chain, get_Ramp_Stop());
         if (Pull) chain_SlowPull(Build, chain);
         chain_Balance(Build, chain);
-        McState.CarMode = CAR_MODE_STOP;
     });
     if (Pull) delay_TirStop();
     delay_Save_YarnGuides(SIDE_READER);
@@ -245,7 +250,7 @@ static void stop_Run(u16 ID_St) {
     if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
     cancel_DelayedAction_D29(SIDE_READER);
     const bool Pull = can_Pull() && !is_TkDw_Up_Sec(ID_St);
-    send_Now([=](i32 Build, T_Chain& chain) {
+    stop_Now([=](i32 Build, T_Chain& chain) {
         chain_CarStop(2, Build, chain, get_Ramp_Stop());
         chain.add(cmd_Out(Build, AUTO_LMP, 0));
         if (!Pull) return;
@@ -337,8 +342,8 @@ i32 manage_Run_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
     const i32 Bit = cover_Bit(ID_St);
     const bool Ignored =
         (ID_St == COVER_SEC && !McState.Sec_Cover) || (ID_St == OPTICAL_UP_YARN_SEC && !McState.Sec_UpCover);
-    const bool Opened = Bit && Value && McState.CarMode != CAR_MODE_AUTO &&
-                        (McState.CarMode == CAR_MODE_STOP || McState.CarMode == CAR_MODE_MANUAL);
+    const i32 Mode = McState.CarMode;
+    const bool Opened = Bit && Value && (Mode == CAR_MODE_STOP || Mode == CAR_MODE_MANUAL);
     if (Ignored || Opened) {
         send_Now([=](i32 Build, T_Chain& chain) {
             chain.add(cmd_Watch(Build, ID_St, POS_REVERSAL, Value ^ 1, 0x80));
