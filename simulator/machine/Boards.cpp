@@ -131,7 +131,7 @@ static void receive(Board& board, const BusMessage& message) {
     if (message.mt == 6) { // needles for a selector
         if (message.len < 6) return;
         Sim_Selection selection{message.function,
-                                static_cast<u8>(board.AdFn << 5 | board.BN),
+                                static_cast<u16>(board.AdFn << 5 | board.BN),
                                 message.value(2),
                                 message.value(4),
                                 {}};

@@ -23,7 +23,7 @@ i32 sim_Motor(u16 ID_St);  // position
 
 struct Sim_Selection {
     u8 code;              // of the selector
-    u8 board;             // AdFn * 32 + AdFnBN
+    u16 board;            // AdFn * 32 + AdFnBN
     i16 first, last;      // carriage positions in needles
     std::vector<u8> bits; // as sent: a needle a bit
 };

@@ -46,8 +46,8 @@ TEST_F(OnTheBus, selections_of_a_pass) {
     BusLog bus;
     // One byte fits the frame; the list may be full; positions move by the board's offset.
     send({{0, 0}, {1, 3}});
-    EXPECT_EQ((Frames{"0600C010 10 80 00 01 03 02 03 00", "0600C018 13 81 80 01 00 FE 01 FE",
-                      "0600C018 13 00 00 01"}),
+    EXPECT_EQ((Frames{"0600C010 10 80 00 01 03 02 03 00", "06020018 13 81 80 01 00 FE 01 FE",
+                      "06020018 13 00 00 01"}),
               bus.sent());
     EXPECT_EQ(0x103, CmdStruct[2].pCmdSel[0].First);
     send({{2, 1}, {2, 0}}); // takes no index for a selector that is not fitted

@@ -60,16 +60,17 @@ TEST_F(Knitting, needles_and_racking_of_every_pass) {
     for (const Sim_Pass& pass : sim_Passes())
         if (!pass.selections.empty()) passes.push_back(pass);
     ASSERT_EQ(100u, passes.size());
+    const i32 front = 3 * 32, back = 8 * 32;
     for (size_t i = 4; i < passes.size(); i++) { // after the cast-on: 100 needles in front, 99 behind
         SCOPED_TRACE(i);
         EXPECT_EQ(i % 2 ? 0x80 : 0, passes[i].direction);
-        std::set<i32> needles;
+        std::set<std::pair<i32, i32>> needles; // per board: each gets those of its own bed
         for (const Sim_Selection& selection : passes[i].selections) {
             i32 nb = 0;
             for (u8 byte : selection.bits) nb += __builtin_popcount(byte);
-            needles.insert(nb);
+            needles.insert({selection.board, nb});
         }
-        EXPECT_EQ((std::set<i32>{99, 100}), needles);
+        EXPECT_EQ((std::set<std::pair<i32, i32>>{{front, 100}, {back, 99}}), needles);
     }
 }
 
