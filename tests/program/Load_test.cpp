@@ -59,6 +59,11 @@ TEST_F(Program, SelectionsIndexedByNumber) {
     std::vector<u8> too_many_needles;
     put(too_many_needles, {2, 1, 6, 0, 17, 0xFFFF, 0xFFFF});
     EXPECT_EQ(load(make_Program(too_many_needles)), -1);
+    std::vector<u8> too_long; // for a message to the carriage boards
+    put(too_long, {2, 1, 4 + 764, 0, 6112});
+    too_long.resize(too_long.size() + 764, 0xFF);
+    put(too_long, {0xFFFF});
+    EXPECT_EQ(load(make_Program(too_long)), -1);
 }
 
 // The machine's settings for the program are appended where its end tag stood, and read back.

@@ -2,6 +2,7 @@
 #include "Log.h"
 #include "RamFile.h"
 #include "batch/Batch.h"
+#include "comm/CanFraming.h"
 #include "core/Version.h"
 #include "program/Image.h"
 #include "program/MDP.h"
@@ -17,6 +18,7 @@
 #include <cstdio>
 
 static const char WORK_DIR[] = "/home/user/save/work";
+constexpr u32 SEL_BYTES_MAX = NB_BYTES_MAX - 6;
 
 static T_SampleData& slot() { return Sample.Data[Sample.Current]; }
 
@@ -104,7 +106,8 @@ static i32 read_Sel() {
             set.NbNeedles = record.word();
             set.Pos = record.Pos;
             set.NbBytes = u32(record.End - record.Pos);
-            if (!record.Ok || set.NbNeedles > 8 * set.NbBytes) return -1;
+            // More bytes than a selection message takes: wider than any machine.
+            if (!record.Ok || set.NbNeedles > 8 * set.NbBytes || set.NbBytes > SEL_BYTES_MAX) return -1;
             set.pData = DEZ.Data + set.Pos;
             if (fill) sel.Set[number] = set;
             sel.NumMax = std::max(sel.NumMax, number);
