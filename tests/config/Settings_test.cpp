@@ -88,8 +88,7 @@ TEST(Settings, SectionBeforeNestedNamesake) {
     const T_Setting table[] = {{"Nb", SET_INT, &nb}};
     EXPECT_EQ(read_Settings({"Stitches", "Conf"}, table), 0);
     EXPECT_EQ(nb, 2);
-    EXPECT_EQ(read_Settings({"Screen"}, table), 0);
-    EXPECT_EQ(nb, 3);
+    EXPECT_EQ(read_Settings({"Screen"}, table), XML_RET_MARKUP_NOT_FOUND); // no section
 }
 
 // What is read and written back unchanged leaves every byte of the file as it was.

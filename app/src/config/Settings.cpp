@@ -53,7 +53,6 @@ void skip_Children(const char* Name) {
 i32 find_Section(const char* Name) {
     i32 status = find_Markup(&Config, CONFIG_MARKUP_ROOT, CONFIG_MARKUP_ROOT);
     if (status) return status;
-    const i32 root = Config.CurrentPos;
     for (char name[80] = ""; (status = get_NextMarkup(&Config, name, sizeof name, CONFIG_MARKUP_ROOT)) == 0;
          name[0] = 0) { // a stray "CONFIG" would restart at the top
         const size_t length = strcspn(name, "/\t\r\n");
@@ -62,9 +61,7 @@ i32 find_Section(const char* Name) {
         if (strcmp(name, Name) == 0) return 0;
         if (name[0] != '!') skip_Children(name);
     }
-    if (status != XML_RET_MARKUP_NOT_FOUND) return status;
-    Config.CurrentPos = root;
-    return find_Markup(&Config, Name, CONFIG_MARKUP_ROOT); // Screen and Keyboard are searched this way
+    return status;
 }
 }
 
