@@ -58,7 +58,6 @@ static void CalculatePass(benchmark::State& state) {
         init_Variables_Broadcasts();
         if (init_Config_Master()) return false;
         Mc.NbNeedles = NEEDLES;
-        System.Nb = 3;
         Sel_All.NbSelectors = 24;
         Selector = new T_Selector[32];
         for (i32 i = 0; i < 32; i++) Selector[i].Mask = 1;
@@ -66,8 +65,8 @@ static void CalculatePass(benchmark::State& state) {
         init_CmdStruct_All();
         return load_Program();
     }();
-    if (!ready) {
-        state.SkipWithError("no machine here: simulator/enter --new benchmarks");
+    if (!ready || System.Nb != 3) {
+        state.SkipWithError("MACHINE=three_systems simulator/enter --new benchmarks");
         return;
     }
     Work.RunCalc = McState.Run = 1;
