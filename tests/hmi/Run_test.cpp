@@ -1,14 +1,17 @@
 // Stop requests, the information panel and parameters that change while the machine knits.
 #include "Fixture.h"
 #include "exec/Executer.h"
+#include "hmi/HMI_Run.h"
 #include "hmi/HMI_RunParams.h"
 #include "hmi/HMI_RunScreens.h"
 #include "hmi/HMI_Stop.h"
 #include "records/CmdStruct.h"
 #include "records/Machine.h"
 #include "records/Package.h"
+#include "records/RamFile.h"
 #include "records/Sample.h"
 #include "records/Work.h"
+#include <cstring>
 
 TEST_F(Hmi, StopWindowAsksForStops) {
     CmdManage.READ_CurrentIndex = 1;
@@ -126,4 +129,35 @@ TEST_F(Hmi, StitchesOfBothArticlesChangeTogether) {
     ModDefParams.Param = nullptr;
     ModDefParams.Nb = 0;
     Package.Panel[0].DefParams = nullptr;
+}
+
+// A generated press-on displaced the program: afterwards its selections point into the reloaded working copy.
+TEST_F(Hmi, DamagedWorkingCopyClosesTheProgram) {
+    const struct {
+        const char* what;
+        size_t bytes; // of the working copy, 0 = there is none
+        bool loaded;
+    } cases[] = {{"whole", 120, true}, {"cut", 119, false}, {"missing", 0, false}};
+    mkdir("/home/user/save/work", 0755);
+    for (const auto& c : cases) {
+        remove("/home/user/save/work/plain.pms");
+        if (c.bytes > 0) write_File("/home/user/save/work/plain.pms", std::string(c.bytes, 'x'));
+        strcpy(Sample.Name, "plain.dez");
+        T_SampleData& program = Sample.Data[0];
+        strcpy(program.Name, "plain");
+        program.Sel.Set = new T_SelSet[2];
+        program.Sel.NumMax = 1;
+        program.Sel.Set[1].Pos = 100;
+        program.Sel.Set[1].NbBytes = 20;
+        Sample.Current = 11; // the generated one
+        u16 slot = 0;
+        EXPECT_EQ(KEY_ROOT, work_Run_Knit_End(RUN_PRESSON, &slot)) << c.what;
+        EXPECT_EQ(0, Sample.Current) << c.what;
+        EXPECT_EQ(c.loaded, Sample.Name[0] != 0) << c.what;
+        EXPECT_EQ(c.loaded, DEZ.Data != nullptr) << c.what;
+        if (c.loaded)
+            EXPECT_EQ(DEZ.Data + 100, program.Sel.Set[1].pData);
+        else
+            EXPECT_EQ(nullptr, program.Sel.Set) << c.what;
+    }
 }

@@ -39,6 +39,8 @@ static i32 send_Exchange(T_CmdEntry* pFirst, u32 Timeout) {
         send_pCmd(STATIC_BUFFER, pFirst);
         Wait = CmdStruct[STATIC_BUFFER].NbAns_Waited > 0;
     }
+    // Boards mostly answer at once, and a start makes hundreds of exchanges.
+    for (i32 n = 0; Wait && Timeout >= 10000 && n < 10 && CmdManage.READ_CurrentIndex >= 0; ++n) sleep_ms(1);
     // By the clock, but never in much fewer looks than that: a busy computer is not a silent board.
     const i64 End = clock_us() + Timeout;
     const u32 Looks = Timeout / 10000;

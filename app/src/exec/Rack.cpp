@@ -13,6 +13,7 @@
 #include "gui/sgr2dfb.h"
 #include "hmi/HMI.h"
 #include "hmi/HMI_Alarm.h"
+#include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Run.h"
 #include "hmi/HMI_Settings.h"
 #include "hmi/HMI_Texts.h"
@@ -341,6 +342,8 @@ u16 hmi_Test_Mot_Racking() {
         confirm_Alarm();
         return KEY_ESC;
     }
+    static constexpr u32 TITLES[] = {18, 22};
+    Show_Title(TITLES, 2);
     disp_Function_Nb(KEY_F1, 15, 0);
     disp_Function_Nb(KEY_F2, 16, 0);
     disp_Function_Nb(KEY_F3, 42, 0);

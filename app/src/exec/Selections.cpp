@@ -16,6 +16,7 @@
 #include "gui/sgr2dfb.h"
 #include "hmi/HMI.h"
 #include "hmi/HMI_Alarm.h"
+#include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Settings.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/Keycode.h"
@@ -201,6 +202,8 @@ u16 hmi_Test_Sel() {
     clear_Menu();
     clear_Comment();
     clear_Alarm();
+    static constexpr u32 TITLES[] = {37, 21};
+    Show_Title(TITLES, 2);
     EventManage.Event = 0;
     Slaves_IntErr[1] = Slaves_IntErr[2] = manage_IntErr_Test_Sel_Static;
 
@@ -220,7 +223,8 @@ u16 hmi_Test_Sel() {
             std::lock_guard<std::recursive_mutex> lock(mutex_Display);
             SGR_PutStr(static_cast<u16>(line.X + line.Width / 2), line.Y, text, 1);
         }
-        key = get_Keycode();
+        do key = get_Keycode(); // a cycle is long: an icon's touch and its key count together
+        while (key == KEY_TOUCH_PRESS || key == KEY_TOUCH_RELEASE);
     }
     Slaves_IntErr[1] = Slaves_IntErr[2] = nullptr;
     if (!good) confirm_Alarm();

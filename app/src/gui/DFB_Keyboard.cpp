@@ -61,7 +61,7 @@ void disable_virtual_kbd() {
 // --- Window --------------------------------------------------------------------------------------
 
 static void init_Key(T_Button* b, const T_Kbd_Key& key, i32 x, i32 y) {
-    static constexpr T_Rgb RED = {255, 0, 0}, GREEN = {0, 200, 0};
+    static constexpr T_Rgb RED = {255, 125, 115}, GREEN = {95, 225, 125};
     dfb_init_button(&KbdModal.Ctx, b);
     if (KbdModal.Numeric)
         dfb_button_set_imgpack(b, 605, 159, 45, 135);

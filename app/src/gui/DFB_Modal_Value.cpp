@@ -62,9 +62,9 @@ i32 dfb_show_modal_MDP(T_ValueRequest* request, u8 kind) {
     for (i32 i = 0; i < 4; i++) {
         get_TextComment(470 + i, label[i]);
         utf8_sprintf(line, "%s : %s", label[i],
-                      !number                     ? "255.255.255.255"
-                      : request->Max <= 100000000 ? "+999999"
-                                                  : "999999999");
+                     !number                     ? "255.255.255.255"
+                     : request->Max <= 100000000 ? "+999999"
+                                                 : "999999999");
         if (number || i == 3) inner = std::max(inner, width_of(measure, line));
     }
     utf8_sprintf(line, "%s : ", label[3]);
@@ -93,7 +93,7 @@ i32 dfb_show_modal_MDP(T_ValueRequest* request, u8 kind) {
         }
         y += layout.LineHeight;
         if (number) {
-            static constexpr T_Rgb BLUE = {0, 0, 255};
+            static constexpr T_Rgb BLUE = {10, 85, 160};
             put_Value(BLUE, 0, request->Value);
             y += layout.LineHeight;
             put_Value(layout.Color_Label, 1, request->Min);
@@ -167,8 +167,8 @@ i32 get_Int_Value_OnModal(T_TextCtx* ctx, u16 x0, u16 y, i32* value, i32 min, i3
 i32 get_IP_Value_OnModal(T_TextCtx* ctx, u16 x, u16 y, u16* address) {
     static constexpr i32 FIRST = 1, LAST = 15; // digits; every fourth place is a dot
     char line[32];
-    utf8_sprintf(line, " %03u.%03u.%03u.%03u", address[0] & 0xFF, address[1] & 0xFF,
-                  address[2] & 0xFF, address[3] & 0xFF);
+    utf8_sprintf(line, " %03u.%03u.%03u.%03u", address[0] & 0xFF, address[1] & 0xFF, address[2] & 0xFF,
+                 address[3] & 0xFF);
     i32 cursor = FIRST, changed = 0;
     const auto move = [&](i32 step) {
         cursor += step;

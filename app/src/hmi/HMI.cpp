@@ -128,6 +128,7 @@ u16 hmi_Manage_Loop() {
             get_Msg_Confirmation(220, 21, ASK_OK);
             McState.Run = 0;
         }
+        if (loop.Depth > 1) Update_Icons(); // a main menu may have led on to another entry than the last
         code = hmi_Display_Menu_V1(path, &restart);
         if (NC_Display_StopCode()) {
             code = KEY_NONE;

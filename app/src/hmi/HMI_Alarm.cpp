@@ -22,6 +22,7 @@
 #include <cstdarg>
 #include <cstring>
 #include <ctime>
+#include <string>
 
 using DisplayLock = std::lock_guard<std::recursive_mutex>; // recursive: held over build, details and show
 
@@ -59,7 +60,9 @@ void build_AlarmString_v0(i32 alarm) {
     if (Screen.Alarm.MaxLen == 0) { // first alarm, or another language
         disp_Header_v0();
         get_TextAlarm(0, text);
-        utf8_print(format, sizeof format, "%s (%%d) : %%s", text);
+        std::string plain; // a translation is no format
+        for (const char* c = text; *c != 0; c++) plain.append(*c == '%' ? 2 : 1, *c);
+        utf8_print(format, sizeof format, "%s (%%d) : %%s", plain.c_str());
         Screen.Alarm.Format = format;
         Screen.Alarm.MaxLen = static_cast<u32>(std::max(1, Screen.Columns - utf8_strlen(format) - 5));
     }

@@ -20,7 +20,8 @@ void disp_SignalProcessing() {
         ErrorClose();
         _exit(static_cast<u8>(-887));
     }
-    i32 k = 0; // frame; the next job goes on with the next one
+    i32 k = 0;              // frame; the next job goes on with the next one
+    constexpr i32 LOOK = 5; // ms; whoever stops the spinner waits for it
     while (McState.Run) {
         if (!DispProcess.Active) {
             sleep_ms(100);
@@ -29,6 +30,7 @@ void disp_SignalProcessing() {
         DispProcess.Ack = 0;
         const u16 x = DispProcess.X, y = DispProcess.Y, top = static_cast<u16>(y - 4);
         const bool pictures = MultiSurface != nullptr && Theme.IconMode == 1;
+        bool drawn = false; // else the job is over, and something else may stand here
         for (; DispProcess.Active && McState.Run; k = (k + 1) % 8) {
             {
                 DisplayLock lock(mutex_Display);
@@ -40,9 +42,11 @@ void disp_SignalProcessing() {
                     SGR_PutStr2(&dflt_ctx, x, static_cast<u16>(y + 1), frame, 1);
                 }
             }
-            sleep_ms(pictures ? 80 : 200);
+            drawn = true;
+            for (i32 ms = pictures ? 80 : 200; ms > 0 && DispProcess.Active && McState.Run; ms -= LOOK)
+                sleep_ms(LOOK);
         }
-        if (pictures) {
+        if (pictures && drawn) {
             DisplayLock lock(mutex_Display);
             SGR_Fill2(&dflt_ctx, x, top, x + SIZE - 1, top + SIZE - 1, 0);
         }
@@ -59,7 +63,7 @@ static void start_Spinner(i32 x, i32 y) {
 void end_init() {
     if (!DispProcess.Active) return;
     DispProcess.Active = 0;
-    while (!DispProcess.Ack && McState.Run) sleep_ms(10);
+    while (!DispProcess.Ack && McState.Run) sleep_ms(1);
 }
 
 void disp_ProcessRunning() {

@@ -19,7 +19,7 @@ struct T_menu_gen {
         i32 Nb = 0;
         u8* Enable = nullptr;             // per line: 1 shown, 0 left empty and passed over
         char* Text = nullptr;             // per line Screen.BufWidth + 1 bytes
-        u16 Offset = 1;                   // pixels above the text of a line
+        u16 Offset = 4;                   // pixels above the text of a line
         u8 Zebra = 1;                     // every second line on grey
         u8 Graphic = 0;                   // 1 = grid of buttons
         u8 Framed = 1;                    // grid: hidden lines keep their place

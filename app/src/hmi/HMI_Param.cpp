@@ -54,7 +54,8 @@ i32 build_ParamCycle(char* buffer, u16 value, i16 current, i32 comment, i32 widt
 }
 
 i32 sprintf_Center(char* text, i32 n) {
-    std::string line(text, strnlen(text, static_cast<size_t>(n)));
+    std::string line(static_cast<size_t>(n) + 1, 0);
+    line.resize(static_cast<size_t>(utf8_copy(line.data(), text, line.size())));
     const size_t spare = static_cast<size_t>(n) - line.size();
     line = std::string(spare / 2, ' ') + line + std::string((spare + 1) / 2, ' ');
     return utf8_copy(text, line.c_str(), static_cast<size_t>(n) + 1);

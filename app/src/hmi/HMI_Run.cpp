@@ -247,6 +247,7 @@ static void mark_Guides() {
 static bool prepare_Run(u32 mode, u16 previousSlot, u16* savedSlot) {
     if (NoComponents()) return false;
     clear_Menu();
+    clear_AllFunctions(); // nobody serves them until the run stands
     clear_Comment();
     hmi_manage_Saved_Panel(static_cast<i32>(mode));
     manage_Disp_Alarm_Rm_All();
@@ -286,6 +287,19 @@ u16 work_Run_Knit_Start(u32 mode, u16* savedSlot) {
 
 // ---- End
 
+// The selections point into the image: a working copy that is missing or shorter than the program is useless.
+static bool reload_Image(T_SampleData& program) {
+    char path[129];
+    snprintf(path, sizeof path, "/home/user/save/work/%s.pms", program.Name);
+    if (open_RamFile(&DEZ, path) != 0) return false;
+    for (i32 i = 0; program.Sel.Set && i <= program.Sel.NumMax; i++) {
+        T_SelSet& set = program.Sel.Set[i];
+        if (set.Pos < 0 || i64{set.Pos} + set.NbBytes > DEZ.Length) return false;
+        set.pData = DEZ.Data + set.Pos;
+    }
+    return true;
+}
+
 // The program that a generated one had displaced is loaded again from its working copy.
 static void restore_Program(u16 slot) {
     Reset_DEZ();
@@ -293,12 +307,12 @@ static void restore_Program(u16 slot) {
     Package.Synth_Panel = 0;
     Sample.Current = static_cast<i16>(slot);
     T_SampleData& program = Sample.Data[slot];
-    if (program.Name[0]) {
-        char path[129];
-        snprintf(path, sizeof path, "/home/user/save/work/%s.pms", program.Name);
-        open_RamFile(&DEZ, path);
-        for (i32 i = 0; program.Sel.Set && DEZ.Data && i <= program.Sel.NumMax; i++)
-            program.Sel.Set[i].pData = DEZ.Data + program.Sel.Set[i].Pos;
+    if (program.Name[0] && !reload_Image(program)) {
+        LOG_ERROR("Error : the working copy of %s is damaged, program closed", program.Name);
+        close_DEZ_File(0);
+        Update_Icon_Menu();
+        disp_Header();
+        return;
     }
     if (Package.Batch) return;
     delete[] Package.Panel[0].DefParams;
