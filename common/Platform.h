@@ -1,6 +1,10 @@
 #pragma once
-// What only the real board has: the priority of the bus reader and the contrast of the display.
+// What differs between the board and a PC: the display, its contrast, the priority of the bus reader.
 #include "Types.h"
+
+// Whether there is a display to start on. The display library must not be tried without: when it finds none,
+// a thread of its own brings the whole process down.
+bool platform_Has_Display();
 
 // Raises the calling thread by the given nice difference (the bus reader asks for -19). 0, or -1 when
 // refused.

@@ -1,9 +1,16 @@
 #include "Platform.h"
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
+#include <cstring>
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <unistd.h>
+
+bool platform_Has_Display() {
+    const char* args = std::getenv("DFBARGS"); // names another kind of display
+    return access("/dev/fb0", F_OK) == 0 || (args && std::strstr(args, "system="));
+}
 
 i32 platform_Thread_Priority(i32 difference) {
     errno = 0;

@@ -1,7 +1,35 @@
 #include "Platform.h"
 #include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
 
 static u32 contrast[4];
+
+// A server on this PC answers at its socket; others are taken on trust.
+static bool answers(const std::string& display) {
+    if (display.empty() || display[0] != ':') return !display.empty();
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    snprintf(address.sun_path, sizeof address.sun_path, "/tmp/.X11-unix/X%d", atoi(display.c_str() + 1));
+    const int server = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    const bool good = connect(server, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
+    close(server);
+    return good;
+}
+
+bool platform_Has_Display() {
+    const char *args = getenv("DFBARGS"), *display = getenv("DISPLAY");
+    const std::string system = args ? args : "";
+    if (system.find("system=") != system.npos && system.find("system=x11") == system.npos) return true;
+    if (answers(display ? display : "")) return true;
+    fprintf(stderr, "No display \"%s\": ./run opens one, or set DISPLAY and DFBARGS as it does\n",
+            display ? display : "");
+    return false;
+}
 
 i32 platform_Thread_Priority(i32) { return 0; } // a PC is fast enough without
 i32 platform_Contrast_Read(u32 values[4]) {

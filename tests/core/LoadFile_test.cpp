@@ -127,6 +127,13 @@ TEST_F(LoadFile, DeletesProgramsButTheLoadedOne) {
     EXPECT_FALSE(FileExists(WORK "b.pms"));
 }
 
+TEST_F(LoadFile, NothingToOpenAfterTheLastFileIsGone) {
+    write_File(WORK "a.pms", "a");
+    load("", LOAD_PROGRAM, {INTERNAL, KEY_F2, KEY_OK, KEY_UP, KEY_ENTER, KEY_ICON_MAIN});
+    EXPECT_FALSE(FileExists(WORK "a.pms"));
+    EXPECT_EQ(ended_by, KEY_ICON_MAIN) << "the empty list is still open";
+}
+
 TEST_F(LoadFile, BrowserRemembersItsFolder) {
     mkdir(WORK "dir", 0777);
     write_File(WORK "dir/x.pms", "x");

@@ -117,7 +117,7 @@ static bool move(T_Browser* page, u16 key) {
     const i32 count = page->count(), lines = page->lines, first = page->first();
     switch (key) {
     case KEY_UP:
-        page->selected = std::max(page->selected - 1, first);
+        page->selected = std::min(std::max(page->selected - 1, first), count - 1); // -1 in an empty list
         page->top = std::min(page->top, page->selected);
         return true;
     case KEY_DOWN:
@@ -131,7 +131,7 @@ static bool move(T_Browser* page, u16 key) {
         return true;
     case KEY_LEFT:
     case KEY_PAGE_UP:
-        page->selected = std::max(page->selected - lines, first);
+        page->selected = std::min(std::max(page->selected - lines, first), count - 1);
         page->top = std::max(page->top - lines, first);
         return true;
     case KEY_END:
@@ -217,17 +217,19 @@ static void preselect(T_Browser* page, const char* name) {
         }
 }
 
-// The loaded program's own working copy stays.
-static void delete_File(const T_Browser& page) {
-    if (page.selected < 0) return;
+// The loaded program's own working copy stays. True when the file was removed.
+static bool delete_File(const T_Browser& page) {
+    if (page.selected < 0) return false;
     const T_FileEntry& entry = page.list[static_cast<size_t>(page.selected)];
-    if (!S_ISREG(entry.Mode)) return;
+    if (!S_ISREG(entry.Mode)) return false;
     disp_Function_Nb(KEY_F2, 8, 8);
-    if (strcmp(entry.Name, Sample.Name) != 0 && get_Confirmation(21, ASK_CHOICE) == 1) {
+    const bool wanted = strcmp(entry.Name, Sample.Name) != 0 && get_Confirmation(21, ASK_CHOICE) == 1;
+    if (wanted) {
         remove((std::string(page.current) + entry.Name).c_str());
         sleep_ms(100);
     }
     disp_Function_Nb(KEY_F2, 8, 0);
+    return wanted;
 }
 
 enum T_Next { NEXT_KEY, NEXT_LIST, NEXT_CHOSEN, NEXT_FAILED, NEXT_LEFT };
@@ -283,9 +285,9 @@ static T_Next act_on_Key(T_Browser* page, u16 key, u8 deletable, char* directory
     case KEY_ESC:
     case KEY_ROOT: return NEXT_LEFT;
     case KEY_F2:
-        if (!deletable) return NEXT_KEY;
-        delete_File(*page);
-        return NEXT_LIST;
+        if (deletable && delete_File(*page)) return NEXT_LIST;
+        draw_Page(page); // the question may have stood on it
+        return NEXT_KEY;
     case KEY_F6:
         FileSorting.SortByName = !FileSorting.SortByName;
         disp_Function_Nb(KEY_F6, FileSorting.SortByName ? 11 : 10, FileSorting.SortByName ? 0 : 8);

@@ -536,8 +536,7 @@ static void run_Counted() {
 }
 
 void* manage_Work(void*) {
-    my_assert(McState.Run);
-    while (McState.Run) {
+    while (McState.Run) { // 0 already when the start-up fails right after this thread was made
         for (Atomic<u8>* kind :
              {&Work.PressOff, &Work.Sample, &Work.WithComb, &Work.PressOn, &Work.PressOff_Mode})
             *kind = 0;

@@ -74,8 +74,8 @@ i32 init_Screen_DFB() {
     init_Theme_Values();
     init_DFB_Theme_From_File("/home/user/save/config/theme_V2.txt");
 
-    if (DirectFBInit(nullptr, nullptr) != DFB_OK || DirectFBCreate(&dfb) != DFB_OK ||
-        dfb->GetDisplayLayer(dfb, DLID_PRIMARY, &dlayer) != DFB_OK) {
+    if (!platform_Has_Display() || DirectFBInit(nullptr, nullptr) != DFB_OK ||
+        DirectFBCreate(&dfb) != DFB_OK || dfb->GetDisplayLayer(dfb, DLID_PRIMARY, &dlayer) != DFB_OK) {
         LOG_ERROR("Error : no display");
         return -898;
     }
