@@ -74,7 +74,8 @@ TEST_F(Knitting, needles_and_racking_of_every_pass) {
     }
 }
 
-// With the racking check on, nothing is found while the beds stand right, and one pass tells when they do not.
+// With the racking check on, nothing is found while the beds stand right, and one pass tells when they do
+// not.
 TEST_F(Knitting, racking_check) {
     load("rib");
     Work.Pieces_ToDo = 1;
@@ -102,4 +103,40 @@ TEST_F(Knitting, racking_check) {
     EXPECT_GT(get_Nb_Alarms_Display(), 0);
     ctrl_Run_Stop();
     EXPECT_TRUE(wait(is_Idle, 60));
+}
+
+// The long program: no pass comes late, nothing stops the carriage, nothing grows. PIECES: a long run by
+// hand, 2506 passes each.
+TEST_F(Knitting, long_program) {
+    const char* pieces = std::getenv("PIECES");
+    const i32 enough = pieces ? INT32_MAX : 150;
+    const auto memory = [] {
+        i64 pages = 0;
+        std::ifstream("/run/proc/self/statm") >> pages >> pages;
+        return pages * 4096;
+    };
+    load("long");
+    Work.Pieces_ToDo = pieces ? std::atoi(pieces) : 1;
+    start(RUN_KNIT);
+    press_Auto();
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 50; }, 200));
+    const i64 before = memory();
+    i32 late = 0;
+    i64 moved = clock_ms();
+    while (!is_Idle() && Work.Nb_Pass < enough) {
+        const i32 pass = Work.Nb_Pass;
+        poll_Operator();
+        late += McState.Decel_OtherSide;
+        if (Work.Nb_Pass != pass) moved = clock_ms();
+        ASSERT_LT(clock_ms() - moved, 60000) << "Pass " << pass;
+    }
+    EXPECT_EQ(0, late);
+    EXPECT_EQ(0, get_Nb_Alarms_Display());
+    EXPECT_LT(memory() - before, 1 << 20);
+    if (pieces) {
+        EXPECT_EQ(0, Work.Pieces_ToDo);
+    } else {
+        ctrl_Run_Stop();
+        EXPECT_TRUE(wait(is_Idle, 60));
+    }
 }

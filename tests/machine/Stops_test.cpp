@@ -85,8 +85,8 @@ TEST_F(Stops, emergency_stop) {
 // An answer is lost: the pass cannot be closed, and the machine says which board it waits for.
 TEST_F(Stops, answer_lost) {
     sim_Panel("silent TRANSF_CMD_S1_F");
-    ASSERT_TRUE(wait([] { return McState.CarMode == CAR_MODE_STOP; }, 60));
-    EXPECT_GT(get_Nb_Alarms_Display(), 0);
+    ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 60));
+    EXPECT_EQ(CAR_MODE_STOP, McState.CarMode);
     EXPECT_NE(std::string::npos, log().find("Timeout CAN"));
     sim_Panel("mend");
     give_Up();

@@ -290,6 +290,13 @@ void manage_HandOver() {
         McState.WaitNextBuffer = 0;
         current().DirIndexMask ? manage_CarDecel_InitSide(nullptr) : manage_CarDecel_OtherSide(nullptr);
     }
+    if (McState.WaitNextBuffer && !Next && !Work.RunCalc && !McState.Decel_Reversal && is_Car_Moving() &&
+        current().DirIndexMask) {
+        // Stopped while it ran on for a late pass: none will come, the carriage parks.
+        McState.WaitNextBuffer = 0;
+        McState.Decel_OtherSide = 0;
+        manage_CarDecel_InitSide(nullptr);
+    }
     if (McState.WaitExtend && Next) send_Cmd_setDir(nullptr);
     if (McState.WaitAccel && Next) ctrl_CmdStruct_BeforeAccel();
     if (McState.WaitEvent2Accel && current().NbAns_BeforeAccel == 0) {

@@ -71,6 +71,16 @@ static void add_Decel_Event() {
     send_pCmd(build, event);
 }
 
+// The carriage is parked between two programs. False when the next one has just set it off.
+static bool stop_Parked() {
+    CmdLock lock; // the first pass holds it while it sends the carriage away
+    if (McState.CarMvt != CAR_MVT_INITIALIZED) return false;
+    Work.Stop_Decel = 1;
+    Work.RunCalc = 0;
+    Work.Stop.fetch_or(STOP_NOW);
+    return true;
+}
+
 i32 ctrl_Run_Stop() {
     const T_SampleData& program = Sample.Data[Sample.Current];
     const bool combPhase =
@@ -88,7 +98,10 @@ i32 ctrl_Run_Stop() {
         if (!Work.RunCalc) return 0; // another stop is under way
         const i32 movement = McState.CarMvt;
         if (movement == CAR_MVT_STOP && McState.CarMode == CAR_MODE_STOP) return stop_Standing();
-        if (movement == CAR_MVT_INITIALIZED) break;
+        if (movement == CAR_MVT_INITIALIZED) {
+            if (stop_Parked()) return 0;
+            continue;
+        }
         if (movement != CAR_MVT_STOP && McState.DirMask && !McState.WaitEvent2Accel && !McState.WaitExtend &&
             !McState.WaitAccel)
             break;

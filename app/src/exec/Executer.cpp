@@ -220,6 +220,7 @@ static i32 send_First_Pass(u8 restored) {
     }
 
     CmdLock lock;
+    if (!running()) return 0; // stopped while the carriage still stood: it must not set off any more
     pass.Racking.MotPos = static_cast<i16>(rack_MotPos(pass.Racking.Value) +
                                            get_ParamValue(static_cast<u16>(pass.Racking.Correction)));
     pass.Racking.NewPos = 0;
@@ -290,7 +291,6 @@ static i32 choose_Transition(i16* oldPanel) {
 
 // The generated program is knitted; the panel itself comes next.
 static void end_Transition(i32* transition, i16 newPanel) {
-    Wait_Adapt_to_Panel(*transition);
     Reset_DEZ();
     close_Current_Sample();
     Package.Synth_Panel = 0;
@@ -385,9 +385,12 @@ i32 manage_Calculation(i16 oldPanel, i16 newPanel) {
             CmdManage.READ_NextIndex = Work.Last_CalcIndex;
         }
         if (goesOn) continue;
+        if (!running()) break;
         if (Work.Sample) {
             selected = false;
             if (transition) {
+                Wait_Adapt_to_Panel(transition);
+                if (!running()) break; // the panel's own program is loaded again below
                 end_Transition(&transition, newPanel);
                 first = true;
                 continue;
@@ -417,7 +420,7 @@ void manage_Work_Init() {
     stop_IdleMode();
     for (u8 direction : {0x80, 0}) {
         exchange_Static(
-            1000000,
+            100000,
             [](i32 buffer) {
                 return cmd_setDir(0, buffer, Broadcast[CAN_A].Mask, ANSWER_WANTED, POS_NOW,
                                   CmdStruct[buffer].DirIndexMask);

@@ -218,7 +218,9 @@ u8 Select_Panel(i32* transition, i16 oldPanel, i16 newPanel, u8* abort) {
 }
 
 void Wait_Adapt_to_Panel(i32 transition) {
-    while (McState.CarMvt != CAR_MVT_INITIALIZED && McState.Run) sleep_ms(10);
+    while (McState.CarMvt != CAR_MVT_INITIALIZED && McState.Run && (Work.RunCalc || Work.Stop_Decel))
+        sleep_ms(10);
+    if (!Work.RunCalc) return; // stopped: the end of the work needs the pass as it is
     const i32 current = CmdManage.READ_CurrentIndex;
     if (McState.CarMvt == CAR_MVT_INITIALIZED) {
         McState.WaitNextBuffer = 0;

@@ -113,8 +113,10 @@ i32 init_Tricotage(i32* line) {
     };
     status = 0;
     step(93, [] { return ctrl_Init_Carriage(1); });
-    step(500, [] { return init_SystCams_All(); });
-    if (status == -1 && get_Confirmation(422, ASK_CHOICE)) status = 0;
+    if (status == 0) { // the operator may go on without the cams, but not without the carriage
+        step(500, [] { return init_SystCams_All(); });
+        if (status == -1 && get_Confirmation(422, ASK_CHOICE)) status = 0;
+    }
     step(497, [] { return init_Stitch_All(1, 0); });
     if (status == 0) status = check_Comb(line);
     if (!Comb.With || Comb.State == 0) {
