@@ -8,6 +8,9 @@
 #include "core/Binding.h"
 #include "hmi/HMI.h"
 #include "hmi/HMI_Alarm.h"
+#include "hmi/HMI_Busy.h"
+#include "hmi/HMI_Menu.h"
+#include "hmi/HMI_v0.h"
 #include "hmi/HMI_v1.h"
 #include "hmi/Keycode.h"
 #include "records/Bus.h"
@@ -101,7 +104,14 @@ i32 set_Out_Checked(u16 component, u8 state, u8 confirm) {
 
 u16 hmi_Init_Device(i32 menu_text, i32 (*init)()) {
     cat_Prompt(menu_text);
-    if (init() != 0) confirm_Alarm();
+    clear_Menu();
+    const u32 titles[] = {29, static_cast<u32>(menu_text)};
+    Show_Title(titles, 2);
+    i32 line = 3;
+    show_init(&line, 271); // boards and motors take their time
+    const i32 status = init();
+    end_init();
+    if (status != 0) confirm_Alarm();
     return KEY_ESC;
 }
 

@@ -15,6 +15,7 @@
 #include "exec/CarriageSecurity.h"
 #include "gui/sgr2dfb.h"
 #include "hmi/HMI_Alarm.h"
+#include "hmi/HMI_Busy.h"
 #include "hmi/HMI_v0.h"
 #include "records/Machine.h"
 #include "records/Screen.h"
@@ -261,6 +262,7 @@ static i32 read_Back() {
 }
 
 static void list_Failed(const std::vector<u8>& failed) {
+    end_init(); // the busy indicator stands where the list comes
     clear_Menu();
     i32 line = 0;
     for (i32 i = 0; i < SystCams.Nb; i++) {

@@ -52,6 +52,7 @@ u16 hmi_Languages() {
     Menu_Graphic(1);
     Menu_Graph_Size(3, 100, 60, 40, 12);
     Menu_Graph_Mode(1);
+    Menu_set_Title(1, 111);
     u16 key = Menu_manage(&Choice);
     free_GenericMenu(&menu_gen);
 

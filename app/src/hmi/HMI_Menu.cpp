@@ -162,7 +162,8 @@ void Show_Title_str(const char* texts, i32 count, i32 size_of_each) {
     constexpr i32 WIDTH = 389, HEIGHT = 55;
     const T_ZonePos& first = Screen.Menu.Pos[0];
     const i32 x = first.X + (first.Width - WIDTH) / 2;
-    i32 y = first.Y + 5;
+    const i32 top = first.Y + 5;
+    i32 y = top;
     DisplayLock lock(mutex_Display);
     FillWindowThemeTo(primary, WIDTH, HEIGHT, static_cast<u16>(x), static_cast<u16>(y), 3);
     if (count > 1)
@@ -178,6 +179,7 @@ void Show_Title_str(const char* texts, i32 count, i32 size_of_each) {
         DFB_Align_Str_Center(current_ctx, static_cast<u16>(x + WIDTH / 2), static_cast<u16>(y), text);
         y += height;
     }
+    if (_flip && primary) flip_Region(primary, x, top, x + WIDTH, top + HEIGHT, DSFLIP_NONE);
     DFB_Set_Default_Context();
 }
 
