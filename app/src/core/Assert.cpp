@@ -10,6 +10,7 @@
 #include "gui/sgr2dfb.h"
 #include "hmi/HMI_Stop.h"
 #include "hmi/HMI_v0.h"
+#include "hmi/InterfacesTtys.h"
 #include "hmi/Keycode.h"
 #include "network/Network.h"
 #include "records/McState.h"
@@ -52,17 +53,24 @@ static void draw_Centred(i32 line, const char* text) {
     SGR_PutStr(static_cast<u16>(width < 800 ? (800 - width) / 2 : 0), y, text, 1);
 }
 
+// The bare key: the usual polls also switch lights, acknowledge alarms and serve questions, for which they
+// talk with boards and threads that may wait for us.
+static u16 get_BareKey() {
+    const u16 key = close_Keyboard == close_Keyboard_ttyS ? read_Ring() : get_Keycode_DFB(0);
+    if (key == KEY_NONE) sleep_ms(10);
+    return key;
+}
+
 static void wait_Operator() {
     // The keys are ours alone now; who polls the slot meanwhile finds none.
-    u16 (*const next_Key)() = get_Keycode;
-    get_Keycode = get_NoKey;
-    if (next_Key == get_NoKey) {
+    if (get_Keycode.exchange(get_NoKey) == get_NoKey) {
         sleep_ms(10000); // nobody can answer
         return;
     }
-    while (next_Key() != KEY_NONE && !NC_Display_StopCode()) sleep_us(1);
+    while (get_BareKey() != KEY_NONE) {
+    }
     while (McState.Run) {
-        const u16 key = next_Key();
+        const u16 key = get_BareKey();
         if (key == KEY_ESC || key == KEY_OK) break;
     }
 }
@@ -72,6 +80,7 @@ static void show_Page(bool owns_screen) {
         dfb_remove_modal_stop();
         init_HMI_From_Theme("/home/user/save/config/theme_V2.txt");
     }
+    SGR_Lamp(1);
     SGR_Clear();
     draw_Centred(6, "FATAL INTERNAL APPLICATION ERROR");
     draw_Centred(7, "Please send the file config.txt to the support of your machine's supplier");

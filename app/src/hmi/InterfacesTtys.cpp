@@ -190,7 +190,7 @@ void transf_Keycode(u16 code) {
     ring.Write = next;
 }
 
-static u16 read_Ring() {
+u16 read_Ring() {
     T_KeyCode_Transf& ring = KeyCode_Transf;
     const i16 read = ring.Read;
     if (read == ring.Write) return KEY_NONE;

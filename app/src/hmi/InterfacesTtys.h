@@ -24,6 +24,7 @@ i32 close_Keyboard_ttyS();
 void read_Keyboard_ttyS(); // thread body
 void transf_Keycode(u16 code);
 u16 get_Keycode_Buffer();
+u16 read_Ring(); // only the key: no alarm, question or light is served
 
 // Screen. kind: 2 "Wyse", else 24 lines.
 i32 init_Screen_ttyS(i32 kind);
