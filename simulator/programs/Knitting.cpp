@@ -112,6 +112,8 @@ void knit(const std::vector<T_Feed>& systems, const T_Pass& pass) {
         // System 1 leads on the way to the left, the last one on the way back.
         auto& system = Next.S[Direction ? System.Nb - i32(i) : i32(i) + 1];
         if (feed.Guide) system.YG[feed.Guide] = 1;
+        if (pass.Sinkers) directive(14, i32(i) + 1, pass.Sinkers, 0, 0);
+        system.Code = pass.Transfer;
         for (auto [bed, selection] :
              {std::pair(feed.Bed_1, feed.Needles_1), std::pair(feed.Bed_2, feed.Needles_2)}) {
             if (!selection) continue;

@@ -35,6 +35,8 @@ struct T_Pass { // of both systems, in the order in which they meet the needles
     Param Stitch = STITCH_PLAIN;
     i32 Racking = 100; // half needles, 100 = none
     Param Speed = CAR_SPEED;
+    i32 Transfer = 0; // 1 front bed to back bed, 2 the other way: no yarn, the receiving needles tuck
+    i32 Sinkers = 0;  // of the systems that knit: 1 front, 2 back, 3 both
 };
 
 void begin(i32 first, i32 last, const std::vector<i32>& guides);

@@ -17,29 +17,6 @@ TEST_F(Knitting, a_program_to_its_end) {
     EXPECT_EQ(1, sim_Input(CAR_INIT));
 }
 
-// The motor commands for one component, in their order: the 16-bit value that follows its position.
-static std::vector<i32> motor_Targets(u8 function, u16 component) {
-    std::ifstream file("/var/log/bus.log");
-    std::vector<i32> targets;
-    std::string line, first;
-    char start[32];
-    snprintf(start, sizeof start, " %02X 81 ", function);
-    while (std::getline(file, line)) { // two frames: FN 81 index component position / FN 00 value ...
-        if (line.compare(0, 4, "> 03")) continue;
-        if (line.find(start) == 10) {
-            first = line;
-        } else if (!first.empty()) {
-            i32 id[2], value[2];
-            sscanf(first.c_str() + 22, "%x %x", &id[0], &id[1]);
-            sscanf(line.c_str() + 17, "%x %x", &value[0], &value[1]);
-            if ((id[0] << 8 | id[1]) == component)
-                targets.push_back(static_cast<i16>(value[0] << 8 | value[1]));
-            first.clear();
-        }
-    }
-    return targets;
-}
-
 TEST_F(Knitting, needles_and_racking_of_every_pass) {
     load("rib");
     Work.Pieces_ToDo = 1;

@@ -353,6 +353,7 @@ i32 update_Conf_OnSlave(i32 ID_St, i32 Param_Nb, const u8* pValue, i32 Nb) {
         disp_Alarm_Timeout(Slaves);
         get_UserConfirmation(21);
         clear_Alarm();
+        return Status;
     }
     return 0;
 }

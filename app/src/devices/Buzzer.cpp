@@ -60,15 +60,16 @@ static void end_Cycle(u8 side) {
     cancel_Delay(Buzzer.Repeat.idxDelayedAction, side);
 }
 
-// While an immediate exchange is under way no commands can be built: the switching comes a little later.
-static i32 switch_Later(u32 state) {
-    if (!send_Out_Now(SIDE_READER, STATE_BUZZER, static_cast<u8>(state)))
-        set_DelayedAction_READ(10, switch_Later, state);
+// While an immediate exchange is under way no commands can be built: the switching comes a little later, to
+// the state that holds by then.
+static i32 switch_Later(u32) {
+    if (!send_Out_Now(SIDE_READER, STATE_BUZZER, Buzzer.State == 1))
+        set_DelayedAction_READ(10, switch_Later, 0);
     return 0;
 }
 static void switch_Buzzer(u8 side, u8 state) {
     if (!send_Out_Now(side, STATE_BUZZER, state))
-        (side == SIDE_MAIN ? set_DelayedAction_OTHER : set_DelayedAction_READ)(10, switch_Later, state);
+        (side == SIDE_MAIN ? set_DelayedAction_OTHER : set_DelayedAction_READ)(10, switch_Later, 0);
 }
 
 void set_Buzzer_On(u8 side) {
@@ -93,7 +94,10 @@ void set_Buzzer_Off_Static() {
 }
 
 i32 timeout_Buzzer_On(u32) {
-    if (!usable()) return 0;
+    if (!usable()) { // switched off in the settings meanwhile
+        Buzzer.Timeout.idxDelayedAction = -1;
+        return 0;
+    }
     if (!send_Out_Now(SIDE_READER, STATE_BUZZER, 0)) {
         postpone_Delay(Buzzer.Timeout.idxDelayedAction, timeout_Buzzer_On);
         return 0;
@@ -107,7 +111,10 @@ i32 timeout_Buzzer_On(u32) {
     return 0;
 }
 i32 timeout_Buzzer_Repeat(u32) {
-    if (!usable()) return 0;
+    if (!usable()) {
+        Buzzer.Repeat.idxDelayedAction = -1;
+        return 0;
+    }
     if (!send_Out_Now(SIDE_READER, STATE_BUZZER, 1)) {
         postpone_Delay(Buzzer.Repeat.idxDelayedAction, timeout_Buzzer_Repeat);
         return 0;

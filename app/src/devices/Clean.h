@@ -1,5 +1,6 @@
 #pragma once
-// The cleaning blower on the carriage. It blows during the first Clean.Nb passes of a run.
+// The cleaning blower on the carriage. It blows every Clean.Nb passes, and whenever the program asks
+// for it, from one inch behind the reversal on until the carriage stops.
 #include "Types.h"
 #include "records/CmdStruct.h"
 #include "records/Knitting.h"

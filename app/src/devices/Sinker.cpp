@@ -97,7 +97,7 @@ i32 update_Variables_Sinker() {
     if (!Sinker.With) return 0;
     bool restart = Sinker.Nb == 0; // switched on since the start: the tables are still to be made
     const i32 type = Mc.DEZ_Type;
-    const bool single = is_Machine_uses_sinker_with_EV1();
+    const bool single = is_Machine_uses_sinker_with_EV1(), watched = Sinker.Enable && Sinker.Control;
     const i32 column = type == 43 || type == 44 || type == 45 || type == 49 ? 1 : single ? 2 : 0;
     for (i32 system = 0; system < System.Nb; system++) {
         const i32 front = 2 * system, back = front + 1;
@@ -108,7 +108,7 @@ i32 update_Variables_Sinker() {
         }
         restart |= declare(UNITS[back].LR, back, "OUT", PINS[back].Output_LR[column]);
         for (i32 entry : {front, back})
-            if (is_Sinker_Sec_With() && PINS[entry].Input[column])
+            if (watched && PINS[entry].Input[column])
                 restart |= declare(UNITS[entry].Input, entry, "IN", PINS[entry].Input[column]);
     }
     return restart ? -1 : 0;
@@ -188,7 +188,8 @@ i32 disp_Alarm_Sinker(u16 component) {
 
 // ---- At once
 
-i32 set_Sinker_Out_General(i32 sys, i32 code, u8 direction) {
+// A board that does not answer is told once and then left alone: its mask goes into `silent`.
+static i32 set_Outputs(i32 sys, i32 code, u8 direction, u64& silent) {
     my_assert((sys > 0) && (sys <= System.Nb));
     u8 values[4];
     u32 states[2];
@@ -197,13 +198,33 @@ i32 set_Sinker_Out_General(i32 sys, i32 code, u8 direction) {
     for (i32 i = 0; i < 4; i++) {
         const auto& unit = UNITS[2 * (sys - 1) + i / 2];
         const u16 output = i % 2 == 0 ? unit.RL : unit.LR;
-        status = component_exists(output) ? set_Out_General(output, values[i]) : 0;
+        status = 0;
+        if (!component_exists(output) || (Component[output].Mask & silent)) continue;
+        status = set_Out_General(output, values[i]);
+        if (status == ANS_ERR_TIMEOUT) silent |= Component[output].Mask;
     }
-    return status;
+    return silent ? ANS_ERR_TIMEOUT : status;
+}
+i32 set_Sinker_Out_General(i32 sys, i32 code, u8 direction) {
+    u64 silent = 0;
+    return set_Outputs(sys, code, direction, silent);
 }
 i32 set_Sinker_Out_All_General(i32 code, u8 direction) {
-    for (i32 system = 1; system <= System.Nb; system++) set_Sinker_Out_General(system, code, direction);
-    return 0;
+    u64 silent = 0;
+    for (i32 system = 1; system <= System.Nb; system++) set_Outputs(system, code, direction, silent);
+    return silent ? ANS_ERR_TIMEOUT : 0;
+}
+
+// Level of a control input. The operator learns which board failed, or which sinker stands wrong.
+static i32 check_Input(u16 input, i32 expected) {
+    const i32 level = get_In_Static(input, Component[input].Mask);
+    if (level == ANS_ERR_TIMEOUT)
+        disp_Alarm_Timeout(Component[input].Mask);
+    else if (level < 0)
+        disp_Alarm_Generic(static_cast<u16>(-level), Component[input].Mask);
+    else if (level != expected)
+        disp_Alarm_Sinker(input);
+    return level;
 }
 
 i32 check_State_Sinker_All_Static(i32 beds) {
@@ -211,16 +232,10 @@ i32 check_State_Sinker_All_Static(i32 beds) {
     for (u32 e = 0; e < Sinker.Nb; e++) {
         const u16 input = Sinker.ID_St_Ctrl[e];
         if (!component_exists(input)) continue;
-        const i32 level = get_In_Static(input, Component[input].Mask);
-        if (level < 0) { // the operator learns which board it was, not a sinker
-            if (level == ANS_ERR_TIMEOUT)
-                disp_Alarm_Timeout(Component[input].Mask);
-            else
-                disp_Alarm_Generic(static_cast<u16>(-level), Component[input].Mask);
-            return level;
-        }
-        const i32 bed = is_Sinker_ID_St_Front(input) ? 1 : 2;
-        if (level != ((beds & bed) != 0)) return input;
+        const i32 expected = (beds & (is_Sinker_ID_St_Front(input) ? 1 : 2)) != 0;
+        const i32 level = check_Input(input, expected);
+        if (level < 0) return level;
+        if (level != expected) return input;
     }
     return 0;
 }
@@ -230,9 +245,7 @@ static i32 verify_Off() {
     for (u32 e = 0; e < Sinker.Nb; e++) Sinker.State[e] = LR;
     for (u32 e = 0; e < Sinker.Nb; e++) {
         const u16 input = Sinker.ID_St_Ctrl[e];
-        if (is_Sinker_Sec_With() && component_exists(input) &&
-            get_In_Static(input, Component[input].Mask) != 0)
-            return -1;
+        if (is_Sinker_Sec_With() && component_exists(input) && check_Input(input, 0) != 0) return -1;
         Sinker.State[e] = OFF;
     }
     return 0;
@@ -240,22 +253,20 @@ static i32 verify_Off() {
 
 i32 init_Sinker_Out_All() {
     if (!Sinker.With) return 0;
-    set_Sinker_Out_All_General(0, 0);
+    if (set_Sinker_Out_All_General(0, 0) != 0) return -1;
     for (u8 direction : {0, 0x80}) {
-        set_Sinker_Out_All_General(3, direction);
+        if (set_Sinker_Out_All_General(3, direction) != 0) break;
         sleep_ms(20);
-        const i32 wrong = check_State_Sinker_All_Static(3);
-        if (wrong > 0) disp_Alarm_Sinker(static_cast<u16>(wrong));
-        if (wrong != 0) break;
+        if (check_State_Sinker_All_Static(3) != 0) break;
     }
-    set_Sinker_Out_All_General(0, 0x80);
+    if (set_Sinker_Out_All_General(0, 0x80) != 0) return -1;
     sleep_ms(20);
     return verify_Off();
 }
 
 i32 init_Sinker_OFF_All() {
     if (!Sinker.With) return 0;
-    set_Sinker_Out_All_General(0, 0);
+    if (set_Sinker_Out_All_General(0, 0) != 0) return -1;
     sleep_ms(100);
     return verify_Off();
 }

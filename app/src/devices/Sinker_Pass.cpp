@@ -158,13 +158,12 @@ static void check_Point(bool& inside, i32 position) {
     if (inside) inside = update_Pass_Bounds(static_cast<i16>(position));
 }
 
-static i16 point_On(const T_CmdStruct& pass, i32 system) {
+static i16 point_On(const T_CmdStruct& pass, i32 system, bool& inside) {
     const T_CmdSystem& s = pass.S[system];
     const bool to_right = pass.DirIndexMask != 0;
     const i32 action = counts(sinker_action_mm_ON()), N = Cnt.Per_Needle;
     const i32 centre = System.Centre[system] + (to_right ? System.Offset_0_Stitch : -System.Offset_0_Stitch);
     const i32 before = to_right ? action : -action; // from the control point back to the start
-    bool inside = true;
     i16 point;
     if (s.Sinker_On != -32768) {
         point = pos_Needle(s.Sinker_On, centre + N);
@@ -185,6 +184,7 @@ static i16 point_On(const T_CmdStruct& pass, i32 system) {
     point = static_cast<i16>(start - before);
     update_Pass_Bounds(start);
     update_Pass_Bounds(point);
+    inside = true;
     return point;
 }
 
@@ -199,7 +199,7 @@ static i32 shift_Off(i32 system, bool to_right) {
     return to_right ? -shift : shift;
 }
 
-static void switch_Off(T_CmdEntry** tail, const T_CmdStruct& pass, i32 system) {
+static void switch_Off(T_CmdEntry** tail, const T_CmdStruct& pass, i32 system, bool inside) {
     const T_CmdSystem& s = pass.S[system];
     const bool to_right = pass.DirIndexMask != 0;
     const i32 C = System.Centre[system], O = System.Offset_0_Stitch,
@@ -217,7 +217,6 @@ static void switch_Off(T_CmdEntry** tail, const T_CmdStruct& pass, i32 system) {
         off = pos_Needle(s.Sel_Last != 0 ? s.Sel_Last : pass.Needle_L, C + shift_Off(system, false));
     i16 control = static_cast<i16>(to_right ? off - action : off + action);
 
-    bool inside = true;
     check_Point(inside, off);
     if (control < end_right || control > end_left) inside = false;
     check_Point(inside, control);
@@ -254,9 +253,10 @@ void cmd_Sinker_mvt(T_CmdEntry** tail, i32 system) {
         (*tail)->pFn_AnsErr = manage_Sinker_Invalid_State;
     }
     if (code == 0 || !is_System_CALC_with_Sel(system)) return;
-    const i16 control = point_On(pass, system);
+    bool inside = true;
+    const i16 control = point_On(pass, system, inside);
     switch_System(tail, system, POS_REVERSAL + Cnt.Per_Needle, control, on);
-    switch_Off(tail, pass, system);
+    switch_Off(tail, pass, system, inside);
 }
 
 i32 manage_Sinker_Invalid_State(T_CmdEntry*) {

@@ -134,12 +134,15 @@ i32 update_Variables_Stitch() {
         write_Settings({"Stitches", "Conf"}, way);
     }
     write_Settings({"Stitches", "Const"}, ARTICLES);
+    u64 silent = 0; // a board that does not answer is told once
     for (i32 i = nb_Motors() - 1; i >= 0; i--) {
         const u16 component = Stitch.Mot[i].ID_St;
         if (!component_exists(component)) continue;
         for (const auto& velocity : VELOCITIES) {
             update_Components_ConfigFile(component, "Conf", velocity.Param, velocity.Field);
-            if (velocity.OnBoard) send_Param(component, velocity.Param, *velocity.Field);
+            if (velocity.OnBoard && !(Component[component].Mask & silent) &&
+                send_Param(component, velocity.Param, *velocity.Field) == ANS_ERR_TIMEOUT)
+                silent |= Component[component].Mask;
         }
     }
     return 0;

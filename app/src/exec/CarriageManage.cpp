@@ -10,6 +10,7 @@
 #include "core/Alarms.h"
 #include "devices/Clean.h"
 #include "devices/Sinker.h"
+#include "devices/SystCams.h"
 #include "exec/CarriageSecurity.h"
 #include "exec/Rack.h"
 #include "program/MDP.h"
@@ -264,16 +265,13 @@ i32 manage_CarMvt_Extended() {
 
 // ---- The reversal
 
-// Machines with ten cams a system: those that must be in before the carriage turns. Three outputs and the
-// control input between the second and the third.
+// Machines with ten cams a system: those that must be in before the carriage turns. Their control inputs are
+// no longer watched, or the move would stop the carriage; the next pass sets and watches them anew.
 static void send_Cams_In() {
     if (Mc.DEZ_Type != 43 && Mc.DEZ_Type != 49) return;
-    static constexpr u16 Rows[][4] = {
-        {CAM_4_CMD_S1_F, CAM_3_CMD_S1_F, CAM_5_CTRL_S1_F, CAM_5_CMD_S1_F},
-        {CAM_4_CMD_S1_B, CAM_5_CMD_S1_B, CAM_7_CTRL_S1_B, CAM_7_CMD_S1_B},
-        {CAM_4_CMD_S2_F, CAM_5_CMD_S2_F, CAM_7_CTRL_S2_F, CAM_7_CMD_S2_F},
-        {CAM_4_CMD_S2_B, CAM_3_CMD_S2_B, CAM_5_CTRL_S2_B, CAM_5_CMD_S2_B},
-    };
+    static constexpr u16 Outputs[] = {CAM_4_CMD_S1_F, CAM_3_CMD_S1_F, CAM_5_CMD_S1_F, CAM_4_CMD_S1_B,
+                                      CAM_5_CMD_S1_B, CAM_7_CMD_S1_B, CAM_4_CMD_S2_F, CAM_5_CMD_S2_F,
+                                      CAM_7_CMD_S2_F, CAM_4_CMD_S2_B, CAM_3_CMD_S2_B, CAM_5_CMD_S2_B};
     static constexpr u16 Fitted[] = {CAM_9_CMD_S1_F, CAM_10_CMD_S1_F, CAM_9_CMD_S1_B, CAM_10_CMD_S1_B,
                                      CAM_9_CMD_S2_F, CAM_10_CMD_S2_F, CAM_9_CMD_S2_B, CAM_10_CMD_S2_B};
     CmdLock lock;
@@ -282,11 +280,15 @@ static void send_Cams_In() {
     const auto out_Off = [&](u16 ID_St) {
         chain.add(cmd_setOut(2, Build, mask(ID_St), 0, ID_St, POS_NOW, 0, 0));
     };
-    for (const u16(&row)[4] : Rows) {
-        out_Off(row[0]);
-        out_Off(row[1]);
-        if (component_exists(row[2])) chain.add(cmd_DisableErr(2, Build, mask(row[2]), 0, row[2], POS_NOW));
-        out_Off(row[3]);
+    for (u16 ID_St : Outputs) {
+        const i64 Cam =
+            std::find(SystCams.ID_St_Cmd, SystCams.ID_St_Cmd + SystCams.Nb, ID_St) - SystCams.ID_St_Cmd;
+        if (Cam < SystCams.Nb && component_exists(SystCams.ID_St_Ctrl[Cam])) {
+            const u16 Input = SystCams.ID_St_Ctrl[Cam];
+            chain.add(cmd_DisableErr(2, Build, mask(Input), 0, Input, POS_NOW));
+            SystCams.State[Cam] = 255;
+        }
+        out_Off(ID_St);
     }
     for (u16 ID_St : Fitted)
         if (component_exists(ID_St)) out_Off(ID_St);

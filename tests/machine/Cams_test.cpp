@@ -1,0 +1,186 @@
+// Stitch cams, stitch motors and sinkers of whole runs, on a machine of each kind of cams; and what happens
+// when one of them fails.
+#include "comm/Component_Static.h"
+#include "devices/Sinker.h"
+#include "devices/Stitch.h"
+#include "devices/SystCams.h"
+#include "machine/Machine_Fixture.h"
+#include "screens/Service.h"
+
+// Which cams of a bed are out, by their numbers.
+struct T_Beds {
+    const char *Front, *Back;
+};
+struct T_CamMachine {
+    const char* Name;
+    T_Beds Knit_Left, Knit_Right, Transfer_Left, Transfer_Right;
+};
+
+class Cams : public Machine, public testing::WithParamInterface<T_CamMachine> {
+  protected:
+    void SetUp() override {
+        const std::string furnish =
+            std::string("MACHINE=") + GetParam().Name + " " SOURCE_DIR "/simulator/furnish /";
+        ASSERT_EQ(0, std::system(furnish.c_str()));
+        Machine::SetUp();
+    }
+    // Every pass sets its outputs anew, after the reversal.
+    static bool was_On(const Sim_Pass& pass, u16 output) {
+        for (const Sim_Switching& switching : pass.outputs)
+            if (switching.id == output && switching.level) return true;
+        return false;
+    }
+    static std::string cams_Out(const Sim_Pass& pass, i32 system, i32 bed) {
+        const i32 nb = SystCams.Nb / System.Nb / 2;
+        std::string cams;
+        for (i32 k = 0; k < nb; k++)
+            if (was_On(pass, SystCams.ID_St_Cmd[(2 * system + bed) * nb + k])) cams += std::to_string(k + 1);
+        return cams;
+    }
+    static bool sinker_Used(const Sim_Pass& pass, i32 system, i32 bed) {
+        const u16* outputs = Sinker.ID_St_Cmd + 2 * (2 * system + bed);
+        return was_On(pass, outputs[0]) || was_On(pass, outputs[1]);
+    }
+};
+
+// The program: four passes of cast-on, then six times four passes on the front bed, a transfer to the back
+// bed, two passes on both beds, and a transfer back. One system works at a time: the one that leads.
+TEST_P(Cams, of_every_pass) {
+    const T_CamMachine& machine = GetParam();
+    load("transfer");
+    Work.Pieces_ToDo = 1;
+    start(RUN_KNIT);
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 600)) << Work.Nb_Pass;
+    EXPECT_EQ(1, Work.Pieces_Done);
+
+    std::vector<Sim_Pass> passes;
+    for (const Sim_Pass& pass : sim_Passes())
+        if (!pass.selections.empty()) passes.push_back(pass);
+    ASSERT_EQ(52u, passes.size());
+    for (size_t i = 0; i < passes.size(); i++) {
+        SCOPED_TRACE(i + 1);
+        const size_t row = i < 4 ? 8 : (i - 4) % 8;
+        const bool left = i % 2 == 0, transfer = row == 4 || row == 7;
+        const i32 system = left ? 0 : System.Nb - 1;
+        const T_Beds& cams = transfer ? (left ? machine.Transfer_Left : machine.Transfer_Right)
+                                      : (left ? machine.Knit_Left : machine.Knit_Right);
+        EXPECT_EQ(cams.Front, cams_Out(passes[i], system, 0));
+        EXPECT_EQ(cams.Back, cams_Out(passes[i], system, 1));
+        if (Mc.DEZ_Type == 37) continue; // has no sinkers
+        EXPECT_EQ(row < 4 || row == 5 || row == 6, sinker_Used(passes[i], system, 0));
+        EXPECT_EQ(row == 5 || row == 6, sinker_Used(passes[i], system, 1));
+    }
+
+    const auto stitches = [](i32 system, i32 motor) {
+        std::vector<i32> targets = motor_Targets(0x0C, Stitch.Mot[4 * system + motor].ID_St);
+        while (!targets.empty() && targets[0] == 0) targets.erase(targets.begin()); // of the homing
+        return targets;
+    };
+    const auto six_Times = [](std::vector<i32> begin, const std::vector<i32>& cycle) {
+        for (i32 i = 0; i < 6; i++) begin.insert(begin.end(), cycle.begin(), cycle.end());
+        return begin;
+    };
+    const i32 last = System.Nb - 1;
+    EXPECT_EQ(six_Times({240}, {300, 300, 240, 270}), stitches(0, 0)); // to the left, front
+    EXPECT_EQ(six_Times({240, 240}, {240, 270}), stitches(0, 2));      // to the left, back
+    EXPECT_EQ(six_Times({240, 240}, {300, 300, 270, 240}), stitches(last, 1));
+    EXPECT_EQ(six_Times({}, {270, 240}), stitches(last, 3));
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    All, Cams,
+    testing::Values(T_CamMachine{"solenoid_guides", {"", ""}, {"", ""}, {"1", "1"}, {"1", "1"}},
+                    T_CamMachine{"three_systems", {"", ""}, {"", ""}, {"1", "1"}, {"1", "1"}},
+                    T_CamMachine{"four_cams", {"3", "3"}, {"2", "2"}, {"134", "134"}, {"124", "124"}},
+                    T_CamMachine{"ten_cams", {"", "1"}, {"1", ""}, {"48", "148"}, {"148", "48"}},
+                    T_CamMachine{
+                        "eight_cams", {"168", "278"}, {"278", "168"}, {"147", "147"}, {"147", "147"}},
+                    T_CamMachine{"eight_cams_2", {"467", "124"}, {"124", "467"}, {"68", "28"}, {"28", "68"}}),
+    [](const auto& machine) { return std::string(machine.param.Name); });
+
+// ---- Faults
+
+using DeviceFaults = Machine;
+
+TEST_F(DeviceFaults, a_cam_that_sticks) {
+    EXPECT_EQ(0, init_SystCams_All());
+    sim_Panel("input TRANSF_CTRL_S2_B 0"); // does not come out
+    EXPECT_EQ(-1, init_SystCams_All());
+    EXPECT_EQ(255, SystCams.State[3]);
+    EXPECT_EQ(0, SystCams.State[0]);
+    sim_Panel("input TRANSF_CTRL_S2_B free");
+
+    load("transfer");
+    Work.Pieces_ToDo = 1;
+    start(RUN_KNIT);
+    press_Auto();
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 6; }, 60));
+    sim_Panel("input TRANSF_CTRL_S1_F 0");
+    ASSERT_TRUE(wait([] { return McState.CarMode == CAR_MODE_STOP; }, 60));
+    EXPECT_GT(get_Nb_Alarms_Display(), 0);
+    EXPECT_LT(Work.Nb_Pass, 12);
+    ctrl_Run_Stop();
+    EXPECT_TRUE(wait(is_Idle, 60));
+    sim_Panel("mend");
+    EXPECT_EQ(0, init_SystCams_All());
+}
+
+TEST_F(DeviceFaults, a_stitch_motor) {
+    sim_Panel("lose STITCH_RL_MOT_S1_B 40");
+    EXPECT_EQ(0, init_Stitch_All(1, 0));
+    EXPECT_EQ(40, Stitch.Mot[2].Lost_Steps); // between panels the operator decides about them
+    EXPECT_EQ(0, init_Stitch_All(1, 1));
+    sim_Panel("fail STITCH_RL_MOT_S2_F 128");
+    EXPECT_EQ(-1, init_Stitch_All(1, 0));
+    EXPECT_EQ(128, Stitch.Mot[4].Init_Status);
+    sim_Panel("mend");
+
+    load("jersey");
+    Work.Pieces_ToDo = 1;
+    start(RUN_KNIT);
+    press_Auto();
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 6; }, 60));
+    sim_Panel("fail STITCH_RL_MOT_S1_F 128");
+    ASSERT_TRUE(wait([] { return McState.CarMode == CAR_MODE_STOP; }, 60));
+    EXPECT_EQ(3, sim_Output(STATE_LMP));
+    EXPECT_EQ(1, sim_Output(STATE_BUZZER));
+    sim_Panel("mend");
+    ctrl_Run_Stop();
+    EXPECT_TRUE(wait(is_Idle, 60));
+}
+
+TEST_F(DeviceFaults, a_board_that_stays_silent) {
+    get_Keycode = [] { // confirms every alarm, and lets go of the key
+        static bool pressed;
+        pressed = !pressed;
+        return pressed ? u16{KEY_OK} : u16{KEY_NONE};
+    };
+    sim_Panel("silent CAR_Back");
+    EXPECT_EQ(ANS_ERR_TIMEOUT, init_SystCams_All());
+    EXPECT_EQ(-1, init_Stitch_All(1, 0));
+    EXPECT_EQ(-1, init_Sinker_Out_All());
+    EXPECT_EQ(-1, init_Sinker_OFF_All());
+    EXPECT_EQ(ANS_ERR_TIMEOUT, cmd_SystCams_All(0));
+    sim_Panel("mend");
+    EXPECT_EQ(0, init_SystCams_All());
+    EXPECT_EQ(0, init_Stitch_All(1, 0));
+    EXPECT_EQ(0, init_Sinker_Out_All());
+}
+
+// An output that the board refuses is a failed cam, not one that moved.
+TEST_F(DeviceFaults, a_board_that_refuses) {
+    sim_Panel("fail TRANSF_CMD_S1_F 5");
+    EXPECT_EQ(-1, init_SystCams_All());
+    EXPECT_EQ(255, SystCams.State[0]);
+    EXPECT_EQ(255, SystCams.State[2]); // behind it on the same bed
+    EXPECT_EQ(0, SystCams.State[1]);
+    sim_Panel("mend");
+
+    sim_Panel("input SINKER_CTRL_S2_F 1"); // does not go back
+    EXPECT_EQ(-1, init_Sinker_Out_All());
+    EXPECT_EQ(0u, Sinker.State[0]);
+    EXPECT_NE(0u, Sinker.State[2]);
+    sim_Panel("mend");
+    EXPECT_EQ(0, init_Sinker_Out_All());
+}
