@@ -158,6 +158,7 @@ void Menu_Graph_Size(u16 columns, u16 width, u16 height, u16 gap_x, u16 gap_y) {
 // ---------------------------------------------------------------------------------------
 
 void Show_Title_str(const char* texts, i32 count, i32 size_of_each) {
+    while (count > 1 && texts[(count - 1) * size_of_each] == 0) count--;
     if (count <= 0) return;
     constexpr i32 WIDTH = 389, HEIGHT = 55;
     const T_ZonePos& first = Screen.Menu.Pos[0];
