@@ -1,5 +1,6 @@
 #include "Platform.h"
 #include <algorithm>
+#include <cstddef>
 #include <cstdio>
 #include <cstdlib>
 #include <string>
@@ -9,16 +10,21 @@
 
 static u32 contrast[4];
 
-// A server on this PC answers at its socket; others are taken on trust.
+// A server on this PC answers at its socket, a file or a name of the kernel's; others are taken on trust.
 static bool answers(const std::string& display) {
     if (display.empty() || display[0] != ':') return !display.empty();
-    sockaddr_un address{};
-    address.sun_family = AF_UNIX;
-    snprintf(address.sun_path, sizeof address.sun_path, "/tmp/.X11-unix/X%d", atoi(display.c_str() + 1));
-    const int server = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    const bool good = connect(server, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
-    close(server);
-    return good;
+    const std::string path = "/tmp/.X11-unix/X" + std::to_string(atoi(display.c_str() + 1));
+    for (const std::string& name : {path, '\0' + path}) {
+        sockaddr_un address{};
+        address.sun_family = AF_UNIX;
+        std::copy(name.begin(), name.end(), address.sun_path);
+        const socklen_t size = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + name.size());
+        const int server = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        const bool good = connect(server, reinterpret_cast<sockaddr*>(&address), size) == 0;
+        close(server);
+        if (good) return true;
+    }
+    return false;
 }
 
 bool platform_Has_Display() {
