@@ -64,6 +64,13 @@ TEST_F(Components, watches_after_a_clean_up) {
     EXPECT_NE(nullptr, Component[MACHINE_ON].Callback.load());
 }
 
+TEST_F(Components, a_silent_board_does_not_hide_that_the_machine_is_switched_off) {
+    sim_Panel("silent YG_L_1 1");
+    EXPECT_EQ(ANS_ERR_TIMEOUT, send_DisabledError_All(Broadcast[CAN_A].Mask));
+    sim_Panel("machine off");
+    EXPECT_TRUE(sim_Wait([] { return !McState.Run; }, 2000));
+}
+
 TEST_F(Components, general_commands) {
     EXPECT_EQ(0, set_Out_General(CLEAN, 1));
     EXPECT_EQ(1, sim_Output(CLEAN));

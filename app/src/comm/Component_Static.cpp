@@ -217,7 +217,8 @@ i32 send_DisabledError_All(u64 Slaves) {
         if (Component[ID_St].Mask & Slaves) Component[ID_St].Callback = nullptr;
     for (i32 i = 0; i < SystCams.Nb; ++i) SystCams.State[i] = 255;
 
-    // What must never go unwatched.
+    // What must never go unwatched, not even when some other board was silent. The handler is there first: an
+    // input that has its level already is reported with the answer.
     const struct {
         u16 ID_St;
         u8 With, Level;
@@ -226,13 +227,13 @@ i32 send_DisabledError_All(u64 Slaves) {
                    {MACHINE_ON, 1, 0, manage_MachineOff_SecurityIn},
                    {ALIM_FAULT, ALIM_FAULT_Ctrl, 1, manage_AlimCtrl_Static}};
     for (const auto& Watch : Watches) {
-        if (Status != 0) break;
         if (!Watch.With || !component_exists(Watch.ID_St)) continue;
-        Status = missing_Only(exchange_Static(SWITCH, [&](i32 Buffer) {
+        Component[Watch.ID_St].Callback = Watch.Handler;
+        const i32 Armed = missing_Only(exchange_Static(SWITCH, [&](i32 Buffer) {
             return cmd_EnableErr_In(0, Buffer, Component[Watch.ID_St].Mask, ANSWER_WANTED, Watch.ID_St,
                                     POS_NOW, Watch.Level, 0);
         }));
-        if (Status == 0) Component[Watch.ID_St].Callback = Watch.Handler;
+        if (Status == 0) Status = Armed;
     }
     return Status;
 }
