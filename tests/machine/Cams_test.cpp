@@ -1,6 +1,7 @@
 // Stitch cams, stitch motors and sinkers of whole runs, on a machine of each kind of cams; and what happens
 // when one of them fails.
 #include "comm/Component_Static.h"
+#include "devices/Buzzer.h"
 #include "devices/Sinker.h"
 #include "devices/Stitch.h"
 #include "devices/SystCams.h"
@@ -15,6 +16,8 @@ struct T_CamMachine {
     const char* Name;
     T_Beds Knit_Left, Knit_Right, Transfer_Left, Transfer_Right;
 };
+
+void PrintTo(const T_CamMachine& machine, std::ostream* out) { *out << machine.Name; }
 
 class Cams : public Machine, public testing::WithParamInterface<T_CamMachine> {
   protected:
@@ -183,4 +186,25 @@ TEST_F(DeviceFaults, a_board_that_refuses) {
     EXPECT_NE(0u, Sinker.State[2]);
     sim_Panel("mend");
     EXPECT_EQ(0, init_Sinker_Out_All());
+}
+
+// Sounds, pauses, and sounds again until a key ends it. An alarm in the pause begins a new sounding.
+TEST_F(DeviceFaults, the_buzzer_tells) {
+    Buzzer.Enable = Buzzer.Timeout.Enable = Buzzer.Repeat.Enable = 1;
+    Buzzer.Timeout.Time = Buzzer.Repeat.Time = 3;
+    const auto comes = [](i32 level) {
+        return sim_Wait([=] { return sim_Output(STATE_BUZZER) == level; }, 5000);
+    };
+    set_Buzzer_On(0); // not armed
+    EXPECT_EQ(0, sim_Output(STATE_BUZZER));
+    Buzzer.Armed = 1;
+    set_Buzzer_On(0);
+    EXPECT_TRUE(comes(1));
+    EXPECT_TRUE(comes(0));
+    Buzzer.Armed = 1;
+    set_Buzzer_On(0);
+    for (i32 level : {1, 0, 1}) EXPECT_TRUE(comes(level)) << level;
+    set_Buzzer_Off(0);
+    EXPECT_TRUE(comes(0));
+    EXPECT_FALSE(sim_Wait([] { return sim_Output(STATE_BUZZER) == 1; }, 8000));
 }

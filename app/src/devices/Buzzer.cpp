@@ -1,7 +1,6 @@
 #include "devices/Buzzer.h"
 #include "comm/Component_Static.h"
 #include "comm/MsgPools.h"
-#include "config/Components.h"
 #include "config/Settings.h"
 #include "config/Slaves.h"
 #include "config/Vocabulary.h"
@@ -32,13 +31,10 @@ i32 init_Variables_Buzzer() {
 
 i32 update_Variables_Buzzer() {
     const bool circuit_707 = read_HwPcbNum("IO") == 707;
-    const i32 status = insert_Component(STATE_BUZZER, STATE_LMP, "IO", "OUT", circuit_707 ? 27 : 16);
-    if (status == -1) {
-        u8 invert = circuit_707;
-        update_Components_ConfigFile(STATE_BUZZER, "Conf", IDP::Invert, &invert);
-    }
+    const bool added =
+        declare_Component(STATE_BUZZER, STATE_LMP, "IO", "OUT", circuit_707 ? 27 : 16, circuit_707);
     write_Settings({"Buzzer", "Conf"}, BUZZER_CONF, "Security");
-    return status == -1 ? -1 : 0;
+    return added ? -1 : 0;
 }
 
 static bool usable() { return Buzzer.Enable && component_exists(STATE_BUZZER); }

@@ -5,6 +5,8 @@
 #include "comm/MT_Generic_Out.h"
 #include "comm/MsgPools.h"
 #include "comm/StaticExchange.h"
+#include "config/Components.h"
+#include "config/Settings.h"
 #include "core/Binding.h"
 #include "hmi/HMI.h"
 #include "hmi/HMI_Alarm.h"
@@ -86,6 +88,14 @@ i32 delayed_Out(u16 component, u8 state, T_DelaySlot& slot, T_DelayedFn again, T
     else
         slot = -1;
     return 0;
+}
+
+bool declare_Component(u16 component, u16 anchor, const char* board, const char* group, i32 number,
+                       u8 invert) {
+    if (insert_Component(component, anchor, board, group, number) != -1) return false;
+    const T_Setting conf[] = {{"Invert", SET_BYTE, &invert}};
+    write_Settings({"Components", COMPONENTS_TABLE_Names[component], "Conf"}, conf);
+    return true;
 }
 
 void confirm_Alarm() {

@@ -46,6 +46,11 @@ i32 manage_Control_Out(u16 component, u8 state, Atomic<u8>& recorded, T_DelaySlo
 // Body of those actions.
 i32 delayed_Out(u16 component, u8 state, T_DelaySlot& slot, T_DelayedFn again, T_CmdHandler done);
 
+// Gives a component that "config.txt" lacks an entry, before that of `anchor`. True when there was none: the
+// boards learn it at the next start.
+bool declare_Component(u16 component, u16 anchor, const char* board, const char* group, i32 number,
+                       u8 invert);
+
 // "Confirm to go on" after an alarm was shown.
 void confirm_Alarm();
 // Immediate output; a board that does not answer is shown, and confirmed when asked for.

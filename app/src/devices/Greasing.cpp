@@ -107,18 +107,19 @@ void Greasing_Auto_Amorce(i32 pulses) {
 }
 
 static void show_Instructions() {
-    static const struct {
-        T_TextCtx* Ctx;
+    static constexpr struct {
         i32 Comment;
         u16 Y;
-    } LINES[] = {{&M_ctx, 574, 185}, {&M_ctx, 575, 210}, {&M_ctx, 576, 230}, {&M_ctx, 577, 505}};
+    } LINES[] = {{574, 185}, {575, 210}, {576, 230}, {577, 505}};
+    T_TextCtx title = L_ctx, line = M_ctx; // other pages leave their colours in these
+    for (u8& part : title.Color_Text) part = 0;
+    for (u8& part : line.Color_Text) part = 0;
     char text[TEXT_SIZE];
-    primary->SetColor(primary, 0, 0, 0, 255);
     get_TextComment(573, text);
-    DFB_Align_Str_Center(&L_ctx, 450, 140, text);
-    for (const auto& line : LINES) {
-        get_TextComment(line.Comment, text);
-        DFB_Align_Str_Left(line.Ctx, 130, line.Y, text);
+    DFB_Align_Str_Center(&title, 450, 140, text);
+    for (const auto& [comment, y] : LINES) {
+        get_TextComment(comment, text);
+        DFB_Align_Str_Left(&line, 130, y, text);
     }
 }
 

@@ -84,11 +84,8 @@ static constexpr struct {
 };
 
 static bool declare(u16 component, i32 entry, const char* group, u8 pin) {
-    const char* board = entry % 2 == 0 ? "CAR_Front" : "CAR_Back";
-    if (insert_Component(component, STITCH_RL_MOT_S1_B, board, group, pin) != -1) return false;
-    u8 invert = 0;
-    update_Components_ConfigFile(component, "Conf", IDP::Invert, &invert);
-    return true;
+    return declare_Component(component, STITCH_RL_MOT_S1_B, entry % 2 == 0 ? "CAR_Front" : "CAR_Back", group,
+                             pin, 0);
 }
 
 i32 update_Variables_Sinker() {

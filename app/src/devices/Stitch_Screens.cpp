@@ -79,10 +79,15 @@ u16 ctrl_Conf_Stitch(u8*) {
     return run_Settings(page, lines);
 }
 
-static void check_Answer(i32 status, u16 component) {
-    if (status != ANS_ERR_TIMEOUT) return;
-    disp_Alarm_Timeout(Component[component].Mask);
+// True when the motor did as it was told; else the operator learns why not.
+static bool check_Answer(i32 status, u16 component) {
+    if (status == 0) return true;
+    if (status == ANS_ERR_TIMEOUT)
+        disp_Alarm_Timeout(Component[component].Mask);
+    else
+        disp_Alarm_Stitch(component, static_cast<u8>(-status));
     confirm_Alarm();
+    return false;
 }
 static i32 move_Motor(u16 component, i32 target, u8 mode) {
     return move_Mot_Static(component, Component[component].Mask, static_cast<i16>(target),
@@ -95,15 +100,13 @@ static void test_Reference(i32 index) {
     const u16 referenced = Stitch.Mot[Stitch.Nb_Mot == 1 ? index & ~1 : index].ID_St;
     disp_Function_Nb(KEY_F4, 18, 1);
     i16 lost = 0;
-    i32 status = init_Mot_Static(referenced, Component[referenced].Mask, 1, &lost);
+    if (!check_Answer(init_Mot_Static(referenced, Component[referenced].Mask, 1, &lost), referenced)) return;
     const i32 room = Screen.BufWidth + 1;
     i32 length = get_TextComment(230, Screen.Comment.Text, static_cast<size_t>(room - 14));
     length = std::min(length, room - 14);
     std::snprintf(Screen.Comment.Text + length, static_cast<size_t>(room - length), " : %hd     ", lost);
-    if (status == 0) {
-        sleep_ms(50);
-        status = move_Motor(component, 0, 0);
-    }
+    sleep_ms(50);
+    const i32 status = move_Motor(component, 0, 0);
     get_UserConfirmation_String();
     check_Answer(status, component);
 }

@@ -1,0 +1,72 @@
+// What the devices write into "config.txt" when they are configured.
+#include "Pass.h"
+#include "config/Settings.h"
+#include "devices/Buzzer.h"
+#include "devices/Sinker.h"
+#include "devices/SystCams.h"
+#include "records/Knitting.h"
+#include <fstream>
+#include <gtest/gtest.h>
+#include <iterator>
+
+// "group number" of a component's entry, "" without one.
+static std::string place_of(const char* component) {
+    char group[80] = "";
+    u8 number = 0;
+    const T_Setting place[] = {{"ID_SubGroup", &group, ""}, {"ID_Si", SET_BYTE, &number}};
+    if (read_Settings({"Components", component}, place) != 0) return "";
+    return std::string(group) + " " + std::to_string(number);
+}
+
+TEST(Settings, outputs_of_the_cams_follow_their_kind) {
+    T_TestPass pass(0, 47, 2);
+    init_Variables_SystCams();
+    SystCams.Kind = 1;
+    EXPECT_EQ(-1, update_Variables_SystCams()); // the boards learn it at the next start
+    EXPECT_EQ("OUT 20", place_of("TRANSF_CMD_S1_F"));
+    EXPECT_EQ("OUT 18", place_of("TRANSF_CMD_S2_F"));
+    EXPECT_EQ("OUT 16", place_of("TRANSF_CMD_S1_B"));
+    EXPECT_EQ("OUT 18", place_of("TRANSF_CMD_S2_B"));
+    EXPECT_EQ(0, update_Variables_SystCams());
+    SystCams.Kind = 0;
+    EXPECT_EQ(-1, update_Variables_SystCams());
+    EXPECT_EQ("OUT_BISTABLE 14", place_of("TRANSF_CMD_S1_F"));
+}
+
+// Takes the components whose names begin so out of the machine.
+static void remove_Components(const std::string& name) {
+    const char path[] = "/home/user/save/config/config.txt";
+    std::ifstream in(path);
+    std::string text{std::istreambuf_iterator<char>(in), {}};
+    for (size_t begin; (begin = text.find("  <" + name)) != std::string::npos;)
+        text.erase(begin, text.find('\n', text.find("</" + name, begin)) + 1 - begin);
+    std::ofstream(path) << text;
+}
+
+TEST(Settings, a_buzzer_is_declared_when_it_is_missing) {
+    remove_Components("STATE_BUZZER");
+    T_TestPass pass;
+    EXPECT_EQ(-1, update_Variables_Buzzer());
+    EXPECT_EQ("OUT 16", place_of("STATE_BUZZER"));
+    EXPECT_EQ(0, update_Variables_Buzzer());
+}
+
+// Sinkers fitted to a machine that had none: their outputs and their control inputs are declared at once.
+TEST(Settings, sinkers_are_declared_when_they_are_switched_on) {
+    remove_Components("SINKER_");
+
+    T_TestPass pass(0, 44, 2); // one output a bed
+    YG_All.With_Motor = 1;
+    Sinker.Nb = 0;
+    activate_sinker(1);
+    activate_sinker_sec(1);
+    EXPECT_EQ(-1, update_Variables_Sinker());
+    const std::pair<const char*, const char*> places[] = {
+        {"SINKER_CMD_S1_F_RL", "OUT 20"}, {"SINKER_CMD_S1_F_LR", ""},       {"SINKER_CMD_S1_B_RL", ""},
+        {"SINKER_CMD_S1_B_LR", "OUT 16"}, {"SINKER_CTRL_S1_F", "IN 27"},    {"SINKER_CTRL_S1_B", "IN 11"},
+        {"SINKER_CMD_S2_F_RL", "OUT 16"}, {"SINKER_CMD_S2_B_LR", "OUT 20"}, {"SINKER_CTRL_S2_F", "IN 11"},
+        {"SINKER_CTRL_S2_B", "IN 27"},    {"SINKER_CMD_S3_F_RL", ""}};
+    for (const auto& [component, place] : places) EXPECT_EQ(place, place_of(component)) << component;
+    Sinker.Nb = 4;
+    EXPECT_EQ(0, update_Variables_Sinker());
+}
