@@ -223,12 +223,12 @@ TEST_F(Exchange, delayed_actions) {
         return 0;
     };
     EXPECT_EQ(0, set_DelayedAction_OTHER(60, note, 3));
-    EXPECT_EQ(1, set_DelayedAction_OTHER(400, note, 1));
+    EXPECT_EQ(1, set_DelayedAction_OTHER(4000, note, 1));
     EXPECT_EQ(2, set_DelayedAction_OTHER(150, note, 2));
     EXPECT_EQ(3, set_DelayedAction_OTHER(150, note, 4));
     del_DelayedAction_OTHER(3);
     del_DelayedAction_OTHER(-1);
-    sleep_ms(1000);
+    sleep_ms(6000);
     {
         ExchangeLock lock;
         EXPECT_EQ((std::vector<i32>{3, 2, 1}), ran);

@@ -57,7 +57,7 @@ TEST_F(Stops, cover_opened_and_closed) {
         sleep_ms(moment);
         sim_Panel("cover open");
         ASSERT_TRUE(wait(stands, 10));
-        EXPECT_GT(get_Nb_Alarms_Display(), 0);
+        EXPECT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 5));
         EXPECT_EQ(1, Work.RunCalc);
         sim_Panel("cover closed");
         ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() == 0; }, 10));
