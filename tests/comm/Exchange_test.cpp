@@ -153,6 +153,35 @@ TEST_F(Exchange, reports_that_make_no_sense) {
     Component[GENERAL_ON].Callback = nullptr;
 }
 
+// The bus may deliver a frame twice. By then the follow-up of the command is done and forgotten.
+TEST_F(Exchange, an_answer_that_comes_twice) {
+    manage_Disp_Alarm_Init_All();
+    u8 Index = 0;
+    Work.RunCalc = 1; // finished entries are taken back at once
+    send_Now([&](i32 Build, T_Chain& chain) {
+        Index = static_cast<u8>(CmdStruct[Build].NbCmd_Used);
+        T_CmdEntry* pCmd = chain.add(cmd_setOut(0, Build, mask(CLEAN), ANSWER_WANTED, CLEAN, POS_NOW, 1, 0));
+        pCmd->pCmd_AnsOK = cmd_setOut(0, Build, mask(STATE_LMP), 0, STATE_LMP, POS_NOW, 1, 0);
+        pCmd->pFn_AnsOK = [](T_CmdEntry*) -> i32 { return ++events; };
+    });
+    events = 0;
+    sleep_ms(200);
+    MSG_CAN f{};
+    f.eff = 1;
+    for (i32 i = 0; i < NbSlaves; ++i)
+        if (Slave[i].Mask == mask(CLEAN))
+            f.id = 3u << 24 | make_CanA_IdMask(0, 0, Slave[i].AdFnBN, Slave[i].AdFn);
+    f.len = 3;
+    f.data[0] = 0x80;
+    f.data[1] = 0x80;
+    f.data[2] = Index;
+    bus_ToApplication(f);
+    sleep_ms(200);
+    EXPECT_EQ(2, events);
+    EXPECT_EQ(0, get_Nb_Alarms_Display());
+    Work.RunCalc = 0;
+}
+
 // What the main thread, the calculation thread and the reader do at the same time.
 TEST_F(Exchange, together_with_events_and_delayed_actions) {
     manage_Disp_Alarm_Init_All();

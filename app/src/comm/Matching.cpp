@@ -132,11 +132,18 @@ static void react_Error(const T_CmdEntry& cmd) {
     manage_Disp_Alarm_Ins_Msg(msg_of(cmd.Msg_Cmd));
 }
 
+// A frame that the bus delivers twice may find the follow-up done and its entries taken back.
+static bool is_There(const T_CmdEntry* pCmd) {
+    while (pCmd && msg_of(pCmd->Msg_Cmd)) pCmd = pCmd->pCmd_Next;
+    return !pCmd;
+}
+
 static void run_Outcome(i32 StructIndex, T_CmdEntry& cmd, bool Error) {
     T_CmdEntry* pChain = Error ? cmd.pCmd_AnsErr : cmd.pCmd_AnsOK;
     const T_CmdHandler pFn = Error ? cmd.pFn_AnsErr : cmd.pFn_AnsOK;
     if (pChain) {
-        send_pCmd(StructIndex, pChain);
+        CmdLock lock;
+        if (is_There(pChain)) send_pCmd(StructIndex, pChain);
         free_MsgIndex_Dynamic_READ(StructIndex);
     }
     if (pFn) pFn(&cmd);
