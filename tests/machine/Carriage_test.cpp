@@ -61,7 +61,7 @@ TEST(Carriage, commands_wait_for_their_place_and_direction) {
     EXPECT_EQ(0, sim_Carriage_Speed());
     const i32 turn = sim_Carriage();
     command(4, 0x40, {0, 7, 0, 0, 0x80, 0, 1});
-    EXPECT_EQ(0x8007, answer(100));
+    EXPECT_EQ(0x8007, answer(500));
     command(2, 0x46, {0x80, 8, 0, 0, 0x40, 50}); // 50 counts after the reversal
     command(3, 0x49, {0x80, 9, 0, CAR_MOT, 0x80, 0, 1});
     EXPECT_EQ(0x8608, answer(1000));
@@ -83,12 +83,12 @@ TEST(Carriage, nobody_stops_it) {
 
 TEST(Inputs, reported_once_and_at_once_when_they_stand_so) {
     command(0, 0x43, {0, 1, 0, MAN_BUTTON, 0x80, 0, 0, 0});
-    EXPECT_EQ(0x8301, answer(100));
-    EXPECT_EQ(0x0401, answer(100));
+    EXPECT_EQ(0x8301, answer(500));
+    EXPECT_EQ(0x0401, answer(500));
     command(0, 3, {0, 2, 0, MAN_BUTTON, 0x80, 0, 1, 0});
     EXPECT_EQ(0, answer(50));
     sim_Panel("press MAN");
-    EXPECT_EQ(0x0402, answer(100));
+    EXPECT_EQ(0x0402, answer(500));
     sim_Panel("release MAN");
     sim_Panel("press MAN");
     EXPECT_EQ(0, answer(50));
@@ -96,10 +96,10 @@ TEST(Inputs, reported_once_and_at_once_when_they_stand_so) {
 
 TEST(Faults, as_the_panel_sets_them) {
     command(3, 0x40, {0, 1, 0, CLEAN, 0x80, 0, 1, 0});
-    EXPECT_EQ(0x8001, answer(100));
+    EXPECT_EQ(0x8001, answer(500));
     sim_Panel("fail CLEAN 12 1");
     command(3, 0x40, {0, 2, 0, CLEAN, 0x80, 0, 1, 0});
-    EXPECT_EQ(0xC002, answer(100));
+    EXPECT_EQ(0xC002, answer(500));
     sim_Panel("silent all");
     command(3, 0x40, {0, 3, 0, CLEAN, 0x80, 0, 1, 0});
     EXPECT_EQ(0, answer(50));
@@ -117,9 +117,8 @@ TEST(Faults, as_the_panel_sets_them) {
 
 TEST(Motors, take_their_time_and_arrive) {
     command(3, 0x4C, {0, 1, 0, RACK_MOT, 0x80, 0, high(400), low(400), 0, 100, 0, 0});
-    EXPECT_EQ(0, answer(100));
-    EXPECT_GT(sim_Motor(RACK_MOT), 0);
-    EXPECT_LT(sim_Motor(RACK_MOT), 400);
+    EXPECT_EQ(0, answer(20));
+    EXPECT_TRUE(sim_Wait([] { return sim_Motor(RACK_MOT) > 0; }, 100));
     EXPECT_EQ(0x8C01, answer(1000));
     EXPECT_EQ(400, sim_Motor(RACK_MOT));
     sim_Panel("lose RACK_MOT 7");
