@@ -9,6 +9,7 @@
 #include <chrono>
 #include <cstdlib>
 #include <mutex>
+#include <pthread.h>
 #include <thread>
 
 using std::chrono::microseconds, std::chrono::steady_clock;
@@ -26,18 +27,25 @@ i64 sim_speed() {
     return factor;
 }
 
-static constexpr i64 TURN = 200, LATE = 1000; // real us: how often it is carried on, how far it goes without
+static constexpr i64 TURN = 200; // real us: how often it is carried on ...
+static i64 late = 1000;          // ... and how far it goes without
 
 static std::mutex fast_lock;
 static i64 fast_time, fast_since; // machine time at a real time
 
-static i64 fast_us() { return fast_time + std::min(real_us() - fast_since, LATE) * sim_speed(); }
+static i64 fast_us() { return fast_time + std::min(real_us() - fast_since, late) * sim_speed(); }
 
 i64 clock_us() {
     if (sim_speed() == 1) return real_us();
     static std::once_flag once;
     std::call_once(once, [] {
         fast_since = real_us();
+        // A forked process has no such thread: there time runs by itself.
+        pthread_atfork([] { fast_lock.lock(); }, [] { fast_lock.unlock(); },
+                       [] {
+                           late = INT64_MAX / 100;
+                           fast_lock.unlock();
+                       });
         std::thread([] {
             for (;; std::this_thread::sleep_for(microseconds(TURN))) {
                 const std::lock_guard lock(fast_lock);
