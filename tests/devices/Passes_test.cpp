@@ -6,6 +6,7 @@
 #include "devices/Sinker.h"
 #include "devices/Stitch.h"
 #include "devices/SystCams.h"
+#include "records/Fabric.h"
 #include "records/Params.h"
 #include <gtest/gtest.h>
 
@@ -51,6 +52,29 @@ TEST(Cams, SystemWithoutNeedlesKeepsItsCamsIn) {
     cmd_SystCams(&pass.Tail, 0);
     for (const auto& out : pass.sent(MT_GENERIC_OUT, SET_OUT)) EXPECT_EQ(out.Value, 0);
     EXPECT_EQ(pass.Pass.S[0].SystCams_F, 0);
+}
+
+// The ten cams of a bed move one after the other, those of the other bed in opposite order; a transfer at the
+// load-up's place takes the carriage beyond it.
+TEST(Cams, TenCamsMoveInTurnAndGetTheirTravel) {
+    T_TestPass pass(0, 43);
+    Mc.Gauge = 12;
+    init_Variables_SystCams();
+    LoadUp.Range.First = 5000;
+    LoadUp.Range.Last = 9000;
+    pass.Pass.SelPos_R = 3000;
+    pass.Pass.S[0].SystCams_F = pass.Pass.S[0].SystCams_B = 12;
+    cmd_SystCams(&pass.Tail, 0);
+    const i32 inch = 12 * 16, step = inch * 20 / 127; // 4 mm
+    const auto out = pass.sent(MT_GENERIC_OUT, SET_OUT);
+    ASSERT_EQ(20u, out.size()); // front and back in turn
+    for (i32 k = 0; k < 10; k++) {
+        EXPECT_EQ(POS_REVERSAL + 16 + (11 - k) * step, out[static_cast<size_t>(2 * k)].Position);
+        EXPECT_EQ(POS_REVERSAL + 16 + k * step, out[static_cast<size_t>(2 * k + 1)].Position);
+    }
+    const i32 extension = 10 * step + inch;
+    EXPECT_EQ(2000, pass.Pass.CarPos_R); // reaches further already
+    EXPECT_EQ(9000 + inch * 425 / 127 + 32 + extension, pass.Pass.CarPos_L);
 }
 
 static void make_Motors() {
