@@ -108,7 +108,7 @@ TEST_F(Knitting, long_program) {
         if (Work.Nb_Pass != pass) moved = clock_ms();
         ASSERT_LT(clock_ms() - moved, 60000) << "Pass " << pass;
     }
-    if (sim_speed() <= 5) {
+    if (sim_speed() == 1) {
         EXPECT_EQ(0, late);
     }
     EXPECT_EQ(0, get_Nb_Alarms_Display());

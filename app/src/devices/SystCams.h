@@ -56,5 +56,4 @@ i32 hmi_SystCamsOBX_Str(u16 component, char* line, u8 modified);
 void modify_SystCams_State(u8* states, i32 index);
 void hmi_Set_SystCams_Error(i32 component);   // marks the cam on the grid screen
 void hmi_Reset_SystCams_Error(i32 component); // -1 = all
-void init_HMI_SysCams();                      // loads the picture of the function test
-void free_HMI_SysCams();
+void free_HMI_SysCams();                      // releases the picture of the function test

@@ -167,12 +167,11 @@ u16 hmi_Control_SystCams_NV2() {
 
 // ---- Function test
 
-static IDirectFBSurface* ImageCams = nullptr; // cells of a system at rest and in every function
+// Cells of a system at rest and in every function. 29 MB: it is there only while the screen shows it.
+static IDirectFBSurface* ImageCams = nullptr;
 
-void init_HMI_SysCams() {
+static void init_HMI_SysCams() {
     constexpr char PICTURE[] = "/home/user/save/config/cams.png";
-    const u16 type = Mc.DEZ_Type; // the other machines have no such screen, and the sheet is large
-    if (type != 43 && type != 45 && type != 49) return;
     if (FileExists(PICTURE)) DFB_Load_Image(PICTURE, &ImageCams);
 }
 void free_HMI_SysCams() {
@@ -261,6 +260,7 @@ static void disp_SysCams(const T_CamGui& gui, i32 result, i32 system, i32 direct
         primary->Blit(primary, ImageCams, &cell, gui.X, gui.Y);
         primary->SetBlittingFlags(primary, DSBLIT_NOFX);
     };
+    if (!ImageCams) init_HMI_SysCams();
     if (ImageCams) {
         blit(0);
         if (result != 0 || get_cmd_SystCams_func(direction, system, function) == -1) {
@@ -428,6 +428,7 @@ u16 hmi_Control_SystCams_GUI() {
         default: break;
         }
     }
+    free_HMI_SysCams();
     free_GenericMenu(&menu_gen);
     clear_Comment();
     return key;

@@ -4,7 +4,6 @@
 #include "Files.h"
 #include "Log.h"
 #include "core/Binding.h"
-#include "devices/SystCams.h"
 #include "gui/DFB_Buttons.h"
 #include "gui/DFB_Modal.h"
 #include "gui/utf8.h"
@@ -178,7 +177,6 @@ i32 init_HMI_From_Theme(const char* path) {
     if (!dfb) return 0;
     const i32 status = init_DFB_Theme_Buttons();
     DFB_Set_Theme_Background();
-    init_HMI_SysCams();
     return status;
 }
 
