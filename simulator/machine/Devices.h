@@ -1,6 +1,7 @@
 #pragma once
 // Devices whose sensors see something move: comb, trap units, yarn guides at the ends of the bed. While one
-// of them moves, its sensors are looked at every few milliseconds.
+// of them moves, its sensors are looked at every few milliseconds. A new sensor is a rule in devices_Build;
+// if it sees a motor of another kind, `is_Seen` in Motors.cpp must name that too.
 void devices_Build();
 void devices_Look(); // something that a sensor sees begins to move
 void devices_Pass(); // the carriage has turned

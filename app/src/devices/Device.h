@@ -2,13 +2,15 @@
 // What every device module does alike. A device's own file holds what is particular to it; see Relay_Z for
 // the smallest one and ARCHITECTURE.md for how a device is added.
 //
-// Families of functions, X the device:
-//   init_Variables_X     start: defaults, then "config.txt" (config/Settings.h), tables, variants   main
-//   update_Variables_X   writes the settings back; -1 = the application must start again           main
-//   init_X_All           brings the hardware to a known state; 0 on success                        main
-//   calc_X, cmd_X        appends the device's commands to the pass calculation manage_X...          answers
-//   and events                                                        bus reader ctrl_Const_X, ctrl_Conf_X,
-//   hmi_Control_X, hmi_Test_Mot_X   screens: the key that ended them    main
+// Families of functions, X the device, and the thread that calls them:
+//
+//   init_Variables_X     main         start: defaults, then "config.txt" (config/Settings.h), tables
+//   update_Variables_X   main         writes the settings back; -1 = the application must start again
+//   init_X_All           main         brings the hardware to a known state; 0 on success
+//   calc_X, cmd_X        calculation  appends the device's commands to the pass
+//   manage_X...          bus reader   answers and events
+//   ctrl_Const_X, ctrl_Conf_X, hmi_Control_X, hmi_Test_Mot_X
+//                        main         screens: the key that ended them
 //
 // `side`: 0 on the main and calculation thread, 2 on the bus reader.
 #include "Atomic.h"

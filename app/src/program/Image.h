@@ -33,8 +33,11 @@ struct T_ImageReader {
 };
 
 // One step of a sequence with the blocks behind it. Positions are bytes in the image.
-//   number  L  kind  triples (tag byte, value word)... 0xFF   [0xFFFE n 10 directives] [0xFFF6-i n 4
-//   entries].. |Pos       |Pos+4                                |Pos+4+L |Next
+//   Pos      number
+//   Pos+2    length L of what follows up to the blocks
+//   Pos+4    kind, then triples (tag byte, value word) ... 0xFF
+//   Pos+4+L  [0xFFFE n 10 directives] [0xFFF6-i n 4 entries] ...
+//   Next     the next step
 struct T_Step {
     i32 Pos = 0, Len = 0, Next = 0;
     u16 Num = 0;

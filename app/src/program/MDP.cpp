@@ -86,8 +86,8 @@ static bool skip_Further_Items(T_ImageReader* section) {
     return section->Ok;
 }
 
-//  1 type   4 length text   2 min   2 max   2 value   2 number   [types 2 and 5: 2 word   [2: 1 offset]  ..]
-//  0
+//  1 type   4 length text   2 min   2 max   2 value   2 number
+//  [types 2 and 5: 2 word   [2: 1 offset]  ..]   0
 static bool read_Param(T_ImageReader* section, T_ModDefParam* param) {
     if (section->byte() != 1) return false;
     param->Type = section->byte();
