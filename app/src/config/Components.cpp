@@ -14,20 +14,9 @@ constexpr const char* COMPONENTS_SECTION = "Components";
 // Cursor into the entry of a component: 0, -10 when it has none.
 i32 find_Component(u32 ID_St) { return find_Path({COMPONENTS_SECTION, COMPONENTS_TABLE_Names[ID_St]}); }
 
-// The text goes in front of the start tag at the cursor, which then stands on its first character.
-void insert_Before(const char* Name, const char* Text, i32 Length) {
-    const i32 pos = Config.CurrentPos - static_cast<i32>(strlen(Name)) - 1;
-    my_assert_Text(Config.Length + Length < Config.MaxLength, "Config.Length + len < Config.MaxLength");
-    shift_DataFile(&Config, pos, Length);
-    memcpy(Config.Data + pos, Text, static_cast<size_t>(Length));
-    Config.CurrentPos = pos;
-}
-
 i32 insert_Entry(u32 Anchor, const char* Text, i32 Length) {
     Config.Modified = 1;
-    if (find_Component(Anchor)) return 0;
-    insert_Before(COMPONENTS_TABLE_Names[Anchor], Text, Length);
-    return -1;
+    return insert_Before({COMPONENTS_SECTION, COMPONENTS_TABLE_Names[Anchor]}, Text, Length) ? -1 : 0;
 }
 
 // 0 when an entry may be inserted now, else what the inserter returns.
@@ -84,7 +73,6 @@ i32 init_Variables_Components() {
     my_assert_Text(status == 0 && has_Children(), "Status == 0");
     BalisePos = Config.CurrentPos;
 
-    static_assert(NB_COMPONENT_NAMES == TRAP_MOT_L_IN + 1);
     std::vector<std::pair<const char*, i32>> names;
     for (i32 i = 0; i < NB_COMPONENT_NAMES; ++i) names.emplace_back(COMPONENTS_TABLE_Names[i], i);
     std::sort(names.begin(), names.end(), [](auto& a, auto& b) { return strcmp(a.first, b.first) < 0; });
@@ -226,36 +214,18 @@ i32 insert_Main_Markup(const char* Name, const char* Anchor) {
     char text[200];
     const i32 length = snprintf(text, sizeof text, "<%s>\n</%s>\n\n", Name, Name);
     my_assert(length < static_cast<i32>(sizeof text));
-    if (find_Path({Anchor}) == 0) insert_Before(Anchor, text, length);
+    insert_Before({Anchor}, text, length);
     return find_Path({Name}) == 0 ? 0 : -1;
 }
 
 namespace {
-// How a parameter stands in the file. Names of ramps and components are texts.
-enum ParameterKind : u8 { NUMBER, RAMP, COMPONENT, UNKNOWN };
-struct T_Parameter {
-    ParameterKind Kind;
-    SettingKind Number;
-};
-
-T_Parameter kind_Parameter(u32 ID_P) {
-    switch (ID_P) {
-    case IDP::Invert:
-    case IDP::Maint:
-    case IDP::Init_Cond: return {NUMBER, SET_BYTE};
-    case IDP::Offset:
-    case IDP::Vel:
-    case IDP::TimeOut:
-    case IDP::Vel_Offset: return {NUMBER, SET_SHORT};
-    case IDP::Ramp_Init:
-    case IDP::Ramp: return {RAMP, SET_TEXT};
-    case IDP::ID_St_Init:
-    case IDP::ID_St_Cpt: return {COMPONENT, SET_TEXT};
-    case IDP::Spare_2:
-    case IDP::Type:
-    case IDP::Model: return {UNKNOWN, SET_TEXT};
-    default: return {NUMBER, SET_WORD};
-    }
+// Type and model are read by nobody: the boards get them straight from the file.
+ParamKind kind_Parameter(u32 ID_P) {
+    return ID_P == IDP::Type || ID_P == IDP::Model ? PARAM_NONE : PARAM_COMP_Kinds[ID_P];
+}
+bool is_Number(ParamKind kind) { return kind == PARAM_BYTE || kind == PARAM_WORD || kind == PARAM_SHORT; }
+SettingKind number_Kind(ParamKind kind) {
+    return kind == PARAM_BYTE ? SET_BYTE : kind == PARAM_SHORT ? SET_SHORT : SET_WORD;
 }
 
 void find_ComponentChild(u32 ID_St, const char* Child) {
@@ -269,17 +239,17 @@ i32 read_Components_ConfigFile(u32 ID_St, const char* Child, u32 ID_P, T_Field V
     ConfigCursor cursor;
     find_ComponentChild(ID_St, Child);
     const char* name = PARAM_COMP_TABLE_Names[ID_P];
-    const T_Parameter kind = kind_Parameter(ID_P);
-    if (kind.Kind == UNKNOWN) {
+    const ParamKind kind = kind_Parameter(ID_P);
+    if (kind == PARAM_NONE) {
         LOG_ERROR("Erreur : ID_Param %i inconnu", static_cast<i32>(ID_P));
         return 0;
     }
-    if (kind.Kind == NUMBER) return read_Attribute(name, kind.Number, Value);
+    if (is_Number(kind)) return read_Attribute(name, number_Kind(kind), Value);
 
     char text[200];
     i32 Status = read_AttributeContent_String(&Config, name, text);
     if (Status) return Status;
-    if (kind.Kind == RAMP) {
+    if (kind == PARAM_RAMP) {
         Status = get_Mot_Ramp_ID(text);
         my_assert((Status >= 0) && (Status < 256));
     } else {
@@ -293,9 +263,9 @@ i32 read_Components_ConfigFile(u32 ID_St, const char* Child, u32 ID_P, T_Field V
 i32 update_Components_ConfigFile(u32 ID_St, const char* Child, u32 ID_P, T_Field Value) {
     ConfigCursor cursor;
     find_ComponentChild(ID_St, Child);
-    const T_Parameter kind = kind_Parameter(ID_P);
-    if (kind.Kind == NUMBER) {
-        write_Attribute(PARAM_COMP_TABLE_Names[ID_P], kind.Number, Value.get());
+    const ParamKind kind = kind_Parameter(ID_P);
+    if (is_Number(kind)) {
+        write_Attribute(PARAM_COMP_TABLE_Names[ID_P], number_Kind(kind), Value.get());
     } else {
         LOG_ERROR("Erreur : ID_Param %i inconnu", static_cast<i32>(ID_P));
         write_Attribute(PARAM_COMP_TABLE_Names[ID_P], "");

@@ -47,19 +47,16 @@ template <class Fill> static bool exchange(Fill fill) {
 
 static std::vector<T_BoardMnemoEntry> board_Kinds() {
     std::vector<T_BoardMnemoEntry> Table;
-    Table.resize(static_cast<size_t>(make_BoardMnemoTable(&Table)));
+    make_BoardMnemoTable(&Table);
     return Table;
 }
 
 // ---- Parameters as the boards take them
 
-enum ValueKind : u8 { NOTHING, BYTE, WORD, SHORT, RAMP, COMPONENT, SEL_TIME_SPUP, SEL_TIME_OFF };
-
-static constexpr ValueKind GEN_KINDS[NB_PARAM_GEN_DEF] = {BYTE,      BYTE, WORD,          WORD,        BYTE,
-                                                          COMPONENT, WORD, SEL_TIME_SPUP, SEL_TIME_OFF};
-static constexpr ValueKind COMP_KINDS[NB_PARAM_COMP_DEF] = {
-    BYTE, WORD,      WORD, SHORT,     WORD, WORD,    WORD, WORD, WORD,  BYTE, WORD, WORD, SHORT, SHORT,
-    RAMP, COMPONENT, BYTE, COMPONENT, RAMP, NOTHING, WORD, WORD, SHORT, WORD, BYTE, BYTE, WORD};
+// Two of the general parameters are not in the file but in `Sel_All`.
+constexpr i32 SEL_TIME_SPUP = 7, SEL_TIME_OFF = 8;
+static constexpr ParamKind GEN_KINDS[NB_PARAM_GEN_DEF] = {PARAM_BYTE, PARAM_BYTE,      PARAM_WORD, PARAM_WORD,
+                                                          PARAM_BYTE, PARAM_COMPONENT, PARAM_WORD};
 
 static i32 put_Word(u8* pOut, i32 Value) {
     pOut[0] = static_cast<u8>(Value >> 8);
@@ -68,34 +65,28 @@ static i32 put_Word(u8* pOut, i32 Value) {
 }
 
 // An attribute of the markup at the cursor. Bytes written.
-static i32 read_Value(u8* pOut, const char* Name, ValueKind Kind) {
+static i32 read_Value(u8* pOut, const char* Name, ParamKind Kind) {
     char Text[40];
     u16 Word = 0;
     i16 Short = 0;
     switch (Kind) {
-    case BYTE: return read_AttributeContent_Byte(&Config, Name, pOut) == 0 ? 1 : 0;
-    case WORD: return read_AttributeContent_Word(&Config, Name, &Word) == 0 ? put_Word(pOut, Word) : 0;
-    case SHORT: return read_AttributeContent_Short(&Config, Name, &Short) == 0 ? put_Word(pOut, Short) : 0;
-    case RAMP:
-    case COMPONENT:
+    case PARAM_BYTE: return read_AttributeContent_Byte(&Config, Name, pOut) == 0 ? 1 : 0;
+    case PARAM_WORD: return read_AttributeContent_Word(&Config, Name, &Word) == 0 ? put_Word(pOut, Word) : 0;
+    case PARAM_SHORT:
+        return read_AttributeContent_Short(&Config, Name, &Short) == 0 ? put_Word(pOut, Short) : 0;
+    case PARAM_RAMP:
+    case PARAM_COMPONENT:
         if (read_AttributeContent_String(&Config, Name, Text) != 0) return 0;
-        if (Kind == COMPONENT) return put_Word(pOut, get_Component_ID(Text));
+        if (Kind == PARAM_COMPONENT) return put_Word(pOut, get_Component_ID(Text));
         pOut[0] = static_cast<u8>(get_Mot_Ramp_ID(Text));
         return 1;
-    case SEL_TIME_SPUP: return Sel_All.Sel_Time_SpUp ? put_Word(pOut, Sel_All.Sel_Time_SpUp) : 0;
-    case SEL_TIME_OFF: return Sel_All.Sel_Time_Off ? put_Word(pOut, Sel_All.Sel_Time_Off) : 0;
-    case NOTHING: break;
+    case PARAM_NONE: break;
     }
     return 0;
 }
 
-// A child of the markup at the cursor. One that is closed in its own start tag has none, and a search would
-// run on into what follows.
-static bool find_Child(const char* Child, const char* Parent) {
-    const u8 *tag = Config.Data + Config.CurrentPos, *end = Config.Data + Config.Length;
-    const u8* close = std::find(tag, end, '>');
-    if (close == end || (close > tag && close[-1] == '/')) return false;
-    const i32 Status = find_Markup(&Config, Child, Parent);
+static bool enter_Child(const char* Child, const char* Parent) {
+    const i32 Status = find_Child(Child, Parent);
     my_assert_Text(Status == 0 || Status == XML_RET_MARKUP_NOT_FOUND,
                    "(Status == 0) || (Status == XML_RET_MARKUP_NOT_FOUND)");
     return Status == 0;
@@ -104,22 +95,26 @@ static bool find_Child(const char* Child, const char* Parent) {
 i32 get_Conf_IDParam_Gen(u8* pOut, i32 Param_Nb, const char* Child, const char* Parent) {
     my_assert_Text(Param_Nb >= 0 && Param_Nb < NB_PARAM_GEN_DEF,
                    "(ID_Param >= 0) && (ID_Param < NB_PARAM_GEN_DEF)");
-    if (!find_Child(Child, Parent)) return 0;
+    if (!enter_Child(Child, Parent)) return 0;
+    if (Param_Nb == SEL_TIME_SPUP || Param_Nb == SEL_TIME_OFF) {
+        const u16 Time = Param_Nb == SEL_TIME_OFF ? Sel_All.Sel_Time_Off : Sel_All.Sel_Time_SpUp;
+        return Time ? put_Word(pOut, Time) : 0;
+    }
     return read_Value(pOut, PARAM_GEN_TABLE_Names[Param_Nb], GEN_KINDS[Param_Nb]);
 }
 
 i32 get_Conf_IDParam_Comp(u8* pOut, i32 Param_Nb, const char* Child, const char* Component_Name) {
     my_assert_Text(Param_Nb >= 0 && Param_Nb < NB_PARAM_COMP_DEF,
                    "(ID_Param >= 0) && (ID_Param < NB_PARAM_COMP_DEF)");
-    const ValueKind Kind = COMP_KINDS[Param_Nb];
-    if (Kind == NOTHING) {
+    const ParamKind Kind = PARAM_COMP_Kinds[Param_Nb];
+    if (Kind == PARAM_NONE) {
         LOG_ERROR("Erreur : ID_Param %i inconnu", Param_Nb);
         return 0;
     }
-    if (!find_Child(Child, Component_Name)) return 0;
+    if (!enter_Child(Child, Component_Name)) return 0;
     const i32 Nb = read_Value(pOut, PARAM_COMP_TABLE_Names[Param_Nb], Kind);
-    if (Nb > 0 && Kind == RAMP) my_assert_Text(pOut[0] < 255, "(Status >= 0) && (Status < 256)");
-    if (Nb > 0 && Kind == COMPONENT) my_assert_Text(pOut[0] < 255, "Status >= 0");
+    if (Nb > 0 && Kind == PARAM_RAMP) my_assert_Text(pOut[0] < 255, "(Status >= 0) && (Status < 256)");
+    if (Nb > 0 && Kind == PARAM_COMPONENT) my_assert_Text(pOut[0] < 255, "Status >= 0");
     return Nb;
 }
 

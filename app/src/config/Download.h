@@ -21,7 +21,6 @@ i32 init_Config_Slaves_Gen();
 
 // Error handler of the download: counts the error and takes the answer as received. 1.
 i32 manage_Init_ConfigErr(T_CmdEntry* pCmd);
-inline i32 count_Err_Static(T_CmdEntry* pCmd) { return manage_Init_ConfigErr(pCmd); }
 
 // A parameter as the boards take it, read from the child (Conf, Const or Param) of a section or component
 // that the cursor of Config stands at. pOut: room for 2 bytes. Number of bytes, 0 when it is not there.

@@ -69,7 +69,7 @@ i32 read_ShapeRamp(u8* Params) {
 
 i32 insert_Ramp(u32 Ramp, u32 Anchor, const char* Type, const char* First, const char* Last) {
     ConfigLock lock(mutex_Config);
-    const char *name = MOT_RAMP_TABLE_Names[Ramp], *anchor = MOT_RAMP_TABLE_Names[Anchor];
+    const char* name = MOT_RAMP_TABLE_Names[Ramp];
     if (find_Path({"Ramps"}) || Work.RunCalc) return 0;
     if (find_Path({"Ramps", name}) != XML_RET_MARKUP_NOT_FOUND) return 1;
     Config.Modified = 1;
@@ -77,13 +77,7 @@ i32 insert_Ramp(u32 Ramp, u32 Anchor, const char* Type, const char* First, const
     const i32 length =
         snprintf(text, sizeof text, "  <%s Ramp_Type=\"%s\" %s\n%22s%s/>\n", name, Type, First, "", Last);
     my_assert(length < static_cast<i32>(sizeof text));
-    if (find_Path({"Ramps", anchor})) return 0;
-    const i32 pos = Config.CurrentPos - static_cast<i32>(strlen(anchor)) - 1;
-    my_assert_Text(Config.Length + length < Config.MaxLength, "Config.Length + len < Config.MaxLength");
-    shift_DataFile(&Config, pos, length);
-    memcpy(Config.Data + pos, text, static_cast<size_t>(length));
-    Config.CurrentPos = pos;
-    return -1;
+    return insert_Before({"Ramps", MOT_RAMP_TABLE_Names[Anchor]}, text, length) ? -1 : 0;
 }
 }
 

@@ -29,10 +29,6 @@ void set_Text(const T_Field& Field, const char* Text) {
     if (Field.Size) snprintf(Field.text(), static_cast<size_t>(Field.Size), "%s", Text);
 }
 
-i32 find_Child(const char* Name, const char* Parent) {
-    return has_Children() ? find_Markup(&Config, Name, Parent) : XML_RET_MARKUP_NOT_FOUND;
-}
-
 // Past the children of the markup at the cursor.
 void skip_Children(const char* Name) {
     char end[90];
@@ -70,6 +66,10 @@ bool has_Children() {
     return end >= 0 && Config.Data[end] == '>';
 }
 
+i32 find_Child(const char* Name, const char* Parent) {
+    return has_Children() ? find_Markup(&Config, Name, Parent) : XML_RET_MARKUP_NOT_FOUND;
+}
+
 void set_Defaults(T_Settings Table) {
     for (const T_Setting& setting : Table) {
         if (setting.Text) set_Text(setting.Field, setting.Text);
@@ -82,6 +82,18 @@ i32 find_Path(T_MarkupPath Path) {
     for (size_t i = 1; status == 0 && i < std::size(Path.Name) && Path.Name[i]; ++i)
         status = find_Child(Path.Name[i], Path.Name[i - 1]);
     return status;
+}
+
+bool insert_Before(T_MarkupPath Path, const char* Text, i32 Length) {
+    if (find_Path(Path)) return false;
+    size_t last = 0;
+    while (last + 1 < std::size(Path.Name) && Path.Name[last + 1]) ++last;
+    const i32 pos = Config.CurrentPos - static_cast<i32>(strlen(Path.Name[last])) - 1;
+    my_assert_Text(Config.Length + Length < Config.MaxLength, "Config.Length + len < Config.MaxLength");
+    shift_DataFile(&Config, pos, Length);
+    memcpy(Config.Data + pos, Text, static_cast<size_t>(Length));
+    Config.CurrentPos = pos;
+    return true;
 }
 
 i32 find_or_insert_Path(T_MarkupPath Path, const char* Anchor) {

@@ -19,9 +19,9 @@
 //   addresses of that record or of local variables: const T_Setting table[] = {{"Pos", SET_SHORT,
 //   &Mot[i].Pos}};
 // - Attributes that are written under a condition stand in a table of their own.
-// - Parameters of a component: read_Components_ConfigFile, update_Components_ConfigFile
-// (config/Components.h). All functions take the lock of the configuration and put the cursor back, unless
-// they say otherwise.
+// - Parameters of a component: read_Components_ConfigFile and its sister in config/Components.h.
+//
+// All functions take the lock of the configuration and put the cursor back, unless they say otherwise.
 #include "Atomic.h"
 #include "Types.h"
 #include "config/ConfigFile.h"
@@ -118,6 +118,10 @@ i32 write_Settings(T_MarkupPath Path, T_Settings Table, const char* Anchor = nul
 // runs out of a markup without children: that gives -10.
 i32 find_Path(T_MarkupPath Path);
 bool has_Children(); // the markup at the cursor has an end tag: its children can be searched
+i32 find_Child(const char* Name, const char* Parent); // of the markup at the cursor; as find_Path
+// Puts a text in front of a markup's start tag; the cursor then stands on its first character. false when the
+// markup is missing.
+bool insert_Before(T_MarkupPath Path, const char* Text, i32 Length);
 i32 find_or_insert_Path(T_MarkupPath Path, const char* Anchor = nullptr);
 // The markup at the cursor; the cursor stays there.
 void read_Attributes(T_Settings Table);

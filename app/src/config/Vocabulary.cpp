@@ -3,33 +3,26 @@
 #include "config/Components.h"
 #include <cstring>
 
-#define COMPONENT_NAME(name) #name,
-const char* const COMPONENTS_TABLE_Names[NB_COMPONENT_NAMES] = {COMPONENTS(COMPONENT_NAME)};
-#undef COMPONENT_NAME
+#define NAME(name) #name,
+const char* const COMPONENTS_TABLE_Names[NB_COMPONENT_NAMES] = {COMPONENTS(NAME)};
 static_assert(TRAP_MOT_L_IN == NB_COMPONENT_NAMES - 1);
+const char* const COMP_SUB_GROUPS_TABLE_Names[NB_COMP_SUB_GROUPS_DEF] = {SUB_GROUPS(NAME)};
+static_assert(SUBGROUP::YF == NB_COMP_SUB_GROUPS_DEF - 1);
+const char* const MOT_RAMP_TABLE_Names[NB_MOT_RAMPS] = {MOT_RAMPS(NAME)};
+const char* const MOT_RAMP_TYPE_TABLE_Names[NB_MOT_RAMP_TYPES] = {MOT_RAMP_TYPES(NAME)};
+#undef NAME
 
-const char* const COMP_SUB_GROUPS_TABLE_Names[NB_COMP_SUB_GROUPS_DEF] = {
-    "OUT", "DAC", "OUT_PWM", "OUT_BISTABLE", "OUT_MONOSTABLE", "MOT",
-    "IN",  "ADC", "IN_PWM",  "COUNTER",      "MOT_STP",        "YF"};
-
-const char* const PARAM_COMP_TABLE_Names[NB_PARAM_COMP_DEF] = {
-    "Invert",    "Num",        "Den",        "Offset",        "Freq",     "Nb_Samples", "Time_ON",
-    "Time_SpUp", "Val_ON",     "Maint",      "Vel_StartStop", "Vel_Init", "Vel",        "TimeOut",
-    "Ramp_Init", "ID_St_Init", "Init_Cond",  "ID_St_Cpt",     "Ramp",     "Spare_2",    "Vel_Num",
-    "Vel_Den",   "Vel_Offset", "MaxErrSync", "Type",          "Model",    "IDP_CurrMax"};
+#define NAME(name, kind) #name,
+#define KIND(name, kind) PARAM_##kind,
+const char* const PARAM_COMP_TABLE_Names[NB_PARAM_COMP_DEF] = {COMP_PARAMS(NAME)};
+const ParamKind PARAM_COMP_Kinds[NB_PARAM_COMP_DEF] = {COMP_PARAMS(KIND)};
+static_assert(IDP::IDP_CurrMax == NB_PARAM_COMP_DEF - 1);
+#undef NAME
+#undef KIND
 
 const char* const PARAM_GEN_TABLE_Names[NB_PARAM_GEN_DEF] = {
     "Gauge",      "NbSystems",          "NbNeedles",     "MaxCount",    "FrontBoard",
     "ActCnt_Ref", "MagnetoSwitchCount", "Sel_Time_SpUp", "Sel_Time_Off"};
-
-const char* const MOT_RAMP_TABLE_Names[NB_MOT_RAMPS] = {
-    "CAR_MOT_RAMP_INIT",   "CAR_MOT_RAMP_MAN",    "CAR_MOT_RAMP_AUTO", "CAR_MOT_RAMP_AUTO_1",
-    "CAR_MOT_RAMP_AUTO_2", "CAR_MOT_RAMP_AUTO_3", "CAR_MOT_RAMP_ERR",  "RACK_MOT_RAMP",
-    "TKDW_UP_MOT_RAMP",    "COMB_MOT_RAMP",       "STITCH_MOT_RAMP",   "LOAD_UP_MOT_RAMP",
-    "YPICK_MOT_RAMP",      "YG_MOT_RAMP"};
-
-const char* const MOT_RAMP_TYPE_TABLE_Names[NB_MOT_RAMP_TYPES] = {"NO_RAMP", "CONST_ACCEL_RAMP",
-                                                                  "STEP_RAMP_0", "S_SHAPE_RAMP_0"};
 
 namespace {
 using namespace IDP;
@@ -58,88 +51,20 @@ const u8 GroupComposition[NB_COMP_GROUPS_DEF][4] = {
     {3, SUBGROUP::ADC, SUBGROUP::IN_PWM, SUBGROUP::COUNTER},
     {1, SUBGROUP::YF}};
 
-const u16 MOT_List[NB_MOT_LIST] = {CAR_MOT,
-                                   RACK_MOT,
-                                   TKDW_UP_MOT,
-                                   COMB_MOT_H1,
-                                   YPICK_MOT_R_H1,
-                                   YPICK_MOT_L_H1,
-                                   STITCH_RL_MOT_S1_F,
-                                   STITCH_LR_MOT_S1_F,
-                                   STITCH_RL_MOT_S2_F,
-                                   STITCH_LR_MOT_S2_F,
-                                   STITCH_RL_MOT_S3_F,
-                                   STITCH_LR_MOT_S3_F,
-                                   STITCH_RL_MOT_S1_B,
-                                   STITCH_LR_MOT_S1_B,
-                                   STITCH_RL_MOT_S2_B,
-                                   STITCH_LR_MOT_S2_B,
-                                   STITCH_RL_MOT_S3_B,
-                                   STITCH_LR_MOT_S3_B,
-                                   YG1_MOT,
-                                   YG2_MOT,
-                                   YG3_MOT,
-                                   YG4_MOT,
-                                   YG5_MOT,
-                                   YG6_MOT,
-                                   YG7_MOT,
-                                   YG8_MOT,
-                                   YG9_MOT,
-                                   YG10_MOT,
-                                   YG11_MOT,
-                                   YG12_MOT,
-                                   YG13_MOT,
-                                   YG14_MOT,
-                                   YG15_MOT,
-                                   YG16_MOT,
-                                   YG17_MOT,
-                                   YG18_MOT,
-                                   YG19_MOT,
-                                   YG20_MOT,
-                                   YG21_MOT,
-                                   YG22_MOT,
-                                   YG23_MOT,
-                                   YG24_MOT,
-                                   YG25_MOT,
-                                   YG26_MOT,
-                                   YG27_MOT,
-                                   YG28_MOT,
-                                   YG29_MOT,
-                                   YG30_MOT,
-                                   YG31_MOT,
-                                   YG32_MOT,
-                                   YG33_MOT,
-                                   YG34_MOT,
-                                   YG35_MOT,
-                                   YG36_MOT,
-                                   YG37_MOT,
-                                   YG38_MOT,
-                                   YG39_MOT,
-                                   YG40_MOT,
-                                   YG41_MOT,
-                                   YG42_MOT,
-                                   YG43_MOT,
-                                   YG44_MOT,
-                                   YG45_MOT,
-                                   YG46_MOT,
-                                   YG47_MOT,
-                                   YG48_MOT,
-                                   YG49_MOT,
-                                   YG50_MOT,
-                                   YG51_MOT,
-                                   YG52_MOT,
-                                   YG53_MOT,
-                                   YG54_MOT,
-                                   YG55_MOT,
-                                   YG56_MOT,
-                                   YG57_MOT,
-                                   YG58_MOT,
-                                   YG59_MOT,
-                                   YG60_MOT,
-                                   YG61_MOT,
-                                   YG62_MOT,
-                                   YG63_MOT,
-                                   YG64_MOT};
+// clang-format off
+const u16 MOT_List[NB_MOT_LIST] = {
+    CAR_MOT, RACK_MOT, TKDW_UP_MOT, COMB_MOT_H1, YPICK_MOT_R_H1, YPICK_MOT_L_H1, STITCH_RL_MOT_S1_F,
+    STITCH_LR_MOT_S1_F, STITCH_RL_MOT_S2_F, STITCH_LR_MOT_S2_F, STITCH_RL_MOT_S3_F, STITCH_LR_MOT_S3_F,
+    STITCH_RL_MOT_S1_B, STITCH_LR_MOT_S1_B, STITCH_RL_MOT_S2_B, STITCH_LR_MOT_S2_B, STITCH_RL_MOT_S3_B,
+    STITCH_LR_MOT_S3_B, YG1_MOT, YG2_MOT, YG3_MOT, YG4_MOT, YG5_MOT, YG6_MOT, YG7_MOT, YG8_MOT, YG9_MOT,
+    YG10_MOT, YG11_MOT, YG12_MOT, YG13_MOT, YG14_MOT, YG15_MOT, YG16_MOT, YG17_MOT, YG18_MOT, YG19_MOT,
+    YG20_MOT, YG21_MOT, YG22_MOT, YG23_MOT, YG24_MOT, YG25_MOT, YG26_MOT, YG27_MOT, YG28_MOT, YG29_MOT,
+    YG30_MOT, YG31_MOT, YG32_MOT, YG33_MOT, YG34_MOT, YG35_MOT, YG36_MOT, YG37_MOT, YG38_MOT, YG39_MOT,
+    YG40_MOT, YG41_MOT, YG42_MOT, YG43_MOT, YG44_MOT, YG45_MOT, YG46_MOT, YG47_MOT, YG48_MOT, YG49_MOT,
+    YG50_MOT, YG51_MOT, YG52_MOT, YG53_MOT, YG54_MOT, YG55_MOT, YG56_MOT, YG57_MOT, YG58_MOT, YG59_MOT,
+    YG60_MOT, YG61_MOT, YG62_MOT, YG63_MOT, YG64_MOT,
+};
+// clang-format on
 
 namespace {
 i32 find_Name(const char* Name, const char* const* Table, i32 Nb) {

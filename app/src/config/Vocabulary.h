@@ -92,35 +92,44 @@
 
 #define COMPONENT_ID(name) name,
 enum ComponentId : u16 { COMPONENTS(COMPONENT_ID) };
-#undef COMPONENT_ID
 
+// Kinds of components.
+#define SUB_GROUPS(X) \
+    X(OUT) X(DAC) X(OUT_PWM) X(OUT_BISTABLE) X(OUT_MONOSTABLE) X(MOT) X(IN) X(ADC) X(IN_PWM) X(COUNTER) \
+    X(MOT_STP) X(YF)
+namespace SUBGROUP { enum : u32 { SUB_GROUPS(COMPONENT_ID) }; }
 constexpr i32 NB_COMP_SUB_GROUPS_DEF = 12, NB_COMP_GROUPS_DEF = 6;
-namespace SUBGROUP {
-enum : u32 { OUT, DAC, OUT_PWM, OUT_BISTABLE, OUT_MONOSTABLE, MOT, IN, ADC, IN_PWM, COUNTER, MOT_STP, YF };
-}
 
-// Parameters of a component: IDP::Vel and "Vel" in its Conf or Const.
+// Parameters of a component, IDP::Vel and "Vel" in its Conf or Const, and how each stands in the file and goes to
+// the boards: ramps and components by name in the file.
+enum ParamKind : u8 { PARAM_NONE, PARAM_BYTE, PARAM_WORD, PARAM_SHORT, PARAM_RAMP, PARAM_COMPONENT };
+#define COMP_PARAMS(X) \
+    X(Invert, BYTE) X(Num, WORD) X(Den, WORD) X(Offset, SHORT) X(Freq, WORD) X(Nb_Samples, WORD) \
+    X(Time_ON, WORD) X(Time_SpUp, WORD) X(Val_ON, WORD) X(Maint, BYTE) X(Vel_StartStop, WORD) \
+    X(Vel_Init, WORD) X(Vel, SHORT) X(TimeOut, SHORT) X(Ramp_Init, RAMP) X(ID_St_Init, COMPONENT) \
+    X(Init_Cond, BYTE) X(ID_St_Cpt, COMPONENT) X(Ramp, RAMP) X(Spare_2, NONE) X(Vel_Num, WORD) \
+    X(Vel_Den, WORD) X(Vel_Offset, SHORT) X(MaxErrSync, WORD) X(Type, BYTE) X(Model, BYTE) \
+    X(IDP_CurrMax, WORD)
+#define PARAM_ID(name, kind) name,
+namespace IDP { enum : u32 { COMP_PARAMS(PARAM_ID) }; }
+#undef PARAM_ID
 constexpr i32 NB_PARAM_COMP_DEF = 27, NB_PARAM_GEN_DEF = 9;
-namespace IDP {
-enum : u32 {
-    Invert, Num, Den, Offset, Freq, Nb_Samples, Time_ON, Time_SpUp, Val_ON, Maint, Vel_StartStop, Vel_Init,
-    Vel, TimeOut, Ramp_Init, ID_St_Init, Init_Cond, ID_St_Cpt, Ramp, Spare_2, Vel_Num, Vel_Den, Vel_Offset,
-    MaxErrSync, Type, Model, IDP_CurrMax
-};
-}
 
 // Logical motor ramps, and kinds of ramps.
-enum MotRampId : u8 {
-    CAR_MOT_RAMP_INIT, CAR_MOT_RAMP_MAN, CAR_MOT_RAMP_AUTO, CAR_MOT_RAMP_AUTO_1, CAR_MOT_RAMP_AUTO_2,
-    CAR_MOT_RAMP_AUTO_3, CAR_MOT_RAMP_ERR, RACK_MOT_RAMP, TKDW_UP_MOT_RAMP, COMB_MOT_RAMP, STITCH_MOT_RAMP,
-    LOAD_UP_MOT_RAMP, YPICK_MOT_RAMP, YG_MOT_RAMP, NB_MOT_RAMPS
-};
-enum MotRampType : u8 { NO_RAMP, CONST_ACCEL_RAMP, STEP_RAMP_0, S_SHAPE_RAMP_0, NB_MOT_RAMP_TYPES };
+#define MOT_RAMPS(X) \
+    X(CAR_MOT_RAMP_INIT) X(CAR_MOT_RAMP_MAN) X(CAR_MOT_RAMP_AUTO) X(CAR_MOT_RAMP_AUTO_1) \
+    X(CAR_MOT_RAMP_AUTO_2) X(CAR_MOT_RAMP_AUTO_3) X(CAR_MOT_RAMP_ERR) X(RACK_MOT_RAMP) X(TKDW_UP_MOT_RAMP) \
+    X(COMB_MOT_RAMP) X(STITCH_MOT_RAMP) X(LOAD_UP_MOT_RAMP) X(YPICK_MOT_RAMP) X(YG_MOT_RAMP)
+#define MOT_RAMP_TYPES(X) X(NO_RAMP) X(CONST_ACCEL_RAMP) X(STEP_RAMP_0) X(S_SHAPE_RAMP_0)
+enum MotRampId : u8 { MOT_RAMPS(COMPONENT_ID) NB_MOT_RAMPS };
+enum MotRampType : u8 { MOT_RAMP_TYPES(COMPONENT_ID) NB_MOT_RAMP_TYPES };
+#undef COMPONENT_ID
 // clang-format on
 
 extern const char* const COMPONENTS_TABLE_Names[NB_COMPONENT_NAMES];
 extern const char* const COMP_SUB_GROUPS_TABLE_Names[NB_COMP_SUB_GROUPS_DEF];
 extern const char* const PARAM_COMP_TABLE_Names[NB_PARAM_COMP_DEF];
+extern const ParamKind PARAM_COMP_Kinds[NB_PARAM_COMP_DEF];
 extern const char* const PARAM_GEN_TABLE_Names[NB_PARAM_GEN_DEF];
 extern const char* const MOT_RAMP_TABLE_Names[NB_MOT_RAMPS];
 extern const char* const MOT_RAMP_TYPE_TABLE_Names[NB_MOT_RAMP_TYPES];
