@@ -2,8 +2,10 @@
 #include "Log.h"
 #include "Process.h"
 #include <cctype>
+#include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <string>
@@ -215,4 +217,42 @@ void Check_USBMount() {
         chmod(own, 0777);
     else
         remove(own); // half a script would be taken for the whole one at the next start
+}
+
+// ---- Replacing
+
+static bool write_All(int file, const u8* data, i32 length) {
+    while (length > 0) {
+        const ssize_t nb = write(file, data, static_cast<size_t>(length));
+        if (nb < 0 && errno == EINTR) continue;
+        if (nb <= 0) return false;
+        data += nb;
+        length -= static_cast<i32>(nb);
+    }
+    return true;
+}
+
+i32 replace_File(const char* path, const u8* data, i32 length, u32 mode) {
+    const std::string target = path;
+    const size_t name = target.rfind('/') + 1;
+    const std::string folder = target.substr(0, name), part = folder + "." + target.substr(name) + ".part";
+    const auto done = [](bool good, const char* step) {
+        if (!good) LOG_ERROR("%s : %s", step, strerror(errno));
+        return good;
+    };
+    const int file = open(part.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0777);
+    if (!done(file >= 0, "open")) return -500;
+    bool good = (mode == 0 || done(fchmod(file, mode) == 0, "chmod")) &&
+                done(write_All(file, data, length), "write") && done(fsync(file) == 0, "fsync");
+    good = done(close(file) == 0, "close") && good;
+    if (!good || !done(rename(part.c_str(), path) == 0, "rename")) {
+        unlink(part.c_str());
+        return -500;
+    }
+    const int directory = open(folder.c_str(), O_RDONLY | O_CLOEXEC); // so that the new name lasts, too
+    if (directory >= 0) {
+        fsync(directory);
+        close(directory);
+    }
+    return 0;
 }

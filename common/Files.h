@@ -52,6 +52,10 @@ class Mounted {
 };
 }
 
+// Writes a file whole or leaves the old one, whenever the power goes: beside it first, then in its place. mode: of
+// the new one, 0 = the usual. 0 or -500.
+i32 replace_File(const char* path, const u8* data, i32 length, u32 mode = 0);
+
 i32 cp(const char* source, const char* target); // plain copy, mounts nothing: 0 or -1
 // These mount what they need.
 i32 copy_File(const char* source, const char* target); // target: file or directory. 0, -892, -997, -998

@@ -6,6 +6,8 @@
 #include <thread>
 #include <unistd.h>
 
+#define NEW_FILE "/home/user/save/config/.config.txt.part"
+
 namespace {
 std::string today() {
     char text[16];
@@ -78,11 +80,11 @@ TEST(ConfigFile, FailedWriteKeepsFileAndChanges) {
     const std::string stored = read_File(CONFIG_FILE);
     ASSERT_EQ(open_ConfigFile(&Config, CONFIG_FILE), 0);
     Config.Modified = 1;
-    ASSERT_EQ(mkdir(CONFIG_FILE ".new", 0700), 0); // in the way of the new file
+    ASSERT_EQ(mkdir(NEW_FILE, 0700), 0); // in the way of the new file
     EXPECT_EQ(update_ConfigFile(), XML_RET_NO_FILE);
     EXPECT_EQ(Config.Modified, 1);
     EXPECT_EQ(get_Difference(stored, read_File(CONFIG_FILE)), "");
-    rmdir(CONFIG_FILE ".new");
+    rmdir(NEW_FILE);
 
     unlink(CONFIG_FILE); // never made anew: the machine then asks for its commissioning
     EXPECT_EQ(update_ConfigFile(), XML_RET_NO_FILE);

@@ -7,7 +7,6 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
-#include <fcntl.h>
 #include <string>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -21,44 +20,6 @@ void format_Date(time_t Time, char (&text)[16]) {
     tm date{};
     localtime_r(&Time, &date);
     if (!strftime(text, sizeof text, "%Y%m%d", &date)) text[0] = 0;
-}
-
-bool fails(bool failed, const char* step) {
-    if (failed) LOG_ERROR("%s : %s", step, strerror(errno));
-    return failed;
-}
-
-bool write_All(int file, const std::string& text) {
-    for (size_t done = 0; done < text.size();) {
-        const ssize_t nb = write(file, text.data() + done, text.size() - done);
-        if (nb < 0 && errno == EINTR) continue;
-        if (nb <= 0) return false;
-        done += static_cast<size_t>(nb);
-    }
-    return true;
-}
-
-// Written beside the stored file and put in its place when it is safe on the storage: whatever fails, and
-// whenever the power goes, one whole file is there.
-i32 store(const std::string& text, const struct stat& old) {
-    const std::string path = CONFIG_FILE ".new";
-    const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
-    if (fails(file < 0, "open")) return XML_RET_NO_FILE;
-    bool failed = fails(fchmod(file, old.st_mode & 07777) != 0, "chmod");
-    failed = failed || fails(!write_All(file, text), "write") || fails(fsync(file) != 0, "fsync");
-    failed = fails(close(file) != 0, "close") || failed;
-    failed = failed || fails(rename(path.c_str(), CONFIG_FILE) != 0, "rename");
-    if (failed) {
-        unlink(path.c_str());
-        return XML_RET_NO_FILE;
-    }
-    const int folder =
-        open(std::string(CONFIG_FILE, strrchr(CONFIG_FILE, '/')).c_str(), O_RDONLY | O_CLOEXEC);
-    if (folder >= 0) {
-        fsync(folder);
-        close(folder);
-    }
-    return 0;
 }
 
 // The stored file must exist: a missing one is a storage that is not mounted, or a machine without a
@@ -162,7 +123,8 @@ i32 update_ConfigFile() {
         text.assign(reinterpret_cast<const char*>(Config.Data), static_cast<size_t>(Config.Length));
         Config.Modified = 0;
     }
-    result = store(text, old);
+    result = replace_File(CONFIG_FILE, reinterpret_cast<const u8*>(text.data()),
+                          static_cast<i32>(text.size()), old.st_mode & 07777);
     if (result) Config.Modified = 1;
     return result;
 }

@@ -17,10 +17,7 @@
 #include <algorithm>
 #include <cstdio>
 
-static const char WORK_DIR[] = "/home/user/save/work";
 constexpr u32 SEL_BYTES_MAX = NB_BYTES_MAX - 6;
-
-static T_SampleData& slot() { return Sample.Data[Sample.Current]; }
 
 i32 reload_DEZ_Header(T_RamFile* file) {
     if (!file->Data || file->Length < DEZ_HEADER_SIZE) return 2;
@@ -56,7 +53,7 @@ i32 verify_DEZ_Header(const char* path) {
 i32 ctrl_DEZ_File(const char* name) {
     my_assert_Text(name && name[0], "FileName[0] != 0");
     char path[200];
-    std::snprintf(path, sizeof path, "%s/%s", WORK_DIR, name);
+    std::snprintf(path, sizeof path, WORK_DIR "%s", name);
     i32 result = verify_DEZ_Header(path);
     return result == 2 ? ctrl_PACK_File(path) : result;
 }
@@ -70,9 +67,9 @@ i32 open_DEZ_File() {
     i32 end_kind = panel.End_Kind; // holds until a program gives another
     panel = T_AdaptPanel();
     panel.End_Kind = end_kind;
-    std::snprintf(panel.Name, sizeof panel.Name, "%s", slot().Name);
+    std::snprintf(panel.Name, sizeof panel.Name, "%s", current_Sample().Name);
     if (!Package.Batch) {
-        T_SampleData& data = slot();
+        T_SampleData& data = current_Sample();
         data.Param_Speed_1 = data.Param_Speed_3 = data.Param_Speed_5 = nullptr;
         data.Param_TkDw_Up = data.Param_Type9 = nullptr;
         data.Param_TkDw_Low = &TkDw_Low.Torque;
@@ -80,7 +77,7 @@ i32 open_DEZ_File() {
         data.ModParam.NbPass = 0;
     }
     char path[100];
-    std::snprintf(path, sizeof path, "%s/%s.pms", WORK_DIR, slot().Name);
+    std::snprintf(path, sizeof path, WORK_DIR "%s.pms", current_Sample().Name);
     i32 status = open_RamFile(&DEZ, path);
     if (status) return status;
     status = manage_DEZ_File();
@@ -91,7 +88,7 @@ i32 open_DEZ_File() {
 // Needle selections:  (number  length  first  needles  data...)*  0xFFFF
 // The data stay in the image.
 static i32 read_Sel() {
-    auto& sel = slot().Sel;
+    auto& sel = current_Sample().Sel;
     if (sel.Set) return -1;
     sel.NumMax = 0;
     for (bool fill : {false, true}) {
@@ -121,9 +118,9 @@ static i32 read_Sel() {
 
 static void write_Preview(const T_ImageReader& picture) {
     if (picture.End - picture.Pos <= 100) return;
-    char path[100] = "/var/kelvarn/sample.png";
+    char path[100] = PREVIEW_FILE;
     if (Package.Batch)
-        std::snprintf(path, sizeof path, "%s/.PACK/sample%i.png", WORK_DIR, Package.Current.load());
+        std::snprintf(path, sizeof path, WORK_DIR ".PACK/sample%i.png", Package.Current.load());
     FILE* file = std::fopen(path, "w");
     if (!file) return;
     std::fwrite(DEZ.Data + picture.Pos, 1, size_t(picture.End - picture.Pos), file);
@@ -136,7 +133,7 @@ static bool is_Reading_Common() { return Package.Batch == 1 && Package.Reading_C
 // From the header to the end tag. Each section stands at most once; the last one may be section 10, because
 // the machine lets it grow there.
 static i32 walk_Sections() {
-    T_SampleData& data = slot();
+    T_SampleData& data = current_Sample();
     T_ImageReader image(data.EndHeader_Pos, DEZ.Length);
     bool preview = false;
     for (;;) {
@@ -191,7 +188,7 @@ static i32 walk_Sections() {
 }
 
 i32 manage_DEZ_File() {
-    T_SampleData& data = slot();
+    T_SampleData& data = current_Sample();
     data.NbNeedle_Max = -1;
     data.MultiArticle = 0;
     data.Article1_Left = data.Article1_Right = data.Knit1_Left = data.Knit1_Right = 0;

@@ -9,6 +9,12 @@
 //   34 default parameters   36 information text               50 preview (PNG)  4 end
 #include "Types.h"
 #include "records/RamFile.h"
+#include "records/Sample.h"
+
+#define WORK_DIR "/home/user/save/work/"       // the working copies of programs and batches
+#define PREVIEW_FILE "/var/kelvarn/sample.png" // the program's picture
+
+inline T_SampleData& current_Sample() { return Sample.Data[Sample.Current]; } // the current slot
 
 constexpr i32 DEZ_HEADER_SIZE = 34;
 constexpr u16 DEZ_MAGIC = 0x5F44;

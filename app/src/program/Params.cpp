@@ -2,6 +2,7 @@
 #include "Log.h"
 #include "hmi/HMI_v1.h"
 #include "program/Image.h"
+#include "program/Load.h"
 #include "records/Knitting.h"
 #include "records/Sample.h"
 #include <algorithm>
@@ -11,8 +12,6 @@
 
 constexpr u16 MCPARAM_TAG = 10, MCPARAM_SIGNATURE = 4699, END_TAG = 4;
 constexpr i32 MCPARAM_NB = 8;
-
-static T_SampleData& slot() { return Sample.Data[Sample.Current]; }
 
 // The settings by identifier 1..8: type (1 byte, 2 word) and where the machine keeps them.
 static const struct {
@@ -32,7 +31,7 @@ static const struct {
 };
 
 i32 read_McParams() {
-    T_ImageReader section = T_ImageReader(slot().McParam_Pos, DEZ.Length).section();
+    T_ImageReader section = T_ImageReader(current_Sample().McParam_Pos, DEZ.Length).section();
     i32 nb = section.word();
     u16 signature = section.word();
     if (!section.Ok) return -1;
@@ -63,7 +62,7 @@ i32 read_McParams() {
 // The section is made anew from its own entries, in their order, with the present values; what was missing
 // is appended. Nothing but the end tag stands behind it.
 void update_McParams() {
-    T_SampleData& data = slot();
+    T_SampleData& data = current_Sample();
     i32 start = data.McParam_Pos - 2;
     T_ImageReader tag(start, DEZ.Length);
     bool exists = data.McParam_Pos >= 0 && tag.word() == MCPARAM_TAG;
@@ -132,17 +131,18 @@ void update_McParams() {
 }
 
 void update_ModParam() {
-    T_ImageReader section = T_ImageReader(slot().ModParam.DEZ_Pos, DEZ.Length).section();
+    T_ImageReader section = T_ImageReader(current_Sample().ModParam.DEZ_Pos, DEZ.Length).section();
     for (i32 nb = section.word(); nb > 0 && section.Ok; nb--) {
         u8 tag = section.byte(), type = section.byte();
         DEZ.CurrentPos = section.Pos;
-        if (section.skip_Value(type) && tag == 13 && type == 2) write_Word(u16(slot().ModParam.NbPass));
+        if (section.skip_Value(type) && tag == 13 && type == 2)
+            write_Word(u16(current_Sample().ModParam.NbPass));
     }
-    slot().ModParam.Modified = 0;
+    current_Sample().ModParam.Modified = 0;
 }
 
 i32 read_ModInfo() {
-    auto& info = slot().ModInfo;
+    auto& info = current_Sample().ModInfo;
     const T_ImageReader start = T_ImageReader(info.DEZ_Pos, DEZ.Length).section();
     info.NbLines = info.LineSize = 0;
     i32 nb = 0, width = 0;

@@ -1,6 +1,6 @@
 #include "program/RackingMDP.h"
+#include "Files.h"
 #include "Log.h"
-#include "program/Save.h"
 #include "records/Racking.h"
 #include <algorithm>
 #include <cstdio>

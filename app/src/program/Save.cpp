@@ -1,9 +1,11 @@
 #include "program/Save.h"
+#include "Files.h"
 #include "Log.h"
 #include "RamFile.h"
 #include "batch/Batch.h"
 #include "core/LoadFile.h"
 #include "hmi/HMI_v1.h"
+#include "program/Load.h"
 #include "program/MDP.h"
 #include "program/Params.h"
 #include "program/RackingMDP.h"
@@ -14,16 +16,11 @@
 #include "records/Sample.h"
 #include <cstdio>
 #include <cstdlib>
-#include <fcntl.h>
 #include <string>
 #include <unistd.h>
 
-static const char WORK_DIR[] = "/home/user/save/work";
-
-static T_SampleData& slot() { return Sample.Data[Sample.Current]; }
-
 void close_Current_Sample() {
-    T_SampleData& data = slot();
+    T_SampleData& data = current_Sample();
     delete[] data.Sel.Set;
     delete[] data.Seq.Pos;
     delete[] data.ModInfo.Text;
@@ -64,7 +61,7 @@ i32 close_DEZ_File(u8 save) {
     for (i16 i = last; i >= 0; i--) {
         Sample.Current = i;
         close_Current_Sample();
-        T_SampleData& data = slot();
+        T_SampleData& data = current_Sample();
         data.Param_Speed_1 = data.Param_Speed_3 = data.Param_Speed_5 = data.Param_TkDw_Up = nullptr;
         data.Param_TkDw_Low = &TkDw_Low.Torque;
         data.Param_Comb = &Comb.Torque;
@@ -75,30 +72,8 @@ i32 close_DEZ_File(u8 save) {
     return 0;
 }
 
-i32 replace_File(const char* path, const u8* data, i32 length) {
-    const std::string target = path;
-    const size_t name = target.rfind('/') + 1;
-    const std::string folder = target.substr(0, name), part = folder + "." + target.substr(name) + ".part";
-    const i32 file = open(part.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0777);
-    if (file < 0) return -500;
-    bool good = write(file, data, size_t(length)) == length;
-    if (!good) perror("write");
-    if (good && fsync(file)) good = false;
-    if (close(file)) perror("close");
-    if (!good || rename(part.c_str(), path)) {
-        unlink(part.c_str());
-        return -500;
-    }
-    const i32 directory = open(folder.c_str(), O_RDONLY | O_CLOEXEC); // so that the new name lasts, too
-    if (directory >= 0) {
-        fsync(directory);
-        close(directory);
-    }
-    return 0;
-}
-
 i32 save_DEZ_Panel() {
-    T_SampleData& data = slot();
+    T_SampleData& data = current_Sample();
     if (DEZ.Length == -1 || !data.Name[0]) return 0;
     // Slot 0 holds what the parameters belong to: the single program or the batch's common one.
     if (!Package.Batch || Package.Reading_Common == 1 || Sample.Current == 0) update_McParams();
@@ -114,7 +89,7 @@ i32 save_DEZ_Panel() {
     if (!DEZ.Modified) return 0;
     my_assert_Text(DEZ.Data, "DEZ.Data != ((void *)0)");
     char path[100];
-    std::snprintf(path, sizeof path, "%s/%s.pms", WORK_DIR, data.Name);
+    std::snprintf(path, sizeof path, WORK_DIR "%s.pms", data.Name);
     DEZ.CurrentPos = 0;
     i32 status = replace_File(path, DEZ.Data, DEZ.Length);
     return status ? replace_File(path, DEZ.Data, DEZ.Length) : status;
@@ -128,11 +103,11 @@ i32 save_DEZ_File() {
     }
     Sample.Current = 0;
     i32 status = 0;
-    if (slot().Name[0]) {
+    if (current_Sample().Name[0]) {
         if (Package.Batch == 1) {
             Reset_DEZ();
             char path[100];
-            std::snprintf(path, sizeof path, "%s/%s.pms", WORK_DIR, slot().Name);
+            std::snprintf(path, sizeof path, WORK_DIR "%s.pms", current_Sample().Name);
             status = open_RamFile(&DEZ, path);
         }
         if (!status) {

@@ -7,6 +7,4 @@ void close_Current_Sample(); // releases the current slot
 void Reset_DEZ();            // releases the image
 i32 close_DEZ_File(u8 save); // closes the program or the batch, saved before when asked. Always 0
 i32 save_DEZ_Panel();        // the current slot and the image in `DEZ`. 0 or -500; the old file then stays
-// Writes a file whole or leaves the old one: beside it first, then in its place. 0 or -500.
-i32 replace_File(const char* path, const u8* data, i32 length);
 i32 save_DEZ_File();         // the single program, or a batch's common program and archive. 0 or a failure

@@ -1,18 +1,18 @@
 #include "program/Sequences.h"
 #include "program/Image.h"
+#include "program/Load.h"
 #include "records/Sample.h"
 #include "records/Work.h"
 #include <algorithm>
 #include <vector>
 
-static T_SampleData& slot() { return Sample.Data[Sample.Current]; }
 constexpr u8 MAX_LEVELS = sizeof Work.Level / sizeof Work.Level[0];
 
 // The first directive 12 tells the width of the program.
 static void find_Width(const T_Step& step) {
-    for (i32 i = 0; i < step.Dir_Nb && slot().NbNeedle_Max == -1; i++) {
+    for (i32 i = 0; i < step.Dir_Nb && current_Sample().NbNeedle_Max == -1; i++) {
         T_Directive directive = read_Directive(step, i);
-        if (directive.Kind == 12) slot().NbNeedle_Max = directive.Val[2] - directive.Val[1] + 1;
+        if (directive.Kind == 12) current_Sample().NbNeedle_Max = directive.Val[2] - directive.Val[1] + 1;
     }
 }
 
@@ -40,12 +40,12 @@ i32 find_SeqNext() {
 // Levels that a sequence needs, itself included, up to `left`; 0 = too many, or a called sequence is missing.
 // `known` keeps the answers: levels, with bit 7 set when a pass can be reached.
 static u8 count_Levels(i32 sequence, u8 left, std::vector<u8>& known) {
-    if (!left || sequence > slot().Seq.NumMax || !slot().Seq.Pos[sequence]) return 0;
+    if (!left || sequence > current_Sample().Seq.NumMax || !current_Sample().Seq.Pos[sequence]) return 0;
     u8& answer = known[static_cast<size_t>(sequence)];
     if (answer) return (answer & 0x7F) <= left ? answer : u8(0);
     u8 levels = 1, has_pass = 0;
     T_Step step;
-    for (i32 pos = slot().Seq.Pos[sequence] + 2; read_Step(pos, &step) == 1; pos = step.Next) {
+    for (i32 pos = current_Sample().Seq.Pos[sequence] + 2; read_Step(pos, &step) == 1; pos = step.Next) {
         if (is_Pass_Step(step.Kind)) has_pass = 0x80;
         if (step.Kind != STEP_CYCLE) continue;
         i32 called = 0, at = step.Pos + 5;
@@ -61,7 +61,7 @@ static u8 count_Levels(i32 sequence, u8 left, std::vector<u8>& known) {
 }
 
 i32 read_SeqPos() {
-    T_SampleData& data = slot();
+    T_SampleData& data = current_Sample();
     if (data.Seq.DEZ_Pos < data.EndHeader_Pos || data.Seq.Pos) return -1;
     data.Seq.NumMax = 0;
     for (i32 pass = 0; pass < 2; pass++) {
@@ -96,10 +96,10 @@ static bool is_Working_Tag(u8 tag) {
 }
 
 void mark_EmptyTraverses() {
-    for (i32 number = 0; number <= slot().Seq.NumMax; number++) {
-        if (slot().Seq.Pos[number] <= 0) continue;
+    for (i32 number = 0; number <= current_Sample().Seq.NumMax; number++) {
+        if (current_Sample().Seq.Pos[number] <= 0) continue;
         T_Step step;
-        for (i32 pos = slot().Seq.Pos[number] + 2; read_Step(pos, &step) == 1; pos = step.Next) {
+        for (i32 pos = current_Sample().Seq.Pos[number] + 2; read_Step(pos, &step) == 1; pos = step.Next) {
             if ((step.Kind != STEP_LEFT && step.Kind != STEP_RIGHT) || step.Dir_Pos) continue;
             i32 at = step.Pos + 5;
             u8 tag;

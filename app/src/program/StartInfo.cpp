@@ -5,6 +5,7 @@
 #include "devices/YarnGuides.h"
 #include "program/Cursor.h"
 #include "program/Image.h"
+#include "program/Load.h"
 #include "records/Adapt.h"
 #include "records/Fabric.h"
 #include "records/Machine.h"
@@ -14,8 +15,6 @@
 #include "records/YarnDevices.h"
 #include <algorithm>
 
-static T_SampleData& slot() { return Sample.Data[Sample.Current]; }
-
 // Machine guide of a guide that the program names; 0 when the machine has none.
 static i32 machine_Guide(i32 number) {
     i32 guide = number ? get_yg_model_to_motor(number) : 0;
@@ -23,7 +22,7 @@ static i32 machine_Guide(i32 number) {
 }
 
 static void clear_Info() {
-    T_SampleData& data = slot();
+    T_SampleData& data = current_Sample();
     data.NbYG_Right = data.WithComb = 0;
     data.Dir19_Left = 1;
     data.Dir19_Right = Mc.NbNeedles;
@@ -48,12 +47,12 @@ static void read_YF_List(T_ImageReader* section, T_YF_List* list) {
         list->YG[i] = guide ? guide : number;
         list->Nb = i;
     }
-    slot().YF_Lists = 1;
+    current_Sample().YF_Lists = 1;
 }
 
 // The guides of a list, as the program numbers them. What to do with each: see the tags.
 static bool read_YG_List(T_ImageReader* section, u8 tag) {
-    T_SampleData& data = slot();
+    T_SampleData& data = current_Sample();
     i32 nb = section->byte();
     if (tag == 16) data.YG_Second = nb != 0;
     for (; nb > 0; nb--) {
@@ -80,7 +79,7 @@ static bool read_YG_List(T_ImageReader* section, u8 tag) {
 
 // Section 33. Its entries are a tag, a type and a value; known tags have one type.
 static bool read_Model_Params() {
-    T_SampleData& data = slot();
+    T_SampleData& data = current_Sample();
     T_AdaptPanel& panel = Adapt.New_Panel;
     T_ImageReader section = T_ImageReader(data.ModParam.DEZ_Pos, DEZ.Length).section();
     for (i32 nb = section.word(); nb > 0; nb--) {
@@ -123,7 +122,7 @@ static bool read_Model_Params() {
 }
 
 static void apply_Start_Directive(const T_Directive& directive) {
-    T_SampleData& data = slot();
+    T_SampleData& data = current_Sample();
     T_AdaptPanel& panel = Adapt.New_Panel;
     i32 a1 = directive.Val[0], a2 = directive.Val[1], a3 = directive.Val[2], a4 = directive.Val[3];
     T_SampleYG* yg = nullptr;
@@ -197,19 +196,19 @@ static T_Step current_Step() {
 
 // Comb types 2 to 4 take the fabric in the pass of the first directive 41.
 static bool looks_For_Comb() {
-    return slot().WithComb && !slot().Comb_Pass && Comb.Type >= 2 && Comb.Type <= 4;
+    return current_Sample().WithComb && !current_Sample().Comb_Pass && Comb.Type >= 2 && Comb.Type <= 4;
 }
 
 static bool go_On() {
     if (!get_Next_Step()) return false;
     Work.Nb_Pass++;
-    if (looks_For_Comb() && CheckDirective(41)) slot().Comb_Pass = u16(Work.Nb_Pass);
+    if (looks_For_Comb() && CheckDirective(41)) current_Sample().Comb_Pass = u16(Work.Nb_Pass);
     return true;
 }
 
 // The needles that the first selecting pass takes; it stands among the first twelve.
 static void find_First_Row() {
-    auto& sel = slot().Sel;
+    auto& sel = current_Sample().Sel;
     sel.FirstRow_Offset = u16(Mc.NbNeedles);
     sel.FirstRow_Length = 0;
     i32 end = 0;
@@ -231,7 +230,7 @@ static void find_First_Row() {
 
 // Feeders follow the guides that the program couples them to.
 static void couple_Feeders() {
-    const T_SampleData& data = slot();
+    const T_SampleData& data = current_Sample();
     if (!data.YF_Lists || !YF_All.With) return;
     for (i32 i = 1; i <= 12; i++) {
         if (YF[i].YG < 1 || YF[i].YG > YG_All.Nb || !data.YG[YF[i].YG].Used) continue;
