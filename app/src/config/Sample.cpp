@@ -1,7 +1,6 @@
 #include "config/Sample.h"
 #include "Files.h"
 #include "Log.h"
-#include "batch/Batch.h"
 #include "config/Settings.h"
 #include "core/LoadFile.h"
 #include "devices/Comb.h"
@@ -23,8 +22,7 @@
 #include <unistd.h>
 
 namespace {
-constexpr const char *WORK_DIR = "/home/user/save/work/", *NETWORK_WORK = "NetControl",
-                     *PICTURE = "/var/kelvarn/sample.png";
+constexpr const char* NETWORK_WORK = "NetControl";
 constexpr i32 DEZ_BATCH = 2, NO_PARAMETERS = -2, COMMENT_CUT = 603;
 
 const T_Setting NAME[] = {{"Name", &Sample.Name, "", SET_DIRECT}};
@@ -42,10 +40,8 @@ void reset_Work() {
     }
     Sample.Option = 0;
     Work.Time_Start = 0;
-    Work.Time_Stop_Panel.Start = 0;
-    Work.Time_Stop_Panel.Total = 0;
+    reset_Counters();
     set_Defaults(NAME);
-    set_Defaults(SAMPLE_COUNTERS);
     set_Defaults(SAMPLE_SETTINGS);
 }
 
@@ -78,18 +74,6 @@ i32 check_LastWork() {
     return 0;
 }
 
-i32 open_Batch() {
-    Package.Batch = 1;
-    ctrl_Clear_BatchDir(1);
-    const std::string folder = WORK_DIR + std::string(".PACK");
-    if (rename((WORK_DIR + std::string(".TMPPACK")).c_str(), folder.c_str()) != 0)
-        LOG_ERROR("Error : rename %s", folder.c_str());
-    const i32 status = open_PACK_Files();
-    const std::string picture = folder + "/sample1.png";
-    if (FileExists(picture.c_str())) cp(picture.c_str(), PICTURE);
-    return status;
-}
-
 i32 open_Program() {
     char* name = Sample.Data[Sample.Current].Name;
     snprintf(name, sizeof Sample.Data[0].Name, "%s", Sample.Name);
@@ -110,7 +94,7 @@ i32 open_LastWork() {
     if (kind == 0) return 0;
     my_assert(DEZ.Length == -1);
     my_assert_Text(DEZ.Data == nullptr, "DEZ.Data == ((void *)0)");
-    i32 result = kind == DEZ_BATCH ? open_Batch() : open_Program();
+    i32 result = kind == DEZ_BATCH ? open_NewBatch() : open_Program();
     if (result == 0 && ModDefParams.Nb == 0) result = NO_PARAMETERS;
     if (result || !fits_Machine()) close_DEZ_File(0);
     set_YG_PlatingWeawed_Offset_Cste_YarnFeeding();
@@ -119,6 +103,12 @@ i32 open_LastWork() {
     NC_Set_State(0);
     return result;
 }
+}
+
+void reset_Counters() {
+    set_Defaults(SAMPLE_COUNTERS);
+    Work.Time_Stop_Panel.Start = 0;
+    Work.Time_Stop_Panel.Total = 0;
 }
 
 i32 init_Variables_Knit() {
@@ -138,7 +128,7 @@ i32 init_Variables_Knit() {
     Package.Batch = 0;
     Package.Common_Pms = 0;
     start_NetworkProduction();
-    unlink(PICTURE);
+    unlink(PREVIEW_FILE);
     i32 result = 0;
     if (Sample.Name[0])
         result = open_LastWork();

@@ -10,6 +10,7 @@
 // is not opened again.
 #define CRASH_MARKER "/home/user/save/log/FatalError.txt"
 
+void reset_Counters(); // pieces and times of the work
 // Counters and settings, then the last program or batch is opened again. 0, -2 or the status of opening.
 i32 init_Variables_Knit();
 // Asks for a cut window (1 or 2) as "start length". 1 when a new one was taken over.

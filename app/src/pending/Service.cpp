@@ -1,6 +1,7 @@
 // Service and settings screens are not built yet: neutral answers, so that the rest can run.
-#include "pending/Pending.h"
 #include "screens/Service.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/Keycode.h"
 #include "records/Alarms.h"
 #include "records/Machine.h"
 #include "records/Racking.h"
@@ -39,6 +40,15 @@ u16 hmi_Service_MasterState() { return 27; }
 u16 hmi_Service_SlavesState() { return 27; }
 u16 hmi_Service_CarriageStatistics() { return 27; }
 u16 hmi_Display_LogsAlarm() { return 27; }
+// The first page of a main menu: the others may lead back to it at once, it must wait for the operator.
+static u16 wait_OtherPage() {
+    clear_Menu();
+    clear_AllFunctions();
+    u16 key;
+    do key = wait_Key();
+    while (!is_IconKey(key) && key != KEY_ROOT && key != KEY_NONE);
+    return key;
+}
 u16 hmi_Parametres(u8*) { return wait_OtherPage(); }
 u16 hmi_Conf_Battery(u8*) { return 27; }
 u16 hmi_Conf_Components(u8*) { return 27; }

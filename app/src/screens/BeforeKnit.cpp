@@ -8,7 +8,6 @@
 #include "gui/DFB_Theme.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Run.h"
-#include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "records/Fabric.h"
 #include "records/Knitting.h"
@@ -20,24 +19,11 @@
 #include "screens/NeedleBedPicture.h"
 #include "screens/Pictures.h"
 #include "screens/Slots.h"
+#include "screens/Texts.h"
 #include "sequences/Sequences.h"
 #include <cstdlib>
 #include <string>
 #include <vector>
-
-static i32 menu_X() { return Screen.Menu.Pos[0].X; }
-static i32 menu_Y() { return Screen.Menu.Pos[0].Y; }
-
-static std::string comment(i32 n) {
-    char text[TEXT_SIZE];
-    get_TextComment(n, text);
-    return text;
-}
-static std::string menu_Text(i32 n) {
-    char text[TEXT_SIZE] = "";
-    get_TextMenu(n, text);
-    return text;
-}
 
 // ---- Slots
 
@@ -127,13 +113,13 @@ static i32 title_of_Run(i32 mode) {
 
 static std::string second_Line(const T_Info_Panel& info) {
     switch (info.Mode) {
-    case RUN_PRESSON: return PressOn_SampleBased() ? comment(139) : "";
+    case RUN_PRESSON: return PressOn_SampleBased() ? comment_Text(139) : "";
     case RUN_PRESSOFF:
     case RUN_PRESSOFF_PROGRAM: {
         const u8 mode = PressOff_SampleBased_Mode();
         return PressOff_SampleBased() ? menu_Text(mode == 2 ? 124 : mode == 1 ? 79 : 31) : "";
     }
-    case RUN_STANDARD: return comment(info.Mode_Run_Std == 1 ? 338 : 474);
+    case RUN_STANDARD: return comment_Text(info.Mode_Run_Std == 1 ? 338 : 474);
     default: return "";
     }
 }
@@ -196,14 +182,14 @@ static std::string with_Sign(const char* before, i32 value) {
 }
 
 static T_Group security_Off() {
-    T_Group group{comment(448), {}};
+    T_Group group{comment_Text(448), {}};
     bool load_up = false;
     for (const T_LoadUpMot& motor : LoadUp.Mot) load_up |= motor.With != 0;
-    group.add(load_up && !LoadUp.Enable, comment(449));
-    group.add(!Shock.Enable, comment(450));
-    group.add(!McState.Sec_Cover || !McState.Sec_UpCover, comment(451));
-    group.add(!Racking.Check_Enable, comment(452));
-    group.add(!McState.Sec_Air, comment(453));
+    group.add(load_up && !LoadUp.Enable, comment_Text(449));
+    group.add(!Shock.Enable, comment_Text(450));
+    group.add(!McState.Sec_Cover || !McState.Sec_UpCover, comment_Text(451));
+    group.add(!Racking.Check_Enable, comment_Text(452));
+    group.add(!McState.Sec_Air, comment_Text(453));
     return group;
 }
 
@@ -211,22 +197,22 @@ static T_Group program_Changed() {
     T_Group group{menu_Text(33), {}};
     const i32 all = Stitch.Offset_Stitch_Global, left = Stitch.Offset_L, right = Stitch.Offset_R;
     if (is_Sample_MultiArticle(Sample.Current))
-        group.add(all || left || right,
-                  comment(535) + with_Sign(": ", all) + with_Sign(" (", left) + with_Sign(" ", right) + ")");
+        group.add(all || left || right, comment_Text(535) + with_Sign(": ", all) + with_Sign(" (", left) +
+                                            with_Sign(" ", right) + ")");
     else
-        group.add(all != 0, comment(456) + with_Sign(": ", all));
+        group.add(all != 0, comment_Text(456) + with_Sign(": ", all));
     char zones[40];
     snprintf(zones, sizeof zones, " %i %i - %i %i", Sample.Cut_Start_1, Sample.Cut_Length_1,
              Sample.Cut_Start_2, Sample.Cut_Length_2);
-    group.add(is_cut_enabled() != 0, comment(603) + zones);
-    group.add(Sample.Option != 0, comment(277));
+    group.add(is_cut_enabled() != 0, comment_Text(603) + zones);
+    group.add(Sample.Option != 0, comment_Text(277));
     return group;
 }
 
 static T_Group functions_Off() {
     T_Group group{menu_Text(36), {}};
-    group.add(!Sel_All.Enable, comment(454));
-    group.add(!YG_All.Enable, comment(455));
+    group.add(!Sel_All.Enable, comment_Text(454));
+    group.add(!YG_All.Enable, comment_Text(455));
     return group;
 }
 

@@ -1,20 +1,14 @@
 // The table that shows where a program does not fit the machine: item, machine's value, program's value.
 #include "gui/DFB_Modal.h"
-#include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "records/Package.h"
 #include "records/Screen.h"
 #include "records/YarnGuides.h"
 #include "screens/Production.h"
+#include "screens/Texts.h"
 #include <string>
 
 void init_Incompatibility_Check() { DEZ_Header_Verify = T_DEZ_Header_Verify(); }
-
-static std::string comment(i32 n) {
-    char text[TEXT_SIZE];
-    get_TextComment(n, text);
-    return text;
-}
 
 static i32 text_of_GuideType(u32 type) {
     switch (type) {
@@ -51,7 +45,7 @@ struct T_Table {
         Rows++;
     }
     void frame() const {
-        put(0, comment(332), comment(333), comment(334));
+        put(0, comment_Text(332), comment_Text(333), comment_Text(334));
         const T_ZonePos& last = Pos[Screen.Menu.Lines - 1];
         for (i32 c = 1; c < 3; c++) {
             const u16 x = static_cast<u16>(X + c * Width / 3);
@@ -73,23 +67,25 @@ struct T_Table {
                      {verify.DEZ_Type, 329}};
         for (const auto& item : items)
             if (item.Pair.Machine != item.Pair.Program)
-                row(comment(item.Text), " " + std::to_string(item.Pair.Machine),
+                row(comment_Text(item.Text), " " + std::to_string(item.Pair.Machine),
                     " " + std::to_string(item.Pair.Program));
     }
     void add_Sinker() {
         const T_Header_Pair& sinker = DEZ_Header_Verify.Sinker;
-        row(comment(542), comment(sinker.Machine ? 73 : 74), comment(sinker.Program ? 73 : 74));
+        row(comment_Text(542), comment_Text(sinker.Machine ? 73 : 74),
+            comment_Text(sinker.Program ? 73 : 74));
     }
     void add_Comb_and_Guides() {
         const T_Header_Pair& comb = DEZ_Header_Verify.Comb;
         if (comb.Machine != comb.Program)
-            row(comment(328), comb.Machine ? comment(337) + " " + std::to_string(comb.Machine) : comment(336),
-                comment(337) + " " + std::to_string(comb.Program));
+            row(comment_Text(328),
+                comb.Machine ? comment_Text(337) + " " + std::to_string(comb.Machine) : comment_Text(336),
+                comment_Text(337) + " " + std::to_string(comb.Program));
         for (i32 g = 1; g <= YG_All.Nb; g++) {
             const T_Header_Pair& type = DEZ_Header_Verify.YG_Type[g];
             if (type.Machine != type.Program)
-                row(comment(330) + " " + YG[g].Name, comment(text_of_GuideType(type.Machine)),
-                    comment(text_of_GuideType(type.Program)));
+                row(comment_Text(330) + " " + YG[g].Name, comment_Text(text_of_GuideType(type.Machine)),
+                    comment_Text(text_of_GuideType(type.Program)));
         }
     }
 };

@@ -4,6 +4,7 @@
 #include "Files.h"
 #include "Log.h"
 #include "batch/Batch.h"
+#include "config/Sample.h"
 #include "core/LoadFile.h"
 #include "core/Version.h"
 #include "devices/Comb.h"
@@ -36,10 +37,9 @@
 #include <strings.h>
 #include <unistd.h>
 
-#define WORK_DIR "/home/user/save/work/"
 #define TMP_NAME "__tmp__"
 static constexpr const char *TMP_FILE = WORK_DIR TMP_NAME ".pms", *TMP_PACK = WORK_DIR ".TMPPACK",
-                            *PACK = WORK_DIR ".PACK", *PICTURE = "/var/kelvarn/sample.png";
+                            *PACK = WORK_DIR ".PACK";
 static constexpr u32 FORMAT_MODEL = 707, FORMAT_MIN = 722, FORMAT_WITH_LEVEL = 800;
 
 enum LoadResult : i32 {
@@ -126,14 +126,13 @@ static void refuse_File(const T_Load& load) {
     if (load.Production_Before) forget_Sample();
 }
 
-static i32 open_Batch() {
-    Package.Current = 0;
+i32 open_NewBatch() {
     Package.Batch = 1;
     ctrl_Clear_BatchDir(1);
     move_File(TMP_PACK, PACK);
     const i32 result = open_PACK_Files();
     const std::string picture = std::string(PACK) + "/sample1.png";
-    if (ctrl_FilePresence(picture.c_str()) == 1) cp(picture.c_str(), PICTURE);
+    if (ctrl_FilePresence(picture.c_str()) == 1) cp(picture.c_str(), PREVIEW_FILE);
     return result;
 }
 
@@ -141,7 +140,6 @@ static i32 open_Program() {
     snprintf(Sample.Data[Sample.Current].Name, sizeof Sample.Data[0].Name, TMP_NAME);
     Package.Batch = 0;
     Package.Common_Pms = 0;
-    Package.Current = 0;
     const i32 result = open_DEZ_File();
     return result == 0 && ModDefParams.Nb == 0 ? i32{LOAD_DAMAGED} : result;
 }
@@ -154,8 +152,9 @@ static i32 replace_Program(T_Load* load, bool batch) {
     close_DEZ_File(1);
     set_SampleName(TMP_NAME ".pms");
     Package.Batch_Prev = Package.Batch;
-    remove(PICTURE);
-    i32 result = batch ? open_Batch() : open_Program();
+    remove(PREVIEW_FILE);
+    Package.Current = 0;
+    i32 result = batch ? open_NewBatch() : open_Program();
     // Each of them notes what does not fit, so all are asked.
     if (!Comb_Check()) result = LOAD_COMB;
     if (!YG_Type_Check()) result = LOAD_GUIDES;
@@ -209,17 +208,6 @@ static void keep_Program(T_Load* load, bool batch) {
     const T_Header_Pair& level = DEZ_Header_Verify.Appl_Version;
     if (format < FORMAT_MIN) load->Result = LOAD_OLD_FORMAT;
     if (format > FORMAT_WITH_LEVEL && level.Machine < level.Program) load->Result = LOAD_NEW_SOFTWARE;
-}
-
-static void reset_Counters() {
-    Work.Pieces_ToDo = 0;
-    Work.Pieces_Done = 0;
-    Work.Time = 0;
-    Work.Minimum = INT32_MAX;
-    Work.Time_Last = INT32_MAX;
-    Work.Time_Last_UnStop = INT32_MAX;
-    Work.Time_Stop_Panel.Start = 0;
-    Work.Time_Stop_Panel.Total = 0;
 }
 
 static void install_File(T_Load* load, bool batch) {

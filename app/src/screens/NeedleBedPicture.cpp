@@ -13,8 +13,6 @@
 // The picture of the bed is 660 wide; its needles take 434 of them. Needle 1 is at the right end.
 constexpr i32 MARGIN = 113, BED = 434;
 
-static i32 menu_X() { return Screen.Menu.Pos[0].X; }
-static i32 menu_Y() { return Screen.Menu.Pos[0].Y; }
 u8 is_inside_screen(i32 x) { return x >= menu_X() && x <= Screen.Menu.Pos[0].X_End; }
 
 static i32 right_Mark_X(i32 first) {

@@ -1,5 +1,6 @@
 // The counter screen of a single program: pieces, times, and how far the piece in hand has come.
 #include "Clock.h"
+#include "config/Sample.h"
 #include "core/Binding.h"
 #include "gui/DFB_Image.h"
 #include "gui/DFB_Modal.h"
@@ -18,14 +19,12 @@
 #include "screens/Counters.h"
 #include "screens/Gauges.h"
 #include "screens/Production.h"
+#include "screens/Slots.h"
 
 // Rows of the page, from the top of the menu zone.
 static constexpr i32 BOXES_Y = 55, TIMES_Y = 180, LINE_Y = 214, LINE_H = 27, RUNNING_Y = 336, BAR_X = 275,
                      BAR_Y = 520;
 static constexpr i32 COLUMN_1 = 470, COLUMN_2 = 650; // right ends of the times
-
-static i32 menu_X() { return Screen.Menu.Pos[0].X; }
-static i32 menu_Y() { return Screen.Menu.Pos[0].Y; }
 
 static void put_Comment(i32 x, i32 y, i32 comment, i32 ends_at = 0) {
     char text[TEXT_SIZE];
@@ -36,15 +35,8 @@ static void put_Comment(i32 x, i32 y, i32 comment, i32 ends_at = 0) {
 
 static void Reset_Pieces_Counters() {
     if (Package.Batch) return;
-    Work.Pieces_ToDo = 0;
-    Work.Pieces_Done = 0;
+    reset_Counters();
     Work.Time_Start = 0;
-    Work.Time = 0;
-    Work.Time_Stop_Panel.Start = 0;
-    Work.Time_Stop_Panel.Total = 0;
-    Work.Minimum = INT32_MAX;
-    Work.Time_Last = INT32_MAX;
-    Work.Time_Last_UnStop = INT32_MAX;
 }
 
 static void draw_Frame() {

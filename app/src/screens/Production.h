@@ -3,6 +3,7 @@
 #include "Types.h"
 
 u16 hmi_Load_Knit(const char* production_file); // null or empty: the operator chooses
+i32 open_NewBatch(); // what ctrl_DEZ_File unpacked becomes the batch. 0 or a failure
 u16 hmi_Save_Knit();
 i32 init_Run_Knit();                                 // marks the run as knitting of the loaded program
 void init_Incompatibility_Check();                   // before a program is tested

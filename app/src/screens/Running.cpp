@@ -23,8 +23,6 @@
 
 static constexpr i32 LEFT = 25, RIGHT = 326, DEVICES_X = 324, DEVICES_Y = 157;
 
-static i32 menu_X() { return Screen.Menu.Pos[0].X; }
-static i32 menu_Y() { return Screen.Menu.Pos[0].Y; }
 static i32 row_Y(i32 row) { return menu_Y() + 18 * row + 17; }
 static void put(i32 x, i32 y, const char* text) {
     SGR_PutStr(static_cast<u16>(x), static_cast<u16>(y), text, 1);

@@ -10,6 +10,7 @@
 #include "hmi/HMI_v1.h"
 #include "hmi/Keycode.h"
 #include "network/Network.h"
+#include "program/Load.h"
 #include "program/Save.h"
 #include "records/Package.h"
 #include "records/Sample.h"
@@ -70,7 +71,7 @@ static void save_To(char* device, const std::string& name, u16* key) {
         disp_ProcessRunning();
         std::string target = device;
         if (target.empty() || target.back() != '/') target += '/';
-        status = cp(("/home/user/save/work/" + std::string(Sample.Name)).c_str(), (target + name).c_str());
+        status = cp((WORK_DIR + std::string(Sample.Name)).c_str(), (target + name).c_str());
         if (starts_with(device, USB_KEY) && storage::umount(USB_KEY) != 0) {
             LOG_ERROR("Erreur : umount");
             status = FILE_ERR_UMOUNT;

@@ -55,7 +55,7 @@ void dfb_Display_Image_State(T_ImageEntry* image, u16 x, u16 y, i32 state, u8 sh
     dfb_Image_show(image, show);
 }
 
-i32 centre_X(i32 width) { return (Screen.Menu.Pos[0].X + Screen.Menu.Pos[0].X_End - width) / 2; }
-i32 centre_Y(i32 height) {
-    return (Screen.Menu.Pos[0].Y + Screen.Menu.Pos[Screen.Menu.Lines - 1].Y_End - height) / 2;
-}
+i32 menu_X() { return Screen.Menu.Pos[0].X; }
+i32 menu_Y() { return Screen.Menu.Pos[0].Y; }
+i32 centre_X(i32 width) { return (menu_X() + Screen.Menu.Pos[0].X_End - width) / 2; }
+i32 centre_Y(i32 height) { return (menu_Y() + Screen.Menu.Pos[Screen.Menu.Lines - 1].Y_End - height) / 2; }

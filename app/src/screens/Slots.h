@@ -24,7 +24,9 @@ void dfb_Image_set_Pos_Source(T_ImageEntry* image, u16 x, u16 y, u16 width, u16 
 void dfb_Display_Image_State(T_ImageEntry* image, u16 x, u16 y, i32 state, u8 show);
 void dfb_Image_State_show(T_ImageEntry* image, i32 state, u8 show);
 
-// Left and top of something that stands in the middle of the menu zone.
+// Left and top of the menu zone, and of something that stands in its middle.
+i32 menu_X();
+i32 menu_Y();
 i32 centre_X(i32 width);
 i32 centre_Y(i32 height);
 
