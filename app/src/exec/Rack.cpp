@@ -169,7 +169,7 @@ static i32 max_Steps() { return Racking.Mot_Steps * Racking.Pos_Max / Racking.Mo
 
 u16 hmi_Init_Rack() {
     return hmi_Init_Device(22, [] {
-        if (!ctrl_Power()) return -1;
+        if (ctrl_Power() != 1) return -1;
         cancel_Panel_Saved();
         return init_Rack(nullptr);
     });
@@ -218,7 +218,7 @@ static i32 edit_Offset() {
     const i32 limit = max_Steps();
     if (!component_exists(RACK_MOT)) return get_Short_Value_FromHMI(179, &offset, -limit, limit);
     if (!get_Confirmation(346, ASK_CHOICE)) return 0;
-    while (!ctrl_Power()) {
+    while (ctrl_Power() != 1) {
         const bool again = get_UserConfirmationChoice(21);
         clear_Alarm();
         if (!again || !McState.Run) return 0;
@@ -338,7 +338,7 @@ u16 hmi_Test_Mot_Racking() {
     cancel_Panel_Saved();
     if (!component_exists(RACK_MOT)) return KEY_ESC;
     clear_Menu();
-    if (!ctrl_Power()) {
+    if (ctrl_Power() != 1) {
         confirm_Alarm();
         return KEY_ESC;
     }

@@ -116,7 +116,7 @@ static bool check_Comb_Enabled() {
 
 static bool check_Machine(u32 mode, bool initialise) {
     if (mode != RUN_KNIT || initialise) {
-        if (!ctrl_Power()) return refuse_Alarm(21);
+        if (ctrl_Power() != 1) return refuse_Alarm(21);
         ctrl_Alim();
     }
     if (!initialise) return true;

@@ -6,11 +6,6 @@
 #include "records/Machine.h"
 #include "records/Racking.h"
 
-i32 ctrl_Alim() { return 0; }
-u8 ctrl_Power() {
-    ErrState.Power_On = 1;
-    return 1;
-}
 i32 check_Slave_Software(u8, const char*, i32, u8) { return 0; }
 i32 ctrl_Init_Carriage(u8) { return 0; }
 // Instead of the two measuring passes: the calibration that the boards still have.

@@ -6,8 +6,8 @@
 
 inline u8 ALIM_FAULT_Ctrl = 0, ALIM_WARN_Ctrl = 0; // the supply inputs are watched
 
-i32 ctrl_Alim(); // supply inputs: 0, or -491 without an answer
-u8 ctrl_Power(); // 1 power present
+i32 ctrl_Alim(); // supply inputs: 0 also after a confirmed alarm, or the negative status of an input
+i32 ctrl_Power(); // 1 power present, 0 not (alarm 2), or the negative status of the input
 i32 check_Slave_Software(u8 type, const char* reference, i32 mode, u8 show); // 0 every board passes
 
 // Access codes; 1 = right. The configuration pages open with the date of the day as DDMMYY read backwards
