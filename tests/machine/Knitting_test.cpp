@@ -83,8 +83,9 @@ TEST_F(Knitting, racking_check) {
     EXPECT_TRUE(wait(is_Idle, 60));
 }
 
-// The long program: no pass comes late, nothing stops the carriage, nothing grows. PIECES: a long run by
-// hand, 2506 passes each.
+// The long program: nothing stops the carriage for good, nothing grows. PIECES: a long run by hand, 2506
+// passes each. At many times the real speed a busy PC makes a pass late now and then; at the real speed none
+// may be.
 TEST_F(Knitting, long_program) {
     const char* pieces = std::getenv("PIECES");
     const i32 enough = pieces ? INT32_MAX : 150;
