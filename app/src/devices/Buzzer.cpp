@@ -1,4 +1,5 @@
 #include "devices/Buzzer.h"
+#include "comm/CmdLock.h"
 #include "comm/Component_Static.h"
 #include "comm/MsgPools.h"
 #include "config/Settings.h"
@@ -70,26 +71,31 @@ static void switch_Buzzer(u8 side, u8 state) {
 
 void set_Buzzer_On(u8 side) {
     if (!usable() || !Buzzer.Armed) return;
+    const CmdLock lock; // as everywhere here: an end of the cycle on the bus reader waits until this is whole
     switch_Buzzer(side, 1);
     start_Cycle(side);
 }
 void set_Buzzer_Off(u8 side) {
     if (!usable()) return;
+    const CmdLock lock;
     switch_Buzzer(side, 0);
     end_Cycle(side);
 }
 void set_Buzzer_On_Static() {
     if (!usable() || Buzzer.State != 0) return;
     set_Out_Checked(STATE_BUZZER, 1, 0);
+    const CmdLock lock;
     start_Cycle(SIDE_MAIN);
 }
 void set_Buzzer_Off_Static() {
     if (!usable()) return;
     set_Out_Checked(STATE_BUZZER, 0, 0);
+    const CmdLock lock;
     end_Cycle(SIDE_MAIN);
 }
 
 i32 timeout_Buzzer_On(u32) {
+    const CmdLock lock;
     if (!usable()) { // switched off in the settings meanwhile
         Buzzer.Timeout.idxDelayedAction = -1;
         return 0;
@@ -107,6 +113,7 @@ i32 timeout_Buzzer_On(u32) {
     return 0;
 }
 i32 timeout_Buzzer_Repeat(u32) {
+    const CmdLock lock;
     if (!usable()) {
         Buzzer.Repeat.idxDelayedAction = -1;
         return 0;
