@@ -99,7 +99,7 @@ TEST_F(Knitting, long_program) {
     start(RUN_KNIT);
     press_Auto();
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 50; }, 200));
-    const i64 before = memory();
+    [[maybe_unused]] const i64 before = memory();
     i32 late = 0;
     i64 moved = clock_ms();
     while (!is_Idle() && Work.Nb_Pass < enough) {
@@ -113,7 +113,9 @@ TEST_F(Knitting, long_program) {
         EXPECT_EQ(0, late);
     }
     EXPECT_EQ(0, get_Nb_Alarms_Display());
+#ifndef __SANITIZE_ADDRESS__ // which keeps what was freed
     EXPECT_LT(memory() - before, 1 << 20);
+#endif
     if (pieces) {
         EXPECT_EQ(0, Work.Pieces_ToDo);
     } else {

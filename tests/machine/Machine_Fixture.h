@@ -72,11 +72,17 @@ class OnTheBus : public testing::Test {
         ASSERT_EQ(0, open_Can(CAN_A));
         update_DeviceFile();
     }
+    static void hide_Menu() { // pages draw into a menu zone that nobody sees
+        static T_ZonePos lines[27];
+        Screen.Menu.Pos = lines;
+        Screen.Menu.Lines = 27;
+    }
     virtual void read_Settings() {
         // Alarms and comments are written down, and nobody draws them.
         for (char** text : {&Screen.tmpStr, &Screen.Menu.Msg.Text, &Screen.Prompt.Text, &Screen.Alarm.Format,
                             &Screen.Alarm.Text, &Screen.Comment.Text})
             *text = new char[2 * 240 + 1]();
+        hide_Menu();
         init_Variables_Machine();
         init_Variables_NeedleBed();
         init_Variables_Components();
@@ -98,9 +104,7 @@ class Machine : public OnTheBus {
     void read_Settings() override {
         init_HMI_v0();
         get_Keycode = poll_Operator;
-        static T_ZonePos lines[27]; // pages draw into a menu zone that nobody sees
-        Screen.Menu.Pos = lines;
-        Screen.Menu.Lines = 27;
+        hide_Menu();
         ASSERT_EQ(0, init_Config_Master());
         init_Threads();
     }
