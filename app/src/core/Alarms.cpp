@@ -33,7 +33,7 @@
 
 using DisplayLock = std::lock_guard<std::recursive_mutex>;
 
-// --- The table --------------------------------------------------------------------------------------------
+// ---- The table
 enum T_Rearm : u8 {
     REARM_NONE,
     REARM_BUTTONS,  // the MAN and AUTO buttons are watched again
@@ -211,7 +211,7 @@ i32 manage_Disp_Alarm_Rm_All() {
     return 0;
 }
 
-// --- Commands that go out at once -------------------------------------------------------------------------
+// ---- Commands that go out at once
 // `build` gets the buffer and the ends of a chain.
 template <class Build> static void send_Chain(Build build) {
     const CmdLock lock;
@@ -241,7 +241,7 @@ static void watch_Security(u8 side) {
     });
 }
 
-// --- Raising and removing ---------------------------------------------------------------------------------
+// ---- Raising and removing
 static u16 read_Word(const T_MsgRecord* msg, i32 i) {
     return static_cast<u16>(msg->pP[i] << 8 | msg->pP[i + 1]);
 }
@@ -373,7 +373,7 @@ i32 manage_Disp_Alarm_Rm_Msg(const T_MsgRecord* msg) {
     return manage_Disp_Alarm(2);
 }
 
-// --- Choosing and showing ---------------------------------------------------------------------------------
+// ---- Choosing and showing
 static i32 show_None(u8 side) {
     clear_Alarm();
     set_StateLamp(side, 1);
@@ -411,7 +411,7 @@ i32 manage_Disp_Alarm(u8 side) {
     return 1;
 }
 
-// --- Acknowledgement --------------------------------------------------------------------------------------
+// ---- Acknowledgement
 static void reset_Boards() {
     send_Chain([](i32 buffer, T_CmdEntry** first, T_CmdEntry**) {
         *first = cmd_ResetErr_Internal(0, buffer, Broadcast[CAN_A].Mask, 0);

@@ -51,7 +51,7 @@ static i32 read_List(T_Browser* page, T_FileFilter filter) {
     return nb;
 }
 
-// --- Drawing ----------------------------------------------------------------------------------------------
+// ---- Drawing
 // What stands in the date column; the clock of the network server is not ours.
 static void get_Date(const T_Browser& page, const T_FileEntry& entry, char (&date)[21]) {
     std::time_t time = entry.MTime;
@@ -112,7 +112,7 @@ static void draw_Page(T_Browser* page) {
     page->drawn = page->selected;
 }
 
-// --- Keys -------------------------------------------------------------------------------------------------
+// ---- Keys
 static bool move(T_Browser* page, u16 key) {
     const i32 count = page->count(), lines = page->lines, first = page->first();
     switch (key) {
@@ -180,7 +180,7 @@ static void go_Down(T_Browser* page, const char* name) {
     page->depth++;
 }
 
-// --- File browser -----------------------------------------------------------------------------------------
+// ---- File browser
 static char OldPath[DEVICE_PATH_SIZE], StoredPath[DEVICE_PATH_SIZE + 1]; // where a file was chosen last
 static i32 StoredLevel;
 
@@ -359,7 +359,7 @@ i32 get_FileName(i32 context, u8 icon_mode, char* directory, char* name, u16* ke
     return end == NEXT_CHOSEN;
 }
 
-// --- Directory browser ------------------------------------------------------------------------------------
+// ---- Directory browser
 static T_Next act_on_Key(T_Browser* page, u16 key, i32* touched, u16* icon_key) {
     if (key == KEY_TOUCH_PRESS) {
         i32 index;

@@ -13,7 +13,7 @@
 #include <dirent.h>
 #include <new>
 
-// --- Listing ----------------------------------------------------------------------------------------------
+// ---- Listing
 i32 stat_WithPath(const char* name, struct stat* status) {
     char path[sizeof FileSorting.CurrentDir + sizeof T_FileEntry::Name + 1];
     const size_t length = strlen(FileSorting.CurrentDir);
@@ -88,7 +88,7 @@ i32 hm_sort_FileName(const T_FileEntry& a, const T_FileEntry& b) {
     return a.MTime > b.MTime ? -1 : a.MTime < b.MTime;
 }
 
-// --- Device menu ------------------------------------------------------------------------------------------
+// ---- Device menu
 enum { LINE_INTERNAL = 1, LINE_USB, LINE_NET, LINE_PRODUCTION, LINE_PROGRAMS };
 
 void Update_Device_List() {

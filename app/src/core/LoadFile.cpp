@@ -28,7 +28,7 @@
 #define SAVE "/home/user/save"
 #define WORK SAVE "/work"
 
-// --- Loading ----------------------------------------------------------------------------------------------
+// ---- Loading
 struct T_Load {
     i32 context;        // of the browser
     const char* test;   // program that tests the archive, null none
@@ -172,7 +172,7 @@ i32 load_File(char* name, u8 kind, u8 icon_mode, u16* key) {
     return result;
 }
 
-// --- Clearing ---------------------------------------------------------------------------------------------
+// ---- Clearing
 // Calls `each` for every entry but "." and "..", as long as it gives true. False when there is no directory.
 template <class Fn> static bool for_each_Entry(const char* directory, Fn each) {
     DIR* dir = opendir(directory);

@@ -124,7 +124,7 @@ i32 read_Loader_Version(char* version, size_t size, u16* format_min, u16* format
     return 0;
 }
 
-// --- loader.conf ------------------------------------------------------------------------------------------
+// ---- loader.conf
 // The fields of an information line in their order. An item that the board leaves empty adds no word, so the
 // words are taken one after the other; reading ends at one that should be a number and is none.
 struct T_Item {
@@ -238,7 +238,7 @@ i32 read_Conf_FromL2aFile(T_SlaveHwSwInfo** boards) {
     return status != 0 ? status : nb;
 }
 
-// --- loader.todo ------------------------------------------------------------------------------------------
+// ---- loader.todo
 i32 get_SlaveIndex_FromL2aString(const char* line) {
     u8 device, AdFn, AdFnBN;
     if (get_DeviceIndex(line) <= NO_INTERFACE) return ERR_READ;
@@ -339,7 +339,7 @@ i32 read_Todo_FromL2aFile() {
     return status;
 }
 
-// --- loader.errors ----------------------------------------------------------------------------------------
+// ---- loader.errors
 // A fault of the master board itself.
 static i32 show_MasterError(i32 status) {
     if (status == ERR_FORMAT || status == ERR_READ) {

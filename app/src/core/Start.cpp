@@ -54,7 +54,7 @@
 #include <string_view>
 #include <unistd.h>
 
-// --- Progress on the screen -------------------------------------------------------------------------------
+// ---- Progress on the screen
 constexpr u16 TEXT_X = 120, RESULT_X = 650, FIRST_Y = 56, LINE_HEIGHT = 18;
 static u16 line_y = FIRST_Y;
 
@@ -77,7 +77,7 @@ template <class Step> static i32 run_Step(const char* text, const char* log, Ste
     return status;
 }
 
-// --- The steps --------------------------------------------------------------------------------------------
+// ---- The steps
 void end_Start(i32 code) {
     ErrorClose();
     McState.Run = 0;
@@ -222,7 +222,7 @@ i32 init_Config_Slaves() {
     return 0;
 }
 
-// --- The sequence -----------------------------------------------------------------------------------------
+// ---- The sequence
 static i32 write_ExchangeFiles() {
     const i32 conf = create_ApplConf_File();
     if (conf != 0) LOG_ERROR("Error : create_ApplConf_File = %i", conf);

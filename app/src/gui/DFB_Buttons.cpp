@@ -6,7 +6,7 @@
 #include <cstring>
 #include <sys/stat.h>
 
-// --- Life ----------------------------------------------------------------------------------------
+// ---- Life
 
 void dfb_init_button(T_TextCtx* ctx, T_Button* button) {
     T_Button b;
@@ -52,7 +52,7 @@ void dfb_init_image_button(T_TextCtx* ctx, T_Button* button, u16 x, u16 y, const
     dfb_button_draw(button);
 }
 
-// --- Drawing -------------------------------------------------------------------------------------
+// ---- Drawing
 
 static void set_Region(T_Button* b) { b->Region = {b->X, b->Y, b->X + b->Width, b->Y + b->Height}; }
 
@@ -144,7 +144,7 @@ i32 ResizeBlit(IDirectFBSurface* to, IDirectFBSurface* from, i32 sx, i32 sy, i32
     return result;
 }
 
-// --- Layout --------------------------------------------------------------------------------------
+// ---- Layout
 
 i16 get_max_strlen_width(const T_Button* button, i32 width) {
     i32 n = static_cast<i32>(std::strlen(button->Text));
@@ -189,7 +189,7 @@ void dfb_calc_positions(T_Button* b) {
     b->Text_PosY = centred_y ? middle(b->Height, height) : static_cast<u16>(b->Text_FixY);
 }
 
-// --- Setters -------------------------------------------------------------------------------------
+// ---- Setters
 
 void dfb_button_show(T_Button* b, u8 show) {
     if (b->Show == show) return;
@@ -318,7 +318,7 @@ void dfb_button_set_color(T_Button* b, const T_Rgb& background, const T_Rgb& tex
     dfb_button_set_colors(b, background, text, text, text, text);
 }
 
-// --- Touch ---------------------------------------------------------------------------------------
+// ---- Touch
 
 i32 dfb_button_manage(T_Button* b) {
     if (b == nullptr || !b->Show || !b->Enable) return 0;
@@ -336,7 +336,7 @@ i32 dfb_button_manage(T_Button* b) {
     return inside;
 }
 
-// --- The picture pack and the general buttons ----------------------------------------------------
+// ---- The picture pack and the general buttons
 
 void dfb_load_image_pack(const char* file) {
     // Every theme loads it, and unpacking takes long.

@@ -95,7 +95,7 @@ i32 is_menu_active(i32 index);
 i32 is_submenu_active(i32 index);
 T_Button* dfb_get_menu_button(u16 key); // function key, null when it has no button
 
-// --- Value selector: a number between two arrows -------------------------------------------------
+// ---- Value selector: a number between two arrows
 struct T_SelectVal {
     i32 Min = 0, Max = 0, Value = 0;
     const char* const* Labels = nullptr; // shown instead of the number, by value

@@ -1,7 +1,7 @@
 #include "gui/DFB_Image.h"
 #include "gui/Draw.h"
 
-// --- Slots ---------------------------------------------------------------------------------------
+// ---- Slots
 
 template <std::size_t N> static i32 take_Slot(u8 (&flags)[N], i32* index) {
     u8* free_slot = std::find(flags, flags + N, 1);
@@ -31,7 +31,7 @@ i32 free_Index_BarGraph(i32 index) {
     return 1;
 }
 
-// --- Bar graphs ----------------------------------------------------------------------------------
+// ---- Bar graphs
 
 void dfb_init_BarGraph(IDirectFBSurface* target, T_BarGraphEntry* bar) {
     *bar = T_BarGraphEntry();
@@ -178,7 +178,7 @@ i32 get_Touch_Index_BarGraph(i32* index, i32* value) {
     return 0;
 }
 
-// --- Pictures ------------------------------------------------------------------------------------
+// ---- Pictures
 
 void dfb_init_Image(T_ImageEntry* image) { *image = T_ImageEntry(); }
 void dfb_Image_set_clearMode(T_ImageEntry* image, u8 mode) { image->ClearMode = mode; }
@@ -236,7 +236,7 @@ i32 get_Touch_Index_Image(i32* index) {
     return 0;
 }
 
-// --- Lines ---------------------------------------------------------------------------------------
+// ---- Lines
 
 i32 Show_H_Line(u16 x, u16 y) {
     i32 slot;

@@ -35,7 +35,7 @@ static constexpr T_Kbd_Key kbd_num[NB_NUM] = {
 static constexpr T_Kbd_Key kbd_alpha[NB_ALPHA] = {KEYBOARD(CAPITAL)},
                            kbd_alpha_caps[NB_ALPHA] = {KEYBOARD(SMALL)};
 
-// --- Touch modes ---------------------------------------------------------------------------------
+// ---- Touch modes
 
 void set_touchMode(u32 mode) { _touchMode = mode; }
 u8 is_touchMode_ModeX(u32 bits) { return (_touchMode & bits) == bits; }
@@ -58,7 +58,7 @@ void disable_virtual_kbd() {
     drop_Pending_Keys();
 }
 
-// --- Window --------------------------------------------------------------------------------------
+// ---- Window
 
 static void init_Key(T_Button* b, const T_Kbd_Key& key, i32 x, i32 y) {
     static constexpr T_Rgb RED = {255, 125, 115}, GREEN = {95, 225, 125};

@@ -64,7 +64,7 @@ u32 dfb_show_listbox(const char* const* items, i32 preselected, i32 anchor_x, i3
     return result;
 }
 
-// --- Scroll bar ----------------------------------------------------------------------------------
+// ---- Scroll bar
 
 static T_BarGraphEntry* lift() {
     return index_BarGraph_Lift_V < 0 ? nullptr : &BarGraph[index_BarGraph_Lift_V];

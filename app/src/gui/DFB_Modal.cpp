@@ -13,7 +13,7 @@
 #include <cstdio>
 #include <cstring>
 
-// --- Frame and placing ---------------------------------------------------------------------------
+// ---- Frame and placing
 
 void dfb_set_modal_position(i32 x, i32 y, u32 alpha) { Modal_Position = {0, x, y, alpha}; }
 
@@ -82,7 +82,7 @@ void drop_Pending_Keys() {
     while (!NC_Display_StopCode() && get_Keycode() != KEY_NONE) sleep_us(1);
 }
 
-// --- What dialogs share --------------------------------------------------------------------------
+// ---- What dialogs share
 
 T_TextCtx make_Ctx(IDirectFBSurface* surface, i32 x, i32 y, const T_Rgb& text, const T_Rgb& back,
                    u8 back_mode) {
@@ -138,7 +138,7 @@ u16 wait_Key_At_Cursor(T_TextCtx* ctx, i32 x, i32 y) {
     return McState.Run && !Screen.GoRoot ? key : KEY_NONE;
 }
 
-// --- Confirmation --------------------------------------------------------------------------------
+// ---- Confirmation
 
 struct T_Alarm_State { // a prompt with a callback ends when any of these changes
     i32 Nb = get_Nb_Alarms_Display();
@@ -244,7 +244,7 @@ u16 dfb_show_modal_confirmation(const char* const* lines, u16 flags, i32 paramet
     return key;
 }
 
-// --- Text entry ----------------------------------------------------------------------------------
+// ---- Text entry
 
 i32 dfb_show_modal_Txt(i32 title_text, char* text, i32 size, u8 mode, u8 option) {
     T_Dialog dialog;

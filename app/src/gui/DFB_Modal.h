@@ -5,7 +5,7 @@
 
 struct T_ModDefParam;
 
-// --- Frame and placing ---------------------------------------------------------------------------
+// ---- Frame and placing
 struct T_Modal_Position { // of the next confirmation dialog only
     u8 Done = 1;
     i32 X = 0, Y = 0; // 0 centred, positive from left or top, negative from right or bottom
@@ -25,9 +25,8 @@ void DFB_Clear_Txt_Zone(u16 x, u16 y, i32 characters, i32 anchor); // anchor: 0 
 void Show_Alarm_Icon(IDirectFBSurface* to, i32 alarm);
 void drop_Pending_Keys(); // what was typed before; at once over when a stop code is to be entered
 
-// --- Questions
-// ---------------------------------------------------------------------------------------------- flags: 1 OK,
-// 2 ESC, 3 both, 8 yes and no, 16 a list (first line = title); + 4 = alarm look. parameter: alarm number, or
+// ---- Questions
+// flags: 1 OK, 2 ESC, 3 both, 8 yes and no, 16 a list (first line = title); + 4 = alarm look. parameter: alarm number, or
 // preselected line of the list. Gives 275 (OK, yes), 27 (ESC, no), 49, 50, or the chosen line.
 u16 dfb_show_modal_confirmation(const char* const* lines, u16 flags, i32 parameter);
 // mode: 0 text, 1 masked, 2 host name. 1 when a text was accepted; else `text` is empty.
@@ -47,8 +46,8 @@ i32 get_IP_Value_OnModal(T_TextCtx* ctx, u16 x, u16 y, u16* address);
 i32 get_MDP_Value_FromHMI_v1(T_ModDefParam* param);
 i32 get_IP_v1(u16* address, i32 title);
 
-// --- Lists
-// -------------------------------------------------------------------------------------------------- At most
+// ---- Lists
+// At most
 // 21 items, null after the last. x, y: bottom centre. The chosen item, or the key that ended the list.
 u32 dfb_show_listbox(const char* const* items, i32 preselected, i32 x, i32 y);
 
@@ -61,7 +60,7 @@ u16 Screen_Menu_EndPos_X(); // where menu texts must end
 u16 manage_Lift_Pressed(i32 index, i32 value);
 u16 get_Touch_LIFT(u16 key); // a touch beside the thumb becomes page down (278) or page up (279)
 
-// --- On-screen keyboard --------------------------------------------------------------------------
+// ---- On-screen keyboard
 struct T_KbdModal {
     i32 X = 0, Y = 0;
     u8 Opacity = 255;

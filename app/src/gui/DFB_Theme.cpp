@@ -53,7 +53,7 @@ void init_Theme_Values() {
     Theme = t;
 }
 
-// --- Reading a theme file ------------------------------------------------------------------------
+// ---- Reading a theme file
 
 static void store(T_Rgb& to, const u16* from) {
     set_Rgb(to, static_cast<u8>(from[0]), static_cast<u8>(from[1]), static_cast<u8>(from[2]));
@@ -328,7 +328,7 @@ void init_DFB_Theme_From_File(const char* path) {
     std::fclose(file);
 }
 
-// --- What others take from the theme -------------------------------------------------------------
+// ---- What others take from the theme
 
 static i32 copy_Zone(const T_ThemeZone& from, T_ZonePos* to) {
     to->X = from.X;
@@ -370,7 +370,7 @@ i32 init_DFB_Theme_Buttons() {
     return 0;
 }
 
-// --- Text contexts -------------------------------------------------------------------------------
+// ---- Text contexts
 
 void init_Theme_Ctx() {
     static const struct {
@@ -456,7 +456,7 @@ void DFB_Display_Ret_Code(i32 code, i32 line, const char* text) {
     if (code != 0) std::printf("Result : %i , %s : %i\n", code, text, line);
 }
 
-// --- Pictures ------------------------------------------------------------------------------------
+// ---- Pictures
 
 i32 DFB_Load_Image(const char* path, IDirectFBSurface** surface) {
     IDirectFBImageProvider* provider = nullptr;

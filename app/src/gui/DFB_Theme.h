@@ -24,7 +24,7 @@ inline T_TextCtx dflt_ctx, date_ctx, hdr_ctx, but_ctx, alarm_ctx, prompt_ctx, co
 inline T_TextCtx* current_ctx = &dflt_ctx; // of the calls that name none
 inline IDirectFBSurface* bgnd = nullptr;   // background picture, null = none
 
-// --- Theme files ---------------------------------------------------------------------------------
+// ---- Theme files
 void init_Theme_Values();                        // the defaults
 void init_DFB_Theme_From_File(const char* path); // over what stands; no file = no change
 void read_color(const char* line, const char* key, i32 slot);
@@ -41,7 +41,7 @@ i32 init_DFB_Theme_Functions(u32* nb, u32* lines);
 i32 init_DFB_Theme_Menu_Lines(u16* lines, u16* mid_line);
 i32 init_DFB_Theme_Buttons();
 
-// --- Text contexts -------------------------------------------------------------------------------
+// ---- Text contexts
 void init_Theme_Ctx();
 // Selects a context with its default colours.
 void DFB_Set_Default_Context();

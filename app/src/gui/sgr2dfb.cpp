@@ -16,7 +16,7 @@
 static constexpr i32 SCREEN_W = 800, SCREEN_H = 600;
 static constexpr T_Rgb GREY = {222, 222, 222};
 
-// --- Opening and closing -------------------------------------------------------------------------
+// ---- Opening and closing
 
 static const char FONT_LATIN[] = "/lib/fonts/LucidaTypewriterRegular.ttf",
                   FONT_CJK[] = "/lib/fonts/HAN_NOM_A.ttf";
@@ -181,7 +181,7 @@ void close_Window(IDirectFBWindow* window, IDirectFBSurface* surface) {
     window->Release(window);
 }
 
-// --- Runs of one font ----------------------------------------------------------------------------
+// ---- Runs of one font
 
 // A text is drawn in runs of Latin and of CJK characters (first byte E3 and above), each with its own font. A
 // byte of that range without a continuation is a single Latin-1 character of an old text.
@@ -279,7 +279,7 @@ u16 SGR_CharWidth(const char*) {
     return static_cast<u16>(width);
 }
 
-// --- Drawing -------------------------------------------------------------------------------------
+// ---- Drawing
 
 void DFB_PutStr(const T_TextCtx* ctx, u16 x, u16 y, u8 mixed, const char* text, i16 length) {
     if (ctx == nullptr) ctx = &dflt_ctx;
@@ -354,7 +354,7 @@ void DFB_Enable_Flip_Mode(u8 on) {
     if (on && primary != nullptr) primary->Flip(primary, nullptr, DSFLIP_NONE);
 }
 
-// --- The panel itself ----------------------------------------------------------------------------
+// ---- The panel itself
 
 i32 SGR_Lamp(u8 on) {
     run_Program({"/bin/gpio", "BACKLIGHT", on ? "ON" : "OFF"});

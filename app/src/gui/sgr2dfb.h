@@ -22,7 +22,7 @@ struct T_menu_gen;
 // Held around every drawing call, by every thread, and never while waiting for a key.
 inline std::recursive_mutex mutex_Display;
 
-// --- The screen ----------------------------------------------------------------------------------
+// ---- The screen
 inline IDirectFB* dfb = nullptr;
 inline IDirectFBDisplayLayer* dlayer = nullptr; // every window is created on it
 inline IDirectFBWindow* mwindow = nullptr;      // the one full-screen window ...
@@ -41,7 +41,7 @@ i32 close_Screen_DFB(); // 0. Everything but `dfb`
 void Release_DFB();     // the last call of the process
 void DFB_Set_Cursor(const char* path, u8 force); // shown when forced, or when there is no touch panel
 
-// --- Keys and touches ----------------------------------------------------------------------------
+// ---- Keys and touches
 inline IDirectFBInputDevice *mouse = nullptr, *keyboard = nullptr;
 inline IDirectFBEventBuffer *ms_buffer = nullptr, *kb_buffer = nullptr;
 
@@ -69,7 +69,7 @@ void wait_Touch_Released();
 i32 Header_Pressed(); // 1 when the last touch lies in the header band
 void PrintScreen_ARM();
 
-// --- Drawing -------------------------------------------------------------------------------------
+// ---- Drawing
 // Without a screen (text terminal, tests) these draw nothing, and a character is 8 pixels wide.
 inline u8 _flip = 1; // every SGR_ call shows at once what it drew
 
@@ -95,7 +95,7 @@ void SGR_Contrast(i32 level);     // 0 to 100
 i32 SGR_Init();
 void SGR_SetFont(i32 font);
 
-// --- Icon menus and function keys ----------------------------------------------------------------
+// ---- Icon menus and function keys
 void Create_Main_Menu_icons();
 void Set_Main_Icons_Text(); // again after a change of language
 void dfb_fn_enable_v0(T_menu_gen* menu, i32 text, u16 key);

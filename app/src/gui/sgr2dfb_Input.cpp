@@ -30,7 +30,7 @@ void PrintScreen_ARM() {
     if (FileExists(TOOL)) run_Program({TOOL});
 }
 
-// --- Keys ----------------------------------------------------------------------------------------
+// ---- Keys
 
 static u16 plain_Key(DFBInputDeviceKeyIdentifier id) {
     static const struct {
@@ -79,7 +79,7 @@ static u16 alt_Key(DFBInputDeviceKeyIdentifier id) {
     return key;
 }
 
-// --- Events --------------------------------------------------------------------------------------
+// ---- Events
 
 // The next event of one kind. Both buffers may listen to one device: the other kind is passed over.
 static bool next_Event(IDirectFBEventBuffer* buffer, bool keys, DFBInputEvent* event) {

@@ -69,7 +69,7 @@ void Create_Main_Menu_icons() {
     }
 }
 
-// --- Function keys -------------------------------------------------------------------------------
+// ---- Function keys
 
 void dfb_fn_enable_v0(T_menu_gen* menu, i32 text, u16 key) {
     const i32 k = key - KEY_F1;

@@ -20,7 +20,6 @@
 #include <cstring>
 
 // ---- Path line
-// ---------------------------------------------------------------------------------------------
 //
 //   "Menu > "   level 0; each further level replaces the ">" by its own text: "Menu Settings >"
 //
@@ -68,7 +67,6 @@ void prev_Prompt() {
 }
 
 // ---- Navigation
-// --------------------------------------------------------------------------------------------
 
 static auto& loop = hmi_loop_str;
 
@@ -148,7 +146,6 @@ u16 hmi_Manage_Loop() {
 }
 
 // ---- Entry
-// -------------------------------------------------------------------------------------------------
 
 static void name_Param(T_ModDefParam& param, bool menu, i32 text) {
     if (param.Descr) return;

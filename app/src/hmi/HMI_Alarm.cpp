@@ -52,7 +52,6 @@ static void append_TextComment(const char* before, i32 n) {
 }
 
 // ---- The line
-// ----------------------------------------------------------------------------------------------
 
 void build_AlarmString_v0(i32 alarm) {
     static char format[TEXT_SIZE + 16], text[TEXT_SIZE];
@@ -115,7 +114,6 @@ void clear_Alarm_v0() {
 }
 
 // ---- Boards
-// ------------------------------------------------------------------------------------------------
 
 // The one board of a mask; null for none or several.
 static const T_Slave* one_Slave(u64 slaves) {
@@ -189,7 +187,6 @@ void disp_Alarm_Board_v0(i32 alarm, u64 slaves) {
 }
 
 // ---- Stitch cams and motors
-// --------------------------------------------------------------------------------
 
 struct T_Range {
     u16 first, last;
@@ -275,7 +272,6 @@ void disp_Alarm_LoadUp_Mot_v0(u16 component, u8 fault) {
 void disp_Alarm_Rack_Init_v0() { disp_Alarm_v0(20); }
 
 // ---- Yarn guides and traps
-// ---------------------------------------------------------------------------------
 
 static i32 find_YG(u16 component) {
     i32 i = 1;
@@ -317,7 +313,6 @@ void disp_Alarm_YT_OverCurrent_v0(u32 component) { disp_YT(54, component); }
 void disp_Alarm_YT_Sync_v0(u32 component) { disp_YT(56, component); }
 
 // ---- Selectors, shock, carriage, program
-// -------------------------------------------------------------------
 
 void disp_Alarm_Sel_SC_v0(u64 slaves, u16 fault) {
     disp_Alarm_v0(21);

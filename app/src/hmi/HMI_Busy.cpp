@@ -11,7 +11,6 @@
 using DisplayLock = std::lock_guard<std::recursive_mutex>;
 
 // ---- Spinner
-// -----------------------------------------------------------------------------------------------
 
 void disp_SignalProcessing() {
     constexpr u16 SIZE = 26;
@@ -98,7 +97,6 @@ void show_init(i32* line, i32 comment) {
 }
 
 // ---- Date and carriage time
-// --------------------------------------------------------------------------------
 
 static u8 DispCurrentDate = 0;
 static i64 TimeSystem_Prev = 0; // start of the open movement, 0 = the carriage stands

@@ -23,7 +23,6 @@
 #include <algorithm>
 
 // ---- Settings in "config.txt"
-// ------------------------------------------------------------------------------
 
 static const T_Setting DISPLAY[] = {
     {"Contrast", SET_WORD, &McState.Contrast, 100},  {"BackLight", SET_WORD, &McState.BackLight, 15},
@@ -70,7 +69,6 @@ void store_Contrast() {
 }
 
 // ---- Pages
-// -------------------------------------------------------------------------------------------------
 
 i32 ts_calibrate() {
     const char* own = "/home/user/ts_calibrate";
@@ -131,7 +129,6 @@ u16 ctrl_Const_Machine() {
 }
 
 // ---- Main light
-// --------------------------------------------------------------------------------------------
 
 void Show_MainLight() {
     constexpr u16 X = 14, Y = 5, WIDTH = 58, HEIGHT = 57;

@@ -47,7 +47,6 @@ static auto& loop = hmi_loop_str;
 constexpr i32 MENU_PLACEHOLDER = 163;
 
 // ---- Tables
-// ------------------------------------------------------------------------------------------------
 
 struct T_Screen_Path {
     const char* Path;
@@ -248,7 +247,6 @@ u16 hmi_Display_Const(const char* path, i32 offset, u8* restart) {
 }
 
 // ---- Unwinding
-// ---------------------------------------------------------------------------------------------
 
 // Kind of run of work entry 1..8.
 static constexpr u32 WORK_MODES[] = {RUN_KNIT,        RUN_AUTOSTART_7, RUN_PRESSON,  RUN_PRESSOFF,
@@ -306,7 +304,6 @@ static bool is_UnwindEnd(const char* path) {
 }
 
 // ---- Dispatcher
-// --------------------------------------------------------------------------------------------
 
 static u16 open_MainMenu(i32 menu) {
     if (menu != 1) return NAV_ENTRY + 1;
@@ -356,7 +353,6 @@ u16 hmi_Display_Menu_V1(char* path, u8* restart) {
 }
 
 // ---- Fixed menus
-// -------------------------------------------------------------------------------------------
 
 struct T_MenuEntry {
     i32 Text; // menu text, 0 = the line is not used

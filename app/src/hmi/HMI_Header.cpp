@@ -28,7 +28,6 @@ void string_Trunc_pixel(char* text, i32 width) {
 }
 
 // ---- Header bar
-// --------------------------------------------------------------------------------------------
 
 void get_Header_Filename(char* title, size_t size) {
     size = std::min(size, TITLE_SIZE);
@@ -101,7 +100,6 @@ void disp_Header_Panel() {
 }
 
 // ---- Messages
-// ----------------------------------------------------------------------------------------------
 
 i32 Display_Alarm_Icon() {
     constexpr i32 WIDTH = 49, HEIGHT = 43;

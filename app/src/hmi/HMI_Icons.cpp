@@ -26,7 +26,6 @@ constexpr i32 STOP_ENTRY = 9; // paths "2-9" to "5-9"
 constexpr i32 NB_SUB = 8;     // entries of a main menu
 
 // ---- Knitting context
-// --------------------------------------------------------------------------------------
 
 i32 find_Current_Knitting_Context() {
     static constexpr i32 MODES[] = {RUN_KNIT,        RUN_AUTOSTART_7, RUN_PRESSON,  RUN_PRESSOFF,
@@ -48,7 +47,6 @@ void Update_MainPath(char* path) {
 }
 
 // ---- Keys
-// --------------------------------------------------------------------------------------------------
 
 void manage_Icons_Sub_Menu(u16 code, i32 settings_entry) {
     const i32 entry = code - KEY_ICON_SUB + 1;
@@ -98,7 +96,6 @@ void Manage_Icons_Menu(u16* code) {
 }
 
 // ---- Rows
-// --------------------------------------------------------------------------------------------------
 
 void Refresh_Icon_Menus() {
     DisplayLock lock(mutex_Display);

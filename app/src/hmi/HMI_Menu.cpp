@@ -19,7 +19,6 @@ static auto& FnKey = menu_gen.FnKey;
 constexpr i32 MENU_NO = 31, MENU_YES = 32;
 
 // ---- The object
-// --------------------------------------------------------------------------------------------
 
 template <class T> static T* allocate(i32 nb, size_t each = 1) {
     T* memory = static_cast<T*>(std::calloc(static_cast<size_t>(nb) * each, sizeof(T)));
@@ -70,7 +69,6 @@ void free_GenericMenu(T_menu_gen* pMenu) {
 }
 
 // ---- Lines
-// -------------------------------------------------------------------------------------------------
 
 // "%2i) text : value"; a null value leaves the line at the text.
 static void set_Line(i32 line, const char* text, const char* value) {
@@ -155,7 +153,6 @@ void Menu_Graph_Size(u16 columns, u16 width, u16 height, u16 gap_x, u16 gap_y) {
 }
 
 // ---- Grid of buttons
-// ---------------------------------------------------------------------------------------
 
 void Show_Title_str(const char* texts, i32 count, i32 size_of_each) {
     while (count > 1 && texts[(count - 1) * size_of_each] == 0) count--;
@@ -333,7 +330,6 @@ static i32 get_graphic_lines(i32* line) {
 }
 
 // ---- List
-// --------------------------------------------------------------------------------------------------
 
 // A slot of the page: a line of the list, or nothing (line -1).
 static void draw_Slot(i32 slot, i32 line, bool cursor) {

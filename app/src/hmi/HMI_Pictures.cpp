@@ -19,7 +19,6 @@
 using DisplayLock = std::lock_guard<std::recursive_mutex>;
 
 // ---- Pictures of the model
-// ---------------------------------------------------------------------------------
 
 void init_Mac_Images() {
     static const struct {
@@ -50,7 +49,6 @@ void init_Mac_Images() {
 }
 
 // ---- Picture of the program
-// --------------------------------------------------------------------------------
 
 void dfb_show_mask_Progress_PNG(IDirectFBWindow** window, IDirectFBSurface** surface, i32 x, i32 y, i32 width,
                                 i32 height, i32 masked_width, i32 masked_height, i32 row) {

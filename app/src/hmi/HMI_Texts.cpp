@@ -40,7 +40,6 @@ static T_TextSection* const SECTIONS[] = {&Text.Menu, &Text.Function, &Text.Comm
 static const char* const SECTION_NAMES[] = {"[Menu]", "[Function]", "[Comment]", "[Alarm]", "[Buttons]"};
 
 // ---- Index
-// -------------------------------------------------------------------------------------------------
 
 static void free_Section(T_TextSection* section) {
     std::free(section->Table);
@@ -185,7 +184,6 @@ i32 init_TextTable_All() {
 }
 
 // ---- Cache of the index: signature, completion word, five counts, five tables
-// ------------------------------
 
 void write_StructTextsFile() {
     TextLock lock(mutex_Text);
@@ -250,7 +248,6 @@ i32 read_StructTextsFile() {
 }
 
 // ---- Opening
-// -----------------------------------------------------------------------------------------------
 
 static bool read_Header() {
     if (std::fgetc(Text.File) == 0xEF)
@@ -375,7 +372,6 @@ i32 open_TextFile(u8 quiet) {
 }
 
 // ---- Reading
-// -----------------------------------------------------------------------------------------------
 
 // Replaces the buffer's content.
 static i32 read_Text(const T_TextSection& section, i32 n, bool text_0, char* buffer, size_t size) {

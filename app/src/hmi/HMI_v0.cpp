@@ -21,7 +21,6 @@
 using DisplayLock = std::lock_guard<std::recursive_mutex>;
 
 // ---- Texts
-// -------------------------------------------------------------------------------------------------
 
 i32 utf8_copy(char* to, const char* from, size_t size) {
     if (size == 0) return 0;
@@ -81,7 +80,6 @@ i32 string_Trunc(char* text, i32 width) {
 }
 
 // ---- Zones
-// -------------------------------------------------------------------------------------------------
 
 // The texts exist from the first moment: any module may raise an alarm before there is a screen.
 static char tmp_Line[TEXT_SIZE], prompt_Line[TEXT_SIZE], comment_Line[TEXT_SIZE], menu_Message[TEXT_SIZE],
@@ -225,7 +223,6 @@ i32 init_HMI_v0() {
 u8 Board_V2() { return grep("os version 1.00", "/etc/ver_kelvarn", 1) ? 0 : 1; }
 
 // ---- Prompt, comment, menu zone
-// ----------------------------------------------------------------------------
 
 void disp_Header_v0() { Screen.Header_Refresh = 1; }
 
@@ -316,7 +313,6 @@ void clear_Menu_Msg() {
 }
 
 // ---- Function keys
-// -----------------------------------------------------------------------------------------
 
 static const T_ZonePos& function_Zone(u16 key) {
     const u16 KeyCode = static_cast<u16>(key - KEY_F1);
@@ -380,7 +376,6 @@ void clear_AllFunctions_v1() {
 }
 
 // ---- Touches and keys
-// --------------------------------------------------------------------------------------
 
 static i32 find_Zone(const T_ZonePos* zones, i32 nb, u16 x, u16 y, i32 x_end) {
     for (i32 i = 0; i < nb; i++)
@@ -436,7 +431,6 @@ i32 get_Return_FromHMI_v0() {
 }
 
 // ---- Date
-// --------------------------------------------------------------------------------------------------
 
 void disp_CurrentDate_v1(i64 time) {
     const std::time_t seconds = static_cast<std::time_t>(time);

@@ -19,7 +19,6 @@
 #include <vector>
 
 // ---- Hand-over slot
-// ----------------------------------------------------------------------------------------
 //
 //   another thread                                    main thread, in its key poll
 //     takes the slot (one question at a time)
@@ -78,7 +77,6 @@ void serve_Questions() {
 }
 
 // ---- Confirmations
-// -----------------------------------------------------------------------------------------
 
 i32 get_UserConfirmationFn_v0(i32 comment, u32 mode) {
     return ask_Operator([=]() -> i32 {
@@ -267,7 +265,6 @@ u16 wait_Key_Pressed() {
 }
 
 // ---- Numbers and texts
-// -------------------------------------------------------------------------------------
 
 i32 get_Int_Value_FromHMI_v1(i32 comment, i32* value, i32 min, i32 max) {
     return ask_Operator([=]() -> i32 {
@@ -331,7 +328,6 @@ i32 get_Hostname_FromHMI_v1(i32 comment, char* text, i32 max_length) {
 }
 
 // ---- Choices
-// -----------------------------------------------------------------------------------------------
 
 // lines[0] is the title, positions[i] the caller's index of line i + 1.
 static i32 ask_List(const std::vector<std::string>& lines, const std::vector<i32>& positions, i32* index) {

@@ -24,7 +24,6 @@ static i64 DateUpdate = 0;
 static u8 CodeTS = 0; // step of the unlocking gesture
 
 // ---- Switching off by itself
-// -------------------------------------------------------------------------------
 
 constexpr i32 OFF_STEP = 5, OFF_STEPS = 13; // s
 
@@ -65,7 +64,6 @@ static void manage_AutoOff(i64 now, bool alarm) {
 }
 
 // ---- Touches and keys
-// --------------------------------------------------------------------------------------
 
 // Unlocks when a touch goes down low at the left edge of the screen and up again high there: a slide upwards.
 static void follow_UnlockGesture(i64 now) {
@@ -125,7 +123,6 @@ static void manage_Light(i64 now, bool alarm) {
 }
 
 // ---- Alarms
-// ------------------------------------------------------------------------------------------------
 
 static bool is_AlarmWaiting() {
     return McState.Break_Reached || ErrState.Displayed || ErrState.Displayed_Esc;
@@ -162,7 +159,6 @@ u16 acknowledge_Alarm(u16 key) {
 }
 
 // ---- Poll
-// --------------------------------------------------------------------------------------------------
 
 void manage_Poll() {
     const i64 now = clock_Time();

@@ -22,7 +22,6 @@ constexpr i32 STDOUT_SCREEN = 2, TTYS0 = 3, TTYS1 = 4; // interfaces
 constexpr i32 NOT_OPEN = -10;
 
 // ---- Port
-// --------------------------------------------------------------------------------------------------
 
 static termios OriginalTermios; // of the port, before we took it
 
@@ -64,7 +63,6 @@ static i32 close_Port(i32 fd, i64 wait_ms) {
 }
 
 // ---- Keyboard: what a terminal sends
-// -----------------------------------------------------------------------
 
 struct T_EscSeq {
     u16 Code;
@@ -114,7 +112,6 @@ static u16 find_Sequence(const std::string& chars, bool* more) {
 }
 
 // ---- Keyboard: reader thread
-// -------------------------------------------------------------------------------
 
 // 1 a byte, 0 none in time, -1 the terminal has hung up.
 static i32 read_Byte(i32 fd, i64 timeout_us, u8* byte) {
@@ -238,7 +235,6 @@ i32 close_Keyboard_ttyS() {
 }
 
 // ---- Screen
-// ------------------------------------------------------------------------------------------------
 
 static i32 write_Screen(const void* data, size_t size) {
     const i32 fd = Slave[Screen_SlaveIndex].File;
