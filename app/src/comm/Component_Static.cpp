@@ -10,6 +10,7 @@
 #include "core/Alarms.h"
 #include "core/PowerInputs.h"
 #include "devices/Buzzer.h"
+#include "devices/Device.h"
 #include "exec/CarriageSecurity.h"
 #include "records/Alarms.h"
 #include "records/Knitting.h"
@@ -241,15 +242,7 @@ i32 send_DisabledError_All(u64 Slaves) {
 // ---- Handlers on the bus reader
 
 i32 manage_Alarm_YarnPick(T_CmdEntry* pCmd) {
-    stop_Carriage();
-    stop_Air();
-    {
-        const CmdLock lock;
-        const i32 Buffer = CmdManage.READ_BuildIndex;
-        if (Buffer >= 0)
-            send_pCmd(Buffer, cmd_setOut(2, Buffer, Component[STATE_LMP].Mask, 0, STATE_LMP, POS_NOW, 3, 0));
-    }
-    set_Buzzer_On(2);
+    stop_for_Fault();
     manage_Disp_Alarm_Ins_Msg(msg_of(pCmd->Msg_Cmd)); // the command names the motor, the answer does not
     return 0;
 }

@@ -9,6 +9,7 @@
 #include "config/Components.h"
 #include "core/Alarms.h"
 #include "devices/Buzzer.h"
+#include "devices/Device.h"
 #include "devices/TakeDown.h"
 #include "exec/BatteryRun.h"
 #include "exec/CarriageManage.h"
@@ -116,15 +117,7 @@ void init_Slaves_IntErr_pFn() {
 
 i32 manage_ErrInternal(u64, u16 id, u16, T_MsgRecord* msg) {
     if (id == ERR_SHOCK && get_RunBattery_Activated() == 1) return 0;
-    stop_Carriage();
-    stop_Air();
-    {
-        const CmdLock lock;
-        const i32 buffer = CmdManage.READ_BuildIndex;
-        if (buffer >= 0)
-            send_pCmd(buffer, cmd_setOut(2, buffer, Component[STATE_LMP].Mask, 0, STATE_LMP, POS_NOW, 3, 0));
-    }
-    set_Buzzer_On(2);
+    stop_for_Fault();
     manage_Disp_Alarm_Ins_Msg(msg);
     return 0;
 }

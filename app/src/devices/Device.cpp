@@ -7,7 +7,10 @@
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
 #include "config/Settings.h"
+#include "config/Vocabulary.h"
 #include "core/Binding.h"
+#include "devices/Buzzer.h"
+#include "exec/CarriageSecurity.h"
 #include "hmi/HMI.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_Busy.h"
@@ -35,6 +38,18 @@ T_CmdEntry* append_Out(T_CmdEntry** tail, u16 component, u16 position, u8 state,
     command->pFn_AnsOK = done;
     append_Cmd(tail, command);
     return command;
+}
+
+u16 component_of(const T_CmdEntry* command) {
+    const u8* data = msg_of(command->Msg_Cmd)->pP;
+    return static_cast<u16>(data[2] << 8 | data[3]);
+}
+
+void stop_for_Fault() {
+    stop_Carriage();
+    stop_Air();
+    send_Out_Now(SIDE_READER, STATE_LMP, 3);
+    set_Buzzer_On(SIDE_READER);
 }
 
 bool send_Out_Now(u8 side, u16 component, u8 state, T_CmdHandler done) {

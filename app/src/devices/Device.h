@@ -29,6 +29,12 @@ void append_Cmd(T_CmdEntry** tail, T_CmdEntry* command);
 // answer.
 T_CmdEntry* append_Out(T_CmdEntry** tail, u16 component, u16 position, u8 state, T_CmdHandler done = nullptr);
 
+// The component that a command names.
+u16 component_of(const T_CmdEntry* command);
+
+// Bus reader: a device failed in a pass. Carriage and air stop, the lamp blinks, the buzzer sounds.
+void stop_for_Fault();
+
 // Switches an output at once while a run works or the reader is idle. false = no commands can be built just
 // now (an immediate exchange is under way): try again later. `done`: handler of the answer, null asks for
 // none.

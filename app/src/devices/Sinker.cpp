@@ -150,7 +150,7 @@ i32 num_Syst_Sinker(u16 component) {
 i32 manage_Sinker_Ctrl_State(T_CmdEntry* command, u32 state) {
     const T_MsgRecord* message = command ? msg_of(command->Msg_Cmd) : nullptr;
     if (!message) return 0;
-    const u16 component = static_cast<u16>(message->pP[2] << 8 | message->pP[3]);
+    const u16 component = component_of(command);
     i32 entry = is_Sinker_Sec_With() ? entry_of_Input(component) : -1;
     if (entry < 0) {
         u16* end = Sinker.ID_St_Cmd + 2 * Sinker.Nb;

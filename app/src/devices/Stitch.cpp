@@ -195,11 +195,6 @@ i32 init_Stitch_All(u8 display, u8 check) {
     return display ? manage_Stitch_Loos_Step_Error_Disp(check) : status;
 }
 
-static u16 component_of(const T_CmdEntry* command) {
-    const u8* data = msg_of(command->Msg_Cmd)->pP;
-    return static_cast<u16>(data[2] << 8 | data[3]);
-}
-
 i32 manage_Stitch_Loos_Step_Static(T_CmdEntry* command) {
     const T_MsgRecord* answer = msg_of(command->Msg_Ans);
     if (!answer) {
@@ -360,10 +355,7 @@ void cmd_Stitch(T_CmdEntry** tail, i32 system) {
 }
 
 i32 manage_Alarm_Stitch(T_CmdEntry* command) {
-    stop_Carriage();
-    stop_Air();
-    send_Out_Now(SIDE_READER, STATE_LMP, 3);
-    set_Buzzer_On(SIDE_READER);
+    stop_for_Fault();
     disp_Alarm_Stitch(component_of(command), msg_of(command->Msg_Ans)->pP[2]);
     manage_Disp_Alarm_Ins_Msg(msg_of(command->Msg_Cmd));
     return 0;

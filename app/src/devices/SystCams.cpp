@@ -350,10 +350,6 @@ u8 is_ID_St_SystCams_With_Diff_State(u16 component, u8 level) {
 
 // ---- Answers
 
-static u16 component_of(const T_CmdEntry* command) {
-    const u8* data = msg_of(command->Msg_Cmd)->pP;
-    return static_cast<u16>(data[2] << 8 | data[3]);
-}
 static i32 record_State(const T_CmdEntry* command, const u16* table, u8 state) {
     const u16* end = table + SystCams.Nb;
     const u16* found = std::find(table, end, component_of(command));
