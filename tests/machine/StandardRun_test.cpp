@@ -56,6 +56,9 @@ class StandardRun : public OnTheBus {
     pthread_t calculation{};
 };
 
+// Stopped for good. Between two passes the carriage stands too, but the run goes on by itself.
+static bool is_Stopped() { return McState.CarMode == CAR_MODE_STOP && McState.CarMvt == CAR_MVT_STOP; }
+
 static bool start_Automatic() {
     sim_Panel("press MAN");
     if (!sim_Wait([] { return McState.CarMode == CAR_MODE_MANUAL; }, 2000)) return false;
@@ -121,9 +124,7 @@ TEST_P(Stopped, goes_on_from_there) {
         ASSERT_TRUE(run_Passes(2));
         ASSERT_TRUE(sim_Wait([=] { return sim_Carriage() > place && sim_Carriage_Speed() > 0; }, 30000));
         sim_Panel(GetParam().trip);
-        ASSERT_TRUE(
-            sim_Wait([] { return McState.CarMode == CAR_MODE_STOP && McState.CarMvt == CAR_MVT_STOP; }, 3000))
-            << McState.CarMode << McState.CarMvt;
+        ASSERT_TRUE(sim_Wait(is_Stopped, 3000)) << McState.CarMode << McState.CarMvt;
         EXPECT_EQ(0, sim_Carriage_Speed());
         EXPECT_EQ(GetParam().alarm ? 1 : 0, get_Nb_Alarms_Display());
         sim_Panel(GetParam().mend);
@@ -144,7 +145,7 @@ TEST_F(StandardRun, moves_by_hand_while_MAN_is_held) {
     ASSERT_TRUE(run_Passes(2));
     sim_Panel("press AUTO");
     sim_Panel("release AUTO");
-    ASSERT_TRUE(sim_Wait([] { return McState.CarMvt == CAR_MVT_STOP; }, 3000));
+    ASSERT_TRUE(sim_Wait(is_Stopped, 3000));
     sim_Panel("press MAN");
     EXPECT_TRUE(sim_Wait([] { return sim_Carriage_Speed() != 0; }, 1000));
     sim_Panel("press AUTO"); // let go before the second is over
@@ -162,8 +163,7 @@ TEST_F(StandardRun, a_lost_answer_stops_it_with_an_alarm) {
     ASSERT_TRUE(sim_Wait([] { return sim_Carriage_Speed() > 50; }, 30000));
     sim_Panel("silent CAR_MOT 1"); // the stop at the next reversal
     EXPECT_TRUE(sim_Wait([] { return get_Nb_Alarms_Display() > 0; }, 30000));
-    EXPECT_TRUE(sim_Wait([] { return McState.CarMvt == CAR_MVT_STOP; }, 30000));
-    EXPECT_EQ(CAR_MODE_STOP, McState.CarMode);
+    EXPECT_TRUE(sim_Wait(is_Stopped, 30000));
     EXPECT_EQ(1, McState.Run);
 }
 
