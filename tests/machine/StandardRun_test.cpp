@@ -1,60 +1,11 @@
 // The run without a program: the carriage to and fro, on the simulated machine, without screen.
-#include "Clock.h"
-#include "Log.h"
-#include "Machine.h"
-#include "comm/CanLink.h"
 #include "comm/CmdNow.h"
 #include "comm/MT_Generic_Out.h"
-#include "config/Vocabulary.h"
-#include "core/Alarms.h"
-#include "core/BusTables.h"
-#include "core/Start.h"
 #include "exec/CarriageRepos.h"
-#include "exec/Executer.h"
-#include "hmi/Keycode.h"
 #include "machine/Machine_Fixture.h"
-#include "records/Alarms.h"
-#include "records/Machine.h"
-#include "records/McState.h"
-#include "records/Racking.h"
-#include <cstdlib>
-#include <gtest/gtest.h>
-#include <pthread.h>
 #include <thread>
 
-// Machine time runs fast; the first look at the clock fixes it.
-static const int fast = setenv("SIM_SPEED", "20", 0);
-
-class StandardRun : public OnTheBus {
-  protected:
-    void SetUp() override {
-        OnTheBus::SetUp();
-        if (HasFatalFailure()) return;
-        ASSERT_EQ(0, init_Config_Slaves());
-        calibrate();
-        manage_Disp_Alarm_Init_All();
-        ErrState.Power_On = 1;
-        ASSERT_EQ(0, pthread_create(&calculation, nullptr, manage_Work, nullptr));
-    }
-    void read_Settings() override { ASSERT_EQ(0, init_Config_Master()); }
-    void TearDown() override {
-        McState.Run = 0;
-        pthread_join(calculation, nullptr);
-        OnTheBus::TearDown();
-    }
-    // What the adjustment of the carriage counter finds on this machine.
-    static void calibrate() {
-        const i32 needle = Cnt.Per_Needle;
-        Cnt.Offset = static_cast<u16>(25 * Mc.Gauge * needle);
-        Cnt.Pos_First = static_cast<u16>(Cnt.Offset + needle);
-        Cnt.Pos_Last = static_cast<u16>(Cnt.Offset + Mc.NbNeedles * needle);
-        Cnt.Pos_Sel_End = static_cast<u16>(Cnt.Pos_Last + Sel_All.SelCnt_Dist * needle);
-        Cnt.Adjusted = 1;
-        Car_Speed.CarDecel_Cnt_R = static_cast<i16>(Cnt.Offset + Car_Speed.CarDecel_Pos_R * needle);
-        Car_Speed.CarDecel_Cnt_L = static_cast<i16>(Cnt.Pos_Sel_End);
-    }
-    pthread_t calculation{};
-};
+using StandardRun = Machine;
 
 // Stopped for good. Between two passes the carriage stands too, but the run goes on by itself.
 static bool is_Stopped() { return McState.CarMode == CAR_MODE_STOP && McState.CarMvt == CAR_MVT_STOP; }
