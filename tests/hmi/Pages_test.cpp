@@ -1,5 +1,6 @@
 #include "Clock.h"
 #include "Fixture.h"
+#include "gui/utf8.h"
 #include "hmi/HMI_Const.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Settings.h"

@@ -1,5 +1,6 @@
 #include "Fixture.h"
 #include "Process.h"
+#include "gui/utf8.h"
 #include <cstring>
 
 static const char WORKING[] = "/home/user/kelvarn/config/texts.csv",

@@ -5,6 +5,7 @@
 #include "config/Components.h"
 #include "core/Binding.h"
 #include "gui/sgr2dfb.h"
+#include "gui/utf8.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/Keycode.h"
 #include "records/Machine.h"

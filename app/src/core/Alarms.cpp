@@ -31,8 +31,6 @@
 #include "screens/Service.h"
 #include <sched.h>
 
-using DisplayLock = std::lock_guard<std::recursive_mutex>;
-
 // ---- The table
 enum T_Rearm : u8 {
     REARM_NONE,

@@ -5,6 +5,7 @@
 #include "config/Markup.h"
 #include "core/BusTables.h"
 #include "gui/sgr2dfb.h"
+#include "gui/utf8.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/InterfacesInternal.h"

@@ -5,6 +5,7 @@
 #include "core/Application.h"
 #include "core/Browser.h"
 #include "gui/sgr2dfb.h"
+#include "gui/utf8.h"
 #include "hmi/HMI.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_Menu.h"

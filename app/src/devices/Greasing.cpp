@@ -130,7 +130,7 @@ u16 hmi_Greasing() {
     clear_Menu();
     clear_AllFunctions();
     {
-        std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+        DisplayLock lock(mutex_Display);
         DFB_Enable_Flip_Mode(0);
         IDirectFBSurface* picture = nullptr;
         if (FileExists(PICTURE) && DFB_Load_Image(PICTURE, &picture) == 0) {

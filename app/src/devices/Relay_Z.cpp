@@ -74,7 +74,7 @@ u16 hmi_Control_Relay_Z() {
     u16 key;
     do {
         {
-            std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+            DisplayLock lock(mutex_Display);
             DFB_Enable_Flip_Mode(0);
             disp_Relay_Z_State(states);
             DFB_Enable_Flip_Mode(1);

@@ -172,12 +172,12 @@ void build_Alarm_Sinker(u16 component) {
     char system[TEXT_SIZE] = "", side[TEXT_SIZE] = "";
     get_TextMenu(74, system);
     get_TextMenu(is_Sinker_ID_St_Front(component) ? 56 : 57, side);
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     build_AlarmString_v0(93);
     append_AlarmString("%s %d %s", system, num_Syst_Sinker(component), side);
 }
 i32 disp_Alarm_Sinker(u16 component) {
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     build_Alarm_Sinker(component);
     disp_AlarmText();
     return 0;

@@ -38,7 +38,7 @@ static i32 code_of_States(u32 front, u32 back) {
 }
 
 static void draw(const i32* codes, u8 direction) {
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     DFB_Enable_Flip_Mode(0);
     disp_Sinker_State_Ctrl(codes, direction);
     DFB_Enable_Flip_Mode(1);

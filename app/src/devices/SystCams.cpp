@@ -268,7 +268,7 @@ static void list_Failed(const std::vector<u8>& failed) {
     for (i32 i = 0; i < SystCams.Nb; i++) {
         if (!failed[static_cast<size_t>(i)]) continue;
         const u16 output = SystCams.ID_St_Cmd[i];
-        std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+        DisplayLock lock(mutex_Display);
         build_Alarm_SystCams(Component[output].Mask, output);
         if (line < Screen.Menu.Lines)
             SGR_PutStr(Screen.Menu.Pos[line].X, Screen.Menu.Pos[line].Y, Screen.Alarm.Text, 1);

@@ -60,7 +60,7 @@ u16 hmi_Control_SystCams() {
     u16 key;
     do {
         {
-            std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+            DisplayLock lock(mutex_Display);
             DFB_Enable_Flip_Mode(0);
             disp_SystCams_State(states);
             DFB_Enable_Flip_Mode(1);
@@ -250,7 +250,7 @@ static void clear_ImageBackground() {
 }
 
 static void disp_SysCams(const T_CamGui& gui, i32 result, i32 system, i32 direction, i32 function) {
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     DFB_Enable_Flip_Mode(0);
     disp_Title_Ctrl(73);
     clear_ImageBackground();

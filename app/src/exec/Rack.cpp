@@ -11,6 +11,7 @@
 #include "devices/Device.h"
 #include "exec/BatteryRun.h"
 #include "gui/sgr2dfb.h"
+#include "gui/utf8.h"
 #include "hmi/HMI.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_Menu.h"

@@ -220,7 +220,7 @@ u16 hmi_Test_Sel() {
         snprintf(text, sizeof text, "%lu", static_cast<unsigned long>(cycles));
         const T_ZonePos& line = Screen.Menu.Pos[Screen.Menu.MidLine];
         {
-            std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+            DisplayLock lock(mutex_Display);
             SGR_PutStr(static_cast<u16>(line.X + line.Width / 2), line.Y, text, 1);
         }
         do key = get_Keycode(); // a cycle is long: an icon's touch and its key count together

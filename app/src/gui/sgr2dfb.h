@@ -21,6 +21,7 @@ struct T_menu_gen;
 
 // Held around every drawing call, by every thread, and never while waiting for a key.
 inline std::recursive_mutex mutex_Display;
+using DisplayLock = std::lock_guard<std::recursive_mutex>; // DisplayLock lock(mutex_Display);
 
 // ---- The screen
 inline IDirectFB* dfb = nullptr;

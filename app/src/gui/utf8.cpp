@@ -1,5 +1,6 @@
 #include "gui/utf8.h"
 #include <algorithm>
+#include <cstdarg>
 #include <cstring>
 
 // By the high four bits of a first byte. F8 and above begin no character either.
@@ -56,6 +57,42 @@ char* utf8_strncpy(char* to, const char* from, i32 n) {
     }
     *end = 0;
     return to;
+}
+
+i32 utf8_copy(char* to, const char* from, std::size_t size) {
+    if (size == 0) return 0;
+    std::size_t n = std::strlen(from);
+    if (n >= size) {
+        n = size - 1;
+        while (n > 0 && is_Continuation(static_cast<u8>(from[n]))) n--;
+    }
+    std::memmove(to, from, n);
+    to[n] = 0;
+    return static_cast<i32>(n);
+}
+
+static i32 print(char* to, std::size_t size, const char* format, va_list args) {
+    char text[1024];
+    std::vsnprintf(text, sizeof text, format, args);
+    return utf8_copy(to, text, size);
+}
+
+i32 utf8_print(char* to, std::size_t size, const char* format, ...) {
+    va_list args;
+    va_start(args, format);
+    const i32 n = print(to, size, format, args);
+    va_end(args);
+    return n;
+}
+
+i32 utf8_append(char* to, std::size_t size, const char* format, ...) {
+    const std::size_t used = std::strlen(to);
+    if (used >= size) return static_cast<i32>(used);
+    va_list args;
+    va_start(args, format);
+    const i32 n = print(to + used, size - used, format, args);
+    va_end(args);
+    return static_cast<i32>(used) + n;
 }
 
 i32 utf8_fgetc_cp(std::FILE* file, char* bytes, i32* count) {

@@ -10,6 +10,13 @@ i32 utf8_strlen(const char* text);                     // characters
 i32 utf8_charcpy(char* to, const char* from);          // one character; its bytes
 char* utf8_strncpy(char* to, const char* from, i32 n); // n characters at most; `to` holds 4 n + 1 bytes
 
+// Copies a text; what does not fit `size` bytes is cut between two characters. Length in bytes.
+i32 utf8_copy(char* to, const char* from, std::size_t size);
+// The same for a formatted text (plain printf directives).
+i32 utf8_print(char* to, std::size_t size, const char* format, ...) __attribute__((format(printf, 3, 4)));
+// The same, behind what stands there. Length of the whole.
+i32 utf8_append(char* to, std::size_t size, const char* format, ...) __attribute__((format(printf, 3, 4)));
+
 i32 utf8_fgetc(std::FILE* file); // code point; -1 end of file, -2 no UTF-8
 i32 utf8_fgetc_cp(std::FILE* file, char* bytes, i32* count);
 u16 utf8_getwc(const char* c, u8* length); // code point; 65535 or 0 (length unchanged) when it is none

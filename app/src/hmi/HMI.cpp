@@ -159,7 +159,7 @@ void hmi_Root() {
     Screen.Conf_Unlocked = 0;
     drain_Keys();
     {
-        std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+        DisplayLock lock(mutex_Display);
         SGR_Clear();
     }
     Refresh_Icon_Menus();

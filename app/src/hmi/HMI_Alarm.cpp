@@ -24,8 +24,6 @@
 #include <ctime>
 #include <string>
 
-using DisplayLock = std::lock_guard<std::recursive_mutex>; // recursive: held over build, details and show
-
 constexpr i32 MENU_RIGHT = 53, MENU_LEFT = 54, MENU_FRONT = 56, MENU_BACK = 57, MENU_SYSTEM = 74;
 
 static size_t alarm_Size() { return 2 * static_cast<size_t>(Screen.BufWidth) + 1; }

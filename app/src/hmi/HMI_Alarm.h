@@ -4,7 +4,7 @@
 //
 // Whoever appends details of his own holds `mutex_Display` from the first call to the last:
 //
-//     std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+//     DisplayLock lock(mutex_Display);
 //     build_AlarmString(117);
 //     append_AlarmString(" : %s", name);
 //     disp_AlarmText();

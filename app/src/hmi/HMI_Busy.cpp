@@ -3,12 +3,11 @@
 #include "Log.h"
 #include "Platform.h"
 #include "gui/DFB_Image.h"
+#include "gui/utf8.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "records/McState.h"
 #include <unistd.h>
-
-using DisplayLock = std::lock_guard<std::recursive_mutex>;
 
 // ---- Spinner
 

@@ -133,7 +133,7 @@ u16 ctrl_Const_Machine() {
 void Show_MainLight() {
     constexpr u16 X = 14, Y = 5, WIDTH = 58, HEIGHT = 57;
     if (NbComponents == 0 || Theme.IconMode != 1 || !component_exists(MAIN_LIGHT)) return;
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     SGR_Fill2(&hdr_ctx, X, Y, X + WIDTH - 1, Y + HEIGHT - 1, 0);
     Show_Img_Part(1310, McState.MainLight ? 267 : 324, WIDTH, HEIGHT, X, Y);
 }

@@ -13,8 +13,6 @@
 #include <algorithm>
 #include <cstring>
 
-using DisplayLock = std::lock_guard<std::recursive_mutex>;
-
 constexpr u16 SCREEN_WIDTH = 800;
 constexpr size_t TITLE_SIZE = 46;
 

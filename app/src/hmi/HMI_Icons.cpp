@@ -3,6 +3,7 @@
 #include "Log.h"
 #include "config/Machine.h"
 #include "gui/DFB_Buttons.h"
+#include "gui/utf8.h"
 #include "hmi/HMI.h"
 #include "hmi/HMI_Dispatch.h"
 #include "hmi/HMI_Run.h"
@@ -17,8 +18,6 @@
 #include "screens/Production.h"
 #include <algorithm>
 #include <vector>
-
-using DisplayLock = std::lock_guard<std::recursive_mutex>; // the buttons draw themselves
 
 static auto& loop = hmi_loop_str;
 constexpr i32 START_STOP = 8; // index in `isub`

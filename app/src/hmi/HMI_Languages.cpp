@@ -3,6 +3,7 @@
 #include "Log.h"
 #include "config/Settings.h"
 #include "core/LoadFile.h"
+#include "gui/utf8.h"
 #include "hmi/HMI.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_Icons.h"

@@ -11,8 +11,6 @@
 #include <cstdlib>
 #include <cstring>
 
-using DisplayLock = std::lock_guard<std::recursive_mutex>;
-
 static auto& Menu = menu_gen.Menu;
 static auto& FnKey = menu_gen.FnKey;
 

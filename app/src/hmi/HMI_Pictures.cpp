@@ -3,6 +3,7 @@
 #include "core/Binding.h"
 #include "gui/DFB_Buttons.h"
 #include "gui/Draw.h"
+#include "gui/utf8.h"
 #include "hmi/HMI.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/Keycode.h"
@@ -15,8 +16,6 @@
 #include <algorithm>
 #include <string>
 #include <unistd.h>
-
-using DisplayLock = std::lock_guard<std::recursive_mutex>;
 
 // ---- Pictures of the model
 

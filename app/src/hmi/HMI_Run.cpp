@@ -11,6 +11,7 @@
 #include "exec/Executer.h"
 #include "exec/Placement.h"
 #include "exec/Rack.h"
+#include "gui/utf8.h"
 #include "hmi/HMI.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_Busy.h"

@@ -12,6 +12,7 @@
 #include "exec/Placement.h"
 #include "gui/DFB_Image.h"
 #include "gui/sgr2dfb.h"
+#include "gui/utf8.h"
 #include "hmi/HMI.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_Icons.h"
@@ -38,7 +39,7 @@
 
 // Draws many things that appear at once.
 static void draw(void (*picture)(const T_Info_Panel&), const T_Info_Panel& panel) {
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     DFB_Enable_Flip_Mode(0);
     picture(panel);
     DFB_Enable_Flip_Mode(1);
@@ -447,7 +448,7 @@ u16 hmi_Work_Run_V1(u32 mode) {
     clear_Menu();
     clear_AllFunctions();
     {
-        std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+        DisplayLock lock(mutex_Display);
         init_Image_Infos_Knitting();
     }
     u8 force = 1;
@@ -469,7 +470,7 @@ u16 hmi_Work_Run_V1(u32 mode) {
     if (key == KEY_ESC || (key == KEY_ROOT && !Screen.GoRoot && McState.Run)) key = KEY_NONE;
     free_Image_Infos_Knitting();
     clear_Menu();
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     if (Screen.Menu.Pos && Screen.Functions.Pos && Screen.Functions.Nb) {
         const T_ZonePos &from = Screen.Menu.Pos[0], &to = Screen.Functions.Pos[Screen.Functions.Nb - 1];
         SGR_Fill(from.X, from.Y, to.X_End, to.Y_End, 0);

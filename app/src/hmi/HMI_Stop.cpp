@@ -170,7 +170,7 @@ void dfb_show_modal_stop() {
     if (StopModal.Shown) return;
     const u32 mode = static_cast<u32>(find_Current_Knitting_Context());
     const bool knit = mode == RUN_KNIT;
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     const i32 x = Theme.StopImg.X - 80, y = Theme.StopImg.Y;
     StopModal.Window = open_Window(160, knit ? 380 : 240, &StopModal.Surface);
     StopModal.Window->MoveTo(StopModal.Window, x, y);
@@ -202,7 +202,7 @@ void dfb_show_modal_stop() {
 
 void dfb_remove_modal_stop() {
     if (!StopModal.Shown) return;
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     for (T_Button& button : StopModal.Buttons) dfb_destroy_button(&button);
     close_Window(StopModal.Window, StopModal.Surface);
     StopModal.Window = nullptr;
@@ -212,7 +212,7 @@ void dfb_remove_modal_stop() {
 }
 
 static void show_Later_Buttons() {
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     for (i32 i : {9, 10}) {
         dfb_button_enable(&StopModal.Buttons[i], 1);
         dfb_button_show(&StopModal.Buttons[i], 1);
@@ -256,7 +256,7 @@ void Manage_Stop_Key(u16* key) {
 }
 
 static void offer_Touch_To_Window(u16* key) {
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     T_Button& powerOff = StopModal.Buttons[BUTTON_POWER_OFF];
     const u8 enabled = powerOff.Enable;
     if (StopModal.Nb_Buttons > BUTTON_POWER_OFF) powerOff.Enable = 1; // so that it can be disarmed

@@ -171,7 +171,7 @@ i32 init_TextTable(i32* count, T_TextEntry** table, const char* section) {
 
 i32 init_TextTable_All() {
     {
-        std::lock_guard<std::recursive_mutex> display(mutex_Display);
+        DisplayLock display(mutex_Display);
         Screen.Alarm.MaxLen = 0; // the alarm line's format holds alarm text 0
     }
     TextLock lock(mutex_Text);
@@ -270,11 +270,11 @@ static i32 request_TextFile() {
     constexpr i32 FIRST_LINE = 5;
     i32 line = FIRST_LINE;
     const auto clear = [] {
-        std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+        DisplayLock lock(mutex_Display);
         SGR_Clear();
     };
     const auto show = [&line](i32 step, const char* text) {
-        std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+        DisplayLock lock(mutex_Display);
         line = std::min(line + step, Screen.Menu.Lines - 1);
         SGR_PutStr(120, static_cast<u16>(Screen.Menu.Pos[line].Y + 1), text, 1);
     };

@@ -9,6 +9,7 @@
 //     21 de Mit OK bestätigen
 #include "Types.h"
 #include <cstdio>
+#include <string>
 
 struct T_TextEntry { // as in the cache file
     i32 Offset = 0;  // of the text in "texts.csv", 0 = no text
@@ -56,6 +57,18 @@ template <size_t N> i32 get_TextButton(i32 n, char (&buffer)[N]) { return get_Te
 template <size_t N> i32 get_TextMenu(i32 n, char (&buffer)[N]) { return get_TextMenu(n, buffer, N); }
 
 constexpr i32 TEXT_SIZE = 241; // holds any text: Screen.BufWidth + 1
+
+// As strings, for lines that are composed.
+inline std::string comment_Text(i32 n) {
+    char text[TEXT_SIZE];
+    get_TextComment(n, text);
+    return text;
+}
+inline std::string menu_Text(i32 n) {
+    char text[TEXT_SIZE] = "";
+    get_TextMenu(n, text);
+    return text;
+}
 
 u16 hmi_Languages();  // page "6-5"
 u16 hmi_Load_Texts(); // a new texts file from a key

@@ -3,6 +3,7 @@
 #include "core/Binding.h"
 #include "devices/YarnGuides.h"
 #include "gui/Modal.h"
+#include "gui/utf8.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "records/Alarms.h"
@@ -11,8 +12,6 @@
 #include <algorithm>
 #include <cstring>
 #include <vector>
-
-using DisplayLock = std::lock_guard<std::recursive_mutex>;
 
 constexpr i32 ROWS = 8, ROW_HEIGHT = 36, GAP = 30, TOP = 66;
 constexpr i32 COMMENT_LEFT = 32, COMMENT_RIGHT = 33, COMMENT_FEEDER = 579;

@@ -13,50 +13,11 @@
 #include "network/Network.h"
 #include "records/McState.h"
 #include <algorithm>
-#include <cstdarg>
 #include <cstring>
 #include <ctime>
 #include <vector>
 
-using DisplayLock = std::lock_guard<std::recursive_mutex>;
-
 // ---- Texts
-
-i32 utf8_copy(char* to, const char* from, size_t size) {
-    if (size == 0) return 0;
-    size_t n = std::strlen(from);
-    if (n >= size) {
-        n = size - 1;
-        while (n > 0 && (from[n] & 0xC0) == 0x80) n--;
-    }
-    std::memmove(to, from, n);
-    to[n] = 0;
-    return static_cast<i32>(n);
-}
-
-static i32 print(char* to, size_t size, const char* format, va_list args) {
-    char text[1024];
-    std::vsnprintf(text, sizeof text, format, args);
-    return utf8_copy(to, text, size);
-}
-
-i32 utf8_print(char* to, size_t size, const char* format, ...) {
-    va_list args;
-    va_start(args, format);
-    const i32 n = print(to, size, format, args);
-    va_end(args);
-    return n;
-}
-
-i32 utf8_append(char* to, size_t size, const char* format, ...) {
-    const size_t used = std::strlen(to);
-    if (used >= size) return static_cast<i32>(used);
-    va_list args;
-    va_start(args, format);
-    const i32 n = print(to + used, size - used, format, args);
-    va_end(args);
-    return static_cast<i32>(used) + n;
-}
 
 i32 string_Trunc(char* text, i32 width) {
     const i32 all = SGR_StrWidth(text);

@@ -73,9 +73,3 @@ void clear_Menu_Msg();
 
 // Cuts a text to a width in pixels, whole characters only; its width then.
 i32 string_Trunc(char* text, i32 width);
-// Copies a text; what does not fit `size` bytes is cut between two characters. Length in bytes.
-i32 utf8_copy(char* to, const char* from, size_t size);
-// The same for a formatted text (plain printf directives).
-i32 utf8_print(char* to, size_t size, const char* format, ...) __attribute__((format(printf, 3, 4)));
-// The same, behind what stands there. Length of the whole.
-i32 utf8_append(char* to, size_t size, const char* format, ...) __attribute__((format(printf, 3, 4)));

@@ -119,16 +119,6 @@ static u16 show_Lines(const std::vector<std::string>& lines, u32 buttons, i32 pa
     return dfb_show_modal_confirmation(texts.data(), static_cast<u16>(buttons), parameter);
 }
 
-static std::string comment_Text(i32 n) {
-    char text[TEXT_SIZE];
-    get_TextComment(n, text);
-    return text;
-}
-static std::string menu_Text(i32 n) {
-    char text[TEXT_SIZE] = "";
-    get_TextMenu(n, text);
-    return text;
-}
 static std::string text_Of(i32 id) { return id > 1000 ? menu_Text(id - 1000) : comment_Text(id); }
 
 i32 get_UserConfirmationFn_v1(i32 comment, u32 mode) {
@@ -137,7 +127,7 @@ i32 get_UserConfirmationFn_v1(i32 comment, u32 mode) {
         i32 alarm = 0;
         bool pending;
         {
-            std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+            DisplayLock lock(mutex_Display);
             pending = Screen.Alarm.Pending;
             if (pending) {
                 Screen.Alarm.Pending = 0;
@@ -194,7 +184,7 @@ u16 get_UserConfirmation_Modal(i32 text, i32 second, u32 buttons, u8 is_alarm) {
         if (!is_alarm) return ask_Lines(comment_Text(text), second, buttons, 0);
         std::string line;
         {
-            std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+            DisplayLock lock(mutex_Display);
             build_AlarmString_v0(text);
             line = Screen.Alarm.Text;
         }
@@ -222,7 +212,7 @@ u16 get_UserConfirmation_String() {
     const auto ask = []() -> i32 {
         std::string text;
         {
-            std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+            DisplayLock lock(mutex_Display);
             text = Screen.Comment.Text;
         }
         return show_Lines({text}, ASK_OK, 0);

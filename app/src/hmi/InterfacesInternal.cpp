@@ -51,7 +51,7 @@ static void manage_AutoOff(i64 now, bool alarm) {
     McState.AutoOff_Time += OFF_STEP;
     const i32 steps = ++McState.AutoOff_Count;
     {
-        std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+        DisplayLock lock(mutex_Display);
         char format[TEXT_SIZE];
         get_TextComment(539, format);
         utf8_snprintf(Screen.Comment.Text, static_cast<size_t>(Screen.BufWidth) + 1, format,

@@ -57,7 +57,7 @@ static void fill_Row(i32 row, bool selected, i32 x1, i32 x2) {
 }
 
 static void disp_Batch_Panel_List(i32 first, i32 selected) {
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     DFB_Enable_Flip_Mode(0);
     DFB_Set_L_Context();
     for (i32 row = 0; row < ROWS; row++) {
@@ -124,7 +124,7 @@ static void disp_Batch_Panel_Data(i32 first, i32 selected, i64 now) {
     i32 cycle = 0;
     for (i32 n = 1; n <= Package.Nb; n++) cycle += average_Time(&Package.Panel[n]) * Package.Panel[n].Counter;
     const i32 piece = Work.RunCalc ? static_cast<i32>(now - Work.Time_Start) : 0;
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     DFB_Enable_Flip_Mode(0);
     DFB_Set_L_Context();
     for (i32 row = 0; row < ROWS; row++) {
@@ -161,7 +161,7 @@ static void init_Page_Buttons() {
     static constexpr struct {
         u16 Picture, Y, Key;
     } buttons[] = {{604, 275, KEY_PAGE_UP}, {640, 403, KEY_PAGE_DOWN}};
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     for (i32 i = 0; i < 2; i++) {
         T_Button* button = &but[KEY_BUTTONS + i];
         dfb_init_button(get_dfb_button_ctx(), button);
@@ -172,7 +172,7 @@ static void init_Page_Buttons() {
     DFB_Nb_Buttons = KEY_BUTTONS + 2;
 }
 static void show_Page_Buttons(i32 first) {
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     for (i32 i = 0; i < 2; i++) {
         const u8 on = has_Pages() && (first == 1) == (i == 1);
         dfb_button_enable(&but[KEY_BUTTONS + i], on);
@@ -193,7 +193,7 @@ static void put_Comment(i32 x, i32 y, i32 comment) {
 }
 
 static void draw_Frame(i32 x, i32 y) {
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     DFB_Set_L_Context();
     put_Comment(x + 25, y, 298);
     put_Comment(x + 25, 482, 526);
@@ -206,7 +206,7 @@ static void draw_Frame(i32 x, i32 y) {
 static void draw_Title() {
     if (!Work.RunCalc) return;
     const u16 left = Screen.Menu.Pos[0].X;
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     DFB_Enable_Flip_Mode(0);
     std::string title;
     if (in_Transition()) {
@@ -227,7 +227,7 @@ static void draw_Title() {
 
 static void draw_Progress(i32 bar) {
     if (!Work.RunCalc || in_Transition()) {
-        std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+        DisplayLock lock(mutex_Display);
         set_Progress_BarGraph(bar, 0, 0, 0);
         return;
     }
@@ -308,7 +308,7 @@ u16 hmi_Batches_Gui() {
     counters.show(x + 25, y + 40, 235, {516, 517, 518});
     i32 bar;
     {
-        std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+        DisplayLock lock(mutex_Display);
         bar = Prepare_Progress_BarGraph(BAR_X, BAR_Y);
     }
     if (!Work.RunCalc) disp_Function_Nb(KEY_F1, 50, 0);
@@ -331,7 +331,7 @@ u16 hmi_Batches_Gui() {
         counters.refresh();
     } while (!is_IconKey(key) && key != KEY_ESC && key != KEY_ROOT && !Screen.GoRoot && McState.Run);
     {
-        std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+        DisplayLock lock(mutex_Display);
         free_Page_Buttons();
         free_Index_BarGraph(bar);
         DFB_Set_Default_Context();

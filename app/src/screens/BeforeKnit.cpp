@@ -6,8 +6,10 @@
 #include "exec/Cut.h"
 #include "gui/DFB_Modal.h"
 #include "gui/DFB_Theme.h"
+#include "gui/utf8.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Run.h"
+#include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "records/Fabric.h"
 #include "records/Knitting.h"
@@ -19,7 +21,6 @@
 #include "screens/NeedleBedPicture.h"
 #include "screens/Pictures.h"
 #include "screens/Slots.h"
-#include "screens/Texts.h"
 #include "sequences/Sequences.h"
 #include <cstdlib>
 #include <string>
@@ -59,7 +60,7 @@ static const T_Part PARTS[] = {
 };
 
 u8 init_Image_B4_Knit() {
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     mode_Mode_Run = 0;
     index_BarGraph_NeedleBed = -1;
     for (const T_Part& part : PARTS) *part.Slot = -1;
@@ -85,7 +86,7 @@ u8 init_Image_B4_Knit() {
 }
 
 i32 free_Image_B4_Knit() {
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     free_Index_BarGraph(index_BarGraph_NeedleBed);
     index_BarGraph_NeedleBed = -1;
     i32 result = 0;

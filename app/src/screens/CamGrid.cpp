@@ -94,7 +94,7 @@ static T_PackRect picture_of_Tab(i32 column, i32 selected) {
 
 void init_Disp_SystCams_Ctrl_NV2() {
     disp_Title_Ctrl(73);
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     for (i32 r = 0; r < ROWS; r++) {
         if (!take_Picture(&St_SystCams_NV2[r].Img)) continue;
         set_Components(r);
@@ -162,7 +162,7 @@ static void put_Label(i32 x, i32 y, const char* text) {
 }
 
 static void draw_Column(i32 column, const i32* states) {
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     DFB_Enable_Flip_Mode(0);
     const T_ZonePos& last = Screen.Menu.Pos[Screen.Menu.Lines - 1];
     SGR_Fill(last.X, GRID_TOP, last.X_End, last.Y_End, 0); // the cams overlap: all are drawn anew
@@ -236,7 +236,7 @@ void Reset_Image_Cam_Ctrl_Error_NV2(i32 component) {
 }
 
 void free_Image_SystCams_NV2() {
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     for (T_St_SystCams_NV2& row : St_SystCams_NV2) {
         show_Picture(row.Img, 0);
         free_Picture(&row.Img);

@@ -38,7 +38,7 @@ void T_Counters::show(i32 x, i32 y, i32 step, const i32 (&titles)[3]) {
         char label[TEXT_SIZE];
         get_TextFunction(LABELS[i], label);
         {
-            std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+            DisplayLock lock(mutex_Display);
             DFB_Set_L_Context();
             DFB_Align_Str_Center(current_ctx, static_cast<u16>(left + 85), static_cast<u16>(y - 25), label);
             DFB_Set_Default_Context();
@@ -101,7 +101,7 @@ void ask_Reset(void (*reset)()) {
 
 void put_Progress(i32 bar, i32 x, i32 y, i32 value, i32 total, const std::string& left,
                   const std::string& right) {
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     DFB_Enable_Flip_Mode(0);
     set_Progress_BarGraph(bar, total > 0, std::max(total, 1), value);
     DFB_Set_L_Context();

@@ -25,7 +25,7 @@ u8 init_Disp_Needle_Sensor_Procedure() {
 }
 
 static void init_State_Picture(i32* slot, const T_PackRect& picture, i32 x, i32 y) {
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     if (!take_Picture(slot)) return;
     set_Picture(*slot, picture);
     move_Picture(*slot, x, y);
@@ -42,7 +42,7 @@ static void set_Label(T_Button* button, i32 function_text) {
     dfb_button_set_text(button, label);
 }
 static void add_Key(i32 x, i32 y, i32 function_text, const T_PackRect& icon = NO_ICON, u16 key = 0) {
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     T_Button* button = &ilist[DFB_Nb_ilist];
     dfb_init_button(get_dfb_button_ctx(), button);
     dfb_button_set_key(button, key ? key : static_cast<u16>(KEY_F1 + DFB_Nb_ilist));
@@ -87,7 +87,7 @@ void init_Disp_YarnPick_Ctrl() {
         add_Key(side, y + 55, 28, {486, 224, 19, 22});
         add_Key(side, y - 45, 38, {467, 224, 19, 22});
     }
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     for (i32* slot : {&index_YP_L, &index_YP_R}) {
         take_Picture(slot);
         set_State_YarnPick_Ctrl(*slot, 1);
@@ -180,7 +180,7 @@ void init_Disp_Relay_Z_Ctrl() {
     for (i32 i = 0; i < 3; i++) {
         init_State_Picture(RELAYS[i].Slot, picture_of_Relay(255), x + 172 * i, y);
         const char label[] = {' ', ' ', ' ', ' ', ' ', static_cast<char>('1' + i), 0};
-        std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+        DisplayLock lock(mutex_Display);
         SGR_PutStr2(current_ctx, static_cast<u16>(x + 172 * i), static_cast<u16>(y + 85), label, 1);
     }
 }

@@ -1,11 +1,11 @@
 // The table that shows where a program does not fit the machine: item, machine's value, program's value.
 #include "gui/DFB_Modal.h"
+#include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "records/Package.h"
 #include "records/Screen.h"
 #include "records/YarnGuides.h"
 #include "screens/Production.h"
-#include "screens/Texts.h"
 #include <string>
 
 void init_Incompatibility_Check() { DEZ_Header_Verify = T_DEZ_Header_Verify(); }
@@ -95,7 +95,7 @@ i32 Aff_Incompatibility_Config_DEZ(i32 load_result) {
     clear_Menu();
     T_Table table;
     {
-        std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+        DisplayLock lock(mutex_Display);
         DFB_Enable_Flip_Mode(0);
         table.frame();
         switch (load_result) {

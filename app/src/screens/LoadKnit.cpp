@@ -233,7 +233,7 @@ template <class... Args> static void confirm_Comment(i32 comment, const Args&...
     char format[TEXT_SIZE];
     get_TextComment(comment, format);
     {
-        std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+        DisplayLock lock(mutex_Display);
         utf8_snprintf(Screen.Comment.Text, static_cast<size_t>(Screen.BufWidth) + 1, format, args...);
     }
     get_UserConfirmation_String();

@@ -2,6 +2,7 @@
 #include "Log.h"
 #include "config/Settings.h"
 #include "gui/DFB_Modal.h"
+#include "gui/utf8.h"
 #include "hmi/HMI.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
@@ -45,7 +46,7 @@ static const auto& text_of_Panel() { return Sample.Data[std::clamp<i32>(Package.
 static void draw_Page(i32 first) {
     const auto& info = text_of_Panel();
     const i32 lines = Screen.Menu.Lines;
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     DFB_Enable_Flip_Mode(0);
     disp_Lift_V(first + 1, lines, info.NbLines);
     for (i32 i = 0; i < lines && first + i < info.NbLines; i++) {

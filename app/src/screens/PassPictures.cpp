@@ -4,6 +4,7 @@
 #include "devices/YarnGuides.h"
 #include "gui/DFB_Modal.h"
 #include "gui/DFB_Theme.h"
+#include "gui/utf8.h"
 #include "hmi/HMI_Param.h"
 #include "hmi/HMI_Run.h"
 #include "hmi/HMI_Texts.h"

@@ -40,7 +40,7 @@ static void Reset_Pieces_Counters() {
 }
 
 static void draw_Frame() {
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     DFB_Set_XL_Context();
     put_Comment(25, 2, 203);
     put_Comment(25, TIMES_Y - 2, 519);
@@ -74,7 +74,7 @@ static i32 average_Time() {
 static void draw_Times() {
     const bool running = Work.RunCalc;
     const i32 piece = running ? static_cast<i32>(clock_Time() - Work.Time_Start) : 0;
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     DFB_Enable_Flip_Mode(0);
     DFB_Set_L_Context();
     put_Time(0, COLUMN_1, Work.Time + piece);
@@ -123,7 +123,7 @@ static u16 hmi_Pieces_Gui() {
     counters.show(menu_X() + 30, menu_Y() + BOXES_Y, 230, {513, 514, 515});
     i32 bar;
     {
-        std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+        DisplayLock lock(mutex_Display);
         bar = Prepare_Progress_BarGraph(BAR_X, BAR_Y);
         if (Work.RunCalc) set_Progress_BarGraph(bar, 1, 100, 0);
     }
@@ -144,7 +144,7 @@ static u16 hmi_Pieces_Gui() {
             if (counters.follow() || counters.manage()) break;
         }
     } while (!is_IconKey(key) && key != KEY_ESC && key != KEY_ROOT && !Screen.GoRoot && McState.Run);
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     free_Index_BarGraph(bar);
     DFB_Set_Default_Context();
     return key;

@@ -72,7 +72,7 @@ void init_Image_Infos_Knitting() {
 }
 
 void free_Image_Infos_Knitting() {
-    std::lock_guard<std::recursive_mutex> lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     free_Index_BarGraph(index_BarGraph_Progress);
     index_BarGraph_Progress = -1;
     free_Image_SystCams();
