@@ -117,7 +117,7 @@ static i32 take(T_MsgRef* pRef, const MSG_CAN& f) { return manage_MsgCan(pRef, I
 static std::vector<u8> content(T_MsgRef Ref) {
     const T_MsgRecord* pMsg = msg_of(Ref);
     std::vector<u8> Data(pMsg->pP, pMsg->pP + pMsg->NbP);
-    free_MsgIndex_READ(&Ref, Ref.Index);
+    free_MsgIndex_READ(&Ref);
     return Data;
 }
 

@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <iterator>
+#include <mutex>
 #include <sched.h>
 
 u32 make_CanA_IdMask(u32 BN_Dest, u32 AdFn_Dest, u32 BN_Src, u32 AdFn_Src) {
@@ -38,8 +40,7 @@ i32 send_MsgCan(i32 DeviceIndex, MSG_CAN* pMsgCan) {
     return CAN_ERR_TIMEOUT;
 }
 
-static i32 split_Chain(i32 DeviceIndex, u32 CanId, const T_MsgRecord* pMsg) {
-    std::lock_guard lock(mutex_SendChain_CanA);
+static i32 send_Chain(i32 DeviceIndex, u32 CanId, const T_MsgRecord* pMsg) {
     MSG_CAN frame{};
     frame.id = CanId | CAN_ID_CHAINED;
     frame.data[0] = pMsg->Function;
@@ -55,17 +56,23 @@ static i32 split_Chain(i32 DeviceIndex, u32 CanId, const T_MsgRecord* pMsg) {
     }
 }
 
+i32 send_Frames(i32 DeviceIndex, u32 CanId, const T_MsgRecord* pMsg) {
+    if (pMsg->NbP > 7) return send_Chain(DeviceIndex, CanId, pMsg);
+    MSG_CAN frame{};
+    frame.id = CanId;
+    frame.len = static_cast<u8>(pMsg->NbP + 1);
+    frame.data[0] = pMsg->Function;
+    if (pMsg->NbP > 0) std::memcpy(frame.data + 1, pMsg->pP, static_cast<size_t>(pMsg->NbP));
+    return send_MsgCan(DeviceIndex, &frame);
+}
+
 i32 split_Msg2MsgCan(i32 DeviceIndex, u32 CanId, const T_MsgRecord* pMsg) {
+    static std::mutex mutex_SendChain_CanA; // keeps the frames of one message together
     i32 Status;
-    if (pMsg->NbP > 7) {
-        Status = split_Chain(DeviceIndex, CanId, pMsg);
-    } else {
-        MSG_CAN frame{};
-        frame.id = CanId;
-        frame.len = static_cast<u8>(pMsg->NbP + 1);
-        frame.data[0] = pMsg->Function;
-        if (pMsg->NbP > 0) std::memcpy(frame.data + 1, pMsg->pP, static_cast<size_t>(pMsg->NbP));
-        Status = send_MsgCan(DeviceIndex, &frame);
+    {
+        std::unique_lock lock(mutex_SendChain_CanA, std::defer_lock);
+        if (pMsg->NbP > 7) lock.lock();
+        Status = send_Frames(DeviceIndex, CanId, pMsg);
     }
     check_CanRefused();
     return Status;
@@ -124,34 +131,30 @@ u64 Id2Mask(i32 DeviceIndex, u32 CanId) {
 // The messages of which frames are still missing. A board that lost a frame leaves a torso behind: it keeps
 // its place, refused by its own next frames, until the board begins that message anew or the place is needed.
 constexpr i64 TORSO_AGE = 1000; // ms without a frame
-static struct {
-    T_MsgRef Msg[64];
-    u8 WaitedMsgLength[64]; // frames still to come
-    bool Broken[64];        // one was lost
-    i64 Time[64];           // of the last frame, ms
-    i16 NbMsg = 0, NbMsg_Max = 64;
-} MsgIncomplete;
+struct T_MsgIncomplete {
+    T_MsgRef Msg;
+    u8 WaitedMsgLength; // frames still to come
+    bool Broken;        // one was lost
+    i64 Time;           // of the last frame, ms
+};
+constexpr i32 NB_MSG_INCOMPLETE_MAX = 64;
+static T_MsgIncomplete MsgIncomplete[NB_MSG_INCOMPLETE_MAX];
+static i32 NbMsgIncomplete = 0;
 
-static void remove_MsgIncomplete(i32 i) {
-    const i32 Last = --MsgIncomplete.NbMsg;
-    MsgIncomplete.Msg[i] = MsgIncomplete.Msg[Last];
-    MsgIncomplete.WaitedMsgLength[i] = MsgIncomplete.WaitedMsgLength[Last];
-    MsgIncomplete.Broken[i] = MsgIncomplete.Broken[Last];
-    MsgIncomplete.Time[i] = MsgIncomplete.Time[Last];
-}
+static void remove_MsgIncomplete(i32 i) { MsgIncomplete[i] = MsgIncomplete[--NbMsgIncomplete]; }
 
 static void drop_MsgIncomplete(i32 i) {
-    free_MsgIndex_READ(&MsgIncomplete.Msg[i], MsgIncomplete.Msg[i].Index);
+    free_MsgIndex_READ(&MsgIncomplete[i].Msg);
     remove_MsgIncomplete(i);
 }
 
 void init_MsgIncomplete() {
-    while (MsgIncomplete.NbMsg > 0) drop_MsgIncomplete(0);
+    while (NbMsgIncomplete > 0) drop_MsgIncomplete(0);
 }
 
 i32 find_IndexMsgIncomplete(u64 Slaves, u8 MT, u8 Function) {
-    for (i32 i = MsgIncomplete.NbMsg - 1; i >= 0; --i) {
-        const T_MsgRecord* pMsg = msg_of(MsgIncomplete.Msg[i]);
+    for (i32 i = NbMsgIncomplete - 1; i >= 0; --i) {
+        const T_MsgRecord* pMsg = msg_of(MsgIncomplete[i].Msg);
         if (pMsg->Slaves == Slaves && pMsg->MT == MT && pMsg->Function == Function) return i;
     }
     return -1;
@@ -195,26 +198,24 @@ static void begin_Chain(u64 Slaves, u8 MT, const MSG_CAN* pMsgCan) {
         return;
     }
     if (i32 i = find_IndexMsgIncomplete(Slaves, MT, Function); i >= 0) {
-        if (!MsgIncomplete.Broken[i] && Now - MsgIncomplete.Time[i] < TORSO_AGE) {
+        if (!MsgIncomplete[i].Broken && Now - MsgIncomplete[i].Time < TORSO_AGE) {
             LOG_ERROR("Il existe deja un msg dans la queue avec ces parametres");
             log_Key(Slaves, MT, Function);
             return;
         }
         drop_MsgIncomplete(i);
     }
-    if (MsgIncomplete.NbMsg == MsgIncomplete.NbMsg_Max) {
+    if (NbMsgIncomplete == NB_MSG_INCOMPLETE_MAX) {
         LOG_ERROR("Plus de place dans la queue des messages incomplets");
-        const i64* pOldest = std::min_element(MsgIncomplete.Time, MsgIncomplete.Time + MsgIncomplete.NbMsg);
-        drop_MsgIncomplete(static_cast<i32>(pOldest - MsgIncomplete.Time));
+        const auto older = [](const T_MsgIncomplete& a, const T_MsgIncomplete& b) { return a.Time < b.Time; };
+        const T_MsgIncomplete* pOldest =
+            std::min_element(std::begin(MsgIncomplete), std::end(MsgIncomplete), older);
+        drop_MsgIncomplete(static_cast<i32>(pOldest - MsgIncomplete));
     }
     T_MsgRef Ref;
     if (!take_Record(&Ref, n > 1 ? MSG_LONG : MSG_SHORT, 6 + 6 * n, Slaves, MT, Function)) return;
     append_Bytes(msg_of(Ref), pMsgCan, 2);
-    const i32 i = MsgIncomplete.NbMsg++;
-    MsgIncomplete.Msg[i] = Ref;
-    MsgIncomplete.WaitedMsgLength[i] = static_cast<u8>(n);
-    MsgIncomplete.Broken[i] = false;
-    MsgIncomplete.Time[i] = Now;
+    MsgIncomplete[NbMsgIncomplete++] = {Ref, static_cast<u8>(n), false, Now};
 }
 
 i32 manage_MsgCan(T_MsgRef* pMsgLocation, u64 Slaves, const MSG_CAN* pMsgCan) {
@@ -231,23 +232,24 @@ i32 manage_MsgCan(T_MsgRef* pMsgLocation, u64 Slaves, const MSG_CAN* pMsgCan) {
         return 0;
     }
     const i32 i = find_IndexMsgIncomplete(Slaves, MT, Function);
-    if (i < 0 || MsgIncomplete.WaitedMsgLength[i] == 0) {
+    if (i < 0 || MsgIncomplete[i].WaitedMsgLength == 0) {
         LOG_ERROR("Msg ne faisant pas partie de la queue de message incomplet");
         log_Key(Slaves, MT, Function);
         return 0;
     }
-    const i32 Left = --MsgIncomplete.WaitedMsgLength[i];
-    MsgIncomplete.Time[i] = clock_ms();
-    if (pMsgCan->len < 2 || pMsgCan->data[1] != Left || MsgIncomplete.Broken[i]) {
-        MsgIncomplete.Broken[i] = true;
+    T_MsgIncomplete& whole = MsgIncomplete[i];
+    const i32 Left = --whole.WaitedMsgLength;
+    whole.Time = clock_ms();
+    if (pMsgCan->len < 2 || pMsgCan->data[1] != Left || whole.Broken) {
+        whole.Broken = true;
         LOG_ERROR("Erreur de reception de chaine");
         log_Key(Slaves, MT, Function);
         LOG_ERROR("Nb restant = %i   Valeur attendue = %i", pMsgCan->data[1] & 0x7F, Left);
         return 0;
     }
-    append_Bytes(msg_of(MsgIncomplete.Msg[i]), pMsgCan, 2);
+    append_Bytes(msg_of(whole.Msg), pMsgCan, 2);
     if (Left > 0) return 0;
-    *pMsgLocation = MsgIncomplete.Msg[i];
+    *pMsgLocation = whole.Msg;
     remove_MsgIncomplete(i);
     return 1;
 }

@@ -18,17 +18,17 @@
 #include "CanDevice.h"
 #include "Types.h"
 #include "records/CmdStruct.h"
-#include <mutex>
 
 constexpr u32 CAN_ID_CHAINED = 8;
 constexpr i32 NB_BYTES_MAX = 6 + 6 * 127;
-
-inline std::mutex mutex_SendChain_CanA; // keeps the frames of one message together
 
 u32 make_CanA_IdMask(u32 BN_Dest, u32 AdFn_Dest, u32 BN_Src, u32 AdFn_Src); // the address bits
 
 i32 send_Msg2Can(i32 DeviceIndex, u64 Slaves, const T_MsgRecord* pMsg);    // 0 or the frame's failure
 i32 split_Msg2MsgCan(i32 DeviceIndex, u32 CanId, const T_MsgRecord* pMsg); // the same, for one identifier
+// The same for many long messages in a row: frames of other threads may come between, and check_CanRefused is
+// the caller's.
+i32 send_Frames(i32 DeviceIndex, u32 CanId, const T_MsgRecord* pMsg);
 
 // 0, or -10002 when the bus took the frame at none of 1000 tries. That also breaks an invariant, but only
 // once the thread holds none of the locks of CmdLock.h any more (check_CanRefused), and never a second time.

@@ -54,15 +54,9 @@ static bool is_Finished(const T_CmdEntry& cmd) {
     return cmd.Slaves_Sent ? cmd.Slaves_Waited == 0 : !cmd.pCmd_AnsErr && !cmd.pFn_AnsErr;
 }
 
-static void free_Messages(T_CmdEntry& cmd, bool Read) {
-    my_assert_Text(cmd.Msg_Cmd.Type >= MSG_FREE && cmd.Msg_Cmd.Type < MSG_NB_TYPE,
-                   "Msg_Cmd.Type >= MSG_FREE && Msg_Cmd.Type < MSG_NB_TYPE");
-    my_assert_Text(cmd.Msg_Ans.Type >= MSG_FREE && cmd.Msg_Ans.Type < MSG_NB_TYPE,
-                   "Msg_Ans.Type >= MSG_FREE && Msg_Ans.Type < MSG_NB_TYPE");
-    if (cmd.Msg_Cmd.Type != MSG_FREE)
-        Read ? free_MsgIndex_READ(&cmd.Msg_Cmd, cmd.Msg_Cmd.Index)
-             : free_MsgIndex_SEND(&cmd.Msg_Cmd, cmd.Msg_Cmd.Index);
-    if (cmd.Msg_Ans.Type != MSG_FREE) free_MsgIndex_SEND(&cmd.Msg_Ans, cmd.Msg_Ans.Index);
+static void free_Messages(T_CmdEntry& cmd) {
+    for (T_MsgRef* pRef : {&cmd.Msg_Cmd, &cmd.Msg_Ans})
+        if (pRef->Type != MSG_FREE) free_MsgIndex_SEND(pRef);
 }
 
 static i32 first_Free(i32 StructIndex) { return StructIndex == 1 ? NbCmd_Kept.load() : 0; }
@@ -72,7 +66,7 @@ void reclaim_Cmds(i32 StructIndex) {
     while (buffer.NbCmd_Used > first_Free(StructIndex)) {
         T_CmdEntry& cmd = buffer.CmdTable[buffer.NbCmd_Used - 1];
         if (!is_Finished(cmd)) return;
-        free_Messages(cmd, true);
+        free_Messages(cmd);
         --buffer.NbCmd_Used;
     }
 }
@@ -82,7 +76,7 @@ static i32 find_FinishedCmd(i32 StructIndex) {
     for (i32 i = first_Free(StructIndex); i < CmdStruct[StructIndex].NbCmd_Used; ++i) {
         T_CmdEntry& cmd = CmdStruct[StructIndex].CmdTable[i];
         if (!is_Finished(cmd)) continue;
-        free_Messages(cmd, true);
+        free_Messages(cmd);
         return i;
     }
     return -1;
@@ -222,7 +216,7 @@ i32 free_CmdStruct(i32 StructIndex) {
     if (StructIndex == CmdManage.READ_CurrentIndex || StructIndex == CmdManage.READ_BuildIndex)
         lock_Reader.emplace();
     CmdLock lock;
-    for (i32 i = buffer.NbCmd_Used - 1; i >= 0; --i) free_Messages(buffer.CmdTable[i], false);
+    for (i32 i = buffer.NbCmd_Used - 1; i >= 0; --i) free_Messages(buffer.CmdTable[i]);
     free_Pass(buffer);
     {
         std::lock_guard lock_Nb(mutex_NbAns_Waited);
@@ -268,10 +262,6 @@ void start_IdleMode() {
     CmdManage.READ_BuildIndex = 0;
     CmdManage.READ_CurrentIndex = 0;
     Idle_Reading = 1;
-}
-
-void send_CmdStruct_AfterCalc() {
-    CmdManage.CALC_CurrentIndex = (CmdManage.CALC_CurrentIndex + 1) % CmdManage.NbStruct;
 }
 
 i32 get_NbSlavesFromMask(u64 Mask) { return __builtin_popcountll(Mask); }

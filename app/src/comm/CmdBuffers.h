@@ -31,7 +31,6 @@ void start_IdleMode();          // the reader reads again, against buffer 0
 inline Atomic<u8> Idle_Reading; // no pass is under way, and no exchange
 
 i32 get_NbSlavesFromMask(u64 Mask);
-void send_CmdStruct_AfterCalc(); // next buffer of the ring for the calculation
 
 // Handlers.
 i32 inc_NbAns_Waited(T_CmdEntry* pCmd);                                // one more answer to wait for

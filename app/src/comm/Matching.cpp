@@ -153,7 +153,7 @@ static void run_Outcome(i32 StructIndex, T_CmdEntry& cmd, bool Error) {
 i32 match_Answer(T_MsgRef MsgLocation, const MSG_CAN* pMsgCan) {
     const T_MsgRecord* pMsg = msg_of(MsgLocation);
     if (pMsg->NbP < 2) { // too short to name its command
-        free_MsgIndex_READ(&MsgLocation, MsgLocation.Index);
+        free_MsgIndex_READ(&MsgLocation);
         return 0;
     }
     const T_Received rx{pMsg->Slaves, pMsg->MT, pMsg->Function, static_cast<u8>(pMsg->pP[0] & 0x80),
@@ -162,7 +162,7 @@ i32 match_Answer(T_MsgRef MsgLocation, const MSG_CAN* pMsgCan) {
     ExchangeLock lock_Exchange; // until the handler has run: nobody takes the buffer away
     const i32 StructIndex = choose_Buffer(rx, pMsgCan);
     if (StructIndex < 0) {
-        free_MsgIndex_READ(&MsgLocation, MsgLocation.Index);
+        free_MsgIndex_READ(&MsgLocation);
         return 1;
     }
     T_CmdStruct& buffer = CmdStruct[StructIndex];
@@ -176,21 +176,20 @@ i32 match_Answer(T_MsgRef MsgLocation, const MSG_CAN* pMsgCan) {
             // another command.
             LOG_ERROR("Evenement sans commande : Slave=%08llX", static_cast<unsigned long long>(rx.Slaves));
             log_Received(rx);
-            free_MsgIndex_READ(&MsgLocation, MsgLocation.Index);
+            free_MsgIndex_READ(&MsgLocation);
             return 0;
         }
         const bool Fits =
             pCommand && pCommand->MT == rx.MT && ((pCommand->Function ^ rx.Function) & 0x3F) == 0;
         if (rx.MT == MT_GENERIC_EVENT || Fits) {
-            if (pCmd_RX->Msg_Ans.Type != MSG_FREE)
-                free_MsgIndex_READ(&pCmd_RX->Msg_Ans, pCmd_RX->Msg_Ans.Index);
+            free_MsgIndex_READ(&pCmd_RX->Msg_Ans);
             pCmd_RX->Msg_Ans = MsgLocation;
             pCmd_Matched = pCmd_RX;
         }
     }
     if (pCmd_Matched != pCmd_RX || !pCmd_RX) {
         report_IndexError(rx, pMsgCan, pCmd_RX ? msg_of(pCmd_RX->Msg_Cmd) : nullptr);
-        free_MsgIndex_READ(&MsgLocation, MsgLocation.Index);
+        free_MsgIndex_READ(&MsgLocation);
         return 0;
     }
     count_Answer(StructIndex, *pCmd_RX, rx, pMsgCan);

@@ -6,8 +6,7 @@
 #include "records/Work.h"
 #include <array>
 
-// One pool. Its free records lie in a ring that is taken from and given back to at both ends; one lock serves
-// both. The last free record always stays.
+// The free records of a pool lie on a stack; the last one always stays.
 template <i32 NB, i32 LENGTH> struct Pool {
     std::array<T_MsgRecord, NB> Record;
     std::array<std::array<u8, LENGTH>, NB> Data{};
@@ -25,7 +24,7 @@ template <i32 NB, i32 LENGTH> static void init_Pool(i32 Type, Pool<NB, LENGTH>& 
         pool.Free[i] = static_cast<i16>(i);
     }
     MsgTable[Type] = pool.Record.data();
-    MsgManage[Type] = {LENGTH, NB, 0, NB - 1, NB - 1, pool.Free.data()};
+    MsgManage[Type] = {LENGTH, NB, pool.Free.data()};
 }
 
 i32 init_MsgBuffers() {
@@ -37,82 +36,60 @@ void exit_MsgBuffers() {
     for (T_MsgManage& manage : MsgManage) manage = {};
 }
 
-static i32 take_Index(i32 MsgType, bool Read) { // -1 when the pool is empty
+static i32 take_Index(i32 MsgType) { // -1 when the pool is empty
     my_assert((MsgType >= 0) && (MsgType < MSG_NB_TYPE));
     std::lock_guard lock(mutex_Pool[MsgType]);
     T_MsgManage& manage = MsgManage[MsgType];
-    if (manage.Send == manage.Read) return -1;
-    const i32 Index = manage.pFree[Read ? manage.Read : manage.Send];
-    if (Read)
-        manage.Read = (manage.Read - 1) & manage.Mask;
-    else
-        manage.Send = (manage.Send + 1) & manage.Mask;
-    return Index;
+    return manage.NbFree > 1 ? manage.pFree[--manage.NbFree] : -1;
 }
 
-i32 get_MsgIndex_SEND(i32 MsgType) {
-    i32 Index = take_Index(MsgType, false);
+// Waits while the pool is empty, and takes back finished commands: whoever builds event-time commands holds the
+// lock that the reader needs to do that.
+static i32 get_MsgIndex(i32 MsgType, bool Read) {
+    i32 Index = take_Index(MsgType);
     if (Index >= 0) return Index;
-    LOG_ERROR("Warning : Send - Plus de pointeur (MsgType = %i)", MsgType);
-    for (i32 n = 0; Index < 0; ++n) {
-        sleep_ms(10);
-        // Whoever builds event-time commands holds the lock that the reader needs to take any back.
-        if (n % 100 == 0) free_MsgIndex_Dynamic_READ(CmdManage.READ_BuildIndex);
-        if (n > 500) {
-            LOG_ERROR("Plus 5s d'attente !!!");
-            return -1;
-        }
-        Index = take_Index(MsgType, false);
-    }
-    LOG_ERROR("Warning : Send - Finalement un pointeur (MsgType = %i)", MsgType);
-    return Index;
-}
-
-i32 get_MsgIndex_READ(i32 MsgType) {
-    i32 Index = take_Index(MsgType, true);
-    if (Index >= 0) return Index;
-    LOG_ERROR("Warning : Receive 1 - Plus de pointeur (MsgType = %i)", MsgType);
+    LOG_ERROR("Warning : %s - Plus de pointeur (MsgType = %i)", Read ? "Receive 1" : "Send", MsgType);
     for (i32 n = 0; Index < 0; ++n) {
         sleep_ms(10);
         if (n % 100 == 0) {
-            LOG_ERROR("Warning : Receive 1 - %i free_MsgIndex_Dynamic_READ", n / 100);
+            if (Read) LOG_ERROR("Warning : Receive 1 - %i free_MsgIndex_Dynamic_READ", n / 100);
             free_MsgIndex_Dynamic_READ(CmdManage.READ_BuildIndex);
         }
         if (n > 500) {
             LOG_ERROR("Plus 5s d'attente !!!");
             return -1;
         }
-        Index = take_Index(MsgType, true);
+        Index = take_Index(MsgType);
     }
+    if (!Read) LOG_ERROR("Warning : Send - Finalement un pointeur (MsgType = %i)", MsgType);
     return Index;
 }
+i32 get_MsgIndex_SEND(i32 MsgType) { return get_MsgIndex(MsgType, false); }
+i32 get_MsgIndex_READ(i32 MsgType) { return get_MsgIndex(MsgType, true); }
 
-static void give_Back(T_MsgRef* pRef, i32 MsgIndex, bool Read) {
+static void give_Back(T_MsgRef* pRef) {
     std::lock_guard lock(mutex_Pool[pRef->Type]);
     T_MsgManage& manage = MsgManage[pRef->Type];
-    T_MsgRecord& record = MsgTable[pRef->Type][MsgIndex];
+    T_MsgRecord& record = *msg_of(*pRef);
     record.Slaves = 0;
     record.NbP = 0;
-    if (Read)
-        manage.pFree[manage.Read = (manage.Read + 1) & manage.Mask] = static_cast<i16>(MsgIndex);
-    else
-        manage.pFree[manage.Send = (manage.Send - 1) & manage.Mask] = static_cast<i16>(MsgIndex);
+    manage.pFree[manage.NbFree++] = pRef->Index;
     pRef->Type = MSG_FREE;
 }
 
-i32 free_MsgIndex_SEND(T_MsgRef* pRef, i32 MsgIndex) {
+i32 free_MsgIndex_SEND(T_MsgRef* pRef) {
     if (pRef->Type <= MSG_FREE || pRef->Type >= MSG_NB_TYPE) {
         LOG_ERROR("free_MsgIndex_SEND - *pMsgType = %i", pRef->Type);
         my_assert_Text(false, "(*pMsgType > MSG_FREE) && (*pMsgType < MSG_NB_TYPE)");
     }
-    give_Back(pRef, MsgIndex, false);
+    give_Back(pRef);
     return 0;
 }
 
-i32 free_MsgIndex_READ(T_MsgRef* pRef, i32 MsgIndex) {
+i32 free_MsgIndex_READ(T_MsgRef* pRef) {
     my_assert_Text(pRef->Type >= MSG_FREE && pRef->Type < MSG_NB_TYPE,
                    "(*pMsgType >= MSG_FREE) && (*pMsgType < MSG_NB_TYPE)");
-    if (pRef->Type != MSG_FREE) give_Back(pRef, MsgIndex, true);
+    if (pRef->Type != MSG_FREE) give_Back(pRef);
     return 0;
 }
 

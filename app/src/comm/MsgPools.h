@@ -1,8 +1,7 @@
 #pragma once
 // Every message to or from a board lives in a record of one of two pools, made once: MSG_SHORT for up to 12
 // data bytes, MSG_LONG for up to 768. A record belongs to whoever holds its reference, mostly a command
-// entry. Any thread may take and give back; the _READ functions are the bus reader's, the _SEND functions all
-// others'. The two differ in what they do while a pool is empty: the reader takes back finished commands.
+// entry. Any thread may take and give back; the log tells the bus reader (_READ) from the others (_SEND).
 #include "Types.h"
 #include "records/CmdStruct.h"
 
@@ -18,10 +17,8 @@ inline T_MsgRecord* MsgTable[MSG_NB_TYPE];
 
 struct T_MsgManage {
     u16 BufLength = 0; // longest message of the pool
-    i16 Nb = 0;
-    u16 Send = 0, Read = 0; // the free records: pFree[Send] to pFree[Read], in a ring
-    u16 Mask = 0;
-    i16* pFree = nullptr;
+    i16 NbFree = 0;
+    i16* pFree = nullptr; // NbFree records
 };
 inline T_MsgManage MsgManage[MSG_NB_TYPE];
 
@@ -31,8 +28,8 @@ void exit_MsgBuffers();
 // A record index, or -1 after 5 s without one.
 i32 get_MsgIndex_SEND(i32 MsgType);
 i32 get_MsgIndex_READ(i32 MsgType);
-i32 free_MsgIndex_SEND(T_MsgRef* pRef, i32 MsgIndex); // a reference without record breaks an invariant
-i32 free_MsgIndex_READ(T_MsgRef* pRef, i32 MsgIndex); // and here is accepted
+i32 free_MsgIndex_SEND(T_MsgRef* pRef); // a reference without record breaks an invariant
+i32 free_MsgIndex_READ(T_MsgRef* pRef); // and here is accepted
 
 inline T_MsgRecord* msg_of(const T_MsgRef& Ref) { // null for a reference without record
     return Ref.Type == MSG_FREE ? nullptr : &MsgTable[Ref.Type][Ref.Index];

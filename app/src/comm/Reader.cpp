@@ -72,7 +72,7 @@ static i32 manage_Msg(T_MsgRef Location, const MSG_CAN* pMsgCan) { // 1 = start 
     T_MsgRecord* pMsg = msg_of(Location);
     if (pMsg->MT == MT_GENERIC_EVENT || pMsg->Function & 0x80) return match_Answer(Location, pMsgCan);
     if (pMsg->MT == MT_ERRORS) manage_Error(pMsg);
-    free_MsgIndex_READ(&Location, Location.Index);
+    free_MsgIndex_READ(&Location);
     return 0;
 }
 

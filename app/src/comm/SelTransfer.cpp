@@ -2,6 +2,8 @@
 #include "Log.h"
 #include "comm/CanFraming.h"
 #include "comm/CmdBuffers.h"
+#include "comm/Messages.h"
+#include "comm/MsgPools.h"
 #include "config/Vocabulary.h"
 #include "exec/Cut.h"
 #include "exec/Executer.h"
@@ -10,14 +12,19 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr i32 HEADER = 6; // command index, first and last position
+constexpr u32 HEADER = 6; // command index, first and last position
 
 // Selections go to all boards of the type that carries the selector.
 static u32 get_CanId(const T_Selector& selector) {
     for (i32 i = 8; i < NbBroadcasts; ++i)
         if (Broadcast[i].Mask & selector.Mask)
-            return 6u << 24 | make_CanA_IdMask(0, Broadcast[i].AdFn, 0, 0) | Master[0];
+            return u32{MT_SELECTION} << 24 | make_CanA_IdMask(0, Broadcast[i].AdFn, 0, 0) | Master[0];
     return 0;
+}
+
+static void put_Word(u8* p, i32 Value) {
+    p[0] = static_cast<u8>(Value >> 8);
+    p[1] = static_cast<u8>(Value);
 }
 
 static i32 get_NbSelectors() { return Sel_All.NbSelectors + Sel_All.NbSelectors_p; }
@@ -28,29 +35,16 @@ static i32 init_Transfer() { // most selections of a pass
     return std::min(get_NbSelectors() / 2, NB_CMD_SEL);
 }
 
-static void send_Selection(const T_Selector& selector, const u8* pHeader, const u8* pData, i32 Nb) {
-    MSG_CAN frame{};
-    frame.id = selector.CanId;
-    frame.len = 8;
-    frame.data[0] = selector.Code;
-    if (Nb == 1) {
-        std::memcpy(frame.data + 1, pHeader, HEADER);
-        frame.data[7] = *pData;
-        send_MsgCan(CAN_A, &frame);
-        return;
-    }
-    frame.id |= CAN_ID_CHAINED;
-    i32 Left = (Nb + 5) / 6;
-    frame.data[1] = static_cast<u8>(0x80 | Left);
-    std::memcpy(frame.data + 2, pHeader, HEADER);
-    send_MsgCan(CAN_A, &frame);
-    for (; Left > 0; pData += 6, Nb -= 6) {
-        const i32 n = std::min(Nb, 6);
-        frame.data[1] = static_cast<u8>(--Left);
-        std::memcpy(frame.data + 2, pData, static_cast<size_t>(n));
-        frame.len = static_cast<u8>(2 + n);
-        send_MsgCan(CAN_A, &frame);
-    }
+static void send_Selection(const T_Selector& selector, i32 StructIndex, const T_CmdSel& sel,
+                           const T_SelSet& set) {
+    u8 Data[NB_BYTES_MAX];
+    put_CmdIndex(Data, StructIndex, get_CmdIndex(StructIndex));
+    put_Word(Data + 2, sel.First);
+    put_Word(Data + 4, sel.Last);
+    std::memcpy(Data + HEADER, set.pData, set.NbBytes);
+    const T_MsgRecord Message{selector.Mask, MT_SELECTION, selector.Code,
+                              static_cast<i16>(HEADER + set.NbBytes), Data};
+    send_Frames(CAN_A, selector.CanId, &Message);
 }
 
 void send_Sel_2Can() {
@@ -77,19 +71,8 @@ void send_Sel_2Can() {
         u8 Copy_Data[256];
         if (Cut && convert_sel_cut(pSet, &Copy, Copy_Data, sizeof Copy_Data, buffer.WithComb) == 1)
             pSet = &Copy;
-        const i32 Nb = static_cast<i32>(pSet->NbBytes);
-        my_assert_Text(Nb > 0 && Nb <= NB_BYTES_MAX - HEADER, "pSel->NbBytes <= 762");
-
-        const i32 Index = get_CmdIndex(s);
-        const u8 Header[HEADER] = {
-            static_cast<u8>(buffer.DirIndexMask | Index >> 8),
-            static_cast<u8>(Index),
-            static_cast<u8>(sel.First >> 8),
-            static_cast<u8>(sel.First),
-            static_cast<u8>(sel.Last >> 8),
-            static_cast<u8>(sel.Last),
-        };
-        send_Selection(selector, Header, pSet->pData, Nb);
+        my_assert_Text(pSet->NbBytes > 0 && pSet->NbBytes <= NB_BYTES_MAX - HEADER, "pSel->NbBytes <= 762");
+        send_Selection(selector, s, sel, *pSet);
     }
     check_CanRefused();
 }

@@ -179,7 +179,7 @@ i32 manage_Event_Static(T_CmdEntry* pCmd) {
     EventManage.Extra = word(4);
     EventManage.Value = pAns->Function == 1 ? p[6] : word(6);
     EventManage.Event = 1;
-    free_MsgIndex_READ(&pCmd->Msg_Ans, pCmd->Msg_Ans.Index);
+    free_MsgIndex_READ(&pCmd->Msg_Ans);
     return 0;
 }
 
