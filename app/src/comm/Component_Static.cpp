@@ -248,8 +248,7 @@ i32 manage_Alarm_YarnPick(T_CmdEntry* pCmd) {
 }
 
 static i32 set_Vacuum(const T_CmdEntry* pCmd, u8 On) {
-    const u8* pP = msg_of(pCmd->Msg_Cmd)->pP;
-    const u16 ID_St = static_cast<u16>(pP[2] << 8 | pP[3]);
+    const u16 ID_St = component_of(pCmd);
     if (ID_St == YARN_VAC_R) {
         YarnPick.Vac_R = On;
         return 0;
@@ -275,5 +274,5 @@ i32 manageAns_DisabledError(T_CmdEntry* pCmd) {
     my_assert_Text(pCmd != nullptr, "pCmd != ((void *)0)");
     const T_MsgRecord* pMsg = msg_of(pCmd->Msg_Ans);
     if (!pMsg || pMsg->NbP < 4) return 0;
-    return manage_DisabledError(0, static_cast<u16>(pMsg->pP[2] << 8 | pMsg->pP[3]), 0, nullptr);
+    return manage_DisabledError(0, pMsg->Word(2), 0, nullptr);
 }

@@ -74,7 +74,7 @@ static void report_Timeout() {
         error_Can_Decode(Slaves, pMsg);
     }
     stop_Carriage();
-    manage_Disp_Alarm_Ins_Appl(20);
+    manage_Disp_Alarm_Ins_Appl(APPL_NO_ANSWER);
 }
 
 i32 send_Cmd_setDir(T_CmdEntry*) {
@@ -276,7 +276,7 @@ static void watch_CarStop() {
     if (McState.CarMode != CAR_MODE_STOP) stop_Carriage();
     McState.CarMvt = CAR_MVT_MOVING;
     send_Now([](i32 Build, T_Chain& chain) { chain_CarStop(2, Build, chain, get_Ramp_Stop()); });
-    manage_Disp_Alarm_Ins_Appl(20);
+    manage_Disp_Alarm_Ins_Appl(APPL_NO_ANSWER);
 }
 
 void manage_HandOver() {

@@ -3,6 +3,20 @@
 // level; the report runs the handler in Component[ID_St].Callback. Calling rules: Messages.h.
 #include "Messages.h"
 
+constexpr u8 ERR_IN_FN = 4, ERR_ANALOG_FN = 6, ERR_INTERNAL_FN = 9; // functions of the reports
+
+enum T_InternalError : u16 { // those with a meaning of their own
+    INT_ERR_SELECTOR = 1,
+    INT_ERR_SELECTOR_SHORT = 2,
+    INT_ERR_RESTARTED = 5, // reported without asking for an acknowledgement
+    INT_ERR_ANSWER = 6,    // an answer that fits nothing
+    INT_ERR_SHOCK = 16,
+    INT_ERR_YG_OVERCURRENT = 17, // YG yarn guides, YT yarn traps
+    INT_ERR_YG_SYNC = 18,
+    INT_ERR_YT_OVERCURRENT = 22,
+    INT_ERR_YT_SYNC = 23
+};
+
 T_CmdEntry* cmd_setConf_NbGravity(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u8 Nb);
 T_CmdEntry* cmd_setConf_Gravity(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u8 Level,
                                 const u8* pBytes, i32 Nb);

@@ -65,7 +65,7 @@ static i32 choose_Buffer(const T_Received& rx, const MSG_CAN* pMsgCan) {
               static_cast<unsigned long long>(rx.Slaves), rx.MT, rx.Function, rx.Dir, rx.Index);
     Error_Disp_Can_Msg(pMsgCan);
     stop_Carriage_Appl_Error();
-    manage_Disp_Alarm_Ins_Appl(2);
+    manage_Disp_Alarm_Ins_Appl(APPL_NO_BUFFER);
     return -1;
 }
 

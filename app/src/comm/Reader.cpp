@@ -23,8 +23,6 @@
 #include <cstdlib>
 #include <unistd.h>
 
-constexpr u8 ERR_IN_FN = 4, ERR_ANALOG_FN = 6, ERR_INTERNAL_FN = 9; // what boards report
-constexpr u16 ERR_BOARDS_RESTARTED = 5; // reported without asking for an acknowledgement
 constexpr i64 IDLE_MIN = 100, IDLE_MAX = 1000, IDLE_REST = 10000; // microseconds between two looks
 
 void init_Reader() {
@@ -56,9 +54,9 @@ static void manage_Error(T_MsgRecord* pMsg) {
         Error_Disp_Msg(pMsg);
         return;
     }
-    const u16 Error = static_cast<u16>(pMsg->pP[2] << 8 | pMsg->pP[3]);
+    const u16 Error = pMsg->Word(2);
     ExchangeLock lock_Exchange; // handlers build into the buffer that an exchange may be about to give up
-    if (pMsg->Function == ERR_INTERNAL_FN && Error == ERR_BOARDS_RESTARTED) {
+    if (pMsg->Function == ERR_INTERNAL_FN && Error == INT_ERR_RESTARTED) {
         CmdLock lock;
         const i32 Build = CmdManage.READ_BuildIndex;
         if (Build >= 0) send_pCmd(Build, cmd_ResetErr_Internal(2, Build, Broadcast[CAN_A].Mask, 0));
@@ -112,7 +110,7 @@ static void report_Failure(i32 Status) {
     }
     if (Work.RunCalc) {
         stop_Carriage_Appl_Error();
-        manage_Disp_Alarm_Ins_Appl(1);
+        manage_Disp_Alarm_Ins_Appl(APPL_RECEPTION);
     } else {
         disp_Alarm(51);
     }

@@ -171,13 +171,11 @@ i32 manage_Event_Static(T_CmdEntry* pCmd) {
     my_assert_Text(pCmd != nullptr, "pCmd != ((void *)0)");
     my_assert(!EventManage.Event);
     const T_MsgRecord* pAns = msg_of(pCmd->Msg_Ans);
-    const u8* p = pAns->pP;
-    const auto word = [p](i32 i) { return static_cast<u16>(p[i] << 8 | p[i + 1]); };
     EventManage.Slaves = pAns->Slaves;
-    EventManage.CmdIndex = word(0);
-    EventManage.ID_St = word(2);
-    EventManage.Extra = word(4);
-    EventManage.Value = pAns->Function == 1 ? p[6] : word(6);
+    EventManage.CmdIndex = pAns->Word(0);
+    EventManage.ID_St = pAns->Word(2);
+    EventManage.Extra = pAns->Word(4);
+    EventManage.Value = pAns->Function == 1 ? pAns->pP[6] : pAns->Word(6);
     EventManage.Event = 1;
     free_MsgIndex_READ(&pCmd->Msg_Ans);
     return 0;

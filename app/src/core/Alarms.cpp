@@ -3,16 +3,15 @@
 // alarm line.
 #include "core/Alarms.h"
 #include "Log.h"
-#include "comm/CmdBuffers.h"
-#include "comm/CmdLock.h"
+#include "comm/CmdNow.h"
 #include "comm/MT_Errors.h"
 #include "comm/MT_Generic_Out.h"
-#include "comm/MsgPools.h"
 #include "config/Vocabulary.h"
 #include "core/Assert.h"
 #include "core/BusTables.h"
 #include "core/PowerInputs.h"
 #include "devices/Buzzer.h"
+#include "devices/Device.h"
 #include "devices/Sinker.h"
 #include "devices/SystCams.h"
 #include "devices/YarnTraps.h"
@@ -107,21 +106,27 @@ static const T_AlarmRow Alarm_Priority[] = {
     C(YARN_FEEDER_SEC_1, show_Text, 103, REARM_SECURITY, BY_MAN),
     C(YARN_FEEDER_SEC_2, show_Text, 103, REARM_SECURITY, BY_MAN),
 
-    A(13, show_Datatag, 0, STOP_RUN), A(1, show_Text, 51, STOP_RUN), A(2, show_Appl, 0, STOP_RUN),
-    A(3, show_Appl, 0, STOP_RUN), A(9, show_Text, 57, REARM_SECURITY), A(10, show_Text, 60, REARM_SECURITY),
-    A(11, show_Text, 61, REARM_SECURITY), A(0, show_OutOfBounds, 0, STOP_RUN), A(7, show_Text, 122, STOP_RUN),
-    A(15, show_Text, 93, STOP_RUN), A(16, show_Text, 94, STOP_RUN), A(19, show_Text, 95, STOP_RUN),
-    A(17, show_Text, 104, STOP_RUN), A(18, show_Text, 105, STOP_RUN), A(20, show_Text, 32, STOP_RUN),
+    A(APPL_PROGRAM, show_Datatag, 0, STOP_RUN), A(APPL_RECEPTION, show_Text, 51, STOP_RUN),
+    A(APPL_NO_BUFFER, show_Appl, 0, STOP_RUN), A(3, show_Appl, 0, STOP_RUN),
+    A(APPL_PASS, show_Text, 57, REARM_SECURITY), A(APPL_RACK_CARRIAGE, show_Text, 60, REARM_SECURITY),
+    A(APPL_RACK_POSITION, show_Text, 61, REARM_SECURITY), A(APPL_OUT_OF_BOUNDS, show_OutOfBounds, 0, STOP_RUN),
+    A(APPL_COMB_EARLY, show_Text, 122, STOP_RUN), A(APPL_SINKER_STATE, show_Text, 93, STOP_RUN),
+    A(APPL_SINKER_RANGE, show_Text, 94, STOP_RUN), A(APPL_GUIDE_WAIT, show_Text, 95, STOP_RUN),
+    A(APPL_YARN_CORRECTION, show_Text, 104, STOP_RUN), A(APPL_YARN_LENGTH, show_Text, 105, STOP_RUN),
+    A(APPL_NO_ANSWER, show_Text, 32, STOP_RUN),
 
     C(LOAD_UP_SEC_R, show_Text, 26, REARM_BUTTONS), C(LOAD_UP_SEC_L, show_Text, 27, REARM_BUTTONS),
     C(LOAD_UP_MOT_SEC_0, show_LoadUp_0, 79, REARM_BUTTONS), C(LOAD_UP_MOT_SEC_1, show_LoadUp_1, 79, REARM_BUTTONS),
     C(CAR_MOT, show_Text, 74, REARM_BUTTONS),
 
-    I(21, show_Internal, 0, STOP_RUN), I(19, show_Text, 102, REARM_BOARDS), I(16, show_Shock, 0, REARM_BOARDS),
-    I(17, show_YG_OverCurrent, 0, REARM_BOARDS), I(18, show_YG_Sync, 0, REARM_BOARDS),
-    I(22, show_YT_OverCurrent, 0, STOP_RUN), I(23, show_YT_Sync, 0, STOP_RUN), I(0, show_Board, 34, REARM_BOARDS),
-    I(1, show_FB, 22, STOP_RUN), I(2, show_FB, 21, STOP_RUN), I(14, show_Board, 35, STOP_RUN),
-    I(15, show_Board, 36, STOP_RUN), I(5, show_Text, 44, STOP_RUN), I(6, show_Board, 98, STOP_RUN),
+    I(21, show_Internal, 0, STOP_RUN), I(19, show_Text, 102, REARM_BOARDS),
+    I(INT_ERR_SHOCK, show_Shock, 0, REARM_BOARDS),
+    I(INT_ERR_YG_OVERCURRENT, show_YG_OverCurrent, 0, REARM_BOARDS), I(INT_ERR_YG_SYNC, show_YG_Sync, 0, REARM_BOARDS),
+    I(INT_ERR_YT_OVERCURRENT, show_YT_OverCurrent, 0, STOP_RUN), I(INT_ERR_YT_SYNC, show_YT_Sync, 0, STOP_RUN),
+    I(0, show_Board, 34, REARM_BOARDS),
+    I(INT_ERR_SELECTOR, show_FB, 22, STOP_RUN), I(INT_ERR_SELECTOR_SHORT, show_FB, 21, STOP_RUN),
+    I(14, show_Board, 35, STOP_RUN), I(15, show_Board, 36, STOP_RUN),
+    I(INT_ERR_RESTARTED, show_Text, 44, STOP_RUN), I(INT_ERR_ANSWER, show_Board, 98, STOP_RUN),
     I(7, show_Board, 97, STOP_RUN), I(8, show_Text, 44, STOP_RUN), I(9, show_Text, 44, STOP_RUN),
     I(3, show_Internal, 0, STOP_RUN), I(4, show_Internal, 0, STOP_RUN), I(10, show_Internal, 0, STOP_RUN),
     I(11, show_Internal, 0, STOP_RUN), I(12, show_Internal, 0, STOP_RUN), I(13, show_Internal, 0, STOP_RUN),
@@ -131,7 +136,7 @@ static const T_AlarmRow Alarm_Priority[] = {
     C(STOP_EM, show_Text, 15, REARM_NONE, PASSING), C(RACK_SEC, show_Text, 33, REARM_NONE, PASSING),
     C(POWER_FAULT, show_Text, 12, REARM_NONE, PASSING), C(POWER_CTRL, show_Power, 2, REARM_NONE, PASSING),
     C(AIR_SEC, show_Text, 55, REARM_SECURITY),
-    A(4, show_Text, 43, STOP_RUN),
+    A(APPL_COMB, show_Text, 43, STOP_RUN),
 
     CAM(TRANSF_CTRL_S1_F), CAM(TRANSF_CTRL_S1_B), CAM(TRANSF_CTRL_S2_F), CAM(TRANSF_CTRL_S2_B),
     CAM(TRANSF_CTRL_S3_F), CAM(TRANSF_CTRL_S3_B), CAM(CAM_TRANSF_R_CTRL_S1_F), CAM(CAM_TRANSF_L_CTRL_S1_F),
@@ -154,9 +159,10 @@ static const T_AlarmRow Alarm_Priority[] = {
     C(OPTICAL_UP_YARN_SEC, show_Text, 88, REARM_NONE, PASSING | BY_MAN), // waits while the carriage runs
 
     A(ERR_OTHER, nullptr, 0, STOP_RUN), C(ERR_OTHER, nullptr, 0, REARM_ALL, KEEPS_LINE),
-    A(12, show_Text, 75, REARM_NONE), {ERR_COMMON, ERR_OTHER, nullptr, 0, REARM_NONE, PASSING},
-    A(14, show_StopCode, 0, REARM_SECURITY), A(21, show_Assertion, 0, STOP_RUN), A(8, show_Text, 123, STOP_RUN),
-    A(5, show_Text, 120, STOP_RUN), A(6, show_Text, 121, STOP_RUN),
+    A(APPL_NETWORK, show_Text, 75, REARM_NONE), {ERR_COMMON, ERR_OTHER, nullptr, 0, REARM_NONE, PASSING},
+    A(APPL_STOP_CODE, show_StopCode, 0, REARM_SECURITY), A(APPL_ASSERTION, show_Assertion, 0, STOP_RUN),
+    A(APPL_COMB_STATE, show_Text, 123, STOP_RUN), A(APPL_COMB_UP, show_Text, 120, STOP_RUN),
+    A(APPL_COMB_DOWN, show_Text, 121, STOP_RUN),
 };
 static_assert(sizeof Alarm_Priority / sizeof Alarm_Priority[0] == NB_ALARMS);
 #undef C
@@ -187,7 +193,7 @@ static void clear_Row(i32 row) {
 
 static void clear_Table() {
     for (i32 row = 0; row < NB_ALARMS; row++) clear_Row(row);
-    Alarms.Current = -32768;
+    Alarms.Current = NO_ALARM;
     ErrState.Key = KEY_NONE;
     ErrState.Displayed = 0;
     clear_Alarm();
@@ -209,47 +215,28 @@ i32 manage_Disp_Alarm_Rm_All() {
     return 0;
 }
 
-// ---- Commands that go out at once
-// `build` gets the buffer and the ends of a chain.
-template <class Build> static void send_Chain(Build build) {
-    const CmdLock lock;
-    const i32 buffer = CmdManage.READ_BuildIndex;
-    if (buffer < 0) return; // between two works nothing can be sent
-    T_CmdEntry *first = nullptr, *last = nullptr;
-    build(buffer, &first, &last);
-    send_pCmd(buffer, first);
-}
-
-static void set_StateLamp(u8 side, u8 state) {
-    send_Chain([&](i32 buffer, T_CmdEntry** first, T_CmdEntry**) {
-        *first = cmd_setOut(side, buffer, Component[STATE_LMP].Mask, 0, STATE_LMP, POS_NOW, state, 0);
-    });
+// ---- Watches
+// The boards report a watched input once; `build` makes the commands that watch again.
+template <class Build> static void watch(Build build, u8 side) {
+    send_Now([=](i32 buffer, T_Chain& chain) { build(side, buffer, &chain.pFirst, &chain.pLast); });
 }
 
 static void watch_Buttons(u8 side) {
     if (Buttons.Man_Handler == 2 || Buttons.Auto_Handler == 2) return; // they control the take-down now
-    send_Chain([&](i32 buffer, T_CmdEntry** first, T_CmdEntry** last) {
-        cmd_InsCtrl_ManAuto_Buttons(side, buffer, first, last);
-    });
-}
-
-static void watch_Security(u8 side) {
-    send_Chain([&](i32 buffer, T_CmdEntry** first, T_CmdEntry** last) {
-        cmd_InsSecurity_Run(side, buffer, first, last);
-    });
+    watch(cmd_InsCtrl_ManAuto_Buttons, side);
 }
 
 // ---- Raising and removing
-static u16 read_Word(const T_MsgRecord* msg, i32 i) {
-    return static_cast<u16>(msg->pP[i] << 8 | msg->pP[i + 1]);
-}
-
 static bool is_Unit_Mot(const T_YarnTrapUnit& unit, u16 component) {
     return component == unit.ID_Mvt || component == unit.ID_Sel;
 }
-static bool is_Left_Mot(u16 component) { return is_YT_Mot_L() && is_Unit_Mot(YarnTrap.Mot_L, component); }
-static bool is_Right_Mot(u16 component) { return is_YT_Mot_R() && is_Unit_Mot(YarnTrap.Mot_R, component); }
-u8 is_ID_St_YT_Mot(u16 component) { return is_Left_Mot(component) || is_Right_Mot(component); }
+// Side of the yarn-trap unit that the motor belongs to, null = none.
+static const char* get_Trap_Side(u16 component) {
+    if (is_YT_Mot_L() && is_Unit_Mot(YarnTrap.Mot_L, component)) return "Left";
+    if (is_YT_Mot_R() && is_Unit_Mot(YarnTrap.Mot_R, component)) return "Right";
+    return nullptr;
+}
+u8 is_ID_St_YT_Mot(u16 component) { return get_Trap_Side(component) != nullptr; }
 
 static const char* get_Guide_Name(u16 component) {
     for (i32 i = 1; YG && i <= YG_All.Nb; i++)
@@ -270,53 +257,44 @@ static const char* get_OverCurrent_Name(u16 code) {
 
 // Faults of guide and trap motors: which motor, and one log line.
 static void note_Motor_Fault(i32 row, u16 error, const T_MsgRecord* msg) {
-    if (error != 17 && error != 18 && error != 22 && error != 23) return;
-    const u16 motor = read_Word(msg, 6);
+    const bool trap = error == INT_ERR_YT_OVERCURRENT || error == INT_ERR_YT_SYNC;
+    const bool over_current = error == INT_ERR_YT_OVERCURRENT || error == INT_ERR_YG_OVERCURRENT;
+    if (!trap && !over_current && error != INT_ERR_YG_SYNC) return;
+    const u16 motor = msg->Word(6);
     Alarms.Value[row] = motor;
-    const u16 code = error == 17 || error == 22 ? read_Word(msg, 8) : 0;
-    const char* name = get_OverCurrent_Name(code);
-    if (error == 17)
-        LOG_ERROR("READ - ERR INTERNAL - YG OverCurrent - Value = %i (%s) on component %u (%s)\n", code, name,
-                  motor, get_Guide_Name(motor));
-    if (error == 18)
-        LOG_ERROR("READ - ERR INTERNAL - YG Synchro error - Component %u (%s)\n", motor,
-                  get_Guide_Name(motor));
-    if (error < 22) return;
-    const struct {
-        bool concerned;
-        const char* name;
-    } sides[] = {{is_Left_Mot(motor), "Left"}, {is_Right_Mot(motor), "Right"}};
-    for (const auto& side : sides) {
-        if (!side.concerned) continue;
-        if (error == 22)
-            LOG_ERROR("READ - ERR INTERNAL - YT OverCurrent - Value = %i (%s) on component %u (%s)\n", code,
-                      name, motor, side.name);
-        else
-            LOG_ERROR("READ - ERR INTERNAL - YG Synchro error - Component %u (%s)\n", motor, side.name);
-    }
+    const char* owner = trap ? get_Trap_Side(motor) : get_Guide_Name(motor);
+    if (!owner) return;
+    if (over_current)
+        LOG_ERROR("READ - ERR INTERNAL - %s OverCurrent - Value = %i (%s) on component %u (%s)\n",
+                  trap ? "YT" : "YG", msg->Word(8), get_OverCurrent_Name(msg->Word(8)), motor, owner);
+    else
+        LOG_ERROR("READ - ERR INTERNAL - YG Synchro error - Component %u (%s)\n", motor, owner);
 }
 
 // Kind and number of the alarm that a message stands for.
 static u8 read_Alarm(const T_MsgRecord* msg, u16* id) {
     if (!msg) {
         LOG_ERROR("READ - manage_Disp_Alarm - pMsg == NULL");
-        *id = 6;
+        *id = INT_ERR_ANSWER;
         return ERR_INTERNAL;
     }
     if (msg->MT != MT_ERRORS && msg->MT != MT_GENERIC_IN && msg->MT != MT_GENERIC_OUT) {
         *id = msg->pP[2];
         return ERR_COMMON;
     }
-    *id = read_Word(msg, 2);
-    if (msg->MT != MT_ERRORS || (msg->Function & 0x3F) != 9) return ERR_COMPONENT;
-    if (*id == 16) { // the carriage bumped into something: told with the alarm
+    *id = msg->Word(2);
+    if (msg->MT != MT_ERRORS || (msg->Function & 0x3F) != ERR_INTERNAL_FN) return ERR_COMPONENT;
+    if (*id == INT_ERR_SHOCK) { // the carriage bumped into something: told with the alarm
         Shock.Mask = static_cast<u32>(msg->Slaves);
-        Shock.Pos = read_Word(msg, 6);
+        Shock.Pos = msg->Word(6);
         Shock.Info = msg->pP[8];
         Shock.Level = msg->pP[9];
     }
     // The boards tell the motors of yarn traps from those of guides only by their number.
-    if ((*id == 17 || *id == 18) && is_ID_St_YT_Mot(read_Word(msg, 6))) *id = static_cast<u16>(*id + 5);
+    if (is_ID_St_YT_Mot(msg->Word(6))) {
+        if (*id == INT_ERR_YG_OVERCURRENT) *id = INT_ERR_YT_OVERCURRENT;
+        if (*id == INT_ERR_YG_SYNC) *id = INT_ERR_YT_SYNC;
+    }
     return ERR_INTERNAL;
 }
 
@@ -340,7 +318,7 @@ i32 manage_Disp_Alarm_Ins_Msg(const T_MsgRecord* msg) {
         Alarms.Active[row] = 1;
         if (msg) Alarms.Slaves[row] |= msg->Slaves;
     }
-    return manage_Disp_Alarm(2);
+    return manage_Disp_Alarm(SIDE_READER);
 }
 
 i32 manage_Disp_Alarm_Ins_Appl(u16 number) {
@@ -352,12 +330,12 @@ i32 manage_Disp_Alarm_Ins_Appl(u16 number) {
         disp_Alarm_Appl(ERR_OTHER);
         LOG_ERROR("READ - manage_Disp_Alarm_Ins_Appl (ID_Err  = %u)\n", number);
     }
-    return manage_Disp_Alarm(2);
+    return manage_Disp_Alarm(SIDE_READER);
 }
 
 i32 manage_Disp_Alarm_Rm_Msg(const T_MsgRecord* msg) {
-    const u16 component = read_Word(msg, 2);
-    set_Buzzer_Off(2);
+    const u16 component = msg->Word(2);
+    set_Buzzer_Off(SIDE_READER);
     const DisplayLock lock(mutex_Display);
     if (component == POWER_CTRL) ErrState.Power_On = 1;
     const i32 row = find_Row(ERR_COMPONENT, component);
@@ -368,36 +346,33 @@ i32 manage_Disp_Alarm_Rm_Msg(const T_MsgRecord* msg) {
             Alarms.Slaves[row] = 0;
         }
     }
-    return manage_Disp_Alarm(2);
+    return manage_Disp_Alarm(SIDE_READER);
 }
 
 // ---- Choosing and showing
 static i32 show_None(u8 side) {
     clear_Alarm();
-    set_StateLamp(side, 1);
+    send_Out_Now(side, STATE_LMP, 1);
     set_Buzzer_Off(side);
     if (!Component[MAN_BUTTON].Callback.load() || !Component[AUTO_BUTTON].Callback.load())
-        send_Chain([&](i32 buffer, T_CmdEntry** first, T_CmdEntry** last) {
-            cmd_InsCtrl_ManAuto_Buttons(side, buffer, first, last);
-        });
+        watch(cmd_InsCtrl_ManAuto_Buttons, side);
     return 0;
 }
 
 i32 manage_Disp_Alarm(u8 side) {
     const DisplayLock lock(mutex_Display);
     if (ErrState.Displayed == 1) return 1;
-    Alarms.Current = -32768;
-    for (i32 i = Alarms.Nb - 1; i >= 0; i--)
-        if (Alarms.Active[i]) Alarms.Current = i;
-    if (Alarms.Current < 0) return show_None(side);
+    i32 current = 0;
+    while (current < Alarms.Nb && !Alarms.Active[current]) current++;
+    Alarms.Current = current < Alarms.Nb ? current : NO_ALARM;
+    if (Alarms.Current == NO_ALARM) return show_None(side);
 
-    const i32 current = Alarms.Current;
     const T_AlarmRow& row = Alarm_Priority[current];
     if (!(row.How & KEEPS_LINE)) clear_Alarm();
     if (row.Show) row.Show(current, row.Text);
     bool passing = row.How & PASSING;
     if (row.Type == ERR_COMPONENT && row.ID == COMB_SEC_H1) {
-        set_StateLamp(side, 3);
+        send_Out_Now(side, STATE_LMP, 3);
         set_Buzzer_On(side);
     }
     if (row.Type == ERR_COMPONENT && row.ID == OPTICAL_UP_YARN_SEC)
@@ -411,61 +386,50 @@ i32 manage_Disp_Alarm(u8 side) {
 
 // ---- Acknowledgement
 static void reset_Boards() {
-    send_Chain([](i32 buffer, T_CmdEntry** first, T_CmdEntry**) {
-        *first = cmd_ResetErr_Internal(0, buffer, Broadcast[CAN_A].Mask, 0);
-    });
-}
-static void watch_Cams() {
-    send_Chain([](i32 buffer, T_CmdEntry** first, T_CmdEntry** last) {
-        cmd_InsSecurity_Run_SystCams(0, buffer, first, last);
-    });
-}
-static void watch_Sinkers() {
-    send_Chain([](i32 buffer, T_CmdEntry** first, T_CmdEntry** last) {
-        cmd_InsSecurity_Run_Sinker(0, buffer, first, last);
+    send_Now([](i32 buffer, T_Chain& chain) {
+        chain.add(cmd_ResetErr_Internal(SIDE_MAIN, buffer, Broadcast[CAN_A].Mask, 0));
     });
 }
 static T_CmdEntry* end_Supply_Warning(i32 buffer) {
     Component[ALIM_WARN].Callback = nullptr;
-    return cmd_DisableErr(0, buffer, Component[ALIM_WARN].Mask, 0, ALIM_WARN, POS_NOW);
+    return cmd_DisableErr(SIDE_MAIN, buffer, Component[ALIM_WARN].Mask, 0, ALIM_WARN, POS_NOW);
 }
 
 static void rearm(const T_AlarmRow& row) {
     switch (row.Rearm) {
     case REARM_NONE: break;
-    case REARM_BUTTONS: watch_Buttons(0); break;
+    case REARM_BUTTONS: watch_Buttons(SIDE_MAIN); break;
     case REARM_SECURITY:
-        watch_Security(0);
-        watch_Buttons(0);
+        watch(cmd_InsSecurity_Run, SIDE_MAIN);
+        watch_Buttons(SIDE_MAIN);
         break;
     case REARM_CAMS:
-        watch_Cams();
+        watch(cmd_InsSecurity_Run_SystCams, SIDE_MAIN);
         hmi_Reset_SystCams_Error(row.ID);
-        watch_Buttons(0);
+        watch_Buttons(SIDE_MAIN);
         break;
     case REARM_SINKERS:
-        watch_Sinkers();
-        watch_Buttons(0);
+        watch(cmd_InsSecurity_Run_Sinker, SIDE_MAIN);
+        watch_Buttons(SIDE_MAIN);
         break;
     case REARM_ALL:
         reset_Boards();
-        watch_Cams();
-        watch_Security(0);
-        watch_Sinkers();
-        watch_Buttons(0);
+        watch(cmd_InsSecurity_Run_SystCams, SIDE_MAIN);
+        watch(cmd_InsSecurity_Run, SIDE_MAIN);
+        watch(cmd_InsSecurity_Run_Sinker, SIDE_MAIN);
+        watch_Buttons(SIDE_MAIN);
         break;
     case REARM_BOARDS: reset_Boards(); break;
     case REARM_SUPPLY:
-        send_Chain([](i32 buffer, T_CmdEntry** first, T_CmdEntry** last) {
-            cmd_InsSecurity_AlimCtrl(0, buffer, first, last);
-            chain_Cmd(first, last,
-                      cmd_setOut(0, buffer, Component[POWER_VAL].Mask, 0, POWER_VAL, POS_NOW, 1, 0));
-            chain_Cmd(first, last, end_Supply_Warning(buffer));
+        send_Now([](i32 buffer, T_Chain& chain) {
+            cmd_InsSecurity_AlimCtrl(SIDE_MAIN, buffer, &chain.pFirst, &chain.pLast);
+            chain.add(cmd_setOut(SIDE_MAIN, buffer, Component[POWER_VAL].Mask, 0, POWER_VAL, POS_NOW, 1, 0));
+            chain.add(end_Supply_Warning(buffer));
         });
         ALIM_WARN_Ctrl = 0;
         break;
     case REARM_WARNING:
-        send_Chain([](i32 buffer, T_CmdEntry** first, T_CmdEntry**) { *first = end_Supply_Warning(buffer); });
+        send_Now([](i32 buffer, T_Chain& chain) { chain.add(end_Supply_Warning(buffer)); });
         break;
     case STOP_RUN: ctrl_Run_Stop(); break;
     }
@@ -484,7 +448,7 @@ i32 manage_Disp_Alarm_Rm_Diplayed() {
         rearm(*row);
         sched_yield(); // an input that is still in error may report now
     }
-    return manage_Disp_Alarm(0);
+    return manage_Disp_Alarm(SIDE_MAIN);
 }
 
 i32 manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(u16 state) {
@@ -498,11 +462,9 @@ i32 manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(u16 state) {
         ErrState.Displayed = 0;
         clear_Row(row);
     }
-    watch_Security(2);
-    free_MsgIndex_Dynamic_READ(CmdManage.READ_BuildIndex);
-    manage_Disp_Alarm(2);
-    watch_Buttons(2);
-    free_MsgIndex_Dynamic_READ(CmdManage.READ_BuildIndex);
+    watch(cmd_InsSecurity_Run, SIDE_READER);
+    manage_Disp_Alarm(SIDE_READER);
+    watch_Buttons(SIDE_READER);
     return 1;
 }
 

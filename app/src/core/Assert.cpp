@@ -20,8 +20,6 @@
 #include <thread>
 #include <unistd.h>
 
-constexpr u16 ALARM_ASSERTION = 21;
-
 [[noreturn]] static void end_Process() {
     _assert_finished = 1;
     fflush(stdout);
@@ -41,7 +39,7 @@ static bool take_Screen() {
 
 i32 raise_AssertAlarm() {
     if (Work.RunCalc) stop_Carriage_Appl_Error();
-    if (Screen_Started && take_Screen()) manage_Disp_Alarm_Ins_Appl(ALARM_ASSERTION); // opens the page
+    if (Screen_Started && take_Screen()) manage_Disp_Alarm_Ins_Appl(APPL_ASSERTION); // opens the page
     disp_Assert_Error(); // another alarm was shown, or there is no alarm table yet
 }
 

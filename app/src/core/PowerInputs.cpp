@@ -1,13 +1,12 @@
 #include "core/PowerInputs.h"
 #include "Clock.h"
 #include "comm/CanLink.h"
-#include "comm/CmdBuffers.h"
-#include "comm/CmdLock.h"
+#include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
-#include "comm/DelayedActions.h"
 #include "comm/MT_Errors.h"
 #include "comm/MT_Generic_Out.h"
 #include "config/Vocabulary.h"
+#include "devices/Device.h"
 #include "exec/BatteryRun.h"
 #include "exec/Executer.h"
 #include "hmi/HMI_v0.h"
@@ -17,29 +16,19 @@
 
 // How long the supply may stay away outside a run; shorter when a battery has a panel to save.
 constexpr i32 STOP_DELAY = 60000, STOP_DELAY_BATTERY = 10000; // ms
-static i32 pending_Stop = -1;
+static T_DelaySlot pending_Stop = -1;
 
-template <class Build> static void send_Chain(Build build) {
-    const CmdLock lock;
-    const i32 buffer = CmdManage.READ_BuildIndex;
-    if (buffer >= 0) send_pCmd(buffer, build(buffer));
-}
-
-static void set_Out_Now(u16 component, u8 state) {
-    if (!component_exists(component)) return;
-    send_Chain([&](i32 buffer) {
-        return cmd_setOut(2, buffer, Component[component].Mask, 0, component, POS_NOW, state, 0);
-    });
+static void switch_Off(u16 component) {
+    if (component_exists(component)) send_Out_Now(SIDE_READER, component, 0);
 }
 
 static void stop_TakeDown() {
     if (!component_exists(TKDW_UP_MOT)) return;
-    send_Chain([](i32 buffer) {
+    send_Now([](i32 buffer, T_Chain& chain) {
         const u64 slaves = Component[TKDW_UP_MOT].Mask;
-        T_CmdEntry* first =
-            cmd_setMot_Vel(2, buffer, slaves, 0, TKDW_UP_MOT, POS_NOW, 0, 0, TKDW_UP_MOT_RAMP);
-        first->pCmd_Next = cmd_setMot_EnableTorque(2, buffer, slaves, 0, TKDW_UP_MOT, POS_NOW, 0);
-        return first;
+        chain.add(
+            cmd_setMot_Vel(SIDE_READER, buffer, slaves, 0, TKDW_UP_MOT, POS_NOW, 0, 0, TKDW_UP_MOT_RAMP));
+        chain.add(cmd_setMot_EnableTorque(SIDE_READER, buffer, slaves, 0, TKDW_UP_MOT, POS_NOW, 0));
     });
     TkDw_Up.Speed_State = 0;
 }
@@ -56,8 +45,8 @@ i32 manage_MachineOff_SecurityIn(u64, u16 id, u16, T_MsgRecord*) {
         // The carriage comes to rest before the valve closes.
         if (McState.CarMvt != CAR_MVT_STOP && McState.CarMvt != CAR_MVT_STOPPING)
             for (i32 i = 0; i < 100 && McState.CarMvt != CAR_MVT_STOP; i++) sleep_ms(10);
-        set_Out_Now(POWER_VAL, 0);
-        set_Out_Now(AUTO_LMP, 0);
+        switch_Off(POWER_VAL);
+        switch_Off(AUTO_LMP);
         stop_TakeDown();
     } else if (id == ALIM_WARN) {
         RunRxCanA = 0;
@@ -81,22 +70,18 @@ i32 manage_AlimCtrl_Static(u64, u16, u16 state, T_MsgRecord*) {
         disp_Alarm(7);
         disp_Comment(220);
         const bool battery = get_SavedPanel_State() == 1 || get_RunBattery_Activated();
-        if (pending_Stop < 0)
-            pending_Stop =
-                set_DelayedAction_READ(battery ? STOP_DELAY_BATTERY : STOP_DELAY, stop_Machine_Auto, 0);
+        start_Delay(pending_Stop, SIDE_READER, battery ? STOP_DELAY_BATTERY : STOP_DELAY, stop_Machine_Auto);
     } else if (McState.Run == 1) {
-        if (pending_Stop >= 0) del_DelayedAction_READ(pending_Stop);
-        pending_Stop = -1;
+        cancel_Delay(pending_Stop, SIDE_READER);
         clear_Alarm();
         clear_Comment();
     }
     if (McState.Run == 1)
-        send_Chain([&](i32 buffer) {
-            T_CmdEntry* first =
-                cmd_setOut(2, buffer, Component[POWER_VAL].Mask, 0, POWER_VAL, POS_NOW, power, 0);
-            first->pCmd_Next =
-                cmd_EnableErr_In(2, buffer, Component[ALIM_FAULT].Mask, 0, ALIM_FAULT, POS_NOW, power, 0);
-            return first;
+        send_Now([=](i32 buffer, T_Chain& chain) {
+            chain.add(
+                cmd_setOut(SIDE_READER, buffer, Component[POWER_VAL].Mask, 0, POWER_VAL, POS_NOW, power, 0));
+            chain.add(cmd_EnableErr_In(SIDE_READER, buffer, Component[ALIM_FAULT].Mask, 0, ALIM_FAULT,
+                                       POS_NOW, power, 0));
         });
     return 0;
 }

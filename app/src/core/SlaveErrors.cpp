@@ -1,8 +1,7 @@
 #include "core/SlaveErrors.h"
 #include "Log.h"
-#include "comm/CmdBuffers.h"
-#include "comm/CmdLock.h"
-#include "comm/DelayedActions.h"
+#include "comm/CmdNow.h"
+#include "comm/MT_Errors.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/MT_Specific_Carriage.h"
 #include "comm/MsgPools.h"
@@ -20,16 +19,9 @@
 #include "records/Racking.h"
 #include <string>
 
-constexpr u8 FN_ERR_IN = 4, FN_ERR_ANALOG = 6, FN_ERR_INTERNAL = 9;
-constexpr u16 ERR_SHOCK = 16;
-
-static u16 read_Word(const T_MsgRecord* msg, i32 i) {
-    return static_cast<u16>(msg->pP[i] << 8 | msg->pP[i + 1]);
-}
-
 static void log_Message(const T_MsgRecord* msg) {
     LOG_ERROR("MT=Errors : Slave=%08llX  Fn=%02X  Index (sans Dir)=%04X\n",
-              static_cast<unsigned long long>(msg->Slaves), msg->Function, read_Word(msg, 0) & 0x7FFF);
+              static_cast<unsigned long long>(msg->Slaves), msg->Function, msg->Word(0) & 0x7FFF);
     std::string line = "P :";
     for (i32 i = 0; i < msg->NbP; i++) {
         char byte[8];
@@ -45,25 +37,17 @@ static void log_Message(const T_MsgRecord* msg) {
 
 // Nobody is in charge: everything that moves stops, and the operator must look.
 static void stop_Machine() {
-    {
-        const CmdLock lock;
-        const i32 buffer = CmdManage.READ_BuildIndex;
-        if (buffer >= 0) {
-            T_CmdEntry *first = nullptr, *last = nullptr;
-            const auto set_Out = [&](u16 id, u8 state) {
-                chain_Cmd(&first, &last, cmd_setOut(2, buffer, Component[id].Mask, 0, id, POS_NOW, state, 0));
-            };
-            set_Out(AUTO_LMP, 0);
-            chain_Cmd(&first, &last,
-                      cmd_setMot_Vel(2, buffer, Component[TKDW_UP_MOT].Mask, 0, TKDW_UP_MOT, POS_NOW, 0, 0,
-                                     TKDW_UP_MOT_RAMP));
-            chain_CarStop(2, buffer, &first, &last, CAR_MOT_RAMP_ERR);
-            set_Out(STATE_LMP, 3);
-            send_pCmd(buffer, first);
-        }
-    }
-    if (TkDw_Up.idxDelayedAction >= 0) del_DelayedAction_READ(TkDw_Up.idxDelayedAction);
-    TkDw_Up.idxDelayedAction = -1;
+    send_Now([](i32 buffer, T_Chain& chain) {
+        const auto set_Out = [&](u16 id, u8 state) {
+            chain.add(cmd_setOut(SIDE_READER, buffer, Component[id].Mask, 0, id, POS_NOW, state, 0));
+        };
+        set_Out(AUTO_LMP, 0);
+        chain.add(cmd_setMot_Vel(SIDE_READER, buffer, Component[TKDW_UP_MOT].Mask, 0, TKDW_UP_MOT, POS_NOW, 0,
+                                 0, TKDW_UP_MOT_RAMP));
+        chain_CarStop(SIDE_READER, buffer, chain, CAR_MOT_RAMP_ERR);
+        set_Out(STATE_LMP, 3);
+    });
+    cancel_Delay(TkDw_Up.idxDelayedAction, SIDE_READER);
     TkDw_Up.Tir_On = 0;
     if (McState.CarMvt == CAR_MVT_STOP || McState.CarMvt == CAR_MVT_INITIALIZED) stop_Air();
     cancel_DelayedAction_D29(2);
@@ -74,26 +58,26 @@ static void stop_Machine() {
 void manage_Msg_Error(T_MsgRecord* msg) {
     if (!msg) {
         LOG_ERROR("READ - manage_Msg_Error - pMsg == NULL");
-        manage_ErrInternal(0, 6, 0, nullptr);
+        manage_ErrInternal(0, INT_ERR_ANSWER, 0, nullptr);
         return;
     }
     const u8 function = msg->Function & 0x3F;
-    const u16 number = read_Word(msg, 2);
+    const u16 number = msg->Word(2);
     u16 state = 0;
     T_ErrHandler handler = nullptr;
-    if (function == FN_ERR_INTERNAL) {
-        if (number == ERR_SHOCK)
-            state = read_Word(msg, 6);
+    if (function == ERR_INTERNAL_FN) {
+        if (number == INT_ERR_SHOCK)
+            state = msg->Word(6);
         else
             LOG_ERROR("READ - manage_Msg_Error - ERR_INTERNAL = %hu   Slave = %08llX\n", number,
                       static_cast<unsigned long long>(msg->Slaves));
         if (number < NB_INTERNAL_ERRORS) handler = Slaves_IntErr[number];
     } else {
         my_assert_Text(
-            function == FN_ERR_IN || function == FN_ERR_ANALOG,
+            function == ERR_IN_FN || function == ERR_ANALOG_FN,
             "((pMsg->Function & (BYTE) 0x3F) == (BYTE) 0x04) || ((pMsg->Function & (BYTE) 0x3F) == "
             "(BYTE) 0x06)");
-        state = function == FN_ERR_IN ? msg->pP[7] : read_Word(msg, 7);
+        state = function == ERR_IN_FN ? msg->pP[7] : msg->Word(7);
         if (number < NbComponents) handler = Component[number].Callback;
     }
     if (handler) {
@@ -102,7 +86,7 @@ void manage_Msg_Error(T_MsgRecord* msg) {
     }
     if (number == MAN_BUTTON || number == AUTO_BUTTON) return;
     stop_Machine();
-    if (function == FN_ERR_INTERNAL)
+    if (function == ERR_INTERNAL_FN)
         disp_Alarm_Generic(number, msg->Slaves);
     else
         disp_Alarm(24);
@@ -116,7 +100,7 @@ void init_Slaves_IntErr_pFn() {
 }
 
 i32 manage_ErrInternal(u64, u16 id, u16, T_MsgRecord* msg) {
-    if (id == ERR_SHOCK && get_RunBattery_Activated() == 1) return 0;
+    if (id == INT_ERR_SHOCK && get_RunBattery_Activated() == 1) return 0;
     stop_for_Fault();
     manage_Disp_Alarm_Ins_Msg(msg);
     return 0;
@@ -126,11 +110,9 @@ i32 manage_IntErr_Test_Sel_Static(u64 slaves, u16 id, u16 state, T_MsgRecord*) {
     u64 mask = 0;
     for (i32 i = 0; Selector && i < Sel_All.NbSelectors + Sel_All.NbSelectors_p; i++)
         mask |= Selector[i].Mask;
-    {
-        const CmdLock lock;
-        const i32 buffer = CmdManage.READ_BuildIndex;
-        if (buffer >= 0) send_pCmd(buffer, cmd_setOut_AllSel(2, buffer, mask, ANSWER_WANTED, POS_NOW, 0));
-    }
+    send_Now([=](i32 buffer, T_Chain& chain) {
+        chain.add(cmd_setOut_AllSel(SIDE_READER, buffer, mask, ANSWER_WANTED, POS_NOW, 0));
+    });
     if (EventManage.Event) { // the test ends with the first error; nobody may ever take this one
         LOG_ERROR("Selector test : error %u of slave %08llX not shown", id,
                   static_cast<unsigned long long>(slaves));

@@ -41,8 +41,7 @@ T_CmdEntry* append_Out(T_CmdEntry** tail, u16 component, u16 position, u8 state,
 }
 
 u16 component_of(const T_CmdEntry* command) {
-    const u8* data = msg_of(command->Msg_Cmd)->pP;
-    return static_cast<u16>(data[2] << 8 | data[3]);
+    return msg_of(command->Msg_Cmd)->Word(2);
 }
 
 void stop_for_Fault() {

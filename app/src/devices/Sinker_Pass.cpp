@@ -261,7 +261,7 @@ void cmd_Sinker_mvt(T_CmdEntry** tail, i32 system) {
 
 i32 manage_Sinker_Invalid_State(T_CmdEntry*) {
     stop_Carriage_Appl_Error();
-    manage_Disp_Alarm_Ins_Appl(15);
+    manage_Disp_Alarm_Ins_Appl(APPL_SINKER_STATE);
     return 0;
 }
 

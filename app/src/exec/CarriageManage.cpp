@@ -301,7 +301,7 @@ static void move_Racking() {
     if (Racking.MotPos == to.MotPos && to.Overshoot == 0) return;
     if (!is_Sinker_StateOFF()) {
         stop_Carriage_Appl_Error();
-        manage_Disp_Alarm_Ins_Appl(15);
+        manage_Disp_Alarm_Ins_Appl(APPL_SINKER_STATE);
     }
     Racking.Pos = to.Value;
     Racking.MotPos = to.MotPos;
@@ -362,7 +362,7 @@ i32 manage_CarDecel_OtherSide(T_CmdEntry*) {
     McState.WaitNextBuffer = 0;
     if (next().CarPos_L > get_CarPos_Max() || next().CarPos_R < get_CarPos_Min()) {
         stop_Carriage_Appl_Error();
-        manage_Disp_Alarm_Ins_Appl(0);
+        manage_Disp_Alarm_Ins_Appl(APPL_OUT_OF_BOUNDS);
         return 0;
     }
     send_Cams_In();

@@ -253,7 +253,7 @@ static void add_Transfer(T_CmdStruct& pass, i32 system, u16 code, i32* count) {
         } else {
             LOG_ERROR("Fonction de report non gérée");
             stop_Carriage_Appl_Error();
-            manage_Disp_Alarm_Ins_Appl(13);
+            manage_Disp_Alarm_Ins_Appl(APPL_PROGRAM);
             abort_Work(0, CmdManage.CALC_CurrentIndex);
         }
     } else {
@@ -410,7 +410,7 @@ static void check_Kind(u8 kind, i32 dir) {
     if (!problem) return;
     LOG_ERROR("Work.Level%i = %u", problem, kind);
     stop_Carriage_Appl_Error();
-    manage_Disp_Alarm_Ins_Appl(9);
+    manage_Disp_Alarm_Ins_Appl(APPL_PASS);
     abort_Work(0, CmdManage.CALC_CurrentIndex);
 }
 

@@ -192,7 +192,7 @@ static i16 waiting_Needle(i32 guide, i32 sides) {
               left = 2 * YarnPick.Offset_L_Cnt / 3 / Cnt.Per_Needle;
     if ((sides & CHECK_RIGHT && needle + right < 0) || (sides & CHECK_LEFT && needle > Mc.NbNeedles + left)) {
         stop_Carriage();
-        manage_Disp_Alarm_Ins_Appl(19);
+        manage_Disp_Alarm_Ins_Appl(APPL_GUIDE_WAIT);
     }
     return needle;
 }

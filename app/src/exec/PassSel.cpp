@@ -121,6 +121,6 @@ i32 abort_Work(i32 side, i32 buffer) {
 void abort_Pass(const char* file, int line, const char* expression) {
     assert_Abort(file, line, expression);
     stop_Carriage();
-    manage_Disp_Alarm_Ins_Appl(13);
+    manage_Disp_Alarm_Ins_Appl(APPL_PROGRAM);
     abort_Work(0, CmdManage.CALC_CurrentIndex);
 }

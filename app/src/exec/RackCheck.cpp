@@ -130,7 +130,7 @@ static i32 take_Reading(T_CmdEntry* cmd, bool second) {
     const T_Counters frontCount = second ? COUNTERS(Front_2) : COUNTERS(Front_1);
     const T_Counters backCount = second ? COUNTERS(Back_2) : COUNTERS(Back_1);
     const T_MsgRecord &request = *msg_of(cmd->Msg_Cmd), &answer = *msg_of(cmd->Msg_Ans);
-    const u16 reading = static_cast<u16>(answer.pP[4] << 8 | answer.pP[5]);
+    const u16 reading = answer.Word(4);
     const bool judged = Cnt.ID_Cnt == SEL_COUNT_F; // the fixed bed is the reference
 
     if ((request.pP[2] << 8 | request.pP[3]) == SEL_COUNT_B) {
@@ -151,7 +151,7 @@ static i32 take_Reading(T_CmdEntry* cmd, bool second) {
                 if (!second) {
                     if (!check.Pos2_Ok || !check.Meas2_Ok) check.Pending = 1;
                 } else if (!check.Pos1_Ok || !check.Meas1_Ok) {
-                    fail("Erreur Position 2", 10);
+                    fail("Erreur Position 2", APPL_RACK_CARRIAGE);
                 }
             }
         }
@@ -166,7 +166,7 @@ static i32 take_Reading(T_CmdEntry* cmd, bool second) {
         if (!second) {
             if (!check.Pos2_Ok || !check.Meas2_Ok) check.Pending = 1;
         } else if (!check.Meas1_Ok) {
-            fail("Erreur Racking 2", 11);
+            fail("Erreur Racking 2", APPL_RACK_POSITION);
         }
     }
     return 0;
@@ -198,7 +198,7 @@ i32 manage_CheckRacking_ActCntOut(T_CmdEntry* cmd) {
     auto& check = executed().Racking.Check;
     if (!check.Pending) return 0;
     for (T_Point* point : {&check.Front_1, &check.Back_1, &check.Front_2, &check.Back_2}) point->Rx = 0;
-    fail("Erreur TIMEOUT", 9);
+    fail("Erreur TIMEOUT", APPL_PASS);
     return 0;
 }
 

@@ -4,6 +4,7 @@
 #include "comm/CmdBuffers.h"
 #include "comm/Component_Static.h"
 #include "comm/MT_Conf.h"
+#include "comm/MT_Errors.h"
 #include "comm/MT_Specific_Carriage.h"
 #include "comm/Messages.h"
 #include "comm/StaticExchange.h"
@@ -205,7 +206,7 @@ u16 hmi_Test_Sel() {
     static constexpr u32 TITLES[] = {37, 21};
     Show_Title(TITLES, 2);
     EventManage.Event = 0;
-    Slaves_IntErr[1] = Slaves_IntErr[2] = manage_IntErr_Test_Sel_Static;
+    Slaves_IntErr[INT_ERR_SELECTOR] = Slaves_IntErr[INT_ERR_SELECTOR_SHORT] = manage_IntErr_Test_Sel_Static;
 
     u8 direction = 0x80;
     u32 cycles = 0;
@@ -226,7 +227,7 @@ u16 hmi_Test_Sel() {
         do key = get_Keycode(); // a cycle is long: an icon's touch and its key count together
         while (key == KEY_TOUCH_PRESS || key == KEY_TOUCH_RELEASE);
     }
-    Slaves_IntErr[1] = Slaves_IntErr[2] = nullptr;
+    Slaves_IntErr[INT_ERR_SELECTOR] = Slaves_IntErr[INT_ERR_SELECTOR_SHORT] = nullptr;
     if (!good) confirm_Alarm();
     return key;
 }

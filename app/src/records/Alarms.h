@@ -7,16 +7,16 @@ struct T_ErrState {
     Atomic<u8> Displayed, Displayed_Esc; // an alarm, a message closed by ESC only, waits
     Atomic<u16> Key = 65535;             // key that acknowledged
     Atomic<u8> Power_On;
-    i32 (*Confirm_Fn)(u16* key,
-                      void* context) = nullptr; // open dialog asks it at every poll; 1 ends the wait
+    // An open dialog asks it at every poll; 1 ends the wait.
+    i32 (*Confirm_Fn)(u16* key, void* context) = nullptr;
     void* Confirm_Ctx = nullptr;
 };
 inline T_ErrState ErrState;
 
-constexpr i32 NB_ALARMS = 158;
-struct T_Alarms { // under one lock together with the choice of what is shown
-    i32 Nb = 0;   // NB_ALARMS after the machine start
-    i32 Current = -32768;
+constexpr i32 NB_ALARMS = 158, NO_ALARM = -32768;
+struct T_Alarms {           // under one lock together with the choice of what is shown
+    i32 Nb = 0;             // NB_ALARMS after the machine start
+    i32 Current = NO_ALARM; // row on screen
     u8 Active[NB_ALARMS] = {};
     u64 Slaves[NB_ALARMS] = {};
     u16 Value[NB_ALARMS] = {};
