@@ -140,8 +140,6 @@ static void make_Slaves() {
         Slave[i].AdFn = 1;
         Slave[i].AdFnBN = static_cast<u8>(i + 2);
     }
-    static char line[241];
-    Screen.tmpStr = line;
 }
 
 TEST(LoaderFiles, TakesOverChangedBoards) {

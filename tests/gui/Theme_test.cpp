@@ -152,9 +152,7 @@ TEST(Widgets, BarGraphs) {
 }
 
 TEST(Widgets, ListScrollBar) {
-    T_ZonePos lines[18];
-    for (u16 i = 0; i < 18; i++) lines[i] = {110, static_cast<u16>(120 + 24 * i), 789, 0, 680, 24};
-    Screen.Menu.Pos = lines;
+    for (u16 i = 0; i < 18; i++) Screen.Menu.Pos[i] = {110, static_cast<u16>(120 + 24 * i), 789, 0, 680, 24};
     init_Index_BarGraph();
     init_Lift();
     disp_Lift_V(1, 18, 18);

@@ -73,15 +73,11 @@ class OnTheBus : public testing::Test {
         update_DeviceFile();
     }
     static void hide_Menu() { // pages draw into a menu zone that nobody sees
-        static T_ZonePos lines[27];
-        Screen.Menu.Pos = lines;
-        Screen.Menu.Lines = 27;
+        for (T_ZonePos& line : Screen.Menu.Pos) line = {};
+        Screen.Menu.Lines = MENU_LINES_MAX;
     }
     virtual void read_Settings() {
         // Alarms and comments are written down, and nobody draws them.
-        for (char** text : {&Screen.tmpStr, &Screen.Menu.Msg.Text, &Screen.Prompt.Text, &Screen.Alarm.Format,
-                            &Screen.Alarm.Text, &Screen.Comment.Text})
-            *text = new char[2 * 240 + 1]();
         hide_Menu();
         init_Variables_Machine();
         init_Variables_NeedleBed();

@@ -46,8 +46,7 @@ i32 raise_AssertAlarm() {
 static void draw_Centred(i32 line, const char* text) {
     u16 width = 0;
     DFB_String_Size(text, &width, nullptr);
-    const u16 y = Screen.Menu.Pos && line < Screen.Menu.Lines ? Screen.Menu.Pos[line].Y
-                                                              : static_cast<u16>(100 + 30 * line);
+    const u16 y = line < Screen.Menu.Lines ? Screen.Menu.Pos[line].Y : static_cast<u16>(100 + 30 * line);
     SGR_PutStr(static_cast<u16>(width < 800 ? (800 - width) / 2 : 0), y, text, 1);
 }
 
@@ -86,8 +85,8 @@ static void show_Page(bool owns_screen) {
     DFB_Fatal_Buttons();
     dfb_button_set_key(&but[1], KEY_OK); // also when the theme could not be read
     wait_Operator();
-    const T_ZonePos* pos = Screen.Menu.Pos && Screen.Menu.Lines > 9 ? &Screen.Menu.Pos[9] : nullptr;
-    if (pos) SGR_Fill(pos->X, pos->Y, pos->X_End, pos->Y_End, 0);
+    const T_ZonePos& pos = Screen.Menu.Pos[9];
+    if (Screen.Menu.Lines > 9) SGR_Fill(pos.X, pos.Y, pos.X_End, pos.Y_End, 0);
     draw_Centred(9, "SHUTDOWN please wait");
 }
 

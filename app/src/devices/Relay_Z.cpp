@@ -80,7 +80,7 @@ u16 hmi_Control_Relay_Z() {
             DFB_Enable_Flip_Mode(1);
         }
         key = wait_Key();
-        if (key >= KEY_F1 && key <= 274) break;
+        if (is_FnKey(key)) break;
         if (key != KEY_TOUCH_PRESS) continue;
         i32 picture = -1;
         get_Touch_Index_Image(&picture);

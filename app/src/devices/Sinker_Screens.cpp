@@ -66,7 +66,7 @@ u16 hmi_Control_Sinker() {
     do {
         draw(codes, direction);
         key = wait_Key();
-        if (key >= KEY_F1 && key <= 274) break;
+        if (is_FnKey(key)) break;
         i32 picture = -1;
         if (key != KEY_TOUCH_PRESS || !McState.Run || McState.CarMode != CAR_MODE_STOP ||
             !get_Touch_Index_Image(&picture))

@@ -101,10 +101,8 @@ static void test_Reference(i32 index) {
     disp_Function_Nb(KEY_F4, 18, 1);
     i16 lost = 0;
     if (!check_Answer(init_Mot_Static(referenced, Component[referenced].Mask, 1, &lost), referenced)) return;
-    const i32 room = Screen.BufWidth + 1;
-    i32 length = get_TextComment(230, Screen.Comment.Text, static_cast<size_t>(room - 14));
-    length = std::min(length, room - 14);
-    std::snprintf(Screen.Comment.Text + length, static_cast<size_t>(room - length), " : %hd     ", lost);
+    get_TextComment(230, Screen.Comment.Text);
+    utf8_append(Screen.Comment.Text, TEXT_SIZE, " : %hd     ", lost);
     sleep_ms(50);
     const i32 status = move_Motor(component, 0, 0);
     get_UserConfirmation_String();

@@ -30,7 +30,7 @@
 u16 hmi_Init_SystCams_All() { return hmi_Init_Device(73, init_SystCams_All); }
 
 static bool may_Switch() { return McState.Run && McState.CarMode == CAR_MODE_STOP; }
-static bool is_Function_or_Icon(u16 key) { return is_IconKey(key) || (key >= KEY_F1 && key <= 274); }
+static bool is_Function_or_Icon(u16 key) { return is_IconKey(key) || is_FnKey(key); }
 
 u16 hmi_Control_SystCams_General() {
     switch (kind_TransfCam()) {
@@ -278,13 +278,13 @@ static void disp_SysCams(const T_CamGui& gui, i32 result, i32 system, i32 direct
 static void set_Caption(u16 key, const std::string& text) {
     const i32 index = key - KEY_F1;
     menu_gen.FnKey.Enable[index] = 1;
-    utf8_strncpy(menu_gen.FnKey.Text + index * FN_LABEL_SIZE, text.c_str(), 13);
+    utf8_strncpy(menu_gen.FnKey.Text[index].data(), text.c_str(), 13);
 }
 static void refresh_AllFunctions() {
     clear_AllFunctions();
     for (i32 i = 0; i < menu_gen.FnKey.Nb; i++)
         if (menu_gen.FnKey.Enable[i])
-            disp_Function_Str_N(static_cast<u16>(KEY_F1 + i), menu_gen.FnKey.Text + i * FN_LABEL_SIZE, 0,
+            disp_Function_Str_N(static_cast<u16>(KEY_F1 + i), menu_gen.FnKey.Text[i].data(), 0,
                                 menu_gen.FnKey.DispMode[i]);
 }
 static void show_Active(u16 key, bool active) { menu_gen.FnKey.DispMode[key - KEY_F1] = active; }

@@ -76,7 +76,7 @@ static void clear_Menu_Zone() {
 
 static i32 refuse_Too_Wide() {
     DisplayLock lock(mutex_Display);
-    if (Screen.Menu.Pos && Screen.Menu.Lines > 6)
+    if (Screen.Menu.Lines > 6)
         SGR_PutStr(Screen.Menu.Pos[6].X, u16(Screen.Menu.Pos[6].Y + 1), "ERREUR DE CALCUL !!!", 1);
     return -1;
 }

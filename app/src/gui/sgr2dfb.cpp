@@ -108,7 +108,6 @@ i32 init_Screen_DFB() {
 
     Screen.Lines = 27;
     Screen.Columns = 80;
-    Screen.BufWidth = 240;
 
     init_Theme_Ctx();
     for (i32 i = 0; i < 6; i++) dfb_init_button(&dflt_ctx, &but[i]);

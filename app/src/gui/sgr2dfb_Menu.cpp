@@ -74,7 +74,7 @@ void Create_Main_Menu_icons() {
 void dfb_fn_enable_v0(T_menu_gen* menu, i32 text, u16 key) {
     const i32 k = key - KEY_F1;
     if (k < 0 || k >= menu->FnKey.Nb) return;
-    get_TextFunction(text, menu->FnKey.Text + k * FN_LABEL_SIZE, FN_LABEL_SIZE);
+    get_TextFunction(text, menu->FnKey.Text[k].data(), FN_LABEL_SIZE);
     menu->FnKey.Enable[k] = 1;
 }
 

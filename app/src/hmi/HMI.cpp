@@ -34,12 +34,10 @@ void init_Prompt() {
     *Prompt.Text = 0;
 }
 
-static size_t prompt_Size() { return static_cast<size_t>(Screen.BufWidth) + 1; }
-
 void root_Prompt() {
     init_Prompt();
-    get_TextMenu(MENU_ROOT, Prompt.Text, prompt_Size());
-    Prompt.Len[0] = utf8_append(Prompt.Text, prompt_Size(), " >");
+    get_TextMenu(MENU_ROOT, Prompt.Text, TEXT_SIZE);
+    Prompt.Len[0] = utf8_append(Prompt.Text, TEXT_SIZE, " >");
     disp_Prompt();
 }
 
@@ -48,10 +46,10 @@ void cat_Prompt(i32 menu_text) {
     const i32 before = Prompt.Len[Prompt.Level], cut = std::max(before - 1, 0);
     Prompt.Text[cut] = 0;
     Prompt.Level++;
-    if (get_TextMenu(menu_text, Prompt.Text, prompt_Size()) > cut) {
-        Prompt.Len[Prompt.Level] = utf8_append(Prompt.Text, prompt_Size(), " >");
+    if (get_TextMenu(menu_text, Prompt.Text, TEXT_SIZE) > cut) {
+        Prompt.Len[Prompt.Level] = utf8_append(Prompt.Text, TEXT_SIZE, " >");
     } else { // a level without a text
-        if (before > 0) utf8_append(Prompt.Text, prompt_Size(), ">");
+        if (before > 0) utf8_append(Prompt.Text, TEXT_SIZE, ">");
         Prompt.Len[Prompt.Level] = before;
     }
     disp_Prompt();
@@ -149,9 +147,9 @@ u16 hmi_Manage_Loop() {
 
 static void name_Param(T_ModDefParam& param, bool menu, i32 text) {
     if (param.Descr) return;
-    param.Descr = static_cast<char*>(std::calloc(1, prompt_Size()));
+    param.Descr = static_cast<char*>(std::calloc(1, TEXT_SIZE));
     my_assert(param.Descr != nullptr);
-    menu ? get_TextMenu(text, param.Descr, prompt_Size()) : get_TextComment(text, param.Descr, prompt_Size());
+    menu ? get_TextMenu(text, param.Descr, TEXT_SIZE) : get_TextComment(text, param.Descr, TEXT_SIZE);
 }
 
 void hmi_Root() {

@@ -26,8 +26,6 @@
 
 constexpr i32 MENU_RIGHT = 53, MENU_LEFT = 54, MENU_FRONT = 56, MENU_BACK = 57, MENU_SYSTEM = 74;
 
-static size_t alarm_Size() { return 2 * static_cast<size_t>(Screen.BufWidth) + 1; }
-
 void append_AlarmString(const char* format, ...) {
     char text[1024];
     va_list args;
@@ -35,39 +33,30 @@ void append_AlarmString(const char* format, ...) {
     std::vsnprintf(text, sizeof text, format, args);
     va_end(args);
     DisplayLock lock(mutex_Display);
-    utf8_append(Screen.Alarm.Text, alarm_Size(), "%s", text);
+    utf8_append(Screen.Alarm.Text, sizeof Screen.Alarm.Text, "%s", text);
 }
 
-static void append_TextMenu(const char* before, i32 n) {
-    char text[TEXT_SIZE] = "";
-    get_TextMenu(n, text);
-    append_AlarmString("%s%s", before, text);
-}
-static void append_TextComment(const char* before, i32 n) {
-    char text[TEXT_SIZE];
-    get_TextComment(n, text);
-    append_AlarmString("%s%s", before, text);
-}
+static void append(const std::string& text) { append_AlarmString("%s", text.c_str()); }
 
 // ---- The line
 
 void build_AlarmString_v0(i32 alarm) {
-    static char format[TEXT_SIZE + 16], text[TEXT_SIZE];
     DisplayLock lock(mutex_Display);
-    if (Screen.Alarm.MaxLen == 0) { // first alarm, or another language
+    auto& line = Screen.Alarm;
+    char text[TEXT_SIZE];
+    if (line.MaxLen == 0) { // first alarm, or another language
         disp_Header_v0();
         get_TextAlarm(0, text);
         std::string plain; // a translation is no format
         for (const char* c = text; *c != 0; c++) plain.append(*c == '%' ? 2 : 1, *c);
-        utf8_print(format, sizeof format, "%s (%%d) : %%s", plain.c_str());
-        Screen.Alarm.Format = format;
-        Screen.Alarm.MaxLen = static_cast<u32>(std::max(1, Screen.Columns - utf8_strlen(format) - 5));
+        utf8_print(line.Format, sizeof line.Format, "%s (%%d) : %%s", plain.c_str());
+        line.MaxLen = static_cast<u32>(std::max(1, Screen.Columns - utf8_strlen(line.Format) - 5));
     }
-    if (get_TextAlarm(alarm, text, std::min<size_t>(sizeof text, Screen.Alarm.MaxLen + 1)) == 0)
-        get_TextAlarm(1, text, std::min<size_t>(sizeof text, Screen.Alarm.MaxLen + 1));
-    utf8_snprintf(Screen.Alarm.Text, static_cast<size_t>(Screen.BufWidth) + 1, format, alarm, text);
+    const size_t size = std::min<size_t>(sizeof text, line.MaxLen + 1);
+    if (get_TextAlarm(alarm, text, size) == 0) get_TextAlarm(1, text, size);
+    utf8_snprintf(line.Text, TEXT_SIZE, line.Format, alarm, text);
     NC_Set_Alarm(alarm);
-    Screen.Alarm.Number = static_cast<u32>(alarm);
+    line.Number = static_cast<u32>(alarm);
 }
 
 void disp_AlarmText() {
@@ -87,9 +76,7 @@ void disp_AlarmText() {
 
     const char* program = Sample.Data[std::clamp<i32>(Sample.Current, 0, 11)].Name;
     if (*program != 0 && is_Machine_Running()) {
-        char text[TEXT_SIZE];
-        get_TextComment(299, text);
-        utf8_print(line, LOG_LINE, "   %s : %s", text, program);
+        utf8_print(line, LOG_LINE, "   %s : %s", comment_Text(299).c_str(), program);
         write_AlarmLog(std::strcat(line, "\n"));
     }
 }
@@ -125,7 +112,7 @@ static void disp_Error(i32 alarm, u16 error, u64 slaves) {
     DisplayLock lock(mutex_Display);
     build_AlarmString_v0(alarm);
     append_AlarmString(" : %hu", error);
-    if (const T_Slave* slave = one_Slave(slaves)) append_TextComment(" - ", slave->CommentNum);
+    if (const T_Slave* slave = one_Slave(slaves)) append(" - " + comment_Text(slave->CommentNum));
     disp_AlarmText();
 }
 void disp_Alarm_Generic_v0(u16 error, u64 slaves) { disp_Error(9, error, slaves); }
@@ -148,7 +135,7 @@ void disp_Alarm_Timeout_v0(u64 slaves) {
         char text[80];
         get_TextComment(slave->CommentNum, text);
         if (*text == 0) {
-            append_AlarmString(" %s %d / %d", text, slave->AdFn, slave->AdFnBN);
+            append_AlarmString("  %d / %d", slave->AdFn, slave->AdFnBN);
         } else {
             append_AlarmString(" %s", text);
             const i32 group = slave->Broadcast;
@@ -164,8 +151,8 @@ void disp_Alarm_FB_v0(i32 alarm, u64 slaves) {
     DisplayLock lock(mutex_Display);
     build_AlarmString_v0(alarm);
     const size_t length = std::strlen(Screen.Alarm.Text);
-    append_TextMenu(length > 0 && Screen.Alarm.Text[length - 1] == ' ' ? "" : " ",
-                    (Component[CAR_BOARD_ENC_F].Mask & slaves) != 0 ? MENU_FRONT : MENU_BACK);
+    if (length == 0 || Screen.Alarm.Text[length - 1] != ' ') append(" ");
+    append(menu_Text((Component[CAR_BOARD_ENC_F].Mask & slaves) != 0 ? MENU_FRONT : MENU_BACK));
     disp_AlarmText();
 }
 
@@ -175,8 +162,6 @@ void disp_Alarm_Board_v0(i32 alarm, u64 slaves) {
     if (const T_Slave* slave = one_Slave(slaves)) {
         char text[80];
         get_TextComment(slave->CommentNum, text);
-        const i32 room = Screen.BufWidth - static_cast<i32>(std::strlen(Screen.Alarm.Text)) - 3;
-        utf8_copy(text, text, std::min(sizeof text, static_cast<size_t>(std::max(room, 0)) + 1));
         for (char* c = text; *c != 0; c++)
             if (*c >= 'a' && *c <= 'z') *c = static_cast<char>(*c - 'a' + 'A');
         append_AlarmString(" - %s", text);
@@ -206,9 +191,9 @@ void build_Alarm_SystCams_v0(u64, u16 component) {
     DisplayLock lock(mutex_Display);
     build_AlarmString_v0(18);
     append_AlarmString(" %d ", within(component, SYSTEM_2) ? 2 : within(component, SYSTEM_3) ? 3 : 1);
-    append_TextMenu("", within(component, FRONT) ? MENU_FRONT : MENU_BACK);
-    if (within(component, RIGHT)) append_TextMenu(" ", MENU_RIGHT);
-    if (within(component, LEFT)) append_TextMenu(" ", MENU_LEFT);
+    append(menu_Text(within(component, FRONT) ? MENU_FRONT : MENU_BACK));
+    if (within(component, RIGHT)) append(" " + menu_Text(MENU_RIGHT));
+    if (within(component, LEFT)) append(" " + menu_Text(MENU_LEFT));
     if (within(component, NUMBERED)) append_AlarmString(" N° %d", (component - 252) % 8 + 1);
 }
 
@@ -262,8 +247,7 @@ void disp_Alarm_LoadUp_Mot_v0(u16 component, u8 fault) {
     build_MotorFault(78, fault);
     const T_LoadUpMot& motor =
         LoadUp.Mot[LoadUp.Mot[1].ID_Cmd == component && LoadUp.Mot[0].ID_Cmd != component];
-    append_TextMenu(" ", motor.Type == 0 || motor.Type == 1 ? MENU_LEFT : MENU_RIGHT);
-    append_AlarmString(" ");
+    append(" " + menu_Text(motor.Type == 0 || motor.Type == 1 ? MENU_LEFT : MENU_RIGHT) + " ");
     disp_AlarmText();
 }
 
@@ -303,8 +287,8 @@ static void disp_YT(i32 alarm, u32 component) {
     const bool left = is_YT_Mot_L() && is_of(YarnTrap.Mot_L), right = is_YT_Mot_R() && is_of(YarnTrap.Mot_R);
     DisplayLock lock(mutex_Display);
     build_AlarmString_v0(alarm);
-    if (left) append_TextComment(" : ", 630);
-    if (right) append_TextComment(left ? ", " : " : ", 622);
+    if (left) append(" : " + comment_Text(630));
+    if (right) append((left ? ", " : " : ") + comment_Text(622));
     disp_AlarmText();
 }
 void disp_Alarm_YT_OverCurrent_v0(u32 component) { disp_YT(54, component); }
@@ -321,19 +305,15 @@ void disp_Alarm_Sel_SC_v0(u64 slaves, u16 fault) {
         if ((fault & 1 << bit) == 0 || line >= Screen.Menu.Lines) continue;
         const i32 system = (bit < 4) == front ? 1 : 2;
         const bool first_direction = (bit % 4 < 2) == front;
-        char text[TEXT_SIZE] = "", comment[TEXT_SIZE];
-        get_TextMenu(MENU_SYSTEM, text);
-        utf8_append(text, sizeof text, " %d ", system);
-        get_TextMenu(front ? MENU_FRONT : MENU_BACK, text);
-        get_TextComment(first_direction ? 78 : 79, comment);
-        utf8_append(text, sizeof text, " %s", comment);
-        get_TextComment(bit == 0 || bit == 3 || bit == 4 || bit == 7 ? 90 : 91, comment);
-        utf8_append(text, sizeof text, " %s", comment);
+        const std::string text = menu_Text(MENU_SYSTEM) + " " + std::to_string(system) + " " +
+                                 menu_Text(front ? MENU_FRONT : MENU_BACK) + " " +
+                                 comment_Text(first_direction ? 78 : 79) + " " +
+                                 comment_Text(bit == 0 || bit == 3 || bit == 4 || bit == 7 ? 90 : 91);
 
         const T_ZonePos& zone = Screen.Menu.Pos[line++];
         DisplayLock lock(mutex_Display);
         SGR_Fill(zone.X, zone.Y, zone.X_End, zone.Y_End, 0);
-        SGR_PutStr(zone.X, static_cast<u16>(zone.Y + 1), text, 1);
+        SGR_PutStr(zone.X, static_cast<u16>(zone.Y + 1), text.c_str(), 1);
     }
 }
 
@@ -353,7 +333,7 @@ void disp_Alarm_Shock_v0() {
 
 // Shortens the line so that what follows stays in sight.
 static void cut_AlarmLine() {
-    string_Trunc(Screen.Alarm.Text, Screen.Alarm.Pos->X_End - 13 * Screen.CharWidth);
+    string_Trunc(Screen.Alarm.Text, Screen.Alarm.Pos.X_End - 13 * Screen.CharWidth);
 }
 
 void disp_Alarm_Appl_v0(u16 number) {

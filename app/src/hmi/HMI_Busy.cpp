@@ -88,8 +88,7 @@ void show_init(i32* line, i32 comment) {
     const T_ZonePos& zone = Screen.Menu.Pos[*line < Screen.Menu.Lines ? *line : Screen.Menu.Lines - 1];
     {
         DisplayLock lock(mutex_Display);
-        get_TextComment(comment, Screen.tmpStr, static_cast<size_t>(Screen.BufWidth) + 1);
-        SGR_PutStr(static_cast<u16>(zone.X + 100), zone.Y, Screen.tmpStr, 1);
+        SGR_PutStr(static_cast<u16>(zone.X + 100), zone.Y, comment_Text(comment).c_str(), 1);
     }
     start_Spinner(zone.X + 70, zone.Y);
     (*line)++;

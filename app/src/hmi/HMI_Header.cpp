@@ -80,7 +80,7 @@ void disp_Header_Panel() {
     get_Header_Filename(title, sizeof title);
     disp_ScreenFrame_v0();
 
-    const T_ZonePos& zone = *Screen.Header.Pos;
+    const T_ZonePos& zone = Screen.Header.Pos;
     DisplayLock lock(mutex_Display);
     DFB_Set_Header_Context();
     SGR_Fill(zone.X, zone.Y, zone.X_End, zone.Y_End, 0);
@@ -114,7 +114,7 @@ i32 Display_Alarm_Icon() {
         x = icon.X;
         y = icon.Y;
     }
-    Show_Img_Part(x, y, WIDTH, HEIGHT, Screen.Alarm.Pos->X + 2, Screen.Alarm.Pos->Y + 4);
+    Show_Img_Part(x, y, WIDTH, HEIGHT, Screen.Alarm.Pos.X + 2, Screen.Alarm.Pos.Y + 4);
     return WIDTH;
 }
 
@@ -142,7 +142,7 @@ static void put_Message(const char* text, i32 width, const T_ZonePos& zone, i32 
 }
 
 static void repaint_Text(bool comment, bool alarm, bool message) {
-    const T_ZonePos &c = *Screen.Comment.Pos, &a = *Screen.Alarm.Pos;
+    const T_ZonePos &c = Screen.Comment.Pos, &a = Screen.Alarm.Pos;
     SGR_Fill(c.X, c.Y, c.X_End, c.Y_End, 0);
     if (comment) {
         string_Trunc(Screen.Comment.Text, c.Width);
@@ -157,9 +157,9 @@ static void repaint_Text(bool comment, bool alarm, bool message) {
 }
 
 static void repaint_Icons(bool comment, bool alarm, bool message) {
-    const i32 width = Screen.Alarm.Pos->Width;
+    const i32 width = Screen.Alarm.Pos.Width;
     if (alarm) {
-        const T_ZonePos& zone = *Screen.Alarm.Pos;
+        const T_ZonePos& zone = Screen.Alarm.Pos;
         DFB_Set_Alarm_Context();
         draw_Box(zone, {230, 0, 0}, {255, 75, 75});
         const i32 x = Display_Alarm_Icon() + 6;
@@ -167,10 +167,10 @@ static void repaint_Icons(bool comment, bool alarm, bool message) {
         if (comment) put_Message(Screen.Comment.Text, width - 2 * x, zone, x, 25);
     } else if (comment) {
         DFB_Set_Comment_Context();
-        draw_Box(*Screen.Comment.Pos, {230, 230, 0}, {255, 255, 75});
-        put_Message(Screen.Comment.Text, width - 10, *Screen.Comment.Pos, 10, 15);
+        draw_Box(Screen.Comment.Pos, {230, 230, 0}, {255, 255, 75});
+        put_Message(Screen.Comment.Text, width - 10, Screen.Comment.Pos, 10, 15);
     } else {
-        const T_ZonePos& z = *Screen.Header.Pos;
+        const T_ZonePos& z = Screen.Header.Pos;
         DFB_Set_Header_Context();
         SGR_Fill(static_cast<u16>(std::max(z.X - 1, 0)), static_cast<u16>(std::max(z.Y - 1, 0)),
                  static_cast<u16>(z.X_End + 1), static_cast<u16>(z.Y_End + 1), 0);

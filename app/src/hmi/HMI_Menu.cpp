@@ -4,11 +4,11 @@
 #include "gui/DFB_Modal.h"
 #include "gui/Draw.h"
 #include "gui/utf8.h"
+#include "hmi/HMI.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "records/McState.h"
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 
 static auto& Menu = menu_gen.Menu;
@@ -18,105 +18,59 @@ constexpr i32 MENU_NO = 31, MENU_YES = 32;
 
 // ---- The object
 
-template <class T> static T* allocate(i32 nb, size_t each = 1) {
-    T* memory = static_cast<T*>(std::calloc(static_cast<size_t>(nb) * each, sizeof(T)));
-    my_assert(memory != nullptr);
-    return memory;
-}
-
-static size_t line_Size() { return static_cast<size_t>(Screen.BufWidth) + 1; }
-static char* line_Buffer(i32 line) { return Menu.Text + static_cast<size_t>(line - 1) * line_Size(); }
-
 void init_GenericMenu(T_menu_gen* page, i32 lines, i32 keys) {
     *page = {};
     page->Menu.Nb = lines;
+    page->Menu.Text.resize(lines);
+    page->Menu.Enable.resize(lines, 1);
+    page->Menu.Icon_Nb.resize(lines);
     page->FnKey.Nb = keys;
-    if (lines != 0) {
-        page->Menu.Text = allocate<char>(lines, line_Size());
-        page->Menu.Enable = allocate<u8>(lines);
-        std::memset(page->Menu.Enable, 1, static_cast<size_t>(lines));
-        page->Menu.Icon_Nb = allocate<u32>(lines);
-    }
-    if (keys != 0) {
-        page->FnKey.Text = allocate<char>(keys, FN_LABEL_SIZE);
-        page->FnKey.Enable = allocate<u8>(keys);
-        page->FnKey.DispMode = allocate<u8>(keys);
-    }
+    page->FnKey.Text.resize(keys);
+    page->FnKey.Enable.resize(keys);
+    page->FnKey.DispMode.resize(keys);
 }
 
-template <class T> static void release(T** memory) {
-    std::free(*memory);
-    *memory = nullptr;
-}
-
-void free_GenericMenu(T_menu_gen* pMenu) {
-    if (pMenu->Menu.Nb != 0) {
-        my_assert_Text(pMenu->Menu.Text != nullptr, "pMenu->Menu.Text != ((void *)0)");
-        release(&pMenu->Menu.Text);
-        release(&pMenu->Menu.Enable);
-        release(&pMenu->Menu.Icon_Nb);
-        pMenu->Menu.Nb = 0;
-    }
-    if (pMenu->FnKey.Nb != 0) {
-        my_assert_Text(pMenu->FnKey.Text != nullptr, "pMenu->FnKey.Text != ((void *)0)");
-        release(&pMenu->FnKey.Text);
-        release(&pMenu->FnKey.Enable);
-        release(&pMenu->FnKey.DispMode);
-        pMenu->FnKey.Nb = 0;
-    }
-}
+void free_GenericMenu(T_menu_gen* page) { *page = {}; }
 
 // ---- Lines
 
 // "%2i) text : value"; a null value leaves the line at the text.
 static void set_Line(i32 line, const char* text, const char* value) {
-    char* buffer = line_Buffer(line);
-    utf8_print(buffer, line_Size(), "%2i) %s", line, text);
-    if (value) utf8_append(buffer, line_Size(), " : %s", value);
-}
-static void set_Comment(i32 line, i32 comment, const char* value) {
-    char text[TEXT_SIZE];
-    get_TextComment(comment, text);
-    set_Line(line, text, value);
+    char* buffer = Menu.Text[line - 1].data();
+    utf8_print(buffer, TEXT_SIZE, "%2i) %s", line, text);
+    if (value) utf8_append(buffer, TEXT_SIZE, " : %s", value);
 }
 static void set_Comment(i32 line, i32 comment, i64 value) {
-    set_Comment(line, comment, std::to_string(value).c_str());
+    set_Line(line, comment_Text(comment).c_str(), std::to_string(value).c_str());
 }
 
-static void set_YesNo(i32 line, const char* text, u8 value) {
-    char answer[TEXT_SIZE] = "";
-    get_TextMenu(value ? MENU_YES : MENU_NO, answer);
-    set_Line(line, text, answer);
-}
-
-void Menu_set_Line(i32 line, const char* text) { utf8_copy(line_Buffer(line), text, line_Size()); }
+void Menu_set_Line(i32 line, const char* text) { utf8_copy(Menu.Text[line - 1].data(), text, TEXT_SIZE); }
 
 void Menu_set_Text_Str(i32 line, i32 menu_text, const char* value) {
-    char text[TEXT_SIZE] = "";
-    get_TextMenu(menu_text, text);
-    set_Line(line, text, value);
+    set_Line(line, menu_Text(menu_text).c_str(), value);
 }
 void Menu_set_Text(i32 line, i32 menu_text) { Menu_set_Text_Str(line, menu_text, nullptr); }
 
-void Menu_set_Value_Int(i32 line, i32 comment, i32 value) { set_Comment(line, comment, i64{value}); }
-void Menu_set_Value_Short(i32 line, i32 comment, i16 value) { set_Comment(line, comment, i64{value}); }
-void Menu_set_Value_Word(i32 line, i32 comment, u16 value) { set_Comment(line, comment, i64{value}); }
-void Menu_set_Value_DWord(i32 line, i32 comment, u32 value) { set_Comment(line, comment, i64{value}); }
-void Menu_set_Value_Str(i32 line, i32 comment, const char* value) { set_Comment(line, comment, value); }
+void Menu_set_Value_Int(i32 line, i32 comment, i32 value) { set_Comment(line, comment, value); }
+void Menu_set_Value_Short(i32 line, i32 comment, i16 value) { set_Comment(line, comment, value); }
+void Menu_set_Value_Word(i32 line, i32 comment, u16 value) { set_Comment(line, comment, value); }
+void Menu_set_Value_DWord(i32 line, i32 comment, u32 value) { set_Comment(line, comment, value); }
+void Menu_set_Value_Str(i32 line, i32 comment, const char* value) {
+    set_Line(line, comment_Text(comment).c_str(), value);
+}
 void Menu_set_Value_YesNo(i32 line, i32 comment, u8 value) {
-    char text[TEXT_SIZE];
-    get_TextComment(comment, text);
-    set_YesNo(line, text, value);
+    Menu_set_Str_YesNo(line, comment_Text(comment).c_str(), value);
 }
 void Menu_set_Str_Int(i32 line, const char* text, i32 value) {
     set_Line(line, text, std::to_string(value).c_str());
 }
-void Menu_set_Str_YesNo(i32 line, const char* text, u8 value) { set_YesNo(line, text, value); }
+void Menu_set_Str_YesNo(i32 line, const char* text, u8 value) {
+    set_Line(line, text, menu_Text(value ? MENU_YES : MENU_NO).c_str());
+}
 
 template <class T> static void set_Formatted(i32 line, i32 comment, T param, const char* value) {
-    char format[TEXT_SIZE], text[TEXT_SIZE];
-    get_TextComment(comment, format);
-    utf8_sprintf(text, format, param);
+    char text[TEXT_SIZE];
+    utf8_sprintf(text, comment_Text(comment).c_str(), param);
     set_Line(line, text, value);
 }
 void Menu_set_Value_1Param_Int(i32 line, i32 comment, i32 param, i32 value) {
@@ -221,7 +175,7 @@ void Show_Menu_Icon(u32 picture, i32 x, i32 y, i32 height) {
 }
 
 static const char* grid_Text(i32 line) {
-    const char* text = line_Buffer(line + 1);
+    const char* text = Menu.Text[line].data();
     return Menu.Graph_Mode == 1 && std::strlen(text) >= 5 && text[2] == ')' ? text + 4 : text;
 }
 
@@ -252,7 +206,7 @@ static T_Grid Get_Graphic_Grid() {
               gy = Menu.Grid[4];
     Menu.Slots = Menu.Nb;
     if (!Menu.Framed) {
-        const i32 shown = static_cast<i32>(std::count(Menu.Enable, Menu.Enable + Menu.Nb, 1));
+        const i32 shown = static_cast<i32>(std::count(Menu.Enable.begin(), Menu.Enable.end(), 1));
         Menu.Slots = (shown + columns - 1) / columns * columns;
     }
     const T_ZonePos &first = Screen.Menu.Pos[0], &last = Screen.Menu.Pos[Screen.Menu.Lines - 1];
@@ -309,22 +263,16 @@ static void Show_Graphic_Menu() {
     DFB_Enable_Flip_Mode(1);
 }
 
-// 1 in the grid look, with the touched line (-1 none).
-static i32 get_graphic_lines(i32* line) {
-    *line = -1;
-    if (!Menu.Graphic) return 0;
+static i32 get_graphic_lines() { // the touched line of the grid, -1 none
     u16 x, y;
-    if (!get_TouchPos(&x, &y)) return 1;
+    if (!get_TouchPos(&x, &y)) return -1;
     const T_Grid grid = Get_Graphic_Grid();
     for (i32 i = 0, place = 0; i < Menu.Nb; i++) {
         const T_ZonePos pos = Get_Graphic_Element_Pos(grid, place);
-        if (Menu.Enable[i] && x >= pos.X && x <= pos.X_End && y >= pos.Y && y <= pos.Y_End) {
-            *line = i;
-            return 1;
-        }
+        if (Menu.Enable[i] && x >= pos.X && x <= pos.X_End && y >= pos.Y && y <= pos.Y_End) return i;
         if (Menu.Enable[i] || Menu.Framed) place++;
     }
-    return 1;
+    return -1;
 }
 
 // ---- List
@@ -335,7 +283,7 @@ static void draw_Slot(i32 slot, i32 line, bool cursor) {
     const bool grey = Menu.Zebra == 1 && slot % 2 == 1, shown = line >= 0 && Menu.Enable[line];
     SGR_Fill(pos.X, pos.Y, Screen_Menu_EndPos_X(), pos.Y_End, cursor ? 1 : grey ? 8 : 0);
     if (shown)
-        SGR_PutStr(pos.X, static_cast<u16>(pos.Y + Menu.Offset), line_Buffer(line + 1),
+        SGR_PutStr(pos.X, static_cast<u16>(pos.Y + Menu.Offset), Menu.Text[line].data(),
                    cursor ? 0
                    : grey ? 9
                           : 1);
@@ -366,125 +314,135 @@ static i32 seek_Shown(i32 line, i32 step) {
 static i32 first_Shown() { return seek_Shown(0, 1); }
 static i32 last_Shown() { return seek_Shown(Menu.Nb - 1, -1); }
 
-// Where a movement key leads from the cursor; outside the list = nowhere.
-static i32 move_Cursor(u16 key, i32 choice) {
-    const i32 lines = Screen.Menu.Lines, last = Menu.Nb - 1;
-    switch (key) {
-    case KEY_UP: return seek_Shown(choice - 1, -1);
-    case KEY_LEFT:
-    case KEY_PAGE_UP: {
-        if (choice - lines < 0) return first_Shown();
-        const i32 line = seek_Shown(choice - lines, -1);
-        return line < 0 ? first_Shown() : line;
-    }
-    case KEY_DOWN: return seek_Shown(choice + 1, 1);
-    case KEY_RIGHT:
-    case KEY_PAGE_DOWN: {
-        if (choice + lines >= last) return last_Shown();
-        const i32 line = seek_Shown(choice + lines, 1);
-        return line > last ? last_Shown() : line;
-    }
-    case KEY_END: return last_Shown();
-    default: return choice;
-    }
-}
-
-static bool is_MoveKey(u16 key) {
-    return key == KEY_UP || key == KEY_LEFT || key == KEY_PAGE_UP || key == KEY_DOWN || key == KEY_RIGHT ||
-           key == KEY_PAGE_DOWN || key == KEY_END;
-}
-
 static bool is_Offered(i32 key_index) {
     return key_index >= 0 && key_index < FnKey.Nb && FnKey.Enable[key_index];
 }
 
-static u16 run_Page(i32* pChoice, u8 mode) {
-    i32 clicks = 1;
-    if (*pChoice < 0 || *pChoice >= Menu.Nb) *pChoice = 0;
-    *pChoice = seek_Shown(*pChoice, 1);
-    if (*pChoice >= Menu.Nb) *pChoice = last_Shown();
-    i32 previous = *pChoice;
+struct T_Cursor {
+    i32* Choice;  // line under the cursor, -1 when no line is shown
+    i32 Previous; // as drawn
+    i32 Clicks;   // touches on the same line
+};
 
+constexpr i32 NO_MOVE = INT32_MIN;
+
+// Where a key leads from a line; outside the list = nowhere, NO_MOVE = it moves no cursor.
+static i32 target_Of(u16 key, i32 line) {
+    const i32 lines = Screen.Menu.Lines, last = Menu.Nb - 1;
+    switch (key) {
+    case KEY_TOUCH_PRESS: return line; // is there already
+    case KEY_UP: return seek_Shown(line - 1, -1);
+    case KEY_LEFT:
+    case KEY_PAGE_UP: {
+        const i32 target = seek_Shown(line - lines, -1);
+        return target < 0 ? first_Shown() : target;
+    }
+    case KEY_DOWN: return seek_Shown(line + 1, 1);
+    case KEY_RIGHT:
+    case KEY_PAGE_DOWN: {
+        if (line + lines >= last) return last_Shown();
+        const i32 target = seek_Shown(line + lines, 1);
+        return target > last ? last_Shown() : target;
+    }
+    case KEY_END: return last_Shown();
+    default: return NO_MOVE;
+    }
+}
+
+static void move_Cursor(T_Cursor* cursor, i32 target) {
+    if (target < 0 || target >= Menu.Nb) return;
+    const i32 lines = Screen.Menu.Lines, before = cursor->Previous;
+    *cursor->Choice = cursor->Previous = target;
+    if (before < 0 || target / lines != before / lines) {
+        draw_Page(target);
+    } else if (!Menu.Graphic) {
+        DisplayLock lock(mutex_Display);
+        draw_Slot(before % lines, before, false);
+        draw_Slot(target % lines, target, true);
+    }
+}
+
+// The first touch on a line puts the cursor there, the next one chooses it when it ends.
+static u16 take_ListTouch(u16 key, T_Cursor* cursor) {
+    i32 key_index, slot;
+    if (!get_touch_lines(&key_index, &slot)) return key;
+    const bool press = key == KEY_TOUCH_PRESS;
+    if (key_index >= 0)
+        return press && is_Offered(key_index) ? static_cast<u16>(KEY_F1 + key_index) : KEY_NONE;
+    const i32 lines = Screen.Menu.Lines, line = std::max(cursor->Previous, 0) / lines * lines + slot;
+    if (!is_Shown(line)) return KEY_NONE;
+    if (!press) return *cursor->Choice == cursor->Previous && cursor->Clicks > 1 ? u16{KEY_ENTER_PAD} : key;
+    cursor->Clicks = line == cursor->Previous ? cursor->Clicks + 1 : 1;
+    *cursor->Choice = line;
+    return key;
+}
+
+// Makes a key of a touch where one stands for it; KEY_NONE = the touch means nothing.
+static u16 take_Touch(u16 key, T_Cursor* cursor) {
+    if (Menu.Graphic && key == KEY_TOUCH_PRESS) {
+        const i32 line = get_graphic_lines();
+        if (line < 0) return KEY_NONE;
+        *cursor->Choice = line;
+        return KEY_ENTER_PAD;
+    }
+    if (!Menu.Graphic && (key == KEY_TOUCH_PRESS || key == KEY_TOUCH_RELEASE))
+        key = take_ListTouch(key, cursor);
+    key = get_Touch_LIFT(key);
+    return key == KEY_TOUCH_RELEASE ? KEY_NONE : key;
+}
+
+// The code with which the key ends the page; KEY_NONE = the page goes on.
+static u16 act_On_Key(u16 key, T_Cursor* cursor) {
+    if (is_IconKey(key) || key == KEY_ESC || key == KEY_ROOT) return key;
+    if (key == KEY_ENTER || key == KEY_ENTER_PAD || key == KEY_OK)
+        return is_Offered(0) ? u16{KEY_F1} : static_cast<u16>(NAV_ENTRY + 1 + *cursor->Choice);
+    if (is_FnKey(key)) return is_Offered(key - KEY_F1) ? key : KEY_NONE;
+    const bool digit = key >= '1' && key <= '9', letter = key >= 'A' && key <= 'Z';
+    if (digit || letter) {
+        const i32 line = digit ? key - '1' : key - 'A' + 9;
+        if (!is_Shown(line)) return KEY_NONE;
+        *cursor->Choice = line;
+        return static_cast<u16>(NAV_ENTRY + 1 + line);
+    }
+    const i32 target = target_Of(key, *cursor->Choice);
+    if (target != NO_MOVE)
+        move_Cursor(cursor, target);
+    else
+        draw_Page(*cursor->Choice);
+    return KEY_NONE;
+}
+
+static void open_Page(i32* choice) {
+    if (*choice < 0 || *choice >= Menu.Nb) *choice = 0;
+    *choice = seek_Shown(*choice, 1);
+    if (*choice >= Menu.Nb) *choice = last_Shown();
     clear_Menu();
     drain_Keys();
     clear_AllFunctions();
     for (i32 k = 0; k < FnKey.Nb; k++)
         if (FnKey.Enable[k])
-            disp_Function_Str_N(static_cast<u16>(KEY_F1 + k), FnKey.Text + k * FN_LABEL_SIZE, -1,
-                                FnKey.DispMode[k]);
-    i64 next_refresh = clock_Time() + menu_gen.Refresh.Period;
-    draw_Page(*pChoice);
+            disp_Function_Str_N(static_cast<u16>(KEY_F1 + k), FnKey.Text[k].data(), -1, FnKey.DispMode[k]);
+    draw_Page(*choice);
+}
 
+static u16 run_Page(i32* choice, u8 mode) {
+    open_Page(choice);
+    T_Cursor cursor{choice, *choice, 1};
+    const auto& refresh = menu_gen.Refresh;
+    i64 next_refresh = clock_Time() + refresh.Period;
     for (;;) {
-        const i64 now = clock_Time();
-        if (menu_gen.Refresh.Period != 0 && now >= next_refresh) {
-            next_refresh = now + menu_gen.Refresh.Period;
-            if (menu_gen.Refresh.Fn) menu_gen.Refresh.Fn();
-            draw_Page(*pChoice);
-            continue;
+        if (const i64 now = clock_Time(); refresh.Period != 0 && now >= next_refresh) {
+            next_refresh = now + refresh.Period;
+            if (refresh.Fn) refresh.Fn();
+            draw_Page(*choice);
         }
         u16 key = get_Keycode();
         if (Screen.GoRoot || !McState.Run) return KEY_ROOT;
         if (mode == 1 && ((key != KEY_NONE && key != KEY_TOUCH_RELEASE) || McState.CarMvt != 0))
             return KEY_ESC;
-        if (key == KEY_NONE) continue;
-
-        const i32 lines = Screen.Menu.Lines, first = std::max(previous, 0) / lines * lines;
-        i32 key_index = -1, slot = -1;
-        if (key == KEY_TOUCH_RELEASE && !Menu.Graphic && get_touch_lines(&key_index, &slot)) {
-            if (key_index >= 0 || !is_Shown(first + slot)) continue;
-            if (*pChoice == previous && clicks > 1) key = KEY_ENTER_PAD;
-        } else if (key == KEY_TOUCH_PRESS && Menu.Graphic) {
-            i32 line;
-            get_graphic_lines(&line);
-            if (line < 0) continue;
-            *pChoice = line;
-            key = KEY_ENTER_PAD;
-        } else if (key == KEY_TOUCH_PRESS && get_touch_lines(&key_index, &slot)) {
-            if (key_index >= 0) {
-                if (!is_Offered(key_index)) continue;
-                key = static_cast<u16>(KEY_F1 + key_index);
-            } else {
-                if (!is_Shown(first + slot)) continue;
-                *pChoice = first + slot;
-                clicks = *pChoice == previous ? clicks + 1 : 1;
-            }
-        }
-        key = get_Touch_LIFT(key);
-        if (key == KEY_TOUCH_RELEASE) continue;
-        if (key == KEY_OK) key = KEY_ENTER_PAD;
-
-        if (is_IconKey(key) || key == KEY_ESC || key == KEY_ROOT) return key;
-        if (key == KEY_ENTER || key == KEY_ENTER_PAD)
-            return is_Offered(0) ? u16{KEY_F1} : static_cast<u16>(49 + *pChoice);
-        if (key >= KEY_F1 && key <= 272) {
-            if (is_Offered(key - KEY_F1)) return key;
-            continue;
-        }
-        const bool digit = key >= '1' && key <= '9', letter = key >= 'A' && key <= 'Z';
-        if (digit || letter) {
-            const i32 line = digit ? key - '1' : key - 'A' + 9;
-            if (!is_Shown(line)) continue;
-            *pChoice = line;
-            return static_cast<u16>(49 + line);
-        }
-        if (!is_MoveKey(key) && key != KEY_TOUCH_PRESS) {
-            draw_Page(*pChoice);
-            continue;
-        }
-        if (*pChoice < 0) continue; // nothing to move on
-        const i32 target = move_Cursor(key, *pChoice);
-        if (target < 0 || target >= Menu.Nb) continue;
-        *pChoice = target;
-        const i32 before = previous;
-        previous = target;
-        if (target / lines != before / lines) {
-            draw_Page(target);
-        } else if (!Menu.Graphic) {
-            DisplayLock lock(mutex_Display);
-            draw_Slot(before % lines, before, false);
-            draw_Slot(target % lines, target, true);
-        }
+        if (key != KEY_NONE) key = take_Touch(key, &cursor);
+        if (key != KEY_NONE) key = act_On_Key(key, &cursor);
+        if (key != KEY_NONE) return key;
     }
 }
 
@@ -498,14 +456,14 @@ u16 Menu_manage(i32* choice) { return Menu_manage_Generic(choice, 0); }
 
 i32 Menu_Edit_Line(u16* code, i32 choice) {
     i32 line = 0;
-    if (*code >= 48 && *code < KEY_F1) {
-        line = is_Offered(0) ? 0 : *code - 48;
+    if (*code >= NAV_ENTRY && *code < KEY_F1) {
+        line = is_Offered(0) ? 0 : *code - NAV_ENTRY;
         *code = KEY_NONE;
     } else if (*code == KEY_F1) {
         line = choice + 1;
     }
     if (line == 0) return 0;
-    if (is_Offered(0)) disp_Function_Str_N(KEY_F1, FnKey.Text, -1, 8);
+    if (is_Offered(0)) disp_Function_Str_N(KEY_F1, FnKey.Text[0].data(), -1, 8);
     *code = KEY_NONE;
     return line;
 }

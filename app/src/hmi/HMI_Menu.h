@@ -13,12 +13,16 @@
 //     return code;
 #include "Types.h"
 #include "hmi/Keycode.h"
+#include <array>
+#include <vector>
+
+constexpr i32 FN_LABEL_SIZE = 42; // 13 characters
 
 struct T_menu_gen {
     struct {
         i32 Nb = 0;
-        u8* Enable = nullptr;             // per line: 1 shown, 0 left empty and passed over
-        char* Text = nullptr;             // per line Screen.BufWidth + 1 bytes
+        std::vector<u8> Enable; // per line: 1 shown, 0 left empty and passed over
+        std::vector<std::array<char, TEXT_SIZE>> Text;
         u16 Offset = 4;                   // pixels above the text of a line
         u8 Zebra = 1;                     // every second line on grey
         u8 Graphic = 0;                   // 1 = grid of buttons
@@ -26,15 +30,14 @@ struct T_menu_gen {
         i32 Slots = 0;                    // grid: places
         u8 Has_Icons = 0;                 // grid: a shown line has a picture
         u8 Graph_Mode = 0;                // grid: 1 = texts without their number
-        u32* Icon_Nb = nullptr;           // per line: picture, 0 none
+        std::vector<u32> Icon_Nb;         // per line: picture, 0 none
         u32 Title[2] = {};                // grid: menu texts, 0 none
         u16 Grid[5] = {1, 200, 50, 6, 6}; // columns, width, height, gaps
     } Menu;
     struct {
         i32 Nb = 0;
-        u8* Enable = nullptr;
-        u8* DispMode = nullptr;
-        char* Text = nullptr; // FN_LABEL_SIZE bytes a key
+        std::vector<u8> Enable, DispMode;
+        std::vector<std::array<char, FN_LABEL_SIZE>> Text;
     } FnKey;
     struct {
         u32 Period = 0; // s, 0 none
@@ -43,7 +46,6 @@ struct T_menu_gen {
     } Refresh;
 };
 inline T_menu_gen menu_gen;
-constexpr i32 FN_LABEL_SIZE = 42; // 13 characters
 
 void init_GenericMenu(T_menu_gen* page, i32 lines, i32 keys);
 void free_GenericMenu(T_menu_gen* page);

@@ -35,11 +35,11 @@ i32 build_ParamString_Name(u16 value, char* buffer) { return build_Name(value, b
 i32 build_ParamString_Name_Bis(u16 value, char* buffer) { return build_Name(value, buffer, ""); }
 
 i32 build_ParamCycle(char* buffer, u16 value, i16 current, i32 comment, i32 width) {
-    const size_t size = static_cast<size_t>(Screen.BufWidth) + 1;
-    const i32 length = get_TextComment(comment, buffer, size);
+    const i32 length = get_TextComment(comment, buffer, TEXT_SIZE);
     const T_ModDefParam* param = get_Param_OfValue(value);
-    if (!param) return utf8_append(buffer, size, " : %4hd/%hd", current, static_cast<i16>(value)) - length;
-    utf8_append(buffer, size, " : %4hd/%hd (%s : ", current, static_cast<i16>(param->Value),
+    if (!param)
+        return utf8_append(buffer, TEXT_SIZE, " : %4hd/%hd", current, static_cast<i16>(value)) - length;
+    utf8_append(buffer, TEXT_SIZE, " : %4hd/%hd (%s : ", current, static_cast<i16>(param->Value),
                 code_Of(*param).c_str());
 
     // The tail loses its last character until it fits, and ends in "..)" then.
@@ -50,7 +50,7 @@ i32 build_ParamCycle(char* buffer, u16 value, i16 current, i32 comment, i32 widt
         while (cut > 0 && (tail[cut] & 0xC0) == 0x80) cut--;
         tail = tail.substr(0, cut) + "..)";
     }
-    return utf8_append(buffer, size, "%s", tail.c_str());
+    return utf8_append(buffer, TEXT_SIZE, "%s", tail.c_str());
 }
 
 i32 sprintf_Center(char* text, i32 n) {

@@ -65,9 +65,10 @@ void dfb_show_mask_Progress_PNG(IDirectFBWindow** window, IDirectFBSurface** sur
     (*window)->MoveTo(*window, x, y);
     show_Window(*window, 255);
 
-    utf8_print(Screen.tmpStr, static_cast<size_t>(Screen.BufWidth) + 1, "Rxy=%5i", row);
+    char text[20];
+    std::snprintf(text, sizeof text, "Rxy=%5i", row);
     SGR_PutStr(static_cast<u16>(Screen.Menu.Pos[0].X + 4),
-               Screen.Menu.Pos[std::max(Screen.Menu.Lines - 2, 0)].Y_End, Screen.tmpStr, 1);
+               Screen.Menu.Pos[std::max(Screen.Menu.Lines - 2, 0)].Y_End, text, 1);
 }
 
 void dfb_disable_mask_Progress_PNG(IDirectFBWindow* window, IDirectFBSurface* surface) {

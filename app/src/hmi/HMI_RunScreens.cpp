@@ -416,8 +416,8 @@ u16 hmi_Travail_V1(u32 mode) {
         do key = get_Keycode();
         while (key == KEY_NONE && McState.Run);
         if (key == KEY_TOUCH_PRESS && take_Touch_Before(panel)) break;
-    } while (!is_IconKey(key) && !(key >= KEY_F1 && key <= 274) && key != KEY_ESC && key != KEY_ROOT &&
-             !Screen.GoRoot && McState.Run);
+    } while (!is_IconKey(key) && !is_FnKey(key) && key != KEY_ESC && key != KEY_ROOT && !Screen.GoRoot &&
+             McState.Run);
     free_Image_B4_Knit();
     return key == KEY_F6 ? stop_Machine() : key;
 }
@@ -471,9 +471,7 @@ u16 hmi_Work_Run_V1(u32 mode) {
     free_Image_Infos_Knitting();
     clear_Menu();
     DisplayLock lock(mutex_Display);
-    if (Screen.Menu.Pos && Screen.Functions.Pos && Screen.Functions.Nb) {
-        const T_ZonePos &from = Screen.Menu.Pos[0], &to = Screen.Functions.Pos[Screen.Functions.Nb - 1];
-        SGR_Fill(from.X, from.Y, to.X_End, to.Y_End, 0);
-    }
+    const T_ZonePos &from = Screen.Menu.Pos[0], &to = Screen.Functions.Pos[Screen.Functions.Nb - 1];
+    SGR_Fill(from.X, from.Y, to.X_End, to.Y_End, 0);
     return key;
 }

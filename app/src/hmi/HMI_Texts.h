@@ -8,6 +8,7 @@
 //     21 en Press OK to confirm
 //     21 de Mit OK bestätigen
 #include "Types.h"
+#include "records/Screen.h"
 #include <cstdio>
 #include <string>
 
@@ -55,8 +56,6 @@ template <size_t N> i32 get_TextFunction(i32 n, char (&buffer)[N]) { return get_
 template <size_t N> i32 get_TextAlarm(i32 n, char (&buffer)[N]) { return get_TextAlarm(n, buffer, N); }
 template <size_t N> i32 get_TextButton(i32 n, char (&buffer)[N]) { return get_TextButton(n, buffer, N); }
 template <size_t N> i32 get_TextMenu(i32 n, char (&buffer)[N]) { return get_TextMenu(n, buffer, N); }
-
-constexpr i32 TEXT_SIZE = 241; // holds any text: Screen.BufWidth + 1
 
 // As strings, for lines that are composed.
 inline std::string comment_Text(i32 n) {

@@ -15,7 +15,6 @@
 #include <algorithm>
 #include <cstring>
 #include <ctime>
-#include <vector>
 
 // ---- Texts
 
@@ -42,28 +41,6 @@ i32 string_Trunc(char* text, i32 width) {
 
 // ---- Zones
 
-// The texts exist from the first moment: any module may raise an alarm before there is a screen.
-static char tmp_Line[TEXT_SIZE], prompt_Line[TEXT_SIZE], comment_Line[TEXT_SIZE], menu_Message[TEXT_SIZE],
-    alarm_Line[2 * TEXT_SIZE - 1];
-static T_ZonePos header_Zone, prompt_Zone, comment_Zone, alarm_Zone;
-static std::vector<T_ZonePos> menu_Zones(18), function_Zones(12);
-
-static bool bind_Texts() {
-    Screen.tmpStr = tmp_Line;
-    Screen.Prompt.Text = prompt_Line;
-    Screen.Comment.Text = comment_Line;
-    Screen.Menu.Msg.Text = menu_Message;
-    Screen.Alarm.Text = alarm_Line;
-    Screen.Header.Pos = &header_Zone;
-    Screen.Prompt.Pos = &prompt_Zone;
-    Screen.Comment.Pos = &comment_Zone;
-    Screen.Alarm.Pos = &alarm_Zone;
-    Screen.Menu.Pos = menu_Zones.data();
-    Screen.Functions.Pos = function_Zones.data();
-    return true;
-}
-[[maybe_unused]] static const bool texts_bound = bind_Texts();
-
 static void set_Ends(T_ZonePos* zone) {
     zone->X_End = static_cast<u16>(zone->X + zone->Width - 1);
     zone->Y_End = static_cast<u16>(zone->Y + zone->Height - 1);
@@ -80,8 +57,10 @@ void set_HMI_Menu_Pos() {
     }
 }
 
+static i32 theme_Lines() { return std::clamp(static_cast<i32>(Theme.Menu.Lines), 1, MENU_LINES_MAX); }
+
 void set_HMI_Menu_Lines(i32 lines) {
-    lines = std::clamp(lines, 1, static_cast<i32>(menu_Zones.size()));
+    lines = std::clamp(lines, 1, theme_Lines());
     Screen.Menu.Lines = static_cast<u16>(lines);
     Screen.Menu.MidLine = static_cast<u16>(lines / 2);
     Screen.Menu.Pos[0].Height =
@@ -91,29 +70,27 @@ void set_HMI_Menu_Lines(i32 lines) {
 
 void reset_HMI_Menu_Lines() {
     init_DFB_Theme_Menu_Lines(&Screen.Menu.Lines, &Screen.Menu.MidLine);
+    Screen.Menu.Lines = static_cast<u16>(theme_Lines());
+    Screen.Menu.MidLine = std::min<u16>(Screen.Menu.MidLine, Screen.Menu.Lines - 1);
     Screen.Menu.Pos[0].Height = Theme.Menu.Pos.LineHeight;
     set_HMI_Menu_Pos();
 }
 
 static void init_HMI_Menu() {
-    init_DFB_Theme_Menu_Lines(&Screen.Menu.Lines, &Screen.Menu.MidLine);
-    Screen.Menu.Lines = std::max<u16>(Screen.Menu.Lines, 1);
-    menu_Zones.assign(Screen.Menu.Lines, {});
-    Screen.Menu.Pos = menu_Zones.data();
     init_DFB_Theme_Menu(&Screen.Menu.Pos[0]);
-    set_HMI_Menu_Pos();
+    reset_HMI_Menu_Lines();
 }
 
 static void init_HMI_Functions() {
-    init_DFB_Theme_Functions(&Screen.Functions.Nb, &Screen.Functions.Lines);
-    Screen.Functions.Nb = std::max(Screen.Functions.Nb, 1u);
-    Screen.Functions.Lines = std::clamp(Screen.Functions.Lines, 1u, Screen.Functions.Nb);
-    function_Zones.assign(Screen.Functions.Nb, {});
-    T_ZonePos* pos = Screen.Functions.Pos = function_Zones.data();
+    auto& keys = Screen.Functions;
+    init_DFB_Theme_Functions(&keys.Nb, &keys.Lines);
+    keys.Nb = std::clamp<u32>(keys.Nb, 1, FUNCTIONS_MAX);
+    keys.Lines = std::clamp(keys.Lines, 1u, keys.Nb);
+    T_ZonePos* pos = keys.Pos;
     init_DFB_Theme_FN_Pos(&pos[0]);
     set_Ends(&pos[0]);
-    const u32 per_row = Screen.Functions.Nb / Screen.Functions.Lines;
-    for (u32 i = 1; i < Screen.Functions.Nb; i++) {
+    const u32 per_row = keys.Nb / keys.Lines;
+    for (u32 i = 1; i < keys.Nb; i++) {
         pos[i] = pos[0];
         pos[i].X = static_cast<u16>(pos[0].X + i % per_row * pos[0].Width);
         pos[i].Y = static_cast<u16>(pos[0].Y + i / per_row * pos[0].Height);
@@ -125,11 +102,11 @@ i32 init_HMI_From_Theme(const char* path) {
     if (dfb) dfb_load_image_pack("/home/user/save/config/BIG.png"); // a text terminal has no pictures
     init_Theme_Values();
     init_DFB_Theme_From_File(path);
-    init_DFB_Theme_Header(Screen.Header.Pos);
-    init_DFB_Theme_Prompt(Screen.Prompt.Pos);
-    init_DFB_Theme_Comment(Screen.Comment.Pos);
-    init_DFB_Theme_Alarm(Screen.Alarm.Pos);
-    for (T_ZonePos* zone : {Screen.Header.Pos, Screen.Prompt.Pos, Screen.Comment.Pos, Screen.Alarm.Pos})
+    init_DFB_Theme_Header(&Screen.Header.Pos);
+    init_DFB_Theme_Prompt(&Screen.Prompt.Pos);
+    init_DFB_Theme_Comment(&Screen.Comment.Pos);
+    init_DFB_Theme_Alarm(&Screen.Alarm.Pos);
+    for (T_ZonePos* zone : {&Screen.Header.Pos, &Screen.Prompt.Pos, &Screen.Comment.Pos, &Screen.Alarm.Pos})
         set_Ends(zone);
     init_HMI_Menu();
     init_HMI_Functions();
@@ -139,41 +116,17 @@ i32 init_HMI_From_Theme(const char* path) {
     return status;
 }
 
-static void bind_Slots() {
-    disp_Header = disp_Header_v0;
-    disp_ScreenFrame = disp_ScreenFrame_v0;
-    clear_Menu = clear_Menu_v0;
-    disp_Prompt = disp_Prompt_v0;
-    disp_Comment = disp_Comment_v0;
-    clear_Comment = clear_Comment_v0;
-    get_Char_FromHMI = get_Char_FromHMI_v0;
-    get_Return_FromHMI = get_Return_FromHMI_v0;
-    disp_Function_Str_N = disp_Function_v0;
-    disp_Function_Nb = disp_Function_Nb_v0;
-    clear_AllFunctions = clear_AllFunctions_v0;
-    clear_Function = clear_Function_v0;
-    dfb_fn_enable = dfb_fn_enable_v0;
-    get_touch_lines = get_touch_lines_v0;
-    disp_CurrentDate = disp_CurrentDate_v1;
-    get_UserConfirmationFn = get_UserConfirmationFn_v0;
-    // Alarm and value slots keep the one binding they have from the start.
-}
-
 i32 init_HMI_v0() {
-    bind_Slots();
-    bind_Texts();
     Screen.CharWidth = SGR_StrWidth("0");
     Screen.Lines = std::min(Screen.Lines, 27);
     Screen.Columns = std::min(Screen.Columns, 80);
-    Screen.BufWidth = Screen.Columns * 3;
     init_HMI_From_Theme("/home/user/save/config/theme_V2.txt");
 
     DisplayLock lock(mutex_Display);
-    for (char* text :
-         {Screen.tmpStr, Screen.Prompt.Text, Screen.Comment.Text, Screen.Menu.Msg.Text, Screen.Alarm.Text})
+    for (char* text : {Screen.tmpStr, Screen.Prompt.Text, Screen.Comment.Text, Screen.Menu.Msg.Text,
+                       Screen.Alarm.Text, Screen.Alarm.Text2})
         *text = 0;
     Screen.Alarm.MaxLen = 0;
-    Screen.Alarm.Text2 = nullptr;
     Screen.Alarm.Number = 0;
     Screen.Alarm.Pending = 0;
     Screen.Comment.Pending = 0;
@@ -193,8 +146,8 @@ void disp_ScreenFrame_v0() {
     const T_ZonePos& last = Screen.Menu.Pos[Screen.Menu.Lines - 1];
     const struct {
         i32 above, below;
-    } gaps[] = {{Screen.Header.Pos->Y_End, Screen.Prompt.Pos->Y},
-                {Screen.Alarm.Pos->Y_End, Screen.Menu.Pos[0].Y},
+    } gaps[] = {{Screen.Header.Pos.Y_End, Screen.Prompt.Pos.Y},
+                {Screen.Alarm.Pos.Y_End, Screen.Menu.Pos[0].Y},
                 {last.Y_End, Screen.Functions.Pos[0].Y}};
     for (const auto& gap : gaps)
         SGR_HLine(0, 800, static_cast<u16>(gap.above + (gap.below - gap.above) / 2), 1);
@@ -206,7 +159,7 @@ static void fill_Zone(const T_ZonePos& from, const T_ZonePos& to, u8 mode) {
 
 void disp_Prompt_v0() {
     if (!Theme.PromptPath) return;
-    const T_ZonePos& zone = *Screen.Prompt.Pos;
+    const T_ZonePos& zone = Screen.Prompt.Pos;
     DisplayLock lock(mutex_Display);
     DFB_Enable_Flip_Mode(0);
     fill_Zone(zone, zone, 0);
@@ -237,12 +190,11 @@ void disp_CommentText() {
 
 void disp_Comment_v0(i32 comment) {
     DisplayLock lock(mutex_Display);
-    const size_t size = static_cast<size_t>(Screen.BufWidth) + 1;
-    if (get_TextComment(comment, Screen.Comment.Text, size) == 0) {
-        if (get_TextComment(0, Screen.Comment.Text, size) > 0)
-            utf8_append(Screen.Comment.Text, size, " : %d", comment);
+    if (get_TextComment(comment, Screen.Comment.Text) == 0) {
+        if (get_TextComment(0, Screen.Comment.Text) > 0)
+            utf8_append(Screen.Comment.Text, TEXT_SIZE, " : %d", comment);
         else
-            utf8_print(Screen.Comment.Text, size, "UNKNOWN COMMENT : %d", comment);
+            utf8_print(Screen.Comment.Text, TEXT_SIZE, "UNKNOWN COMMENT : %d", comment);
     }
     disp_CommentText();
 }
@@ -262,7 +214,7 @@ void clear_Menu_v0() {
 void disp_Menu_Msg(const char* text) {
     DisplayLock lock(mutex_Display);
     Screen.Menu.Msg.Shown = 1;
-    utf8_copy(Screen.Menu.Msg.Text, text, static_cast<size_t>(Screen.BufWidth) + 1);
+    utf8_copy(Screen.Menu.Msg.Text, text, TEXT_SIZE);
     Screen.Header_Refresh = 1;
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 // The display slots through which every module draws, and the zones of the screen they draw into. Callers
-// never test which display stands behind a slot: `init_HMI_v0` binds the text layout, `init_Machine` later
-// binds the touch layout (suffix _v1). All are callable at any time, and take `mutex_Display` themselves.
+// never test which display stands behind a slot: the text layout at first, from `init_Machine` on the touch
+// layout (suffix _v1). All are callable at any time, and take `mutex_Display` themselves.
 //
 // Comment and alarm lines are only stored by their setters, from any thread; the main thread's key poll draws
 // them (hmi/HMI_Header.h). Everything else here belongs to the main thread.
@@ -58,7 +58,7 @@ inline i32 (*get_touch_lines)(i32* key, i32* line) = get_touch_lines_v0;
 inline void (*disp_CurrentDate)(i64 time) = disp_CurrentDate_v1;
 
 // ---- Zones.
-i32 init_HMI_v0();                         // binds the slots, lays out the zones; 0
+i32 init_HMI_v0();                         // lays out the zones, empties the texts; 0
 i32 init_HMI_From_Theme(const char* path); // picture pack, theme file, zones; 0 or the theme reader's status
 i32 Screen_Menu_Width();                   // pixels
 void set_HMI_Menu_Lines(i32 lines);        // 1 to the theme's own count; the zone keeps its height

@@ -96,7 +96,7 @@ i32 get_UserConfirmationFn_v0(i32 comment, u32 mode) {
 
 // On a text terminal: the question in the comment line, the answer with the keys; lists count from 1.
 static u16 ask_Terminal(const std::vector<std::string>& lines, u32 buttons) {
-    utf8_copy(Screen.Comment.Text, lines.back().c_str(), static_cast<size_t>(Screen.BufWidth) + 1);
+    utf8_copy(Screen.Comment.Text, lines.back().c_str(), TEXT_SIZE);
     disp_CommentText();
     u16 key;
     do {
@@ -132,9 +132,8 @@ i32 get_UserConfirmationFn_v1(i32 comment, u32 mode) {
             if (pending) {
                 Screen.Alarm.Pending = 0;
                 lines.push_back(Screen.Alarm.Text);
-                if (Screen.Alarm.Text2) lines.push_back(Screen.Alarm.Text2);
-                std::free(Screen.Alarm.Text2);
-                Screen.Alarm.Text2 = nullptr;
+                if (*Screen.Alarm.Text2) lines.push_back(Screen.Alarm.Text2);
+                *Screen.Alarm.Text2 = 0;
                 alarm = static_cast<i32>(Screen.Alarm.Number);
             } else if (Screen.Menu.Msg.Shown) {
                 Screen.Menu.Msg.Shown = 0;

@@ -54,8 +54,7 @@ static void manage_AutoOff(i64 now, bool alarm) {
         DisplayLock lock(mutex_Display);
         char format[TEXT_SIZE];
         get_TextComment(539, format);
-        utf8_snprintf(Screen.Comment.Text, static_cast<size_t>(Screen.BufWidth) + 1, format,
-                      OFF_STEPS * OFF_STEP - OFF_STEP * steps);
+        utf8_snprintf(Screen.Comment.Text, TEXT_SIZE, format, OFF_STEPS * OFF_STEP - OFF_STEP * steps);
         disp_CommentText();
     }
     if (steps < OFF_STEPS) return;

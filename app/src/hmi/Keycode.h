@@ -22,6 +22,7 @@ enum T_KeyCode : u16 {
     KEY_F5 = 264,
     KEY_F6 = 265,
     KEY_F12 = 271,
+    KEY_FN_LAST = 274, // a serial terminal has three more
     KEY_OK = 275,
     KEY_ROOT = 276, // back to the root menu
     KEY_END = 277,
@@ -41,6 +42,7 @@ enum T_KeyCode : u16 {
 // KEY_NONE, KEY_TOUCH_PRESS and KEY_TOUCH_RELEASE (65535, 65534, 65533): gui/sgr2dfb.h
 
 inline bool is_IconKey(u16 key) { return key >= KEY_ICON && key <= KEY_ICON_LAST; }
+inline bool is_FnKey(u16 key) { return key >= KEY_F1 && key <= KEY_FN_LAST; }
 
 // Throws away waiting keys; leaves them while a stop code is to be entered.
 void drain_Keys();

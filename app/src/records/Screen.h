@@ -8,46 +8,49 @@ struct T_ZonePos { // pixels; X_End = X + Width - 1, Y_End = Y + Height - 1
     u16 X = 0, Y = 0, X_End = 0, Y_End = 0, Width = 0, Height = 0;
 };
 
-struct T_Screen { // texts have BufWidth + 1 bytes
-    i32 Lines = 27, Columns = 80, BufWidth = 240;
+constexpr i32 TEXT_SIZE = 241;                         // bytes of a line of text: 80 characters, with its end
+constexpr i32 MENU_LINES_MAX = 27, FUNCTIONS_MAX = 12; // whatever the theme wants
+
+struct T_Screen {
+    i32 Lines = 27, Columns = 80;
     u16 CharWidth = 0;
     Atomic<u8> GoRoot; // unwind to the root menu
     Atomic<u8> Header_Refresh;
-    Atomic<u8> Conf_Unlocked; // access code given
-    char* tmpStr = nullptr;   // main thread only
+    Atomic<u8> Conf_Unlocked;    // access code given
+    char tmpStr[TEXT_SIZE] = ""; // main thread only
     struct {
         u16 Lines = 0, MidLine = 0;
-        T_ZonePos* Pos = nullptr; // per line
+        T_ZonePos Pos[MENU_LINES_MAX];
         struct {
-            char* Text = nullptr;
+            char Text[TEXT_SIZE] = "";
             Atomic<u8> Shown;
         } Msg;
     } Menu;
     struct {
-        T_ZonePos* Pos = nullptr;
+        T_ZonePos Pos;
     } Header;
     struct {
         i32 Level = 0, Len[13] = {};
-        T_ZonePos* Pos = nullptr;
-        char* Text = nullptr;
+        T_ZonePos Pos;
+        char Text[TEXT_SIZE] = "";
     } Prompt;
     struct {
         u32 MaxLen = 0;
-        T_ZonePos* Pos = nullptr;
-        char* Format = nullptr;
-        char* Text = nullptr;  // 2 * BufWidth + 1 bytes
-        char* Text2 = nullptr; // second line of some alarms, null none
+        T_ZonePos Pos;
+        char Format[TEXT_SIZE + 16] = "";
+        char Text[2 * TEXT_SIZE] = "";
+        char Text2[TEXT_SIZE] = ""; // second line of some alarms
         u32 Number = 0;
         Atomic<u8> Pending;
     } Alarm;
     struct {
-        T_ZonePos* Pos = nullptr;
-        char* Text = nullptr;
+        T_ZonePos Pos;
+        char Text[TEXT_SIZE] = "";
         Atomic<u8> Pending;
     } Comment;
     struct {
-        u32 Nb = 0, Lines = 0;
-        T_ZonePos* Pos = nullptr; // per key
+        u32 Nb = 1, Lines = 1;
+        T_ZonePos Pos[FUNCTIONS_MAX]; // per key
     } Functions;
 };
 inline T_Screen Screen;

@@ -234,7 +234,7 @@ template <class... Args> static void confirm_Comment(i32 comment, const Args&...
     get_TextComment(comment, format);
     {
         DisplayLock lock(mutex_Display);
-        utf8_snprintf(Screen.Comment.Text, static_cast<size_t>(Screen.BufWidth) + 1, format, args...);
+        utf8_snprintf(Screen.Comment.Text, TEXT_SIZE, format, args...);
     }
     get_UserConfirmation_String();
     clear_Comment();

@@ -105,7 +105,7 @@ static u16 run_Page(const std::vector<T_ModDefParam*>& list, i32* choice, bool* 
         menu_gen.FnKey.Enable[KEY_F3 - KEY_F1] = 1;
         char label[TEXT_SIZE];
         get_Panel_Label(Package.Param_Panel, label, sizeof label);
-        utf8_strncpy(menu_gen.FnKey.Text + (KEY_F3 - KEY_F1) * FN_LABEL_SIZE, label, 10);
+        utf8_strncpy(menu_gen.FnKey.Text[KEY_F3 - KEY_F1].data(), label, 10);
     }
     for (size_t i = 0; i < list.size(); i++)
         Menu_set_Line(static_cast<i32>(i) + 1, line_of_Param(*list[i]).c_str());
