@@ -42,6 +42,7 @@ enum MessageType : u8 {
 
 constexpr u8 ANSWER_WANTED = 0x40;
 constexpr u16 POS_NOW = 0x8000, POS_REVERSAL = 0x4000;
+inline u16 after_Reversal(i32 counts) { return static_cast<u16>(static_cast<u16>(counts) | POS_REVERSAL); }
 
 // For the builders: the data after CMD_INDEX as a list of W(word) and B(byte), then a block of bytes.
 struct MsgField {

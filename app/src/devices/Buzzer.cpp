@@ -94,38 +94,36 @@ void set_Buzzer_Off_Static() {
     end_Cycle(SIDE_MAIN);
 }
 
+// The delayed action of `slot` ends a sounding (state 2) or a pause (1). False when the cycle does not go on
+// now: the action comes again, or the buzzer was switched off in the settings meanwhile.
+static bool enter_State(u8 state, T_DelaySlot& slot, T_DelayedFn action) {
+    const bool wanted = usable();
+    if (wanted && !send_Out_Now(SIDE_READER, STATE_BUZZER, state == 1)) {
+        postpone_Delay(slot, action);
+        return false;
+    }
+    slot = -1;
+    if (wanted) {
+        free_MsgIndex_READ_Any();
+        Buzzer.State = state;
+    }
+    return wanted;
+}
+
 i32 timeout_Buzzer_On(u32) {
     const CmdLock lock;
-    if (!usable()) { // switched off in the settings meanwhile
-        Buzzer.Timeout.idxDelayedAction = -1;
+    if (!enter_State(2, Buzzer.Timeout.idxDelayedAction, timeout_Buzzer_On) || !Buzzer.Repeat.Enable ||
+        (Buzzer.Max_Duration > 0 && --Buzzer.Nb_Cycle < 1))
         return 0;
-    }
-    if (!send_Out_Now(SIDE_READER, STATE_BUZZER, 0)) {
-        postpone_Delay(Buzzer.Timeout.idxDelayedAction, timeout_Buzzer_On);
-        return 0;
-    }
-    free_MsgIndex_READ_Any();
-    Buzzer.State = 2;
-    Buzzer.Timeout.idxDelayedAction = -1;
-    if (!Buzzer.Repeat.Enable || (Buzzer.Max_Duration > 0 && --Buzzer.Nb_Cycle < 1)) return 0;
     start_Delay(Buzzer.Repeat.idxDelayedAction, SIDE_READER, Buzzer.Repeat.Time * 1000,
                 timeout_Buzzer_Repeat);
     return 0;
 }
 i32 timeout_Buzzer_Repeat(u32) {
     const CmdLock lock;
-    if (!usable()) {
-        Buzzer.Repeat.idxDelayedAction = -1;
-        return 0;
-    }
-    if (!send_Out_Now(SIDE_READER, STATE_BUZZER, 1)) {
-        postpone_Delay(Buzzer.Repeat.idxDelayedAction, timeout_Buzzer_Repeat);
-        return 0;
-    }
-    free_MsgIndex_READ_Any();
-    Buzzer.State = 1;
-    Buzzer.Repeat.idxDelayedAction = -1;
-    start_Delay(Buzzer.Timeout.idxDelayedAction, SIDE_READER, Buzzer.Timeout.Time * 1000, timeout_Buzzer_On);
+    if (enter_State(1, Buzzer.Repeat.idxDelayedAction, timeout_Buzzer_Repeat))
+        start_Delay(Buzzer.Timeout.idxDelayedAction, SIDE_READER, Buzzer.Timeout.Time * 1000,
+                    timeout_Buzzer_On);
     return 0;
 }
 

@@ -3,6 +3,7 @@
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
 #include "hmi/HMI_Settings.h"
+#include "records/Machine.h"
 
 static const T_Setting CLEAN_CONST[] = {
     {"Enable", SET_BOOL, &Clean.Enable, 1},
@@ -28,12 +29,12 @@ void Clean_Delay_Pass(i32 n) {
 
 // A pass cleans when the count of passes is over, or when the program asks for it (a zone of kind 2).
 void calc_Clean(T_CmdEntry** tail) {
-    const T_CmdStruct& pass = CmdStruct[CmdManage.CALC_CurrentIndex];
+    const T_CmdStruct& pass = calc_Pass();
     bool due = Clean.Enable && --Clean.NbPassTodo == 0;
     for (i32 i = 0; i < pass.Elem_Nb; i++) due |= pass.Elem[i].Kind == 2;
     if (!due) return;
     Clean.NbPassTodo = Clean.Nb;
-    append_Out(tail, CLEAN, pos_One_Inch(), 1, manage_Clean_On);
+    append_Out(tail, CLEAN, after_Reversal(cnt_per_Inch()), 1, manage_Clean_On);
 }
 
 i32 manage_Clean_On(T_CmdEntry*) {

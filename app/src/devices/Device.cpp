@@ -24,8 +24,6 @@
 #include "records/Screen.h"
 #include "records/Work.h"
 
-u16 pos_One_Inch() { return static_cast<u16>(static_cast<u16>(Mc.Gauge * Cnt.Per_Needle) | POS_REVERSAL); }
-
 void append_Cmd(T_CmdEntry** tail, T_CmdEntry* command) {
     (*tail)->pCmd_Next = command;
     *tail = command;

@@ -17,11 +17,9 @@
 #include "Types.h"
 #include "comm/CmdBuffers.h"
 #include "comm/DelayedActions.h"
+#include "comm/Messages.h"
 
 constexpr u8 SIDE_MAIN = 0, SIDE_READER = 2;
-
-// The position "so many counts after the reversal" of an inch of carriage travel.
-u16 pos_One_Inch();
 
 // Commands of a pass: behind the tail, and the tail moves on.
 void append_Cmd(T_CmdEntry** tail, T_CmdEntry* command);

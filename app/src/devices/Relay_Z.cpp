@@ -8,6 +8,7 @@
 #include "hmi/HMI.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/Keycode.h"
+#include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Screen.h"
 #include "records/Work.h"
@@ -44,8 +45,9 @@ i32 init_Relay_Z_OFF() { return set_Relay_Z_Out_All_General(0); }
 void calc_Relay_Z(T_CmdEntry** tail) {
     if (!Relay_Z.Enable) return;
     for (i32 n = 1; n <= 3; n++) {
-        const u8 request = CmdStruct[CmdManage.CALC_CurrentIndex].Relay_Z[n];
-        if (request != Relay_Z.State[n] && append_Out(tail, Relay_Z.ID[n], pos_One_Inch(), request))
+        const u8 request = calc_Pass().Relay_Z[n];
+        if (request != Relay_Z.State[n] &&
+            append_Out(tail, Relay_Z.ID[n], after_Reversal(cnt_per_Inch()), request))
             set_Relay_Z_State(n, request);
     }
 }

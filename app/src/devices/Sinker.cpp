@@ -29,7 +29,6 @@ static constexpr struct {
     {SINKER_CMD_S3_F_RL, SINKER_CMD_S3_F_LR, SINKER_CTRL_S3_F},
     {SINKER_CMD_S3_B_RL, SINKER_CMD_S3_B_LR, SINKER_CTRL_S3_B},
 };
-constexpr u32 OFF = 0, RL = 1, LR = 2, UNKNOWN = 4;
 
 // ---- Settings
 
@@ -60,7 +59,7 @@ i32 init_Variables_Sinker() {
         Sinker.ID_St_Cmd[2 * e] = UNITS[e].RL;
         Sinker.ID_St_Cmd[2 * e + 1] = UNITS[e].LR;
         Sinker.ID_St_Ctrl[e] = UNITS[e].Input;
-        Sinker.State[e] = UNKNOWN;
+        Sinker.State[e] = SINKER_UNKNOWN;
     }
     return 0;
 }
@@ -124,7 +123,7 @@ u8 is_Sinker_State(u32 state) {
     return !Sinker.With || std::all_of(Sinker.State, Sinker.State + Sinker.Nb,
                                        [state](const Atomic<u32>& s) { return s == state; });
 }
-u8 is_Sinker_StateOFF() { return is_Sinker_State(OFF); }
+u8 is_Sinker_StateOFF() { return is_Sinker_State(SINKER_OFF); }
 
 // ---- Control inputs and answers
 
@@ -136,7 +135,8 @@ static i32 entry_of_Input(u16 component) {
 u8 is_ID_St_Sinker(u16 component) { return entry_of_Input(component) >= 0; }
 u8 is_ID_St_Sinker_With_Diff_State(u16 component, u8 level) {
     const i32 entry = entry_of_Input(component);
-    return entry >= 0 && Sinker.State[entry] != UNKNOWN && (Sinker.State[entry] != OFF) != (level != 0);
+    return entry >= 0 && Sinker.State[entry] != SINKER_UNKNOWN &&
+           (Sinker.State[entry] != SINKER_OFF) != (level != 0);
 }
 u8 is_Sinker_ID_St_Front(u16 component) {
     return component == SINKER_CTRL_S1_F || component == SINKER_CTRL_S2_F || component == SINKER_CTRL_S3_F;
@@ -163,10 +163,12 @@ i32 manage_Sinker_Ctrl_State(T_CmdEntry* command, u32 state) {
         LOG_ERROR("manage_Sinker_Ctrl_State_IDSt inconnu");
     return 0;
 }
-i32 manage_Sinker_Ctrl_OFF(T_CmdEntry* command) { return manage_Sinker_Ctrl_State(command, OFF); }
-i32 manage_Sinker_Ctrl_RL(T_CmdEntry* command) { return manage_Sinker_Ctrl_State(command, RL); }
-i32 manage_Sinker_Ctrl_LR(T_CmdEntry* command) { return manage_Sinker_Ctrl_State(command, LR); }
-i32 manage_Sinker_Ctrl_UNKWN(T_CmdEntry* command) { return manage_Sinker_Ctrl_State(command, UNKNOWN); }
+i32 manage_Sinker_Ctrl_OFF(T_CmdEntry* command) { return manage_Sinker_Ctrl_State(command, SINKER_OFF); }
+i32 manage_Sinker_Ctrl_RL(T_CmdEntry* command) { return manage_Sinker_Ctrl_State(command, SINKER_RL); }
+i32 manage_Sinker_Ctrl_LR(T_CmdEntry* command) { return manage_Sinker_Ctrl_State(command, SINKER_LR); }
+i32 manage_Sinker_Ctrl_UNKWN(T_CmdEntry* command) {
+    return manage_Sinker_Ctrl_State(command, SINKER_UNKNOWN);
+}
 
 void build_Alarm_Sinker(u16 component) {
     char system[TEXT_SIZE] = "", side[TEXT_SIZE] = "";
@@ -188,16 +190,15 @@ i32 disp_Alarm_Sinker(u16 component) {
 // A board that does not answer is told once and then left alone: its mask goes into `silent`.
 static i32 set_Outputs(i32 sys, i32 code, u8 direction, u64& silent) {
     my_assert((sys > 0) && (sys <= System.Nb));
-    u8 values[4];
-    u32 states[2];
-    fill_Sinker_Out(code, direction, &values[0], &values[1], &states[0], &values[2], &values[3], &states[1]);
+    const T_Sinker_Out out = fill_Sinker_Out(code, direction);
     i32 status = 0;
     for (i32 i = 0; i < 4; i++) {
-        const auto& unit = UNITS[2 * (sys - 1) + i / 2];
+        const i32 bed = i / 2;
+        const auto& unit = UNITS[2 * (sys - 1) + bed];
         const u16 output = i % 2 == 0 ? unit.RL : unit.LR;
         status = 0;
         if (!component_exists(output) || (Component[output].Mask & silent)) continue;
-        status = set_Out_General(output, values[i]);
+        status = set_Out_General(output, i % 2 == 0 ? out.RL[bed] : out.LR[bed]);
         if (status == ANS_ERR_TIMEOUT) silent |= Component[output].Mask;
     }
     return silent ? ANS_ERR_TIMEOUT : status;
@@ -239,11 +240,11 @@ i32 check_State_Sinker_All_Static(i32 beds) {
 
 // Every sinker must be seen off; the first that is not ends the check.
 static i32 verify_Off() {
-    for (u32 e = 0; e < Sinker.Nb; e++) Sinker.State[e] = LR;
+    for (u32 e = 0; e < Sinker.Nb; e++) Sinker.State[e] = SINKER_LR;
     for (u32 e = 0; e < Sinker.Nb; e++) {
         const u16 input = Sinker.ID_St_Ctrl[e];
         if (is_Sinker_Sec_With() && component_exists(input) && check_Input(input, 0) != 0) return -1;
-        Sinker.State[e] = OFF;
+        Sinker.State[e] = SINKER_OFF;
     }
     return 0;
 }

@@ -36,8 +36,11 @@ i32 disp_Alarm_Sinker(u16 component);
 // Passes
 void calc_Intro_With_Sinker();
 void cmd_Sinker_mvt(T_CmdEntry** tail, i32 system);
-void fill_Sinker_Out(i32 code, u8 direction, u8* front_RL, u8* front_LR, u32* front_state, u8* back_RL,
-                     u8* back_LR, u32* back_state);
+struct T_Sinker_Out { // outputs of one system and the states that they give: front bed, back bed
+    u8 RL[2] = {}, LR[2] = {};
+    u32 State[2] = {};
+};
+T_Sinker_Out fill_Sinker_Out(i32 code, u8 direction);
 u8 update_Pass_Bounds(i16 position); // widens the pass being calculated; 0 = refused
 u8 is_Sinker_CALCPass_2_Optimize(i32 system);
 i32 sinker_action_mm();

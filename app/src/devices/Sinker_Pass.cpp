@@ -12,23 +12,20 @@
 #include "core/Alarms.h"
 #include "devices/Device.h"
 #include "devices/Sinker.h"
+#include "exec/CarriageManage.h"
 #include "exec/CarriageSecurity.h"
 #include "records/Machine.h"
 #include <algorithm>
 
 constexpr i16 NOWHERE = 32767;
 
-static T_CmdStruct& calc_Pass() { return CmdStruct[CmdManage.CALC_CurrentIndex]; }
 static i16 pos_Needle(i32 needle, i32 more) {
     return static_cast<i16>(needle * Cnt.Per_Needle + Cnt.Offset + more);
 }
-static i32 counts(i32 mm) { return mm * Cnt.Per_Needle * Mc.Gauge * 5 / 127; }
-static i32 travel_Right() { return static_cast<i16>(Cnt.Pos_First) - YG_All.Extend_R_Cnt; }
-static i32 travel_Left() { return static_cast<i16>(Cnt.Pos_Sel_End) + YG_All.Extend_L_Cnt; }
 
 u8 update_Pass_Bounds(i16 position) {
     if (position == NOWHERE) return 1;
-    if (position < travel_Right() || position > travel_Left()) return 0;
+    if (position < get_CarPos_Min() || position > get_CarPos_Max()) return 0;
     T_CmdStruct& pass = calc_Pass();
     pass.CarPos_L = std::max(pass.CarPos_L, position);
     pass.CarPos_R = std::min(pass.CarPos_R, position);
@@ -46,26 +43,27 @@ i32 sinker_action_mm_ON() { return sinker_action_mm(); }
 i32 sinker_action_mm_OFF() { return sinker_action_mm(); }
 i32 sinker_disable_lemgth_mm() { return is_Machine_uses_sinker_with_EV1() ? 75 : 25; }
 
-void fill_Sinker_Out(i32 code, u8 direction, u8* front_RL, u8* front_LR, u32* front_state, u8* back_RL,
-                     u8* back_LR, u32* back_state) {
-    const u8 r = direction == 0, l = !r;
-    const bool known = code >= 1 && code <= 9;
-    const i32 beds = known ? (code - 1) % 3 + 1 : 0, pattern = known ? (code - 1) / 3 : 0;
-    u8 RL = r, LR = l;
+// Codes 1 to 9: front bed, back bed or both, in three patterns of the outputs for the two directions.
+T_Sinker_Out fill_Sinker_Out(i32 code, u8 direction) {
+    static constexpr u16 OUTPUTS[2][2] = {{SINKER_CMD_S1_F_RL, SINKER_CMD_S1_F_LR},
+                                          {SINKER_CMD_S1_B_RL, SINKER_CMD_S1_B_LR}};
+    T_Sinker_Out out;
+    if (code < 1 || code > 9) return out;
+    const i32 beds = (code - 1) % 3 + 1, pattern = (code - 1) / 3;
+    u8 RL = direction == 0, LR = !RL;
     if (Mc.DEZ_Type == 43 || Mc.DEZ_Type == 49) {
         if (pattern == 0) RL = LR = 1;
         if (pattern == 2) std::swap(RL, LR);
     }
-    const auto fill = [&](i32 bed, u16 out_RL, u16 out_LR, u8* rl, u8* lr, u32* state) {
-        const bool on = beds & bed;
-        *rl = on && RL;
-        *lr = on && LR;
-        *state = on ? (direction == 0 ? 1 : 2) : 0;
+    for (i32 bed = 0; bed < 2; bed++) {
+        if (!(beds & 1 << bed)) continue;
+        out.State[bed] = direction == 0 ? SINKER_RL : SINKER_LR;
         // A bed with a single output works in both directions.
-        if (!component_exists(out_RL) || !component_exists(out_LR)) *rl = *lr = *rl || *lr;
-    };
-    fill(1, SINKER_CMD_S1_F_RL, SINKER_CMD_S1_F_LR, front_RL, front_LR, front_state);
-    fill(2, SINKER_CMD_S1_B_RL, SINKER_CMD_S1_B_LR, back_RL, back_LR, back_state);
+        const bool single = !component_exists(OUTPUTS[bed][0]) || !component_exists(OUTPUTS[bed][1]);
+        out.RL[bed] = single || RL;
+        out.LR[bed] = single || LR;
+    }
+    return out;
 }
 
 u8 is_Sinker_used_in_syst(i32 buffer, i32 system) {
@@ -112,13 +110,6 @@ void calc_Intro_With_Sinker() {
     }
 }
 
-namespace {
-struct T_Outputs { // of one system, front and back bed
-    u8 RL[2], LR[2];
-    u32 State[2];
-};
-} // namespace
-
 static T_CmdEntry* watch(i32 buffer, u16 input, i32 position, u8 level) {
     return cmd_EnableErr_In(SIDE_MAIN, buffer, Component[input].Mask, ANSWER_WANTED, input,
                             static_cast<u16>(position), level, 0);
@@ -126,7 +117,7 @@ static T_CmdEntry* watch(i32 buffer, u16 input, i32 position, u8 level) {
 
 // While the outputs switch a sinker's state is unknown; it is known again when the watch of its input is
 // armed.
-static void switch_System(T_CmdEntry** tail, i32 system, i32 at, i16 control, const T_Outputs& out) {
+static void switch_System(T_CmdEntry** tail, i32 system, i32 at, i16 control, const T_Sinker_Out& out) {
     static constexpr T_CmdHandler HANDLERS[] = {manage_Sinker_Ctrl_OFF, manage_Sinker_Ctrl_RL,
                                                 manage_Sinker_Ctrl_LR};
     const i32 buffer = CmdManage.CALC_CurrentIndex;
@@ -148,9 +139,17 @@ static void switch_System(T_CmdEntry** tail, i32 system, i32 at, i16 control, co
                                             position, i == 0 ? out.RL[bed] : out.LR[bed], 0));
         }
         if (watched && control != NOWHERE)
-            append_Cmd(tail, watch(buffer, input, control, out.State[bed] == 0));
+            append_Cmd(tail, watch(buffer, input, control, out.State[bed] == SINKER_OFF));
         if (*tail != before) (*tail)->pFn_AnsOK = HANDLERS[out.State[bed]];
     }
+}
+
+// The bounds of what the system selects, else of the pass.
+static i32 first_Needle(const T_CmdStruct& pass, const T_CmdSystem& s) {
+    return s.Sel_First != Mc.NbNeedles + 1 ? s.Sel_First : pass.Needle_R;
+}
+static i32 last_Needle(const T_CmdStruct& pass, const T_CmdSystem& s) {
+    return s.Sel_Last != 0 ? s.Sel_Last : pass.Needle_L;
 }
 
 // Widens the pass to a point, as long as none was refused.
@@ -158,97 +157,76 @@ static void check_Point(bool& inside, i32 position) {
     if (inside) inside = update_Pass_Bounds(static_cast<i16>(position));
 }
 
+// Where the sinkers must have arrived. In all of this `way` is +1 when the counts grow during the pass, else
+// -1.
 static i16 point_On(const T_CmdStruct& pass, i32 system, bool& inside) {
     const T_CmdSystem& s = pass.S[system];
-    const bool to_right = pass.DirIndexMask != 0;
-    const i32 action = counts(sinker_action_mm_ON()), N = Cnt.Per_Needle;
-    const i32 centre = System.Centre[system] + (to_right ? System.Offset_0_Stitch : -System.Offset_0_Stitch);
-    const i32 before = to_right ? action : -action; // from the control point back to the start
-    i16 point;
-    if (s.Sinker_On != -32768) {
-        point = pos_Needle(s.Sinker_On, centre + N);
-        check_Point(inside, point + before);
-        check_Point(inside, point);
-        return point;
-    }
-    if (to_right)
-        point = pos_Needle(s.Sel_Last != 0 ? s.Sel_Last : pass.Needle_L, centre + N);
-    else
-        point = pos_Needle(s.Sel_First != Mc.NbNeedles + 1 ? s.Sel_First : pass.Needle_R, centre - N);
-    check_Point(inside, point + before);
+    const i32 way = pass.Dir, centre = System.Centre[system] - way * System.Offset_0_Stitch,
+              N = Cnt.Per_Needle, before = way * cnt_of_mm(sinker_action_mm_ON());
+    const bool given = s.Sinker_On != -32768;
+    i16 point = given ? pos_Needle(s.Sinker_On, centre + N)
+                      : pos_Needle(way > 0 ? first_Needle(pass, s) : last_Needle(pass, s), centre - way * N);
+    check_Point(inside, point - before);
     check_Point(inside, point);
-    if (inside) return point;
+    if (inside || given) return point;
     // Too close to the end of the travel: start there.
     const i16 start =
-        static_cast<i16>(to_right ? Cnt.Pos_Last + YG_All.Extend_L_Cnt - N : travel_Right() + N);
-    point = static_cast<i16>(start - before);
+        static_cast<i16>(way > 0 ? get_CarPos_Min() + N : Cnt.Pos_Last + YG_All.Extend_L_Cnt - N);
+    point = static_cast<i16>(start + before);
     update_Pass_Bounds(start);
     update_Pass_Bounds(point);
     inside = true;
     return point;
 }
 
-static i32 shift_Off(i32 system, bool to_right) {
-    const i32 O = System.Offset_0_Stitch, half_inch = Cnt.Per_Needle * Mc.Gauge / 2;
-    i32 shift = O;
+// Counts from the last needle to the switching off.
+static i32 shift_Off(i32 system) {
     if (is_Sinker_CALCPass_2_Optimize(system)) {
         if (Mc.Gauge == 16) set_Sinker_optimization(0);
-        if (get_Sinker_optimization() == 0) shift = half_inch - O;
-        if (get_Sinker_optimization() == 1) shift = 0;
+        if (get_Sinker_optimization() == 0) return cnt_per_Inch() / 2 - System.Offset_0_Stitch;
+        if (get_Sinker_optimization() == 1) return 0;
     }
-    return to_right ? -shift : shift;
+    return System.Offset_0_Stitch;
 }
 
 static void switch_Off(T_CmdEntry** tail, const T_CmdStruct& pass, i32 system, bool inside) {
     const T_CmdSystem& s = pass.S[system];
-    const bool to_right = pass.DirIndexMask != 0;
-    const i32 C = System.Centre[system], O = System.Offset_0_Stitch,
-              half_inch = Cnt.Per_Needle * Mc.Gauge / 2;
-    const i32 action = counts(sinker_action_mm_OFF()), run_out = counts(sinker_disable_lemgth_mm());
-    const i32 end_right = Cnt.Pos_First + System.Align[2 * system],
-              end_left = Cnt.Pos_Last + System.Align[2 * system + 1];
-    i16 off;
-    if (s.Sinker_Off != -32768)
-        off = pos_Needle(s.Sinker_Off, C + (to_right ? -O : O));
-    else if (to_right)
-        off = pos_Needle(s.Sel_First != Mc.NbNeedles + 1 ? s.Sel_First : pass.Needle_R,
-                         C + shift_Off(system, true));
-    else
-        off = pos_Needle(s.Sel_Last != 0 ? s.Sel_Last : pass.Needle_L, C + shift_Off(system, false));
-    i16 control = static_cast<i16>(to_right ? off - action : off + action);
+    const i32 way = pass.Dir, C = System.Centre[system], O = System.Offset_0_Stitch;
+    const i32 limit_R = Cnt.Pos_First + System.Align[2 * system],
+              limit_L = Cnt.Pos_Last + System.Align[2 * system + 1], limit = way > 0 ? limit_L : limit_R;
+    const i16 off =
+        s.Sinker_Off != -32768
+            ? pos_Needle(s.Sinker_Off, C + way * O)
+            : pos_Needle(way > 0 ? last_Needle(pass, s) : first_Needle(pass, s), C + way * shift_Off(system));
+    i16 control = static_cast<i16>(off + way * cnt_of_mm(sinker_action_mm_OFF()));
 
     check_Point(inside, off);
-    if (control < end_right || control > end_left) inside = false;
+    if (control < limit_R || control > limit_L) inside = false;
     check_Point(inside, control);
     if (!inside) {
         control = NOWHERE;
-        update_Pass_Bounds(static_cast<i16>(to_right ? end_right : end_left));
+        update_Pass_Bounds(static_cast<i16>(limit));
     }
     switch_System(tail, system, off, control, {});
 
-    i32 end;
-    if (to_right)
-        end = control == NOWHERE
-                  ? end_right
-                  : std::min(std::max(control - run_out, Cnt.Pos_First + C - O), control - half_inch);
-    else
-        end = control == NOWHERE
-                  ? end_left
-                  : std::max(std::min(control + run_out, Cnt.Pos_Last + C + O), control + half_inch);
-    update_Pass_Bounds(static_cast<i16>(std::clamp(end, travel_Right(), travel_Left())));
+    i32 end = limit;
+    if (control != NOWHERE) { // runs out, not beyond the bed, but for half an inch at least
+        const i32 to_bed_end = way * ((way > 0 ? Cnt.Pos_Last : Cnt.Pos_First) + C + way * O - control);
+        end = control +
+              way * std::max(std::min(cnt_of_mm(sinker_disable_lemgth_mm()), to_bed_end), cnt_per_Inch() / 2);
+    }
+    update_Pass_Bounds(static_cast<i16>(std::clamp<i32>(end, get_CarPos_Min(), get_CarPos_Max())));
 }
 
 void cmd_Sinker_mvt(T_CmdEntry** tail, i32 system) {
     if (!is_Sinker_active()) return;
     const T_CmdStruct& pass = calc_Pass();
     const i32 code = pass.S[system].Sinker_Kind;
-    T_Outputs on;
-    fill_Sinker_Out(code, pass.DirIndexMask, &on.RL[0], &on.LR[0], &on.State[0], &on.RL[1], &on.LR[1],
-                    &on.State[1]);
+    const T_Sinker_Out on = fill_Sinker_Out(code, pass.DirIndexMask);
     // A sinker that stays off must not move.
     for (i32 bed = 0; bed < 2; bed++) {
         const u16 input = Sinker.ID_St_Ctrl[2 * system + bed];
-        if (on.State[bed] != 0 || !is_Sinker_Sec_With() || !component_exists(input)) continue;
+        if (on.State[bed] != SINKER_OFF || !is_Sinker_Sec_With() || !component_exists(input)) continue;
         append_Cmd(tail, watch(CmdManage.CALC_CurrentIndex, input, POS_REVERSAL + 1, 1));
         (*tail)->pFn_AnsErr = manage_Sinker_Invalid_State;
     }
@@ -270,10 +248,10 @@ i32 cmd_InsSecurity_Run_Sinker(u8 side, i32 buffer, T_CmdEntry** head, T_CmdEntr
     for (i32 e = static_cast<i32>(Sinker.Nb) - 1; e >= 0; e--) {
         const u16 input = Sinker.ID_St_Ctrl[e];
         if (!component_exists(input)) continue;
-        if (Sinker.State[e] != 4)
+        if (Sinker.State[e] != SINKER_UNKNOWN)
             chain_Cmd(head, tail,
                       cmd_EnableErr_In(side, buffer, Component[input].Mask, 0, input, POS_NOW,
-                                       Sinker.State[e] == 0, 0));
+                                       Sinker.State[e] == SINKER_OFF, 0));
         Component[input].Callback = manage_Run_SecurityIn;
     }
     return 0;

@@ -349,7 +349,7 @@ static void move_Bed(T_CmdEntry** tail, const T_CmdStruct& pass, i32 system, boo
 }
 
 void cmd_Stitch(T_CmdEntry** tail, i32 system) {
-    const T_CmdStruct& pass = CmdStruct[CmdManage.CALC_CurrentIndex];
+    const T_CmdStruct& pass = calc_Pass();
     move_Bed(tail, pass, system, true);
     move_Bed(tail, pass, system, false);
 }

@@ -12,6 +12,7 @@
 #include "devices/Device.h"
 #include "devices/Sinker.h"
 #include "devices/SystCams.h"
+#include "exec/CarriageManage.h"
 #include "exec/PassSel.h"
 #include "hmi/HMI_Alarm.h"
 #include "records/Fabric.h"
@@ -19,10 +20,6 @@
 #include "records/Racking.h"
 #include <algorithm>
 #include <initializer_list>
-
-static T_CmdStruct& calc_Pass() { return CmdStruct[CmdManage.CALC_CurrentIndex]; }
-static i32 per_Inch() { return Mc.Gauge * Cnt.Per_Needle; }
-static u16 after_Reversal(i32 counts) { return static_cast<u16>(static_cast<u16>(counts) | POS_REVERSAL); }
 
 static T_CmdEntry* watch_Input(i32 buffer, u16 input, u16 position, u8 value) {
     T_CmdEntry* command = cmd_EnableErr_In(SIDE_MAIN, buffer, Component[input].Mask, ANSWER_WANTED, input,
@@ -71,10 +68,15 @@ static i32 order_of(const T_CmdStruct& pass, i32 system) {
     return pass.DirIndexMask ? System.Nb - 1 - system : system;
 }
 static void limit_Travel(T_CmdStruct& pass) {
-    const i32 right = static_cast<i16>(Cnt.Pos_First) - YG_All.Extend_R_Cnt;
-    const i32 left = static_cast<i16>(Cnt.Pos_Sel_End) + YG_All.Extend_L_Cnt;
-    if (pass.CarPos_R != 32767) pass.CarPos_R = static_cast<i16>(std::max<i32>(pass.CarPos_R, right));
-    if (pass.CarPos_L != -32768) pass.CarPos_L = static_cast<i16>(std::min<i32>(pass.CarPos_L, left));
+    if (pass.CarPos_R != 32767) pass.CarPos_R = std::max(pass.CarPos_R, get_CarPos_Min());
+    if (pass.CarPos_L != -32768) pass.CarPos_L = std::min(pass.CarPos_L, get_CarPos_Max());
+}
+// The selections begin only after all cams were set.
+static void extend_Selection(const T_CmdStruct& pass, i32 extension) {
+    if (!pass.DirIndexMask && pass.SelPos_R != 32767)
+        update_Pass_Bounds(static_cast<i16>(pass.SelPos_R - extension));
+    if (pass.DirIndexMask && pass.SelPos_L != -32768)
+        update_Pass_Bounds(static_cast<i16>(pass.SelPos_L + extension));
 }
 
 // ---- One transfer cam a bed
@@ -84,9 +86,9 @@ void cmd_SystCams_Simple(T_CmdEntry** tail, i32 system) {
     T_CmdSystem& s = pass.S[system];
     if (pass_Empty(pass, system)) s.SystCams_F = s.SystCams_B = 0;
     const i32 j = order_of(pass, system), d = j == 0 ? 0 : 4 * j - 3;
-    const i32 delay = System.Nb == 2 ? per_Inch() * d * 3 / 4 : per_Inch() * d / 10;
+    const i32 delay = System.Nb == 2 ? cnt_per_Inch() * d * 3 / 4 : cnt_per_Inch() * d / 10;
     const u16 set = static_cast<u16>(Cnt.Per_Needle + delay + POS_REVERSAL),
-              watch = after_Reversal(per_Inch() * 3 / 2);
+              watch = after_Reversal(cnt_per_Inch() * 3 / 2);
     move_Cam(tail, 2 * system, set, watch, s.SystCams_F);
     move_Cam(tail, 2 * system + 1, set, watch, s.SystCams_B);
 }
@@ -94,7 +96,7 @@ void cmd_SystCams_Simple(T_CmdEntry** tail, i32 system) {
 void cmd_SystCams_Quilmocc(T_CmdEntry** tail, i32 system) {
     const T_CmdSystem& s = calc_Pass().S[system];
     const u16 set = static_cast<u16>(Cnt.Per_Needle + POS_REVERSAL),
-              watch = after_Reversal(per_Inch() * 3 / 2);
+              watch = after_Reversal(cnt_per_Inch() * 3 / 2);
     move_Cam(tail, 2 * system, set, watch, s.SystCams_F);
     move_Cam(tail, 2 * system + 1, set, watch, s.SystCams_B);
 }
@@ -125,13 +127,13 @@ void cmd_SystCams_MultiFn(T_CmdEntry** tail, i32 system) {
         const u16 set = after_Reversal(Cnt.Per_Needle +
                                        Cnt.Half_Needle * (4 * order_of(pass, system) + t) * Mc.Gauge / 2);
         if (t == 2 && watch != fallback)
-            watch = static_cast<u16>(watch + (to_right ? -per_Inch() : per_Inch()));
+            watch = static_cast<u16>(watch + (to_right ? -cnt_per_Inch() : cnt_per_Inch()));
         move_Cam(tail, 8 * system + cam, set, watch, front >> (3 - cam) & 1);
         move_Cam(tail, 8 * system + 4 + cam, set, watch, back >> (3 - cam) & 1);
     }
     if (system != 0) return;
-    if (pass.CarPos_R != 32767) pass.CarPos_R = static_cast<i16>(pass.CarPos_R - per_Inch());
-    if (pass.CarPos_L != -32768) pass.CarPos_L = static_cast<i16>(pass.CarPos_L + per_Inch());
+    if (pass.CarPos_R != 32767) pass.CarPos_R = static_cast<i16>(pass.CarPos_R - cnt_per_Inch());
+    if (pass.CarPos_L != -32768) pass.CarPos_L = static_cast<i16>(pass.CarPos_L + cnt_per_Inch());
     limit_Travel(pass);
 }
 
@@ -140,7 +142,7 @@ void cmd_SystCams_MultiFn(T_CmdEntry** tail, i32 system) {
 static void move_Eight(T_CmdEntry** tail, i32 system, i32 start, i32 step, u8 front, u8 back) {
     for (i32 k = 0; k < 8; k++) {
         const i32 position = start + k * step;
-        const u16 set = after_Reversal(position), watch = after_Reversal(position + 2 * per_Inch());
+        const u16 set = after_Reversal(position), watch = after_Reversal(position + 2 * cnt_per_Inch());
         move_Cam(tail, 16 * system + k, set, watch, front >> (7 - k) & 1);
         move_Cam(tail, 16 * system + 8 + k, set, watch, back >> (7 - k) & 1);
     }
@@ -190,13 +192,12 @@ void cmd_SystCams_NewVelkor_2P(T_CmdEntry** tail, i32 system) {
     T_CmdStruct& pass = calc_Pass();
     const T_CmdSystem& s = pass.S[system];
     const u8 direction = pass.DirIndexMask;
-    const i32 step = per_Inch() * 25 / 127; // 5 mm
+    const i32 step = cnt_of_mm(5);
     move_Eight(tail, system, Cnt.Per_Needle, step,
                cmd_SystCams_NewVelkor_2P_GetCams(direction, system, 1, s.SystCams_F),
                cmd_SystCams_NewVelkor_2P_GetCams(direction, system, 0, s.SystCams_B));
-    const i32 extension = 8 * step + per_Inch();
-    if (!direction && pass.SelPos_R != 32767) update_Pass_Bounds(static_cast<i16>(pass.SelPos_R - extension));
-    if (direction && pass.SelPos_L != -32768) update_Pass_Bounds(static_cast<i16>(pass.SelPos_L + extension));
+    const i32 extension = 8 * step + cnt_per_Inch();
+    extend_Selection(pass, extension);
     const auto hands_over = [](u8 code) { return code >= 9 && code <= 16; };
     if (hands_over(s.SystCams_F) || hands_over(s.SystCams_B)) {
         pass.CarPos_R = std::min(pass.CarPos_R, LoadUp.Range.First);
@@ -243,7 +244,7 @@ u16 cmd_SystCams_Velkor_GetCams(u8 direction, i32 system, u8 front, i32 code) {
 // Some movements need more travel than the selections of the pass give.
 static void widen_Velkor(T_CmdStruct& pass, i32 system, i32 extension) {
     const i32 N = Cnt.Per_Needle, H = Cnt.Half_Needle, offset = Cnt.Offset, dist = Sel_All.SelCnt_Dist * N;
-    const i32 mm_85 = per_Inch() * 425 / 127, mm_32 = per_Inch() * 160 / 127, more = extension + 2 * N;
+    const i32 mm_85 = cnt_of_mm(85), mm_32 = cnt_of_mm(32), more = extension + 2 * N;
     const u8 direction = pass.DirIndexMask;
     const auto selection = [&](u8 front, i32 kind) -> const T_CmdSel* {
         const i32 index = Get_Selection_index(system, front, direction, kind);
@@ -298,60 +299,42 @@ void cmd_SystCams_Velkor(T_CmdEntry** tail, i32 system) {
     const u16 back = cmd_SystCams_Velkor_GetCams(direction, system, 0, pass.S[system].SystCams_B);
     if (!my_assert_Abort(system == 0 || system == 1, "idxSystem <= 1")) return;
     // The cams of the two beds are set in opposite order, 4 mm apart, and so are those of the two systems.
-    const i32 step = per_Inch() * 20 / 127, up = Cnt.Per_Needle, down = up + 11 * step;
+    const i32 step = cnt_of_mm(4), up = Cnt.Per_Needle, down = up + 11 * step;
     for (i32 k = 0; k < 10; k++) {
         const i32 rising = up + k * step, falling = down - k * step;
         const i32 at_front = system == 0 ? falling : rising, at_back = system == 0 ? rising : falling;
-        move_Cam(tail, 20 * system + k, after_Reversal(at_front), after_Reversal(at_front + 2 * per_Inch()),
-                 front >> (9 - k) & 1);
+        move_Cam(tail, 20 * system + k, after_Reversal(at_front),
+                 after_Reversal(at_front + 2 * cnt_per_Inch()), front >> (9 - k) & 1);
         move_Cam(tail, 20 * system + 10 + k, after_Reversal(at_back),
-                 after_Reversal(at_back + 2 * per_Inch()), back >> (9 - k) & 1);
+                 after_Reversal(at_back + 2 * cnt_per_Inch()), back >> (9 - k) & 1);
     }
-    const i32 extension = 10 * step + per_Inch();
-    if (!direction && pass.SelPos_R != 32767) update_Pass_Bounds(static_cast<i16>(pass.SelPos_R - extension));
-    if (direction && pass.SelPos_L != -32768) update_Pass_Bounds(static_cast<i16>(pass.SelPos_L + extension));
+    const i32 extension = 10 * step + cnt_per_Inch();
+    extend_Selection(pass, extension);
     widen_Velkor(pass, system, extension);
 }
 
 // ---- At once, for the function test
 
-// A handler of the passes, made fit for an immediate exchange.
-template <T_CmdHandler handler> static i32 then_Forward(T_CmdEntry* command) {
-    const T_MsgRecord* answer = msg_of(command->Msg_Ans);
-    if (answer && !(answer->Function & 0x40)) handler(command);
-    return send_CmdStruct_ToCalc_Static(command);
-}
-static void forward_Answers(T_CmdEntry* command) {
+// The answers only end the exchange.
+static void remove_Handlers(T_CmdEntry* command) {
     for (; command; command = command->pCmd_Next) {
-        static constexpr struct {
-            T_CmdHandler Pass, Static;
-        } HANDLERS[] = {
-            {manage_SystCams_Ctrl_Disable, then_Forward<manage_SystCams_Ctrl_Disable>},
-            {manage_SystCams_Ctrl_Out, then_Forward<manage_SystCams_Ctrl_Out>},
-            {manage_SystCams_Ctrl_In, then_Forward<manage_SystCams_Ctrl_In>},
-            {manage_SystCams_Cmd_Out, then_Forward<manage_SystCams_Cmd_Out>},
-            {manage_SystCams_Cmd_In, then_Forward<manage_SystCams_Cmd_In>},
-        };
-        for (const auto& handler : HANDLERS)
-            if (command->pFn_AnsOK == handler.Pass) command->pFn_AnsOK = command->pFn_AnsErr = handler.Static;
-        forward_Answers(command->pCmd_AnsOK);
+        command->pFn_AnsOK = nullptr;
+        remove_Handlers(command->pCmd_AnsOK);
     }
 }
 
 static i32 move_Cam_Static(i32 cam, bool value) {
+    const u16 output = SystCams.ID_St_Cmd[cam];
+    if (!component_exists(output)) return 0;
     const i32 status = exchange_Static(1000000, [&](i32) {
         T_CmdEntry head;
         T_CmdEntry* tail = &head;
         move_Cam(&tail, cam, POS_NOW, 0, value);
-        forward_Answers(head.pCmd_Next);
+        remove_Handlers(head.pCmd_Next);
         return head.pCmd_Next;
     });
-    if (status == 0) {
-        if (component_exists(SystCams.ID_St_Cmd[cam])) SystCams.State[cam] = value;
-    } else {
-        const u16 output = SystCams.ID_St_Cmd[cam];
-        disp_Alarm_SystCams(Component[output].Mask, output);
-    }
+    SystCams.State[cam] = status == 0 ? value : 255;
+    if (status != 0) disp_Alarm_SystCams(Component[output].Mask, output);
     return status;
 }
 

@@ -216,6 +216,8 @@ struct T_CmdManage {
 };
 inline T_CmdManage CmdManage;
 
+inline T_CmdStruct& calc_Pass() { return CmdStruct[CmdManage.CALC_CurrentIndex]; } // C: being calculated
+
 struct T_EventManage { // an event for a screen or a waiting loop to pick up
     Atomic<u8> Event;  // stored last
     u64 Slaves = 0;

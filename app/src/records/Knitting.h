@@ -29,12 +29,13 @@ struct T_SystCams {
 };
 inline T_SystCams SystCams;
 
+constexpr u32 SINKER_OFF = 0, SINKER_RL = 1, SINKER_LR = 2, SINKER_UNKNOWN = 4;
 struct T_Sinker {
     u8 With = 0, Enable = 0, Control = 0;
     u32 Nb = 0;               // 2 * System.Nb
     u16* ID_St_Cmd = nullptr; // 2 * Nb entries
     u16* ID_St_Ctrl = nullptr;
-    Atomic<u32>* State = nullptr;      // 0 off, 1 RL, 2 LR, 4 unknown (M, C, R)
+    Atomic<u32>* State = nullptr;      // SINKER_... (M, C, R)
     Atomic<u32> OptimizationPoint = 2; // weaving machines 0 or 1 (M, C)
 };
 inline T_Sinker Sinker;

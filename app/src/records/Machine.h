@@ -1,7 +1,7 @@
 #pragma once
 // The machine's identity, its needle beds, systems and carriage. The main thread writes (start, settings
-// pages), every thread reads, unless a line says otherwise. Fields in mm have a partner ending in _Cnt:
-// mm * Cnt.Per_Needle * Mc.Gauge * 5 / 127 carriage counts.
+// pages), every thread reads, unless a line says otherwise. Fields in mm have a partner ending in _Cnt, the
+// same in carriage counts.
 #include "Atomic.h"
 #include "Types.h"
 #include "records/Params.h"
@@ -26,6 +26,9 @@ struct T_Cnt {       // the carriage counter
         Ref = 0; // count of needle 0, 1, last; travel end
 };
 inline T_Cnt Cnt;
+
+inline i32 cnt_per_Inch() { return Mc.Gauge * Cnt.Per_Needle; } // carriage counts
+inline i32 cnt_of_mm(i32 mm) { return mm * cnt_per_Inch() * 5 / 127; }
 
 struct T_System { // positions in counts
     i32 Nb = 2;   // knitting systems, 1..3
