@@ -239,8 +239,7 @@ i32 hmi_Can_Decode(u32 Slaves, const T_MsgRecord* pMsg) {
     Str_Can_Decode(Slaves, pMsg);
     clear_Menu();
     {
-        const std::lock_guard lock(mutex_Display);
-        DFB_Enable_Flip_Mode(0);
+        DisplayFrame frame;
         const auto put = [](i32 menu_line, const char* text) {
             if (menu_line >= Screen.Menu.Lines) return;
             const T_ZonePos& pos = Screen.Menu.Pos[menu_line];
@@ -249,7 +248,6 @@ i32 hmi_Can_Decode(u32 Slaves, const T_MsgRecord* pMsg) {
         put(1, "Message CAN : ");
         for (i32 i = 0; i < 10; ++i)
             if (*MC_Line[i]) put(MENU_LINES[i], MC_Line[i]);
-        DFB_Enable_Flip_Mode(1);
     }
     u16 key;
     do key = get_Keycode();

@@ -23,8 +23,6 @@
 #include <cstring>
 #include <vector>
 
-static bool carriage_Stands() { return McState.Run && McState.CarMode == 0; }
-
 // Starts a homing and does not wait for it.
 static void home_Motor(u16 ID_St) {
     if (!component_exists(ID_St)) return;
@@ -103,10 +101,8 @@ struct Pick {
 };
 
 static void draw_Picks(const Pick& left, const Pick& right) {
-    const std::lock_guard lock(mutex_Display);
-    DFB_Enable_Flip_Mode(0);
+    DisplayFrame frame;
     disp_YarnPick_State(left.State, right.State);
-    DFB_Enable_Flip_Mode(1);
 }
 
 static void move_Pick(const Pick& pick) {

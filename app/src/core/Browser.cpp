@@ -99,8 +99,7 @@ static void draw_Page(T_Browser* page) {
     if (count < page->lines) page->top = PARENT;
     page->top = std::max(page->top, page->first());
 
-    const std::lock_guard lock(mutex_Display);
-    DFB_Enable_Flip_Mode(0);
+    DisplayFrame frame;
     if (count == 0) {
         disp_Lift_V(0, 0, 0);
     } else {
@@ -108,7 +107,6 @@ static void draw_Page(T_Browser* page) {
         disp_Lift_V(first, std::min(page->lines, total - first + 1), total);
     }
     for (i32 line = 0; line < page->lines; line++) draw_Line(*page, line, page->top + line);
-    DFB_Enable_Flip_Mode(1);
     page->drawn = page->selected;
 }
 

@@ -11,6 +11,7 @@
 #include "core/Binding.h"
 #include "devices/Buzzer.h"
 #include "exec/CarriageSecurity.h"
+#include "gui/DFB_Image.h"
 #include "hmi/HMI.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_Busy.h"
@@ -139,4 +140,25 @@ u16 hmi_Init_Device(i32 menu_text, i32 (*init)()) {
 
 bool ends_Page(u16 key) {
     return key == KEY_ESC || key == KEY_ROOT || is_IconKey(key) || Screen.GoRoot || !McState.Run;
+}
+
+u16 run_PicturePage(const T_PicturePage& page) {
+    clear_Menu();
+    clear_AllFunctions();
+    cat_Prompt(page.Prompt);
+    page.Build();
+    u16 key;
+    do {
+        {
+            DisplayFrame frame;
+            page.Draw();
+        }
+        key = wait_Key();
+        i32 picture;
+        if (key == KEY_TOUCH_PRESS && carriage_Stands() && get_Touch_Index_Image(&picture))
+            page.Touched(picture);
+    } while (!is_FnKey(key) && !ends_Page(key));
+    page.Free();
+    clear_Comment();
+    return key;
 }

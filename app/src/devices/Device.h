@@ -18,6 +18,7 @@
 #include "comm/CmdBuffers.h"
 #include "comm/DelayedActions.h"
 #include "comm/Messages.h"
+#include <functional>
 
 constexpr u8 SIDE_MAIN = 0, SIDE_READER = 2;
 
@@ -67,3 +68,13 @@ u16 hmi_Init_Device(i32 menu_text, i32 (*init)());
 
 // The key ends a control page.
 bool ends_Page(u16 key);
+
+// A control page of pictures (screens/Pictures.h) that the operator touches while the carriage stands.
+struct T_PicturePage {
+    i32 Prompt;                       // menu text
+    void (*Build)();                  // takes the pictures
+    std::function<void()> Draw;       // the states of the device
+    std::function<void(i32)> Touched; // a picture
+    void (*Free)();                   // gives the pictures back
+};
+u16 run_PicturePage(const T_PicturePage& page);

@@ -130,8 +130,7 @@ u16 hmi_Greasing() {
     clear_Menu();
     clear_AllFunctions();
     {
-        DisplayLock lock(mutex_Display);
-        DFB_Enable_Flip_Mode(0);
+        DisplayFrame frame;
         IDirectFBSurface* picture = nullptr;
         if (FileExists(PICTURE) && DFB_Load_Image(PICTURE, &picture) == 0) {
             primary->SetBlittingFlags(primary, DSBLIT_BLEND_ALPHACHANNEL);
@@ -140,7 +139,6 @@ u16 hmi_Greasing() {
             picture->Release(picture);
             show_Instructions();
         }
-        DFB_Enable_Flip_Mode(1);
     }
     Greasing_Auto_Amorce(1);
     wait_Touch_Released();

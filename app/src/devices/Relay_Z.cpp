@@ -4,13 +4,7 @@
 #include "comm/Component_Static.h"
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
-#include "gui/DFB_Image.h"
-#include "hmi/HMI.h"
-#include "hmi/HMI_v0.h"
-#include "hmi/Keycode.h"
 #include "records/Machine.h"
-#include "records/McState.h"
-#include "records/Screen.h"
 #include "records/Work.h"
 #include "screens/Pictures.h"
 
@@ -58,44 +52,23 @@ void modify_Relay_Z_State(u32 index, u8* states) { states[index] = states[index]
 
 u16 hmi_Control_Relay_Z() {
     my_assert(Relay_Z.Enable);
-    clear_Menu();
-    clear_AllFunctions();
-    cat_Prompt(178);
-    init_Disp_Relay_Z_Ctrl();
-
     u8 states[4] = {255, 255, 255, 255};
     const i32 running = CmdManage.READ_CurrentIndex;
     for (i32 n = 1; n <= 3; n++) {
         if (!component_exists(Relay_Z.ID[n])) continue;
         if (!Work.RunCalc)
             states[n] = Relay_Z.State[n];
-        else if (running >= 0 && running <= 2)
+        else if (running >= 0)
             states[n] = CmdStruct[running].Relay_Z[n];
     }
-
-    u16 key;
-    do {
-        {
-            DisplayLock lock(mutex_Display);
-            DFB_Enable_Flip_Mode(0);
-            disp_Relay_Z_State(states);
-            DFB_Enable_Flip_Mode(1);
+    const auto touched = [&](i32 picture) {
+        const i32 relay = get_IDSt_Relay_Z(picture);
+        for (u32 n = 1; n <= 3; n++) {
+            if (Relay_Z.ID[n] != relay) continue;
+            modify_Relay_Z_State(n, states);
+            set_Out_General(Relay_Z.ID[n], states[n]);
         }
-        key = wait_Key();
-        if (is_FnKey(key)) break;
-        if (key != KEY_TOUCH_PRESS) continue;
-        i32 picture = -1;
-        get_Touch_Index_Image(&picture);
-        const i32 component = get_IDSt_Relay_Z(picture);
-        for (i32 n = 1; n <= 3; n++) {
-            if (component == 0 || Relay_Z.ID[n] != component || !McState.Run ||
-                McState.CarMode != CAR_MODE_STOP)
-                continue;
-            modify_Relay_Z_State(static_cast<u32>(n), states);
-            set_Out_General(Relay_Z.ID[n], states[n] == 1);
-        }
-    } while (!ends_Page(key));
-    free_Image_Relay_Z();
-    clear_Comment();
-    return key;
+    };
+    return run_PicturePage(
+        {178, init_Disp_Relay_Z_Ctrl, [&] { disp_Relay_Z_State(states); }, touched, free_Image_Relay_Z});
 }

@@ -4,14 +4,9 @@
 #include "comm/Component_Static.h"
 #include "devices/Device.h"
 #include "devices/Sinker.h"
-#include "gui/DFB_Image.h"
-#include "gui/sgr2dfb.h"
-#include "hmi/HMI.h"
-#include "hmi/HMI_v0.h"
 #include "hmi/Keycode.h"
 #include "records/Bus.h"
 #include "records/Machine.h"
-#include "records/McState.h"
 #include "records/Work.h"
 #include "screens/Pictures.h"
 
@@ -37,48 +32,26 @@ static i32 code_of_States(u32 front, u32 back) {
     return back <= 2 ? (code == 1 ? 3 : 2) : back == 4 ? 11 : -1;
 }
 
-static void draw(const i32* codes, u8 direction) {
-    DisplayLock lock(mutex_Display);
-    DFB_Enable_Flip_Mode(0);
-    disp_Sinker_State_Ctrl(codes, direction);
-    DFB_Enable_Flip_Mode(1);
-}
-
 u16 hmi_Control_Sinker() {
     if (Mc.DEZ_Type == 37) return KEY_ESC;
     my_assert(Sinker.Nb > 0);
-    clear_Menu();
-    clear_AllFunctions();
-    cat_Prompt(73);
     i32 codes[3] = {};
     u8 direction = 0;
-    init_Disp_Sinker_Ctrl();
     const i32 running = CmdManage.READ_CurrentIndex;
     if (!Work.RunCalc) {
         read_Codes(codes);
-    } else if (running >= 0 && running <= 2) {
+    } else if (running >= 0) {
         direction = CmdStruct[running].DirIndexMask;
         for (i32 system = 0; system < System.Nb; system++)
             codes[system] = code_of_States(Sinker.State[2 * system], Sinker.State[2 * system + 1]);
     }
-
-    u16 key;
-    do {
-        draw(codes, direction);
-        key = wait_Key();
-        if (is_FnKey(key)) break;
-        i32 picture = -1;
-        if (key != KEY_TOUCH_PRESS || !McState.Run || McState.CarMode != CAR_MODE_STOP ||
-            !get_Touch_Index_Image(&picture))
-            continue;
+    const auto touched = [&](i32 picture) {
         modify_Sinker_State_Ctrl(picture, codes, &direction);
         update_Sinker_Out(picture, codes, direction);
-        if (Work.RunCalc) continue;
+        if (Work.RunCalc) return;
         sleep_ms(250);
         read_Codes(codes);
-    } while (!ends_Page(key));
-    free_Image_Sinker_Ctrl();
-    free_Image_SystCams();
-    clear_Comment();
-    return key;
+    };
+    return run_PicturePage({73, init_Disp_Sinker_Ctrl, [&] { disp_Sinker_State_Ctrl(codes, direction); },
+                            touched, free_Image_Sinker_Ctrl});
 }

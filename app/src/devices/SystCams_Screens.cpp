@@ -29,9 +29,6 @@
 
 u16 hmi_Init_SystCams_All() { return hmi_Init_Device(73, init_SystCams_All); }
 
-static bool may_Switch() { return McState.Run && McState.CarMode == CAR_MODE_STOP; }
-static bool is_Function_or_Icon(u16 key) { return is_IconKey(key) || is_FnKey(key); }
-
 u16 hmi_Control_SystCams_General() {
     switch (kind_TransfCam()) {
     case 0:
@@ -52,33 +49,17 @@ void modify_SystCams_State(u8* states, i32 index) { states[index] = states[index
 
 u16 hmi_Control_SystCams() {
     my_assert(SystCams.Nb > 0);
-    clear_Menu();
-    clear_AllFunctions();
-    cat_Prompt(73);
     u8 states[6] = {255, 255, 255, 255, 255, 255};
-    init_Disp_SystCams_Ctrl();
-    u16 key;
-    do {
-        {
-            DisplayLock lock(mutex_Display);
-            DFB_Enable_Flip_Mode(0);
-            disp_SystCams_State(states);
-            DFB_Enable_Flip_Mode(1);
-        }
-        key = wait_Key();
-        if (is_Function_or_Icon(key)) break;
-        i32 picture = -1;
-        if (key != KEY_TOUCH_PRESS || !may_Switch() || !get_Touch_Index_Image(&picture)) continue;
-        const i32 component = get_IDSt_SystCams(picture);
+    const auto touched = [&](i32 picture) {
+        const i32 cam = get_IDSt_SystCams(picture);
         for (i32 i = 0; i < SystCams.Nb && i < 6; i++) {
-            if (component == 0 || SystCams.ID_St_Cmd[i] != component) continue;
+            if (SystCams.ID_St_Cmd[i] != cam) continue;
             modify_SystCams_State(states, i);
-            set_Out_General(SystCams.ID_St_Cmd[i], states[i] == 1);
+            set_Out_General(SystCams.ID_St_Cmd[i], states[i]);
         }
-    } while (!ends_Page(key));
-    free_Image_SystCams();
-    clear_Comment();
-    return key;
+    };
+    return run_PicturePage(
+        {73, init_Disp_SystCams_Ctrl, [&] { disp_SystCams_State(states); }, touched, free_Image_SystCams});
 }
 
 // ---- All outputs, one a line
@@ -127,7 +108,7 @@ u16 hmi_Control_SystCams_OBX() {
     do {
         key = Menu_manage(&List_Choice);
         if (ends_Page(key)) break;
-        if (may_Switch()) list.switch_Cam(List_Choice, key == KEY_F2);
+        if (carriage_Stands()) list.switch_Cam(List_Choice, key == KEY_F2);
     } while (McState.Run);
     free_GenericMenu(&menu_gen);
     clear_Comment();
@@ -250,8 +231,7 @@ static void clear_ImageBackground() {
 }
 
 static void disp_SysCams(const T_CamGui& gui, i32 result, i32 system, i32 direction, i32 function) {
-    DisplayLock lock(mutex_Display);
-    DFB_Enable_Flip_Mode(0);
+    DisplayFrame frame;
     disp_Title_Ctrl(73);
     clear_ImageBackground();
     const auto blit = [&](i32 row) {
@@ -272,7 +252,6 @@ static void disp_SysCams(const T_CamGui& gui, i32 result, i32 system, i32 direct
             blit((gui.count() - 1) * direction + function);
         }
     }
-    DFB_Enable_Flip_Mode(1);
 }
 
 static void set_Caption(u16 key, const std::string& text) {
@@ -369,7 +348,7 @@ u16 hmi_Control_SystCams_GUI() {
                 key = touched;
         }
         if (ends_Page(key)) break;
-        if (!may_Switch()) continue;
+        if (!carriage_Stands()) continue;
 
         i32 choice;
         switch (key) {

@@ -84,10 +84,8 @@ u16 hmi_Control_Carriage() {
     u16 key = KEY_NONE;
     while (McState.Run && !Screen.GoRoot) {
         {
-            std::lock_guard lock(mutex_Display);
-            DFB_Enable_Flip_Mode(0);
+            DisplayFrame frame;
             disp_CarLength_State(Car_Extend.Off);
-            DFB_Enable_Flip_Mode(1);
         }
         key = wait_Key();
         if (key == KEY_ESC || key == KEY_ROOT || is_IconKey(key)) break;

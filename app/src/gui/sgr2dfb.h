@@ -91,8 +91,13 @@ void SGR_PutStr(u16 x, u16 y, const char* text, u8 mode);
 void SGR_Line(u16 x1, u16 y1, u16 x2, u16 y2, u8 slot); // slot of Theme.Color
 void SGR_HLine(u16 x1, u16 x2, u16 y, u8 slot);
 void DFB_Enable_Flip_Mode(u8 on); // 0 = collect what is drawn; 1 = show it, in one go
-i32 SGR_Lamp(u8 on);              // backlight; 1
-void SGR_Contrast(i32 level);     // 0 to 100
+struct DisplayFrame { // holds the display's lock; what is drawn meanwhile appears at once, when it ends
+    DisplayFrame() { DFB_Enable_Flip_Mode(0); }
+    ~DisplayFrame() { DFB_Enable_Flip_Mode(1); }
+    DisplayLock lock{mutex_Display};
+};
+i32 SGR_Lamp(u8 on);          // backlight; 1
+void SGR_Contrast(i32 level); // 0 to 100
 i32 SGR_Init();
 void SGR_SetFont(i32 font);
 

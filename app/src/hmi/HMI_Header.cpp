@@ -187,10 +187,8 @@ static void repaint_Icons(bool comment, bool alarm, bool message) {
 void Check_Header_Msg() {
     // First the request, then the flags: what is set in between raises a new request.
     if (Screen.Header_Refresh.exchange(0) != 1) return;
-    DisplayLock lock(mutex_Display);
+    DisplayFrame frame;
     const bool comment = Screen.Comment.Pending, alarm = Screen.Alarm.Pending,
                message = Screen.Menu.Msg.Shown;
-    DFB_Enable_Flip_Mode(0);
     Theme.IconMode == 1 ? repaint_Icons(comment, alarm, message) : repaint_Text(comment, alarm, message);
-    DFB_Enable_Flip_Mode(1);
 }

@@ -247,8 +247,7 @@ static void Draw_Graphic_Element(const T_ZonePos& pos, i32 line) {
 }
 
 static void Show_Graphic_Menu() {
-    DisplayLock lock(mutex_Display);
-    DFB_Enable_Flip_Mode(0);
+    DisplayFrame frame;
     const T_Grid grid = Get_Graphic_Grid();
     i32 place = 0;
     for (i32 i = 0; i < Menu.Nb; i++) {
@@ -260,7 +259,6 @@ static void Show_Graphic_Menu() {
         if (Menu.Enable[i] || Menu.Framed) place++;
     }
     Show_Title(Menu.Title, 2);
-    DFB_Enable_Flip_Mode(1);
 }
 
 static i32 get_graphic_lines() { // the touched line of the grid, -1 none
@@ -292,14 +290,12 @@ static void draw_Slot(i32 slot, i32 line, bool cursor) {
 static void draw_List(i32 choice) {
     if (choice < 0) return;
     const i32 lines = Screen.Menu.Lines, page = choice / lines;
-    DisplayLock lock(mutex_Display);
-    DFB_Enable_Flip_Mode(0);
+    DisplayFrame frame;
     disp_Lift_V(page + 1, 1, (Menu.Nb + lines - 1) / lines);
     for (i32 slot = 0; slot < lines; slot++) {
         const i32 line = page * lines + slot;
         draw_Slot(slot, line < Menu.Nb ? line : -1, line == choice);
     }
-    DFB_Enable_Flip_Mode(1);
 }
 
 static void draw_Page(i32 choice) { Menu.Graphic ? Show_Graphic_Menu() : draw_List(choice); }

@@ -97,8 +97,7 @@ static T_Place place_Picture(i32 width, i32 height) {
 static T_Place draw_Picture() {
     std::string path = "/var/kelvarn/sample.png";
     T_Place place{0, 0, 0, 0};
-    DisplayLock lock(mutex_Display);
-    DFB_Enable_Flip_Mode(0);
+    DisplayFrame frame;
     IDirectFBSurface* picture = nullptr;
     if (FileExists(path.c_str())) {
         const i32 panel = Package.Current;
@@ -117,7 +116,6 @@ static T_Place draw_Picture() {
         }
         picture->Release(picture);
     }
-    DFB_Enable_Flip_Mode(1);
     return place;
 }
 

@@ -39,10 +39,8 @@
 
 // Draws many things that appear at once.
 static void draw(void (*picture)(const T_Info_Panel&), const T_Info_Panel& panel) {
-    DisplayLock lock(mutex_Display);
-    DFB_Enable_Flip_Mode(0);
+    DisplayFrame frame;
     picture(panel);
-    DFB_Enable_Flip_Mode(1);
 }
 
 // ---- The record

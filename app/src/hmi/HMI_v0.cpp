@@ -160,8 +160,7 @@ static void fill_Zone(const T_ZonePos& from, const T_ZonePos& to, u8 mode) {
 void disp_Prompt_v0() {
     if (!Theme.PromptPath) return;
     const T_ZonePos& zone = Screen.Prompt.Pos;
-    DisplayLock lock(mutex_Display);
-    DFB_Enable_Flip_Mode(0);
+    DisplayFrame frame;
     fill_Zone(zone, zone, 0);
     DFB_Set_Prompt_Context();
     char line[200], rest[200];
@@ -180,7 +179,6 @@ void disp_Prompt_v0() {
     }
     SGR_PutStr(zone.X, static_cast<u16>(zone.Y + 1), line, 1);
     DFB_Set_Default_Context();
-    DFB_Enable_Flip_Mode(1);
 }
 
 void disp_CommentText() {

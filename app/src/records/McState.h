@@ -43,3 +43,5 @@ struct T_McState {
 inline T_McState McState;
 
 constexpr i32 CAR_MODE_STOP = 0, CAR_MODE_MANUAL = 1, CAR_MODE_AUTO = 2;
+// The operator may switch devices by hand.
+inline bool carriage_Stands() { return McState.Run && McState.CarMode == CAR_MODE_STOP; }

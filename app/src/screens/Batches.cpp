@@ -57,8 +57,7 @@ static void fill_Row(i32 row, bool selected, i32 x1, i32 x2) {
 }
 
 static void disp_Batch_Panel_List(i32 first, i32 selected) {
-    DisplayLock lock(mutex_Display);
-    DFB_Enable_Flip_Mode(0);
+    DisplayFrame frame;
     DFB_Set_L_Context();
     for (i32 row = 0; row < ROWS; row++) {
         const i32 panel = first + row;
@@ -79,7 +78,6 @@ static void disp_Batch_Panel_List(i32 first, i32 selected) {
     DFB_Set_Text_Color(0, 0, 0);
     SGR_PutStr(NAME_X, FOOTER_Y + 1, label, 1);
     DFB_Set_Default_Context();
-    DFB_Enable_Flip_Mode(1);
 }
 
 static std::string minutes(i32 seconds) {
@@ -124,8 +122,7 @@ static void disp_Batch_Panel_Data(i32 first, i32 selected, i64 now) {
     i32 cycle = 0;
     for (i32 n = 1; n <= Package.Nb; n++) cycle += average_Time(&Package.Panel[n]) * Package.Panel[n].Counter;
     const i32 piece = Work.RunCalc ? static_cast<i32>(now - Work.Time_Start) : 0;
-    DisplayLock lock(mutex_Display);
-    DFB_Enable_Flip_Mode(0);
+    DisplayFrame frame;
     DFB_Set_L_Context();
     for (i32 row = 0; row < ROWS; row++) {
         const i32 panel = first + row;
@@ -140,7 +137,6 @@ static void disp_Batch_Panel_Data(i32 first, i32 selected, i64 now) {
                                (cycle >= 1 ? minutes(cycle) : NO_TIME) + hours("    ", Work.Time + piece);
     SGR_PutStr(DATA_X, FOOTER_Y + 1, footer.c_str(), 1);
     DFB_Set_Default_Context();
-    DFB_Enable_Flip_Mode(1);
 }
 
 // 1 when the touch lies on the row that was selected before.
@@ -206,8 +202,7 @@ static void draw_Frame(i32 x, i32 y) {
 static void draw_Title() {
     if (!Work.RunCalc) return;
     const u16 left = Screen.Menu.Pos[0].X;
-    DisplayLock lock(mutex_Display);
-    DFB_Enable_Flip_Mode(0);
+    DisplayFrame frame;
     std::string title;
     if (in_Transition()) {
         SGR_Fill(left, 517, 780, 562, 0);
@@ -222,7 +217,6 @@ static void draw_Title() {
     }
     DFB_Align_Str_Center(current_ctx, TITLE_X, 517, title.c_str());
     DFB_Set_Default_Context();
-    DFB_Enable_Flip_Mode(1);
 }
 
 static void draw_Progress(i32 bar) {

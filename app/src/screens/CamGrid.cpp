@@ -162,8 +162,7 @@ static void put_Label(i32 x, i32 y, const char* text) {
 }
 
 static void draw_Column(i32 column, const i32* states) {
-    DisplayLock lock(mutex_Display);
-    DFB_Enable_Flip_Mode(0);
+    DisplayFrame frame;
     const T_ZonePos& last = Screen.Menu.Pos[Screen.Menu.Lines - 1];
     SGR_Fill(last.X, GRID_TOP, last.X_End, last.Y_End, 0); // the cams overlap: all are drawn anew
     for (const T_St_SystCams_NV2& row : St_SystCams_NV2) {
@@ -191,7 +190,6 @@ static void draw_Column(i32 column, const i32* states) {
         snprintf(text, sizeof text, " %i%c", c / 2 + 1, c % 2 ? 'B' : 'F');
         put_Label(Image[tab].X + 15, Image[tab].Y + (c % 2 ? -20 : 66), text);
     }
-    DFB_Enable_Flip_Mode(1);
 }
 
 // Draws under mutex_Display, then switches the outputs without it.
@@ -202,8 +200,8 @@ void disp_SystCams_NV2(i32 column) {
     for (i32 r = 0; r < ROWS; r++) {
         T_St_SystCams_NV2& row = St_SystCams_NV2[r];
         const i32 output = row.Cmd[column];
-        if (McState.Run && McState.CarMode == CAR_MODE_STOP && output >= 0 && component_exists(output) &&
-            row.Sent[column] != states[r] && (states[r] == 0 || states[r] == 1))
+        if (carriage_Stands() && output >= 0 && component_exists(output) && row.Sent[column] != states[r] &&
+            (states[r] == 0 || states[r] == 1))
             set_Out_General(static_cast<u16>(output), static_cast<u8>(states[r]));
         for (i32 c = 0; c < nb_Columns(); c++) row.Sent[c] = c == column ? states[r] : i32{row.State[c]};
     }
@@ -211,7 +209,7 @@ void disp_SystCams_NV2(i32 column) {
 
 i32 Set_Image_Cam_State_NV2(i32 picture, i32 column) {
     if (picture < 0) return column;
-    if (McState.Run && McState.CarMode == CAR_MODE_STOP)
+    if (carriage_Stands())
         for (T_St_SystCams_NV2& row : St_SystCams_NV2)
             if (row.Img == picture) row.State[column] = row.State[column] != 1;
     for (i32 c = 0; c < nb_Columns(); c++)

@@ -101,8 +101,7 @@ void ask_Reset(void (*reset)()) {
 
 void put_Progress(i32 bar, i32 x, i32 y, i32 value, i32 total, const std::string& left,
                   const std::string& right) {
-    DisplayLock lock(mutex_Display);
-    DFB_Enable_Flip_Mode(0);
+    DisplayFrame frame;
     set_Progress_BarGraph(bar, total > 0, std::max(total, 1), value);
     DFB_Set_L_Context();
     const auto put = [y](i32 at_X, const std::string& text) {
@@ -114,5 +113,4 @@ void put_Progress(i32 bar, i32 x, i32 y, i32 value, i32 total, const std::string
     put(x - 5 - SGR_StrWidth(left.c_str()), left);
     put(x + 335, right);
     DFB_Set_Default_Context();
-    DFB_Enable_Flip_Mode(1);
 }

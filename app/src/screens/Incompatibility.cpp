@@ -95,8 +95,7 @@ i32 Aff_Incompatibility_Config_DEZ(i32 load_result) {
     clear_Menu();
     T_Table table;
     {
-        DisplayLock lock(mutex_Display);
-        DFB_Enable_Flip_Mode(0);
+        DisplayFrame frame;
         table.frame();
         switch (load_result) {
         case 0: table.add_Header(); break;
@@ -105,7 +104,6 @@ i32 Aff_Incompatibility_Config_DEZ(i32 load_result) {
         case -5: table.add_Comb_and_Guides(); break;
         default: break;
         }
-        DFB_Enable_Flip_Mode(1);
     }
     if (table.Rows == 0) clear_Menu();
     dfb_set_modal_position(0, 0, 207);

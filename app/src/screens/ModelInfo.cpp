@@ -46,8 +46,7 @@ static const auto& text_of_Panel() { return Sample.Data[std::clamp<i32>(Package.
 static void draw_Page(i32 first) {
     const auto& info = text_of_Panel();
     const i32 lines = Screen.Menu.Lines;
-    DisplayLock lock(mutex_Display);
-    DFB_Enable_Flip_Mode(0);
+    DisplayFrame frame;
     disp_Lift_V(first + 1, lines, info.NbLines);
     for (i32 i = 0; i < lines && first + i < info.NbLines; i++) {
         const T_ZonePos& pos = Screen.Menu.Pos[i];
@@ -57,7 +56,6 @@ static void draw_Page(i32 first) {
         SGR_Fill(pos.X, pos.Y, Screen_Menu_EndPos_X(), pos.Y_End, 0);
         SGR_PutStr(pos.X, static_cast<u16>(pos.Y + 1), text, 1);
     }
-    DFB_Enable_Flip_Mode(1);
 }
 
 // First line after a key; the same when the key moves nothing.

@@ -74,8 +74,7 @@ static i32 average_Time() {
 static void draw_Times() {
     const bool running = Work.RunCalc;
     const i32 piece = running ? static_cast<i32>(clock_Time() - Work.Time_Start) : 0;
-    DisplayLock lock(mutex_Display);
-    DFB_Enable_Flip_Mode(0);
+    DisplayFrame frame;
     DFB_Set_L_Context();
     put_Time(0, COLUMN_1, Work.Time + piece);
     put_Time(1, COLUMN_1, average_Time());
@@ -86,7 +85,6 @@ static void draw_Times() {
              running ? knitting_Time(Work.Time_Start, Work.Time_Stop_Panel.Total, Work.Time_Stop_Panel.Start)
                      : NONE);
     DFB_Set_Default_Context();
-    DFB_Enable_Flip_Mode(1);
 }
 
 // By the time of the last piece, or by the passes while none is known.

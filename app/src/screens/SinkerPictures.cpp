@@ -144,6 +144,7 @@ void update_Sinker_Out(i32 picture, const i32* codes, u8 direction) {
 
 void free_Image_Sinker_Ctrl() {
     free_Image_Sinker();
+    free_Image_SystCams();
     free_Picture(&index_Image_CAR_RL);
     free_Picture(&index_Image_CAR_LR);
 }
