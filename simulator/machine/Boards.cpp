@@ -5,6 +5,8 @@
 #include "Inputs.h"
 #include "Passes.h"
 #include "Simulation.h"
+#include "comm/CanFraming.h"
+#include "comm/Messages.h"
 #include <algorithm>
 #include <cstring>
 
@@ -53,7 +55,7 @@ void board_Send(const Board& board, BusMessage message) {
 }
 
 void Command::finish(i32 error, bool always) const {
-    if (!(message.function & ANSWER) && !always) return;
+    if (!(message.function & ANSWER_WANTED) && !always) return;
     BusMessage answer;
     answer.mt = message.mt;
     answer.function = static_cast<u8>((error ? 0xC0 : 0x80) | (message.function & 0x3F));
@@ -88,7 +90,7 @@ static void execute(Board& board, const Function& function, const BusMessage& me
             continue;
         const i32 code = fault->code;
         if (fault->times > 0 && --fault->times == 0) faults.erase(fault);
-        if (code) command.finish(code, message.mt == 3 && message.function == 12);
+        if (code) command.finish(code, message.mt == MT_GENERIC_OUT && message.function == 12);
         return;
     }
     i32 result = check(board, function, message);
@@ -103,8 +105,8 @@ static void place(Board& board, const BusMessage& message) {
     const Function& function = *find_Function(message.mt, message.function & 0x3F);
     const bool to_left = board.direction == 0;
     const u16 at = message.word(4);
-    const double x = (at & 0xC000) == 0x4000
-                         ? board.turned_at + (at & 0x3FFF) * mm_per_Count() * (to_left ? 1 : -1)
+    const double x = (at & (POS_NOW | POS_REVERSAL)) == POS_REVERSAL
+                         ? board.turned_at + (at - POS_REVERSAL) * mm_per_Count() * (to_left ? 1 : -1)
                          : x_of_Count(static_cast<i16>(at));
     carriage_Await(x, to_left, board_Tag(board),
                    [&board, &function, message] { execute(board, function, message); });
@@ -128,7 +130,7 @@ void board_Cancel(Board& board, u8 direction) {
 }
 
 static void receive(Board& board, const BusMessage& message) {
-    if (message.mt == 6) { // needles for a selector
+    if (message.mt == MT_SELECTION) { // needles for a selector
         if (message.len < 6) return;
         Sim_Selection selection{message.function,
                                 static_cast<u16>(board.AdFn << 5 | board.BN),
@@ -149,7 +151,7 @@ static void receive(Board& board, const BusMessage& message) {
         return;
     }
     const u16 at = message.word(4);
-    if (!(function->how & AT) || at == 0x8000 || at == 0)
+    if (!(function->how & AT) || at == POS_NOW || at == 0)
         execute(board, *function, message);
     else if ((message.data[0] & 0x80) == board.direction)
         place(board, message);
@@ -175,7 +177,7 @@ void boards_Frame(const MSG_CAN& frame) {
     message.address = frame.id & 0xFFFFF0;
     message.mt = frame.id >> 24 & 31;
     message.function = frame.data[0];
-    if (!(frame.id & 8)) {
+    if (!(frame.id & CAN_ID_CHAINED)) {
         message.len = std::max(0, frame.len - 1);
         std::memcpy(message.data, frame.data + 1, static_cast<size_t>(message.len));
         deliver(message);

@@ -33,8 +33,6 @@ Board& board_At(u8 AdFn, u8 BN);                   // made when missing
 const std::list<Board>& boards_All();
 u32 board_Tag(const Board& board); // of what it waits for (carriage_Await) until the reversal
 
-constexpr u8 ANSWER = 0x40; // bit of the function byte
-
 void board_Turn(Board& board, u8 direction);   // positions after the reversal count from here
 void board_Cancel(Board& board, u8 direction); // empties the store of one direction
 
@@ -61,11 +59,11 @@ constexpr i32 DONE = 0, LATER = -1; // finish() is called when it is done
 
 struct Function {
     u8 mt, number;
-    u8 how;
-    i8 ramp; // byte with a ramp number, 0 none
-    i32 (*act)(Command&);
+    u8 how = 0;                     // AT waits for a place, ID names a component, ANSWERS unasked
+    i32 (*act)(Command&) = nullptr; // null: only answers
+    i8 ramp = 0;                    // byte with a ramp number, 0 none
 };
-enum : u8 { AT = 1, ID = 2, ANSWERS = 4 }; // waits for a place; names a component; answers unasked
+enum : u8 { AT = 1, ID = 2, ANSWERS = 4 };
 const Function* find_Function(u8 mt, u8 number);
 void yarn_Delivered(u16 id, i32 length); // by a feeder
 

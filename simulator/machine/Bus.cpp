@@ -3,6 +3,7 @@
 #include "Clock.h"
 #include "SimClock.h"
 #include "Simulation.h"
+#include "comm/CanFraming.h"
 #include <array>
 #include <chrono>
 #include <condition_variable>
@@ -79,7 +80,7 @@ void bus_ToApplication(const MSG_CAN& frame) {
     ring.filled.notify_all();
 }
 
-void bus_ToApplication(const BusMessage& message) {
+std::vector<MSG_CAN> bus_Frames(const BusMessage& message) {
     MSG_CAN frame{};
     frame.eff = 1;
     frame.id = static_cast<u32>(message.mt) << 24 | message.address;
@@ -87,18 +88,23 @@ void bus_ToApplication(const BusMessage& message) {
     if (message.len <= 7) {
         std::memcpy(frame.data + 1, message.data, static_cast<size_t>(message.len));
         frame.len = static_cast<u8>(message.len + 1);
-        bus_ToApplication(frame);
-        return;
+        return {frame};
     }
-    frame.id |= 8;
+    std::vector<MSG_CAN> frames;
+    frame.id |= CAN_ID_CHAINED;
     const i32 more = (message.len - 1) / 6;
     for (i32 left = more, at = 0; left >= 0; --left, at += 6) {
         const i32 nb = std::min(6, message.len - at);
         frame.data[1] = static_cast<u8>(left == more ? 0x80 | more : left);
         std::memcpy(frame.data + 2, message.data + at, static_cast<size_t>(nb));
         frame.len = static_cast<u8>(2 + nb);
-        bus_ToApplication(frame);
+        frames.push_back(frame);
     }
+    return frames;
+}
+
+void bus_ToApplication(const BusMessage& message) {
+    for (const MSG_CAN& frame : bus_Frames(message)) bus_ToApplication(frame);
 }
 
 static i32 take_Frame(MSG_CAN* msg) { // the ring is locked

@@ -2,6 +2,7 @@
 // The wire between the application and the simulated boards: frames both ways, the receive ring of the
 // driver, and the log of every frame.
 #include "CanDevice.h"
+#include <vector>
 
 // A message of any length, put together from its frames or still to be cut into them.
 struct BusMessage {
@@ -18,6 +19,7 @@ struct BusMessage {
     i16 value(i32 at) const { return static_cast<i16>(word(at)); }
 };
 
+std::vector<MSG_CAN> bus_Frames(const BusMessage& message);
 void bus_ToApplication(const BusMessage& message); // cut into frames, logged, laid into the receive ring
 void bus_ToApplication(const MSG_CAN& frame);      // one frame as it is, for garbage
 

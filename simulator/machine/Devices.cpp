@@ -67,7 +67,7 @@ static constexpr i32 RIGHT_END = 500, BED = 15000,
 
 template <i32 from_right> static i32 guide_Free() {
     for (const u16 id : motors_Used()) {
-        if (id < YG1_MOT || id > YG64_MOT) continue;
+        if (!is_Guide(id)) continue;
         // Left guides count from the other end.
         const double steps = motor_Steps(id),
                      place = steps >= 0 ? steps - RIGHT_END : steps + RIGHT_END + BED;

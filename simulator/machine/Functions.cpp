@@ -4,9 +4,10 @@
 #include "Motors.h"
 #include "Passes.h"
 #include "Simulation.h"
+#include "comm/Messages.h"
 #include <algorithm>
 
-// ---- Configuration (MT 23, and the ramps of MT 3). A board refuses what does not fit together.
+// ---- Configuration (MT_CONF, and the ramps of MT_GENERIC_OUT). A board refuses what does not fit together.
 
 static i32 conf_Range(Command& c) {
     Board& board = *c.board;
@@ -68,7 +69,7 @@ static i32 conf_Scale(Command& c) {
     return DONE;
 }
 
-// ---- Inputs (MT 1), watches (MT 0), events (MT 2)
+// ---- Inputs, watches, events
 
 static i32 read_In(Command& c) {
     c.reply.put_Byte(input_Level(c.id()));
@@ -106,7 +107,7 @@ static i32 end_Events(Command& c) {
 }
 static i32 count_Event(Command& c) {
     BusMessage event;
-    event.mt = 2;
+    event.mt = MT_GENERIC_EVENT;
     event.function = 5;
     event.put(c.message.word(6));
     event.put(0);
@@ -116,7 +117,7 @@ static i32 count_Event(Command& c) {
     return LATER;
 }
 
-// ---- Outputs and motors (MT 3)
+// ---- Outputs and motors
 
 static i32 set_Out(Command& c) {
     output_Set(c.id(), c.byte(6));
@@ -188,7 +189,7 @@ static i32 save(Command& c) {
     return DONE;
 }
 
-// ---- Direction (MT 4)
+// ---- Direction
 
 static i32 set_Direction(Command& c) {
     const u8 direction = c.byte(6) ? 0x80 : 0;
@@ -205,7 +206,7 @@ static i32 cancel(Command& c) {
     return DONE;
 }
 
-// ---- Carriage boards (MT 7): the selection counters count the needles that pass a sensor
+// ---- Carriage boards: the selection counters count the needles that pass a sensor
 
 static bool to_Left(const Command& c) { return c.board->direction == 0; }
 
@@ -245,106 +246,110 @@ static i32 measure_Needles(Command& c) {
     return LATER;
 }
 
-// ---- Yarn feeders (MT 8)
+// ---- Yarn feeders
 
-static i32 yarn[12]; // length counters
-void yarn_Delivered(u16 id, i32 length) { yarn[id - YARN_FEEDER_1] += length; }
+static i32* yarn_Counter(u16 id) { // null: no feeder
+    static i32 lengths[12];
+    return id >= YARN_FEEDER_1 && id <= YARN_FEEDER_12 ? &lengths[id - YARN_FEEDER_1] : nullptr;
+}
+void yarn_Delivered(u16 id, i32 length) { *yarn_Counter(id) += length; }
 
 static i32 reset_Yarn(Command& c) {
-    if (c.id() >= YARN_FEEDER_1 && c.id() <= YARN_FEEDER_12) yarn[c.id() - YARN_FEEDER_1] = 0;
+    if (i32* length = yarn_Counter(c.id())) *length = 0;
     return DONE;
 }
 static i32 read_Yarn(Command& c) {
-    if (c.id() < YARN_FEEDER_1 || c.id() > YARN_FEEDER_12) return ERROR_COMPONENT;
-    const i32 length = yarn[c.id() - YARN_FEEDER_1];
-    c.reply.put(length >> 16);
-    c.reply.put(length);
+    const i32* length = yarn_Counter(c.id());
+    if (!length) return ERROR_COMPONENT;
+    c.reply.put(*length >> 16);
+    c.reply.put(*length);
     return DONE;
 }
 
+// Every function that the boards know; most of them change nothing that anybody can see.
 static constexpr Function FUNCTIONS[] = {
-    {0, 0, 0, 0, nullptr},
-    {0, 1, 0, 0, nullptr},
-    {0, 2, 0, 0, nullptr},
-    {0, 3, AT | ID, 0, arm_Watch},
-    {0, 5, AT | ID, 0, nullptr},
-    {0, 7, AT | ID, 0, end_Watch},
-    {0, 8, 0, 0, end_Watches},
-    {0, 10, 0, 0, nullptr},
+    {MT_ERRORS, 0},
+    {MT_ERRORS, 1},
+    {MT_ERRORS, 2},
+    {MT_ERRORS, 3, AT | ID, arm_Watch},
+    {MT_ERRORS, 5, AT | ID},
+    {MT_ERRORS, 7, AT | ID, end_Watch},
+    {MT_ERRORS, 8, 0, end_Watches},
+    {MT_ERRORS, 10},
 
-    {1, 0, AT | ID, 0, read_In},
-    {1, 1, AT | ID, 0, read_Analog},
-    {1, 2, AT | ID, 0, read_Analog},
-    {1, 3, AT | ID, 0, nullptr},
-    {1, 4, AT | ID, 0, read_Analog},
-    {1, 5, AT | ID, 0, nullptr},
-    {1, 6, ID, 0, nullptr},
+    {MT_GENERIC_IN, 0, AT | ID, read_In},
+    {MT_GENERIC_IN, 1, AT | ID, read_Analog},
+    {MT_GENERIC_IN, 2, AT | ID, read_Analog},
+    {MT_GENERIC_IN, 3, AT | ID},
+    {MT_GENERIC_IN, 4, AT | ID, read_Analog},
+    {MT_GENERIC_IN, 5, AT | ID},
+    {MT_GENERIC_IN, 6, ID},
 
-    {2, 0, AT | ID, 0, arm_Event},
-    {2, 2, AT | ID, 0, nullptr},
-    {2, 4, AT, 0, count_Event},
-    {2, 6, AT, 0, nullptr},
-    {2, 7, AT | ID, 0, end_Event},
-    {2, 8, AT, 0, nullptr},
-    {2, 9, 0, 0, end_Events},
+    {MT_GENERIC_EVENT, 0, AT | ID, arm_Event},
+    {MT_GENERIC_EVENT, 2, AT | ID},
+    {MT_GENERIC_EVENT, 4, AT, count_Event},
+    {MT_GENERIC_EVENT, 6, AT},
+    {MT_GENERIC_EVENT, 7, AT | ID, end_Event},
+    {MT_GENERIC_EVENT, 8, AT},
+    {MT_GENERIC_EVENT, 9, 0, end_Events},
 
-    {3, 0, AT | ID, 0, set_Out},
-    {3, 1, AT | ID, 0, get_Out},
-    {3, 2, AT | ID, 0, set_Analog},
-    {3, 3, AT | ID, 0, get_Out},
-    {3, 4, 0, 0, conf_NbRamps},
-    {3, 5, 0, 0, conf_Ramp},
-    {3, 6, 0, 0, nullptr},
-    {3, 7, AT | ID, 0, nullptr},
-    {3, 8, AT | ID, 0, nullptr},
-    {3, 9, AT | ID, 0, home},
-    {3, 10, AT | ID, 0, get_Position},
-    {3, 11, ID, 0, set_Position},
-    {3, 12, AT | ID, 10, move},
-    {3, 13, AT | ID, 0, home},
-    {3, 14, AT | ID, 6, stop_Motor},
-    {3, 15, AT | ID, 9, set_Speed},
-    {3, 18, AT | ID, 0, phase},
-    {3, 19, AT | ID, 0, follow},
-    {3, 20, AT | ID, 0, save},
-    {3, 21, ID, 0, nullptr},
+    {MT_GENERIC_OUT, 0, AT | ID, set_Out},
+    {MT_GENERIC_OUT, 1, AT | ID, get_Out},
+    {MT_GENERIC_OUT, 2, AT | ID, set_Analog},
+    {MT_GENERIC_OUT, 3, AT | ID, get_Out},
+    {MT_GENERIC_OUT, 4, 0, conf_NbRamps},
+    {MT_GENERIC_OUT, 5, 0, conf_Ramp},
+    {MT_GENERIC_OUT, 6},
+    {MT_GENERIC_OUT, 7, AT | ID},
+    {MT_GENERIC_OUT, 8, AT | ID},
+    {MT_GENERIC_OUT, 9, AT | ID, home},
+    {MT_GENERIC_OUT, 10, AT | ID, get_Position},
+    {MT_GENERIC_OUT, 11, ID, set_Position},
+    {MT_GENERIC_OUT, 12, AT | ID, move, 10},
+    {MT_GENERIC_OUT, 13, AT | ID, home},
+    {MT_GENERIC_OUT, 14, AT | ID, stop_Motor, 6},
+    {MT_GENERIC_OUT, 15, AT | ID, set_Speed, 9},
+    {MT_GENERIC_OUT, 18, AT | ID, phase},
+    {MT_GENERIC_OUT, 19, AT | ID, follow},
+    {MT_GENERIC_OUT, 20, AT | ID, save},
+    {MT_GENERIC_OUT, 21, ID},
 
-    {4, 0, AT, 0, set_Direction},
-    {4, 1, 0, 0, get_Direction},
-    {4, 2, 0, 0, cancel},
+    {MT_GENERIC_MANAGE, 0, AT, set_Direction},
+    {MT_GENERIC_MANAGE, 1, 0, get_Direction},
+    {MT_GENERIC_MANAGE, 2, 0, cancel},
 
-    {7, 0, AT | ID, 0, count_OnNeedle},
-    {7, 1, AT, 0, measure_Needles},
-    {7, 2, AT, 0, nullptr},
-    {7, 3, AT, 0, nullptr},
-    {7, 4, AT, 0, nullptr},
-    {7, 5, 0, 0, nullptr},
-    {7, 6, AT, 0, nullptr},
-    {7, 7, ID | ANSWERS, 0, count_Needles},
+    {MT_CARRIAGE, 0, AT | ID, count_OnNeedle},
+    {MT_CARRIAGE, 1, AT, measure_Needles},
+    {MT_CARRIAGE, 2, AT},
+    {MT_CARRIAGE, 3, AT},
+    {MT_CARRIAGE, 4, AT},
+    {MT_CARRIAGE, 5},
+    {MT_CARRIAGE, 6, AT},
+    {MT_CARRIAGE, 7, ID | ANSWERS, count_Needles},
 
-    {8, 0, 0, 0, nullptr},
-    {8, 3, AT | ID, 0, nullptr},
-    {8, 4, AT | ID, 0, nullptr},
-    {8, 6, AT | ID, 0, reset_Yarn},
-    {8, 7, AT | ID, 0, read_Yarn},
-    {8, 9, AT | ID, 0, nullptr},
+    {MT_YARN_FEEDER, 0},
+    {MT_YARN_FEEDER, 3, AT | ID},
+    {MT_YARN_FEEDER, 4, AT | ID},
+    {MT_YARN_FEEDER, 6, AT | ID, reset_Yarn},
+    {MT_YARN_FEEDER, 7, AT | ID, read_Yarn},
+    {MT_YARN_FEEDER, 9, AT | ID},
 
-    {22, 1, 0, 0, nullptr},
-    {22, 2, 0, 0, nullptr},
-    {22, 3, 0, 0, nullptr},
-    {22, 5, 0, 0, nullptr},
-    {22, 6, 0, 0, nullptr},
+    {MT_BOARD_STATE, 1},
+    {MT_BOARD_STATE, 2},
+    {MT_BOARD_STATE, 3},
+    {MT_BOARD_STATE, 5},
+    {MT_BOARD_STATE, 6},
 
-    {23, 0, 0, 0, nullptr},
-    {23, 1, 0, 0, nullptr},
-    {23, 2, 0, 0, conf_Complete},
-    {23, 3, 0, 0, conf_Range},
-    {23, 4, 0, 0, conf_Group},
-    {23, 5, 0, 0, conf_Component},
-    {23, 6, ID, 0, nullptr},
-    {23, 7, 0, 0, conf_Parameter},
-    {23, 8, ID, 0, nullptr},
-    {23, 9, 0, 0, conf_Scale},
+    {MT_CONF, 0},
+    {MT_CONF, 1},
+    {MT_CONF, 2, 0, conf_Complete},
+    {MT_CONF, 3, 0, conf_Range},
+    {MT_CONF, 4, 0, conf_Group},
+    {MT_CONF, 5, 0, conf_Component},
+    {MT_CONF, 6, ID},
+    {MT_CONF, 7, 0, conf_Parameter},
+    {MT_CONF, 8, ID},
+    {MT_CONF, 9, 0, conf_Scale},
 };
 
 const Function* find_Function(u8 mt, u8 number) {

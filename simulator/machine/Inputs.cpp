@@ -4,6 +4,7 @@
 #include "Devices.h"
 #include "Passes.h"
 #include "Simulation.h"
+#include "comm/Messages.h"
 #include <algorithm>
 #include <cstring>
 #include <map>
@@ -100,15 +101,10 @@ void input_Hold(u16 id, i32 level) {
 }
 void input_Rule(u16 id, i32 (*level)()) { inputs[id].rule = level; }
 
-static const char* const NAMES[] = {
-#define COMPONENT_NAME(name) #name,
-    COMPONENTS(COMPONENT_NAME)
-#undef COMPONENT_NAME
-};
-const char* component_Name(u16 id) { return id < NB_COMPONENT_NAMES ? NAMES[id] : "?"; }
+const char* component_Name(u16 id) { return id < NB_COMPONENT_NAMES ? COMPONENTS_TABLE_Names[id] : "?"; }
 i32 component_Number(const std::string& name) {
     for (u16 id = 0; id < NB_COMPONENT_NAMES; ++id)
-        if (name == NAMES[id]) return id;
+        if (name == COMPONENTS_TABLE_Names[id]) return id;
     if (name.empty() || name.find_first_not_of("0123456789") != std::string::npos) return -1;
     const i32 number = std::atoi(name.c_str());
     return number < NB_COMPONENT_NAMES ? number : -1;
@@ -118,7 +114,7 @@ i32 input_Analog(u16 id) {
     if (id >= NB_COMPONENT_NAMES) return 0;
     if (inputs[id].held >= 0) return inputs[id].held;
     if (id == CAR_ENC) return carriage_Count();
-    if (std::strncmp(NAMES[id], "TEMP_", 5) == 0) return 253; // tenths of a degree
+    if (std::strncmp(COMPONENTS_TABLE_Names[id], "TEMP_", 5) == 0) return 253; // tenths of a degree
     return inputs[id].level;
 }
 
@@ -161,15 +157,15 @@ static void repeat(const Board* board, u16 index) {
 static void report(u8 mt, const Watch& watch) {
     BusMessage message;
     message.mt = mt;
-    message.function = mt == 0 ? 4 : 1;
+    message.function = mt == MT_ERRORS ? 4 : 1;
     message.put(watch.index);
     message.put(watch.id);
     message.put(static_cast<u16>(carriage_Count()));
-    if (mt == 0) message.put_Byte(0);
+    if (mt == MT_ERRORS) message.put_Byte(0);
     message.put_Byte(watch.level);
-    if (mt == 0 && acks) {
+    if (mt == MT_ERRORS && acks) {
         const u16 index = watch.index & 0x7FFF; // acknowledged without the direction
-        message.function |= ANSWER;
+        message.function |= ANSWER_WANTED;
         unacknowledged[index] = message;
         repeat(watch.board, index);
         return;
@@ -183,7 +179,7 @@ void inputs_Changed() {
             ++i;
             continue;
         }
-        report(0, watches[i]);
+        report(MT_ERRORS, watches[i]);
         watches.erase(watches.begin() + static_cast<std::ptrdiff_t>(i));
     }
     for (size_t i = 0; i < events.size();) {
@@ -194,7 +190,7 @@ void inputs_Changed() {
             ++i;
             continue;
         }
-        report(2, event);
+        report(MT_GENERIC_EVENT, event);
         events.erase(events.begin() + static_cast<std::ptrdiff_t>(i));
     }
 }

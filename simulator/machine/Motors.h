@@ -4,6 +4,7 @@
 #include "Boards.h"
 #include <vector>
 
+bool is_Guide(u16 id);      // a yarn guide's
 i32 motor_Position(u16 id); // as the boards tell it
 void motor_SetPosition(u16 id, i32 position);
 i32 motor_Home(const Command& command, i32 then); // to 0, then on; LATER

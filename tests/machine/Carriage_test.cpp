@@ -1,5 +1,5 @@
 // The simulated carriage, driven over the bus as the application does it.
-#include "CanDevice.h"
+#include "Bus.h"
 #include "Machine.h"
 #include "Process.h"
 #include "config/Vocabulary.h"
@@ -12,21 +12,12 @@ static i32 fd = -1;
 // A command to board 1 (AdFn 2): message type, function, then the data with the command index.
 static void command(u8 mt, u8 function, std::initializer_list<u8> data) {
     if (fd < 0) fd = can_Open("cana");
-    std::vector<u8> bytes(data);
-    MSG_CAN frame{0, 1, {}, 0, static_cast<u32>(mt) << 24 | 0x8010, 0, {function}, {}};
-    const auto send = [&](size_t at, size_t from, size_t nb) {
-        std::copy_n(bytes.begin() + static_cast<long>(from), nb, frame.data + at);
-        frame.len = static_cast<u8>(at + nb);
-        EXPECT_EQ(CAN_OK, can_Send(fd, &frame));
-    };
-    if (bytes.size() <= 7) return send(1, 0, bytes.size());
-    frame.id |= 8;
-    const size_t more = (bytes.size() - 1) / 6;
-    for (size_t left = more, from = 0;; --left, from += 6) {
-        frame.data[1] = static_cast<u8>(left == more ? 0x80 | more : left);
-        send(2, from, std::min<size_t>(6, bytes.size() - from));
-        if (left == 0) break;
-    }
+    BusMessage message;
+    message.address = 0x8010;
+    message.mt = mt;
+    message.function = function;
+    for (const u8 byte : data) message.put_Byte(byte);
+    for (MSG_CAN frame : bus_Frames(message)) EXPECT_EQ(CAN_OK, can_Send(fd, &frame));
 }
 static constexpr u8 high(i32 v) { return static_cast<u8>(v >> 8); }
 static constexpr u8 low(i32 v) { return static_cast<u8>(v); }

@@ -34,7 +34,7 @@ enum MessageType : u8 {
     MT_GENERIC_MANAGE = 4,
     MT_SELECTION = 6,
     MT_CARRIAGE = 7,
-    MT_DISPLAY = 8,
+    MT_YARN_FEEDER = 8, // to a terminal on a serial interface: text for its screen
     MT_BOARD_STATE = 22,
     MT_CONF = 23,
     MT_INFO = 24,
