@@ -1,5 +1,5 @@
 #include "comm/Component_General.h"
-#include "comm/CmdLock.h"
+#include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/MT_Specific_Carriage.h"
@@ -22,11 +22,7 @@ static i32 tell_Timeout(u16 ID_St, i32 Status) {
 
 // Running: what build() gives leaves at once. -1 while a run is starting and no buffer takes commands.
 template <class Build> static i32 send_AtOnce(Build build) {
-    const CmdLock lock;
-    const i32 Buffer = CmdManage.READ_BuildIndex;
-    if (Buffer < 0) return -1;
-    send_pCmd(Buffer, build(Buffer));
-    return 0;
+    return send_Now([&](i32 Buffer, T_Chain& chain) { chain.add(build(Buffer)); }) ? 0 : -1;
 }
 
 i32 set_Out_General(u16 ID_St, u8 State) {
@@ -82,10 +78,10 @@ i32 set_Conf_Shock() {
     static constexpr u16 ENCODERS[] = {CAR_BOARD_ENC_F, CAR_BOARD_ENC_B};
     if (Work.RunCalc)
         return send_AtOnce([](i32 Buffer) {
-            T_CmdEntry *pFirst = nullptr, *pLast = nullptr;
+            T_Chain chain;
             for (const u16 Encoder : ENCODERS)
-                if (component_exists(Encoder)) chain_Cmd(&pFirst, &pLast, build_Conf_Shock(Buffer, Encoder));
-            return pFirst;
+                if (component_exists(Encoder)) chain.add(build_Conf_Shock(Buffer, Encoder));
+            return chain.pFirst;
         });
 
     for (const u16 Encoder : ENCODERS) {

@@ -67,9 +67,9 @@ static void report_Timeout() {
         const T_MsgRecord* pMsg = msg_of(cmd.Msg_Cmd);
         if (!pMsg || !cmd.isSent || cmd.Slaves_Waited == 0) continue;
         const u32 Slaves = static_cast<u32>(cmd.Slaves_Waited);
-        const u32 ID_St = pMsg->NbP > 3 ? static_cast<u32>(pMsg->pP[2] << 8 | pMsg->pP[3]) : 0;
+        const u32 ID_St = pMsg->NbP > 3 ? pMsg->Word(2) : u32{0};
         LOG_ERROR("Msg %i : Slaves=%i  MT=%i  Fn=0x%02X  Idx=0x%04X  ID_St=%s", ++Nb,
-                  static_cast<i32>(Slaves), pMsg->MT, pMsg->Function, pMsg->pP[0] << 8 | pMsg->pP[1],
+                  static_cast<i32>(Slaves), pMsg->MT, pMsg->Function, pMsg->Word(0),
                   ID_St < NB_COMPONENT_NAMES ? COMPONENTS_TABLE_Names[ID_St] : "");
         error_Can_Decode(Slaves, pMsg);
     }
@@ -112,12 +112,9 @@ static bool is_Stop_Due(const T_CmdStruct& buffer) {
 
 static void stop_BeforePass() {
     stop_Carriage();
-    {
-        CmdLock lock;
-        const i32 Build = CmdManage.READ_BuildIndex;
-        send_pCmd(CmdManage.READ_CurrentIndex,
-                  cmd_setOut(2, Build, Component[STATE_LMP].Mask, 0, STATE_LMP, POS_NOW, 3, 0));
-    }
+    send_Now([](i32 Build, T_Chain& chain) {
+        chain.add(cmd_setOut(2, Build, Component[STATE_LMP].Mask, 0, STATE_LMP, POS_NOW, 3, 0));
+    });
     set_Buzzer_On(2);
     disp_Comment(278);
     McState.Break_Reached = 1;

@@ -1,11 +1,9 @@
 #include "comm/Matching.h"
 #include "Log.h"
 #include "comm/CanFraming.h"
-#include "comm/CmdBuffers.h"
-#include "comm/CmdLock.h"
+#include "comm/CmdNow.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/MT_Specific_Carriage.h"
-#include "comm/MsgPools.h"
 #include "comm/StaticExchange.h"
 #include "config/Vocabulary.h"
 #include "core/Alarms.h"
@@ -115,20 +113,13 @@ static void count_Answer(i32 StructIndex, T_CmdEntry& cmd, const T_Received& rx,
 // A command failed that nobody has made provision for: everything stops and says so.
 static void react_Error(const T_CmdEntry& cmd) {
     if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
-    {
-        CmdLock lock;
-        const i32 Build = CmdManage.READ_BuildIndex;
-        if (Build >= 0) { // else an exchange has just ended: nothing moves
-            T_Chain chain;
-            chain.add(cmd_setOut(2, Build, Component[AUTO_LMP].Mask, 0, AUTO_LMP, POS_NOW, 0, 0));
-            if (McState.CarMvt != CAR_MVT_STOPPING) chain_MotStop(2, Build, chain, CAR_MOT_RAMP_ERR);
-            chain.add(cmd_setOut(2, Build, Component[STATE_LMP].Mask, 0, STATE_LMP, POS_NOW, 3, 0));
-            set_Buzzer_On(2);
-            McState.CarMode = CAR_MODE_STOP;
-            send_pCmd(Build, chain.pFirst);
-            free_MsgIndex_Dynamic_READ(Build);
-        }
-    }
+    send_Now([](i32 Build, T_Chain& chain) {
+        chain.add(cmd_setOut(2, Build, Component[AUTO_LMP].Mask, 0, AUTO_LMP, POS_NOW, 0, 0));
+        if (McState.CarMvt != CAR_MVT_STOPPING) chain_MotStop(2, Build, chain, CAR_MOT_RAMP_ERR);
+        chain.add(cmd_setOut(2, Build, Component[STATE_LMP].Mask, 0, STATE_LMP, POS_NOW, 3, 0));
+        set_Buzzer_On(2);
+        McState.CarMode = CAR_MODE_STOP;
+    });
     manage_Disp_Alarm_Ins_Msg(msg_of(cmd.Msg_Cmd));
 }
 

@@ -5,13 +5,11 @@
 #include "Platform.h"
 #include "comm/CanFraming.h"
 #include "comm/CanLink.h"
-#include "comm/CmdBuffers.h"
-#include "comm/CmdLock.h"
+#include "comm/CmdNow.h"
 #include "comm/DelayedActions.h"
 #include "comm/HandOver.h"
 #include "comm/MT_Errors.h"
 #include "comm/Matching.h"
-#include "comm/MsgPools.h"
 #include "core/Alarms.h"
 #include "core/SlaveErrors.h"
 #include "exec/CarriageSecurity.h"
@@ -57,9 +55,9 @@ static void manage_Error(T_MsgRecord* pMsg) {
     const u16 Error = pMsg->Word(2);
     ExchangeLock lock_Exchange; // handlers build into the buffer that an exchange may be about to give up
     if (pMsg->Function == ERR_INTERNAL_FN && Error == INT_ERR_RESTARTED) {
-        CmdLock lock;
-        const i32 Build = CmdManage.READ_BuildIndex;
-        if (Build >= 0) send_pCmd(Build, cmd_ResetErr_Internal(2, Build, Broadcast[CAN_A].Mask, 0));
+        send_Now([](i32 Build, T_Chain& chain) {
+            chain.add(cmd_ResetErr_Internal(2, Build, Broadcast[CAN_A].Mask, 0));
+        });
         return;
     }
     manage_Msg_Error(pMsg);

@@ -22,6 +22,21 @@ void init_CmdStruct_Static(u8 DirIndexMask) {
 // A handler wanted to end the exchange, but an answer was still awaited. Bus reader, exchange lock.
 static bool Wants_End = false;
 
+static bool is_Reading() { return CmdManage.READ_CurrentIndex >= 0; } // the last handler ends that
+
+static void wait_End(u32 Timeout) {
+    const u32 Looks = Timeout / 10000;
+    if (Looks == 0) return;
+    // Boards mostly answer at once, and a start makes hundreds of exchanges.
+    for (i32 n = 0; n < 10 && is_Reading(); ++n) sleep_ms(1);
+    // By the clock, but never in much fewer looks than that: a busy computer is not a silent board.
+    const i64 End = clock_us() + Timeout;
+    for (u32 n = 0; n < Looks && (n < Looks / 2 || clock_us() < End) && is_Reading(); ++n) sleep_ms(10);
+    // The answer may lie in the device while the reader waits for its turn on the processor.
+    const u32 Empty = Nb_Empty;
+    for (i32 n = 0; n < 50 && Nb_Empty - Empty < 2 && is_Reading(); ++n) sleep_ms(1);
+}
+
 static i32 send_Exchange(T_CmdEntry* pFirst, u32 Timeout) {
     my_assert(CmdManage.READ_CurrentIndex != 1);
     my_assert(CmdManage.CALC_CurrentIndex == 1);
@@ -39,27 +54,11 @@ static i32 send_Exchange(T_CmdEntry* pFirst, u32 Timeout) {
         send_pCmd(STATIC_BUFFER, pFirst);
         Wait = CmdStruct[STATIC_BUFFER].NbAns_Waited > 0;
     }
-    // Boards mostly answer at once, and a start makes hundreds of exchanges.
-    for (i32 n = 0; Wait && Timeout >= 10000 && n < 10 && CmdManage.READ_CurrentIndex >= 0; ++n) sleep_ms(1);
-    // By the clock, but never in much fewer looks than that: a busy computer is not a silent board.
-    const i64 End = clock_us() + Timeout;
-    const u32 Looks = Timeout / 10000;
-    for (u32 n = 0; Wait && Looks > 0 && CmdManage.READ_CurrentIndex >= 0; ++n) {
-        if (n >= Looks || (n >= Looks / 2 && clock_us() >= End)) break;
-        sleep_ms(10);
-    }
-    // The answer may lie in the device while the reader waits for its turn on the processor.
-    const u32 Empty = Nb_Empty;
-    for (i32 n = 0; Wait && Looks > 0 && n < 50 && CmdManage.READ_CurrentIndex >= 0 && Nb_Empty - Empty < 2;
-         ++n)
-        sleep_ms(1);
+    if (Wait) wait_End(Timeout);
 
     ExchangeLock lock; // waits for a handler under way, which may yet end the exchange in time
-    i32 Status = 0;
-    if (Wait && CmdManage.READ_CurrentIndex >= 0) {
-        Status = ANS_ERR_TIMEOUT;
-        LOG_ERROR("send_CmdStruct_Static - Timeout");
-    }
+    const i32 Status = Wait && is_Reading() ? ANS_ERR_TIMEOUT : 0;
+    if (Status != 0) LOG_ERROR("send_CmdStruct_Static - Timeout");
     start_IdleMode();
     return Status;
 }
@@ -71,7 +70,7 @@ i32 send_CmdStruct_Static(u32 Timeout) { return send_Exchange(CmdStruct[STATIC_B
 static void set_Handlers(T_CmdEntry* pCmd) {
     for (; pCmd; pCmd = pCmd->pCmd_Next) {
         const T_MsgRecord* pMsg = msg_of(pCmd->Msg_Cmd);
-        if (pMsg && pMsg->Function & 0x40) {
+        if (pMsg && pMsg->Function & ANSWER_WANTED) {
             if (!pCmd->pFn_AnsOK) pCmd->pFn_AnsOK = send_CmdStruct_ToCalc_Static;
             if (!pCmd->pFn_AnsErr) pCmd->pFn_AnsErr = send_CmdStruct_ToCalc_Static;
         }

@@ -1,7 +1,6 @@
 #include "comm/hmi_Manual.h"
 #include "Clock.h"
-#include "comm/CmdBuffers.h"
-#include "comm/CmdLock.h"
+#include "comm/CmdNow.h"
 #include "comm/Component_General.h"
 #include "comm/Component_Static.h"
 #include "comm/MT_Generic_Out.h"
@@ -26,9 +25,9 @@
 // Starts a homing and does not wait for it.
 static void home_Motor(u16 ID_St) {
     if (!component_exists(ID_St)) return;
-    const CmdLock lock;
-    const i32 Buffer = CmdManage.READ_BuildIndex;
-    if (Buffer >= 0) send_pCmd(Buffer, cmd_Init_Mot(0, Buffer, Component[ID_St].Mask, 0, ID_St, POS_NOW, 1));
+    send_Now([=](i32 Build, T_Chain& chain) {
+        chain.add(cmd_Init_Mot(0, Build, Component[ID_St].Mask, 0, ID_St, POS_NOW, 1));
+    });
 }
 
 // ---- Yarn guides with solenoids: six outputs per system, shared by eight guides
