@@ -101,7 +101,6 @@ void input_Hold(u16 id, i32 level) {
 }
 void input_Rule(u16 id, i32 (*level)()) { inputs[id].rule = level; }
 
-const char* component_Name(u16 id) { return id < NB_COMPONENT_NAMES ? COMPONENTS_TABLE_Names[id] : "?"; }
 i32 component_Number(const std::string& name) {
     for (u16 id = 0; id < NB_COMPONENT_NAMES; ++id)
         if (name == COMPONENTS_TABLE_Names[id]) return id;

@@ -31,5 +31,4 @@ constexpr u16 ALL = 0xFFFF;
 void reports_WantAck(bool want); // off at first
 void report_Acknowledged(u16 index);
 
-const char* component_Name(u16 id);
 i32 component_Number(const std::string& name); // by name or number; -1 = none

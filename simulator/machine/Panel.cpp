@@ -250,12 +250,12 @@ static std::string show_State(const Words&) {
     print(text, "pass %zu %s\n", passes.size(), passes.back().direction ? "to the right" : "to the left");
     text += "inputs on:";
     for (u16 id = 0; id < NB_COMPONENT_NAMES; ++id)
-        if (input_Level(id) == 1) print(text, " %s", component_Name(id));
+        if (input_Level(id) == 1) print(text, " %s", get_Component_Name(id));
     text += "\noutputs on:";
     for (u16 id = 0; id < NB_COMPONENT_NAMES; ++id)
-        if (output_Level(id) != 0) print(text, " %s=%d", component_Name(id), output_Level(id));
+        if (output_Level(id) != 0) print(text, " %s=%d", get_Component_Name(id), output_Level(id));
     text += "\nmotors:";
-    for (const u16 id : motors_Used()) print(text, " %s=%d", component_Name(id), motor_Position(id));
+    for (const u16 id : motors_Used()) print(text, " %s=%d", get_Component_Name(id), motor_Position(id));
     text += "\nboards:";
     for (const Board& board : boards_All())
         print(text, " %s(%zu components, %zu ramps)", board.name.c_str(), board.components.size(),
@@ -265,7 +265,7 @@ static std::string show_State(const Words&) {
         print(text, "fault: %s code %d times %d\n",
               fault.board           ? fault.board->name.c_str()
               : fault.component < 0 ? "all"
-                                    : component_Name(static_cast<u16>(fault.component)),
+                                    : get_Component_Name(static_cast<u16>(fault.component)),
               fault.code, fault.times);
     return text;
 }
@@ -283,7 +283,7 @@ static std::string show_Passes(const Words& words) {
             text += "\n";
         }
         for (const Sim_Switching& output : pass.outputs)
-            print(text, "  %d %s=%d\n", output.position, component_Name(output.id), output.level);
+            print(text, "  %d %s=%d\n", output.position, get_Component_Name(output.id), output.level);
     }
     return text;
 }

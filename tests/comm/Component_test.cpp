@@ -4,15 +4,10 @@
 #include "comm/StaticExchange.h"
 #include "config/Vocabulary.h"
 #include "machine/Machine_Fixture.h"
-#include "records/Alarms.h"
 #include "records/Racking.h"
 #include "records/Work.h"
-#include "records/YarnDevices.h"
 
-class Components : public OnTheBus {
-  protected:
-    static u64 mask(u16 ID_St) { return Component[ID_St].Mask; }
-};
+using Components = OnTheBus;
 
 TEST_F(Components, inputs_and_outputs) {
     EXPECT_EQ(1, get_In_Static(CAR_INIT, mask(CAR_INIT)));

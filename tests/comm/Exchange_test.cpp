@@ -3,7 +3,6 @@
 #include "comm/CanFraming.h"
 #include "comm/CmdNow.h"
 #include "comm/MT_Errors.h"
-#include "comm/MT_Generic_Event.h"
 #include "comm/MT_Generic_In.h"
 #include "comm/MT_Generic_Manage.h"
 #include "comm/MT_Generic_Out.h"
@@ -19,7 +18,6 @@ static const int fast = setenv("SIM_SPEED", "20", 0);
 
 class Exchange : public OnTheBus {
   protected:
-    static u64 mask(u16 ID_St) { return Component[ID_St].Mask; }
     static i32 set_Clean(u8 State, T_StaticAnswer* pAnswer = nullptr, u32 Timeout = 1000000) {
         return exchange_Static(
             Timeout,

@@ -84,6 +84,7 @@ class OnTheBus : public testing::Test {
         init_Variables_Components();
     }
     void TearDown() override { close_Can(CAN_A); }
+    static u64 mask(u16 ID_St) { return Component[ID_St].Mask; }
 };
 
 class Machine : public OnTheBus {

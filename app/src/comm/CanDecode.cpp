@@ -19,9 +19,6 @@
 static i32 byte(const T_MsgRecord* pMsg, i32 i) { return pMsg->pP && i < pMsg->NbP ? pMsg->pP[i] : 0; }
 static i32 word(const T_MsgRecord* pMsg, i32 i) { return byte(pMsg, i) << 8 | byte(pMsg, i + 1); }
 static i16 value(const T_MsgRecord* pMsg, i32 i) { return static_cast<i16>(word(pMsg, i)); }
-static const char* component(i32 ID_St) {
-    return ID_St < NB_COMPONENT_NAMES ? COMPONENTS_TABLE_Names[ID_St] : "?";
-}
 
 #define ROW(n, ...) utf8_append(MC_Line[n], sizeof MC_Line[n], __VA_ARGS__)
 
@@ -79,12 +76,12 @@ static constexpr T_Decoder CARRIAGE = {"Specific Carriage",
 static i32 decode(const T_Decoder& decoder, const T_MsgRecord* pMsg, bool with_component = true) {
     static constexpr const char* KINDS[] = {"demande sans réponse  ", "demande avec réponse  ",
                                             "reponse OK            ", "reponse avec erreur   "};
-    const i32 function = pMsg->Function & 0x3F;
+    const i32 function = pMsg->FunctionNb();
     ROW(4, "%s : %s", decoder.Title, KINDS[pMsg->Function >> 6]);
     if (function < 21 && decoder.Names[function]) ROW(4, "%-*s", decoder.Width, decoder.Names[function]);
     if (decoder.Blanks < 0) return function;
     if (with_component)
-        ROW(5, "%*sIdSt %2i (%s) ", decoder.Blanks, "", word(pMsg, 2), component(word(pMsg, 2)));
+        ROW(5, "%*sIdSt %2i (%s) ", decoder.Blanks, "", word(pMsg, 2), get_Component_Name(word(pMsg, 2)));
     else
         ROW(5, "%*sIdSt : - ", decoder.Blanks, "");
     return function;
@@ -101,7 +98,7 @@ void Decode_Errors(const T_MsgRecord* pMsg) { decode(ERRORS, pMsg); }
 void Decode_Generic_In(const T_MsgRecord* pMsg) { decode(GENERIC_IN, pMsg); }
 
 void Decode_Generic_Event(const T_MsgRecord* pMsg) {
-    const i32 fn = pMsg->Function & 0x3F;
+    const i32 fn = pMsg->FunctionNb();
     const i16 at = value(pMsg, 4);
     switch (decode(GENERIC_EVENT, pMsg, fn != 4 && fn != 5 && fn != 6 && fn != 8)) {
     case 0:
@@ -210,7 +207,7 @@ i32 Str_Can_Decode(u32 Slaves, const T_MsgRecord* pMsg) {
     }
     ROW(1, "Message Type = %i        Function = %i        Index = 0x%04x", pMsg->MT, pMsg->Function,
         word(pMsg, 0));
-    ROW(2, "ID_St = %i       Component : %s", word(pMsg, 2), component(word(pMsg, 2)));
+    ROW(2, "ID_St = %i       Component : %s", word(pMsg, 2), get_Component_Name(word(pMsg, 2)));
     ROW(3, "CAN Packet (len = %i) :", pMsg->NbP);
     for (i32 i = 0; i < pMsg->NbP && i < 15; ++i) ROW(3, " 0x%02x", byte(pMsg, i));
     if (pMsg->NbP >= 15) ROW(3, " ...");

@@ -1,6 +1,5 @@
 #include "comm/Component_Static.h"
 #include "Log.h"
-#include "comm/CmdLock.h"
 #include "comm/MT_Errors.h"
 #include "comm/MT_Generic_In.h"
 #include "comm/MT_Generic_Out.h"
@@ -9,9 +8,7 @@
 #include "config/Components.h"
 #include "core/Alarms.h"
 #include "core/PowerInputs.h"
-#include "devices/Buzzer.h"
 #include "devices/Device.h"
-#include "exec/CarriageSecurity.h"
 #include "records/Alarms.h"
 #include "records/Knitting.h"
 #include "records/Racking.h"
@@ -37,8 +34,7 @@ static i32 ask(u64 Slaves, u32 Timeout, Build build, T_StaticAnswer* pAnswer = n
 
 i32 get_In_Static(u16 ID_St, u64 Slaves) {
     if (get_NbSlavesFromMask(Slaves) != 1) {
-        LOG_ERROR("get_In_Static : ID_St = %u = %s   Slave: %08llX", ID_St,
-                  ID_St < NB_COMPONENT_NAMES ? COMPONENTS_TABLE_Names[ID_St] : "",
+        LOG_ERROR("get_In_Static : ID_St = %u = %s   Slave: %08llX", ID_St, get_Component_Name(ID_St),
                   static_cast<unsigned long long>(Slaves));
         return -898;
     }

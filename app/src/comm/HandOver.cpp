@@ -67,10 +67,10 @@ static void report_Timeout() {
         const T_MsgRecord* pMsg = msg_of(cmd.Msg_Cmd);
         if (!pMsg || !cmd.isSent || cmd.Slaves_Waited == 0) continue;
         const u32 Slaves = static_cast<u32>(cmd.Slaves_Waited);
-        const u32 ID_St = pMsg->NbP > 3 ? pMsg->Word(2) : u32{0};
+        const i32 ID_St = pMsg->NbP > 3 ? pMsg->Word(2) : 0;
         LOG_ERROR("Msg %i : Slaves=%i  MT=%i  Fn=0x%02X  Idx=0x%04X  ID_St=%s", ++Nb,
                   static_cast<i32>(Slaves), pMsg->MT, pMsg->Function, pMsg->Word(0),
-                  ID_St < NB_COMPONENT_NAMES ? COMPONENTS_TABLE_Names[ID_St] : "");
+                  get_Component_Name(ID_St));
         error_Can_Decode(Slaves, pMsg);
     }
     stop_Carriage();

@@ -15,6 +15,14 @@ static T_CmdEntry* build_Move(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function
                      {W(ID_St), W(Pos), W(Target), W(Vel), B(board_Ramp(Ramp)), B(Mode)});
 }
 
+// The guide that a motor between YG1_MOT and YG64_MOT moves. Their numbers lie in three runs, with other
+// components in between (0); in the first run two of four numbers are motors.
+static i32 guide_of(u16 ID_St) {
+    if (ID_St >= YG33_MOT) return ID_St - YG33_MOT + 33;
+    if (ID_St >= YG17_MOT) return ID_St <= YG32_MOT ? ID_St - YG17_MOT + 17 : 0;
+    return ID_St <= YG16_MOT ? (ID_St - YG1_MOT + 3) / 2 : 0;
+}
+
 T_CmdEntry* cmd_setOut(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 State,
                        u8 Advance) {
     return build_Cmd(Pass, StructIndex, Slaves, MT_GENERIC_OUT, Function,
@@ -79,11 +87,7 @@ T_CmdEntry* cmd_setMot_Position(i32 Pass, i32 StructIndex, u64 Slaves, u8 Functi
 T_CmdEntry* cmd_MoveMot(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, i16 Target,
                         u16 Vel, u8 Ramp, u8 Mode) {
     if (ID_St >= YG1_MOT && ID_St <= YG64_MOT) {
-        // The numbers of the guide motors lie in three runs, the first with encoders and sensors in between.
-        const i32 gf = ID_St <= YG16_MOT                        ? (ID_St - 304) / 2
-                       : ID_St >= YG17_MOT && ID_St <= YG32_MOT ? ID_St - YG17_MOT + 17
-                       : ID_St >= YG33_MOT                      ? ID_St - YG33_MOT + 33
-                                                                : 0;
+        const i32 gf = guide_of(ID_St);
         my_assert(gf != 0);
         return cmd_MoveMot_2(Pass, StructIndex, Slaves, Function, ID_St, Pos, Target, Vel, Ramp, Mode, gf);
     }

@@ -3,7 +3,6 @@
 #include "comm/CanFraming.h"
 #include "comm/CmdNow.h"
 #include "comm/MT_Generic_Out.h"
-#include "comm/MT_Specific_Carriage.h"
 #include "comm/StaticExchange.h"
 #include "config/Vocabulary.h"
 #include "core/Alarms.h"
@@ -158,6 +157,7 @@ i32 match_Answer(T_MsgRef MsgLocation, const MSG_CAN* pMsgCan) {
     }
     T_CmdStruct& buffer = CmdStruct[StructIndex];
     T_CmdEntry* pCmd_RX = rx.Index < NB_CMD ? &buffer.CmdTable[rx.Index] : nullptr;
+    bool Fits;
     {
         CmdLock lock;
         const T_MsgRecord* pCommand = pCmd_RX ? msg_of(pCmd_RX->Msg_Cmd) : nullptr;
@@ -170,15 +170,15 @@ i32 match_Answer(T_MsgRef MsgLocation, const MSG_CAN* pMsgCan) {
             free_MsgIndex_READ(&MsgLocation);
             return 0;
         }
-        const bool Fits =
-            pCommand && pCommand->MT == rx.MT && ((pCommand->Function ^ rx.Function) & 0x3F) == 0;
-        if (rx.MT == MT_GENERIC_EVENT || Fits) {
+        Fits = rx.MT == MT_GENERIC_EVENT ||
+               (pCommand && pCommand->MT == rx.MT && pCommand->FunctionNb() == pMsg->FunctionNb());
+        if (Fits) {
             free_MsgIndex_READ(&pCmd_RX->Msg_Ans);
             pCmd_RX->Msg_Ans = MsgLocation;
             pCmd_Matched = pCmd_RX;
         }
     }
-    if (pCmd_Matched != pCmd_RX || !pCmd_RX) {
+    if (!Fits) {
         report_IndexError(rx, pMsgCan, pCmd_RX ? msg_of(pCmd_RX->Msg_Cmd) : nullptr);
         free_MsgIndex_READ(&MsgLocation);
         return 0;

@@ -33,14 +33,14 @@ void init_Reader() {
 
 static void acknowledge_Error(const T_MsgRecord* pMsg) {
     u8 Index[2] = {static_cast<u8>(pMsg->pP[0] & 0x7F), pMsg->pP[1]}; // without its direction
-    const T_MsgRecord Answer{pMsg->Slaves, MT_ERRORS, static_cast<u8>(0x80 | (pMsg->Function & 0x3F)), 2,
+    const T_MsgRecord Answer{pMsg->Slaves, MT_ERRORS, static_cast<u8>(0x80 | pMsg->FunctionNb()), 2,
                              Index};
     send_Msg(&Answer);
 }
 
 // Whether it is a report at all, and long enough to say what about: number 0 is the machine's main switch.
 static bool is_Report(const T_MsgRecord* pMsg) {
-    const u8 Function = pMsg->Function & 0x3F;
+    const u8 Function = pMsg->FunctionNb();
     return pMsg->NbP >= 4 &&
            (Function == ERR_IN_FN || Function == ERR_ANALOG_FN || Function == ERR_INTERNAL_FN);
 }

@@ -89,7 +89,7 @@ template <class Test> static const T_CmdEntry* find_Cmd(const T_CmdEntry* pCmd, 
 }
 static bool has_Error(const T_CmdEntry& cmd) {
     const T_MsgRecord* pAns = msg_of(cmd.Msg_Ans);
-    return pAns && pAns->Function & 0x40;
+    return pAns && pAns->is_Error();
 }
 
 static u64 get_Missing(const T_CmdEntry* pCmd) { // boards that still owe an answer

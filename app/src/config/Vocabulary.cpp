@@ -75,6 +75,9 @@ i32 find_Name(const char* Name, const char* const* Table, i32 Nb) {
 }
 }
 
+const char* get_Component_Name(i32 ID_St) {
+    return ID_St >= 0 && ID_St < NB_COMPONENT_NAMES ? COMPONENTS_TABLE_Names[ID_St] : "?";
+}
 i32 get_Component_ID(const char* Name) { return find_Name(Name, COMPONENTS_TABLE_Names, NbComponents); }
 i32 get_CompSubGroup_ID(const char* Name) {
     return find_Name(Name, COMP_SUB_GROUPS_TABLE_Names, NB_COMP_SUB_GROUPS_DEF);

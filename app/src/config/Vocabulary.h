@@ -127,6 +127,7 @@ enum MotRampType : u8 { MOT_RAMP_TYPES(COMPONENT_ID) NB_MOT_RAMP_TYPES };
 // clang-format on
 
 extern const char* const COMPONENTS_TABLE_Names[NB_COMPONENT_NAMES];
+const char* get_Component_Name(i32 ID_St); // "?" for a number that is none
 extern const char* const COMP_SUB_GROUPS_TABLE_Names[NB_COMP_SUB_GROUPS_DEF];
 extern const char* const PARAM_COMP_TABLE_Names[NB_PARAM_COMP_DEF];
 extern const ParamKind PARAM_COMP_Kinds[NB_PARAM_COMP_DEF];

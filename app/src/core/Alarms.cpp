@@ -283,7 +283,7 @@ static u8 read_Alarm(const T_MsgRecord* msg, u16* id) {
         return ERR_COMMON;
     }
     *id = msg->Word(2);
-    if (msg->MT != MT_ERRORS || (msg->Function & 0x3F) != ERR_INTERNAL_FN) return ERR_COMPONENT;
+    if (msg->MT != MT_ERRORS || msg->FunctionNb() != ERR_INTERNAL_FN) return ERR_COMPONENT;
     if (*id == INT_ERR_SHOCK) { // the carriage bumped into something: told with the alarm
         Shock.Mask = static_cast<u32>(msg->Slaves);
         Shock.Pos = msg->Word(6);
@@ -311,7 +311,7 @@ i32 manage_Disp_Alarm_Ins_Msg(const T_MsgRecord* msg) {
                   type == ERR_INTERNAL    ? "ERR_INTERNAL"
                   : type == ERR_COMPONENT ? "ERR_COMPONENT"
                                           : "ERR_COMMON",
-                  id < NB_COMPONENT_NAMES ? COMPONENTS_TABLE_Names[id] : "?");
+                  get_Component_Name(id));
         row = find_Row(type, ERR_OTHER);
     }
     if (row >= 0) {

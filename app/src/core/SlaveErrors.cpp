@@ -61,7 +61,7 @@ void manage_Msg_Error(T_MsgRecord* msg) {
         manage_ErrInternal(0, INT_ERR_ANSWER, 0, nullptr);
         return;
     }
-    const u8 function = msg->Function & 0x3F;
+    const u8 function = msg->FunctionNb();
     const u16 number = msg->Word(2);
     u16 state = 0;
     T_ErrHandler handler = nullptr;

@@ -237,7 +237,7 @@ template <class Choose> static i32 switch_Cams(u8 state, std::vector<u8>& failed
                 const T_CmdEntry* command = commands[static_cast<size_t>(i)];
                 if (!command) continue;
                 const T_MsgRecord* answer = msg_of(command->Msg_Ans);
-                const bool error = answer && (answer->Function & 0x40);
+                const bool error = answer && answer->is_Error();
                 if (error) failed[static_cast<size_t>(i)] = 1;
                 if (error || !answer)
                     SystCams.State[i] = 255;
@@ -368,7 +368,7 @@ i32 manage_SystCams_Cmd_In(T_CmdEntry* command) { return record_State(command, S
 
 i32 manage_SystCams_State_Static(T_CmdEntry* command) {
     const T_MsgRecord* answer = msg_of(command->Msg_Ans);
-    if (answer && !(answer->Function & 0x40)) {
+    if (answer && !answer->is_Error()) {
         const u16 component = component_of(command);
         const u8 level = answer->pP[2];
         my_assert(level <= 1);

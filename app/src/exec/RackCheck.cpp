@@ -172,7 +172,7 @@ static i32 take_Reading(T_CmdEntry* cmd, bool second) {
     return 0;
 }
 
-static bool is_Error(const T_CmdEntry* cmd) { return msg_of(cmd->Msg_Ans)->Function & 0x40; }
+static bool is_Error(const T_CmdEntry* cmd) { return msg_of(cmd->Msg_Ans)->is_Error(); }
 
 i32 manage_CheckRacking(T_CmdEntry* cmd) {
     if (!is_Error(cmd)) return take_Reading(cmd, false);
