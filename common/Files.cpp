@@ -14,30 +14,34 @@
 #include <unistd.h>
 #include <vector>
 
-struct T_Root {
-    const char* path;
+struct T_Storage {
+    const char* root;
     const char* listed; // what "/proc/mounts" shows
     std::vector<std::string> mount, umount;
 };
-static const T_Root& root_of(int i) { // in the order in which a path is tested
-    static const T_Root roots[3] = {
-        {"/mnt/removable",
-         "/mnt/removable",
-         {"/home/user/usbmount", "/mnt/removable"},
-         {"/home/user/usbmount", "/mnt/removable", "umount"}},
-        {"/home/user/save", "/mnt/cf", {"ins_cf"}, {"rm_cf"}},
-        {"/mnt/net", "/mnt/net", {"/home/user/save/exe/mount_net"}, {"/home/user/save/exe/umount_net"}},
+
+// The mountable storage that a path lies in, null = none.
+static const T_Storage* storage_of(const char* path) {
+    static const T_Storage storages[] = {
+        {USB_KEY, USB_KEY, {"/home/user/usbmount", USB_KEY}, {"/home/user/usbmount", USB_KEY, "umount"}},
+        {INTERNAL_STORAGE, "/mnt/cf", {"ins_cf"}, {"rm_cf"}},
+        {NET_SHARE, NET_SHARE, {INTERNAL_STORAGE "/exe/mount_net"}, {INTERNAL_STORAGE "/exe/umount_net"}},
     };
-    return roots[i];
+    for (const T_Storage& storage : storages)
+        if (begins_with(path, storage.root)) return &storage;
+    return nullptr;
 }
 
-static bool begins_with(const char* text, const char* start) {
-    return strncmp(text, start, strlen(start)) == 0;
+static const T_Storage* storage_with_Root(const char* root) {
+    const T_Storage* storage = storage_of(root);
+    return storage && strcmp(root, storage->root) == 0 ? storage : nullptr;
 }
 
-static bool ends_with(const char* name, const char* ending, size_t min_length) {
-    const size_t length = strlen(name);
-    return length >= min_length && strcasecmp(name + length - strlen(ending), ending) == 0;
+bool begins_with(const char* text, const char* start) { return strncmp(text, start, strlen(start)) == 0; }
+
+bool ends_with(const char* name, const char* ending) {
+    const size_t length = strlen(name), end = strlen(ending);
+    return length > end && strcasecmp(name + length - end, ending) == 0;
 }
 
 u8 FileExists(const char* path) {
@@ -47,8 +51,8 @@ u8 FileExists(const char* path) {
     return 1;
 }
 
-u8 is_gz(const char* name) { return ends_with(name, ".gz", 8); }
-u8 is_bz2(const char* name) { return ends_with(name, ".bz2", 9); }
+u8 is_gz(const char* name) { return strlen(name) >= 8 && ends_with(name, ".gz"); }
+u8 is_bz2(const char* name) { return strlen(name) >= 9 && ends_with(name, ".bz2"); }
 
 i32 FS_Size(const char* path, u64* total, u64* available) {
     struct statvfs fs;
@@ -65,7 +69,7 @@ i32 File_Size(const char* path) {
 
 i32 verify_CF_Size(i32 needed) {
     u64 total, available;
-    if (FS_Size("/home/user/save/work", &total, &available) != 0) return -1;
+    if (FS_Size(INTERNAL_STORAGE "/work", &total, &available) != 0) return -1;
     return available > static_cast<u64>(static_cast<i64>(needed)) ? 0 : -1;
 }
 
@@ -96,28 +100,24 @@ const char* stristr(const char* haystack, const char* needle) {
 }
 
 const char* get_DeviceName(const char* path) {
-    for (int i = 0; i < 3; i++)
-        if (begins_with(path, root_of(i).path)) return root_of(i).path;
-    return nullptr;
+    const T_Storage* storage = storage_of(path);
+    return storage ? storage->root : nullptr;
 }
 
 u8 ctrl_mount(const char* root) {
     if (!root || strcmp(root, "/home/user/kelvarn") == 0) return 1;
-    return grep(strcmp(root, "/home/user/save") == 0 ? "/mnt/cf" : root, "/proc/mounts", 0);
+    const T_Storage* storage = storage_with_Root(root);
+    return grep(storage ? storage->listed : root, "/proc/mounts", 0);
 }
 
 i32 storage::mount(const char* root) {
-    for (int i = 0; i < 3; i++)
-        if (strcmp(root, root_of(i).path) == 0)
-            return run_Program(root_of(i).mount) == 0 ? 0 : FILE_ERR_MOUNT;
-    return 0;
+    const T_Storage* storage = storage_with_Root(root);
+    return !storage || run_Program(storage->mount) == 0 ? 0 : FILE_ERR_MOUNT;
 }
 
 i32 storage::umount(const char* path) {
-    for (int i = 0; i < 3; i++)
-        if (begins_with(path, root_of(i).path))
-            return run_Program(root_of(i).umount) == 0 ? 0 : FILE_ERR_UMOUNT;
-    return 0;
+    const T_Storage* storage = storage_of(path);
+    return !storage || run_Program(storage->umount) == 0 ? 0 : FILE_ERR_UMOUNT;
 }
 
 storage::Mounted::Mounted(const char* path, const char* error_word)
@@ -135,10 +135,7 @@ storage::Mounted::~Mounted() {
     if (root && umount(root) != 0) LOG_ERROR("%s : umount", word);
 }
 
-i32 cp(const char* source, const char* target) {
-    FILE* from = fopen(source, "r");
-    if (!from) return -1;
-    FILE* to = fopen(target, "w");
+bool copy_Rest(FILE* from, FILE* to) {
     bool good = to != nullptr;
     char block[512];
     for (size_t n; good && (n = fread(block, 1, sizeof block, from)) > 0;)
@@ -146,7 +143,12 @@ i32 cp(const char* source, const char* target) {
     if (ferror(from)) good = false;
     fclose(from);
     if (to && fclose(to) != 0) good = false;
-    return good ? 0 : -1;
+    return good;
+}
+
+i32 cp(const char* source, const char* target) {
+    FILE* from = fopen(source, "r");
+    return from && copy_Rest(from, fopen(target, "w")) ? 0 : -1;
 }
 
 i32 copy_File(const char* source, const char* target) {

@@ -10,6 +10,11 @@
 // A path belongs to a root when it begins with the root's text. Operations that say so mount the storage of
 // their paths for the time of the call and leave a storage that was mounted before as it is.
 #include "Types.h"
+#include <cstdio>
+
+#define INTERNAL_STORAGE "/home/user/save"
+#define USB_KEY "/mnt/removable"
+#define NET_SHARE "/mnt/net"
 
 constexpr i32 FILE_ERR_NO_SOURCE = -892, FILE_ERR_MKDIR = -994, FILE_ERR_UMOUNT = -996, FILE_ERR_MOUNT = -997,
               FILE_ERR_COPY = -998;
@@ -29,6 +34,8 @@ u8 Detect_USB_State(); // 0 no USB storage driver, 1 no disk, 2 a disk is there
 u8 grep(const char* text, const char* path, u8 case_sensitive);
 const char* strstr_case(const char* haystack, const char* needle, u8 case_sensitive);
 const char* stristr(const char* haystack, const char* needle); // any case; null when not found
+bool begins_with(const char* text, const char* start);
+bool ends_with(const char* name, const char* ending); // any case; a name that is only the ending does not
 
 const char* get_DeviceName(const char* path); // the mountable root the path begins with, or null
 u8 ctrl_mount(const char* root);              // 1 mounted (null and the root file system always are)
@@ -56,6 +63,8 @@ class Mounted {
 // the new one, 0 = the usual. 0 or -500.
 i32 replace_File(const char* path, const u8* data, i32 length, u32 mode = 0);
 
+// Copies what is left of a stream and closes both. False when a step failed; `to` may be null.
+bool copy_Rest(std::FILE* from, std::FILE* to);
 i32 cp(const char* source, const char* target); // plain copy, mounts nothing: 0 or -1
 // These mount what they need.
 i32 copy_File(const char* source, const char* target); // target: file or directory. 0, -892, -997, -998

@@ -2,6 +2,8 @@
 // that writes: its descriptor may belong to another file at once.
 #include "Log.h"
 #include "Clock.h"
+#include "Files.h"
+#include "Process.h"
 #include <algorithm>
 #include <cstdarg>
 #include <cstdio>
@@ -34,14 +36,7 @@ i32 ErrorTail(const char* path, i32 max) {
     }
     const std::string tail_path = std::string(path) + "_TAIL";
     FILE* tail = fseeko(source, size - max, SEEK_SET) == 0 ? fopen(tail_path.c_str(), "w") : nullptr;
-    bool good = tail != nullptr;
-    char block[512];
-    for (size_t n; good && (n = fread(block, 1, sizeof block, source)) > 0;)
-        good = fwrite(block, 1, n, tail) == n;
-    good = good && !ferror(source);
-    fclose(source);
-    if (tail && fclose(tail) != 0) good = false;
-    return good && rename(tail_path.c_str(), path) == 0 ? 0 : -1;
+    return copy_Rest(source, tail) && rename(tail_path.c_str(), path) == 0 ? 0 : -1;
 }
 
 static std::mutex mutex_Log;
@@ -101,12 +96,16 @@ i32 AlarmInit(const char* path) {
 i32 AlarmClose() { return close_Log(AlarmFile, "End - %s\n"); }
 const char* GetAlarmFilename() { return AlarmFilename; }
 
+static const char* file_Name(const char* path) {
+    const char* slash = strrchr(path, '/');
+    return slash ? slash + 1 : path;
+}
+
 static void write_Line(const i32& file, const char* source, int line, const char* format, va_list arguments) {
     char message[MESSAGE_SIZE];
     vsnprintf(message, sizeof message, format, arguments);
-    const char* name = strrchr(source, '/');
     char place[LINE_SIZE];
-    snprintf(place, sizeof place, "../src/%s %hu : ", name ? name + 1 : source, static_cast<u16>(line));
+    snprintf(place, sizeof place, "../src/%s %hu : ", file_Name(source), static_cast<u16>(line));
     const std::string text = place + now_Text().substr(0, DATE_LENGTH) + message + "\n";
     put(file, text.c_str(), text.size());
 }
@@ -129,29 +128,22 @@ void write_ErrorLog_Raw(const char* text) { put(ErrorFile, text, strlen(text)); 
 void write_UserLog_Raw(const char* text) { put(UserFile, text, strlen(text)); }
 void write_AlarmLog(const char* text) { put(AlarmFile, text, strlen(text)); }
 
-[[noreturn]] static void end_Process() {
-    fflush(stdout);
-    _exit(static_cast<u8>(-100)); // no exit handlers: other threads still use what they would take away
-}
-
 // Only the first failure of the process opens the fatal page. Another thread that fails meanwhile waits until
 // the page has cleaned up; the page's own thread cannot wait for itself and ends at once.
 void assert_Failed(const char* file, int line, const char* expression) {
-    const char* name = strrchr(file, '/');
-    printf("my_assert : ../src/%s %i %s\n", name ? name + 1 : file, line, expression);
+    printf("my_assert : ../src/%s %i %s\n", file_Name(file), line, expression);
     if (!_assert_enabled.compare_exchange(1, 0)) {
         while (!pthread_equal(asserting_thread, pthread_self()) && !_assert_finished) sleep_ms(20);
-        end_Process();
+        end_Process(EXIT_ASSERTION);
     }
     asserting_thread = pthread_self();
     write_ErrorLog(file, line, "%s", expression);
     ErrorClose();
     if (assert_alarm) assert_alarm();
-    end_Process();
+    end_Process(EXIT_ASSERTION);
 }
 
 void assert_Abort(const char* file, int line, const char* expression) {
-    const char* name = strrchr(file, '/');
-    printf("my_assert_Abort : ../src/%s %i %s\n", name ? name + 1 : file, line, expression);
+    printf("my_assert_Abort : ../src/%s %i %s\n", file_Name(file), line, expression);
     write_ErrorLog(file, line, "%s", expression);
 }

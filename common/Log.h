@@ -4,7 +4,7 @@
 // that never opened the error log go to the console.
 //
 //   LOG_ERROR("Connexion au cana");       ->  ../src/CanLink.cpp 57 : Fri Dec 25 10:12:01 Connexion au cana
-//   my_assert(Config.Length >= 0);        ->  log line, alarm 21, fatal page, exit status 156
+//   my_assert(Config.Length >= 0);        ->  log line, alarm 21, fatal page, exit status 156 (-100)
 #include "Atomic.h"
 #include "Types.h"
 
@@ -35,8 +35,9 @@ void write_AlarmLog(const char* text);
 #define LOG_USER(...) write_UserLog(__FILE__, __LINE__, __VA_ARGS__)
 
 // What the first broken invariant does after its log line: set by the application to the fatal page.
-// When it returns, the process ends with -100 all the same.
+// When it returns, the process ends all the same.
 extern i32 (*assert_alarm)();
+constexpr i32 EXIT_ASSERTION = -100;
 
 [[noreturn]] void assert_Failed(const char* file, int line, const char* expression);
 // Logs and returns: for invariants of a single pass. The caller stops the run.

@@ -1,5 +1,6 @@
 #include "Process.h"
 #include <cerrno>
+#include <cstdio>
 #include <fcntl.h>
 #include <spawn.h>
 #include <sys/wait.h>
@@ -44,4 +45,9 @@ i32 run_Program(const std::vector<std::string>& args, const char* directory, std
 
 std::string safe_Argument(const std::string& path) {
     return !path.empty() && path[0] == '-' ? "./" + path : path;
+}
+
+void end_Process(i32 code) {
+    std::fflush(stdout);
+    _exit(static_cast<u8>(code));
 }

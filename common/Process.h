@@ -1,6 +1,6 @@
 #pragma once
-// Starts outside programs with an argument list. No shell takes part, so a file name may hold anything.
-// Any thread may call this.
+// Starts outside programs with an argument list: no shell takes part, so a file name may hold anything. And
+// the end of our own process. Any thread may call these.
 #include "Types.h"
 #include <initializer_list>
 #include <string>
@@ -14,3 +14,7 @@ i32 run_Program(const std::vector<std::string>& args, const char* directory = nu
 
 // A file name that begins with a dash would be read as an option: gives "./-name" for it.
 std::string safe_Argument(const std::string& path);
+
+// Ends at once with the low byte of the code. No exit handlers run: other threads still use what they would
+// take away.
+[[noreturn]] void end_Process(i32 code);

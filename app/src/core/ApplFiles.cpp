@@ -2,14 +2,12 @@
 #include "Clock.h"
 #include "Files.h"
 #include "Log.h"
-#include "config/ConfigFile.h"
 #include "config/Markup.h"
+#include "config/Slaves.h"
 #include "core/Application.h"
 #include "core/BusTables.h"
 #include "core/Start.h"
 #include "core/Version.h"
-
-#define DIRECTORY "/var/kelvarn/config/"
 
 i32 write_A2l_Header(const char* path) {
     my_assert_Text(A2lFile, "A2lFile != ((void *)0)");
@@ -19,7 +17,7 @@ i32 write_A2l_Header(const char* path) {
     char date[20] = "", version[24];
     std::strftime(date, sizeof date, "%d.%m.%Y %H:%M:%S", localtime_r(&now, &local));
     snprintf(version, sizeof version, "%i.%i.%i", APPL_VERSION_MAJOR, APPL_VERSION_MINOR, APPL_VERSION_SUB);
-    fprintf(A2lFile, "%-6u            # File : %s\n", 4698u, path);
+    fprintf(A2lFile, "%-6u            # File : %s\n", u32{EXCHANGE_SIGNATURE}, path);
     fprintf(A2lFile, "%-12lu      # Creation date of the file (time_t) : %s\n",
             static_cast<unsigned long>(now), date);
     fprintf(A2lFile, "%-12s      # Version of the Application\n", version);
@@ -89,36 +87,27 @@ static void write_Board(i32* next_AdPhys) {
     fprintf(A2lFile, "%03u \n", read_Number("TypeID", MAX_8, 0));
 }
 
-// Calls `each` for every board of the section Slaves, in the order of the file.
-template <class Fn> static void for_each_Board(Fn each) {
-    Config.CurrentPos = 0;
-    i32 status = find_Markup(&Config, "Slaves", CONFIG_MARKUP_ROOT);
-    my_assert(status == 0);
-    while ((status = find_Markup(&Config, "Def", "Slaves")) == 0) each();
-    my_assert(status == XML_RET_MARKUP_NOT_FOUND);
-}
-
 i32 create_ApplConf_File() {
-    open_File(DIRECTORY "appl.conf", "w");
-    const ConfigLock lock(mutex_Config);
-    my_assert(Config.Length >= 0);
+    open_File(EXCHANGE_DIR "appl.conf", "w");
     u16 nb = 0;
-    for_each_Board([&] { nb++; });
+    SlaveDefs count;
+    while (count.next()) nb++;
+    my_assert(count.status == XML_RET_MARKUP_NOT_FOUND);
     fprintf(A2lFile, "%-12hu      # Number of slaves\n", nb);
     i32 next_AdPhys = 128;
-    for_each_Board([&] { write_Board(&next_AdPhys); });
+    for (SlaveDefs def; def.next();) write_Board(&next_AdPhys);
     return close_A2l_File();
 }
 
 i32 create_ApplProtocols_File() {
-    open_File(DIRECTORY "appl.protocols", "w");
+    open_File(EXCHANGE_DIR "appl.protocols", "w");
     for (const char* device : {"ttyS0", "ttyS1", "cana"})
         fprintf(A2lFile, "%-10s 000 000 %03u\n", device, 0u);
     return close_A2l_File();
 }
 
 i32 open_ApplTodo_File() {
-    open_File(DIRECTORY "appl.todo", "w+");
+    open_File(EXCHANGE_DIR "appl.todo", "w+");
     return 0;
 }
 
@@ -131,9 +120,8 @@ i32 add_Todo2File(u8 device, u8 AdFn, u8 AdFnBN, const char* package) {
 
 void remove_A2l_Files() {
     if (ProgArg != 0) return;
-    const i32 status = ctrl_FilePresence(DIRECTORY "appl.todo");
-    if (status == 1) remove(DIRECTORY "appl.todo");
+    const i32 status = ctrl_FilePresence(EXCHANGE_DIR "appl.todo");
+    if (status == 1) remove(EXCHANGE_DIR "appl.todo");
     if (status == 0 || status == 1) return;
-    LOG_ERROR("Erreur non gérée : %i", status);
-    end_Start(status);
+    end_Unknown(status);
 }

@@ -11,6 +11,9 @@
 #include "Types.h"
 #include <cstdio>
 
+#define EXCHANGE_DIR "/var/kelvarn/config/"
+constexpr u16 EXCHANGE_SIGNATURE = 4698;
+
 inline FILE* A2lFile = nullptr; // the one open for writing
 inline u16 A2l_L2a_Version = 0; // format number of the exchange files; 0 is the only one known
 

@@ -1,6 +1,7 @@
 #include "core/Assert.h"
 #include "Clock.h"
 #include "Log.h"
+#include "Process.h"
 #include "comm/CanLink.h"
 #include "core/Alarms.h"
 #include "core/Binding.h"
@@ -16,14 +17,11 @@
 #include "records/McState.h"
 #include "records/Screen.h"
 #include "records/Work.h"
-#include <cstdio>
 #include <thread>
-#include <unistd.h>
 
-[[noreturn]] static void end_Process() {
+[[noreturn]] static void end_Page() {
     _assert_finished = 1;
-    fflush(stdout);
-    _exit(static_cast<u8>(-100));
+    end_Process(EXIT_ASSERTION);
 }
 
 // The drawing lock, and with it the screen, stays ours until the process ends: no other thread draws over the
@@ -102,7 +100,7 @@ void disp_Assert_Error() {
     // Whatever this thread or another one still holds, the process ends.
     std::thread([] {
         sleep_ms(10000);
-        end_Process();
+        end_Page();
     }).detach();
     RunRxCanA = 0;
     McState.WaitExtend = McState.WaitAccel = McState.WaitEvent2Accel = 0;
@@ -110,5 +108,5 @@ void disp_Assert_Error() {
     McState.Run = 0;
     sleep_ms(2000);
     exit_Variables();
-    end_Process();
+    end_Page();
 }

@@ -1,5 +1,6 @@
 #include "core/Binding.h"
 #include "Clock.h"
+#include "Files.h"
 #include "Log.h"
 #include "config/ConfigFile.h"
 #include "config/Markup.h"
@@ -10,7 +11,6 @@
 #include "hmi/HMI_v0.h"
 #include "hmi/InterfacesInternal.h"
 #include "hmi/InterfacesTtys.h"
-#include <cstring>
 
 constexpr i32 ERR_SECTION = -497, ERR_DAMAGED = -499, ERR_INTERFACE = -898;
 constexpr i32 STDOUT = 2, TTYS0 = 3, TTYS1 = 4, LCD = 6, KEYPAD = 7;
@@ -52,10 +52,6 @@ static i32 find_Device(const char* markup, const T_Device_Texts& texts, i32* sla
     *slave_index = i;
     status = read_AttributeContent_String(&Config, "Version", version, size);
     return status != 0 ? fail(status, ERR_DAMAGED, texts.version) : 0;
-}
-
-static bool begins_with(const char* text, const char* start) {
-    return strncmp(text, start, strlen(start)) == 0;
 }
 
 i32 init_Screen() {

@@ -55,7 +55,7 @@ static i32 read_List(T_Browser* page, T_FileFilter filter) {
 // What stands in the date column; the clock of the network server is not ours.
 static void get_Date(const T_Browser& page, const T_FileEntry& entry, char (&date)[21]) {
     std::time_t time = entry.MTime;
-    if (strncmp(page.start, "/mnt/net", 8) == 0) time += McState.TZ_Offset * 3600;
+    if (begins_with(page.start, NET_SHARE)) time += McState.TZ_Offset * 3600;
     std::tm local;
     if (S_ISREG(entry.Mode))
         std::strftime(date, sizeof date, "%d.%m.%Y  %H:%M:%S", localtime_r(&time, &local));
@@ -320,13 +320,12 @@ i32 get_FileName(i32 context, u8 icon_mode, char* directory, char* name, u16* ke
     T_Browser page;
     start_Browser(&page, start, icon_mode ? ICON_LINES : Screen.Menu.Lines);
     set_Filter(context, name);
-    const u8 deletable = context == 1 && strncmp(start, "/home/user/save", 15) == 0;
+    const u8 deletable = context == 1 && begins_with(start, INTERNAL_STORAGE);
     disp_Function_Nb(KEY_F6, 11, 0);
     if (deletable) disp_Function_Nb(KEY_F2, 8, 0);
 
     const bool restored = context == 1 && FileManage.Keep_Path == 1 && strcmp(start, OldPath) == 0 &&
-                          strncmp(StoredPath, page.current, strlen(page.current)) == 0 &&
-                          ctrl_FilePresence(StoredPath) == 1;
+                          begins_with(StoredPath, page.current) && ctrl_FilePresence(StoredPath) == 1;
     if (restored) {
         snprintf(page.current, sizeof page.current, "%s", StoredPath);
         page.depth = StoredLevel;

@@ -1,12 +1,11 @@
 #include "core/BusTables.h"
+#include "Files.h"
 #include "Log.h"
 #include "comm/CanFraming.h"
 #include "comm/CanLink.h"
 #include "config/Settings.h"
 #include "config/Slaves.h"
-#include "core/Shutdown.h"
-#include <cstdlib>
-#include <cstring>
+#include "core/Start.h"
 #include <new>
 #include <utility>
 #include <vector>
@@ -15,11 +14,9 @@ namespace {
 constexpr i32 BAD_DEVICE = -898, MAX_SLAVES = 255;
 constexpr u8 ACTIVE = 3; // in use, and started by the loader
 
-[[noreturn]] void end_OutOfMemory(const char* text, i32 exit_code) {
+[[noreturn]] void end_OutOfMemory(const char* text) {
     LOG_ERROR("%s", text);
-    ErrorClose();
-    exit_Variables();
-    exit(exit_code);
+    end_Start(-1);
 }
 
 i32 log_Status(i32 status) {
@@ -88,7 +85,7 @@ i32 init_Variables_Master() {
         if (status) break;
         char device[200] = "";
         read_AttributeContent_String(&Config, "Device", device);
-        if (strncmp(device, DEVICE_Names[CAN_A], strlen(DEVICE_Names[CAN_A])) != 0) {
+        if (!begins_with(device, DEVICE_Names[CAN_A])) {
             LOG_ERROR("Erreur : Device inconnu : %s", device);
             return BAD_DEVICE;
         }
@@ -129,7 +126,7 @@ i32 init_Variables_Slaves() {
 
     my_assert_Text(Slave == nullptr, "Slave == ((void *)0)");
     Slave = new (std::nothrow) T_Slave[static_cast<size_t>(nb)];
-    if (!Slave) end_OutOfMemory("Allocation : Slave", -1);
+    if (!Slave) end_OutOfMemory("Allocation : Slave");
     NbSlaves = nb;
     SlaveDefs def;
     for (i32 i = 0; i < nb && def.next();) {
@@ -175,7 +172,7 @@ void init_Variables_Broadcasts() {
     }
     my_assert_Text(Broadcast == nullptr, "Broadcast == ((void *)0)");
     Broadcast = new (std::nothrow) T_Broadcast[groups.size()];
-    if (!Broadcast) end_OutOfMemory("Allocation : Broadcast", -1);
+    if (!Broadcast) end_OutOfMemory("Allocation : Broadcast");
     NbBroadcasts = static_cast<i32>(groups.size());
     for (size_t k = 0; k < groups.size(); ++k) Broadcast[k] = groups[k];
 }

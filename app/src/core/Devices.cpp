@@ -51,11 +51,6 @@ i32 hm_scandir(const char* directory, std::vector<T_FileEntry>* list, T_FileFilt
     return static_cast<i32>(list->size());
 }
 
-static bool ends_with(const char* name, const char* ending) {
-    const size_t length = strlen(name), end = strlen(ending);
-    return length > end && strcasecmp(name + length - end, ending) == 0;
-}
-
 static bool is_Offered(const char* name, size_t length) {
     switch (FileSorting.Context) {
     case 0: return length <= 44;
@@ -145,13 +140,13 @@ i32 select_Device(char* device, u8 with_internal, u8 for_programs, u16* key, u8 
         return 1;
     };
     switch (code - NAV_ENTRY) {
-    case LINE_INTERNAL: return choose("/home/user/save", 112);
-    case LINE_USB: return choose("/mnt/removable", 113);
-    case LINE_NET: return choose("/mnt/net", 81);
+    case LINE_INTERNAL: return choose(INTERNAL_STORAGE, 112);
+    case LINE_USB: return choose(USB_KEY, 113);
+    case LINE_NET: return choose(NET_SHARE, 81);
     case LINE_PROGRAMS: return choose(NC_DEZ_Path(), 164);
     case LINE_PRODUCTION:
         if (NC_Enabled() != 1 || !for_programs) return 0;
-        snprintf(device, DEVICE_PATH_SIZE, "/mnt/net");
+        snprintf(device, DEVICE_PATH_SIZE, NET_SHARE);
         return 2;
     default: *key = code; return 0;
     }

@@ -26,8 +26,7 @@
 #include <string>
 #include <unistd.h>
 
-#define SAVE "/home/user/save"
-#define WORK SAVE "/work"
+#define WORK INTERNAL_STORAGE "/work"
 
 // ---- Loading
 struct T_Load {
@@ -38,18 +37,18 @@ struct T_Load {
     size_t suffix;      // characters of the name that are not handed back
 };
 static const T_Load loads[] = {
-    {3, "bunzip2", SAVE "/exe", SAVE "/exe", 8},
-    {2, "gunzip", SAVE "/slave_sw", SAVE "/slave_sw", 7},
+    {3, "bunzip2", INTERNAL_STORAGE "/exe", INTERNAL_STORAGE "/exe", 8},
+    {2, "gunzip", INTERNAL_STORAGE "/slave_sw", INTERNAL_STORAGE "/slave_sw", 7},
     {1, nullptr, WORK, WORK, 0},
     {5, "gunzip", nullptr, "/home/user/kelvarn/tmp", 7},
-    {4, "gunzip", nullptr, SAVE "/config", 0},
+    {4, "gunzip", nullptr, INTERNAL_STORAGE "/config", 0},
 };
 
 static bool has_Room(i32 size) { return size > 0 && size <= INT_MAX / 7 && verify_CF_Size(7 * size) == 0; }
 
 // Copies beside the old file and then takes its place, so that a failure loses nothing. The name of the copy
 // begins with a dot: nobody takes it for a package.
-static bool replace_File(const std::string& source, const std::string& directory, const char* name) {
+static bool bring_File(const std::string& source, const std::string& directory, const char* name) {
     const std::string copy = directory + "/.loading";
     const storage::Mounted target(directory.c_str(), "Erreur");
     if (target.status == 0 && copy_File(source.c_str(), copy.c_str()) == 0 &&
@@ -69,7 +68,7 @@ static i32 take_File(const T_Load& load, u8 kind, const std::string& source, con
         return 76;
     }
     if (kind == LOAD_CONFIG) remove_DirContent(load.target);
-    return replace_File(source, load.target, name) ? 0 : 76;
+    return bring_File(source, load.target, name) ? 0 : 76;
 }
 
 // Asks for the device until one can be mounted. 0 none, 1 a device, 2 network production.
@@ -103,12 +102,12 @@ static bool start_NetworkProduction() {
 }
 
 static std::string get_Directory(const T_Load& load, u8 kind, const char* device, bool production) {
-    if (strncmp(device, SAVE, strlen(SAVE)) == 0) {
+    if (begins_with(device, INTERNAL_STORAGE)) {
         my_assert_Text(load.source, "(FileType != 3) && (FileType != 4)");
         return load.source;
     }
     if (production) return WORK "/";
-    if (kind == LOAD_PROGRAM && strcmp(device, "/mnt/net") == 0 && NC_Enabled() == 1)
+    if (kind == LOAD_PROGRAM && strcmp(device, NET_SHARE) == 0 && NC_Enabled() == 1)
         return std::string(device) + NC_Sample_Dir();
     return device;
 }
@@ -132,7 +131,7 @@ static i32 choose_File(const T_Load& load, u8 kind, u8 icon_mode, const char* de
     else if (get_FileName(load.context, icon_mode, directory, name, key) != 1)
         return 0;
     clear_Comment();
-    const bool internal = strncmp(directory, SAVE, strlen(SAVE)) == 0;
+    const bool internal = begins_with(directory, INTERNAL_STORAGE);
     if (internal && kind != LOAD_PROGRAM) return 1;
 
     disp_ProcessRunning();
@@ -162,7 +161,7 @@ i32 load_File(char* name, u8 kind, u8 icon_mode, u16* key) {
         const bool production = choice == 2 && NC_Production_Enabled();
         result = choose_File(load, kind, icon_mode, device, production, chosen, key);
     }
-    if (mounted_here && strcmp(device, "/mnt/net") != 0 && strcmp(device, NC_DEZ_Path()) != 0 &&
+    if (mounted_here && strcmp(device, NET_SHARE) != 0 && strcmp(device, NC_DEZ_Path()) != 0 &&
         storage::umount(device) != 0)
         LOG_ERROR("Erreur : umount %s", device);
     if (result == 1) {

@@ -8,14 +8,11 @@
 #include "core/Application.h"
 #include "core/BusTables.h"
 #include "core/Start.h"
-#include "gui/sgr2dfb.h"
 #include "records/McState.h"
 #include "records/Screen.h"
 #include "screens/Service.h"
 #include <cstdlib>
 #include <cstring>
-
-#define DIRECTORY "/var/kelvarn/config/"
 
 constexpr i32 ERR_NO_FILE = -892, ERR_OPEN = -891, ERR_READ = -495, ERR_FORMAT = -496, ERR_MASTER_OS = -486,
               ERR_MASTER_HW = -487;
@@ -39,11 +36,6 @@ static void close_L2aFile() {
     L2aFile = nullptr;
 }
 
-[[noreturn]] static void end_Unknown(i32 status) {
-    LOG_ERROR("Erreur non gérée : %i", status);
-    end_Start(status);
-}
-
 static i32 log_Status(i32 status, const char* text) {
     LOG_ERROR("%s", text);
     return status;
@@ -57,7 +49,7 @@ static i32 read_Header() {
         status = log_Status(ERR_READ, "Erreur de lecture de la signature.");
     else if (sscanf(line, "%hu", &number) != 1)
         status = log_Status(ERR_READ, "Erreur de conversion de la signature.");
-    else if (number != 4698)
+    else if (number != EXCHANGE_SIGNATURE)
         status = log_Status(ERR_READ, "La signature n'est pas correcte.");
 
     if (status == 0 && !(read_Line(line) && sscanf(line, "%u", &L2aDate) == 1))
@@ -90,7 +82,7 @@ i32 open_L2aFile(const char* path) {
 
 // For the files that the caller has seen, or cannot do without: their absence ends the process.
 static i32 open_Needed(const char* name) {
-    const i32 status = open_L2aFile((std::string(DIRECTORY) + name).c_str());
+    const i32 status = open_L2aFile((std::string(EXCHANGE_DIR) + name).c_str());
     if (status == 0 || status == ERR_READ || status == ERR_FORMAT) return status;
     if (status == ERR_OPEN) return ERR_MASTER_OS;
     if (status != ERR_NO_FILE) end_Unknown(status);
@@ -114,7 +106,7 @@ i32 init_A2l_L2a_Version() {
 }
 
 i32 read_Loader_Version(char* version, size_t size, u16* format_min, u16* format_max) {
-    const i32 status = open_L2aFile(DIRECTORY "loader.versions");
+    const i32 status = open_L2aFile(EXCHANGE_DIR "loader.versions");
     if (status != 0) return status;
     char line[LINE_SIZE] = "", word[LINE_SIZE] = "";
     skip_Lines(2);
@@ -219,7 +211,7 @@ static i32 open_Present(const char* path) {
 
 i32 read_Conf_FromL2aFile(T_SlaveHwSwInfo** boards) {
     *boards = nullptr;
-    i32 status = open_Present(DIRECTORY "loader.conf");
+    i32 status = open_Present(EXCHANGE_DIR "loader.conf");
     if (status != 0) return status;
     skip_Lines(4);
     char line[LINE_SIZE];
@@ -297,7 +289,7 @@ static void update_Boards(u64 changed, const T_SlaveHwSwInfo* boards, i32 nb) {
 }
 
 i32 read_Todo_FromL2aFile() {
-    const char* path = DIRECTORY "loader.todo";
+    const char* path = EXCHANGE_DIR "loader.todo";
     puts("Debut read_Todo_FromL2aFile");
     i32 status = open_Needed("loader.todo");
     if (status != 0) return status;
@@ -313,8 +305,7 @@ i32 read_Todo_FromL2aFile() {
         status = get_LoaderStatus(result);
     }
     if (status != 0) {
-        const std::lock_guard lock(mutex_Display);
-        SGR_PutStr(120, 146, Screen.tmpStr, 1);
+        draw_StartText(START_X, 146, Screen.tmpStr);
     } else {
         status = get_SlavesMask_FromL2aFile(&modified);
         if (status != 0)
@@ -373,7 +364,7 @@ i32 read_Errors_FromL2aFile() {
 }
 
 i32 get_TimeoutStatus_FromL2aFile(u8 device, u8 AdFn, u8 AdFnBN) {
-    i32 status = open_Present(DIRECTORY "loader.errors");
+    i32 status = open_Present(EXCHANGE_DIR "loader.errors");
     if (status != 0) return status;
     u16 nb = 0;
     skip_Lines(5);                        // the header and the master's result

@@ -27,12 +27,6 @@
 #include "records/Package.h"
 #include <cstdio>
 
-static void draw(u16 y, const char* text) {
-    if (!Screen_Started) return;
-    const std::lock_guard lock(mutex_Display);
-    SGR_PutStr(120, y, text, 1);
-}
-
 static const char* get_Message(i32 exit_status) {
     switch (exit_status) {
     case EXIT_REBOOT: return "REBOOT please wait";
@@ -50,13 +44,13 @@ i32 exit_All(i32 exit_status) {
         init_HMI_From_Theme("/home/user/save/config/theme_V2.txt");
         SGR_Clear();
     }
-    draw(56, get_Message(exit_status));
+    draw_StartText(START_X, 56, get_Message(exit_status));
     exit_Threads();
-    draw(110, "Closing KEYBOARD");
+    draw_StartText(START_X, 110, "Closing KEYBOARD");
     exit_Keyboard();
-    draw(128, "Closing INTERNAL INTERFACES");
+    draw_StartText(START_X, 128, "Closing INTERNAL INTERFACES");
     exit_Interfaces();
-    draw(146, "Closing SCREEN");
+    draw_StartText(START_X, 146, "Closing SCREEN");
     exit_Screen();
     exit_Variables_Slaves();
     return exit_Variables();

@@ -2,6 +2,7 @@
 #include "Clock.h"
 #include "Files.h"
 #include "Log.h"
+#include "Process.h"
 #include "batch/Batch.h"
 #include "comm/CanLink.h"
 #include "comm/CmdBuffers.h"
@@ -52,27 +53,27 @@
 #include <cstdio>
 #include <cstdlib>
 #include <string_view>
-#include <unistd.h>
 
 // ---- Progress on the screen
-constexpr u16 TEXT_X = 120, RESULT_X = 650, FIRST_Y = 56, LINE_HEIGHT = 18;
+constexpr u16 RESULT_X = 650, FIRST_Y = 56, LINE_HEIGHT = 18;
 static u16 line_y = FIRST_Y;
 
-static void draw(u16 x, u16 y, const char* text) {
+void draw_StartText(u16 x, u16 y, const char* text) {
+    if (!Screen_Started) return;
     const std::lock_guard lock(mutex_Display);
     SGR_PutStr(x, y, text, 1);
 }
 
 // One step of the start with its line: what is done, the busy indicator while it lasts, how it ended.
 template <class Step> static i32 run_Step(const char* text, const char* log, Step step) {
-    draw(TEXT_X, line_y, text);
+    draw_StartText(START_X, line_y, text);
     DispProcess.Y = line_y;
     DispProcess.X = RESULT_X;
     DispProcess.Active = 1;
     const i32 status = step();
     end_init();
     if (status != 0 && log) LOG_ERROR("Error : %s = %i", log, status);
-    draw(RESULT_X, line_y, status == 0 ? "OK" : "FAILED");
+    draw_StartText(RESULT_X, line_y, status == 0 ? "OK" : "FAILED");
     if (status == 0) line_y = static_cast<u16>(line_y + LINE_HEIGHT);
     return status;
 }
@@ -84,8 +85,12 @@ void end_Start(i32 code) {
     exit_Threads();
     exit_Interfaces();
     exit_Variables();
-    fflush(stdout);
-    _exit(static_cast<u8>(code)); // nothing is left that an exit handler could take care of
+    end_Process(code);
+}
+
+void end_Unknown(i32 status) {
+    LOG_ERROR("Erreur non gérée : %i", status);
+    end_Start(status);
 }
 
 i32 init_Variables() {
@@ -100,7 +105,7 @@ i32 init_Variables() {
 }
 
 i32 init_Directories() {
-    for (const char* path : {"/home/user/kelvarn", "/home/user/kelvarn/config", "/var/kelvarn/config/",
+    for (const char* path : {"/home/user/kelvarn", "/home/user/kelvarn/config", EXCHANGE_DIR,
                              "/var/kelvarn/log/", "/home/user/kelvarn/tmp/", "/var/kelvarn/stats/"})
         if (make_Dir(path) != 0) {
             LOG_ERROR("Error : mkdir %s", path);
@@ -194,12 +199,10 @@ static i32 (*const settings_Readers[])() = {
 };
 
 i32 init_Config_Master() {
-    i32 status = 0;
     for (const auto read : settings_Readers) {
-        status = read();
+        read();                                   // what is missing keeps its default
         if (!Config.Data) return XML_RET_DAMAGED; // its text ended too early
     }
-    if (status == XML_RET_DAMAGED) return status;
     Settings_Loaded = 1;
     return 0;
 }
@@ -259,19 +262,20 @@ static i32 load_Settings() {
         log_DisabledSecurities();
         return 0;
     }
-    draw(TEXT_X, static_cast<u16>(line_y + 2 * LINE_HEIGHT), "Configuration file damage");
-    draw(TEXT_X, static_cast<u16>(line_y + 3 * LINE_HEIGHT), "You have to load the file from UBS Key");
+    draw_StartText(START_X, static_cast<u16>(line_y + 2 * LINE_HEIGHT), "Configuration file damage");
+    draw_StartText(START_X, static_cast<u16>(line_y + 3 * LINE_HEIGHT),
+                   "You have to load the file from UBS Key");
     put_Config_Aside();
     sleep_ms(10000);
     return status;
 }
 
 static i32 process_LoaderFiles() {
-    if (ctrl_FilePresence("/var/kelvarn/config/loader.errors") == 1) {
+    if (ctrl_FilePresence(EXCHANGE_DIR "loader.errors") == 1) {
         const i32 status = read_Errors_FromL2aFile();
         if (status != 0) return status;
     }
-    if (ctrl_FilePresence("/var/kelvarn/config/loader.todo") == 1) {
+    if (ctrl_FilePresence(EXCHANGE_DIR "loader.todo") == 1) {
         const i32 status = read_Todo_FromL2aFile();
         if (status != 0) return status;
         update_ConfigFile();
@@ -312,8 +316,8 @@ i32 init_All() {
         const std::lock_guard lock(mutex_Display);
         SGR_Clear();
     }
-    draw(TEXT_X, line_y, "Starting SCREEN");
-    draw(RESULT_X, line_y, "OK");
+    draw_StartText(START_X, line_y, "Starting SCREEN");
+    draw_StartText(RESULT_X, line_y, "OK");
     line_y = FIRST_Y + LINE_HEIGHT;
     init_Threads();
 
@@ -323,10 +327,10 @@ i32 init_All() {
     if (status != 0) return status;
 
     // These may open pages of their own, so the busy indicator stays off.
-    draw(TEXT_X, line_y, "Processing loader's information");
+    draw_StartText(START_X, line_y, "Processing loader's information");
     status = process_LoaderFiles();
     if (status != 0) return status;
-    draw(RESULT_X, line_y, "OK");
+    draw_StartText(RESULT_X, line_y, "OK");
     line_y = static_cast<u16>(line_y + LINE_HEIGHT);
 
     status = run_Step("Starting INTERFACES", "init_Interfaces", init_Interfaces);

@@ -27,3 +27,8 @@ i32 init_Config_Slaves(); // 0 or the status of the first step that failed
 // For a failure that leaves nothing to shut down: closes the error log, saves and frees everything, and ends
 // the process with this code.
 [[noreturn]] void end_Start(i32 code);
+[[noreturn]] void end_Unknown(i32 status); // for a status that should not occur
+
+// On the pages of start and shut-down; nothing without a screen. Texts begin at START_X.
+constexpr u16 START_X = 120;
+void draw_StartText(u16 x, u16 y, const char* text);

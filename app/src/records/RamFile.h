@@ -1,5 +1,5 @@
 #pragma once
-// A file held whole in memory. Loading, growing and writing back: core's RamFile module.
+// A file held whole in memory. Loaded by common/RamFile.h.
 #include "Atomic.h"
 #include "Types.h"
 

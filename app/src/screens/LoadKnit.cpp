@@ -96,9 +96,7 @@ static void choose_Program(T_Load* load) {
     load->Chosen = name;
     clear_AllFunctions(); // those of the browser
     if (is_IconKey(key)) load->Key = key;
-    const size_t length = load->Chosen.size();
-    if (load->Result == LOAD_DONE && length > 4 && strcasecmp(name + length - 4, ".pms") == 0)
-        load->Delivered = false;
+    if (load->Result == LOAD_DONE && ends_with(name, ".pms")) load->Delivered = false;
     if (load->Result != LOAD_NO_PRODUCTION) return;
     if (load->Production_Before) forget_Sample();
     if (NC_Production_Enabled()) {

@@ -20,9 +20,6 @@
 #include <ctime>
 #include <string>
 
-#define USB_KEY "/mnt/removable"
-#define NET_SHARE "/mnt/net"
-
 static std::string dated_Name(const std::string& base) {
     const std::time_t now = clock_Time();
     std::tm date{};
@@ -49,17 +46,13 @@ static i32 choose_Name(const std::string& own, const std::string& dated, u16* ke
     return line;
 }
 
-static bool starts_with(const char* text, const char* start) {
-    return std::strncmp(text, start, std::strlen(start)) == 0;
-}
-
 // The directory on a mounted device; false when the operator gave up.
 static bool choose_Directory(char* device, u16* key) {
     if (std::strcmp(device, NET_SHARE) == 0 && NC_Enabled() == 1) {
         const size_t length = std::strlen(device);
         snprintf(device + length, DEVICE_PATH_SIZE - length, "%s", NC_Sample_Dir());
     }
-    return starts_with(device, USB_KEY) || select_Directory(device, key) == 1;
+    return begins_with(device, USB_KEY) || select_Directory(device, key) == 1;
 }
 
 static void save_To(char* device, const std::string& name, u16* key) {
@@ -72,7 +65,7 @@ static void save_To(char* device, const std::string& name, u16* key) {
         std::string target = device;
         if (target.empty() || target.back() != '/') target += '/';
         status = cp((WORK_DIR + std::string(Sample.Name)).c_str(), (target + name).c_str());
-        if (starts_with(device, USB_KEY) && storage::umount(USB_KEY) != 0) {
+        if (begins_with(device, USB_KEY) && storage::umount(USB_KEY) != 0) {
             LOG_ERROR("Erreur : umount");
             status = FILE_ERR_UMOUNT;
         }
