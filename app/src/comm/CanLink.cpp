@@ -50,11 +50,11 @@ void close_Can(i32 DeviceIndex) {
         if (Device[CAN_A].Thread) pthread_join(Device[CAN_A].Thread, nullptr);
         Device[CAN_A].Thread = 0;
         for (i32 i = 0; i < NbSlaves; ++i)
-            if (&Slave[i] != screen) Slave[i].File = -10;
+            if (&Slave[i] != screen) Slave[i].File = NOT_OPEN;
     }
     if (screen && screen->Device == DeviceIndex) return;
-    Device[DeviceIndex].File = -10;
-    if (DeviceIndex < NbBroadcasts) Broadcast[DeviceIndex].File = -10;
+    Device[DeviceIndex].File = NOT_OPEN;
+    if (DeviceIndex < NbBroadcasts) Broadcast[DeviceIndex].File = NOT_OPEN;
 }
 
 i32 send_Msg(const T_MsgRecord* pMsg) {

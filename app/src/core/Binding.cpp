@@ -13,7 +13,6 @@
 #include "hmi/InterfacesTtys.h"
 
 constexpr i32 ERR_SECTION = -497, ERR_DAMAGED = -499, ERR_INTERFACE = -898;
-constexpr i32 STDOUT = 2, TTYS0 = 3, TTYS1 = 4, LCD = 6, KEYPAD = 7;
 
 u16 get_NoKey() {
     sleep_ms(1);

@@ -22,7 +22,8 @@
 #include <cstring>
 #include <ctime>
 
-constexpr i32 ICON_LINES = 12, PARENT = -1;
+constexpr i32 ICON_LINES = 12;
+constexpr i32 PARENT = -1, NO_LINE = -2; // beside the indices of the listing
 
 struct T_Browser {
     const char* start;                  // ends in "/" only if the caller's did
@@ -30,7 +31,7 @@ struct T_Browser {
     i32 depth = 0;                      // below the starting directory
     std::vector<T_FileEntry> list;
     i32 lines, selected = 0, top = 0;
-    i32 drawn = -2; // selected line when the page was drawn last
+    i32 drawn = NO_LINE; // selected line when the page was drawn last
     i32 count() const { return static_cast<i32>(list.size()); }
     i32 first() const { return depth > 0 ? PARENT : 0; }
 };
@@ -65,8 +66,10 @@ static void get_Date(const T_Browser& page, const T_FileEntry& entry, char (&dat
 
 static void get_Name(const T_FileEntry& entry, char (&name)[sizeof entry.Name + 4]) {
     snprintf(name, sizeof name, "%s", entry.Name);
-    if (S_ISREG(entry.Mode))
-        name[strlen(name) - (FileSorting.Context == 3 ? 8 : FileSorting.Context == 2 ? 7 : 0)] = '\0';
+    size_t length = strlen(name); // packages are shown without their ending
+    if (S_ISREG(entry.Mode) && FileSorting.Context == FILES_PACKAGES) length -= strlen(".tar.bz2");
+    if (S_ISREG(entry.Mode) && FileSorting.Context == FILES_SLAVE_SW) length -= strlen(".tar.gz");
+    name[length] = '\0';
     const i32 limit = Screen.Columns - 19;
     if (utf8_strlen(name) <= limit) return;
     string_Trunc(name, limit * Screen.CharWidth - 3 * SGR_StrWidth(" "));
@@ -151,7 +154,7 @@ static u16 read_Key() {
 // The line or function key that was touched. False when the touch hit nothing.
 static bool read_Touch(const T_Browser& page, u16* key, i32* index) {
     i32 column, line;
-    *index = -2;
+    *index = NO_LINE;
     if (!get_touch_lines(&column, &line)) return false;
     if (column >= 0)
         *key = static_cast<u16>(KEY_F1 + column);
@@ -186,14 +189,14 @@ static void set_Filter(i32 context, char* name) {
     FileSorting.Context = context;
     FileSorting.SortByName = 1;
     FileSorting.NameStart[0] = '\0';
-    if (context == 2 || context == 3)
+    if (context == FILES_SLAVE_SW || context == FILES_PACKAGES)
         snprintf(FileSorting.NameStart, sizeof FileSorting.NameStart, "%.*s.",
                  static_cast<int>(strcspn(name, ".")), name);
-    if (context == 4) {
+    if (context == FILES_TEXTS) {
         snprintf(name, FILE_NAME_SIZE, "texts.csv.gz");
         snprintf(FileSorting.NameStart, sizeof FileSorting.NameStart, "texts.csv.gz");
     }
-    if (context == 5) snprintf(FileSorting.NameStart, sizeof FileSorting.NameStart, "config_");
+    if (context == FILES_CONFIG) snprintf(FileSorting.NameStart, sizeof FileSorting.NameStart, "config_");
 }
 
 static void preselect(T_Browser* page, const char* name) {
@@ -259,7 +262,7 @@ static T_Next act_on_Key(T_Browser* page, u16 key, u8 deletable, char* directory
     if (key == KEY_TOUCH_PRESS) {
         i32 index;
         if (!read_Touch(*page, &key, &index)) return NEXT_KEY;
-        if (index > -2) {
+        if (index != NO_LINE) {
             page->selected = std::min(index, page->count() - 1);
             if (page->selected != page->drawn) {
                 draw_Page(page);
@@ -320,12 +323,13 @@ i32 get_FileName(i32 context, u8 icon_mode, char* directory, char* name, u16* ke
     T_Browser page;
     start_Browser(&page, start, icon_mode ? ICON_LINES : Screen.Menu.Lines);
     set_Filter(context, name);
-    const u8 deletable = context == 1 && begins_with(start, INTERNAL_STORAGE);
+    const u8 deletable = context == FILES_PROGRAMS && begins_with(start, INTERNAL_STORAGE);
     disp_Function_Nb(KEY_F6, 11, 0);
     if (deletable) disp_Function_Nb(KEY_F2, 8, 0);
 
-    const bool restored = context == 1 && FileManage.Keep_Path == 1 && strcmp(start, OldPath) == 0 &&
-                          begins_with(StoredPath, page.current) && ctrl_FilePresence(StoredPath) == 1;
+    const bool restored = context == FILES_PROGRAMS && FileManage.Keep_Path == 1 &&
+                          strcmp(start, OldPath) == 0 && begins_with(StoredPath, page.current) &&
+                          ctrl_FilePresence(StoredPath) == 1;
     if (restored) {
         snprintf(page.current, sizeof page.current, "%s", StoredPath);
         page.depth = StoredLevel;
@@ -361,13 +365,13 @@ static T_Next act_on_Key(T_Browser* page, u16 key, i32* touched, u16* icon_key) 
     if (key == KEY_TOUCH_PRESS) {
         i32 index;
         if (!read_Touch(*page, &key, &index) || index >= page->count()) return NEXT_KEY;
-        if (index > -2) {
+        if (index != NO_LINE) {
             page->selected = index;
             if (index != *touched) {
                 *touched = index;
                 return NEXT_KEY;
             }
-            *touched = -2;
+            *touched = NO_LINE;
             key = KEY_ENTER_PAD;
         }
     }
@@ -397,7 +401,7 @@ i32 select_Directory(char* directory, u16* key) {
     snprintf(start, sizeof start, "%s", directory);
     T_Browser page;
     start_Browser(&page, start, ICON_LINES);
-    FileSorting.Context = 0;
+    FileSorting.Context = FILES_ANY;
     FileSorting.SortByName = 1;
     FileSorting.NameStart[0] = '\0';
     disp_Function_Nb(KEY_F2, 7, 0);

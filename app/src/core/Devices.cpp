@@ -53,14 +53,14 @@ i32 hm_scandir(const char* directory, std::vector<T_FileEntry>* list, T_FileFilt
 
 static bool is_Offered(const char* name, size_t length) {
     switch (FileSorting.Context) {
-    case 0: return length <= 44;
-    case 1:
+    case FILES_ANY: return length <= 44;
+    case FILES_PROGRAMS:
         return ends_with(name, ".DEZ") || ends_with(name, ".PMS") || ends_with(name, ".BMO") ||
                ends_with(name, ".BMA");
-    case 2:
-    case 5: return ends_with(name, ".tar.gz");
-    case 3: return ends_with(name, ".tar.bz2");
-    case 4: return true;
+    case FILES_SLAVE_SW:
+    case FILES_CONFIG: return ends_with(name, ".tar.gz");
+    case FILES_PACKAGES: return ends_with(name, ".tar.bz2");
+    case FILES_TEXTS: return true;
     default: LOG_ERROR("FileSorting.Context = %i", FileSorting.Context); end_Start(-898);
     }
 }

@@ -5,9 +5,17 @@
 #include <sys/stat.h>
 #include <vector>
 
-// What the running browser offers.
+enum : i32 { // what a browser offers
+    FILES_ANY,
+    FILES_PROGRAMS, // and batches
+    FILES_SLAVE_SW, // ".tar.gz"
+    FILES_PACKAGES, // ".tar.bz2"
+    FILES_TEXTS,
+    FILES_CONFIG // ".tar.gz"
+};
+// The running browser.
 struct T_FileSorting {
-    i32 Context;          // 0 any, 1 programs and batches, 2 ".tar.gz", 3 ".tar.bz2", 4 any, 5 ".tar.gz"
+    i32 Context;          // FILES_...
     char CurrentDir[129]; // ends in "/"
     char NameStart[47];   // required beginning of a file name, in any case
     u8 SortByName;        // 1 alphabetical, 0 newest first

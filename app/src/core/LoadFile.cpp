@@ -30,18 +30,18 @@
 
 // ---- Loading
 struct T_Load {
-    i32 context;        // of the browser
+    i32 context;        // of the browser: what it offers
     const char* test;   // program that tests the archive, null none
     const char* source; // directory on the internal storage, null = never loaded from there
     const char* target; // directory
     size_t suffix;      // characters of the name that are not handed back
 };
 static const T_Load loads[] = {
-    {3, "bunzip2", INTERNAL_STORAGE "/exe", INTERNAL_STORAGE "/exe", 8},
-    {2, "gunzip", INTERNAL_STORAGE "/slave_sw", INTERNAL_STORAGE "/slave_sw", 7},
-    {1, nullptr, WORK, WORK, 0},
-    {5, "gunzip", nullptr, "/home/user/kelvarn/tmp", 7},
-    {4, "gunzip", nullptr, INTERNAL_STORAGE "/config", 0},
+    {FILES_PACKAGES, "bunzip2", INTERNAL_STORAGE "/exe", INTERNAL_STORAGE "/exe", 8},
+    {FILES_SLAVE_SW, "gunzip", INTERNAL_STORAGE "/slave_sw", INTERNAL_STORAGE "/slave_sw", 7},
+    {FILES_PROGRAMS, nullptr, WORK, WORK, 0},
+    {FILES_CONFIG, "gunzip", nullptr, "/home/user/kelvarn/tmp", 7},
+    {FILES_TEXTS, "gunzip", nullptr, INTERNAL_STORAGE "/config", 0},
 };
 
 static bool has_Room(i32 size) { return size > 0 && size <= INT_MAX / 7 && verify_CF_Size(7 * size) == 0; }
@@ -185,22 +185,18 @@ template <class Fn> static bool for_each_Entry(const char* directory, Fn each) {
 }
 
 void ctrl_Clear_BatchDir(u8 force) {
-    if (Package.Batch == 1 && !force) return;
-    if (for_each_Entry(WORK "/.PACK", [](const char* name) {
-            remove((std::string(WORK "/.PACK/") + name).c_str());
-            return McState.Run != 0;
-        }))
-        remove_Tree(WORK "/.PACK");
+    if (Package.Batch != 1 || force) remove_Tree(WORK "/.PACK");
 }
 
 void ctrl_Clear_Production() {
-    const u8 enabled = NC_Production_Enabled();
-    const bool exists = for_each_Entry(WORK "/.prod", [&](const char* name) {
-        if (!enabled || !NC_Is_Panel_In_Production(name))
-            remove((std::string(WORK "/.prod/") + name).c_str());
+    if (!NC_Production_Enabled()) {
+        remove_Tree(WORK "/.prod");
+        return;
+    }
+    for_each_Entry(WORK "/.prod", [](const char* name) {
+        if (!NC_Is_Panel_In_Production(name)) remove((std::string(WORK "/.prod/") + name).c_str());
         return McState.Run != 0;
     });
-    if (exists && !enabled) remove_Tree(WORK "/.prod");
 }
 
 // Removes every file, showing its name, until a key is pressed.
@@ -241,7 +237,7 @@ u16 ctrl_Clear_AllDEZ() {
     my_assert_Text(readable, "pDir != ((void *)0)");
     if (!any) return KEY_ESC;
     clear_Comment();
-    if (get_Msg_Confirmation(282, 21, 11) == 1) clear_WorkDir();
+    if (get_Msg_Confirmation(282, 21, ASK_CHOICE | ASK_YES_NO) == 1) clear_WorkDir();
     clear_Comment();
     clear_Menu();
     if (Sample.Name[0]) { // its working copy must exist

@@ -36,7 +36,7 @@ void check_CF_Full() {
     u64 total, available;
     if (FS_Size("/home/user/save/work", &total, &available) != 0 || available <= total / 10 ||
         available <= 8000000)
-        get_Alarm_Confirmation(52, 21, 1);
+        get_Alarm_Confirmation(52, 21, ASK_OK);
 }
 
 // From the text layout of the start to the touch layout, which stays.

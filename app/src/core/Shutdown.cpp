@@ -78,7 +78,7 @@ i32 exit_Keyboard() {
 }
 
 void exit_Interfaces() {
-    my_assert_Text(Device[1].File < 0, "Device[STDIN].File < 0");
+    my_assert(Device[STDIN].File < 0);
     if (Broadcast && Broadcast[CAN_A].Mask && Device[CAN_A].File >= 0) close_Can(CAN_A);
 }
 

@@ -18,9 +18,6 @@
 #include <termios.h>
 #include <unistd.h>
 
-constexpr i32 STDOUT_SCREEN = 2, TTYS0 = 3, TTYS1 = 4; // interfaces
-constexpr i32 NOT_OPEN = -10;
-
 // ---- Port
 
 static termios OriginalTermios; // of the port, before we took it
@@ -254,7 +251,7 @@ constexpr char HOME[] = "\x1b[1;1H", CLEAR_DOWN[] = "\x1b[J", CLEAR_LINE[] = "\x
 i32 init_Screen_ttyS(i32 kind) {
     std::printf("Debut init_Screen_ttyS : ScreenType = %i\n", kind);
     T_Slave& screen = Slave[Screen_SlaveIndex];
-    if (screen.Device == STDOUT_SCREEN) {
+    if (screen.Device == STDOUT) {
         screen.File = STDOUT_FILENO;
     } else {
         const i32 status = open_HMI_ttyS(Screen_SlaveIndex);
@@ -264,7 +261,7 @@ i32 init_Screen_ttyS(i32 kind) {
     Screen.Lines = kind == 2 ? 25 : 24;
     Screen.Columns = 80;
     switch (screen.Device) {
-    case STDOUT_SCREEN:
+    case STDOUT:
     case TTYS0: send_Msg2TtyS0 = send_Msg2Screen; break;
     case TTYS1: send_Msg2TtyS1 = send_Msg2Screen; break;
     default: LOG_ERROR("Error : Unknown serial device =  %i", screen.Device);
@@ -284,7 +281,7 @@ i32 close_Screen_ttyS() {
 }
 
 i32 send_Msg2TtyS(i32 device, const T_MsgRecord* msg) {
-    if (device < STDOUT_SCREEN || device > TTYS1) {
+    if (device < STDOUT || device > TTYS1) {
         LOG_ERROR("Interface inconnue: %i", device);
         ErrorClose();
         _exit(255);

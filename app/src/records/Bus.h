@@ -15,11 +15,12 @@ struct T_Component {
 };
 inline T_Component Component[NB_COMPONENT_NAMES];
 
+constexpr i32 NOT_OPEN = -10; // of a descriptor
 struct T_Slave {
     u64 Mask = 0;
     i32 Index = 0;
     u8 Device = 0;
-    i32 File = -10;
+    i32 File = NOT_OPEN;
     i32 Broadcast = 255; // its group
     u8 AdFn = 0, AdFnBN = 0;
     i32 CommentNum = 0;
@@ -30,16 +31,17 @@ inline i32 NbSlaves = 0;
 struct T_Broadcast {
     u64 Mask = 0;
     u8 Device = 0;
-    i32 File = -10;
+    i32 File = NOT_OPEN;
     u8 AdFn = 0;
 };
-inline T_Broadcast* Broadcast =
-    nullptr; // 0 all boards, 1..7 those of a device (5 the CAN bus), from 8 board types
+// 0 all boards, 1..7 those of an interface, from 8 one group per board type; NbBroadcasts entries.
+inline T_Broadcast* Broadcast = nullptr;
 inline i32 NbBroadcasts = 0;
 
-constexpr i32 NO_INTERFACE = 0, CAN_A = 5, NB_CAN = 6, NB_INTERFACES = 8;
+constexpr i32 NO_INTERFACE = 0, STDIN = 1, STDOUT = 2, TTYS0 = 3, TTYS1 = 4, CAN_A = 5, LCD = 6, KEYPAD = 7,
+              NB_INTERFACES = 8, NB_CAN = 6;
 struct T_Device {
-    Atomic<i32> File = -10;
+    Atomic<i32> File = NOT_OPEN;
     pthread_t Thread = 0;
     i32 FirstSlave = -1, LastSlave = -1;
 };
