@@ -112,7 +112,4 @@ TEST_F(Hmi, ParameterTexts) {
     char line[TEXT_SIZE];
     build_ParamCycle(line, 35536, 3, 480, 8 * 40); // 40 characters fit
     EXPECT_STREQ(line, "Cycle :    3/120 (STITCHES : Länge de..)");
-    char centred[11] = "abc";
-    sprintf_Center(centred, 10);
-    EXPECT_STREQ(centred, "   abc    ");
 }

@@ -39,8 +39,8 @@ TEST(Texts, SelectedLanguageWinsAndEnglishFillsTheGaps) {
     utf8_copy(Text.Language, "de", 3);
     for (i32 round = 0; round < 2; round++) { // built, then from the cache
         ASSERT_EQ(open_TextFile(1), 0);
-        EXPECT_EQ(Text.Comment.Nb, 10);
-        EXPECT_EQ(Text.Buttons.Nb, 0);
+        EXPECT_EQ(Text.Comment.size(), 10u);
+        EXPECT_EQ(Text.Buttons.size(), 0u);
         const char* expected[] = {"",           "Stricken",
                                   "Nadel",      "Only English",
                                   "",           "Empty in German",
@@ -90,5 +90,5 @@ TEST_F(Hmi, MachineTextsAreWhole) {
     EXPECT_EQ(comment(579).substr(comment(579).size() - 3), " %s");
     for (const T_TextSection* section :
          {&Text.Menu, &Text.Function, &Text.Comment, &Text.Alarm, &Text.Buttons})
-        EXPECT_GT(section->Nb, 40);
+        EXPECT_GT(section->size(), 40u);
 }

@@ -1,6 +1,6 @@
 // What the pictures of the running screen and of the control pages show, and what a touch on them does.
 #include "config/Vocabulary.h"
-#include "hmi/HMI_RunScreens.h"
+#include "hmi/HMI_RunInfo.h"
 #include "records/CmdStruct.h"
 #include "records/Knitting.h"
 #include "records/Package.h"

@@ -73,7 +73,7 @@ i32& sub_Last(i32 menu) {
     return loop.Sub_Last[ORDER[std::clamp(menu, 1, 6) - 1]];
 }
 
-static void make_Path(char* path) {
+void make_Path(char* path) {
     *path = 0;
     for (i32 i = 0; i < loop.Depth; i++) utf8_append(path, PATH_SIZE, i == 0 ? "%i" : "-%i", loop.Level[i]);
 }

@@ -28,6 +28,9 @@ struct T_hmi_loop_str {
 };
 inline T_hmi_loop_str hmi_loop_str;
 
+constexpr i32 PATH_SIZE = 100;
+void make_Path(char* path); // "5-2-3"
+
 // Last entry chosen in main menu 1..6; that of menu 1 tells what kind of knitting is in hand.
 i32& sub_Last(i32 menu);
 

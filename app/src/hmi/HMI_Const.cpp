@@ -7,6 +7,7 @@
 #include "comm/CmdLock.h"
 #include "comm/Component_Static.h"
 #include "comm/MT_Generic_Out.h"
+#include "comm/StaticExchange.h"
 #include "config/Components.h"
 #include "config/Settings.h"
 #include "config/Vocabulary.h"
@@ -148,7 +149,7 @@ void manage_Control_MainLight(u8 on) {
         if (buffer == -1 || CmdManage.READ_CurrentIndex == -1) return;
         send_pCmd(buffer, cmd_setOut(0, buffer, slaves, 0, MAIN_LIGHT, POS_NOW, on, 0));
     } else {
-        if (CmdManage.READ_CurrentIndex == 1 || CmdManage.READ_BuildIndex == -1) return;
+        if (CmdManage.READ_CurrentIndex == STATIC_BUFFER || CmdManage.READ_BuildIndex == -1) return;
         status = set_Out_Static(MAIN_LIGHT, slaves, on);
     }
     McState.MainLight = on;

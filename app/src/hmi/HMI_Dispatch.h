@@ -2,8 +2,6 @@
 // The menu tree: which screen belongs to which path. Main thread, called by the navigation loop.
 #include "Types.h"
 
-constexpr i32 PATH_SIZE = 100;
-
 // restart: set to 1 by settings that need the application to start again.
 u16 hmi_Display_Menu_V1(char* path, u8* restart);
 u16 hmi_Display_Commands(const char* path, i32 offset);           // 4-1-N

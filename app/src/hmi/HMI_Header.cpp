@@ -1,7 +1,6 @@
 #include "hmi/HMI_Header.h"
 #include "Files.h"
 #include "gui/DFB_Image.h"
-#include "gui/DFB_Modal.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Const.h"
 #include "hmi/HMI_Stop.h"

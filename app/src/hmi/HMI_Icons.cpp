@@ -1,13 +1,10 @@
 #include "hmi/HMI_Icons.h"
 #include "Files.h"
 #include "Log.h"
-#include "config/Machine.h"
 #include "gui/DFB_Buttons.h"
 #include "gui/utf8.h"
 #include "hmi/HMI.h"
-#include "hmi/HMI_Dispatch.h"
 #include "hmi/HMI_Run.h"
-#include "hmi/HMI_v0.h"
 #include "hmi/Keycode.h"
 #include "network/Network.h"
 #include "records/Fabric.h"
@@ -26,12 +23,7 @@ constexpr i32 NB_SUB = 8;     // entries of a main menu
 
 // ---- Knitting context
 
-i32 find_Current_Knitting_Context() {
-    static constexpr i32 MODES[] = {RUN_KNIT,        RUN_AUTOSTART_7, RUN_PRESSON,  RUN_PRESSOFF,
-                                    RUN_AUTOSTART_5, RUN_YARNING,     RUN_STANDARD, RUN_PRESSOFF_PROGRAM};
-    const i32 entry = sub_Last(1);
-    return entry >= 1 && entry <= 8 ? MODES[entry - 1] : i32{RUN_NONE};
-}
+i32 find_Current_Knitting_Context() { return work_Mode(sub_Last(1)); }
 
 void Update_MainPath(char* path) {
     loop.Level[0] = 1;
@@ -40,9 +32,7 @@ void Update_MainPath(char* path) {
     loop.Depth = entry == 1 ? 8 : 4;
     std::fill(loop.Level + 1, loop.Level + loop.Depth, 1);
     loop.Level[1] = entry;
-    if (!path) return;
-    utf8_print(path, PATH_SIZE, "1-%i", entry);
-    for (i32 i = 2; i < loop.Depth; i++) utf8_append(path, PATH_SIZE, "-1");
+    if (path) make_Path(path);
 }
 
 // ---- Keys
@@ -80,7 +70,10 @@ void Manage_Icons_Menu(u16* code) {
     *code = KEY_NONE;
     if (key >= KEY_ICON_MAIN && key < KEY_ICON_MAIN + 6) {
         const i32 menu = key - KEY_ICON_MAIN + 1;
-        running&& menu == 1 ? Update_MainPath(nullptr) : open_MainMenu(menu);
+        if (running && menu == 1)
+            Update_MainPath(nullptr);
+        else
+            open_MainMenu(menu);
     } else if (key >= KEY_ICON_SUB && key < KEY_ICON_START) {
         // The settings that belong to a kind of work: the settings menu opens on them.
         static constexpr i32 SETTINGS[] = {1, 3, 3, 4, 0, 5, 0, 0};

@@ -68,19 +68,10 @@ void Menu_set_Str_YesNo(i32 line, const char* text, u8 value) {
     set_Line(line, text, menu_Text(value ? MENU_YES : MENU_NO).c_str());
 }
 
-template <class T> static void set_Formatted(i32 line, i32 comment, T param, const char* value) {
+void Menu_set_Value_1Param_Int(i32 line, i32 comment, i32 param, i32 value) {
     char text[TEXT_SIZE];
     utf8_sprintf(text, comment_Text(comment).c_str(), param);
-    set_Line(line, text, value);
-}
-void Menu_set_Value_1Param_Int(i32 line, i32 comment, i32 param, i32 value) {
-    set_Formatted(line, comment, param, std::to_string(value).c_str());
-}
-void Menu_set_Value_1Param_Str(i32 line, i32 comment, i32 param, i32 value) {
-    Menu_set_Value_1Param_Int(line, comment, param, value);
-}
-void Menu_set_ValueStr_1ParamStr(i32 line, i32 comment, const char* param, const char* value) {
-    set_Formatted(line, comment, param, value);
+    Menu_set_Str_Int(line, text, value);
 }
 
 void Menu_enable(i32 line, u8 on) { Menu.Enable[line - 1] = on; }

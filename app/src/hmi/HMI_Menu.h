@@ -72,8 +72,6 @@ void Menu_set_Value_YesNo(i32 line, i32 comment, u8 value);
 void Menu_set_Str_Int(i32 line, const char* text, i32 value);
 void Menu_set_Str_YesNo(i32 line, const char* text, u8 value);
 void Menu_set_Value_1Param_Int(i32 line, i32 comment, i32 param, i32 value); // the comment has one %d
-void Menu_set_Value_1Param_Str(i32 line, i32 comment, i32 param, i32 value);
-void Menu_set_ValueStr_1ParamStr(i32 line, i32 comment, const char* param, const char* value); // one %s
 
 void Menu_enable(i32 line, u8 on);
 void Menu_Fn_enable(u16 key, u8 on); // key code or index

@@ -1,7 +1,7 @@
 #include "hmi/HMI_Param.h"
+#include "gui/sgr2dfb.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
 #include "records/Adapt.h"
 #include <algorithm>
 #include <cstring>
@@ -51,12 +51,4 @@ i32 build_ParamCycle(char* buffer, u16 value, i16 current, i32 comment, i32 widt
         tail = tail.substr(0, cut) + "..)";
     }
     return utf8_append(buffer, TEXT_SIZE, "%s", tail.c_str());
-}
-
-i32 sprintf_Center(char* text, i32 n) {
-    std::string line(static_cast<size_t>(n) + 1, 0);
-    line.resize(static_cast<size_t>(utf8_copy(line.data(), text, line.size())));
-    const size_t spare = static_cast<size_t>(n) - line.size();
-    line = std::string(spare / 2, ' ') + line + std::string((spare + 1) / 2, ' ');
-    return utf8_copy(text, line.c_str(), static_cast<size_t>(n) + 1);
 }

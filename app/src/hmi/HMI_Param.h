@@ -10,4 +10,3 @@ i32 build_ParamString_Name(u16 value, char* buffer);     // "S1 ", four blanks f
 i32 build_ParamString_Name_Bis(u16 value, char* buffer); // without the blank behind the name
 // "Cycle :    3/12 (C1 : Sleeve)", the end cut to a width in pixels. TEXT_SIZE bytes.
 i32 build_ParamCycle(char* buffer, u16 value, i16 current, i32 comment, i32 width);
-i32 sprintf_Center(char* text, i32 n); // centred in n characters; n + 1 bytes

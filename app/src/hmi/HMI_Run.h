@@ -17,12 +17,18 @@ enum RunMode : u32 {
     RUN_PRESSOFF_PROGRAM = 11, // press-off as a generated program
 };
 
-// Navigation: 49 = to the running screen, 276 = back to the root, 27 = one level back, 65535 = nothing to do.
+constexpr RunMode work_Mode(i32 entry) { // of the work menu's entries 1 to 8
+    constexpr RunMode MODES[] = {RUN_KNIT,        RUN_AUTOSTART_7, RUN_PRESSON,  RUN_PRESSOFF,
+                                 RUN_AUTOSTART_5, RUN_YARNING,     RUN_STANDARD, RUN_PRESSOFF_PROGRAM};
+    return entry >= 1 && entry <= 8 ? MODES[entry - 1] : RUN_NONE;
+}
+
+// Codes for the navigation (hmi/HMI.h): NAV_ENTRY + 1 leads to the running screen.
 u16 work_Run_Start(u32 mode);
 u16 work_Run_End(u32 mode);
 u16 work_Run_Knit_from_hmi(u32 mode, u8 end);
 // `savedSlot` keeps the program slot that was current before a generated program took its place.
-u16 work_Run_Knit_Start(u32 mode, u16* savedSlot); // 65535 = running, 276 = not started
+u16 work_Run_Knit_Start(u32 mode, u16* savedSlot); // KEY_NONE = running, KEY_ROOT = not started
 u16 work_Run_Knit_End(u32 mode, u16* savedSlot);
 
 u8 is_Machine_Running(); // any thread: a run is asked for or under way

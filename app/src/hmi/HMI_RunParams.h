@@ -1,7 +1,7 @@
 #pragma once
 // Changes while the machine knits: speeds, torques and stitches of the running program. A new value goes into
 // the parameter that the pass buffers point to, so the next pass takes it. Main thread; the editors give
-// 65535.
+// KEY_NONE.
 #include "Types.h"
 #include "records/Params.h"
 

@@ -27,25 +27,16 @@ T_PageLine line_Label(std::string label, std::string value) {
     return line;
 }
 
-// An id from 1001 stands for a menu text.
-static std::string choice_Text(i32 id) {
-    char text[TEXT_SIZE] = "";
-    id > 1000 ? get_TextMenu(id - 1000, text) : get_TextComment(id, text);
-    return text;
-}
-
 static std::string label_Of(const T_PageLine& line) {
     if (!line.Label.empty() || line.Comment == 0) return line.Label;
-    char format[TEXT_SIZE], text[TEXT_SIZE];
-    get_TextComment(line.Comment, format);
+    const std::string format = comment_Text(line.Comment);
     if (line.Param.empty()) return format;
     // The parameter fits whichever directive the text has.
-    const std::string first(format, static_cast<size_t>(utf8_token_size(format, '%')));
-    const bool number = first.size() + 1 < std::string(format).size() && format[first.size() + 1] != 's';
-    if (number)
-        utf8_sprintf(text, format, std::atoi(line.Param.c_str()));
+    char text[TEXT_SIZE];
+    if (const size_t directive = format.find('%') + 1; directive < format.size() && format[directive] != 's')
+        utf8_sprintf(text, format.c_str(), std::atoi(line.Param.c_str()));
     else
-        utf8_sprintf(text, format, line.Param.c_str());
+        utf8_sprintf(text, format.c_str(), line.Param.c_str());
     return text;
 }
 

@@ -24,6 +24,21 @@
 
 // ---- Requests
 
+enum T_Request { // in the order of the window's buttons
+    NOW,
+    AND_RESTART,
+    END_OF_REPEAT,
+    END_OF_OUTER_REPEAT,
+    END_OF_PIECE,
+    END_OF_BATCH,
+    END_OF_PRODUCTION,
+    POWER_OFF,
+    LATER, // shows the next two
+    AT_TIME,
+    AT_ROW,
+    NB_REQUESTS
+};
+
 static void request_Now() {
     Buzzer.EndOfWork = 0;
     ctrl_Run_Stop();
@@ -46,6 +61,18 @@ static void toggle_Stop(u8 bit) {
 static void set_Stop(u8 bit) {
     Work.Stop.fetch_or(bit);
     McState.AutoOff = 0;
+}
+
+// What list and window do alike. False when there is no repeat to leave.
+static bool request(T_Request what) {
+    switch (what) {
+    case END_OF_REPEAT: return request_Repeat(0);
+    case END_OF_OUTER_REPEAT: return request_Repeat(1);
+    case END_OF_PIECE: toggle_Stop(STOP_PIECE); return true;
+    case END_OF_BATCH: set_Stop(STOP_BATCH); return true;
+    case POWER_OFF: McState.AutoOff = !McState.AutoOff; return true;
+    default: return true;
+    }
 }
 
 static void clear_Later_Stops() {
@@ -74,11 +101,17 @@ u16 key_return_Stop() {
     return code > KEY_ICON_SUB - 1 && code < KEY_ICON_START ? static_cast<u16>(code) : u16(KEY_ESC);
 }
 
-// 1 to 9: now, this repeat, the one around it, end of piece, of panel, of quantity, power off, time, row.
+static constexpr struct {
+    T_Request Request;
+    i32 Text;
+} LINES[] = {{NOW, 49},          {END_OF_REPEAT, 64}, {END_OF_OUTER_REPEAT, 39},
+             {END_OF_PIECE, 71}, {END_OF_BATCH, 98},  {END_OF_PRODUCTION, 122},
+             {POWER_OFF, 112},   {AT_TIME, 170},      {AT_ROW, 92}};
+constexpr i32 NB_LINES = std::size(LINES);
+
 static void fill_Stop_Page(u32 mode) {
-    static constexpr i32 TEXTS[] = {49, 64, 39, 71, 98, 122, 112, 170, 92};
-    init_GenericMenu(&menu_gen, 9, 0);
-    for (i32 i = 0; i < 9; i++) Menu_set_Text(i + 1, TEXTS[i]);
+    init_GenericMenu(&menu_gen, NB_LINES, 0);
+    for (i32 i = 0; i < NB_LINES; i++) Menu_set_Text(i + 1, LINES[i].Text);
     const bool generated = mode == RUN_PRESSON || mode == RUN_PRESSON_COMB || mode == RUN_PRESSOFF_PROGRAM;
     const bool plain = mode == RUN_PRESSOFF || mode == RUN_STANDARD;
     const bool repeatOpen = !(Work.Stop & STOP_REPEAT_INNER);
@@ -91,32 +124,24 @@ static void fill_Stop_Page(u32 mode) {
 }
 
 // False: the choice had no effect, and the line's own code goes back.
-static bool act_On_Line(i32 line) {
-    switch (line) {
-    case 1:
+static bool act_On_Line(T_Request what) {
+    switch (what) {
+    case NOW:
         cat_Prompt(49);
         cancel_Panel_Saved();
         request_Now();
         prev_Prompt();
         return true;
-    case 2: return request_Repeat(0);
-    case 3: return request_Repeat(1);
-    case 4: toggle_Stop(STOP_PIECE); return true;
-    case 5: set_Stop(STOP_BATCH); return true;
-    case 6: Work.Stop.fetch_or(STOP_PRODUCTION); return true;
-    case 7: McState.AutoOff = !McState.AutoOff; return true;
-    case 8:
-    case 9:
+    case END_OF_PRODUCTION: Work.Stop.fetch_or(STOP_PRODUCTION); return true;
+    case AT_TIME:
+    case AT_ROW:
         clear_Later_Stops();
-        disp_Comment(line == 8 ? 550 : 560);
-        if (line == 8)
-            ask_Time_Stop();
-        else
-            ask_Row_Stop();
+        disp_Comment(what == AT_TIME ? 550 : 560);
+        what == AT_TIME ? ask_Time_Stop() : ask_Row_Stop();
         clear_Comment();
         return true;
+    default: return request(what);
     }
-    return false;
 }
 
 u16 hmi_Work_Run_Stop(u32 mode) {
@@ -124,7 +149,8 @@ u16 hmi_Work_Run_Stop(u32 mode) {
     cat_Prompt(49);
     fill_Stop_Page(mode);
     u16 code = Menu_manage(&Choice);
-    if (code > NAV_ENTRY && code <= NAV_ENTRY + 9 && act_On_Line(code - NAV_ENTRY)) code = key_return_Stop();
+    if (code > NAV_ENTRY && code <= NAV_ENTRY + NB_LINES && act_On_Line(LINES[code - NAV_ENTRY - 1].Request))
+        code = key_return_Stop();
     free_GenericMenu(&menu_gen);
     disp_Header();
     return code;
@@ -134,16 +160,13 @@ u16 hmi_Work_Run_Stop_V1(u32 mode) { return hmi_Work_Run_Stop(mode); }
 u16 hmi_Stopper_V1() { return hmi_Work_Run_Stop(static_cast<u32>(find_Current_Knitting_Context())); }
 
 // ---- The window
-// Eleven buttons, keys 11000 to 11010. The last two, time and row, lie beside the others and are hidden until
-// button 8 shows them.
-
-constexpr i32 NB_STOP_BUTTONS = 11, BUTTON_POWER_OFF = 7;
+// A button for each request. The last two, time and row, lie beside the others and are hidden at first.
 
 static struct {
     IDirectFBWindow* Window = nullptr;
     IDirectFBSurface* Surface = nullptr;
     T_TextCtx Ctx;
-    T_Button Buttons[NB_STOP_BUTTONS];
+    T_Button Buttons[NB_REQUESTS];
     i32 Nb_Buttons = 0; // those that take touches
     u8 Shown = 0, Allowed = 1;
 } StopModal;
@@ -153,20 +176,26 @@ void Disallow_Stop() { StopModal.Allowed = 0; }
 u8 dfb_modal_stop_enabled() { return StopModal.Shown; }
 
 static void enable_Stop_Buttons(u32 mode) {
-    const auto enable = [](i32 i, bool on) { StopModal.Buttons[i].Enable = on; };
-    enable(0, true);
-    if (mode == RUN_KNIT) {
-        for (i32 i : {1, 2, 3, 4, 8}) enable(i, true);
-        enable(5, Package.Batch && !(Work.Stop & STOP_BATCH));
-        enable(6, NC_Production_Enabled() && !NC_Production_Stop());
-        enable(BUTTON_POWER_OFF, !McState.AutoOff); // looks disabled when it is armed
-    } else if (mode < 32 && (0xB86 >> mode & 1)) {
-        enable(2, !(Work.Stop & STOP_REPEAT_INNER));
+    const auto enable = [](T_Request what, bool on) { StopModal.Buttons[what].Enable = on; };
+    enable(NOW, true);
+    switch (mode) {
+    case RUN_KNIT:
+        for (const T_Request what : {AND_RESTART, END_OF_REPEAT, END_OF_OUTER_REPEAT, END_OF_PIECE, LATER})
+            enable(what, true);
+        enable(END_OF_BATCH, Package.Batch && !(Work.Stop & STOP_BATCH));
+        enable(END_OF_PRODUCTION, NC_Production_Enabled() && !NC_Production_Stop());
+        enable(POWER_OFF, !McState.AutoOff); // looks disabled when it is armed
+        break;
+    case RUN_PRESSON:
+    case RUN_PRESSON_COMB:
+    case RUN_AUTOSTART_7:
+    case RUN_YARNING:
+    case RUN_PRESSOFF_PROGRAM: enable(END_OF_REPEAT, !(Work.Stop & STOP_REPEAT_INNER)); break;
     }
 }
 
 void dfb_show_modal_stop() {
-    static constexpr i32 TEXTS[NB_STOP_BUTTONS] = {32, 56, 33, 39, 17, 25, 27, 48, 50, 47, 51};
+    static constexpr i32 TEXTS[NB_REQUESTS] = {32, 56, 33, 39, 17, 25, 27, 48, 50, 47, 51};
     if (StopModal.Shown) return;
     const u32 mode = static_cast<u32>(find_Current_Knitting_Context());
     const bool knit = mode == RUN_KNIT;
@@ -180,23 +209,24 @@ void dfb_show_modal_stop() {
     StopModal.Ctx.Back_Surface = StopModal.Surface; // the screen shows through between the buttons
     StopModal.Ctx.Font = but_font;
     StopModal.Ctx.Font_CJK = but_chi;
-    for (i32 i = 0; i < NB_STOP_BUTTONS; i++) {
+    for (i32 i = 0; i < NB_REQUESTS; i++) {
         T_Button& button = StopModal.Buttons[i];
         dfb_init_button(&StopModal.Ctx, &button);
         dfb_button_set_imgpack(&button, Theme.StopImg.Img_X, Theme.StopImg.Img_Y, Theme.StopImg.Img_W,
                                Theme.StopImg.Img_H);
         dfb_button_set_key(&button, static_cast<u16>(KEY_STOP_FIRST + i));
-        dfb_button_set_position(&button, i < 9 ? 80 : 0, i < 9 ? 40 * i : 260 + 40 * (i - 9));
+        dfb_button_set_position(&button, i < AT_TIME ? 80 : 0,
+                                i < AT_TIME ? 40 * i : 260 + 40 * (i - AT_TIME));
         dfb_button_set_text_position(&button, static_cast<i16>(Theme.StopText.X),
                                      static_cast<i16>(Theme.StopText.Y));
         dfb_button_set_ntext(&button, TEXTS[i]);
         button.Enable = 0;
     }
     enable_Stop_Buttons(mode);
-    for (i32 i = 0; i < 9; i++) dfb_button_show(&StopModal.Buttons[i], 1);
+    for (i32 i = 0; i < AT_TIME; i++) dfb_button_show(&StopModal.Buttons[i], 1);
     show_Window(StopModal.Window, 255);
     StopModal.Surface->Flip(StopModal.Surface, nullptr, DSFLIP_NONE);
-    StopModal.Nb_Buttons = knit ? NB_STOP_BUTTONS : 6; // what lies inside the window
+    StopModal.Nb_Buttons = knit ? NB_REQUESTS : 6; // what lies inside the window
     StopModal.Shown = 1;
 }
 
@@ -213,7 +243,7 @@ void dfb_remove_modal_stop() {
 
 static void show_Later_Buttons() {
     DisplayLock lock(mutex_Display);
-    for (i32 i : {9, 10}) {
+    for (const T_Request i : {AT_TIME, AT_ROW}) {
         dfb_button_enable(&StopModal.Buttons[i], 1);
         dfb_button_show(&StopModal.Buttons[i], 1);
     }
@@ -229,37 +259,33 @@ static void ask_Later_Stop(void (*ask)()) {
 
 void Manage_Stop_Key(u16* key) {
     if (*key < KEY_STOP_FIRST || *key > KEY_STOP_LAST) return;
-    const i32 button = *key - KEY_STOP_FIRST;
+    const T_Request what = static_cast<T_Request>(*key - KEY_STOP_FIRST);
     *key = KEY_NONE;
-    switch (button) {
-    case 0:
+    switch (what) {
+    case NOW:
         request_Now();
         clear_Alarm();
         break;
-    case 1:
+    case AND_RESTART:
         toggle_Stop(STOP_AND_RESTART);
         StopAndRestart.Requested = 1;
         StopAndRestart.Rows_Left = 0;
         break;
-    case 2: request_Repeat(0); break;
-    case 3: request_Repeat(1); break;
-    case 4: toggle_Stop(STOP_PIECE); break;
-    case 5: set_Stop(STOP_BATCH); break;
-    case 6: set_Stop(STOP_PRODUCTION); break;
-    case BUTTON_POWER_OFF: McState.AutoOff = !McState.AutoOff; break;
-    case 8: show_Later_Buttons(); break;
-    case 9: ask_Later_Stop(ask_Time_Stop); break;
-    case 10: ask_Later_Stop(ask_Row_Stop); break;
+    case END_OF_PRODUCTION: set_Stop(STOP_PRODUCTION); break;
+    case LATER: show_Later_Buttons(); break;
+    case AT_TIME: ask_Later_Stop(ask_Time_Stop); break;
+    case AT_ROW: ask_Later_Stop(ask_Row_Stop); break;
+    default: request(what);
     }
     disp_Header();
-    if (button != 8) dfb_remove_modal_stop();
+    if (what != LATER) dfb_remove_modal_stop();
 }
 
 static void offer_Touch_To_Window(u16* key) {
     DisplayLock lock(mutex_Display);
-    T_Button& powerOff = StopModal.Buttons[BUTTON_POWER_OFF];
+    T_Button& powerOff = StopModal.Buttons[POWER_OFF];
     const u8 enabled = powerOff.Enable;
-    if (StopModal.Nb_Buttons > BUTTON_POWER_OFF) powerOff.Enable = 1; // so that it can be disarmed
+    if (StopModal.Nb_Buttons > POWER_OFF) powerOff.Enable = 1; // so that it can be disarmed
     for (i32 i = 0; i < StopModal.Nb_Buttons; i++) {
         if (!dfb_button_manage(&StopModal.Buttons[i])) continue;
         *key = KEY_NONE;

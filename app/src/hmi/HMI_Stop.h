@@ -8,8 +8,8 @@ u16 hmi_Work_Run_Stop_V1(u32 mode);
 u16 hmi_Stopper_V1();
 u16 key_return_Stop();
 
-void manage_stop(u16* key);     // the key reader calls it at every poll; may take the key away (65535)
-void Manage_Stop_Key(u16* key); // acts on the window's keys 11000..11010
+void manage_stop(u16* key);     // the key reader calls it at every poll; may take the key away (KEY_NONE)
+void Manage_Stop_Key(u16* key); // acts on the window's keys, KEY_STOP_FIRST to KEY_STOP_LAST
 void dfb_show_modal_stop();
 void dfb_remove_modal_stop();
 u8 dfb_modal_stop_enabled(); // the window is open

@@ -1,5 +1,4 @@
 #include "hmi/HMI_Texts.h"
-#include "Clock.h"
 #include "Files.h"
 #include "Log.h"
 #include "Process.h"
@@ -10,10 +9,10 @@
 #include "records/McState.h"
 #include <algorithm>
 #include <climits>
-#include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
 #include <string>
+#include <string_view>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -41,16 +40,11 @@ static const char* const SECTION_NAMES[] = {"[Menu]", "[Function]", "[Comment]",
 
 // ---- Index
 
-static void free_Section(T_TextSection* section) {
-    std::free(section->Table);
-    *section = {};
-}
-
 void close_TextFile() {
     TextLock lock(mutex_Text);
     if (Text.File) std::fclose(Text.File);
     Text.File = nullptr;
-    for (T_TextSection* section : SECTIONS) free_Section(section);
+    for (T_TextSection* section : SECTIONS) section->clear();
 }
 
 static std::string read_WholeFile(FILE* file) {
@@ -61,112 +55,64 @@ static std::string read_WholeFile(FILE* file) {
     return content;
 }
 
-static bool is_Utf8(const char* text, size_t length) {
-    for (const char* end = text + length; text < end;) {
-        const i32 n = utf8_char_size(text);
-        if (n == 0 || text + n > end) return false;
-        for (i32 i = 1; i < n; i++)
+static bool is_Utf8(std::string_view text) {
+    while (!text.empty()) {
+        const size_t n = static_cast<size_t>(utf8_char_size(text.data()));
+        if (n == 0 || n > text.size()) return false;
+        for (size_t i = 1; i < n; i++)
             if ((text[i] & 0xC0) != 0x80) return false;
-        text += n;
+        text.remove_prefix(n);
     }
     return true;
 }
 
-// A line "12 de Text": number, language and where the text begins. Points into the file's content.
-struct T_TextLine {
-    i32 Number = -1; // -1 = no text line
-    char Language[3] = "";
-    size_t Start = 0, Length = 0; // of the text; 0 bytes = no text
-};
-
-static T_TextLine parse_Line(const char* line, size_t length) {
-    T_TextLine result;
-    char head[64];
-    const size_t n = std::min(length, sizeof head - 1);
-    std::memcpy(head, line, n);
-    head[n] = 0;
+// A line such as "12 de Text" of a section, which stands at an offset of the file. English fills the gaps.
+static void index_Line(T_TextSection* section, std::string_view line, size_t offset) {
+    const std::string head(line.substr(0, 63));
     i32 number = 0;
-    if (std::sscanf(head, "%i %2s", &number, result.Language) != 2) return result;
-    if (number < 0 || number > TEXT_NUMBER_MAX) return result;
+    char language[3];
+    if (std::sscanf(head.c_str(), "%i %2s", &number, language) != 2) return;
+    if (number < 0 || number > TEXT_NUMBER_MAX) return;
+    if (static_cast<size_t>(number) >= section->size()) section->resize(static_cast<size_t>(number) + 1);
+    T_TextEntry& entry = (*section)[static_cast<size_t>(number)];
+    const bool fills_Gap = entry.Offset < 1 && std::strcmp(language, "en") == 0;
+    if (std::strcmp(language, Text.Language) != 0 && !fills_Gap) return;
 
-    size_t start = 0;
-    const auto skip = [&](bool blanks) {
-        while (start < length && (line[start] == ' ' || line[start] == '\t') == blanks) start++;
-    };
-    skip(true);
-    for (i32 field = 0; field < 2; field++) {
-        skip(false);
-        skip(true);
-    }
-    size_t end = start;
-    for (i32 room =
-             TEXT_LINE_CHARS - 1 -
-             static_cast<i32>(std::count_if(line, line + start, [](char c) { return (c & 0xC0) != 0x80; }));
-         room > 0 && end < length; room--)
-        end += static_cast<size_t>(std::max(1, utf8_char_size(line + end)));
-    end = std::min(end, length);
-    if (start < length && line[start] == '\r') end = start;
-    result.Number = number;
-    result.Start = start;
-    result.Length = end - start;
-    return result;
+    constexpr char BLANKS[] = " \t";
+    size_t start = line.find_first_not_of(BLANKS);
+    for (i32 field = 0; field < 2; field++)
+        start = line.find_first_not_of(BLANKS, line.find_first_of(BLANKS, start));
+    size_t end = 0; // of what is read of the line
+    for (i32 nb = 1; nb < TEXT_LINE_CHARS && end < line.size(); nb++)
+        end += static_cast<size_t>(std::max(1, utf8_char_size(&line[end])));
+    if (start >= end || line[start] == '\r') return; // no text
+    const std::string text(line.substr(start, end - start));
+    entry.Offset = static_cast<i32>(offset + start);
+    entry.NbChar = static_cast<u32>(utf8_strlen(text.c_str()));
+    entry.NbByte = static_cast<u32>(text.size());
 }
 
-i32 init_TextTable(i32* count, T_TextEntry** table, const char* section) {
+i32 init_TextTable(T_TextSection* section, const char* name) {
     TextLock lock(mutex_Text);
-    *count = 0;
-    std::free(*table);
-    *table = nullptr;
+    section->clear();
     if (!Text.File) return -499;
 
     const std::string content = read_WholeFile(Text.File);
-    const size_t name_length = std::strlen(section + 1);
-    size_t pos = content.find('\n');
+    const std::string_view all = content, title = name + 1; // the first character of a title does not count
     bool inside = false;
-    size_t first = 0, last = 0; // the section's lines
-    while (pos != std::string::npos && pos + 1 < content.size()) {
-        const size_t begin = pos + 1;
-        pos = content.find('\n', begin);
-        const size_t length = (pos == std::string::npos ? content.size() : pos) - begin;
-        if (!inside) {
-            if (!is_Utf8(&content[begin], length)) return -499;
-            inside = length > 0 && content.compare(begin + 1, name_length, section + 1) == 0;
-            first = last = begin + length + 1;
-        } else if (content[begin] == '[') {
-            break;
+    for (size_t begin = all.find('\n') + 1; begin != 0 && begin < all.size();) {
+        const std::string_view line = all.substr(begin, all.find('\n', begin) - begin);
+        const bool valid = is_Utf8(line);
+        if (inside) {
+            if (all[begin] == '[') break;
+            if (valid) index_Line(section, line, begin);
         } else {
-            last = begin + length + 1;
+            if (!valid) return -499;
+            inside = !line.empty() && line.substr(1, title.size()) == title;
         }
+        begin += line.size() + 1;
     }
-    if (!inside) return -499;
-
-    const auto for_Lines = [&](auto&& action) {
-        for (size_t begin = first; begin < last && begin < content.size();) {
-            size_t end = content.find('\n', begin);
-            if (end == std::string::npos) end = content.size();
-            const T_TextLine line = parse_Line(&content[begin], end - begin);
-            if (line.Number >= 0 && is_Utf8(&content[begin], end - begin)) action(begin, line);
-            begin = end + 1;
-        }
-    };
-    i32 nb = 0;
-    for_Lines([&](size_t, const T_TextLine& line) { nb = std::max(nb, line.Number + 1); });
-    if (nb == 0) return 0;
-
-    *table = static_cast<T_TextEntry*>(std::calloc(static_cast<size_t>(nb), sizeof(T_TextEntry)));
-    my_assert(*table != nullptr);
-    *count = nb;
-    for_Lines([&](size_t begin, const T_TextLine& line) {
-        T_TextEntry& entry = (*table)[line.Number];
-        const bool wanted = std::strcmp(line.Language, Text.Language) == 0;
-        if (line.Length == 0 || !(wanted || (entry.Offset < 1 && std::strcmp(line.Language, "en") == 0)))
-            return;
-        const std::string text = content.substr(begin + line.Start, line.Length);
-        entry.Offset = static_cast<i32>(begin + line.Start);
-        entry.NbChar = static_cast<u32>(utf8_strlen(text.c_str()));
-        entry.NbByte = static_cast<u32>(line.Length);
-    });
-    return 0;
+    return inside ? 0 : -499;
 }
 
 i32 init_TextTable_All() {
@@ -176,7 +122,7 @@ i32 init_TextTable_All() {
     }
     TextLock lock(mutex_Text);
     for (i32 i = 0; i < 5; i++) {
-        const i32 status = init_TextTable(&SECTIONS[i]->Nb, &SECTIONS[i]->Table, SECTION_NAMES[i]);
+        const i32 status = init_TextTable(SECTIONS[i], SECTION_NAMES[i]);
         if (status != 0 && i < 4) return status; // older files have no buttons
     }
     write_StructTextsFile();
@@ -193,9 +139,12 @@ void write_StructTextsFile() {
         return write(fd, data, size) == static_cast<ssize_t>(size);
     };
     bool good = put(&TEXT_SIGNATURE, 4) && put(&TEXT_SIGNATURE, 4);
-    for (const T_TextSection* section : SECTIONS) good = good && put(&section->Nb, 4);
+    for (const T_TextSection* section : SECTIONS) {
+        const i32 nb = static_cast<i32>(section->size());
+        good = good && put(&nb, 4);
+    }
     for (const T_TextSection* section : SECTIONS)
-        good = good && put(section->Table, static_cast<size_t>(section->Nb) * sizeof(T_TextEntry));
+        good = good && put(section->data(), section->size() * sizeof(T_TextEntry));
     if (lseek(fd, 4, SEEK_SET) != 4) {
         perror("lseek");
         good = false;
@@ -224,13 +173,8 @@ static bool read_Sections(FILE* file) {
     }
     if (size > status.st_size) return false;
     for (i32 i = 0; i < 5; i++) {
-        my_assert(SECTIONS[i]->Table == nullptr);
-        if (counts[i] == 0) continue;
-        const size_t nb = static_cast<size_t>(counts[i]);
-        SECTIONS[i]->Table = static_cast<T_TextEntry*>(std::calloc(nb, sizeof(T_TextEntry)));
-        my_assert(SECTIONS[i]->Table != nullptr);
-        SECTIONS[i]->Nb = counts[i];
-        if (!get(SECTIONS[i]->Table, nb * sizeof(T_TextEntry))) return false;
+        SECTIONS[i]->resize(static_cast<size_t>(counts[i]));
+        if (!get(SECTIONS[i]->data(), SECTIONS[i]->size() * sizeof(T_TextEntry))) return false;
     }
     return true;
 }
@@ -243,7 +187,7 @@ i32 read_StructTextsFile() {
     if (std::fclose(file) != 0) good = false;
     if (good) return 0;
     unlink(TEXT_CACHE);
-    for (T_TextSection* section : SECTIONS) free_Section(section);
+    for (T_TextSection* section : SECTIONS) section->clear();
     return -1;
 }
 
@@ -330,7 +274,7 @@ static i32 read_TextFile() {
     {
         TextLock lock(mutex_Text);
         if (!read_Header()) return -499;
-        for (T_TextSection* section : SECTIONS) free_Section(section);
+        for (T_TextSection* section : SECTIONS) section->clear();
     }
     return FileExists(TEXT_CACHE) ? read_StructTextsFile() : init_TextTable_All();
 }
@@ -378,12 +322,11 @@ static i32 read_Text(const T_TextSection& section, i32 n, bool text_0, char* buf
     if (size == 0) return 0;
     buffer[0] = 0;
     TextLock lock(mutex_Text);
-    if (n < 0 || n >= section.Nb) {
-        if (!text_0) return 0;
-        n = 0;
-    }
-    if (!Text.File || section.Nb == 0 || section.Table[n].Offset < 1) return 0;
-    const T_TextEntry& entry = section.Table[n];
+    const i32 nb = static_cast<i32>(section.size());
+    if (text_0 && (n < 0 || n >= nb)) n = 0;
+    if (!Text.File || n < 0 || n >= nb) return 0;
+    const T_TextEntry& entry = section[static_cast<size_t>(n)];
+    if (entry.Offset < 1) return 0;
     char text[TEXT_LINE_CHARS * 4 + 1];
     const size_t length = std::min<size_t>(entry.NbByte, sizeof text - 1);
     if (std::fseek(Text.File, entry.Offset, SEEK_SET) != 0) return 0;
@@ -417,7 +360,7 @@ i32 get_Text_Str(const char* text, char* buffer, size_t size) {
 }
 
 i32 get_TextMenu(i32 n, char* buffer, size_t size) {
-    if (n < 0 || n >= Text.Menu.Nb) disp_Comment(255);
+    if (n < 0 || n >= static_cast<i32>(Text.Menu.size())) disp_Comment(255);
     char text[TEXT_SIZE];
     read_Text(Text.Menu, n, true, text, sizeof text);
     return get_Text_Str(text, buffer, size);

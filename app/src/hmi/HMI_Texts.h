@@ -11,15 +11,13 @@
 #include "records/Screen.h"
 #include <cstdio>
 #include <string>
+#include <vector>
 
 struct T_TextEntry { // as in the cache file
     i32 Offset = 0;  // of the text in "texts.csv", 0 = no text
     u32 NbChar = 0, NbByte = 0;
 };
-struct T_TextSection {
-    i32 Nb = 0; // largest number + 1
-    T_TextEntry* Table = nullptr;
-};
+using T_TextSection = std::vector<T_TextEntry>; // by number
 struct T_Text {
     i32 Header2 = 0;
     u32 Header1 = 0;
@@ -33,8 +31,8 @@ inline T_Text Text;
 // shows the busy indicator meanwhile.
 i32 open_TextFile(u8 quiet);
 void close_TextFile();
-i32 init_TextTable_All(); // for `Text.Language`; writes the cache
-i32 init_TextTable(i32* count, T_TextEntry** table, const char* section); // "[Menu]"; 0 or -499
+i32 init_TextTable_All();                                     // for `Text.Language`; writes the cache
+i32 init_TextTable(T_TextSection* section, const char* name); // "[Menu]"; 0 or -499
 void write_StructTextsFile();
 i32 read_StructTextsFile(); // 0 or -1
 
@@ -68,6 +66,8 @@ inline std::string menu_Text(i32 n) {
     get_TextMenu(n, text);
     return text;
 }
+// Choices mix both: an id from 1001 stands for menu text id - 1000.
+inline std::string choice_Text(i32 id) { return id > 1000 ? menu_Text(id - 1000) : comment_Text(id); }
 
 u16 hmi_Languages();  // page "6-5"
 u16 hmi_Load_Texts(); // a new texts file from a key

@@ -5,7 +5,7 @@
 #include "gui/Modal.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/HMI_v1.h"
 #include "records/Alarms.h"
 #include "records/YarnGuides.h"
 #include "sequences/Sequences.h"

@@ -1,17 +1,13 @@
 // Zones, and the display slots that draw into them.
 #include "hmi/HMI_v0.h"
-#include "Clock.h"
 #include "Files.h"
 #include "Log.h"
-#include "core/Binding.h"
 #include "gui/DFB_Buttons.h"
 #include "gui/DFB_Modal.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/Keycode.h"
-#include "network/Network.h"
-#include "records/McState.h"
 #include <algorithm>
 #include <cstring>
 #include <ctime>
@@ -286,7 +282,7 @@ void clear_AllFunctions_v1() {
     dfb_fn_disable();
 }
 
-// ---- Touches and keys
+// ---- Touches
 
 static i32 find_Zone(const T_ZonePos* zones, i32 nb, u16 x, u16 y, i32 x_end) {
     for (i32 i = 0; i < nb; i++)
@@ -313,33 +309,7 @@ i32 get_touch_lines_v1(i32* key, i32* line) {
     return *line >= 0;
 }
 
-u16 get_Touch_Function(u16 key) {
-    i32 index, line;
-    if (key == KEY_TOUCH_PRESS && get_touch_lines(&index, &line) && index >= 0)
-        return static_cast<u16>(KEY_F1 + index);
-    return key == KEY_TOUCH_RELEASE ? KEY_NONE : key;
-}
-
-void drain_Keys() {
-    while (!NC_Display_StopCode() && McState.Run && get_Keycode() != KEY_NONE) sleep_us(1);
-}
-
-u16 wait_Key() {
-    u16 key;
-    do key = get_Keycode();
-    while (key == KEY_NONE && McState.Run && !Screen.GoRoot);
-    return key;
-}
-
 u16 get_Char_FromHMI_v0() { return wait_Key(); }
-
-i32 get_Return_FromHMI_v0() {
-    for (;;) {
-        const u16 key = get_Keycode();
-        if (key == KEY_ENTER || key == KEY_ENTER_PAD) return 1;
-        if (key == KEY_ESC || key == KEY_ROOT || !McState.Run) return 0;
-    }
-}
 
 // ---- Date
 

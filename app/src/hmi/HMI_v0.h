@@ -20,7 +20,6 @@ void disp_Prompt_v0();
 void disp_Comment_v0(i32 comment);
 void clear_Comment_v0();
 u16 get_Char_FromHMI_v0();
-i32 get_Return_FromHMI_v0();
 void disp_Function_v0(u16 key, const char* label, i32 function, u8 active);
 void disp_Function_v1(u16 key, const char* label, i32 function, u8 active);
 void disp_Function_Nb_v0(u16 key, i32 function, u8 active);
@@ -44,7 +43,6 @@ inline void (*disp_Comment)(i32 comment) = disp_Comment_v0;
 inline void (*clear_Comment)() = clear_Comment_v0;
 // The next key; KEY_NONE when the application stops or unwinds to the root menu.
 inline u16 (*get_Char_FromHMI)() = get_Char_FromHMI_v0;
-inline i32 (*get_Return_FromHMI)() = get_Return_FromHMI_v0; // 1 Enter, 0 left
 // Function keys: key code from KEY_F1, label or function text, shown pressed when `active` is not 0 (pages
 // use 8). `function` chooses the pictogram, -1 keeps it.
 inline void (*disp_Function_Str_N)(u16 key, const char* label, i32 function, u8 active) = disp_Function_v0;

@@ -119,8 +119,6 @@ static u16 show_Lines(const std::vector<std::string>& lines, u32 buttons, i32 pa
     return dfb_show_modal_confirmation(texts.data(), static_cast<u16>(buttons), parameter);
 }
 
-static std::string text_Of(i32 id) { return id > 1000 ? menu_Text(id - 1000) : comment_Text(id); }
-
 i32 get_UserConfirmationFn_v1(i32 comment, u32 mode) {
     return ask_Operator([=]() -> i32 {
         std::vector<std::string> lines;
@@ -227,15 +225,6 @@ u8 NoComponents() {
     return 1;
 }
 
-void wait_AlarmConfirmation(i32 comment) {
-    ask_Operator([=]() -> i32 {
-        disp_Comment(comment);
-        while (ErrState.Displayed && McState.Run) get_Keycode(); // the poll acknowledges the alarm
-        clear_Comment();
-        return 0;
-    });
-}
-
 void reset_AlarmConfirmation() {
     if (!ErrState.Displayed) return;
     ErrState.Key = KEY_ESC;
@@ -332,10 +321,10 @@ i32 get_Choice_Value_FromHMI_v1(i32 comment, i32* index, const i32* texts, i32 c
     return ask_Operator([=]() -> i32 {
         std::vector<std::string> lines{comment_Text(comment) + " : "};
         std::vector<i32> positions;
-        if (*index >= 0 && *index < count) lines[0] += text_Of(texts[*index]);
+        if (*index >= 0 && *index < count) lines[0] += choice_Text(texts[*index]);
         for (i32 i = 0; i < count; i++) {
             if (texts[i] == 0) continue;
-            lines.push_back(text_Of(texts[i]));
+            lines.push_back(choice_Text(texts[i]));
             positions.push_back(i);
         }
         return ask_List(lines, positions, index);
@@ -345,7 +334,7 @@ i32 get_Choice_Value_FromHMI_v1(i32 comment, i32* index, const i32* texts, i32 c
 i32 get_Choice_Enum_Str_FromHMI_v1(i32 title, i32* index, const char* const* texts, i32 Nb_in) {
     my_assert(Nb_in <= 22);
     return ask_Operator([=]() -> i32 {
-        std::vector<std::string> lines{title != 0 ? text_Of(title) : ""};
+        std::vector<std::string> lines{title != 0 ? choice_Text(title) : ""};
         std::vector<i32> positions;
         for (i32 i = 0; i < Nb_in; i++) {
             if (!texts[i] || *texts[i] == 0) continue;
@@ -359,13 +348,13 @@ i32 get_Choice_Enum_Str_FromHMI_v1(i32 title, i32* index, const char* const* tex
 i32 get_Choice_Enum_YGs_FromHMI_v1(i32 title, i32 item, i32* index, const i32* Choices, i32 count) {
     return ask_Operator([=]() -> i32 {
         const i32 nb = std::min(count, 8);
-        std::vector<std::string> lines{text_Of(title) + " : "};
+        std::vector<std::string> lines{choice_Text(title) + " : "};
         std::vector<i32> positions;
-        if (*index >= 0 && *index < nb) lines[0] += text_Of(item) + " " + std::to_string(Choices[*index]);
+        if (*index >= 0 && *index < nb) lines[0] += choice_Text(item) + " " + std::to_string(Choices[*index]);
         for (i32 i = 0; i < nb; i++) {
             if (Choices[i] == 0) continue;
             my_assert((Choices[i] >= 1) && (Choices[i] <= YG_All.Nb));
-            lines.push_back(text_Of(item) + " " + YG[Choices[i]].Name);
+            lines.push_back(choice_Text(item) + " " + YG[Choices[i]].Name);
             positions.push_back(i);
         }
         return ask_List(lines, positions, index);

@@ -33,8 +33,7 @@ i32 get_Str_Confirmation(const char* text, i32 second, u32 buttons);
 u16 get_UserConfirmation_String(); // shows `Screen.Comment.Text`; the key
 u16 get_UserConfirmation_Modal(i32 text, i32 second, u32 buttons, u8 is_alarm); // the key
 
-u8 NoComponents(); // 1 after telling the operator that no component is configured
-void wait_AlarmConfirmation(i32 comment);
+u8 NoComponents();              // 1 after telling the operator that no component is configured
 void reset_AlarmConfirmation(); // acknowledges the shown alarm as ESC does
 u16 wait_Key_Pressed();         // any key; KEY_NONE when the application stops
 

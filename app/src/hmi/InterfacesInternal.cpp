@@ -11,7 +11,6 @@
 #include "hmi/HMI_Header.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
-#include "hmi/InterfacesTtys.h"
 #include "hmi/Keycode.h"
 #include "network/Network.h"
 #include "records/Alarms.h"

@@ -71,18 +71,17 @@ struct T_AsciiTransf {
 };
 
 static const T_EscSeq UNIX_SEQUENCES[] = {
-    {KEY_UP, "[A"},       {KEY_DOWN, "[B"}, {KEY_RIGHT, "[C"}, {KEY_LEFT, "[D"}, {261, "[M"},
-    {262, "[N"},          {263, "[O"},      {264, "[P"},       {265, "[Q"},      {266, "[R"},
-    {267, "[S"},          {268, "[T"},      {KEY_ROOT, "[H"},  {KEY_END, "[G"},  {KEY_PAGE_DOWN, "[29~"},
-    {KEY_PAGE_UP, "[28~"}};
+    {KEY_UP, "[A"},   {KEY_DOWN, "[B"}, {KEY_RIGHT, "[C"},       {KEY_LEFT, "[D"},
+    {KEY_F2, "[M"},   {KEY_F3, "[N"},   {KEY_F4, "[O"},          {KEY_F5, "[P"},
+    {KEY_F6, "[Q"},   {KEY_F7, "[R"},   {KEY_F8, "[S"},          {KEY_F9, "[T"},
+    {KEY_ROOT, "[H"}, {KEY_END, "[G"},  {KEY_PAGE_DOWN, "[29~"}, {KEY_PAGE_UP, "[28~"}};
 static const T_EscSeq KELVARN_SEQUENCES[] = {
-    {KEY_UP, "OA"}, {KEY_DOWN, "OB"}, {KEY_RIGHT, "OC"}, {KEY_LEFT, "OD"}, {261, "KP"}, {262, "KQ"},
-    {263, "KR"},    {264, "KS"},      {265, "KT"},       {266, "KU"},      {267, "KV"}, {KEY_OK, "KW"}};
-static const T_AsciiTransf KELVARN_BYTES[] = {{KEY_ROOT, 199},    {KEY_END, 207}, {KEY_PAGE_DOWN, 209},
-                                              {KEY_PAGE_UP, 201}, {260, '='},     {268, 194},
-                                              {269, 195},         {270, 196},     {271, '/'},
-                                              {272, ';'},         {273, '['},     {274, ']'},
-                                              {43, '+'},          {45, '-'},      {46, '.'}};
+    {KEY_UP, "OA"}, {KEY_DOWN, "OB"}, {KEY_RIGHT, "OC"}, {KEY_LEFT, "OD"}, {KEY_F2, "KP"}, {KEY_F3, "KQ"},
+    {KEY_F4, "KR"}, {KEY_F5, "KS"},   {KEY_F6, "KT"},    {KEY_F7, "KU"},   {KEY_F8, "KV"}, {KEY_OK, "KW"}};
+static const T_AsciiTransf KELVARN_BYTES[] = {
+    {KEY_ROOT, 199}, {KEY_END, 207}, {KEY_PAGE_DOWN, 209}, {KEY_PAGE_UP, 201}, {KEY_F1, '='},
+    {KEY_F9, 194},   {KEY_F10, 195}, {KEY_F11, 196},       {KEY_F12, '/'},     {KEY_F13, ';'},
+    {KEY_F14, '['},  {KEY_F15, ']'}, {'+', '+'},           {'-', '-'},         {'.', '.'}};
 
 static bool unix_Terminal = false;
 

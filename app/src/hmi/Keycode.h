@@ -15,14 +15,21 @@ enum T_KeyCode : u16 {
     KEY_DOWN = 257,
     KEY_RIGHT = 258,
     KEY_LEFT = 259,
-    KEY_F1 = 260, // to KEY_F12
+    KEY_F1 = 260, // KEY_F1 + i in loops
     KEY_F2 = 261,
     KEY_F3 = 262,
     KEY_F4 = 263,
     KEY_F5 = 264,
     KEY_F6 = 265,
+    KEY_F7 = 266,
+    KEY_F8 = 267,
+    KEY_F9 = 268,
+    KEY_F10 = 269,
+    KEY_F11 = 270,
     KEY_F12 = 271,
-    KEY_FN_LAST = 274, // a serial terminal has three more
+    KEY_F13 = 272, // only a serial terminal has these three
+    KEY_F14 = 273,
+    KEY_F15 = 274,
     KEY_OK = 275,
     KEY_ROOT = 276, // back to the root menu
     KEY_END = 277,
@@ -42,7 +49,7 @@ enum T_KeyCode : u16 {
 // KEY_NONE, KEY_TOUCH_PRESS and KEY_TOUCH_RELEASE (65535, 65534, 65533): gui/sgr2dfb.h
 
 inline bool is_IconKey(u16 key) { return key >= KEY_ICON && key <= KEY_ICON_LAST; }
-inline bool is_FnKey(u16 key) { return key >= KEY_F1 && key <= KEY_FN_LAST; }
+inline bool is_FnKey(u16 key) { return key >= KEY_F1 && key <= KEY_F15; }
 
 // Throws away waiting keys; leaves them while a stop code is to be entered.
 void drain_Keys();

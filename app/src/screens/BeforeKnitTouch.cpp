@@ -1,7 +1,7 @@
 // What a touch on the screen before a run changes: where the run takes its needles from, the kind of standard
 // run, the pieces, the guides and needle bounds of press-on and press-off.
 #include "hmi/HMI_Run.h"
-#include "hmi/HMI_RunScreens.h"
+#include "hmi/HMI_RunInfo.h"
 #include "hmi/HMI_v1.h"
 #include "records/Machine.h"
 #include "records/Package.h"

@@ -1,7 +1,7 @@
 #pragma once
 // The needle bed before a run: the needles that will work, the program's first and last needle above it, the
 // bounds of a start or end sequence below it. Also the marks of the gauges. Main thread, under mutex_Display.
-#include "hmi/HMI_RunScreens.h"
+#include "hmi/HMI_RunInfo.h"
 
 inline i32 index_BarGraph_NeedleBed = -1;
 inline i32 index_Image_Mark_Up_R = -1, index_Image_Mark_Up_L = -1;

@@ -1,7 +1,7 @@
 #pragma once
 // Parts of the running screen that show one pass: load-up motors, yarn guides, corrections, carriage. Main
 // thread, under mutex_Display.
-#include "hmi/HMI_RunScreens.h"
+#include "hmi/HMI_RunInfo.h"
 
 inline i32 index_LoadUp_S12_F = -1, index_LoadUp_S12_B = -1, index_LoadUp_S23_F = -1, index_LoadUp_S23_B = -1;
 inline i32 index_Image_YG_exe[3] = {-1, -1, -1}; // per system

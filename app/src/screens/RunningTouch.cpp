@@ -2,7 +2,7 @@
 // pass buffer points to the parameters that it uses, so a new value counts from the next use on.
 #include "devices/YarnGuides.h"
 #include "hmi/HMI_RunParams.h"
-#include "hmi/HMI_RunScreens.h"
+#include "hmi/HMI_RunInfo.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v1.h"
 #include "records/Fabric.h"
