@@ -87,7 +87,7 @@ i32 send_Msg2Can(i32 DeviceIndex, u64 Slaves, const T_MsgRecord* pMsg) {
             LOG_ERROR("Msg broadcast vers l'interface");
         return Status;
     }
-    for (i32 i = 8; i < NbBroadcasts && Slaves; ++i) {
+    for (i32 i = NB_INTERFACES; i < NbBroadcasts && Slaves; ++i) {
         const T_Broadcast& group = Broadcast[i];
         if (!group.Mask || (group.Mask & ~Slaves)) continue;
         if ((Status = split_Msg2MsgCan(DeviceIndex, Id | make_CanA_IdMask(0, group.AdFn, 0, 0), pMsg)) != 0) {
@@ -121,7 +121,7 @@ u64 Id2Mask(i32 DeviceIndex, u32 CanId) {
         return 0;
     }
     if (AdFn) {
-        for (i32 i = NbBroadcasts - 1; i >= 8; --i)
+        for (i32 i = NbBroadcasts - 1; i >= NB_INTERFACES; --i)
             if (Broadcast[i].Device == DeviceIndex && Broadcast[i].AdFn == AdFn) return Broadcast[i].Mask;
         return 0;
     }

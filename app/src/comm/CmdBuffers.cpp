@@ -22,7 +22,6 @@ i32 init_CmdBuffers() {
     CmdManage.READ_NextIndex = -1;
     CmdManage.READ_CurrentIndex = 0;
     CmdManage.READ_BuildIndex = 0;
-    CmdManage.NbCmd = NB_CMD;
     for (i32 s = 0; s < CmdManage.NbStruct; ++s) {
         CmdStruct[s].Dir = -1;
         CmdStruct[s].DirIndexMask = 0x80;

@@ -9,7 +9,6 @@
 #include "Messages.h"
 
 u8 component_exists(i32 ID_St); // 1 when the component is fitted
-inline i32 Component_Exist(i32 ID_St) { return component_exists(ID_St); }
 
 i32 get_In_Static(u16 ID_St, u64 Slaves);        // 0 or 1, or a status
 i32 get_In_Analog_Static(u16 ID_St, u64 Slaves); // 0 to 65535, or a status

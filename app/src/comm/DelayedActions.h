@@ -5,7 +5,6 @@
 // The slot is free again after its action returned. An action that registers itself anew gets another slot,
 // which its owner keeps instead of the old number.
 #include "Types.h"
-#include <mutex>
 
 constexpr i32 NB_DELAYED_ACTIONS = 16;
 
@@ -14,13 +13,15 @@ struct T_DelayedActionSlot {
     i32 Due = -1;              // mTime value after which it runs
     T_DelayedFn pFn = nullptr; // null = free
     u32 Arg = 0;
+    u32 Nb = 0; // of the registration
 };
-struct T_DelayedAction {
+struct T_DelayedAction { // under a lock of the module
+    bool Active = false;
     i32 NextIndex = 0; // where the search for a free slot begins
-    T_DelayedActionSlot* Table = nullptr;
+    u32 Nb = 0;        // registrations so far
+    T_DelayedActionSlot Table[NB_DELAYED_ACTIONS];
 };
 inline T_DelayedAction DelayedAction;
-inline std::mutex mutex_DelayedAction;
 
 u32 mTime(); // milliseconds; differences hold across the wrap
 

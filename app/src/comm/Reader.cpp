@@ -33,8 +33,7 @@ void init_Reader() {
 
 static void acknowledge_Error(const T_MsgRecord* pMsg) {
     u8 Index[2] = {static_cast<u8>(pMsg->pP[0] & 0x7F), pMsg->pP[1]}; // without its direction
-    const T_MsgRecord Answer{pMsg->Slaves, MT_ERRORS, static_cast<u8>(0x80 | pMsg->FunctionNb()), 2,
-                             Index};
+    const T_MsgRecord Answer{pMsg->Slaves, MT_ERRORS, static_cast<u8>(0x80 | pMsg->FunctionNb()), 2, Index};
     send_Msg(&Answer);
 }
 

@@ -16,7 +16,7 @@ constexpr u32 HEADER = 6; // command index, first and last position
 
 // Selections go to all boards of the type that carries the selector.
 static u32 get_CanId(const T_Selector& selector) {
-    for (i32 i = 8; i < NbBroadcasts; ++i)
+    for (i32 i = NB_INTERFACES; i < NbBroadcasts; ++i)
         if (Broadcast[i].Mask & selector.Mask)
             return u32{MT_SELECTION} << 24 | make_CanA_IdMask(0, Broadcast[i].AdFn, 0, 0) | Master[0];
     return 0;

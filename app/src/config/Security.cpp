@@ -107,7 +107,7 @@ i32 update_Variables_Security() {
         const i32 Status = find_Path({"Security", "Cover"});
         my_assert(Status == 0);
         write_Attributes(COVER);
-        if (Component_Exist(OPTICAL_UP_YARN_SEC)) write_Settings({"Security", "UpCover"}, UP_COVER);
+        if (component_exists(OPTICAL_UP_YARN_SEC)) write_Settings({"Security", "UpCover"}, UP_COVER);
         write_Settings({"Security", "Air"}, AIR);
         write_Settings({"Security", "Mc_Init"}, MC_INIT);
         write_Settings({"Security", "Battery"}, BATTERY);

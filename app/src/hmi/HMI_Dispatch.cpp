@@ -1,6 +1,5 @@
 #include "hmi/HMI_Dispatch.h"
 #include "batch/Batch.h"
-#include "comm/hmi_Manual.h"
 #include "core/LoadFile.h"
 #include "devices/Buzzer.h"
 #include "devices/Clean.h"
@@ -35,6 +34,7 @@
 #include "records/Work.h"
 #include "screens/Production.h"
 #include "screens/Service.h"
+#include "screens/hmi_Manual.h"
 #include "sequences/Sequences.h"
 #include <cstring>
 #include <type_traits>

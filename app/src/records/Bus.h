@@ -34,7 +34,7 @@ struct T_Broadcast {
     i32 File = NOT_OPEN;
     u8 AdFn = 0;
 };
-// 0 all boards, 1..7 those of an interface, from 8 one group per board type; NbBroadcasts entries.
+// 0 all boards, 1..7 those of an interface, from NB_INTERFACES one group per board type; NbBroadcasts entries.
 inline T_Broadcast* Broadcast = nullptr;
 inline i32 NbBroadcasts = 0;
 

@@ -212,7 +212,6 @@ struct T_CmdManage {
     Atomic<i32> READ_NextIndex = -1;    // -1 free, -2 blocked, else the buffer handed over
     Atomic<i32> READ_CurrentIndex = 0;  // buffer whose answers are matched, -1 = R does not read
     Atomic<i32> READ_BuildIndex = 0;    // buffer for event-time commands, -1 none
-    i16 NbCmd = NB_CMD;
 };
 inline T_CmdManage CmdManage;
 

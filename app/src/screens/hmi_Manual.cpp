@@ -1,4 +1,4 @@
-#include "comm/hmi_Manual.h"
+#include "screens/hmi_Manual.h"
 #include "Clock.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_General.h"

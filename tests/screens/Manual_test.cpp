@@ -1,7 +1,6 @@
 // The manual control pages, with an operator who presses keys in order.
 #include "machine/Machine_Fixture.h"
 
-#include "comm/hmi_Manual.h"
 #include "config/Vocabulary.h"
 #include "core/Binding.h"
 #include "hmi/HMI_Texts.h"
@@ -10,6 +9,7 @@
 #include "records/Machine.h"
 #include "records/YarnDevices.h"
 #include "records/YarnGuides.h"
+#include "screens/hmi_Manual.h"
 #include <vector>
 
 static std::vector<u16> keys;
