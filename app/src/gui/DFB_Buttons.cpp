@@ -14,11 +14,8 @@ void dfb_init_button(T_TextCtx* ctx, T_Button* button) {
     b.Width = b.Height = 20;
     b.Img_W = b.Img_H = 20;
     b.Region = {0, 0, 20, 20};
-    copy_Color(b.Color_Back, Theme.Color[0]);
-    copy_Color(b.Color_Active, ctx->Color_Text);
-    copy_Color(b.Color_Glow, ctx->Color_Text);
-    copy_Color(b.Color_Normal, ctx->Color_Text);
-    copy_Color(b.Color_Disabled, ctx->Color_Text);
+    b.Color_Back = Theme.Color[0];
+    b.Color_Active = b.Color_Glow = b.Color_Normal = b.Color_Disabled = ctx->Color_Text;
     b.Ctx = ctx;
     dfb_destroy_button(button);
     *button = b;
@@ -28,7 +25,7 @@ void dfb_destroy_button(T_Button* button) {
     std::free(button->Text);
     if (button->Surface != nullptr && !button->ImgPack) button->Surface->Release(button->Surface);
     *button = T_Button();
-    copy_Color(button->Color_Back, Theme.Color[0]);
+    button->Color_Back = Theme.Color[0];
 }
 
 void dfb_init_text_button(T_TextCtx* ctx, T_Button* button, const char* text, u16 x, u16 y, u16 width,
@@ -63,7 +60,7 @@ static void flip(const T_Button* b) {
 
 void dfb_button_clear(T_Button* b) {
     if (!b->Show) return;
-    std::lock_guard lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     IDirectFBSurface* to = surface_of(b->Ctx);
     if (to == nullptr) return;
     IDirectFBSurface* back = b->Ctx->Back_Surface ? b->Ctx->Back_Surface : bgnd;
@@ -100,7 +97,7 @@ static void draw_Label(const T_Button* b, IDirectFBSurface* to) {
 
 void dfb_button_draw(T_Button* b) {
     if (!b->Show) return;
-    std::lock_guard lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     IDirectFBSurface* to = surface_of(b->Ctx);
     if (to == nullptr) return;
     IDirectFBSurface* picture = b->ImgPack ? MultiSurface : b->Surface; // the pack may have been loaded anew
@@ -193,7 +190,7 @@ void dfb_calc_positions(T_Button* b) {
 
 void dfb_button_show(T_Button* b, u8 show) {
     if (b->Show == show) return;
-    std::lock_guard lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     dfb_button_clear(b);
     if (b->Show) flip(b);
     b->Show = show;
@@ -306,11 +303,11 @@ void dfb_button_set_text_position(T_Button* b, i16 x, i16 y) {
 
 void dfb_button_set_colors(T_Button* b, const T_Rgb& background, const T_Rgb& active, const T_Rgb& glow,
                            const T_Rgb& normal, const T_Rgb& disabled) {
-    copy_Color(b->Color_Back, background);
-    copy_Color(b->Color_Active, active);
-    copy_Color(b->Color_Glow, glow);
-    copy_Color(b->Color_Normal, normal);
-    copy_Color(b->Color_Disabled, disabled);
+    b->Color_Back = background;
+    b->Color_Active = active;
+    b->Color_Glow = glow;
+    b->Color_Normal = normal;
+    b->Color_Disabled = disabled;
     dfb_button_draw(b);
 }
 

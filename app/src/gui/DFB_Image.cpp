@@ -35,8 +35,8 @@ i32 free_Index_BarGraph(i32 index) {
 
 void dfb_init_BarGraph(IDirectFBSurface* target, T_BarGraphEntry* bar) {
     *bar = T_BarGraphEntry();
-    copy_Color(bar->Color_Back, Theme.Color[0]);
-    copy_Color(bar->Color_Fore, Theme.Color[1]);
+    bar->Color_Back = Theme.Color[0];
+    bar->Color_Fore = Theme.Color[1];
     bar->Target = target;
 }
 
@@ -106,7 +106,7 @@ void dfb_BarGraph_draw(T_BarGraphEntry* bar) {
 
 // Erases, changes, draws again.
 template <class Change> static void redraw(T_BarGraphEntry* bar, bool erase, Change change) {
-    std::lock_guard lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     if (erase) dfb_BarGraph_clear(bar);
     change();
     dfb_BarGraph_draw(bar);
@@ -145,8 +145,8 @@ void dfb_BarGraph_set_den(T_BarGraphEntry* bar, i32 den) {
 }
 void dfb_BarGraph_set_color(T_BarGraphEntry* bar, const T_Rgb& background, const T_Rgb& foreground) {
     redraw(bar, bar->Source != nullptr, [&] {
-        copy_Color(bar->Color_Back, background);
-        copy_Color(bar->Color_Fore, foreground);
+        bar->Color_Back = background;
+        bar->Color_Fore = foreground;
     });
 }
 
@@ -207,7 +207,7 @@ void dfb_Clear_Image(const T_ImageEntry* image) {
 
 void dfb_Image_set_position(T_ImageEntry* image, u16 x, u16 y) {
     if (image->X == x && image->Y == y) return;
-    std::lock_guard lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     dfb_Clear_Image(image);
     image->X = x;
     image->Y = y;
@@ -216,7 +216,7 @@ void dfb_Image_set_position(T_ImageEntry* image, u16 x, u16 y) {
 
 void dfb_Image_show(T_ImageEntry* image, u8 show) {
     if (image->Show == show) return;
-    std::lock_guard lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     if (image->ClearMode == 1) dfb_Clear_Image(image);
     image->Show = show;
     dfb_Display_Image_Multi(image);
@@ -252,7 +252,7 @@ i32 Show_H_Line(u16 x, u16 y) {
 
 void Show_V_Line(u16 x, u16 y, i32 height) {
     if (height <= 5) return;
-    std::lock_guard lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     blit(primary, MultiSurface, 210, 1110, 2, 4, x, y);
     blit(primary, MultiSurface, 210, 1191, 2, 4, x, y + height - 4);
     if (height <= 8) return;
@@ -261,7 +261,7 @@ void Show_V_Line(u16 x, u16 y, i32 height) {
 }
 
 void Show_Img_Part(i32 sx, i32 sy, i32 width, i32 height, i32 x, i32 y) {
-    std::lock_guard lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     blit(primary, MultiSurface, sx, sy, width, height, x, y);
     if (_flip && primary != nullptr) flip_Region(primary, x, y, x + width, y + height, DSFLIP_NONE);
 }

@@ -81,7 +81,7 @@ static void init_Key(T_Button* b, const T_Kbd_Key& key, i32 x, i32 y) {
 }
 
 void dfb_show_vkeyboard() {
-    std::lock_guard lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     T_KbdModal& k = KbdModal;
     const i32 width = k.Numeric ? 180 : 800, height = k.Numeric ? 180 : 160;
     const i32 x = std::min(k.X, k.Numeric ? 620 : 1), y = std::min(k.Y, k.Numeric ? 420 : 440);
@@ -115,7 +115,7 @@ void dfb_show_vkeyboard() {
 }
 
 void dfb_remove_vkeyboard() {
-    std::lock_guard lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     KbdModal.Window->SetOpacity(KbdModal.Window, 0);
     for (i32 i = 0; i < KbdModal.Nb_Keys; i++) dfb_destroy_button(&KbdModal.Keys[i]);
     close_Window(KbdModal.Window, KbdModal.Surface);

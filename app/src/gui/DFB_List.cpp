@@ -26,7 +26,7 @@ u32 dfb_show_listbox(const char* const* items, i32 preselected, i32 anchor_x, i3
     const i32 height = ROW_H * std::min(nb_buttons, ROWS), x = anchor_x - width / 2, y = anchor_y - height;
     IDirectFBWindow* window;
     {
-        std::lock_guard lock(mutex_Display);
+        DisplayLock lock(mutex_Display);
         window = open_Window(width, height, &ctx.Surface);
         ctx.Back_Surface = ctx.Surface;
         ctx.Origin = {x, y};
@@ -56,7 +56,7 @@ u32 dfb_show_listbox(const char* const* items, i32 preselected, i32 anchor_x, i3
             Screen.GoRoot)
             break;
     }
-    std::lock_guard lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     window->SetOpacity(window, 0);
     DFB_Nb_ilist = 0;
     for (i32 i = 0; i < nb_buttons; i++) dfb_destroy_button(&ilist[i]);

@@ -18,7 +18,7 @@
 void dfb_set_modal_position(i32 x, i32 y, u32 alpha) { Modal_Position = {0, x, y, alpha}; }
 
 void dfb_show_back_modal(IDirectFBWindow** window, IDirectFBSurface** surface) {
-    std::lock_guard lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     *window = open_Window(800, 600, surface);
     (*surface)->Clear(*surface, 20, 20, 20, 85);
     (*surface)->Flip(*surface, nullptr, DSFLIP_NONE);
@@ -27,7 +27,7 @@ void dfb_show_back_modal(IDirectFBWindow** window, IDirectFBSurface** surface) {
 }
 
 void dfb_disable_back_modal(IDirectFBWindow* window, IDirectFBSurface* surface) {
-    std::lock_guard lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     close_Window(window, surface);
 }
 
@@ -91,10 +91,8 @@ T_TextCtx make_Ctx(IDirectFBSurface* surface, i32 x, i32 y, const T_Rgb& text, c
     ctx.Origin = {x, y};
     ctx.Font = dflt_font;
     ctx.Font_CJK = chinese;
-    copy_Color(ctx.Color_Text, text);
-    copy_Color(ctx.Dflt_Text, text);
-    copy_Color(ctx.Color_Back, back);
-    copy_Color(ctx.Dflt_Back, back);
+    ctx.Color_Text = ctx.Dflt_Text = text;
+    ctx.Color_Back = ctx.Dflt_Back = back;
     ctx.Back_Mode = ctx.Dflt_Mode = back_mode;
     return ctx;
 }
@@ -112,7 +110,7 @@ void open_Dialog_Window(T_Dialog* dialog, i32 x, i32 y, i32 width, i32 height, u
 
 void close_Dialog(T_Dialog* dialog) {
     {
-        std::lock_guard lock(mutex_Display);
+        DisplayLock lock(mutex_Display);
         close_Window(dialog->Window, dialog->Surface);
     }
     dfb_disable_back_modal(dialog->Back, dialog->Back_Surface);
@@ -120,7 +118,7 @@ void close_Dialog(T_Dialog* dialog) {
 }
 
 void put_Cell(T_TextCtx* ctx, i32 x, i32 y, const char* text) {
-    std::lock_guard lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     SGR_PutStr2(ctx, static_cast<u16>(x), static_cast<u16>(y), text, 1);
 }
 
@@ -213,7 +211,7 @@ u16 dfb_show_modal_confirmation(const char* const* lines, u16 flags, i32 paramet
     const i32 x = place(placed ? Modal_Position.X : 0, width, 800);
     const i32 y = place(placed ? Modal_Position.Y : 0, height, 600);
     {
-        std::lock_guard lock(mutex_Display);
+        DisplayLock lock(mutex_Display);
         open_Dialog_Window(&dialog, x, y, width, height, alarm ? 1 : 0);
         dialog.Ctx = make_Ctx(dialog.Surface, x, y, Theme.Color[0], Theme.Color[1], 1);
         if (alarm) Show_Alarm_Icon(dialog.Surface, parameter);
@@ -233,7 +231,7 @@ u16 dfb_show_modal_confirmation(const char* const* lines, u16 flags, i32 paramet
     if (!McState.Run) key = KEY_ESC;
     ErrState.Confirm_Fn = nullptr;
     {
-        std::lock_guard lock(mutex_Display);
+        DisplayLock lock(mutex_Display);
         dialog.Window->SetOpacity(dialog.Window, 0);
         dfb_destroy_button(&but[6]);
         dfb_destroy_button(&but[7]);
@@ -282,7 +280,7 @@ i32 dfb_show_modal_Txt(i32 title_text, char* text, i32 size, u8 mode, u8 option)
     const i32 width = std::min(inner + 50, 800), height = 2 * corner + 88;
     i32 y = y0;
     {
-        std::lock_guard lock(mutex_Display);
+        DisplayLock lock(mutex_Display);
         const i32 left = (800 - width) / 2, top = (600 - height) / 2;
         open_Dialog_Window(&dialog, left, top, width, height, 0);
         dialog.Ctx = make_Ctx(dialog.Surface, left, top, layout.Color_Text, layout.Color_Back, 0);

@@ -75,7 +75,7 @@ i32 dfb_show_modal_MDP(T_ValueRequest* request, u8 kind) {
     const i32 left = (800 - width) / 2, top = (600 - height) / 2;
     i32 y = (188 - block) / 2;
     {
-        std::lock_guard lock(mutex_Display);
+        DisplayLock lock(mutex_Display);
         open_Dialog_Window(&dialog, left, top, width, height, 0);
         dialog.Ctx = make_Ctx(dialog.Surface, left, top, layout.Color_Text, layout.Color_Back, 0);
         const auto put = [&](const T_Rgb& color, const char* text) {
@@ -177,7 +177,7 @@ i32 get_IP_Value_OnModal(T_TextCtx* ctx, u16 x, u16 y, u16* address) {
     };
     while (McState.Run) {
         {
-            std::lock_guard lock(mutex_Display);
+            DisplayLock lock(mutex_Display);
             const char under[] = {line[cursor], 0};
             SGR_PutStr2(ctx, x, y, line, 1);
             SGR_PutStr2(ctx, static_cast<u16>(x + cursor * Screen.CharWidth), y, under, 0);

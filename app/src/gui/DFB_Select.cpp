@@ -40,7 +40,7 @@ void SelectVal_Show(T_SelectVal* sel, u16 x, u16 y, u16 width) {
 }
 
 void SelectVal_Display(T_SelectVal* sel) {
-    std::lock_guard lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     const i32 x = sel->X, y = sel->Y, w = sel->Width;
     const bool up = sel->Enable && sel->Value < sel->Max, down = sel->Enable && sel->Value > sel->Min;
     const i32 up_x = up ? 697 : 651, down_x = down ? 720 : 674;
@@ -61,9 +61,8 @@ void SelectVal_Display(T_SelectVal* sel) {
 }
 
 void SelectVal_Display_Value(T_SelectVal* sel) {
-    std::lock_guard lock(mutex_Display);
-    T_Rgb saved;
-    copy_Color(saved, current_ctx->Color_Text);
+    DisplayLock lock(mutex_Display);
+    const T_Rgb saved = current_ctx->Color_Text;
     if (sel->Compact)
         stretch(primary, MultiSurface, 631, 1495, 54, 42, sel->X + 51, sel->Y, sel->Width - 102, 42);
     else
@@ -142,7 +141,7 @@ void CheckBox_Show(T_CheckBox* box, u16 x, u16 y) {
 }
 
 void CheckBox_Display(T_CheckBox* box) {
-    std::lock_guard lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     blit(primary, MultiSurface, !box->Checked ? 562 : box->Enable ? 607 : 517, 1410, 40, 40, box->X, box->Y);
     primary->Flip(primary, nullptr, DSFLIP_NONE);
 }

@@ -14,7 +14,7 @@ void init_Theme_Values() {
     // What the defaults leave alone: an earlier file's picture path, buttons and one glow colour.
     T_Theme t;
     std::memcpy(t.BG_Image, Theme.BG_Image, sizeof t.BG_Image);
-    copy_Color(t.SubIcons.Color_Glow, Theme.SubIcons.Color_Glow);
+    t.SubIcons.Color_Glow = Theme.SubIcons.Color_Glow;
     for (i32 i = 0; i < 6; i++) {
         static constexpr u16 IMG[3][4] = {{600, 366, 60, 180}, {604, 668, 30, 123}, {640, 668, 30, 123}};
         const u16* img = IMG[i / 2];
@@ -24,7 +24,7 @@ void init_Theme_Values() {
         t.Buttons[i].Img_W = img[2];
         t.Buttons[i].Img_H = img[3];
     }
-    for (i32 i = 0; i < 8; i++) copy_Color(t.Color[i], DFB_ColorInit[i]);
+    for (i32 i = 0; i < 8; i++) t.Color[i] = DFB_ColorInit[i];
     t.ScreenFrame = 1;
     t.PromptPath = 1;
     t.Header = {0, 0, 800, 22};
@@ -45,8 +45,8 @@ void init_Theme_Values() {
     t.WindowAlarm = {176, 265, 450, 523, 8, 15, {255, 255, 255}};
     t.StopImg = {721, 132, 516, 684, 80, 108};
     t.Kbd.Alpha = 255;
-    copy_Color(t.Kbd.Text, WHITE);
-    set_Rgb(t.WarningTxt, 250, 250, 0);
+    t.Kbd.Text = WHITE;
+    t.WarningTxt = {250, 250, 0};
     t.Param = {30, 20, 20, 350, {255, 255, 255}, {255, 255, 255}, {}};
     t.MachineName = {3, 1, 88, 1, {}};
     t.UserName = {3, 29, {0, 0, 230}};
@@ -56,7 +56,7 @@ void init_Theme_Values() {
 // ---- Reading a theme file
 
 static void store(T_Rgb& to, const u16* from) {
-    set_Rgb(to, static_cast<u8>(from[0]), static_cast<u8>(from[1]), static_cast<u8>(from[2]));
+    to = {static_cast<u8>(from[0]), static_cast<u8>(from[1]), static_cast<u8>(from[2])};
 }
 static bool starts_With(const char* line, const char* key) {
     return std::strncmp(line, key, std::strlen(key)) == 0;
@@ -75,7 +75,7 @@ void read_color(const char* line, const char* key, i32 slot) {
     const char* value = after_Equals(line, key);
     int r, g, b;
     if (value != nullptr && std::sscanf(value, " %i,%i,%i", &r, &g, &b) == 3)
-        set_Rgb(Theme.Color[slot], static_cast<u8>(r), static_cast<u8>(g), static_cast<u8>(b));
+        Theme.Color[slot] = {static_cast<u8>(r), static_cast<u8>(g), static_cast<u8>(b)};
 }
 
 void read_bg_image(const char* line, const char* key) {
@@ -190,8 +190,8 @@ static void read_Button(const char* line) {
         b.Y = static_cast<u16>(y);
         b.Key = static_cast<u16>(key);
         std::snprintf(b.Text, sizeof b.Text, "%s", std::strcmp(text, "\"\"") == 0 ? "" : text);
-        copy_Color(b.Color_Back, BLACK);
-        copy_Color(b.Color_Text, BLACK);
+        b.Color_Back = BLACK;
+        b.Color_Text = BLACK;
     }
 }
 
@@ -393,10 +393,8 @@ void init_Theme_Ctx() {
         ctx.Surface = primary;
         ctx.Font = *row.Latin;
         ctx.Font_CJK = *row.CJK;
-        copy_Color(ctx.Color_Text, Theme.Color[row.Text]);
-        copy_Color(ctx.Dflt_Text, Theme.Color[row.Text]);
-        copy_Color(ctx.Color_Back, Theme.Color[row.Back]);
-        copy_Color(ctx.Dflt_Back, Theme.Color[row.Back]);
+        ctx.Color_Text = ctx.Dflt_Text = Theme.Color[row.Text];
+        ctx.Color_Back = ctx.Dflt_Back = Theme.Color[row.Back];
         ctx.Back_Mode = ctx.Dflt_Mode = 1;
         ctx.Y_Offset = -1;
         *row.Ctx = ctx;
@@ -406,17 +404,17 @@ void init_Theme_Ctx() {
 void DFB_Set_Context(T_TextCtx* ctx) { current_ctx = ctx; }
 
 void DFB_Set_Default_Color() {
-    copy_Color(current_ctx->Color_Text, current_ctx->Dflt_Text);
-    copy_Color(current_ctx->Color_Back, current_ctx->Dflt_Back);
+    current_ctx->Color_Text = current_ctx->Dflt_Text;
+    current_ctx->Color_Back = current_ctx->Dflt_Back;
     current_ctx->Back_Mode = current_ctx->Dflt_Mode;
     if (IDirectFBSurface* s = surface_of(current_ctx)) set_Color(s, current_ctx->Color_Text);
 }
 void DFB_Set_Text_Color(u8 r, u8 g, u8 b) {
-    set_Rgb(current_ctx->Color_Text, r, g, b);
+    current_ctx->Color_Text = {r, g, b};
     if (IDirectFBSurface* s = surface_of(current_ctx)) set_Color(s, current_ctx->Color_Text);
 }
 void DFB_Set_BG_Color(u8 r, u8 g, u8 b, u8 mode) {
-    set_Rgb(current_ctx->Color_Back, r, g, b);
+    current_ctx->Color_Back = {r, g, b};
     current_ctx->Back_Mode = mode;
 }
 
@@ -437,14 +435,14 @@ void DFB_Set_L_Context() { select(&L_ctx); }
 void DFB_Set_XL_Context() { select(&XL_ctx); }
 void DFB_Set_Warning_L_Context() {
     select(&L_ctx);
-    copy_Color(L_ctx.Color_Text, Theme.WarningTxt);
+    L_ctx.Color_Text = Theme.WarningTxt;
 }
 void DFB_Set_Warning_M_Context() {
     select(&M_ctx);
-    copy_Color(M_ctx.Color_Text, Theme.WarningTxt);
+    M_ctx.Color_Text = Theme.WarningTxt;
 }
 
-void DFB_Cpy_Text_Color(const T_TextCtx& from, T_TextCtx* to) { copy_Color(to->Color_Text, from.Dflt_Text); }
+void DFB_Cpy_Text_Color(const T_TextCtx& from, T_TextCtx* to) { to->Color_Text = from.Dflt_Text; }
 void DFB_Cpy_Text_ButtonColor() { DFB_Cpy_Text_Color(but_ctx, current_ctx); }
 void DFB_Cpy_Text_DateColor() { DFB_Cpy_Text_Color(date_ctx, current_ctx); }
 void DFB_Cpy_Text_HeaderColor() { DFB_Cpy_Text_Color(hdr_ctx, current_ctx); }

@@ -4,12 +4,6 @@
 #include <algorithm>
 #include <directfb.h>
 
-inline void copy_Color(T_Rgb& to, const T_Rgb& from) { std::copy(from, from + 3, to); }
-inline void set_Rgb(T_Rgb& to, u8 r, u8 g, u8 b) {
-    to[0] = r;
-    to[1] = g;
-    to[2] = b;
-}
 inline void set_Color(IDirectFBSurface* s, const T_Rgb& c, u8 alpha = 255) {
     s->SetColor(s, c[0], c[1], c[2], alpha);
 }

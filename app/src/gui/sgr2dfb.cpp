@@ -97,7 +97,7 @@ i32 init_Screen_DFB() {
     DFB_Set_Cursor("/home/user/save/config/cursor.png", 0);
     DFB_Set_Theme_Background();
     {
-        std::lock_guard lock(mutex_Display);
+        DisplayLock lock(mutex_Display);
         SGR_Clear();
     }
     if (const i32 status = create_Fonts(); status != 0) return status;
@@ -124,7 +124,7 @@ template <class T> static void release(T*& object) {
 }
 
 i32 close_Screen_DFB() {
-    std::lock_guard lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     release(bgnd);
     for (i32 i = 0; i < DFB_Nb_Buttons; i++) dfb_destroy_button(&but[i]);
     for (i32 i = 0; i < DFB_Nb_imenu; i++) dfb_destroy_button(&imenu[i]);

@@ -31,7 +31,7 @@ static void init_Icon(T_Button* button, const T_ThemeIcons& theme, i32 i, i32 x,
 }
 
 void Create_Main_Menu_icons() {
-    std::lock_guard lock(mutex_Display);
+    DisplayLock lock(mutex_Display);
     const T_ThemeIcons& main = Theme.MainIcons;
     my_assert(Theme.MainIcons.Nb == 6);
     DFB_Nb_imenu = main.Nb;

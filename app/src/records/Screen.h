@@ -3,6 +3,7 @@
 // alarm and comment texts are also set by other threads, under mutex_Display.
 #include "Atomic.h"
 #include "Types.h"
+#include <array>
 
 struct T_ZonePos { // pixels; X_End = X + Width - 1, Y_End = Y + Height - 1
     u16 X = 0, Y = 0, X_End = 0, Y_End = 0, Width = 0, Height = 0;
@@ -55,7 +56,7 @@ struct T_Screen {
 };
 inline T_Screen Screen;
 
-using T_Rgb = u8[3];
+using T_Rgb = std::array<u8, 3>;
 struct T_ThemeZone {
     u16 X = 0, Y = 0, Width = 0, Height = 0;
 };
