@@ -49,13 +49,14 @@ void enable_virtual_kbd(i32 x, i32 y, const char* kind) {
     KbdModal.X = x;
     KbdModal.Y = y;
     set_touchMode(7);
-    drop_Pending_Keys(); // the first poll opens the keyboard
+    drain_Keys(); // the first poll opens the keyboard
     wait_Touch_Released();
 }
 
 void disable_virtual_kbd() {
     set_touchMode(3);
-    drop_Pending_Keys();
+    drain_Keys();
+    if (KbdModal.Shown) dfb_remove_vkeyboard(); // nothing is polled any more when the application stops
 }
 
 // ---- Window
@@ -86,11 +87,12 @@ void dfb_show_vkeyboard() {
     const i32 width = k.Numeric ? 180 : 800, height = k.Numeric ? 180 : 160;
     const i32 x = std::min(k.X, k.Numeric ? 620 : 1), y = std::min(k.Y, k.Numeric ? 420 : 440);
     k.Caps = 0;
-    k.Window = open_Window(width, height, &k.Surface);
+    k.Ctx = make_Ctx(Theme.Color[0], Theme.Kbd.Back, 0);
+    k.Ctx.Font_CJK = but_chi;
+    k.Window = open_Window(x, y, width, height, &k.Ctx);
+    k.Surface = k.Ctx.Surface;
     k.Surface->Clear(k.Surface, Theme.Kbd.Back[0], Theme.Kbd.Back[1], Theme.Kbd.Back[2],
                      static_cast<u8>(Theme.Kbd.Alpha));
-    k.Ctx = make_Ctx(k.Surface, x, y, Theme.Color[0], Theme.Kbd.Back, 0);
-    k.Ctx.Font_CJK = but_chi;
 
     const T_Kbd_Key* keys = k.Numeric ? kbd_num : kbd_alpha;
     const u32 row_units = k.Numeric ? 4 : 14;
@@ -108,7 +110,6 @@ void dfb_show_vkeyboard() {
         units = 0;
         row++;
     }
-    k.Window->MoveTo(k.Window, x, y);
     k.Surface->Flip(k.Surface, nullptr, DSFLIP_NONE);
     show_Window(k.Window, k.Opacity);
     k.Shown = 1;
@@ -116,7 +117,6 @@ void dfb_show_vkeyboard() {
 
 void dfb_remove_vkeyboard() {
     DisplayLock lock(mutex_Display);
-    KbdModal.Window->SetOpacity(KbdModal.Window, 0);
     for (i32 i = 0; i < KbdModal.Nb_Keys; i++) dfb_destroy_button(&KbdModal.Keys[i]);
     close_Window(KbdModal.Window, KbdModal.Surface);
     KbdModal.Nb_Keys = 0;

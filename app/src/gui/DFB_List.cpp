@@ -6,13 +6,9 @@
 
 u32 dfb_show_listbox(const char* const* items, i32 preselected, i32 anchor_x, i32 anchor_y) {
     static constexpr i32 ROWS = 11, ROW_H = 36, GAP = 30, MAX_W = 740;
-    T_TextCtx ctx = make_Ctx(nullptr, 0, 0, Theme.Color[1], Theme.Color[0], 1);
-    i32 nb_buttons = 0, widest = 0;
-    for (; items[nb_buttons] != nullptr; nb_buttons++) {
-        u16 width;
-        DFB_String_Size2(&ctx, items[nb_buttons], &width, nullptr);
-        widest = std::max<i32>(widest, width);
-    }
+    T_TextCtx ctx = make_Ctx(Theme.Color[1], Theme.Color[0], 1);
+    i32 nb_buttons;
+    const i32 widest = widest_of(ctx, items, &nb_buttons);
     my_assert(nb_buttons < 22);
     if (nb_buttons == 0) return static_cast<u32>(-1);
     if (preselected >= nb_buttons) preselected = 0;
@@ -27,10 +23,7 @@ u32 dfb_show_listbox(const char* const* items, i32 preselected, i32 anchor_x, i3
     IDirectFBWindow* window;
     {
         DisplayLock lock(mutex_Display);
-        window = open_Window(width, height, &ctx.Surface);
-        ctx.Back_Surface = ctx.Surface;
-        ctx.Origin = {x, y};
-        window->MoveTo(window, x, y);
+        window = open_Window(x, y, width, height, &ctx);
         for (i32 i = 0; i < nb_buttons; i++) {
             T_Button* b = &ilist[i];
             dfb_init_button(&ctx, b);
@@ -45,7 +38,7 @@ u32 dfb_show_listbox(const char* const* items, i32 preselected, i32 anchor_x, i3
         show_Window(window, 255);
         DFB_Nb_ilist = nb_buttons;
     }
-    drop_Pending_Keys();
+    drain_Keys();
 
     u32 result;
     for (;;) {
@@ -57,7 +50,6 @@ u32 dfb_show_listbox(const char* const* items, i32 preselected, i32 anchor_x, i3
             break;
     }
     DisplayLock lock(mutex_Display);
-    window->SetOpacity(window, 0);
     DFB_Nb_ilist = 0;
     for (i32 i = 0; i < nb_buttons; i++) dfb_destroy_button(&ilist[i]);
     close_Window(window, ctx.Surface);

@@ -19,10 +19,9 @@ void dfb_set_modal_position(i32 x, i32 y, u32 alpha) { Modal_Position = {0, x, y
 
 void dfb_show_back_modal(IDirectFBWindow** window, IDirectFBSurface** surface) {
     DisplayLock lock(mutex_Display);
-    *window = open_Window(800, 600, surface);
+    *window = open_Window(0, 0, SCREEN_W, SCREEN_H, surface);
     (*surface)->Clear(*surface, 20, 20, 20, 85);
     (*surface)->Flip(*surface, nullptr, DSFLIP_NONE);
-    (*window)->MoveTo(*window, 0, 0);
     show_Window(*window, 255);
 }
 
@@ -52,9 +51,7 @@ void DFB_Align_Str_Center(T_TextCtx* ctx, u16 x, u16 y, const char* text) {
     DFB_PutStr(ctx, static_cast<u16>(x - width / 2), y, static_cast<u8>(mixed), text, -1);
 }
 void DFB_Align_Str_Right(T_TextCtx* ctx, u16 x, u16 y, const char* text) {
-    u16 width;
-    DFB_String_Size2(ctx, text, &width, nullptr);
-    SGR_PutStr2(ctx, static_cast<u16>(x - width), y, text, 1);
+    SGR_PutStr2(ctx, static_cast<u16>(x - width_of(*ctx, text)), y, text, 1);
 }
 void DFB_Align_Str_Left(T_TextCtx* ctx, u16 x, u16 y, const char* text) { SGR_PutStr2(ctx, x, y, text, 1); }
 
@@ -78,17 +75,10 @@ void Show_Alarm_Icon(IDirectFBSurface* to, i32 alarm) {
     blit(to, MultiSurface, alarm == 101 ? 773 : 200, alarm == 101 ? 350 : 165, 44, 44, 20, 32);
 }
 
-void drop_Pending_Keys() {
-    while (!NC_Display_StopCode() && get_Keycode() != KEY_NONE) sleep_us(1);
-}
-
 // ---- What dialogs share
 
-T_TextCtx make_Ctx(IDirectFBSurface* surface, i32 x, i32 y, const T_Rgb& text, const T_Rgb& back,
-                   u8 back_mode) {
+T_TextCtx make_Ctx(const T_Rgb& text, const T_Rgb& back, u8 back_mode) {
     T_TextCtx ctx;
-    ctx.Surface = ctx.Back_Surface = surface;
-    ctx.Origin = {x, y};
     ctx.Font = dflt_font;
     ctx.Font_CJK = chinese;
     ctx.Color_Text = ctx.Dflt_Text = text;
@@ -97,21 +87,45 @@ T_TextCtx make_Ctx(IDirectFBSurface* surface, i32 x, i32 y, const T_Rgb& text, c
     return ctx;
 }
 
-void open_Dialog(T_Dialog* dialog) {
+IDirectFBWindow* open_Window(i32 x, i32 y, i32 width, i32 height, T_TextCtx* ctx) {
+    IDirectFBWindow* window = open_Window(x, y, width, height, &ctx->Surface);
+    ctx->Back_Surface = ctx->Surface;
+    ctx->Origin = {x, y}; // buttons find their touches
+    return window;
+}
+
+i32 width_of(const T_TextCtx& ctx, const char* text) {
+    u16 width;
+    DFB_String_Size2(&ctx, text, &width, nullptr);
+    return width;
+}
+
+i32 widest_of(const T_TextCtx& ctx, const char* const* texts, i32* nb) {
+    i32 widest = 0;
+    for (*nb = 0; texts[*nb] != nullptr; ++*nb) widest = std::max(widest, width_of(ctx, texts[*nb]));
+    return widest;
+}
+
+void open_Dialog(T_Dialog* dialog, const T_Rgb& text, const T_Rgb& back, u8 back_mode) {
     Disallow_Stop();
     dfb_show_back_modal(&dialog->Back, &dialog->Back_Surface);
+    dialog->Ctx = make_Ctx(text, back, back_mode);
 }
 
 void open_Dialog_Window(T_Dialog* dialog, i32 x, i32 y, i32 width, i32 height, u16 frame) {
-    dialog->Window = open_Window(width, height, &dialog->Surface);
-    dialog->Window->MoveTo(dialog->Window, x, y);
-    FillWindowThemeTo(dialog->Surface, static_cast<u16>(width), static_cast<u16>(height), 0, 0, frame);
+    dialog->Window = open_Window(x, y, width, height, &dialog->Ctx);
+    FillWindowThemeTo(dialog->Ctx.Surface, static_cast<u16>(width), static_cast<u16>(height), 0, 0, frame);
+}
+
+void show_Dialog_Window(T_Dialog* dialog, u8 opacity) {
+    dialog->Ctx.Surface->Flip(dialog->Ctx.Surface, nullptr, DSFLIP_NONE);
+    show_Window(dialog->Window, opacity);
 }
 
 void close_Dialog(T_Dialog* dialog) {
     {
         DisplayLock lock(mutex_Display);
-        close_Window(dialog->Window, dialog->Surface);
+        close_Window(dialog->Window, dialog->Ctx.Surface);
     }
     dfb_disable_back_modal(dialog->Back, dialog->Back_Surface);
     Allow_Stop();
@@ -188,55 +202,44 @@ u16 dfb_show_modal_confirmation(const char* const* lines, u16 flags, i32 paramet
     if (lines == nullptr) return KEY_NONE;
     const bool alarm = (flags & 4) != 0, list = flags == 16;
     T_Dialog dialog;
-    open_Dialog(&dialog);
+    open_Dialog(&dialog, Theme.Color[0], Theme.Color[1], 1);
     const T_Alarm_State before;
 
-    const T_TextCtx measure = make_Ctx(nullptr, 0, 0, Theme.Color[0], Theme.Color[1], 1);
-    i32 n = 0, widest = 0;
-    for (; lines[n] != nullptr; n++) {
-        u16 width;
-        DFB_String_Size2(&measure, lines[n], &width, nullptr);
-        widest = std::max<i32>(widest, width);
-    }
+    i32 n;
+    const i32 widest = widest_of(dialog.Ctx, lines, &n);
     const i32 indent = alarm ? 50 : 0, inner = std::max(widest, 300) + indent;
-    i32 width = std::min(inner + 50, 800), height = 140;
+    i32 width = std::min(inner + 50, SCREEN_W), height = 140;
     if (n > 2 && list) {
         const i32 columns = (n - 2) / 11 + 1;
         height = std::min(36 * n + 68, 504);
-        width = std::min(800, std::max(columns * (widest + 50) + 30, inner));
+        width = std::min(SCREEN_W, std::max(columns * (widest + 50) + 30, inner));
     } else if (n > 2) {
-        height = std::min(27 * n + 86, 600);
+        height = std::min(27 * n + 86, SCREEN_H);
     }
     const bool placed = !Modal_Position.Done;
-    const i32 x = place(placed ? Modal_Position.X : 0, width, 800);
-    const i32 y = place(placed ? Modal_Position.Y : 0, height, 600);
+    const i32 x = place(placed ? Modal_Position.X : 0, width, SCREEN_W);
+    const i32 y = place(placed ? Modal_Position.Y : 0, height, SCREEN_H);
     {
         DisplayLock lock(mutex_Display);
         open_Dialog_Window(&dialog, x, y, width, height, alarm ? 1 : 0);
-        dialog.Ctx = make_Ctx(dialog.Surface, x, y, Theme.Color[0], Theme.Color[1], 1);
-        if (alarm) Show_Alarm_Icon(dialog.Surface, parameter);
-        set_Color(dialog.Surface, alarm ? Theme.WindowAlarm.Color : Theme.Param.Color_Label);
+        if (alarm) Show_Alarm_Icon(dialog.Ctx.Surface, parameter);
+        set_Color(dialog.Ctx.Surface, alarm ? Theme.WindowAlarm.Color : Theme.Param.Color_Label);
         for (i32 i = 0; i < (list ? std::min(n, 1) : n); i++)
             DFB_Align_Str_Center(&dialog.Ctx, static_cast<u16>((width + indent) / 2),
                                  static_cast<u16>(n == 1 ? 40 : 28 + 27 * i), lines[i]);
         show_Dialog_Buttons(&dialog.Ctx, flags & 27, alarm, width, height);
-        dialog.Surface->Flip(dialog.Surface, nullptr, DSFLIP_NONE);
-        show_Window(dialog.Window, placed ? static_cast<u8>(Modal_Position.Alpha) : 255);
+        show_Dialog_Window(&dialog, placed ? static_cast<u8>(Modal_Position.Alpha) : 255);
     }
-    drop_Pending_Keys();
+    drain_Keys();
 
     u16 key = list && n > 0
                   ? static_cast<u16>(dfb_show_listbox(lines + 1, parameter, x + width / 2, y + height - 35))
                   : wait_Answer(before);
     if (!McState.Run) key = KEY_ESC;
     ErrState.Confirm_Fn = nullptr;
-    {
-        DisplayLock lock(mutex_Display);
-        dialog.Window->SetOpacity(dialog.Window, 0);
-        dfb_destroy_button(&but[6]);
-        dfb_destroy_button(&but[7]);
-        DFB_Nb_Buttons = 6;
-    }
+    dfb_destroy_button(&but[6]);
+    dfb_destroy_button(&but[7]);
+    DFB_Nb_Buttons = 6;
     Modal_Position.Done = 1;
     close_Dialog(&dialog);
     return key;
@@ -245,68 +248,58 @@ u16 dfb_show_modal_confirmation(const char* const* lines, u16 flags, i32 paramet
 // ---- Text entry
 
 i32 dfb_show_modal_Txt(i32 title_text, char* text, i32 size, u8 mode, u8 option) {
+    const auto& layout = Theme.Param;
     T_Dialog dialog;
-    open_Dialog(&dialog);
+    open_Dialog(&dialog, layout.Color_Text, layout.Color_Back, 0);
     char title[TEXT_SIZE], label[TEXT_SIZE], line[2 * TEXT_SIZE];
     get_TextComment(title_text, title);
-    const T_TextCtx measure = make_Ctx(nullptr, 0, 0, Theme.Color[0], Theme.Color[1], 0);
-    const auto width_of = [&](const char* s) {
-        u16 width;
-        DFB_String_Size2(&measure, s, &width, nullptr);
-        return static_cast<i32>(width);
-    };
-    const auto& layout = Theme.Param;
-    const i32 corner = Theme.Window.CornerH;
-    const bool current = mode != 1 && std::strcmp(text, "---") != 0;
+    const bool current = mode != 1 && std::strcmp(text, "---") != 0; // shows the text that is there
+    size = std::min(size, 40);
+
     u16 title_height;
     utf8_sprintf(line, "%s :", title);
-    DFB_String_Size2(&measure, line, nullptr, &title_height);
-    const i32 block = layout.LineHeight * (current ? 2 : 1);
-    const i32 y0 = (2 * corner - block - title_height + 88) / 2;
-    size = std::min(size, 40);
-    const i32 field = (size + 1) * width_of("*");
-    i32 inner = width_of(line), x;
+    DFB_String_Size2(&dialog.Ctx, line, nullptr, &title_height);
+    const i32 field = (size + 1) * width_of(dialog.Ctx, "*");
+    i32 inner = width_of(dialog.Ctx, line), entry_x;
     if (current) {
-        for (i32 n = 470; n <= 473; n++) {
-            get_TextComment(n, label);
+        for (i32 comment = COMMENT_CURRENT; comment <= COMMENT_NEW; comment++) {
+            get_TextComment(comment, label);
             utf8_sprintf(line, "%s : ", label);
-            inner = std::max(inner, field + width_of(line));
+            inner = std::max(inner, field + width_of(dialog.Ctx, line));
         }
-        x = layout.Text_X + width_of(line); // text 473 is that of the entry line
+        entry_x = layout.Text_X + width_of(dialog.Ctx, line); // behind COMMENT_NEW
     } else {
         inner = std::max(inner, field);
-        x = (inner - field + 50) / 2;
+        entry_x = (inner - field + 50) / 2;
     }
-    const i32 width = std::min(inner + 50, 800), height = 2 * corner + 88;
-    i32 y = y0;
+    const i32 corner = Theme.Window.CornerH, block = layout.LineHeight * (current ? 2 : 1);
+    const i32 width = std::min(inner + 50, SCREEN_W), height = 2 * corner + 88;
+    const i32 top = (2 * corner - block - title_height + 88) / 2, entry_y = top + block;
     {
         DisplayLock lock(mutex_Display);
-        const i32 left = (800 - width) / 2, top = (600 - height) / 2;
-        open_Dialog_Window(&dialog, left, top, width, height, 0);
-        dialog.Ctx = make_Ctx(dialog.Surface, left, top, layout.Color_Text, layout.Color_Back, 0);
-        set_Color(dialog.Surface, layout.Color_Label);
-        const auto put = [&](const char* s) {
+        open_Dialog_Window(&dialog, (SCREEN_W - width) / 2, (SCREEN_H - height) / 2, width, height, 0);
+        set_Color(dialog.Ctx.Surface, layout.Color_Label);
+        const auto put = [&](i32 y, const char* s) {
             DFB_PutStr(&dialog.Ctx, layout.Text_X, static_cast<u16>(y), 1, s, -1);
-            y += layout.LineHeight;
         };
-        utf8_sprintf(line, current ? "%s" : "%s :", title);
-        put(line);
         if (current) {
-            get_TextComment(470, label);
+            put(top, title);
+            get_TextComment(COMMENT_CURRENT, label);
             utf8_sprintf(line, "%s : %s", label, text);
-            put(line);
-            get_TextComment(473, label);
+            put(top + layout.LineHeight, line);
+            get_TextComment(COMMENT_NEW, label);
             utf8_sprintf(line, "%s : ", label);
-            put(line);
-            y -= layout.LineHeight;
+            put(entry_y, line);
+        } else {
+            utf8_sprintf(line, "%s :", title);
+            put(top, line);
         }
-        dialog.Surface->Flip(dialog.Surface, nullptr, DSFLIP_NONE);
-        show_Window(dialog.Window, 255);
+        show_Dialog_Window(&dialog);
     }
-    drop_Pending_Keys();
+    drain_Keys();
     enable_virtual_kbd(0, 500, "alpha");
-    const i32 result = get_String_Value_OnModal(&dialog.Ctx, static_cast<u16>(x), static_cast<u16>(y), text,
-                                                size, mode, option);
+    const i32 result = get_String_Value_OnModal(&dialog.Ctx, static_cast<u16>(entry_x),
+                                                static_cast<u16>(entry_y), text, size, mode, option);
     disable_virtual_kbd();
     close_Dialog(&dialog);
     return result;

@@ -23,11 +23,10 @@ void DFB_Align_Str_Right(T_TextCtx* ctx, u16 x, u16 y, const char* text);  // en
 void DFB_Align_Str_Left(T_TextCtx* ctx, u16 x, u16 y, const char* text);
 void DFB_Clear_Txt_Zone(u16 x, u16 y, i32 characters, i32 anchor); // anchor: 0 left, 1 right, else centre
 void Show_Alarm_Icon(IDirectFBSurface* to, i32 alarm);
-void drop_Pending_Keys(); // what was typed before; at once over when a stop code is to be entered
 
 // ---- Questions
-// flags: 1 OK, 2 ESC, 3 both, 8 yes and no, 16 a list (first line = title); + 4 = alarm look. parameter: alarm number, or
-// preselected line of the list. Gives 275 (OK, yes), 27 (ESC, no), 49, 50, or the chosen line.
+// flags: 1 OK, 2 ESC, 3 both, 8 yes and no, 16 a list (first line = title); + 4 = alarm look. parameter: alarm
+// number, or preselected line of the list. Gives 275 (OK, yes), 27 (ESC, no), 49, 50, or the chosen line.
 u16 dfb_show_modal_confirmation(const char* const* lines, u16 flags, i32 parameter);
 // mode: 0 text, 1 masked, 2 host name. 1 when a text was accepted; else `text` is empty.
 i32 dfb_show_modal_Txt(i32 title, char* text, i32 size, u8 mode, u8 option);
@@ -47,8 +46,7 @@ i32 get_MDP_Value_FromHMI_v1(T_ModDefParam* param);
 i32 get_IP_v1(u16* address, i32 title);
 
 // ---- Lists
-// At most
-// 21 items, null after the last. x, y: bottom centre. The chosen item, or the key that ended the list.
+// At most 21 items, null after the last. x, y: bottom centre. The chosen item, or the key that ended the list.
 u32 dfb_show_listbox(const char* const* items, i32 preselected, i32 x, i32 y);
 
 inline i32 index_BarGraph_Lift_V = -1; // scroll bar of the list page

@@ -18,12 +18,6 @@ struct T_Title {
 };
 } // namespace
 
-static i32 width_of(const T_TextCtx& ctx, const char* text) {
-    u16 width;
-    DFB_String_Size2(&ctx, text, &width, nullptr);
-    return width;
-}
-
 static T_Title cut_Title(const T_TextCtx& ctx, const char* text) {
     T_Title title;
     std::snprintf(title.First, sizeof title.First, "%s", text);
@@ -48,75 +42,70 @@ static T_Title cut_Title(const T_TextCtx& ctx, const char* text) {
 }
 
 i32 dfb_show_modal_MDP(T_ValueRequest* request, u8 kind) {
-    T_Dialog dialog;
-    open_Dialog(&dialog);
     const auto& layout = Theme.Param;
-    const T_TextCtx measure = make_Ctx(nullptr, 0, 0, layout.Color_Text, layout.Color_Back, 0);
-    const T_Title title = cut_Title(measure, request->Title ? request->Title : "Unknown");
-    const bool number = kind == 0, two_lines = *title.Rest != 0;
+    const bool number = kind == 0;
+    T_Dialog dialog;
+    open_Dialog(&dialog, layout.Color_Text, layout.Color_Back, 0);
+    const T_Title title = cut_Title(dialog.Ctx, request->Title ? request->Title : "Unknown");
+    const bool two_lines = *title.Rest != 0;
+
+    char label[TEXT_SIZE], line[TEXT_SIZE + 20];
+    const char* longest = !number ? "255.255.255.255" : request->Max <= 100000000 ? "+999999" : "999999999";
+    i32 inner = title.Width;
+    for (i32 comment = number ? COMMENT_CURRENT : COMMENT_NEW; comment <= COMMENT_NEW; comment++) {
+        get_TextComment(comment, label);
+        utf8_sprintf(line, "%s : %s", label, longest);
+        inner = std::max(inner, width_of(dialog.Ctx, line));
+    }
+    const i32 corner_w = Theme.Window.CornerW, corner_h = Theme.Window.CornerH;
+    const i32 width = std::min(inner + 230, SCREEN_W), height = 2 * corner_h + 188;
+    const i32 left = (SCREEN_W - width) / 2, top = (SCREEN_H - height) / 2;
     const i32 block =
         number ? 3 * layout.LineHeight + layout.Gap * (two_lines ? 2 : 1) : 2 * layout.LineHeight;
-
-    char label[4][TEXT_SIZE], line[TEXT_SIZE + 20]; // comment texts 470 to 473
-    i32 inner = title.Width;
-    for (i32 i = 0; i < 4; i++) {
-        get_TextComment(470 + i, label[i]);
-        utf8_sprintf(line, "%s : %s", label[i],
-                     !number                     ? "255.255.255.255"
-                     : request->Max <= 100000000 ? "+999999"
-                                                 : "999999999");
-        if (number || i == 3) inner = std::max(inner, width_of(measure, line));
-    }
-    utf8_sprintf(line, "%s : ", label[3]);
-    const i32 entry_x = layout.Text_X + width_of(measure, line);
-
-    const i32 corner_w = Theme.Window.CornerW, corner_h = Theme.Window.CornerH;
-    const i32 width = std::min(inner + 230, 800), height = 2 * corner_h + 188;
-    const i32 left = (800 - width) / 2, top = (600 - height) / 2;
-    i32 y = (188 - block) / 2;
+    i32 y = (188 - block) / 2, entry_x;
     {
         DisplayLock lock(mutex_Display);
         open_Dialog_Window(&dialog, left, top, width, height, 0);
-        dialog.Ctx = make_Ctx(dialog.Surface, left, top, layout.Color_Text, layout.Color_Back, 0);
-        const auto put = [&](const T_Rgb& color, const char* text) {
-            set_Color(dialog.Surface, color);
+        const auto put = [&](const char* text) {
             DFB_PutStr(&dialog.Ctx, layout.Text_X, static_cast<u16>(y), 1, text, -1);
         };
-        const auto put_Value = [&](const T_Rgb& color, i32 text, i32 value) {
-            utf8_sprintf(line, "%s : %d", label[text], value);
-            put(color, line);
+        const auto put_Value = [&](i32 comment, i32 value) {
+            get_TextComment(comment, label);
+            utf8_sprintf(line, "%s : %d", label, value);
+            put(line);
         };
-        if (request->Title != nullptr) put(layout.Color_Label, title.First);
+        set_Color(dialog.Ctx.Surface, layout.Color_Label);
+        if (request->Title != nullptr) put(title.First);
         if (two_lines) {
             y += layout.Gap;
-            put(layout.Color_Label, title.Rest);
+            put(title.Rest);
         }
         y += layout.LineHeight;
         if (number) {
-            static constexpr T_Rgb BLUE = {10, 85, 160};
-            put_Value(BLUE, 0, request->Value);
+            set_Color(dialog.Ctx.Surface, {10, 85, 160});
+            put_Value(COMMENT_CURRENT, request->Value);
+            set_Color(dialog.Ctx.Surface, layout.Color_Label);
             y += layout.LineHeight;
-            put_Value(layout.Color_Label, 1, request->Min);
+            put_Value(COMMENT_MIN, request->Min);
             y += layout.Gap;
-            put_Value(layout.Color_Label, 2, request->Max);
+            put_Value(COMMENT_MAX, request->Max);
             y += layout.LineHeight;
         }
-        utf8_sprintf(line, "%s : ", label[3]);
-        put(layout.Color_Label, line);
-        dialog.Surface->Flip(dialog.Surface, nullptr, DSFLIP_NONE);
-        show_Window(dialog.Window, 255);
+        get_TextComment(COMMENT_NEW, label);
+        utf8_sprintf(line, "%s : ", label);
+        put(line);
+        entry_x = layout.Text_X + width_of(dialog.Ctx, line);
+        show_Dialog_Window(&dialog);
     }
 
     const u16 alpha = Theme.Kbd.Alpha;
     Theme.Kbd.Alpha = 0; // the keypad lies on the dialog
-    drop_Pending_Keys();
+    drain_Keys();
     enable_virtual_kbd(left + width - corner_w - 182, top + corner_h + 4, "num");
     i32 result;
     if (number) {
-        i32 value = request->Value;
-        result = get_Int_Value_OnModal(&dialog.Ctx, static_cast<u16>(entry_x), static_cast<u16>(y), &value,
-                                       request->Min, request->Max);
-        if (result) request->Value = value;
+        result = get_Int_Value_OnModal(&dialog.Ctx, static_cast<u16>(entry_x), static_cast<u16>(y),
+                                       &request->Value, request->Min, request->Max);
     } else {
         result = get_IP_Value_OnModal(&dialog.Ctx, static_cast<u16>(entry_x), static_cast<u16>(y),
                                       request->Address);

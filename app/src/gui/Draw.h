@@ -36,7 +36,7 @@ inline void flip_Region(IDirectFBSurface* s, i32 x1, i32 y1, i32 x2, i32 y2, DFB
 // A font of a height in pixels, with a fixed width when advance is not 0. Null when it cannot be loaded.
 IDirectFBFont* create_Font(const char* path, i32 height, i32 advance);
 
-// A window on the screen's layer, fully transparent until it is shown.
-IDirectFBWindow* open_Window(i32 width, i32 height, IDirectFBSurface** surface);
+// A window at a place of the screen, fully transparent until it is shown.
+IDirectFBWindow* open_Window(i32 x, i32 y, i32 width, i32 height, IDirectFBSurface** surface);
 void show_Window(IDirectFBWindow* window, u8 opacity);
 void close_Window(IDirectFBWindow* window, IDirectFBSurface* surface);

@@ -13,7 +13,6 @@
 #include <cstdlib>
 #include <cstring>
 
-static constexpr i32 SCREEN_W = 800, SCREEN_H = 600;
 static constexpr T_Rgb GREY = {222, 222, 222};
 
 // ---- Opening and closing
@@ -156,7 +155,7 @@ void DFB_Set_Cursor(const char* path, u8 force) {
     dlayer->SetCursorOpacity(dlayer, force == 1 || no_panel ? 255 : 0);
 }
 
-IDirectFBWindow* open_Window(i32 width, i32 height, IDirectFBSurface** surface) {
+IDirectFBWindow* open_Window(i32 x, i32 y, i32 width, i32 height, IDirectFBSurface** surface) {
     DFBWindowDescription desc = {};
     desc.flags = static_cast<DFBWindowDescriptionFlags>(DWDESC_CAPS | DWDESC_WIDTH | DWDESC_HEIGHT);
     desc.caps = DWCAPS_ALPHACHANNEL;
@@ -165,6 +164,7 @@ IDirectFBWindow* open_Window(i32 width, i32 height, IDirectFBSurface** surface) 
     IDirectFBWindow* window = nullptr;
     my_assert(dlayer->CreateWindow(dlayer, &desc, &window) == DFB_OK);
     my_assert(window->GetSurface(window, surface) == DFB_OK);
+    window->MoveTo(window, x, y);
     (*surface)->Clear(*surface, 255, 255, 255, 0); // white: see through without a trace
     return window;
 }

@@ -24,6 +24,8 @@ inline std::recursive_mutex mutex_Display;
 using DisplayLock = std::lock_guard<std::recursive_mutex>; // DisplayLock lock(mutex_Display);
 
 // ---- The screen
+constexpr i32 SCREEN_W = 800, SCREEN_H = 600;
+
 inline IDirectFB* dfb = nullptr;
 inline IDirectFBDisplayLayer* dlayer = nullptr; // every window is created on it
 inline IDirectFBWindow* mwindow = nullptr;      // the one full-screen window ...

@@ -12,7 +12,6 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr u16 SCREEN_WIDTH = 800;
 constexpr size_t TITLE_SIZE = 46;
 
 void string_Trunc_pixel(char* text, i32 width) {
@@ -63,10 +62,10 @@ void disp_Header_Hostname(u8 force) {
             width = SGR_StrWidth(name);
             if (width <= pos.Width || size == 3) break;
         }
-        x = pos.Align ? static_cast<u16>(SCREEN_WIDTH - pos.X - width) : pos.X;
+        x = pos.Align ? static_cast<u16>(SCREEN_W - pos.X - width) : pos.X;
     }
     DFB_Set_XL_Context();
-    SGR_PutStr(static_cast<u16>(SCREEN_WIDTH - pos.Width - pos.X), pos.Y, "        ", 1);
+    SGR_PutStr(static_cast<u16>(SCREEN_W - pos.Width - pos.X), pos.Y, "        ", 1);
     SIZES[size]();
     DFB_Set_Text_Color(pos.Color[0], pos.Color[1], pos.Color[2]);
     SGR_PutStr(x, pos.Y, name, 1);
@@ -89,7 +88,7 @@ void disp_Header_Panel() {
     DFB_Set_M_Context();
     const auto& pos = Theme.UserName;
     DFB_Set_Text_Color(pos.Color[0], pos.Color[1], pos.Color[2]);
-    SGR_PutStr(static_cast<u16>(SCREEN_WIDTH - pos.X - SGR_StrWidth(user)), pos.Y, user, 1);
+    SGR_PutStr(static_cast<u16>(SCREEN_W - pos.X - SGR_StrWidth(user)), pos.Y, user, 1);
     DFB_Set_Default_Context();
     Show_MainLight();
     Net_Show_Icon();

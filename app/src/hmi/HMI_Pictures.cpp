@@ -55,7 +55,7 @@ void dfb_show_mask_Progress_PNG(IDirectFBWindow** window, IDirectFBSurface** sur
     masked_width = std::clamp(masked_width, 0, width);
     masked_height = std::clamp(masked_height, 0, height);
     DisplayLock lock(mutex_Display);
-    if (!*window) *window = open_Window(width, height, surface);
+    if (!*window) *window = open_Window(x, y, width, height, surface);
     IDirectFBSurface* mask = *surface;
     mask->Clear(mask, 255, 255, 255, 0);
     mask->SetDrawingFlags(mask, DSDRAW_NOFX);

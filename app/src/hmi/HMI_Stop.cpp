@@ -201,14 +201,11 @@ void dfb_show_modal_stop() {
     const bool knit = mode == RUN_KNIT;
     DisplayLock lock(mutex_Display);
     const i32 x = Theme.StopImg.X - 80, y = Theme.StopImg.Y;
-    StopModal.Window = open_Window(160, knit ? 380 : 240, &StopModal.Surface);
-    StopModal.Window->MoveTo(StopModal.Window, x, y);
-    StopModal.Surface->Clear(StopModal.Surface, 255, 255, 255, 0);
-    StopModal.Surface->Flip(StopModal.Surface, nullptr, DSFLIP_NONE);
-    StopModal.Ctx = make_Ctx(StopModal.Surface, x, y, Theme.StopText.Color, Theme.StopText.Color, 1);
-    StopModal.Ctx.Back_Surface = StopModal.Surface; // the screen shows through between the buttons
+    StopModal.Ctx = make_Ctx(Theme.StopText.Color, Theme.StopText.Color, 1);
     StopModal.Ctx.Font = but_font;
     StopModal.Ctx.Font_CJK = but_chi;
+    StopModal.Window = open_Window(x, y, 160, knit ? 380 : 240, &StopModal.Ctx);
+    StopModal.Surface = StopModal.Ctx.Surface;
     for (i32 i = 0; i < NB_REQUESTS; i++) {
         T_Button& button = StopModal.Buttons[i];
         dfb_init_button(&StopModal.Ctx, &button);

@@ -31,12 +31,6 @@ struct T_YG_Layout {
     char Title[TEXT_SIZE] = "", Caption_R[TEXT_SIZE] = "", Caption_L[TEXT_SIZE] = "";
 };
 
-static i32 width_Of(const char* text) {
-    u16 width;
-    DFB_String_Size2(&dflt_ctx, text, &width, nullptr);
-    return width;
-}
-
 static T_YG_Layout make_Layout(const T_YG_Question& q) {
     T_YG_Layout l;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
@@ -55,11 +49,13 @@ static T_YG_Layout make_Layout(const T_YG_Question& q) {
     l.Groups = right && left ? 2 : 1;
     l.Rows = std::clamp(nb, 1, ROWS);
     l.Columns = std::max(1, (nb + ROWS - 1) / ROWS) * l.Groups;
-    const i32 caption = std::max(right ? width_Of(l.Caption_R) : 0, left ? width_Of(l.Caption_L) : 0);
+    const i32 caption =
+        std::max(right ? width_of(dflt_ctx, l.Caption_R) : 0, left ? width_of(dflt_ctx, l.Caption_L) : 0);
     const i32 spaces = GAP * (l.Columns + l.Groups);
     l.Width = std::min(
-        800, std::max({350, width_Of(l.Title) + 20, (caption + GAP) * l.Groups + GAP,
-                       l.Columns * (width_Of(YG_All.Nb > 0 ? YG[YG_All.Nb].Name : "") + 20) + spaces}));
+        800,
+        std::max({350, width_of(dflt_ctx, l.Title) + 20, (caption + GAP) * l.Groups + GAP,
+                  l.Columns * (width_of(dflt_ctx, YG_All.Nb > 0 ? YG[YG_All.Nb].Name : "") + 20) + spaces}));
     l.Height = std::min(504, 104 + ROW_HEIGHT * (l.Rows + 2));
     l.Button_Width = (l.Width - spaces) / l.Columns;
     return l;
@@ -92,11 +88,10 @@ static void show_Guide(const T_YG_Question& q, const T_YG_Layout& l, T_TextCtx* 
 // list: context of the guides' buttons, which live as long as the window.
 static void show_Window_YG(const T_YG_Question& q, const T_YG_Layout& l, T_Dialog* dialog, T_TextCtx* list) {
     DisplayLock lock(mutex_Display);
-    const i32 x = (800 - l.Width) / 2, y = (600 - l.Height) / 2;
-    open_Dialog_Window(dialog, x, y, l.Width, l.Height, 0);
-    dialog->Ctx = make_Ctx(dialog->Surface, x, y, Theme.Color[0], Theme.Color[1], 1);
-    *list = make_Ctx(dialog->Surface, x, y, Theme.Color[1], Theme.Color[0], 1);
-    set_Color(dialog->Surface, Theme.Param.Color_Label);
+    open_Dialog_Window(dialog, (SCREEN_W - l.Width) / 2, (SCREEN_H - l.Height) / 2, l.Width, l.Height, 0);
+    *list = dialog->Ctx;
+    std::swap(list->Color_Text, list->Color_Back);
+    set_Color(dialog->Ctx.Surface, Theme.Param.Color_Label);
     const auto put = [&](i32 at, i32 top, const char* text) {
         DFB_Align_Str_Center(&dialog->Ctx, static_cast<u16>(at), static_cast<u16>(top), text);
     };
@@ -131,8 +126,7 @@ static void show_Window_YG(const T_YG_Question& q, const T_YG_Layout& l, T_Dialo
     for (size_t k = 0; k < l.Right.size(); k++) show_Guide(q, l, list, l.Right[k], static_cast<i32>(k));
     for (size_t k = 0; k < l.Left.size(); k++) show_Guide(q, l, list, l.Left[k], static_cast<i32>(k));
     DFB_Nb_ilist = YG_All.Nb;
-    dialog->Surface->Flip(dialog->Surface, nullptr, DSFLIP_NONE);
-    show_Window(dialog->Window, 255);
+    show_Dialog_Window(dialog);
 }
 
 static void close_Window_YG(T_Dialog* dialog) {
@@ -200,7 +194,7 @@ static i32 select_yg_from_hmi(const T_YG_Question& q) {
         const T_YG_Layout layout = make_Layout(q);
         T_Dialog dialog;
         T_TextCtx list;
-        open_Dialog(&dialog);
+        open_Dialog(&dialog, Theme.Color[0], Theme.Color[1], 1);
         show_Window_YG(q, layout, &dialog, &list);
         drain_Keys();
         const i32 result = take_Choice(q, wait_Choice(q));
