@@ -1,23 +1,5 @@
-"""The picture pack BIG.png: every picture with its place. The program cuts them out by these places."""
-from shapes import *
-
-WIDTH, HEIGHT = 1540, 2308
-PICTURES = []  # (x, y, width, height, SVG of the picture from 0,0)
-
-
-def put(x, y, w, h, body):
-    PICTURES.append((x, y, w, h, body))
-
-
-def column(x, y, w, h, bodies):
-    """States one below the other, each h high."""
-    for i, body in enumerate(bodies):
-        put(x, y + i * h, w, h, body)
-
-
-def row(x, y, w, h, bodies, step=None):
-    for i, body in enumerate(bodies):
-        put(x + i * (step or w), y, w, h, body)
+"""The pictures of menus, dialogs, messages and bars in the picture pack."""
+from pack import *
 
 
 def icon_key(name, w, h, size, kind="light", y=None, accent=None):
@@ -227,5 +209,3 @@ put(422, 224, 22, 22, icon("power", GREEN, 1, 1, 20))
 put(444, 224, 22, 22, circle(11, 11, 8, stroke=SLATE, width=2.5) + line(5.5, 16.5, 16.5, 5.5, SLATE, 2.5))
 for x, top in ((467, 2), (486, 9), (505, 16)):  # how far the yarn picker reaches out
     put(x, 224, 19, 22, rect(2, 18, 15, 3, SLATE) + rect(8, top, 3, 18 - top, BLUE) + path(f"M5 {top + 3}l4.5 -3l4.5 3", stroke=BLUE, width=2.5))
-
-import devices  # noqa: E402  the pictures of the machine's devices; they use what stands above

@@ -1,6 +1,9 @@
-"""The machine's devices, for the screens that show or command them. Beds are seen from above or from the front;
-what works is blue or green and closed, what rests is white, what says nothing is dotted."""
-from big import *
+"""The pictures of the machine's devices in the picture pack, for the screens that show or command them.
+
+Beds are seen from above or from the front; what works is blue or green and closed, what rests is white, what says
+nothing is dotted.
+"""
+from pack import *
 
 PLATE, EDGE = "#d8dfe6", "#5d6b78"
 ASK = "M-4.5 -4a4.5 4.5 0 1 1 6 4q-1.5 .9 -1.5 3.2M0 7.6v.1"

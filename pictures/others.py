@@ -25,5 +25,3 @@ def greasing():
 
 
 PICTURES.append(("greasing.png", 500, 230, greasing()))
-import cams  # noqa: E402
-PICTURES += cams.SHEETS
