@@ -96,6 +96,10 @@ TEST(Dialogs, Text) {
     op.key("a Escape");
     EXPECT_EQ(dfb_show_modal_Txt(21, host, sizeof host, 2, 0), 0);
     EXPECT_STREQ(host, "");
+
+    op.then([] { McState.Run = 0; });
+    EXPECT_EQ(dfb_show_modal_Txt(21, host, sizeof host, 2, 0), 0);
+    EXPECT_FALSE(KbdModal.Shown) << "nobody polls keys any more";
 }
 
 TEST(Dialogs, Values) {

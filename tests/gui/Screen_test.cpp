@@ -113,6 +113,15 @@ TEST(Screen, TextsAndRectangles) {
     for (i32 i = 0; i < 20; i++) Show_Img_Part(830, 708, 20, 20, 500, 300);
     EXPECT_EQ(pixel(502, 302), 0xE8ECF0u);
 
+    // A part of a picture file looks as the same place of the whole one.
+    IDirectFBSurface* part = nullptr;
+    EXPECT_EQ(DFB_Load_Columns("/home/user/save/config/BIG.png", 830, 100, &part), 0);
+    Show_Img_Part(830, 708, 100, 90, 300, 300);
+    blit(primary, part, 0, 708, 100, 90, 600, 300);
+    EXPECT_EQ(pixels(600, 300, 100, 90), pixels(300, 300, 100, 90));
+    EXPECT_GT(ink(300, 300, 100, 90), 100);
+    part->Release(part);
+
     SGR_Fill(200, 400, 209, 409, 1);
     EXPECT_EQ(pixel(200, 400), 0x15202Bu);
     EXPECT_EQ(pixel(209, 409), 0x15202Bu);

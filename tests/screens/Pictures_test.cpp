@@ -135,9 +135,9 @@ TEST_F(Screens, GaugesFollowTouches) {
     const T_Jauge& g = index_BarGraph_VTkDw;
     dfb_Jauge_set_state(g.Bar, g.Value, g.Low, g.High, &takeDown);
     EXPECT_EQ(50, BarGraph[g.Bar].Value);
-    const i32 bottom = static_cast<i32>(BarGraph[g.Bar].Y + BarGraph[g.Bar].Height);
+    const i32 bottom = BarGraph[g.Bar].Y + BarGraph[g.Bar].Height;
     EXPECT_EQ(bottom - 6, Image[g.Low].Y);
-    EXPECT_NEAR(static_cast<i32>(BarGraph[g.Bar].Y) - 6, Image[g.High].Y, 2);
+    EXPECT_NEAR(BarGraph[g.Bar].Y - 6, Image[g.High].Y, 2);
 
     CmdStruct[1].TkDw_Open = 1; // the rollers are open
     BarGraph_Knit_Running_Pressed(index_BarGraph_VTkDw.Bar, 60);

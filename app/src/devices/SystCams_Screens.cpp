@@ -148,12 +148,16 @@ u16 hmi_Control_SystCams_NV2() {
 
 // ---- Function test
 
-// Cells of a system at rest and in every function. 29 MB: it is there only while the screen shows it.
+// Cells of the shown system at rest and in every function. 15 MB: it is there only while the screen shows it.
 static IDirectFBSurface* ImageCams = nullptr;
+static i32 System_of_ImageCams = -1;
 
-static void init_HMI_SysCams() {
-    constexpr char PICTURE[] = "/home/user/save/config/cams.png";
-    if (FileExists(PICTURE)) DFB_Load_Image(PICTURE, &ImageCams);
+static void init_HMI_SysCams(i32 system, i32 width) {
+    constexpr char PICTURE[] = "/home/user/save/config/cams.png"; // the second system comes first
+    if (ImageCams && system == System_of_ImageCams) return;
+    System_of_ImageCams = system;
+    if (!FileExists(PICTURE) || DFB_Load_Columns(PICTURE, system == 0 ? width : 0, width, &ImageCams) != 0)
+        free_HMI_SysCams();
 }
 void free_HMI_SysCams() {
     if (ImageCams) ImageCams->Release(ImageCams);
@@ -235,12 +239,12 @@ static void disp_SysCams(const T_CamGui& gui, i32 result, i32 system, i32 direct
     disp_Title_Ctrl(73);
     clear_ImageBackground();
     const auto blit = [&](i32 row) {
-        const DFBRectangle cell = {system == 0 ? gui.Width : 0, row * gui.Height, gui.Width, gui.Height};
+        const DFBRectangle cell = {0, row * gui.Height, gui.Width, gui.Height};
         primary->SetBlittingFlags(primary, DSBLIT_BLEND_ALPHACHANNEL);
         primary->Blit(primary, ImageCams, &cell, gui.X, gui.Y);
         primary->SetBlittingFlags(primary, DSBLIT_NOFX);
     };
-    if (!ImageCams) init_HMI_SysCams();
+    init_HMI_SysCams(system, gui.Width);
     if (ImageCams) {
         blit(0);
         if (result != 0 || get_cmd_SystCams_func(direction, system, function) == -1) {

@@ -1,7 +1,9 @@
 #include "gui/DFB_Buttons.h"
 #include "Log.h"
 #include "gui/Draw.h"
+#include "gui/utf8.h"
 #include "hmi/HMI_Texts.h"
+#include "hmi/Keycode.h"
 #include <cstdlib>
 #include <cstring>
 #include <sys/stat.h>
@@ -13,7 +15,6 @@ void dfb_init_button(T_TextCtx* ctx, T_Button* button) {
     b.Enable = 1;
     b.Width = b.Height = 20;
     b.Img_W = b.Img_H = 20;
-    b.Region = {0, 0, 20, 20};
     b.Color_Back = Theme.Color[0];
     b.Color_Active = b.Color_Glow = b.Color_Normal = b.Color_Disabled = ctx->Color_Text;
     b.Ctx = ctx;
@@ -23,7 +24,7 @@ void dfb_init_button(T_TextCtx* ctx, T_Button* button) {
 
 void dfb_destroy_button(T_Button* button) {
     std::free(button->Text);
-    if (button->Surface != nullptr && !button->ImgPack) button->Surface->Release(button->Surface);
+    if (button->Surface != nullptr) button->Surface->Release(button->Surface);
     *button = T_Button();
     button->Color_Back = Theme.Color[0];
 }
@@ -51,11 +52,9 @@ void dfb_init_image_button(T_TextCtx* ctx, T_Button* button, u16 x, u16 y, const
 
 // ---- Drawing
 
-static void set_Region(T_Button* b) { b->Region = {b->X, b->Y, b->X + b->Width, b->Y + b->Height}; }
-
 static void flip(const T_Button* b) {
-    if (surface_of(b->Ctx) == nullptr) return;
-    flip_Region(surface_of(b->Ctx), b->Region.X1, b->Region.Y1, b->Region.X2, b->Region.Y2, DSFLIP_NONE);
+    if (IDirectFBSurface* s = surface_of(b->Ctx))
+        flip_Region(s, b->X, b->Y, b->X + b->Width, b->Y + b->Height, DSFLIP_NONE);
 }
 
 void dfb_button_clear(T_Button* b) {
@@ -76,7 +75,7 @@ static void draw_Label(const T_Button* b, IDirectFBSurface* to) {
     char cut[200];
     const char* text = b->Text;
     if (b->Text_Len >= 0) {
-        std::snprintf(cut, sizeof cut, "%.*s", b->Text_Len, text);
+        utf8_copy(cut, text, static_cast<std::size_t>(b->Text_Len) + 1);
         text = cut;
     }
     const u16 x = static_cast<u16>(b->X + b->Text_PosX), y = static_cast<u16>(b->Y + b->Text_PosY);
@@ -100,7 +99,7 @@ void dfb_button_draw(T_Button* b) {
     DisplayLock lock(mutex_Display);
     IDirectFBSurface* to = surface_of(b->Ctx);
     if (to == nullptr) return;
-    IDirectFBSurface* picture = b->ImgPack ? MultiSurface : b->Surface; // the pack may have been loaded anew
+    IDirectFBSurface* picture = b->ImgPack ? MultiSurface : b->Surface;
     if (picture == nullptr) {
         T_Rgb color;
         for (i32 i = 0; i < 3; i++) {
@@ -144,15 +143,10 @@ i32 ResizeBlit(IDirectFBSurface* to, IDirectFBSurface* from, i32 sx, i32 sy, i32
 // ---- Layout
 
 i16 get_max_strlen_width(const T_Button* button, i32 width) {
-    i32 n = static_cast<i32>(std::strlen(button->Text));
     char part[200];
-    for (n = std::min<i32>(n, sizeof part - 1); n > 0; n--) {
-        if ((button->Text[n] & 0xC0) == 0x80) continue; // never inside a character
-        u16 measured;
-        std::snprintf(part, sizeof part, "%.*s", n, button->Text);
-        DFB_String_Size2(button->Ctx, part, &measured, nullptr);
-        if (measured <= width + 1) break;
-    }
+    i32 n = utf8_copy(part, button->Text, sizeof part);
+    while (n > 0 && width_of(*button->Ctx, part) > width + 1)
+        n = utf8_copy(part, part, static_cast<std::size_t>(n));
     return static_cast<i16>(n);
 }
 
@@ -224,7 +218,6 @@ void dfb_button_set_position(T_Button* b, i32 x, i32 y) {
     dfb_button_clear(b);
     b->X = x;
     b->Y = y;
-    set_Region(b);
     dfb_button_draw(b);
 }
 
@@ -233,34 +226,30 @@ void dfb_button_set_size(T_Button* b, u16 width, u16 height) {
     dfb_button_clear(b);
     b->Width = width;
     b->Height = height;
-    set_Region(b);
     dfb_calc_positions(b);
     dfb_button_draw(b);
 }
 
 void dfb_button_set_imgpack(T_Button* b, u16 x, u16 y, u16 width, u16 total_height) {
     if (b->Img_X == x && b->Img_Y == y) return;
-    if (b->Surface != nullptr && !b->ImgPack) b->Surface->Release(b->Surface);
+    if (b->Surface != nullptr) b->Surface->Release(b->Surface);
+    b->Surface = nullptr;
     b->ImgPack = 1;
-    b->Surface = MultiSurface;
     b->Img_X = x;
     b->Img_Y = y;
     b->Img_W = width;
     b->Img_H = total_height / 3;
     b->Width = b->Img_W;
     b->Height = b->Img_H;
-    set_Region(b);
     dfb_calc_positions(b);
     dfb_button_draw(b);
 }
 
 void dfb_button_set_image(T_Button* b, const char* file) {
-    IDirectFBSurface* own = b->ImgPack ? nullptr : b->Surface;
-    if (DFB_Load_Image(file, &own) != 0) return;
+    if (DFB_Load_Image(file, &b->Surface) != 0) return;
     int width, height;
-    own->GetSize(own, &width, &height);
+    b->Surface->GetSize(b->Surface, &width, &height);
     b->ImgPack = 0;
-    b->Surface = own;
     b->Img_X = b->Img_Y = 0;
     b->Img_W = static_cast<u16>(width);
     b->Img_H = static_cast<u16>(height / 3);
@@ -374,6 +363,6 @@ void DFB_Fatal_Buttons() {
 i32 is_menu_active(i32 index) { return imenu[index].Enable && imenu[index].Show; }
 i32 is_submenu_active(i32 index) { return isub[index].Enable && isub[index].Show; }
 T_Button* dfb_get_menu_button(u16 key) {
-    const i32 k = key - 260;
-    return k >= 0 && k < static_cast<i32>(std::size(ifn)) ? &ifn[k] : nullptr;
+    const i32 k = key - KEY_F1;
+    return k >= 0 && k < DFB_Nb_ifn ? &ifn[k] : nullptr;
 }

@@ -14,7 +14,7 @@ struct T_Button {
     i32 X = 0, Y = 0, Width = 0, Height = 0; // in the context's surface
     T_Rgb Color_Back = {};
     u16 Key = KEY_NONE;
-    IDirectFBSurface* Surface = nullptr; // picture, null = filled with Color_Back
+    IDirectFBSurface* Surface = nullptr; // own picture; without any picture, filled with Color_Back
     u16 Img_W = 0, Img_H = 0;            // of one state
     u16 Icon_X = 0, Icon_Y = 0, Icon_W = 0, Icon_H = 0;
     u16 Icon_FixX = 0, Icon_FixY = 0, Icon_PosX = 0, Icon_PosY = 0;
@@ -28,9 +28,6 @@ struct T_Button {
     T_TextCtx* Ctx = nullptr;
     u8 Icon = 0;
     u8 Pressed = 0;
-    struct {
-        i32 X1 = 0, Y1 = 0, X2 = 0, Y2 = 0;
-    } Region;
     u8 Animate = 1; // pressed look
     u8 Glow = 0;
     u8 Toggle = 0;

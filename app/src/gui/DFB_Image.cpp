@@ -46,9 +46,8 @@ static void set_Picture(T_BarGraphEntry* bar, IDirectFBSurface* source, u16 x, u
     bar->Source = source;
     bar->Img_X = x;
     bar->Img_Y = y;
-    bar->Width = static_cast<u32>(w);
-    bar->Height = static_cast<u32>(h);
-    bar->ImgPack = 1;
+    bar->Width = w;
+    bar->Height = h;
 }
 void dfb_BarGraph_set_imgpack_Hori(T_BarGraphEntry* bar, IDirectFBSurface* source, u16 x, u16 y, u16 w,
                                    u16 total_h) {
@@ -65,22 +64,21 @@ void dfb_BarGraph_set_imgpack_Multi_Vert(T_BarGraphEntry* bar, u16 x, u16 y, u16
     dfb_BarGraph_set_imgpack_Vert(bar, MultiSurface, x, y, total_w, h);
 }
 
+static IDirectFBSurface* target_of(const T_BarGraphEntry* bar) { return bar->Target ? bar->Target : primary; }
+
 void dfb_BarGraph_clear(T_BarGraphEntry* bar) {
-    IDirectFBSurface* to = bar->Target ? bar->Target : primary;
+    IDirectFBSurface* to = target_of(bar);
     if (!bar->Show || to == nullptr) return;
-    const i32 x = static_cast<i32>(bar->X), y = static_cast<i32>(bar->Y), w = static_cast<i32>(bar->Width),
-              h = static_cast<i32>(bar->Height);
     if (bgnd != nullptr) {
-        blit(to, bgnd, x, y, w, h, x, y);
+        blit(to, bgnd, bar->X, bar->Y, bar->Width, bar->Height, bar->X, bar->Y);
     } else {
         set_Color(to, Theme.Color[0]);
-        to->FillRectangle(to, x, y, w, h);
+        to->FillRectangle(to, bar->X, bar->Y, bar->Width, bar->Height);
     }
 }
 
 void dfb_BarGraph_get_part(const T_BarGraphEntry* bar, i32* start, i32* length) {
-    const i32 whole = static_cast<i32>(bar->Vertical ? bar->Height : bar->Width),
-              room = whole - 2 * bar->Offset;
+    const i32 whole = bar->Vertical ? bar->Height : bar->Width, room = whole - 2 * bar->Offset;
     const auto scaled = [&](i64 value, i64 den) { return static_cast<i32>(value * room / den); };
     *length = scaled(bar->Value, bar->Den);
     *start = bar->Offset + (bar->Begin == -1 ? scaled(bar->Den - bar->Value, 2 * i64{bar->Den})
@@ -90,18 +88,20 @@ void dfb_BarGraph_get_part(const T_BarGraphEntry* bar, i32* start, i32* length) 
 
 void dfb_BarGraph_draw(T_BarGraphEntry* bar) {
     if (!bar->Show || bar->Source == nullptr) return;
-    IDirectFBSurface* to = bar->Target ? bar->Target : primary;
-    const i32 x = static_cast<i32>(bar->X), y = static_cast<i32>(bar->Y), w = static_cast<i32>(bar->Width),
-              h = static_cast<i32>(bar->Height);
-    blit(to, bar->Source, bar->Img_X, bar->Img_Y, w, h, x, y);
+    const i32 w = bar->Width, h = bar->Height;
+    const auto put = [&](i32 from_x, i32 from_y, i32 width, i32 height, i32 x, i32 y) {
+        blit(target_of(bar), bar->Source, bar->Img_X + from_x, bar->Img_Y + from_y, width, height, bar->X + x,
+             bar->Y + y);
+    };
+    put(0, 0, w, h, 0, 0);
     if (bar->Value <= 0) return;
     i32 start, length;
     dfb_BarGraph_get_part(bar, &start, &length);
     const i32 picture = bar->Begin == -1 ? 2 : 1;
     if (bar->Vertical)
-        blit(to, bar->Source, bar->Img_X + picture * w, bar->Img_Y + start, w, length, x, y + start);
+        put(picture * w, start, w, length, 0, start);
     else
-        blit(to, bar->Source, bar->Img_X + start, bar->Img_Y + picture * h, length, h, x + start, y);
+        put(start, picture * h, length, h, start, 0);
 }
 
 // Erases, changes, draws again.
@@ -118,7 +118,7 @@ template <class T> static void set_Field(T_BarGraphEntry* bar, T* field, T value
 void dfb_BarGraph_show(T_BarGraphEntry* bar, u8 show) {
     if (bar->Show != show) redraw(bar, true, [&] { bar->Show = show; });
 }
-void dfb_BarGraph_set_position(T_BarGraphEntry* bar, u32 x, u32 y) {
+void dfb_BarGraph_set_position(T_BarGraphEntry* bar, i32 x, i32 y) {
     if (bar->X == x && bar->Y == y) return;
     redraw(bar, true, [&] {
         bar->X = x;
@@ -150,32 +150,31 @@ void dfb_BarGraph_set_color(T_BarGraphEntry* bar, const T_Rgb& background, const
     });
 }
 
-static bool contains(i64 x, i64 y, i64 w, i64 h, i64 px, i64 py) {
-    return px >= x && px <= x + w && py >= y && py <= y + h;
+// The first shown entry under the last touch, -1 when there is none.
+template <class Entry, std::size_t N>
+static i32 find_Touched(const Entry (&entries)[N], const u8 (&free)[N]) {
+    u16 x, y;
+    if (!get_TouchPos(&x, &y)) return -1;
+    for (std::size_t i = 0; i < N; i++) {
+        const Entry& e = entries[i];
+        if (!free[i] && e.Show && x >= e.X && x <= e.X + e.Width && y >= e.Y && y <= e.Y + e.Height)
+            return static_cast<i32>(i);
+    }
+    return -1;
 }
 
-static i32 value_At(const T_BarGraphEntry& bar, i32 px, i32 py) {
-    const i32 p = bar.Vertical ? py - static_cast<i32>(bar.Y) : px - static_cast<i32>(bar.X);
-    const i32 whole = static_cast<i32>(bar.Vertical ? bar.Height : bar.Width), room = whole - 2 * bar.Offset;
+static i32 value_At(const T_BarGraphEntry& bar, i32 x, i32 y) {
+    const i32 p = bar.Vertical ? y - bar.Y : x - bar.X;
+    const i32 whole = bar.Vertical ? bar.Height : bar.Width, room = whole - 2 * bar.Offset;
     if (p < bar.Offset) return bar.Sens == 0 ? 0 : bar.Den;
     if (p > whole - bar.Offset || room <= 0) return bar.Sens == 0 ? bar.Den : 0;
     return static_cast<i32>(i64{bar.Den} * (bar.Sens == 0 ? p - bar.Offset : whole - bar.Offset - p) / room);
 }
 
 i32 get_Touch_Index_BarGraph(i32* index, i32* value) {
-    u16 x, y;
-    *index = -1;
-    *value = 0;
-    if (!get_TouchPos(&x, &y)) return 0;
-    for (i32 i = 0; i < static_cast<i32>(std::size(BarGraph)); i++) {
-        const T_BarGraphEntry& bar = BarGraph[i];
-        if (flag_BarGraph_Free[i] || !bar.Show || !contains(bar.X, bar.Y, bar.Width, bar.Height, x, y))
-            continue;
-        *index = i;
-        *value = value_At(bar, x, y);
-        return 1;
-    }
-    return 0;
+    *index = find_Touched(BarGraph, flag_BarGraph_Free);
+    *value = *index < 0 ? 0 : value_At(BarGraph[*index], mousepos.X, mousepos.Y);
+    return *index >= 0;
 }
 
 // ---- Pictures
@@ -192,8 +191,8 @@ void dfb_Image_set_imgpack_Multi(T_ImageEntry* image, u16 x, u16 y, u16 width, u
 }
 
 void dfb_Display_Image(IDirectFBSurface* source, const T_ImageEntry* image) {
-    if (!image->Show || !image->ImgPack || source == nullptr || primary == nullptr) return;
-    blit(primary, source, image->Img_X, image->Img_Y, image->Width, image->Height, image->X, image->Y);
+    if (image->Show && image->ImgPack)
+        blit(primary, source, image->Img_X, image->Img_Y, image->Width, image->Height, image->X, image->Y);
 }
 void dfb_Display_Image_Multi(const T_ImageEntry* image) { dfb_Display_Image(MultiSurface, image); }
 
@@ -223,17 +222,8 @@ void dfb_Image_show(T_ImageEntry* image, u8 show) {
 }
 
 i32 get_Touch_Index_Image(i32* index) {
-    u16 x, y;
-    *index = -1;
-    if (!get_TouchPos(&x, &y)) return 0;
-    for (i32 i = 0; i < static_cast<i32>(std::size(Image)); i++) {
-        const T_ImageEntry& image = Image[i];
-        if (flag_Image_Free[i] || !image.Show || !contains(image.X, image.Y, image.Width, image.Height, x, y))
-            continue;
-        *index = i;
-        return 1;
-    }
-    return 0;
+    *index = find_Touched(Image, flag_Image_Free);
+    return *index >= 0;
 }
 
 // ---- Lines
@@ -257,7 +247,7 @@ void Show_V_Line(u16 x, u16 y, i32 height) {
     blit(primary, MultiSurface, 210, 1191, 2, 4, x, y + height - 4);
     if (height <= 8) return;
     stretch(primary, MultiSurface, 210, 1191, 2, 4, x, y + 4, 2, height - 8);
-    primary->Flip(primary, nullptr, DSFLIP_NONE);
+    flip_All(primary);
 }
 
 void Show_Img_Part(i32 sx, i32 sy, i32 width, i32 height, i32 x, i32 y) {

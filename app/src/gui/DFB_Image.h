@@ -13,9 +13,8 @@ struct T_BarGraphEntry {
     i32 Den = 100;
     i32 Begin = 0;  // value where the filled part starts, -1 = centred
     i32 Offset = 0; // pixels left empty at both ends
-    u16 ImgPack = 0;
     u16 Img_X = 0, Img_Y = 0;
-    u32 X = 0, Y = 0, Width = 20, Height = 20;
+    i32 X = 0, Y = 0, Width = 20, Height = 20;
     T_Rgb Color_Back = {}, Color_Fore = {};
     IDirectFBSurface* Source = nullptr;
     IDirectFBSurface* Target = nullptr; // null = `primary`
@@ -49,7 +48,7 @@ void dfb_BarGraph_set_imgpack_Vert(T_BarGraphEntry* bar, IDirectFBSurface* sourc
 void dfb_BarGraph_set_imgpack_Multi_Hori(T_BarGraphEntry* bar, u16 x, u16 y, u16 w, u16 total_h);
 void dfb_BarGraph_set_imgpack_Multi_Vert(T_BarGraphEntry* bar, u16 x, u16 y, u16 total_w, u16 h);
 void dfb_BarGraph_show(T_BarGraphEntry* bar, u8 show);
-void dfb_BarGraph_set_position(T_BarGraphEntry* bar, u32 x, u32 y);
+void dfb_BarGraph_set_position(T_BarGraphEntry* bar, i32 x, i32 y);
 void dfb_BarGraph_set_begin(T_BarGraphEntry* bar, i32 begin);
 void dfb_BarGraph_set_sens(T_BarGraphEntry* bar, u8 sens);
 void dfb_BarGraph_set_offset(T_BarGraphEntry* bar, i32 offset);

@@ -3,37 +3,27 @@
 #include <cstring>
 
 struct T_Kbd_Key {
-    u32 Width; // units
     const char* Caption;
     u16 Key;
+    i32 Width = 1; // units
 };
-static constexpr i32 NB_NUM = 16, NB_ALPHA = 48, SHIFT = 26;
-
-static constexpr T_Kbd_Key kbd_num[NB_NUM] = {
-    {1, "1", '1'}, {1, "2", '2'}, {1, "3", '3'},          {1, "ESC", KEY_ESC}, //
-    {1, "4", '4'}, {1, "5", '5'}, {1, "6", '6'},          {1, "+", '+'},       //
-    {1, "7", '7'}, {1, "8", '8'}, {1, "9", '9'},          {1, "-", '-'},       //
-    {1, "0", '0'}, {1, ".", '.'}, {1, "DEL", KEY_DELETE}, {1, "OK", KEY_ENTER_PAD}};
-
-#define LETTERS_1(_)                                                                                         \
-    _("A", "a"), _("B", "b"), _("C", "c"), _("D", "d"), _("E", "e"), _("F", "f"), _("G", "g"), _("H", "h"),  \
-        _("I", "i"), _("J", "j"), _("K", "k"), _("L", "l"), _("M", "m"), _("N", "n")
-#define LETTERS_2(_)                                                                                         \
-    _("O", "o"), _("P", "p"), _("Q", "q"), _("R", "r"), _("S", "s"), _("T", "t"), _("U", "u"), _("V", "v"),  \
-        _("W", "w"), _("X", "x"), _("Y", "y"), _("Z", "z")
-#define CAPITAL(large, small)                                                                                \
-    { 1, large, large[0] }
-#define SMALL(large, small)                                                                                  \
-    { 1, small, small[0] }
-#define KEYBOARD(_)                                                                                          \
-    {2, "ESC", KEY_ESC}, {1, "1", '1'}, {1, "2", '2'}, {1, "3", '3'}, {1, "4", '4'}, {1, "5", '5'},          \
-        {1, "6", '6'}, {1, "7", '7'}, {1, "8", '8'}, {1, "9", '9'}, {1, "0", '0'}, {2, "Back", KEY_DELETE},  \
-        LETTERS_1(_), {2, "Shift", KEY_NONE}, LETTERS_2(_), {1, "-", '-'}, {1, "+", '+'}, {1, "/", '/'},     \
-        {1, ".", '.'}, {5, " ", ' '}, {1, "_", '_'}, {1, "\\", '\\'}, {1, "*", '*'}, {                       \
-        2, "Enter", KEY_ENTER_PAD                                                                            \
-    }
-static constexpr T_Kbd_Key kbd_alpha[NB_ALPHA] = {KEYBOARD(CAPITAL)},
-                           kbd_alpha_caps[NB_ALPHA] = {KEYBOARD(SMALL)};
+static constexpr i32 NUM_ROW = 4, ALPHA_ROW = 14, SHIFT = 26; // units in a row; index of the key
+// clang-format off
+static constexpr T_Kbd_Key kbd_num[] = {
+    {"1", '1'}, {"2", '2'}, {"3", '3'}, {"ESC", KEY_ESC},
+    {"4", '4'}, {"5", '5'}, {"6", '6'}, {"+", '+'},
+    {"7", '7'}, {"8", '8'}, {"9", '9'}, {"-", '-'},
+    {"0", '0'}, {".", '.'}, {"DEL", KEY_DELETE}, {"OK", KEY_ENTER_PAD}};
+static constexpr T_Kbd_Key kbd_alpha[] = {
+    {"ESC", KEY_ESC, 2}, {"1", '1'}, {"2", '2'}, {"3", '3'}, {"4", '4'}, {"5", '5'}, {"6", '6'}, {"7", '7'},
+    {"8", '8'}, {"9", '9'}, {"0", '0'}, {"Back", KEY_DELETE, 2},
+    {"A", 'A'}, {"B", 'B'}, {"C", 'C'}, {"D", 'D'}, {"E", 'E'}, {"F", 'F'}, {"G", 'G'}, {"H", 'H'}, {"I", 'I'},
+    {"J", 'J'}, {"K", 'K'}, {"L", 'L'}, {"M", 'M'}, {"N", 'N'},
+    {"Shift", KEY_NONE, 2}, {"O", 'O'}, {"P", 'P'}, {"Q", 'Q'}, {"R", 'R'}, {"S", 'S'}, {"T", 'T'}, {"U", 'U'},
+    {"V", 'V'}, {"W", 'W'}, {"X", 'X'}, {"Y", 'Y'}, {"Z", 'Z'},
+    {"-", '-'}, {"+", '+'}, {"/", '/'}, {".", '.'}, {" ", ' ', 5}, {"_", '_'}, {"\\", '\\'}, {"*", '*'},
+    {"Enter", KEY_ENTER_PAD, 2}};
+// clang-format on
 
 // ---- Touch modes
 
@@ -95,22 +85,18 @@ void dfb_show_vkeyboard() {
                      static_cast<u8>(Theme.Kbd.Alpha));
 
     const T_Kbd_Key* keys = k.Numeric ? kbd_num : kbd_alpha;
-    const u32 row_units = k.Numeric ? 4 : 14;
-    u32 units = 0;
-    i32 row = 0;
-    k.Nb_Keys = k.Numeric ? NB_NUM : NB_ALPHA;
-    for (i32 i = 0; i < k.Nb_Keys; i++) {
-        const i32 left = static_cast<i32>(units);
+    k.Nb_Keys = static_cast<i32>(k.Numeric ? std::size(kbd_num) : std::size(kbd_alpha));
+    for (i32 i = 0, row = 0, units = 0; i < k.Nb_Keys; i++) {
         if (k.Numeric)
-            init_Key(&k.Keys[i], keys[i], left * 45, row * 45);
+            init_Key(&k.Keys[i], keys[i], units * 45, row * 45);
         else
-            init_Key(&k.Keys[i], keys[i], left * 55 + (row % 2 ? 29 : 2), row * 40);
+            init_Key(&k.Keys[i], keys[i], units * 55 + (row % 2 ? 29 : 2), row * 40);
         units += keys[i].Width;
-        if (units < row_units) continue;
+        if (units < (k.Numeric ? NUM_ROW : ALPHA_ROW)) continue;
         units = 0;
         row++;
     }
-    k.Surface->Flip(k.Surface, nullptr, DSFLIP_NONE);
+    flip_All(k.Surface);
     show_Window(k.Window, k.Opacity);
     k.Shown = 1;
 }
@@ -126,10 +112,13 @@ void dfb_remove_vkeyboard() {
 void dfb_vkbd_caps() {
     if (KbdModal.Numeric) return;
     KbdModal.Caps = !KbdModal.Caps;
-    const T_Kbd_Key* keys = KbdModal.Caps ? kbd_alpha_caps : kbd_alpha;
     for (i32 i = 0; i < KbdModal.Nb_Keys; i++) {
-        dfb_button_set_key(&KbdModal.Keys[i], keys[i].Key);
-        dfb_button_set_text(&KbdModal.Keys[i], keys[i].Caption);
+        u16 key = kbd_alpha[i].Key;
+        if (key < 'A' || key > 'Z') continue;
+        if (KbdModal.Caps) key = static_cast<u16>(key + 'a' - 'A');
+        const char caption[] = {static_cast<char>(key), 0};
+        dfb_button_set_key(&KbdModal.Keys[i], key);
+        dfb_button_set_text(&KbdModal.Keys[i], caption);
     }
 }
 

@@ -68,7 +68,7 @@ void init_Lift() {
     const T_ZonePos& line = Screen.Menu.Pos[0];
     dfb_init_BarGraph(primary, lift());
     dfb_BarGraph_set_imgpack_Multi_Vert(lift(), 717, 556, 90, 432);
-    dfb_BarGraph_set_position(lift(), line.X_End - 25u, line.Y);
+    dfb_BarGraph_set_position(lift(), line.X_End - 25, line.Y);
     dfb_BarGraph_set_offset(lift(), 18);
 }
 

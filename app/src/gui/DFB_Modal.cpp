@@ -21,7 +21,7 @@ void dfb_show_back_modal(IDirectFBWindow** window, IDirectFBSurface** surface) {
     DisplayLock lock(mutex_Display);
     *window = open_Window(0, 0, SCREEN_W, SCREEN_H, surface);
     (*surface)->Clear(*surface, 20, 20, 20, 85);
-    (*surface)->Flip(*surface, nullptr, DSFLIP_NONE);
+    flip_All(*surface);
     show_Window(*window, 255);
 }
 
@@ -72,7 +72,11 @@ void DFB_Clear_Txt_Zone(u16 x, u16 y, i32 characters, i32 anchor) {
 }
 
 void Show_Alarm_Icon(IDirectFBSurface* to, i32 alarm) {
-    blit(to, MultiSurface, alarm == 101 ? 773 : 200, alarm == 101 ? 350 : 165, 44, 44, 20, 32);
+    constexpr i32 GREASING = 101;
+    if (alarm == GREASING)
+        blit(to, MultiSurface, 773, 350, 44, 44, 20, 32);
+    else
+        blit(to, MultiSurface, 200, 165, 44, 44, 20, 32);
 }
 
 // ---- What dialogs share
@@ -94,12 +98,6 @@ IDirectFBWindow* open_Window(i32 x, i32 y, i32 width, i32 height, T_TextCtx* ctx
     return window;
 }
 
-i32 width_of(const T_TextCtx& ctx, const char* text) {
-    u16 width;
-    DFB_String_Size2(&ctx, text, &width, nullptr);
-    return width;
-}
-
 i32 widest_of(const T_TextCtx& ctx, const char* const* texts, i32* nb) {
     i32 widest = 0;
     for (*nb = 0; texts[*nb] != nullptr; ++*nb) widest = std::max(widest, width_of(ctx, texts[*nb]));
@@ -118,7 +116,7 @@ void open_Dialog_Window(T_Dialog* dialog, i32 x, i32 y, i32 width, i32 height, u
 }
 
 void show_Dialog_Window(T_Dialog* dialog, u8 opacity) {
-    dialog->Ctx.Surface->Flip(dialog->Ctx.Surface, nullptr, DSFLIP_NONE);
+    flip_All(dialog->Ctx.Surface);
     show_Window(dialog->Window, opacity);
 }
 

@@ -83,7 +83,7 @@ void SelectVal_Display_Value(T_SelectVal* sel) {
     else
         DFB_PutStr(current_ctx, static_cast<u16>(sel->X + sel->Text_X), y, 1, text, -1);
     DFB_Set_Text_Color(saved[0], saved[1], saved[2]);
-    primary->Flip(primary, nullptr, DSFLIP_NONE);
+    flip_All(primary);
 }
 
 void SelectVal_Set_Value(T_SelectVal* sel, i32 value) {
@@ -143,7 +143,7 @@ void CheckBox_Show(T_CheckBox* box, u16 x, u16 y) {
 void CheckBox_Display(T_CheckBox* box) {
     DisplayLock lock(mutex_Display);
     blit(primary, MultiSurface, !box->Checked ? 562 : box->Enable ? 607 : 517, 1410, 40, 40, box->X, box->Y);
-    primary->Flip(primary, nullptr, DSFLIP_NONE);
+    flip_All(primary);
 }
 
 void CheckBox_Check(T_CheckBox* box, u8 checked) {

@@ -24,7 +24,7 @@ void init_Theme_Values() {
         t.Buttons[i].Img_W = img[2];
         t.Buttons[i].Img_H = img[3];
     }
-    for (i32 i = 0; i < 8; i++) t.Color[i] = DFB_ColorInit[i];
+    std::copy(DFB_ColorInit, DFB_ColorInit + 8, t.Color);
     t.ScreenFrame = 1;
     t.PromptPath = 1;
     t.Header = {0, 0, 800, 22};
@@ -55,20 +55,36 @@ void init_Theme_Values() {
 
 // ---- Reading a theme file
 
-static void store(T_Rgb& to, const u16* from) {
-    to = {static_cast<u8>(from[0]), static_cast<u8>(from[1]), static_cast<u8>(from[2])};
+static T_Rgb rgb(const u16* v) {
+    return {static_cast<u8>(v[0]), static_cast<u8>(v[1]), static_cast<u8>(v[2])};
 }
+static T_ThemeImg img(const u16* v) { return {v[0], v[1], v[3], v[2], v[4], v[5]}; } // x y w h dx dy
+
 static bool starts_With(const char* line, const char* key) {
     return std::strncmp(line, key, std::strlen(key)) == 0;
 }
 
-// What a colour line and the path of the background picture allow between key and value: any blanks, also
-// none.
+// Colours and the background picture allow any blanks between key and value, also none ...
 static const char* after_Equals(const char* line, const char* key) {
     if (!starts_With(line, key)) return nullptr;
     line += std::strlen(key);
     line += std::strspn(line, " \t\r\n\v\f");
     return *line == '=' ? line + 1 : nullptr;
+}
+
+// ... all other keys must stand there to the letter. What follows "KEYKIND = ", null in another key's line.
+static const char* value_of(const char* line, const char* key, const char* kind) {
+    char prefix[30];
+    std::snprintf(prefix, sizeof prefix, "%s%s = ", key, kind);
+    return starts_With(line, prefix) ? line + std::strlen(prefix) : nullptr;
+}
+
+// Reads the numbers of a line; what the pattern has before them must stand there to the letter. The count read.
+template <class T> static i32 scan(const char* line, const char* pattern, T (&v)[13]) {
+    const std::size_t prefix = std::strcspn(pattern, "%");
+    if (std::strncmp(line, pattern, prefix) != 0) return 0;
+    return std::sscanf(line + prefix, pattern + prefix, &v[0], &v[1], &v[2], &v[3], &v[4], &v[5], &v[6],
+                       &v[7], &v[8], &v[9], &v[10], &v[11], &v[12]);
 }
 
 void read_color(const char* line, const char* key, i32 slot) {
@@ -85,166 +101,141 @@ void read_bg_image(const char* line, const char* key) {
         std::memcpy(Theme.BG_Image, path, sizeof path);
 }
 
+static void load_Font(const char* value, IDirectFBFont** font, T_TextCtx* ctx) {
+    char name[100], path[200];
+    u16 height, advance = 0;
+    int offset = 0;
+    if (std::sscanf(value, "%99s %hu %hu %i", name, &height, &advance, &offset) < 2) return;
+    std::snprintf(path, sizeof path, "%s/%s", "/home/user/save/config//fonts", name);
+    IDirectFBFont* created = create_Font(path, height, advance);
+    if (created == nullptr) return; // the context keeps the one it has
+    if (*font != nullptr) (*font)->Release(*font);
+    *font = ctx->Font = created;
+    ctx->Y_Offset = offset;
+}
+
 i32 read_font(const char* line, const char* key, IDirectFBFont** font, T_TextCtx* ctx) {
-    char prefix[30];
-    std::snprintf(prefix, sizeof prefix, "%s-FONT = ", key);
-    if (starts_With(line, prefix)) {
-        char name[100], path[200];
-        u16 height, advance = 0;
-        int offset = 0;
-        if (std::sscanf(line + std::strlen(prefix), "%99s %hu %hu %i", name, &height, &advance, &offset) <
-                2 ||
-            dfb == nullptr) // read once before the display is open, and again later
-            return 0;
-        std::snprintf(path, sizeof path, "%s/%s", "/home/user/save/config//fonts", name);
-        IDirectFBFont* created = create_Font(path, height, advance);
-        if (created == nullptr) return 0; // the context keeps the one it has
-        if (*font != nullptr) (*font)->Release(*font);
-        *font = ctx->Font = created;
-        ctx->Y_Offset = offset;
-        return 0;
+    if (const char* value = value_of(line, key, "-FONT")) {
+        if (dfb != nullptr) load_Font(value, font, ctx); // else the file is read again later
+    } else if ((value = value_of(line, key, "-COLORS"))) {
+        u16 v[13];
+        const i32 nb = scan(value, "%hu,%hu,%hu %hu,%hu,%hu %hu", v);
+        if (nb < 3) return 0;
+        if (nb < 7) { // the complement behind the text, erased by the background picture
+            for (i32 i = 0; i < 3; i++) v[3 + i] = static_cast<u16>(255 - v[i]);
+            v[6] = 1;
+        }
+        ctx->Color_Text = ctx->Dflt_Text = rgb(v);
+        ctx->Color_Back = ctx->Dflt_Back = rgb(v + 3);
+        if (v[6] == 1) ctx->Back_Mode = ctx->Dflt_Mode = 1;
     }
-    std::snprintf(prefix, sizeof prefix, "%s-COLORS = ", key);
-    if (!starts_With(line, prefix)) return 0;
-    const char* value = line + std::strlen(prefix);
-    u16 v[7];
-    if (std::sscanf(value, "%hu,%hu,%hu %hu,%hu,%hu %hu", &v[0], &v[1], &v[2], &v[3], &v[4], &v[5], &v[6]) !=
-        7) {
-        if (std::sscanf(value, "%hu,%hu,%hu", &v[0], &v[1], &v[2]) != 3) return 0;
-        for (i32 i = 0; i < 3; i++) v[3 + i] = static_cast<u16>(255 - v[i]);
-        v[6] = 1;
-    }
-    store(ctx->Color_Text, v);
-    store(ctx->Dflt_Text, v);
-    store(ctx->Color_Back, v + 3);
-    store(ctx->Dflt_Back, v + 3);
-    if (v[6] == 1) ctx->Back_Mode = ctx->Dflt_Mode = 1;
     return 0;
 }
 
-// Up to 13 numbers; blanks may stand before a number, a comma only right behind one. `separators` tells which
-// stands before each number after the first. The count read.
-static i32 read_Numbers(const char* text, const char* separators, u16* v) {
-    i32 nb = 0;
-    for (const i32 max = static_cast<i32>(std::strlen(separators)) + 1; nb < max; nb++) {
-        if (nb > 0 && separators[nb - 1] == ',' && *text++ != ',') break;
-        int used = 0;
-        if (std::sscanf(text, " %hu%n", &v[nb], &used) != 1) break;
-        text += used;
-    }
-    return nb;
-}
-
-static constexpr char WORDS[] = "     ", ICON_COLORS[] = ",, ,, ,, ,, ";
-
-static void read_Icons(const char* line, const char* name, T_ThemeIcons* icons, u16* text1) {
-    char prefix[30];
-    const auto after = [&](const char* kind) {
-        std::snprintf(prefix, sizeof prefix, "ICONS-%s%s = ", name, kind);
-        return starts_With(line, prefix) ? line + std::strlen(prefix) : nullptr;
-    };
-    u16 v[13] = {};
-    if (const char* value = after("")) {
-        if (read_Numbers(value, "   ", v) != 4) return;
-        icons->X = v[0];
-        icons->Y = v[1];
-        icons->Nb = v[2];
-        icons->Step = v[3];
-    } else if ((value = after("-TXT"))) {
-        const i32 nb = read_Numbers(value, text1 ? "   " : " ", v);
-        if (nb < 2) return;
-        if (text1 != nullptr) {
-            text1[0] = v[0];
-            text1[1] = v[1];
-        }
-        const u16* pair = nb == 4 ? v + 2 : v;
-        icons->Text_X = pair[0];
-        icons->Text_Y = pair[1];
-    } else if ((value = after("-IMG"))) {
-        if (read_Numbers(value, WORDS, v) == 6) icons->Img = {v[0], v[1], v[3], v[2], v[4], v[5]};
-    } else if ((value = after("-COL"))) {
-        if (read_Numbers(value, ICON_COLORS, v) < 12) return;
-        store(icons->Color_Active, v);
-        store(icons->Color_Normal, v + 3);
-        store(icons->Color_Disabled, v + 6);
-        store(icons->Color_Glow, v + 9);
-        icons->Flags = v[12];
-    }
-}
-
-static void read_Button(const char* line) {
-    int n, x, y, key, w, h;
-    char name[30], text[20] = "";
-    if (std::sscanf(line, "BUTTON-IMG %i = %i,%i,%i,%i", &n, &x, &y, &w, &h) == 5) {
-        if (n < 1 || n > 6) return;
-        T_ThemeButton& b = Theme.Buttons[n - 1];
-        b.Img_X = static_cast<u16>(x);
-        b.Img_Y = static_cast<u16>(y);
-        b.Img_W = static_cast<u16>(w);
-        b.Img_H = static_cast<u16>(h);
-    } else if (starts_With(line, "BUTTON ") &&
-               std::sscanf(line, "BUTTON %i = %i,%i,%i %29s %19s", &n, &x, &y, &key, name, text) >= 5) {
-        if (n < 1 || n > 6) return;
-        T_ThemeButton& b = Theme.Buttons[n - 1];
-        b.X = static_cast<u16>(x);
-        b.Y = static_cast<u16>(y);
-        b.Key = static_cast<u16>(key);
-        std::snprintf(b.Text, sizeof b.Text, "%s", std::strcmp(text, "\"\"") == 0 ? "" : text);
-        b.Color_Back = BLACK;
-        b.Color_Text = BLACK;
-    }
-}
-
-static void read_Line(const char* line) {
+static void read_Colors(const char* line) {
     static const struct {
         const char* Key;
         i32 Slot;
     } COLORS[] = {{"BACK", 0},   {"TEXT", 1},   {"TEXT_ALARM", 2}, {"BACK_ALARM", 6},
                   {"PROMPT", 3}, {"HEADER", 4}, {"FUNCTION", 5},   {"BACK_FN", 7}};
     for (const auto& c : COLORS) read_color(line, c.Key, c.Slot);
-    read_bg_image(line, "BG_IMAGE");
+    u16 v[13];
+    if (scan(line, "WARNING-TXT = %hu,%hu,%hu", v) == 3) Theme.WarningTxt = rgb(v);
+}
 
-    u16 v[13] = {};
-    i32 nb = 0;
-    const auto read = [&](const char* prefix, const char* separators, i32 needed) {
-        if (!starts_With(line, prefix)) return false;
-        nb = read_Numbers(line + std::strlen(prefix), separators, v);
-        return nb >= needed;
-    };
+static void read_Zones(const char* line) {
     static const struct {
-        const char* Prefix;
+        const char* Pattern;
         T_ThemeZone* Zone;
-    } ZONES[] = {{"HEADER_POS = ", &Theme.Header},
-                 {"PROMPT_POS = ", &Theme.Prompt},
-                 {"COMMENT_POS = ", &Theme.Comment},
-                 {"ALARM_POS = ", &Theme.Alarm},
-                 {"FUNCTIONS_POS = ", &Theme.Functions.Pos}};
+    } ZONES[] = {{"HEADER_POS = %hu %hu %hu %hu", &Theme.Header},
+                 {"PROMPT_POS = %hu %hu %hu %hu", &Theme.Prompt},
+                 {"COMMENT_POS = %hu %hu %hu %hu", &Theme.Comment},
+                 {"ALARM_POS = %hu %hu %hu %hu", &Theme.Alarm},
+                 {"FUNCTIONS_POS = %hu %hu %hu %hu", &Theme.Functions.Pos}};
+    u16 v[13];
     for (const auto& z : ZONES)
-        if (read(z.Prefix, "   ", 4)) *z.Zone = {v[0], v[1], v[2], v[3]};
-    if (read("MENU_POS = ", "   ", 4)) Theme.Menu.Pos = {v[0], v[1], v[2], v[3]};
-    if (read("FUNCTIONS-IMG = ", WORDS, 6)) Theme.Functions.Img = {v[0], v[1], v[3], v[2], v[4], v[5]};
-    if (read("FUNCTIONS-ICON = ", "    ", 5)) Theme.Functions.Icon = {v[0], v[1], v[3], v[2], v[4]};
-    if (read("DATE_POS = ", "    ", 3)) {
+        if (scan(line, z.Pattern, v) == 4) *z.Zone = {v[0], v[1], v[2], v[3]};
+    if (scan(line, "MENU_POS = %hu %hu %hu %hu", v) == 4) Theme.Menu.Pos = {v[0], v[1], v[2], v[3]};
+    if (const i32 nb = scan(line, "DATE_POS = %hu %hu %hu %hu %hu", v); nb >= 3) {
         if (nb < 5) v[3] = v[4] = 0;
         Theme.Date = {v[1], v[2], v[3], v[4], v[0]};
     }
-    int a, b;
-    if (std::sscanf(line, "MENU_LINES = %i %i", &a, &b) == 2 && starts_With(line, "MENU_LINES = ")) {
-        Theme.Menu.Lines = static_cast<u32>(a);
-        Theme.Menu.Lines2 = static_cast<u32>(b);
+    int n[13];
+    if (scan(line, "MENU_LINES = %i %i", n) == 2) {
+        Theme.Menu.Lines = static_cast<u32>(n[0]);
+        Theme.Menu.Lines2 = static_cast<u32>(n[1]);
     }
-    if (std::sscanf(line, "FUNCTIONS_NB = %i %i", &a, &b) == 2 && starts_With(line, "FUNCTIONS_NB = ")) {
-        Theme.Functions.Nb = static_cast<u32>(a);
-        Theme.Functions.Lines = static_cast<u32>(b);
+    if (scan(line, "FUNCTIONS_NB = %i %i", n) == 2) {
+        Theme.Functions.Nb = static_cast<u32>(n[0]);
+        Theme.Functions.Lines = static_cast<u32>(n[1]);
     }
-    read_Icons(line, "MAIN", &Theme.MainIcons, nullptr);
-    u16 text1[2] = {Theme.SubIcons.Text1_X, Theme.SubIcons.Text1_Y};
-    read_Icons(line, "SUB", &Theme.SubIcons, text1);
-    Theme.SubIcons.Text1_X = text1[0];
-    Theme.SubIcons.Text1_Y = text1[1];
-    read_Button(line);
-    if (read("WARNING-TXT = ", ",,", 3)) store(Theme.WarningTxt, v);
+}
 
+static void read_Icons(const char* line, const char* name, T_ThemeIcons* icons) {
+    u16 v[13] = {};
+    if (const char* value = value_of(line, name, "")) {
+        if (scan(value, "%hu %hu %hu %hu", v) != 4) return;
+        icons->X = v[0];
+        icons->Y = v[1];
+        icons->Nb = v[2];
+        icons->Step = v[3];
+    } else if ((value = value_of(line, name, "-IMG"))) {
+        if (scan(value, "%hu %hu %hu %hu %hu %hu", v) == 6) icons->Img = img(v);
+    } else if ((value = value_of(line, name, "-COL"))) {
+        if (scan(value, "%hu,%hu,%hu %hu,%hu,%hu %hu,%hu,%hu %hu,%hu,%hu %hu", v) < 12) return;
+        icons->Color_Active = rgb(v);
+        icons->Color_Normal = rgb(v + 3);
+        icons->Color_Disabled = rgb(v + 6);
+        icons->Color_Glow = rgb(v + 9);
+        icons->Flags = v[12];
+    }
+}
+
+static void read_Pictures(const char* line) {
+    read_bg_image(line, "BG_IMAGE");
+    read_Icons(line, "ICONS-MAIN", &Theme.MainIcons);
+    read_Icons(line, "ICONS-SUB", &Theme.SubIcons);
+    u16 v[13];
+    if (scan(line, "ICONS-MAIN-TXT = %hu %hu", v) == 2) {
+        Theme.MainIcons.Text_X = v[0];
+        Theme.MainIcons.Text_Y = v[1];
+    }
+    if (const i32 nb = scan(line, "ICONS-SUB-TXT = %hu %hu %hu %hu", v); nb >= 2) {
+        const u16* other_menus = nb == 4 ? v + 2 : v;
+        Theme.SubIcons.Text1_X = v[0];
+        Theme.SubIcons.Text1_Y = v[1];
+        Theme.SubIcons.Text_X = other_menus[0];
+        Theme.SubIcons.Text_Y = other_menus[1];
+    }
+    if (scan(line, "FUNCTIONS-IMG = %hu %hu %hu %hu %hu %hu", v) == 6) Theme.Functions.Img = img(v);
+    if (scan(line, "FUNCTIONS-ICON = %hu %hu %hu %hu %hu", v) == 5)
+        Theme.Functions.Icon = {v[0], v[1], v[3], v[2], v[4]};
+}
+
+static void read_Button(const char* line) {
+    const auto entry = [](int n) { return n >= 1 && n <= 6 ? &Theme.Buttons[n - 1] : nullptr; };
+    int n, x, y, key, w, h;
+    char name[30], text[20] = "";
+    if (std::sscanf(line, "BUTTON-IMG %i = %i,%i,%i,%i", &n, &x, &y, &w, &h) == 5) {
+        T_ThemeButton* b = entry(n);
+        if (b == nullptr) return;
+        b->Img_X = static_cast<u16>(x);
+        b->Img_Y = static_cast<u16>(y);
+        b->Img_W = static_cast<u16>(w);
+        b->Img_H = static_cast<u16>(h);
+    } else if (starts_With(line, "BUTTON ") &&
+               std::sscanf(line, "BUTTON %i = %i,%i,%i %29s %19s", &n, &x, &y, &key, name, text) >= 5) {
+        T_ThemeButton* b = entry(n);
+        if (b == nullptr) return;
+        b->X = static_cast<u16>(x);
+        b->Y = static_cast<u16>(y);
+        b->Key = static_cast<u16>(key);
+        std::snprintf(b->Text, sizeof b->Text, "%s", std::strcmp(text, "\"\"") == 0 ? "" : text);
+        b->Color_Back = b->Color_Text = BLACK;
+    }
+}
+
+static void read_Fonts(const char* line) {
     static const struct {
         const char* Key;
         IDirectFBFont** Font;
@@ -261,70 +252,62 @@ static void read_Line(const char* line) {
                     {"L", &L_font, &L_ctx},
                     {"XL", &XL_font, &XL_ctx}};
     for (const auto& c : CONTEXTS) read_font(line, c.Key, c.Font, c.Ctx);
+}
 
+static void read_Dialogs(const char* line) {
     static const struct {
-        const char* Key;
+        const char* Pattern;
         T_ThemeWindow* Window;
-    } WINDOWS[] = {{"WINDOW-THEME =", &Theme.Window}, {"WINDOW-ALARM =", &Theme.WindowAlarm}};
-    for (const auto& w : WINDOWS) {
-        int x1, y1, x2, y2, cw, ch;
-        if (starts_With(line, w.Key) &&
-            std::sscanf(line + std::strlen(w.Key), " %i,%i %i,%i %i %i", &x1, &y1, &x2, &y2, &cw, &ch) == 6) {
-            w.Window->X1 = x1;
-            w.Window->Y1 = y1;
-            w.Window->X2 = x2;
-            w.Window->Y2 = y2;
-            w.Window->CornerW = cw;
-            w.Window->CornerH = ch;
-        }
-    }
-    if (read("STOP-TEXT =", ",, ,", 5)) {
-        store(Theme.StopText.Color, v);
-        Theme.StopText.X = static_cast<u16>(v[3] + 2);
-        Theme.StopText.Y = v[4];
-    }
-    if (read("STOP-IMG =", ", ,  ", 6))
+    } WINDOWS[] = {{"WINDOW-THEME =%i,%i %i,%i %i %i", &Theme.Window},
+                   {"WINDOW-ALARM =%i,%i %i,%i %i %i", &Theme.WindowAlarm}};
+    int n[13];
+    for (const auto& w : WINDOWS)
+        if (scan(line, w.Pattern, n) == 6) *w.Window = {n[0], n[2], n[1], n[3], n[4], n[5], w.Window->Color};
+
+    u16 v[13];
+    if (scan(line, "STOP-TEXT =%hu,%hu,%hu %hu,%hu", v) == 5)
+        Theme.StopText = {rgb(v), static_cast<u16>(v[3] + 2), v[4]};
+    if (scan(line, "STOP-IMG =%hu,%hu %hu,%hu %hu %hu", v) == 6)
         Theme.StopImg = {static_cast<u16>(v[0] + 2), v[1], v[2], v[3], v[4], v[5]};
-    if (read("KBD-BACK = ", ",, ", 4)) {
-        store(Theme.Kbd.Back, v);
+    if (scan(line, "KBD-BACK = %hu,%hu,%hu %hu", v) == 4) {
+        Theme.Kbd.Back = rgb(v);
         Theme.Kbd.Alpha = v[3];
     }
-    if (read("KBD-TEXT = ", ",, ,", 5)) {
-        store(Theme.Kbd.Text, v);
+    if (scan(line, "KBD-TEXT = %hu,%hu,%hu %hu,%hu", v) == 5) {
+        Theme.Kbd.Text = rgb(v);
         Theme.Kbd.Text_X = v[3];
         Theme.Kbd.Text_Y = v[4];
     }
-    if (read("PARAM-COL = ", ",, ,, ,,", 9)) {
-        store(Theme.Param.Color_Label, v);
-        store(Theme.Param.Color_Text, v + 3);
-        store(Theme.Param.Color_Back, v + 6);
+    if (scan(line, "PARAM-COL = %hu,%hu,%hu %hu,%hu,%hu %hu,%hu,%hu", v) == 9) {
+        Theme.Param.Color_Label = rgb(v);
+        Theme.Param.Color_Text = rgb(v + 3);
+        Theme.Param.Color_Back = rgb(v + 6);
     }
-    if (read("PARAM-LAYOUT = ", "   ", 4)) {
+    if (scan(line, "PARAM-LAYOUT = %hu %hu %hu %hu", v) == 4) {
         Theme.Param.MaxWidth = v[0];
         Theme.Param.Text_X = v[1];
         Theme.Param.LineHeight = v[2];
         Theme.Param.Gap = v[3];
     }
-    if (read("MACHINE-NAME = ", ", ,,  ", 5)) {
-        Theme.MachineName.X = v[0];
-        Theme.MachineName.Y = v[1];
-        store(Theme.MachineName.Color, v + 2);
-        if (nb == 7) {
-            Theme.MachineName.Width = v[5];
-            Theme.MachineName.Align = v[6];
-        }
+}
+
+static void read_Names(const char* line) {
+    u16 v[13];
+    if (const i32 nb = scan(line, "MACHINE-NAME = %hu,%hu %hu,%hu,%hu %hu %hu", v); nb >= 5) {
+        auto& name = Theme.MachineName;
+        name = {v[0], v[1], nb == 7 ? v[5] : name.Width, nb == 7 ? v[6] : name.Align, rgb(v + 2)};
     }
-    if (read("USER-NAME = ", ", ,,", 5)) {
-        Theme.UserName.X = v[0];
-        Theme.UserName.Y = v[1];
-        store(Theme.UserName.Color, v + 2);
-    }
+    if (scan(line, "USER-NAME = %hu,%hu %hu,%hu,%hu", v) == 5) Theme.UserName = {v[0], v[1], rgb(v + 2)};
 }
 
 void init_DFB_Theme_From_File(const char* path) {
     std::FILE* file = std::fopen(path, "r");
     if (file == nullptr) return;
-    for (char line[100]; std::fgets(line, sizeof line, file) != nullptr;) read_Line(line);
+    DisplayLock lock(mutex_Display); // others draw with the fonts that are replaced
+    for (char line[100]; std::fgets(line, sizeof line, file) != nullptr;)
+        for (const auto read :
+             {read_Colors, read_Zones, read_Pictures, read_Button, read_Fonts, read_Dialogs, read_Names})
+            read(line);
     std::fclose(file);
 }
 
@@ -456,7 +439,9 @@ void DFB_Display_Ret_Code(i32 code, i32 line, const char* text) {
 
 // ---- Pictures
 
-i32 DFB_Load_Image(const char* path, IDirectFBSurface** surface) {
+// width 0: the whole picture.
+i32 DFB_Load_Columns(const char* path, i32 x, i32 width, IDirectFBSurface** surface) {
+    DisplayLock lock(mutex_Display); // others may draw with the surface that is replaced
     IDirectFBImageProvider* provider = nullptr;
     if (dfb == nullptr || dfb->CreateImageProvider(dfb, path, &provider) != DFB_OK) {
         LOG_ERROR("Error : picture %s", path);
@@ -464,14 +449,17 @@ i32 DFB_Load_Image(const char* path, IDirectFBSurface** surface) {
     }
     DFBSurfaceDescription desc;
     DFBResult result = provider->GetSurfaceDescription(provider, &desc);
-    int width = 0, height = 0;
-    if (*surface != nullptr) (*surface)->GetSize(*surface, &width, &height);
+    const DFBRectangle picture = {-x, 0, desc.width,
+                                  desc.height}; // what lies outside of the surface is cut off
+    if (width > 0) desc.width = width;
+    int old_width = 0, old_height = 0;
+    if (*surface != nullptr) (*surface)->GetSize(*surface, &old_width, &old_height);
     IDirectFBSurface* target = *surface;
-    if (result == DFB_OK && (width != desc.width || height != desc.height))
+    if (result == DFB_OK && (old_width != desc.width || old_height != desc.height))
         result = dfb->CreateSurface(dfb, &desc, &target);
     if (result == DFB_OK) {
         target->Clear(target, 0, 0, 0, 0);
-        result = provider->RenderTo(provider, target, nullptr);
+        result = provider->RenderTo(provider, target, &picture);
     }
     provider->Release(provider);
     if (result != DFB_OK) {
@@ -482,6 +470,9 @@ i32 DFB_Load_Image(const char* path, IDirectFBSurface** surface) {
     if (*surface != nullptr && target != *surface) (*surface)->Release(*surface);
     *surface = target;
     return 0;
+}
+i32 DFB_Load_Image(const char* path, IDirectFBSurface** surface) {
+    return DFB_Load_Columns(path, 0, 0, surface);
 }
 
 void DFB_Set_Theme_Background() {

@@ -74,5 +74,7 @@ T_TextCtx* get_dfb_button_ctx();
 void DFB_Display_Ret_Code(i32 code, i32 line, const char* text);
 
 // A picture file into a surface: the one that is there when it has the picture's size, else a new one in its
-// place. 0, or -1: then *surface stands as it was.
+// place. 0, or -1: then the surface that is there stays.
 i32 DFB_Load_Image(const char* path, IDirectFBSurface** surface);
+// Only a part as wide as `width` from x on, with the picture's height: large sheets fill the memory.
+i32 DFB_Load_Columns(const char* path, i32 x, i32 width, IDirectFBSurface** surface);

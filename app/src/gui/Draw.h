@@ -28,6 +28,9 @@ inline DFBResult stretch(IDirectFBSurface* to, IDirectFBSurface* from, i32 sx, i
     set_Blending(to, from);
     return to->StretchBlit(to, from, &source, &target);
 }
+inline void flip_All(IDirectFBSurface* s) {
+    if (s != nullptr) s->Flip(s, nullptr, DSFLIP_NONE);
+}
 inline void flip_Region(IDirectFBSurface* s, i32 x1, i32 y1, i32 x2, i32 y2, DFBSurfaceFlipFlags flags) {
     const DFBRegion region = {x1, y1, x2, y2};
     s->Flip(s, &region, flags);

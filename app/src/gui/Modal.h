@@ -20,9 +20,8 @@ void open_Dialog_Window(T_Dialog* dialog, i32 x, i32 y, i32 width, i32 height, u
 void show_Dialog_Window(T_Dialog* dialog, u8 opacity = 255); // with all that was drawn so far
 void close_Dialog(T_Dialog* dialog);
 
-i32 width_of(const T_TextCtx& ctx, const char* text);
-i32 widest_of(const T_TextCtx& ctx, const char* const* texts,
-              i32* nb); // null after the last; nb: their number
+// Of texts with null after the last; nb: their number.
+i32 widest_of(const T_TextCtx& ctx, const char* const* texts, i32* nb);
 
 // Comment texts of the entry dialogs.
 constexpr i32 COMMENT_CURRENT = 470, COMMENT_MIN = 471, COMMENT_MAX = 472, COMMENT_NEW = 473;

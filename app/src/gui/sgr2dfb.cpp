@@ -266,11 +266,13 @@ i32 DFB_String_Size(const char* text, u16* width, u16* height) {
     return DFB_String_Size2(current_ctx, text, width, height);
 }
 
-u16 SGR_StrWidth(const char* text) {
+i32 width_of(const T_TextCtx& ctx, const char* text) {
     u16 width;
-    DFB_String_Size(text, &width, nullptr);
+    DFB_String_Size2(&ctx, text, &width, nullptr);
     return width;
 }
+
+u16 SGR_StrWidth(const char* text) { return static_cast<u16>(width_of(*current_ctx, text)); }
 
 u16 SGR_CharWidth(const char*) {
     int width = 8;
@@ -350,7 +352,7 @@ void SGR_HLine(u16 x1, u16 x2, u16 y, u8 slot) { SGR_Line(x1, y, x2, y, slot); }
 
 void DFB_Enable_Flip_Mode(u8 on) {
     _flip = on != 0;
-    if (on && primary != nullptr) primary->Flip(primary, nullptr, DSFLIP_NONE);
+    if (on) flip_All(primary);
 }
 
 // ---- The panel itself

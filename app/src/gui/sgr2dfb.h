@@ -83,6 +83,7 @@ void SGR_Fill(u16 x1, u16 y1, u16 x2, u16 y2, u8 mode);
 // 1 when the text holds CJK characters. width and height may be null.
 i32 DFB_String_Size2(const T_TextCtx* ctx, const char* text, u16* width, u16* height);
 i32 DFB_String_Size(const char* text, u16* width, u16* height);
+i32 width_of(const T_TextCtx& ctx, const char* text);
 u16 SGR_StrWidth(const char* text);
 u16 SGR_CharWidth(const char* text); // of one character of the default font, whatever the text
 // Text without a box, in the surface's colour. mixed: 1 = may hold CJK characters. length in bytes, -1 all.

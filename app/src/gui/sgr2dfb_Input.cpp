@@ -81,8 +81,11 @@ static u16 alt_Key(DFBInputDeviceKeyIdentifier id) {
 
 // ---- Events
 
-// The next event of one kind. Both buffers may listen to one device: the other kind is passed over.
-static bool next_Event(IDirectFBEventBuffer* buffer, bool keys, DFBInputEvent* event) {
+// The next event of one kind; what is not accepted is thrown away. Both buffers may listen to one device: the
+// other kind is passed over.
+static bool next_Event(IDirectFBEventBuffer* buffer, bool accepted, bool keys, DFBInputEvent* event) {
+    if (buffer == nullptr) return false;
+    if (!accepted) buffer->Reset(buffer);
     while (buffer->HasEvent(buffer) == DFB_OK) {
         DFBEvent any;
         if (buffer->GetEvent(buffer, &any) != DFB_OK) return false;
@@ -96,13 +99,9 @@ static bool next_Event(IDirectFBEventBuffer* buffer, bool keys, DFBInputEvent* e
 }
 
 static u16 poll_Keys() {
-    if (kb_buffer == nullptr) return KEY_NONE;
-    if (!is_touchMode_Mode_KEYBOARD()) {
-        kb_buffer->Reset(kb_buffer);
-        return KEY_NONE;
-    }
     DFBInputEvent event;
-    if (!next_Event(kb_buffer, true, &event) || event.type != DIET_KEYPRESS) return KEY_NONE;
+    if (!next_Event(kb_buffer, is_touchMode_Mode_KEYBOARD(), true, &event) || event.type != DIET_KEYPRESS)
+        return KEY_NONE;
     switch (static_cast<i32>(event.modifiers)) {
     case 0: return plain_Key(event.key_id);
     case DIMM_CONTROL: return control_Key(event.key_id);
@@ -112,14 +111,9 @@ static u16 poll_Keys() {
 }
 
 static u16 poll_Touch() {
-    if (ms_buffer == nullptr) return KEY_NONE;
-    if (!is_touchMode_Mode_TOUCHSCREEN()) {
-        ms_buffer->Reset(ms_buffer);
-        return KEY_NONE;
-    }
     DFBInputEvent event;
     do { // a run of motions counts as one, and what follows it comes at once
-        if (!next_Event(ms_buffer, false, &event)) return KEY_NONE;
+        if (!next_Event(ms_buffer, is_touchMode_Mode_TOUCHSCREEN(), false, &event)) return KEY_NONE;
     } while (event.type == DIET_AXISMOTION);
     if (event.type != DIET_BUTTONPRESS && event.type != DIET_BUTTONRELEASE) return KEY_NONE;
     int x = 0, y = 0;

@@ -6,11 +6,6 @@
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Texts.h"
 
-static T_Button* fn_Button(u16 key) {
-    const i32 k = key - KEY_F1;
-    return k >= 0 && k < DFB_Nb_ifn ? &ifn[k] : nullptr;
-}
-
 void Set_Main_Icons_Text() {
     my_assert(Theme.MainIcons.Nb == 6);
     for (i32 i = 0; i < 6; i++) dfb_button_set_ntext(&imenu[i], i + 1);
@@ -80,7 +75,7 @@ void dfb_fn_enable_v0(T_menu_gen* menu, i32 text, u16 key) {
 
 void dfb_fn_enable_v1(T_menu_gen* menu, i32 text, u16 key) {
     dfb_fn_enable_v0(menu, text, key);
-    T_Button* button = fn_Button(key);
+    T_Button* button = dfb_get_menu_button(key);
     if (button == nullptr) return;
     char label[FN_LABEL_SIZE];
     get_TextFunction(text, label);
@@ -102,7 +97,7 @@ void dfb_fn_icon(T_Button* button, i32 icon) {
 }
 
 void dfb_fn_disp(u16 key, i32 icon, const char* label, u8 active) {
-    T_Button* button = fn_Button(key);
+    T_Button* button = dfb_get_menu_button(key);
     if (button == nullptr) return;
     dfb_fn_icon(button, icon);
     dfb_button_set_text(button, label);
@@ -119,6 +114,6 @@ void dfb_fn_disable() {
 }
 
 i32 dfb_fn_get_state(u16 key) {
-    const T_Button* button = fn_Button(key);
+    const T_Button* button = dfb_get_menu_button(key);
     return button ? dfb_button_get_state(button) : -1;
 }

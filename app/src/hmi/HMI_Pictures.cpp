@@ -61,7 +61,7 @@ void dfb_show_mask_Progress_PNG(IDirectFBWindow** window, IDirectFBSurface** sur
     mask->SetDrawingFlags(mask, DSDRAW_NOFX);
     mask->SetColor(mask, 1, 1, 1, 125);
     if (masked_width > 0 && masked_height > 0) mask->FillRectangle(mask, 0, 0, masked_width, masked_height);
-    mask->Flip(mask, nullptr, DSFLIP_NONE);
+    flip_All(mask);
     (*window)->MoveTo(*window, x, y);
     show_Window(*window, 255);
 

@@ -222,7 +222,7 @@ void dfb_show_modal_stop() {
     enable_Stop_Buttons(mode);
     for (i32 i = 0; i < AT_TIME; i++) dfb_button_show(&StopModal.Buttons[i], 1);
     show_Window(StopModal.Window, 255);
-    StopModal.Surface->Flip(StopModal.Surface, nullptr, DSFLIP_NONE);
+    flip_All(StopModal.Surface);
     StopModal.Nb_Buttons = knit ? NB_REQUESTS : 6; // what lies inside the window
     StopModal.Shown = 1;
 }

@@ -11,7 +11,7 @@ void init_Image_Jauge(T_Jauge* gauge, i32 x, i32 y, i32 full_scale) {
         dfb_init_BarGraph(primary, bar);
         dfb_BarGraph_set_imgpack_Multi_Vert(bar, 81, 536, 90, 242);
         dfb_BarGraph_set_sens(bar, 1);
-        dfb_BarGraph_set_position(bar, static_cast<u32>(x), static_cast<u32>(y));
+        dfb_BarGraph_set_position(bar, x, y);
         dfb_BarGraph_set_den(bar, full_scale);
     } else {
         gauge->Bar = -1;
@@ -33,8 +33,7 @@ static void put_Text(i32 x, i32 y, const char* text) {
 void dfb_Jauge_set_state(i32 slot, i32 value_mark, i32 low_mark, i32 high_mark, const T_ModDefParam* param) {
     if (slot < 0) return;
     T_BarGraphEntry* bar = &BarGraph[slot];
-    const i32 x = static_cast<i32>(bar->X), width = static_cast<i32>(bar->Width),
-              height = static_cast<i32>(bar->Height), label_Y = static_cast<i32>(bar->Y) + height + 5;
+    const i32 x = bar->X, width = bar->Width, height = bar->Height, label_Y = bar->Y + height + 5;
     const i32 value = param ? i32{param->Value} : 0, shown = param ? plain_Value(*param, value) : 0;
     put_Text(x - 7, label_Y, "     ");
     if (param) {
@@ -48,7 +47,7 @@ void dfb_Jauge_set_state(i32 slot, i32 value_mark, i32 low_mark, i32 high_mark, 
 
     i32 start, length;
     dfb_BarGraph_get_part(bar, &start, &length);
-    const i32 top = static_cast<i32>(bar->Y) + start, base = top + length;
+    const i32 top = bar->Y + start, base = top + length;
     char text[16] = "0  ";
     if (param && shown == value)
         snprintf(text, sizeof text, "%i", value);
@@ -78,7 +77,7 @@ i32 Prepare_Progress_BarGraph(i32 x, i32 y) {
     T_BarGraphEntry* bar = &BarGraph[slot];
     dfb_init_BarGraph(primary, bar);
     dfb_BarGraph_set_imgpack_Multi_Hori(bar, 176, 666, 327, 75);
-    dfb_BarGraph_set_position(bar, static_cast<u32>(x), static_cast<u32>(y));
+    dfb_BarGraph_set_position(bar, x, y);
     return slot;
 }
 

@@ -77,7 +77,7 @@ static void disp_Working_NeedleBed(i32 x, i32 y, const T_Info_Panel& info) {
     T_BarGraphEntry* bar = &BarGraph[index_BarGraph_NeedleBed];
     const bool program = info.Mode == RUN_KNIT;
     const i32 first = program ? info.Knit_R : info.Bound_R, last = program ? info.Knit_L : info.Bound_L;
-    dfb_BarGraph_set_position(bar, static_cast<u32>(x), static_cast<u32>(y));
+    dfb_BarGraph_set_position(bar, x, y);
     dfb_BarGraph_set_state(bar, Sel_All.Enable ? last - first : 0);
     if (Sel_All.Enable) dfb_BarGraph_set_begin(bar, first);
     dfb_BarGraph_show(bar, 1);

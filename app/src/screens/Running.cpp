@@ -152,8 +152,7 @@ static void draw_Position(const T_Info_Panel& info) {
 static void draw_Progress(const T_Info_Panel& info) {
     if (index_BarGraph_Progress < 0) return;
     const T_BarGraphEntry& bar = BarGraph[index_BarGraph_Progress];
-    const i32 left = static_cast<i32>(bar.X), right = left + static_cast<i32>(bar.Width),
-              y = static_cast<i32>(bar.Y) - 18;
+    const i32 left = bar.X, right = left + bar.Width, y = bar.Y - 18;
     const bool time = mode_BarGraph_Progress == 1 && info.Mode == RUN_KNIT && !Package.Synth_Panel;
     const i32 value = time ? info.Elapsed : info.Pass_Nb, total = time ? info.Ref_Time : info.Pass_Total;
     const auto clock = [](char* text, size_t size, const char* format, i32 seconds) {
