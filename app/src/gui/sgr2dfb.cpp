@@ -12,6 +12,7 @@
 #include "hmi/HMI_Stop.h"
 #include <cstdlib>
 #include <cstring>
+#include <malloc.h>
 
 static constexpr T_Rgb GREY = {222, 222, 222};
 
@@ -70,6 +71,7 @@ static void open_Input(DFBInputDeviceID id, IDirectFBInputDevice** device, IDire
 }
 
 i32 init_Screen_DFB() {
+    mallopt(M_MMAP_THRESHOLD, 1 << 20); // the memory of a large picture goes back to the system with it
     init_Theme_Values();
     init_DFB_Theme_From_File("/home/user/save/config/theme_V2.txt");
 
