@@ -56,6 +56,32 @@ TEST_F(Hmi, ListPageKeys) {
     }
 }
 
+TEST_F(Hmi, ListPageTouches) {
+    get_touch_lines = [](i32* key, i32* line) -> i32 { // always the fourth line
+        *key = -1;
+        *line = 3;
+        return 1;
+    };
+    const struct {
+        i32 Choice;
+        std::vector<u16> Keys;
+        u16 Result;
+    } cases[] = {
+        {1, {KEY_TOUCH_PRESS, KEY_TOUCH_RELEASE}, KEY_ROOT}, // moves the cursor only
+        {1, {KEY_TOUCH_PRESS, KEY_TOUCH_RELEASE, KEY_TOUCH_PRESS, KEY_TOUCH_RELEASE}, 52},
+        {3, {KEY_TOUCH_PRESS, KEY_TOUCH_RELEASE}, 52},
+    };
+    for (const auto& c : cases) {
+        init_GenericMenu(&menu_gen, 5, 0);
+        type_Keys({});
+        keys_Typed.insert(keys_Typed.end(), c.Keys.begin(), c.Keys.end());
+        i32 choice = c.Choice;
+        EXPECT_EQ(Menu_manage(&choice), c.Result) << c.Keys.size();
+        EXPECT_EQ(choice, 3);
+        free_GenericMenu(&menu_gen);
+    }
+}
+
 TEST_F(Hmi, ListPageWithoutAnyShownLine) {
     init_GenericMenu(&menu_gen, 3, 0);
     for (i32 line = 1; line <= 3; line++) Menu_enable(line, 0);

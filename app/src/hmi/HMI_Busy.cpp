@@ -3,7 +3,6 @@
 #include "Log.h"
 #include "Platform.h"
 #include "gui/DFB_Image.h"
-#include "gui/utf8.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "records/McState.h"
@@ -72,15 +71,16 @@ void disp_ProcessRunning() {
     const i32 left = Screen.Menu.Pos[Screen.Menu.MidLine > 0 ? Screen.Menu.MidLine - 1 : 0].X,
               width = Screen_Menu_Width();
     const i32 y = menu.Pos.Y + static_cast<i32>(menu.Lines) * menu.Pos.LineHeight / 2;
-    char wait[TEXT_SIZE], working[TEXT_SIZE];
-    if (get_TextComment(271, wait) == 0) utf8_copy(wait, DispProcess.Text1, sizeof wait);
-    if (get_TextComment(272, working) == 0) utf8_copy(working, DispProcess.Text2, sizeof working);
+    std::string wait = comment_Text(271), working = comment_Text(272);
+    if (wait.empty()) wait = DispProcess.Text1;
+    if (working.empty()) working = DispProcess.Text2;
 
     DisplayLock lock(mutex_Display);
-    SGR_PutStr(static_cast<u16>(left + (width - SGR_StrWidth(working) - 1) / 2), static_cast<u16>(y + 49),
-               working, 0);
-    const i32 text_width = SGR_StrWidth(wait), x = left + (width - text_width - 3 * Screen.CharWidth - 1) / 2;
-    SGR_PutStr(static_cast<u16>(x), static_cast<u16>(y), wait, 1);
+    SGR_PutStr(static_cast<u16>(left + (width - SGR_StrWidth(working.c_str()) - 1) / 2),
+               static_cast<u16>(y + 49), working.c_str(), 0);
+    const i32 text_width = SGR_StrWidth(wait.c_str()),
+              x = left + (width - text_width - 3 * Screen.CharWidth - 1) / 2;
+    SGR_PutStr(static_cast<u16>(x), static_cast<u16>(y), wait.c_str(), 1);
     start_Spinner(x + text_width + Screen.CharWidth, y);
 }
 

@@ -27,17 +27,16 @@ void string_Trunc_pixel(char* text, i32 width) {
 
 void get_Header_Filename(char* title, size_t size) {
     size = std::min(size, TITLE_SIZE);
-    char batch[TEXT_SIZE];
-    get_TextFunction(35, batch);
+    const std::string batch = function_Text(35);
     if (NC_Production_Enabled() != 1) {
         if (strstr_case(Sample.Name, ".bma", 0))
-            utf8_print(title, size, "%s : %s", batch, Sample.Name);
+            utf8_print(title, size, "%s : %s", batch.c_str(), Sample.Name);
         else
             utf8_copy(title, Sample.Name, size);
     } else if (NC_Is_Panel_Batch() != 1) {
         utf8_print(title, size, "* %s *", NC_Get_Panel_LongName());
     } else {
-        utf8_print(title, size, "* %s : %s *", batch, NC_Get_Panel_LongName());
+        utf8_print(title, size, "* %s : %s *", batch.c_str(), NC_Get_Panel_LongName());
     }
     const size_t length = std::strlen(title);
     if (length < 4)

@@ -81,13 +81,14 @@ static void fill_Sequence_Bounds(T_Info_Panel* panel) {
     switch (panel->Mode) {
     case RUN_PRESSON: {
         take_Placement(panel, PressOn_SampleBased());
-        i32 a = 0, b = 0, c = 0, d = 0;
-        calc_Bounds_PressOn_Gen(&a, &b, &c, &d, 0);
-        panel->Bound_R = a;
-        panel->Bound_L = c || d ? d : b;
-        if (c || d) {
-            panel->Inner_R = b + 1;
-            panel->Inner_L = c - 1;
+        i32 right1 = 0, left1 = 0, right2 = 0, left2 = 0; // bounds of the articles, of a second one if any
+        calc_Bounds_PressOn_Gen(&right1, &left1, &right2, &left2, 0);
+        panel->Bound_R = right1;
+        panel->Bound_L = left1;
+        if (right2 || left2) {
+            panel->Bound_L = left2;
+            panel->Inner_R = left1 + 1;
+            panel->Inner_L = right2 - 1;
         }
         return;
     }

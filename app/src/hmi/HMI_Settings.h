@@ -98,7 +98,6 @@ template <class T> T_PageLine line_YesNo(i32 comment, T& field) {
     s.Set = [&field](i32 v) { field = static_cast<u8>(v); };
     return s;
 }
-template <class T> void store_Line(T& field, i32 v) { field = static_cast<T>(v); }
 // unit: the line shows and asks field / unit (whole numbers).
 template <class T> T_PageLine line_Value(i32 comment, T& field, i32 min, i32 max, i32 unit = 1) {
     T_PageLine s;
@@ -107,7 +106,7 @@ template <class T> T_PageLine line_Value(i32 comment, T& field, i32 min, i32 max
     s.Min = min;
     s.Max = max;
     s.Get = [&field, unit] { return static_cast<i32>(field) / unit; };
-    s.Set = [&field, unit](i32 v) { store_Line(field, v * unit); };
+    s.Set = [&field, unit](i32 v) { field = static_cast<T>(v * unit); };
     return s;
 }
 // The field holds the index of the chosen text.

@@ -66,7 +66,12 @@ inline std::string menu_Text(i32 n) {
     get_TextMenu(n, text);
     return text;
 }
-// Choices mix both: an id from 1001 stands for menu text id - 1000.
+inline std::string function_Text(i32 n) {
+    char text[TEXT_SIZE];
+    get_TextFunction(n, text);
+    return text;
+}
+// Choices mix comment and menu texts: an id from 1001 stands for menu text id - 1000.
 inline std::string choice_Text(i32 id) { return id > 1000 ? menu_Text(id - 1000) : comment_Text(id); }
 
 u16 hmi_Languages();  // page "6-5"

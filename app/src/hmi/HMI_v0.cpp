@@ -248,15 +248,11 @@ void disp_Function_v1(u16 key, const char* label, i32 function, u8 active) {
 }
 
 void disp_Function_Nb_v0(u16 key, i32 function, u8 active) {
-    char label[TEXT_SIZE];
-    get_TextFunction(function, label);
-    disp_Function_v0(key, label, function, active);
+    disp_Function_v0(key, function_Text(function).c_str(), function, active);
 }
 
 void disp_Function_Nb_v1(u16 key, i32 function, u8 active) {
-    char label[TEXT_SIZE];
-    get_TextFunction(function, label);
-    disp_Function_v1(key, label, function, active);
+    disp_Function_v1(key, function_Text(function).c_str(), function, active);
 }
 
 void clear_Function_v0(u16 key) {
