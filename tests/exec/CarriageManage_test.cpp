@@ -4,6 +4,7 @@
 #include "comm/CmdLock.h"
 #include "config/Vocabulary.h"
 #include "core/Alarms.h"
+#include "devices/Device.h"
 #include "exec/CarriageManage.h"
 #include "exec/CarriageSecurity.h"
 #include "machine/Machine_Fixture.h"
@@ -94,6 +95,15 @@ TEST_F(PassEnd, slows_down_only) {
     McState.CarMvt = CAR_MVT_STOPPING;
     set_CarVel_Decel(nullptr);
     EXPECT_EQ(0u, bus.sent(SPEED).size());
+}
+
+TEST_F(PassEnd, counts_as_moving_until_the_motor_has_stopped) {
+    abort_Work(SIDE_MAIN);
+    EXPECT_EQ(1u, bus.sent(STOP).size());
+    EXPECT_EQ(CAR_MODE_STOP, McState.CarMode);
+    EXPECT_EQ(CAR_MVT_STOPPING, McState.CarMvt); // a start now would outrun the stop's answer
+    abort_Work(SIDE_MAIN);
+    EXPECT_EQ(0u, bus.sent(STOP).size());
 }
 
 TEST_F(PassEnd, turns_where_the_next_pass_begins) {

@@ -49,7 +49,7 @@ struct Directives : Program {
         get_First_Traverse();
         Sample.Data[0].WithComb = comb;
         McState.CarMode = 2;
-        Calc_Knit_Dir(nullptr);
+        Calc_Knit_Dir();
         return McState.CarMode == 2;
     }
     static i32 at(i32 needle) { return needle * 4 + 1000; }
@@ -66,6 +66,7 @@ TEST_F(Directives, StopsAndZonesOfGuides) {
     EXPECT_EQ(YG[4].Pos_Last, at(6));
     EXPECT_FALSE(run({{1, 40, 1, 2, 0}, {1, 3, 11, 2, 0}})); // no such guide; the rest still counts
     EXPECT_EQ(YG[3].Pos_First, at(11));
+    EXPECT_EQ(pass.NbCmd_Used, 0); // the commands of the abort do not begin the pass
 }
 
 TEST_F(Directives, MovesOfAGuide) {

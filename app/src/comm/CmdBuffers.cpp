@@ -198,8 +198,8 @@ static void free_Pass(T_CmdStruct& buffer) {
         buffer.pCmdSel[i].Used = 0;
         buffer.pCmdSel[i].Sel = -1;
     }
-    buffer.CarPos_R = buffer.SelPos_R = 32767;
-    buffer.CarPos_L = buffer.SelPos_L = -32768;
+    buffer.CarPos_R = buffer.SelPos_R = NO_POS_R;
+    buffer.CarPos_L = buffer.SelPos_L = NO_POS_L;
     buffer.Decel_Set = 0;
     buffer.Extended = 0;
     buffer.NbAns_BeforeAccel = 0;

@@ -2,14 +2,27 @@
 // Commands for now: built into the buffer for event-time commands and sent in one go, under the command lock.
 //
 //     send_Now([](i32 Build, T_Chain& chain) {
-//         chain.add(cmd_setOut(2, Build, Component[STATE_LMP].Mask, 0, STATE_LMP, POS_NOW, 3, 0));
+//         chain.add(cmd_Out(2, Build, STATE_LMP, 3));
 //     });
 //
 // The callback neither waits nor draws. Nothing happens while no buffer takes commands (READ_BuildIndex -1:
 // between two exchanges, at the start of a run); false then.
 #include "comm/CmdBuffers.h"
 #include "comm/CmdLock.h"
+#include "comm/MT_Errors.h"
+#include "comm/MT_Generic_Out.h"
 #include "comm/MsgPools.h"
+#include "records/Bus.h"
+
+// cmd_setOut and cmd_EnableErr_In as they are needed nearly always.
+inline T_CmdEntry* cmd_Out(i32 Pass, i32 StructIndex, u16 ID_St, u8 State, u8 Function = 0) {
+    return cmd_setOut(Pass, StructIndex, boards_of(ID_St), Function, ID_St, POS_NOW, State, 0);
+}
+inline T_CmdEntry* cmd_Watch(i32 Pass, i32 StructIndex, u16 ID_St, i32 Level, u8 Option, u8 Function = 0,
+                             u16 Pos = POS_NOW) {
+    return cmd_EnableErr_In(Pass, StructIndex, boards_of(ID_St), Function, ID_St, Pos, static_cast<u8>(Level),
+                            Option);
+}
 
 template <class Build> bool send_Now(Build build) {
     CmdLock lock;

@@ -14,6 +14,7 @@
 #include "exec/BatteryRun.h"
 #include "exec/CarriageManage.h"
 #include "exec/CarriageSecurity.h"
+#include "exec/TakeDownPull.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "records/Alarms.h"
@@ -218,9 +219,7 @@ void start_Carriage() {
     const bool Slow = Mode == CAR_MODE_MANUAL || (Mode == CAR_MODE_AUTO && get_RunBattery_Activated());
     const i16 Vel = Slow || !buffer.pCarSpeed ? Car_Speed.Vel_Man.load() : buffer.pCarSpeed->Value.load();
     McState.CarMvt = CAR_MVT_MOVING;
-    Car_Speed.Current = Vel;
-    send_pCmd(Build, cmd_setMot_Vel(2, Build, Component[CAR_MOT].Mask, 0, CAR_MOT, POS_NOW,
-                                    buffer.DirIndexMask >> 7, static_cast<u16>(Vel), get_Ramp_Mode()));
+    send_pCmd(Build, cmd_Car_Speed(2, Build, buffer.DirIndexMask, Vel, get_Ramp_Mode()));
 }
 
 static void begin_Pass() {
@@ -236,9 +235,7 @@ static void begin_Pass() {
     send_pCmd(s, cmd_TakeDown(buffer, s));
     send_pCmd(s, cmd_CombTorque(buffer, s));
     count_CombLoops(buffer);
-    if (Shock.Enable)
-        send_pCmd(s, cmd_Enable_Shock(2, s, Component[CAR_BOARD_ENC_F].Mask | Component[CAR_BOARD_ENC_B].Mask,
-                                      0, POS_NOW, 1));
+    if (Shock.Enable) send_pCmd(s, cmd_Car_Shock(2, s, 1));
     T_CmdEntry* pAccel = std::exchange(buffer.pCmdAccel, nullptr);
     buffer.pCmdAccel_Curr = nullptr;
     send_pCmd(s, pAccel);

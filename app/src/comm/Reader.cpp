@@ -113,7 +113,7 @@ static void report_Failure(i32 Status) {
     }
     LOG_ERROR("can_ReceiveNoBlock() = %i", Status);
     ExchangeLock lock;
-    if (CmdManage.READ_BuildIndex >= 0) abort_Work(2, CmdManage.READ_BuildIndex);
+    if (CmdManage.READ_BuildIndex >= 0) abort_Work(2);
 }
 
 static void run_DelayedActions() {

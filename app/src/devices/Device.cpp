@@ -2,6 +2,7 @@
 #include "Clock.h"
 #include "comm/CmdLock.h"
 #include "comm/Component_Static.h"
+#include "comm/MT_Generic_Event.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/MsgPools.h"
 #include "comm/StaticExchange.h"
@@ -25,9 +26,16 @@
 #include "records/Screen.h"
 #include "records/Work.h"
 
-void append_Cmd(T_CmdEntry** tail, T_CmdEntry* command) {
-    (*tail)->pCmd_Next = command;
-    *tail = command;
+T_CmdEntry* append_Cmd(T_CmdEntry** tail, T_CmdEntry* command) {
+    if (*tail) (*tail)->pCmd_Next = command;
+    return *tail = command;
+}
+
+T_CmdEntry* append_Event(T_CmdEntry** tail, i32 position, T_CmdHandler passed) {
+    T_CmdEntry* event = cmd_getEvent_Count(SIDE_MAIN, CmdManage.CALC_CurrentIndex, boards_of(CAR_MOT),
+                                           static_cast<u16>(position));
+    event->pFn_AnsOK = passed;
+    return append_Cmd(tail, event);
 }
 
 T_CmdEntry* append_Out(T_CmdEntry** tail, u16 component, u16 position, u8 state, T_CmdHandler done) {
@@ -39,9 +47,7 @@ T_CmdEntry* append_Out(T_CmdEntry** tail, u16 component, u16 position, u8 state,
     return command;
 }
 
-u16 component_of(const T_CmdEntry* command) {
-    return msg_of(command->Msg_Cmd)->Word(2);
-}
+u16 component_of(const T_CmdEntry* command) { return msg_of(command->Msg_Cmd)->Word(2); }
 
 void stop_for_Fault() {
     stop_Carriage();

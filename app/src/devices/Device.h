@@ -22,8 +22,10 @@
 
 constexpr u8 SIDE_MAIN = 0, SIDE_READER = 2;
 
-// Commands of a pass: behind the tail, and the tail moves on.
-void append_Cmd(T_CmdEntry** tail, T_CmdEntry* command);
+// Commands of a pass: behind the tail, and the tail moves on. A null tail begins the chain.
+T_CmdEntry* append_Cmd(T_CmdEntry** tail, T_CmdEntry* command);
+// `passed` runs when the carriage of the pass being calculated gets to that place.
+T_CmdEntry* append_Event(T_CmdEntry** tail, i32 position, T_CmdHandler passed);
 // An output command of the pass being calculated; nothing without the component. `done`: handler of the
 // answer.
 T_CmdEntry* append_Out(T_CmdEntry** tail, u16 component, u16 position, u8 state, T_CmdHandler done = nullptr);

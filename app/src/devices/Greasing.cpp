@@ -61,7 +61,7 @@ void calc_Greasing(T_CmdEntry**) {
 }
 
 i32 set_DelayedAction_Greasing(T_CmdEntry*) {
-    T_CmdStruct& pass = CmdStruct[CmdManage.READ_CurrentIndex];
+    T_CmdStruct& pass = running_Pass();
     cancel_Delay(pass.Greasing_Index, SIDE_READER);
     // Without a free slot the pulse ends at once: the carriage must not wait for ever.
     if (!start_Delay(pass.Greasing_Index, SIDE_READER, 10, set_Greasing_Done)) set_Greasing_Done(0);

@@ -51,7 +51,7 @@ T_Sinker_Out fill_Sinker_Out(i32 code, u8 direction) {
     if (code < 1 || code > 9) return out;
     const i32 beds = (code - 1) % 3 + 1, pattern = (code - 1) / 3;
     u8 RL = direction == 0, LR = !RL;
-    if (Mc.DEZ_Type == 43 || Mc.DEZ_Type == 49) {
+    if (has_Ten_Cams()) {
         if (pattern == 0) RL = LR = 1;
         if (pattern == 2) std::swap(RL, LR);
     }

@@ -74,7 +74,7 @@ static i32 send_Param(u16 component, u32 param, u16 value) {
 }
 
 static void default_Bounds() {
-    const bool ten_cams = Mc.DEZ_Type == 43 || Mc.DEZ_Type == 49;
+    const bool ten_cams = has_Ten_Cams();
     Stitch.Bound_Min = Mc.Gauge <= 5 ? -200 : Mc.Gauge <= 8 ? -600 : -500;
     Stitch.Bound_Max = Mc.Gauge <= 5 ? 1000 : Mc.Gauge <= 8 || (Mc.Gauge > 10 && ten_cams) ? 700 : 600;
 }
@@ -305,7 +305,8 @@ static i32 pos_End_of_Course(const T_CmdStruct& pass, i32 system, bool front) {
     const T_CmdSystem& s = pass.S[system];
     if (s.Sel_Last <= s.Sel_First) {
         const i16 travel_end = to_right ? pass.CarPos_R : pass.CarPos_L;
-        if (travel_end == 32767 || travel_end == -32768) return 2 * System.Offset_0_Stitch | POS_REVERSAL;
+        if (travel_end == NO_POS_R || travel_end == NO_POS_L)
+            return 2 * System.Offset_0_Stitch | POS_REVERSAL;
         return travel_end + Stitch.PosMvtTo_0[side] - System.Align[side];
     }
     i32 shift = 0;

@@ -13,6 +13,7 @@
 #include "devices/Sinker.h"
 #include "devices/SystCams.h"
 #include "exec/CarriageManage.h"
+#include "exec/CarriageSecurity.h"
 #include "exec/PassSel.h"
 #include "hmi/HMI_Alarm.h"
 #include "records/Fabric.h"
@@ -68,14 +69,14 @@ static i32 order_of(const T_CmdStruct& pass, i32 system) {
     return pass.DirIndexMask ? System.Nb - 1 - system : system;
 }
 static void limit_Travel(T_CmdStruct& pass) {
-    if (pass.CarPos_R != 32767) pass.CarPos_R = std::max(pass.CarPos_R, get_CarPos_Min());
-    if (pass.CarPos_L != -32768) pass.CarPos_L = std::min(pass.CarPos_L, get_CarPos_Max());
+    if (pass.CarPos_R != NO_POS_R) pass.CarPos_R = std::max(pass.CarPos_R, get_CarPos_Min());
+    if (pass.CarPos_L != NO_POS_L) pass.CarPos_L = std::min(pass.CarPos_L, get_CarPos_Max());
 }
 // The selections begin only after all cams were set.
 static void extend_Selection(const T_CmdStruct& pass, i32 extension) {
-    if (!pass.DirIndexMask && pass.SelPos_R != 32767)
+    if (!pass.DirIndexMask && pass.SelPos_R != NO_POS_R)
         update_Pass_Bounds(static_cast<i16>(pass.SelPos_R - extension));
-    if (pass.DirIndexMask && pass.SelPos_L != -32768)
+    if (pass.DirIndexMask && pass.SelPos_L != NO_POS_L)
         update_Pass_Bounds(static_cast<i16>(pass.SelPos_L + extension));
 }
 
@@ -132,8 +133,8 @@ void cmd_SystCams_MultiFn(T_CmdEntry** tail, i32 system) {
         move_Cam(tail, 8 * system + 4 + cam, set, watch, back >> (3 - cam) & 1);
     }
     if (system != 0) return;
-    if (pass.CarPos_R != 32767) pass.CarPos_R = static_cast<i16>(pass.CarPos_R - cnt_per_Inch());
-    if (pass.CarPos_L != -32768) pass.CarPos_L = static_cast<i16>(pass.CarPos_L + cnt_per_Inch());
+    if (pass.CarPos_R != NO_POS_R) pass.CarPos_R = static_cast<i16>(pass.CarPos_R - cnt_per_Inch());
+    if (pass.CarPos_L != NO_POS_L) pass.CarPos_L = static_cast<i16>(pass.CarPos_L + cnt_per_Inch());
     limit_Travel(pass);
 }
 

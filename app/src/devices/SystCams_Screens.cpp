@@ -180,7 +180,7 @@ static std::string name_of(i32 (*get)(i32, char*, size_t), i32 text, size_t max)
 }
 
 static T_CamGui make_Gui() {
-    const bool ten_cams = Mc.DEZ_Type == 43 || Mc.DEZ_Type == 49;
+    const bool ten_cams = has_Ten_Cams();
     my_assert_Text(ten_cams || Mc.DEZ_Type == 45, "Mc.DEZ_Type == 45");
     static constexpr i32 TEXTS[] = {60, 54, 57, 58, 59, 61, 62, 63, 64};
     T_CamGui gui;

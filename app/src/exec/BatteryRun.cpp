@@ -2,8 +2,7 @@
 #include "Files.h"
 #include "Log.h"
 #include "comm/CmdBuffers.h"
-#include "comm/CmdLock.h"
-#include "comm/MT_Errors.h"
+#include "comm/CmdNow.h"
 #include "comm/Messages.h"
 #include "comm/MsgPools.h"
 #include "config/Security.h"
@@ -16,7 +15,6 @@
 #include "hmi/HMI_v1.h"
 #include "program/Cursor.h"
 #include "records/Fabric.h"
-#include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Racking.h"
 #include "records/Sample.h"
@@ -246,11 +244,9 @@ i32 manage_Run_RunBatteryMode(u64 slaves, u16 id, u16 value, T_MsgRecord* messag
         Work.RunBattery_Activated = 1;
         set_CarVel_Decel_Battery(nullptr);
     }
-    CmdLock lock;
-    const i32 buffer = CmdManage.READ_BuildIndex;
-    send_pCmd(buffer, cmd_EnableErr_In(2, buffer, Component[ALIM_FAULT].Mask, 0, ALIM_FAULT, POS_REVERSAL,
-                                       static_cast<u8>(value ^ 1), 0));
-    free_MsgIndex_Dynamic_READ(buffer);
+    send_Now([=](i32 build, T_Chain& chain) {
+        chain.add(cmd_Watch(2, build, ALIM_FAULT, value ^ 1, 0, 0, POS_REVERSAL));
+    });
     return 0;
 }
 
@@ -337,7 +333,7 @@ u8 get_restorePanel_Traverse() {
         get_First_Traverse();
         return 0;
     }
-    T_CmdStruct& before = CmdStruct[CmdManage.CALC_CurrentIndex];
+    T_CmdStruct& before = calc_Pass();
     before.DirIndexMask = 0x80;
     before.Dir = -1;
     before.Racking.MotPos = static_cast<i16>(Work.Saved_Racking_MotPos);

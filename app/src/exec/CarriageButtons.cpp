@@ -3,16 +3,15 @@
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "comm/MT_Errors.h"
-#include "comm/MT_Generic_Out.h"
-#include "comm/MT_Specific_Carriage.h"
+#include "config/Vocabulary.h"
 #include "core/Alarms.h"
-#include "devices/Clean.h"
 #include "devices/Device.h"
 #include "devices/TakeDown.h"
 #include "devices/YarnGuides.h"
 #include "exec/CarriageConst.h"
 #include "exec/CarriageManage.h"
 #include "exec/CarriageSecurity.h"
+#include "exec/TakeDownPull.h"
 #include "hmi/HMI_v0.h"
 #include "network/Network.h"
 #include "records/Alarms.h"
@@ -20,18 +19,10 @@
 #include "records/Knitting.h"
 #include "records/Machine.h"
 #include "records/McState.h"
-#include "records/YarnDevices.h"
 #include <algorithm>
 #include <cstdlib>
 
-static u64 mask(i32 ID_St) { return Component[ID_St].Mask; }
-static T_CmdEntry* cmd_Watch(i32 Pass, i32 Build, u16 ID_St, u16 Level, u8 Option, u8 Function = 0) {
-    return cmd_EnableErr_In(Pass, Build, mask(ID_St), Function, ID_St, POS_NOW, static_cast<u8>(Level),
-                            Option);
-}
-static T_CmdEntry* cmd_Out(i32 Pass, i32 Build, u16 ID_St, u8 State, u8 Function = 0) {
-    return cmd_setOut(Pass, Build, mask(ID_St), Function, ID_St, POS_NOW, State, 0);
-}
+// The buttons ask what is fitted, the stops what the program uses.
 static bool can_Pull() { return !Comb.With || TkDw_Up.Closed; }
 
 // ---- Watching
@@ -73,20 +64,9 @@ i32 set_CarDir_DG(T_CmdEntry*) {
 
 T_CmdEntry* cmd_Car_Move_Man(i32 Pass, i32 StructIndex) {
     T_Chain chain;
-    const i16 Vel = Car_Speed.Vel_Man;
-    chain.add(cmd_setMot_Vel(Pass, StructIndex, mask(CAR_MOT), 0, CAR_MOT, POS_NOW,
-                             CmdStruct[StructIndex].DirIndexMask >> 7, static_cast<u16>(Vel),
-                             CAR_MOT_RAMP_MAN));
-    Car_Speed.Current = Vel;
-    const auto air_On = [&](bool On, u16 ID_St) {
-        if (On) chain.add(cmd_Out(Pass, StructIndex, ID_St, 1));
-    };
-    if (Comb.Blow_On) my_assert(component_exists(COMB_BLOW));
-    air_On(IntarsiaBlow.State[0], INTARSIA_BLOW);
-    air_On(YarnPick.Vac_R, YARN_VAC_R);
-    air_On(YarnPick.Vac_L, YARN_VAC_L);
-    air_On(Clean_is_On(), CLEAN);
-    air_On(Comb.Blow_On, COMB_BLOW);
+    chain.add(cmd_Car_Speed(Pass, StructIndex, CmdStruct[StructIndex].DirIndexMask, Car_Speed.Vel_Man,
+                            CAR_MOT_RAMP_MAN));
+    chain_Air(StructIndex, chain, 1);
     const i32 Current = CmdManage.READ_CurrentIndex;
     if (can_Pull() && Current >= 0 && CmdStruct[Current].pTkDw_Up)
         chain.add(
@@ -104,9 +84,7 @@ static void chain_TkDw_Low(i32 Build, T_Chain& chain) {
     const i16 Value = pParam ? pParam->Value.load() : TkDw_Low.Torque.Value.load();
     chain.add(cmd_Watch(2, Build, TKDW_LOW_SEC, 1, 0));
     chain.add(cmd_Out(2, Build, TKDW_LOW_VAL, Value >= 0));
-    const i32 Torque = std::min(TkDw_Low.Torque_Max * std::abs(Value) / 100, 3100);
-    chain.add(
-        cmd_setOut_Analog(2, Build, mask(TKDW_LOW_MOT), 0, TKDW_LOW_MOT, POS_NOW, static_cast<u16>(Torque)));
+    chain.add(cmd_TkDw_Low_Torque(2, Build, std::abs(Value)));
 }
 
 // With motorised guides the carriage starts when the boards have taken the saved positions back.
@@ -125,8 +103,7 @@ static bool is_ReadyToMove() {
 
 static void press_MAN_InStop() {
     if (!ErrState.Power_On) return;
-    cancel_Delay(TkDw_Up.idxDelayedAction, SIDE_READER);
-    TkDw_Up.Tir_On = 0;
+    cancel_Tir();
     send_Now([](i32 Build, T_Chain& chain) {
         chain.add(cmd_Watch(2, Build, MAN_BUTTON, 0, 0));
         if (is_ReadyToMove()) chain.add(cmd_Car_Move_Man(2, Build));
@@ -140,7 +117,7 @@ static void press_AUTO_InStop() {
         chain.add(cmd_Watch(2, Build, AUTO_BUTTON, 0, 0x80));
         if (TkDw_Up.Tir_On) {
             my_assert(TkDw_Up.idxDelayedAction >= 0);
-            chain_TirStop(2, Build, chain);
+            chain_TirStop(Build, chain);
             TkDw_Up.Tir_On = 0;
         } else if (can_Pull()) {
             chain.add(cmd_TkDw_Up_Speed(2, Build, 0, get_TkDw_Up_Speed(TkDw_Up.Fast.Value)));
@@ -178,7 +155,7 @@ i32 set_Ready4Auto(u32) {
         chain.add(cmd_Out(2, Build, STATE_LMP, 0));
         if (!Shock.Enable) return;
         chain.add(cmd_ResetErr_Internal(2, Build, Broadcast[CAN_A].Mask, 0));
-        chain.add(cmd_Enable_Shock(2, Build, mask(CAR_BOARD_ENC_F) | mask(CAR_BOARD_ENC_B), 0, POS_NOW, 1));
+        chain.add(cmd_Car_Shock(2, Build, 1));
     });
     return 0;
 }
@@ -204,15 +181,8 @@ static void manage_Manual(u16 ID_St, u16 Value) {
 
 static void chain_TakeDown_Stop(i32 Build, T_Chain& chain) {
     if (!can_Pull()) return;
-    chain_TirStop(2, Build, chain);
-    if (TkDw_Low.Enable)
-        chain.add(cmd_setOut_Analog(2, Build, mask(TKDW_LOW_MOT), 0, TKDW_LOW_MOT, POS_NOW,
-                                    static_cast<u16>(get_TkDw_Low_Balance())));
-}
-
-static void note_Stop() {
-    NC_Set_CarMode(CAR_MODE_STOP);
-    Time_Stop_Panel_Manage(0);
+    chain_TirStop(Build, chain);
+    chain_Balance(Build, chain);
 }
 
 void set_carriage_AUTO2STOP(u16 ID_St) {
@@ -225,18 +195,18 @@ void set_carriage_AUTO2STOP(u16 ID_St) {
         chain.add(cmd_Out(2, Build, STATE_LMP, 1));
         chain_TakeDown_Stop(Build, chain);
     });
-    delay_Save_YarnGuides(SIDE_READER);
-    note_Stop();
+    delay_Save_YarnGuides();
+    note_CarStop();
 }
 
 void set_carriage_MAN2STOP(Atomic<i32>* pDelayedAction, u16 ID_St) {
     if (McState.CarMvt != CAR_MVT_INITIALIZED) {
         if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
         send_Now([](i32 Build, T_Chain& chain) { chain_CarStop(2, Build, chain, CAR_MOT_RAMP_MAN); });
-        delay_Save_YarnGuides(SIDE_READER);
+        delay_Save_YarnGuides();
     }
     McState.CarMode = CAR_MODE_STOP;
-    note_Stop();
+    note_CarStop();
     if (pDelayedAction) cancel_Delay(*pDelayedAction, SIDE_READER);
     cancel_DelayedAction_D29(SIDE_READER);
     send_Now([=](i32 Build, T_Chain& chain) {

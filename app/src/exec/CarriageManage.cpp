@@ -1,33 +1,31 @@
 #include "exec/CarriageManage.h"
 #include "Log.h"
 #include "comm/CmdLock.h"
+#include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "comm/MT_Errors.h"
 #include "comm/MT_Generic_Event.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/MT_Specific_Carriage.h"
 #include "comm/MsgPools.h"
+#include "config/Vocabulary.h"
 #include "core/Alarms.h"
 #include "devices/Clean.h"
 #include "devices/Sinker.h"
 #include "devices/SystCams.h"
 #include "exec/CarriageSecurity.h"
 #include "exec/Rack.h"
-#include "program/MDP.h"
+#include "exec/TakeDownPull.h"
+#include "records/Fabric.h"
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Racking.h"
+#include "records/Work.h"
 #include "records/YarnDevices.h"
 #include <algorithm>
 #include <cstdlib>
 
-constexpr i16 POS_R_NONE = 32767, POS_L_NONE = -32768;
-
-static T_CmdStruct& running() { return CmdStruct[CmdManage.READ_CurrentIndex]; }
-static T_CmdStruct& next() { return CmdStruct[CmdManage.READ_NextIndex]; }
-static bool is_ToInitSide() { return running().DirIndexMask != 0; }
-static u64 mask(i32 ID_St) { return Component[ID_St].Mask; }
-static i32 two_Inches() { return 2 * Mc.Gauge * Cnt.Per_Needle; }
+static bool is_ToInitSide() { return running_Pass().DirIndexMask != 0; }
 
 i16 get_CarPos_Min() { return static_cast<i16>(Cnt.Pos_First - YG_All.Extend_R_Cnt); }
 i16 get_CarPos_Max() { return static_cast<i16>(Cnt.Pos_Sel_End + YG_All.Extend_L_Cnt); }
@@ -50,14 +48,19 @@ u8 get_Ramp_Stop() { return McState.CarMode == CAR_MODE_MANUAL ? u8{CAR_MOT_RAMP
 
 // ---- Pieces of chains
 
-void chain_Shock_Off(i32 Pass, i32 StructIndex, T_Chain& chain) {
-    chain.add(
-        cmd_Enable_Shock(Pass, StructIndex, mask(CAR_BOARD_ENC_F) | mask(CAR_BOARD_ENC_B), 0, POS_NOW, 0));
+T_CmdEntry* cmd_Car_Speed(i32 Pass, i32 StructIndex, u8 DirIndexMask, i16 Speed, u8 Ramp) {
+    Car_Speed.Current = Speed;
+    return cmd_setMot_Vel(Pass, StructIndex, boards_of(CAR_MOT), 0, CAR_MOT, POS_NOW, DirIndexMask >> 7,
+                          static_cast<u16>(Speed), Ramp);
+}
+T_CmdEntry* cmd_Car_Shock(i32 Pass, i32 StructIndex, u8 On) {
+    const u64 Boards = boards_of(CAR_BOARD_ENC_F) | boards_of(CAR_BOARD_ENC_B);
+    return cmd_Enable_Shock(Pass, StructIndex, Boards, 0, POS_NOW, On);
 }
 
 void chain_MotStop(i32 Pass, i32 StructIndex, T_Chain& chain, u8 Ramp) {
-    chain_Shock_Off(Pass, StructIndex, chain);
-    chain.add(cmd_StopMot(Pass, StructIndex, mask(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, Ramp))
+    chain.add(cmd_Car_Shock(Pass, StructIndex, 0));
+    chain.add(cmd_StopMot(Pass, StructIndex, boards_of(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, Ramp))
         ->pFn_AnsOK = set_CarStopped;
     McState.CarMvt = CAR_MVT_STOPPING;
 }
@@ -70,24 +73,21 @@ void chain_CarStop(i32 Pass, i32 StructIndex, T_CmdEntry** pFirst, T_CmdEntry** 
     *pLast = chain.pLast;
 }
 
-static void chain_Speed(i32 Build, T_Chain& chain, i16 Speed, u8 Ramp) {
-    chain.add(cmd_setMot_Vel(2, Build, mask(CAR_MOT), 0, CAR_MOT, POS_NOW, running().DirIndexMask >> 7,
-                             static_cast<u16>(Speed), Ramp));
-    Car_Speed.Current = Speed;
+static T_CmdEntry* cmd_Speed(i32 Build, i16 Speed, u8 Ramp) {
+    return cmd_Car_Speed(2, Build, running_Pass().DirIndexMask, Speed, Ramp);
 }
 
 // A stop may come from any thread. Whoever decides on a speed holds the command lock until it is sent, or the
 // carriage would run on after the stop.
 static void send_Speed(i16 Speed, u8 Ramp) {
-    const i32 Build = CmdManage.READ_BuildIndex;
-    T_Chain chain;
-    chain_Shock_Off(2, Build, chain);
-    chain_Speed(Build, chain, Speed, Ramp);
-    send_pCmd(Build, chain.pFirst);
+    send_Now([=](i32 Build, T_Chain& chain) {
+        chain.add(cmd_Car_Shock(2, Build, 0));
+        chain.add(cmd_Speed(Build, Speed, Ramp));
+    });
 }
 
 static T_CmdEntry* cmd_Position(i32 Build, i32 Pos, T_CmdHandler pFn) {
-    T_CmdEntry* pCmd = cmd_getEvent_Count(2, Build, mask(CAR_MOT), static_cast<u16>(Pos));
+    T_CmdEntry* pCmd = cmd_getEvent_Count(2, Build, boards_of(CAR_MOT), static_cast<u16>(Pos));
     pCmd->pFn_AnsOK = pFn;
     return pCmd;
 }
@@ -118,9 +118,8 @@ i32 set_CarVel_Trap(T_CmdEntry*) {
 void extend_CarMvt() {
     CmdLock lock;
     if (McState.CarMode != CAR_MODE_AUTO || !is_Car_Moving()) return;
-    T_Chain chain;
-    chain_Speed(CmdManage.READ_BuildIndex, chain, Car_Speed.Vel_Man, get_Ramp_Auto());
-    send_pCmd(CmdManage.READ_BuildIndex, chain.pFirst);
+    send_Now(
+        [](i32 Build, T_Chain& chain) { chain.add(cmd_Speed(Build, Car_Speed.Vel_Man, get_Ramp_Auto())); });
 }
 
 i16 deceleration_length_carriage(i16 Speed) {
@@ -129,7 +128,7 @@ i16 deceleration_length_carriage(i16 Speed) {
         if (Car_Speed.RampType == 2) mm = (13 * Speed * Speed + 3660 * Speed) / 10000;
         if (Car_Speed.RampType == 3) mm = 45 * Speed / 100;
     }
-    return static_cast<i16>(mm * (Cnt.Per_Needle * Mc.Gauge) * 5 / 127);
+    return static_cast<i16>(cnt_of_mm(mm));
 }
 
 i16 carriage_anticipation_length(i16 Speed) {
@@ -142,15 +141,15 @@ i16 carriage_anticipation_length(i16 Speed) {
 
 // Where the next pass begins, as the running one sees it.
 static i16 get_NextStart() {
-    const i16 R = next().CarPos_R, L = next().CarPos_L;
-    if (is_ToInitSide()) return R == POS_R_NONE && L != POS_L_NONE ? static_cast<i16>(L - two_Inches()) : R;
-    if (L == POS_L_NONE && R != POS_R_NONE)
-        return std::max(static_cast<i16>(R + two_Inches()),
+    const i16 R = next_Pass().CarPos_R, L = next_Pass().CarPos_L;
+    if (is_ToInitSide()) return R == NO_POS_R && L != NO_POS_L ? static_cast<i16>(L - 2 * cnt_per_Inch()) : R;
+    if (L == NO_POS_L && R != NO_POS_R)
+        return std::max(static_cast<i16>(R + 2 * cnt_per_Inch()),
                         static_cast<i16>(Cnt.Pos_First + LoadUp.Pos_R_Cnt));
     return L;
 }
 static bool is_BeyondEnd(i16 Pos) {
-    return is_ToInitSide() ? Pos < running().CarPos_R : Pos > running().CarPos_L;
+    return is_ToInitSide() ? Pos < running_Pass().CarPos_R : Pos > running_Pass().CarPos_L;
 }
 
 i32 can_CarDecel_Anticipated(u8 Extended, i16 Speed, i16* Extended_Bound) {
@@ -180,8 +179,8 @@ i32 manage_CarDecel_Anticipate(T_CmdEntry*) {
         send_Speed(Car_Speed.Anticipate_Vel, get_Ramp_Auto());
         return 0;
     }
-    if (Bound == 0 || !running().pCarSpeed) return 0;
-    const i16 Length = carriage_anticipation_length(running().pCarSpeed->Value);
+    if (Bound == 0 || !running_Pass().pCarSpeed) return 0;
+    const i16 Length = carriage_anticipation_length(running_Pass().pCarSpeed->Value);
     if (Length == 0) return 0;
     const i32 Build = CmdManage.READ_BuildIndex;
     send_pCmd(Build, cmd_Position(Build, is_ToInitSide() ? Bound + Length : Bound - Length,
@@ -200,7 +199,7 @@ i32 manage_CarDecel_Anticipate_Extended(T_CmdEntry*) {
 // The running pass ends at Pos instead. When that leads past the deceleration point for the first time, the
 // event for it, not yet sent.
 static T_CmdEntry* move_End(i16 Pos) {
-    T_CmdStruct& pass = running();
+    T_CmdStruct& pass = running_Pass();
     (is_ToInitSide() ? pass.CarPos_R : pass.CarPos_L) = Pos;
     const i16 Decel = is_ToInitSide() ? Car_Speed.CarDecel_Cnt_R : Car_Speed.CarDecel_Cnt_L;
     if (pass.Decel_Set || (is_ToInitSide() ? Pos >= Decel : Pos <= Decel)) return nullptr;
@@ -210,30 +209,31 @@ static T_CmdEntry* move_End(i16 Pos) {
 
 // End of the running pass with the lengthening of the settings, or its present one.
 static i16 get_LengthenedEnd_R() {
-    const i16 R = running().CarPos_R, Limit = static_cast<i16>(get_CarPos_Min() + 1);
+    const i16 R = running_Pass().CarPos_R, Limit = static_cast<i16>(get_CarPos_Min() + 1);
     if (Car_Extend.Off) return McState.CarMode != CAR_MODE_AUTO ? Limit : R;
     const i16 End =
-        std::max(static_cast<i16>(std::min(R, next().CarPos_R) - Car_Extend.Lengthening_Cnt), Limit);
+        std::max(static_cast<i16>(std::min(R, next_Pass().CarPos_R) - Car_Extend.Lengthening_Cnt), Limit);
     return End > static_cast<i16>(Cnt.Pos_First) ? End : R;
 }
 static i16 get_LengthenedEnd_L() {
-    const i16 L = running().CarPos_L, Limit = static_cast<i16>(get_CarPos_Max() - 1);
+    const i16 L = running_Pass().CarPos_L, Limit = static_cast<i16>(get_CarPos_Max() - 1);
     if (Car_Extend.Off) return McState.CarMode != CAR_MODE_AUTO ? Limit : L;
     const i16 End =
-        std::min(static_cast<i16>(std::max(L, next().CarPos_L) + Car_Extend.Lengthening_Cnt), Limit);
+        std::min(static_cast<i16>(std::max(L, next_Pass().CarPos_L) + Car_Extend.Lengthening_Cnt), Limit);
     return End < static_cast<i16>(Cnt.Pos_Sel_End) ? End : L;
 }
 
 i32 extend_CarMvt_Offset(T_CmdEntry** pDecelEvent) {
     *pDecelEvent = nullptr;
-    const bool Lengthen = Car_Extend.Lengthening_Cnt > 0 && !running().Extended;
+    const bool Lengthen = Car_Extend.Lengthening_Cnt > 0 && !running_Pass().Extended;
     if (CmdManage.READ_NextIndex < 0 || (!Lengthen && Car_Extend.Off != 1)) return 0;
-    const bool Both = is_ToInitSide() ? running().CarPos_R != POS_R_NONE && next().CarPos_R != POS_R_NONE
-                                      : running().CarPos_L != POS_L_NONE && next().CarPos_L != POS_L_NONE;
+    const bool Both = is_ToInitSide()
+                          ? running_Pass().CarPos_R != NO_POS_R && next_Pass().CarPos_R != NO_POS_R
+                          : running_Pass().CarPos_L != NO_POS_L && next_Pass().CarPos_L != NO_POS_L;
     if (!Both) return 0;
     const i16 End = is_ToInitSide() ? get_LengthenedEnd_R() : get_LengthenedEnd_L();
     if (!is_BeyondEnd(End)) return 0;
-    running().Extended = 1;
+    running_Pass().Extended = 1;
     *pDecelEvent = move_End(End);
     return 1;
 }
@@ -252,11 +252,11 @@ i32 manage_CarMvt_Extended() {
     const i32 Build = CmdManage.READ_BuildIndex;
     T_Chain chain;
     if (chain.add(pDecel)) pDecel->pFn_AnsOK = pDecel->pFn_AnsErr = set_CarVel_Decel;
-    chain.add(cmd_Position(Build, is_ToInitSide() ? running().CarPos_R : running().CarPos_L,
+    chain.add(cmd_Position(Build, is_ToInitSide() ? running_Pass().CarPos_R : running_Pass().CarPos_L,
                            is_ToInitSide() ? manage_CarDecel_InitSide : manage_CarDecel_OtherSide));
     const i32 Mode = McState.CarMode;
     if (McState.CarMvt == CAR_MVT_STOP && (Mode == CAR_MODE_MANUAL || Mode == CAR_MODE_AUTO)) {
-        chain_Speed(Build, chain, Car_Speed.Vel_Man, CAR_MOT_RAMP_MAN);
+        chain.add(cmd_Speed(Build, Car_Speed.Vel_Man, CAR_MOT_RAMP_MAN));
         McState.CarMvt = CAR_MVT_MOVING;
     }
     send_pCmd(Build, chain.pFirst);
@@ -268,36 +268,31 @@ i32 manage_CarMvt_Extended() {
 // Machines with ten cams a system: those that must be in before the carriage turns. Their control inputs are
 // no longer watched, or the move would stop the carriage; the next pass sets and watches them anew.
 static void send_Cams_In() {
-    if (Mc.DEZ_Type != 43 && Mc.DEZ_Type != 49) return;
+    if (!has_Ten_Cams()) return;
     static constexpr u16 Outputs[] = {CAM_4_CMD_S1_F, CAM_3_CMD_S1_F, CAM_5_CMD_S1_F, CAM_4_CMD_S1_B,
                                       CAM_5_CMD_S1_B, CAM_7_CMD_S1_B, CAM_4_CMD_S2_F, CAM_5_CMD_S2_F,
                                       CAM_7_CMD_S2_F, CAM_4_CMD_S2_B, CAM_3_CMD_S2_B, CAM_5_CMD_S2_B};
     static constexpr u16 Fitted[] = {CAM_9_CMD_S1_F, CAM_10_CMD_S1_F, CAM_9_CMD_S1_B, CAM_10_CMD_S1_B,
                                      CAM_9_CMD_S2_F, CAM_10_CMD_S2_F, CAM_9_CMD_S2_B, CAM_10_CMD_S2_B};
-    CmdLock lock;
-    const i32 Build = CmdManage.READ_BuildIndex;
-    T_Chain chain;
-    const auto out_Off = [&](u16 ID_St) {
-        chain.add(cmd_setOut(2, Build, mask(ID_St), 0, ID_St, POS_NOW, 0, 0));
-    };
-    for (u16 ID_St : Outputs) {
-        const i64 Cam =
-            std::find(SystCams.ID_St_Cmd, SystCams.ID_St_Cmd + SystCams.Nb, ID_St) - SystCams.ID_St_Cmd;
-        if (Cam < SystCams.Nb && component_exists(SystCams.ID_St_Ctrl[Cam])) {
-            const u16 Input = SystCams.ID_St_Ctrl[Cam];
-            chain.add(cmd_DisableErr(2, Build, mask(Input), 0, Input, POS_NOW));
-            SystCams.State[Cam] = 255;
+    send_Now([](i32 Build, T_Chain& chain) {
+        for (u16 ID_St : Outputs) {
+            const i64 Cam =
+                std::find(SystCams.ID_St_Cmd, SystCams.ID_St_Cmd + SystCams.Nb, ID_St) - SystCams.ID_St_Cmd;
+            if (Cam < SystCams.Nb && component_exists(SystCams.ID_St_Ctrl[Cam])) {
+                const u16 Input = SystCams.ID_St_Ctrl[Cam];
+                chain.add(cmd_DisableErr(2, Build, boards_of(Input), 0, Input, POS_NOW));
+                SystCams.State[Cam] = 255;
+            }
+            chain.add(cmd_Out(2, Build, ID_St, 0));
         }
-        out_Off(ID_St);
-    }
-    for (u16 ID_St : Fitted)
-        if (component_exists(ID_St)) out_Off(ID_St);
-    send_pCmd(Build, chain.pFirst);
+        for (u16 ID_St : Fitted)
+            if (component_exists(ID_St)) chain.add(cmd_Out(2, Build, ID_St, 0));
+    });
 }
 
 static void move_Racking() {
-    T_CmdRacking& to = next().Racking;
-    to.MotPos = static_cast<i16>(rack_MotPos(to.Value) + get_ParamValue(static_cast<u16>(to.Correction)));
+    T_CmdRacking& to = next_Pass().Racking;
+    to.MotPos = rack_MotPos(to);
     if (Racking.MotPos == to.MotPos && to.Overshoot == 0) return;
     if (!is_Sinker_StateOFF()) {
         stop_Carriage_Appl_Error();
@@ -306,34 +301,20 @@ static void move_Racking() {
     Racking.Pos = to.Value;
     Racking.MotPos = to.MotPos;
 
-    CmdLock lock;
-    const i32 Build = CmdManage.READ_BuildIndex;
-    T_Chain chain;
-    chain.add(
-        cmd_Enable_Shock(2, Build, mask(Racking.Front ? CAR_BOARD_ENC_F : CAR_BOARD_ENC_B), 0, POS_NOW, 0));
-    const auto cmd_Move = [&](u8 Function, i32 Target) {
-        return cmd_MoveMot(2, Build, mask(RACK_MOT), Function, RACK_MOT, POS_NOW, static_cast<i16>(Target),
-                           static_cast<u16>(Racking.Vel), RACK_MOT_RAMP, 0);
-    };
-    if (std::abs(running().Racking.Value - to.Value) < Racking.StopOn_NbHalfNeedle && to.Overshoot == 0 &&
-        !is_Sinker_used(CmdManage.READ_NextIndex)) {
-        chain.add(cmd_Move(0, to.MotPos)); // small enough to be done on the way
-    } else {
-        const i32 Sign = to.Value < 100 ? -1 : 1;
-        T_CmdEntry* pCmd = chain.add(cmd_Move(ANSWER_WANTED, to.MotPos + Sign * to.Overshoot));
-        if (to.Overshoot != 0) pCmd->pCmd_AnsOK = cmd_Move(ANSWER_WANTED, to.MotPos);
-    }
-    send_pCmd(Build, chain.pFirst);
+    // Small enough to be done on the way?
+    const bool OnTheWay = std::abs(running_Pass().Racking.Value - to.Value) < Racking.StopOn_NbHalfNeedle &&
+                          to.Overshoot == 0 && !is_Sinker_used(CmdManage.READ_NextIndex);
+    const i32 Target = to.MotPos + (to.Value < 100 ? -to.Overshoot : to.Overshoot);
+    send_Now([&](i32 Build, T_Chain& chain) {
+        chain.add(cmd_Rack_Shock_Off(2, Build));
+        T_CmdEntry* pCmd =
+            chain.add(cmd_Rack_Move(2, Build, OnTheWay ? u8{0} : ANSWER_WANTED, static_cast<i16>(Target)));
+        if (to.Overshoot != 0) pCmd->pCmd_AnsOK = cmd_Rack_Move(2, Build, ANSWER_WANTED, to.MotPos);
+    });
 }
 
 static void stop_AtReversal() {
-    if (is_Car_Moving()) {
-        CmdLock lock;
-        const i32 Build = CmdManage.READ_BuildIndex;
-        T_Chain chain;
-        chain_CarStop(2, Build, chain, get_Ramp_Mode());
-        send_pCmd(Build, chain.pFirst);
-    }
+    send_Now([](i32 Build, T_Chain& chain) { chain_CarStop(2, Build, chain, get_Ramp_Mode()); });
     stop_Air();
     manage_Clean_Off(nullptr);
     IntarsiaBlow.State[0] = 0;
@@ -342,7 +323,7 @@ static void stop_AtReversal() {
 }
 
 static void send_DecelChain() {
-    T_CmdStruct& pass = running();
+    T_CmdStruct& pass = running_Pass();
     if (!pass.pCmdDecel) return;
     CmdLock lock;
     send_pCmd(CmdManage.READ_BuildIndex, pass.pCmdDecel);
@@ -360,15 +341,15 @@ i32 manage_CarDecel_OtherSide(T_CmdEntry*) {
         return 0;
     }
     McState.WaitNextBuffer = 0;
-    if (next().CarPos_L > get_CarPos_Max() || next().CarPos_R < get_CarPos_Min()) {
+    if (next_Pass().CarPos_L > get_CarPos_Max() || next_Pass().CarPos_R < get_CarPos_Min()) {
         stop_Carriage_Appl_Error();
         manage_Disp_Alarm_Ins_Appl(APPL_OUT_OF_BOUNDS);
         return 0;
     }
     send_Cams_In();
-    if (next().Racking.NewPos) {
+    if (next_Pass().Racking.NewPos) {
         move_Racking();
-        next().Racking.NewPos = 0;
+        next_Pass().Racking.NewPos = 0;
     }
     const i32 Extended = manage_CarMvt_Extended();
     McState.WaitExtend = Extended ? 0 : 1;
@@ -382,23 +363,15 @@ i32 manage_CarDecel_OtherSide(T_CmdEntry*) {
 // What is sent when the carriage reaches CAR_INIT: it stops there, and with it all that follows the carriage.
 static T_CmdEntry* build_InitStop(i32 Build) {
     T_Chain chain;
-    T_CmdEntry* pStop =
-        chain.add(cmd_StopMot(2, Build, mask(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, get_Ramp_Auto()));
+    T_CmdEntry* pStop = chain.add(
+        cmd_StopMot(2, Build, boards_of(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, get_Ramp_Auto()));
     pStop->pFn_AnsOK = pStop->pFn_AnsErr = set_CarInitialized;
-    const auto out_Off = [&](bool On, u16 ID_St) {
-        if (On && component_exists(ID_St))
-            chain.add(cmd_setOut(2, Build, mask(ID_St), 0, ID_St, POS_NOW, 0, 0));
-    };
     if (TkDw_Low.With) {
-        chain.add(cmd_setOut_Analog(2, Build, mask(TKDW_LOW_MOT), 0, TKDW_LOW_MOT, POS_NOW, 0));
-        chain.add(cmd_DisableErr(2, Build, mask(TKDW_LOW_SEC), 0, TKDW_LOW_SEC, POS_NOW));
+        chain.add(cmd_TkDw_Low_Torque(2, Build, 0));
+        chain.add(cmd_DisableErr(2, Build, boards_of(TKDW_LOW_SEC), 0, TKDW_LOW_SEC, POS_NOW));
     }
     if (TkDw_Up.Closed) chain.add(cmd_TkDw_Up_Speed(2, Build, 0, 0));
-    out_Off(Clean_is_On(), CLEAN);
-    out_Off(IntarsiaBlow.State[0], INTARSIA_BLOW);
-    out_Off(YarnPick.Vac_R, YARN_VAC_R);
-    out_Off(YarnPick.Vac_L, YARN_VAC_L);
-    out_Off(Comb.Blow_On, COMB_BLOW);
+    chain_Air(Build, chain, 0);
     return chain.pFirst;
 }
 
@@ -411,12 +384,12 @@ i32 manage_CarDecel_InitSide(T_CmdEntry* pCmd) {
     const i32 Build = CmdManage.READ_BuildIndex;
     T_Chain chain;
     T_CmdEntry* pEvent = nullptr;
-    chain.add(cmd_setEvent_In(2, Build, mask(CAR_INIT), ANSWER_WANTED, CAR_INIT, POS_NOW, 1, &pEvent));
+    chain.add(cmd_setEvent_In(2, Build, boards_of(CAR_INIT), ANSWER_WANTED, CAR_INIT, POS_NOW, 1, &pEvent));
     pEvent->pCmd_AnsOK = pEvent->pCmd_AnsErr = build_InitStop(Build);
     if (TkDw_Up.Closed) TkDw_Up.Speed_State = 0;
     if (Clean_is_On()) manage_Clean_Off(nullptr);
-    if (McState.CarMode == CAR_MODE_AUTO && is_Car_Moving() && !running().Decel_Set) {
-        running().Decel_Set = 1;
+    if (McState.CarMode == CAR_MODE_AUTO && is_Car_Moving() && !running_Pass().Decel_Set) {
+        running_Pass().Decel_Set = 1;
         chain.add(cmd_Position(Build, Car_Speed.CarDecel_Cnt_R, set_CarVel_Decel));
     }
     send_pCmd(Build, chain.pFirst);

@@ -11,8 +11,6 @@
 // Speeds are the carriage board's units, positions its counts (signed 16 bits).
 #include "Types.h"
 #include "comm/CmdBuffers.h"
-#include "config/Vocabulary.h" // ramps
-#include "exec/Executer.h"     // states of the carriage
 
 u8 get_Ramp_Auto();   // the ramp of automatic running
 u8 get_Ramp_Mode();   // the ramp of the present mode
@@ -43,7 +41,9 @@ i16 deceleration_length_carriage(i16 Speed); // counts to come down from a speed
 i16 carriage_anticipation_length(i16 Speed); // counts before the end at which to begin, 0 = not at all
 
 bool is_Car_Moving(); // under power, and not yet stopping
-void chain_Shock_Off(i32 Pass, i32 StructIndex, T_Chain& chain);
+// The carriage motor at a speed, which is noted as the present one, in the direction of a pass.
+T_CmdEntry* cmd_Car_Speed(i32 Pass, i32 StructIndex, u8 DirIndexMask, i16 Speed, u8 Ramp);
+T_CmdEntry* cmd_Car_Shock(i32 Pass, i32 StructIndex, u8 On); // shock detection
 // Shock detection off and the motor stop, whose answer runs set_CarStopped.
 void chain_MotStop(i32 Pass, i32 StructIndex, T_Chain& chain, u8 Ramp);
 // The same, but nothing when the carriage stands or is stopping.

@@ -3,10 +3,9 @@
 #include "Log.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
-#include "comm/MT_Errors.h"
 #include "comm/MT_Generic_Manage.h"
-#include "comm/MT_Generic_Out.h"
 #include "comm/StaticExchange.h"
+#include "config/Vocabulary.h"
 #include "core/Alarms.h"
 #include "devices/YarnGuides.h"
 #include "exec/CarriageManage.h"
@@ -20,8 +19,6 @@
 #include "records/McState.h"
 #include "screens/Production.h"
 #include <iterator>
-
-static u64 mask(i32 ID_St) { return Component[ID_St].Mask; }
 
 // Shows which boards did not answer, and hands the status on.
 static i32 report_Timeout(i32 Status, u64 Slaves) {
@@ -42,47 +39,34 @@ i32 set_Dir_Static(u8 DirIndexMask) {
 
 // ---- While the operator moves the carriage (bus reader)
 
-struct T_Watched {
-    u16 ID_St;
-    u8 Normal;
-};
-static constexpr T_Watched Inputs[] = {{POWER_CTRL, 1}, {STOP_EM, 0}, {CAR_OVER_RUN, 0}, {CAR_FAULT, 0}};
-
 static u8 get_NormalLevel(u16 ID_St) {
     return ID_St == GENERAL_ON || ID_St == MACHINE_ON || ID_St == POWER_CTRL;
 }
 
 void cmd_Reposition_InsSecurity(i32 Pass, i32 StructIndex, T_CmdEntry** pFirst, T_CmdEntry** pLast) {
     *pFirst = *pLast = nullptr;
-    for (const T_Watched& input : Inputs) {
-        chain_Cmd(pFirst, pLast,
-                  cmd_EnableErr_In(Pass, StructIndex, mask(input.ID_St), ANSWER_WANTED, input.ID_St,
-                                   POS_REVERSAL, input.Normal ^ 1, 0));
-        Component[input.ID_St].Callback = manage_Reposition_SecurityIn;
+    for (u16 ID_St : {POWER_CTRL, STOP_EM, CAR_OVER_RUN, CAR_FAULT}) {
+        chain_Cmd(
+            pFirst, pLast,
+            cmd_Watch(Pass, StructIndex, ID_St, !get_NormalLevel(ID_St), 0, ANSWER_WANTED, POS_REVERSAL));
+        Component[ID_St].Callback = manage_Reposition_SecurityIn;
     }
 }
 
 static void chain_Stop(i32 Build, T_Chain& chain) { chain_CarStop(2, Build, chain, CAR_MOT_RAMP_MAN); }
-
-static void chain_Man(i32 Build, T_Chain& chain, u8 Level, u8 Option) {
-    chain.add(cmd_EnableErr_In(2, Build, mask(MAN_BUTTON), 0, MAN_BUTTON, POS_NOW, Level, Option));
-}
 
 i32 manage_Reposition_Man_Button(u64, u16, u16 Value, T_MsgRecord*) {
     send_Now([=](i32 Build, T_Chain& chain) {
         if (!Value) {
             chain_Stop(Build, chain);
             McState.CarMode = CAR_MODE_STOP;
-            chain_Man(Build, chain, 1, 0x80);
+            chain.add(cmd_Watch(2, Build, MAN_BUTTON, 1, 0x80));
             return;
         }
-        chain_Man(Build, chain, 0, 0);
+        chain.add(cmd_Watch(2, Build, MAN_BUTTON, 0, 0));
         if (McState.CarMvt == CAR_MVT_STOP) {
-            const i16 Vel = Car_Speed.Vel_Man;
-            chain.add(cmd_setMot_Vel(2, Build, mask(CAR_MOT), 0, CAR_MOT, POS_NOW,
-                                     CmdStruct[Build].DirIndexMask >> 7, static_cast<u16>(Vel),
-                                     CAR_MOT_RAMP_INIT));
-            Car_Speed.Current = Vel;
+            chain.add(
+                cmd_Car_Speed(2, Build, CmdStruct[Build].DirIndexMask, Car_Speed.Vel_Man, CAR_MOT_RAMP_INIT));
             McState.CarMvt = CAR_MVT_MOVING;
         }
         McState.CarMode = CAR_MODE_MANUAL;
@@ -104,15 +88,14 @@ i32 manage_Reposition_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
         Component[MAN_BUTTON].Callback = nullptr;
         manage_Disp_Alarm_Ins_Msg(pMsg);
         send_Now([=](i32 Build, T_Chain& chain) {
-            chain.add(cmd_EnableErr_In(2, Build, mask(ID_St), ANSWER_WANTED, ID_St, POS_REVERSAL,
-                                       static_cast<u8>(Value ^ 1), 0x80));
+            chain.add(cmd_Watch(2, Build, ID_St, Value ^ 1, 0x80, ANSWER_WANTED, POS_REVERSAL));
         });
         return 0;
     }
     if (manage_Disp_Alarm_Rm_Msg(pMsg) != 0) return 0;
     send_Now([](i32 Build, T_Chain& chain) {
         cmd_Reposition_InsSecurity(2, Build, &chain.pFirst, &chain.pLast);
-        chain_Man(Build, chain, 0, 0x80);
+        chain.add(cmd_Watch(2, Build, MAN_BUTTON, 0, 0x80));
         Component[MAN_BUTTON].Callback = manage_Reposition_Man_Button;
     });
     return 0;
@@ -135,17 +118,17 @@ struct T_Place { // what the sensors at the ends of the bed say
 
 static T_Place read_Place() {
     T_Place place;
-    i32 Level = get_In_Static(CAR_INIT, mask(CAR_INIT));
+    i32 Level = get_In_Static(CAR_INIT, boards_of(CAR_INIT));
     if (Level < 0) {
-        report_Timeout(Level, mask(CAR_INIT));
+        report_Timeout(Level, boards_of(CAR_INIT));
         place.Status = Level;
         return place;
     }
     place.Init = Level == 1;
     if (place.Init || !component_exists(CAR_END)) return place;
-    Level = get_In_Static(CAR_END, mask(CAR_END));
+    Level = get_In_Static(CAR_END, boards_of(CAR_END));
     if (Level < 0) {
-        report_Timeout(Level, mask(CAR_END));
+        report_Timeout(Level, boards_of(CAR_END));
         place.Status = Level;
     }
     place.End = Level == 1;
@@ -161,10 +144,10 @@ static void arm_Move(u8 DirIndexMask, const T_Place& place) {
     CmdStruct[STATIC_BUFFER].Racking.NewPos = 0;
     T_Chain chain;
     cmd_Reposition_InsSecurity(0, STATIC_BUFFER, &chain.pFirst, &chain.pLast);
-    chain.add(cmd_EnableErr_In(0, STATIC_BUFFER, mask(MAN_BUTTON), 0, MAN_BUTTON, POS_REVERSAL, 0, 0x80));
+    chain.add(cmd_Watch(0, STATIC_BUFFER, MAN_BUTTON, 0, 0x80, 0, POS_REVERSAL));
     Component[MAN_BUTTON].Callback = manage_Reposition_Man_Button;
     const auto arm_Sensor = [&](u16 ID_St) {
-        chain.add(cmd_EnableErr_In(0, STATIC_BUFFER, mask(ID_St), ANSWER_WANTED, ID_St, POS_REVERSAL, 1, 0));
+        chain.add(cmd_Watch(0, STATIC_BUFFER, ID_St, 1, 0, ANSWER_WANTED, POS_REVERSAL));
         Component[ID_St].Callback = manage_Reposition_InitEnd;
     };
     if (!place.Init) arm_Sensor(CAR_INIT);
@@ -216,8 +199,8 @@ static i32 end_Move() {
     if (Status != 0) return report_Timeout(Status, All);
     if (EventManage.Event) McState.DirMask = EventManage.ID_St == CAR_INIT ? 0 : 0x80;
     if ((Status = set_Dir_Static(0)) != 0) return Status;
-    Status = set_Mot_EnableTorque_Static(CAR_MOT, mask(CAR_MOT), 0);
-    if (Status != 0) return report_Timeout(Status, mask(CAR_MOT));
+    Status = set_Mot_EnableTorque_Static(CAR_MOT, boards_of(CAR_MOT), 0);
+    if (Status != 0) return report_Timeout(Status, boards_of(CAR_MOT));
     if (McState.CarMvt == CAR_MVT_STOPPING) set_CarStopped(nullptr); // that answer got lost
     return 0;
 }

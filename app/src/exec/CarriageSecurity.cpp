@@ -3,8 +3,8 @@
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "comm/MT_Errors.h"
-#include "comm/MT_Generic_Out.h"
 #include "config/Machine.h"
+#include "config/Vocabulary.h"
 #include "core/Alarms.h"
 #include "core/PowerInputs.h"
 #include "core/SlaveErrors.h"
@@ -18,24 +18,17 @@
 #include "exec/CarriageButtons.h"
 #include "exec/CarriageConst.h"
 #include "exec/CarriageManage.h"
+#include "exec/TakeDownPull.h"
 #include "network/Network.h"
 #include "records/Alarms.h"
 #include "records/Fabric.h"
 #include "records/McState.h"
 #include "records/Sample.h"
+#include "records/Work.h"
 #include "records/YarnDevices.h"
 #include "screens/Service.h"
 #include <algorithm>
 #include <cstdlib>
-
-static u64 mask(i32 ID_St) { return Component[ID_St].Mask; }
-
-static T_CmdEntry* cmd_Out(i32 Build, u16 ID_St, u8 State, u8 Function = 0) {
-    return cmd_setOut(2, Build, mask(ID_St), Function, ID_St, POS_NOW, State, 0);
-}
-static T_CmdEntry* cmd_Watch(i32 Build, u16 ID_St, u16 Pos, u16 Level, u8 Option) {
-    return cmd_EnableErr_In(2, Build, mask(ID_St), 0, ID_St, Pos, static_cast<u8>(Level), Option);
-}
 
 // ---- Arming
 
@@ -81,8 +74,8 @@ void cmd_InsSecurity_Run(i32 Pass, i32 StructIndex, T_CmdEntry** pFirst, T_CmdEn
     for (const T_Watch& watch : Run_Inputs) {
         if (!component_exists(watch.ID_St) || (watch.Wanted && !watch.Wanted())) continue;
         const u8 Function = &watch == std::end(Run_Inputs) - 1 ? u8{0} : ANSWER_WANTED;
-        T_CmdEntry* pCmd = cmd_EnableErr_In(Pass, StructIndex, mask(watch.ID_St), Function, watch.ID_St,
-                                            POS_REVERSAL, watch.Level, watch.Option);
+        T_CmdEntry* pCmd =
+            cmd_Watch(Pass, StructIndex, watch.ID_St, watch.Level, watch.Option, Function, POS_REVERSAL);
         if (pBefore)
             pBefore->pCmd_AnsOK = pCmd;
         else
@@ -93,94 +86,45 @@ void cmd_InsSecurity_Run(i32 Pass, i32 StructIndex, T_CmdEntry** pFirst, T_CmdEn
     install_Handlers();
 }
 
-// ---- Take-down
+// ---- Stops
 
-u16 get_TkDw_Up_Speed(i16 Value) {
-    return static_cast<u16>(Value < 1000 ? TkDw_Up.Freq * Value / 10
-                                         : TkDw_Up.Freq * std::abs(Value - 1000) / 100);
-}
-T_CmdEntry* cmd_TkDw_Up_Speed(i32 Pass, i32 StructIndex, u8 Dir, u16 Speed) {
-    return cmd_setMot_Vel(Pass, StructIndex, mask(TKDW_UP_MOT), 0, TKDW_UP_MOT, POS_NOW, Dir, Speed,
-                          TKDW_UP_MOT_RAMP);
-}
-i16 get_TkDw_Low_Balance() {
-    return static_cast<i16>(std::min(TkDw_Low.Torque_Max * TkDw_Low.Tork_Balance / 100, 3100));
-}
-
+// The stops ask what the program uses, the buttons what is fitted.
 static bool can_Pull() {
     const i32 i = Sample.Current;
     return TkDw_Up.Closed || i < 0 || i >= 12 || !Sample.Data[i].WithComb;
 }
-static T_CmdEntry* cmd_TkDw_Low_Torque(i32 Build, i16 Value) {
-    return cmd_setOut_Analog(2, Build, mask(TKDW_LOW_MOT), 0, TKDW_LOW_MOT, POS_NOW, static_cast<u16>(Value));
-}
-static void chain_Balance(i32 Build, T_Chain& chain) {
-    if (TkDw_Low.Enable) chain.add(cmd_TkDw_Low_Torque(Build, get_TkDw_Low_Balance()));
-}
-static void chain_SlowPull(i32 Build, T_Chain& chain) {
-    if (TkDw_Up.Speed_State > 1)
-        chain.add(cmd_TkDw_Up_Speed(2, Build, 0, get_TkDw_Up_Speed(TkDw_Up.Speed.Value)));
-}
-static void delay_TirStop() {
-    cancel_Delay(TkDw_Up.idxDelayedAction, SIDE_READER);
-    TkDw_Up.Tir_On = 0;
-    start_Delay(TkDw_Up.idxDelayedAction, SIDE_READER, TkDw_Up.Slow_Time * 1000, set_TirStop);
-}
 
-void chain_TirStop(i32 Pass, i32 StructIndex, T_Chain& chain) {
-    const i32 Current = CmdManage.READ_CurrentIndex;
-    const T_ModDefParam* pPass = Current >= 0 ? CmdStruct[Current].pTkDw_Up : nullptr;
-    cancel_Delay(TkDw_Up.idxDelayedAction, SIDE_READER);
-    if (TkDw_Up.Speed_State < 1) {
-        chain.add(cmd_TkDw_Up_Speed(Pass, StructIndex, 0, 0));
-        return;
-    }
-    const i16 Value = TkDw_Up.Speed_State == 1 && pPass ? pPass->Value.load() : TkDw_Up.Speed.Value.load();
-    chain.add(cmd_TkDw_Up_Speed(Pass, StructIndex, 0, get_TkDw_Up_Speed(Value)));
-    start_Delay(TkDw_Up.idxDelayedAction, SIDE_READER, TkDw_Up.Slow_Time * 1000, set_TirStop);
-}
-
-i32 set_TirSlow(u32) {
-    TkDw_Up.Tir_On = 0;
-    TkDw_Up.idxDelayedAction = -1; // this very action
-    send_Now([](i32 Build, T_Chain& chain) { chain_TirStop(2, Build, chain); });
-    return 0;
-}
-i32 set_TirStop(u32) {
-    if (Work.RunCalc)
-        send_Now([](i32 Build, T_Chain& chain) { chain.add(cmd_TkDw_Up_Speed(2, Build, 0, 0)); });
-    TkDw_Up.idxDelayedAction = -1;
-    TkDw_Up.Tir_On = 0;
-    return 0;
-}
-
-void delay_Save_YarnGuides(i32 Pass) {
+void delay_Save_YarnGuides() {
     if (!YG_All.With_Motor || !YG_All.Enable || YG_All.Mot.State.Process != 0) return;
     Atomic<i32>& Slot = YG_All.Mot.State.idxDelayedAction;
-    cancel_Delay(Slot, static_cast<u8>(Pass));
-    start_Delay(Slot, static_cast<u8>(Pass), 1500, save_YarnGuides_Mot_State_Delayed);
+    cancel_Delay(Slot, SIDE_READER);
+    start_Delay(Slot, SIDE_READER, 1500, save_YarnGuides_Mot_State_Delayed);
 }
 
-// ---- Stops
+void chain_Air(i32 Build, T_Chain& chain, u8 State) {
+    if (Comb.Blow_On) my_assert(component_exists(COMB_BLOW));
+    const struct {
+        bool On;
+        u16 ID_St;
+    } Outputs[] = {{IntarsiaBlow.State[0] != 0, INTARSIA_BLOW},
+                   {YarnPick.Vac_R != 0, YARN_VAC_R},
+                   {YarnPick.Vac_L != 0, YARN_VAC_L},
+                   {Clean_is_On() != 0, CLEAN},
+                   {Comb.Blow_On != 0, COMB_BLOW}};
+    for (const auto& output : Outputs)
+        if (output.On) chain.add(cmd_Out(2, Build, output.ID_St, State));
+}
 
 i32 stop_Air() {
     send_Now([](i32 Build, T_Chain& chain) {
-        const auto off = [&](bool On, u16 ID_St) {
-            if (On) chain.add(cmd_Out(Build, ID_St, 0));
-        };
-        if (Comb.Blow_On) my_assert(component_exists(COMB_BLOW));
-        off(IntarsiaBlow.State[0], INTARSIA_BLOW);
-        off(YarnPick.Vac_R, YARN_VAC_R);
-        off(YarnPick.Vac_L, YARN_VAC_L);
-        off(Clean_is_On(), CLEAN);
-        off(Comb.Blow_On, COMB_BLOW);
-        off(component_exists(GREASING_FRONT), GREASING_FRONT);
-        off(component_exists(GREASING_BACK), GREASING_BACK);
+        chain_Air(Build, chain, 0);
+        for (u16 ID_St : {GREASING_FRONT, GREASING_BACK})
+            if (component_exists(ID_St)) chain.add(cmd_Out(2, Build, ID_St, 0));
     });
     return 0;
 }
 
-static void note_Stop() {
+void note_CarStop() {
     NC_Set_CarMode(CAR_MODE_STOP);
     Time_Stop_Panel_Manage(0);
 }
@@ -197,14 +141,14 @@ void stop_Carriage() {
     cancel_DelayedAction_D29(SIDE_READER);
     const bool Pull = can_Pull();
     stop_Now([=](i32 Build, T_Chain& chain) {
-        chain.add(cmd_Out(Build, AUTO_LMP, 0, ANSWER_WANTED));
+        chain.add(cmd_Out(2, Build, AUTO_LMP, 0, ANSWER_WANTED));
         chain_CarStop(2, Build, chain, get_Ramp_Stop());
         if (Pull) chain_SlowPull(Build, chain);
         chain_Balance(Build, chain);
     });
     if (Pull) delay_TirStop();
-    delay_Save_YarnGuides(SIDE_READER);
-    note_Stop();
+    delay_Save_YarnGuides();
+    note_CarStop();
 }
 
 void stop_Carriage_Appl_Error() {
@@ -213,13 +157,30 @@ void stop_Carriage_Appl_Error() {
     Component[AUTO_BUTTON].Callback = nullptr;
     Buttons.Man = 0;
     Buttons.Auto = 0;
-    send_Now([](i32 Build, T_Chain& chain) { chain.add(cmd_Out(Build, STATE_LMP, 3)); });
+    send_Now([](i32 Build, T_Chain& chain) { chain.add(cmd_Out(2, Build, STATE_LMP, 3)); });
     set_Buzzer_On(SIDE_READER);
     stop_Air();
     manage_Clean_Off(nullptr);
     YarnPick.Vac_R = 0;
     YarnPick.Vac_L = 0;
     Comb.Blow_On = 0;
+}
+
+void abort_Work(u8 side) {
+    stop_Now([](i32 Build, T_Chain& chain) {
+        chain_CarStop(2, Build, chain, get_Ramp_Stop());
+        chain.add(cmd_Out(2, Build, AUTO_LMP, 0));
+        chain.add(cmd_Out(2, Build, STATE_LMP, 1));
+    });
+    set_Buzzer_Off(side);
+    note_CarStop();
+}
+
+void abort_Pass(const char* file, int line, const char* expression) {
+    assert_Abort(file, line, expression);
+    stop_Carriage();
+    manage_Disp_Alarm_Ins_Appl(APPL_PROGRAM);
+    abort_Work(SIDE_MAIN);
 }
 
 // ---- An input reports
@@ -252,36 +213,35 @@ static void stop_Run(u16 ID_St) {
     const bool Pull = can_Pull() && !is_TkDw_Up_Sec(ID_St);
     stop_Now([=](i32 Build, T_Chain& chain) {
         chain_CarStop(2, Build, chain, get_Ramp_Stop());
-        chain.add(cmd_Out(Build, AUTO_LMP, 0));
+        chain.add(cmd_Out(2, Build, AUTO_LMP, 0));
         if (!Pull) return;
         chain_SlowPull(Build, chain);
         if (ID_St != TKDW_LOW_SEC) chain_Balance(Build, chain);
     });
     delay_TirStop();
-    note_Stop();
+    note_CarStop();
 }
 
 // The devices that a tripped input concerns.
 static void chain_Devices(i32 Build, T_Chain& chain, u16 ID_St) {
     const auto watch_Supply = [&](T_ComponentHandler pFn) {
         Component[ALIM_WARN].Callback = pFn;
-        chain.add(cmd_Watch(Build, ALIM_WARN, POS_REVERSAL, 1, 0));
+        chain.add(cmd_Watch(2, Build, ALIM_WARN, 1, 0, 0, POS_REVERSAL));
     };
     if (get_Battery_With() && ID_St != ALIM_FAULT && ID_St != ALIM_WARN && ID_St != POWER_CTRL &&
         !ALIM_WARN_Ctrl && ALIM_FAULT_Ctrl)
         watch_Supply(manage_Run_SecurityIn);
     if (ID_St == ALIM_FAULT) {
-        chain.add(cmd_Out(Build, POWER_VAL, 0));
+        chain.add(cmd_Out(2, Build, POWER_VAL, 0));
         if (get_Battery_With()) watch_Supply(manage_MachineOff_SecurityIn);
         ALIM_WARN_Ctrl = 1;
     }
     const bool Up = ID_St == ALIM_FAULT || is_TkDw_Up_Sec(ID_St);
     if (Up && !Buttons.TkDw_Close && !Buttons.TkDw_Open) {
         chain.add(cmd_TkDw_Up_Speed(2, Build, 0, 0));
-        cancel_Delay(TkDw_Up.idxDelayedAction, SIDE_READER);
-        TkDw_Up.Tir_On = 0;
+        cancel_Tir();
     }
-    if ((Up || ID_St == TKDW_LOW_SEC) && TkDw_Low.Enable) chain.add(cmd_TkDw_Low_Torque(Build, 0));
+    if ((Up || ID_St == TKDW_LOW_SEC) && TkDw_Low.Enable) chain.add(cmd_TkDw_Low_Torque(2, Build, 0));
 }
 
 static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
@@ -308,10 +268,9 @@ static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
         ErrState.Power_On = 0;
     manage_Disp_Alarm_Ins_Msg(pMsg);
     send_Now([=](i32 Build, T_Chain& chain) {
-        chain.add(cmd_Out(Build, STATE_LMP, 3));
+        chain.add(cmd_Out(2, Build, STATE_LMP, 3));
         chain_Devices(Build, chain, ID_St);
-        if (!is_In(ID_St, Once) && !is_Control(ID_St))
-            chain.add(cmd_Watch(Build, ID_St, POS_NOW, Value ^ 1, 0x80));
+        if (!is_In(ID_St, Once) && !is_Control(ID_St)) chain.add(cmd_Watch(2, Build, ID_St, Value ^ 1, 0x80));
     });
 }
 
@@ -320,8 +279,9 @@ static void manage_Normal(u16 ID_St, const T_MsgRecord* pMsg) {
     if (Bit && (McState.SecIn_State.fetch_and(~Bit) & ~Bit) == 0) McState.Sec_Clear = 1;
     if (manage_Disp_Alarm_Rm_Msg(pMsg) != 0) {
         if (Bit)
-            send_Now(
-                [=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, POS_REVERSAL, 1, 0)); });
+            send_Now([=](i32 Build, T_Chain& chain) {
+                chain.add(cmd_Watch(2, Build, ID_St, 1, 0, 0, POS_REVERSAL));
+            });
         return;
     }
     send_Now([](i32 Build, T_Chain& chain) {
@@ -346,7 +306,7 @@ i32 manage_Run_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
     const bool Opened = Bit && Value && (Mode == CAR_MODE_STOP || Mode == CAR_MODE_MANUAL);
     if (Ignored || Opened) {
         send_Now([=](i32 Build, T_Chain& chain) {
-            chain.add(cmd_Watch(Build, ID_St, POS_REVERSAL, Value ^ 1, 0x80));
+            chain.add(cmd_Watch(2, Build, ID_St, Value ^ 1, 0x80, 0, POS_REVERSAL));
         });
         if (Ignored) return 0;
         McState.Sec_Clear = 0;

@@ -15,16 +15,15 @@ void stop_Carriage();            // during a run: carriage, lamp and take-down
 void stop_Carriage_Appl_Error(); // the same with lamp, buzzer and dead buttons, after a fault of our own
 i32 stop_Air();                  // every air output off that is on; what was on stays recorded
 
-// After a stop the take-down pulls on slowly for a while. Delayed actions:
-i32 set_TirSlow(u32);
-i32 set_TirStop(u32);
+// Ends the work after a failure of its own: the carriage stops, lamp and buzzer are quiet. It counts as
+// standing when its motor says so. side: SIDE_... of the calling thread.
+void abort_Work(u8 side);
+// A broken limit in the program: logs it, stops the carriage, shows alarm 13 and ends the work. The pass is
+// still computed to its end. my_assert_Abort gives the condition, so that callers can leave the table alone.
+void abort_Pass(const char* file, int line, const char* expression);
+#define my_assert_Abort(condition, text) ((condition) ? true : (abort_Pass(__FILE__, __LINE__, text), false))
 
-// Take-down motor: speed of a setting, and the command for it.
-u16 get_TkDw_Up_Speed(i16 Value);
-T_CmdEntry* cmd_TkDw_Up_Speed(i32 Pass, i32 StructIndex, u8 Dir, u16 Speed);
-i16 get_TkDw_Low_Balance(); // torque that holds the lower take-down in place
-
-// The pull after a stop, and the delayed action that ends it.
-void chain_TirStop(i32 Pass, i32 StructIndex, T_Chain& chain);
-// 1.5 s after a stop the boards are told to keep the positions of the guide motors; nothing without such.
-void delay_Save_YarnGuides(i32 Pass);
+// Parts of a stop.
+void chain_Air(i32 Build, T_Chain& chain, u8 State); // the air outputs recorded as on
+void note_CarStop();                                 // network and stop times learn that the carriage stands
+void delay_Save_YarnGuides(); // 1.5 s later the boards keep the positions of the guide motors, if any

@@ -3,6 +3,7 @@
 #include "Log.h"
 #include "comm/CmdBuffers.h"
 #include "comm/CmdLock.h"
+#include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "comm/DelayedActions.h"
 #include "comm/HandOver.h"
@@ -23,8 +24,8 @@
 #include "devices/YarnGuides.h"
 #include "devices/YarnTraps.h"
 #include "exec/BatteryRun.h"
-#include "exec/CarriageConst.h"
 #include "exec/CarriageManage.h"
+#include "exec/CarriageSecurity.h"
 #include "exec/Executer.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/HMI_v1.h"
@@ -40,6 +41,12 @@
 
 // ---- Stop request
 
+void forget_Reversal() {
+    McState.WaitNextBuffer = 0;
+    McState.WaitExtend = 0;
+    McState.WaitAccel = 0;
+}
+
 static i32 stop_Standing() {
     Component[MAN_BUTTON].Callback = nullptr;
     Component[AUTO_BUTTON].Callback = nullptr;
@@ -49,9 +56,7 @@ static i32 stop_Standing() {
     Work.Stop_Decel = 0;
     Work.RunCalc = 0;
     Work.Stop.fetch_or(STOP_NOW);
-    McState.WaitNextBuffer = 0;
-    McState.WaitExtend = 0;
-    McState.WaitAccel = 0;
+    forget_Reversal();
     ErrState.Displayed = 0;
     ErrState.Displayed_Esc = 0;
     return 0;
@@ -63,7 +68,7 @@ static void add_Decel_Event() {
     const i32 current = CmdManage.READ_CurrentIndex, build = CmdManage.READ_BuildIndex;
     if (current < 0 || build < 0) return;
     T_CmdStruct& pass = CmdStruct[current];
-    if (pass.Decel_Set && pass.CarPos_R != 32767) return;
+    if (pass.Decel_Set && pass.CarPos_R != NO_POS_R) return;
     pass.Decel_Set = 1;
     T_CmdEntry* event =
         cmd_getEvent_Count(0, build, Component[CAR_MOT].Mask, static_cast<u16>(Car_Speed.CarDecel_Cnt_R));
@@ -164,14 +169,14 @@ static void save_Guide_Motors() {
 
 void ctrl_EndOfWork() {
     while (McState.CarMvt != CAR_MVT_INITIALIZED && Work.Stop_Decel == 1 && McState.Run) sleep_ms(10);
+    // A cover or a fault may have stopped it only now: it comes to rest before the motors lose their torque.
+    for (i32 i = 0; i < 200 && McState.CarMvt == CAR_MVT_STOPPING && McState.Run; i++) sleep_ms(10);
     if (!McState.Run) return;
     const i32 current = CmdManage.READ_CurrentIndex;
     T_CmdStruct& pass = CmdStruct[current < 0 ? 0 : current];
     const bool stopped = McState.CarMvt != CAR_MVT_INITIALIZED;
     if (!stopped) {
-        McState.WaitNextBuffer = 0;
-        McState.WaitExtend = 0;
-        McState.WaitAccel = 0;
+        forget_Reversal();
         Can_Answer_Counter = 0;
         my_assert_Text(!McState.WaitEvent2Accel, "McState.WaitEvent2Accel == (BOOLEAN)0");
         if (pass.DirIndexMask) {
@@ -194,30 +199,25 @@ void ctrl_EndOfWork() {
 // ---- Devices off
 
 static T_CmdEntry* build_All_Off(i32 buffer) {
-    T_CmdEntry *first = nullptr, *last = nullptr;
-    const auto add = [&](T_CmdEntry* cmd) { chain_Cmd(&first, &last, cmd); };
-    const auto out = [&](u16 id, u8 state) {
-        add(cmd_setOut(0, buffer, Component[id].Mask, 0, id, POS_NOW, state, 0));
-    };
+    T_Chain chain;
+    const auto out = [&](u16 id, u8 state) { chain.add(cmd_Out(0, buffer, id, state)); };
     const auto analog_Off = [&](u16 id) {
-        add(cmd_setOut_Analog(0, buffer, Component[id].Mask, 0, id, POS_NOW, 0));
+        chain.add(cmd_setOut_Analog(0, buffer, boards_of(id), 0, id, POS_NOW, 0));
     };
     const auto torque_Off = [&](u16 id, u8 function) {
-        return cmd_setMot_EnableTorque(0, buffer, Component[id].Mask, function, id, POS_NOW, 0);
+        return cmd_setMot_EnableTorque(0, buffer, boards_of(id), function, id, POS_NOW, 0);
     };
 
-    add(torque_Off(CAR_MOT, ANSWER_WANTED));
-    T_CmdEntry* takeDown = cmd_setMot_Vel(0, buffer, Component[TKDW_UP_MOT].Mask, ANSWER_WANTED, TKDW_UP_MOT,
+    chain.add(torque_Off(CAR_MOT, ANSWER_WANTED));
+    T_CmdEntry* takeDown = cmd_setMot_Vel(0, buffer, boards_of(TKDW_UP_MOT), ANSWER_WANTED, TKDW_UP_MOT,
                                           POS_NOW, 0, 0, TKDW_UP_MOT_RAMP);
     takeDown->pCmd_AnsOK = torque_Off(TKDW_UP_MOT, 0);
-    add(takeDown);
-    add(torque_Off(RACK_MOT, 0));
+    chain.add(takeDown);
+    chain.add(torque_Off(RACK_MOT, 0));
     if (YarnPick.Enable) {
         for (u16 id : {YPICK_MOT_R_H1, YPICK_MOT_L_H1}) {
             if (!component_exists(id)) continue;
-            T_CmdEntry* cmd = torque_Off(id, 0);
-            cmd->pFn_AnsErr = manage_Alarm_YarnPick;
-            add(cmd);
+            chain.add(torque_Off(id, 0))->pFn_AnsErr = manage_Alarm_YarnPick;
         }
     }
     if (TkDw_Low.With) {
@@ -228,31 +228,16 @@ static T_CmdEntry* build_All_Off(i32 buffer) {
         analog_Off(COMB_MOT_H1);
         out(COMB_DIR_H1, 0);
     }
-    if (component_exists(INTARSIA_BLOW) && IntarsiaBlow_is_On(0)) {
-        out(INTARSIA_BLOW, 0);
-        manage_IntarsiaBlow_Off(nullptr);
-    }
-    if (component_exists(CLEAN) && Clean_is_On()) {
-        out(CLEAN, 0);
-        manage_Clean_Off(nullptr);
-    }
-    if (Comb.Blow_On) {
-        my_assert(component_exists(COMB_BLOW));
-        out(COMB_BLOW, 0);
-        Comb.Blow_On = 0;
-    }
-    if (component_exists(YARN_VAC_R) && YarnPick.Vac_R) {
-        out(YARN_VAC_R, 0);
-        YarnPick.Vac_R = 0;
-    }
-    if (component_exists(YARN_VAC_L) && YarnPick.Vac_L) {
-        out(YARN_VAC_L, 0);
-        YarnPick.Vac_L = 0;
-    }
+    chain_Air(buffer, chain, 0);
+    manage_IntarsiaBlow_Off(nullptr);
+    manage_Clean_Off(nullptr);
+    Comb.Blow_On = 0;
+    YarnPick.Vac_R = 0;
+    YarnPick.Vac_L = 0;
     out(AUTO_LMP, 0);
     out(STATE_LMP, 1);
-    disable_cmd_brushes(&last);
-    return first;
+    disable_cmd_brushes(&chain.pLast);
+    return chain.pFirst;
 }
 
 // The fabric of a comb program still hangs in the machine: the operator is called.
@@ -270,8 +255,7 @@ void manage_Work_End() {
     McState.CarMode = CAR_MODE_STOP;
     McState.CarMvt = CAR_MVT_STOP;
     McState.Decel_OtherSide = 0;
-    NC_Set_CarMode(0);
-    Time_Stop_Panel_Manage(0);
+    note_CarStop();
     stop_IdleMode();
     CmdManage.CALC_CurrentIndex = 0;
 

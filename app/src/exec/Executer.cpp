@@ -3,52 +3,42 @@
 #include "Log.h"
 #include "batch/Batch.h"
 #include "comm/CmdBuffers.h"
-#include "comm/CmdLock.h"
-#include "comm/Component_Static.h"
 #include "comm/HandOver.h"
-#include "comm/MT_Errors.h"
-#include "comm/MT_Generic_Event.h"
 #include "comm/MT_Generic_Manage.h"
-#include "comm/MT_Generic_Out.h"
-#include "comm/MT_Specific_Carriage.h"
 #include "comm/Messages.h"
 #include "comm/SelTransfer.h"
 #include "comm/StaticExchange.h"
 #include "config/ConfigFile.h"
-#include "config/Vocabulary.h"
 #include "core/PowerInputs.h"
 #include "devices/Clean.h"
 #include "devices/Comb.h"
-#include "devices/Sinker.h"
+#include "devices/Device.h"
 #include "devices/SystCams.h"
-#include "devices/TakeDown.h"
 #include "devices/YarnFeeder.h"
 #include "devices/YarnGuides.h"
 #include "exec/BatteryRun.h"
-#include "exec/CarriageButtons.h"
 #include "exec/CarriageConst.h"
 #include "exec/CarriageManage.h"
-#include "exec/CarriageSecurity.h"
 #include "exec/Knit.h"
 #include "exec/Rack.h"
 #include "hmi/HMI_v0.h"
 #include "network/Network.h"
 #include "program/Cursor.h"
-#include "program/MDP.h"
+#include "program/Image.h"
 #include "program/ParkPos.h"
 #include "program/Save.h"
 #include "records/Adapt.h"
 #include "records/Alarms.h"
+#include "records/Bus.h"
 #include "records/Knitting.h"
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Package.h"
 #include "records/Racking.h"
 #include "records/Screen.h"
-#include "screens/Service.h"
 #include "sequences/Sequences.h"
 
-static bool running() { return Work.RunCalc && McState.Run; }
+bool is_Run_Going() { return Work.RunCalc && McState.Run; }
 
 static void clear_Stop_Controls() {
     McState.Break_Reached = 0;
@@ -78,17 +68,9 @@ void seed_First_Buffer() {
 
 // ---- Run without a program
 
-static T_CmdEntry* count_Event(i32 buffer, T_CmdEntry** tail, i32 position, T_CmdHandler handler) {
-    T_CmdEntry* cmd = cmd_getEvent_Count(0, buffer, Component[CAR_MOT].Mask, static_cast<u16>(position));
-    cmd->pFn_AnsOK = handler;
-    if (*tail) (*tail)->pCmd_Next = cmd;
-    return *tail = cmd;
-}
-
 i32 calc_Run_Standard() {
-    const i32 buffer = CmdManage.CALC_CurrentIndex;
-    T_CmdStruct& pass = CmdStruct[buffer];
-    const i16 inch = static_cast<i16>(Mc.Gauge * Cnt.Per_Needle);
+    T_CmdStruct& pass = calc_Pass();
+    const i32 inch = cnt_per_Inch();
     const i16 right = static_cast<i16>(Cnt.Pos_First), left = static_cast<i16>(Cnt.Pos_Sel_End);
     pass.pCarSpeed = &Car_Speed.Standard;
     pass.pTkDw_Up = &TkDw_Up.Speed;
@@ -99,153 +81,30 @@ i32 calc_Run_Standard() {
     pass.CarPos_L = left;
     T_CmdEntry* tail = nullptr;
     if (pass.DirIndexMask) {
-        pass.Kind = 2;
-        count_Event(buffer, &tail, left - inch, send_NextCmdStruct);
-        count_Event(buffer, &tail, right, manage_CarDecel_InitSide);
+        pass.Kind = STEP_RIGHT;
+        append_Event(&tail, left - inch, send_NextCmdStruct);
+        append_Event(&tail, right, manage_CarDecel_InitSide);
         if (right < Car_Speed.CarDecel_Cnt_R) {
-            count_Event(buffer, &tail, Car_Speed.CarDecel_Cnt_R + 10 * inch, set_CarVel_Decel);
+            append_Event(&tail, Car_Speed.CarDecel_Cnt_R + 10 * inch, set_CarVel_Decel);
             pass.Decel_Set = 1;
         }
     } else {
-        pass.Kind = 1;
-        count_Event(buffer, &tail, right + inch, send_NextCmdStruct);
-        count_Event(buffer, &tail, left, manage_CarDecel_OtherSide);
+        pass.Kind = STEP_LEFT;
+        append_Event(&tail, right + inch, send_NextCmdStruct);
+        append_Event(&tail, left, manage_CarDecel_OtherSide);
         if (Car_Speed.CarDecel_Cnt_L < left) {
-            count_Event(buffer, &tail, Car_Speed.CarDecel_Cnt_L - 10 * inch, set_CarVel_Decel);
+            append_Event(&tail, Car_Speed.CarDecel_Cnt_L - 10 * inch, set_CarVel_Decel);
             pass.Decel_Set = 1;
         }
     }
     return 1;
 }
 
-// ---- First pass of a program: sets the machine in motion, or arms it for the operator's AUTO
-
-// The comb over the needle bed or in the fabric goes down with the first pass.
-static void first_Comb_Down(i32 buffer, T_CmdEntry** first, T_CmdEntry** last) {
-    const T_CmdStruct& pass = CmdStruct[buffer];
-    if (!Comb.With || !Comb.Enable || Comb.State == 0 || Comb.State == 5 || !pass.Comb_With) return;
-    const u16 torque = static_cast<u16>(Mc.NbNeedles * pass.pComb->Value / 200);
-    chain_Cmd(first, last, cmd_setOut(0, buffer, Component[COMB_DIR_H1].Mask, 0, COMB_DIR_H1, POS_NOW, 0, 0));
-    chain_Cmd(first, last,
-              cmd_EnableErr_In(0, buffer, Component[COMB_INIT_H1].Mask, ANSWER_WANTED, COMB_INIT_H1, POS_NOW,
-                               1, 0x80));
-    Component[COMB_INIT_H1].Callback = manage_Comb_Pos_Down;
-    chain_Cmd(first, last,
-              cmd_setOut_Analog(0, buffer, Component[COMB_MOT_H1].Mask, 0, COMB_MOT_H1, POS_NOW,
-                                torque < 4000 ? torque : 4000));
-    TkDw_Up.Closed = 0;
-}
-
-static void first_Racking(i32 buffer, T_CmdEntry** first, T_CmdEntry** last) {
-    const i32 board = Racking.Front ? CAR_BOARD_ENC_F : CAR_BOARD_ENC_B;
-    chain_Cmd(first, last, cmd_Enable_Shock(0, buffer, Component[board].Mask, 0, POS_NOW, 0));
-    chain_Cmd(first, last,
-              cmd_MoveMot(0, buffer, Component[RACK_MOT].Mask, 0, RACK_MOT, POS_NOW,
-                          CmdStruct[buffer].Racking.MotPos, static_cast<u16>(Racking.Vel), RACK_MOT_RAMP, 0));
-}
-
-static void first_Arm(i32 buffer, T_CmdEntry** first, T_CmdEntry** last) {
-    const auto take = [&](auto build) {
-        T_CmdEntry *from = nullptr, *to = nullptr;
-        build(0, buffer, &from, &to);
-        if (!from) return;
-        chain_Cmd(first, last, from);
-        if (to) *last = to;
-    };
-    Work.First_Run = 0;
-    McState.Sec_Clear = 1;
-    McState.SecIn_State = 0;
-    chain_Cmd(first, last, cmd_ResetErr_Internal(0, buffer, Broadcast[CAN_A].Mask, 0));
-    take(cmd_InsSecurity_Run);
-    if (ALIM_FAULT_Ctrl) take(cmd_InsSecurity_AlimCtrl);
-    for (i32 i = 0; i < SystCams.Nb; i++) SystCams.State[i] = 0;
-    cmd_InsSecurity_Run_SystCams(0, buffer, first, last);
-    cmd_InsSecurity_Run_Sinker(0, buffer, first, last);
-    take(cmd_InsCtrl_ManAuto_Buttons);
-    take(cmd_InsCtrl_TkDwUp_Buttons);
-    first_Racking(buffer, first, last);
-}
-
-static void first_Go(i32 buffer, T_CmdEntry** first, T_CmdEntry** last) {
-    const T_CmdStruct& pass = CmdStruct[buffer];
-    first_Racking(buffer, first, last);
-    if (NC_Adaptation() || get_Stop_And_Restart()) {
-        T_CmdEntry *from = nullptr, *to = nullptr;
-        cmd_InsCtrl_ManAuto_Buttons(0, buffer, &from, &to);
-        chain_Cmd(first, last, from);
-        if (to) *last = to;
-    }
-    const i32 mode = McState.CarMode;
-    if (mode == CAR_MODE_STOP) return;
-    McState.Decel_Reversal = 1;
-    if (!pass.pCmdAccel) {
-        my_assert_Text(mode == CAR_MODE_AUTO || mode == CAR_MODE_MANUAL, "0");
-        const bool automatic = mode == CAR_MODE_AUTO;
-        const i16 speed = automatic ? pass.pCarSpeed->Value : Car_Speed.Vel_Man;
-        chain_Cmd(first, last,
-                  cmd_setMot_Vel(0, buffer, Component[CAR_MOT].Mask, 0, CAR_MOT, POS_NOW,
-                                 pass.DirIndexMask >> 7, static_cast<u16>(speed),
-                                 automatic ? get_Ramp_Auto() : u8(CAR_MOT_RAMP_MAN)));
-        Car_Speed.Current = speed;
-    }
-    if ((!Comb.Enable || (TkDw_Up.Closed && TkDw_Up.Speed_State != -1)) && pass.pTkDw_Up) {
-        const i16 value = pass.pTkDw_Up->Value;
-        chain_Cmd(first, last, cmd_TkDw_Up_Speed(0, buffer, 0, get_TkDw_Up_Speed(value)));
-        TkDw_Up.Speed_State = update_TkDw_Up_State(value);
-    }
-    McState.CarMvt = CAR_MVT_MOVING;
-}
-
-// Sends the first pass and makes it the executed one at once. 0, or the status of the comb.
-static i32 send_First_Pass(u8 restored) {
-    const i32 buffer = Work.Last_CalcIndex;
-    T_CmdStruct& pass = CmdStruct[buffer];
-    // First the indices: boards may answer at once, and the reader must know the buffer by then.
-    CmdManage.READ_NextIndex = -2;
-    CmdManage.READ_BuildIndex = buffer;
-    CmdManage.READ_CurrentIndex = buffer;
-    if (Sel_All.Enable) send_Sel_2Can();
-    send_pCmd(buffer, pass.CmdTable);
-
-    if ((Work.Sample || Work.PressOn) && Sample.Data[Sample.Current].WithComb) {
-        i32 status = 0;
-        if (Comb.Type == 1) {
-            T_CmdEntry* none = nullptr;
-            Comb.Mvt = 1;
-            status = calc_Comb_Mvt(&none);
-        } else if (!restored) {
-            status = calc_Comb_Mvt_Init();
-        }
-        if (status) return status;
-    }
-
-    CmdLock lock;
-    if (!running()) return 0; // stopped while the carriage still stood: it must not set off any more
-    pass.Racking.MotPos = static_cast<i16>(rack_MotPos(pass.Racking.Value) +
-                                           get_ParamValue(static_cast<u16>(pass.Racking.Correction)));
-    pass.Racking.NewPos = 0;
-    Racking.Pos = pass.Racking.Value;
-    Racking.MotPos = pass.Racking.MotPos;
-    T_CmdEntry *first = nullptr, *last = nullptr;
-    if (Work.First_Run)
-        first_Arm(buffer, &first, &last);
-    else
-        first_Go(buffer, &first, &last);
-    first_Comb_Down(buffer, &first, &last);
-    send_pCmd(buffer, first);
-    if (pass.pCmdAccel) {
-        send_pCmd(buffer, pass.pCmdAccel);
-        pass.pCmdAccel = pass.pCmdAccel_Curr = nullptr;
-        McState.WaitEvent2Accel = 1;
-    }
-    return 0;
-}
-
 // ---- Pass loop of one program
 
 // The next buffer of the ring, emptied, turned round, with what carries over from the pass before.
 void prepare_Buffer() {
-    const T_CmdStruct& before = CmdStruct[CmdManage.CALC_CurrentIndex];
+    const T_CmdStruct& before = calc_Pass();
     const i32 buffer = (CmdManage.CALC_CurrentIndex + 1) % CmdManage.NbStruct;
     CmdManage.CALC_CurrentIndex = buffer;
     free_CmdStruct(buffer);
@@ -319,7 +178,7 @@ static void restore_Panel(i32 transition, i16 newPanel) {
     }
 }
 
-i32 manage_Calculation(i16 oldPanel, i16 newPanel) {
+static void begin_Program() {
     Work.Stop_Decel = 0;
     McState.Decel_Reversal = 1;
     Work.Stop.fetch_and(static_cast<u8>(~(STOP_REPEAT_INNER | STOP_REPEAT_OUTER)));
@@ -346,33 +205,41 @@ i32 manage_Calculation(i16 oldPanel, i16 newPanel) {
         TkDw_Up.Closed = 1;
         TkDw_Up.Speed_State = 0;
     }
+}
 
+// The next program of a counted run is ready, its cursor on the first step. 0 there is none, -1 the run ends.
+static i32 select_Program(i32* transition, i16 oldPanel, i16 newPanel) {
+    const bool endPanelDone = get_AutoStartEndPanel_Done();
+    if (endPanelDone) *transition = TRANSITION_NONE;
+    u8 abort = 0;
+    const bool selected = Select_Panel(transition, oldPanel, newPanel, &abort);
+    if (abort) return -1;
+    if (endPanelDone && NC_Production_Enabled()) NC_set_PanelDone_2_NbFiles();
+    if (endPanelDone || !selected) return 0;
+    pSelSet = Sample.Data[Sample.Current].Sel.Set;
+    get_First_Traverse();
+    return 1;
+}
+
+i32 manage_Calculation(i16 oldPanel, i16 newPanel) {
+    begin_Program();
     i32 transition = choose_Transition(&oldPanel);
     if (transition < 0) return -1;
 
-    bool first = true, selected = false;
+    bool first = true;
     u8 restored = 0;
-    while (running()) {
-        if (Work.Sample && !selected) {
-            const bool endPanelDone = get_AutoStartEndPanel_Done();
-            if (endPanelDone) transition = TRANSITION_NONE;
-            u8 abort = 0;
-            selected = Select_Panel(&transition, oldPanel, newPanel, &abort);
-            if (abort) return -1;
-            if (endPanelDone) {
-                selected = false;
-                if (NC_Production_Enabled()) NC_set_PanelDone_2_NbFiles();
-            }
-            if (!selected) break;
-            pSelSet = Sample.Data[Sample.Current].Sel.Set;
-            get_First_Traverse();
+    while (is_Run_Going()) {
+        if (Work.Sample && first) {
+            const i32 status = select_Program(&transition, oldPanel, newPanel);
+            if (status < 0) return -1;
+            if (status == 0) break;
             restored = get_restorePanel_Traverse();
         }
         prepare_Buffer();
         Work.Last_CalcIndex = CmdManage.CALC_CurrentIndex;
         const bool goesOn = FnCalc() != 0;
-        while (running() && CmdManage.READ_NextIndex != -1) sleep_ms(20);
-        if (!running()) break;
+        while (is_Run_Going() && CmdManage.READ_NextIndex != -1) sleep_ms(20);
+        if (!is_Run_Going()) break;
 
         if (first) {
             const i32 status = send_First_Pass(restored);
@@ -385,20 +252,16 @@ i32 manage_Calculation(i16 oldPanel, i16 newPanel) {
             CmdManage.READ_NextIndex = Work.Last_CalcIndex;
         }
         if (goesOn) continue;
-        if (!running()) break;
-        if (Work.Sample) {
-            selected = false;
-            if (transition) {
-                Wait_Adapt_to_Panel(transition);
-                if (!running()) break; // the panel's own program is loaded again below
-                end_Transition(&transition, newPanel);
-                first = true;
-                continue;
-            }
+        if (!is_Run_Going()) break;
+        if (!Work.Sample || !transition) {
+            cancel_Panel_Saved();
+            Work.Stop_Decel = 1;
+            break;
         }
-        cancel_Panel_Saved();
-        Work.Stop_Decel = 1;
-        break;
+        Wait_Adapt_to_Panel(transition);
+        if (!is_Run_Going()) break; // the panel's own program is loaded again below
+        end_Transition(&transition, newPanel);
+        first = true;
     }
 
     if (Work.Sample) restore_Panel(transition, newPanel);
@@ -513,14 +376,14 @@ static bool run_Piece(i16* oldPanel) {
         Work.Stop_Decel = 0; // see run_Counted
         if (listEnd || (Work.Stop & STOP_PIECE)) break;
     }
-    if ((Work.Stop & STOP_NOW) || !running() || result == -1) return false;
+    if ((Work.Stop & STOP_NOW) || !is_Run_Going() || result == -1) return false;
     return listEnd;
 }
 
 static void run_Counted() {
     i16 oldPanel = 0;
     Buzzer.EndOfWork = Buzzer.Enable_1;
-    while (Work.Pieces_ToDo && running()) {
+    while (Work.Pieces_ToDo && is_Run_Going()) {
         if (Package.Batch && Prepare_GFs_Pos()) break;
         if (NC_Adaptation() && !Sample.Data[Sample.Current].WithComb && Prepare_GFs_Pos()) break;
         Time_Stop_Panel_Init(0);

@@ -18,19 +18,6 @@
 #include "records/Sample.h"
 #include "records/Work.h"
 
-// Bits of Work.Stop.
-constexpr u8 STOP_NOW = 0x01;          // the pass loop ends at its next check, then the run
-constexpr u8 STOP_REPEAT_INNER = 0x02; // leave the running repeat at the end of its current run
-constexpr u8 STOP_PIECE = 0x04;        // stop at the end of the piece or panel
-constexpr u8 STOP_BATCH = 0x08;        // stop when the run through the panel list is complete
-constexpr u8 STOP_PRODUCTION = 0x10;   // network production: stop after this panel
-constexpr u8 STOP_REPEAT_OUTER = 0x20; // leave the outermost repeat
-constexpr u8 STOP_AND_RESTART = 0x40;  // network production: stop, then start again
-
-// Values of McState.CarMvt.
-constexpr i32 CAR_MVT_STOP = 0, CAR_MVT_MOVING = 1, CAR_MVT_STOPPING = 3, CAR_MVT_TO_INIT = 4,
-              CAR_MVT_INITIALIZED = 5;
-
 i32 calc_Run_Standard(); // generator of the run without a program: the carriage goes to and fro
 
 // Fills CmdStruct[CmdManage.CALC_CurrentIndex] for one pass; nonzero while another pass follows.
@@ -44,6 +31,10 @@ i32 manage_Calculation(i16 oldPanel, i16 newPanel);
 void reset_Pass_Ring();   // empties boards and buffers before a program is knitted
 void seed_First_Buffer(); // buffer 0 stands for the pass before the first
 void prepare_Buffer();    // the next one of the ring, ready for FnCalc
+bool is_Run_Going();      // neither stopped nor does the application end
+// Sends the first pass of a program and makes it the executed one at once. restored: it goes on behind a
+// saved panel. 0, or the status of the comb.
+i32 send_First_Pass(u8 restored);
 
 // Brings every device into its state for knitting; main thread. `line`: place of the progress texts.
 // 0 ready, 276 after an alarm that the operator confirmed, else the status of the device that failed.
@@ -52,6 +43,7 @@ i32 init_Tricotage(i32* line);
 // Stop request, from any thread. The first slows the carriage down and lets it stop on the init side; a
 // second one asks for the stop at the end of the piece. Always 0.
 i32 ctrl_Run_Stop();
+void forget_Reversal(); // none is under way any more
 void ctrl_EndOfWork();  // after the last pass: waits for the carriage and settles where everything stands
 void manage_Work_End(); // switches the machine's devices off
 

@@ -2,13 +2,13 @@
 #include "Log.h"
 #include "comm/Component_Static.h"
 #include "comm/HandOver.h"
-#include "comm/MT_Generic_Event.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/Messages.h"
 #include "config/Vocabulary.h"
 #include "core/Alarms.h"
 #include "devices/Clean.h"
 #include "devices/Comb.h"
+#include "devices/Device.h"
 #include "devices/Greasing.h"
 #include "devices/LoadUp.h"
 #include "devices/Relay_Z.h"
@@ -21,20 +21,14 @@
 #include "devices/YarnTraps.h"
 #include "exec/CarriageManage.h"
 #include "exec/CarriageSecurity.h"
-#include "exec/Cut.h"
 #include "exec/Executer.h"
 #include "exec/KnitDir.h"
 #include "exec/PassSel.h"
-#include "exec/Placement.h"
 #include "exec/Selections.h"
 #include "network/Network.h"
 #include "program/Cursor.h"
 #include "program/Image.h"
-#include "program/MDP.h"
-#include "records/Adapt.h"
-#include "records/Knitting.h"
 #include "records/Machine.h"
-#include "records/Package.h"
 #include "records/Racking.h"
 #include "records/YarnDevices.h"
 #include "sequences/Sequences.h"
@@ -42,38 +36,23 @@
 
 static u8 Continue = 1; // another pass follows, as the last traverse of the program left it
 
-static T_CmdStruct& current_Pass() { return CmdStruct[CmdManage.CALC_CurrentIndex]; }
-
-// Model with transfer selectors and ten cams a system.
-static bool is_Transfer_Model() { return Mc.DEZ_Type == 43 || Mc.DEZ_Type == 49; }
-
 // ---- The events that frame a pass
 
-static i16 inch() { return static_cast<i16>(Mc.Gauge * Cnt.Per_Needle); }
-
-static T_CmdEntry* pass_Event(T_CmdEntry** tail, i32 position, T_CmdHandler handler) {
-    T_CmdEntry* event = cmd_getEvent_Count(0, CmdManage.CALC_CurrentIndex, Component[CAR_MOT].Mask,
-                                           static_cast<u16>(position));
-    event->pFn_AnsOK = handler;
-    if (*tail) (*tail)->pCmd_Next = event;
-    return *tail = event;
-}
-
-void calc_Pos_sendNextBuffer(u8, T_CmdEntry** tail) {
-    const T_CmdStruct& pass = current_Pass();
+void calc_Pos_sendNextBuffer(T_CmdEntry** tail) {
+    const T_CmdStruct& pass = calc_Pass();
     i32 position;
-    if (pass.CarPos_R == 32767 || pass.CarPos_L == -32768)
-        position = inch() | POS_REVERSAL;
+    if (pass.CarPos_R == NO_POS_R || pass.CarPos_L == NO_POS_L)
+        position = after_Reversal(cnt_per_Inch());
     else if (pass.DirIndexMask)
         position = pass.CarPos_L - System.Centre[0];
     else
         position = pass.CarPos_R + System.Centre[0];
     *tail = nullptr;
-    pass_Event(tail, position, send_NextCmdStruct);
+    append_Event(tail, position, send_NextCmdStruct);
 }
 
 void calc_EndOfPass(u8 kind, u8 goesOn, T_CmdEntry** tail) {
-    T_CmdStruct& pass = current_Pass();
+    T_CmdStruct& pass = calc_Pass();
     if (kind == STEP_EMPTY_LEFT || kind == STEP_EMPTY_RIGHT) {
         pass.Racking.NewPos = 0;
         pass.Comb_With = 0;
@@ -82,12 +61,13 @@ void calc_EndOfPass(u8 kind, u8 goesOn, T_CmdEntry** tail) {
 
     const bool toInit = pass.DirIndexMask != 0;
     const i16 end = toInit ? pass.CarPos_R : pass.CarPos_L;
-    const bool endKnown = end != (toInit ? 32767 : -32768);
+    const bool endKnown = end != (toInit ? NO_POS_R : NO_POS_L);
     if (endKnown) {
         const i16 ahead = pass.pCarSpeed ? carriage_anticipation_length(pass.pCarSpeed->Value) : i16(0);
-        if (ahead > 0) pass_Event(tail, toInit ? end + ahead : end - ahead, manage_CarDecel_Anticipate);
+        if (ahead > 0) append_Event(tail, toInit ? end + ahead : end - ahead, manage_CarDecel_Anticipate);
     }
-    T_CmdEntry* last = pass_Event(tail, endKnown ? end : (System.Centre[0] + inch()) | POS_REVERSAL, nullptr);
+    T_CmdEntry* last =
+        append_Event(tail, endKnown ? end : after_Reversal(System.Centre[0] + cnt_per_Inch()), nullptr);
 
     bool decelerate;
     if (toInit) {
@@ -101,12 +81,12 @@ void calc_EndOfPass(u8 kind, u8 goesOn, T_CmdEntry** tail) {
         decelerate = end > Car_Speed.CarDecel_Cnt_L;
     }
     if (!decelerate) return;
-    pass_Event(tail, toInit ? Car_Speed.CarDecel_Cnt_R : Car_Speed.CarDecel_Cnt_L, set_CarVel_Decel);
+    append_Event(tail, toInit ? Car_Speed.CarDecel_Cnt_R : Car_Speed.CarDecel_Cnt_L, set_CarVel_Decel);
     pass.Decel_Set = 1;
 }
 
-void calc_System_Mvt(T_CmdEntry** tail, i32) {
-    const bool toInit = current_Pass().DirIndexMask != 0;
+void calc_System_Mvt(T_CmdEntry** tail) {
+    const bool toInit = calc_Pass().DirIndexMask != 0;
     for (i32 i = 0; i < System.Nb; i++) {
         const i32 system = toInit ? System.Nb - 1 - i : i;
         cmd_Stitch(tail, system);
@@ -114,289 +94,6 @@ void calc_System_Mvt(T_CmdEntry** tail, i32) {
         cmd_Sinker_mvt(tail, system);
         cmd_brush_mvt(tail, system);
     }
-}
-
-// ---- Needle selections
-
-static i32 stock_Capacity() {
-    return std::min((Sel_All.NbSelectors + Sel_All.NbSelectors_p) / 2, NB_CMD_SEL);
-}
-
-// offset: place of the tag in its system's block. 1 knit, 5 tuck on the front bed; 9 knit, 13 tuck on the
-// back.
-static void add_Selection(T_CmdStruct& pass, i32 system, i32 offset, u16 value, i32* count) {
-    const T_SampleData& program = Sample.Data[Sample.Current];
-    const i32 selector =
-        8 * system + (offset - 1) / 4 % 2 + (offset >= 9 ? 4 : 0) + (pass.DirIndexMask ? 2 : 0);
-    if (!my_assert_Abort(pSelSet && value <= program.Sel.NumMax, "DataTag_Val <= NumMax")) return;
-    if (!my_assert_Abort(selector < Sel_All.NbSelectors, "idxSystem < System.Nb")) return;
-    const T_SelSet& set = pSelSet[value];
-    u16 first = set.First, length = set.NbNeedles;
-    if (!length) return;
-    if (is_cut_enabled_knitting() == 1) Sel_Model_2_Mac(&first, &length);
-    if (!length) return;
-    if (!my_assert_Abort(*count < stock_Capacity(), "idxSel < NbSelectors")) return;
-
-    T_CmdSel& sel = pass.pCmdSel[*count];
-    T_CmdSystem& s = pass.S[system];
-    sel.Sel = value;
-    sel.Num = selector;
-    sel.First = sel.First_Mac = static_cast<i16>(program.Bed_Offset + first + 1);
-    sel.Last = sel.Last_Mac = static_cast<i16>(sel.First + length - 1);
-    s.Sel_First = std::min(s.Sel_First, static_cast<u16>(sel.First));
-    s.Sel_Last = std::max(s.Sel_Last, static_cast<u16>(sel.Last));
-
-    // The pass reaches as far as the system needs; the bed that racks needs more on one side.
-    i16 right = static_cast<i16>(sel.First * Cnt.Per_Needle - Cnt.Half_Needle + System.Align[2 * system] +
-                                 Cnt.Offset);
-    i16 left = static_cast<i16>(sel.Last * Cnt.Per_Needle + Cnt.Half_Needle + System.Align[2 * system + 1] +
-                                Cnt.Offset);
-    const bool front = offset < 9;
-    if (front == (Racking.Front != 0)) {
-        const i32 halfNeedles = front ? pass.Racking.Value - 99 : 99 - pass.Racking.Value;
-        const i16 wider = static_cast<i16>(halfNeedles * Cnt.Half_Needle);
-        if (wider < 0)
-            right = static_cast<i16>(right + wider);
-        else
-            left = static_cast<i16>(left + wider);
-    }
-    pass.CarPos_R = std::min(pass.CarPos_R, right);
-    pass.CarPos_L = std::max(pass.CarPos_L, left);
-    pass.SelPos_R = std::min(pass.SelPos_R, right);
-    pass.SelPos_L = std::max(pass.SelPos_L, left);
-    sel.First = static_cast<i16>(sel.First + Selector[selector].SelCnt_Shift);
-    sel.Last = static_cast<i16>(sel.Last + Selector[selector].SelCnt_Shift);
-    ++*count;
-}
-
-// ---- Transfer codes
-
-// A transfer takes a selection of the pass over to a transfer selector. Which system does it, and in which
-// direction, is fixed for each code; 21 and 23 have a form for either direction.
-#define PASS_DIR "CmdStruct[CmdManage.CALC_CurrentIndex].DirIndexMask == (BYTE) "
-static const struct T_Transfer {
-    u16 Code;
-    u8 Direction;
-    i32 System;
-    u8 Front, Knit; // of the selection it takes
-    u8 Selector;
-    u8 Replaces; // else it is added
-    const char *Wrong_Direction, *Wrong_System;
-} TRANSFERS[] = {
-    {9, 0, 1, 0, 0, 28, 1, "(idxSystem == 1)&&(" PASS_DIR "0)", "(idxSystem == 1)&&(" PASS_DIR "0)"},
-    {10, 0x80, 0, 1, 0, 26, 1, PASS_DIR "0x80", "idxSystem == 0"},
-    {20, 0x80, 0, 1, 1, 30, 0, "(idxSystem == 0)&&(" PASS_DIR "0x80)",
-     "(idxSystem == 0)&&(" PASS_DIR "0x80)"},
-    {21, 0x80, 1, 1, 0, 31, 0, nullptr, "idxSystem == 1"},
-    {21, 0, 0, 1, 0, 29, 0, nullptr, "idxSystem == 0"},
-    {22, 0, 1, 0, 1, 24, 0, PASS_DIR "0", "idxSystem == 1"},
-    {23, 0x80, 1, 0, 0, 27, 0, nullptr, "idxSystem == 1"},
-    {23, 0, 0, 0, 0, 25, 0, nullptr, "idxSystem == 0"},
-};
-
-static void transfer_Selection(T_CmdStruct& pass, i32 system, u16 code, i32* count) {
-    for (const T_Transfer& t : TRANSFERS) {
-        if (t.Code != code) continue;
-        if (!t.Wrong_Direction && t.Direction != pass.DirIndexMask) continue; // the other form
-        if (!my_assert_Abort(t.Direction == pass.DirIndexMask, t.Wrong_Direction)) return;
-        if (!my_assert_Abort(t.System == system, t.Wrong_System)) return;
-        T_CmdSel copy;
-        if (!Get_Selection_Stock(&copy, system, t.Front, t.Direction, t.Knit, t.Selector, !t.Replaces))
-            return;
-        if (t.Replaces) {
-            pass.pCmdSel[Get_Selection_index_Status(system, t.Front, t.Direction, !t.Knit)] = copy;
-        } else if (my_assert_Abort(*count < stock_Capacity(), "idxSel < NbSelectors")) {
-            pass.pCmdSel[(*count)++] = copy;
-        }
-        return;
-    }
-}
-
-static void set_Cams(T_CmdSystem& s, u16 front, u16 back) {
-    s.SystCams_F = static_cast<u8>(front);
-    s.SystCams_B = static_cast<u8>(back);
-}
-
-static void add_Transfer(T_CmdStruct& pass, i32 system, u16 code, i32* count) {
-    T_CmdSystem& s = pass.S[system];
-    const bool between_9_16 = code >= 9 && code <= 16;
-    if (code == 6) {
-        s.SystCams_F = 1;
-    } else if (code == 7) {
-        s.SystCams_B = 1;
-    } else if (code == 0) {
-        my_assert_Abort(!s.SystCams_F,
-                        "CmdStruct[CmdManage.CALC_CurrentIndex].S[idxSystem].SystCams_F == (BYTE) 0");
-        my_assert_Abort(!s.SystCams_B,
-                        "CmdStruct[CmdManage.CALC_CurrentIndex].S[idxSystem].SystCams_B == (BYTE) 0");
-    } else if (is_Transfer_Model()) {
-        set_Cams(s, code, code);
-        if (code == 13 || code == 14) {
-            T_CmdStitch& stitch = code == 13 ? s.Stitch_F : s.Stitch_B;
-            stitch.Set = 1;
-            stitch.Value = -200;
-        }
-        if (between_9_16 || (code >= 20 && code <= 23)) LoadUp.Recalc = 1;
-        if (code == 21 || code == 23)
-            for (i32 i = 0; i < System.Nb; i++) set_Cams(pass.S[i], code, code);
-        transfer_Selection(pass, system, code, count);
-    } else if (Mc.DEZ_Type == 45) {
-        if (code == 1) {
-            set_Cams(s, 1, 2);
-        } else if (code == 2) {
-            set_Cams(s, 2, 1);
-        } else if (code == 3) {
-            set_Cams(s, 1, 1);
-        } else if (between_9_16) {
-            set_Cams(s, code, code);
-            LoadUp.Recalc = 1;
-        } else {
-            LOG_ERROR("Fonction de report non gérée");
-            stop_Carriage_Appl_Error();
-            manage_Disp_Alarm_Ins_Appl(APPL_PROGRAM);
-            abort_Work(0, CmdManage.CALC_CurrentIndex);
-        }
-    } else {
-        set_Cams(s, 1, 1);
-    }
-    my_assert_Abort(!s.Brush_F, "CmdStruct[CmdManage.CALC_CurrentIndex].S[idxSystem].Brush_F == (BYTE) 0");
-    my_assert_Abort(!s.Brush_B, "CmdStruct[CmdManage.CALC_CurrentIndex].S[idxSystem].Brush_B == (BYTE) 0");
-    if (code < 5) s.Brush_F = s.Brush_B = 1;
-}
-
-// ---- Tags of the traverse
-
-// Guides that knit with a system: one bit each, the program's guides from `first` to `last`.
-static void add_Guides(T_CmdSystem& s, u16 bits, i32 first, i32 last) {
-    const auto add = [&](i32 guide) {
-        if (!my_assert_Abort(s.YG_Nb < 64, "YG_Nb < 64")) return;
-        s.YG_List[s.YG_Nb] = {guide, 0, 0};
-        s.YG_Nb++;
-    };
-    for (i32 number = std::min(YG_All.Nb, last); number >= first; number--) {
-        if (!(bits >> (number - first) & 1)) continue;
-        const i32 guide = get_yg_model_to_motor(number);
-        if (!my_assert_Abort(guide, "mot_id")) continue;
-        add(guide);
-        if (YG[guide].Linked && motor_is_came_model(YG[guide].Linked)) add(YG[guide].Linked);
-    }
-}
-
-static void set_Stitch(T_CmdStitch& stitch, u16 value) {
-    if (!(stitch.Set && is_Transfer_Model())) {
-        stitch.Set = 1;
-        stitch.Value = static_cast<i16>(value);
-    }
-    stitch.Next_Value = Stitch.Offset;
-}
-
-constexpr i32 V_IDX_1 = 30, V_IDX_4 = 111, O_REPORT = 26, V_BLOCK = 27; // blocks of tags, one per system
-
-static void read_System_Tag(T_CmdStruct& pass, u8 tag, u16 value, i32* count) {
-    if (tag >= V_IDX_4) return;
-    const i32 system = (tag - V_IDX_1) / V_BLOCK, offset = (tag - V_IDX_1) % V_BLOCK;
-    T_CmdSystem& s = pass.S[system];
-    switch (offset) {
-    case 0: return add_Guides(s, value, 1, 10);
-    case 1:
-    case 5:
-    case 9:
-    case 13: return add_Selection(pass, system, offset, value, count);
-    case 17: return set_Stitch(s.Stitch_F, value);
-    case 18: return set_Stitch(s.Stitch_B, value);
-    case 22:
-        if (YG_All.Nb_Motor > 10) add_Guides(s, value, 11, 26);
-        return;
-    case 23:
-        if (YG_All.Nb_Motor > 26) add_Guides(s, value, 27, 32);
-        return;
-    case O_REPORT: return add_Transfer(pass, system, value, count);
-    }
-}
-
-// A speed or torque by reference: one of the five standard ones of generated programs, or an entry of the
-// program's table. An entry that does not exist leaves the default.
-static void refer_Param(T_ModDefParam** param, u16 value, T_ModDefParam* standard) {
-    T_ModDefParam* entry =
-        standard && value >= 30001 && value <= 30005 ? &standard[value - 30001] : get_MDP_Entry(value);
-    if (entry) *param = entry;
-}
-
-static void read_Tag(T_CmdStruct& pass, u8 tag, u16 value, i32* count) {
-    static const char REFERENCE[] = "(DataTag_Val > 30000) && (DataTag_Val <= 35536)";
-    const bool reference = value > 30000 && value <= 35536;
-    switch (tag) {
-    case 5:
-        if (my_assert_Abort(reference, REFERENCE))
-            refer_Param(&pass.pCarSpeed, value, Adapt.Std_Params.Speed);
-        return;
-    case 7: pass.Racking.Value = value; return;
-    case 13:
-        if (value == 65535) {
-            pass.pTkDw_Up = nullptr;
-            pass.TkDw_Open = 1;
-        } else {
-            refer_Param(&pass.pTkDw_Up, value, Adapt.Std_Params.TkDw);
-        }
-        return;
-    case 14:
-        if (my_assert_Abort(reference, REFERENCE)) refer_Param(&pass.pTkDw_Low, value, nullptr);
-        return;
-    case 15: pass.Racking.Correction = static_cast<i16>(value); return;
-    case 140: LoadUp.Recalc = 1; return;
-    case 143:
-        pass.Racking.Overshoot = static_cast<i16>(static_cast<i16>(value) * Racking.Steps_HalfNeedle / 16);
-        return;
-    case 10:
-    case 11:
-    case 17:
-    case 19:
-    case 20:
-    case 23:
-    case 25:
-    case 26:
-    case 27:
-    case 28:
-    case 29:
-    case 138:
-    case 139:
-    case 142:
-    case 144: return;
-    }
-    if (my_assert_Abort(tag >= V_IDX_1 && tag <= V_IDX_4 + O_REPORT,
-                        "(DataTag >= (BYTE) V_IDX_1) && (DataTag <= (BYTE) (V_IDX_4 + O_REPORT))"))
-        read_System_Tag(pass, tag, value, count);
-}
-
-static void read_Tags(T_CmdStruct& pass, i32* count) {
-    T_Step step;
-    if (!my_assert_Abort(read_Step(Work.Level[Work.CurrentLevel].Step_Pos, &step) == 1, "Step_Pos")) return;
-    i32 position = step.Pos + 5;
-    u8 tag;
-    u16 value;
-    while (next_Triple(step, &position, &tag, &value)) read_Tag(pass, tag, value, count);
-}
-
-static void set_Default_Params(T_CmdStruct& pass) {
-    if ((Package.Synth_Panel || Package.Batch) && Sample.Current == Package.Nb + 1) {
-        pass.pTkDw_Low = &TkDw_Low.Torque;
-        pass.pComb = &Comb.Torque;
-        pass.pCarSpeed = &Adapt.Std_Params.Speed[0];
-        pass.pTkDw_Up = &Adapt.Std_Params.TkDw[0];
-        return;
-    }
-    const T_SampleData &program = Sample.Data[Sample.Current], &common = Sample.Data[0];
-    const auto choose = [&](T_ModDefParam** param, T_ModDefParam* T_SampleData::*field) {
-        if (program.*field)
-            *param = program.*field;
-        else if (common.*field)
-            *param = common.*field;
-    };
-    pass.pCarSpeed = &Car_Speed.Standard;
-    choose(&pass.pCarSpeed, &T_SampleData::Param_Speed_3);
-    choose(&pass.pTkDw_Up, &T_SampleData::Param_TkDw_Up);
-    choose(&pass.pTkDw_Low, &T_SampleData::Param_TkDw_Low);
-    choose(&pass.pComb, &T_SampleData::Param_Comb);
 }
 
 static void check_Kind(u8 kind, i32 dir) {
@@ -411,7 +108,7 @@ static void check_Kind(u8 kind, i32 dir) {
     LOG_ERROR("Work.Level%i = %u", problem, kind);
     stop_Carriage_Appl_Error();
     manage_Disp_Alarm_Ins_Appl(APPL_PASS);
-    abort_Work(0, CmdManage.CALC_CurrentIndex);
+    abort_Work(SIDE_MAIN);
 }
 
 // ---- Guides on their way out of the traps
@@ -425,9 +122,7 @@ static void finish_FromTrap(T_CmdStruct& pass) {
     for (i32 i = 0; const i32 guide = next_Trap_Guide(i); i++) {
         pass.YG_Trap_Speed[guide] = 1;
         pass.YG_Out_Trap[guide] = 1;
-        i32 trap = YG[guide].Trap.Num;
-        if (trap > 128) trap = YarnTrap.Nb_R + trap - 128;
-        if (trap <= YarnTrap.Nb_R + YarnTrap.Nb_L && YarnTrap.TrapMot) YarnTrap.TrapMot[trap].State = 4;
+        if (T_TrapMot* trap = find_TrapMot(YG[guide].Trap.Num)) trap->State = 4;
         YG_Trap[i] = 0;
     }
 }
@@ -435,13 +130,9 @@ static void finish_FromTrap(T_CmdStruct& pass) {
 // The picker behind the last trap sucks the yarn ends away.
 static void add_YarnPick(T_CmdStruct& pass, i32 system, i32 trap, T_CmdEntry** tail) {
     const i32 buffer = CmdManage.CALC_CurrentIndex;
-    const auto add = [&](T_CmdEntry* cmd) {
-        if (*tail) (*tail)->pCmd_Next = cmd;
-        return *tail = cmd;
-    };
+    const auto add = [&](T_CmdEntry* cmd) { return append_Cmd(tail, cmd); };
     const u64 suction = Component[YARN_VAC_R].Mask;
-    add(cmd_setOut(0, buffer, suction, ANSWER_WANTED, YARN_VAC_R, static_cast<u16>(inch() | POS_REVERSAL), 1,
-                   0))
+    add(cmd_setOut(0, buffer, suction, ANSWER_WANTED, YARN_VAC_R, after_Reversal(cnt_per_Inch()), 1, 0))
         ->pFn_AnsOK = manage_YarnPick_On;
 
     const bool right = pass.DirIndexMask && component_exists(YPICK_MOT_R_H1);
@@ -582,7 +273,7 @@ static void calc_Devices(T_CmdStruct& pass, u8 kind, T_CmdEntry** tail) {
     calc_Intarsia_Blow(tail);
     calc_Intro_With_Sinker();
     calc_Clean(tail);
-    calc_System_Mvt(tail, 0);
+    calc_System_Mvt(tail);
     calc_Relay_Z(tail);
     calc_Greasing(tail);
     calc_YarnFeeder(tail);
@@ -598,7 +289,7 @@ static void calc_Devices(T_CmdStruct& pass, u8 kind, T_CmdEntry** tail) {
 }
 
 i32 calc_Knit() {
-    T_CmdStruct& pass = current_Pass();
+    T_CmdStruct& pass = calc_Pass();
     T_CmdEntry* tail = nullptr;
     if (Work.First_Run) {
         Continue = 1;
@@ -623,10 +314,9 @@ i32 calc_Knit() {
     check_Kind(kind, pass.Dir);
     pass.Kind = kind;
     set_Default_Params(pass);
-    i32 selections = 0;
-    read_Tags(pass, &selections);
+    read_Tags(pass);
     Read_DEZ_Next_Stitch_Value();
-    Calc_Knit_Dir(&selections);
+    Calc_Knit_Dir();
     if (!YG_All.With_Motor &&
         FromTrap_Step == 1) { // asked for by this traverse, which comes again afterwards
         FromTrap_Step = calc_YG_Out_FromTrap(1, YG_Trap);
@@ -634,7 +324,7 @@ i32 calc_Knit() {
     }
     pass.PassNum = static_cast<u32>(++Work.Nb_Pass);
 
-    calc_Pos_sendNextBuffer(kind, &tail);
+    calc_Pos_sendNextBuffer(&tail);
     calc_Devices(pass, kind, &tail);
     note_After(pass);
 

@@ -17,9 +17,13 @@ inline u16 YG_Trap[4] = {};
 
 i32 calc_Knit(); // 1 = another pass follows
 
+// KnitTags.cpp: what the tags of the present step say, and the speeds and torques that hold without them.
+void set_Default_Params(T_CmdStruct& pass);
+void read_Tags(T_CmdStruct& pass);
+
 // The event that releases the next buffer; it begins the chain.
-void calc_Pos_sendNextBuffer(u8 kind, T_CmdEntry** tail);
+void calc_Pos_sendNextBuffer(T_CmdEntry** tail);
 // Events near and at the end of the pass: slow down, reverse, or end the work (`goesOn` 0).
 void calc_EndOfPass(u8 kind, u8 goesOn, T_CmdEntry** tail);
 // Stitch, cams, sinkers and brushes of every system, in the order in which the systems meet the needles.
-void calc_System_Mvt(T_CmdEntry** tail, i32 unused);
+void calc_System_Mvt(T_CmdEntry** tail);

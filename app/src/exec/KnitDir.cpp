@@ -2,13 +2,13 @@
 #include "devices/Sinker.h"
 #include "devices/YarnFeeder.h"
 #include "devices/YarnGuides.h"
+#include "exec/CarriageSecurity.h"
 #include "exec/KnitDir_Common.h"
 #include "network/Network.h"
 #include "program/Image.h"
 #include "program/Load.h"
 #include "program/MDP.h"
 #include "records/Fabric.h"
-#include "records/Package.h"
 #include "records/Work.h"
 #include "records/YarnDevices.h"
 #include "sequences/Sequences.h"
@@ -22,7 +22,7 @@ static void dir_Dynamic_Stitch(const u16* v) {
     const i32 s = system_Index(v[0]);
     if (s < 0) return;
     if (v[1] != 1 && !my_assert_Abort(v[1] == 2, "DirTag_Val[1] == 2")) return;
-    T_CmdStitch& stitch = v[1] == 1 ? pass().S[s].Stitch_F : pass().S[s].Stitch_B;
+    T_CmdStitch& stitch = v[1] == 1 ? calc_Pass().S[s].Stitch_F : calc_Pass().S[s].Stitch_B;
     if (stitch.Dyn_Nb < 32) {
         const i16 needle = Needle_Model_2_Mac(i16(v[2]));
         stitch.Dyn[stitch.Dyn_Nb++] = {needle, u16(needle_Pos(needle)), i16(v[3])};
@@ -37,7 +37,7 @@ static void dir_Dynamic_Stitch(const u16* v) {
 static void dir_Sync_Distance(const u16* v) {
     const i32 guide = v[0] % 100, s = system_Index(v[0] / 100);
     if (s < 0 || !is_Guide(guide)) return;
-    T_YGSync& sync = pass().YGSync[guide];
+    T_YGSync& sync = calc_Pass().YGSync[guide];
     if (sync.Dyn_Nb < 32) {
         auto& entry = sync.Dyn[sync.Dyn_Nb++];
         entry.Syst = s;
@@ -57,7 +57,7 @@ static void dir_Sync_Distance(const u16* v) {
 static void dir_Sync_Zone(const u16* v, bool working) {
     const i32 s = system_Index(v[1]);
     if (s < 0 || !is_Guide(v[0])) return;
-    T_YGSync& sync = pass().YGSync[v[0]];
+    T_YGSync& sync = calc_Pass().YGSync[v[0]];
     auto& zone = sync.Zone[s];
     if (!working) {
         zone.Pos_First = model_Pos(v[2]);
@@ -96,10 +96,10 @@ static void dir_Tension(const u16* v) {
     const T_Feeders feeders = guide_Feeders(v[0]);
     for (i32 i = 0; i < feeders.Nb; i++) init_YF_Evol(feeders.List[i]);
     const i32 s = v[2] ? system_Index(v[0] / 100 % 10) : -1;
-    const i32 behind = YG_All.Offset_Std * pass().Dir * Cnt.Half_Needle;
+    const i32 behind = YG_All.Offset_Std * calc_Pass().Dir * Cnt.Half_Needle;
     for (i32 i = 0; i < feeders.Nb; i++) {
         if (!feeds_Yarn(feeders.List[i], v[0])) continue;
-        T_YF_Pass& feeder = pass().YF[feeders.List[i]];
+        T_YF_Pass& feeder = calc_Pass().YF[feeders.List[i]];
         const i32 place = std::min(feeder.Nb, 19); // a further one replaces the last
         T_YF_Setting& setting = feeder.Set[place];
         setting.Mode = YF_All.Type == 1 && v[1] ? 1 : v[1];
@@ -116,11 +116,11 @@ static void dir_Tension_Ramp(const u16* v) {
         const i32 f = feeders.List[i];
         if (!feeds_Yarn(f, v[0])) continue;
         init_YF_Evol(f);
-        if (pass().YF[f].Nb != 1) continue;
+        if (calc_Pass().YF[f].Nb != 1) continue;
         auto& ramp = YF[f].Evol;
         ramp.Active = 1;
         ramp.End_Row = v[2] - 1;
-        ramp.Start_Value = get_ParamValue(u16(setting_Value(pass().YF[f].Set[0])));
+        ramp.Start_Value = get_ParamValue(u16(setting_Value(calc_Pass().YF[f].Set[0])));
         ramp.Target_Value = get_ParamValue(v[1]);
         ramp.Target = v[1];
         if (v[1] < 30001 || v[1] > 35536) ramp.Target = ramp.Target_Value += ramp.Start_Value;
@@ -133,7 +133,7 @@ static void dir_Yarn_Length(const u16* v, bool adjust) {
     const T_Feeders feeders = guide_Feeders(v[0]);
     if (!feeders.Nb) return;
     init_YF_Evol(feeders.List[0]);
-    T_YF_Pass& feeder = pass().YF[feeders.List[0]];
+    T_YF_Pass& feeder = calc_Pass().YF[feeders.List[0]];
     feeder.LFA_Mode = adjust ? 2 : 0;
     if (adjust) feeder.LFA_Expected = v[2];
 }
@@ -141,7 +141,7 @@ static void dir_Yarn_Length(const u16* v, bool adjust) {
 // ---- Rows, articles and the devices around the beds
 
 static void dir_Row(const u16* v) { // 11: row [0], fabric from needle [2] to [3]
-    T_CmdStruct& p = pass();
+    T_CmdStruct& p = calc_Pass();
     p.Row_Max = std::max<i32>(p.Row_Max, v[0]);
     p.RowNum = v[0];
     Work.Row_Count++;
@@ -151,7 +151,7 @@ static void dir_Row(const u16* v) { // 11: row [0], fabric from needle [2] to [3
 }
 
 static void dir_Article(const u16* v) { // 12: needles [1] to [2] of article [0]
-    T_CmdStruct& p = pass();
+    T_CmdStruct& p = calc_Pass();
     if (v[0] == 1) {
         p.MultiArticle = 0;
         p.Art1_First = v[1];
@@ -166,7 +166,7 @@ static void dir_Article(const u16* v) { // 12: needles [1] to [2] of article [0]
 }
 
 static void dir_Element(const u16* v) { // 7: [0] 1 blow zone, 2 cleaning; needles [1] and [2]
-    T_CmdStruct& p = pass();
+    T_CmdStruct& p = calc_Pass();
     if (p.Elem_Nb >= 3) return;
     i16 from = i16(v[1]), to = i16(v[2]);
     const bool met_last = is_Right_Pass() ? from <= to : to <= from;
@@ -187,37 +187,37 @@ static void dir_Comb_Torque(const u16* v) { // 6: [0] 4, value or parameter [1]
     if (!program().WithComb || v[0] != 4) return;
     if (v[1] < 30000) {
         Comb.Torque_Dir.Value = i16(v[1]);
-        pass().pComb = &Comb.Torque_Dir;
+        calc_Pass().pComb = &Comb.Torque_Dir;
     } else if (T_ModDefParam* param = get_MDP_Entry(v[1])) {
-        pass().pComb = param;
+        calc_Pass().pComb = param;
     }
 }
 
 static void dir_Comb_Move(const u16* v) { // 41: [0] 2 over the needle bed, 3 under it, 1 both
     if (!Comb.Enable || !program().WithComb) return;
-    pass().WithComb = 0;
+    calc_Pass().WithComb = 0;
     if (v[0] == 1 || v[0] == 2) Comb.Move_OverNeedleBed = 1;
     if (v[0] == 1 || v[0] == 3) Comb.Move_UnderNeedleBed = 1;
 }
 
 static void dir_TakeDown(const u16* v) { // 29: for [0] seconds the speed [1]; the first one of a pass counts
-    if (pass().D29_Delay || !v[0]) return;
+    if (calc_Pass().D29_Delay || !v[0]) return;
     const T_ModDefParam* param = v[1] >= 30000 ? get_MDP_Entry(v[1]) : nullptr;
     if (v[1] > 100 && !param) return;
-    pass().D29_Delay = i16(v[0]);
-    pass().D29_Speed = param ? i16(param->Value) : i16(v[1]);
+    calc_Pass().D29_Delay = i16(v[0]);
+    calc_Pass().D29_Speed = param ? i16(param->Value) : i16(v[1]);
 }
 
 static void dir_Cams(const u16* v) { // 40: cam codes of system [0]: front [1], back [2]
     const i32 s = system_Index(v[0]);
     if (s < 0) return;
-    pass().S[s].SystCams_F = u8(v[1]);
-    pass().S[s].SystCams_B = u8(v[2]);
+    calc_Pass().S[s].SystCams_F = u8(v[1]);
+    calc_Pass().S[s].SystCams_B = u8(v[2]);
 }
 
 static void dir_Sinker(const u16* v) { // 14: sinker kind [1] of system [0]
     const i32 s = system_Index(v[0]);
-    if (s >= 0 && is_Sinker_active()) pass().S[s].Sinker_Kind = v[1] < 10 ? v[1] : 0;
+    if (s >= 0 && is_Sinker_active()) calc_Pass().S[s].Sinker_Kind = v[1] < 10 ? v[1] : 0;
 }
 
 // ---- The interpreter
@@ -233,7 +233,7 @@ static bool convert_Guide(u16* reference) {
     return true;
 }
 
-void Calc_Knit_Dir(i32*) {
+void Calc_Knit_Dir() {
     const T_Level& level = Work.Level[Work.CurrentLevel];
     T_Step step;
     step.Dir_Pos = level.Step_Pos + level.Step_Len + 10;
@@ -257,13 +257,13 @@ void Calc_Knit_Dir(i32*) {
         case 14: dir_Sinker(v); break;
         case 15: dir_Stops_Trap_Speed(v); break;
         case 17:
-            if (v[0] < 4) pass().Relay_Z[v[0]] = 1;
+            if (v[0] < 4) calc_Pass().Relay_Z[v[0]] = 1;
             break;
         case 23: dir_Zone(v); break;
         case 24: dir_Move(v, false); break;
         case 25: dir_Move(v, true); break;
         case 27:
-            if (is_Right_Pass()) pass().S[1].SystCams_F = pass().S[2].SystCams_F = 50;
+            if (is_Right_Pass()) calc_Pass().S[1].SystCams_F = calc_Pass().S[2].SystCams_F = 50;
             break;
         case 29: dir_TakeDown(v); break;
         case 32:
@@ -272,7 +272,7 @@ void Calc_Knit_Dir(i32*) {
         case 43: calc_Knit_Dir_33_43(v, directive.Kind); break;
         case 35: dir_Sync_Distance(v); break;
         case 37: dir_System_Offset(v); break;
-        case 38: pass().BreakPoint = Sample.Option; break;
+        case 38: calc_Pass().BreakPoint = Sample.Option; break;
         case 39: dir_Release(v); break;
         case 40: dir_Cams(v); break;
         case 41: dir_Comb_Move(v); break;

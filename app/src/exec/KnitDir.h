@@ -6,7 +6,7 @@
 // Calc_Knit_Dir itself.
 #include "Types.h"
 
-void Calc_Knit_Dir(i32*); // the argument is not used
+void Calc_Knit_Dir();
 
 // A motorised guide leaves its trap. record: guide (with its qualifier in the hundreds), -, needle, speed.
 void calc_Knit_Dir_33_43(const u16* record, i32 kind);

@@ -7,8 +7,7 @@
 #include "records/Sample.h"
 #include "records/YarnGuides.h"
 
-inline T_CmdStruct& pass() { return CmdStruct[CmdManage.CALC_CurrentIndex]; }
-inline bool is_Right_Pass() { return pass().DirIndexMask == 0x80; } // runs to the right
+inline bool is_Right_Pass() { return calc_Pass().DirIndexMask == 0x80; } // runs to the right
 inline T_SampleData& program() { return Sample.Data[Sample.Current]; }
 
 // Carriage count of a machine needle; positions are kept to 16 bits.

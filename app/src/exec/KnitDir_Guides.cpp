@@ -76,8 +76,8 @@ void dir_Stops(const u16* v) { // needle [1] after passes to the right, [2] afte
 
 void dir_Stops_Trap_Speed(const u16* v) {
     if (!is_Guide(v[0])) return;
-    pass().pCarSpeed = &Car_Speed.Trap;
-    pass().YG_Trap_Speed[v[0]] = 1;
+    calc_Pass().pCarSpeed = &Car_Speed.Trap;
+    calc_Pass().YG_Trap_Speed[v[0]] = 1;
     if (YG_All.With_Motor && v[3] == 30) YG[v[0]].State = 0;
     dir_Stops(v);
 }
@@ -156,7 +156,7 @@ void dir_Move(const u16* v, bool relative) {
     move.Relative = relative;
     move.Pos_Needle = relative ? i16(v[2]) : Needle_Model_2_Mac(i16(v[2]));
     const i32 target = relative ? move.Pos_Needle * Cnt.Per_Needle : needle_Pos(move.Pos_Needle);
-    move.Target = i16(target + pass().Dir * speed.Offset * Cnt.Half_Needle);
+    move.Target = i16(target + calc_Pass().Dir * speed.Offset * Cnt.Half_Needle);
     append_Move(yg, move);
 }
 
@@ -238,11 +238,10 @@ void dir_From_Trap(const u16* v) { // then stops as with directive 1
 
 void dir_Trap_Action(const u16* v) { // action [1]; [3] 0: with the second selector
     if (!is_Guide(v[0]) || !machine_has_traps() || v[1] == 3 || v[1] == 4) return;
-    const i32 trap = YG[v[0]].Trap.Num;
-    const i32 index = trap > 128 ? YarnTrap.Nb_R + trap - 128 : trap;
-    if (trap == 0 || trap == 128 || !YarnTrap.TrapMot || index > YarnTrap.Nb_R + YarnTrap.Nb_L) return;
-    YarnTrap.TrapMot[index].Request = v[1];
-    YarnTrap.TrapMot[index].Sel_Choice = v[3] == 0;
+    T_TrapMot* trap = find_TrapMot(YG[v[0]].Trap.Num);
+    if (!trap) return;
+    trap->Request = v[1];
+    trap->Sel_Choice = v[3] == 0;
 }
 
 // While no guide may go out over the fabric, the guide first goes to its waiting needle; a cam guide goes
@@ -278,12 +277,12 @@ void calc_Knit_Dir_33_43(const u16* v, i32 kind) {
     const i32 g = v[0] % 100;
     if (!is_Guide(g)) return;
     T_YG& yg = YG[g];
-    pass().YG_Out_Trap[g] = 1;
+    calc_Pass().YG_Out_Trap[g] = 1;
     yg.FromTrap_Mode = u8(v[3] / 100);
     if (is_YG_type_cam(yg.Type)) return;
     const T_Speed speed = speed_Of(v[3] % 100);
     const i16 needle = Needle_Model_2_Mac(i16(v[2]));
-    const i16 target = i16(needle_Pos(needle) + pass().Dir * speed.Offset * Cnt.Half_Needle);
+    const i16 target = i16(needle_Pos(needle) + calc_Pass().Dir * speed.Offset * Cnt.Half_Needle);
     if (!yg.Trap.Mvt) {
         yg.FromTrap_Request = kind == 43 || v[0] < 101 ? 1 : 2;
         yg.FromTrap_Vel = speed.Vel;

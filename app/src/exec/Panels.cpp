@@ -2,7 +2,6 @@
 #include "Clock.h"
 #include "Log.h"
 #include "batch/Batch.h"
-#include "comm/CmdBuffers.h"
 #include "config/Vocabulary.h"
 #include "devices/LoadUp.h"
 #include "devices/Stitch.h"
@@ -21,11 +20,11 @@
 #include "program/Writer.h"
 #include "records/Adapt.h"
 #include "records/Bus.h"
-#include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Package.h"
 #include "records/RamFile.h"
 #include "sequences/Sequences.h"
+#include <cstdio>
 
 // Guides that the transition may use: those that the old panel does not hold.
 static void find_Free_Guides() {
@@ -223,9 +222,7 @@ void Wait_Adapt_to_Panel(i32 transition) {
     if (!Work.RunCalc) return; // stopped: the end of the work needs the pass as it is
     const i32 current = CmdManage.READ_CurrentIndex;
     if (McState.CarMvt == CAR_MVT_INITIALIZED) {
-        McState.WaitNextBuffer = 0;
-        McState.WaitExtend = 0;
-        McState.WaitAccel = 0;
+        forget_Reversal();
         my_assert_Text(!McState.WaitEvent2Accel, "McState.WaitEvent2Accel == (BOOLEAN)0");
         for (i32 i = 0; i < 100 && current >= 0 && CmdStruct[current].NbAns_Waited > 0; i++) sleep_ms(10);
     }

@@ -1,8 +1,13 @@
 #pragma once
-// Small services around the pass being computed: finding its needle selections, what its cams do, whether
-// guides may go out, and the end of the work after a failure.
+// Questions about the pass being computed: its needle selections, what its cams do, whether guides may go out.
 #include "Types.h"
 #include "records/CmdStruct.h"
+
+// Number of a selector: 8 * system, + 4 back bed, + 2 to the right (direction 0x80), + 1 tuck. From 24 on:
+// transfer selectors.
+constexpr i32 selector_Of(i32 system, bool front, u8 direction, bool tuck) {
+    return 8 * system + (front ? 0 : 4) + (direction ? 2 : 0) + tuck;
+}
 
 // Selection of a selector in the buffer being computed: index in pCmdSel, or -1. front: bed; direction: 0 or
 // 0x80; kind: 0 knit, 1 tuck, 2 and 3 the transfer selectors (system not used).
@@ -14,11 +19,3 @@ bool Get_Selection_Stock(T_CmdSel* copy, i32 system, u8 front, u8 direction, u8 
 i32 Get_Selection_Type(i32 system);     // 1 front bed, 2 back bed, or both
 i32 Report_Dir(i32 buffer, i32 system); // transfer code 0..11; any thread
 i32 yg_output_possible();               // 1 = guides may leave or enter their traps in this pass
-
-// Ends the work: pass 0 on the calculation side, 2 on the reader's. Always 0.
-i32 abort_Work(i32 pass, i32 buffer);
-
-// A broken limit in the program: logs it, stops the carriage, shows alarm 13 and ends the work. The pass is
-// still computed to its end. my_assert_Abort gives the condition, so that callers can leave the table alone.
-void abort_Pass(const char* file, int line, const char* expression);
-#define my_assert_Abort(condition, text) ((condition) ? true : (abort_Pass(__FILE__, __LINE__, text), false))

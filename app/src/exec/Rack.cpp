@@ -2,6 +2,8 @@
 #include "Clock.h"
 #include "Log.h"
 #include "comm/Component_Static.h"
+#include "comm/MT_Generic_Out.h"
+#include "comm/MT_Specific_Carriage.h"
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
 #include "config/Download.h"
@@ -21,12 +23,12 @@
 #include "hmi/HMI_v0.h"
 #include "hmi/HMI_v1.h"
 #include "hmi/Keycode.h"
+#include "program/MDP.h"
 #include "program/RackingMDP.h"
 #include "records/Alarms.h"
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Racking.h"
-#include "records/Screen.h"
 #include "records/Work.h"
 #include "records/YarnGuides.h"
 #include "screens/Service.h"
@@ -35,6 +37,20 @@ constexpr i32 MVT_TIMEOUT = 128; // the motor's own error: it did not arrive
 
 i16 rack_MotPos(i32 value) {
     return static_cast<i16>((value - 100) * Racking.Steps_HalfNeedle / 16 + Racking.Offset);
+}
+
+i16 rack_MotPos(const T_CmdRacking& racking) {
+    return static_cast<i16>(rack_MotPos(racking.Value) +
+                            get_ParamValue(static_cast<u16>(racking.Correction)));
+}
+
+T_CmdEntry* cmd_Rack_Shock_Off(i32 Pass, i32 StructIndex) {
+    const u64 Boards = boards_of(Racking.Front ? CAR_BOARD_ENC_F : CAR_BOARD_ENC_B);
+    return cmd_Enable_Shock(Pass, StructIndex, Boards, 0, POS_NOW, 0);
+}
+T_CmdEntry* cmd_Rack_Move(i32 Pass, i32 StructIndex, u8 Function, i16 Target) {
+    return cmd_MoveMot(Pass, StructIndex, boards_of(RACK_MOT), Function, RACK_MOT, POS_NOW, Target,
+                       static_cast<u16>(Racking.Vel), RACK_MOT_RAMP, 0);
 }
 
 // ---- Settings

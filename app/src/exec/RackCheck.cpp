@@ -3,15 +3,15 @@
 // the carriage position is right, the difference of front and back where the beds really stand. One good
 // measurement of the two is enough.
 #include "Log.h"
-#include "comm/CmdBuffers.h"
-#include "comm/MT_Generic_Event.h"
 #include "comm/MT_Specific_Carriage.h"
 #include "comm/Messages.h"
 #include "comm/MsgPools.h"
 #include "config/Vocabulary.h"
 #include "core/Alarms.h"
+#include "devices/Device.h"
 #include "exec/CarriageSecurity.h"
 #include "exec/Selections.h"
+#include "program/Image.h"
 #include "records/Machine.h"
 #include "records/Racking.h"
 #include <algorithm>
@@ -35,10 +35,12 @@ void calc_CheckRacking(T_CmdEntry** tail) {
     check = {};
     for (T_Point* point : {&check.Front_1, &check.Back_1, &check.Front_2, &check.Back_2}) point->Meas = 1;
     const bool toRight = pass.DirIndexMask != 0;
-    if (pass.CarPos_R == 32767 || pass.CarPos_L == -32768 || pass.Kind == (toRight ? 10 : 9)) return;
+    if (pass.CarPos_R == NO_POS_R || pass.CarPos_L == NO_POS_L ||
+        pass.Kind == (toRight ? STEP_EMPTY_RIGHT : STEP_EMPTY_LEFT))
+        return;
 
     Racking.Num_Tot_Pass++;
-    const i32 perNeedle = Cnt.Per_Needle, gauge = Mc.Gauge, inch = gauge * perNeedle;
+    const i32 perNeedle = Cnt.Per_Needle, gauge = Mc.Gauge, inch = cnt_per_Inch();
     const i32 racked = (pass.Racking.Value - 100 + 1) / 2;
     const i32 last = Mc.NbNeedles + Sel_All.SelCnt_Dist - 1;
     const i32 start = toRight ? pass.CarPos_L - inch : pass.CarPos_R + inch;
@@ -55,16 +57,13 @@ void calc_CheckRacking(T_CmdEntry** tail) {
     if (tooShort) return;
     check.Pending = 1;
 
-    const auto add = [&](T_CmdEntry* cmd, T_CmdHandler handler) {
-        cmd->pFn_AnsOK = cmd->pFn_AnsErr = handler;
-        if (*tail) (*tail)->pCmd_Next = cmd;
-        *tail = cmd;
-    };
     const auto ask = [&](u16 counter, const T_Point& point, i32 position, T_CmdHandler handler) {
         const i32 offset = counter == SEL_COUNT_F ? Sel_All.Offset_F : Sel_All.Offset_B;
-        add(cmd_getActCnt_OnSelCnt(0, buffer, Component[counter].Mask, counter, static_cast<u16>(position),
-                                   static_cast<u16>(point.Needle + offset)),
-            handler);
+        T_CmdEntry* cmd =
+            cmd_getActCnt_OnSelCnt(0, buffer, Component[counter].Mask, counter, static_cast<u16>(position),
+                                   static_cast<u16>(point.Needle + offset));
+        cmd->pFn_AnsOK = cmd->pFn_AnsErr = handler;
+        append_Cmd(tail, cmd);
     };
     const i32 second = from + way * inch / 4;
     ask(SEL_COUNT_F, check.Front_1, POS_REVERSAL + 1, manage_CheckRacking);
@@ -73,16 +72,14 @@ void calc_CheckRacking(T_CmdEntry** tail) {
         ask(SEL_COUNT_B, check.Back_1, POS_REVERSAL + 1, manage_CheckRacking);
         ask(SEL_COUNT_B, check.Back_2, second, manage_CheckRacking2);
     }
-    add(cmd_getEvent_Count(0, buffer, Component[CAR_MOT].Mask, static_cast<u16>(from + way * 3 * inch)),
-        manage_CheckRacking_ActCntOut);
+    append_Event(tail, from + way * 3 * inch, manage_CheckRacking_ActCntOut)->pFn_AnsErr =
+        manage_CheckRacking_ActCntOut;
 }
 
 // ---- Answers, bus reader
 
-static T_CmdStruct& executed() { return CmdStruct[CmdManage.READ_CurrentIndex]; }
-
 static i32 hysteresis() {
-    return executed().DirIndexMask ? Racking.Checking_Hysteresis_LR : Racking.Checking_Hysteresis_RL;
+    return running_Pass().DirIndexMask ? Racking.Checking_Hysteresis_LR : Racking.Checking_Hysteresis_RL;
 }
 
 u8 is_Pos_not_ok(u16 reading, u16 asked) {
@@ -102,11 +99,11 @@ u8 is_racking_not_ok(u16 front, u16 back, u16 frontAsked, u16 backAsked, i32 ask
 
 static i32 asked_Racking() {
     const i16 zero = Racking.Offset_Init == -32768 ? Racking.Offset : Racking.Offset_Init;
-    return executed().Racking.MotPos - zero;
+    return running_Pass().Racking.MotPos - zero;
 }
 
 static void fail(const char* text, u16 alarm) {
-    executed().Racking.Check.Pending = 0;
+    running_Pass().Racking.Check.Pending = 0;
     appllog_rack_checking_error(text);
     stop_Carriage();
     manage_Disp_Alarm_Ins_Appl(alarm);
@@ -118,11 +115,11 @@ struct T_Counters { // answers and failures of one point in one direction
 };
 }
 #define COUNTERS(point)                                                                                      \
-    (executed().DirIndexMask ? T_Counters{Racking.point##_LR_Rx, Racking.point##_LR_NotOK}                   \
-                             : T_Counters{Racking.point##_RL_Rx, Racking.point##_RL_NotOK})
+    (running_Pass().DirIndexMask ? T_Counters{Racking.point##_LR_Rx, Racking.point##_LR_NotOK}               \
+                                 : T_Counters{Racking.point##_RL_Rx, Racking.point##_RL_NotOK})
 
 static i32 take_Reading(T_CmdEntry* cmd, bool second) {
-    auto& check = executed().Racking.Check;
+    auto& check = running_Pass().Racking.Check;
     T_Point& front = second ? check.Front_2 : check.Front_1;
     T_Point& back = second ? check.Back_2 : check.Back_1;
     u8& posOk = second ? check.Pos2_Ok : check.Pos1_Ok;
@@ -195,7 +192,7 @@ i32 manage_CheckRacking_ActCntOut(T_CmdEntry* cmd) {
         LOG_ERROR("Ans_Error_Checkout = %i", msg_of(cmd->Msg_Ans)->Function);
         return 0;
     }
-    auto& check = executed().Racking.Check;
+    auto& check = running_Pass().Racking.Check;
     if (!check.Pending) return 0;
     for (T_Point* point : {&check.Front_1, &check.Back_1, &check.Front_2, &check.Back_2}) point->Rx = 0;
     fail("Erreur TIMEOUT", APPL_PASS);
@@ -213,7 +210,7 @@ static void log_Counters(const char* direction, i32 n, i32 front, i32 frontRx, i
 }
 
 void appllog_rack_checking_error(const char* text) {
-    const auto& check = executed().Racking.Check;
+    const auto& check = running_Pass().Racking.Check;
     const i32 asked = asked_Racking();
     // What the back counter should have read, had the beds stood right.
     const i32 steps = Racking.Steps_HalfNeedle / 16 + asked;
@@ -231,7 +228,7 @@ void appllog_rack_checking_error(const char* text) {
     log_Counters("RL", 2, OF_POINT(Front_2, RL), OF_POINT(Back_2, RL));
     log_Counters("LR", 1, OF_POINT(Front_1, LR), OF_POINT(Back_1, LR));
     log_Counters("LR", 2, OF_POINT(Front_2, LR), OF_POINT(Back_2, LR));
-    LOG_ERROR("    Dir : %s", executed().DirIndexMask ? "LR" : "RL");
+    LOG_ERROR("    Dir : %s", running_Pass().DirIndexMask ? "LR" : "RL");
     LOG_ERROR("       Delta_Pos_Max       = %i", Racking.Delta_Pos_Max);
     LOG_ERROR("       Delta_Rack_Max_max  = %i", Racking.Delta_Rack_Max_max);
     LOG_ERROR("MEASURMENT_1");

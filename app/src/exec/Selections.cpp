@@ -1,8 +1,6 @@
 #include "exec/Selections.h"
 #include "Clock.h"
 #include "Log.h"
-#include "comm/CmdBuffers.h"
-#include "comm/Component_Static.h"
 #include "comm/MT_Conf.h"
 #include "comm/MT_Errors.h"
 #include "comm/MT_Specific_Carriage.h"
@@ -39,7 +37,6 @@ const char* const SELECTORS_TABLE_Names[NB_SELECTOR_NAMES] = {
 // Within a system, and among the transfer selectors: 0 to 3 front bed, 4 to 7 back; 2, 3, 6, 7 to the right.
 static bool is_Back(i32 selector) { return selector % 8 >= 4; }
 static bool is_ToRight(i32 selector) { return selector & 2; }
-static bool with_Transfer_Selectors() { return Mc.DEZ_Type == 43 || Mc.DEZ_Type == 49; }
 static i32 nb_Selectors() { return Sel_All.NbSelectors + Sel_All.NbSelectors_p; }
 
 // ---- Settings
@@ -72,7 +69,7 @@ i32 init_Variables_Selector() {
     if (YarnTrap.With_OnBed && !YG_All.With_Motor)
         (Racking.Front ? Sel_All.Offset_B : Sel_All.Offset_F) = YarnTrap.Nb_R;
     my_assert_Text(read_Settings({"Selection", "Conf"}, CONF) == 0, "Status == 0");
-    Sel_All.NbSelectors_p = with_Transfer_Selectors() ? 8 : 0;
+    Sel_All.NbSelectors_p = has_Ten_Cams() ? 8 : 0;
     Sel_All.NbSelectors = Sel_All.NbSelectors_p ? 24 : 8 * System.Nb;
     delete[] Selector;
     Selector = new (std::nothrow) T_Selector[static_cast<size_t>(nb_Selectors())];
@@ -130,7 +127,7 @@ static T_PageLine line_Shift(i32 comment, i32 selector, i32 param) {
     line.Get = [=] { return Selector[selector].SelCnt_Shift + more; };
     line.Set = [=](i32 value) {
         Selector[selector].SelCnt_Shift = value - more;
-        if (!with_Transfer_Selectors()) Selector[selector + 4].SelCnt_Shift = value - more; // back bed alike
+        if (!has_Ten_Cams()) Selector[selector + 4].SelCnt_Shift = value - more; // back bed alike
     };
     return line;
 }
@@ -153,7 +150,7 @@ u16 ctrl_Conf_Selectors(u8* restart) {
         line_Value(288, Sel_All.Offset_F, -distance, distance).any_answer(),
         line_Value(289, Sel_All.Offset_B, -distance, distance).any_answer(),
     };
-    const bool all = with_Transfer_Selectors();
+    const bool all = has_Ten_Cams();
     for (i32 i = 0; i < 8 * System.Nb; i++) {
         if (all)
             lines.push_back(line_Shift(681 + i % 8, i, i / 8 + 1));

@@ -1,5 +1,4 @@
 // Brings the knitting devices into their start state before a run, one line of the screen for each.
-#include "batch/Batch.h"
 #include "comm/Component_Static.h"
 #include "comm/StaticExchange.h"
 #include "config/Vocabulary.h"
@@ -9,7 +8,6 @@
 #include "devices/Sinker.h"
 #include "devices/Stitch.h"
 #include "devices/SystCams.h"
-#include "devices/YarnGuides.h"
 #include "devices/YarnTraps.h"
 #include "exec/BatteryRun.h"
 #include "exec/Executer.h"
@@ -70,8 +68,7 @@ static void init_Trap_Motors(i32* line) {
 }
 
 i32 init_Tricotage(i32* line) {
-    McState.WaitExtend = 0;
-    McState.WaitAccel = 0;
+    forget_Reversal();
     McState.WaitEvent2Accel = 0;
     McState.Decel_OtherSide = 0;
     set_AutoStartEndPanel_2B_Done(0);

@@ -174,7 +174,7 @@ void Update_Sub_Icon_Menu(i32 menu) {
     if (DFB_Nb_isub <= START_STOP) return; // no icons on a terminal
     const auto& theme = Theme.SubIcons;
     const auto& img = theme.Img;
-    const bool special = Mc.DEZ_Type == 43 || Mc.DEZ_Type == 49, running = is_Machine_Running();
+    const bool special = has_Ten_Cams(), running = is_Machine_Running();
     std::vector<T_SubIcon> icons = sub_Icons(menu, special);
     icons.resize(NB_SUB, {0, false});
     for (i32 i = 0; i < NB_SUB; i++) {

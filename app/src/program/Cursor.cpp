@@ -112,8 +112,8 @@ static i32 walk(i32 pos, bool first, u8* served) {
         i32 at = step.Pos + 5;
         u8 tag;
         for (u16 value; next_Triple(step, &at, &tag, &value);) {
-            if (tag == 1) level.Call_Seq = value;
-            if (tag == 2) level.Repeat_Nb = value;
+            if (tag == TAG_CALLED) level.Call_Seq = value;
+            if (tag == TAG_REPEATS) level.Repeat_Nb = value;
         }
         i32 called = sequence_Start(level.Call_Seq);
         if (called < 0 || Work.CurrentLevel >= 4 || (!first && !repeat_Count(level))) continue;
@@ -175,16 +175,16 @@ void Read_DEZ_Next_Stitch_Value() {
     T_Saved_Cursor here = save_Cursor();
     u8 served = 0;
     i32 more = walk(next_Pos(Work.Level[Work.CurrentLevel]), false, &served);
-    T_CmdStruct& pass = CmdStruct[CmdManage.CALC_CurrentIndex];
+    T_CmdStruct& pass = calc_Pass();
     for (i32 s = 0; s < System.Nb; s++) pass.S[s].Stitch_F.Next_Set = pass.S[s].Stitch_B.Next_Set = 0;
     T_Step step;
     if (more && read_Step(Work.Level[Work.CurrentLevel].Step_Pos, &step) == 1) {
         i32 at = step.Pos + 5;
         u8 tag;
         for (u16 value; next_Triple(step, &at, &tag, &value);) {
-            i32 s = (tag - 30) / 27, kind = (tag - 30) % 27;
-            if (tag < 30 || s >= System.Nb || (kind != 17 && kind != 18)) continue;
-            T_CmdStitch& stitch = kind == 17 ? pass.S[s].Stitch_F : pass.S[s].Stitch_B;
+            const i32 s = tag_System(tag), what = tag_What(tag);
+            if (s < 0 || s >= System.Nb || (what != SYSTEM_STITCH_F && what != SYSTEM_STITCH_B)) continue;
+            T_CmdStitch& stitch = what == SYSTEM_STITCH_F ? pass.S[s].Stitch_F : pass.S[s].Stitch_B;
             stitch.Next_Value = i16(value);
             stitch.Next_Set = 1;
         }

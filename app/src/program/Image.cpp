@@ -69,7 +69,7 @@ i32 read_Step(i32 pos, T_Step* step) {
 bool next_Triple(const T_Step& step, i32* pos, u8* tag, u16* value) {
     T_ImageReader triples(*pos, step.Pos + 4 + step.Len);
     *tag = triples.byte();
-    if (!triples.Ok || *tag == 0xFF) return false;
+    if (!triples.Ok || *tag == TAG_END) return false;
     *value = triples.word();
     *pos = triples.Pos;
     return triples.Ok;

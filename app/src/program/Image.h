@@ -58,6 +58,40 @@ constexpr bool is_Pass_Step(u8 kind) {
     return kind == STEP_LEFT || kind == STEP_RIGHT || kind == STEP_EMPTY_LEFT || kind == STEP_EMPTY_RIGHT;
 }
 
+// Tags of a step's triples. A cycle names the sequence it calls and how often.
+enum : u8 { TAG_CALLED = 1, TAG_REPEATS = 2, TAG_END = 0xFF };
+// A pass: what holds for all of it ...
+enum : u8 {
+    TAG_SPEED = 5,
+    TAG_RACKING = 7,
+    TAG_TAKEDOWN = 13,
+    TAG_TAKEDOWN_LOW = 14,
+    TAG_RACKING_CORRECTION = 15,
+    TAG_LOADUP = 140,
+    TAG_RACKING_OVERSHOOT = 143
+};
+// ... and for each knitting system a block of tags.
+enum T_SystemTag : u8 {
+    SYSTEM_GUIDES_1 = 0, // the program's guides 1 to 10, a bit each
+    SYSTEM_KNIT_F = 1,   // selections
+    SYSTEM_TUCK_F = 5,
+    SYSTEM_KNIT_B = 9,
+    SYSTEM_TUCK_B = 13,
+    SYSTEM_STITCH_F = 17,
+    SYSTEM_STITCH_B = 18,
+    SYSTEM_GUIDES_11 = 22, // 11 to 26
+    SYSTEM_GUIDES_27 = 23, // 27 to 32
+    SYSTEM_TRANSFER = 26
+};
+constexpr i32 TAG_SYSTEMS = 30, TAGS_A_SYSTEM = 27;
+constexpr i32 tag_of(i32 system, T_SystemTag what) { return TAG_SYSTEMS + TAGS_A_SYSTEM * system + what; }
+// System 0 to 2 of a tag, -1 = it belongs to none; and what it says of it.
+constexpr i32 tag_System(u8 tag) {
+    return tag < TAG_SYSTEMS || tag >= TAG_SYSTEMS + 3 * TAGS_A_SYSTEM ? -1
+                                                                       : (tag - TAG_SYSTEMS) / TAGS_A_SYSTEM;
+}
+constexpr T_SystemTag tag_What(u8 tag) { return T_SystemTag((tag - TAG_SYSTEMS) % TAGS_A_SYSTEM); }
+
 // The step whose number word stands at pos: 1, 0 when the sequence ends there (Next = behind its end word),
 // -1 when it is damaged.
 i32 read_Step(i32 pos, T_Step* step);

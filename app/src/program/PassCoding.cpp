@@ -1,6 +1,7 @@
 #include "program/PassCoding.h"
 #include "Log.h"
 #include "devices/YarnGuides.h"
+#include "program/Image.h"
 #include "program/Writer.h"
 #include "records/Machine.h"
 #include <algorithm>
@@ -100,13 +101,13 @@ void CodePassNoClear(PassType* pass, i32 sequence) {
         code(tag, value);
         return true;
     };
-    code_Set(7, pass->Racking);
-    code_Set(15, pass->RackCorr);
-    code_Set(5, pass->Speed);
-    code_Set(13, pass->TakeDown);
+    code_Set(TAG_RACKING, pass->Racking);
+    code_Set(TAG_RACKING_CORRECTION, pass->RackCorr);
+    code_Set(TAG_SPEED, pass->Speed);
+    code_Set(TAG_TAKEDOWN, pass->TakeDown);
     for (i32 s = 1; s <= System.Nb; s++) {
         const auto& system = pass->S[s];
-        const i32 base = 27 * s + 3; // tag = base + kind of the value
+        const auto tag = [s](T_SystemTag what) { return tag_of(s - 1, what); };
         u8 guides[YG_MAX] = {};
         bool any = false;
         for (i32 i = 1; i <= YG_All.Nb; i++) {
@@ -118,18 +119,18 @@ void CodePassNoClear(PassType* pass, i32 sequence) {
         if (any) {
             u16 words[3];
             CodeGfs(guides, &words[0], &words[1], &words[2]);
-            code(base, words[0]);
-            if (words[1]) code(base + 22, words[1]);
-            if (words[2]) code(base + 23, words[2]);
+            code(tag(SYSTEM_GUIDES_1), words[0]);
+            if (words[1]) code(tag(SYSTEM_GUIDES_11), words[1]);
+            if (words[2]) code(tag(SYSTEM_GUIDES_27), words[2]);
         }
-        code_Set(base + 17, system.Stitch_F);
-        code_Set(base + 18, system.Stitch_B);
-        bool selects = code_Set(base + 1, system.Sel_KN_F);
-        selects |= code_Set(base + 5, system.Sel_TU_F);
-        selects |= code_Set(base + 9, system.Sel_KN_B);
-        selects |= code_Set(base + 13, system.Sel_TU_B);
+        code_Set(tag(SYSTEM_STITCH_F), system.Stitch_F);
+        code_Set(tag(SYSTEM_STITCH_B), system.Stitch_B);
+        bool selects = code_Set(tag(SYSTEM_KNIT_F), system.Sel_KN_F);
+        selects |= code_Set(tag(SYSTEM_TUCK_F), system.Sel_TU_F);
+        selects |= code_Set(tag(SYSTEM_KNIT_B), system.Sel_KN_B);
+        selects |= code_Set(tag(SYSTEM_TUCK_B), system.Sel_TU_B);
         if (selects) Adapt.Before_Knit = 0;
-        if (system.Code) code(base + 26, system.Code);
+        if (system.Code) code(tag(SYSTEM_TRANSFER), system.Code);
     }
 
     CodedSeq* coded = new CodedSeq{pass->Direction ? 1 : 0, pass->NbDir, nullptr, position - 1, nullptr};
@@ -151,8 +152,8 @@ void CodePass(PassType* pass, i32 sequence) {
 
 void CodeCycle(i32 count, i32 called, i32 sequence) {
     my_assert_Text(called >= 0 && called < 20 && sequence >= 0 && sequence < 20, "SeqNr < 20");
-    CodeValue(1, 2, count);
-    CodeValue(4, 1, called);
+    CodeValue(1, TAG_REPEATS, count);
+    CodeValue(4, TAG_CALLED, called);
     Adapt.Seq_Repeat[called] = count;
     StepType* step = new StepType{0, 6, nullptr, {}, nullptr};
     std::copy_n(Adapt.Code_Buf.begin(), 6, step->Data);

@@ -24,7 +24,7 @@ static bool is_Step_Sound(const T_Step& step) {
     u8 tag;
     for (u16 value; next_Triple(step, &pos, &tag, &value);) {
     }
-    return tag == 0xFF;
+    return tag == TAG_END;
 }
 
 i32 find_SeqNext() {
@@ -51,7 +51,7 @@ static u8 count_Levels(i32 sequence, u8 left, std::vector<u8>& known) {
         i32 called = 0, at = step.Pos + 5;
         u8 tag;
         for (u16 value; next_Triple(step, &at, &tag, &value);)
-            if (tag == 1) called = value;
+            if (tag == TAG_CALLED) called = value;
         u8 below = count_Levels(called, u8(left - 1), known);
         if (!below) return 0;
         levels = std::max<u8>(levels, u8((below & 0x7F) + 1));
@@ -89,10 +89,17 @@ i32 read_SeqPos() {
 
 // Racking, yarn guides or needle selections: the pass does something.
 static bool is_Working_Tag(u8 tag) {
-    if (tag == 7) return true;
-    if (tag < 30 || tag > 137) return false;
-    i32 kind = tag < 57 ? tag - 30 : tag < 84 ? tag - 57 : tag - 84;
-    return kind == 0 || kind == 1 || kind == 5 || kind == 9 || kind == 13 || kind == 22;
+    if (tag == TAG_RACKING) return true;
+    if (tag_System(tag) < 0) return false;
+    switch (tag_What(tag)) {
+    case SYSTEM_GUIDES_1:
+    case SYSTEM_GUIDES_11:
+    case SYSTEM_KNIT_F:
+    case SYSTEM_TUCK_F:
+    case SYSTEM_KNIT_B:
+    case SYSTEM_TUCK_B: return true;
+    default: return false;
+    }
 }
 
 void mark_EmptyTraverses() {
@@ -105,7 +112,7 @@ void mark_EmptyTraverses() {
             u8 tag;
             for (u16 value; next_Triple(step, &at, &tag, &value) && !is_Working_Tag(tag);) {
             }
-            if (tag != 0xFF) continue;
+            if (tag != TAG_END) continue;
             DEZ.CurrentPos = step.Pos + 4;
             write_Byte(step.Kind == STEP_LEFT ? STEP_EMPTY_LEFT : STEP_EMPTY_RIGHT);
         }

@@ -217,8 +217,9 @@ static void find_First_Row() {
         i32 pos = step.Pos + 5;
         u8 tag;
         for (u16 value; next_Triple(step, &pos, &tag, &value);) {
-            i32 kind = tag < 57 ? tag - 30 : tag < 84 ? tag - 57 : tag - 84;
-            if (tag < 30 || tag > 137 || (kind != 1 && kind != 9) || !sel.Set || value > sel.NumMax) continue;
+            const i32 what = tag_What(tag);
+            if (tag_System(tag) < 0 || (what != SYSTEM_KNIT_F && what != SYSTEM_KNIT_B)) continue;
+            if (!sel.Set || value > sel.NumMax) continue;
             const T_SelSet& set = sel.Set[value];
             sel.FirstRow_Offset = std::min(sel.FirstRow_Offset, set.First);
             sel.FirstRow_Length = u16(std::max(set.First + set.NbNeedles, end) - sel.FirstRow_Offset);

@@ -14,6 +14,7 @@ struct T_Component {
     Atomic<T_ComponentHandler> Callback = nullptr; // called by the bus reader on an event of its input
 };
 inline T_Component Component[NB_COMPONENT_NAMES];
+inline u64 boards_of(i32 ID_St) { return Component[ID_St].Mask; }
 
 constexpr i32 NOT_OPEN = -10; // of a descriptor
 struct T_Slave {

@@ -115,6 +115,8 @@ struct T_CmdSel { // one needle selection
 };
 constexpr i32 NB_CMD_SEL = 16;
 
+constexpr i16 NO_POS_R = 32767, NO_POS_L = -32768; // bounds of a pass that needs no needle
+
 // What holds from pass to pass until a directive changes it; also part of the saved panel.
 struct T_Course {
     i16 Needle_R = -1, Needle_L = -1; // needle bounds of the fabric
@@ -189,12 +191,12 @@ struct T_CmdStruct : T_Course {
     i32 Row_Index = 0;
     T_TrapSaved Trap[33];
 
-    T_CmdSel pCmdSel[NB_CMD_SEL];            // bound every append
-    i16 CarPos_R = 32767, CarPos_L = -32768; // lowest, highest count of the pass
-    i16 SelPos_R = 32767, SelPos_L = -32768; // the same from the selections only
-    Atomic<u8> Decel_Set;                    // the deceleration event is in the pass
-    u8 Extended = 0;                         // the travel was extended
-    Atomic<i16> NbAns_BeforeAccel;           // answers required before the carriage accelerates
+    T_CmdSel pCmdSel[NB_CMD_SEL];                 // bound every append
+    i16 CarPos_R = NO_POS_R, CarPos_L = NO_POS_L; // lowest, highest count of the pass
+    i16 SelPos_R = NO_POS_R, SelPos_L = NO_POS_L; // the same from the selections only
+    Atomic<u8> Decel_Set;                         // the deceleration event is in the pass
+    u8 Extended = 0;                              // the travel was extended
+    Atomic<i16> NbAns_BeforeAccel;                // answers required before the carriage accelerates
     T_CmdEntry *pCmdAccel = nullptr, *pCmdAccel_Curr = nullptr; // chain before the acceleration, its tail
     Atomic<i16> NbAns_Waited;                                   // changes under mutex_NbAns_Waited
     T_CmdEntry* pCmd_FromTrap_Last = nullptr;                   // last guide move out of a trap
@@ -215,7 +217,9 @@ struct T_CmdManage {
 };
 inline T_CmdManage CmdManage;
 
-inline T_CmdStruct& calc_Pass() { return CmdStruct[CmdManage.CALC_CurrentIndex]; } // C: being calculated
+inline T_CmdStruct& calc_Pass() { return CmdStruct[CmdManage.CALC_CurrentIndex]; }    // C: being calculated
+inline T_CmdStruct& running_Pass() { return CmdStruct[CmdManage.READ_CurrentIndex]; } // under the carriage
+inline T_CmdStruct& next_Pass() { return CmdStruct[CmdManage.READ_NextIndex]; }       // handed over
 
 struct T_EventManage { // an event for a screen or a waiting loop to pick up
     Atomic<u8> Event;  // stored last

@@ -17,6 +17,8 @@ struct T_Mc {
     } User;
 };
 inline T_Mc Mc;
+// Ten cams a system, and selectors of their own for transfers.
+inline bool has_Ten_Cams() { return Mc.DEZ_Type == 43 || Mc.DEZ_Type == 49; }
 
 struct T_Cnt {       // the carriage counter
     u16 ID_Cnt = 76; // position counter: 76, or 77 when the front bed racks

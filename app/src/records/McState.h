@@ -16,8 +16,8 @@ struct T_McState {
     Atomic<i32> SecIn_State; // open covers, a bit each
     Atomic<u8> Battery_With;
     Atomic<u8> DirMask = 255;            // direction 0, 0x80; 255 unknown
-    Atomic<i32> CarMode;                 // 0 stop, 1 manual, 2 automatic
-    Atomic<i32> CarMvt;                  // 0 stopped, 3 stopping, 5 initialised, else moving
+    Atomic<i32> CarMode;                 // CAR_MODE_..., below
+    Atomic<i32> CarMvt;                  // CAR_MVT_..., below
     Atomic<u8> Decel_OtherSide;          // the reversal found no next buffer
     Atomic<u8> Decel_Reversal;           // decelerate for a reversal, not for the end
     Atomic<u8> WaitNextBuffer;           // the reversal waits for a buffer
@@ -43,5 +43,8 @@ struct T_McState {
 inline T_McState McState;
 
 constexpr i32 CAR_MODE_STOP = 0, CAR_MODE_MANUAL = 1, CAR_MODE_AUTO = 2;
+constexpr i32 CAR_MVT_STOP = 0, CAR_MVT_MOVING = 1, CAR_MVT_STOPPING = 3;
+constexpr i32 CAR_MVT_TO_INIT = 4;     // on the way to the init sensor, where it parks
+constexpr i32 CAR_MVT_INITIALIZED = 5; // parked there
 // The operator may switch devices by hand.
 inline bool carriage_Stands() { return McState.Run && McState.CarMode == CAR_MODE_STOP; }

@@ -5,6 +5,15 @@
 #include "Types.h"
 #include "records/CmdStruct.h"
 
+// Bits of Work.Stop.
+constexpr u8 STOP_NOW = 0x01;          // the pass loop ends at its next check, then the run
+constexpr u8 STOP_REPEAT_INNER = 0x02; // leave the running repeat at the end of its current run
+constexpr u8 STOP_PIECE = 0x04;        // stop at the end of the piece or panel
+constexpr u8 STOP_BATCH = 0x08;        // stop when the run through the panel list is complete
+constexpr u8 STOP_PRODUCTION = 0x10;   // network production: stop after this panel
+constexpr u8 STOP_REPEAT_OUTER = 0x20; // leave the outermost repeat
+constexpr u8 STOP_AND_RESTART = 0x40;  // network production: stop, then start again
+
 struct T_Work {
     Atomic<u8> RunCalc; // run the prepared work
     Atomic<u8> RunBattery_With, RunBattery_Enable, RunBattery_Activated, SavedPanel_State;
@@ -38,7 +47,7 @@ struct T_Work {
     Atomic<u8> First_Run; // first run after the machine initialisation
     Atomic<u8> PressOn, WithComb, Sample, PressOff, PressOff_Mode; // kind of the run, one is set
     Atomic<i32> Mode_Run;
-    Atomic<u8> Stop;       // stop bits 0x01..0x40, see Executer.h; change with fetch_or and fetch_and only
+    Atomic<u8> Stop;       // STOP_... bits; change with fetch_or and fetch_and only
     Atomic<u8> Stop_Decel; // the stop deceleration is under way
     u8 PressOff_Next = 0;  // press-off follows in the same run
     Atomic<u16> Row_Count;

@@ -35,6 +35,10 @@ struct T_YarnTrap {
     T_TrapMot* TrapMot = nullptr; // Nb_R + Nb_L + 1 entries: i = trap i; Nb_R + j = trap 128 + j
 };
 inline T_YarnTrap YarnTrap;
+inline T_TrapMot* find_TrapMot(i32 trap) { // null = there is no such trap
+    const i32 i = trap > 128 ? YarnTrap.Nb_R + trap - 128 : trap;
+    return YarnTrap.TrapMot && i > 0 && i <= YarnTrap.Nb_R + YarnTrap.Nb_L ? &YarnTrap.TrapMot[i] : nullptr;
+}
 
 struct T_YarnPick {
     i32 Offset_R = 0, Offset_L = 0; // mm from the bed end

@@ -1,0 +1,128 @@
+// The first pass of a program sets the machine in motion, or arms it for the operator's AUTO.
+#include "Log.h"
+#include "comm/CmdNow.h"
+#include "comm/SelTransfer.h"
+#include "config/Vocabulary.h"
+#include "core/PowerInputs.h"
+#include "devices/Comb.h"
+#include "devices/Sinker.h"
+#include "devices/SystCams.h"
+#include "devices/TakeDown.h"
+#include "exec/CarriageButtons.h"
+#include "exec/CarriageManage.h"
+#include "exec/CarriageSecurity.h"
+#include "exec/Executer.h"
+#include "exec/Rack.h"
+#include "exec/TakeDownPull.h"
+#include "network/Network.h"
+#include "records/Fabric.h"
+#include "records/Knitting.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include "records/Racking.h"
+#include "screens/Service.h"
+#include <algorithm>
+
+// What a builder with two ends makes.
+template <class Build> static void add_Built(i32 buffer, T_Chain& chain, Build build) {
+    T_CmdEntry *first = nullptr, *last = nullptr;
+    build(0, buffer, &first, &last);
+    chain.add(first);
+}
+
+static void chain_Racking(i32 buffer, T_Chain& chain) {
+    chain.add(cmd_Rack_Shock_Off(0, buffer));
+    chain.add(cmd_Rack_Move(0, buffer, 0, CmdStruct[buffer].Racking.MotPos));
+}
+
+// The first pass of a run: everything is watched from now on, and the operator starts the carriage.
+static void arm(i32 buffer, T_Chain& chain) {
+    Work.First_Run = 0;
+    McState.Sec_Clear = 1;
+    McState.SecIn_State = 0;
+    chain.add(cmd_ResetErr_Internal(0, buffer, Broadcast[CAN_A].Mask, 0));
+    add_Built(buffer, chain, cmd_InsSecurity_Run);
+    if (ALIM_FAULT_Ctrl) add_Built(buffer, chain, cmd_InsSecurity_AlimCtrl);
+    for (i32 i = 0; i < SystCams.Nb; i++) SystCams.State[i] = 0;
+    cmd_InsSecurity_Run_SystCams(0, buffer, &chain.pFirst, &chain.pLast);
+    cmd_InsSecurity_Run_Sinker(0, buffer, &chain.pFirst, &chain.pLast);
+    add_Built(buffer, chain, cmd_InsCtrl_ManAuto_Buttons);
+    add_Built(buffer, chain, cmd_InsCtrl_TkDwUp_Buttons);
+    chain_Racking(buffer, chain);
+}
+
+// A further program of the run: the carriage goes on in the mode it is in.
+static void go_On(i32 buffer, T_Chain& chain) {
+    const T_CmdStruct& pass = CmdStruct[buffer];
+    chain_Racking(buffer, chain);
+    if (NC_Adaptation() || get_Stop_And_Restart()) add_Built(buffer, chain, cmd_InsCtrl_ManAuto_Buttons);
+    const i32 mode = McState.CarMode;
+    if (mode == CAR_MODE_STOP) return;
+    McState.Decel_Reversal = 1;
+    if (!pass.pCmdAccel) {
+        my_assert_Text(mode == CAR_MODE_AUTO || mode == CAR_MODE_MANUAL, "0");
+        const i16 speed = mode == CAR_MODE_AUTO ? pass.pCarSpeed->Value : Car_Speed.Vel_Man;
+        chain.add(cmd_Car_Speed(0, buffer, pass.DirIndexMask, speed, get_Ramp_Mode()));
+    }
+    if ((!Comb.Enable || (TkDw_Up.Closed && TkDw_Up.Speed_State != -1)) && pass.pTkDw_Up) {
+        const i16 value = pass.pTkDw_Up->Value;
+        chain.add(cmd_TkDw_Up_Speed(0, buffer, 0, get_TkDw_Up_Speed(value)));
+        TkDw_Up.Speed_State = update_TkDw_Up_State(value);
+    }
+    McState.CarMvt = CAR_MVT_MOVING;
+}
+
+// The comb over the needle bed or in the fabric goes down with the first pass.
+static void chain_Comb_Down(i32 buffer, T_Chain& chain) {
+    const T_CmdStruct& pass = CmdStruct[buffer];
+    if (!Comb.With || !Comb.Enable || Comb.State == 0 || Comb.State == 5 || !pass.Comb_With) return;
+    const u16 torque = static_cast<u16>(Mc.NbNeedles * pass.pComb->Value / 200);
+    chain.add(cmd_Out(0, buffer, COMB_DIR_H1, 0));
+    chain.add(cmd_Watch(0, buffer, COMB_INIT_H1, 1, 0x80, ANSWER_WANTED));
+    Component[COMB_INIT_H1].Callback = manage_Comb_Pos_Down;
+    chain.add(cmd_setOut_Analog(0, buffer, boards_of(COMB_MOT_H1), 0, COMB_MOT_H1, POS_NOW,
+                                std::min<u16>(torque, 4000)));
+    TkDw_Up.Closed = 0;
+}
+
+static i32 move_Comb(u8 restored) {
+    if (!(Work.Sample || Work.PressOn) || !Sample.Data[Sample.Current].WithComb) return 0;
+    if (Comb.Type == 1) {
+        T_CmdEntry* none = nullptr;
+        Comb.Mvt = 1;
+        return calc_Comb_Mvt(&none);
+    }
+    return restored ? 0 : calc_Comb_Mvt_Init();
+}
+
+i32 send_First_Pass(u8 restored) {
+    const i32 buffer = Work.Last_CalcIndex;
+    T_CmdStruct& pass = CmdStruct[buffer];
+    // First the indices: boards may answer at once, and the reader must know the buffer by then.
+    CmdManage.READ_NextIndex = -2;
+    CmdManage.READ_BuildIndex = buffer;
+    CmdManage.READ_CurrentIndex = buffer;
+    if (Sel_All.Enable) send_Sel_2Can();
+    send_pCmd(buffer, pass.CmdTable);
+    if (const i32 status = move_Comb(restored)) return status;
+
+    CmdLock lock;
+    if (!is_Run_Going()) return 0; // stopped while the carriage still stood: it must not set off any more
+    pass.Racking.NewPos = 0;
+    pass.Racking.MotPos = rack_MotPos(pass.Racking);
+    Racking.Pos = pass.Racking.Value;
+    Racking.MotPos = pass.Racking.MotPos;
+    T_Chain chain;
+    if (Work.First_Run)
+        arm(buffer, chain);
+    else
+        go_On(buffer, chain);
+    chain_Comb_Down(buffer, chain);
+    send_pCmd(buffer, chain.pFirst);
+    if (pass.pCmdAccel) {
+        send_pCmd(buffer, pass.pCmdAccel);
+        pass.pCmdAccel = pass.pCmdAccel_Curr = nullptr;
+        McState.WaitEvent2Accel = 1;
+    }
+    return 0;
+}
