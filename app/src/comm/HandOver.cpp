@@ -113,9 +113,7 @@ static bool is_Stop_Due(const T_CmdStruct& buffer) {
 
 static void stop_BeforePass() {
     stop_Carriage();
-    send_Now([](i32 Build, T_Chain& chain) {
-        chain.add(cmd_setOut(2, Build, Component[STATE_LMP].Mask, 0, STATE_LMP, POS_NOW, 3, 0));
-    });
+    send_Now([](i32 Build, T_Chain& chain) { chain.add(cmd_Out(2, Build, STATE_LMP, 3)); });
     set_Buzzer_On(2);
     disp_Comment(278);
     McState.Break_Reached = 1;
@@ -269,7 +267,7 @@ static void watch_CarStop() {
     LOG_ERROR("Timeout CAN : arret du chariot");
     if (McState.CarMode != CAR_MODE_STOP) stop_Carriage();
     McState.CarMvt = CAR_MVT_MOVING;
-    send_Now([](i32 Build, T_Chain& chain) { chain_CarStop(2, Build, chain, get_Ramp_Stop()); });
+    send_Now([](i32 Build, T_Chain& chain) { chain_CarStop(Build, chain, get_Ramp_Stop()); });
     manage_Disp_Alarm_Ins_Appl(APPL_NO_ANSWER);
 }
 

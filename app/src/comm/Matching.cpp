@@ -113,9 +113,9 @@ static void count_Answer(i32 StructIndex, T_CmdEntry& cmd, const T_Received& rx,
 static void react_Error(const T_CmdEntry& cmd) {
     if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
     send_Now([](i32 Build, T_Chain& chain) {
-        chain.add(cmd_setOut(2, Build, Component[AUTO_LMP].Mask, 0, AUTO_LMP, POS_NOW, 0, 0));
-        if (McState.CarMvt != CAR_MVT_STOPPING) chain_MotStop(2, Build, chain, CAR_MOT_RAMP_ERR);
-        chain.add(cmd_setOut(2, Build, Component[STATE_LMP].Mask, 0, STATE_LMP, POS_NOW, 3, 0));
+        chain.add(cmd_Out(2, Build, AUTO_LMP, 0));
+        if (McState.CarMvt != CAR_MVT_STOPPING) chain_MotStop(Build, chain, CAR_MOT_RAMP_ERR);
+        chain.add(cmd_Out(2, Build, STATE_LMP, 3));
         set_Buzzer_On(2);
         McState.CarMode = CAR_MODE_STOP;
     });

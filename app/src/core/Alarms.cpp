@@ -218,7 +218,7 @@ i32 manage_Disp_Alarm_Rm_All() {
 // ---- Watches
 // The boards report a watched input once; `build` makes the commands that watch again.
 template <class Build> static void watch(Build build, u8 side) {
-    send_Now([=](i32 buffer, T_Chain& chain) { build(side, buffer, &chain.pFirst, &chain.pLast); });
+    send_Now([=](i32 buffer, T_Chain& chain) { build(side, buffer, chain); });
 }
 
 static void watch_Buttons(u8 side) {
@@ -422,8 +422,8 @@ static void rearm(const T_AlarmRow& row) {
     case REARM_BOARDS: reset_Boards(); break;
     case REARM_SUPPLY:
         send_Now([](i32 buffer, T_Chain& chain) {
-            cmd_InsSecurity_AlimCtrl(SIDE_MAIN, buffer, &chain.pFirst, &chain.pLast);
-            chain.add(cmd_setOut(SIDE_MAIN, buffer, Component[POWER_VAL].Mask, 0, POWER_VAL, POS_NOW, 1, 0));
+            cmd_InsSecurity_AlimCtrl(SIDE_MAIN, buffer, chain);
+            chain.add(cmd_Out(SIDE_MAIN, buffer, POWER_VAL, 1));
             chain.add(end_Supply_Warning(buffer));
         });
         ALIM_WARN_Ctrl = 0;

@@ -78,16 +78,13 @@ i32 manage_AlimCtrl_Static(u64, u16, u16 state, T_MsgRecord*) {
     }
     if (McState.Run == 1)
         send_Now([=](i32 buffer, T_Chain& chain) {
-            chain.add(
-                cmd_setOut(SIDE_READER, buffer, Component[POWER_VAL].Mask, 0, POWER_VAL, POS_NOW, power, 0));
-            chain.add(cmd_EnableErr_In(SIDE_READER, buffer, Component[ALIM_FAULT].Mask, 0, ALIM_FAULT,
-                                       POS_NOW, power, 0));
+            chain.add(cmd_Out(SIDE_READER, buffer, POWER_VAL, power));
+            chain.add(cmd_Watch(SIDE_READER, buffer, ALIM_FAULT, power, 0));
         });
     return 0;
 }
 
-T_CmdEntry* cmd_InsSecurity_AlimCtrl(u8 side, i32 buffer, T_CmdEntry** first, T_CmdEntry** last) {
+void cmd_InsSecurity_AlimCtrl(u8 side, i32 buffer, T_Chain& chain) {
     Component[ALIM_FAULT].Callback = manage_Run_RunBatteryMode;
-    return *first = *last = cmd_EnableErr_In(side, buffer, Component[ALIM_FAULT].Mask, ANSWER_WANTED,
-                                             ALIM_FAULT, POS_REVERSAL, 1, 0);
+    chain.add(cmd_Watch(side, buffer, ALIM_FAULT, 1, 0, ANSWER_WANTED, POS_REVERSAL));
 }

@@ -2,12 +2,11 @@
 // Inputs that tell that the machine loses its power: switched off (the application ends at once) or a supply
 // fault (power output off, the application ends after a delay unless the supply returns).
 // Handlers run on the bus reader thread.
-#include "Types.h"
+#include "comm/CmdBuffers.h"
 
 struct T_MsgRecord;
-struct T_CmdEntry;
 
 i32 manage_MachineOff_SecurityIn(u64 slaves, u16 id, u16 state, T_MsgRecord* msg);
 i32 manage_AlimCtrl_Static(u64 slaves, u16 id, u16 state, T_MsgRecord* msg);
-// Builds the watch of the supply fault for a run; first and last command of the chain are the same.
-T_CmdEntry* cmd_InsSecurity_AlimCtrl(u8 side, i32 buffer, T_CmdEntry** first, T_CmdEntry** last);
+// Watches the supply fault in a run.
+void cmd_InsSecurity_AlimCtrl(u8 side, i32 buffer, T_Chain& chain);

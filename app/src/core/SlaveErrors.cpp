@@ -14,6 +14,7 @@
 #include "exec/CarriageManage.h"
 #include "exec/CarriageSecurity.h"
 #include "exec/Executer.h"
+#include "exec/TakeDownPull.h"
 #include "hmi/HMI_Alarm.h"
 #include "records/McState.h"
 #include "records/Racking.h"
@@ -38,17 +39,12 @@ static void log_Message(const T_MsgRecord* msg) {
 // Nobody is in charge: everything that moves stops, and the operator must look.
 static void stop_Machine() {
     send_Now([](i32 buffer, T_Chain& chain) {
-        const auto set_Out = [&](u16 id, u8 state) {
-            chain.add(cmd_setOut(SIDE_READER, buffer, Component[id].Mask, 0, id, POS_NOW, state, 0));
-        };
-        set_Out(AUTO_LMP, 0);
-        chain.add(cmd_setMot_Vel(SIDE_READER, buffer, Component[TKDW_UP_MOT].Mask, 0, TKDW_UP_MOT, POS_NOW, 0,
-                                 0, TKDW_UP_MOT_RAMP));
-        chain_CarStop(SIDE_READER, buffer, chain, CAR_MOT_RAMP_ERR);
-        set_Out(STATE_LMP, 3);
+        chain.add(cmd_Out(SIDE_READER, buffer, AUTO_LMP, 0));
+        chain.add(cmd_TkDw_Up_Speed(SIDE_READER, buffer, 0, 0));
+        chain_CarStop(buffer, chain, CAR_MOT_RAMP_ERR);
+        chain.add(cmd_Out(SIDE_READER, buffer, STATE_LMP, 3));
     });
-    cancel_Delay(TkDw_Up.idxDelayedAction, SIDE_READER);
-    TkDw_Up.Tir_On = 0;
+    cancel_Tir();
     if (McState.CarMvt == CAR_MVT_STOP || McState.CarMvt == CAR_MVT_INITIALIZED) stop_Air();
     cancel_DelayedAction_D29(2);
     set_Buzzer_On(2);

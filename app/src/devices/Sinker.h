@@ -2,7 +2,7 @@
 // Sinkers hold the fabric down between the needles. `code`: movement, 0 none, 1 front, 2 back, 3 both;
 // `direction`: 0 or 0x80; `system` from 0 unless said.
 #include "Types.h"
-#include "records/CmdStruct.h"
+#include "comm/CmdBuffers.h"
 #include "records/Knitting.h"
 
 i32 init_Variables_Sinker();
@@ -51,7 +51,7 @@ u8 is_Sinker_used_in_syst(i32 buffer, i32 system);
 u8 is_Sinker_used(i32 buffer);
 u8 is_System_with_Sel(const T_CmdSystem* systems, i32 system);
 u8 is_System_CALC_with_Sel(i32 system);
-i32 cmd_InsSecurity_Run_Sinker(u8 side, i32 buffer, T_CmdEntry** head, T_CmdEntry** tail);
+i32 cmd_InsSecurity_Run_Sinker(u8 side, i32 buffer, T_Chain& chain);
 
 // At once
 i32 set_Sinker_Out_General(i32 system_1, i32 code, u8 direction); // system from 1

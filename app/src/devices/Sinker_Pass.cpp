@@ -4,6 +4,7 @@
 //
 //     direction 0, counts growing:   A ---> P2  | first needle ... last needle |  Q1 ---> Q2 ---> E
 //                                 start   on?                                    off      off?    end
+#include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "comm/MT_Errors.h"
 #include "comm/MT_Generic_Out.h"
@@ -243,15 +244,13 @@ i32 manage_Sinker_Invalid_State(T_CmdEntry*) {
     return 0;
 }
 
-i32 cmd_InsSecurity_Run_Sinker(u8 side, i32 buffer, T_CmdEntry** head, T_CmdEntry** tail) {
+i32 cmd_InsSecurity_Run_Sinker(u8 side, i32 buffer, T_Chain& chain) {
     if (!is_Sinker_Sec_With()) return 0;
     for (i32 e = static_cast<i32>(Sinker.Nb) - 1; e >= 0; e--) {
         const u16 input = Sinker.ID_St_Ctrl[e];
         if (!component_exists(input)) continue;
         if (Sinker.State[e] != SINKER_UNKNOWN)
-            chain_Cmd(head, tail,
-                      cmd_EnableErr_In(side, buffer, Component[input].Mask, 0, input, POS_NOW,
-                                       Sinker.State[e] == SINKER_OFF, 0));
+            chain.add(cmd_Watch(side, buffer, input, Sinker.State[e] == SINKER_OFF, 0));
         Component[input].Callback = manage_Run_SecurityIn;
     }
     return 0;

@@ -3,6 +3,7 @@
 #include "devices/SystCams.h"
 #include "Clock.h"
 #include "Log.h"
+#include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "comm/MT_Errors.h"
 #include "comm/MT_Generic_In.h"
@@ -320,15 +321,12 @@ i32 cmd_SystCams_All(u8 state) {
 
 // ---- Watch during a run
 
-void cmd_InsSecurity_Run_SystCams(u8 side, i32 buffer, T_CmdEntry** head, T_CmdEntry** tail) {
+void cmd_InsSecurity_Run_SystCams(u8 side, i32 buffer, T_Chain& chain) {
     for (i32 i = SystCams.Nb - 1; i >= 0; i--) {
         for (u16 input : {SystCams.ID_St_Ctrl[i], SystCams.ID_St_Ctrl_2[i]}) {
             if (!component_exists(input)) continue;
             const u8 state = SystCams.State[i];
-            if (state <= 1)
-                chain_Cmd(
-                    head, tail,
-                    cmd_EnableErr_In(side, buffer, Component[input].Mask, 0, input, POS_NOW, state == 0, 0));
+            if (state <= 1) chain.add(cmd_Watch(side, buffer, input, state == 0, 0));
             Component[input].Callback = manage_Run_SecurityIn;
         }
     }

@@ -2,7 +2,7 @@
 // Stitch cams of the knitting systems. Seven kinds of machine drive them in their own way; cmd_SystCams is
 // bound to the machine's. A cam's State is its output: 0 in, 1 out, 255 unknown. `system` from 0.
 #include "Types.h"
-#include "records/CmdStruct.h"
+#include "comm/CmdBuffers.h"
 #include "records/Knitting.h"
 
 i32 init_Variables_SystCams();
@@ -33,7 +33,7 @@ i32 init_SystCams_All();
 i32 cmd_SystCams_All(u8 state);
 
 // Watch of the control inputs during a run
-void cmd_InsSecurity_Run_SystCams(u8 side, i32 buffer, T_CmdEntry** head, T_CmdEntry** tail);
+void cmd_InsSecurity_Run_SystCams(u8 side, i32 buffer, T_Chain& chain);
 u8 is_ID_St_SystCams(u16 component);
 u8 is_ID_St_SystCams_With_Diff_State(u16 component, u8 level);
 

@@ -61,7 +61,7 @@ static void move_Cam(T_CmdEntry** tail, i32 cam, u16 set_position, u16 watch_pos
 
 // Nothing to transfer: the pass has no travel on its way, or the system selects no needle.
 static bool pass_Empty(const T_CmdStruct& pass, i32 system) {
-    const bool no_travel = pass.DirIndexMask ? pass.CarPos_R == 32767 : pass.CarPos_L == -32768;
+    const bool no_travel = pass.DirIndexMask ? pass.CarPos_R == NO_POS_R : pass.CarPos_L == NO_POS_L;
     return no_travel || pass.S[system].Sel_Last < pass.S[system].Sel_First;
 }
 // Place of the system in the order in which the systems meet the needles.

@@ -27,25 +27,30 @@ static bool can_Pull() { return !Comb.With || TkDw_Up.Closed; }
 
 // ---- Watching
 
-void cmd_InsCtrl_ManAuto_Buttons(i32 Pass, i32 StructIndex, T_CmdEntry** pFirst, T_CmdEntry** pLast) {
+// The board reports a button once, at the given level: after every report it is watched anew.
+static void watch_Button(u16 ID_St, i32 Level, u8 Option = 0x80, u8 Function = 0) {
+    send_Now(
+        [=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(2, Build, ID_St, Level, Option, Function)); });
+}
+
+void cmd_InsCtrl_ManAuto_Buttons(i32 Pass, i32 StructIndex, T_Chain& chain) {
     Buttons.Man = 0;
     Buttons.Auto = 0;
     Buttons.Pressed = 0;
-    *pFirst = cmd_Watch(Pass, StructIndex, AUTO_BUTTON, 0, 0x80);
-    *pLast = (*pFirst)->pCmd_Next = cmd_Watch(Pass, StructIndex, MAN_BUTTON, 0, 0x80);
+    chain.add(cmd_Watch(Pass, StructIndex, AUTO_BUTTON, 0, 0x80));
+    chain.add(cmd_Watch(Pass, StructIndex, MAN_BUTTON, 0, 0x80));
     Component[MAN_BUTTON].Callback = manage_ManAuto_Buttons;
     Component[AUTO_BUTTON].Callback = manage_ManAuto_Buttons;
 }
 
-void cmd_InsCtrl_TkDwUp_Buttons(i32 Pass, i32 StructIndex, T_CmdEntry** pFirst, T_CmdEntry** pLast) {
-    *pFirst = *pLast = nullptr;
+void cmd_InsCtrl_TkDwUp_Buttons(i32 Pass, i32 StructIndex, T_Chain& chain) {
     if (!TkDw_Up.Button_With) return;
     if (component_exists(TKDW_UP_BUTTON_CLOSE) && component_exists(TKDW_UP_BUTTON_OPEN)) {
         Buttons.TkDw_Close = 0;
         Buttons.TkDw_Open = 0;
         Buttons.Pressed = 0;
-        *pFirst = cmd_Watch(Pass, StructIndex, TKDW_UP_BUTTON_CLOSE, 0, 0x80);
-        *pLast = (*pFirst)->pCmd_Next = cmd_Watch(Pass, StructIndex, TKDW_UP_BUTTON_OPEN, 0, 0x80);
+        chain.add(cmd_Watch(Pass, StructIndex, TKDW_UP_BUTTON_CLOSE, 0, 0x80));
+        chain.add(cmd_Watch(Pass, StructIndex, TKDW_UP_BUTTON_OPEN, 0, 0x80));
     }
     Component[TKDW_UP_BUTTON_CLOSE].Callback = manage_TkDwUp_Buttons;
     Component[TKDW_UP_BUTTON_OPEN].Callback = manage_TkDwUp_Buttons;
@@ -173,8 +178,7 @@ static void manage_Manual(u16 ID_St, u16 Value) {
     } else {
         Option = 0;
     }
-    send_Now(
-        [=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(2, Build, AUTO_BUTTON, Value ^ 1, Option)); });
+    watch_Button(AUTO_BUTTON, Value ^ 1, Option);
 }
 
 // ---- Back to stop
@@ -186,9 +190,8 @@ static void chain_TakeDown_Stop(i32 Build, T_Chain& chain) {
 }
 
 void set_carriage_AUTO2STOP(u16 ID_St) {
-    send_Now([](i32 Build, T_Chain& chain) { chain_CarStop(2, Build, chain, get_Ramp_Auto()); });
+    stop_Now([](i32 Build, T_Chain& chain) { chain_CarStop(Build, chain, get_Ramp_Auto()); });
     cancel_DelayedAction_D29(SIDE_READER);
-    McState.CarMode = CAR_MODE_STOP;
     send_Now([=](i32 Build, T_Chain& chain) {
         chain.add(cmd_Out(2, Build, AUTO_LMP, 0));
         chain.add(cmd_Watch(2, Build, ID_St, 0, 0x80, ANSWER_WANTED));
@@ -200,12 +203,13 @@ void set_carriage_AUTO2STOP(u16 ID_St) {
 }
 
 void set_carriage_MAN2STOP(Atomic<i32>* pDelayedAction, u16 ID_St) {
-    if (McState.CarMvt != CAR_MVT_INITIALIZED) {
-        if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
-        send_Now([](i32 Build, T_Chain& chain) { chain_CarStop(2, Build, chain, CAR_MOT_RAMP_MAN); });
-        delay_Save_YarnGuides();
-    }
-    McState.CarMode = CAR_MODE_STOP;
+    if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
+    bool Parked = false;
+    stop_Now([&](i32 Build, T_Chain& chain) {
+        Parked = McState.CarMvt == CAR_MVT_INITIALIZED;
+        if (!Parked) chain_CarStop(Build, chain, CAR_MOT_RAMP_MAN);
+    });
+    if (!Parked) delay_Save_YarnGuides();
     note_CarStop();
     if (pDelayedAction) cancel_Delay(*pDelayedAction, SIDE_READER);
     cancel_DelayedAction_D29(SIDE_READER);
@@ -222,20 +226,18 @@ i32 manage_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) 
     const i32 Mode = McState.CarMode;
     if (Mode == CAR_MODE_STOP) {
         if (Value == 0 || !can_Start())
-            send_Now(
-                [=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(2, Build, ID_St, Value ^ 1, 0x80)); });
+            watch_Button(ID_St, Value ^ 1);
         else
             ID_St == MAN_BUTTON ? press_MAN_InStop() : press_AUTO_InStop();
     } else if (Mode == CAR_MODE_MANUAL) {
         manage_Manual(ID_St, Value);
     } else {
-        my_assert(McState.CarMode == CAR_MODE_AUTO);
+        my_assert_Text(Mode == CAR_MODE_AUTO,
+                       "McState.CarMode == CAR_MODE_AUTO"); // it may have stopped since
         if (Value)
             set_carriage_AUTO2STOP(ID_St);
         else
-            send_Now([=](i32 Build, T_Chain& chain) {
-                chain.add(cmd_Watch(2, Build, ID_St, 1, 0x80, ANSWER_WANTED));
-            });
+            watch_Button(ID_St, 1, 0x80, ANSWER_WANTED);
     }
     return 0;
 }
@@ -287,7 +289,7 @@ i32 manage_TkDwUp_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
         if (Value) stop_ByButton(ID_St);
         return 0;
     }
-    send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(2, Build, ID_St, Value ^ 1, 0x80)); });
+    watch_Button(ID_St, Value ^ 1);
     if (TakeDown) jog_TakeDown(Value, ID_St == TKDW_UP_BUTTON_OPEN);
     return 0;
 }
@@ -298,7 +300,7 @@ i32 manage_TkDwUpManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* 
         stop_ByButton(ID_St);
         return 0;
     }
-    send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(2, Build, ID_St, Value ^ 1, 0x80)); });
+    watch_Button(ID_St, Value ^ 1);
     jog_TakeDown(Value, ID_St == TKDW_UP_BUTTON_OPEN || ID_St == MAN_BUTTON);
     return 0;
 }

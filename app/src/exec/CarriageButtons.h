@@ -3,16 +3,16 @@
 // running; any button stops that again. In stop mode AUTO and the take-down buttons turn the take-down
 // rollers. All handlers run on the bus reader.
 #include "Types.h"
-#include "records/CmdStruct.h"
+#include "comm/CmdBuffers.h"
 
 // Input handlers (Component[].Callback); Value 1 = pressed.
 i32 manage_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg);
 i32 manage_TkDwUp_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg);
 i32 manage_TkDwUpManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg); // take-down screen
 
-// Watch the buttons: a chain, not yet sent, from *pFirst to *pLast; both null without take-down buttons.
-void cmd_InsCtrl_ManAuto_Buttons(i32 Pass, i32 StructIndex, T_CmdEntry** pFirst, T_CmdEntry** pLast);
-void cmd_InsCtrl_TkDwUp_Buttons(i32 Pass, i32 StructIndex, T_CmdEntry** pFirst, T_CmdEntry** pLast);
+// Watch the buttons.
+void cmd_InsCtrl_ManAuto_Buttons(i32 Pass, i32 StructIndex, T_Chain& chain);
+void cmd_InsCtrl_TkDwUp_Buttons(i32 Pass, i32 StructIndex, T_Chain& chain);
 
 T_CmdEntry* cmd_Car_Move_Man(i32 Pass, i32 StructIndex); // chain that starts a manual move; unsent
 i32 set_Ready4Auto(u32);                                 // delayed action: into automatic mode

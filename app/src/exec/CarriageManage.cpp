@@ -58,19 +58,14 @@ T_CmdEntry* cmd_Car_Shock(i32 Pass, i32 StructIndex, u8 On) {
     return cmd_Enable_Shock(Pass, StructIndex, Boards, 0, POS_NOW, On);
 }
 
-void chain_MotStop(i32 Pass, i32 StructIndex, T_Chain& chain, u8 Ramp) {
-    chain.add(cmd_Car_Shock(Pass, StructIndex, 0));
-    chain.add(cmd_StopMot(Pass, StructIndex, boards_of(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, Ramp))
-        ->pFn_AnsOK = set_CarStopped;
+void chain_MotStop(i32 Build, T_Chain& chain, u8 Ramp) {
+    chain.add(cmd_Car_Shock(2, Build, 0));
+    chain.add(cmd_StopMot(2, Build, boards_of(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, Ramp))->pFn_AnsOK =
+        set_CarStopped;
     McState.CarMvt = CAR_MVT_STOPPING;
 }
-
-void chain_CarStop(i32 Pass, i32 StructIndex, T_CmdEntry** pFirst, T_CmdEntry** pLast, u8 Ramp) {
-    if (!is_Car_Moving()) return;
-    T_Chain chain{*pFirst, *pLast};
-    chain_MotStop(Pass, StructIndex, chain, Ramp);
-    *pFirst = chain.pFirst;
-    *pLast = chain.pLast;
+void chain_CarStop(i32 Build, T_Chain& chain, u8 Ramp) {
+    if (is_Car_Moving()) chain_MotStop(Build, chain, Ramp);
 }
 
 static T_CmdEntry* cmd_Speed(i32 Build, i16 Speed, u8 Ramp) {
@@ -314,7 +309,7 @@ static void move_Racking() {
 }
 
 static void stop_AtReversal() {
-    send_Now([](i32 Build, T_Chain& chain) { chain_CarStop(2, Build, chain, get_Ramp_Mode()); });
+    send_Now([](i32 Build, T_Chain& chain) { chain_CarStop(Build, chain, get_Ramp_Mode()); });
     stop_Air();
     manage_Clean_Off(nullptr);
     IntarsiaBlow.State[0] = 0;

@@ -45,9 +45,6 @@ bool is_Car_Moving(); // under power, and not yet stopping
 T_CmdEntry* cmd_Car_Speed(i32 Pass, i32 StructIndex, u8 DirIndexMask, i16 Speed, u8 Ramp);
 T_CmdEntry* cmd_Car_Shock(i32 Pass, i32 StructIndex, u8 On); // shock detection
 // Shock detection off and the motor stop, whose answer runs set_CarStopped.
-void chain_MotStop(i32 Pass, i32 StructIndex, T_Chain& chain, u8 Ramp);
+void chain_MotStop(i32 Build, T_Chain& chain, u8 Ramp);
 // The same, but nothing when the carriage stands or is stopping.
-void chain_CarStop(i32 Pass, i32 StructIndex, T_CmdEntry** pFirst, T_CmdEntry** pLast, u8 Ramp);
-inline void chain_CarStop(i32 Pass, i32 StructIndex, T_Chain& chain, u8 Ramp) {
-    chain_CarStop(Pass, StructIndex, &chain.pFirst, &chain.pLast, Ramp);
-}
+void chain_CarStop(i32 Build, T_Chain& chain, u8 Ramp);

@@ -43,17 +43,15 @@ static u8 get_NormalLevel(u16 ID_St) {
     return ID_St == GENERAL_ON || ID_St == MACHINE_ON || ID_St == POWER_CTRL;
 }
 
-void cmd_Reposition_InsSecurity(i32 Pass, i32 StructIndex, T_CmdEntry** pFirst, T_CmdEntry** pLast) {
-    *pFirst = *pLast = nullptr;
+void cmd_Reposition_InsSecurity(i32 Pass, i32 StructIndex, T_Chain& chain) {
     for (u16 ID_St : {POWER_CTRL, STOP_EM, CAR_OVER_RUN, CAR_FAULT}) {
-        chain_Cmd(
-            pFirst, pLast,
+        chain.add(
             cmd_Watch(Pass, StructIndex, ID_St, !get_NormalLevel(ID_St), 0, ANSWER_WANTED, POS_REVERSAL));
         Component[ID_St].Callback = manage_Reposition_SecurityIn;
     }
 }
 
-static void chain_Stop(i32 Build, T_Chain& chain) { chain_CarStop(2, Build, chain, CAR_MOT_RAMP_MAN); }
+static void chain_Stop(i32 Build, T_Chain& chain) { chain_CarStop(Build, chain, CAR_MOT_RAMP_MAN); }
 
 i32 manage_Reposition_Man_Button(u64, u16, u16 Value, T_MsgRecord*) {
     send_Now([=](i32 Build, T_Chain& chain) {
@@ -94,7 +92,7 @@ i32 manage_Reposition_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
     }
     if (manage_Disp_Alarm_Rm_Msg(pMsg) != 0) return 0;
     send_Now([](i32 Build, T_Chain& chain) {
-        cmd_Reposition_InsSecurity(2, Build, &chain.pFirst, &chain.pLast);
+        cmd_Reposition_InsSecurity(2, Build, chain);
         chain.add(cmd_Watch(2, Build, MAN_BUTTON, 0, 0x80));
         Component[MAN_BUTTON].Callback = manage_Reposition_Man_Button;
     });
@@ -143,7 +141,7 @@ static void arm_Move(u8 DirIndexMask, const T_Place& place) {
     init_CmdStruct_Static(DirIndexMask);
     CmdStruct[STATIC_BUFFER].Racking.NewPos = 0;
     T_Chain chain;
-    cmd_Reposition_InsSecurity(0, STATIC_BUFFER, &chain.pFirst, &chain.pLast);
+    cmd_Reposition_InsSecurity(0, STATIC_BUFFER, chain);
     chain.add(cmd_Watch(0, STATIC_BUFFER, MAN_BUTTON, 0, 0x80, 0, POS_REVERSAL));
     Component[MAN_BUTTON].Callback = manage_Reposition_Man_Button;
     const auto arm_Sensor = [&](u16 ID_St) {

@@ -67,8 +67,8 @@ static void install_Handlers() {
     Component[YARN_KNOT_H1].Callback = manage_stop_and_restart_ext;
 }
 
-void cmd_InsSecurity_Run(i32 Pass, i32 StructIndex, T_CmdEntry** pFirst, T_CmdEntry** pLast) {
-    *pFirst = *pLast = cmd_ResetErr_Internal(Pass, StructIndex, Broadcast[CAN_A].Mask, 0);
+void cmd_InsSecurity_Run(i32 Pass, i32 StructIndex, T_Chain& chain) {
+    chain.add(cmd_ResetErr_Internal(Pass, StructIndex, Broadcast[CAN_A].Mask, 0));
     // Each input is armed by the answer for the one before, so inputs that are not fitted must be left out.
     T_CmdEntry* pBefore = nullptr;
     for (const T_Watch& watch : Run_Inputs) {
@@ -79,7 +79,7 @@ void cmd_InsSecurity_Run(i32 Pass, i32 StructIndex, T_CmdEntry** pFirst, T_CmdEn
         if (pBefore)
             pBefore->pCmd_AnsOK = pCmd;
         else
-            chain_Cmd(pFirst, pLast, pCmd);
+            chain.add(pCmd);
         pBefore = pCmd;
     }
     init_Slaves_IntErr_pFn();
@@ -129,20 +129,13 @@ void note_CarStop() {
     Time_Stop_Panel_Manage(0);
 }
 
-// The mode changes together with the commands: no other thread starts or speeds up the carriage in between.
-template <class Build> static void stop_Now(Build build) {
-    CmdLock lock;
-    send_Now(build);
-    McState.CarMode = CAR_MODE_STOP;
-}
-
 void stop_Carriage() {
     if (!Work.RunCalc) return;
     cancel_DelayedAction_D29(SIDE_READER);
     const bool Pull = can_Pull();
     stop_Now([=](i32 Build, T_Chain& chain) {
         chain.add(cmd_Out(2, Build, AUTO_LMP, 0, ANSWER_WANTED));
-        chain_CarStop(2, Build, chain, get_Ramp_Stop());
+        chain_CarStop(Build, chain, get_Ramp_Stop());
         if (Pull) chain_SlowPull(Build, chain);
         chain_Balance(Build, chain);
     });
@@ -168,7 +161,7 @@ void stop_Carriage_Appl_Error() {
 
 void abort_Work(u8 side) {
     stop_Now([](i32 Build, T_Chain& chain) {
-        chain_CarStop(2, Build, chain, get_Ramp_Stop());
+        chain_CarStop(Build, chain, get_Ramp_Stop());
         chain.add(cmd_Out(2, Build, AUTO_LMP, 0));
         chain.add(cmd_Out(2, Build, STATE_LMP, 1));
     });
@@ -212,7 +205,7 @@ static void stop_Run(u16 ID_St) {
     cancel_DelayedAction_D29(SIDE_READER);
     const bool Pull = can_Pull() && !is_TkDw_Up_Sec(ID_St);
     stop_Now([=](i32 Build, T_Chain& chain) {
-        chain_CarStop(2, Build, chain, get_Ramp_Stop());
+        chain_CarStop(Build, chain, get_Ramp_Stop());
         chain.add(cmd_Out(2, Build, AUTO_LMP, 0));
         if (!Pull) return;
         chain_SlowPull(Build, chain);
@@ -285,17 +278,13 @@ static void manage_Normal(u16 ID_St, const T_MsgRecord* pMsg) {
         return;
     }
     send_Now([](i32 Build, T_Chain& chain) {
-        T_CmdEntry *pFirst, *pLast;
-        cmd_InsSecurity_Run(2, Build, &pFirst, &pLast);
         chain.add(cmd_ResetErr_Internal(2, Build, Broadcast[CAN_A].Mask, 0));
-        chain.add(pFirst);
-        cmd_InsSecurity_Run_SystCams(SIDE_READER, Build, &chain.pFirst, &chain.pLast);
-        cmd_InsSecurity_Run_Sinker(SIDE_READER, Build, &chain.pFirst, &chain.pLast);
+        cmd_InsSecurity_Run(2, Build, chain);
+        cmd_InsSecurity_Run_SystCams(SIDE_READER, Build, chain);
+        cmd_InsSecurity_Run_Sinker(SIDE_READER, Build, chain);
     });
     if (Buttons.Man_Handler == 2 || Buttons.Auto_Handler == 2) return;
-    send_Now([](i32 Build, T_Chain& chain) {
-        cmd_InsCtrl_ManAuto_Buttons(2, Build, &chain.pFirst, &chain.pLast);
-    });
+    send_Now([](i32 Build, T_Chain& chain) { cmd_InsCtrl_ManAuto_Buttons(2, Build, chain); });
 }
 
 i32 manage_Run_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {

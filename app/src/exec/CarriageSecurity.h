@@ -2,10 +2,11 @@
 // The safety inputs of a run, and the stops that everybody uses. A tripped input stops carriage and devices,
 // shows its alarm and is watched for its return; when the last alarm has gone, everything is armed anew.
 #include "Types.h"
-#include "comm/CmdBuffers.h"
+#include "comm/CmdNow.h"
+#include "records/McState.h"
 
-// Arms the inputs one after the other as the boards answer. The caller appends to *pLast.
-void cmd_InsSecurity_Run(i32 Pass, i32 StructIndex, T_CmdEntry** pFirst, T_CmdEntry** pLast);
+// Arms the inputs one after the other as the boards answer.
+void cmd_InsSecurity_Run(i32 Pass, i32 StructIndex, T_Chain& chain);
 
 // Input handler of all of them; bus reader. pMsg: the board's report.
 i32 manage_Run_SecurityIn(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg);
@@ -23,7 +24,13 @@ void abort_Work(u8 side);
 void abort_Pass(const char* file, int line, const char* expression);
 #define my_assert_Abort(condition, text) ((condition) ? true : (abort_Pass(__FILE__, __LINE__, text), false))
 
-// Parts of a stop.
+// Parts of a stop. stop_Now sends its commands and changes the mode together: no other thread starts or speeds
+// up the carriage in between.
+template <class Build> void stop_Now(Build build) {
+    CmdLock lock;
+    send_Now(build);
+    McState.CarMode = CAR_MODE_STOP;
+}
 void chain_Air(i32 Build, T_Chain& chain, u8 State); // the air outputs recorded as on
 void note_CarStop();                                 // network and stop times learn that the carriage stands
 void delay_Save_YarnGuides(); // 1.5 s later the boards keep the positions of the guide motors, if any

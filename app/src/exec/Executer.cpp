@@ -131,11 +131,10 @@ void prepare_Buffer() {
 }
 
 static i32 choose_Transition(i16* oldPanel) {
-    i32 transition = (NC_Adaptation() || get_Stop_And_Restart()) && Adapt.Old_Valid;
-    if (Package.Batch)
-        transition = *oldPanel ? 1 : NC_Adaptation() && Adapt.Old_Valid;
-    else
-        *oldPanel = -1;
+    const bool fromPanel = Package.Batch ? *oldPanel || (NC_Adaptation() && Adapt.Old_Valid)
+                                         : (NC_Adaptation() || get_Stop_And_Restart()) && Adapt.Old_Valid;
+    i32 transition = fromPanel ? TRANSITION_PANELS : TRANSITION_NONE;
+    if (!Package.Batch) *oldPanel = -1;
     if (is_AutoStartB4Run_2B_Done()) {
         if (!transition) {
             transition = TRANSITION_START;

@@ -23,13 +23,6 @@
 #include "screens/Service.h"
 #include <algorithm>
 
-// What a builder with two ends makes.
-template <class Build> static void add_Built(i32 buffer, T_Chain& chain, Build build) {
-    T_CmdEntry *first = nullptr, *last = nullptr;
-    build(0, buffer, &first, &last);
-    chain.add(first);
-}
-
 static void chain_Racking(i32 buffer, T_Chain& chain) {
     chain.add(cmd_Rack_Shock_Off(0, buffer));
     chain.add(cmd_Rack_Move(0, buffer, 0, CmdStruct[buffer].Racking.MotPos));
@@ -41,13 +34,13 @@ static void arm(i32 buffer, T_Chain& chain) {
     McState.Sec_Clear = 1;
     McState.SecIn_State = 0;
     chain.add(cmd_ResetErr_Internal(0, buffer, Broadcast[CAN_A].Mask, 0));
-    add_Built(buffer, chain, cmd_InsSecurity_Run);
-    if (ALIM_FAULT_Ctrl) add_Built(buffer, chain, cmd_InsSecurity_AlimCtrl);
+    cmd_InsSecurity_Run(0, buffer, chain);
+    if (ALIM_FAULT_Ctrl) cmd_InsSecurity_AlimCtrl(0, buffer, chain);
     for (i32 i = 0; i < SystCams.Nb; i++) SystCams.State[i] = 0;
-    cmd_InsSecurity_Run_SystCams(0, buffer, &chain.pFirst, &chain.pLast);
-    cmd_InsSecurity_Run_Sinker(0, buffer, &chain.pFirst, &chain.pLast);
-    add_Built(buffer, chain, cmd_InsCtrl_ManAuto_Buttons);
-    add_Built(buffer, chain, cmd_InsCtrl_TkDwUp_Buttons);
+    cmd_InsSecurity_Run_SystCams(0, buffer, chain);
+    cmd_InsSecurity_Run_Sinker(0, buffer, chain);
+    cmd_InsCtrl_ManAuto_Buttons(0, buffer, chain);
+    cmd_InsCtrl_TkDwUp_Buttons(0, buffer, chain);
     chain_Racking(buffer, chain);
 }
 
@@ -55,7 +48,7 @@ static void arm(i32 buffer, T_Chain& chain) {
 static void go_On(i32 buffer, T_Chain& chain) {
     const T_CmdStruct& pass = CmdStruct[buffer];
     chain_Racking(buffer, chain);
-    if (NC_Adaptation() || get_Stop_And_Restart()) add_Built(buffer, chain, cmd_InsCtrl_ManAuto_Buttons);
+    if (NC_Adaptation() || get_Stop_And_Restart()) cmd_InsCtrl_ManAuto_Buttons(0, buffer, chain);
     const i32 mode = McState.CarMode;
     if (mode == CAR_MODE_STOP) return;
     McState.Decel_Reversal = 1;

@@ -109,6 +109,17 @@ static void fail(const char* text, u16 alarm) {
     manage_Disp_Alarm_Ins_Appl(alarm);
 }
 
+// A measurement went wrong. One good one of the two is enough, so the first leaves it to the second.
+static void miss(bool second, const char* text, u16 alarm) {
+    auto& check = running_Pass().Racking.Check;
+    const bool otherGood = second ? check.Pos1_Ok && check.Meas1_Ok : check.Pos2_Ok && check.Meas2_Ok;
+    if (otherGood) return;
+    if (second)
+        fail(text, alarm);
+    else
+        check.Pending = 1;
+}
+
 namespace {
 struct T_Counters { // answers and failures of one point in one direction
     Atomic<i32>&Rx, &NotOK;
@@ -130,7 +141,7 @@ static i32 take_Reading(T_CmdEntry* cmd, bool second) {
     const u16 reading = answer.Word(4);
     const bool judged = Cnt.ID_Cnt == SEL_COUNT_F; // the fixed bed is the reference
 
-    if ((request.pP[2] << 8 | request.pP[3]) == SEL_COUNT_B) {
+    if (request.Word(2) == SEL_COUNT_B) {
         backCount.Rx++;
         back.Rx = 1;
         back.Meas = reading;
@@ -140,31 +151,20 @@ static i32 take_Reading(T_CmdEntry* cmd, bool second) {
         front.Rx = 1;
         front.Meas = reading;
         if (back.Rx || !Racking.Mot_Fitted) check.Pending = 0;
-        if (judged) {
-            posOk = 1;
-            if (is_Pos_not_ok(front.Meas, static_cast<u16>(front.Asked))) {
-                frontCount.NotOK++;
-                front.Rx = posOk = measOk = 0;
-                if (!second) {
-                    if (!check.Pos2_Ok || !check.Meas2_Ok) check.Pending = 1;
-                } else if (!check.Pos1_Ok || !check.Meas1_Ok) {
-                    fail("Erreur Position 2", APPL_RACK_CARRIAGE);
-                }
-            }
+        posOk = judged && !is_Pos_not_ok(front.Meas, static_cast<u16>(front.Asked));
+        if (judged && !posOk) {
+            frontCount.NotOK++;
+            front.Rx = measOk = 0;
+            miss(second, "Erreur Position 2", APPL_RACK_CARRIAGE);
         }
     }
     if (!back.Rx || !front.Rx || !Racking.Mot_Fitted) return 0;
-    measOk = 1;
     back.Rx = front.Rx = 0;
-    if (judged && is_racking_not_ok(front.Meas, back.Meas, static_cast<u16>(front.Asked),
-                                    static_cast<u16>(back.Asked), asked_Racking())) {
+    measOk = !judged || !is_racking_not_ok(front.Meas, back.Meas, static_cast<u16>(front.Asked),
+                                           static_cast<u16>(back.Asked), asked_Racking());
+    if (!measOk) {
         backCount.NotOK++;
-        measOk = 0;
-        if (!second) {
-            if (!check.Pos2_Ok || !check.Meas2_Ok) check.Pending = 1;
-        } else if (!check.Meas1_Ok) {
-            fail("Erreur Racking 2", APPL_RACK_POSITION);
-        }
+        miss(second, "Erreur Racking 2", APPL_RACK_POSITION);
     }
     return 0;
 }
