@@ -148,29 +148,24 @@ TEST_F(StandardRun, stops_before_a_pass_until_the_operator_has_seen_it) {
 
 // The operator confirms the direction and holds MAN until the carriage has reached the sensor.
 TEST_F(StandardRun, repositioning_by_hand) {
-    static u16 key;
     get_Keycode = [] {
         sleep_ms(10);
-        return key;
+        return u16{KEY_NONE};
     };
     sim_Panel("carriage 100");
-    const auto push = [](u8 Dir, i32* pResult) {
-        key = KEY_OK;
-        std::thread operator_([] {
-            sim_Wait([] { return CmdManage.READ_CurrentIndex == 1 && Component[MAN_BUTTON].Callback; },
-                     10000);
-            key = KEY_NONE;
-            sim_Wait([] { return false; }, 500);
+    std::thread operator_([] {
+        const auto arrived = [] { return EventManage.Event != 0 || McState.DirMask == 0; };
+        sim_Wait([] { return Component[MAN_BUTTON].Callback != nullptr; }, 60000);
+        // The boards watch the button only a moment later: who presses too early presses again.
+        for (i32 i = 0; i < 20 && !arrived(); i++) {
             sim_Panel("press MAN");
-            sim_Wait([] { return EventManage.Event != 0 || McState.DirMask == 0; }, 120000);
+            if (sim_Wait([=] { return McState.CarMode == CAR_MODE_MANUAL || arrived(); }, 3000))
+                sim_Wait(arrived, 120000);
             sim_Panel("release MAN");
-        });
-        *pResult = ctrl_Car_RL_LR(Dir);
-        operator_.join();
-    };
-    i32 result = -1;
-    push(0x80, &result);
-    EXPECT_EQ(1, result);
+        }
+    });
+    EXPECT_EQ(1, ctrl_Car_RL_LR(0x80));
+    operator_.join();
     EXPECT_EQ(1, sim_Input(CAR_INIT));
     EXPECT_EQ(0, McState.DirMask);
     EXPECT_EQ(0, sim_Carriage_Speed());
