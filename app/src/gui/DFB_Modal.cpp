@@ -8,7 +8,6 @@
 #include "hmi/HMI_Stop.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
-#include "network/Network.h"
 #include "records/Alarms.h"
 #include <cstdio>
 #include <cstring>

@@ -2,7 +2,7 @@
 #include "gui/DFB_Buttons.h"
 #include "gui/DFB_Modal.h"
 #include "gui/Draw.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/HMI_v1.h"
 #include <cstdio>
 
 static constexpr i32 TALL = 110, FLAT = 42; // heights of the two layouts
