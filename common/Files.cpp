@@ -69,7 +69,7 @@ i32 File_Size(const char* path) {
 
 i32 verify_CF_Size(i32 needed) {
     u64 total, available;
-    if (FS_Size(INTERNAL_STORAGE "/work", &total, &available) != 0) return -1;
+    if (FS_Size(WORK_DIR, &total, &available) != 0) return -1;
     return available > static_cast<u64>(static_cast<i64>(needed)) ? 0 : -1;
 }
 

@@ -13,6 +13,7 @@
 #include <cstdio>
 
 #define INTERNAL_STORAGE "/home/user/save"
+#define WORK_DIR INTERNAL_STORAGE "/work/" // the working copies of programs and batches
 #define USB_KEY "/mnt/removable"
 #define NET_SHARE "/mnt/net"
 

@@ -6,37 +6,19 @@
 #include "core/Fixture.h"
 #include "core/LoadFile.h"
 #include "core/Start.h"
+#include "core/Typing.h"
 #include "gui/sgr2dfb.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
-#include "hmi/Keycode.h"
 #include "records/Machine.h"
 #include "records/Package.h"
 #include "records/Sample.h"
-#include <deque>
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
-
-#define WORK "/home/user/save/work/"
-
-static std::deque<u16> keys;
-
-// Pages drop what was typed before they opened, so each key waits until the page has polled for a while. When
-// the list is done the operator leaves.
-static u16 next_Key() {
-    static i32 polls = 0;
-    std::this_thread::sleep_for(std::chrono::microseconds(20));
-    if (++polls < 10) return KEY_NONE;
-    polls = 0;
-    if (keys.empty()) return KEY_ESC;
-    const u16 key = keys.front();
-    keys.pop_front();
-    return key;
-}
 
 class LoadFile : public testing::Test {
   protected:
@@ -47,13 +29,13 @@ class LoadFile : public testing::Test {
         init_HMI_v0();
         ASSERT_EQ(open_TextFile(1), 0);
         std::thread(disp_SignalProcessing).detach();
-        remove_DirContent(WORK);
-        get_Keycode = next_Key;
+        remove_DirContent(WORK_DIR);
+        get_Keycode = type_Key;
     }
 
     static i32 load(const char* preselected, u8 kind, std::deque<u16> typed) {
         snprintf(name, sizeof name, "%s", preselected);
-        keys = std::move(typed);
+        keys_Typed = std::move(typed);
         ended_by = 0;
         return load_File(name, kind, 0, &ended_by);
     }
@@ -83,12 +65,12 @@ TEST_F(LoadFile, TakesAProgramFromTheKey) {
 
     EXPECT_EQ(load("", LOAD_PROGRAM, {USB, KEY_DOWN, KEY_ENTER}), 1); // dir, b.DEZ, longest
     EXPECT_STREQ(name, "b.DEZ");
-    EXPECT_EQ(read_File(WORK "__tmp__.pms"), "b");
+    EXPECT_EQ(read_File(WORK_DIR "__tmp__.pms"), "b");
     EXPECT_EQ(load("", LOAD_PROGRAM, {USB, KEY_ENTER, KEY_DOWN, KEY_ENTER}), 1); // dir: .., c.dez
     EXPECT_STREQ(name, "c.dez");
     EXPECT_EQ(load("", LOAD_PROGRAM, {USB, KEY_END, KEY_ENTER}), 1);
     EXPECT_EQ(name, longest + ".pms");
-    EXPECT_EQ(read_File(WORK "__tmp__.pms"), "longest");
+    EXPECT_EQ(read_File(WORK_DIR "__tmp__.pms"), "longest");
     EXPECT_EQ(ctrl_mount("/mnt/removable"), 0);
     EXPECT_EQ(load("keep", LOAD_PROGRAM, {USB, KEY_ICON_MAIN}), 0);
     EXPECT_EQ(ended_by, KEY_ICON_MAIN);
@@ -119,28 +101,28 @@ TEST_F(LoadFile, PackagesByTheirName) {
 }
 
 TEST_F(LoadFile, DeletesProgramsButTheLoadedOne) {
-    write_File(WORK "a.pms", "a");
-    write_File(WORK "b.pms", "b");
+    write_File(WORK_DIR "a.pms", "a");
+    write_File(WORK_DIR "b.pms", "b");
     snprintf(Sample.Name, sizeof Sample.Name, "a.pms");
     load("", LOAD_PROGRAM, {INTERNAL, KEY_F2, KEY_DOWN, KEY_F2, KEY_ESC, KEY_DOWN, KEY_F2, KEY_OK});
-    EXPECT_TRUE(FileExists(WORK "a.pms"));
-    EXPECT_FALSE(FileExists(WORK "b.pms"));
+    EXPECT_TRUE(FileExists(WORK_DIR "a.pms"));
+    EXPECT_FALSE(FileExists(WORK_DIR "b.pms"));
 }
 
 TEST_F(LoadFile, NothingToOpenAfterTheLastFileIsGone) {
-    write_File(WORK "a.pms", "a");
+    write_File(WORK_DIR "a.pms", "a");
     load("", LOAD_PROGRAM, {INTERNAL, KEY_F2, KEY_OK, KEY_UP, KEY_ENTER, KEY_ICON_MAIN});
-    EXPECT_FALSE(FileExists(WORK "a.pms"));
+    EXPECT_FALSE(FileExists(WORK_DIR "a.pms"));
     EXPECT_EQ(ended_by, KEY_ICON_MAIN) << "the empty list is still open";
 }
 
 TEST_F(LoadFile, BrowserRemembersItsFolder) {
-    mkdir(WORK "dir", 0777);
-    write_File(WORK "dir/x.pms", "x");
+    mkdir(WORK_DIR "dir", 0777);
+    write_File(WORK_DIR "dir/x.pms", "x");
     for (const u8 keep : {0, 1}) {
         FileManage.Keep_Path = keep;
         EXPECT_EQ(load("", LOAD_PROGRAM, {INTERNAL, KEY_ENTER, KEY_DOWN, KEY_ENTER}), 1);
-        unlink(WORK "__tmp__.pms");
+        unlink(WORK_DIR "__tmp__.pms");
         EXPECT_EQ(load("", LOAD_PROGRAM, {INTERNAL, KEY_DOWN, KEY_ENTER}), keep) << "opens in dir";
     }
 }
@@ -150,50 +132,50 @@ TEST_F(LoadFile, ChoosesADirectory) {
     u16 key = 0;
     EXPECT_EQ(select_Directory(directory, &key), 1); // no subdirectory: nothing to ask
     EXPECT_STREQ(directory, "/home/user/save/work");
-    mkdir(WORK "a", 0777);
-    mkdir(WORK "a/b", 0777);
-    keys = {KEY_ENTER, KEY_DOWN, KEY_ENTER, KEY_OK}; // a: .., b
+    mkdir(WORK_DIR "a", 0777);
+    mkdir(WORK_DIR "a/b", 0777);
+    keys_Typed = {KEY_ENTER, KEY_DOWN, KEY_ENTER, KEY_OK}; // a: .., b
     EXPECT_EQ(select_Directory(directory, &key), 1);
-    EXPECT_STREQ(directory, WORK "a/b/");
-    snprintf(directory, sizeof directory, "%s", WORK);
-    keys = {KEY_ENTER, KEY_ENTER, KEY_ENTER, KEY_UP, KEY_ENTER, KEY_OK};
+    EXPECT_STREQ(directory, WORK_DIR "a/b/");
+    snprintf(directory, sizeof directory, "%s", WORK_DIR);
+    keys_Typed = {KEY_ENTER, KEY_ENTER, KEY_ENTER, KEY_UP, KEY_ENTER, KEY_OK};
     EXPECT_EQ(select_Directory(directory, &key), 1);
 }
 
 TEST_F(LoadFile, ClearsTheWorkFolder) {
-    for (const char* dir : {WORK ".PACK", WORK ".prod", WORK ".PACK/sub"}) mkdir(dir, 0777);
-    write_File(WORK ".PACK/1.pms", "x");
-    write_File(WORK ".prod/2.pms", "x");
+    for (const char* dir : {WORK_DIR ".PACK", WORK_DIR ".prod", WORK_DIR ".PACK/sub"}) mkdir(dir, 0777);
+    write_File(WORK_DIR ".PACK/1.pms", "x");
+    write_File(WORK_DIR ".prod/2.pms", "x");
     Package.Batch = 1;
     ctrl_Clear_BatchDir(0);
-    EXPECT_TRUE(FileExists(WORK ".PACK/1.pms"));
+    EXPECT_TRUE(FileExists(WORK_DIR ".PACK/1.pms"));
     ctrl_Clear_BatchDir(1);
-    EXPECT_FALSE(FileExists(WORK ".PACK"));
+    EXPECT_FALSE(FileExists(WORK_DIR ".PACK"));
     Package.Batch = 0;
-    write_File(WORK "3.pms", "x");
-    keys = {KEY_ESC};
+    write_File(WORK_DIR "3.pms", "x");
+    keys_Typed = {KEY_ESC};
     EXPECT_EQ(ctrl_Clear_AllDEZ(), 27);
-    EXPECT_TRUE(FileExists(WORK "3.pms"));
-    keys = {KEY_OK, KEY_NONE, KEY_NONE, KEY_NONE, KEY_NONE};
+    EXPECT_TRUE(FileExists(WORK_DIR "3.pms"));
+    keys_Typed = {KEY_OK, KEY_NONE, KEY_NONE, KEY_NONE, KEY_NONE};
     EXPECT_EQ(ctrl_Clear_AllDEZ(), 27);
-    EXPECT_FALSE(FileExists(WORK "3.pms"));
-    EXPECT_FALSE(FileExists(WORK ".prod"));
+    EXPECT_FALSE(FileExists(WORK_DIR "3.pms"));
+    EXPECT_FALSE(FileExists(WORK_DIR ".prod"));
 }
 
 TEST(Listing, OrderAndFilter) {
-    remove_DirContent(WORK);
-    snprintf(FileSorting.CurrentDir, sizeof FileSorting.CurrentDir, "%s", WORK);
+    remove_DirContent(WORK_DIR);
+    snprintf(FileSorting.CurrentDir, sizeof FileSorting.CurrentDir, "%s", WORK_DIR);
     for (const char* file :
          {"b.pms", "a.DEZ", "c.bma", ".hidden.pms", "RangeGF.pms", "PressOn.pms", "x.txt", ".pms"})
-        write_File(std::string(WORK) + file, "x");
-    mkdir(WORK "z", 0777);
-    ASSERT_EQ(symlink("/missing", WORK "link"), 0);
+        write_File(std::string(WORK_DIR) + file, "x");
+    mkdir(WORK_DIR "z", 0777);
+    ASSERT_EQ(symlink("/missing", WORK_DIR "link"), 0);
     const timespec old[2] = {{1000, 0}, {1000, 0}};
-    utimensat(AT_FDCWD, WORK "a.DEZ", old, 0);
+    utimensat(AT_FDCWD, WORK_DIR "a.DEZ", old, 0);
     const auto list = [] {
         std::vector<T_FileEntry> entries;
         std::string names;
-        hm_scandir(WORK, &entries, hm_select_FileName, hm_sort_FileName);
+        hm_scandir(WORK_DIR, &entries, hm_select_FileName, hm_sort_FileName);
         for (const T_FileEntry& entry : entries) names += std::string(entry.Name) + " ";
         return names;
     };

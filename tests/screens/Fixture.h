@@ -7,6 +7,7 @@
 #include "core/Binding.h"
 #include "core/BusTables.h"
 #include "core/Start.h"
+#include "core/Typing.h"
 #include "gui/DFB_Image.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_Texts.h"
@@ -18,31 +19,12 @@
 #include "records/Work.h"
 #include "screens/Pictures.h"
 #include "screens/Production.h"
-#include <chrono>
 #include <cstdlib>
-#include <deque>
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <set>
 #include <string>
 #include <thread>
-
-#define WORK_DIR "/home/user/save/work/"
-
-inline std::deque<u16> keys_Typed;
-
-// Pages drop what was typed before they opened, so each key waits until the page has polled for a while. When
-// the list is done the operator leaves.
-inline u16 type_Key() {
-    static i32 polls = 0;
-    std::this_thread::sleep_for(std::chrono::microseconds(20));
-    if (++polls < 10) return KEY_NONE;
-    polls = 0;
-    if (keys_Typed.empty()) return KEY_ESC;
-    const u16 key = keys_Typed.front();
-    keys_Typed.pop_front();
-    return key;
-}
 
 class Screens : public testing::Test {
   protected:

@@ -8,6 +8,7 @@
 #include "core/Shutdown.h"
 #include "exec/CarriageSecurity.h"
 #include "gui/DFB_Buttons.h"
+#include "gui/DFB_Theme.h"
 #include "gui/sgr2dfb.h"
 #include "hmi/HMI_Stop.h"
 #include "hmi/HMI_v0.h"
@@ -73,7 +74,7 @@ static void wait_Operator() {
 static void show_Page(bool owns_screen) {
     if (owns_screen) { // these wait for the lock
         dfb_remove_modal_stop();
-        init_HMI_From_Theme("/home/user/save/config/theme_V2.txt");
+        init_HMI_From_Theme(START_THEME);
     }
     SGR_Lamp(1);
     SGR_Clear();

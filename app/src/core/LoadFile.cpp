@@ -26,8 +26,6 @@
 #include <string>
 #include <unistd.h>
 
-#define WORK INTERNAL_STORAGE "/work"
-
 // ---- Loading
 struct T_Load {
     i32 context;        // of the browser: what it offers
@@ -39,7 +37,7 @@ struct T_Load {
 static const T_Load loads[] = {
     {FILES_PACKAGES, "bunzip2", INTERNAL_STORAGE "/exe", INTERNAL_STORAGE "/exe", 8},
     {FILES_SLAVE_SW, "gunzip", INTERNAL_STORAGE "/slave_sw", INTERNAL_STORAGE "/slave_sw", 7},
-    {FILES_PROGRAMS, nullptr, WORK, WORK, 0},
+    {FILES_PROGRAMS, nullptr, WORK_DIR, WORK_DIR, 0},
     {FILES_CONFIG, "gunzip", nullptr, "/home/user/kelvarn/tmp", 7},
     {FILES_TEXTS, "gunzip", nullptr, INTERNAL_STORAGE "/config", 0},
 };
@@ -63,8 +61,8 @@ static i32 take_File(const T_Load& load, u8 kind, const std::string& source, con
     if (load.test && run_Program({load.test, "-t", safe_Argument(source)}) != 0) return 263;
     if (!has_Room(File_Size(source.c_str()))) return 76;
     if (kind == LOAD_PROGRAM) {
-        if (cp(source.c_str(), WORK "/__tmp__.pms") == 0) return 0;
-        remove(WORK "/__tmp__.pms");
+        if (cp(source.c_str(), WORK_DIR "__tmp__.pms") == 0) return 0;
+        remove(WORK_DIR "__tmp__.pms");
         return 76;
     }
     if (kind == LOAD_CONFIG) remove_DirContent(load.target);
@@ -106,7 +104,7 @@ static std::string get_Directory(const T_Load& load, u8 kind, const char* device
         my_assert_Text(load.source, "(FileType != 3) && (FileType != 4)");
         return load.source;
     }
-    if (production) return WORK "/";
+    if (production) return WORK_DIR;
     if (kind == LOAD_PROGRAM && strcmp(device, NET_SHARE) == 0 && NC_Enabled() == 1)
         return std::string(device) + NC_Sample_Dir();
     return device;
@@ -185,16 +183,16 @@ template <class Fn> static bool for_each_Entry(const char* directory, Fn each) {
 }
 
 void ctrl_Clear_BatchDir(u8 force) {
-    if (Package.Batch != 1 || force) remove_Tree(WORK "/.PACK");
+    if (Package.Batch != 1 || force) remove_Tree(WORK_DIR ".PACK");
 }
 
 void ctrl_Clear_Production() {
     if (!NC_Production_Enabled()) {
-        remove_Tree(WORK "/.prod");
+        remove_Tree(WORK_DIR ".prod");
         return;
     }
-    for_each_Entry(WORK "/.prod", [](const char* name) {
-        if (!NC_Is_Panel_In_Production(name)) remove((std::string(WORK "/.prod/") + name).c_str());
+    for_each_Entry(WORK_DIR ".prod", [](const char* name) {
+        if (!NC_Is_Panel_In_Production(name)) remove((std::string(WORK_DIR ".prod/") + name).c_str());
         return McState.Run != 0;
     });
 }
@@ -212,7 +210,7 @@ static void clear_WorkDir() {
         const std::lock_guard lock(mutex_Display);
         SGR_PutStr(pos.X, pos.Y, text, 1);
     }
-    for_each_Entry(WORK, [&](const char* entry) {
+    for_each_Entry(WORK_DIR, [&](const char* entry) {
         if (get_Keycode() != KEY_NONE || !McState.Run) return false;
         char name[TEXT_SIZE];
         utf8_copy(name, entry, sizeof name);
@@ -223,7 +221,7 @@ static void clear_WorkDir() {
             SGR_Fill(x, pos.Y, pos.X_End, pos.Y_End, 0);
             SGR_PutStr(x, pos.Y, name, 1);
         }
-        remove((std::string(WORK "/") + entry).c_str());
+        remove((std::string(WORK_DIR) + entry).c_str());
         return true;
     });
     ctrl_Clear_BatchDir(0);
@@ -233,7 +231,7 @@ static void clear_WorkDir() {
 u16 ctrl_Clear_AllDEZ() {
     cat_Prompt(131);
     bool any = false;
-    const bool readable = for_each_Entry(WORK, [&](const char*) { return !(any = true); });
+    const bool readable = for_each_Entry(WORK_DIR, [&](const char*) { return !(any = true); });
     my_assert_Text(readable, "pDir != ((void *)0)");
     if (!any) return KEY_ESC;
     clear_Comment();

@@ -1,6 +1,6 @@
 #pragma once
 // Brings a file from a storage into the machine, and clears the work directory. Main thread.
-#include "core/Devices.h"
+#include "core/Storage.h"
 
 constexpr u8 LOAD_PACKAGE = 0, LOAD_SLAVE_SW = 1, LOAD_PROGRAM = 2, LOAD_CONFIG = 3, LOAD_TEXTS = 4;
 
@@ -10,4 +10,4 @@ i32 load_File(char* name, u8 kind, u8 icon_mode, u16* key);
 
 void ctrl_Clear_BatchDir(u8 force); // the unpacked batch; without force only when none is loaded
 void ctrl_Clear_Production();       // cached production files that are not needed
-u16 ctrl_Clear_AllDEZ();            // the page that removes all programs; 27
+u16 ctrl_Clear_AllDEZ();            // the page that removes all programs; KEY_ESC

@@ -18,6 +18,7 @@
 #include "devices/YarnTraps.h"
 #include "exec/BatteryRun.h"
 #include "exec/CarriageRepos.h"
+#include "gui/DFB_Theme.h"
 #include "gui/sgr2dfb.h"
 #include "hmi/HMI.h"
 #include "hmi/HMI_Busy.h"
@@ -34,14 +35,13 @@
 
 void check_CF_Full() {
     u64 total, available;
-    if (FS_Size("/home/user/save/work", &total, &available) != 0 || available <= total / 10 ||
-        available <= 8000000)
+    if (FS_Size(WORK_DIR, &total, &available) != 0 || available <= total / 10 || available <= 8000000)
         get_Alarm_Confirmation(52, 21, ASK_OK);
 }
 
 // From the text layout of the start to the touch layout, which stays.
 static void bind_TouchLayout() {
-    init_HMI_From_Theme("/home/user/save/config/theme2_V2.txt");
+    init_HMI_From_Theme(TOUCH_THEME);
     disp_Function_Str_N = disp_Function_v1;
     disp_Function_Nb = disp_Function_Nb_v1;
     clear_Function = clear_Function_v1;

@@ -16,6 +16,7 @@
 #include "devices/SystCams.h"
 #include "devices/YarnGuides.h"
 #include "devices/YarnTraps.h"
+#include "gui/DFB_Theme.h"
 #include "gui/sgr2dfb.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
@@ -41,7 +42,7 @@ i32 exit_All(i32 exit_status) {
     if (ProgArg == 1) return exit_Variables();
     if (Screen_Started) {
         const std::lock_guard lock(mutex_Display);
-        init_HMI_From_Theme("/home/user/save/config/theme_V2.txt");
+        init_HMI_From_Theme(START_THEME);
         SGR_Clear();
     }
     draw_StartText(START_X, 56, get_Message(exit_status));

@@ -25,8 +25,10 @@ inline T_TextCtx* current_ctx = &dflt_ctx; // of the calls that name none
 inline IDirectFBSurface* bgnd = nullptr;   // background picture, null = none
 
 // ---- Theme files
-void init_Theme_Values();                        // the defaults
-void init_DFB_Theme_From_File(const char* path); // over what stands; no file = no change
+#define START_THEME "/home/user/save/config/theme_V2.txt"  // text layout, until the machine start
+#define TOUCH_THEME "/home/user/save/config/theme2_V2.txt" // touch layout, then
+void init_Theme_Values();                                  // the defaults
+void init_DFB_Theme_From_File(const char* path);           // over what stands; no file = no change
 void read_color(const char* line, const char* key, i32 slot);
 void read_bg_image(const char* line, const char* key);
 i32 read_font(const char* line, const char* key, IDirectFBFont** font, T_TextCtx* ctx);

@@ -73,7 +73,7 @@ static void open_Input(DFBInputDeviceID id, IDirectFBInputDevice** device, IDire
 i32 init_Screen_DFB() {
     mallopt(M_MMAP_THRESHOLD, 1 << 20); // the memory of a large picture goes back to the system with it
     init_Theme_Values();
-    init_DFB_Theme_From_File("/home/user/save/config/theme_V2.txt");
+    init_DFB_Theme_From_File(START_THEME);
 
     if (!platform_Has_Display() || DirectFBInit(nullptr, nullptr) != DFB_OK ||
         DirectFBCreate(&dfb) != DFB_OK || dfb->GetDisplayLayer(dfb, DLID_PRIMARY, &dlayer) != DFB_OK) {

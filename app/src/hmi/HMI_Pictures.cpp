@@ -102,7 +102,7 @@ static T_Place draw_Picture() {
     if (FileExists(path.c_str())) {
         const i32 panel = Package.Current;
         if (Package.Batch && panel >= 1 && panel <= 10)
-            path = "/home/user/save/work/.PACK/sample" + std::to_string(panel) + ".png";
+            path = WORK_DIR ".PACK/sample" + std::to_string(panel) + ".png";
         if (dfb && DFB_Load_Image(path.c_str(), &picture) != 0) picture = nullptr;
     }
     const T_ZonePos &first = Screen.Menu.Pos[0], &last = Screen.Menu.Pos[Screen.Menu.Lines - 1];

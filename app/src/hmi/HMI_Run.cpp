@@ -1,4 +1,5 @@
 #include "hmi/HMI_Run.h"
+#include "Files.h"
 #include "Log.h"
 #include "RamFile.h"
 #include "batch/Batch.h"
@@ -291,7 +292,7 @@ u16 work_Run_Knit_Start(u32 mode, u16* savedSlot) {
 // The selections point into the image: a working copy that is missing or shorter than the program is useless.
 static bool reload_Image(T_SampleData& program) {
     char path[129];
-    snprintf(path, sizeof path, "/home/user/save/work/%s.pms", program.Name);
+    snprintf(path, sizeof path, WORK_DIR "%s.pms", program.Name);
     if (open_RamFile(&DEZ, path) != 0) return false;
     for (i32 i = 0; program.Sel.Set && i <= program.Sel.NumMax; i++) {
         T_SelSet& set = program.Sel.Set[i];

@@ -116,7 +116,7 @@ i32 init_HMI_v0() {
     Screen.CharWidth = SGR_StrWidth("0");
     Screen.Lines = std::min(Screen.Lines, 27);
     Screen.Columns = std::min(Screen.Columns, 80);
-    init_HMI_From_Theme("/home/user/save/config/theme_V2.txt");
+    init_HMI_From_Theme(START_THEME);
 
     DisplayLock lock(mutex_Display);
     for (char* text : {Screen.tmpStr, Screen.Prompt.Text, Screen.Comment.Text, Screen.Menu.Msg.Text,

@@ -1,5 +1,6 @@
 #include "network/Network.h"
 #include "Clock.h"
+#include "hmi/Keycode.h"
 #include "records/McState.h"
 #include "records/Screen.h"
 #include "records/Work.h"
@@ -57,7 +58,7 @@ i32 NC_Set_Alarm(i32) { return 0; }
 i32 NC_Save_Alarm() { return 0; }
 i32 NC_Net_Alarm_Display(u8) { return 0; }
 u8 NC_Redisplay() { return 0; }
-u16 NC_Prod_Display(i32) { return 27; }
+u16 NC_Prod_Display(i32) { return KEY_ESC; }
 i32 set_Abort_Production() { return 0; }
 u16 work_Prod_Start() { return 49; }
 u16 work_Prod_End() {
@@ -65,23 +66,23 @@ u16 work_Prod_End() {
         McState.AutoOff_Time = clock_Time();
         McState.AutoOff_Count = 0;
     }
-    return 27;
+    return KEY_ESC;
 }
 u16 work_Prod_NewProdStart() { return 49; }
-u16 work_Prod_NewProd_End() { return 27; }
+u16 work_Prod_NewProd_End() { return KEY_ESC; }
 u16 work_Prod_ProdQty_Start() { return 49; }
-u16 work_Prod_ProdQty_End() { return 27; }
+u16 work_Prod_ProdQty_End() { return KEY_ESC; }
 u16 work_Prod_Pannel_Start() { return 49; }
-u16 work_Prod_Pannel_End() { return 27; }
-u16 hmi_Production_Gui(i32) { return 27; }
-u16 get_Name_Users_FromHMI_v1() { return 27; }
-u16 ctrl_Const_Production() { return 27; }
-u16 hmi_Date() { return 27; }
-u16 hmi_Net_Status() { return 27; }
-u16 hmi_Net_Auto() { return 27; }
-u16 hmi_Admin_Master() { return 27; }
-u16 hmi_Admin_Server() { return 27; }
-u16 hmi_Admin_InitNet() { return 27; }
+u16 work_Prod_Pannel_End() { return KEY_ESC; }
+u16 hmi_Production_Gui(i32) { return KEY_ESC; }
+u16 get_Name_Users_FromHMI_v1() { return KEY_ESC; }
+u16 ctrl_Const_Production() { return KEY_ESC; }
+u16 hmi_Date() { return KEY_ESC; }
+u16 hmi_Net_Status() { return KEY_ESC; }
+u16 hmi_Net_Auto() { return KEY_ESC; }
+u16 hmi_Admin_Master() { return KEY_ESC; }
+u16 hmi_Admin_Server() { return KEY_ESC; }
+u16 hmi_Admin_InitNet() { return KEY_ESC; }
 void set_AutoStartEndPanel_2B_Done(u8 value) { McState.AutoStartEndPanel_2B_Done = value; }
 u8 get_AutoStartEndPanel_2B_Done() { return McState.AutoStartEndPanel_2B_Done; }
 void set_AutoStartEndPanel_Done(u8 value) { McState.AutoStartEndPanel_Done = value; }

@@ -1,5 +1,6 @@
 // Batches and transitions are not built yet: neutral answers, so that the rest can run.
 #include "batch/Batch.h"
+#include "hmi/Keycode.h"
 #include "records/Sample.h"
 
 i32 open_PACK_Files() { return 0; }
@@ -15,4 +16,4 @@ i32 init_Adapt_Config() { return 0; }
 i32 Create_Adaptation(i32, i32, u8*) { return 0; }
 void set_FloatParam_Adapt() {}
 i32 nb_YG_Weaving_to_Manage(T_Weaving_YG_List*, i32, i32) { return 0; }
-u16 hmi_Adaptation() { return 27; }
+u16 hmi_Adaptation() { return KEY_ESC; }

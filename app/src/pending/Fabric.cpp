@@ -2,6 +2,7 @@
 #include "devices/Comb.h"
 #include "devices/LoadUp.h"
 #include "devices/TakeDown.h"
+#include "hmi/Keycode.h"
 #include "records/Machine.h"
 #include <algorithm>
 #include <cstring>
@@ -25,10 +26,10 @@ i32 calc_Comb_Mvt_V4() { return 0; }
 i32 manage_Comb_Pos_Down(u64, u16, u16, T_MsgRecord*) { return 0; }
 void rm_Other_Delayed_Comb_Mvt() {}
 void rm_Other_Timeout_Comb_Mvt() {}
-u16 hmi_Init_Comb() { return 27; }
-u16 hmi_Test_Mot_Comb() { return 27; }
-u16 ctrl_Conf_Comb(u8*) { return 27; }
-u16 ctrl_Const_Comb() { return 27; }
+u16 hmi_Init_Comb() { return KEY_ESC; }
+u16 hmi_Test_Mot_Comb() { return KEY_ESC; }
+u16 ctrl_Conf_Comb(u8*) { return KEY_ESC; }
+u16 ctrl_Const_Comb() { return KEY_ESC; }
 i32 init_Variables_TkDw_Up() {
     TkDw_Up.Fast.Value = 80;
     TkDw_Up.Speed.Max = 100;
@@ -51,20 +52,20 @@ i32 calc_TakeDown_Up_2(T_CmdEntry**) { return 0; }
 i32 calc_TakeDown_Low(T_CmdEntry**) { return 0; }
 i32 cancel_DelayedAction_D29(u8) { return 0; }
 u8 is_TkDw_Up_Sec_In_Error(i32) { return 0; }
-u16 hmi_Control_TkDw_Up() { return 27; }
-u16 hmi_Control_TkDw_Low() { return 27; }
-u16 hmi_Test_Mot_TkDw_Up() { return 27; }
-u16 hmi_Test_Mot_TkDw_Low() { return 27; }
-u16 ctrl_Conf_TkDw_Up(u8*) { return 27; }
-u16 ctrl_Const_TkDw_Up() { return 27; }
-u16 ctrl_Conf_TkDw_Low(u8*) { return 27; }
-u16 ctrl_Const_TkDw_Low() { return 27; }
+u16 hmi_Control_TkDw_Up() { return KEY_ESC; }
+u16 hmi_Control_TkDw_Low() { return KEY_ESC; }
+u16 hmi_Test_Mot_TkDw_Up() { return KEY_ESC; }
+u16 hmi_Test_Mot_TkDw_Low() { return KEY_ESC; }
+u16 ctrl_Conf_TkDw_Up(u8*) { return KEY_ESC; }
+u16 ctrl_Const_TkDw_Up() { return KEY_ESC; }
+u16 ctrl_Conf_TkDw_Low(u8*) { return KEY_ESC; }
+u16 ctrl_Const_TkDw_Low() { return KEY_ESC; }
 i32 init_Variables_LoadUp() { return 0; }
 i32 init_LoadUp_All_None() { return 0; }
 i32 calc_LoadUp_None(i32, T_CmdEntry**) { return 0; }
 i16 bound_Pos_LoadUp_Mot(i16 position, i16) { return position; }
 i32 manage_Alarm_LoadUp_Mot(T_CmdEntry*) { return 0; }
-u16 hmi_Init_LoadUp_All() { return 27; }
-u16 hmi_Test_Mot_LoadUp() { return 27; }
-u16 ctrl_Conf_LoadUp(u8*) { return 27; }
-u16 ctrl_Const_LoadUp() { return 27; }
+u16 hmi_Init_LoadUp_All() { return KEY_ESC; }
+u16 hmi_Test_Mot_LoadUp() { return KEY_ESC; }
+u16 ctrl_Conf_LoadUp(u8*) { return KEY_ESC; }
+u16 ctrl_Const_LoadUp() { return KEY_ESC; }

@@ -1,17 +1,18 @@
 // Start and end sequences are not built yet: neutral answers, so that the rest can run.
 #include "sequences/Sequences.h"
+#include "hmi/Keycode.h"
 
 i32 AutoStart(i32, u8*) { return 0; }
 u8 is_Autostart_Available() { return 0; }
 u8 is_AutoStartB4Run_2B_Done() { return PressOn.AutoStartB4Run_2B_Done; }
 void set_AutoStartB4Run_2B_Done(u8 done) { PressOn.AutoStartB4Run_2B_Done = done; }
 u8 ask_4_Run_Autostart(i32) { return 0; }
-u16 work_Run_AutoStart_from_hmi(i32, u8) { return 27; }
+u16 work_Run_AutoStart_from_hmi(i32, u8) { return KEY_ESC; }
 u8 is_YG_to_be_managed_by_adapt(i32, i32) { return 0; }
 u8 is_YG_able_to_knit(i32) { return 1; }
 i32 calc_YG_Bounds_Yarning(i32*, i32*, i32) { return 0; }
 i32 calc_YG_Bounds_Autostart(i32*, i32*, i32*, i32*, i32) { return 0; }
-u16 hmi_Const_Autostart() { return 27; }
+u16 hmi_Const_Autostart() { return KEY_ESC; }
 i32 init_Variables_PressOn(i32*) { return 0; }
 i32 init_Variables_PressOnWithComb(i32*) { return 0; }
 i32 init_Run_PressOn(u8) { return 0; }
@@ -27,7 +28,7 @@ i32 update_Variables_PressOn() { return 0; }
 u8 PressOn_SampleBased() { return 0; }
 u8 PressOnWithComb_SampleBased() { return 0; }
 u8 is_PressOn_MultiArticle() { return 0; }
-u16 hmi_Const_PressOn() { return 27; }
+u16 hmi_Const_PressOn() { return KEY_ESC; }
 i32 init_Variables_PressOff() { return 0; }
 i32 init_Run_PressOff(u8) { return 0; }
 i32 calc_PressOff() { return -1; }
@@ -50,4 +51,4 @@ u8 PressOff_SampleBased() { return 0; }
 i32 Press_Off_Read_Bound_R() { return 0; }
 i32 Press_Off_Read_Bound_L() { return 0; }
 i32 Press_Off_Read_Offset_MA() { return 0; }
-u16 hmi_Const_PressOff(u32) { return 27; }
+u16 hmi_Const_PressOff(u32) { return KEY_ESC; }

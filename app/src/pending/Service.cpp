@@ -20,21 +20,21 @@ i32 ctrl_Adjust_Param_Car(i32) {
     Cnt.Adjusted = 1;
     return 0;
 }
-u16 hmi_Init_Carriage() { return 27; }
-u16 hmi_Init_ActCnt() { return 27; }
-u16 hmi_Calibrate_CarResolver() { return 27; }
-u16 hmi_Calibrate_Racking() { return 27; }
-u16 hmi_Calibrate_SelCnt() { return 27; }
-u16 hmi_ctrl_Sensor_SelCnt() { return 27; }
-u16 hmi_Test_IN() { return 27; }
+u16 hmi_Init_Carriage() { return KEY_ESC; }
+u16 hmi_Init_ActCnt() { return KEY_ESC; }
+u16 hmi_Calibrate_CarResolver() { return KEY_ESC; }
+u16 hmi_Calibrate_Racking() { return KEY_ESC; }
+u16 hmi_Calibrate_SelCnt() { return KEY_ESC; }
+u16 hmi_ctrl_Sensor_SelCnt() { return KEY_ESC; }
+u16 hmi_Test_IN() { return KEY_ESC; }
 i32 manage_MasterElectronics(i32) { return 0; }
 i32 manage_SlavesElectronics(i32, u64, u64) { return 0; }
 i32 disp_ReplaceMaster() { return -99; }
 i32 disp_LoaderSlavesErrors(i32, std::FILE*) { return 0; }
-u16 hmi_Service_MasterState() { return 27; }
-u16 hmi_Service_SlavesState() { return 27; }
-u16 hmi_Service_CarriageStatistics() { return 27; }
-u16 hmi_Display_LogsAlarm() { return 27; }
+u16 hmi_Service_MasterState() { return KEY_ESC; }
+u16 hmi_Service_SlavesState() { return KEY_ESC; }
+u16 hmi_Service_CarriageStatistics() { return KEY_ESC; }
+u16 hmi_Display_LogsAlarm() { return KEY_ESC; }
 // The first page of a main menu: the others may lead back to it at once, it must wait for the operator.
 static u16 wait_OtherPage() {
     clear_Menu();
@@ -45,16 +45,16 @@ static u16 wait_OtherPage() {
     return key;
 }
 u16 hmi_Parametres(u8*) { return wait_OtherPage(); }
-u16 hmi_Conf_Battery(u8*) { return 27; }
-u16 hmi_Conf_Components(u8*) { return 27; }
-u16 ctrl_Conf_Machine(u8*) { return 27; }
-u16 ctrl_Conf_NeedleBed(u8*) { return 27; }
-u16 ctrl_Conf_Carriage(u8*) { return 27; }
-u16 ctrl_Conf_System(u8*) { return 27; }
-u16 ctrl_Conf_Security(u8*) { return 27; }
-u16 ctrl_Const_Shock() { return 27; }
-u16 ctrl_Const_AirCheck(u8*) { return 27; }
-u16 ctrl_FileManage_Pref() { return 27; }
-u16 ctrl_TimeStat_Modify(i32, i32) { return 27; }
-u16 hmi_Save_Load_Config(i32) { return 27; }
-u16 save_Config(i32) { return 27; }
+u16 hmi_Conf_Battery(u8*) { return KEY_ESC; }
+u16 hmi_Conf_Components(u8*) { return KEY_ESC; }
+u16 ctrl_Conf_Machine(u8*) { return KEY_ESC; }
+u16 ctrl_Conf_NeedleBed(u8*) { return KEY_ESC; }
+u16 ctrl_Conf_Carriage(u8*) { return KEY_ESC; }
+u16 ctrl_Conf_System(u8*) { return KEY_ESC; }
+u16 ctrl_Conf_Security(u8*) { return KEY_ESC; }
+u16 ctrl_Const_Shock() { return KEY_ESC; }
+u16 ctrl_Const_AirCheck(u8*) { return KEY_ESC; }
+u16 ctrl_FileManage_Pref() { return KEY_ESC; }
+u16 ctrl_TimeStat_Modify(i32, i32) { return KEY_ESC; }
+u16 hmi_Save_Load_Config(i32) { return KEY_ESC; }
+u16 save_Config(i32) { return KEY_ESC; }

@@ -1,5 +1,6 @@
 // Yarn guides are not built yet: neutral answers, so that the rest can run.
 #include "devices/YarnGuides.h"
+#include "hmi/Keycode.h"
 #include "records/Machine.h"
 #include "records/Sample.h"
 #include <cstdio>
@@ -74,15 +75,15 @@ i32 mv_YarnGuides_to_Bounds(i16, i16, i32, i32*, i32, u8) { return 0; }
 i32 mv_YarnGuides_to_Bounds_MultiArticle(i16, i16, i16, i16, i32, i32*, i32) { return 0; }
 i32 mv_YarnGuides_to_Bounds_AutoStart(i16, i16, i32) { return 0; }
 i32 mv_YarnGuides_to_Bounds_YarnTrap(i32) { return 0; }
-u16 hmi_Init_YarnGuides_All() { return 27; }
-u16 hmi_Test_Mot_YarnGuides() { return 27; }
-u16 hmi_Calibrate_YarnGuides() { return 27; }
-u16 ctrl_Conf_YarnGuides(u8*) { return 27; }
-u16 hmi_Const_YarnGuides() { return 27; }
-u16 ctrl_Const_YarnGuides_General() { return 27; }
-u16 ctrl_Const_YarnGuides_Anticipations() { return 27; }
-u16 ctrl_Const_YarnGuides_Offsets() { return 27; }
-u16 ctrl_Const_YarnGuides_Type() { return 27; }
-u16 ctrl_Const_YarnGuides_Mot_OffsetsPlating() { return 27; }
-u16 ctrl_Const_YarnGuides_Mot_OffsetsWeawed() { return 27; }
-u16 ctrl_Const_YarnGuides_Mot_OffsetsYarnFeeding() { return 27; }
+u16 hmi_Init_YarnGuides_All() { return KEY_ESC; }
+u16 hmi_Test_Mot_YarnGuides() { return KEY_ESC; }
+u16 hmi_Calibrate_YarnGuides() { return KEY_ESC; }
+u16 ctrl_Conf_YarnGuides(u8*) { return KEY_ESC; }
+u16 hmi_Const_YarnGuides() { return KEY_ESC; }
+u16 ctrl_Const_YarnGuides_General() { return KEY_ESC; }
+u16 ctrl_Const_YarnGuides_Anticipations() { return KEY_ESC; }
+u16 ctrl_Const_YarnGuides_Offsets() { return KEY_ESC; }
+u16 ctrl_Const_YarnGuides_Type() { return KEY_ESC; }
+u16 ctrl_Const_YarnGuides_Mot_OffsetsPlating() { return KEY_ESC; }
+u16 ctrl_Const_YarnGuides_Mot_OffsetsWeawed() { return KEY_ESC; }
+u16 ctrl_Const_YarnGuides_Mot_OffsetsYarnFeeding() { return KEY_ESC; }

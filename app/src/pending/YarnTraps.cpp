@@ -1,6 +1,7 @@
 // Yarn traps, pickers, feeders, brushes are not built yet: neutral answers, so that the rest can run.
 #include "devices/YarnTraps.h"
 #include "devices/YarnFeeder.h"
+#include "hmi/Keycode.h"
 #include "records/YarnDevices.h"
 #include <cstdlib>
 
@@ -21,16 +22,16 @@ void calc_YG_Mot_FromTrap(i32, i32) {}
 void calc_YarnTrap_State_2_Open() {}
 void reset_YT_action() {}
 i32 cmd_Sel_YarnTrap(i32, i32, T_CmdEntry**, i32, i32, i32, u8) { return 0; }
-u16 hmi_Init_YT_MOT() { return 27; }
-u16 hmi_Control_YarnTrap_Mot() { return 27; }
-u16 hmi_Test_Mot_YarnTrap() { return 27; }
-u16 ctrl_Conf_YarnTraps(u8*) { return 27; }
-u16 ctrl_Const_YarnTraps() { return 27; }
+u16 hmi_Init_YT_MOT() { return KEY_ESC; }
+u16 hmi_Control_YarnTrap_Mot() { return KEY_ESC; }
+u16 hmi_Test_Mot_YarnTrap() { return KEY_ESC; }
+u16 ctrl_Conf_YarnTraps(u8*) { return KEY_ESC; }
+u16 ctrl_Const_YarnTraps() { return KEY_ESC; }
 i32 init_Variables_YarnPick() { return 0; }
 i32 init_YarnPick_All() { return 0; }
 void calc_CarPos_ForYarnPick() {}
-u16 hmi_Init_YarnPick_All() { return 27; }
-u16 hmi_Test_Mot_YarnPick() { return 27; }
+u16 hmi_Init_YarnPick_All() { return KEY_ESC; }
+u16 hmi_Test_Mot_YarnPick() { return KEY_ESC; }
 i32 init_Variables_IntarsiaBlow() { return 0; }
 i32 calc_Intarsia_Blow(T_CmdEntry**) { return 0; }
 u8 IntarsiaBlow_is_On(i32) { return IntarsiaBlow.State[0]; }
@@ -39,7 +40,7 @@ i32 manage_IntarsiaBlow_Off(T_CmdEntry*) {
     return 0;
 }
 i32 manage_Control_IntarsiaBlow(u8) { return 0; }
-u16 hmi_Control_IntarsiaBlow() { return 27; }
+u16 hmi_Control_IntarsiaBlow() { return KEY_ESC; }
 i32 init_Variables_YarnFeeders() { return 0; }
 i32 calc_Variables_YarnFeeder() { return 0; }
 void update_YG_YF_list() {}
@@ -59,16 +60,16 @@ i32 cmd_YF_Calibrate_Static(u16, u64) { return 0; }
 i32 calc_YarnFeeder(T_CmdEntry**) { return 0; }
 u8 LFA_allowed() { return 0; }
 i32 manage_YF_LFA_Stitch_NewRef(T_CmdEntry*) { return 0; }
-u16 hmi_Init_YarnFeeder_All() { return 27; }
-u16 hmi_Test_LFA() { return 27; }
-u16 hmi_Calibrate_YarnFeeder() { return 27; }
-u16 hmi_Const_YarnFeeder() { return 27; }
-u16 ctrl_Const_YarnFeeder_Coupling() { return 27; }
-u16 ctrl_Const_YarnFeeder_Tension() { return 27; }
-u16 ctrl_Const_YarnFeeder_Offset() { return 27; }
+u16 hmi_Init_YarnFeeder_All() { return KEY_ESC; }
+u16 hmi_Test_LFA() { return KEY_ESC; }
+u16 hmi_Calibrate_YarnFeeder() { return KEY_ESC; }
+u16 hmi_Const_YarnFeeder() { return KEY_ESC; }
+u16 ctrl_Const_YarnFeeder_Coupling() { return KEY_ESC; }
+u16 ctrl_Const_YarnFeeder_Tension() { return KEY_ESC; }
+u16 ctrl_Const_YarnFeeder_Offset() { return KEY_ESC; }
 i32 init_Variables_Brushes() { return 0; }
 u8 brushes_active() { return 0; }
 void cmd_brush_mvt(T_CmdEntry**, i32) {}
 void enable_cmd_brushes(T_CmdEntry**) {}
 void disable_cmd_brushes(T_CmdEntry**) {}
-u16 hmi_Init_Brushes_All() { return 27; }
+u16 hmi_Init_Brushes_All() { return KEY_ESC; }

@@ -1,4 +1,5 @@
 #include "program/Load.h"
+#include "Files.h"
 #include "Log.h"
 #include "RamFile.h"
 #include "batch/Batch.h"

@@ -11,7 +11,6 @@
 #include "records/RamFile.h"
 #include "records/Sample.h"
 
-#define WORK_DIR "/home/user/save/work/"       // the working copies of programs and batches
 #define PREVIEW_FILE "/var/kelvarn/sample.png" // the program's picture
 
 inline T_SampleData& current_Sample() { return Sample.Data[Sample.Current]; } // the current slot

@@ -1,4 +1,4 @@
-#include "core/Devices.h"
+#include "core/Storage.h"
 #include "Files.h"
 #include "Log.h"
 #include "core/Start.h"
