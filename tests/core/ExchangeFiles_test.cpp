@@ -2,9 +2,9 @@
 #include "RamFile.h"
 #include "config/ConfigFile.h"
 #include "core/ApplFiles.h"
-#include "core/BusTables.h"
 #include "core/Fixture.h"
 #include "core/LoaderFiles.h"
+#include "records/Bus.h"
 #include "records/Screen.h"
 #include <cstdlib>
 #include <cstring>

@@ -4,13 +4,13 @@
 #include "Log.h"
 #include "config/ConfigFile.h"
 #include "config/Markup.h"
-#include "core/BusTables.h"
 #include "gui/sgr2dfb.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/InterfacesInternal.h"
 #include "hmi/InterfacesTtys.h"
+#include "records/Bus.h"
 
 constexpr i32 ERR_SECTION = -497, ERR_DAMAGED = -499, ERR_INTERFACE = -898;
 

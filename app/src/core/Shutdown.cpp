@@ -9,7 +9,6 @@
 #include "config/Statistics.h"
 #include "core/Application.h"
 #include "core/Binding.h"
-#include "core/BusTables.h"
 #include "core/Start.h"
 #include "devices/Sinker.h"
 #include "devices/Stitch.h"
@@ -24,6 +23,7 @@
 #include "network/Network.h"
 #include "program/RackingMDP.h"
 #include "program/Save.h"
+#include "records/Bus.h"
 #include "records/McState.h"
 #include "records/Package.h"
 #include <cstdio>

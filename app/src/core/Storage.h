@@ -1,6 +1,6 @@
 #pragma once
-// The menu of storage devices, and the listing of their directories. Main thread; `hm_scandir` without
-// filter may be called from any thread.
+// The menu of storage devices, and the listing of their directories. Main thread. Any other thread may call
+// `hm_scandir` for the names alone: without filter and order.
 #include "Types.h"
 #include <sys/stat.h>
 #include <vector>

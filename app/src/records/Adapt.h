@@ -2,7 +2,6 @@
 // Work area of generated programs: transitions between panels, start and end sequences. The main thread uses
 // it (settings, loading, start sequences) and the calculation thread (transitions), never both at a time.
 // Guide sets: u8[65] by guide number, 1 = member. Bounds: {low needle, high needle}.
-#include "Atomic.h"
 #include "Types.h"
 #include "records/Params.h"
 #include "records/YarnGuides.h"
