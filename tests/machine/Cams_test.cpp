@@ -102,6 +102,41 @@ INSTANTIATE_TEST_SUITE_P(
                     T_CamMachine{"eight_cams_2", {"467", "124"}, {"124", "467"}, {"68", "28"}, {"28", "68"}}),
     [](const auto& machine) { return std::string(machine.param.Name); });
 
+// ---- Function test
+
+class CamPage : public Machine {
+  protected:
+    void SetUp() override {
+        ASSERT_EQ(0, std::system("MACHINE=ten_cams " SOURCE_DIR "/simulator/furnish /"));
+        setenv("DFBARGS", "system=dummy,no-debug,quiet", 1);
+        Machine::SetUp();
+        init_Screen_DFB();
+        init_HMI_v0();
+        ASSERT_EQ(0, init_SystCams_All());
+    }
+    static std::string cams_Out(i32 system) { // front bed
+        std::string cams;
+        for (i32 k = 0; k < 10; k++)
+            if (sim_Output(SystCams.ID_St_Cmd[20 * system + k])) cams += std::to_string(k + 1) + " ";
+        return cams;
+    }
+};
+
+// The operator takes the third function of the list, moves the cams of system 1 out, chooses system 2, moves
+// its cams, and leaves.
+TEST_F(CamPage, moves_the_cams_of_a_function) {
+    static std::vector<std::string> seen;
+    get_Keycode = [] {
+        static constexpr u16 KEYS[] = {KEY_F1, '2', KEY_F5, KEY_F2, '1', KEY_F5};
+        static size_t next = 0, polls = 0;
+        if (++polls % 10 != 0) return u16{KEY_NONE}; // lists drop what was typed before they opened
+        if (next > 0 && KEYS[next - 1] == KEY_F5) seen.push_back(cams_Out(0) + "| " + cams_Out(1));
+        return next < std::size(KEYS) ? KEYS[next++] : u16{KEY_ESC};
+    };
+    EXPECT_EQ(KEY_ESC, hmi_Control_SystCams_General());
+    EXPECT_EQ((std::vector<std::string>{"4 8 | ", "| 5 8 "}), seen);
+}
+
 // ---- Faults
 
 using DeviceFaults = Machine;
