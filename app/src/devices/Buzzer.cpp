@@ -40,6 +40,8 @@ i32 update_Variables_Buzzer() {
 
 static bool usable() { return Buzzer.Enable && component_exists(STATE_BUZZER); }
 
+static i32 timeout_Buzzer_On(u32 unused);
+
 // Start of a sounding, seen from the cycle: sounds for Timeout.Time, pauses for Repeat.Time, and so on.
 static void start_Cycle(u8 side) {
     Buzzer.State = 1;
@@ -110,20 +112,20 @@ static bool enter_State(u8 state, T_DelaySlot& slot, T_DelayedFn action) {
     return wanted;
 }
 
-i32 timeout_Buzzer_On(u32) {
+static i32 timeout_Buzzer_Repeat(u32) {
+    const CmdLock lock;
+    if (enter_State(1, Buzzer.Repeat.idxDelayedAction, timeout_Buzzer_Repeat))
+        start_Delay(Buzzer.Timeout.idxDelayedAction, SIDE_READER, Buzzer.Timeout.Time * 1000,
+                    timeout_Buzzer_On);
+    return 0;
+}
+static i32 timeout_Buzzer_On(u32) {
     const CmdLock lock;
     if (!enter_State(2, Buzzer.Timeout.idxDelayedAction, timeout_Buzzer_On) || !Buzzer.Repeat.Enable ||
         (Buzzer.Max_Duration > 0 && --Buzzer.Nb_Cycle < 1))
         return 0;
     start_Delay(Buzzer.Repeat.idxDelayedAction, SIDE_READER, Buzzer.Repeat.Time * 1000,
                 timeout_Buzzer_Repeat);
-    return 0;
-}
-i32 timeout_Buzzer_Repeat(u32) {
-    const CmdLock lock;
-    if (enter_State(1, Buzzer.Repeat.idxDelayedAction, timeout_Buzzer_Repeat))
-        start_Delay(Buzzer.Timeout.idxDelayedAction, SIDE_READER, Buzzer.Timeout.Time * 1000,
-                    timeout_Buzzer_On);
     return 0;
 }
 

@@ -11,7 +11,3 @@ void set_Buzzer_Off(u8 side);
 void set_Buzzer_On_Static(); // by an immediate exchange, outside runs
 void set_Buzzer_Off_Static();
 u16 ctrl_Conf_Buzzer(u8* restart);
-
-// Delayed actions
-i32 timeout_Buzzer_On(u32 unused);
-i32 timeout_Buzzer_Repeat(u32 unused);

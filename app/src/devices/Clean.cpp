@@ -45,10 +45,10 @@ i32 manage_Clean_Off(T_CmdEntry*) {
     Clean.State = 0;
     return 0;
 }
-i32 set_delayed_Clean_On(u32) {
+static i32 set_delayed_Clean_On(u32) {
     return delayed_Out(CLEAN, 1, Clean.idxDelayedAction, set_delayed_Clean_On, manage_Clean_On);
 }
-i32 set_delayed_Clean_Off(u32) {
+static i32 set_delayed_Clean_Off(u32) {
     return delayed_Out(CLEAN, 0, Clean.idxDelayedAction, set_delayed_Clean_Off, manage_Clean_Off);
 }
 i32 manage_Control_Clean(u8 state) {

@@ -20,5 +20,3 @@ i32 manage_Control_Clean(u8 state);
 // Bus reader
 i32 manage_Clean_On(T_CmdEntry* command);
 i32 manage_Clean_Off(T_CmdEntry* command);
-i32 set_delayed_Clean_On(u32 unused);
-i32 set_delayed_Clean_Off(u32 unused);

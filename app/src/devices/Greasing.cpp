@@ -23,6 +23,8 @@
 
 static i32 running_Hours() { return CarMov_Minutes() / 60; }
 
+static void Greasing_set_Next_Time() { Greasing.Next = Greasing.Delay + running_Hours(); }
+
 i32 init_Variables_Greasing() {
     Greasing.With = component_exists(GREASING_FRONT) && component_exists(GREASING_BACK);
     const T_Setting stat[] = {
@@ -35,7 +37,6 @@ i32 init_Variables_Greasing() {
     return status;
 }
 
-void Greasing_set_Next_Time() { Greasing.Next = Greasing.Delay + running_Hours(); }
 u8 Greasing_Delay_Overpassed() { return Greasing.Delay != 0 && Greasing.Next <= running_Hours(); }
 
 u8 Greasing_Procedure() {
@@ -44,31 +45,10 @@ u8 Greasing_Procedure() {
     return 1;
 }
 
-// Both outputs are on while the carriage stands at the reversal. The answer of the second one starts the 10
-// ms of the pulse; its end lets the carriage go.
-void calc_Greasing(T_CmdEntry**) {
-    const i32 buffer = CmdManage.CALC_CurrentIndex;
-    T_CmdStruct& pass = CmdStruct[buffer];
-    if (!Greasing.With || pass.Kind != 2 || !Greasing_Delay_Overpassed()) return;
-    ++pass.NbAns_BeforeAccel;
-    T_CmdEntry* command = nullptr;
-    for (u16 component : {GREASING_FRONT, GREASING_BACK}) {
-        command =
-            cmd_setOut(SIDE_MAIN, buffer, Component[component].Mask, ANSWER_WANTED, component, POS_NOW, 1, 0);
-        chain_Cmd(&pass.pCmdAccel, &pass.pCmdAccel_Curr, command);
-    }
-    command->pFn_AnsOK = set_DelayedAction_Greasing;
-}
+// ---- The pulse of a pass: both outputs are on for 10 ms while the carriage stands at the reversal. The answer
+// of the second one starts the time, its end lets the carriage go.
 
-i32 set_DelayedAction_Greasing(T_CmdEntry*) {
-    T_CmdStruct& pass = running_Pass();
-    cancel_Delay(pass.Greasing_Index, SIDE_READER);
-    // Without a free slot the pulse ends at once: the carriage must not wait for ever.
-    if (!start_Delay(pass.Greasing_Index, SIDE_READER, 10, set_Greasing_Done)) set_Greasing_Done(0);
-    return 0;
-}
-
-i32 set_Greasing_Done(u32) {
+static i32 set_Greasing_Done(u32) {
     const i32 running = CmdManage.READ_CurrentIndex;
     {
         CmdLock lock;
@@ -90,6 +70,30 @@ i32 set_Greasing_Done(u32) {
     return 0;
 }
 
+static i32 set_DelayedAction_Greasing(T_CmdEntry*) {
+    T_CmdStruct& pass = running_Pass();
+    cancel_Delay(pass.Greasing_Index, SIDE_READER);
+    // Without a free slot the pulse ends at once: the carriage must not wait for ever.
+    if (!start_Delay(pass.Greasing_Index, SIDE_READER, 10, set_Greasing_Done)) set_Greasing_Done(0);
+    return 0;
+}
+
+void calc_Greasing(T_CmdEntry**) {
+    const i32 buffer = CmdManage.CALC_CurrentIndex;
+    T_CmdStruct& pass = calc_Pass();
+    if (!Greasing.With || pass.Kind != 2 || !Greasing_Delay_Overpassed()) return;
+    ++pass.NbAns_BeforeAccel;
+    T_CmdEntry* command = nullptr;
+    for (u16 component : {GREASING_FRONT, GREASING_BACK}) {
+        command =
+            cmd_setOut(SIDE_MAIN, buffer, Component[component].Mask, ANSWER_WANTED, component, POS_NOW, 1, 0);
+        chain_Cmd(&pass.pCmdAccel, &pass.pCmdAccel_Curr, command);
+    }
+    command->pFn_AnsOK = set_DelayedAction_Greasing;
+}
+
+// ---- By hand
+
 i32 set_Greasing_Out_All_General(u8 state) {
     i32 status = 0;
     for (u16 component : {GREASING_FRONT, GREASING_BACK})
@@ -97,7 +101,7 @@ i32 set_Greasing_Out_All_General(u8 state) {
     return status;
 }
 
-void Greasing_Auto_Amorce(i32 pulses) {
+static void Greasing_Auto_Amorce(i32 pulses) {
     for (i32 i = 0; i < pulses; i++) {
         set_Greasing_Out_All_General(1);
         sleep_ms(10);

@@ -4,15 +4,9 @@
 #include "records/CmdStruct.h"
 #include "records/Knitting.h"
 
-i32 init_Variables_Greasing(); // -499 stops the start
-void Greasing_set_Next_Time();
+i32 init_Variables_Greasing();  // -499 stops the start
 u8 Greasing_Delay_Overpassed(); // 1 = due
 u8 Greasing_Procedure();        // before a run; 1 = the run is given up
 void calc_Greasing(T_CmdEntry** tail);
 i32 set_Greasing_Out_All_General(u8 state);
-void Greasing_Auto_Amorce(i32 pulses);
 u16 hmi_Greasing();
-
-// Bus reader: end of the pulse
-i32 set_DelayedAction_Greasing(T_CmdEntry* command);
-i32 set_Greasing_Done(u32 unused);

@@ -18,7 +18,7 @@ i32 init_Variables_Relay_Z() {
     return 0;
 }
 
-u8 set_Relay_Z_State(i32 index, u8 state) {
+static u8 set_Relay_Z_State(i32 index, u8 state) {
     if (index < 0 || index > 3) return 0;
     Relay_Z.State[index] = state;
     return 1;
@@ -48,7 +48,7 @@ void calc_Relay_Z(T_CmdEntry** tail) {
 
 u8 is_Relay_Z_active() { return Relay_Z.Enable; }
 
-void modify_Relay_Z_State(u32 index, u8* states) { states[index] = states[index] != 1; }
+static void modify_Relay_Z_State(u32 index, u8* states) { states[index] = states[index] != 1; }
 
 u16 hmi_Control_Relay_Z() {
     my_assert(Relay_Z.Enable);

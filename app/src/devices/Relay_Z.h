@@ -5,10 +5,8 @@
 #include "records/Knitting.h"
 
 i32 init_Variables_Relay_Z();
-u8 set_Relay_Z_State(i32 index, u8 state); // 0 when there is no such index
 i32 set_Relay_Z_Out_All_General(u8 state);
 i32 init_Relay_Z_OFF();
 void calc_Relay_Z(T_CmdEntry** tail);
 u8 is_Relay_Z_active();
-void modify_Relay_Z_State(u32 index, u8* states);
 u16 hmi_Control_Relay_Z();

@@ -138,16 +138,16 @@ u8 is_ID_St_Sinker_With_Diff_State(u16 component, u8 level) {
     return entry >= 0 && Sinker.State[entry] != SINKER_UNKNOWN &&
            (Sinker.State[entry] != SINKER_OFF) != (level != 0);
 }
-u8 is_Sinker_ID_St_Front(u16 component) {
+static u8 is_Sinker_ID_St_Front(u16 component) {
     return component == SINKER_CTRL_S1_F || component == SINKER_CTRL_S2_F || component == SINKER_CTRL_S3_F;
 }
-i32 num_Syst_Sinker(u16 component) {
+static i32 num_Syst_Sinker(u16 component) {
     for (i32 e = 0; e < 4; e++)
         if (UNITS[e].Input == component) return e / 2 + 1;
     return 3;
 }
 
-i32 manage_Sinker_Ctrl_State(T_CmdEntry* command, u32 state) {
+static i32 manage_Sinker_Ctrl_State(T_CmdEntry* command, u32 state) {
     const T_MsgRecord* message = command ? msg_of(command->Msg_Cmd) : nullptr;
     if (!message) return 0;
     const u16 component = component_of(command);
@@ -170,7 +170,7 @@ i32 manage_Sinker_Ctrl_UNKWN(T_CmdEntry* command) {
     return manage_Sinker_Ctrl_State(command, SINKER_UNKNOWN);
 }
 
-void build_Alarm_Sinker(u16 component) {
+static void build_Alarm_Sinker(u16 component) {
     char system[TEXT_SIZE] = "", side[TEXT_SIZE] = "";
     get_TextMenu(74, system);
     get_TextMenu(is_Sinker_ID_St_Front(component) ? 56 : 57, side);
@@ -225,7 +225,7 @@ static i32 check_Input(u16 input, i32 expected) {
     return level;
 }
 
-i32 check_State_Sinker_All_Static(i32 beds) {
+static i32 check_State_Sinker_All_Static(i32 beds) {
     if (!is_Sinker_Sec_With()) return 0;
     for (u32 e = 0; e < Sinker.Nb; e++) {
         const u16 input = Sinker.ID_St_Ctrl[e];

@@ -22,15 +22,10 @@ u8 is_Machine_uses_sinker_with_EV1();
 // Control inputs
 u8 is_ID_St_Sinker(u16 component);
 u8 is_ID_St_Sinker_With_Diff_State(u16 component, u8 level);
-u8 is_Sinker_ID_St_Front(u16 component);
-i32 num_Syst_Sinker(u16 component); // system 1..3
-i32 manage_Sinker_Ctrl_State(T_CmdEntry* command, u32 state);
 i32 manage_Sinker_Ctrl_OFF(T_CmdEntry* command);
 i32 manage_Sinker_Ctrl_RL(T_CmdEntry* command);
 i32 manage_Sinker_Ctrl_LR(T_CmdEntry* command);
 i32 manage_Sinker_Ctrl_UNKWN(T_CmdEntry* command);
-i32 manage_Sinker_Invalid_State(T_CmdEntry* command);
-void build_Alarm_Sinker(u16 component);
 i32 disp_Alarm_Sinker(u16 component);
 
 // Passes
@@ -42,21 +37,13 @@ struct T_Sinker_Out { // outputs of one system and the states that they give: fr
 };
 T_Sinker_Out fill_Sinker_Out(i32 code, u8 direction);
 u8 update_Pass_Bounds(i16 position); // widens the pass being calculated; 0 = refused
-u8 is_Sinker_CALCPass_2_Optimize(i32 system);
-i32 sinker_action_mm();
-i32 sinker_action_mm_ON();
-i32 sinker_action_mm_OFF();
-i32 sinker_disable_lemgth_mm();
-u8 is_Sinker_used_in_syst(i32 buffer, i32 system);
 u8 is_Sinker_used(i32 buffer);
 u8 is_System_with_Sel(const T_CmdSystem* systems, i32 system);
-u8 is_System_CALC_with_Sel(i32 system);
 i32 cmd_InsSecurity_Run_Sinker(u8 side, i32 buffer, T_Chain& chain);
 
 // At once
 i32 set_Sinker_Out_General(i32 system_1, i32 code, u8 direction); // system from 1
 i32 set_Sinker_Out_All_General(i32 code, u8 direction);
-i32 check_State_Sinker_All_Static(i32 beds);
 i32 init_Sinker_Out_All();
 i32 init_Sinker_OFF_All();
 u8 Sinker_Check(); // 1 = the loaded program fits

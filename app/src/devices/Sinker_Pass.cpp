@@ -33,16 +33,16 @@ u8 update_Pass_Bounds(i16 position) {
     return 1;
 }
 
-i32 sinker_action_mm() {
+static i32 sinker_action_mm() {
     if (is_Machine_uses_sinker_with_EV1()) return 90;
     const T_ModDefParam* speed = calc_Pass().pCarSpeed;
     const i32 velocity = speed ? speed->Value.load() : 0;
     const i32 mm = velocity < 90 ? 54 : velocity * 60 / 100;
     return velocity >= 80 ? mm * 13 / 10 : mm;
 }
-i32 sinker_action_mm_ON() { return sinker_action_mm(); }
-i32 sinker_action_mm_OFF() { return sinker_action_mm(); }
-i32 sinker_disable_lemgth_mm() { return is_Machine_uses_sinker_with_EV1() ? 75 : 25; }
+static i32 sinker_action_mm_ON() { return sinker_action_mm(); }
+static i32 sinker_action_mm_OFF() { return sinker_action_mm(); }
+static i32 sinker_disable_lemgth_mm() { return is_Machine_uses_sinker_with_EV1() ? 75 : 25; }
 
 // Codes 1 to 9: front bed, back bed or both, in three patterns of the outputs for the two directions.
 T_Sinker_Out fill_Sinker_Out(i32 code, u8 direction) {
@@ -67,7 +67,7 @@ T_Sinker_Out fill_Sinker_Out(i32 code, u8 direction) {
     return out;
 }
 
-u8 is_Sinker_used_in_syst(i32 buffer, i32 system) {
+static u8 is_Sinker_used_in_syst(i32 buffer, i32 system) {
     return buffer >= 0 && buffer <= 2 && system >= 0 && system < System.Nb &&
            CmdStruct[buffer].S[system].Sinker_Kind != 0;
 }
@@ -79,10 +79,10 @@ u8 is_Sinker_used(i32 buffer) {
 u8 is_System_with_Sel(const T_CmdSystem* systems, i32 system) {
     return systems[system].Sel_First != Mc.NbNeedles + 1 && systems[system].Sel_Last != 0;
 }
-u8 is_System_CALC_with_Sel(i32 system) { return is_System_with_Sel(calc_Pass().S, system); }
+static u8 is_System_CALC_with_Sel(i32 system) { return is_System_with_Sel(calc_Pass().S, system); }
 
 // On weaving machines a weaving guide needs the fabric free sooner: the sinkers switch off at another point.
-u8 is_Sinker_CALCPass_2_Optimize(i32 system) {
+static u8 is_Sinker_CALCPass_2_Optimize(i32 system) {
     if (!is_Weaving_Machine()) return 0;
     if (Mc.Gauge == 16) return 1;
     const T_CmdStruct& pass = calc_Pass();
@@ -219,6 +219,12 @@ static void switch_Off(T_CmdEntry** tail, const T_CmdStruct& pass, i32 system, b
     update_Pass_Bounds(static_cast<i16>(std::clamp<i32>(end, get_CarPos_Min(), get_CarPos_Max())));
 }
 
+static i32 manage_Sinker_Invalid_State(T_CmdEntry*) {
+    stop_Carriage_Appl_Error();
+    manage_Disp_Alarm_Ins_Appl(APPL_SINKER_STATE);
+    return 0;
+}
+
 void cmd_Sinker_mvt(T_CmdEntry** tail, i32 system) {
     if (!is_Sinker_active()) return;
     const T_CmdStruct& pass = calc_Pass();
@@ -236,12 +242,6 @@ void cmd_Sinker_mvt(T_CmdEntry** tail, i32 system) {
     const i16 control = point_On(pass, system, inside);
     switch_System(tail, system, POS_REVERSAL + Cnt.Per_Needle, control, on);
     switch_Off(tail, pass, system, inside);
-}
-
-i32 manage_Sinker_Invalid_State(T_CmdEntry*) {
-    stop_Carriage_Appl_Error();
-    manage_Disp_Alarm_Ins_Appl(APPL_SINKER_STATE);
-    return 0;
 }
 
 i32 cmd_InsSecurity_Run_Sinker(u8 side, i32 buffer, T_Chain& chain) {

@@ -42,13 +42,13 @@ static i32 nb_Motors() { return 4 * System.Nb; }
 
 // ---- Settings
 
-static const T_Setting BOUNDS[] = {
+static const T_Setting STITCH_CONF[] = {
     {"Bound_Min", SET_SHORT, &Stitch.Bound_Min},
     {"Bound_Max", SET_SHORT, &Stitch.Bound_Max},
+    {"Nb_Mot", SET_BYTE, &Stitch.Nb_Mot, 1, SET_READ_ONLY},
+    {"EndOfCourse_0", SET_BYTE, &Stitch.EndOfCourse_0, 0},
+    {"Offset", SET_SHORT, &Stitch.Offset, 0},
 };
-static const T_Setting MOTORS_PER_BED[] = {{"Nb_Mot", SET_BYTE, &Stitch.Nb_Mot, 1}};
-static const T_Setting END_OF_COURSE[] = {{"EndOfCourse_0", SET_BYTE, &Stitch.EndOfCourse_0, 0}};
-static const T_Setting OFFSET[] = {{"Offset", SET_SHORT, &Stitch.Offset, 0}};
 static const T_Setting ARTICLES[] = {
     {"Offset_R", SET_SHORT, &Stitch.Offset_R, 0},
     {"Offset_L", SET_SHORT, &Stitch.Offset_L, 0},
@@ -60,12 +60,13 @@ static constexpr const char* WAYS[6] = {"PosMvtTo_0_S1_L", "PosMvtTo_0_S1_R", "P
 static constexpr struct {
     u32 Param;
     u16* Field;
+    u16 Default;
     u8 OnBoard;
 } VELOCITIES[] = {
-    {IDP::Vel_StartStop, &Stitch.Vel_StartStop, 1},
-    {IDP::Vel_Init, &Stitch.Vel_Init, 1},
-    {IDP::Vel, &Stitch.Vel, 0},
-    {IDP::IDP_CurrMax, &Stitch.IDP_CurrMax, 1},
+    {IDP::Vel_StartStop, &Stitch.Vel_StartStop, 1000, 1},
+    {IDP::Vel_Init, &Stitch.Vel_Init, 1000, 1},
+    {IDP::Vel, &Stitch.Vel, 2000, 0},
+    {IDP::IDP_CurrMax, &Stitch.IDP_CurrMax, 1000, 1},
 };
 
 static i32 send_Param(u16 component, u32 param, u16 value) {
@@ -80,9 +81,8 @@ static void default_Bounds() {
 }
 
 i32 init_Variables_Stitch() {
-    for (T_Settings table :
-         {T_Settings(MOTORS_PER_BED), T_Settings(END_OF_COURSE), T_Settings(OFFSET), T_Settings(ARTICLES)})
-        set_Defaults(table);
+    set_Defaults(STITCH_CONF);
+    set_Defaults(ARTICLES);
     default_Bounds();
     for (const auto& velocity : VELOCITIES) *velocity.Field = 0;
     exit_Variables_Stitch();
@@ -92,12 +92,11 @@ i32 init_Variables_Stitch() {
     for (i32 i = 0; i < 2 * System.Nb; i++)
         Stitch.PosMvtTo_0[i] = static_cast<u16>(System.Align[i] / half_needle);
 
-    const i32 status = read_Settings({"Stitches", "Conf"}, BOUNDS);
+    const i32 status = read_Settings({"Stitches", "Conf"}, STITCH_CONF);
     if (status == 0) {
-        read_Settings({"Stitches", "Conf"}, MOTORS_PER_BED);
-        read_Settings({"Stitches", "Conf"}, END_OF_COURSE);
-        if (Stitch.EndOfCourse_0 == 1) {
-            read_Settings({"Stitches", "Conf"}, OFFSET);
+        if (Stitch.EndOfCourse_0 != 1) {
+            Stitch.Offset = 0;
+        } else {
             for (i32 i = 0; i < 2 * System.Nb; i++) {
                 const T_Setting way[] = {{WAYS[i], SET_WORD, &Stitch.PosMvtTo_0[i]}};
                 read_Settings({"Stitches", "Conf"}, way);
@@ -114,10 +113,9 @@ i32 init_Variables_Stitch() {
         }
     }
     const bool strong = Mc.DEZ_Type == 42 || Mc.DEZ_Type == 44 || Mc.DEZ_Type == 45;
-    if (Stitch.Vel_StartStop == 0) Stitch.Vel_StartStop = 1000;
-    if (Stitch.Vel_Init == 0) Stitch.Vel_Init = 1000;
-    if (Stitch.Vel == 0) Stitch.Vel = 2000;
-    if (Stitch.IDP_CurrMax == 0) Stitch.IDP_CurrMax = strong ? 2000 : 1000;
+    if (strong && Stitch.IDP_CurrMax == 0) Stitch.IDP_CurrMax = 2000;
+    for (const auto& velocity : VELOCITIES)
+        if (*velocity.Field == 0) *velocity.Field = velocity.Default;
     for (i32 i = 0; i < 2 * System.Nb; i++)
         Stitch.PosMvtTo_0[i] = static_cast<u16>(Stitch.PosMvtTo_0[i] * half_needle);
     if (Stitch.Nb_Mot > 1) Stitch.EndOfCourse_0 = 0;
@@ -125,9 +123,7 @@ i32 init_Variables_Stitch() {
 }
 
 i32 update_Variables_Stitch() {
-    write_Settings({"Stitches", "Conf"}, BOUNDS);
-    write_Settings({"Stitches", "Conf"}, END_OF_COURSE);
-    write_Settings({"Stitches", "Conf"}, OFFSET);
+    write_Settings({"Stitches", "Conf"}, STITCH_CONF);
     for (i32 i = 0; i < 2 * System.Nb; i++) {
         u16 half_needles = static_cast<u16>(Stitch.PosMvtTo_0[i] / std::max<i32>(Cnt.Half_Needle, 1));
         const T_Setting way[] = {{WAYS[i], SET_WORD, &half_needles}};
@@ -156,6 +152,62 @@ void exit_Variables_Stitch() {
 // ---- Referencing
 
 static Atomic<u64> InitStitch_TimeOut_Slave; // boards whose motors gave no answer
+
+// Between two panels the operator decides about lost steps, unless the covers are switched off: then he may
+// only refuse.
+static bool accept_Lost_Steps(const T_StitchMot& motor) {
+    const i32 lost = motor.Lost_Steps;
+    const char* name = COMPONENTS_TABLE_Names[motor.ID_St];
+    LOG_ERROR("Init Stitch Btw Panel : System %s Step = %i \n", name, lost);
+    char format[TEXT_SIZE], alarm[TEXT_SIZE], question[TEXT_SIZE], text[TEXT_SIZE];
+    get_TextAlarm(59, alarm);
+    get_TextComment(667, format);
+    utf8_sprintf(text, format, lost, name);
+    get_TextComment(668, question);
+    const char* lines[] = {alarm, text, question, nullptr};
+    const u16 flags = McState.Sec_Cover && McState.Sec_UpCover ? 7 : 6;
+    return ask_Operator([&] { return i32{dfb_show_modal_confirmation(lines, flags, 0)}; }, KEY_ESC) == KEY_OK;
+}
+
+static i32 manage_Stitch_Loos_Step_Error_Disp(u8 check) {
+    const bool confirm = check || is_Machine_Running();
+    i32 result = 0;
+    if (InitStitch_TimeOut_Slave != 0) {
+        disp_Alarm_Timeout(InitStitch_TimeOut_Slave);
+        if (confirm) confirm_Alarm();
+        result = -1;
+    }
+    for (i32 i = 0; i < nb_Motors(); i++) {
+        const T_StitchMot& motor = Stitch.Mot[i];
+        if (motor.Init_Status == 0) continue;
+        disp_Alarm_Stitch_Init(Component[motor.ID_St].Mask, motor.ID_St);
+        if (confirm) confirm_Alarm();
+        result = -1;
+    }
+    if (!check) return result;
+    const i32 threshold = std::max(120 / std::max(Mc.Gauge, 1), 5);
+    for (i32 i = 0; i < nb_Motors(); i++)
+        if (std::abs(Stitch.Mot[i].Lost_Steps) >= threshold && !accept_Lost_Steps(Stitch.Mot[i])) result = -1;
+    return result;
+}
+
+static i32 manage_Stitch_Loos_Step_Static(T_CmdEntry* command) {
+    const T_MsgRecord* answer = msg_of(command->Msg_Ans);
+    if (!answer) {
+        InitStitch_TimeOut_Slave.fetch_or(command->Slaves_Sent);
+    } else {
+        const u16 component = component_of(command);
+        i32 Motor = 0;
+        while (Motor < nb_Motors() && Stitch.Mot[Motor].ID_St != component) Motor++;
+        my_assert_Text(Motor < nb_Motors(), "Motor < 4 * System.Nb");
+        constexpr u8 HOMED = 0x89;
+        if (answer->Function & 0x40)
+            Stitch.Mot[Motor].Init_Status = answer->pP[2];
+        else if (answer->Function == HOMED)
+            Stitch.Mot[Motor].Lost_Steps = static_cast<i16>(answer->pP[2] << 8 | answer->pP[3]);
+    }
+    return send_CmdStruct_ToCalc_Static(command);
+}
 
 static T_CmdEntry* reference_Motor(i32 buffer, u16 component) {
     if (!component_exists(component)) return nullptr;
@@ -195,78 +247,16 @@ i32 init_Stitch_All(u8 display, u8 check) {
     return display ? manage_Stitch_Loos_Step_Error_Disp(check) : status;
 }
 
-i32 manage_Stitch_Loos_Step_Static(T_CmdEntry* command) {
-    const T_MsgRecord* answer = msg_of(command->Msg_Ans);
-    if (!answer) {
-        InitStitch_TimeOut_Slave.fetch_or(command->Slaves_Sent);
-    } else {
-        const u16 component = component_of(command);
-        i32 Motor = 0;
-        while (Motor < nb_Motors() && Stitch.Mot[Motor].ID_St != component) Motor++;
-        my_assert_Text(Motor < nb_Motors(), "Motor < 4 * System.Nb");
-        constexpr u8 HOMED = 0x89;
-        if (answer->is_Error())
-            Stitch.Mot[Motor].Init_Status = answer->pP[2];
-        else if (answer->Function == HOMED)
-            Stitch.Mot[Motor].Lost_Steps = static_cast<i16>(answer->pP[2] << 8 | answer->pP[3]);
-    }
-    return send_CmdStruct_ToCalc_Static(command);
-}
-
-// Between two panels the operator decides about lost steps, unless the covers are switched off: then he may
-// only refuse.
-static bool accept_Lost_Steps(const T_StitchMot& motor) {
-    const i32 lost = motor.Lost_Steps;
-    const char* name = COMPONENTS_TABLE_Names[motor.ID_St];
-    LOG_ERROR("Init Stitch Btw Panel : System %s Step = %i \n", name, lost);
-    char format[TEXT_SIZE], alarm[TEXT_SIZE], question[TEXT_SIZE], text[TEXT_SIZE];
-    get_TextAlarm(59, alarm);
-    get_TextComment(667, format);
-    utf8_sprintf(text, format, lost, name);
-    get_TextComment(668, question);
-    const char* lines[] = {alarm, text, question, nullptr};
-    const u16 flags = McState.Sec_Cover && McState.Sec_UpCover ? 7 : 6;
-    return ask_Operator([&] { return i32{dfb_show_modal_confirmation(lines, flags, 0)}; }, KEY_ESC) == KEY_OK;
-}
-
-i32 manage_Stitch_Loos_Step_Error_Disp(u8 check) {
-    const bool confirm = check || is_Machine_Running();
-    i32 result = 0;
-    if (InitStitch_TimeOut_Slave != 0) {
-        disp_Alarm_Timeout(InitStitch_TimeOut_Slave);
-        if (confirm) confirm_Alarm();
-        result = -1;
-    }
-    for (i32 i = 0; i < nb_Motors(); i++) {
-        const T_StitchMot& motor = Stitch.Mot[i];
-        if (motor.Init_Status == 0) continue;
-        disp_Alarm_Stitch_Init(Component[motor.ID_St].Mask, motor.ID_St);
-        if (confirm) confirm_Alarm();
-        result = -1;
-    }
-    if (!check) return result;
-    const i32 threshold = std::max(120 / std::max(Mc.Gauge, 1), 5);
-    for (i32 i = 0; i < nb_Motors(); i++)
-        if (std::abs(Stitch.Mot[i].Lost_Steps) >= threshold && !accept_Lost_Steps(Stitch.Mot[i])) result = -1;
-    return result;
-}
-
 // ---- Names for alarm texts
 
-i32 get_Stitch_Mot_Syst_No(u16 component) {
-    for (i32 system = 0; system < 2; system++)
-        for (u16 motor : MOTORS[system])
-            if (motor == component) return system + 1;
-    return 3;
+static i32 index_of(u16 component) { // the last one for any other component
+    i32 i = 0;
+    while (i < 11 && MOTORS[i / 4][i % 4] != component) i++;
+    return i;
 }
-static i32 place_in_System(u16 component) {
-    for (const auto& system : MOTORS)
-        for (i32 k = 0; k < 4; k++)
-            if (system[k] == component) return k;
-    return 3;
-}
-i32 get_Stitch_Mot_Side(u16 component) { return place_in_System(component) < 2 ? 56 : 57; }
-i32 get_Stitch_Mot_Dir(u16 component) { return place_in_System(component) % 2 == 0 ? 78 : 79; }
+static i32 get_Stitch_Mot_Syst_No(u16 component) { return index_of(component) / 4 + 1; }
+i32 get_Stitch_Mot_Side(u16 component) { return index_of(component) % 4 < 2 ? 56 : 57; }
+i32 get_Stitch_Mot_Dir(u16 component) { return index_of(component) % 2 == 0 ? 78 : 79; }
 
 i32 add_Stitch_Mot_Name(char* text, u16 component) {
     char side[TEXT_SIZE] = "", direction[TEXT_SIZE];

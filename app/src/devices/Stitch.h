@@ -10,12 +10,9 @@ void exit_Variables_Stitch();
 
 // References all motors; 0 or -1. `display`: show failures; `check`: lost steps are a failure.
 i32 init_Stitch_All(u8 display, u8 check);
-i32 manage_Stitch_Loos_Step_Static(T_CmdEntry* command); // bus reader: answer to the referencing
-i32 manage_Stitch_Loos_Step_Error_Disp(u8 check);
 
 // Names for the alarm texts
 i32 add_Stitch_Mot_Name(char* text, u16 component);
-i32 get_Stitch_Mot_Syst_No(u16 component);
 i32 get_Stitch_Mot_Side(u16 component); // menu text
 i32 get_Stitch_Mot_Dir(u16 component);  // comment text
 

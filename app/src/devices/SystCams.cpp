@@ -59,38 +59,33 @@ static void set_Cam(i32 index, i32 output, i32 input = NONE, i32 input_2 = NONE)
     SystCams.ID_St_Ctrl_2[index] = static_cast<u16>(input_2);
 }
 
-// One bed of one system; `bed` counts system 1 front, system 1 back, system 2 front, ...
+// One bed of one system; `bed` counts system 1 front, system 1 back, system 2 front, ... Components follow
+// each other in the order of config/Vocabulary.h.
 static void fill_Bed(i32 bed) {
     const i32 cams = SystCams.Nb / System.Nb / 2, first = bed * cams;
+    const i32 output = CAM_1_CMD_S1_F + 10 * bed, input = CAM_1_CTRL_S1_F + 8 * bed;
     switch (Mc.DEZ_Type) {
-    case 37: {
+    case 37: { // knitting right, knitting left, transfer right and its input, transfer left and its input
         static constexpr i32 START[4] = {CAM_KN_R_CMD_S1_F, CAM_KN_R_CMD_S1_B, CAM_KN_R_CMD_S2_F,
                                          CAM_KN_R_CMD_S2_B};
-        const i32 c =
-            START[bed]; // knitting right, knitting left, transfer right and its input, transfer left ...
+        const i32 c = START[bed];
         set_Cam(first, c + 4, c + 5);
         set_Cam(first + 1, c + 1);
         set_Cam(first + 2, c);
         set_Cam(first + 3, c + 2, c + 3);
         break;
     }
-    case 42: set_Cam(first, CAM_1_CMD_S1_F + 10 * bed); break;
+    case 42: set_Cam(first, output); break;
     case 43:
     case 49:
-        for (i32 k = 0; k < 10; k++)
-            set_Cam(first + k, CAM_1_CMD_S1_F + 10 * bed + k, k < 8 ? CAM_1_CTRL_S1_F + 8 * bed + k : NONE);
+        for (i32 k = 0; k < 10; k++) set_Cam(first + k, output + k, k < 8 ? input + k : NONE);
         break;
     case 44:
     case 45: {
-        const i32 c = CAM_1_CTRL_S1_F + 8 * bed;
-        for (i32 k = 0; k < 8; k++) set_Cam(first + k, CAM_1_CMD_S1_F + 10 * bed + k);
-        SystCams.ID_St_Ctrl[first] = static_cast<u16>(c);
-        SystCams.ID_St_Ctrl_2[first] = static_cast<u16>(c + 1);
-        SystCams.ID_St_Ctrl[first + 3] = static_cast<u16>(c + 2);
-        SystCams.ID_St_Ctrl[first + 6] = static_cast<u16>(c + 5);
-        SystCams.ID_St_Ctrl_2[first + 6] = static_cast<u16>(c + 6);
-        SystCams.ID_St_Ctrl[first + 7] = static_cast<u16>(c + 3);
-        SystCams.ID_St_Ctrl_2[first + 7] = static_cast<u16>(c + 4);
+        static constexpr i32 INPUTS[8][2] = {{1, 2}, {}, {}, {3}, {}, {}, {6, 7}, {4, 5}}; // from 1, 0 none
+        const auto input_of = [&](i32 number) { return number ? input + number - 1 : NONE; };
+        for (i32 k = 0; k < 8; k++)
+            set_Cam(first + k, output + k, input_of(INPUTS[k][0]), input_of(INPUTS[k][1]));
         break;
     }
     default: {
@@ -248,6 +243,21 @@ template <class Choose> static i32 switch_Cams(u8 state, std::vector<u8>& failed
         });
 }
 
+static i32 manage_SystCams_State_Static(T_CmdEntry* command) {
+    const T_MsgRecord* answer = msg_of(command->Msg_Ans);
+    if (answer && !(answer->Function & 0x40)) {
+        const u16 component = component_of(command);
+        const u8 level = answer->pP[2];
+        my_assert(level <= 1);
+        for (i32 i = 0; i < SystCams.Nb; i++) {
+            if (SystCams.ID_St_Ctrl[i] != component) continue;
+            if (level == 1 && SystCams.State[i] == 255) SystCams.State[i] = 1;
+            if (level == 0 && SystCams.State[i] == 1) SystCams.State[i] = 0;
+        }
+    }
+    return send_CmdStruct_ToCalc_Static(command);
+}
+
 static i32 read_Back() {
     return exchange_Static(30000000, [](i32 buffer) {
         T_CmdEntry *first = nullptr, *last = nullptr;
@@ -363,18 +373,3 @@ i32 manage_SystCams_Ctrl_Out(T_CmdEntry* command) { return record_State(command,
 i32 manage_SystCams_Ctrl_In(T_CmdEntry* command) { return record_State(command, SystCams.ID_St_Ctrl, 0); }
 i32 manage_SystCams_Cmd_Out(T_CmdEntry* command) { return record_State(command, SystCams.ID_St_Cmd, 1); }
 i32 manage_SystCams_Cmd_In(T_CmdEntry* command) { return record_State(command, SystCams.ID_St_Cmd, 0); }
-
-i32 manage_SystCams_State_Static(T_CmdEntry* command) {
-    const T_MsgRecord* answer = msg_of(command->Msg_Ans);
-    if (answer && !answer->is_Error()) {
-        const u16 component = component_of(command);
-        const u8 level = answer->pP[2];
-        my_assert(level <= 1);
-        for (i32 i = 0; i < SystCams.Nb; i++) {
-            if (SystCams.ID_St_Ctrl[i] != component) continue;
-            if (level == 1 && SystCams.State[i] == 255) SystCams.State[i] = 1;
-            if (level == 0 && SystCams.State[i] == 1) SystCams.State[i] = 0;
-        }
-    }
-    return send_CmdStruct_ToCalc_Static(command);
-}

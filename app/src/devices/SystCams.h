@@ -19,12 +19,8 @@ void cmd_SystCams_NewVelkor_2(T_CmdEntry** tail, i32 system);
 void cmd_SystCams_NewVelkor_2P(T_CmdEntry** tail, i32 system);
 void cmd_SystCams_Velkor(T_CmdEntry** tail, i32 system);
 inline void (*cmd_SystCams)(T_CmdEntry** tail, i32 system) = cmd_SystCams_Simple;
-void cmd_TransfCam(T_CmdEntry** tail, u16 set_position, u16 watch_position, u16 output, u16 input,
-                   u16 input_2, u8 value);
 
 // Cam masks of the ten-cam and eight-cam systems; `code` -1 = all off.
-u16 cmd_SystCams_Velkor_GetCams(u8 direction, i32 system, u8 front, i32 code);
-u8 cmd_SystCams_NewVelkor_2P_GetCams(u8 direction, i32 system, u8 front, i32 code);
 i32 cmd_SystCams_Velkor_static(u8 direction, i32 system, i32 code);
 i32 cmd_SystCams_NewVelkor_2P_static(u8 direction, i32 system, i32 code);
 
@@ -43,17 +39,12 @@ i32 manage_SystCams_Ctrl_Out(T_CmdEntry* command);
 i32 manage_SystCams_Ctrl_In(T_CmdEntry* command);
 i32 manage_SystCams_Cmd_Out(T_CmdEntry* command);
 i32 manage_SystCams_Cmd_In(T_CmdEntry* command);
-i32 manage_SystCams_State_Static(T_CmdEntry* command);
 
 // Screens
 u16 hmi_Init_SystCams_All();
 u16 hmi_Control_SystCams_General();
-u16 hmi_Control_SystCams();
 u16 hmi_Control_SystCams_OBX();
-u16 hmi_Control_SystCams_NV2();
-u16 hmi_Control_SystCams_GUI(); // function test
-i32 hmi_SystCamsOBX_Str(u16 component, char* line, u8 modified);
-void modify_SystCams_State(u8* states, i32 index);
+u16 hmi_Control_SystCams_GUI();               // function test
 void hmi_Set_SystCams_Error(i32 component);   // marks the cam on the grid screen
 void hmi_Reset_SystCams_Error(i32 component); // -1 = all
 void free_HMI_SysCams();                      // releases the picture of the function test

@@ -29,8 +29,8 @@ static T_CmdEntry* watch_Input(i32 buffer, u16 input, u16 position, u8 value) {
     return command;
 }
 
-void cmd_TransfCam(T_CmdEntry** tail, u16 set_position, u16 watch_position, u16 output, u16 input,
-                   u16 input_2, u8 value) {
+static void cmd_TransfCam(T_CmdEntry** tail, u16 set_position, u16 watch_position, u16 output, u16 input,
+                          u16 input_2, u8 value) {
     if (output >= NbComponents || !component_exists(output)) return;
     const i32 buffer = CmdManage.CALC_CurrentIndex;
     const bool watched = component_exists(input), watched_2 = watched && component_exists(input_2);
@@ -159,7 +159,7 @@ void cmd_SystCams_NewVelkor_2(T_CmdEntry** tail, i32 system) {
     move_Eight(tail, system, Cnt.Per_Needle + 4 * system, 1, front, back);
 }
 
-u8 cmd_SystCams_NewVelkor_2P_GetCams(u8 direction, i32 system, u8 front, i32 code) {
+static u8 cmd_SystCams_NewVelkor_2P_GetCams(u8 direction, i32 system, u8 front, i32 code) {
     struct T_Row {
         u8 transfer, c9, c10, c11, c12, other;
     };
@@ -229,7 +229,7 @@ static constexpr struct {
     {23, {{512, 513}, {40, 416}}, {{66, 0}, {696, 640}}},
 };
 
-u16 cmd_SystCams_Velkor_GetCams(u8 direction, i32 system, u8 front, i32 code) {
+static u16 cmd_SystCams_Velkor_GetCams(u8 direction, i32 system, u8 front, i32 code) {
     if (code == 50) code = 0;
     if (code == 2 || code == 3) code = 1;
     if (code >= 13 && code <= 16) code -= 4;

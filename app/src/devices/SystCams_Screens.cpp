@@ -17,25 +17,13 @@
 
 u16 hmi_Init_SystCams_All() { return hmi_Init_Device(73, init_SystCams_All); }
 
-u16 hmi_Control_SystCams_General() {
-    switch (kind_TransfCam()) {
-    case 0:
-    case 1: return hmi_Control_SystCams();
-    case 3:
-    case 6: return Work.RunCalc ? hmi_Control_SystCams_OBX() : hmi_Control_SystCams_GUI();
-    case 4: return hmi_Control_SystCams_OBX();
-    case 5: return hmi_Control_SystCams_NV2();
-    default: return KEY_ESC;
-    }
-}
-
 void hmi_Set_SystCams_Error(i32 component) { Set_Image_Cam_Ctrl_Error_NV2(component); }
 void hmi_Reset_SystCams_Error(i32 component) { Reset_Image_Cam_Ctrl_Error_NV2(component); }
-void modify_SystCams_State(u8* states, i32 index) { states[index] = states[index] != 1; }
+static void modify_SystCams_State(u8* states, i32 index) { states[index] = states[index] != 1; }
 
 // ---- Transfer cams
 
-u16 hmi_Control_SystCams() {
+static u16 hmi_Control_SystCams() {
     my_assert(SystCams.Nb > 0);
     u8 states[6] = {255, 255, 255, 255, 255, 255};
     const auto touched = [&](i32 picture) {
@@ -61,7 +49,7 @@ static u16 wait_Key_or_Refresh() {
 }
 
 // Inputs are read and outputs switched outside mutex_Display: a board that does not answer opens a dialog.
-u16 hmi_Control_SystCams_NV2() {
+static u16 hmi_Control_SystCams_NV2() {
     clear_Menu();
     clear_AllFunctions();
     cat_Prompt(73);
@@ -79,4 +67,16 @@ u16 hmi_Control_SystCams_NV2() {
     free_Image_SystCams_NV2();
     clear_Comment();
     return key;
+}
+
+u16 hmi_Control_SystCams_General() {
+    switch (kind_TransfCam()) {
+    case 0:
+    case 1: return hmi_Control_SystCams();
+    case 3:
+    case 6: return Work.RunCalc ? hmi_Control_SystCams_OBX() : hmi_Control_SystCams_GUI();
+    case 4: return hmi_Control_SystCams_OBX();
+    case 5: return hmi_Control_SystCams_NV2();
+    default: return KEY_ESC;
+    }
 }

@@ -24,7 +24,7 @@
 
 // ---- All outputs, one a line
 
-i32 hmi_SystCamsOBX_Str(u16 component, char* line, u8 modified) {
+static i32 hmi_SystCamsOBX_Str(u16 component, char* line, u8 modified) {
     return std::snprintf(line, TEXT_SIZE, "%s               %s", COMPONENTS_TABLE_Names[component],
                          modified ? "MODIFIE" : "       ");
 }
