@@ -212,7 +212,7 @@ i32 send_DisabledError_All(u64 Slaves) {
 
     for (i32 ID_St = 0; ID_St < NbComponents; ++ID_St)
         if (Component[ID_St].Mask & Slaves) Component[ID_St].Callback = nullptr;
-    for (i32 i = 0; i < SystCams.Nb; ++i) SystCams.State[i] = 255;
+    for (i32 i = 0; i < SystCams.Nb; ++i) SystCams.State[i] = NOT_KNOWN;
 
     // What must never go unwatched, not even when some other board was silent. The handler is there first: an
     // input that has its level already is reported with the answer.

@@ -52,7 +52,7 @@ static void modify_Relay_Z_State(u32 index, u8* states) { states[index] = states
 
 u16 hmi_Control_Relay_Z() {
     my_assert(Relay_Z.Enable);
-    u8 states[4] = {255, 255, 255, 255};
+    u8 states[4] = {NOT_KNOWN, NOT_KNOWN, NOT_KNOWN, NOT_KNOWN};
     const i32 running = CmdManage.READ_CurrentIndex;
     for (i32 n = 1; n <= 3; n++) {
         if (!component_exists(Relay_Z.ID[n])) continue;

@@ -201,10 +201,10 @@ static i32 manage_Stitch_Loos_Step_Static(T_CmdEntry* command) {
         while (Motor < nb_Motors() && Stitch.Mot[Motor].ID_St != component) Motor++;
         my_assert_Text(Motor < nb_Motors(), "Motor < 4 * System.Nb");
         constexpr u8 HOMED = 0x89;
-        if (answer->Function & 0x40)
+        if (answer->is_Error())
             Stitch.Mot[Motor].Init_Status = answer->pP[2];
         else if (answer->Function == HOMED)
-            Stitch.Mot[Motor].Lost_Steps = static_cast<i16>(answer->pP[2] << 8 | answer->pP[3]);
+            Stitch.Mot[Motor].Lost_Steps = static_cast<i16>(answer->Word(2));
     }
     return send_CmdStruct_ToCalc_Static(command);
 }

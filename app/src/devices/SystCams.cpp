@@ -112,7 +112,7 @@ i32 init_Variables_SystCams() {
     SystCams.State = new Atomic<u8>[nb];
     init_Variable_SystCams_Ctrl_NV2();
     for (i32 bed = 0; bed < 2 * System.Nb; bed++) fill_Bed(bed);
-    std::fill_n(SystCams.State, nb, u8{255});
+    std::fill_n(SystCams.State, nb, NOT_KNOWN);
     read_Settings({"SystCams", "Conf"}, CAMS_CONF);
     return 0;
 }
@@ -236,7 +236,7 @@ template <class Choose> static i32 switch_Cams(u8 state, std::vector<u8>& failed
                 const bool error = answer && answer->is_Error();
                 if (error) failed[static_cast<size_t>(i)] = 1;
                 if (error || !answer)
-                    SystCams.State[i] = 255;
+                    SystCams.State[i] = NOT_KNOWN;
                 else if (!component_exists(SystCams.ID_St_Ctrl[i]))
                     SystCams.State[i] = state;
             }
@@ -245,13 +245,13 @@ template <class Choose> static i32 switch_Cams(u8 state, std::vector<u8>& failed
 
 static i32 manage_SystCams_State_Static(T_CmdEntry* command) {
     const T_MsgRecord* answer = msg_of(command->Msg_Ans);
-    if (answer && !(answer->Function & 0x40)) {
+    if (answer && !answer->is_Error()) {
         const u16 component = component_of(command);
         const u8 level = answer->pP[2];
         my_assert(level <= 1);
         for (i32 i = 0; i < SystCams.Nb; i++) {
             if (SystCams.ID_St_Ctrl[i] != component) continue;
-            if (level == 1 && SystCams.State[i] == 255) SystCams.State[i] = 1;
+            if (level == 1 && SystCams.State[i] == NOT_KNOWN) SystCams.State[i] = 1;
             if (level == 0 && SystCams.State[i] == 1) SystCams.State[i] = 0;
         }
     }
@@ -291,7 +291,7 @@ static void list_Failed(const std::vector<u8>& failed) {
 // All cams in; those without a control input once out and in; those with one as well, their inputs read after
 // each move. A cam passes when its input followed both times.
 i32 init_SystCams_All() {
-    std::fill_n(SystCams.State, SystCams.Nb, u8{255});
+    std::fill_n(SystCams.State, SystCams.Nb, NOT_KNOWN);
     std::vector<u8> failed(static_cast<size_t>(SystCams.Nb), 0);
     const auto watched = [](i32 i) { return component_exists(SystCams.ID_St_Ctrl[i]) != 0; };
 
@@ -367,7 +367,7 @@ static i32 record_State(const T_CmdEntry* command, const u16* table, u8 state) {
     return 0;
 }
 i32 manage_SystCams_Ctrl_Disable(T_CmdEntry* command) {
-    return record_State(command, SystCams.ID_St_Ctrl, 255);
+    return record_State(command, SystCams.ID_St_Ctrl, NOT_KNOWN);
 }
 i32 manage_SystCams_Ctrl_Out(T_CmdEntry* command) { return record_State(command, SystCams.ID_St_Ctrl, 1); }
 i32 manage_SystCams_Ctrl_In(T_CmdEntry* command) { return record_State(command, SystCams.ID_St_Ctrl, 0); }

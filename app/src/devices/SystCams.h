@@ -1,6 +1,6 @@
 #pragma once
 // Stitch cams of the knitting systems. Seven kinds of machine drive them in their own way; cmd_SystCams is
-// bound to the machine's. A cam's State is its output: 0 in, 1 out, 255 unknown. `system` from 0.
+// bound to the machine's. `system` from 0.
 #include "Types.h"
 #include "comm/CmdBuffers.h"
 #include "records/Knitting.h"

@@ -334,7 +334,7 @@ static i32 move_Cam_Static(i32 cam, bool value) {
         remove_Handlers(head.pCmd_Next);
         return head.pCmd_Next;
     });
-    SystCams.State[cam] = status == 0 ? value : 255;
+    SystCams.State[cam] = status == 0 ? value : NOT_KNOWN;
     if (status != 0) disp_Alarm_SystCams(Component[output].Mask, output);
     return status;
 }

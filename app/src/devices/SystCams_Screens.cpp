@@ -25,7 +25,7 @@ static void modify_SystCams_State(u8* states, i32 index) { states[index] = state
 
 static u16 hmi_Control_SystCams() {
     my_assert(SystCams.Nb > 0);
-    u8 states[6] = {255, 255, 255, 255, 255, 255};
+    u8 states[6] = {NOT_KNOWN, NOT_KNOWN, NOT_KNOWN, NOT_KNOWN, NOT_KNOWN, NOT_KNOWN};
     const auto touched = [&](i32 picture) {
         const i32 cam = get_IDSt_SystCams(picture);
         for (i32 i = 0; i < SystCams.Nb && i < 6; i++) {

@@ -4,6 +4,8 @@
 #include "Atomic.h"
 #include "Types.h"
 
+constexpr u8 NOT_KNOWN = 255; // a device's state, else 0 off, 1 on
+
 struct T_StitchMot { // RL front, LR front, RL back, LR back of each system
     u16 ID_St = 0;
     i16 Offset = 0;
@@ -25,7 +27,7 @@ struct T_SystCams {
     u32 Kind = 0; // by model
     i32 Nb = 0;
     u16 *ID_St_Cmd = nullptr, *ID_St_Ctrl = nullptr, *ID_St_Ctrl_2 = nullptr; // Nb entries, 0xFFFF none
-    Atomic<u8>* State = nullptr; // 0 in, 1 out, 255 unknown (M, C, R)
+    Atomic<u8>* State = nullptr; // 0 in, 1 out, NOT_KNOWN (M, C, R)
 };
 inline T_SystCams SystCams;
 

@@ -129,7 +129,7 @@ void disp_Update_State_SystCams_NV2() {
             for (i32 i = 0; i < SystCams.Nb; i++) {
                 if (row.Cmd[c] != SystCams.ID_St_Cmd[i]) continue;
                 const u8 state = SystCams.State[i];
-                row.State[c] = state < 255 ? state : UNKNOWN;
+                row.State[c] = state != NOT_KNOWN ? state : UNKNOWN;
                 break;
             }
 }

@@ -2,6 +2,7 @@
 // screen.
 #include "config/Vocabulary.h"
 #include "hmi/HMI_Param.h"
+#include "records/Knitting.h"
 #include "records/Machine.h"
 #include "screens/Pictures.h"
 #include "screens/Slots.h"
@@ -11,9 +12,8 @@ constexpr i32 BACK_WIDTH = 277, BACK_HEIGHT = 242;
 
 void disp_SystCam_Background(i32 x, i32 y) { draw_Once({835, 5, BACK_WIDTH, BACK_HEIGHT}, x, y); }
 
-// state: 0 out, 255 unknown, else in
 static T_PackRect picture_of_Cam(bool front, u8 state) {
-    const i32 y = state == 255 ? 5 : state == 0 ? 90 : 175;
+    const i32 y = state == NOT_KNOWN ? 5 : state == 0 ? 90 : 175;
     return {static_cast<u16>(front ? 1281 : 1195), static_cast<u16>(y), 86, 85};
 }
 
@@ -23,7 +23,7 @@ void init_Disp_SystCams(i32 x, i32 y) {
         if (i / 2 >= System.Nb || !take_Picture(SYSTCAMS_SLOTS[i])) continue;
         const bool front = i % 2 == 0;
         move_Picture(*SYSTCAMS_SLOTS[i], x + 5 + i / 2 * 92, y + (front ? 157 : 0));
-        set_Picture(*SYSTCAMS_SLOTS[i], picture_of_Cam(front, 255));
+        set_Picture(*SYSTCAMS_SLOTS[i], picture_of_Cam(front, NOT_KNOWN));
         show_Picture(*SYSTCAMS_SLOTS[i], 1);
     }
 }
@@ -69,11 +69,11 @@ static u8 state_of_Bed(u8 cam, const T_CmdStitch& stitch) {
     if (cam != 0) return cam;
     char name[20];
     build_ParamString_Name(static_cast<u16>(stitch.Value), name);
-    return stitch.Set == 1 && std::strcmp(name, "A35 ") != 0 ? 0 : 255;
+    return stitch.Set == 1 && std::strcmp(name, "A35 ") != 0 ? 0 : NOT_KNOWN;
 }
 
 void disp_SystCams_State_Traverse(const T_CmdSystem* systems) {
-    u8 states[6] = {255, 255, 255, 255, 255, 255};
+    u8 states[6] = {NOT_KNOWN, NOT_KNOWN, NOT_KNOWN, NOT_KNOWN, NOT_KNOWN, NOT_KNOWN};
     for (i32 s = 0; s < System.Nb; s++) {
         states[2 * s] = state_of_Bed(systems[s].SystCams_F, systems[s].Stitch_F);
         states[2 * s + 1] = state_of_Bed(systems[s].SystCams_B, systems[s].Stitch_B);

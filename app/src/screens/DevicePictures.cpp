@@ -71,7 +71,7 @@ static void show_OnOff(bool on) {
 // ---- Yarn pickers: arms that reach out of the machine
 
 static void set_State_YarnPick_Ctrl(i32 slot, u8 state) {
-    const i32 height = state == 0 ? 60 : state == 1 ? 130 : state == 2 ? 230 : state == 255 ? 42 : 0;
+    const i32 height = state == 0 ? 60 : state == 1 ? 130 : state == 2 ? 230 : state == NOT_KNOWN ? 42 : 0;
     if (slot < 0 || height == 0) return;
     const bool left = slot == index_YP_L;
     set_Picture(slot, {static_cast<u16>(left ? 1200 : 1250), 260, 50, static_cast<u16>(height)});
@@ -172,13 +172,13 @@ static const struct {
 } RELAYS[] = {{&index_Relay_Z_1, RELAY_Z_1}, {&index_Relay_Z_2, RELAY_Z_2}, {&index_Relay_Z_3, RELAY_Z_3}};
 
 static T_PackRect picture_of_Relay(u8 state) {
-    return {1370, static_cast<u16>(state == 0 ? 580 : state == 255 ? 495 : 665), 86, 85};
+    return {1370, static_cast<u16>(state == 0 ? 580 : state == NOT_KNOWN ? 495 : 665), 86, 85};
 }
 void init_Disp_Relay_Z_Ctrl() {
     disp_Title_Ctrl(178);
     const i32 x = centre_X(430), y = centre_Y(85);
     for (i32 i = 0; i < 3; i++) {
-        init_State_Picture(RELAYS[i].Slot, picture_of_Relay(255), x + 172 * i, y);
+        init_State_Picture(RELAYS[i].Slot, picture_of_Relay(NOT_KNOWN), x + 172 * i, y);
         const char label[] = {' ', ' ', ' ', ' ', ' ', static_cast<char>('1' + i), 0};
         DisplayLock lock(mutex_Display);
         SGR_PutStr2(current_ctx, static_cast<u16>(x + 172 * i), static_cast<u16>(y + 85), label, 1);

@@ -10,7 +10,7 @@ constexpr i32 BACK_WIDTH = 277, BACK_HEIGHT = 242;
 static bool is_Front(i32 i) { return i % 4 < 2; }
 
 static T_PackRect picture_of_Sinker(bool front, u8 state) {
-    const i32 y = state == 0 ? 885 : state == 255 ? 800 : 970;
+    const i32 y = state == 0 ? 885 : state == NOT_KNOWN ? 800 : 970;
     return {static_cast<u16>(front ? 926 : 840), static_cast<u16>(y), 43, 85};
 }
 
@@ -27,7 +27,7 @@ void init_Disp_Sinker(i32 x, i32 y) {
         if (i / 4 >= System.Nb || !take_Picture(slot)) continue;
         dfb_Image_set_clearMode(&Image[*slot], 0);
         move_Picture(*slot, x + (i % 2 ? 48 : 5) + i / 4 * 92, y + (is_Front(i) ? 157 : 0));
-        set_Picture(*slot, picture_of_Sinker(is_Front(i), 255));
+        set_Picture(*slot, picture_of_Sinker(is_Front(i), NOT_KNOWN));
         show_Picture(*slot, 1);
     }
 }
@@ -59,13 +59,13 @@ static constexpr Half MOVEMENTS[10][2] = {
 static u8 state_of_Half(Half half, bool right, u8 direction, u8 selects) {
     if (half == OFF) return 0;
     if (half == ON) return selects;
-    if (direction != 1 && direction != 2) return 255;
+    if (direction != 1 && direction != 2) return NOT_KNOWN;
     return right == ((half == TRAILING) == (direction == 1)) ? selects : u8(0);
 }
 
 void disp_Sinker_State_Traverse(const T_CmdSystem* systems, u8 direction) {
     u8 states[12];
-    for (u8& state : states) state = 255;
+    for (u8& state : states) state = NOT_KNOWN;
     for (i32 i = 0; is_Sinker_active() && i < 4 * System.Nb; i++) {
         const i32 kind = systems[i / 4].Sinker_Kind;
         const Half half = kind >= 0 && kind <= 9 ? MOVEMENTS[kind][is_Front(i) ? 0 : 1] : OFF;
@@ -94,7 +94,7 @@ void disp_Sinker_State_Ctrl(const i32* codes, u8 direction) {
     u8 states[12] = {};
     for (i32 i = 0; i < 4 * System.Nb; i++) {
         const i32 code = codes[i / 4];
-        states[i] = code < 0 || code > 3 ? 255 : static_cast<u8>(code >> (is_Front(i) ? 0 : 1) & 1);
+        states[i] = code < 0 || code > 3 ? NOT_KNOWN : static_cast<u8>(code >> (is_Front(i) ? 0 : 1) & 1);
     }
     disp_Sinker_State(states);
     const bool to_right = direction == 0x80;

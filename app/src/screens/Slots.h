@@ -57,5 +57,5 @@ inline i32* const SINKER_SLOTS[12] = {&index_Sinker_S1_F_L, &index_Sinker_S1_F_R
                                       &index_Sinker_S3_F_R, &index_Sinker_S3_B_L, &index_Sinker_S3_B_R};
 void init_Disp_Sinker(i32 x, i32 y);
 void set_State_Sinker_Ctrl(i32 slot, u8 state);
-void disp_Sinker_State(const u8* states); // twelve: 0 at rest, 255 unknown, else at work
+void disp_Sinker_State(const u8* states); // twelve: 0 at rest, NOT_KNOWN, else at work
 void free_Image_Sinker();
