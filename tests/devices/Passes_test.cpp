@@ -35,11 +35,11 @@ TEST(Cams, EveryCodeMovesItsCams) {
         pass.Pass.S[c.System].SystCams_B = c.Back;
         cmd_SystCams(&pass.Tail, c.System);
         const i32 cams = SystCams.Nb / 2, first = c.System * cams;
-        std::string moved(static_cast<size_t>(cams), '?');
+        std::string moved(cams, '?');
         for (const auto& out : pass.sent(MT_GENERIC_OUT, SET_OUT))
             for (i32 i = 0; i < cams; i++)
                 if (SystCams.ID_St_Cmd[first + i] == out.Component)
-                    moved[static_cast<size_t>(i)] = static_cast<char>('0' + out.Value);
+                    moved[i] = static_cast<char>('0' + out.Value);
         EXPECT_EQ(moved, c.Expected) << "type " << c.Type << " codes " << int{c.Front} << " " << int{c.Back};
     }
 }
@@ -69,8 +69,8 @@ TEST(Cams, TenCamsMoveInTurnAndGetTheirTravel) {
     const auto out = pass.sent(MT_GENERIC_OUT, SET_OUT);
     ASSERT_EQ(20u, out.size()); // front and back in turn
     for (i32 k = 0; k < 10; k++) {
-        EXPECT_EQ(POS_REVERSAL + 16 + (11 - k) * step, out[static_cast<size_t>(2 * k)].Position);
-        EXPECT_EQ(POS_REVERSAL + 16 + k * step, out[static_cast<size_t>(2 * k + 1)].Position);
+        EXPECT_EQ(POS_REVERSAL + 16 + (11 - k) * step, out[2 * k].Position);
+        EXPECT_EQ(POS_REVERSAL + 16 + k * step, out[2 * k + 1].Position);
     }
     const i32 extension = 10 * step + inch;
     EXPECT_EQ(2000, pass.Pass.CarPos_R); // reaches further already
@@ -78,9 +78,7 @@ TEST(Cams, TenCamsMoveInTurnAndGetTheirTravel) {
 }
 
 static void make_Motors() {
-    static T_StitchMot motors[8];
-    for (i32 i = 0; i < 8; i++) motors[i].ID_St = static_cast<u16>(300 + i);
-    Stitch.Mot = motors;
+    for (i32 i = 0; i < 8; i++) Stitch.Mot[i].ID_St = static_cast<u16>(300 + i);
     Stitch.Bound_Min = -500;
     Stitch.Bound_Max = 600;
 }
@@ -105,7 +103,6 @@ TEST(StitchMotors, SetTheStitchOfThePassAndPrepareTheNext) {
     EXPECT_EQ(moves[1].Value, 120);
     EXPECT_EQ(moves[2].Component, 301);
     EXPECT_EQ(moves[2].Value, 90);
-    Stitch.Mot = nullptr;
 }
 
 TEST(Sinkers, SwitchOnBeforeTheFirstNeedleAndOffBehindTheLast) {
@@ -119,11 +116,9 @@ TEST(Sinkers, SwitchOnBeforeTheFirstNeedleAndOffBehindTheLast) {
         Sinker.Enable = 1;
         Sinker.Control = 1;
         Sinker.Nb = 4;
-        u16 outputs[8] = {118, 119, 120, 121, 218, 219, 220, 221}, inputs[4] = {122, 123, 222, 223};
-        Atomic<u32> states[4];
-        Sinker.ID_St_Cmd = outputs;
-        Sinker.ID_St_Ctrl = inputs;
-        Sinker.State = states;
+        u16 output = 118, input = 122;
+        for (u16& component : Sinker.ID_St_Cmd) component = output++;
+        for (u16& component : Sinker.ID_St_Ctrl) component = input++;
         pass.Pass.S[0].Sinker_Kind = 3; // both beds
         cmd_Sinker_mvt(&pass.Tail, 0);
 

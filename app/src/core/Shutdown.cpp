@@ -10,9 +10,6 @@
 #include "core/Application.h"
 #include "core/Binding.h"
 #include "core/Start.h"
-#include "devices/Sinker.h"
-#include "devices/Stitch.h"
-#include "devices/SystCams.h"
 #include "devices/YarnGuides.h"
 #include "devices/YarnTraps.h"
 #include "gui/DFB_Theme.h"
@@ -111,10 +108,7 @@ i32 exit_Variables() {
         if (!Package.Synth_Panel) close_DEZ_File(1);
         remove(CRASH_MARKER);
         close_TextFile();
-        exit_Variables_SystCams();
-        exit_Variables_Stitch();
         exit_Variables_YarnTrap();
-        exit_Variables_Sinker();
         exit_Variables_YarnGuides();
         exit_Variables_RackingCorrections();
     }

@@ -44,7 +44,7 @@ static const T_Setting SINKER_CONF[] = {
 static const T_Setting SINKER_CONST[] = {{"Enable", SET_BOOL, &Sinker.Enable}};
 
 i32 init_Variables_Sinker() {
-    exit_Variables_Sinker();
+    Sinker.Nb = 0;
     set_Defaults(SINKER_CONF);
     Sinker.OptimizationPoint = static_cast<u32>(default_OptimizationPoint());
     read_Settings({"Sinker", "Conf"}, SINKER_CONF);
@@ -52,9 +52,6 @@ i32 init_Variables_Sinker() {
     if (!Sinker.With) return 0;
     read_Settings({"Sinker", "Const"}, SINKER_CONST);
     Sinker.Nb = static_cast<u32>(2 * System.Nb);
-    Sinker.ID_St_Cmd = new u16[2 * Sinker.Nb];
-    Sinker.ID_St_Ctrl = new u16[Sinker.Nb];
-    Sinker.State = new Atomic<u32>[Sinker.Nb];
     for (u32 e = 0; e < Sinker.Nb; e++) {
         Sinker.ID_St_Cmd[2 * e] = UNITS[e].RL;
         Sinker.ID_St_Cmd[2 * e + 1] = UNITS[e].LR;
@@ -62,15 +59,6 @@ i32 init_Variables_Sinker() {
         Sinker.State[e] = SINKER_UNKNOWN;
     }
     return 0;
-}
-
-void exit_Variables_Sinker() {
-    delete[] Sinker.ID_St_Cmd;
-    delete[] Sinker.ID_St_Ctrl;
-    delete[] Sinker.State;
-    Sinker.ID_St_Cmd = Sinker.ID_St_Ctrl = nullptr;
-    Sinker.State = nullptr;
-    Sinker.Nb = 0;
 }
 
 // Numbers on the boards: usual machines; types 43, 44, 45, 49; one output a bed. 0 = there is none.

@@ -7,7 +7,6 @@
 
 i32 init_Variables_Sinker();
 i32 update_Variables_Sinker();
-void exit_Variables_Sinker();
 u8 is_Sinker_with();
 u8 is_Sinker_active();
 u8 is_Sinker_Sec_With();

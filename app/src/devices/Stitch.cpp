@@ -85,9 +85,10 @@ i32 init_Variables_Stitch() {
     set_Defaults(ARTICLES);
     default_Bounds();
     for (const auto& velocity : VELOCITIES) *velocity.Field = 0;
-    exit_Variables_Stitch();
-    Stitch.Mot = new T_StitchMot[static_cast<size_t>(nb_Motors())];
-    for (i32 i = 0; i < nb_Motors(); i++) Stitch.Mot[i].ID_St = MOTORS[i / 4][i % 4];
+    for (i32 i = 0; i < nb_Motors(); i++) {
+        Stitch.Mot[i] = {};
+        Stitch.Mot[i].ID_St = MOTORS[i / 4][i % 4];
+    }
     const i32 half_needle = std::max<i32>(Cnt.Half_Needle, 1); // the file counts half needles
     for (i32 i = 0; i < 2 * System.Nb; i++)
         Stitch.PosMvtTo_0[i] = static_cast<u16>(System.Align[i] / half_needle);
@@ -142,11 +143,6 @@ i32 update_Variables_Stitch() {
         }
     }
     return 0;
-}
-
-void exit_Variables_Stitch() {
-    delete[] Stitch.Mot;
-    Stitch.Mot = nullptr;
 }
 
 // ---- Referencing
@@ -234,11 +230,10 @@ i32 init_Stitch_All(u8 display, u8 check) {
             status = exchange_Static(
                 30000000,
                 [&](i32 buffer) {
-                    T_CmdEntry *first = nullptr, *last = nullptr;
+                    T_Chain chain;
                     for (u16 component : {front[0].ID_St, front[2].ID_St})
-                        if (T_CmdEntry* command = reference_Motor(buffer, component))
-                            chain_Cmd(&first, &last, command);
-                    return first;
+                        chain.add(reference_Motor(buffer, component));
+                    return chain.pFirst;
                 },
                 &answer);
             if (status == ANS_ERR_TIMEOUT) InitStitch_TimeOut_Slave.fetch_or(answer.Slaves);

@@ -6,7 +6,6 @@
 
 i32 init_Variables_Stitch();
 i32 update_Variables_Stitch();
-void exit_Variables_Stitch();
 
 // References all motors; 0 or -1. `display`: show failures; `check`: lost steps are a failure.
 i32 init_Stitch_All(u8 display, u8 check);

@@ -101,30 +101,14 @@ static const T_Setting CAMS_CONF[] = {{"Type", SET_BYTE, &SystCams.Kind}};
 i32 init_Variables_SystCams() {
     const T_CamModel model = model_of(Mc.DEZ_Type);
     my_assert_Text(System.Nb >= model.Systems_Min && System.Nb <= model.Systems_Max, "System.Nb <= 2");
-    exit_Variables_SystCams();
     SystCams.Kind = model.Kind;
     cmd_SystCams = model.Pass;
     SystCams.Nb = model.Per_System * System.Nb;
-    const size_t nb = static_cast<size_t>(SystCams.Nb);
-    SystCams.ID_St_Cmd = new u16[nb];
-    SystCams.ID_St_Ctrl = new u16[nb];
-    SystCams.ID_St_Ctrl_2 = new u16[nb];
-    SystCams.State = new Atomic<u8>[nb];
     init_Variable_SystCams_Ctrl_NV2();
     for (i32 bed = 0; bed < 2 * System.Nb; bed++) fill_Bed(bed);
-    std::fill_n(SystCams.State, nb, NOT_KNOWN);
+    std::fill_n(SystCams.State, SystCams.Nb, NOT_KNOWN);
     read_Settings({"SystCams", "Conf"}, CAMS_CONF);
     return 0;
-}
-
-void exit_Variables_SystCams() {
-    delete[] SystCams.ID_St_Cmd;
-    delete[] SystCams.ID_St_Ctrl;
-    delete[] SystCams.ID_St_Ctrl_2;
-    delete[] SystCams.State;
-    SystCams.ID_St_Cmd = SystCams.ID_St_Ctrl = SystCams.ID_St_Ctrl_2 = nullptr;
-    SystCams.State = nullptr;
-    SystCams.Nb = 0;
 }
 
 u32 kind_TransfCam() { return SystCams.Kind; }
@@ -197,15 +181,15 @@ i32 update_Variables_SystCams() {
 
 // ---- All cams at once
 
-static u32 exchange_Time() {
-    return Mc.DEZ_Type >= 42 && Mc.DEZ_Type != 46 && Mc.DEZ_Type != 47 && Mc.DEZ_Type != 48 ? 200000000
-                                                                                            : 30000000;
+static u32 exchange_Time() { // newer machines, except those with one transfer cam a bed, take longer
+    const i32 type = Mc.DEZ_Type;
+    return type >= 42 && (type < 46 || type > 48) ? 200000000 : 30000000;
 }
 
 // Switches the outputs of the chosen cams, one after the other in each bed, both beds side by side. A cam
 // whose board answers with an error ends its bed's chain: it has failed, and those behind it were not moved.
 template <class Choose> static i32 switch_Cams(u8 state, std::vector<u8>& failed, Choose choose) {
-    std::vector<T_CmdEntry*> commands(static_cast<size_t>(SystCams.Nb), nullptr);
+    std::vector<T_CmdEntry*> commands(SystCams.Nb, nullptr);
     const i32 per_bed = SystCams.Nb / System.Nb / 2;
     return exchange_Static_Read(
         exchange_Time(),
@@ -216,7 +200,7 @@ template <class Choose> static i32 switch_Cams(u8 state, std::vector<u8>& failed
                 if (!component_exists(output) || !choose(i)) continue;
                 T_CmdEntry* command = cmd_setOut(SIDE_MAIN, buffer, Component[output].Mask, ANSWER_WANTED,
                                                  output, POS_NOW, state, 0);
-                commands[static_cast<size_t>(i)] = command;
+                commands[i] = command;
                 T_CmdEntry*& tail = last[i / per_bed % 2];
                 if (tail)
                     tail->pCmd_AnsOK = command;
@@ -230,11 +214,11 @@ template <class Choose> static i32 switch_Cams(u8 state, std::vector<u8>& failed
         },
         [&](i32) {
             for (i32 i = 0; i < SystCams.Nb; i++) {
-                const T_CmdEntry* command = commands[static_cast<size_t>(i)];
+                const T_CmdEntry* command = commands[i];
                 if (!command) continue;
                 const T_MsgRecord* answer = msg_of(command->Msg_Ans);
                 const bool error = answer && answer->is_Error();
-                if (error) failed[static_cast<size_t>(i)] = 1;
+                if (error) failed[i] = 1;
                 if (error || !answer)
                     SystCams.State[i] = NOT_KNOWN;
                 else if (!component_exists(SystCams.ID_St_Ctrl[i]))
@@ -260,15 +244,15 @@ static i32 manage_SystCams_State_Static(T_CmdEntry* command) {
 
 static i32 read_Back() {
     return exchange_Static(30000000, [](i32 buffer) {
-        T_CmdEntry *first = nullptr, *last = nullptr;
+        T_Chain chain;
         for (i32 i = 0; i < SystCams.Nb; i++) {
             const u16 input = SystCams.ID_St_Ctrl[i];
             if (!component_exists(input)) continue;
-            T_CmdEntry* command = cmd_getIn(SIDE_MAIN, buffer, Component[input].Mask, input, POS_NOW);
+            T_CmdEntry* command =
+                chain.add(cmd_getIn(SIDE_MAIN, buffer, Component[input].Mask, input, POS_NOW));
             command->pFn_AnsOK = command->pFn_AnsErr = manage_SystCams_State_Static;
-            chain_Cmd(&first, &last, command);
         }
-        return first;
+        return chain.pFirst;
     });
 }
 
@@ -277,7 +261,7 @@ static void list_Failed(const std::vector<u8>& failed) {
     clear_Menu();
     i32 line = 0;
     for (i32 i = 0; i < SystCams.Nb; i++) {
-        if (!failed[static_cast<size_t>(i)]) continue;
+        if (!failed[i]) continue;
         const u16 output = SystCams.ID_St_Cmd[i];
         DisplayLock lock(mutex_Display);
         build_Alarm_SystCams(Component[output].Mask, output);
@@ -292,7 +276,7 @@ static void list_Failed(const std::vector<u8>& failed) {
 // each move. A cam passes when its input followed both times.
 i32 init_SystCams_All() {
     std::fill_n(SystCams.State, SystCams.Nb, NOT_KNOWN);
-    std::vector<u8> failed(static_cast<size_t>(SystCams.Nb), 0);
+    std::vector<u8> failed(SystCams.Nb, 0);
     const auto watched = [](i32 i) { return component_exists(SystCams.ID_St_Ctrl[i]) != 0; };
 
     i32 status = switch_Cams(0, failed, [](i32) { return true; });
@@ -312,7 +296,7 @@ i32 init_SystCams_All() {
         return ANS_ERR_TIMEOUT;
     }
     for (i32 i = 0; i < SystCams.Nb; i++)
-        if (watched(i) && SystCams.State[i] != 0) failed[static_cast<size_t>(i)] = 1;
+        if (watched(i) && SystCams.State[i] != 0) failed[i] = 1;
     if (std::find(failed.begin(), failed.end(), 1) == failed.end()) return 0;
     list_Failed(failed);
     return -1;

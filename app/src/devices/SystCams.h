@@ -7,7 +7,6 @@
 
 i32 init_Variables_SystCams();
 i32 update_Variables_SystCams(); // -1 = a component was rewritten, the application must start again
-void exit_Variables_SystCams();
 u32 kind_TransfCam();
 u32 set_TransfCam_Kind(u32 kind); // 1 = changed
 

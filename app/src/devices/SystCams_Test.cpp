@@ -32,11 +32,11 @@ static i32 hmi_SystCamsOBX_Str(u16 component, char* line, u8 modified) {
 namespace {
 // The lines of the list page, with a mark on every cam that was switched.
 struct T_CamList {
-    std::vector<u8> Modified = std::vector<u8>(static_cast<size_t>(SystCams.Nb), 0);
+    std::vector<u8> Modified = std::vector<u8>(SystCams.Nb, 0);
 
     void show(i32 cam) const {
         char line[TEXT_SIZE];
-        hmi_SystCamsOBX_Str(SystCams.ID_St_Cmd[cam], line, Modified[static_cast<size_t>(cam)]);
+        hmi_SystCamsOBX_Str(SystCams.ID_St_Cmd[cam], line, Modified[cam]);
         Menu_set_Line(cam + 1, line);
     }
     void show_All() const {
@@ -44,7 +44,7 @@ struct T_CamList {
     }
     void switch_Cam(i32 cam, u8 on) {
         if (cam < 0 || cam >= SystCams.Nb) return;
-        u8& modified = Modified[static_cast<size_t>(cam)];
+        u8& modified = Modified[cam];
         if (!modified) {
             modified = 1;
             show(cam);

@@ -1,5 +1,6 @@
 #include "network/Network.h"
 #include "Clock.h"
+#include "hmi/HMI.h"
 #include "hmi/Keycode.h"
 #include "records/McState.h"
 #include "records/Screen.h"
@@ -60,7 +61,7 @@ i32 NC_Net_Alarm_Display(u8) { return 0; }
 u8 NC_Redisplay() { return 0; }
 u16 NC_Prod_Display(i32) { return KEY_ESC; }
 i32 set_Abort_Production() { return 0; }
-u16 work_Prod_Start() { return 49; }
+u16 work_Prod_Start() { return NAV_ENTRY + 1; }
 u16 work_Prod_End() {
     if (McState.AutoOff == 1) { // the operator asked for it: the machine switches itself off
         McState.AutoOff_Time = clock_Time();
@@ -68,11 +69,11 @@ u16 work_Prod_End() {
     }
     return KEY_ESC;
 }
-u16 work_Prod_NewProdStart() { return 49; }
+u16 work_Prod_NewProdStart() { return NAV_ENTRY + 1; }
 u16 work_Prod_NewProd_End() { return KEY_ESC; }
-u16 work_Prod_ProdQty_Start() { return 49; }
+u16 work_Prod_ProdQty_Start() { return NAV_ENTRY + 1; }
 u16 work_Prod_ProdQty_End() { return KEY_ESC; }
-u16 work_Prod_Pannel_Start() { return 49; }
+u16 work_Prod_Pannel_Start() { return NAV_ENTRY + 1; }
 u16 work_Prod_Pannel_End() { return KEY_ESC; }
 u16 hmi_Production_Gui(i32) { return KEY_ESC; }
 u16 get_Name_Users_FromHMI_v1() { return KEY_ESC; }

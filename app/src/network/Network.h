@@ -62,8 +62,7 @@ u8 NC_Redisplay();
 u16 NC_Prod_Display(i32 mode);
 i32 set_Abort_Production();
 
-// Levels of a network production run; without one each start leads on to the next level (49)
-// and so to the run.
+// Levels of a network production run: without one each start leads down to the next level and so to the run.
 u16 work_Prod_Start();
 u16 work_Prod_End();
 u16 work_Prod_NewProdStart();

@@ -16,28 +16,29 @@ struct T_Stitch {
     u8 EndOfCourse_0 = 0;
     i16 Offset = 0; // back to Offset after the last needle
     u16 Vel_StartStop = 1000, Vel_Init = 1000, Vel = 2000, IDP_CurrMax = 1000;
-    T_StitchMot* Mot = nullptr;                           // 4 * System.Nb entries
+    T_StitchMot Mot[12];                                  // 4 * System.Nb in use
     u16 PosMvtTo_0[6] = {};                               // way to the end-of-course move
     i16 Bound_Min = 0, Bound_Max = 0;                     // values ever sent
     Atomic<i16> Offset_R, Offset_L, Offset_Stitch_Global; // added to the stitches
 };
 inline T_Stitch Stitch;
 
+constexpr i32 NB_CAMS_MAX = 40; // two systems with ten cams a bed
 struct T_SystCams {
     u32 Kind = 0; // by model
-    i32 Nb = 0;
-    u16 *ID_St_Cmd = nullptr, *ID_St_Ctrl = nullptr, *ID_St_Ctrl_2 = nullptr; // Nb entries, 0xFFFF none
-    Atomic<u8>* State = nullptr; // 0 in, 1 out, NOT_KNOWN (M, C, R)
+    i32 Nb = 0;   // cams of all systems
+    u16 ID_St_Cmd[NB_CAMS_MAX] = {}, ID_St_Ctrl[NB_CAMS_MAX] = {},
+        ID_St_Ctrl_2[NB_CAMS_MAX] = {}; // 0xFFFF none
+    Atomic<u8> State[NB_CAMS_MAX];      // 0 in, 1 out, NOT_KNOWN (M, C, R)
 };
 inline T_SystCams SystCams;
 
 constexpr u32 SINKER_OFF = 0, SINKER_RL = 1, SINKER_LR = 2, SINKER_UNKNOWN = 4;
 struct T_Sinker {
     u8 With = 0, Enable = 0, Control = 0;
-    u32 Nb = 0;               // 2 * System.Nb
-    u16* ID_St_Cmd = nullptr; // 2 * Nb entries
-    u16* ID_St_Ctrl = nullptr;
-    Atomic<u32>* State = nullptr;      // SINKER_... (M, C, R)
+    u32 Nb = 0; // 2 * System.Nb, 0 when there were none at the start
+    u16 ID_St_Cmd[12] = {}, ID_St_Ctrl[6] = {};
+    Atomic<u32> State[6];              // SINKER_... (M, C, R)
     Atomic<u32> OptimizationPoint = 2; // weaving machines 0 or 1 (M, C)
 };
 inline T_Sinker Sinker;

@@ -22,26 +22,24 @@ constexpr i32 ROWS = 6, COLUMNS = 6, UNKNOWN = -1, MISMATCH = 2;
 constexpr u16 GRID_TOP = 186;
 
 namespace {
-struct T_St_SystCams_NV2 { // what is atomic, the CAN reader uses too: with the answers of the cams, with
-                           // alarms
-    i32 Img = -1;
+// What is atomic, the bus reader uses too: with the answers of the cams, with alarms.
+struct T_St_SystCams_NV2 {
+    i32 Img;
     Atomic<i32> State[COLUMNS], Cmd[COLUMNS];
     i32 Sent[COLUMNS];
-    struct T_Ctrl {
-        i32 Img = -1;
+    struct {
+        i32 Img;
         Atomic<i32> State[COLUMNS]; // 0, 1 confirmed; 2 the input contradicts the request
         Atomic<i32> Comp[COLUMNS];
-        T_Ctrl() { clear(); }
-        void clear() {
-            Img = -1;
-            for (i32 c = 0; c < COLUMNS; c++) State[c] = Comp[c] = -1;
-        }
     } Ctrl[2];
     T_St_SystCams_NV2() { clear(); }
     void clear() {
         Img = -1;
         for (i32 c = 0; c < COLUMNS; c++) State[c] = Sent[c] = Cmd[c] = -1;
-        for (T_Ctrl& ctrl : Ctrl) ctrl.clear();
+        for (auto& ctrl : Ctrl) {
+            ctrl.Img = -1;
+            for (i32 c = 0; c < COLUMNS; c++) ctrl.State[c] = ctrl.Comp[c] = -1;
+        }
     }
 };
 

@@ -116,7 +116,7 @@ static u16 run_Page(const std::vector<T_ModDefParam*>& list, i32* choice, bool* 
         const u16 pressed = key;
         const i32 line = Menu_Edit_Line(&key, *choice);
         if (line >= 1 && line <= static_cast<i32>(list.size()))
-            *again = edit_Param(list[static_cast<size_t>(line) - 1]);
+            *again = edit_Param(list[line - 1]);
         else if (pressed == KEY_F3 && Package.Batch)
             *again = choose_Panel(&Package.Param_Panel) != 0;
     } while (!*again && key != KEY_ESC && key != KEY_ROOT && !is_IconKey(key) && !Screen.GoRoot &&

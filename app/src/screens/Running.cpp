@@ -134,7 +134,7 @@ static void draw_Counters(const T_Info_Panel& info) {
 }
 
 static void draw_Repeat(i32 row, i32 comment, i32 blanks, i32 nb, i32 done) {
-    put(menu_X() + RIGHT, row_Y(row), std::string(static_cast<size_t>(blanks), ' ').c_str());
+    put(menu_X() + RIGHT, row_Y(row), std::string(blanks, ' ').c_str());
     if (nb <= 1) return;
     char text[TEXT_SIZE];
     build_ParamCycle(text, static_cast<u16>(nb), static_cast<i16>(done), comment, 347);

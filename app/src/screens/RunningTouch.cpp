@@ -79,7 +79,7 @@ static i32 choose_Guide(const std::vector<i32>& guides) {
     i32 index = 0;
     const i32 nb = std::min<i32>(static_cast<i32>(guides.size()), 8); // all that the choice takes
     if (nb > 1 && get_Choice_Enum_YGs_FromHMI_v1(589, 590, &index, guides.data(), nb) != 1) index = 0;
-    return guides[static_cast<size_t>(index)];
+    return guides[index];
 }
 
 static u8 edit_Tension(const T_Info_Panel& info, i32 guide, bool ask) {
