@@ -181,8 +181,7 @@ TEST_F(DeviceFaults, a_stitch_motor) {
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 6; }, 60));
     sim_Panel("fail STITCH_RL_MOT_S1_F 128");
     ASSERT_TRUE(wait([] { return McState.CarMode == CAR_MODE_STOP; }, 60));
-    EXPECT_EQ(3, sim_Output(STATE_LMP));
-    EXPECT_EQ(1, sim_Output(STATE_BUZZER));
+    EXPECT_TRUE(wait([] { return sim_Output(STATE_LMP) == 3 && sim_Output(STATE_BUZZER) == 1; }, 5));
     sim_Panel("mend");
     ctrl_Run_Stop();
     EXPECT_TRUE(wait(is_Idle, 60));

@@ -15,7 +15,6 @@ struct T_MsgRecord {
     u8 FunctionNb() const { return Function & 0x3F; } // within the message type
     bool is_Error() const { return Function & 0x40; } // an answer: the board could not do it, pP[2] says why
     u16 Word(i32 i) const { return static_cast<u16>(pP[i] << 8 | pP[i + 1]); } // the two bytes from i on
-    bool is_Error() const { return Function & 0x40; } // an answer: byte 2 is the error code
 };
 inline T_MsgRecord* MsgTable[MSG_NB_TYPE];
 

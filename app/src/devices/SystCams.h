@@ -19,7 +19,8 @@ void cmd_SystCams_NewVelkor_2P(T_CmdEntry** tail, i32 system);
 void cmd_SystCams_Velkor(T_CmdEntry** tail, i32 system);
 inline void (*cmd_SystCams)(T_CmdEntry** tail, i32 system) = cmd_SystCams_Simple;
 
-// Cam masks of the ten-cam and eight-cam systems; `code` -1 = all off.
+// Function test: the cams of a system's front bed, at once. `code` -1 = all off. 0, or the status of the cam
+// that failed.
 i32 cmd_SystCams_Velkor_static(u8 direction, i32 system, i32 code);
 i32 cmd_SystCams_NewVelkor_2P_static(u8 direction, i32 system, i32 code);
 
