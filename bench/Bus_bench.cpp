@@ -27,7 +27,7 @@ static void Bus_Answers(benchmark::State& state) {
     init_CmdBuffers();
     start_IdleMode();
 
-    T_CmdEntry* pCmd = cmd_setOut(0, 0, 1, ANSWER_WANTED, CLEAN, POS_NOW, 1, 0);
+    T_CmdEntry* pCmd = cmd_setOut(0, 1, ANSWER_WANTED, CLEAN, POS_NOW, 1, 0);
     pCmd->pFn_AnsOK = [](T_CmdEntry*) { return ++handled; };
     MSG_CAN frame{};
     frame.id = 3u << 24 | make_CanA_IdMask(0, 0, 1, 1);

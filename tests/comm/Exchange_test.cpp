@@ -22,7 +22,7 @@ class Exchange : public OnTheBus {
         return exchange_Static(
             Timeout,
             [=](i32 Buffer) {
-                return cmd_setOut(0, Buffer, mask(CLEAN), ANSWER_WANTED, CLEAN, POS_NOW, State, 0);
+                return cmd_setOut(Buffer, mask(CLEAN), ANSWER_WANTED, CLEAN, POS_NOW, State, 0);
             },
             pAnswer);
     }
@@ -37,10 +37,9 @@ class Exchange : public OnTheBus {
 TEST_F(Exchange, ends_with_the_last_answer) {
     manage_Disp_Alarm_Init_All();
     T_StaticAnswer answer;
-    EXPECT_EQ(0,
-              exchange_Static(
-                  100000, [](i32 Buffer) { return cmd_getIn(0, Buffer, mask(CAR_INIT), CAR_INIT, POS_NOW); },
-                  &answer));
+    EXPECT_EQ(0, exchange_Static(
+                     100000, [](i32 Buffer) { return cmd_getIn(Buffer, mask(CAR_INIT), CAR_INIT, POS_NOW); },
+                     &answer));
     EXPECT_EQ(1, answer.P[2] & 1);
     expect_Idle();
 
@@ -54,11 +53,10 @@ TEST_F(Exchange, ends_with_the_last_answer) {
                           T_Chain chain;
                           for (i32 i = 0; i < 3; ++i) {
                               T_CmdEntry* pCmd = chain.add(
-                                  cmd_setDir(0, Buffer, Broadcast[CAN_A].Mask, ANSWER_WANTED, POS_NOW, 0));
-                              pCmd->pCmd_AnsOK = pFollow =
-                                  cmd_getIn(0, Buffer, mask(CAR_END), CAR_END, POS_NOW);
+                                  cmd_setDir(Buffer, Broadcast[CAN_A].Mask, ANSWER_WANTED, POS_NOW, 0));
+                              pCmd->pCmd_AnsOK = pFollow = cmd_getIn(Buffer, mask(CAR_END), CAR_END, POS_NOW);
                           }
-                          chain.add(cmd_setOut(0, Buffer, mask(CLEAN), ANSWER_WANTED, CLEAN, POS_NOW, 1, 0));
+                          chain.add(cmd_setOut(Buffer, mask(CLEAN), ANSWER_WANTED, CLEAN, POS_NOW, 1, 0));
                           return chain.pFirst;
                       },
                       [&](i32) { EXPECT_EQ(0x80, msg_of(pFollow->Msg_Ans)->Function); }, &answer));
@@ -68,7 +66,7 @@ TEST_F(Exchange, ends_with_the_last_answer) {
     // Nothing asked, nothing waited for.
     const i64 start = clock_ms();
     EXPECT_EQ(0, exchange_Static(1000000, [](i32 Buffer) {
-                  return cmd_setOut(0, Buffer, mask(CLEAN), 0, CLEAN, POS_NOW, 0, 0);
+                  return cmd_setOut(Buffer, mask(CLEAN), 0, CLEAN, POS_NOW, 0, 0);
               }));
     EXPECT_LT(clock_ms() - start, 500);
     expect_Idle();
@@ -158,8 +156,8 @@ TEST_F(Exchange, an_answer_that_comes_twice) {
     Work.RunCalc = 1; // finished entries are taken back at once
     send_Now([&](i32 Build, T_Chain& chain) {
         Index = static_cast<u8>(CmdStruct[Build].NbCmd_Used);
-        T_CmdEntry* pCmd = chain.add(cmd_setOut(0, Build, mask(CLEAN), ANSWER_WANTED, CLEAN, POS_NOW, 1, 0));
-        pCmd->pCmd_AnsOK = cmd_setOut(0, Build, mask(STATE_LMP), 0, STATE_LMP, POS_NOW, 1, 0);
+        T_CmdEntry* pCmd = chain.add(cmd_setOut(Build, mask(CLEAN), ANSWER_WANTED, CLEAN, POS_NOW, 1, 0));
+        pCmd->pCmd_AnsOK = cmd_setOut(Build, mask(STATE_LMP), 0, STATE_LMP, POS_NOW, 1, 0);
         pCmd->pFn_AnsOK = [](T_CmdEntry*) -> i32 { return ++events; };
     });
     events = 0;
@@ -186,8 +184,7 @@ TEST_F(Exchange, together_with_events_and_delayed_actions) {
     Component[MAN_BUTTON].Callback = [](u64, u16 ID_St, u16 Value, T_MsgRecord*) -> i32 {
         ++events;
         send_Now([=](i32 Build, T_Chain& chain) {
-            chain.add(
-                cmd_EnableErr_In(2, Build, mask(ID_St), 0, ID_St, POS_NOW, static_cast<u8>(Value ^ 1), 0));
+            chain.add(cmd_EnableErr_In(Build, mask(ID_St), 0, ID_St, POS_NOW, static_cast<u8>(Value ^ 1), 0));
         });
         return 0;
     };
@@ -196,20 +193,20 @@ TEST_F(Exchange, together_with_events_and_delayed_actions) {
     static const T_DelayedFn again = [](u32) -> i32 {
         ++actions;
         send_Now([](i32 Build, T_Chain& chain) {
-            chain.add(cmd_setOut(2, Build, mask(STATE_LMP), ANSWER_WANTED, STATE_LMP, POS_NOW, 1, 0));
+            chain.add(cmd_setOut(Build, mask(STATE_LMP), ANSWER_WANTED, STATE_LMP, POS_NOW, 1, 0));
         });
-        if (!stop) set_DelayedAction_READ(40, again, 0);
+        if (!stop) set_DelayedAction(40, again, 0);
         return 0;
     };
     send_Now([](i32 Build, T_Chain& chain) {
-        chain.add(cmd_EnableErr_In(0, Build, mask(MAN_BUTTON), 0, MAN_BUTTON, POS_NOW, 1, 0));
+        chain.add(cmd_EnableErr_In(Build, mask(MAN_BUTTON), 0, MAN_BUTTON, POS_NOW, 1, 0));
     });
-    set_DelayedAction_OTHER(1, again, 0);
+    set_DelayedAction(1, again, 0);
     std::thread other([] {
         while (!stop) {
             send_Now([](i32 Build, T_Chain& chain) {
                 for (i32 i = 0; i < 3; ++i)
-                    chain.add(cmd_setOut(0, Build, mask(AUTO_LMP), 0, AUTO_LMP, POS_NOW, 1, 0));
+                    chain.add(cmd_setOut(Build, mask(AUTO_LMP), 0, AUTO_LMP, POS_NOW, 1, 0));
             });
             sleep_ms(3);
         }
@@ -234,8 +231,8 @@ TEST_F(Exchange, together_with_events_and_delayed_actions) {
 TEST_F(Exchange, event_time_commands_never_fill_the_table) {
     for (i32 i = 0; i < 5000; ++i) {
         send_Now([=](i32 Build, T_Chain& chain) {
-            chain.add(cmd_setOut(0, Build, i % 7 ? mask(CLEAN) : 0, i % 3 ? 0 : ANSWER_WANTED, CLEAN, POS_NOW,
-                                 1, 0));
+            chain.add(
+                cmd_setOut(Build, i % 7 ? mask(CLEAN) : 0, i % 3 ? 0 : ANSWER_WANTED, CLEAN, POS_NOW, 1, 0));
         });
         if (i % 100 == 0) sleep_ms(20);
     }
@@ -249,17 +246,17 @@ TEST_F(Exchange, delayed_actions) {
         ran.push_back(static_cast<i32>(Arg));
         return 0;
     };
-    EXPECT_EQ(0, set_DelayedAction_OTHER(60, note, 3));
-    EXPECT_EQ(1, set_DelayedAction_OTHER(4000, note, 1));
-    EXPECT_EQ(2, set_DelayedAction_OTHER(150, note, 2));
-    EXPECT_EQ(3, set_DelayedAction_OTHER(150, note, 4));
-    del_DelayedAction_OTHER(3);
-    del_DelayedAction_OTHER(-1);
+    EXPECT_EQ(0, set_DelayedAction(60, note, 3));
+    EXPECT_EQ(1, set_DelayedAction(4000, note, 1));
+    EXPECT_EQ(2, set_DelayedAction(150, note, 2));
+    EXPECT_EQ(3, set_DelayedAction(150, note, 4));
+    del_DelayedAction(3);
+    del_DelayedAction(-1);
     sleep_ms(6000);
     {
         ExchangeLock lock;
         EXPECT_EQ((std::vector<i32>{3, 2, 1}), ran);
     }
-    for (i32 i = 0; i < NB_DELAYED_ACTIONS; ++i) EXPECT_GE(set_DelayedAction_OTHER(100000, note, 0), 0);
-    EXPECT_EQ(-1, set_DelayedAction_OTHER(100000, note, 0));
+    for (i32 i = 0; i < NB_DELAYED_ACTIONS; ++i) EXPECT_GE(set_DelayedAction(100000, note, 0), 0);
+    EXPECT_EQ(-1, set_DelayedAction(100000, note, 0));
 }

@@ -51,7 +51,7 @@ TEST_F(Messages, bytes) {
     Shock.Values[3] = 5;
     Component[CAR_MOT].Mask = Component[TKDW_UP_MOT].Mask = 1;
 #define P                                                                                                    \
-    0, 0, u64 { 1 }
+    0, u64 { 1 }
     const struct {
         const char* expected;
         std::function<T_CmdEntry*()> build;
@@ -83,8 +83,8 @@ TEST_F(Messages, bytes) {
         {"3 4E: 00 16 80 00 26", [] { return cmd_StopMot(P, 0x40, CAR_MOT, POS_NOW, 6); }},
         {"3 0F: 00 16 80 00 01 00 50 22", [] { return cmd_setMot_Vel(P, 0, CAR_MOT, POS_NOW, 1, 80, 2); }},
         {"3 52: 00 16 80 00 80 02 00 32 80 02 00 32 80 02 00 32 80 02 00 32 93 88 07 D0 00 00",
-         [] { return cmd_Mot_Autophasing(0, 0, CAR_MOT); }},
-        {"3 52: 00 1F 80 00 00 00", [] { return cmd_Mot_Autophasing(0, 0, TKDW_UP_MOT); }},
+         [] { return cmd_Mot_Autophasing(0, CAR_MOT); }},
+        {"3 52: 00 1F 80 00 00 00", [] { return cmd_Mot_Autophasing(0, TKDW_UP_MOT); }},
         {"3 13: 01 33 01 00 02 00 03 00 04 00 FF FF 0D 00",
          [] { return cmd_Move_Mot_Sync_2(P, 0, YG1_MOT, 0x100, 0x200, 0x300, 0x400, -1, 13, 1); }},
         {"3 54: 01 33 80 00 01", [] { return cmd_saveMot_State(P, 0x40, YG1_MOT, POS_NOW, 1); }},
@@ -107,13 +107,13 @@ TEST_F(Messages, bytes) {
 TEST_F(Messages, index_names_slot_and_direction) {
     CmdStruct[2].DirIndexMask = 0x80;
     CmdStruct[2].NbCmd_Used = 0x123;
-    const u8* pP = msg_of(cmd_getIn(0, 2, 1, 5, POS_NOW)->Msg_Cmd)->pP;
+    const u8* pP = msg_of(cmd_getIn(2, 1, 5, POS_NOW)->Msg_Cmd)->pP;
     EXPECT_EQ(0x81, pP[0]);
     EXPECT_EQ(0x23, pP[1]);
     CmdStruct[0].DirIndexMask = 0;
     CmdStruct[0].NbCmd_Used = 10;
     T_CmdEntry* pEvent = nullptr;
-    T_CmdEntry* pCmd = cmd_setEvent_In(0, 0, 1, 0x40, CAR_INIT, POS_NOW, 1, &pEvent);
+    T_CmdEntry* pCmd = cmd_setEvent_In(0, 1, 0x40, CAR_INIT, POS_NOW, 1, &pEvent);
     EXPECT_EQ(&CmdStruct[0].CmdTable[10], pCmd);
     EXPECT_EQ(&CmdStruct[0].CmdTable[11], pEvent);
     EXPECT_EQ("2 40: 00 18 80 00 00 0B 01", text(pCmd));
@@ -121,16 +121,16 @@ TEST_F(Messages, index_names_slot_and_direction) {
 
 TEST_F(Messages, yarn_guide_moves) {
     const auto target = [](u16 ID_St, u8 Mode) {
-        return text(cmd_MoveMot(0, 0, 1, 0, ID_St, POS_NOW, 100, 30, 13, Mode));
+        return text(cmd_MoveMot(0, 1, 0, ID_St, POS_NOW, 100, 30, 13, Mode));
     };
     EXPECT_EQ("3 0C: 01 37 80 00 00 64 00 1E 2D 01", target(YG3_MOT, 1));
     EXPECT_EQ("3 0C: 01 92 80 00 00 64 00 1E 2D 00", target(YG33_MOT, 0));
     EXPECT_EXIT(
         target(YG_L_6_ENC, 0), [](int) { return true; }, "");
     EXPECT_EXIT(
-        cmd_setMot_Vel(0, 0, 1, 0, CAR_MOT, POS_NOW, 2, 80, 2), [](int) { return true; }, "");
+        cmd_setMot_Vel(0, 1, 0, CAR_MOT, POS_NOW, 2, 80, 2), [](int) { return true; }, "");
     EXPECT_EXIT(
-        cmd_setDir(0, 0, 1, 0, POS_NOW, 0x40), [](int) { return true; }, "");
+        cmd_setDir(0, 1, 0, POS_NOW, 0x40), [](int) { return true; }, "");
 }
 
 TEST_F(Messages, selection) {
@@ -147,7 +147,7 @@ TEST_F(Messages, selection) {
     selector.Code = 0x21;
     Selector = &selector;
     Sel_All.Offset_F = 3;
-    EXPECT_EQ("6 21: 00 1C 00 6B A5 00 00 00 00 00 00 00 00 00", text(cmd_Selection(0, 0, 0, 0, 0)));
+    EXPECT_EQ("6 21: 00 1C 00 6B A5 00 00 00 00 00 00 00 00 00", text(cmd_Selection(0, 0, 0, 0)));
 }
 
 TEST_F(Messages, records_without_buffer) {
@@ -172,17 +172,17 @@ TEST_F(Messages, as_text) {
         Str_Can_Decode(Slaves, msg_of(pCmd->Msg_Cmd));
         return &MC_Line[0];
     };
-    lines(4, cmd_setDir(0, 0, 1, 0, 0x4005, 0x80));
+    lines(4, cmd_setDir(0, 1, 0, 0x4005, 0x80));
     EXPECT_STREQ("Slaves = 4 ( CAR_B )", MC_Line[0]);
     EXPECT_STREQ("GENERIC MANAGE : demande sans réponse  SET DIR         ", MC_Line[4]);
     EXPECT_STREQ("Exécuté en position :  5 relatif à l'inversion", MC_Line[5]);
     EXPECT_STREQ("Nouvelle direction du chariot : de gauche à droite <---", MC_Line[6]);
-    lines(6, cmd_setOut(0, 0, 1, 0x40, CLEAN, 1240, 1, 0));
+    lines(6, cmd_setOut(0, 1, 0x40, CLEAN, 1240, 1, 0));
     EXPECT_STREQ("Slaves = 6", MC_Line[0]);
     EXPECT_STREQ("ID_St = 38       Component : CLEAN", MC_Line[2]);
     EXPECT_STREQ("Position :   1240 ( 10 aig.)  ", MC_Line[6]);
     EXPECT_STREQ("Aucune anticipation selon vitesse", MC_Line[8]);
-    lines(1u << 18, cmd_Mot_Autophasing(0, 0, CAR_MOT)); // longer than a line
+    lines(1u << 18, cmd_Mot_Autophasing(0, CAR_MOT)); // longer than a line
     EXPECT_STREQ("Slaves = 262144 ( GF_16 )", MC_Line[0]);
-    lines(1, cmd_getActCnt_OnSelCnt(0, 0, 1, 0xFFFF, 0, 1)); // no such component
+    lines(1, cmd_getActCnt_OnSelCnt(0, 1, 0xFFFF, 0, 1)); // no such component
 }

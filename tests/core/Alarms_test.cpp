@@ -92,7 +92,7 @@ TEST_F(Alarm, PassingAlarmsGiveWay) {
     EXPECT_EQ(ErrState.Displayed, 0);
     McState.CarMode = CAR_MODE_AUTO;
     McState.CarMvt = 1;
-    manage_Disp_Alarm(2);
+    manage_Disp_Alarm();
     EXPECT_EQ(ErrState.Displayed, 1);
     manage_Disp_Alarm_Rm_Msg(report(4, OPTICAL_UP_YARN_SEC)); // stays until it is acknowledged
     EXPECT_EQ(get_Nb_Alarms_Display(), 1);

@@ -229,16 +229,16 @@ TEST_F(DeviceFaults, the_buzzer_tells) {
     const auto comes = [](i32 level) {
         return sim_Wait([=] { return sim_Output(STATE_BUZZER) == level; }, 5000);
     };
-    set_Buzzer_On(0); // not armed
+    set_Buzzer_On(); // not armed
     EXPECT_EQ(0, sim_Output(STATE_BUZZER));
     Buzzer.Armed = 1;
-    set_Buzzer_On(0);
+    set_Buzzer_On();
     EXPECT_TRUE(comes(1));
     EXPECT_TRUE(comes(0));
     Buzzer.Armed = 1;
-    set_Buzzer_On(0);
+    set_Buzzer_On();
     for (i32 level : {1, 0, 1}) EXPECT_TRUE(comes(level)) << level;
-    set_Buzzer_Off(0);
+    set_Buzzer_Off();
     EXPECT_TRUE(comes(0));
     EXPECT_FALSE(sim_Wait([] { return sim_Output(STATE_BUZZER) == 1; }, 8000));
 }

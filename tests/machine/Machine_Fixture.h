@@ -131,7 +131,7 @@ class Machine : public OnTheBus {
         const i32 reference = static_cast<i32>(std::lround(Cnt.Offset + x * perMm));
         const i32 factor = static_cast<i32>(std::lround(512 * 5 / perMm)); // five encoder counts a millimetre
         exchange_Static(1000000, [&](i32 buffer) {
-            return cmd_setActCnt_Ref_Value(0, buffer, Broadcast[CAN_A].Mask, static_cast<u16>(reference),
+            return cmd_setActCnt_Ref_Value(buffer, Broadcast[CAN_A].Mask, static_cast<u16>(reference),
                                            static_cast<u16>(factor), 9);
         });
         Cnt.Adjusted = 1;

@@ -10,7 +10,7 @@
 //
 //   {
 //       CmdLock lock;
-//       T_CmdEntry* pCmd = cmd_setOut(Pass, CmdManage.READ_BuildIndex, ...);
+//       T_CmdEntry* pCmd = cmd_setOut(CmdManage.READ_BuildIndex, ...);
 //       send_pCmd(CmdManage.READ_BuildIndex, pCmd);
 //   }
 //

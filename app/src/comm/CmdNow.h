@@ -2,7 +2,7 @@
 // Commands for now: built into the buffer for event-time commands and sent in one go, under the command lock.
 //
 //     send_Now([](i32 Build, T_Chain& chain) {
-//         chain.add(cmd_Out(2, Build, STATE_LMP, 3));
+//         chain.add(cmd_Out(Build, STATE_LMP, 3));
 //     });
 //
 // The callback neither waits nor draws. Nothing happens while no buffer takes commands (READ_BuildIndex -1:
@@ -15,12 +15,12 @@
 #include "records/Bus.h"
 
 // cmd_setOut and cmd_EnableErr_In as they are needed nearly always.
-inline T_CmdEntry* cmd_Out(i32 Pass, i32 StructIndex, u16 ID_St, u8 State, u8 Function = 0) {
-    return cmd_setOut(Pass, StructIndex, boards_of(ID_St), Function, ID_St, POS_NOW, State, 0);
+inline T_CmdEntry* cmd_Out(i32 StructIndex, u16 ID_St, u8 State, u8 Function = 0) {
+    return cmd_setOut(StructIndex, boards_of(ID_St), Function, ID_St, POS_NOW, State, 0);
 }
-inline T_CmdEntry* cmd_Watch(i32 Pass, i32 StructIndex, u16 ID_St, i32 Level, u8 Option, u8 Function = 0,
+inline T_CmdEntry* cmd_Watch(i32 StructIndex, u16 ID_St, i32 Level, u8 Option, u8 Function = 0,
                              u16 Pos = POS_NOW) {
-    return cmd_EnableErr_In(Pass, StructIndex, boards_of(ID_St), Function, ID_St, Pos, static_cast<u8>(Level),
+    return cmd_EnableErr_In(StructIndex, boards_of(ID_St), Function, ID_St, Pos, static_cast<u8>(Level),
                             Option);
 }
 

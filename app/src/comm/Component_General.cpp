@@ -14,7 +14,7 @@
 static i32 tell_Timeout(u16 ID_St, i32 Status) {
     if (Status == ANS_ERR_TIMEOUT) {
         disp_Alarm_Timeout(Component[ID_St].Mask);
-        get_UserConfirmation(21);
+        get_UserConfirmation();
         clear_Alarm();
     }
     return Status;
@@ -28,15 +28,14 @@ template <class Build> static i32 send_AtOnce(Build build) {
 i32 set_Out_General(u16 ID_St, u8 State) {
     const u64 Slaves = Component[ID_St].Mask;
     if (!Work.RunCalc) return tell_Timeout(ID_St, set_Out_Static(ID_St, Slaves, State));
-    return send_AtOnce(
-        [&](i32 Buffer) { return cmd_setOut(0, Buffer, Slaves, 0, ID_St, POS_NOW, State, 0); });
+    return send_AtOnce([&](i32 Buffer) { return cmd_setOut(Buffer, Slaves, 0, ID_St, POS_NOW, State, 0); });
 }
 
 i32 set_Dac_General(u16 ID_St, i16 Value) {
     const u64 Slaves = Component[ID_St].Mask;
     if (!Work.RunCalc) return tell_Timeout(ID_St, set_Out_Analog_Static(ID_St, Slaves, Value));
     return send_AtOnce([&](i32 Buffer) {
-        return cmd_setOut_Analog(0, Buffer, Slaves, 0, ID_St, POS_NOW, static_cast<u16>(Value));
+        return cmd_setOut_Analog(Buffer, Slaves, 0, ID_St, POS_NOW, static_cast<u16>(Value));
     });
 }
 
@@ -45,7 +44,7 @@ i32 move_Mot_General(u16 ID_St, i16 Target, i16 Vel, u8 Ramp, u8 Mode) {
     if (!Work.RunCalc)
         return tell_Timeout(ID_St, move_Mot_Static(ID_St, Slaves, Target, Vel, Ramp, Mode != 0));
     return send_AtOnce([&](i32 Buffer) {
-        return cmd_MoveMot(0, Buffer, Slaves, 0, ID_St, POS_NOW, Target, static_cast<u16>(Vel), Ramp, Mode);
+        return cmd_MoveMot(Buffer, Slaves, 0, ID_St, POS_NOW, Target, static_cast<u16>(Vel), Ramp, Mode);
     });
 }
 
@@ -53,14 +52,14 @@ i32 set_Mot_Torque_General(u16 ID_St, u8 On) {
     const u64 Slaves = Component[ID_St].Mask;
     if (!Work.RunCalc) return tell_Timeout(ID_St, set_Mot_EnableTorque_Static(ID_St, Slaves, On));
     return send_AtOnce(
-        [&](i32 Buffer) { return cmd_setMot_EnableTorque(0, Buffer, Slaves, 0, ID_St, POS_NOW, On); });
+        [&](i32 Buffer) { return cmd_setMot_EnableTorque(Buffer, Slaves, 0, ID_St, POS_NOW, On); });
 }
 
 i32 set_Mot_Vel_General(u16 ID_St, u8 Dir, u16 Vel, u8 Ramp) {
     const u64 Slaves = Component[ID_St].Mask;
     if (!Work.RunCalc) return tell_Timeout(ID_St, set_Mot_Vel_Static(ID_St, Slaves, Dir, Vel, Ramp));
     return send_AtOnce(
-        [&](i32 Buffer) { return cmd_setMot_Vel(0, Buffer, Slaves, 0, ID_St, POS_NOW, Dir, Vel, Ramp); });
+        [&](i32 Buffer) { return cmd_setMot_Vel(Buffer, Slaves, 0, ID_St, POS_NOW, Dir, Vel, Ramp); });
 }
 
 // ---- Shock sensor
@@ -70,7 +69,7 @@ static T_CmdEntry* build_Conf_Shock(i32 Buffer, u16 Encoder) {
     const u64 Slaves = Component[Encoder].Mask;
     const bool front = (Slaves & Component[SEL_COUNT_F].Mask) != 0;
     const i32 Offset = front ? Sel_All.Offset_F : Sel_All.Offset_B;
-    return cmd_setConf_Shock(0, Buffer, Slaves, ANSWER_WANTED, static_cast<u16>(Shock.NbValues + 1 + Offset),
+    return cmd_setConf_Shock(Buffer, Slaves, ANSWER_WANTED, static_cast<u16>(Shock.NbValues + 1 + Offset),
                              static_cast<u16>(Mc.NbNeedles + Sel_All.SelCnt_Dist - Shock.NbValues + Offset));
 }
 

@@ -40,34 +40,33 @@ i32 get_In_Static(u16 ID_St, u64 Slaves) {
     }
     T_StaticAnswer Answer;
     const i32 Status = ask(
-        Slaves, READ, [&](i32 Buffer) { return cmd_getIn(0, Buffer, Slaves, ID_St, POS_NOW); }, &Answer);
+        Slaves, READ, [&](i32 Buffer) { return cmd_getIn(Buffer, Slaves, ID_St, POS_NOW); }, &Answer);
     return Status != 0 ? Status : Answer.P[2] & 1;
 }
 
 i32 get_In_Analog_Static(u16 ID_St, u64 Slaves) {
     T_StaticAnswer Answer;
     const i32 Status = ask(
-        Slaves, READ, [&](i32 Buffer) { return cmd_getIn_Analog(0, Buffer, Slaves, ID_St, POS_NOW); },
-        &Answer);
+        Slaves, READ, [&](i32 Buffer) { return cmd_getIn_Analog(Buffer, Slaves, ID_St, POS_NOW); }, &Answer);
     return Status != 0 ? Status : Answer.Word(2);
 }
 
 i32 set_Out_Static(u16 ID_St, u64 Slaves, u8 State) {
     if (Slaves == 0) return 0;
     return ask(Slaves, SWITCH, [&](i32 Buffer) {
-        return cmd_setOut(0, Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, State, 0);
+        return cmd_setOut(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, State, 0);
     });
 }
 
 i32 set_Out_Analog_Static(u16 ID_St, u64 Slaves, i16 Value) {
     if (Slaves == 0) return 0;
     return ask(Slaves, SWITCH, [&](i32 Buffer) {
-        return cmd_setOut_Analog(0, Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, static_cast<u16>(Value));
+        return cmd_setOut_Analog(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, static_cast<u16>(Value));
     });
 }
 
 void cmd_setOut_Static(u16 ID_St, u8 State, T_CmdEntry** ppCmd) {
-    *ppCmd = cmd_setOut(0, CmdManage.CALC_CurrentIndex, Component[ID_St].Mask, ANSWER_WANTED, ID_St, POS_NOW,
+    *ppCmd = cmd_setOut(CmdManage.CALC_CurrentIndex, Component[ID_St].Mask, ANSWER_WANTED, ID_St, POS_NOW,
                         State, 0);
     (*ppCmd)->pFn_AnsOK = (*ppCmd)->pFn_AnsErr = send_CmdStruct_ToCalc_Static;
 }
@@ -78,7 +77,7 @@ i32 set_Mot_EnableTorque_Static(u16 ID_St, u64, u8 On) {
     const u64 Slaves = Component[ID_St].Mask;
     if (Slaves == 0) return 0;
     return exchange_Static(SWITCH, [&](i32 Buffer) {
-        return cmd_setMot_EnableTorque(0, Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, On);
+        return cmd_setMot_EnableTorque(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, On);
     });
 }
 
@@ -86,7 +85,7 @@ i32 set_Mot_Vel_Static(u16 ID_St, u64, u8 Dir, u16 Vel, u8 Ramp) {
     const u64 Slaves = Component[ID_St].Mask;
     if (Slaves == 0) return 0;
     return exchange_Static(READ, [&](i32 Buffer) {
-        return cmd_setMot_Vel(0, Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, Dir, Vel, Ramp);
+        return cmd_setMot_Vel(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, Dir, Vel, Ramp);
     });
 }
 
@@ -96,8 +95,8 @@ i32 Mot_Autophasing_Static(u16 ID_St) {
     const u64 Slaves = Component[ID_St].Mask;
     my_assert_Text(get_NbSlavesFromMask(Slaves) == 1, "get_NbSlavesFromMask(Component[ID_St].Mask) == 1");
     return exchange_Static(TRAVEL, [&](i32 Buffer) {
-        T_CmdEntry* pCmd = cmd_setMot_EnableTorque(0, Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, 1);
-        pCmd->pCmd_AnsOK = cmd_Mot_Autophasing(0, Buffer, ID_St);
+        T_CmdEntry* pCmd = cmd_setMot_EnableTorque(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, 1);
+        pCmd->pCmd_AnsOK = cmd_Mot_Autophasing(Buffer, ID_St);
         return pCmd;
     });
 }
@@ -120,30 +119,29 @@ template <class Build> static i32 home(u64 Slaves, i16* pValue, bool last_word, 
 }
 
 i32 init_Mot_Static(u16 ID_St, u64 Slaves, u8 Dir, i16* pValue) {
-    return home(Slaves, pValue, false, [&](i32 Buffer) {
-        return cmd_Init_Mot(0, Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, Dir);
-    });
+    return home(Slaves, pValue, false,
+                [&](i32 Buffer) { return cmd_Init_Mot(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, Dir); });
 }
 i32 init_Mot_Shifted_Static(u16 ID_St, u64 Slaves, u8 Dir, i16 Target, i16* pValue) {
     return home(Slaves, pValue, false, [&](i32 Buffer) {
-        return cmd_Init_Mot_Shifted(0, Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, Dir, Target);
+        return cmd_Init_Mot_Shifted(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, Dir, Target);
     });
 }
 i32 init_Mot_Sync_Static(u16 ID_St, u16 Sync, u64 Slaves, u8 Dir, i16* pValue) {
     return home(Slaves, pValue, false, [&](i32 Buffer) {
-        return cmd_Init_Mot_Sync(0, Buffer, Slaves, ANSWER_WANTED, ID_St, Sync, POS_NOW, Dir);
+        return cmd_Init_Mot_Sync(Buffer, Slaves, ANSWER_WANTED, ID_St, Sync, POS_NOW, Dir);
     });
 }
 i32 init_Mot_Shifted_Sync_Static(u16 ID_St, u16 Sync, u64 Slaves, u8 Dir, i16 Target, i16* pValue) {
     return home(Slaves, pValue, true, [&](i32 Buffer) {
-        return cmd_Init_Mot_Shifted_Sync(0, Buffer, Slaves, ANSWER_WANTED, ID_St, Sync, POS_NOW, Dir, Target);
+        return cmd_Init_Mot_Shifted_Sync(Buffer, Slaves, ANSWER_WANTED, ID_St, Sync, POS_NOW, Dir, Target);
     });
 }
 
 i32 init_Mot_Restore_Static(u16 ID_St, u64 Slaves, i16 Position) {
     return ask(Slaves, TRAVEL, [&](i32 Buffer) {
-        T_CmdEntry* pCmd = cmd_setMot_Position(0, Buffer, Slaves, ANSWER_WANTED, ID_St, Position);
-        pCmd->pCmd_Next = cmd_setMot_EnableTorque(0, Buffer, Slaves, 0, ID_St, POS_NOW, 1);
+        T_CmdEntry* pCmd = cmd_setMot_Position(Buffer, Slaves, ANSWER_WANTED, ID_St, Position);
+        pCmd->pCmd_Next = cmd_setMot_EnableTorque(Buffer, Slaves, 0, ID_St, POS_NOW, 1);
         return pCmd;
     });
 }
@@ -157,19 +155,19 @@ template <class Build> static i32 move(u16 ID_St, u64 Slaves, i16 Target, u8 Mod
 
 i32 move_Mot_Static(u16 ID_St, u64 Slaves, i16 Target, i16 Vel, u8 Ramp, u8 Mode) {
     return move(ID_St, Slaves, Target, Mode, [&](i32 Buffer) {
-        return cmd_MoveMot(0, Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, Target, static_cast<u16>(Vel),
-                           Ramp, Mode);
+        return cmd_MoveMot(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, Target, static_cast<u16>(Vel), Ramp,
+                           Mode);
     });
 }
 i32 move_Mot_Static_2(u16 ID_St, u64 Slaves, i16 Target, i16 Vel, u8 Ramp, u8 Mode, i32 gf) {
     return move(ID_St, Slaves, Target, Mode, [&](i32 Buffer) {
-        return cmd_MoveMot_2(0, Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, Target, static_cast<u16>(Vel),
+        return cmd_MoveMot_2(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, Target, static_cast<u16>(Vel),
                              Ramp, Mode, gf);
     });
 }
 i32 move_Mot_Sync_Static(u16 ID_St, u16 Sync, u64 Slaves, i16 Target, i16 Vel, u8 Ramp, u8 Mode) {
     return move(ID_St, Slaves, Target, Mode, [&](i32 Buffer) {
-        return cmd_MoveMot_Sync(0, Buffer, Slaves, ANSWER_WANTED, ID_St, Sync, POS_NOW, Target,
+        return cmd_MoveMot_Sync(Buffer, Slaves, ANSWER_WANTED, ID_St, Sync, POS_NOW, Target,
                                 static_cast<u16>(Vel), Ramp, Mode);
     });
 }
@@ -183,7 +181,7 @@ i32 get_Mot_Position_Static(u16 ID_St, u64 Slaves, i16* pPosition) {
     }
     T_StaticAnswer Answer;
     const i32 Status = ask(
-        Slaves, ASK_MOTOR, [&](i32 Buffer) { return cmd_getMot_Position(0, Buffer, Slaves, ID_St, POS_NOW); },
+        Slaves, ASK_MOTOR, [&](i32 Buffer) { return cmd_getMot_Position(Buffer, Slaves, ID_St, POS_NOW); },
         &Answer);
     if (Status == 0) *pPosition = static_cast<i16>(Answer.Word(2));
     return Status;
@@ -195,12 +193,12 @@ static i32 missing_Only(i32 Status) { return Status == ANS_ERR_TIMEOUT ? Status 
 
 i32 resetErr_Internal_Static(u64 Slaves) {
     return missing_Only(exchange_Static(
-        TRAVEL, [&](i32 Buffer) { return cmd_ResetErr_Internal(0, Buffer, Slaves, ANSWER_WANTED); }));
+        TRAVEL, [&](i32 Buffer) { return cmd_ResetErr_Internal(Buffer, Slaves, ANSWER_WANTED); }));
 }
 
 i32 send_DisabledError(u16 ID_St) {
     const i32 Status = missing_Only(exchange_Static(SWITCH, [&](i32 Buffer) {
-        return cmd_DisableErr(0, Buffer, Component[ID_St].Mask, ANSWER_WANTED, ID_St, POS_NOW);
+        return cmd_DisableErr(Buffer, Component[ID_St].Mask, ANSWER_WANTED, ID_St, POS_NOW);
     }));
     Component[ID_St].Callback = nullptr;
     return Status;
@@ -208,7 +206,7 @@ i32 send_DisabledError(u16 ID_St) {
 
 i32 send_DisabledError_All(u64 Slaves) {
     i32 Status = missing_Only(exchange_Static(
-        SWITCH, [&](i32 Buffer) { return cmd_DisableErr_All(0, Buffer, Slaves, ANSWER_WANTED); }));
+        SWITCH, [&](i32 Buffer) { return cmd_DisableErr_All(Buffer, Slaves, ANSWER_WANTED); }));
 
     for (i32 ID_St = 0; ID_St < NbComponents; ++ID_St)
         if (Component[ID_St].Mask & Slaves) Component[ID_St].Callback = nullptr;
@@ -227,8 +225,8 @@ i32 send_DisabledError_All(u64 Slaves) {
         if (!Watch.With || !component_exists(Watch.ID_St)) continue;
         Component[Watch.ID_St].Callback = Watch.Handler;
         const i32 Armed = missing_Only(exchange_Static(SWITCH, [&](i32 Buffer) {
-            return cmd_EnableErr_In(0, Buffer, Component[Watch.ID_St].Mask, ANSWER_WANTED, Watch.ID_St,
-                                    POS_NOW, Watch.Level, 0);
+            return cmd_EnableErr_In(Buffer, Component[Watch.ID_St].Mask, ANSWER_WANTED, Watch.ID_St, POS_NOW,
+                                    Watch.Level, 0);
         }));
         if (Status == 0) Status = Armed;
     }

@@ -31,31 +31,24 @@ static i32 get_DelayedAction_Index() { // lock held
     return -1;
 }
 
-static i32 set_DelayedAction(i32 Delay, T_DelayedFn pFn, u32 Arg, const char* Name) {
+i32 set_DelayedAction(i32 Delay, T_DelayedFn pFn, u32 Arg) {
     std::lock_guard lock(mutex_DelayedAction);
     const i32 i = DelayedAction.Active ? get_DelayedAction_Index() : -1;
     if (i < 0) {
-        LOG_ERROR("%s - No more index\n", Name);
+        LOG_ERROR("set_DelayedAction - No more index\n");
         return -1;
     }
     const i32 Due = static_cast<i32>(mTime() + static_cast<u32>(Delay));
     DelayedAction.Table[i] = {Due, pFn, Arg, ++DelayedAction.Nb};
     return i;
 }
-i32 set_DelayedAction_READ(i32 Delay, T_DelayedFn pFn, u32 Arg) {
-    return set_DelayedAction(Delay, pFn, Arg, "set_DelayedAction_READ");
-}
-i32 set_DelayedAction_OTHER(i32 Delay, T_DelayedFn pFn, u32 Arg) {
-    return set_DelayedAction(Delay, pFn, Arg, "set_DelayedAction_OTHER");
-}
 
-i32 del_DelayedAction_READ(i32 Index) {
+i32 del_DelayedAction(i32 Index) {
     if (Index < 0 || Index >= NB_DELAYED_ACTIONS) return 0;
     std::lock_guard lock(mutex_DelayedAction);
     DelayedAction.Table[Index] = {};
     return 0;
 }
-i32 del_DelayedAction_OTHER(i32 Index) { return del_DelayedAction_READ(Index); }
 
 i32 manage_DelayedAction() {
     const u32 Now = mTime();

@@ -28,10 +28,7 @@ u32 mTime(); // milliseconds; differences hold across the wrap
 i32 init_DelayedAction();
 i32 exit_DelayedAction();
 
-// Slot, or -1 when all are taken. _READ on the bus reader, _OTHER on any other thread.
-i32 set_DelayedAction_READ(i32 Delay, T_DelayedFn pFn, u32 Arg);
-i32 set_DelayedAction_OTHER(i32 Delay, T_DelayedFn pFn, u32 Arg);
-i32 del_DelayedAction_READ(i32 Index); // numbers that name no slot are ignored
-i32 del_DelayedAction_OTHER(i32 Index);
+i32 set_DelayedAction(i32 Delay, T_DelayedFn pFn, u32 Arg); // slot, or -1 when all are taken
+i32 del_DelayedAction(i32 Index);                           // numbers that name no slot are ignored
 
 i32 manage_DelayedAction(); // bus reader only: runs what is due

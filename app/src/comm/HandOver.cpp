@@ -87,7 +87,7 @@ i32 send_Cmd_setDir(T_CmdEntry*) {
         CmdLock lock;
         const i32 Current = CmdManage.READ_CurrentIndex;
         if (current().NbAns_Waited == 0) {
-            send_pCmd(Current, cmd_setDir(2, CmdManage.READ_BuildIndex, Broadcast[CAN_A].Mask, 0, POS_NOW,
+            send_pCmd(Current, cmd_setDir(CmdManage.READ_BuildIndex, Broadcast[CAN_A].Mask, 0, POS_NOW,
                                           next().DirIndexMask));
             McState.WaitExtend = 0;
             Can_Answer_Counter = 0;
@@ -113,8 +113,8 @@ static bool is_Stop_Due(const T_CmdStruct& buffer) {
 
 static void stop_BeforePass() {
     stop_Carriage();
-    send_Now([](i32 Build, T_Chain& chain) { chain.add(cmd_Out(2, Build, STATE_LMP, 3)); });
-    set_Buzzer_On(2);
+    send_Now([](i32 Build, T_Chain& chain) { chain.add(cmd_Out(Build, STATE_LMP, 3)); });
+    set_Buzzer_On();
     disp_Comment(278);
     McState.Break_Reached = 1;
 }
@@ -182,8 +182,8 @@ static T_CmdEntry* cmd_TakeDown(const T_CmdStruct& buffer, i32 Build) {
         if (TkDw_Up.Speed_State == -1) return nullptr;
         const u64 Mask = Component[TKDW_UP_MOT].Mask;
         T_CmdEntry* pCmd =
-            cmd_setMot_Vel(2, Build, Mask, ANSWER_WANTED, TKDW_UP_MOT, POS_NOW, 0, 0, TKDW_UP_MOT_RAMP);
-        pCmd->pCmd_AnsOK = cmd_MoveMot(2, Build, Mask, 0, TKDW_UP_MOT, POS_NOW,
+            cmd_setMot_Vel(Build, Mask, ANSWER_WANTED, TKDW_UP_MOT, POS_NOW, 0, 0, TKDW_UP_MOT_RAMP);
+        pCmd->pCmd_AnsOK = cmd_MoveMot(Build, Mask, 0, TKDW_UP_MOT, POS_NOW,
                                        static_cast<i16>(-TkDw_Up.Open_Pos_Eff), 100, TKDW_UP_MOT_RAMP, 1);
         TkDw_Up.Speed_State = -1;
         return pCmd;
@@ -191,14 +191,14 @@ static T_CmdEntry* cmd_TakeDown(const T_CmdStruct& buffer, i32 Build) {
     if (McState.CarMode == CAR_MODE_STOP || !buffer.pTkDw_Up) return nullptr;
     const i16 Value = buffer.pTkDw_Up->Value;
     TkDw_Up.Speed_State = update_TkDw_Up_State(Value);
-    return cmd_TkDw_Up_Speed(2, Build, 0, get_TkDw_Up_Speed(Value));
+    return cmd_TkDw_Up_Speed(Build, 0, get_TkDw_Up_Speed(Value));
 }
 
 static T_CmdEntry* cmd_CombTorque(T_CmdStruct& buffer, i32 Build) {
     if (!Comb.With || Comb.State == 0 || Comb.State == 5 || !buffer.Comb_With) return nullptr;
     if (Comb_Pos_2.Active) buffer.pComb = &Comb_Pos_2.Torque;
     const i32 Value = (buffer.Needle_L - buffer.Needle_R + 1) * buffer.pComb->Value / 100;
-    return cmd_setOut_Analog(2, Build, Component[COMB_MOT_H1].Mask, 0, COMB_MOT_H1, POS_NOW,
+    return cmd_setOut_Analog(Build, Component[COMB_MOT_H1].Mask, 0, COMB_MOT_H1, POS_NOW,
                              std::min<u16>(static_cast<u16>(Value), 4000));
 }
 
@@ -217,7 +217,7 @@ void start_Carriage() {
     const bool Slow = Mode == CAR_MODE_MANUAL || (Mode == CAR_MODE_AUTO && get_RunBattery_Activated());
     const i16 Vel = Slow || !buffer.pCarSpeed ? Car_Speed.Vel_Man.load() : buffer.pCarSpeed->Value.load();
     McState.CarMvt = CAR_MVT_MOVING;
-    send_pCmd(Build, cmd_Car_Speed(2, Build, buffer.DirIndexMask, Vel, get_Ramp_Mode()));
+    send_pCmd(Build, cmd_Car_Speed(Build, buffer.DirIndexMask, Vel, get_Ramp_Mode()));
 }
 
 static void begin_Pass() {
@@ -233,7 +233,7 @@ static void begin_Pass() {
     send_pCmd(s, cmd_TakeDown(buffer, s));
     send_pCmd(s, cmd_CombTorque(buffer, s));
     count_CombLoops(buffer);
-    if (Shock.Enable) send_pCmd(s, cmd_Car_Shock(2, s, 1));
+    if (Shock.Enable) send_pCmd(s, cmd_Car_Shock(s, 1));
     T_CmdEntry* pAccel = std::exchange(buffer.pCmdAccel, nullptr);
     buffer.pCmdAccel_Curr = nullptr;
     send_pCmd(s, pAccel);

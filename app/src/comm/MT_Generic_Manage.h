@@ -5,7 +5,7 @@
 #include "Messages.h"
 
 // Makes the store of that direction the active one; positions after the reversal count from here.
-T_CmdEntry* cmd_setDir(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 Pos, u8 DirIndexMask);
-T_CmdEntry* cmd_getDir(i32 Pass, i32 StructIndex, u64 Slaves);
+T_CmdEntry* cmd_setDir(i32 StructIndex, u64 Slaves, u8 Function, u16 Pos, u8 DirIndexMask);
+T_CmdEntry* cmd_getDir(i32 StructIndex, u64 Slaves);
 // Drops the waiting commands of one direction.
-T_CmdEntry* cmd_CancelCmdBuffer(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u8 DirIndexMask);
+T_CmdEntry* cmd_CancelCmdBuffer(i32 StructIndex, u64 Slaves, u8 Function, u8 DirIndexMask);

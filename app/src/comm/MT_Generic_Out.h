@@ -6,61 +6,56 @@
 #include "Messages.h"
 
 // State: 0 off, 1 on, 2 inverted, 3 blinking. Advance: anticipation by speed, 0 none.
-T_CmdEntry* cmd_setOut(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 State,
-                       u8 Advance);
-T_CmdEntry* cmd_getOut(i32 Pass, i32 StructIndex, u64 Slaves, u16 ID_St, u16 Pos);
-T_CmdEntry* cmd_setOut_Analog(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos,
-                              u16 Value);
-T_CmdEntry* cmd_getOut_Analog(i32 Pass, i32 StructIndex, u64 Slaves, u16 ID_St, u16 Pos);
+T_CmdEntry* cmd_setOut(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 State, u8 Advance);
+T_CmdEntry* cmd_getOut(i32 StructIndex, u64 Slaves, u16 ID_St, u16 Pos);
+T_CmdEntry* cmd_setOut_Analog(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u16 Value);
+T_CmdEntry* cmd_getOut_Analog(i32 StructIndex, u64 Slaves, u16 ID_St, u16 Pos);
 
-T_CmdEntry* cmd_setConf_MotNbRamps(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u8 Nb);
+T_CmdEntry* cmd_setConf_MotNbRamps(i32 StructIndex, u64 Slaves, u8 Function, u8 Nb);
 // BoardRamp: the board's own number, sent as it is.
-T_CmdEntry* cmd_setConf_MotRamp(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u8 BoardRamp,
-                                const u8* pBytes, i32 Nb);
-T_CmdEntry* cmd_getConf_MotRamp(i32 Pass, i32 StructIndex, u64 Slaves, u8 Ramp);
+T_CmdEntry* cmd_setConf_MotRamp(i32 StructIndex, u64 Slaves, u8 Function, u8 BoardRamp, const u8* pBytes,
+                                i32 Nb);
+T_CmdEntry* cmd_getConf_MotRamp(i32 StructIndex, u64 Slaves, u8 Ramp);
 
-T_CmdEntry* cmd_EnableMot(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 Value);
-T_CmdEntry* cmd_setMot_EnableTorque(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos,
-                                    u8 On);
+T_CmdEntry* cmd_EnableMot(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 Value);
+T_CmdEntry* cmd_setMot_EnableTorque(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 On);
 
 // Homing. For the carriage motor the OK handler is set to set_Car_Speed_Current_Init.
-T_CmdEntry* cmd_Init_Mot(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 Dir);
-T_CmdEntry* cmd_Init_Mot_Sync(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Sync,
-                              u16 Pos, u8 Dir);
-T_CmdEntry* cmd_Init_Mot_Shifted(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos,
-                                 u8 Dir, i16 Target);
-T_CmdEntry* cmd_Init_Mot_Shifted_Sync(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Sync,
-                                      u16 Pos, u8 Dir, i16 Target);
+T_CmdEntry* cmd_Init_Mot(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 Dir);
+T_CmdEntry* cmd_Init_Mot_Sync(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Sync, u16 Pos, u8 Dir);
+T_CmdEntry* cmd_Init_Mot_Shifted(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 Dir,
+                                 i16 Target);
+T_CmdEntry* cmd_Init_Mot_Shifted_Sync(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Sync, u16 Pos,
+                                      u8 Dir, i16 Target);
 
-T_CmdEntry* cmd_getMot_Position(i32 Pass, i32 StructIndex, u64 Slaves, u16 ID_St, u16 Pos);
-T_CmdEntry* cmd_setMot_Position(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, i16 Position);
+T_CmdEntry* cmd_getMot_Position(i32 StructIndex, u64 Slaves, u16 ID_St, u16 Pos);
+T_CmdEntry* cmd_setMot_Position(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, i16 Position);
 
 // Moves of yarn-guide motors go through cmd_MoveMot_2 by themselves.
-T_CmdEntry* cmd_MoveMot(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, i16 Target,
-                        u16 Vel, u8 Ramp, u8 Mode);
+T_CmdEntry* cmd_MoveMot(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, i16 Target, u16 Vel,
+                        u8 Ramp, u8 Mode);
 // With the guide's number gf (1 to 64): counts become motor steps where the boards want steps.
-T_CmdEntry* cmd_MoveMot_2(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, i16 Target,
-                          u16 Vel, u8 Ramp, u8 Mode, i32 gf);
-T_CmdEntry* cmd_MoveMot_Sync(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Sync, u16 Pos,
+T_CmdEntry* cmd_MoveMot_2(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, i16 Target, u16 Vel,
+                          u8 Ramp, u8 Mode, i32 gf);
+T_CmdEntry* cmd_MoveMot_Sync(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Sync, u16 Pos,
                              i16 Target, u16 Vel, u8 Ramp, u8 Mode);
-T_CmdEntry* cmd_StopMot(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 Ramp);
+T_CmdEntry* cmd_StopMot(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 Ramp);
 // Dir 0 or 1. For the carriage 1 is to the right, towards the init sensor.
-T_CmdEntry* cmd_setMot_Vel(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 Dir,
-                           u16 Vel, u8 Ramp);
-T_CmdEntry* cmd_MoveMot_ToIn(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos,
-                             u16 Input, u8 Byte_1, u8 Byte_2, u16 Value, u8 Ramp);
-T_CmdEntry* cmd_MoveMot_ToAnalog(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos,
-                                 u16 Input, u16 Value_1, u16 Value_2, u8 Byte, u16 Value_3, u8 Ramp);
-T_CmdEntry* cmd_Mot_Autophasing(i32 Pass, i32 StructIndex, u16 ID_St);
+T_CmdEntry* cmd_setMot_Vel(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 Dir, u16 Vel,
+                           u8 Ramp);
+T_CmdEntry* cmd_MoveMot_ToIn(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u16 Input,
+                             u8 Byte_1, u8 Byte_2, u16 Value, u8 Ramp);
+T_CmdEntry* cmd_MoveMot_ToAnalog(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u16 Input,
+                                 u16 Value_1, u16 Value_2, u8 Byte, u16 Value_3, u8 Ramp);
+T_CmdEntry* cmd_Mot_Autophasing(i32 StructIndex, u16 ID_St);
 
 // A guide move that follows the carriage from Pos_Sync to Pos_End and ends at Pos_Store. The ramp is sent as
 // it is.
-T_CmdEntry* cmd_Move_Mot_Sync_2(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos,
-                                i16 Pos_Sync, i16 Pos_End, i16 Pos_Store, i16 Offset, u8 Ramp, i32 gf);
-T_CmdEntry* cmd_Move_Mot_Sync(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos,
-                              i16 Pos_Sync, i16 Pos_End, i16 Pos_Store, i16 Offset, u8 Ramp);
+T_CmdEntry* cmd_Move_Mot_Sync_2(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, i16 Pos_Sync,
+                                i16 Pos_End, i16 Pos_Store, i16 Offset, u8 Ramp, i32 gf);
+T_CmdEntry* cmd_Move_Mot_Sync(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, i16 Pos_Sync,
+                              i16 Pos_End, i16 Pos_Store, i16 Offset, u8 Ramp);
 // Save 1: the board keeps the motor's position; 0: it takes the kept one back.
-T_CmdEntry* cmd_saveMot_State(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos,
-                              u8 Save);
-T_CmdEntry* cmd_Change_OffsetMot(i32 Pass, i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, i16 Pos_1,
-                                 i16 Pos_2, i16 Offset);
+T_CmdEntry* cmd_saveMot_State(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 Save);
+T_CmdEntry* cmd_Change_OffsetMot(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, i16 Pos_1, i16 Pos_2,
+                                 i16 Offset);

@@ -113,10 +113,10 @@ static void count_Answer(i32 StructIndex, T_CmdEntry& cmd, const T_Received& rx,
 static void react_Error(const T_CmdEntry& cmd) {
     if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
     send_Now([](i32 Build, T_Chain& chain) {
-        chain.add(cmd_Out(2, Build, AUTO_LMP, 0));
+        chain.add(cmd_Out(Build, AUTO_LMP, 0));
         if (McState.CarMvt != CAR_MVT_STOPPING) chain_MotStop(Build, chain, CAR_MOT_RAMP_ERR);
-        chain.add(cmd_Out(2, Build, STATE_LMP, 3));
-        set_Buzzer_On(2);
+        chain.add(cmd_Out(Build, STATE_LMP, 3));
+        set_Buzzer_On();
         McState.CarMode = CAR_MODE_STOP;
     });
     manage_Disp_Alarm_Ins_Msg(msg_of(cmd.Msg_Cmd));

@@ -9,13 +9,13 @@ void put_CmdIndex(u8* pData, i32 StructIndex, i32 CmdIndex) {
     pData[1] = static_cast<u8>(CmdIndex);
 }
 
-T_CmdEntry* build_Cmd(i32 Pass, i32 StructIndex, u64 Slaves, u8 MT, i32 Function,
+T_CmdEntry* build_Cmd(i32 StructIndex, u64 Slaves, u8 MT, i32 Function,
                       std::initializer_list<MsgField> fields, const u8* block, i32 block_len) {
     i32 len = 2 + block_len;
     for (const MsgField& field : fields) len += field.size;
 
     const i32 index = get_CmdIndex(StructIndex);
-    T_MsgRecord* pMsg = get_pMsg(Pass, StructIndex, index, len);
+    T_MsgRecord* pMsg = get_pMsg(StructIndex, index, len);
     pMsg->Slaves = Slaves;
     pMsg->MT = MT;
     pMsg->Function = static_cast<u8>(Function);

@@ -16,10 +16,9 @@
 // 0x80 (done) or 0xC0 (failed, error code in byte 2) and the command's own CMD_INDEX. What a board tells on
 // its own comes with bit 7 clear.
 //
-// Every builder (cmd_...) takes first: Pass, 2 on the CAN reader thread and 0 elsewhere (it chooses the end
-// of the message pool); the command buffer; the mask of the boards. It fills a free entry of that buffer and
-// returns it with its chains and handlers empty, neither linked nor sent. The headers MT_*.h list the
-// builders by message type with the bytes that follow CMD_INDEX.
+// Every builder (cmd_...) takes first the command buffer and the mask of the boards. It fills a free entry of
+// that buffer and returns it with its chains and handlers empty, neither linked nor sent. The headers MT_*.h
+// list the builders by message type with the bytes that follow CMD_INDEX.
 #include "Types.h"
 #include <initializer_list>
 
@@ -52,7 +51,7 @@ struct MsgField {
 constexpr MsgField W(i32 value) { return {static_cast<u16>(value), 2}; }
 constexpr MsgField B(i32 value) { return {static_cast<u8>(value), 1}; }
 
-T_CmdEntry* build_Cmd(i32 Pass, i32 StructIndex, u64 Slaves, u8 MT, i32 Function,
+T_CmdEntry* build_Cmd(i32 StructIndex, u64 Slaves, u8 MT, i32 Function,
                       std::initializer_list<MsgField> fields, const u8* block = nullptr, i32 block_len = 0);
 
 // The two bytes by which a board names a command or an event.

@@ -93,10 +93,10 @@ i32 free_MsgIndex_READ(T_MsgRef* pRef) {
     return 0;
 }
 
-T_MsgRecord* get_pMsg(i32 Pass, i32 StructIndex, i32 CmdIndex, i32 Length) {
+T_MsgRecord* get_pMsg(i32 StructIndex, i32 CmdIndex, i32 Length) {
     const i32 Type = Length > MsgManage[MSG_SHORT].BufLength ? MSG_LONG : MSG_SHORT;
     my_assert(Length <= MsgManage[Type].BufLength);
-    const i32 Index = Pass == 2 ? get_MsgIndex_READ(Type) : get_MsgIndex_SEND(Type);
+    const i32 Index = get_MsgIndex_SEND(Type);
     my_assert_Text(Index >= 0, "MsgIndex >= 0");
     T_MsgRef& ref = CmdStruct[StructIndex].CmdTable[CmdIndex].Msg_Cmd;
     ref = {Type, static_cast<i16>(Index)};

@@ -1,7 +1,7 @@
 #pragma once
 // Every message to or from a board lives in a record of one of two pools, made once: MSG_SHORT for up to 12
 // data bytes, MSG_LONG for up to 768. A record belongs to whoever holds its reference, mostly a command
-// entry. Any thread may take and give back; the log tells the bus reader (_READ) from the others (_SEND).
+// entry. Any thread may take and give back. _SEND: commands to the boards; _READ: what they sent.
 #include "Types.h"
 #include "records/CmdStruct.h"
 
@@ -40,7 +40,7 @@ inline T_MsgRecord* msg_of(const T_MsgRef& Ref) { // null for a reference withou
 
 // For builders: gives command CmdIndex of a buffer a record with room for Length bytes. Never null: a pool
 // that stays empty for 5 s ends the application.
-T_MsgRecord* get_pMsg(i32 Pass, i32 StructIndex, i32 CmdIndex, i32 Length);
+T_MsgRecord* get_pMsg(i32 StructIndex, i32 CmdIndex, i32 Length);
 
 // Takes back the entries and records of finished commands, from the top of the buffer down to the first that
 // is not. The first acts only on the buffer for event-time commands and while a run works.

@@ -55,7 +55,7 @@ static void manage_Error(T_MsgRecord* pMsg) {
     ExchangeLock lock_Exchange; // handlers build into the buffer that an exchange may be about to give up
     if (pMsg->Function == ERR_INTERNAL_FN && Error == INT_ERR_RESTARTED) {
         send_Now([](i32 Build, T_Chain& chain) {
-            chain.add(cmd_ResetErr_Internal(2, Build, Broadcast[CAN_A].Mask, 0));
+            chain.add(cmd_ResetErr_Internal(Build, Broadcast[CAN_A].Mask, 0));
         });
         return;
     }
@@ -113,7 +113,7 @@ static void report_Failure(i32 Status) {
     }
     LOG_ERROR("can_ReceiveNoBlock() = %i", Status);
     ExchangeLock lock;
-    if (CmdManage.READ_BuildIndex >= 0) abort_Work(2);
+    if (CmdManage.READ_BuildIndex >= 0) abort_Work();
 }
 
 static void run_DelayedActions() {

@@ -129,9 +129,9 @@ i32 clear_CmdStruct_Static() {
     const u64 All = Broadcast[CAN_A].Mask;
     const i32 Status = exchange_Static(5000000, [=](i32 Buffer) {
         T_Chain chain;
-        chain.add(cmd_CancelCmdBuffer(0, Buffer, All, 0, 0));
-        chain.add(cmd_CancelCmdBuffer(0, Buffer, All, 0, 0x80));
-        chain.add(cmd_setDir(0, Buffer, All, ANSWER_WANTED, POS_NOW, 0));
+        chain.add(cmd_CancelCmdBuffer(Buffer, All, 0, 0));
+        chain.add(cmd_CancelCmdBuffer(Buffer, All, 0, 0x80));
+        chain.add(cmd_setDir(Buffer, All, ANSWER_WANTED, POS_NOW, 0));
         return chain.pFirst;
     });
     free_CmdStruct(0);

@@ -7,7 +7,7 @@
 //
 //   T_StaticAnswer Answer;
 //   i32 Status = exchange_Static(1000000, [&](i32 Buffer) {
-//       return cmd_setOut(0, Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, State, 0);
+//       return cmd_setOut(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, State, 0);
 //   }, &Answer);
 //
 // The callback builds one command, or a chain linked by pCmd_Next, and returns the first. Whatever asks for

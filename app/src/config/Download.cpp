@@ -1,6 +1,6 @@
 #include "config/Download.h"
 #include "Log.h"
-#include "comm/CmdLock.h"
+#include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "comm/MT_Conf.h"
 #include "comm/MT_Generic_Out.h"
@@ -139,8 +139,8 @@ i32 init_Config_Slaves_MinMaxID() {
             while (Min < NbComponents && !on_it(Component[Min])) ++Min;
             if (Min == NbComponents) continue;
             while (!on_it(Component[Max])) --Max;
-            chain.add(cmd_setConf_MinMaxID(0, chain.Buffer, Kind.Mask, static_cast<u16>(Min),
-                                           static_cast<u16>(Max)));
+            chain.add(
+                cmd_setConf_MinMaxID(chain.Buffer, Kind.Mask, static_cast<u16>(Min), static_cast<u16>(Max)));
         }
     });
     return done ? 0 : -1;
@@ -184,7 +184,7 @@ i32 init_Config_Slaves_NbID() {
         for (const T_Count& Count : Counts)
             for (u8 Group = 0; Group < NB_COMP_GROUPS_DEF; ++Group)
                 if (Count.Nb[Group])
-                    chain.add(cmd_setConf_NbID(0, chain.Buffer, Count.Mask, Group, Count.Nb[Group]));
+                    chain.add(cmd_setConf_NbID(chain.Buffer, Count.Mask, Group, Count.Nb[Group]));
     });
     return done ? 0 : -1;
 }
@@ -203,7 +203,7 @@ static void declare_Component(Chain& chain, u16 ID_St) {
     const i32 SubGroup = get_CompSubGroup_ID(SubGroup_Name);
     my_assert_Text(SubGroup >= 0 && SubGroup < NB_COMP_SUB_GROUPS_DEF,
                    "(SubGroup >= 0) && (SubGroup < NB_COMP_SUB_GROUPS_DEF)");
-    chain.add(cmd_setConf_ID(0, chain.Buffer, Slaves, ID_St, ID_Si,
+    chain.add(cmd_setConf_ID(chain.Buffer, Slaves, ID_St, ID_Si,
                              static_cast<u8>(get_CompGroup_ID(SubGroup_Name)), static_cast<u8>(SubGroup)));
 
     // The counters of the boards themselves have no parameters.
@@ -216,8 +216,7 @@ static void declare_Component(Chain& chain, u16 ID_St) {
             return get_Conf_IDParam_Comp(pOut, Param, Child, Name);
         });
         if (Nb > 0)
-            chain.add(
-                cmd_setConf_IDParam(0, chain.Buffer, Slaves, ID_St, static_cast<u16>(Param), Value, Nb));
+            chain.add(cmd_setConf_IDParam(chain.Buffer, Slaves, ID_St, static_cast<u16>(Param), Value, Nb));
     }
 }
 
@@ -259,7 +258,7 @@ static void add_Ramps(Chain& chain, u64 Slaves, u16 ID_St, u8* r) {
     const auto left_out = [&](u8 Ramp) {
         return Car_Speed.RampType == -1 && Ramp >= CAR_MOT_RAMP_AUTO_1 && Ramp <= CAR_MOT_RAMP_AUTO_3;
     };
-    if (!chain.First) chain.add(cmd_setConf_MotNbRamps(0, chain.Buffer, Slaves, ANSWER_WANTED, 0));
+    if (!chain.First) chain.add(cmd_setConf_MotNbRamps(chain.Buffer, Slaves, ANSWER_WANTED, 0));
     u8& Count = msg_of(chain.First->Msg_Cmd)->pP[2];
     for (u8 Ramp = range->First; Ramp <= range->Last; ++Ramp) {
         if (left_out(Ramp)) continue;
@@ -269,7 +268,7 @@ static void add_Ramps(Chain& chain, u64 Slaves, u16 ID_St, u8* r) {
         my_assert(Status == 0);
         T_MotRampParams Params{};
         const i32 Nb = get_Mot_Ramp_Params(Params);
-        chain.add(cmd_setConf_MotRamp(0, chain.Buffer, Slaves, ANSWER_WANTED, *r, Params, std::max(Nb, 0)));
+        chain.add(cmd_setConf_MotRamp(chain.Buffer, Slaves, ANSWER_WANTED, *r, Params, std::max(Nb, 0)));
         MotRamps[Ramp] = (*r)++;
     }
 }
@@ -315,14 +314,14 @@ i32 init_Config_Slaves_Gen() {
             for (i32 Param = 0; Param < NB_PARAM_GEN_DEF; ++Param) {
                 u8 Value[2];
                 if (const i32 Nb = read_General(Value, Param, Kind.BoardMnemo))
-                    chain.add(cmd_setConf(0, chain.Buffer, Kind.Mask, static_cast<u16>(Param), Value, Nb));
+                    chain.add(cmd_setConf(chain.Buffer, Kind.Mask, static_cast<u16>(Param), Value, Nb));
             }
         });
         if (!done) ++Failed;
         Status_Static = 0;
     }
     if (Failed == 0 && All != 0 &&
-        !exchange([&](Chain& chain) { chain.add(cmd_getConf_Completed(0, chain.Buffer, All)); }))
+        !exchange([&](Chain& chain) { chain.add(cmd_getConf_Completed(chain.Buffer, All)); }))
         ++Failed;
     Status_Static = -Failed;
     return Failed ? -1 : 0;
@@ -334,19 +333,17 @@ i32 update_Conf_OnSlave(i32 ID_St, i32 Param_Nb, const u8* pValue, i32 Nb) {
     if (!component_exists(ID_St)) return 0;
     const u64 Slaves = Component[ID_St].Mask;
     const auto build = [&](i32 Buffer) {
-        return cmd_setConf_IDParam(0, Buffer, Slaves, static_cast<u16>(ID_St), static_cast<u16>(Param_Nb),
+        return cmd_setConf_IDParam(Buffer, Slaves, static_cast<u16>(ID_St), static_cast<u16>(Param_Nb),
                                    pValue, Nb);
     };
     if (Work.RunCalc) {
-        const CmdLock lock;
-        const i32 Buffer = CmdManage.READ_BuildIndex;
-        if (Buffer >= 0) send_pCmd(Buffer, build(Buffer));
+        send_Now([&](i32 Buffer, T_Chain& chain) { chain.add(build(Buffer)); });
         return 0;
     }
     const i32 Status = exchange_Static(5000000, build);
     if (Status == ANS_ERR_TIMEOUT) {
         disp_Alarm_Timeout(Slaves);
-        get_UserConfirmation(21);
+        get_UserConfirmation();
         clear_Alarm();
         return Status;
     }

@@ -14,7 +14,7 @@
 #include <cstdio>
 
 namespace {
-constexpr i32 ANS_ERR_TIMEOUT = -491, COMMENT_NO_ANSWER = 21;
+constexpr i32 ANS_ERR_TIMEOUT = -491;
 constexpr u8 SHOCK_TYPE = 0; // the only one defined
 constexpr u16 SHOCK_MAX = 127;
 
@@ -118,7 +118,7 @@ i32 update_Variables_Security() {
     }
     // Without the configuration's lock: the bus reader, whose answers this waits for, uses it too.
     if (set_Conf_Shock() == ANS_ERR_TIMEOUT) {
-        get_UserConfirmation(COMMENT_NO_ANSWER);
+        get_UserConfirmation();
         clear_Alarm();
     }
     return insert_AirInput();

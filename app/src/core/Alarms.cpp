@@ -217,13 +217,13 @@ i32 manage_Disp_Alarm_Rm_All() {
 
 // ---- Watches
 // The boards report a watched input once; `build` makes the commands that watch again.
-template <class Build> static void watch(Build build, u8 side) {
-    send_Now([=](i32 buffer, T_Chain& chain) { build(side, buffer, chain); });
+template <class Build> static void watch(Build build) {
+    send_Now([=](i32 buffer, T_Chain& chain) { build(buffer, chain); });
 }
 
-static void watch_Buttons(u8 side) {
+static void watch_Buttons() {
     if (Buttons.Man_Handler == 2 || Buttons.Auto_Handler == 2) return; // they control the take-down now
-    watch(cmd_InsCtrl_ManAuto_Buttons, side);
+    watch(cmd_InsCtrl_ManAuto_Buttons);
 }
 
 // ---- Raising and removing
@@ -318,7 +318,7 @@ i32 manage_Disp_Alarm_Ins_Msg(const T_MsgRecord* msg) {
         Alarms.Active[row] = 1;
         if (msg) Alarms.Slaves[row] |= msg->Slaves;
     }
-    return manage_Disp_Alarm(SIDE_READER);
+    return manage_Disp_Alarm();
 }
 
 i32 manage_Disp_Alarm_Ins_Appl(u16 number) {
@@ -330,12 +330,12 @@ i32 manage_Disp_Alarm_Ins_Appl(u16 number) {
         disp_Alarm_Appl(ERR_OTHER);
         LOG_ERROR("READ - manage_Disp_Alarm_Ins_Appl (ID_Err  = %u)\n", number);
     }
-    return manage_Disp_Alarm(SIDE_READER);
+    return manage_Disp_Alarm();
 }
 
 i32 manage_Disp_Alarm_Rm_Msg(const T_MsgRecord* msg) {
     const u16 component = msg->Word(2);
-    set_Buzzer_Off(SIDE_READER);
+    set_Buzzer_Off();
     const DisplayLock lock(mutex_Display);
     if (component == POWER_CTRL) ErrState.Power_On = 1;
     const i32 row = find_Row(ERR_COMPONENT, component);
@@ -346,34 +346,34 @@ i32 manage_Disp_Alarm_Rm_Msg(const T_MsgRecord* msg) {
             Alarms.Slaves[row] = 0;
         }
     }
-    return manage_Disp_Alarm(SIDE_READER);
+    return manage_Disp_Alarm();
 }
 
 // ---- Choosing and showing
-static i32 show_None(u8 side) {
+static i32 show_None() {
     clear_Alarm();
-    send_Out_Now(side, STATE_LMP, 1);
-    set_Buzzer_Off(side);
+    send_Out_Now(STATE_LMP, 1);
+    set_Buzzer_Off();
     if (!Component[MAN_BUTTON].Callback.load() || !Component[AUTO_BUTTON].Callback.load())
-        watch(cmd_InsCtrl_ManAuto_Buttons, side);
+        watch(cmd_InsCtrl_ManAuto_Buttons);
     return 0;
 }
 
-i32 manage_Disp_Alarm(u8 side) {
+i32 manage_Disp_Alarm() {
     const DisplayLock lock(mutex_Display);
     if (ErrState.Displayed == 1) return 1;
     i32 current = 0;
     while (current < Alarms.Nb && !Alarms.Active[current]) current++;
     Alarms.Current = current < Alarms.Nb ? current : NO_ALARM;
-    if (Alarms.Current == NO_ALARM) return show_None(side);
+    if (Alarms.Current == NO_ALARM) return show_None();
 
     const T_AlarmRow& row = Alarm_Priority[current];
     if (!(row.How & KEEPS_LINE)) clear_Alarm();
     if (row.Show) row.Show(current, row.Text);
     bool passing = row.How & PASSING;
     if (row.Type == ERR_COMPONENT && row.ID == COMB_SEC_H1) {
-        send_Out_Now(side, STATE_LMP, 3);
-        set_Buzzer_On(side);
+        send_Out_Now(STATE_LMP, 3);
+        set_Buzzer_On();
     }
     if (row.Type == ERR_COMPONENT && row.ID == OPTICAL_UP_YARN_SEC)
         passing = McState.CarMode == CAR_MODE_MANUAL || McState.CarMvt == CAR_MVT_STOP;
@@ -387,43 +387,43 @@ i32 manage_Disp_Alarm(u8 side) {
 // ---- Acknowledgement
 static void reset_Boards() {
     send_Now([](i32 buffer, T_Chain& chain) {
-        chain.add(cmd_ResetErr_Internal(SIDE_MAIN, buffer, Broadcast[CAN_A].Mask, 0));
+        chain.add(cmd_ResetErr_Internal(buffer, Broadcast[CAN_A].Mask, 0));
     });
 }
 static T_CmdEntry* end_Supply_Warning(i32 buffer) {
     Component[ALIM_WARN].Callback = nullptr;
-    return cmd_DisableErr(SIDE_MAIN, buffer, Component[ALIM_WARN].Mask, 0, ALIM_WARN, POS_NOW);
+    return cmd_DisableErr(buffer, Component[ALIM_WARN].Mask, 0, ALIM_WARN, POS_NOW);
 }
 
 static void rearm(const T_AlarmRow& row) {
     switch (row.Rearm) {
     case REARM_NONE: break;
-    case REARM_BUTTONS: watch_Buttons(SIDE_MAIN); break;
+    case REARM_BUTTONS: watch_Buttons(); break;
     case REARM_SECURITY:
-        watch(cmd_InsSecurity_Run, SIDE_MAIN);
-        watch_Buttons(SIDE_MAIN);
+        watch(cmd_InsSecurity_Run);
+        watch_Buttons();
         break;
     case REARM_CAMS:
-        watch(cmd_InsSecurity_Run_SystCams, SIDE_MAIN);
+        watch(cmd_InsSecurity_Run_SystCams);
         hmi_Reset_SystCams_Error(row.ID);
-        watch_Buttons(SIDE_MAIN);
+        watch_Buttons();
         break;
     case REARM_SINKERS:
-        watch(cmd_InsSecurity_Run_Sinker, SIDE_MAIN);
-        watch_Buttons(SIDE_MAIN);
+        watch(cmd_InsSecurity_Run_Sinker);
+        watch_Buttons();
         break;
     case REARM_ALL:
         reset_Boards();
-        watch(cmd_InsSecurity_Run_SystCams, SIDE_MAIN);
-        watch(cmd_InsSecurity_Run, SIDE_MAIN);
-        watch(cmd_InsSecurity_Run_Sinker, SIDE_MAIN);
-        watch_Buttons(SIDE_MAIN);
+        watch(cmd_InsSecurity_Run_SystCams);
+        watch(cmd_InsSecurity_Run);
+        watch(cmd_InsSecurity_Run_Sinker);
+        watch_Buttons();
         break;
     case REARM_BOARDS: reset_Boards(); break;
     case REARM_SUPPLY:
         send_Now([](i32 buffer, T_Chain& chain) {
-            cmd_InsSecurity_AlimCtrl(SIDE_MAIN, buffer, chain);
-            chain.add(cmd_Out(SIDE_MAIN, buffer, POWER_VAL, 1));
+            cmd_InsSecurity_AlimCtrl(buffer, chain);
+            chain.add(cmd_Out(buffer, POWER_VAL, 1));
             chain.add(end_Supply_Warning(buffer));
         });
         ALIM_WARN_Ctrl = 0;
@@ -448,7 +448,7 @@ i32 manage_Disp_Alarm_Rm_Diplayed() {
         rearm(*row);
         sched_yield(); // an input that is still in error may report now
     }
-    return manage_Disp_Alarm(SIDE_MAIN);
+    return manage_Disp_Alarm();
 }
 
 i32 manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(u16 state) {
@@ -462,9 +462,9 @@ i32 manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(u16 state) {
         ErrState.Displayed = 0;
         clear_Row(row);
     }
-    watch(cmd_InsSecurity_Run, SIDE_READER);
-    manage_Disp_Alarm(SIDE_READER);
-    watch_Buttons(SIDE_READER);
+    watch(cmd_InsSecurity_Run);
+    manage_Disp_Alarm();
+    watch_Buttons();
     return 1;
 }
 

@@ -42,7 +42,7 @@ i32 manage_Disp_Alarm_Rm_All();   // clears table, alarm line and cam marks
 i32 manage_Disp_Alarm_Ins_Msg(const T_MsgRecord* msg); // what a board reports, or a command that failed
 i32 manage_Disp_Alarm_Ins_Appl(u16 number);            // T_ApplAlarm
 i32 manage_Disp_Alarm_Rm_Msg(const T_MsgRecord* msg);  // a component is back to normal
-i32 manage_Disp_Alarm(u8 side);                        // chooses and shows; side: 2 bus reader, else 0
+i32 manage_Disp_Alarm();                               // chooses and shows
 i32 manage_Disp_Alarm_Rm_Diplayed();                   // the shown alarm was acknowledged
 i32 manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(u16 state); // 1 when the button acknowledged an alarm
 

@@ -62,11 +62,6 @@ static void bind_TouchLayout() {
     init_Prompt();
 }
 
-static void drop_Keys() {
-    while (get_Keycode() != KEY_NONE && !NC_Display_StopCode()) {
-    }
-}
-
 // What a board did not answer is shown as the alarm of that board.
 static i32 show_Timeout(i32 status, u16 component) {
     if (status == ANS_ERR_TIMEOUT) disp_Alarm_Timeout(Component[component].Mask);
@@ -91,7 +86,7 @@ static i32 find_Carriage() {
     end_init();
     if (status == 1) return 0;
     if (status < 0) return status;
-    drop_Keys();
+    drain_Keys();
     set_button_StartStop(1);
     status = ctrl_Car_Reposition();
     if (status == 0) status = ctrl_Car_Reposition(); // the first time may only have shown where it stands
@@ -170,7 +165,7 @@ i32 init_Machine() {
     run(component_exists(CAR_INIT), 93, find_Carriage);
     run(true, 500, init_SystCams_All);
     run(true, 497, [] { return init_Stitch_All(1, 0); });
-    drop_Keys();
+    drain_Keys();
     run(true, 502, [] { return ctrl_Adjust_Param_Car(0); });
     run((is_YT_Mot_R() || is_YT_Mot_L()) && status == 0 && ctrl_Power() == 1, 634, init_TrapMotors);
     run(!get_SavedPanel_State() && YG_All.With_Motor && Cnt.Adjusted && YG_All.Enable && status == 0 &&
@@ -179,7 +174,7 @@ i32 init_Machine() {
     if (status == 0) status = release_Drives();
 
     if (status != 0) {
-        get_UserConfirmation(21);
+        get_UserConfirmation();
         clear_Alarm();
     }
     return 0;

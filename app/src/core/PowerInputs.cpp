@@ -19,16 +19,15 @@ constexpr i32 STOP_DELAY = 60000, STOP_DELAY_BATTERY = 10000; // ms
 static T_DelaySlot pending_Stop = -1;
 
 static void switch_Off(u16 component) {
-    if (component_exists(component)) send_Out_Now(SIDE_READER, component, 0);
+    if (component_exists(component)) send_Out_Now(component, 0);
 }
 
 static void stop_TakeDown() {
     if (!component_exists(TKDW_UP_MOT)) return;
     send_Now([](i32 buffer, T_Chain& chain) {
         const u64 slaves = Component[TKDW_UP_MOT].Mask;
-        chain.add(
-            cmd_setMot_Vel(SIDE_READER, buffer, slaves, 0, TKDW_UP_MOT, POS_NOW, 0, 0, TKDW_UP_MOT_RAMP));
-        chain.add(cmd_setMot_EnableTorque(SIDE_READER, buffer, slaves, 0, TKDW_UP_MOT, POS_NOW, 0));
+        chain.add(cmd_setMot_Vel(buffer, slaves, 0, TKDW_UP_MOT, POS_NOW, 0, 0, TKDW_UP_MOT_RAMP));
+        chain.add(cmd_setMot_EnableTorque(buffer, slaves, 0, TKDW_UP_MOT, POS_NOW, 0));
     });
     TkDw_Up.Speed_State = 0;
 }
@@ -70,21 +69,21 @@ i32 manage_AlimCtrl_Static(u64, u16, u16 state, T_MsgRecord*) {
         disp_Alarm(7);
         disp_Comment(220);
         const bool battery = get_SavedPanel_State() == 1 || get_RunBattery_Activated();
-        start_Delay(pending_Stop, SIDE_READER, battery ? STOP_DELAY_BATTERY : STOP_DELAY, stop_Machine_Auto);
+        start_Delay(pending_Stop, battery ? STOP_DELAY_BATTERY : STOP_DELAY, stop_Machine_Auto);
     } else if (McState.Run == 1) {
-        cancel_Delay(pending_Stop, SIDE_READER);
+        cancel_Delay(pending_Stop);
         clear_Alarm();
         clear_Comment();
     }
     if (McState.Run == 1)
         send_Now([=](i32 buffer, T_Chain& chain) {
-            chain.add(cmd_Out(SIDE_READER, buffer, POWER_VAL, power));
-            chain.add(cmd_Watch(SIDE_READER, buffer, ALIM_FAULT, power, 0));
+            chain.add(cmd_Out(buffer, POWER_VAL, power));
+            chain.add(cmd_Watch(buffer, ALIM_FAULT, power, 0));
         });
     return 0;
 }
 
-void cmd_InsSecurity_AlimCtrl(u8 side, i32 buffer, T_Chain& chain) {
+void cmd_InsSecurity_AlimCtrl(i32 buffer, T_Chain& chain) {
     Component[ALIM_FAULT].Callback = manage_Run_RunBatteryMode;
-    chain.add(cmd_Watch(side, buffer, ALIM_FAULT, 1, 0, ANSWER_WANTED, POS_REVERSAL));
+    chain.add(cmd_Watch(buffer, ALIM_FAULT, 1, 0, ANSWER_WANTED, POS_REVERSAL));
 }

@@ -9,4 +9,4 @@ struct T_MsgRecord;
 i32 manage_MachineOff_SecurityIn(u64 slaves, u16 id, u16 state, T_MsgRecord* msg);
 i32 manage_AlimCtrl_Static(u64 slaves, u16 id, u16 state, T_MsgRecord* msg);
 // Watches the supply fault in a run.
-void cmd_InsSecurity_AlimCtrl(u8 side, i32 buffer, T_Chain& chain);
+void cmd_InsSecurity_AlimCtrl(i32 buffer, T_Chain& chain);

@@ -39,15 +39,15 @@ static void log_Message(const T_MsgRecord* msg) {
 // Nobody is in charge: everything that moves stops, and the operator must look.
 static void stop_Machine() {
     send_Now([](i32 buffer, T_Chain& chain) {
-        chain.add(cmd_Out(SIDE_READER, buffer, AUTO_LMP, 0));
-        chain.add(cmd_TkDw_Up_Speed(SIDE_READER, buffer, 0, 0));
+        chain.add(cmd_Out(buffer, AUTO_LMP, 0));
+        chain.add(cmd_TkDw_Up_Speed(buffer, 0, 0));
         chain_CarStop(buffer, chain, CAR_MOT_RAMP_ERR);
-        chain.add(cmd_Out(SIDE_READER, buffer, STATE_LMP, 3));
+        chain.add(cmd_Out(buffer, STATE_LMP, 3));
     });
     cancel_Tir();
     if (McState.CarMvt == CAR_MVT_STOP || McState.CarMvt == CAR_MVT_INITIALIZED) stop_Air();
-    cancel_DelayedAction_D29(2);
-    set_Buzzer_On(2);
+    cancel_DelayedAction_D29();
+    set_Buzzer_On();
     McState.CarMode = CAR_MODE_STOP;
 }
 
@@ -107,7 +107,7 @@ i32 manage_IntErr_Test_Sel_Static(u64 slaves, u16 id, u16 state, T_MsgRecord*) {
     for (i32 i = 0; Selector && i < Sel_All.NbSelectors + Sel_All.NbSelectors_p; i++)
         mask |= Selector[i].Mask;
     send_Now([=](i32 buffer, T_Chain& chain) {
-        chain.add(cmd_setOut_AllSel(SIDE_READER, buffer, mask, ANSWER_WANTED, POS_NOW, 0));
+        chain.add(cmd_setOut_AllSel(buffer, mask, ANSWER_WANTED, POS_NOW, 0));
     });
     if (EventManage.Event) { // the test ends with the first error; nobody may ever take this one
         LOG_ERROR("Selector test : error %u of slave %08llX not shown", id,

@@ -43,64 +43,62 @@ static bool usable() { return Buzzer.Enable && component_exists(STATE_BUZZER); }
 static i32 timeout_Buzzer_On(u32 unused);
 
 // Start of a sounding, seen from the cycle: sounds for Timeout.Time, pauses for Repeat.Time, and so on.
-static void start_Cycle(u8 side) {
+static void start_Cycle() {
     Buzzer.State = 1;
     Buzzer.Armed = 0;
-    cancel_Delay(Buzzer.Repeat.idxDelayedAction, side);
+    cancel_Delay(Buzzer.Repeat.idxDelayedAction);
     if (!Buzzer.Timeout.Enable || Buzzer.Timeout.idxDelayedAction != -1) return;
     if (Buzzer.Max_Duration > 0)
         Buzzer.Nb_Cycle = static_cast<i32>(Buzzer.Max_Duration * 60LL /
                                            std::max<i64>(1, i64{Buzzer.Timeout.Time} + Buzzer.Repeat.Time));
-    start_Delay(Buzzer.Timeout.idxDelayedAction, side, Buzzer.Timeout.Time * 1000, timeout_Buzzer_On);
+    start_Delay(Buzzer.Timeout.idxDelayedAction, Buzzer.Timeout.Time * 1000, timeout_Buzzer_On);
 }
-static void end_Cycle(u8 side) {
+static void end_Cycle() {
     Buzzer.State = 0;
-    cancel_Delay(Buzzer.Timeout.idxDelayedAction, side);
-    cancel_Delay(Buzzer.Repeat.idxDelayedAction, side);
+    cancel_Delay(Buzzer.Timeout.idxDelayedAction);
+    cancel_Delay(Buzzer.Repeat.idxDelayedAction);
 }
 
 // While an immediate exchange is under way no commands can be built: the switching comes a little later, to
 // the state that holds by then.
 static i32 switch_Later(u32) {
-    if (!send_Out_Now(SIDE_READER, STATE_BUZZER, Buzzer.State == 1))
-        set_DelayedAction_READ(10, switch_Later, 0);
+    if (!send_Out_Now(STATE_BUZZER, Buzzer.State == 1)) set_DelayedAction(10, switch_Later, 0);
     return 0;
 }
-static void switch_Buzzer(u8 side, u8 state) {
-    if (!send_Out_Now(side, STATE_BUZZER, state))
-        (side == SIDE_MAIN ? set_DelayedAction_OTHER : set_DelayedAction_READ)(10, switch_Later, 0);
+static void switch_Buzzer(u8 state) {
+    if (!send_Out_Now(STATE_BUZZER, state)) set_DelayedAction(10, switch_Later, 0);
 }
 
-void set_Buzzer_On(u8 side) {
+void set_Buzzer_On() {
     if (!usable() || !Buzzer.Armed) return;
     const CmdLock lock; // as everywhere here: an end of the cycle on the bus reader waits until this is whole
-    switch_Buzzer(side, 1);
-    start_Cycle(side);
+    switch_Buzzer(1);
+    start_Cycle();
 }
-void set_Buzzer_Off(u8 side) {
+void set_Buzzer_Off() {
     if (!usable()) return;
     const CmdLock lock;
-    switch_Buzzer(side, 0);
-    end_Cycle(side);
+    switch_Buzzer(0);
+    end_Cycle();
 }
 void set_Buzzer_On_Static() {
     if (!usable() || Buzzer.State != 0) return;
     set_Out_Checked(STATE_BUZZER, 1, 0);
     const CmdLock lock;
-    start_Cycle(SIDE_MAIN);
+    start_Cycle();
 }
 void set_Buzzer_Off_Static() {
     if (!usable()) return;
     set_Out_Checked(STATE_BUZZER, 0, 0);
     const CmdLock lock;
-    end_Cycle(SIDE_MAIN);
+    end_Cycle();
 }
 
 // The delayed action of `slot` ends a sounding (state 2) or a pause (1). False when the cycle does not go on
 // now: the action comes again, or the buzzer was switched off in the settings meanwhile.
 static bool enter_State(u8 state, T_DelaySlot& slot, T_DelayedFn action) {
     const bool wanted = usable();
-    if (wanted && !send_Out_Now(SIDE_READER, STATE_BUZZER, state == 1)) {
+    if (wanted && !send_Out_Now(STATE_BUZZER, state == 1)) {
         postpone_Delay(slot, action);
         return false;
     }
@@ -115,8 +113,7 @@ static bool enter_State(u8 state, T_DelaySlot& slot, T_DelayedFn action) {
 static i32 timeout_Buzzer_Repeat(u32) {
     const CmdLock lock;
     if (enter_State(1, Buzzer.Repeat.idxDelayedAction, timeout_Buzzer_Repeat))
-        start_Delay(Buzzer.Timeout.idxDelayedAction, SIDE_READER, Buzzer.Timeout.Time * 1000,
-                    timeout_Buzzer_On);
+        start_Delay(Buzzer.Timeout.idxDelayedAction, Buzzer.Timeout.Time * 1000, timeout_Buzzer_On);
     return 0;
 }
 static i32 timeout_Buzzer_On(u32) {
@@ -124,8 +121,7 @@ static i32 timeout_Buzzer_On(u32) {
     if (!enter_State(2, Buzzer.Timeout.idxDelayedAction, timeout_Buzzer_On) || !Buzzer.Repeat.Enable ||
         (Buzzer.Max_Duration > 0 && --Buzzer.Nb_Cycle < 1))
         return 0;
-    start_Delay(Buzzer.Repeat.idxDelayedAction, SIDE_READER, Buzzer.Repeat.Time * 1000,
-                timeout_Buzzer_Repeat);
+    start_Delay(Buzzer.Repeat.idxDelayedAction, Buzzer.Repeat.Time * 1000, timeout_Buzzer_Repeat);
     return 0;
 }
 

@@ -1,10 +1,8 @@
 #include "devices/Device.h"
 #include "Clock.h"
-#include "comm/CmdLock.h"
+#include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "comm/MT_Generic_Event.h"
-#include "comm/MT_Generic_Out.h"
-#include "comm/MsgPools.h"
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
 #include "config/Settings.h"
@@ -32,15 +30,15 @@ T_CmdEntry* append_Cmd(T_CmdEntry** tail, T_CmdEntry* command) {
 }
 
 T_CmdEntry* append_Event(T_CmdEntry** tail, i32 position, T_CmdHandler passed) {
-    T_CmdEntry* event = cmd_getEvent_Count(SIDE_MAIN, CmdManage.CALC_CurrentIndex, boards_of(CAR_MOT),
-                                           static_cast<u16>(position));
+    T_CmdEntry* event =
+        cmd_getEvent_Count(CmdManage.CALC_CurrentIndex, boards_of(CAR_MOT), static_cast<u16>(position));
     event->pFn_AnsOK = passed;
     return append_Cmd(tail, event);
 }
 
 T_CmdEntry* append_Out(T_CmdEntry** tail, u16 component, u16 position, u8 state, T_CmdHandler done) {
     if (!component_exists(component)) return nullptr;
-    T_CmdEntry* command = cmd_setOut(SIDE_MAIN, CmdManage.CALC_CurrentIndex, Component[component].Mask,
+    T_CmdEntry* command = cmd_setOut(CmdManage.CALC_CurrentIndex, Component[component].Mask,
                                      done ? ANSWER_WANTED : 0, component, position, state, 0);
     command->pFn_AnsOK = done;
     append_Cmd(tail, command);
@@ -52,38 +50,31 @@ u16 component_of(const T_CmdEntry* command) { return msg_of(command->Msg_Cmd)->W
 void stop_for_Fault() {
     stop_Carriage();
     stop_Air();
-    send_Out_Now(SIDE_READER, STATE_LMP, 3);
-    set_Buzzer_On(SIDE_READER);
+    send_Out_Now(STATE_LMP, 3);
+    set_Buzzer_On();
 }
 
-bool send_Out_Now(u8 side, u16 component, u8 state, T_CmdHandler done) {
-    CmdLock lock;
-    const i32 buffer = CmdManage.READ_BuildIndex;
-    if (buffer < 0) return false;
-    T_CmdEntry* command = cmd_setOut(side, buffer, Component[component].Mask, done ? ANSWER_WANTED : 0,
-                                     component, POS_NOW, state, 0);
-    command->pFn_AnsOK = done;
-    send_pCmd(buffer, command);
-    if (side == SIDE_READER) free_MsgIndex_Dynamic_READ(buffer);
-    return true;
+bool send_Out_Now(u16 component, u8 state, T_CmdHandler done) {
+    return send_Now([=](i32 buffer, T_Chain& chain) {
+        chain.add(cmd_Out(buffer, component, state, done ? ANSWER_WANTED : 0))->pFn_AnsOK = done;
+    });
 }
 
 // -2 marks a slot whose action is being registered: it may run before its number is known here.
-bool start_Delay(T_DelaySlot& slot, u8 side, i32 milliseconds, T_DelayedFn action, u32 argument) {
+bool start_Delay(T_DelaySlot& slot, i32 milliseconds, T_DelayedFn action, u32 argument) {
     if (!slot.compare_exchange(-1, -2)) return false;
-    const i32 index = (side == SIDE_MAIN ? set_DelayedAction_OTHER
-                                         : set_DelayedAction_READ)(milliseconds, action, argument);
+    const i32 index = set_DelayedAction(milliseconds, action, argument);
     slot.compare_exchange(-2, index);
     return index != -1;
 }
 
-void cancel_Delay(T_DelaySlot& slot, u8 side) {
+void cancel_Delay(T_DelaySlot& slot) {
     const i32 index = slot.exchange(-1);
-    if (index >= 0) (side == SIDE_MAIN ? del_DelayedAction_OTHER : del_DelayedAction_READ)(index);
+    if (index >= 0) del_DelayedAction(index);
 }
 
 void postpone_Delay(T_DelaySlot& slot, T_DelayedFn action, u32 argument) {
-    slot = set_DelayedAction_READ(10, action, argument);
+    slot = set_DelayedAction(10, action, argument);
 }
 
 i32 manage_Control_Out(u16 component, u8 state, Atomic<u8>& recorded, T_DelaySlot& slot, T_DelayedFn on,
@@ -94,15 +85,15 @@ i32 manage_Control_Out(u16 component, u8 state, Atomic<u8>& recorded, T_DelaySlo
         recorded = state;
         return 0;
     }
-    if (McState.CarMode == CAR_MODE_STOP && send_Out_Now(SIDE_MAIN, component, state)) {
+    if (McState.CarMode == CAR_MODE_STOP && send_Out_Now(component, state)) {
         recorded = state;
         return 1;
     }
-    return start_Delay(slot, SIDE_MAIN, 1, state ? on : off);
+    return start_Delay(slot, 1, state ? on : off);
 }
 
 i32 delayed_Out(u16 component, u8 state, T_DelaySlot& slot, T_DelayedFn again, T_CmdHandler done) {
-    if (component_exists(component) && !send_Out_Now(SIDE_READER, component, state, done))
+    if (component_exists(component) && !send_Out_Now(component, state, done))
         postpone_Delay(slot, again);
     else
         slot = -1;
@@ -118,7 +109,7 @@ bool declare_Component(u16 component, u16 anchor, const char* board, const char*
 }
 
 void confirm_Alarm() {
-    get_UserConfirmation(21);
+    get_UserConfirmation();
     clear_Alarm();
 }
 

@@ -11,16 +11,12 @@
 //   manage_X...          bus reader   answers and events
 //   ctrl_Const_X, ctrl_Conf_X, hmi_Control_X, hmi_Test_Mot_X
 //                        main         screens: the key that ended them
-//
-// `side`: 0 on the main and calculation thread, 2 on the bus reader.
 #include "Atomic.h"
 #include "Types.h"
 #include "comm/CmdBuffers.h"
 #include "comm/DelayedActions.h"
 #include "comm/Messages.h"
 #include <functional>
-
-constexpr u8 SIDE_MAIN = 0, SIDE_READER = 2;
 
 // Commands of a pass: behind the tail, and the tail moves on. A null tail begins the chain.
 T_CmdEntry* append_Cmd(T_CmdEntry** tail, T_CmdEntry* command);
@@ -39,12 +35,12 @@ void stop_for_Fault();
 // Switches an output at once while a run works or the reader is idle. false = no commands can be built just
 // now (an immediate exchange is under way): try again later. `done`: handler of the answer, null asks for
 // none.
-bool send_Out_Now(u8 side, u16 component, u8 state, T_CmdHandler done = nullptr);
+bool send_Out_Now(u16 component, u8 state, T_CmdHandler done = nullptr);
 
 // A delayed action that a device has at most once. The slot is -1 while none is pending.
 using T_DelaySlot = Atomic<i32>;
-bool start_Delay(T_DelaySlot& slot, u8 side, i32 milliseconds, T_DelayedFn action, u32 argument = 0);
-void cancel_Delay(T_DelaySlot& slot, u8 side);
+bool start_Delay(T_DelaySlot& slot, i32 milliseconds, T_DelayedFn action, u32 argument = 0);
+void cancel_Delay(T_DelaySlot& slot);
 // For an action that runs while no commands can be built: it comes again 10 ms later.
 void postpone_Delay(T_DelaySlot& slot, T_DelayedFn action, u32 argument = 0);
 

@@ -1,7 +1,7 @@
 #include "devices/Greasing.h"
 #include "Clock.h"
 #include "Files.h"
-#include "comm/CmdLock.h"
+#include "comm/CmdNow.h"
 #include "comm/Component_General.h"
 #include "comm/Component_Static.h"
 #include "comm/MT_Generic_Out.h"
@@ -50,20 +50,15 @@ u8 Greasing_Procedure() {
 
 static i32 set_Greasing_Done(u32) {
     const i32 running = CmdManage.READ_CurrentIndex;
-    {
-        CmdLock lock;
-        const i32 buffer = CmdManage.READ_BuildIndex;
-        if (buffer < 0) {
-            if (running >= 0) postpone_Delay(CmdStruct[running].Greasing_Index, set_Greasing_Done);
-            return 0;
-        }
-        Greasing_set_Next_Time();
-        T_CmdEntry* front =
-            cmd_setOut(SIDE_READER, buffer, Component[GREASING_FRONT].Mask, 0, GREASING_FRONT, POS_NOW, 0, 0);
-        front->pCmd_Next = cmd_setOut(SIDE_READER, buffer, Component[GREASING_BACK].Mask, ANSWER_WANTED,
-                                      GREASING_BACK, POS_NOW, 0, 0);
-        send_pCmd(buffer, front);
+    const bool sent = send_Now([](i32 buffer, T_Chain& chain) {
+        chain.add(cmd_Out(buffer, GREASING_FRONT, 0));
+        chain.add(cmd_Out(buffer, GREASING_BACK, 0, ANSWER_WANTED));
+    });
+    if (!sent) {
+        if (running >= 0) postpone_Delay(CmdStruct[running].Greasing_Index, set_Greasing_Done);
+        return 0;
     }
+    Greasing_set_Next_Time();
     if (running < 0) return 0;
     if (CmdStruct[running].NbAns_BeforeAccel > 0) --CmdStruct[running].NbAns_BeforeAccel;
     CmdStruct[running].Greasing_Index = -1;
@@ -72,9 +67,9 @@ static i32 set_Greasing_Done(u32) {
 
 static i32 set_DelayedAction_Greasing(T_CmdEntry*) {
     T_CmdStruct& pass = running_Pass();
-    cancel_Delay(pass.Greasing_Index, SIDE_READER);
+    cancel_Delay(pass.Greasing_Index);
     // Without a free slot the pulse ends at once: the carriage must not wait for ever.
-    if (!start_Delay(pass.Greasing_Index, SIDE_READER, 10, set_Greasing_Done)) set_Greasing_Done(0);
+    if (!start_Delay(pass.Greasing_Index, 10, set_Greasing_Done)) set_Greasing_Done(0);
     return 0;
 }
 
@@ -85,8 +80,7 @@ void calc_Greasing(T_CmdEntry**) {
     ++pass.NbAns_BeforeAccel;
     T_CmdEntry* command = nullptr;
     for (u16 component : {GREASING_FRONT, GREASING_BACK}) {
-        command =
-            cmd_setOut(SIDE_MAIN, buffer, Component[component].Mask, ANSWER_WANTED, component, POS_NOW, 1, 0);
+        command = cmd_setOut(buffer, Component[component].Mask, ANSWER_WANTED, component, POS_NOW, 1, 0);
         chain_Cmd(&pass.pCmdAccel, &pass.pCmdAccel_Curr, command);
     }
     command->pFn_AnsOK = set_DelayedAction_Greasing;

@@ -112,8 +112,8 @@ void calc_Intro_With_Sinker() {
 }
 
 static T_CmdEntry* watch(i32 buffer, u16 input, i32 position, u8 level) {
-    return cmd_EnableErr_In(SIDE_MAIN, buffer, Component[input].Mask, ANSWER_WANTED, input,
-                            static_cast<u16>(position), level, 0);
+    return cmd_EnableErr_In(buffer, Component[input].Mask, ANSWER_WANTED, input, static_cast<u16>(position),
+                            level, 0);
 }
 
 // While the outputs switch a sinker's state is unknown; it is known again when the watch of its input is
@@ -129,15 +129,14 @@ static void switch_System(T_CmdEntry** tail, i32 system, i32 at, i16 control, co
         const bool watched = is_Sinker_Sec_With() && component_exists(input);
         T_CmdEntry* before = *tail;
         if (watched) {
-            append_Cmd(tail, cmd_DisableErr(SIDE_MAIN, buffer, Component[input].Mask, ANSWER_WANTED, input,
-                                            position));
+            append_Cmd(tail, cmd_DisableErr(buffer, Component[input].Mask, ANSWER_WANTED, input, position));
             if (control != NOWHERE) (*tail)->pFn_AnsOK = manage_Sinker_Ctrl_UNKWN;
         }
         for (i32 i = 0; i < 2; i++) {
             const u16 output = Sinker.ID_St_Cmd[2 * e + i];
             if (component_exists(output))
-                append_Cmd(tail, cmd_setOut(SIDE_MAIN, buffer, Component[output].Mask, ANSWER_WANTED, output,
-                                            position, i == 0 ? out.RL[bed] : out.LR[bed], 0));
+                append_Cmd(tail, cmd_setOut(buffer, Component[output].Mask, ANSWER_WANTED, output, position,
+                                            i == 0 ? out.RL[bed] : out.LR[bed], 0));
         }
         if (watched && control != NOWHERE)
             append_Cmd(tail, watch(buffer, input, control, out.State[bed] == SINKER_OFF));
@@ -244,13 +243,13 @@ void cmd_Sinker_mvt(T_CmdEntry** tail, i32 system) {
     switch_Off(tail, pass, system, inside);
 }
 
-i32 cmd_InsSecurity_Run_Sinker(u8 side, i32 buffer, T_Chain& chain) {
+i32 cmd_InsSecurity_Run_Sinker(i32 buffer, T_Chain& chain) {
     if (!is_Sinker_Sec_With()) return 0;
     for (i32 e = static_cast<i32>(Sinker.Nb) - 1; e >= 0; e--) {
         const u16 input = Sinker.ID_St_Ctrl[e];
         if (!component_exists(input)) continue;
         if (Sinker.State[e] != SINKER_UNKNOWN)
-            chain.add(cmd_Watch(side, buffer, input, Sinker.State[e] == SINKER_OFF, 0));
+            chain.add(cmd_Watch(buffer, input, Sinker.State[e] == SINKER_OFF, 0));
         Component[input].Callback = manage_Run_SecurityIn;
     }
     return 0;

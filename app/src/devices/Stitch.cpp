@@ -208,9 +208,9 @@ static i32 manage_Stitch_Loos_Step_Static(T_CmdEntry* command) {
 static T_CmdEntry* reference_Motor(i32 buffer, u16 component) {
     if (!component_exists(component)) return nullptr;
     const u64 slaves = Component[component].Mask;
-    T_CmdEntry* home = cmd_Init_Mot(SIDE_MAIN, buffer, slaves, ANSWER_WANTED, component, POS_NOW, 1);
-    T_CmdEntry* move = cmd_MoveMot(SIDE_MAIN, buffer, slaves, ANSWER_WANTED, component, POS_NOW, 0,
-                                   Stitch.Vel, STITCH_MOT_RAMP, 0);
+    T_CmdEntry* home = cmd_Init_Mot(buffer, slaves, ANSWER_WANTED, component, POS_NOW, 1);
+    T_CmdEntry* move =
+        cmd_MoveMot(buffer, slaves, ANSWER_WANTED, component, POS_NOW, 0, Stitch.Vel, STITCH_MOT_RAMP, 0);
     home->pCmd_AnsOK = move;
     for (T_CmdEntry* command : {home, move})
         command->pFn_AnsOK = command->pFn_AnsErr = manage_Stitch_Loos_Step_Static;
@@ -263,7 +263,7 @@ i32 add_Stitch_Mot_Name(char* text, u16 component) {
 
 // ---- Passes
 
-T_CmdEntry* cmd_MoveStitch_Abs(u8 side, i32 buffer, u8 function, u16 position, u16 component, i16 value,
+T_CmdEntry* cmd_MoveStitch_Abs(i32 buffer, u8 function, u16 position, u16 component, i16 value,
                                u16 velocity) {
     const u16 reference = static_cast<u16>(value);
     i16 target = static_cast<i16>(get_ParamValue(reference) + Stitch.Offset_Stitch_Global);
@@ -271,13 +271,13 @@ T_CmdEntry* cmd_MoveStitch_Abs(u8 side, i32 buffer, u8 function, u16 position, u
     if (param && is_Sample_MultiArticle(Sample.Current))
         target = static_cast<i16>(target + (param->Number >= 5000 ? Stitch.Offset_L : Stitch.Offset_R));
     target = std::max(std::min(target, Stitch.Bound_Max), Stitch.Bound_Min);
-    return cmd_MoveMot(side, buffer, Component[component].Mask, function, component, position, target,
-                       velocity, STITCH_MOT_RAMP, 0);
+    return cmd_MoveMot(buffer, Component[component].Mask, function, component, position, target, velocity,
+                       STITCH_MOT_RAMP, 0);
 }
 
 static void append_Move(T_CmdEntry** tail, u16 component, i32 position, i16 value) {
-    T_CmdEntry* command = cmd_MoveStitch_Abs(SIDE_MAIN, CmdManage.CALC_CurrentIndex, 0,
-                                             static_cast<u16>(position), component, value, Stitch.Vel);
+    T_CmdEntry* command = cmd_MoveStitch_Abs(CmdManage.CALC_CurrentIndex, 0, static_cast<u16>(position),
+                                             component, value, Stitch.Vel);
     command->pFn_AnsErr = manage_Alarm_Stitch;
     append_Cmd(tail, command);
 }

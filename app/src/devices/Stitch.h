@@ -17,8 +17,7 @@ i32 get_Stitch_Mot_Dir(u16 component);  // comment text
 
 // Passes. `system` from 0.
 void cmd_Stitch(T_CmdEntry** tail, i32 system);
-T_CmdEntry* cmd_MoveStitch_Abs(u8 side, i32 buffer, u8 function, u16 position, u16 component, i16 value,
-                               u16 velocity);
+T_CmdEntry* cmd_MoveStitch_Abs(i32 buffer, u8 function, u16 position, u16 component, i16 value, u16 velocity);
 i32 manage_Alarm_Stitch(T_CmdEntry* command);
 i32 stitch_Apply_Corrections(i32 motor); // makes a changed Offset of Stitch.Mot[motor] effective
 

@@ -198,8 +198,8 @@ template <class Choose> static i32 switch_Cams(u8 state, std::vector<u8>& failed
             for (i32 i = 0; i < SystCams.Nb; i++) {
                 const u16 output = SystCams.ID_St_Cmd[i];
                 if (!component_exists(output) || !choose(i)) continue;
-                T_CmdEntry* command = cmd_setOut(SIDE_MAIN, buffer, Component[output].Mask, ANSWER_WANTED,
-                                                 output, POS_NOW, state, 0);
+                T_CmdEntry* command =
+                    cmd_setOut(buffer, Component[output].Mask, ANSWER_WANTED, output, POS_NOW, state, 0);
                 commands[i] = command;
                 T_CmdEntry*& tail = last[i / per_bed % 2];
                 if (tail)
@@ -248,8 +248,7 @@ static i32 read_Back() {
         for (i32 i = 0; i < SystCams.Nb; i++) {
             const u16 input = SystCams.ID_St_Ctrl[i];
             if (!component_exists(input)) continue;
-            T_CmdEntry* command =
-                chain.add(cmd_getIn(SIDE_MAIN, buffer, Component[input].Mask, input, POS_NOW));
+            T_CmdEntry* command = chain.add(cmd_getIn(buffer, Component[input].Mask, input, POS_NOW));
             command->pFn_AnsOK = command->pFn_AnsErr = manage_SystCams_State_Static;
         }
         return chain.pFirst;
@@ -315,12 +314,12 @@ i32 cmd_SystCams_All(u8 state) {
 
 // ---- Watch during a run
 
-void cmd_InsSecurity_Run_SystCams(u8 side, i32 buffer, T_Chain& chain) {
+void cmd_InsSecurity_Run_SystCams(i32 buffer, T_Chain& chain) {
     for (i32 i = SystCams.Nb - 1; i >= 0; i--) {
         for (u16 input : {SystCams.ID_St_Ctrl[i], SystCams.ID_St_Ctrl_2[i]}) {
             if (!component_exists(input)) continue;
             const u8 state = SystCams.State[i];
-            if (state <= 1) chain.add(cmd_Watch(side, buffer, input, state == 0, 0));
+            if (state <= 1) chain.add(cmd_Watch(buffer, input, state == 0, 0));
             Component[input].Callback = manage_Run_SecurityIn;
         }
     }

@@ -29,7 +29,7 @@ i32 init_SystCams_All();
 i32 cmd_SystCams_All(u8 state);
 
 // Watch of the control inputs during a run
-void cmd_InsSecurity_Run_SystCams(u8 side, i32 buffer, T_Chain& chain);
+void cmd_InsSecurity_Run_SystCams(i32 buffer, T_Chain& chain);
 u8 is_ID_St_SystCams(u16 component);
 u8 is_ID_St_SystCams_With_Diff_State(u16 component, u8 level);
 

@@ -23,8 +23,8 @@
 #include <initializer_list>
 
 static T_CmdEntry* watch_Input(i32 buffer, u16 input, u16 position, u8 value) {
-    T_CmdEntry* command = cmd_EnableErr_In(SIDE_MAIN, buffer, Component[input].Mask, ANSWER_WANTED, input,
-                                           position, value ^ 1, 0);
+    T_CmdEntry* command =
+        cmd_EnableErr_In(buffer, Component[input].Mask, ANSWER_WANTED, input, position, value ^ 1, 0);
     command->pFn_AnsOK = value ? manage_SystCams_Ctrl_Out : manage_SystCams_Ctrl_In;
     return command;
 }
@@ -35,16 +35,15 @@ static void cmd_TransfCam(T_CmdEntry** tail, u16 set_position, u16 watch_positio
     const i32 buffer = CmdManage.CALC_CurrentIndex;
     const bool watched = component_exists(input), watched_2 = watched && component_exists(input_2);
     if (watched) {
-        T_CmdEntry* off =
-            cmd_DisableErr(SIDE_MAIN, buffer, Component[input].Mask, ANSWER_WANTED, input, set_position);
+        T_CmdEntry* off = cmd_DisableErr(buffer, Component[input].Mask, ANSWER_WANTED, input, set_position);
         off->pFn_AnsOK = manage_SystCams_Ctrl_Disable;
         append_Cmd(tail, off);
     }
     if (watched_2)
-        append_Cmd(tail, cmd_DisableErr(SIDE_MAIN, buffer, Component[input_2].Mask, ANSWER_WANTED, input_2,
-                                        set_position));
+        append_Cmd(tail,
+                   cmd_DisableErr(buffer, Component[input_2].Mask, ANSWER_WANTED, input_2, set_position));
     T_CmdEntry* command =
-        cmd_setOut(SIDE_MAIN, buffer, Component[output].Mask, ANSWER_WANTED, output, set_position, value, 0);
+        cmd_setOut(buffer, Component[output].Mask, ANSWER_WANTED, output, set_position, value, 0);
     append_Cmd(tail, command);
     if (!watched) {
         command->pFn_AnsOK = value ? manage_SystCams_Cmd_Out : manage_SystCams_Cmd_In;

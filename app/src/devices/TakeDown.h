@@ -11,7 +11,7 @@ i32 update_TkDw_Up_State(i32 speed);                     // speed class: 0 stopp
 u8 check_HD_TkDn_value(T_ModDefParam* param, i16 value); // 1 = accept
 i32 calc_TakeDown_Up_2(T_CmdEntry** tail);
 i32 calc_TakeDown_Low(T_CmdEntry** tail);
-i32 cancel_DelayedAction_D29(u8 side);
+i32 cancel_DelayedAction_D29();
 u8 is_TkDw_Up_Sec_In_Error(i32 component);
 u16 hmi_Control_TkDw_Up();
 u16 hmi_Control_TkDw_Low();

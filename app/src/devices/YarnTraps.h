@@ -25,7 +25,7 @@ i32 calc_YG_Out_FromTrap(i32 step, u16* guides); // solenoid guides, up to four;
 void calc_YG_Mot_FromTrap(i32 step, i32 sides);
 void calc_YarnTrap_State_2_Open();
 void reset_YT_action();
-i32 cmd_Sel_YarnTrap(i32 side, i32 buffer, T_CmdEntry** tail, i32 system, i32 selector, i32 trap, u8 on);
+i32 cmd_Sel_YarnTrap(i32 buffer, T_CmdEntry** tail, i32 system, i32 selector, i32 trap, u8 on);
 
 u16 hmi_Init_YT_MOT();
 u16 hmi_Control_YarnTrap_Mot();

@@ -245,7 +245,7 @@ i32 manage_Run_RunBatteryMode(u64 slaves, u16 id, u16 value, T_MsgRecord* messag
         set_CarVel_Decel_Battery(nullptr);
     }
     send_Now([=](i32 build, T_Chain& chain) {
-        chain.add(cmd_Watch(2, build, ALIM_FAULT, value ^ 1, 0, 0, POS_REVERSAL));
+        chain.add(cmd_Watch(build, ALIM_FAULT, value ^ 1, 0, 0, POS_REVERSAL));
     });
     return 0;
 }

@@ -29,28 +29,27 @@ static bool can_Pull() { return !Comb.With || TkDw_Up.Closed; }
 
 // The board reports a button once, at the given level: after every report it is watched anew.
 static void watch_Button(u16 ID_St, i32 Level, u8 Option = 0x80, u8 Function = 0) {
-    send_Now(
-        [=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(2, Build, ID_St, Level, Option, Function)); });
+    send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Level, Option, Function)); });
 }
 
-void cmd_InsCtrl_ManAuto_Buttons(i32 Pass, i32 StructIndex, T_Chain& chain) {
+void cmd_InsCtrl_ManAuto_Buttons(i32 StructIndex, T_Chain& chain) {
     Buttons.Man = 0;
     Buttons.Auto = 0;
     Buttons.Pressed = 0;
-    chain.add(cmd_Watch(Pass, StructIndex, AUTO_BUTTON, 0, 0x80));
-    chain.add(cmd_Watch(Pass, StructIndex, MAN_BUTTON, 0, 0x80));
+    chain.add(cmd_Watch(StructIndex, AUTO_BUTTON, 0, 0x80));
+    chain.add(cmd_Watch(StructIndex, MAN_BUTTON, 0, 0x80));
     Component[MAN_BUTTON].Callback = manage_ManAuto_Buttons;
     Component[AUTO_BUTTON].Callback = manage_ManAuto_Buttons;
 }
 
-void cmd_InsCtrl_TkDwUp_Buttons(i32 Pass, i32 StructIndex, T_Chain& chain) {
+void cmd_InsCtrl_TkDwUp_Buttons(i32 StructIndex, T_Chain& chain) {
     if (!TkDw_Up.Button_With) return;
     if (component_exists(TKDW_UP_BUTTON_CLOSE) && component_exists(TKDW_UP_BUTTON_OPEN)) {
         Buttons.TkDw_Close = 0;
         Buttons.TkDw_Open = 0;
         Buttons.Pressed = 0;
-        chain.add(cmd_Watch(Pass, StructIndex, TKDW_UP_BUTTON_CLOSE, 0, 0x80));
-        chain.add(cmd_Watch(Pass, StructIndex, TKDW_UP_BUTTON_OPEN, 0, 0x80));
+        chain.add(cmd_Watch(StructIndex, TKDW_UP_BUTTON_CLOSE, 0, 0x80));
+        chain.add(cmd_Watch(StructIndex, TKDW_UP_BUTTON_OPEN, 0, 0x80));
     }
     Component[TKDW_UP_BUTTON_CLOSE].Callback = manage_TkDwUp_Buttons;
     Component[TKDW_UP_BUTTON_OPEN].Callback = manage_TkDwUp_Buttons;
@@ -67,15 +66,14 @@ i32 set_CarDir_DG(T_CmdEntry*) {
 
 // ---- From stop to manual
 
-T_CmdEntry* cmd_Car_Move_Man(i32 Pass, i32 StructIndex) {
+T_CmdEntry* cmd_Car_Move_Man(i32 StructIndex) {
     T_Chain chain;
-    chain.add(cmd_Car_Speed(Pass, StructIndex, CmdStruct[StructIndex].DirIndexMask, Car_Speed.Vel_Man,
-                            CAR_MOT_RAMP_MAN));
+    chain.add(
+        cmd_Car_Speed(StructIndex, CmdStruct[StructIndex].DirIndexMask, Car_Speed.Vel_Man, CAR_MOT_RAMP_MAN));
     chain_Air(StructIndex, chain, 1);
     const i32 Current = CmdManage.READ_CurrentIndex;
     if (can_Pull() && Current >= 0 && CmdStruct[Current].pTkDw_Up)
-        chain.add(
-            cmd_TkDw_Up_Speed(Pass, StructIndex, 0, get_TkDw_Up_Speed(CmdStruct[Current].pTkDw_Up->Value)));
+        chain.add(cmd_TkDw_Up_Speed(StructIndex, 0, get_TkDw_Up_Speed(CmdStruct[Current].pTkDw_Up->Value)));
     McState.CarMode = CAR_MODE_MANUAL;
     McState.CarMvt = CAR_MVT_MOVING;
     NC_Reset_StopCode();
@@ -87,9 +85,9 @@ static void chain_TkDw_Low(i32 Build, T_Chain& chain) {
     const i32 Current = CmdManage.READ_CurrentIndex;
     const T_ModDefParam* pParam = Current >= 0 ? CmdStruct[Current].pTkDw_Low : nullptr;
     const i16 Value = pParam ? pParam->Value.load() : TkDw_Low.Torque.Value.load();
-    chain.add(cmd_Watch(2, Build, TKDW_LOW_SEC, 1, 0));
-    chain.add(cmd_Out(2, Build, TKDW_LOW_VAL, Value >= 0));
-    chain.add(cmd_TkDw_Low_Torque(2, Build, std::abs(Value)));
+    chain.add(cmd_Watch(Build, TKDW_LOW_SEC, 1, 0));
+    chain.add(cmd_Out(Build, TKDW_LOW_VAL, Value >= 0));
+    chain.add(cmd_TkDw_Low_Torque(Build, std::abs(Value)));
 }
 
 // With motorised guides the carriage starts when the boards have taken the saved positions back.
@@ -102,7 +100,7 @@ static bool is_ReadyToMove() {
         return false;
     }
     if (YG_All.Mot.State.Process != 0) return false;
-    cancel_Delay(YG_All.Mot.State.idxDelayedAction, SIDE_READER);
+    cancel_Delay(YG_All.Mot.State.idxDelayedAction);
     return true;
 }
 
@@ -110,8 +108,8 @@ static void press_MAN_InStop() {
     if (!ErrState.Power_On) return;
     cancel_Tir();
     send_Now([](i32 Build, T_Chain& chain) {
-        chain.add(cmd_Watch(2, Build, MAN_BUTTON, 0, 0));
-        if (is_ReadyToMove()) chain.add(cmd_Car_Move_Man(2, Build));
+        chain.add(cmd_Watch(Build, MAN_BUTTON, 0, 0));
+        if (is_ReadyToMove()) chain.add(cmd_Car_Move_Man(Build));
     });
     if (TkDw_Low.Enable) send_Now(chain_TkDw_Low);
 }
@@ -119,15 +117,15 @@ static void press_MAN_InStop() {
 static void press_AUTO_InStop() {
     if (!ErrState.Power_On) return;
     send_Now([](i32 Build, T_Chain& chain) {
-        chain.add(cmd_Watch(2, Build, AUTO_BUTTON, 0, 0x80));
+        chain.add(cmd_Watch(Build, AUTO_BUTTON, 0, 0x80));
         if (TkDw_Up.Tir_On) {
             my_assert(TkDw_Up.idxDelayedAction >= 0);
             chain_TirStop(Build, chain);
             TkDw_Up.Tir_On = 0;
         } else if (can_Pull()) {
-            chain.add(cmd_TkDw_Up_Speed(2, Build, 0, get_TkDw_Up_Speed(TkDw_Up.Fast.Value)));
-            cancel_Delay(TkDw_Up.idxDelayedAction, SIDE_READER);
-            start_Delay(TkDw_Up.idxDelayedAction, SIDE_READER, TkDw_Up.Fast_Time * 1000, set_TirSlow);
+            chain.add(cmd_TkDw_Up_Speed(Build, 0, get_TkDw_Up_Speed(TkDw_Up.Fast.Value)));
+            cancel_Delay(TkDw_Up.idxDelayedAction);
+            start_Delay(TkDw_Up.idxDelayedAction, TkDw_Up.Fast_Time * 1000, set_TirSlow);
             TkDw_Up.Tir_On = 1;
         }
     });
@@ -156,11 +154,11 @@ i32 set_Ready4Auto(u32) {
     Time_Stop_Panel_Manage(2);
     Buzzer.Armed = 1;
     send_Now([](i32 Build, T_Chain& chain) {
-        chain.add(cmd_Out(2, Build, AUTO_LMP, 1, ANSWER_WANTED));
-        chain.add(cmd_Out(2, Build, STATE_LMP, 0));
+        chain.add(cmd_Out(Build, AUTO_LMP, 1, ANSWER_WANTED));
+        chain.add(cmd_Out(Build, STATE_LMP, 0));
         if (!Shock.Enable) return;
-        chain.add(cmd_ResetErr_Internal(2, Build, Broadcast[CAN_A].Mask, 0));
-        chain.add(cmd_Car_Shock(2, Build, 1));
+        chain.add(cmd_ResetErr_Internal(Build, Broadcast[CAN_A].Mask, 0));
+        chain.add(cmd_Car_Shock(Build, 1));
     });
     return 0;
 }
@@ -172,9 +170,9 @@ static void manage_Manual(u16 ID_St, u16 Value) {
     }
     u8 Option = 0x80;
     if (Value) {
-        if (McState.Sec_Clear) start_Delay(idxReady4Auto, SIDE_READER, 1000, set_Ready4Auto);
+        if (McState.Sec_Clear) start_Delay(idxReady4Auto, 1000, set_Ready4Auto);
     } else if (idxReady4Auto >= 0) {
-        cancel_Delay(idxReady4Auto, SIDE_READER);
+        cancel_Delay(idxReady4Auto);
     } else {
         Option = 0;
     }
@@ -191,11 +189,11 @@ static void chain_TakeDown_Stop(i32 Build, T_Chain& chain) {
 
 void set_carriage_AUTO2STOP(u16 ID_St) {
     stop_Now([](i32 Build, T_Chain& chain) { chain_CarStop(Build, chain, get_Ramp_Auto()); });
-    cancel_DelayedAction_D29(SIDE_READER);
+    cancel_DelayedAction_D29();
     send_Now([=](i32 Build, T_Chain& chain) {
-        chain.add(cmd_Out(2, Build, AUTO_LMP, 0));
-        chain.add(cmd_Watch(2, Build, ID_St, 0, 0x80, ANSWER_WANTED));
-        chain.add(cmd_Out(2, Build, STATE_LMP, 1));
+        chain.add(cmd_Out(Build, AUTO_LMP, 0));
+        chain.add(cmd_Watch(Build, ID_St, 0, 0x80, ANSWER_WANTED));
+        chain.add(cmd_Out(Build, STATE_LMP, 1));
         chain_TakeDown_Stop(Build, chain);
     });
     delay_Save_YarnGuides();
@@ -211,10 +209,10 @@ void set_carriage_MAN2STOP(Atomic<i32>* pDelayedAction, u16 ID_St) {
     });
     if (!Parked) delay_Save_YarnGuides();
     note_CarStop();
-    if (pDelayedAction) cancel_Delay(*pDelayedAction, SIDE_READER);
-    cancel_DelayedAction_D29(SIDE_READER);
+    if (pDelayedAction) cancel_Delay(*pDelayedAction);
+    cancel_DelayedAction_D29();
     send_Now([=](i32 Build, T_Chain& chain) {
-        chain.add(cmd_Watch(2, Build, ID_St, 1, 0x80));
+        chain.add(cmd_Watch(Build, ID_St, 1, 0x80));
         chain_TakeDown_Stop(Build, chain);
     });
 }
@@ -256,7 +254,7 @@ static void jog_TakeDown(u16 Value, u8 Dir) {
     else if (Value)
         disp_Comment(366);
     const u16 Speed = can_Pull() && Value ? get_TkDw_Up_Speed(TkDw_Up.Manual_Speed) : u16{0};
-    send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_TkDw_Up_Speed(2, Build, Dir, Speed)); });
+    send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_TkDw_Up_Speed(Build, Dir, Speed)); });
 }
 
 static void stop_ByButton(u16 ID_St) {

@@ -11,11 +11,11 @@ i32 manage_TkDwUp_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg);
 i32 manage_TkDwUpManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg); // take-down screen
 
 // Watch the buttons.
-void cmd_InsCtrl_ManAuto_Buttons(i32 Pass, i32 StructIndex, T_Chain& chain);
-void cmd_InsCtrl_TkDwUp_Buttons(i32 Pass, i32 StructIndex, T_Chain& chain);
+void cmd_InsCtrl_ManAuto_Buttons(i32 StructIndex, T_Chain& chain);
+void cmd_InsCtrl_TkDwUp_Buttons(i32 StructIndex, T_Chain& chain);
 
-T_CmdEntry* cmd_Car_Move_Man(i32 Pass, i32 StructIndex); // chain that starts a manual move; unsent
-i32 set_Ready4Auto(u32);                                 // delayed action: into automatic mode
+T_CmdEntry* cmd_Car_Move_Man(i32 StructIndex); // chain that starts a manual move; unsent
+i32 set_Ready4Auto(u32);                       // delayed action: into automatic mode
 
 void set_carriage_AUTO2STOP(u16 ID_St); // ID_St: the button to watch again
 void set_carriage_MAN2STOP(Atomic<i32>* pDelayedAction,

@@ -48,19 +48,19 @@ u8 get_Ramp_Stop() { return McState.CarMode == CAR_MODE_MANUAL ? u8{CAR_MOT_RAMP
 
 // ---- Pieces of chains
 
-T_CmdEntry* cmd_Car_Speed(i32 Pass, i32 StructIndex, u8 DirIndexMask, i16 Speed, u8 Ramp) {
+T_CmdEntry* cmd_Car_Speed(i32 StructIndex, u8 DirIndexMask, i16 Speed, u8 Ramp) {
     Car_Speed.Current = Speed;
-    return cmd_setMot_Vel(Pass, StructIndex, boards_of(CAR_MOT), 0, CAR_MOT, POS_NOW, DirIndexMask >> 7,
+    return cmd_setMot_Vel(StructIndex, boards_of(CAR_MOT), 0, CAR_MOT, POS_NOW, DirIndexMask >> 7,
                           static_cast<u16>(Speed), Ramp);
 }
-T_CmdEntry* cmd_Car_Shock(i32 Pass, i32 StructIndex, u8 On) {
+T_CmdEntry* cmd_Car_Shock(i32 StructIndex, u8 On) {
     const u64 Boards = boards_of(CAR_BOARD_ENC_F) | boards_of(CAR_BOARD_ENC_B);
-    return cmd_Enable_Shock(Pass, StructIndex, Boards, 0, POS_NOW, On);
+    return cmd_Enable_Shock(StructIndex, Boards, 0, POS_NOW, On);
 }
 
 void chain_MotStop(i32 Build, T_Chain& chain, u8 Ramp) {
-    chain.add(cmd_Car_Shock(2, Build, 0));
-    chain.add(cmd_StopMot(2, Build, boards_of(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, Ramp))->pFn_AnsOK =
+    chain.add(cmd_Car_Shock(Build, 0));
+    chain.add(cmd_StopMot(Build, boards_of(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, Ramp))->pFn_AnsOK =
         set_CarStopped;
     McState.CarMvt = CAR_MVT_STOPPING;
 }
@@ -69,20 +69,20 @@ void chain_CarStop(i32 Build, T_Chain& chain, u8 Ramp) {
 }
 
 static T_CmdEntry* cmd_Speed(i32 Build, i16 Speed, u8 Ramp) {
-    return cmd_Car_Speed(2, Build, running_Pass().DirIndexMask, Speed, Ramp);
+    return cmd_Car_Speed(Build, running_Pass().DirIndexMask, Speed, Ramp);
 }
 
 // A stop may come from any thread. Whoever decides on a speed holds the command lock until it is sent, or the
 // carriage would run on after the stop.
 static void send_Speed(i16 Speed, u8 Ramp) {
     send_Now([=](i32 Build, T_Chain& chain) {
-        chain.add(cmd_Car_Shock(2, Build, 0));
+        chain.add(cmd_Car_Shock(Build, 0));
         chain.add(cmd_Speed(Build, Speed, Ramp));
     });
 }
 
 static T_CmdEntry* cmd_Position(i32 Build, i32 Pos, T_CmdHandler pFn) {
-    T_CmdEntry* pCmd = cmd_getEvent_Count(2, Build, boards_of(CAR_MOT), static_cast<u16>(Pos));
+    T_CmdEntry* pCmd = cmd_getEvent_Count(Build, boards_of(CAR_MOT), static_cast<u16>(Pos));
     pCmd->pFn_AnsOK = pFn;
     return pCmd;
 }
@@ -275,13 +275,13 @@ static void send_Cams_In() {
                 std::find(SystCams.ID_St_Cmd, SystCams.ID_St_Cmd + SystCams.Nb, ID_St) - SystCams.ID_St_Cmd;
             if (Cam < SystCams.Nb && component_exists(SystCams.ID_St_Ctrl[Cam])) {
                 const u16 Input = SystCams.ID_St_Ctrl[Cam];
-                chain.add(cmd_DisableErr(2, Build, boards_of(Input), 0, Input, POS_NOW));
+                chain.add(cmd_DisableErr(Build, boards_of(Input), 0, Input, POS_NOW));
                 SystCams.State[Cam] = 255;
             }
-            chain.add(cmd_Out(2, Build, ID_St, 0));
+            chain.add(cmd_Out(Build, ID_St, 0));
         }
         for (u16 ID_St : Fitted)
-            if (component_exists(ID_St)) chain.add(cmd_Out(2, Build, ID_St, 0));
+            if (component_exists(ID_St)) chain.add(cmd_Out(Build, ID_St, 0));
     });
 }
 
@@ -301,10 +301,10 @@ static void move_Racking() {
                           to.Overshoot == 0 && !is_Sinker_used(CmdManage.READ_NextIndex);
     const i32 Target = to.MotPos + (to.Value < 100 ? -to.Overshoot : to.Overshoot);
     send_Now([&](i32 Build, T_Chain& chain) {
-        chain.add(cmd_Rack_Shock_Off(2, Build));
+        chain.add(cmd_Rack_Shock_Off(Build));
         T_CmdEntry* pCmd =
-            chain.add(cmd_Rack_Move(2, Build, OnTheWay ? u8{0} : ANSWER_WANTED, static_cast<i16>(Target)));
-        if (to.Overshoot != 0) pCmd->pCmd_AnsOK = cmd_Rack_Move(2, Build, ANSWER_WANTED, to.MotPos);
+            chain.add(cmd_Rack_Move(Build, OnTheWay ? u8{0} : ANSWER_WANTED, static_cast<i16>(Target)));
+        if (to.Overshoot != 0) pCmd->pCmd_AnsOK = cmd_Rack_Move(Build, ANSWER_WANTED, to.MotPos);
     });
 }
 
@@ -358,14 +358,14 @@ i32 manage_CarDecel_OtherSide(T_CmdEntry*) {
 // What is sent when the carriage reaches CAR_INIT: it stops there, and with it all that follows the carriage.
 static T_CmdEntry* build_InitStop(i32 Build) {
     T_Chain chain;
-    T_CmdEntry* pStop = chain.add(
-        cmd_StopMot(2, Build, boards_of(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, get_Ramp_Auto()));
+    T_CmdEntry* pStop =
+        chain.add(cmd_StopMot(Build, boards_of(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, get_Ramp_Auto()));
     pStop->pFn_AnsOK = pStop->pFn_AnsErr = set_CarInitialized;
     if (TkDw_Low.With) {
-        chain.add(cmd_TkDw_Low_Torque(2, Build, 0));
-        chain.add(cmd_DisableErr(2, Build, boards_of(TKDW_LOW_SEC), 0, TKDW_LOW_SEC, POS_NOW));
+        chain.add(cmd_TkDw_Low_Torque(Build, 0));
+        chain.add(cmd_DisableErr(Build, boards_of(TKDW_LOW_SEC), 0, TKDW_LOW_SEC, POS_NOW));
     }
-    if (TkDw_Up.Closed) chain.add(cmd_TkDw_Up_Speed(2, Build, 0, 0));
+    if (TkDw_Up.Closed) chain.add(cmd_TkDw_Up_Speed(Build, 0, 0));
     chain_Air(Build, chain, 0);
     return chain.pFirst;
 }
@@ -379,7 +379,7 @@ i32 manage_CarDecel_InitSide(T_CmdEntry* pCmd) {
     const i32 Build = CmdManage.READ_BuildIndex;
     T_Chain chain;
     T_CmdEntry* pEvent = nullptr;
-    chain.add(cmd_setEvent_In(2, Build, boards_of(CAR_INIT), ANSWER_WANTED, CAR_INIT, POS_NOW, 1, &pEvent));
+    chain.add(cmd_setEvent_In(Build, boards_of(CAR_INIT), ANSWER_WANTED, CAR_INIT, POS_NOW, 1, &pEvent));
     pEvent->pCmd_AnsOK = pEvent->pCmd_AnsErr = build_InitStop(Build);
     if (TkDw_Up.Closed) TkDw_Up.Speed_State = 0;
     if (Clean_is_On()) manage_Clean_Off(nullptr);

@@ -31,7 +31,7 @@ i32 set_Dir_Static(u8 DirIndexMask) {
     const i32 Status = exchange_Static(
         100000,
         [=](i32 Buffer) {
-            return cmd_setDir(0, Buffer, Broadcast[CAN_A].Mask, ANSWER_WANTED, POS_NOW, DirIndexMask);
+            return cmd_setDir(Buffer, Broadcast[CAN_A].Mask, ANSWER_WANTED, POS_NOW, DirIndexMask);
         },
         &Answer, DirIndexMask);
     return Status == ANS_ERR_TIMEOUT ? report_Timeout(Status, Answer.Slaves) : 0;
@@ -43,10 +43,9 @@ static u8 get_NormalLevel(u16 ID_St) {
     return ID_St == GENERAL_ON || ID_St == MACHINE_ON || ID_St == POWER_CTRL;
 }
 
-void cmd_Reposition_InsSecurity(i32 Pass, i32 StructIndex, T_Chain& chain) {
+void cmd_Reposition_InsSecurity(i32 StructIndex, T_Chain& chain) {
     for (u16 ID_St : {POWER_CTRL, STOP_EM, CAR_OVER_RUN, CAR_FAULT}) {
-        chain.add(
-            cmd_Watch(Pass, StructIndex, ID_St, !get_NormalLevel(ID_St), 0, ANSWER_WANTED, POS_REVERSAL));
+        chain.add(cmd_Watch(StructIndex, ID_St, !get_NormalLevel(ID_St), 0, ANSWER_WANTED, POS_REVERSAL));
         Component[ID_St].Callback = manage_Reposition_SecurityIn;
     }
 }
@@ -58,13 +57,13 @@ i32 manage_Reposition_Man_Button(u64, u16, u16 Value, T_MsgRecord*) {
         if (!Value) {
             chain_Stop(Build, chain);
             McState.CarMode = CAR_MODE_STOP;
-            chain.add(cmd_Watch(2, Build, MAN_BUTTON, 1, 0x80));
+            chain.add(cmd_Watch(Build, MAN_BUTTON, 1, 0x80));
             return;
         }
-        chain.add(cmd_Watch(2, Build, MAN_BUTTON, 0, 0));
+        chain.add(cmd_Watch(Build, MAN_BUTTON, 0, 0));
         if (McState.CarMvt == CAR_MVT_STOP) {
             chain.add(
-                cmd_Car_Speed(2, Build, CmdStruct[Build].DirIndexMask, Car_Speed.Vel_Man, CAR_MOT_RAMP_INIT));
+                cmd_Car_Speed(Build, CmdStruct[Build].DirIndexMask, Car_Speed.Vel_Man, CAR_MOT_RAMP_INIT));
             McState.CarMvt = CAR_MVT_MOVING;
         }
         McState.CarMode = CAR_MODE_MANUAL;
@@ -86,14 +85,14 @@ i32 manage_Reposition_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
         Component[MAN_BUTTON].Callback = nullptr;
         manage_Disp_Alarm_Ins_Msg(pMsg);
         send_Now([=](i32 Build, T_Chain& chain) {
-            chain.add(cmd_Watch(2, Build, ID_St, Value ^ 1, 0x80, ANSWER_WANTED, POS_REVERSAL));
+            chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0x80, ANSWER_WANTED, POS_REVERSAL));
         });
         return 0;
     }
     if (manage_Disp_Alarm_Rm_Msg(pMsg) != 0) return 0;
     send_Now([](i32 Build, T_Chain& chain) {
-        cmd_Reposition_InsSecurity(2, Build, chain);
-        chain.add(cmd_Watch(2, Build, MAN_BUTTON, 0, 0x80));
+        cmd_Reposition_InsSecurity(Build, chain);
+        chain.add(cmd_Watch(Build, MAN_BUTTON, 0, 0x80));
         Component[MAN_BUTTON].Callback = manage_Reposition_Man_Button;
     });
     return 0;
@@ -141,11 +140,11 @@ static void arm_Move(u8 DirIndexMask, const T_Place& place) {
     init_CmdStruct_Static(DirIndexMask);
     CmdStruct[STATIC_BUFFER].Racking.NewPos = 0;
     T_Chain chain;
-    cmd_Reposition_InsSecurity(0, STATIC_BUFFER, chain);
-    chain.add(cmd_Watch(0, STATIC_BUFFER, MAN_BUTTON, 0, 0x80, 0, POS_REVERSAL));
+    cmd_Reposition_InsSecurity(STATIC_BUFFER, chain);
+    chain.add(cmd_Watch(STATIC_BUFFER, MAN_BUTTON, 0, 0x80, 0, POS_REVERSAL));
     Component[MAN_BUTTON].Callback = manage_Reposition_Man_Button;
     const auto arm_Sensor = [&](u16 ID_St) {
-        chain.add(cmd_Watch(0, STATIC_BUFFER, ID_St, 1, 0, ANSWER_WANTED, POS_REVERSAL));
+        chain.add(cmd_Watch(STATIC_BUFFER, ID_St, 1, 0, ANSWER_WANTED, POS_REVERSAL));
         Component[ID_St].Callback = manage_Reposition_InitEnd;
     };
     if (!place.Init) arm_Sensor(CAR_INIT);
@@ -256,7 +255,7 @@ i32 hmi_Car_Reposition() {
         set_button_StartStop(1);
     }
     if (Status < 0) {
-        get_UserConfirmation(21);
+        get_UserConfirmation();
         clear_Alarm();
     }
     return KEY_ROOT;

@@ -11,7 +11,7 @@ i32 ctrl_Car_RL_LR(u8 DirIndexMask); // the same in a given direction; -1 also w
 
 i32 set_Dir_Static(u8 DirIndexMask); // all boards take this direction. 0 or -491
 
-void cmd_Reposition_InsSecurity(i32 Pass, i32 StructIndex, T_Chain& chain);
+void cmd_Reposition_InsSecurity(i32 StructIndex, T_Chain& chain);
 
 // Input handlers.
 i32 manage_Reposition_Man_Button(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg);

@@ -67,15 +67,15 @@ static void install_Handlers() {
     Component[YARN_KNOT_H1].Callback = manage_stop_and_restart_ext;
 }
 
-void cmd_InsSecurity_Run(i32 Pass, i32 StructIndex, T_Chain& chain) {
-    chain.add(cmd_ResetErr_Internal(Pass, StructIndex, Broadcast[CAN_A].Mask, 0));
+void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain) {
+    chain.add(cmd_ResetErr_Internal(StructIndex, Broadcast[CAN_A].Mask, 0));
     // Each input is armed by the answer for the one before, so inputs that are not fitted must be left out.
     T_CmdEntry* pBefore = nullptr;
     for (const T_Watch& watch : Run_Inputs) {
         if (!component_exists(watch.ID_St) || (watch.Wanted && !watch.Wanted())) continue;
         const u8 Function = &watch == std::end(Run_Inputs) - 1 ? u8{0} : ANSWER_WANTED;
         T_CmdEntry* pCmd =
-            cmd_Watch(Pass, StructIndex, watch.ID_St, watch.Level, watch.Option, Function, POS_REVERSAL);
+            cmd_Watch(StructIndex, watch.ID_St, watch.Level, watch.Option, Function, POS_REVERSAL);
         if (pBefore)
             pBefore->pCmd_AnsOK = pCmd;
         else
@@ -97,8 +97,8 @@ static bool can_Pull() {
 void delay_Save_YarnGuides() {
     if (!YG_All.With_Motor || !YG_All.Enable || YG_All.Mot.State.Process != 0) return;
     Atomic<i32>& Slot = YG_All.Mot.State.idxDelayedAction;
-    cancel_Delay(Slot, SIDE_READER);
-    start_Delay(Slot, SIDE_READER, 1500, save_YarnGuides_Mot_State_Delayed);
+    cancel_Delay(Slot);
+    start_Delay(Slot, 1500, save_YarnGuides_Mot_State_Delayed);
 }
 
 void chain_Air(i32 Build, T_Chain& chain, u8 State) {
@@ -112,14 +112,14 @@ void chain_Air(i32 Build, T_Chain& chain, u8 State) {
                    {Clean_is_On() != 0, CLEAN},
                    {Comb.Blow_On != 0, COMB_BLOW}};
     for (const auto& output : Outputs)
-        if (output.On) chain.add(cmd_Out(2, Build, output.ID_St, State));
+        if (output.On) chain.add(cmd_Out(Build, output.ID_St, State));
 }
 
 i32 stop_Air() {
     send_Now([](i32 Build, T_Chain& chain) {
         chain_Air(Build, chain, 0);
         for (u16 ID_St : {GREASING_FRONT, GREASING_BACK})
-            if (component_exists(ID_St)) chain.add(cmd_Out(2, Build, ID_St, 0));
+            if (component_exists(ID_St)) chain.add(cmd_Out(Build, ID_St, 0));
     });
     return 0;
 }
@@ -131,10 +131,10 @@ void note_CarStop() {
 
 void stop_Carriage() {
     if (!Work.RunCalc) return;
-    cancel_DelayedAction_D29(SIDE_READER);
+    cancel_DelayedAction_D29();
     const bool Pull = can_Pull();
     stop_Now([=](i32 Build, T_Chain& chain) {
-        chain.add(cmd_Out(2, Build, AUTO_LMP, 0, ANSWER_WANTED));
+        chain.add(cmd_Out(Build, AUTO_LMP, 0, ANSWER_WANTED));
         chain_CarStop(Build, chain, get_Ramp_Stop());
         if (Pull) chain_SlowPull(Build, chain);
         chain_Balance(Build, chain);
@@ -150,8 +150,8 @@ void stop_Carriage_Appl_Error() {
     Component[AUTO_BUTTON].Callback = nullptr;
     Buttons.Man = 0;
     Buttons.Auto = 0;
-    send_Now([](i32 Build, T_Chain& chain) { chain.add(cmd_Out(2, Build, STATE_LMP, 3)); });
-    set_Buzzer_On(SIDE_READER);
+    send_Now([](i32 Build, T_Chain& chain) { chain.add(cmd_Out(Build, STATE_LMP, 3)); });
+    set_Buzzer_On();
     stop_Air();
     manage_Clean_Off(nullptr);
     YarnPick.Vac_R = 0;
@@ -159,13 +159,13 @@ void stop_Carriage_Appl_Error() {
     Comb.Blow_On = 0;
 }
 
-void abort_Work(u8 side) {
+void abort_Work() {
     stop_Now([](i32 Build, T_Chain& chain) {
         chain_CarStop(Build, chain, get_Ramp_Stop());
-        chain.add(cmd_Out(2, Build, AUTO_LMP, 0));
-        chain.add(cmd_Out(2, Build, STATE_LMP, 1));
+        chain.add(cmd_Out(Build, AUTO_LMP, 0));
+        chain.add(cmd_Out(Build, STATE_LMP, 1));
     });
-    set_Buzzer_Off(side);
+    set_Buzzer_Off();
     note_CarStop();
 }
 
@@ -173,7 +173,7 @@ void abort_Pass(const char* file, int line, const char* expression) {
     assert_Abort(file, line, expression);
     stop_Carriage();
     manage_Disp_Alarm_Ins_Appl(APPL_PROGRAM);
-    abort_Work(SIDE_MAIN);
+    abort_Work();
 }
 
 // ---- An input reports
@@ -202,11 +202,11 @@ static bool is_Fault(u16 ID_St, u16 Value) {
 
 static void stop_Run(u16 ID_St) {
     if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
-    cancel_DelayedAction_D29(SIDE_READER);
+    cancel_DelayedAction_D29();
     const bool Pull = can_Pull() && !is_TkDw_Up_Sec(ID_St);
     stop_Now([=](i32 Build, T_Chain& chain) {
         chain_CarStop(Build, chain, get_Ramp_Stop());
-        chain.add(cmd_Out(2, Build, AUTO_LMP, 0));
+        chain.add(cmd_Out(Build, AUTO_LMP, 0));
         if (!Pull) return;
         chain_SlowPull(Build, chain);
         if (ID_St != TKDW_LOW_SEC) chain_Balance(Build, chain);
@@ -219,22 +219,22 @@ static void stop_Run(u16 ID_St) {
 static void chain_Devices(i32 Build, T_Chain& chain, u16 ID_St) {
     const auto watch_Supply = [&](T_ComponentHandler pFn) {
         Component[ALIM_WARN].Callback = pFn;
-        chain.add(cmd_Watch(2, Build, ALIM_WARN, 1, 0, 0, POS_REVERSAL));
+        chain.add(cmd_Watch(Build, ALIM_WARN, 1, 0, 0, POS_REVERSAL));
     };
     if (get_Battery_With() && ID_St != ALIM_FAULT && ID_St != ALIM_WARN && ID_St != POWER_CTRL &&
         !ALIM_WARN_Ctrl && ALIM_FAULT_Ctrl)
         watch_Supply(manage_Run_SecurityIn);
     if (ID_St == ALIM_FAULT) {
-        chain.add(cmd_Out(2, Build, POWER_VAL, 0));
+        chain.add(cmd_Out(Build, POWER_VAL, 0));
         if (get_Battery_With()) watch_Supply(manage_MachineOff_SecurityIn);
         ALIM_WARN_Ctrl = 1;
     }
     const bool Up = ID_St == ALIM_FAULT || is_TkDw_Up_Sec(ID_St);
     if (Up && !Buttons.TkDw_Close && !Buttons.TkDw_Open) {
-        chain.add(cmd_TkDw_Up_Speed(2, Build, 0, 0));
+        chain.add(cmd_TkDw_Up_Speed(Build, 0, 0));
         cancel_Tir();
     }
-    if ((Up || ID_St == TKDW_LOW_SEC) && TkDw_Low.Enable) chain.add(cmd_TkDw_Low_Torque(2, Build, 0));
+    if ((Up || ID_St == TKDW_LOW_SEC) && TkDw_Low.Enable) chain.add(cmd_TkDw_Low_Torque(Build, 0));
 }
 
 static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
@@ -246,10 +246,10 @@ static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
     if (McState.CarMode != CAR_MODE_STOP) stop_Run(ID_St);
     Buttons.Man = 0;
     Buttons.Auto = 0;
-    set_Buzzer_On(SIDE_READER);
+    set_Buzzer_On();
     if (YG_All.With_Motor && YG_All.Mot.State.idxDelayedAction == -1 && YG_All.Mot.State.Process == 0) {
         my_assert(YG_All.Mot.State.NbWait == 0);
-        start_Delay(YG_All.Mot.State.idxDelayedAction, SIDE_READER, 1500, save_YarnGuides_Mot_State_Delayed);
+        start_Delay(YG_All.Mot.State.idxDelayedAction, 1500, save_YarnGuides_Mot_State_Delayed);
     }
     if (const i32 Bit = cover_Bit(ID_St)) {
         McState.SecIn_State.fetch_or(Bit);
@@ -261,9 +261,9 @@ static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
         ErrState.Power_On = 0;
     manage_Disp_Alarm_Ins_Msg(pMsg);
     send_Now([=](i32 Build, T_Chain& chain) {
-        chain.add(cmd_Out(2, Build, STATE_LMP, 3));
+        chain.add(cmd_Out(Build, STATE_LMP, 3));
         chain_Devices(Build, chain, ID_St);
-        if (!is_In(ID_St, Once) && !is_Control(ID_St)) chain.add(cmd_Watch(2, Build, ID_St, Value ^ 1, 0x80));
+        if (!is_In(ID_St, Once) && !is_Control(ID_St)) chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0x80));
     });
 }
 
@@ -273,18 +273,18 @@ static void manage_Normal(u16 ID_St, const T_MsgRecord* pMsg) {
     if (manage_Disp_Alarm_Rm_Msg(pMsg) != 0) {
         if (Bit)
             send_Now([=](i32 Build, T_Chain& chain) {
-                chain.add(cmd_Watch(2, Build, ID_St, 1, 0, 0, POS_REVERSAL));
+                chain.add(cmd_Watch(Build, ID_St, 1, 0, 0, POS_REVERSAL));
             });
         return;
     }
     send_Now([](i32 Build, T_Chain& chain) {
-        chain.add(cmd_ResetErr_Internal(2, Build, Broadcast[CAN_A].Mask, 0));
-        cmd_InsSecurity_Run(2, Build, chain);
-        cmd_InsSecurity_Run_SystCams(SIDE_READER, Build, chain);
-        cmd_InsSecurity_Run_Sinker(SIDE_READER, Build, chain);
+        chain.add(cmd_ResetErr_Internal(Build, Broadcast[CAN_A].Mask, 0));
+        cmd_InsSecurity_Run(Build, chain);
+        cmd_InsSecurity_Run_SystCams(Build, chain);
+        cmd_InsSecurity_Run_Sinker(Build, chain);
     });
     if (Buttons.Man_Handler == 2 || Buttons.Auto_Handler == 2) return;
-    send_Now([](i32 Build, T_Chain& chain) { cmd_InsCtrl_ManAuto_Buttons(2, Build, chain); });
+    send_Now([](i32 Build, T_Chain& chain) { cmd_InsCtrl_ManAuto_Buttons(Build, chain); });
 }
 
 i32 manage_Run_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
@@ -295,7 +295,7 @@ i32 manage_Run_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
     const bool Opened = Bit && Value && (Mode == CAR_MODE_STOP || Mode == CAR_MODE_MANUAL);
     if (Ignored || Opened) {
         send_Now([=](i32 Build, T_Chain& chain) {
-            chain.add(cmd_Watch(2, Build, ID_St, Value ^ 1, 0x80, 0, POS_REVERSAL));
+            chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0x80, 0, POS_REVERSAL));
         });
         if (Ignored) return 0;
         McState.Sec_Clear = 0;

@@ -6,7 +6,7 @@
 #include "records/McState.h"
 
 // Arms the inputs one after the other as the boards answer.
-void cmd_InsSecurity_Run(i32 Pass, i32 StructIndex, T_Chain& chain);
+void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain);
 
 // Input handler of all of them; bus reader. pMsg: the board's report.
 i32 manage_Run_SecurityIn(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg);
@@ -17,8 +17,8 @@ void stop_Carriage_Appl_Error(); // the same with lamp, buzzer and dead buttons,
 i32 stop_Air();                  // every air output off that is on; what was on stays recorded
 
 // Ends the work after a failure of its own: the carriage stops, lamp and buzzer are quiet. It counts as
-// standing when its motor says so. side: SIDE_... of the calling thread.
-void abort_Work(u8 side);
+// standing when its motor says so.
+void abort_Work();
 // A broken limit in the program: logs it, stops the carriage, shows alarm 13 and ends the work. The pass is
 // still computed to its end. my_assert_Abort gives the condition, so that callers can leave the table alone.
 void abort_Pass(const char* file, int line, const char* expression);

@@ -71,7 +71,7 @@ static void add_Decel_Event() {
     if (pass.Decel_Set && pass.CarPos_R != NO_POS_R) return;
     pass.Decel_Set = 1;
     T_CmdEntry* event =
-        cmd_getEvent_Count(0, build, Component[CAR_MOT].Mask, static_cast<u16>(Car_Speed.CarDecel_Cnt_R));
+        cmd_getEvent_Count(build, Component[CAR_MOT].Mask, static_cast<u16>(Car_Speed.CarDecel_Cnt_R));
     event->pFn_AnsOK = set_CarVel_Decel;
     send_pCmd(build, event);
 }
@@ -153,7 +153,7 @@ static void save_Guide_Motors() {
     disp_Comment(690);
     for (i32 i = 0;; i++) {
         if (state.Process == 0) {
-            del_DelayedAction_OTHER(state.idxDelayedAction.exchange(-1));
+            del_DelayedAction(state.idxDelayedAction.exchange(-1));
             save_YarnGuides_Mot_State();
             if (state.Process == 0) break;
         }
@@ -200,17 +200,17 @@ void ctrl_EndOfWork() {
 
 static T_CmdEntry* build_All_Off(i32 buffer) {
     T_Chain chain;
-    const auto out = [&](u16 id, u8 state) { chain.add(cmd_Out(0, buffer, id, state)); };
+    const auto out = [&](u16 id, u8 state) { chain.add(cmd_Out(buffer, id, state)); };
     const auto analog_Off = [&](u16 id) {
-        chain.add(cmd_setOut_Analog(0, buffer, boards_of(id), 0, id, POS_NOW, 0));
+        chain.add(cmd_setOut_Analog(buffer, boards_of(id), 0, id, POS_NOW, 0));
     };
     const auto torque_Off = [&](u16 id, u8 function) {
-        return cmd_setMot_EnableTorque(0, buffer, boards_of(id), function, id, POS_NOW, 0);
+        return cmd_setMot_EnableTorque(buffer, boards_of(id), function, id, POS_NOW, 0);
     };
 
     chain.add(torque_Off(CAR_MOT, ANSWER_WANTED));
-    T_CmdEntry* takeDown = cmd_setMot_Vel(0, buffer, boards_of(TKDW_UP_MOT), ANSWER_WANTED, TKDW_UP_MOT,
-                                          POS_NOW, 0, 0, TKDW_UP_MOT_RAMP);
+    T_CmdEntry* takeDown = cmd_setMot_Vel(buffer, boards_of(TKDW_UP_MOT), ANSWER_WANTED, TKDW_UP_MOT, POS_NOW,
+                                          0, 0, TKDW_UP_MOT_RAMP);
     takeDown->pCmd_AnsOK = torque_Off(TKDW_UP_MOT, 0);
     chain.add(takeDown);
     chain.add(torque_Off(RACK_MOT, 0));
@@ -246,7 +246,7 @@ static void call_Operator() {
     disp_Comment(279);
     set_Out_Static(STATE_LMP, lamp, 3);
     if (!Buzzer.EndOfWork) set_Buzzer_On_Static();
-    ask_Operator([] { return i32(wait_Key_Pressed()); });
+    wait_Key_Pressed();
     set_Out_Static(STATE_LMP, lamp, 1);
     set_Buzzer_Off_Static();
 }
@@ -259,13 +259,13 @@ void manage_Work_End() {
     stop_IdleMode();
     CmdManage.CALC_CurrentIndex = 0;
 
-    del_DelayedAction_OTHER(TkDw_Up.idxDelayedAction.exchange(-1));
+    del_DelayedAction(TkDw_Up.idxDelayedAction.exchange(-1));
     TkDw_Up.Tir_On = 0;
     rm_Other_Delayed_Comb_Mvt();
     rm_Other_Timeout_Comb_Mvt();
     send_DisabledError_All(Broadcast[CAN_A].Mask);
     if (YG_All.With_Motor && YG_All.Enable) {
-        del_DelayedAction_OTHER(YG_All.Mot.State.idxDelayedAction.exchange(-1));
+        del_DelayedAction(YG_All.Mot.State.idxDelayedAction.exchange(-1));
         YG_All.Mot.State.Process = 0;
     }
 

@@ -284,7 +284,7 @@ void manage_Work_Init() {
         exchange_Static(
             100000,
             [](i32 buffer) {
-                return cmd_setDir(0, buffer, Broadcast[CAN_A].Mask, ANSWER_WANTED, POS_NOW,
+                return cmd_setDir(buffer, Broadcast[CAN_A].Mask, ANSWER_WANTED, POS_NOW,
                                   CmdStruct[buffer].DirIndexMask);
             },
             nullptr, direction);

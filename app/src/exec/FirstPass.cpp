@@ -24,8 +24,8 @@
 #include <algorithm>
 
 static void chain_Racking(i32 buffer, T_Chain& chain) {
-    chain.add(cmd_Rack_Shock_Off(0, buffer));
-    chain.add(cmd_Rack_Move(0, buffer, 0, CmdStruct[buffer].Racking.MotPos));
+    chain.add(cmd_Rack_Shock_Off(buffer));
+    chain.add(cmd_Rack_Move(buffer, 0, CmdStruct[buffer].Racking.MotPos));
 }
 
 // The first pass of a run: everything is watched from now on, and the operator starts the carriage.
@@ -33,14 +33,14 @@ static void arm(i32 buffer, T_Chain& chain) {
     Work.First_Run = 0;
     McState.Sec_Clear = 1;
     McState.SecIn_State = 0;
-    chain.add(cmd_ResetErr_Internal(0, buffer, Broadcast[CAN_A].Mask, 0));
-    cmd_InsSecurity_Run(0, buffer, chain);
-    if (ALIM_FAULT_Ctrl) cmd_InsSecurity_AlimCtrl(0, buffer, chain);
+    chain.add(cmd_ResetErr_Internal(buffer, Broadcast[CAN_A].Mask, 0));
+    cmd_InsSecurity_Run(buffer, chain);
+    if (ALIM_FAULT_Ctrl) cmd_InsSecurity_AlimCtrl(buffer, chain);
     for (i32 i = 0; i < SystCams.Nb; i++) SystCams.State[i] = 0;
-    cmd_InsSecurity_Run_SystCams(0, buffer, chain);
-    cmd_InsSecurity_Run_Sinker(0, buffer, chain);
-    cmd_InsCtrl_ManAuto_Buttons(0, buffer, chain);
-    cmd_InsCtrl_TkDwUp_Buttons(0, buffer, chain);
+    cmd_InsSecurity_Run_SystCams(buffer, chain);
+    cmd_InsSecurity_Run_Sinker(buffer, chain);
+    cmd_InsCtrl_ManAuto_Buttons(buffer, chain);
+    cmd_InsCtrl_TkDwUp_Buttons(buffer, chain);
     chain_Racking(buffer, chain);
 }
 
@@ -48,18 +48,18 @@ static void arm(i32 buffer, T_Chain& chain) {
 static void go_On(i32 buffer, T_Chain& chain) {
     const T_CmdStruct& pass = CmdStruct[buffer];
     chain_Racking(buffer, chain);
-    if (NC_Adaptation() || get_Stop_And_Restart()) cmd_InsCtrl_ManAuto_Buttons(0, buffer, chain);
+    if (NC_Adaptation() || get_Stop_And_Restart()) cmd_InsCtrl_ManAuto_Buttons(buffer, chain);
     const i32 mode = McState.CarMode;
     if (mode == CAR_MODE_STOP) return;
     McState.Decel_Reversal = 1;
     if (!pass.pCmdAccel) {
         my_assert_Text(mode == CAR_MODE_AUTO || mode == CAR_MODE_MANUAL, "0");
         const i16 speed = mode == CAR_MODE_AUTO ? pass.pCarSpeed->Value : Car_Speed.Vel_Man;
-        chain.add(cmd_Car_Speed(0, buffer, pass.DirIndexMask, speed, get_Ramp_Mode()));
+        chain.add(cmd_Car_Speed(buffer, pass.DirIndexMask, speed, get_Ramp_Mode()));
     }
     if ((!Comb.Enable || (TkDw_Up.Closed && TkDw_Up.Speed_State != -1)) && pass.pTkDw_Up) {
         const i16 value = pass.pTkDw_Up->Value;
-        chain.add(cmd_TkDw_Up_Speed(0, buffer, 0, get_TkDw_Up_Speed(value)));
+        chain.add(cmd_TkDw_Up_Speed(buffer, 0, get_TkDw_Up_Speed(value)));
         TkDw_Up.Speed_State = update_TkDw_Up_State(value);
     }
     McState.CarMvt = CAR_MVT_MOVING;
@@ -70,10 +70,10 @@ static void chain_Comb_Down(i32 buffer, T_Chain& chain) {
     const T_CmdStruct& pass = CmdStruct[buffer];
     if (!Comb.With || !Comb.Enable || Comb.State == 0 || Comb.State == 5 || !pass.Comb_With) return;
     const u16 torque = static_cast<u16>(Mc.NbNeedles * pass.pComb->Value / 200);
-    chain.add(cmd_Out(0, buffer, COMB_DIR_H1, 0));
-    chain.add(cmd_Watch(0, buffer, COMB_INIT_H1, 1, 0x80, ANSWER_WANTED));
+    chain.add(cmd_Out(buffer, COMB_DIR_H1, 0));
+    chain.add(cmd_Watch(buffer, COMB_INIT_H1, 1, 0x80, ANSWER_WANTED));
     Component[COMB_INIT_H1].Callback = manage_Comb_Pos_Down;
-    chain.add(cmd_setOut_Analog(0, buffer, boards_of(COMB_MOT_H1), 0, COMB_MOT_H1, POS_NOW,
+    chain.add(cmd_setOut_Analog(buffer, boards_of(COMB_MOT_H1), 0, COMB_MOT_H1, POS_NOW,
                                 std::min<u16>(torque, 4000)));
     TkDw_Up.Closed = 0;
 }

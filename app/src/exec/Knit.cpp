@@ -108,7 +108,7 @@ static void check_Kind(u8 kind, i32 dir) {
     LOG_ERROR("Work.Level%i = %u", problem, kind);
     stop_Carriage_Appl_Error();
     manage_Disp_Alarm_Ins_Appl(APPL_PASS);
-    abort_Work(SIDE_MAIN);
+    abort_Work();
 }
 
 // ---- Guides on their way out of the traps
@@ -132,7 +132,7 @@ static void add_YarnPick(T_CmdStruct& pass, i32 system, i32 trap, T_CmdEntry** t
     const i32 buffer = CmdManage.CALC_CurrentIndex;
     const auto add = [&](T_CmdEntry* cmd) { return append_Cmd(tail, cmd); };
     const u64 suction = Component[YARN_VAC_R].Mask;
-    add(cmd_setOut(0, buffer, suction, ANSWER_WANTED, YARN_VAC_R, after_Reversal(cnt_per_Inch()), 1, 0))
+    add(cmd_setOut(buffer, suction, ANSWER_WANTED, YARN_VAC_R, after_Reversal(cnt_per_Inch()), 1, 0))
         ->pFn_AnsOK = manage_YarnPick_On;
 
     const bool right = pass.DirIndexMask && component_exists(YPICK_MOT_R_H1);
@@ -141,17 +141,17 @@ static void add_YarnPick(T_CmdStruct& pass, i32 system, i32 trap, T_CmdEntry** t
     const i16 position = static_cast<i16>(right ? Cnt.Pos_First - first + (trap - 1) * next
                                                 : Cnt.Pos_Last + first + (trap - 129) * next);
     const u16 motor = right ? YPICK_MOT_R_H1 : YPICK_MOT_L_H1;
-    T_CmdEntry* pick = add(cmd_Init_Mot(0, buffer, Component[motor].Mask, ANSWER_WANTED, motor,
+    T_CmdEntry* pick = add(cmd_Init_Mot(buffer, Component[motor].Mask, ANSWER_WANTED, motor,
                                         static_cast<u16>(System.Centre[system] + position), 1));
     pick->pFn_AnsErr = manage_Alarm_YarnPick;
 
     const u16 model = Mc.DEZ_Type;
     if ((model >= 39 && model <= 41) || model == 47 || model == 48) {
-        pick->pCmd_AnsOK = cmd_setOut(0, buffer, suction, 0, YARN_VAC_R, POS_NOW, 0, 0);
+        pick->pCmd_AnsOK = cmd_setOut(buffer, suction, 0, YARN_VAC_R, POS_NOW, 0, 0);
         return;
     }
     const i16 align = System.Align[2 * system + (right ? 0 : 1)];
-    add(cmd_setOut(0, buffer, suction, ANSWER_WANTED, YARN_VAC_R, static_cast<u16>(align + position), 0, 0))
+    add(cmd_setOut(buffer, suction, ANSWER_WANTED, YARN_VAC_R, static_cast<u16>(align + position), 0, 0))
         ->pFn_AnsOK = manage_YarnPick_Off;
 }
 
@@ -160,7 +160,7 @@ static void finish_FromTrap_Sel(T_CmdStruct& pass, T_CmdEntry** tail) {
     FromTrap_Step = 0;
     const i32 system = pass.DirIndexMask ? System.Nb - 1 : 0;
     const auto select = [&](i32 guide, u8 on) {
-        cmd_Sel_YarnTrap(0, CmdManage.CALC_CurrentIndex, tail, system, 0, YG[guide].Trap.Num, on);
+        cmd_Sel_YarnTrap(CmdManage.CALC_CurrentIndex, tail, system, 0, YG[guide].Trap.Num, on);
     };
     i32 guide = YG_Trap[0];
     if (!guide) return;

@@ -147,7 +147,7 @@ static void transfer_Model_45(T_CmdSystem& s, u16 code) {
     LOG_ERROR("Fonction de report non gérée");
     stop_Carriage_Appl_Error();
     manage_Disp_Alarm_Ins_Appl(APPL_PROGRAM);
-    abort_Work(SIDE_MAIN);
+    abort_Work();
 }
 
 static void add_Transfer(T_CmdStruct& pass, i32 system, u16 code) {

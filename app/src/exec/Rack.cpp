@@ -44,12 +44,12 @@ i16 rack_MotPos(const T_CmdRacking& racking) {
                             get_ParamValue(static_cast<u16>(racking.Correction)));
 }
 
-T_CmdEntry* cmd_Rack_Shock_Off(i32 Pass, i32 StructIndex) {
+T_CmdEntry* cmd_Rack_Shock_Off(i32 StructIndex) {
     const u64 Boards = boards_of(Racking.Front ? CAR_BOARD_ENC_F : CAR_BOARD_ENC_B);
-    return cmd_Enable_Shock(Pass, StructIndex, Boards, 0, POS_NOW, 0);
+    return cmd_Enable_Shock(StructIndex, Boards, 0, POS_NOW, 0);
 }
-T_CmdEntry* cmd_Rack_Move(i32 Pass, i32 StructIndex, u8 Function, i16 Target) {
-    return cmd_MoveMot(Pass, StructIndex, boards_of(RACK_MOT), Function, RACK_MOT, POS_NOW, Target,
+T_CmdEntry* cmd_Rack_Move(i32 StructIndex, u8 Function, i16 Target) {
+    return cmd_MoveMot(StructIndex, boards_of(RACK_MOT), Function, RACK_MOT, POS_NOW, Target,
                        static_cast<u16>(Racking.Vel), RACK_MOT_RAMP, 0);
 }
 

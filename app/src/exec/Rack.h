@@ -10,9 +10,9 @@ i32 update_Variables_Racking(); // writes them back, and to the motor's board
 
 // Motor position of a racking value, without the correction of a pass.
 i16 rack_MotPos(i32 value);
-i16 rack_MotPos(const T_CmdRacking& racking);              // of a pass, with its correction
-T_CmdEntry* cmd_Rack_Shock_Off(i32 Pass, i32 StructIndex); // on the bed that moves
-T_CmdEntry* cmd_Rack_Move(i32 Pass, i32 StructIndex, u8 Function, i16 Target);
+i16 rack_MotPos(const T_CmdRacking& racking);    // of a pass, with its correction
+T_CmdEntry* cmd_Rack_Shock_Off(i32 StructIndex); // on the bed that moves
+T_CmdEntry* cmd_Rack_Move(i32 StructIndex, u8 Function, i16 Target);
 
 // References the motor and moves it to racking 100; after a battery run restores its saved position instead.
 // 0, -491 no answer, -128 motor error; shows the alarm itself. `value`: what the motor reported, or null.

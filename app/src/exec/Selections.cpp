@@ -88,7 +88,7 @@ static void send_Timings() {
     my_assert(!Work.RunCalc);
     const auto conf = [&](i32 buffer, u16 id, u16 value) {
         const u8 bytes[2] = {static_cast<u8>(value >> 8), static_cast<u8>(value)};
-        return cmd_setConf(0, buffer, boards, id, bytes, 2);
+        return cmd_setConf(buffer, boards, id, bytes, 2);
     };
     const i32 status = exchange_Static(5000000, [&](i32 buffer) {
         T_CmdEntry* first = conf(buffer, 8, Sel_All.Sel_Time_Off);
@@ -174,7 +174,7 @@ static bool test_Cycle(u64 boards, u8 direction) {
         T_StaticAnswer answer;
         const i32 status = exchange_Static(
             1000000,
-            [&](i32 buffer) { return cmd_setOut_AllSel(0, buffer, boards, ANSWER_WANTED, POS_NOW, state); },
+            [&](i32 buffer) { return cmd_setOut_AllSel(buffer, boards, ANSWER_WANTED, POS_NOW, state); },
             &answer, direction);
         if (status == ANS_ERR_TIMEOUT) disp_Alarm_Timeout(answer.Slaves);
         return status != ANS_ERR_TIMEOUT;

@@ -35,7 +35,7 @@ static i32 check_Air() {
     if (state == 1) return fail_With_Alarm(55);
     if (state != ANS_ERR_TIMEOUT) return 0;
     disp_Alarm_Timeout(board);
-    get_UserConfirmation(21);
+    get_UserConfirmation();
     clear_Alarm();
     return ANS_ERR_TIMEOUT;
 }

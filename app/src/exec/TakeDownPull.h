@@ -5,8 +5,8 @@
 #include "comm/CmdBuffers.h"
 
 u16 get_TkDw_Up_Speed(i16 Value); // motor speed of a setting
-T_CmdEntry* cmd_TkDw_Up_Speed(i32 Pass, i32 StructIndex, u8 Dir, u16 Speed);
-T_CmdEntry* cmd_TkDw_Low_Torque(i32 Pass, i32 StructIndex, i32 Percent);
+T_CmdEntry* cmd_TkDw_Up_Speed(i32 StructIndex, u8 Dir, u16 Speed);
+T_CmdEntry* cmd_TkDw_Low_Torque(i32 StructIndex, i32 Percent);
 
 void chain_Balance(i32 Build, T_Chain& chain);  // the lower take-down only holds its place
 void chain_SlowPull(i32 Build, T_Chain& chain); // a faster upper one goes on at the standard speed

@@ -147,7 +147,7 @@ void manage_Control_MainLight(u8 on) {
         CmdLock lock;
         const i32 buffer = CmdManage.READ_BuildIndex;
         if (buffer == -1 || CmdManage.READ_CurrentIndex == -1) return;
-        send_pCmd(buffer, cmd_setOut(0, buffer, slaves, 0, MAIN_LIGHT, POS_NOW, on, 0));
+        send_pCmd(buffer, cmd_setOut(buffer, slaves, 0, MAIN_LIGHT, POS_NOW, on, 0));
     } else {
         if (CmdManage.READ_CurrentIndex == STATIC_BUFFER || CmdManage.READ_BuildIndex == -1) return;
         status = set_Out_Static(MAIN_LIGHT, slaves, on);

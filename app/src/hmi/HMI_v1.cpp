@@ -220,7 +220,7 @@ u16 get_UserConfirmation_String() {
 u8 NoComponents() {
     if (!McState.NoComponents) return 0;
     disp_Alarm(6);
-    get_UserConfirmation(21);
+    get_UserConfirmation();
     clear_Alarm();
     return 1;
 }

@@ -99,7 +99,7 @@ static u16 manage_Activity(u16 key, i64 now) {
         }
     }
     LcdOn = now;
-    if (Buzzer.State) set_Buzzer_Off(0);
+    if (Buzzer.State) set_Buzzer_Off();
     return key;
 }
 

@@ -50,7 +50,7 @@ i32 update_TkDw_Up_State(i32 speed) {
 u8 check_HD_TkDn_value(T_ModDefParam*, i16) { return 1; }
 i32 calc_TakeDown_Up_2(T_CmdEntry**) { return 0; }
 i32 calc_TakeDown_Low(T_CmdEntry**) { return 0; }
-i32 cancel_DelayedAction_D29(u8) { return 0; }
+i32 cancel_DelayedAction_D29() { return 0; }
 u8 is_TkDw_Up_Sec_In_Error(i32) { return 0; }
 u16 hmi_Control_TkDw_Up() { return KEY_ESC; }
 u16 hmi_Control_TkDw_Low() { return KEY_ESC; }

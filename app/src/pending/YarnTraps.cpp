@@ -21,7 +21,7 @@ i32 calc_YG_Out_FromTrap(i32, u16*) { return 0; }
 void calc_YG_Mot_FromTrap(i32, i32) {}
 void calc_YarnTrap_State_2_Open() {}
 void reset_YT_action() {}
-i32 cmd_Sel_YarnTrap(i32, i32, T_CmdEntry**, i32, i32, i32, u8) { return 0; }
+i32 cmd_Sel_YarnTrap(i32, T_CmdEntry**, i32, i32, i32, u8) { return 0; }
 u16 hmi_Init_YT_MOT() { return KEY_ESC; }
 u16 hmi_Control_YarnTrap_Mot() { return KEY_ESC; }
 u16 hmi_Test_Mot_YarnTrap() { return KEY_ESC; }

@@ -26,7 +26,7 @@
 static void home_Motor(u16 ID_St) {
     if (!component_exists(ID_St)) return;
     send_Now([=](i32 Build, T_Chain& chain) {
-        chain.add(cmd_Init_Mot(0, Build, Component[ID_St].Mask, 0, ID_St, POS_NOW, 1));
+        chain.add(cmd_Init_Mot(Build, Component[ID_St].Mask, 0, ID_St, POS_NOW, 1));
     });
 }
 
