@@ -234,9 +234,12 @@ u16 dfb_show_modal_confirmation(const char* const* lines, u16 flags, i32 paramet
                   : wait_Answer(before);
     if (!McState.Run) key = KEY_ESC;
     ErrState.Confirm_Fn = nullptr;
-    dfb_destroy_button(&but[6]);
-    dfb_destroy_button(&but[7]);
-    DFB_Nb_Buttons = 6;
+    {
+        DisplayLock lock(mutex_Display); // the page of a failed assertion goes through the buttons
+        dfb_destroy_button(&but[6]);
+        dfb_destroy_button(&but[7]);
+        DFB_Nb_Buttons = 6;
+    }
     Modal_Position.Done = 1;
     close_Dialog(&dialog);
     return key;

@@ -447,10 +447,9 @@ i32 DFB_Load_Columns(const char* path, i32 x, i32 width, IDirectFBSurface** surf
         LOG_ERROR("Error : picture %s", path);
         return -1;
     }
-    DFBSurfaceDescription desc;
+    DFBSurfaceDescription desc = {};
     DFBResult result = provider->GetSurfaceDescription(provider, &desc);
-    const DFBRectangle picture = {-x, 0, desc.width,
-                                  desc.height}; // what lies outside of the surface is cut off
+    const DFBRectangle picture = {-x, 0, desc.width, desc.height}; // cut off outside of the surface
     if (width > 0) desc.width = width;
     int old_width = 0, old_height = 0;
     if (*surface != nullptr) (*surface)->GetSize(*surface, &old_width, &old_height);

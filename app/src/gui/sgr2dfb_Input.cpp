@@ -85,7 +85,10 @@ static u16 alt_Key(DFBInputDeviceKeyIdentifier id) {
 // other kind is passed over.
 static bool next_Event(IDirectFBEventBuffer* buffer, bool accepted, bool keys, DFBInputEvent* event) {
     if (buffer == nullptr) return false;
-    if (!accepted) buffer->Reset(buffer);
+    if (!accepted) {
+        buffer->Reset(buffer);
+        return false; // also when the next one has come by now
+    }
     while (buffer->HasEvent(buffer) == DFB_OK) {
         DFBEvent any;
         if (buffer->GetEvent(buffer, &any) != DFB_OK) return false;
