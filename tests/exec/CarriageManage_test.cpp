@@ -98,10 +98,15 @@ TEST_F(PassEnd, slows_down_only) {
 }
 
 TEST_F(PassEnd, counts_as_moving_until_the_motor_has_stopped) {
+    abort_Work(); // it parks, or was stopped before
+    EXPECT_EQ(0u, bus.sent(STOP).size());
+    EXPECT_EQ(CAR_MODE_STOP, McState.CarMode);
+    EXPECT_EQ(CAR_MVT_MOVING, McState.CarMvt);
+    McState.CarMode = CAR_MODE_MANUAL;
     abort_Work();
     EXPECT_EQ(1u, bus.sent(STOP).size());
-    EXPECT_EQ(CAR_MODE_STOP, McState.CarMode);
     EXPECT_EQ(CAR_MVT_STOPPING, McState.CarMvt); // a start now would outrun the stop's answer
+    McState.CarMode = CAR_MODE_MANUAL;
     abort_Work();
     EXPECT_EQ(0u, bus.sent(STOP).size());
 }

@@ -93,6 +93,47 @@ TEST_F(Stops, answer_lost) {
     knit_Again();
 }
 
+// A fault of the program ends the work, wherever the carriage is, when the operator has seen it.
+class Aborts : public Stops {
+  protected:
+    // The calculation thread reads it meanwhile.
+    [[gnu::noinline, gnu::no_sanitize("thread")]] static void set_Selections(u16 max) {
+        Sample.Data[0].Sel.NumMax = max;
+    }
+    static void spoil_and_See() {
+        const u16 selections = Sample.Data[0].Sel.NumMax;
+        set_Selections(0); // the next pass names one that does not exist
+        ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 60));
+        set_Selections(selections);
+        EXPECT_TRUE(wait([] { return stands() && McState.CarMvt == CAR_MVT_STOP; }, 3));
+        wait([] { return false; }, 6); // an answer that got lost would be missed by now
+        EXPECT_EQ(1, get_Nb_Alarms_Display());
+        EXPECT_EQ(std::string::npos, log().find("Timeout CAN"));
+        reset_AlarmConfirmation();
+        ASSERT_TRUE(wait(is_Idle, 60));
+        knit_Again();
+    }
+};
+
+TEST_F(Aborts, in_a_run) { spoil_and_See(); }
+
+TEST_F(Aborts, between_two_pieces) {
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass == 104; }, 400));
+    spoil_and_See();
+}
+
+// A frame is lost while the carriage parks: it parks all the same.
+TEST_F(Aborts, while_parking) {
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_TO_INIT; }, 60));
+    sim_Panel("overrun");
+    sim_Panel("press OPEN"); // a report, for the frame that comes with it
+    sim_Panel("release OPEN");
+    ASSERT_TRUE(wait(is_Idle, 60));
+    EXPECT_NE(std::string::npos, log().find("can_ReceiveNoBlock"));
+    EXPECT_EQ(1, sim_Input(CAR_INIT));
+}
+
 class Supply : public Stops {
   protected:
     void SetUp() override {

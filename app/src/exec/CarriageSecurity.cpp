@@ -161,7 +161,8 @@ void stop_Carriage_Appl_Error() {
 
 void abort_Work() {
     stop_Now([](i32 Build, T_Chain& chain) {
-        chain_CarStop(Build, chain, get_Ramp_Stop());
+        // In stop mode the release of MAN would no longer stop it.
+        if (McState.CarMode == CAR_MODE_MANUAL) chain_CarStop(Build, chain, CAR_MOT_RAMP_MAN);
         chain.add(cmd_Out(Build, AUTO_LMP, 0));
         chain.add(cmd_Out(Build, STATE_LMP, 1));
     });

@@ -16,8 +16,8 @@ void stop_Carriage();            // during a run: carriage, lamp and take-down
 void stop_Carriage_Appl_Error(); // the same with lamp, buzzer and dead buttons, after a fault of our own
 i32 stop_Air();                  // every air output off that is on; what was on stays recorded
 
-// Ends the work after a failure of its own: the carriage stops, lamp and buzzer are quiet. It counts as
-// standing when its motor says so.
+// Ends the work after a failure of its own: lamp and buzzer are quiet. The caller has stopped the carriage, but
+// one that parks after the last pass goes on to the init side.
 void abort_Work();
 // A broken limit in the program: logs it, stops the carriage, shows alarm 13 and ends the work. The pass is
 // still computed to its end. my_assert_Abort gives the condition, so that callers can leave the table alone.

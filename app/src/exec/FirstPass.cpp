@@ -1,4 +1,5 @@
 // The first pass of a program sets the machine in motion, or arms it for the operator's AUTO.
+#include "Clock.h"
 #include "Log.h"
 #include "comm/CmdNow.h"
 #include "comm/SelTransfer.h"
@@ -88,13 +89,25 @@ static i32 move_Comb(u8 restored) {
     return restored ? 0 : calc_Comb_Mvt_Init();
 }
 
+// False while the parked carriage is being stopped: the answer belongs to the buffer of before, and would get
+// lost.
+static bool make_Current(i32 buffer) {
+    CmdLock lock;
+    if (McState.CarMvt == CAR_MVT_STOPPING) return false;
+    CmdManage.READ_NextIndex = -2;
+    CmdManage.READ_BuildIndex = buffer;
+    CmdManage.READ_CurrentIndex = buffer;
+    return true;
+}
+
 i32 send_First_Pass(u8 restored) {
     const i32 buffer = Work.Last_CalcIndex;
     T_CmdStruct& pass = CmdStruct[buffer];
     // First the indices: boards may answer at once, and the reader must know the buffer by then.
-    CmdManage.READ_NextIndex = -2;
-    CmdManage.READ_BuildIndex = buffer;
-    CmdManage.READ_CurrentIndex = buffer;
+    while (!make_Current(buffer)) {
+        if (!is_Run_Going()) return 0;
+        sleep_ms(1);
+    }
     if (Sel_All.Enable) send_Sel_2Can();
     send_pCmd(buffer, pass.CmdTable);
     if (const i32 status = move_Comb(restored)) return status;
