@@ -116,7 +116,7 @@ TEST(Sinkers, SwitchOnBeforeTheFirstNeedleAndOffBehindTheLast) {
         Sinker.Enable = 1;
         Sinker.Control = 1;
         Sinker.Nb = 4;
-        u16 output = 118, input = 122;
+        u16 output = 118, input = 218;
         for (u16& component : Sinker.ID_St_Cmd) component = output++;
         for (u16& component : Sinker.ID_St_Ctrl) component = input++;
         pass.Pass.S[0].Sinker_Kind = 3; // both beds

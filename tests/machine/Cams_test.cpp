@@ -155,8 +155,7 @@ TEST_F(DeviceFaults, a_cam_that_sticks) {
     press_Auto();
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 6; }, 60));
     sim_Panel("input TRANSF_CTRL_S1_F 0");
-    ASSERT_TRUE(wait([] { return McState.CarMode == CAR_MODE_STOP; }, 60));
-    EXPECT_GT(get_Nb_Alarms_Display(), 0);
+    ASSERT_TRUE(wait([] { return McState.CarMode == CAR_MODE_STOP && get_Nb_Alarms_Display() > 0; }, 60));
     EXPECT_LT(Work.Nb_Pass, 12);
     ctrl_Run_Stop();
     EXPECT_TRUE(wait(is_Idle, 60));

@@ -146,7 +146,7 @@ TEST_F(StandardRun, stops_before_a_pass_until_the_operator_has_seen_it) {
     EXPECT_TRUE(run_Passes(2));
 }
 
-// The operator confirms the direction and holds MAN until the carriage has reached the sensor.
+// The operator holds MAN until the carriage has reached the sensor.
 TEST_F(StandardRun, repositioning_by_hand) {
     get_Keycode = [] {
         sleep_ms(10);
