@@ -18,6 +18,19 @@ TEST_F(Knitting, a_program_to_its_end) {
     EXPECT_EQ(1, sim_Input(CAR_INIT));
 }
 
+// Behind the last pass of a program with comb the fabric is pressed off.
+TEST_F(Knitting, a_program_with_comb) {
+    load("comb");
+    Work.Pieces_ToDo = 1;
+    Work.Pieces_Done = 0;
+    start(RUN_KNIT);
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 600)) << Work.Nb_Pass;
+    EXPECT_EQ(1, Work.Pieces_Done);
+    EXPECT_EQ(1, sim_Input(CAR_INIT));
+    EXPECT_EQ(0, get_Nb_Alarms_Display());
+}
+
 TEST_F(Knitting, needles_and_racking_of_every_pass) {
     load("rib");
     Work.Pieces_ToDo = 1;

@@ -1,6 +1,8 @@
 // Start and end sequences are not built yet: neutral answers, so that the rest can run.
 #include "sequences/Sequences.h"
+#include "exec/Knit.h"
 #include "hmi/Keycode.h"
+#include "program/Image.h"
 
 i32 AutoStart(i32, u8*) { return 0; }
 u8 is_Autostart_Available() { return 0; }
@@ -31,7 +33,17 @@ u8 is_PressOn_MultiArticle() { return 0; }
 u16 hmi_Const_PressOn() { return KEY_ESC; }
 i32 init_Variables_PressOff() { return 0; }
 i32 init_Run_PressOff(u8) { return 0; }
-i32 calc_PressOff() { return -1; }
+// The fabric stays where it is: the carriage runs there and back, and the work ends on the init side.
+i32 calc_PressOff() {
+    T_CmdStruct& pass = calc_Pass();
+    const u8 goesOn = pass.DirIndexMask == 0;
+    pass.Kind = goesOn ? STEP_EMPTY_LEFT : STEP_EMPTY_RIGHT;
+    set_Default_Params(pass);
+    T_CmdEntry* tail = nullptr;
+    calc_Pos_sendNextBuffer(&tail);
+    calc_EndOfPass(pass.Kind, goesOn, &tail);
+    return goesOn;
+}
 i32 set_Param_PressOff() { return 0; }
 void Press_Off_Set_Bounds(i32, i32, u8) {}
 void Set_NeedleBed_Empty() {}
