@@ -159,9 +159,13 @@ TEST_F(Supply, fault_without_battery) {
 
 // On battery the carriage goes on to a pass where it can stop; the next run goes on behind that pass.
 TEST_F(Supply, fault_with_battery) {
+    static Atomic<i32> alarm;
+    disp_Alarm = [](i32 number) { alarm = number; };
+    clear_Alarm = [] { alarm = 0; };
     set_RunBattery_With(1);
     knit_Until_Fault();
     ASSERT_TRUE(wait(is_Idle, 60));
+    EXPECT_EQ(7, alarm); // the end of the work leaves it standing: it says why the machine will end
     EXPECT_EQ(1, sim_Input(CAR_INIT));
     ASSERT_EQ(1, get_SavedPanel_State());
     const i32 passes = static_cast<i32>(Work.Saved_Course.PassNum);

@@ -63,13 +63,19 @@ static i32 stop_Machine_Auto(u32) {
     return 0;
 }
 
+void disp_SupplyFault() {
+    if (pending_Stop == -1) return;
+    disp_Alarm(7);
+    disp_Comment(220);
+}
+
 i32 manage_AlimCtrl_Static(u64, u16, u16 state, T_MsgRecord*) {
     const u8 power = state == 0;
     if (!power) {
-        disp_Alarm(7);
-        disp_Comment(220);
         const bool battery = get_SavedPanel_State() == 1 || get_RunBattery_Activated();
         start_Delay(pending_Stop, battery ? STOP_DELAY_BATTERY : STOP_DELAY, stop_Machine_Auto);
+        disp_Alarm(7);
+        disp_Comment(220);
     } else if (McState.Run == 1) {
         cancel_Delay(pending_Stop);
         clear_Alarm();

@@ -8,5 +8,6 @@ struct T_MsgRecord;
 
 i32 manage_MachineOff_SecurityIn(u64 slaves, u16 id, u16 state, T_MsgRecord* msg);
 i32 manage_AlimCtrl_Static(u64 slaves, u16 id, u16 state, T_MsgRecord* msg);
+void disp_SupplyFault(); // again, after the alarm line was cleared: tells why the machine is about to end
 // Watches the supply fault in a run.
 void cmd_InsSecurity_AlimCtrl(i32 buffer, T_Chain& chain);

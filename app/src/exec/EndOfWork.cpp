@@ -13,6 +13,7 @@
 #include "comm/StaticExchange.h"
 #include "config/Vocabulary.h"
 #include "core/Alarms.h"
+#include "core/PowerInputs.h"
 #include "devices/Buzzer.h"
 #include "devices/Clean.h"
 #include "devices/Comb.h"
@@ -290,6 +291,7 @@ void manage_Work_End() {
     const bool held = Work.Sample && Sample.Data[Sample.Current].WithComb && !Work.PressOff_Next;
     if (held && !(Work.Stop & STOP_NOW)) call_Operator();
     clear_Comment();
+    disp_SupplyFault();
 }
 
 // ---- Counters
