@@ -126,7 +126,7 @@ TEST_F(Knitting, long_program) {
         EXPECT_EQ(0, late);
     }
     EXPECT_EQ(0, get_Nb_Alarms_Display());
-#ifndef __SANITIZE_ADDRESS__ // which keeps what was freed
+#if !defined __SANITIZE_ADDRESS__ && !defined __SANITIZE_THREAD__ // their own records grow
     EXPECT_LT(memory() - before, 1 << 20);
 #endif
     if (pieces) {
