@@ -50,10 +50,7 @@ class Cams : public Machine, public testing::WithParamInterface<T_CamMachine> {
 // bed, two passes on both beds, and a transfer back. One system works at a time: the one that leads.
 TEST_P(Cams, of_every_pass) {
     const T_CamMachine& machine = GetParam();
-    load("transfer");
-    Work.Pieces_ToDo = 1;
-    start(RUN_KNIT);
-    press_Auto();
+    knit("transfer");
     ASSERT_TRUE(wait(is_Idle, 600)) << Work.Nb_Pass;
     EXPECT_EQ(1, Work.Pieces_Done);
 
@@ -149,10 +146,7 @@ TEST_F(DeviceFaults, a_cam_that_sticks) {
     EXPECT_EQ(0, SystCams.State[0]);
     sim_Panel("input TRANSF_CTRL_S2_B free");
 
-    load("transfer");
-    Work.Pieces_ToDo = 1;
-    start(RUN_KNIT);
-    press_Auto();
+    knit("transfer");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 6; }, 60));
     sim_Panel("input TRANSF_CTRL_S1_F 0");
     ASSERT_TRUE(wait([] { return McState.CarMode == CAR_MODE_STOP && get_Nb_Alarms_Display() > 0; }, 60));
@@ -173,10 +167,7 @@ TEST_F(DeviceFaults, a_stitch_motor) {
     EXPECT_EQ(128, Stitch.Mot[4].Init_Status);
     sim_Panel("mend");
 
-    load("jersey");
-    Work.Pieces_ToDo = 1;
-    start(RUN_KNIT);
-    press_Auto();
+    knit("jersey");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 6; }, 60));
     sim_Panel("fail STITCH_RL_MOT_S1_F 128");
     ASSERT_TRUE(wait([] { return McState.CarMode == CAR_MODE_STOP; }, 60));

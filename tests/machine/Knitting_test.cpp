@@ -6,11 +6,7 @@
 using Knitting = Machine;
 
 TEST_F(Knitting, a_program_to_its_end) {
-    load("jersey");
-    Work.Pieces_ToDo = 1;
-    Work.Pieces_Done = 0;
-    start(RUN_KNIT);
-    press_Auto();
+    knit("jersey");
     ASSERT_TRUE(wait(is_Idle, 600)) << sim_Passes().size();
     EXPECT_EQ(1, Work.Pieces_Done);
     EXPECT_EQ(0, Work.Pieces_ToDo);
@@ -20,11 +16,7 @@ TEST_F(Knitting, a_program_to_its_end) {
 
 // Behind the last pass of a program with comb the fabric is pressed off.
 TEST_F(Knitting, a_program_with_comb) {
-    load("comb");
-    Work.Pieces_ToDo = 1;
-    Work.Pieces_Done = 0;
-    start(RUN_KNIT);
-    press_Auto();
+    knit("comb");
     ASSERT_TRUE(wait(is_Idle, 600)) << Work.Nb_Pass;
     EXPECT_EQ(1, Work.Pieces_Done);
     EXPECT_EQ(1, sim_Input(CAR_INIT));
@@ -32,10 +24,7 @@ TEST_F(Knitting, a_program_with_comb) {
 }
 
 TEST_F(Knitting, needles_and_racking_of_every_pass) {
-    load("rib");
-    Work.Pieces_ToDo = 1;
-    start(RUN_KNIT);
-    press_Auto();
+    knit("rib");
     ASSERT_TRUE(wait(is_Idle, 600));
     EXPECT_EQ(100, Work.Nb_Pass);
 
@@ -107,10 +96,7 @@ TEST_F(Knitting, long_program) {
         std::ifstream("/run/proc/self/statm") >> pages >> pages;
         return pages * 4096;
     };
-    load("long");
-    Work.Pieces_ToDo = pieces ? std::atoi(pieces) : 1;
-    start(RUN_KNIT);
-    press_Auto();
+    knit("long", pieces ? std::atoi(pieces) : 1);
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 50; }, 200));
     [[maybe_unused]] const i64 before = memory();
     i32 late = 0;

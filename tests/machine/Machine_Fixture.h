@@ -177,6 +177,14 @@ class Machine : public OnTheBus {
         ASSERT_EQ(KEY_NONE, work_Run_Knit_Start(mode, &slot));
         ASSERT_TRUE(wait([] { return McState.isWorking && !Work.First_Run; }, 60));
     }
+    // A fresh order of this many pieces, the carriage on its way.
+    static void knit(const std::string& program, i32 pieces = 1) {
+        load(program);
+        Work.Pieces_ToDo = pieces;
+        Work.Pieces_Done = 0;
+        start(RUN_KNIT);
+        press_Auto();
+    }
     static std::string log() {
         std::ifstream file("/var/log/errors.log");
         return {std::istreambuf_iterator<char>(file), {}};

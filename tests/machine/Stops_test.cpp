@@ -7,11 +7,7 @@ class Stops : public Machine {
   protected:
     void SetUp() override {
         Machine::SetUp();
-        load("jersey");
-        Work.Pieces_ToDo = 3;
-        Work.Pieces_Done = 0;
-        start(RUN_KNIT);
-        press_Auto();
+        knit("jersey", 3);
         ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
     }
     static bool stands() { return sim_Carriage_Speed() == 0 && McState.CarMode == CAR_MODE_STOP; }

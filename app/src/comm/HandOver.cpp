@@ -37,13 +37,10 @@ static i32 get_Elapsed(i64& Last) {
     return Elapsed > 100 ? 1 : static_cast<i32>(Elapsed);
 }
 
-static T_CmdStruct& current() { return CmdStruct[CmdManage.READ_CurrentIndex]; }
-static T_CmdStruct& next() { return CmdStruct[CmdManage.READ_NextIndex]; }
-
 // ---- The finished pass is closed, the boards change direction
 
 static void close_Pass() {
-    T_CmdStruct& buffer = current();
+    T_CmdStruct& buffer = running_Pass();
     for (i32 s = 0; s < System.Nb; ++s) {
         T_CmdSystem& system = buffer.S[s];
         while (system.YG_Nb > 0) {
@@ -60,7 +57,7 @@ static void close_Pass() {
 }
 
 static void report_Timeout() {
-    T_CmdStruct& buffer = current();
+    T_CmdStruct& buffer = running_Pass();
     LOG_ERROR("Timeout CAN  NbAns_Waited = %i\n", +buffer.NbAns_Waited);
     LOG_ERROR("Sample : %s , RowNum %u\n\n", Sample.Name, buffer.RowNum);
     for (i32 i = 0, Nb = 0; buffer.NbAns_Waited > 0 && i < buffer.NbCmd_Used && Nb < 6; ++i) {
@@ -86,9 +83,9 @@ i32 send_Cmd_setDir(T_CmdEntry*) {
     {
         CmdLock lock;
         const i32 Current = CmdManage.READ_CurrentIndex;
-        if (current().NbAns_Waited == 0) {
+        if (running_Pass().NbAns_Waited == 0) {
             send_pCmd(Current, cmd_setDir(CmdManage.READ_BuildIndex, Broadcast[CAN_A].Mask, 0, POS_NOW,
-                                          next().DirIndexMask));
+                                          next_Pass().DirIndexMask));
             McState.WaitExtend = 0;
             Can_Answer_Counter = 0;
             McState.WaitAccel = 1;
@@ -121,14 +118,14 @@ static void stop_BeforePass() {
 
 // True while the machine stands before the next pass until the operator has seen why.
 static bool wait_BreakPoint() {
-    if (!is_Stop_Due(next())) return false;
+    if (!is_Stop_Due(next_Pass())) return false;
     if (!McState.Break_Reached) {
         stop_BeforePass();
         ErrState.Key = 65535;
         ErrState.Displayed = 1;
     } else if (!ErrState.Displayed) {
         McState.Break_Reached = 0;
-        next().BreakPoint = 0;
+        next_Pass().BreakPoint = 0;
         McState.Break_Pending = 0;
         McState.Break_Row = 0;
         clear_Comment();
@@ -152,7 +149,7 @@ static void wait_Answers() {
     LOG_ERROR("  CALC_Current = %i    READ_Next = %i    READ_Current = %i\n", +CmdManage.CALC_CurrentIndex,
               +CmdManage.READ_NextIndex, +CmdManage.READ_CurrentIndex);
     LOG_ERROR("                       READ_Build = %i\n", +CmdManage.READ_BuildIndex);
-    LOG_ERROR("  NbAns_Waited = %i\n\n", +current().NbAns_Waited);
+    LOG_ERROR("  NbAns_Waited = %i\n\n", +running_Pass().NbAns_Waited);
     disp_Alarm(32);
     clear_Menu();
     char Line[TEXT_SIZE];
@@ -212,7 +209,7 @@ void start_Carriage() {
     CmdLock lock; // a stop from another thread comes before or after, never in between
     const i32 Mode = McState.CarMode;
     if (Mode == CAR_MODE_STOP) return;
-    const T_CmdStruct& buffer = current();
+    const T_CmdStruct& buffer = running_Pass();
     const i32 Build = CmdManage.READ_BuildIndex;
     const bool Slow = Mode == CAR_MODE_MANUAL || (Mode == CAR_MODE_AUTO && get_RunBattery_Activated());
     const i16 Vel = Slow || !buffer.pCarSpeed ? Car_Speed.Vel_Man.load() : buffer.pCarSpeed->Value.load();
@@ -247,7 +244,7 @@ static void begin_Pass() {
 
 void ctrl_CmdStruct_BeforeAccel() {
     if (wait_BreakPoint()) return;
-    if (current().NbAns_Waited != 0) {
+    if (running_Pass().NbAns_Waited != 0) {
         wait_Answers();
         return;
     }
@@ -280,10 +277,10 @@ void manage_HandOver() {
     const bool Next = CmdManage.READ_NextIndex >= 0;
     if (McState.WaitNextBuffer && Next && (McState.CarMvt == CAR_MVT_STOP || McState.Decel_OtherSide)) {
         McState.WaitNextBuffer = 0;
-        current().DirIndexMask ? manage_CarDecel_InitSide(nullptr) : manage_CarDecel_OtherSide(nullptr);
+        running_Pass().DirIndexMask ? manage_CarDecel_InitSide(nullptr) : manage_CarDecel_OtherSide(nullptr);
     }
     if (McState.WaitNextBuffer && !Next && !Work.RunCalc && !McState.Decel_Reversal && is_Car_Moving() &&
-        current().DirIndexMask) {
+        running_Pass().DirIndexMask) {
         // Stopped while it ran on for a late pass: none will come, the carriage parks.
         McState.WaitNextBuffer = 0;
         McState.Decel_OtherSide = 0;
@@ -291,7 +288,7 @@ void manage_HandOver() {
     }
     if (McState.WaitExtend && Next) send_Cmd_setDir(nullptr);
     if (McState.WaitAccel && Next) ctrl_CmdStruct_BeforeAccel();
-    if (McState.WaitEvent2Accel && current().NbAns_BeforeAccel == 0) {
+    if (McState.WaitEvent2Accel && running_Pass().NbAns_BeforeAccel == 0) {
         start_Carriage();
         McState.WaitEvent2Accel = 0;
     }
@@ -304,8 +301,8 @@ i32 send_NextCmdStruct(T_CmdEntry*) {
 }
 
 i32 dec_CmdStruct_NbAns_BeforeAccel(T_CmdEntry*) {
-    my_assert_Text(current().NbAns_BeforeAccel != 0,
+    my_assert_Text(running_Pass().NbAns_BeforeAccel != 0,
                    "CmdStruct[CmdManage.READ_CurrentIndex].NbAns_BeforeAccel != 0");
-    --current().NbAns_BeforeAccel;
+    --running_Pass().NbAns_BeforeAccel;
     return 0;
 }

@@ -22,11 +22,6 @@ static u32 get_CanId(const T_Selector& selector) {
     return 0;
 }
 
-static void put_Word(u8* p, i32 Value) {
-    p[0] = static_cast<u8>(Value >> 8);
-    p[1] = static_cast<u8>(Value);
-}
-
 static i32 get_NbSelectors() { return Sel_All.NbSelectors + Sel_All.NbSelectors_p; }
 
 static i32 init_Transfer() { // most selections of a pass

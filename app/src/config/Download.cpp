@@ -4,6 +4,7 @@
 #include "comm/Component_Static.h"
 #include "comm/MT_Conf.h"
 #include "comm/MT_Generic_Out.h"
+#include "comm/Messages.h"
 #include "comm/MsgPools.h"
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
@@ -57,12 +58,6 @@ static std::vector<T_BoardMnemoEntry> board_Kinds() {
 constexpr i32 SEL_TIME_SPUP = 7, SEL_TIME_OFF = 8;
 static constexpr ParamKind GEN_KINDS[NB_PARAM_GEN_DEF] = {PARAM_BYTE, PARAM_BYTE,      PARAM_WORD, PARAM_WORD,
                                                           PARAM_BYTE, PARAM_COMPONENT, PARAM_WORD};
-
-static i32 put_Word(u8* pOut, i32 Value) {
-    pOut[0] = static_cast<u8>(Value >> 8);
-    pOut[1] = static_cast<u8>(Value);
-    return 2;
-}
 
 // An attribute of the markup at the cursor. Bytes written.
 static i32 read_Value(u8* pOut, const char* Name, ParamKind Kind) {

@@ -1,5 +1,6 @@
 #include "config/Ramps.h"
 #include "Log.h"
+#include "comm/Messages.h"
 #include "config/Components.h"
 #include "records/Work.h"
 #include <cstdio>
@@ -8,11 +9,6 @@
 namespace {
 constexpr i32 MAX_STEPS = 190; // fill the block
 constexpr u8 MAX_SHAPE_STEPS = 10;
-
-void put_Word(u8* bytes, u16 value) {
-    bytes[0] = static_cast<u8>(value >> 8);
-    bytes[1] = static_cast<u8>(value);
-}
 
 i32 read_Word(const char* Name, u8* bytes) {
     u16 value = 0;

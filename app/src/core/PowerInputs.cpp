@@ -63,10 +63,12 @@ static i32 stop_Machine_Auto(u32) {
     return 0;
 }
 
-void disp_SupplyFault() {
-    if (pending_Stop == -1) return;
+static void tell_SupplyFault() {
     disp_Alarm(7);
     disp_Comment(220);
+}
+void disp_SupplyFault() {
+    if (pending_Stop != -1) tell_SupplyFault();
 }
 
 i32 manage_AlimCtrl_Static(u64, u16, u16 state, T_MsgRecord*) {
@@ -74,8 +76,7 @@ i32 manage_AlimCtrl_Static(u64, u16, u16 state, T_MsgRecord*) {
     if (!power) {
         const bool battery = get_SavedPanel_State() == 1 || get_RunBattery_Activated();
         start_Delay(pending_Stop, battery ? STOP_DELAY_BATTERY : STOP_DELAY, stop_Machine_Auto);
-        disp_Alarm(7);
-        disp_Comment(220);
+        tell_SupplyFault();
     } else if (McState.Run == 1) {
         cancel_Delay(pending_Stop);
         clear_Alarm();

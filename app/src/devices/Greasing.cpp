@@ -80,7 +80,7 @@ void calc_Greasing(T_CmdEntry**) {
     ++pass.NbAns_BeforeAccel;
     T_CmdEntry* command = nullptr;
     for (u16 component : {GREASING_FRONT, GREASING_BACK}) {
-        command = cmd_setOut(buffer, Component[component].Mask, ANSWER_WANTED, component, POS_NOW, 1, 0);
+        command = cmd_Out(buffer, component, 1, ANSWER_WANTED);
         chain_Cmd(&pass.pCmdAccel, &pass.pCmdAccel_Curr, command);
     }
     command->pFn_AnsOK = set_DelayedAction_Greasing;

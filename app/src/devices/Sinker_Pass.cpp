@@ -111,11 +111,6 @@ void calc_Intro_With_Sinker() {
     }
 }
 
-static T_CmdEntry* watch(i32 buffer, u16 input, i32 position, u8 level) {
-    return cmd_EnableErr_In(buffer, Component[input].Mask, ANSWER_WANTED, input, static_cast<u16>(position),
-                            level, 0);
-}
-
 // While the outputs switch a sinker's state is unknown; it is known again when the watch of its input is
 // armed.
 static void switch_System(T_CmdEntry** tail, i32 system, i32 at, i16 control, const T_Sinker_Out& out) {
@@ -139,7 +134,8 @@ static void switch_System(T_CmdEntry** tail, i32 system, i32 at, i16 control, co
                                             i == 0 ? out.RL[bed] : out.LR[bed], 0));
         }
         if (watched && control != NOWHERE)
-            append_Cmd(tail, watch(buffer, input, control, out.State[bed] == SINKER_OFF));
+            append_Cmd(tail, cmd_Watch(buffer, input, out.State[bed] == SINKER_OFF, 0, ANSWER_WANTED,
+                                       static_cast<u16>(control)));
         if (*tail != before) (*tail)->pFn_AnsOK = HANDLERS[out.State[bed]];
     }
 }
@@ -233,7 +229,8 @@ void cmd_Sinker_mvt(T_CmdEntry** tail, i32 system) {
     for (i32 bed = 0; bed < 2; bed++) {
         const u16 input = Sinker.ID_St_Ctrl[2 * system + bed];
         if (on.State[bed] != SINKER_OFF || !is_Sinker_Sec_With() || !component_exists(input)) continue;
-        append_Cmd(tail, watch(CmdManage.CALC_CurrentIndex, input, POS_REVERSAL + 1, 1));
+        append_Cmd(tail,
+                   cmd_Watch(CmdManage.CALC_CurrentIndex, input, 1, 0, ANSWER_WANTED, after_Reversal(1)));
         (*tail)->pFn_AnsErr = manage_Sinker_Invalid_State;
     }
     if (code == 0 || !is_System_CALC_with_Sel(system)) return;

@@ -3,6 +3,7 @@
 // Every cam is set a little after the reversal, one after the other; later in the pass its control input is
 // watched for the position it should have. Positions are 16-bit carriage counts, N counts a needle.
 #include "Log.h"
+#include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "comm/MT_Errors.h"
 #include "comm/MT_Generic_Out.h"
@@ -23,8 +24,7 @@
 #include <initializer_list>
 
 static T_CmdEntry* watch_Input(i32 buffer, u16 input, u16 position, u8 value) {
-    T_CmdEntry* command =
-        cmd_EnableErr_In(buffer, Component[input].Mask, ANSWER_WANTED, input, position, value ^ 1, 0);
+    T_CmdEntry* command = cmd_Watch(buffer, input, value ^ 1, 0, ANSWER_WANTED, position);
     command->pFn_AnsOK = value ? manage_SystCams_Ctrl_Out : manage_SystCams_Ctrl_In;
     return command;
 }

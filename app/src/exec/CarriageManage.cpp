@@ -276,7 +276,7 @@ static void send_Cams_In() {
             if (Cam < SystCams.Nb && component_exists(SystCams.ID_St_Ctrl[Cam])) {
                 const u16 Input = SystCams.ID_St_Ctrl[Cam];
                 chain.add(cmd_DisableErr(Build, boards_of(Input), 0, Input, POS_NOW));
-                SystCams.State[Cam] = 255;
+                SystCams.State[Cam] = NOT_KNOWN;
             }
             chain.add(cmd_Out(Build, ID_St, 0));
         }

@@ -5,7 +5,6 @@
 #include "comm/CmdLock.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
-#include "comm/DelayedActions.h"
 #include "comm/HandOver.h"
 #include "comm/MT_Generic_Event.h"
 #include "comm/MT_Generic_Out.h"
@@ -17,6 +16,7 @@
 #include "devices/Buzzer.h"
 #include "devices/Clean.h"
 #include "devices/Comb.h"
+#include "devices/Device.h"
 #include "devices/Greasing.h"
 #include "devices/Relay_Z.h"
 #include "devices/Sinker.h"
@@ -28,6 +28,7 @@
 #include "exec/CarriageManage.h"
 #include "exec/CarriageSecurity.h"
 #include "exec/Executer.h"
+#include "exec/TakeDownPull.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/HMI_v1.h"
 #include "network/Network.h"
@@ -154,7 +155,7 @@ static void save_Guide_Motors() {
     disp_Comment(690);
     for (i32 i = 0;; i++) {
         if (state.Process == 0) {
-            del_DelayedAction(state.idxDelayedAction.exchange(-1));
+            cancel_Delay(state.idxDelayedAction);
             save_YarnGuides_Mot_State();
             if (state.Process == 0) break;
         }
@@ -260,13 +261,12 @@ void manage_Work_End() {
     stop_IdleMode();
     CmdManage.CALC_CurrentIndex = 0;
 
-    del_DelayedAction(TkDw_Up.idxDelayedAction.exchange(-1));
-    TkDw_Up.Tir_On = 0;
+    cancel_Tir();
     rm_Other_Delayed_Comb_Mvt();
     rm_Other_Timeout_Comb_Mvt();
     send_DisabledError_All(Broadcast[CAN_A].Mask);
     if (YG_All.With_Motor && YG_All.Enable) {
-        del_DelayedAction(YG_All.Mot.State.idxDelayedAction.exchange(-1));
+        cancel_Delay(YG_All.Mot.State.idxDelayedAction);
         YG_All.Mot.State.Process = 0;
     }
 

@@ -87,7 +87,8 @@ static void send_Timings() {
     if (!boards) return;
     my_assert(!Work.RunCalc);
     const auto conf = [&](i32 buffer, u16 id, u16 value) {
-        const u8 bytes[2] = {static_cast<u8>(value >> 8), static_cast<u8>(value)};
+        u8 bytes[2];
+        put_Word(bytes, value);
         return cmd_setConf(buffer, boards, id, bytes, 2);
     };
     const i32 status = exchange_Static(5000000, [&](i32 buffer) {
