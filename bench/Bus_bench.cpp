@@ -1,9 +1,9 @@
 // From a frame of a board to the end of the handler that it sets off. The bus carries under 8000 frames a
 // second.
+#include "carriage/Matching.h"
 #include "comm/CanFraming.h"
 #include "comm/CmdBuffers.h"
 #include "comm/MT_Generic_Out.h"
-#include "comm/Matching.h"
 #include "comm/MsgPools.h"
 #include "config/Vocabulary.h"
 #include "records/Bus.h"

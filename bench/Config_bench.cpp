@@ -6,7 +6,7 @@
 #include "config/Machine.h"
 #include "config/NeedleBed.h"
 #include "config/Systems.h"
-#include "core/BusTables.h"
+#include "start/BusTables.h"
 #include <benchmark/benchmark.h>
 
 static void LoadConfig(benchmark::State& state) {

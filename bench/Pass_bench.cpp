@@ -1,8 +1,6 @@
 // Calculating a pass of the widest machine: 1350 needles, three systems, both beds. At most 0.5 ms, and
 // nothing is allocated. Run it in a machine's file system: simulator/enter --new benchmarks
 #include "comm/CmdBuffers.h"
-#include "core/BusTables.h"
-#include "core/Start.h"
 #include "exec/Executer.h"
 #include "exec/Knit.h"
 #include "program/Cursor.h"
@@ -13,6 +11,8 @@
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Racking.h"
+#include "start/BusTables.h"
+#include "start/Start.h"
 #include <benchmark/benchmark.h>
 #include <cstdlib>
 

@@ -1,5 +1,5 @@
 // A large program: 19 sequences of 1000 passes each, every pass with selections, stitches and directives.
-#include "devices/YarnGuides.h"
+#include "devices/yarn/YarnGuides.h"
 #include "program/Cursor.h"
 #include "program/Load.h"
 #include "program/PassCoding.h"

@@ -1,6 +1,6 @@
 #include "Knitting.h"
 #include "RamFile.h"
-#include "devices/YarnGuides.h"
+#include "devices/yarn/YarnGuides.h"
 #include "program/Cursor.h"
 #include "program/Image.h"
 #include "program/Load.h"

@@ -1,5 +1,6 @@
 // Exchanges with the boards, events and delayed actions, with the bus reader at work.
 #include "Bus.h"
+#include "carriage/Alarms.h"
 #include "comm/CanFraming.h"
 #include "comm/CmdNow.h"
 #include "comm/MT_Errors.h"
@@ -8,7 +9,6 @@
 #include "comm/MT_Generic_Out.h"
 #include "comm/StaticExchange.h"
 #include "config/Vocabulary.h"
-#include "core/Alarms.h"
 #include "machine/Machine_Fixture.h"
 #include "records/Alarms.h"
 #include <cstdlib>

@@ -1,6 +1,7 @@
 // What the message builders write, byte for byte.
 #include "comm/CanDecode.h"
 #include "comm/CmdBuffers.h"
+#include "comm/Download.h"
 #include "comm/MT_BoardState.h"
 #include "comm/MT_Conf.h"
 #include "comm/MT_Errors.h"
@@ -11,13 +12,12 @@
 #include "comm/MT_Selection_Based.h"
 #include "comm/MT_Specific_Carriage.h"
 #include "comm/MsgPools.h"
-#include "config/Download.h"
 #include "config/Vocabulary.h"
-#include "core/Start.h"
 #include "records/Machine.h"
 #include "records/Racking.h"
 #include "records/Sample.h"
 #include "records/YarnGuides.h"
+#include "start/Start.h"
 #include <cstring>
 #include <functional>
 #include <gtest/gtest.h>

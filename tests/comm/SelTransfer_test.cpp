@@ -1,8 +1,8 @@
 // Needle selections as the carriage boards get them.
 #include "comm/BusLog.h"
-#include "comm/SelTransfer.h"
 #include "config/Vocabulary.h"
 #include "exec/Executer.h"
+#include "exec/SelTransfer.h"
 #include "machine/Machine_Fixture.h"
 #include "records/Racking.h"
 

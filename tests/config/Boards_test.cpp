@@ -4,9 +4,9 @@
 #include "config/Components.h"
 #include "config/Ramps.h"
 #include "config/Slaves.h"
-#include "core/BusTables.h"
-#include "core/LoaderFiles.h"
 #include "records/Work.h"
+#include "start/BusTables.h"
+#include "start/LoaderFiles.h"
 
 namespace {
 std::string def(const char* attributes) { return std::string("  <Def ") + attributes + "/>\n"; }

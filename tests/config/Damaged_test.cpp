@@ -2,16 +2,16 @@
 // or the orderly end of a broken invariant, never more.
 //     FUZZ_RUNS=100000 simulator/enter --new build/asan/bin/test_config --gtest_filter=Damaged.*
 #include "Fixture.h"
+#include "carriage/Security.h"
 #include "config/Carriage.h"
 #include "config/Components.h"
 #include "config/Machine.h"
 #include "config/NeedleBed.h"
 #include "config/Ramps.h"
 #include "config/Sample.h"
-#include "config/Security.h"
 #include "config/Slaves.h"
 #include "config/Systems.h"
-#include "core/BusTables.h"
+#include "start/BusTables.h"
 #include <random>
 
 namespace {

@@ -1,11 +1,11 @@
 #include "Log.h"
 #include "RamFile.h"
 #include "config/ConfigFile.h"
-#include "core/ApplFiles.h"
 #include "core/Fixture.h"
-#include "core/LoaderFiles.h"
 #include "records/Bus.h"
 #include "records/Screen.h"
+#include "start/ApplFiles.h"
+#include "start/LoaderFiles.h"
 #include <cstdlib>
 #include <cstring>
 #include <gtest/gtest.h>

@@ -1,11 +1,7 @@
 // The operator's way through device menu and browser, played by keys on a screen that nobody sees.
 #include "Files.h"
 #include "Process.h"
-#include "core/Binding.h"
-#include "core/Browser.h"
 #include "core/Fixture.h"
-#include "core/LoadFile.h"
-#include "core/Start.h"
 #include "core/Typing.h"
 #include "gui/sgr2dfb.h"
 #include "hmi/HMI_Busy.h"
@@ -14,6 +10,10 @@
 #include "records/Machine.h"
 #include "records/Package.h"
 #include "records/Sample.h"
+#include "screens/production/Browser.h"
+#include "screens/production/LoadFile.h"
+#include "start/Binding.h"
+#include "start/Start.h"
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>

@@ -1,7 +1,7 @@
 // Starts of the program itself that end before it needs a screen.
 #include "Process.h"
-#include "core/Application.h"
 #include "core/Fixture.h"
+#include "start/Application.h"
 #include <gtest/gtest.h>
 #include <thread>
 #include <unistd.h>

@@ -1,6 +1,6 @@
 #pragma once
 // The operator's keys: `get_Keycode = type_Key`.
-#include "hmi/Keycode.h"
+#include "gui/Keycode.h"
 #include <chrono>
 #include <deque>
 #include <thread>

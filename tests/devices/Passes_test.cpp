@@ -3,9 +3,9 @@
 #include "comm/Messages.h"
 #include "devices/Clean.h"
 #include "devices/Relay_Z.h"
-#include "devices/Sinker.h"
-#include "devices/Stitch.h"
-#include "devices/SystCams.h"
+#include "devices/knitting/Sinker.h"
+#include "devices/knitting/Stitch.h"
+#include "devices/knitting/SystCams.h"
 #include "records/Fabric.h"
 #include "records/Params.h"
 #include <gtest/gtest.h>

@@ -2,8 +2,8 @@
 #include "Pass.h"
 #include "config/Settings.h"
 #include "devices/Buzzer.h"
-#include "devices/Sinker.h"
-#include "devices/SystCams.h"
+#include "devices/knitting/Sinker.h"
+#include "devices/knitting/SystCams.h"
 #include "records/Knitting.h"
 #include <fstream>
 #include <gtest/gtest.h>

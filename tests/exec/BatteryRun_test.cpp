@@ -1,5 +1,5 @@
 // The saved panel: what was written comes back, and nothing damaged is taken for a panel.
-#include "exec/BatteryRun.h"
+#include "carriage/BatteryRun.h"
 #include "records/Machine.h"
 #include "records/Sample.h"
 #include "records/Work.h"

@@ -1,8 +1,8 @@
 // Settings of the racking motor and of the needle selectors.
 #include "../config/Fixture.h"
+#include "carriage/Rack.h"
 #include "config/Vocabulary.h"
-#include "exec/Rack.h"
-#include "exec/Selections.h"
+#include "devices/knitting/Selections.h"
 #include "records/Bus.h"
 #include "records/Machine.h"
 #include "records/Racking.h"

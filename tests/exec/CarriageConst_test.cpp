@@ -1,5 +1,5 @@
+#include "carriage/CarriageConst.h"
 #include "config/Vocabulary.h"
-#include "exec/CarriageConst.h"
 #include "machine/Machine_Fixture.h"
 #include "records/Package.h"
 #include "records/Work.h"

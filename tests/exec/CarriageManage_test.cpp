@@ -1,12 +1,12 @@
 // The carriage's decisions near the end of a pass: the handlers are called by hand, the bus log tells what
 // they sent.
+#include "carriage/Alarms.h"
+#include "carriage/CarriageManage.h"
+#include "carriage/CarriageSecurity.h"
 #include "comm/BusLog.h"
 #include "comm/CmdLock.h"
 #include "config/Vocabulary.h"
-#include "core/Alarms.h"
 #include "devices/Device.h"
-#include "exec/CarriageManage.h"
-#include "exec/CarriageSecurity.h"
 #include "machine/Machine_Fixture.h"
 #include "records/Alarms.h"
 #include "records/Fabric.h"

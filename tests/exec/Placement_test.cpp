@@ -1,7 +1,7 @@
 #include "../program/Fixture.h"
-#include "exec/Cut.h"
-#include "exec/PassSel.h"
-#include "exec/Placement.h"
+#include "devices/knitting/PassSel.h"
+#include "program/Cut.h"
+#include "program/Placement.h"
 #include "records/Racking.h"
 #include <array>
 

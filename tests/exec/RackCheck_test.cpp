@@ -1,9 +1,9 @@
 // Racking check: which measurements a pass gets, and what its answers lead to.
+#include "carriage/Alarms.h"
 #include "comm/CmdBuffers.h"
 #include "comm/MsgPools.h"
 #include "config/Vocabulary.h"
-#include "core/Alarms.h"
-#include "exec/Selections.h"
+#include "devices/knitting/Selections.h"
 #include "records/Bus.h"
 #include "records/Machine.h"
 #include "records/Racking.h"

@@ -1,7 +1,7 @@
 // Every dialog, opened on a screen and answered by touches and keys.
-#include "core/Alarms.h"
+#include "carriage/Alarms.h"
+#include "gui/Keycode.h"
 #include "gui/Operator.h"
-#include "hmi/Keycode.h"
 #include "records/Alarms.h"
 #include "records/McState.h"
 #include <gtest/gtest.h>

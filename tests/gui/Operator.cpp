@@ -1,9 +1,9 @@
 #include "gui/Operator.h"
 #include "Process.h"
-#include "core/Binding.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "records/McState.h"
+#include "start/Binding.h"
 #include <chrono>
 #include <csignal>
 #include <cstdlib>

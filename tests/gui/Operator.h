@@ -3,7 +3,7 @@
 //
 // Dialogs wait for keys on the calling thread, so the operator lives in the key poll: when nothing has come
 // in for a while, he does the next thing of his list, and goes on once the program has seen it.
-#include "gui/DFB_Modal.h"
+#include "hmi/DFB_Modal.h"
 #include <functional>
 #include <string>
 #include <vector>

@@ -1,11 +1,11 @@
 // The open screen: keys and touches, buttons, drawing, the small widgets.
 #include "gui/DFB_Image.h"
 #include "gui/Draw.h"
+#include "gui/Keycode.h"
 #include "gui/Operator.h"
-#include "hmi/HMI.h"
-#include "hmi/HMI_Icons.h"
 #include "hmi/HMI_v0.h"
-#include "hmi/Keycode.h"
+#include "screens/HMI.h"
+#include "screens/HMI_Icons.h"
 #include <gtest/gtest.h>
 
 using Keys = std::vector<u16>;

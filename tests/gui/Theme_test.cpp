@@ -1,8 +1,8 @@
 #include "Files.h"
 #include "Platform.h"
 #include "gui/DFB_Image.h"
-#include "gui/DFB_Modal.h"
-#include "hmi/Keycode.h"
+#include "gui/Keycode.h"
+#include "hmi/DFB_Modal.h"
 #include <cstdio>
 #include <cstring>
 #include <gtest/gtest.h>

@@ -1,11 +1,11 @@
 #include "Fixture.h"
 #include "Log.h"
 #include "gui/utf8.h"
-#include "hmi/HMI_Header.h"
 #include "hmi/HMI_Param.h"
 #include "records/Adapt.h"
 #include "records/Bus.h"
 #include "records/Sample.h"
+#include "screens/HMI_Header.h"
 #include <cstring>
 
 static std::string behind(i32 alarm) { // what stands behind the alarm's own text

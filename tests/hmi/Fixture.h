@@ -1,10 +1,10 @@
 #pragma once
 // The machine's texts, and an operator who types what a test gives him.
-#include "core/Binding.h"
+#include "gui/Keycode.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
-#include "hmi/Keycode.h"
 #include "records/McState.h"
+#include "start/Binding.h"
 #include <deque>
 #include <fstream>
 #include <gtest/gtest.h>

@@ -3,11 +3,11 @@
 #include "Fixture.h"
 #include "comm/MsgPools.h"
 #include "config/ConfigFile.h"
-#include "hmi/HMI_Const.h"
-#include "hmi/InterfacesInternal.h"
-#include "hmi/InterfacesTtys.h"
 #include "records/Alarms.h"
 #include "records/Bus.h"
+#include "screens/InterfacesInternal.h"
+#include "screens/InterfacesTtys.h"
+#include "screens/service/HMI_Const.h"
 #include <cstring>
 #include <fcntl.h>
 #include <poll.h>

@@ -1,13 +1,13 @@
 // The operator walks through the menus with the real screens: where he stands after his last key.
 #include "Clock.h"
 #include "Fixture.h"
-#include "hmi/HMI.h"
 #include "hmi/HMI_Busy.h"
-#include "hmi/HMI_Dispatch.h"
-#include "hmi/HMI_Icons.h"
-#include "hmi/HMI_Run.h"
 #include "records/Work.h"
 #include "records/YarnGuides.h"
+#include "screens/HMI.h"
+#include "screens/HMI_Dispatch.h"
+#include "screens/HMI_Icons.h"
+#include "screens/run/HMI_Run.h"
 #include <cstring>
 #include <thread>
 #include <vector>

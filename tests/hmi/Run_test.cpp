@@ -1,16 +1,16 @@
 // Stop requests, the information panel and parameters that change while the machine knits.
 #include "Fixture.h"
 #include "exec/Executer.h"
-#include "hmi/HMI_Run.h"
-#include "hmi/HMI_RunInfo.h"
-#include "hmi/HMI_RunParams.h"
-#include "hmi/HMI_Stop.h"
 #include "records/CmdStruct.h"
 #include "records/Machine.h"
 #include "records/Package.h"
 #include "records/RamFile.h"
 #include "records/Sample.h"
 #include "records/Work.h"
+#include "screens/HMI_Stop.h"
+#include "screens/run/HMI_Run.h"
+#include "screens/run/HMI_RunInfo.h"
+#include "screens/run/HMI_RunParams.h"
 #include <cstring>
 
 TEST_F(Hmi, StopWindowAsksForStops) {

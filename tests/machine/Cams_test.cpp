@@ -2,11 +2,11 @@
 // when one of them fails.
 #include "comm/Component_Static.h"
 #include "devices/Buzzer.h"
-#include "devices/Sinker.h"
-#include "devices/Stitch.h"
-#include "devices/SystCams.h"
+#include "devices/knitting/Sinker.h"
+#include "devices/knitting/Stitch.h"
+#include "devices/knitting/SystCams.h"
 #include "machine/Machine_Fixture.h"
-#include "screens/Service.h"
+#include "screens/service/Service.h"
 
 // Which cams of a bed are out, by their numbers.
 struct T_Beds {

@@ -1,7 +1,7 @@
 // The run without a program: the carriage to and fro, on the simulated machine, without screen.
+#include "carriage/CarriageRepos.h"
 #include "comm/CmdNow.h"
 #include "comm/MT_Generic_Out.h"
-#include "exec/CarriageRepos.h"
 #include "machine/Machine_Fixture.h"
 #include <thread>
 

@@ -1,6 +1,6 @@
 #pragma once
 // The machine of the room as far as programs know it: model 40, 2 systems, 8 right and 8 left guides.
-#include "devices/YarnGuides.h"
+#include "devices/yarn/YarnGuides.h"
 #include "program/Image.h"
 #include "program/Load.h"
 #include "program/MDP.h"

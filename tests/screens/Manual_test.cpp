@@ -2,14 +2,14 @@
 #include "machine/Machine_Fixture.h"
 
 #include "config/Vocabulary.h"
-#include "core/Binding.h"
+#include "devices/hmi_Manual.h"
+#include "gui/Keycode.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
-#include "hmi/Keycode.h"
 #include "records/Machine.h"
 #include "records/YarnDevices.h"
 #include "records/YarnGuides.h"
-#include "screens/hmi_Manual.h"
+#include "start/Binding.h"
 #include <vector>
 
 static std::vector<u16> keys;

@@ -1,15 +1,15 @@
 // What the pictures of the running screen and of the control pages show, and what a touch on them does.
 #include "config/Vocabulary.h"
-#include "hmi/HMI_RunInfo.h"
+#include "hmi/Slots.h"
 #include "records/CmdStruct.h"
 #include "records/Knitting.h"
 #include "records/Package.h"
-#include "screens/BeforeKnit.h"
 #include "screens/Fixture.h"
-#include "screens/Gauges.h"
-#include "screens/NeedleBedPicture.h"
-#include "screens/Running.h"
-#include "screens/Slots.h"
+#include "screens/run/BeforeKnit.h"
+#include "screens/run/Gauges.h"
+#include "screens/run/HMI_RunInfo.h"
+#include "screens/run/NeedleBedPicture.h"
+#include "screens/run/Running.h"
 
 static i32 nb_Free() {
     i32 nb = 0;

@@ -3,13 +3,13 @@
 #include "comm/Component_Static.h"
 #include "comm/MsgPools.h"
 #include "config/Components.h"
-#include "core/Binding.h"
+#include "gui/Keycode.h"
 #include "gui/sgr2dfb.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_v0.h"
-#include "hmi/Keycode.h"
 #include "records/Machine.h"
 #include "records/McState.h"
+#include "start/Binding.h"
 #include <cstdio>
 #include <cstring>
 #include <unistd.h>

@@ -1,19 +1,19 @@
 #include "comm/Component_Static.h"
 #include "Log.h"
+#include "carriage/Alarms.h"
+#include "carriage/PowerInputs.h"
 #include "comm/MT_Errors.h"
 #include "comm/MT_Generic_In.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/MsgPools.h"
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
-#include "core/Alarms.h"
-#include "core/PowerInputs.h"
 #include "devices/Device.h"
 #include "records/Alarms.h"
 #include "records/Knitting.h"
 #include "records/Racking.h"
 #include "records/YarnDevices.h"
-#include "screens/Service.h"
+#include "screens/service/Service.h"
 
 static constexpr u32 READ = 100000, SWITCH = 1000000, ASK_MOTOR = 5000000, TRAVEL = 30000000; // time-outs, us
 

@@ -1,9 +1,9 @@
 #include "comm/MT_Generic_Out.h"
 #include "Log.h"
-#include "config/Download.h"
+#include "carriage/CarriageManage.h"
+#include "comm/Download.h"
 #include "config/Vocabulary.h"
-#include "devices/YarnGuides.h"
-#include "exec/CarriageManage.h"
+#include "devices/yarn/YarnGuides.h"
 #include "records/CmdStruct.h"
 
 // The board's own number of a logical ramp, 255 when it knows none.

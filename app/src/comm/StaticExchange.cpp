@@ -1,10 +1,10 @@
 #include "comm/StaticExchange.h"
 #include "Clock.h"
 #include "Log.h"
+#include "carriage/Reader.h"
 #include "comm/CmdLock.h"
 #include "comm/MT_Generic_Manage.h"
 #include "comm/MsgPools.h"
-#include "comm/Reader.h"
 #include "records/Bus.h"
 #include <algorithm>
 #include <cstring>

@@ -2,10 +2,9 @@
 #include "Files.h"
 #include "Log.h"
 #include "config/Settings.h"
-#include "core/LoadFile.h"
-#include "devices/Comb.h"
-#include "devices/Sinker.h"
-#include "devices/YarnGuides.h"
+#include "devices/fabric/Comb.h"
+#include "devices/knitting/Sinker.h"
+#include "devices/yarn/YarnGuides.h"
 #include "hmi/HMI_v1.h"
 #include "network/Network.h"
 #include "program/Load.h"
@@ -15,7 +14,8 @@
 #include "records/Package.h"
 #include "records/Params.h"
 #include "records/Work.h"
-#include "screens/Production.h"
+#include "screens/production/LoadFile.h"
+#include "screens/production/Production.h"
 #include <cstdio>
 #include <cstring>
 #include <string>

@@ -3,9 +3,9 @@
 #include "comm/CanLink.h"
 #include "config/Components.h"
 #include "config/Settings.h"
-#include "core/BusTables.h"
-#include "core/LoaderFiles.h"
 #include "records/Work.h"
+#include "start/BusTables.h"
+#include "start/LoaderFiles.h"
 #include <cstdio>
 #include <cstring>
 

@@ -4,11 +4,11 @@
 #include "Log.h"
 #include "config/Sample.h"
 #include "config/Settings.h"
-#include "core/Start.h"
-#include "core/Version.h"
+#include "config/Version.h"
 #include "records/Knitting.h"
 #include "records/Machine.h"
 #include "records/McState.h"
+#include "start/Start.h"
 #include <algorithm>
 #include <cstdio>
 #include <cstring>

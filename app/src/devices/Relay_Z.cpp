@@ -4,9 +4,9 @@
 #include "comm/Component_Static.h"
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
+#include "devices/Pictures.h"
 #include "records/Machine.h"
 #include "records/Work.h"
-#include "screens/Pictures.h"
 
 i32 init_Variables_Relay_Z() {
     Relay_Z.Enable = 0;

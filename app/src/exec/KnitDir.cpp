@@ -1,9 +1,10 @@
 #include "exec/KnitDir.h"
-#include "devices/Sinker.h"
-#include "devices/YarnFeeder.h"
-#include "devices/YarnGuides.h"
-#include "exec/CarriageSecurity.h"
+#include "carriage/CarriageSecurity.h"
+#include "devices/knitting/Sinker.h"
+#include "devices/yarn/YarnFeeder.h"
+#include "devices/yarn/YarnGuides.h"
 #include "exec/KnitDir_Common.h"
+#include "exec/sequences/Sequences.h"
 #include "network/Network.h"
 #include "program/Image.h"
 #include "program/Load.h"
@@ -11,7 +12,6 @@
 #include "records/Fabric.h"
 #include "records/Work.h"
 #include "records/YarnDevices.h"
-#include "sequences/Sequences.h"
 #include <algorithm>
 #include <cstdlib>
 

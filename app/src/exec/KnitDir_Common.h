@@ -1,7 +1,7 @@
 #pragma once
 // What the directives of all families share; for KnitDir*.cpp only. Needles of a directive are the program's.
-#include "exec/PassSel.h"
-#include "exec/Placement.h"
+#include "devices/knitting/PassSel.h"
+#include "program/Placement.h"
 #include "records/CmdStruct.h"
 #include "records/Machine.h"
 #include "records/Sample.h"

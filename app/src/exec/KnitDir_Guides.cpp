@@ -5,14 +5,14 @@
 //    0..8   when system s passes the trigger needle        -9   before the pass         9  at its end
 //  -12..-10 and 10..12  the same for a guide that a cam guide carries: step after step, so that the two never
 //  lose each other.
-#include "batch/Batch.h"
-#include "core/Alarms.h"
-#include "devices/YarnGuides.h"
-#include "devices/YarnTraps.h"
-#include "exec/CarriageSecurity.h"
+#include "carriage/Alarms.h"
+#include "carriage/CarriageSecurity.h"
+#include "devices/yarn/YarnGuides.h"
+#include "devices/yarn/YarnTraps.h"
 #include "exec/Knit.h"
 #include "exec/KnitDir.h"
 #include "exec/KnitDir_Common.h"
+#include "exec/batch/Batch.h"
 #include "program/Load.h"
 #include "records/Work.h"
 #include "records/YarnDevices.h"

@@ -1,9 +1,9 @@
 #include "gui/DFB_Buttons.h"
 #include "Log.h"
 #include "gui/Draw.h"
+#include "gui/Keycode.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/Keycode.h"
 #include <cstdlib>
 #include <cstring>
 #include <sys/stat.h>

@@ -3,13 +3,13 @@
 #include "Log.h"
 #include "Platform.h"
 #include "Process.h"
-#include "devices/SystCams.h"
+#include "devices/knitting/SystCams.h"
 #include "gui/DFB_Buttons.h"
 #include "gui/DFB_Image.h"
-#include "gui/DFB_Modal.h"
 #include "gui/Draw.h"
 #include "gui/utf8.h"
-#include "hmi/HMI_Stop.h"
+#include "hmi/DFB_Modal.h"
+#include "screens/HMI_Stop.h"
 #include <cstdlib>
 #include <cstring>
 #include <malloc.h>

@@ -3,12 +3,12 @@
 #include "Files.h"
 #include "Process.h"
 #include "gui/DFB_Buttons.h"
-#include "gui/DFB_Modal.h"
 #include "gui/Draw.h"
-#include "hmi/HMI.h"
-#include "hmi/HMI_Stop.h"
-#include "hmi/Keycode.h"
+#include "gui/Keycode.h"
+#include "hmi/DFB_Modal.h"
 #include "records/McState.h"
+#include "screens/HMI.h"
+#include "screens/HMI_Stop.h"
 
 void push_Key_Fifo(u16 key) {
     if (_key_fifo_nb < KEY_FIFO_SIZE) _key_fifo[_key_fifo_nb++] = key;

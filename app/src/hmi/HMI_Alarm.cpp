@@ -3,10 +3,9 @@
 #include "Log.h"
 #include "comm/CmdBuffers.h"
 #include "config/Components.h"
-#include "devices/Stitch.h"
-#include "devices/YarnTraps.h"
+#include "devices/knitting/Stitch.h"
+#include "devices/yarn/YarnTraps.h"
 #include "gui/utf8.h"
-#include "hmi/HMI_Run.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "network/Network.h"
@@ -18,6 +17,7 @@
 #include "records/Sample.h"
 #include "records/YarnDevices.h"
 #include "records/YarnGuides.h"
+#include "screens/run/HMI_Run.h"
 #include <algorithm>
 #include <cstdarg>
 #include <cstring>

@@ -1,13 +1,13 @@
 #include "hmi/HMI_Menu.h"
 #include "Clock.h"
 #include "Log.h"
-#include "gui/DFB_Modal.h"
 #include "gui/Draw.h"
 #include "gui/utf8.h"
-#include "hmi/HMI.h"
+#include "hmi/DFB_Modal.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "records/McState.h"
+#include "screens/HMI.h"
 #include <algorithm>
 #include <cstring>
 

@@ -12,7 +12,7 @@
 //     free_GenericMenu(&menu_gen);
 //     return code;
 #include "Types.h"
-#include "hmi/Keycode.h"
+#include "gui/Keycode.h"
 #include <array>
 #include <vector>
 

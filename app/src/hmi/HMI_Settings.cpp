@@ -1,12 +1,12 @@
 #include "hmi/HMI_Settings.h"
 #include "gui/utf8.h"
-#include "hmi/HMI.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "records/McState.h"
 #include "records/Work.h"
-#include "screens/Service.h"
+#include "screens/HMI.h"
+#include "screens/service/Service.h"
 #include <cstdlib>
 
 T_PageLine line_Empty() {

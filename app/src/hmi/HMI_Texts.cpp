@@ -2,10 +2,10 @@
 #include "Files.h"
 #include "Log.h"
 #include "Process.h"
+#include "gui/Keycode.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_v0.h"
-#include "hmi/Keycode.h"
 #include "records/McState.h"
 #include <algorithm>
 #include <climits>

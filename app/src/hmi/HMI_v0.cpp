@@ -3,11 +3,11 @@
 #include "Files.h"
 #include "Log.h"
 #include "gui/DFB_Buttons.h"
-#include "gui/DFB_Modal.h"
+#include "gui/Keycode.h"
 #include "gui/utf8.h"
+#include "hmi/DFB_Modal.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/Keycode.h"
 #include <algorithm>
 #include <cstring>
 #include <ctime>

@@ -1,6 +1,6 @@
 // Batches and transitions are not built yet: neutral answers, so that the rest can run.
-#include "batch/Batch.h"
-#include "hmi/Keycode.h"
+#include "exec/batch/Batch.h"
+#include "gui/Keycode.h"
 #include "records/Sample.h"
 
 i32 open_PACK_Files() { return 0; }

@@ -1,8 +1,8 @@
 // Comb, take-down, load-up are not built yet: neutral answers, so that the rest can run.
-#include "devices/Comb.h"
-#include "devices/LoadUp.h"
-#include "devices/TakeDown.h"
-#include "hmi/Keycode.h"
+#include "devices/fabric/Comb.h"
+#include "devices/fabric/LoadUp.h"
+#include "devices/fabric/TakeDown.h"
+#include "gui/Keycode.h"
 #include "records/Machine.h"
 #include <algorithm>
 #include <cstring>

@@ -1,7 +1,7 @@
 // Start and end sequences are not built yet: neutral answers, so that the rest can run.
-#include "sequences/Sequences.h"
+#include "exec/sequences/Sequences.h"
 #include "exec/Knit.h"
-#include "hmi/Keycode.h"
+#include "gui/Keycode.h"
 #include "program/Image.h"
 
 i32 AutoStart(i32, u8*) { return 0; }

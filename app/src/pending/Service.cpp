@@ -1,7 +1,7 @@
 // Service and settings screens are not built yet: neutral answers, so that the rest can run.
-#include "screens/Service.h"
+#include "screens/service/Service.h"
+#include "gui/Keycode.h"
 #include "hmi/HMI_v0.h"
-#include "hmi/Keycode.h"
 #include "records/Alarms.h"
 #include "records/Machine.h"
 #include "records/Racking.h"

@@ -1,6 +1,6 @@
 // Yarn guides are not built yet: neutral answers, so that the rest can run.
-#include "devices/YarnGuides.h"
-#include "hmi/Keycode.h"
+#include "devices/yarn/YarnGuides.h"
+#include "gui/Keycode.h"
 #include "records/Machine.h"
 #include "records/Sample.h"
 #include <cstdio>

@@ -1,7 +1,7 @@
 // Yarn traps, pickers, feeders, brushes are not built yet: neutral answers, so that the rest can run.
-#include "devices/YarnTraps.h"
-#include "devices/YarnFeeder.h"
-#include "hmi/Keycode.h"
+#include "devices/yarn/YarnTraps.h"
+#include "devices/yarn/YarnFeeder.h"
+#include "gui/Keycode.h"
 #include "records/YarnDevices.h"
 #include <cstdlib>
 

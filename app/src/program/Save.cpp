@@ -2,8 +2,7 @@
 #include "Files.h"
 #include "Log.h"
 #include "RamFile.h"
-#include "batch/Batch.h"
-#include "core/LoadFile.h"
+#include "exec/batch/Batch.h"
 #include "hmi/HMI_v1.h"
 #include "program/Load.h"
 #include "program/MDP.h"
@@ -14,6 +13,7 @@
 #include "records/Package.h"
 #include "records/Racking.h"
 #include "records/Sample.h"
+#include "screens/production/LoadFile.h"
 #include <cstdio>
 #include <cstdlib>
 #include <string>

@@ -1,0 +1,481 @@
+// The table below holds, for every alarm in order of priority, how it is shown and what its acknowledgement
+// sets off. One lock, the drawing lock, covers the table, the choice and the showing: all of them end in the
+// alarm line.
+#include "carriage/Alarms.h"
+#include "Log.h"
+#include "carriage/CarriageButtons.h"
+#include "carriage/CarriageSecurity.h"
+#include "carriage/PowerInputs.h"
+#include "comm/CmdNow.h"
+#include "comm/MT_Errors.h"
+#include "comm/MT_Generic_Out.h"
+#include "config/Vocabulary.h"
+#include "devices/Buzzer.h"
+#include "devices/Device.h"
+#include "devices/knitting/Sinker.h"
+#include "devices/knitting/SystCams.h"
+#include "devices/yarn/YarnTraps.h"
+#include "exec/Executer.h"
+#include "gui/Keycode.h"
+#include "gui/sgr2dfb.h"
+#include "hmi/HMI_Alarm.h"
+#include "network/Network.h"
+#include "records/Bus.h"
+#include "records/Fabric.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include "records/YarnDevices.h"
+#include "records/YarnGuides.h"
+#include "screens/service/Service.h"
+#include "start/Assert.h"
+#include <sched.h>
+
+// ---- The table
+enum T_Rearm : u8 {
+    REARM_NONE,
+    REARM_BUTTONS,  // the MAN and AUTO buttons are watched again
+    REARM_SECURITY, // the safety inputs of the run too
+    REARM_CAMS,     // the control inputs of the cams, then the buttons
+    REARM_SINKERS,
+    REARM_ALL,     // after an error of unknown kind
+    REARM_BOARDS,  // the boards forget their internal errors
+    REARM_SUPPLY,  // power on again, supply fault watched
+    REARM_WARNING, // the supply warning is no longer watched
+    STOP_RUN       // the work ends
+};
+enum : u8 {
+    PASSING = 1,    // does not wait for an acknowledgement
+    KEEPS_LINE = 2, // who raised it has written the alarm line already
+    BY_MAN = 4      // the MAN button acknowledges it too
+};
+
+struct T_AlarmRow {
+    u8 Type;
+    u16 ID;
+    void (*Show)(i32 row, i32 text); // null = nothing more is shown
+    i16 Text;                        // alarm text
+    T_Rearm Rearm;
+    u8 How = 0;
+};
+
+static void show_Text(i32, i32 text) { disp_Alarm(text); }
+static void show_Board(i32 row, i32 text) { disp_Alarm_Board(text, Alarms.Slaves[row]); }
+static void show_FB(i32 row, i32 text) { disp_Alarm_FB(text, Alarms.Slaves[row]); }
+static void show_Internal(i32 row, i32);
+static void show_Appl(i32 row, i32);
+static void show_Shock(i32, i32) { disp_Alarm_Shock(); }
+static void show_YG_OverCurrent(i32 row, i32) { disp_Alarm_YG_OverCurrent(Alarms.Value[row]); }
+static void show_YG_Sync(i32 row, i32) { disp_Alarm_YG_Sync(Alarms.Value[row]); }
+static void show_YT_OverCurrent(i32 row, i32) { disp_Alarm_YT_OverCurrent(Alarms.Value[row]); }
+static void show_YT_Sync(i32 row, i32) { disp_Alarm_YT_Sync(Alarms.Value[row]); }
+static void show_OutOfBounds(i32, i32) { disp_Alarm_Car_OutOfBounds(); }
+static void show_Datatag(i32, i32) { disp_Alarm_Datatag(); }
+static void show_StopCode(i32, i32) { NC_Enable_StopCode_Menu(); }
+static void show_Assertion(i32, i32) { disp_Assert_Error(); }
+static void show_LoadUp_0(i32, i32 text) { disp_Alarm(text + LoadUp.Mot[0].Type); }
+static void show_LoadUp_1(i32, i32 text) { disp_Alarm(text + LoadUp.Mot[1].Type); }
+static void show_Cam(i32 row, i32);
+static void show_Sinker(i32 row, i32);
+static void show_Power(i32, i32 text) {
+    ErrState.Power_On = 0;
+    disp_Alarm(text);
+}
+static void show_Comb(i32, i32 text) {
+    disp_Alarm(text);
+    LOG_ERROR("ALARME ACCOUSTIQUE ERREUR PEIGNE 2\n");
+}
+
+// clang-format off
+#define C(id, show, text, ...) {ERR_COMPONENT, id, show, text, __VA_ARGS__}
+#define I(id, show, text, ...) {ERR_INTERNAL, id, show, text, __VA_ARGS__}
+#define A(id, show, text, ...) {ERR_APPL, id, show, text, __VA_ARGS__}
+#define FEEDER(n) C(YARN_FEEDER_##n, show_Text, 102, REARM_BUTTONS, KEEPS_LINE)
+#define CAM(id) C(id, show_Cam, 0, REARM_CAMS)
+#define CAMS(end) CAM(CAM_1_CTRL_##end), CAM(CAM_2_CTRL_##end), CAM(CAM_3_CTRL_##end), CAM(CAM_4_CTRL_##end), \
+                  CAM(CAM_5_CTRL_##end), CAM(CAM_6_CTRL_##end), CAM(CAM_7_CTRL_##end), CAM(CAM_8_CTRL_##end)
+#define SINKER(end) C(SINKER_CTRL_##end, show_Sinker, 0, REARM_SINKERS)
+#define MOTOR(id) C(id, nullptr, 0, REARM_BUTTONS, KEEPS_LINE)
+#define STITCH(s) MOTOR(STITCH_RL_MOT_##s##_F), MOTOR(STITCH_RL_MOT_##s##_B), \
+                  MOTOR(STITCH_LR_MOT_##s##_F), MOTOR(STITCH_LR_MOT_##s##_B)
+
+static const T_AlarmRow Alarm_Priority[] = {
+    C(GENERAL_ON, nullptr, 0, REARM_NONE), C(MACHINE_ON, nullptr, 0, REARM_NONE),
+    C(ALIM_WARN, show_Text, 8, REARM_WARNING), C(ALIM_FAULT, show_Text, 7, REARM_SUPPLY),
+    FEEDER(1), FEEDER(2), FEEDER(3), FEEDER(4), FEEDER(5), FEEDER(6),
+    FEEDER(7), FEEDER(8), FEEDER(9), FEEDER(10), FEEDER(11), FEEDER(12),
+    C(YARN_FEEDER_SEC_1, show_Text, 103, REARM_SECURITY, BY_MAN),
+    C(YARN_FEEDER_SEC_2, show_Text, 103, REARM_SECURITY, BY_MAN),
+
+    A(APPL_PROGRAM, show_Datatag, 0, STOP_RUN), A(APPL_RECEPTION, show_Text, 51, STOP_RUN),
+    A(APPL_NO_BUFFER, show_Appl, 0, STOP_RUN), A(3, show_Appl, 0, STOP_RUN),
+    A(APPL_PASS, show_Text, 57, REARM_SECURITY), A(APPL_RACK_CARRIAGE, show_Text, 60, REARM_SECURITY),
+    A(APPL_RACK_POSITION, show_Text, 61, REARM_SECURITY), A(APPL_OUT_OF_BOUNDS, show_OutOfBounds, 0, STOP_RUN),
+    A(APPL_COMB_EARLY, show_Text, 122, STOP_RUN), A(APPL_SINKER_STATE, show_Text, 93, STOP_RUN),
+    A(APPL_SINKER_RANGE, show_Text, 94, STOP_RUN), A(APPL_GUIDE_WAIT, show_Text, 95, STOP_RUN),
+    A(APPL_YARN_CORRECTION, show_Text, 104, STOP_RUN), A(APPL_YARN_LENGTH, show_Text, 105, STOP_RUN),
+    A(APPL_NO_ANSWER, show_Text, 32, STOP_RUN),
+
+    C(LOAD_UP_SEC_R, show_Text, 26, REARM_BUTTONS), C(LOAD_UP_SEC_L, show_Text, 27, REARM_BUTTONS),
+    C(LOAD_UP_MOT_SEC_0, show_LoadUp_0, 79, REARM_BUTTONS), C(LOAD_UP_MOT_SEC_1, show_LoadUp_1, 79, REARM_BUTTONS),
+    C(CAR_MOT, show_Text, 74, REARM_BUTTONS),
+
+    I(21, show_Internal, 0, STOP_RUN), I(19, show_Text, 102, REARM_BOARDS),
+    I(INT_ERR_SHOCK, show_Shock, 0, REARM_BOARDS),
+    I(INT_ERR_YG_OVERCURRENT, show_YG_OverCurrent, 0, REARM_BOARDS), I(INT_ERR_YG_SYNC, show_YG_Sync, 0, REARM_BOARDS),
+    I(INT_ERR_YT_OVERCURRENT, show_YT_OverCurrent, 0, STOP_RUN), I(INT_ERR_YT_SYNC, show_YT_Sync, 0, STOP_RUN),
+    I(0, show_Board, 34, REARM_BOARDS),
+    I(INT_ERR_SELECTOR, show_FB, 22, STOP_RUN), I(INT_ERR_SELECTOR_SHORT, show_FB, 21, STOP_RUN),
+    I(14, show_Board, 35, STOP_RUN), I(15, show_Board, 36, STOP_RUN),
+    I(INT_ERR_RESTARTED, show_Text, 44, STOP_RUN), I(INT_ERR_ANSWER, show_Board, 98, STOP_RUN),
+    I(7, show_Board, 97, STOP_RUN), I(8, show_Text, 44, STOP_RUN), I(9, show_Text, 44, STOP_RUN),
+    I(3, show_Internal, 0, STOP_RUN), I(4, show_Internal, 0, STOP_RUN), I(10, show_Internal, 0, STOP_RUN),
+    I(11, show_Internal, 0, STOP_RUN), I(12, show_Internal, 0, STOP_RUN), I(13, show_Internal, 0, STOP_RUN),
+    I(ERR_OTHER, show_Internal, 0, STOP_RUN),
+
+    C(CAR_FAULT, show_Text, 17, REARM_NONE, PASSING), C(CAR_OVER_RUN, show_Text, 10, REARM_NONE, PASSING),
+    C(STOP_EM, show_Text, 15, REARM_NONE, PASSING), C(RACK_SEC, show_Text, 33, REARM_NONE, PASSING),
+    C(POWER_FAULT, show_Text, 12, REARM_NONE, PASSING), C(POWER_CTRL, show_Power, 2, REARM_NONE, PASSING),
+    C(AIR_SEC, show_Text, 55, REARM_SECURITY),
+    A(APPL_COMB, show_Text, 43, STOP_RUN),
+
+    CAM(TRANSF_CTRL_S1_F), CAM(TRANSF_CTRL_S1_B), CAM(TRANSF_CTRL_S2_F), CAM(TRANSF_CTRL_S2_B),
+    CAM(TRANSF_CTRL_S3_F), CAM(TRANSF_CTRL_S3_B), CAM(CAM_TRANSF_R_CTRL_S1_F), CAM(CAM_TRANSF_L_CTRL_S1_F),
+    CAM(CAM_TRANSF_R_CTRL_S1_B), CAM(CAM_TRANSF_L_CTRL_S1_B), CAM(CAM_TRANSF_R_CTRL_S2_F),
+    CAM(CAM_TRANSF_L_CTRL_S2_F), CAM(CAM_TRANSF_R_CTRL_S2_B), CAM(CAM_TRANSF_L_CTRL_S2_B),
+    CAMS(S1_F), CAMS(S1_B), CAMS(S2_F), CAMS(S2_B),
+    SINKER(S1_F), SINKER(S1_B), SINKER(S2_F), SINKER(S2_B), SINKER(S3_F), SINKER(S3_B),
+
+    C(COMB_SEC_H1, show_Comb, 39, REARM_NONE),
+    C(YPICK_MOT_R_H1, show_Text, 30, REARM_BUTTONS), C(YPICK_MOT_L_H1, show_Text, 31, REARM_BUTTONS),
+    STITCH(S1), STITCH(S2), STITCH(S3),
+    MOTOR(LOAD_UP_MOT_CMD_0), MOTOR(LOAD_UP_MOT_CMD_1),
+    C(COMB_INIT_H1, show_Text, 43, REARM_SECURITY), C(COMB_POS_H1, show_Text, 43, REARM_SECURITY),
+    C(COMB_POS_2_H1, show_Text, 43, REARM_SECURITY, BY_MAN), C(YARN_SEC_H1, show_Text, 25, REARM_SECURITY, BY_MAN),
+    C(YARN_KNOT_H1, nullptr, 0, REARM_NONE),
+    C(TKDW_UP_SEC_F_H1, show_Text, 28, REARM_SECURITY, BY_MAN),
+    C(TKDW_UP_SEC_B_H1, show_Text, 29, REARM_SECURITY, BY_MAN),
+    C(TKDW_LOW_SEC, show_Text, 63, REARM_SECURITY, BY_MAN),
+    C(COVER_SEC, show_Text, 11, REARM_NONE, PASSING),
+    C(OPTICAL_UP_YARN_SEC, show_Text, 88, REARM_NONE, PASSING | BY_MAN), // waits while the carriage runs
+
+    A(ERR_OTHER, nullptr, 0, STOP_RUN), C(ERR_OTHER, nullptr, 0, REARM_ALL, KEEPS_LINE),
+    A(APPL_NETWORK, show_Text, 75, REARM_NONE), {ERR_COMMON, ERR_OTHER, nullptr, 0, REARM_NONE, PASSING},
+    A(APPL_STOP_CODE, show_StopCode, 0, REARM_SECURITY), A(APPL_ASSERTION, show_Assertion, 0, STOP_RUN),
+    A(APPL_COMB_STATE, show_Text, 123, STOP_RUN), A(APPL_COMB_UP, show_Text, 120, STOP_RUN),
+    A(APPL_COMB_DOWN, show_Text, 121, STOP_RUN),
+};
+static_assert(sizeof Alarm_Priority / sizeof Alarm_Priority[0] == NB_ALARMS);
+#undef C
+#undef I
+#undef A
+// clang-format on
+
+static void show_Internal(i32 row, i32) { disp_Alarm_Internal(Alarm_Priority[row].ID, Alarms.Slaves[row]); }
+static void show_Appl(i32 row, i32) { disp_Alarm_Appl(Alarm_Priority[row].ID); }
+static void show_Cam(i32 row, i32) {
+    const u16 id = Alarm_Priority[row].ID;
+    disp_Alarm_SystCams(Component[id].Mask, id);
+    hmi_Set_SystCams_Error(id);
+}
+static void show_Sinker(i32 row, i32) { disp_Alarm_Sinker(Alarm_Priority[row].ID); }
+
+static i32 find_Row(u8 type, u16 id) { // -1 = none, and always before the machine start
+    for (i32 row = 0; row < Alarms.Nb; row++)
+        if (Alarm_Priority[row].Type == type && Alarm_Priority[row].ID == id) return row;
+    return -1;
+}
+
+static void clear_Row(i32 row) {
+    Alarms.Active[row] = 0;
+    Alarms.Slaves[row] = 0;
+    Alarms.Value[row] = 0;
+}
+
+static void clear_Table() {
+    for (i32 row = 0; row < NB_ALARMS; row++) clear_Row(row);
+    Alarms.Current = NO_ALARM;
+    ErrState.Key = KEY_NONE;
+    ErrState.Displayed = 0;
+    clear_Alarm();
+}
+
+i32 manage_Disp_Alarm_Init_All() {
+    const DisplayLock lock(mutex_Display);
+    Alarms.Nb = NB_ALARMS;
+    clear_Table();
+    ErrState.Power_On = 0;
+    ErrState.Confirm_Fn = nullptr;
+    return 0;
+}
+
+i32 manage_Disp_Alarm_Rm_All() {
+    const DisplayLock lock(mutex_Display);
+    clear_Table();
+    hmi_Reset_SystCams_Error(-1);
+    return 0;
+}
+
+// ---- Watches
+// The boards report a watched input once; `build` makes the commands that watch again.
+template <class Build> static void watch(Build build) {
+    send_Now([=](i32 buffer, T_Chain& chain) { build(buffer, chain); });
+}
+
+static void watch_Buttons() {
+    if (Buttons.Man_Handler == 2 || Buttons.Auto_Handler == 2) return; // they control the take-down now
+    watch(cmd_InsCtrl_ManAuto_Buttons);
+}
+
+// ---- Raising and removing
+static bool is_Unit_Mot(const T_YarnTrapUnit& unit, u16 component) {
+    return component == unit.ID_Mvt || component == unit.ID_Sel;
+}
+// Side of the yarn-trap unit that the motor belongs to, null = none.
+static const char* get_Trap_Side(u16 component) {
+    if (is_YT_Mot_L() && is_Unit_Mot(YarnTrap.Mot_L, component)) return "Left";
+    if (is_YT_Mot_R() && is_Unit_Mot(YarnTrap.Mot_R, component)) return "Right";
+    return nullptr;
+}
+u8 is_ID_St_YT_Mot(u16 component) { return get_Trap_Side(component) != nullptr; }
+
+static const char* get_Guide_Name(u16 component) {
+    for (i32 i = 1; YG && i <= YG_All.Nb; i++)
+        if (YG[i].Mot.ID_St == component) return YG[i].Name;
+    return "-";
+}
+
+static const char* get_OverCurrent_Name(u16 code) {
+    switch (code) {
+    case 1: return "Over-current HW";
+    case 2: return "Over-current SW";
+    case 4: return "Over-current All Phases";
+    case 8: return "Temperature";
+    case 16: return "Over-current 1 Phase";
+    default: return "Unknown";
+    }
+}
+
+// Faults of guide and trap motors: which motor, and one log line.
+static void note_Motor_Fault(i32 row, u16 error, const T_MsgRecord* msg) {
+    const bool trap = error == INT_ERR_YT_OVERCURRENT || error == INT_ERR_YT_SYNC;
+    const bool over_current = error == INT_ERR_YT_OVERCURRENT || error == INT_ERR_YG_OVERCURRENT;
+    if (!trap && !over_current && error != INT_ERR_YG_SYNC) return;
+    const u16 motor = msg->Word(6);
+    Alarms.Value[row] = motor;
+    const char* owner = trap ? get_Trap_Side(motor) : get_Guide_Name(motor);
+    if (!owner) return;
+    if (over_current)
+        LOG_ERROR("READ - ERR INTERNAL - %s OverCurrent - Value = %i (%s) on component %u (%s)\n",
+                  trap ? "YT" : "YG", msg->Word(8), get_OverCurrent_Name(msg->Word(8)), motor, owner);
+    else
+        LOG_ERROR("READ - ERR INTERNAL - YG Synchro error - Component %u (%s)\n", motor, owner);
+}
+
+// Kind and number of the alarm that a message stands for.
+static u8 read_Alarm(const T_MsgRecord* msg, u16* id) {
+    if (!msg) {
+        LOG_ERROR("READ - manage_Disp_Alarm - pMsg == NULL");
+        *id = INT_ERR_ANSWER;
+        return ERR_INTERNAL;
+    }
+    if (msg->MT != MT_ERRORS && msg->MT != MT_GENERIC_IN && msg->MT != MT_GENERIC_OUT) {
+        *id = msg->pP[2];
+        return ERR_COMMON;
+    }
+    *id = msg->Word(2);
+    if (msg->MT != MT_ERRORS || msg->FunctionNb() != ERR_INTERNAL_FN) return ERR_COMPONENT;
+    if (*id == INT_ERR_SHOCK) { // the carriage bumped into something: told with the alarm
+        Shock.Mask = static_cast<u32>(msg->Slaves);
+        Shock.Pos = msg->Word(6);
+        Shock.Info = msg->pP[8];
+        Shock.Level = msg->pP[9];
+    }
+    // The boards tell the motors of yarn traps from those of guides only by their number.
+    if (is_ID_St_YT_Mot(msg->Word(6))) {
+        if (*id == INT_ERR_YG_OVERCURRENT) *id = INT_ERR_YT_OVERCURRENT;
+        if (*id == INT_ERR_YG_SYNC) *id = INT_ERR_YT_SYNC;
+    }
+    return ERR_INTERNAL;
+}
+
+i32 manage_Disp_Alarm_Ins_Msg(const T_MsgRecord* msg) {
+    const DisplayLock lock(mutex_Display);
+    u16 id;
+    const u8 type = read_Alarm(msg, &id);
+    i32 row = find_Row(type, id);
+    if (row >= 0 && type == ERR_INTERNAL && msg) note_Motor_Fault(row, id, msg);
+    if (row < 0) {
+        if (type == ERR_COMPONENT) disp_Alarm_Component(id);
+        LOG_ERROR("manage_Disp_Alarm_Ins_Msg - Erreur non geree.");
+        LOG_ERROR("Type = %s   ID_Err = %s",
+                  type == ERR_INTERNAL    ? "ERR_INTERNAL"
+                  : type == ERR_COMPONENT ? "ERR_COMPONENT"
+                                          : "ERR_COMMON",
+                  get_Component_Name(id));
+        row = find_Row(type, ERR_OTHER);
+    }
+    if (row >= 0) {
+        Alarms.Active[row] = 1;
+        if (msg) Alarms.Slaves[row] |= msg->Slaves;
+    }
+    return manage_Disp_Alarm();
+}
+
+i32 manage_Disp_Alarm_Ins_Appl(u16 number) {
+    const DisplayLock lock(mutex_Display);
+    const i32 row = find_Row(ERR_APPL, number);
+    if (row >= 0) {
+        Alarms.Active[row] = 1;
+    } else {
+        disp_Alarm_Appl(ERR_OTHER);
+        LOG_ERROR("READ - manage_Disp_Alarm_Ins_Appl (ID_Err  = %u)\n", number);
+    }
+    return manage_Disp_Alarm();
+}
+
+i32 manage_Disp_Alarm_Rm_Msg(const T_MsgRecord* msg) {
+    const u16 component = msg->Word(2);
+    set_Buzzer_Off();
+    const DisplayLock lock(mutex_Display);
+    if (component == POWER_CTRL) ErrState.Power_On = 1;
+    const i32 row = find_Row(ERR_COMPONENT, component);
+    if (row >= 0) {
+        hmi_Reset_SystCams_Error(component);
+        if (!ErrState.Displayed || Alarms.Current != row) {
+            Alarms.Active[row] = 0;
+            Alarms.Slaves[row] = 0;
+        }
+    }
+    return manage_Disp_Alarm();
+}
+
+// ---- Choosing and showing
+static i32 show_None() {
+    clear_Alarm();
+    send_Out_Now(STATE_LMP, 1);
+    set_Buzzer_Off();
+    if (!Component[MAN_BUTTON].Callback.load() || !Component[AUTO_BUTTON].Callback.load())
+        watch(cmd_InsCtrl_ManAuto_Buttons);
+    return 0;
+}
+
+i32 manage_Disp_Alarm() {
+    const DisplayLock lock(mutex_Display);
+    if (ErrState.Displayed == 1) return 1;
+    i32 current = 0;
+    while (current < Alarms.Nb && !Alarms.Active[current]) current++;
+    Alarms.Current = current < Alarms.Nb ? current : NO_ALARM;
+    if (Alarms.Current == NO_ALARM) return show_None();
+
+    const T_AlarmRow& row = Alarm_Priority[current];
+    if (!(row.How & KEEPS_LINE)) clear_Alarm();
+    if (row.Show) row.Show(current, row.Text);
+    bool passing = row.How & PASSING;
+    if (row.Type == ERR_COMPONENT && row.ID == COMB_SEC_H1) {
+        send_Out_Now(STATE_LMP, 3);
+        set_Buzzer_On();
+    }
+    if (row.Type == ERR_COMPONENT && row.ID == OPTICAL_UP_YARN_SEC)
+        passing = McState.CarMode == CAR_MODE_MANUAL || McState.CarMvt == CAR_MVT_STOP;
+    if (!passing) {
+        ErrState.Key = KEY_NONE;
+        ErrState.Displayed = 1;
+    }
+    return 1;
+}
+
+// ---- Acknowledgement
+static void reset_Boards() {
+    send_Now([](i32 buffer, T_Chain& chain) {
+        chain.add(cmd_ResetErr_Internal(buffer, Broadcast[CAN_A].Mask, 0));
+    });
+}
+static T_CmdEntry* end_Supply_Warning(i32 buffer) {
+    Component[ALIM_WARN].Callback = nullptr;
+    return cmd_DisableErr(buffer, Component[ALIM_WARN].Mask, 0, ALIM_WARN, POS_NOW);
+}
+
+static void rearm(const T_AlarmRow& row) {
+    switch (row.Rearm) {
+    case REARM_NONE: break;
+    case REARM_BUTTONS: watch_Buttons(); break;
+    case REARM_SECURITY:
+        watch(cmd_InsSecurity_Run);
+        watch_Buttons();
+        break;
+    case REARM_CAMS:
+        watch(cmd_InsSecurity_Run_SystCams);
+        hmi_Reset_SystCams_Error(row.ID);
+        watch_Buttons();
+        break;
+    case REARM_SINKERS:
+        watch(cmd_InsSecurity_Run_Sinker);
+        watch_Buttons();
+        break;
+    case REARM_ALL:
+        reset_Boards();
+        watch(cmd_InsSecurity_Run_SystCams);
+        watch(cmd_InsSecurity_Run);
+        watch(cmd_InsSecurity_Run_Sinker);
+        watch_Buttons();
+        break;
+    case REARM_BOARDS: reset_Boards(); break;
+    case REARM_SUPPLY:
+        send_Now([](i32 buffer, T_Chain& chain) {
+            cmd_InsSecurity_AlimCtrl(buffer, chain);
+            chain.add(cmd_Out(buffer, POWER_VAL, 1));
+            chain.add(end_Supply_Warning(buffer));
+        });
+        ALIM_WARN_Ctrl = 0;
+        break;
+    case REARM_WARNING:
+        send_Now([](i32 buffer, T_Chain& chain) { chain.add(end_Supply_Warning(buffer)); });
+        break;
+    case STOP_RUN: ctrl_Run_Stop(); break;
+    }
+}
+
+i32 manage_Disp_Alarm_Rm_Diplayed() {
+    const T_AlarmRow* row = nullptr;
+    {
+        const DisplayLock lock(mutex_Display);
+        if (Alarms.Current >= 0 && Alarms.Active[Alarms.Current]) {
+            row = &Alarm_Priority[Alarms.Current];
+            clear_Row(Alarms.Current);
+        }
+    }
+    if (row) {
+        rearm(*row);
+        sched_yield(); // an input that is still in error may report now
+    }
+    return manage_Disp_Alarm();
+}
+
+i32 manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(u16 state) {
+    {
+        const DisplayLock lock(mutex_Display);
+        const i32 row = Alarms.Current;
+        if (state != 1 || ErrState.Displayed != 1 || McState.CarMode != CAR_MODE_STOP ||
+            NC_Waiting_StopCode() || row < 0 || !Alarms.Active[row] || !(Alarm_Priority[row].How & BY_MAN))
+            return 0;
+        ErrState.Key = KEY_OK;
+        ErrState.Displayed = 0;
+        clear_Row(row);
+    }
+    watch(cmd_InsSecurity_Run);
+    manage_Disp_Alarm();
+    watch_Buttons();
+    return 1;
+}
+
+i32 get_Nb_Alarms_Display() {
+    const DisplayLock lock(mutex_Display);
+    i32 nb = 0;
+    for (i32 row = 0; row < Alarms.Nb; row++) nb += Alarms.Active[row] != 0;
+    return nb;
+}
+
+i32 get_IDSt_Alarm_Current_Display() {
+    const DisplayLock lock(mutex_Display);
+    return Alarms.Current >= 0 ? Alarm_Priority[Alarms.Current].ID : NB_COMPONENT_NAMES;
+}

@@ -1,0 +1,364 @@
+#include "carriage/BatteryRun.h"
+#include "Files.h"
+#include "Log.h"
+#include "carriage/CarriageManage.h"
+#include "carriage/CarriageSecurity.h"
+#include "carriage/Security.h"
+#include "comm/CmdBuffers.h"
+#include "comm/CmdNow.h"
+#include "comm/Messages.h"
+#include "comm/MsgPools.h"
+#include "config/Settings.h"
+#include "config/Vocabulary.h"
+#include "exec/KnitDir.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/HMI_v1.h"
+#include "program/Cursor.h"
+#include "records/Fabric.h"
+#include "records/McState.h"
+#include "records/Racking.h"
+#include "records/Sample.h"
+#include "records/Work.h"
+#include "records/YarnDevices.h"
+#include <cstring>
+#include <fcntl.h>
+#include <memory>
+#include <type_traits>
+#include <unistd.h>
+
+#define SAVED_PANEL_FILE "/home/user/save/log//savepanel.txt"
+
+void set_RunBattery_With(u8 value) { Work.RunBattery_With = value; }
+u8 get_RunBattery_With() { return Work.RunBattery_With; }
+void set_RunBattery_Enable(u8 value) { Work.RunBattery_Enable = value; }
+u8 get_RunBattery_Enable() { return Work.RunBattery_Enable; }
+void set_RunBattery_Activated(u8 value) { Work.RunBattery_Activated = value; }
+u8 get_RunBattery_Activated() { return Work.RunBattery_Activated; }
+void set_SavedPanel_State(u8 value) { Work.SavedPanel_State = value; }
+u8 get_SavedPanel_State() { return Work.SavedPanel_State; }
+void enable_RunBattery() { Work.RunBattery_Enable = Work.RunBattery_With == 1; }
+void disable_Runbattery() { Work.RunBattery_Enable = 0; }
+
+// ---- The file
+// A fixed image, little-endian. One function describes it; it writes or reads by the direction of the cursor.
+
+constexpr size_t FILE_SIZE = 16872, GUIDE_SIZE = 244;
+
+namespace {
+struct T_ImageCursor {
+    u8 *Base, *At;
+    bool Store;
+
+    void seek(size_t offset) { At = Base + offset; }
+    template <class T> void operator()(T& field) {
+        if constexpr (std::is_array_v<T>) {
+            for (auto& element : field) (*this)(element);
+        } else {
+            using Raw = std::make_unsigned_t<T>;
+            Raw raw = 0;
+            if (Store) raw = static_cast<Raw>(field);
+            for (size_t i = 0; i < sizeof(T); i++) {
+                if (Store)
+                    At[i] = static_cast<u8>(static_cast<u64>(raw) >> (8 * i));
+                else
+                    raw = static_cast<Raw>(raw | static_cast<u64>(At[i]) << (8 * i));
+            }
+            if (!Store) field = static_cast<T>(raw);
+            At += sizeof(T);
+        }
+    }
+    template <class T> void operator()(Atomic<T>& field) {
+        T value = field;
+        (*this)(value);
+        if (!Store) field = value;
+    }
+    void operator()(T_HalfNeedles_Cnt& pair) { all(pair.Half_Needles, pair.Counts); }
+    void operator()(T_YarnFeeding_Offsets& o) {
+        all(o.Offset_YarnFeeding_RL, o.Offset_YarnFeeding_RL_Cnt, o.Offset_YarnFeeding_LR,
+            o.Offset_YarnFeeding_LR_Cnt);
+    }
+    template <class... T> void all(T&... fields) { (((*this)(fields)), ...); }
+    template <class T> void word(T& field) { // a smaller field that takes 32 bits
+        i32 value = static_cast<i32>(field);
+        (*this)(value);
+        if (!Store) field = static_cast<T>(value);
+    }
+};
+}
+
+static void image_Guide(T_ImageCursor& c, T_YG& g) {
+    c(static_cast<T_YarnFeeding_Offsets&>(g));
+    c.all(g.Out_ID, g.Mot.ID_St, g.Mot.Offset_R, g.Mot.Offset_L, g.Mot.Pos_Needle, g.Mot.Pos, g.Mot.State,
+          g.Mot.Mvt_Async_Nb_Last, g.Mot.Mvt_Async_Nb, g.Mot.Release, g.Mot.Release_Rows, g.Mot.Release_Row,
+          g.Mot.Plating_RL, g.Mot.Plating_LR, g.Mot.Plating_Saved.Plating_RL, g.Mot.Plating_Saved.Plating_LR,
+          g.Offset_YarnFeeding_Saved, g.Name, g.Right, g.SameTrack, g.Advance, g.Pos_EndOfWork, g.Pos_Saved,
+          g.State_Copy, g.Pos_EndOfWork_Copy, g.Pos_First_Copy, g.Pos_Last_Copy, g.Pos_StartOfPass,
+          g.Pos_EndOfPass, g.Pos_EndOfKnit, g.Pos_First, g.Pos_Last, g.Needle_Sync_First, g.Pos_Sync_First,
+          g.Needle_Sync_Last, g.Pos_Sync_Last, g.State, g.Trap.Num, g.Trap.Mvt, g.Mode, g.ToTrap,
+          g.FromTrap_Request, g.FromTrap_Needle, g.FromTrap_Target, g.FromTrap_Vel, g.FromTrap_Mode,
+          g.Knit_Offset, g.Knit_Offset_Cnt, g.Knit_Offset_Saved, g.Type, g.Linked, g.Offset_10th_mm,
+          g.Offset_10th_mm_Cnt, g.Enabled, g.YarnFeeder);
+}
+
+static void image_Level(T_ImageCursor& c, T_Level& level) {
+    c.all(level.Seq_Num, level.Step_Num, level.Step_Pos, level.Step_Len, level.Bour_Nb, level.Bour_Size,
+          level.Dir_Nb, level.Dir_Size, level.Kind);
+    c.At += 3;
+    c.all(level.Repeat_Done, level.Call_Seq, level.Repeat_Nb);
+}
+
+static void image_Work(u8* image, T_Work& w, bool store) {
+    T_ImageCursor c{image, image, store};
+    c.all(w.RunBattery_With, w.RunBattery_Enable, w.RunBattery_Activated, w.SavedPanel_State,
+          w.SavedPanel_Name);
+    for (auto& guide : w.Saved_YG_End) c.all(guide.Pos_End, guide.Pos_Stop);
+    for (size_t i = 0; i < YG_MAX; i++) {
+        c.seek(312 + GUIDE_SIZE * i);
+        image_Guide(c, w.Saved_YG[i]);
+    }
+    c.seek(16172);
+    c.all(w.Saved_Racking.Value, w.Saved_Racking.MotPos);
+    for (size_t i = 0; i < 33; i++) {
+        c.seek(16180 + 8 * i);
+        c(w.Saved_Trap[i].Request);
+        c.At += 2;
+        c(w.Saved_Trap[i].Sel_Choice);
+    }
+    for (T_Level& level : w.Saved_Level) image_Level(c, level);
+    c.all(w.Saved_CurrentLevel, w.Saved_Racking_MotPos, w.Saved_Racking_Value);
+    T_Course& course = w.Saved_Course;
+    c.all(course.Needle_R, course.Needle_L);
+    c.word(course.RowNum);
+    c(course.Row_Max);
+    c.word(course.MultiArticle);
+    c.all(course.Art1_First, course.Art1_Last, course.Art2_First, course.Art2_Last, course.Art_Dist,
+          course.PassNum);
+    c.all(w.Saved_CarPos_R, w.Saved_CarPos_L, w.Saved_LoadUp.First, w.Saved_LoadUp.Last, w.Saved_LoadUp.Set);
+    c.seek(16866);
+    c.all(w.Saved_Row_Count, w.Saved_Row_Index);
+    my_assert(c.At == image + FILE_SIZE);
+}
+
+i32 cancel_Panel_Saved() {
+    Work.RunBattery_Activated = 0;
+    Work.SavedPanel_State = 0;
+    return unlink(SAVED_PANEL_FILE);
+}
+
+u8 is_File_BatteryRun_Exist() { return FileExists(SAVED_PANEL_FILE); }
+
+u8 BatteryRun_Save_File() {
+    static u8 image[FILE_SIZE]; // one thread saves
+    std::memset(image, 0, sizeof image);
+    image_Work(image, Work, true);
+    unlink(SAVED_PANEL_FILE);
+    const int file = open(SAVED_PANEL_FILE, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
+    if (file < 0) return 0;
+    size_t done = 0;
+    while (done < FILE_SIZE) {
+        const ssize_t n = write(file, image + done, FILE_SIZE - done);
+        if (n <= 0) break;
+        done += static_cast<size_t>(n);
+    }
+    const bool whole = done == FILE_SIZE && fsync(file) == 0; // the supply may be gone any moment
+    return close(file) == 0 && whole;
+}
+
+u8 BatteryRun_Load_File() {
+    const int file = open(SAVED_PANEL_FILE, O_RDONLY | O_CLOEXEC);
+    if (file < 0) return 0;
+    u8 image[FILE_SIZE + 1];
+    size_t done = 0;
+    while (done < sizeof image) {
+        const ssize_t n = read(file, image + done, sizeof image - done);
+        if (n <= 0) break;
+        done += static_cast<size_t>(n);
+    }
+    close(file);
+    if (done != FILE_SIZE) return 0; // cut off when the supply went, or no saved panel at all
+    const auto loaded = std::make_unique<T_Work>();
+    image_Work(image, *loaded, false);
+    if (loaded->Saved_CurrentLevel < 0 || loaded->Saved_CurrentLevel > 4) return 0;
+    if (!std::memchr(loaded->SavedPanel_Name, 0, sizeof loaded->SavedPanel_Name)) return 0;
+    image_Work(image, Work, false);
+    Work.RunBattery_Activated = 0;
+    return 1;
+}
+
+// ---- Settings
+
+static const T_Setting BATTERY_RUN[] = {{"With", SET_BOOL, &Work.RunBattery_With, 0}};
+
+i32 init_Variables_BatteryRun() {
+    Work.RunBattery_Enable = 0;
+    Work.RunBattery_Activated = 0;
+    Work.SavedPanel_State = 0;
+    Work.SavedPanel_Name[0] = 0;
+    my_assert(Config.Length >= 0);
+    set_Defaults(BATTERY_RUN);
+    const i32 status = read_Settings({"Security", "BatteryRun"}, BATTERY_RUN);
+    if (!Work.RunBattery_With) cancel_Panel_Saved();
+    if (is_File_BatteryRun_Exist()) Work.SavedPanel_State = 1;
+    return status;
+}
+
+i32 update_Variables_Battery() { return update_Variables_Security(); }
+
+// ---- Running on battery
+
+static const T_CmdStruct* executed_Pass() {
+    const i32 current = CmdManage.READ_CurrentIndex;
+    return current < 0 ? nullptr : &CmdStruct[current];
+}
+
+u8 read_FromTrap_Step() {
+    const T_CmdStruct* pass = executed_Pass();
+    return pass && (pass->Trap_Steps[0] || pass->Trap_Steps[2]);
+}
+u8 read_ToTrap_Step() {
+    const T_CmdStruct* pass = executed_Pass();
+    return pass && (pass->Trap_Steps[1] || pass->Trap_Steps[3]);
+}
+
+u8 is_trap_clear() {
+    const T_CmdStruct* pass = executed_Pass();
+    if (!pass || read_FromTrap_Step() || read_ToTrap_Step()) return 0;
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        const T_YG& guide = pass->YG_Copy[i];
+        if (guide.Trap.Mvt || guide.FromTrap_Request || pass->Trap_Word[i] || pass->Trap_Mvt[i]) return 0;
+    }
+    return 1;
+}
+
+u8 RunBattery_StopPass_Requested() {
+    return Work.RunBattery_Activated && McState.DirMask == 0x80 && executed_Pass() &&
+           !is_pass_with_poinc(CmdManage.READ_CurrentIndex) && is_trap_clear();
+}
+
+u8 can_go_in_BatteryRun_mode() { return Work.RunBattery_Enable && !(Comb.With && Comb.State != 0); }
+
+i32 manage_Run_RunBatteryMode(u64 slaves, u16 id, u16 value, T_MsgRecord* message) {
+    if (!can_go_in_BatteryRun_mode()) return manage_Run_SecurityIn(slaves, id, value, message);
+    if (value && id == ALIM_FAULT && !Work.RunBattery_Activated) {
+        disp_Comment(598);
+        Work.RunBattery_Activated = 1;
+        set_CarVel_Decel_Battery(nullptr);
+    }
+    send_Now([=](i32 build, T_Chain& chain) {
+        chain.add(cmd_Watch(build, ALIM_FAULT, value ^ 1, 0, 0, POS_REVERSAL));
+    });
+    return 0;
+}
+
+// ---- Saving and going on
+
+static void copy_Name(char (&to)[46]) {
+    snprintf(to, sizeof to, "%.*s", int(sizeof to) - 1, Sample.Data[Sample.Current].Name);
+}
+
+void runBattery_saveState() {
+    const T_CmdStruct* pass = executed_Pass();
+    if (Work.RunBattery_Activated != 1 || !pass) {
+        cancel_Panel_Saved();
+        return;
+    }
+    copy_Name(Work.SavedPanel_Name);
+    if (YG_All.With_Motor) {
+        for (i32 i = 1; i <= YG_All.Nb; i++) {
+            Work.Saved_YG_End[i] = {pass->YG_Pos_EndOfPass[i], pass->YG_Pos_EndOfKnit[i]};
+            Work.Saved_YG[i] = pass->YG_Copy[i];
+            auto& motor = Work.Saved_YG[i].Mot;
+            motor.Mvt_Async_Nb_Last = motor.Mvt_Async_Nb = 0;
+            motor.Mvt_Async = nullptr;
+        }
+    }
+    Work.Saved_LoadUp = pass->LoadUp;
+    Work.Saved_Racking_MotPos = pass->Racking.MotPos;
+    Work.Saved_Racking_Value = pass->Racking.Value;
+    Work.Saved_Racking = {Racking.Pos, Racking.MotPos};
+    for (i32 i = 1; i <= YarnTrap.Nb_R + YarnTrap.Nb_L && i < 33; i++) Work.Saved_Trap[i] = pass->Trap[i];
+    Work.Saved_Course = *pass;
+    Work.Saved_CarPos_R = pass->CarPos_R;
+    Work.Saved_CarPos_L = pass->CarPos_L;
+    Work.Saved_Row_Count = pass->Row_Count;
+    Work.Saved_Row_Index = pass->Row_Index;
+    for (i32 i = 0; i < 5; i++) Work.Saved_Level[i] = pass->Level[i];
+    Work.Saved_CurrentLevel = pass->CurrentLevel;
+    Work.SavedPanel_State = 1;
+    if (!BatteryRun_Save_File()) LOG_ERROR("Saved panel not written");
+    YG_All.Mot_Init_Flags[0] = 0; // the guide motors are referenced again before the next run
+    YG_All.Mot_Init_Flags[1] = 0;
+}
+
+void hmi_manage_Saved_Panel(i32 runKind) {
+    Work.RunBattery_Enable = 0;
+    if (runKind == 0) {
+        if (!Work.SavedPanel_State) return;
+        char name[46];
+        copy_Name(name);
+        if (get_Msg_Confirmation(595, 462, ASK_CHOICE) && BatteryRun_Load_File() && Work.SavedPanel_Name[0] &&
+            !std::strcmp(Work.SavedPanel_Name, name)) {
+            Work.RunBattery_Enable = 0;
+            Work.RunBattery_Activated = 0;
+            Work.SavedPanel_State = 1;
+            return;
+        }
+    }
+    cancel_Panel_Saved();
+}
+
+u8 is_restored_pass() {
+    if (Work.CurrentLevel != Work.Saved_CurrentLevel) return 0;
+    for (i32 i = 0; i <= Work.CurrentLevel; i++) {
+        const T_Level &now = Work.Level[i], &saved = Work.Saved_Level[i];
+        if (now.Seq_Num != saved.Seq_Num || now.Step_Num != saved.Step_Num ||
+            now.Call_Seq != saved.Call_Seq || now.Repeat_Done != saved.Repeat_Done)
+            return 0;
+    }
+    return 1;
+}
+
+// Moves the program cursor behind the saved pass. False when the program does not hold it.
+static bool find_Saved_Pass() {
+    while (!is_restored_pass())
+        if (!get_Next_Traverse()) return false;
+    return get_Next_Traverse();
+}
+
+u8 get_restorePanel_Traverse() {
+    if (Work.SavedPanel_State != 1) return 0;
+    if (!find_Saved_Pass()) {
+        LOG_ERROR("Saved pass not found, the panel begins anew");
+        cancel_Panel_Saved();
+        get_First_Traverse();
+        return 0;
+    }
+    T_CmdStruct& before = calc_Pass();
+    before.DirIndexMask = 0x80;
+    before.Dir = -1;
+    before.Racking.MotPos = static_cast<i16>(Work.Saved_Racking_MotPos);
+    before.Racking.Value = Work.Saved_Racking_Value;
+    static_cast<T_Course&>(before) = Work.Saved_Course;
+    before.CarPos_L = Work.Saved_CarPos_L;
+    before.CarPos_R = Work.Saved_CarPos_R;
+    Work.Row_Count = Work.Saved_Row_Count;
+    Work.Row_Index = Work.Saved_Row_Index;
+    if (YG_All.With_Motor) {
+        for (i32 i = 1; i <= YG_All.Nb; i++) {
+            const auto moves = YG[i].Mot.Mvt_Async;
+            const auto weaving = YG[i].Mot.Weaving;
+            YG[i] = Work.Saved_YG[i];
+            YG[i].Mot.Mvt_Async = moves;
+            YG[i].Mot.Weaving = weaving;
+        }
+    }
+    for (i32 i = 1; i <= YarnTrap.Nb_R + YarnTrap.Nb_L && i < 33; i++) {
+        YarnTrap.TrapMot[i].Request = static_cast<u16>(Work.Saved_Trap[i].Request);
+        YarnTrap.TrapMot[i].Sel_Choice = Work.Saved_Trap[i].Sel_Choice;
+    }
+    LoadUp.Range = Work.Saved_LoadUp;
+    Racking.Pos = Work.Saved_Racking.Value;
+    Racking.MotPos = Work.Saved_Racking.MotPos;
+    Work.SavedPanel_State = 0;
+    return 1;
+}

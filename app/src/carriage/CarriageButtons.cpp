@@ -1,0 +1,304 @@
+#include "carriage/CarriageButtons.h"
+#include "Log.h"
+#include "carriage/Alarms.h"
+#include "carriage/CarriageConst.h"
+#include "carriage/CarriageManage.h"
+#include "carriage/CarriageSecurity.h"
+#include "carriage/TakeDownPull.h"
+#include "comm/CmdNow.h"
+#include "comm/Component_Static.h"
+#include "comm/MT_Errors.h"
+#include "config/Vocabulary.h"
+#include "devices/Device.h"
+#include "devices/fabric/TakeDown.h"
+#include "devices/yarn/YarnGuides.h"
+#include "hmi/HMI_v0.h"
+#include "network/Network.h"
+#include "records/Alarms.h"
+#include "records/Fabric.h"
+#include "records/Knitting.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include <algorithm>
+#include <cstdlib>
+
+// The buttons ask what is fitted, the stops what the program uses.
+static bool can_Pull() { return !Comb.With || TkDw_Up.Closed; }
+
+// ---- Watching
+
+// The board reports a button once, at the given level: after every report it is watched anew.
+static void watch_Button(u16 ID_St, i32 Level, u8 Option = 0x80, u8 Function = 0) {
+    send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Level, Option, Function)); });
+}
+
+void cmd_InsCtrl_ManAuto_Buttons(i32 StructIndex, T_Chain& chain) {
+    Buttons.Man = 0;
+    Buttons.Auto = 0;
+    Buttons.Pressed = 0;
+    chain.add(cmd_Watch(StructIndex, AUTO_BUTTON, 0, 0x80));
+    chain.add(cmd_Watch(StructIndex, MAN_BUTTON, 0, 0x80));
+    Component[MAN_BUTTON].Callback = manage_ManAuto_Buttons;
+    Component[AUTO_BUTTON].Callback = manage_ManAuto_Buttons;
+}
+
+void cmd_InsCtrl_TkDwUp_Buttons(i32 StructIndex, T_Chain& chain) {
+    if (!TkDw_Up.Button_With) return;
+    if (component_exists(TKDW_UP_BUTTON_CLOSE) && component_exists(TKDW_UP_BUTTON_OPEN)) {
+        Buttons.TkDw_Close = 0;
+        Buttons.TkDw_Open = 0;
+        Buttons.Pressed = 0;
+        chain.add(cmd_Watch(StructIndex, TKDW_UP_BUTTON_CLOSE, 0, 0x80));
+        chain.add(cmd_Watch(StructIndex, TKDW_UP_BUTTON_OPEN, 0, 0x80));
+    }
+    Component[TKDW_UP_BUTTON_CLOSE].Callback = manage_TkDwUp_Buttons;
+    Component[TKDW_UP_BUTTON_OPEN].Callback = manage_TkDwUp_Buttons;
+}
+
+i32 set_CarDir_GD(T_CmdEntry*) {
+    McState.DirMask = 0x80;
+    return 0;
+}
+i32 set_CarDir_DG(T_CmdEntry*) {
+    McState.DirMask = 0;
+    return 0;
+}
+
+// ---- From stop to manual
+
+T_CmdEntry* cmd_Car_Move_Man(i32 StructIndex) {
+    T_Chain chain;
+    chain.add(
+        cmd_Car_Speed(StructIndex, CmdStruct[StructIndex].DirIndexMask, Car_Speed.Vel_Man, CAR_MOT_RAMP_MAN));
+    chain_Air(StructIndex, chain, 1);
+    const i32 Current = CmdManage.READ_CurrentIndex;
+    if (can_Pull() && Current >= 0 && CmdStruct[Current].pTkDw_Up)
+        chain.add(cmd_TkDw_Up_Speed(StructIndex, 0, get_TkDw_Up_Speed(CmdStruct[Current].pTkDw_Up->Value)));
+    McState.CarMode = CAR_MODE_MANUAL;
+    McState.CarMvt = CAR_MVT_MOVING;
+    NC_Reset_StopCode();
+    return chain.pFirst;
+}
+
+// The lower take-down as the pass wants it.
+static void chain_TkDw_Low(i32 Build, T_Chain& chain) {
+    const i32 Current = CmdManage.READ_CurrentIndex;
+    const T_ModDefParam* pParam = Current >= 0 ? CmdStruct[Current].pTkDw_Low : nullptr;
+    const i16 Value = pParam ? pParam->Value.load() : TkDw_Low.Torque.Value.load();
+    chain.add(cmd_Watch(Build, TKDW_LOW_SEC, 1, 0));
+    chain.add(cmd_Out(Build, TKDW_LOW_VAL, Value >= 0));
+    chain.add(cmd_TkDw_Low_Torque(Build, std::abs(Value)));
+}
+
+// With motorised guides the carriage starts when the boards have taken the saved positions back.
+static bool is_ReadyToMove() {
+    if (McState.WaitAccel || McState.WaitExtend || McState.WaitEvent2Accel) return false;
+    if (!YG_All.With_Motor || !YG_All.Enable) return true;
+    if (YG_All.Mot.State.Process == 2) {
+        my_assert(YG_All.Mot.State.idxDelayedAction == -1);
+        restore_YarnGuides_Mot_State();
+        return false;
+    }
+    if (YG_All.Mot.State.Process != 0) return false;
+    cancel_Delay(YG_All.Mot.State.idxDelayedAction);
+    return true;
+}
+
+static void press_MAN_InStop() {
+    if (!ErrState.Power_On) return;
+    cancel_Tir();
+    send_Now([](i32 Build, T_Chain& chain) {
+        chain.add(cmd_Watch(Build, MAN_BUTTON, 0, 0));
+        if (is_ReadyToMove()) chain.add(cmd_Car_Move_Man(Build));
+    });
+    if (TkDw_Low.Enable) send_Now(chain_TkDw_Low);
+}
+
+static void press_AUTO_InStop() {
+    if (!ErrState.Power_On) return;
+    send_Now([](i32 Build, T_Chain& chain) {
+        chain.add(cmd_Watch(Build, AUTO_BUTTON, 0, 0x80));
+        if (TkDw_Up.Tir_On) {
+            my_assert(TkDw_Up.idxDelayedAction >= 0);
+            chain_TirStop(Build, chain);
+            TkDw_Up.Tir_On = 0;
+        } else if (can_Pull()) {
+            chain.add(cmd_TkDw_Up_Speed(Build, 0, get_TkDw_Up_Speed(TkDw_Up.Fast.Value)));
+            cancel_Delay(TkDw_Up.idxDelayedAction);
+            start_Delay(TkDw_Up.idxDelayedAction, TkDw_Up.Fast_Time * 1000, set_TirSlow);
+            TkDw_Up.Tir_On = 1;
+        }
+    });
+}
+
+static bool can_Start() {
+    const i32 Mvt = McState.CarMvt, Build = CmdManage.READ_BuildIndex;
+    if (Mvt != CAR_MVT_STOP && Mvt != CAR_MVT_TO_INIT && Mvt != CAR_MVT_INITIALIZED) return false;
+    if (Mvt == CAR_MVT_INITIALIZED && Build >= 0 && CmdStruct[Build].DirIndexMask)
+        return false; // into the stop
+    return !ErrState.Displayed && !McState.Break_Reached;
+}
+
+// ---- From manual to automatic
+
+static Atomic<i32> idxReady4Auto = -1; // AUTO is held while MAN is: the second has begun
+
+i32 set_Ready4Auto(u32) {
+    idxReady4Auto = -1;
+    {
+        CmdLock lock; // a stop from another thread stays a stop
+        if (!McState.Sec_Clear || McState.CarMode != CAR_MODE_MANUAL) return 0;
+        McState.CarMode = CAR_MODE_AUTO;
+    }
+    NC_Set_CarMode(CAR_MODE_AUTO);
+    Time_Stop_Panel_Manage(2);
+    Buzzer.Armed = 1;
+    send_Now([](i32 Build, T_Chain& chain) {
+        chain.add(cmd_Out(Build, AUTO_LMP, 1, ANSWER_WANTED));
+        chain.add(cmd_Out(Build, STATE_LMP, 0));
+        if (!Shock.Enable) return;
+        chain.add(cmd_ResetErr_Internal(Build, Broadcast[CAN_A].Mask, 0));
+        chain.add(cmd_Car_Shock(Build, 1));
+    });
+    return 0;
+}
+
+static void manage_Manual(u16 ID_St, u16 Value) {
+    if (ID_St == MAN_BUTTON) {
+        set_carriage_MAN2STOP(&idxReady4Auto, MAN_BUTTON);
+        return;
+    }
+    u8 Option = 0x80;
+    if (Value) {
+        if (McState.Sec_Clear) start_Delay(idxReady4Auto, 1000, set_Ready4Auto);
+    } else if (idxReady4Auto >= 0) {
+        cancel_Delay(idxReady4Auto);
+    } else {
+        Option = 0;
+    }
+    watch_Button(AUTO_BUTTON, Value ^ 1, Option);
+}
+
+// ---- Back to stop
+
+static void chain_TakeDown_Stop(i32 Build, T_Chain& chain) {
+    if (!can_Pull()) return;
+    chain_TirStop(Build, chain);
+    chain_Balance(Build, chain);
+}
+
+void set_carriage_AUTO2STOP(u16 ID_St) {
+    stop_Now([](i32 Build, T_Chain& chain) { chain_CarStop(Build, chain, get_Ramp_Auto()); });
+    cancel_DelayedAction_D29();
+    send_Now([=](i32 Build, T_Chain& chain) {
+        chain.add(cmd_Out(Build, AUTO_LMP, 0));
+        chain.add(cmd_Watch(Build, ID_St, 0, 0x80, ANSWER_WANTED));
+        chain.add(cmd_Out(Build, STATE_LMP, 1));
+        chain_TakeDown_Stop(Build, chain);
+    });
+    delay_Save_YarnGuides();
+    note_CarStop();
+}
+
+void set_carriage_MAN2STOP(Atomic<i32>* pDelayedAction, u16 ID_St) {
+    if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
+    bool Parked = false;
+    stop_Now([&](i32 Build, T_Chain& chain) {
+        Parked = McState.CarMvt == CAR_MVT_INITIALIZED;
+        if (!Parked) chain_CarStop(Build, chain, CAR_MOT_RAMP_MAN);
+    });
+    if (!Parked) delay_Save_YarnGuides();
+    note_CarStop();
+    if (pDelayedAction) cancel_Delay(*pDelayedAction);
+    cancel_DelayedAction_D29();
+    send_Now([=](i32 Build, T_Chain& chain) {
+        chain.add(cmd_Watch(Build, ID_St, 1, 0x80));
+        chain_TakeDown_Stop(Build, chain);
+    });
+}
+
+i32 manage_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
+    (ID_St == MAN_BUTTON ? Buttons.Man : Buttons.Auto) = Value;
+    manage_Buttons(Slaves, ID_St, Value, pMsg);
+    if (manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(Value) == 1) return 0;
+    const i32 Mode = McState.CarMode;
+    if (Mode == CAR_MODE_STOP) {
+        if (Value == 0 || !can_Start())
+            watch_Button(ID_St, Value ^ 1);
+        else
+            ID_St == MAN_BUTTON ? press_MAN_InStop() : press_AUTO_InStop();
+    } else if (Mode == CAR_MODE_MANUAL) {
+        manage_Manual(ID_St, Value);
+    } else {
+        my_assert_Text(Mode == CAR_MODE_AUTO,
+                       "McState.CarMode == CAR_MODE_AUTO"); // it may have stopped since
+        if (Value)
+            set_carriage_AUTO2STOP(ID_St);
+        else
+            watch_Button(ID_St, 1, 0x80, ANSWER_WANTED);
+    }
+    return 0;
+}
+
+// ---- Take-down buttons
+
+static bool is_TkDw_Button(u16 ID_St) {
+    return ID_St == TKDW_UP_BUTTON_CLOSE || ID_St == TKDW_UP_BUTTON_OPEN;
+}
+
+// Turns the rollers while the button is held.
+static void jog_TakeDown(u16 Value, u8 Dir) {
+    if (TkDw_Up.idxDelayedAction >= 0) return;
+    if (can_Pull())
+        clear_Comment();
+    else if (Value)
+        disp_Comment(366);
+    const u16 Speed = can_Pull() && Value ? get_TkDw_Up_Speed(TkDw_Up.Manual_Speed) : u16{0};
+    send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_TkDw_Up_Speed(Build, Dir, Speed)); });
+}
+
+static void stop_ByButton(u16 ID_St) {
+    if (McState.CarMode == CAR_MODE_MANUAL) set_carriage_MAN2STOP(nullptr, ID_St);
+    if (McState.CarMode == CAR_MODE_AUTO) set_carriage_AUTO2STOP(ID_St);
+}
+
+static void route_ManAuto(bool TakeDown) {
+    const T_ComponentHandler pFn = TakeDown ? manage_TkDwUp_Buttons : manage_ManAuto_Buttons;
+    Component[MAN_BUTTON].Callback = pFn;
+    Component[AUTO_BUTTON].Callback = pFn;
+}
+
+static void note_TkDw_Button(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
+    manage_Buttons(Slaves, ID_St, Value, pMsg);
+    if (ID_St == TKDW_UP_BUTTON_CLOSE) Buttons.TkDw_Close = Value;
+    if (ID_St == TKDW_UP_BUTTON_OPEN) Buttons.TkDw_Open = Value;
+}
+
+i32 manage_TkDwUp_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
+    note_TkDw_Button(Slaves, ID_St, Value, pMsg);
+    const bool TakeDown = is_TkDw_Button(ID_St);
+    if (TakeDown) {
+        Buttons.Man_Handler = Buttons.Auto_Handler = Value ? 2 : 1;
+        route_ManAuto(Value);
+    } else if (!Buttons.TkDw_Close && !Buttons.TkDw_Open) {
+        route_ManAuto(false);
+    }
+    if (TakeDown && McState.CarMode != CAR_MODE_STOP) {
+        if (Value) stop_ByButton(ID_St);
+        return 0;
+    }
+    watch_Button(ID_St, Value ^ 1);
+    if (TakeDown) jog_TakeDown(Value, ID_St == TKDW_UP_BUTTON_OPEN);
+    return 0;
+}
+
+i32 manage_TkDwUpManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
+    note_TkDw_Button(Slaves, ID_St, Value, pMsg);
+    if (McState.CarMode != CAR_MODE_STOP) {
+        stop_ByButton(ID_St);
+        return 0;
+    }
+    watch_Button(ID_St, Value ^ 1);
+    jog_TakeDown(Value, ID_St == TKDW_UP_BUTTON_OPEN || ID_St == MAN_BUTTON);
+    return 0;
+}

@@ -1,0 +1,151 @@
+#include "carriage/CarriageConst.h"
+#include "Clock.h"
+#include "Log.h"
+#include "config/Carriage.h"
+#include "config/ConfigFile.h"
+#include "config/Ramps.h"
+#include "config/Settings.h"
+#include "config/Vocabulary.h"
+#include "devices/Pictures.h"
+#include "gui/Keycode.h"
+#include "gui/sgr2dfb.h"
+#include "hmi/HMI_Settings.h"
+#include "hmi/HMI_v0.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include "records/Package.h"
+#include "records/Screen.h"
+#include "records/Work.h"
+#include "screens/HMI.h"
+
+// ---- Settings page
+
+// Value of Car_Speed.RampType for each choice of the page.
+static constexpr i16 Ramp_Types[] = {1, 0, 2, 3};
+
+static i32 get_RampChoice() {
+    for (i32 i = 0; i < 4; ++i)
+        if (Ramp_Types[i] == Car_Speed.RampType) return i;
+    return 1; // never chosen: the standard ramp
+}
+
+// The ramps that the choice offers come into the configuration with the first choice, and to the boards at
+// the next start.
+static void insert_Ramps(u8* pRestart) {
+    const i32 Results[] = {
+        insert_shape_ramp(CAR_MOT_RAMP_AUTO_1, CAR_MOT_RAMP_ERR, 4, "4 10 20 10 10 40 16 10 90 24 10 1024"),
+        insert_const_ramp(CAR_MOT_RAMP_AUTO_2, CAR_MOT_RAMP_ERR, 10, 4),
+        insert_const_ramp(CAR_MOT_RAMP_AUTO_3, CAR_MOT_RAMP_ERR, 10, 2),
+    };
+    bool Inserted = false, Failed = false;
+    for (i32 Result : Results) {
+        Inserted |= Result == -1;
+        Failed |= Result == 0;
+    }
+    if (Failed) get_Alarm_Confirmation(119, 664, ASK_OK);
+    *pRestart = Inserted && !Failed;
+}
+
+u16 ctrl_Const_Carriage(u8* pRestart) {
+    static i32 Choice;
+    T_SettingsPage page{27, &Choice};
+    page.Write_Back = update_Variables_Carriage;
+    T_PageLine ramp;
+    ramp.Kind = T_PageLine::CHOICE;
+    ramp.Comment = 691;
+    ramp.Choices = {692, 693, 694, 695};
+    ramp.Get = get_RampChoice;
+    ramp.Set = [=](i32 i) {
+        if (Car_Speed.RampType == -1) insert_Ramps(pRestart);
+        Car_Speed.RampType = Ramp_Types[i];
+    };
+    const bool Running = Work.RunCalc;
+    return run_Settings(page, {
+                                  line_Value(434, Car_Extend.Lengthening, 0, 100)
+                                      .locked(Running && McState.CarMode != CAR_MODE_STOP)
+                                      .changed([] {
+                                          Car_Extend.Lengthening_Cnt =
+                                              static_cast<i16>(Car_Extend.Lengthening * Cnt.Per_Needle);
+                                      }),
+                                  line_YesNo(538, Car_Speed.Anticipate),
+                                  line_Value(538, Car_Speed.Decel_Coef, 0, 500).shown(false),
+                                  line_Value(538, Car_Speed.Anticipate_Vel, 20, 160).shown(false),
+                                  ramp.locked(Running && Car_Speed.RampType == -1),
+                              });
+}
+
+// ---- Travel screen
+
+u16 hmi_Control_Carriage() {
+    cat_Prompt(27);
+    clear_Menu();
+    clear_AllFunctions();
+    init_Disp_CarLength_Ctrl();
+    u16 key = KEY_NONE;
+    while (McState.Run && !Screen.GoRoot) {
+        {
+            DisplayFrame frame;
+            disp_CarLength_State(Car_Extend.Off);
+        }
+        key = wait_Key();
+        if (key == KEY_ESC || key == KEY_ROOT || is_IconKey(key)) break;
+        if ((key == KEY_F1 || key == KEY_F2) && McState.CarMode == CAR_MODE_STOP)
+            Car_Extend.Off = key == KEY_F1;
+    }
+    free_Image_CarLength();
+    clear_Comment();
+    return key;
+}
+
+// ---- Ramps
+
+i32 get_mot_ramp(u8 Ramp, i16) {
+    T_MotRampParams P;
+    i32 Status;
+    {
+        ConfigCursor cursor;
+        Status = find_Path({"Ramps", MOT_RAMP_TABLE_Names[Ramp]});
+        my_assert(Status == 0);
+        Status = get_Mot_Ramp_Params(P);
+    }
+    if (Status < 0) return 0;
+    const auto slope = [&](i32 i) { // velocity and time from byte i on
+        const i32 Velocity = static_cast<i16>(P[i] << 8 | P[i + 1]), Time = P[i + 2] << 8 | P[i + 3];
+        return Time ? Velocity * 10 / Time : 0;
+    };
+    if (P[0] == CONST_ACCEL_RAMP) return slope(1);
+    if (P[0] == STEP_RAMP_0 && P[1] > 0) return slope(3 + 4 * (P[1] - 1));
+    return 0; // the S shape says nothing about time
+}
+
+// ---- How long the carriage stood
+
+template <class Start, class Total> static void begin_Clock(Start& start, Total& total) {
+    start = McState.CarMode == CAR_MODE_AUTO ? 0 : clock_Time();
+    total = 0;
+}
+template <class Start, class Total> static void run_Clock(Start& start, Total& total, u8 Event) {
+    if (Event == 0 && start == 0) start = clock_Time();
+    if (Event == 2 && start != 0) {
+        total += static_cast<i32>(clock_Time() - start);
+        start = 0;
+    }
+}
+
+static T_PackagePanel* get_Panel() {
+    const i32 i = Package.Current;
+    return i >= 0 && i <= 12 ? &Package.Panel[i] : nullptr;
+}
+
+void Time_Stop_Panel_Init(u8 Batch) {
+    if (!Batch)
+        begin_Clock(Work.Time_Stop_Panel.Start, Work.Time_Stop_Panel.Total);
+    else if (T_PackagePanel* pPanel = get_Panel())
+        begin_Clock(pPanel->Stop_Start, pPanel->Stop_Total);
+}
+
+void Time_Stop_Panel_Manage(u8 Event) {
+    if (T_PackagePanel* pPanel = Package.Batch ? get_Panel() : nullptr)
+        run_Clock(pPanel->Stop_Start, pPanel->Stop_Total, Event);
+    run_Clock(Work.Time_Stop_Panel.Start, Work.Time_Stop_Panel.Total, Event);
+}

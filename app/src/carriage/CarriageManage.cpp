@@ -1,0 +1,422 @@
+#include "carriage/CarriageManage.h"
+#include "Log.h"
+#include "carriage/Alarms.h"
+#include "carriage/CarriageSecurity.h"
+#include "carriage/Rack.h"
+#include "carriage/TakeDownPull.h"
+#include "comm/CmdLock.h"
+#include "comm/CmdNow.h"
+#include "comm/Component_Static.h"
+#include "comm/MT_Errors.h"
+#include "comm/MT_Generic_Event.h"
+#include "comm/MT_Generic_Out.h"
+#include "comm/MT_Specific_Carriage.h"
+#include "comm/MsgPools.h"
+#include "config/Vocabulary.h"
+#include "devices/Clean.h"
+#include "devices/knitting/Sinker.h"
+#include "devices/knitting/SystCams.h"
+#include "records/Fabric.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include "records/Racking.h"
+#include "records/Work.h"
+#include "records/YarnDevices.h"
+#include <algorithm>
+#include <cstdlib>
+
+static bool is_ToInitSide() { return running_Pass().DirIndexMask != 0; }
+
+i16 get_CarPos_Min() { return static_cast<i16>(Cnt.Pos_First - YG_All.Extend_R_Cnt); }
+i16 get_CarPos_Max() { return static_cast<i16>(Cnt.Pos_Sel_End + YG_All.Extend_L_Cnt); }
+
+bool is_Car_Moving() {
+    const i32 Mvt = McState.CarMvt;
+    return Mvt != CAR_MVT_STOP && Mvt != CAR_MVT_STOPPING;
+}
+
+u8 get_Ramp_Auto() {
+    return Car_Speed.RampType == -1 ? u8{CAR_MOT_RAMP_AUTO}
+                                    : static_cast<u8>(Car_Speed.RampType + CAR_MOT_RAMP_AUTO);
+}
+u8 get_Ramp_Mode() {
+    const i32 Mode = McState.CarMode;
+    return Mode == CAR_MODE_AUTO ? get_Ramp_Auto()
+                                 : u8{Mode == CAR_MODE_MANUAL ? CAR_MOT_RAMP_MAN : CAR_MOT_RAMP_INIT};
+}
+u8 get_Ramp_Stop() { return McState.CarMode == CAR_MODE_MANUAL ? u8{CAR_MOT_RAMP_MAN} : get_Ramp_Auto(); }
+
+// ---- Pieces of chains
+
+T_CmdEntry* cmd_Car_Speed(i32 StructIndex, u8 DirIndexMask, i16 Speed, u8 Ramp) {
+    Car_Speed.Current = Speed;
+    return cmd_setMot_Vel(StructIndex, boards_of(CAR_MOT), 0, CAR_MOT, POS_NOW, DirIndexMask >> 7,
+                          static_cast<u16>(Speed), Ramp);
+}
+T_CmdEntry* cmd_Car_Shock(i32 StructIndex, u8 On) {
+    const u64 Boards = boards_of(CAR_BOARD_ENC_F) | boards_of(CAR_BOARD_ENC_B);
+    return cmd_Enable_Shock(StructIndex, Boards, 0, POS_NOW, On);
+}
+
+void chain_MotStop(i32 Build, T_Chain& chain, u8 Ramp) {
+    chain.add(cmd_Car_Shock(Build, 0));
+    chain.add(cmd_StopMot(Build, boards_of(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, Ramp))->pFn_AnsOK =
+        set_CarStopped;
+    McState.CarMvt = CAR_MVT_STOPPING;
+}
+void chain_CarStop(i32 Build, T_Chain& chain, u8 Ramp) {
+    if (is_Car_Moving()) chain_MotStop(Build, chain, Ramp);
+}
+
+static T_CmdEntry* cmd_Speed(i32 Build, i16 Speed, u8 Ramp) {
+    return cmd_Car_Speed(Build, running_Pass().DirIndexMask, Speed, Ramp);
+}
+
+// A stop may come from any thread. Whoever decides on a speed holds the command lock until it is sent, or the
+// carriage would run on after the stop.
+static void send_Speed(i16 Speed, u8 Ramp) {
+    send_Now([=](i32 Build, T_Chain& chain) {
+        chain.add(cmd_Car_Shock(Build, 0));
+        chain.add(cmd_Speed(Build, Speed, Ramp));
+    });
+}
+
+static T_CmdEntry* cmd_Position(i32 Build, i32 Pos, T_CmdHandler pFn) {
+    T_CmdEntry* pCmd = cmd_getEvent_Count(Build, boards_of(CAR_MOT), static_cast<u16>(Pos));
+    pCmd->pFn_AnsOK = pFn;
+    return pCmd;
+}
+
+// ---- Slower
+
+static i32 lower_Speed(i16 Speed) {
+    CmdLock lock;
+    if (McState.CarMode != CAR_MODE_AUTO || !is_Car_Moving() || Speed >= Car_Speed.Current) return 0;
+    const bool Gently =
+        McState.Decel_Reversal == 1 && !Work.Stop_Decel && Car_Speed.CarDecel_RampLimit > Car_Speed.Current;
+    send_Speed(Speed, Gently ? u8{CAR_MOT_RAMP_MAN} : get_Ramp_Auto());
+    return 0;
+}
+i32 set_CarVel_Decel(T_CmdEntry*) {
+    return lower_Speed(!McState.Decel_Reversal || Work.Stop_Decel ? Car_Speed.Vel_Init
+                                                                  : Car_Speed.CarDecel_Vel);
+}
+i32 set_CarVel_Decel_Battery(T_CmdEntry*) { return lower_Speed(Car_Speed.Vel_Man); }
+
+i32 set_CarVel_Trap(T_CmdEntry*) {
+    CmdLock lock;
+    if (McState.CarMode == CAR_MODE_AUTO && is_Car_Moving())
+        send_Speed(Car_Speed.Trap.Value, CAR_MOT_RAMP_MAN);
+    return 0;
+}
+
+void extend_CarMvt() {
+    CmdLock lock;
+    if (McState.CarMode != CAR_MODE_AUTO || !is_Car_Moving()) return;
+    send_Now(
+        [](i32 Build, T_Chain& chain) { chain.add(cmd_Speed(Build, Car_Speed.Vel_Man, get_Ramp_Auto())); });
+}
+
+i16 deceleration_length_carriage(i16 Speed) {
+    i32 mm = Speed * Car_Speed.Decel_Coef / 100;
+    if (McState.CarMode == CAR_MODE_AUTO) {
+        if (Car_Speed.RampType == 2) mm = (13 * Speed * Speed + 3660 * Speed) / 10000;
+        if (Car_Speed.RampType == 3) mm = 45 * Speed / 100;
+    }
+    return static_cast<i16>(cnt_of_mm(mm));
+}
+
+i16 carriage_anticipation_length(i16 Speed) {
+    if (Car_Speed.Anticipate != 1 || Speed <= Car_Speed.Anticipate_Vel) return 0;
+    return static_cast<i16>(deceleration_length_carriage(Speed) -
+                            deceleration_length_carriage(Car_Speed.Anticipate_Vel));
+}
+
+// ---- Slower before the end, when the next pass does not ask the carriage to go on
+
+// Where the next pass begins, as the running one sees it.
+static i16 get_NextStart() {
+    const i16 R = next_Pass().CarPos_R, L = next_Pass().CarPos_L;
+    if (is_ToInitSide()) return R == NO_POS_R && L != NO_POS_L ? static_cast<i16>(L - 2 * cnt_per_Inch()) : R;
+    if (L == NO_POS_L && R != NO_POS_R)
+        return std::max(static_cast<i16>(R + 2 * cnt_per_Inch()),
+                        static_cast<i16>(Cnt.Pos_First + LoadUp.Pos_R_Cnt));
+    return L;
+}
+static bool is_BeyondEnd(i16 Pos) {
+    return is_ToInitSide() ? Pos < running_Pass().CarPos_R : Pos > running_Pass().CarPos_L;
+}
+
+i32 can_CarDecel_Anticipated(u8 Extended, i16 Speed, i16* Extended_Bound) {
+    my_assert_Text(Extended_Bound != nullptr, "Extended_Bound");
+    *Extended_Bound = 0;
+    if (Car_Speed.Anticipate != 1 || McState.CarMode != CAR_MODE_AUTO || !is_Car_Moving() ||
+        Speed >= Car_Speed.Current)
+        return 0;
+    if (Car_Extend.Lengthening_Cnt != 0 || Car_Extend.Off) return 0;
+    if (Extended) return 1;
+    if (CmdManage.READ_NextIndex < 0) return 0;
+    if (const i16 Start = get_NextStart(); is_BeyondEnd(Start)) {
+        *Extended_Bound = Start;
+        return 0;
+    }
+    return 1;
+}
+i32 can_CarDecel_Anticipated_Extended(i16 Speed) {
+    i16 Bound;
+    return can_CarDecel_Anticipated(1, Speed, &Bound);
+}
+
+i32 manage_CarDecel_Anticipate(T_CmdEntry*) {
+    CmdLock lock;
+    i16 Bound;
+    if (can_CarDecel_Anticipated(0, Car_Speed.Anticipate_Vel, &Bound)) {
+        send_Speed(Car_Speed.Anticipate_Vel, get_Ramp_Auto());
+        return 0;
+    }
+    if (Bound == 0 || !running_Pass().pCarSpeed) return 0;
+    const i16 Length = carriage_anticipation_length(running_Pass().pCarSpeed->Value);
+    if (Length == 0) return 0;
+    const i32 Build = CmdManage.READ_BuildIndex;
+    send_pCmd(Build, cmd_Position(Build, is_ToInitSide() ? Bound + Length : Bound - Length,
+                                  manage_CarDecel_Anticipate_Extended));
+    return 0;
+}
+i32 manage_CarDecel_Anticipate_Extended(T_CmdEntry*) {
+    CmdLock lock;
+    if (can_CarDecel_Anticipated_Extended(Car_Speed.Anticipate_Vel))
+        send_Speed(Car_Speed.Anticipate_Vel, get_Ramp_Auto());
+    return 0;
+}
+
+// ---- Further than the end
+
+// The running pass ends at Pos instead. When that leads past the deceleration point for the first time, the
+// event for it, not yet sent.
+static T_CmdEntry* move_End(i16 Pos) {
+    T_CmdStruct& pass = running_Pass();
+    (is_ToInitSide() ? pass.CarPos_R : pass.CarPos_L) = Pos;
+    const i16 Decel = is_ToInitSide() ? Car_Speed.CarDecel_Cnt_R : Car_Speed.CarDecel_Cnt_L;
+    if (pass.Decel_Set || (is_ToInitSide() ? Pos >= Decel : Pos <= Decel)) return nullptr;
+    pass.Decel_Set = 1;
+    return cmd_Position(CmdManage.READ_BuildIndex, Decel, nullptr);
+}
+
+// End of the running pass with the lengthening of the settings, or its present one.
+static i16 get_LengthenedEnd_R() {
+    const i16 R = running_Pass().CarPos_R, Limit = static_cast<i16>(get_CarPos_Min() + 1);
+    if (Car_Extend.Off) return McState.CarMode != CAR_MODE_AUTO ? Limit : R;
+    const i16 End =
+        std::max(static_cast<i16>(std::min(R, next_Pass().CarPos_R) - Car_Extend.Lengthening_Cnt), Limit);
+    return End > static_cast<i16>(Cnt.Pos_First) ? End : R;
+}
+static i16 get_LengthenedEnd_L() {
+    const i16 L = running_Pass().CarPos_L, Limit = static_cast<i16>(get_CarPos_Max() - 1);
+    if (Car_Extend.Off) return McState.CarMode != CAR_MODE_AUTO ? Limit : L;
+    const i16 End =
+        std::min(static_cast<i16>(std::max(L, next_Pass().CarPos_L) + Car_Extend.Lengthening_Cnt), Limit);
+    return End < static_cast<i16>(Cnt.Pos_Sel_End) ? End : L;
+}
+
+i32 extend_CarMvt_Offset(T_CmdEntry** pDecelEvent) {
+    *pDecelEvent = nullptr;
+    const bool Lengthen = Car_Extend.Lengthening_Cnt > 0 && !running_Pass().Extended;
+    if (CmdManage.READ_NextIndex < 0 || (!Lengthen && Car_Extend.Off != 1)) return 0;
+    const bool Both = is_ToInitSide()
+                          ? running_Pass().CarPos_R != NO_POS_R && next_Pass().CarPos_R != NO_POS_R
+                          : running_Pass().CarPos_L != NO_POS_L && next_Pass().CarPos_L != NO_POS_L;
+    if (!Both) return 0;
+    const i16 End = is_ToInitSide() ? get_LengthenedEnd_R() : get_LengthenedEnd_L();
+    if (!is_BeyondEnd(End)) return 0;
+    running_Pass().Extended = 1;
+    *pDecelEvent = move_End(End);
+    return 1;
+}
+
+i32 manage_CarMvt_Extended() {
+    my_assert(CmdManage.READ_NextIndex >= 0);
+    CmdLock lock;
+    T_CmdEntry* pDecel = nullptr;
+    i32 Extended = extend_CarMvt_Offset(&pDecel);
+    if (const i16 Start = get_NextStart(); is_BeyondEnd(Start)) {
+        Extended = 1;
+        if (T_CmdEntry* pCmd = move_End(Start)) pDecel = pCmd;
+    }
+    if (!Extended) return 0;
+
+    const i32 Build = CmdManage.READ_BuildIndex;
+    T_Chain chain;
+    if (chain.add(pDecel)) pDecel->pFn_AnsOK = pDecel->pFn_AnsErr = set_CarVel_Decel;
+    chain.add(cmd_Position(Build, is_ToInitSide() ? running_Pass().CarPos_R : running_Pass().CarPos_L,
+                           is_ToInitSide() ? manage_CarDecel_InitSide : manage_CarDecel_OtherSide));
+    const i32 Mode = McState.CarMode;
+    if (McState.CarMvt == CAR_MVT_STOP && (Mode == CAR_MODE_MANUAL || Mode == CAR_MODE_AUTO)) {
+        chain.add(cmd_Speed(Build, Car_Speed.Vel_Man, CAR_MOT_RAMP_MAN));
+        McState.CarMvt = CAR_MVT_MOVING;
+    }
+    send_pCmd(Build, chain.pFirst);
+    return 1;
+}
+
+// ---- The reversal
+
+// Machines with ten cams a system: those that must be in before the carriage turns. Their control inputs are
+// no longer watched, or the move would stop the carriage; the next pass sets and watches them anew.
+static void send_Cams_In() {
+    if (!has_Ten_Cams()) return;
+    static constexpr u16 Outputs[] = {CAM_4_CMD_S1_F, CAM_3_CMD_S1_F, CAM_5_CMD_S1_F, CAM_4_CMD_S1_B,
+                                      CAM_5_CMD_S1_B, CAM_7_CMD_S1_B, CAM_4_CMD_S2_F, CAM_5_CMD_S2_F,
+                                      CAM_7_CMD_S2_F, CAM_4_CMD_S2_B, CAM_3_CMD_S2_B, CAM_5_CMD_S2_B};
+    static constexpr u16 Fitted[] = {CAM_9_CMD_S1_F, CAM_10_CMD_S1_F, CAM_9_CMD_S1_B, CAM_10_CMD_S1_B,
+                                     CAM_9_CMD_S2_F, CAM_10_CMD_S2_F, CAM_9_CMD_S2_B, CAM_10_CMD_S2_B};
+    send_Now([](i32 Build, T_Chain& chain) {
+        for (u16 ID_St : Outputs) {
+            const i64 Cam =
+                std::find(SystCams.ID_St_Cmd, SystCams.ID_St_Cmd + SystCams.Nb, ID_St) - SystCams.ID_St_Cmd;
+            if (Cam < SystCams.Nb && component_exists(SystCams.ID_St_Ctrl[Cam])) {
+                const u16 Input = SystCams.ID_St_Ctrl[Cam];
+                chain.add(cmd_DisableErr(Build, boards_of(Input), 0, Input, POS_NOW));
+                SystCams.State[Cam] = NOT_KNOWN;
+            }
+            chain.add(cmd_Out(Build, ID_St, 0));
+        }
+        for (u16 ID_St : Fitted)
+            if (component_exists(ID_St)) chain.add(cmd_Out(Build, ID_St, 0));
+    });
+}
+
+static void move_Racking() {
+    T_CmdRacking& to = next_Pass().Racking;
+    to.MotPos = rack_MotPos(to);
+    if (Racking.MotPos == to.MotPos && to.Overshoot == 0) return;
+    if (!is_Sinker_StateOFF()) {
+        stop_Carriage_Appl_Error();
+        manage_Disp_Alarm_Ins_Appl(APPL_SINKER_STATE);
+    }
+    Racking.Pos = to.Value;
+    Racking.MotPos = to.MotPos;
+
+    // Small enough to be done on the way?
+    const bool OnTheWay = std::abs(running_Pass().Racking.Value - to.Value) < Racking.StopOn_NbHalfNeedle &&
+                          to.Overshoot == 0 && !is_Sinker_used(CmdManage.READ_NextIndex);
+    const i32 Target = to.MotPos + (to.Value < 100 ? -to.Overshoot : to.Overshoot);
+    send_Now([&](i32 Build, T_Chain& chain) {
+        chain.add(cmd_Rack_Shock_Off(Build));
+        T_CmdEntry* pCmd =
+            chain.add(cmd_Rack_Move(Build, OnTheWay ? u8{0} : ANSWER_WANTED, static_cast<i16>(Target)));
+        if (to.Overshoot != 0) pCmd->pCmd_AnsOK = cmd_Rack_Move(Build, ANSWER_WANTED, to.MotPos);
+    });
+}
+
+static void stop_AtReversal() {
+    send_Now([](i32 Build, T_Chain& chain) { chain_CarStop(Build, chain, get_Ramp_Mode()); });
+    stop_Air();
+    manage_Clean_Off(nullptr);
+    IntarsiaBlow.State[0] = 0;
+    YarnPick.Vac_R = 0;
+    YarnPick.Vac_L = 0;
+}
+
+static void send_DecelChain() {
+    T_CmdStruct& pass = running_Pass();
+    if (!pass.pCmdDecel) return;
+    CmdLock lock;
+    send_pCmd(CmdManage.READ_BuildIndex, pass.pCmdDecel);
+    pass.pCmdDecel = pass.pCmdDecel_Curr = nullptr;
+}
+
+i32 manage_CarDecel_OtherSide(T_CmdEntry*) {
+    McState.Decel_OtherSide = 0;
+    if (CmdManage.READ_NextIndex < 0) {
+        // The next pass is late: the reader comes back here when it is there.
+        McState.Decel_OtherSide = 1;
+        McState.WaitExtend = 0;
+        McState.WaitNextBuffer = 1;
+        send_DecelChain();
+        return 0;
+    }
+    McState.WaitNextBuffer = 0;
+    if (next_Pass().CarPos_L > get_CarPos_Max() || next_Pass().CarPos_R < get_CarPos_Min()) {
+        stop_Carriage_Appl_Error();
+        manage_Disp_Alarm_Ins_Appl(APPL_OUT_OF_BOUNDS);
+        return 0;
+    }
+    send_Cams_In();
+    if (next_Pass().Racking.NewPos) {
+        move_Racking();
+        next_Pass().Racking.NewPos = 0;
+    }
+    const i32 Extended = manage_CarMvt_Extended();
+    McState.WaitExtend = Extended ? 0 : 1;
+    if (!Extended) stop_AtReversal();
+    send_DecelChain();
+    return 0;
+}
+
+// ---- The end of the work
+
+// What is sent when the carriage reaches CAR_INIT: it stops there, and with it all that follows the carriage.
+static T_CmdEntry* build_InitStop(i32 Build) {
+    T_Chain chain;
+    T_CmdEntry* pStop =
+        chain.add(cmd_StopMot(Build, boards_of(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, get_Ramp_Auto()));
+    pStop->pFn_AnsOK = pStop->pFn_AnsErr = set_CarInitialized;
+    if (TkDw_Low.With) {
+        chain.add(cmd_TkDw_Low_Torque(Build, 0));
+        chain.add(cmd_DisableErr(Build, boards_of(TKDW_LOW_SEC), 0, TKDW_LOW_SEC, POS_NOW));
+    }
+    if (TkDw_Up.Closed) chain.add(cmd_TkDw_Up_Speed(Build, 0, 0));
+    chain_Air(Build, chain, 0);
+    return chain.pFirst;
+}
+
+i32 manage_CarDecel_InitSide(T_CmdEntry* pCmd) {
+    if (McState.Decel_Reversal) return manage_CarDecel_OtherSide(pCmd);
+    my_assert_Text(!McState.WaitNextBuffer, "McState.WaitNextBuffer == (BOOLEAN)0");
+    if (McState.CarMvt == CAR_MVT_TO_INIT) return 0;
+
+    CmdLock lock;
+    const i32 Build = CmdManage.READ_BuildIndex;
+    T_Chain chain;
+    T_CmdEntry* pEvent = nullptr;
+    chain.add(cmd_setEvent_In(Build, boards_of(CAR_INIT), ANSWER_WANTED, CAR_INIT, POS_NOW, 1, &pEvent));
+    pEvent->pCmd_AnsOK = pEvent->pCmd_AnsErr = build_InitStop(Build);
+    if (TkDw_Up.Closed) TkDw_Up.Speed_State = 0;
+    if (Clean_is_On()) manage_Clean_Off(nullptr);
+    if (McState.CarMode == CAR_MODE_AUTO && is_Car_Moving() && !running_Pass().Decel_Set) {
+        running_Pass().Decel_Set = 1;
+        chain.add(cmd_Position(Build, Car_Speed.CarDecel_Cnt_R, set_CarVel_Decel));
+    }
+    send_pCmd(Build, chain.pFirst);
+    free_MsgIndex_Dynamic_READ(Build);
+    McState.CarMvt = CAR_MVT_TO_INIT;
+    return 0;
+}
+
+i32 manage_CarDecel_EndOfWork(T_CmdEntry* pCmd) {
+    McState.Decel_Reversal = 0;
+    return manage_CarDecel_InitSide(pCmd);
+}
+
+// ---- Answers of the carriage motor
+
+i32 set_CarInitialized(T_CmdEntry*) {
+    McState.CarMvt = CAR_MVT_INITIALIZED;
+    McState.DirMask = 0;
+    Car_Speed.Current = 0;
+    return 0;
+}
+
+i32 set_CarStopped(T_CmdEntry*) {
+    if (McState.CarMvt != CAR_MVT_INITIALIZED) {
+        McState.CarMvt = CAR_MVT_STOP;
+        Car_Speed.Current = 0;
+    }
+    stop_Air();
+    return 0;
+}
+
+i32 set_Car_Speed_Current_Init(T_CmdEntry*) {
+    Car_Speed.Current = Car_Speed.CarDecel_Vel;
+    return 0;
+}

@@ -1,0 +1,262 @@
+#include "carriage/CarriageRepos.h"
+#include "Clock.h"
+#include "Log.h"
+#include "carriage/Alarms.h"
+#include "carriage/CarriageManage.h"
+#include "comm/CmdNow.h"
+#include "comm/Component_Static.h"
+#include "comm/MT_Generic_Manage.h"
+#include "comm/StaticExchange.h"
+#include "config/Vocabulary.h"
+#include "devices/yarn/YarnGuides.h"
+#include "gui/Keycode.h"
+#include "hmi/HMI_v0.h"
+#include "network/Network.h"
+#include "records/Alarms.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include "screens/HMI.h"
+#include "screens/HMI_Icons.h"
+#include "screens/production/Production.h"
+#include <iterator>
+
+// Shows which boards did not answer, and hands the status on.
+static i32 report_Timeout(i32 Status, u64 Slaves) {
+    disp_Alarm_Timeout(Slaves);
+    return Status;
+}
+
+i32 set_Dir_Static(u8 DirIndexMask) {
+    T_StaticAnswer Answer;
+    const i32 Status = exchange_Static(
+        100000,
+        [=](i32 Buffer) {
+            return cmd_setDir(Buffer, Broadcast[CAN_A].Mask, ANSWER_WANTED, POS_NOW, DirIndexMask);
+        },
+        &Answer, DirIndexMask);
+    return Status == ANS_ERR_TIMEOUT ? report_Timeout(Status, Answer.Slaves) : 0;
+}
+
+// ---- While the operator moves the carriage (bus reader)
+
+static u8 get_NormalLevel(u16 ID_St) {
+    return ID_St == GENERAL_ON || ID_St == MACHINE_ON || ID_St == POWER_CTRL;
+}
+
+void cmd_Reposition_InsSecurity(i32 StructIndex, T_Chain& chain) {
+    for (u16 ID_St : {POWER_CTRL, STOP_EM, CAR_OVER_RUN, CAR_FAULT}) {
+        chain.add(cmd_Watch(StructIndex, ID_St, !get_NormalLevel(ID_St), 0, ANSWER_WANTED, POS_REVERSAL));
+        Component[ID_St].Callback = manage_Reposition_SecurityIn;
+    }
+}
+
+static void chain_Stop(i32 Build, T_Chain& chain) { chain_CarStop(Build, chain, CAR_MOT_RAMP_MAN); }
+
+i32 manage_Reposition_Man_Button(u64, u16, u16 Value, T_MsgRecord*) {
+    send_Now([=](i32 Build, T_Chain& chain) {
+        if (!Value) {
+            chain_Stop(Build, chain);
+            McState.CarMode = CAR_MODE_STOP;
+            chain.add(cmd_Watch(Build, MAN_BUTTON, 1, 0x80));
+            return;
+        }
+        chain.add(cmd_Watch(Build, MAN_BUTTON, 0, 0));
+        if (McState.CarMvt == CAR_MVT_STOP) {
+            chain.add(
+                cmd_Car_Speed(Build, CmdStruct[Build].DirIndexMask, Car_Speed.Vel_Man, CAR_MOT_RAMP_INIT));
+            McState.CarMvt = CAR_MVT_MOVING;
+        }
+        McState.CarMode = CAR_MODE_MANUAL;
+    });
+    return 0;
+}
+
+i32 manage_Reposition_InitEnd(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
+    send_Now(chain_Stop);
+    McState.CarMode = CAR_MODE_STOP;
+    Component[MAN_BUTTON].Callback = nullptr;
+    return manage_Event(0, ID_St, Value, pMsg);
+}
+
+i32 manage_Reposition_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
+    send_Now(chain_Stop);
+    if (Value != get_NormalLevel(ID_St)) {
+        McState.CarMode = CAR_MODE_STOP;
+        Component[MAN_BUTTON].Callback = nullptr;
+        manage_Disp_Alarm_Ins_Msg(pMsg);
+        send_Now([=](i32 Build, T_Chain& chain) {
+            chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0x80, ANSWER_WANTED, POS_REVERSAL));
+        });
+        return 0;
+    }
+    if (manage_Disp_Alarm_Rm_Msg(pMsg) != 0) return 0;
+    send_Now([](i32 Build, T_Chain& chain) {
+        cmd_Reposition_InsSecurity(Build, chain);
+        chain.add(cmd_Watch(Build, MAN_BUTTON, 0, 0x80));
+        Component[MAN_BUTTON].Callback = manage_Reposition_Man_Button;
+    });
+    return 0;
+}
+
+i32 confirm_Car_Repos(u16* pKey, void*) {
+    if (*pKey == KEY_ICON_START) {
+        *pKey = KEY_ESC;
+        return 1;
+    }
+    return EventManage.Event;
+}
+
+// ---- The procedure (main thread)
+
+struct T_Place { // what the sensors at the ends of the bed say
+    i32 Status = 0;
+    bool Init = false, End = false;
+};
+
+static T_Place read_Place() {
+    T_Place place;
+    i32 Level = get_In_Static(CAR_INIT, boards_of(CAR_INIT));
+    if (Level < 0) {
+        report_Timeout(Level, boards_of(CAR_INIT));
+        place.Status = Level;
+        return place;
+    }
+    place.Init = Level == 1;
+    if (place.Init || !component_exists(CAR_END)) return place;
+    Level = get_In_Static(CAR_END, boards_of(CAR_END));
+    if (Level < 0) {
+        report_Timeout(Level, boards_of(CAR_END));
+        place.Status = Level;
+    }
+    place.End = Level == 1;
+    return place;
+}
+
+static bool confirm_Direction(u8 DirIndexMask) {
+    return get_Msg_Confirmation(DirIndexMask ? 25 : 24, 21, ASK_CHOICE) == 1;
+}
+
+static void arm_Move(u8 DirIndexMask, const T_Place& place) {
+    init_CmdStruct_Static(DirIndexMask);
+    CmdStruct[STATIC_BUFFER].Racking.NewPos = 0;
+    T_Chain chain;
+    cmd_Reposition_InsSecurity(STATIC_BUFFER, chain);
+    chain.add(cmd_Watch(STATIC_BUFFER, MAN_BUTTON, 0, 0x80, 0, POS_REVERSAL));
+    Component[MAN_BUTTON].Callback = manage_Reposition_Man_Button;
+    const auto arm_Sensor = [&](u16 ID_St) {
+        chain.add(cmd_Watch(STATIC_BUFFER, ID_St, 1, 0, ANSWER_WANTED, POS_REVERSAL));
+        Component[ID_St].Callback = manage_Reposition_InitEnd;
+    };
+    if (!place.Init) arm_Sensor(CAR_INIT);
+    if (!place.End && component_exists(CAR_END)) arm_Sensor(CAR_END);
+
+    stop_IdleMode();
+    ExchangeLock lock;
+    CmdManage.CALC_CurrentIndex = -1;
+    CmdManage.READ_CurrentIndex = STATIC_BUFFER;
+    CmdManage.READ_BuildIndex = STATIC_BUFFER;
+    send_pCmd(STATIC_BUFFER, chain.pFirst);
+}
+
+// Until a sensor is reached, or the operator gives up with the carriage standing.
+static void wait_Sensor() {
+    while (!EventManage.Event && McState.Run) {
+        ErrState.Confirm_Fn = confirm_Car_Repos;
+        const bool Cancelled = get_UserCancel(80) && !EventManage.Event;
+        ErrState.Confirm_Fn = nullptr;
+        if (!Cancelled) continue;
+        while (McState.CarMode != CAR_MODE_STOP && !EventManage.Event && McState.Run) sleep_ms(10);
+        break;
+    }
+    clear_Menu();
+    clear_Comment();
+}
+
+// The stop of the carriage is among the answers: without it the carriage would count as stopping for ever.
+static void wait_Answers() {
+    for (i32 n = 0; CmdStruct[STATIC_BUFFER].NbAns_Waited > 0 && McState.Run; ++n) {
+        if (n == 500) {
+            u64 Slaves = 0;
+            for (i32 i = 0; i < CmdStruct[STATIC_BUFFER].NbCmd_Used; ++i)
+                Slaves |= CmdStruct[STATIC_BUFFER].CmdTable[i].Slaves_Waited;
+            report_Timeout(ANS_ERR_TIMEOUT, Slaves);
+            break;
+        }
+        sleep_ms(10);
+    }
+}
+
+static i32 end_Move() {
+    stop_IdleMode();
+    free_CmdStruct(STATIC_BUFFER);
+    start_IdleMode();
+    const u64 All = Broadcast[CAN_A].Mask;
+    i32 Status = send_DisabledError_All(All);
+    if (Status == 0) Status = clear_CmdStruct_Static();
+    if (Status != 0) return report_Timeout(Status, All);
+    if (EventManage.Event) McState.DirMask = EventManage.ID_St == CAR_INIT ? 0 : 0x80;
+    if ((Status = set_Dir_Static(0)) != 0) return Status;
+    Status = set_Mot_EnableTorque_Static(CAR_MOT, boards_of(CAR_MOT), 0);
+    if (Status != 0) return report_Timeout(Status, boards_of(CAR_MOT));
+    if (McState.CarMvt == CAR_MVT_STOPPING) set_CarStopped(nullptr); // that answer got lost
+    return 0;
+}
+
+static i32 move_Carriage(u8 DirIndexMask, const T_Place& place) {
+    while (!NC_Display_StopCode() && McState.Run && get_Keycode() != KEY_NONE) {
+    }
+    McState.DirMask = DirIndexMask;
+    if (i32 Status = set_Dir_Static(DirIndexMask); Status != 0) return Status;
+    manage_Disp_Alarm_Rm_All();
+    EventManage.Event = 0;
+    arm_Move(DirIndexMask, place);
+    wait_Sensor();
+    wait_Answers();
+    if (i32 Status = end_Move(); Status != 0) return Status;
+    const bool AtInit = EventManage.Event && EventManage.ID_St == CAR_INIT;
+    EventManage.Event = 0;
+    return AtInit;
+}
+
+i32 ctrl_Car_Reposition() {
+    const T_Place place = read_Place();
+    if (place.Status < 0) return place.Status;
+    u8 Dir = McState.DirMask == 255 ? u8{0x80} : McState.DirMask.load();
+    if (place.Init) Dir = 0;
+    if (place.End) Dir = 0x80;
+    if (!confirm_Direction(Dir)) {
+        Dir ^= 0x80;
+        if (!confirm_Direction(Dir)) return 0;
+    }
+    if ((place.Init && Dir) || (place.End && !Dir)) return 1;
+    return move_Carriage(Dir, place);
+}
+
+i32 ctrl_Car_RL_LR(u8 DirIndexMask) {
+    const T_Place place = read_Place();
+    if (place.Init && DirIndexMask) return 0;
+    if (place.End && !DirIndexMask) return -1;
+    if (McState.DirMask != 255 && McState.DirMask != DirIndexMask && !confirm_Direction(DirIndexMask))
+        return -1;
+    return move_Carriage(DirIndexMask, place);
+}
+
+i32 hmi_Car_Reposition() {
+    cat_Prompt(82);
+    if (NoComponents()) return KEY_ESC;
+    clear_Comment();
+    clear_Alarm();
+    clear_Menu();
+    i32 Status = cmd_YarnGuides_Out_All(0);
+    if (Status == 0) {
+        set_button_StartStop(0);
+        const i32 Mode = get_Mode_Run_Std();
+        Status = Mode == 3 ? ctrl_Car_RL_LR(0) : Mode == 4 ? ctrl_Car_RL_LR(0x80) : ctrl_Car_Reposition();
+        set_button_StartStop(1);
+    }
+    if (Status < 0) {
+        get_UserConfirmation();
+        clear_Alarm();
+    }
+    return KEY_ROOT;
+}

@@ -1,0 +1,311 @@
+#include "carriage/CarriageSecurity.h"
+#include "Log.h"
+#include "carriage/Alarms.h"
+#include "carriage/CarriageButtons.h"
+#include "carriage/CarriageConst.h"
+#include "carriage/CarriageManage.h"
+#include "carriage/PowerInputs.h"
+#include "carriage/SlaveErrors.h"
+#include "carriage/TakeDownPull.h"
+#include "comm/CmdNow.h"
+#include "comm/Component_Static.h"
+#include "comm/MT_Errors.h"
+#include "config/Machine.h"
+#include "config/Vocabulary.h"
+#include "devices/Buzzer.h"
+#include "devices/Clean.h"
+#include "devices/Device.h"
+#include "devices/fabric/TakeDown.h"
+#include "devices/knitting/Sinker.h"
+#include "devices/knitting/SystCams.h"
+#include "devices/yarn/YarnGuides.h"
+#include "network/Network.h"
+#include "records/Alarms.h"
+#include "records/Fabric.h"
+#include "records/McState.h"
+#include "records/Sample.h"
+#include "records/Work.h"
+#include "records/YarnDevices.h"
+#include "screens/service/Service.h"
+#include <algorithm>
+#include <cstdlib>
+
+// ---- Arming
+
+struct T_Watch {
+    u16 ID_St;
+    u8 Level = 1, Option = 0;
+    bool (*Wanted)() = nullptr;
+};
+static constexpr T_Watch Run_Inputs[] = {
+    {POWER_FAULT},
+    {STOP_EM},
+    {CAR_FAULT},
+    {CAR_OVER_RUN},
+    {RACK_SEC},
+    {COVER_SEC},
+    {POWER_CTRL, 0},
+    {YARN_SEC_H1},
+    {YARN_KNOT_H1, 1, 0x80},
+    {OPTICAL_UP_YARN_SEC},
+    {AIR_SEC, 1, 0, [] { return McState.Sec_Air != 0; }},
+    {TKDW_UP_SEC_F_H1},
+    {TKDW_LOW_SEC, 1, 0, [] { return TkDw_Low.Enable != 0; }},
+    {YARN_FEEDER_SEC_1},
+    {YARN_FEEDER_SEC_2},
+    {TKDW_UP_SEC_B_H1},
+};
+
+static void install_Handlers() {
+    static constexpr u16 Handled[] = {
+        POWER_FAULT,       STOP_EM,           CAR_OVER_RUN,      CAR_FAULT,
+        COVER_SEC,         POWER_CTRL,        YARN_SEC_H1,       OPTICAL_UP_YARN_SEC,
+        AIR_SEC,           TKDW_UP_SEC_F_H1,  TKDW_UP_SEC_B_H1,  TKDW_LOW_SEC,
+        CAR_MOT,           LOAD_UP_SEC_R,     LOAD_UP_SEC_L,     YARN_FEEDER_SEC_1,
+        YARN_FEEDER_SEC_2, LOAD_UP_MOT_SEC_0, LOAD_UP_MOT_SEC_1, RACK_SEC};
+    for (u16 ID_St : Handled) Component[ID_St].Callback = manage_Run_SecurityIn;
+    Component[YARN_KNOT_H1].Callback = manage_stop_and_restart_ext;
+}
+
+void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain) {
+    chain.add(cmd_ResetErr_Internal(StructIndex, Broadcast[CAN_A].Mask, 0));
+    // Each input is armed by the answer for the one before, so inputs that are not fitted must be left out.
+    T_CmdEntry* pBefore = nullptr;
+    for (const T_Watch& watch : Run_Inputs) {
+        if (!component_exists(watch.ID_St) || (watch.Wanted && !watch.Wanted())) continue;
+        const u8 Function = &watch == std::end(Run_Inputs) - 1 ? u8{0} : ANSWER_WANTED;
+        T_CmdEntry* pCmd =
+            cmd_Watch(StructIndex, watch.ID_St, watch.Level, watch.Option, Function, POS_REVERSAL);
+        if (pBefore)
+            pBefore->pCmd_AnsOK = pCmd;
+        else
+            chain.add(pCmd);
+        pBefore = pCmd;
+    }
+    init_Slaves_IntErr_pFn();
+    install_Handlers();
+}
+
+// ---- Stops
+
+// The stops ask what the program uses, the buttons what is fitted.
+static bool can_Pull() {
+    const i32 i = Sample.Current;
+    return TkDw_Up.Closed || i < 0 || i >= 12 || !Sample.Data[i].WithComb;
+}
+
+void delay_Save_YarnGuides() {
+    if (!YG_All.With_Motor || !YG_All.Enable || YG_All.Mot.State.Process != 0) return;
+    Atomic<i32>& Slot = YG_All.Mot.State.idxDelayedAction;
+    cancel_Delay(Slot);
+    start_Delay(Slot, 1500, save_YarnGuides_Mot_State_Delayed);
+}
+
+void chain_Air(i32 Build, T_Chain& chain, u8 State) {
+    if (Comb.Blow_On) my_assert(component_exists(COMB_BLOW));
+    const struct {
+        bool On;
+        u16 ID_St;
+    } Outputs[] = {{IntarsiaBlow.State[0] != 0, INTARSIA_BLOW},
+                   {YarnPick.Vac_R != 0, YARN_VAC_R},
+                   {YarnPick.Vac_L != 0, YARN_VAC_L},
+                   {Clean_is_On() != 0, CLEAN},
+                   {Comb.Blow_On != 0, COMB_BLOW}};
+    for (const auto& output : Outputs)
+        if (output.On) chain.add(cmd_Out(Build, output.ID_St, State));
+}
+
+i32 stop_Air() {
+    send_Now([](i32 Build, T_Chain& chain) {
+        chain_Air(Build, chain, 0);
+        for (u16 ID_St : {GREASING_FRONT, GREASING_BACK})
+            if (component_exists(ID_St)) chain.add(cmd_Out(Build, ID_St, 0));
+    });
+    return 0;
+}
+
+void note_CarStop() {
+    NC_Set_CarMode(CAR_MODE_STOP);
+    Time_Stop_Panel_Manage(0);
+}
+
+void stop_Carriage() {
+    if (!Work.RunCalc) return;
+    cancel_DelayedAction_D29();
+    const bool Pull = can_Pull();
+    stop_Now([=](i32 Build, T_Chain& chain) {
+        chain.add(cmd_Out(Build, AUTO_LMP, 0, ANSWER_WANTED));
+        chain_CarStop(Build, chain, get_Ramp_Stop());
+        if (Pull) chain_SlowPull(Build, chain);
+        chain_Balance(Build, chain);
+    });
+    if (Pull) delay_TirStop();
+    delay_Save_YarnGuides();
+    note_CarStop();
+}
+
+void stop_Carriage_Appl_Error() {
+    stop_Carriage();
+    Component[MAN_BUTTON].Callback = nullptr;
+    Component[AUTO_BUTTON].Callback = nullptr;
+    Buttons.Man = 0;
+    Buttons.Auto = 0;
+    send_Now([](i32 Build, T_Chain& chain) { chain.add(cmd_Out(Build, STATE_LMP, 3)); });
+    set_Buzzer_On();
+    stop_Air();
+    manage_Clean_Off(nullptr);
+    YarnPick.Vac_R = 0;
+    YarnPick.Vac_L = 0;
+    Comb.Blow_On = 0;
+}
+
+void abort_Work() {
+    stop_Now([](i32 Build, T_Chain& chain) {
+        // In stop mode the release of MAN would no longer stop it.
+        if (McState.CarMode == CAR_MODE_MANUAL) chain_CarStop(Build, chain, CAR_MOT_RAMP_MAN);
+        chain.add(cmd_Out(Build, AUTO_LMP, 0));
+        chain.add(cmd_Out(Build, STATE_LMP, 1));
+    });
+    set_Buzzer_Off();
+    note_CarStop();
+}
+
+void abort_Pass(const char* file, int line, const char* expression) {
+    assert_Abort(file, line, expression);
+    stop_Carriage();
+    manage_Disp_Alarm_Ins_Appl(APPL_PROGRAM);
+    abort_Work();
+}
+
+// ---- An input reports
+
+template <size_t N> static bool is_In(u16 ID_St, const u16 (&List)[N]) {
+    return std::find(List, List + N, ID_St) != List + N;
+}
+static i32 cover_Bit(u16 ID_St) { return ID_St == COVER_SEC ? 1 : ID_St == OPTICAL_UP_YARN_SEC ? 2 : 0; }
+static bool is_TkDw_Up_Sec(u16 ID_St) { return ID_St == TKDW_UP_SEC_F_H1 || ID_St == TKDW_UP_SEC_B_H1; }
+static bool is_Control(u16 ID_St) { return is_ID_St_SystCams(ID_St) || is_ID_St_Sinker(ID_St); }
+
+static bool is_Fault(u16 ID_St, u16 Value) {
+    static constexpr u16 Faults[] = {
+        POWER_FAULT,  STOP_EM,           CAR_FAULT,        CAR_OVER_RUN,      RACK_SEC,
+        COVER_SEC,    ALIM_FAULT,        ALIM_WARN,        YARN_SEC_H1,       OPTICAL_UP_YARN_SEC,
+        CAR_MOT,      LOAD_UP_SEC_R,     LOAD_UP_SEC_L,    LOAD_UP_MOT_SEC_0, LOAD_UP_MOT_SEC_1,
+        TKDW_LOW_SEC, YARN_FEEDER_SEC_1, YARN_FEEDER_SEC_2};
+    if (ID_St == POWER_CTRL) return Value == 0;
+    if (is_ID_St_SystCams_With_Diff_State(ID_St, static_cast<u8>(Value)) ||
+        is_ID_St_Sinker_With_Diff_State(ID_St, static_cast<u8>(Value)))
+        return true;
+    if (Value == 0) return false;
+    if (is_TkDw_Up_Sec(ID_St)) return is_TkDw_Up_Sec_In_Error(ID_St);
+    return is_In(ID_St, Faults) || (ID_St == AIR_SEC && McState.Sec_Air);
+}
+
+static void stop_Run(u16 ID_St) {
+    if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
+    cancel_DelayedAction_D29();
+    const bool Pull = can_Pull() && !is_TkDw_Up_Sec(ID_St);
+    stop_Now([=](i32 Build, T_Chain& chain) {
+        chain_CarStop(Build, chain, get_Ramp_Stop());
+        chain.add(cmd_Out(Build, AUTO_LMP, 0));
+        if (!Pull) return;
+        chain_SlowPull(Build, chain);
+        if (ID_St != TKDW_LOW_SEC) chain_Balance(Build, chain);
+    });
+    delay_TirStop();
+    note_CarStop();
+}
+
+// The devices that a tripped input concerns.
+static void chain_Devices(i32 Build, T_Chain& chain, u16 ID_St) {
+    const auto watch_Supply = [&](T_ComponentHandler pFn) {
+        Component[ALIM_WARN].Callback = pFn;
+        chain.add(cmd_Watch(Build, ALIM_WARN, 1, 0, 0, POS_REVERSAL));
+    };
+    if (get_Battery_With() && ID_St != ALIM_FAULT && ID_St != ALIM_WARN && ID_St != POWER_CTRL &&
+        !ALIM_WARN_Ctrl && ALIM_FAULT_Ctrl)
+        watch_Supply(manage_Run_SecurityIn);
+    if (ID_St == ALIM_FAULT) {
+        chain.add(cmd_Out(Build, POWER_VAL, 0));
+        if (get_Battery_With()) watch_Supply(manage_MachineOff_SecurityIn);
+        ALIM_WARN_Ctrl = 1;
+    }
+    const bool Up = ID_St == ALIM_FAULT || is_TkDw_Up_Sec(ID_St);
+    if (Up && !Buttons.TkDw_Close && !Buttons.TkDw_Open) {
+        chain.add(cmd_TkDw_Up_Speed(Build, 0, 0));
+        cancel_Tir();
+    }
+    if ((Up || ID_St == TKDW_LOW_SEC) && TkDw_Low.Enable) chain.add(cmd_TkDw_Low_Torque(Build, 0));
+}
+
+static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
+    // Those are armed again by their own modules or by the next run.
+    static constexpr u16 Once[] = {LOAD_UP_SEC_R,     LOAD_UP_SEC_L,    YARN_SEC_H1,  LOAD_UP_MOT_SEC_0,
+                                   LOAD_UP_MOT_SEC_1, AIR_SEC,          TKDW_LOW_SEC, TKDW_UP_SEC_F_H1,
+                                   TKDW_UP_SEC_B_H1,  CAR_MOT,          ALIM_FAULT,   ALIM_WARN,
+                                   YARN_FEEDER_SEC_1, YARN_FEEDER_SEC_2};
+    if (McState.CarMode != CAR_MODE_STOP) stop_Run(ID_St);
+    Buttons.Man = 0;
+    Buttons.Auto = 0;
+    set_Buzzer_On();
+    if (YG_All.With_Motor && YG_All.Mot.State.idxDelayedAction == -1 && YG_All.Mot.State.Process == 0) {
+        my_assert(YG_All.Mot.State.NbWait == 0);
+        start_Delay(YG_All.Mot.State.idxDelayedAction, 1500, save_YarnGuides_Mot_State_Delayed);
+    }
+    if (const i32 Bit = cover_Bit(ID_St)) {
+        McState.SecIn_State.fetch_or(Bit);
+        McState.Sec_Clear = 0;
+        if (Buttons.Man_Handler != 2) Component[MAN_BUTTON].Callback = manage_ManAuto_Buttons;
+        if (Buttons.Auto_Handler != 2) Component[AUTO_BUTTON].Callback = manage_ManAuto_Buttons;
+    }
+    if (ID_St == POWER_CTRL || ID_St == STOP_EM || ID_St == CAR_OVER_RUN || ID_St == RACK_SEC)
+        ErrState.Power_On = 0;
+    manage_Disp_Alarm_Ins_Msg(pMsg);
+    send_Now([=](i32 Build, T_Chain& chain) {
+        chain.add(cmd_Out(Build, STATE_LMP, 3));
+        chain_Devices(Build, chain, ID_St);
+        if (!is_In(ID_St, Once) && !is_Control(ID_St)) chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0x80));
+    });
+}
+
+static void manage_Normal(u16 ID_St, const T_MsgRecord* pMsg) {
+    const i32 Bit = cover_Bit(ID_St);
+    if (Bit && (McState.SecIn_State.fetch_and(~Bit) & ~Bit) == 0) McState.Sec_Clear = 1;
+    if (manage_Disp_Alarm_Rm_Msg(pMsg) != 0) {
+        if (Bit)
+            send_Now([=](i32 Build, T_Chain& chain) {
+                chain.add(cmd_Watch(Build, ID_St, 1, 0, 0, POS_REVERSAL));
+            });
+        return;
+    }
+    send_Now([](i32 Build, T_Chain& chain) {
+        chain.add(cmd_ResetErr_Internal(Build, Broadcast[CAN_A].Mask, 0));
+        cmd_InsSecurity_Run(Build, chain);
+        cmd_InsSecurity_Run_SystCams(Build, chain);
+        cmd_InsSecurity_Run_Sinker(Build, chain);
+    });
+    if (Buttons.Man_Handler == 2 || Buttons.Auto_Handler == 2) return;
+    send_Now([](i32 Build, T_Chain& chain) { cmd_InsCtrl_ManAuto_Buttons(Build, chain); });
+}
+
+i32 manage_Run_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
+    const i32 Bit = cover_Bit(ID_St);
+    const bool Ignored =
+        (ID_St == COVER_SEC && !McState.Sec_Cover) || (ID_St == OPTICAL_UP_YARN_SEC && !McState.Sec_UpCover);
+    const i32 Mode = McState.CarMode;
+    const bool Opened = Bit && Value && (Mode == CAR_MODE_STOP || Mode == CAR_MODE_MANUAL);
+    if (Ignored || Opened) {
+        send_Now([=](i32 Build, T_Chain& chain) {
+            chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0x80, 0, POS_REVERSAL));
+        });
+        if (Ignored) return 0;
+        McState.Sec_Clear = 0;
+        McState.SecIn_State.fetch_or(Bit);
+        manage_Disp_Alarm_Ins_Msg(pMsg);
+    } else if (is_Fault(ID_St, Value)) {
+        manage_Fault(ID_St, Value, pMsg);
+    } else if (!is_TkDw_Up_Sec(ID_St)) {
+        manage_Normal(ID_St, pMsg);
+    }
+    return 0;
+}

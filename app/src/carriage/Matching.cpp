@@ -1,0 +1,191 @@
+#include "carriage/Matching.h"
+#include "Log.h"
+#include "carriage/Alarms.h"
+#include "carriage/CarriageManage.h"
+#include "carriage/CarriageSecurity.h"
+#include "carriage/SlaveErrors.h"
+#include "comm/CanFraming.h"
+#include "comm/CmdNow.h"
+#include "comm/MT_Generic_Out.h"
+#include "comm/StaticExchange.h"
+#include "config/Vocabulary.h"
+#include "devices/Buzzer.h"
+#include "records/Alarms.h"
+#include "records/McState.h"
+#include "records/Work.h"
+
+constexpr u8 ANS_ERROR = 0x40;
+
+// What the message at hand says, for the log.
+struct T_Received {
+    u64 Slaves;
+    u8 MT, Function, Dir;
+    u16 Index;
+};
+
+static void log_Received(const T_Received& rx) {
+    LOG_ERROR("    MT=%i  Fn=%02X   Index (sans Dir)=%04X", rx.MT, rx.Function, rx.Index);
+}
+
+static bool is_Exchange() { return NbCmd_Kept > 0 && CmdManage.READ_CurrentIndex == 1; }
+
+static bool is_Idle() { return Idle_Reading && CmdManage.READ_CurrentIndex == 0; }
+
+// Buffer for the direction of the message, -1 = none.
+static i32 choose_Buffer(const T_Received& rx, const MSG_CAN* pMsgCan) {
+    const i32 Current = CmdManage.READ_CurrentIndex;
+    if (Current < 0) return -1;
+    if (CmdStruct[Current].DirIndexMask == rx.Dir) return Current;
+    const i32 Next = CmdManage.READ_NextIndex;
+    if (Next >= 0) {
+        my_assert_Text(rx.Dir == CmdStruct[Next].DirIndexMask,
+                       "MsgDirIndexMask == CmdStruct[StructIndex].DirIndexMask");
+        return Next;
+    }
+    if (Next == -2) {
+        LOG_ERROR("Buffer perdu après la rotation\n");
+        log_Received(rx);
+        return -1;
+    }
+    // Event-time commands that went out before an exchange are answered during it.
+    if (is_Exchange() && CmdStruct[0].DirIndexMask == rx.Dir) return 0;
+    // The late answer of an exchange that gave up; a run makes some before its first pass.
+    if (Work.RunCalc != 1 || is_Exchange() || is_Idle()) return -1;
+    LOG_ERROR("FCL_ Work.RunCalc = %i McState.isWorking = %i\n", +Work.RunCalc, +McState.isWorking);
+    LOG_ERROR("FCL_ Work.Stop = %i McState.isWorking = %i\n", +Work.Stop, +McState.isWorking);
+    LOG_ERROR(
+        "FCL_ CmdManage.READ_CurrentIndex = %i CmdManage.READ_NextIndex = %i CmdManage.READ_BuildIndex=%i\n",
+        Current, Next, +CmdManage.READ_BuildIndex);
+    LOG_ERROR("Pas de buffer (Next = %i) sous controle (Current = %i  Dir = %02X)!!!\n", Next, Current,
+              CmdStruct[Current].DirIndexMask);
+    LOG_ERROR("    Slave=%08llX  MT=%i   Fn=%02X   Index = %02X %04X\n",
+              static_cast<unsigned long long>(rx.Slaves), rx.MT, rx.Function, rx.Dir, rx.Index);
+    Error_Disp_Can_Msg(pMsgCan);
+    stop_Carriage_Appl_Error();
+    manage_Disp_Alarm_Ins_Appl(APPL_NO_BUFFER);
+    return -1;
+}
+
+static void report_IndexError(const T_Received& rx, const MSG_CAN* pMsgCan, const T_MsgRecord* pCommand) {
+    // Outside runs it is the late answer of an exchange, whose caller knows that it was missing.
+    if (!is_Exchange() && !is_Idle()) manage_ErrInternal(rx.Slaves, 6, 0, nullptr);
+    LOG_ERROR("Erreur d'index : Index (sans Dir)=%04X", rx.Index);
+    LOG_ERROR("Recu    : Slave=%08llX  MT=%02i  Fn=%02X", static_cast<unsigned long long>(rx.Slaves), rx.MT,
+              rx.Function);
+    Error_Disp_Can_Msg(pMsgCan);
+    if (!pCommand) {
+        LOG_ERROR("Attendu : read_CanA - Attendu : Commande d'origine introuvable\n");
+        return;
+    }
+    LOG_ERROR("Attendu : Slave=%08llX  MT=%02i  Fn=%02X", static_cast<unsigned long long>(pCommand->Slaves),
+              pCommand->MT, pCommand->Function);
+    Error_Disp_Msg(pCommand);
+}
+
+static void count_Answer(i32 StructIndex, T_CmdEntry& cmd, const T_Received& rx, const MSG_CAN* pMsgCan) {
+    if (cmd.Slaves_Waited & rx.Slaves) {
+        cmd.Slaves_Waited.fetch_xor(rx.Slaves);
+        std::lock_guard lock(mutex_NbAns_Waited);
+        Atomic<i16>& NbAns = CmdStruct[StructIndex].NbAns_Waited;
+        if (NbAns > 0) {
+            --NbAns;
+            return;
+        }
+        LOG_ERROR("Message non attendu 4: Slave=%08llX  Slave_RX=%08llX\n",
+                  static_cast<unsigned long long>(rx.Slaves),
+                  static_cast<unsigned long long>(cmd.Slaves_Waited.load()));
+        log_Received(rx);
+        LOG_ERROR("    StructIndex = %i     NbAns_Waited = %i\n", StructIndex, +NbAns);
+        Error_Disp_Can_Msg(pMsgCan);
+        return;
+    }
+    const bool Event = rx.MT == MT_GENERIC_EVENT && rx.Function & 1;
+    if (!(rx.Function & ANS_ERROR) || Event) return;
+    LOG_ERROR("Message non attendu 3: Slave=%08llX  Slave_RX=%08llX\n",
+              static_cast<unsigned long long>(rx.Slaves),
+              static_cast<unsigned long long>(cmd.Slaves_Waited.load()));
+    log_Received(rx);
+    const T_MsgRecord* pAns = msg_of(cmd.Msg_Ans);
+    Error_Disp_Bytes("P :", pAns->pP, pAns->NbP);
+}
+
+// A command failed that nobody has made provision for: everything stops and says so.
+static void react_Error(const T_CmdEntry& cmd) {
+    if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
+    send_Now([](i32 Build, T_Chain& chain) {
+        chain.add(cmd_Out(Build, AUTO_LMP, 0));
+        if (McState.CarMvt != CAR_MVT_STOPPING) chain_MotStop(Build, chain, CAR_MOT_RAMP_ERR);
+        chain.add(cmd_Out(Build, STATE_LMP, 3));
+        set_Buzzer_On();
+        McState.CarMode = CAR_MODE_STOP;
+    });
+    manage_Disp_Alarm_Ins_Msg(msg_of(cmd.Msg_Cmd));
+}
+
+// A frame that the bus delivers twice may find the follow-up done and its entries taken back.
+static bool is_There(const T_CmdEntry* pCmd) {
+    while (pCmd && msg_of(pCmd->Msg_Cmd)) pCmd = pCmd->pCmd_Next;
+    return !pCmd;
+}
+
+static void run_Outcome(i32 StructIndex, T_CmdEntry& cmd, bool Error) {
+    T_CmdEntry* pChain = Error ? cmd.pCmd_AnsErr : cmd.pCmd_AnsOK;
+    const T_CmdHandler pFn = Error ? cmd.pFn_AnsErr : cmd.pFn_AnsOK;
+    if (pChain) {
+        CmdLock lock;
+        if (is_There(pChain)) send_pCmd(StructIndex, pChain);
+        free_MsgIndex_Dynamic_READ(StructIndex);
+    }
+    if (pFn) pFn(&cmd);
+    if (Error && !pChain && !pFn) react_Error(cmd);
+}
+
+i32 match_Answer(T_MsgRef MsgLocation, const MSG_CAN* pMsgCan) {
+    const T_MsgRecord* pMsg = msg_of(MsgLocation);
+    if (pMsg->NbP < 2) { // too short to name its command
+        free_MsgIndex_READ(&MsgLocation);
+        return 0;
+    }
+    const T_Received rx{pMsg->Slaves, pMsg->MT, pMsg->Function, static_cast<u8>(pMsg->pP[0] & 0x80),
+                        static_cast<u16>((pMsg->pP[0] & 0x7F) << 8 | pMsg->pP[1])};
+
+    ExchangeLock lock_Exchange; // until the handler has run: nobody takes the buffer away
+    const i32 StructIndex = choose_Buffer(rx, pMsgCan);
+    if (StructIndex < 0) {
+        free_MsgIndex_READ(&MsgLocation);
+        return 1;
+    }
+    T_CmdStruct& buffer = CmdStruct[StructIndex];
+    T_CmdEntry* pCmd_RX = rx.Index < NB_CMD ? &buffer.CmdTable[rx.Index] : nullptr;
+    bool Fits;
+    {
+        CmdLock lock;
+        const T_MsgRecord* pCommand = pCmd_RX ? msg_of(pCmd_RX->Msg_Cmd) : nullptr;
+        if (rx.MT == MT_GENERIC_EVENT &&
+            (rx.Index >= buffer.NbCmd_Used || (pCommand && pCommand->MT != MT_GENERIC_EVENT))) {
+            // An event of an earlier pass: the entry is free, still with that pass's handlers, or has become
+            // another command.
+            LOG_ERROR("Evenement sans commande : Slave=%08llX", static_cast<unsigned long long>(rx.Slaves));
+            log_Received(rx);
+            free_MsgIndex_READ(&MsgLocation);
+            return 0;
+        }
+        Fits = rx.MT == MT_GENERIC_EVENT ||
+               (pCommand && pCommand->MT == rx.MT && pCommand->FunctionNb() == pMsg->FunctionNb());
+        if (Fits) {
+            free_MsgIndex_READ(&pCmd_RX->Msg_Ans);
+            pCmd_RX->Msg_Ans = MsgLocation;
+            pCmd_Matched = pCmd_RX;
+        }
+    }
+    if (!Fits) {
+        report_IndexError(rx, pMsgCan, pCmd_RX ? msg_of(pCmd_RX->Msg_Cmd) : nullptr);
+        free_MsgIndex_READ(&MsgLocation);
+        return 0;
+    }
+    count_Answer(StructIndex, *pCmd_RX, rx, pMsgCan);
+    run_Outcome(StructIndex, *pCmd_RX, rx.Function & ANS_ERROR);
+    pCmd_Matched = nullptr;
+    if (is_Exchange()) end_Exchange_AfterOthers();
+    return 0;
+}

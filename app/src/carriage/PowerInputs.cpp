@@ -1,0 +1,96 @@
+#include "carriage/PowerInputs.h"
+#include "Clock.h"
+#include "carriage/BatteryRun.h"
+#include "comm/CanLink.h"
+#include "comm/CmdNow.h"
+#include "comm/Component_Static.h"
+#include "comm/MT_Errors.h"
+#include "comm/MT_Generic_Out.h"
+#include "config/Vocabulary.h"
+#include "devices/Device.h"
+#include "exec/Executer.h"
+#include "hmi/HMI_v0.h"
+#include "records/Fabric.h"
+#include "records/McState.h"
+#include "records/Work.h"
+
+// How long the supply may stay away outside a run; shorter when a battery has a panel to save.
+constexpr i32 STOP_DELAY = 60000, STOP_DELAY_BATTERY = 10000; // ms
+static T_DelaySlot pending_Stop = -1;
+
+static void switch_Off(u16 component) {
+    if (component_exists(component)) send_Out_Now(component, 0);
+}
+
+static void stop_TakeDown() {
+    if (!component_exists(TKDW_UP_MOT)) return;
+    send_Now([](i32 buffer, T_Chain& chain) {
+        const u64 slaves = Component[TKDW_UP_MOT].Mask;
+        chain.add(cmd_setMot_Vel(buffer, slaves, 0, TKDW_UP_MOT, POS_NOW, 0, 0, TKDW_UP_MOT_RAMP));
+        chain.add(cmd_setMot_EnableTorque(buffer, slaves, 0, TKDW_UP_MOT, POS_NOW, 0));
+    });
+    TkDw_Up.Speed_State = 0;
+}
+
+i32 manage_MachineOff_SecurityIn(u64, u16 id, u16, T_MsgRecord*) {
+    if (id == MACHINE_ON)
+        disp_Alarm(14);
+    else if (id == ALIM_WARN)
+        disp_Alarm(8);
+    else if (id == GENERAL_ON)
+        disp_Alarm(13);
+
+    if (id == GENERAL_ON || id == MACHINE_ON) {
+        // The carriage comes to rest before the valve closes.
+        if (McState.CarMvt != CAR_MVT_STOP && McState.CarMvt != CAR_MVT_STOPPING)
+            for (i32 i = 0; i < 100 && McState.CarMvt != CAR_MVT_STOP; i++) sleep_ms(10);
+        switch_Off(POWER_VAL);
+        switch_Off(AUTO_LMP);
+        stop_TakeDown();
+    } else if (id == ALIM_WARN) {
+        RunRxCanA = 0;
+    }
+    McState.WaitExtend = McState.WaitAccel = McState.WaitEvent2Accel = 0;
+    McState.CarMode = CAR_MODE_STOP;
+    Work.RunCalc = 0;
+    McState.Run = 0;
+    Component[POWER_VAL].Mask = 0; // nothing switches the power on again, the shut-down included
+    return 0;
+}
+
+static i32 stop_Machine_Auto(u32) {
+    McState.Run = 0;
+    return 0;
+}
+
+static void tell_SupplyFault() {
+    disp_Alarm(7);
+    disp_Comment(220);
+}
+void disp_SupplyFault() {
+    if (pending_Stop != -1) tell_SupplyFault();
+}
+
+i32 manage_AlimCtrl_Static(u64, u16, u16 state, T_MsgRecord*) {
+    const u8 power = state == 0;
+    if (!power) {
+        const bool battery = get_SavedPanel_State() == 1 || get_RunBattery_Activated();
+        start_Delay(pending_Stop, battery ? STOP_DELAY_BATTERY : STOP_DELAY, stop_Machine_Auto);
+        tell_SupplyFault();
+    } else if (McState.Run == 1) {
+        cancel_Delay(pending_Stop);
+        clear_Alarm();
+        clear_Comment();
+    }
+    if (McState.Run == 1)
+        send_Now([=](i32 buffer, T_Chain& chain) {
+            chain.add(cmd_Out(buffer, POWER_VAL, power));
+            chain.add(cmd_Watch(buffer, ALIM_FAULT, power, 0));
+        });
+    return 0;
+}
+
+void cmd_InsSecurity_AlimCtrl(i32 buffer, T_Chain& chain) {
+    Component[ALIM_FAULT].Callback = manage_Run_RunBatteryMode;
+    chain.add(cmd_Watch(buffer, ALIM_FAULT, 1, 0, ANSWER_WANTED, POS_REVERSAL));
+}

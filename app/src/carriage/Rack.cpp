@@ -1,0 +1,396 @@
+#include "carriage/Rack.h"
+#include "Clock.h"
+#include "Log.h"
+#include "carriage/BatteryRun.h"
+#include "comm/Component_Static.h"
+#include "comm/Download.h"
+#include "comm/MT_Generic_Out.h"
+#include "comm/MT_Specific_Carriage.h"
+#include "comm/StaticExchange.h"
+#include "config/Components.h"
+#include "config/NeedleBed.h"
+#include "config/Settings.h"
+#include "config/Vocabulary.h"
+#include "devices/Device.h"
+#include "gui/Keycode.h"
+#include "gui/sgr2dfb.h"
+#include "gui/utf8.h"
+#include "hmi/HMI_Alarm.h"
+#include "hmi/HMI_Menu.h"
+#include "hmi/HMI_Settings.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/HMI_v1.h"
+#include "program/MDP.h"
+#include "program/RackingMDP.h"
+#include "records/Alarms.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include "records/Racking.h"
+#include "records/Work.h"
+#include "records/YarnGuides.h"
+#include "screens/HMI.h"
+#include "screens/run/HMI_Run.h"
+#include "screens/service/Service.h"
+
+constexpr i32 MVT_TIMEOUT = 128; // the motor's own error: it did not arrive
+
+i16 rack_MotPos(i32 value) {
+    return static_cast<i16>((value - 100) * Racking.Steps_HalfNeedle / 16 + Racking.Offset);
+}
+
+i16 rack_MotPos(const T_CmdRacking& racking) {
+    return static_cast<i16>(rack_MotPos(racking.Value) +
+                            get_ParamValue(static_cast<u16>(racking.Correction)));
+}
+
+T_CmdEntry* cmd_Rack_Shock_Off(i32 StructIndex) {
+    const u64 Boards = boards_of(Racking.Front ? CAR_BOARD_ENC_F : CAR_BOARD_ENC_B);
+    return cmd_Enable_Shock(StructIndex, Boards, 0, POS_NOW, 0);
+}
+T_CmdEntry* cmd_Rack_Move(i32 StructIndex, u8 Function, i16 Target) {
+    return cmd_MoveMot(StructIndex, boards_of(RACK_MOT), Function, RACK_MOT, POS_NOW, Target,
+                       static_cast<u16>(Racking.Vel), RACK_MOT_RAMP, 0);
+}
+
+// ---- Settings
+
+static const T_Setting CONF[] = {
+    {"Pos_Max", SET_WORD, &Racking.Pos_Max},
+    {"Front", SET_BYTE, &Racking.Front, 0},
+};
+static const T_Setting CONST[] = {
+    {"Offset", SET_SHORT, &Racking.Offset, 0},
+    {"StopOn_NbHalfNeedle", SET_SHORT, &Racking.StopOn_NbHalfNeedle},
+    {"Racking_Machine_Correction", SET_BOOL, &Racking.Racking_Machine_Correction, 0},
+};
+// Older files have the settings of the racking check here instead of under NeedleBed.
+static const T_Setting OLD_CHECK[] = {
+    {"Enable", SET_BOOL, &Racking.Check_Enable},
+    {"Checking_Offset", SET_INT, &Racking.Checking_Offset},
+    {"Checking_Den", SET_INT, &Racking.Checking_Den},
+    {"Checking_Num", SET_INT, &Racking.Checking_Num},
+    {"Checking_Hysteresis_LR", SET_INT, &Racking.Checking_Hysteresis_LR},
+    {"Checking_Hysteresis_RL", SET_INT, &Racking.Checking_Hysteresis_RL},
+};
+static const struct {
+    u32 Param;
+    T_Field Field;
+    u16 Default;
+} VELOCITIES[] = {
+    {IDP::Vel, &Racking.Vel, 5000},
+    {IDP::Vel_Init, &Racking.Vel_Init, 1000},
+    {IDP::Vel_StartStop, &Racking.Vel_StartStop, 1000},
+};
+
+static void take_Old_Check() {
+    ConfigCursor cursor;
+    if (find_Path({"Racking", "Const"})) return;
+    const bool none = !Racking.Check_Enable && Racking.Checking_Offset == -32768 &&
+                      Racking.Checking_Den == 1 && Racking.Checking_Num == 1 &&
+                      !Racking.Checking_Hysteresis_LR && !Racking.Checking_Hysteresis_RL;
+    if (none) read_Attributes(OLD_CHECK);
+    for (const T_Setting& setting : OLD_CHECK) remove_Attribute(&Config, setting.Name);
+}
+
+i32 init_Variables_Racking() {
+    set_Defaults(CONF);
+    set_Defaults(CONST);
+    Racking.Mot_Mm = 5;
+    Racking.Mot_Steps = 400;
+    Racking.Pos_Max = YG_All.With_Motor ? 42 : 30;
+    Racking.StopOn_NbHalfNeedle = static_cast<u16>(Mc.Gauge);
+    Racking.Pos = INT32_MIN;
+    Racking.MotPos = -32768;
+    Racking.Init_Needed = 1;
+    const i32 status = read_Settings({"Racking", "Conf"}, CONF);
+    read_Settings({"Racking", "Const"}, CONST);
+    take_Old_Check();
+    for (const auto& velocity : VELOCITIES) {
+        velocity.Field.set(velocity.Default);
+        read_Components_ConfigFile(RACK_MOT, "Conf", velocity.Param, velocity.Field);
+    }
+    Racking.Steps_HalfNeedle = Racking.Mot_Steps * 2032 / Mc.Gauge / Racking.Mot_Mm / 10;
+    Racking.Pos_Max_HalfNeedle = static_cast<u16>(Mc.Gauge * Racking.Pos_Max * 10 / 127);
+    Racking.Rack_Mul = Racking.Checking_Den * Racking.Steps_HalfNeedle;
+    Racking.Rack_Div = Racking.Checking_Num * (Cnt.Per_Needle / 2) * 16;
+    Cnt.ID_Cnt = Racking.Front == 1 ? SEL_COUNT_B : SEL_COUNT_F;
+    init_Variables_RackingCorrections();
+    return status;
+}
+
+i32 update_Variables_Racking() {
+    my_assert_Text(write_Settings({"Racking", "Conf"}, CONF) == 0, "Status == 0");
+    my_assert_Text(write_Settings({"Racking", "Const"}, CONST) == 0, "Status == 0");
+    for (const auto& velocity : VELOCITIES) {
+        update_Components_ConfigFile(RACK_MOT, "Conf", velocity.Param, velocity.Field);
+        if (velocity.Param == IDP::Vel || !component_exists(RACK_MOT)) continue;
+        const i64 value = velocity.Field.get();
+        const u8 bytes[2] = {static_cast<u8>(value >> 8), static_cast<u8>(value)};
+        update_Conf_OnSlave(RACK_MOT, static_cast<i32>(velocity.Param), bytes, 2);
+    }
+    return 0;
+}
+
+// ---- The motor
+
+static i32 move_Rack(i32 target, u8 relative) {
+    return move_Mot_Static(RACK_MOT, Component[RACK_MOT].Mask, static_cast<i16>(target), Racking.Vel,
+                           RACK_MOT_RAMP, relative);
+}
+
+static void show_Failure(i32 status) {
+    if (status == ANS_ERR_TIMEOUT)
+        disp_Alarm_Timeout(Component[RACK_MOT].Mask);
+    else if (status)
+        disp_Alarm_Rack_Init();
+}
+
+i32 init_Rack(i16* value) {
+    if (get_SavedPanel_State() == 1) return init_Rack_Restore();
+    Racking.Init_Needed = 1;
+    if (!component_exists(RACK_MOT)) return 0;
+    i32 status = init_Mot_Static(RACK_MOT, Component[RACK_MOT].Mask, 0, value);
+    if (status == 0) {
+        Racking.Pos = 100;
+        Racking.MotPos = 0;
+        sleep_ms(50);
+        status = move_Rack(Racking.Offset, 0);
+    }
+    if (status) {
+        show_Failure(status);
+    } else {
+        Racking.MotPos = Racking.Offset;
+        Racking.Init_Needed = 0;
+    }
+    return status;
+}
+
+i32 init_Rack_Restore() {
+    Racking.Init_Needed = 1;
+    if (!component_exists(RACK_MOT)) return 0;
+    const i32 status = init_Mot_Restore_Static(RACK_MOT, Component[RACK_MOT].Mask, Work.Saved_Racking.MotPos);
+    if (status) {
+        show_Failure(status);
+    } else {
+        Racking.Pos = Work.Saved_Racking.Value;
+        Racking.MotPos = Work.Saved_Racking.MotPos;
+        Racking.Init_Needed = 0;
+    }
+    return status;
+}
+
+static i32 max_Steps() { return Racking.Mot_Steps * Racking.Pos_Max / Racking.Mot_Mm; }
+
+// ---- Pages
+
+u16 hmi_Init_Rack() {
+    return hmi_Init_Device(22, [] {
+        if (ctrl_Power() != 1) return -1;
+        cancel_Panel_Saved();
+        return init_Rack(nullptr);
+    });
+}
+
+u16 ctrl_Conf_Racking(u8*) {
+    static i32 Choice;
+    T_SettingsPage page{22, &Choice};
+    page.Configuration = 1;
+    page.Write_Back = update_Variables_Racking;
+    return run_Settings(page, {
+                                  line_YesNo(128, Racking.Front).locked().free(),
+                                  line_Value(129, Racking.Mot_Mm, 0, 0).locked().free(),
+                                  line_Value(130, Racking.Mot_Steps, 0, 0).locked().free(),
+                                  line_Value(131, Racking.Pos_Max, 0, 50),
+                                  line_Value(228, Racking.Vel, 1000, 6000),
+                                  line_Value(227, Racking.Vel_Init, 1000, 6000),
+                                  line_Value(229, Racking.Vel_StartStop, 250, 6000),
+                              });
+}
+
+// One half needle short of racking 100: there a wrong offset shows best.
+static i32 move_Beside_Zero() {
+    Racking.Pos = 99;
+    Racking.MotPos = static_cast<i16>(Racking.Offset - Racking.Steps_HalfNeedle / 16);
+    sleep_ms(50);
+    return move_Rack(Racking.MotPos, 0);
+}
+
+static bool init_Or_Confirm() {
+    if (init_Rack(nullptr) == 0) return true;
+    confirm_Alarm();
+    return false;
+}
+
+static bool is_Offset_Right() {
+    char text[TEXT_SIZE];
+    const i32 length = get_TextComment(699, text);
+    utf8_print(text + length, sizeof text - static_cast<size_t>(length), " %d", Racking.Offset);
+    return get_Str_Confirmation(text, 349, ASK_CHOICE) == 1;
+}
+
+// The operator sees the bed move with every value he enters, until he is content.
+static i32 edit_Offset() {
+    i16& offset = Racking.Offset;
+    const i32 limit = max_Steps();
+    if (!component_exists(RACK_MOT)) return get_Short_Value_FromHMI(179, &offset, -limit, limit);
+    if (!get_Confirmation(346, ASK_CHOICE)) return 0;
+    while (ctrl_Power() != 1) {
+        const bool again = get_UserConfirmationChoice(21);
+        clear_Alarm();
+        if (!again || !McState.Run) return 0;
+    }
+    if (!init_Or_Confirm()) return 0;
+    move_Beside_Zero();
+    i32 changes = 0;
+    do {
+        changes += get_Short_Value_FromHMI(179, &offset, -limit, limit);
+        if (!init_Or_Confirm()) break;
+        show_Failure(move_Beside_Zero());
+    } while (!is_Offset_Right() && McState.Run);
+    init_Or_Confirm();
+    return changes;
+}
+
+static void switch_Corrections() {
+    if (Racking.Racking_Machine_Correction)
+        Open_Racking_MDP();
+    else if (get_Confirmation(674, ASK_YES_NO))
+        Delete_Racking_MDP();
+    else
+        exit_Variables_RackingCorrections();
+}
+
+u16 ctrl_Const_Racking() {
+    static i32 Choice;
+    T_SettingsPage page{22, &Choice};
+    page.Not_While_Knitting = 1;
+    page.Write_Back = update_Variables_Racking;
+    page.Allowed = [](i32 line) {
+        if (line != 3 || !FileManage.Keep_MDP_Mode) return true;
+        get_UserConfirmation(675);
+        return false;
+    };
+    return run_Settings(
+        page, {
+                  line_Value(179, Racking.Offset, 0, 0).locked(is_Machine_Running()).edit(edit_Offset),
+                  line_Value(180, Racking.StopOn_NbHalfNeedle, 0, Racking.Pos_Max_HalfNeedle),
+                  line_YesNo(673, Racking.Racking_Machine_Correction).changed(switch_Corrections),
+              });
+}
+
+// The boards must know the messages of the racking check.
+static bool can_Boards_Check() {
+    const u16 model = Mc.DEZ_Type;
+    if (model == 32 || model == 35) return check_Slave_Software(4, "VLM_00.1.0.52", 1, 1) == 0;
+    if (model == 37 || model == 46) return check_Slave_Software(4, "VLM_00.1.0.53", 1, 1) == 0;
+    if (model >= 36 && model <= 49) return check_Slave_Software(3, "QDRT_03.1.0.16", 1, 1) == 0;
+    return true;
+}
+
+static i32 edit_Check() {
+    const bool can = can_Boards_Check() || Racking.Check_Enable;
+    if (!can || Racking.Checking_Offset == -32768) return 0; // -32768: not calibrated yet
+    if (!get_YesNo_Value_FromHMI(347, &Racking.Check_Enable)) return 0;
+    LOG_USER(" Racking Check Security : %s", Racking.Check_Enable ? "Enable" : "Disable");
+    return 1;
+}
+
+u16 ctrl_Const_NeedleBed() {
+    static i32 Choice;
+    T_SettingsPage page{115, &Choice};
+    page.Not_While_Knitting = 1;
+    page.Write_Back = update_Variables_NeedleBed;
+    return run_Settings(page, {
+                                  line_YesNo(347, Racking.Check_Enable).edit(edit_Check),
+                                  line_Text(348, std::to_string(Racking.Checking_Offset)),
+                              });
+}
+
+// ---- Motor test
+
+i32 hmi_Rack_Loop(i16 distance, u16 stopKey) {
+    drain_Keys();
+    i32 status = init_Rack(nullptr);
+    if (status == 0) {
+        status = move_Rack(distance, 1);
+        sleep_ms(2000);
+    }
+    i32 step = -2 * distance;
+    u16 key = KEY_NONE;
+    while (status == 0 && !ErrState.Displayed && !ErrState.Displayed_Esc && McState.Run && key != stopKey &&
+           key != KEY_ESC && key != KEY_ROOT && !is_IconKey(key)) {
+        status = move_Rack(step, 1);
+        step = -step;
+        sleep_ms(2000);
+        if (status == 0) key = get_Touch_Function(get_Keycode());
+    }
+    return status ? status : init_Rack(nullptr);
+}
+
+static void show_Torque_Key(bool on) { disp_Function_Nb(KEY_F6, on ? 22 : 23, !on); }
+
+static u16 get_Test_Key() {
+    while (McState.Run) {
+        const u16 key = get_Touch_Function(get_Keycode());
+        if (is_IconKey(key) || (key >= KEY_F1 && key <= KEY_F4) || key == KEY_F6 || key == KEY_ESC ||
+            key == KEY_ROOT)
+            return key;
+    }
+    return KEY_ESC;
+}
+
+static i32 test_Reference() {
+    i16 value = 0;
+    const i32 status = init_Rack(&value);
+    char text[TEXT_SIZE];
+    const i32 length = get_TextComment(230, text);
+    utf8_print(text + length, sizeof text - static_cast<size_t>(length), " : %hd     ", value);
+    get_Str_Confirmation(text, 0, ASK_OK);
+    return status;
+}
+
+u16 hmi_Test_Mot_Racking() {
+    cat_Prompt(22);
+    cancel_Panel_Saved();
+    if (!component_exists(RACK_MOT)) return KEY_ESC;
+    clear_Menu();
+    if (ctrl_Power() != 1) {
+        confirm_Alarm();
+        return KEY_ESC;
+    }
+    static constexpr u32 TITLES[] = {18, 22};
+    Show_Title(TITLES, 2);
+    disp_Function_Nb(KEY_F1, 15, 0);
+    disp_Function_Nb(KEY_F2, 16, 0);
+    disp_Function_Nb(KEY_F3, 42, 0);
+    disp_Function_Nb(KEY_F4, 18, 0);
+    const u64 board = Component[RACK_MOT].Mask;
+    bool torque = false;
+    i32 status = 0;
+    u16 key;
+    for (;;) {
+        show_Torque_Key(torque);
+        key = get_Test_Key();
+        if (ends_Page(key)) break;
+        if (key == KEY_F4) {
+            torque = true;
+            status = test_Reference();
+        } else if (key == KEY_F6) {
+            torque = !torque;
+            status = set_Mot_EnableTorque_Static(RACK_MOT, board, torque);
+        } else {
+            i32 distance = 0;
+            if (!get_Int_Value_FromHMI(490, &distance, -max_Steps(), max_Steps()) || !distance) continue;
+            torque = true;
+            status = key == KEY_F3 ? hmi_Rack_Loop(static_cast<i16>(distance), KEY_F3)
+                                   : move_Rack(distance, key == KEY_F2);
+        }
+        if (status == ANS_ERR_TIMEOUT) {
+            disp_Alarm_Timeout(board);
+            confirm_Alarm();
+        }
+    }
+    if (torque && status == 0) set_Mot_EnableTorque_Static(RACK_MOT, board, 0);
+    return key;
+}

@@ -1,0 +1,122 @@
+#include "carriage/SlaveErrors.h"
+#include "Log.h"
+#include "carriage/Alarms.h"
+#include "carriage/BatteryRun.h"
+#include "carriage/CarriageManage.h"
+#include "carriage/CarriageSecurity.h"
+#include "carriage/TakeDownPull.h"
+#include "comm/CmdNow.h"
+#include "comm/MT_Errors.h"
+#include "comm/MT_Generic_Out.h"
+#include "comm/MT_Specific_Carriage.h"
+#include "comm/MsgPools.h"
+#include "config/Components.h"
+#include "devices/Buzzer.h"
+#include "devices/Device.h"
+#include "devices/fabric/TakeDown.h"
+#include "exec/Executer.h"
+#include "hmi/HMI_Alarm.h"
+#include "records/McState.h"
+#include "records/Racking.h"
+#include <string>
+
+static void log_Message(const T_MsgRecord* msg) {
+    LOG_ERROR("MT=Errors : Slave=%08llX  Fn=%02X  Index (sans Dir)=%04X\n",
+              static_cast<unsigned long long>(msg->Slaves), msg->Function, msg->Word(0) & 0x7FFF);
+    std::string line = "P :";
+    for (i32 i = 0; i < msg->NbP; i++) {
+        char byte[8];
+        snprintf(byte, sizeof byte, "  %02X", msg->pP[i]);
+        if (line.size() + 5 > 119) { // the length of a log message
+            LOG_ERROR("%s,", line.c_str());
+            line = "   ";
+        }
+        line += byte;
+    }
+    LOG_ERROR("%s", line.c_str());
+}
+
+// Nobody is in charge: everything that moves stops, and the operator must look.
+static void stop_Machine() {
+    send_Now([](i32 buffer, T_Chain& chain) {
+        chain.add(cmd_Out(buffer, AUTO_LMP, 0));
+        chain.add(cmd_TkDw_Up_Speed(buffer, 0, 0));
+        chain_CarStop(buffer, chain, CAR_MOT_RAMP_ERR);
+        chain.add(cmd_Out(buffer, STATE_LMP, 3));
+    });
+    cancel_Tir();
+    if (McState.CarMvt == CAR_MVT_STOP || McState.CarMvt == CAR_MVT_INITIALIZED) stop_Air();
+    cancel_DelayedAction_D29();
+    set_Buzzer_On();
+    McState.CarMode = CAR_MODE_STOP;
+}
+
+void manage_Msg_Error(T_MsgRecord* msg) {
+    if (!msg) {
+        LOG_ERROR("READ - manage_Msg_Error - pMsg == NULL");
+        manage_ErrInternal(0, INT_ERR_ANSWER, 0, nullptr);
+        return;
+    }
+    const u8 function = msg->FunctionNb();
+    const u16 number = msg->Word(2);
+    u16 state = 0;
+    T_ErrHandler handler = nullptr;
+    if (function == ERR_INTERNAL_FN) {
+        if (number == INT_ERR_SHOCK)
+            state = msg->Word(6);
+        else
+            LOG_ERROR("READ - manage_Msg_Error - ERR_INTERNAL = %hu   Slave = %08llX\n", number,
+                      static_cast<unsigned long long>(msg->Slaves));
+        if (number < NB_INTERNAL_ERRORS) handler = Slaves_IntErr[number];
+    } else {
+        my_assert_Text(
+            function == ERR_IN_FN || function == ERR_ANALOG_FN,
+            "((pMsg->Function & (BYTE) 0x3F) == (BYTE) 0x04) || ((pMsg->Function & (BYTE) 0x3F) == "
+            "(BYTE) 0x06)");
+        state = function == ERR_IN_FN ? msg->pP[7] : msg->Word(7);
+        if (number < NbComponents) handler = Component[number].Callback;
+    }
+    if (handler) {
+        handler(msg->Slaves, number, state, msg);
+        return;
+    }
+    if (number == MAN_BUTTON || number == AUTO_BUTTON) return;
+    stop_Machine();
+    if (function == ERR_INTERNAL_FN)
+        disp_Alarm_Generic(number, msg->Slaves);
+    else
+        disp_Alarm(24);
+    ErrState.Displayed = 1;
+    log_Message(msg);
+}
+
+void init_Slaves_IntErr_pFn() {
+    for (i32 i = 0; i < NB_INTERNAL_ERRORS; i++)
+        if (i != 20) Slaves_IntErr[i] = manage_ErrInternal; // 20 has no alarm of its own
+}
+
+i32 manage_ErrInternal(u64, u16 id, u16, T_MsgRecord* msg) {
+    if (id == INT_ERR_SHOCK && get_RunBattery_Activated() == 1) return 0;
+    stop_for_Fault();
+    manage_Disp_Alarm_Ins_Msg(msg);
+    return 0;
+}
+
+i32 manage_IntErr_Test_Sel_Static(u64 slaves, u16 id, u16 state, T_MsgRecord*) {
+    u64 mask = 0;
+    for (i32 i = 0; Selector && i < Sel_All.NbSelectors + Sel_All.NbSelectors_p; i++)
+        mask |= Selector[i].Mask;
+    send_Now([=](i32 buffer, T_Chain& chain) {
+        chain.add(cmd_setOut_AllSel(buffer, mask, ANSWER_WANTED, POS_NOW, 0));
+    });
+    if (EventManage.Event) { // the test ends with the first error; nobody may ever take this one
+        LOG_ERROR("Selector test : error %u of slave %08llX not shown", id,
+                  static_cast<unsigned long long>(slaves));
+        return 0;
+    }
+    EventManage.Slaves = slaves;
+    EventManage.ID_St = id;
+    EventManage.Value = state;
+    EventManage.Event = 1;
+    return 0;
+}

@@ -1,3 +1,0 @@
-#include "core/Application.h"
-
-int main(int argc, char** argv) { return run_Application(argc, argv); }

@@ -1,0 +1,231 @@
+#include "devices/knitting/Selections.h"
+#include "Clock.h"
+#include "Log.h"
+#include "carriage/CarriageRepos.h"
+#include "carriage/SlaveErrors.h"
+#include "comm/MT_Conf.h"
+#include "comm/MT_Errors.h"
+#include "comm/MT_Specific_Carriage.h"
+#include "comm/Messages.h"
+#include "comm/StaticExchange.h"
+#include "config/NeedleBed.h"
+#include "config/Settings.h"
+#include "config/Vocabulary.h"
+#include "devices/Device.h"
+#include "gui/Keycode.h"
+#include "gui/sgr2dfb.h"
+#include "hmi/HMI_Alarm.h"
+#include "hmi/HMI_Menu.h"
+#include "hmi/HMI_Settings.h"
+#include "hmi/HMI_v0.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include "records/Racking.h"
+#include "records/Screen.h"
+#include "records/Work.h"
+#include "records/YarnDevices.h"
+#include "screens/HMI.h"
+
+// KN knit, TU tuck; RL carriage to the left, LR to the right; system; F front bed, B back bed.
+#define SELECTORS_OF(S)                                                                                      \
+    "SEL_KN_RL_S" S "_F", "SEL_TU_RL_S" S "_F", "SEL_KN_LR_S" S "_F", "SEL_TU_LR_S" S "_F",                  \
+        "SEL_KN_RL_S" S "_B", "SEL_TU_RL_S" S "_B", "SEL_KN_LR_S" S "_B", "SEL_TU_LR_S" S "_B"
+const char* const SELECTORS_TABLE_Names[NB_SELECTOR_NAMES] = {
+    SELECTORS_OF("1"), SELECTORS_OF("2"), SELECTORS_OF("3"), "SEL_STK_RL_F", "SEL_DSTK_RL_F", "SEL_STK_LR_F",
+    "SEL_DSTK_LR_F",   "SEL_STK_RL_B",    "SEL_DSTK_RL_B",   "SEL_STK_LR_B", "SEL_DSTK_LR_B"};
+
+// Within a system, and among the transfer selectors: 0 to 3 front bed, 4 to 7 back; 2, 3, 6, 7 to the right.
+static bool is_Back(i32 selector) { return selector % 8 >= 4; }
+static bool is_ToRight(i32 selector) { return selector & 2; }
+static i32 nb_Selectors() { return Sel_All.NbSelectors + Sel_All.NbSelectors_p; }
+
+// ---- Settings
+
+static const T_Setting CONF[] = {
+    {"SelCnt_Dist", SET_INT, &Sel_All.SelCnt_Dist, 316},
+    {"Sel_Time_Off", SET_WORD, &Sel_All.Sel_Time_Off, 30},
+    {"Sel_Time_SpUp", SET_WORD, &Sel_All.Sel_Time_SpUp, 200},
+    {"Offset_F", SET_INT, &Sel_All.Offset_F, 0},
+    {"Offset_B", SET_INT, &Sel_All.Offset_B, 0},
+    {"Enable", SET_BOOL, &Sel_All.Enable, 1},
+};
+
+static i32 read_Selector(i32 i) {
+    T_Selector& selector = Selector[i];
+    selector.Mask = Component[is_Back(i) ? SEL_COUNT_B : SEL_COUNT_F].Mask;
+    selector.Code = static_cast<u8>(16 * (i < 24 ? i / 8 + 1 : System.Nb + 1) + i % 2);
+    i32 shift = INT32_MAX;
+    const T_Setting table[] = {{"SelCnt_Shift", SET_INT, &shift}};
+    const i32 status = read_Settings({"Selection", SELECTORS_TABLE_Names[i]}, table);
+    if (status == 0) {
+        my_assert_Text(shift != INT32_MAX, "Status == 0");
+        selector.SelCnt_Shift = static_cast<i16>(shift); // the file holds -1 as 65535
+    }
+    return status;
+}
+
+i32 init_Variables_Selector() {
+    set_Defaults(CONF);
+    if (YarnTrap.With_OnBed && !YG_All.With_Motor)
+        (Racking.Front ? Sel_All.Offset_B : Sel_All.Offset_F) = YarnTrap.Nb_R;
+    my_assert_Text(read_Settings({"Selection", "Conf"}, CONF) == 0, "Status == 0");
+    Sel_All.NbSelectors_p = has_Ten_Cams() ? 8 : 0;
+    Sel_All.NbSelectors = Sel_All.NbSelectors_p ? 24 : 8 * System.Nb;
+    delete[] Selector;
+    Selector = new (std::nothrow) T_Selector[static_cast<size_t>(nb_Selectors())];
+    my_assert_Text(Selector, "Selector != ((void *)0)");
+    for (i32 i = 0; i < 8 * System.Nb; i++) my_assert_Text(read_Selector(i) == 0, "Status == 0");
+    for (i32 i = 24; i < nb_Selectors(); i++) read_Selector(i);
+    if (Car_Speed.CarDecel_Pos_L == 32767)
+        Car_Speed.CarDecel_Pos_L = static_cast<i16>(Mc.NbNeedles + Sel_All.SelCnt_Dist);
+    return 0;
+}
+
+// The carriage boards switch the selectors by these times.
+static void send_Timings() {
+    const u64 boards = Selector[0].Mask | Selector[4].Mask;
+    if (!boards) return;
+    my_assert(!Work.RunCalc);
+    const auto conf = [&](i32 buffer, u16 id, u16 value) {
+        u8 bytes[2];
+        put_Word(bytes, value);
+        return cmd_setConf(buffer, boards, id, bytes, 2);
+    };
+    const i32 status = exchange_Static(5000000, [&](i32 buffer) {
+        T_CmdEntry* first = conf(buffer, 8, Sel_All.Sel_Time_Off);
+        first->pCmd_Next = conf(buffer, 7, Sel_All.Sel_Time_SpUp);
+        return first;
+    });
+    if (status != ANS_ERR_TIMEOUT) return;
+    disp_Alarm_Timeout(boards);
+    confirm_Alarm();
+}
+
+i32 update_Variables_Selectors() {
+    my_assert_Text(write_Settings({"Selection", "Conf"}, CONF) == 0, "Status == 0");
+    for (i32 i = 0; i < nb_Selectors(); i++) {
+        if (!Selector[i].Mask) continue;
+        u16 shift = static_cast<u16>(Selector[i].SelCnt_Shift);
+        const T_Setting table[] = {{"SelCnt_Shift", SET_WORD, &shift}};
+        my_assert_Text(write_Settings({"Selection", SELECTORS_TABLE_Names[i]}, table) == 0, "Status == 0");
+    }
+    send_Timings();
+    return 0;
+}
+
+// ---- Pages
+
+// The shift as the operator knows it: counted from the needle before for the way to the right.
+static T_PageLine line_Shift(i32 comment, i32 selector, i32 param) {
+    T_PageLine line;
+    line.Kind = T_PageLine::VALUE;
+    line.Comment = comment;
+    line.Edit_Comment = 469;
+    line.Param = std::to_string(param);
+    line.Max = Sel_All.SelCnt_Dist;
+    line.Shown = Selector[selector].Mask != 0;
+    const i32 more = is_ToRight(selector) ? 1 : 0;
+    line.Get = [=] { return Selector[selector].SelCnt_Shift + more; };
+    line.Set = [=](i32 value) {
+        Selector[selector].SelCnt_Shift = value - more;
+        if (!has_Ten_Cams()) Selector[selector + 4].SelCnt_Shift = value - more; // back bed alike
+    };
+    return line;
+}
+
+u16 ctrl_Conf_Selectors(u8* restart) {
+    static i32 Choice;
+    T_SettingsPage page{21, &Choice};
+    page.Configuration = 1;
+    page.Write_Back = [] {
+        update_Variables_Selectors();
+        return update_Variables_NeedleBed();
+    };
+    const i32 distance = Sel_All.SelCnt_Dist;
+    std::vector<T_PageLine> lines = {
+        line_Value(132, Sel_All.SelCnt_Dist, 1, Mc.NbNeedles).any_answer().changed([=] {
+            if (restart) *restart = 1;
+        }),
+        line_Value(133, Sel_All.Sel_Time_Off, 14, 500),
+        line_Value(134, Sel_All.Sel_Time_SpUp, 14, 500),
+        line_Value(288, Sel_All.Offset_F, -distance, distance).any_answer(),
+        line_Value(289, Sel_All.Offset_B, -distance, distance).any_answer(),
+    };
+    const bool all = has_Ten_Cams();
+    for (i32 i = 0; i < 8 * System.Nb; i++) {
+        if (all)
+            lines.push_back(line_Shift(681 + i % 8, i, i / 8 + 1));
+        else if (!is_Back(i))
+            lines.push_back(line_Shift(135 + i % 8, i, i / 8 + 1));
+    }
+    for (i32 i = 24; i < nb_Selectors(); i++) lines.push_back(line_Shift(638 + i - 24, i, 0));
+    return run_Settings(page, lines);
+}
+
+u16 ctrl_Const_Selectors() {
+    static i32 Choice;
+    T_SettingsPage page{21, &Choice};
+    page.Write_Back = update_Variables_Selectors;
+    return run_Settings(page, {line_YesNo(183, Sel_All.Enable).locked(Work.RunCalc)});
+}
+
+// All selectors on, a second for a board to complain, all off. False after a failure, which is shown.
+static bool test_Cycle(u64 boards, u8 direction) {
+    const auto switch_All = [&](u8 state) {
+        T_StaticAnswer answer;
+        const i32 status = exchange_Static(
+            1000000,
+            [&](i32 buffer) { return cmd_setOut_AllSel(buffer, boards, ANSWER_WANTED, POS_NOW, state); },
+            &answer, direction);
+        if (status == ANS_ERR_TIMEOUT) disp_Alarm_Timeout(answer.Slaves);
+        return status != ANS_ERR_TIMEOUT;
+    };
+    if (!switch_All(1)) return false;
+    for (i32 i = 0; i < 100 && !EventManage.Event && McState.Run; i++) sleep_ms(10);
+    if (EventManage.Event) {
+        if (EventManage.ID_St == 2)
+            disp_Alarm_Sel_SC(EventManage.Slaves, EventManage.Value);
+        else
+            disp_Alarm_FB(22, EventManage.Slaves);
+        EventManage.Event = 0;
+        return false;
+    }
+    return switch_All(0);
+}
+
+u16 hmi_Test_Sel() {
+    cat_Prompt(21);
+    u64 boards = 0;
+    for (i32 i = 0; i < nb_Selectors(); i++) boards |= Selector[i].Mask;
+    if (!boards) return KEY_ESC;
+    clear_Menu();
+    clear_Comment();
+    clear_Alarm();
+    static constexpr u32 TITLES[] = {37, 21};
+    Show_Title(TITLES, 2);
+    EventManage.Event = 0;
+    Slaves_IntErr[INT_ERR_SELECTOR] = Slaves_IntErr[INT_ERR_SELECTOR_SHORT] = manage_IntErr_Test_Sel_Static;
+
+    u8 direction = 0x80;
+    u32 cycles = 0;
+    u16 key = KEY_NONE;
+    bool good = true;
+    while (!is_IconKey(key) && key != KEY_ESC && key != KEY_ROOT && McState.Run) {
+        good = set_Dir_Static(direction) == 0 && test_Cycle(boards, direction);
+        if (!good) break;
+        direction ^= 0x80;
+        if (++cycles == UINT32_MAX) cycles = 0;
+        char text[12];
+        snprintf(text, sizeof text, "%lu", static_cast<unsigned long>(cycles));
+        const T_ZonePos& line = Screen.Menu.Pos[Screen.Menu.MidLine];
+        {
+            DisplayLock lock(mutex_Display);
+            SGR_PutStr(static_cast<u16>(line.X + line.Width / 2), line.Y, text, 1);
+        }
+        do key = get_Keycode(); // a cycle is long: an icon's touch and its key count together
+        while (key == KEY_TOUCH_PRESS || key == KEY_TOUCH_RELEASE);
+    }
+    Slaves_IntErr[INT_ERR_SELECTOR] = Slaves_IntErr[INT_ERR_SELECTOR_SHORT] = nullptr;
+    if (!good) confirm_Alarm();
+    return key;
+}

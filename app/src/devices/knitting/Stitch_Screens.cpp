@@ -1,0 +1,154 @@
+// Pages of the stitch motors: corrections, configuration, test.
+#include "Clock.h"
+#include "Log.h"
+#include "comm/Component_Static.h"
+#include "comm/StaticExchange.h"
+#include "config/Vocabulary.h"
+#include "devices/Device.h"
+#include "devices/knitting/Stitch.h"
+#include "gui/utf8.h"
+#include "hmi/HMI_Alarm.h"
+#include "hmi/HMI_Menu.h"
+#include "hmi/HMI_Settings.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/HMI_v1.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include "records/Screen.h"
+#include "records/Work.h"
+#include "screens/HMI.h"
+#include <algorithm>
+#include <cstdio>
+
+u16 hmi_Init_Stitch_All() {
+    return hmi_Init_Device(23, [] { return init_Stitch_All(1, 0); });
+}
+
+u16 ctrl_Const_Stitch_Corrections() {
+    static i32 Choice;
+    T_SettingsPage page{23, &Choice};
+    page.Allowed = [](i32) {
+        const bool knitting = Work.RunCalc && McState.CarMvt != 0;
+        if (knitting) disp_Comment(177);
+        return !knitting;
+    };
+    std::vector<T_PageLine> lines;
+    for (i32 i = 0; i < 4 * System.Nb; i++)
+        lines.push_back(line_Value(151 + i % 4, Stitch.Mot[i].Offset, -2000, 2000)
+                            .asked(463)
+                            .param(i / 4 + 1)
+                            .changed([i] { stitch_Apply_Corrections(i); }));
+    return run_Settings(page, lines);
+}
+
+u16 ctrl_Conf_Stitch(u8*) {
+    static i32 Choice;
+    T_SettingsPage page{23, &Choice};
+    page.Configuration = 1;
+    page.Write_Back = update_Variables_Stitch;
+    const i32 unit = std::max<i32>(Cnt.Half_Needle, 1);
+    const bool end_of_course = Stitch.EndOfCourse_0;
+    std::vector<T_PageLine> lines = {
+        line_Value(116, Stitch.Nb_Mot, 1, 2).locked().free(),
+        line_Value(228, Stitch.Vel, 500, 4000),
+        line_Value(227, Stitch.Vel_Init, 500, 4000),
+        line_Value(229, Stitch.Vel_StartStop, 500, 4000),
+        line_Value(614, Stitch.IDP_CurrMax, 1000, 2000),
+        line_Value(340, Stitch.Bound_Min, -2000, 2000).changed([] {
+            Stitch.Bound_Max = std::max(Stitch.Bound_Max, Stitch.Bound_Min);
+        }),
+        line_Value(341, Stitch.Bound_Max, 0, 2000).changed([] {
+            Stitch.Bound_Min = std::min(Stitch.Bound_Min, Stitch.Bound_Max);
+        }),
+        line_YesNo(257, Stitch.EndOfCourse_0),
+    };
+    for (i32 i = 0; i < 6; i++) {
+        if (i >= 2 * System.Nb) {
+            lines.push_back(line_Empty());
+            continue;
+        }
+        const i32 system = i / 2;
+        lines.push_back(line_Value(258 + i % 2, Stitch.PosMvtTo_0[i], System.Align[2 * system] / unit,
+                                   System.Align[2 * system + 1] / unit, unit)
+                            .asked(258)
+                            .param(system + 1)
+                            .shown(end_of_course));
+    }
+    lines.push_back(line_Value(274, Stitch.Offset, Stitch.Bound_Min, Stitch.Bound_Max).shown(end_of_course));
+    return run_Settings(page, lines);
+}
+
+// True when the motor did as it was told; else the operator learns why not.
+static bool check_Answer(i32 status, u16 component) {
+    if (status == 0) return true;
+    if (status == ANS_ERR_TIMEOUT)
+        disp_Alarm_Timeout(Component[component].Mask);
+    else
+        disp_Alarm_Stitch(component, static_cast<u8>(-status));
+    confirm_Alarm();
+    return false;
+}
+static i32 move_Motor(u16 component, i32 target, u8 mode) {
+    return move_Mot_Static(component, Component[component].Mask, static_cast<i16>(target),
+                           static_cast<i16>(Stitch.Vel), STITCH_MOT_RAMP, mode);
+}
+
+// F4: references the motor (with one motor per bed that of the other direction), then brings it to 0.
+static void test_Reference(i32 index) {
+    const u16 component = Stitch.Mot[index].ID_St;
+    const u16 referenced = Stitch.Mot[Stitch.Nb_Mot == 1 ? index & ~1 : index].ID_St;
+    disp_Function_Nb(KEY_F4, 18, 1);
+    i16 lost = 0;
+    if (!check_Answer(init_Mot_Static(referenced, Component[referenced].Mask, 1, &lost), referenced)) return;
+    get_TextComment(230, Screen.Comment.Text);
+    utf8_append(Screen.Comment.Text, TEXT_SIZE, " : %hd     ", lost);
+    sleep_ms(50);
+    const i32 status = move_Motor(component, 0, 0);
+    get_UserConfirmation_String();
+    check_Answer(status, component);
+}
+
+// F1 to a position, F2 by a distance.
+static void test_Move(i32 index, u16 key) {
+    const u16 component = Stitch.Mot[index].ID_St;
+    clear_Comment();
+    disp_Function_Nb(key, key == KEY_F1 ? 15 : 16, 1);
+    i32 value = 0;
+    if (!get_Int_Value_FromHMI(536, &value, Stitch.Bound_Min, Stitch.Bound_Max)) return;
+    clear_Comment();
+    check_Answer(move_Motor(component, value, key == KEY_F2), component);
+}
+
+u16 hmi_Test_Mot_Stitch() {
+    static i32 Choice;
+    const i32 Nb = 4 * System.Nb;
+    cat_Prompt(23);
+    init_GenericMenu(&menu_gen, Nb, 4);
+    dfb_fn_enable(&menu_gen, 15, KEY_F1);
+    dfb_fn_enable(&menu_gen, 16, KEY_F2);
+    dfb_fn_enable(&menu_gen, 18, KEY_F4);
+    for (i32 i = 0; i < Nb; i++) {
+        const u16 component = Stitch.Mot[i].ID_St;
+        char side[TEXT_SIZE] = "", system[TEXT_SIZE] = "", direction[TEXT_SIZE], line[TEXT_SIZE];
+        get_TextMenu(get_Stitch_Mot_Side(component), side);
+        get_TextMenu(74, system);
+        get_TextComment(get_Stitch_Mot_Dir(component), direction);
+        utf8_sprintf(line, "%2d) %s %s %d %s", i + 1, side, system, i / 4 + 1, direction);
+        Menu_set_Line(i + 1, line);
+        Menu_enable(i + 1, component_exists(component));
+    }
+    u16 key;
+    do {
+        key = Menu_manage(&Choice);
+        my_assert_Text(Choice >= 0 && Choice < Nb, "Choice < 4 * System.Nb");
+        if (ends_Page(key)) break;
+        if (key == KEY_F4)
+            test_Reference(Choice);
+        else if (key == KEY_F1 || key == KEY_F2)
+            test_Move(Choice, key);
+    } while (McState.Run);
+    free_GenericMenu(&menu_gen);
+    clear_Comment();
+    return key;
+}

@@ -1,0 +1,50 @@
+#include "Clock.h"
+#include "hmi/HMI_v0.h"
+#include "screens/service/HMI_Const.h"
+#include "screens/service/Service.h"
+#include <cstdio>
+#include <ctime>
+
+enum T_Entry : u8 { LEFT, NO_NUMBER, NUMBER };
+
+static T_Entry enter_Code(i32 max_length, u32* code) {
+    char text[10] = "---";
+    if (get_String_Value_FromHMI(204, text, max_length, 1, 0) != 1) return LEFT;
+    return std::sscanf(text, "%u", code) == 1 ? NUMBER : NO_NUMBER;
+}
+
+static u8 judge(T_Entry entry, bool right) {
+    right = right && entry == NUMBER;
+    entry == LEFT || right ? clear_Comment() : disp_Comment(205);
+    return right;
+}
+
+static u32 code_OfToday() {
+    const std::time_t now = clock_Time();
+    struct tm date {};
+    localtime_r(&now, &date);
+    u32 forwards = static_cast<u32>(date.tm_mday * 10000 + (date.tm_mon + 1) * 100 + date.tm_year % 100),
+        code = 0;
+    for (i32 digit = 0; digit < 6; digit++, forwards /= 10) code = code * 10 + forwards % 10;
+    return code;
+}
+
+u8 ctrl_Conf_PassWord() {
+    if (Screen.Conf_Unlocked) return 1;
+    u32 code = 0;
+    const T_Entry entry = enter_Code(7, &code);
+    if (judge(entry, code == code_OfToday())) Screen.Conf_Unlocked = 1;
+    return Screen.Conf_Unlocked;
+}
+
+u8 ctrl_TS_PassWord() {
+    u32 code = 0;
+    const T_Entry entry = enter_Code(7, &code);
+    return judge(entry, code == TouchLock_Code);
+}
+
+u8 ctrl_Param_PassWord(u16 password) {
+    u32 code = 0;
+    const T_Entry entry = enter_Code(8, &code);
+    return judge(entry, code == password);
+}

@@ -1,0 +1,78 @@
+#include "program/Cut.h"
+#include "exec/batch/Batch.h"
+#include "records/Fabric.h"
+#include "records/Work.h"
+#include <algorithm>
+#include <cstring>
+
+i32 check_cut_bounds() {
+    T_Sample& s = Sample;
+    if (s.Cut_Start_1 < 1 || s.Cut_Length_1 < 1) s.Cut_Start_1 = s.Cut_Length_1 = 0;
+    if (s.Cut_Start_2 < 1 || s.Cut_Length_2 < 1) s.Cut_Start_2 = s.Cut_Length_2 = 0;
+    const i32 articles = is_Sample_MultiArticle(Sample.Current);
+    const bool in_order = !s.Cut_Start_2 || s.Cut_Start_2 > s.Cut_Start_1 + s.Cut_Length_1;
+    if (!in_order || articles || (Comb.With && Comb.Type == 1))
+        s.Cut_Start_1 = s.Cut_Length_1 = s.Cut_Start_2 = s.Cut_Length_2 = 0;
+    return articles;
+}
+
+i32 is_cut_enabled() {
+    check_cut_bounds();
+    return Sample.Cut_Start_1 || Sample.Cut_Start_2;
+}
+
+i32 is_cut_enabled_knitting() { return is_cut_enabled() && Work.Sample; }
+
+i32 is_needle_2B_cut(i32 needle) {
+    auto in_Zone = [&](i32 start, i32 length) {
+        return start > 0 && needle >= start && needle < start + length;
+    };
+    return in_Zone(Sample.Cut_Start_1, Sample.Cut_Length_1) ||
+           in_Zone(Sample.Cut_Start_2, Sample.Cut_Length_2);
+}
+
+i32 convert_sel_cut(const T_SelSet* from, T_SelSet* to, u8* buffer, i32 size, u8 mode) {
+    i32 changed = 0;
+    *to = *from;
+    std::memset(buffer, 0, size_t(size));
+    const i32 bytes = std::min<i32>(i32(from->NbBytes), size);
+    auto is_Cut = [&](i32 i) { return is_needle_2B_cut(from->First + i + 1); };
+    if (mode) { // the fabric hangs in the comb: needles keep their places, the last ones stay out
+        std::memcpy(buffer, from->pData, size_t(bytes));
+        i32 last = std::min<i32>(from->NbNeedles, 8 * bytes);
+        for (i32 i = 0; i < from->NbNeedles; i++) {
+            if (!is_Cut(i) || last <= 0) continue;
+            last--;
+            buffer[last / 8] = u8(buffer[last / 8] & ~(1 << last % 8));
+            changed = 1;
+        }
+        to->NbNeedles = u16(last);
+        to->NbBytes = u32(std::min(last / 8 + 1 + (last / 8 + 1) % 2, size & ~1));
+    } else {
+        i32 kept = 0;
+        for (i32 i = 0; i < 8 * bytes; i++) {
+            if (is_Cut(i)) {
+                changed = 1;
+                continue;
+            }
+            if (from->pData[i / 8] >> i % 8 & 1) buffer[kept / 8] = u8(buffer[kept / 8] | 1 << kept % 8);
+            kept++;
+        }
+        const i32 used = (kept + 7) / 8;
+        to->NbNeedles = u16(kept);
+        to->NbBytes = u32(std::min(used + used % 2, size));
+    }
+    to->pData = buffer;
+    for (auto [start, length] : {std::pair<i32, i32>(Sample.Cut_Start_2, Sample.Cut_Length_2),
+                                 std::pair<i32, i32>(Sample.Cut_Start_1, Sample.Cut_Length_1)}) {
+        if (start < 1 || to->First + 1 <= start) continue;
+        to->First = u16(std::max(to->First - (std::min(start + length, to->First + 1) - start), 0));
+        changed = 1;
+    }
+    return changed;
+}
+
+i32 bounds_panel_cut(i32, i32) {
+    return Work.Sample && ((Sample.Cut_Start_1 >= 1 && Sample.Cut_Length_1 > 0) ||
+                           (Sample.Cut_Start_2 >= 1 && Sample.Cut_Length_2 > 0));
+}

@@ -1,0 +1,183 @@
+#include "program/Placement.h"
+#include "exec/batch/Batch.h"
+#include "gui/sgr2dfb.h"
+#include "hmi/HMI_Alarm.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/HMI_v1.h"
+#include "network/Network.h"
+#include "program/Cut.h"
+#include "records/Adapt.h"
+#include "records/Fabric.h"
+#include "records/Machine.h"
+#include "records/Package.h"
+#include "records/Sample.h"
+#include "records/Screen.h"
+#include "records/YarnDevices.h"
+#include <algorithm>
+
+static T_SampleData& slot() { return Sample.Data[Sample.Current]; }
+
+// The cut zones, the higher one first, so that the needles of the lower one keep their numbers meanwhile.
+struct T_Zone {
+    i32 Start, Length;
+};
+template <class Fn> static void for_Cut_Zones(Fn fn) {
+    for (const T_Zone& zone :
+         {T_Zone{Sample.Cut_Start_2, Sample.Cut_Length_2}, T_Zone{Sample.Cut_Start_1, Sample.Cut_Length_1}})
+        if (zone.Start >= 1 && zone.Length >= 1) fn(zone);
+}
+
+i32 get_Current_Sample_Nb_Needle_MAX() {
+    i32 nb = slot().NbNeedle_Max;
+    if (is_cut_enabled())
+        for_Cut_Zones([&](const T_Zone& zone) {
+            nb -= std::max(0, std::min(zone.Start + zone.Length - 1, nb) - zone.Start + 1);
+        });
+    return std::max(nb, 0);
+}
+
+i16 Needle_Model_2_Mac(i16 needle) {
+    i32 n = needle;
+    if (is_cut_enabled_knitting()) // the cut needles fall on the first one of their zone
+        for_Cut_Zones([&](const T_Zone& zone) {
+            if (n > zone.Start) n = std::max(n - zone.Length, zone.Start);
+        });
+    return i16(slot().Bed_Offset + n);
+}
+
+i32 Sel_Model_2_Mac(u16* first, u16* length) {
+    for_Cut_Zones([&](const T_Zone& zone) {
+        const i32 from = *first + 1, end = zone.Start + zone.Length;
+        const i32 overlap = std::min(end - 1, from + *length - 1) - std::max(zone.Start, from);
+        if (overlap >= 0) *length = u16(std::max(*length - (overlap + 1), 0));
+        const i32 before = std::max(std::min(end, from) - zone.Start, 0);
+        *first = u16(std::max(from - before, 1) - 1);
+    });
+    return 0;
+}
+
+u16 get_Current_Sample_Sel_Offset_FirstRow() {
+    u16 first = slot().Sel.FirstRow_Offset, length = slot().Sel.FirstRow_Length;
+    Sel_Model_2_Mac(&first, &length);
+    return first;
+}
+u16 get_Current_Sample_Sel_Length_FirstRow() {
+    u16 first = slot().Sel.FirstRow_Offset, length = slot().Sel.FirstRow_Length;
+    Sel_Model_2_Mac(&first, &length);
+    return length;
+}
+
+static void clear_Menu_Zone() {
+    ask_Operator([] {
+        clear_Menu();
+        return 0;
+    });
+}
+
+static i32 refuse_Too_Wide() {
+    DisplayLock lock(mutex_Display);
+    if (Screen.Menu.Lines > 6)
+        SGR_PutStr(Screen.Menu.Pos[6].X, u16(Screen.Menu.Pos[6].Y + 1), "ERREUR DE CALCUL !!!", 1);
+    return -1;
+}
+
+// Moves the program so that its first selected needle falls on the comb's grid: down, or up when it must not
+// go lower.
+static void align_On_Comb(u16* offset, bool up) {
+    const u8 kind = slot().WithComb;
+    if (kind < 1 || kind > 4) return;
+    const i32 first = get_Current_Sample_Sel_Offset_FirstRow();
+    // Type 1: the needle's own number counts, types 2 to 4: its place from 0.
+    const i32 grid = kind == 1 ? Comb.Needle_Dist : Comb.Sel_Length;
+    const i32 begin = kind == 1 ? Comb.FirstNeedle - 1 : Comb.Offset;
+    if (first + *offset < begin) *offset = u16(begin - first);
+    if (grid <= 0) return;
+    const i32 rest = (first + *offset - begin) % grid;
+    if (!up)
+        *offset = u16(*offset - rest);
+    else if (rest)
+        *offset = u16(*offset + grid - rest);
+}
+
+i32 calc_Sample_Offset() {
+    T_SampleData& data = slot();
+    u16& offset = data.Bed_Offset; // a negative one is a very large one, and does not fit
+    const i32 needles = Mc.NbNeedles, width = get_Current_Sample_Nb_Needle_MAX();
+    const i32 park_l = Package.Batch == 1 ? Adapt.Park_Width_Left : 0;
+    const i32 park_r = Package.Batch == 1 ? Adapt.Park_Width_Right : 0;
+    const i32 per_needle = std::max<i32>(Cnt.Per_Needle, 1);
+    const i32 pick_l = YarnPick.Offset_L_Cnt * 2 / 3 / per_needle,
+              pick_r = YarnPick.Offset_R_Cnt * 2 / 3 / per_needle;
+    const i32 pick_both = (YarnPick.Offset_L_Cnt + YarnPick.Offset_R_Cnt) * 2 / 3 / per_needle;
+    // How far the guides go beside the program.
+    const i32 guides_low = data.Dir19_Left - park_r, guides_high = data.Dir19_Right + park_l;
+
+    if (!Sample.Name[0]) {
+        get_Msg_Confirmation(196, 21, ASK_OK);
+        return -1;
+    }
+    if (data.YG_Second && guides_high - guides_low > needles + pick_both) {
+        get_Msg_Confirmation(266, 21, ASK_OK);
+        return -1;
+    }
+    const bool articles = is_Sample_MultiArticle(Sample.Current);
+    if (articles && !Sample.Centered) {
+        if (!get_Msg_Confirmation(524, 462, ASK_YES_NO | ASK_CHOICE)) return -1;
+        Sample.Centered = 1;
+    }
+    if (!Sample.Centered) {
+        offset = Sample.Offset;
+    } else {
+        offset = u16((needles - width) / 2);
+        if (articles) {
+            const i32 shifted = i16(offset) + Sample.Offset_Center;
+            if (shifted < 0 || shifted + width > needles) {
+                disp_Alarm(92);
+                get_UserConfirmation();
+                clear_Alarm();
+                return -1;
+            }
+            offset = u16(shifted);
+        }
+    }
+
+    for (;;) {
+        enum { FITS, TOO_FAR, MOVED } result = FITS;
+        if (width > needles && (Sample.Centered || data.YG_Second)) return refuse_Too_Wide();
+        if (!data.YG_Second) {
+            if (offset > needles - width) result = TOO_FAR;
+        } else {
+            if (offset > needles - width || offset + guides_high > needles + pick_l) {
+                result = MOVED;
+                offset = u16(needles - guides_high + pick_l);
+                if (offset > needles - width) offset = u16(needles - width);
+            }
+            align_On_Comb(&offset, false);
+            if (offset + guides_low < -pick_r) { // beyond the right end
+                if (result == MOVED) {
+                    get_Msg_Confirmation(266, 21, ASK_OK);
+                    return -1;
+                }
+                result = MOVED;
+                offset = u16(-guides_low - pick_r);
+                align_On_Comb(&offset, true);
+            }
+        }
+        if (result == FITS) {
+            if (!Sample.Centered && (!data.WithComb || (!Package.Batch && !NC_Production_Enabled())))
+                Sample.Offset = offset;
+            return 0;
+        }
+        if (result == MOVED) {
+            if (!get_Msg_Confirmation(267, 265, ASK_CHOICE)) return -1;
+            Sample.Centered = 0;
+            Sample.Offset = offset;
+            clear_Menu_Zone();
+            return 0;
+        }
+        if (!get_Msg_Confirmation(198, 199, ASK_CHOICE)) return -1;
+        Sample.Centered = 1;
+        offset = u16((needles - width) / 2);
+        clear_Menu_Zone();
+    }
+}

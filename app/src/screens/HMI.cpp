@@ -1,0 +1,184 @@
+#include "screens/HMI.h"
+#include "Log.h"
+#include "comm/Component_Static.h"
+#include "config/ConfigFile.h"
+#include "config/Vocabulary.h"
+#include "gui/Keycode.h"
+#include "gui/utf8.h"
+#include "hmi/HMI_Busy.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v0.h"
+#include "network/Network.h"
+#include "records/Bus.h"
+#include "records/Fabric.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include "screens/HMI_Dispatch.h"
+#include "screens/HMI_Icons.h"
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+// ---- Path line
+//
+//   "Menu > "   level 0; each further level replaces the ">" by its own text: "Menu Settings >"
+//
+// Prompt.Len[level] = bytes of the line while that level is the last.
+
+constexpr i32 PROMPT_LEVELS = 13, MENU_ROOT = 75;
+static auto& Prompt = Screen.Prompt;
+
+void init_Prompt() {
+    Prompt.Level = 0;
+    std::fill(Prompt.Len, Prompt.Len + PROMPT_LEVELS, 0);
+    *Prompt.Text = 0;
+}
+
+void root_Prompt() {
+    init_Prompt();
+    get_TextMenu(MENU_ROOT, Prompt.Text, TEXT_SIZE);
+    Prompt.Len[0] = utf8_append(Prompt.Text, TEXT_SIZE, " >");
+    disp_Prompt();
+}
+
+void cat_Prompt(i32 menu_text) {
+    if (!Theme.PromptPath || Prompt.Level + 1 >= PROMPT_LEVELS) return;
+    const i32 before = Prompt.Len[Prompt.Level], cut = std::max(before - 1, 0);
+    Prompt.Text[cut] = 0;
+    Prompt.Level++;
+    if (get_TextMenu(menu_text, Prompt.Text, TEXT_SIZE) > cut) {
+        Prompt.Len[Prompt.Level] = utf8_append(Prompt.Text, TEXT_SIZE, " >");
+    } else { // a level without a text
+        if (before > 0) utf8_append(Prompt.Text, TEXT_SIZE, ">");
+        Prompt.Len[Prompt.Level] = before;
+    }
+    disp_Prompt();
+}
+
+void prev_Prompt() {
+    if (!Theme.PromptPath || Prompt.Level <= 0) return;
+    Prompt.Level--;
+    const i32 length = Prompt.Len[Prompt.Level];
+    Prompt.Text[length] = 0;
+    if (length > 0) Prompt.Text[length - 1] = '>';
+    if (Prompt.Level > 0) disp_Prompt();
+}
+
+// ---- Navigation
+
+static auto& loop = hmi_loop_str;
+
+i32& sub_Last(i32 menu) {
+    static constexpr i32 ORDER[] = {0, 3, 2, 4, 5, 1}; // of main menus 1..6
+    return loop.Sub_Last[ORDER[std::clamp(menu, 1, 6) - 1]];
+}
+
+void make_Path(char* path) {
+    *path = 0;
+    for (i32 i = 0; i < loop.Depth; i++) utf8_append(path, PATH_SIZE, i == 0 ? "%i" : "-%i", loop.Level[i]);
+}
+
+static void one_LevelBack() {
+    prev_Prompt();
+    if (loop.Depth <= 1) {
+        Screen.GoRoot = 0;
+        loop.Root_Request = 0;
+        return;
+    }
+    if (loop.Depth > 2) prev_Prompt(); // the parent adds its level again
+    loop.Depth--;
+}
+
+static void navigate(u16 code) {
+    if (code == NAV_NO_SCREEN) {
+        prev_Prompt();
+        loop.Depth--;
+    } else if (code == KEY_NONE) {
+        prev_Prompt();
+    } else if (code >= NAV_ENTRY && code < NAV_NO_SCREEN) {
+        my_assert(loop.Depth < 20);
+        loop.Level[loop.Depth++] = code - NAV_ENTRY;
+    } else {
+        one_LevelBack();
+    }
+}
+
+u16 hmi_Manage_Loop() {
+    loop.Depth = 2;
+    loop.Level[0] = loop.Level[1] = 1;
+    loop.Main_Last = loop.Sub_Selected = 1;
+    std::fill(std::begin(loop.Sub_Last), std::end(loop.Sub_Last), 1);
+    Update_Icon_Menu();
+    Update_Sub_Icon_Menu(loop.Level[0]);
+    loop.Root_Request = 0;
+    Screen.Conf_Unlocked = 0;
+
+    u8 restart = 0;
+    u16 code = KEY_NONE;
+    while (McState.Run) {
+        char path[PATH_SIZE];
+        make_Path(path);
+        if (*path != '6') Screen.Conf_Unlocked = 0;
+        if (restart && *path != '5' && *path != '6') {
+            restart = 0;
+            get_Msg_Confirmation(220, 21, ASK_OK);
+            McState.Run = 0;
+        }
+        if (loop.Depth > 1) Update_Icons(); // a main menu may have led on to another entry than the last
+        code = hmi_Display_Menu_V1(path, &restart);
+        if (NC_Display_StopCode()) {
+            code = KEY_NONE;
+            continue;
+        }
+        if (code == KEY_ICON_MAIN && Screen.GoRoot) code = KEY_NONE;
+        if (is_IconKey(code)) Manage_Icons_Menu(&code);
+        Update_Icons();
+        if (loop.Depth <= 1 && code == KEY_ESC) code = KEY_NONE;
+        if (loop.Depth >= 1 && code == KEY_ROOT) {
+            loop.Root_Request = 1;
+            code = KEY_ESC;
+        }
+        navigate(code);
+    }
+    return code;
+}
+
+// ---- Entry
+
+static void name_Param(T_ModDefParam& param, bool menu, i32 text) {
+    if (param.Descr) return;
+    param.Descr = static_cast<char*>(std::calloc(1, TEXT_SIZE));
+    my_assert(param.Descr != nullptr);
+    menu ? get_TextMenu(text, param.Descr, TEXT_SIZE) : get_TextComment(text, param.Descr, TEXT_SIZE);
+}
+
+void hmi_Root() {
+    Prompt.Level = 0;
+    Screen.Conf_Unlocked = 0;
+    drain_Keys();
+    {
+        DisplayLock lock(mutex_Display);
+        SGR_Clear();
+    }
+    Refresh_Icon_Menus();
+    disp_Header();
+    name_Param(Car_Speed.Standard, false, 221);
+    name_Param(Car_Speed.Trap, false, 221);
+    name_Param(Comb.Torque, true, 129);
+    name_Param(TkDw_Low.Torque, true, 52);
+    DisplayCurrentDate(1);
+    if (ctrl_Date_ConfigFile(&Config) == -498) {
+        root_Prompt();
+        get_Msg_Confirmation(261, 21, ASK_OK);
+    }
+    NC_Net_Alarm_Display(1);
+    NC_Set_State(0);
+
+    hmi_Manage_Loop();
+
+    NC_Net_Alarm_Display(0);
+    NC_Set_State(0);
+    if (component_exists(POWER_VAL)) set_Out_Static(POWER_VAL, Component[POWER_VAL].Mask, 0);
+    DisplayCurrentDate(0);
+    Net_Manage_Thread(0);
+}

@@ -1,0 +1,226 @@
+// The fixed menus: a table of entries each. Line N of the menu of path P leads to P-N (hmi/HMI_Dispatch.cpp), so
+// lines that are not used, or hidden, keep their place.
+#include "comm/Component_Static.h"
+#include "config/Vocabulary.h"
+#include "devices/Relay_Z.h"
+#include "devices/knitting/Sinker.h"
+#include "devices/yarn/YarnFeeder.h"
+#include "devices/yarn/YarnTraps.h"
+#include "hmi/HMI_Menu.h"
+#include "hmi/HMI_v0.h"
+#include "network/Network.h"
+#include "records/Fabric.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include "records/Sample.h"
+#include "records/Work.h"
+#include "screens/HMI.h"
+#include "screens/HMI_Dispatch.h"
+#include "screens/service/Service.h"
+
+struct T_MenuEntry {
+    i32 Text; // menu text, 0 = the line is not used
+    bool Shown = true;
+    u32 Picture = 0;
+};
+
+struct T_MenuLook {
+    u8 Light; // closes up over hidden lines, shows no numbers
+    u16 Columns, Width, Height, Gap_X, Gap_Y;
+    u32 Titles[2]; // in the box above, 0 none
+};
+
+static u16 run_Menu(const T_MenuLook& look, i32* choice, std::initializer_list<T_MenuEntry> entries,
+                    u16 key = 0, i32 function = 0) { // one function key, if any
+    init_GenericMenu(&menu_gen, static_cast<i32>(entries.size()), key ? key - KEY_F1 + 1 : 0);
+    if (key) dfb_fn_enable(&menu_gen, function, key);
+    i32 line = 0;
+    for (const T_MenuEntry& entry : entries) {
+        line++;
+        if (entry.Text != 0) Menu_set_Text(line, entry.Text);
+        Menu_enable(line, entry.Text != 0 && entry.Shown);
+        Menu_set_Image(line, entry.Picture);
+    }
+    look.Light ? Menu_Graphic_Light(1) : Menu_Graphic(1);
+    Menu_Graph_Mode(look.Light);
+    Menu_Graph_Size(look.Columns, look.Width, look.Height, look.Gap_X, look.Gap_Y);
+    Menu_set_Title(1, look.Titles[0]);
+    Menu_set_Title(2, look.Titles[1]);
+    const u16 code = Menu_manage(choice);
+    free_GenericMenu(&menu_gen);
+    return code;
+}
+
+static bool has_TrapMotors() { return is_YT_Mot_R() || is_YT_Mot_L(); }
+static bool has_LoadUpMotors() { return LoadUp.With_Motor && LoadUp.Enable; }
+
+u16 hmi_Controls() {
+    static i32 Choice;
+    cat_Prompt(75);
+    return run_Menu({1, 2, 155, 65, 45, 15, {75, 0}}, &Choice,
+                    {{66, !YG_All.With_Motor},
+                     {73, true, 40},
+                     {85, YarnPick.Enable != 0, 41},
+                     {110, has_LoadUpMotors(), 45},
+                     {0},
+                     {0},
+                     {117, true, 42},
+                     {151, TkDw_Low.With != 0},
+                     {27, true, 43},
+                     {162, true, 44},
+                     {178, is_Relay_Z_active() && !Work.RunCalc, 47},
+                     {167, is_Sinker_active() != 0, 46},
+                     {0},
+                     {192, !Work.RunCalc && has_TrapMotors(), 48}});
+}
+
+// The carriage boards know the test of the needle sensors from a certain software on.
+static bool has_SensorTest() {
+    const char* reference = nullptr;
+    switch (Mc.DEZ_Type) {
+    case 36:
+    case 38:
+    case 39:
+    case 40:
+    case 41:
+    case 47:
+    case 48: reference = "QDRT_03.1.9.3"; break;
+    case 43:
+    case 44:
+    case 45:
+    case 49: reference = "QDRT_04.1.9.3"; break;
+    default: return false;
+    }
+    return check_Slave_Software(3, reference, 1, 0) == 0;
+}
+
+u16 hmi_Test() {
+    static i32 Choice;
+    cat_Prompt(37);
+    if (NoComponents()) return KEY_ESC;
+    return run_Menu({1, 1, 400, 60, 25, 15, {37, 0}}, &Choice,
+                    {{21, true, 58},
+                     {46},
+                     {187, has_SensorTest(), 60},
+                     {18, true, 59},
+                     {0},
+                     {194, LFA_allowed() != 0, 57}});
+}
+
+u16 hmi_Test_Motors() {
+    static i32 Choice;
+    cat_Prompt(18);
+    return run_Menu({1, 2, 220, 65, 45, 15, {37, 18}}, &Choice,
+                    {{22},
+                     {23},
+                     {85, YarnPick.Enable != 0},
+                     {117},
+                     {89, Comb.With && component_exists(COMB_MOT_H1)},
+                     {66, YG_All.With_Motor != 0},
+                     {151, TkDw_Low.With && component_exists(TKDW_LOW_MOT)},
+                     {110, has_LoadUpMotors()},
+                     {192, has_TrapMotors()}});
+}
+
+u16 hmi_Init() {
+    static i32 Choice;
+    cat_Prompt(29);
+    if (NoComponents()) return KEY_ESC;
+    return run_Menu({1, 3, 180, 60, 20, 15, {29, 0}}, &Choice,
+                    {{73},
+                     {23},
+                     {0},
+                     {YF_All.With ? 182 : 25, YF_All.With || brushes_active()},
+                     {66},
+                     {27},
+                     {22},
+                     {89, Comb.Enable != 0},
+                     {85, component_exists(YPICK_MOT_R_H1) != 0},
+                     {78},
+                     {110},
+                     {167, is_Sinker_with() != 0},
+                     {181},
+                     {192, has_TrapMotors()}});
+}
+
+u16 hmi_Calibrate() {
+    static i32 Choice;
+    cat_Prompt(30);
+    if (NoComponents()) return KEY_ESC;
+    return run_Menu({1, 1, 400, 60, 25, 15, {30, 0}}, &Choice,
+                    {{78, true, 58},
+                     {118, true, 59},
+                     {0},
+                     {148, true, 60},
+                     {182, YF_All.Nb > 0 && YF_All.Type == 2, 56},
+                     {66, YG_All.Auto_Adjust != 0, 49}});
+}
+
+u16 hmi_State() {
+    static i32 Choice;
+    cat_Prompt(104);
+    return run_Menu({0, 1, 335, 65, 30, 15, {104, 0}}, &Choice,
+                    {{105, true, 10}, {106, true, 6}, {127, true, 7}});
+}
+
+u16 hmi_Admin_Net() {
+    static i32 Choice;
+    cat_Prompt(81);
+    return run_Menu({0, 1, 335, 61, 12, 12, {81, 0}}, &Choice,
+                    {{112, true, 1}, {114, true, 3}, {29, true, 11}, {104, true, 12}, {191, true, 16}});
+}
+
+u16 hmi_Constants() {
+    static i32 Choice;
+    cat_Prompt(36);
+    return run_Menu({1, 3, 190, 49, 12, 12, {36, 0}}, &Choice,
+                    {{112},
+                     {115},
+                     {27},
+                     {0},
+                     {176},
+                     {66},
+                     {110},
+                     {89, Comb.With != 0},
+                     {174, YarnTrap.With_OnBed || component_exists(YPICK_MOT_R_H1)},
+                     {22},
+                     {117},
+                     {21},
+                     {55},
+                     {175},
+                     {147},
+                     {151, TkDw_Low.With != 0},
+                     {122, NC_Enabled() != 0},
+                     {166}});
+}
+
+u16 hmi_Configurations() {
+    static i32 Choice;
+    cat_Prompt(43);
+    return run_Menu({1, 3, 190, 45, 12, 12, {43, 0}}, &Choice,
+                    {{112},
+                     {115},
+                     {27},
+                     {74},
+                     {23},
+                     {66},
+                     {110},
+                     {89},
+                     {174},
+                     {22},
+                     {117},
+                     {21},
+                     {125},
+                     {142},
+                     {151},
+                     {184},
+                     {152},
+                     {0}},
+                    KEY_F3, 3);
+}
+
+u16 hmi_FileManage() {
+    static i32 Choice;
+    cat_Prompt(130);
+    return run_Menu({0, 1, 335, 65, 30, 15, {130, 0}}, &Choice, {{132, true, 13}, {131, true, 11}});
+}

@@ -1,0 +1,191 @@
+#include "screens/HMI_Header.h"
+#include "Files.h"
+#include "gui/DFB_Image.h"
+#include "gui/utf8.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v0.h"
+#include "network/Network.h"
+#include "records/Machine.h"
+#include "records/Sample.h"
+#include "screens/HMI_Stop.h"
+#include "screens/service/HMI_Const.h"
+#include <algorithm>
+#include <cstring>
+
+constexpr size_t TITLE_SIZE = 46;
+
+void string_Trunc_pixel(char* text, i32 width) {
+    size_t length = std::strlen(text);
+    while (length > 0 && SGR_StrWidth(text) > width) {
+        do length--;
+        while (length > 0 && (text[length] & 0xC0) == 0x80);
+        text[length] = 0;
+    }
+}
+
+// ---- Header bar
+
+void get_Header_Filename(char* title, size_t size) {
+    size = std::min(size, TITLE_SIZE);
+    const std::string batch = function_Text(35);
+    if (NC_Production_Enabled() != 1) {
+        if (strstr_case(Sample.Name, ".bma", 0))
+            utf8_print(title, size, "%s : %s", batch.c_str(), Sample.Name);
+        else
+            utf8_copy(title, Sample.Name, size);
+    } else if (NC_Is_Panel_Batch() != 1) {
+        utf8_print(title, size, "* %s *", NC_Get_Panel_LongName());
+    } else {
+        utf8_print(title, size, "* %s : %s *", batch.c_str(), NC_Get_Panel_LongName());
+    }
+    const size_t length = std::strlen(title);
+    if (length < 4)
+        *title = 0;
+    else if (title[length - 4] == '.')
+        title[length - 4] = 0;
+}
+
+void disp_Header_Hostname(u8 force) {
+    static void (*const SIZES[])() = {DFB_Set_XL_Context, DFB_Set_L_Context, DFB_Set_M_Context,
+                                      DFB_Set_S_Context};
+    static u16 x = 0;
+    static i32 size = 0;
+    static char name[17] = "";
+    const auto& pos = Theme.MachineName;
+    DisplayLock lock(mutex_Display);
+    if (x == 0 || force == 1) {
+        Net_Get_Hostname(name, sizeof name);
+        u16 width = 0;
+        for (size = 0; size < 4; size++) {
+            SIZES[size]();
+            width = SGR_StrWidth(name);
+            if (width <= pos.Width || size == 3) break;
+        }
+        x = pos.Align ? static_cast<u16>(SCREEN_W - pos.X - width) : pos.X;
+    }
+    DFB_Set_XL_Context();
+    SGR_PutStr(static_cast<u16>(SCREEN_W - pos.Width - pos.X), pos.Y, "        ", 1);
+    SIZES[size]();
+    DFB_Set_Text_Color(pos.Color[0], pos.Color[1], pos.Color[2]);
+    SGR_PutStr(x, pos.Y, name, 1);
+    DFB_Set_Default_Context();
+}
+
+void disp_Header_Panel() {
+    char user[12], title[TITLE_SIZE];
+    std::snprintf(user, sizeof user, "%11.11s", Mc.User.Name);
+    get_Header_Filename(title, sizeof title);
+    disp_ScreenFrame_v0();
+
+    const T_ZonePos& zone = Screen.Header.Pos;
+    DisplayLock lock(mutex_Display);
+    DFB_Set_Header_Context();
+    SGR_Fill(zone.X, zone.Y, zone.X_End, zone.Y_End, 0);
+    SGR_PutStr(static_cast<u16>(zone.X + 17), static_cast<u16>(zone.Y + 4), title, 1);
+    DFB_Set_Default_Context();
+    disp_Header_Hostname(0);
+    DFB_Set_M_Context();
+    const auto& pos = Theme.UserName;
+    DFB_Set_Text_Color(pos.Color[0], pos.Color[1], pos.Color[2]);
+    SGR_PutStr(static_cast<u16>(SCREEN_W - pos.X - SGR_StrWidth(user)), pos.Y, user, 1);
+    DFB_Set_Default_Context();
+    Show_MainLight();
+    Net_Show_Icon();
+    Header_Top_Icons();
+}
+
+// ---- Messages
+
+i32 Display_Alarm_Icon() {
+    constexpr i32 WIDTH = 49, HEIGHT = 43;
+    static constexpr struct {
+        u8 Alarm;
+        u16 X, Y;
+    } ICONS[] = {{2, 670, 300},  {7, 670, 300},  {12, 670, 300}, {15, 670, 350}, {55, 670, 400},
+                 {39, 670, 450}, {30, 720, 250}, {31, 720, 250}, {28, 720, 350}, {29, 720, 350},
+                 {11, 720, 400}, {88, 720, 400}, {25, 720, 450}, {26, 770, 250}, {27, 770, 250},
+                 {79, 770, 250}, {80, 770, 250}, {81, 770, 250}, {82, 770, 250}};
+    u16 x = 670, y = 250;
+    for (const auto& icon : ICONS) {
+        if (icon.Alarm != Screen.Alarm.Number) continue;
+        x = icon.X;
+        y = icon.Y;
+    }
+    Show_Img_Part(x, y, WIDTH, HEIGHT, Screen.Alarm.Pos.X + 2, Screen.Alarm.Pos.Y + 4);
+    return WIDTH;
+}
+
+// A filled zone with a one-pixel frame around it, lighter below and at the right.
+static void draw_Box(const T_ZonePos& z, const T_Rgb& top_left, const T_Rgb& bottom_right) {
+    const auto line = [](i32 x1, i32 y1, i32 x2, i32 y2) {
+        SGR_Fill(static_cast<u16>(x1), static_cast<u16>(y1), static_cast<u16>(x2), static_cast<u16>(y2), 1);
+    };
+    SGR_Fill(z.X, z.Y, z.X_End, z.Y_End, 1);
+    DFB_Set_Text_Color(top_left[0], top_left[1], top_left[2]);
+    line(z.X + 1, z.Y - 1, z.X_End - 1, z.Y - 1);
+    line(z.X - 1, z.Y + 1, z.X - 1, z.Y_End - 1);
+    DFB_Set_Text_Color(bottom_right[0], bottom_right[1], bottom_right[2]);
+    line(z.X + 1, z.Y_End + 1, z.X_End - 1, z.Y_End + 1);
+    line(z.X_End + 1, z.Y + 1, z.X_End + 1, z.Y_End - 1);
+    DFB_Set_Default_Color();
+}
+
+// A copy of a message cut to a width, drawn inverse at an offset into its zone.
+static void put_Message(const char* text, i32 width, const T_ZonePos& zone, i32 dx, i32 dy) {
+    char line[2 * TEXT_SIZE];
+    utf8_copy(line, text, sizeof line);
+    string_Trunc_pixel(line, width);
+    SGR_PutStr(static_cast<u16>(zone.X + dx), static_cast<u16>(zone.Y + dy), line, 0);
+}
+
+static void repaint_Text(bool comment, bool alarm, bool message) {
+    const T_ZonePos &c = Screen.Comment.Pos, &a = Screen.Alarm.Pos;
+    SGR_Fill(c.X, c.Y, c.X_End, c.Y_End, 0);
+    if (comment) {
+        string_Trunc(Screen.Comment.Text, c.Width);
+        SGR_PutStr(c.X, static_cast<u16>(c.Y + 1), Screen.Comment.Text, 1);
+    }
+    if (message) {
+        const T_ZonePos& line = Screen.Menu.Pos[Screen.Menu.MidLine];
+        SGR_PutStr(line.X, line.Y, Screen.Menu.Msg.Text, 1);
+    }
+    SGR_Fill(a.X, a.Y, a.X_End, a.Y_End, alarm ? 1 : 0);
+    if (alarm) put_Message(Screen.Alarm.Text, a.Width, a, 0, 1);
+}
+
+static void repaint_Icons(bool comment, bool alarm, bool message) {
+    const i32 width = Screen.Alarm.Pos.Width;
+    if (alarm) {
+        const T_ZonePos& zone = Screen.Alarm.Pos;
+        DFB_Set_Alarm_Context();
+        draw_Box(zone, {230, 0, 0}, {255, 75, 75});
+        const i32 x = Display_Alarm_Icon() + 6;
+        put_Message(Screen.Alarm.Text, width - x, zone, x, comment ? 6 : 15);
+        if (comment) put_Message(Screen.Comment.Text, width - 2 * x, zone, x, 25);
+    } else if (comment) {
+        DFB_Set_Comment_Context();
+        draw_Box(Screen.Comment.Pos, {230, 230, 0}, {255, 255, 75});
+        put_Message(Screen.Comment.Text, width - 10, Screen.Comment.Pos, 10, 15);
+    } else {
+        const T_ZonePos& z = Screen.Header.Pos;
+        DFB_Set_Header_Context();
+        SGR_Fill(static_cast<u16>(std::max(z.X - 1, 0)), static_cast<u16>(std::max(z.Y - 1, 0)),
+                 static_cast<u16>(z.X_End + 1), static_cast<u16>(z.Y_End + 1), 0);
+        disp_Header_Panel();
+    }
+    if (message && !alarm && !comment) {
+        const T_ZonePos& line = Screen.Menu.Pos[std::min(Screen.Menu.MidLine + 1, Screen.Menu.Lines - 1)];
+        DFB_Set_Default_Context();
+        SGR_PutStr(static_cast<u16>(line.X + 50), line.Y, Screen.Menu.Msg.Text, 1);
+    }
+    DFB_Set_Default_Context();
+}
+
+void Check_Header_Msg() {
+    // First the request, then the flags: what is set in between raises a new request.
+    if (Screen.Header_Refresh.exchange(0) != 1) return;
+    DisplayFrame frame;
+    const bool comment = Screen.Comment.Pending, alarm = Screen.Alarm.Pending,
+               message = Screen.Menu.Msg.Shown;
+    Theme.IconMode == 1 ? repaint_Icons(comment, alarm, message) : repaint_Text(comment, alarm, message);
+}

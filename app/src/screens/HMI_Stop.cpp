@@ -1,0 +1,346 @@
+#include "screens/HMI_Stop.h"
+#include "Clock.h"
+#include "carriage/BatteryRun.h"
+#include "devices/Greasing.h"
+#include "exec/Executer.h"
+#include "gui/DFB_Buttons.h"
+#include "gui/DFB_Image.h"
+#include "gui/DFB_Theme.h"
+#include "gui/Draw.h"
+#include "gui/Keycode.h"
+#include "hmi/HMI_Alarm.h"
+#include "hmi/HMI_Menu.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/HMI_v1.h"
+#include "hmi/Modal.h"
+#include "network/Network.h"
+#include "records/Knitting.h"
+#include "records/McState.h"
+#include "records/Package.h"
+#include "records/Screen.h"
+#include "screens/HMI.h"
+#include "screens/HMI_Icons.h"
+#include "screens/run/HMI_Run.h"
+
+// ---- Requests
+
+enum T_Request { // in the order of the window's buttons
+    NOW,
+    AND_RESTART,
+    END_OF_REPEAT,
+    END_OF_OUTER_REPEAT,
+    END_OF_PIECE,
+    END_OF_BATCH,
+    END_OF_PRODUCTION,
+    POWER_OFF,
+    LATER, // shows the next two
+    AT_TIME,
+    AT_ROW,
+    NB_REQUESTS
+};
+
+static void request_Now() {
+    Buzzer.EndOfWork = 0;
+    ctrl_Run_Stop();
+    McState.AutoOff = 0;
+}
+
+// A repeat can only be left while it has runs to come. level: 0 the innermost, 1 the one around it.
+static bool request_Repeat(i32 level) {
+    const i32 current = CmdManage.READ_CurrentIndex;
+    if (current < 0 || CmdStruct[current].Repeats[level].Repeat_Nb <= 1) return false;
+    Work.Stop.fetch_xor(level ? STOP_REPEAT_OUTER : STOP_REPEAT_INNER);
+    McState.AutoOff = 0;
+    return true;
+}
+
+static void toggle_Stop(u8 bit) {
+    Work.Stop.fetch_xor(bit);
+    McState.AutoOff = 0;
+}
+static void set_Stop(u8 bit) {
+    Work.Stop.fetch_or(bit);
+    McState.AutoOff = 0;
+}
+
+// What list and window do alike. False when there is no repeat to leave.
+static bool request(T_Request what) {
+    switch (what) {
+    case END_OF_REPEAT: return request_Repeat(0);
+    case END_OF_OUTER_REPEAT: return request_Repeat(1);
+    case END_OF_PIECE: toggle_Stop(STOP_PIECE); return true;
+    case END_OF_BATCH: set_Stop(STOP_BATCH); return true;
+    case POWER_OFF: McState.AutoOff = !McState.AutoOff; return true;
+    default: return true;
+    }
+}
+
+static void clear_Later_Stops() {
+    McState.AutoOff = 0;
+    McState.Break_Time = 0;
+    McState.Break_Row = 0;
+    McState.Break_Pending = 0;
+}
+
+static void ask_Time_Stop() {
+    i16 seconds = 0;
+    if (get_Short_Value_FromHMI(550, &seconds, 0, 30000) && seconds > 0)
+        McState.Break_Time = clock_Time() + seconds;
+}
+static void ask_Row_Stop() {
+    i16 row = 0;
+    if (get_Short_Value_FromHMI(560, &row, 0, 10000) && row > 0) McState.Break_Row = static_cast<u16>(row);
+}
+
+// ---- The list page
+
+u16 key_return_Stop() {
+    const i32 menu = hmi_loop_str.Main_Last;
+    if (menu < 2 || menu > 5) return KEY_ESC;
+    const i32 code = KEY_ICON_SUB - 1 + sub_Last(menu);
+    return code > KEY_ICON_SUB - 1 && code < KEY_ICON_START ? static_cast<u16>(code) : u16(KEY_ESC);
+}
+
+static constexpr struct {
+    T_Request Request;
+    i32 Text;
+} LINES[] = {{NOW, 49},          {END_OF_REPEAT, 64}, {END_OF_OUTER_REPEAT, 39},
+             {END_OF_PIECE, 71}, {END_OF_BATCH, 98},  {END_OF_PRODUCTION, 122},
+             {POWER_OFF, 112},   {AT_TIME, 170},      {AT_ROW, 92}};
+constexpr i32 NB_LINES = std::size(LINES);
+
+static void fill_Stop_Page(u32 mode) {
+    init_GenericMenu(&menu_gen, NB_LINES, 0);
+    for (i32 i = 0; i < NB_LINES; i++) Menu_set_Text(i + 1, LINES[i].Text);
+    const bool generated = mode == RUN_PRESSON || mode == RUN_PRESSON_COMB || mode == RUN_PRESSOFF_PROGRAM;
+    const bool plain = mode == RUN_PRESSOFF || mode == RUN_STANDARD;
+    const bool repeatOpen = !(Work.Stop & STOP_REPEAT_INNER);
+    Menu_enable(2, !plain && ((!generated && mode != RUN_KNIT) || repeatOpen));
+    Menu_enable(3, !plain && !generated);
+    Menu_enable(4, !plain && !generated);
+    Menu_enable(5, mode == RUN_KNIT && Package.Batch && !(Work.Stop & STOP_BATCH));
+    Menu_enable(6, mode == RUN_KNIT && NC_Production_Enabled() && !NC_Production_Stop());
+    Menu_enable(7, mode == RUN_KNIT);
+}
+
+// False: the choice had no effect, and the line's own code goes back.
+static bool act_On_Line(T_Request what) {
+    switch (what) {
+    case NOW:
+        cat_Prompt(49);
+        cancel_Panel_Saved();
+        request_Now();
+        prev_Prompt();
+        return true;
+    case END_OF_PRODUCTION: Work.Stop.fetch_or(STOP_PRODUCTION); return true;
+    case AT_TIME:
+    case AT_ROW:
+        clear_Later_Stops();
+        disp_Comment(what == AT_TIME ? 550 : 560);
+        what == AT_TIME ? ask_Time_Stop() : ask_Row_Stop();
+        clear_Comment();
+        return true;
+    default: return request(what);
+    }
+}
+
+u16 hmi_Work_Run_Stop(u32 mode) {
+    static i32 Choice;
+    cat_Prompt(49);
+    fill_Stop_Page(mode);
+    u16 code = Menu_manage(&Choice);
+    if (code > NAV_ENTRY && code <= NAV_ENTRY + NB_LINES && act_On_Line(LINES[code - NAV_ENTRY - 1].Request))
+        code = key_return_Stop();
+    free_GenericMenu(&menu_gen);
+    disp_Header();
+    return code;
+}
+
+u16 hmi_Work_Run_Stop_V1(u32 mode) { return hmi_Work_Run_Stop(mode); }
+u16 hmi_Stopper_V1() { return hmi_Work_Run_Stop(static_cast<u32>(find_Current_Knitting_Context())); }
+
+// ---- The window
+// A button for each request. The last two, time and row, lie beside the others and are hidden at first.
+
+static struct {
+    IDirectFBWindow* Window = nullptr;
+    IDirectFBSurface* Surface = nullptr;
+    T_TextCtx Ctx;
+    T_Button Buttons[NB_REQUESTS];
+    i32 Nb_Buttons = 0; // those that take touches
+    u8 Shown = 0, Allowed = 1;
+} StopModal;
+
+void Allow_Stop() { StopModal.Allowed = 1; }
+void Disallow_Stop() { StopModal.Allowed = 0; }
+u8 dfb_modal_stop_enabled() { return StopModal.Shown; }
+
+static void enable_Stop_Buttons(u32 mode) {
+    const auto enable = [](T_Request what, bool on) { StopModal.Buttons[what].Enable = on; };
+    enable(NOW, true);
+    switch (mode) {
+    case RUN_KNIT:
+        for (const T_Request what : {AND_RESTART, END_OF_REPEAT, END_OF_OUTER_REPEAT, END_OF_PIECE, LATER})
+            enable(what, true);
+        enable(END_OF_BATCH, Package.Batch && !(Work.Stop & STOP_BATCH));
+        enable(END_OF_PRODUCTION, NC_Production_Enabled() && !NC_Production_Stop());
+        enable(POWER_OFF, !McState.AutoOff); // looks disabled when it is armed
+        break;
+    case RUN_PRESSON:
+    case RUN_PRESSON_COMB:
+    case RUN_AUTOSTART_7:
+    case RUN_YARNING:
+    case RUN_PRESSOFF_PROGRAM: enable(END_OF_REPEAT, !(Work.Stop & STOP_REPEAT_INNER)); break;
+    }
+}
+
+void dfb_show_modal_stop() {
+    static constexpr i32 TEXTS[NB_REQUESTS] = {32, 56, 33, 39, 17, 25, 27, 48, 50, 47, 51};
+    if (StopModal.Shown) return;
+    const u32 mode = static_cast<u32>(find_Current_Knitting_Context());
+    const bool knit = mode == RUN_KNIT;
+    DisplayLock lock(mutex_Display);
+    const i32 x = Theme.StopImg.X - 80, y = Theme.StopImg.Y;
+    StopModal.Ctx = make_Ctx(Theme.StopText.Color, Theme.StopText.Color, 1);
+    StopModal.Ctx.Font = but_font;
+    StopModal.Ctx.Font_CJK = but_chi;
+    StopModal.Window = open_Window(x, y, 160, knit ? 380 : 240, &StopModal.Ctx);
+    StopModal.Surface = StopModal.Ctx.Surface;
+    for (i32 i = 0; i < NB_REQUESTS; i++) {
+        T_Button& button = StopModal.Buttons[i];
+        dfb_init_button(&StopModal.Ctx, &button);
+        dfb_button_set_imgpack(&button, Theme.StopImg.Img_X, Theme.StopImg.Img_Y, Theme.StopImg.Img_W,
+                               Theme.StopImg.Img_H);
+        dfb_button_set_key(&button, static_cast<u16>(KEY_STOP_FIRST + i));
+        dfb_button_set_position(&button, i < AT_TIME ? 80 : 0,
+                                i < AT_TIME ? 40 * i : 260 + 40 * (i - AT_TIME));
+        dfb_button_set_text_position(&button, static_cast<i16>(Theme.StopText.X),
+                                     static_cast<i16>(Theme.StopText.Y));
+        dfb_button_set_ntext(&button, TEXTS[i]);
+        button.Enable = 0;
+    }
+    enable_Stop_Buttons(mode);
+    for (i32 i = 0; i < AT_TIME; i++) dfb_button_show(&StopModal.Buttons[i], 1);
+    show_Window(StopModal.Window, 255);
+    flip_All(StopModal.Surface);
+    StopModal.Nb_Buttons = knit ? NB_REQUESTS : 6; // what lies inside the window
+    StopModal.Shown = 1;
+}
+
+void dfb_remove_modal_stop() {
+    if (!StopModal.Shown) return;
+    DisplayLock lock(mutex_Display);
+    for (T_Button& button : StopModal.Buttons) dfb_destroy_button(&button);
+    close_Window(StopModal.Window, StopModal.Surface);
+    StopModal.Window = nullptr;
+    StopModal.Surface = nullptr;
+    StopModal.Nb_Buttons = 0;
+    StopModal.Shown = 0;
+}
+
+static void show_Later_Buttons() {
+    DisplayLock lock(mutex_Display);
+    for (const T_Request i : {AT_TIME, AT_ROW}) {
+        dfb_button_enable(&StopModal.Buttons[i], 1);
+        dfb_button_show(&StopModal.Buttons[i], 1);
+    }
+}
+
+static void ask_Later_Stop(void (*ask)()) {
+    Disallow_Stop();
+    clear_Later_Stops();
+    dfb_remove_modal_stop();
+    ask();
+    Allow_Stop();
+}
+
+void Manage_Stop_Key(u16* key) {
+    if (*key < KEY_STOP_FIRST || *key > KEY_STOP_LAST) return;
+    const T_Request what = static_cast<T_Request>(*key - KEY_STOP_FIRST);
+    *key = KEY_NONE;
+    switch (what) {
+    case NOW:
+        request_Now();
+        clear_Alarm();
+        break;
+    case AND_RESTART:
+        toggle_Stop(STOP_AND_RESTART);
+        StopAndRestart.Requested = 1;
+        StopAndRestart.Rows_Left = 0;
+        break;
+    case END_OF_PRODUCTION: set_Stop(STOP_PRODUCTION); break;
+    case LATER: show_Later_Buttons(); break;
+    case AT_TIME: ask_Later_Stop(ask_Time_Stop); break;
+    case AT_ROW: ask_Later_Stop(ask_Row_Stop); break;
+    default: request(what);
+    }
+    disp_Header();
+    if (what != LATER) dfb_remove_modal_stop();
+}
+
+static void offer_Touch_To_Window(u16* key) {
+    DisplayLock lock(mutex_Display);
+    T_Button& powerOff = StopModal.Buttons[POWER_OFF];
+    const u8 enabled = powerOff.Enable;
+    if (StopModal.Nb_Buttons > POWER_OFF) powerOff.Enable = 1; // so that it can be disarmed
+    for (i32 i = 0; i < StopModal.Nb_Buttons; i++) {
+        if (!dfb_button_manage(&StopModal.Buttons[i])) continue;
+        *key = KEY_NONE;
+        break;
+    }
+    powerOff.Enable = enabled;
+}
+
+void manage_stop(u16* key) {
+    if (NC_Waiting_StopCode() || !is_Machine_Running()) {
+        dfb_remove_modal_stop();
+    } else if (*key == KEY_ICON_START) {
+        if (StopModal.Allowed) {
+            if (StopModal.Shown)
+                dfb_remove_modal_stop();
+            else
+                dfb_show_modal_stop();
+        }
+        *key = KEY_NONE;
+    } else if (StopModal.Shown && *key != KEY_NONE) {
+        const bool touch = *key == KEY_TOUCH_PRESS || *key == KEY_TOUCH_RELEASE;
+        if (touch)
+            offer_Touch_To_Window(key);
+        else if (*key < KEY_STOP_FIRST || *key > KEY_STOP_LAST)
+            dfb_remove_modal_stop();
+    }
+    if (*key == KEY_NONE) *key = pop_Key_Fifo();
+    Manage_Stop_Key(key);
+}
+
+// ---- Header icons
+
+void Header_Top_Icons() {
+    const u8 stop = Work.Stop;
+    const struct {
+        bool On;
+        i32 Picture_Y;
+    } icons[] = {
+        {McState.AutoOff != 0, 306},
+        {get_SavedPanel_State() == 1, 435},
+        {(stop & STOP_PIECE) != 0, 460},
+        {(stop & STOP_AND_RESTART) != 0, 435},
+        {(stop & STOP_REPEAT_OUTER) != 0, 485},
+        {(stop & STOP_REPEAT_INNER) != 0, 485},
+        {McState.Break_Time || McState.Break_Row, 360},
+        {Greasing_Delay_Overpassed() != 0, 386},
+    };
+    i32 x = 675;
+    for (const auto& icon : icons) {
+        if (!icon.On) continue;
+        Show_Img_Part(565, icon.Picture_Y, 24, 24, x, 11);
+        x -= 30;
+    }
+    flip_Region(primary, 565, 0, 699, 69, DSFLIP_NONE);
+}
+
+void DFB_Show_Net_Icon(i32 state) {
+    const i32 y = state >= 2 && state <= 5 ? 204 + 24 * (state - 2) : 336;
+    Show_Img_Part(565, y, 24, 24, 675, 40);
+    flip_Region(primary, 565, 0, 699, 69, DSFLIP_NONE);
+}

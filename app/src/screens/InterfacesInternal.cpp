@@ -1,0 +1,200 @@
+#include "screens/InterfacesInternal.h"
+#include "Clock.h"
+#include "carriage/Alarms.h"
+#include "carriage/BatteryRun.h"
+#include "devices/Buzzer.h"
+#include "exec/Executer.h"
+#include "gui/Keycode.h"
+#include "gui/utf8.h"
+#include "hmi/DFB_Modal.h"
+#include "hmi/HMI_Busy.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v0.h"
+#include "network/Network.h"
+#include "records/Alarms.h"
+#include "records/McState.h"
+#include "screens/HMI_Header.h"
+#include "screens/service/HMI_Const.h"
+
+static bool InitLCD = true; // the next poll is the first
+static i64 EnableTS = 0;    // last touch, 0 = the touch panel is locked
+static i64 LcdOn = 0;       // last activity, 0 = the light is off
+static i64 DateUpdate = 0;
+static u8 CodeTS = 0; // step of the unlocking gesture
+
+// ---- Switching off by itself
+
+constexpr i32 OFF_STEP = 5, OFF_STEPS = 13; // s
+
+static void cancel_AutoOff() {
+    McState.AutoOff = 0;
+    McState.AutoOff_Time = 0;
+    McState.AutoOff_Count = 0;
+    McState.StopAlarm_Deadline = 0;
+}
+
+static bool is_SwitchingOff() { return McState.AutoOff == 1 && McState.AutoOff_Time != 0; }
+
+static void manage_AutoOff(i64 now, bool alarm) {
+    if (McState.AutoOff != 1) return;
+    // Nobody came to the alarm: stop the run, once, and count down while the alarm is still shown.
+    if (alarm && McState.StopAlarm_Delay != 0 && McState.AutoOff_Time == 0) {
+        if (McState.StopAlarm_Deadline == 0) {
+            McState.StopAlarm_Deadline = now + McState.StopAlarm_Delay * 60;
+        } else if (now > McState.StopAlarm_Deadline) {
+            ctrl_Run_Stop();
+            McState.AutoOff_Time = now;
+        }
+    }
+    if (McState.AutoOff_Time == 0 || now - McState.AutoOff_Time <= OFF_STEP) return;
+    McState.AutoOff_Time += OFF_STEP;
+    const i32 steps = ++McState.AutoOff_Count;
+    {
+        DisplayLock lock(mutex_Display);
+        char format[TEXT_SIZE];
+        get_TextComment(539, format);
+        utf8_snprintf(Screen.Comment.Text, TEXT_SIZE, format, OFF_STEPS * OFF_STEP - OFF_STEP * steps);
+        disp_CommentText();
+    }
+    if (steps < OFF_STEPS) return;
+    cancel_AutoOff();
+    McState.Run = 0;
+}
+
+// ---- Touches and keys
+
+// Unlocks when a touch goes down low at the left edge of the screen and up again high there: a slide upwards.
+static void follow_UnlockGesture(i64 now) {
+    constexpr u16 EDGE = 60, UPPER = 250, LOWER = 350;
+    if (mousepos.X > EDGE) return;
+    if (CodeTS == 0) {
+        if (mousepos.Y >= LOWER) CodeTS = 1;
+    } else {
+        if (mousepos.Y <= UPPER) EnableTS = now;
+        CodeTS = 0;
+    }
+}
+
+static u16 manage_Activity(u16 key, i64 now) {
+    if (is_SwitchingOff()) {
+        cancel_AutoOff();
+        disp_Header();
+        clear_Comment();
+    }
+    if (LcdOn == 0) {
+        KVR_Light(1);
+        key = KEY_NONE;
+    } else if (EnableTS == 0) {
+        follow_UnlockGesture(now);
+        key = KEY_NONE;
+    } else {
+        EnableTS = now;
+        if (mousepos.Pressed && key == KEY_TOUCH_PRESS && mousepos.X <= 72 && mousepos.Y <= 62) { // the lamp
+            manage_Control_MainLight(!McState.MainLight);
+            key = KEY_NONE;
+        } else if (key == KEY_CONTRAST_DOWN || key == KEY_CONTRAST_UP) {
+            set_Contrast(McState.Contrast + (key == KEY_CONTRAST_UP ? 5 : -5));
+            store_Contrast();
+            key = KEY_NONE;
+        }
+    }
+    LcdOn = now;
+    if (Buzzer.State) set_Buzzer_Off();
+    return key;
+}
+
+static void manage_Light(i64 now, bool alarm) {
+    const bool quiet = !alarm && !NC_Waiting_StopCode() && !Buttons.Pressed && !is_SwitchingOff();
+    if (!quiet) {
+        if (LcdOn == 0) {
+            KVR_Light(1);
+            LcdOn = now;
+        }
+        if (Buttons.Pressed.exchange(0)) LcdOn = now;
+    } else if (McState.BackLight != 0 && now - LcdOn > McState.BackLight * 60) {
+        if (LcdOn != 0) KVR_Light(0);
+        LcdOn = 0;
+    } else if (McState.LockTS != 0 && EnableTS != 0 && now - EnableTS > McState.LockTS) {
+        EnableTS = 0;
+        CodeTS = 0;
+    }
+}
+
+// ---- Alarms
+
+static bool is_AlarmWaiting() {
+    return McState.Break_Reached || ErrState.Displayed || ErrState.Displayed_Esc;
+}
+
+static void leave_BreakPoint() {
+    clear_Comment();
+    McState.Break_Reached = 0;
+    const i32 current = CmdManage.READ_CurrentIndex, next = CmdManage.READ_NextIndex;
+    if (current >= 0 && CmdStruct[current].BreakPoint)
+        CmdStruct[current].BreakPoint = 0;
+    else if (next >= 0)
+        CmdStruct[next].BreakPoint = 0;
+    McState.Break_Time = 0;
+    McState.Break_Pending = 0;
+    McState.Break_Row = 0;
+}
+
+u16 acknowledge_Alarm(u16 key) {
+    if (key == KEY_TOUCH_PRESS && is_AlarmWaiting() && Header_Pressed()) key = KEY_ESC;
+    if ((key != KEY_ESC && key != KEY_OK) || !is_AlarmWaiting() || NC_Waiting_StopCode()) return key;
+    if (McState.Break_Reached) leave_BreakPoint();
+    if (ErrState.Displayed) {
+        ErrState.Key = key;
+        ErrState.Displayed = 0;
+        McState.StopAlarm_Deadline = 0;
+        manage_Disp_Alarm_Rm_Diplayed();
+    } else if (ErrState.Displayed_Esc && key == KEY_ESC) {
+        ErrState.Key = KEY_ESC;
+        ErrState.Displayed_Esc = 0;
+        manage_Disp_Alarm_Rm_Diplayed();
+    }
+    return is_touchMode_Mode_VIRTUAL_KBD() ? u16{KEY_ESC} : KEY_NONE;
+}
+
+// ---- Poll
+
+void manage_Poll() {
+    const i64 now = clock_Time();
+    serve_Questions();
+    Check_Header_Msg();
+    if (McState.Break_Time != 0 && now >= McState.Break_Time) {
+        McState.Break_Time = 0;
+        McState.Break_Pending = 1;
+    }
+    if (now > DateUpdate || DateUpdate > now + 5) {
+        manage_CurrentDate(now);
+        DateUpdate = now + 5;
+    }
+    NC_Ask_StopCode();
+}
+
+u16 get_Keycode_Internal() {
+    const i64 now = clock_Time();
+    if (InitLCD) {
+        InitLCD = false;
+        init_Const_Display();
+        EnableTS = LcdOn = now;
+        CodeTS = 0;
+        KVR_Light(1);
+        return KEY_NONE;
+    }
+    manage_Poll();
+    u16 key = get_Keycode_DFB(EnableTS == 0);
+    if (NC_Display_StopCode()) return KEY_ESC;
+    if (key != KEY_NONE) {
+        key = manage_Activity(key, now);
+    } else {
+        if (RunBattery_StopPass_Requested()) ctrl_Run_Stop();
+        const bool alarm = is_AlarmWaiting();
+        manage_AutoOff(now, alarm);
+        manage_Light(now, alarm);
+    }
+    key = acknowledge_Alarm(key);
+    if (key == KEY_NONE) sleep_ms(10); // no finger feels it, and the idle processor rests
+    return key;
+}

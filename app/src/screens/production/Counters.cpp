@@ -1,0 +1,116 @@
+#include "screens/production/Counters.h"
+#include "Clock.h"
+#include "gui/DFB_Theme.h"
+#include "gui/Keycode.h"
+#include "hmi/DFB_Modal.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/HMI_v1.h"
+#include "records/McState.h"
+#include "records/Work.h"
+#include "screens/run/Gauges.h"
+#include "screens/run/HMI_Run.h"
+#include <algorithm>
+
+namespace {
+struct T_Bounds {
+    i32 Done_Max, ToDo_Min, Total_Min;
+};
+} // namespace
+
+// The piece in hand is always still to do.
+static T_Bounds bounds() {
+    const i32 done = Work.Pieces_Done, total = done + Work.Pieces_ToDo,
+              running = is_Machine_Running() ? 1 : 0;
+    return {std::max(total - running, 0), running, done + running};
+}
+
+void T_Counters::show(i32 x, i32 y, i32 step, const i32 (&titles)[3]) {
+    const T_Bounds b = bounds();
+    const i32 done = Work.Pieces_Done, to_do = Work.Pieces_ToDo;
+    SelectVal_Init(&Done, 0, b.Done_Max, done, 1);
+    SelectVal_Init(&ToDo, b.ToDo_Min, 9999, to_do, 1);
+    SelectVal_Init(&Total, b.Total_Min, 19999, done + to_do, 1);
+    static constexpr i32 LABELS[] = {32, 33, 31};
+    T_SelectVal* boxes[] = {&Done, &ToDo, &Total};
+    for (i32 i = 0; i < 3; i++) {
+        const i32 left = x + i * step;
+        char label[TEXT_SIZE];
+        get_TextFunction(LABELS[i], label);
+        {
+            DisplayLock lock(mutex_Display);
+            DFB_Set_L_Context();
+            DFB_Align_Str_Center(current_ctx, static_cast<u16>(left + 85), static_cast<u16>(y - 25), label);
+            DFB_Set_Default_Context();
+        }
+        SelectVal_Format(boxes[i], "%4i", nullptr, 0, 0);
+        SelectVal_Editor(boxes[i], static_cast<u32>(titles[i]));
+        SelectVal_Show(boxes[i], static_cast<u16>(left), static_cast<u16>(y), 170);
+    }
+}
+
+static void set_Box(T_SelectVal* box, i32 min, i32 max, i32 value) {
+    if (box->Min == min && box->Max == max && box->Value == value) return;
+    box->Min = min; // at once, so that no value in between is drawn
+    box->Max = max;
+    SelectVal_Set_Value(box, value);
+}
+
+void T_Counters::refresh() {
+    const T_Bounds b = bounds();
+    const i32 done = Work.Pieces_Done, to_do = Work.Pieces_ToDo;
+    set_Box(&Done, 0, b.Done_Max, done);
+    set_Box(&ToDo, b.ToDo_Min, 9999, to_do);
+    set_Box(&Total, b.Total_Min, 19999, done + to_do);
+}
+
+bool T_Counters::follow() const {
+    return is_Machine_Running() && (Work.Pieces_Done != Done.Value || Work.Pieces_ToDo != ToDo.Value);
+}
+
+bool T_Counters::manage() {
+    if (SelectVal_Manage(&Done)) {
+        Work.Pieces_Done = Done.Value;
+        Work.Pieces_ToDo = Total.Value - Done.Value;
+    } else if (SelectVal_Manage(&ToDo)) {
+        Work.Pieces_ToDo = ToDo.Value;
+    } else if (SelectVal_Manage(&Total)) {
+        Work.Pieces_ToDo = Total.Value - Done.Value;
+    } else {
+        return false;
+    }
+    return true;
+}
+
+std::string text_of_Time(const char* format, i32 seconds) {
+    char text[40];
+    snprintf(text, sizeof text, format, seconds / 3600, seconds % 3600 / 60, seconds % 60);
+    return text;
+}
+
+i32 knitting_Time(i64 start, i32 stopped, i64 stop) {
+    const i64 until = McState.CarMode == CAR_MODE_AUTO ? clock_Time() : stop;
+    return until == 0 ? 0 : static_cast<i32>(std::max<i64>(until - start - stopped, 0));
+}
+
+void ask_Reset(void (*reset)()) {
+    disp_Function_Nb(KEY_F1, 50, 8);
+    if (get_Confirmation(21, ASK_CHOICE) == 1) reset();
+    disp_Function_Nb(KEY_F1, 50, 0);
+}
+
+void put_Progress(i32 bar, i32 x, i32 y, i32 value, i32 total, const std::string& left,
+                  const std::string& right) {
+    DisplayFrame frame;
+    set_Progress_BarGraph(bar, total > 0, std::max(total, 1), value);
+    DFB_Set_L_Context();
+    const auto put = [y](i32 at_X, const std::string& text) {
+        SGR_PutStr(static_cast<u16>(at_X), static_cast<u16>(y + 1), text.c_str(), 1);
+    };
+    const std::string blanks(12, ' ');
+    put(x - 5 - SGR_StrWidth(blanks.c_str()), blanks);
+    put(x + 335, blanks);
+    put(x - 5 - SGR_StrWidth(left.c_str()), left);
+    put(x + 335, right);
+    DFB_Set_Default_Context();
+}

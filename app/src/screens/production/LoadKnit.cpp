@@ -1,0 +1,327 @@
+// Brings a knitting program into the machine. The chosen file is first copied to "__tmp__.pms"; from there it
+// either goes no further, and the program loaded before stays, or it is installed: the old program is closed,
+// the copy is read, tested against comb, yarn guides and sinkers, and gets its working name.
+#include "Files.h"
+#include "Log.h"
+#include "config/Sample.h"
+#include "config/Version.h"
+#include "devices/fabric/Comb.h"
+#include "devices/knitting/Sinker.h"
+#include "devices/yarn/YarnGuides.h"
+#include "exec/batch/Batch.h"
+#include "gui/Keycode.h"
+#include "gui/utf8.h"
+#include "hmi/DFB_Modal.h"
+#include "hmi/HMI_Busy.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/HMI_v1.h"
+#include "network/Network.h"
+#include "program/Load.h"
+#include "program/MDP.h"
+#include "program/RackingMDP.h"
+#include "program/Save.h"
+#include "records/Machine.h"
+#include "records/Package.h"
+#include "records/Racking.h"
+#include "records/Sample.h"
+#include "records/Screen.h"
+#include "records/Work.h"
+#include "screens/HMI.h"
+#include "screens/HMI_Icons.h"
+#include "screens/production/LoadFile.h"
+#include "screens/production/Production.h"
+#include <cstdio>
+#include <cstring>
+#include <string>
+#include <strings.h>
+#include <unistd.h>
+
+#define TMP_NAME "__tmp__"
+static constexpr const char *TMP_FILE = WORK_DIR TMP_NAME ".pms", *TMP_PACK = WORK_DIR ".TMPPACK",
+                            *PACK = WORK_DIR ".PACK";
+static constexpr u32 FORMAT_MODEL = 707, FORMAT_MIN = 722, FORMAT_WITH_LEVEL = 800;
+
+enum LoadResult : i32 {
+    LOAD_DONE = 1,
+    LOAD_NO_PRODUCTION = 2, // the chooser could not start production over the network
+    LOAD_MISMATCH = 0,
+    LOAD_OLD_MODEL = -1,
+    LOAD_DAMAGED = -2,
+    LOAD_COMB = -3,
+    LOAD_GUIDES = -5,
+    LOAD_NEW_SOFTWARE = -6, // installed all the same, like the next
+    LOAD_OLD_FORMAT = -7,
+    LOAD_SINKER = -8
+};
+
+namespace {
+struct T_Load {
+    std::string Chosen; // with its extension, without it once installed
+    std::string Previous;
+    bool Interactive = true;
+    bool Production_Before = false; // over the network, when the screen opened
+    bool Delivered = true;          // not a working copy of this machine
+    i32 Result = 0;
+    u16 Key = KEY_ESC;
+
+    bool is_Production_File() const { return Chosen.find(".prod/") != std::string::npos; }
+};
+} // namespace
+
+static std::string without_Extension(const std::string& name) {
+    return name.size() < 4 ? std::string() : name.substr(0, name.size() - 4);
+}
+static void remove_File(const std::string& path) {
+    if (remove(path.c_str()) != 0) perror("rm");
+}
+static void move_File(const std::string& from, const std::string& to) {
+    if (rename(from.c_str(), to.c_str()) != 0) LOG_ERROR("Erreur : rename %s", to.c_str());
+}
+static void set_SampleName(const std::string& name) {
+    snprintf(Sample.Name, sizeof Sample.Name, "%s", name.c_str());
+}
+static void forget_Sample() {
+    Sample.Name[0] = 0;
+    disp_Header();
+}
+
+// ---- Choice
+
+static void choose_Program(T_Load* load) {
+    char name[FILE_NAME_SIZE] = "";
+    u16 key = KEY_ESC;
+    cat_Prompt(163);
+    load->Result = load_File(name, LOAD_PROGRAM, 1, &key);
+    load->Chosen = name;
+    clear_AllFunctions(); // those of the browser
+    if (is_IconKey(key)) load->Key = key;
+    if (load->Result == LOAD_DONE && ends_with(name, ".pms")) load->Delivered = false;
+    if (load->Result != LOAD_NO_PRODUCTION) return;
+    if (load->Production_Before) forget_Sample();
+    if (NC_Production_Enabled()) {
+        NC_Enable_Production(0);
+        get_Alarm_Confirmation(66, 21, ASK_OK);
+        disp_Header();
+    }
+}
+
+static bool take_Production_File(T_Load* load, const char* name) {
+    load->Key = KEY_NONE;
+    load->Result = LOAD_DONE;
+    load->Chosen = (".prod/" + std::string(name)).substr(0, FILE_NAME_SIZE - 1);
+    return NC_Load_Cache_with_Delay() == 0 &&
+           cp((WORK_DIR ".prod/" + std::string(name)).c_str(), TMP_FILE) == 0;
+}
+
+// ---- Installation
+
+static void refuse_File(const T_Load& load) {
+    remove_Tree(TMP_PACK);
+    remove_File(TMP_FILE);
+    if (!NC_Production_Enabled() || !load.is_Production_File()) return;
+    NC_Enable_Production(0);
+    if (load.Production_Before) forget_Sample();
+}
+
+i32 open_NewBatch() {
+    Package.Batch = 1;
+    ctrl_Clear_BatchDir(1);
+    move_File(TMP_PACK, PACK);
+    const i32 result = open_PACK_Files();
+    const std::string picture = std::string(PACK) + "/sample1.png";
+    if (ctrl_FilePresence(picture.c_str()) == 1) cp(picture.c_str(), PREVIEW_FILE);
+    return result;
+}
+
+static i32 open_Program() {
+    snprintf(Sample.Data[Sample.Current].Name, sizeof Sample.Data[0].Name, TMP_NAME);
+    Package.Batch = 0;
+    Package.Common_Pms = 0;
+    const i32 result = open_DEZ_File();
+    return result == 0 && ModDefParams.Nb == 0 ? i32{LOAD_DAMAGED} : result;
+}
+
+// Closes the old program and reads the new one.
+static i32 replace_Program(T_Load* load, bool batch) {
+    load->Previous = Sample.Name;
+    Reset_Batch_Counters();
+    MDP_Save_Current();
+    close_DEZ_File(1);
+    set_SampleName(TMP_NAME ".pms");
+    Package.Batch_Prev = Package.Batch;
+    remove(PREVIEW_FILE);
+    Package.Current = 0;
+    i32 result = batch ? open_NewBatch() : open_Program();
+    // Each of them notes what does not fit, so all are asked.
+    if (!Comb_Check()) result = LOAD_COMB;
+    if (!YG_Type_Check()) result = LOAD_GUIDES;
+    if (!Sinker_Check()) result = LOAD_SINKER;
+    set_YG_PlatingWeawed_Offset_Cste_YarnFeeding();
+    Sample.Name[0] = 0;
+    return result;
+}
+
+static void remove_Previous_File(const T_Load& load, const std::string& base) {
+    const std::string old_base = without_Extension(load.Previous);
+    if (load.Previous.empty()) return;
+    if (load.Previous.compare(0, base.size(), base) == 0 && base.compare(0, old_base.size(), old_base) == 0)
+        return; // the same program
+    bool remove_It = false;
+    switch (FileManage.Keep_DEZ_Files) {
+    case 0: remove_It = true; break;
+    case 1: remove_It = load.Production_Before; break;
+    case 2:
+        remove_It = true;
+        if (!load.Production_Before && load.Interactive) {
+            char text[TEXT_SIZE];
+            get_TextComment(280, text);
+            remove_It = get_Str_Confirmation((text + std::string(" ?")).c_str(), 21, ASK_CHOICE) != 1;
+        }
+        break;
+    default: break;
+    }
+    if (remove_It) remove_File(WORK_DIR + load.Previous);
+    clear_Menu();
+}
+
+// The program fits: it gets its working name.
+static void keep_Program(T_Load* load, bool batch) {
+    const std::string base = without_Extension(load->Chosen), name = base + (batch ? ".bma" : ".pms");
+    load->Chosen = base;
+    if (!batch) {
+        DEZ.Modified = 1;
+        save_DEZ_Panel();
+    }
+    move_File(TMP_FILE, WORK_DIR + name);
+    end_init();
+    clear_Menu();
+    remove_Previous_File(*load, base);
+    set_SampleName(name);
+    if (!batch) snprintf(Sample.Data[Sample.Current].Name, sizeof Sample.Data[0].Name, "%s", base.c_str());
+    load->Result = LOAD_DONE;
+    if (!load->is_Production_File()) NC_Enable_Production(0);
+
+    const u32 format = DEZ_Header_Verify.Format_Min.Program;
+    const T_Header_Pair& level = DEZ_Header_Verify.Appl_Version;
+    if (format < FORMAT_MIN) load->Result = LOAD_OLD_FORMAT;
+    if (format > FORMAT_WITH_LEVEL && level.Machine < level.Program) load->Result = LOAD_NEW_SOFTWARE;
+}
+
+static void install_File(T_Load* load, bool batch) {
+    load->Result = replace_Program(load, batch);
+    if (load->Result == 0) {
+        keep_Program(load, batch);
+    } else {
+        load->Key = KEY_ESC;
+        close_DEZ_File(0);
+        remove(TMP_FILE); // else the chooser would offer it
+        if (NC_Production_Enabled()) NC_Enable_Production(0);
+        if (load->Result == -1) load->Result = LOAD_DAMAGED;
+    }
+    disp_Header();
+    update_Variables_Knit();
+    if (load->Previous.size() < 4 || without_Extension(load->Previous) != load->Chosen) reset_Counters();
+    if (NC_Production_Enabled()) Work.Pieces_ToDo = static_cast<i16>(NC_Get_Panel_Nb());
+}
+
+// ---- Afterwards
+
+template <class... Args> static void confirm_Comment(i32 comment, const Args&... args) {
+    char format[TEXT_SIZE];
+    get_TextComment(comment, format);
+    {
+        DisplayLock lock(mutex_Display);
+        utf8_snprintf(Screen.Comment.Text, TEXT_SIZE, format, args...);
+    }
+    get_UserConfirmation_String();
+    clear_Comment();
+}
+
+static void show_Result(T_Load* load) {
+    char version[24];
+    switch (load->Result) {
+    case LOAD_MISMATCH: {
+        const bool shown = Aff_Incompatibility_Config_DEZ(load->Result) >= 1;
+        get_Confirmation(shown ? 331 : 158, ASK_OK);
+        break;
+    }
+    case LOAD_COMB:
+    case LOAD_GUIDES:
+    case LOAD_SINKER:
+        Aff_Incompatibility_Config_DEZ(load->Result);
+        get_UserConfirmation(331);
+        break;
+    case LOAD_OLD_MODEL: confirm_Comment(111, FORMAT_MODEL / 100, FORMAT_MODEL % 100); break;
+    case LOAD_DAMAGED: get_Confirmation(158, ASK_OK); break;
+    case LOAD_NEW_SOFTWARE: {
+        const u32 level = DEZ_Header_Verify.Appl_Version.Program;
+        snprintf(version, sizeof version, "%u.%u.1", level / 100, level % 100);
+        confirm_Comment(421, version);
+        break;
+    }
+    case LOAD_OLD_FORMAT:
+        snprintf(version, sizeof version, "%u.%u", FORMAT_MIN / 100, FORMAT_MIN % 100);
+        confirm_Comment(425, version);
+        return; // the key stays
+    default: return;
+    }
+    load->Key = KEY_ESC;
+}
+
+// The operator's values for the program that was loaded before may serve the new one too.
+static void carry_Parameters(const T_Load& load) {
+    if (!MDP_Files_Compatible(load.Previous.c_str(), load.Chosen.c_str())) return;
+    i32 count = 0;
+    if (MDP_Check_Update(0, &count) == 0 || count == 0) return;
+    bool carry = true;
+    if (!NC_Production_Started() && !Package.Batch) {
+        char text[TEXT_SIZE], question[TEXT_SIZE + 20];
+        get_TextComment(547, text);
+        snprintf(question, sizeof question, "%s (%i)", text, count);
+        carry = FileManage.Keep_MDP_Confirm == 0 ||
+                (FileManage.Keep_MDP_Confirm == 1 && get_Str_Confirmation(question, 21, ASK_CHOICE) == 1);
+    }
+    if (carry) MDP_Check_Update(1, &count);
+}
+
+u16 hmi_Load_Knit(const char* production_file) {
+    T_Load load;
+    load.Production_Before = NC_Production_Enabled();
+    load.Interactive = !production_file || !*production_file;
+    reset_Stats_Current();
+    if (load.Interactive)
+        choose_Program(&load);
+    else if (!take_Production_File(&load, production_file))
+        return KEY_ESC;
+    NC_Set_Filename(load.Chosen.c_str(), "");
+
+    if (load.Result == LOAD_DONE) {
+        disp_ProcessRunning();
+        init_Incompatibility_Check();
+        load.Result = ctrl_DEZ_File(TMP_NAME ".pms");
+        if (load.Result >= 1) {
+            install_File(&load, load.Result == 2);
+        } else {
+            load.Key = KEY_ESC;
+            refuse_File(load);
+        }
+        end_init();
+        clear_Menu();
+        show_Result(&load);
+        if (load.Result == LOAD_DONE && Racking.Racking_Machine_Correction) {
+            Update_Racking_MDP();
+            if (load.Delivered) Load_Racking_MDP();
+        }
+        if (load.Result == LOAD_DONE && load.Interactive) carry_Parameters(load);
+    }
+    MDP_Remove_Current();
+    Update_Icon_Menu();
+    return load.Interactive && !is_IconKey(load.Key) ? u16{KEY_ESC} : load.Key;
+}
+
+i32 init_Run_Knit() {
+    my_assert(!(Work.PressOn || Work.WithComb || Work.Sample || Work.PressOff));
+    Work.Sample = 1;
+    return 0;
+}

@@ -1,0 +1,334 @@
+#include "screens/run/HMI_Run.h"
+#include "Files.h"
+#include "Log.h"
+#include "RamFile.h"
+#include "carriage/Alarms.h"
+#include "carriage/BatteryRun.h"
+#include "carriage/Rack.h"
+#include "config/ConfigFile.h"
+#include "devices/Greasing.h"
+#include "devices/Relay_Z.h"
+#include "devices/yarn/YarnGuides.h"
+#include "exec/Executer.h"
+#include "exec/batch/Batch.h"
+#include "exec/sequences/Sequences.h"
+#include "gui/Keycode.h"
+#include "gui/utf8.h"
+#include "hmi/HMI_Alarm.h"
+#include "hmi/HMI_Busy.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/HMI_v1.h"
+#include "network/Network.h"
+#include "program/Placement.h"
+#include "program/Save.h"
+#include "records/Fabric.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include "records/Package.h"
+#include "records/RamFile.h"
+#include "records/Screen.h"
+#include "screens/HMI.h"
+#include "screens/HMI_Icons.h"
+#include "screens/production/Production.h"
+#include "screens/service/Service.h"
+#include <algorithm>
+#include <cstring>
+
+static u16 OldSample = 0; // program slot at the last start
+
+u8 is_Machine_Running() { return Work.RunCalc || McState.isWorking; }
+
+static bool is_AutoStart_Mode(u32 mode) {
+    return mode == RUN_AUTOSTART_5 || mode == RUN_AUTOSTART_7 || mode == RUN_YARNING;
+}
+
+u16 work_Run_Start(u32 mode) {
+    cat_Prompt(163);
+    Update_Sub_Icon_Menu(1);
+    u16 code;
+    if (is_AutoStart_Mode(mode)) {
+        code = work_Run_AutoStart_from_hmi(static_cast<i32>(mode), 0);
+    } else {
+        code = work_Run_Knit_from_hmi(mode, 0);
+        if (code == KEY_ROOT) set_Abort_Production();
+    }
+    return code == KEY_ESC || code == KEY_ROOT ? code : u16(NAV_ENTRY + 1);
+}
+
+u16 work_Run_End(u32 mode) {
+    if (mode != RUN_KNIT) Screen.GoRoot = 0;
+    if (is_AutoStart_Mode(mode)) return work_Run_AutoStart_from_hmi(static_cast<i32>(mode), 1);
+    return work_Run_Knit_from_hmi(mode, 1);
+}
+
+u16 work_Run_Knit_from_hmi(u32 mode, u8 end) {
+    return end ? work_Run_Knit_End(mode, &OldSample) : work_Run_Knit_Start(mode, &OldSample);
+}
+
+// ---- Checks before a run. Each says itself what is wrong.
+
+static bool refuse(i32 comment) {
+    get_UserConfirmation(comment);
+    return false;
+}
+static bool refuse_Alarm(i32 comment) {
+    refuse(comment);
+    clear_Alarm();
+    return false;
+}
+
+static i16 needle_Position(i32 needle) {
+    return static_cast<i16>(Cnt.Offset + static_cast<i16>(Cnt.Per_Needle * needle));
+}
+
+// A guide that cannot knit but stands over the fabric: the operator is told, the run goes on.
+static void check_Idle_Guides() {
+    const i32 right = Press_Off_Read_Bound_R(), left = Press_Off_Read_Bound_L();
+    const i16 from = needle_Position(right > 0 ? right : 1);
+    const i16 to = needle_Position(left > 0 ? left : Mc.NbNeedles);
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        if (is_YG_able_to_knit(i) || is_YG_type_cam(YG[i].Type)) continue;
+        const i16 position = pos_actcnt_YG(i);
+        if (YG[i].Right ? position <= from : position >= to) continue;
+        if (!is_Relay_Z_active()) get_UserConfirmation(431);
+        return;
+    }
+}
+
+// A guide that the run needs is switched off: the operator decides.
+static bool check_Disabled_Guides(u32 mode) {
+    const bool any = mode == RUN_KNIT && (Package.Batch || NC_Production_Enabled());
+    if (!(any ? has_Disabled_YG() : has_Disabled_YG_in_context(static_cast<i32>(mode)))) return true;
+    if (!YG_All.Enable) return true;
+    char names[YG_MAX * 6 + 8] = "", text[TEXT_SIZE];
+    Disabled_YG_Name_List(names, sizeof names - 5);
+    if (strlen(names) > 15) strcpy(names + 15, " ...");
+    const i32 length = get_TextComment(558, text);
+    utf8_print(text + length, sizeof text - static_cast<size_t>(length), " %s", names);
+    return get_Str_Confirmation(text, 21, ASK_CHOICE | ASK_ALARM) == 1;
+}
+
+static bool check_Comb_Enabled() {
+    if (Comb.Enable) return true;
+    my_assert(Comb.With);
+    get_Msg_Confirmation(150, 21, ASK_OK);
+    return false;
+}
+
+static bool check_Machine(u32 mode, bool initialise) {
+    if (mode != RUN_KNIT || initialise) {
+        if (ctrl_Power() != 1) return refuse_Alarm(21);
+        ctrl_Alim();
+    }
+    if (!initialise) return true;
+    if (Greasing_Procedure()) return false;
+    check_Idle_Guides();
+    return check_Disabled_Guides(mode);
+}
+
+static bool place_Program(u32 mode) {
+    const bool pressOn = (mode == RUN_PRESSON && PressOn_SampleBased()) ||
+                         (mode == RUN_PRESSON_COMB && PressOnWithComb_SampleBased());
+    const bool pressOff = (mode == RUN_PRESSOFF || mode == RUN_PRESSOFF_PROGRAM) && PressOff_SampleBased();
+    if (pressOn && NC_Check_on_Update() && !NC_Verify_Update()) return false;
+    if (mode == RUN_KNIT || pressOn || pressOff) return calc_Sample_Offset() == 0;
+    Sample.Data[Sample.Current].Bed_Offset = 0;
+    return true;
+}
+
+// ---- Guides out of the way. Every case that applies moves them; false = no run.
+
+static bool clear_For_PressOn() {
+    i32 right = 0, left = 0, innerRight = 0, innerLeft = 0;
+    if (calc_Bounds_PressOn_Gen(&right, &left, &innerRight, &innerLeft, 0)) return true;
+    const i16 r = static_cast<i16>(right), l = static_cast<i16>(left);
+    const i32 status = is_PressOn_MultiArticle()
+                           ? mv_YarnGuides_to_Bounds_MultiArticle(
+                                 r, l, static_cast<i16>(innerRight), static_cast<i16>(innerLeft),
+                                 std::min(System.Nb - 1, PressOn.YG_Nb), PressOn.YG_List, 9)
+                           : mv_YarnGuides_to_Bounds(r, l, PressOn.YG_Nb, PressOn.YG_List, 9, 1);
+    return status == 0 || refuse(21);
+}
+
+static bool clear_For_PressOff(u32 mode) {
+    if (check_Bounds_PressOff(static_cast<u8>(mode == RUN_PRESSOFF_PROGRAM))) return true;
+    i32 right = 0, left = 0, innerRight = 0, innerLeft = 0;
+    if (calc_Bounds_PressOff(&right, &left)) return refuse(430);
+    const i16 r = static_cast<i16>(right), l = static_cast<i16>(left);
+    i32 status = 0;
+    if (!is_PressOff_MultiArticle())
+        status = mv_YarnGuides_to_Bounds(r, l, 0, nullptr, 9, 0);
+    else if (calc_Inner_Bounds_PressOff(&innerRight, &innerLeft, right, left) == 0)
+        status = mv_YarnGuides_to_Bounds_MultiArticle(r, static_cast<i16>(innerRight),
+                                                      static_cast<i16>(innerLeft), l, 0, nullptr, 9);
+    return status == 0 || refuse(21);
+}
+
+static bool clear_For_Yarning(u16 slot) {
+    i32 right = 0, left = 0;
+    if (calc_YG_Bounds_Yarning(&right, &left, slot)) return refuse(21);
+    return mv_YarnGuides_to_Bounds(static_cast<i16>(right), static_cast<i16>(left), 0, nullptr, 2, 1) == 0 ||
+           refuse(21);
+}
+
+static bool clear_For_AutoStart(u32 mode, u16 slot) {
+    i32 right = 0, left = 0, innerRight = 0, innerLeft = 0;
+    if (calc_YG_Bounds_Autostart(&right, &left, &innerRight, &innerLeft, slot)) {
+        if (mode != RUN_KNIT) return refuse(21);
+        right = 1; // the whole bed
+        left = Mc.NbNeedles;
+    }
+    return mv_YarnGuides_to_Bounds_AutoStart(static_cast<i16>(right), static_cast<i16>(left), slot) == 0 ||
+           refuse(21);
+}
+
+static bool clear_Bed(u32 mode, u16 previousSlot) {
+    if (mode == RUN_PRESSON && !clear_For_PressOn()) return false;
+    if ((mode == RUN_PRESSOFF || mode == RUN_PRESSOFF_PROGRAM) && !clear_For_PressOff(mode)) return false;
+    if (mode == RUN_YARNING && !clear_For_Yarning(previousSlot)) return false;
+    if ((mode == RUN_AUTOSTART_7 || is_AutoStartB4Run_2B_Done()) && !clear_For_AutoStart(mode, previousSlot))
+        return false;
+    return mode != RUN_AUTOSTART_5 || mv_YarnGuides_to_Bounds_YarnTrap(9) == 0 || refuse(21);
+}
+
+// ---- Start
+
+static bool init_Devices(u32 mode, u16 previousSlot) {
+    i32 line = 3;
+    ask_4_Run_Autostart(static_cast<i32>(mode));
+    if (init_Tricotage(&line)) return false;
+
+    i32 status = 0;
+    show_init(&line, 501);
+    if (mode != RUN_AUTOSTART_5 && mode != RUN_AUTOSTART_7 && !is_AutoStartB4Run_2B_Done())
+        status = init_Rack(nullptr);
+    end_init();
+    if (status) return false;
+
+    show_init(&line, 496);
+    if (YG_All.With_Motor) status = save_restore_pos_YG_Mot_All_Static(1);
+    end_init();
+    if (status || init_YarnGuides_All(0)) return refuse(21);
+    return !YG_All.With_Motor || clear_Bed(mode, previousSlot);
+}
+
+// Marks what the calculation thread is to do.
+static bool prepare_Work(u32 mode, u16* savedSlot) {
+    switch (mode) {
+    case RUN_KNIT:
+        NC_Start_Knit();
+        init_Run_Knit();
+        return true;
+    case RUN_PRESSON:
+    case RUN_PRESSON_COMB:
+        *savedSlot = static_cast<u16>(Sample.Current);
+        return init_Run_PressOn(mode == RUN_PRESSON_COMB) == 0;
+    case RUN_PRESSOFF:
+    case RUN_PRESSOFF_PROGRAM: return init_Run_PressOff(mode == RUN_PRESSOFF_PROGRAM) == 0;
+    case RUN_STANDARD:
+        my_assert(!(Work.PressOn || Work.WithComb || Work.Sample || Work.PressOff));
+        return true;
+    case RUN_AUTOSTART_5:
+    case RUN_GENERATED:
+    case RUN_AUTOSTART_7:
+    case RUN_YARNING: Work.Mode_Run = static_cast<i32>(mode); return true;
+    }
+    return true;
+}
+
+// The guides that the program uses begin at their side.
+static void mark_Guides() {
+    const T_SampleData& program = Sample.Data[Sample.Current];
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        if (program.WithComb) YG[i].State = 0;
+        if (program.YG && program.YG[i].Used && YG[i].State != 5) YG[i].State = i <= YG_All.Nb_R ? 1 : 2;
+    }
+}
+
+static bool prepare_Run(u32 mode, u16 previousSlot, u16* savedSlot) {
+    if (NoComponents()) return false;
+    clear_Menu();
+    clear_AllFunctions(); // nobody serves them until the run stands
+    clear_Comment();
+    hmi_manage_Saved_Panel(static_cast<i32>(mode));
+    manage_Disp_Alarm_Rm_All();
+    if (!Cnt.Adjusted) {
+        get_Msg_Confirmation(504, 21, ASK_OK);
+        clear_Alarm();
+        return false;
+    }
+    // Only the following panels of a network order go on without an initialisation.
+    const bool initialise = NC_Machine_Init() == 1;
+    if (!check_Machine(mode, initialise)) return false;
+    if (mode == RUN_PRESSON_COMB && !check_Comb_Enabled()) return false;
+    if (!place_Program(mode)) return false;
+    if (mode == RUN_KNIT && !initialise) {
+        init_Run_Knit();
+        return true;
+    }
+    if (!init_Devices(mode, previousSlot)) return false;
+    update_ConfigFile();
+    if (!prepare_Work(mode, savedSlot)) return false;
+    if (mode > RUN_PRESSON_COMB) return true;
+    mark_Guides();
+    if (!YG_All.With_Motor || mode == RUN_PRESSON) return true;
+    if (mode == RUN_KNIT && is_AutoStartB4Run_2B_Done()) return true;
+    return init_YarnGuides_All(mode == RUN_KNIT ? 2 : 1) == 0 || refuse(21);
+}
+
+u16 work_Run_Knit_Start(u32 mode, u16* savedSlot) {
+    const u16 previousSlot = *savedSlot;
+    *savedSlot = static_cast<u16>(Sample.Current);
+    if (!prepare_Run(mode, previousSlot, savedSlot)) return KEY_ROOT;
+    McState.Decel_Reversal = 1;
+    Work.RunCalc = 1; // from here on the calculation thread owns the run
+    Update_Icon_Menu();
+    return KEY_NONE;
+}
+
+// ---- End
+
+// The selections point into the image: a working copy that is missing or shorter than the program is useless.
+static bool reload_Image(T_SampleData& program) {
+    char path[129];
+    snprintf(path, sizeof path, WORK_DIR "%s.pms", program.Name);
+    if (open_RamFile(&DEZ, path) != 0) return false;
+    for (i32 i = 0; program.Sel.Set && i <= program.Sel.NumMax; i++) {
+        T_SelSet& set = program.Sel.Set[i];
+        if (set.Pos < 0 || i64{set.Pos} + set.NbBytes > DEZ.Length) return false;
+        set.pData = DEZ.Data + set.Pos;
+    }
+    return true;
+}
+
+// The program that a generated one had displaced is loaded again from its working copy.
+static void restore_Program(u16 slot) {
+    Reset_DEZ();
+    close_Current_Sample();
+    Package.Synth_Panel = 0;
+    Sample.Current = static_cast<i16>(slot);
+    T_SampleData& program = Sample.Data[slot];
+    if (program.Name[0] && !reload_Image(program)) {
+        LOG_ERROR("Error : the working copy of %s is damaged, program closed", program.Name);
+        close_DEZ_File(0);
+        Update_Icon_Menu();
+        disp_Header();
+        return;
+    }
+    if (Package.Batch) return;
+    delete[] Package.Panel[0].DefParams;
+    Package.Panel[0].DefParams = nullptr;
+    update_CommonParams();
+}
+
+u16 work_Run_Knit_End(u32 mode, u16* savedSlot) {
+    if (mode == RUN_PRESSON || mode == RUN_PRESSON_COMB || mode == RUN_PRESSOFF_PROGRAM)
+        restore_Program(*savedSlot);
+    update_ConfigFile();
+    if (NC_Production_Enabled())
+        NC_Set_First_Panel(0);
+    else
+        NC_Set_State(0);
+    return KEY_ROOT;
+}

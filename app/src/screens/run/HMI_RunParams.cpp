@@ -1,0 +1,88 @@
+#include "screens/run/HMI_RunParams.h"
+#include "config/Settings.h"
+#include "exec/batch/Batch.h"
+#include "gui/sgr2dfb.h"
+#include "hmi/HMI_v1.h"
+#include "program/MDP.h"
+#include "records/Adapt.h"
+#include "records/CmdStruct.h"
+#include "records/Fabric.h"
+#include "records/Package.h"
+#include "screens/production/Production.h"
+
+static T_CmdStruct* executed_Pass() {
+    const i32 current = CmdManage.READ_CurrentIndex;
+    return current < 0 ? nullptr : &CmdStruct[current];
+}
+
+static u16 edit_Param(T_ModDefParam* param) {
+    if (param) {
+        get_MDP_Value_FromHMI(param);
+        ModDefParams.Modified = 1;
+    }
+    return KEY_NONE;
+}
+
+u16 change_Param_Dyn_V_CAR_Modal() {
+    const T_CmdStruct* pass = executed_Pass();
+    return edit_Param(pass ? pass->pCarSpeed : nullptr);
+}
+
+u16 change_Param_Dyn_V_TKDWUP_Modal() {
+    const T_CmdStruct* pass = executed_Pass();
+    if (!pass || !pass->TkDw_Open) return edit_Param(pass ? pass->pTkDw_Up : nullptr);
+    get_Confirmation(275, ASK_OK); // the rollers are open: there is no speed
+    return KEY_NONE;
+}
+
+u16 change_Param_Dyn_MOTLOW_TORK_Modal() {
+    return TkDw_Low.With ? change_Param_Dyn_TKDWLOW_TORK_Modal() : change_Param_Dyn_COMB_TORK_Modal();
+}
+
+u16 change_Param_Dyn_TKDWLOW_TORK_Modal() {
+    const T_CmdStruct* pass = executed_Pass();
+    return edit_Param(pass ? pass->pTkDw_Low : nullptr);
+}
+
+u16 change_Param_Dyn_COMB_TORK_Modal() {
+    const T_CmdStruct* pass = executed_Pass();
+    if (!pass || pass->pComb != &Comb.Torque) return edit_Param(pass ? pass->pComb : nullptr);
+    // The machine's own default belongs to its configuration.
+    get_MDP_Value_FromHMI(&Comb.Torque);
+    const T_Setting table[] = {{"Torque_Default", SET_SHORT, &Comb.Torque.Value}};
+    write_Settings({"Comb", "Const"}, table);
+    return KEY_NONE;
+}
+
+u16 change_Param_Dyn_Stitch_Modal(i32 reference) {
+    T_ModDefParam* param = nullptr;
+    if (reference >= 30001 && reference <= 30005)
+        param = &Adapt.Std_Params.Stitch[reference - 30001];
+    else if (reference > 30005 && reference <= 35536)
+        param = get_MDP_Entry(static_cast<u16>(reference));
+    if (!param) return KEY_NONE;
+    edit_Param(param);
+    modify_MDP_MA(param, Package.Current);
+    return KEY_NONE;
+}
+
+// The stitches of the second article carry the numbers of the first from here on.
+constexpr i32 SECOND_ARTICLE = 5000;
+
+void modify_MDP_MA(T_ModDefParam* param, i32 panel) {
+    if (!is_Sample_MultiArticle(panel) || !param || param->Type != 1 || param->Number < 0) return;
+    const i32 partner = param->Number + (param->Number < SECOND_ARTICLE ? SECOND_ARTICLE : -SECOND_ARTICLE);
+    if (T_ModDefParam* other = get_pParam_from_Num(1, partner, panel)) other->Value = param->Value;
+}
+
+T_ModDefParam* get_pParam_from_Num(i32 type, i32 number, i32 panel) {
+    if (panel < 0 || panel > Package.Nb || number < 0) return nullptr;
+    if (!ModDefParams.Counted) MDParam_Update_Nb_Types();
+    const u16* map = Package.Panel[panel].DefParams;
+    for (i32 i = 0; map && i < ModDefParams.Nb; i++) {
+        if (map[i] >= ModDefParams.Nb) continue; // the panel does not have it
+        T_ModDefParam& param = ModDefParams.Param[map[i]];
+        if (param.Type == type && param.Number == number) return &param;
+    }
+    return nullptr;
+}

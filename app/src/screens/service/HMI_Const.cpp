@@ -1,0 +1,165 @@
+#include "screens/service/HMI_Const.h"
+#include "Clock.h"
+#include "Files.h"
+#include "Log.h"
+#include "Process.h"
+#include "comm/CmdBuffers.h"
+#include "comm/CmdLock.h"
+#include "comm/Component_Static.h"
+#include "comm/MT_Generic_Out.h"
+#include "comm/StaticExchange.h"
+#include "config/Components.h"
+#include "config/Settings.h"
+#include "config/Vocabulary.h"
+#include "gui/DFB_Image.h"
+#include "hmi/HMI_Settings.h"
+#include "hmi/HMI_v0.h"
+#include "records/Alarms.h"
+#include "records/Bus.h"
+#include "records/Knitting.h"
+#include "records/McState.h"
+#include "records/YarnGuides.h"
+#include "screens/run/HMI_Run.h"
+#include "screens/service/Service.h"
+#include <algorithm>
+
+// ---- Settings in "config.txt"
+
+static const T_Setting DISPLAY[] = {
+    {"Contrast", SET_WORD, &McState.Contrast, 100},  {"BackLight", SET_WORD, &McState.BackLight, 15},
+    {"LockTS", SET_WORD, &McState.LockTS, 0},        {"BGraph", SET_BOOL, &McState.BGraph, 1},
+    {"TZ_Offset", SET_SHORT, &McState.TZ_Offset, 0}, {"AO_Light", SET_BOOL, &McState.AO_Light, 1},
+    {"LockTS_Code", SET_WORD, &TouchLock_Code, 617},
+};
+static const T_Setting MACHINE[] = {
+    {"mn_Gr_Delay", SET_WORD, &Greasing.Delay},
+    {"mn_StopAlarm", SET_WORD, &McState.StopAlarm_Delay},
+};
+static const T_Setting YARN_GUIDES[] = {{"ToTrap_End", SET_BOOL, &YG_All.ToTrap_End}};
+
+void init_Const_Display() {
+    set_Defaults(DISPLAY);
+    my_assert(read_Settings({"HMI", "Screen"}, DISPLAY) == 0);
+    set_Contrast(McState.Contrast);
+}
+
+i32 update_Const_Display() {
+    my_assert(write_Settings({"HMI", "Screen"}, DISPLAY) == 0);
+    return 0;
+}
+
+i32 update_Const_Machine() {
+    my_assert(write_Settings({"Machine", "Stat"}, MACHINE) == 0);
+    if (YG_All.With_Motor) my_assert(write_Settings({"YarnGuides", "Const"}, YARN_GUIDES) == 0);
+    return 0;
+}
+
+void set_Contrast(i32 percent) {
+    McState.Contrast = static_cast<u16>(std::clamp(percent, 10, 100));
+    SGR_Contrast(McState.Contrast);
+}
+
+void store_Contrast() {
+    ConfigLock lock(mutex_Config);
+    // A screen may be in the middle of a search while the keys are polled: its cursor moves with the text.
+    const i32 cursor = Config.CurrentPos, length = Config.Length;
+    my_assert(find_Path({"HMI", "Screen"}) == 0);
+    const i32 edited = Config.CurrentPos;
+    write_Attribute("Contrast", SET_WORD, McState.Contrast);
+    Config.CurrentPos = cursor > edited ? cursor + Config.Length - length : cursor;
+}
+
+// ---- Pages
+
+i32 ts_calibrate() {
+    const char* own = "/home/user/ts_calibrate";
+    return run_Program({FileExists(own) ? own : "/bin/ts_calibrate"});
+}
+
+i32 confirm_Delay(u16*, void* deadline) { return clock_Time() > *static_cast<std::time_t*>(deadline); }
+
+// Again and again until the operator reaches the OK button: a wrong calibration could not be undone by touch.
+static i32 calibrate_Touch() {
+    std::time_t deadline;
+    do {
+        wait_Touch_Released();
+        ts_calibrate();
+        deadline = clock_Time() + 15;
+        ErrState.Confirm_Ctx = &deadline;
+        ErrState.Confirm_Fn = confirm_Delay;
+    } while (!get_Confirmation(21, ASK_OK) && McState.Run);
+    ErrState.Confirm_Fn = nullptr;
+    ErrState.Confirm_Ctx = nullptr;
+    return 0;
+}
+
+static i32 edit_TouchLock() {
+    constexpr u16 SHORTEST = 20; // s: time to do anything at all
+    u16 seconds = McState.LockTS;
+    if (!ctrl_TS_PassWord() || !get_WORD_Value_FromHMI(503, &seconds, 0, 3600)) return 0;
+    McState.LockTS = seconds == 0 ? u16{0} : std::max(seconds, SHORTEST);
+    return 1;
+}
+
+u16 ctrl_Const_Display() {
+    static i32 Choice;
+    T_SettingsPage page{166, &Choice};
+    page.Write_Back = update_Const_Display;
+    return run_Settings(page, {
+                                  line_Value(459, McState.BackLight, 0, 60),
+                                  line_Value(503, McState.LockTS, 0, 3600).edit(edit_TouchLock),
+                                  line_Empty(),
+                                  line_Label("Touchscreen Calibration").edit(calibrate_Touch),
+                                  line_YesNo(548, McState.BGraph),
+                                  line_Value(559, McState.Contrast, 10, 100).shown(Board_V2()).changed([] {
+                                      set_Contrast(McState.Contrast);
+                                  }),
+                                  line_YesNo(609, McState.AO_Light).shown(component_exists(MAIN_LIGHT)),
+                              });
+}
+
+u16 ctrl_Const_Machine() {
+    static i32 Choice;
+    T_SettingsPage page{112, &Choice};
+    page.Write_Back = update_Const_Machine;
+    return run_Settings(page, {
+                                  line_YesNo(553, YG_All.ToTrap_End).shown(YG_All.With_Motor),
+                                  line_Value(578, McState.StopAlarm_Delay, 0, 600),
+                                  line_Value(571, Greasing.Delay, 1, 1000),
+                              });
+}
+
+// ---- Main light
+
+void Show_MainLight() {
+    constexpr u16 X = 14, Y = 5, WIDTH = 58, HEIGHT = 57;
+    if (NbComponents == 0 || Theme.IconMode != 1 || !component_exists(MAIN_LIGHT)) return;
+    DisplayLock lock(mutex_Display);
+    SGR_Fill2(&hdr_ctx, X, Y, X + WIDTH - 1, Y + HEIGHT - 1, 0);
+    Show_Img_Part(1310, McState.MainLight ? 267 : 324, WIDTH, HEIGHT, X, Y);
+}
+
+void manage_Control_MainLight(u8 on) {
+    if (NbComponents == 0 || !component_exists(MAIN_LIGHT)) return;
+    const u64 slaves = Component[MAIN_LIGHT].Mask;
+    i32 status = 0;
+    if (is_Machine_Running()) {
+        CmdLock lock;
+        const i32 buffer = CmdManage.READ_BuildIndex;
+        if (buffer == -1 || CmdManage.READ_CurrentIndex == -1) return;
+        send_pCmd(buffer, cmd_setOut(buffer, slaves, 0, MAIN_LIGHT, POS_NOW, on, 0));
+    } else {
+        if (CmdManage.READ_CurrentIndex == STATIC_BUFFER || CmdManage.READ_BuildIndex == -1) return;
+        status = set_Out_Static(MAIN_LIGHT, slaves, on);
+    }
+    McState.MainLight = on;
+    if (status == 0) Show_MainLight();
+}
+
+void KVR_Light(u8 on) {
+    if (McState.AO_Light) {
+        if (!on) McState.MainLight_Req = McState.MainLight.load();
+        manage_Control_MainLight(on ? McState.MainLight_Req.load() : u8{0});
+    }
+    SGR_Lamp(on);
+}

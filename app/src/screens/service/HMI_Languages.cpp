@@ -1,0 +1,95 @@
+// The languages page, and loading of a new texts file.
+#include "Files.h"
+#include "Log.h"
+#include "config/Settings.h"
+#include "gui/utf8.h"
+#include "hmi/HMI_Busy.h"
+#include "hmi/HMI_Menu.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v0.h"
+#include "screens/HMI.h"
+#include "screens/HMI_Icons.h"
+#include "screens/production/LoadFile.h"
+#include <cstring>
+#include <unistd.h>
+
+constexpr i32 NB_LANGUAGES = 11;
+static const struct {
+    char Code[3];
+    u32 Flag; // picture of the list page
+} LANGUAGES[NB_LANGUAGES] = {{"fr", 20}, {"en", 21}, {"it", 22}, {"pt", 23}, {"es", 24}, {"de", 25},
+                             {"tr", 26}, {"pl", 29}, {"ru", 28}, {"cn", 27}, {"cs", 30}};
+constexpr i32 ENGLISH = 1;
+
+static void change_Language(const char* code) {
+    // In this order a power cut leaves an index that fits the stored language, or none.
+    unlink("/home/user/kelvarn/config/.struct-texts");
+    {
+        ConfigCursor cursor;
+        my_assert(find_Path({"HMI"}) == 0);
+        write_Attribute("Language", code);
+    }
+    utf8_copy(Text.Language, code, sizeof Text.Language);
+    disp_ProcessRunning();
+    update_ConfigFile();
+    init_TextTable_All();
+    end_init();
+    clear_Menu();
+    Set_Main_Icons_Text();
+    Update_Sub_Icon_Menu(6);
+}
+
+u16 hmi_Languages() {
+    static i32 Choice;
+    cat_Prompt(111);
+    init_GenericMenu(&menu_gen, NB_LANGUAGES, 2);
+    dfb_fn_enable(&menu_gen, 2, KEY_F2);
+    Choice = ENGLISH;
+    for (i32 i = 0; i < NB_LANGUAGES; i++) {
+        Menu_set_Text(i + 1, i + 1);
+        Menu_set_Image(i + 1, LANGUAGES[i].Flag);
+        if (std::strcmp(LANGUAGES[i].Code, Text.Language) == 0) Choice = i;
+    }
+    Menu_Graphic(1);
+    Menu_Graph_Size(3, 100, 60, 40, 12);
+    Menu_Graph_Mode(1);
+    Menu_set_Title(1, 111);
+    u16 key = Menu_manage(&Choice);
+    free_GenericMenu(&menu_gen);
+
+    if (key > NAV_ENTRY && key <= NAV_ENTRY + NB_LANGUAGES) {
+        const char* code = LANGUAGES[Choice >= 0 && Choice < NB_LANGUAGES ? Choice : ENGLISH].Code;
+        if (std::strcmp(code, Text.Language) != 0) change_Language(code);
+        key = KEY_NONE;
+    } else if (key == KEY_F2) {
+        // What the busy indicator says while there are no texts.
+        get_TextComment(271, DispProcess.Text1);
+        get_TextComment(272, DispProcess.Text2);
+        hmi_Load_Texts();
+        key = KEY_NONE;
+    }
+    return key;
+}
+
+u16 hmi_Load_Texts() {
+    constexpr char KEPT[] = "/home/user/save/config/texts.csv.gz";
+    constexpr char BEFORE[] = "/home/user/save/config/texts.csv.gz.before";
+    const bool saved = FileExists(KEPT) && copy_File(KEPT, BEFORE) == 0;
+
+    char name[FILE_NAME_SIZE] = "";
+    u16 key = KEY_NONE;
+    if (load_File(name, LOAD_TEXTS, 1, &key) == 1) {
+        const auto reopen = [] {
+            close_TextFile();
+            unlink("/home/user/kelvarn/config/texts.csv");
+            unlink("/home/user/kelvarn/config/.struct-texts");
+            return open_TextFile(0);
+        };
+        if (reopen() != 0 && saved) { // no texts file, whatever its name says
+            rename(BEFORE, KEPT);
+            reopen();
+        }
+    }
+    unlink(BEFORE);
+    return is_IconKey(key) ? key : KEY_NONE;
+}

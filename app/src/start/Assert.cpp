@@ -1,0 +1,113 @@
+#include "start/Assert.h"
+#include "Clock.h"
+#include "Log.h"
+#include "Process.h"
+#include "carriage/Alarms.h"
+#include "carriage/CarriageSecurity.h"
+#include "comm/CanLink.h"
+#include "gui/DFB_Buttons.h"
+#include "gui/DFB_Theme.h"
+#include "gui/Keycode.h"
+#include "gui/sgr2dfb.h"
+#include "hmi/HMI_v0.h"
+#include "network/Network.h"
+#include "records/McState.h"
+#include "records/Screen.h"
+#include "records/Work.h"
+#include "screens/HMI_Stop.h"
+#include "screens/InterfacesTtys.h"
+#include "start/Binding.h"
+#include "start/Shutdown.h"
+#include <thread>
+
+[[noreturn]] static void end_Page() {
+    _assert_finished = 1;
+    end_Process(EXIT_ASSERTION);
+}
+
+// The drawing lock, and with it the screen, stays ours until the process ends: no other thread draws over the
+// page, and the main thread cannot start a shut-down of its own. A thread that hangs keeps it for ever; then
+// we draw without.
+static bool take_Screen() {
+    for (i32 i = 0; i < 100; i++) {
+        if (mutex_Display.try_lock()) return true;
+        sleep_ms(10);
+    }
+    return false;
+}
+
+i32 raise_AssertAlarm() {
+    if (Work.RunCalc) stop_Carriage_Appl_Error();
+    if (Screen_Started && take_Screen()) manage_Disp_Alarm_Ins_Appl(APPL_ASSERTION); // opens the page
+    disp_Assert_Error(); // another alarm was shown, or there is no alarm table yet
+}
+
+static void draw_Centred(i32 line, const char* text) {
+    u16 width = 0;
+    DFB_String_Size(text, &width, nullptr);
+    const u16 y = line < Screen.Menu.Lines ? Screen.Menu.Pos[line].Y : static_cast<u16>(100 + 30 * line);
+    SGR_PutStr(static_cast<u16>(width < 800 ? (800 - width) / 2 : 0), y, text, 1);
+}
+
+// The bare key: the usual polls also switch lights, acknowledge alarms and serve questions, for which they
+// talk with boards and threads that may wait for us.
+static u16 get_BareKey() {
+    const u16 key = close_Keyboard == close_Keyboard_ttyS ? read_Ring() : get_Keycode_DFB(0);
+    if (key == KEY_NONE) sleep_ms(10);
+    return key;
+}
+
+static void wait_Operator() {
+    // The keys are ours alone now; who polls the slot meanwhile finds none.
+    if (get_Keycode.exchange(get_NoKey) == get_NoKey) {
+        sleep_ms(10000); // nobody can answer
+        return;
+    }
+    while (get_BareKey() != KEY_NONE) {
+    }
+    while (McState.Run) {
+        const u16 key = get_BareKey();
+        if (key == KEY_ESC || key == KEY_OK) break;
+    }
+}
+
+static void show_Page(bool owns_screen) {
+    if (owns_screen) { // these wait for the lock
+        dfb_remove_modal_stop();
+        init_HMI_From_Theme(START_THEME);
+    }
+    SGR_Lamp(1);
+    SGR_Clear();
+    draw_Centred(6, "FATAL INTERNAL APPLICATION ERROR");
+    draw_Centred(7, "Please send the file config.txt to the support of your machine's supplier");
+    draw_Centred(9, "PRESS OK TO SHUTDOWN ...");
+    DFB_Fatal_Buttons();
+    dfb_button_set_key(&but[1], KEY_OK); // also when the theme could not be read
+    wait_Operator();
+    const T_ZonePos& pos = Screen.Menu.Pos[9];
+    if (Screen.Menu.Lines > 9) SGR_Fill(pos.X, pos.Y, pos.X_End, pos.Y_End, 0);
+    draw_Centred(9, "SHUTDOWN please wait");
+}
+
+void disp_Assert_Error() {
+    NC_Set_State(9);
+    Work.RunCalc = 0;
+    if (DispProcess.Active) {
+        DispProcess.Active = 0;
+        for (i32 i = 0; i < 100 && !DispProcess.Ack && McState.Run == 1; i++) sleep_ms(10);
+    }
+    if (Screen_Started) show_Page(take_Screen());
+
+    // Whatever this thread or another one still holds, the process ends.
+    std::thread([] {
+        sleep_ms(10000);
+        end_Page();
+    }).detach();
+    RunRxCanA = 0;
+    McState.WaitExtend = McState.WaitAccel = McState.WaitEvent2Accel = 0;
+    Work.RunCalc = 0;
+    McState.Run = 0;
+    sleep_ms(2000);
+    exit_Variables();
+    end_Page();
+}
