@@ -2,6 +2,7 @@
 #include "Fixture.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Menu.h"
+#include "hmi/HMI_Pages.h"
 #include "hmi/HMI_Settings.h"
 #include "screens/service/HMI_Const.h"
 #include "screens/service/Service.h"
@@ -118,28 +119,28 @@ static i32 enter_Value(i32, i32* value, i32 min, i32 max) {
     return 1;
 }
 
+static i32 written;
+static i32 write_Back() { return written++ == 0 ? 0 : -1; }
+
 TEST_F(Hmi, SettingsPage) {
     get_Int_Value_FromHMI = enter_Value;
     i16 speed = 40;
     Atomic<u16> counts = 17; // shown in units of 8
+    i32 square = 9;
     u8 restart = 0;
-    i32 choice = 0, written = 0, changes = 0;
-    bool allowed = true;
-    T_SettingsPage page{112, &choice};
-    page.Restart = &restart;
-    page.Write_Back = [&] { return written++ == 0 ? 0 : -1; };
-    page.Allowed = [&](i32) { return allowed; };
-    std::string shown;
+    bool refused = false;
+    T_SettingsPage page{112, write_Back, CONSTANTS, [&] { return refused; }, &restart};
+    const auto root = [&] { return square == 9 ? 3 : 4; };
+    const auto set_Root = [&](i32 value) { return value != 5 && (square = value * value); };
     const auto run = [&](i32 line, i32 value) {
         next_Value = value;
-        type_Keys({static_cast<u16>('0' + line), KEY_F1});
-        choice = line - 1;
-        keys_Typed = {KEY_NONE, KEY_F1};
-        return run_Settings(page,
-                            {line_Value(228, speed, 20, 130), line_Value(227, counts, 1, 9, 8),
-                             line_Value(229, speed, 0, 9).locked(),
-                             line_Label("Now").edit([&] { return 0; })},
-                            &changes);
+        page.Choice = line - 1;
+        type_Keys({KEY_F1});
+        clear_Comment();
+        return page.run({line_Value(228, speed, 20, 130), line_Value(227, counts, 1, 9, 8),
+                         line_Value(229, speed, 0, 9).locked(), line_Label("Now").edit([&] { return 0; }),
+                         line_Value(230, {root, set_Root}, 0, 9).restarts(),
+                         line_Value(231, speed, 0, 200).locked([&] { return speed == 61; }, 177)});
     };
     EXPECT_EQ(run(1, 60), KEY_NONE);
     EXPECT_EQ(speed, 60);
@@ -148,17 +149,82 @@ TEST_F(Hmi, SettingsPage) {
     run(1, 60); // the same again
     run(1, 131);
     run(3, 5);
+    EXPECT_STREQ(Screen.Comment.Text, comment_Text(174).c_str());
     run(4, 5);
+    run(5, 5); // refused by the setter
     run(2, 2); // 17 / 8: the rest of a unit stays
     EXPECT_EQ(counts, 17);
     EXPECT_EQ(written, 1);
-    EXPECT_EQ(changes, 0);
     run(2, 3);
     EXPECT_EQ(counts, 24);
+    EXPECT_EQ(restart, 1); // the writer said so
+    restart = 0;
+    written = 0;
+    run(5, 4); // the line says so
+    EXPECT_EQ(square, 16);
     EXPECT_EQ(restart, 1);
-    allowed = false;
+    run(6, 61);
+    EXPECT_EQ(speed, 61);
+    run(6, 62);
+    EXPECT_STREQ(Screen.Comment.Text, comment_Text(177).c_str());
+    refused = true;
     run(1, 70);
-    EXPECT_EQ(speed, 60);
+    EXPECT_EQ(speed, 61);
+}
+
+TEST_F(Hmi, SettingsLines) {
+    u8 with = 0, front = 1;
+    T_PageLine jersey = line_Jersey(146, with, front);
+    const struct {
+        i32 Choice;
+        u8 With, Front;
+    } choices[] = {{2, 1, 0}, {0, 0, 0}, {1, 1, 1}, {0, 0, 1}}; // none keeps the side
+    for (const auto& c : choices) {
+        jersey.Field.Set(c.Choice);
+        EXPECT_EQ(with, c.With);
+        EXPECT_EQ(front, c.Front);
+        EXPECT_EQ(jersey.Field.Get(), c.Choice);
+    }
+    i32 value = 0;
+    EXPECT_EQ(line_Value(1, value, -5, 70).bounded().Behind, "[-5; 70]");
+}
+
+// ---- Control and test pages
+
+TEST_F(Hmi, ListPageWithKeys) {
+    std::string done;
+    const auto note = [&](const char* what) {
+        return [&done, what](i32 line) { done += what + std::to_string(line) + ' '; };
+    };
+    i32 choice = 1;
+    const auto run = [&](std::initializer_list<u16> keys) {
+        type_Keys({});
+        for (u16 key : keys) keys_Typed.insert(keys_Typed.end(), {key, KEY_NONE}); // the page opens again
+        return run_ListPage(
+            85, &choice, 3, [] { Menu_enable(1, 0); },
+            {{KEY_F2, 15, note("move")}, {KEY_F4, 18, note("home")}, {KEY_ENTER, 0, note("")}});
+    };
+    EXPECT_EQ(run({KEY_F2, KEY_F3, KEY_DOWN, KEY_F4, KEY_ENTER, '2', KEY_ESC}), KEY_ESC);
+    EXPECT_EQ(done, "move1 home2 2 1 ");
+    EXPECT_EQ(run({10003}), 10003);
+}
+
+static i32 pictures;
+
+TEST_F(Hmi, PicturePage) {
+    i32 drawn = 0, polls = 0;
+    std::vector<u16> pressed;
+    T_PicturePage page{27, [] { pictures++; }, [] { pictures--; }, [&] { drawn++; }};
+    type_Keys({KEY_F2, KEY_ESC});
+    EXPECT_EQ(run_PicturePage(page), KEY_F2); // nobody takes it
+    page.Pressed = [&](u16 key) { pressed.push_back(key); };
+    page.Idle = [&] { return ++polls == 2; };
+    type_Keys({KEY_F2, KEY_NONE, KEY_F3, KEY_ESC});
+    drawn = 0;
+    EXPECT_EQ(run_PicturePage(page), KEY_ESC);
+    EXPECT_EQ(pressed, (std::vector<u16>{KEY_F2, KEY_F3}));
+    EXPECT_EQ(drawn, 4); // at first, after two keys, and once when something changed by itself
+    EXPECT_EQ(pictures, 0);
 }
 
 // ---- Access codes

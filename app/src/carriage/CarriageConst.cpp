@@ -9,6 +9,7 @@
 #include "devices/Pictures.h"
 #include "gui/Keycode.h"
 #include "gui/sgr2dfb.h"
+#include "hmi/HMI_Pages.h"
 #include "hmi/HMI_Settings.h"
 #include "hmi/HMI_v0.h"
 #include "records/Machine.h"
@@ -47,54 +48,31 @@ static void insert_Ramps(u8* pRestart) {
 }
 
 u16 ctrl_Const_Carriage(u8* pRestart) {
-    static i32 Choice;
-    T_SettingsPage page{27, &Choice};
-    page.Write_Back = update_Variables_Carriage;
-    T_PageLine ramp;
-    ramp.Kind = T_PageLine::CHOICE;
-    ramp.Comment = 691;
-    ramp.Choices = {692, 693, 694, 695};
-    ramp.Get = get_RampChoice;
-    ramp.Set = [=](i32 i) {
+    static T_SettingsPage page{27, update_Variables_Carriage};
+    const auto set_RampChoice = [=](i32 i) {
         if (Car_Speed.RampType == -1) insert_Ramps(pRestart);
         Car_Speed.RampType = Ramp_Types[i];
     };
-    const bool Running = Work.RunCalc;
-    return run_Settings(page, {
-                                  line_Value(434, Car_Extend.Lengthening, 0, 100)
-                                      .locked(Running && McState.CarMode != CAR_MODE_STOP)
-                                      .changed([] {
-                                          Car_Extend.Lengthening_Cnt =
-                                              static_cast<i16>(Car_Extend.Lengthening * Cnt.Per_Needle);
-                                      }),
-                                  line_YesNo(538, Car_Speed.Anticipate),
-                                  line_Value(538, Car_Speed.Decel_Coef, 0, 500).shown(false),
-                                  line_Value(538, Car_Speed.Anticipate_Vel, 20, 160).shown(false),
-                                  ramp.locked(Running && Car_Speed.RampType == -1),
-                              });
+    const auto is_Ramp_Locked = [] { return Work.RunCalc && Car_Speed.RampType == -1; };
+    return page.run({
+        line_Value(434, Car_Extend.Lengthening, 0, 100).locked(while_Driven).changed([] {
+            Car_Extend.Lengthening_Cnt = static_cast<i16>(Car_Extend.Lengthening * Cnt.Per_Needle);
+        }),
+        line_YesNo(538, Car_Speed.Anticipate),
+        line_Value(538, Car_Speed.Decel_Coef, 0, 500).shown(false),
+        line_Value(538, Car_Speed.Anticipate_Vel, 20, 160).shown(false),
+        line_Choice(691, {get_RampChoice, set_RampChoice}, {692, 693, 694, 695}).locked(is_Ramp_Locked),
+    });
 }
 
 // ---- Travel screen
 
 u16 hmi_Control_Carriage() {
-    cat_Prompt(27);
-    clear_Menu();
-    clear_AllFunctions();
-    init_Disp_CarLength_Ctrl();
-    u16 key = KEY_NONE;
-    while (McState.Run && !Screen.GoRoot) {
-        {
-            DisplayFrame frame;
-            disp_CarLength_State(Car_Extend.Off);
-        }
-        key = wait_Key();
-        if (key == KEY_ESC || key == KEY_ROOT || is_IconKey(key)) break;
-        if ((key == KEY_F1 || key == KEY_F2) && McState.CarMode == CAR_MODE_STOP)
-            Car_Extend.Off = key == KEY_F1;
-    }
-    free_Image_CarLength();
-    clear_Comment();
-    return key;
+    const auto pressed = [](u16 key) {
+        if ((key == KEY_F1 || key == KEY_F2) && carriage_Stands()) Car_Extend.Off = key == KEY_F1;
+    };
+    return run_PicturePage({27, init_Disp_CarLength_Ctrl, free_Image_CarLength,
+                            [] { disp_CarLength_State(Car_Extend.Off); }, nullptr, pressed});
 }
 
 // ---- Ramps

@@ -20,12 +20,6 @@
 #include "screens/production/Production.h"
 #include <iterator>
 
-// Shows which boards did not answer, and hands the status on.
-static i32 report_Timeout(i32 Status, u64 Slaves) {
-    disp_Alarm_Timeout(Slaves);
-    return Status;
-}
-
 i32 set_Dir_Static(u8 DirIndexMask) {
     T_StaticAnswer Answer;
     const i32 Status = exchange_Static(
@@ -34,7 +28,7 @@ i32 set_Dir_Static(u8 DirIndexMask) {
             return cmd_setDir(Buffer, Broadcast[CAN_A].Mask, ANSWER_WANTED, POS_NOW, DirIndexMask);
         },
         &Answer, DirIndexMask);
-    return Status == ANS_ERR_TIMEOUT ? report_Timeout(Status, Answer.Slaves) : 0;
+    return show_Timeout(Status, Answer.Slaves) == ANS_ERR_TIMEOUT ? Status : 0;
 }
 
 // ---- While the operator moves the carriage (bus reader)
@@ -117,7 +111,7 @@ static T_Place read_Place() {
     T_Place place;
     i32 Level = get_In_Static(CAR_INIT, boards_of(CAR_INIT));
     if (Level < 0) {
-        report_Timeout(Level, boards_of(CAR_INIT));
+        disp_Alarm_Timeout(boards_of(CAR_INIT));
         place.Status = Level;
         return place;
     }
@@ -125,7 +119,7 @@ static T_Place read_Place() {
     if (place.Init || !component_exists(CAR_END)) return place;
     Level = get_In_Static(CAR_END, boards_of(CAR_END));
     if (Level < 0) {
-        report_Timeout(Level, boards_of(CAR_END));
+        disp_Alarm_Timeout(boards_of(CAR_END));
         place.Status = Level;
     }
     place.End = Level == 1;
@@ -179,7 +173,7 @@ static void wait_Answers() {
             u64 Slaves = 0;
             for (i32 i = 0; i < CmdStruct[STATIC_BUFFER].NbCmd_Used; ++i)
                 Slaves |= CmdStruct[STATIC_BUFFER].CmdTable[i].Slaves_Waited;
-            report_Timeout(ANS_ERR_TIMEOUT, Slaves);
+            show_Timeout(ANS_ERR_TIMEOUT, Slaves);
             break;
         }
         sleep_ms(10);
@@ -193,11 +187,11 @@ static i32 end_Move() {
     const u64 All = Broadcast[CAN_A].Mask;
     i32 Status = send_DisabledError_All(All);
     if (Status == 0) Status = clear_CmdStruct_Static();
-    if (Status != 0) return report_Timeout(Status, All);
+    if (Status != 0) return show_Timeout(Status, All);
     if (EventManage.Event) McState.DirMask = EventManage.ID_St == CAR_INIT ? 0 : 0x80;
     if ((Status = set_Dir_Static(0)) != 0) return Status;
     Status = set_Mot_EnableTorque_Static(CAR_MOT, boards_of(CAR_MOT), 0);
-    if (Status != 0) return report_Timeout(Status, boards_of(CAR_MOT));
+    if (Status != 0) return show_Timeout(Status, boards_of(CAR_MOT));
     if (McState.CarMvt == CAR_MVT_STOPPING) set_CarStopped(nullptr); // that answer got lost
     return 0;
 }
@@ -254,9 +248,6 @@ i32 hmi_Car_Reposition() {
         Status = Mode == 3 ? ctrl_Car_RL_LR(0) : Mode == 4 ? ctrl_Car_RL_LR(0x80) : ctrl_Car_Reposition();
         set_button_StartStop(1);
     }
-    if (Status < 0) {
-        get_UserConfirmation();
-        clear_Alarm();
-    }
+    if (Status < 0) confirm_Alarm();
     return KEY_ROOT;
 }

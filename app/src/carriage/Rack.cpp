@@ -17,6 +17,7 @@
 #include "gui/utf8.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_Menu.h"
+#include "hmi/HMI_Pages.h"
 #include "hmi/HMI_Settings.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
@@ -56,22 +57,22 @@ T_CmdEntry* cmd_Rack_Move(i32 StructIndex, u8 Function, i16 Target) {
 // ---- Settings
 
 static const T_Setting CONF[] = {
-    {"Pos_Max", SET_WORD, &Racking.Pos_Max},
-    {"Front", SET_BYTE, &Racking.Front, 0},
+    {"Pos_Max", &Racking.Pos_Max},
+    {"Front", &Racking.Front, 0},
 };
 static const T_Setting CONST[] = {
-    {"Offset", SET_SHORT, &Racking.Offset, 0},
+    {"Offset", &Racking.Offset, 0},
     {"StopOn_NbHalfNeedle", SET_SHORT, &Racking.StopOn_NbHalfNeedle},
     {"Racking_Machine_Correction", SET_BOOL, &Racking.Racking_Machine_Correction, 0},
 };
 // Older files have the settings of the racking check here instead of under NeedleBed.
 static const T_Setting OLD_CHECK[] = {
     {"Enable", SET_BOOL, &Racking.Check_Enable},
-    {"Checking_Offset", SET_INT, &Racking.Checking_Offset},
-    {"Checking_Den", SET_INT, &Racking.Checking_Den},
-    {"Checking_Num", SET_INT, &Racking.Checking_Num},
-    {"Checking_Hysteresis_LR", SET_INT, &Racking.Checking_Hysteresis_LR},
-    {"Checking_Hysteresis_RL", SET_INT, &Racking.Checking_Hysteresis_RL},
+    {"Checking_Offset", &Racking.Checking_Offset},
+    {"Checking_Den", &Racking.Checking_Den},
+    {"Checking_Num", &Racking.Checking_Num},
+    {"Checking_Hysteresis_LR", &Racking.Checking_Hysteresis_LR},
+    {"Checking_Hysteresis_RL", &Racking.Checking_Hysteresis_RL},
 };
 static const struct {
     u32 Param;
@@ -140,10 +141,7 @@ static i32 move_Rack(i32 target, u8 relative) {
 }
 
 static void show_Failure(i32 status) {
-    if (status == ANS_ERR_TIMEOUT)
-        disp_Alarm_Timeout(Component[RACK_MOT].Mask);
-    else if (status)
-        disp_Alarm_Rack_Init();
+    if (show_Timeout(status, boards_of(RACK_MOT)) != ANS_ERR_TIMEOUT && status) disp_Alarm_Rack_Init();
 }
 
 i32 init_Rack(i16* value) {
@@ -193,19 +191,16 @@ u16 hmi_Init_Rack() {
 }
 
 u16 ctrl_Conf_Racking(u8*) {
-    static i32 Choice;
-    T_SettingsPage page{22, &Choice};
-    page.Configuration = 1;
-    page.Write_Back = update_Variables_Racking;
-    return run_Settings(page, {
-                                  line_YesNo(128, Racking.Front).locked().free(),
-                                  line_Value(129, Racking.Mot_Mm, 0, 0).locked().free(),
-                                  line_Value(130, Racking.Mot_Steps, 0, 0).locked().free(),
-                                  line_Value(131, Racking.Pos_Max, 0, 50),
-                                  line_Value(228, Racking.Vel, 1000, 6000),
-                                  line_Value(227, Racking.Vel_Init, 1000, 6000),
-                                  line_Value(229, Racking.Vel_StartStop, 250, 6000),
-                              });
+    static T_SettingsPage page{22, update_Variables_Racking, CONFIGURATION};
+    return page.run({
+        line_YesNo(128, Racking.Front).locked(),
+        line_Value(129, Racking.Mot_Mm, 0, 0).locked(),
+        line_Value(130, Racking.Mot_Steps, 0, 0).locked(),
+        line_Value(131, Racking.Pos_Max, 0, 50),
+        line_Value(228, Racking.Vel, 1000, 6000),
+        line_Value(227, Racking.Vel_Init, 1000, 6000),
+        line_Value(229, Racking.Vel_StartStop, 250, 6000),
+    });
 }
 
 // One half needle short of racking 100: there a wrong offset shows best.
@@ -252,31 +247,28 @@ static i32 edit_Offset() {
     return changes;
 }
 
-static void switch_Corrections() {
+static i32 edit_Corrections() {
+    if (FileManage.Keep_MDP_Mode) {
+        get_UserConfirmation(675);
+        return 0;
+    }
+    if (!get_YesNo_Value_FromHMI(673, &Racking.Racking_Machine_Correction)) return 0;
     if (Racking.Racking_Machine_Correction)
         Open_Racking_MDP();
     else if (get_Confirmation(674, ASK_YES_NO))
         Delete_Racking_MDP();
     else
         exit_Variables_RackingCorrections();
+    return 1;
 }
 
 u16 ctrl_Const_Racking() {
-    static i32 Choice;
-    T_SettingsPage page{22, &Choice};
-    page.Not_While_Knitting = 1;
-    page.Write_Back = update_Variables_Racking;
-    page.Allowed = [](i32 line) {
-        if (line != 3 || !FileManage.Keep_MDP_Mode) return true;
-        get_UserConfirmation(675);
-        return false;
-    };
-    return run_Settings(
-        page, {
-                  line_Value(179, Racking.Offset, 0, 0).locked(is_Machine_Running()).edit(edit_Offset),
-                  line_Value(180, Racking.StopOn_NbHalfNeedle, 0, Racking.Pos_Max_HalfNeedle),
-                  line_YesNo(673, Racking.Racking_Machine_Correction).changed(switch_Corrections),
-              });
+    static T_SettingsPage page{22, update_Variables_Racking, CONSTANTS, while_Knitting};
+    return page.run({
+        line_Value(179, Racking.Offset, 0, 0).locked(is_Machine_Running).edit(edit_Offset),
+        line_Value(180, Racking.StopOn_NbHalfNeedle, 0, Racking.Pos_Max_HalfNeedle),
+        line_YesNo(673, Racking.Racking_Machine_Correction).edit(edit_Corrections),
+    });
 }
 
 // The boards must know the messages of the racking check.
@@ -297,14 +289,11 @@ static i32 edit_Check() {
 }
 
 u16 ctrl_Const_NeedleBed() {
-    static i32 Choice;
-    T_SettingsPage page{115, &Choice};
-    page.Not_While_Knitting = 1;
-    page.Write_Back = update_Variables_NeedleBed;
-    return run_Settings(page, {
-                                  line_YesNo(347, Racking.Check_Enable).edit(edit_Check),
-                                  line_Text(348, std::to_string(Racking.Checking_Offset)),
-                              });
+    static T_SettingsPage page{115, update_Variables_NeedleBed, CONSTANTS, while_Knitting};
+    return page.run({
+        line_YesNo(347, Racking.Check_Enable).edit(edit_Check),
+        line_Text(348, std::to_string(Racking.Checking_Offset)),
+    });
 }
 
 // ---- Motor test
@@ -386,10 +375,7 @@ u16 hmi_Test_Mot_Racking() {
             status = key == KEY_F3 ? hmi_Rack_Loop(static_cast<i16>(distance), KEY_F3)
                                    : move_Rack(distance, key == KEY_F2);
         }
-        if (status == ANS_ERR_TIMEOUT) {
-            disp_Alarm_Timeout(board);
-            confirm_Alarm();
-        }
+        confirm_Timeout(status, board);
     }
     if (torque && status == 0) set_Mot_EnableTorque_Static(RACK_MOT, board, 0);
     return key;

@@ -29,8 +29,8 @@ const T_Setting MC_INIT[] = {
 const T_Setting BATTERY[] = {{"With", SET_BOOL, &McState.Battery_With, 1}};
 const T_Setting SHOCK[] = {
     {"Enable", SET_BOOL, &Shock.Enable, 1},
-    {"SelCnt_Delay", SET_BYTE, &Shock.SelCnt_Delay},
-    {"Type", SET_BYTE, &Shock.Type, 255},
+    {"SelCnt_Delay", &Shock.SelCnt_Delay},
+    {"Type", &Shock.Type, 255},
 };
 
 struct T_Child {
@@ -112,14 +112,11 @@ i32 update_Variables_Security() {
         write_Settings({"Security", "Mc_Init"}, MC_INIT);
         write_Settings({"Security", "Battery"}, BATTERY);
         u8 battery_run = get_RunBattery_With();
-        const T_Setting run[] = {{"With", SET_BYTE, &battery_run}};
+        const T_Setting run[] = {{"With", &battery_run}};
         write_Settings({"Security", "BatteryRun"}, run);
         write_Shock();
     }
     // Without the configuration's lock: the bus reader, whose answers this waits for, uses it too.
-    if (set_Conf_Shock() == ANS_ERR_TIMEOUT) {
-        get_UserConfirmation();
-        clear_Alarm();
-    }
+    if (set_Conf_Shock() == ANS_ERR_TIMEOUT) confirm_Alarm();
     return insert_AirInput();
 }

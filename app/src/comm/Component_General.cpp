@@ -10,16 +10,6 @@
 #include "records/Racking.h"
 #include "records/Work.h"
 
-// Idle: the operator learns that the board does not answer. Every other status is the caller's affair.
-static i32 tell_Timeout(u16 ID_St, i32 Status) {
-    if (Status == ANS_ERR_TIMEOUT) {
-        disp_Alarm_Timeout(Component[ID_St].Mask);
-        get_UserConfirmation();
-        clear_Alarm();
-    }
-    return Status;
-}
-
 // Running: what build() gives leaves at once. -1 while a run is starting and no buffer takes commands.
 template <class Build> static i32 send_AtOnce(Build build) {
     return send_Now([&](i32 Buffer, T_Chain& chain) { chain.add(build(Buffer)); }) ? 0 : -1;
@@ -27,13 +17,13 @@ template <class Build> static i32 send_AtOnce(Build build) {
 
 i32 set_Out_General(u16 ID_St, u8 State) {
     const u64 Slaves = Component[ID_St].Mask;
-    if (!Work.RunCalc) return tell_Timeout(ID_St, set_Out_Static(ID_St, Slaves, State));
+    if (!Work.RunCalc) return confirm_Timeout(set_Out_Static(ID_St, Slaves, State), Slaves);
     return send_AtOnce([&](i32 Buffer) { return cmd_setOut(Buffer, Slaves, 0, ID_St, POS_NOW, State, 0); });
 }
 
 i32 set_Dac_General(u16 ID_St, i16 Value) {
     const u64 Slaves = Component[ID_St].Mask;
-    if (!Work.RunCalc) return tell_Timeout(ID_St, set_Out_Analog_Static(ID_St, Slaves, Value));
+    if (!Work.RunCalc) return confirm_Timeout(set_Out_Analog_Static(ID_St, Slaves, Value), Slaves);
     return send_AtOnce([&](i32 Buffer) {
         return cmd_setOut_Analog(Buffer, Slaves, 0, ID_St, POS_NOW, static_cast<u16>(Value));
     });
@@ -42,7 +32,7 @@ i32 set_Dac_General(u16 ID_St, i16 Value) {
 i32 move_Mot_General(u16 ID_St, i16 Target, i16 Vel, u8 Ramp, u8 Mode) {
     const u64 Slaves = Component[ID_St].Mask;
     if (!Work.RunCalc)
-        return tell_Timeout(ID_St, move_Mot_Static(ID_St, Slaves, Target, Vel, Ramp, Mode != 0));
+        return confirm_Timeout(move_Mot_Static(ID_St, Slaves, Target, Vel, Ramp, Mode != 0), Slaves);
     return send_AtOnce([&](i32 Buffer) {
         return cmd_MoveMot(Buffer, Slaves, 0, ID_St, POS_NOW, Target, static_cast<u16>(Vel), Ramp, Mode);
     });
@@ -50,14 +40,14 @@ i32 move_Mot_General(u16 ID_St, i16 Target, i16 Vel, u8 Ramp, u8 Mode) {
 
 i32 set_Mot_Torque_General(u16 ID_St, u8 On) {
     const u64 Slaves = Component[ID_St].Mask;
-    if (!Work.RunCalc) return tell_Timeout(ID_St, set_Mot_EnableTorque_Static(ID_St, Slaves, On));
+    if (!Work.RunCalc) return confirm_Timeout(set_Mot_EnableTorque_Static(ID_St, Slaves, On), Slaves);
     return send_AtOnce(
         [&](i32 Buffer) { return cmd_setMot_EnableTorque(Buffer, Slaves, 0, ID_St, POS_NOW, On); });
 }
 
 i32 set_Mot_Vel_General(u16 ID_St, u8 Dir, u16 Vel, u8 Ramp) {
     const u64 Slaves = Component[ID_St].Mask;
-    if (!Work.RunCalc) return tell_Timeout(ID_St, set_Mot_Vel_Static(ID_St, Slaves, Dir, Vel, Ramp));
+    if (!Work.RunCalc) return confirm_Timeout(set_Mot_Vel_Static(ID_St, Slaves, Dir, Vel, Ramp), Slaves);
     return send_AtOnce(
         [&](i32 Buffer) { return cmd_setMot_Vel(Buffer, Slaves, 0, ID_St, POS_NOW, Dir, Vel, Ramp); });
 }
@@ -89,9 +79,7 @@ i32 set_Conf_Shock() {
         const i32 Status = exchange_Static(
             5000000, [&](i32 Buffer) { return build_Conf_Shock(Buffer, Encoder); }, &Answer);
         if (Status == 0) continue;
-        if (Status == ANS_ERR_TIMEOUT)
-            disp_Alarm_Timeout(Answer.Slaves);
-        else
+        if (show_Timeout(Status, Answer.Slaves) != ANS_ERR_TIMEOUT)
             disp_Alarm_Generic(static_cast<u16>(-Status), Component[Encoder].Mask);
         return Status;
     }

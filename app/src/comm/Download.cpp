@@ -335,12 +335,6 @@ i32 update_Conf_OnSlave(i32 ID_St, i32 Param_Nb, const u8* pValue, i32 Nb) {
         send_Now([&](i32 Buffer, T_Chain& chain) { chain.add(build(Buffer)); });
         return 0;
     }
-    const i32 Status = exchange_Static(5000000, build);
-    if (Status == ANS_ERR_TIMEOUT) {
-        disp_Alarm_Timeout(Slaves);
-        get_UserConfirmation();
-        clear_Alarm();
-        return Status;
-    }
-    return 0;
+    const i32 Status = confirm_Timeout(exchange_Static(5000000, build), Slaves);
+    return Status == ANS_ERR_TIMEOUT ? Status : 0;
 }

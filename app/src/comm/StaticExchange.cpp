@@ -5,9 +5,20 @@
 #include "comm/CmdLock.h"
 #include "comm/MT_Generic_Manage.h"
 #include "comm/MsgPools.h"
+#include "hmi/HMI_Alarm.h"
+#include "hmi/HMI_v1.h"
 #include "records/Bus.h"
 #include <algorithm>
 #include <cstring>
+
+i32 show_Timeout(i32 status, u64 boards) {
+    if (status == ANS_ERR_TIMEOUT) disp_Alarm_Timeout(boards);
+    return status;
+}
+i32 confirm_Timeout(i32 status, u64 boards) {
+    if (show_Timeout(status, boards) == ANS_ERR_TIMEOUT) confirm_Alarm();
+    return status;
+}
 
 void init_CmdStruct_Static(u8 DirIndexMask) {
     my_assert_Text(DirIndexMask == 0 || DirIndexMask == 0x80,

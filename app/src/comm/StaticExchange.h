@@ -21,6 +21,11 @@
 constexpr i32 ANS_ERR_TIMEOUT = -491;
 constexpr i32 STATIC_BUFFER = 1;
 
+// What a board did not answer is shown as the alarm of that board; other statuses are the caller's affair. Both
+// hand the status on: if (confirm_Timeout(set_Out_Static(...), boards_of(CLEAN)) != 0) return;
+i32 show_Timeout(i32 status, u64 boards);
+i32 confirm_Timeout(i32 status, u64 boards); // and the operator confirms it
+
 struct T_StaticAnswer { // what came back for the first command that asked for an answer
     u64 Slaves = 0;     // after a failure: the boards that sent the error, or from which an answer is missing
     i32 NbP = 0;

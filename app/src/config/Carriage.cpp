@@ -6,20 +6,20 @@ namespace {
 constexpr i16 VEL_MIN = 20, VEL_STANDARD = 80;
 
 const T_Setting CONF[] = {
-    {"Vel_Max", SET_SHORT, &Car_Speed.Vel_Max, 130},
-    {"Vel_Init", SET_SHORT, &Car_Speed.Vel_Init, 25},
-    {"Vel_Init_Cpt", SET_SHORT, &Car_Speed.Vel_Init_Cpt, 40},
-    {"Vel_Adjust_Cpt", SET_SHORT, &Car_Speed.Vel_Adjust_Cpt, 20},
-    {"CarDecel_Vel", SET_SHORT, &Car_Speed.CarDecel_Vel, 25},
-    {"CarDecel_RampLimit", SET_SHORT, &Car_Speed.CarDecel_RampLimit, 80},
-    {"CarDecel_Pos_R", SET_SHORT, &Car_Speed.CarDecel_Pos_R, 1},
-    {"CarDecel_Pos_L", SET_SHORT, &Car_Speed.CarDecel_Pos_L, 32767},
+    {"Vel_Max", &Car_Speed.Vel_Max, 130},
+    {"Vel_Init", &Car_Speed.Vel_Init, 25},
+    {"Vel_Init_Cpt", &Car_Speed.Vel_Init_Cpt, 40},
+    {"Vel_Adjust_Cpt", &Car_Speed.Vel_Adjust_Cpt, 20},
+    {"CarDecel_Vel", &Car_Speed.CarDecel_Vel, 25},
+    {"CarDecel_RampLimit", &Car_Speed.CarDecel_RampLimit, 80},
+    {"CarDecel_Pos_R", &Car_Speed.CarDecel_Pos_R, 1},
+    {"CarDecel_Pos_L", &Car_Speed.CarDecel_Pos_L, 32767},
 };
 const T_Setting CONST[] = {
-    {"Vel_Man", SET_SHORT, &Car_Speed.Vel_Man, 25},
-    {"Lengthening", SET_SHORT, &Car_Extend.Lengthening, 0},
+    {"Vel_Man", &Car_Speed.Vel_Man, 25},
+    {"Lengthening", &Car_Extend.Lengthening, 0},
     {"Anticipate", SET_BOOL, &Car_Speed.Anticipate, 1},
-    {"RampType", SET_SHORT, &Car_Speed.RampType, -1},
+    {"RampType", &Car_Speed.RampType, -1},
 };
 
 void set_Lengthening() {

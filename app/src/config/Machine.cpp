@@ -8,21 +8,21 @@
 
 namespace {
 const T_Setting USER[] = {
-    {"Num", SET_INT, &Mc.User.Num, 0},
+    {"Num", &Mc.User.Num, 0},
     {"Name", &Mc.User.Name, "KELVARN"},
 };
 const T_Setting CONF[] = {
     {"McType", &Mc.McType, "QX", SET_READ_ONLY},
-    {"SN", SET_DWORD, &Mc.SN, 0},
-    {"Year", SET_WORD, &Mc.Year, 2005},
-    {"DEZ_Type", SET_WORD, &Mc.DEZ_Type, 32, SET_READ_ONLY},
+    {"SN", &Mc.SN, 0},
+    {"Year", &Mc.Year, 2005},
+    {"DEZ_Type", &Mc.DEZ_Type, 32, SET_READ_ONLY},
     {"NbHeads", SET_BYTE, &Mc.NbHeads, 1, SET_READ_ONLY},
 };
 const T_Setting FILE_MANAGE[] = {
-    {"Keep_DEZ_Files", SET_BYTE, &FileManage.Keep_DEZ_Files, 2},
+    {"Keep_DEZ_Files", &FileManage.Keep_DEZ_Files, 2},
     {"Keep_Path", SET_BOOL, &FileManage.Keep_Path, 0},
-    {"Keep_MDP_Mode", SET_WORD, &FileManage.Keep_MDP_Mode, 0},
-    {"Keep_MDP_Len", SET_WORD, &FileManage.Keep_MDP_Len, 0},
+    {"Keep_MDP_Mode", &FileManage.Keep_MDP_Mode, 0},
+    {"Keep_MDP_Len", &FileManage.Keep_MDP_Len, 0},
     {"Keep_MDP_Confirm", SET_BOOL, &FileManage.Keep_MDP_Confirm, 1},
 };
 constexpr u16 MDP_NEVER = 0, MDP_ALWAYS = 1, MDP_BY_NAME = 2;

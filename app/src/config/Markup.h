@@ -39,11 +39,11 @@ i32 find_TagEnd(const T_RamFile* File, i32 Pos);
 
 i32 find_Attribute(T_RamFile* File, const char* Name); // leaves the cursor after the attribute's name
 
-// A value longer than Size - 1 is cut. Text is empty when the attribute is missing.
-i32 read_AttributeContent_String(T_RamFile* File, const char* Name, char* Text, i32 Size);
+// A value longer than Size - 1 is cut. Value is empty when the attribute is missing.
+i32 read_AttributeContent_String(T_RamFile* File, const char* Name, char* Value, i32 Size);
 template <std::size_t N>
-i32 read_AttributeContent_String(T_RamFile* File, const char* Name, char (&Text)[N]) {
-    return read_AttributeContent_String(File, Name, Text, static_cast<i32>(N));
+i32 read_AttributeContent_String(T_RamFile* File, const char* Name, char (&Value)[N]) {
+    return read_AttributeContent_String(File, Name, Value, static_cast<i32>(N));
 }
 
 // Numbers. A missing attribute leaves *Value alone; a text that is no number stores 0 and gives -499.

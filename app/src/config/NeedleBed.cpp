@@ -15,12 +15,12 @@ const T_Setting CONF[] = {
 const T_Setting BITS[] = {{"Mantisse_NbBits", SET_BYTE, &Cnt.Mantisse_NbBits}};
 const T_Setting CHECK[] = {
     {"Enable", SET_BOOL, &Racking.Check_Enable, 0, SET_DIRECT},
-    {"Checking_Offset", SET_INT, &Racking.Checking_Offset, -32768, SET_DIRECT},
-    {"Checking_Den", SET_INT, &Racking.Checking_Den, 1, SET_DIRECT},
-    {"Checking_Num", SET_INT, &Racking.Checking_Num, 1, SET_DIRECT},
-    {"Checking_Hysteresis_RL", SET_INT, &Racking.Checking_Hysteresis_RL, 0, SET_DIRECT},
-    {"Checking_Hysteresis_LR", SET_INT, &Racking.Checking_Hysteresis_LR, 0, SET_DIRECT},
-    {"Offset_Init", SET_SHORT, &Racking.Offset_Init, -32768, SET_DIRECT},
+    {"Checking_Offset", &Racking.Checking_Offset, -32768, SET_DIRECT},
+    {"Checking_Den", &Racking.Checking_Den, 1, SET_DIRECT},
+    {"Checking_Num", &Racking.Checking_Num, 1, SET_DIRECT},
+    {"Checking_Hysteresis_RL", &Racking.Checking_Hysteresis_RL, 0, SET_DIRECT},
+    {"Checking_Hysteresis_LR", &Racking.Checking_Hysteresis_LR, 0, SET_DIRECT},
+    {"Offset_Init", &Racking.Offset_Init, -32768, SET_DIRECT},
 };
 
 u16 get_NbBits(i32 gauge) { return gauge <= 2 ? 5 : gauge <= 5 ? 4 : gauge <= 10 ? 3 : 2; }

@@ -18,8 +18,8 @@ u32 get_Cut_Val(u32 Num, i16* Start, i16* Length, i16 Start_Min, i16 Needle_Last
 
 // What the section holds beside the program's name; written with the statistics.
 inline const T_Setting SAMPLE_COUNTERS[] = {
-    {"Pieces_Done", SET_INT, &Work.Pieces_Done, 0},
-    {"Pieces_ToDo", SET_INT, &Work.Pieces_ToDo, 0},
+    {"Pieces_Done", &Work.Pieces_Done, 0},
+    {"Pieces_ToDo", &Work.Pieces_ToDo, 0},
     {"Time", SET_DWORD, &Work.Time, 0},
     {"Minimum", SET_DWORD, &Work.Minimum, INT32_MAX}, // none yet
     {"Time_Last", SET_DWORD, &Work.Time_Last, INT32_MAX},
@@ -27,11 +27,11 @@ inline const T_Setting SAMPLE_COUNTERS[] = {
 };
 inline const T_Setting SAMPLE_SETTINGS[] = {
     {"Centered", SET_BOOL, &Sample.Centered, 1, SET_DIRECT},
-    {"Offset", SET_WORD, &Sample.Offset, 0, SET_DIRECT},
-    {"Offset_Center", SET_SHORT, &Sample.Offset_Center, 0, SET_DIRECT},
-    {"Offset_Stitch_Global", SET_SHORT, &Stitch.Offset_Stitch_Global, 0, SET_DIRECT},
-    {"Cut_Start_1", SET_SHORT, &Sample.Cut_Start_1, 0, SET_DIRECT},
-    {"Cut_Length_1", SET_SHORT, &Sample.Cut_Length_1, 0, SET_DIRECT},
-    {"Cut_Start_2", SET_SHORT, &Sample.Cut_Start_2, 0, SET_DIRECT},
-    {"Cut_Length_2", SET_SHORT, &Sample.Cut_Length_2, 0, SET_DIRECT},
+    {"Offset", &Sample.Offset, 0, SET_DIRECT},
+    {"Offset_Center", &Sample.Offset_Center, 0, SET_DIRECT},
+    {"Offset_Stitch_Global", &Stitch.Offset_Stitch_Global, 0, SET_DIRECT},
+    {"Cut_Start_1", &Sample.Cut_Start_1, 0, SET_DIRECT},
+    {"Cut_Length_1", &Sample.Cut_Length_1, 0, SET_DIRECT},
+    {"Cut_Start_2", &Sample.Cut_Start_2, 0, SET_DIRECT},
+    {"Cut_Length_2", &Sample.Cut_Length_2, 0, SET_DIRECT},
 };

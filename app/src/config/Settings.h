@@ -4,7 +4,7 @@
 //
 //   <Clean>                                      static const T_Setting CLEAN_CONST[] = {
 //     <Const Enable="1" Nb="40"/>                    {"Enable", SET_BOOL, &Clean.Enable, 1},
-//   </Clean>                                         {"Nb", SET_INT, &Clean.Nb, 40},
+//   </Clean>                                         {"Nb", &Clean.Nb, 40},
 //                                                };
 //   i32 init_Variables_Clean() {
 //       set_Defaults(CLEAN_CONST);
@@ -12,13 +12,16 @@
 //   }
 //   i32 update_Variables_Clean() { return write_Settings({"Clean", "Const"}, CLEAN_CONST, "Sample"); }
 //
-// - A field may be any integer or Atomic<integer> (converted from and to the kind), or a char array.
+// - A field is any integer, Atomic<integer> or char array, and tells how its value stands in the file. A kind
+//   stands in the table only where the file differs, and for flags (SET_BOOL).
 // - A default that depends on other settings: write NO_DEFAULT in the table and set the field between
 //   set_Defaults and read_Settings.
 // - Records in arrays, or units that differ from the file's: make the table inside the function, with the
 //   addresses of that record or of local variables: const T_Setting table[] = {{"Pos", SET_SHORT,
 //   &Mot[i].Pos}};
 // - Attributes that are written under a condition stand in a table of their own.
+// - What is derived from settings (counts of millimetres, addresses) is computed by one function of the module,
+//   called after reading and after writing, so that no page has to think of it.
 // - Parameters of a component: read_Components_ConfigFile and its sister in config/Components.h.
 //
 // All functions take the lock of the configuration and put the cursor back, unless they say otherwise.
@@ -49,20 +52,28 @@ enum : u8 {
 
 constexpr i64 NO_DEFAULT = INT64_MIN;
 
+template <class T> constexpr SettingKind kind_of_Field() {
+    if (std::is_same_v<T, bool>) return SET_BOOL;
+    if (std::is_unsigned_v<T>) return sizeof(T) == 1 ? SET_BYTE : sizeof(T) == 2 ? SET_WORD : SET_DWORD;
+    return sizeof(T) <= 2 ? SET_SHORT : SET_INT;
+}
+
 // Address and type of a field. Made from a pointer wherever a function takes a T_Field.
 struct T_Field {
     void* Address = nullptr;
+    SettingKind Kind = SET_TEXT;
     i32 Size = 0; // of a text, with its end; 0 = number
     i64 (*Load)(const void*) = nullptr;
     void (*Store)(void*, i64) = nullptr;
 
     template <class T, class = std::enable_if_t<std::is_integral_v<T> || std::is_enum_v<T>>>
     constexpr T_Field(T* field)
-        : Address(field), Load([](const void* p) { return static_cast<i64>(*static_cast<const T*>(p)); }),
+        : Address(field), Kind(kind_of_Field<T>()),
+          Load([](const void* p) { return static_cast<i64>(*static_cast<const T*>(p)); }),
           Store([](void* p, i64 value) { *static_cast<T*>(p) = static_cast<T>(value); }) {}
     template <class T>
     constexpr T_Field(Atomic<T>* field)
-        : Address(field),
+        : Address(field), Kind(kind_of_Field<T>()),
           Load([](const void* p) { return static_cast<i64>(static_cast<const Atomic<T>*>(p)->load()); }),
           Store([](void* p, i64 value) { static_cast<Atomic<T>*>(p)->store(static_cast<T>(value)); }) {}
     template <std::size_t N> constexpr T_Field(char (*text)[N]) : Address(text), Size(static_cast<i32>(N)) {}
@@ -80,6 +91,8 @@ struct T_Setting {
     u8 How;
     const char* Text = nullptr;
 
+    constexpr T_Setting(const char* name, T_Field field, i64 def = NO_DEFAULT, u8 how = 0)
+        : T_Setting(name, field.Kind, field, def, how) {}
     constexpr T_Setting(const char* name, SettingKind kind, T_Field field, i64 def = NO_DEFAULT, u8 how = 0)
         : Name(name), Kind(kind), Field(field), Default(def), How(how) {}
     // {"Name", &Mc.User.Name, "KELVARN"}

@@ -63,8 +63,8 @@ void read_Statistics() {
         read_Settings({"Machine", "Stat"}, table);
         *counter.Seconds = static_cast<i32>(minutes * MINUTE);
     }
-    const T_Setting table[] = {{"mn_Modif_Nb", SET_INT, &McState.Stat_Modif_Nb},
-                               {"mn_StopAlarm", SET_WORD, &McState.StopAlarm_Delay}};
+    const T_Setting table[] = {{"mn_Modif_Nb", &McState.Stat_Modif_Nb},
+                               {"mn_StopAlarm", &McState.StopAlarm_Delay}};
     read_Settings({"Machine", "Stat"}, table);
 }
 

@@ -11,13 +11,13 @@
 #include <cstdlib>
 
 static const T_Setting BUZZER_CONF[] = {
-    {"Enable", SET_BYTE, &Buzzer.Enable, 0},
-    {"Enable_1", SET_BYTE, &Buzzer.Enable_1, 0},
-    {"Timeout_Enable_1", SET_BYTE, &Buzzer.Timeout.Enable, 1},
-    {"Time_1", SET_INT, &Buzzer.Timeout.Time, 30},
-    {"Timeout_Enable_2", SET_BYTE, &Buzzer.Repeat.Enable, 0},
-    {"Time_2", SET_INT, &Buzzer.Repeat.Time, 30},
-    {"Max_Duration", SET_INT, &Buzzer.Max_Duration, -1},
+    {"Enable", &Buzzer.Enable, 0},
+    {"Enable_1", &Buzzer.Enable_1, 0},
+    {"Timeout_Enable_1", &Buzzer.Timeout.Enable, 1},
+    {"Time_1", &Buzzer.Timeout.Time, 30},
+    {"Timeout_Enable_2", &Buzzer.Repeat.Enable, 0},
+    {"Time_2", &Buzzer.Repeat.Time, 30},
+    {"Max_Duration", &Buzzer.Max_Duration, -1},
 };
 
 i32 init_Variables_Buzzer() {
@@ -83,13 +83,13 @@ void set_Buzzer_Off() {
 }
 void set_Buzzer_On_Static() {
     if (!usable() || Buzzer.State != 0) return;
-    set_Out_Checked(STATE_BUZZER, 1, 0);
+    set_Out_Checked(STATE_BUZZER, 1);
     const CmdLock lock;
     start_Cycle();
 }
 void set_Buzzer_Off_Static() {
     if (!usable()) return;
-    set_Out_Checked(STATE_BUZZER, 0, 0);
+    set_Out_Checked(STATE_BUZZER, 0);
     const CmdLock lock;
     end_Cycle();
 }
@@ -126,24 +126,23 @@ static i32 timeout_Buzzer_On(u32) {
 }
 
 u16 ctrl_Conf_Buzzer(u8* restart) {
-    static i32 Choice;
-    T_SettingsPage page{142, &Choice};
-    page.Write_Back = update_Variables_Buzzer;
+    static T_SettingsPage page{142, update_Variables_Buzzer};
     page.Restart = restart;
     const bool timed = Buzzer.Enable && Buzzer.Timeout.Enable, repeated = timed && Buzzer.Repeat.Enable;
     // The sign of Max_Duration switches the limit off and keeps its value.
-    u8 limited = Buzzer.Max_Duration > 0;
-    return run_Settings(page, {
-                                  line_YesNo(312, Buzzer.Enable),
-                                  line_YesNo(317, Buzzer.Enable_1).shown(Buzzer.Enable),
-                                  line_YesNo(313, Buzzer.Timeout.Enable).shown(Buzzer.Enable),
-                                  line_Value(314, Buzzer.Timeout.Time, 1, 32767).shown(timed),
-                                  line_YesNo(315, Buzzer.Repeat.Enable).shown(timed),
-                                  line_Value(316, Buzzer.Repeat.Time, 1, 32767).shown(repeated),
-                                  line_YesNo(714, limited).asked(713).shown(repeated).changed([&] {
-                                      const i32 duration = std::max(1, std::abs(Buzzer.Max_Duration));
-                                      Buzzer.Max_Duration = limited ? duration : -duration;
-                                  }),
-                                  line_Value(713, Buzzer.Max_Duration, 1, 32767).shown(repeated && limited),
-                              });
+    const auto is_Limited = [] { return Buzzer.Max_Duration > 0; };
+    const auto limit = [](i32 on) {
+        const i32 duration = std::max(1, std::abs(Buzzer.Max_Duration));
+        Buzzer.Max_Duration = on ? duration : -duration;
+    };
+    return page.run({
+        line_YesNo(312, Buzzer.Enable),
+        line_YesNo(317, Buzzer.Enable_1).shown(Buzzer.Enable),
+        line_YesNo(313, Buzzer.Timeout.Enable).shown(Buzzer.Enable),
+        line_Value(314, Buzzer.Timeout.Time, 1, 32767).shown(timed),
+        line_YesNo(315, Buzzer.Repeat.Enable).shown(timed),
+        line_Value(316, Buzzer.Repeat.Time, 1, 32767).shown(repeated),
+        line_YesNo(714, {is_Limited, limit}).asked(713).shown(repeated),
+        line_Value(713, Buzzer.Max_Duration, 1, 32767).shown(repeated && is_Limited()),
+    });
 }

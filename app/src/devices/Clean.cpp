@@ -7,7 +7,7 @@
 
 static const T_Setting CLEAN_CONST[] = {
     {"Enable", SET_BOOL, &Clean.Enable, 1},
-    {"Nb", SET_INT, &Clean.Nb, 40},
+    {"Nb", &Clean.Nb, 40},
 };
 
 i32 init_Variables_Clean() {
@@ -57,11 +57,9 @@ i32 manage_Control_Clean(u8 state) {
 }
 
 u16 ctrl_Const_Clean() {
-    static i32 Choice;
-    T_SettingsPage page{138, &Choice};
-    page.Write_Back = update_Variables_Clean;
-    return run_Settings(page, {
-                                  line_YesNo(309, Clean.Enable),
-                                  line_Value(310, Clean.Nb, 1, 1000).shown(Clean.Enable),
-                              });
+    static T_SettingsPage page{138, update_Variables_Clean};
+    return page.run({
+        line_YesNo(309, Clean.Enable),
+        line_Value(310, Clean.Nb, 1, 1000).shown(Clean.Enable),
+    });
 }

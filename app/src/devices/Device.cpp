@@ -103,23 +103,13 @@ i32 delayed_Out(u16 component, u8 state, T_DelaySlot& slot, T_DelayedFn again, T
 bool declare_Component(u16 component, u16 anchor, const char* board, const char* group, i32 number,
                        u8 invert) {
     if (insert_Component(component, anchor, board, group, number) != -1) return false;
-    const T_Setting conf[] = {{"Invert", SET_BYTE, &invert}};
+    const T_Setting conf[] = {{"Invert", &invert}};
     write_Settings({"Components", COMPONENTS_TABLE_Names[component], "Conf"}, conf);
     return true;
 }
 
-void confirm_Alarm() {
-    get_UserConfirmation();
-    clear_Alarm();
-}
-
-i32 set_Out_Checked(u16 component, u8 state, u8 confirm) {
-    const i32 status = set_Out_Static(component, Component[component].Mask, state);
-    if (status == ANS_ERR_TIMEOUT) {
-        disp_Alarm_Timeout(Component[component].Mask);
-        if (confirm) confirm_Alarm();
-    }
-    return status;
+i32 set_Out_Checked(u16 component, u8 state) {
+    return show_Timeout(set_Out_Static(component, boards_of(component), state), boards_of(component));
 }
 
 u16 hmi_Init_Device(i32 menu_text, i32 (*init)()) {
@@ -133,29 +123,4 @@ u16 hmi_Init_Device(i32 menu_text, i32 (*init)()) {
     end_init();
     if (status != 0) confirm_Alarm();
     return KEY_ESC;
-}
-
-bool ends_Page(u16 key) {
-    return key == KEY_ESC || key == KEY_ROOT || is_IconKey(key) || Screen.GoRoot || !McState.Run;
-}
-
-u16 run_PicturePage(const T_PicturePage& page) {
-    clear_Menu();
-    clear_AllFunctions();
-    cat_Prompt(page.Prompt);
-    page.Build();
-    u16 key;
-    do {
-        {
-            DisplayFrame frame;
-            page.Draw();
-        }
-        key = wait_Key();
-        i32 picture;
-        if (key == KEY_TOUCH_PRESS && carriage_Stands() && get_Touch_Index_Image(&picture))
-            page.Touched(picture);
-    } while (!is_FnKey(key) && !ends_Page(key));
-    page.Free();
-    clear_Comment();
-    return key;
 }

@@ -56,23 +56,8 @@ i32 delayed_Out(u16 component, u8 state, T_DelaySlot& slot, T_DelayedFn again, T
 bool declare_Component(u16 component, u16 anchor, const char* board, const char* group, i32 number,
                        u8 invert);
 
-// "Confirm to go on" after an alarm was shown.
-void confirm_Alarm();
-// Immediate output; a board that does not answer is shown, and confirmed when asked for.
-i32 set_Out_Checked(u16 component, u8 state, u8 confirm);
+// Immediate output; a board that does not answer is shown.
+i32 set_Out_Checked(u16 component, u8 state);
 
 // An entry of the initialisation menu: prompt, initialisation, confirmation when it fails. Returns KEY_ESC.
 u16 hmi_Init_Device(i32 menu_text, i32 (*init)());
-
-// The key ends a control page.
-bool ends_Page(u16 key);
-
-// A control page of pictures (screens/Pictures.h) that the operator touches while the carriage stands.
-struct T_PicturePage {
-    i32 Prompt;                       // menu text
-    void (*Build)();                  // takes the pictures
-    std::function<void()> Draw;       // the states of the device
-    std::function<void(i32)> Touched; // a picture
-    void (*Free)();                   // gives the pictures back
-};
-u16 run_PicturePage(const T_PicturePage& page);

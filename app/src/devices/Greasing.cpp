@@ -29,7 +29,7 @@ i32 init_Variables_Greasing() {
     Greasing.With = component_exists(GREASING_FRONT) && component_exists(GREASING_BACK);
     const T_Setting stat[] = {
         {"mn_Greasing", SET_DWORD, &Greasing.Next, 0},
-        {"mn_Gr_Delay", SET_WORD, &Greasing.Delay, 24},
+        {"mn_Gr_Delay", &Greasing.Delay, 24},
     };
     set_Defaults(stat);
     const i32 status = read_Settings({"Machine", "Stat"}, stat);

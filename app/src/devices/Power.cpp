@@ -12,11 +12,8 @@
 // The level of a supply input; without one the operator has been told which board it was.
 static i32 read_Input(u16 component) {
     const u64 slaves = Component[component].Mask;
-    const i32 level = get_In_Static(component, slaves);
-    if (level == ANS_ERR_TIMEOUT)
-        disp_Alarm_Timeout(slaves);
-    else if (level < 0 && level >= -255)
-        disp_Alarm_Generic(static_cast<u16>(-level), slaves);
+    const i32 level = show_Timeout(get_In_Static(component, slaves), slaves);
+    if (level < 0 && level >= -255) disp_Alarm_Generic(static_cast<u16>(-level), slaves);
     return level;
 }
 

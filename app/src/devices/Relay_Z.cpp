@@ -5,6 +5,7 @@
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
 #include "devices/Pictures.h"
+#include "hmi/HMI_Pages.h"
 #include "records/Machine.h"
 #include "records/Work.h"
 
@@ -70,5 +71,5 @@ u16 hmi_Control_Relay_Z() {
         }
     };
     return run_PicturePage(
-        {178, init_Disp_Relay_Z_Ctrl, [&] { disp_Relay_Z_State(states); }, touched, free_Image_Relay_Z});
+        {178, init_Disp_Relay_Z_Ctrl, free_Image_Relay_Z, [&] { disp_Relay_Z_State(states); }, touched});
 }

@@ -10,6 +10,7 @@
 #include "gui/sgr2dfb.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Menu.h"
+#include "hmi/HMI_Pages.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "records/Fabric.h"
@@ -57,37 +58,27 @@ void hmi_Control_YG_Str(i32 i, char* pText, size_t Size, u8 Marked) {
 
 u16 hmi_Control_YarnGuides() {
     static i32 Choice;
-    cat_Prompt(66);
-    const i32 lines = std::min(System.Nb, 2) * OUTPUTS; // a third system has no outputs for guides
-    init_GenericMenu(&menu_gen, System.Nb * OUTPUTS, 6);
-    dfb_fn_enable(&menu_gen, 26, KEY_F2);
-    dfb_fn_enable(&menu_gen, 27, KEY_F5);
-    char Line[TEXT_SIZE];
-    for (i32 i = 0; i < System.Nb * OUTPUTS; ++i) {
-        hmi_Control_YG_Str(i, Line, sizeof Line, 0);
-        Menu_set_Line(i + 1, Line);
-        if (i >= lines) Menu_enable(i + 1, 0);
-    }
-
-    std::vector<u8> Operated(static_cast<size_t>(System.Nb * OUTPUTS));
-    u16 key;
-    do {
-        key = Menu_manage(&Choice);
-        if (is_IconKey(key)) break;
-        if ((key != KEY_F2 && key != KEY_F5) || !carriage_Stands() || Choice >= lines) continue;
-        u8& Marked = Operated[static_cast<size_t>(Choice)];
-        if (!Marked) {
-            Marked = 1;
-            hmi_Control_YG_Str(Choice, Line, sizeof Line, 1);
-            Menu_set_Line(Choice + 1, Line);
+    const i32 lines = System.Nb * OUTPUTS,
+              fitted = std::min(System.Nb, 2) * OUTPUTS; // a third system has none
+    const auto show = [](i32 i, bool marked) {
+        char line[TEXT_SIZE];
+        hmi_Control_YG_Str(i, line, sizeof line, marked);
+        Menu_set_Line(i + 1, line);
+    };
+    const auto fill = [=] {
+        for (i32 i = 0; i < lines; ++i) {
+            show(i, false);
+            Menu_enable(i + 1, i < fitted);
         }
-        const bool on = key == KEY_F2;
-        disp_Function_Nb(key, on ? 26 : 27, 8);
-        set_Out_General(YG[Choice % OUTPUTS + 1].Out_ID[Choice / OUTPUTS], on);
-    } while (key != KEY_ESC && key != KEY_ROOT && McState.Run);
-    free_GenericMenu(&menu_gen);
-    clear_Comment();
-    return key;
+    };
+    const auto operate = [=](u8 on) {
+        return [=](i32 i) {
+            if (!carriage_Stands()) return;
+            show(i, true);
+            set_Out_General(YG[i % OUTPUTS + 1].Out_ID[i / OUTPUTS], on);
+        };
+    };
+    return run_ListPage(66, &Choice, lines, fill, {{KEY_F2, 26, operate(1)}, {KEY_F5, 27, operate(0)}});
 }
 
 // ---- Yarn picks
@@ -99,11 +90,6 @@ struct Pick {
     PickState State;
 };
 
-static void draw_Picks(const Pick& left, const Pick& right) {
-    DisplayFrame frame;
-    disp_YarnPick_State(left.State, right.State);
-}
-
 static void move_Pick(const Pick& pick) {
     if (component_exists(pick.ID_St))
         move_Mot_General(pick.ID_St, pick.State == AT_POS_1 ? YarnPick.Pos_1 : YarnPick.Pos_2, YarnPick.Vel,
@@ -112,32 +98,27 @@ static void move_Pick(const Pick& pick) {
 
 u16 hmi_Control_YarnPick() {
     Pick left{YPICK_MOT_L_H1, AT_POS_2}, right{YPICK_MOT_R_H1, AT_POS_2};
-    cat_Prompt(85);
-    clear_Menu();
-    clear_AllFunctions();
-    init_Disp_YarnPick_Ctrl();
-
-    u16 key;
-    do {
-        draw_Picks(left, right);
-        key = wait_Key();
-        if (is_IconKey(key)) break;
-        if (key < KEY_F1 || key > KEY_F6 || !carriage_Stands()) continue;
-        // F1 to F3 the left pick, F4 to F6 the right one: home, second position, first position.
+    const auto draw = [&] { disp_YarnPick_State(left.State, right.State); };
+    // F1 to F3 the left pick, F4 to F6 the right one: home, second position, first position.
+    const auto pressed = [&](u16 key) {
+        if (key > KEY_F6 || !carriage_Stands()) return;
         static constexpr PickState ORDERS[] = {HOMING, AT_POS_2, AT_POS_1};
         Pick& pick = key <= KEY_F3 ? left : right;
         pick.State = ORDERS[(key - KEY_F1) % 3];
-        if (pick.State == HOMING) {
-            draw_Picks(left, right);
-            home_Motor(pick.ID_St);
-            sleep_ms(300);
-            pick.State = HOMED;
-        } else
+        if (pick.State != HOMING) {
             move_Pick(pick);
-    } while (key != KEY_ESC && key != KEY_ROOT && key != KEY_NONE);
-
-    free_Image_YarnPick();
-    clear_Comment();
+            return;
+        }
+        {
+            DisplayFrame frame;
+            draw();
+        }
+        home_Motor(pick.ID_St);
+        sleep_ms(300);
+        pick.State = HOMED;
+    };
+    const u16 key =
+        run_PicturePage({85, init_Disp_YarnPick_Ctrl, free_Image_YarnPick, draw, nullptr, pressed});
     for (Pick* pick : {&right, &left}) { // one that was just homed stays there
         if (pick->State == HOMED) continue;
         pick->State = AT_POS_2;
@@ -156,41 +137,34 @@ static void move_LoadUp(const T_LoadUpMot& motor, i16 Target) {
 
 u16 hmi_Control_LoadUp_Mot() {
     static i32 Choice;
-    cat_Prompt(110);
     if (!LoadUp.With_Motor) return KEY_NONE;
-    init_GenericMenu(&menu_gen, 2, 5);
-    dfb_fn_enable(&menu_gen, 28, KEY_F2);
-    dfb_fn_enable(&menu_gen, 18, KEY_F4);
-    dfb_fn_enable(&menu_gen, 38, KEY_F5);
-    for (i32 m = 0; m < 2; ++m) {
-        const T_LoadUpMot& motor = LoadUp.Mot[m];
-        Menu_set_Text(m + 1, motor.Type == 0 || motor.Type == 1 ? 54 : 53);
-        Menu_enable(m + 1, motor.With && motor.Enable && component_exists(motor.ID_Cmd));
-    }
-
+    const auto fill = [] {
+        for (i32 m = 0; m < 2; ++m) {
+            const T_LoadUpMot& motor = LoadUp.Mot[m];
+            Menu_set_Text(m + 1, motor.Type == 0 || motor.Type == 1 ? 54 : 53);
+            Menu_enable(m + 1, motor.With && motor.Enable && component_exists(motor.ID_Cmd));
+        }
+    };
     bool Moved[2] = {};
     i16 Target = 0;
-    u16 key;
-    do {
-        key = Menu_manage(&Choice);
-        if (is_IconKey(key)) break;
-        if (key == KEY_ESC || key == KEY_ROOT || !carriage_Stands()) continue;
-        const T_LoadUpMot& motor = LoadUp.Mot[Choice];
-        if (key == KEY_F4) {
-            disp_Function_Nb(key, 18, 8);
-            home_Motor(motor.ID_Cmd);
-            continue;
-        }
-        if (key == KEY_F2 || key == KEY_F5) {
-            disp_Function_Nb(key, key == KEY_F2 ? 28 : 38, 8);
-            Moved[Choice] = true;
-            Target = key == KEY_F2 ? LoadUp.Down_NbSteps : LoadUp.Up_NbSteps;
-        }
-        move_LoadUp(motor, Target); // a line that was only chosen goes to the last target
-    } while (key != KEY_ESC && key != KEY_ROOT && McState.Run);
-
-    free_GenericMenu(&menu_gen);
-    clear_Comment();
+    const auto move_To = [&](i16 target) {
+        return [&, target](i32 m) {
+            if (!carriage_Stands()) return;
+            Moved[m] = true;
+            move_LoadUp(LoadUp.Mot[m], Target = target);
+        };
+    };
+    const auto home = [](i32 m) {
+        if (carriage_Stands()) home_Motor(LoadUp.Mot[m].ID_Cmd);
+    };
+    const auto repeat = [&](i32 m) { // a line that was only chosen goes to the last target
+        if (carriage_Stands()) move_LoadUp(LoadUp.Mot[m], Target);
+    };
+    const u16 key = run_ListPage(110, &Choice, 2, fill,
+                                 {{KEY_F2, 28, move_To(LoadUp.Down_NbSteps)},
+                                  {KEY_F4, 18, home},
+                                  {KEY_F5, 38, move_To(LoadUp.Up_NbSteps)},
+                                  {KEY_ENTER, 0, repeat}});
     for (i32 m = 0; m < 2; ++m)
         if (Moved[m]) move_LoadUp(LoadUp.Mot[m], LoadUp.Up_NbSteps);
     return key;

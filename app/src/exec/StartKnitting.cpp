@@ -30,14 +30,8 @@ static i32 fail_With_Alarm(i32 alarm) {
 // 0 there is air, or nobody asks for it.
 static i32 check_Air() {
     if (!component_exists(AIR_SEC) || !McState.Sec_Air) return 0;
-    const u64 board = Component[AIR_SEC].Mask;
-    const i32 state = get_In_Static(AIR_SEC, board);
-    if (state == 1) return fail_With_Alarm(55);
-    if (state != ANS_ERR_TIMEOUT) return 0;
-    disp_Alarm_Timeout(board);
-    get_UserConfirmation();
-    clear_Alarm();
-    return ANS_ERR_TIMEOUT;
+    const i32 state = confirm_Timeout(get_In_Static(AIR_SEC, boards_of(AIR_SEC)), boards_of(AIR_SEC));
+    return state == 1 ? fail_With_Alarm(55) : state == ANS_ERR_TIMEOUT ? state : 0;
 }
 
 // The comb must be at home. Its alarms are its own.

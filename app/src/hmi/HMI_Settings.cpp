@@ -3,6 +3,8 @@
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
+#include "records/Knitting.h"
+#include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Work.h"
 #include "screens/HMI.h"
@@ -27,7 +29,55 @@ T_PageLine line_Label(std::string label, std::string value) {
     return line;
 }
 
-static std::string label_Of(const T_PageLine& line) {
+static T_PageLine line_Of(T_PageLine::T_Kind kind, i32 comment, T_LineValue value) {
+    T_PageLine line;
+    line.Kind = kind;
+    line.Comment = comment;
+    line.Field = std::move(value);
+    return line;
+}
+T_PageLine line_YesNo(i32 comment, T_LineValue value) {
+    return line_Of(T_PageLine::YES_NO, comment, std::move(value));
+}
+T_PageLine line_Value(i32 comment, T_LineValue value, i32 min, i32 max, i32 unit) {
+    if (unit != 1)
+        value = {[get = value.Get, unit] { return get() / unit; },
+                 [set = value.Set, unit](i32 n) { return set(n * unit); }};
+    T_PageLine line = line_Of(T_PageLine::VALUE, comment, std::move(value));
+    line.Min = min;
+    line.Max = max;
+    return line;
+}
+T_PageLine line_Choice(i32 comment, T_LineValue index, std::vector<i32> texts) {
+    T_PageLine line = line_Of(T_PageLine::CHOICE, comment, std::move(index));
+    line.Choices = std::move(texts);
+    return line;
+}
+
+T_PageLine line_Needle(i32 comment, T_LineValue value) {
+    return line_Value(comment, std::move(value), 1, Mc.NbNeedles);
+}
+T_PageLine line_Stitch(i32 comment, T_LineValue value) {
+    return line_Value(comment, std::move(value), Stitch.Bound_Min, Stitch.Bound_Max);
+}
+T_PageLine line_Car_Speed(i32 comment, T_LineValue value) {
+    return line_Value(comment, std::move(value), Car_Speed.Vel_Min, Car_Speed.Vel_Max);
+}
+T_PageLine line_TkDw(i32 comment, T_LineValue value) { return line_Value(comment, std::move(value), 0, 100); }
+T_PageLine line_Jersey(i32 comment, u8& with, u8& front) {
+    const auto get = [&] { return with ? front ? 1 : 2 : 0; };
+    const auto set = [&](i32 choice) {
+        with = choice != 0;
+        if (with) front = choice == 1;
+    };
+    return line_Choice(comment, {get, set}, {1031, 1056, 1057});
+}
+
+bool during_Run() { return Work.RunCalc; }
+bool while_Driven() { return Work.RunCalc && McState.CarMode != CAR_MODE_STOP; }
+bool while_Knitting() { return Work.RunCalc && McState.CarMvt != 0; }
+
+static std::string text_Of(const T_PageLine& line) {
     if (!line.Label.empty() || line.Comment == 0) return line.Label;
     const std::string format = comment_Text(line.Comment);
     if (line.Param.empty()) return format;
@@ -40,12 +90,16 @@ static std::string label_Of(const T_PageLine& line) {
     return text;
 }
 
+static std::string label_Of(const T_PageLine& line) {
+    return line.Behind.empty() ? text_Of(line) : text_Of(line) + " " + line.Behind;
+}
+
 static std::string value_Of(const T_PageLine& line) {
     switch (line.Kind) {
-    case T_PageLine::YES_NO: return choice_Text(line.Get() != 0 ? 1032 : 1031);
-    case T_PageLine::VALUE: return std::to_string(line.Get());
+    case T_PageLine::YES_NO: return choice_Text(line.Field.Get() != 0 ? 1032 : 1031);
+    case T_PageLine::VALUE: return std::to_string(line.Field.Get());
     case T_PageLine::CHOICE: {
-        const i32 i = line.Get();
+        const i32 i = line.Field.Get();
         return i >= 0 && i < static_cast<i32>(line.Choices.size()) ? choice_Text(line.Choices[i]) : "";
     }
     default: return line.Value;
@@ -66,51 +120,48 @@ static void show_Line(i32 n, const T_PageLine& line) {
 static i32 edit_Line(const T_PageLine& line) {
     if (line.Edit) return line.Edit();
     const i32 title = line.Edit_Comment != 0 ? line.Edit_Comment : line.Comment;
+    const i32 before = line.Field.Get();
+    i32 value = before, accepted = 0;
     if (line.Kind == T_PageLine::YES_NO) {
-        u8 flag = line.Get() != 0;
-        if (!get_YesNo_Value_FromHMI(title, &flag)) return 0;
-        line.Set(flag);
-        return 1;
+        u8 flag = before != 0;
+        accepted = get_YesNo_Value_FromHMI(title, &flag);
+        value = flag;
+    } else if (line.Kind == T_PageLine::VALUE) {
+        accepted = get_Int_Value_FromHMI(title, &value, line.Min, line.Max);
+    } else if (line.Kind == T_PageLine::CHOICE) {
+        accepted = get_Choice_Value_FromHMI(title, &value, line.Choices.data(),
+                                            static_cast<i32>(line.Choices.size()));
     }
-    if (line.Kind != T_PageLine::VALUE && line.Kind != T_PageLine::CHOICE) return 0;
-    const i32 before = line.Get();
-    i32 value = before;
-    const i32 accepted = line.Kind == T_PageLine::VALUE
-                             ? get_Int_Value_FromHMI(title, &value, line.Min, line.Max)
-                             : get_Choice_Value_FromHMI(title, &value, line.Choices.data(),
-                                                        static_cast<i32>(line.Choices.size()));
-    if (!accepted || (value == before && !line.Any_Answer)) return 0;
-    if (value != before) line.Set(value); // a value in whole units keeps its fraction when it stays
-    return 1;
+    if (!accepted) return 0;
+    if (value == before) return line.Any_Answer; // a value in whole units keeps its fraction
+    return line.Field.Set(value);
 }
 
-static bool is_Allowed(const T_SettingsPage& page, const T_PageLine& line, i32 n) {
-    if (line.Locked || (line.Kind == T_PageLine::TEXT && !line.Edit) ||
-        (page.Not_While_Knitting && Work.RunCalc && McState.CarMvt != 0)) {
-        disp_Comment(174);
+static bool is_Allowed(const T_SettingsPage& page, const T_PageLine& line) {
+    const bool locked = line.Locked && line.Locked();
+    if (locked || (line.Kind == T_PageLine::TEXT && !line.Edit) || (page.Locked && page.Locked())) {
+        disp_Comment(locked ? line.Locked_Comment : 174);
         return false;
     }
-    if (page.Configuration && !line.Free && !ctrl_Conf_PassWord()) return false;
-    return !page.Allowed || page.Allowed(n);
+    return page.Kind == CONSTANTS || ctrl_Conf_PassWord();
 }
 
-u16 run_Settings(const T_SettingsPage& page, const std::vector<T_PageLine>& lines, i32* changes) {
-    cat_Prompt(page.Title);
+u16 T_SettingsPage::run(const std::vector<T_PageLine>& lines) {
+    cat_Prompt(Title);
     init_GenericMenu(&menu_gen, static_cast<i32>(lines.size()), 1);
     dfb_fn_enable(&menu_gen, 13, KEY_F1);
     for (size_t i = 0; i < lines.size(); i++) show_Line(static_cast<i32>(i + 1), lines[i]);
 
-    u16 code = Menu_manage(page.Choice);
-    page.Configuration ? clear_Comment() : disp_Break_Point();
-    const i32 n = Menu_Edit_Line(&code, *page.Choice);
-    i32 nb = 0;
-    if (n >= 1 && n <= static_cast<i32>(lines.size())) {
-        const T_PageLine& line = lines[static_cast<size_t>(n - 1)];
-        if (line.Shown && is_Allowed(page, line, n)) nb = edit_Line(line);
-        if (nb > 0 && line.Changed) line.Changed();
-    }
+    u16 code = Menu_manage(&Choice);
+    Kind == CONFIGURATION ? clear_Comment() : disp_Break_Point();
+    const i32 n = Menu_Edit_Line(&code, Choice);
     free_GenericMenu(&menu_gen);
-    if (changes) *changes = nb;
-    if (nb > 0 && page.Write_Back && page.Write_Back() == -1 && page.Restart) *page.Restart = 1;
+    if (n < 1 || n > static_cast<i32>(lines.size())) return code;
+
+    const T_PageLine& line = lines[static_cast<size_t>(n - 1)];
+    if (!line.Shown || !is_Allowed(*this, line) || edit_Line(line) <= 0) return code;
+    if (line.Changed) line.Changed();
+    const bool needed = Write_Back && Write_Back() == -1;
+    if (Restart && (needed || line.Restarts)) *Restart = 1;
     return code;
 }

@@ -1,121 +1,137 @@
 #pragma once
-// Settings pages as a table: what stands on each line, which field it edits, within which bounds, when it is
-// offered. `run_Settings` shows the page once, edits the line that the operator chose, writes the module's
-// settings back when something changed, and returns the code for the navigation, which shows the page again.
-// Main thread.
+// Settings pages as a table: what stands on each line, which value it edits, within which bounds, when it is
+// offered. `run` shows the page once, edits the line that the operator chose, writes the settings back when
+// something changed, and returns the code for the navigation, which shows the page again. Main thread.
 //
 //     u16 ctrl_Const_Clean() {
-//         static i32 Choice;
-//         T_SettingsPage page{138, &Choice};                     // menu text of the title
-//         page.Write_Back = update_Variables_Clean;              // after a change
-//         return run_Settings(page, {
-//             line_YesNo(309, Clean.Enable),                      // comment text, field
+//         static T_SettingsPage page{138, update_Variables_Clean}; // menu text of the title; its writer
+//         return page.run({
+//             line_YesNo(309, Clean.Enable),                        // comment text, field
 //             line_Value(310, Clean.Nb, 1, 1000).shown(Clean.Enable),
 //         });
 //     }
 //
-// The table is built anew at each showing, so bounds and conditions are plain expressions of the moment.
+//     u16 ctrl_Conf_YarnTraps(u8* restart) {
+//         static T_SettingsPage page{
+//             116, write_All<update_Variables_YarnTraps, update_Variables_YarnPicks>, CONFIGURATION};
+//         page.Restart = restart;
+//         return page.run({
+//             line_YesNo(120, YarnTrap.With_OnBed).locked(),
+//             line_Value(122, YarnTrap.Nb_L, 0, 16).locked(during_Run).restarts(),
+//         });
+//     }
+//
+// - The table is built anew at each showing: bounds and `shown` are plain expressions of the moment. Only a
+//   refusal is a function, asked when the line is chosen, since the carriage may have started meanwhile.
+// - What is to happen after every visit stands behind `run`: const u16 key = page.run(...).
+// - The writer derives counts and the like from the values (config/Settings.h), so a page never does.
 #include "Types.h"
+#include "config/Settings.h"
 #include <functional>
 #include <string>
 #include <vector>
+
+// What a line edits. Made from any integer field, atomic or not, or from two functions: {get, set}. A `set`
+// that returns false refused the value, and has said why.
+struct T_LineValue {
+    std::function<i32()> Get;
+    std::function<bool(i32)> Set;
+
+    T_LineValue() = default;
+    template <class T, class = std::enable_if_t<std::is_constructible_v<T_Field, T*>>>
+    T_LineValue(T& field)
+        : Get([&field] { return static_cast<i32>(T_Field(&field).get()); }), Set([&field](i32 value) {
+              T_Field(&field).set(value);
+              return true;
+          }) {}
+    template <class G, class S>
+    T_LineValue(G get, S set)
+        : Get(std::move(get)), Set([set](i32 value) {
+              if constexpr (std::is_void_v<std::invoke_result_t<S, i32>>) {
+                  set(value);
+                  return true;
+              } else {
+                  return static_cast<bool>(set(value));
+              }
+          }) {}
+};
+
+// Refusals, for lines and whole pages. is_Machine_Running is another one.
+bool during_Run();     // a run is on
+bool while_Driven();   // and the carriage is not in mode stop
+bool while_Knitting(); // and the carriage moves
 
 struct T_PageLine {
     enum T_Kind : u8 { EMPTY, TEXT, YES_NO, VALUE, CHOICE } Kind = EMPTY;
     i32 Comment = 0;      // text of the line
     i32 Edit_Comment = 0; // title of the dialog, 0 = the same
-    std::function<i32()> Get;
-    std::function<void(i32)> Set;
+    T_LineValue Field;
     i32 Min = 0, Max = 0;
     std::vector<i32> Choices;      // text ids as for get_Choice_Value_FromHMI
     std::string Label, Value;      // TEXT: what is shown; Label replaces the comment text
-    std::string Param;             // for the %s or %d of the comment text
+    std::string Param, Behind;     // for the %s or %d of the comment text; text behind it
     bool Shown = true;             // hidden lines cannot be chosen
-    bool Locked = false;           // choosing it shows "This change is not possible"
-    bool Free = false;             // needs no access code although the page asks for it
+    std::function<bool()> Locked;  // asked when the line is chosen
+    i32 Locked_Comment = 174;      // "This change is not possible"
     bool Any_Answer = false;       // counts as a change also when the value stayed the same
+    bool Restarts = false;         // after a change the application must start again
     std::function<i32()> Edit;     // own editor instead of the dialog; number of changes
     std::function<void()> Changed; // after a change of this line
 
-    T_PageLine& shown(bool on) {
-        Shown = on;
+    T_PageLine& shown(bool on) { return Shown = on, *this; }
+    T_PageLine& locked() {
+        return locked([] { return true; });
+    }
+    T_PageLine& locked(std::function<bool()> when, i32 comment = 174) {
+        Locked = std::move(when);
+        Locked_Comment = comment;
         return *this;
     }
-    T_PageLine& locked(bool on = true) {
-        Locked = on;
-        return *this;
+    T_PageLine& any_answer() { return Any_Answer = true, *this; }
+    T_PageLine& restarts() { return Restarts = true, *this; }
+    T_PageLine& asked(i32 comment) { return Edit_Comment = comment, *this; }
+    T_PageLine& param(i32 n) { return Param = std::to_string(n), *this; }
+    T_PageLine& param(std::string text) { return Param = std::move(text), *this; }
+    T_PageLine& behind(std::string text) { return Behind = std::move(text), *this; } // a name, say
+    T_PageLine& bounded() { // the bounds behind the label
+        return behind("[" + std::to_string(Min) + "; " + std::to_string(Max) + "]");
     }
-    T_PageLine& free() {
-        Free = true;
-        return *this;
-    }
-    T_PageLine& any_answer() {
-        Any_Answer = true;
-        return *this;
-    }
-    T_PageLine& asked(i32 comment) {
-        Edit_Comment = comment;
-        return *this;
-    }
-    T_PageLine& param(i32 n) {
-        Param = std::to_string(n);
-        return *this;
-    }
-    T_PageLine& param(const char* text) {
-        Param = text;
-        return *this;
-    }
-    T_PageLine& edit(std::function<i32()> fn) {
-        Edit = std::move(fn);
-        return *this;
-    }
-    T_PageLine& changed(std::function<void()> fn) {
-        Changed = std::move(fn);
-        return *this;
-    }
-};
-
-struct T_SettingsPage {
-    i32 Title = 0;                         // menu text
-    i32* Choice = nullptr;                 // the page's cursor
-    u8 Configuration = 0;                  // asks for the access code before an edit; clears the comment line
-    u8 Not_While_Knitting = 0;             // refused while a run is on and the carriage moves
-    std::function<i32()> Write_Back;       // after changes; -1 = the application must start again
-    u8* Restart = nullptr;                 // flag of the navigation for that
-    std::function<bool(i32 line)> Allowed; // last word before an edit; says itself why not
+    T_PageLine& edit(std::function<i32()> fn) { return Edit = std::move(fn), *this; }
+    T_PageLine& changed(std::function<void()> fn) { return Changed = std::move(fn), *this; }
 };
 
 T_PageLine line_Empty();
 T_PageLine line_Text(i32 comment, std::string value);             // read only unless .edit() follows
 T_PageLine line_Label(std::string label, std::string value = ""); // a text of the caller's own
+T_PageLine line_YesNo(i32 comment, T_LineValue value);
+// unit: the line shows and asks value / unit (whole numbers).
+T_PageLine line_Value(i32 comment, T_LineValue value, i32 min, i32 max, i32 unit = 1);
+T_PageLine line_Choice(i32 comment, T_LineValue index, std::vector<i32> texts); // the index of the text
 
-// `field`: any integer field, atomic or not. It must outlive the call of run_Settings.
-template <class T> T_PageLine line_YesNo(i32 comment, T& field) {
-    T_PageLine s;
-    s.Kind = T_PageLine::YES_NO;
-    s.Comment = comment;
-    s.Get = [&field] { return static_cast<i32>(field); };
-    s.Set = [&field](i32 v) { field = static_cast<u8>(v); };
-    return s;
-}
-// unit: the line shows and asks field / unit (whole numbers).
-template <class T> T_PageLine line_Value(i32 comment, T& field, i32 min, i32 max, i32 unit = 1) {
-    T_PageLine s;
-    s.Kind = T_PageLine::VALUE;
-    s.Comment = comment;
-    s.Min = min;
-    s.Max = max;
-    s.Get = [&field, unit] { return static_cast<i32>(field) / unit; };
-    s.Set = [&field, unit](i32 v) { field = static_cast<T>(v * unit); };
-    return s;
-}
-// The field holds the index of the chosen text.
-template <class T> T_PageLine line_Choice(i32 comment, T& field, std::vector<i32> texts) {
-    T_PageLine s = line_Value(comment, field, 0, 0);
-    s.Kind = T_PageLine::CHOICE;
-    s.Choices = std::move(texts);
-    return s;
-}
+// Values with the same bounds on every page.
+T_PageLine line_Needle(i32 comment, T_LineValue value);
+T_PageLine line_Stitch(i32 comment, T_LineValue value);
+T_PageLine line_Car_Speed(i32 comment, T_LineValue value);
+T_PageLine line_TkDw(i32 comment, T_LineValue value);
+T_PageLine line_Jersey(i32 comment, u8& with, u8& front); // none, front, back; none keeps `front`
 
-// changes (if given): number of changes made, before Write_Back.
-u16 run_Settings(const T_SettingsPage& page, const std::vector<T_PageLine>& lines, i32* changes = nullptr);
+// Constants are the operator's; a configuration asks for the access code before an edit.
+enum T_PageKind : u8 { CONSTANTS, CONFIGURATION };
+
+struct T_SettingsPage {
+    i32 Title;           // menu text
+    i32 (*Write_Back)(); // after a change; -1 = the application must start again
+    T_PageKind Kind = CONSTANTS;
+    std::function<bool()> Locked = nullptr; // refuses every line, as T_PageLine::Locked
+    u8* Restart = nullptr;                  // flag that the navigation handed over
+    i32 Choice = 0;                         // the cursor, which is why pages are static
+
+    u16 run(const std::vector<T_PageLine>& lines);
+};
+
+// Several writers as one, in their order.
+template <i32 (*... Writers)()> i32 write_All() {
+    bool restart = false;
+    ((restart |= Writers() == -1), ...);
+    return restart ? -1 : 0;
+}

@@ -217,11 +217,15 @@ u16 get_UserConfirmation_String() {
     return static_cast<u16>(ask_Operator(ask, KEY_ESC));
 }
 
+void confirm_Alarm() {
+    get_UserConfirmation();
+    clear_Alarm();
+}
+
 u8 NoComponents() {
     if (!McState.NoComponents) return 0;
     disp_Alarm(6);
-    get_UserConfirmation();
-    clear_Alarm();
+    confirm_Alarm();
     return 1;
 }
 

@@ -22,6 +22,7 @@ inline i32 (*get_UserConfirmationFn)(i32 comment, u32 mode) = get_UserConfirmati
 
 // These three show a pending alarm, menu message or comment above the question.
 i32 get_UserConfirmation(i32 comment = 21);  // OK only; 21: "Press OK to confirm"
+void confirm_Alarm();                        // the same after an alarm was shown, which then goes
 i32 get_UserCancel(i32 comment);             // ESC only; 1 = the operator cancelled
 i32 get_UserConfirmationChoice(i32 comment); // OK or ESC
 

@@ -62,14 +62,8 @@ static void bind_TouchLayout() {
     init_Prompt();
 }
 
-// What a board did not answer is shown as the alarm of that board.
-static i32 show_Timeout(i32 status, u16 component) {
-    if (status == ANS_ERR_TIMEOUT) disp_Alarm_Timeout(Component[component].Mask);
-    return status;
-}
-
 static i32 switch_On(u16 component) {
-    return show_Timeout(set_Out_Static(component, Component[component].Mask, 1), component);
+    return show_Timeout(set_Out_Static(component, boards_of(component), 1), boards_of(component));
 }
 
 static i32 check_Components() {
@@ -82,7 +76,7 @@ static i32 check_Components() {
 }
 
 static i32 find_Carriage() {
-    i32 status = show_Timeout(get_In_Static(CAR_INIT, Component[CAR_INIT].Mask), CAR_INIT);
+    i32 status = show_Timeout(get_In_Static(CAR_INIT, boards_of(CAR_INIT)), boards_of(CAR_INIT));
     end_init();
     if (status == 1) return 0;
     if (status < 0) return status;
@@ -173,9 +167,6 @@ i32 init_Machine() {
         496, init_Guides);
     if (status == 0) status = release_Drives();
 
-    if (status != 0) {
-        get_UserConfirmation();
-        clear_Alarm();
-    }
+    if (status != 0) confirm_Alarm();
     return 0;
 }

@@ -42,11 +42,11 @@ static i32 nb_Selectors() { return Sel_All.NbSelectors + Sel_All.NbSelectors_p; 
 // ---- Settings
 
 static const T_Setting CONF[] = {
-    {"SelCnt_Dist", SET_INT, &Sel_All.SelCnt_Dist, 316},
-    {"Sel_Time_Off", SET_WORD, &Sel_All.Sel_Time_Off, 30},
-    {"Sel_Time_SpUp", SET_WORD, &Sel_All.Sel_Time_SpUp, 200},
-    {"Offset_F", SET_INT, &Sel_All.Offset_F, 0},
-    {"Offset_B", SET_INT, &Sel_All.Offset_B, 0},
+    {"SelCnt_Dist", &Sel_All.SelCnt_Dist, 316},
+    {"Sel_Time_Off", &Sel_All.Sel_Time_Off, 30},
+    {"Sel_Time_SpUp", &Sel_All.Sel_Time_SpUp, 200},
+    {"Offset_F", &Sel_All.Offset_F, 0},
+    {"Offset_B", &Sel_All.Offset_B, 0},
     {"Enable", SET_BOOL, &Sel_All.Enable, 1},
 };
 
@@ -55,7 +55,7 @@ static i32 read_Selector(i32 i) {
     selector.Mask = Component[is_Back(i) ? SEL_COUNT_B : SEL_COUNT_F].Mask;
     selector.Code = static_cast<u8>(16 * (i < 24 ? i / 8 + 1 : System.Nb + 1) + i % 2);
     i32 shift = INT32_MAX;
-    const T_Setting table[] = {{"SelCnt_Shift", SET_INT, &shift}};
+    const T_Setting table[] = {{"SelCnt_Shift", &shift}};
     const i32 status = read_Settings({"Selection", SELECTORS_TABLE_Names[i]}, table);
     if (status == 0) {
         my_assert_Text(shift != INT32_MAX, "Status == 0");
@@ -91,14 +91,12 @@ static void send_Timings() {
         put_Word(bytes, value);
         return cmd_setConf(buffer, boards, id, bytes, 2);
     };
-    const i32 status = exchange_Static(5000000, [&](i32 buffer) {
+    const auto timings = [&](i32 buffer) {
         T_CmdEntry* first = conf(buffer, 8, Sel_All.Sel_Time_Off);
         first->pCmd_Next = conf(buffer, 7, Sel_All.Sel_Time_SpUp);
         return first;
-    });
-    if (status != ANS_ERR_TIMEOUT) return;
-    disp_Alarm_Timeout(boards);
-    confirm_Alarm();
+    };
+    confirm_Timeout(exchange_Static(5000000, timings), boards);
 }
 
 i32 update_Variables_Selectors() {
@@ -106,7 +104,7 @@ i32 update_Variables_Selectors() {
     for (i32 i = 0; i < nb_Selectors(); i++) {
         if (!Selector[i].Mask) continue;
         u16 shift = static_cast<u16>(Selector[i].SelCnt_Shift);
-        const T_Setting table[] = {{"SelCnt_Shift", SET_WORD, &shift}};
+        const T_Setting table[] = {{"SelCnt_Shift", &shift}};
         my_assert_Text(write_Settings({"Selection", SELECTORS_TABLE_Names[i]}, table) == 0, "Status == 0");
     }
     send_Timings();
@@ -117,35 +115,25 @@ i32 update_Variables_Selectors() {
 
 // The shift as the operator knows it: counted from the needle before for the way to the right.
 static T_PageLine line_Shift(i32 comment, i32 selector, i32 param) {
-    T_PageLine line;
-    line.Kind = T_PageLine::VALUE;
-    line.Comment = comment;
-    line.Edit_Comment = 469;
-    line.Param = std::to_string(param);
-    line.Max = Sel_All.SelCnt_Dist;
-    line.Shown = Selector[selector].Mask != 0;
     const i32 more = is_ToRight(selector) ? 1 : 0;
-    line.Get = [=] { return Selector[selector].SelCnt_Shift + more; };
-    line.Set = [=](i32 value) {
+    const auto get = [=] { return Selector[selector].SelCnt_Shift + more; };
+    const auto set = [=](i32 value) {
         Selector[selector].SelCnt_Shift = value - more;
         if (!has_Ten_Cams()) Selector[selector + 4].SelCnt_Shift = value - more; // back bed alike
     };
-    return line;
+    return line_Value(comment, {get, set}, 0, Sel_All.SelCnt_Dist)
+        .asked(469)
+        .param(param)
+        .shown(Selector[selector].Mask != 0);
 }
 
 u16 ctrl_Conf_Selectors(u8* restart) {
-    static i32 Choice;
-    T_SettingsPage page{21, &Choice};
-    page.Configuration = 1;
-    page.Write_Back = [] {
-        update_Variables_Selectors();
-        return update_Variables_NeedleBed();
-    };
+    static T_SettingsPage page{21, write_All<update_Variables_Selectors, update_Variables_NeedleBed>,
+                               CONFIGURATION};
+    page.Restart = restart;
     const i32 distance = Sel_All.SelCnt_Dist;
     std::vector<T_PageLine> lines = {
-        line_Value(132, Sel_All.SelCnt_Dist, 1, Mc.NbNeedles).any_answer().changed([=] {
-            if (restart) *restart = 1;
-        }),
+        line_Value(132, Sel_All.SelCnt_Dist, 1, Mc.NbNeedles).any_answer().restarts(),
         line_Value(133, Sel_All.Sel_Time_Off, 14, 500),
         line_Value(134, Sel_All.Sel_Time_SpUp, 14, 500),
         line_Value(288, Sel_All.Offset_F, -distance, distance).any_answer(),
@@ -159,14 +147,12 @@ u16 ctrl_Conf_Selectors(u8* restart) {
             lines.push_back(line_Shift(135 + i % 8, i, i / 8 + 1));
     }
     for (i32 i = 24; i < nb_Selectors(); i++) lines.push_back(line_Shift(638 + i - 24, i, 0));
-    return run_Settings(page, lines);
+    return page.run(lines);
 }
 
 u16 ctrl_Const_Selectors() {
-    static i32 Choice;
-    T_SettingsPage page{21, &Choice};
-    page.Write_Back = update_Variables_Selectors;
-    return run_Settings(page, {line_YesNo(183, Sel_All.Enable).locked(Work.RunCalc)});
+    static T_SettingsPage page{21, update_Variables_Selectors};
+    return page.run({line_YesNo(183, Sel_All.Enable).locked(during_Run)});
 }
 
 // All selectors on, a second for a board to complain, all off. False after a failure, which is shown.
@@ -177,8 +163,7 @@ static bool test_Cycle(u64 boards, u8 direction) {
             1000000,
             [&](i32 buffer) { return cmd_setOut_AllSel(buffer, boards, ANSWER_WANTED, POS_NOW, state); },
             &answer, direction);
-        if (status == ANS_ERR_TIMEOUT) disp_Alarm_Timeout(answer.Slaves);
-        return status != ANS_ERR_TIMEOUT;
+        return show_Timeout(status, answer.Slaves) != ANS_ERR_TIMEOUT;
     };
     if (!switch_All(1)) return false;
     for (i32 i = 0; i < 100 && !EventManage.Event && McState.Run; i++) sleep_ms(10);

@@ -203,10 +203,9 @@ i32 set_Sinker_Out_All_General(i32 code, u8 direction) {
 
 // Level of a control input. The operator learns which board failed, or which sinker stands wrong.
 static i32 check_Input(u16 input, i32 expected) {
-    const i32 level = get_In_Static(input, Component[input].Mask);
-    if (level == ANS_ERR_TIMEOUT)
-        disp_Alarm_Timeout(Component[input].Mask);
-    else if (level < 0)
+    const i32 level = show_Timeout(get_In_Static(input, boards_of(input)), boards_of(input));
+    if (level == ANS_ERR_TIMEOUT) return level;
+    if (level < 0)
         disp_Alarm_Generic(static_cast<u16>(-level), Component[input].Mask);
     else if (level != expected)
         disp_Alarm_Sinker(input);

@@ -6,6 +6,7 @@
 #include "devices/Pictures.h"
 #include "devices/knitting/Sinker.h"
 #include "gui/Keycode.h"
+#include "hmi/HMI_Pages.h"
 #include "records/Bus.h"
 #include "records/Machine.h"
 #include "records/Work.h"
@@ -52,6 +53,6 @@ u16 hmi_Control_Sinker() {
         sleep_ms(250);
         read_Codes(codes);
     };
-    return run_PicturePage({73, init_Disp_Sinker_Ctrl, [&] { disp_Sinker_State_Ctrl(codes, direction); },
-                            touched, free_Image_Sinker_Ctrl});
+    return run_PicturePage({73, init_Disp_Sinker_Ctrl, free_Image_Sinker_Ctrl,
+                            [&] { disp_Sinker_State_Ctrl(codes, direction); }, touched});
 }

@@ -43,15 +43,15 @@ static i32 nb_Motors() { return 4 * System.Nb; }
 // ---- Settings
 
 static const T_Setting STITCH_CONF[] = {
-    {"Bound_Min", SET_SHORT, &Stitch.Bound_Min},
-    {"Bound_Max", SET_SHORT, &Stitch.Bound_Max},
+    {"Bound_Min", &Stitch.Bound_Min},
+    {"Bound_Max", &Stitch.Bound_Max},
     {"Nb_Mot", SET_BYTE, &Stitch.Nb_Mot, 1, SET_READ_ONLY},
-    {"EndOfCourse_0", SET_BYTE, &Stitch.EndOfCourse_0, 0},
-    {"Offset", SET_SHORT, &Stitch.Offset, 0},
+    {"EndOfCourse_0", &Stitch.EndOfCourse_0, 0},
+    {"Offset", &Stitch.Offset, 0},
 };
 static const T_Setting ARTICLES[] = {
-    {"Offset_R", SET_SHORT, &Stitch.Offset_R, 0},
-    {"Offset_L", SET_SHORT, &Stitch.Offset_L, 0},
+    {"Offset_R", &Stitch.Offset_R, 0},
+    {"Offset_L", &Stitch.Offset_L, 0},
 };
 static constexpr const char* WAYS[6] = {"PosMvtTo_0_S1_L", "PosMvtTo_0_S1_R", "PosMvtTo_0_S2_L",
                                         "PosMvtTo_0_S2_R", "PosMvtTo_0_S3_L", "PosMvtTo_0_S3_R"};
@@ -99,7 +99,7 @@ i32 init_Variables_Stitch() {
             Stitch.Offset = 0;
         } else {
             for (i32 i = 0; i < 2 * System.Nb; i++) {
-                const T_Setting way[] = {{WAYS[i], SET_WORD, &Stitch.PosMvtTo_0[i]}};
+                const T_Setting way[] = {{WAYS[i], &Stitch.PosMvtTo_0[i]}};
                 read_Settings({"Stitches", "Conf"}, way);
             }
         }
@@ -127,7 +127,7 @@ i32 update_Variables_Stitch() {
     write_Settings({"Stitches", "Conf"}, STITCH_CONF);
     for (i32 i = 0; i < 2 * System.Nb; i++) {
         u16 half_needles = static_cast<u16>(Stitch.PosMvtTo_0[i] / std::max<i32>(Cnt.Half_Needle, 1));
-        const T_Setting way[] = {{WAYS[i], SET_WORD, &half_needles}};
+        const T_Setting way[] = {{WAYS[i], &half_needles}};
         write_Settings({"Stitches", "Conf"}, way);
     }
     write_Settings({"Stitches", "Const"}, ARTICLES);
@@ -359,10 +359,7 @@ i32 stitch_Apply_Corrections(i32 motor) {
         status = move_Mot_Static(m.ID_St, slaves, 0, static_cast<i16>(Stitch.Vel), STITCH_MOT_RAMP, 0);
     }
     if (status == 0) return 0;
-    if (status == ANS_ERR_TIMEOUT)
-        disp_Alarm_Timeout(slaves);
-    else
-        disp_Alarm_Stitch_Init(slaves, m.ID_St);
+    if (show_Timeout(status, slaves) != ANS_ERR_TIMEOUT) disp_Alarm_Stitch_Init(slaves, m.ID_St);
     confirm_Alarm();
     return status;
 }

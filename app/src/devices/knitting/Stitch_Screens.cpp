@@ -9,6 +9,7 @@
 #include "gui/utf8.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_Menu.h"
+#include "hmi/HMI_Pages.h"
 #include "hmi/HMI_Settings.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
@@ -26,31 +27,23 @@ u16 hmi_Init_Stitch_All() {
 }
 
 u16 ctrl_Const_Stitch_Corrections() {
-    static i32 Choice;
-    T_SettingsPage page{23, &Choice};
-    page.Allowed = [](i32) {
-        const bool knitting = Work.RunCalc && McState.CarMvt != 0;
-        if (knitting) disp_Comment(177);
-        return !knitting;
-    };
+    static T_SettingsPage page{23, nullptr}; // each correction is stored with its motor
     std::vector<T_PageLine> lines;
     for (i32 i = 0; i < 4 * System.Nb; i++)
         lines.push_back(line_Value(151 + i % 4, Stitch.Mot[i].Offset, -2000, 2000)
                             .asked(463)
                             .param(i / 4 + 1)
+                            .locked(while_Knitting, 177)
                             .changed([i] { stitch_Apply_Corrections(i); }));
-    return run_Settings(page, lines);
+    return page.run(lines);
 }
 
 u16 ctrl_Conf_Stitch(u8*) {
-    static i32 Choice;
-    T_SettingsPage page{23, &Choice};
-    page.Configuration = 1;
-    page.Write_Back = update_Variables_Stitch;
+    static T_SettingsPage page{23, update_Variables_Stitch, CONFIGURATION};
     const i32 unit = std::max<i32>(Cnt.Half_Needle, 1);
     const bool end_of_course = Stitch.EndOfCourse_0;
     std::vector<T_PageLine> lines = {
-        line_Value(116, Stitch.Nb_Mot, 1, 2).locked().free(),
+        line_Value(116, Stitch.Nb_Mot, 1, 2).locked(),
         line_Value(228, Stitch.Vel, 500, 4000),
         line_Value(227, Stitch.Vel_Init, 500, 4000),
         line_Value(229, Stitch.Vel_StartStop, 500, 4000),
@@ -76,15 +69,13 @@ u16 ctrl_Conf_Stitch(u8*) {
                             .shown(end_of_course));
     }
     lines.push_back(line_Value(274, Stitch.Offset, Stitch.Bound_Min, Stitch.Bound_Max).shown(end_of_course));
-    return run_Settings(page, lines);
+    return page.run(lines);
 }
 
 // True when the motor did as it was told; else the operator learns why not.
 static bool check_Answer(i32 status, u16 component) {
     if (status == 0) return true;
-    if (status == ANS_ERR_TIMEOUT)
-        disp_Alarm_Timeout(Component[component].Mask);
-    else
+    if (show_Timeout(status, boards_of(component)) != ANS_ERR_TIMEOUT)
         disp_Alarm_Stitch(component, static_cast<u8>(-status));
     confirm_Alarm();
     return false;
@@ -94,11 +85,10 @@ static i32 move_Motor(u16 component, i32 target, u8 mode) {
                            static_cast<i16>(Stitch.Vel), STITCH_MOT_RAMP, mode);
 }
 
-// F4: references the motor (with one motor per bed that of the other direction), then brings it to 0.
+// References the motor (with one motor per bed that of the other direction), then brings it to 0.
 static void test_Reference(i32 index) {
     const u16 component = Stitch.Mot[index].ID_St;
     const u16 referenced = Stitch.Mot[Stitch.Nb_Mot == 1 ? index & ~1 : index].ID_St;
-    disp_Function_Nb(KEY_F4, 18, 1);
     i16 lost = 0;
     if (!check_Answer(init_Mot_Static(referenced, Component[referenced].Mask, 1, &lost), referenced)) return;
     get_TextComment(230, Screen.Comment.Text);
@@ -109,46 +99,30 @@ static void test_Reference(i32 index) {
     check_Answer(status, component);
 }
 
-// F1 to a position, F2 by a distance.
-static void test_Move(i32 index, u16 key) {
+static void test_Move(i32 index, bool relative) {
     const u16 component = Stitch.Mot[index].ID_St;
     clear_Comment();
-    disp_Function_Nb(key, key == KEY_F1 ? 15 : 16, 1);
     i32 value = 0;
     if (!get_Int_Value_FromHMI(536, &value, Stitch.Bound_Min, Stitch.Bound_Max)) return;
     clear_Comment();
-    check_Answer(move_Motor(component, value, key == KEY_F2), component);
+    check_Answer(move_Motor(component, value, relative), component);
+}
+
+static void list_Motors() {
+    for (i32 i = 0; i < 4 * System.Nb; i++) {
+        const u16 component = Stitch.Mot[i].ID_St;
+        char line[TEXT_SIZE];
+        utf8_sprintf(line, "%2d) %s %s %d %s", i + 1, menu_Text(get_Stitch_Mot_Side(component)).c_str(),
+                     menu_Text(74).c_str(), i / 4 + 1, comment_Text(get_Stitch_Mot_Dir(component)).c_str());
+        Menu_set_Line(i + 1, line);
+        Menu_enable(i + 1, component_exists(component));
+    }
 }
 
 u16 hmi_Test_Mot_Stitch() {
     static i32 Choice;
-    const i32 Nb = 4 * System.Nb;
-    cat_Prompt(23);
-    init_GenericMenu(&menu_gen, Nb, 4);
-    dfb_fn_enable(&menu_gen, 15, KEY_F1);
-    dfb_fn_enable(&menu_gen, 16, KEY_F2);
-    dfb_fn_enable(&menu_gen, 18, KEY_F4);
-    for (i32 i = 0; i < Nb; i++) {
-        const u16 component = Stitch.Mot[i].ID_St;
-        char side[TEXT_SIZE] = "", system[TEXT_SIZE] = "", direction[TEXT_SIZE], line[TEXT_SIZE];
-        get_TextMenu(get_Stitch_Mot_Side(component), side);
-        get_TextMenu(74, system);
-        get_TextComment(get_Stitch_Mot_Dir(component), direction);
-        utf8_sprintf(line, "%2d) %s %s %d %s", i + 1, side, system, i / 4 + 1, direction);
-        Menu_set_Line(i + 1, line);
-        Menu_enable(i + 1, component_exists(component));
-    }
-    u16 key;
-    do {
-        key = Menu_manage(&Choice);
-        my_assert_Text(Choice >= 0 && Choice < Nb, "Choice < 4 * System.Nb");
-        if (ends_Page(key)) break;
-        if (key == KEY_F4)
-            test_Reference(Choice);
-        else if (key == KEY_F1 || key == KEY_F2)
-            test_Move(Choice, key);
-    } while (McState.Run);
-    free_GenericMenu(&menu_gen);
-    clear_Comment();
-    return key;
+    return run_ListPage(23, &Choice, 4 * System.Nb, list_Motors,
+                        {{KEY_F1, 15, [](i32 motor) { test_Move(motor, false); }},
+                         {KEY_F2, 16, [](i32 motor) { test_Move(motor, true); }},
+                         {KEY_F4, 18, test_Reference}});
 }

@@ -306,7 +306,7 @@ i32 cmd_SystCams_All(u8 state) {
     for (i32 i = 0; i < SystCams.Nb; i++) {
         const u16 output = SystCams.ID_St_Cmd[i];
         if (!component_exists(output)) continue;
-        if (set_Out_Checked(output, state, 0) == ANS_ERR_TIMEOUT) return ANS_ERR_TIMEOUT;
+        if (set_Out_Checked(output, state) == ANS_ERR_TIMEOUT) return ANS_ERR_TIMEOUT;
         sleep_ms(50);
     }
     return 0;

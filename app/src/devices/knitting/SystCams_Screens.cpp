@@ -8,6 +8,7 @@
 #include "devices/knitting/SystCams.h"
 #include "gui/DFB_Image.h"
 #include "gui/Keycode.h"
+#include "hmi/HMI_Pages.h"
 #include "hmi/HMI_v0.h"
 #include "records/McState.h"
 #include "records/Screen.h"
@@ -35,7 +36,7 @@ static u16 hmi_Control_SystCams() {
         }
     };
     return run_PicturePage(
-        {73, init_Disp_SystCams_Ctrl, [&] { disp_SystCams_State(states); }, touched, free_Image_SystCams});
+        {73, init_Disp_SystCams_Ctrl, free_Image_SystCams, [&] { disp_SystCams_State(states); }, touched});
 }
 
 // ---- Grid

@@ -12,6 +12,7 @@
 #include "gui/utf8.h"
 #include "hmi/DFB_Modal.h"
 #include "hmi/HMI_Menu.h"
+#include "hmi/HMI_Pages.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "records/Machine.h"
@@ -58,21 +59,14 @@ static i32 List_Choice;
 
 u16 hmi_Control_SystCams_OBX() {
     my_assert(SystCams.Nb > 0);
-    cat_Prompt(73);
-    init_GenericMenu(&menu_gen, SystCams.Nb, 5);
-    dfb_fn_enable(&menu_gen, 26, KEY_F2);
-    dfb_fn_enable(&menu_gen, 27, KEY_F5);
     T_CamList list;
-    list.show_All();
-    u16 key;
-    do {
-        key = Menu_manage(&List_Choice);
-        if (ends_Page(key)) break;
-        if (carriage_Stands()) list.switch_Cam(List_Choice, key == KEY_F2);
-    } while (McState.Run);
-    free_GenericMenu(&menu_gen);
-    clear_Comment();
-    return key;
+    const auto operate = [&](u8 on) {
+        return [&list, on](i32 cam) {
+            if (carriage_Stands()) list.switch_Cam(cam, on);
+        };
+    };
+    return run_ListPage(73, &List_Choice, SystCams.Nb, [&] { list.show_All(); },
+                        {{KEY_F2, 26, operate(1)}, {KEY_F5, 27, operate(0)}, {KEY_ENTER, 0, operate(0)}});
 }
 
 // ---- Function test

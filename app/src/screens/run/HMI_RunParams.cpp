@@ -49,7 +49,7 @@ u16 change_Param_Dyn_COMB_TORK_Modal() {
     if (!pass || pass->pComb != &Comb.Torque) return edit_Param(pass ? pass->pComb : nullptr);
     // The machine's own default belongs to its configuration.
     get_MDP_Value_FromHMI(&Comb.Torque);
-    const T_Setting table[] = {{"Torque_Default", SET_SHORT, &Comb.Torque.Value}};
+    const T_Setting table[] = {{"Torque_Default", &Comb.Torque.Value}};
     write_Settings({"Comb", "Const"}, table);
     return KEY_NONE;
 }

@@ -26,14 +26,14 @@
 // ---- Settings in "config.txt"
 
 static const T_Setting DISPLAY[] = {
-    {"Contrast", SET_WORD, &McState.Contrast, 100},  {"BackLight", SET_WORD, &McState.BackLight, 15},
-    {"LockTS", SET_WORD, &McState.LockTS, 0},        {"BGraph", SET_BOOL, &McState.BGraph, 1},
-    {"TZ_Offset", SET_SHORT, &McState.TZ_Offset, 0}, {"AO_Light", SET_BOOL, &McState.AO_Light, 1},
-    {"LockTS_Code", SET_WORD, &TouchLock_Code, 617},
+    {"Contrast", &McState.Contrast, 100},  {"BackLight", &McState.BackLight, 15},
+    {"LockTS", &McState.LockTS, 0},        {"BGraph", SET_BOOL, &McState.BGraph, 1},
+    {"TZ_Offset", &McState.TZ_Offset, 0},  {"AO_Light", SET_BOOL, &McState.AO_Light, 1},
+    {"LockTS_Code", &TouchLock_Code, 617},
 };
 static const T_Setting MACHINE[] = {
-    {"mn_Gr_Delay", SET_WORD, &Greasing.Delay},
-    {"mn_StopAlarm", SET_WORD, &McState.StopAlarm_Delay},
+    {"mn_Gr_Delay", &Greasing.Delay},
+    {"mn_StopAlarm", &McState.StopAlarm_Delay},
 };
 static const T_Setting YARN_GUIDES[] = {{"ToTrap_End", SET_BOOL, &YG_All.ToTrap_End}};
 
@@ -71,6 +71,8 @@ void store_Contrast() {
 
 // ---- Pages
 
+static i32 get_Contrast() { return McState.Contrast; }
+
 i32 ts_calibrate() {
     const char* own = "/home/user/ts_calibrate";
     return run_Program({FileExists(own) ? own : "/bin/ts_calibrate"});
@@ -102,31 +104,25 @@ static i32 edit_TouchLock() {
 }
 
 u16 ctrl_Const_Display() {
-    static i32 Choice;
-    T_SettingsPage page{166, &Choice};
-    page.Write_Back = update_Const_Display;
-    return run_Settings(page, {
-                                  line_Value(459, McState.BackLight, 0, 60),
-                                  line_Value(503, McState.LockTS, 0, 3600).edit(edit_TouchLock),
-                                  line_Empty(),
-                                  line_Label("Touchscreen Calibration").edit(calibrate_Touch),
-                                  line_YesNo(548, McState.BGraph),
-                                  line_Value(559, McState.Contrast, 10, 100).shown(Board_V2()).changed([] {
-                                      set_Contrast(McState.Contrast);
-                                  }),
-                                  line_YesNo(609, McState.AO_Light).shown(component_exists(MAIN_LIGHT)),
-                              });
+    static T_SettingsPage page{166, update_Const_Display};
+    return page.run({
+        line_Value(459, McState.BackLight, 0, 60),
+        line_Value(503, McState.LockTS, 0, 3600).edit(edit_TouchLock),
+        line_Empty(),
+        line_Label("Touchscreen Calibration").edit(calibrate_Touch),
+        line_YesNo(548, McState.BGraph),
+        line_Value(559, {get_Contrast, set_Contrast}, 10, 100).shown(Board_V2()),
+        line_YesNo(609, McState.AO_Light).shown(component_exists(MAIN_LIGHT)),
+    });
 }
 
 u16 ctrl_Const_Machine() {
-    static i32 Choice;
-    T_SettingsPage page{112, &Choice};
-    page.Write_Back = update_Const_Machine;
-    return run_Settings(page, {
-                                  line_YesNo(553, YG_All.ToTrap_End).shown(YG_All.With_Motor),
-                                  line_Value(578, McState.StopAlarm_Delay, 0, 600),
-                                  line_Value(571, Greasing.Delay, 1, 1000),
-                              });
+    static T_SettingsPage page{112, update_Const_Machine};
+    return page.run({
+        line_YesNo(553, YG_All.ToTrap_End).shown(YG_All.With_Motor),
+        line_Value(578, McState.StopAlarm_Delay, 0, 600),
+        line_Value(571, Greasing.Delay, 1, 1000),
+    });
 }
 
 // ---- Main light

@@ -1,0 +1,67 @@
+#include "hmi/HMI_Pages.h"
+#include "gui/DFB_Image.h"
+#include "gui/Keycode.h"
+#include "hmi/HMI_Menu.h"
+#include "hmi/HMI_v0.h"
+#include "records/McState.h"
+#include "records/Screen.h"
+#include "screens/HMI.h"
+#include <algorithm>
+
+bool ends_Page(u16 key) {
+    return key == KEY_ESC || key == KEY_ROOT || is_IconKey(key) || Screen.GoRoot || !McState.Run;
+}
+
+u16 run_ListPage(i32 prompt, i32* choice, i32 lines, const std::function<void()>& fill,
+                 const std::vector<T_PageKey>& keys) {
+    cat_Prompt(prompt);
+    i32 last = 0;
+    for (const T_PageKey& key : keys) last = std::max(last, is_FnKey(key.Key) ? key.Key - KEY_F1 + 1 : 0);
+    init_GenericMenu(&menu_gen, lines, last);
+    for (const T_PageKey& key : keys)
+        if (is_FnKey(key.Key)) dfb_fn_enable(&menu_gen, key.Function, key.Key);
+    fill();
+    u16 code;
+    while (!ends_Page(code = Menu_manage(choice))) {
+        const u16 pressed = is_FnKey(code) ? code : u16{KEY_ENTER};
+        for (const T_PageKey& key : keys) {
+            if (key.Key != pressed || *choice < 0) continue;
+            if (is_FnKey(pressed)) disp_Function_Nb(pressed, key.Function, 8);
+            key.Action(*choice);
+        }
+    }
+    free_GenericMenu(&menu_gen);
+    clear_Comment();
+    return code;
+}
+
+static u16 wait_Key(const T_PicturePage& page) {
+    u16 key;
+    do key = get_Touch_Function(get_Keycode());
+    while (key == KEY_NONE && McState.Run && !Screen.GoRoot && !(page.Idle && page.Idle()));
+    return key;
+}
+
+u16 run_PicturePage(const T_PicturePage& page) {
+    clear_Menu();
+    clear_AllFunctions();
+    cat_Prompt(page.Prompt);
+    page.Build();
+    u16 key;
+    do {
+        {
+            DisplayFrame frame;
+            page.Draw();
+        }
+        key = wait_Key(page);
+        i32 picture;
+        if (key == KEY_TOUCH_PRESS && page.Touched && carriage_Stands() && get_Touch_Index_Image(&picture))
+            page.Touched(picture);
+        if (!is_FnKey(key)) continue;
+        if (!page.Pressed) break;
+        page.Pressed(key);
+    } while (!ends_Page(key));
+    page.Free();
+    clear_Comment();
+    return key;
+}

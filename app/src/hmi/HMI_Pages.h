@@ -1,0 +1,45 @@
+#pragma once
+// Control and test pages: the operator drives a device by hand. Two moulds, for devices that are lists and for
+// devices that are pictures; both return the key that ended the page. Main thread.
+//
+//     static void move_Pick(i32 line) { confirm_Timeout(move_Mot_Static(MOTORS[line] ...
+//
+//     u16 hmi_Test_Mot_YarnPick() {
+//         static i32 Choice;                       // the cursor stays between two visits
+//         const auto fill = [] {
+//             Menu_set_Text(1, 53);
+//             Menu_set_Text(2, 54);
+//         };
+//         return run_ListPage(85, &Choice, 2, fill, {{KEY_F1, 15, move_Pick}, {KEY_F4, 18, home_Pick}});
+//     }
+#include "Types.h"
+#include <functional>
+#include <vector>
+
+bool ends_Page(u16 key); // ESC, back to the root, an icon; or everything unwinds, or the application stops
+
+// A key of a list page. Its label is shown pressed while the action runs; the line counts from 0.
+struct T_PageKey {
+    u16 Key;      // KEY_F1 to KEY_F6; KEY_ENTER: a line was chosen
+    i32 Function; // function text, 0 for KEY_ENTER
+    std::function<void(i32 line)> Action;
+};
+
+// prompt: menu text. fill: the texts of the lines, and which are shown (hmi/HMI_Menu.h); called once.
+u16 run_ListPage(i32 prompt, i32* choice, i32 lines, const std::function<void()>& fill,
+                 const std::vector<T_PageKey>& keys);
+
+// A page that shows the device itself and waits for touches and keys.
+//
+//     return run_PicturePage({178, init_Disp_Relay_Z_Ctrl, free_Image_Relay_Z,
+//                             [&] { disp_Relay_Z_State(states); }, touched});
+struct T_PicturePage {
+    i32 Prompt;                                 // menu text
+    void (*Build)();                            // takes pictures and buttons
+    void (*Free)();                             // gives them back
+    std::function<void()> Draw;                 // the states of the device; after every key
+    std::function<void(i32)> Touched = nullptr; // a picture, while the carriage stands
+    std::function<void(u16)> Pressed = nullptr; // KEY_F1 and on; without it they end the page
+    std::function<bool()> Idle = nullptr;       // while no key comes; true = draw anew
+};
+u16 run_PicturePage(const T_PicturePage& page);
