@@ -13,7 +13,8 @@
 #include <cstdio>
 
 #define INTERNAL_STORAGE "/home/user/save"
-#define WORK_DIR INTERNAL_STORAGE "/work/" // the working copies of programs and batches
+#define WORK_FOLDER "/work" // the working copies of programs and batches
+#define WORK_DIR INTERNAL_STORAGE WORK_FOLDER "/"
 #define USB_KEY "/mnt/removable"
 #define NET_SHARE "/mnt/net"
 

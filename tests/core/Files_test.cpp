@@ -64,7 +64,7 @@ TEST(Files, MountsForTheTimeOfTheCall) {
     EXPECT_EQ(Detect_USB_State(), 2);
     EXPECT_EQ(ctrl_FilePresence("/mnt/removable/file"), 1);
     EXPECT_EQ(copy_File("/mnt/removable/file", "/home/user/save/work"), 0);
-    EXPECT_EQ(read_File("/home/user/save/work/file"), "on the key");
+    EXPECT_EQ(read_File(WORK_DIR "file"), "on the key");
     EXPECT_EQ(ctrl_mount("/mnt/removable"), 0);
 
     EXPECT_EQ(storage::mount("/mnt/removable/folder"), 0); // not a root: nothing happens
@@ -81,7 +81,7 @@ TEST(Files, MountsForTheTimeOfTheCall) {
     EXPECT_EQ(ctrl_mount("/home/user/save"), 0);
     EXPECT_EQ(make_Dir("/home/user/save/new"), 0);
     EXPECT_EQ(make_Dir("/home/user/save/new"), 0);
-    EXPECT_EQ(make_Dir("/home/user/save/work/file"), FILE_ERR_MKDIR);
+    EXPECT_EQ(make_Dir(WORK_DIR "file"), FILE_ERR_MKDIR);
     EXPECT_EQ(ctrl_mount("/home/user/save"), 0);
 }
 

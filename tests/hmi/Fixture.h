@@ -1,5 +1,6 @@
 #pragma once
 // The machine's texts, and an operator who types what a test gives him.
+#include "Files.h"
 #include "gui/Keycode.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"

@@ -140,8 +140,8 @@ TEST_F(Hmi, DamagedWorkingCopyClosesTheProgram) {
     } cases[] = {{"whole", 120, true}, {"cut", 119, false}, {"missing", 0, false}};
     mkdir("/home/user/save/work", 0755);
     for (const auto& c : cases) {
-        remove("/home/user/save/work/plain.pms");
-        if (c.bytes > 0) write_File("/home/user/save/work/plain.pms", std::string(c.bytes, 'x'));
+        remove(WORK_DIR "plain.pms");
+        if (c.bytes > 0) write_File(WORK_DIR "plain.pms", std::string(c.bytes, 'x'));
         strcpy(Sample.Name, "plain.dez");
         T_SampleData& program = Sample.Data[0];
         strcpy(program.Name, "plain");

@@ -5,6 +5,7 @@
 //             operator is a function that gives the next key
 #include "Carriage.h"
 #include "Clock.h"
+#include "Files.h"
 #include "Log.h"
 #include "Machine.h"
 #include "Simulation.h"
@@ -163,7 +164,7 @@ class Machine : public OnTheBus {
     }
     // As the load screen does it, from the work folder.
     static void load(const std::string& name) {
-        const std::string work = "/home/user/save/work/" + name;
+        const std::string work = WORK_DIR + name;
         std::filesystem::copy_file(work + ".dez", work + ".pms",
                                    std::filesystem::copy_options::overwrite_existing);
         Sample.Current = 0;

@@ -1,5 +1,6 @@
 #pragma once
 // The machine of the room as far as programs know it: model 40, 2 systems, 8 right and 8 left guides.
+#include "Files.h"
 #include "devices/yarn/YarnGuides.h"
 #include "program/Image.h"
 #include "program/Load.h"
@@ -22,7 +23,7 @@
 #include <thread>
 #include <vector>
 
-constexpr char WORK[] = "/home/user/save/work/";
+constexpr char WORK[] = WORK_DIR;
 
 struct Program : testing::Test {
     void SetUp() override {

@@ -1,5 +1,5 @@
 #pragma once
-// Releasing the loaded program and writing it back to its working copy "/home/user/save/work/NAME.pms".
+// Releasing the loaded program and writing it back to its working copy, NAME.pms in WORK_DIR.
 // Same threads and rule as Load.h: one call at a time.
 #include "Types.h"
 
