@@ -1,6 +1,7 @@
 #include "Bus.h"
 #include "Boards.h"
 #include "Clock.h"
+#include "FreeTime.h"
 #include "SimClock.h"
 #include "Simulation.h"
 #include "comm/CanFraming.h"
@@ -77,7 +78,10 @@ void bus_ToApplication(const MSG_CAN& frame) {
         slot = frame;
         slot.timestamp = static_cast<i32>(clock_us() / 10000);
     }
-    ring.filled.notify_all();
+    if (free_Time())
+        free_Wake(&ring);
+    else
+        ring.filled.notify_all();
 }
 
 std::vector<MSG_CAN> bus_Frames(const BusMessage& message) {
@@ -153,17 +157,30 @@ i32 can_ReceiveNoBlock(i32, MSG_CAN* msg) {
     const std::lock_guard guard(ring.lock);
     return take_Frame(msg);
 }
+
+// Until a frame is there or that time has come. The ring is locked, but never by a thread that sleeps: in free
+// time nobody can fill it between the look and the wait.
+static void wait_Frame(std::unique_lock<std::mutex>& guard, i64 until) {
+    for (i64 left; ring.nb == 0 && (left = until - clock_us()) > 0;) {
+        if (free_Time()) {
+            guard.unlock();
+            free_Wait(until, &ring);
+            guard.lock();
+        } else {
+            ring.filled.wait_for(guard, std::chrono::microseconds(std::min(left, SECOND) / sim_speed() + 1));
+        }
+    }
+}
 i32 can_Receive(i32, MSG_CAN* msg) {
     std::unique_lock guard(ring.lock);
-    ring.filled.wait(guard, [] { return ring.nb > 0; });
+    wait_Frame(guard, NEVER);
     return take_Frame(msg);
 }
 i32 can_WaitRx(i32, i32 ticks) {
     const i64 end = clock_us() + ticks * i64{10000};
     std::unique_lock guard(ring.lock);
     if (ring.nb > 0) return 0;
-    for (i64 left; ring.nb == 0 && (left = end - clock_us()) > 0;)
-        ring.filled.wait_for(guard, std::chrono::microseconds(left / sim_speed() + 1));
+    wait_Frame(guard, end);
     return static_cast<i32>(std::max(i64{0}, (end - clock_us()) / 10000));
 }
 

@@ -1,9 +1,10 @@
-// Machine time: real time multiplied by SIM_SPEED (1 to 50, default 1), so that whole runs take seconds.
+// Machine time: free (FreeTime.h), or real time multiplied by SIM_SPEED (1 to 50, default 1).
 //
 // A PC that is busy elsewhere would make a fast machine miss its time-outs: half a second of machine time is
 // over in 10 ms. So fast time is carried on by a thread, and stands still while that thread does not get its
 // turn.
 #include "Clock.h"
+#include "FreeTime.h"
 #include "SimClock.h"
 #include <algorithm>
 #include <chrono>
@@ -36,6 +37,7 @@ static i64 fast_time, fast_since; // machine time at a real time
 static i64 fast_us() { return fast_time + std::min(real_us() - fast_since, late) * sim_speed(); }
 
 i64 clock_us() {
+    if (free_Time()) return free_us();
     if (sim_speed() == 1) return real_us();
     static std::once_flag once;
     std::call_once(once, [] {
@@ -59,6 +61,7 @@ i64 clock_us() {
 }
 
 void sleep_us(i64 us) {
+    if (free_Time()) return free_Wait(free_us() + us);
     if (sim_speed() == 1) {
         std::this_thread::sleep_for(microseconds(us));
         return;
@@ -68,4 +71,7 @@ void sleep_us(i64 us) {
     while ((us = end - clock_us()) > 0);
 }
 
-std::time_t clock_Time() { return start_time + static_cast<std::time_t>(clock_us() / 1000000); }
+std::time_t clock_Time() {
+    constexpr std::time_t A_MONDAY = 1767596400; // free runs all begin on it
+    return (free_Time() ? A_MONDAY : start_time) + static_cast<std::time_t>(clock_us() / 1000000);
+}

@@ -2,6 +2,7 @@
 #include "Boards.h"
 #include "Carriage.h"
 #include "Clock.h"
+#include "FreeTime.h"
 #include "Panel.h"
 #include "SimClock.h"
 #include <algorithm>
@@ -67,7 +68,10 @@ Sim_Access::~Sim_Access() {
     if (!agenda.empty() && agenda.front().time < wake_time) {
         const u64 one = 1;
         wake_time = agenda.front().time;
-        (void)!write(wake_fd, &one, 8);
+        if (!free_Time())
+            (void)!write(wake_fd, &one, 8);
+        else
+            free_Wake(&agenda);
     }
     sim_lock.unlock();
 }
@@ -82,6 +86,10 @@ static void live() {
         {
             const std::lock_guard guard(sim_lock);
             wake_time = next = catch_up();
+        }
+        if (free_Time()) {
+            free_Wait(next, &agenda);
+            continue;
         }
         pollfd sources[] = {{wake_fd, POLLIN, 0}, {panel_File(), POLLIN, 0}};
         timespec wait{};

@@ -1,5 +1,4 @@
 // Sample programs knitted to their end, with what the boards were told.
-#include "SimClock.h"
 #include "machine/Machine_Fixture.h"
 #include <set>
 
@@ -85,9 +84,8 @@ TEST_F(Knitting, racking_check) {
     EXPECT_TRUE(wait(is_Idle, 60));
 }
 
-// The long program: nothing stops the carriage for good, nothing grows. PIECES: a long run by hand, 2506
-// passes each. At many times the real speed a busy PC makes a pass late now and then; at the real speed none
-// may be.
+// The long program: nothing stops the carriage for good, nothing grows. PIECES: a long run by hand, 2506 passes
+// each. No pass may be late.
 TEST_F(Knitting, long_program) {
     const char* pieces = std::getenv("PIECES");
     const i32 enough = pieces ? INT32_MAX : 150;
@@ -108,9 +106,7 @@ TEST_F(Knitting, long_program) {
         if (Work.Nb_Pass != pass) moved = clock_ms();
         ASSERT_LT(clock_ms() - moved, 60000) << "Pass " << pass;
     }
-    if (sim_speed() == 1) {
-        EXPECT_EQ(0, late);
-    }
+    EXPECT_EQ(0, late);
     EXPECT_EQ(0, get_Nb_Alarms_Display());
 #if !defined __SANITIZE_ADDRESS__ && !defined __SANITIZE_THREAD__ // their own records grow
     EXPECT_LT(memory() - before, 1 << 20);

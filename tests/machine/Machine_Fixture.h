@@ -1,8 +1,8 @@
 #pragma once
 // The application on the simulated machine of the room, without a screen, in two sizes:
 //   OnTheBus  settings of the machine and bus reader: for what goes over the bus
-//   Machine   everything, boards configured, calculation thread at work, at twenty times the speed; the
-//             operator is a function that gives the next key
+//   Machine   everything, boards configured, calculation thread at work, in free time; the operator
+//             is a function that gives the next key
 #include "Carriage.h"
 #include "Clock.h"
 #include "Files.h"
@@ -112,7 +112,7 @@ class Machine : public OnTheBus {
         pthread_join(thread_Calc, nullptr);
         OnTheBus::TearDown();
     }
-    const char* speed = "20";
+    const char* speed = "free";
 
     // What the service page measures by two runs over the bed: where the needles lie in carriage counts.
     static void adjust_Counter() {
