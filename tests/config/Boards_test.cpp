@@ -176,6 +176,11 @@ TEST(Components, InsertAndRemove) {
         "  <AIR_SEC BoardMnemo=\"IO\" ID_SubGroup=\"DAC\" ID_Si=\"2\">\n    <Conf Invert=\"0\" Num=\"3\" "
         "Den=\"4\" />\n    <Const Offset=\"0\" />\n  </AIR_SEC>\n  <CLEAN>"));
     remove_Component(AIR_SEC);
+    static constexpr T_IO_Component INPUTS[] = {{AIR_SEC, "IN", 7, 1}, {CLEAN, "OUT", 8, 1}};
+    EXPECT_TRUE(insert_Components(CLEAN, INPUTS));
+    EXPECT_TRUE(holds("ID_SubGroup=\"IN\" ID_Si=\"7\">\n    <Conf Invert=\"1\" />"));
+    EXPECT_FALSE(insert_Components(CLEAN, INPUTS));
+    remove_Component(AIR_SEC);
     EXPECT_EQ(remove_Component(YF_2_ENC), 0); // without children: its neighbours stay
     EXPECT_TRUE(holds("  </COVER_SEC>\n  <CLEAN>\n    <Conf"));
 

@@ -3,6 +3,7 @@
 #include "carriage/Security.h"
 #include "config/Carriage.h"
 #include "config/Components.h"
+#include "config/GuideLists.h"
 #include "config/Machine.h"
 #include "config/NeedleBed.h"
 #include "config/Sample.h"
@@ -15,6 +16,7 @@
 #include "records/McState.h"
 #include "records/Racking.h"
 #include "records/YarnDevices.h"
+#include "records/YarnGuides.h"
 #include "start/BusTables.h"
 #include "start/Start.h"
 
@@ -358,4 +360,26 @@ TEST(Statistics, FileRaisesTheCounters) {
     write_File("/home/user/QX-00007.txt", "4698\n1\n1\n0\n9999\n");
     read_StatFile();
     EXPECT_EQ(McState.Stat_TurnOn, 9000);
+}
+
+TEST(Settings, GuideLists) {
+    static T_YG guides[9];
+    YG = guides;
+    YG_All.Nb = 8;
+    for (i32 g = 1; g <= YG_All.Nb; g++) // 1R to 4R, then 1L to 4L
+        snprintf(YG[g].Name, sizeof YG[g].Name, "%i%c", (g - 1) % 4 + 1, g <= 4 ? 'R' : 'L');
+    const struct {
+        const char *Text, *All, *One_per_Track;
+    } cases[] = {{"2 3", "2 3", "2 3"}, {"5 5 6", "5 6", "5 6"}, {"1 5 9 2 3 4", "1 5 2", "1 2 3"},
+                 {"2 x 4", "2", "2"},   {"3 0 4", "3", "3"},     {"", "", ""}};
+    for (const auto& c : cases) {
+        EXPECT_EQ(text_of_Guides(fit_Guides(guides_of_Text(c.Text), 3, false)), c.All) << c.Text;
+        EXPECT_EQ(text_of_Guides(fit_Guides(guides_of_Text(c.Text), 3, true)), c.One_per_Track) << c.Text;
+    }
+    i16 field[3] = {7, 7, 7};
+    i32 nb = 3;
+    store_Guides(field, nb, {4, 2});
+    EXPECT_EQ(nb, 2);
+    EXPECT_EQ(field[1], 2);
+    EXPECT_EQ(field[2], 0);
 }

@@ -154,15 +154,9 @@ i32 insert_Component_2(u32 ID_St, u32 Anchor, const char* SubGroup, i32 Num, i32
     Config.Modified = 1;
     i32 result;
     if (refuse_Insert(ID_St, &result)) return result;
-    for (SlaveDefs def; def.next();) {
-        char board[80];
-        if (read_AttributeContent_String(&Config, "BoardMnemo", board) || strcmp(board, "IO") != 0) continue;
-        i32 number = IO_NEW;
-        if (read_AttributeContent_Int(&Config, "HwPcbNum", &number) == 0 && number == IO_OLD) {
-            ID_Si = ID_Si_707;
-            Invert = Invert_707;
-        }
-        break;
+    if (read_HwPcbNum("IO") == IO_OLD) {
+        ID_Si = ID_Si_707;
+        Invert = Invert_707;
     }
 
     const char* name = COMPONENTS_TABLE_Names[ID_St];
@@ -181,6 +175,14 @@ i32 insert_Component_2(u32 ID_St, u32 Anchor, const char* SubGroup, i32 Num, i32
                                 name, SubGroup, ID_Si, parameters, name);
     my_assert(length < static_cast<i32>(sizeof text));
     return insert_Entry(Anchor, text, length);
+}
+
+bool insert_Components(u32 Anchor, const T_IO_Component* Table, std::size_t Nb) {
+    bool missing = false;
+    for (const T_IO_Component* c = Table; c < Table + Nb; ++c)
+        missing |= insert_Component_2(c->ID_St, Anchor, c->SubGroup, 1, 0, c->ID_Si_707, c->Invert_707,
+                                      c->ID_Si, c->Invert) == -1;
+    return missing;
 }
 
 i32 remove_Component(u32 ID_St) {

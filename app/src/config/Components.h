@@ -35,6 +35,20 @@ i32 insert_Component_Form(u32 ID_St, u32 Anchor, const char* BoardMnemo, const c
 // On the board "IO" with its parameters; the two *_707 values hold on a board of circuit 707.
 i32 insert_Component_2(u32 ID_St, u32 Anchor, const char* SubGroup, i32 Num, i32 Den, i32 ID_Si_707,
                        i32 Invert_707, i32 ID_Si, i32 Invert);
+// Entries that a device on the board "IO" needs once it is fitted, in front of that of the component Anchor:
+//   static constexpr T_IO_Component BUTTONS[] = {{TKDW_UP_BUTTON_CLOSE, "IN", 30, 0, 0, 0}, ...
+//   return insert_Components(TKDW_UP_MOT, BUTTONS) ? -1 : 0;
+// True when one was missing: the boards learn it at the next start.
+struct T_IO_Component {
+    u16 ID_St;
+    const char* SubGroup;              // IN, OUT or DAC
+    i32 ID_Si, Invert;                 // number on the board
+    i32 ID_Si_707 = 0, Invert_707 = 0; // on a board of circuit 707
+};
+bool insert_Components(u32 Anchor, const T_IO_Component* Table, std::size_t Nb);
+template <std::size_t N> bool insert_Components(u32 Anchor, const T_IO_Component (&Table)[N]) {
+    return insert_Components(Anchor, Table, N);
+}
 i32 insert_Temp_Component(u32 ID_St, const char* BoardMnemo, i32 ID_Si);
 i32 remove_Component(u32 ID_St); // 0, -499 when the entry has no end
 

@@ -2,6 +2,7 @@
 #include "comm/CmdLock.h"
 #include "comm/Component_Static.h"
 #include "comm/MsgPools.h"
+#include "config/Components.h"
 #include "config/Settings.h"
 #include "config/Slaves.h"
 #include "config/Vocabulary.h"
@@ -31,9 +32,8 @@ i32 init_Variables_Buzzer() {
 }
 
 i32 update_Variables_Buzzer() {
-    const bool circuit_707 = read_HwPcbNum("IO") == 707;
-    const bool added =
-        declare_Component(STATE_BUZZER, STATE_LMP, "IO", "OUT", circuit_707 ? 27 : 16, circuit_707);
+    static constexpr T_IO_Component OUTPUT[] = {{STATE_BUZZER, "OUT", 16, 0, 27, 1}};
+    const bool added = insert_Components(STATE_LMP, OUTPUT);
     write_Settings({"Buzzer", "Conf"}, BUZZER_CONF, "Security");
     return added ? -1 : 0;
 }

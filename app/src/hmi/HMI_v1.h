@@ -7,6 +7,7 @@
 #include "Types.h"
 #include "records/Params.h"
 #include <functional>
+#include <vector>
 
 // Runs `question` on the main thread, between two of its key polls, and gives its result; on the main thread
 // at once. `stopped`: the result when the application stops before the question was asked.
@@ -78,3 +79,6 @@ i32 get_Yarn_Guide_FromHMI(i32 comment, i32* guide, u8 able_to_knit, u8 enabled,
                            u8 sides, u8 required);
 i32 get_Yarn_Guides_FromHMI(i32 comment, i32* flags, u8 able_to_knit, u8 enabled, u8 no_weaving_partner,
                             u8 sides, u8 required);
+// The set as a list, in ascending order (config/GuideLists.h). knitting: only guides that can, at least one.
+// True when it changed.
+bool choose_Guides(i32 comment, std::vector<i32>& guides, bool knitting, u8 sides = 3);

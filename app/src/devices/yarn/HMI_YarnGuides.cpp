@@ -213,3 +213,14 @@ i32 get_Yarn_Guides_FromHMI(i32 comment, i32* flags, u8 able_to_knit, u8 enabled
     return select_yg_from_hmi(
         {comment, flags, true, able_to_knit, enabled, no_weaving_partner, sides, required});
 }
+
+bool choose_Guides(i32 comment, std::vector<i32>& guides, bool knitting, u8 sides) {
+    std::vector<i32> flags(static_cast<size_t>(YG_All.Nb) + 1);
+    for (i32 guide : guides)
+        if (guide >= 1 && guide <= YG_All.Nb) flags[static_cast<size_t>(guide)] = 1;
+    if (get_Yarn_Guides_FromHMI(comment, flags.data(), knitting, 0, 0, sides, knitting) != 1) return false;
+    guides.clear();
+    for (i32 guide = 1; guide <= YG_All.Nb; guide++)
+        if (flags[static_cast<size_t>(guide)]) guides.push_back(guide);
+    return true;
+}
