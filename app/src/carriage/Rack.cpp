@@ -317,18 +317,6 @@ i32 hmi_Rack_Loop(i16 distance, u16 stopKey) {
     return status ? status : init_Rack(nullptr);
 }
 
-static void show_Torque_Key(bool on) { disp_Function_Nb(KEY_F6, on ? 22 : 23, !on); }
-
-static u16 get_Test_Key() {
-    while (McState.Run) {
-        const u16 key = get_Touch_Function(get_Keycode());
-        if (is_IconKey(key) || (key >= KEY_F1 && key <= KEY_F4) || key == KEY_F6 || key == KEY_ESC ||
-            key == KEY_ROOT)
-            return key;
-    }
-    return KEY_ESC;
-}
-
 static i32 test_Reference() {
     i16 value = 0;
     const i32 status = init_Rack(&value);
@@ -343,40 +331,41 @@ u16 hmi_Test_Mot_Racking() {
     cat_Prompt(22);
     cancel_Panel_Saved();
     if (!component_exists(RACK_MOT)) return KEY_ESC;
-    clear_Menu();
     if (ctrl_Power() != 1) {
         confirm_Alarm();
         return KEY_ESC;
     }
-    static constexpr u32 TITLES[] = {18, 22};
-    Show_Title(TITLES, 2);
-    disp_Function_Nb(KEY_F1, 15, 0);
-    disp_Function_Nb(KEY_F2, 16, 0);
-    disp_Function_Nb(KEY_F3, 42, 0);
-    disp_Function_Nb(KEY_F4, 18, 0);
-    const u64 board = Component[RACK_MOT].Mask;
+    const auto build = [] {
+        static constexpr u32 TITLES[] = {18, 22};
+        Show_Title(TITLES, 2);
+        disp_Function_Nb(KEY_F1, 15, 0);
+        disp_Function_Nb(KEY_F2, 16, 0);
+        disp_Function_Nb(KEY_F3, 42, 0);
+        disp_Function_Nb(KEY_F4, 18, 0);
+    };
+    const u64 board = boards_of(RACK_MOT);
     bool torque = false;
     i32 status = 0;
-    u16 key;
-    for (;;) {
-        show_Torque_Key(torque);
-        key = get_Test_Key();
-        if (ends_Page(key)) break;
+    const auto pressed = [&](u16 key) {
         if (key == KEY_F4) {
             torque = true;
             status = test_Reference();
         } else if (key == KEY_F6) {
             torque = !torque;
             status = set_Mot_EnableTorque_Static(RACK_MOT, board, torque);
-        } else {
+        } else if (key <= KEY_F3) {
             i32 distance = 0;
-            if (!get_Int_Value_FromHMI(490, &distance, -max_Steps(), max_Steps()) || !distance) continue;
+            if (!get_Int_Value_FromHMI(490, &distance, -max_Steps(), max_Steps()) || !distance) return;
             torque = true;
             status = key == KEY_F3 ? hmi_Rack_Loop(static_cast<i16>(distance), KEY_F3)
                                    : move_Rack(distance, key == KEY_F2);
+        } else {
+            return;
         }
         confirm_Timeout(status, board);
-    }
+    };
+    const auto show_Torque = [&] { disp_Function_Nb(KEY_F6, torque ? 22 : 23, !torque); };
+    const u16 key = run_PicturePage({0, build, nullptr, show_Torque, nullptr, pressed});
     if (torque && status == 0) set_Mot_EnableTorque_Static(RACK_MOT, board, 0);
     return key;
 }

@@ -137,6 +137,7 @@ static void move_LoadUp(const T_LoadUpMot& motor, i16 Target) {
 
 u16 hmi_Control_LoadUp_Mot() {
     static i32 Choice;
+    cat_Prompt(110);
     if (!LoadUp.With_Motor) return KEY_NONE;
     const auto fill = [] {
         for (i32 m = 0; m < 2; ++m) {
@@ -160,7 +161,7 @@ u16 hmi_Control_LoadUp_Mot() {
     const auto repeat = [&](i32 m) { // a line that was only chosen goes to the last target
         if (carriage_Stands()) move_LoadUp(LoadUp.Mot[m], Target);
     };
-    const u16 key = run_ListPage(110, &Choice, 2, fill,
+    const u16 key = run_ListPage(0, &Choice, 2, fill,
                                  {{KEY_F2, 28, move_To(LoadUp.Down_NbSteps)},
                                   {KEY_F4, 18, home},
                                   {KEY_F5, 38, move_To(LoadUp.Up_NbSteps)},

@@ -14,7 +14,7 @@ bool ends_Page(u16 key) {
 
 u16 run_ListPage(i32 prompt, i32* choice, i32 lines, const std::function<void()>& fill,
                  const std::vector<T_PageKey>& keys) {
-    cat_Prompt(prompt);
+    if (prompt) cat_Prompt(prompt);
     i32 last = 0;
     for (const T_PageKey& key : keys) last = std::max(last, is_FnKey(key.Key) ? key.Key - KEY_F1 + 1 : 0);
     init_GenericMenu(&menu_gen, lines, last);
@@ -45,7 +45,7 @@ static u16 wait_Key(const T_PicturePage& page) {
 u16 run_PicturePage(const T_PicturePage& page) {
     clear_Menu();
     clear_AllFunctions();
-    cat_Prompt(page.Prompt);
+    if (page.Prompt) cat_Prompt(page.Prompt);
     page.Build();
     u16 key;
     do {
@@ -61,7 +61,7 @@ u16 run_PicturePage(const T_PicturePage& page) {
         if (!page.Pressed) break;
         page.Pressed(key);
     } while (!ends_Page(key));
-    page.Free();
+    if (page.Free) page.Free();
     clear_Comment();
     return key;
 }

@@ -2,8 +2,6 @@
 // Control and test pages: the operator drives a device by hand. Two moulds, for devices that are lists and for
 // devices that are pictures; both return the key that ended the page. Main thread.
 //
-//     static void move_Pick(i32 line) { confirm_Timeout(move_Mot_Static(MOTORS[line] ...
-//
 //     u16 hmi_Test_Mot_YarnPick() {
 //         static i32 Choice;                       // the cursor stays between two visits
 //         const auto fill = [] {
@@ -25,7 +23,8 @@ struct T_PageKey {
     std::function<void(i32 line)> Action;
 };
 
-// prompt: menu text. fill: the texts of the lines, and which are shown (hmi/HMI_Menu.h); called once.
+// prompt: menu text, 0 = the page added it itself, before it asked for power, say. fill: called once, sets the
+// texts of the lines and which are shown (hmi/HMI_Menu.h).
 u16 run_ListPage(i32 prompt, i32* choice, i32 lines, const std::function<void()>& fill,
                  const std::vector<T_PageKey>& keys);
 
@@ -34,9 +33,9 @@ u16 run_ListPage(i32 prompt, i32* choice, i32 lines, const std::function<void()>
 //     return run_PicturePage({178, init_Disp_Relay_Z_Ctrl, free_Image_Relay_Z,
 //                             [&] { disp_Relay_Z_State(states); }, touched});
 struct T_PicturePage {
-    i32 Prompt;                                 // menu text
+    i32 Prompt;                                 // menu text, or 0 as above
     void (*Build)();                            // takes pictures and buttons
-    void (*Free)();                             // gives them back
+    void (*Free)();                             // gives them back, null = nothing
     std::function<void()> Draw;                 // the states of the device; after every key
     std::function<void(i32)> Touched = nullptr; // a picture, while the carriage stands
     std::function<void(u16)> Pressed = nullptr; // KEY_F1 and on; without it they end the page
