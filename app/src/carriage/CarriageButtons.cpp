@@ -144,7 +144,6 @@ static bool can_Start() {
 static Atomic<i32> idxReady4Auto = -1; // AUTO is held while MAN is: the second has begun
 
 i32 set_Ready4Auto(u32) {
-    idxReady4Auto = -1;
     {
         CmdLock lock; // a stop from another thread stays a stop
         if (!McState.Sec_Clear || McState.CarMode != CAR_MODE_MANUAL) return 0;

@@ -143,13 +143,7 @@ static void arm_Move(u8 DirIndexMask, const T_Place& place) {
     };
     if (!place.Init) arm_Sensor(CAR_INIT);
     if (!place.End && component_exists(CAR_END)) arm_Sensor(CAR_END);
-
-    stop_IdleMode();
-    ExchangeLock lock;
-    CmdManage.CALC_CurrentIndex = -1;
-    CmdManage.READ_CurrentIndex = STATIC_BUFFER;
-    CmdManage.READ_BuildIndex = STATIC_BUFFER;
-    send_pCmd(STATIC_BUFFER, chain.pFirst);
+    open_Exchange(chain.pFirst);
 }
 
 // Until a sensor is reached, or the operator gives up with the carriage standing.
@@ -181,9 +175,7 @@ static void wait_Answers() {
 }
 
 static i32 end_Move() {
-    stop_IdleMode();
-    free_CmdStruct(STATIC_BUFFER);
-    start_IdleMode();
+    close_Exchange();
     const u64 All = Broadcast[CAN_A].Mask;
     i32 Status = send_DisabledError_All(All);
     if (Status == 0) Status = clear_CmdStruct_Static();

@@ -299,10 +299,3 @@ i32 send_NextCmdStruct(T_CmdEntry*) {
     CmdManage.READ_NextIndex = -1;
     return 0;
 }
-
-i32 dec_CmdStruct_NbAns_BeforeAccel(T_CmdEntry*) {
-    my_assert_Text(running_Pass().NbAns_BeforeAccel != 0,
-                   "CmdStruct[CmdManage.READ_CurrentIndex].NbAns_BeforeAccel != 0");
-    --running_Pass().NbAns_BeforeAccel;
-    return 0;
-}

@@ -15,9 +15,8 @@ void manage_HandOver(); // one round: every step that is due
 i32 send_Cmd_setDir(T_CmdEntry*);
 void ctrl_CmdStruct_BeforeAccel();
 
-// Handlers for commands.
-i32 send_NextCmdStruct(T_CmdEntry*);              // the calculation may hand over its next buffer
-i32 dec_CmdStruct_NbAns_BeforeAccel(T_CmdEntry*); // one answer less before the carriage may start
+// Handler of a position event: the calculation may hand over its next buffer.
+i32 send_NextCmdStruct(T_CmdEntry*);
 
 // Sends the carriage on its way in the direction of the current buffer, with the speed and ramp of the mode.
 void start_Carriage();

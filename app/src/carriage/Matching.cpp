@@ -7,6 +7,7 @@
 #include "comm/CanFraming.h"
 #include "comm/CmdNow.h"
 #include "comm/MT_Generic_Out.h"
+#include "comm/PassCommands.h"
 #include "comm/StaticExchange.h"
 #include "config/Vocabulary.h"
 #include "devices/Buzzer.h"
@@ -138,6 +139,7 @@ static void run_Outcome(i32 StructIndex, T_CmdEntry& cmd, bool Error) {
     }
     if (pFn) pFn(&cmd);
     if (Error && !pChain && !pFn) react_Error(cmd);
+    answered_BeforeAccel(cmd, Error);
 }
 
 i32 match_Answer(T_MsgRef MsgLocation, const MSG_CAN* pMsgCan) {

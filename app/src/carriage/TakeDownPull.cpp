@@ -53,13 +53,11 @@ void chain_TirStop(i32 Build, T_Chain& chain) {
 
 i32 set_TirSlow(u32) {
     TkDw_Up.Tir_On = 0;
-    TkDw_Up.idxDelayedAction = -1; // this very action
     send_Now(chain_TirStop);
     return 0;
 }
 i32 set_TirStop(u32) {
     if (Work.RunCalc) send_Now([](i32 Build, T_Chain& chain) { chain.add(cmd_TkDw_Up_Speed(Build, 0, 0)); });
-    TkDw_Up.idxDelayedAction = -1;
     TkDw_Up.Tir_On = 0;
     return 0;
 }

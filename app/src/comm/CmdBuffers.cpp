@@ -100,16 +100,30 @@ i32 get_CmdIndex(i32 StructIndex) {
     cmd.Slaves_Waited = 0;
     cmd.pCmd_Next = cmd.pCmd_AnsOK = cmd.pCmd_AnsErr = nullptr;
     cmd.pFn_AnsOK = cmd.pFn_AnsErr = nullptr;
+    cmd.BeforeAccel = 0;
     return i;
+}
+
+static T_CmdEntry* get_RowEnd(T_CmdEntry* pCmd) {
+    while (pCmd->pCmd_Next) pCmd = pCmd->pCmd_Next;
+    return pCmd;
+}
+T_CmdEntry* together(T_CmdEntry* pWith, T_CmdEntry* pCmd) {
+    get_RowEnd(pWith)->pCmd_Next = pCmd;
+    return pCmd;
+}
+T_CmdEntry* after(T_CmdEntry* pBefore, T_CmdEntry* pCmd) {
+    if (pBefore->pCmd_AnsOK) return together(pBefore->pCmd_AnsOK, pCmd);
+    return pBefore->pCmd_AnsOK = pCmd;
 }
 
 void chain_Cmd(T_CmdEntry** pFirst, T_CmdEntry** pLast, T_CmdEntry* pCmd) {
     if (!pCmd) return;
     if (*pLast)
-        (*pLast)->pCmd_Next = pCmd;
+        together(*pLast, pCmd);
     else
         *pFirst = pCmd;
-    for (*pLast = pCmd; (*pLast)->pCmd_Next;) *pLast = (*pLast)->pCmd_Next;
+    *pLast = get_RowEnd(pCmd);
 }
 
 // ---- Sending

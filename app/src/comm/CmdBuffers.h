@@ -36,9 +36,16 @@ i32 get_NbSlavesFromMask(u64 Mask);
 i32 inc_NbAns_Waited(T_CmdEntry* pCmd);                                // one more answer to wait for
 i32 manage_Event(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg); // an input event into EventManage
 
-// Appends a command, or a whole chain, behind the last one; both null at first. Null is left out.
+// ---- Commands stand in rows. A row (pCmd_Next) is sent together; the next row hangs on the OK answer of one
+// command (pCmd_AnsOK). Whatever is added goes to the end of its row, never over a command that is there.
+
+// Into the row of a command, or into the row behind its answer. Gives the added command back.
+T_CmdEntry* together(T_CmdEntry* pWith, T_CmdEntry* pCmd);
+T_CmdEntry* after(T_CmdEntry* pBefore, T_CmdEntry* pCmd);
+
+// A row by its first and last command, both null at first. Takes a whole row too; null is left out.
 void chain_Cmd(T_CmdEntry** pFirst, T_CmdEntry** pLast, T_CmdEntry* pCmd);
-struct T_Chain { // the same as an object
+struct T_Chain { // the same as an object; the rows of a pass: PassCommands.h
     T_CmdEntry *pFirst = nullptr, *pLast = nullptr;
     T_CmdEntry* add(T_CmdEntry* pCmd) {
         chain_Cmd(&pFirst, &pLast, pCmd);

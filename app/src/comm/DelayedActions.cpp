@@ -20,7 +20,9 @@ i32 exit_DelayedAction() {
     return 0;
 }
 
-static i32 get_DelayedAction_Index() { // lock held
+// ---- Lock held
+
+static i32 get_DelayedAction_Index() {
     for (i32 n = 0; n < NB_DELAYED_ACTIONS; ++n) {
         const i32 i = (DelayedAction.NextIndex + n) % NB_DELAYED_ACTIONS;
         if (DelayedAction.Table[i].pFn) continue;
@@ -31,36 +33,59 @@ static i32 get_DelayedAction_Index() { // lock held
     return -1;
 }
 
-i32 set_DelayedAction(i32 Delay, T_DelayedFn pFn, u32 Arg) {
-    std::lock_guard lock(mutex_DelayedAction);
+static i32 add(i32 Delay, T_DelayedFn pFn, u32 Arg, T_DelaySlot* pPending) {
     const i32 i = DelayedAction.Active ? get_DelayedAction_Index() : -1;
     if (i < 0) {
         LOG_ERROR("set_DelayedAction - No more index\n");
         return -1;
     }
     const i32 Due = static_cast<i32>(mTime() + static_cast<u32>(Delay));
-    DelayedAction.Table[i] = {Due, pFn, Arg, ++DelayedAction.Nb};
+    DelayedAction.Table[i] = {Due, pFn, Arg, pPending, ++DelayedAction.Nb};
     return i;
 }
 
-i32 del_DelayedAction(i32 Index) {
-    if (Index < 0 || Index >= NB_DELAYED_ACTIONS) return 0;
+static void remove(i32 Index) {
+    if (Index >= 0 && Index < NB_DELAYED_ACTIONS) DelayedAction.Table[Index] = {};
+}
+
+// ----
+
+i32 set_DelayedAction(i32 Delay, T_DelayedFn pFn, u32 Arg) {
     std::lock_guard lock(mutex_DelayedAction);
-    DelayedAction.Table[Index] = {};
+    return add(Delay, pFn, Arg, nullptr);
+}
+
+i32 del_DelayedAction(i32 Index) {
+    std::lock_guard lock(mutex_DelayedAction);
+    remove(Index);
     return 0;
+}
+
+bool start_Delay(T_DelaySlot& pending, i32 Delay, T_DelayedFn pFn, u32 Arg) {
+    std::lock_guard lock(mutex_DelayedAction);
+    if (pending != -1) return false;
+    pending = add(Delay, pFn, Arg, &pending);
+    return pending != -1;
+}
+
+void cancel_Delay(T_DelaySlot& pending) {
+    std::lock_guard lock(mutex_DelayedAction);
+    remove(pending.exchange(-1));
 }
 
 i32 manage_DelayedAction() {
     const u32 Now = mTime();
-    for (T_DelayedActionSlot& place : DelayedAction.Table) {
+    for (i32 i = 0; i < NB_DELAYED_ACTIONS; ++i) {
+        T_DelayedActionSlot& place = DelayedAction.Table[i];
         T_DelayedActionSlot slot;
         {
             std::lock_guard lock(mutex_DelayedAction);
             if (!DelayedAction.Active) return 0;
             slot = place;
+            // The difference, not the values: the clock wraps every 49 days.
+            if (!slot.pFn || static_cast<i32>(Now - static_cast<u32>(slot.Due)) <= 0) continue;
+            if (slot.pPending) slot.pPending->compare_exchange(i, -1);
         }
-        // The difference, not the values: the clock wraps every 49 days.
-        if (!slot.pFn || static_cast<i32>(Now - static_cast<u32>(slot.Due)) <= 0) continue;
         slot.pFn(slot.Arg);
         std::lock_guard lock(mutex_DelayedAction);
         if (place.Nb == slot.Nb) place = {}; // else somebody has taken the slot meanwhile

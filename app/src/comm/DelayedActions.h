@@ -1,19 +1,26 @@
 #pragma once
-// Sixteen timers: a function that the bus reader runs once, some milliseconds from now, between two frames.
-// The slot number is the caller's handle for cancelling; -1 means none. An action must not wait.
+// Delayed actions: a function that the bus reader runs once, some milliseconds from now, between two frames.
+// An action must not wait. Any thread may start and cancel them.
 //
-// The slot is free again after its action returned. An action that registers itself anew gets another slot,
-// which its owner keeps instead of the old number.
+//     static T_DelaySlot pending = -1;                 // which one is pending, -1 = none
+//     start_Delay(pending, 1500, stop_Pull);
+//     cancel_Delay(pending);
+//
+// `pending` is free when the action begins: the action may start itself anew, and forgets nothing.
+#include "Atomic.h"
 #include "Types.h"
 
 constexpr i32 NB_DELAYED_ACTIONS = 16;
 
 using T_DelayedFn = i32 (*)(u32 Arg);
+using T_DelaySlot = Atomic<i32>; // lives as long as the application
+
 struct T_DelayedActionSlot {
     i32 Due = -1;              // mTime value after which it runs
     T_DelayedFn pFn = nullptr; // null = free
     u32 Arg = 0;
-    u32 Nb = 0; // of the registration
+    T_DelaySlot* pPending = nullptr; // where its owner keeps its number
+    u32 Nb = 0;                      // of the registration
 };
 struct T_DelayedAction { // under a lock of the module
     bool Active = false;
@@ -23,12 +30,16 @@ struct T_DelayedAction { // under a lock of the module
 };
 inline T_DelayedAction DelayedAction;
 
+// False when one is pending already, or when all sixteen are taken.
+bool start_Delay(T_DelaySlot& pending, i32 Delay, T_DelayedFn pFn, u32 Arg = 0);
+void cancel_Delay(T_DelaySlot& pending);
+
+// For actions that nobody cancels: the number of its slot, or -1 when all are taken.
+i32 set_DelayedAction(i32 Delay, T_DelayedFn pFn, u32 Arg);
+i32 del_DelayedAction(i32 Index); // numbers that name no slot are ignored
+
 u32 mTime(); // milliseconds; differences hold across the wrap
 
 i32 init_DelayedAction();
 i32 exit_DelayedAction();
-
-i32 set_DelayedAction(i32 Delay, T_DelayedFn pFn, u32 Arg); // slot, or -1 when all are taken
-i32 del_DelayedAction(i32 Index);                           // numbers that name no slot are ignored
-
 i32 manage_DelayedAction(); // bus reader only: runs what is due

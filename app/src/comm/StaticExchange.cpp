@@ -48,23 +48,32 @@ static void wait_End(u32 Timeout) {
     for (i32 n = 0; n < 50 && Nb_Empty - Empty < 2 && is_Reading(); ++n) sleep_ms(1);
 }
 
-static i32 send_Exchange(T_CmdEntry* pFirst, u32 Timeout) {
+// Whether an answer is awaited. `Kept`: entries that the sender still wants to read afterwards.
+static bool open(T_CmdEntry* pFirst, i16 Kept) {
     my_assert(CmdManage.READ_CurrentIndex != 1);
     my_assert(CmdManage.CALC_CurrentIndex == 1);
-    if (Device[CAN_A].File < 0) return ANS_ERR_TIMEOUT;
     CmdManage.CALC_CurrentIndex = -1;
     stop_IdleMode();
-    bool Wait;
-    {
-        // The reader gets to the first answer only when the whole chain is out and counted.
-        ExchangeLock lock;
-        NbCmd_Kept = CmdStruct[STATIC_BUFFER].NbCmd_Used;
-        Wants_End = false;
-        CmdManage.READ_BuildIndex = STATIC_BUFFER;
-        CmdManage.READ_CurrentIndex = STATIC_BUFFER;
-        send_pCmd(STATIC_BUFFER, pFirst);
-        Wait = CmdStruct[STATIC_BUFFER].NbAns_Waited > 0;
-    }
+    // The reader gets to the first answer only when the whole chain is out and counted.
+    ExchangeLock lock;
+    NbCmd_Kept = Kept;
+    Wants_End = false;
+    CmdManage.READ_BuildIndex = STATIC_BUFFER;
+    CmdManage.READ_CurrentIndex = STATIC_BUFFER;
+    send_pCmd(STATIC_BUFFER, pFirst);
+    return CmdStruct[STATIC_BUFFER].NbAns_Waited > 0;
+}
+
+void open_Exchange(T_CmdEntry* pFirst) { open(pFirst, 0); }
+void close_Exchange() {
+    stop_IdleMode();
+    free_CmdStruct(STATIC_BUFFER);
+    start_IdleMode();
+}
+
+static i32 send_Exchange(T_CmdEntry* pFirst, u32 Timeout) {
+    if (Device[CAN_A].File < 0) return ANS_ERR_TIMEOUT;
+    const bool Wait = open(pFirst, CmdStruct[STATIC_BUFFER].NbCmd_Used);
     if (Wait) wait_End(Timeout);
 
     ExchangeLock lock; // waits for a handler under way, which may yet end the exchange in time

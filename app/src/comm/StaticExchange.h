@@ -39,6 +39,18 @@ i32 send_CmdStruct_Static(u32 Timeout);      // sends from entry 0 on and waits;
 // Sets the missing handlers, sends, waits, reads the outcome. A null command: 0, nothing is sent.
 i32 run_Exchange(T_CmdEntry* pFirst, u32 Timeout, T_StaticAnswer* pAnswer);
 
+// ---- While the operator or the carriage takes its time: a chain built into buffer 1 as above (dir: where the
+// carriage goes) is sent, and from then on answers, input reports and send_Now() work against that buffer, until
+// it is closed. The answers stay readable until then.
+//
+//     init_CmdStruct_Static(dir);
+//     ...                                  build
+//     open_Exchange(chain.pFirst);
+//     ...                                  wait
+//     close_Exchange();
+void open_Exchange(T_CmdEntry* pFirst);
+void close_Exchange();
+
 // For chains whose answers are wanted one by one: read(Status) runs before the buffer is emptied and finds
 // them in the entries' Msg_Ans (msg_of in MsgPools.h).
 template <class Build, class Read>

@@ -99,10 +99,9 @@ void set_Buzzer_Off_Static() {
 static bool enter_State(u8 state, T_DelaySlot& slot, T_DelayedFn action) {
     const bool wanted = usable();
     if (wanted && !send_Out_Now(STATE_BUZZER, state == 1)) {
-        postpone_Delay(slot, action);
+        start_Delay(slot, 10, action);
         return false;
     }
-    slot = -1;
     if (wanted) {
         free_MsgIndex_READ_Any();
         Buzzer.State = state;

@@ -24,27 +24,6 @@
 #include "screens/HMI.h"
 #include "start/Binding.h"
 
-T_CmdEntry* append_Cmd(T_CmdEntry** tail, T_CmdEntry* command) {
-    if (*tail) (*tail)->pCmd_Next = command;
-    return *tail = command;
-}
-
-T_CmdEntry* append_Event(T_CmdEntry** tail, i32 position, T_CmdHandler passed) {
-    T_CmdEntry* event =
-        cmd_getEvent_Count(CmdManage.CALC_CurrentIndex, boards_of(CAR_MOT), static_cast<u16>(position));
-    event->pFn_AnsOK = passed;
-    return append_Cmd(tail, event);
-}
-
-T_CmdEntry* append_Out(T_CmdEntry** tail, u16 component, u16 position, u8 state, T_CmdHandler done) {
-    if (!component_exists(component)) return nullptr;
-    T_CmdEntry* command = cmd_setOut(CmdManage.CALC_CurrentIndex, Component[component].Mask,
-                                     done ? ANSWER_WANTED : 0, component, position, state, 0);
-    command->pFn_AnsOK = done;
-    append_Cmd(tail, command);
-    return command;
-}
-
 u16 component_of(const T_CmdEntry* command) { return msg_of(command->Msg_Cmd)->Word(2); }
 
 void stop_for_Fault() {
@@ -58,23 +37,6 @@ bool send_Out_Now(u16 component, u8 state, T_CmdHandler done) {
     return send_Now([=](i32 buffer, T_Chain& chain) {
         chain.add(cmd_Out(buffer, component, state, done ? ANSWER_WANTED : 0))->pFn_AnsOK = done;
     });
-}
-
-// -2 marks a slot whose action is being registered: it may run before its number is known here.
-bool start_Delay(T_DelaySlot& slot, i32 milliseconds, T_DelayedFn action, u32 argument) {
-    if (!slot.compare_exchange(-1, -2)) return false;
-    const i32 index = set_DelayedAction(milliseconds, action, argument);
-    slot.compare_exchange(-2, index);
-    return index != -1;
-}
-
-void cancel_Delay(T_DelaySlot& slot) {
-    const i32 index = slot.exchange(-1);
-    if (index >= 0) del_DelayedAction(index);
-}
-
-void postpone_Delay(T_DelaySlot& slot, T_DelayedFn action, u32 argument) {
-    slot = set_DelayedAction(10, action, argument);
 }
 
 i32 manage_Control_Out(u16 component, u8 state, Atomic<u8>& recorded, T_DelaySlot& slot, T_DelayedFn on,
@@ -93,10 +55,7 @@ i32 manage_Control_Out(u16 component, u8 state, Atomic<u8>& recorded, T_DelaySlo
 }
 
 i32 delayed_Out(u16 component, u8 state, T_DelaySlot& slot, T_DelayedFn again, T_CmdHandler done) {
-    if (component_exists(component) && !send_Out_Now(component, state, done))
-        postpone_Delay(slot, again);
-    else
-        slot = -1;
+    if (component_exists(component) && !send_Out_Now(component, state, done)) start_Delay(slot, 10, again);
     return 0;
 }
 

@@ -16,15 +16,8 @@
 #include "comm/CmdBuffers.h"
 #include "comm/DelayedActions.h"
 #include "comm/Messages.h"
+#include "comm/PassCommands.h"
 #include <functional>
-
-// Commands of a pass: behind the tail, and the tail moves on. A null tail begins the chain.
-T_CmdEntry* append_Cmd(T_CmdEntry** tail, T_CmdEntry* command);
-// `passed` runs when the carriage of the pass being calculated gets to that place.
-T_CmdEntry* append_Event(T_CmdEntry** tail, i32 position, T_CmdHandler passed);
-// An output command of the pass being calculated; nothing without the component. `done`: handler of the
-// answer.
-T_CmdEntry* append_Out(T_CmdEntry** tail, u16 component, u16 position, u8 state, T_CmdHandler done = nullptr);
 
 // The component that a command names.
 u16 component_of(const T_CmdEntry* command);
@@ -36,13 +29,6 @@ void stop_for_Fault();
 // now (an immediate exchange is under way): try again later. `done`: handler of the answer, null asks for
 // none.
 bool send_Out_Now(u16 component, u8 state, T_CmdHandler done = nullptr);
-
-// A delayed action that a device has at most once. The slot is -1 while none is pending.
-using T_DelaySlot = Atomic<i32>;
-bool start_Delay(T_DelaySlot& slot, i32 milliseconds, T_DelayedFn action, u32 argument = 0);
-void cancel_Delay(T_DelaySlot& slot);
-// For an action that runs while no commands can be built: it comes again 10 ms later.
-void postpone_Delay(T_DelaySlot& slot, T_DelayedFn action, u32 argument = 0);
 
 // The operator switches an output, whatever the machine is doing. 1 when a command was sent or scheduled.
 // While the carriage runs one of the two actions does it on the bus reader.

@@ -55,18 +55,17 @@ static i32 set_Greasing_Done(u32) {
         chain.add(cmd_Out(buffer, GREASING_BACK, 0, ANSWER_WANTED));
     });
     if (!sent) {
-        if (running >= 0) postpone_Delay(CmdStruct[running].Greasing_Index, set_Greasing_Done);
+        if (running >= 0) start_Delay(CmdStruct[running].Greasing_Index, 10, set_Greasing_Done);
         return 0;
     }
     Greasing_set_Next_Time();
-    if (running < 0) return 0;
-    if (CmdStruct[running].NbAns_BeforeAccel > 0) --CmdStruct[running].NbAns_BeforeAccel;
-    CmdStruct[running].Greasing_Index = -1;
+    if (running >= 0) release_Carriage();
     return 0;
 }
 
 static i32 set_DelayedAction_Greasing(T_CmdEntry*) {
     T_CmdStruct& pass = running_Pass();
+    hold_Carriage();
     cancel_Delay(pass.Greasing_Index);
     // Without a free slot the pulse ends at once: the carriage must not wait for ever.
     if (!start_Delay(pass.Greasing_Index, 10, set_Greasing_Done)) set_Greasing_Done(0);
@@ -75,15 +74,9 @@ static i32 set_DelayedAction_Greasing(T_CmdEntry*) {
 
 void calc_Greasing(T_CmdEntry**) {
     const i32 buffer = CmdManage.CALC_CurrentIndex;
-    T_CmdStruct& pass = calc_Pass();
-    if (!Greasing.With || pass.Kind != 2 || !Greasing_Delay_Overpassed()) return;
-    ++pass.NbAns_BeforeAccel;
-    T_CmdEntry* command = nullptr;
-    for (u16 component : {GREASING_FRONT, GREASING_BACK}) {
-        command = cmd_Out(buffer, component, 1, ANSWER_WANTED);
-        chain_Cmd(&pass.pCmdAccel, &pass.pCmdAccel_Curr, command);
-    }
-    command->pFn_AnsOK = set_DelayedAction_Greasing;
+    if (!Greasing.With || calc_Pass().Kind != 2 || !Greasing_Delay_Overpassed()) return;
+    accel(cmd_Out(buffer, GREASING_FRONT, 1, ANSWER_WANTED));
+    wait_For(accel(cmd_Out(buffer, GREASING_BACK, 1, ANSWER_WANTED)))->pFn_AnsOK = set_DelayedAction_Greasing;
 }
 
 // ---- By hand

@@ -271,15 +271,13 @@ T_CmdEntry* cmd_MoveStitch_Abs(i32 buffer, u8 function, u16 position, u16 compon
     if (param && is_Sample_MultiArticle(Sample.Current))
         target = static_cast<i16>(target + (param->Number >= 5000 ? Stitch.Offset_L : Stitch.Offset_R));
     target = std::max(std::min(target, Stitch.Bound_Max), Stitch.Bound_Min);
-    return cmd_MoveMot(buffer, Component[component].Mask, function, component, position, target, velocity,
-                       STITCH_MOT_RAMP, 0);
+    return cmd_Move(buffer, component, target, velocity, STITCH_MOT_RAMP, 0, function, position);
 }
 
-static void append_Move(T_CmdEntry** tail, u16 component, i32 position, i16 value) {
-    T_CmdEntry* command = cmd_MoveStitch_Abs(CmdManage.CALC_CurrentIndex, 0, static_cast<u16>(position),
-                                             component, value, Stitch.Vel);
-    command->pFn_AnsErr = manage_Alarm_Stitch;
-    append_Cmd(tail, command);
+static void append_Stitch(T_CmdEntry** tail, u16 component, i32 position, i16 value) {
+    append_Cmd(tail, cmd_MoveStitch_Abs(CmdManage.CALC_CurrentIndex, 0, static_cast<u16>(position), component,
+                                        value, Stitch.Vel))
+        ->pFn_AnsErr = manage_Alarm_Stitch;
 }
 
 // Where the stitch goes back to `Stitch.Offset`: a configured way behind the last needle that the system
@@ -312,7 +310,7 @@ static void move_Bed(T_CmdEntry** tail, const T_CmdStruct& pass, i32 system, boo
     const i32 base = System.Centre[system] + (to_right ? -System.Offset_0_Stitch : System.Offset_0_Stitch);
 
     if (stitch.Set) {
-        append_Move(tail, working, POS_REVERSAL, stitch.Value);
+        append_Stitch(tail, working, POS_REVERSAL, stitch.Value);
         i16 min = 32767, max = -32768;
         i16 at_min = get_ParamValue(static_cast<u16>(stitch.Value)), at_max = at_min;
         bool in_bed = pass.Kind != 9 && pass.Kind != 10;
@@ -323,15 +321,15 @@ static void move_Bed(T_CmdEntry** tail, const T_CmdStruct& pass, i32 system, boo
             if (point.Pos < Cnt.Pos_First || point.Pos > Cnt.Pos_Last) in_bed = false;
             if (position < min) min = position, at_min = value;
             if (position > max) max = position, at_max = value;
-            append_Move(tail, working, position, point.Value);
+            append_Stitch(tail, working, position, point.Value);
         }
         if (Stitch.EndOfCourse_0 == 1 && in_bed && (to_right ? at_min : at_max) > Stitch.Offset)
-            append_Move(tail, working, pos_End_of_Course(pass, system, front), Stitch.Offset);
+            append_Stitch(tail, working, pos_End_of_Course(pass, system, front), Stitch.Offset);
     } else if (Stitch.EndOfCourse_0 == 1) {
-        append_Move(tail, working, POS_REVERSAL, Stitch.Offset);
+        append_Stitch(tail, working, POS_REVERSAL, Stitch.Offset);
     }
     if (stitch.Next_Set == 1 && Stitch.Nb_Mot != 1)
-        append_Move(tail, next, POS_REVERSAL, get_ParamValue(static_cast<u16>(stitch.Next_Value)));
+        append_Stitch(tail, next, POS_REVERSAL, get_ParamValue(static_cast<u16>(stitch.Next_Value)));
 }
 
 void cmd_Stitch(T_CmdEntry** tail, i32 system) {
