@@ -178,7 +178,11 @@ static i32 set_Position(Command& c) {
     motor_SetPosition(c.id(), c.message.value(4));
     return DONE;
 }
-static i32 move(Command& c) { return c.id() == CAR_MOT ? ERROR_FUNCTION : motor_Move(c); }
+static i32 move(Command& c) {
+    if (c.id() == CAR_MOT) return ERROR_FUNCTION;
+    passes_Move(c.id(), c.message.value(6));
+    return motor_Move(c);
+}
 static i32 phase(Command& c) { return motor_Phase(c); }
 static i32 follow(Command& c) {
     motor_Follow(c);

@@ -27,17 +27,17 @@ struct Sim_Selection {
     i16 first, last;      // carriage positions in needles
     std::vector<u8> bits; // as sent: a needle a bit
 };
-struct Sim_Switching {
-    i64 time; // us
+struct Sim_Switching { // an output that switched, a motor that was sent somewhere
+    i64 time;          // us
     i32 position;
     u16 id;
-    i32 level;
+    i32 level; // of a motor: its target as the board was told
 };
 struct Sim_Pass {
     u8 direction = 0; // 0 to the left, 0x80 to the right
     i32 from = 0, to = 0;
     std::vector<Sim_Selection> selections;
-    std::vector<Sim_Switching> outputs;
+    std::vector<Sim_Switching> outputs, moves;
 };
 std::vector<Sim_Pass> sim_Passes(); // oldest first, the last one under way
 

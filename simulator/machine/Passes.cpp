@@ -9,15 +9,16 @@ static auto& coming = *new std::vector<Sim_Selection>; // for the other directio
 void passes_Selection(u8 direction, const Sim_Selection& selection) {
     (direction == passes.back().direction ? passes.back().selections : coming).push_back(selection);
 }
-void passes_Output(u16 id, i32 level) {
-    if (passes.back().outputs.size() < 10000)
-        passes.back().outputs.push_back({sim_Now(), carriage_Count(), id, level});
+static void note(std::vector<Sim_Switching>& list, u16 id, i32 level) {
+    if (list.size() < 10000) list.push_back({sim_Now(), carriage_Count(), id, level});
 }
+void passes_Output(u16 id, i32 level) { note(passes.back().outputs, id, level); }
+void passes_Move(u16 id, i32 target) { note(passes.back().moves, id, target); }
 void passes_Turn(u8 direction) {
     if (direction == passes.back().direction) return;
     devices_Pass();
     passes.back().to = carriage_Count();
-    passes.push_back({direction, carriage_Count(), carriage_Count(), std::move(coming), {}});
+    passes.push_back({direction, carriage_Count(), carriage_Count(), std::move(coming), {}, {}});
     coming.clear();
     if (passes.size() > PASSES_KEPT) passes.pop_front();
 }

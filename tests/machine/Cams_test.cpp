@@ -54,9 +54,7 @@ TEST_P(Cams, of_every_pass) {
     ASSERT_TRUE(wait(is_Idle, 600)) << Work.Nb_Pass;
     EXPECT_EQ(1, Work.Pieces_Done);
 
-    std::vector<Sim_Pass> passes;
-    for (const Sim_Pass& pass : sim_Passes())
-        if (!pass.selections.empty()) passes.push_back(pass);
+    const std::vector<Sim_Pass> passes = knitted_Passes();
     ASSERT_EQ(52u, passes.size());
     for (size_t i = 0; i < passes.size(); i++) {
         SCOPED_TRACE(i + 1);
@@ -73,9 +71,7 @@ TEST_P(Cams, of_every_pass) {
     }
 
     const auto stitches = [](i32 system, i32 motor) {
-        std::vector<i32> targets = motor_Targets(0x0C, Stitch.Mot[4 * system + motor].ID_St);
-        while (!targets.empty() && targets[0] == 0) targets.erase(targets.begin()); // of the homing
-        return targets;
+        return moves_of(Stitch.Mot[4 * system + motor].ID_St);
     };
     const auto six_Times = [](std::vector<i32> begin, const std::vector<i32>& cycle) {
         for (i32 i = 0; i < 6; i++) begin.insert(begin.end(), cycle.begin(), cycle.end());

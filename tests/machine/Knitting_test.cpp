@@ -29,15 +29,13 @@ TEST_F(Knitting, needles_and_racking_of_every_pass) {
 
     // One needle to the left, one more, and back, twelve times; the bed moves only when the racking changes.
     const i32 step = 2 * Racking.Steps_HalfNeedle / 16;
-    std::vector<i32> racking = {0};
+    std::vector<i32> racking;
     for (i32 i = 0; i < 12; i++)
         for (i32 target : {step, 2 * Racking.Steps_HalfNeedle * 2 / 16, step, 0}) racking.push_back(target);
     racking.pop_back(); // the last pattern ends racked
-    EXPECT_EQ(racking, motor_Targets(0x0C, RACK_MOT));
+    EXPECT_EQ(racking, moves_of(RACK_MOT));
 
-    std::vector<Sim_Pass> passes;
-    for (const Sim_Pass& pass : sim_Passes())
-        if (!pass.selections.empty()) passes.push_back(pass);
+    const std::vector<Sim_Pass> passes = knitted_Passes();
     ASSERT_EQ(100u, passes.size());
     const i32 front = 3 * 32, back = 8 * 32;
     for (size_t i = 4; i < passes.size(); i++) { // after the cast-on: 100 needles in front, 99 behind

@@ -44,6 +44,7 @@
 #include "start/Binding.h"
 #include "start/BusTables.h"
 #include "start/Start.h"
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <filesystem>
@@ -58,6 +59,9 @@ inline u16 poll_Operator() {
     if (RunBattery_StopPass_Requested()) ctrl_Run_Stop();
     sleep_ms(10);
     return operator_Key;
+}
+inline void pause(i64 milliseconds) {
+    for (const i64 end = clock_ms() + milliseconds; clock_ms() < end;) poll_Operator();
 }
 
 class OnTheBus : public testing::Test {
@@ -150,7 +154,7 @@ class Machine : public OnTheBus {
     // MAN held, AUTO pressed for a second meanwhile: the carriage starts automatic running.
     static void press_Auto() {
         const auto reaches = [](i32 mode) { return wait([=] { return McState.CarMode == mode; }, 3); };
-        wait([] { return false; }, 1); // the boards arm the buttons one after the other
+        pause(1000); // the boards arm the buttons one after the other
         for (i32 i = 0; i < 5 && McState.CarMode != CAR_MODE_AUTO; i++) {
             sim_Panel("press MAN");
             if (reaches(CAR_MODE_MANUAL)) {
@@ -193,25 +197,20 @@ class Machine : public OnTheBus {
     static bool is_Idle() { return !is_Machine_Running(); }
 };
 
-// The motor commands for one component, in their order: the 16-bit value that follows its position.
-inline std::vector<i32> motor_Targets(u8 function, u16 component) {
-    std::ifstream file("/var/log/bus.log");
+// The passes in which needles were selected.
+inline std::vector<Sim_Pass> knitted_Passes() {
+    std::vector<Sim_Pass> passes = sim_Passes();
+    passes.erase(std::remove_if(passes.begin(), passes.end(),
+                                [](const Sim_Pass& pass) { return pass.selections.empty(); }),
+                 passes.end());
+    return passes;
+}
+
+// Where a motor was sent, in all passes; moves to 0 at the beginning belong to its homing.
+inline std::vector<i32> moves_of(u16 motor) {
     std::vector<i32> targets;
-    std::string line, first;
-    char start[32];
-    snprintf(start, sizeof start, " %02X 81 ", function);
-    while (std::getline(file, line)) { // two frames: FN 81 index component position / FN 00 value ...
-        if (line.compare(0, 4, "> 03")) continue;
-        if (line.find(start) == 10) {
-            first = line;
-        } else if (!first.empty()) {
-            i32 id[2], value[2];
-            sscanf(first.c_str() + 22, "%x %x", &id[0], &id[1]);
-            sscanf(line.c_str() + 17, "%x %x", &value[0], &value[1]);
-            if ((id[0] << 8 | id[1]) == component)
-                targets.push_back(static_cast<i16>(value[0] << 8 | value[1]));
-            first.clear();
-        }
-    }
+    for (const Sim_Pass& pass : sim_Passes())
+        for (const Sim_Switching& move : pass.moves)
+            if (move.id == motor && (move.level || !targets.empty())) targets.push_back(move.level);
     return targets;
 }

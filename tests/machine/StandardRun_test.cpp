@@ -35,10 +35,10 @@ static bool run_Passes(i32 passes) {
 }
 
 static bool begin_Run() {
-    sim_Wait([] { return false; }, 200); // the thread begins by clearing what an earlier run left
+    pause(200); // the thread begins by clearing what an earlier run left
     Work.RunCalc = 1;
     if (!sim_Wait([] { return McState.isWorking && CmdManage.READ_NextIndex == -2; }, 10000)) return false;
-    sim_Wait([] { return false; }, 500); // the boards arm the buttons one answer after the other
+    pause(500); // the boards arm the buttons one answer after the other
     return start_Automatic();
 }
 
@@ -80,7 +80,7 @@ TEST_P(Stopped, goes_on_from_there) {
         EXPECT_EQ(GetParam().alarm ? 1 : 0, get_Nb_Alarms_Display());
         sim_Panel(GetParam().mend);
         EXPECT_TRUE(sim_Wait([] { return get_Nb_Alarms_Display() == 0; }, 1000));
-        sim_Wait([] { return false; }, 2000);
+        pause(2000);
         if (!ErrState.Power_On) ErrState.Power_On = 1; // the start screen checks the power
         ASSERT_TRUE(start_Automatic());
     }
@@ -100,9 +100,9 @@ TEST_F(StandardRun, moves_by_hand_while_MAN_is_held) {
     sim_Panel("press MAN");
     EXPECT_TRUE(sim_Wait([] { return sim_Carriage_Speed() != 0; }, 1000));
     sim_Panel("press AUTO"); // let go before the second is over
-    sim_Wait([] { return false; }, 500);
+    pause(500);
     sim_Panel("release AUTO");
-    sim_Wait([] { return false; }, 1500);
+    pause(1500);
     EXPECT_EQ(CAR_MODE_MANUAL, McState.CarMode);
     sim_Panel("release MAN");
     EXPECT_TRUE(sim_Wait([] { return McState.CarMvt == CAR_MVT_STOP && sim_Carriage_Speed() == 0; }, 2000));
@@ -137,11 +137,11 @@ TEST_F(StandardRun, stops_before_a_pass_until_the_operator_has_seen_it) {
     ASSERT_TRUE(sim_Wait([] { return McState.Break_Reached != 0; }, 30000));
     EXPECT_EQ(CAR_MODE_STOP, McState.CarMode);
     EXPECT_EQ(3, sim_Output(STATE_LMP));
-    sim_Wait([] { return false; }, 1000);
+    pause(1000);
     EXPECT_EQ(0, sim_Carriage_Speed());
     ErrState.Displayed = 0; // OK
     EXPECT_TRUE(sim_Wait([] { return !McState.Break_Reached && !McState.Break_Pending; }, 1000));
-    sim_Wait([] { return false; }, 500);
+    pause(500);
     ASSERT_TRUE(start_Automatic());
     EXPECT_TRUE(run_Passes(2));
 }

@@ -102,7 +102,7 @@ class Aborts : public Stops {
         ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 60));
         set_Selections(selections);
         EXPECT_TRUE(wait([] { return stands() && McState.CarMvt == CAR_MVT_STOP; }, 3));
-        wait([] { return false; }, 6); // an answer that got lost would be missed by now
+        pause(6000); // an answer that got lost would be missed by now
         EXPECT_EQ(1, get_Nb_Alarms_Display());
         EXPECT_EQ(std::string::npos, log().find("Timeout CAN"));
         reset_AlarmConfirmation();

@@ -304,7 +304,7 @@ static void move_Racking() {
         chain.add(cmd_Rack_Shock_Off(Build));
         T_CmdEntry* pCmd =
             chain.add(cmd_Rack_Move(Build, OnTheWay ? u8{0} : ANSWER_WANTED, static_cast<i16>(Target)));
-        if (to.Overshoot != 0) pCmd->pCmd_AnsOK = cmd_Rack_Move(Build, ANSWER_WANTED, to.MotPos);
+        if (to.Overshoot != 0) after(pCmd, cmd_Rack_Move(Build, ANSWER_WANTED, to.MotPos));
     });
 }
 

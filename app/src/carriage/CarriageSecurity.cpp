@@ -76,11 +76,7 @@ void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain) {
         const u8 Function = &watch == std::end(Run_Inputs) - 1 ? u8{0} : ANSWER_WANTED;
         T_CmdEntry* pCmd =
             cmd_Watch(StructIndex, watch.ID_St, watch.Level, watch.Option, Function, POS_REVERSAL);
-        if (pBefore)
-            pBefore->pCmd_AnsOK = pCmd;
-        else
-            chain.add(pCmd);
-        pBefore = pCmd;
+        pBefore = pBefore ? after(pBefore, pCmd) : chain.add(pCmd);
     }
     init_Slaves_IntErr_pFn();
     install_Handlers();

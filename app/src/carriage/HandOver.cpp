@@ -177,11 +177,10 @@ static T_CmdEntry* cmd_TakeDown(const T_CmdStruct& buffer, i32 Build) {
     if (Comb.With && !TkDw_Up.Closed) return nullptr;
     if (buffer.TkDw_Open) {
         if (TkDw_Up.Speed_State == -1) return nullptr;
-        const u64 Mask = Component[TKDW_UP_MOT].Mask;
-        T_CmdEntry* pCmd =
-            cmd_setMot_Vel(Build, Mask, ANSWER_WANTED, TKDW_UP_MOT, POS_NOW, 0, 0, TKDW_UP_MOT_RAMP);
-        pCmd->pCmd_AnsOK = cmd_MoveMot(Build, Mask, 0, TKDW_UP_MOT, POS_NOW,
-                                       static_cast<i16>(-TkDw_Up.Open_Pos_Eff), 100, TKDW_UP_MOT_RAMP, 1);
+        T_CmdEntry* pCmd = cmd_setMot_Vel(Build, boards_of(TKDW_UP_MOT), ANSWER_WANTED, TKDW_UP_MOT, POS_NOW,
+                                          0, 0, TKDW_UP_MOT_RAMP);
+        after(pCmd, cmd_Move(Build, TKDW_UP_MOT, static_cast<i16>(-TkDw_Up.Open_Pos_Eff), 100,
+                             TKDW_UP_MOT_RAMP, 1, 0));
         TkDw_Up.Speed_State = -1;
         return pCmd;
     }

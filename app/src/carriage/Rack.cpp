@@ -2,6 +2,7 @@
 #include "Clock.h"
 #include "Log.h"
 #include "carriage/BatteryRun.h"
+#include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "comm/Download.h"
 #include "comm/MT_Generic_Out.h"
@@ -50,8 +51,7 @@ T_CmdEntry* cmd_Rack_Shock_Off(i32 StructIndex) {
     return cmd_Enable_Shock(StructIndex, Boards, 0, POS_NOW, 0);
 }
 T_CmdEntry* cmd_Rack_Move(i32 StructIndex, u8 Function, i16 Target) {
-    return cmd_MoveMot(StructIndex, boards_of(RACK_MOT), Function, RACK_MOT, POS_NOW, Target,
-                       static_cast<u16>(Racking.Vel), RACK_MOT_RAMP, 0);
+    return cmd_Move(StructIndex, RACK_MOT, Target, static_cast<u16>(Racking.Vel), RACK_MOT_RAMP, 0, Function);
 }
 
 // ---- Settings

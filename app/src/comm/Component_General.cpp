@@ -18,7 +18,7 @@ template <class Build> static i32 send_AtOnce(Build build) {
 i32 set_Out_General(u16 ID_St, u8 State) {
     const u64 Slaves = Component[ID_St].Mask;
     if (!Work.RunCalc) return confirm_Timeout(set_Out_Static(ID_St, Slaves, State), Slaves);
-    return send_AtOnce([&](i32 Buffer) { return cmd_setOut(Buffer, Slaves, 0, ID_St, POS_NOW, State, 0); });
+    return send_AtOnce([&](i32 Buffer) { return cmd_Out(Buffer, ID_St, State); });
 }
 
 i32 set_Dac_General(u16 ID_St, i16 Value) {
@@ -33,9 +33,8 @@ i32 move_Mot_General(u16 ID_St, i16 Target, i16 Vel, u8 Ramp, u8 Mode) {
     const u64 Slaves = Component[ID_St].Mask;
     if (!Work.RunCalc)
         return confirm_Timeout(move_Mot_Static(ID_St, Slaves, Target, Vel, Ramp, Mode != 0), Slaves);
-    return send_AtOnce([&](i32 Buffer) {
-        return cmd_MoveMot(Buffer, Slaves, 0, ID_St, POS_NOW, Target, static_cast<u16>(Vel), Ramp, Mode);
-    });
+    return send_AtOnce(
+        [&](i32 Buffer) { return cmd_Move(Buffer, ID_St, Target, static_cast<u16>(Vel), Ramp, Mode, 0); });
 }
 
 i32 set_Mot_Torque_General(u16 ID_St, u8 On) {

@@ -2,6 +2,7 @@
 #include "Log.h"
 #include "carriage/Alarms.h"
 #include "carriage/PowerInputs.h"
+#include "comm/CmdNow.h"
 #include "comm/MT_Errors.h"
 #include "comm/MT_Generic_In.h"
 #include "comm/MT_Generic_Out.h"
@@ -66,8 +67,7 @@ i32 set_Out_Analog_Static(u16 ID_St, u64 Slaves, i16 Value) {
 }
 
 void cmd_setOut_Static(u16 ID_St, u8 State, T_CmdEntry** ppCmd) {
-    *ppCmd = cmd_setOut(CmdManage.CALC_CurrentIndex, Component[ID_St].Mask, ANSWER_WANTED, ID_St, POS_NOW,
-                        State, 0);
+    *ppCmd = cmd_Out(CmdManage.CALC_CurrentIndex, ID_St, State, ANSWER_WANTED);
     (*ppCmd)->pFn_AnsOK = (*ppCmd)->pFn_AnsErr = send_CmdStruct_ToCalc_Static;
 }
 
@@ -96,7 +96,7 @@ i32 Mot_Autophasing_Static(u16 ID_St) {
     my_assert_Text(get_NbSlavesFromMask(Slaves) == 1, "get_NbSlavesFromMask(Component[ID_St].Mask) == 1");
     return exchange_Static(TRAVEL, [&](i32 Buffer) {
         T_CmdEntry* pCmd = cmd_setMot_EnableTorque(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, 1);
-        pCmd->pCmd_AnsOK = cmd_Mot_Autophasing(Buffer, ID_St);
+        after(pCmd, cmd_Mot_Autophasing(Buffer, ID_St));
         return pCmd;
     });
 }
@@ -141,7 +141,7 @@ i32 init_Mot_Shifted_Sync_Static(u16 ID_St, u16 Sync, u64 Slaves, u8 Dir, i16 Ta
 i32 init_Mot_Restore_Static(u16 ID_St, u64 Slaves, i16 Position) {
     return ask(Slaves, TRAVEL, [&](i32 Buffer) {
         T_CmdEntry* pCmd = cmd_setMot_Position(Buffer, Slaves, ANSWER_WANTED, ID_St, Position);
-        pCmd->pCmd_Next = cmd_setMot_EnableTorque(Buffer, Slaves, 0, ID_St, POS_NOW, 1);
+        together(pCmd, cmd_setMot_EnableTorque(Buffer, Slaves, 0, ID_St, POS_NOW, 1));
         return pCmd;
     });
 }
@@ -225,8 +225,7 @@ i32 send_DisabledError_All(u64 Slaves) {
         if (!Watch.With || !component_exists(Watch.ID_St)) continue;
         Component[Watch.ID_St].Callback = Watch.Handler;
         const i32 Armed = missing_Only(exchange_Static(SWITCH, [&](i32 Buffer) {
-            return cmd_EnableErr_In(Buffer, Component[Watch.ID_St].Mask, ANSWER_WANTED, Watch.ID_St, POS_NOW,
-                                    Watch.Level, 0);
+            return cmd_Watch(Buffer, Watch.ID_St, Watch.Level, 0, ANSWER_WANTED);
         }));
         if (Status == 0) Status = Armed;
     }

@@ -26,13 +26,10 @@ i32 manage_Init_ConfigErr(T_CmdEntry* pCmd) {
 }
 
 // The commands of one exchange, in order.
-struct Chain {
+struct Chain : T_Chain {
     i32 Buffer;
-    T_CmdEntry *First = nullptr, *Last = nullptr;
-    void add(T_CmdEntry* pCmd) {
-        pCmd->pFn_AnsErr = manage_Init_ConfigErr;
-        chain_Cmd(&First, &Last, pCmd);
-    }
+    explicit Chain(i32 buffer) : Buffer(buffer) {}
+    void add(T_CmdEntry* pCmd) { T_Chain::add(pCmd)->pFn_AnsErr = manage_Init_ConfigErr; }
 };
 
 // Lets fill(chain) build, sends, and waits for all boards. true when every answer came and none was an error.
@@ -41,7 +38,7 @@ template <class Fill> static bool exchange(Fill fill) {
                            [&](i32 Buffer) {
                                Chain chain{Buffer};
                                fill(chain);
-                               return chain.First;
+                               return chain.pFirst;
                            }) == 0 &&
            Status_Static >= 0;
 }
@@ -253,8 +250,8 @@ static void add_Ramps(Chain& chain, u64 Slaves, u16 ID_St, u8* r) {
     const auto left_out = [&](u8 Ramp) {
         return Car_Speed.RampType == -1 && Ramp >= CAR_MOT_RAMP_AUTO_1 && Ramp <= CAR_MOT_RAMP_AUTO_3;
     };
-    if (!chain.First) chain.add(cmd_setConf_MotNbRamps(chain.Buffer, Slaves, ANSWER_WANTED, 0));
-    u8& Count = msg_of(chain.First->Msg_Cmd)->pP[2];
+    if (!chain.pFirst) chain.add(cmd_setConf_MotNbRamps(chain.Buffer, Slaves, ANSWER_WANTED, 0));
+    u8& Count = msg_of(chain.pFirst->Msg_Cmd)->pP[2];
     for (u8 Ramp = range->First; Ramp <= range->Last; ++Ramp) {
         if (left_out(Ramp)) continue;
         my_assert_Text(Count < 255, "((int)pMsg->pP[2] + Last - First - NbRampCorr) <= 255");

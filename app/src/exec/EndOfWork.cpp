@@ -213,7 +213,7 @@ static T_CmdEntry* build_All_Off(i32 buffer) {
     chain.add(torque_Off(CAR_MOT, ANSWER_WANTED));
     T_CmdEntry* takeDown = cmd_setMot_Vel(buffer, boards_of(TKDW_UP_MOT), ANSWER_WANTED, TKDW_UP_MOT, POS_NOW,
                                           0, 0, TKDW_UP_MOT_RAMP);
-    takeDown->pCmd_AnsOK = torque_Off(TKDW_UP_MOT, 0);
+    after(takeDown, torque_Off(TKDW_UP_MOT, 0));
     chain.add(takeDown);
     chain.add(torque_Off(RACK_MOT, 0));
     if (YarnPick.Enable) {

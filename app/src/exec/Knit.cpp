@@ -130,10 +130,7 @@ static void finish_FromTrap(T_CmdStruct& pass) {
 // The picker behind the last trap sucks the yarn ends away.
 static void add_YarnPick(T_CmdStruct& pass, i32 system, i32 trap, T_CmdEntry** tail) {
     const i32 buffer = CmdManage.CALC_CurrentIndex;
-    const auto add = [&](T_CmdEntry* cmd) { return append_Cmd(tail, cmd); };
-    const u64 suction = Component[YARN_VAC_R].Mask;
-    add(cmd_setOut(buffer, suction, ANSWER_WANTED, YARN_VAC_R, after_Reversal(cnt_per_Inch()), 1, 0))
-        ->pFn_AnsOK = manage_YarnPick_On;
+    append_Out(tail, YARN_VAC_R, after_Reversal(cnt_per_Inch()), 1, manage_YarnPick_On);
 
     const bool right = pass.DirIndexMask && component_exists(YPICK_MOT_R_H1);
     const i16 first = static_cast<i16>(right ? YarnTrap.Offset_First_R_Cnt : YarnTrap.Offset_First_L_Cnt);
@@ -141,18 +138,17 @@ static void add_YarnPick(T_CmdStruct& pass, i32 system, i32 trap, T_CmdEntry** t
     const i16 position = static_cast<i16>(right ? Cnt.Pos_First - first + (trap - 1) * next
                                                 : Cnt.Pos_Last + first + (trap - 129) * next);
     const u16 motor = right ? YPICK_MOT_R_H1 : YPICK_MOT_L_H1;
-    T_CmdEntry* pick = add(cmd_Init_Mot(buffer, Component[motor].Mask, ANSWER_WANTED, motor,
-                                        static_cast<u16>(System.Centre[system] + position), 1));
+    T_CmdEntry* pick = append_Cmd(tail, cmd_Init_Mot(buffer, boards_of(motor), ANSWER_WANTED, motor,
+                                                     static_cast<u16>(System.Centre[system] + position), 1));
     pick->pFn_AnsErr = manage_Alarm_YarnPick;
 
     const u16 model = Mc.DEZ_Type;
     if ((model >= 39 && model <= 41) || model == 47 || model == 48) {
-        pick->pCmd_AnsOK = cmd_setOut(buffer, suction, 0, YARN_VAC_R, POS_NOW, 0, 0);
+        after(pick, cmd_Out(buffer, YARN_VAC_R, 0));
         return;
     }
     const i16 align = System.Align[2 * system + (right ? 0 : 1)];
-    add(cmd_setOut(buffer, suction, ANSWER_WANTED, YARN_VAC_R, static_cast<u16>(align + position), 0, 0))
-        ->pFn_AnsOK = manage_YarnPick_Off;
+    append_Out(tail, YARN_VAC_R, static_cast<u16>(align + position), 0, manage_YarnPick_Off);
 }
 
 // The traps let the yarns go under the carriage: neighbouring traps in one stretch.

@@ -92,9 +92,10 @@ static void send_Timings() {
         return cmd_setConf(buffer, boards, id, bytes, 2);
     };
     const auto timings = [&](i32 buffer) {
-        T_CmdEntry* first = conf(buffer, 8, Sel_All.Sel_Time_Off);
-        first->pCmd_Next = conf(buffer, 7, Sel_All.Sel_Time_SpUp);
-        return first;
+        T_Chain chain;
+        chain.add(conf(buffer, 8, Sel_All.Sel_Time_Off));
+        chain.add(conf(buffer, 7, Sel_All.Sel_Time_SpUp));
+        return chain.pFirst;
     };
     confirm_Timeout(exchange_Static(5000000, timings), boards);
 }

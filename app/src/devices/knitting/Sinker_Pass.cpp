@@ -130,8 +130,8 @@ static void switch_System(T_CmdEntry** tail, i32 system, i32 at, i16 control, co
         for (i32 i = 0; i < 2; i++) {
             const u16 output = Sinker.ID_St_Cmd[2 * e + i];
             if (component_exists(output))
-                append_Cmd(tail, cmd_setOut(buffer, Component[output].Mask, ANSWER_WANTED, output, position,
-                                            i == 0 ? out.RL[bed] : out.LR[bed], 0));
+                append_Cmd(tail, cmd_Out(buffer, output, i == 0 ? out.RL[bed] : out.LR[bed], ANSWER_WANTED,
+                                         position));
         }
         if (watched && control != NOWHERE)
             append_Cmd(tail, cmd_Watch(buffer, input, out.State[bed] == SINKER_OFF, 0, ANSWER_WANTED,
@@ -230,8 +230,8 @@ void cmd_Sinker_mvt(T_CmdEntry** tail, i32 system) {
         const u16 input = Sinker.ID_St_Ctrl[2 * system + bed];
         if (on.State[bed] != SINKER_OFF || !is_Sinker_Sec_With() || !component_exists(input)) continue;
         append_Cmd(tail,
-                   cmd_Watch(CmdManage.CALC_CurrentIndex, input, 1, 0, ANSWER_WANTED, after_Reversal(1)));
-        (*tail)->pFn_AnsErr = manage_Sinker_Invalid_State;
+                   cmd_Watch(CmdManage.CALC_CurrentIndex, input, 1, 0, ANSWER_WANTED, after_Reversal(1)))
+            ->pFn_AnsErr = manage_Sinker_Invalid_State;
     }
     if (code == 0 || !is_System_CALC_with_Sel(system)) return;
     bool inside = true;

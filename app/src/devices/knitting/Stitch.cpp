@@ -207,11 +207,8 @@ static i32 manage_Stitch_Loos_Step_Static(T_CmdEntry* command) {
 
 static T_CmdEntry* reference_Motor(i32 buffer, u16 component) {
     if (!component_exists(component)) return nullptr;
-    const u64 slaves = Component[component].Mask;
-    T_CmdEntry* home = cmd_Init_Mot(buffer, slaves, ANSWER_WANTED, component, POS_NOW, 1);
-    T_CmdEntry* move =
-        cmd_MoveMot(buffer, slaves, ANSWER_WANTED, component, POS_NOW, 0, Stitch.Vel, STITCH_MOT_RAMP, 0);
-    home->pCmd_AnsOK = move;
+    T_CmdEntry* home = cmd_Init_Mot(buffer, boards_of(component), ANSWER_WANTED, component, POS_NOW, 1);
+    T_CmdEntry* move = after(home, cmd_Move(buffer, component, 0, Stitch.Vel, STITCH_MOT_RAMP));
     for (T_CmdEntry* command : {home, move})
         command->pFn_AnsOK = command->pFn_AnsErr = manage_Stitch_Loos_Step_Static;
     return home;

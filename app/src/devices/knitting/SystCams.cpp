@@ -194,23 +194,17 @@ template <class Choose> static i32 switch_Cams(u8 state, std::vector<u8>& failed
     return exchange_Static_Read(
         exchange_Time(),
         [&](i32 buffer) {
-            T_CmdEntry *first = nullptr, *last[2] = {};
+            T_Chain beds;
+            T_CmdEntry* last[2] = {};
             for (i32 i = 0; i < SystCams.Nb; i++) {
                 const u16 output = SystCams.ID_St_Cmd[i];
                 if (!component_exists(output) || !choose(i)) continue;
-                T_CmdEntry* command =
-                    cmd_setOut(buffer, Component[output].Mask, ANSWER_WANTED, output, POS_NOW, state, 0);
+                T_CmdEntry* command = cmd_Out(buffer, output, state, ANSWER_WANTED);
                 commands[i] = command;
                 T_CmdEntry*& tail = last[i / per_bed % 2];
-                if (tail)
-                    tail->pCmd_AnsOK = command;
-                else if (first)
-                    first->pCmd_Next = command;
-                else
-                    first = command;
-                tail = command;
+                tail = tail ? after(tail, command) : beds.add(command);
             }
-            return first;
+            return beds.pFirst;
         },
         [&](i32) {
             for (i32 i = 0; i < SystCams.Nb; i++) {

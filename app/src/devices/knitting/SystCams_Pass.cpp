@@ -34,23 +34,18 @@ static void cmd_TransfCam(T_CmdEntry** tail, u16 set_position, u16 watch_positio
     if (output >= NbComponents || !component_exists(output)) return;
     const i32 buffer = CmdManage.CALC_CurrentIndex;
     const bool watched = component_exists(input), watched_2 = watched && component_exists(input_2);
-    if (watched) {
-        T_CmdEntry* off = cmd_DisableErr(buffer, Component[input].Mask, ANSWER_WANTED, input, set_position);
-        off->pFn_AnsOK = manage_SystCams_Ctrl_Disable;
-        append_Cmd(tail, off);
-    }
+    if (watched)
+        append_Cmd(tail, cmd_DisableErr(buffer, boards_of(input), ANSWER_WANTED, input, set_position))
+            ->pFn_AnsOK = manage_SystCams_Ctrl_Disable;
     if (watched_2)
-        append_Cmd(tail,
-                   cmd_DisableErr(buffer, Component[input_2].Mask, ANSWER_WANTED, input_2, set_position));
-    T_CmdEntry* command =
-        cmd_setOut(buffer, Component[output].Mask, ANSWER_WANTED, output, set_position, value, 0);
-    append_Cmd(tail, command);
+        append_Cmd(tail, cmd_DisableErr(buffer, boards_of(input_2), ANSWER_WANTED, input_2, set_position));
+    T_CmdEntry* command = append_Cmd(tail, cmd_Out(buffer, output, value, ANSWER_WANTED, set_position));
     if (!watched) {
         command->pFn_AnsOK = value ? manage_SystCams_Cmd_Out : manage_SystCams_Cmd_In;
         return;
     }
-    command->pCmd_AnsOK = watch_Input(buffer, input, watch_position, value);
-    if (watched_2) command->pCmd_AnsOK->pCmd_Next = watch_Input(buffer, input_2, watch_position, value);
+    after(command, watch_Input(buffer, input, watch_position, value));
+    if (watched_2) after(command, watch_Input(buffer, input_2, watch_position, value));
 }
 
 static void move_Cam(T_CmdEntry** tail, i32 cam, u16 set_position, u16 watch_position, bool value) {

@@ -3,14 +3,13 @@
 #include "Files.h"
 #include "Log.h"
 #include "Process.h"
-#include "comm/CmdBuffers.h"
-#include "comm/CmdLock.h"
+#include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
-#include "comm/MT_Generic_Out.h"
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
 #include "config/Settings.h"
 #include "config/Vocabulary.h"
+#include "devices/Device.h"
 #include "gui/DFB_Image.h"
 #include "hmi/HMI_Settings.h"
 #include "hmi/HMI_v0.h"
@@ -137,16 +136,12 @@ void Show_MainLight() {
 
 void manage_Control_MainLight(u8 on) {
     if (NbComponents == 0 || !component_exists(MAIN_LIGHT)) return;
-    const u64 slaves = Component[MAIN_LIGHT].Mask;
     i32 status = 0;
     if (is_Machine_Running()) {
-        CmdLock lock;
-        const i32 buffer = CmdManage.READ_BuildIndex;
-        if (buffer == -1 || CmdManage.READ_CurrentIndex == -1) return;
-        send_pCmd(buffer, cmd_setOut(buffer, slaves, 0, MAIN_LIGHT, POS_NOW, on, 0));
+        if (!send_Out_Now(MAIN_LIGHT, on)) return;
     } else {
         if (CmdManage.READ_CurrentIndex == STATIC_BUFFER || CmdManage.READ_BuildIndex == -1) return;
-        status = set_Out_Static(MAIN_LIGHT, slaves, on);
+        status = set_Out_Static(MAIN_LIGHT, boards_of(MAIN_LIGHT), on);
     }
     McState.MainLight = on;
     if (status == 0) Show_MainLight();
