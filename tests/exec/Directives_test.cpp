@@ -114,7 +114,7 @@ TEST_F(Directives, GuidesWithACamGuide) {
     EXPECT_EQ(moves[3][0].Syst, -11);
     EXPECT_EQ(moves[3][0].Target, at(20));
     EXPECT_EQ(YG[3].Pos_EndOfWork, at(20));
-    EXPECT_EQ(YG[4].Pos_Saved, at(20));
+    EXPECT_EQ(YG[4].Pos_Saved, at(20) - cnt_of_mm(20)); // its distance, outward
 }
 
 TEST_F(Directives, Traps) {

@@ -24,6 +24,7 @@
 #include "config/NeedleBed.h"
 #include "config/Vocabulary.h"
 #include "devices/knitting/Selections.h"
+#include "devices/yarn/YarnGuides.h"
 #include "exec/Executer.h"
 #include "gui/Keycode.h"
 #include "gui/sgr2dfb.h"
@@ -140,6 +141,7 @@ class Machine : public OnTheBus {
                                            static_cast<u16>(factor), 9);
         });
         Cnt.Adjusted = 1;
+        calc_YG_PosPark();
     }
 
     // The main thread meanwhile: questions are answered. False after that time.

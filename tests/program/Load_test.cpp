@@ -151,7 +151,8 @@ static std::vector<u8> dirs(std::initializer_list<std::initializer_list<i32>> li
 
 TEST_F(Program, StartInformation) {
     //                  right guides     used       selvedge     second    comb
-    const std::vector<u8> params = {0, 5, 2, 3, 1, 1, 3, 3, 2, 1, 9, 7, 2, 0, 12, 16, 3, 1, 9, 21, 1, 3};
+    const std::vector<u8> params = {0, 5, 2, 3, 8, 1, 2,  3,  4, 5, 6, 7,  8, 3, 3,
+                                    2, 1, 9, 7, 2, 0, 12, 16, 3, 1, 9, 21, 1, 3};
     Cnt.Offset = 100;
     const auto directives = dirs({{10, 1, 20, 140, 0},
                                   {12, 1, 1, 60, 0},
@@ -199,7 +200,9 @@ TEST_F(Program, FeedersFollowTheProgram) {
     YF_All.Nb = 4;
     YF[4].YG = 1;
     YF[4].Coupled = 1;
-    ASSERT_EQ(load(make_Program({}, {0, 3, 3, 3, 1, 1, 30, 4, 2, 0, 2, 0, 3, 31, 4, 2, 0, 0, 0, 3})), 0);
+    ASSERT_EQ(load(make_Program({}, {0, 4,  2, 3, 8, 1, 2, 3, 4,  5, 6, 7, 8, 3, 3, 1,
+                                     1, 30, 4, 2, 0, 2, 0, 3, 31, 4, 2, 0, 0, 0, 3})),
+              0);
     EXPECT_EQ(YF[1].YG, 2);
     EXPECT_EQ(YF[2].YG, 3);
     EXPECT_EQ(YF[2].YarnNum, 2);

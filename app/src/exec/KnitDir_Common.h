@@ -10,10 +10,7 @@
 inline bool is_Right_Pass() { return calc_Pass().DirIndexMask == 0x80; } // runs to the right
 inline T_SampleData& program() { return Sample.Data[Sample.Current]; }
 
-// Carriage count of a machine needle; positions are kept to 16 bits.
-inline i16 needle_Pos(i32 needle) { return i16(needle * Cnt.Per_Needle + Cnt.Offset); }
 inline i16 model_Pos(u16 needle) { return needle_Pos(Needle_Model_2_Mac(i16(needle))); }
-inline i16 pos_Needle(i16 pos) { return i16((pos - Cnt.Offset) / Cnt.Per_Needle); }
 
 // Directives number the systems in the order of a pass to the left. -1 = no such system.
 inline i32 system_Index(i32 number) {

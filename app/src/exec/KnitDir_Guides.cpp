@@ -27,7 +27,7 @@ static bool has_Room(const T_YG& yg, bool linked = false) {
 }
 
 static void append_Move(T_YG& yg, const T_Mvt_Async& move, bool linked = false) {
-    if (!has_Room(yg, linked)) return;
+    if (!YG_All.With_Motor || !has_Room(yg, linked)) return; // the carriage takes the others along
     yg.Mot.Mvt_Async[yg.Mot.Mvt_Async_Nb++] = move;
     has_Room(yg, linked);
 }
@@ -133,7 +133,7 @@ void dir_Start(const u16* v) {
 // when that system passes needle [1], 9 at the end; 10..12 and 20..22 steps with a cam guide.
 void dir_Move(const u16* v, bool relative) {
     const i32 moment = i16(v[0]) / 100, g = std::abs(i16(v[0]) - 100 * moment);
-    if (!is_Guide(g) || !has_Room(YG[g])) return;
+    if (!is_Guide(g) || !YG_All.With_Motor || !has_Room(YG[g])) return;
     T_YG& yg = YG[g];
     const T_Speed speed = speed_Of(v[3]);
     T_Mvt_Async move;

@@ -1,5 +1,6 @@
 // Service and settings screens are not built yet: neutral answers, so that the rest can run.
 #include "screens/service/Service.h"
+#include "devices/yarn/YarnGuides.h"
 #include "gui/Keycode.h"
 #include "hmi/HMI_v0.h"
 #include "records/Alarms.h"
@@ -18,6 +19,7 @@ i32 ctrl_Adjust_Param_Car(i32) {
     Car_Speed.CarDecel_Cnt_R = static_cast<i16>(Car_Speed.CarDecel_Pos_R * needle + Cnt.Offset);
     Car_Speed.CarDecel_Cnt_L = static_cast<i16>(Car_Speed.CarDecel_Pos_L * needle + Cnt.Offset);
     Cnt.Adjusted = 1;
+    calc_YG_PosPark();
     return 0;
 }
 u16 hmi_Init_Carriage() { return KEY_ESC; }

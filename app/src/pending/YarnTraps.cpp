@@ -5,9 +5,6 @@
 #include "records/YarnDevices.h"
 #include <cstdlib>
 
-i32 init_Variables_YarnTrap() { return 0; }
-void exit_Variables_YarnTrap() {}
-i32 init_YarnTraps_All() { return 1; }
 i32 init_YT_MOT() { return 0; }
 i32 align_YT_MOT() { return 0; }
 u8 is_YT_Mot_R() { return 0; }
@@ -18,7 +15,15 @@ u8 is_YT_Mot_Init() { return 1; }
 i32 calc_YG_Trap_Sel(T_CmdEntry**) { return 0; }
 i32 calc_YG_Trap_Mot_Sel(T_CmdEntry**) { return 0; }
 i32 calc_YG_Out_FromTrap(i32, u16*) { return 0; }
-void calc_YG_Mot_FromTrap(i32, i32) {}
+void calc_YG_Mot_FromTrap(i32, i32) { // straight to their place
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        T_YG& yg = YG[i];
+        if (!yg.FromTrap_Request) continue;
+        yg.FromTrap_Request = 0;
+        yg.Mot.Mvt_Async[yg.Mot.Mvt_Async_Nb++] = {
+            -9, 0, 0, yg.FromTrap_Needle, yg.FromTrap_Target, 0, yg.FromTrap_Vel};
+    }
+}
 void calc_YarnTrap_State_2_Open() {}
 void reset_YT_action() {}
 i32 cmd_Sel_YarnTrap(i32, T_CmdEntry**, i32, i32, i32, u8) { return 0; }
@@ -27,7 +32,6 @@ u16 hmi_Control_YarnTrap_Mot() { return KEY_ESC; }
 u16 hmi_Test_Mot_YarnTrap() { return KEY_ESC; }
 u16 ctrl_Conf_YarnTraps(u8*) { return KEY_ESC; }
 u16 ctrl_Const_YarnTraps() { return KEY_ESC; }
-i32 init_Variables_YarnPick() { return 0; }
 i32 init_YarnPick_All() { return 0; }
 void calc_CarPos_ForYarnPick() {}
 u16 hmi_Init_YarnPick_All() { return KEY_ESC; }

@@ -31,6 +31,8 @@ inline T_Cnt Cnt;
 
 inline i32 cnt_per_Inch() { return Mc.Gauge * Cnt.Per_Needle; } // carriage counts
 inline i32 cnt_of_mm(i32 mm) { return mm * cnt_per_Inch() * 5 / 127; }
+inline i16 needle_Pos(i32 needle) { return static_cast<i16>(needle * Cnt.Per_Needle + Cnt.Offset); }
+inline i16 pos_Needle(i16 pos) { return static_cast<i16>((pos - Cnt.Offset) / Cnt.Per_Needle); }
 
 struct T_System { // positions in counts
     i32 Nb = 2;   // knitting systems, 1..3

@@ -6,11 +6,14 @@
 
 i32 init_Variables_YarnTrap();
 void exit_Variables_YarnTrap();
+void init_Variables_YarnTrap_Pos(); // distances and selection zones, after a change of the settings
 inline u8 machine_has_traps() {
     return (YarnTrap.With_OnBed || YarnTrap.With_UnderBed) && (YarnTrap.Nb_R >= 1 || YarnTrap.Nb_L >= 1);
 }
 i32 init_YarnTraps_All(); // 1 when no trap was in use
-i32 init_YT_MOT();        // 0, or a mask: 1 right failed, 2 left failed
+// Traps of the side to which passes of that direction byte run that are not ready: the picker must not go home.
+i32 nb_StateYarnTrap_NotReady_4_YarnPickInit(u8 direction);
+i32 init_YT_MOT(); // 0, or a mask: 1 right failed, 2 left failed
 i32 align_YT_MOT();
 u8 is_YT_Mot_R(); // a motorised trap unit is fitted
 u8 is_YT_Mot_L();

@@ -1,0 +1,101 @@
+// Names of the yarn guides: number and side, "3R"; a cam guide is called after the guide that it carries, "C3R".
+// Programs number their own guides, positive, and negative their cam guides; they lie in the middle of those of
+// the machine's side.
+#include "Log.h"
+#include "devices/yarn/YarnGuides.h"
+#include "records/Adapt.h"
+#include "records/Machine.h"
+#include "records/Package.h"
+#include "records/Sample.h"
+#include "records/YarnDevices.h"
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+static void check_Guide(i32 gf) { my_assert(gf > 0 && gf <= YG_All.Nb); }
+
+u8 motor_is_came_model(i32 guide) {
+    check_Guide(guide);
+    return YG[guide].Name[0] == 'C';
+}
+i32 get_yg_name_id(i32 guide) { return std::atoi(YG[guide].Name + motor_is_came_model(guide)); }
+
+i32 get_yg_model_to_motor(i32 number) {
+    my_assert(number != 0);
+    static constexpr char SIDES_46[] = "RLLRRLLR";
+    const T_SampleData& data = Sample.Data[Sample.Current];
+    const i32 n = std::abs(number);
+    const bool right = n <= data.NbYG_Right;
+    i32 place = right ? n + (YG_All.Nb_Motor_R - data.NbYG_Right) / 2
+                      : n - data.NbYG_Right + (YG_All.Nb_Motor_L - (data.NbYG - data.NbYG_Right)) / 2;
+    char side = right ? 'R' : 'L';
+    if (Mc.DEZ_Type == 46 && n <= 8) {
+        place = n;
+        side = SIDES_46[n - 1];
+    }
+    char name[16];
+    snprintf(name, sizeof name, "%s%i%c", number < 0 ? "C" : "", place, side);
+    for (i32 i = 1; i <= YG_All.Nb; i++)
+        if (strcmp(YG[i].Name, name) == 0) return i;
+    return 0;
+}
+
+i32 get_motor_to_yg_model(i32 guide) {
+    const i32 n = get_yg_name_id(guide), first = Mc.DEZ_Type == 46 || YG[guide].Right ? 0 : YG_All.Nb_Motor_R;
+    if (!n) return 0;
+    return motor_is_came_model(guide) ? -(first + n) : first + n;
+}
+
+u8 convert_mot_or_yg_in_dir(i32 kind) {
+    for (i32 k : {1, 2, 3, 8, 10, 15, 23, 24, 25, 32, 33, 35, 37, 39, 42, 43, 46, 47, 49, 50, 60, 61, 62})
+        if (k == kind) return 1;
+    return 0;
+}
+
+// A name that ends in L is looked for among the left guides; any other begins with the guide's number.
+i32 get_YG_Index(const char* name) {
+    const size_t length = strlen(name);
+    if (!length || name[length - 1] != 'L') return std::atoi(name);
+    i32 i = YG_All.Nb_R + 1;
+    while (i <= YG_All.Nb && strncmp(YG[i].Name, name, 5) != 0) i++;
+    return i;
+}
+
+// ---- After the operator has coupled or uncoupled a cam guide
+
+static void set_Name(i32 guide, i32 number, bool cam) {
+    snprintf(YG[guide].Name, sizeof YG[guide].Name, "%s%i%c", cam ? "C" : "", number,
+             YG[guide].Right ? 'R' : 'L');
+}
+
+void rename_ygs(i32 guide, i32 cam) {
+    if (!is_Machine_With_New_Bars()) return;
+    const bool coupled = is_YG_type_cam(YG[cam].Type);
+    const i32 number = std::min(get_yg_name_id(guide), get_yg_name_id(cam));
+    YG[cam].Right = YG[guide].Right;
+    set_Name(guide, coupled || guide < cam ? number : number + 1, false);
+    set_Name(cam, coupled || cam < guide ? number : number + 1, coupled);
+    for (i32 i = std::max(guide, cam) + 1; i <= YG_All.Nb && YG[i].Right == YG[guide].Right; i++)
+        set_Name(i, get_yg_name_id(i) + (coupled ? -1 : 1), motor_is_came_model(i));
+}
+
+// The guide is taken out of a list of guides; how many entries are left.
+template <class T, size_t N> static i32 remove_Guide(T (&list)[N], i32 nb, i32 guide) {
+    T* end = std::remove(list, list + std::min(nb, static_cast<i32>(N)), static_cast<T>(guide));
+    std::fill(end, list + N, T(0));
+    return static_cast<i32>(end - list);
+}
+
+void clean_came_in_ygs_choices(i32 guide) {
+    if (!is_YG_type_cam(YG[guide].Type)) return;
+    YG[guide].Enabled = YG[YG[guide].Linked].Enabled;
+    PressOn.YG_Off_Nb = remove_Guide(PressOn.YG_Off_List, PressOn.YG_Off_Nb, guide);
+    PressOn.YG_Nb = remove_Guide(PressOn.YG_List, PressOn.YG_Nb, guide);
+    Adapt.Param.Nb_Systems = static_cast<i16>(remove_Guide(Adapt.Param.YGs, Adapt.Param.Nb_Systems, guide));
+    for (i32 i = 1; i <= 12; i++) {
+        if (YF[i].YG != guide) continue;
+        YF[i].YG = 0;
+        YF[i].YarnNum = 1;
+    }
+}

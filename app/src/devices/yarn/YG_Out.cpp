@@ -1,0 +1,121 @@
+// Yarn guides without motors. While a guide's output is on, the carriage takes it along; each knitting system has
+// an output of its own for it. Guides on one track, right and left, share an output.
+#include "Clock.h"
+#include "Log.h"
+#include "comm/CmdNow.h"
+#include "comm/Component_Static.h"
+#include "comm/StaticExchange.h"
+#include "config/Components.h"
+#include "config/Machine.h"
+#include "devices/Device.h"
+#include "devices/yarn/Sides.h"
+#include "devices/yarn/YarnGuides.h"
+#include "hmi/HMI_Alarm.h"
+
+constexpr u16 FIRST_OUT[2] = {YG1_CMD_S1, YG1_CMD_S2}; // six for each system
+
+void init_Variables_YarnGuides_Out() {
+    if (Mc.DEZ_Type == 32 || Mc.DEZ_Type == 37)
+        my_assert(YG_All.Nb == 8);
+    else
+        my_assert(Mc.DEZ_Type == DEZ_MC_TYPE_HUX);
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        YG[i].Right = i <= 6;
+        const i32 place = i <= 6 ? i : i == 8 && Mc.DEZ_Type != DEZ_MC_TYPE_HUX ? 6 : i - 6;
+        for (i32 s = 0; s < 2; s++)
+            YG[i].Out_ID[s] = place <= 6 ? static_cast<u16>(FIRST_OUT[s] + place - 1) : 0;
+    }
+    init_YarnGuides_All = init_YarnGuides_Out_All;
+    cmd_Move_YG = cmd_Move_YG_Out;
+}
+
+// ---- The moves of a pass
+
+static i16 trap_Position(const T_YG* pYG) {
+    my_assert((int)pYG->Trap.Num > 0);
+    my_assert((int)pYG->Trap.Num != 128);
+    if (pYG->Trap.Num < 128)
+        my_assert((int)pYG->Trap.Num <= YarnTrap.Nb_R);
+    else
+        my_assert((int)pYG->Trap.Num - 128 <= YarnTrap.Nb_L);
+    return trap_Middle(pYG->Trap.Num, pYG->Trap.Num < 128 ? Cnt.Pos_First - Cnt.Offset : 0);
+}
+
+// Where the carriage takes the guide, which stands ahead of the system.
+static i16 ActCnt_Move_YG(i32 dir, i32 centre, const T_YG& guide) {
+    const i32 ahead = centre + guide.Offset_10th_mm_Cnt - guide.Knit_Offset_Cnt * dir;
+    switch (guide.State) {
+    case 3:
+    case 4:
+    case 6: return static_cast<i16>(ahead + guide.Pos_EndOfPass);
+    case 5: return static_cast<i16>(ahead + trap_Position(&guide));
+    default: // nobody knows: from the end of its track
+        return static_cast<i16>(dir > 0 ? Cnt.Pos_First - YG_All.Extend_R_Cnt
+                                        : Cnt.Pos_Sel_End + YG_All.Extend_L_Cnt);
+    }
+}
+
+// Where it leaves the guide: at its stop, or in its trap.
+static i16 ActCnt_Stop_YG(i32 dir, i32 centre, T_YG& guide) {
+    guide.State = guide.State == 6 ? 5 : dir < 0 ? 3 : 4;
+    guide.Pos_StartOfPass = guide.Pos_EndOfPass;
+    guide.Pos_EndOfPass = guide.Pos_EndOfKnit = dir < 0 ? guide.Pos_First : guide.Pos_Last;
+    return static_cast<i16>(guide.Offset_10th_mm_Cnt + centre + guide.Knit_Offset_Cnt * dir +
+                            guide.Pos_EndOfPass);
+}
+
+i32 cmd_Move_YG_Out(T_CmdEntry** tail) {
+    T_CmdStruct& pass = calc_Pass();
+    for (i32 s = 0; s < System.Nb; s++) {
+        for (i32 k = 0; k < pass.S[s].YG_Nb; k++) {
+            T_CmdYG_Knit& knit = pass.S[s].YG_List[k];
+            T_YG& guide = YG[knit.YG];
+            const u16 output = s < 2 ? guide.Out_ID[s] : u16{0};
+            const auto switch_At = [&](i32 side, i16 pos, u8 state) {
+                reach(pass, side, pos);
+                if (YG_All.Enable && output)
+                    append_Cmd(tail, cmd_setOut(CmdManage.CALC_CurrentIndex, Component[output].Mask, 0,
+                                                output, static_cast<u16>(pos), state, guide.Advance));
+            };
+            switch_At(-pass.Dir, ActCnt_Move_YG(pass.Dir, System.Centre[s], guide), 1);
+            knit.Pos_First = guide.Pos_First;
+            knit.Pos_Last = guide.Pos_Last;
+            switch_At(pass.Dir, ActCnt_Stop_YG(pass.Dir, System.Centre[s], guide), 0);
+        }
+    }
+    return 0;
+}
+
+// ---- All of them
+
+// Every output goes on and off three times; two at a time, the outer three and the inner three of a system.
+i32 init_YarnGuides_Out_All(i32) {
+    if (!YG_All.Enable) return 0;
+    return exchange_Static(100000000, [](i32 buffer) {
+        T_CmdEntry *first = nullptr, *last[2] = {};
+        for (i32 cycle = 0; cycle < 6; cycle++) {
+            for (i32 i = 0; i < 6 * std::min(System.Nb, 2); i++) {
+                const u16 output = static_cast<u16>(FIRST_OUT[i / 6] + i % 6);
+                if (!component_exists(output)) continue;
+                T_CmdEntry* command = cmd_Out(buffer, output, cycle % 2 == 0, ANSWER_WANTED);
+                T_CmdEntry*& before = last[i % 6 / 3];
+                (before ? before->pCmd_AnsOK : first ? first->pCmd_Next : first) = command;
+                before = command;
+            }
+        }
+        return first;
+    });
+}
+
+i32 cmd_YarnGuides_Out_All(u8 state) {
+    for (i32 i = 0; i < 6 * std::min(System.Nb, 2); i++) {
+        const u16 output = static_cast<u16>(FIRST_OUT[i / 6] + i % 6);
+        if (!component_exists(output)) continue;
+        if (set_Out_Static(output, Component[output].Mask, state) == ANS_ERR_TIMEOUT) {
+            disp_Alarm_Timeout(Component[output].Mask);
+            return ANS_ERR_TIMEOUT;
+        }
+        sleep_ms(50);
+    }
+    return 0;
+}

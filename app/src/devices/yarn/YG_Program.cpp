@@ -1,0 +1,111 @@
+// The loaded program and the yarn guides: where they wait for the way to their traps, and whether they are the
+// ones that it needs.
+#include "devices/yarn/Sides.h"
+#include "devices/yarn/YarnGuides.h"
+#include "records/Fabric.h"
+#include "records/Package.h"
+#include "records/Sample.h"
+#include <algorithm>
+#include <numeric>
+
+// ---- Waiting needles. Rows are compared unsigned; a guide that the program does not use has none.
+
+// Nobody else is on the guide's track while it works.
+static bool YG_Alone(const T_SampleYG* program, i32 guide) {
+    const i32 partner = YG[guide].SameTrack;
+    return partner < 1 || !program[partner].First_Row ||
+           program[guide].First_Row >= program[partner].Last_Row;
+}
+static bool is_After_Comb(const T_SampleData& data, i32 guide) {
+    return data.YG[guide].First_Row && data.Comb_Pass <= data.YG[guide].Last_Row;
+}
+// Guide a waits nearer to the fabric than b.
+static bool YG_Closer(const T_SampleData& data, i32 a, i32 b) {
+    const T_SampleYG &yg_a = data.YG[a], &yg_b = data.YG[b];
+    if (!yg_a.First_Row) return false;
+    if (!yg_b.First_Row) return true;
+    if (yg_a.Last_Row < data.Comb_Pass) return false;
+    if (yg_b.Last_Row < data.Comb_Pass) return true;
+    const bool alone_a = YG_Alone(data.YG, a), alone_b = YG_Alone(data.YG, b);
+    return alone_a != alone_b ? alone_a : yg_a.Last_Row > yg_b.Last_Row;
+}
+
+// The guides of one side wait outside the start zone, one grid apart, and clear of partners that still knit.
+static void place_Side(T_SampleData& data, i32 side, i32 first, i32 last) {
+    i32 order[YG_MAX];
+    std::iota(order, order + YG_MAX, 0);
+    for (i32 i = last; i >= first; i--)
+        for (i32 j = first + 1; j <= i; j++)
+            if (!YG_Closer(data, order[j - 1], order[j])) std::swap(order[j - 1], order[j]);
+
+    const i32 start = side == RIGHT ? data.Dir19_Left : data.Dir19_Right;
+    const i32 distance = static_cast<i16>(YG_All.Dist_SameTrack * Mc.Gauge * 5 / 127);
+    i32 outward = 0;
+    for (i32 i = first; i <= last; i++) {
+        const i32 guide = order[i];
+        if (!is_After_Comb(data, guide)) continue;
+        outward += YG_All.Selvedge_Next;
+        if (YG_Alone(data.YG, guide)) continue;
+        const i32 busy = static_cast<i16>(data.YG[YG[guide].SameTrack].Last_Needle);
+        outward = std::max(outward, distance + side * (busy - start));
+    }
+    for (i32 i = last; i >= first; i--) {
+        if (!is_After_Comb(data, order[i])) continue;
+        data.YG[order[i]].Needle_Wait = static_cast<i16>(start + side * outward);
+        outward -= YG_All.Selvedge_Next;
+    }
+}
+
+void calc_YG_WaitToTrap_Pos() {
+    T_SampleData& data = Sample.Data[Sample.Current];
+    for (i32 i = 0; i <= YG_All.Nb; i++) data.YG[i].Needle_Wait = 0;
+    if (Comb.KeepOnNeedleBed) {
+        place_Side(data, RIGHT, 1, YG_All.Nb_R);
+        place_Side(data, LEFT, YG_All.Nb_R + 1, YG_All.Nb);
+        return;
+    }
+    for (i32 i = 1; i <= YG_All.Nb; i++)
+        data.YG[i].Needle_Wait = static_cast<i16>(i <= YG_All.Nb_R ? data.Dir19_Left : data.Dir19_Right);
+}
+
+// ---- Do the program's guides fit?
+
+static bool differ(const T_Header_Pair& pair) { return pair.Machine != pair.Program; }
+
+static void compare_Counts(const T_SampleData& data) {
+    const auto pair = [](i32 machine, i32 program) {
+        return T_Header_Pair{static_cast<u32>(machine), static_cast<u32>(program)};
+    };
+    DEZ_Header_Verify.NbYG_R = pair(YG_All.Nb_Motor_R, data.NbYG_Right);
+    DEZ_Header_Verify.NbYG_L = pair(YG_All.Nb_Motor_L, data.NbYG - data.NbYG_Right);
+}
+
+static bool fit_Types(const T_SampleData& data) {
+    bool fit = true;
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        if (!data.YG[i].Used || data.YG[i].Req_Type == static_cast<u32>(YG[i].Type)) continue;
+        DEZ_Header_Verify.YG_Type[i] = {static_cast<u32>(YG[i].Type), data.YG[i].Req_Type};
+        fit = false;
+    }
+    return fit;
+}
+
+i32 YG_Type_Check() {
+    for (i32 i = 1; i <= YG_All.Nb; i++) DEZ_Header_Verify.YG_Type[i] = {};
+    if (!YG_All.With_Motor) return 1;
+    if (!Package.Batch) {
+        compare_Counts(Sample.Data[Sample.Current]);
+        return fit_Types(Sample.Data[Sample.Current]);
+    }
+    bool fit = true;
+    for (i32 panel = 1; panel <= Package.Nb; panel++) {
+        const T_SampleData& data = Sample.Data[panel];
+        compare_Counts(data);
+        if (differ(DEZ_Header_Verify.NbYG) || differ(DEZ_Header_Verify.NbYG_R) ||
+            differ(DEZ_Header_Verify.NbYG_L))
+            for (i32 i = 1; i <= YG_All.Nb; i++)
+                if (data.YG[i].Used && get_yg_model_to_motor(i) < 1) fit = false;
+        if (!fit_Types(data)) fit = false;
+    }
+    return fit;
+}

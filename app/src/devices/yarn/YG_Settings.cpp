@@ -1,0 +1,278 @@
+// Settings of the yarn guides, and what follows from them: motors, traps, partners on a track, offsets.
+#include "Log.h"
+#include "config/Components.h"
+#include "config/Settings.h"
+#include "devices/yarn/YarnGuides.h"
+#include "records/Machine.h"
+#include "records/Sample.h"
+#include "screens/service/Service.h"
+#include <cstring>
+
+// ---- "config.txt". _OUT and _MOT: written on machines with solenoid guides, with motorised guides only.
+
+static const T_Setting CONF[] = {
+    {"With_Motor", SET_BOOL, &YG_All.With_Motor, 0},
+    {"Nb", SET_WORD, &YG_All.Nb, 8},
+    {"Nb_R", SET_WORD, &YG_All.Nb_R, 6},
+    {"Offset_Std", SET_SHORT, &YG_All.Offset_Std, 44},
+    {"Extend_R", SET_WORD, &YG_All.Extend_R, 210},
+    {"Extend_L", SET_WORD, &YG_All.Extend_L, 480},
+    {"Dist_SameTrack", SET_INT, &YG_All.Dist_SameTrack, 100},
+    {"Auto_Adjust", SET_BOOL, &YG_All.Auto_Adjust, 0},
+};
+static const T_Setting CONF_OUT[] = {{"Offset_Plating", SET_WORD, &YG_All.Offset_Plating, 38}};
+static const T_Setting CONF_MOT[] = {
+    {"Offset_OnTrap", SET_SHORT, &YG_All.Offset_OnTrap, 44},
+    {"Synch_Test_Disable", SET_SHORT, &YG_All.Synch_Test_Disable, 0},
+    {"Speed_1", SET_WORD, &YG_All.Mot.Speed_1, 30},
+    {"Speed_2", SET_WORD, &YG_All.Mot.Speed_2, 75},
+    {"Speed_3", SET_WORD, &YG_All.Mot.Speed_3, 120},
+};
+static const T_Setting CONST[] = {
+    {"Enable", SET_BOOL, &YG_All.Enable, 1},
+    {"Selvedge_First", SET_SHORT, &YG_All.Selvedge_First, 10},
+    {"Selvedge_Next", SET_SHORT, &YG_All.Selvedge_Next, 6},
+    {"Lengthening", SET_INT, &YG_All.Lengthening, 8},
+};
+static const T_Setting CONST_OFFSETS[] = {
+    // written on machines with motors only
+    {"Offset_Plating_RL", SET_SHORT, &YG_All.Offset_Plating_RL, 0},
+    {"Offset_Plating_LR", SET_SHORT, &YG_All.Offset_Plating_LR, 0},
+    {"Offset_Weawed_RL", SET_SHORT, &YG_All.Offset_Weawed_RL, 0},
+    {"Offset_Weawed_LR", SET_SHORT, &YG_All.Offset_Weawed_LR, 0},
+};
+
+// `disabled`: the guides out of service, by number.
+static i32 read_General(char (&disabled)[200]) {
+    for (const T_Settings table : {T_Settings(CONF), T_Settings(CONF_OUT), T_Settings(CONF_MOT),
+                                   T_Settings(CONST), T_Settings(CONST_OFFSETS)})
+        set_Defaults(table);
+    YG_All.ToTrap_End = YG_All.Popup = 1;
+    read_Settings({"YarnGuides", "Conf"}, CONF);
+    my_assert(YG_All.Nb <= 64);
+    my_assert(YG_All.Nb_R <= 64);
+    my_assert(YG_All.Nb_R <= YG_All.Nb);
+    read_Settings({"YarnGuides", "Conf"}, CONF_OUT);
+    read_Settings({"YarnGuides", "Const"}, CONST_OFFSETS);
+    const i32 status = read_Settings({"YarnGuides", "Const"}, CONST);
+    if (YG_All.With_Motor) {
+        YG_All.Offset_OnTrap = YG_All.Offset_Std * 2 / 3;
+        YG_All.Synch_Test_Disable = static_cast<i16>(Mc.Gauge * 12 / 10);
+        read_Settings({"YarnGuides", "Conf"}, CONF_MOT);
+        const T_Setting motors[] = {{"ToTrap_End", SET_BOOL, &YG_All.ToTrap_End},
+                                    {"Disabled", SET_TEXT, &disabled}};
+        read_Settings({"YarnGuides", "Const"}, motors);
+    } else if (status == 0) {
+        YG_All.ToTrap_End = 0;
+    }
+    if (YG_All.Selvedge_Next < 1) YG_All.Selvedge_Next = 6; // a grid that positions are rounded to
+    return status;
+}
+
+static void set_Default_Name(i32 guide) {
+    static constexpr const char* FIRST[] = {"", "1R", "2", "3", "4", "5", "6R", "1L", "6L"};
+    if (guide <= 8)
+        strcpy(YG[guide].Name, FIRST[guide]);
+    else
+        YG[guide].Name[0] = static_cast<char>('0' + guide);
+}
+
+static void read_Guide(i32 guide) { // the cursor stands in its markup
+    T_YG& yg = YG[guide];
+    for (const char* old : {"Offset_Weaving_Released_Up", "Offset_Weaving_Hold_Up",
+                            "Offset_Weaving_Hold_Up_OnTrap", "Offset_Weaving_Released_Down"})
+        remove_Attribute(&Config, old);
+    const T_Setting table[] = {
+        {"Advance", SET_BYTE, &yg.Advance},
+        {"YarnFeeder", SET_TEXT, &yg.YarnFeeder},
+        {"YG_Linked", SET_INT, &yg.Linked},
+        {"Offset_YarnFeeding_RL", SET_SHORT, &yg.Offset_YarnFeeding_RL},
+        {"Offset_YarnFeeding_LR", SET_SHORT, &yg.Offset_YarnFeeding_LR},
+        {"Name", SET_TEXT, &yg.Name},
+        {"Offset_10th_mm", SET_INT, &yg.Offset_10th_mm},
+        {"Type", SET_INT, &yg.Type},
+    };
+    read_Attributes(table);
+    if (!yg.Name[0]) set_Default_Name(guide);
+    if (yg.Linked < 1 || yg.Linked > YG_All.Nb || yg.Linked == guide) yg.Linked = 0;
+    if (YG_All.With_Motor) {
+        const T_Setting offsets[] = {{"Offset_R", SET_SHORT, &yg.Mot.Offset_R},
+                                     {"Offset_L", SET_SHORT, &yg.Mot.Offset_L}};
+        read_Attributes(offsets);
+    }
+    yg.Offset_10th_mm_Cnt = static_cast<i16>(static_cast<i16>(cnt_of_mm(yg.Offset_10th_mm)) / 10);
+    if (!motor_is_came_model(guide)) {
+        YG_All.Nb_Motor++;
+        (guide <= YG_All.Nb_R ? YG_All.Nb_Motor_R : YG_All.Nb_Motor_L)++;
+    }
+    set_Offset_YarnFeeding_for_YG_Type(yg);
+}
+
+static void read_Guides() {
+    YG_All.Nb_Motor = YG_All.Nb_Motor_R = YG_All.Nb_Motor_L = 0;
+    for (i32 i = 1; i <= YG_All.Nb; i++) set_Default_Name(i);
+    ConfigCursor cursor;
+    if (find_Path({"YarnGuides"})) return;
+    const i32 section = Config.CurrentPos;
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        char name[8];
+        snprintf(name, sizeof name, "YG%i", i);
+        Config.CurrentPos = section;
+        if (find_Child(name, "YarnGuides") == 0) read_Guide(i);
+    }
+}
+
+// ---- What follows from them
+
+// Millimetres between a cam guide and the guide that it carries: {mm, needles, counts} for six occasions.
+static void fill_Weaving(i32 guide) {
+    const bool new_bars = is_Machine_With_New_Bars(), right = guide <= YG_All.Nb_R;
+    const i32 inner = right ? YG_All.Nb_R / 2 : YG_All.Nb_R + (YG_All.Nb - YG_All.Nb_R) / 2;
+    const i32 up = new_bars ? 33 : 0, down = new_bars ? -33 : -53, side = right ? up : down;
+    i32 mm[6] = {0, 0, side, up, down, new_bars ? 0 : -27};
+    if (YG[guide].Type == 8) {
+        mm[0] = right ? 43 : -43;
+        mm[1] = mm[2];
+    } else {
+        const i32 step = new_bars ? 19 : 9;
+        mm[0] = guide <= inner ? -62 : 8;
+        mm[1] = mm[0] + (guide <= inner ? step : -step);
+    }
+    for (i32 i = 0; i < 6; i++) {
+        i16* entry = (*YG[guide].Mot.Weaving)[i];
+        entry[0] = static_cast<i16>(mm[i]);
+        entry[1] = static_cast<i16>(mm[i] * Mc.Gauge * 5 / 127);
+        entry[2] = static_cast<i16>(cnt_of_mm(mm[i]));
+    }
+}
+
+static void set_Weaving() {
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        if (!is_YG_Weaving(i)) continue;
+        YG[i].Mot.Weaving = new T_Weaving[1]{};
+        if (YG[i].Type != 2) fill_Weaving(i);
+    }
+    for (i32 i = 1; i <= YG_All.Nb; i++) { // the carried guide has the table of its cam guide
+        const T_Weaving* cam = YG[i].Type == 2 ? YG[YG[i].Linked].Mot.Weaving : nullptr;
+        if (cam) memcpy(YG[i].Mot.Weaving, cam, sizeof *cam);
+    }
+}
+
+// Guides of one number on both sides run on one track.
+static void pair_Tracks() {
+    if (Mc.DEZ_Type == 46) return;
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        for (i32 j = i + 1; j <= YG_All.Nb && !YG[i].SameTrack; j++) {
+            const size_t length = strlen(YG[i].Name);
+            if (YG[j].SameTrack || strlen(YG[j].Name) != length ||
+                strncmp(YG[i].Name, YG[j].Name, length - 1) != 0)
+                continue;
+            YG[i].SameTrack = j;
+            YG[j].SameTrack = i;
+        }
+    }
+}
+
+// Only cam guides feed beside their place, by as much as the guide that they carry.
+static void set_Feeding_Offsets() {
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        T_YarnFeeding_Offsets& offsets = YG[i];
+        if (YG[i].Type == 4 || YG[i].Type == 8)
+            offsets = YG[YG[i].Linked];
+        else if (YG[i].Type != 2)
+            offsets = {};
+        offsets.Offset_YarnFeeding_RL_Cnt = static_cast<u16>(offsets.Offset_YarnFeeding_RL * Cnt.Half_Needle);
+        offsets.Offset_YarnFeeding_LR_Cnt = static_cast<u16>(offsets.Offset_YarnFeeding_LR * Cnt.Half_Needle);
+    }
+}
+
+i32 YarnGuide_cal_Trap_Num() {
+    i32 trap = 0;
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        if (i == YG_All.Nb_R + 1) trap = 128;
+        const i32 linked = YG[i].Linked;
+        YG[i].Trap.Num = linked && linked < i ? YG[linked].Trap.Num : static_cast<u8>(++trap);
+    }
+    return 1;
+}
+
+static void set_Side_Limits() {
+    const i32 nb = YG_All.Nb, type = Mc.DEZ_Type;
+    i32 first = nb - 1, last = nb - 1;
+    switch (type) {
+    case 32:
+    case 37: first = last = nb; break;
+    case 35: first = 11, last = nb; break;
+    case 36:
+    case 38:
+    case 42:
+    case 43:
+    case 44:
+    case 45:
+    case 46:
+    case 49: last = nb; break;
+    }
+    const i32 limits[] = {YG_All.Nb_R - 1, YG_All.Nb_R, first, last};
+    memcpy(YG_All.Side_Limits, limits, sizeof limits);
+}
+
+// Each guide has a motor; the boards' other components lie between them.
+static void init_Variables_YarnGuides_Mot() {
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        T_YG& yg = YG[i];
+        yg.Mot.ID_St = static_cast<u16>(i > 32   ? YG33_MOT + i - 33
+                                        : i > 16 ? YG17_MOT + i - 17
+                                                 : YG1_MOT + (i - 1) / 2 * 2 + i - 1);
+        yg.Right = yg.Name[strlen(yg.Name) - 1] == 'R';
+        yg.Mot.Mvt_Async = new T_Mvt_Async[static_cast<size_t>(2 * System.Nb + 11)];
+    }
+    YG_All.Mot.State = {};
+    YG_All.Mot.Den = 5;
+    YG_All.Mot.Vel_Init = 40;
+    YG_All.Mot.MaxErrSync = static_cast<u16>(cnt_per_Inch() / 2);
+    read_Components_ConfigFile(YG1_MOT, "Conf", IDP::Den, &YG_All.Mot.Den);
+    read_Components_ConfigFile(YG1_MOT, "Conf", IDP::Vel_Init, &YG_All.Mot.Vel_Init);
+    read_Components_ConfigFile(YG1_MOT, "Conf", IDP::MaxErrSync, &YG_All.Mot.MaxErrSync);
+    YG_All.New_Board_Soft = check_Slave_Software(2, "HKTWB_01.1.4.1", 1, 0) == 0;
+}
+
+i32 init_Variables_YarnGuides() {
+    char disabled[200] = "";
+    const i32 status = read_General(disabled);
+    YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0;
+    YG_All.Synch_Test_Disable_Cnt = static_cast<u16>(YG_All.Synch_Test_Disable * Cnt.Per_Needle);
+    YG_All.Extend_R_Cnt = static_cast<u16>(cnt_of_mm(YG_All.Extend_R));
+    YG_All.Extend_L_Cnt = static_cast<u16>(cnt_of_mm(YG_All.Extend_L));
+    YG_All.Lengthening_Cnt = static_cast<u16>(cnt_of_mm(YG_All.Lengthening));
+    YG_All.Dist_SameTrack_Cnt = static_cast<u16>(cnt_of_mm(YG_All.Dist_SameTrack));
+    YG_All.Nb_L = YG_All.Nb - YG_All.Nb_R;
+
+    const size_t entries = static_cast<size_t>(YG_All.Nb) + 1;
+    YG = new T_YG[entries];
+    read_Guides();
+    set_Weaving();
+    Disable_YG(disabled);
+    pair_Tracks();
+    if (YG_All.With_Motor) set_Feeding_Offsets();
+    YarnGuide_cal_Trap_Num();
+    set_Side_Limits();
+    for (T_SampleData& data : Sample.Data) data.YG = new T_SampleYG[entries];
+    if (YG_All.With_Motor)
+        init_Variables_YarnGuides_Mot();
+    else
+        init_Variables_YarnGuides_Out();
+    return status;
+}
+
+void exit_Variables_YarnGuides() {
+    for (T_SampleData& data : Sample.Data) {
+        delete[] data.YG;
+        data.YG = nullptr;
+    }
+    for (i32 i = 1; YG && i <= YG_All.Nb; i++) {
+        delete[] YG[i].Mot.Mvt_Async;
+        delete[] YG[i].Mot.Weaving;
+    }
+    delete[] YG;
+    YG = nullptr;
+}

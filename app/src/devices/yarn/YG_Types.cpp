@@ -1,0 +1,165 @@
+// Kinds of yarn guides, how they knit in the loaded program, and guides out of service.
+#include "Log.h"
+#include "config/Machine.h"
+#include "devices/yarn/YarnGuides.h"
+#include "exec/sequences/Sequences.h"
+#include "hmi/HMI_v1.h"
+#include "records/Adapt.h"
+#include "records/Machine.h"
+#include "records/Package.h"
+#include "records/Sample.h"
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+
+// ---- Types
+
+u8 is_YG_type_cam(i32 type) { return type == 4 || type == 7 || type == 8; }
+u8 is_YG_type_with_cam(i32 type) { return type == 2 || type == 6; }
+
+static i32 type_Of(i32 gf) {
+    my_assert(gf > 0 && gf <= YG_All.Nb);
+    return YG[gf].Type;
+}
+u8 is_YG_Weaving_cam(i32 guide) { return type_Of(guide) == 4 || type_Of(guide) == 8; }
+u8 is_YG_Weaving(i32 guide) { return type_Of(guide) == 2 || is_YG_Weaving_cam(guide); }
+u8 is_YG_Popup_cam(i32 guide) { return type_Of(guide) == 7; }
+i32 get_YG_set_type(i32 guide) {
+    const i32 type = type_Of(guide);
+    return is_YG_type_with_cam(type) ? YG[YG[guide].Linked].Type : type;
+}
+
+i32 get_cam_type(i32 type) {
+    my_assert(is_YG_type_with_cam(type));
+    return type == 6 ? 7 : is_Machine_With_New_Bars() ? 8 : 4;
+}
+
+void fill_choices(i32 (&choices)[9], i32 type) {
+    std::fill(std::begin(choices), std::end(choices), 0);
+    const i32 weaving = is_Weaving_Machine() ? 390 : 0;
+    if (!is_Machine_With_New_Bars()) {
+        choices[0] = 338;
+        choices[2] = weaving;
+    } else if (is_YG_type_cam(type) || is_YG_type_with_cam(type)) {
+        choices[2] = weaving;
+        choices[6] = 545;
+    } else {
+        choices[0] = 338;
+    }
+}
+
+template <class Test> static bool any_Guide(Test test) {
+    for (i32 i = 1; i <= YG_All.Nb; i++)
+        if (test(i)) return true;
+    return false;
+}
+u8 is_Machine_With_New_Bars() { return Mc.DEZ_Type > 42; }
+u8 is_Machine_With_Weaving_YG() { return any_Guide(is_YG_Weaving); }
+u8 is_Machine_With_Popup_YG() {
+    return any_Guide([](i32 i) { return YG[i].Type == 6 || YG[i].Type == 7; });
+}
+
+// ---- The loaded program
+
+static T_SampleYG* program() { return Sample.Data[Sample.Current].YG; }
+
+// A guide and its cam guide knit as one.
+static bool is_YG_Same_Knit_Mode(i32 guide, u32 mode) {
+    const i32 linked = YG[guide].Linked;
+    return program()[guide].KnitMode == mode || (linked >= 1 && program()[linked].KnitMode == mode);
+}
+u8 is_YG_Plating_Knit(i32 guide) { return is_YG_Same_Knit_Mode(guide, 1); }
+u8 is_YG_Weave_Knit(i32 guide) { return is_YG_Same_Knit_Mode(guide, 2); }
+u8 is_Sample_With_Plating_YG() { return any_Guide(is_YG_Plating_Knit); }
+u8 is_Sample_Weave_YG() { return any_Guide(is_YG_Weave_Knit); }
+
+// ---- Guides out of service
+
+static bool is_Disabled(i32 guide) { return !YG[guide].Enabled; }
+u8 has_Disabled_YG() { return any_Guide(is_Disabled); }
+
+u8 has_Disabled_YG_in_context(i32 context) {
+    const auto sample = [] { return any_Guide([](i32 i) { return program()[i].Used && is_Disabled(i); }); };
+    const auto listed = [](const auto* list, i32 nb) {
+        return std::any_of(list, list + nb, [](i32 guide) { return guide && is_Disabled(guide); });
+    };
+    const auto press_on = [&] { return listed(PressOn.YG_List, 3); };
+    switch (context) {
+    case 0:
+    case 5:
+    case 6:
+    case 9: return sample();
+    case 1:
+    case 2:
+    case 11: return press_on();
+    case 7: return sample() || press_on();
+    case 8: return sample() || listed(Adapt.Param.YGs, std::min<i32>(Adapt.Param.Nb_Systems, 3));
+    default: return 0;
+    }
+}
+
+template <class Put> static void list_Disabled(char* text, i32 size, Put put) {
+    if (size > 0) text[0] = 0;
+    for (i32 i = 1, length = 0; i <= YG_All.Nb && length < size; i++)
+        if (is_Disabled(i))
+            length += put(text + length, static_cast<size_t>(size - length), length ? " " : "", i);
+}
+void Disabled_YG_List(char* text, i32 size) {
+    list_Disabled(text, size, [](char* end, size_t room, const char* blank, i32 i) {
+        return snprintf(end, room, "%s%i", blank, i);
+    });
+}
+void Disabled_YG_Name_List(char* text, i32 size) {
+    list_Disabled(text, size, [](char* end, size_t room, const char* blank, i32 i) {
+        return snprintf(end, room, "%s%s", blank, YG[i].Name);
+    });
+}
+
+void Disable_YG(char* text) {
+    for (i32 i = 1; i <= YG_All.Nb; i++) YG[i].Enabled = 1;
+    char* rest = nullptr;
+    for (char* name = strtok_r(text, " ", &rest); name; name = strtok_r(nullptr, " ", &rest)) {
+        const i32 guide = get_YG_Index(name);
+        if (guide >= 1 && guide <= YG_All.Nb) YG[guide].Enabled = 0;
+    }
+}
+
+u8 add_etc_at_string(char* text, i32 n, i32 size) {
+    if (static_cast<i32>(strlen(text)) <= n) return 0;
+    while (n > 0 && text[n] != ' ') n--;
+    snprintf(text + n, static_cast<size_t>(size - n), " ...");
+    return 1;
+}
+
+// Takes the guides of a set out of a list of three and closes the gaps; how many there were.
+template <class T> static i32 remove_from_List(T (&list)[3], const u8* set) {
+    const auto end = std::remove_if(list, list + 3, [=](T guide) { return guide > 0 && set[guide]; });
+    const i32 removed = static_cast<i32>(list + 3 - end);
+    std::fill(end, list + 3, T(0));
+    std::stable_partition(list, list + 3, [](T guide) { return guide != 0; });
+    return removed;
+}
+
+void update_adapt_presson_ygs(const u8* set) {
+    const i32 adapt = remove_from_List(Adapt.Param.YGs, set),
+              press_on = remove_from_List(PressOn.YG_List, set);
+    Adapt.Param.Nb_Systems = static_cast<i16>(Adapt.Param.Nb_Systems - adapt);
+    PressOn.YG_Nb -= press_on;
+    i32 other = 1; // steps in for a list that is empty now
+    while (other <= YG_All.Nb && (is_Disabled(other) || !is_YG_able_to_knit(other))) other++;
+    if (other > YG_All.Nb) other = 0;
+    if (Adapt.Param.Nb_Systems < 1) {
+        Adapt.Param.YGs[0] = static_cast<i16>(other);
+        Adapt.Param.Nb_Systems = 1;
+    }
+    if (PressOn.YG_Nb < 1) {
+        PressOn.YG_List[0] = other;
+        PressOn.YG_Nb = 1;
+    }
+    if (adapt && press_on)
+        get_Alarm_Confirmation(116, 660, ASK_OK);
+    else if (adapt)
+        get_Alarm_Confirmation(111, 658, ASK_OK);
+    else if (press_on)
+        get_Alarm_Confirmation(115, 659, ASK_OK);
+}

@@ -1,0 +1,117 @@
+// Settings of the yarn traps and pickers, and the state of the traps before a run.
+#include "devices/yarn/YarnTraps.h"
+#include "config/Components.h"
+#include "config/Settings.h"
+#include "devices/yarn/YarnGuides.h"
+#include "records/Fabric.h"
+#include "records/Machine.h"
+#include <algorithm>
+
+constexpr i32 TRAPS_MAX = 16; // a side
+
+// ---- Traps
+
+static const T_Setting TRAPS_CONF[] = {
+    {"With_OnBed", SET_BOOL, &YarnTrap.With_OnBed, 0},
+    {"With_UnderBed", SET_BOOL, &YarnTrap.With_UnderBed, 0},
+    {"Nb_R", SET_BYTE, &YarnTrap.Nb_R, 0},
+    {"Nb_L", SET_BYTE, &YarnTrap.Nb_L, 0},
+    {"Offset_First_R", SET_SHORT, &YarnTrap.Offset_First_R, 91},
+    {"Offset_First_L", SET_SHORT, &YarnTrap.Offset_First_L, 50},
+    {"Offset_Next", SET_SHORT, &YarnTrap.Offset_Next, 16},
+    {"Sel_Length", SET_SHORT, &YarnTrap.Sel_Length, 3},
+};
+static const T_Setting TRAPS_CONST[] = {
+    {"Car_Speed", SET_SHORT, &Car_Speed.Trap.Value, 25},
+    {"Stitch_Hold", SET_SHORT, &YarnTrap.Stitch_Hold, 0},
+    {"Stitch_Cut", SET_SHORT, &YarnTrap.Stitch_Cut, 0},
+    {"OpenWithAir", SET_BOOL, &YarnTrap.OpenWithAir, 1},
+};
+
+i32 init_Variables_YarnTrap() {
+    set_Defaults(TRAPS_CONF);
+    set_Defaults(TRAPS_CONST);
+    read_Settings({"YarnTraps", "Conf"}, TRAPS_CONF);
+    read_Settings({"YarnTraps", "Const"}, TRAPS_CONST);
+    T_ModDefParam& speed = Car_Speed.Trap;
+    std::copy_n("BT", 3, speed.Code);
+    speed.Type = 6;
+    speed.Min = Car_Speed.Vel_Min;
+    speed.Max = Car_Speed.Vel_Max;
+
+    static T_TrapMot traps[2 * TRAPS_MAX + 1];
+    YarnTrap.Nb_R = std::min(YarnTrap.Nb_R, TRAPS_MAX);
+    YarnTrap.Nb_L = std::min(YarnTrap.Nb_L, TRAPS_MAX);
+    YarnTrap.TrapMot = YarnTrap.Nb_R + YarnTrap.Nb_L > 0 ? traps : nullptr;
+    if (Mc.DEZ_Type == 32 && YG_All.Nb >= 8) YG[8].Trap.Num = static_cast<u8>(128 + YarnTrap.Nb_L);
+    init_Variables_YarnTrap_Pos();
+    return 0;
+}
+void exit_Variables_YarnTrap() { YarnTrap.TrapMot = nullptr; }
+
+void init_Variables_YarnTrap_Pos() {
+    if (YG_All.Lengthening == 0) YG_All.Lengthening = (YarnTrap.Offset_Next + 1) / 2;
+    YarnTrap.Offset_First_R_Cnt = static_cast<u16>(cnt_of_mm(YarnTrap.Offset_First_R));
+    YarnTrap.Offset_First_L_Cnt = static_cast<u16>(cnt_of_mm(YarnTrap.Offset_First_L));
+    YarnTrap.Offset_Next_Cnt = static_cast<u16>(cnt_of_mm(YarnTrap.Offset_Next));
+    for (i32 i = 1; YarnTrap.TrapMot && i <= YarnTrap.Nb_R + YarnTrap.Nb_L; i++) {
+        T_TrapMot& trap = YarnTrap.TrapMot[i];
+        trap.State = 0;
+        trap.Request = 0;
+        trap.Sel_Choice = 1;
+        if (!YarnTrap.With_OnBed) continue;
+        const i32 middle = i <= YarnTrap.Nb_R
+                               ? YarnTrap.Offset_First_R + (i - 1) * YarnTrap.Offset_Next
+                               : YarnTrap.Offset_First_L + (i - YarnTrap.Nb_R - 1) * YarnTrap.Offset_Next;
+        trap.Sel_Start_Cnt = static_cast<u16>(cnt_of_mm(middle - YarnTrap.Sel_Length / 2));
+        trap.Sel_End_Cnt = static_cast<u16>(cnt_of_mm(middle + YarnTrap.Sel_Length / 2));
+    }
+}
+
+i32 init_YarnTraps_All() {
+    i32 unused = 1;
+    for (i32 i = 0; YarnTrap.TrapMot && i <= YarnTrap.Nb_R + YarnTrap.Nb_L; i++) {
+        T_TrapMot& trap = YarnTrap.TrapMot[i];
+        if (trap.Request) unused = 0;
+        trap.State = 0;
+        trap.Request = 0;
+        trap.Sel_Choice = 1;
+    }
+    return unused;
+}
+
+i32 nb_StateYarnTrap_NotReady_4_YarnPickInit(u8 direction) {
+    if (!machine_has_traps()) return 0;
+    const T_TrapMot* first = YarnTrap.TrapMot + 1 + (direction == 0x80 ? 0 : YarnTrap.Nb_R);
+    return static_cast<i32>(std::count_if(first, first + (direction == 0x80 ? YarnTrap.Nb_R : YarnTrap.Nb_L),
+                                          [](const T_TrapMot& t) { return t.State >= 2 && t.State <= 4; }));
+}
+
+// ---- Pickers
+
+static const T_Setting PICKS_CONF[] = {
+    {"Offset_R", SET_SHORT, &YarnPick.Offset_R},
+    {"Offset_L", SET_SHORT, &YarnPick.Offset_L},
+    {"Pos_Max", SET_SHORT, &YarnPick.Pos_Max, 2000},
+};
+static const T_Setting PICKS_CONST[] = {
+    {"Enable", SET_BOOL, &YarnPick.Enable, 0},
+    {"Pos_1", SET_SHORT, &YarnPick.Pos_1, 0},
+    {"Pos_2", SET_SHORT, &YarnPick.Pos_2, 0},
+    {"Pos_3", SET_SHORT, &YarnPick.Pos_3, 240},
+};
+
+i32 init_Variables_YarnPick() {
+    set_Defaults(PICKS_CONF);
+    set_Defaults(PICKS_CONST);
+    YarnPick.Offset_R = YarnTrap.Offset_First_R / 2;
+    YarnPick.Offset_L = YarnTrap.Offset_First_L / 2;
+    YarnPick.Vel = 1000;
+    if (read_Settings({"YarnPicks", "Conf"}, PICKS_CONF) == 0)
+        read_Components_ConfigFile(YPICK_MOT_R_H1, "Conf", IDP::Vel, &YarnPick.Vel);
+    read_Settings({"YarnPicks", "Const"}, PICKS_CONST);
+    if (Comb.Type > 2) YarnPick.Pos_3 = YarnPick.Pos_2;
+    YarnPick.Offset_R_Cnt = static_cast<i16>(cnt_of_mm(YarnPick.Offset_R));
+    YarnPick.Offset_L_Cnt = static_cast<i16>(cnt_of_mm(YarnPick.Offset_L));
+    return 0;
+}
