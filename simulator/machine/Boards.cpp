@@ -2,7 +2,9 @@
 #include "Carriage.h"
 #include "ConfigText.h"
 #include "Devices.h"
+#include "Guides.h"
 #include "Inputs.h"
+#include "Motors.h"
 #include "Passes.h"
 #include "Simulation.h"
 #include "comm/CanFraming.h"
@@ -21,6 +23,7 @@ const std::list<Board>& boards_All() { return boards; }
 
 void boards_Read() {
     inputs_Build();
+    guides_Build();
     devices_Build();
     for (const std::string& tag : config_Tags("Slaves", "Def")) {
         const auto number = [&](const char* name) { return std::atoi(config_Text(tag, name).c_str()); };
@@ -52,6 +55,15 @@ Board* board_Find(const std::string& name) {
 void board_Send(const Board& board, BusMessage message) {
     message.address = application | static_cast<u32>(board.BN) << 9 | static_cast<u32>(board.AdFn) << 4;
     sim_After(ANSWER_TIME, [message] { bus_ToApplication(message); });
+}
+
+void board_Error(const Board& board, i32 error, const std::vector<i32>& bytes) {
+    BusMessage message;
+    message.mt = MT_ERRORS;
+    message.function = 9;
+    for (const i32 word : {0, error, 0}) message.put(word);
+    for (const i32 byte : bytes) message.put_Byte(byte);
+    board_Send(board, message);
 }
 
 void Command::finish(i32 error, bool always) const {
@@ -86,7 +98,8 @@ static void execute(Board& board, const Function& function, const BusMessage& me
     Command command{&board, message, {}};
     const i32 id = function.how & ID ? message.word(2) : -1;
     for (auto fault = faults.begin(); fault != faults.end(); ++fault) {
-        if ((fault->component >= 0 && fault->component != id) || (fault->board && fault->board != &board))
+        if ((fault->component >= 0 && fault->component != id) || (fault->board && fault->board != &board) ||
+            (fault->function >= 0 && fault->function != function.number))
             continue;
         const i32 code = fault->code;
         if (fault->times > 0 && --fault->times == 0) faults.erase(fault);
@@ -115,6 +128,7 @@ static void place(Board& board, const BusMessage& message) {
 void board_Turn(Board& board, u8 direction) {
     board.turned_at = carriage_X();
     if (direction == board.direction) return;
+    motors_Turn(board);
     board.direction = direction;
     carriage_Forget(board_Tag(board)); // whatever the finished pass did not reach
     const auto commands = std::move(board.next);

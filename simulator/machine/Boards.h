@@ -26,10 +26,11 @@ struct Board {
 };
 
 void boards_Read();
-void boards_Frame(const MSG_CAN& frame);           // from the application
-void board_Send(const Board& board, BusMessage m); // of its own accord
-Board* board_Find(const std::string& name);        // or by "AdFn.BN"; null = none
-Board& board_At(u8 AdFn, u8 BN);                   // made when missing
+void boards_Frame(const MSG_CAN& frame);                                        // from the application
+void board_Send(const Board& board, BusMessage m);                              // of its own accord
+void board_Error(const Board& board, i32 error, const std::vector<i32>& bytes); // reports an internal one
+Board* board_Find(const std::string& name); // or by "AdFn.BN"; null = none
+Board& board_At(u8 AdFn, u8 BN);            // made when missing
 const std::list<Board>& boards_All();
 u32 board_Tag(const Board& board); // of what it waits for (carriage_Await) until the reversal
 
@@ -68,10 +69,10 @@ const Function* find_Function(u8 mt, u8 number);
 void yarn_Delivered(u16 id, i32 length); // by a feeder
 
 // Faults: a component, a board or everything does not answer (code 0) or fails, `times` times (-1 = for
-// good).
+// good), on one function or on all of them.
 struct Fault {
     i32 component = -1;
     const Board* board = nullptr;
-    i32 code = 0, times = -1;
+    i32 code = 0, times = -1, function = -1;
 };
 extern std::list<Fault>& faults;

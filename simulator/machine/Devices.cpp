@@ -2,6 +2,7 @@
 #include "Boards.h"
 #include "Carriage.h"
 #include "ConfigText.h"
+#include "Guides.h"
 #include "Inputs.h"
 #include "Motors.h"
 #include "Simulation.h"
@@ -62,28 +63,33 @@ template <u16 movement, u16 selection> static i32 trap_In() {
 
 // ---- Yarn guides: 0 while one stands in front of the sensor at an end of the bed
 
-static constexpr i32 RIGHT_END = 500, BED = 15000,
-                     SENSOR = 100; // steps of a right guide; half a guide's width
-
-template <i32 from_right> static i32 guide_Free() {
-    for (const u16 id : motors_Used()) {
-        if (!is_Guide(id)) continue;
-        // Left guides count from the other end.
-        const double steps = motor_Steps(id),
-                     place = steps >= 0 ? steps - RIGHT_END : steps + RIGHT_END + BED;
-        if (std::abs(place - from_right) <= SENSOR) return 0;
-    }
+static i32 guide_Free(double x) {
+    static constexpr double HALF_WIDTH = 8; // mm
+    for (const Guide& guide : guides_All())
+        if (std::abs(guide_X(guide) - x) <= HALF_WIDTH) return 0;
     return 1;
 }
+static i32 free_R() { return guide_Free(x_of_Needle(1)); }
+static i32 free_L() { return guide_Free(x_of_Needle(size.Needles)); }
+
+// ---- Yarn picks stand at home while their motors count 0
+
+template <u16 motor> static i32 at_Home() { return motor_Position(motor) == 0; }
 
 // ---- All
 
 static bool looking;
 
+static bool motors_Watched() {
+    for (const u16 id :
+         {TRAP_MOT_R_IN, TRAP_MOT_L_IN, YGS_ADJUSTEMENT_SENSOR_FIRST, YGS_ADJUSTEMENT_SENSOR_LAST})
+        if (input_Watched(id)) return true;
+    return false;
+}
 static void look() {
     const bool comb_Moves = move_Comb();
     inputs_Changed();
-    looking = comb_Moves || motors_Moving();
+    looking = comb_Moves || (motors_Watched() && motors_Moving());
     if (looking) sim_After(5 * MS, look);
 }
 void devices_Look() {
@@ -107,8 +113,10 @@ void devices_Build() {
     input_Rule(COMB_INIT_H1, comb_Home);
     input_Rule(COMB_POS_H1, comb_Mark);
     input_Rule(COMB_POS_2_H1, comb_Second);
+    input_Rule(YPICK_INIT_R_H1, at_Home<YPICK_MOT_R_H1>);
+    input_Rule(YPICK_INIT_L_H1, at_Home<YPICK_MOT_L_H1>);
     input_Rule(TRAP_MOT_R_IN, trap_In<TRAP_MOT_R_MVT, TRAP_MOT_R_SEL>);
     input_Rule(TRAP_MOT_L_IN, trap_In<TRAP_MOT_L_MVT, TRAP_MOT_L_SEL>);
-    input_Rule(YGS_ADJUSTEMENT_SENSOR_FIRST, guide_Free<0>);
-    input_Rule(YGS_ADJUSTEMENT_SENSOR_LAST, guide_Free<BED>);
+    input_Rule(YGS_ADJUSTEMENT_SENSOR_FIRST, free_R);
+    input_Rule(YGS_ADJUSTEMENT_SENSOR_LAST, free_L);
 }

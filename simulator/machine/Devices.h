@@ -3,5 +3,5 @@
 // of them moves, its sensors are looked at every few milliseconds. A new sensor is a rule in devices_Build;
 // if it sees a motor of another kind, `is_Seen` in Motors.cpp must name that too.
 void devices_Build();
-void devices_Look(); // something that a sensor sees begins to move
+void devices_Look(); // something that a sensor sees begins to move, or somebody begins to watch
 void devices_Pass(); // the carriage has turned

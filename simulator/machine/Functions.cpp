@@ -184,14 +184,12 @@ static i32 move(Command& c) {
     return motor_Move(c);
 }
 static i32 phase(Command& c) { return motor_Phase(c); }
-static i32 follow(Command& c) {
-    motor_Follow(c);
+static i32 follow(Command& c) { return motor_Follow(c); }
+static i32 change_Distance(Command& c) {
+    motor_Distance(c);
     return DONE;
 }
-static i32 save(Command& c) {
-    motor_Save(c.id(), c.byte(6) != 0);
-    return DONE;
-}
+static i32 save(Command& c) { return motor_Save(c); }
 
 // ---- Direction
 
@@ -248,6 +246,13 @@ static i32 measure_Needles(Command& c) {
         c.finish();
     });
     return LATER;
+}
+
+static i32 select_Trap(Command& c) { // a selector works outside the needles: on the traps
+    passes.back().trap_Selectors.push_back({carriage_Count(),
+                                            static_cast<u16>(c.board->AdFn << 5 | c.board->BN),
+                                            static_cast<u8>(c.byte(3)), c.byte(6) != 0});
+    return DONE;
 }
 
 // ---- Yarn feeders
@@ -316,7 +321,7 @@ static constexpr Function FUNCTIONS[] = {
     {MT_GENERIC_OUT, 18, AT | ID, phase},
     {MT_GENERIC_OUT, 19, AT | ID, follow},
     {MT_GENERIC_OUT, 20, AT | ID, save},
-    {MT_GENERIC_OUT, 21, ID},
+    {MT_GENERIC_OUT, 21, AT | ID, change_Distance},
 
     {MT_GENERIC_MANAGE, 0, AT, set_Direction},
     {MT_GENERIC_MANAGE, 1, 0, get_Direction},
@@ -324,7 +329,7 @@ static constexpr Function FUNCTIONS[] = {
 
     {MT_CARRIAGE, 0, AT | ID, count_OnNeedle},
     {MT_CARRIAGE, 1, AT, measure_Needles},
-    {MT_CARRIAGE, 2, AT},
+    {MT_CARRIAGE, 2, AT, select_Trap},
     {MT_CARRIAGE, 3, AT},
     {MT_CARRIAGE, 4, AT},
     {MT_CARRIAGE, 5},

@@ -2,6 +2,7 @@
 #include "Boards.h"
 #include "Carriage.h"
 #include "Devices.h"
+#include "Guides.h"
 #include "Passes.h"
 #include "Simulation.h"
 #include "comm/Messages.h"
@@ -124,6 +125,8 @@ void output_Set(u16 id, i32 level) {
     outputs[id] = level;
     passes_Output(id, level);
     if (id == POWER_VAL && level == 0) carriage_Drive(0);
+    if ((id >= YG1_CMD_S1 && id <= YG6_CMD_S1) || (id >= YG1_CMD_S2 && id <= YG6_CMD_S2))
+        guides_Output(id, level != 0);
     if (id == COMB_MOT_H1 || id == COMB_DIR_H1) devices_Look();
     inputs_Changed();
 }
@@ -204,15 +207,22 @@ void event_Disarm(const Board* board, u16 id) { disarm(events, board, id); }
 void watch_Arm(const Board* board, u16 id, i32 level, u16 index) {
     disarm(watches, board, id);
     watches.push_back({board, id, level, index, 0});
+    devices_Look();
     inputs_Changed();
 }
 void event_Arm(const Board* board, u16 id, i32 level, u16 index) {
     // A carriage that stands at the end already will not come there again.
     const bool now = id == CAR_INIT || id == CAR_END;
     events.push_back({board, id, level, index, now ? !level : input_Level(id)});
+    devices_Look();
     inputs_Changed();
 }
 bool watch_Armed(u16 id, i32 level) {
     return std::any_of(watches.begin(), watches.end(),
                        [&](const Watch& w) { return w.id == id && w.level == level; });
+}
+bool input_Watched(u16 id) {
+    const auto watches_It = [&](const Watch& w) { return w.id == id; };
+    return std::any_of(watches.begin(), watches.end(), watches_It) ||
+           std::any_of(events.begin(), events.end(), watches_It);
 }

@@ -24,6 +24,7 @@ void watch_Arm(const Board* board, u16 id, i32 level,
                u16 index); // reports once, at once when it is so already
 void watch_Disarm(const Board* board, u16 id);
 bool watch_Armed(u16 id, i32 level);
+bool input_Watched(u16 id);                                       // by a watch or an event
 void event_Arm(const Board* board, u16 id, i32 level, u16 index); // tells the next change to that level
 void event_Disarm(const Board* board, u16 id);
 constexpr u16 ALL = 0xFFFF;

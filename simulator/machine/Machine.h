@@ -33,11 +33,25 @@ struct Sim_Switching { // an output that switched, a motor that was sent somewhe
     u16 id;
     i32 level; // of a motor: its target as the board was told
 };
+struct Sim_Trap { // a selector was switched beside the needles, for the yarn traps
+    i32 position;
+    u16 board;
+    u8 code;
+    bool on;
+};
+struct Sim_Feed { // a guide has brought its yarn to a system, over these needles
+    i32 guide;
+    std::string name;
+    i32 system; // from 1
+    i32 first, last;
+};
 struct Sim_Pass {
     u8 direction = 0; // 0 to the left, 0x80 to the right
     i32 from = 0, to = 0;
     std::vector<Sim_Selection> selections;
     std::vector<Sim_Switching> outputs, moves;
+    std::vector<Sim_Feed> feeds;
+    std::vector<Sim_Trap> trap_Selectors;
 };
 std::vector<Sim_Pass> sim_Passes(); // oldest first, the last one under way
 

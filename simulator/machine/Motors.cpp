@@ -1,8 +1,10 @@
 #include "Motors.h"
 #include "Carriage.h"
 #include "Devices.h"
+#include "Guides.h"
 #include "Inputs.h"
 #include "Simulation.h"
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <map>
@@ -22,15 +24,27 @@ static constexpr struct {
     {TRAP_MOT_R_MVT, TRAP_MOT_L_IN, 200000, 50},
     {0, 0xFFFF, 2000, 500},
 };
+static constexpr i32 GUIDE_SPEED = 100; // steps a second, for each unit of the speed that a command names
+
+// A guide that follows the carriage: it stands at the carriage's count and `distance`. The distance can change
+// to `next` between two places of the carriage. Where the guide was not at its place when the carriage came by,
+// it catches up.
+struct Follow {
+    const Board* board = nullptr; // null: it does not follow
+    i32 distance = 0, next = 0, from = 0, to = 0;
+    double late = 0; // steps, at `start`; made up for at `caught`
+    i64 start = 0, caught = 0;
+    double began = 0; // mm
+};
 
 struct Motor {
     double from = 0, to = 0; // steps
     i64 start = 0, end = 0;
     std::shared_ptr<Command> under_way;
-    u32 orders = 0;         // tells a move from the one before
-    bool following = false; // the carriage, at this distance in counts
-    i32 distance = 0;
-    i32 saved = 0, lost = 0;
+    u32 orders = 0; // tells a move from the one before
+    Follow follow;
+    i32 saved = 0;
+    i32 lost = 0; // steps that the board does not know of, until the next homing
     std::map<u16, i32> parameters;
 };
 static auto& motors = *new std::map<u16, Motor>;
@@ -48,8 +62,8 @@ i32 motor_GetParameter(u16 id, u16 parameter, i32 missing) {
     return found == parameters.end() ? missing : found->second;
 }
 
-// Yarn guides: steps for a count, 4 * 2^Den steps per Num counts.
-bool is_Guide(u16 id) { return id >= YG1_MOT && id <= YG64_MOT; }
+// Yarn guides: steps for a count, Num steps per 4 * 2^Den counts.
+static bool is_Guide(u16 id) { return id >= YG1_MOT && id <= YG64_MOT; }
 static bool is_Seen(u16 id) { return is_Guide(id) || id >= TRAP_MOT_R_MVT; }
 static double steps_per_Count(u16 id) {
     if (!is_Guide(id)) return 1;
@@ -57,32 +71,46 @@ static double steps_per_Count(u16 id) {
     return num ? num / (4.0 * (1 << (den & 15))) : 1;
 }
 static i32 offset(u16 id) { return is_Guide(id) ? motor_GetParameter(id, IDP::Offset, 0) : 0; }
-static double steps_of(u16 id, i32 count) { return (count + offset(id)) * steps_per_Count(id); }
+static double steps_of(u16 id, double count) { return (count + offset(id)) * steps_per_Count(id); }
 
-double motor_Steps(u16 id) {
+static double distance_Now(const Follow& follow) {
+    if (follow.from == follow.to) return follow.next;
+    const double part = (carriage_Count() - follow.from) / static_cast<double>(follow.to - follow.from);
+    return follow.distance + (follow.next - follow.distance) * std::clamp(part, 0.0, 1.0);
+}
+static double late_Now(const Follow& follow) {
+    const i64 now = sim_Now();
+    return now >= follow.caught ? 0
+                                : follow.late * static_cast<double>(follow.caught - now) /
+                                      static_cast<double>(follow.caught - follow.start);
+}
+
+static double board_Steps(u16 id) { // as its board counts them
     const Motor& motor = motors[id];
-    if (motor.following) return steps_of(id, carriage_Count() + motor.distance);
+    if (motor.follow.board)
+        return steps_of(id, carriage_Count() + distance_Now(motor.follow)) + late_Now(motor.follow);
     if (sim_Now() >= motor.end) return motor.to;
     return motor.from + (motor.to - motor.from) * static_cast<double>(sim_Now() - motor.start) /
                             static_cast<double>(motor.end - motor.start);
 }
+double motor_Steps(u16 id) { return board_Steps(id) - (is_Guide(id) ? motors[id].lost : 0); }
 i32 motor_Position(u16 id) {
-    return static_cast<i32>(std::lround(motor_Steps(id) / steps_per_Count(id))) - offset(id);
+    return static_cast<i32>(std::lround(board_Steps(id) / steps_per_Count(id))) - offset(id);
 }
 
-static void stand(u16 id, double at) {
+void motor_Stand(u16 id, double at) {
     Motor& motor = motors[id];
     ++motor.orders;
     motor.from = motor.to = at;
     motor.start = motor.end = sim_Now();
-    motor.following = false;
+    motor.follow = {};
 }
-void motor_SetPosition(u16 id, i32 position) { stand(id, steps_of(id, position)); }
-void motor_Push(u16 id, i32 by) { stand(id, motor_Steps(id) + by * steps_per_Count(id)); }
+void motor_SetPosition(u16 id, i32 position) { motor_Stand(id, steps_of(id, position)); }
+void motor_Push(u16 id, i32 by) { motor_Stand(id, board_Steps(id) + by * steps_per_Count(id)); }
 void motor_Lose(u16 id, i32 lost) { motors[id].lost = lost; }
 
 void motor_Stop(u16 id) {
-    stand(id, motor_Steps(id));
+    motor_Stand(id, board_Steps(id));
     if (const auto command = std::move(motors[id].under_way)) command->finish();
 }
 
@@ -99,67 +127,122 @@ static void go(u16 id, double to, i64 us, const Command* command) {
         if (motors[id].orders == order) motor_Stop(id);
     });
 }
-static i64 travel(u16 id, double way) {
-    return 10 * MS + static_cast<i64>(std::abs(way) / kind(id).speed * 1e6);
+static i64 travel(u16 id, double way, i32 speed = 0) {
+    const i32 steps = is_Guide(id) && speed ? speed * GUIDE_SPEED : kind(id).speed;
+    return 10 * MS + static_cast<i64>(std::abs(way) / steps * 1e6);
 }
 
 i32 motor_Home(const Command& command, i32 then) {
     const u16 id = command.id();
+    Motor& motor = motors[id];
     Command answer = command;
-    answer.reply.put(is_Guide(id) ? then : motors[id].lost);
+    answer.reply.put(is_Guide(id) ? then : motor.lost);
     // The second motor of a pair is named last; the answer names the one that found its home.
     const i32 pair = (command.message.function & 0x3F) == 9 ? 9 : 11;
     if (command.message.len >= pair) answer.reply.put(id);
-    motors[id].lost = 0;
     motor_Stop(id);
-    const double target = steps_of(id, then);
-    const i64 us = kind(id).homing_ms * MS;
-    stand(id, is_Guide(id) ? target : 0); // a guide learns only where it stands
-    go(id, target, us, &answer);
+    if (is_Guide(id))
+        motor_Stand(id, motor_Steps(id)); // it learns where it stands on its way
+    else
+        motor_Stand(id, 0);
+    motor.lost = 0;
+    go(id, steps_of(id, then), kind(id).homing_ms * MS, &answer);
     return LATER;
 }
 
 i32 motor_Move(const Command& command) {
     const u16 id = command.id();
     const i32 target = command.message.value(6), mode = command.byte(11);
-    const double here = motor_Steps(id);
+    const double here = board_Steps(id);
     const bool in_steps = mode >= 2 || !is_Guide(id);
     const double to = mode & 1   ? here + target * (in_steps ? 1 : steps_per_Count(id))
                       : in_steps ? target
                                  : steps_of(id, target);
-    const i64 us = travel(id, to - here);
+    const i64 us = travel(id, to - here, command.message.word(8));
     go(id, to, us, &command);
     if (command.message.len >= 14) { // a second motor moves along
         const u16 other = command.message.word(12);
-        go(other, motor_Steps(other) + to - here, us, nullptr);
+        go(other, board_Steps(other) + to - here, us, nullptr);
     }
     return LATER;
 }
 
 i32 motor_Phase(const Command& command) {
-    go(command.id(), motor_Steps(command.id()), 300 * MS, &command);
+    go(command.id(), board_Steps(command.id()), 300 * MS, &command);
     return LATER;
 }
 
-void motor_Save(u16 id, bool save) {
-    if (save)
+i32 motor_Save(const Command& command) {
+    const u16 id = command.id();
+    if (command.byte(6) != 0) {
         motors[id].saved = motor_Position(id);
-    else
-        motor_SetPosition(id, motors[id].saved);
+        return DONE;
+    }
+    const double to = steps_of(id, motors[id].saved); // it was pushed meanwhile
+    go(id, to, travel(id, to - board_Steps(id)), &command);
+    return LATER;
 }
 
-void motor_Follow(const Command& command) {
-    const u16 id = command.id();
-    const i32 end = command.message.value(8), store = command.message.value(10);
-    const bool to_left = command.board->direction == 0, in_steps = command.byte(15) != 0;
+// ---- Guides that follow the carriage
+
+static constexpr i32 ERROR_SYNC = 18;
+
+// Ends on its own at a place in steps.
+static void let_Go(u16 id, double end) {
+    const double began = motors[id].follow.began;
     motor_Stop(id);
-    motors[id].following = true;
-    motors[id].distance = command.message.value(12);
-    carriage_Await(x_of_Count(end), to_left, board_Tag(*command.board), [id, store, in_steps] {
-        if (!motors[id].following) return;
-        const double to = in_steps ? store : steps_of(id, store);
-        go(id, to, travel(id, to - motor_Steps(id)), nullptr);
+    const Guide& guide = *guide_OfMotor(id);
+    guide_Fed(guide, began, x_of_Steps(guide, end), carriage_X() - guide_X(guide));
+    go(id, end, travel(id, end - board_Steps(id)), nullptr);
+}
+
+i32 motor_Follow(const Command& command) {
+    const u16 id = command.id();
+    const Guide* guide = guide_OfMotor(id);
+    if (!guide) return ERROR_COMPONENT;
+    const Board* board = command.board;
+    const BusMessage& message = command.message;
+    const bool to_left = board->direction == 0;
+    const double end = command.byte(15) ? message.value(10) : steps_of(id, message.value(10));
+    Follow follow = motors[id].follow; // a change may have been ordered for the place where it begins
+    follow.distance = message.value(12);
+    if (follow.from == follow.to) follow.next = follow.distance;
+    follow.board = board;
+    follow.began = guide_X(*guide);
+    follow.late = board_Steps(id) - steps_of(id, carriage_Count() + distance_Now(follow));
+    follow.start = sim_Now();
+    follow.caught = sim_Now() + travel(id, follow.late);
+    motor_Stop(id);
+    motors[id].follow = follow;
+    devices_Look();
+    const auto following = [id, order = motors[id].orders] {
+        return motors[id].follow.board && motors[id].orders == order;
+    };
+    carriage_Await(x_of_Count(message.value(6)), to_left, board_Tag(*board), [=] {
+        const double apart = std::abs(late_Now(motors[id].follow)) + std::abs(motors[id].lost);
+        if (following() && apart > motor_GetParameter(id, IDP::MaxErrSync, 24) * steps_per_Count(id))
+            board_Error(*board, ERROR_SYNC, {id >> 8, id, 0, 1});
     });
+    carriage_Await(x_of_Count(message.value(8)), to_left, board_Tag(*board), [=] {
+        if (following()) let_Go(id, end);
+    });
+    return DONE;
+}
+
+void motor_Distance(const Command& command) {
+    Follow& follow = motors[command.id()].follow;
+    follow.distance = static_cast<i32>(std::lround(distance_Now(follow)));
+    follow.from = command.message.value(4);
+    follow.to = command.message.value(6);
+    follow.next = command.message.value(8);
+}
+
+void motors_Turn(const Board& board) {
+    for (auto& [id, motor] : motors)
+        if (motor.follow.board == &board)
+            let_Go(id, board_Steps(id));
+        else if (!motor.follow.board)
+            motor.follow = {};
 }
 
 std::vector<u16> motors_Used() {
@@ -171,6 +254,6 @@ std::vector<u16> motors_Used() {
 
 bool motors_Moving() {
     for (const auto& [id, motor] : motors)
-        if (is_Seen(id) && (motor.following || motor.end > sim_Now())) return true;
+        if (is_Seen(id) && (motor.follow.board || motor.end > sim_Now())) return true;
     return false;
 }

@@ -4,22 +4,24 @@
 #include "Boards.h"
 #include <vector>
 
-bool is_Guide(u16 id);      // a yarn guide's
 i32 motor_Position(u16 id); // as the boards tell it
 void motor_SetPosition(u16 id, i32 position);
 i32 motor_Home(const Command& command, i32 then); // to 0, then on; LATER
 i32 motor_Move(const Command& command);           // function 12; LATER
 void motor_Stop(u16 id);                          // a move under way ends here, and answers
 i32 motor_Phase(const Command& command);          // LATER
-void motor_Follow(const Command& command);        // function 19: with the carriage, then to its place
-void motor_Save(u16 id, bool save);
+i32 motor_Follow(const Command& command);         // function 19: with the carriage, then to its place
+void motor_Distance(const Command& command);      // function 21: how far from the carriage
+void motors_Turn(const Board& board);             // nobody follows beyond the reversal
+i32 motor_Save(const Command& command);           // where it stands, or back to there
 
 void motor_Parameter(u16 id, u16 parameter, i32 value); // from the configuration
 i32 motor_GetParameter(u16 id, u16 parameter, i32 missing);
 
-double motor_Steps(u16 id);
+double motor_Steps(u16 id); // where it stands in truth
+void motor_Stand(u16 id, double steps);
 std::vector<u16> motors_Used();
 bool motors_Moving(); // those that sensors see: guides and traps
 
-void motor_Lose(u16 id, i32 steps); // the next homing finds that many steps lost
+void motor_Lose(u16 id, i32 steps); // lost steps, until the next homing finds them
 void motor_Push(u16 id, i32 by);    // by hand

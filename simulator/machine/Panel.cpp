@@ -2,6 +2,7 @@
 #include "Boards.h"
 #include "Carriage.h"
 #include "Clock.h"
+#include "Guides.h"
 #include "Inputs.h"
 #include "Machine.h"
 #include "Motors.h"
@@ -18,6 +19,16 @@
 #include <unistd.h>
 
 using Words = std::vector<std::string>;
+
+static void print(std::string& text, const char* format, ...) __attribute__((format(printf, 2, 3)));
+static void print(std::string& text, const char* format, ...) {
+    char line[200];
+    va_list arguments;
+    va_start(arguments, format);
+    std::vsnprintf(line, sizeof line, format, arguments);
+    va_end(arguments);
+    text += line;
+}
 
 // ---- Buttons, covers, supply: a word and its state set the level of an input
 
@@ -118,6 +129,14 @@ static std::string push(const Words& words) {
         return std::string();
     });
 }
+static std::string show_Guide(const Words& words) {
+    Guide* guide = guide_Find(words[1]);
+    if (!guide) return "? no guide " + words[1];
+    if (words.size() > 2) guide_Push(*guide, x_of_Needle(std::atof(words[2].c_str())));
+    std::string text;
+    print(text, "%.1f", guide_X(*guide) / x_of_Needle(1));
+    return words.size() > 2 ? "" : text;
+}
 static std::string lose(const Words& words) {
     return with_Component(words[1], [&](u16 id) {
         motor_Lose(id, number(words, 2, 0));
@@ -127,8 +146,8 @@ static std::string lose(const Words& words) {
 
 // ---- Faults
 
-static std::string add_Fault(const std::string& what, i32 code, i32 times) {
-    Fault fault{-1, board_Find(what), code, times};
+static std::string add_Fault(const std::string& what, i32 code, i32 times, i32 function) {
+    Fault fault{-1, board_Find(what), code, times, function};
     if (!fault.board && what != "all") {
         fault.component = component_Number(what);
         if (fault.component < 0) return "? no board or component " + what;
@@ -136,9 +155,11 @@ static std::string add_Fault(const std::string& what, i32 code, i32 times) {
     faults.push_back(fault);
     return "";
 }
-static std::string silence(const Words& words) { return add_Fault(words[1], 0, number(words, 2, -1)); }
+static std::string silence(const Words& words) {
+    return add_Fault(words[1], 0, number(words, 2, -1), number(words, 3, -1));
+}
 static std::string fail(const Words& words) {
-    return add_Fault(words[1], number(words, 2, ERROR_MOVE), number(words, 3, -1));
+    return add_Fault(words[1], number(words, 2, ERROR_MOVE), number(words, 3, -1), number(words, 4, -1));
 }
 static std::string mend(const Words&) {
     faults.clear();
@@ -168,28 +189,20 @@ static std::string raw_Frame(const Words& words) {
     return "";
 }
 
-static std::string internal_Error(const std::string& board_name, i32 error, const Words& bytes) {
+static std::string internal_Error(const std::string& board_name, i32 error, const std::vector<i32>& bytes) {
     const Board* board = board_Find(board_name);
     if (!board) return "? no board " + board_name;
-    BusMessage message;
-    message.function = 9;
-    message.put(0);
-    message.put(error);
-    message.put(0);
-    for (const std::string& byte : bytes) message.put_Byte(std::atoi(byte.c_str()));
-    board_Send(*board, message);
+    board_Error(*board, error, bytes);
     return "";
 }
 static std::string report_Error(const Words& words) {
-    return internal_Error(
-        words[1], number(words, 2, 0),
-        Words(words.begin() + std::min<i64>(3, static_cast<i64>(words.size())), words.end()));
+    std::vector<i32> bytes;
+    for (size_t i = 3; i < words.size(); ++i) bytes.push_back(number(words, i, 0));
+    return internal_Error(words[1], number(words, 2, 0), bytes);
 }
 static std::string shock(const Words& words) {
     const i32 place = carriage_Count();
-    return internal_Error("CAR_Front", 16,
-                          {std::to_string(place >> 8 & 255), std::to_string(place & 255), "0",
-                           std::to_string(number(words, 1, 50))});
+    return internal_Error("CAR_Front", 16, {place >> 8, place, 0, number(words, 1, 50)});
 }
 
 // ---- Carriage, USB key
@@ -229,16 +242,6 @@ static std::string usb(const Words& words) {
 
 // ---- Looking at it
 
-static void print(std::string& text, const char* format, ...) __attribute__((format(printf, 2, 3)));
-static void print(std::string& text, const char* format, ...) {
-    char line[200];
-    va_list arguments;
-    va_start(arguments, format);
-    std::vsnprintf(line, sizeof line, format, arguments);
-    va_end(arguments);
-    text += line;
-}
-
 static std::string show_State(const Words&) {
     std::string text;
     const double needle = carriage_X() * size.Gauge / 25.4;
@@ -256,6 +259,9 @@ static std::string show_State(const Words&) {
         if (output_Level(id) != 0) print(text, " %s=%d", get_Component_Name(id), output_Level(id));
     text += "\nmotors:";
     for (const u16 id : motors_Used()) print(text, " %s=%d", get_Component_Name(id), motor_Position(id));
+    text += "\nguides:";
+    for (const Guide& guide : guides_All())
+        print(text, " %s=%.1f", guide.name.c_str(), guide_X(guide) / x_of_Needle(1));
     text += "\nboards:";
     for (const Board& board : boards_All())
         print(text, " %s(%zu components, %zu ramps)", board.name.c_str(), board.components.size(),
@@ -284,6 +290,11 @@ static std::string show_Passes(const Words& words) {
         }
         for (const Sim_Switching& output : pass.outputs)
             print(text, "  %d %s=%d\n", output.position, get_Component_Name(output.id), output.level);
+        for (const Sim_Trap& trap : pass.trap_Selectors)
+            print(text, "  %d trap selector %02X=%d\n", trap.position, trap.code, trap.on);
+        for (const Sim_Feed& feed : pass.feeds)
+            print(text, "  guide %s fed system %d from needle %d to %d\n", feed.name.c_str(), feed.system,
+                  feed.first, feed.last);
     }
     return text;
 }
@@ -297,7 +308,8 @@ static constexpr struct {
 } COMMANDS[] = {
     {"help", "", "this list", 1, show_Help},
     {"state", "", "carriage, inputs, outputs, motors, boards, faults", 1, show_State},
-    {"passes", "[N]", "the last N passes: needles of the selectors, outputs that switched", 1, show_Passes},
+    {"passes", "[N]", "the last N passes: needles of the selectors, outputs that switched, who fed what", 1,
+     show_Passes},
     {"hold", "SECONDS BUTTON...", "presses buttons together and releases them", 3, hold},
     {"operator", "on|off", "somebody who holds MAN and AUTO whenever the machine waits for it", 2,
      set_Operator},
@@ -305,10 +317,11 @@ static constexpr struct {
     {"output", "NAME", "shows an output", 2, show_Output},
     {"motor", "NAME", "shows a motor's position", 2, show_Motor},
     {"push", "NAME BY", "moves a motor by hand", 3, push},
-    {"lose", "NAME STEPS", "steps that its next homing finds lost", 3, lose},
-    {"silent", "BOARD|COMPONENT|all [TIMES]", "no answer", 2, silence},
-    {"fail", "BOARD|COMPONENT|all [CODE [TIMES]]", "answers with an error, 128 = motor does not arrive", 2,
-     fail},
+    {"guide", "NAME [NEEDLE]", "where a yarn guide stands; pushes it there", 2, show_Guide},
+    {"lose", "NAME STEPS", "steps lost, until its next homing finds them", 3, lose},
+    {"silent", "BOARD|COMPONENT|all [TIMES [FUNCTION]]", "no answer; -1 = for good", 2, silence},
+    {"fail", "BOARD|COMPONENT|all [CODE [TIMES [FUNCTION]]]",
+     "answers with an error, 128 = motor does not arrive", 2, fail},
     {"refuse", "N|all|none", "frames of the application that the bus does not take", 2, refuse},
     {"overrun", "", "the next frame to the application comes with an overrun", 1, overrun},
     {"acks", "on|off", "boards repeat their reports of inputs until they are acknowledged", 2, set_Acks},

@@ -18,7 +18,11 @@ void passes_Turn(u8 direction) {
     if (direction == passes.back().direction) return;
     devices_Pass();
     passes.back().to = carriage_Count();
-    passes.push_back({direction, carriage_Count(), carriage_Count(), std::move(coming), {}, {}});
+    Sim_Pass next;
+    next.direction = direction;
+    next.from = next.to = carriage_Count();
+    next.selections = std::move(coming);
+    passes.push_back(std::move(next));
     coming.clear();
     if (passes.size() > PASSES_KEPT) passes.pop_front();
 }

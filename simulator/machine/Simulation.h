@@ -7,6 +7,7 @@
 //   Functions what a board does on each command: a table
 //   Carriage  the one thing that moves by itself; "tell me when it is there"
 //   Motors    everything that is sent somewhere and arrives
+//   Guides    yarn guides on their rails: where each stands, which system it feeds
 //   Inputs    levels of inputs, what they follow, watches and events
 //   Devices   comb, traps, guides in front of a sensor
 //   Panel     the commands of simulator/panel

@@ -120,6 +120,68 @@ TEST(Motors, take_their_time_and_arrive) {
     EXPECT_EQ(0, sim_Motor(RACK_MOT));
 }
 
+// Guide 3R follows the carriage behind system 1 and ends at needle 100. Counts are steps until a board is told
+// otherwise; needle n lies at count 1200 + 4 n, and the guide a needle's width to the left every 24.35 steps.
+TEST(Guides, follow_the_carriage) {
+    command(3, 0x4D, {0, 1, YG3_MOT >> 8, low(YG3_MOT), 0x80, 0, 1, high(400), low(400)});
+    EXPECT_EQ(0x8D01, answer(2000));
+    EXPECT_NEAR(-3, std::stod(sim_Panel("guide 3R")), 0.2);
+    const i32 drag = 151 * 2 + 44 * 2; // centre of the system, and 44 half needles behind it
+    const auto steps = [](i32 needle) { return 500 + (needle - 1) * 15000 / 615; };
+    command(23, 0x47, {0, 2, YG3_MOT >> 8, low(YG3_MOT), 0, 1, high(780), low(780)});
+    command(23, 0x47, {0, 3, YG3_MOT >> 8, low(YG3_MOT), 0, 2, 0, 5});
+    command(23, 0x47, {0, 4, YG3_MOT >> 8, low(YG3_MOT), 0, 3, high(-1121), low(-1121)});
+    for (const i32 index : {2, 3, 4}) EXPECT_EQ(0x8700 | index, answer(500));
+
+    const i32 from = 1200 + 4 * -3 + drag, check = from + 100, release = 1200 + 4 * 98 + drag;
+    command(3, 19,
+            {0, 5, YG3_MOT >> 8, low(YG3_MOT), high(from), low(from), high(check), low(check), high(release),
+             low(release), high(steps(100)), low(steps(100)), high(-drag), low(-drag), 13, 1});
+    command(3, 15, {0, 6, 0, CAR_MOT, 0x80, 0, 0, 0, 100, 0});
+    ASSERT_TRUE(sim_Wait([=] { return sim_Carriage() > from + 200; }, 3000));
+    EXPECT_NEAR((sim_Carriage() - drag - 1200) / 4.0, std::stod(sim_Panel("guide 3R")), 6);
+    ASSERT_TRUE(sim_Wait([] { return !sim_Passes().back().feeds.empty(); }, 3000));
+    const Sim_Feed feed = sim_Passes().back().feeds[0];
+    EXPECT_EQ("3R", feed.name);
+    EXPECT_EQ(1, feed.system);
+    EXPECT_NEAR(-3, feed.first, 1);
+    EXPECT_NEAR(100, feed.last, 1);
+    EXPECT_EQ(0, answer(100)); // it was in time
+
+    sim_Panel("lose YG3_MOT 700"); // and is 29 needles beside its place now
+    command(3, 19, {0, 7, YG3_MOT >> 8, low(YG3_MOT), 0x80, 0, 0, 0, high(9000), low(9000), 0, 0, high(-drag),
+                    low(-drag), 13, 1});
+    EXPECT_EQ(0x0900, answer(1000));
+}
+
+// Driven past the sensor at the right end it covers it for a while.
+TEST(Guides, are_seen_at_the_ends_of_the_bed) {
+    command(3, 0x4D, {0, 1, YG3_MOT >> 8, low(YG3_MOT), 0x80, 0, 1, high(300), low(300)});
+    EXPECT_EQ(0x8D01, answer(2000));
+    EXPECT_EQ(1, sim_Input(YGS_ADJUSTEMENT_SENSOR_FIRST));
+    command(3, 12, {0, 2, YG3_MOT >> 8, low(YG3_MOT), 0x80, 0, high(2000), low(2000), 0, 10, 0, 1});
+    i32 edges[2];
+    for (const u8 level : {0, 1}) {
+        command(2, 0, {0, 3, 0, YGS_ADJUSTEMENT_SENSOR_FIRST, 0x80, 0, 0, level, level});
+        EXPECT_EQ(0x0100 | level, answer(3000));
+        edges[level] = sim_Motor(YG3_MOT);
+    }
+    EXPECT_NEAR(500, (edges[0] + edges[1]) / 2, 20);
+}
+
+TEST(Guides, with_solenoids_are_taken_along) {
+    ASSERT_EQ(0, std::system("MACHINE=solenoid_guides " SOURCE_DIR "/simulator/furnish /"));
+    sim_Panel("guide 3R -10");
+    const i32 centre = 151 * 2, behind = 44 * 2, on = 1200 - 40 + centre - behind,
+              off = 1200 + 4 * 50 + centre + behind;
+    command(3, 0, {0, 1, 0, YG3_CMD_S1, high(on), low(on), 1, 0});
+    command(3, 0, {0, 1, 0, YG3_CMD_S1, high(off), low(off), 0, 0});
+    command(3, 15, {0, 2, 0, CAR_MOT, 0x80, 0, 0, 0, 100, 0});
+    ASSERT_TRUE(sim_Wait([=] { return sim_Carriage() > off; }, 3000));
+    EXPECT_NEAR(50, std::stod(sim_Panel("guide 3R")), 1);
+    EXPECT_EQ(1u, sim_Passes().back().feeds.size());
+}
+
 TEST(Comb, rises_past_its_marks_and_falls_home) {
     EXPECT_EQ(1, sim_Input(COMB_INIT_H1));
     command(3, 0, {0, 1, 0, COMB_DIR_H1, 0x80, 0, 1, 0});

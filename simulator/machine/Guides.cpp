@@ -1,0 +1,150 @@
+#include "Guides.h"
+#include "Carriage.h"
+#include "ConfigText.h"
+#include "Inputs.h"
+#include "Motors.h"
+#include "Passes.h"
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+static auto& guides = *new std::vector<Guide>;
+
+static struct { // mm
+    i32 nb = 2;
+    double centre[3] = {};
+    double offset = 0; // of a guide behind its system
+} systems;
+
+const std::vector<Guide>& guides_All() { return guides; }
+Guide* guide_Find(const std::string& name) {
+    const auto found =
+        std::find_if(guides.begin(), guides.end(), [&](const Guide& g) { return g.name == name; });
+    return found == guides.end() ? nullptr : &*found;
+}
+Guide* guide_OfMotor(u16 id) {
+    const auto found =
+        std::find_if(guides.begin(), guides.end(), [&](const Guide& g) { return g.motor == id; });
+    return id == 0 || found == guides.end() ? nullptr : &*found;
+}
+
+// ---- Places
+
+static constexpr double AT_NEAR_END = 500, BED = 15000; // steps, counted from the guide's own side
+
+double x_of_Steps(const Guide& guide, double steps) {
+    const double first = x_of_Needle(1), mm = (x_of_Needle(size.Needles) - first) / BED;
+    return first + (guide.right ? steps - AT_NEAR_END : steps + AT_NEAR_END + BED) * mm;
+}
+double steps_of_X(const Guide& guide, double x) {
+    const double zero = x_of_Steps(guide, 0);
+    return (x - zero) / (x_of_Steps(guide, 1) - zero);
+}
+
+double guide_X(const Guide& guide) {
+    if (guide.motor) return x_of_Steps(guide, motor_Steps(guide.motor));
+    return guide.taken_By < 0 ? guide.x : guide.x + carriage_X() - guide.taken_At;
+}
+void guide_Push(Guide& guide, double x) {
+    if (guide.motor)
+        motor_Stand(guide.motor, steps_of_X(guide, x));
+    else
+        guide.x = x, guide.taken_By = -1;
+    inputs_Changed();
+}
+
+static double trap_X(i32 number) { // 1 and on at the right, 129 and on at the left
+    const auto setting = [](const char* name, i32 missing) {
+        return config_Number("YarnTraps", "Conf", name, missing);
+    };
+    const bool right = number <= 128;
+    const double out = setting(right ? "Offset_First_R" : "Offset_First_L", right ? 91 : 50) +
+                       ((right ? number : number - 128) - 0.5) * setting("Offset_Next", 16);
+    return right ? x_of_Needle(1) - out : x_of_Needle(size.Needles) + out;
+}
+
+// ---- Yarn
+
+static i32 side() { return passes.back().direction ? -1 : 1; } // where the carriage runs to
+
+void guide_Fed(const Guide& guide, double from, double to, double ahead) {
+    i32 system = 0;
+    const auto beside = [&](i32 s) { return std::abs(ahead - systems.centre[s] - side() * systems.offset); };
+    for (i32 s = 1; s < systems.nb; ++s)
+        if (beside(s) < beside(system)) system = s;
+    const double needle = x_of_Needle(1);
+    passes.back().feeds.push_back({guide.number, guide.name, system + 1,
+                                   static_cast<i32>(std::lround(std::min(from, to) / needle)),
+                                   static_cast<i32>(std::lround(std::max(from, to) / needle))});
+}
+
+// ---- Solenoids: while one is on, its bolt takes along the guide that it meets
+
+static constexpr u16 SYSTEM_2 = YG1_CMD_S2 - YG1_CMD_S1;
+static constexpr double CATCHES = 3; // mm
+
+void guides_Output(u16 id, bool on) {
+    const i32 system = id >= YG1_CMD_S2;
+    const u16 rail = static_cast<u16>(id - system * SYSTEM_2);
+    const u32 tag = 0x10000u | id;
+    carriage_Forget(tag);
+    for (Guide& guide : guides) {
+        if (guide.motor || guide.output != rail) continue;
+        if (!on && guide.taken_By == system) {
+            const double from = guide.x;
+            guide.x = guide_X(guide);
+            guide.taken_By = -1;
+            guide_Fed(guide, from, guide.x, carriage_X() - guide.x);
+        }
+        if (!on || guide.taken_By >= 0) continue;
+        const double bolt = systems.centre[system] + side() * systems.offset; // behind the carriage
+        carriage_Await(guide.x + bolt, side() > 0, tag, [&guide, system, bolt] {
+            if (std::abs(carriage_X() - bolt - guide.x) > CATCHES) return; // it came down too late
+            guide.taken_At = carriage_X();
+            guide.taken_By = system;
+        });
+    }
+}
+
+// ---- The machine's own guides
+
+// In three runs, with encoders and sensors in between.
+static u16 motor_Of(i32 guide) {
+    return static_cast<u16>(guide > 32   ? YG33_MOT + guide - 33
+                            : guide > 16 ? YG17_MOT + guide - 17
+                                         : YG1_MOT + guide - 1 + (guide - 1) / 2 * 2);
+}
+// The outputs carry six rails; guides 7 and on stand at the left of one that a right guide has.
+static u16 output_Of(i32 guide) {
+    const i32 rail = guide <= 6 ? guide : size.Model == 35 ? guide - 6 : guide == 7 ? 1 : 6;
+    return static_cast<u16>(YG1_CMD_S1 + rail - 1);
+}
+
+void guides_Build() {
+    const double half_Needle = x_of_Needle(1) / 2;
+    systems.nb = config_Number("Systems", "Conf", "Nb", 2);
+    for (i32 s = 0; s < 3; ++s)
+        systems.centre[s] =
+            half_Needle * config_Number("Systems", "Conf", "Centre_S" + std::to_string(s + 1), 151 + 192 * s);
+    systems.offset = half_Needle * config_Number("YarnGuides", "Conf", "Offset_Std", 44);
+    const bool motors = config_Number("YarnGuides", "Conf", "With_Motor", 0) != 0;
+    const i32 nb = config_Number("YarnGuides", "Conf", "Nb", 8),
+              nb_right = config_Number("YarnGuides", "Conf", "Nb_R", 6);
+    for (i32 n = 1; n <= nb; ++n) {
+        const std::string child = "YG" + std::to_string(n);
+        const auto tags = config_Tags("YarnGuides", child);
+        Guide& guide = guides.emplace_back();
+        guide.number = n;
+        guide.name = tags.empty() ? std::to_string(n) : config_Text(tags[0], "Name");
+        guide.right = n <= nb_right;
+        guide.motor = motors ? motor_Of(n) : 0;
+        guide.output = motors ? 0 : output_Of(n);
+        guide.x = trap_X(config_Number("YarnGuides", child, "TrapNum", guide.right ? n : 128 + n - nb_right));
+        if (motors) motor_Stand(guide.motor, steps_of_X(guide, guide.x));
+    }
+    const auto rail = [](const Guide& g) { return g.name.substr(0, g.name.size() - 1); }; // 3R and 3L
+    for (Guide& a : guides)
+        for (const Guide& b : guides)
+            if (&a != &b && (motors ? rail(a) == rail(b) && size.Model != 46 : a.output == b.output))
+                a.rail_Mate = b.number;
+}

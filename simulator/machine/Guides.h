@@ -1,0 +1,38 @@
+#pragma once
+// The yarn guides on their rails, of both kinds: those with a motor of their own, and those that a solenoid of
+// the carriage takes along. Places are millimetres, as the carriage's; two guides can share a rail.
+//
+//   traps     bed, needle 1 ... needle N     traps            each guide starts at its trap
+//   |||||     ==========================     |||||
+#include "Types.h"
+#include <string>
+#include <vector>
+
+struct Guide {
+    i32 number = 0; // from 1
+    std::string name;
+    bool right = false;
+    i32 rail_Mate = 0;   // the guide that shares its rail, 0 none
+    u16 motor = 0;       // 0: it has none
+    u16 output = 0;      // of system 1, for a guide without motor; that of system 2 lies 100 higher
+    double x = 0;        // without motor: where it stands, or stood when it was taken along
+    double taken_At = 0; // the carriage's place then
+    i32 taken_By = -1;   // system, from 0
+};
+
+void guides_Build();
+const std::vector<Guide>& guides_All();
+Guide* guide_Find(const std::string& name); // as programs call it; null = none
+Guide* guide_OfMotor(u16 id);
+
+double guide_X(const Guide& guide);
+void guide_Push(Guide& guide, double x); // by hand
+void guides_Output(u16 id, bool on);     // a solenoid of the carriage
+
+// Motor steps grow to the left; a right guide has its zero right of the bed, a left one left of it.
+double x_of_Steps(const Guide& guide, double steps);
+double steps_of_X(const Guide& guide, double x);
+
+// A guide has run with the carriage from place to place, with the carriage's needle 0 that far ahead of it: it
+// fed the system nearest to it.
+void guide_Fed(const Guide& guide, double from, double to, double ahead);
