@@ -13,34 +13,33 @@
 //
 //   0 home      30-35 (type 3)      45-50 mark      80-85 mark      100 over the needles
 //
-// Torque lifts it, with direction 1, or lets it sink. Let down in a run it holds the fabric: it hangs under
-// the bed and sinks with it, one a pass, until full torque pulls it home.
+// Torque lifts it, with direction 1, or lets it sink. Above the upper mark its needles take the fabric: let down
+// it hangs under the bed, and sinks with the fabric, one a pass, until full torque pulls it home or the run is over.
 
 static struct {
     double height = 0;
     i64 looked = 0;
     bool fabric = false;
-    i64 last_pass = -NEVER / 2;
     i32 type = 1;
     bool three_marks = false;
 } comb;
 
 static constexpr i32 LIFTS = 200, PULLS_HOME = 4000; // torque
-static constexpr double HANGS = 79;
+static constexpr double HANGS = 79, UPPER_MARK = 85;
 
 static double comb_Speed() { // a second
     const i32 torque = output_Level(COMB_MOT_H1);
     if (output_Level(COMB_DIR_H1)) return torque > LIFTS && comb.height < 100 ? 50 : 0;
     if (torque <= 0 || comb.height <= 0) return 0;
-    const bool knitting = sim_Now() - comb.last_pass < 60 * SECOND;
-    return comb.fabric && knitting && comb.height <= HANGS && torque < PULLS_HOME ? 0 : -100;
+    const bool run_Over = input_Level(CAR_INIT) && carriage_Speed() == 0;
+    return comb.fabric && comb.height <= HANGS && torque < PULLS_HOME && !run_Over ? 0 : -100;
 }
 static bool move_Comb() {
     const double speed = comb_Speed(), before = comb.height;
     const double seconds = static_cast<double>(sim_Now() - comb.looked) / 1e6;
     comb.looked = sim_Now();
     comb.height = std::clamp(before + speed * std::min(seconds, 0.02), 0.0, 100.0);
-    if (comb.height >= 100) comb.fabric = true;
+    if (comb.height > UPPER_MARK) comb.fabric = true;
     if (comb.height <= 0) comb.fabric = false;
     return speed != 0;
 }
@@ -99,8 +98,9 @@ void devices_Look() {
     sim_After(5 * MS, look);
 }
 
+double comb_Height() { return comb.height; }
+
 void devices_Pass() {
-    comb.last_pass = sim_Now();
     if (comb.fabric && comb.height <= HANGS) comb.height = std::max(comb.height - 1, 0.0);
     // Every feeder delivers a row's worth of yarn, in tenths of a millimetre.
     for (u16 id = YARN_FEEDER_1; id <= YARN_FEEDER_12; ++id) yarn_Delivered(id, size.Needles * 60);

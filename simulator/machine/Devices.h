@@ -3,5 +3,6 @@
 // of them moves, its sensors are looked at every few milliseconds. A new sensor is a rule in devices_Build;
 // if it sees a motor of another kind, `is_Seen` in Motors.cpp must name that too.
 void devices_Build();
-void devices_Look(); // something that a sensor sees begins to move, or somebody begins to watch
-void devices_Pass(); // the carriage has turned
+void devices_Look();  // something that a sensor sees begins to move, or somebody begins to watch
+void devices_Pass();  // the carriage has turned
+double comb_Height(); // 0 home, 100 over the needles

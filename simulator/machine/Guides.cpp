@@ -63,6 +63,11 @@ static double trap_X(i32 number) { // 1 and on at the right, 129 and on at the l
     return right ? x_of_Needle(1) - out : x_of_Needle(size.Needles) + out;
 }
 
+static constexpr double BEYOND_TRAPS = 30;
+static double ends[2];
+double rail_End_R() { return ends[0]; }
+double rail_End_L() { return ends[1]; }
+
 // ---- Yarn
 
 static i32 side() { return passes.back().direction ? -1 : 1; } // where the carriage runs to
@@ -142,6 +147,8 @@ void guides_Build() {
         guide.x = trap_X(config_Number("YarnGuides", child, "TrapNum", guide.right ? n : 128 + n - nb_right));
         if (motors) motor_Stand(guide.motor, steps_of_X(guide, guide.x));
     }
+    ends[0] = std::min(trap_X(std::max(size.Traps_R, 1)), x_of_Needle(1) - size.Extend_R) - BEYOND_TRAPS;
+    ends[1] = x_of_Needle(size.Needles + size.SelCnt_Dist) + size.Extend_L + BEYOND_TRAPS;
     const auto rail = [](const Guide& g) { return g.name.substr(0, g.name.size() - 1); }; // 3R and 3L
     for (Guide& a : guides)
         for (const Guide& b : guides)

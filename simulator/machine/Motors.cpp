@@ -109,22 +109,30 @@ void motor_SetPosition(u16 id, i32 position) { motor_Stand(id, steps_of(id, posi
 void motor_Push(u16 id, i32 by) { motor_Stand(id, board_Steps(id) + by * steps_per_Count(id)); }
 void motor_Lose(u16 id, i32 lost) { motors[id].lost = lost; }
 
-void motor_Stop(u16 id) {
+void motor_Stop(u16 id, i32 error) {
     motor_Stand(id, board_Steps(id));
-    if (const auto command = std::move(motors[id].under_way)) command->finish();
+    if (const auto command = std::move(motors[id].under_way)) command->finish(error);
+}
+
+// How far it can go: a guide on its rail, the selection shaft of a trap unit beside the movement shaft.
+static double within_Stops(u16 id, double to) {
+    if (const Guide* guide = guide_OfMotor(id))
+        return std::clamp(to, steps_of_X(*guide, rail_End_R()), steps_of_X(*guide, rail_End_L()));
+    if (id != TRAP_MOT_R_SEL && id != TRAP_MOT_L_SEL) return to;
+    const double movement = motors[id - 1].to;
+    return std::clamp(to, movement - 700, movement + 18800);
 }
 
 // Sends the motor to a place in steps; what was under way ends. A command given answers on arrival.
 static void go(u16 id, double to, i64 us, const Command* command) {
     motor_Stop(id);
     Motor& motor = motors[id];
-    motor.to = to;
+    motor.to = within_Stops(id, to);
     motor.end = motor.start + us;
     if (is_Seen(id)) devices_Look();
-    if (!command) return;
-    motor.under_way = std::make_shared<Command>(*command);
-    sim_After(us, [id, order = ++motor.orders] {
-        if (motors[id].orders == order) motor_Stop(id);
+    if (command) motor.under_way = std::make_shared<Command>(*command);
+    sim_After(us, [id, order = ++motor.orders, stopped = motor.to != to] {
+        if (motors[id].orders == order) motor_Stop(id, stopped ? ERROR_MOVE : 0);
     });
 }
 static i64 travel(u16 id, double way, i32 speed = 0) {

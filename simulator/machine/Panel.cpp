@@ -2,6 +2,7 @@
 #include "Boards.h"
 #include "Carriage.h"
 #include "Clock.h"
+#include "Devices.h"
 #include "Guides.h"
 #include "Inputs.h"
 #include "Machine.h"
@@ -262,6 +263,7 @@ static std::string show_State(const Words&) {
     text += "\nguides:";
     for (const Guide& guide : guides_All())
         print(text, " %s=%.1f", guide.name.c_str(), guide_X(guide) / x_of_Needle(1));
+    print(text, "\ncomb: %.0f", comb_Height());
     text += "\nboards:";
     for (const Board& board : boards_All())
         print(text, " %s(%zu components, %zu ramps)", board.name.c_str(), board.components.size(),

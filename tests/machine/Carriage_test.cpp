@@ -149,8 +149,9 @@ TEST(Guides, follow_the_carriage) {
     EXPECT_EQ(0, answer(100)); // it was in time
 
     sim_Panel("lose YG3_MOT 700"); // and is 29 needles beside its place now
-    command(3, 19, {0, 7, YG3_MOT >> 8, low(YG3_MOT), 0x80, 0, 0, 0, high(9000), low(9000), 0, 0, high(-drag),
-                    low(-drag), 13, 1});
+    command(3, 19,
+            {0, 7, YG3_MOT >> 8, low(YG3_MOT), 0x80, 0, 0, 0, high(9000), low(9000), 0, 0, high(-drag),
+             low(-drag), 13, 1});
     EXPECT_EQ(0x0900, answer(1000));
 }
 
@@ -191,7 +192,10 @@ TEST(Comb, rises_past_its_marks_and_falls_home) {
         EXPECT_EQ(0x0404, answer(2000));
     }
     EXPECT_EQ(0, sim_Input(COMB_INIT_H1));
+    sim_Panel("carriage 300"); // in a run it hangs in the fabric then, until it is pulled home
     command(3, 0, {0, 3, 0, COMB_DIR_H1, 0x80, 0, 0, 0});
+    EXPECT_FALSE(sim_Wait([] { return sim_Input(COMB_INIT_H1) == 1; }, 2000));
+    command(3, 2, {0, 2, 0, COMB_MOT_H1, 0x80, 0, high(4000), low(4000)});
     EXPECT_TRUE(sim_Wait([] { return sim_Input(COMB_INIT_H1) == 1; }, 2000));
 }
 
