@@ -4,7 +4,6 @@
 #include "Devices.h"
 #include "Guides.h"
 #include "Inputs.h"
-#include "Motors.h"
 #include "Passes.h"
 #include "Simulation.h"
 #include "comm/CanFraming.h"
@@ -128,7 +127,6 @@ static void place(Board& board, const BusMessage& message) {
 void board_Turn(Board& board, u8 direction) {
     board.turned_at = carriage_X();
     if (direction == board.direction) return;
-    motors_Turn(board);
     board.direction = direction;
     carriage_Forget(board_Tag(board)); // whatever the finished pass did not reach
     const auto commands = std::move(board.next);

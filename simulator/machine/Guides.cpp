@@ -3,6 +3,7 @@
 #include "ConfigText.h"
 #include "Inputs.h"
 #include "Motors.h"
+#include "Noticed.h"
 #include "Passes.h"
 #include <algorithm>
 #include <cmath>
@@ -63,12 +64,16 @@ static double trap_X(i32 number) { // 1 and on at the right, 129 and on at the l
     return right ? x_of_Needle(1) - out : x_of_Needle(size.Needles) + out;
 }
 
+static constexpr double WIDTH = 40; // of a guide with its holder
 static constexpr double BEYOND_TRAPS = 30;
 static double ends[2];
 double rail_End_R() { return ends[0]; }
 double rail_End_L() { return ends[1]; }
 
 // ---- Yarn
+
+i32 systems_Nb() { return systems.nb; }
+double system_Centre(i32 system) { return systems.centre[system - 1]; }
 
 static i32 side() { return passes.back().direction ? -1 : 1; } // where the carriage runs to
 
@@ -100,6 +105,7 @@ void guides_Output(u16 id, bool on) {
             guide.x = guide_X(guide);
             guide.taken_By = -1;
             guide_Fed(guide, from, guide.x, carriage_X() - guide.x);
+            guide_Arrived(guide);
         }
         if (!on || guide.taken_By >= 0) continue;
         const double bolt = systems.centre[system] + side() * systems.offset; // behind the carriage
@@ -109,6 +115,20 @@ void guides_Output(u16 id, bool on) {
             guide.taken_By = system;
         });
     }
+}
+
+void guides_Turn() {
+    motors_Turn();
+    for (Guide& guide : guides)
+        if (guide.taken_By >= 0)
+            notice("guide %s is taken back: its solenoid is still on", guide.name.c_str());
+}
+
+void guide_Arrived(const Guide& guide) {
+    if (!guide.rail_Mate) return;
+    const Guide& other = guides[static_cast<size_t>(guide.rail_Mate - 1)];
+    const double apart = (guide_X(other) - guide_X(guide)) * (guide.right ? 1 : -1);
+    if (apart < WIDTH) notice("guides %s and %s meet", guide.name.c_str(), other.name.c_str());
 }
 
 // ---- The machine's own guides

@@ -30,10 +30,15 @@ double rail_End_R(); // beyond the outermost traps
 double rail_End_L();
 void guide_Push(Guide& guide, double x); // by hand
 void guides_Output(u16 id, bool on);     // a solenoid of the carriage
+void guides_Turn();                      // so does the carriage
+void guide_Arrived(const Guide& guide);  // it stands, or begins to move: nobody else may be there
 
 // Motor steps grow to the left; a right guide has its zero right of the bed, a left one left of it.
 double x_of_Steps(const Guide& guide, double steps);
 double steps_of_X(const Guide& guide, double x);
+
+i32 systems_Nb();
+double system_Centre(i32 system); // from 1: how far the carriage's needle 0 is ahead of it
 
 // A guide has run with the carriage from place to place, with the carriage's needle 0 that far ahead of it: it
 // fed the system nearest to it.

@@ -3,6 +3,7 @@
 #include "Carriage.h"
 #include "Devices.h"
 #include "Guides.h"
+#include "Noticed.h"
 #include "Passes.h"
 #include "Simulation.h"
 #include "comm/Messages.h"
@@ -122,6 +123,7 @@ i32 output_Level(u16 id) { return id < NB_COMPONENT_NAMES ? outputs[id] : 0; }
 void output_Set(u16 id, i32 level) {
     if (id >= NB_COMPONENT_NAMES) return;
     if (level == 2) level = !outputs[id];
+    if (outputs[id] != level) noticed_Switching(id);
     outputs[id] = level;
     passes_Output(id, level);
     if (id == POWER_VAL && level == 0) carriage_Drive(0);

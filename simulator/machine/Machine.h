@@ -46,6 +46,7 @@ struct Sim_Feed { // a guide has brought its yarn to a system, over these needle
     i32 first, last;
 };
 struct Sim_Pass {
+    i32 number = 1;
     u8 direction = 0; // 0 to the left, 0x80 to the right
     i32 from = 0, to = 0;
     std::vector<Sim_Selection> selections;
@@ -54,6 +55,8 @@ struct Sim_Pass {
     std::vector<Sim_Trap> trap_Selectors;
 };
 std::vector<Sim_Pass> sim_Passes(); // oldest first, the last one under way
+
+std::vector<std::string> sim_Noticed(); // what would break a real machine (Noticed.h)
 
 // Waits until it is so; false after that many milliseconds of machine time.
 bool sim_Wait(const std::function<bool()>& is_so, i64 milliseconds);

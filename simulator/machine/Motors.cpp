@@ -3,6 +3,7 @@
 #include "Devices.h"
 #include "Guides.h"
 #include "Inputs.h"
+#include "Noticed.h"
 #include "Simulation.h"
 #include <algorithm>
 #include <cmath>
@@ -42,6 +43,7 @@ struct Motor {
     i64 start = 0, end = 0;
     std::shared_ptr<Command> under_way;
     u32 orders = 0; // tells a move from the one before
+    bool phased = false;
     Follow follow;
     i32 saved = 0;
     i32 lost = 0; // steps that the board does not know of, until the next homing
@@ -111,6 +113,7 @@ void motor_Lose(u16 id, i32 lost) { motors[id].lost = lost; }
 
 void motor_Stop(u16 id, i32 error) {
     motor_Stand(id, board_Steps(id));
+    if (const Guide* guide = guide_OfMotor(id)) guide_Arrived(*guide);
     if (const auto command = std::move(motors[id].under_way)) command->finish(error);
 }
 
@@ -128,6 +131,9 @@ static void go(u16 id, double to, i64 us, const Command* command) {
     motor_Stop(id);
     Motor& motor = motors[id];
     motor.to = within_Stops(id, to);
+    if (motor.to != to) notice("%s is driven against its stop", get_Component_Name(id));
+    if (is_Guide(id) && !motor.phased && to != motor.from)
+        notice("%s moves unphased", get_Component_Name(id));
     motor.end = motor.start + us;
     if (is_Seen(id)) devices_Look();
     if (command) motor.under_way = std::make_shared<Command>(*command);
@@ -160,6 +166,7 @@ i32 motor_Home(const Command& command, i32 then) {
 
 i32 motor_Move(const Command& command) {
     const u16 id = command.id();
+    noticed_Switching(id);
     const i32 target = command.message.value(6), mode = command.byte(11);
     const double here = board_Steps(id);
     const bool in_steps = mode >= 2 || !is_Guide(id);
@@ -176,6 +183,7 @@ i32 motor_Move(const Command& command) {
 }
 
 i32 motor_Phase(const Command& command) {
+    motors[command.id()].phased = true;
     go(command.id(), board_Steps(command.id()), 300 * MS, &command);
     return LATER;
 }
@@ -245,11 +253,11 @@ void motor_Distance(const Command& command) {
     follow.next = command.message.value(8);
 }
 
-void motors_Turn(const Board& board) {
+void motors_Turn() {
     for (auto& [id, motor] : motors)
-        if (motor.follow.board == &board)
+        if (motor.follow.board)
             let_Go(id, board_Steps(id));
-        else if (!motor.follow.board)
+        else
             motor.follow = {};
 }
 

@@ -7,6 +7,7 @@
 #include "Inputs.h"
 #include "Machine.h"
 #include "Motors.h"
+#include "Noticed.h"
 #include "Passes.h"
 #include "Simulation.h"
 #include <algorithm>
@@ -251,7 +252,8 @@ static std::string show_State(const Words&) {
           carriage_Speed() > 0   ? "to the left"
           : carriage_Speed() < 0 ? "to the right"
                                  : "standing");
-    print(text, "pass %zu %s\n", passes.size(), passes.back().direction ? "to the right" : "to the left");
+    print(text, "pass %d %s\n", passes.back().number,
+          passes.back().direction ? "to the right" : "to the left");
     text += "inputs on:";
     for (u16 id = 0; id < NB_COMPONENT_NAMES; ++id)
         if (input_Level(id) == 1) print(text, " %s", get_Component_Name(id));
@@ -283,7 +285,7 @@ static std::string show_Passes(const Words& words) {
     const size_t nb = std::min(passes.size(), static_cast<size_t>(number(words, 1, 1)));
     for (size_t i = passes.size() - nb; i < passes.size(); ++i) {
         const Sim_Pass& pass = passes[i];
-        print(text, "pass %zu %s from %d\n", i + 1, pass.direction ? "to the right" : "to the left",
+        print(text, "pass %d %s from %d\n", pass.number, pass.direction ? "to the right" : "to the left",
               pass.from);
         for (const Sim_Selection& selection : pass.selections) {
             print(text, "  selector %02X %d to %d:", selection.code, selection.first, selection.last);
@@ -301,6 +303,12 @@ static std::string show_Passes(const Words& words) {
     return text;
 }
 
+static std::string show_Noticed(const Words&) {
+    std::string text;
+    for (const std::string& line : noticed_All()) text += line + "\n";
+    return text;
+}
+
 static std::string show_Help(const Words&);
 
 static constexpr struct {
@@ -312,6 +320,7 @@ static constexpr struct {
     {"state", "", "carriage, inputs, outputs, motors, boards, faults", 1, show_State},
     {"passes", "[N]", "the last N passes: needles of the selectors, outputs that switched, who fed what", 1,
      show_Passes},
+    {"noticed", "", "what would have broken a real machine", 1, show_Noticed},
     {"hold", "SECONDS BUTTON...", "presses buttons together and releases them", 3, hold},
     {"operator", "on|off", "somebody who holds MAN and AUTO whenever the machine waits for it", 2,
      set_Operator},
@@ -429,6 +438,10 @@ i32 sim_Motor(u16 ID_St) {
 std::vector<Sim_Pass> sim_Passes() {
     const Sim_Access access;
     return {passes.begin(), passes.end()};
+}
+std::vector<std::string> sim_Noticed() {
+    const Sim_Access access;
+    return noticed_All();
 }
 bool sim_Wait(const std::function<bool()>& is_so, i64 milliseconds) {
     for (const i64 end = clock_ms() + milliseconds; clock_ms() < end; sleep_ms(1))

@@ -1,6 +1,8 @@
 #include "Passes.h"
 #include "Carriage.h"
 #include "Devices.h"
+#include "Guides.h"
+#include "Noticed.h"
 #include "Simulation.h"
 
 std::deque<Sim_Pass>& passes = *new std::deque<Sim_Pass>{Sim_Pass{}};
@@ -17,8 +19,12 @@ void passes_Move(u16 id, i32 target) { note(passes.back().moves, id, target); }
 void passes_Turn(u8 direction) {
     if (direction == passes.back().direction) return;
     devices_Pass();
-    passes.back().to = carriage_Count();
+    guides_Turn();
+    Sim_Pass& last = passes.back();
+    last.to = carriage_Count();
+    noticed_Pass(last);
     Sim_Pass next;
+    next.number = last.number + 1;
     next.direction = direction;
     next.from = next.to = carriage_Count();
     next.selections = std::move(coming);

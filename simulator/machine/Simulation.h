@@ -10,6 +10,8 @@
 //   Guides    yarn guides on their rails: where each stands, which system it feeds
 //   Inputs    levels of inputs, what they follow, watches and events
 //   Devices   comb, traps, guides in front of a sensor
+//   Passes    what was knitted
+//   Noticed   what would have broken a real machine
 //   Panel     the commands of simulator/panel
 #include "Types.h"
 #include <functional>

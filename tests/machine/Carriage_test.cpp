@@ -10,10 +10,10 @@
 static i32 fd = -1;
 
 // A command to board 1 (AdFn 2): message type, function, then the data with the command index.
-static void command(u8 mt, u8 function, std::initializer_list<u8> data) {
+static void command(u8 mt, u8 function, std::initializer_list<u8> data, u32 AdFn = 2) {
     if (fd < 0) fd = can_Open("cana");
     BusMessage message;
-    message.address = 0x8010;
+    message.address = AdFn << 14 | 0x10;
     message.mt = mt;
     message.function = function;
     for (const u8 byte : data) message.put_Byte(byte);
@@ -120,24 +120,32 @@ TEST(Motors, take_their_time_and_arrive) {
     EXPECT_EQ(0, sim_Motor(RACK_MOT));
 }
 
-// Guide 3R follows the carriage behind system 1 and ends at needle 100. Counts are steps until a board is told
-// otherwise; needle n lies at count 1200 + 4 n, and the guide a needle's width to the left every 24.35 steps.
-TEST(Guides, follow_the_carriage) {
-    command(3, 0x4D, {0, 1, YG3_MOT >> 8, low(YG3_MOT), 0x80, 0, 1, high(400), low(400)});
-    EXPECT_EQ(0x8D01, answer(2000));
+// Guide 3R is sent behind system 1 and ends at needle 100. Needle n lies at count 1200 + 4 n, and the guide a
+// needle to the left every 24.4 steps.
+static constexpr i32 drag = 151 * 2 + 44 * 2; // centre of the system, and 44 half needles behind it
+static i32 follow_to_100() {                  // carriage count where it begins
+    for (const i32 function : {0x52, 0x4D}) {
+        command(3, static_cast<u8>(function),
+                {0, 1, YG3_MOT >> 8, low(YG3_MOT), 0x80, 0, 1, high(400), low(400)});
+        EXPECT_EQ((function + 0x40) << 8 | 1, answer(2000));
+    }
     EXPECT_NEAR(-3, std::stod(sim_Panel("guide 3R")), 0.2);
-    const i32 drag = 151 * 2 + 44 * 2; // centre of the system, and 44 half needles behind it
-    const auto steps = [](i32 needle) { return 500 + (needle - 1) * 15000 / 615; };
-    command(23, 0x47, {0, 2, YG3_MOT >> 8, low(YG3_MOT), 0, 1, high(780), low(780)});
-    command(23, 0x47, {0, 3, YG3_MOT >> 8, low(YG3_MOT), 0, 2, 0, 5});
-    command(23, 0x47, {0, 4, YG3_MOT >> 8, low(YG3_MOT), 0, 3, high(-1121), low(-1121)});
-    for (const i32 index : {2, 3, 4}) EXPECT_EQ(0x8700 | index, answer(500));
-
-    const i32 from = 1200 + 4 * -3 + drag, check = from + 100, release = 1200 + 4 * 98 + drag;
+    const i32 parameters[] = {0, 780, 5, -1121}; // Num, Den, Offset
+    for (u8 i = 1; i < 4; ++i) {
+        command(23, 0x47, {0, i, YG3_MOT >> 8, low(YG3_MOT), 0, i, high(parameters[i]), low(parameters[i])});
+        EXPECT_EQ(0x8700 | i, answer(500));
+    }
+    const i32 from = 1200 + 4 * -3 + drag, check = from + 100, release = 1200 + 4 * 98 + drag,
+              end = 500 + 99 * 15000 / 615;
     command(3, 19,
             {0, 5, YG3_MOT >> 8, low(YG3_MOT), high(from), low(from), high(check), low(check), high(release),
-             low(release), high(steps(100)), low(steps(100)), high(-drag), low(-drag), 13, 1});
+             low(release), high(end), low(end), high(-drag), low(-drag), 13, 1});
     command(3, 15, {0, 6, 0, CAR_MOT, 0x80, 0, 0, 0, 100, 0});
+    return from;
+}
+
+TEST(Guides, follow_the_carriage) {
+    const i32 from = follow_to_100();
     ASSERT_TRUE(sim_Wait([=] { return sim_Carriage() > from + 200; }, 3000));
     EXPECT_NEAR((sim_Carriage() - drag - 1200) / 4.0, std::stod(sim_Panel("guide 3R")), 6);
     ASSERT_TRUE(sim_Wait([] { return !sim_Passes().back().feeds.empty(); }, 3000));
@@ -181,6 +189,37 @@ TEST(Guides, with_solenoids_are_taken_along) {
     ASSERT_TRUE(sim_Wait([=] { return sim_Carriage() > off; }, 3000));
     EXPECT_NEAR(50, std::stod(sim_Panel("guide 3R")), 1);
     EXPECT_EQ(1u, sim_Passes().back().feeds.size());
+}
+
+static std::string noticed() {
+    std::string text;
+    for (const std::string& line : sim_Noticed()) text += line + "\n";
+    return text;
+}
+
+TEST(Noticed, needles_without_yarn_and_cams_over_needles) {
+    const i32 shift = 55; // of the selector
+    command(6, 0x10, {0, 9, 0, 81 + shift, 0, 120 + shift, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}, 3);
+    const i32 over = 1200 + 4 * 90 + 151 * 2;
+    command(3, 0, {0, 9, 0, TRANSF_CMD_S1_F, high(over), low(over), 1, 0});
+    follow_to_100();
+    ASSERT_TRUE(sim_Wait([=] { return sim_Carriage() > 1200 + 4 * 220 + drag; }, 5000));
+    EXPECT_EQ("pass 1: TRANSF_CMD_S1_F changes while system 1 stands over needle 90\n", noticed());
+    command(4, 0, {0, 7, 0, 0, 0x80, 0, 1});
+    EXPECT_NE(std::string::npos,
+              noticed().find("system 1 forms stitches without yarn on needles 102 to 120"));
+}
+
+TEST(Noticed, guides_that_meet_or_leave_their_rail) {
+    const auto move = [](u8 index, u16 motor, i32 steps) {
+        command(3, 0x4C, {0, index, high(motor), low(motor), 0x80, 0, high(steps), low(steps), 0, 75, 0, 2});
+    };
+    move(1, YG3_MOT, 16500); // 3L is there, at its trap
+    EXPECT_EQ(0x8C01, answer(5000));
+    EXPECT_EQ("pass 1: YG3_MOT moves unphased\npass 1: guides 3R and 3L meet\n", noticed());
+    move(2, YG4_MOT, -9000);
+    EXPECT_EQ(0xCC02, answer(5000));
+    EXPECT_NE(std::string::npos, noticed().find("YG4_MOT is driven against its stop"));
 }
 
 TEST(Comb, rises_past_its_marks_and_falls_home) {

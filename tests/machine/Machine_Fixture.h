@@ -116,7 +116,11 @@ class Machine : public OnTheBus {
         McState.Run = 0;
         pthread_join(thread_Calc, nullptr);
         OnTheBus::TearDown();
+        // Nothing else would have broken a real machine.
+        for (const std::string& line : sim_Noticed())
+            if (line.find(may_Notice) == line.npos) ADD_FAILURE() << "noticed: " << line;
     }
+    std::string may_Notice = "nothing"; // part of the line
     const char* speed = "free";
 
     // What the service page measures by two runs over the bed: where the needles lie in carriage counts.

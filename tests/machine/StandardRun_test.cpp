@@ -113,6 +113,7 @@ TEST_F(StandardRun, a_lost_answer_stops_it_with_an_alarm) {
     ASSERT_TRUE(run_Passes(2));
     ASSERT_TRUE(sim_Wait([] { return sim_Carriage_Speed() > 50; }, 30000));
     sim_Panel("silent CAR_MOT 1"); // the stop at the next reversal
+    may_Notice = "left buffer";
     EXPECT_TRUE(sim_Wait([] { return get_Nb_Alarms_Display() > 0; }, 30000));
     EXPECT_TRUE(sim_Wait(is_Stopped, 30000));
     EXPECT_EQ(1, McState.Run);

@@ -1,0 +1,12 @@
+#pragma once
+// What would break a real machine or spoil its fabric is noticed: a line in ROOM/var/log/machine.log, and on the
+// panel ("noticed"). Whole runs in tests/machine end by asking that there is none but what the test names.
+//
+// A new rule is a call of notice() where the simulation sees it happen; one about a whole pass is a function in
+// the table PASS_RULES (Noticed.cpp).
+#include "Machine.h"
+
+void notice(const char* format, ...) __attribute__((format(printf, 1, 2))); // once a pass
+const std::vector<std::string>& noticed_All();
+void noticed_Pass(const Sim_Pass& pass); // it is over
+void noticed_Switching(u16 id);          // of a cam, a sinker or a stitch motor: not over working needles
