@@ -91,7 +91,9 @@ static T_CmdEntry* cmd_Position(i32 Build, i32 Pos, T_CmdHandler pFn) {
 
 static i32 lower_Speed(i16 Speed) {
     CmdLock lock;
-    if (McState.CarMode != CAR_MODE_AUTO || !is_Car_Moving() || Speed >= Car_Speed.Current) return 0;
+    const bool Runs =
+        McState.CarMode == CAR_MODE_AUTO || McState.CarMvt == CAR_MVT_TO_INIT; // also after an abort
+    if (!Runs || !is_Car_Moving() || Speed >= Car_Speed.Current) return 0;
     const bool Gently =
         McState.Decel_Reversal == 1 && !Work.Stop_Decel && Car_Speed.CarDecel_RampLimit > Car_Speed.Current;
     send_Speed(Speed, Gently ? u8{CAR_MOT_RAMP_MAN} : get_Ramp_Auto());
