@@ -163,7 +163,7 @@ static void receive(Board& board, const BusMessage& message) {
         return;
     }
     const u16 at = message.word(4);
-    if (!(function->how & AT) || at == POS_NOW || at == 0)
+    if (!(function->how & AT) || at == POS_NOW)
         execute(board, *function, message);
     else if ((message.data[0] & 0x80) == board.direction)
         place(board, message);

@@ -135,6 +135,7 @@ static void set_Run(double x, double v0, double v1) {
 }
 
 void carriage_Drive(double v) {
+    if (!motors_Powered()) v = 0;
     if (v != 0) stopped();
     set_Run(carriage_X(), carriage_Speed(), v);
 }

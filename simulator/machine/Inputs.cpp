@@ -31,7 +31,6 @@ static constexpr struct {
     u8 nb;
     u8 cams; // only on models with 8 cams a bed: 1 = one input a cam (43, 49), 2 = 44, 45
 } FOLLOWS[] = {
-    {POWER_CTRL, POWER_VAL, 1, 0},
     {TRANSF_CTRL_S1_F, TRANSF_CMD_S1_F, 1, 0},
     {TRANSF_CTRL_S1_B, TRANSF_CMD_S1_B, 1, 0},
     {TRANSF_CTRL_S2_F, TRANSF_CMD_S2_F, 1, 0},
@@ -80,6 +79,7 @@ void inputs_Build() {
         inputs[row.input].outputs[1] = static_cast<u16>(row.output + 1);
     }
     for (const u16 id : NORMALLY_ON) inputs[id].level = 1;
+    inputs[POWER_CTRL].rule = [] { return i32{motors_Powered()}; };
     outputs[POWER_VAL] = 1; // the machine was on before the application started
 }
 
@@ -93,8 +93,11 @@ i32 input_Level(u16 id) {
     if (input.outputs[0] == ALL) return input.level;
     return outputs[input.outputs[0]] != 0 || (input.outputs[1] != ALL && outputs[input.outputs[1]] != 0);
 }
+bool motors_Powered() { return outputs[POWER_VAL] != 0 && inputs[STOP_EM].level == 0; }
+
 void input_Set(u16 id, i32 level) {
     inputs[id].level = static_cast<i16>(level);
+    if (!motors_Powered()) carriage_Drive(0);
     inputs_Changed();
 }
 void input_Hold(u16 id, i32 level) {
@@ -126,7 +129,7 @@ void output_Set(u16 id, i32 level) {
     if (outputs[id] != level) noticed_Switching(id);
     outputs[id] = level;
     passes_Output(id, level);
-    if (id == POWER_VAL && level == 0) carriage_Drive(0);
+    if (!motors_Powered()) carriage_Drive(0);
     if ((id >= YG1_CMD_S1 && id <= YG6_CMD_S1) || (id >= YG1_CMD_S2 && id <= YG6_CMD_S2))
         guides_Output(id, level != 0);
     if (id == COMB_MOT_H1 || id == COMB_DIR_H1) devices_Look();
@@ -186,16 +189,10 @@ void inputs_Changed() {
         report(MT_ERRORS, watches[i]);
         watches.erase(watches.begin() + static_cast<std::ptrdiff_t>(i));
     }
-    for (size_t i = 0; i < events.size();) {
-        Watch& event = events[i];
-        const i32 level = input_Level(event.id), before = event.last;
-        event.last = level;
-        if (level == before || level != event.level) {
-            ++i;
-            continue;
-        }
-        report(MT_GENERIC_EVENT, event);
-        events.erase(events.begin() + static_cast<std::ptrdiff_t>(i));
+    for (size_t i = 0; i < events.size(); ++i) { // these stay armed
+        const i32 level = input_Level(events[i].id), before = events[i].last;
+        events[i].last = level;
+        if (level != before && level == events[i].level) report(MT_GENERIC_EVENT, events[i]);
     }
 }
 
@@ -215,6 +212,7 @@ void watch_Arm(const Board* board, u16 id, i32 level, u16 index) {
 void event_Arm(const Board* board, u16 id, i32 level, u16 index) {
     // A carriage that stands at the end already will not come there again.
     const bool now = id == CAR_INIT || id == CAR_END;
+    disarm(events, board, id);
     events.push_back({board, id, level, index, now ? !level : input_Level(id)});
     devices_Look();
     inputs_Changed();

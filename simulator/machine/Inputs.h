@@ -18,6 +18,7 @@ i32 input_Analog(u16 id);
 
 i32 output_Level(u16 id); // 0 off, 1 on, 2 inverted, 3 blinking; analog outputs their value
 void output_Set(u16 id, i32 level);
+bool motors_Powered(); // switched on, and no emergency stop
 
 // What a board was told to look out for. The index is the one the report carries.
 void watch_Arm(const Board* board, u16 id, i32 level,
@@ -25,7 +26,7 @@ void watch_Arm(const Board* board, u16 id, i32 level,
 void watch_Disarm(const Board* board, u16 id);
 bool watch_Armed(u16 id, i32 level);
 bool input_Watched(u16 id);                                       // by a watch or an event
-void event_Arm(const Board* board, u16 id, i32 level, u16 index); // tells the next change to that level
+void event_Arm(const Board* board, u16 id, i32 level, u16 index); // tells each change to that level
 void event_Disarm(const Board* board, u16 id);
 constexpr u16 ALL = 0xFFFF;
 

@@ -203,8 +203,8 @@ static std::string report_Error(const Words& words) {
     return internal_Error(words[1], number(words, 2, 0), bytes);
 }
 static std::string shock(const Words& words) {
-    const i32 place = carriage_Count();
-    return internal_Error("CAR_Front", 16, {place >> 8, place, 0, number(words, 1, 50)});
+    const i32 needle = static_cast<i32>(std::lround(carriage_X() / x_of_Needle(1)));
+    return internal_Error("CAR_Front", 16, {needle >> 8, needle, 0, number(words, 1, 50)});
 }
 
 // ---- Carriage, USB key

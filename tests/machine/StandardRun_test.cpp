@@ -64,7 +64,7 @@ TEST_F(StandardRun, parks_at_the_right_when_asked_to_stop) {
 // on from there.
 struct Stop {
     const char *trip, *mend;
-    bool alarm;
+    i32 alarms;
 };
 static void PrintTo(const Stop& stop, std::ostream* out) { *out << stop.trip; }
 class Stopped : public StandardRun, public testing::WithParamInterface<Stop> {};
@@ -77,19 +77,19 @@ TEST_P(Stopped, goes_on_from_there) {
         sim_Panel(GetParam().trip);
         ASSERT_TRUE(sim_Wait(is_Stopped, 3000)) << McState.CarMode << McState.CarMvt;
         EXPECT_EQ(0, sim_Carriage_Speed());
-        EXPECT_EQ(GetParam().alarm ? 1 : 0, get_Nb_Alarms_Display());
+        EXPECT_EQ(GetParam().alarms, get_Nb_Alarms_Display());
         sim_Panel(GetParam().mend);
         EXPECT_TRUE(sim_Wait([] { return get_Nb_Alarms_Display() == 0; }, 1000));
         pause(2000);
-        if (!ErrState.Power_On) ErrState.Power_On = 1; // the start screen checks the power
+        EXPECT_EQ(1, ErrState.Power_On); // it went with the emergency stop
         ASSERT_TRUE(start_Automatic());
     }
     EXPECT_TRUE(run_Passes(3));
 }
 INSTANTIATE_TEST_SUITE_P(All, Stopped,
-                         testing::Values(Stop{"press AUTO", "release AUTO", false},
-                                         Stop{"cover open", "cover closed", true},
-                                         Stop{"press STOP", "release STOP", true}));
+                         testing::Values(Stop{"press AUTO", "release AUTO", 0},
+                                         Stop{"cover open", "cover closed", 1},
+                                         Stop{"press STOP", "release STOP", 2}));
 
 TEST_F(StandardRun, moves_by_hand_while_MAN_is_held) {
     ASSERT_TRUE(begin_Run());
