@@ -4,6 +4,7 @@
 #include "Atomic.h"
 #include "Types.h"
 #include "records/CmdStruct.h"
+#include "records/McState.h"
 
 // Bits of Work.Stop.
 constexpr u8 STOP_NOW = 0x01;          // the pass loop ends at its next check, then the run
@@ -58,3 +59,12 @@ struct T_Work {
     T_Level Level[5];
 };
 inline T_Work Work;
+
+inline u8 is_Machine_Running() {
+    return Work.RunCalc || McState.isWorking;
+} // a run is asked for or under way
+
+// Choice for the standard run: 1 run, 2 to the start, 3 to the left, 4 to the right. Main thread.
+inline i32 mode_Mode_Run = 0;
+inline i32 get_Mode_Run_Std() { return mode_Mode_Run; }
+inline void set_Mode_Run_Std(i32 mode) { mode_Mode_Run = mode; }

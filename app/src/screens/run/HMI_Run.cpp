@@ -7,19 +7,21 @@
 #include "carriage/Rack.h"
 #include "config/ConfigFile.h"
 #include "devices/Greasing.h"
+#include "devices/Power.h"
 #include "devices/Relay_Z.h"
 #include "devices/yarn/YarnGuides.h"
 #include "exec/Executer.h"
-#include "exec/batch/Batch.h"
 #include "exec/sequences/Sequences.h"
-#include "gui/Keycode.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/HMI_v1.h"
+#include "hmi/Prompt.h"
 #include "network/Network.h"
+#include "program/Guides.h"
+#include "program/Package.h"
 #include "program/Placement.h"
 #include "program/Save.h"
 #include "records/Fabric.h"
@@ -28,16 +30,12 @@
 #include "records/Package.h"
 #include "records/RamFile.h"
 #include "records/Screen.h"
-#include "screens/HMI.h"
 #include "screens/HMI_Icons.h"
 #include "screens/production/Production.h"
-#include "screens/service/Service.h"
 #include <algorithm>
 #include <cstring>
 
 static u16 OldSample = 0; // program slot at the last start
-
-u8 is_Machine_Running() { return Work.RunCalc || McState.isWorking; }
 
 static bool is_AutoStart_Mode(u32 mode) {
     return mode == RUN_AUTOSTART_5 || mode == RUN_AUTOSTART_7 || mode == RUN_YARNING;

@@ -23,12 +23,10 @@ constexpr RunMode work_Mode(i32 entry) { // of the work menu's entries 1 to 8
     return entry >= 1 && entry <= 8 ? MODES[entry - 1] : RUN_NONE;
 }
 
-// Codes for the navigation (hmi/HMI.h): NAV_ENTRY + 1 leads to the running screen.
+// Codes for the navigation (screens/HMI.h): NAV_ENTRY + 1 leads to the running screen.
 u16 work_Run_Start(u32 mode);
 u16 work_Run_End(u32 mode);
 u16 work_Run_Knit_from_hmi(u32 mode, u8 end);
 // `savedSlot` keeps the program slot that was current before a generated program took its place.
 u16 work_Run_Knit_Start(u32 mode, u16* savedSlot); // KEY_NONE = running, KEY_ROOT = not started
 u16 work_Run_Knit_End(u32 mode, u16* savedSlot);
-
-u8 is_Machine_Running(); // any thread: a run is asked for or under way
