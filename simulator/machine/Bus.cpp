@@ -62,7 +62,7 @@ struct Ring {
 };
 static Ring& ring = *new Ring; // never destroyed: the machine may still send while the process ends
 
-void bus_ToApplication(const MSG_CAN& frame) {
+static void receive(const MSG_CAN& frame) {
     log_Frame('<', frame);
     {
         const std::lock_guard guard(ring.lock);
@@ -82,6 +82,13 @@ void bus_ToApplication(const MSG_CAN& frame) {
         free_Wake(&ring);
     else
         ring.filled.notify_all();
+}
+
+void bus_ToApplication(const MSG_CAN& frame) {
+    receive(frame);
+    if (bus_faults.twice == 0) return;
+    if (bus_faults.twice > 0) --bus_faults.twice;
+    receive(frame);
 }
 
 std::vector<MSG_CAN> bus_Frames(const BusMessage& message) {

@@ -26,6 +26,7 @@ void bus_ToApplication(const MSG_CAN& frame);      // one frame as it is, for ga
 // What can go wrong on the wire, counted down as it happens.
 struct BusFaults {
     i32 refuse = 0;       // frames of the application that find the transmit buffer busy; -1 = all
+    i32 twice = 0;        // frames received twice; -1 = all
     bool overrun = false; // the next frame received comes with the controller's overrun
 };
 extern BusFaults bus_faults; // under the machine's lock

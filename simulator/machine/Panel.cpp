@@ -169,8 +169,13 @@ static std::string mend(const Words&) {
     for (u16 id = 0; id < NB_COMPONENT_NAMES; ++id) input_Hold(id, -1);
     return "";
 }
+static i32 nb_Frames(const Words& words) { return words[1] == "all" ? -1 : number(words, 1, 0); }
 static std::string refuse(const Words& words) {
-    bus_faults.refuse = words[1] == "all" ? -1 : number(words, 1, 0);
+    bus_faults.refuse = nb_Frames(words);
+    return "";
+}
+static std::string repeat(const Words& words) {
+    bus_faults.twice = nb_Frames(words);
     return "";
 }
 static std::string overrun(const Words&) {
@@ -334,6 +339,7 @@ static constexpr struct {
     {"fail", "BOARD|COMPONENT|all [CODE [TIMES [FUNCTION]]]",
      "answers with an error, 128 = motor does not arrive", 2, fail},
     {"refuse", "N|all|none", "frames of the application that the bus does not take", 2, refuse},
+    {"twice", "N|all|none", "frames to the application that come twice", 2, repeat},
     {"overrun", "", "the next frame to the application comes with an overrun", 1, overrun},
     {"acks", "on|off", "boards repeat their reports of inputs until they are acknowledged", 2, set_Acks},
     {"frame", "ID BYTES...", "any frame to the application, hexadecimal", 2, raw_Frame},

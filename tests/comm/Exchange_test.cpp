@@ -149,9 +149,10 @@ TEST_F(Exchange, reports_that_make_no_sense) {
     Component[GENERAL_ON].Callback = nullptr;
 }
 
-// The bus may deliver a frame twice. By then the follow-up of the command is done and forgotten.
+// The bus may deliver a frame twice: the command takes one answer.
 TEST_F(Exchange, an_answer_that_comes_twice) {
     manage_Disp_Alarm_Init_All();
+    events = 0;
     u8 Index = 0;
     Work.RunCalc = 1; // finished entries are taken back at once
     send_Now([&](i32 Build, T_Chain& chain) {
@@ -160,7 +161,6 @@ TEST_F(Exchange, an_answer_that_comes_twice) {
         pCmd->pCmd_AnsOK = cmd_setOut(Build, mask(STATE_LMP), 0, STATE_LMP, POS_NOW, 1, 0);
         pCmd->pFn_AnsOK = [](T_CmdEntry*) -> i32 { return ++events; };
     });
-    events = 0;
     sleep_ms(200);
     MSG_CAN f{};
     f.eff = 1;
@@ -173,7 +173,7 @@ TEST_F(Exchange, an_answer_that_comes_twice) {
     f.data[2] = Index;
     bus_ToApplication(f);
     sleep_ms(200);
-    EXPECT_EQ(2, events);
+    EXPECT_EQ(1, events);
     EXPECT_EQ(0, get_Nb_Alarms_Display());
     Work.RunCalc = 0;
 }

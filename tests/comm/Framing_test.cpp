@@ -154,13 +154,20 @@ TEST_F(Framing, a_lost_frame_costs_one_message) {
     EXPECT_EQ(0, take(&ref, frame(true, {0x82, 1, 7, 8, 9, 10, 11, 12})));
     EXPECT_EQ(1, take(&ref, last));
     EXPECT_EQ(13u, content(ref).size());
-    // A board that fell silent within a message does not block its next one.
+    // A message whose last frame was lost is not completed by the next one.
     EXPECT_EQ(0, take(&ref, frame(true, {0x82, 0x81, 0, 0, 0, 0, 0, 0})));
-    EXPECT_EQ(0, take(&ref, frame(true, {0x82, 0x81, 1, 1, 1, 1, 1, 1}))); // too soon: refused
-    sleep_ms(1100);
     EXPECT_EQ(0, take(&ref, frame(true, {0x82, 0x81, 2, 2, 2, 2, 2, 2})));
     EXPECT_EQ(1, take(&ref, frame(true, {0x82, 0, 2})));
     EXPECT_EQ((std::vector<u8>(7, 2)), content(ref));
+}
+
+TEST_F(Framing, a_frame_that_comes_twice_counts_once) {
+    T_MsgRef ref;
+    for (i32 n = 0; n < 2; ++n) EXPECT_EQ(0, take(&ref, frame(true, {0x82, 0x82, 1, 1, 1, 1, 1, 1})));
+    for (i32 n = 0; n < 2; ++n) EXPECT_EQ(0, take(&ref, frame(true, {0x82, 1, 1, 1, 1, 1, 1, 1})));
+    EXPECT_EQ(1, take(&ref, frame(true, {0x82, 0, 1})));
+    EXPECT_EQ((std::vector<u8>(13, 1)), content(ref));
+    EXPECT_EQ(0, take(&ref, frame(true, {0x82, 0, 1})));
 }
 
 TEST_F(Framing, garbage_is_survived) {

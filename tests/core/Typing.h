@@ -1,7 +1,6 @@
 #pragma once
 // The operator's keys: `get_Keycode = type_Key`.
-#include "Types.h"
-#include "records/KeyCodes.h"
+#include "gui/Keycode.h"
 #include <chrono>
 #include <deque>
 #include <thread>

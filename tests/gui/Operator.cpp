@@ -1,10 +1,9 @@
 #include "gui/Operator.h"
 #include "Process.h"
-#include "gui/Keycode.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "records/McState.h"
-#include "screens/TouchPanel.h"
+#include "start/Binding.h"
 #include <chrono>
 #include <csignal>
 #include <cstdlib>

@@ -8,7 +8,6 @@
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "comm/MT_Errors.h"
-#include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
 #include "devices/fabric/TakeDown.h"
@@ -20,7 +19,6 @@
 #include "records/Knitting.h"
 #include "records/Machine.h"
 #include "records/McState.h"
-#include "records/Trouble.h"
 #include <algorithm>
 #include <cstdlib>
 

@@ -12,12 +12,12 @@
 #include "hmi/HMI_Pages.h"
 #include "hmi/HMI_Settings.h"
 #include "hmi/HMI_v0.h"
-#include "hmi/Prompt.h"
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Package.h"
 #include "records/Screen.h"
 #include "records/Work.h"
+#include "screens/HMI.h"
 
 // ---- Settings page
 
@@ -53,7 +53,7 @@ u16 ctrl_Const_Carriage(u8* pRestart) {
         if (Car_Speed.RampType == -1) insert_Ramps(pRestart);
         Car_Speed.RampType = Ramp_Types[i];
     };
-    const auto is_Ramp_Locked = [] { return Work.RunCalc && Car_Speed.RampType == -1; };
+    const auto is_Ramp_Locked = [] { return is_Machine_Running() && Car_Speed.RampType == -1; };
     return page.run({
         line_Value(434, Car_Extend.Lengthening, 0, 100).locked(while_Driven).changed([] {
             Car_Extend.Lengthening_Cnt = static_cast<i16>(Car_Extend.Lengthening * Cnt.Per_Needle);

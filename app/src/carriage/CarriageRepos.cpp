@@ -3,25 +3,33 @@
 #include "Log.h"
 #include "carriage/Alarms.h"
 #include "carriage/CarriageManage.h"
-#include "carriage/PowerInputs.h"
 #include "comm/CmdNow.h"
-#include "comm/Component_General.h"
 #include "comm/Component_Static.h"
 #include "comm/MT_Generic_Manage.h"
 #include "comm/StaticExchange.h"
-#include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/yarn/YarnGuides.h"
 #include "gui/Keycode.h"
 #include "hmi/HMI_v0.h"
-#include "hmi/Prompt.h"
 #include "network/Network.h"
 #include "records/Alarms.h"
 #include "records/Machine.h"
 #include "records/McState.h"
-#include "records/Trouble.h"
-#include "records/Work.h"
+#include "screens/HMI.h"
+#include "screens/HMI_Icons.h"
+#include "screens/production/Production.h"
 #include <iterator>
+
+i32 set_Dir_Static(u8 DirIndexMask) {
+    T_StaticAnswer Answer;
+    const i32 Status = exchange_Static(
+        100000,
+        [=](i32 Buffer) {
+            return cmd_setDir(Buffer, Broadcast[CAN_A].Mask, ANSWER_WANTED, POS_NOW, DirIndexMask);
+        },
+        &Answer, DirIndexMask);
+    return show_Timeout(Status, Answer.Slaves) == ANS_ERR_TIMEOUT ? Status : 0;
+}
 
 // ---- While the operator moves the carriage (bus reader)
 
@@ -122,8 +130,8 @@ static bool confirm_Direction(u8 DirIndexMask) {
     return get_Msg_Confirmation(DirIndexMask ? 25 : 24, 21, ASK_CHOICE) == 1;
 }
 
-static void arm_Move(u8 DirIndexMask, const T_Place& place) {
-    init_CmdStruct_Static(DirIndexMask);
+static bool arm_Move(u8 DirIndexMask, const T_Place& place) {
+    if (!init_CmdStruct_Static(DirIndexMask)) return false;
     CmdStruct[STATIC_BUFFER].Racking.NewPos = 0;
     T_Chain chain;
     cmd_Reposition_InsSecurity(STATIC_BUFFER, chain);
@@ -136,6 +144,7 @@ static void arm_Move(u8 DirIndexMask, const T_Place& place) {
     if (!place.Init) arm_Sensor(CAR_INIT);
     if (!place.End && component_exists(CAR_END)) arm_Sensor(CAR_END);
     open_Exchange(chain.pFirst);
+    return true;
 }
 
 // Until a sensor is reached, or the operator gives up with the carriage standing.
@@ -187,7 +196,7 @@ static i32 move_Carriage(u8 DirIndexMask, const T_Place& place) {
     if (i32 Status = set_Dir_Static(DirIndexMask); Status != 0) return Status;
     manage_Disp_Alarm_Rm_All();
     EventManage.Event = 0;
-    arm_Move(DirIndexMask, place);
+    if (!arm_Move(DirIndexMask, place)) return ANS_ERR_TIMEOUT;
     wait_Sensor();
     wait_Answers();
     if (i32 Status = end_Move(); Status != 0) return Status;

@@ -8,8 +8,8 @@
 #include "carriage/SlaveErrors.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CmdNow.h"
+#include "comm/Component_Static.h"
 #include "comm/MT_Errors.h"
-#include "config/Components.h"
 #include "config/Machine.h"
 #include "config/Vocabulary.h"
 #include "devices/Buzzer.h"
@@ -24,9 +24,9 @@
 #include "records/Fabric.h"
 #include "records/McState.h"
 #include "records/Sample.h"
-#include "records/Trouble.h"
 #include "records/Work.h"
 #include "records/YarnDevices.h"
+#include "screens/service/Service.h"
 #include <algorithm>
 #include <cstdlib>
 
@@ -126,7 +126,7 @@ void note_CarStop() {
 }
 
 void stop_Carriage() {
-    if (!Work.RunCalc) return;
+    if (!is_Machine_Running()) return;
     cancel_DelayedAction_D29();
     const bool Pull = can_Pull();
     stop_Now([=](i32 Build, T_Chain& chain) {

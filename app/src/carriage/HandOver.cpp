@@ -1,8 +1,10 @@
 #include "carriage/HandOver.h"
 #include "Clock.h"
 #include "Log.h"
+#include "carriage/Alarms.h"
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageManage.h"
+#include "carriage/CarriageSecurity.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CanDecode.h"
 #include "comm/CmdNow.h"
@@ -20,7 +22,6 @@
 #include "records/McState.h"
 #include "records/Sample.h"
 #include "records/Screen.h"
-#include "records/Trouble.h"
 #include "records/Work.h"
 #include <algorithm>
 #include <utility>

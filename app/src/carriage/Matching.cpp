@@ -1,6 +1,8 @@
 #include "carriage/Matching.h"
 #include "Log.h"
+#include "carriage/Alarms.h"
 #include "carriage/CarriageManage.h"
+#include "carriage/CarriageSecurity.h"
 #include "carriage/SlaveErrors.h"
 #include "comm/CanFraming.h"
 #include "comm/CmdNow.h"
@@ -11,10 +13,9 @@
 #include "devices/Buzzer.h"
 #include "records/Alarms.h"
 #include "records/McState.h"
-#include "records/Trouble.h"
 #include "records/Work.h"
 
-constexpr u8 ANS_ERROR = 0x40;
+constexpr u8 ANSWER = 0x80, ANS_ERROR = 0x40;
 
 // What the message at hand says, for the log.
 struct T_Received {
@@ -82,31 +83,30 @@ static void report_IndexError(const T_Received& rx, const MSG_CAN* pMsgCan, cons
     Error_Disp_Msg(pCommand);
 }
 
-static void count_Answer(i32 StructIndex, T_CmdEntry& cmd, const T_Received& rx, const MSG_CAN* pMsgCan) {
-    if (cmd.Slaves_Waited & rx.Slaves) {
-        cmd.Slaves_Waited.fetch_xor(rx.Slaves);
-        std::lock_guard lock(mutex_NbAns_Waited);
-        Atomic<i16>& NbAns = CmdStruct[StructIndex].NbAns_Waited;
-        if (NbAns > 0) {
-            --NbAns;
-            return;
-        }
-        LOG_ERROR("Message non attendu 4: Slave=%08llX  Slave_RX=%08llX\n",
-                  static_cast<unsigned long long>(rx.Slaves),
-                  static_cast<unsigned long long>(cmd.Slaves_Waited.load()));
-        log_Received(rx);
-        LOG_ERROR("    StructIndex = %i     NbAns_Waited = %i\n", StructIndex, +NbAns);
-        Error_Disp_Can_Msg(pMsgCan);
-        return;
-    }
-    const bool Event = rx.MT == MT_GENERIC_EVENT && rx.Function & 1;
-    if (!(rx.Function & ANS_ERROR) || Event) return;
-    LOG_ERROR("Message non attendu 3: Slave=%08llX  Slave_RX=%08llX\n",
-              static_cast<unsigned long long>(rx.Slaves),
+static void log_NotAwaited(const char* Text, const T_CmdEntry& cmd, const T_Received& rx) {
+    LOG_ERROR("%s: Slave=%08llX  Slave_RX=%08llX\n", Text, static_cast<unsigned long long>(rx.Slaves),
               static_cast<unsigned long long>(cmd.Slaves_Waited.load()));
     log_Received(rx);
-    const T_MsgRecord* pAns = msg_of(cmd.Msg_Ans);
-    Error_Disp_Bytes("P :", pAns->pP, pAns->NbP);
+}
+
+// The bus may deliver an answer twice: a command takes one from each board that it asked. What a board tells
+// without having been asked, events above all, is always taken.
+static bool is_Repeated(const T_CmdEntry& cmd, const T_Received& rx) {
+    return rx.Function & ANSWER && cmd.Slaves_Sent && !(cmd.Slaves_Waited & rx.Slaves);
+}
+
+static void count_Answer(i32 StructIndex, T_CmdEntry& cmd, const T_Received& rx, const MSG_CAN* pMsgCan) {
+    if (!(cmd.Slaves_Waited & rx.Slaves)) return;
+    cmd.Slaves_Waited.fetch_xor(rx.Slaves);
+    std::lock_guard lock(mutex_NbAns_Waited);
+    Atomic<i16>& NbAns = CmdStruct[StructIndex].NbAns_Waited;
+    if (NbAns > 0) {
+        --NbAns;
+        return;
+    }
+    log_NotAwaited("Message non attendu 4", cmd, rx);
+    LOG_ERROR("    StructIndex = %i     NbAns_Waited = %i\n", StructIndex, +NbAns);
+    Error_Disp_Can_Msg(pMsgCan);
 }
 
 // A command failed that nobody has made provision for: everything stops and says so.
@@ -173,6 +173,12 @@ i32 match_Answer(T_MsgRef MsgLocation, const MSG_CAN* pMsgCan) {
         }
         Fits = rx.MT == MT_GENERIC_EVENT ||
                (pCommand && pCommand->MT == rx.MT && pCommand->FunctionNb() == pMsg->FunctionNb());
+        if (Fits && is_Repeated(*pCmd_RX, rx)) {
+            log_NotAwaited("Message non attendu 3", *pCmd_RX, rx);
+            Error_Disp_Bytes("P :", pMsg->pP, pMsg->NbP);
+            free_MsgIndex_READ(&MsgLocation);
+            return 0;
+        }
         if (Fits) {
             free_MsgIndex_READ(&pCmd_RX->Msg_Ans);
             pCmd_RX->Msg_Ans = MsgLocation;

@@ -1,9 +1,9 @@
 #include "carriage/Reader.h"
 #include "CanDevice.h"
 #include "Clock.h"
-#include "Files.h"
 #include "Log.h"
 #include "Platform.h"
+#include "carriage/Alarms.h"
 #include "carriage/CarriageSecurity.h"
 #include "carriage/HandOver.h"
 #include "carriage/Matching.h"
@@ -16,7 +16,6 @@
 #include "devices/knitting/PassSel.h"
 #include "hmi/HMI_Alarm.h"
 #include "records/Bus.h"
-#include "records/Trouble.h"
 #include "records/Work.h"
 #include <algorithm>
 #include <cstdlib>
@@ -24,7 +23,7 @@
 
 constexpr i64 IDLE_MIN = 100, IDLE_MAX = 1000, IDLE_REST = 10000; // microseconds between two looks
 
-static void init_Reader() { // what must hold before the thread starts
+void init_Reader() {
     init_MsgIncomplete();
     start_IdleMode();
     RunRxCanA = 1;
@@ -123,7 +122,7 @@ static void run_DelayedActions() {
     if (CmdManage.READ_BuildIndex >= 0) manage_DelayedAction();
 }
 
-static void* read_CanA(void*) {
+void* read_CanA(void*) {
     if (platform_Thread_Priority(-19) != 0) {
         LOG_ERROR("Error : modification of parametres of read_CanA thread");
         _exit(-887);
@@ -140,7 +139,7 @@ static void* read_CanA(void*) {
                 can_WaitRx(File, 1);
             else
                 sleep_us(std::min(Idle, IDLE_MAX));
-            Idle = std::min(Idle * 2, Work.RunCalc ? IDLE_MAX : IDLE_REST);
+            Idle = std::min(Idle * 2, is_Machine_Running() ? IDLE_MAX : IDLE_REST);
         } else {
             Idle = IDLE_MIN;
             if (Status != 0) report_Failure(Status);
@@ -150,48 +149,4 @@ static void* read_CanA(void*) {
         manage_HandOver();
     }
     return nullptr;
-}
-
-i32 open_Can(i32 DeviceIndex) {
-    T_Device& device = Device[DeviceIndex];
-    if (!grep("can", "/proc/modules", 1)) {
-        device.File = -2;
-        return -891;
-    }
-    device.File = -1;
-    if (DeviceIndex != CAN_A) {
-        LOG_ERROR("Erreur : device CAN %i inconnu !", DeviceIndex);
-        return -898;
-    }
-    device.File = can_Open(DEVICE_Names[CAN_A]);
-    if (device.File < 0) {
-        LOG_ERROR("Connexion au cana");
-        return -891;
-    }
-    if (can_Reset(device.File) != 0) {
-        LOG_ERROR("Reset du can");
-        return -891;
-    }
-    init_Reader(); // before the thread exists, so that an early close_Can ends it too
-    if (pthread_create(&device.Thread, nullptr, read_CanA, nullptr) != 0) {
-        LOG_ERROR("Init du thread de lecture sur can");
-        RunRxCanA = 0;
-        device.Thread = 0;
-        return 2;
-    }
-    return 0;
-}
-
-void close_Can(i32 DeviceIndex) {
-    const T_Slave* screen = Screen_SlaveIndex >= 0 ? &Slave[Screen_SlaveIndex] : nullptr;
-    if (DeviceIndex == CAN_A) {
-        RunRxCanA = 0;
-        if (Device[CAN_A].Thread) pthread_join(Device[CAN_A].Thread, nullptr);
-        Device[CAN_A].Thread = 0;
-        for (i32 i = 0; i < NbSlaves; ++i)
-            if (&Slave[i] != screen) Slave[i].File = NOT_OPEN;
-    }
-    if (screen && screen->Device == DeviceIndex) return;
-    Device[DeviceIndex].File = NOT_OPEN;
-    if (DeviceIndex < NbBroadcasts) Broadcast[DeviceIndex].File = NOT_OPEN;
 }

@@ -2,6 +2,7 @@
 #include "Log.h"
 #include "carriage/BatteryRun.h"
 #include "comm/Component_General.h"
+#include "comm/Component_Static.h"
 #include "config/Components.h"
 #include "config/Machine.h"
 #include "config/Slaves.h"
@@ -70,7 +71,7 @@ void write_Shock() {
 // Older configurations have no air input: -1 when it was missing.
 i32 insert_AirInput() {
     ConfigCursor cursor;
-    if (Work.RunCalc || find_Path({"Components"}) ||
+    if (is_Machine_Running() || find_Path({"Components"}) ||
         find_Path({"Components", "AIR_SEC"}) != XML_RET_MARKUP_NOT_FOUND)
         return 0;
     const i32 number = read_HwPcbNum("IO") == 707 ? 14 : 29;

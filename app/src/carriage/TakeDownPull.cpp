@@ -57,7 +57,8 @@ i32 set_TirSlow(u32) {
     return 0;
 }
 i32 set_TirStop(u32) {
-    if (Work.RunCalc) send_Now([](i32 Build, T_Chain& chain) { chain.add(cmd_TkDw_Up_Speed(Build, 0, 0)); });
+    if (is_Machine_Running())
+        send_Now([](i32 Build, T_Chain& chain) { chain.add(cmd_TkDw_Up_Speed(Build, 0, 0)); });
     TkDw_Up.Tir_On = 0;
     return 0;
 }

@@ -129,8 +129,8 @@ u64 Id2Mask(i32 DeviceIndex, u32 CanId) {
 }
 
 // The messages of which frames are still missing. A board that lost a frame leaves a torso behind: it keeps
-// its place, refused by its own next frames, until the board begins that message anew or the place is needed.
-constexpr i64 TORSO_AGE = 1000; // ms without a frame
+// its place, refused by its own next frames, until the board begins such a message anew or the place is
+// needed. A frame that the bus delivers twice counts once.
 struct T_MsgIncomplete {
     T_MsgRef Msg;
     u8 WaitedMsgLength; // frames still to come
@@ -188,22 +188,26 @@ static void log_Key(u64 Slaves, u8 MT, u8 Function) {
     LOG_ERROR("MT = %i   Slaves = %li   Function = %i", MT, static_cast<long>(Slaves & 0xFFFFFFFF), Function);
 }
 
+// The frame is the last one that was appended.
+static bool is_Repeated(const T_MsgIncomplete& whole, const MSG_CAN* pMsgCan) {
+    const T_MsgRecord* pMsg = msg_of(whole.Msg);
+    const i32 Nb = pMsgCan->len - 2;
+    return !whole.Broken && Nb == 6 && std::memcmp(pMsg->pP + pMsg->NbP - Nb, pMsgCan->data + 2, 6) == 0;
+}
+
 static void begin_Chain(u64 Slaves, u8 MT, const MSG_CAN* pMsgCan) {
     const u8 Function = pMsgCan->data[0];
     const i32 n = pMsgCan->data[1] & 0x7F;
-    const i64 Now = clock_ms();
     if (pMsgCan->len != 8 || n == 0) {
         LOG_ERROR("Debut de chaine incorrect (%i octets, reste %i)", pMsgCan->len, n);
         log_Key(Slaves, MT, Function);
         return;
     }
     if (i32 i = find_IndexMsgIncomplete(Slaves, MT, Function); i >= 0) {
-        if (!MsgIncomplete[i].Broken && Now - MsgIncomplete[i].Time < TORSO_AGE) {
-            LOG_ERROR("Il existe deja un msg dans la queue avec ces parametres");
-            log_Key(Slaves, MT, Function);
-            return;
-        }
-        drop_MsgIncomplete(i);
+        if (MsgIncomplete[i].WaitedMsgLength == n && is_Repeated(MsgIncomplete[i], pMsgCan)) return;
+        LOG_ERROR("Il existe deja un msg dans la queue avec ces parametres");
+        log_Key(Slaves, MT, Function);
+        drop_MsgIncomplete(i); // its other frames will not come any more
     }
     if (NbMsgIncomplete == NB_MSG_INCOMPLETE_MAX) {
         LOG_ERROR("Plus de place dans la queue des messages incomplets");
@@ -215,7 +219,7 @@ static void begin_Chain(u64 Slaves, u8 MT, const MSG_CAN* pMsgCan) {
     T_MsgRef Ref;
     if (!take_Record(&Ref, n > 1 ? MSG_LONG : MSG_SHORT, 6 + 6 * n, Slaves, MT, Function)) return;
     append_Bytes(msg_of(Ref), pMsgCan, 2);
-    MsgIncomplete[NbMsgIncomplete++] = {Ref, static_cast<u8>(n), false, Now};
+    MsgIncomplete[NbMsgIncomplete++] = {Ref, static_cast<u8>(n), false, clock_ms()};
 }
 
 i32 manage_MsgCan(T_MsgRef* pMsgLocation, u64 Slaves, const MSG_CAN* pMsgCan) {
@@ -238,6 +242,7 @@ i32 manage_MsgCan(T_MsgRef* pMsgLocation, u64 Slaves, const MSG_CAN* pMsgCan) {
         return 0;
     }
     T_MsgIncomplete& whole = MsgIncomplete[i];
+    if (pMsgCan->data[1] == whole.WaitedMsgLength && is_Repeated(whole, pMsgCan)) return 0;
     const i32 Left = --whole.WaitedMsgLength;
     whole.Time = clock_ms();
     if (pMsgCan->len < 2 || pMsgCan->data[1] != Left || whole.Broken) {

@@ -1,11 +1,9 @@
 #include "comm/Component_General.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
-#include "comm/MT_Generic_Manage.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/MT_Specific_Carriage.h"
 #include "comm/StaticExchange.h"
-#include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "hmi/HMI_v0.h"
 #include "records/Machine.h"
@@ -19,13 +17,13 @@ template <class Build> static i32 send_AtOnce(Build build) {
 
 i32 set_Out_General(u16 ID_St, u8 State) {
     const u64 Slaves = Component[ID_St].Mask;
-    if (!Work.RunCalc) return confirm_Timeout(set_Out_Static(ID_St, Slaves, State), Slaves);
+    if (!is_Machine_Running()) return confirm_Timeout(set_Out_Static(ID_St, Slaves, State), Slaves);
     return send_AtOnce([&](i32 Buffer) { return cmd_Out(Buffer, ID_St, State); });
 }
 
 i32 set_Dac_General(u16 ID_St, i16 Value) {
     const u64 Slaves = Component[ID_St].Mask;
-    if (!Work.RunCalc) return confirm_Timeout(set_Out_Analog_Static(ID_St, Slaves, Value), Slaves);
+    if (!is_Machine_Running()) return confirm_Timeout(set_Out_Analog_Static(ID_St, Slaves, Value), Slaves);
     return send_AtOnce([&](i32 Buffer) {
         return cmd_setOut_Analog(Buffer, Slaves, 0, ID_St, POS_NOW, static_cast<u16>(Value));
     });
@@ -33,7 +31,7 @@ i32 set_Dac_General(u16 ID_St, i16 Value) {
 
 i32 move_Mot_General(u16 ID_St, i16 Target, i16 Vel, u8 Ramp, u8 Mode) {
     const u64 Slaves = Component[ID_St].Mask;
-    if (!Work.RunCalc)
+    if (!is_Machine_Running())
         return confirm_Timeout(move_Mot_Static(ID_St, Slaves, Target, Vel, Ramp, Mode != 0), Slaves);
     return send_AtOnce(
         [&](i32 Buffer) { return cmd_Move(Buffer, ID_St, Target, static_cast<u16>(Vel), Ramp, Mode, 0); });
@@ -41,14 +39,15 @@ i32 move_Mot_General(u16 ID_St, i16 Target, i16 Vel, u8 Ramp, u8 Mode) {
 
 i32 set_Mot_Torque_General(u16 ID_St, u8 On) {
     const u64 Slaves = Component[ID_St].Mask;
-    if (!Work.RunCalc) return confirm_Timeout(set_Mot_EnableTorque_Static(ID_St, Slaves, On), Slaves);
+    if (!is_Machine_Running()) return confirm_Timeout(set_Mot_EnableTorque_Static(ID_St, Slaves, On), Slaves);
     return send_AtOnce(
         [&](i32 Buffer) { return cmd_setMot_EnableTorque(Buffer, Slaves, 0, ID_St, POS_NOW, On); });
 }
 
 i32 set_Mot_Vel_General(u16 ID_St, u8 Dir, u16 Vel, u8 Ramp) {
     const u64 Slaves = Component[ID_St].Mask;
-    if (!Work.RunCalc) return confirm_Timeout(set_Mot_Vel_Static(ID_St, Slaves, Dir, Vel, Ramp), Slaves);
+    if (!is_Machine_Running())
+        return confirm_Timeout(set_Mot_Vel_Static(ID_St, Slaves, Dir, Vel, Ramp), Slaves);
     return send_AtOnce(
         [&](i32 Buffer) { return cmd_setMot_Vel(Buffer, Slaves, 0, ID_St, POS_NOW, Dir, Vel, Ramp); });
 }
@@ -66,7 +65,7 @@ static T_CmdEntry* build_Conf_Shock(i32 Buffer, u16 Encoder) {
 
 i32 set_Conf_Shock() {
     static constexpr u16 ENCODERS[] = {CAR_BOARD_ENC_F, CAR_BOARD_ENC_B};
-    if (Work.RunCalc)
+    if (is_Machine_Running())
         return send_AtOnce([](i32 Buffer) {
             T_Chain chain;
             for (const u16 Encoder : ENCODERS)
@@ -78,22 +77,11 @@ i32 set_Conf_Shock() {
         if (!component_exists(Encoder)) continue;
         T_StaticAnswer Answer;
         const i32 Status = exchange_Static(
-            WAIT_CONF, [&](i32 Buffer) { return build_Conf_Shock(Buffer, Encoder); }, &Answer);
+            5000000, [&](i32 Buffer) { return build_Conf_Shock(Buffer, Encoder); }, &Answer);
         if (Status == 0) continue;
         if (show_Timeout(Status, Answer.Slaves) != ANS_ERR_TIMEOUT)
             disp_Alarm_Generic(static_cast<u16>(-Status), Component[Encoder].Mask);
         return Status;
     }
     return 0;
-}
-
-i32 set_Dir_Static(u8 DirIndexMask) {
-    T_StaticAnswer Answer;
-    const i32 Status = exchange_Static(
-        WAIT_INPUT,
-        [=](i32 Buffer) {
-            return cmd_setDir(Buffer, Broadcast[CAN_A].Mask, ANSWER_WANTED, POS_NOW, DirIndexMask);
-        },
-        &Answer, DirIndexMask);
-    return show_Timeout(Status, Answer.Slaves) == ANS_ERR_TIMEOUT ? Status : 0;
 }

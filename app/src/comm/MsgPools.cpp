@@ -110,6 +110,6 @@ void free_MsgIndex_READ_Any() {
 
 void free_MsgIndex_Dynamic_READ(i32 StructIndex) {
     CmdLock lock;
-    if (StructIndex >= 0 && StructIndex == CmdManage.READ_BuildIndex && Work.RunCalc)
+    if (StructIndex >= 0 && StructIndex == CmdManage.READ_BuildIndex && is_Machine_Running())
         reclaim_Cmds(StructIndex);
 }

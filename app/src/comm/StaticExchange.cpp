@@ -1,14 +1,16 @@
 #include "comm/StaticExchange.h"
 #include "Clock.h"
 #include "Log.h"
-#include "comm/CanLink.h"
+#include "carriage/Reader.h"
 #include "comm/CmdLock.h"
 #include "comm/MT_Generic_Manage.h"
 #include "comm/MsgPools.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_v1.h"
 #include "records/Bus.h"
+#include "records/Work.h"
 #include <algorithm>
+#include <chrono>
 #include <cstring>
 
 i32 show_Timeout(i32 status, u64 boards) {
@@ -20,14 +22,38 @@ i32 confirm_Timeout(i32 status, u64 boards) {
     return status;
 }
 
-void init_CmdStruct_Static(u8 DirIndexMask) {
+static std::recursive_timed_mutex mutex_Turn;
+
+static bool take_Turn() {
+    while (Is_Work_Thread || !is_Machine_Running()) {
+        if (mutex_Turn.try_lock_until(std::chrono::system_clock::now() + std::chrono::milliseconds(20)))
+            return true;
+        if (!_assert_enabled) break;
+    }
+    LOG_ERROR("Echange refuse : la machine travaille");
+    return false;
+}
+
+// Where the commands of an exchange begin. After a time-out that is behind those that failed: their late answers
+// find no command any more.
+static i16 First_Cmd = 0;
+
+bool init_CmdStruct_Static(u8 DirIndexMask) {
     my_assert_Text(DirIndexMask == 0 || DirIndexMask == 0x80,
                    "(DirIndexMask == (BYTE) 0) || (DirIndexMask == (BYTE) 0x80)");
+    if (!take_Turn()) return false;
     my_assert(CmdManage.READ_CurrentIndex != 1);
     free_CmdStruct(STATIC_BUFFER);
+    CmdStruct[STATIC_BUFFER].NbCmd_Used = First_Cmd;
     CmdManage.CALC_CurrentIndex = STATIC_BUFFER;
     CmdStruct[STATIC_BUFFER].DirIndexMask = DirIndexMask;
     CmdStruct[STATIC_BUFFER].Dir = DirIndexMask ? -1 : 1;
+    return true;
+}
+
+void end_CmdStruct_Static() {
+    free_CmdStruct(STATIC_BUFFER);
+    mutex_Turn.unlock();
 }
 
 // A handler wanted to end the exchange, but an answer was still awaited. Bus reader, exchange lock.
@@ -64,10 +90,10 @@ static bool open(T_CmdEntry* pFirst, i16 Kept) {
     return CmdStruct[STATIC_BUFFER].NbAns_Waited > 0;
 }
 
-void open_Exchange(T_CmdEntry* pFirst) { open(pFirst, 0); }
+void open_Exchange(T_CmdEntry* pFirst) { open(pFirst, static_cast<i16>(First_Cmd + 1)); }
 void close_Exchange() {
     stop_IdleMode();
-    free_CmdStruct(STATIC_BUFFER);
+    end_CmdStruct_Static();
     start_IdleMode();
 }
 
@@ -78,12 +104,18 @@ static i32 send_Exchange(T_CmdEntry* pFirst, u32 Timeout) {
 
     ExchangeLock lock; // waits for a handler under way, which may yet end the exchange in time
     const i32 Status = Wait && is_Reading() ? ANS_ERR_TIMEOUT : 0;
-    if (Status != 0) LOG_ERROR("send_CmdStruct_Static - Timeout");
+    if (Status != 0) {
+        LOG_ERROR("send_CmdStruct_Static - Timeout");
+        First_Cmd = CmdStruct[STATIC_BUFFER].NbCmd_Used;
+        if (First_Cmd > NB_CMD / 2) First_Cmd = 0; // long ago
+    }
     start_IdleMode();
     return Status;
 }
 
-i32 send_CmdStruct_Static(u32 Timeout) { return send_Exchange(CmdStruct[STATIC_BUFFER].CmdTable, Timeout); }
+i32 send_CmdStruct_Static(u32 Timeout) {
+    return send_Exchange(CmdStruct[STATIC_BUFFER].CmdTable + First_Cmd, Timeout);
+}
 
 // ---- The whole exchange in one call
 
@@ -122,7 +154,6 @@ static u64 get_Missing(const T_CmdEntry* pCmd) { // boards that still owe an ans
 }
 
 i32 run_Exchange(T_CmdEntry* pFirst, u32 Timeout, T_StaticAnswer* pAnswer) {
-    if (pAnswer) *pAnswer = {};
     if (!pFirst) {
         CmdManage.CALC_CurrentIndex = -1;
         return 0;
@@ -147,7 +178,7 @@ i32 run_Exchange(T_CmdEntry* pFirst, u32 Timeout, T_StaticAnswer* pAnswer) {
 
 i32 clear_CmdStruct_Static() {
     const u64 All = Broadcast[CAN_A].Mask;
-    const i32 Status = exchange_Static(WAIT_CONF, [=](i32 Buffer) {
+    const i32 Status = exchange_Static(5000000, [=](i32 Buffer) {
         T_Chain chain;
         chain.add(cmd_CancelCmdBuffer(Buffer, All, 0, 0));
         chain.add(cmd_CancelCmdBuffer(Buffer, All, 0, 0x80));

@@ -1,28 +1,27 @@
 #pragma once
 // Immediate exchanges: commands that are executed at once and whose answers are waited for, outside runs.
-// They use command buffer 1, one at a time, on the main or the calculation thread. The caller holds neither
-// mutex_Display nor the command lock: an answer handler may need them.
+// They use command buffer 1, on the main or the calculation thread. The caller holds neither mutex_Display nor
+// the command lock: an answer handler may need them.
+//
+// One at a time: who comes second waits until the first has ended. While the machine runs the buffers belong to
+// the run: an exchange of any other thread comes back at once with ANS_ERR_TIMEOUT, and nothing is sent.
 //
 // Nearly always this is all it takes:
 //
 //   T_StaticAnswer Answer;
-//   i32 Status = exchange_Static(WAIT_OUTPUT, [&](i32 Buffer) {
+//   i32 Status = exchange_Static(1000000, [&](i32 Buffer) {
 //       return cmd_setOut(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, State, 0);
 //   }, &Answer);
 //
 // The callback builds one command, or a chain linked by pCmd_Next, and returns the first. Whatever asks for
 // an answer and has no handler of its own gets send_CmdStruct_ToCalc_Static; a handler of the caller's ends
 // by calling that too. The result is 0, ANS_ERR_TIMEOUT, or the first error code of a board, negated.
+//
+// Time-outs in use: 0.1 s reading an input, 1 s outputs, 5 s configuration, 30 s motors that travel.
 #include "Types.h"
 #include "comm/CmdBuffers.h"
 
 constexpr i32 ANS_ERR_TIMEOUT = -491;
-inline i32 missing_Only(i32 Status) {
-    return Status == ANS_ERR_TIMEOUT ? Status : 0;
-} // an error is no failure
-
-// Time-outs, in microseconds: reading an input, outputs, questions and configuration, motors that travel.
-constexpr u32 WAIT_INPUT = 100000, WAIT_OUTPUT = 1000000, WAIT_CONF = 5000000, WAIT_TRAVEL = 30000000;
 constexpr i32 STATIC_BUFFER = 1;
 
 // What a board did not answer is shown as the alarm of that board; other statuses are the caller's affair. Both
@@ -37,9 +36,14 @@ struct T_StaticAnswer { // what came back for the first command that asked for a
     u16 Word(i32 i) const { return static_cast<u16>(P[i] << 8 | P[i + 1]); } // the two bytes from i on
 };
 
-// The parts of exchange_Static, for sequences that need them one by one. free_CmdStruct(1) ends them.
-void init_CmdStruct_Static(u8 DirIndexMask); // whose store of commands the boards are to use, 0 or 0x80
-i32 send_CmdStruct_Static(u32 Timeout);      // sends from entry 0 on and waits; 0 or ANS_ERR_TIMEOUT
+inline thread_local bool Is_Work_Thread = false; // the calculation thread
+
+// The parts of exchange_Static, for sequences that need them one by one.
+// First: takes the turn. DirIndexMask: whose store of commands the boards are to use, 0 or 0x80. False = the
+// machine runs.
+bool init_CmdStruct_Static(u8 DirIndexMask);
+i32 send_CmdStruct_Static(u32 Timeout); // sends what was built and waits; 0 or ANS_ERR_TIMEOUT
+void end_CmdStruct_Static();            // last: empties the buffer and gives the turn back
 // Sets the missing handlers, sends, waits, reads the outcome. A null command: 0, nothing is sent.
 i32 run_Exchange(T_CmdEntry* pFirst, u32 Timeout, T_StaticAnswer* pAnswer);
 
@@ -47,7 +51,7 @@ i32 run_Exchange(T_CmdEntry* pFirst, u32 Timeout, T_StaticAnswer* pAnswer);
 // carriage goes) is sent, and from then on answers, input reports and send_Now() work against that buffer, until
 // it is closed. The answers stay readable until then.
 //
-//     init_CmdStruct_Static(dir);
+//     if (!init_CmdStruct_Static(dir)) return ...;
 //     ...                                  build
 //     open_Exchange(chain.pFirst);
 //     ...                                  wait
@@ -60,10 +64,11 @@ void close_Exchange();
 template <class Build, class Read>
 i32 exchange_Static_Read(u32 Timeout, Build build, Read read, T_StaticAnswer* pAnswer = nullptr,
                          u8 DirIndexMask = 0) {
-    init_CmdStruct_Static(DirIndexMask);
+    if (pAnswer) *pAnswer = {};
+    if (!init_CmdStruct_Static(DirIndexMask)) return ANS_ERR_TIMEOUT;
     const i32 Status = run_Exchange(build(CmdManage.CALC_CurrentIndex.load()), Timeout, pAnswer);
     read(Status);
-    free_CmdStruct(STATIC_BUFFER);
+    end_CmdStruct_Static();
     return Status;
 }
 template <class Build>

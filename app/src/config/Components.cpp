@@ -1,5 +1,6 @@
 #include "config/Components.h"
 #include "Log.h"
+#include "comm/Component_Static.h"
 #include "config/Slaves.h"
 #include "records/Work.h"
 #include <algorithm>
@@ -21,7 +22,7 @@ i32 insert_Entry(u32 Anchor, const char* Text, i32 Length) {
 // 0 when an entry may be inserted now, else what the inserter returns.
 i32 refuse_Insert(u32 ID_St, i32* result) {
     *result = 0;
-    if (find_Path({COMPONENTS_SECTION}) || Work.RunCalc) return 1;
+    if (find_Path({COMPONENTS_SECTION}) || is_Machine_Running()) return 1;
     *result = 1;
     return find_Component(ID_St) != XML_RET_MARKUP_NOT_FOUND;
 }
@@ -187,7 +188,7 @@ bool insert_Components(u32 Anchor, const T_IO_Component* Table, std::size_t Nb) 
 i32 remove_Component(u32 ID_St) {
     ConfigLock lock(mutex_Config);
     Config.Modified = 1;
-    if (find_Component(ID_St) || Work.RunCalc) return 0;
+    if (find_Component(ID_St) || is_Machine_Running()) return 0;
     const bool closed = !has_Children();
     const i32 tag = Config.CurrentPos;
     i32 first = tag;

@@ -1,5 +1,6 @@
 #include "config/Ramps.h"
 #include "Log.h"
+#include "comm/Messages.h"
 #include "config/Components.h"
 #include "records/Work.h"
 #include <cstdio>
@@ -65,7 +66,7 @@ i32 read_ShapeRamp(u8* Params) {
 i32 insert_Ramp(u32 Ramp, u32 Anchor, const char* Type, const char* First, const char* Last) {
     ConfigLock lock(mutex_Config);
     const char* name = MOT_RAMP_TABLE_Names[Ramp];
-    if (find_Path({"Ramps"}) || Work.RunCalc) return 0;
+    if (find_Path({"Ramps"}) || is_Machine_Running()) return 0;
     if (find_Path({"Ramps", name}) != XML_RET_MARKUP_NOT_FOUND) return 1;
     Config.Modified = 1;
     char text[400];

@@ -1,8 +1,11 @@
 #include "config/Slaves.h"
 #include "Log.h"
+#include "comm/CanLink.h"
 #include "config/Components.h"
 #include "config/Settings.h"
 #include "records/Work.h"
+#include "start/BusTables.h"
+#include "start/LoaderFiles.h"
 #include <cstdio>
 #include <cstring>
 
@@ -146,7 +149,7 @@ i32 find_or_insert_board(T_RamFile* File, const T_NewBoard& Board, u32 ID_St_Cou
         if (number == Board.HwPcbNum && strncmp(name, Board.BoardMnemo, name_length) == 0) return 1;
     }
     // Everything is checked before the first change: half a board would stop the next start.
-    if (Work.RunCalc) return 0;
+    if (is_Machine_Running()) return 0;
     const i32 place = before_last < 0 ? -1 : above_Comment(File, before_last);
     if (place < 0 || find_Path({"Machine"}) || above_Comment(File, File->CurrentPos) < 0) {
         LOG_ERROR("Error : no place for the board %s", Board.BoardMnemo);
@@ -190,11 +193,4 @@ i32 find_or_insert_board(T_RamFile* File, const T_NewBoard& Board, u32 ID_St_Cou
         write_Attribute("Invert", SET_BYTE, 0);
     insert_Component_Form(ID_St_Counter, CAR_BOARD_ENC_F, Board.BoardMnemo, "COUNTER", 0, 1);
     return -1;
-}
-
-i32 get_DeviceIndex(const char* pName) {
-    for (i32 i = 1; i < NB_INTERFACES; ++i)
-        if (std::strncmp(pName, DEVICE_Names[i], std::strlen(DEVICE_Names[i])) == 0) return i;
-    LOG_ERROR("Erreur : Device inconnu : %s", pName);
-    return -898;
 }

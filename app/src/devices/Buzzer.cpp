@@ -1,5 +1,6 @@
 #include "devices/Buzzer.h"
 #include "comm/CmdLock.h"
+#include "comm/Component_Static.h"
 #include "comm/MsgPools.h"
 #include "config/Components.h"
 #include "config/Settings.h"

@@ -1,5 +1,6 @@
 #include "devices/Device.h"
 #include "Clock.h"
+#include "carriage/CarriageSecurity.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "comm/MT_Generic_Event.h"
@@ -15,13 +16,13 @@
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/HMI_v1.h"
-#include "hmi/Prompt.h"
 #include "records/Bus.h"
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Screen.h"
-#include "records/Trouble.h"
 #include "records/Work.h"
+#include "screens/HMI.h"
+#include "start/Binding.h"
 
 u16 component_of(const T_CmdEntry* command) { return msg_of(command->Msg_Cmd)->Word(2); }
 
@@ -41,7 +42,7 @@ bool send_Out_Now(u16 component, u8 state, T_CmdHandler done) {
 i32 manage_Control_Out(u16 component, u8 state, Atomic<u8>& recorded, T_DelaySlot& slot, T_DelayedFn on,
                        T_DelayedFn off) {
     if (!component_exists(component)) return 0;
-    if (!Work.RunCalc) {
+    if (!is_Machine_Running()) {
         set_Out_Static(component, Component[component].Mask, state);
         recorded = state;
         return 0;

@@ -1,7 +1,7 @@
 #include "devices/Relay_Z.h"
 #include "Log.h"
 #include "comm/Component_General.h"
-#include "config/Components.h"
+#include "comm/Component_Static.h"
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
 #include "devices/Pictures.h"
@@ -57,7 +57,7 @@ u16 hmi_Control_Relay_Z() {
     const i32 running = CmdManage.READ_CurrentIndex;
     for (i32 n = 1; n <= 3; n++) {
         if (!component_exists(Relay_Z.ID[n])) continue;
-        if (!Work.RunCalc)
+        if (!is_Machine_Running())
             states[n] = Relay_Z.State[n];
         else if (running >= 0)
             states[n] = CmdStruct[running].Relay_Z[n];

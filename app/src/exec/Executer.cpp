@@ -282,7 +282,7 @@ void manage_Work_Init() {
     stop_IdleMode();
     for (u8 direction : {0x80, 0}) {
         exchange_Static(
-            WAIT_INPUT,
+            100000,
             [](i32 buffer) {
                 return cmd_setDir(buffer, Broadcast[CAN_A].Mask, ANSWER_WANTED, POS_NOW,
                                   CmdStruct[buffer].DirIndexMask);
@@ -401,6 +401,7 @@ static void run_Counted() {
 }
 
 void* manage_Work(void*) {
+    Is_Work_Thread = true;
     while (McState.Run) { // 0 already when the start-up fails right after this thread was made
         for (Atomic<u8>* kind :
              {&Work.PressOff, &Work.Sample, &Work.WithComb, &Work.PressOn, &Work.PressOff_Mode})

@@ -13,7 +13,6 @@
 //     return code;
 #include "Types.h"
 #include "gui/Keycode.h"
-#include "records/Screen.h"
 #include <array>
 #include <vector>
 

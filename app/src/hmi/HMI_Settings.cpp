@@ -1,14 +1,14 @@
 #include "hmi/HMI_Settings.h"
 #include "gui/utf8.h"
-#include "hmi/AccessCodes.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
-#include "hmi/Prompt.h"
 #include "records/Knitting.h"
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Work.h"
+#include "screens/HMI.h"
+#include "screens/service/Service.h"
 #include <cstdlib>
 
 T_PageLine line_Empty() {
@@ -73,9 +73,9 @@ T_PageLine line_Jersey(i32 comment, u8& with, u8& front) {
     return line_Choice(comment, {get, set}, {1031, 1056, 1057});
 }
 
-bool during_Run() { return Work.RunCalc; }
-bool while_Driven() { return Work.RunCalc && McState.CarMode != CAR_MODE_STOP; }
-bool while_Knitting() { return Work.RunCalc && McState.CarMvt != 0; }
+bool during_Run() { return is_Machine_Running(); }
+bool while_Driven() { return is_Machine_Running() && McState.CarMode != CAR_MODE_STOP; }
+bool while_Knitting() { return is_Machine_Running() && McState.CarMvt != 0; }
 
 static std::string text_Of(const T_PageLine& line) {
     if (!line.Label.empty() || line.Comment == 0) return line.Label;

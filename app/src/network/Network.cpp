@@ -1,9 +1,10 @@
 #include "network/Network.h"
 #include "Clock.h"
-#include "records/KeyCodes.h"
+#include "gui/Keycode.h"
 #include "records/McState.h"
 #include "records/Screen.h"
 #include "records/Work.h"
+#include "screens/HMI.h"
 
 i32 exit_Network() { return 0; }
 i32 init_Net_Auto() { return 0; }

@@ -1,8 +1,7 @@
 // Yarn traps, pickers, feeders, brushes are not built yet: neutral answers, so that the rest can run.
 #include "devices/yarn/YarnTraps.h"
 #include "devices/yarn/YarnFeeder.h"
-#include "program/Guides.h"
-#include "records/KeyCodes.h"
+#include "gui/Keycode.h"
 #include "records/YarnDevices.h"
 #include <cstdlib>
 

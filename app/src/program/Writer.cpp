@@ -2,7 +2,7 @@
 #include "Files.h"
 #include "Log.h"
 #include "RamFile.h"
-#include "program/Guides.h"
+#include "devices/yarn/YarnGuides.h"
 #include "program/Load.h"
 #include "records/Adapt.h"
 #include "records/Fabric.h"

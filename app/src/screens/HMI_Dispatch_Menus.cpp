@@ -1,6 +1,6 @@
-// The fixed menus: a table of entries each. Line N of the menu of path P leads to P-N (screens/HMI_Dispatch.cpp), so
+// The fixed menus: a table of entries each. Line N of the menu of path P leads to P-N (hmi/HMI_Dispatch.cpp), so
 // lines that are not used, or hidden, keep their place.
-#include "config/Components.h"
+#include "comm/Component_Static.h"
 #include "config/Vocabulary.h"
 #include "devices/Relay_Z.h"
 #include "devices/knitting/Sinker.h"
@@ -8,14 +8,13 @@
 #include "devices/yarn/YarnTraps.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_v0.h"
-#include "hmi/Prompt.h"
-#include "hmi/SlaveSoftware.h"
 #include "network/Network.h"
 #include "records/Fabric.h"
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Sample.h"
 #include "records/Work.h"
+#include "screens/HMI.h"
 #include "screens/HMI_Dispatch.h"
 #include "screens/service/Service.h"
 
@@ -69,10 +68,10 @@ u16 hmi_Controls() {
                      {151, TkDw_Low.With != 0},
                      {27, true, 43},
                      {162, true, 44},
-                     {178, is_Relay_Z_active() && !Work.RunCalc, 47},
+                     {178, is_Relay_Z_active() && !is_Machine_Running(), 47},
                      {167, is_Sinker_active() != 0, 46},
                      {0},
-                     {192, !Work.RunCalc && has_TrapMotors(), 48}});
+                     {192, !is_Machine_Running() && has_TrapMotors(), 48}});
 }
 
 // The carriage boards know the test of the needle sensors from a certain software on.

@@ -2,9 +2,10 @@
 #include "Files.h"
 #include "Log.h"
 #include "comm/CanFraming.h"
+#include "comm/CanLink.h"
 #include "config/Settings.h"
 #include "config/Slaves.h"
-#include "records/Trouble.h"
+#include "start/Start.h"
 #include <new>
 #include <utility>
 #include <vector>

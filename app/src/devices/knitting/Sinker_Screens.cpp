@@ -2,14 +2,12 @@
 #include "Clock.h"
 #include "Log.h"
 #include "comm/Component_Static.h"
-#include "config/Components.h"
 #include "devices/Device.h"
 #include "devices/Pictures.h"
 #include "devices/knitting/Sinker.h"
 #include "gui/Keycode.h"
 #include "hmi/HMI_Pages.h"
 #include "records/Bus.h"
-#include "records/KeyCodes.h"
 #include "records/Machine.h"
 #include "records/Work.h"
 
@@ -41,7 +39,7 @@ u16 hmi_Control_Sinker() {
     i32 codes[3] = {};
     u8 direction = 0;
     const i32 running = CmdManage.READ_CurrentIndex;
-    if (!Work.RunCalc) {
+    if (!is_Machine_Running()) {
         read_Codes(codes);
     } else if (running >= 0) {
         direction = CmdStruct[running].DirIndexMask;
@@ -51,7 +49,7 @@ u16 hmi_Control_Sinker() {
     const auto touched = [&](i32 picture) {
         modify_Sinker_State_Ctrl(picture, codes, &direction);
         update_Sinker_Out(picture, codes, direction);
-        if (Work.RunCalc) return;
+        if (is_Machine_Running()) return;
         sleep_ms(250);
         read_Codes(codes);
     };

@@ -2,7 +2,8 @@
 #include "devices/knitting/Stitch.h"
 #include "Clock.h"
 #include "Log.h"
-#include "comm/CmdNow.h"
+#include "carriage/Alarms.h"
+#include "carriage/CarriageSecurity.h"
 #include "comm/Component_Static.h"
 #include "comm/Download.h"
 #include "comm/MT_Generic_Out.h"
@@ -12,20 +13,20 @@
 #include "config/Settings.h"
 #include "devices/Buzzer.h"
 #include "devices/Device.h"
-#include "devices/DeviceAlarms.h"
+#include "exec/batch/Batch.h"
+#include "gui/Keycode.h"
 #include "gui/utf8.h"
 #include "hmi/DFB_Modal.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v1.h"
 #include "program/MDP.h"
-#include "program/Package.h"
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Racking.h"
 #include "records/Sample.h"
-#include "records/Trouble.h"
 #include "records/Work.h"
+#include "screens/run/HMI_Run.h"
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -224,7 +225,7 @@ i32 init_Stitch_All(u8 display, u8 check) {
             const T_StitchMot* front = &Stitch.Mot[4 * system + k];
             T_StaticAnswer answer;
             status = exchange_Static(
-                WAIT_TRAVEL,
+                30000000,
                 [&](i32 buffer) {
                     T_Chain chain;
                     for (u16 component : {front[0].ID_St, front[2].ID_St})
@@ -346,7 +347,7 @@ i32 stitch_Apply_Corrections(i32 motor) {
     const u64 slaves = Component[m.ID_St].Mask;
     update_Components_ConfigFile(m.ID_St, "Const", IDP::Offset, &Stitch.Mot[motor].Offset);
     i32 status = send_Param(m.ID_St, IDP::Offset, static_cast<u16>(m.Offset));
-    if (Work.RunCalc) return status;
+    if (is_Machine_Running()) return status;
     status = init_Mot_Static(m.ID_St, slaves, 1, nullptr);
     if (status == 0) {
         sleep_ms(50);

@@ -10,10 +10,11 @@
 #include "gui/Keycode.h"
 #include "hmi/HMI_Pages.h"
 #include "hmi/HMI_v0.h"
-#include "hmi/Prompt.h"
 #include "records/McState.h"
 #include "records/Screen.h"
 #include "records/Work.h"
+#include "screens/HMI.h"
+#include "screens/run/HMI_Run.h"
 
 u16 hmi_Init_SystCams_All() { return hmi_Init_Device(73, init_SystCams_All); }
 
@@ -74,7 +75,7 @@ u16 hmi_Control_SystCams_General() {
     case 0:
     case 1: return hmi_Control_SystCams();
     case 3:
-    case 6: return Work.RunCalc ? hmi_Control_SystCams_OBX() : hmi_Control_SystCams_GUI();
+    case 6: return is_Machine_Running() ? hmi_Control_SystCams_OBX() : hmi_Control_SystCams_GUI();
     case 4: return hmi_Control_SystCams_OBX();
     case 5: return hmi_Control_SystCams_NV2();
     default: return KEY_ESC;
