@@ -43,18 +43,21 @@ static vector<u8> rib_with_racking() {
     return finish({{"Racked rib", "100 needles, racking up to two needles", "Guide 4"}});
 }
 
-// Every second stitch goes to the back bed, knits there for two rows and comes back. The sinkers hold the
-// fabric, on the front bed alone as long as only that one knits.
+// Every second stitch goes to the back bed, knits there for two rows and comes back. The carriage transfers on
+// its way back too: none stays behind, and the guide is where the next row begins. The sinkers hold the fabric,
+// on the front bed alone as long as only that one knits.
 static vector<u8> ribs_by_transfer() {
     begin(1, 96, {3});
     cast_On(3, 1, 96);
     const i32 all = needles(1, 96), stay = odd_Needles(1, 96), moved = even_Needles(1, 96);
     repeat(6, [&] {
         for (i32 row = 0; row < 4; row++) knit({{3, FRONT, all}}, {STITCH_PLAIN, 100, CAR_SPEED, 0, 1});
-        knit({{0, FRONT, moved, BACK_TUCK, moved}}, {STITCH_EDGE, 100, CAR_SPEED, 1});
+        for (i32 way = 0; way < 2; way++)
+            knit({{0, FRONT, moved, BACK_TUCK, moved}}, {STITCH_EDGE, 100, CAR_SPEED, 1});
         knit({{3, FRONT, stay, BACK, moved}}, {STITCH_RIB, 100, CAR_SPEED, 0, 3});
         knit({{3, FRONT, stay, BACK, moved}}, {STITCH_RIB, 100, CAR_SPEED, 0, 3});
-        knit({{0, BACK, moved, FRONT_TUCK, moved}}, {STITCH_EDGE, 100, CAR_SPEED, 2});
+        for (i32 way = 0; way < 2; way++)
+            knit({{0, BACK, moved, FRONT_TUCK, moved}}, {STITCH_EDGE, 100, CAR_SPEED, 2});
     });
     return finish({{"Ribs by transfer", "96 needles, every second stitch goes to the back bed and returns",
                     "Guide 3"}});

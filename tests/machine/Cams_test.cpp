@@ -46,8 +46,8 @@ class Cams : public Machine, public testing::WithParamInterface<T_CamMachine> {
     }
 };
 
-// The program: four passes of cast-on, then six times four passes on the front bed, a transfer to the back
-// bed, two passes on both beds, and a transfer back. One system works at a time: the one that leads.
+// The program: four passes of cast-on, then six times four passes on the front bed, two that transfer to the
+// back bed, two on both beds, and two that transfer back. One system works at a time: the one that leads.
 TEST_P(Cams, of_every_pass) {
     const T_CamMachine& machine = GetParam();
     knit("transfer");
@@ -55,19 +55,19 @@ TEST_P(Cams, of_every_pass) {
     EXPECT_EQ(1, Work.Pieces_Done);
 
     const std::vector<Sim_Pass> passes = knitted_Passes();
-    ASSERT_EQ(52u, passes.size());
+    ASSERT_EQ(64u, passes.size());
     for (size_t i = 0; i < passes.size(); i++) {
         SCOPED_TRACE(i + 1);
-        const size_t row = i < 4 ? 8 : (i - 4) % 8;
-        const bool left = i % 2 == 0, transfer = row == 4 || row == 7;
+        const size_t row = i < 4 ? 0 : (i - 4) % 10;
+        const bool left = i % 2 == 0, transfer = row == 4 || row == 5 || row > 7;
         const i32 system = left ? 0 : System.Nb - 1;
         const T_Beds& cams = transfer ? (left ? machine.Transfer_Left : machine.Transfer_Right)
                                       : (left ? machine.Knit_Left : machine.Knit_Right);
         EXPECT_EQ(cams.Front, cams_Out(passes[i], system, 0));
         EXPECT_EQ(cams.Back, cams_Out(passes[i], system, 1));
         if (Mc.DEZ_Type == 37) continue; // has no sinkers
-        EXPECT_EQ(row < 4 || row == 5 || row == 6, sinker_Used(passes[i], system, 0));
-        EXPECT_EQ(row == 5 || row == 6, sinker_Used(passes[i], system, 1));
+        EXPECT_EQ(!transfer && i > 3, sinker_Used(passes[i], system, 0));
+        EXPECT_EQ(row == 6 || row == 7, sinker_Used(passes[i], system, 1));
     }
 
     const auto stitches = [](i32 system, i32 motor) {
@@ -78,10 +78,11 @@ TEST_P(Cams, of_every_pass) {
         return begin;
     };
     const i32 last = System.Nb - 1;
-    EXPECT_EQ(six_Times({240}, {300, 300, 240, 270}), stitches(0, 0)); // to the left, front
-    EXPECT_EQ(six_Times({240, 240}, {240, 270}), stitches(0, 2));      // to the left, back
-    EXPECT_EQ(six_Times({240, 240}, {300, 300, 270, 240}), stitches(last, 1));
-    EXPECT_EQ(six_Times({}, {270, 240}), stitches(last, 3));
+    const std::vector<i32> front = {300, 300, 240, 270, 240}, back = {240, 270, 240};
+    EXPECT_EQ(six_Times({240}, front), stitches(0, 0)); // to the left
+    EXPECT_EQ(six_Times({240, 240}, back), stitches(0, 2));
+    EXPECT_EQ(six_Times({240, 240}, front), stitches(last, 1)); // to the right
+    EXPECT_EQ(six_Times({}, back), stitches(last, 3));
 }
 
 INSTANTIATE_TEST_SUITE_P(
