@@ -5,9 +5,11 @@
 #include "Guides.h"
 #include "Inputs.h"
 #include "Motors.h"
+#include "Passes.h"
 #include "Simulation.h"
 #include <algorithm>
 #include <cmath>
+#include <sstream>
 
 // ---- Comb: home under the bed (0) to the end stop over it (100)
 //
@@ -75,6 +77,34 @@ static i32 free_L() { return guide_Free(x_of_Needle(size.Needles)); }
 
 template <u16 motor> static i32 at_Home() { return motor_Position(motor) == 0; }
 
+// ---- Yarn feeders deliver what the needles take, or more or less of it
+
+static i32 percent[12] = {100, 100, 100, 100, 100, 100, 100, 100, 100, 100, 100, 100};
+void feeder_Delivers(i32 feeder, i32 of_Needed) { percent[feeder - 1] = of_Needed; }
+
+// A loop takes 6 mm at stitch 300, and the more, the deeper the stitch motor of its bed pulls the needles.
+void feeders_Row(const Guide& guide, const Sim_Feed& feed) {
+    const bool right = passes.back().direction;
+    const Needle_Work work = work_Of(passes.back(), feed.system);
+    const i32 first_Motor = feed.system == 1   ? STITCH_RL_MOT_S1_F
+                            : feed.system == 2 ? STITCH_RL_MOT_S2_F
+                                               : STITCH_RL_MOT_S3_F;
+    double yarn = 0; // tenths of a millimetre
+    for (const i32 bed : {0, 1}) {
+        const u16 motor = static_cast<u16>(first_Motor + 2 * bed + (right ? 4 : 0));
+        const double loop =
+            60 * (motor_Position(motor) + motor_GetParameter(motor, IDP::Offset, 0) + 33) / 333.0;
+        for (i32 n = std::max(1, feed.first); n <= std::min(size.Needles, feed.last); ++n)
+            if (work.knit[bed][static_cast<size_t>(n)] || work.tuck[bed][static_cast<size_t>(n)])
+                yarn += loop;
+    }
+    std::istringstream feeders(guide.feeders);
+    for (i32 feeder; feeders >> feeder;)
+        if (feeder >= 1 && feeder <= 12)
+            yarn_Delivered(static_cast<u16>(YARN_FEEDER_1 + feeder - 1),
+                           static_cast<i32>(std::lround(yarn * percent[feeder - 1] / 100)));
+}
+
 // ---- All
 
 static bool looking;
@@ -102,8 +132,6 @@ double comb_Height() { return comb.height; }
 
 void devices_Pass() {
     if (comb.fabric && comb.height <= HANGS) comb.height = std::max(comb.height - 1, 0.0);
-    // Every feeder delivers a row's worth of yarn, in tenths of a millimetre.
-    for (u16 id = YARN_FEEDER_1; id <= YARN_FEEDER_12; ++id) yarn_Delivered(id, size.Needles * 60);
     inputs_Changed();
 }
 

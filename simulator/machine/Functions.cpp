@@ -275,6 +275,11 @@ static i32 read_Yarn(Command& c) {
     return DONE;
 }
 
+static i32 calibrate_Feeder(Command& c) {
+    sim_After(300 * MS, [c] { c.finish(); });
+    return LATER;
+}
+
 // Every function that the boards know; most of them change nothing that anybody can see.
 static constexpr Function FUNCTIONS[] = {
     {MT_ERRORS, 0},
@@ -341,7 +346,7 @@ static constexpr Function FUNCTIONS[] = {
     {MT_YARN_FEEDER, 4, AT | ID},
     {MT_YARN_FEEDER, 6, AT | ID, reset_Yarn},
     {MT_YARN_FEEDER, 7, AT | ID, read_Yarn},
-    {MT_YARN_FEEDER, 9, AT | ID},
+    {MT_YARN_FEEDER, 9, AT | ID, calibrate_Feeder},
 
     {MT_BOARD_STATE, 1},
     {MT_BOARD_STATE, 2},

@@ -1,6 +1,7 @@
 #include "Guides.h"
 #include "Carriage.h"
 #include "ConfigText.h"
+#include "Devices.h"
 #include "Inputs.h"
 #include "Motors.h"
 #include "Noticed.h"
@@ -86,6 +87,7 @@ void guide_Fed(const Guide& guide, double from, double to, double ahead) {
     passes.back().feeds.push_back({guide.number, guide.name, system + 1,
                                    static_cast<i32>(std::lround(std::min(from, to) / needle)),
                                    static_cast<i32>(std::lround(std::max(from, to) / needle))});
+    feeders_Row(guide, passes.back().feeds.back());
 }
 
 // ---- Solenoids: while one is on, its bolt takes along the guide that it meets
@@ -161,6 +163,7 @@ void guides_Build() {
         Guide& guide = guides.emplace_back();
         guide.number = n;
         guide.name = tags.empty() ? std::to_string(n) : config_Text(tags[0], "Name");
+        if (!tags.empty()) guide.feeders = config_Text(tags[0], "YarnFeeder");
         guide.right = n <= nb_right;
         guide.motor = motors ? motor_Of(n) : 0;
         guide.output = motors ? 0 : output_Of(n);

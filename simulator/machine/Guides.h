@@ -9,8 +9,8 @@
 #include <vector>
 
 struct Guide {
-    i32 number = 0; // from 1
-    std::string name;
+    i32 number = 0;            // from 1
+    std::string name, feeders; // "3 4"
     bool right = false;
     i32 rail_Mate = 0;   // the guide that shares its rail, 0 none
     u16 motor = 0;       // 0: it has none

@@ -1,7 +1,5 @@
 #include "Noticed.h"
-#include "Boards.h"
 #include "Carriage.h"
-#include "ConfigText.h"
 #include "Guides.h"
 #include "Inputs.h"
 #include "Passes.h"
@@ -11,7 +9,6 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
-#include <map>
 
 using std::string, std::vector;
 
@@ -34,55 +31,13 @@ void notice(const char* format, ...) {
     }
 }
 
-// ---- Which needles a system works with
-
-struct Work {                      // by needle
-    vector<bool> knit[2], tuck[2]; // front bed, back bed
-    bool works(size_t n) const { return knit[0][n] || knit[1][n] || tuck[0][n] || tuck[1][n]; }
-    // A needle that gives its stitch to the one opposite takes no yarn: one of them knits, the other one tucks.
-    bool stitches(size_t n) const {
-        return works(n) && !(knit[0][n] && tuck[1][n]) && !(knit[1][n] && tuck[0][n]);
-    }
-};
-
-// The counters of the selectors are ahead of the needles, each by its own shift.
-static i32 selector_Shift(const Sim_Selection& selection, bool back, u8 direction) {
-    const i32 system = selection.code >> 4;
-    const string name = string("SEL_") + (selection.code & 1 ? "TU" : "KN") +
-                        (direction ? "_LR_S" : "_RL_S") + std::to_string(system) + (back ? "_B" : "_F");
-    static auto& shifts = *new std::map<string, i32>;
-    const auto known = shifts.find(name);
-    if (known != shifts.end()) return known->second;
-    return shifts[name] =
-               config_Number("Selection", name, "SelCnt_Shift", 0) + (back ? size.Offset_B : size.Offset_F);
-}
-
-static Work work_Of(const Sim_Pass& pass, i32 system) {
-    const size_t needles = static_cast<size_t>(size.Needles) + 1;
-    Work work;
-    for (vector<bool>* set : {&work.knit[0], &work.knit[1], &work.tuck[0], &work.tuck[1]})
-        set->resize(needles);
-    const Board* front = board_Find("CAR_Front");
-    for (const Sim_Selection& selection : pass.selections) {
-        if (selection.code >> 4 != system) continue;
-        const bool back = front && selection.board != (front->AdFn << 5 | front->BN);
-        vector<bool>& set = (selection.code & 1 ? work.tuck : work.knit)[back];
-        const i32 first = selection.first - selector_Shift(selection, back, pass.direction);
-        for (i32 i = 0; i <= selection.last - selection.first; ++i) {
-            const size_t at = static_cast<size_t>(i / 8), n = static_cast<size_t>(first + i);
-            if (at < selection.bits.size() && selection.bits[at] >> i % 8 & 1 && n < needles) set[n] = true;
-        }
-    }
-    return work;
-}
-
 static double needle_Under(i32 system, i32 count) {
     return (x_of_Count(count) - system_Centre(system)) / x_of_Needle(1);
 }
 
 // ---- Rules about a whole pass
 
-static void stitches_without_Yarn(const Sim_Pass& pass, i32 system, const Work& work) {
+static void stitches_without_Yarn(const Sim_Pass& pass, i32 system, const Needle_Work& work) {
     static bool guides_Work; // a machine whose guides nobody moves has nothing to say about them
     guides_Work |= !pass.feeds.empty();
     if (!guides_Work) return;
@@ -100,7 +55,7 @@ static void stitches_without_Yarn(const Sim_Pass& pass, i32 system, const Work& 
     if (first) notice("system %d forms stitches without yarn on needles %d to %d", system, first, last);
 }
 
-static void yarn_without_Stitches(const Sim_Pass& pass, i32 system, const Work& work) {
+static void yarn_without_Stitches(const Sim_Pass& pass, i32 system, const Needle_Work& work) {
     for (const Sim_Feed& feed : pass.feeds) {
         if (feed.system != system || feed.last - feed.first < 3) continue;
         bool any = false;
@@ -112,13 +67,13 @@ static void yarn_without_Stitches(const Sim_Pass& pass, i32 system, const Work& 
     }
 }
 
-static constexpr void (*PASS_RULES[])(const Sim_Pass&, i32 system, const Work&) = {stitches_without_Yarn,
-                                                                                   yarn_without_Stitches};
+static constexpr void (*PASS_RULES[])(const Sim_Pass&, i32 system,
+                                      const Needle_Work&) = {stitches_without_Yarn, yarn_without_Stitches};
 
 void noticed_Pass(const Sim_Pass& pass) {
     if (pass.selections.empty() && pass.feeds.empty()) return;
     for (i32 system = 1; system <= systems_Nb(); ++system) {
-        const Work work = work_Of(pass, system);
+        const Needle_Work work = work_Of(pass, system);
         for (const auto rule : PASS_RULES) rule(pass, system, work);
     }
 }
@@ -135,7 +90,7 @@ void noticed_Switching(u16 id) {
         if (std::strncmp(name, kind, std::strlen(kind)) != 0) continue;
         const i32 s = system[2] - '0',
                   under = static_cast<i32>(std::lround(needle_Under(s, carriage_Count())));
-        const Work work = work_Of(passes.back(), s);
+        const Needle_Work work = work_Of(passes.back(), s);
         const auto works = [&](i32 from, i32 to) {
             for (i32 n = std::max(1, from); n <= std::min(size.Needles, to); ++n)
                 if (work.works(static_cast<size_t>(n))) return true;

@@ -146,6 +146,13 @@ static std::string lose(const Words& words) {
     });
 }
 
+static std::string feed(const Words& words) {
+    const i32 feeder = number(words, 1, 0);
+    if (feeder < 1 || feeder > 12) return "? feeders 1 to 12";
+    feeder_Delivers(feeder, number(words, 2, 100));
+    return "";
+}
+
 // ---- Faults
 
 static std::string add_Fault(const std::string& what, i32 code, i32 times, i32 function) {
@@ -334,6 +341,7 @@ static constexpr struct {
     {"motor", "NAME", "shows a motor's position", 2, show_Motor},
     {"push", "NAME BY", "moves a motor by hand", 3, push},
     {"guide", "NAME [NEEDLE]", "where a yarn guide stands; pushes it there", 2, show_Guide},
+    {"feeder", "NUMBER PERCENT", "a yarn feeder delivers that much of what the needles take", 3, feed},
     {"lose", "NAME STEPS", "steps lost, until its next homing finds them", 3, lose},
     {"silent", "BOARD|COMPONENT|all [TIMES [FUNCTION]]", "no answer; -1 = for good", 2, silence},
     {"fail", "BOARD|COMPONENT|all [CODE [TIMES [FUNCTION]]]",

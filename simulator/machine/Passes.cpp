@@ -1,9 +1,14 @@
 #include "Passes.h"
+#include "Boards.h"
 #include "Carriage.h"
+#include "ConfigText.h"
 #include "Devices.h"
 #include "Guides.h"
 #include "Noticed.h"
 #include "Simulation.h"
+#include <map>
+
+using std::string, std::vector;
 
 std::deque<Sim_Pass>& passes = *new std::deque<Sim_Pass>{Sim_Pass{}};
 static auto& coming = *new std::vector<Sim_Selection>; // for the other direction
@@ -31,4 +36,37 @@ void passes_Turn(u8 direction) {
     passes.push_back(std::move(next));
     coming.clear();
     if (passes.size() > PASSES_KEPT) passes.pop_front();
+}
+
+// ---- Which needles a system works with
+
+// The counters of the selectors are ahead of the needles, each by its own shift.
+static i32 selector_Shift(const Sim_Selection& selection, bool back, u8 direction) {
+    const i32 system = selection.code >> 4;
+    const string name = string("SEL_") + (selection.code & 1 ? "TU" : "KN") +
+                        (direction ? "_LR_S" : "_RL_S") + std::to_string(system) + (back ? "_B" : "_F");
+    static auto& shifts = *new std::map<string, i32>;
+    const auto known = shifts.find(name);
+    if (known != shifts.end()) return known->second;
+    return shifts[name] =
+               config_Number("Selection", name, "SelCnt_Shift", 0) + (back ? size.Offset_B : size.Offset_F);
+}
+
+Needle_Work work_Of(const Sim_Pass& pass, i32 system) {
+    const size_t needles = static_cast<size_t>(size.Needles) + 1;
+    Needle_Work work;
+    for (vector<bool>* set : {&work.knit[0], &work.knit[1], &work.tuck[0], &work.tuck[1]})
+        set->resize(needles);
+    const Board* front = board_Find("CAR_Front");
+    for (const Sim_Selection& selection : pass.selections) {
+        if (selection.code >> 4 != system) continue;
+        const bool back = front && selection.board != (front->AdFn << 5 | front->BN);
+        vector<bool>& set = (selection.code & 1 ? work.tuck : work.knit)[back];
+        const i32 first = selection.first - selector_Shift(selection, back, pass.direction);
+        for (i32 i = 0; i <= selection.last - selection.first; ++i) {
+            const size_t at = static_cast<size_t>(i / 8), n = static_cast<size_t>(first + i);
+            if (at < selection.bits.size() && selection.bits[at] >> i % 8 & 1 && n < needles) set[n] = true;
+        }
+    }
+    return work;
 }

@@ -1,5 +1,5 @@
 #pragma once
-// What was knitted: one record a carriage pass, with the needles that the selectors were given every
+// What was knitted: one record a carriage pass, with the needles that the selectors were given, every
 // output that switched and every motor that moved. Tests read it; the oldest passes are forgotten.
 #include "Machine.h"
 #include <deque>
@@ -11,3 +11,14 @@ void passes_Selection(u8 direction, const Sim_Selection& selection); // may belo
 void passes_Output(u16 id, i32 level);
 void passes_Move(u16 id, i32 target);
 void passes_Turn(u8 direction);
+
+// What one system (from 1) does with the needles in a pass.
+struct Needle_Work {                    // by needle
+    std::vector<bool> knit[2], tuck[2]; // front bed, back bed
+    bool works(size_t n) const { return knit[0][n] || knit[1][n] || tuck[0][n] || tuck[1][n]; }
+    // A needle that gives its stitch to the one opposite takes no yarn: one of them knits, the other one tucks.
+    bool stitches(size_t n) const {
+        return works(n) && !(knit[0][n] && tuck[1][n]) && !(knit[1][n] && tuck[0][n]);
+    }
+};
+Needle_Work work_Of(const Sim_Pass& pass, i32 system);

@@ -205,6 +205,10 @@ TEST(Noticed, needles_without_yarn_and_cams_over_needles) {
     follow_to_100();
     ASSERT_TRUE(sim_Wait([=] { return sim_Carriage() > 1200 + 4 * 220 + drag; }, 5000));
     EXPECT_EQ("pass 1: TRANSF_CMD_S1_F changes while system 1 stands over needle 90\n", noticed());
+    command(8, 0x47, {0, 8, YARN_FEEDER_3 >> 8, low(YARN_FEEDER_3), 0x80, 0, 2});
+    MSG_CAN yarn{};
+    EXPECT_TRUE(sim_Wait([&] { return can_ReceiveNoBlock(fd, &yarn) == CAN_OK; }, 500));
+    EXPECT_EQ(119, yarn.data[5] << 8 | yarn.data[6]); // 20 short loops, the stitch motor at 0
     command(4, 0, {0, 7, 0, 0, 0x80, 0, 1});
     EXPECT_NE(std::string::npos,
               noticed().find("system 1 forms stitches without yarn on needles 102 to 120"));
