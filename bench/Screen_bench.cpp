@@ -6,6 +6,7 @@
 #include "gui/DFB_Buttons.h"
 #include "hmi/HMI_v0.h"
 #include "screens/HMI_Icons.h"
+#include "screens/TouchPanel.h"
 #include <benchmark/benchmark.h>
 #include <cstdlib>
 

@@ -1,4 +1,5 @@
 // Commands to single components, from the call to the simulated board and back.
+#include "carriage/PowerInputs.h"
 #include "comm/Component_General.h"
 #include "comm/Component_Static.h"
 #include "comm/StaticExchange.h"

@@ -6,7 +6,6 @@
 #include "config/Slaves.h"
 #include "records/Work.h"
 #include "start/BusTables.h"
-#include "start/LoaderFiles.h"
 
 namespace {
 std::string def(const char* attributes) { return std::string("  <Def ") + attributes + "/>\n"; }

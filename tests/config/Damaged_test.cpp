@@ -8,9 +8,9 @@
 #include "config/Machine.h"
 #include "config/NeedleBed.h"
 #include "config/Ramps.h"
-#include "config/Sample.h"
 #include "config/Slaves.h"
 #include "config/Systems.h"
+#include "screens/production/LastWork.h"
 #include "start/BusTables.h"
 #include <random>
 

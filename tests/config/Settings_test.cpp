@@ -6,7 +6,6 @@
 #include "config/GuideLists.h"
 #include "config/Machine.h"
 #include "config/NeedleBed.h"
-#include "config/Sample.h"
 #include "config/Settings.h"
 #include "config/Statistics.h"
 #include "config/Systems.h"
@@ -15,10 +14,12 @@
 #include "records/Knitting.h"
 #include "records/McState.h"
 #include "records/Racking.h"
+#include "records/Sample.h"
+#include "records/Work.h"
 #include "records/YarnDevices.h"
 #include "records/YarnGuides.h"
+#include "screens/production/LastWork.h"
 #include "start/BusTables.h"
-#include "start/Start.h"
 
 namespace {
 void read_All() {

@@ -7,9 +7,11 @@
 #include "comm/Messages.h"
 #include "comm/MsgPools.h"
 #include "config/Vocabulary.h"
+#include "devices/DeviceAlarms.h"
 #include "hmi/HMI_v0.h"
 #include "records/Bus.h"
 #include "records/McState.h"
+#include "records/Trouble.h"
 #include "records/Work.h"
 #include "records/YarnDevices.h"
 #include <gtest/gtest.h>

@@ -1,6 +1,7 @@
 #pragma once
 // The operator's keys: `get_Keycode = type_Key`.
-#include "gui/Keycode.h"
+#include "Types.h"
+#include "records/KeyCodes.h"
 #include <chrono>
 #include <deque>
 #include <thread>

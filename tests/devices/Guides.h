@@ -3,10 +3,10 @@
 // right and 50 mm left of the bed.
 #include "config/Components.h"
 #include "config/Fixture.h"
-#include "devices/yarn/Sides.h"
 #include "devices/yarn/YarnGuides.h"
 #include "devices/yarn/YarnTraps.h"
 #include "records/Machine.h"
+#include "records/Sides.h"
 #include <map>
 
 // `guides`: attributes by number; those up to `right` are called 1R, 2R .., the others 1L, 2L ..

@@ -1,5 +1,6 @@
 // The yarn guides as the settings describe them: names, traps, partners, positions, who may knit.
 #include "Guides.h"
+#include "config/GuideSteps.h"
 #include "records/Adapt.h"
 #include "records/Fabric.h"
 #include "records/McState.h"

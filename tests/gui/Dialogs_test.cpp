@@ -1,6 +1,5 @@
 // Every dialog, opened on a screen and answered by touches and keys.
 #include "carriage/Alarms.h"
-#include "gui/Keycode.h"
 #include "gui/Operator.h"
 #include "records/Alarms.h"
 #include "records/McState.h"

@@ -1,9 +1,10 @@
 #include "gui/Operator.h"
 #include "Process.h"
+#include "gui/Keycode.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "records/McState.h"
-#include "start/Binding.h"
+#include "screens/TouchPanel.h"
 #include <chrono>
 #include <csignal>
 #include <cstdlib>

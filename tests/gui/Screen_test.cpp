@@ -1,7 +1,6 @@
 // The open screen: keys and touches, buttons, drawing, the small widgets.
 #include "gui/DFB_Image.h"
 #include "gui/Draw.h"
-#include "gui/Keycode.h"
 #include "gui/Operator.h"
 #include "hmi/HMI_v0.h"
 #include "screens/HMI.h"

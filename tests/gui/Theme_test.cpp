@@ -1,7 +1,6 @@
 #include "Files.h"
 #include "Platform.h"
 #include "gui/DFB_Image.h"
-#include "gui/Keycode.h"
 #include "hmi/DFB_Modal.h"
 #include <cstdio>
 #include <cstring>

@@ -1,5 +1,6 @@
 #include "Fixture.h"
 #include "Log.h"
+#include "devices/DeviceAlarms.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Param.h"
 #include "records/Adapt.h"

@@ -5,7 +5,6 @@
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "records/McState.h"
-#include "start/Binding.h"
 #include <deque>
 #include <fstream>
 #include <gtest/gtest.h>

@@ -1,6 +1,7 @@
 // Terminals on a pseudo-terminal, and the touch panel's housekeeping.
 #include "Clock.h"
 #include "Fixture.h"
+#include "comm/CanLink.h"
 #include "comm/MsgPools.h"
 #include "config/ConfigFile.h"
 #include "records/Alarms.h"

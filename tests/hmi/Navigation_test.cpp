@@ -2,6 +2,7 @@
 #include "Clock.h"
 #include "Fixture.h"
 #include "hmi/HMI_Busy.h"
+#include "hmi/Prompt.h"
 #include "records/Work.h"
 #include "records/YarnGuides.h"
 #include "screens/HMI.h"

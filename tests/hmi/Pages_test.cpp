@@ -1,11 +1,10 @@
 #include "Clock.h"
 #include "Fixture.h"
 #include "gui/utf8.h"
+#include "hmi/AccessCodes.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Pages.h"
 #include "hmi/HMI_Settings.h"
-#include "screens/service/HMI_Const.h"
-#include "screens/service/Service.h"
 #include <ctime>
 #include <iterator>
 #include <vector>

@@ -6,6 +6,7 @@
 #include "devices/knitting/Stitch.h"
 #include "devices/knitting/SystCams.h"
 #include "machine/Machine_Fixture.h"
+#include "records/Trouble.h"
 #include "screens/service/Service.h"
 
 // Which cams of a bed are out, by their numbers.

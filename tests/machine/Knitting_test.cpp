@@ -1,5 +1,6 @@
 // Sample programs knitted to their end, with what the boards were told.
 #include "machine/Machine_Fixture.h"
+#include "records/Trouble.h"
 #include <set>
 
 using Knitting = Machine;

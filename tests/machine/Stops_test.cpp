@@ -1,7 +1,7 @@
 // Everything that can end a run before its program does: the machine stops safely, says why, and can start
 // again.
 #include "machine/Machine_Fixture.h"
-#include "screens/service/Service.h"
+#include "screens/InterfacesInternal.h"
 
 class Stops : public Machine {
   protected:

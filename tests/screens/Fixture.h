@@ -16,7 +16,6 @@
 #include "records/Sample.h"
 #include "records/Work.h"
 #include "screens/production/Production.h"
-#include "start/Binding.h"
 #include "start/BusTables.h"
 #include "start/Start.h"
 #include <cstdlib>

@@ -9,7 +9,6 @@
 #include "records/Machine.h"
 #include "records/YarnDevices.h"
 #include "records/YarnGuides.h"
-#include "start/Binding.h"
 #include <vector>
 
 static std::vector<u16> keys;

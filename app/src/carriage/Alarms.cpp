@@ -12,11 +12,10 @@
 #include "config/Vocabulary.h"
 #include "devices/Buzzer.h"
 #include "devices/Device.h"
+#include "devices/DeviceAlarms.h"
 #include "devices/knitting/Sinker.h"
 #include "devices/knitting/SystCams.h"
 #include "devices/yarn/YarnTraps.h"
-#include "exec/Executer.h"
-#include "gui/Keycode.h"
 #include "gui/sgr2dfb.h"
 #include "hmi/HMI_Alarm.h"
 #include "network/Network.h"
@@ -24,10 +23,9 @@
 #include "records/Fabric.h"
 #include "records/Machine.h"
 #include "records/McState.h"
+#include "records/Trouble.h"
 #include "records/YarnDevices.h"
 #include "records/YarnGuides.h"
-#include "screens/service/Service.h"
-#include "start/Assert.h"
 #include <sched.h>
 
 // ---- The table
@@ -466,13 +464,6 @@ i32 manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(u16 state) {
     manage_Disp_Alarm();
     watch_Buttons();
     return 1;
-}
-
-i32 get_Nb_Alarms_Display() {
-    const DisplayLock lock(mutex_Display);
-    i32 nb = 0;
-    for (i32 row = 0; row < Alarms.Nb; row++) nb += Alarms.Active[row] != 0;
-    return nb;
 }
 
 i32 get_IDSt_Alarm_Current_Display() {

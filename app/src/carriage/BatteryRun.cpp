@@ -10,7 +10,7 @@
 #include "comm/MsgPools.h"
 #include "config/Settings.h"
 #include "config/Vocabulary.h"
-#include "exec/KnitDir.h"
+#include "devices/knitting/PassSel.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/HMI_v1.h"
 #include "program/Cursor.h"
@@ -18,6 +18,7 @@
 #include "records/McState.h"
 #include "records/Racking.h"
 #include "records/Sample.h"
+#include "records/Trouble.h"
 #include "records/Work.h"
 #include "records/YarnDevices.h"
 #include <cstring>

@@ -8,6 +8,7 @@
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "comm/MT_Errors.h"
+#include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
 #include "devices/fabric/TakeDown.h"
@@ -19,6 +20,7 @@
 #include "records/Knitting.h"
 #include "records/Machine.h"
 #include "records/McState.h"
+#include "records/Trouble.h"
 #include <algorithm>
 #include <cstdlib>
 

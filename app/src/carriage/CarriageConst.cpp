@@ -12,12 +12,12 @@
 #include "hmi/HMI_Pages.h"
 #include "hmi/HMI_Settings.h"
 #include "hmi/HMI_v0.h"
+#include "hmi/Prompt.h"
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Package.h"
 #include "records/Screen.h"
 #include "records/Work.h"
-#include "screens/HMI.h"
 
 // ---- Settings page
 

@@ -1,17 +1,17 @@
 #include "carriage/CarriageManage.h"
 #include "Log.h"
-#include "carriage/Alarms.h"
 #include "carriage/CarriageSecurity.h"
 #include "carriage/Rack.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CmdLock.h"
 #include "comm/CmdNow.h"
-#include "comm/Component_Static.h"
 #include "comm/MT_Errors.h"
 #include "comm/MT_Generic_Event.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/MT_Specific_Carriage.h"
 #include "comm/MsgPools.h"
+#include "config/Carriage.h"
+#include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/Clean.h"
 #include "devices/knitting/Sinker.h"
@@ -20,15 +20,13 @@
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Racking.h"
+#include "records/Trouble.h"
 #include "records/Work.h"
 #include "records/YarnDevices.h"
 #include <algorithm>
 #include <cstdlib>
 
 static bool is_ToInitSide() { return running_Pass().DirIndexMask != 0; }
-
-i16 get_CarPos_Min() { return static_cast<i16>(Cnt.Pos_First - YG_All.Extend_R_Cnt); }
-i16 get_CarPos_Max() { return static_cast<i16>(Cnt.Pos_Sel_End + YG_All.Extend_L_Cnt); }
 
 bool is_Car_Moving() {
     const i32 Mvt = McState.CarMvt;
@@ -415,10 +413,5 @@ i32 set_CarStopped(T_CmdEntry*) {
         Car_Speed.Current = 0;
     }
     stop_Air();
-    return 0;
-}
-
-i32 set_Car_Speed_Current_Init(T_CmdEntry*) {
-    Car_Speed.Current = Car_Speed.CarDecel_Vel;
     return 0;
 }

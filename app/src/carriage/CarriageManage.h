@@ -12,11 +12,9 @@
 #include "Types.h"
 #include "comm/CmdBuffers.h"
 
-u8 get_Ramp_Auto();   // the ramp of automatic running
-u8 get_Ramp_Mode();   // the ramp of the present mode
-u8 get_Ramp_Stop();   // the ramp for a stop that is no reversal
-i16 get_CarPos_Min(); // travel limits in counts
-i16 get_CarPos_Max();
+u8 get_Ramp_Auto(); // the ramp of automatic running
+u8 get_Ramp_Mode(); // the ramp of the present mode
+u8 get_Ramp_Stop(); // the ramp for a stop that is no reversal
 
 // Handlers of position events and answers. 0.
 i32 manage_CarDecel_InitSide(T_CmdEntry*);  // end of a pass towards CAR_INIT
@@ -29,7 +27,6 @@ i32 set_CarVel_Decel_Battery(T_CmdEntry*);
 i32 set_CarVel_Trap(T_CmdEntry*); // guides are about to leave or enter their traps
 i32 set_CarStopped(T_CmdEntry*);
 i32 set_CarInitialized(T_CmdEntry*);
-i32 set_Car_Speed_Current_Init(T_CmdEntry*);
 
 i32 manage_CarMvt_Extended();                       // 1 = the running pass goes on to a new end
 i32 extend_CarMvt_Offset(T_CmdEntry** pDecelEvent); // 1 = its end moved; may return an unsent event

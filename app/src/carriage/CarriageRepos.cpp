@@ -3,33 +3,25 @@
 #include "Log.h"
 #include "carriage/Alarms.h"
 #include "carriage/CarriageManage.h"
+#include "carriage/PowerInputs.h"
 #include "comm/CmdNow.h"
+#include "comm/Component_General.h"
 #include "comm/Component_Static.h"
 #include "comm/MT_Generic_Manage.h"
 #include "comm/StaticExchange.h"
+#include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/yarn/YarnGuides.h"
 #include "gui/Keycode.h"
 #include "hmi/HMI_v0.h"
+#include "hmi/Prompt.h"
 #include "network/Network.h"
 #include "records/Alarms.h"
 #include "records/Machine.h"
 #include "records/McState.h"
-#include "screens/HMI.h"
-#include "screens/HMI_Icons.h"
-#include "screens/production/Production.h"
+#include "records/Trouble.h"
+#include "records/Work.h"
 #include <iterator>
-
-i32 set_Dir_Static(u8 DirIndexMask) {
-    T_StaticAnswer Answer;
-    const i32 Status = exchange_Static(
-        100000,
-        [=](i32 Buffer) {
-            return cmd_setDir(Buffer, Broadcast[CAN_A].Mask, ANSWER_WANTED, POS_NOW, DirIndexMask);
-        },
-        &Answer, DirIndexMask);
-    return show_Timeout(Status, Answer.Slaves) == ANS_ERR_TIMEOUT ? Status : 0;
-}
 
 // ---- While the operator moves the carriage (bus reader)
 

@@ -9,8 +9,6 @@ i32 hmi_Car_Reposition();            // screen: 276, or 27 without components
 i32 ctrl_Car_Reposition();           // 1 it stands at CAR_INIT, 0 elsewhere or refused, below 0 no answer
 i32 ctrl_Car_RL_LR(u8 DirIndexMask); // the same in a given direction; -1 also when refused
 
-i32 set_Dir_Static(u8 DirIndexMask); // all boards take this direction. 0 or -491
-
 void cmd_Reposition_InsSecurity(i32 StructIndex, T_Chain& chain);
 
 // Input handlers.

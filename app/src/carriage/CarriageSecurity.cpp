@@ -8,8 +8,8 @@
 #include "carriage/SlaveErrors.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CmdNow.h"
-#include "comm/Component_Static.h"
 #include "comm/MT_Errors.h"
+#include "config/Components.h"
 #include "config/Machine.h"
 #include "config/Vocabulary.h"
 #include "devices/Buzzer.h"
@@ -24,9 +24,9 @@
 #include "records/Fabric.h"
 #include "records/McState.h"
 #include "records/Sample.h"
+#include "records/Trouble.h"
 #include "records/Work.h"
 #include "records/YarnDevices.h"
-#include "screens/service/Service.h"
 #include <algorithm>
 #include <cstdlib>
 

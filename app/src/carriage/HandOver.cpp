@@ -1,10 +1,8 @@
 #include "carriage/HandOver.h"
 #include "Clock.h"
 #include "Log.h"
-#include "carriage/Alarms.h"
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageManage.h"
-#include "carriage/CarriageSecurity.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CanDecode.h"
 #include "comm/CmdNow.h"
@@ -22,6 +20,7 @@
 #include "records/McState.h"
 #include "records/Sample.h"
 #include "records/Screen.h"
+#include "records/Trouble.h"
 #include "records/Work.h"
 #include <algorithm>
 #include <utility>

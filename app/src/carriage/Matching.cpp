@@ -1,8 +1,6 @@
 #include "carriage/Matching.h"
 #include "Log.h"
-#include "carriage/Alarms.h"
 #include "carriage/CarriageManage.h"
-#include "carriage/CarriageSecurity.h"
 #include "carriage/SlaveErrors.h"
 #include "comm/CanFraming.h"
 #include "comm/CmdNow.h"
@@ -13,6 +11,7 @@
 #include "devices/Buzzer.h"
 #include "records/Alarms.h"
 #include "records/McState.h"
+#include "records/Trouble.h"
 #include "records/Work.h"
 
 constexpr u8 ANSWER = 0x80, ANS_ERROR = 0x40;

@@ -3,14 +3,16 @@
 #include "carriage/BatteryRun.h"
 #include "comm/CanLink.h"
 #include "comm/CmdNow.h"
-#include "comm/Component_Static.h"
 #include "comm/MT_Errors.h"
 #include "comm/MT_Generic_Out.h"
+#include "comm/StaticExchange.h"
+#include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
-#include "exec/Executer.h"
 #include "hmi/HMI_v0.h"
+#include "records/Alarms.h"
 #include "records/Fabric.h"
+#include "records/Knitting.h"
 #include "records/McState.h"
 #include "records/Work.h"
 
@@ -93,4 +95,32 @@ i32 manage_AlimCtrl_Static(u64, u16, u16 state, T_MsgRecord*) {
 void cmd_InsSecurity_AlimCtrl(i32 buffer, T_Chain& chain) {
     Component[ALIM_FAULT].Callback = manage_Run_RunBatteryMode;
     chain.add(cmd_Watch(buffer, ALIM_FAULT, 1, 0, ANSWER_WANTED, POS_REVERSAL));
+}
+
+i32 send_DisabledError_All(u64 Slaves) {
+    i32 Status = missing_Only(exchange_Static(
+        WAIT_OUTPUT, [&](i32 Buffer) { return cmd_DisableErr_All(Buffer, Slaves, ANSWER_WANTED); }));
+
+    for (i32 ID_St = 0; ID_St < NbComponents; ++ID_St)
+        if (Component[ID_St].Mask & Slaves) Component[ID_St].Callback = nullptr;
+    for (i32 i = 0; i < SystCams.Nb; ++i) SystCams.State[i] = NOT_KNOWN;
+
+    // What must never go unwatched, not even when some other board was silent. The handler is there first: an
+    // input that has its level already is reported with the answer.
+    const struct {
+        u16 ID_St;
+        u8 With, Level;
+        T_ComponentHandler Handler;
+    } Watches[] = {{GENERAL_ON, 1, 0, manage_MachineOff_SecurityIn},
+                   {MACHINE_ON, 1, 0, manage_MachineOff_SecurityIn},
+                   {ALIM_FAULT, ALIM_FAULT_Ctrl, 1, manage_AlimCtrl_Static}};
+    for (const auto& Watch : Watches) {
+        if (!Watch.With || !component_exists(Watch.ID_St)) continue;
+        Component[Watch.ID_St].Callback = Watch.Handler;
+        const i32 Armed = missing_Only(exchange_Static(WAIT_OUTPUT, [&](i32 Buffer) {
+            return cmd_Watch(Buffer, Watch.ID_St, Watch.Level, 0, ANSWER_WANTED);
+        }));
+        if (Status == 0) Status = Armed;
+    }
+    return Status;
 }

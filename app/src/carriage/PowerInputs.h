@@ -11,3 +11,7 @@ i32 manage_AlimCtrl_Static(u64 slaves, u16 id, u16 state, T_MsgRecord* msg);
 void disp_SupplyFault(); // again, after the alarm line was cleared: tells why the machine is about to end
 // Watches the supply fault in a run.
 void cmd_InsSecurity_AlimCtrl(i32 buffer, T_Chain& chain);
+
+// Ends every watch of these boards, then watches power and supply again. Main or calculation thread, an
+// exchange: comm/Component_Static.h.
+i32 send_DisabledError_All(u64 slaves);

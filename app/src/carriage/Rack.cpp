@@ -13,8 +13,9 @@
 #include "config/Settings.h"
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
+#include "devices/DeviceAlarms.h"
+#include "devices/Power.h"
 #include "gui/Keycode.h"
-#include "gui/sgr2dfb.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_Menu.h"
@@ -23,6 +24,8 @@
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/HMI_v1.h"
+#include "hmi/Prompt.h"
+#include "hmi/SlaveSoftware.h"
 #include "program/MDP.h"
 #include "program/RackingMDP.h"
 #include "records/Alarms.h"
@@ -31,9 +34,6 @@
 #include "records/Racking.h"
 #include "records/Work.h"
 #include "records/YarnGuides.h"
-#include "screens/HMI.h"
-#include "screens/run/HMI_Run.h"
-#include "screens/service/Service.h"
 
 constexpr i32 MVT_TIMEOUT = 128; // the motor's own error: it did not arrive
 

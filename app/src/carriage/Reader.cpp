@@ -1,9 +1,9 @@
 #include "carriage/Reader.h"
 #include "CanDevice.h"
 #include "Clock.h"
+#include "Files.h"
 #include "Log.h"
 #include "Platform.h"
-#include "carriage/Alarms.h"
 #include "carriage/CarriageSecurity.h"
 #include "carriage/HandOver.h"
 #include "carriage/Matching.h"
@@ -16,6 +16,7 @@
 #include "devices/knitting/PassSel.h"
 #include "hmi/HMI_Alarm.h"
 #include "records/Bus.h"
+#include "records/Trouble.h"
 #include "records/Work.h"
 #include <algorithm>
 #include <cstdlib>
@@ -23,7 +24,7 @@
 
 constexpr i64 IDLE_MIN = 100, IDLE_MAX = 1000, IDLE_REST = 10000; // microseconds between two looks
 
-void init_Reader() {
+static void init_Reader() { // what must hold before the thread starts
     init_MsgIncomplete();
     start_IdleMode();
     RunRxCanA = 1;
@@ -122,7 +123,7 @@ static void run_DelayedActions() {
     if (CmdManage.READ_BuildIndex >= 0) manage_DelayedAction();
 }
 
-void* read_CanA(void*) {
+static void* read_CanA(void*) {
     if (platform_Thread_Priority(-19) != 0) {
         LOG_ERROR("Error : modification of parametres of read_CanA thread");
         _exit(-887);
@@ -149,4 +150,48 @@ void* read_CanA(void*) {
         manage_HandOver();
     }
     return nullptr;
+}
+
+i32 open_Can(i32 DeviceIndex) {
+    T_Device& device = Device[DeviceIndex];
+    if (!grep("can", "/proc/modules", 1)) {
+        device.File = -2;
+        return -891;
+    }
+    device.File = -1;
+    if (DeviceIndex != CAN_A) {
+        LOG_ERROR("Erreur : device CAN %i inconnu !", DeviceIndex);
+        return -898;
+    }
+    device.File = can_Open(DEVICE_Names[CAN_A]);
+    if (device.File < 0) {
+        LOG_ERROR("Connexion au cana");
+        return -891;
+    }
+    if (can_Reset(device.File) != 0) {
+        LOG_ERROR("Reset du can");
+        return -891;
+    }
+    init_Reader(); // before the thread exists, so that an early close_Can ends it too
+    if (pthread_create(&device.Thread, nullptr, read_CanA, nullptr) != 0) {
+        LOG_ERROR("Init du thread de lecture sur can");
+        RunRxCanA = 0;
+        device.Thread = 0;
+        return 2;
+    }
+    return 0;
+}
+
+void close_Can(i32 DeviceIndex) {
+    const T_Slave* screen = Screen_SlaveIndex >= 0 ? &Slave[Screen_SlaveIndex] : nullptr;
+    if (DeviceIndex == CAN_A) {
+        RunRxCanA = 0;
+        if (Device[CAN_A].Thread) pthread_join(Device[CAN_A].Thread, nullptr);
+        Device[CAN_A].Thread = 0;
+        for (i32 i = 0; i < NbSlaves; ++i)
+            if (&Slave[i] != screen) Slave[i].File = NOT_OPEN;
+    }
+    if (screen && screen->Device == DeviceIndex) return;
+    Device[DeviceIndex].File = NOT_OPEN;
+    if (DeviceIndex < NbBroadcasts) Broadcast[DeviceIndex].File = NOT_OPEN;
 }

@@ -2,7 +2,6 @@
 #include "Log.h"
 #include "carriage/BatteryRun.h"
 #include "comm/Component_General.h"
-#include "comm/Component_Static.h"
 #include "config/Components.h"
 #include "config/Machine.h"
 #include "config/Slaves.h"

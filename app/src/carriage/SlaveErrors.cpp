@@ -1,9 +1,7 @@
 #include "carriage/SlaveErrors.h"
 #include "Log.h"
-#include "carriage/Alarms.h"
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageManage.h"
-#include "carriage/CarriageSecurity.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CmdNow.h"
 #include "comm/MT_Errors.h"
@@ -14,10 +12,11 @@
 #include "devices/Buzzer.h"
 #include "devices/Device.h"
 #include "devices/fabric/TakeDown.h"
-#include "exec/Executer.h"
 #include "hmi/HMI_Alarm.h"
+#include "records/Alarms.h"
 #include "records/McState.h"
 #include "records/Racking.h"
+#include "records/Trouble.h"
 #include <string>
 
 static void log_Message(const T_MsgRecord* msg) {
@@ -99,24 +98,5 @@ i32 manage_ErrInternal(u64, u16 id, u16, T_MsgRecord* msg) {
     if (id == INT_ERR_SHOCK && get_RunBattery_Activated() == 1) return 0;
     stop_for_Fault();
     manage_Disp_Alarm_Ins_Msg(msg);
-    return 0;
-}
-
-i32 manage_IntErr_Test_Sel_Static(u64 slaves, u16 id, u16 state, T_MsgRecord*) {
-    u64 mask = 0;
-    for (i32 i = 0; Selector && i < Sel_All.NbSelectors + Sel_All.NbSelectors_p; i++)
-        mask |= Selector[i].Mask;
-    send_Now([=](i32 buffer, T_Chain& chain) {
-        chain.add(cmd_setOut_AllSel(buffer, mask, ANSWER_WANTED, POS_NOW, 0));
-    });
-    if (EventManage.Event) { // the test ends with the first error; nobody may ever take this one
-        LOG_ERROR("Selector test : error %u of slave %08llX not shown", id,
-                  static_cast<unsigned long long>(slaves));
-        return 0;
-    }
-    EventManage.Slaves = slaves;
-    EventManage.ID_St = id;
-    EventManage.Value = state;
-    EventManage.Event = 1;
     return 0;
 }

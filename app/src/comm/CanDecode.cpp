@@ -1,6 +1,6 @@
 #include "comm/CanDecode.h"
 #include "Log.h"
-#include "comm/Component_Static.h"
+#include "comm/Messages.h"
 #include "comm/MsgPools.h"
 #include "config/Components.h"
 #include "gui/Keycode.h"
@@ -9,7 +9,6 @@
 #include "hmi/HMI_v0.h"
 #include "records/Machine.h"
 #include "records/McState.h"
-#include "start/Binding.h"
 #include <cstdio>
 #include <cstring>
 #include <unistd.h>

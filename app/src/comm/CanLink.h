@@ -1,17 +1,14 @@
 #pragma once
-// The CAN interface of the application: opens it with its reader thread, and sends every message to the
-// interfaces that its boards sit on. Any thread may send.
+// Sends every message to the interfaces that its boards sit on. Any thread may send.
 #include "Atomic.h"
 #include "Types.h"
 
 struct T_MsgRecord;
 
-inline Atomic<u8> RunRxCanA; // the reader thread runs while it is set
+inline Atomic<u8> RunRxCanA; // the reader thread (carriage/Reader.h) runs while it is set
+inline Atomic<u32> Nb_Empty; // how often it found the device empty; wraps
 
-// 0; -891 no CAN module or device, -898 not a CAN interface, 2 no thread. Main thread, start-up.
-i32 open_Can(i32 DeviceIndex);
-void close_Can(i32 DeviceIndex); // ends the reader; the screen's interface stays usable. Main thread
-
-i32 send_Msg(const T_MsgRecord* pMsg); // 0, or the status of the interface that failed
-
-i32 get_DeviceIndex(const char* pName); // 1..7 by the beginning of the text, or -898
+inline i32 (*send_Msg2TtyS0)(const T_MsgRecord* msg) = nullptr; // bound with a screen on that port
+inline i32 (*send_Msg2TtyS1)(const T_MsgRecord* msg) = nullptr;
+i32 send_Msg2TtyS(i32 device, const T_MsgRecord* msg); // -898 without one
+i32 send_Msg(const T_MsgRecord* pMsg);                 // 0, or the status of the interface that failed

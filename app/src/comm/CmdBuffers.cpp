@@ -277,8 +277,6 @@ void start_IdleMode() {
     Idle_Reading = 1;
 }
 
-i32 get_NbSlavesFromMask(u64 Mask) { return __builtin_popcountll(Mask); }
-
 i32 inc_NbAns_Waited(T_CmdEntry*) {
     std::lock_guard lock(mutex_NbAns_Waited);
     ++CmdStruct[CmdManage.READ_CurrentIndex].NbAns_Waited;

@@ -30,8 +30,6 @@ void stop_IdleMode();
 void start_IdleMode();          // the reader reads again, against buffer 0
 inline Atomic<u8> Idle_Reading; // no pass is under way, and no exchange
 
-i32 get_NbSlavesFromMask(u64 Mask);
-
 // Handlers.
 i32 inc_NbAns_Waited(T_CmdEntry* pCmd);                                // one more answer to wait for
 i32 manage_Event(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg); // an input event into EventManage

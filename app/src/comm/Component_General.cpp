@@ -1,9 +1,11 @@
 #include "comm/Component_General.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
+#include "comm/MT_Generic_Manage.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/MT_Specific_Carriage.h"
 #include "comm/StaticExchange.h"
+#include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "hmi/HMI_v0.h"
 #include "records/Machine.h"
@@ -77,11 +79,22 @@ i32 set_Conf_Shock() {
         if (!component_exists(Encoder)) continue;
         T_StaticAnswer Answer;
         const i32 Status = exchange_Static(
-            5000000, [&](i32 Buffer) { return build_Conf_Shock(Buffer, Encoder); }, &Answer);
+            WAIT_CONF, [&](i32 Buffer) { return build_Conf_Shock(Buffer, Encoder); }, &Answer);
         if (Status == 0) continue;
         if (show_Timeout(Status, Answer.Slaves) != ANS_ERR_TIMEOUT)
             disp_Alarm_Generic(static_cast<u16>(-Status), Component[Encoder].Mask);
         return Status;
     }
     return 0;
+}
+
+i32 set_Dir_Static(u8 DirIndexMask) {
+    T_StaticAnswer Answer;
+    const i32 Status = exchange_Static(
+        WAIT_INPUT,
+        [=](i32 Buffer) {
+            return cmd_setDir(Buffer, Broadcast[CAN_A].Mask, ANSWER_WANTED, POS_NOW, DirIndexMask);
+        },
+        &Answer, DirIndexMask);
+    return show_Timeout(Status, Answer.Slaves) == ANS_ERR_TIMEOUT ? Status : 0;
 }

@@ -12,3 +12,5 @@ i32 set_Mot_Vel_General(u16 ID_St, u8 Dir, u16 Vel, u8 Ramp);
 
 // Sends the settings of the shock sensor to the carriage boards, front first; stops at the first that fails.
 i32 set_Conf_Shock();
+
+i32 set_Dir_Static(u8 DirIndexMask); // all boards take this direction. 0 or -491

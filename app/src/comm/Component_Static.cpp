@@ -1,7 +1,5 @@
 #include "comm/Component_Static.h"
 #include "Log.h"
-#include "carriage/Alarms.h"
-#include "carriage/PowerInputs.h"
 #include "comm/CmdNow.h"
 #include "comm/MT_Errors.h"
 #include "comm/MT_Generic_In.h"
@@ -9,16 +7,10 @@
 #include "comm/MsgPools.h"
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
-#include "devices/Device.h"
 #include "records/Alarms.h"
 #include "records/Knitting.h"
 #include "records/Racking.h"
 #include "records/YarnDevices.h"
-#include "screens/service/Service.h"
-
-static constexpr u32 READ = 100000, SWITCH = 1000000, ASK_MOTOR = 5000000, TRAVEL = 30000000; // time-outs, us
-
-u8 component_exists(i32 ID_St) { return ID_St >= 0 && ID_St < NbComponents && Component[ID_St].Mask != 0; }
 
 static void check_OneBoard(u64 Slaves) {
     my_assert_Text(get_NbSlavesFromMask(Slaves) == 1, "get_NbSlavesFromMask(Slv) == 1");
@@ -41,27 +33,28 @@ i32 get_In_Static(u16 ID_St, u64 Slaves) {
     }
     T_StaticAnswer Answer;
     const i32 Status = ask(
-        Slaves, READ, [&](i32 Buffer) { return cmd_getIn(Buffer, Slaves, ID_St, POS_NOW); }, &Answer);
+        Slaves, WAIT_INPUT, [&](i32 Buffer) { return cmd_getIn(Buffer, Slaves, ID_St, POS_NOW); }, &Answer);
     return Status != 0 ? Status : Answer.P[2] & 1;
 }
 
 i32 get_In_Analog_Static(u16 ID_St, u64 Slaves) {
     T_StaticAnswer Answer;
     const i32 Status = ask(
-        Slaves, READ, [&](i32 Buffer) { return cmd_getIn_Analog(Buffer, Slaves, ID_St, POS_NOW); }, &Answer);
+        Slaves, WAIT_INPUT, [&](i32 Buffer) { return cmd_getIn_Analog(Buffer, Slaves, ID_St, POS_NOW); },
+        &Answer);
     return Status != 0 ? Status : Answer.Word(2);
 }
 
 i32 set_Out_Static(u16 ID_St, u64 Slaves, u8 State) {
     if (Slaves == 0) return 0;
-    return ask(Slaves, SWITCH, [&](i32 Buffer) {
+    return ask(Slaves, WAIT_OUTPUT, [&](i32 Buffer) {
         return cmd_setOut(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, State, 0);
     });
 }
 
 i32 set_Out_Analog_Static(u16 ID_St, u64 Slaves, i16 Value) {
     if (Slaves == 0) return 0;
-    return ask(Slaves, SWITCH, [&](i32 Buffer) {
+    return ask(Slaves, WAIT_OUTPUT, [&](i32 Buffer) {
         return cmd_setOut_Analog(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, static_cast<u16>(Value));
     });
 }
@@ -76,7 +69,7 @@ void cmd_setOut_Static(u16 ID_St, u8 State, T_CmdEntry** ppCmd) {
 i32 set_Mot_EnableTorque_Static(u16 ID_St, u64, u8 On) {
     const u64 Slaves = Component[ID_St].Mask;
     if (Slaves == 0) return 0;
-    return exchange_Static(SWITCH, [&](i32 Buffer) {
+    return exchange_Static(WAIT_OUTPUT, [&](i32 Buffer) {
         return cmd_setMot_EnableTorque(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, On);
     });
 }
@@ -84,7 +77,7 @@ i32 set_Mot_EnableTorque_Static(u16 ID_St, u64, u8 On) {
 i32 set_Mot_Vel_Static(u16 ID_St, u64, u8 Dir, u16 Vel, u8 Ramp) {
     const u64 Slaves = Component[ID_St].Mask;
     if (Slaves == 0) return 0;
-    return exchange_Static(READ, [&](i32 Buffer) {
+    return exchange_Static(WAIT_INPUT, [&](i32 Buffer) {
         return cmd_setMot_Vel(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, Dir, Vel, Ramp);
     });
 }
@@ -94,7 +87,7 @@ i32 Mot_Autophasing_Static(u16 ID_St) {
     if (!component_exists(ID_St)) return 0;
     const u64 Slaves = Component[ID_St].Mask;
     my_assert_Text(get_NbSlavesFromMask(Slaves) == 1, "get_NbSlavesFromMask(Component[ID_St].Mask) == 1");
-    return exchange_Static(TRAVEL, [&](i32 Buffer) {
+    return exchange_Static(WAIT_TRAVEL, [&](i32 Buffer) {
         T_CmdEntry* pCmd = cmd_setMot_EnableTorque(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, 1);
         after(pCmd, cmd_Mot_Autophasing(Buffer, ID_St));
         return pCmd;
@@ -106,7 +99,7 @@ i32 Mot_Autophasing_Static(u16 ID_St) {
 template <class Build> static i32 home(u64 Slaves, i16* pValue, bool last_word, Build build) {
     T_StaticAnswer Answer;
     const i32 Status = ask(
-        Slaves, TRAVEL,
+        Slaves, WAIT_TRAVEL,
         [&](i32 Buffer) {
             T_CmdEntry* pCmd = build(Buffer);
             pCmd->pFn_AnsOK = nullptr;
@@ -139,7 +132,7 @@ i32 init_Mot_Shifted_Sync_Static(u16 ID_St, u16 Sync, u64 Slaves, u8 Dir, i16 Ta
 }
 
 i32 init_Mot_Restore_Static(u16 ID_St, u64 Slaves, i16 Position) {
-    return ask(Slaves, TRAVEL, [&](i32 Buffer) {
+    return ask(Slaves, WAIT_TRAVEL, [&](i32 Buffer) {
         T_CmdEntry* pCmd = cmd_setMot_Position(Buffer, Slaves, ANSWER_WANTED, ID_St, Position);
         together(pCmd, cmd_setMot_EnableTorque(Buffer, Slaves, 0, ID_St, POS_NOW, 1));
         return pCmd;
@@ -147,7 +140,7 @@ i32 init_Mot_Restore_Static(u16 ID_St, u64 Slaves, i16 Position) {
 }
 
 template <class Build> static i32 move(u16 ID_St, u64 Slaves, i16 Target, u8 Mode, Build build) {
-    const i32 Status = ask(Slaves, TRAVEL, build);
+    const i32 Status = ask(Slaves, WAIT_TRAVEL, build);
     if (Status == 0 && ID_St == RACK_MOT)
         Racking.MotPos = static_cast<i16>(Mode == 0 ? Target : Racking.MotPos + Target);
     return Status;
@@ -181,7 +174,7 @@ i32 get_Mot_Position_Static(u16 ID_St, u64 Slaves, i16* pPosition) {
     }
     T_StaticAnswer Answer;
     const i32 Status = ask(
-        Slaves, ASK_MOTOR, [&](i32 Buffer) { return cmd_getMot_Position(Buffer, Slaves, ID_St, POS_NOW); },
+        Slaves, WAIT_CONF, [&](i32 Buffer) { return cmd_getMot_Position(Buffer, Slaves, ID_St, POS_NOW); },
         &Answer);
     if (Status == 0) *pPosition = static_cast<i16>(Answer.Word(2));
     return Status;
@@ -189,69 +182,20 @@ i32 get_Mot_Position_Static(u16 ID_St, u64 Slaves, i16* pPosition) {
 
 // ---- What the boards supervise. An error answer counts as done: only a missing one is a failure.
 
-static i32 missing_Only(i32 Status) { return Status == ANS_ERR_TIMEOUT ? Status : 0; }
-
 i32 resetErr_Internal_Static(u64 Slaves) {
     return missing_Only(exchange_Static(
-        TRAVEL, [&](i32 Buffer) { return cmd_ResetErr_Internal(Buffer, Slaves, ANSWER_WANTED); }));
+        WAIT_TRAVEL, [&](i32 Buffer) { return cmd_ResetErr_Internal(Buffer, Slaves, ANSWER_WANTED); }));
 }
 
 i32 send_DisabledError(u16 ID_St) {
-    const i32 Status = missing_Only(exchange_Static(SWITCH, [&](i32 Buffer) {
+    const i32 Status = missing_Only(exchange_Static(WAIT_OUTPUT, [&](i32 Buffer) {
         return cmd_DisableErr(Buffer, Component[ID_St].Mask, ANSWER_WANTED, ID_St, POS_NOW);
     }));
     Component[ID_St].Callback = nullptr;
     return Status;
 }
 
-i32 send_DisabledError_All(u64 Slaves) {
-    i32 Status = missing_Only(exchange_Static(
-        SWITCH, [&](i32 Buffer) { return cmd_DisableErr_All(Buffer, Slaves, ANSWER_WANTED); }));
-
-    for (i32 ID_St = 0; ID_St < NbComponents; ++ID_St)
-        if (Component[ID_St].Mask & Slaves) Component[ID_St].Callback = nullptr;
-    for (i32 i = 0; i < SystCams.Nb; ++i) SystCams.State[i] = NOT_KNOWN;
-
-    // What must never go unwatched, not even when some other board was silent. The handler is there first: an
-    // input that has its level already is reported with the answer.
-    const struct {
-        u16 ID_St;
-        u8 With, Level;
-        T_ComponentHandler Handler;
-    } Watches[] = {{GENERAL_ON, 1, 0, manage_MachineOff_SecurityIn},
-                   {MACHINE_ON, 1, 0, manage_MachineOff_SecurityIn},
-                   {ALIM_FAULT, ALIM_FAULT_Ctrl, 1, manage_AlimCtrl_Static}};
-    for (const auto& Watch : Watches) {
-        if (!Watch.With || !component_exists(Watch.ID_St)) continue;
-        Component[Watch.ID_St].Callback = Watch.Handler;
-        const i32 Armed = missing_Only(exchange_Static(SWITCH, [&](i32 Buffer) {
-            return cmd_Watch(Buffer, Watch.ID_St, Watch.Level, 0, ANSWER_WANTED);
-        }));
-        if (Status == 0) Status = Armed;
-    }
-    return Status;
-}
-
 // ---- Handlers on the bus reader
-
-i32 manage_Alarm_YarnPick(T_CmdEntry* pCmd) {
-    stop_for_Fault();
-    manage_Disp_Alarm_Ins_Msg(msg_of(pCmd->Msg_Cmd)); // the command names the motor, the answer does not
-    return 0;
-}
-
-static i32 set_Vacuum(const T_CmdEntry* pCmd, u8 On) {
-    const u16 ID_St = component_of(pCmd);
-    if (ID_St == YARN_VAC_R) {
-        YarnPick.Vac_R = On;
-        return 0;
-    }
-    my_assert(ID_St == YARN_VAC_L);
-    YarnPick.Vac_L = On;
-    return 0;
-}
-i32 manage_YarnPick_On(T_CmdEntry* pCmd) { return set_Vacuum(pCmd, 1); }
-i32 manage_YarnPick_Off(T_CmdEntry* pCmd) { return set_Vacuum(pCmd, 0); }
 
 i32 manage_Buttons(u64, u16, u16, T_MsgRecord*) {
     Buttons.Pressed = 1;

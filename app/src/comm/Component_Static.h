@@ -8,8 +8,6 @@
 // mode as in MT_Generic_Out.h. Out pointers may be null unless said.
 #include "Messages.h"
 
-u8 component_exists(i32 ID_St); // 1 when the component is fitted
-
 i32 get_In_Static(u16 ID_St, u64 Slaves);        // 0 or 1, or a status
 i32 get_In_Analog_Static(u16 ID_St, u64 Slaves); // 0 to 65535, or a status
 i32 set_Out_Static(u16 ID_St, u64 Slaves, u8 State);
@@ -35,16 +33,11 @@ i32 get_Mot_Position_Static(u16 ID_St, u64 Slaves, i16* pPosition); // pPosition
 
 i32 resetErr_Internal_Static(u64 Slaves);
 i32 send_DisabledError(u16 ID_St); // ends the watch of one input and forgets its handler
-// Ends every watch of these boards, then watches power and supply again.
-i32 send_DisabledError_All(u64 Slaves);
 
 // Builds an output command for an exchange that the caller prepares and sends.
 void cmd_setOut_Static(u16 ID_St, u8 State, T_CmdEntry** ppCmd);
 
 // Answer handlers, run by the CAN reader.
-i32 manage_Alarm_YarnPick(T_CmdEntry* pCmd); // error of a yarn-pick motor during a pass
-i32 manage_YarnPick_On(T_CmdEntry* pCmd);    // a yarn vacuum is on
-i32 manage_YarnPick_Off(T_CmdEntry* pCmd);
 i32 manageAns_DisabledError(T_CmdEntry* pCmd);
 
 // Input handlers (Component[].Callback), run by the CAN reader.

@@ -1,7 +1,6 @@
 #include "comm/Download.h"
 #include "Log.h"
 #include "comm/CmdNow.h"
-#include "comm/Component_Static.h"
 #include "comm/MT_Conf.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/Messages.h"
@@ -34,7 +33,7 @@ struct Chain : T_Chain {
 
 // Lets fill(chain) build, sends, and waits for all boards. true when every answer came and none was an error.
 template <class Fill> static bool exchange(Fill fill) {
-    return exchange_Static(5000000,
+    return exchange_Static(WAIT_CONF,
                            [&](i32 Buffer) {
                                Chain chain{Buffer};
                                fill(chain);
@@ -332,6 +331,6 @@ i32 update_Conf_OnSlave(i32 ID_St, i32 Param_Nb, const u8* pValue, i32 Nb) {
         send_Now([&](i32 Buffer, T_Chain& chain) { chain.add(build(Buffer)); });
         return 0;
     }
-    const i32 Status = confirm_Timeout(exchange_Static(5000000, build), Slaves);
+    const i32 Status = confirm_Timeout(exchange_Static(WAIT_CONF, build), Slaves);
     return Status == ANS_ERR_TIMEOUT ? Status : 0;
 }

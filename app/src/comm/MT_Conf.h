@@ -1,5 +1,5 @@
 #pragma once
-// Message type 23: what a board is told about itself at every start (config/Download.h). Every one but
+// Message type 23: what a board is told about itself at every start (comm/Download.h). Every one but
 // cmd_setActCnt_Ref_Value asks for an answer. Calling rules: Messages.h.
 #include "Messages.h"
 

@@ -1,10 +1,10 @@
 #include "comm/MT_Generic_Out.h"
 #include "Log.h"
-#include "carriage/CarriageManage.h"
 #include "comm/Download.h"
+#include "config/GuideSteps.h"
 #include "config/Vocabulary.h"
-#include "devices/yarn/YarnGuides.h"
 #include "records/CmdStruct.h"
+#include "records/Machine.h"
 
 // The board's own number of a logical ramp, 255 when it knows none.
 static u8 board_Ramp(u8 Ramp) { return Ramp < NB_MOT_RAMPS ? MotRamps[Ramp] : 255; }
@@ -50,6 +50,10 @@ T_CmdEntry* cmd_EnableMot(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u
 }
 T_CmdEntry* cmd_setMot_EnableTorque(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 On) {
     return build_Cmd(StructIndex, Slaves, MT_GENERIC_OUT, Function | 8, {W(ID_St), W(Pos), B(On != 0)});
+}
+static i32 set_Car_Speed_Current_Init(T_CmdEntry*) {
+    Car_Speed.Current = Car_Speed.CarDecel_Vel;
+    return 0;
 }
 T_CmdEntry* cmd_Init_Mot(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 Dir) {
     T_CmdEntry* pCmd =

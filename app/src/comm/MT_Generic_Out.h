@@ -20,7 +20,7 @@ T_CmdEntry* cmd_getConf_MotRamp(i32 StructIndex, u64 Slaves, u8 Ramp);
 T_CmdEntry* cmd_EnableMot(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 Value);
 T_CmdEntry* cmd_setMot_EnableTorque(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 On);
 
-// Homing. For the carriage motor the OK handler is set to set_Car_Speed_Current_Init.
+// Homing. Done, the carriage motor is as fast as after a deceleration.
 T_CmdEntry* cmd_Init_Mot(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 Dir);
 T_CmdEntry* cmd_Init_Mot_Sync(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Sync, u16 Pos, u8 Dir);
 T_CmdEntry* cmd_Init_Mot_Shifted(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 Dir,

@@ -56,10 +56,3 @@ T_CmdEntry* build_Cmd(i32 StructIndex, u64 Slaves, u8 MT, i32 Function,
 
 // The two bytes by which a board names a command or an event.
 void put_CmdIndex(u8* pData, i32 StructIndex, i32 CmdIndex);
-
-// A word as the boards read it. Bytes written.
-inline i32 put_Word(u8* pData, i32 Value) {
-    pData[0] = static_cast<u8>(Value >> 8);
-    pData[1] = static_cast<u8>(Value);
-    return 2;
-}

@@ -2,6 +2,7 @@
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "comm/MT_Generic_Event.h"
+#include "config/Components.h"
 #include "config/Vocabulary.h"
 
 T_CmdEntry* append_Cmd(T_CmdEntry** tail, T_CmdEntry* command) {

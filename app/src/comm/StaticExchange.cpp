@@ -1,7 +1,7 @@
 #include "comm/StaticExchange.h"
 #include "Clock.h"
 #include "Log.h"
-#include "carriage/Reader.h"
+#include "comm/CanLink.h"
 #include "comm/CmdLock.h"
 #include "comm/MT_Generic_Manage.h"
 #include "comm/MsgPools.h"
@@ -178,7 +178,7 @@ i32 run_Exchange(T_CmdEntry* pFirst, u32 Timeout, T_StaticAnswer* pAnswer) {
 
 i32 clear_CmdStruct_Static() {
     const u64 All = Broadcast[CAN_A].Mask;
-    const i32 Status = exchange_Static(5000000, [=](i32 Buffer) {
+    const i32 Status = exchange_Static(WAIT_CONF, [=](i32 Buffer) {
         T_Chain chain;
         chain.add(cmd_CancelCmdBuffer(Buffer, All, 0, 0));
         chain.add(cmd_CancelCmdBuffer(Buffer, All, 0, 0x80));

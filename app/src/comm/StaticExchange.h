@@ -9,19 +9,23 @@
 // Nearly always this is all it takes:
 //
 //   T_StaticAnswer Answer;
-//   i32 Status = exchange_Static(1000000, [&](i32 Buffer) {
+//   i32 Status = exchange_Static(WAIT_OUTPUT, [&](i32 Buffer) {
 //       return cmd_setOut(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, State, 0);
 //   }, &Answer);
 //
 // The callback builds one command, or a chain linked by pCmd_Next, and returns the first. Whatever asks for
 // an answer and has no handler of its own gets send_CmdStruct_ToCalc_Static; a handler of the caller's ends
 // by calling that too. The result is 0, ANS_ERR_TIMEOUT, or the first error code of a board, negated.
-//
-// Time-outs in use: 0.1 s reading an input, 1 s outputs, 5 s configuration, 30 s motors that travel.
 #include "Types.h"
 #include "comm/CmdBuffers.h"
 
 constexpr i32 ANS_ERR_TIMEOUT = -491;
+inline i32 missing_Only(i32 Status) {
+    return Status == ANS_ERR_TIMEOUT ? Status : 0;
+} // an error is no failure
+
+// Time-outs, in microseconds: reading an input, outputs, questions and configuration, motors that travel.
+constexpr u32 WAIT_INPUT = 100000, WAIT_OUTPUT = 1000000, WAIT_CONF = 5000000, WAIT_TRAVEL = 30000000;
 constexpr i32 STATIC_BUFFER = 1;
 
 // What a board did not answer is shown as the alarm of that board; other statuses are the caller's affair. Both

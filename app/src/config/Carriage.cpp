@@ -1,6 +1,7 @@
 #include "config/Carriage.h"
 #include "Log.h"
 #include "config/Settings.h"
+#include "records/YarnGuides.h"
 
 namespace {
 constexpr i16 VEL_MIN = 20, VEL_STANDARD = 80;
@@ -69,3 +70,6 @@ i32 update_Variables_Carriage() {
     set_Lengthening();
     return 0;
 }
+
+i16 get_CarPos_Min() { return static_cast<i16>(Cnt.Pos_First - YG_All.Extend_R_Cnt); }
+i16 get_CarPos_Max() { return static_cast<i16>(Cnt.Pos_Sel_End + YG_All.Extend_L_Cnt); }

@@ -7,3 +7,6 @@
 i32 init_Variables_Carriage(); // after init_Variables_NeedleBed
 void init_Variables_Car_Speed();
 i32 update_Variables_Carriage(); // changed positions hold at once
+
+i16 get_CarPos_Min(); // travel limits in counts
+i16 get_CarPos_Max();

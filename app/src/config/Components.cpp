@@ -1,6 +1,5 @@
 #include "config/Components.h"
 #include "Log.h"
-#include "comm/Component_Static.h"
 #include "config/Slaves.h"
 #include "records/Work.h"
 #include <algorithm>

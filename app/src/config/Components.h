@@ -17,6 +17,7 @@
 // Highest configured component + 1; 0 before the table is built. `Component` has room for all names: an id
 // from the bus at or above NbComponents has no handler.
 inline i32 NbComponents = 0;
+inline u8 component_exists(i32 ID_St) { return ID_St >= 0 && ID_St < NbComponents && boards_of(ID_St) != 0; }
 
 struct T_BoardMnemoEntry {
     char BoardMnemo[80] = "";

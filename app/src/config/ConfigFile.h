@@ -1,6 +1,7 @@
 #pragma once
 // "config.txt", every setting of the machine: loaded into `Config` at the start, read and edited there by
 // every module, written back whole when a run ends, settings are saved or the application ends.
+#include "Atomic.h"
 #include "Types.h"
 #include "records/RamFile.h"
 #include <ctime>
@@ -36,6 +37,8 @@ class ConfigCursor {
     i32 pos;
 };
 
+// 1 once every setting has been read: until then nothing may be written back, it would be the start values.
+inline Atomic<u8> Settings_Loaded;
 inline i32 BalisePos = 0; // bookmark of a long search; main thread, start-up
 
 i32 open_ConfigFile(T_RamFile* File, const char* Path); // 0, -500 not readable, -499 not a configuration

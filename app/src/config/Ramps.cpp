@@ -1,6 +1,5 @@
 #include "config/Ramps.h"
 #include "Log.h"
-#include "comm/Messages.h"
 #include "config/Components.h"
 #include "records/Work.h"
 #include <cstdio>

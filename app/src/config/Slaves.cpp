@@ -1,11 +1,8 @@
 #include "config/Slaves.h"
 #include "Log.h"
-#include "comm/CanLink.h"
 #include "config/Components.h"
 #include "config/Settings.h"
 #include "records/Work.h"
-#include "start/BusTables.h"
-#include "start/LoaderFiles.h"
 #include <cstdio>
 #include <cstring>
 
@@ -193,4 +190,11 @@ i32 find_or_insert_board(T_RamFile* File, const T_NewBoard& Board, u32 ID_St_Cou
         write_Attribute("Invert", SET_BYTE, 0);
     insert_Component_Form(ID_St_Counter, CAR_BOARD_ENC_F, Board.BoardMnemo, "COUNTER", 0, 1);
     return -1;
+}
+
+i32 get_DeviceIndex(const char* pName) {
+    for (i32 i = 1; i < NB_INTERFACES; ++i)
+        if (std::strncmp(pName, DEVICE_Names[i], std::strlen(DEVICE_Names[i])) == 0) return i;
+    LOG_ERROR("Erreur : Device inconnu : %s", pName);
+    return -898;
 }

@@ -14,7 +14,24 @@
 #include "config/ConfigFile.h"
 #include "records/RamFile.h"
 
-struct T_SlaveHwSwInfo; // core/LoaderFiles.h
+// One board as the loader found it.
+struct T_SlaveHwSwInfo {
+    u8 Device, AdFn, AdFnBN;
+    char HwName[17], HwPcbPrefix[6];
+    u16 HwPcbNum;
+    char HwPcbRev; // blank when the board gives none, "?" when the line was damaged
+    u16 HwPcbSub;
+    char HwText[31];
+    u16 HwCompatIndex;
+    u32 HwSerialNum;
+    char HwItem10[9], HwItem11[13], HwItem12[9];
+    char SwName[17], SwMnemo[9];
+    u16 SwVersion, SwSubVer, SwComp;
+    char SwItem6[13], SwItem7[6];
+    u16 SwItem8, SwItem9, SwItem10;
+    char LdName[17], LdItem1[6];
+    u16 LdItem2, LdItem3, LdItem4, LdItem5, LdItem6, LdItem7, LdItem8;
+};
 
 // Walks the boards in the order of the file, whatever their State; holds the configuration's lock.
 //
@@ -49,3 +66,5 @@ struct T_NewBoard {
 // Adds a board with its counter and its input, unless one of that name and circuit is there. 1 there already,
 // -1 inserted (it counts after a restart), 0 refused: a work runs or the file has no place for it.
 i32 find_or_insert_board(T_RamFile* File, const T_NewBoard& Board, u32 ID_St_Counter, u32 ID_St_In);
+
+i32 get_DeviceIndex(const char* pName); // of an interface: 1..7 by the beginning of the text, or -898

@@ -8,7 +8,6 @@
 #include "records/Knitting.h"
 #include "records/Machine.h"
 #include "records/McState.h"
-#include "start/Start.h"
 #include <algorithm>
 #include <cstdio>
 #include <cstring>

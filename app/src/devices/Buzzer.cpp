@@ -1,6 +1,5 @@
 #include "devices/Buzzer.h"
 #include "comm/CmdLock.h"
-#include "comm/Component_Static.h"
 #include "comm/MsgPools.h"
 #include "config/Components.h"
 #include "config/Settings.h"

@@ -1,6 +1,6 @@
 #pragma once
 // The cleaning blower on the carriage. It blows every Clean.Nb passes, and whenever the program asks
-// for it, from one inch behind the reversal on until the carriage stops: exec/CarriageManage.cpp switches it
+// for it, from one inch behind the reversal on until the carriage stops: carriage/CarriageManage.cpp switches it
 // off there, with the other air.
 #include "Types.h"
 #include "records/CmdStruct.h"

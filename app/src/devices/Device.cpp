@@ -1,6 +1,5 @@
 #include "devices/Device.h"
 #include "Clock.h"
-#include "carriage/CarriageSecurity.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "comm/MT_Generic_Event.h"
@@ -16,13 +15,13 @@
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/HMI_v1.h"
+#include "hmi/Prompt.h"
 #include "records/Bus.h"
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Screen.h"
+#include "records/Trouble.h"
 #include "records/Work.h"
-#include "screens/HMI.h"
-#include "start/Binding.h"
 
 u16 component_of(const T_CmdEntry* command) { return msg_of(command->Msg_Cmd)->Word(2); }
 

@@ -4,7 +4,6 @@
 #include "config/Vocabulary.h"
 #include "devices/Pictures.h"
 #include "gui/DFB_Theme.h"
-#include "gui/Keycode.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/Slots.h"

@@ -1,13 +1,13 @@
-// The supply of the machine: main power, and the two warnings of the power supply.
+#include "devices/Power.h"
 #include "comm/Component_Static.h"
 #include "comm/StaticExchange.h"
+#include "config/Components.h"
 #include "config/Machine.h"
 #include "config/Vocabulary.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_v1.h"
 #include "records/Alarms.h"
 #include "records/Bus.h"
-#include "screens/service/Service.h"
 
 // The level of a supply input; without one the operator has been told which board it was.
 static i32 read_Input(u16 component) {

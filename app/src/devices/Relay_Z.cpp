@@ -1,7 +1,7 @@
 #include "devices/Relay_Z.h"
 #include "Log.h"
 #include "comm/Component_General.h"
-#include "comm/Component_Static.h"
+#include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
 #include "devices/Pictures.h"

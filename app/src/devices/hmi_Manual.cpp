@@ -2,8 +2,8 @@
 #include "Clock.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_General.h"
-#include "comm/Component_Static.h"
 #include "comm/MT_Generic_Out.h"
+#include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/Pictures.h"
 #include "devices/fabric/LoadUp.h"
@@ -13,12 +13,12 @@
 #include "hmi/HMI_Pages.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
+#include "hmi/Prompt.h"
 #include "records/Fabric.h"
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/YarnDevices.h"
 #include "records/YarnGuides.h"
-#include "screens/HMI.h"
 #include <algorithm>
 #include <cstring>
 #include <vector>

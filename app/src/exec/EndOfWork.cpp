@@ -16,6 +16,7 @@
 #include "comm/MT_Generic_Out.h"
 #include "comm/Messages.h"
 #include "comm/StaticExchange.h"
+#include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/Buzzer.h"
 #include "devices/Clean.h"
@@ -39,6 +40,7 @@
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Package.h"
+#include "records/Trouble.h"
 #include "records/YarnDevices.h"
 
 // ---- Stop request
@@ -271,7 +273,7 @@ void manage_Work_End() {
     }
 
     clear_CmdStruct_Static();
-    exchange_Static(1000000, build_All_Off);
+    exchange_Static(WAIT_OUTPUT, build_All_Off);
     if (Buzzer.EndOfWork == 1)
         set_Buzzer_On_Static();
     else

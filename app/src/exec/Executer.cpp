@@ -282,7 +282,7 @@ void manage_Work_Init() {
     stop_IdleMode();
     for (u8 direction : {0x80, 0}) {
         exchange_Static(
-            100000,
+            WAIT_INPUT,
             [](i32 buffer) {
                 return cmd_setDir(buffer, Broadcast[CAN_A].Mask, ANSWER_WANTED, POS_NOW,
                                   CmdStruct[buffer].DirIndexMask);

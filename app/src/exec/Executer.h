@@ -40,9 +40,6 @@ i32 send_First_Pass(u8 restored);
 // 0 ready, 276 after an alarm that the operator confirmed, else the status of the device that failed.
 i32 init_Tricotage(i32* line);
 
-// Stop request, from any thread. The first slows the carriage down and lets it stop on the init side; a
-// second one asks for the stop at the end of the piece. Always 0.
-i32 ctrl_Run_Stop();
 void forget_Reversal(); // none is under way any more
 void ctrl_EndOfWork();  // after the last pass: waits for the carriage and settles where everything stands
 void manage_Work_End(); // switches the machine's devices off

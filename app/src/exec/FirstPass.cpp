@@ -16,12 +16,12 @@
 #include "exec/Executer.h"
 #include "exec/SelTransfer.h"
 #include "network/Network.h"
+#include "records/Alarms.h"
 #include "records/Fabric.h"
 #include "records/Knitting.h"
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Racking.h"
-#include "screens/service/Service.h"
 #include <algorithm>
 
 static void chain_Racking(i32 buffer, T_Chain& chain) {

@@ -1,12 +1,11 @@
 #include "exec/Knit.h"
 #include "Log.h"
-#include "carriage/Alarms.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
 #include "carriage/HandOver.h"
-#include "comm/Component_Static.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/Messages.h"
+#include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/Clean.h"
 #include "devices/Device.h"
@@ -31,6 +30,7 @@
 #include "program/Image.h"
 #include "records/Machine.h"
 #include "records/Racking.h"
+#include "records/Trouble.h"
 #include "records/YarnDevices.h"
 #include <algorithm>
 

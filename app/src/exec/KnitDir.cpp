@@ -1,15 +1,15 @@
 #include "exec/KnitDir.h"
-#include "carriage/CarriageSecurity.h"
 #include "devices/knitting/Sinker.h"
 #include "devices/yarn/YarnFeeder.h"
-#include "devices/yarn/YarnGuides.h"
 #include "exec/KnitDir_Common.h"
 #include "exec/sequences/Sequences.h"
 #include "network/Network.h"
+#include "program/Guides.h"
 #include "program/Image.h"
 #include "program/Load.h"
 #include "program/MDP.h"
 #include "records/Fabric.h"
+#include "records/Trouble.h"
 #include "records/Work.h"
 #include "records/YarnDevices.h"
 #include <algorithm>
@@ -289,14 +289,4 @@ void Calc_Knit_Dir() {
         case 104: LoadUp.Recalc = 1; break;
         }
     }
-}
-
-i32 is_P1(u8 code) { return code == 9 || code == 10 || code == 13 || code == 14; }
-
-i32 is_pass_with_poinc(i32 buffer) {
-    const u16 model = Mc.DEZ_Type;
-    if (model != 42 && model != 43 && model != 44 && model != 45 && model != 49) return 0;
-    for (i32 s = 0; s < System.Nb; s++)
-        if (is_P1(CmdStruct[buffer].S[s].SystCams_F) || is_P1(CmdStruct[buffer].S[s].SystCams_B)) return 1;
-    return 0;
 }

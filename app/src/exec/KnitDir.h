@@ -12,6 +12,3 @@ void Calc_Knit_Dir();
 void calc_Knit_Dir_33_43(const u16* record, i32 kind);
 // The start of a guide that stands beyond its trap is its way out of it. 1 when that was done.
 i32 replace_Dir10_by_Dir33(const u16* record, i32 kind);
-
-i32 is_P1(u8 code);                 // the cam code is a punch action
-i32 is_pass_with_poinc(i32 buffer); // the pass has one

@@ -5,18 +5,19 @@
 //    0..8   when system s passes the trigger needle        -9   before the pass         9  at its end
 //  -12..-10 and 10..12  the same for a guide that a cam guide carries: step after step, so that the two never
 //  lose each other.
-#include "carriage/Alarms.h"
-#include "carriage/CarriageSecurity.h"
 #include "devices/yarn/YarnGuides.h"
 #include "devices/yarn/YarnTraps.h"
 #include "exec/Knit.h"
 #include "exec/KnitDir.h"
 #include "exec/KnitDir_Common.h"
-#include "exec/batch/Batch.h"
+#include "program/Guides.h"
 #include "program/Load.h"
+#include "program/Package.h"
+#include "records/Trouble.h"
 #include "records/Work.h"
 #include "records/YarnDevices.h"
 #include <cstdlib>
+#include <initializer_list>
 
 static u32 max_Moves() { return u32(2 * System.Nb + 11); }
 

@@ -1,14 +1,13 @@
 // What the tags of a step say: which needles each system selects, its cams, stitches and guides, and the
 // speeds, torques and racking of the pass.
 #include "Log.h"
-#include "carriage/Alarms.h"
 #include "carriage/CarriageSecurity.h"
 #include "devices/Device.h"
 #include "devices/knitting/PassSel.h"
-#include "devices/yarn/YarnGuides.h"
 #include "exec/Executer.h"
 #include "exec/Knit.h"
 #include "program/Cut.h"
+#include "program/Guides.h"
 #include "program/Image.h"
 #include "program/MDP.h"
 #include "program/Placement.h"
@@ -17,6 +16,7 @@
 #include "records/Machine.h"
 #include "records/Package.h"
 #include "records/Racking.h"
+#include "records/Trouble.h"
 #include <algorithm>
 
 // ---- Needle selections

@@ -1,7 +1,10 @@
 // Brings the knitting devices into their start state before a run, one line of the screen for each.
 #include "carriage/BatteryRun.h"
+#include "carriage/Calibration.h"
+#include "carriage/PowerInputs.h"
 #include "comm/Component_Static.h"
 #include "comm/StaticExchange.h"
+#include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/Relay_Z.h"
 #include "devices/fabric/Comb.h"
@@ -11,7 +14,6 @@
 #include "devices/knitting/SystCams.h"
 #include "devices/yarn/YarnTraps.h"
 #include "exec/Executer.h"
-#include "gui/Keycode.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_v0.h"
@@ -20,7 +22,6 @@
 #include "records/Adapt.h"
 #include "records/McState.h"
 #include "records/YarnDevices.h"
-#include "screens/service/Service.h"
 
 static i32 fail_With_Alarm(i32 alarm) {
     get_Alarm_Confirmation(alarm, 21, ASK_OK);

@@ -1,9 +1,7 @@
 #include "gui/DFB_Buttons.h"
 #include "Log.h"
 #include "gui/Draw.h"
-#include "gui/Keycode.h"
 #include "gui/utf8.h"
-#include "hmi/HMI_Texts.h"
 #include <cstdlib>
 #include <cstring>
 #include <sys/stat.h>
@@ -273,12 +271,6 @@ void dfb_button_set_text(T_Button* b, const char* text) {
     if (copy == nullptr) return;
     dfb_calc_positions(b);
     dfb_button_draw(b);
-}
-
-void dfb_button_set_ntext(T_Button* b, i32 text) {
-    char label[100];
-    get_TextButton(text, label);
-    dfb_button_set_text(b, label);
 }
 
 void dfb_button_set_text_position(T_Button* b, i16 x, i16 y) {

@@ -58,7 +58,6 @@ void dfb_button_set_imgpack(T_Button* button, u16 x, u16 y, u16 width, u16 total
 void dfb_button_set_image(T_Button* button, const char* file);
 void dfb_button_set_icon(T_Button* button, u8 flag, u16 x, u16 y, u16 width, u16 height);
 void dfb_button_set_text(T_Button* button, const char* text);
-void dfb_button_set_ntext(T_Button* button, i32 text); // of the [Buttons] texts
 void dfb_button_set_text_position(T_Button* button, i16 x, i16 y);
 void dfb_button_set_color(T_Button* button, const T_Rgb& background, const T_Rgb& text);
 void dfb_button_set_colors(T_Button* button, const T_Rgb& background, const T_Rgb& active, const T_Rgb& glow,

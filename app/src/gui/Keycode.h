@@ -1,59 +1,12 @@
 #pragma once
-// The one 16-bit space of key codes that keyboards, touch panel and screens share. Screens read it through
-// the slot `get_Keycode` (core/Binding.h) on the main thread only. The results of screens (hmi/HMI.h) live in
-// the same space.
-#include "Types.h"
-#include "gui/sgr2dfb.h"
-#include "start/Binding.h"
+// The keys of the operator, whatever keyboard there is. Main thread only.
+#include "Atomic.h"
+#include "records/KeyCodes.h"
 
-enum T_KeyCode : u16 {
-    KEY_ENTER = 10,
-    KEY_ENTER_PAD = 13,
-    KEY_ESC = 27,
-    KEY_DELETE = 127, // one character
-    KEY_UP = 256,
-    KEY_DOWN = 257,
-    KEY_RIGHT = 258,
-    KEY_LEFT = 259,
-    KEY_F1 = 260, // KEY_F1 + i in loops
-    KEY_F2 = 261,
-    KEY_F3 = 262,
-    KEY_F4 = 263,
-    KEY_F5 = 264,
-    KEY_F6 = 265,
-    KEY_F7 = 266,
-    KEY_F8 = 267,
-    KEY_F9 = 268,
-    KEY_F10 = 269,
-    KEY_F11 = 270,
-    KEY_F12 = 271,
-    KEY_F13 = 272, // only a serial terminal has these three
-    KEY_F14 = 273,
-    KEY_F15 = 274,
-    KEY_OK = 275,
-    KEY_ROOT = 276, // back to the root menu
-    KEY_END = 277,
-    KEY_PAGE_DOWN = 278,
-    KEY_PAGE_UP = 279,
-    KEY_UNKNOWN = 284, // serial terminal: no translation, never delivered
-    KEY_CONTRAST_DOWN = 286,
-    KEY_CONTRAST_UP = 287,
-    KEY_ICON = 10000, // on-screen buttons and icons, to KEY_ICON_LAST
-    KEY_ICON_MAIN = 10001,
-    KEY_ICON_SUB = 10101,
-    KEY_ICON_START = 10109, // start and stop
-    KEY_ICON_LAST = 10999,
-    KEY_STOP_FIRST = 11000, // keys of the stop window
-    KEY_STOP_LAST = 11010
-};
-// KEY_NONE, KEY_TOUCH_PRESS and KEY_TOUCH_RELEASE (65535, 65534, 65533): gui/sgr2dfb.h
-
-inline bool is_IconKey(u16 key) { return key >= KEY_ICON && key <= KEY_ICON_LAST; }
-inline bool is_FnKey(u16 key) { return key >= KEY_F1 && key <= KEY_F15; }
+u16 get_NoKey();                                  // 65535 after 1 ms
+inline Atomic<u16 (*)()> get_Keycode = get_NoKey; // polls the next key, 65535 = none; paces its own polling
 
 // Throws away waiting keys; leaves them while a stop code is to be entered.
 void drain_Keys();
 // The next key; KEY_NONE when the application stops or everything unwinds to the root menu first.
 u16 wait_Key();
-// A touch on the function-key bar of the text layout becomes KEY_F1 + i, a release KEY_NONE.
-u16 get_Touch_Function(u16 key);

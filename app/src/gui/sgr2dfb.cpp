@@ -3,13 +3,10 @@
 #include "Log.h"
 #include "Platform.h"
 #include "Process.h"
-#include "devices/knitting/SystCams.h"
 #include "gui/DFB_Buttons.h"
 #include "gui/DFB_Image.h"
 #include "gui/Draw.h"
 #include "gui/utf8.h"
-#include "hmi/DFB_Modal.h"
-#include "screens/HMI_Stop.h"
 #include <cstdlib>
 #include <cstring>
 #include <malloc.h>
@@ -114,8 +111,6 @@ i32 init_Screen_DFB() {
     for (i32 i = 0; i < 6; i++) dfb_init_button(&dflt_ctx, &but[i]);
     init_Index_Image();
     init_Index_BarGraph();
-    dfb_set_modal_position(0, 0, 255);
-    Allow_Stop();
     return 0;
 }
 
@@ -132,7 +127,6 @@ i32 close_Screen_DFB() {
     for (i32 i = 0; i < DFB_Nb_isub; i++) dfb_destroy_button(&isub[i]);
     for (i32 i = 0; i < DFB_Nb_ifn; i++) dfb_destroy_button(&ifn[i]);
     dfb_destroy_image_pack();
-    free_HMI_SysCams();
     release(ms_buffer);
     release(mouse);
     release(kb_buffer);

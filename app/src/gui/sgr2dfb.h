@@ -3,6 +3,7 @@
 // reads it. Main thread, except the drawing calls (SGR_, DFB_): any thread makes those while it holds
 // mutex_Display. Coordinates are screen pixels; rectangles given by two corners include both corners.
 #include "Types.h"
+#include "records/KeyCodes.h"
 #include "records/Screen.h"
 #include <mutex>
 
@@ -60,13 +61,8 @@ inline i32 _key_fifo_nb = 0;
 void push_Key_Fifo(u16 key); // dropped when the queue is full
 u16 pop_Key_Fifo();          // 65535 when it is empty
 
-constexpr u16 KEY_NONE = 65535, KEY_TOUCH_PRESS = 65534, KEY_TOUCH_RELEASE = 65533; // others: hmi/Keycode.h
-
 i32 init_Keyboard_DFB(); // 0; the input devices come with the screen
 i32 close_Keyboard_DFB();
-// One poll: never waits, gives one key at most (65535 = none). With no_buttons, touches reach the caller
-// instead of the buttons.
-u16 get_Keycode_DFB(u8 no_buttons);
 i32 get_TouchPos(u16* x, u16* y); // 1, or 0 with 0,0 when there was no touch yet
 void wait_Touch_Released();
 i32 Header_Pressed(); // 1 when the last touch lies in the header band
@@ -103,14 +99,3 @@ i32 SGR_Lamp(u8 on);          // backlight; 1
 void SGR_Contrast(i32 level); // 0 to 100
 i32 SGR_Init();
 void SGR_SetFont(i32 font);
-
-// ---- Icon menus and function keys
-void Create_Main_Menu_icons();
-void Set_Main_Icons_Text(); // again after a change of language
-void dfb_fn_enable_v0(T_menu_gen* menu, i32 text, u16 key);
-void dfb_fn_enable_v1(T_menu_gen* menu, i32 text, u16 key);
-// icon: number of a function text that has a pictogram, -1 = keep the one there
-void dfb_fn_disp(u16 key, i32 icon, const char* label, u8 active);
-void dfb_fn_icon(T_Button* button, i32 icon);
-void dfb_fn_disable();
-i32 dfb_fn_get_state(u16 key); // 0, 1, or -1 for a key without a button

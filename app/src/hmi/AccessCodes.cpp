@@ -1,7 +1,6 @@
+#include "hmi/AccessCodes.h"
 #include "Clock.h"
 #include "hmi/HMI_v0.h"
-#include "screens/service/HMI_Const.h"
-#include "screens/service/Service.h"
 #include <cstdio>
 #include <ctime>
 

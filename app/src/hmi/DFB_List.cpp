@@ -2,7 +2,6 @@
 #include "Log.h"
 #include "gui/DFB_Image.h"
 #include "hmi/Modal.h"
-#include "start/Binding.h"
 
 u32 dfb_show_listbox(const char* const* items, i32 preselected, i32 anchor_x, i32 anchor_y) {
     static constexpr i32 ROWS = 11, ROW_H = 36, GAP = 30, MAX_W = 740;

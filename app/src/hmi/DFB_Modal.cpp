@@ -1,14 +1,11 @@
 #include "hmi/DFB_Modal.h"
 #include "Clock.h"
-#include "carriage/Alarms.h"
 #include "gui/DFB_Image.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/Modal.h"
 #include "records/Alarms.h"
-#include "screens/HMI_Stop.h"
-#include "start/Binding.h"
 #include <cstdio>
 #include <cstring>
 

@@ -14,6 +14,10 @@ struct T_Modal_Position { // of the next confirmation dialog only
 inline T_Modal_Position Modal_Position;
 void dfb_set_modal_position(i32 x, i32 y, u32 alpha);
 
+inline u8 Stop_Allowed = 1; // the stop window (screens/HMI_Stop.h) may open: not while a dialog is shown
+inline void Allow_Stop() { Stop_Allowed = 1; }
+inline void Disallow_Stop() { Stop_Allowed = 0; }
+
 void dfb_show_back_modal(IDirectFBWindow** window, IDirectFBSurface** surface); // the veil
 void dfb_disable_back_modal(IDirectFBWindow* window, IDirectFBSurface* surface);
 // Framed panel. style: 0 dialog, 1 alarm dialog, 2 to 4 panels. The caller flips.
@@ -42,7 +46,6 @@ struct T_ValueRequest {
 i32 dfb_show_modal_MDP(T_ValueRequest* request, u8 kind); // kind: 0 number, 1 IPv4 address. 1 when accepted
 i32 get_Int_Value_OnModal(T_TextCtx* ctx, u16 x, u16 y, i32* value, i32 min, i32 max);
 i32 get_IP_Value_OnModal(T_TextCtx* ctx, u16 x, u16 y, u16* address);
-i32 get_MDP_Value_FromHMI_v1(T_ModDefParam* param);
 i32 get_IP_v1(u16* address, i32 title);
 
 // ---- Lists

@@ -1,11 +1,9 @@
 // The numeric value dialog, for numbers between bounds and for IPv4 addresses.
-#include "devices/fabric/TakeDown.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/Modal.h"
 #include "records/Params.h"
-#include "start/Binding.h"
 #include <cstdio>
 #include <cstring>
 
@@ -198,19 +196,6 @@ i32 get_IP_Value_OnModal(T_TextCtx* ctx, u16 x, u16 y, u16* address) {
     }
     clear_Comment();
     return changed;
-}
-
-i32 get_MDP_Value_FromHMI_v1(T_ModDefParam* param) {
-    T_ValueRequest request;
-    request.Min = param->Min;
-    request.Value = param->Value;
-    request.Max = param->Max;
-    request.Title = param->Descr;
-    if (!dfb_show_modal_MDP(&request, 0)) return 0;
-    const i16 value = static_cast<i16>(request.Value);
-    if (param->Type == 7 && !check_HD_TkDn_value(param, value)) return 0;
-    param->Value = value;
-    return 1;
 }
 
 i32 get_IP_v1(u16* address, i32 title_text) {

@@ -7,7 +7,6 @@
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "records/McState.h"
-#include "screens/HMI.h"
 #include <algorithm>
 #include <cstring>
 

@@ -13,6 +13,7 @@
 //     return code;
 #include "Types.h"
 #include "gui/Keycode.h"
+#include "records/Screen.h"
 #include <array>
 #include <vector>
 

@@ -3,9 +3,9 @@
 #include "gui/Keycode.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_v0.h"
+#include "hmi/Prompt.h"
 #include "records/McState.h"
 #include "records/Screen.h"
-#include "screens/HMI.h"
 #include <algorithm>
 
 bool ends_Page(u16 key) {

@@ -5,14 +5,13 @@
 #include "gui/Keycode.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_v0.h"
+#include "hmi/Prompt.h"
 #include "records/CmdStruct.h"
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Package.h"
 #include "records/Sample.h"
 #include "records/Work.h"
-#include "screens/HMI.h"
-#include "start/Binding.h"
 #include <algorithm>
 #include <string>
 #include <unistd.h>

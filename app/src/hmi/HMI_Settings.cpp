@@ -1,14 +1,14 @@
 #include "hmi/HMI_Settings.h"
 #include "gui/utf8.h"
+#include "hmi/AccessCodes.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
+#include "hmi/Prompt.h"
 #include "records/Knitting.h"
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Work.h"
-#include "screens/HMI.h"
-#include "screens/service/Service.h"
 #include <cstdlib>
 
 T_PageLine line_Empty() {

@@ -330,3 +330,10 @@ void disp_CurrentDate_v1(i64 time) {
     }
     DFB_Set_Default_Context();
 }
+
+u16 get_Touch_Function(u16 key) {
+    i32 index, line;
+    if (key == KEY_TOUCH_PRESS && get_touch_lines(&index, &line) && index >= 0)
+        return static_cast<u16>(KEY_F1 + index);
+    return key == KEY_TOUCH_RELEASE ? KEY_NONE : key;
+}

@@ -4,11 +4,11 @@
 // layout (suffix _v1). All are callable at any time, and take `mutex_Display` themselves.
 //
 // Comment and alarm lines are only stored by their setters, from any thread; the main thread's key poll draws
-// them (hmi/HMI_Header.h). Everything else here belongs to the main thread.
+// them (screens/HMI_Header.h). Everything else here belongs to the main thread.
 #include "Types.h"
-#include "gui/sgr2dfb.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_v1.h"
+#include "hmi/sgr2dfb_Menu.h"
 
 struct T_menu_gen;
 
@@ -28,8 +28,6 @@ void clear_AllFunctions_v0();
 void clear_AllFunctions_v1();
 void clear_Function_v0(u16 key);
 void clear_Function_v1(u16 key);
-void dfb_fn_enable_v0(T_menu_gen* page, i32 function, u16 key); // gui
-void dfb_fn_enable_v1(T_menu_gen* page, i32 function, u16 key); // gui
 i32 get_touch_lines_v0(i32* key, i32* line);
 i32 get_touch_lines_v1(i32* key, i32* line);
 void disp_CurrentDate_v1(i64 time);
@@ -54,6 +52,9 @@ inline void (*dfb_fn_enable)(T_menu_gen* page, i32 function, u16 key) = dfb_fn_e
 // What the last touch hit: 1 with a key index or a line of the menu zone from 0 (the other is -1), else 0.
 inline i32 (*get_touch_lines)(i32* key, i32* line) = get_touch_lines_v0;
 inline void (*disp_CurrentDate)(i64 time) = disp_CurrentDate_v1;
+
+// A touch on the function-key bar of the text layout becomes KEY_F1 + i, a release KEY_NONE.
+u16 get_Touch_Function(u16 key);
 
 // ---- Zones.
 i32 init_HMI_v0();                         // lays out the zones, empties the texts; 0

@@ -2,7 +2,6 @@
 #include "hmi/HMI_v1.h"
 #include "Clock.h"
 #include "Log.h"
-#include "carriage/Alarms.h"
 #include "gui/Keycode.h"
 #include "gui/utf8.h"
 #include "hmi/DFB_Modal.h"
@@ -227,13 +226,6 @@ u8 NoComponents() {
     disp_Alarm(6);
     confirm_Alarm();
     return 1;
-}
-
-void reset_AlarmConfirmation() {
-    if (!ErrState.Displayed) return;
-    ErrState.Key = KEY_ESC;
-    ErrState.Displayed = 0;
-    manage_Disp_Alarm_Rm_Diplayed();
 }
 
 u16 wait_Key_Pressed() {

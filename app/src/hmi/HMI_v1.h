@@ -35,9 +35,8 @@ i32 get_Str_Confirmation(const char* text, i32 second, u32 buttons);
 u16 get_UserConfirmation_String(); // shows `Screen.Comment.Text`; the key
 u16 get_UserConfirmation_Modal(i32 text, i32 second, u32 buttons, u8 is_alarm); // the key
 
-u8 NoComponents();              // 1 after telling the operator that no component is configured
-void reset_AlarmConfirmation(); // acknowledges the shown alarm as ESC does
-u16 wait_Key_Pressed();         // any key; KEY_NONE when the application stops
+u8 NoComponents();      // 1 after telling the operator that no component is configured
+u16 wait_Key_Pressed(); // any key; KEY_NONE when the application stops
 
 // Ends a line of more than n bytes at a blank and copies the rest; what is left to copy, or null.
 char* split_txt_if_necessary(char* text, char* rest, i32 n);
@@ -49,8 +48,7 @@ i32 get_YesNo_Value_FromHMI_v1(i32 comment, u8* value); // 1 when it changed
 i32 get_Choice_Value_FromHMI_v1(i32 comment, i32* index, const i32* texts, i32 count);
 i32 get_String_Value_FromHMI_v1(i32 comment, char* text, i32 max_length, u8 shown, u8 option);
 i32 get_Hostname_FromHMI_v1(i32 comment, char* text, i32 max_length);
-i32 get_MDP_Value_FromHMI_v1(T_ModDefParam* param); // gui
-i32 get_IP_v1(u16* address, i32 comment);           // gui
+i32 get_IP_v1(u16* address, i32 comment); // gui
 
 inline i32 (*get_Int_Value_FromHMI)(i32 comment, i32* value, i32 min, i32 max) = get_Int_Value_FromHMI_v1;
 inline i32 (*get_YesNo_Value_FromHMI)(i32 comment, u8* value) = get_YesNo_Value_FromHMI_v1;
@@ -61,7 +59,6 @@ inline i32 (*get_Choice_Value_FromHMI)(i32 comment, i32* index, const i32* texts
 inline i32 (*get_String_Value_FromHMI)(i32 comment, char* text, i32 max_length, u8 shown,
                                        u8 option) = get_String_Value_FromHMI_v1;
 inline i32 (*get_Hostname_FromHMI)(i32 comment, char* text, i32 max_length) = get_Hostname_FromHMI_v1;
-inline i32 (*get_MDP_Value_FromHMI)(T_ModDefParam* param) = get_MDP_Value_FromHMI_v1;
 inline i32 (*get_IP)(u16* address, i32 comment) = get_IP_v1; // four parts
 
 i32 get_BYTE_Value_FromHMI(i32 comment, u8* value, i32 min, i32 max);

@@ -1,68 +1,10 @@
 // The three rows of picture buttons of the icon layout.
+#include "hmi/sgr2dfb_Menu.h"
 #include "Log.h"
 #include "gui/DFB_Buttons.h"
 #include "gui/Draw.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Texts.h"
-#include "screens/HMI_Icons.h"
-
-void Set_Main_Icons_Text() {
-    my_assert(Theme.MainIcons.Nb == 6);
-    for (i32 i = 0; i < 6; i++) dfb_button_set_ntext(&imenu[i], i + 1);
-}
-
-static void init_Icon(T_Button* button, const T_ThemeIcons& theme, i32 i, i32 x, i32 y, bool animate,
-                      u16 key) {
-    static constexpr T_Rgb BLACK = {};
-    dfb_init_button(get_dfb_button_ctx(), button);
-    dfb_button_animate(button, animate);
-    dfb_button_set_position(button, x, y);
-    dfb_button_set_imgpack(button, static_cast<u16>(theme.Img.X + i * theme.Img.DX), theme.Img.Y, theme.Img.W,
-                           theme.Img.H);
-    dfb_button_set_colors(button, BLACK, theme.Color_Active, theme.Color_Glow, theme.Color_Normal,
-                          theme.Color_Disabled);
-    dfb_button_glow_effect(button, (theme.Flags & 2) != 0);
-    dfb_button_set_key(button, key);
-}
-
-void Create_Main_Menu_icons() {
-    DisplayLock lock(mutex_Display);
-    const T_ThemeIcons& main = Theme.MainIcons;
-    my_assert(Theme.MainIcons.Nb == 6);
-    DFB_Nb_imenu = main.Nb;
-    for (i32 i = 0; i < DFB_Nb_imenu; i++)
-        init_Icon(&imenu[i], main, i, main.X, main.Y + i * main.Step, (main.Flags & 1) != 0,
-                  static_cast<u16>(KEY_ICON_MAIN + i));
-    Set_Main_Icons_Text();
-
-    const T_ThemeSubIcons& sub = Theme.SubIcons;
-    DFB_Nb_isub = std::min<i32>(sub.Nb, std::size(isub));
-    for (i32 i = 0; i < DFB_Nb_isub; i++)
-        init_Icon(&isub[i], sub, i, sub.X + i * sub.Step, sub.Y, (sub.Flags & 2) != 0,
-                  static_cast<u16>(KEY_ICON_SUB + i));
-    Update_Sub_Icon_Menu(1);
-
-    my_assert(Screen.Functions.Lines == 1);
-    my_assert(Screen.Functions.Nb <= 9);
-    DFB_Nb_ifn = static_cast<i32>(Screen.Functions.Nb);
-    const T_ThemeImg& img = Theme.Functions.Img;
-    for (i32 i = 0; i < DFB_Nb_ifn; i++) {
-        dfb_init_button(get_dfb_button_ctx(), &ifn[i]);
-        dfb_button_set_position(&ifn[i], Screen.Functions.Pos[i].X, Screen.Functions.Pos[i].Y);
-        dfb_button_set_imgpack(&ifn[i], static_cast<u16>(img.X + i * img.DX), img.Y, img.W, img.H);
-        dfb_button_set_key(&ifn[i], static_cast<u16>(KEY_F1 + i));
-    }
-
-    for (i32 i = 0; i < DFB_Nb_imenu; i++) {
-        dfb_button_show(&imenu[i], 1);
-        dfb_button_enable(&imenu[i], 1);
-        dfb_button_set_text_position(&imenu[i], static_cast<i16>(main.Text_X), static_cast<i16>(main.Text_Y));
-    }
-    for (i32 i = 0; i < DFB_Nb_isub; i++) {
-        dfb_button_enable(&isub[i], 1);
-        dfb_button_set_text_position(&isub[i], static_cast<i16>(sub.Text1_X), static_cast<i16>(sub.Text1_Y));
-    }
-}
 
 // ---- Function keys
 
@@ -116,4 +58,16 @@ void dfb_fn_disable() {
 i32 dfb_fn_get_state(u16 key) {
     const T_Button* button = dfb_get_menu_button(key);
     return button ? dfb_button_get_state(button) : -1;
+}
+
+void dfb_button_set_ntext(T_Button* b, i32 text) {
+    char label[100];
+    get_TextButton(text, label);
+    dfb_button_set_text(b, label);
+}
+
+void set_button_StartStop(u8 start) {
+    DisplayLock lock(mutex_Display);
+    dfb_button_set_imgpack(&isub[START_STOP], start == 1 ? 606 : 688, 15, Theme.SubIcons.Img.W,
+                           Theme.SubIcons.Img.H);
 }

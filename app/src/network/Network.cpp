@@ -1,10 +1,9 @@
 #include "network/Network.h"
 #include "Clock.h"
-#include "gui/Keycode.h"
+#include "records/KeyCodes.h"
 #include "records/McState.h"
 #include "records/Screen.h"
 #include "records/Work.h"
-#include "screens/HMI.h"
 
 i32 exit_Network() { return 0; }
 i32 init_Net_Auto() { return 0; }

@@ -1,6 +1,8 @@
 // Batches and transitions are not built yet: neutral answers, so that the rest can run.
 #include "exec/batch/Batch.h"
-#include "gui/Keycode.h"
+#include "program/Guides.h"
+#include "program/Package.h"
+#include "records/KeyCodes.h"
 #include "records/Sample.h"
 
 i32 open_PACK_Files() { return 0; }

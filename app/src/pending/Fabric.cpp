@@ -2,7 +2,7 @@
 #include "devices/fabric/Comb.h"
 #include "devices/fabric/LoadUp.h"
 #include "devices/fabric/TakeDown.h"
-#include "gui/Keycode.h"
+#include "records/KeyCodes.h"
 #include "records/Machine.h"
 #include <algorithm>
 #include <cstring>

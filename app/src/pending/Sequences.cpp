@@ -1,8 +1,9 @@
 // Start and end sequences are not built yet: neutral answers, so that the rest can run.
 #include "exec/sequences/Sequences.h"
+#include "devices/yarn/YarnGuides.h"
 #include "exec/Knit.h"
-#include "gui/Keycode.h"
 #include "program/Image.h"
+#include "records/KeyCodes.h"
 
 i32 AutoStart(i32, u8*) { return 0; }
 u8 is_Autostart_Available() { return 0; }

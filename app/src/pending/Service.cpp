@@ -1,8 +1,10 @@
 // Service and settings screens are not built yet: neutral answers, so that the rest can run.
 #include "screens/service/Service.h"
+#include "carriage/Calibration.h"
 #include "devices/yarn/YarnGuides.h"
 #include "gui/Keycode.h"
 #include "hmi/HMI_v0.h"
+#include "hmi/SlaveSoftware.h"
 #include "records/Alarms.h"
 #include "records/Machine.h"
 #include "records/Racking.h"

@@ -1,6 +1,6 @@
 // Yarn guides are not built yet: neutral answers, so that the rest can run.
 #include "devices/yarn/YarnGuides.h"
-#include "gui/Keycode.h"
+#include "records/KeyCodes.h"
 
 i32 init_YarnGuides_All_None(i32) { return 0; }
 i32 cmd_Move_YG_None(T_CmdEntry**) { // the moves asked for are done with

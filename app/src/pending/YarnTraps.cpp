@@ -1,7 +1,8 @@
 // Yarn traps, pickers, feeders, brushes are not built yet: neutral answers, so that the rest can run.
 #include "devices/yarn/YarnTraps.h"
 #include "devices/yarn/YarnFeeder.h"
-#include "gui/Keycode.h"
+#include "program/Guides.h"
+#include "records/KeyCodes.h"
 #include "records/YarnDevices.h"
 #include <cstdlib>
 

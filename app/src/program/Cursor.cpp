@@ -6,13 +6,14 @@
 // Two requests of the operator, bits of Work.Stop, leave a repeat at the end of its current run: the
 // innermost one, or that of level 0. Entering a cycle or ending a repeat takes them back.
 #include "program/Cursor.h"
-#include "exec/Executer.h"
 #include "program/Image.h"
 #include "program/MDP.h"
+#include "records/CmdStruct.h"
 #include "records/Knitting.h"
 #include "records/Machine.h"
 #include "records/Sample.h"
 #include "records/Screen.h"
+#include "records/Work.h"
 
 // No program has as many steps in a row without a pass: repeats of empty sequences, in a damaged program.
 constexpr i32 MAX_STEPS_WITHOUT_PASS = 1000000;

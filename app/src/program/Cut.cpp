@@ -1,5 +1,5 @@
 #include "program/Cut.h"
-#include "exec/batch/Batch.h"
+#include "program/Package.h"
 #include "records/Fabric.h"
 #include "records/Work.h"
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "program/PassCoding.h"
 #include "Log.h"
-#include "devices/yarn/YarnGuides.h"
+#include "program/Guides.h"
 #include "program/Image.h"
 #include "program/Writer.h"
 #include "records/Machine.h"

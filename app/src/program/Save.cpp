@@ -2,10 +2,10 @@
 #include "Files.h"
 #include "Log.h"
 #include "RamFile.h"
-#include "exec/batch/Batch.h"
 #include "hmi/HMI_v1.h"
 #include "program/Load.h"
 #include "program/MDP.h"
+#include "program/Package.h"
 #include "program/Params.h"
 #include "program/RackingMDP.h"
 #include "records/Fabric.h"
@@ -13,7 +13,6 @@
 #include "records/Package.h"
 #include "records/Racking.h"
 #include "records/Sample.h"
-#include "screens/production/LoadFile.h"
 #include <cstdio>
 #include <cstdlib>
 #include <string>

@@ -2,7 +2,7 @@
 #include "Files.h"
 #include "Log.h"
 #include "RamFile.h"
-#include "devices/yarn/YarnGuides.h"
+#include "program/Guides.h"
 #include "program/Load.h"
 #include "records/Adapt.h"
 #include "records/Fabric.h"

@@ -12,6 +12,7 @@ struct T_ErrState {
     void* Confirm_Ctx = nullptr;
 };
 inline T_ErrState ErrState;
+inline u8 ALIM_FAULT_Ctrl = 0, ALIM_WARN_Ctrl = 0; // the supply inputs are watched
 
 constexpr i32 NB_ALARMS = 158, NO_ALARM = -32768;
 struct T_Alarms {           // under one lock together with the choice of what is shown

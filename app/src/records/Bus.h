@@ -15,6 +15,11 @@ struct T_Component {
 };
 inline T_Component Component[NB_COMPONENT_NAMES];
 inline u64 boards_of(i32 ID_St) { return Component[ID_St].Mask; }
+inline i32 get_NbSlavesFromMask(u64 Mask) { return __builtin_popcountll(Mask); }
+
+constexpr i32 NB_INTERNAL_ERRORS = 24;
+// By internal error of a board; null = the machine stops.
+inline Atomic<T_ComponentHandler> Slaves_IntErr[NB_INTERNAL_ERRORS];
 
 constexpr i32 NOT_OPEN = -10; // of a descriptor
 struct T_Slave {
@@ -28,6 +33,7 @@ struct T_Slave {
 };
 inline T_Slave* Slave = nullptr; // NbSlaves entries
 inline i32 NbSlaves = 0;
+inline i32 Screen_SlaveIndex = -1, Keyboard_SlaveIndex = -1; // entries that stand for them, -1 until bound
 
 struct T_Broadcast {
     u64 Mask = 0;
@@ -48,4 +54,14 @@ struct T_Device {
 };
 inline T_Device Device[NB_INTERFACES];
 
+inline constexpr const char* DEVICE_Names[NB_INTERFACES] = {
+    "", "stdin", "stdout", "ttyS0", "ttyS1", "cana", "internal_lcd", "internal_keypad"};
+
 inline u32 Master[2]; // our own bus address as source, as destination
+
+// A word as the boards read it. Bytes written.
+inline i32 put_Word(u8* pData, i32 Value) {
+    pData[0] = static_cast<u8>(Value >> 8);
+    pData[1] = static_cast<u8>(Value);
+    return 2;
+}

@@ -63,3 +63,8 @@ inline T_Work Work;
 inline u8 is_Machine_Running() {
     return Work.RunCalc || McState.isWorking;
 } // a run is asked for or under way
+
+// Choice for the standard run: 1 run, 2 to the start, 3 to the left, 4 to the right. Main thread.
+inline i32 mode_Mode_Run = 0;
+inline i32 get_Mode_Run_Std() { return mode_Mode_Run; }
+inline void set_Mode_Run_Std(i32 mode) { mode_Mode_Run = mode; }

@@ -1,6 +1,7 @@
 #include "screens/HMI.h"
 #include "Log.h"
 #include "comm/Component_Static.h"
+#include "config/Components.h"
 #include "config/ConfigFile.h"
 #include "config/Vocabulary.h"
 #include "gui/Keycode.h"
@@ -8,6 +9,7 @@
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
+#include "hmi/Prompt.h"
 #include "network/Network.h"
 #include "records/Bus.h"
 #include "records/Fabric.h"
@@ -18,51 +20,6 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
-
-// ---- Path line
-//
-//   "Menu > "   level 0; each further level replaces the ">" by its own text: "Menu Settings >"
-//
-// Prompt.Len[level] = bytes of the line while that level is the last.
-
-constexpr i32 PROMPT_LEVELS = 13, MENU_ROOT = 75;
-static auto& Prompt = Screen.Prompt;
-
-void init_Prompt() {
-    Prompt.Level = 0;
-    std::fill(Prompt.Len, Prompt.Len + PROMPT_LEVELS, 0);
-    *Prompt.Text = 0;
-}
-
-void root_Prompt() {
-    init_Prompt();
-    get_TextMenu(MENU_ROOT, Prompt.Text, TEXT_SIZE);
-    Prompt.Len[0] = utf8_append(Prompt.Text, TEXT_SIZE, " >");
-    disp_Prompt();
-}
-
-void cat_Prompt(i32 menu_text) {
-    if (!Theme.PromptPath || Prompt.Level + 1 >= PROMPT_LEVELS) return;
-    const i32 before = Prompt.Len[Prompt.Level], cut = std::max(before - 1, 0);
-    Prompt.Text[cut] = 0;
-    Prompt.Level++;
-    if (get_TextMenu(menu_text, Prompt.Text, TEXT_SIZE) > cut) {
-        Prompt.Len[Prompt.Level] = utf8_append(Prompt.Text, TEXT_SIZE, " >");
-    } else { // a level without a text
-        if (before > 0) utf8_append(Prompt.Text, TEXT_SIZE, ">");
-        Prompt.Len[Prompt.Level] = before;
-    }
-    disp_Prompt();
-}
-
-void prev_Prompt() {
-    if (!Theme.PromptPath || Prompt.Level <= 0) return;
-    Prompt.Level--;
-    const i32 length = Prompt.Len[Prompt.Level];
-    Prompt.Text[length] = 0;
-    if (length > 0) Prompt.Text[length - 1] = '>';
-    if (Prompt.Level > 0) disp_Prompt();
-}
 
 // ---- Navigation
 
@@ -153,7 +110,7 @@ static void name_Param(T_ModDefParam& param, bool menu, i32 text) {
 }
 
 void hmi_Root() {
-    Prompt.Level = 0;
+    Screen.Prompt.Level = 0;
     Screen.Conf_Unlocked = 0;
     drain_Keys();
     {

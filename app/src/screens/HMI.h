@@ -1,7 +1,7 @@
 #pragma once
 // The spine of the operator interface, on the main thread. The operator's place in the menu tree is a stack
 // of choices (`hmi_loop_str`); each cycle of the loop renders it as a path such as "5-2-3", lets the
-// dispatcher (hmi/HMI_Dispatch.h) run the one screen of that path, and acts on the code that the screen
+// dispatcher (screens/HMI_Dispatch.h) run the one screen of that path, and acts on the code that the screen
 // returns:
 //
 //   48 + n            go down to entry n (a function key goes down likewise: F1 pushes 212)
@@ -9,14 +9,11 @@
 //   KEY_ESC           one level back (so does every code not listed)
 //   KEY_ROOT          back to the root menu
 //   NAV_NO_SCREEN     the path has no screen: one level back
-//   10000 to 10999    an icon: hmi/HMI_Icons.h moves the stack
+//   10000 to 10999    an icon: screens/HMI_Icons.h moves the stack
 //
 // A screen calls `cat_Prompt` once when it opens, runs its own key loop, and leaves it when `Screen.GoRoot`
 // is set or `McState.Run` is 0.
 #include "Types.h"
-
-constexpr u16 NAV_ENTRY = 48; // + n
-constexpr u16 NAV_NO_SCREEN = 1024;
 
 struct T_hmi_loop_str {
     i32 Depth = 0;        // levels in use
@@ -36,9 +33,3 @@ i32& sub_Last(i32 menu);
 
 void hmi_Root(); // called by `main` after the start-up; returns when the application ends
 u16 hmi_Manage_Loop();
-
-// The path line above the menu: texts of the levels, "Settings Devices >". Off with the icon layout.
-void init_Prompt();
-void root_Prompt();
-void cat_Prompt(i32 menu_text); // one more level: every screen, once, when it opens
-void prev_Prompt();

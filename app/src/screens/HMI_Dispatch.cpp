@@ -1,4 +1,5 @@
 #include "screens/HMI_Dispatch.h"
+#include "carriage/Calibration.h"
 #include "carriage/CarriageConst.h"
 #include "carriage/CarriageRepos.h"
 #include "carriage/Rack.h"
@@ -23,6 +24,7 @@
 #include "hmi/HMI_Pictures.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v1.h"
+#include "hmi/Prompt.h"
 #include "network/Network.h"
 #include "records/McState.h"
 #include "records/Sample.h"

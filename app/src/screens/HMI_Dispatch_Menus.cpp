@@ -1,6 +1,6 @@
-// The fixed menus: a table of entries each. Line N of the menu of path P leads to P-N (hmi/HMI_Dispatch.cpp), so
+// The fixed menus: a table of entries each. Line N of the menu of path P leads to P-N (screens/HMI_Dispatch.cpp), so
 // lines that are not used, or hidden, keep their place.
-#include "comm/Component_Static.h"
+#include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/Relay_Z.h"
 #include "devices/knitting/Sinker.h"
@@ -8,13 +8,14 @@
 #include "devices/yarn/YarnTraps.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_v0.h"
+#include "hmi/Prompt.h"
+#include "hmi/SlaveSoftware.h"
 #include "network/Network.h"
 #include "records/Fabric.h"
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Sample.h"
 #include "records/Work.h"
-#include "screens/HMI.h"
 #include "screens/HMI_Dispatch.h"
 #include "screens/service/Service.h"
 

@@ -2,8 +2,8 @@
 #include "Files.h"
 #include "Log.h"
 #include "gui/DFB_Buttons.h"
-#include "gui/Keycode.h"
 #include "gui/utf8.h"
+#include "hmi/sgr2dfb_Menu.h"
 #include "network/Network.h"
 #include "records/Fabric.h"
 #include "records/Machine.h"
@@ -18,7 +18,6 @@
 #include <vector>
 
 static auto& loop = hmi_loop_str;
-constexpr i32 START_STOP = 8; // index in `isub`
 constexpr i32 STOP_ENTRY = 9; // paths "2-9" to "5-9"
 constexpr i32 NB_SUB = 8;     // entries of a main menu
 
@@ -111,12 +110,6 @@ void Update_Icon_Menu() {
     dfb_button_enable(&imenu[1], loaded && ModDefParams.Nb != 0);
     dfb_button_enable(&imenu[2], loaded);
     dfb_button_enable(&imenu[5], !is_Machine_Running());
-}
-
-void set_button_StartStop(u8 start) {
-    DisplayLock lock(mutex_Display);
-    dfb_button_set_imgpack(&isub[START_STOP], start == 1 ? 606 : 688, 15, Theme.SubIcons.Img.W,
-                           Theme.SubIcons.Img.H);
 }
 
 void Check_MDP_Displayed_Type(u8 type) {
@@ -219,5 +212,63 @@ void Update_Icons() {
         loop.Sub_Selected = loop.Level[1];
         Update_Sub_Icon_Menu(loop.Level[0]);
         sub_Last(loop.Level[0]) = loop.Level[1];
+    }
+}
+
+void Set_Main_Icons_Text() {
+    my_assert(Theme.MainIcons.Nb == 6);
+    for (i32 i = 0; i < 6; i++) dfb_button_set_ntext(&imenu[i], i + 1);
+}
+
+static void init_Icon(T_Button* button, const T_ThemeIcons& theme, i32 i, i32 x, i32 y, bool animate,
+                      u16 key) {
+    static constexpr T_Rgb BLACK = {};
+    dfb_init_button(get_dfb_button_ctx(), button);
+    dfb_button_animate(button, animate);
+    dfb_button_set_position(button, x, y);
+    dfb_button_set_imgpack(button, static_cast<u16>(theme.Img.X + i * theme.Img.DX), theme.Img.Y, theme.Img.W,
+                           theme.Img.H);
+    dfb_button_set_colors(button, BLACK, theme.Color_Active, theme.Color_Glow, theme.Color_Normal,
+                          theme.Color_Disabled);
+    dfb_button_glow_effect(button, (theme.Flags & 2) != 0);
+    dfb_button_set_key(button, key);
+}
+
+void Create_Main_Menu_icons() {
+    DisplayLock lock(mutex_Display);
+    const T_ThemeIcons& main = Theme.MainIcons;
+    my_assert(Theme.MainIcons.Nb == 6);
+    DFB_Nb_imenu = main.Nb;
+    for (i32 i = 0; i < DFB_Nb_imenu; i++)
+        init_Icon(&imenu[i], main, i, main.X, main.Y + i * main.Step, (main.Flags & 1) != 0,
+                  static_cast<u16>(KEY_ICON_MAIN + i));
+    Set_Main_Icons_Text();
+
+    const T_ThemeSubIcons& sub = Theme.SubIcons;
+    DFB_Nb_isub = std::min<i32>(sub.Nb, std::size(isub));
+    for (i32 i = 0; i < DFB_Nb_isub; i++)
+        init_Icon(&isub[i], sub, i, sub.X + i * sub.Step, sub.Y, (sub.Flags & 2) != 0,
+                  static_cast<u16>(KEY_ICON_SUB + i));
+    Update_Sub_Icon_Menu(1);
+
+    my_assert(Screen.Functions.Lines == 1);
+    my_assert(Screen.Functions.Nb <= 9);
+    DFB_Nb_ifn = static_cast<i32>(Screen.Functions.Nb);
+    const T_ThemeImg& img = Theme.Functions.Img;
+    for (i32 i = 0; i < DFB_Nb_ifn; i++) {
+        dfb_init_button(get_dfb_button_ctx(), &ifn[i]);
+        dfb_button_set_position(&ifn[i], Screen.Functions.Pos[i].X, Screen.Functions.Pos[i].Y);
+        dfb_button_set_imgpack(&ifn[i], static_cast<u16>(img.X + i * img.DX), img.Y, img.W, img.H);
+        dfb_button_set_key(&ifn[i], static_cast<u16>(KEY_F1 + i));
+    }
+
+    for (i32 i = 0; i < DFB_Nb_imenu; i++) {
+        dfb_button_show(&imenu[i], 1);
+        dfb_button_enable(&imenu[i], 1);
+        dfb_button_set_text_position(&imenu[i], static_cast<i16>(main.Text_X), static_cast<i16>(main.Text_Y));
+    }
+    for (i32 i = 0; i < DFB_Nb_isub; i++) {
+        dfb_button_enable(&isub[i], 1);
+        dfb_button_set_text_position(&isub[i], static_cast<i16>(sub.Text1_X), static_cast<i16>(sub.Text1_Y));
     }
 }

@@ -1,6 +1,6 @@
 #pragma once
 // The icon rows of the touch layout: six main menus at the side, their entries above, start and stop. They
-// move the navigation stack (hmi/HMI.h) directly, and remember the last entry of each main menu. Main thread.
+// move the navigation stack (screens/HMI.h) directly, and remember the last entry of each main menu. Main thread.
 #include "Types.h"
 
 void Manage_Icons_Menu(u16* code); // acts on an icon key and replaces it
@@ -9,9 +9,11 @@ void Update_Icons();                 // after every screen
 void Update_Icon_Menu();             // main row: what is selected and what may be chosen
 void Update_Sub_Icon_Menu(i32 menu); // builds the sub row of a main menu
 void Refresh_Icon_Menus();           // after the screen was cleared
-void set_button_StartStop(u8 start); // 1 start picture, else stop picture
 void Update_MainPath(char* path);    // to the running screen of the work in hand; path may be null
 void Check_MDP_Displayed_Type(u8 type);
 
 // The kind of run that the remembered entry of the work menu stands for; 10 = none.
 i32 find_Current_Knitting_Context();
+
+void Create_Main_Menu_icons(); // and the function keys
+void Set_Main_Icons_Text();    // again after a change of language

@@ -2,22 +2,22 @@
 #include "Clock.h"
 #include "carriage/BatteryRun.h"
 #include "devices/Greasing.h"
-#include "exec/Executer.h"
 #include "gui/DFB_Buttons.h"
 #include "gui/DFB_Image.h"
 #include "gui/DFB_Theme.h"
 #include "gui/Draw.h"
-#include "gui/Keycode.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/HMI_v1.h"
 #include "hmi/Modal.h"
+#include "hmi/Prompt.h"
 #include "network/Network.h"
 #include "records/Knitting.h"
 #include "records/McState.h"
 #include "records/Package.h"
 #include "records/Screen.h"
+#include "records/Trouble.h"
 #include "records/Work.h"
 #include "screens/HMI.h"
 #include "screens/HMI_Icons.h"
@@ -169,11 +169,9 @@ static struct {
     T_TextCtx Ctx;
     T_Button Buttons[NB_REQUESTS];
     i32 Nb_Buttons = 0; // those that take touches
-    u8 Shown = 0, Allowed = 1;
+    u8 Shown = 0;
 } StopModal;
 
-void Allow_Stop() { StopModal.Allowed = 1; }
-void Disallow_Stop() { StopModal.Allowed = 0; }
 u8 dfb_modal_stop_enabled() { return StopModal.Shown; }
 
 static void enable_Stop_Buttons(u32 mode) {
@@ -296,7 +294,7 @@ void manage_stop(u16* key) {
     if (NC_Waiting_StopCode() || !is_Machine_Running()) {
         dfb_remove_modal_stop();
     } else if (*key == KEY_ICON_START) {
-        if (StopModal.Allowed) {
+        if (Stop_Allowed) {
             if (StopModal.Shown)
                 dfb_remove_modal_stop();
             else

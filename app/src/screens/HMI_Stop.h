@@ -13,8 +13,6 @@ void Manage_Stop_Key(u16* key); // acts on the window's keys, KEY_STOP_FIRST to 
 void dfb_show_modal_stop();
 void dfb_remove_modal_stop();
 u8 dfb_modal_stop_enabled(); // the window is open
-void Allow_Stop();           // dialogs forbid the window while they are shown
-void Disallow_Stop();
 
 void Header_Top_Icons(); // pending requests in the header; under mutex_Display
 void DFB_Show_Net_Icon(i32 state);

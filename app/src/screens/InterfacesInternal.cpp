@@ -3,8 +3,6 @@
 #include "carriage/Alarms.h"
 #include "carriage/BatteryRun.h"
 #include "devices/Buzzer.h"
-#include "exec/Executer.h"
-#include "gui/Keycode.h"
 #include "gui/utf8.h"
 #include "hmi/DFB_Modal.h"
 #include "hmi/HMI_Busy.h"
@@ -12,8 +10,11 @@
 #include "hmi/HMI_v0.h"
 #include "network/Network.h"
 #include "records/Alarms.h"
+#include "records/CmdStruct.h"
 #include "records/McState.h"
+#include "records/Trouble.h"
 #include "screens/HMI_Header.h"
+#include "screens/TouchPanel.h"
 #include "screens/service/HMI_Const.h"
 
 static bool InitLCD = true; // the next poll is the first
@@ -197,4 +198,11 @@ u16 get_Keycode_Internal() {
     key = acknowledge_Alarm(key);
     if (key == KEY_NONE) sleep_ms(10); // no finger feels it, and the idle processor rests
     return key;
+}
+
+void reset_AlarmConfirmation() {
+    if (!ErrState.Displayed) return;
+    ErrState.Key = KEY_ESC;
+    ErrState.Displayed = 0;
+    manage_Disp_Alarm_Rm_Diplayed();
 }

@@ -10,3 +10,5 @@ u16 get_Keycode_Internal(); // one poll, main thread; KEY_NONE after 10 ms witho
 void manage_Poll();
 // ... and the alarms: a key that acknowledges one does not reach the screen behind.
 u16 acknowledge_Alarm(u16 key);
+
+void reset_AlarmConfirmation(); // acknowledges the shown alarm as ESC does

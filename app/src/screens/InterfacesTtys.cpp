@@ -1,13 +1,13 @@
 #include "screens/InterfacesTtys.h"
 #include "Clock.h"
 #include "Log.h"
+#include "comm/CanLink.h"
 #include "comm/MsgPools.h"
-#include "gui/Keycode.h"
 #include "network/Network.h"
 #include "records/Bus.h"
+#include "records/KeyCodes.h"
 #include "records/Screen.h"
 #include "screens/InterfacesInternal.h"
-#include "start/Binding.h"
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -277,16 +277,6 @@ i32 close_Screen_ttyS() {
     Device[screen.Device].File = NOT_OPEN;
     screen.File = NOT_OPEN;
     return status;
-}
-
-i32 send_Msg2TtyS(i32 device, const T_MsgRecord* msg) {
-    if (device < STDOUT || device > TTYS1) {
-        LOG_ERROR("Interface inconnue: %i", device);
-        ErrorClose();
-        _exit(255);
-    }
-    const auto route = device == TTYS1 ? send_Msg2TtyS1 : send_Msg2TtyS0;
-    return route ? route(msg) : -898;
 }
 
 i32 move_Cursor(u8 line, u8 column) {

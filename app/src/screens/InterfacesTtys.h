@@ -29,10 +29,7 @@ u16 read_Ring(); // only the key: no alarm, question or light is served
 // Screen. kind: 2 "Wyse", else 24 lines.
 i32 init_Screen_ttyS(i32 kind);
 i32 close_Screen_ttyS();
-i32 send_Msg2TtyS(i32 device, const T_MsgRecord* msg);
 i32 send_Msg2Screen(const T_MsgRecord* msg);
-inline i32 (*send_Msg2TtyS0)(const T_MsgRecord* msg) = nullptr; // bound with a screen on that port
-inline i32 (*send_Msg2TtyS1)(const T_MsgRecord* msg) = nullptr;
 i32 move_Cursor(u8 line, u8 column);
 void move_CursorLineDown(u8 count);
 i32 write_Text(u8 mode, u8 length, const char* text);

@@ -5,8 +5,8 @@
 #include "config/Markup.h"
 #include "config/Slaves.h"
 #include "config/Version.h"
+#include "records/Bus.h"
 #include "start/Application.h"
-#include "start/BusTables.h"
 #include "start/Start.h"
 
 i32 write_A2l_Header(const char* path) {

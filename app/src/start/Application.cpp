@@ -5,6 +5,7 @@
 #include "gui/sgr2dfb.h"
 #include "records/McState.h"
 #include "screens/HMI.h"
+#include "screens/production/LoadFile.h"
 #include "start/Assert.h"
 #include "start/Shutdown.h"
 #include "start/Start.h"

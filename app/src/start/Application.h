@@ -2,8 +2,7 @@
 // The whole run of the process, from the command line to the exit status. Main thread.
 #include "Types.h"
 
-inline i32 ProgArg = 0;      // 0 normal run, 1 configuration run ("-c")
-inline char ApplPath[128]{}; // working directory at the start of the process
+inline i32 ProgArg = 0; // 0 normal run, 1 configuration run ("-c")
 
 // Internal exit codes (`McState.ExitStatus`) on which the supervisor acts; every other code powers off.
 constexpr i32 HALT_REQUEST = -99, EXIT_REBOOT = -98, EXIT_RELOAD = -97, EXIT_RESTART = -96, EXIT_STOP = -95;

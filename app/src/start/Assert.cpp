@@ -2,8 +2,6 @@
 #include "Clock.h"
 #include "Log.h"
 #include "Process.h"
-#include "carriage/Alarms.h"
-#include "carriage/CarriageSecurity.h"
 #include "comm/CanLink.h"
 #include "gui/DFB_Buttons.h"
 #include "gui/DFB_Theme.h"
@@ -13,11 +11,12 @@
 #include "network/Network.h"
 #include "records/McState.h"
 #include "records/Screen.h"
+#include "records/Trouble.h"
 #include "records/Work.h"
 #include "screens/HMI_Stop.h"
 #include "screens/InterfacesTtys.h"
+#include "screens/TouchPanel.h"
 #include "start/Binding.h"
-#include "start/Shutdown.h"
 #include <thread>
 
 [[noreturn]] static void end_Page() {

@@ -4,4 +4,3 @@
 #include "Types.h"
 
 i32 raise_AssertAlarm(); // bound to `assert_alarm` at the start of a normal run
-[[noreturn]] void disp_Assert_Error();

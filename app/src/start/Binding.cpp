@@ -4,6 +4,7 @@
 #include "Log.h"
 #include "config/ConfigFile.h"
 #include "config/Markup.h"
+#include "gui/Keycode.h"
 #include "gui/sgr2dfb.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Texts.h"
@@ -13,11 +14,6 @@
 #include "screens/InterfacesTtys.h"
 
 constexpr i32 ERR_SECTION = -497, ERR_DAMAGED = -499, ERR_INTERFACE = -898;
-
-u16 get_NoKey() {
-    sleep_ms(1);
-    return 65535;
-}
 
 struct T_Device_Texts { // what the log says, before the status, when a step of the search fails
     const char *section, *markup, *index, *version;

@@ -4,14 +4,9 @@
 #include "Atomic.h"
 #include "Types.h"
 
-inline i32 Screen_SlaveIndex = -1;   // positions in `Slave` of the entries that stand for the screen
-inline i32 Keyboard_SlaveIndex = -1; // and the keyboard, -1 until bound
-
 inline i32 close_Nothing() { return 0; }
-u16 get_NoKey(); // 65535 after 1 ms
 inline i32 (*close_Screen)() = close_Nothing;
 inline i32 (*close_Keyboard)() = close_Nothing;
-inline Atomic<u16 (*)()> get_Keycode = get_NoKey; // polls the next key, 65535 = none; paces its own polling
 
 inline u8 Screen_Started = 0; // the screen can be drawn on
 

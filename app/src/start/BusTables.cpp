@@ -2,10 +2,9 @@
 #include "Files.h"
 #include "Log.h"
 #include "comm/CanFraming.h"
-#include "comm/CanLink.h"
 #include "config/Settings.h"
 #include "config/Slaves.h"
-#include "start/Start.h"
+#include "records/Trouble.h"
 #include <new>
 #include <utility>
 #include <vector>

@@ -9,9 +9,6 @@
 #include "Types.h"
 #include "records/Bus.h"
 
-inline constexpr const char* DEVICE_Names[NB_INTERFACES] = {
-    "", "stdin", "stdout", "ttyS0", "ttyS1", "cana", "internal_lcd", "internal_keypad"};
-
 constexpr i32 NB_SLAVE_MASKS = 64; // boards beyond have mask 0 and cannot be addressed
 
 // 0, -499 or -898 (unknown interface): the start ends with a faulty configuration.

@@ -6,30 +6,12 @@
 // Statuses: -892 no such file, -891 cannot be opened, -495 a line is missing or damaged, -496 format not
 // known, -486 and -487 fault of the master board, -97 to -99 exit codes of the pages shown.
 #include "Types.h"
+#include "config/Slaves.h"
 #include <cstdio>
 
 inline FILE* L2aFile = nullptr; // the one open for reading
 inline u32 L2aDate = 0;         // creation time of the file opened last
 inline u64 TimeoutMask = 0;     // boards that did not answer in time
-
-// One board as the loader found it.
-struct T_SlaveHwSwInfo {
-    u8 Device, AdFn, AdFnBN;
-    char HwName[17], HwPcbPrefix[6];
-    u16 HwPcbNum;
-    char HwPcbRev; // blank when the board gives none, "?" when the line was damaged
-    u16 HwPcbSub;
-    char HwText[31];
-    u16 HwCompatIndex;
-    u32 HwSerialNum;
-    char HwItem10[9], HwItem11[13], HwItem12[9];
-    char SwName[17], SwMnemo[9];
-    u16 SwVersion, SwSubVer, SwComp;
-    char SwItem6[13], SwItem7[6];
-    u16 SwItem8, SwItem9, SwItem10;
-    char LdName[17], LdItem1[6];
-    u16 LdItem2, LdItem3, LdItem4, LdItem5, LdItem6, LdItem7, LdItem8;
-};
 
 i32 open_L2aFile(const char* path);
 i32 init_A2l_L2a_Version(); // 0, -486, -495, -496; a missing file ends the process

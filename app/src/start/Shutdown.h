@@ -9,6 +9,3 @@ i32 exit_Keyboard();
 void exit_Interfaces();
 void exit_Screen();
 void exit_Variables_Slaves();
-// Saves statistics and "config.txt", frees every pool. Also the last step of every early end of the process;
-// a second call does nothing.
-i32 exit_Variables();

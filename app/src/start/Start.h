@@ -10,8 +10,6 @@
 inline pthread_t thread_disp_Process{}, thread_Calc{};
 inline u8 thread_disp_Process_Started = 0, thread_Calc_Started = 0;
 
-// 1 once every setting has been read: until then nothing may be written back, it would be the start values.
-inline Atomic<u8> Settings_Loaded;
 inline Atomic<u8> Variables_Ready; // 1 from init_Variables to exit_Variables
 
 i32 init_All(); // 0, or a negative status: the caller shuts down. Some failures end the process.
@@ -24,9 +22,6 @@ i32 init_Interfaces();    // 0, -898 or the error of the bus
 i32 init_Config_Master(); // 0 or -499
 i32 init_Config_Slaves(); // 0 or the status of the first step that failed
 
-// For a failure that leaves nothing to shut down: closes the error log, saves and frees everything, and ends
-// the process with this code.
-[[noreturn]] void end_Start(i32 code);
 [[noreturn]] void end_Unknown(i32 status); // for a status that should not occur
 
 // On the pages of start and shut-down; nothing without a screen. Texts begin at START_X.

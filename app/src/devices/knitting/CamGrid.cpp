@@ -6,6 +6,7 @@
 #include "Atomic.h"
 #include "comm/Component_General.h"
 #include "comm/Component_Static.h"
+#include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/Pictures.h"
 #include "gui/DFB_Theme.h"
@@ -16,7 +17,6 @@
 #include "records/McState.h"
 #include "records/Screen.h"
 #include "records/Work.h"
-#include "screens/run/HMI_Run.h"
 #include <cstdio>
 
 constexpr i32 ROWS = 6, COLUMNS = 6, UNKNOWN = -1, MISMATCH = 2;

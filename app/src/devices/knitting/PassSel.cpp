@@ -1,9 +1,9 @@
 #include "devices/knitting/PassSel.h"
-#include "carriage/CarriageSecurity.h"
-#include "exec/KnitDir.h"
 #include "records/Fabric.h"
+#include "records/Machine.h"
 #include "records/Racking.h"
 #include "records/Sample.h"
+#include "records/Trouble.h"
 
 template <class Fn> static void for_Selections(const T_CmdStruct& buffer, Fn fn) {
     for (i32 i = 0; i < NB_CMD_SEL && buffer.pCmdSel[i].Sel != -1; i++) fn(buffer.pCmdSel[i]);
@@ -81,4 +81,14 @@ i32 yg_output_possible() {
         if (kind > 4) return 0;
     }
     return !is_pass_with_poinc(CmdManage.CALC_CurrentIndex);
+}
+
+i32 is_P1(u8 code) { return code == 9 || code == 10 || code == 13 || code == 14; }
+
+i32 is_pass_with_poinc(i32 buffer) {
+    const u16 model = Mc.DEZ_Type;
+    if (model != 42 && model != 43 && model != 44 && model != 45 && model != 49) return 0;
+    for (i32 s = 0; s < System.Nb; s++)
+        if (is_P1(CmdStruct[buffer].S[s].SystCams_F) || is_P1(CmdStruct[buffer].S[s].SystCams_B)) return 1;
+    return 0;
 }

@@ -19,3 +19,5 @@ bool Get_Selection_Stock(T_CmdSel* copy, i32 system, u8 front, u8 direction, u8 
 i32 Get_Selection_Type(i32 system);     // 1 front bed, 2 back bed, or both
 i32 Report_Dir(i32 buffer, i32 system); // transfer code 0..11; any thread
 i32 yg_output_possible();               // 1 = guides may leave or enter their traps in this pass
+i32 is_P1(u8 code);                     // the cam code is a punch action
+i32 is_pass_with_poinc(i32 buffer);     // the pass has one

@@ -3,8 +3,6 @@
 // the carriage position is right, the difference of front and back where the beds really stand. One good
 // measurement of the two is enough.
 #include "Log.h"
-#include "carriage/Alarms.h"
-#include "carriage/CarriageSecurity.h"
 #include "comm/MT_Specific_Carriage.h"
 #include "comm/Messages.h"
 #include "comm/MsgPools.h"
@@ -14,6 +12,7 @@
 #include "program/Image.h"
 #include "records/Machine.h"
 #include "records/Racking.h"
+#include "records/Trouble.h"
 #include <algorithm>
 
 using T_Point = T_CmdRacking::T_Reading;

@@ -1,8 +1,8 @@
 #include "devices/knitting/Selections.h"
 #include "Clock.h"
 #include "Log.h"
-#include "carriage/CarriageRepos.h"
-#include "carriage/SlaveErrors.h"
+#include "comm/CmdNow.h"
+#include "comm/Component_General.h"
 #include "comm/MT_Conf.h"
 #include "comm/MT_Errors.h"
 #include "comm/MT_Specific_Carriage.h"
@@ -12,19 +12,20 @@
 #include "config/Settings.h"
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
+#include "devices/DeviceAlarms.h"
 #include "gui/Keycode.h"
 #include "gui/sgr2dfb.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Settings.h"
 #include "hmi/HMI_v0.h"
+#include "hmi/Prompt.h"
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Racking.h"
 #include "records/Screen.h"
 #include "records/Work.h"
 #include "records/YarnDevices.h"
-#include "screens/HMI.h"
 
 // KN knit, TU tuck; RL carriage to the left, LR to the right; system; F front bed, B back bed.
 #define SELECTORS_OF(S)                                                                                      \
@@ -97,7 +98,7 @@ static void send_Timings() {
         chain.add(conf(buffer, 7, Sel_All.Sel_Time_SpUp));
         return chain.pFirst;
     };
-    confirm_Timeout(exchange_Static(5000000, timings), boards);
+    confirm_Timeout(exchange_Static(WAIT_CONF, timings), boards);
 }
 
 i32 update_Variables_Selectors() {
@@ -161,7 +162,7 @@ static bool test_Cycle(u64 boards, u8 direction) {
     const auto switch_All = [&](u8 state) {
         T_StaticAnswer answer;
         const i32 status = exchange_Static(
-            1000000,
+            WAIT_OUTPUT,
             [&](i32 buffer) { return cmd_setOut_AllSel(buffer, boards, ANSWER_WANTED, POS_NOW, state); },
             &answer, direction);
         return show_Timeout(status, answer.Slaves) != ANS_ERR_TIMEOUT;
@@ -177,6 +178,26 @@ static bool test_Cycle(u64 boards, u8 direction) {
         return false;
     }
     return switch_All(0);
+}
+
+// An error during the test: selectors off, then the event for the screen (`EventManage`).
+static i32 manage_IntErr_Test_Sel_Static(u64 slaves, u16 id, u16 state, T_MsgRecord*) {
+    u64 mask = 0;
+    for (i32 i = 0; Selector && i < Sel_All.NbSelectors + Sel_All.NbSelectors_p; i++)
+        mask |= Selector[i].Mask;
+    send_Now([=](i32 buffer, T_Chain& chain) {
+        chain.add(cmd_setOut_AllSel(buffer, mask, ANSWER_WANTED, POS_NOW, 0));
+    });
+    if (EventManage.Event) { // the test ends with the first error; nobody may ever take this one
+        LOG_ERROR("Selector test : error %u of slave %08llX not shown", id,
+                  static_cast<unsigned long long>(slaves));
+        return 0;
+    }
+    EventManage.Slaves = slaves;
+    EventManage.ID_St = id;
+    EventManage.Value = state;
+    EventManage.Event = 1;
+    return 0;
 }
 
 u16 hmi_Test_Sel() {

@@ -4,18 +4,16 @@
 //
 //     direction 0, counts growing:   A ---> P2  | first needle ... last needle |  Q1 ---> Q2 ---> E
 //                                 start   on?                                    off      off?    end
-#include "carriage/Alarms.h"
-#include "carriage/CarriageManage.h"
-#include "carriage/CarriageSecurity.h"
 #include "comm/CmdNow.h"
-#include "comm/Component_Static.h"
 #include "comm/MT_Errors.h"
 #include "comm/MT_Generic_Out.h"
+#include "config/Carriage.h"
 #include "config/Components.h"
 #include "config/Machine.h"
 #include "devices/Device.h"
 #include "devices/knitting/Sinker.h"
 #include "records/Machine.h"
+#include "records/Trouble.h"
 #include <algorithm>
 
 constexpr i16 NOWHERE = 32767;

@@ -2,8 +2,7 @@
 #include "devices/knitting/Stitch.h"
 #include "Clock.h"
 #include "Log.h"
-#include "carriage/Alarms.h"
-#include "carriage/CarriageSecurity.h"
+#include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "comm/Download.h"
 #include "comm/MT_Generic_Out.h"
@@ -13,20 +12,20 @@
 #include "config/Settings.h"
 #include "devices/Buzzer.h"
 #include "devices/Device.h"
-#include "exec/batch/Batch.h"
-#include "gui/Keycode.h"
+#include "devices/DeviceAlarms.h"
 #include "gui/utf8.h"
 #include "hmi/DFB_Modal.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v1.h"
 #include "program/MDP.h"
+#include "program/Package.h"
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Racking.h"
 #include "records/Sample.h"
+#include "records/Trouble.h"
 #include "records/Work.h"
-#include "screens/run/HMI_Run.h"
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -225,7 +224,7 @@ i32 init_Stitch_All(u8 display, u8 check) {
             const T_StitchMot* front = &Stitch.Mot[4 * system + k];
             T_StaticAnswer answer;
             status = exchange_Static(
-                30000000,
+                WAIT_TRAVEL,
                 [&](i32 buffer) {
                     T_Chain chain;
                     for (u16 component : {front[0].ID_St, front[2].ID_St})

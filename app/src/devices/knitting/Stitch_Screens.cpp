@@ -3,8 +3,10 @@
 #include "Log.h"
 #include "comm/Component_Static.h"
 #include "comm/StaticExchange.h"
+#include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
+#include "devices/DeviceAlarms.h"
 #include "devices/knitting/Stitch.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Alarm.h"
@@ -14,11 +16,11 @@
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/HMI_v1.h"
+#include "hmi/Prompt.h"
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Screen.h"
 #include "records/Work.h"
-#include "screens/HMI.h"
 #include <algorithm>
 #include <cstdio>
 

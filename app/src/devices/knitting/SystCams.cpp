@@ -3,9 +3,7 @@
 #include "devices/knitting/SystCams.h"
 #include "Clock.h"
 #include "Log.h"
-#include "carriage/CarriageSecurity.h"
 #include "comm/CmdNow.h"
-#include "comm/Component_Static.h"
 #include "comm/MT_Errors.h"
 #include "comm/MT_Generic_In.h"
 #include "comm/MT_Generic_Out.h"
@@ -14,14 +12,16 @@
 #include "config/Components.h"
 #include "config/Settings.h"
 #include "devices/Device.h"
+#include "devices/DeviceAlarms.h"
 #include "devices/Pictures.h"
 #include "gui/sgr2dfb.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_v0.h"
+#include "hmi/SlaveSoftware.h"
 #include "records/Machine.h"
 #include "records/Screen.h"
-#include "screens/service/Service.h"
+#include "records/Trouble.h"
 #include <algorithm>
 #include <vector>
 
@@ -237,7 +237,7 @@ static i32 manage_SystCams_State_Static(T_CmdEntry* command) {
 }
 
 static i32 read_Back() {
-    return exchange_Static(30000000, [](i32 buffer) {
+    return exchange_Static(WAIT_TRAVEL, [](i32 buffer) {
         T_Chain chain;
         for (i32 i = 0; i < SystCams.Nb; i++) {
             const u16 input = SystCams.ID_St_Ctrl[i];

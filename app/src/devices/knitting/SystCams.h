@@ -47,4 +47,3 @@ u16 hmi_Control_SystCams_OBX();
 u16 hmi_Control_SystCams_GUI();               // function test
 void hmi_Set_SystCams_Error(i32 component);   // marks the cam on the grid screen
 void hmi_Reset_SystCams_Error(i32 component); // -1 = all
-void free_HMI_SysCams();                      // releases the picture of the function test

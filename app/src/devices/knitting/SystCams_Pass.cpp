@@ -3,23 +3,22 @@
 // Every cam is set a little after the reversal, one after the other; later in the pass its control input is
 // watched for the position it should have. Positions are 16-bit carriage counts, N counts a needle.
 #include "Log.h"
-#include "carriage/CarriageManage.h"
-#include "carriage/CarriageSecurity.h"
 #include "comm/CmdNow.h"
-#include "comm/Component_Static.h"
 #include "comm/MT_Errors.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/MsgPools.h"
 #include "comm/StaticExchange.h"
+#include "config/Carriage.h"
 #include "config/Components.h"
 #include "devices/Device.h"
+#include "devices/DeviceAlarms.h"
 #include "devices/knitting/PassSel.h"
 #include "devices/knitting/Sinker.h"
 #include "devices/knitting/SystCams.h"
-#include "hmi/HMI_Alarm.h"
 #include "records/Fabric.h"
 #include "records/Machine.h"
 #include "records/Racking.h"
+#include "records/Trouble.h"
 #include <algorithm>
 #include <initializer_list>
 
@@ -321,7 +320,7 @@ static void remove_Handlers(T_CmdEntry* command) {
 static i32 move_Cam_Static(i32 cam, bool value) {
     const u16 output = SystCams.ID_St_Cmd[cam];
     if (!component_exists(output)) return 0;
-    const i32 status = exchange_Static(1000000, [&](i32) {
+    const i32 status = exchange_Static(WAIT_OUTPUT, [&](i32) {
         T_CmdEntry head;
         T_CmdEntry* tail = &head;
         move_Cam(&tail, cam, POS_NOW, 0, value);

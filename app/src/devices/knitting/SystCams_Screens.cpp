@@ -10,11 +10,10 @@
 #include "gui/Keycode.h"
 #include "hmi/HMI_Pages.h"
 #include "hmi/HMI_v0.h"
+#include "hmi/Prompt.h"
 #include "records/McState.h"
 #include "records/Screen.h"
 #include "records/Work.h"
-#include "screens/HMI.h"
-#include "screens/run/HMI_Run.h"
 
 u16 hmi_Init_SystCams_All() { return hmi_Init_Device(73, init_SystCams_All); }
 

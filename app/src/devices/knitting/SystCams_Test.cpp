@@ -15,10 +15,10 @@
 #include "hmi/HMI_Pages.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
+#include "hmi/Prompt.h"
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Screen.h"
-#include "screens/HMI.h"
 #include <cstdio>
 #include <directfb.h>
 #include <vector>
@@ -143,16 +143,16 @@ static T_CamTest make_Test() {
 static IDirectFBSurface* ImageCams = nullptr;
 static i32 System_of_ImageCams = -1;
 
+static void free_HMI_SysCams() {
+    if (ImageCams) ImageCams->Release(ImageCams);
+    ImageCams = nullptr;
+}
 static void init_HMI_SysCams(i32 system, i32 width) {
     constexpr char PICTURE[] = "/home/user/save/config/cams.png"; // the second system comes first
     if (ImageCams && system == System_of_ImageCams) return;
     System_of_ImageCams = system;
     if (!FileExists(PICTURE) || DFB_Load_Columns(PICTURE, system == 0 ? width : 0, width, &ImageCams) != 0)
         free_HMI_SysCams();
-}
-void free_HMI_SysCams() {
-    if (ImageCams) ImageCams->Release(ImageCams);
-    ImageCams = nullptr;
 }
 
 static void clear_ImageBackground() {

@@ -1,14 +1,13 @@
 // The window in which the operator picks yarn guides: one button each, right guides in the right half, left
 // guides in the left half, columns of eight, growing from the bottom and away from the middle of the bed.
 #include "devices/yarn/YarnGuides.h"
-#include "exec/sequences/Sequences.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v1.h"
 #include "hmi/Modal.h"
+#include "program/Guides.h"
 #include "records/Alarms.h"
 #include "records/YarnGuides.h"
-#include "start/Binding.h"
 #include <algorithm>
 #include <cstring>
 #include <vector>

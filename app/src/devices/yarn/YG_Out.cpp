@@ -8,9 +8,9 @@
 #include "config/Components.h"
 #include "config/Machine.h"
 #include "devices/Device.h"
-#include "devices/yarn/Sides.h"
 #include "devices/yarn/YarnGuides.h"
 #include "hmi/HMI_Alarm.h"
+#include "records/Sides.h"
 
 constexpr u16 FIRST_OUT[2] = {YG1_CMD_S1, YG1_CMD_S2}; // six for each system
 

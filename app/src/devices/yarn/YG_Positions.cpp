@@ -1,22 +1,10 @@
 // Where yarn guides stand, and where they belong. All sums are kept to 16 bits.
 #include "Log.h"
-#include "devices/yarn/Sides.h"
 #include "devices/yarn/YarnGuides.h"
 #include "devices/yarn/YarnTraps.h"
 #include "records/CmdStruct.h"
+#include "records/Sides.h"
 #include "records/Work.h"
-
-// ---- Motor steps: known at the two ends of the bed
-
-static i32 steps(i32 counts, i32 first, i32 guide) {
-    const auto& mot = YG[guide].Mot;
-    const i32 bed = static_cast<i16>(Cnt.Pos_Last) - static_cast<i16>(Cnt.Pos_First);
-    return bed ? ((mot.Offset_L - mot.Offset_R) * counts + first * bed) / bed : first;
-}
-i32 ActCnt_2_YGStep(i16 position, i32 guide) {
-    return steps(position - static_cast<i16>(Cnt.Pos_First), YG[guide].Mot.Offset_R, guide);
-}
-i32 ActCnt_2_YGStep_Rel(i16 distance, i32 guide) { return steps(distance, 0, guide); }
 
 // ---- Places
 

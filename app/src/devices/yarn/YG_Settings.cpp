@@ -3,9 +3,9 @@
 #include "config/Components.h"
 #include "config/Settings.h"
 #include "devices/yarn/YarnGuides.h"
+#include "hmi/SlaveSoftware.h"
 #include "records/Machine.h"
 #include "records/Sample.h"
-#include "screens/service/Service.h"
 #include <cstring>
 
 // ---- "config.txt". _OUT and _MOT: written on machines with solenoid guides, with motorised guides only.

@@ -5,8 +5,6 @@
 #include "records/YarnDevices.h"
 
 i32 init_Variables_YarnFeeders();
-i32 calc_Variables_YarnFeeder();                     // who feeds whom, from the guides' feeder lists
-void update_YG_YF_list();                            // the guides' feeder lists from YF.YG
 i32 get_YF_from_Str(const char* text, i32* feeders); // "3 4": how many
 i32 OffsetTension_YF(i32 feeder, i32 tension);
 i32 init_YarnFeeder(i32 kind, u8 answer);

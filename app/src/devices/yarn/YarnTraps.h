@@ -39,7 +39,10 @@ u16 ctrl_Const_YarnTraps();
 // Pickers
 i32 init_Variables_YarnPick();
 i32 init_YarnPick_All();
-void calc_CarPos_ForYarnPick(); // widens the pass so that it reaches the pickers
+void calc_CarPos_ForYarnPick();                 // widens the pass so that it reaches the pickers
+i32 manage_Alarm_YarnPick(T_CmdEntry* command); // bus reader: error of a motor during a pass
+i32 manage_YarnPick_On(T_CmdEntry* command);    // bus reader: a vacuum is on, off
+i32 manage_YarnPick_Off(T_CmdEntry* command);
 u16 hmi_Init_YarnPick_All();
 u16 hmi_Test_Mot_YarnPick();
 

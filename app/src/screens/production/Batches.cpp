@@ -18,7 +18,6 @@
 #include "records/Work.h"
 #include "screens/production/Counters.h"
 #include "screens/run/Gauges.h"
-#include "screens/run/HMI_Run.h"
 #include <algorithm>
 #include <cstring>
 

@@ -1,7 +1,6 @@
 #include "screens/production/Counters.h"
 #include "Clock.h"
 #include "gui/DFB_Theme.h"
-#include "gui/Keycode.h"
 #include "hmi/DFB_Modal.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
@@ -9,7 +8,6 @@
 #include "records/McState.h"
 #include "records/Work.h"
 #include "screens/run/Gauges.h"
-#include "screens/run/HMI_Run.h"
 #include <algorithm>
 
 namespace {

@@ -9,16 +9,16 @@
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
+#include "hmi/Prompt.h"
 #include "network/Network.h"
+#include "program/Package.h"
 #include "program/Save.h"
 #include "records/McState.h"
 #include "records/Package.h"
 #include "records/RamFile.h"
 #include "records/Sample.h"
 #include "records/Screen.h"
-#include "screens/HMI.h"
 #include "screens/production/Browser.h"
-#include "start/Application.h"
 #include <climits>
 #include <cstdio>
 #include <cstring>
@@ -180,10 +180,6 @@ template <class Fn> static bool for_each_Entry(const char* directory, Fn each) {
             break;
     closedir(dir);
     return true;
-}
-
-void ctrl_Clear_BatchDir(u8 force) {
-    if (Package.Batch != 1 || force) remove_Tree(WORK_DIR ".PACK");
 }
 
 void ctrl_Clear_Production() {

@@ -6,12 +6,12 @@
 #include "hmi/DFB_Modal.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
+#include "hmi/Prompt.h"
 #include "network/Network.h"
 #include "records/McState.h"
 #include "records/Package.h"
 #include "records/Sample.h"
 #include "records/Screen.h"
-#include "screens/HMI.h"
 #include "screens/production/PanelChoice.h"
 #include "screens/production/Production.h"
 #include <algorithm>

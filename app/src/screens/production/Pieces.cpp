@@ -18,8 +18,6 @@
 #include "screens/production/Counters.h"
 #include "screens/production/Production.h"
 #include "screens/run/Gauges.h"
-#include "screens/run/HMI_Run.h"
-#include "start/Binding.h"
 
 // Rows of the page, from the top of the menu zone.
 static constexpr i32 BOXES_Y = 55, TIMES_Y = 180, LINE_Y = 214, LINE_H = 27, RUNNING_Y = 336, BAR_X = 275,

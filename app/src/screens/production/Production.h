@@ -13,5 +13,3 @@ u16 hmi_ModelInfo();
 u16 ctrl_ModelParam(u8 type);
 void MDParam_Update_Nb_Types();
 i32 update_Variables_Knit(); // writes the loaded program's name into the configuration
-i32 get_Mode_Run_Std();
-void set_Mode_Run_Std(i32 mode);

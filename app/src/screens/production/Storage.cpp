@@ -3,10 +3,10 @@
 #include "Log.h"
 #include "gui/Keycode.h"
 #include "hmi/HMI_Menu.h"
+#include "hmi/Prompt.h"
 #include "network/Network.h"
 #include "records/McState.h"
-#include "screens/HMI.h"
-#include "start/Start.h"
+#include "records/Trouble.h"
 #include <algorithm>
 #include <cstdio>
 #include <cstring>

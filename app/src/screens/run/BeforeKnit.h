@@ -2,9 +2,6 @@
 // Slots of the screen before a run that a touch may hit. Main thread.
 #include "Types.h"
 
-inline i32 mode_Mode_Run =
-    0; // choice for the standard run: 1 run, 2 to the start, 3 to the left, 4 to the right
-
 inline i32 index_Warning_L = -1, index_Warning_R = -1, index_Image_Comb = -1, index_Image_Mode = -1,
            index_Image_Context = -1;
 inline i32 index_Image_YG_R = -1, index_Image_YG_L = -1; // guides of the sequence

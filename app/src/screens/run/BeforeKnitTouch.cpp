@@ -13,9 +13,6 @@
 #include "screens/run/NeedleBedPicture.h"
 #include <utility>
 
-i32 get_Mode_Run_Std() { return mode_Mode_Run; }
-void set_Mode_Run_Std(i32 mode) { mode_Mode_Run = mode; }
-
 static void change_Run_Mode(const T_Info_Panel& info) {
     mode_Mode_Run = info.Mode == RUN_STANDARD ? mode_Mode_Run % 4 + 1 : 0;
 }

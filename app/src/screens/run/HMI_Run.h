@@ -23,7 +23,7 @@ constexpr RunMode work_Mode(i32 entry) { // of the work menu's entries 1 to 8
     return entry >= 1 && entry <= 8 ? MODES[entry - 1] : RUN_NONE;
 }
 
-// Codes for the navigation (hmi/HMI.h): NAV_ENTRY + 1 leads to the running screen.
+// Codes for the navigation (screens/HMI.h): NAV_ENTRY + 1 leads to the running screen.
 u16 work_Run_Start(u32 mode);
 u16 work_Run_End(u32 mode);
 u16 work_Run_Knit_from_hmi(u32 mode, u8 end);

@@ -4,10 +4,10 @@
 #include "config/Vocabulary.h"
 #include "devices/knitting/PassSel.h"
 #include "devices/yarn/YarnFeeder.h"
-#include "devices/yarn/YarnGuides.h"
 #include "exec/batch/Batch.h"
 #include "exec/sequences/Sequences.h"
 #include "gui/utf8.h"
+#include "program/Guides.h"
 #include "program/MDP.h"
 #include "program/Placement.h"
 #include "records/Fabric.h"
@@ -17,7 +17,6 @@
 #include "records/Sample.h"
 #include "records/Work.h"
 #include "records/YarnDevices.h"
-#include "screens/production/Production.h"
 #include "screens/run/HMI_Run.h"
 #include <algorithm>
 #include <cstring>

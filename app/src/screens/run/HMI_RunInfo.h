@@ -1,6 +1,6 @@
 #pragma once
 // What the screens around a run show: the chosen run before its start, the pass under the carriage while it
-// knits. The screens of hmi/HMI_RunScreens.h fill the record, those of screens/ draw it. Main thread.
+// knits. The screens of screens/run/HMI_RunScreens.h fill the record, those of screens/ draw it. Main thread.
 #include "Types.h"
 #include "records/CmdStruct.h"
 

@@ -1,12 +1,14 @@
 #include "screens/run/HMI_RunParams.h"
 #include "config/Settings.h"
-#include "exec/batch/Batch.h"
-#include "gui/sgr2dfb.h"
+#include "devices/fabric/TakeDown.h"
+#include "hmi/DFB_Modal.h"
 #include "hmi/HMI_v1.h"
 #include "program/MDP.h"
+#include "program/Package.h"
 #include "records/Adapt.h"
 #include "records/CmdStruct.h"
 #include "records/Fabric.h"
+#include "records/KeyCodes.h"
 #include "records/Package.h"
 #include "screens/production/Production.h"
 
@@ -85,4 +87,17 @@ T_ModDefParam* get_pParam_from_Num(i32 type, i32 number, i32 panel) {
         if (param.Type == type && param.Number == number) return &param;
     }
     return nullptr;
+}
+
+i32 get_MDP_Value_FromHMI_v1(T_ModDefParam* param) {
+    T_ValueRequest request;
+    request.Min = param->Min;
+    request.Value = param->Value;
+    request.Max = param->Max;
+    request.Title = param->Descr;
+    if (!dfb_show_modal_MDP(&request, 0)) return 0;
+    const i16 value = static_cast<i16>(request.Value);
+    if (param->Type == 7 && !check_HD_TkDn_value(param, value)) return 0;
+    param->Value = value;
+    return 1;
 }

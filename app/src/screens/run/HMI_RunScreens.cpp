@@ -2,6 +2,7 @@
 #include "Clock.h"
 #include "Log.h"
 #include "comm/Component_Static.h"
+#include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/Pictures.h"
 #include "gui/DFB_Image.h"
@@ -10,17 +11,17 @@
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/HMI_v1.h"
+#include "hmi/Prompt.h"
 #include "network/Network.h"
 #include "records/McState.h"
 #include "records/Sample.h"
 #include "records/Screen.h"
+#include "records/Work.h"
 #include "screens/HMI.h"
 #include "screens/HMI_Icons.h"
-#include "screens/production/Production.h"
 #include "screens/run/HMI_Run.h"
 #include "screens/run/HMI_RunInfo.h"
 #include "screens/run/HMI_RunParams.h"
-#include "start/Binding.h"
 #include <algorithm>
 #include <cstring>
 

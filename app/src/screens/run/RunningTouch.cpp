@@ -5,6 +5,7 @@
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v1.h"
 #include "hmi/Slots.h"
+#include "program/Guides.h"
 #include "records/Fabric.h"
 #include "records/Machine.h"
 #include "records/McState.h"

@@ -11,6 +11,7 @@
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
 #include "gui/DFB_Image.h"
+#include "hmi/AccessCodes.h"
 #include "hmi/HMI_Settings.h"
 #include "hmi/HMI_v0.h"
 #include "records/Alarms.h"
@@ -19,8 +20,6 @@
 #include "records/McState.h"
 #include "records/Work.h"
 #include "records/YarnGuides.h"
-#include "screens/run/HMI_Run.h"
-#include "screens/service/Service.h"
 #include <algorithm>
 
 // ---- Settings in "config.txt"

@@ -2,8 +2,6 @@
 // Settings of screen and machine, and the main light. Main thread.
 #include "Types.h"
 
-inline u16 TouchLock_Code = 617; // asked before the time of the touch lock is changed
-
 u16 ctrl_Const_Display();  // page 5-2-18
 u16 ctrl_Const_Machine();  // page 5-2-1
 void init_Const_Display(); // reads them; the first poll of the touch panel

@@ -7,7 +7,7 @@
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
-#include "screens/HMI.h"
+#include "hmi/Prompt.h"
 #include "screens/HMI_Icons.h"
 #include "screens/production/LoadFile.h"
 #include <cstring>

@@ -4,24 +4,6 @@
 #include "Types.h"
 #include <cstdio>
 
-inline u8 ALIM_FAULT_Ctrl = 0, ALIM_WARN_Ctrl = 0; // the supply inputs are watched
-
-i32 ctrl_Alim();  // supply inputs: 0 also after a confirmed alarm, or the negative status of an input
-i32 ctrl_Power(); // 1 power present, 0 not (alarm 2), or the negative status of the input
-i32 check_Slave_Software(u8 type, const char* reference, i32 mode, u8 show); // 0 every board passes
-
-// Access codes; 1 = right. The configuration pages open with the date of the day as DDMMYY read backwards
-// (622152 on 25.12.26), once for as long as the operator stays in the machine menu. The code of the touch
-// lock is a setting.
-u8 ctrl_Conf_PassWord();
-u8 ctrl_TS_PassWord();
-u8 ctrl_Param_PassWord(u16 password);
-
-i32 ctrl_Init_Carriage(u8 busy_indicator); // 0 the carriage stands at its init sensor
-i32 ctrl_Adjust_Param_Car(i32 mode);       // calibrates the carriage counter; 0 on success
-u16 hmi_Init_Carriage();
-u16 hmi_Init_ActCnt();
-u16 hmi_Calibrate_CarResolver();
 u16 hmi_Calibrate_Racking();
 u16 hmi_Calibrate_SelCnt();
 u16 hmi_ctrl_Sensor_SelCnt();

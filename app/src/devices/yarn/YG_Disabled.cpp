@@ -1,8 +1,7 @@
-// Kinds of yarn guides, how they knit in the loaded program, and guides out of service.
+// Yarn guides out of service.
 #include "Log.h"
 #include "config/Machine.h"
 #include "devices/yarn/YarnGuides.h"
-#include "exec/sequences/Sequences.h"
 #include "hmi/HMI_v1.h"
 #include "records/Adapt.h"
 #include "records/Machine.h"
@@ -12,68 +11,12 @@
 #include <cstdio>
 #include <cstring>
 
-// ---- Types
-
-u8 is_YG_type_cam(i32 type) { return type == 4 || type == 7 || type == 8; }
-u8 is_YG_type_with_cam(i32 type) { return type == 2 || type == 6; }
-
-static i32 type_Of(i32 gf) {
-    my_assert(gf > 0 && gf <= YG_All.Nb);
-    return YG[gf].Type;
-}
-u8 is_YG_Weaving_cam(i32 guide) { return type_Of(guide) == 4 || type_Of(guide) == 8; }
-u8 is_YG_Weaving(i32 guide) { return type_Of(guide) == 2 || is_YG_Weaving_cam(guide); }
-u8 is_YG_Popup_cam(i32 guide) { return type_Of(guide) == 7; }
-i32 get_YG_set_type(i32 guide) {
-    const i32 type = type_Of(guide);
-    return is_YG_type_with_cam(type) ? YG[YG[guide].Linked].Type : type;
-}
-
-i32 get_cam_type(i32 type) {
-    my_assert(is_YG_type_with_cam(type));
-    return type == 6 ? 7 : is_Machine_With_New_Bars() ? 8 : 4;
-}
-
-void fill_choices(i32 (&choices)[9], i32 type) {
-    std::fill(std::begin(choices), std::end(choices), 0);
-    const i32 weaving = is_Weaving_Machine() ? 390 : 0;
-    if (!is_Machine_With_New_Bars()) {
-        choices[0] = 338;
-        choices[2] = weaving;
-    } else if (is_YG_type_cam(type) || is_YG_type_with_cam(type)) {
-        choices[2] = weaving;
-        choices[6] = 545;
-    } else {
-        choices[0] = 338;
-    }
-}
-
 template <class Test> static bool any_Guide(Test test) {
     for (i32 i = 1; i <= YG_All.Nb; i++)
         if (test(i)) return true;
     return false;
 }
-u8 is_Machine_With_New_Bars() { return Mc.DEZ_Type > 42; }
-u8 is_Machine_With_Weaving_YG() { return any_Guide(is_YG_Weaving); }
-u8 is_Machine_With_Popup_YG() {
-    return any_Guide([](i32 i) { return YG[i].Type == 6 || YG[i].Type == 7; });
-}
-
-// ---- The loaded program
-
 static T_SampleYG* program() { return Sample.Data[Sample.Current].YG; }
-
-// A guide and its cam guide knit as one.
-static bool is_YG_Same_Knit_Mode(i32 guide, u32 mode) {
-    const i32 linked = YG[guide].Linked;
-    return program()[guide].KnitMode == mode || (linked >= 1 && program()[linked].KnitMode == mode);
-}
-u8 is_YG_Plating_Knit(i32 guide) { return is_YG_Same_Knit_Mode(guide, 1); }
-u8 is_YG_Weave_Knit(i32 guide) { return is_YG_Same_Knit_Mode(guide, 2); }
-u8 is_Sample_With_Plating_YG() { return any_Guide(is_YG_Plating_Knit); }
-u8 is_Sample_Weave_YG() { return any_Guide(is_YG_Weave_Knit); }
-
-// ---- Guides out of service
 
 static bool is_Disabled(i32 guide) { return !YG[guide].Enabled; }
 u8 has_Disabled_YG() { return any_Guide(is_Disabled); }

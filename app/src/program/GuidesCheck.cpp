@@ -1,10 +1,11 @@
 // The loaded program and the yarn guides: where they wait for the way to their traps, and whether they are the
 // ones that it needs.
-#include "devices/yarn/Sides.h"
-#include "devices/yarn/YarnGuides.h"
+#include "program/Guides.h"
 #include "records/Fabric.h"
+#include "records/Machine.h"
 #include "records/Package.h"
 #include "records/Sample.h"
+#include "records/Sides.h"
 #include <algorithm>
 #include <numeric>
 

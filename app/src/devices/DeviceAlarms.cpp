@@ -1,0 +1,215 @@
+#include "devices/DeviceAlarms.h"
+#include "Log.h"
+#include "config/Vocabulary.h"
+#include "devices/knitting/Stitch.h"
+#include "devices/yarn/YarnTraps.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v0.h"
+#include "records/Bus.h"
+#include "records/CmdStruct.h"
+#include "records/Fabric.h"
+#include "records/Machine.h"
+#include "records/Racking.h"
+#include "records/YarnDevices.h"
+#include "records/YarnGuides.h"
+#include <algorithm>
+#include <string>
+
+constexpr i32 MENU_RIGHT = 53, MENU_LEFT = 54, MENU_FRONT = 56, MENU_BACK = 57, MENU_SYSTEM = 74;
+
+// ---- Stitch cams and motors
+
+struct T_Range {
+    u16 first, last;
+};
+template <size_t N> static bool within(u16 id, const T_Range (&ranges)[N]) {
+    return std::any_of(ranges, ranges + N, [id](const T_Range& r) { return id >= r.first && id <= r.last; });
+}
+
+void build_Alarm_SystCams_v0(u64, u16 component) {
+    static constexpr T_Range SYSTEM_2[] = {{144, 151}, {154, 161}, {196, 199},
+                                           {226, 229}, {232, 235}, {268, 283}};
+    static constexpr T_Range SYSTEM_3[] = {{236, 239}};
+    static constexpr T_Range FRONT[] = {{96, 97},   {124, 131}, {144, 151}, {186, 189}, {196, 197},
+                                        {226, 229}, {236, 237}, {252, 259}, {268, 275}};
+    static constexpr T_Range RIGHT[] = {{186, 187}, {192, 193}, {226, 227}, {232, 233}};
+    static constexpr T_Range LEFT[] = {{188, 189}, {194, 195}, {228, 229}, {234, 235}};
+    static constexpr T_Range NUMBERED[] = {{252, 283}};
+
+    DisplayLock lock(mutex_Display);
+    build_AlarmString_v0(18);
+    append_AlarmString(" %d ", within(component, SYSTEM_2) ? 2 : within(component, SYSTEM_3) ? 3 : 1);
+    append_AlarmString(menu_Text(within(component, FRONT) ? MENU_FRONT : MENU_BACK));
+    if (within(component, RIGHT)) append_AlarmString(" " + menu_Text(MENU_RIGHT));
+    if (within(component, LEFT)) append_AlarmString(" " + menu_Text(MENU_LEFT));
+    if (within(component, NUMBERED)) append_AlarmString(" N° %d", (component - 252) % 8 + 1);
+}
+
+void disp_Alarm_SystCams_v0(u64 slaves, u16 component) {
+    DisplayLock lock(mutex_Display);
+    build_Alarm_SystCams_v0(slaves, component);
+    disp_AlarmText();
+}
+
+static void append_Stitch_Mot(u16 component) {
+    char name[2 * TEXT_SIZE + 16] = "";
+    add_Stitch_Mot_Name(name, component);
+    append_AlarmString("%s", name);
+}
+
+void disp_Alarm_Stitch_Init_v0(u64, u16 component) {
+    DisplayLock lock(mutex_Display);
+    build_AlarmString_v0(19);
+    append_Stitch_Mot(component);
+    disp_AlarmText();
+}
+
+// "Movement time-out Stitch motor fault": what happened to a motor, then which kind of motor.
+static void build_MotorFault(i32 motor_alarm, u8 fault) {
+    if (fault != 128 && fault != 129) {
+        build_AlarmString_v0(motor_alarm);
+        return;
+    }
+    build_AlarmString_v0(fault == 128 ? 53 : 58);
+    char text[TEXT_SIZE];
+    get_TextAlarm(motor_alarm, text);
+    append_AlarmString(" %s", text);
+}
+
+void disp_Alarm_Stitch_v0(u16 component, u8 fault) {
+    DisplayLock lock(mutex_Display);
+    build_MotorFault(59, fault);
+    append_Stitch_Mot(component);
+    disp_AlarmText();
+}
+
+void disp_Alarm_LoadUp_Mot_Init_v0(u64, u16 component) {
+    DisplayLock lock(mutex_Display);
+    build_AlarmString_v0(77);
+    append_AlarmString("%s", LoadUp.Mot[component == LOAD_UP_MOT_CMD_1 ? 1 : 0].Name);
+    disp_AlarmText();
+}
+
+void disp_Alarm_LoadUp_Mot_v0(u16 component, u8 fault) {
+    DisplayLock lock(mutex_Display);
+    build_MotorFault(78, fault);
+    const T_LoadUpMot& motor =
+        LoadUp.Mot[LoadUp.Mot[1].ID_Cmd == component && LoadUp.Mot[0].ID_Cmd != component];
+    append_AlarmString(" " + menu_Text(motor.Type == 0 || motor.Type == 1 ? MENU_LEFT : MENU_RIGHT) + " ");
+    disp_AlarmText();
+}
+
+void disp_Alarm_Rack_Init_v0() { disp_Alarm_v0(20); }
+
+// ---- Yarn guides and traps
+
+static i32 find_YG(u16 component) {
+    i32 i = 1;
+    while (i <= YG_All.Nb && YG[i].Mot.ID_St != component) i++;
+    return i;
+}
+
+void disp_Alarm_YG_Mot_v0(u16 component, u8 fault) {
+    const i32 i = find_YG(component);
+    my_assert(i <= YG_All.Nb);
+    DisplayLock lock(mutex_Display);
+    build_AlarmString_v0(fault == 18 || fault == 146 ? 47 : 48);
+    append_AlarmString(" : %s", YG[i].Name);
+    disp_AlarmText();
+}
+
+static void disp_YG(i32 alarm, u16 component) {
+    const i32 i = find_YG(component);
+    DisplayLock lock(mutex_Display);
+    build_AlarmString_v0(alarm);
+    if (i <= YG_All.Nb) append_AlarmString(" : %s", YG[i].Name);
+    disp_AlarmText();
+}
+void disp_Alarm_YG_OverCurrent_v0(u16 component) { disp_YG(54, component); }
+void disp_Alarm_YG_Sync_v0(u16 component) { disp_YG(56, component); }
+
+static void disp_YT(i32 alarm, u32 component) {
+    const auto is_of = [component](const T_YarnTrapUnit& unit) {
+        return unit.ID_Mvt == component || unit.ID_Sel == component;
+    };
+    const bool left = is_YT_Mot_L() && is_of(YarnTrap.Mot_L), right = is_YT_Mot_R() && is_of(YarnTrap.Mot_R);
+    DisplayLock lock(mutex_Display);
+    build_AlarmString_v0(alarm);
+    if (left) append_AlarmString(" : " + comment_Text(630));
+    if (right) append_AlarmString((left ? ", " : " : ") + comment_Text(622));
+    disp_AlarmText();
+}
+void disp_Alarm_YT_OverCurrent_v0(u32 component) { disp_YT(54, component); }
+void disp_Alarm_YT_Sync_v0(u32 component) { disp_YT(56, component); }
+
+// ---- Selectors, shock, carriage, program
+
+void disp_Alarm_Sel_SC_v0(u64 slaves, u16 fault) {
+    disp_Alarm_v0(21);
+    clear_Menu();
+    const bool front = (Component[CAR_BOARD_ENC_F].Mask & slaves) != 0;
+    i32 line = 4;
+    for (const i32 bit : {0, 1, 3, 2, 4, 5, 7, 6}) {
+        if ((fault & 1 << bit) == 0 || line >= Screen.Menu.Lines) continue;
+        const i32 system = (bit < 4) == front ? 1 : 2;
+        const bool first_direction = (bit % 4 < 2) == front;
+        const std::string text = menu_Text(MENU_SYSTEM) + " " + std::to_string(system) + " " +
+                                 menu_Text(front ? MENU_FRONT : MENU_BACK) + " " +
+                                 comment_Text(first_direction ? 78 : 79) + " " +
+                                 comment_Text(bit == 0 || bit == 3 || bit == 4 || bit == 7 ? 90 : 91);
+
+        const T_ZonePos& zone = Screen.Menu.Pos[line++];
+        DisplayLock lock(mutex_Display);
+        SGR_Fill(zone.X, zone.Y, zone.X_End, zone.Y_End, 0);
+        SGR_PutStr(zone.X, static_cast<u16>(zone.Y + 1), text.c_str(), 1);
+    }
+}
+
+void disp_Alarm_Shock_v0() {
+    const bool front = (static_cast<u16>(Shock.Mask) & static_cast<u16>(Component[SEL_COUNT_F].Mask)) != 0;
+    const i32 offset = front ? Sel_All.Offset_F : Sel_All.Offset_B;
+    i32 half = Mc.NbNeedles + Sel_All.SelCnt_Dist;
+    if (YarnTrap.With_OnBed && front == (Racking.Front == 0)) half += offset + YarnTrap.Nb_L;
+    const u16 pos = Shock.Pos;
+    const i32 correction = static_cast<u16>(half) / 2 > pos ? 0 : Sel_All.SelCnt_Dist;
+    DisplayLock lock(mutex_Display);
+    build_AlarmString_v0(front ? 37 : 38);
+    append_AlarmString(" %d (%d%%)", static_cast<u16>(pos - offset - correction),
+                       static_cast<i32>(Shock.Level));
+    disp_AlarmText();
+}
+
+// Shortens the line so that what follows stays in sight.
+static void cut_AlarmLine() {
+    string_Trunc(Screen.Alarm.Text, Screen.Alarm.Pos.X_End - 13 * Screen.CharWidth);
+}
+
+void disp_Alarm_Appl_v0(u16 number) {
+    DisplayLock lock(mutex_Display);
+    build_AlarmString_v0(50);
+    cut_AlarmLine();
+    append_AlarmString(" (N° = %hu)", number);
+    disp_AlarmText();
+}
+
+static const T_CmdStruct& alarm_Pass() {
+    const i32 next = CmdManage.READ_NextIndex, current = CmdManage.READ_CurrentIndex;
+    return CmdStruct[std::clamp(next >= 0 ? next : current, 0, 2)];
+}
+
+void disp_Alarm_Car_OutOfBounds_v0() {
+    DisplayLock lock(mutex_Display);
+    build_AlarmString_v0(49);
+    cut_AlarmLine();
+    append_AlarmString(" (Rxy = %hu)", static_cast<u16>(alarm_Pass().RowNum));
+    disp_AlarmText();
+}
+
+void disp_Alarm_Datatag_v0() {
+    DisplayLock lock(mutex_Display);
+    build_AlarmString_v0(76);
+    cut_AlarmLine();
+    append_AlarmString(alarm_Pass().DirIndexMask == 0x80 ? " (Rxy = %hu -->)" : " (Rxy = %hu <--)",
+                       static_cast<u16>(alarm_Pass().RowNum));
+    disp_AlarmText();
+}

@@ -1,0 +1,58 @@
+#pragma once
+// What every module may call when it is in trouble: stop the carriage, raise an alarm, end the run or the
+// process. Only here does a folder reach what stands below it; the linker finds the bodies. Any thread.
+#include "Types.h"
+
+struct T_MsgRecord;
+
+// ---- The carriage stops (carriage/CarriageSecurity.cpp)
+void stop_Carriage();            // during a run: carriage, lamp and take-down
+void stop_Carriage_Appl_Error(); // the same with lamp, buzzer and dead buttons, after a fault of our own
+i32 stop_Air();                  // every air output off that is on; what was on stays recorded
+// Handler of the inputs that stop a run; bus reader. pMsg: the board's report.
+i32 manage_Run_SecurityIn(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg);
+
+// ---- Alarms (carriage/Alarms.cpp). 1 = an alarm is shown
+enum T_ApplAlarm : u16 { // what the application itself finds
+    APPL_OUT_OF_BOUNDS,  // the next pass leaves the carriage's travel
+    APPL_RECEPTION,      // the bus cannot be read
+    APPL_NO_BUFFER,      // an answer fits none of the command buffers
+    APPL_COMB = 4,
+    APPL_COMB_UP,   // not up in time
+    APPL_COMB_DOWN, // not down in time
+    APPL_COMB_EARLY,
+    APPL_COMB_STATE,
+    APPL_PASS, // direction of the pass, or the count of racking checks
+    APPL_RACK_CARRIAGE,
+    APPL_RACK_POSITION,
+    APPL_NETWORK,
+    APPL_PROGRAM, // the program cannot be carried out
+    APPL_STOP_CODE,
+    APPL_SINKER_STATE,
+    APPL_SINKER_RANGE,
+    APPL_YARN_CORRECTION,
+    APPL_YARN_LENGTH,
+    APPL_GUIDE_WAIT, // beyond the needle bed
+    APPL_NO_ANSWER,  // of the boards
+    APPL_ASSERTION
+};
+i32 manage_Disp_Alarm_Ins_Appl(u16 number);            // T_ApplAlarm
+i32 manage_Disp_Alarm_Ins_Msg(const T_MsgRecord* msg); // what a board reports, or a command that failed
+
+// ---- The run ends
+// A broken limit in the program: logs it, stops the carriage, shows alarm 13 and ends the work. The pass is
+// still computed to its end. my_assert_Abort gives the condition, so that callers can leave the table alone.
+void abort_Pass(const char* file, int line, const char* expression);
+#define my_assert_Abort(condition, text) ((condition) ? true : (abort_Pass(__FILE__, __LINE__, text), false))
+// Stop request. The first slows the carriage down and lets it stop on the init side; a second one asks for the
+// stop at the end of the piece. Always 0.
+i32 ctrl_Run_Stop();
+
+// ---- The process ends (start/)
+[[noreturn]] void disp_Assert_Error(); // a broken invariant: the fatal page
+// For a failure that leaves nothing to shut down: closes the error log, saves and frees everything, and ends
+// the process with this code.
+[[noreturn]] void end_Start(i32 code);
+// Saves statistics and "config.txt", frees every pool. Also the last step of every early end of the process;
+// a second call does nothing.
+i32 exit_Variables();

@@ -1,0 +1,7 @@
+#pragma once
+// Keys and touches of the machine's own panel: a touch on a button becomes its key. Main thread.
+#include "Types.h"
+
+// One poll: never waits, gives one key at most (65535 = none). With no_buttons, touches reach the caller
+// instead of the buttons.
+u16 get_Keycode_DFB(u8 no_buttons);

@@ -1,0 +1,148 @@
+#include "screens/production/LastWork.h"
+#include "Files.h"
+#include "Log.h"
+#include "config/Sample.h"
+#include "config/Settings.h"
+#include "devices/fabric/Comb.h"
+#include "devices/knitting/Sinker.h"
+#include "devices/yarn/YarnGuides.h"
+#include "hmi/HMI_v1.h"
+#include "network/Network.h"
+#include "program/Load.h"
+#include "program/Package.h"
+#include "program/Save.h"
+#include "records/Fabric.h"
+#include "records/Knitting.h"
+#include "records/Package.h"
+#include "records/Params.h"
+#include "records/Work.h"
+#include "screens/production/LoadFile.h"
+#include "screens/production/Production.h"
+#include <cstdio>
+#include <cstring>
+#include <string>
+#include <unistd.h>
+
+namespace {
+constexpr const char* NETWORK_WORK = "NetControl";
+constexpr i32 DEZ_BATCH = 2, NO_PARAMETERS = -2, COMMENT_CUT = 603;
+
+const T_Setting NAME[] = {{"Name", &Sample.Name, "", SET_DIRECT}};
+
+void reset_Work() {
+    Sample.Current = 0;
+    ModDefParams.DEZ_Pos = -1;
+    ModDefParams.Param = nullptr;
+    for (T_SampleData& data : Sample.Data) {
+        data.Name[0] = 0;
+        data.EndHeader_Pos = data.McParam_Pos = data.EndDEZ_Pos = -1;
+        data.ModParam.DEZ_Pos = data.ModInfo.DEZ_Pos = data.Sel.DEZ_Pos = data.Seq.DEZ_Pos = -1;
+        data.ModInfo.Text = nullptr;
+        data.Seq.Pos = nullptr;
+    }
+    Sample.Option = 0;
+    Work.Time_Start = 0;
+    reset_Counters();
+    set_Defaults(NAME);
+    set_Defaults(SAMPLE_SETTINGS);
+}
+
+void forget_Work() {
+    Sample.Name[0] = 0;
+    Sample.Data[Sample.Current].Name[0] = 0;
+}
+
+void start_NetworkProduction() {
+    if (strcmp(Sample.Name, NETWORK_WORK) != 0 || NC_Enabled() != 1) return;
+    NC_Enable_Production(1);
+    if (NC_Check_Access() == 0 || NC_Load_Production(0) != 0 || NC_Load_Init_Panel() != 0) {
+        NC_Enable_Production(0);
+        forget_Work();
+    }
+}
+
+// What the check left of the last work: 0 nothing, else the kind of file.
+i32 check_LastWork() {
+    if (!strchr(Sample.Name, '.') && strlen(Sample.Name) + 4 < sizeof Sample.Name)
+        strcat(Sample.Name, ".pms");
+    const bool inside = !strchr(Sample.Name, '/'); // a name that leaves the work folder is nobody's program
+    const i32 kind = inside ? ctrl_DEZ_File(Sample.Name) : 0;
+    if (kind >= 1) return kind;
+    if (inside) unlink((WORK_DIR + std::string(Sample.Name)).c_str());
+    forget_Work();
+    NC_Set_Filename("", "");
+    if (NC_Production_Enabled()) NC_Enable_Production(0);
+    update_Variables_Knit();
+    return 0;
+}
+
+i32 open_Program() {
+    char* name = Sample.Data[Sample.Current].Name;
+    snprintf(name, sizeof Sample.Data[0].Name, "%s", Sample.Name);
+    const size_t length = strlen(name);
+    if (length >= 4) name[length - 4] = 0; // its extension
+    return open_DEZ_File();
+}
+
+// The machine may have been changed since the program was loaded.
+bool fits_Machine() {
+    const u8 comb = Sample.Data[Sample.Current].WithComb;
+    return (!comb || (Comb.With && is_comb_type_compatible(static_cast<u8>(Comb.Type), comb))) &&
+           Sinker_Check() && YG_Type_Check();
+}
+
+i32 open_LastWork() {
+    const i32 kind = check_LastWork();
+    if (kind == 0) return 0;
+    my_assert(DEZ.Length == -1);
+    my_assert_Text(DEZ.Data == nullptr, "DEZ.Data == ((void *)0)");
+    i32 result = kind == DEZ_BATCH ? open_NewBatch() : open_Program();
+    if (result == 0 && ModDefParams.Nb == 0) result = NO_PARAMETERS;
+    if (result || !fits_Machine()) close_DEZ_File(0);
+    set_YG_PlatingWeawed_Offset_Cste_YarnFeeding();
+    if (NC_Production_Enabled()) Work.Pieces_ToDo = static_cast<i16>(NC_Get_Panel_Nb());
+    NC_Set_Filename(Sample.Name, "");
+    NC_Set_State(0);
+    return result;
+}
+}
+
+i32 init_Variables_Knit() {
+    reset_Work();
+    if (ctrl_FilePresence(CRASH_MARKER) == 1) { // the last run did not end in order: its program may be why
+        update_Variables_Knit();
+        return 0;
+    }
+    cp("/var/kelvarn/config/appl.conf", CRASH_MARKER);
+
+    my_assert(Config.Length >= 0);
+    read_Settings({"Sample"}, NAME);
+    read_Settings({"Sample"}, SAMPLE_COUNTERS);
+    read_Settings({"Sample"}, SAMPLE_SETTINGS);
+    Sample.Current = 0;
+    Package.Nb = 0;
+    Package.Batch = 0;
+    Package.Common_Pms = 0;
+    start_NetworkProduction();
+    unlink(PREVIEW_FILE);
+    i32 result = 0;
+    if (Sample.Name[0])
+        result = open_LastWork();
+    else
+        Sample.Data[Sample.Current].Name[0] = 0;
+    ctrl_Clear_Production();
+    ctrl_Clear_BatchDir(0);
+    return result;
+}
+
+u32 get_Cut_Val(u32 Num, i16* Start, i16* Length, i16 Start_Min, i16 Needle_Last) {
+    char text[40];
+    snprintf(text, sizeof text, "(N°%u) %i %i", Num, *Start, *Length);
+    if (get_String_Value_FromHMI(COMMENT_CUT, text, 10, 1, 0) != 1) return 0;
+    i16 start = 0, length = 0;
+    if (sscanf(text, "%hd %hd", &start, &length) != 2) return 0;
+    if (start < 0 || start < Start_Min || length < 0 || start + length - 1 > Needle_Last) return 0;
+    *Start = start;
+    *Length = length;
+    return 1;
+}
