@@ -20,7 +20,8 @@
 static PassType Next; // gets the directives of the next pass
 static i32 Sequence, Row, First, Last;
 static std::vector<i32> Guides;
-static i32 Direction; // 0 to the left
+static std::vector<std::pair<i32, i32>> Selected; // first and last needle, by selection
+static i32 Direction;                             // 0 to the left
 
 void set_Machine(const T_Machine& machine) {
     Mc.DEZ_Type = machine.Model;
@@ -78,18 +79,15 @@ void article(i32 number, i32 first, i32 last) {
 
 void with_Comb() { Adapt.With_Comb = 1; }
 
-i32 needles(i32 first, i32 last) {
-    CodeSelection(++Adapt.Sel_Last, 1, first, last, 0);
+static i32 select(i32 kind, i32 pattern, i32 first, i32 last) {
+    CodeSelection(++Adapt.Sel_Last, kind, first, last, pattern);
+    Selected.resize(size_t(Adapt.Sel_Last) + 1);
+    Selected.back() = {first, last};
     return Adapt.Sel_Last;
 }
-i32 odd_Needles(i32 first, i32 last) {
-    CodeSelection(++Adapt.Sel_Last, 0, first, last, 1);
-    return Adapt.Sel_Last;
-}
-i32 even_Needles(i32 first, i32 last) {
-    CodeSelection(++Adapt.Sel_Last, 0, first, last, 2);
-    return Adapt.Sel_Last;
-}
+i32 needles(i32 first, i32 last) { return select(1, 0, first, last); }
+i32 odd_Needles(i32 first, i32 last) { return select(0, 1, first, last); }
+i32 even_Needles(i32 first, i32 last) { return select(0, 2, first, last); }
 
 void directive(i32 kind, i32 a1, i32 a2, i32 a3, i32 a4) { SetDir(&Next, kind, a1, a2, a3, a4); }
 void guide_Stops(i32 guide, i32 right, i32 left) { directive(1, guide, right, left, 0); }
@@ -111,7 +109,12 @@ void knit(const std::vector<T_Feed>& systems, const T_Pass& pass) {
         const T_Feed& feed = systems[i];
         // System 1 leads on the way to the left, the last one on the way back.
         auto& system = Next.S[Direction ? System.Nb - i32(i) : i32(i) + 1];
-        if (feed.Guide) system.YG[feed.Guide] = 1;
+        if (feed.Guide) {
+            const auto [first_1, last_1] = Selected[size_t(feed.Needles_1)];
+            const auto [first_2, last_2] = Selected[size_t(feed.Needles_2 ? feed.Needles_2 : feed.Needles_1)];
+            system.YG[feed.Guide] = 1;
+            directive(23, feed.Guide, std::min(first_1, first_2), std::max(last_1, last_2), 0);
+        }
         if (pass.Sinkers) directive(14, i32(i) + 1, pass.Sinkers, 0, 0);
         system.Code = pass.Transfer;
         for (auto [bed, selection] :

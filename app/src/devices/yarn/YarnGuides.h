@@ -17,6 +17,7 @@ i32 calc_YG_ToTrap_None(i32 step, i32 more, i32* sides);
 void init_Variables_YarnGuides_Out(); // binds them
 i32 init_YarnGuides_Out_All(i32 mode);
 i32 cmd_Move_YG_Out(T_CmdEntry** tail);
+i32 cmd_Move_YG_Mot(T_CmdEntry** tail);
 inline i32 (*init_YarnGuides_All)(i32 mode) = init_YarnGuides_All_None; // 0 on success
 inline i32 (*cmd_Move_YG)(T_CmdEntry** tail) = cmd_Move_YG_None;        // moves of the pass
 // One step of the way to the traps; `more`: the program goes on; `sides`: bit 1 right, bit 2 left. Next step.

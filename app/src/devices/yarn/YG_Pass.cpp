@@ -1,0 +1,282 @@
+// What the motorised yarn guides do in a pass.
+//
+//   carriage   stands -----------------> runs --------------------------> stands
+//   moves      -14 .. -9 before it       behind a system, with changes    9 .. 14 at the reversal
+//                                        of distance; 0 .. at system s
+//
+// A guide may be told several things; the last one on the way of the carriage decides where it stands in the end.
+// Everything is written for a pass to the left; Dir turns it round.
+#include "Log.h"
+#include "comm/CmdNow.h"
+#include "config/Components.h"
+#include "config/Vocabulary.h"
+#include "devices/Device.h"
+#include "devices/yarn/YarnGuides.h"
+#include "records/Sample.h"
+#include "records/Sides.h"
+#include "records/Work.h"
+#include <cstdlib>
+
+constexpr i32 NO_MARK = INT32_MIN;
+constexpr i32 AT_START = 0, AT_REVERSAL = 900; // priorities; on the way 50 to 350
+
+struct T_Last {         // of what the guide was told so far
+    i32 Priority = -1;  // of the move that decides its end position
+    i32 Mark = NO_MARK; // where the carriage is when the guide gets its last order on the way
+};
+
+// Systems in the order in which they meet the needles, from 0.
+static i32 place_Of(i32 system, i32 dir) { return dir > 0 ? system : System.Nb - 1 - system; }
+
+static bool is_Usable(const T_YG& yg) {
+    return YG_All.Enable && yg.Enabled && component_exists(yg.Mot.ID_St);
+}
+static void move(i16& pos, const T_Mvt_Async& to) {
+    pos = static_cast<i16>(to.Relative ? pos + to.Target : to.Target);
+}
+static T_CmdEntry* cmd_Guide(const T_YG& yg, const T_Mvt_Async& to, u8 function = ANSWER_WANTED,
+                             u16 pos = POS_NOW) {
+    return cmd_Move(CmdManage.CALC_CurrentIndex, yg.Mot.ID_St, to.Target, to.Vel, YG_MOT_RAMP, to.Relative,
+                    function, pos);
+}
+
+// ---- The cam guide of a weaving guide that rests swings now and then, so that the yarn stays free.
+
+static bool is_Knitting(const T_CmdStruct& pass, i32 guide) {
+    for (i32 s = 0; s < System.Nb; s++)
+        for (i32 k = 0; k < pass.S[s].YG_Nb; k++)
+            if (pass.S[s].YG_List[k].YG == guide) return true;
+    return false;
+}
+
+static void append_Swing(T_YG* pYG_Linked, i32 moment, i32 distance) {
+    T_Mvt_Async& to = pYG_Linked->Mot.Mvt_Async[pYG_Linked->Mot.Mvt_Async_Nb++];
+    my_assert_Text(pYG_Linked->Mot.Mvt_Async_Nb < static_cast<u32>(2 * System.Nb + 11),
+                   "pYG_Linked->Mot.Mvt_Async_Nb < (2 * (System.Nb - 1 + 6) + 1)");
+    to = {moment,
+          0,
+          0,
+          static_cast<i16>(distance / Cnt.Per_Needle),
+          static_cast<i16>(distance),
+          1,
+          YG_All.Mot.Vel_Init};
+}
+
+static void swing_CamGuides(const T_CmdStruct& pass) {
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        T_YG &yg = YG[i], &cam = YG[yg.Linked];
+        if (yg.Mot.Release && is_Knitting(pass, i)) yg.Mot.Release = cam.Mot.Release = 0;
+        if (!yg.Mot.Release || yg.Mot.Release_Row > Work.Row_Count || yg.Type != 2 || !cam.Mot.Weaving)
+            continue;
+        const T_Weaving& table = *cam.Mot.Weaving;
+        const i32 way = std::abs(table[2][2] - table[5][2]) * (yg.State == 3 ? 1 : -1);
+        const i32 moment = yg.State == (pass.Dir < 0 ? 3 : 4) ? -14 : 13;
+        append_Swing(&cam, moment, way);
+        append_Swing(&cam, moment + 1, -way);
+        yg.Mot.Release_Row = cam.Mot.Release_Row = static_cast<u16>(Work.Row_Count + yg.Mot.Release_Rows);
+    }
+}
+
+// ---- Behind a system
+
+static void change_Offsets(const T_CmdStruct& pass, T_CmdEntry** tail) {
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        const T_YGSync& sync = pass.YGSync[i];
+        for (i32 n = 0; n < sync.Dyn_Nb; n++) {
+            const auto& change = sync.Dyn[n];
+            i32 sum = 0; // of the changes up to there
+            for (i32 k = 0; k < sync.Dyn_Nb; k++) {
+                const auto& other = sync.Dyn[k];
+                if (other.Syst != change.Syst || is_Past(pass.Dir, other.Pos_Start, change.Pos_Start))
+                    continue;
+                sum = other.Absolute ? other.Offset : sum + other.Offset;
+            }
+            const auto& mot = YG[i].Mot;
+            const i32 own = (pass.Dir > 0 ? mot.Plating_RL : mot.Plating_LR)[change.Syst].Counts;
+            const i32 ahead = pos_synch_YG_Mot(YG[i], change.Syst, pass.Dir), base = ahead - pass.Dir * own;
+            if (is_Usable(YG[i]))
+                append_Cmd(tail, cmd_Change_OffsetMot(CmdManage.CALC_CurrentIndex, Component[mot.ID_St].Mask,
+                                                      0, mot.ID_St, static_cast<i16>(change.Pos_Start + base),
+                                                      static_cast<i16>(change.Pos_End + base),
+                                                      static_cast<i16>(pass.Dir * sum - ahead)));
+        }
+    }
+}
+
+struct T_Zone { // of a guide behind a system, along the way
+    i32 In, Out, Sync_In, Sync_Out;
+    i32 Ahead;   // of the carriage while it follows
+    i32 Changes; // of that distance, in all
+};
+static T_Zone zone_Of(const T_CmdStruct& pass, i32 guide, i32 s) {
+    const T_YG& yg = YG[guide];
+    const T_YGSync& sync = pass.YGSync[guide];
+    const auto& own = sync.Zone[s];
+    T_Zone zone = own.Valid ? T_Zone{own.Pos_First, own.Pos_Last, own.Pos_Sync_First, own.Pos_Sync_Last, 0, 0}
+                            : T_Zone{yg.Pos_First, yg.Pos_Last, yg.Pos_Sync_First, yg.Pos_Sync_Last, 0, 0};
+    if (pass.Dir < 0) zone = {zone.Out, zone.In, zone.Sync_Out, zone.Sync_In, 0, 0};
+    zone.Ahead = pos_synch_YG_Mot(yg, s, pass.Dir);
+    for (i32 n = 0; n < sync.Dyn_Nb; n++)
+        if (sync.Dyn[n].Syst == s) zone.Changes += sync.Dyn[n].Offset;
+    return zone;
+}
+
+// Where the carriage is when it lets go of the guide: behind the last needle, as soon as the system is through.
+static i32 release_Pos(const T_Zone& zone, i32 s, i32 dir) {
+    const i32 centre = System.Centre[s], needle = Cnt.Per_Needle;
+    const i32 selvedge = Sample.Data[Sample.Current].ModParam.Selvedge;
+    const i32 farthest = centre + dir * Cnt.Half_Needle * YG_All.Offset_Std;
+    const i32 distance = zone.Ahead - dir * zone.Changes;
+    const i32 leave = nearer(dir, zone.Out - dir * needle, zone.Sync_Out + dir * (selvedge - 1) * needle);
+    if (!is_Past(dir, distance, centre)) return leave + distance;
+    if (is_Past(dir, distance, farthest)) return leave + farthest;
+    return nearer(dir, leave + farthest, zone.Out + distance - dir * needle);
+}
+
+static void follow_Systems(T_CmdStruct& pass, T_Last* last, T_CmdEntry** tail) {
+    const i32 dir = pass.Dir, tolerance = YG_All.Mot.MaxErrSync * Cnt.Per_Needle / 4;
+    for (i32 s = 0; s < System.Nb; s++) {
+        for (i32 k = 0; k < pass.S[s].YG_Nb; k++) {
+            T_CmdYG_Knit& knit = pass.S[s].YG_List[k];
+            T_YG& yg = YG[knit.YG];
+            const T_Zone zone = zone_Of(pass, knit.YG, s);
+            if (is_Usable(yg)) {
+                const bool cam = is_YG_type_cam(yg.Type) && yg.Linked; // it is let go with its guide
+                const i32 release = release_Pos(cam ? zone_Of(pass, yg.Linked, s) : zone, s, dir);
+                append_Cmd(tail,
+                           cmd_Move_Mot_Sync_2(CmdManage.CALC_CurrentIndex, Component[yg.Mot.ID_St].Mask, 0,
+                                               yg.Mot.ID_St, static_cast<u16>(zone.In + zone.Ahead),
+                                               static_cast<i16>(zone.Sync_In + zone.Ahead + dir * tolerance),
+                                               static_cast<i16>(release), static_cast<i16>(zone.Out),
+                                               static_cast<i16>(-zone.Ahead), YG_MOT_RAMP, knit.YG));
+            }
+            yg.State = dir < 0 ? 3 : 4;
+            const i32 priority = 100 * place_Of(s, dir) + 50;
+            if (last[knit.YG].Priority < priority) {
+                last[knit.YG] = {priority, (zone.In + zone.Out) / 2 + System.Centre[s]};
+                yg.Pos_EndOfPass = yg.Pos_EndOfKnit = static_cast<i16>(zone.Out);
+            }
+            reach(pass, LEFT, zone.Ahead + yg.Pos_Last);
+            reach(pass, RIGHT, zone.Ahead + yg.Pos_First);
+            knit.Pos_First = yg.Pos_First;
+            knit.Pos_Last = yg.Pos_Last;
+        }
+    }
+}
+
+// ---- Moves of their own
+
+static void move_At_System(T_CmdStruct& pass, T_YG& yg, T_Mvt_Async& to, T_Last& last, T_CmdEntry** tail) {
+    const T_Mvt_Async* pMvt_Async = &to;
+    my_assert(pMvt_Async->Syst < System.Nb);
+    const i32 pos = to.Pos_Trig + System.Centre[to.Syst];
+    if (last.Mark == NO_MARK || !is_Past(pass.Dir, last.Mark, pos)) {
+        last.Mark = pos;
+        move(yg.Pos_EndOfKnit, to);
+        if (last.Priority < AT_REVERSAL) {
+            last.Priority = 100 * place_Of(to.Syst, pass.Dir) + 100;
+            yg.Pos_EndOfPass = yg.Pos_EndOfKnit;
+        }
+    }
+    to.Pos_Trig = static_cast<i16>(pos + YG_All.Offset_Std * pass.Dir * Cnt.Half_Needle);
+    reach(pass, LEFT, to.Pos_Trig);
+    reach(pass, RIGHT, to.Pos_Trig);
+    if (is_Usable(yg)) append_Cmd(tail, cmd_Guide(yg, to, 0, static_cast<u16>(to.Pos_Trig)));
+}
+
+static void stand_At_Start(T_YG& yg, const T_Mvt_Async& to) {
+    move(yg.Pos_EndOfPass, to);
+    yg.Pos_EndOfKnit = yg.Pos_StartOfPass = yg.Pos_EndOfPass;
+}
+
+static void move_Single(T_YG& yg, const T_Mvt_Async& to, T_Last& last) {
+    if (to.Syst == 9) {
+        last.Priority = AT_REVERSAL;
+        move(yg.Pos_EndOfPass, to);
+        if (is_Usable(yg)) decel(cmd_Guide(yg, to));
+    } else if (to.Syst == -9) {
+        if (last.Priority < AT_START) {
+            last.Priority = AT_START;
+            stand_At_Start(yg, to);
+        }
+        if (is_Usable(yg)) wait_For(accel(cmd_Guide(yg, to)));
+    }
+}
+
+// A cam guide and the guide that it carries, in up to six steps. Within a step both go together; the next one
+// waits until the last of them has arrived. The whole sequence is built at its first move.
+static void move_Pair(const T_YG* pYG, const T_Mvt_Async& to, T_Last* last) {
+    constexpr i32 STEPS = 6;
+    const i32 guide = static_cast<i32>(pYG - YG);
+    my_assert(pYG->Linked != 0);
+    const bool start = to.Syst < 0, is_cam = is_YG_type_cam(pYG->Type);
+    const i32 code = start ? -14 : 9, pair[] = {is_cam ? guide : pYG->Linked, is_cam ? pYG->Linked : guide};
+    const T_Mvt_Async* step[2][STEPS] = {}; // of the cam guide, of the other one
+    const T_Mvt_Async* first = nullptr;
+    for (i32 i = 0; i < 2; i++) {
+        const auto& mot = YG[pair[i]].Mot;
+        for (u32 n = 0; n < mot.Mvt_Async_Nb; n++) {
+            const i32 c = mot.Mvt_Async[n].Syst - code;
+            if (c >= 0 && c < STEPS) step[i][c] = &mot.Mvt_Async[n];
+        }
+        for (i32 c = 0; c < STEPS && YG[pair[i]].Enabled; c++)
+            if (step[i][c] && (!first || step[i][c]->Syst < first->Syst)) first = step[i][c];
+    }
+    if (first != &to) return;
+
+    for (i32 i = 0; i < 2; i++) {
+        T_YG& yg = YG[pair[i]];
+        i32& priority = last[pair[i]].Priority;
+        if (start && priority >= AT_START) continue;
+        for (const T_Mvt_Async* one : step[i]) {
+            if (!one) continue;
+            priority = start ? AT_START : AT_REVERSAL;
+            start ? stand_At_Start(yg, *one) : move(yg.Pos_EndOfPass, *one);
+        }
+    }
+    if (!YG_All.Enable || !component_exists(YG[pair[0]].Mot.ID_St) ||
+        !component_exists(YG[pair[1]].Mot.ID_St))
+        return;
+    T_CmdEntry* before = nullptr;
+    for (i32 c = 0; c < STEPS; c++) {
+        T_CmdEntry* command = nullptr;
+        for (i32 i = 0; i < 2; i++) {
+            if (!step[i][c] || !YG[pair[i]].Enabled) continue;
+            command = cmd_Guide(YG[pair[i]], *step[i][c]);
+            before ? after(before, command) : start ? accel(command) : decel(command);
+            if (start) wait_For(command);
+        }
+        if (command) before = command;
+    }
+    if (!start && before) calc_Pass().pCmdDecel_Curr = before; // what follows waits for the pair
+}
+
+i32 cmd_Move_YG_Mot(T_CmdEntry** tail) {
+    T_CmdStruct& pass = calc_Pass();
+    T_Last last[YG_MAX];
+    for (i32 i = 1; i <= YG_All.Nb; i++) YG[i].Pos_StartOfPass = YG[i].Pos_EndOfKnit = YG[i].Pos_EndOfPass;
+    swing_CamGuides(pass);
+    change_Offsets(pass, tail);
+    follow_Systems(pass, last, tail);
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        T_YG& yg = YG[i];
+        for (u32 n = 0; n < yg.Mot.Mvt_Async_Nb; n++) {
+            T_Mvt_Async& to = yg.Mot.Mvt_Async[n];
+            if (to.Syst >= 0 && to.Syst < 9)
+                move_At_System(pass, yg, to, last[i], tail);
+            else if (to.Syst < -14 || to.Syst > 14)
+                continue;
+            else if (is_YG_type_cam(yg.Type) || is_YG_type_with_cam(yg.Type))
+                move_Pair(&yg, to, last);
+            else
+                move_Single(yg, to, last[i]);
+        }
+    }
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        YG[i].Mot.Mvt_Async_Nb_Last = YG[i].Mot.Mvt_Async_Nb;
+        YG[i].Mot.Mvt_Async_Nb = 0;
+        pass.YG_Pos_EndOfPass[i] = YG[i].Pos_EndOfPass;
+        pass.YG_Pos_EndOfKnit[i] = YG[i].Pos_EndOfKnit;
+    }
+    return 0;
+}
