@@ -6,6 +6,7 @@
 #include "Motors.h"
 #include "Noticed.h"
 #include "Passes.h"
+#include "config/GuideMotors.h"
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
@@ -135,12 +136,6 @@ void guide_Arrived(const Guide& guide) {
 
 // ---- The machine's own guides
 
-// In three runs, with encoders and sensors in between.
-static u16 motor_Of(i32 guide) {
-    return static_cast<u16>(guide > 32   ? YG33_MOT + guide - 33
-                            : guide > 16 ? YG17_MOT + guide - 17
-                                         : YG1_MOT + guide - 1 + (guide - 1) / 2 * 2);
-}
 // The outputs carry six rails; guides 7 and on stand at the left of one that a right guide has.
 static u16 output_Of(i32 guide) {
     const i32 rail = guide <= 6 ? guide : size.Model == 35 ? guide - 6 : guide == 7 ? 1 : 6;
@@ -165,7 +160,7 @@ void guides_Build() {
         guide.name = tags.empty() ? std::to_string(n) : config_Text(tags[0], "Name");
         if (!tags.empty()) guide.feeders = config_Text(tags[0], "YarnFeeder");
         guide.right = n <= nb_right;
-        guide.motor = motors ? motor_Of(n) : 0;
+        guide.motor = motors ? guide_Motor(n) : 0;
         guide.output = motors ? 0 : output_Of(n);
         guide.x = trap_X(config_Number("YarnGuides", child, "TrapNum", guide.right ? n : 128 + n - nb_right));
         if (motors) motor_Stand(guide.motor, steps_of_X(guide, guide.x));

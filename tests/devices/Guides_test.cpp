@@ -1,6 +1,6 @@
 // The yarn guides as the settings describe them: names, traps, partners, positions, who may knit.
 #include "Guides.h"
-#include "config/GuideSteps.h"
+#include "config/GuideMotors.h"
 #include "records/Adapt.h"
 #include "records/Fabric.h"
 #include "records/McState.h"
@@ -139,10 +139,10 @@ TEST(Guides, where_they_start_and_return) {
     YG[1].Pos_EndOfWork = 1400;
     YG[1].Pos_Saved = 900; // beyond its trap
     YG[7].Pos_EndOfWork = 3000;
-    YG_All.Mot.State.Process = 0;
+    YG_All.Mot.State.Process = YG_MOT_READY;
     EXPECT_EQ(1400, pos_actcnt_YG(1));
     EXPECT_EQ(3000, pos_actcnt_YG(7));
-    YG_All.Mot.State.Process = 2;
+    YG_All.Mot.State.Process = YG_MOT_SAVED;
     EXPECT_EQ(YG[1].Mot.Pos, pos_actcnt_YG(1));
     YG[7].Enabled = 0;
     EXPECT_EQ(YG[7].Mot.Pos, pos_actcnt_YG(7));

@@ -132,11 +132,11 @@ TEST_F(Directives, Traps) {
     EXPECT_FALSE(run({{2, 1, 1, 0, 9}}));
     EXPECT_FALSE(run({{2, 1, 3, 0, 0}}));
 
-    YG[8].State = 3; // stands beside the fabric already
+    YG[8].State = YG_STOP_R; // stands beside the fabric already
     EXPECT_TRUE(run({{3, 8, 1, 2, 0}, {3, 3, 1, 2, 0}, {3, 4, 1, 2, 0}, {3, 5, 1, 2, 0}, {3, 6, 1, 2, 0}}));
     EXPECT_EQ(YG_Trap[0], 3);
     EXPECT_EQ(YG_Trap[3], 6);
-    EXPECT_EQ(FromTrap_Step, 1);
+    EXPECT_EQ(FromTrap_Step, FROM_TRAP_CARRY);
     EXPECT_FALSE(run({{3, 7, 1, 2, 0}}));
 
     EXPECT_TRUE(run({{33, 5, 0, 40, 21}, {33, 506, 0, 40, 0}, {43, 507, 0, 40, 0}}));

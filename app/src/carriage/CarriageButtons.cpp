@@ -96,12 +96,12 @@ static void chain_TkDw_Low(i32 Build, T_Chain& chain) {
 static bool is_ReadyToMove() {
     if (McState.WaitAccel || McState.WaitExtend || McState.WaitEvent2Accel) return false;
     if (!YG_All.With_Motor || !YG_All.Enable) return true;
-    if (YG_All.Mot.State.Process == 2) {
+    if (YG_All.Mot.State.Process == YG_MOT_SAVED) {
         my_assert(YG_All.Mot.State.idxDelayedAction == -1);
         restore_YarnGuides_Mot_State();
         return false;
     }
-    if (YG_All.Mot.State.Process != 0) return false;
+    if (YG_All.Mot.State.Process != YG_MOT_READY) return false;
     cancel_Delay(YG_All.Mot.State.idxDelayedAction);
     return true;
 }

@@ -91,7 +91,7 @@ static bool can_Pull() {
 }
 
 void delay_Save_YarnGuides() {
-    if (!YG_All.With_Motor || !YG_All.Enable || YG_All.Mot.State.Process != 0) return;
+    if (!YG_All.With_Motor || !YG_All.Enable || YG_All.Mot.State.Process != YG_MOT_READY) return;
     Atomic<i32>& Slot = YG_All.Mot.State.idxDelayedAction;
     cancel_Delay(Slot);
     start_Delay(Slot, 1500, save_YarnGuides_Mot_State_Delayed);
@@ -244,7 +244,8 @@ static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
     Buttons.Man = 0;
     Buttons.Auto = 0;
     set_Buzzer_On();
-    if (YG_All.With_Motor && YG_All.Mot.State.idxDelayedAction == -1 && YG_All.Mot.State.Process == 0) {
+    if (YG_All.With_Motor && YG_All.Mot.State.idxDelayedAction == -1 &&
+        YG_All.Mot.State.Process == YG_MOT_READY) {
         my_assert(YG_All.Mot.State.NbWait == 0);
         start_Delay(YG_All.Mot.State.idxDelayedAction, 1500, save_YarnGuides_Mot_State_Delayed);
     }

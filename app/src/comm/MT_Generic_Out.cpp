@@ -1,7 +1,7 @@
 #include "comm/MT_Generic_Out.h"
 #include "Log.h"
 #include "comm/Download.h"
-#include "config/GuideSteps.h"
+#include "config/GuideMotors.h"
 #include "config/Vocabulary.h"
 #include "records/CmdStruct.h"
 #include "records/Machine.h"
@@ -13,14 +13,6 @@ static T_CmdEntry* build_Move(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_S
                               u16 Vel, u8 Ramp, u8 Mode) {
     return build_Cmd(StructIndex, Slaves, MT_GENERIC_OUT, Function | 12,
                      {W(ID_St), W(Pos), W(Target), W(Vel), B(board_Ramp(Ramp)), B(Mode)});
-}
-
-// The guide that a motor between YG1_MOT and YG64_MOT moves. Their numbers lie in three runs, with other
-// components in between (0); in the first run two of four numbers are motors.
-static i32 guide_of(u16 ID_St) {
-    if (ID_St >= YG33_MOT) return ID_St - YG33_MOT + 33;
-    if (ID_St >= YG17_MOT) return ID_St <= YG32_MOT ? ID_St - YG17_MOT + 17 : 0;
-    return ID_St <= YG16_MOT ? (ID_St - YG1_MOT + 3) / 2 : 0;
 }
 
 T_CmdEntry* cmd_setOut(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 State, u8 Advance) {
@@ -87,7 +79,7 @@ T_CmdEntry* cmd_setMot_Position(i32 StructIndex, u64 Slaves, u8 Function, u16 ID
 T_CmdEntry* cmd_MoveMot(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, i16 Target, u16 Vel,
                         u8 Ramp, u8 Mode) {
     if (ID_St >= YG1_MOT && ID_St <= YG64_MOT) {
-        const i32 gf = guide_of(ID_St);
+        const i32 gf = motor_Guide(ID_St);
         my_assert(gf != 0);
         return cmd_MoveMot_2(StructIndex, Slaves, Function, ID_St, Pos, Target, Vel, Ramp, Mode, gf);
     }

@@ -138,11 +138,11 @@ static void settle_Guides(T_CmdStruct& pass, bool stopped) {
             guide.Pos_Last = knit.Pos_Last;
             if (stopped) {
                 guide.Pos_EndOfWork = knit.YG > YG_All.Nb_R ? low : high;
-                guide.State = guide.State_Copy = 7;
+                guide.State = guide.State_Copy = YG_BROKEN_OFF;
             } else {
                 guide.Pos_EndOfWork = knit.Pos_First;
                 for (Atomic<u8>* state : {&guide.State, &guide.State_Copy})
-                    if (*state != 5 && *state != 6) *state = 3;
+                    if (*state != YG_IN_TRAP && *state != YG_TO_TRAP) *state = YG_STOP_R;
             }
             guide.Pos_EndOfWork_Copy = guide.Pos_EndOfWork;
             guide.Pos_First_Copy = guide.Pos_First;
@@ -156,12 +156,12 @@ static void save_Guide_Motors() {
     auto& state = YG_All.Mot.State;
     disp_Comment(690);
     for (i32 i = 0;; i++) {
-        if (state.Process == 0) {
+        if (state.Process == YG_MOT_READY) {
             cancel_Delay(state.idxDelayedAction);
             save_YarnGuides_Mot_State();
-            if (state.Process == 0) break;
+            if (state.Process == YG_MOT_READY) break;
         }
-        if (state.Process == 2) break;
+        if (state.Process == YG_MOT_SAVED) break;
         if (i > 500) {
             get_Alarm_Confirmation(32, 21, ASK_OK);
             break;
@@ -269,7 +269,7 @@ void manage_Work_End() {
     send_DisabledError_All(Broadcast[CAN_A].Mask);
     if (YG_All.With_Motor && YG_All.Enable) {
         cancel_Delay(YG_All.Mot.State.idxDelayedAction);
-        YG_All.Mot.State.Process = 0;
+        YG_All.Mot.State.Process = YG_MOT_READY;
     }
 
     clear_CmdStruct_Static();

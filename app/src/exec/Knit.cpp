@@ -117,7 +117,7 @@ static i32 next_Trap_Guide(i32 i) { return i < 4 ? YG_Trap[i] : 0; }
 
 // The guides of the inserted passes go out with this pass.
 static void finish_FromTrap(T_CmdStruct& pass) {
-    FromTrap_Step = 0;
+    FromTrap_Step = FROM_TRAP_NONE;
     pass.pCarSpeed = &Car_Speed.Trap;
     for (i32 i = 0; const i32 guide = next_Trap_Guide(i); i++) {
         pass.YG_Trap_Speed[guide] = 1;
@@ -153,7 +153,7 @@ static void add_YarnPick(T_CmdStruct& pass, i32 system, i32 trap, T_CmdEntry** t
 
 // The traps let the yarns go under the carriage: neighbouring traps in one stretch.
 static void finish_FromTrap_Sel(T_CmdStruct& pass, T_CmdEntry** tail) {
-    FromTrap_Step = 0;
+    FromTrap_Step = FROM_TRAP_NONE;
     const i32 system = pass.DirIndexMask ? System.Nb - 1 : 0;
     const auto select = [&](i32 guide, u8 on) {
         cmd_Sel_YarnTrap(CmdManage.CALC_CurrentIndex, tail, system, 0, YG[guide].Trap.Num, on);
@@ -179,7 +179,7 @@ static void finish_FromTrap_Sel(T_CmdStruct& pass, T_CmdEntry** tail) {
 
 static bool is_Guide_At_Stop() { // a guide was left beside the fabric
     for (i32 i = 1; i <= YG_All.Nb; i++)
-        if (YG[i].State == 3 || YG[i].State == 4) return true;
+        if (is_At_Stop(YG[i])) return true;
     return false;
 }
 
@@ -245,7 +245,8 @@ static void note_After(T_CmdStruct& pass) {
 static void calc_Devices(T_CmdStruct& pass, u8 kind, T_CmdEntry** tail) {
     const bool toInit = pass.DirIndexMask != 0;
     const bool unitAhead = toInit ? is_YT_Mot_R() : is_YT_Mot_L(); // a motorised trap unit on the far side
-    if (yg_output_possible() && !unitAhead) ToTrap_Step = calc_YG_ToTrap(1, Continue, &ToTrap_Side);
+    if (yg_output_possible() && !unitAhead)
+        ToTrap_Step = calc_YG_ToTrap(TO_TRAP_CHOOSE, Continue, &ToTrap_Side);
     calc_YG_BackToTrap();
     if (YG_All.With_Motor) {
         calc_YG_Mot_FromTrap(ToTrap_Step, ToTrap_Side);
@@ -255,14 +256,14 @@ static void calc_Devices(T_CmdStruct& pass, u8 kind, T_CmdEntry** tail) {
     calc_TakeDown_Low(tail);
     cmd_Move_YG(tail);
     if (yg_output_possible() && unitAhead) {
-        const i32 step = calc_YG_ToTrap(7, Continue, &ToTrap_Side);
-        if (step != 7) ToTrap_Step = step;
+        const i32 step = calc_YG_ToTrap(TO_TRAP_UNIT, Continue, &ToTrap_Side);
+        if (step != TO_TRAP_UNIT) ToTrap_Step = step;
     }
     calc_YG_Trap_Sel(tail);
     reset_YT_action();
-    if (FromTrap_Step == 4)
+    if (FromTrap_Step == FROM_TRAP_FINISH)
         finish_FromTrap(pass);
-    else if (FromTrap_Step == 5)
+    else if (FromTrap_Step == FROM_TRAP_SELECT)
         finish_FromTrap_Sel(pass, tail);
 
     calc_CheckRacking(tail);
@@ -289,18 +290,19 @@ i32 calc_Knit() {
     T_CmdEntry* tail = nullptr;
     if (Work.First_Run) {
         Continue = 1;
-        FromTrap_Step = ToTrap_Step = 0;
+        FromTrap_Step = FROM_TRAP_NONE;
+        ToTrap_Step = TO_TRAP_NONE;
         std::fill(std::begin(YG_Trap), std::end(YG_Trap), u16(0));
     }
     note_Before(pass);
     if (Work.Stop & STOP_NOW) return ToTrap_Step ? 1 : Continue;
 
     // Inserted passes; the program's cursor stays.
-    if (!YG_All.With_Motor && FromTrap_Step >= 1 && FromTrap_Step <= 3) {
+    if (!YG_All.With_Motor && FromTrap_Step >= FROM_TRAP_CARRY && FromTrap_Step <= FROM_TRAP_BACK) {
         FromTrap_Step = calc_YG_Out_FromTrap(FromTrap_Step, YG_Trap);
         return 1;
     }
-    if (ToTrap_Step >= 2 && ToTrap_Step <= 7) {
+    if (ToTrap_Step >= TO_TRAP_APPROACH && ToTrap_Step <= TO_TRAP_UNIT) {
         i32 sides = 0;
         ToTrap_Step = calc_YG_ToTrap(ToTrap_Step, Continue, &sides);
         return ToTrap_Step ? 1 : end_After_ToTrap();
@@ -314,8 +316,8 @@ i32 calc_Knit() {
     Read_DEZ_Next_Stitch_Value();
     Calc_Knit_Dir();
     if (!YG_All.With_Motor &&
-        FromTrap_Step == 1) { // asked for by this traverse, which comes again afterwards
-        FromTrap_Step = calc_YG_Out_FromTrap(1, YG_Trap);
+        FromTrap_Step == FROM_TRAP_CARRY) { // asked for by this traverse, which comes again afterwards
+        FromTrap_Step = calc_YG_Out_FromTrap(FROM_TRAP_CARRY, YG_Trap);
         return 1;
     }
     pass.PassNum = static_cast<u32>(++Work.Nb_Pass);

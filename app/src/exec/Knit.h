@@ -6,12 +6,14 @@
 // Chain: the first command of a pass is its release event (calc_Pos_sendNextBuffer); every later builder gets
 // the address of the chain's tail, links its commands behind it and moves it on.
 #include "Types.h"
+#include "devices/yarn/YarnGuides.h"
+#include "devices/yarn/YarnTraps.h"
 #include "records/CmdStruct.h"
 
 // Guides on their way out of and into their traps. The directives put guides into YG_Trap (0 = free place)
-// and start the sequence of solenoid guides with FromTrap_Step = 1.
-inline i32 FromTrap_Step = 0; // 0 none, 1..3 running, 4 and 5 finish in the next regular pass
-inline i32 ToTrap_Step = 0;   // 0 none, 1..7
+// and start the sequence of solenoid guides with FromTrap_Step = FROM_TRAP_CARRY.
+inline i32 FromTrap_Step = FROM_TRAP_NONE; // T_FromTrapStep
+inline i32 ToTrap_Step = TO_TRAP_NONE;     // T_ToTrapStep
 inline i32 ToTrap_Side = 0;
 inline u16 YG_Trap[4] = {};
 

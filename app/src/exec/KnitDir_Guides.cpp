@@ -70,7 +70,7 @@ static void set_Start_Of_Run(T_YG& yg, i16 pos) {
 void dir_Stops(const u16* v) { // needle [1] after passes to the right, [2] after those to the left
     if (!is_Guide(v[0])) return;
     T_YG& yg = YG[v[0]];
-    const bool one_Side = !YG_All.With_Motor && DEZ_Model_Version() < 720 && (yg.State == 3 || yg.State == 4);
+    const bool one_Side = !YG_All.With_Motor && DEZ_Model_Version() < 720 && is_At_Stop(yg);
     if (!one_Side || is_Right_Pass()) yg.Pos_First = model_Pos(v[1]);
     if (!one_Side || !is_Right_Pass()) yg.Pos_Last = model_Pos(v[2]);
 }
@@ -79,7 +79,7 @@ void dir_Stops_Trap_Speed(const u16* v) {
     if (!is_Guide(v[0])) return;
     calc_Pass().pCarSpeed = &Car_Speed.Trap;
     calc_Pass().YG_Trap_Speed[v[0]] = 1;
-    if (YG_All.With_Motor && v[3] == 30) YG[v[0]].State = 0;
+    if (YG_All.With_Motor && v[3] == 30) YG[v[0]].State = YG_UNKNOWN;
     dir_Stops(v);
 }
 
@@ -227,14 +227,14 @@ void dir_From_Trap(const u16* v) { // then stops as with directive 1
     yg.Pos_First = model_Pos(v[1]);
     yg.Pos_Last = model_Pos(v[2]);
     yg.Trap.Mvt = 0;
-    if ((yg.State == 3 || yg.State == 4) && !yg.ToTrap) return;
+    if (is_At_Stop(yg) && !yg.ToTrap) return;
     i32 i = 0;
     while (i < 4 && YG_Trap[i]) i++;
     if (!my_assert_Abort(i < 4, "i < 4")) return;
     YG_Trap[i] = v[0];
-    yg.State = 5;
+    yg.State = YG_IN_TRAP;
     yg.ToTrap = 0;
-    FromTrap_Step = 1;
+    FromTrap_Step = FROM_TRAP_CARRY;
 }
 
 void dir_Trap_Action(const u16* v) { // action [1]; [3] 0: with the second selector

@@ -6,6 +6,21 @@
 
 constexpr i32 YG_MAX = 65;
 
+enum T_YGState : u8 { // YG.State: where a run has left the guide
+    YG_UNKNOWN,
+    YG_SIDE_R, // a run begins: beside the fabric, on its own side
+    YG_SIDE_L,
+    YG_STOP_R, // at its stop after a pass to the right (mask 0x80)
+    YG_STOP_L, // ... to the left (0)
+    YG_IN_TRAP,
+    YG_TO_TRAP,   // the solenoid guide's next stop is its trap
+    YG_BROKEN_OFF // the run was stopped in the middle of a pass
+};
+constexpr i32 YG_MOT_PHASED = 1, YG_MOT_INITIALISED = 2; // YG.Mot.State; 0 not phased
+// YG_All.Mot.State.Process: the boards keep the states of the guide motors while the machine stands. A manual move
+// needs them back first.
+constexpr i32 YG_MOT_READY = 0, YG_MOT_SAVING = 1, YG_MOT_SAVED = 2, YG_MOT_RESTORING = 3;
+
 // Main thread writes (start, settings pages), every thread reads, unless a line says otherwise.
 struct T_YG_All {
     u8 With_Motor = 0; // motorised guides, else solenoids
@@ -15,7 +30,7 @@ struct T_YG_All {
         u16 MaxErrSync = 0; // largest synchronisation error, counts; Per_Needle * Gauge / 2
         struct {            // saving of the motor states; main, calculation and reader thread
             Atomic<i32> NbWait = 0, idxDelayedAction = -1;
-            Atomic<i32> Process = 0; // step, 2 = saved
+            Atomic<i32> Process = YG_MOT_READY;
         } State;
     } Mot;
     i32 Nb = 8, Nb_R = 6, Nb_L = 2;                               // guides, of these right and left ones
@@ -71,7 +86,7 @@ struct T_YG : T_YarnFeeding_Offsets {
         u16 ID_St = 0;                               // motor component
         i16 Offset_R = 0, Offset_L = 0;              // motor steps at Cnt.Pos_First, Cnt.Pos_Last
         i16 Pos_Needle = 0, Pos = 0;                 // park position at the trap: needle, count
-        Atomic<u32> State = 0;                       // 0 not phased, 1 phased, 2 initialised
+        Atomic<u32> State = 0;                       // 0, YG_MOT_PHASED, YG_MOT_INITIALISED
         u32 Mvt_Async_Nb_Last = 0, Mvt_Async_Nb = 0; // moves of the last pass, of this one
         T_Mvt_Async* Mvt_Async = nullptr;            // own list of 2 * System.Nb + 11
         u8 Release = 0;                              // release swing: asked, every n rows, next row
@@ -93,7 +108,7 @@ struct T_YG : T_YarnFeeding_Offsets {
     i16 Pos_StartOfPass = 0, Pos_EndOfPass = 0, Pos_EndOfKnit = 0; // of the pass being calculated
     i16 Pos_First = 0, Pos_Last = 0; // stop positions: after mask 0x80, after mask 0
     i16 Needle_Sync_First = 0, Pos_Sync_First = 0, Needle_Sync_Last = 0, Pos_Sync_Last = 0; // low end first
-    Atomic<u8> State = 0; // 0 unknown, 3 and 4 at a stop (mask 0x80, 0), 5 in the trap, 6 and 7 after a stop
+    Atomic<u8> State = YG_UNKNOWN;                                                          // T_YGState
     struct {
         u8 Num = 0;  // trap 1.. right, 129.. left
         u16 Mvt = 0; // movement 0, 1, 2
@@ -114,3 +129,4 @@ struct T_YG : T_YarnFeeding_Offsets {
     char YarnFeeder[36] = ""; // its feeders, "3 4"
 };
 inline T_YG* YG = nullptr; // YG_All.Nb + 1 entries
+inline bool is_At_Stop(const T_YG& guide) { return guide.State == YG_STOP_R || guide.State == YG_STOP_L; }

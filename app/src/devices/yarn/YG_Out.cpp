@@ -45,10 +45,10 @@ static i16 trap_Position(const T_YG* pYG) {
 static i16 ActCnt_Move_YG(i32 dir, i32 centre, const T_YG& guide) {
     const i32 ahead = centre + guide.Offset_10th_mm_Cnt - guide.Knit_Offset_Cnt * dir;
     switch (guide.State) {
-    case 3:
-    case 4:
-    case 6: return static_cast<i16>(ahead + guide.Pos_EndOfPass);
-    case 5: return static_cast<i16>(ahead + trap_Position(&guide));
+    case YG_STOP_R:
+    case YG_STOP_L:
+    case YG_TO_TRAP: return static_cast<i16>(ahead + guide.Pos_EndOfPass);
+    case YG_IN_TRAP: return static_cast<i16>(ahead + trap_Position(&guide));
     default: // nobody knows: from the end of its track
         return static_cast<i16>(dir > 0 ? Cnt.Pos_First - YG_All.Extend_R_Cnt
                                         : Cnt.Pos_Sel_End + YG_All.Extend_L_Cnt);
@@ -57,7 +57,7 @@ static i16 ActCnt_Move_YG(i32 dir, i32 centre, const T_YG& guide) {
 
 // Where it leaves the guide: at its stop, or in its trap.
 static i16 ActCnt_Stop_YG(i32 dir, i32 centre, T_YG& guide) {
-    guide.State = guide.State == 6 ? 5 : dir < 0 ? 3 : 4;
+    guide.State = guide.State == YG_TO_TRAP ? YG_IN_TRAP : dir < 0 ? YG_STOP_R : YG_STOP_L;
     guide.Pos_StartOfPass = guide.Pos_EndOfPass;
     guide.Pos_EndOfPass = guide.Pos_EndOfKnit = dir < 0 ? guide.Pos_First : guide.Pos_Last;
     return static_cast<i16>(guide.Offset_10th_mm_Cnt + centre + guide.Knit_Offset_Cnt * dir +

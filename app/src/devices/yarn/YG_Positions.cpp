@@ -35,7 +35,7 @@ void calc_YG_PosPark() {
 i16 pos_actcnt_YG(i32 guide) {
     const T_YG& yg = YG[guide];
     if (!yg.Enabled) return yg.Mot.Pos;
-    const i32 last = YG_All.Mot.State.Process == 2 ? yg.Pos_Saved : yg.Pos_EndOfWork;
+    const i32 last = YG_All.Mot.State.Process == YG_MOT_SAVED ? yg.Pos_Saved : yg.Pos_EndOfWork;
     return static_cast<i16>(nearer(side_Of(yg), last, yg.Mot.Pos));
 }
 

@@ -1,6 +1,7 @@
 // Settings of the yarn guides, and what follows from them: motors, traps, partners on a track, offsets.
 #include "Log.h"
 #include "config/Components.h"
+#include "config/GuideMotors.h"
 #include "config/Settings.h"
 #include "devices/yarn/YarnGuides.h"
 #include "hmi/SlaveSoftware.h"
@@ -216,13 +217,10 @@ static void set_Side_Limits() {
     memcpy(YG_All.Side_Limits, limits, sizeof limits);
 }
 
-// Each guide has a motor; the boards' other components lie between them.
 static void init_Variables_YarnGuides_Mot() {
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         T_YG& yg = YG[i];
-        yg.Mot.ID_St = static_cast<u16>(i > 32   ? YG33_MOT + i - 33
-                                        : i > 16 ? YG17_MOT + i - 17
-                                                 : YG1_MOT + (i - 1) / 2 * 2 + i - 1);
+        yg.Mot.ID_St = guide_Motor(i);
         yg.Right = yg.Name[strlen(yg.Name) - 1] == 'R';
         yg.Mot.Mvt_Async = new T_Mvt_Async[static_cast<size_t>(2 * System.Nb + 11)];
     }

@@ -1,7 +1,14 @@
 #pragma once
 // Yarn guides: settings, positions, moves of every pass, initialisation and pages. Motorised guides stand on
 // motors of their own; solenoid guides are taken along by the carriage. Guide numbers 1..YG_All.Nb.
-// Types and names: program/Guides.h.
+//
+// What else belongs to a guide:
+//   records/YarnGuides.h     its record and its states; records/Sides.h: right and left as one formula
+//   config/GuideMotors.h     its motor
+//   program/Guides.h         types, names, and what the loaded program does with it
+//   exec/KnitDir_Guides.cpp  what the directives of a pass say to it
+//   YarnTraps.h              its trap, and the yarn picker; YarnFeeder.h: feeders, tension, brushes
+//   HMI_YarnGuides.cpp       the window to choose guides; hmi_Manual.cpp: solenoid guides by hand
 #include "Types.h"
 #include "program/Guides.h"
 #include "records/CmdStruct.h"
@@ -20,7 +27,17 @@ i32 cmd_Move_YG_Out(T_CmdEntry** tail);
 i32 cmd_Move_YG_Mot(T_CmdEntry** tail);
 inline i32 (*init_YarnGuides_All)(i32 mode) = init_YarnGuides_All_None; // 0 on success
 inline i32 (*cmd_Move_YG)(T_CmdEntry** tail) = cmd_Move_YG_None;        // moves of the pass
-// One step of the way to the traps; `more`: the program goes on; `sides`: bit 1 right, bit 2 left. Next step.
+enum T_ToTrapStep : i32 {                                               // the way to the traps
+    TO_TRAP_NONE,
+    TO_TRAP_CHOOSE,   // in a regular pass: one or two guides are chosen and wait near their traps
+    TO_TRAP_APPROACH, // short pass on the side of the traps: room for the picker
+    TO_TRAP_ENTER,    // pass towards the traps: the guides go in
+    TO_TRAP_NEXT,     // short pass: more guides of the group wait
+    TO_TRAP_LAST,     // two more short passes when the program has ended
+    TO_TRAP_LAST_BACK,
+    TO_TRAP_UNIT // after the moves of a regular pass towards a motorised trap unit: all at the reversal
+};
+// One step: the next one. `more`: the program goes on; `sides`: bit 1 right, bit 2 left.
 inline i32 (*calc_YG_ToTrap)(i32 step, i32 more, i32* sides) = calc_YG_ToTrap_None;
 
 i32 YarnGuide_cal_Trap_Num(); // after a change of the links; 1

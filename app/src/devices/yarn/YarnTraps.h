@@ -24,6 +24,14 @@ u8 is_YT_Mot_Init();
 // Pass calculation
 i32 calc_YG_Trap_Sel(T_CmdEntry** tail);
 i32 calc_YG_Trap_Mot_Sel(T_CmdEntry** tail);
+enum T_FromTrapStep : i32 { // the way of solenoid guides out of their traps, in inserted passes
+    FROM_TRAP_NONE,
+    FROM_TRAP_CARRY,     // short pass that takes one or two of them along
+    FROM_TRAP_BACK_MORE, // empty pass back: others wait
+    FROM_TRAP_BACK,      // empty pass back
+    FROM_TRAP_FINISH,    // the next regular pass goes on with them
+    FROM_TRAP_SELECT     // ... and opens their traps
+};
 i32 calc_YG_Out_FromTrap(i32 step, u16* guides); // solenoid guides, up to four; next step
 void calc_YG_Mot_FromTrap(i32 step, i32 sides);
 void calc_YarnTrap_State_2_Open();

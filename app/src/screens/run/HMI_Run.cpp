@@ -239,8 +239,9 @@ static bool prepare_Work(u32 mode, u16* savedSlot) {
 static void mark_Guides() {
     const T_SampleData& program = Sample.Data[Sample.Current];
     for (i32 i = 1; i <= YG_All.Nb; i++) {
-        if (program.WithComb) YG[i].State = 0;
-        if (program.YG && program.YG[i].Used && YG[i].State != 5) YG[i].State = i <= YG_All.Nb_R ? 1 : 2;
+        if (program.WithComb) YG[i].State = YG_UNKNOWN;
+        if (program.YG && program.YG[i].Used && YG[i].State != YG_IN_TRAP)
+            YG[i].State = i <= YG_All.Nb_R ? YG_SIDE_R : YG_SIDE_L;
     }
 }
 

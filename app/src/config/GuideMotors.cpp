@@ -1,4 +1,4 @@
-#include "config/GuideSteps.h"
+#include "config/GuideMotors.h"
 #include "records/Machine.h"
 #include "records/YarnGuides.h"
 
