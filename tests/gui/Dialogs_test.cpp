@@ -1,9 +1,12 @@
 // Every dialog, opened on a screen and answered by touches and keys.
+#include "Clock.h"
 #include "carriage/Alarms.h"
 #include "gui/Operator.h"
+#include "hmi/Modal.h"
 #include "records/Alarms.h"
 #include "records/McState.h"
 #include <gtest/gtest.h>
+#include <set>
 
 TEST(Dialogs, Confirmation) {
     Operator op;
@@ -132,4 +135,34 @@ TEST(Dialogs, Values) {
     EXPECT_EQ(address[3], 3);
     op.touch_Keyboard("OK");
     EXPECT_EQ(get_IP_v1(address, 21), 0) << "nothing changed";
+}
+
+// The colours of a surface, each once.
+static std::set<u32> colors_of(IDirectFBSurface* surface, i32 w, i32 h) {
+    std::set<u32> colors;
+    void* data;
+    int pitch;
+    if (surface->Lock(surface, DSLF_READ, &data, &pitch) != DFB_OK) return colors;
+    for (i32 y = 0; y < h; y++)
+        for (i32 x = 0; x < w; x++)
+            colors.insert(reinterpret_cast<u32*>(static_cast<char*>(data) + y * pitch)[x] & 0xFFFFFF);
+    surface->Unlock(surface);
+    return colors;
+}
+
+TEST(Dialogs, TheCursorLeavesNothing) {
+    Operator op;
+    T_TextCtx ctx = make_Ctx({0, 0, 0}, {255, 255, 255}, 0);
+    IDirectFBWindow* window = open_Window(100, 100, 60, 40, &ctx);
+    ctx.Surface->Clear(ctx.Surface, 255, 255, 255, 255);
+    show_Window(window, 255);
+    static i64 end;
+    end = clock_ms() + 1300; // two blinks
+    get_Keycode = [] {
+        sleep_ms(5);
+        return clock_ms() < end ? KEY_NONE : u16{'a'};
+    };
+    wait_Key_At_Cursor(&ctx, 20, 10);
+    EXPECT_EQ(colors_of(ctx.Surface, 60, 40).size(), 1u);
+    close_Window(window, ctx.Surface);
 }

@@ -70,6 +70,9 @@ TEST_F(Hmi, PanelShowsThePassUnderTheCarriage) {
 
     static T_Info_Panel panel;
     init_Info_Panel(&panel);
+    pass.Kind = 0; // its number comes first, the pass a little later
+    fill_Info_Panel_Running(&panel, 0, 0);
+    pass.Kind = 1;
     EXPECT_EQ(1, fill_Info_Panel_Running(&panel, 0, 0));
     EXPECT_EQ(&speed, panel.pCarSpeed);
     EXPECT_EQ(3, panel.Rep_In);

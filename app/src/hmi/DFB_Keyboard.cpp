@@ -77,7 +77,7 @@ void dfb_show_vkeyboard() {
     const i32 width = k.Numeric ? 180 : 800, height = k.Numeric ? 180 : 160;
     const i32 x = std::min(k.X, k.Numeric ? 620 : 1), y = std::min(k.Y, k.Numeric ? 420 : 440);
     k.Caps = 0;
-    k.Ctx = make_Ctx(Theme.Color[0], Theme.Kbd.Back, 0);
+    k.Ctx = make_Ctx(Theme.Color[0], k.Numeric ? Theme.Param.Color_Back : Theme.Kbd.Back, 0);
     k.Ctx.Font_CJK = but_chi;
     k.Window = open_Window(x, y, width, height, &k.Ctx);
     k.Surface = k.Ctx.Surface;

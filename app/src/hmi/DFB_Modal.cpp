@@ -130,6 +130,18 @@ void put_Cell(T_TextCtx* ctx, i32 x, i32 y, const char* text) {
     SGR_PutStr2(ctx, static_cast<u16>(x), static_cast<u16>(y), text, 1);
 }
 
+// A bar, not a letter: letters reach over the edge of their cell, and their rest would stay.
+static void put_Cursor(const T_TextCtx* ctx, i32 x, i32 y, bool on) {
+    IDirectFBSurface* to = surface_of(ctx);
+    if (to == nullptr) return;
+    DisplayLock lock(mutex_Display);
+    u16 width, height;
+    DFB_String_Size2(ctx, "0", &width, &height);
+    set_Color(to, on ? ctx->Color_Text : ctx->Color_Back);
+    to->FillRectangle(to, x, y + height - 3, width, 2);
+    flip_Region(to, x, y, x + width, y + height, DSFLIP_NONE);
+}
+
 u16 wait_Key_At_Cursor(T_TextCtx* ctx, i32 x, i32 y) {
     i64 last = clock_ms();
     bool on = false;
@@ -138,9 +150,9 @@ u16 wait_Key_At_Cursor(T_TextCtx* ctx, i32 x, i32 y) {
         if (clock_ms() - last <= 500) continue;
         last = clock_ms();
         on = !on;
-        put_Cell(ctx, x, y, on ? "_" : " ");
+        put_Cursor(ctx, x, y, on);
     }
-    put_Cell(ctx, x, y, " ");
+    put_Cursor(ctx, x, y, false);
     return McState.Run && !Screen.GoRoot ? key : KEY_NONE;
 }
 

@@ -28,6 +28,15 @@ void change_Picture(i32 slot, const T_PackRect& rect) {
     set_Picture(slot, rect);
     show_Picture(slot, 1);
 }
+void place_Picture(i32 slot, const T_PackRect& rect, i32 x, i32 y) {
+    if (slot < 0) return;
+    const T_ImageEntry& now = Image[slot];
+    if (now.Show && now.Img_X == rect.X && now.Img_Y == rect.Y && now.X == x && now.Y == y) return;
+    show_Picture(slot, 0);
+    set_Picture(slot, rect);
+    move_Picture(slot, x, y);
+    show_Picture(slot, 1);
+}
 void draw_Once(const T_PackRect& rect, i32 x, i32 y) {
     Show_Img_Part(rect.X, rect.Y, rect.Width, rect.Height, x, y);
 }

@@ -16,8 +16,9 @@ void free_Picture(i32* slot);
 void set_Picture(i32 slot, const T_PackRect& rect); // draws nothing
 void move_Picture(i32 slot, i32 x, i32 y);
 void show_Picture(i32 slot, u8 show);
-void change_Picture(i32 slot, const T_PackRect& rect); // hides, sets and shows it
-void draw_Once(const T_PackRect& rect, i32 x, i32 y);  // not held, cannot be touched
+void change_Picture(i32 slot, const T_PackRect& rect);              // hides, sets and shows it
+void place_Picture(i32 slot, const T_PackRect& rect, i32 x, i32 y); // shown there; nothing when it is already
+void draw_Once(const T_PackRect& rect, i32 x, i32 y);               // not held, cannot be touched
 
 // Strips: the pictures of the states -1 (unknown), 0, 1, 2 one below the other.
 void dfb_Image_set_Pos_Source(T_ImageEntry* image, u16 x, u16 y, u16 width, u16 height);

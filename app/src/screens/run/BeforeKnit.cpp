@@ -299,10 +299,7 @@ static void disp_YGSet(i32 nb, const i32* guides, i32 x, i32 y, i32 slot, T_Pack
     }
     DFB_Set_Default_Context();
     picture.X = static_cast<u16>(picture.X + shift);
-    show_Picture(slot, 0);
-    set_Picture(slot, picture);
-    move_Picture(slot, x, y);
-    show_Picture(slot, 1);
+    place_Picture(slot, picture, x, y); // it reaches into the needle bed: never erased in vain
 }
 
 static i32 image_X(i32 slot) { return slot < 0 ? 0 : Image[slot].X; }

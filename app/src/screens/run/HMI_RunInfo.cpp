@@ -306,7 +306,8 @@ u8 fill_Info_Panel_Running(T_Info_Panel* panel, u32 mode, u8 force) {
     const i32 index = CmdManage.READ_CurrentIndex;
     if (Work.RunCalc && index >= 0 && index < 3) {
         const T_CmdStruct& pass = CmdStruct[index];
-        if (index != panel->Last_Index || force) {
+        // At the start the buffer may have its number before its pass is computed.
+        if (index != panel->Last_Index || force || panel->Step_Kind == 0) {
             init_Info_Panel_Running(panel);
             panel->Last_Index = index;
             panel->Step_Kind = pass.Kind;

@@ -164,16 +164,18 @@ static void draw_Progress(const T_Info_Panel& info) {
     else
         snprintf(text, sizeof text, "%i         ", value);
     put(left, y, text);
+    // What stands at the right is always ten characters wide, so that nothing older looks out beside it.
     if (total < 1) {
         set_Progress_BarGraph(index_BarGraph_Progress, 1, 100, 0);
-        put(right - 110, y, "            ");
+        snprintf(text, sizeof text, "%10s", "");
+        put(right - SGR_StrWidth(text), y, text);
         return;
     }
     set_Progress_BarGraph(index_BarGraph_Progress, 1, total, value);
     if (time)
         clock(text, sizeof text, "%4i:%02i'%02i", total);
     else
-        snprintf(text, sizeof text, "  %5i", total);
+        snprintf(text, sizeof text, "%10i", total);
     put(right - SGR_StrWidth(text), y, text);
 }
 
