@@ -93,6 +93,20 @@ TEST_F(LoadFile, DamagedArchiveReplacesNothing) {
     EXPECT_FALSE(FileExists("/home/user/save/config/.loading"));
 }
 
+// An archive that holds something else: the operator is told, and reads it in the texts that he had.
+TEST_F(LoadFile, ForeignTextsAreRefused) {
+    insert_Key();
+    const std::string before = comment_Text(21);
+    write_File("/media/sda1/TEXTS.CSV", "no texts");
+    run_Program({"gzip", "-f", "/media/sda1/TEXTS.CSV"});
+    run_Program({"mv", "/media/sda1/TEXTS.CSV.gz", "/media/sda1/TEXTS.CSV.GZ"});
+    keys_Typed = {USB, KEY_ENTER, KEY_OK};
+    hmi_Load_Texts();
+    EXPECT_TRUE(keys_Typed.empty()) << "nobody asked for his OK";
+    EXPECT_EQ(comment_Text(21), before);
+    EXPECT_FALSE(FileExists("/home/user/save/config/TEXTS.CSV.GZ"));
+}
+
 TEST_F(LoadFile, PackagesByTheirName) {
     for (const char* file : {"PZE_01.1.2.3.tar.gz", "PZE_01.1.2.4.TAR.GZ", "OTHER.1.1.1.tar.gz"})
         write_File(std::string("/home/user/save/slave_sw/") + file, "x");

@@ -58,6 +58,7 @@ class Terminal : public testing::Test {
 TEST_F(Terminal, Keys) {
     ASSERT_EQ(init_Keyboard_ttyS(2), 0);
     type("a.-7\x1b[A\x1b[28~\x1b[X");
+    for (const char* unknown : {"\x1b[15~", "\x1b[1;5B", "\x1b[[A", "\x1bOP", "\x1bx"}) type(unknown);
     sleep_ms(20); // an ESC that follows later is a key of its own
     type("\x1b\x1b[B\r");
     EXPECT_EQ(read_Keys(7), (std::vector<u16>{'A', '7', KEY_UP, KEY_PAGE_UP, KEY_ESC, KEY_DOWN, KEY_ENTER}));

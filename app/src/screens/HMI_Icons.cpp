@@ -216,8 +216,7 @@ void Update_Icons() {
 }
 
 void Set_Main_Icons_Text() {
-    my_assert(Theme.MainIcons.Nb == 6);
-    for (i32 i = 0; i < 6; i++) dfb_button_set_ntext(&imenu[i], i + 1);
+    for (i32 i = 0; i < DFB_Nb_imenu; i++) dfb_button_set_ntext(&imenu[i], i + 1);
 }
 
 static void init_Icon(T_Button* button, const T_ThemeIcons& theme, i32 i, i32 x, i32 y, bool animate,

@@ -95,16 +95,20 @@ static u16 translate_Byte(u8 byte) {
     return KEY_UNKNOWN;
 }
 
-// The key of a sequence; `more`: further characters could still make one of it.
-static u16 find_Sequence(const std::string& chars, bool* more) {
+static u16 find_Sequence(const std::string& chars) {
     const T_EscSeq* table = unix_Terminal ? UNIX_SEQUENCES : KELVARN_SEQUENCES;
     const size_t nb = unix_Terminal ? std::size(UNIX_SEQUENCES) : std::size(KELVARN_SEQUENCES);
-    *more = false;
-    for (size_t i = 0; i < nb; i++) {
-        if (chars == table[i].Chars) return table[i].Code;
-        if (std::strncmp(table[i].Chars, chars.c_str(), chars.size()) == 0) *more = true;
-    }
-    return KEY_UNKNOWN;
+    const T_EscSeq* found =
+        std::find_if(table, table + nb, [&](const T_EscSeq& entry) { return chars == entry.Chars; });
+    return found == table + nb ? u16{KEY_UNKNOWN} : found->Code;
+}
+
+// Terminals send more keys than we know; all of such a sequence must be read, or its end would count as typed.
+// "[" and digits go on to the first letter or "~", "O", "K" and "[[" to the next character.
+static bool is_Complete(const std::string& chars) {
+    const char first = chars[0], last = chars.back();
+    if (chars.size() == 1) return first != '[' && first != 'O' && first != 'K';
+    return first != '[' || (last >= '@' && last <= '~' && !(chars.size() == 2 && last == '['));
 }
 
 // ---- Keyboard: reader thread
@@ -141,7 +145,7 @@ static i32 read_Sequence(i32 fd) {
     constexpr i64 WINDOW = 100;
     const i64 end = clock_us() + WINDOW;
     std::string chars;
-    for (bool more = true; more;) {
+    do {
         u8 byte;
         const i32 status = read_Byte(fd, std::clamp<i64>(end - clock_us(), 0, WINDOW), &byte);
         if (status < 0) return -1;
@@ -150,8 +154,8 @@ static i32 read_Sequence(i32 fd) {
             return status;
         }
         chars += static_cast<char>(byte);
-        deliver(find_Sequence(chars, &more));
-    }
+    } while (!is_Complete(chars));
+    deliver(find_Sequence(chars));
     return 0;
 }
 

@@ -21,6 +21,12 @@ static const struct {
                              {"tr", 26}, {"pl", 29}, {"ru", 28}, {"cn", 27}, {"cs", 30}};
 constexpr i32 ENGLISH = 1;
 
+static void show_NewTexts() {
+    clear_Menu();
+    Set_Main_Icons_Text();
+    Update_Sub_Icon_Menu(6);
+}
+
 static void change_Language(const char* code) {
     // In this order a power cut leaves an index that fits the stored language, or none.
     unlink("/home/user/kelvarn/config/.struct-texts");
@@ -34,9 +40,7 @@ static void change_Language(const char* code) {
     update_ConfigFile();
     init_TextTable_All();
     end_init();
-    clear_Menu();
-    Set_Main_Icons_Text();
-    Update_Sub_Icon_Menu(6);
+    show_NewTexts();
 }
 
 u16 hmi_Languages() {
@@ -72,8 +76,9 @@ u16 hmi_Languages() {
 }
 
 u16 hmi_Load_Texts() {
-    constexpr char KEPT[] = "/home/user/save/config/texts.csv.gz";
-    constexpr char BEFORE[] = "/home/user/save/config/texts.csv.gz.before";
+    const std::string folder = "/home/user/save/config/";
+    const char KEPT[] = "/home/user/save/config/texts.csv.gz";
+    const char BEFORE[] = "/home/user/save/config/texts.csv.gz.before";
     const bool saved = FileExists(KEPT) && copy_File(KEPT, BEFORE) == 0;
 
     char name[FILE_NAME_SIZE] = "";
@@ -85,10 +90,14 @@ u16 hmi_Load_Texts() {
             unlink("/home/user/kelvarn/config/.struct-texts");
             return open_TextFile(0);
         };
-        if (reopen() != 0 && saved) { // no texts file, whatever its name says
+        if (folder + name != KEPT) rename((folder + name).c_str(), KEPT); // keys may write it large
+        const bool good = reopen() == 0;
+        if (!good && saved) { // no texts file, whatever its name says
             rename(BEFORE, KEPT);
             reopen();
         }
+        show_NewTexts();
+        if (!good) get_Confirmation(263, ASK_OK); // "The file is damaged"
     }
     unlink(BEFORE);
     return is_IconKey(key) ? key : KEY_NONE;
