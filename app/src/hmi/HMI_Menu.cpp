@@ -271,7 +271,8 @@ static void draw_Slot(i32 slot, i32 line, bool cursor) {
     const bool grey = Menu.Zebra == 1 && slot % 2 == 1, shown = line >= 0 && Menu.Enable[line];
     SGR_Fill(pos.X, pos.Y, Screen_Menu_EndPos_X(), pos.Y_End, cursor ? 1 : grey ? 8 : 0);
     if (shown)
-        SGR_PutStr(pos.X, static_cast<u16>(pos.Y + Menu.Offset), Menu.Text[line].data(),
+        SGR_PutStr(static_cast<u16>(pos.X + LIST_MARGIN), static_cast<u16>(pos.Y + Menu.Offset),
+                   Menu.Text[line].data(),
                    cursor ? 0
                    : grey ? 9
                           : 1);

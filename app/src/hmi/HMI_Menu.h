@@ -18,6 +18,7 @@
 #include <vector>
 
 constexpr i32 FN_LABEL_SIZE = 42; // 13 characters
+constexpr i32 LIST_MARGIN = 10;   // pixels before the text of a line
 
 struct T_menu_gen {
     struct {

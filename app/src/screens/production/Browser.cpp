@@ -83,16 +83,16 @@ static void draw_Line(const T_Browser& page, i32 line, i32 index) {
     SGR_Fill(pos.X, pos.Y, Screen_Menu_EndPos_X(), pos.Y_End, selected ? 1 : grey ? 8 : 0);
     if (!used) return;
     const u8 mode = selected ? 0 : grey ? 9 : 1;
-    const u16 y = static_cast<u16>(pos.Y + menu_gen.Menu.Offset);
+    const u16 x = static_cast<u16>(pos.X + LIST_MARGIN), y = static_cast<u16>(pos.Y + menu_gen.Menu.Offset);
     if (index == PARENT) {
-        SGR_PutStr(pos.X, y, "..", mode);
+        SGR_PutStr(x, y, "..", mode);
         return;
     }
     const T_FileEntry& entry = page.list[static_cast<size_t>(index)];
     char name[sizeof entry.Name + 4], date[21];
     get_Name(entry, name);
     get_Date(page, entry, date);
-    SGR_PutStr(pos.X, y, name, mode);
+    SGR_PutStr(x, y, name, mode);
     SGR_PutStr(static_cast<u16>(pos.X + Screen_Menu_Width() - 30 * Screen.CharWidth), y, date, mode);
 }
 

@@ -4,6 +4,7 @@
 #include "gui/Keycode.h"
 #include "gui/utf8.h"
 #include "hmi/DFB_Modal.h"
+#include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/Prompt.h"
@@ -54,7 +55,7 @@ static void draw_Page(i32 first) {
         char text[TEXT_SIZE];
         utf8_copy(text, line.c_str(), std::min<size_t>(sizeof text, static_cast<size_t>(Screen.Columns)));
         SGR_Fill(pos.X, pos.Y, Screen_Menu_EndPos_X(), pos.Y_End, 0);
-        SGR_PutStr(pos.X, static_cast<u16>(pos.Y + 1), text, 1);
+        SGR_PutStr(static_cast<u16>(pos.X + LIST_MARGIN), static_cast<u16>(pos.Y + 1), text, 1);
     }
 }
 
