@@ -5,6 +5,8 @@
 #include "hmi/Modal.h"
 #include "records/Alarms.h"
 #include "records/McState.h"
+#include "records/Work.h"
+#include "screens/HMI_Stop.h"
 #include <gtest/gtest.h>
 #include <set>
 
@@ -165,4 +167,61 @@ TEST(Dialogs, TheCursorLeavesNothing) {
     wait_Key_At_Cursor(&ctx, 20, 10);
     EXPECT_EQ(colors_of(ctx.Surface, 60, 40).size(), 1u);
     close_Window(window, ctx.Surface);
+}
+
+// A question comes while the operator is busy with another dialog, as from another thread: he answers it, and
+// goes on where he was.
+TEST(Dialogs, AQuestionLeavesTheDialogBeneathAlone) {
+    Operator op;
+    const char* question[] = {"The yarn of guide 3 is broken.", nullptr};
+    const char* items[] = {"one", "two", "three", nullptr};
+    const auto ask = [&] { EXPECT_EQ(dfb_show_modal_confirmation(question, 3, 0), KEY_OK); };
+    const auto choose = [&] { EXPECT_EQ(dfb_show_listbox(items, 0, 400, 500), 1u); };
+
+    T_ValueRequest value{0, 7, nullptr, 400, "Speed"};
+    op.touch_Keyboard("1").then(ask).touch(but[6]).look("after_question").touch_Keyboard("2 OK");
+    EXPECT_EQ(dfb_show_modal_MDP(&value, 0), 1);
+    EXPECT_EQ(value.Value, 12);
+
+    op.then(ask).touch(but[6]).touch(but[7]);
+    EXPECT_EQ(dfb_show_modal_confirmation(question, 3, 0), KEY_ESC);
+    op.then(choose).touch(ilist[1]).touch(ilist[2]);
+    EXPECT_EQ(dfb_show_listbox(items, 0, 400, 560), 2u);
+
+    // What ends the wait of one dialog is no business of the other.
+    static i32 polls;
+    polls = 0;
+    ErrState.Confirm_Fn = [](u16* key, void*) {
+        *key = 1234;
+        return polls++ > 40 ? 1 : 0;
+    };
+    op.then([&] {
+        polls = 0;
+        ask();
+        EXPECT_EQ(polls, 0);
+    });
+    op.touch(but[6]);
+    EXPECT_EQ(dfb_show_modal_confirmation(question, 3, 0), 1234);
+    EXPECT_TRUE(Stop_Allowed);
+}
+
+// A stop window that was open makes room for a dialog, and cannot be opened over it.
+TEST(Dialogs, StopWindowMakesRoom) {
+    Operator op;
+    Work.RunCalc = 1;
+    dfb_show_modal_stop();
+    u16 key = KEY_NONE;
+    manage_stop(&key);
+    EXPECT_TRUE(dfb_modal_stop_enabled());
+    T_ValueRequest value{0, 7, nullptr, 400, "Speed"};
+    bool open = true;
+    op.then([&] {
+        u16 start = KEY_ICON_START;
+        manage_stop(&start);
+        open = dfb_modal_stop_enabled();
+    });
+    op.touch_Keyboard("1 OK");
+    EXPECT_EQ(dfb_show_modal_MDP(&value, 0), 1);
+    EXPECT_FALSE(open);
+    Work.RunCalc = 0;
 }

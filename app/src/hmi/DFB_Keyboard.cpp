@@ -82,7 +82,7 @@ void dfb_show_vkeyboard() {
     k.Window = open_Window(x, y, width, height, &k.Ctx);
     k.Surface = k.Ctx.Surface;
     k.Surface->Clear(k.Surface, Theme.Kbd.Back[0], Theme.Kbd.Back[1], Theme.Kbd.Back[2],
-                     static_cast<u8>(Theme.Kbd.Alpha));
+                     k.Numeric ? 0 : static_cast<u8>(Theme.Kbd.Alpha)); // the keypad lies on the dialog
 
     const T_Kbd_Key* keys = k.Numeric ? kbd_num : kbd_alpha;
     k.Nb_Keys = static_cast<i32>(k.Numeric ? std::size(kbd_num) : std::size(kbd_alpha));

@@ -19,6 +19,8 @@ u32 dfb_show_listbox(const char* const* items, i32 preselected, i32 anchor_x, i3
         item_w = (MAX_W + GAP - GAP * columns) / columns;
     }
     const i32 height = ROW_H * std::min(nb_buttons, ROWS), x = anchor_x - width / 2, y = anchor_y - height;
+    T_TouchState before;
+    take_Touches(&before);
     IDirectFBWindow* window;
     {
         DisplayLock lock(mutex_Display);
@@ -49,9 +51,9 @@ u32 dfb_show_listbox(const char* const* items, i32 preselected, i32 anchor_x, i3
             break;
     }
     DisplayLock lock(mutex_Display);
-    DFB_Nb_ilist = 0;
     for (i32 i = 0; i < nb_buttons; i++) dfb_destroy_button(&ilist[i]);
     close_Window(window, ctx.Surface);
+    give_Back_Touches(&before);
     return result;
 }
 

@@ -8,10 +8,11 @@
 #include "records/Alarms.h"
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 // ---- Frame and placing
 
-void dfb_set_modal_position(i32 x, i32 y, u32 alpha) { Modal_Position = {0, x, y, alpha}; }
+void dfb_set_modal_position(i32 x, i32 y, u32 alpha) { Modal_Position = {x, y, alpha}; }
 
 void dfb_show_back_modal(IDirectFBWindow** window, IDirectFBSurface** surface) {
     DisplayLock lock(mutex_Display);
@@ -100,8 +101,36 @@ i32 widest_of(const T_TextCtx& ctx, const char* const* texts, i32* nb) {
     return widest;
 }
 
+// The buttons move as they are: their labels and pictures go with them.
+static void set_Aside(T_Button* buttons, i32 nb, std::vector<T_Button>* to) {
+    to->assign(buttons, buttons + std::max(nb, 0));
+    std::fill_n(buttons, to->size(), T_Button());
+}
+
+void take_Touches(T_TouchState* before) {
+    DisplayLock lock(mutex_Display);
+    set_Aside(but + DIALOG_BUTTONS, DFB_Nb_Buttons - DIALOG_BUTTONS, &before->Buttons);
+    set_Aside(ilist, DFB_Nb_ilist, &before->List);
+    DFB_Nb_Buttons = std::min(DFB_Nb_Buttons, DIALOG_BUTTONS);
+    DFB_Nb_ilist = 0;
+    before->Keyboard = std::exchange(KbdModal, T_KbdModal());
+    before->Mode = std::exchange(_touchMode, 3);
+    before->Stop = std::exchange(Stop_Allowed, 0);
+}
+
+void give_Back_Touches(T_TouchState* before) {
+    DisplayLock lock(mutex_Display);
+    std::copy(before->Buttons.begin(), before->Buttons.end(), but + DIALOG_BUTTONS);
+    std::copy(before->List.begin(), before->List.end(), ilist);
+    DFB_Nb_Buttons = std::min(DFB_Nb_Buttons, DIALOG_BUTTONS) + static_cast<i32>(before->Buttons.size());
+    DFB_Nb_ilist = static_cast<i32>(before->List.size());
+    KbdModal = before->Keyboard;
+    _touchMode = before->Mode;
+    Stop_Allowed = before->Stop;
+}
+
 void open_Dialog(T_Dialog* dialog, const T_Rgb& text, const T_Rgb& back, u8 back_mode) {
-    Disallow_Stop();
+    take_Touches(&dialog->Before);
     dfb_show_back_modal(&dialog->Back, &dialog->Back_Surface);
     dialog->Ctx = make_Ctx(text, back, back_mode);
 }
@@ -122,7 +151,7 @@ void close_Dialog(T_Dialog* dialog) {
         close_Window(dialog->Window, dialog->Ctx.Surface);
     }
     dfb_disable_back_modal(dialog->Back, dialog->Back_Surface);
-    Allow_Stop();
+    give_Back_Touches(&dialog->Before);
 }
 
 void put_Cell(T_TextCtx* ctx, i32 x, i32 y, const char* text) {
@@ -192,13 +221,11 @@ static void show_Dialog_Buttons(T_TextCtx* ctx, u16 kind, bool alarm, i32 width,
     DFB_Nb_Buttons = 8;
 }
 
-static u16 wait_Answer(const T_Alarm_State& before) {
+static u16 wait_Answer(const T_Alarm_State& before, i32 (*confirm)(u16*, void*), void* context) {
     for (;;) {
         u16 key = get_Keycode();
         if (!McState.Run) return KEY_ESC;
-        if (ErrState.Confirm_Fn != nullptr &&
-            (T_Alarm_State() != before || ErrState.Confirm_Fn(&key, ErrState.Confirm_Ctx) == 1))
-            return key;
+        if (confirm != nullptr && (T_Alarm_State() != before || confirm(&key, context) == 1)) return key;
         if (key == KEY_ENTER || key == KEY_ENTER_PAD) key = KEY_OK;
         if (key == KEY_OK || key == KEY_ESC || key == '1' || key == '2') return key;
     }
@@ -207,6 +234,10 @@ static u16 wait_Answer(const T_Alarm_State& before) {
 u16 dfb_show_modal_confirmation(const char* const* lines, u16 flags, i32 parameter) {
     if (lines == nullptr) return KEY_NONE;
     const bool alarm = (flags & 4) != 0, list = flags == 16;
+    // Both are meant for this dialog, not for one that comes over it.
+    const auto confirm = std::exchange(ErrState.Confirm_Fn, nullptr);
+    void* const context = ErrState.Confirm_Ctx;
+    const T_Modal_Position wanted = std::exchange(Modal_Position, T_Modal_Position());
     T_Dialog dialog;
     open_Dialog(&dialog, Theme.Color[0], Theme.Color[1], 1);
     const T_Alarm_State before;
@@ -222,9 +253,7 @@ u16 dfb_show_modal_confirmation(const char* const* lines, u16 flags, i32 paramet
     } else if (n > 2) {
         height = std::min(27 * n + 86, SCREEN_H);
     }
-    const bool placed = !Modal_Position.Done;
-    const i32 x = place(placed ? Modal_Position.X : 0, width, SCREEN_W);
-    const i32 y = place(placed ? Modal_Position.Y : 0, height, SCREEN_H);
+    const i32 x = place(wanted.X, width, SCREEN_W), y = place(wanted.Y, height, SCREEN_H);
     {
         DisplayLock lock(mutex_Display);
         open_Dialog_Window(&dialog, x, y, width, height, alarm ? 1 : 0);
@@ -234,22 +263,20 @@ u16 dfb_show_modal_confirmation(const char* const* lines, u16 flags, i32 paramet
             DFB_Align_Str_Center(&dialog.Ctx, static_cast<u16>((width + indent) / 2),
                                  static_cast<u16>(n == 1 ? 40 : 28 + 27 * i), lines[i]);
         show_Dialog_Buttons(&dialog.Ctx, flags & 27, alarm, width, height);
-        show_Dialog_Window(&dialog, placed ? static_cast<u8>(Modal_Position.Alpha) : 255);
+        show_Dialog_Window(&dialog, static_cast<u8>(wanted.Alpha));
     }
     drain_Keys();
 
     u16 key = list && n > 0
                   ? static_cast<u16>(dfb_show_listbox(lines + 1, parameter, x + width / 2, y + height - 35))
-                  : wait_Answer(before);
+                  : wait_Answer(before, confirm, context);
     if (!McState.Run) key = KEY_ESC;
-    ErrState.Confirm_Fn = nullptr;
     {
         DisplayLock lock(mutex_Display); // the page of a failed assertion goes through the buttons
         dfb_destroy_button(&but[6]);
         dfb_destroy_button(&but[7]);
-        DFB_Nb_Buttons = 6;
+        DFB_Nb_Buttons = DIALOG_BUTTONS;
     }
-    Modal_Position.Done = 1;
     close_Dialog(&dialog);
     return key;
 }

@@ -7,8 +7,7 @@ struct T_ModDefParam;
 
 // ---- Frame and placing
 struct T_Modal_Position { // of the next confirmation dialog only
-    u8 Done = 1;
-    i32 X = 0, Y = 0; // 0 centred, positive from left or top, negative from right or bottom
+    i32 X = 0, Y = 0;     // 0 centred, positive from left or top, negative from right or bottom
     u32 Alpha = 255;
 };
 inline T_Modal_Position Modal_Position;

@@ -96,8 +96,6 @@ i32 dfb_show_modal_MDP(T_ValueRequest* request, u8 kind) {
         show_Dialog_Window(&dialog);
     }
 
-    const u16 alpha = Theme.Kbd.Alpha;
-    Theme.Kbd.Alpha = 0; // the keypad lies on the dialog
     drain_Keys();
     enable_virtual_kbd(left + width - corner_w - 182, top + corner_h + 4, "num");
     i32 result;
@@ -109,7 +107,6 @@ i32 dfb_show_modal_MDP(T_ValueRequest* request, u8 kind) {
                                       request->Address);
     }
     disable_virtual_kbd();
-    Theme.Kbd.Alpha = alpha;
     close_Dialog(&dialog);
     return result;
 }

@@ -291,6 +291,7 @@ static void offer_Touch_To_Window(u16* key) {
 }
 
 void manage_stop(u16* key) {
+    if (!Stop_Allowed) dfb_remove_modal_stop(); // a dialog came over it
     if (NC_Waiting_StopCode() || !is_Machine_Running()) {
         dfb_remove_modal_stop();
     } else if (*key == KEY_ICON_START) {

@@ -136,7 +136,6 @@ static void close_Window_YG(T_Dialog* dialog) {
         for (i32 i = BUTTON_DEL; i <= BUTTON_OK; i++) dfb_destroy_button(&but[i]);
         DFB_Nb_Buttons = BUTTON_DEL;
     }
-    ErrState.Confirm_Fn = nullptr;
     close_Dialog(dialog);
 }
 
