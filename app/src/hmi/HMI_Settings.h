@@ -24,6 +24,7 @@
 // - The table is built anew at each showing: bounds and `shown` are plain expressions of the moment. Only a
 //   refusal is a function, asked when the line is chosen, since the carriage may have started meanwhile.
 // - What is to happen after every visit stands behind `run`: const u16 key = page.run(...).
+// - tests/machine/SettingsPages_test.cpp changes every line of a page and reads the file again: add the page.
 // - The writer derives counts and the like from the values (config/Settings.h), so a page never does.
 #include "Types.h"
 #include "config/Settings.h"

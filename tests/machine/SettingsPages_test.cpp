@@ -1,0 +1,108 @@
+// Every settings page, each of its lines changed: what the page shows afterwards is what the machine reads at
+// its next start. A new page is a line of PAGES.
+#include "machine/Machine_Fixture.h"
+
+#include "carriage/CarriageConst.h"
+#include "carriage/Rack.h"
+#include "config/Carriage.h"
+#include "config/NeedleBed.h"
+#include "devices/Buzzer.h"
+#include "devices/Clean.h"
+#include "devices/knitting/Selections.h"
+#include "devices/knitting/Stitch.h"
+#include "hmi/HMI_Menu.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v1.h"
+#include "screens/service/HMI_Const.h"
+#include "screens/service/Service.h"
+#include <cstring>
+#include <sys/stat.h>
+
+namespace {
+template <auto Page> u16 run() {
+    static u8 restart;
+    if constexpr (std::is_invocable_v<decltype(Page), u8*>)
+        return Page(&restart);
+    else
+        return Page();
+}
+template <auto... Readers> void read() { (static_cast<void>(Readers()), ...); }
+
+const struct {
+    const char* Name;
+    u16 (*Page)();
+    void (*Read)();
+    const char* Skipped = ""; // lines whose own editor does more than ask: "13"
+} PAGES[] = {
+    {"buzzer", run<ctrl_Conf_Buzzer>, read<init_Variables_Buzzer>},
+    {"carriage", run<ctrl_Const_Carriage>, read<init_Variables_Carriage>},
+    {"cleaning", run<ctrl_Const_Clean>, read<init_Variables_Clean>},
+    {"display", run<ctrl_Const_Display>, read<init_Const_Display>, "24"},
+    {"racking", run<ctrl_Conf_Racking>, read<init_Variables_Racking>},
+    {"selectors", run<ctrl_Conf_Selectors>, read<init_Variables_Selector>},
+    {"selectors in use", run<ctrl_Const_Selectors>, read<init_Variables_Selector>},
+    {"stitch", run<ctrl_Conf_Stitch>, read<init_Variables_Stitch>},
+    {"stitch corrections", run<ctrl_Const_Stitch_Corrections>, read<init_Variables_Stitch>},
+};
+
+std::vector<std::string> shown; // the lines of the page, hidden ones empty
+u16 key;
+// Pages drop what was typed before they opened: every second poll has nothing.
+u16 press() {
+    static bool idle = false;
+    shown.clear();
+    for (size_t i = 0; i < menu_gen.Menu.Text.size(); i++)
+        shown.push_back(menu_gen.Menu.Enable[i] ? menu_gen.Menu.Text[i].data() : "");
+    return (idle = !idle) ? KEY_NONE : key;
+}
+std::vector<std::string> look(u16 (*page)()) {
+    key = KEY_ESC;
+    page();
+    return shown;
+}
+void edit(u16 (*page)(), size_t line) {
+    key = static_cast<u16>(line < 9 ? '1' + line : 'A' + line - 9);
+    page(); // the cursor goes there
+    key = KEY_F1;
+    page();
+}
+}
+
+TEST_F(Machine, SettingsPagesKeepWhatTheyShow) {
+    mkdir("/home/user/kelvarn/config", 0755);
+    ASSERT_EQ(open_TextFile(1), 0);
+    init_HMI_v0();
+    get_Keycode = press;
+    get_Int_Value_FromHMI = [](i32, i32* value, i32 min, i32 max) {
+        *value = *value == max ? min : max;
+        return 1;
+    };
+    get_YesNo_Value_FromHMI = [](i32, u8* value) {
+        *value = !*value;
+        return 1;
+    };
+    get_Choice_Value_FromHMI = [](i32, i32* index, const i32*, i32 count) {
+        *index = (*index + 1) % count;
+        return 1;
+    };
+    for (const auto& p : PAGES) {
+        p.Read();
+        const size_t nb = look(p.Page).size();
+        i32 changed = 0;
+        // From below and twice, since flags show and hide what follows them.
+        for (size_t i = 2 * nb; i-- > 0;) {
+            const size_t line = i % nb;
+            Screen.Conf_Unlocked = 1;
+            if (look(p.Page)[line].empty() || strchr(p.Skipped, static_cast<i32>('1' + line))) continue;
+            const std::string before = shown[line];
+            edit(p.Page, line);
+            const std::vector<std::string> after = look(p.Page);
+            changed += after[line] != before;
+            NbComponents = 0; // a device may have declared components of its own
+            init_Variables_Components();
+            p.Read();
+            EXPECT_EQ(look(p.Page), after) << p.Name << ", line " << line + 1 << ", " << before;
+        }
+        EXPECT_GT(changed, 0) << p.Name;
+    }
+}
