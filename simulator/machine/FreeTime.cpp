@@ -18,6 +18,9 @@
 
 static constexpr i64 FOR_EVER = INT64_MAX;
 
+struct Past { // what a thread had done when it last waited in that moment
+    i64 moment = 0;
+};
 struct Place {
     Place* next = nullptr;
     i64 time = FOR_EVER; // when the thread wants to go on
@@ -26,6 +29,7 @@ struct Place {
     bool waits = false;
     i32 turn = 0;
     pthread_t thread{};
+    Past past[3];
 };
 static Place* places; // of all threads of the machine
 static Place* working;
@@ -43,6 +47,25 @@ static void line_Up(Place* place, i64 time, const void* what) {
 static void wait_Turn(Place* place) {
     while (!__atomic_exchange_n(&place->turn, 0, __ATOMIC_ACQUIRE))
         syscall(SYS_futex, &place->turn, FUTEX_WAIT_PRIVATE, 0, nullptr, nullptr, 0);
+}
+
+// One thing the thread sanitizer, if there, is told: what lies a moment back is over. The run screen reads the
+// pass under way without a lock, and nobody writes into its buffer before a later pass.
+extern "C" __attribute__((weak)) void __tsan_acquire(void*);
+extern "C" __attribute__((weak)) void __tsan_release(void*);
+static i64 moment() { return now / 100000; }
+
+static void leave_Moment() {
+    if (!__tsan_release) return;
+    Past& past = mine->past[moment() % 3];
+    past.moment = moment();
+    __tsan_release(&past);
+}
+static void enter_Moment(i64 last) {
+    if (!__tsan_acquire || moment() == last) return;
+    for (Place* place = places; place; place = place->next)
+        for (Past& past : place->past)
+            if (past.moment < moment() - 1) __tsan_acquire(&past);
 }
 
 // The working thread has lined up or ends: the next one goes on.
@@ -93,9 +116,12 @@ bool free_Time() {
 i64 free_us() { return now; }
 
 void free_Wait(i64 until, const void* what) {
+    const i64 last = moment();
+    leave_Moment();
     line_Up(mine, std::max(until, now), what);
     hand_On();
     wait_Turn(mine);
+    enter_Moment(last);
 }
 
 bool free_Wake(const void* what) {

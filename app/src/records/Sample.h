@@ -35,8 +35,8 @@ struct T_SampleData {
     i32 EndHeader_Pos = -1, McParam_Pos = -1, EndDEZ_Pos = -1; // places in the image, -1 none
     struct {
         i32 DEZ_Pos = -1;
-        u8 Modified = 0; // NbPass differs from the file
-        i32 NbPass = 0;  // passes of one piece
+        u8 Modified = 0;        // NbPass differs from the file
+        Atomic<i32> NbPass = 0; // passes of one piece
         i32 Selvedge = 0;
     } ModParam;
     struct {

@@ -316,7 +316,7 @@ u8 fill_Info_Panel_Running(T_Info_Panel* panel, u32 mode, u8 force) {
         }
         panel->Pass_Nb = std::max(static_cast<i32>(pass.PassNum), 0);
     }
-    panel->Pass_Total = std::max(Sample.Data[Sample.Current].ModParam.NbPass, 0);
+    panel->Pass_Total = std::max(Sample.Data[Sample.Current].ModParam.NbPass.load(), 0);
     if (panel->Pass_Total < panel->Pass_Nb) panel->Pass_Total = 0;
     panel->Elapsed = 0;
     panel->Ref_Time = -1;
