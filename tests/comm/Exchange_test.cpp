@@ -14,8 +14,6 @@
 #include <cstdlib>
 #include <thread>
 
-static const int fast = setenv("SIM_SPEED", "20", 0);
-
 class Exchange : public OnTheBus {
   protected:
     static i32 set_Clean(u8 State, T_StaticAnswer* pAnswer = nullptr, u32 Timeout = 1000000) {

@@ -18,8 +18,6 @@
 #include <string>
 #include <vector>
 
-static const int fast = setenv("SIM_SPEED", "20", 0);
-
 // Four boards: two of type 2, one each of types 1 and 3.
 class Framing : public testing::Test {
   protected:

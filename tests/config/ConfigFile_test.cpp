@@ -1,3 +1,4 @@
+#include "Clock.h"
 #include "Fixture.h"
 #include "config/Settings.h"
 #include "records/Knitting.h"
@@ -11,7 +12,7 @@
 namespace {
 std::string today() {
     char text[16];
-    const time_t now = time(nullptr);
+    const time_t now = clock_Time();
     tm local{};
     strftime(text, sizeof text, "%Y%m%d", localtime_r(&now, &local));
     return text;

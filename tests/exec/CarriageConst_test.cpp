@@ -4,8 +4,6 @@
 #include "records/Package.h"
 #include "records/Work.h"
 
-static const int fast = setenv("SIM_SPEED", "50", 0);
-
 using Standing = OnTheBus;
 
 TEST_F(Standing, counts_stops_once) {

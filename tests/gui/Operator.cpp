@@ -77,6 +77,7 @@ u16 poll_Operator() {
 }
 
 Operator::Operator() {
+    setenv("SIM_SPEED", "1", 1); // the screen has a time of its own
     start_Server();
     setenv("DFBARGS", "system=x11,mode=800x600,quiet,no-sighandler,no-mmx", 1);
     get_Keycode = poll_Operator;

@@ -23,6 +23,7 @@ class Terminal : public testing::Test {
     i32 master = -1;
 
     void SetUp() override {
+        setenv("SIM_SPEED", "1", 1); // a terminal has a time of its own
         boards[0].Device = INTERFACE;
         Slave = boards;
         NbSlaves = 1;

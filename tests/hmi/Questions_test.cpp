@@ -18,7 +18,10 @@ TEST_F(Hmi, QuestionsOfOtherThreadsAreAskedByTheMainThread) {
         answered++;
     };
     std::thread first(ask, 1), second(ask, 10);
-    while (answered < 2) serve_Questions();
+    while (answered < 2) {
+        serve_Questions();
+        sleep_ms(1);
+    }
     first.join();
     second.join();
     EXPECT_EQ(sum, 11);

@@ -1,11 +1,12 @@
 #pragma once
-// The application on the simulated machine of the room, without a screen, in two sizes:
+// The application on the simulated machine of the room, without a screen, in free time, in two sizes:
 //   OnTheBus  settings of the machine and bus reader: for what goes over the bus
-//   Machine   everything, boards configured, calculation thread at work, in free time; the operator
-//             is a function that gives the next key
+//   Machine   everything, boards configured, calculation thread at work; the operator is
+//             a function that gives the next key
 #include "Carriage.h"
 #include "Clock.h"
 #include "Files.h"
+#include "FreeTime.h"
 #include "Log.h"
 #include "Machine.h"
 #include "Simulation.h"
@@ -67,6 +68,7 @@ inline void pause(i64 milliseconds) {
 class OnTheBus : public testing::Test {
   protected:
     void SetUp() override {
+        setenv("SIM_SPEED", "free", 0);
         ErrorInit("/var/log/errors.log");
         ASSERT_EQ(0, init_Variables());
         ASSERT_EQ(0, init_Config());
@@ -95,7 +97,6 @@ class OnTheBus : public testing::Test {
 class Machine : public OnTheBus {
   protected:
     void SetUp() override {
-        setenv("SIM_SPEED", speed, 0);
         OnTheBus::SetUp();
         if (HasFatalFailure()) return;
         ASSERT_EQ(0, init_Config_Slaves());
@@ -116,12 +117,11 @@ class Machine : public OnTheBus {
         pthread_join(thread_Calc, nullptr);
         OnTheBus::TearDown();
         // Nothing else would have broken a real machine. On a busy PC a paced one is late now and then.
-        if (std::string(std::getenv("SIM_SPEED")) != "free") return;
+        if (!free_Time()) return;
         for (const std::string& line : sim_Noticed())
             if (line.find(may_Notice) == line.npos) ADD_FAILURE() << "noticed: " << line;
     }
     std::string may_Notice = "nothing"; // part of the line
-    const char* speed = "free";
 
     // What the service page measures by two runs over the bed: where the needles lie in carriage counts.
     static void adjust_Counter() {
