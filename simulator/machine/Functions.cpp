@@ -151,7 +151,8 @@ static i32 set_Speed(Command& c) {
         return DONE;
     }
     carriage_Forget(HOMING);
-    carriage_Drive(speed * (c.byte(6) ? -10.0 : 10.0)); // cm/s
+    const double factor = motor_GetParameter(CAR_MOT, IDP::Vel_Num, 235) / 235.0; // right at 235
+    carriage_Drive(speed * factor * (c.byte(6) ? -10 : 10));                      // cm/s
     return DONE;
 }
 static i32 home(Command& c) {
@@ -231,8 +232,9 @@ static i32 count_Needles(Command& c) { // those of a stretch, once it is passed
                          : std::min(c.message.value(4), c.message.value(6));
     carriage_Await(x_of_Count(end), left, board_Tag(*c.board), [c]() mutable {
         const bool front = c.id() == SEL_COUNT_F;
-        c.reply.put(size.Needles + (front ? size.Traps_L : 0));
-        c.reply.put(size.Needles + (front ? size.Traps_R : 0));
+        const i32 needles = input_Level(c.id()); // held by the panel: a sensor that fails
+        c.reply.put(needles + (front && needles ? size.Traps_L : 0));
+        c.reply.put(needles + (front && needles ? size.Traps_R : 0));
         c.finish(0, true);
     });
     return LATER;

@@ -80,6 +80,7 @@ void inputs_Build() {
     }
     for (const u16 id : NORMALLY_ON) inputs[id].level = 1;
     inputs[POWER_CTRL].rule = [] { return i32{motors_Powered()}; };
+    for (const u16 id : {SEL_COUNT_F, SEL_COUNT_B}) inputs[id].level = static_cast<i16>(size.Needles);
     outputs[POWER_VAL] = 1; // the machine was on before the application started
 }
 

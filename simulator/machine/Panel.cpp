@@ -87,11 +87,12 @@ static std::string hold(const Words& words) {
     return "";
 }
 
-// Somebody who holds MAN and AUTO whenever the carriage stands and both are waited for.
+// Somebody who holds MAN and AUTO whenever the carriage stands, not only to turn, and both are waited for.
 static u32 operators;
 static void operate(u32 self) {
     if (self != operators) return;
-    if (carriage_Speed() == 0 && watch_Armed(MAN_BUTTON, 1) && watch_Armed(AUTO_BUTTON, 1))
+    if (carriage_Speed() == 0 && !output_Level(AUTO_LMP) && watch_Armed(MAN_BUTTON, 1) &&
+        watch_Armed(AUTO_BUTTON, 1))
         hold({"hold", "1.5", "MAN", "AUTO"});
     sim_After(2 * SECOND, [self] { operate(self); });
 }

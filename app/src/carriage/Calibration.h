@@ -1,10 +1,17 @@
 #pragma once
-// The carriage finds its place: initialisation, and the calibration of its counter. Main thread; pages return the
-// key that ended them.
+// The runs of the carriage outside knitting (ServiceMove.h): it finds itself, it is measured. Main thread. A
+// negative result has been shown, and waits for the operator's confirmation. Pages return the key that ended
+// them.
 #include "Types.h"
 
-i32 ctrl_Init_Carriage(u8 busy_indicator); // 0 the carriage stands at its init sensor
-i32 ctrl_Adjust_Param_Car(i32 mode);       // calibrates the carriage counter; 0 on success
+// Brings the carriage to its init sensor. 0 it stands there; -100 the operator gave up.
+i32 ctrl_Init_Carriage();
 u16 hmi_Init_Carriage();
+
+// Two runs over the needle bed give the scale of the carriage counter and the speed factor of its motor.
+// 0 counter and speed; 2 also what the racking check compares; 1 the speed only. The result is 0 also after a
+// stop: Cnt.Adjusted tells.
+i32 ctrl_Adjust_Param_Car(i32 mode);
 u16 hmi_Init_ActCnt();
+
 u16 hmi_Calibrate_CarResolver();

@@ -40,8 +40,8 @@ void cmd_InsCtrl_ManAuto_Buttons(i32 StructIndex, T_Chain& chain) {
     Buttons.Pressed = 0;
     chain.add(cmd_Watch(StructIndex, AUTO_BUTTON, 0, 0x80));
     chain.add(cmd_Watch(StructIndex, MAN_BUTTON, 0, 0x80));
-    Component[MAN_BUTTON].Callback = manage_ManAuto_Buttons;
-    Component[AUTO_BUTTON].Callback = manage_ManAuto_Buttons;
+    Component[MAN_BUTTON].Callback = ManAuto_Handler.load();
+    Component[AUTO_BUTTON].Callback = ManAuto_Handler.load();
 }
 
 void cmd_InsCtrl_TkDwUp_Buttons(i32 StructIndex, T_Chain& chain) {

@@ -4,11 +4,15 @@
 // rollers. All handlers run on the bus reader.
 #include "Types.h"
 #include "comm/CmdBuffers.h"
+#include "records/Bus.h"
 
 // Input handlers (Component[].Callback); Value 1 = pressed.
 i32 manage_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg);
 i32 manage_TkDwUp_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg);
 i32 manage_TkDwUpManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg); // take-down screen
+
+// Who answers MAN and AUTO: in a service movement somebody else.
+inline Atomic<T_ComponentHandler> ManAuto_Handler = manage_ManAuto_Buttons;
 
 // Watch the buttons.
 void cmd_InsCtrl_ManAuto_Buttons(i32 StructIndex, T_Chain& chain);

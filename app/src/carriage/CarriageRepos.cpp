@@ -4,6 +4,7 @@
 #include "carriage/Alarms.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/PowerInputs.h"
+#include "carriage/ServiceMove.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_General.h"
 #include "comm/Component_Static.h"
@@ -84,14 +85,6 @@ i32 manage_Reposition_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
     return 0;
 }
 
-i32 confirm_Car_Repos(u16* pKey, void*) {
-    if (*pKey == KEY_ICON_START) {
-        *pKey = KEY_ESC;
-        return 1;
-    }
-    return EventManage.Event;
-}
-
 // ---- The procedure (main thread)
 
 struct T_Place { // what the sensors at the ends of the bed say
@@ -139,20 +132,6 @@ static bool arm_Move(u8 DirIndexMask, const T_Place& place) {
     return true;
 }
 
-// Until a sensor is reached, or the operator gives up with the carriage standing.
-static void wait_Sensor() {
-    while (!EventManage.Event && McState.Run) {
-        ErrState.Confirm_Fn = confirm_Car_Repos;
-        const bool Cancelled = get_UserCancel(80) && !EventManage.Event;
-        ErrState.Confirm_Fn = nullptr;
-        if (!Cancelled) continue;
-        while (McState.CarMode != CAR_MODE_STOP && !EventManage.Event && McState.Run) sleep_ms(10);
-        break;
-    }
-    clear_Menu();
-    clear_Comment();
-}
-
 // The stop of the carriage is among the answers: without it the carriage would count as stopping for ever.
 static void wait_Answers() {
     for (i32 n = 0; CmdStruct[STATIC_BUFFER].NbAns_Waited > 0 && McState.Run; ++n) {
@@ -189,7 +168,9 @@ static i32 move_Carriage(u8 DirIndexMask, const T_Place& place) {
     manage_Disp_Alarm_Rm_All();
     EventManage.Event = 0;
     if (!arm_Move(DirIndexMask, place)) return ANS_ERR_TIMEOUT;
-    wait_Sensor();
+    wait_Event(80); // a sensor
+    clear_Menu();
+    clear_Comment();
     wait_Answers();
     if (i32 Status = end_Move(); Status != 0) return Status;
     const bool AtInit = EventManage.Event && EventManage.ID_St == CAR_INIT;

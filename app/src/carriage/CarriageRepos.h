@@ -15,5 +15,3 @@ void cmd_Reposition_InsSecurity(i32 StructIndex, T_Chain& chain);
 i32 manage_Reposition_Man_Button(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg);
 i32 manage_Reposition_InitEnd(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg);
 i32 manage_Reposition_SecurityIn(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg);
-
-i32 confirm_Car_Repos(u16* pKey, void*); // for ErrState.Confirm_Fn: 1 ends the wait

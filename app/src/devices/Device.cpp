@@ -66,6 +66,20 @@ bool declare_Component(u16 component, u16 anchor, const char* board, const char*
     return true;
 }
 
+static i32 show_Failure(i32 value, u16 component) {
+    if (value == ANS_ERR_TIMEOUT) return show_Timeout(value, boards_of(component));
+    if (value < 0 && value >= -255)
+        disp_Alarm_Generic(static_cast<u16>(-value), boards_of(component));
+    else if (value < 0)
+        disp_Alarm_Component(component); // not on one board
+    return value;
+}
+i32 get_In_Checked(u16 component) {
+    return show_Failure(get_In_Static(component, boards_of(component)), component);
+}
+i32 get_In_Analog_Checked(u16 component) {
+    return show_Failure(get_In_Analog_Static(component, boards_of(component)), component);
+}
 i32 set_Out_Checked(u16 component, u8 state) {
     return show_Timeout(set_Out_Static(component, boards_of(component), state), boards_of(component));
 }

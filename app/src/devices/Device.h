@@ -42,6 +42,9 @@ i32 delayed_Out(u16 component, u8 state, T_DelaySlot& slot, T_DelayedFn again, T
 bool declare_Component(u16 component, u16 anchor, const char* board, const char* group, i32 number,
                        u8 invert);
 
+// The level of an input, or a negative status that has been shown.
+i32 get_In_Checked(u16 component);
+i32 get_In_Analog_Checked(u16 component);
 // Immediate output; a board that does not answer is shown.
 i32 set_Out_Checked(u16 component, u8 state);
 

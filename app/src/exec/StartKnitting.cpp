@@ -104,7 +104,7 @@ i32 init_Tricotage(i32* line) {
         end_init();
     };
     status = 0;
-    step(93, [] { return ctrl_Init_Carriage(1); });
+    step(93, ctrl_Init_Carriage);
     if (status == 0) { // the operator may go on without the cams, but not without the carriage
         step(500, [] { return init_SystCams_All(); });
         if (status == -1 && get_Confirmation(422, ASK_CHOICE)) status = 0;

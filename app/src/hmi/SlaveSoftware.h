@@ -1,7 +1,14 @@
 #pragma once
-// Whether the boards of a type run software recent enough for a feature, as the loader recorded it.
+// What the boards' software can do, by the versions that the loader has noted in section Slaves of
+// "config.txt". A version reads "QDRT_03.1.9.3": family, then three numbers.
 #include "Types.h"
 
-// type: of the boards; reference: "QDRT_03.1.9.3"; mode: 1 at least, 0 exactly, -1 at most; show: tells the
-// operator which board fails. 0 = every board passes.
+// 0 the same, 1 when any of the four numbers of a is smaller than that of b, else -1. So "at least 3.1.9.3" is
+// met by 3.1.8.5, and not by 3.1.9.2.
+i32 cmp_software_version(const char* a, const char* b);
+
+// Whether every board of a type has the reference version (mode 0), at least that (1) or at most that (-1):
+// 0, or -1 at the first that has not. show: the operator is told which, and confirms. Main thread.
 i32 check_Slave_Software(u8 type, const char* reference, i32 mode, u8 show);
+
+bool can_Boards_Count(); // the carriage boards tell how many needles they have counted

@@ -1,31 +1,9 @@
 // Service and settings screens are not built yet: neutral answers, so that the rest can run.
 #include "screens/service/Service.h"
 #include "carriage/Calibration.h"
-#include "devices/yarn/YarnGuides.h"
 #include "gui/Keycode.h"
 #include "hmi/HMI_v0.h"
-#include "hmi/SlaveSoftware.h"
-#include "records/Alarms.h"
-#include "records/Machine.h"
-#include "records/Racking.h"
 
-i32 check_Slave_Software(u8, const char*, i32, u8) { return 0; }
-i32 ctrl_Init_Carriage(u8) { return 0; }
-// Instead of the two measuring passes: the calibration that the boards still have.
-i32 ctrl_Adjust_Param_Car(i32) {
-    const i32 needle = Cnt.Per_Needle;
-    Cnt.Offset = static_cast<u16>(25 * Mc.Gauge * needle);
-    Cnt.Pos_First = static_cast<u16>(Cnt.Offset + needle);
-    Cnt.Pos_Last = static_cast<u16>(Cnt.Offset + Mc.NbNeedles * needle);
-    Cnt.Pos_Sel_End = static_cast<u16>(Cnt.Pos_Last + Sel_All.SelCnt_Dist * needle);
-    Car_Speed.CarDecel_Cnt_R = static_cast<i16>(Car_Speed.CarDecel_Pos_R * needle + Cnt.Offset);
-    Car_Speed.CarDecel_Cnt_L = static_cast<i16>(Car_Speed.CarDecel_Pos_L * needle + Cnt.Offset);
-    Cnt.Adjusted = 1;
-    calc_YG_PosPark();
-    return 0;
-}
-u16 hmi_Init_Carriage() { return KEY_ESC; }
-u16 hmi_Init_ActCnt() { return KEY_ESC; }
 u16 hmi_Calibrate_CarResolver() { return KEY_ESC; }
 u16 hmi_Calibrate_Racking() { return KEY_ESC; }
 u16 hmi_Calibrate_SelCnt() { return KEY_ESC; }

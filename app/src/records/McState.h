@@ -42,7 +42,7 @@ struct T_McState {
 };
 inline T_McState McState;
 
-constexpr i32 CAR_MODE_STOP = 0, CAR_MODE_MANUAL = 1, CAR_MODE_AUTO = 2;
+constexpr i32 CAR_MODE_STOP = 0, CAR_MODE_MANUAL = 1, CAR_MODE_AUTO = 2, CAR_MODE_SERVICE = 3;
 constexpr i32 CAR_MVT_STOP = 0, CAR_MVT_MOVING = 1, CAR_MVT_STOPPING = 3;
 constexpr i32 CAR_MVT_TO_INIT = 4;     // on the way to the init sensor, where it parks
 constexpr i32 CAR_MVT_INITIALIZED = 5; // parked there

@@ -75,26 +75,6 @@ u16 hmi_Controls() {
                      {192, !is_Machine_Running() && has_TrapMotors(), 48}});
 }
 
-// The carriage boards know the test of the needle sensors from a certain software on.
-static bool has_SensorTest() {
-    const char* reference = nullptr;
-    switch (Mc.DEZ_Type) {
-    case 36:
-    case 38:
-    case 39:
-    case 40:
-    case 41:
-    case 47:
-    case 48: reference = "QDRT_03.1.9.3"; break;
-    case 43:
-    case 44:
-    case 45:
-    case 49: reference = "QDRT_04.1.9.3"; break;
-    default: return false;
-    }
-    return check_Slave_Software(3, reference, 1, 0) == 0;
-}
-
 u16 hmi_Test() {
     static i32 Choice;
     cat_Prompt(37);
@@ -102,7 +82,7 @@ u16 hmi_Test() {
     return run_Menu({1, 1, 400, 60, 25, 15, {37, 0}}, &Choice,
                     {{21, true, 58},
                      {46},
-                     {187, has_SensorTest(), 60},
+                     {187, can_Boards_Count(), 60},
                      {18, true, 59},
                      {0},
                      {194, LFA_allowed() != 0, 57}});

@@ -9,6 +9,8 @@ i32 init_LoadUp_All_None();
 i32 calc_LoadUp_None(i32 kind, T_CmdEntry** tail);
 inline i32 (*init_LoadUp_All)() = init_LoadUp_All_None;
 inline i32 (*calc_LoadUp)(i32 kind, T_CmdEntry** tail) = calc_LoadUp_None;
+void disable_LoadUp_None(T_CmdEntry** tail);
+inline void (*disable_LoadUp)(T_CmdEntry** tail) = disable_LoadUp_None; // up during the pass being built
 i16 bound_Pos_LoadUp_Mot(i16 position, i16 offset);
 i32 manage_Alarm_LoadUp_Mot(T_CmdEntry* command);
 u16 hmi_Init_LoadUp_All();

@@ -1,0 +1,288 @@
+// How many counts of the carriage's own encoder make a needle, and where the bed begins. A selection counter
+// counts the needles as the carriage passes; at two of them the boards tell what the encoder shows, on the way
+// out and on the way back:
+//
+//    init   needle 1     A                                      B      needle N
+//     |--------|---------|======================================|---------|
+//                       [0] ------------------------------->   [1]  turn
+//     home <------------[3] <-------------------------------   [2]
+//
+// The time between them gives the speed factor of the carriage motor. For the racking check the counter of the
+// other bed is read too, at A on the way out and at B on the way back.
+#include "Clock.h"
+#include "Log.h"
+#include "carriage/Calibration.h"
+#include "carriage/CarriageManage.h"
+#include "carriage/ServiceMove.h"
+#include "comm/CmdNow.h"
+#include "comm/Component_Static.h"
+#include "comm/Download.h"
+#include "comm/MT_Conf.h"
+#include "comm/MT_Specific_Carriage.h"
+#include "comm/MsgPools.h"
+#include "comm/StaticExchange.h"
+#include "config/Components.h"
+#include "config/Vocabulary.h"
+#include "devices/Device.h"
+#include "devices/yarn/YarnGuides.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/SlaveSoftware.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include "records/Racking.h"
+#include <algorithm>
+#include <cstdlib>
+#include <iterator>
+
+// The readings; bus reader until the movement has ended.
+static struct {
+    T_CmdEntry* Asked[4]; // which command each belongs to
+    i32 Value[4];
+    i64 Time[4]; // ms
+    i32 Other[2];
+    i32 Error; // of the first that failed
+    bool NoNeedles;
+} AdjCnt;
+
+static i32 message(i32 comment) {
+    disp_Menu_Msg(comment_Text(comment).c_str());
+    return -1;
+}
+
+// ---- Readings (bus reader)
+
+// The carriage count in an answer. 0 and noted when it is an error.
+static i32 read_Answer(const T_CmdEntry* pCmd) {
+    const T_MsgRecord* pAns = msg_of(pCmd->Msg_Ans);
+    if (!pAns->is_Error()) return pAns->Word(2);
+    if (AdjCnt.Error == 0) AdjCnt.Error = pAns->pP[2];
+    return 0;
+}
+
+static i32 get_Value_ActCnt(T_CmdEntry* pCmd) {
+    const i64 i = std::find(std::begin(AdjCnt.Asked), std::end(AdjCnt.Asked), pCmd) - AdjCnt.Asked;
+    if (i == 4) return 0;
+    AdjCnt.Asked[i] = nullptr; // a frame may be delivered twice
+    AdjCnt.Value[i] = read_Answer(pCmd);
+    AdjCnt.Time[i] = clock_ms();
+    if (i == 1 && Mc.DEZ_Type != 45) manage_CarDecel_OtherSide(pCmd);
+    if (i == 3) begin_Home(pCmd);
+    return 0;
+}
+
+static i32 get_Value_Encoder(T_CmdEntry* pCmd) {
+    const bool back = CmdManage.READ_CurrentIndex == 2;
+    const T_MsgRecord* pAns = msg_of(pCmd->Msg_Ans);
+    read_Answer(pCmd);
+    if (!pAns->is_Error()) AdjCnt.Other[back] = pAns->Word(4);
+    return 0;
+}
+
+static i32 get_InitSelCnt(T_CmdEntry* pCmd) {
+    const T_MsgRecord* pAns = msg_of(pCmd->Msg_Ans);
+    if (pAns->is_Error() || pAns->Word(2) != 0) return 0;
+    AdjCnt.NoNeedles = true;
+    fail_ServiceMove();
+    return 0;
+}
+
+// ---- The two ways
+
+static i32 get_Offset(u16 counter) {
+    return boards_of(counter) == boards_of(SEL_COUNT_F) ? Sel_All.Offset_F : Sel_All.Offset_B;
+}
+
+static T_CmdEntry* cmd_Reading(i32 Buffer, u16 counter, i32 needle, T_CmdHandler pFn, u16 Pos = POS_NOW) {
+    T_CmdEntry* pCmd = cmd_getActCnt_OnSelCnt(Buffer, boards_of(counter), counter, Pos,
+                                              static_cast<u16>(needle + get_Offset(counter)));
+    pCmd->pFn_AnsOK = pCmd->pFn_AnsErr = pFn;
+    return pCmd;
+}
+static i32 needle_A() { return 2 * Mc.Gauge; }
+static i32 needle_B() { return Mc.NbNeedles - 2 * Mc.Gauge; }
+static u16 other_Counter() { return Cnt.ID_Cnt == SEL_COUNT_F ? SEL_COUNT_B : SEL_COUNT_F; }
+
+static void follow(T_CmdEntry* first, T_CmdEntry* then) { first->pCmd_AnsOK = first->pCmd_AnsErr = then; }
+
+// Whether it counts needles at all, at the beginning of the way out.
+static void chain_Counting(i32 Buffer, T_Chain& chain) {
+    if (!can_Boards_Count()) return;
+    chain.add(cmd_reset_SelCnt(Buffer, boards_of(SEL_COUNT_F) | boards_of(SEL_COUNT_B), 0, POS_NOW));
+    T_CmdEntry* pCmd = chain.add(cmd_get_SelCnt(Buffer, boards_of(SEL_COUNT_F), SEL_COUNT_F, 0, 3000));
+    pCmd->pFn_AnsOK = pCmd->pFn_AnsErr = get_InitSelCnt;
+}
+
+static void chain_Out(i32 Buffer, T_Chain& chain, i32 mode) {
+    const u64 All = Broadcast[CAN_A].Mask;
+    chain.add(cmd_ResetErr_Internal(Buffer, All, 0));
+    cmd_Calibrate_SecurityIn(Buffer, chain);
+    if (mode != 1) {
+        chain.add(cmd_setActCnt_Ref_Value(Buffer, All, 200, 1, 0)); // the encoder's own counts
+        Cnt.Adjusted = 0;
+    }
+    AdjCnt.Asked[0] = chain.add(cmd_Reading(Buffer, Cnt.ID_Cnt, needle_A(), get_Value_ActCnt));
+    chain_Counting(Buffer, chain);
+    if (mode == 2) chain.add(cmd_Reading(Buffer, other_Counter(), needle_A(), get_Value_Encoder));
+    AdjCnt.Asked[1] = cmd_Reading(Buffer, Cnt.ID_Cnt, needle_B(), get_Value_ActCnt);
+    follow(AdjCnt.Asked[0], AdjCnt.Asked[1]);
+    if (Mc.DEZ_Type == 45)
+        follow(AdjCnt.Asked[1], cmd_Reading(Buffer, Cnt.ID_Cnt, Mc.NbNeedles + Sel_All.SelCnt_Dist - 1,
+                                            manage_CarDecel_OtherSide));
+}
+
+static void chain_Back(i32 Buffer, T_Chain& chain, i32 mode) {
+    AdjCnt.Asked[2] = chain.add(cmd_Reading(Buffer, Cnt.ID_Cnt, needle_B(), get_Value_ActCnt, POS_REVERSAL));
+    if (mode == 2)
+        chain.add(cmd_Reading(Buffer, other_Counter(), needle_B(), get_Value_Encoder, POS_REVERSAL));
+    AdjCnt.Asked[3] = cmd_Reading(Buffer, Cnt.ID_Cnt, needle_A(), get_Value_ActCnt);
+    follow(AdjCnt.Asked[2], AdjCnt.Asked[3]);
+}
+
+// ---- The counter
+
+static void set_Positions() {
+    const i32 needle = Cnt.Per_Needle;
+    const auto at = [=](i32 n) { return static_cast<u16>(Cnt.Offset + n * needle); };
+    Cnt.Offset = static_cast<u16>(25 * cnt_per_Inch());
+    Cnt.Pos_First = at(1);
+    Cnt.Pos_Last = at(Mc.NbNeedles);
+    Cnt.Pos_Sel_End = at(Mc.NbNeedles + Sel_All.SelCnt_Dist);
+    Car_Speed.CarDecel_Cnt_R = static_cast<i16>(at(Car_Speed.CarDecel_Pos_R));
+    Car_Speed.CarDecel_Cnt_L = static_cast<i16>(at(Car_Speed.CarDecel_Pos_L));
+    calc_YG_PosPark();
+}
+
+// What the racking check compares. num: 512 times the encoder's counts for one of ours; middle: its count at A;
+// ref: the count that the carriage gets where it stands.
+static void set_RackingCheck(i32 num, i32 middle, i32 ref) {
+    const i32 needle = Cnt.Per_Needle, play = (AdjCnt.Value[3] - AdjCnt.Value[0]) / 2;
+    const i32 origin = static_cast<i32>(static_cast<u32>((Cnt.Offset + 2 * cnt_per_Inch()) * num) >> 9) -
+                       middle - (ref * num >> 9);
+    const bool fine = Mc.DEZ_Type == 42 || Mc.DEZ_Type == 44 || Mc.DEZ_Type == 45;
+    Racking.Mot_Fitted = component_exists(RACK_MOT);
+    Racking.Checking_Num = num;
+    Racking.Checking_Den = 512;
+    Racking.Checking_Hysteresis_LR = play - origin;
+    Racking.Checking_Hysteresis_RL = -play - origin;
+    Racking.Delta_Pos_Max = num * needle * 3 / 2048;
+    Racking.Delta_Rack_Max_max = Racking.Steps_HalfNeedle * (fine ? 1 : 3) / 64;
+    if (fine && Mc.Gauge <= 4) Racking.Delta_Rack_Max_max /= 2;
+}
+
+// 0, or -1 with an alarm on the screen.
+static i32 adjust_Counter(i32 mode) {
+    const i32(&V)[4] = AdjCnt.Value;
+    const i32 way = Mc.NbNeedles - 4 * Mc.Gauge; // needles from A to B
+    const u16 num =
+        way < 1
+            ? u16{0}
+            : static_cast<u16>((static_cast<u32>(V[1] + V[2] - V[0] - V[3]) << (8 - Cnt.Mantisse_NbBits)) /
+                               static_cast<u32>(way));
+    if (V[0] == V[1] || V[2] == V[3] || num == 0) {
+        disp_Alarm(23);
+        return -1;
+    }
+    const i32 encoder = get_In_Analog_Checked(CAR_ENC);
+    if (encoder < 0) return encoder;
+    set_Positions();
+    if (mode == 2) {
+        Racking.Checking_Offset = (AdjCnt.Other[0] + AdjCnt.Other[1] - V[0] - V[2]) / 2;
+        Racking.Rack_Mul = Racking.Steps_HalfNeedle * 512;
+        Racking.Rack_Div = num * (Cnt.Per_Needle / 2) * 16;
+    }
+    const i32 middle = (V[0] + V[3]) / 2 - encoder;
+    const u16 ref = static_cast<u16>(Cnt.Offset + 2 * (cnt_per_Inch() % 32768) -
+                                     static_cast<i32>(static_cast<u32>(middle * 512) / num));
+    set_RackingCheck(num, middle, ref);
+    exchange_Static(5000000, [=](i32 Buffer) {
+        return cmd_setActCnt_Ref_Value(Buffer, Broadcast[CAN_A].Mask, ref, num, 9);
+    });
+    Cnt.Ref = static_cast<u16>(Mc.Gauge * Cnt.Half_Needle + ref);
+    Cnt.Adjusted = 1;
+    return 0;
+}
+
+// ---- The speed
+
+constexpr i32 VEL_NUM_MIN = 100, VEL_NUM_MAX = 300, VEL_NUM_STANDARD = 235;
+
+static u16 read_VelNum() {
+    u16 value = 0;
+    const i32 Status = read_Components_ConfigFile(CAR_MOT, "Const", IDP::Vel_Num, &value);
+    my_assert(Status == 0);
+    return value;
+}
+static void write_VelNum(u16 value) {
+    const u8 bytes[2] = {static_cast<u8>(value >> 8), static_cast<u8>(value)};
+    update_Conf_OnSlave(CAR_MOT, static_cast<i32>(IDP::Vel_Num), bytes, 2);
+    const i32 Status = update_Components_ConfigFile(CAR_MOT, "Const", IDP::Vel_Num, &value);
+    my_assert(Status == 0);
+}
+static bool is_VelNum(i64 value) { return value >= VEL_NUM_MIN && value <= VEL_NUM_MAX; }
+
+// The motor's factor, corrected by the time that the two ways took.
+static void adjust_Speed() {
+    const i64(&T)[4] = AdjCnt.Time;
+    const i32 old = read_VelNum();
+    // Expected: 50.8 mm an inch, both ways together.
+    const i64 time = T[1] - T[0] + T[3] - T[2];
+    const i64 value =
+        time * Mc.Gauge * Car_Speed.Vel_Init_Cpt * old / 5080 / std::max(Mc.NbNeedles - 4 * Mc.Gauge, 1);
+    if (!is_VelNum(value)) {
+        LOG_ERROR("Initialisation comptage. Vel_Num CAR_MOT : Num = %i\n", static_cast<i32>(value));
+        LOG_ERROR("NumOld = %i, Car_Speed.InitCpt = %i\n", old, Car_Speed.Vel_Init_Cpt);
+        for (i32 i : {0, 2})
+            LOG_ERROR("AdjVel_Car.Value[%i] = %i, AdjVel_Car.Value[%i] = %i\n", i, static_cast<i32>(T[i]),
+                      i + 1, static_cast<i32>(T[i + 1]));
+        message(84);
+    } else if (200 * std::abs(value - old) > value + old) {
+        write_VelNum(static_cast<u16>(value));
+    }
+}
+
+// ---- The whole
+
+i32 ctrl_Adjust_Param_Car(i32 mode) {
+    if (!component_exists(Cnt.ID_Cnt)) return message(83);
+    if (mode == 2 && !component_exists(other_Counter())) return message(345);
+    const i32 level = get_In_Checked(CAR_INIT);
+    if (level < 0) return level;
+    if (level == 0) return message(92);
+
+    AdjCnt = {};
+    McState.DirMask = 0;
+    if (!is_VelNum(read_VelNum())) write_VelNum(VEL_NUM_STANDARD);
+    const u8 shock = Shock.Enable;
+    Shock.Enable = 0; // as much as the turn would switch it on
+    const T_ServiceEnd end =
+        run_ServiceMove({Car_Speed.Vel_Init_Cpt, delayed_Calibrate_CarMvt,
+                         [=](i32 Buffer, T_Chain& chain) { chain_Out(Buffer, chain, mode); },
+                         [=](i32 Buffer, T_Chain& chain) { chain_Back(Buffer, chain, mode); }});
+    Shock.Enable = shock;
+
+    if (AdjCnt.NoNeedles) {
+        clear_Comment();
+        disp_Alarm(106);
+        return -1;
+    }
+    if (AdjCnt.Error != 0) {
+        disp_Alarm_Generic(static_cast<u16>(AdjCnt.Error), boards_of(Cnt.ID_Cnt));
+        return -1;
+    }
+    if (end.Status != 0) return end.Status;
+    if (!end.Completed || CalibrationAborted) {
+        if (!end.Completed && mode != 1) return 0; // given up
+        message(84);
+        if (mode == 1) return -2;
+        get_UserConfirmation();
+        return 0;
+    }
+    const i32 status = mode == 1 ? 0 : adjust_Counter(mode);
+    if (status == 0) adjust_Speed();
+    return status;
+}
+
+u16 hmi_Init_ActCnt() {
+    return hmi_Init_Device(78, [] { return ctrl_Adjust_Param_Car(0); });
+}

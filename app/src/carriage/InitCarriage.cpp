@@ -1,0 +1,124 @@
+// The carriage finds its init sensor. To the left of it are the yarn guides: after a pass to the left it first
+// runs on until its systems are past those that they have taken along.
+#include "Clock.h"
+#include "Log.h"
+#include "carriage/Calibration.h"
+#include "carriage/ServiceMove.h"
+#include "comm/CmdNow.h"
+#include "comm/Component_Static.h"
+#include "comm/MT_Generic_Event.h"
+#include "config/Vocabulary.h"
+#include "devices/Device.h"
+#include "devices/fabric/LoadUp.h"
+#include "hmi/HMI_Busy.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v0.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include "records/Racking.h"
+#include "records/YarnGuides.h"
+#include <algorithm>
+#include <vector>
+
+struct T_GuideMove {
+    i32 Guide;
+    i16 Target;
+};
+
+static i32 read_Guide(i32 guide, i16* pPosition) {
+    const u16 motor = YG[guide].Mot.ID_St;
+    return get_Mot_Position_Static(motor, boards_of(motor), pPosition);
+}
+static T_CmdEntry* cmd_Guide(i32 Buffer, i32 guide, i32 target) {
+    return cmd_Move(Buffer, YG[guide].Mot.ID_St, static_cast<i16>(target), YG_All.Mot.Speed_1, YG_MOT_RAMP);
+}
+
+// Where a weaving guide must go that stands between a system's centre and its needle selection. False: it is in
+// nobody's way.
+static bool get_Target(i16 carriage, i16 guide, i16* pTarget) {
+    const bool left = McState.DirMask == 0;
+    for (i32 s = 0; s < System.Nb; s++) {
+        const i32 selection = carriage - Selector[8 * s + (left ? 0 : 2)].SelCnt_Shift * Cnt.Per_Needle;
+        const i32 centre = carriage - System.Centre[s] + (left ? 1 : -1) * System.Offset_0_Stitch;
+        if (left ? guide < centre || guide > selection : guide < selection || guide > centre) continue;
+        *pTarget = static_cast<i16>(selection + (left ? 1 : -1) * cnt_of_mm(15));
+        return true;
+    }
+    return false;
+}
+
+// Weaving guides over the bed, each with its partner at the distance that weaving needs.
+static i32 find_Guides(i16 carriage, std::vector<T_GuideMove>* moves) {
+    const i32 margin = cnt_per_Inch() / 2;
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        const i32 partner = YG[i].Linked;
+        if (YG[i].Type != 2 || partner == 0) continue;
+        i16 position, partner_Position, target;
+        i32 status = read_Guide(i, &position);
+        if (status == 0) status = read_Guide(partner, &partner_Position);
+        if (status != 0) return status;
+        if (position <= Cnt.Offset - margin || position > Cnt.Pos_Last + margin) continue;
+        const i16 beside = static_cast<i16>(position + (*YG[i].Mot.Weaving)[0][2]);
+        const u16 motor = YG[partner].Mot.ID_St;
+        if (partner_Position != beside)
+            status = move_Mot_Static(motor, boards_of(motor), beside, static_cast<i16>(YG_All.Mot.Speed_1),
+                                     YG_MOT_RAMP, 0);
+        if (status != 0) return status;
+        if (get_Target(carriage, position, &target)) moves->push_back({i, target});
+    }
+    return 0;
+}
+
+static void chain_Guide(i32 Buffer, T_Chain& chain, const T_GuideMove& move) {
+    const i32 partner = YG[move.Guide].Linked;
+    const T_Weaving& weaving = *YG[move.Guide].Mot.Weaving;
+    chain.add(cmd_Guide(Buffer, move.Guide, move.Target));
+    after(chain.add(cmd_Guide(Buffer, partner, move.Target + weaving[0][2])),
+          cmd_Guide(Buffer, partner, move.Target + weaving[5][2]));
+}
+
+static void tell_NotAdjusted() {
+    const DisplayLock lock(mutex_Display);
+    for (i32 i = 0; i < 2; i++) {
+        const T_ZonePos& line = Screen.Menu.Pos[std::min(Screen.Menu.MidLine + 5 + i, Screen.Menu.Lines - 1)];
+        SGR_PutStr(static_cast<u16>(line.X + 100), line.Y, comment_Text(i == 0 ? 92 : 504).c_str(), 1);
+    }
+}
+
+i32 ctrl_Init_Carriage() {
+    const i32 level = get_In_Checked(CAR_INIT);
+    if (level != 0) return level < 0 ? level : 0;
+    end_init();
+    clear_Menu();
+    disp_Menu_Msg(comment_Text(93).c_str());
+    if (!Cnt.Adjusted) {
+        tell_NotAdjusted();
+        return -1;
+    }
+    my_assert_Text(McState.DirMask != 255, "McState.DirMask != (BYTE) -1");
+    const i32 encoder = get_In_Analog_Checked(CAR_ENC);
+    if (encoder < 0) return encoder;
+    const i16 position = static_cast<i16>(encoder);
+    std::vector<T_GuideMove> guides;
+    if (const i32 status = find_Guides(position, &guides); status != 0) return status;
+
+    const bool left = McState.DirMask == 0;
+    const i32 turn = std::min<i32>(position + System.Align[1] - System.Align[0], Cnt.Pos_Sel_End);
+    const T_ServiceEnd end =
+        run_ServiceMove({Car_Speed.Vel_Init, left ? delayed_Service_CarMvt : delayed_Home_CarMvt,
+                         [&](i32 Buffer, T_Chain& chain) {
+                             cmd_Calibrate_SecurityIn(Buffer, chain);
+                             for (const T_GuideMove& guide : guides) chain_Guide(Buffer, chain, guide);
+                             disable_LoadUp(&chain.pLast);
+                             if (!left) return;
+                             T_CmdEntry* event = chain.add(
+                                 cmd_getEvent_Count(Buffer, boards_of(CAR_MOT), static_cast<u16>(turn)));
+                             event->pFn_AnsOK = event->pFn_AnsErr = begin_Home;
+                         }});
+    clear_Menu();
+    if (end.Completed) return end.Status;
+    disp_Menu_Msg(comment_Text(84).c_str());
+    return -100;
+}
+
+u16 hmi_Init_Carriage() { return hmi_Init_Device(27, ctrl_Init_Carriage); }

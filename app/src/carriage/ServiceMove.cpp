@@ -1,0 +1,257 @@
+#include "carriage/ServiceMove.h"
+#include "Clock.h"
+#include "carriage/Alarms.h"
+#include "carriage/CarriageButtons.h"
+#include "carriage/CarriageManage.h"
+#include "carriage/CarriageSecurity.h"
+#include "carriage/PowerInputs.h"
+#include "carriage/SlaveErrors.h"
+#include "comm/CmdNow.h"
+#include "comm/Component_Static.h"
+#include "comm/MT_Generic_Out.h"
+#include "comm/StaticExchange.h"
+#include "config/Components.h"
+#include "config/Vocabulary.h"
+#include "devices/Device.h"
+#include "gui/Keycode.h"
+#include "hmi/HMI_Busy.h"
+#include "hmi/HMI_v0.h"
+#include "records/Alarms.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include "records/Trouble.h"
+
+static T_DelaySlot DelayedAction_Index = -1; // both buttons are held
+static Atomic<u8> Begun, Home;               // it has moved; it has arrived
+
+// ---- Legs
+
+static bool is_Turning() { return McState.WaitExtend || McState.WaitAccel; }
+
+static i32 start_Leg(u32) {
+    if (McState.CarMvt == CAR_MVT_STOPPING) { // its answer would make a moving carriage count as standing
+        start_Delay(DelayedAction_Index, 10, start_Leg);
+        return 0;
+    }
+    if (Begun.exchange(1)) CalibrationAborted = 1;
+    return DelayedAction_pFn.load()(0);
+}
+
+static void start_Now(i32 Mode, T_CmdEntry* (*drive)(i32 Build)) {
+    send_Now([=](i32 Build, T_Chain& chain) {
+        McState.CarMode = Mode;
+        chain.add(cmd_Out(Build, AUTO_LMP, 1));
+        if (is_Turning()) return; // stopped while it turned: the turn sends it on its way
+        chain.add(drive(Build));
+        McState.CarMvt = CAR_MVT_MOVING;
+    });
+}
+
+static T_CmdEntry* cmd_Way(i32 Build) {
+    return cmd_Car_Speed(Build, CmdStruct[Build].DirIndexMask, Car_Speed.Service.Value, get_Ramp_Mode());
+}
+i32 delayed_Calibrate_CarMvt(u32) {
+    start_Now(CAR_MODE_SERVICE, cmd_Way);
+    return 0;
+}
+i32 delayed_Service_CarMvt(u32) {
+    start_Now(CAR_MODE_AUTO, cmd_Way);
+    return 0;
+}
+
+static void end_Buttons() {
+    Component[MAN_BUTTON].Callback = nullptr;
+    Component[AUTO_BUTTON].Callback = nullptr;
+    Buttons.Man = Buttons.Auto = 0;
+}
+
+static i32 set_Calibrate_Completed(T_CmdEntry*) {
+    McState.CarMvt = CAR_MVT_STOP;
+    McState.CarMode = CAR_MODE_STOP;
+    McState.DirMask = 0;
+    end_Buttons();
+    Home = 1;
+    EventManage.Event = 1;
+    return 0;
+}
+
+static T_CmdEntry* cmd_Home(i32 Build) {
+    T_CmdEntry* pCmd = cmd_Init_Mot(Build, boards_of(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, 1);
+    pCmd->pFn_AnsOK = set_Calibrate_Completed;
+    return pCmd;
+}
+i32 delayed_Home_CarMvt(u32) {
+    start_Now(CAR_MODE_AUTO, cmd_Home);
+    return 0;
+}
+
+i32 begin_Home(T_CmdEntry*) {
+    DelayedAction_pFn = delayed_Home_CarMvt;
+    if (McState.CarMode != CAR_MODE_STOP && is_Car_Moving()) delayed_Home_CarMvt(0);
+    return 0;
+}
+
+// ---- Stops
+
+static void stop_Leg() {
+    cancel_Delay(DelayedAction_Index);
+    if (McState.CarMode == CAR_MODE_STOP) return;
+    if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
+    stop_Now([](i32 Build, T_Chain& chain) {
+        chain_CarStop(Build, chain, get_Ramp_Auto());
+        chain.add(cmd_Out(Build, AUTO_LMP, 0));
+    });
+}
+
+void fail_ServiceMove() {
+    CalibrationAborted = 1;
+    stop_Leg();
+    end_Buttons();
+    EventManage.Event = 1;
+}
+
+// The level at which an input stops the carriage.
+static constexpr struct {
+    u16 ID_St;
+    u8 Level;
+    Atomic<u8>* Wanted;
+} Inputs[] = {{POWER_CTRL, 0, nullptr},           {STOP_EM, 1, nullptr},
+              {CAR_OVER_RUN, 1, nullptr},         {CAR_FAULT, 1, nullptr},
+              {COVER_SEC, 1, &McState.Sec_Cover}, {OPTICAL_UP_YARN_SEC, 1, &McState.Sec_UpCover}};
+
+static i32 manage_Calibrate_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
+    stop_Leg();
+    const bool Fault = Value == (ID_St != POWER_CTRL);
+    if (Fault)
+        manage_Disp_Alarm_Ins_Msg(pMsg);
+    else
+        manage_Disp_Alarm_Rm_Msg(pMsg);
+    send_Now([=](i32 Build, T_Chain& chain) {
+        chain.add(cmd_Watch(Build, ID_St, Value ^ 1, Fault ? 0x80 : 0, ANSWER_WANTED));
+    });
+    return 0;
+}
+
+static bool is_AlarmPending() { return ErrState.Displayed || get_Nb_Alarms_Display() > 0; }
+
+static i32 manage_Service_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
+    manage_Buttons(Slaves, ID_St, Value, pMsg);
+    const bool Stands = McState.CarMode == CAR_MODE_STOP;
+    if (Value || Stands) stop_Leg(); // also a start that is pending: both must be held for the whole second
+    (ID_St == MAN_BUTTON ? Buttons.Man : Buttons.Auto) = Value && Stands; // who stops it does not start it
+    send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0x80)); });
+    if (Buttons.Man && Buttons.Auto && !is_AlarmPending()) start_Delay(DelayedAction_Index, 1000, start_Leg);
+    return 0;
+}
+
+void cmd_Calibrate_SecurityIn(i32 StructIndex, T_Chain& chain) {
+    for (const auto& input : Inputs) {
+        if (!component_exists(input.ID_St) || (input.Wanted && !*input.Wanted)) continue;
+        chain.add(cmd_Watch(StructIndex, input.ID_St, input.Level, 0, ANSWER_WANTED));
+        Component[input.ID_St].Callback = manage_Calibrate_SecurityIn;
+    }
+    cmd_InsCtrl_ManAuto_Buttons(StructIndex, chain);
+}
+
+// ---- The movement (main thread)
+
+static void prepare(const T_ServiceMove& move) {
+    Car_Speed.Service = T_ModDefParam();
+    Car_Speed.Service.Min = Car_Speed.Vel_Min;
+    Car_Speed.Service.Max = Car_Speed.Vel_Max;
+    Car_Speed.Service.Value = move.Speed;
+    manage_Disp_Alarm_Rm_All();
+    ManAuto_Handler = manage_Service_ManAuto_Buttons;
+    for (auto& pFn : Slaves_IntErr) pFn = nullptr; // without a run they stop the machine
+    Begun = Home = CalibrationAborted = 0;
+    EventManage.Event = 0;
+    DelayedAction_pFn = move.Start;
+
+    stop_IdleMode();
+    CmdManage.CALC_CurrentIndex = -1;
+    init_CmdStruct_All();
+    CmdStruct[1].DirIndexMask = 0;
+    CmdStruct[1].Dir = 1;
+    CmdStruct[2].DirIndexMask = 0x80;
+    CmdStruct[2].Dir = -1;
+    for (T_CmdStruct& buffer : CmdStruct) {
+        buffer.pCarSpeed = &Car_Speed.Service;
+        buffer.Racking.NewPos = 0; // the bed stays where it is, and the comb has no torque
+        buffer.Racking.Value = 100;
+        buffer.Comb_With = 0;
+    }
+}
+
+static void send(const T_ServiceMove& move) {
+    T_Chain out, back;
+    const auto build = [](i32 Buffer, T_Chain& chain, const auto& way) {
+        CmdManage.CALC_CurrentIndex = Buffer;
+        if (way) way(Buffer, chain);
+    };
+    build(1, out, move.Out);
+    build(2, back, move.Back);
+    ExchangeLock lock; // the first answers find everything in place
+    CmdManage.CALC_CurrentIndex = -1;
+    CmdManage.READ_BuildIndex = 1;
+    CmdManage.READ_CurrentIndex = 1;
+    send_pCmd(1, out.pFirst);
+    send_pCmd(2, back.pFirst);
+    if (move.Back) CmdManage.READ_NextIndex = 2;
+}
+
+static i32 confirm_EventManage_Event(u16* pKey, void*) {
+    if (*pKey != KEY_ICON_START) return EventManage.Event;
+    *pKey = KEY_ESC;
+    return 1;
+}
+
+void wait_Event(i32 comment) {
+    while (!EventManage.Event && McState.Run) {
+        ErrState.Confirm_Fn = confirm_EventManage_Event;
+        const bool Cancelled = get_UserCancel(is_AlarmPending() ? 670 : comment);
+        ErrState.Confirm_Fn = nullptr;
+        if (Cancelled && McState.CarMode == CAR_MODE_STOP) break;
+    }
+}
+
+static i32 end_Move(bool* pCompleted) {
+    stop_Leg(); // the application ends
+    i32 Status = 0;
+    for (i32 n = 0; McState.CarMvt != CAR_MVT_STOP; ++n) {
+        if (n == 100) { // the answer to the stop got lost
+            Status = show_Timeout(ANS_ERR_TIMEOUT, boards_of(CAR_MOT));
+            set_CarStopped(nullptr);
+        }
+        sleep_ms(50);
+    }
+    cancel_Delay(DelayedAction_Index);
+    *pCompleted = Home;
+    ManAuto_Handler = manage_ManAuto_Buttons;
+    end_Buttons();
+    stop_IdleMode();
+    McState.WaitExtend = McState.WaitAccel = McState.WaitEvent2Accel = 0; // it was stopped while it turned
+    const u64 All = Broadcast[CAN_A].Mask;
+    i32 Ended = clear_CmdStruct_Static();
+    if (Ended == 0) Ended = send_DisabledError_All(All);
+    if (Ended != 0)
+        disp_Alarm_Timeout(All);
+    else
+        Ended = show_Timeout(set_Mot_EnableTorque_Static(CAR_MOT, 0, 0), boards_of(CAR_MOT));
+    set_Out_Static(AUTO_LMP, boards_of(AUTO_LMP), 0);
+    return Status ? Status : Ended;
+}
+
+T_ServiceEnd run_ServiceMove(const T_ServiceMove& move) {
+    T_ServiceEnd result;
+    end_init();
+    // Empties the boards' stores, too. Positions after the reversal count from here.
+    result.Status = show_Timeout(clear_CmdStruct_Static(), Broadcast[CAN_A].Mask);
+    if (result.Status != 0) return result;
+    prepare(move);
+    send(move);
+    wait_Event(82);
+    manage_Disp_Alarm_Rm_All();
+    clear_Comment();
+    result.Status = end_Move(&result.Completed);
+    return result;
+}

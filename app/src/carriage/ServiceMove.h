@@ -1,0 +1,45 @@
+#pragma once
+// The carriage moved outside knitting: to find itself, to be measured, to be tested. One movement serves all.
+// The operator starts it with the machine's buttons:
+//
+//   wait --MAN+AUTO 1 s--> leg: out, the ordinary reversal, back, home --> completed
+//     ^                     | button, cover, emergency stop, failed command
+//     +------ stands <------+           ESC while it stands --> ended
+//
+// The way out lies in buffer 1, the way back in buffer 2. The buttons always go on with the leg under way:
+// what begins a leg sets DelayedAction_pFn. Main thread: run_ServiceMove; all the rest runs on the bus reader.
+#include "Types.h"
+#include "comm/CmdBuffers.h"
+#include "comm/DelayedActions.h"
+#include <functional>
+
+struct T_ServiceMove {
+    i16 Speed;         // cm/s
+    T_DelayedFn Start; // the first leg
+    // Commands of the two ways. Out has cmd_Calibrate_SecurityIn among them; without Back nothing turns.
+    std::function<void(i32 Buffer, T_Chain&chain)> Out, Back = nullptr;
+};
+struct T_ServiceEnd {
+    i32 Status = 0;         // of the exchanges around it; a failure has been shown
+    bool Completed = false; // the carriage stands at its init sensor
+};
+T_ServiceEnd run_ServiceMove(const T_ServiceMove& move);
+
+// The movement was stopped and went on, or is to end without result: what it measured is worthless.
+inline Atomic<u8> CalibrationAborted;
+
+// Watches the safety inputs and the buttons.
+void cmd_Calibrate_SecurityIn(i32 StructIndex, T_Chain& chain);
+
+// Legs.
+inline Atomic<T_DelayedFn> DelayedAction_pFn = nullptr;
+i32 delayed_Calibrate_CarMvt(u32); // in the direction of the buffer, with the gentle ramp
+i32 delayed_Service_CarMvt(u32);   // with the ramp of automatic running
+i32 delayed_Home_CarMvt(u32);      // to the init sensor: completed
+// The last position is reached: the homing begins. One that was stopped meanwhile stands until the buttons.
+i32 begin_Home(T_CmdEntry*);
+
+void fail_ServiceMove(); // there is no point in going on: it stops and ends, not completed
+
+// Shows a dialog until EventManage.Event; sooner when the operator gives up while the carriage stands.
+void wait_Event(i32 comment);

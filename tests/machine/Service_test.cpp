@@ -1,0 +1,122 @@
+// The carriage outside knitting: it finds its place and measures its counter. Somebody holds the buttons.
+#include "Panel.h"
+#include "carriage/Calibration.h"
+#include "machine/Machine_Fixture.h"
+
+static bool stood;          // while the cover was open
+static u16 answer = KEY_OK; // to every question
+
+class Service : public Machine {
+  protected:
+    void SetUp() override {
+        Machine::SetUp();
+        get_Keycode = [] { // confirms what is shown, and lets the carriage run
+            static bool released;
+            operator_Key = released ? answer : u16{KEY_NONE};
+            released = !released;
+            return poll_Operator();
+        };
+        sim_Panel("operator on");
+        sim_Panel("overtravel on"); // nobody else stops it at its ends
+    }
+    void TearDown() override {
+        EXPECT_EQ(0, sim_Carriage_Speed());
+        EXPECT_EQ(0, sim_Input(CAR_OVER_RUN));
+        EXPECT_EQ(0, get_Nb_Alarms_Display());
+        EXPECT_EQ(0, sim_Output(AUTO_LMP));
+        Machine::TearDown();
+    }
+    // At a needle of the way out or back the cover opens for two seconds.
+    static void open_Cover(double needle, bool out) {
+        static constexpr u32 HAND = 0xFFFFFFFE;
+        const auto open = [] {
+            panel_Do("cover open");
+            sim_After(2 * SECOND, [] {
+                stood = carriage_Speed() == 0;
+                panel_Do("cover closed");
+            });
+        };
+        const Sim_Access access;
+        if (out)
+            carriage_Await(x_of_Needle(needle), true, HAND, open);
+        else
+            carriage_Await(x_of_Needle(580), true, HAND,
+                           [=] { carriage_Await(x_of_Needle(needle), false, HAND, open); });
+    }
+    static void place(i32 needle, u8 direction) {
+        sim_Panel("carriage " + std::to_string(needle));
+        McState.DirMask = direction;
+    }
+};
+
+TEST_F(Service, measures_counter_and_speed) {
+    const i32 offset = Cnt.Offset, last = Cnt.Pos_Last;
+    Cnt.Adjusted = Cnt.Offset = Cnt.Pos_Last = 0;
+    ASSERT_EQ(0, ctrl_Adjust_Param_Car(0));
+    EXPECT_EQ(1, Cnt.Adjusted);
+    EXPECT_EQ(1, sim_Input(CAR_INIT));
+    EXPECT_EQ(offset, Cnt.Offset);
+    EXPECT_EQ(last, Cnt.Pos_Last);
+    EXPECT_NEAR(1354, Racking.Checking_Num, 1); // 5 counts a mm
+    sim_Panel("carriage 616");
+    EXPECT_NEAR(last, sim_Carriage(), 1);
+    u16 factor = 0;
+    read_Components_ConfigFile(CAR_MOT, "Const", IDP::Vel_Num, &factor);
+    EXPECT_NEAR(235, factor, 10);
+}
+
+// Wherever it is stopped, it goes on from there and comes home; but what it has measured is worthless.
+TEST_F(Service, a_cover_at_any_moment) {
+    const struct {
+        double needle;
+        bool out;
+    } cases[] = {{100, true}, {591.9, true}, {592.2, true}, {300, false},
+                 {27, false}, {24.2, false}, {5, false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::to_string(c.needle) + (c.out ? " out" : " back"));
+        stood = false;
+        open_Cover(c.needle, c.out);
+        EXPECT_EQ(0, ctrl_Adjust_Param_Car(0));
+        EXPECT_TRUE(stood);
+        EXPECT_EQ(0, Cnt.Adjusted);
+        EXPECT_EQ(1, sim_Input(CAR_INIT));
+    }
+}
+
+TEST_F(Service, a_counter_that_does_not_count) {
+    sim_Panel("input SEL_COUNT_F 0");
+    EXPECT_EQ(-1, ctrl_Adjust_Param_Car(0));
+    EXPECT_EQ(0, Cnt.Adjusted);
+    EXPECT_EQ(0, sim_Carriage_Speed());
+}
+
+TEST_F(Service, finds_its_place) {
+    for (u8 direction : {0, 0x80})
+        for (i32 needle : {1, 300, 620, 1000}) {
+            SCOPED_TRACE(needle);
+            place(needle, direction);
+            EXPECT_EQ(0, ctrl_Init_Carriage());
+            EXPECT_EQ(1, sim_Input(CAR_INIT));
+            EXPECT_EQ(0, McState.DirMask);
+        }
+    Cnt.Adjusted = 0;
+    EXPECT_EQ(0, ctrl_Init_Carriage()); // it is there
+    place(300, 0);
+    EXPECT_EQ(-1, ctrl_Init_Carriage());
+}
+
+TEST_F(Service, given_up) {
+    place(300, 0);
+    sim_Panel("operator off");
+    answer = KEY_ESC;
+    EXPECT_EQ(-100, ctrl_Init_Carriage());
+    EXPECT_EQ(0, sim_Input(CAR_INIT));
+}
+
+TEST_F(Service, a_run_from_anywhere) {
+    place(620, 0);
+    knit("jersey");
+    EXPECT_TRUE(wait([] { return Work.Nb_Pass > 5; }, 60));
+    ctrl_Run_Stop();
+    EXPECT_TRUE(wait(is_Idle, 60));
+}
