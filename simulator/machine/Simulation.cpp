@@ -7,6 +7,7 @@
 #include "SimClock.h"
 #include <algorithm>
 #include <csignal>
+#include <cstdlib>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <thread>
@@ -110,6 +111,7 @@ void sim_Start() {
         now = clock_us();
         carriage_Build();
         boards_Read();
+        if (const char* command = std::getenv("SIM_PANEL")) panel_Do(command);
         wake_fd = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
         std::thread(live).detach();
     });

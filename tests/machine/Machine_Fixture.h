@@ -53,13 +53,16 @@
 #include <gtest/gtest.h>
 #include <string>
 
-// Serves questions from other threads as the real key poll does, and says OK to everything.
+// Serves questions from other threads as the real key poll does, and says OK to everything. Between two keys he
+// lets go, as those expect who wait for it.
 inline u16 operator_Key = KEY_OK;
 inline u16 poll_Operator() {
+    static bool pressed;
     serve_Questions();
     if (RunBattery_StopPass_Requested()) ctrl_Run_Stop();
     sleep_ms(10);
-    return operator_Key;
+    pressed = !pressed;
+    return pressed ? operator_Key : u16{KEY_NONE};
 }
 inline void pause(i64 milliseconds) {
     for (const i64 end = clock_ms() + milliseconds; clock_ms() < end;) poll_Operator();
@@ -185,7 +188,9 @@ class Machine : public OnTheBus {
     }
     static void start(u32 mode) {
         static u16 slot;
+        if (!sim_Input(CAR_INIT)) sim_Panel("operator on"); // it must find its place first
         ASSERT_EQ(KEY_NONE, work_Run_Knit_Start(mode, &slot));
+        sim_Panel("operator off");
         ASSERT_TRUE(wait([] { return McState.isWorking && !Work.First_Run; }, 60));
     }
     // A fresh order of this many pieces, the carriage on its way.

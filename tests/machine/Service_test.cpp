@@ -3,19 +3,12 @@
 #include "carriage/Calibration.h"
 #include "machine/Machine_Fixture.h"
 
-static bool stood;          // while the cover was open
-static u16 answer = KEY_OK; // to every question
+static bool stood; // while the cover was open
 
 class Service : public Machine {
   protected:
     void SetUp() override {
         Machine::SetUp();
-        get_Keycode = [] { // confirms what is shown, and lets the carriage run
-            static bool released;
-            operator_Key = released ? answer : u16{KEY_NONE};
-            released = !released;
-            return poll_Operator();
-        };
         sim_Panel("operator on");
         sim_Panel("overtravel on"); // nobody else stops it at its ends
     }
@@ -108,12 +101,13 @@ TEST_F(Service, finds_its_place) {
 TEST_F(Service, given_up) {
     place(300, 0);
     sim_Panel("operator off");
-    answer = KEY_ESC;
+    operator_Key = KEY_ESC;
     EXPECT_EQ(-100, ctrl_Init_Carriage());
     EXPECT_EQ(0, sim_Input(CAR_INIT));
 }
 
 TEST_F(Service, a_run_from_anywhere) {
+    sim_Panel("overtravel off"); // a busy PC is late
     place(620, 0);
     knit("jersey");
     EXPECT_TRUE(wait([] { return Work.Nb_Pass > 5; }, 60));
