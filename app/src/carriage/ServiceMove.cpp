@@ -5,7 +5,6 @@
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
 #include "carriage/PowerInputs.h"
-#include "carriage/SlaveErrors.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "comm/MT_Generic_Out.h"

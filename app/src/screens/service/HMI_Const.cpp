@@ -137,12 +137,10 @@ void Show_MainLight() {
 void manage_Control_MainLight(u8 on) {
     if (NbComponents == 0 || !component_exists(MAIN_LIGHT)) return;
     i32 status = 0;
-    if (is_Machine_Running()) {
-        if (!send_Out_Now(MAIN_LIGHT, on)) return;
-    } else {
-        if (CmdManage.READ_CurrentIndex == STATIC_BUFFER || CmdManage.READ_BuildIndex == -1) return;
+    if (Idle_Reading) // no run of any kind has the bus
         status = set_Out_Static(MAIN_LIGHT, boards_of(MAIN_LIGHT), on);
-    }
+    else if (!send_Out_Now(MAIN_LIGHT, on))
+        return;
     McState.MainLight = on;
     if (status == 0) Show_MainLight();
 }
