@@ -114,11 +114,9 @@ static void chain_Counting(i32 Buffer, T_Chain& chain) {
 }
 
 static void chain_Out(i32 Buffer, T_Chain& chain, i32 mode) {
-    const u64 All = Broadcast[CAN_A].Mask;
-    chain.add(cmd_ResetErr_Internal(Buffer, All, 0));
-    cmd_Calibrate_SecurityIn(Buffer, chain);
     if (mode != 1) {
-        chain.add(cmd_setActCnt_Ref_Value(Buffer, All, 200, 1, 0)); // the encoder's own counts
+        // The encoder's own counts.
+        chain.add(cmd_setActCnt_Ref_Value(Buffer, Broadcast[CAN_A].Mask, 200, 1, 0));
         Cnt.Adjusted = 0;
     }
     AdjCnt.Asked[0] = chain.add(cmd_Reading(Buffer, Cnt.ID_Cnt, needle_A(), get_Value_ActCnt));

@@ -107,7 +107,6 @@ i32 ctrl_Init_Carriage() {
     const T_ServiceEnd end =
         run_ServiceMove({Car_Speed.Vel_Init, left ? delayed_Service_CarMvt : delayed_Home_CarMvt,
                          [&](i32 Buffer, T_Chain& chain) {
-                             cmd_Calibrate_SecurityIn(Buffer, chain);
                              for (const T_GuideMove& guide : guides) chain_Guide(Buffer, chain, guide);
                              disable_LoadUp(&chain.pLast);
                              if (!left) return;

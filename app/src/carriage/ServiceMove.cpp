@@ -19,9 +19,12 @@
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Trouble.h"
+#include <utility>
 
 static T_DelaySlot DelayedAction_Index = -1; // both buttons are held
 static Atomic<u8> Begun, Home;               // it has moved; it has arrived
+static T_DelayedFn Start;                    // the way out, when it must come home first ...
+static T_CmdEntry* pHeld;                    // ... and its commands
 
 // ---- Legs
 
@@ -90,6 +93,34 @@ i32 begin_Home(T_CmdEntry*) {
     return 0;
 }
 
+// ---- Home first
+
+// Homings that were stopped on their way never answer: the turn would wait for them.
+static void forget_Answers(T_CmdStruct& buffer) {
+    std::lock_guard lock(mutex_NbAns_Waited);
+    for (i32 i = 0; i < buffer.NbCmd_Used; ++i) buffer.CmdTable[i].Slaves_Waited = 0;
+    buffer.NbAns_Waited = 0;
+}
+
+static i32 set_Service_CarInitialized(T_CmdEntry*) {
+    CmdLock lock;
+    const i32 Build = CmdManage.READ_BuildIndex;
+    forget_Answers(CmdStruct[Build]);
+    DelayedAction_pFn = Start;
+    CalibrationAborted = 0;
+    send_pCmd(Build, std::exchange(pHeld, nullptr));
+    if (McState.CarMode != CAR_MODE_STOP && is_Car_Moving()) delayed_Service_CarMvt(0);
+    return 0;
+}
+static i32 delayed_HomeFirst_CarMvt(u32) {
+    start_Now(CAR_MODE_AUTO, [](i32 Build) {
+        T_CmdEntry* pCmd = cmd_Home(Build);
+        pCmd->pFn_AnsOK = set_Service_CarInitialized;
+        return pCmd;
+    });
+    return 0;
+}
+
 // ---- Stops
 
 static void stop_Leg() {
@@ -143,7 +174,8 @@ static i32 manage_Service_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_Ms
     return 0;
 }
 
-void cmd_Calibrate_SecurityIn(i32 StructIndex, T_Chain& chain) {
+static void cmd_Calibrate_SecurityIn(i32 StructIndex, T_Chain& chain) {
+    chain.add(cmd_ResetErr_Internal(StructIndex, Broadcast[CAN_A].Mask, 0));
     for (const auto& input : Inputs) {
         if (!component_exists(input.ID_St) || (input.Wanted && !*input.Wanted)) continue;
         chain.add(cmd_Watch(StructIndex, input.ID_St, input.Level, 0, ANSWER_WANTED));
@@ -164,7 +196,8 @@ static void prepare(const T_ServiceMove& move) {
     for (auto& pFn : Slaves_IntErr) pFn = nullptr; // without a run they stop the machine
     Begun = Home = CalibrationAborted = 0;
     EventManage.Event = 0;
-    DelayedAction_pFn = move.Start;
+    Start = move.Start;
+    DelayedAction_pFn = move.Home_First ? delayed_HomeFirst_CarMvt : move.Start;
 
     stop_IdleMode();
     CmdManage.CALC_CurrentIndex = -1;
@@ -182,18 +215,19 @@ static void prepare(const T_ServiceMove& move) {
 }
 
 static void send(const T_ServiceMove& move) {
-    T_Chain out, back;
-    const auto build = [](i32 Buffer, T_Chain& chain, const auto& way) {
-        CmdManage.CALC_CurrentIndex = Buffer;
-        if (way) way(Buffer, chain);
-    };
-    build(1, out, move.Out);
-    build(2, back, move.Back);
+    T_Chain watches, out, back;
+    cmd_Calibrate_SecurityIn(1, watches);
+    CmdManage.CALC_CurrentIndex = 1;
+    if (move.Out) move.Out(1, out);
+    CmdManage.CALC_CurrentIndex = 2;
+    if (move.Back) move.Back(2, back);
+    pHeld = move.Home_First ? out.pFirst : nullptr;
     ExchangeLock lock; // the first answers find everything in place
     CmdManage.CALC_CurrentIndex = -1;
     CmdManage.READ_BuildIndex = 1;
     CmdManage.READ_CurrentIndex = 1;
-    send_pCmd(1, out.pFirst);
+    send_pCmd(1, watches.pFirst);
+    if (!move.Home_First) send_pCmd(1, out.pFirst);
     send_pCmd(2, back.pFirst);
     if (move.Back) CmdManage.READ_NextIndex = 2;
 }
@@ -229,6 +263,7 @@ static i32 end_Move(bool* pCompleted) {
     end_Buttons();
     stop_IdleMode();
     McState.WaitExtend = McState.WaitAccel = McState.WaitEvent2Accel = 0; // it was stopped while it turned
+    end_CmdStruct_Static();
     const u64 All = Broadcast[CAN_A].Mask;
     i32 Ended = clear_CmdStruct_Static();
     if (Ended == 0) Ended = send_DisabledError_All(All);
@@ -245,7 +280,7 @@ T_ServiceEnd run_ServiceMove(const T_ServiceMove& move) {
     end_init();
     // Empties the boards' stores, too. Positions after the reversal count from here.
     result.Status = show_Timeout(clear_CmdStruct_Static(), Broadcast[CAN_A].Mask);
-    if (result.Status != 0) return result;
+    if (result.Status != 0 || !init_CmdStruct_Static(0)) return result; // from here on the bus is ours
     prepare(move);
     send(move);
     wait_Event(82);

@@ -16,8 +16,9 @@
 struct T_ServiceMove {
     i16 Speed;         // cm/s
     T_DelayedFn Start; // the first leg
-    // Commands of the two ways. Out has cmd_Calibrate_SecurityIn among them; without Back nothing turns.
+    // Commands of the two ways, behind the watches of inputs and buttons. Without Back nothing turns.
     std::function<void(i32 Buffer, T_Chain&chain)> Out, Back = nullptr;
+    bool Home_First = false; // it does not stand at its init sensor: the way out waits until it does
 };
 struct T_ServiceEnd {
     i32 Status = 0;         // of the exchanges around it; a failure has been shown
@@ -27,9 +28,6 @@ T_ServiceEnd run_ServiceMove(const T_ServiceMove& move);
 
 // The movement was stopped and went on, or is to end without result: what it measured is worthless.
 inline Atomic<u8> CalibrationAborted;
-
-// Watches the safety inputs and the buttons.
-void cmd_Calibrate_SecurityIn(i32 StructIndex, T_Chain& chain);
 
 // Legs.
 inline Atomic<T_DelayedFn> DelayedAction_pFn = nullptr;
