@@ -87,10 +87,11 @@ static vector<u8> intarsia() {
     return finish({{"Intarsia", "Four fields, guides 2, 3, 10 and 11"}});
 }
 
-// A sleeve: one needle more on each side every fourth row.
+// A sleeve: one needle more on each side every fourth row. At first the take-down draws the cast-on tight.
 static vector<u8> shaped() {
     begin(1, 110, {3});
     cast_On(3, 31, 80);
+    directive(29, 3, 50, 0, 0);
     for (i32 wider = 0; wider < 30; wider++) {
         const i32 first = 30 - wider, last = 81 + wider, all = needles(first, last);
         guide_Stops(3, first - 8, last + 8);

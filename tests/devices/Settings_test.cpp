@@ -2,6 +2,8 @@
 #include "Pass.h"
 #include "config/Settings.h"
 #include "devices/Buzzer.h"
+#include "devices/fabric/Comb.h"
+#include "devices/fabric/TakeDown.h"
 #include "devices/knitting/Sinker.h"
 #include "devices/knitting/SystCams.h"
 #include "records/Knitting.h"
@@ -69,4 +71,34 @@ TEST(Settings, sinkers_are_declared_when_they_are_switched_on) {
     for (const auto& [component, place] : places) EXPECT_EQ(place, place_of(component)) << component;
     Sinker.Nb = 4;
     EXPECT_EQ(0, update_Variables_Sinker());
+}
+
+// Comb and lower take-down take the same places on the board.
+TEST(Settings, comb_and_lower_take_down_exclude_each_other) {
+    T_TestPass pass;
+    init_Variables_Comb();
+    EXPECT_EQ(649, Comb.Torque.Max);
+    EXPECT_EQ(324, Comb.Torque.Value);
+    EXPECT_EQ(0, update_Variables_Comb());
+    Comb.With = 0;
+    TkDw_Low.With = 1;
+    EXPECT_EQ(-1, update_Variables_TkDw_Low());
+    EXPECT_EQ("DAC 1", place_of("TKDW_LOW_MOT"));
+    EXPECT_EQ("OUT 8", place_of("TKDW_LOW_VAL"));
+    EXPECT_EQ("", place_of("COMB_MOT_H1"));
+    EXPECT_EQ(0, update_Variables_TkDw_Low());
+    Comb.With = 1;
+    EXPECT_EQ(-1, update_Variables_Comb());
+    EXPECT_EQ("DAC 1", place_of("COMB_MOT_H1"));
+    EXPECT_EQ("IN 4", place_of("COMB_SEC_H1"));
+    EXPECT_EQ("", place_of("TKDW_LOW_MOT"));
+    init_Variables_TkDw_Low(); // the file still says that it is fitted
+    EXPECT_EQ(0, TkDw_Low.With + TkDw_Low.Enable);
+}
+
+TEST(Settings, which_programs_suit_the_comb) {
+    std::string suits;
+    for (u8 type = 1; type <= 4; type++)
+        for (u8 kind = 1; kind <= 3; kind++) suits += is_comb_type_compatible(type, kind) ? '1' : '0';
+    EXPECT_EQ("100010001001", suits);
 }

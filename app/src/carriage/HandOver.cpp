@@ -12,6 +12,7 @@
 #include "config/Machine.h"
 #include "config/Vocabulary.h"
 #include "devices/Buzzer.h"
+#include "devices/fabric/Comb.h"
 #include "devices/fabric/TakeDown.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
@@ -192,9 +193,8 @@ static T_CmdEntry* cmd_TakeDown(const T_CmdStruct& buffer, i32 Build) {
 static T_CmdEntry* cmd_CombTorque(T_CmdStruct& buffer, i32 Build) {
     if (!Comb.With || Comb.State == 0 || Comb.State == 5 || !buffer.Comb_With) return nullptr;
     if (Comb_Pos_2.Active) buffer.pComb = &Comb_Pos_2.Torque;
-    const i32 Value = (buffer.Needle_L - buffer.Needle_R + 1) * buffer.pComb->Value / 100;
-    return cmd_setOut_Analog(Build, Component[COMB_MOT_H1].Mask, 0, COMB_MOT_H1, POS_NOW,
-                             std::min<u16>(static_cast<u16>(Value), 4000));
+    return cmd_setOut_Analog(Build, boards_of(COMB_MOT_H1), 0, COMB_MOT_H1, POS_NOW,
+                             get_Comb_Torque(buffer, *buffer.pComb));
 }
 
 static void count_CombLoops(const T_CmdStruct& buffer) {

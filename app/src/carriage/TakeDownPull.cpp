@@ -7,20 +7,6 @@
 #include <algorithm>
 #include <cstdlib>
 
-u16 get_TkDw_Up_Speed(i16 Value) {
-    return static_cast<u16>(Value < 1000 ? TkDw_Up.Freq * Value / 10
-                                         : TkDw_Up.Freq * std::abs(Value - 1000) / 100);
-}
-T_CmdEntry* cmd_TkDw_Up_Speed(i32 StructIndex, u8 Dir, u16 Speed) {
-    return cmd_setMot_Vel(StructIndex, boards_of(TKDW_UP_MOT), 0, TKDW_UP_MOT, POS_NOW, Dir, Speed,
-                          TKDW_UP_MOT_RAMP);
-}
-T_CmdEntry* cmd_TkDw_Low_Torque(i32 StructIndex, i32 Percent) {
-    const i32 Torque = std::min(TkDw_Low.Torque_Max * Percent / 100, 3100);
-    return cmd_setOut_Analog(StructIndex, boards_of(TKDW_LOW_MOT), 0, TKDW_LOW_MOT, POS_NOW,
-                             static_cast<u16>(Torque));
-}
-
 void chain_Balance(i32 Build, T_Chain& chain) {
     if (TkDw_Low.Enable) chain.add(cmd_TkDw_Low_Torque(Build, TkDw_Low.Tork_Balance));
 }

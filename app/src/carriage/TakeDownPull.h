@@ -3,10 +3,7 @@
 // after a stop, and fast while the operator asks for it.
 #include "Types.h"
 #include "comm/CmdBuffers.h"
-
-u16 get_TkDw_Up_Speed(i16 Value); // motor speed of a setting
-T_CmdEntry* cmd_TkDw_Up_Speed(i32 StructIndex, u8 Dir, u16 Speed);
-T_CmdEntry* cmd_TkDw_Low_Torque(i32 StructIndex, i32 Percent);
+#include "devices/fabric/TakeDown.h"
 
 void chain_Balance(i32 Build, T_Chain& chain);  // the lower take-down only holds its place
 void chain_SlowPull(i32 Build, T_Chain& chain); // a faster upper one goes on at the standard speed
@@ -19,3 +16,9 @@ void cancel_Tir();    // neither an end is due, nor the fast pull on
 // Delayed actions: the fast pull ends; the pull after a stop ends.
 i32 set_TirSlow(u32);
 i32 set_TirStop(u32);
+
+// Pages (TakeDownPages.cpp), main thread.
+u16 hmi_Control_TkDw_Up();
+u16 hmi_Control_TkDw_Low();
+u16 hmi_Test_Mot_TkDw_Up();
+u16 hmi_Test_Mot_TkDw_Low();

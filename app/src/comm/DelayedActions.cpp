@@ -68,9 +68,11 @@ bool start_Delay(T_DelaySlot& pending, i32 Delay, T_DelayedFn pFn, u32 Arg) {
     return pending != -1;
 }
 
-void cancel_Delay(T_DelaySlot& pending) {
+bool cancel_Delay(T_DelaySlot& pending) {
     std::lock_guard lock(mutex_DelayedAction);
-    remove(pending.exchange(-1));
+    const i32 index = pending.exchange(-1);
+    remove(index);
+    return index != -1;
 }
 
 i32 manage_DelayedAction() {

@@ -32,7 +32,7 @@ inline T_DelayedAction DelayedAction;
 
 // False when one is pending already, or when all sixteen are taken.
 bool start_Delay(T_DelaySlot& pending, i32 Delay, T_DelayedFn pFn, u32 Arg = 0);
-void cancel_Delay(T_DelaySlot& pending);
+bool cancel_Delay(T_DelaySlot& pending); // true when one was pending
 
 // For actions that nobody cancels: the number of its slot, or -1 when all are taken.
 i32 set_DelayedAction(i32 Delay, T_DelayedFn pFn, u32 Arg);

@@ -51,6 +51,12 @@ T_CmdEntry* wait_For(T_CmdEntry* command) {
     return command;
 }
 
+T_CmdEntry* wait_For_Now(T_CmdEntry* command) {
+    command->BeforeAccel = 1;
+    hold_Carriage();
+    return command;
+}
+
 void hold_Carriage() { ++running_Pass().NbAns_BeforeAccel; }
 void release_Carriage() {
     Atomic<i16>& nb = running_Pass().NbAns_BeforeAccel;

@@ -34,6 +34,9 @@ T_CmdEntry* decel(T_CmdEntry* command);
 // The carriage does not accelerate before this command is answered. The command is returned.
 T_CmdEntry* wait_For(T_CmdEntry* command);
 
+// The same for a command that is sent while the pass has begun; bus reader.
+T_CmdEntry* wait_For_Now(T_CmdEntry* command);
+
 // Whatever else holds the carriage, on the bus reader: the pass under way waits for one more thing, or one
 // less. In the handler of a command that is waited for, hold_Carriage() comes before the release.
 void hold_Carriage();

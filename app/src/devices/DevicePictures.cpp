@@ -149,7 +149,7 @@ void free_Image_Blow() {
 void init_Disp_TkDwUp_Ctrl() {
     disp_Title_Ctrl(117);
     const T_ZonePos& zone = Screen.Menu.Pos[0];
-    const i32 x = zone.X, y = zone.Y, q = (zone.X_End - x - 636) / 4, keys_Y = y + 9 * q + 227;
+    const i32 x = zone.X, y = zone.Y + 16, q = (zone.X_End - x - 636) / 4, keys_Y = y + 9 * q + 227;
     draw_Once({840, 571, 318, 122}, x + q, y + 5 * q);
     draw_Once({840, 449, 318, 122}, x + 3 * q + 318, y + 5 * q);
     draw_Once({1020, 700, 140, 105}, centre_X(140), y + 9 * q + 122);

@@ -264,8 +264,7 @@ void manage_Work_End() {
     CmdManage.CALC_CurrentIndex = 0;
 
     cancel_Tir();
-    rm_Other_Delayed_Comb_Mvt();
-    rm_Other_Timeout_Comb_Mvt();
+    forget_Comb_Mvt();
     send_DisabledError_All(Broadcast[CAN_A].Mask);
     if (YG_All.With_Motor && YG_All.Enable) {
         cancel_Delay(YG_All.Mot.State.idxDelayedAction);

@@ -192,14 +192,8 @@ static void begin_Program() {
 
     seed_First_Buffer();
     CmdStruct[0].MultiArticle = 0;
-    const u8 withComb = Sample.Data[Sample.Current].WithComb;
-    if (Work.Sample && withComb) {
-        if (withComb == 1) {
-            T_CmdEntry* none = nullptr;
-            calc_Comb_Mvt(&none);
-        }
-        CmdStruct[0].WithComb = 1;
-    }
+    begin_Comb_Run();
+    if (Work.Sample && Sample.Data[Sample.Current].WithComb) CmdStruct[0].WithComb = 1;
     if (!Comb.With || (TkDw_Up.Closed && TkDw_Up.Speed_State != -1)) {
         TkDw_Up.Closed = 1;
         TkDw_Up.Speed_State = 0;
@@ -277,8 +271,6 @@ void manage_Work_Init() {
     Work.Stop = 0;
     clear_Stop_Controls();
     Work.PressOff_Next = !Work.PressOn;
-    Comb.Move_OverNeedleBed = 0;
-    Comb.Move_UnderNeedleBed = 0;
     stop_IdleMode();
     for (u8 direction : {0x80, 0}) {
         exchange_Static(

@@ -80,13 +80,9 @@ static void chain_Comb_Down(i32 buffer, T_Chain& chain) {
 }
 
 static i32 move_Comb(u8 restored) {
-    if (!(Work.Sample || Work.PressOn) || !Sample.Data[Sample.Current].WithComb) return 0;
-    if (Comb.Type == 1) {
-        T_CmdEntry* none = nullptr;
-        Comb.Mvt = 1;
-        return calc_Comb_Mvt(&none);
-    }
-    return restored ? 0 : calc_Comb_Mvt_Init();
+    // A restored panel hangs in the machine already.
+    if (restored || !(Work.Sample || Work.PressOn) || !Sample.Data[Sample.Current].WithComb) return 0;
+    return start_Comb();
 }
 
 // False while the parked carriage is being stopped: the answer belongs to the buffer of before, and would get

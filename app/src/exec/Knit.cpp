@@ -253,7 +253,7 @@ static void calc_Devices(T_CmdStruct& pass, u8 kind, T_CmdEntry** tail) {
         calc_YarnTrap_State_2_Open();
     }
     calc_TakeDown_Up_2(tail);
-    calc_TakeDown_Low(tail);
+    calc_TakeDown_Low();
     cmd_Move_YG(tail);
     if (yg_output_possible() && unitAhead) {
         const i32 step = calc_YG_ToTrap(TO_TRAP_UNIT, Continue, &ToTrap_Side);
@@ -274,14 +274,7 @@ static void calc_Devices(T_CmdStruct& pass, u8 kind, T_CmdEntry** tail) {
     calc_Relay_Z(tail);
     calc_Greasing(tail);
     calc_YarnFeeder(tail);
-    switch (Comb.Type) {
-    case 1:
-        if (Comb.Mvt == 2) calc_Comb_Mvt(tail);
-        break;
-    case 2: calc_Comb_Mvt_V2(); break;
-    case 3: calc_Comb_Mvt_V3(); break;
-    case 4: calc_Comb_Mvt_V4(); break;
-    }
+    calc_Comb_Mvt(tail);
     if (YG_All.Enable && LoadUp.Enable) calc_LoadUp(kind, tail);
 }
 

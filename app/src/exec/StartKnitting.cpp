@@ -40,15 +40,11 @@ static i32 check_Comb(i32* line) {
     if (!Comb.With || !component_exists(COMB_INIT_H1) || Comb.State == 0) return 0;
     i32 status = 0;
     show_init(line, 495);
-    const i32 home = get_In_Static(COMB_INIT_H1, Component[COMB_INIT_H1].Mask);
-    if (home < 0) {
-        disp_Alarm_Timeout(Component[COMB_INIT_H1].Mask);
-        status = home;
-    } else if (home) {
-        Comb.State = 0;
-    } else if (Comb.Type >= 3) {
-        u16 key = KEY_ESC;
-        status = init_Comb(&key);
+    if (Comb.Type >= 3) {
+        u16 key;
+        status = std::min(init_Comb(&key), 0);
+    } else if (status = std::min(read_Comb_Home(), 0); status != 0) {
+        confirm_Alarm();
     }
     end_init();
     return status;

@@ -6,6 +6,7 @@
 #include "records/CmdStruct.h"
 #include "records/Params.h"
 
+constexpr i32 COMB_TORQUE_MAX = 4000; // of the analog output
 struct T_Comb {
     u8 With = 0, Type = 1;                // fitted, type 1..4
     i32 Offset = 3, Sel_Length = 6;       // types 2..4: pattern
@@ -60,6 +61,7 @@ struct T_TkDw_Up {
 };
 inline T_TkDw_Up TkDw_Up;
 
+constexpr i32 TKDW_LOW_MAX = 3100; // of the analog output
 struct T_TkDw_Low {
     u8 With = 0, Enable = 0;
     i16 Torque_Max = 3100, Tork_Balance = 2;

@@ -3,6 +3,7 @@
 #include "carriage/CarriageConst.h"
 #include "carriage/CarriageRepos.h"
 #include "carriage/Rack.h"
+#include "carriage/TakeDownPull.h"
 #include "devices/Buzzer.h"
 #include "devices/Clean.h"
 #include "devices/Greasing.h"
@@ -89,6 +90,13 @@ static u16 show_Production(u8*) {
 
 static u16 init_Feeders(u8*) { return YF_All.With ? hmi_Init_YarnFeeder_All() : hmi_Init_Brushes_All(); }
 
+static u16 configure_Comb(u8* restart) {
+    const u16 code = ctrl_Conf_Comb(restart);
+    i32 tag = 0;
+    if (Comb.With) init_Variables_PressOnWithComb(&tag); // it may be another one now
+    return code;
+}
+
 // Work entry 1 knits the loaded program: four levels of network production lie before the run.
 static const T_Screen_Path KNITTING[] = {
     {"1-1-1", run<work_Prod_Start>},
@@ -156,7 +164,7 @@ static const T_Screen_Path SCREENS[] = {
     {"6-1-5", run<ctrl_Conf_Stitch>},
     {"6-1-6", run<ctrl_Conf_YarnGuides>},
     {"6-1-7", run<ctrl_Conf_LoadUp>},
-    {"6-1-8", run<ctrl_Conf_Comb>},
+    {"6-1-8", configure_Comb},
     {"6-1-9", run<ctrl_Conf_YarnTraps>},
     {"6-1-10", run<ctrl_Conf_Racking>},
     {"6-1-11", run<ctrl_Conf_TkDw_Up>},

@@ -1,5 +1,18 @@
 #pragma once
-// The comb takes the fabric at the start of a piece.
+// The comb takes the fabric at the start of a piece: a torque motor lifts it from below between the needle
+// beds, it hooks into the first courses, and draws them down until the take-down rollers reach them.
+//
+//   home      lower mark   under the bed   upper mark   over the bed          Comb.State
+//    0    1       2              3              4             5               (-1 not known)
+//
+// There are four types (Comb.Type). Type 1 rises before the first pass and goes down with the first guide that
+// knits; the others move when the program says so (directive 41). Their modules:
+//
+//   Comb.cpp             settings, pages, which programs suit
+//   Comb_Pass.cpp        what a pass asks of it
+//   Comb_Move.cpp        its way, told by three inputs (bus reader)
+//   exec/CombStart.cpp   before the first pass of a piece
+//   Comb_Hand.cpp        moves outside runs: initialisation, test
 #include "Types.h"
 #include "records/CmdStruct.h"
 #include "records/Fabric.h"
@@ -7,22 +20,24 @@
 struct T_MsgRecord;
 
 i32 init_Variables_Comb();
+i32 update_Variables_Comb();
+u8 Comb_Check();                                    // 1 = the loaded program or batch suits the comb
+u8 is_comb_type_compatible(u8 machine, u8 program); // a program without comb suits none
+
+// Calculation thread.
+void begin_Comb_Run();                  // before the first pass of a program is calculated
+void calc_Comb_Mvt(T_CmdEntry** tail);  // every pass
+void calc_Comb_Blow(T_CmdEntry** tail); // the pass that presses off
+void forget_Comb_Mvt();                 // the run is over: no move or time-out is due any more
+
+// Torque of a pass: so much per hundred needles of its fabric.
+u16 get_Comb_Torque(const T_CmdStruct& pass, const T_ModDefParam& param);
+i32 manage_Comb_Pos_Down(u64 slaves, u16 id, u16 level, T_MsgRecord* msg); // input handler while it sinks
+
+// Main thread. The key: pressed meanwhile, KEY_NONE without one. 0 home, 1 it was there already, -1 given up or
+// motor fault, else a status.
 i32 init_Comb(u16* key);
-i32 ctrl_NeedleBed_Free(); // 0 free, -1 the operator gave up
-u8 Comb_Check();           // 1 = the loaded program suits the comb
-u8 is_comb_type_compatible(u8 machine, u8 program);
-
-// Passes (calculation thread). Type 1: the comb start when Comb.Mvt is 1, then the pass in which it goes
-// down.
-i32 calc_Comb_Mvt(T_CmdEntry** tail);
-i32 calc_Comb_Mvt_Init(); // comb start of types 2 to 4; waits. 0, or -1 the run cannot begin
-i32 calc_Comb_Mvt_V2();
-i32 calc_Comb_Mvt_V3();
-i32 calc_Comb_Mvt_V4();
-i32 manage_Comb_Pos_Down(u64 slaves, u16 id, u16 state, T_MsgRecord* msg); // input handler, bus reader
-void rm_Other_Delayed_Comb_Mvt(); // forgets the comb's pending moves and time-outs; not on the bus reader
-void rm_Other_Timeout_Comb_Mvt();
-
+i32 read_Comb_Home(); // 1 it is there, 0 not, or the status of a board that does not say: its alarm is shown
 u16 hmi_Init_Comb();
 u16 hmi_Test_Mot_Comb();
 u16 ctrl_Conf_Comb(u8* restart);

@@ -1,22 +1,32 @@
 #pragma once
-// The upper and lower rollers that draw the fabric.
+// The upper take-down draws the fabric between two rollers, whose speed each pass gives; the lower one pulls it
+// below with a torque. A machine with comb has no lower take-down: they take the same place.
+//
+// Speeds, as programs and settings name them: up to 999 tenths of TkDw_Up.Freq, from 1000 on per cent of it.
+// Torque of the lower one: per cent of its highest; below 0 the valve turns it round.
 #include "Types.h"
-#include "records/CmdStruct.h"
+#include "comm/CmdBuffers.h"
 #include "records/Fabric.h"
 
 i32 init_Variables_TkDw_Up();
 i32 init_Variables_TkDw_Low();
-void init_TkDw_Up_Sec();
-i32 update_TkDw_Up_State(i32 speed);                     // speed class: 0 stopped, 1 slow, 2 medium, 3 fast
-u8 check_HD_TkDn_value(T_ModDefParam* param, i16 value); // 1 = accept
-i32 calc_TakeDown_Up_2(T_CmdEntry** tail);
-i32 calc_TakeDown_Low(T_CmdEntry** tail);
-i32 cancel_DelayedAction_D29();
+i32 update_Variables_TkDw_Low();
+u8 check_HD_TkDn_value(T_ModDefParam* param, i16 value); // 1 = the operator may set it
+
+u16 get_TkDw_Up_Speed(i16 Value);    // of the motor
+i32 update_TkDw_Up_State(i32 Value); // speed class: 0 stopped, 1 slow, 2 medium, 3 fast
+T_CmdEntry* cmd_TkDw_Up_Speed(i32 StructIndex, u8 Dir, u16 Speed, u8 Function = 0);
+T_CmdEntry* cmd_TkDw_Low_Torque(i32 StructIndex, i32 Percent, u8 Function = 0);
+
+// Passes (TakeDown_Pass.cpp), calculation thread.
+void calc_TakeDown_Up_2(T_CmdEntry** tail);
+void calc_TakeDown_Low();
+// Any thread: a stop ends the speed that a pass begins with.
+void cancel_DelayedAction_D29();
+// Bus reader: a security input of the rollers tripped. 1 = it has in so many passes that the machine stops.
 u8 is_TkDw_Up_Sec_In_Error(i32 component);
-u16 hmi_Control_TkDw_Up();
-u16 hmi_Control_TkDw_Low();
-u16 hmi_Test_Mot_TkDw_Up();
-u16 hmi_Test_Mot_TkDw_Low();
+void init_TkDw_Up_Sec(); // none has, before a panel
+
 u16 ctrl_Conf_TkDw_Up(u8* restart);
 u16 ctrl_Const_TkDw_Up();
 u16 ctrl_Conf_TkDw_Low(u8* restart);

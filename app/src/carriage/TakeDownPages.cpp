@@ -1,0 +1,213 @@
+// The operator drives the take-downs by hand: control pages while a run stands too, test pages of the motors.
+#include "carriage/CarriageButtons.h"
+#include "carriage/TakeDownPull.h"
+#include "comm/CmdNow.h"
+#include "comm/Component_General.h"
+#include "comm/Component_Static.h"
+#include "comm/StaticExchange.h"
+#include "config/Components.h"
+#include "devices/Pictures.h"
+#include "devices/Power.h"
+#include "devices/fabric/TakeDown.h"
+#include "hmi/HMI_Alarm.h"
+#include "hmi/HMI_Menu.h"
+#include "hmi/HMI_Pages.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/HMI_v1.h"
+#include "hmi/Prompt.h"
+#include "records/Alarms.h"
+#include "records/McState.h"
+#include "records/Screen.h"
+#include "records/Work.h"
+#include <cstdlib>
+
+// False when the operator gives up.
+static bool wait_Power() {
+    while (!Work.RunCalc && ctrl_Power() != 1) {
+        const bool again = get_UserConfirmationChoice(21);
+        clear_Alarm();
+        if (!again || !McState.Run) return false;
+    }
+    return true;
+}
+static bool has_Power() {
+    if (ctrl_Power() == 1) return true;
+    confirm_Alarm();
+    return false;
+}
+
+// ---- Upper: rollers
+
+// The buttons at the machine turn them while the page is open and no run has the buttons.
+namespace {
+class T_Jog {
+  public:
+    bool look() { // as an idle action of a page
+        const i32 way = pressed(TKDW_UP_BUTTON_CLOSE) || pressed(AUTO_BUTTON) ? 1
+                        : pressed(TKDW_UP_BUTTON_OPEN) || pressed(MAN_BUTTON) ? -1
+                                                                              : 0;
+        if (way == now) return false;
+        now = way;
+        const u16 speed = way ? get_TkDw_Up_Speed(TkDw_Up.Manual_Speed) : u16{0};
+        set_Mot_Vel_Static(TKDW_UP_MOT, boards_of(TKDW_UP_MOT), way < 0, speed, TKDW_UP_MOT_RAMP);
+        return false;
+    }
+
+  private:
+    i32 now = 0; // 1 forward, -1 backward
+    static bool pressed(u16 button) {
+        const bool take_down = button == TKDW_UP_BUTTON_CLOSE || button == TKDW_UP_BUTTON_OPEN;
+        return (!take_down || TkDw_Up.Button_With) && get_In_Static(button, boards_of(button)) == 1;
+    }
+};
+}
+
+static bool ask_Speed(u8* backward, u16* speed) {
+    i32 value = 0;
+    if (!get_Int_Value_FromHMI(304, &value, -50, 100)) return false;
+    *backward = value < 0;
+    *speed = get_TkDw_Up_Speed(static_cast<i16>(std::abs(value)));
+    return true;
+}
+
+// In a run the buttons belong to the take-down as long as the page is open.
+static void route_Buttons(bool page) {
+    if (Work.RunCalc) {
+        const T_ComponentHandler take_down = page ? manage_TkDwUpManAuto_Buttons : manage_TkDwUp_Buttons;
+        for (u16 id : {MAN_BUTTON, AUTO_BUTTON})
+            Component[id].Callback = page ? manage_TkDwUpManAuto_Buttons : manage_ManAuto_Buttons;
+        if (TkDw_Up.Button_With)
+            for (u16 id : {TKDW_UP_BUTTON_CLOSE, TKDW_UP_BUTTON_OPEN}) Component[id].Callback = take_down;
+    }
+    Buttons.Man_Handler = Buttons.Auto_Handler = page && Work.RunCalc ? 2 : 1;
+}
+
+static void stop_Rollers() { set_Mot_Vel_General(TKDW_UP_MOT, 0, 0, TKDW_UP_MOT_RAMP); }
+static void end_Pull() { // that a button or a stop left on
+    if (!Work.RunCalc || TkDw_Up.idxDelayedAction == -1) return;
+    cancel_Tir();
+    stop_Rollers();
+}
+
+u16 hmi_Control_TkDw_Up() {
+    cat_Prompt(117);
+    if (!wait_Power()) return KEY_ESC;
+    route_Buttons(true);
+    end_Pull();
+    u8 torque = 0;
+    const auto set_Torque = [&](u8 on) { set_Mot_Torque_General(TKDW_UP_MOT, torque = on); };
+    set_Torque(0);
+    const auto pressed = [&](u16 key) {
+        if (!carriage_Stands()) return;
+        end_Pull();
+        u8 backward;
+        u16 speed;
+        if (key == KEY_F6) {
+            set_Torque(!torque);
+        } else if (key == KEY_F1) {
+            stop_Rollers();
+            set_Torque(1);
+            move_Mot_General(TKDW_UP_MOT, static_cast<i16>(-TkDw_Up.Open_Pos), 100, TKDW_UP_MOT_RAMP, 1);
+        } else if (key == KEY_F2 && ask_Speed(&backward, &speed)) {
+            set_Torque(1);
+            set_Mot_Vel_General(TKDW_UP_MOT, backward, speed, TKDW_UP_MOT_RAMP);
+        }
+    };
+    T_Jog jog;
+    const u16 key =
+        run_PicturePage({0, init_Disp_TkDwUp_Ctrl, free_Image_TkDwUp, [&] { disp_TkDwUp_State(!torque); },
+                         nullptr, pressed, [&] { return !Work.RunCalc && jog.look(); }});
+    stop_Rollers();
+    set_Torque(0);
+    route_Buttons(false);
+    return key;
+}
+
+u16 hmi_Test_Mot_TkDw_Up() {
+    cat_Prompt(117);
+    if (!component_exists(TKDW_UP_MOT) || !has_Power()) return KEY_ESC;
+    const u64 board = boards_of(TKDW_UP_MOT);
+    u8 torque = 1;
+    const auto set_Speed = [=](u8 backward, u16 speed) {
+        return set_Mot_Vel_Static(TKDW_UP_MOT, board, backward, speed, TKDW_UP_MOT_RAMP);
+    };
+    const auto build = [] {
+        static constexpr u32 TITLES[] = {18, 117};
+        Show_Title(TITLES, 2);
+        disp_Function_Nb(KEY_F1, 19, 0);
+        disp_Function_Nb(KEY_F2, 20, 0);
+        DisplayFrame frame;
+        for (i32 i : {0, 1}) {
+            const T_ZonePos& line = Screen.Menu.Pos[5 + 2 * i];
+            SGR_PutStr2(current_ctx, line.X, static_cast<u16>(line.Y + 1), comment_Text(364 + i).c_str(), 1);
+        }
+    };
+    const auto pressed = [&](u16 key) {
+        i32 status = 0, way = 0;
+        u8 backward;
+        u16 speed;
+        if (key == KEY_F6) {
+            status = set_Speed(0, 0);
+            if (status == 0) status = set_Mot_EnableTorque_Static(TKDW_UP_MOT, board, torque = !torque);
+        } else if (key == KEY_F2 && ask_Speed(&backward, &speed)) {
+            torque = 1;
+            status = set_Speed(backward, speed);
+        } else if (key == KEY_F1 && get_Int_Value_FromHMI(226, &way, -1000, 1000)) {
+            torque = 1;
+            status = set_Speed(0, 0);
+            if (status == 0)
+                status = move_Mot_Static(TKDW_UP_MOT, board, static_cast<i16>(way), 100, TKDW_UP_MOT_RAMP, 1);
+        }
+        confirm_Timeout(status, board);
+    };
+    T_Jog jog;
+    const u16 key = run_PicturePage({0, build, nullptr,
+                                     [&] { disp_Function_Nb(KEY_F6, torque ? 22 : 23, torque ? 0 : 8); },
+                                     nullptr, pressed, [&] { return jog.look(); }});
+    set_Speed(1, 0);
+    set_Mot_EnableTorque_Static(TKDW_UP_MOT, board, 0);
+    return key;
+}
+
+// ---- Lower: torque
+
+static bool ask_Torque(i32* percent) {
+    *percent = 0;
+    return get_Int_Value_FromHMI(358, percent, -100, 100);
+}
+static i16 torque_of(i32 percent) { return static_cast<i16>(TkDw_Low.Torque_Max * std::abs(percent) / 100); }
+
+u16 hmi_Control_TkDw_Low() {
+    cat_Prompt(151);
+    if (!wait_Power()) return KEY_ESC;
+    const auto build = [] { disp_Function_Nb(KEY_F2, 21, 0); };
+    const auto pressed = [](u16 key) {
+        i32 percent;
+        if (key != KEY_F2 || !carriage_Stands() || !ask_Torque(&percent)) return;
+        set_Out_General(TKDW_LOW_VAL, percent >= 0);
+        set_Dac_General(TKDW_LOW_MOT, torque_of(percent));
+    };
+    const u16 key = run_PicturePage({0, build, nullptr, [] {}, nullptr, pressed});
+    set_Dac_General(TKDW_LOW_MOT, 0);
+    return key;
+}
+
+u16 hmi_Test_Mot_TkDw_Low() {
+    cat_Prompt(151);
+    if (component_exists(TKDW_LOW_SEC) && get_In_Static(TKDW_LOW_SEC, boards_of(TKDW_LOW_SEC)) == 1)
+        get_Msg_Confirmation(356, 21, ASK_OK);
+    if (!component_exists(TKDW_LOW_MOT) || !has_Power()) return KEY_ESC;
+    const u64 board = boards_of(TKDW_LOW_MOT);
+    const auto build = [] { disp_Function_Nb(KEY_F1, 21, 0); };
+    const auto pressed = [=](u16 key) {
+        i32 percent;
+        if (key != KEY_F1 || !ask_Torque(&percent)) return;
+        i32 status = set_Out_Static(TKDW_LOW_VAL, boards_of(TKDW_LOW_VAL), percent >= 0);
+        if (status == 0) status = set_Out_Analog_Static(TKDW_LOW_MOT, board, torque_of(percent));
+        confirm_Timeout(status, board);
+    };
+    const u16 key = run_PicturePage({0, build, nullptr, [] {}, nullptr, pressed});
+    set_Out_Analog_Static(TKDW_LOW_MOT, board, 0);
+    return key;
+}

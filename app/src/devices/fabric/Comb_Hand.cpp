@@ -1,0 +1,261 @@
+// The comb outside runs: brought home, raised over the needle bed step by step, its test page. Main thread. A move
+// lasts until an input has its level, five seconds at most.
+#include "Clock.h"
+#include "comm/Component_General.h"
+#include "comm/Component_Static.h"
+#include "comm/StaticExchange.h"
+#include "config/Components.h"
+#include "devices/Power.h"
+#include "devices/fabric/Comb_Move.h"
+#include "gui/Keycode.h"
+#include "hmi/HMI_Alarm.h"
+#include "hmi/HMI_Menu.h"
+#include "hmi/HMI_Pages.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/HMI_v1.h"
+#include "hmi/Prompt.h"
+#include "records/Alarms.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include <cstdlib>
+
+constexpr i32 FAULT = -1; // of the motor, or the operator gave up
+
+static i32 set_Torque(i32 torque) {
+    return set_Out_Analog_Static(COMB_MOT_H1, boards_of(COMB_MOT_H1), static_cast<i16>(torque));
+}
+
+// What a move waits for: 0 it came, FAULT, ANS_ERR_TIMEOUT. input 0: only the time. `drive` adds the commands.
+// ESC ends it when the keys are wanted.
+template <class Drive> static i32 run_Comb(u16 input, i32 level, i64 ms, Drive drive, u16* key = nullptr) {
+    EventManage.Event = 0;
+    init_CmdStruct_Static(0);
+    const i32 build = CmdManage.CALC_CurrentIndex;
+    T_Chain chain;
+    const auto watch = [&](u16 id, i32 wanted) {
+        if (!component_exists(id)) return;
+        Component[id].Callback = manage_Event;
+        chain.add(cmd_Watch(build, id, wanted, 0, ANSWER_WANTED));
+    };
+    if (input) watch(input, level);
+    watch(COMB_FAULT_H1, 1);
+    drive(build, chain);
+    open_Exchange(chain.pFirst);
+    for (const i64 end = clock_ms() + ms; clock_ms() < end && !EventManage.Event && McState.Run;) {
+        if (!key) {
+            sleep_ms(10);
+        } else if (const u16 pressed = get_Keycode(); pressed != KEY_NONE) {
+            *key = pressed;
+            if (pressed == KEY_ESC) break;
+        }
+    }
+    close_Exchange();
+    const bool came = EventManage.Event;
+    const i32 status = came                     ? (EventManage.ID_St == COMB_FAULT_H1 ? FAULT : 0)
+                       : key && *key == KEY_ESC ? FAULT
+                                                : ANS_ERR_TIMEOUT;
+    EventManage.Event = 0;
+    if (status != 0 && input) send_DisabledError(input);
+    return status;
+}
+
+// ---- Home
+
+i32 read_Comb_Home() {
+    const u64 board = boards_of(COMB_INIT_H1);
+    const i32 home = get_In_Static(COMB_INIT_H1, board);
+    Comb.State = home == 1 ? COMB_HOME : -1;
+    if (home < 0) {
+        disp_Alarm_Timeout(board);
+    } else if (home) {
+        Comb_Pos_2.Active = 0;
+        Comb_Pos_2.Cnt_Wait = 0;
+    }
+    return home;
+}
+
+static i32 drive_Home(u16* key) {
+    const auto drive = [](i32 build, T_Chain& chain) {
+        if (Comb.Type >= 3) { // what it holds is let go; a short push up frees its hooks
+            chain.add(cmd_Out(build, COMB_GRIP, 0, ANSWER_WANTED));
+            chain.add(cmd_Rollers_Open(build));
+            chain.add(cmd_Comb_Drive(build, 1, Comb.Tork_Init));
+        }
+        chain.add(cmd_Comb_Drive(build, 0, Comb.Tork_Init));
+    };
+    const i32 status = run_Comb(COMB_INIT_H1, 1, 5000, drive, key);
+    if (status == 0)
+        Comb.State = COMB_HOME;
+    else if (status == ANS_ERR_TIMEOUT)
+        get_Alarm_Confirmation(42, 21, ASK_OK | ASK_ALARM);
+    else if (*key != KEY_ESC)
+        get_Alarm_Confirmation(16, 21, ASK_OK | ASK_ALARM);
+    return status;
+}
+
+i32 init_Comb(u16* key) {
+    *key = KEY_NONE;
+    if (!component_exists(COMB_INIT_H1)) return 0;
+    i32 status = read_Comb_Home();
+    if (status < 0) confirm_Alarm();
+    if (status == 0) status = drive_Home(key);
+    set_Torque(0);
+    return status;
+}
+
+u16 hmi_Init_Comb() {
+    cat_Prompt(89);
+    u16 key;
+    init_Comb(&key);
+    return KEY_ESC;
+}
+
+// ---- Over the needle bed
+
+static i32 move_Comb(u8 up, i32 torque, u16 input, i32 level, i64 ms = 5000) {
+    i32 status = run_Comb(input, level, ms,
+                          [=](i32 build, T_Chain& chain) { chain.add(cmd_Comb_Drive(build, up, torque)); });
+    if (!input && status == ANS_ERR_TIMEOUT) status = 0; // it held that long
+    sleep_ms(50);
+    set_Torque(Comb.Tork_Balance);
+    if (status != 0) disp_Alarm(status == FAULT ? 16 : 43);
+    return status;
+}
+
+static i32 rise_from_Home() {
+    static constexpr struct {
+        u16 Input;
+        i32 Level, Before; // the place, when it does not come
+    } MARKS[] = {{COMB_POS_H1, 1, 1},   {COMB_POS_H1, 0, 1},   {COMB_POS_H1, 1, 1}, {COMB_POS_H1, 0, 1},
+                 {COMB_POS_H1, 1, 3},   {COMB_POS_H1, 0, 3}, // the first two: only with a third mark
+                 {COMB_POS_2_H1, 1, 1}, {COMB_POS_2_H1, 0, 2}, {COMB_POS_H1, 1, -1}}; // type 4
+    const bool type_4 = Comb.Type == 4;
+    for (i32 i = type_4 ? 6 : has_Third_Mark() ? 0 : 2; i < (type_4 ? 9 : 6); i++) {
+        const i32 status = move_Comb(1, Comb.Tork_Rise, MARKS[i].Input, MARKS[i].Level);
+        if (status == 0) continue;
+        Comb.State = MARKS[i].Before;
+        return status;
+    }
+    Comb.State = COMB_OVER_BED;
+    return type_4 ? move_Comb(1, Comb.Tork_Rise, 0, 0, 1000) : 0;
+}
+
+static i32 rise_Comb() {
+    const i32 home = read_Comb_Home();
+    i32 status = home < 0 ? home : 0;
+    if (home == 0) status = move_Comb(0, Comb.Tork_Init, COMB_INIT_H1, 1);
+    if (status != 0) return status;
+    status = rise_from_Home();
+    if (Comb.State > 2) TkDw_Up.Closed = 0;
+    return status;
+}
+
+static i32 hmi_Rise_Comb() {
+    if (!component_exists(COMB_SEC_H1)) return 0;
+    const u64 board = boards_of(COMB_SEC_H1);
+    i32 status = get_In_Static(COMB_SEC_H1, board);
+    if (status == 0) {
+        status = rise_Comb();
+    } else if (status == 1) {
+        clear_Menu();
+        disp_Menu_Msg(comment_Text(222).c_str());
+    } else {
+        disp_Alarm_Timeout(board);
+    }
+    if (status == 0) return 0;
+    get_UserConfirmation();
+    clear_Menu();
+    clear_Alarm();
+    return status;
+}
+
+// ---- Test page
+
+static bool ends_Loop(u16 key) {
+    return key == KEY_F6 || ends_Page(key) || ErrState.Displayed || ErrState.Displayed_Esc;
+}
+// Home and up, until a key or a failure ends it; it ends at home.
+static i32 hmi_Comb_Loop() {
+    drain_Keys();
+    i32 status;
+    u16 key;
+    do {
+        sleep_ms(200);
+        status = init_Comb(&key);
+        if (status < 0 || ends_Loop(key)) break;
+        sleep_ms(4000);
+        status = hmi_Rise_Comb();
+        set_Out_General(COMB_GRIP, 1);
+        if (status == 0) key = get_Touch_Function(get_Keycode());
+    } while (status == 0 && !ends_Loop(key));
+    if (status >= 0) status = init_Comb(&key);
+    drain_Keys();
+    return status < 0 ? status : 0;
+}
+
+// The comb cannot pass between closed rollers.
+static bool open_Rollers() {
+    const i32 status = exchange_Static(30000000, [](i32 build) { return cmd_Rollers_Open(build); });
+    if (status == 0) return true;
+    disp_Alarm(40);
+    confirm_Alarm();
+    return false;
+}
+
+// Below 0 it goes up.
+static i32 drive_Comb() {
+    i32 torque = 0;
+    if (!get_Int_Value_FromHMI(487, &torque, -4096, 4096) || torque == 0) return 0;
+    const i32 status = set_Out_Static(COMB_DIR_H1, boards_of(COMB_DIR_H1), torque < 0);
+    return status ? status : set_Torque(std::abs(torque));
+}
+
+u16 hmi_Test_Mot_Comb() {
+    cat_Prompt(89);
+    clear_Menu();
+    if (component_exists(COMB_SEC_H1) && get_In_Static(COMB_SEC_H1, boards_of(COMB_SEC_H1)) == 1)
+        get_Msg_Confirmation(222, 21, ASK_OK);
+    if (!component_exists(COMB_MOT_H1)) return KEY_ESC;
+    if (ctrl_Power() != 1) {
+        confirm_Alarm();
+        return KEY_ESC;
+    }
+    if (!open_Rollers()) return KEY_ESC;
+    u8 grip = 0;
+    const auto set_Grip = [&](u8 on) { set_Out_General(COMB_GRIP, grip = on); };
+    set_Grip(0);
+    const auto build = [] {
+        static constexpr u32 TITLES[] = {18, 89};
+        Show_Title(TITLES, 2);
+    };
+    static constexpr struct {
+        u16 Key;
+        i32 Label;
+    } ACTIONS[] = {{KEY_F1, 21}, {KEY_F4, 18}, {KEY_F5, 24}, {KEY_F6, 42}};
+    const auto draw = [&] {
+        for (const auto& [key, label] : ACTIONS) disp_Function_Nb(key, label, 0);
+        disp_Function_Nb(KEY_F3, grip ? 29 : 51, grip ? 8 : 0);
+    };
+    const auto pressed = [&](u16 key) {
+        i32 status = 0;
+        u16 ignored;
+        for (const auto& [action, label] : ACTIONS)
+            if (key == action) disp_Function_Nb(key, label, 8);
+        if (key == KEY_F3)
+            set_Grip(!grip);
+        else if (key == KEY_F4)
+            init_Comb(&ignored);
+        else if (key == KEY_F5)
+            hmi_Rise_Comb();
+        else if (key == KEY_F1)
+            status = drive_Comb();
+        else if (key == KEY_F6)
+            status = hmi_Comb_Loop();
+        confirm_Timeout(status, boards_of(COMB_MOT_H1));
+        build();
+    };
+    const u16 key = run_PicturePage({0, build, nullptr, draw, nullptr, pressed});
+    set_Torque(0);
+    return key;
+}

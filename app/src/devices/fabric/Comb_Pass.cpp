@@ -1,0 +1,136 @@
+// What a pass asks of the comb. Its commands go out while the carriage stands at the reversal, and hold it there
+// with the pass's count of answers until the comb is where it was sent.
+#include "Log.h"
+#include "config/Vocabulary.h"
+#include "devices/Device.h"
+#include "devices/fabric/Comb_Move.h"
+#include "records/Machine.h"
+#include "records/Sample.h"
+#include "records/Work.h"
+#include <algorithm>
+
+static bool Rise_Before = false; // the last pass asked for a plain rise
+
+void begin_Comb_Run() {
+    Comb.Mvt = 0;
+    Comb.Move_OverNeedleBed = Comb.Move_UnderNeedleBed = 0;
+    Comb.pCmd_UnderBed = Comb.pCmd_UnderBed_Curr = nullptr;
+    Comb_Pos_2.Active = 0;
+    Comb_Pos_2.Cnt_Wait = 0;
+    Comb.Loop_Left = 0;
+    Comb.Loop_Active = 0;
+    Rise_Before = false;
+    LoadUp.Recalc = 1;
+}
+
+// ---- Type 1 goes down with the first guide that knits
+
+static void lower_with_First_Guide(T_CmdEntry** tail) {
+    const T_CmdStruct& pass = calc_Pass();
+    LoadUp.Recalc = 1;
+    const auto knits = [](const T_CmdSystem& system) { return system.YG_Nb > 0; };
+    if (std::none_of(pass.S, pass.S + System.Nb, knits)) return;
+    const i16 end = pass.DirIndexMask ? pass.CarPos_R : pass.CarPos_L;
+    append_Cmd(tail, cmd_Comb_Down(CmdManage.CALC_CurrentIndex, pass, static_cast<u16>(end)))->pFn_AnsOK =
+        inc_NbAns_Waited; // the pass is finished when the comb has arrived
+    Comb.Mvt = 0;
+}
+
+// ---- The others move when the program says so
+
+static void rise() {
+    T_CmdStruct& pass = calc_Pass();
+    Comb.Mvt = 1;
+    const bool both = Comb.Move_UnderNeedleBed;
+    Comb.Move_UnderNeedleBed = 0;
+    Rise_Before = !both;
+    TkDw_Up.Speed_State = -1;
+    TkDw_Up.Closed = 0;
+    pass.pTkDw_Up = nullptr;
+    T_CmdEntry* stop = cmd_setMot_Vel(CmdManage.CALC_CurrentIndex, boards_of(TKDW_UP_MOT), ANSWER_WANTED,
+                                      TKDW_UP_MOT, POS_NOW, 0, 0, TKDW_UP_MOT_RAMP);
+    wait_For(accel(stop))->pFn_AnsOK = both ? begin_Comb_Rise_Down : begin_Comb_Rise;
+    // The carriage turns outside the place of the load-up.
+    if (pass.DirIndexMask)
+        pass.CarPos_L = std::max(pass.CarPos_L, static_cast<i16>(Cnt.Pos_Last + LoadUp.Pos_R_Cnt));
+    else
+        pass.CarPos_R = std::min(pass.CarPos_R, static_cast<i16>(Cnt.Pos_First - LoadUp.Pos_L_Cnt));
+}
+
+static i32 hold_for_Comb(T_CmdEntry*) {
+    hold_Carriage(); // until it is under the bed
+    return 0;
+}
+static void lower() {
+    if (Comb.Type == 4) LOG_ERROR("calc_Comb_Mvt_V4: Comb.Move_UnderNeedleBed = 1\n");
+    if (!Rise_Before && Comb.State <= COMB_UNDER_BED) return; // it is not up there
+    T_CmdStruct& pass = calc_Pass();
+    pass.pTkDw_Up = nullptr;
+    wait_For(accel(cmd_Comb_Down(CmdManage.CALC_CurrentIndex, pass)))->pFn_AnsOK = hold_for_Comb;
+}
+
+// The rollers have the fabric: after so many rows the comb leaves it and goes home.
+static void count_Wait() {
+    if (!Comb_Pos_2.Active) return;
+    T_CmdStruct& pass = calc_Pass();
+    const i32 build = CmdManage.CALC_CurrentIndex;
+    const u16 row = get_Comb_Row();
+    Comb_Pos_2.Cnt_Wait += row - Comb_Pos_2.Row_Last;
+    Comb_Pos_2.Row_Last = row;
+    const i32 rows = Comb_Pos_2.Cnt_Wait;
+    if (Comb.Type >= 3 && rows >= std::max(Comb_Pos_2.Nb_Wait - System.Nb, 0))
+        accel(cmd_Out(build, COMB_GRIP, 0));
+    if (rows < Comb_Pos_2.Nb_Wait) {
+        pass.pComb = &Comb_Pos_2.Torque;
+        return;
+    }
+    Comb_Pos_2.Active = 0;
+    Comb_Pos_2.Cnt_Wait = 0;
+    pass.Comb_With = 0;
+    accel(cmd_Comb_Torque(build, COMB_TORQUE_MAX));
+    if (Comb.Type == 2) { // in this order: the reader takes over what is left
+        Comb.Loop_Active = 0;
+        Comb.Loop_Left = 1;
+    }
+}
+
+static void dance() {
+    if (Comb.Type != 2 || Comb.State != COMB_HOME || !Comb.Loop_Active) return;
+    Comb.Loop_Active = 0;
+    T_CmdEntry* unwatch = cmd_DisableErr(CmdManage.CALC_CurrentIndex, boards_of(COMB_INIT_H1), ANSWER_WANTED,
+                                         COMB_INIT_H1, POS_NOW);
+    wait_For(accel(unwatch))->pFn_AnsOK = begin_Comb_Dance;
+}
+
+void calc_Comb_Mvt(T_CmdEntry** tail) {
+    if (!Comb.With || Comb.Type > 4) return;
+    if (Comb.Type == 1) {
+        if (Comb.Mvt == 2) lower_with_First_Guide(tail);
+    } else if (Comb.Move_OverNeedleBed.exchange(0)) {
+        rise();
+    } else if (Comb.Move_UnderNeedleBed.exchange(0)) {
+        lower();
+    } else {
+        Rise_Before = false;
+        if (Comb.State > COMB_UNDER_BED) LoadUp.Recalc = 1;
+        count_Wait();
+        dance();
+    }
+}
+
+// ---- Air, when the fabric is pressed off
+
+static i32 manage_Comb_Blow_On(T_CmdEntry*) {
+    Comb.Blow_On = 1;
+    return 0;
+}
+static i32 manage_Comb_Blow_Off(T_CmdEntry*) {
+    Comb.Blow_On = 0;
+    return 0;
+}
+void calc_Comb_Blow(T_CmdEntry** tail) {
+    const u8 kind = Sample.Data[Sample.Current].WithComb;
+    if (kind < 2 || kind > 4) return;
+    append_Out(tail, COMB_BLOW, after_Reversal(cnt_per_Inch()), 1, manage_Comb_Blow_On);
+    append_Out(tail, COMB_BLOW, Cnt.Pos_First, 0, manage_Comb_Blow_Off);
+}

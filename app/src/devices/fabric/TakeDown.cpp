@@ -1,0 +1,159 @@
+// Settings of both take-downs and their pages; what a speed and a torque mean to the motors.
+#include "devices/fabric/TakeDown.h"
+#include "comm/CmdNow.h"
+#include "config/Components.h"
+#include "config/Settings.h"
+#include "config/Slaves.h"
+#include "hmi/HMI_Settings.h"
+#include "hmi/HMI_v1.h"
+#include "records/Work.h"
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+// ---- Upper
+
+static const T_Setting UP_CONF[] = {
+    {"Freq", &TkDw_Up.Freq, 125},
+    {"Vel_Fast", &TkDw_Up.Fast.Value, 80},
+    {"Fast_Time", &TkDw_Up.Fast_Time, 5},
+    {"Open_Pos", &TkDw_Up.Open_Pos, 25},
+    {"Button_With", SET_BOOL, &TkDw_Up.Button_With, 0},
+    {"TkDw_Up_Sec_Threshold", &TkDw_Up.Sec_Threshold, 1},
+};
+static const T_Setting UP_CONST[] = {
+    {"Vel_Slow", &TkDw_Up.Speed.Value, 2},
+    {"Slow_Time", &TkDw_Up.Slow_Time, 60},
+    {"Open_Pos", &TkDw_Up.Open_Pos_Eff}, // as configured, or less
+    {"Manual_Speed", &TkDw_Up.Manual_Speed, 20},
+};
+
+i32 init_Variables_TkDw_Up() {
+    set_Defaults(UP_CONF);
+    set_Defaults(UP_CONST);
+    TkDw_Up.Speed.Max = 100;
+    init_TkDw_Up_Sec();
+    read_Settings({"TkDw_Up", "Conf"}, UP_CONF);
+    TkDw_Up.Open_Pos_Eff = TkDw_Up.Open_Pos;
+    const i32 status = read_Settings({"TkDw_Up", "Const"}, UP_CONST);
+    TkDw_Up.Open_Pos_Eff = std::min(TkDw_Up.Open_Pos, TkDw_Up.Open_Pos_Eff);
+    return status;
+}
+
+static i32 update_Variables_TkDw_Up() {
+    static constexpr T_IO_Component BUTTONS[] = {{TKDW_UP_BUTTON_CLOSE, "IN", 30, 0},
+                                                 {TKDW_UP_BUTTON_OPEN, "IN", 31, 0}};
+    write_Settings({"TkDw_Up", "Conf"}, UP_CONF, "Carriage");
+    write_Settings({"TkDw_Up", "Const"}, UP_CONST, "Carriage");
+    return TkDw_Up.Button_With && insert_Components(TKDW_UP_MOT, BUTTONS) ? -1 : 0;
+}
+
+u16 get_TkDw_Up_Speed(i16 Value) {
+    return static_cast<u16>(Value < 1000 ? TkDw_Up.Freq * Value / 10 : TkDw_Up.Freq * (Value - 1000) / 100);
+}
+i32 update_TkDw_Up_State(i32 Value) {
+    return Value <= 0 ? 0 : Value <= TkDw_Up.Speed.Value ? 1 : Value < TkDw_Up.Fast.Value ? 2 : 3;
+}
+u8 check_HD_TkDn_value(T_ModDefParam* param, i16 value) {
+    return param->Max <= 1000 || value <= 100 || value >= 1000;
+}
+
+T_CmdEntry* cmd_TkDw_Up_Speed(i32 StructIndex, u8 Dir, u16 Speed, u8 Function) {
+    return cmd_setMot_Vel(StructIndex, boards_of(TKDW_UP_MOT), Function, TKDW_UP_MOT, POS_NOW, Dir, Speed,
+                          TKDW_UP_MOT_RAMP);
+}
+
+u16 ctrl_Conf_TkDw_Up(u8* restart) {
+    static T_SettingsPage page{117, update_Variables_TkDw_Up, CONFIGURATION};
+    page.Restart = restart;
+    return page.run({
+        line_Value(200, TkDw_Up.Freq, 50, 160),
+        line_Value(206, TkDw_Up.Fast.Value, 0, 100),
+        line_Value(207, TkDw_Up.Fast_Time, 1, 30),
+        line_Value(226, TkDw_Up.Open_Pos, 0, 500),
+        line_YesNo(362, TkDw_Up.Button_With).changed([] {
+            if (read_HwPcbNum("IO") == 707) TkDw_Up.Button_With = 0; // that board has no inputs for them
+        }),
+        line_Value(666, TkDw_Up.Sec_Threshold, 1, 20),
+    });
+}
+
+u16 ctrl_Const_TkDw_Up() {
+    static T_SettingsPage page{117, update_Variables_TkDw_Up};
+    return page.run({
+        line_Value(201, TkDw_Up.Speed.Value, 0, 100),
+        line_Value(202, TkDw_Up.Slow_Time, 1, 300),
+        line_Value(276, TkDw_Up.Open_Pos_Eff, 0, TkDw_Up.Open_Pos).bounded(),
+        line_Value(363, TkDw_Up.Manual_Speed, 0, 100).shown(TkDw_Up.Button_With),
+    });
+}
+
+// ---- Lower
+
+static const T_Setting LOW_CONF[] = {
+    {"With", SET_BOOL, &TkDw_Low.With, 0},
+    {"Torque_Max", &TkDw_Low.Torque_Max, TKDW_LOW_MAX},
+};
+static const T_Setting LOW_CONST[] = {
+    {"Enable", SET_BOOL, &TkDw_Low.Enable, 0},
+    {"Tork_Balance", &TkDw_Low.Tork_Balance, 2},
+    {"Torque_Default", &TkDw_Low.Torque.Value, 50},
+};
+
+i32 init_Variables_TkDw_Low() {
+    set_Defaults(LOW_CONF);
+    set_Defaults(LOW_CONST);
+    std::strcpy(TkDw_Low.Torque.Code, "D");
+    TkDw_Low.Torque.Type = 8;
+    TkDw_Low.Torque.Max = 100;
+    read_Settings({"TkDw_Low", "Conf"}, LOW_CONF);
+    const i32 status = read_Settings({"TkDw_Low", "Const"}, LOW_CONST);
+    if (Comb.With) TkDw_Low.With = 0;
+    if (!TkDw_Low.With) TkDw_Low.Enable = 0;
+    return status;
+}
+
+i32 update_Variables_TkDw_Low() {
+    static constexpr T_IO_Component OWN[] = {{TKDW_LOW_MOT, "DAC", 1, 0, 2, 0},
+                                             {TKDW_LOW_VAL, "OUT", 8, 1, 24, 0},
+                                             {TKDW_LOW_SEC, "IN", 33, 1, 15, 0},
+                                             {TKDW_LOW_FAULT, "IN", 8, 0, 55, 0}};
+    write_Settings({"TkDw_Low", "Conf"}, LOW_CONF, "TkDw_Up");
+    write_Settings({"TkDw_Low", "Const"}, LOW_CONST, "TkDw_Up");
+    if (!TkDw_Low.With || Comb.With) return 0;
+    for (u32 id = COMB_MOT_H1; id <= COMB_SEC_H1; id++) remove_Component(id); // they take the same places
+    return insert_Components(TKDW_UP_MOT, OWN) ? -1 : 0;
+}
+
+T_CmdEntry* cmd_TkDw_Low_Torque(i32 StructIndex, i32 Percent, u8 Function) {
+    const i32 torque = std::min(TkDw_Low.Torque_Max * std::abs(Percent) / 100, TKDW_LOW_MAX);
+    return cmd_setOut_Analog(StructIndex, boards_of(TKDW_LOW_MOT), Function, TKDW_LOW_MOT, POS_NOW,
+                             static_cast<u16>(torque));
+}
+
+u16 ctrl_Conf_TkDw_Low(u8* restart) {
+    static T_SettingsPage page{151, update_Variables_TkDw_Low, CONFIGURATION};
+    page.Restart = restart;
+    T_PageLine fitted = line_YesNo(353, TkDw_Low.With);
+    if (Comb.With)
+        fitted.edit([] {
+            get_Confirmation(355, ASK_OK);
+            TkDw_Low.With = 0;
+            return 1;
+        });
+    return page.run({
+        fitted.restarts().locked([] { return !component_exists(TKDW_LOW_MOT) && during_Run(); }).changed([] {
+            TkDw_Low.Enable &= TkDw_Low.With;
+        }),
+        line_Value(354, TkDw_Low.Torque_Max, 0, TKDW_LOW_MAX).restarts().shown(TkDw_Low.With),
+    });
+}
+
+u16 ctrl_Const_TkDw_Low() {
+    static T_SettingsPage page{151, update_Variables_TkDw_Low};
+    return page.run({
+        line_YesNo(352, TkDw_Low.Enable),
+        line_Value(357, TkDw_Low.Tork_Balance, 1, 100),
+        line_Value(358, TkDw_Low.Torque.Value, 1, 100),
+    });
+}

@@ -1,0 +1,155 @@
+// Before the first pass of a piece with comb: the take-down rollers open, the needle bed is free, the comb is at
+// home. Type 1 then rises over the bed and waits there. The calculation thread takes one step after the other and
+// waits for the answers; every wait ends with the run.
+#include "Clock.h"
+#include "carriage/CarriageSecurity.h"
+#include "comm/MT_Generic_In.h"
+#include "config/Components.h"
+#include "devices/Buzzer.h"
+#include "devices/fabric/Comb_Move.h"
+#include "exec/Executer.h"
+#include "hmi/HMI_Alarm.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/HMI_v1.h"
+#include "records/Alarms.h"
+#include "records/Machine.h"
+
+// Ten seconds at most; false also when the run ends.
+template <class IsSo> static bool comes(IsSo isSo) {
+    for (i32 i = 0; i < 500 && is_Run_Going(); i++) {
+        if (isSo()) return true;
+        sleep_ms(20);
+    }
+    return false;
+}
+// Commands whose answers clear Comb.Wait.
+template <class Build> static bool step(Build build) {
+    Comb.Wait = 1;
+    send_Now(build);
+    return comes([] { return !Comb.Wait; });
+}
+
+static i32 give_Up() {
+    Comb.Mvt = 0;
+    abort_Work();
+    return -1;
+}
+
+// The alarm stands until the operator has seen it, and nothing presses on against what holds the comb.
+template <class Show> static i32 fail_Showing(Show show) {
+    if (!is_Run_Going()) return give_Up();
+    send_Now([](i32 build, T_Chain& chain) { chain.add(cmd_Comb_Torque(build, 0)); });
+    show();
+    disp_Comment(21);
+    ErrState.Key = 65535;
+    ErrState.Displayed = 1;
+    give_Up();
+    while (ErrState.Displayed && McState.Run) sleep_ms(20);
+    clear_Alarm();
+    clear_Comment();
+    return -1;
+}
+static i32 fail(i32 alarm) {
+    return fail_Showing([=] { disp_Alarm(alarm); });
+}
+
+// ---- The steps: 0, or -1 when the run cannot begin
+
+static i32 manage_Comb_TkDw_Open(T_CmdEntry*) {
+    TkDw_Up.Speed_State = -1;
+    Comb.Wait = 0;
+    return 0;
+}
+static i32 open_Rollers() {
+    const bool open = step([](i32 build, T_Chain& chain) {
+        T_CmdEntry* rollers = chain.add(cmd_Rollers_Open(build));
+        rollers->pCmd_AnsErr = rollers->pCmd_AnsOK; // they may be open already, at their stop
+        rollers->pCmd_AnsOK->pFn_AnsOK = rollers->pCmd_AnsOK->pFn_AnsErr = manage_Comb_TkDw_Open;
+        if (Comb.Type >= 3) chain.add(cmd_Out(build, COMB_GRIP, 0));
+    });
+    return open ? 0 : fail(40);
+}
+
+static T_CmdEntry* cmd_Read(i32 build, u16 id, T_CmdHandler answered) {
+    T_CmdEntry* read = cmd_getIn(build, boards_of(id), id, POS_NOW);
+    read->pFn_AnsOK = read->pFn_AnsErr = answered;
+    return read;
+}
+
+static i32 manage_Comb_Sec(T_CmdEntry* read) {
+    const T_MsgRecord* answer = msg_of(read->Msg_Ans);
+    Comb.Sec = answer->is_Error() || (answer->pP[2] & 1); // a board that cannot say has not said "free"
+    Comb.Wait = 0;
+    return 0;
+}
+static i32 confirm_Needlebed_Free(u16*, void*) { return !is_Run_Going(); }
+
+// True when the operator wants the needle bed looked at again.
+static bool ask_for_Free_Bed() {
+    Buzzer.Armed = 1;
+    set_Buzzer_On();
+    send_Now([](i32 build, T_Chain& chain) { chain.add(cmd_Out(build, STATE_LMP, 3)); });
+    disp_Alarm(39);
+    ErrState.Confirm_Fn = confirm_Needlebed_Free;
+    const bool again = get_UserConfirmationChoice(89) == 1;
+    ErrState.Confirm_Fn = nullptr;
+    clear_Alarm();
+    clear_Comment();
+    return again;
+}
+
+static i32 ctrl_NeedleBed_Free() {
+    if (!component_exists(COMB_SEC_H1)) return Comb.Type == 1 ? 0 : fail(39);
+    for (;;) {
+        const auto read = [](i32 build, T_Chain& chain) {
+            chain.add(cmd_Read(build, COMB_SEC_H1, manage_Comb_Sec));
+        };
+        if (!step(read)) return fail_Showing([] { disp_Alarm_Timeout(boards_of(COMB_SEC_H1)); });
+        if (!Comb.Sec || Comb.Type == 1) return 0; // type 1 comes up whatever hangs there
+        if (!ask_for_Free_Bed() || !is_Run_Going()) return give_Up();
+        send_Now([](i32 build, T_Chain& chain) {
+            chain.add(cmd_Out(build, STATE_LMP, McState.CarMode != CAR_MODE_AUTO));
+        });
+    }
+}
+
+static i32 manage_Comb_Init(T_CmdEntry* read) {
+    const T_MsgRecord* answer = msg_of(read->Msg_Ans);
+    if (answer->is_Error()) return 0; // nobody knows where it is: the time limit ends the start
+    if (answer->pP[2] & 1)
+        manage_Comb_Pos_Down(0, COMB_INIT_H1, 1, nullptr);
+    else
+        send_Now(chain_Comb_Home);
+    return 0;
+}
+static i32 find_Home() {
+    Comb.State = -1;
+    const auto read = [](i32 build, T_Chain& chain) {
+        chain.add(cmd_Read(build, COMB_INIT_H1, manage_Comb_Init));
+    };
+    return step(read) ? 0 : fail(42);
+}
+
+static i32 rise_Over_Bed() {
+    TkDw_Up.Closed = 0;
+    send_Now([](i32 build, T_Chain& chain) {
+        chain_Comb_Up(build, chain);
+        chain.add(cmd_Comb_Drive(build, 1, Comb.Tork_Rise));
+    });
+    if (!comes([] { return Comb.State == COMB_OVER_BED; })) return fail(43);
+    Comb.Mvt = 2;
+    LoadUp.Recalc = 1;
+    return 0;
+}
+
+i32 start_Comb() {
+    if (!ErrState.Power_On)
+        return fail_Showing([] {
+            if (Work.First_Run) disp_Alarm(2); // later the watched input has told
+        });
+    if (Comb.Type != 1 && ctrl_NeedleBed_Free()) return -1;
+    if (open_Rollers() || ctrl_NeedleBed_Free() || find_Home()) return -1;
+    if (Comb.Type == 1) return rise_Over_Bed();
+    calc_Pass().pTkDw_Up = nullptr; // the rollers stay open in the first pass
+    return 0;
+}

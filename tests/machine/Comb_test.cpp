@@ -1,0 +1,232 @@
+// The comb takes the fabric: whole pieces with each type of comb, and combs that stick, come too early or report
+// from a wrong place.
+#include "devices/fabric/Comb.h"
+#include "machine/Machine_Fixture.h"
+#include "screens/InterfacesInternal.h"
+#include <regex>
+#include <utility>
+
+static Atomic<i32> alarm_Shown; // text
+
+class CombRun : public Machine {
+  protected:
+    void SetUp() override {}
+    void begin(i32 type) {
+        const char path[] = "/home/user/save/config/config.txt";
+        std::ifstream in(path);
+        const std::string text{std::istreambuf_iterator<char>(in), {}};
+        std::ofstream(path) << std::regex_replace(text, std::regex("(<Comb>\\s*<Conf [^>]*Type=\")1"),
+                                                  "$01" + std::to_string(type));
+        Machine::SetUp();
+        disp_Alarm = [](i32 number) { alarm_Shown = number; };
+    }
+    static void start_Run() { // the comb start comes before the buttons
+        static u16 slot;
+        ASSERT_EQ(KEY_NONE, work_Run_Knit_Start(RUN_KNIT, &slot));
+    }
+    // The piece is finished, and the comb went its way: type 1 is up already, type 3 counts pulses, type 4 sinks past
+    // the upper mark at once.
+    static void knit_Piece() {
+        static const std::string WAYS[] = {"", "543210", "01234543210", "012354310", "0123453210"};
+        const i32 done = Work.Pieces_Done;
+        std::string seen;
+        const bool ends = wait(
+            [&] {
+                const char place = static_cast<char>('0' + Comb.State);
+                if (seen.empty() || seen.back() != place) seen += place;
+                return is_Idle();
+            },
+            400);
+        EXPECT_TRUE(ends) << Work.Nb_Pass;
+        EXPECT_EQ(WAYS[Comb.Type], seen);
+        EXPECT_EQ(done + 1, Work.Pieces_Done);
+        EXPECT_EQ(0, alarm_Shown);
+        EXPECT_EQ(1, sim_Input(COMB_INIT_H1));
+        EXPECT_EQ(0, sim_Output(COMB_MOT_H1));
+        EXPECT_EQ(1, TkDw_Up.Closed);
+    }
+    // The fault is seen, the operator ends the run, and the next one knits.
+    static void survive(i32 alarm) {
+        ASSERT_TRUE(wait([&] { return alarm_Shown == alarm && ErrState.Displayed; }, 100)) << alarm_Shown;
+        EXPECT_TRUE(wait([] { return sim_Carriage_Speed() == 0; }, 5));
+        EXPECT_GE(400, sim_Output(COMB_MOT_H1)); // nothing presses on
+        reset_AlarmConfirmation();
+        ctrl_Run_Stop();
+        ASSERT_TRUE(wait(is_Idle, 60));
+        EXPECT_EQ(0, Work.Pieces_Done);
+        sim_Panel("mend");
+        sim_Panel("carriage init"); // pushed there by hand
+        alarm_Shown = 0;
+        Work.Pieces_ToDo = 1;
+        start_Run();
+        ASSERT_TRUE(wait([] { return !Work.First_Run; }, 60));
+        press_Auto();
+        knit_Piece();
+    }
+};
+
+TEST_F(CombRun, type_1) {
+    begin(1);
+    knit("comb");
+    knit_Piece();
+}
+// Up, and once more up and on up there for the dance.
+TEST_F(CombRun, type_2) {
+    begin(2);
+    knit("comb");
+    knit_Piece();
+    i32 up = 0;
+    for (const Sim_Pass& pass : sim_Passes())
+        for (const Sim_Switching& output : pass.outputs) up += output.id == COMB_DIR_H1 && output.level == 1;
+    EXPECT_EQ(3, up);
+}
+TEST_F(CombRun, type_3) {
+    begin(3);
+    knit("comb");
+    knit_Piece();
+}
+TEST_F(CombRun, type_4) {
+    begin(4);
+    knit("comb");
+    knit_Piece();
+}
+
+// The program asks for both ways at once: the carriage stands until the comb is back under the bed.
+TEST_F(CombRun, up_and_down_in_one_halt) {
+    begin(4);
+    knit("comb");
+    ASSERT_TRUE(wait([] { return Comb.State == 0 && Work.Nb_Pass > 60; }, 200));
+    Comb.Move_OverNeedleBed = Comb.Move_UnderNeedleBed = 1;
+    ASSERT_TRUE(wait([] { return Comb.State == 5; }, 30));
+    const i32 pass = Work.Nb_Pass;
+    ASSERT_TRUE(wait([] { return Comb.State == 3; }, 10));
+    EXPECT_EQ(pass, Work.Nb_Pass);
+    EXPECT_TRUE(wait([=] { return Work.Nb_Pass > pass + 2; }, 30));
+}
+TEST_F(CombRun, waits_for_a_free_needle_bed) {
+    begin(2);
+    get_Keycode = [] { // somebody who presses OK now and then
+        static i32 polls;
+        operator_Key = KEY_NONE;
+        if (++polls % 4 == 0) operator_Key = KEY_OK;
+        return poll_Operator();
+    };
+    sim_Panel("input COMB_SEC_H1 1");
+    load("comb");
+    start_Run();
+    ASSERT_TRUE(wait([] { return alarm_Shown == 39; }, 60));
+    EXPECT_NE(0, Work.First_Run);
+    sim_Panel("input COMB_SEC_H1 free");
+    EXPECT_TRUE(wait([] { return !Work.First_Run; }, 20)); // the operator said: look again
+}
+
+TEST_F(CombRun, sticks_before_the_first_pass) {
+    begin(1);
+    sim_Panel("input COMB_POS_H1 0");
+    load("comb");
+    start_Run();
+    survive(43);
+}
+TEST_F(CombRun, cannot_say_whether_it_is_home) {
+    begin(2);
+    Comb.State = 0; // as the last run left it
+    sim_Panel("fail COMB_INIT_H1 5");
+    load("comb");
+    start_Run();
+    survive(42);
+}
+TEST_F(CombRun, sticks_on_its_way_up) {
+    begin(2);
+    sim_Panel("input COMB_POS_H1 0");
+    knit("comb");
+    survive(43);
+}
+TEST_F(CombRun, sticks_on_its_way_down) {
+    begin(4);
+    knit("comb");
+    ASSERT_TRUE(wait([] { return Comb.State == 5; }, 60));
+    sim_Panel("input COMB_POS_H1 1");
+    survive(121);
+}
+TEST_F(CombRun, reports_a_mark_that_it_cannot_have_reached) {
+    begin(4);
+    knit("comb");
+    ASSERT_TRUE(wait([] { return Comb.State == 3 && Work.Nb_Pass > 26; }, 60));
+    sim_Panel("input COMB_POS_H1 1");
+    survive(123);
+}
+TEST_F(CombRun, comes_down_too_early) {
+    begin(3);
+    const i32 passes = std::exchange(Comb.PressOff_Nb, 60);
+    knit("comb");
+    ASSERT_TRUE(wait([] { return alarm_Shown == 122; }, 200));
+    Comb.PressOff_Nb = passes;
+    survive(122);
+}
+
+// ---- By hand
+
+static std::deque<u16> keys;
+static u16 press_Next() {
+    sleep_ms(10);
+    if (keys.empty()) return KEY_ESC;
+    const u16 key = keys.front();
+    keys.pop_front();
+    return key;
+}
+
+class CombByHand : public CombRun {
+  protected:
+    void begin(i32 type) {
+        CombRun::begin(type);
+        get_Keycode = press_Next;
+        get_UserConfirmationFn = [](i32, u32) { return 1; };
+    }
+    static i32 home() {
+        u16 key;
+        keys.assign(600, KEY_NONE);
+        return init_Comb(&key);
+    }
+    static void up_and_Home() {
+        SCOPED_TRACE(static_cast<i32>(Comb.Type));
+        EXPECT_EQ(1, home());
+        keys = {KEY_F5};
+        EXPECT_EQ(KEY_ESC, hmi_Test_Mot_Comb());
+        EXPECT_EQ(0, alarm_Shown);
+        EXPECT_EQ(5, Comb.State);
+        EXPECT_EQ(0, TkDw_Up.Closed);
+        EXPECT_EQ(0, home());
+        EXPECT_EQ(0, Comb.State);
+        EXPECT_EQ(1, sim_Input(COMB_INIT_H1));
+        EXPECT_EQ(0, sim_Output(COMB_MOT_H1));
+    }
+};
+
+TEST_F(CombByHand, up_and_home) {
+    begin(1);
+    for (u8 type : {1, 2, 3}) {
+        Comb.Type = type;
+        up_and_Home();
+    }
+}
+TEST_F(CombByHand, up_and_home_by_three_inputs) {
+    begin(4);
+    up_and_Home();
+}
+
+TEST_F(CombByHand, does_not_arrive) {
+    begin(1);
+    sim_Panel("input COMB_POS_H1 0");
+    keys = {KEY_F5};
+    hmi_Test_Mot_Comb();
+    EXPECT_EQ(43, alarm_Shown);
+    EXPECT_EQ(1, Comb.State);
+    sim_Panel("input COMB_INIT_H1 0");
+    EXPECT_EQ(ANS_ERR_TIMEOUT, home());
+    EXPECT_EQ(-1, Comb.State);
+    EXPECT_EQ(0, sim_Output(COMB_MOT_H1));
+    sim_Panel("mend");
+    sim_Panel("silent COMB_INIT_H1");
+    EXPECT_EQ(ANS_ERR_TIMEOUT, home());
+    EXPECT_EQ(-1, Comb.State);
+}

@@ -1,0 +1,88 @@
+// The take-downs follow the program, and stop the machine when the fabric wraps round a roller.
+#include "devices/fabric/TakeDown.h"
+#include "machine/Machine_Fixture.h"
+#include "screens/InterfacesInternal.h"
+#include <cstdlib>
+
+class TakeDown : public Machine {
+  protected:
+    static void give_Up() {
+        reset_AlarmConfirmation();
+        ctrl_Run_Stop();
+        EXPECT_TRUE(wait(is_Idle, 60));
+        EXPECT_EQ(0, sim_Output(TKDW_UP_MOT));
+        EXPECT_EQ(0, sim_Output(TKDW_LOW_MOT));
+    }
+    static bool stands() { return sim_Carriage_Speed() == 0 && McState.CarMode == CAR_MODE_STOP; }
+};
+
+// Directive 29: another speed for three seconds while the carriage waits, then the pass's own.
+TEST_F(TakeDown, draws_tight_before_a_pass) {
+    knit("sleeve");
+    const i32 own = get_TkDw_Up_Speed(30), tight = get_TkDw_Up_Speed(50);
+    ASSERT_TRUE(wait([=] { return sim_Output(TKDW_UP_MOT) == tight; }, 60));
+    const i64 begin = clock_ms();
+    const i32 place = sim_Carriage();
+    ASSERT_TRUE(wait([=] { return sim_Output(TKDW_UP_MOT) == own; }, 10));
+    EXPECT_NEAR(3000, clock_ms() - begin, 30);
+    EXPECT_NEAR(place, sim_Carriage(), 2);
+    EXPECT_TRUE(wait([] { return sim_Carriage_Speed() != 0; }, 1));
+    give_Up();
+}
+
+// A stop in these seconds: the carriage is not held for ever.
+TEST_F(TakeDown, stopped_while_it_draws) {
+    knit("sleeve");
+    ASSERT_TRUE(wait([] { return sim_Output(TKDW_UP_MOT) == get_TkDw_Up_Speed(50); }, 60));
+    sim_Panel("cover open");
+    ASSERT_TRUE(wait(stands, 5));
+    sim_Panel("cover closed");
+    ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() == 0; }, 10));
+    const i32 pass = Work.Nb_Pass;
+    press_Auto();
+    EXPECT_TRUE(wait([=] { return Work.Nb_Pass > pass + 4; }, 30));
+    give_Up();
+}
+
+TEST_F(TakeDown, stops_after_so_many_passes_with_a_trip) {
+    TkDw_Up.Sec_Threshold = 3;
+    knit("jersey");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
+    const auto trip = [](i32 passes) { // the fabric touches the bar all the while
+        const i32 first = Work.Nb_Pass;
+        sim_Panel("input TKDW_UP_SEC_B_H1 1");
+        wait([=] { return Work.Nb_Pass >= first + passes; }, 20);
+    };
+    trip(1);
+    sim_Panel("input TKDW_UP_SEC_B_H1 0");
+    pause(4000);
+    EXPECT_EQ(CAR_MODE_AUTO, McState.CarMode);
+    trip(4);
+    ASSERT_TRUE(wait(stands, 5));
+    EXPECT_EQ(0, sim_Output(TKDW_UP_MOT));
+    EXPECT_EQ(1, get_Nb_Alarms_Display());
+    sim_Panel("mend");
+    give_Up();
+}
+
+class LowerTakeDown : public TakeDown {
+    void SetUp() override {
+        ASSERT_EQ(0, std::system("MACHINE=three_systems " SOURCE_DIR "/simulator/furnish /"));
+        TakeDown::SetUp();
+    }
+};
+
+TEST_F(LowerTakeDown, pulls_with_the_torque_of_the_pass) {
+    knit("jersey");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
+    EXPECT_EQ(1, sim_Output(TKDW_LOW_VAL));
+    EXPECT_EQ(TkDw_Low.Torque_Max / 2, sim_Output(TKDW_LOW_MOT));
+    TkDw_Low.Torque.Value = -40; // the valve turns it round
+    EXPECT_TRUE(wait([] { return sim_Output(TKDW_LOW_MOT) == TkDw_Low.Torque_Max * 40 / 100; }, 10));
+    EXPECT_EQ(0, sim_Output(TKDW_LOW_VAL));
+    sim_Panel("input TKDW_LOW_SEC 1");
+    ASSERT_TRUE(wait(stands, 5));
+    EXPECT_EQ(0, sim_Output(TKDW_LOW_MOT));
+    sim_Panel("mend");
+    give_Up();
+}
