@@ -1,12 +1,12 @@
 // Directives of a pass: what they leave in the pass buffer and the device records. The program around them is
 // built by the program writer.
-#include "../program/Fixture.h"
 #include "comm/CmdBuffers.h"
 #include "comm/DelayedActions.h"
 #include "comm/MsgPools.h"
 #include "exec/Knit.h"
 #include "exec/KnitDir.h"
 #include "program/Cursor.h"
+#include "program/Fixture.h"
 #include "records/YarnDevices.h"
 #include <array>
 #include <random>

@@ -4,7 +4,6 @@
 #include "Files.h"
 #include "config/ConfigFile.h"
 #include "config/Markup.h"
-#include "core/Typing.h"
 #include "devices/Pictures.h"
 #include "gui/DFB_Image.h"
 #include "gui/Keycode.h"
@@ -15,6 +14,7 @@
 #include "records/McState.h"
 #include "records/Sample.h"
 #include "records/Work.h"
+#include "screens/Typing.h"
 #include "screens/production/Production.h"
 #include "start/BusTables.h"
 #include "start/Start.h"
@@ -38,7 +38,7 @@ class Screens : public testing::Test {
         ASSERT_EQ(open_TextFile(1), 0);
         ASSERT_EQ(0, init_Config_Master());
         std::thread(disp_SignalProcessing).detach();
-        get_Keycode = type_Key;
+        get_Keycode = type_Patiently;
     }
     // The way to a file of the machine's own storage, "refused/gauge_14.dez": device, then down the sorted
     // lists.

@@ -1,4 +1,4 @@
-#include "../program/Fixture.h"
+#include "Fixture.h"
 #include "devices/knitting/PassSel.h"
 #include "program/Cut.h"
 #include "program/Placement.h"

@@ -1,6 +1,6 @@
 // Starts of the program itself that end before it needs a screen.
 #include "Process.h"
-#include "core/Fixture.h"
+#include "common/Fixture.h"
 #include "start/Application.h"
 #include <gtest/gtest.h>
 #include <thread>

@@ -1,9 +1,9 @@
 // Terminals on a pseudo-terminal, and the touch panel's housekeeping.
 #include "Clock.h"
-#include "Fixture.h"
 #include "comm/CanLink.h"
 #include "comm/MsgPools.h"
 #include "config/ConfigFile.h"
+#include "hmi/Fixture.h"
 #include "records/Alarms.h"
 #include "records/Bus.h"
 #include "screens/InterfacesInternal.h"

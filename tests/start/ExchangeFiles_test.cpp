@@ -1,7 +1,7 @@
 #include "Log.h"
 #include "RamFile.h"
+#include "common/Fixture.h"
 #include "config/ConfigFile.h"
-#include "core/Fixture.h"
 #include "records/Bus.h"
 #include "records/Screen.h"
 #include "start/ApplFiles.h"

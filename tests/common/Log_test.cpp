@@ -1,6 +1,6 @@
 #include "Clock.h"
 #include "Log.h"
-#include "core/Fixture.h"
+#include "common/Fixture.h"
 #include <algorithm>
 #include <gtest/gtest.h>
 #include <regex.h>

@@ -1,6 +1,6 @@
 // The operator walks through the menus with the real screens: where he stands after his last key.
 #include "Clock.h"
-#include "Fixture.h"
+#include "hmi/Fixture.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/Prompt.h"
 #include "records/Work.h"

@@ -1,6 +1,6 @@
 // Stop requests, the information panel and parameters that change while the machine knits.
-#include "Fixture.h"
 #include "exec/Executer.h"
+#include "hmi/Fixture.h"
 #include "records/CmdStruct.h"
 #include "records/Machine.h"
 #include "records/Package.h"

@@ -1,6 +1,6 @@
 #include "Files.h"
 #include "RamFile.h"
-#include "core/Fixture.h"
+#include "common/Fixture.h"
 #include <cstring>
 #include <gtest/gtest.h>
 #include <sys/stat.h>

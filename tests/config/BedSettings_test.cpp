@@ -1,5 +1,5 @@
 // Settings of the racking motor and of the needle selectors.
-#include "../config/Fixture.h"
+#include "Fixture.h"
 #include "carriage/Rack.h"
 #include "config/Vocabulary.h"
 #include "devices/knitting/Selections.h"

@@ -1,8 +1,7 @@
 // The operator's way through device menu and browser, played by keys on a screen that nobody sees.
 #include "Files.h"
 #include "Process.h"
-#include "core/Fixture.h"
-#include "core/Typing.h"
+#include "common/Fixture.h"
 #include "gui/Keycode.h"
 #include "gui/sgr2dfb.h"
 #include "hmi/HMI_Busy.h"
@@ -12,6 +11,7 @@
 #include "records/Machine.h"
 #include "records/Package.h"
 #include "records/Sample.h"
+#include "screens/Typing.h"
 #include "screens/production/Browser.h"
 #include "screens/production/LoadFile.h"
 #include "start/Start.h"
@@ -31,7 +31,7 @@ class LoadFile : public testing::Test {
         ASSERT_EQ(open_TextFile(1), 0);
         std::thread(disp_SignalProcessing).detach();
         remove_DirContent(WORK_DIR);
-        get_Keycode = type_Key;
+        get_Keycode = type_Patiently;
     }
 
     static i32 load(const char* preselected, u8 kind, std::deque<u16> typed) {
