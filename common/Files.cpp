@@ -147,6 +147,8 @@ bool copy_Rest(FILE* from, FILE* to) {
 }
 
 i32 cp(const char* source, const char* target) {
+    std::error_code ignored;
+    if (std::filesystem::equivalent(source, target, ignored)) return 0;
     FILE* from = fopen(source, "r");
     return from && copy_Rest(from, fopen(target, "w")) ? 0 : -1;
 }

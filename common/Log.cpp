@@ -129,11 +129,17 @@ void write_UserLog_Raw(const char* text) { put(UserFile, text, strlen(text)); }
 void write_AlarmLog(const char* text) { put(AlarmFile, text, strlen(text)); }
 
 // Only the first failure of the process opens the fatal page. Another thread that fails meanwhile waits until
-// the page has cleaned up; the page's own thread cannot wait for itself and ends at once.
+// the page has cleaned up. When the page's own thread fails again, it is called a second time, to leave out
+// what failed.
 void assert_Failed(const char* file, int line, const char* expression) {
     printf("my_assert : ../src/%s %i %s\n", file_Name(file), line, expression);
     if (!_assert_enabled.compare_exchange(1, 0)) {
         while (!pthread_equal(asserting_thread, pthread_self()) && !_assert_finished) sleep_ms(20);
+        static bool again;
+        if (!_assert_finished && !again && assert_alarm) {
+            again = true;
+            assert_alarm();
+        }
         end_Process(EXIT_ASSERTION);
     }
     asserting_thread = pthread_self();

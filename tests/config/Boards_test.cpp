@@ -151,7 +151,9 @@ TEST(Components, Parameters) {
     Atomic<i16> back;
     read_Components_ConfigFile(RACK_MOT, "Const", IDP::Offset, &back);
     EXPECT_EQ(back, -5);
-    EXPECT_BROKEN(read_Components_ConfigFile(YG64_MOT, "Conf", IDP::Vel, &velocity));
+    const u16 before = velocity;
+    EXPECT_LT(read_Components_ConfigFile(YG64_MOT, "Conf", IDP::Vel, &velocity), 0); // not in the file
+    EXPECT_EQ(velocity, before);
 }
 
 TEST(Components, InsertAndRemove) {

@@ -54,6 +54,15 @@ TEST_F(Cursor, NestedCycles) {
     EXPECT_EQ(get_Next_Traverse(), 0); // stays at the end
 }
 
+TEST_F(Cursor, RepeatsOfNothingAreSkipped) { // but an odd number of empty passes still turns the carriage
+    work(1, 1);
+    for (i32 level = 1; level < 5; level++) CodeCycle(20001, level + 1, level);
+    empty(5, 3);
+    work(1, 9);
+    ASSERT_EQ(build_and_Load(), 0);
+    EXPECT_EQ(walk().size(), 3u);
+}
+
 TEST_F(Cursor, FirstCycleIsEnteredWhateverItsCount) {
     CodeCycle(0, 2, 1);
     work(1, 9);

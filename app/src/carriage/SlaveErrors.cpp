@@ -68,10 +68,6 @@ void manage_Msg_Error(T_MsgRecord* msg) {
                       static_cast<unsigned long long>(msg->Slaves));
         if (number < NB_INTERNAL_ERRORS) handler = Slaves_IntErr[number];
     } else {
-        my_assert_Text(
-            function == ERR_IN_FN || function == ERR_ANALOG_FN,
-            "((pMsg->Function & (BYTE) 0x3F) == (BYTE) 0x04) || ((pMsg->Function & (BYTE) 0x3F) == "
-            "(BYTE) 0x06)");
         state = function == ERR_IN_FN ? msg->pP[7] : msg->Word(7);
         if (number < NbComponents) handler = Component[number].Callback;
     }

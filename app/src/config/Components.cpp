@@ -229,16 +229,15 @@ SettingKind number_Kind(ParamKind kind) {
     return kind == PARAM_BYTE ? SET_BYTE : kind == PARAM_SHORT ? SET_SHORT : SET_WORD;
 }
 
-void find_ComponentChild(u32 ID_St, const char* Child) {
+i32 find_ComponentChild(u32 ID_St, const char* Child) {
     my_assert(Config.Length >= 0);
-    const i32 Status = find_Path({COMPONENTS_SECTION, COMPONENTS_TABLE_Names[ID_St], Child});
-    my_assert(Status == 0);
+    return find_Path({COMPONENTS_SECTION, COMPONENTS_TABLE_Names[ID_St], Child});
 }
 }
 
 i32 read_Components_ConfigFile(u32 ID_St, const char* Child, u32 ID_P, T_Field Value) {
     ConfigCursor cursor;
-    find_ComponentChild(ID_St, Child);
+    if (const i32 Missing = find_ComponentChild(ID_St, Child)) return Missing;
     const char* name = PARAM_COMP_TABLE_Names[ID_P];
     const ParamKind kind = kind_Parameter(ID_P);
     if (kind == PARAM_NONE) {
@@ -263,7 +262,7 @@ i32 read_Components_ConfigFile(u32 ID_St, const char* Child, u32 ID_P, T_Field V
 
 i32 update_Components_ConfigFile(u32 ID_St, const char* Child, u32 ID_P, T_Field Value) {
     ConfigCursor cursor;
-    find_ComponentChild(ID_St, Child);
+    if (const i32 Missing = find_ComponentChild(ID_St, Child)) return Missing;
     const ParamKind kind = kind_Parameter(ID_P);
     if (is_Number(kind)) {
         write_Attribute(PARAM_COMP_TABLE_Names[ID_P], number_Kind(kind), Value.get());

@@ -56,8 +56,9 @@ i32 remove_Component(u32 ID_St); // 0, -499 when the entry has no end
 // A section of the root, made in front of the section Anchor when missing. 0, or -1 when it is still missing.
 i32 insert_Main_Markup(const char* Name, const char* Anchor);
 
-// One parameter of a component, e.g. (RACK_MOT, "Conf", IDP::Vel, &Racking.Vel). The entry and its child must
-// exist. 0; -9 missing, the value stays; -499 not a number, it becomes 0. Ramp and component names give their
+// One parameter of a component, e.g. (RACK_MOT, "Conf", IDP::Vel, &Racking.Vel). 0; -9 missing,
+// the value stays; -499 not a number, it becomes 0; without entry or child the status of the search: nothing
+// is read or written. Ramp and component names give their
 // id, both as value and as result.
 i32 read_Components_ConfigFile(u32 ID_St, const char* Child, u32 ID_P, T_Field Value);
 i32 update_Components_ConfigFile(u32 ID_St, const char* Child, u32 ID_P, T_Field Value); // numbers only

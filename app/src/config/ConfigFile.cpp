@@ -4,6 +4,7 @@
 #include "Log.h"
 #include "RamFile.h"
 #include "config/MarkupEdit.h"
+#include "config/Settings.h"
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -68,7 +69,8 @@ i32 ctrl_Date_ConfigFile(T_RamFile* File) {
     i32 result = find_Markup(File, CONFIG_MARKUP_ROOT, CONFIG_MARKUP_ROOT);
     my_assert_Text(result == 0, "Status == 0");
     u32 date = 0;
-    if (read_AttributeContent_Dword(File, "Date", &date)) {
+    const i32 status = read_AttributeContent_Dword(File, "Date", &date);
+    if (status && status != XML_RET_ATTR_NOT_FOUND) { // without a date, the next writing gives it one
         LOG_ERROR("Error : Date format");
         result = XML_RET_DAMAGED;
     } else {
@@ -93,9 +95,8 @@ i32 update_Date_ConfigFile(time_t Time) {
     }
     char text[16];
     format_Date(Time, text);
-    const i32 status = find_Attribute(&Config, "Date");
-    my_assert_Text(status == 0, "Status == 0");
-    return modify_AttributeContent_String(&Config, text);
+    write_Attribute("Date", text);
+    return 0;
 }
 
 i32 update_ConfigFile() {

@@ -36,20 +36,6 @@ i32 find_Def(SlaveDefs* defs, i32 Index) {
     return defs->status;
 }
 
-void rewrite_Attribute(const char* Name, const char* Value) { // it must be there
-    ConfigCursor cursor;
-    i32 Status = find_Attribute(&Config, Name);
-    my_assert(Status == 0);
-    if (!Value) return;
-    Status = modify_AttributeContent_String(&Config, Value);
-    my_assert(Status == 0);
-}
-
-void rewrite_Attribute(const char* Name, u32 Value) {
-    char text[16];
-    snprintf(text, sizeof text, "%u", Value);
-    rewrite_Attribute(Name, text);
-}
 }
 
 i32 read_HwPcbNum(const char* BoardMnemo) {
@@ -68,7 +54,7 @@ i32 update_SlaveState_ConfigFile(u32 Index, u8 State) {
     SlaveDefs defs;
     const i32 Status = find_Def(&defs, static_cast<i32>(Index));
     my_assert(Status == 0);
-    rewrite_Attribute("State", State);
+    write_Attribute("State", SET_DWORD, State);
     return 0;
 }
 
@@ -77,12 +63,12 @@ i32 update_SlaveInfo_ConfigFile(i32 SlavePos, const T_SlaveHwSwInfo* Info) {
     SlaveDefs defs;
     const i32 Status = find_Def(&defs, Slave[SlavePos].Index);
     my_assert(Status == 0);
-    rewrite_Attribute("HwPcbNum", Info->HwPcbNum);
-    rewrite_Attribute("HwSerialNum", Info->HwSerialNum);
-    rewrite_Attribute("SwMnemo", Info->SwMnemo[0] ? Info->SwMnemo : nullptr);
-    rewrite_Attribute("SwVersion", Info->SwVersion);
-    rewrite_Attribute("SwSubVer", Info->SwSubVer);
-    rewrite_Attribute("SwComp", Info->SwComp);
+    write_Attribute("HwPcbNum", SET_DWORD, Info->HwPcbNum);
+    write_Attribute("HwSerialNum", SET_DWORD, Info->HwSerialNum);
+    if (Info->SwMnemo[0]) write_Attribute("SwMnemo", Info->SwMnemo);
+    write_Attribute("SwVersion", SET_DWORD, Info->SwVersion);
+    write_Attribute("SwSubVer", SET_DWORD, Info->SwSubVer);
+    write_Attribute("SwComp", SET_DWORD, Info->SwComp);
     return 0;
 }
 
@@ -112,7 +98,7 @@ bool renumber_Internals(i32* Screen, i32* Keys) {
         if (!number) continue;
         Status = read_AttributeContent_Int(&Config, "Index", number);
         my_assert(Status == 0);
-        rewrite_Attribute("Index", static_cast<u32>(++*number));
+        write_Attribute("Index", SET_DWORD, ++*number);
     }
     return *Screen >= 0 && *Keys >= 0;
 }
@@ -176,10 +162,10 @@ i32 find_or_insert_board(T_RamFile* File, const T_NewBoard& Board, u32 ID_St_Cou
 
     i32 Status = find_Path({"HMI", "Screen"});
     my_assert(Status == 0);
-    rewrite_Attribute("SlaveIndex", static_cast<u32>(screen));
+    write_Attribute("SlaveIndex", SET_DWORD, screen);
     Status = find_Path({"HMI", "Keyboard"});
     my_assert(Status == 0);
-    rewrite_Attribute("SlaveIndex", static_cast<u32>(keys));
+    write_Attribute("SlaveIndex", SET_DWORD, keys);
 
     char counter[100];
     snprintf(counter, sizeof counter, "%s_ENC", Board.BoardMnemo);

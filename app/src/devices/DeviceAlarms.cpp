@@ -109,21 +109,15 @@ static i32 find_YG(u16 component) {
     return i;
 }
 
-void disp_Alarm_YG_Mot_v0(u16 component, u8 fault) {
-    const i32 i = find_YG(component);
-    my_assert(i <= YG_All.Nb);
-    DisplayLock lock(mutex_Display);
-    build_AlarmString_v0(fault == 18 || fault == 146 ? 47 : 48);
-    append_AlarmString(" : %s", YG[i].Name);
-    disp_AlarmText();
-}
-
 static void disp_YG(i32 alarm, u16 component) {
     const i32 i = find_YG(component);
     DisplayLock lock(mutex_Display);
     build_AlarmString_v0(alarm);
     if (i <= YG_All.Nb) append_AlarmString(" : %s", YG[i].Name);
     disp_AlarmText();
+}
+void disp_Alarm_YG_Mot_v0(u16 component, u8 fault) {
+    disp_YG(fault == 18 || fault == 146 ? 47 : 48, component);
 }
 void disp_Alarm_YG_OverCurrent_v0(u16 component) { disp_YG(54, component); }
 void disp_Alarm_YG_Sync_v0(u16 component) { disp_YG(56, component); }

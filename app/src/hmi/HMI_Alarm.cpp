@@ -143,12 +143,14 @@ void disp_Alarm_Timeout_v0(u64 slaves) {
 }
 
 void disp_Alarm_FB_v0(i32 alarm, u64 slaves) {
-    my_assert(((Component[CAR_BOARD_ENC_B].Mask | Component[CAR_BOARD_ENC_F].Mask) & slaves) != 0);
     DisplayLock lock(mutex_Display);
     build_AlarmString_v0(alarm);
-    const size_t length = std::strlen(Screen.Alarm.Text);
-    if (length == 0 || Screen.Alarm.Text[length - 1] != ' ') append_AlarmString(" ");
-    append_AlarmString(menu_Text((Component[CAR_BOARD_ENC_F].Mask & slaves) != 0 ? MENU_FRONT : MENU_BACK));
+    const bool front = (Component[CAR_BOARD_ENC_F].Mask & slaves) != 0;
+    if (front || (Component[CAR_BOARD_ENC_B].Mask & slaves) != 0) { // any board may report what is theirs
+        const size_t length = std::strlen(Screen.Alarm.Text);
+        if (length == 0 || Screen.Alarm.Text[length - 1] != ' ') append_AlarmString(" ");
+        append_AlarmString(menu_Text(front ? MENU_FRONT : MENU_BACK));
+    }
     disp_AlarmText();
 }
 

@@ -43,12 +43,17 @@ static i32 sequence_Start(i32 number) { // -1 when there is none
     return sequences.Pos[number] + 2;
 }
 
-// Here all of 30001 to 35536 names entries of the parameter table.
+// Here all of 30001 to 35536 names entries of the parameter table. Of runs in which nothing happens only
+// oddness matters: empty passes cancel out in pairs.
 static i32 repeat_Count(const T_Level& cycle) {
-    u16 value = u16(cycle.Repeat_Nb);
-    if (value < 30001 || value > 35536) return value;
-    const T_ModDefParam* param = get_MDP_Entry(value);
-    return param ? param->Value - param->Offset : 0;
+    i32 count = u16(cycle.Repeat_Nb);
+    if (count >= 30001 && count <= 35536) {
+        const T_ModDefParam* param = get_MDP_Entry(u16(count));
+        count = param ? param->Value - param->Offset : 0;
+    }
+    const auto& sequences = Sample.Data[Sample.Current].Seq;
+    const bool idle = sequences.Idle && cycle.Call_Seq <= sequences.NumMax && sequences.Idle[cycle.Call_Seq];
+    return idle && count > 2 ? 2 - count % 2 : count;
 }
 
 static void store_Step(T_Level& level, const T_Step& step) {

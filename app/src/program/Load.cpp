@@ -8,6 +8,7 @@
 #include "program/MDP.h"
 #include "program/Package.h"
 #include "program/Params.h"
+#include "program/Preview.h"
 #include "program/Sequences.h"
 #include "program/StartInfo.h"
 #include "records/Adapt.h"
@@ -119,6 +120,10 @@ static i32 read_Sel() {
 
 static void write_Preview(const T_ImageReader& picture) {
     if (picture.End - picture.Pos <= 100) return;
+    if (!is_Picture_Sound(DEZ.Data + picture.Pos, picture.End - picture.Pos)) {
+        LOG_ERROR("Erreur : image du programme %s", current_Sample().Name);
+        return;
+    }
     char path[100] = PREVIEW_FILE;
     if (Package.Batch)
         std::snprintf(path, sizeof path, WORK_DIR ".PACK/sample%i.png", Package.Current.load());
@@ -212,5 +217,6 @@ i32 manage_DEZ_File() {
     }
     if (!data.Seq.Pos) return -1;
     if (Package.Common_Pms != 1) mark_EmptyTraverses();
+    mark_IdleSequences();
     return read_Info2Start() < 0 ? -1 : 0;
 }

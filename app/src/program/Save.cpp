@@ -22,10 +22,12 @@ void close_Current_Sample() {
     T_SampleData& data = current_Sample();
     delete[] data.Sel.Set;
     delete[] data.Seq.Pos;
+    delete[] data.Seq.Idle;
     delete[] data.ModInfo.Text;
     data.Sel.Set = nullptr;
     data.Sel.NumMax = 0;
     data.Seq.Pos = nullptr;
+    data.Seq.Idle = nullptr;
     data.ModInfo.Text = nullptr;
     data.Name[0] = 0;
     data.EndHeader_Pos = data.McParam_Pos = data.EndDEZ_Pos = data.ModParam.DEZ_Pos = -1;

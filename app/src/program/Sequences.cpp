@@ -37,6 +37,14 @@ i32 find_SeqNext() {
     }
 }
 
+static i32 called_Sequence(const T_Step& cycle) {
+    i32 called = 0, at = cycle.Pos + 5;
+    u8 tag;
+    for (u16 value; next_Triple(cycle, &at, &tag, &value);)
+        if (tag == TAG_CALLED) called = value;
+    return called;
+}
+
 // Levels that a sequence needs, itself included, up to `left`; 0 = too many, or a called sequence is missing.
 // `known` keeps the answers: levels, with bit 7 set when a pass can be reached.
 static u8 count_Levels(i32 sequence, u8 left, std::vector<u8>& known) {
@@ -48,11 +56,7 @@ static u8 count_Levels(i32 sequence, u8 left, std::vector<u8>& known) {
     for (i32 pos = current_Sample().Seq.Pos[sequence] + 2; read_Step(pos, &step) == 1; pos = step.Next) {
         if (is_Pass_Step(step.Kind)) has_pass = 0x80;
         if (step.Kind != STEP_CYCLE) continue;
-        i32 called = 0, at = step.Pos + 5;
-        u8 tag;
-        for (u16 value; next_Triple(step, &at, &tag, &value);)
-            if (tag == TAG_CALLED) called = value;
-        u8 below = count_Levels(called, u8(left - 1), known);
+        u8 below = count_Levels(called_Sequence(step), u8(left - 1), known);
         if (!below) return 0;
         levels = std::max<u8>(levels, u8((below & 0x7F) + 1));
         has_pass |= below & 0x80;
@@ -117,4 +121,31 @@ void mark_EmptyTraverses() {
             write_Byte(step.Kind == STEP_LEFT ? STEP_EMPTY_LEFT : STEP_EMPTY_RIGHT);
         }
     }
+}
+
+// Moving the comb is work, though the pass is empty.
+static bool is_Idle_Step(const T_Step& step, const u8* idle) {
+    if (step.Kind == STEP_CYCLE) {
+        const i32 called = called_Sequence(step);
+        return called <= current_Sample().Seq.NumMax && idle[called];
+    }
+    if (step.Kind == STEP_LEFT || step.Kind == STEP_RIGHT) return false;
+    for (i32 i = 0; is_Pass_Step(step.Kind) && i < step.Dir_Nb; i++)
+        if (read_Directive(step, i).Kind == 41) return false;
+    return true;
+}
+
+// All begin as idle; each round finds those that work through a sequence found before, one level up.
+void mark_IdleSequences() {
+    auto& sequences = current_Sample().Seq;
+    delete[] sequences.Idle;
+    sequences.Idle = new u8[sequences.NumMax + 1u];
+    std::fill_n(sequences.Idle, sequences.NumMax + 1, u8(1));
+    for (i32 round = 0; round < MAX_LEVELS; round++)
+        for (i32 number = 0; number <= sequences.NumMax; number++) {
+            if (sequences.Pos[number] <= 0 || !sequences.Idle[number]) continue;
+            T_Step step;
+            for (i32 pos = sequences.Pos[number] + 2; read_Step(pos, &step) == 1; pos = step.Next)
+                if (!is_Idle_Step(step, sequences.Idle)) sequences.Idle[number] = 0;
+        }
 }

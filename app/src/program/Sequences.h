@@ -9,3 +9,5 @@ i32 read_SeqPos();
 i32 find_SeqNext(); // from behind a sequence number to behind the sequence's end. 0 or -1
 // Marks the passes that neither rack, select nor feed, so that the cursor can drop them in pairs.
 void mark_EmptyTraverses();
+// Notes the sequences without any work, whose repeats the cursor skips. After the former.
+void mark_IdleSequences();

@@ -57,6 +57,7 @@ struct T_SampleData {
         i32 DEZ_Pos = -1;
         u16 NumMax = 0;
         i32* Pos = nullptr; // NumMax + 1 places by sequence number, 0 = absent
+        u8* Idle = nullptr; // as many marks: 1 = nothing but empty passes, in called sequences too
     } Seq;
     i32 NbNeedle_Max = -1; // width, -1 until known
     u8 WithComb = 0;       // kind of comb

@@ -96,7 +96,9 @@ i32 create_ApplConf_File() {
     fprintf(A2lFile, "%-12hu      # Number of slaves\n", nb);
     i32 next_AdPhys = 128;
     for (SlaveDefs def; def.next();) write_Board(&next_AdPhys);
-    return close_A2l_File();
+    const i32 status = close_A2l_File();
+    if (status != 0) remove(EXCHANGE_DIR "appl.conf"); // half a list of boards is worse than none
+    return status;
 }
 
 i32 create_ApplProtocols_File() {

@@ -90,10 +90,10 @@ i32 run_Application(int argc, char** argv) {
         sleep_ms(2000); // every thread that runs already sees the flag
     }
 
-    if (!configuration_run)
+    exit_All(McState.ExitStatus);
+    if (!configuration_run) // last: what could not be saved stands in them
         for (const T_LogFile& log : logs)
             if (log.close() != 0) printf("Erreur main - Fermeture du fichier %s !\n", log.path);
-    exit_All(McState.ExitStatus);
 
     const i32 exit_status = McState.ExitStatus, status = get_ProcessStatus(exit_status);
     printf("\nFin de l'application (ExitStatus = %i) - ", exit_status);

@@ -37,7 +37,11 @@ static bool take_Screen() {
 
 i32 raise_AssertAlarm() {
     if (Work.RunCalc) stop_Carriage_Appl_Error();
-    if (Screen_Started && take_Screen()) manage_Disp_Alarm_Ins_Appl(APPL_ASSERTION); // opens the page
+    static bool tried; // the display of an alarm may be what failed
+    if (!tried && Screen_Started && take_Screen()) {
+        tried = true;
+        manage_Disp_Alarm_Ins_Appl(APPL_ASSERTION); // opens the page
+    }
     disp_Assert_Error(); // another alarm was shown, or there is no alarm table yet
 }
 

@@ -211,6 +211,7 @@ static i32 open_Present(const char* path) {
 
 i32 read_Conf_FromL2aFile(T_SlaveHwSwInfo** boards) {
     *boards = nullptr;
+    if (ctrl_FilePresence(EXCHANGE_DIR "loader.conf") == 0) return 0; // no boards
     i32 status = open_Present(EXCHANGE_DIR "loader.conf");
     if (status != 0) return status;
     skip_Lines(4);
@@ -319,7 +320,7 @@ i32 read_Todo_FromL2aFile() {
     const i32 nb =
         status == 0 ? read_Conf_FromL2aFile(&boards) : 0; // a loader that failed may have left none
     if (nb < 0) status = nb;
-    if (status == 0 && (modified & ~without_package)) update_Boards(modified & ~without_package, boards, nb);
+    if (nb > 0 && (modified & ~without_package)) update_Boards(modified & ~without_package, boards, nb);
     free(boards);
 
     if (status == 0 && without_package) status = manage_SlavesElectronics(1, modified, without_package);

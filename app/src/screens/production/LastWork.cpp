@@ -39,6 +39,7 @@ void reset_Work() {
         data.ModParam.DEZ_Pos = data.ModInfo.DEZ_Pos = data.Sel.DEZ_Pos = data.Seq.DEZ_Pos = -1;
         data.ModInfo.Text = nullptr;
         data.Seq.Pos = nullptr;
+        data.Seq.Idle = nullptr;
     }
     Sample.Option = 0;
     Work.Time_Start = 0;
@@ -68,8 +69,7 @@ i32 check_LastWork() {
     const bool inside = !strchr(Sample.Name, '/'); // a name that leaves the work folder is nobody's program
     const i32 kind = inside ? ctrl_DEZ_File(Sample.Name) : 0;
     if (kind >= 1) return kind;
-    if (inside) unlink((WORK_DIR + std::string(Sample.Name)).c_str());
-    forget_Work();
+    forget_Work(); // the file stays: the machine may only have been configured anew
     NC_Set_Filename("", "");
     if (NC_Production_Enabled()) NC_Enable_Production(0);
     update_Variables_Knit();

@@ -23,6 +23,7 @@
 #include "program/RackingMDP.h"
 #include "program/Save.h"
 #include "records/Machine.h"
+#include "records/McState.h"
 #include "records/Package.h"
 #include "records/Racking.h"
 #include "records/Sample.h"
@@ -75,8 +76,10 @@ static std::string without_Extension(const std::string& name) {
 static void remove_File(const std::string& path) {
     if (remove(path.c_str()) != 0) perror("rm");
 }
-static void move_File(const std::string& from, const std::string& to) {
-    if (rename(from.c_str(), to.c_str()) != 0) LOG_ERROR("Erreur : rename %s", to.c_str());
+static bool move_File(const std::string& from, const std::string& to) {
+    if (rename(from.c_str(), to.c_str()) == 0) return true;
+    LOG_ERROR("Erreur : rename %s", to.c_str());
+    return false;
 }
 static void set_SampleName(const std::string& name) {
     snprintf(Sample.Name, sizeof Sample.Name, "%s", name.c_str());
@@ -176,7 +179,8 @@ static void remove_Previous_File(const T_Load& load, const std::string& base) {
         if (!load.Production_Before && load.Interactive) {
             char text[TEXT_SIZE];
             get_TextComment(280, text);
-            remove_It = get_Str_Confirmation((text + std::string(" ?")).c_str(), 21, ASK_CHOICE) != 1;
+            remove_It = get_Str_Confirmation((text + std::string(" ?")).c_str(), 21, ASK_CHOICE) != 1 &&
+                        McState.Run; // not when the machine went off before anybody answered
         }
         break;
     default: break;
@@ -193,10 +197,10 @@ static void keep_Program(T_Load* load, bool batch) {
         DEZ.Modified = 1;
         save_DEZ_Panel();
     }
-    move_File(TMP_FILE, WORK_DIR + name);
+    const bool stored = move_File(TMP_FILE, WORK_DIR + name);
     end_init();
     clear_Menu();
-    remove_Previous_File(*load, base);
+    if (stored) remove_Previous_File(*load, base);
     set_SampleName(name);
     if (!batch) snprintf(Sample.Data[Sample.Current].Name, sizeof Sample.Data[0].Name, "%s", base.c_str());
     load->Result = LOAD_DONE;
