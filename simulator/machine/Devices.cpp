@@ -1,7 +1,7 @@
 #include "Devices.h"
 #include "Boards.h"
 #include "Carriage.h"
-#include "ConfigText.h"
+#include "Fabric.h"
 #include "Guides.h"
 #include "Inputs.h"
 #include "Motors.h"
@@ -10,48 +10,6 @@
 #include <algorithm>
 #include <cmath>
 #include <sstream>
-
-// ---- Comb: home under the bed (0) to the end stop over it (100)
-//
-//   0 home      30-35 (type 3)      45-50 mark      80-85 mark      100 over the needles
-//
-// Torque lifts it, with direction 1, or lets it sink. Above the upper mark its needles take the fabric: let down
-// it hangs under the bed, and sinks with the fabric, one a pass, until full torque pulls it home or the run is over.
-
-static struct {
-    double height = 0;
-    i64 looked = 0;
-    bool fabric = false;
-    i32 type = 1;
-    bool three_marks = false;
-} comb;
-
-static constexpr i32 LIFTS = 200, PULLS_HOME = 4000; // torque
-static constexpr double HANGS = 79, UPPER_MARK = 85;
-
-static double comb_Speed() { // a second
-    const i32 torque = output_Level(COMB_MOT_H1);
-    if (output_Level(COMB_DIR_H1)) return torque > LIFTS && comb.height < 100 ? 50 : 0;
-    if (torque <= 0 || comb.height <= 0) return 0;
-    const bool run_Over = input_Level(CAR_INIT) && carriage_Speed() == 0;
-    return comb.fabric && comb.height <= HANGS && torque < PULLS_HOME && !run_Over ? 0 : -100;
-}
-static bool move_Comb() {
-    const double speed = comb_Speed(), before = comb.height;
-    const double seconds = static_cast<double>(sim_Now() - comb.looked) / 1e6;
-    comb.looked = sim_Now();
-    comb.height = std::clamp(before + speed * std::min(seconds, 0.02), 0.0, 100.0);
-    if (comb.height > UPPER_MARK) comb.fabric = true;
-    if (comb.height <= 0) comb.fabric = false;
-    return speed != 0;
-}
-static bool between(double from, double to) { return comb.height >= from && comb.height <= to; }
-static i32 comb_Home() { return comb.height <= 0; }
-static i32 comb_Mark() {
-    if (comb.type == 4) return comb.height >= 90;
-    return between(45, 50) || between(80, 85) || (comb.three_marks && between(30, 35));
-}
-static i32 comb_Second() { return comb.type == 2 ? between(25, 30) : comb.type == 4 && between(45, 50); }
 
 // ---- Trap units: one window in which the selection shaft stands right to the movement shaft
 
@@ -116,31 +74,20 @@ static bool motors_Watched() {
     return false;
 }
 static void look() {
-    const bool comb_Moves = move_Comb();
+    const bool moving = comb_Moves();
     inputs_Changed();
-    looking = comb_Moves || (motors_Watched() && motors_Moving());
+    looking = moving || (motors_Watched() && motors_Moving());
     if (looking) sim_After(5 * MS, look);
 }
 void devices_Look() {
     if (looking) return;
     looking = true;
-    comb.looked = sim_Now();
+    comb_Moves(); // from now on
     sim_After(5 * MS, look);
 }
 
-double comb_Height() { return comb.height; }
-
-void devices_Pass() {
-    if (comb.fabric && comb.height <= HANGS) comb.height = std::max(comb.height - 1, 0.0);
-    inputs_Changed();
-}
-
 void devices_Build() {
-    comb.type = config_Number("Comb", "Conf", "Type", 1);
-    comb.three_marks = comb.type == 3 && (size.Model == 42 || size.Model == 44 || size.Model == 45);
-    input_Rule(COMB_INIT_H1, comb_Home);
-    input_Rule(COMB_POS_H1, comb_Mark);
-    input_Rule(COMB_POS_2_H1, comb_Second);
+    fabric_Build();
     input_Rule(YPICK_INIT_R_H1, at_Home<YPICK_MOT_R_H1>);
     input_Rule(YPICK_INIT_L_H1, at_Home<YPICK_MOT_L_H1>);
     input_Rule(TRAP_MOT_R_IN, trap_In<TRAP_MOT_R_MVT, TRAP_MOT_R_SEL>);

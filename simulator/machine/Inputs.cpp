@@ -2,6 +2,7 @@
 #include "Boards.h"
 #include "Carriage.h"
 #include "Devices.h"
+#include "Fabric.h"
 #include "Guides.h"
 #include "Noticed.h"
 #include "Passes.h"
@@ -133,7 +134,7 @@ void output_Set(u16 id, i32 level) {
     if (!motors_Powered()) carriage_Drive(0);
     if ((id >= YG1_CMD_S1 && id <= YG6_CMD_S1) || (id >= YG1_CMD_S2 && id <= YG6_CMD_S2))
         guides_Output(id, level != 0);
-    if (id == COMB_MOT_H1 || id == COMB_DIR_H1) devices_Look();
+    fabric_Output(id, level);
     inputs_Changed();
 }
 

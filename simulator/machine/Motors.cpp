@@ -1,6 +1,7 @@
 #include "Motors.h"
 #include "Carriage.h"
 #include "Devices.h"
+#include "Fabric.h"
 #include "Guides.h"
 #include "Inputs.h"
 #include "Noticed.h"
@@ -173,6 +174,7 @@ i32 motor_Move(const Command& command) {
     const double to = mode & 1   ? here + target * (in_steps ? 1 : steps_per_Count(id))
                       : in_steps ? target
                                  : steps_of(id, target);
+    if (id == TKDW_UP_MOT) rollers_Turned(to - here);
     const i64 us = travel(id, to - here, command.message.word(8));
     go(id, to, us, &command);
     if (command.message.len >= 14) { // a second motor moves along

@@ -3,6 +3,7 @@
 #include "Carriage.h"
 #include "Clock.h"
 #include "Devices.h"
+#include "Fabric.h"
 #include "Guides.h"
 #include "Inputs.h"
 #include "Machine.h"

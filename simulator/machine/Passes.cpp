@@ -3,7 +3,9 @@
 #include "Carriage.h"
 #include "ConfigText.h"
 #include "Devices.h"
+#include "Fabric.h"
 #include "Guides.h"
+#include "Inputs.h"
 #include "Noticed.h"
 #include "Simulation.h"
 #include <map>
@@ -23,7 +25,8 @@ void passes_Output(u16 id, i32 level) { note(passes.back().outputs, id, level); 
 void passes_Move(u16 id, i32 target) { note(passes.back().moves, id, target); }
 void passes_Turn(u8 direction) {
     if (direction == passes.back().direction) return;
-    devices_Pass();
+    fabric_Pass(!passes.back().selections.empty());
+    inputs_Changed();
     guides_Turn();
     Sim_Pass& last = passes.back();
     last.to = carriage_Count();

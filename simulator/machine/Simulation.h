@@ -9,7 +9,8 @@
 //   Motors    everything that is sent somewhere and arrives
 //   Guides    yarn guides on their rails: where each stands, which system it feeds
 //   Inputs    levels of inputs, what they follow, watches and events
-//   Devices   comb, traps, guides in front of a sensor
+//   Devices   traps, yarn guides in front of a sensor, feeders
+//   Fabric    comb and take-down
 //   Passes    what was knitted
 //   Noticed   what would have broken a real machine
 //   Panel     the commands of simulator/panel

@@ -105,11 +105,9 @@ TEST_F(CombRun, up_and_down_in_one_halt) {
 }
 TEST_F(CombRun, waits_for_a_free_needle_bed) {
     begin(2);
-    get_Keycode = [] { // somebody who presses OK now and then
-        static i32 polls;
-        operator_Key = KEY_NONE;
-        if (++polls % 4 == 0) operator_Key = KEY_OK;
-        return poll_Operator();
+    get_UserConfirmationFn = [](i32, u32) { // somebody who looks, and says so
+        sleep_ms(500);
+        return 1;
     };
     sim_Panel("input COMB_SEC_H1 1");
     load("comb");

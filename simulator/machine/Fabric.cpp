@@ -1,0 +1,113 @@
+#include "Fabric.h"
+#include "Carriage.h"
+#include "ConfigText.h"
+#include "Devices.h"
+#include "Inputs.h"
+#include "Noticed.h"
+#include "Simulation.h"
+#include <algorithm>
+
+// ---- Comb: home under the bed (0) to the end stop over it (100)
+//
+//   0 home      30-35 (type 3)      45-50 mark      rollers      80-85 mark      100 over the needles
+//
+// Torque lifts it, with direction 1, or lets it sink. Above the upper mark its needles take the fabric: let down
+// it hangs under the bed, and sinks with the fabric, one a pass, until full torque pulls it home or the run is over.
+
+static struct {
+    double height = 0;
+    i64 looked = 0;
+    bool fabric = false;
+    i32 type = 1;
+    bool three_marks = false;
+} comb;
+
+static constexpr i32 LIFTS = 200, PULLS_HOME = 4000; // torque
+static constexpr double HANGS = 79, UPPER_MARK = 85;
+
+static bool between(double from, double to) { return comb.height >= from && comb.height <= to; }
+
+static double comb_Speed() { // a second
+    const i32 torque = output_Level(COMB_MOT_H1);
+    if (output_Level(COMB_DIR_H1)) return torque > LIFTS && comb.height < 100 ? 50 : 0;
+    if (torque <= 0 || comb.height <= 0) return 0;
+    const bool run_Over = input_Level(CAR_INIT) && carriage_Speed() == 0;
+    return comb.fabric && comb.height <= HANGS && torque < PULLS_HOME && !run_Over ? 0 : -100;
+}
+
+static i32 comb_Home() { return comb.height <= 0; }
+static i32 comb_Mark() {
+    if (comb.type == 4) return comb.height >= 90;
+    return between(45, 50) || between(80, 85) || (comb.three_marks && between(30, 35));
+}
+static i32 comb_Second() { return comb.type == 2 ? between(25, 30) : comb.type == 4 && between(45, 50); }
+
+double comb_Height() { return comb.height; }
+
+// ---- Take-down rollers
+
+static bool closed; // on the fabric
+static bool on_Comb() { return between(55, 75); }
+
+static void close_Rollers() {
+    closed = true;
+    if (on_Comb()) notice("the take-down rollers close on the comb");
+}
+void rollers_Turned(double steps) {
+    if (steps > 0)
+        close_Rollers();
+    else
+        closed = false;
+}
+
+// ---- Both
+
+bool comb_Moves() {
+    const double speed = comb_Speed(), before = comb.height;
+    const double seconds = static_cast<double>(sim_Now() - comb.looked) / 1e6;
+    comb.looked = sim_Now();
+    comb.height = std::clamp(before + speed * std::min(seconds, 0.02), 0.0, 100.0);
+    if (comb.height > UPPER_MARK) comb.fabric = true;
+    if (comb.height <= 0) comb.fabric = false;
+    if (closed && speed != 0 && on_Comb()) notice("the comb runs into closed take-down rollers");
+    return speed != 0;
+}
+
+// A motor that presses against a stop or an obstacle gets hot.
+static void presses(i64 since) {
+    static constexpr i32 HOT = 1000;
+    static i64 last;
+    if (since < 0) {
+        last = sim_Now();
+        if (output_Level(COMB_MOT_H1) >= HOT) sim_After(30 * SECOND, [at = last] { presses(at); });
+    } else if (since == last && comb_Speed() == 0) {
+        notice("the comb motor presses on without moving");
+    }
+}
+
+void fabric_Output(u16 id, i32 level) {
+    if (id == TKDW_UP_MOT && level != 0) close_Rollers();
+    if (id != COMB_MOT_H1 && id != COMB_DIR_H1) return;
+    devices_Look();
+    presses(-1);
+}
+
+static constexpr i32 HOLDS = 12; // passes of its own weight
+
+void fabric_Pass(bool knitted) {
+    const bool hangs = comb.fabric && comb.height <= HANGS;
+    if (hangs) comb.height = std::max(comb.height - 1, 0.0);
+    static i32 loose = 0;
+    const bool drawn = (hangs && output_Level(COMB_MOT_H1) > 0) || output_Level(TKDW_UP_MOT) != 0 ||
+                       output_Level(TKDW_LOW_MOT) != 0;
+    loose = drawn ? 0 : loose + knitted;
+    if (loose == HOLDS) notice("nothing draws the fabric");
+}
+
+void fabric_Build() {
+    comb.type = config_Number("Comb", "Conf", "Type", 1);
+    comb.three_marks = comb.type == 3 && (size.Model == 42 || size.Model == 44 || size.Model == 45);
+    input_Rule(COMB_INIT_H1, comb_Home);
+    input_Rule(COMB_POS_H1, comb_Mark);
+    input_Rule(COMB_POS_2_H1, comb_Second);
+}
