@@ -51,9 +51,9 @@ Board* board_Find(const std::string& name) {
 
 // ---- To the application
 
-void board_Send(const Board& board, BusMessage message) {
+void board_Send(const Board& board, BusMessage message, i64 late) {
     message.address = application | static_cast<u32>(board.BN) << 9 | static_cast<u32>(board.AdFn) << 4;
-    sim_After(ANSWER_TIME, [message] { bus_ToApplication(message); });
+    sim_After(ANSWER_TIME + late, [message] { bus_ToApplication(message); });
 }
 
 void board_Error(const Board& board, i32 error, const std::vector<i32>& bytes) {
@@ -75,7 +75,7 @@ void Command::finish(i32 error, bool always) const {
         answer.put_Byte(error);
     else
         for (i32 i = 0; i < reply.len; ++i) answer.put_Byte(reply.data[i]);
-    board_Send(*board, answer);
+    for (i32 i = 0; i < answers; ++i) board_Send(*board, answer, late);
 }
 
 // ---- Execution
@@ -100,9 +100,14 @@ static void execute(Board& board, const Function& function, const BusMessage& me
         if ((fault->component >= 0 && fault->component != id) || (fault->board && fault->board != &board) ||
             (fault->function >= 0 && fault->function != function.number))
             continue;
-        const i32 code = fault->code;
+        const Fault now = *fault;
         if (fault->times > 0 && --fault->times == 0) faults.erase(fault);
-        if (code) command.finish(code, message.mt == MT_GENERIC_OUT && message.function == 12);
+        if (now.acts) {
+            command.answers = now.answers;
+            command.late = now.late;
+            break;
+        }
+        if (now.code) command.finish(now.code, message.mt == MT_GENERIC_OUT && message.function == 12);
         return;
     }
     i32 result = check(board, function, message);

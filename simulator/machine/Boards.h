@@ -27,7 +27,7 @@ struct Board {
 
 void boards_Read();
 void boards_Frame(const MSG_CAN& frame);                                        // from the application
-void board_Send(const Board& board, BusMessage m);                              // of its own accord
+void board_Send(const Board& board, BusMessage m, i64 late = 0);                // of its own accord; us
 void board_Error(const Board& board, i32 error, const std::vector<i32>& bytes); // reports an internal one
 Board* board_Find(const std::string& name); // or by "AdFn.BN"; null = none
 Board& board_At(u8 AdFn, u8 BN);            // made when missing
@@ -50,6 +50,8 @@ struct Command {
     Board* board;
     BusMessage message;
     BusMessage reply; // data of a good answer, after the index
+    i32 answers = 1;
+    i64 late = 0;
     u16 id() const { return message.word(2); }
     i32 byte(i32 at) const { return at < message.len ? message.data[at] : 0; }
     void finish(i32 error = 0, bool always = false) const; // the answer, when one is asked for
@@ -68,11 +70,15 @@ enum : u8 { AT = 1, ID = 2, ANSWERS = 4 };
 const Function* find_Function(u8 mt, u8 number);
 void yarn_Delivered(u16 id, i32 length); // by a feeder
 
-// Faults: a component, a board or everything does not answer (code 0) or fails, `times` times (-1 = for
-// good), on one function or on all of them.
+// Faults of a component, a board or everything, `times` times (-1 = for good), on one function or on all of them:
+// it does nothing and does not answer; it fails with an error code; or it acts, and the answer is lost, late or
+// comes twice.
 struct Fault {
     i32 component = -1;
     const Board* board = nullptr;
     i32 code = 0, times = -1, function = -1;
+    bool acts = false;
+    i32 answers = 0;
+    i64 late = 0; // us
 };
 extern std::list<Fault>& faults;

@@ -157,8 +157,8 @@ static std::string feed(const Words& words) {
 
 // ---- Faults
 
-static std::string add_Fault(const std::string& what, i32 code, i32 times, i32 function) {
-    Fault fault{-1, board_Find(what), code, times, function};
+static std::string add_Fault(const std::string& what, Fault fault) {
+    fault.board = board_Find(what);
     if (!fault.board && what != "all") {
         fault.component = component_Number(what);
         if (fault.component < 0) return "? no board or component " + what;
@@ -167,10 +167,25 @@ static std::string add_Fault(const std::string& what, i32 code, i32 times, i32 f
     return "";
 }
 static std::string silence(const Words& words) {
-    return add_Fault(words[1], 0, number(words, 2, -1), number(words, 3, -1));
+    Fault fault;
+    fault.times = number(words, 2, -1);
+    fault.function = number(words, 3, -1);
+    return add_Fault(words[1], fault);
 }
 static std::string fail(const Words& words) {
-    return add_Fault(words[1], number(words, 2, ERROR_MOVE), number(words, 3, -1), number(words, 4, -1));
+    Fault fault;
+    fault.code = number(words, 2, ERROR_MOVE);
+    fault.times = number(words, 3, -1);
+    fault.function = number(words, 4, -1);
+    return add_Fault(words[1], fault);
+}
+static std::string spoil_Answer(const Words& words) {
+    Fault fault;
+    fault.times = number(words, 3, 1);
+    fault.acts = true;
+    fault.answers = words[2] == "lost" ? 0 : words[2] == "twice" ? 2 : 1;
+    fault.late = std::atoi(words[2].c_str()) * MS;
+    return add_Fault(words[1], fault);
 }
 static std::string mend(const Words&) {
     faults.clear();
@@ -348,6 +363,8 @@ static constexpr struct {
     {"silent", "BOARD|COMPONENT|all [TIMES [FUNCTION]]", "no answer; -1 = for good", 2, silence},
     {"fail", "BOARD|COMPONENT|all [CODE [TIMES [FUNCTION]]]",
      "answers with an error, 128 = motor does not arrive", 2, fail},
+    {"answer", "BOARD|COMPONENT|all lost|twice|MS [TIMES]",
+     "it acts, but its answer is lost, comes twice or late", 3, spoil_Answer},
     {"refuse", "N|all|none", "frames of the application that the bus does not take", 2, refuse},
     {"twice", "N|all|none", "frames to the application that come twice", 2, repeat},
     {"overrun", "", "the next frame to the application comes with an overrun", 1, overrun},

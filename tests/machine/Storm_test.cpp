@@ -1,0 +1,245 @@
+// The machine is broken on purpose. From a number, the seed, a storm draws a machine, a program, and what happens
+// to them at any moment of a run. Whatever it was:
+//   - the application lives, and ends when it is asked to
+//   - a machine that stands has said why, or was asked to stand
+//   - "Stop now" ends every run
+//   - when everything is mended, a new piece is knitted to its end
+//   - no needle was selected that the program does not name
+//   - config.txt and a saved panel are whole
+//
+// A seed repeats itself exactly:  STORM=1234 ./test debug -R Storm;  STORM=301-1000 plays many.
+//
+// A new device joins with lines in PARTS (what can fail), HANDS (what can be pressed or opened) or PAGES.
+#include "carriage/BatteryRun.h"
+#include "devices/Clean.h"
+#include "devices/knitting/Sinker.h"
+#include "devices/knitting/Stitch.h"
+#include "devices/knitting/SystCams.h"
+#include "machine/Machine_Fixture.h"
+#include "screens/InterfacesInternal.h"
+#include "screens/service/Service.h"
+#include <csignal>
+#include <cstring>
+#include <fcntl.h>
+#include <random>
+#include <set>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+static const char* const MACHINES[] = {"", "", "three_systems", "solenoid_guides"}; // "": two_systems
+static const char* const PROGRAMS[] = {"jersey", "transfer", "rib", "intarsia", "sleeve", "comb"};
+static constexpr size_t ON_ALL_MACHINES = 2;
+
+static const char* const PARTS[] = {"all",           "IO",          "CAR_Front",       "CAR_Back",
+                                    "CAR_MOT",       "RACK_MOT",    "CAR_INIT",        "AUTO_LMP",
+                                    "GREASING_BACK", "TKDW_UP_MOT", "TRANSF_CMD_S1_F", "STITCH_RL_MOT_S1_F",
+                                    "CLEAN"};
+static const struct {
+    const char *trip, *release;
+} HANDS[] = {{"cover open", "cover closed"},
+             {"press STOP", "release STOP"},
+             {"press AUTO", "release AUTO"},
+             {"press MAN", "release MAN"},
+             {"air off", "air on"},
+             {"supply warning", "supply ok"},
+             {"input YARN_SEC_H1 1", "input YARN_SEC_H1 free"}};
+static u16 (*const PAGES[])() = {ctrl_Const_Selectors, ctrl_Const_Clean};
+
+static constexpr const char* SAVED_PANEL = "/home/user/save/log/savepanel.txt";
+
+class Storm : public Machine {
+  protected:
+    void SetUp() override {
+        const char* seed = std::getenv("STORM");
+        if (!seed || std::strchr(seed, '-')) GTEST_SKIP() << "STORM=1234 plays one";
+        std::setvbuf(stdout, nullptr, _IOLBF, 0);
+        number = static_cast<u32>(std::atoi(seed));
+        random.seed(number);
+        machine = any(MACHINES);
+        if (*machine) {
+            const std::string furnish =
+                "MACHINE=" + std::string(machine) + " " SOURCE_DIR "/simulator/furnish /";
+            ASSERT_EQ(0, std::system(furnish.c_str()));
+        }
+        program = *machine ? PROGRAMS[draw(ON_ALL_MACHINES)] : any(PROGRAMS);
+        may_Notice = ""; // anything can happen to a broken machine
+        Machine::SetUp();
+        get_Keycode = [] { // a key now and then: pages drop what was typed before they opened
+            static i32 polls;
+            const u16 key = poll_Operator();
+            return ++polls % 10 ? u16{KEY_NONE} : key;
+        };
+    }
+    void TearDown() override {
+        if (machine) Machine::TearDown();
+    }
+
+    size_t draw(size_t below) { return random() % below; } // the library's distributions differ
+    template <class T, size_t N> T any(T (&list)[N]) { return list[draw(N)]; }
+    static void tell(const std::string& what) {
+        std::printf("%8.1f s  pass %3i  %s\n", static_cast<double>(clock_ms()) / 1000, i32{Work.Nb_Pass},
+                    what.c_str());
+    }
+    static void panel(const std::string& command) {
+        tell(command);
+        EXPECT_EQ("", sim_Panel(command));
+    }
+    void remember_Needles() {
+        for (const Sim_Pass& pass : sim_Passes())
+            for (const Sim_Selection& s : pass.selections)
+                selected.insert({s.code, s.board, s.first, s.last, s.bits});
+    }
+
+    void disturb() {
+        const std::string part = any(PARTS), times = " " + std::to_string(1 + draw(3));
+        switch (draw(10)) {
+        case 0: return panel("answer " + part + " lost" + times);
+        case 1: return panel("answer " + part + " twice" + times);
+        case 2: return panel("answer " + part + " " + std::to_string(20 + draw(1500)) + times);
+        case 3: return panel("fail " + part + " " + std::to_string(draw(2) ? 128 : 5) + times);
+        case 4: return panel("silent " + part + times);
+        case 5: {
+            panel("silent " + part);
+            pause(static_cast<i64>(draw(3000)));
+            return panel("mend");
+        }
+        case 6: {
+            const auto& hand = HANDS[draw(std::size(HANDS))];
+            panel(hand.trip);
+            asked_ToStand = true;
+            pause(static_cast<i64>(draw(4000)));
+            return panel(hand.release);
+        }
+        case 7:
+            tell("stop at the end of the piece");
+            asked_ToStand = true;
+            Work.Stop.fetch_or(STOP_PIECE);
+            return;
+        case 8: asked_ToStand = true; return panel("supply fault");
+        default:
+            tell("a page");
+            operator_Key = KEY_ESC;
+            any(PAGES)();
+            operator_Key = KEY_OK;
+        }
+    }
+
+    // The machine goes on, or it stands and says why.
+    void see() {
+        const i32 pass = Work.Nb_Pass, pieces = Work.Pieces_Done;
+        const auto goes_On = [&] { return Work.Nb_Pass > pass + 3 || Work.Pieces_Done != pieces; };
+        wait([&] { return goes_On() || is_Idle(); }, 40);
+        if (goes_On()) return;
+        tell(is_Idle() ? "idle" : "stands");
+        EXPECT_TRUE(asked_ToStand || get_Nb_Alarms_Display() > 0) << "it stands and does not say why";
+    }
+
+    // The operator mends it, sees what it says, and holds MAN and AUTO.
+    void go_On() {
+        panel("mend");
+        reset_AlarmConfirmation();
+        pause(2000);
+        asked_ToStand = false;
+        panel("hold 1.5 MAN AUTO");
+        pause(2000);
+        if (!is_Idle()) see(); // what it has said may have ended the run
+    }
+    void stop_Now() {
+        tell("stop now");
+        ctrl_Run_Stop();
+        ASSERT_TRUE(wait(is_Idle, 120)) << "the run does not end";
+    }
+
+    u32 number = 0;
+    std::mt19937 random;
+    const char *machine = nullptr, *program = nullptr;
+    bool asked_ToStand = false;
+    std::set<std::tuple<u8, u16, i16, i16, std::vector<u8>>> selected;
+};
+
+TEST_F(Storm, one) {
+    std::printf("seed %u: %s on %s\n", number, program, *machine ? machine : "two_systems");
+    ALIM_FAULT_Ctrl = 1;
+    knit(program, 2);
+    for (size_t left = 1 + draw(4); left > 0 && !HasFailure(); --left) {
+        pause(static_cast<i64>(draw(8000)));
+        if (is_Idle()) break;
+        disturb();
+        see();
+        remember_Needles();
+        if (!is_Idle() && McState.CarMode == CAR_MODE_STOP && draw(2)) go_On();
+    }
+    if (!is_Idle()) stop_Now();
+    if (HasFailure()) return;
+    remember_Needles();
+    panel("mend");
+    panel("supply ok");
+    pause(3000);
+    const bool saved_Panel = get_SavedPanel_State();
+    if (saved_Panel)
+        rename(SAVED_PANEL, "/tmp/panel"); // looked at in the end: to load it is to go on with it
+    cancel_Panel_Saved();
+    const auto before = std::move(selected);
+    selected.clear();
+    tell("a new piece");
+    Work.Pieces_ToDo = 1;
+    Work.Pieces_Done = 0;
+    start(RUN_KNIT);
+    press_Auto();
+    for (i32 i = 0; i < 20 && !is_Idle(); ++i) {
+        wait(is_Idle, 60);
+        remember_Needles();
+    }
+    EXPECT_TRUE(is_Idle());
+    EXPECT_EQ(1, Work.Pieces_Done);
+    for (const auto& needles : before) EXPECT_TRUE(selected.count(needles)) << "needles that no pass names";
+
+    Config.Modified = 1;
+    EXPECT_EQ(0, update_ConfigFile());
+    T_RamFile file;
+    EXPECT_EQ(0, open_ConfigFile(&file, CONFIG_FILE));
+    if (saved_Panel) {
+        std::filesystem::copy_file("/tmp/panel", SAVED_PANEL);
+        EXPECT_EQ(1, BatteryRun_Load_File());
+    }
+}
+
+// ---- Many of them: each in a process of its own, in a room that is as new
+
+static void play(i32 seed) {
+    if (std::system("rm -rf /home /var; cp -a /new/. /") != 0) return ADD_FAILURE();
+    const std::string output = "/tmp/storm";
+    const pid_t child = fork();
+    if (child == 0) {
+        setenv("STORM", std::to_string(seed).c_str(), 1);
+        const int file = open(output.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0644);
+        dup2(file, 1);
+        dup2(file, 2);
+        execl("/proc/self/exe", testing::internal::GetArgvs()[0].c_str(), "--gtest_filter=Storm.one",
+              nullptr);
+        _exit(127);
+    }
+    int status = 0;
+    i32 tenths = 0;
+    while (waitpid(child, &status, WNOHANG) == 0) {
+        if (++tenths == 600) kill(child, SIGABRT);
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    }
+    if (status == 0) return;
+    std::ifstream text(output);
+    ADD_FAILURE() << "STORM=" << seed << (tenths >= 600 ? " hangs\n" : "\n")
+                  << std::string(std::istreambuf_iterator<char>(text), {}).substr(0, 3000);
+}
+
+class Storms : public testing::TestWithParam<i32> {};
+TEST_P(Storms, of_many_seeds) {
+    static constexpr i32 BLOCKS = 10;
+    i32 first = 1, last = 300;
+    const char* seeds = std::getenv("STORM");
+    if (!seeds || std::sscanf(seeds, "%i-%i", &first, &last) != 2) GTEST_SKIP(); // not yet by itself
+    ASSERT_EQ(0, chdir("/"));
+    ASSERT_EQ(0, std::system("mkdir /new && cp -a /home /var /new"));
+    for (i32 seed = first + GetParam(); seed <= last; seed += BLOCKS) play(seed);
+}
+INSTANTIATE_TEST_SUITE_P(All, Storms, testing::Range(0, 10));
