@@ -24,7 +24,7 @@ static void LoadConfig(benchmark::State& state) {
         init_Variables_System();
         init_Variables_Carriage();
         init_Variables_Components();
-        benchmark::DoNotOptimize(Component[0].Mask);
+        benchmark::DoNotOptimize(boards_of(0));
 
         delete[] Slave;
         delete[] Broadcast;

@@ -179,5 +179,5 @@ TEST_F(Alarm, SupplyFaultStopsUnlessItReturns) {
     manage_MachineOff_SecurityIn(1, MACHINE_ON, 0, nullptr);
     EXPECT_EQ(take(), " 14");
     EXPECT_EQ(McState.Run, 0);
-    EXPECT_EQ(Component[POWER_VAL].Mask, 0u);
+    EXPECT_EQ(boards_of(POWER_VAL), 0u);
 }

@@ -11,44 +11,49 @@
 using Components = OnTheBus;
 
 TEST_F(Components, inputs_and_outputs) {
-    EXPECT_EQ(1, get_In_Static(CAR_INIT, mask(CAR_INIT)));
-    EXPECT_EQ(0, get_In_Static(CAR_END, mask(CAR_INIT)));
-    EXPECT_EQ(sim_Carriage(), get_In_Analog_Static(CAR_ENC, mask(CAR_ENC)));
-    EXPECT_EQ(-898, get_In_Static(CLEAN, 6));
-    EXPECT_EQ(0, set_Out_Static(CLEAN, mask(CLEAN), 1));
+    EXPECT_EQ(1, get_In_Static(CAR_INIT));
+    EXPECT_EQ(0, get_In_Static(CAR_END));
+    EXPECT_EQ(sim_Carriage(), get_In_Analog_Static(CAR_ENC));
+    const u64 board = boards_of(CLEAN);
+    Component[CLEAN].Mask = 6; // two boards
+    EXPECT_EQ(-898, get_In_Static(CLEAN));
+    Component[CLEAN].Mask = board;
+    EXPECT_EQ(0, set_Out_Static(CLEAN, 1));
     EXPECT_EQ(1, sim_Output(CLEAN));
-    EXPECT_EQ(0, set_Out_Static(CLEAN, 0, 0));
+    Component[CLEAN].Mask = 0; // not fitted
+    EXPECT_EQ(0, set_Out_Static(CLEAN, 0));
+    Component[CLEAN].Mask = board;
     EXPECT_EQ(1, sim_Output(CLEAN));
     sim_Panel("fail CLEAN 12 1");
-    EXPECT_EQ(-12, set_Out_Static(CLEAN, mask(CLEAN), 0));
+    EXPECT_EQ(-12, set_Out_Static(CLEAN, 0));
     sim_Panel("silent CLEAN 1");
     const i64 start = clock_ms();
-    EXPECT_EQ(ANS_ERR_TIMEOUT, set_Out_Static(CLEAN, mask(CLEAN), 0));
+    EXPECT_EQ(ANS_ERR_TIMEOUT, set_Out_Static(CLEAN, 0));
     EXPECT_GE(clock_ms() - start, 950);
-    EXPECT_EQ(0, set_Out_Static(CLEAN, mask(CLEAN), 0));
+    EXPECT_EQ(0, set_Out_Static(CLEAN, 0));
 }
 
 TEST_F(Components, motors) {
     i16 value = -1;
-    EXPECT_EQ(0, move_Mot_Static(RACK_MOT, mask(RACK_MOT), 40, 5000, RACK_MOT_RAMP, 0));
+    EXPECT_EQ(0, move_Mot_Static(RACK_MOT, 40, 5000, RACK_MOT_RAMP, 0));
     EXPECT_EQ(40, Racking.MotPos);
-    EXPECT_EQ(0, move_Mot_Static(RACK_MOT, mask(RACK_MOT), -5, 5000, RACK_MOT_RAMP, 1));
+    EXPECT_EQ(0, move_Mot_Static(RACK_MOT, -5, 5000, RACK_MOT_RAMP, 1));
     EXPECT_EQ(35, Racking.MotPos);
-    EXPECT_EQ(0, get_Mot_Position_Static(RACK_MOT, mask(RACK_MOT), &value));
+    EXPECT_EQ(0, get_Mot_Position_Static(RACK_MOT, &value));
     EXPECT_EQ(35, value);
     sim_Panel("fail RACK_MOT 128 1");
-    EXPECT_EQ(-128, move_Mot_Static(RACK_MOT, mask(RACK_MOT), 0, 5000, RACK_MOT_RAMP, 0));
+    EXPECT_EQ(-128, move_Mot_Static(RACK_MOT, 0, 5000, RACK_MOT_RAMP, 0));
     EXPECT_EQ(35, Racking.MotPos);
     sim_Panel("lose RACK_MOT 3");
-    EXPECT_EQ(0, init_Mot_Static(RACK_MOT, mask(RACK_MOT), 1, &value));
+    EXPECT_EQ(0, init_Mot_Static(RACK_MOT, 1, &value));
     EXPECT_EQ(3, value);
-    EXPECT_EQ(0, init_Mot_Restore_Static(RACK_MOT, mask(RACK_MOT), 77));
+    EXPECT_EQ(0, init_Mot_Restore_Static(RACK_MOT, 77));
     EXPECT_EQ(77, sim_Motor(RACK_MOT));
     EXPECT_EQ(0, Mot_Autophasing_Static(CAR_MOT));
     EXPECT_EQ(0, Mot_Autophasing_Static(YARN_KNOT_H1 + 1000)); // not fitted
     // The carriage's homing ends on its own answer.
     sim_Panel("carriage 3");
-    EXPECT_EQ(0, init_Mot_Static(CAR_MOT, mask(CAR_MOT), 1, nullptr));
+    EXPECT_EQ(0, init_Mot_Static(CAR_MOT, 1, nullptr));
     EXPECT_EQ(1, sim_Input(CAR_INIT));
 }
 

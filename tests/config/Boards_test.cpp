@@ -103,10 +103,10 @@ TEST(BusTables, BoardsBeyondTheMask) {
 TEST(Components, TableOfTheMachine) {
     load_Machine();
     EXPECT_EQ(NbComponents, YG16_MOT + 2); // TEMP_YG_R_4 is the last one
-    EXPECT_EQ(Component[COVER_SEC].Mask, Component[CAR_MOT].Mask);
-    EXPECT_NE(Component[COVER_SEC].Mask, 0u);
-    EXPECT_NE(Component[STITCH_RL_MOT_S1_F].Mask, Component[STITCH_RL_MOT_S1_B].Mask);
-    EXPECT_EQ(Component[YG64_MOT].Mask, 0u);
+    EXPECT_EQ(boards_of(COVER_SEC), boards_of(CAR_MOT));
+    EXPECT_NE(boards_of(COVER_SEC), 0u);
+    EXPECT_NE(boards_of(STITCH_RL_MOT_S1_F), boards_of(STITCH_RL_MOT_S1_B));
+    EXPECT_EQ(boards_of(YG64_MOT), 0u);
     EXPECT_EQ(get_Component_ID("CAR_MOT"), 22);
     EXPECT_EQ(get_Component_ID("car_mot"), -1);
     EXPECT_EQ(get_Component_ID("TRAP_MOT_L_IN"), -1); // not configured

@@ -13,8 +13,8 @@ TEST_F(OnTheBus, selections_of_a_pass) {
     Sel_All.Offset_F = 3;
     Sel_All.Offset_B = -2;
     for (u8 i = 0; i < 4; ++i) selectors[i].Code = static_cast<u8>(0x10 + i);
-    selectors[0].Mask = Component[SEL_COUNT_F].Mask;
-    selectors[3].Mask = Component[SEL_COUNT_B].Mask; // 1 and 2 are not fitted
+    selectors[0].Mask = boards_of(SEL_COUNT_F);
+    selectors[3].Mask = boards_of(SEL_COUNT_B); // 1 and 2 are not fitted
 
     u8 bits[169];
     for (u8 i = 0; i < 169; ++i) bits[i] = i;

@@ -124,7 +124,7 @@ TEST_F(StandardRun, a_missing_answer_holds_the_reversal_and_is_reported) {
     ASSERT_TRUE(run_Passes(2));
     sim_Panel("silent CLEAN");
     send_Now([](i32 Build, T_Chain& chain) {
-        chain.add(cmd_setOut(Build, Component[CLEAN].Mask, ANSWER_WANTED, CLEAN, POS_NOW, 0, 0));
+        chain.add(cmd_setOut(Build, boards_of(CLEAN), ANSWER_WANTED, CLEAN, POS_NOW, 0, 0));
     });
     ASSERT_TRUE(sim_Wait([] { return get_Nb_Alarms_Display() == 1; }, 30000));
     EXPECT_EQ(CAR_MODE_STOP, McState.CarMode);

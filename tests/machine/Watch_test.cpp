@@ -30,7 +30,7 @@ TEST_F(Watch, boards_are_asked_while_it_parks) {
     ctrl_Run_Stop();
     ASSERT_FALSE(is_Idle());
     EXPECT_EQ(0, set_Out_General(CLEAN, 1));
-    EXPECT_EQ(ANS_ERR_TIMEOUT, get_In_Static(CAR_END, mask(CAR_END)));
+    EXPECT_EQ(ANS_ERR_TIMEOUT, get_In_Static(CAR_END));
     EXPECT_TRUE(wait(is_Idle, 60));
     EXPECT_EQ(1, sim_Input(CAR_INIT));
 }

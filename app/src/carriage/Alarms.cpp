@@ -172,7 +172,7 @@ static void show_Internal(i32 row, i32) { disp_Alarm_Internal(Alarm_Priority[row
 static void show_Appl(i32 row, i32) { disp_Alarm_Appl(Alarm_Priority[row].ID); }
 static void show_Cam(i32 row, i32) {
     const u16 id = Alarm_Priority[row].ID;
-    disp_Alarm_SystCams(Component[id].Mask, id);
+    disp_Alarm_SystCams(boards_of(id), id);
     hmi_Set_SystCams_Error(id);
 }
 static void show_Sinker(i32 row, i32) { disp_Alarm_Sinker(Alarm_Priority[row].ID); }
@@ -390,7 +390,7 @@ static void reset_Boards() {
 }
 static T_CmdEntry* end_Supply_Warning(i32 buffer) {
     Component[ALIM_WARN].Callback = nullptr;
-    return cmd_DisableErr(buffer, Component[ALIM_WARN].Mask, 0, ALIM_WARN, POS_NOW);
+    return cmd_DisableErr(buffer, boards_of(ALIM_WARN), 0, ALIM_WARN, POS_NOW);
 }
 
 static void rearm(const T_AlarmRow& row) {

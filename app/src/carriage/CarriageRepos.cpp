@@ -94,7 +94,7 @@ struct T_Place { // what the sensors at the ends of the bed say
 
 static T_Place read_Place() {
     T_Place place;
-    i32 Level = get_In_Static(CAR_INIT, boards_of(CAR_INIT));
+    i32 Level = get_In_Static(CAR_INIT);
     if (Level < 0) {
         disp_Alarm_Timeout(boards_of(CAR_INIT));
         place.Status = Level;
@@ -102,7 +102,7 @@ static T_Place read_Place() {
     }
     place.Init = Level == 1;
     if (place.Init || !component_exists(CAR_END)) return place;
-    Level = get_In_Static(CAR_END, boards_of(CAR_END));
+    Level = get_In_Static(CAR_END);
     if (Level < 0) {
         disp_Alarm_Timeout(boards_of(CAR_END));
         place.Status = Level;
@@ -154,7 +154,7 @@ static i32 end_Move() {
     if (Status != 0) return show_Timeout(Status, All);
     if (EventManage.Event) McState.DirMask = EventManage.ID_St == CAR_INIT ? 0 : 0x80;
     if ((Status = set_Dir_Static(0)) != 0) return Status;
-    Status = set_Mot_EnableTorque_Static(CAR_MOT, boards_of(CAR_MOT), 0);
+    Status = set_Mot_EnableTorque_Static(CAR_MOT, 0);
     if (Status != 0) return show_Timeout(Status, boards_of(CAR_MOT));
     if (McState.CarMvt == CAR_MVT_STOPPING) set_CarStopped(nullptr); // that answer got lost
     return 0;

@@ -27,7 +27,7 @@ struct T_GuideMove {
 
 static i32 read_Guide(i32 guide, i16* pPosition) {
     const u16 motor = YG[guide].Mot.ID_St;
-    return get_Mot_Position_Static(motor, boards_of(motor), pPosition);
+    return get_Mot_Position_Static(motor, pPosition);
 }
 static T_CmdEntry* cmd_Guide(i32 Buffer, i32 guide, i32 target) {
     return cmd_Move(Buffer, YG[guide].Mot.ID_St, static_cast<i16>(target), YG_All.Mot.Speed_1, YG_MOT_RAMP);
@@ -61,8 +61,7 @@ static i32 find_Guides(i16 carriage, std::vector<T_GuideMove>* moves) {
         const i16 beside = static_cast<i16>(position + (*YG[i].Mot.Weaving)[0][2]);
         const u16 motor = YG[partner].Mot.ID_St;
         if (partner_Position != beside)
-            status = move_Mot_Static(motor, boards_of(motor), beside, static_cast<i16>(YG_All.Mot.Speed_1),
-                                     YG_MOT_RAMP, 0);
+            status = move_Mot_Static(motor, beside, static_cast<i16>(YG_All.Mot.Speed_1), YG_MOT_RAMP, 0);
         if (status != 0) return status;
         if (get_Target(carriage, position, &target)) moves->push_back({i, target});
     }

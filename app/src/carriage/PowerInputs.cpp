@@ -27,7 +27,7 @@ static void switch_Off(u16 component) {
 static void stop_TakeDown() {
     if (!component_exists(TKDW_UP_MOT)) return;
     send_Now([](i32 buffer, T_Chain& chain) {
-        const u64 slaves = Component[TKDW_UP_MOT].Mask;
+        const u64 slaves = boards_of(TKDW_UP_MOT);
         chain.add(cmd_setMot_Vel(buffer, slaves, 0, TKDW_UP_MOT, POS_NOW, 0, 0, TKDW_UP_MOT_RAMP));
         chain.add(cmd_setMot_EnableTorque(buffer, slaves, 0, TKDW_UP_MOT, POS_NOW, 0));
     });
@@ -102,7 +102,7 @@ i32 send_DisabledError_All(u64 Slaves) {
         WAIT_OUTPUT, [&](i32 Buffer) { return cmd_DisableErr_All(Buffer, Slaves, ANSWER_WANTED); }));
 
     for (i32 ID_St = 0; ID_St < NbComponents; ++ID_St)
-        if (Component[ID_St].Mask & Slaves) Component[ID_St].Callback = nullptr;
+        if (boards_of(ID_St) & Slaves) Component[ID_St].Callback = nullptr;
     for (i32 i = 0; i < SystCams.Nb; ++i) SystCams.State[i] = NOT_KNOWN;
 
     // What must never go unwatched, not even when some other board was silent. The handler is there first: an

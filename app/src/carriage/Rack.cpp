@@ -136,8 +136,7 @@ i32 update_Variables_Racking() {
 // ---- The motor
 
 static i32 move_Rack(i32 target, u8 relative) {
-    return move_Mot_Static(RACK_MOT, Component[RACK_MOT].Mask, static_cast<i16>(target), Racking.Vel,
-                           RACK_MOT_RAMP, relative);
+    return move_Mot_Static(RACK_MOT, static_cast<i16>(target), Racking.Vel, RACK_MOT_RAMP, relative);
 }
 
 static void show_Failure(i32 status) {
@@ -148,7 +147,7 @@ i32 init_Rack(i16* value) {
     if (get_SavedPanel_State() == 1) return init_Rack_Restore();
     Racking.Init_Needed = 1;
     if (!component_exists(RACK_MOT)) return 0;
-    i32 status = init_Mot_Static(RACK_MOT, Component[RACK_MOT].Mask, 0, value);
+    i32 status = init_Mot_Static(RACK_MOT, 0, value);
     if (status == 0) {
         Racking.Pos = 100;
         Racking.MotPos = 0;
@@ -167,7 +166,7 @@ i32 init_Rack(i16* value) {
 i32 init_Rack_Restore() {
     Racking.Init_Needed = 1;
     if (!component_exists(RACK_MOT)) return 0;
-    const i32 status = init_Mot_Restore_Static(RACK_MOT, Component[RACK_MOT].Mask, Work.Saved_Racking.MotPos);
+    const i32 status = init_Mot_Restore_Static(RACK_MOT, Work.Saved_Racking.MotPos);
     if (status) {
         show_Failure(status);
     } else {
@@ -352,7 +351,7 @@ u16 hmi_Test_Mot_Racking() {
             status = test_Reference();
         } else if (key == KEY_F6) {
             torque = !torque;
-            status = set_Mot_EnableTorque_Static(RACK_MOT, board, torque);
+            status = set_Mot_EnableTorque_Static(RACK_MOT, torque);
         } else if (key <= KEY_F3) {
             i32 distance = 0;
             if (!get_Int_Value_FromHMI(490, &distance, -max_Steps(), max_Steps()) || !distance) return;
@@ -366,6 +365,6 @@ u16 hmi_Test_Mot_Racking() {
     };
     const auto show_Torque = [&] { disp_Function_Nb(KEY_F6, torque ? 22 : 23, !torque); };
     const u16 key = run_PicturePage({0, build, nullptr, show_Torque, nullptr, pressed});
-    if (torque && status == 0) set_Mot_EnableTorque_Static(RACK_MOT, board, 0);
+    if (torque && status == 0) set_Mot_EnableTorque_Static(RACK_MOT, 0);
     return key;
 }

@@ -270,8 +270,8 @@ static i32 end_Move(bool* pCompleted) {
     if (Ended != 0)
         disp_Alarm_Timeout(All);
     else
-        Ended = show_Timeout(set_Mot_EnableTorque_Static(CAR_MOT, 0, 0), boards_of(CAR_MOT));
-    set_Out_Static(AUTO_LMP, boards_of(AUTO_LMP), 0);
+        Ended = show_Timeout(set_Mot_EnableTorque_Static(CAR_MOT, 0), boards_of(CAR_MOT));
+    set_Out_Static(AUTO_LMP, 0);
     return Status ? Status : Ended;
 }
 

@@ -50,7 +50,7 @@ class T_Jog {
         if (way == now) return false;
         now = way;
         const u16 speed = way ? get_TkDw_Up_Speed(TkDw_Up.Manual_Speed) : u16{0};
-        set_Mot_Vel_Static(TKDW_UP_MOT, boards_of(TKDW_UP_MOT), way < 0, speed, TKDW_UP_MOT_RAMP);
+        set_Mot_Vel_Static(TKDW_UP_MOT, way < 0, speed, TKDW_UP_MOT_RAMP);
         return false;
     }
 
@@ -58,7 +58,7 @@ class T_Jog {
     i32 now = 0; // 1 forward, -1 backward
     static bool pressed(u16 button) {
         const bool take_down = button == TKDW_UP_BUTTON_CLOSE || button == TKDW_UP_BUTTON_OPEN;
-        return (!take_down || TkDw_Up.Button_With) && get_In_Static(button, boards_of(button)) == 1;
+        return (!take_down || TkDw_Up.Button_With) && get_In_Static(button) == 1;
     }
 };
 }
@@ -130,7 +130,7 @@ u16 hmi_Test_Mot_TkDw_Up() {
     const u64 board = boards_of(TKDW_UP_MOT);
     u8 torque = 1;
     const auto set_Speed = [=](u8 backward, u16 speed) {
-        return set_Mot_Vel_Static(TKDW_UP_MOT, board, backward, speed, TKDW_UP_MOT_RAMP);
+        return set_Mot_Vel_Static(TKDW_UP_MOT, backward, speed, TKDW_UP_MOT_RAMP);
     };
     const auto build = [] {
         static constexpr u32 TITLES[] = {18, 117};
@@ -149,7 +149,7 @@ u16 hmi_Test_Mot_TkDw_Up() {
         u16 speed;
         if (key == KEY_F6) {
             status = set_Speed(0, 0);
-            if (status == 0) status = set_Mot_EnableTorque_Static(TKDW_UP_MOT, board, torque = !torque);
+            if (status == 0) status = set_Mot_EnableTorque_Static(TKDW_UP_MOT, torque = !torque);
         } else if (key == KEY_F2 && ask_Speed(&backward, &speed)) {
             torque = 1;
             status = set_Speed(backward, speed);
@@ -157,7 +157,7 @@ u16 hmi_Test_Mot_TkDw_Up() {
             torque = 1;
             status = set_Speed(0, 0);
             if (status == 0)
-                status = move_Mot_Static(TKDW_UP_MOT, board, static_cast<i16>(way), 100, TKDW_UP_MOT_RAMP, 1);
+                status = move_Mot_Static(TKDW_UP_MOT, static_cast<i16>(way), 100, TKDW_UP_MOT_RAMP, 1);
         }
         confirm_Timeout(status, board);
     };
@@ -166,7 +166,7 @@ u16 hmi_Test_Mot_TkDw_Up() {
                                      [&] { disp_Function_Nb(KEY_F6, torque ? 22 : 23, torque ? 0 : 8); },
                                      nullptr, pressed, [&] { return jog.look(); }});
     set_Speed(1, 0);
-    set_Mot_EnableTorque_Static(TKDW_UP_MOT, board, 0);
+    set_Mot_EnableTorque_Static(TKDW_UP_MOT, 0);
     return key;
 }
 
@@ -195,7 +195,7 @@ u16 hmi_Control_TkDw_Low() {
 
 u16 hmi_Test_Mot_TkDw_Low() {
     cat_Prompt(151);
-    if (component_exists(TKDW_LOW_SEC) && get_In_Static(TKDW_LOW_SEC, boards_of(TKDW_LOW_SEC)) == 1)
+    if (component_exists(TKDW_LOW_SEC) && get_In_Static(TKDW_LOW_SEC) == 1)
         get_Msg_Confirmation(356, 21, ASK_OK);
     if (!component_exists(TKDW_LOW_MOT) || !has_Power()) return KEY_ESC;
     const u64 board = boards_of(TKDW_LOW_MOT);
@@ -203,11 +203,11 @@ u16 hmi_Test_Mot_TkDw_Low() {
     const auto pressed = [=](u16 key) {
         i32 percent;
         if (key != KEY_F1 || !ask_Torque(&percent)) return;
-        i32 status = set_Out_Static(TKDW_LOW_VAL, boards_of(TKDW_LOW_VAL), percent >= 0);
-        if (status == 0) status = set_Out_Analog_Static(TKDW_LOW_MOT, board, torque_of(percent));
+        i32 status = set_Out_Static(TKDW_LOW_VAL, percent >= 0);
+        if (status == 0) status = set_Out_Analog_Static(TKDW_LOW_MOT, torque_of(percent));
         confirm_Timeout(status, board);
     };
     const u16 key = run_PicturePage({0, build, nullptr, [] {}, nullptr, pressed});
-    set_Out_Analog_Static(TKDW_LOW_MOT, board, 0);
+    set_Out_Analog_Static(TKDW_LOW_MOT, 0);
     return key;
 }

@@ -284,7 +284,7 @@ i32 inc_NbAns_Waited(T_CmdEntry*) {
 }
 
 i32 manage_Event(u64, u16 ID_St, u16 Value, T_MsgRecord*) {
-    EventManage.Slaves = Component[ID_St].Mask;
+    EventManage.Slaves = boards_of(ID_St);
     EventManage.ID_St = ID_St;
     EventManage.Value = Value;
     EventManage.Event = 1;

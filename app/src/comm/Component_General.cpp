@@ -18,38 +18,37 @@ template <class Build> static i32 send_AtOnce(Build build) {
 }
 
 i32 set_Out_General(u16 ID_St, u8 State) {
-    const u64 Slaves = Component[ID_St].Mask;
-    if (!is_Machine_Running()) return confirm_Timeout(set_Out_Static(ID_St, Slaves, State), Slaves);
+    const u64 Slaves = boards_of(ID_St);
+    if (!is_Machine_Running()) return confirm_Timeout(set_Out_Static(ID_St, State), Slaves);
     return send_AtOnce([&](i32 Buffer) { return cmd_Out(Buffer, ID_St, State); });
 }
 
 i32 set_Dac_General(u16 ID_St, i16 Value) {
-    const u64 Slaves = Component[ID_St].Mask;
-    if (!is_Machine_Running()) return confirm_Timeout(set_Out_Analog_Static(ID_St, Slaves, Value), Slaves);
+    const u64 Slaves = boards_of(ID_St);
+    if (!is_Machine_Running()) return confirm_Timeout(set_Out_Analog_Static(ID_St, Value), Slaves);
     return send_AtOnce([&](i32 Buffer) {
         return cmd_setOut_Analog(Buffer, Slaves, 0, ID_St, POS_NOW, static_cast<u16>(Value));
     });
 }
 
 i32 move_Mot_General(u16 ID_St, i16 Target, i16 Vel, u8 Ramp, u8 Mode) {
-    const u64 Slaves = Component[ID_St].Mask;
+    const u64 Slaves = boards_of(ID_St);
     if (!is_Machine_Running())
-        return confirm_Timeout(move_Mot_Static(ID_St, Slaves, Target, Vel, Ramp, Mode != 0), Slaves);
+        return confirm_Timeout(move_Mot_Static(ID_St, Target, Vel, Ramp, Mode != 0), Slaves);
     return send_AtOnce(
         [&](i32 Buffer) { return cmd_Move(Buffer, ID_St, Target, static_cast<u16>(Vel), Ramp, Mode, 0); });
 }
 
 i32 set_Mot_Torque_General(u16 ID_St, u8 On) {
-    const u64 Slaves = Component[ID_St].Mask;
-    if (!is_Machine_Running()) return confirm_Timeout(set_Mot_EnableTorque_Static(ID_St, Slaves, On), Slaves);
+    const u64 Slaves = boards_of(ID_St);
+    if (!is_Machine_Running()) return confirm_Timeout(set_Mot_EnableTorque_Static(ID_St, On), Slaves);
     return send_AtOnce(
         [&](i32 Buffer) { return cmd_setMot_EnableTorque(Buffer, Slaves, 0, ID_St, POS_NOW, On); });
 }
 
 i32 set_Mot_Vel_General(u16 ID_St, u8 Dir, u16 Vel, u8 Ramp) {
-    const u64 Slaves = Component[ID_St].Mask;
-    if (!is_Machine_Running())
-        return confirm_Timeout(set_Mot_Vel_Static(ID_St, Slaves, Dir, Vel, Ramp), Slaves);
+    const u64 Slaves = boards_of(ID_St);
+    if (!is_Machine_Running()) return confirm_Timeout(set_Mot_Vel_Static(ID_St, Dir, Vel, Ramp), Slaves);
     return send_AtOnce(
         [&](i32 Buffer) { return cmd_setMot_Vel(Buffer, Slaves, 0, ID_St, POS_NOW, Dir, Vel, Ramp); });
 }
@@ -58,8 +57,8 @@ i32 set_Mot_Vel_General(u16 ID_St, u8 Dir, u16 Vel, u8 Ramp) {
 
 // A shock near the ends of the bed is the carriage itself, so the boards watch the needles between only.
 static T_CmdEntry* build_Conf_Shock(i32 Buffer, u16 Encoder) {
-    const u64 Slaves = Component[Encoder].Mask;
-    const bool front = (Slaves & Component[SEL_COUNT_F].Mask) != 0;
+    const u64 Slaves = boards_of(Encoder);
+    const bool front = (Slaves & boards_of(SEL_COUNT_F)) != 0;
     const i32 Offset = front ? Sel_All.Offset_F : Sel_All.Offset_B;
     return cmd_setConf_Shock(Buffer, Slaves, ANSWER_WANTED, static_cast<u16>(Shock.NbValues + 1 + Offset),
                              static_cast<u16>(Mc.NbNeedles + Sel_All.SelCnt_Dist - Shock.NbValues + Offset));
@@ -82,7 +81,7 @@ i32 set_Conf_Shock() {
             WAIT_CONF, [&](i32 Buffer) { return build_Conf_Shock(Buffer, Encoder); }, &Answer);
         if (Status == 0) continue;
         if (show_Timeout(Status, Answer.Slaves) != ANS_ERR_TIMEOUT)
-            disp_Alarm_Generic(static_cast<u16>(-Status), Component[Encoder].Mask);
+            disp_Alarm_Generic(static_cast<u16>(-Status), boards_of(Encoder));
         return Status;
     }
     return 0;

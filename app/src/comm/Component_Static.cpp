@@ -12,20 +12,17 @@
 #include "records/Racking.h"
 #include "records/YarnDevices.h"
 
-static void check_OneBoard(u64 Slaves) {
-    my_assert_Text(get_NbSlavesFromMask(Slaves) == 1, "get_NbSlavesFromMask(Slv) == 1");
-}
-
 // One command to one board.
 template <class Build>
-static i32 ask(u64 Slaves, u32 Timeout, Build build, T_StaticAnswer* pAnswer = nullptr) {
-    check_OneBoard(Slaves);
+static i32 ask(u16 ID_St, u32 Timeout, Build build, T_StaticAnswer* pAnswer = nullptr) {
+    my_assert_Text(get_NbSlavesFromMask(boards_of(ID_St)) == 1, "get_NbSlavesFromMask(Slv) == 1");
     return exchange_Static(Timeout, build, pAnswer);
 }
 
 // ---- Inputs and outputs
 
-i32 get_In_Static(u16 ID_St, u64 Slaves) {
+i32 get_In_Static(u16 ID_St) {
+    const u64 Slaves = boards_of(ID_St);
     if (get_NbSlavesFromMask(Slaves) != 1) {
         LOG_ERROR("get_In_Static : ID_St = %u = %s   Slave: %08llX", ID_St, get_Component_Name(ID_St),
                   static_cast<unsigned long long>(Slaves));
@@ -33,28 +30,30 @@ i32 get_In_Static(u16 ID_St, u64 Slaves) {
     }
     T_StaticAnswer Answer;
     const i32 Status = ask(
-        Slaves, WAIT_INPUT, [&](i32 Buffer) { return cmd_getIn(Buffer, Slaves, ID_St, POS_NOW); }, &Answer);
+        ID_St, WAIT_INPUT, [&](i32 Buffer) { return cmd_getIn(Buffer, Slaves, ID_St, POS_NOW); }, &Answer);
     return Status != 0 ? Status : Answer.P[2] & 1;
 }
 
-i32 get_In_Analog_Static(u16 ID_St, u64 Slaves) {
+i32 get_In_Analog_Static(u16 ID_St) {
     T_StaticAnswer Answer;
     const i32 Status = ask(
-        Slaves, WAIT_INPUT, [&](i32 Buffer) { return cmd_getIn_Analog(Buffer, Slaves, ID_St, POS_NOW); },
-        &Answer);
+        ID_St, WAIT_INPUT,
+        [&](i32 Buffer) { return cmd_getIn_Analog(Buffer, boards_of(ID_St), ID_St, POS_NOW); }, &Answer);
     return Status != 0 ? Status : Answer.Word(2);
 }
 
-i32 set_Out_Static(u16 ID_St, u64 Slaves, u8 State) {
+i32 set_Out_Static(u16 ID_St, u8 State) {
+    const u64 Slaves = boards_of(ID_St);
     if (Slaves == 0) return 0;
-    return ask(Slaves, WAIT_OUTPUT, [&](i32 Buffer) {
+    return ask(ID_St, WAIT_OUTPUT, [&](i32 Buffer) {
         return cmd_setOut(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, State, 0);
     });
 }
 
-i32 set_Out_Analog_Static(u16 ID_St, u64 Slaves, i16 Value) {
+i32 set_Out_Analog_Static(u16 ID_St, i16 Value) {
+    const u64 Slaves = boards_of(ID_St);
     if (Slaves == 0) return 0;
-    return ask(Slaves, WAIT_OUTPUT, [&](i32 Buffer) {
+    return ask(ID_St, WAIT_OUTPUT, [&](i32 Buffer) {
         return cmd_setOut_Analog(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, static_cast<u16>(Value));
     });
 }
@@ -66,16 +65,16 @@ void cmd_setOut_Static(u16 ID_St, u8 State, T_CmdEntry** ppCmd) {
 
 // ---- Motors
 
-i32 set_Mot_EnableTorque_Static(u16 ID_St, u64, u8 On) {
-    const u64 Slaves = Component[ID_St].Mask;
+i32 set_Mot_EnableTorque_Static(u16 ID_St, u8 On) {
+    const u64 Slaves = boards_of(ID_St);
     if (Slaves == 0) return 0;
     return exchange_Static(WAIT_OUTPUT, [&](i32 Buffer) {
         return cmd_setMot_EnableTorque(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, On);
     });
 }
 
-i32 set_Mot_Vel_Static(u16 ID_St, u64, u8 Dir, u16 Vel, u8 Ramp) {
-    const u64 Slaves = Component[ID_St].Mask;
+i32 set_Mot_Vel_Static(u16 ID_St, u8 Dir, u16 Vel, u8 Ramp) {
+    const u64 Slaves = boards_of(ID_St);
     if (Slaves == 0) return 0;
     return exchange_Static(WAIT_INPUT, [&](i32 Buffer) {
         return cmd_setMot_Vel(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, Dir, Vel, Ramp);
@@ -85,7 +84,7 @@ i32 set_Mot_Vel_Static(u16 ID_St, u64, u8 Dir, u16 Vel, u8 Ramp) {
 // Torque first; once that is on, the board finds the phase.
 i32 Mot_Autophasing_Static(u16 ID_St) {
     if (!component_exists(ID_St)) return 0;
-    const u64 Slaves = Component[ID_St].Mask;
+    const u64 Slaves = boards_of(ID_St);
     my_assert_Text(get_NbSlavesFromMask(Slaves) == 1, "get_NbSlavesFromMask(Component[ID_St].Mask) == 1");
     return exchange_Static(WAIT_TRAVEL, [&](i32 Buffer) {
         T_CmdEntry* pCmd = cmd_setMot_EnableTorque(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, 1);
@@ -96,10 +95,10 @@ i32 Mot_Autophasing_Static(u16 ID_St) {
 
 // Homing. The handler that the builder hangs on the carriage motor is for passes; here the exchange's own
 // ends the wait.
-template <class Build> static i32 home(u64 Slaves, i16* pValue, bool last_word, Build build) {
+template <class Build> static i32 home(u16 ID_St, i16* pValue, bool last_word, Build build) {
     T_StaticAnswer Answer;
     const i32 Status = ask(
-        Slaves, WAIT_TRAVEL,
+        ID_St, WAIT_TRAVEL,
         [&](i32 Buffer) {
             T_CmdEntry* pCmd = build(Buffer);
             pCmd->pFn_AnsOK = nullptr;
@@ -111,61 +110,65 @@ template <class Build> static i32 home(u64 Slaves, i16* pValue, bool last_word, 
     return Status;
 }
 
-i32 init_Mot_Static(u16 ID_St, u64 Slaves, u8 Dir, i16* pValue) {
-    return home(Slaves, pValue, false,
-                [&](i32 Buffer) { return cmd_Init_Mot(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, Dir); });
-}
-i32 init_Mot_Shifted_Static(u16 ID_St, u64 Slaves, u8 Dir, i16 Target, i16* pValue) {
-    return home(Slaves, pValue, false, [&](i32 Buffer) {
-        return cmd_Init_Mot_Shifted(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, Dir, Target);
+i32 init_Mot_Static(u16 ID_St, u8 Dir, i16* pValue) {
+    return home(ID_St, pValue, false, [&](i32 Buffer) {
+        return cmd_Init_Mot(Buffer, boards_of(ID_St), ANSWER_WANTED, ID_St, POS_NOW, Dir);
     });
 }
-i32 init_Mot_Sync_Static(u16 ID_St, u16 Sync, u64 Slaves, u8 Dir, i16* pValue) {
-    return home(Slaves, pValue, false, [&](i32 Buffer) {
-        return cmd_Init_Mot_Sync(Buffer, Slaves, ANSWER_WANTED, ID_St, Sync, POS_NOW, Dir);
+i32 init_Mot_Shifted_Static(u16 ID_St, u8 Dir, i16 Target, i16* pValue) {
+    return home(ID_St, pValue, false, [&](i32 Buffer) {
+        return cmd_Init_Mot_Shifted(Buffer, boards_of(ID_St), ANSWER_WANTED, ID_St, POS_NOW, Dir, Target);
     });
 }
-i32 init_Mot_Shifted_Sync_Static(u16 ID_St, u16 Sync, u64 Slaves, u8 Dir, i16 Target, i16* pValue) {
-    return home(Slaves, pValue, true, [&](i32 Buffer) {
-        return cmd_Init_Mot_Shifted_Sync(Buffer, Slaves, ANSWER_WANTED, ID_St, Sync, POS_NOW, Dir, Target);
+i32 init_Mot_Sync_Static(u16 ID_St, u16 Sync, u8 Dir, i16* pValue) {
+    return home(ID_St, pValue, false, [&](i32 Buffer) {
+        return cmd_Init_Mot_Sync(Buffer, boards_of(ID_St), ANSWER_WANTED, ID_St, Sync, POS_NOW, Dir);
+    });
+}
+i32 init_Mot_Shifted_Sync_Static(u16 ID_St, u16 Sync, u8 Dir, i16 Target, i16* pValue) {
+    return home(ID_St, pValue, true, [&](i32 Buffer) {
+        return cmd_Init_Mot_Shifted_Sync(Buffer, boards_of(ID_St), ANSWER_WANTED, ID_St, Sync, POS_NOW, Dir,
+                                         Target);
     });
 }
 
-i32 init_Mot_Restore_Static(u16 ID_St, u64 Slaves, i16 Position) {
-    return ask(Slaves, WAIT_TRAVEL, [&](i32 Buffer) {
+i32 init_Mot_Restore_Static(u16 ID_St, i16 Position) {
+    const u64 Slaves = boards_of(ID_St);
+    return ask(ID_St, WAIT_TRAVEL, [&](i32 Buffer) {
         T_CmdEntry* pCmd = cmd_setMot_Position(Buffer, Slaves, ANSWER_WANTED, ID_St, Position);
         together(pCmd, cmd_setMot_EnableTorque(Buffer, Slaves, 0, ID_St, POS_NOW, 1));
         return pCmd;
     });
 }
 
-template <class Build> static i32 move(u16 ID_St, u64 Slaves, i16 Target, u8 Mode, Build build) {
-    const i32 Status = ask(Slaves, WAIT_TRAVEL, build);
+template <class Build> static i32 move(u16 ID_St, i16 Target, u8 Mode, Build build) {
+    const i32 Status = ask(ID_St, WAIT_TRAVEL, build);
     if (Status == 0 && ID_St == RACK_MOT)
         Racking.MotPos = static_cast<i16>(Mode == 0 ? Target : Racking.MotPos + Target);
     return Status;
 }
 
-i32 move_Mot_Static(u16 ID_St, u64 Slaves, i16 Target, i16 Vel, u8 Ramp, u8 Mode) {
-    return move(ID_St, Slaves, Target, Mode, [&](i32 Buffer) {
-        return cmd_MoveMot(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, Target, static_cast<u16>(Vel), Ramp,
-                           Mode);
+i32 move_Mot_Static(u16 ID_St, i16 Target, i16 Vel, u8 Ramp, u8 Mode) {
+    return move(ID_St, Target, Mode, [&](i32 Buffer) {
+        return cmd_MoveMot(Buffer, boards_of(ID_St), ANSWER_WANTED, ID_St, POS_NOW, Target,
+                           static_cast<u16>(Vel), Ramp, Mode);
     });
 }
-i32 move_Mot_Static_2(u16 ID_St, u64 Slaves, i16 Target, i16 Vel, u8 Ramp, u8 Mode, i32 gf) {
-    return move(ID_St, Slaves, Target, Mode, [&](i32 Buffer) {
-        return cmd_MoveMot_2(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, Target, static_cast<u16>(Vel),
-                             Ramp, Mode, gf);
+i32 move_Mot_Static_2(u16 ID_St, i16 Target, i16 Vel, u8 Ramp, u8 Mode, i32 gf) {
+    return move(ID_St, Target, Mode, [&](i32 Buffer) {
+        return cmd_MoveMot_2(Buffer, boards_of(ID_St), ANSWER_WANTED, ID_St, POS_NOW, Target,
+                             static_cast<u16>(Vel), Ramp, Mode, gf);
     });
 }
-i32 move_Mot_Sync_Static(u16 ID_St, u16 Sync, u64 Slaves, i16 Target, i16 Vel, u8 Ramp, u8 Mode) {
-    return move(ID_St, Slaves, Target, Mode, [&](i32 Buffer) {
-        return cmd_MoveMot_Sync(Buffer, Slaves, ANSWER_WANTED, ID_St, Sync, POS_NOW, Target,
+i32 move_Mot_Sync_Static(u16 ID_St, u16 Sync, i16 Target, i16 Vel, u8 Ramp, u8 Mode) {
+    return move(ID_St, Target, Mode, [&](i32 Buffer) {
+        return cmd_MoveMot_Sync(Buffer, boards_of(ID_St), ANSWER_WANTED, ID_St, Sync, POS_NOW, Target,
                                 static_cast<u16>(Vel), Ramp, Mode);
     });
 }
 
-i32 get_Mot_Position_Static(u16 ID_St, u64 Slaves, i16* pPosition) {
+i32 get_Mot_Position_Static(u16 ID_St, i16* pPosition) {
+    const u64 Slaves = boards_of(ID_St);
     *pPosition = 0;
     if (get_NbSlavesFromMask(Slaves) != 1) {
         LOG_ERROR("get_Mot_Position_Static : ID_St = %u  Slave: %08llX", ID_St,
@@ -174,7 +177,7 @@ i32 get_Mot_Position_Static(u16 ID_St, u64 Slaves, i16* pPosition) {
     }
     T_StaticAnswer Answer;
     const i32 Status = ask(
-        Slaves, WAIT_CONF, [&](i32 Buffer) { return cmd_getMot_Position(Buffer, Slaves, ID_St, POS_NOW); },
+        ID_St, WAIT_CONF, [&](i32 Buffer) { return cmd_getMot_Position(Buffer, Slaves, ID_St, POS_NOW); },
         &Answer);
     if (Status == 0) *pPosition = static_cast<i16>(Answer.Word(2));
     return Status;
@@ -189,7 +192,7 @@ i32 resetErr_Internal_Static(u64 Slaves) {
 
 i32 send_DisabledError(u16 ID_St) {
     const i32 Status = missing_Only(exchange_Static(WAIT_OUTPUT, [&](i32 Buffer) {
-        return cmd_DisableErr(Buffer, Component[ID_St].Mask, ANSWER_WANTED, ID_St, POS_NOW);
+        return cmd_DisableErr(Buffer, boards_of(ID_St), ANSWER_WANTED, ID_St, POS_NOW);
     }));
     Component[ID_St].Callback = nullptr;
     return Status;

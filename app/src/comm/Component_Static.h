@@ -4,32 +4,32 @@
 // time.
 //
 // Status: 0 done; -1 to -255 the board's error code, negated; ANS_ERR_TIMEOUT (-491) no answer; -898 the
-// component is not on exactly one board. Slaves is Component[ID_St].Mask of the caller. Ramp, direction and
-// mode as in MT_Generic_Out.h. Out pointers may be null unless said.
+// component is not on exactly one board. Ramp, direction and mode as in
+// MT_Generic_Out.h. Out pointers may be null unless said.
 #include "Messages.h"
 
-i32 get_In_Static(u16 ID_St, u64 Slaves);        // 0 or 1, or a status
-i32 get_In_Analog_Static(u16 ID_St, u64 Slaves); // 0 to 65535, or a status
-i32 set_Out_Static(u16 ID_St, u64 Slaves, u8 State);
-i32 set_Out_Analog_Static(u16 ID_St, u64 Slaves, i16 Value);
-i32 set_Mot_EnableTorque_Static(u16 ID_St, u64 Slaves, u8 On);
-i32 set_Mot_Vel_Static(u16 ID_St, u64 Slaves, u8 Dir, u16 Vel, u8 Ramp);
+i32 get_In_Static(u16 ID_St);        // 0 or 1, or a status
+i32 get_In_Analog_Static(u16 ID_St); // 0 to 65535, or a status
+i32 set_Out_Static(u16 ID_St, u8 State);
+i32 set_Out_Analog_Static(u16 ID_St, i16 Value);
+i32 set_Mot_EnableTorque_Static(u16 ID_St, u8 On);
+i32 set_Mot_Vel_Static(u16 ID_St, u8 Dir, u16 Vel, u8 Ramp);
 i32 Mot_Autophasing_Static(u16 ID_St);
 
 // Homing; pValue gets the 16-bit value of the board's answer (lost steps), 0 without a good answer.
-i32 init_Mot_Static(u16 ID_St, u64 Slaves, u8 Dir, i16* pValue);
-i32 init_Mot_Shifted_Static(u16 ID_St, u64 Slaves, u8 Dir, i16 Target, i16* pValue);
-i32 init_Mot_Sync_Static(u16 ID_St, u16 Sync, u64 Slaves, u8 Dir, i16* pValue);
+i32 init_Mot_Static(u16 ID_St, u8 Dir, i16* pValue);
+i32 init_Mot_Shifted_Static(u16 ID_St, u8 Dir, i16 Target, i16* pValue);
+i32 init_Mot_Sync_Static(u16 ID_St, u16 Sync, u8 Dir, i16* pValue);
 // Here pValue gets the last two bytes of the answer: the motor that found its home.
-i32 init_Mot_Shifted_Sync_Static(u16 ID_St, u16 Sync, u64 Slaves, u8 Dir, i16 Target, i16* pValue);
+i32 init_Mot_Shifted_Sync_Static(u16 ID_St, u16 Sync, u8 Dir, i16 Target, i16* pValue);
 // The motor takes the given position as its own, then holds it with torque.
-i32 init_Mot_Restore_Static(u16 ID_St, u64 Slaves, i16 Position);
+i32 init_Mot_Restore_Static(u16 ID_St, i16 Position);
 
 // Moves. Those of the racking motor keep Racking.MotPos up to date.
-i32 move_Mot_Static(u16 ID_St, u64 Slaves, i16 Target, i16 Vel, u8 Ramp, u8 Mode);
-i32 move_Mot_Static_2(u16 ID_St, u64 Slaves, i16 Target, i16 Vel, u8 Ramp, u8 Mode, i32 gf);
-i32 move_Mot_Sync_Static(u16 ID_St, u16 Sync, u64 Slaves, i16 Target, i16 Vel, u8 Ramp, u8 Mode);
-i32 get_Mot_Position_Static(u16 ID_St, u64 Slaves, i16* pPosition); // pPosition required
+i32 move_Mot_Static(u16 ID_St, i16 Target, i16 Vel, u8 Ramp, u8 Mode);
+i32 move_Mot_Static_2(u16 ID_St, i16 Target, i16 Vel, u8 Ramp, u8 Mode, i32 gf);
+i32 move_Mot_Sync_Static(u16 ID_St, u16 Sync, i16 Target, i16 Vel, u8 Ramp, u8 Mode);
+i32 get_Mot_Position_Static(u16 ID_St, i16* pPosition); // pPosition required
 
 i32 resetErr_Internal_Static(u64 Slaves);
 i32 send_DisabledError(u16 ID_St); // ends the watch of one input and forgets its handler

@@ -156,7 +156,7 @@ i32 init_Config_Slaves_NbID() {
     for (const T_BoardMnemoEntry& Kind : board_Kinds()) {
         T_Count Count{Kind.Mask, {}};
         for (i32 ID_St = 0; ID_St < NbComponents; ++ID_St) {
-            if (Component[ID_St].Mask != Kind.Mask) continue;
+            if (boards_of(ID_St) != Kind.Mask) continue;
             const ConfigCursor keep;
             char SubGroup[40];
             find_Component(ID_St);
@@ -185,7 +185,7 @@ i32 init_Config_Slaves_NbID() {
 static void declare_Component(Chain& chain, u16 ID_St) {
     const ConfigCursor keep;
     const char* Name = COMPONENTS_TABLE_Names[ID_St];
-    const u64 Slaves = Component[ID_St].Mask;
+    const u64 Slaves = boards_of(ID_St);
     u16 ID_Si = 0;
     char SubGroup_Name[40];
     find_Component(ID_St);
@@ -271,7 +271,7 @@ i32 init_Config_Slaves_MotRamp() {
         const bool done = exchange([&](Chain& chain) {
             u8 r = 0;
             for (const u16 ID_St : MOT_List)
-                if (ID_St < NbComponents && (Component[ID_St].Mask & Kind.Mask))
+                if (ID_St < NbComponents && (boards_of(ID_St) & Kind.Mask))
                     add_Ramps(chain, Kind.Mask, ID_St, &r);
         });
         if (!done) return -1;
@@ -322,7 +322,7 @@ i32 init_Config_Slaves_Gen() {
 
 i32 update_Conf_OnSlave(i32 ID_St, i32 Param_Nb, const u8* pValue, i32 Nb) {
     if (!component_exists(ID_St)) return 0;
-    const u64 Slaves = Component[ID_St].Mask;
+    const u64 Slaves = boards_of(ID_St);
     const auto build = [&](i32 Buffer) {
         return cmd_setConf_IDParam(Buffer, Slaves, static_cast<u16>(ID_St), static_cast<u16>(Param_Nb),
                                    pValue, Nb);

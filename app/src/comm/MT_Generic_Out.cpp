@@ -124,7 +124,7 @@ T_CmdEntry* cmd_Mot_Autophasing(i32 StructIndex, u16 ID_St) {
                                         0x32, 0x80, 2, 0,    0x32, 0x93, 0x88, 7,    0xD0, 0, 0};
     static constexpr u8 END[] = {0, 0};
     const bool car = ID_St == CAR_MOT;
-    return build_Cmd(StructIndex, Component[ID_St].Mask, MT_GENERIC_OUT, 0x52, {W(ID_St), W(POS_NOW)},
+    return build_Cmd(StructIndex, boards_of(ID_St), MT_GENERIC_OUT, 0x52, {W(ID_St), W(POS_NOW)},
                      car ? CAR_PARAMS : END, car ? sizeof CAR_PARAMS : sizeof END);
 }
 T_CmdEntry* cmd_Move_Mot_Sync_2(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, i16 Pos_Sync,

@@ -20,9 +20,8 @@
 #include "comm/CmdBuffers.h"
 
 constexpr i32 ANS_ERR_TIMEOUT = -491;
-inline i32 missing_Only(i32 Status) {
-    return Status == ANS_ERR_TIMEOUT ? Status : 0;
-} // an error is no failure
+// For commands whose error answer is no failure.
+inline i32 missing_Only(i32 Status) { return Status == ANS_ERR_TIMEOUT ? Status : 0; }
 
 // Time-outs, in microseconds: reading an input, outputs, questions and configuration, motors that travel.
 constexpr u32 WAIT_INPUT = 100000, WAIT_OUTPUT = 1000000, WAIT_CONF = 5000000, WAIT_TRAVEL = 30000000;

@@ -42,7 +42,7 @@ i32 manage_Control_Out(u16 component, u8 state, Atomic<u8>& recorded, T_DelaySlo
                        T_DelayedFn off) {
     if (!component_exists(component)) return 0;
     if (!is_Machine_Running()) {
-        set_Out_Static(component, Component[component].Mask, state);
+        set_Out_Static(component, state);
         recorded = state;
         return 0;
     }
@@ -74,14 +74,10 @@ static i32 show_Failure(i32 value, u16 component) {
         disp_Alarm_Component(component); // not on one board
     return value;
 }
-i32 get_In_Checked(u16 component) {
-    return show_Failure(get_In_Static(component, boards_of(component)), component);
-}
-i32 get_In_Analog_Checked(u16 component) {
-    return show_Failure(get_In_Analog_Static(component, boards_of(component)), component);
-}
+i32 get_In_Checked(u16 component) { return show_Failure(get_In_Static(component), component); }
+i32 get_In_Analog_Checked(u16 component) { return show_Failure(get_In_Analog_Static(component), component); }
 i32 set_Out_Checked(u16 component, u8 state) {
-    return show_Timeout(set_Out_Static(component, boards_of(component), state), boards_of(component));
+    return show_Timeout(set_Out_Static(component, state), boards_of(component));
 }
 
 u16 hmi_Init_Device(i32 menu_text, i32 (*init)()) {

@@ -141,7 +141,7 @@ void disp_Alarm_YT_Sync_v0(u32 component) { disp_YT(56, component); }
 void disp_Alarm_Sel_SC_v0(u64 slaves, u16 fault) {
     disp_Alarm_v0(21);
     clear_Menu();
-    const bool front = (Component[CAR_BOARD_ENC_F].Mask & slaves) != 0;
+    const bool front = (boards_of(CAR_BOARD_ENC_F) & slaves) != 0;
     i32 line = 4;
     for (const i32 bit : {0, 1, 3, 2, 4, 5, 7, 6}) {
         if ((fault & 1 << bit) == 0 || line >= Screen.Menu.Lines) continue;
@@ -160,7 +160,7 @@ void disp_Alarm_Sel_SC_v0(u64 slaves, u16 fault) {
 }
 
 void disp_Alarm_Shock_v0() {
-    const bool front = (static_cast<u16>(Shock.Mask) & static_cast<u16>(Component[SEL_COUNT_F].Mask)) != 0;
+    const bool front = (static_cast<u16>(Shock.Mask) & static_cast<u16>(boards_of(SEL_COUNT_F))) != 0;
     const i32 offset = front ? Sel_All.Offset_F : Sel_All.Offset_B;
     i32 half = Mc.NbNeedles + Sel_All.SelCnt_Dist;
     if (YarnTrap.With_OnBed && front == (Racking.Front == 0)) half += offset + YarnTrap.Nb_L;

@@ -27,7 +27,7 @@
 static void home_Motor(u16 ID_St) {
     if (!component_exists(ID_St)) return;
     send_Now([=](i32 Build, T_Chain& chain) {
-        chain.add(cmd_Init_Mot(Build, Component[ID_St].Mask, 0, ID_St, POS_NOW, 1));
+        chain.add(cmd_Init_Mot(Build, boards_of(ID_St), 0, ID_St, POS_NOW, 1));
     });
 }
 

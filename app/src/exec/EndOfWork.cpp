@@ -75,7 +75,7 @@ static void add_Decel_Event() {
     if (pass.Decel_Set && pass.CarPos_R != NO_POS_R) return;
     pass.Decel_Set = 1;
     T_CmdEntry* event =
-        cmd_getEvent_Count(build, Component[CAR_MOT].Mask, static_cast<u16>(Car_Speed.CarDecel_Cnt_R));
+        cmd_getEvent_Count(build, boards_of(CAR_MOT), static_cast<u16>(Car_Speed.CarDecel_Cnt_R));
     event->pFn_AnsOK = set_CarVel_Decel;
     send_pCmd(build, event);
 }
@@ -246,12 +246,11 @@ static T_CmdEntry* build_All_Off(i32 buffer) {
 
 // The fabric of a comb program still hangs in the machine: the operator is called.
 static void call_Operator() {
-    const u64 lamp = Component[STATE_LMP].Mask;
     disp_Comment(279);
-    set_Out_Static(STATE_LMP, lamp, 3);
+    set_Out_Static(STATE_LMP, 3);
     if (!Buzzer.EndOfWork) set_Buzzer_On_Static();
     wait_Key_Pressed();
-    set_Out_Static(STATE_LMP, lamp, 1);
+    set_Out_Static(STATE_LMP, 1);
     set_Buzzer_Off_Static();
 }
 
@@ -278,7 +277,7 @@ void manage_Work_End() {
     else
         set_Buzzer_Off_Static();
 
-    if (get_In_Static(CAR_INIT, Component[CAR_INIT].Mask) == 1) cmd_SystCams_All(0);
+    if (get_In_Static(CAR_INIT) == 1) cmd_SystCams_All(0);
     if (is_Sinker_active()) set_Sinker_Out_All_General(0, 0);
     set_Relay_Z_Out_All_General(0);
     set_Greasing_Out_All_General(0);

@@ -44,7 +44,7 @@ static bool init_Between_Panels() {
         return false;
     }
     init_LoadUp_All();
-    cmd_YF_Calibrate_Static(YARN_FEEDER_1, Component[YARN_FEEDER_1].Mask);
+    cmd_YF_Calibrate_Static(YARN_FEEDER_1, boards_of(YARN_FEEDER_1));
     sleep_ms(550);
     return true;
 }

@@ -58,7 +58,7 @@ void send_Sel_2Can() {
                        "(Num >= 0) && (Num < Sel_All.NbSelectors)");
         const T_Selector& selector = Selector[sel.Num];
         if (!selector.Mask) continue;
-        const i32 Offset = selector.Mask & Component[SEL_COUNT_F].Mask ? Sel_All.Offset_F : Sel_All.Offset_B;
+        const i32 Offset = selector.Mask & boards_of(SEL_COUNT_F) ? Sel_All.Offset_F : Sel_All.Offset_B;
         sel.First = static_cast<i16>(sel.First + Offset);
         sel.Last = static_cast<i16>(sel.Last + Offset);
 

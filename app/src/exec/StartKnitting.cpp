@@ -31,7 +31,7 @@ static i32 fail_With_Alarm(i32 alarm) {
 // 0 there is air, or nobody asks for it.
 static i32 check_Air() {
     if (!component_exists(AIR_SEC) || !McState.Sec_Air) return 0;
-    const i32 state = confirm_Timeout(get_In_Static(AIR_SEC, boards_of(AIR_SEC)), boards_of(AIR_SEC));
+    const i32 state = confirm_Timeout(get_In_Static(AIR_SEC), boards_of(AIR_SEC));
     return state == 1 ? fail_With_Alarm(55) : state == ANS_ERR_TIMEOUT ? state : 0;
 }
 

@@ -145,8 +145,8 @@ void disp_Alarm_Timeout_v0(u64 slaves) {
 void disp_Alarm_FB_v0(i32 alarm, u64 slaves) {
     DisplayLock lock(mutex_Display);
     build_AlarmString_v0(alarm);
-    const bool front = (Component[CAR_BOARD_ENC_F].Mask & slaves) != 0;
-    if (front || (Component[CAR_BOARD_ENC_B].Mask & slaves) != 0) { // any board may report what is theirs
+    const bool front = (boards_of(CAR_BOARD_ENC_F) & slaves) != 0;
+    if (front || (boards_of(CAR_BOARD_ENC_B) & slaves) != 0) { // any board may report what is theirs
         const size_t length = std::strlen(Screen.Alarm.Text);
         if (length == 0 || Screen.Alarm.Text[length - 1] != ' ') append_AlarmString(" ");
         append_AlarmString(menu_Text(front ? MENU_FRONT : MENU_BACK));

@@ -135,7 +135,7 @@ void hmi_Root() {
 
     NC_Net_Alarm_Display(0);
     NC_Set_State(0);
-    if (component_exists(POWER_VAL)) set_Out_Static(POWER_VAL, Component[POWER_VAL].Mask, 0);
+    if (component_exists(POWER_VAL)) set_Out_Static(POWER_VAL, 0);
     DisplayCurrentDate(0);
     Net_Manage_Thread(0);
 }

@@ -66,7 +66,7 @@ static void bind_TouchLayout() {
 }
 
 static i32 switch_On(u16 component) {
-    return show_Timeout(set_Out_Static(component, boards_of(component), 1), boards_of(component));
+    return show_Timeout(set_Out_Static(component, 1), boards_of(component));
 }
 
 static i32 check_Components() {
@@ -79,7 +79,7 @@ static i32 check_Components() {
 }
 
 static i32 find_Carriage() {
-    i32 status = show_Timeout(get_In_Static(CAR_INIT, boards_of(CAR_INIT)), boards_of(CAR_INIT));
+    i32 status = show_Timeout(get_In_Static(CAR_INIT), boards_of(CAR_INIT));
     end_init();
     if (status == 1) return 0;
     if (status < 0) return status;
@@ -94,10 +94,8 @@ static i32 find_Carriage() {
 
 static i32 init_TrapMotors() {
     const i32 status = init_YT_MOT();
-    if (status != 0 && is_YT_Mot_R() && !is_YT_Mot_R_Init())
-        disp_Alarm_Timeout(Component[TRAP_MOT_R_MVT].Mask);
-    if (status != 0 && is_YT_Mot_L() && !is_YT_Mot_L_Init())
-        disp_Alarm_Timeout(Component[TRAP_MOT_L_MVT].Mask);
+    if (status != 0 && is_YT_Mot_R() && !is_YT_Mot_R_Init()) disp_Alarm_Timeout(boards_of(TRAP_MOT_R_MVT));
+    if (status != 0 && is_YT_Mot_L() && !is_YT_Mot_L_Init()) disp_Alarm_Timeout(boards_of(TRAP_MOT_L_MVT));
     return status;
 }
 
@@ -105,20 +103,19 @@ static i32 init_TrapMotors() {
 static i32 release_Drives() {
     const struct {
         u16 component;
-        i32 (*off)(u16 component, u64 slaves);
+        i32 (*off)(u16 component);
     } drives[] = {
-        {TKDW_UP_MOT, [](u16 id, u64 slaves) { return set_Mot_EnableTorque_Static(id, slaves, 0); }},
-        {RACK_MOT, [](u16 id, u64 slaves) { return set_Mot_EnableTorque_Static(id, slaves, 0); }},
-        {TKDW_LOW_MOT, [](u16 id, u64 slaves) { return set_Out_Analog_Static(id, slaves, 0); }},
-        {TKDW_LOW_VAL, [](u16 id, u64 slaves) { return set_Out_Static(id, slaves, 0); }},
-        {COMB_MOT_H1, [](u16 id, u64 slaves) { return set_Out_Analog_Static(id, slaves, 0); }},
-        {COMB_DIR_H1, [](u16 id, u64 slaves) { return set_Out_Static(id, slaves, 0); }},
+        {TKDW_UP_MOT, [](u16 id) { return set_Mot_EnableTorque_Static(id, 0); }},
+        {RACK_MOT, [](u16 id) { return set_Mot_EnableTorque_Static(id, 0); }},
+        {TKDW_LOW_MOT, [](u16 id) { return set_Out_Analog_Static(id, 0); }},
+        {TKDW_LOW_VAL, [](u16 id) { return set_Out_Static(id, 0); }},
+        {COMB_MOT_H1, [](u16 id) { return set_Out_Analog_Static(id, 0); }},
+        {COMB_DIR_H1, [](u16 id) { return set_Out_Static(id, 0); }},
     };
     i32 status = 0;
     for (const auto& drive : drives)
         if (status == 0 && component_exists(drive.component))
-            status =
-                show_Timeout(drive.off(drive.component, Component[drive.component].Mask), drive.component);
+            status = show_Timeout(drive.off(drive.component), boards_of(drive.component));
     return status;
 }
 

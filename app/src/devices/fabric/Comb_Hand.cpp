@@ -22,9 +22,7 @@
 
 constexpr i32 FAULT = -1; // of the motor, or the operator gave up
 
-static i32 set_Torque(i32 torque) {
-    return set_Out_Analog_Static(COMB_MOT_H1, boards_of(COMB_MOT_H1), static_cast<i16>(torque));
-}
+static i32 set_Torque(i32 torque) { return set_Out_Analog_Static(COMB_MOT_H1, static_cast<i16>(torque)); }
 
 // What a move waits for: 0 it came, FAULT, ANS_ERR_TIMEOUT. input 0: only the time. `drive` adds the commands.
 // ESC ends it when the keys are wanted.
@@ -64,7 +62,7 @@ template <class Drive> static i32 run_Comb(u16 input, i32 level, i64 ms, Drive d
 
 i32 read_Comb_Home() {
     const u64 board = boards_of(COMB_INIT_H1);
-    const i32 home = get_In_Static(COMB_INIT_H1, board);
+    const i32 home = get_In_Static(COMB_INIT_H1);
     Comb.State = home == 1 ? COMB_HOME : -1;
     if (home < 0) {
         disp_Alarm_Timeout(board);
@@ -154,7 +152,7 @@ static i32 rise_Comb() {
 static i32 hmi_Rise_Comb() {
     if (!component_exists(COMB_SEC_H1)) return 0;
     const u64 board = boards_of(COMB_SEC_H1);
-    i32 status = get_In_Static(COMB_SEC_H1, board);
+    i32 status = get_In_Static(COMB_SEC_H1);
     if (status == 0) {
         status = rise_Comb();
     } else if (status == 1) {
@@ -207,14 +205,14 @@ static bool open_Rollers() {
 static i32 drive_Comb() {
     i32 torque = 0;
     if (!get_Int_Value_FromHMI(487, &torque, -4096, 4096) || torque == 0) return 0;
-    const i32 status = set_Out_Static(COMB_DIR_H1, boards_of(COMB_DIR_H1), torque < 0);
+    const i32 status = set_Out_Static(COMB_DIR_H1, torque < 0);
     return status ? status : set_Torque(std::abs(torque));
 }
 
 u16 hmi_Test_Mot_Comb() {
     cat_Prompt(89);
     clear_Menu();
-    if (component_exists(COMB_SEC_H1) && get_In_Static(COMB_SEC_H1, boards_of(COMB_SEC_H1)) == 1)
+    if (component_exists(COMB_SEC_H1) && get_In_Static(COMB_SEC_H1) == 1)
         get_Msg_Confirmation(222, 21, ASK_OK);
     if (!component_exists(COMB_MOT_H1)) return KEY_ESC;
     if (ctrl_Power() != 1) {

@@ -145,8 +145,7 @@ void Get_Image_Cam_Ctrl_NV2(i32 column) {
             }
             const i32 input = ctrl.Comp[column];
             if (input == -1) continue;
-            const i32 level =
-                !component_exists(input) ? -1 : get_In_Static(static_cast<u16>(input), Component[input].Mask);
+            const i32 level = !component_exists(input) ? -1 : get_In_Static(static_cast<u16>(input));
             if (level < 0)
                 state = UNKNOWN; // an input that cannot be read confirms nothing
             else if (level)

@@ -59,7 +59,7 @@ void calc_CheckRacking(T_CmdEntry** tail) {
     const auto ask = [&](u16 counter, const T_Point& point, i32 position, T_CmdHandler handler) {
         const i32 offset = counter == SEL_COUNT_F ? Sel_All.Offset_F : Sel_All.Offset_B;
         T_CmdEntry* cmd =
-            cmd_getActCnt_OnSelCnt(buffer, Component[counter].Mask, counter, static_cast<u16>(position),
+            cmd_getActCnt_OnSelCnt(buffer, boards_of(counter), counter, static_cast<u16>(position),
                                    static_cast<u16>(point.Needle + offset));
         cmd->pFn_AnsOK = cmd->pFn_AnsErr = handler;
         append_Cmd(tail, cmd);

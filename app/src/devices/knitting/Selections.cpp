@@ -53,7 +53,7 @@ static const T_Setting CONF[] = {
 
 static i32 read_Selector(i32 i) {
     T_Selector& selector = Selector[i];
-    selector.Mask = Component[is_Back(i) ? SEL_COUNT_B : SEL_COUNT_F].Mask;
+    selector.Mask = boards_of(is_Back(i) ? SEL_COUNT_B : SEL_COUNT_F);
     selector.Code = static_cast<u8>(16 * (i < 24 ? i / 8 + 1 : System.Nb + 1) + i % 2);
     i32 shift = INT32_MAX;
     const T_Setting table[] = {{"SelCnt_Shift", &shift}};

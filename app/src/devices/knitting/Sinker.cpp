@@ -185,9 +185,9 @@ static i32 set_Outputs(i32 sys, i32 code, u8 direction, u64& silent) {
         const auto& unit = UNITS[2 * (sys - 1) + bed];
         const u16 output = i % 2 == 0 ? unit.RL : unit.LR;
         status = 0;
-        if (!component_exists(output) || (Component[output].Mask & silent)) continue;
+        if (!component_exists(output) || (boards_of(output) & silent)) continue;
         status = set_Out_General(output, i % 2 == 0 ? out.RL[bed] : out.LR[bed]);
-        if (status == ANS_ERR_TIMEOUT) silent |= Component[output].Mask;
+        if (status == ANS_ERR_TIMEOUT) silent |= boards_of(output);
     }
     return silent ? ANS_ERR_TIMEOUT : status;
 }
@@ -203,10 +203,10 @@ i32 set_Sinker_Out_All_General(i32 code, u8 direction) {
 
 // Level of a control input. The operator learns which board failed, or which sinker stands wrong.
 static i32 check_Input(u16 input, i32 expected) {
-    const i32 level = show_Timeout(get_In_Static(input, boards_of(input)), boards_of(input));
+    const i32 level = show_Timeout(get_In_Static(input), boards_of(input));
     if (level == ANS_ERR_TIMEOUT) return level;
     if (level < 0)
-        disp_Alarm_Generic(static_cast<u16>(-level), Component[input].Mask);
+        disp_Alarm_Generic(static_cast<u16>(-level), boards_of(input));
     else if (level != expected)
         disp_Alarm_Sinker(input);
     return level;

@@ -21,7 +21,7 @@ static void read_Codes(i32* codes) {
     for (i32 system = 0; system < System.Nb; system++) {
         for (i32 bed = 0; bed < 2; bed++) {
             const u16 input = Sinker.ID_St_Ctrl[2 * system + bed];
-            if (!component_exists(input) || get_In_Static(input, Component[input].Mask) != 1) continue;
+            if (!component_exists(input) || get_In_Static(input) != 1) continue;
             if (bed == 0)
                 codes[system] = 1;
             else

@@ -136,9 +136,9 @@ i32 update_Variables_Stitch() {
         if (!component_exists(component)) continue;
         for (const auto& velocity : VELOCITIES) {
             update_Components_ConfigFile(component, "Conf", velocity.Param, velocity.Field);
-            if (velocity.OnBoard && !(Component[component].Mask & silent) &&
+            if (velocity.OnBoard && !(boards_of(component) & silent) &&
                 send_Param(component, velocity.Param, *velocity.Field) == ANS_ERR_TIMEOUT)
-                silent |= Component[component].Mask;
+                silent |= boards_of(component);
         }
     }
     return 0;
@@ -175,7 +175,7 @@ static i32 manage_Stitch_Loos_Step_Error_Disp(u8 check) {
     for (i32 i = 0; i < nb_Motors(); i++) {
         const T_StitchMot& motor = Stitch.Mot[i];
         if (motor.Init_Status == 0) continue;
-        disp_Alarm_Stitch_Init(Component[motor.ID_St].Mask, motor.ID_St);
+        disp_Alarm_Stitch_Init(boards_of(motor.ID_St), motor.ID_St);
         if (confirm) confirm_Alarm();
         result = -1;
     }
@@ -343,14 +343,14 @@ i32 manage_Alarm_Stitch(T_CmdEntry* command) {
 
 i32 stitch_Apply_Corrections(i32 motor) {
     const T_StitchMot& m = Stitch.Mot[motor];
-    const u64 slaves = Component[m.ID_St].Mask;
+    const u64 slaves = boards_of(m.ID_St);
     update_Components_ConfigFile(m.ID_St, "Const", IDP::Offset, &Stitch.Mot[motor].Offset);
     i32 status = send_Param(m.ID_St, IDP::Offset, static_cast<u16>(m.Offset));
     if (is_Machine_Running()) return status;
-    status = init_Mot_Static(m.ID_St, slaves, 1, nullptr);
+    status = init_Mot_Static(m.ID_St, 1, nullptr);
     if (status == 0) {
         sleep_ms(50);
-        status = move_Mot_Static(m.ID_St, slaves, 0, static_cast<i16>(Stitch.Vel), STITCH_MOT_RAMP, 0);
+        status = move_Mot_Static(m.ID_St, 0, static_cast<i16>(Stitch.Vel), STITCH_MOT_RAMP, 0);
     }
     if (status == 0) return 0;
     if (show_Timeout(status, slaves) != ANS_ERR_TIMEOUT) disp_Alarm_Stitch_Init(slaves, m.ID_St);

@@ -83,8 +83,8 @@ static bool check_Answer(i32 status, u16 component) {
     return false;
 }
 static i32 move_Motor(u16 component, i32 target, u8 mode) {
-    return move_Mot_Static(component, Component[component].Mask, static_cast<i16>(target),
-                           static_cast<i16>(Stitch.Vel), STITCH_MOT_RAMP, mode);
+    return move_Mot_Static(component, static_cast<i16>(target), static_cast<i16>(Stitch.Vel), STITCH_MOT_RAMP,
+                           mode);
 }
 
 // References the motor (with one motor per bed that of the other direction), then brings it to 0.
@@ -92,7 +92,7 @@ static void test_Reference(i32 index) {
     const u16 component = Stitch.Mot[index].ID_St;
     const u16 referenced = Stitch.Mot[Stitch.Nb_Mot == 1 ? index & ~1 : index].ID_St;
     i16 lost = 0;
-    if (!check_Answer(init_Mot_Static(referenced, Component[referenced].Mask, 1, &lost), referenced)) return;
+    if (!check_Answer(init_Mot_Static(referenced, 1, &lost), referenced)) return;
     get_TextComment(230, Screen.Comment.Text);
     utf8_append(Screen.Comment.Text, TEXT_SIZE, " : %hd     ", lost);
     sleep_ms(50);

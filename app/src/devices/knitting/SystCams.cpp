@@ -242,7 +242,7 @@ static i32 read_Back() {
         for (i32 i = 0; i < SystCams.Nb; i++) {
             const u16 input = SystCams.ID_St_Ctrl[i];
             if (!component_exists(input)) continue;
-            T_CmdEntry* command = chain.add(cmd_getIn(buffer, Component[input].Mask, input, POS_NOW));
+            T_CmdEntry* command = chain.add(cmd_getIn(buffer, boards_of(input), input, POS_NOW));
             command->pFn_AnsOK = command->pFn_AnsErr = manage_SystCams_State_Static;
         }
         return chain.pFirst;
@@ -257,7 +257,7 @@ static void list_Failed(const std::vector<u8>& failed) {
         if (!failed[i]) continue;
         const u16 output = SystCams.ID_St_Cmd[i];
         DisplayLock lock(mutex_Display);
-        build_Alarm_SystCams(Component[output].Mask, output);
+        build_Alarm_SystCams(boards_of(output), output);
         if (line < Screen.Menu.Lines)
             SGR_PutStr(Screen.Menu.Pos[line].X, Screen.Menu.Pos[line].Y, Screen.Alarm.Text, 1);
         line++;

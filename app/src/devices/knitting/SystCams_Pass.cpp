@@ -328,7 +328,7 @@ static i32 move_Cam_Static(i32 cam, bool value) {
         return head.pCmd_Next;
     });
     SystCams.State[cam] = status == 0 ? value : NOT_KNOWN;
-    if (status != 0) disp_Alarm_SystCams(Component[output].Mask, output);
+    if (status != 0) disp_Alarm_SystCams(boards_of(output), output);
     return status;
 }
 

@@ -74,8 +74,8 @@ i32 cmd_Move_YG_Out(T_CmdEntry** tail) {
             const auto switch_At = [&](i32 side, i16 pos, u8 state) {
                 reach(pass, side, pos);
                 if (YG_All.Enable && output)
-                    append_Cmd(tail, cmd_setOut(CmdManage.CALC_CurrentIndex, Component[output].Mask, 0,
-                                                output, static_cast<u16>(pos), state, guide.Advance));
+                    append_Cmd(tail, cmd_setOut(CmdManage.CALC_CurrentIndex, boards_of(output), 0, output,
+                                                static_cast<u16>(pos), state, guide.Advance));
             };
             switch_At(-pass.Dir, ActCnt_Move_YG(pass.Dir, System.Centre[s], guide), 1);
             knit.Pos_First = guide.Pos_First;
@@ -111,8 +111,8 @@ i32 cmd_YarnGuides_Out_All(u8 state) {
     for (i32 i = 0; i < 6 * std::min(System.Nb, 2); i++) {
         const u16 output = static_cast<u16>(FIRST_OUT[i / 6] + i % 6);
         if (!component_exists(output)) continue;
-        if (set_Out_Static(output, Component[output].Mask, state) == ANS_ERR_TIMEOUT) {
-            disp_Alarm_Timeout(Component[output].Mask);
+        if (set_Out_Static(output, state) == ANS_ERR_TIMEOUT) {
+            disp_Alarm_Timeout(boards_of(output));
             return ANS_ERR_TIMEOUT;
         }
         sleep_ms(50);

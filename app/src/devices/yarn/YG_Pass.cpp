@@ -95,8 +95,8 @@ static void change_Offsets(const T_CmdStruct& pass, T_CmdEntry** tail) {
             const i32 own = (pass.Dir > 0 ? mot.Plating_RL : mot.Plating_LR)[change.Syst].Counts;
             const i32 ahead = pos_synch_YG_Mot(YG[i], change.Syst, pass.Dir), base = ahead - pass.Dir * own;
             if (is_Usable(YG[i]))
-                append_Cmd(tail, cmd_Change_OffsetMot(CmdManage.CALC_CurrentIndex, Component[mot.ID_St].Mask,
-                                                      0, mot.ID_St, static_cast<i16>(change.Pos_Start + base),
+                append_Cmd(tail, cmd_Change_OffsetMot(CmdManage.CALC_CurrentIndex, boards_of(mot.ID_St), 0,
+                                                      mot.ID_St, static_cast<i16>(change.Pos_Start + base),
                                                       static_cast<i16>(change.Pos_End + base),
                                                       static_cast<i16>(pass.Dir * sum - ahead)));
         }
@@ -144,7 +144,7 @@ static void follow_Systems(T_CmdStruct& pass, T_Last* last, T_CmdEntry** tail) {
                 const bool cam = is_YG_type_cam(yg.Type) && yg.Linked; // it is let go with its guide
                 const i32 release = release_Pos(cam ? zone_Of(pass, yg.Linked, s) : zone, s, dir);
                 append_Cmd(tail,
-                           cmd_Move_Mot_Sync_2(CmdManage.CALC_CurrentIndex, Component[yg.Mot.ID_St].Mask, 0,
+                           cmd_Move_Mot_Sync_2(CmdManage.CALC_CurrentIndex, boards_of(yg.Mot.ID_St), 0,
                                                yg.Mot.ID_St, static_cast<u16>(zone.In + zone.Ahead),
                                                static_cast<i16>(zone.Sync_In + zone.Ahead + dir * tolerance),
                                                static_cast<i16>(release), static_cast<i16>(zone.Out),

@@ -38,7 +38,7 @@ u16 stop_Machine() {
     if (!off) return KEY_ESC;
     manage_CurrentDate(clock_Time());
     clear_Menu();
-    if (component_exists(POWER_VAL)) set_Out_Static(POWER_VAL, Component[POWER_VAL].Mask, 0);
+    if (component_exists(POWER_VAL)) set_Out_Static(POWER_VAL, 0);
     my_assert(McState.ExitStatus == 0); // so that the supervisor switches the power off
     McState.Run = 0;
     return KEY_ESC;

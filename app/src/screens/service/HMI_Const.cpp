@@ -138,7 +138,7 @@ void manage_Control_MainLight(u8 on) {
     if (NbComponents == 0 || !component_exists(MAIN_LIGHT)) return;
     i32 status = 0;
     if (Idle_Reading) // no run of any kind has the bus
-        status = set_Out_Static(MAIN_LIGHT, boards_of(MAIN_LIGHT), on);
+        status = set_Out_Static(MAIN_LIGHT, on);
     else if (!send_Out_Now(MAIN_LIGHT, on))
         return;
     McState.MainLight = on;
