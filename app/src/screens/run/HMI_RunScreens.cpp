@@ -117,8 +117,7 @@ u16 hmi_Work_Run_V1(u32 mode) {
     u16 key;
     do {
         if (fill_Info_Panel_Running(&panel, mode, force)) force = 0;
-        draw(disp_Infos_Knitting, panel);
-        drain_Keys();
+        draw(disp_Infos_Knitting, panel); // what is touched meanwhile counts
         key = wait_Running(panel);
         if (key == KEY_F1)
             key = change_Param_Dyn_V_CAR_Modal();
