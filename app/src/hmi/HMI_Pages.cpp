@@ -65,3 +65,24 @@ u16 run_PicturePage(const T_PicturePage& page) {
     clear_Comment();
     return key;
 }
+
+u16 run_Menu(const T_MenuLook& look, i32* choice, std::initializer_list<T_MenuEntry> entries, u16 key,
+             i32 function) {
+    init_GenericMenu(&menu_gen, static_cast<i32>(entries.size()), key ? key - KEY_F1 + 1 : 0);
+    if (key) dfb_fn_enable(&menu_gen, function, key);
+    i32 line = 0;
+    for (const T_MenuEntry& entry : entries) {
+        line++;
+        if (entry.Text != 0) Menu_set_Text(line, entry.Text);
+        Menu_enable(line, entry.Text != 0 && entry.Shown);
+        Menu_set_Image(line, entry.Picture);
+    }
+    look.Light ? Menu_Graphic_Light(1) : Menu_Graphic(1);
+    Menu_Graph_Mode(look.Light);
+    Menu_Graph_Size(look.Columns, look.Width, look.Height, look.Gap_X, look.Gap_Y);
+    Menu_set_Title(1, look.Titles[0]);
+    Menu_set_Title(2, look.Titles[1]);
+    const u16 code = Menu_manage(choice);
+    free_GenericMenu(&menu_gen);
+    return code;
+}

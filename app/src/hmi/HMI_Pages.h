@@ -1,6 +1,6 @@
 #pragma once
-// Control and test pages: the operator drives a device by hand. Two moulds, for devices that are lists and for
-// devices that are pictures; both return the key that ended the page. Main thread.
+// The pages that are no settings: menus of buttons, and pages where the operator drives a device by hand, as a
+// list with keys or as a picture. All return the key that ended them. Main thread.
 //
 //     u16 hmi_Test_Mot_YarnPick() {
 //         static i32 Choice;                       // the cursor stays between two visits
@@ -12,6 +12,7 @@
 //     }
 #include "Types.h"
 #include <functional>
+#include <initializer_list>
 #include <vector>
 
 bool ends_Page(u16 key); // ESC, back to the root, an icon; or everything unwinds, or the application stops
@@ -42,3 +43,25 @@ struct T_PicturePage {
     std::function<bool()> Idle = nullptr;       // while no key comes; true = draw anew
 };
 u16 run_PicturePage(const T_PicturePage& page);
+
+// A menu of buttons. Line N of the menu of path P leads to P-N (screens/HMI_Dispatch.cpp), so lines that are not
+// used, or hidden, keep their place.
+//
+//     u16 hmi_Test_Motors() {
+//         static i32 Choice;
+//         cat_Prompt(18);
+//         return run_Menu({1, 2, 220, 65, 45, 15, {37, 18}}, &Choice,
+//                         {{22}, {23}, {85, YarnPick.Enable != 0}, {0}, {117}});
+//     }
+struct T_MenuEntry {
+    i32 Text; // menu text, 0 = the line is not used
+    bool Shown = true;
+    u32 Picture = 0;
+};
+struct T_MenuLook {
+    u8 Light; // closes up over hidden lines, shows no numbers
+    u16 Columns, Width, Height, Gap_X, Gap_Y;
+    u32 Titles[2]; // in the box above, 0 none
+};
+u16 run_Menu(const T_MenuLook& look, i32* choice, std::initializer_list<T_MenuEntry> entries, u16 key = 0,
+             i32 function = 0); // one function key, if any

@@ -1,12 +1,11 @@
-// The fixed menus: a table of entries each. Line N of the menu of path P leads to P-N (screens/HMI_Dispatch.cpp), so
-// lines that are not used, or hidden, keep their place.
+// The fixed menus: a table of entries each (hmi/HMI_Pages.h).
 #include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/Relay_Z.h"
 #include "devices/knitting/Sinker.h"
 #include "devices/yarn/YarnFeeder.h"
 #include "devices/yarn/YarnTraps.h"
-#include "hmi/HMI_Menu.h"
+#include "hmi/HMI_Pages.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/Prompt.h"
 #include "hmi/SlaveSoftware.h"
@@ -18,39 +17,6 @@
 #include "records/Work.h"
 #include "screens/HMI_Dispatch.h"
 #include "screens/service/Service.h"
-
-struct T_MenuEntry {
-    i32 Text; // menu text, 0 = the line is not used
-    bool Shown = true;
-    u32 Picture = 0;
-};
-
-struct T_MenuLook {
-    u8 Light; // closes up over hidden lines, shows no numbers
-    u16 Columns, Width, Height, Gap_X, Gap_Y;
-    u32 Titles[2]; // in the box above, 0 none
-};
-
-static u16 run_Menu(const T_MenuLook& look, i32* choice, std::initializer_list<T_MenuEntry> entries,
-                    u16 key = 0, i32 function = 0) { // one function key, if any
-    init_GenericMenu(&menu_gen, static_cast<i32>(entries.size()), key ? key - KEY_F1 + 1 : 0);
-    if (key) dfb_fn_enable(&menu_gen, function, key);
-    i32 line = 0;
-    for (const T_MenuEntry& entry : entries) {
-        line++;
-        if (entry.Text != 0) Menu_set_Text(line, entry.Text);
-        Menu_enable(line, entry.Text != 0 && entry.Shown);
-        Menu_set_Image(line, entry.Picture);
-    }
-    look.Light ? Menu_Graphic_Light(1) : Menu_Graphic(1);
-    Menu_Graph_Mode(look.Light);
-    Menu_Graph_Size(look.Columns, look.Width, look.Height, look.Gap_X, look.Gap_Y);
-    Menu_set_Title(1, look.Titles[0]);
-    Menu_set_Title(2, look.Titles[1]);
-    const u16 code = Menu_manage(choice);
-    free_GenericMenu(&menu_gen);
-    return code;
-}
 
 static bool has_TrapMotors() { return is_YT_Mot_R() || is_YT_Mot_L(); }
 static bool has_LoadUpMotors() { return LoadUp.With_Motor && LoadUp.Enable; }
