@@ -83,37 +83,38 @@ TEST_F(Knitting, racking_check) {
     EXPECT_TRUE(wait(is_Idle, 60));
 }
 
-// The long program: nothing stops the carriage for good, nothing grows. PIECES: a long run by hand, 2506 passes
-// each. No pass may be late.
+// Ten thousand passes: nothing stops the carriage for good, none is late, nothing grows. A sanitizer sees in the
+// first hundreds what it would see in all.
 TEST_F(Knitting, long_program) {
-    const char* pieces = std::getenv("PIECES");
-    const i32 enough = pieces ? INT32_MAX : 150;
+#if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
+    constexpr i32 ENOUGH = 300;
+#else
+    constexpr i32 ENOUGH = 10000;
+#endif
     const auto memory = [] {
         i64 pages = 0;
         std::ifstream("/run/proc/self/statm") >> pages >> pages;
         return pages * 4096;
     };
-    knit("long", pieces ? std::atoi(pieces) : 1);
+    knit("long", 5); // 2506 passes each
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 50; }, 200));
     [[maybe_unused]] const i64 before = memory();
-    i32 late = 0;
+    i32 passes = 0;
     i64 moved = clock_ms();
-    while (!is_Idle() && Work.Nb_Pass < enough) {
-        const i32 pass = Work.Nb_Pass;
-        poll_Operator();
-        late += McState.Decel_OtherSide;
-        if (Work.Nb_Pass != pass) moved = clock_ms();
+    for (i32 pass = Work.Nb_Pass; passes < ENOUGH && !is_Idle(); poll_Operator()) {
+        EXPECT_EQ(0, McState.Decel_OtherSide);
+        if (Work.Nb_Pass != pass) {
+            pass = Work.Nb_Pass;
+            passes++;
+            moved = clock_ms();
+        }
         ASSERT_LT(clock_ms() - moved, 60000) << "Pass " << pass;
     }
-    EXPECT_EQ(0, late);
+    EXPECT_EQ(ENOUGH, passes);
     EXPECT_EQ(0, get_Nb_Alarms_Display());
 #if !defined __SANITIZE_ADDRESS__ && !defined __SANITIZE_THREAD__ // their own records grow
     EXPECT_LT(memory() - before, 1 << 20);
 #endif
-    if (pieces) {
-        EXPECT_EQ(0, Work.Pieces_ToDo);
-    } else {
-        ctrl_Run_Stop();
-        EXPECT_TRUE(wait(is_Idle, 60));
-    }
+    ctrl_Run_Stop();
+    EXPECT_TRUE(wait(is_Idle, 60));
 }

@@ -44,8 +44,7 @@ static bool begin_Run() {
 
 TEST_F(StandardRun, reverses_steadily) {
     ASSERT_TRUE(begin_Run());
-    const char* passes = std::getenv("PASSES"); // a long run by hand
-    EXPECT_TRUE(run_Passes(passes ? std::atoi(passes) : 20));
+    EXPECT_TRUE(run_Passes(20));
 }
 
 TEST_F(StandardRun, parks_at_the_right_when_asked_to_stop) {

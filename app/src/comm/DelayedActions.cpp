@@ -77,19 +77,16 @@ bool cancel_Delay(T_DelaySlot& pending) {
 
 i32 manage_DelayedAction() {
     const u32 Now = mTime();
-    for (i32 i = 0; i < NB_DELAYED_ACTIONS; ++i) {
+    std::unique_lock lock(mutex_DelayedAction); // free while an action runs
+    for (i32 i = 0; i < NB_DELAYED_ACTIONS && DelayedAction.Active; ++i) {
         T_DelayedActionSlot& place = DelayedAction.Table[i];
-        T_DelayedActionSlot slot;
-        {
-            std::lock_guard lock(mutex_DelayedAction);
-            if (!DelayedAction.Active) return 0;
-            slot = place;
-            // The difference, not the values: the clock wraps every 49 days.
-            if (!slot.pFn || static_cast<i32>(Now - static_cast<u32>(slot.Due)) <= 0) continue;
-            if (slot.pPending) slot.pPending->compare_exchange(i, -1);
-        }
+        const T_DelayedActionSlot slot = place;
+        // The difference, not the values: the clock wraps every 49 days.
+        if (!slot.pFn || static_cast<i32>(Now - static_cast<u32>(slot.Due)) <= 0) continue;
+        if (slot.pPending) slot.pPending->compare_exchange(i, -1);
+        lock.unlock();
         slot.pFn(slot.Arg);
-        std::lock_guard lock(mutex_DelayedAction);
+        lock.lock();
         if (place.Nb == slot.Nb) place = {}; // else somebody has taken the slot meanwhile
     }
     return 0;
