@@ -41,7 +41,7 @@ static void stitches_without_Yarn(const Sim_Pass& pass, i32 system, const Needle
     static bool guides_Work; // a machine whose guides nobody moves has nothing to say about them
     guides_Work |= !pass.feeds.empty();
     if (!guides_Work) return;
-    const auto [from, to] = std::minmax(needle_Under(system, pass.from), needle_Under(system, pass.to));
+    const auto [from, to] = std::minmax({needle_Under(system, pass.from), needle_Under(system, pass.to)});
     i32 first = 0, last = 0;
     for (i32 n = 1; n <= size.Needles; ++n) {
         if (!work.stitches(static_cast<size_t>(n)) || n < from || n > to) continue;
