@@ -1,10 +1,8 @@
-// Yarn traps, pickers, feeders, brushes are not built yet: neutral answers, so that the rest can run.
+// Yarn traps and pickers are not built yet: neutral answers, so that the rest can run.
 #include "devices/yarn/YarnTraps.h"
-#include "devices/yarn/YarnFeeder.h"
 #include "program/Guides.h"
 #include "records/KeyCodes.h"
 #include "records/YarnDevices.h"
-#include <cstdlib>
 
 i32 init_YT_MOT() { return 0; }
 i32 align_YT_MOT() { return 0; }
@@ -46,35 +44,3 @@ i32 manage_IntarsiaBlow_Off(T_CmdEntry*) {
 }
 i32 manage_Control_IntarsiaBlow(u8) { return 0; }
 u16 hmi_Control_IntarsiaBlow() { return KEY_ESC; }
-i32 init_Variables_YarnFeeders() { return 0; }
-i32 calc_Variables_YarnFeeder() { return 0; }
-void update_YG_YF_list() {}
-i32 get_YF_from_Str(const char* text, i32* feeders) {
-    i32 nb = 0;
-    for (char* end; nb < 12; text = end) {
-        const i32 feeder = static_cast<i32>(std::strtol(text, &end, 10));
-        if (end == text) break;
-        if (feeder >= 1 && feeder <= YF_All.Nb) feeders[nb++] = feeder;
-    }
-    return nb;
-}
-i32 OffsetTension_YF(i32, i32) { return 0; }
-i32 init_YarnFeeder(i32, u8) { return 0; }
-i32 init_YarnFeeder_4_Knitting() { return 0; }
-i32 cmd_YF_Calibrate_Static(u16, u64) { return 0; }
-i32 calc_YarnFeeder(T_CmdEntry**) { return 0; }
-u8 LFA_allowed() { return 0; }
-i32 manage_YF_LFA_Stitch_NewRef(T_CmdEntry*) { return 0; }
-u16 hmi_Init_YarnFeeder_All() { return KEY_ESC; }
-u16 hmi_Test_LFA() { return KEY_ESC; }
-u16 hmi_Calibrate_YarnFeeder() { return KEY_ESC; }
-u16 hmi_Const_YarnFeeder() { return KEY_ESC; }
-u16 ctrl_Const_YarnFeeder_Coupling() { return KEY_ESC; }
-u16 ctrl_Const_YarnFeeder_Tension() { return KEY_ESC; }
-u16 ctrl_Const_YarnFeeder_Offset() { return KEY_ESC; }
-i32 init_Variables_Brushes() { return 0; }
-u8 brushes_active() { return 0; }
-void cmd_brush_mvt(T_CmdEntry**, i32) {}
-void enable_cmd_brushes(T_CmdEntry**) {}
-void disable_cmd_brushes(T_CmdEntry**) {}
-u16 hmi_Init_Brushes_All() { return KEY_ESC; }

@@ -1,0 +1,270 @@
+// What the feeders are told in a run. While its guide rests, a feeder holds the yarn back with the standby
+// tension. While it works, it takes what the program put into the pass, else the next value of a running ramp,
+// else its settings. Only what differs from what was sent last goes out.
+#include "Clock.h"
+#include "Log.h"
+#include "comm/PassCommands.h"
+#include "comm/StaticExchange.h"
+#include "config/Components.h"
+#include "config/Vocabulary.h"
+#include "devices/Device.h"
+#include "devices/yarn/YarnFeeder.h"
+#include "hmi/HMI_v1.h"
+#include "hmi/Prompt.h"
+#include "program/MDP.h"
+#include "records/KeyCodes.h"
+#include "records/Machine.h"
+#include "records/Sample.h"
+#include "records/Work.h"
+#include "records/YarnGuides.h"
+
+static bool is_Fitted(i32 feeder) { return component_exists(YARN_FEEDER_1 + feeder - 1); }
+static i32 value_of(i32 tension) { return get_ParamValue(static_cast<u16>(tension)); }
+
+i32 OffsetTension_YF(i32 feeder, i32 tension) {
+    return value_of(tension) < 1 ? 0 : YF_All.OffsetTension + YF[feeder].OffsetTension;
+}
+static i32 effective(i32 feeder, i32 tension) {
+    return value_of(tension) + OffsetTension_YF(feeder, tension);
+}
+
+static i32 work_Tension(const T_YF& feeder) {
+    return feeder.WorkTension > 0 ? feeder.WorkTension : YF_All.WorkTension;
+}
+static i32 back_Tension(const T_YF& feeder) {
+    return feeder.BackTension > 0 ? feeder.BackTension : YF_All.BackTension;
+}
+
+// ---- Outside passes
+
+i32 init_YarnFeeder(i32 slot, u8 answer) {
+    set_Conf_YF_General(answer);
+    set_YF_Calibrate_General(YARN_FEEDER_1, answer);
+    if (YF_All.With) sleep_ms(500);
+    const i32 tension = slot == YF_STANDBY ? YF_All.StByTension
+                        : slot == YF_WORK  ? YF_All.WorkTension
+                        : slot == YF_BACK  ? YF_All.BackTension
+                                           : 0;
+    set_YF_Tension_All_General(slot, tension, answer);
+    set_YF_Mode_All_General(slot, answer);
+    return 0;
+}
+
+u16 hmi_Init_YarnFeeder_All() {
+    cat_Prompt(182);
+    init_YarnFeeder(YF_STANDBY, 1);
+    return KEY_ESC;
+}
+
+static bool has_Guide(const T_YF& feeder) { return feeder.YG >= 1 && feeder.YG <= YG_All.Nb; }
+
+static void build_Start(i32 buffer, i32 f, bool with_length, T_Chain& chain) {
+    T_YF& feeder = YF[f];
+    const auto set = [&](i32 slot, i32 tension) {
+        const i32 offset = OffsetTension_YF(f, tension);
+        chain.add(cmd_YF_Set_Tension(buffer, ANSWER_WANTED, f, POS_NOW, slot, tension + offset));
+        set_YF_Tension_State(f, slot, tension, offset);
+    };
+    if (is_YF_CALIBRATED())
+        chain.add(cmd_YF_Calibrate(buffer, ANSWER_WANTED, static_cast<u16>(YARN_FEEDER_1 + f - 1)));
+    set(YF_WORK, work_Tension(feeder));
+    set(YF_STANDBY, YF_All.StByTension);
+    feeder.Prog_Set = 0;
+    set(YF_BACK, has_Guide(feeder) ? YF_All.StByTension : back_Tension(feeder));
+    feeder.State.Mode = !has_Guide(feeder) ? 0 : YF_All.Type == 1 ? YF_WORK : YF_BACK;
+    chain.add(cmd_YF_Set_Mode(buffer, ANSWER_WANTED, f, POS_NOW, feeder.State.Mode));
+    if (!with_length) return;
+    chain.add(cmd_YF_Reset_LFA(buffer, ANSWER_WANTED, f, POS_NOW));
+    set_YF_LFA_Value(f, 0);
+}
+
+i32 init_YarnFeeder_4_Knitting() {
+    if (!YF_All.With || !YF_All.Coupled) return 0;
+    constexpr u32 EACH = 20000000, MORE = 100000000; // sixths of microseconds
+    bool told = false;
+    const auto tell = [&](i32 status) { // once: the machine knits on without them
+        if (status != 0 && !told) get_Msg_Confirmation(580, 21, ASK_ESC);
+        told |= status != 0;
+    };
+    for (const u16 board : {YARN_FEEDER_1, YARN_FEEDER_7}) {
+        if (!component_exists(board)) continue;
+        tell(cmd_YF_Set_Conf_Static(board, YF_All.Nb));
+        sleep_ms(500);
+    }
+    const bool with_length = LFA_allowed();
+    tell(exchange_Static((EACH * static_cast<u32>(YF_All.Nb) + MORE) / 6, [&](i32 buffer) {
+        T_Chain chain;
+        for (i32 f = 1; f <= YF_All.Nb; f++) {
+            init_YF_Evol(f);
+            if (is_Fitted(f) && YF[f].Coupled) build_Start(buffer, f, with_length, chain);
+        }
+        return chain.pFirst;
+    }));
+    return 0;
+}
+
+// ---- Passes
+
+static i32* slot_of(T_YF_Setting& setting, i32 mode) { // the tension that a mode works with
+    return mode == YF_WORK      ? &setting.Work
+           : mode == YF_BACK    ? &setting.Back
+           : mode == YF_STANDBY ? &setting.StBy
+                                : nullptr;
+}
+
+static u16 place_of(const T_YF_Setting& setting) {
+    return setting.Pos ? setting.Pos : after_Reversal(cnt_of_mm(10));
+}
+
+static void send_Tension(T_CmdEntry** tail, i32 f, u16 position, i32 slot, i32 tension) {
+    if (is_Fitted(f))
+        append_Cmd(
+            tail, cmd_YF_Set_Tension(CmdManage.CALC_CurrentIndex, ANSWER_WANTED, f, position, slot, tension));
+}
+static void send_Mode(T_CmdEntry** tail, i32 f, u16 position, i32 mode) {
+    if (is_Fitted(f))
+        append_Cmd(tail, cmd_YF_Set_Mode(CmdManage.CALC_CurrentIndex, ANSWER_WANTED, f, position, mode));
+    YF[f].State.Mode = mode;
+}
+
+static bool is_Guide_Working(i32 guide) {
+    const i16 end = calc_Pass().YG_Pos_EndOfPass[guide];
+    return Sample.Data[Sample.Current].YG[guide].Used && end != 0 && end != YG[guide].Mot.Pos;
+}
+
+static void rest(T_CmdEntry** tail, i32 f) {
+    T_YF& feeder = YF[f];
+    feeder.Evol = {};
+    if (!is_Fitted(f)) return;
+    const u16 position = place_of(calc_Pass().YF[f].Set[0]);
+    const i32 standby = effective(f, YF_All.StByTension);
+    if (feeder.State.Back_Val != standby) {
+        send_Tension(tail, f, position, YF_BACK, standby);
+        feeder.State.Back_Val = standby;
+    }
+    if (feeder.State.Mode != YF_BACK) send_Mode(tail, f, position, YF_BACK);
+}
+
+static void set_Alone(T_YF_Pass& pass, const T_YF_Setting& state, i32 tension) {
+    pass.Set[0] = state;
+    if (i32* slot = slot_of(pass.Set[0], state.Mode)) *slot = tension;
+    pass.Nb = 1;
+}
+
+// The tension goes from Start_Value to the target while the rows pass. False: the ramp was of no length, and
+// this pass sends nothing.
+static bool advance_Ramp(T_YF& feeder, T_YF_Pass& pass) {
+    auto& ramp = feeder.Evol;
+    const i32 row = Work.Row_Count;
+    if (!ramp.Start_Row) {
+        ramp.Start_Row = row;
+        ramp.End_Row += row;
+    }
+    if (pass.Nb > 0) return true;
+    if (value_of(ramp.Target) != ramp.Target_Value) { // the operator changed it
+        ramp.Start_Row = row;
+        ramp.Target_Value = value_of(ramp.Target);
+        if (const i32* slot = slot_of(feeder.State, feeder.State.Mode)) ramp.Start_Value = value_of(*slot);
+    }
+    if (ramp.Start_Row >= row) return true;
+    if (ramp.End_Row <= ramp.Start_Row) {
+        ramp = {};
+        return false;
+    }
+    i32 tension = ramp.Start_Value + (row - ramp.Start_Row) * (ramp.Target_Value - ramp.Start_Value) /
+                                         (ramp.End_Row - ramp.Start_Row);
+    if (ramp.End_Row <= row) {
+        tension = ramp.Target; // the reference itself: later changes of the value count
+        ramp = {};
+    }
+    set_Alone(pass, feeder.State, tension);
+    return true;
+}
+
+static void take_Settings(i32 f, T_YF_Pass& pass) {
+    T_YF& feeder = YF[f];
+    T_YF_Setting& state = feeder.State;
+    const i32 mode = state.Mode;
+    const i32* sent = slot_of(state, mode);
+    const i32 tension = !sent             ? 0
+                        : feeder.Prog_Set ? *sent
+                        : mode == YF_WORK ? work_Tension(feeder)
+                        : mode == YF_BACK ? back_Tension(feeder)
+                                          : YF_All.StByTension;
+    const i32 in_force = mode == YF_WORK      ? state.Work_Val
+                         : mode == YF_BACK    ? state.Back_Val
+                         : mode == YF_STANDBY ? state.StBy_Val
+                                              : 0;
+    if (effective(f, tension) != value_of(in_force)) set_Alone(pass, state, tension);
+}
+
+static void send_Setting(T_CmdEntry** tail, i32 f, const T_YF_Setting& wanted) {
+    T_YF_Setting& state = YF[f].State;
+    const u16 position = place_of(wanted);
+    const struct {
+        i32 Slot, Wanted, &State, &Value;
+    } slots[] = {{YF_WORK, wanted.Work, state.Work, state.Work_Val},
+                 {YF_STANDBY, wanted.StBy, state.StBy, state.StBy_Val},
+                 {YF_BACK, wanted.Back, state.Back, state.Back_Val}};
+    for (const auto& slot : slots) {
+        if (slot.Wanted < 0) continue;
+        const i32 tension = effective(f, slot.Wanted);
+        if (tension != slot.Value || slot.Wanted != slot.State)
+            send_Tension(tail, f, position, slot.Slot, tension);
+        slot.State = slot.Wanted;
+        slot.Value = tension;
+    }
+    if (wanted.Mode != YF_MODE_NONE && wanted.Mode != state.Mode) send_Mode(tail, f, position, wanted.Mode);
+}
+
+// The counter is read where the pass ends.
+static void read_Length(T_CmdEntry** tail, i32 f) {
+    const T_CmdStruct& pass = calc_Pass();
+    const i32 mode = pass.YF[f].LFA_Mode;
+    if ((mode != 0 && mode != 2) || !is_Fitted(f)) return;
+    const i32 end = pass.DirIndexMask ? pass.CarPos_R + 1 : pass.CarPos_L - 1;
+    T_CmdEntry* command =
+        append_Cmd(tail, cmd_YF_Read_LFA(CmdManage.CALC_CurrentIndex, f, static_cast<u16>(end)));
+    command->pFn_AnsOK = command->pFn_AnsErr = mode == 0 ? manage_YF_LFA_NewRef : manage_YF_LFA_Stitch_NewRef;
+}
+
+i32 calc_YarnFeeder(T_CmdEntry** tail) {
+    if (!YF_All.With || !YF_All.Coupled) return 0;
+    for (i32 f = 1; f <= YF_All.Nb; f++) {
+        if (!YF[f].Coupled || !has_Guide(YF[f])) continue;
+        if (!is_Guide_Working(YF[f].YG)) {
+            rest(tail, f);
+            continue;
+        }
+        T_YF_Pass& pass = calc_Pass().YF[f];
+        read_Length(tail, f);
+        if (YF[f].Evol.Active && !advance_Ramp(YF[f], pass)) continue;
+        if (pass.Nb > 0)
+            YF[f].Prog_Set = 1;
+        else
+            take_Settings(f, pass);
+        for (i32 i = 0; i < pass.Nb; i++) send_Setting(tail, f, pass.Set[i]);
+    }
+    return 0;
+}
+
+u8 set_YarnFeeder_tension(T_CmdEntry** link, i32 guide, u8 from_trap) {
+    if (!YF_All.With || !YF_All.Coupled) return 0;
+    i32 f = 1;
+    while (f <= YF_All.Nb && !(is_Fitted(f) && YF[f].Coupled && YF[f].YG == guide)) f++;
+    if (f > YF_All.Nb) return 0;
+    my_assert_Text(link, "ppCmd");
+    i32 tension = YF_All.StByTension;
+    if (from_trap) {
+        const T_YF_Pass& pass = calc_Pass().YF[f];
+        tension = YF[f].Prog_Set ? YF[f].State.Back : back_Tension(YF[f]);
+        for (i32 i = 0; i < pass.Nb; i++) {
+            if (pass.Set[i].Pos || pass.Set[i].Back <= 0) continue;
+            tension = pass.Set[i].Back;
+            break;
+        }
+    }
+    *link = cmd_YF_Set_Tension(CmdManage.CALC_CurrentIndex, ANSWER_WANTED, f, POS_NOW, YF_BACK,
+                               effective(f, tension));
+    return 1;
+}
