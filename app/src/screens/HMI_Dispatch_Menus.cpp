@@ -103,12 +103,6 @@ u16 hmi_Calibrate() {
                      {66, YG_All.Auto_Adjust != 0, 49}});
 }
 
-u16 hmi_Const_YarnFeeder() {
-    static i32 Choice;
-    cat_Prompt(182);
-    return run_Menu({1, 1, 200, 65, 15, 15, {36, 182}}, &Choice, {{185}, {186}, {143}});
-}
-
 u16 hmi_State() {
     static i32 Choice;
     cat_Prompt(104);

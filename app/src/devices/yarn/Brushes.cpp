@@ -65,8 +65,7 @@ i32 cmd_Brushes_Out_All(u8 state) {
     for (i32 s = 0; s < System.Nb; s++)
         for (const u16 output : OUTPUTS[s]) {
             if (!component_exists(output)) continue;
-            const i32 status =
-                show_Timeout(set_Out_Static(output, boards_of(output), state), boards_of(output));
+            const i32 status = show_Timeout(set_Out_Static(output, state), boards_of(output));
             if (status == ANS_ERR_TIMEOUT) return status;
         }
     return 0;
