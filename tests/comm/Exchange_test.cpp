@@ -20,7 +20,7 @@ class Exchange : public OnTheBus {
         return exchange_Static(
             Timeout,
             [=](i32 Buffer) {
-                return cmd_setOut(Buffer, mask(CLEAN), ANSWER_WANTED, CLEAN, POS_NOW, State, 0);
+                return cmd_setOut(Buffer, boards_of(CLEAN), ANSWER_WANTED, CLEAN, POS_NOW, State, 0);
             },
             pAnswer);
     }
@@ -36,7 +36,8 @@ TEST_F(Exchange, ends_with_the_last_answer) {
     manage_Disp_Alarm_Init_All();
     T_StaticAnswer answer;
     EXPECT_EQ(0, exchange_Static(
-                     100000, [](i32 Buffer) { return cmd_getIn(Buffer, mask(CAR_INIT), CAR_INIT, POS_NOW); },
+                     100000,
+                     [](i32 Buffer) { return cmd_getIn(Buffer, boards_of(CAR_INIT), CAR_INIT, POS_NOW); },
                      &answer));
     EXPECT_EQ(1, answer.P[2] & 1);
     expect_Idle();
@@ -45,26 +46,27 @@ TEST_F(Exchange, ends_with_the_last_answer) {
     EXPECT_EQ(0, clear_CmdStruct_Static());
     sim_Panel("fail CLEAN 7 1");
     T_CmdEntry* pFollow = nullptr;
-    EXPECT_EQ(-7, exchange_Static_Read(
-                      1000000,
-                      [&](i32 Buffer) {
-                          T_Chain chain;
-                          for (i32 i = 0; i < 3; ++i) {
-                              T_CmdEntry* pCmd = chain.add(
-                                  cmd_setDir(Buffer, Broadcast[CAN_A].Mask, ANSWER_WANTED, POS_NOW, 0));
-                              pCmd->pCmd_AnsOK = pFollow = cmd_getIn(Buffer, mask(CAR_END), CAR_END, POS_NOW);
-                          }
-                          chain.add(cmd_setOut(Buffer, mask(CLEAN), ANSWER_WANTED, CLEAN, POS_NOW, 1, 0));
-                          return chain.pFirst;
-                      },
-                      [&](i32) { EXPECT_EQ(0x80, msg_of(pFollow->Msg_Ans)->Function); }, &answer));
-    EXPECT_EQ(mask(CLEAN), answer.Slaves);
+    EXPECT_EQ(
+        -7, exchange_Static_Read(
+                1000000,
+                [&](i32 Buffer) {
+                    T_Chain chain;
+                    for (i32 i = 0; i < 3; ++i) {
+                        T_CmdEntry* pCmd =
+                            chain.add(cmd_setDir(Buffer, Broadcast[CAN_A].Mask, ANSWER_WANTED, POS_NOW, 0));
+                        pCmd->pCmd_AnsOK = pFollow = cmd_getIn(Buffer, boards_of(CAR_END), CAR_END, POS_NOW);
+                    }
+                    chain.add(cmd_setOut(Buffer, boards_of(CLEAN), ANSWER_WANTED, CLEAN, POS_NOW, 1, 0));
+                    return chain.pFirst;
+                },
+                [&](i32) { EXPECT_EQ(0x80, msg_of(pFollow->Msg_Ans)->Function); }, &answer));
+    EXPECT_EQ(boards_of(CLEAN), answer.Slaves);
     expect_Idle();
 
     // Nothing asked, nothing waited for.
     const i64 start = clock_ms();
     EXPECT_EQ(0, exchange_Static(1000000, [](i32 Buffer) {
-                  return cmd_setOut(Buffer, mask(CLEAN), 0, CLEAN, POS_NOW, 0, 0);
+                  return cmd_setOut(Buffer, boards_of(CLEAN), 0, CLEAN, POS_NOW, 0, 0);
               }));
     EXPECT_LT(clock_ms() - start, 500);
     expect_Idle();
@@ -78,7 +80,7 @@ TEST_F(Exchange, a_late_answer_disturbs_nobody) {
     for (i32 i = 0; i < 50; ++i) {
         T_StaticAnswer answer;
         if (set_Clean(1, &answer, 1) == ANS_ERR_TIMEOUT) ++given_up;
-        EXPECT_EQ(mask(CLEAN), answer.Slaves);
+        EXPECT_EQ(boards_of(CLEAN), answer.Slaves);
         sleep_ms(i % 10);
     }
     EXPECT_GT(given_up, 10);
@@ -155,15 +157,16 @@ TEST_F(Exchange, an_answer_that_comes_twice) {
     Work.RunCalc = 1; // finished entries are taken back at once
     send_Now([&](i32 Build, T_Chain& chain) {
         Index = static_cast<u8>(CmdStruct[Build].NbCmd_Used);
-        T_CmdEntry* pCmd = chain.add(cmd_setOut(Build, mask(CLEAN), ANSWER_WANTED, CLEAN, POS_NOW, 1, 0));
-        pCmd->pCmd_AnsOK = cmd_setOut(Build, mask(STATE_LMP), 0, STATE_LMP, POS_NOW, 1, 0);
+        T_CmdEntry* pCmd =
+            chain.add(cmd_setOut(Build, boards_of(CLEAN), ANSWER_WANTED, CLEAN, POS_NOW, 1, 0));
+        pCmd->pCmd_AnsOK = cmd_setOut(Build, boards_of(STATE_LMP), 0, STATE_LMP, POS_NOW, 1, 0);
         pCmd->pFn_AnsOK = [](T_CmdEntry*) -> i32 { return ++events; };
     });
     sleep_ms(200);
     MSG_CAN f{};
     f.eff = 1;
     for (i32 i = 0; i < NbSlaves; ++i)
-        if (Slave[i].Mask == mask(CLEAN))
+        if (Slave[i].Mask == boards_of(CLEAN))
             f.id = 3u << 24 | make_CanA_IdMask(0, 0, Slave[i].AdFnBN, Slave[i].AdFn);
     f.len = 3;
     f.data[0] = 0x80;
@@ -182,7 +185,8 @@ TEST_F(Exchange, together_with_events_and_delayed_actions) {
     Component[MAN_BUTTON].Callback = [](u64, u16 ID_St, u16 Value, T_MsgRecord*) -> i32 {
         ++events;
         send_Now([=](i32 Build, T_Chain& chain) {
-            chain.add(cmd_EnableErr_In(Build, mask(ID_St), 0, ID_St, POS_NOW, static_cast<u8>(Value ^ 1), 0));
+            chain.add(
+                cmd_EnableErr_In(Build, boards_of(ID_St), 0, ID_St, POS_NOW, static_cast<u8>(Value ^ 1), 0));
         });
         return 0;
     };
@@ -191,20 +195,20 @@ TEST_F(Exchange, together_with_events_and_delayed_actions) {
     static const T_DelayedFn again = [](u32) -> i32 {
         ++actions;
         send_Now([](i32 Build, T_Chain& chain) {
-            chain.add(cmd_setOut(Build, mask(STATE_LMP), ANSWER_WANTED, STATE_LMP, POS_NOW, 1, 0));
+            chain.add(cmd_setOut(Build, boards_of(STATE_LMP), ANSWER_WANTED, STATE_LMP, POS_NOW, 1, 0));
         });
         if (!stop) set_DelayedAction(40, again, 0);
         return 0;
     };
     send_Now([](i32 Build, T_Chain& chain) {
-        chain.add(cmd_EnableErr_In(Build, mask(MAN_BUTTON), 0, MAN_BUTTON, POS_NOW, 1, 0));
+        chain.add(cmd_EnableErr_In(Build, boards_of(MAN_BUTTON), 0, MAN_BUTTON, POS_NOW, 1, 0));
     });
     set_DelayedAction(1, again, 0);
     std::thread other([] {
         while (!stop) {
             send_Now([](i32 Build, T_Chain& chain) {
                 for (i32 i = 0; i < 3; ++i)
-                    chain.add(cmd_setOut(Build, mask(AUTO_LMP), 0, AUTO_LMP, POS_NOW, 1, 0));
+                    chain.add(cmd_setOut(Build, boards_of(AUTO_LMP), 0, AUTO_LMP, POS_NOW, 1, 0));
             });
             sleep_ms(3);
         }
@@ -229,8 +233,8 @@ TEST_F(Exchange, together_with_events_and_delayed_actions) {
 TEST_F(Exchange, event_time_commands_never_fill_the_table) {
     for (i32 i = 0; i < 5000; ++i) {
         send_Now([=](i32 Build, T_Chain& chain) {
-            chain.add(
-                cmd_setOut(Build, i % 7 ? mask(CLEAN) : 0, i % 3 ? 0 : ANSWER_WANTED, CLEAN, POS_NOW, 1, 0));
+            chain.add(cmd_setOut(Build, i % 7 ? boards_of(CLEAN) : 0, i % 3 ? 0 : ANSWER_WANTED, CLEAN,
+                                 POS_NOW, 1, 0));
         });
         if (i % 100 == 0) sleep_ms(20);
     }

@@ -94,7 +94,6 @@ class OnTheBus : public testing::Test {
         init_Variables_Components();
     }
     void TearDown() override { close_Can(CAN_A); }
-    static u64 mask(u16 ID_St) { return boards_of(ID_St); }
 };
 
 class Machine : public OnTheBus {

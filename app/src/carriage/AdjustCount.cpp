@@ -193,7 +193,7 @@ static i32 adjust_Counter(i32 mode) {
     const u16 ref = static_cast<u16>(Cnt.Offset + 2 * (cnt_per_Inch() % 32768) -
                                      static_cast<i32>(static_cast<u32>(middle * 512) / num));
     set_RackingCheck(num, middle, ref);
-    exchange_Static(5000000, [=](i32 Buffer) {
+    exchange_Static(WAIT_CONF, [=](i32 Buffer) {
         return cmd_setActCnt_Ref_Value(Buffer, Broadcast[CAN_A].Mask, ref, num, 9);
     });
     Cnt.Ref = static_cast<u16>(Mc.Gauge * Cnt.Half_Needle + ref);

@@ -23,8 +23,10 @@ constexpr i32 ANS_ERR_TIMEOUT = -491;
 // For commands whose error answer is no failure.
 inline i32 missing_Only(i32 Status) { return Status == ANS_ERR_TIMEOUT ? Status : 0; }
 
-// Time-outs, in microseconds: reading an input, outputs, questions and configuration, motors that travel.
-constexpr u32 WAIT_INPUT = 100000, WAIT_OUTPUT = 1000000, WAIT_CONF = 5000000, WAIT_TRAVEL = 30000000;
+// Time-outs, in microseconds: reading an input, outputs, questions and configuration, motors that travel, long
+// rows of outputs one after the other.
+constexpr u32 WAIT_INPUT = 100000, WAIT_OUTPUT = 1000000, WAIT_CONF = 5000000, WAIT_TRAVEL = 30000000,
+              WAIT_ROW = 100000000;
 constexpr i32 STATIC_BUFFER = 1;
 
 // What a board did not answer is shown as the alarm of that board; other statuses are the caller's affair. Both

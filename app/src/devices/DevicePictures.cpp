@@ -10,8 +10,8 @@
 #include "records/Knitting.h"
 #include "records/Screen.h"
 
-static i32 index_YP_L = -1, index_YP_R = -1, index_CarLength = -1, index_Blow = -1, index_Relay_Z_1 = -1,
-           index_Relay_Z_2 = -1, index_Relay_Z_3 = -1;
+static i32 index_YP_L = -1, index_YP_R = -1, index_CarLength = -1, index_Blow = -1;
+static i32 index_Relay_Z[4] = {-1, -1, -1, -1}; // relays 1 to 3
 
 void disp_Title_Ctrl(i32 text) {
     const u32 texts[] = {75, static_cast<u32>(text)};
@@ -165,11 +165,6 @@ void free_Image_TkDwUp() { free_Keys(); }
 
 // ---- Z relays
 
-static const struct {
-    i32* Slot;
-    i32 ID;
-} RELAYS[] = {{&index_Relay_Z_1, RELAY_Z_1}, {&index_Relay_Z_2, RELAY_Z_2}, {&index_Relay_Z_3, RELAY_Z_3}};
-
 static T_PackRect picture_of_Relay(u8 state) {
     return {1370, static_cast<u16>(state == 0 ? 580 : state == NOT_KNOWN ? 495 : 665), 86, 85};
 }
@@ -177,22 +172,20 @@ void init_Disp_Relay_Z_Ctrl() {
     disp_Title_Ctrl(178);
     const i32 x = centre_X(430), y = centre_Y(85);
     for (i32 i = 0; i < 3; i++) {
-        init_State_Picture(RELAYS[i].Slot, picture_of_Relay(NOT_KNOWN), x + 172 * i, y);
+        init_State_Picture(&index_Relay_Z[i + 1], picture_of_Relay(NOT_KNOWN), x + 172 * i, y);
         const char label[] = {' ', ' ', ' ', ' ', ' ', static_cast<char>('1' + i), 0};
         DisplayLock lock(mutex_Display);
         SGR_PutStr2(current_ctx, static_cast<u16>(x + 172 * i), static_cast<u16>(y + 85), label, 1);
     }
 }
 void disp_Relay_Z_State(const u8* states) { // entries 1 to 3
-    for (i32 i = 1; i <= 3; i++)
-        for (const auto& relay : RELAYS)
-            if (relay.ID == Relay_Z.ID[i]) change_Picture(*relay.Slot, picture_of_Relay(states[i]));
+    for (i32 n = 1; n <= 3; n++) change_Picture(index_Relay_Z[n], picture_of_Relay(states[n]));
 }
 i32 get_IDSt_Relay_Z(i32 picture) {
-    for (const auto& relay : RELAYS)
-        if (picture >= 0 && *relay.Slot == picture) return relay.ID;
+    for (i32 n = 1; n <= 3; n++)
+        if (picture >= 0 && index_Relay_Z[n] == picture) return Relay_Z.ID[n];
     return 0;
 }
 void free_Image_Relay_Z() {
-    for (const auto& relay : RELAYS) free_Picture(relay.Slot);
+    for (i32 n = 1; n <= 3; n++) free_Picture(&index_Relay_Z[n]);
 }

@@ -79,7 +79,7 @@ inline T_Greasing Greasing;
 
 struct T_Relay_Z {
     u8 Enable = 0;
-    u16 ID[4] = {0, 68, 69, 70};
+    u16 ID[4] = {};      // components of relays 1 to 3
     Atomic<u8> State[4]; // M, C
 };
 inline T_Relay_Z Relay_Z;

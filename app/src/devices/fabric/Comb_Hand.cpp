@@ -194,7 +194,7 @@ static i32 hmi_Comb_Loop() {
 
 // The comb cannot pass between closed rollers.
 static bool open_Rollers() {
-    const i32 status = exchange_Static(30000000, [](i32 build) { return cmd_Rollers_Open(build); });
+    const i32 status = exchange_Static(WAIT_TRAVEL, [](i32 build) { return cmd_Rollers_Open(build); });
     if (status == 0) return true;
     disp_Alarm(40);
     confirm_Alarm();

@@ -183,7 +183,7 @@ i32 update_Variables_SystCams() {
 
 static u32 exchange_Time() { // newer machines, except those with one transfer cam a bed, take longer
     const i32 type = Mc.DEZ_Type;
-    return type >= 42 && (type < 46 || type > 48) ? 200000000 : 30000000;
+    return type >= 42 && (type < 46 || type > 48) ? 2 * WAIT_ROW : WAIT_TRAVEL;
 }
 
 // Switches the outputs of the chosen cams, one after the other in each bed, both beds side by side. A cam
