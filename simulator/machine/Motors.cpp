@@ -124,7 +124,7 @@ static double within_Stops(u16 id, double to) {
         return std::clamp(to, steps_of_X(*guide, rail_End_R()), steps_of_X(*guide, rail_End_L()));
     if (id != TRAP_MOT_R_SEL && id != TRAP_MOT_L_SEL) return to;
     const double movement = motors[id - 1].to;
-    return std::clamp(to, movement - 700, movement + 18800);
+    return std::clamp(to, movement - 1600, movement + 18800);
 }
 
 // Sends the motor to a place in steps; what was under way ends. A command given answers on arrival.

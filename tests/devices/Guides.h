@@ -23,6 +23,7 @@ inline void make_Guides(const std::string& conf, i32 nb, i32 right,
     Cnt.Pos_Last = 3664;
     Cnt.Pos_Sel_End = 4000;
     for (T_Component& component : Component) component.Mask = 1;
+    Component[TRAP_MOT_R_MVT].Mask = Component[TRAP_MOT_L_MVT].Mask = 0; // no trap units
     NbComponents = NB_COMPONENT_NAMES;
     std::string text = "<YarnGuides>\n<Conf Nb=\"" + std::to_string(nb) + "\" Nb_R=\"" +
                        std::to_string(right) + "\" " + conf + "/>\n<Const " + constants + "/>\n";

@@ -95,7 +95,7 @@ TEST(Guides, coupled_guides_share_a_trap) {
     EXPECT_EQ(-cnt_of_mm(20), get_yg_came_offset_ActCnt(1));
     EXPECT_EQ(cnt_of_mm(-33), get_yg_came_offset_ActCnt(5));
     EXPECT_EQ(YG[5].Mot.Pos + cnt_of_mm(-33), YG[6].Mot.Pos);
-    EXPECT_EQ(YG[1].Mot.Pos, YG[2].Mot.Pos); // no trap unit there
+    EXPECT_EQ(YG[1].Mot.Pos, YG[2].Mot.Pos);
     i32 choices[9];
     fill_choices(choices, 6);
     EXPECT_EQ(0, choices[0]);

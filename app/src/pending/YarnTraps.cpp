@@ -4,13 +4,6 @@
 #include "records/KeyCodes.h"
 #include "records/YarnDevices.h"
 
-i32 init_YT_MOT() { return 0; }
-i32 align_YT_MOT() { return 0; }
-u8 is_YT_Mot_R() { return 0; }
-u8 is_YT_Mot_L() { return 0; }
-u8 is_YT_Mot_R_Init() { return 1; }
-u8 is_YT_Mot_L_Init() { return 1; }
-u8 is_YT_Mot_Init() { return 1; }
 i32 calc_YG_Trap_Sel(T_CmdEntry**) { return 0; }
 i32 calc_YG_Trap_Mot_Sel(T_CmdEntry**) { return 0; }
 i32 calc_YG_Out_FromTrap(i32, u16*) { return 0; }
@@ -24,11 +17,7 @@ void calc_YG_Mot_FromTrap(i32, i32) { // straight to their place
     }
 }
 void calc_YarnTrap_State_2_Open() {}
-void reset_YT_action() {}
 i32 cmd_Sel_YarnTrap(i32, T_CmdEntry**, i32, i32, i32, u8) { return 0; }
-u16 hmi_Init_YT_MOT() { return KEY_ESC; }
-u16 hmi_Control_YarnTrap_Mot() { return KEY_ESC; }
-u16 hmi_Test_Mot_YarnTrap() { return KEY_ESC; }
 u16 ctrl_Conf_YarnTraps(u8*) { return KEY_ESC; }
 u16 ctrl_Const_YarnTraps() { return KEY_ESC; }
 i32 init_YarnPick_All() { return 0; }

@@ -2,6 +2,7 @@
 #include "devices/yarn/YarnTraps.h"
 #include "config/Components.h"
 #include "config/Settings.h"
+#include "devices/yarn/TrapUnits.h"
 #include "devices/yarn/YarnGuides.h"
 #include "records/Fabric.h"
 #include "records/Machine.h"
@@ -45,6 +46,7 @@ i32 init_Variables_YarnTrap() {
     YarnTrap.TrapMot = YarnTrap.Nb_R + YarnTrap.Nb_L > 0 ? traps : nullptr;
     if (Mc.DEZ_Type == 32 && YG_All.Nb >= 8) YG[8].Trap.Num = static_cast<u8>(128 + YarnTrap.Nb_L);
     init_Variables_YarnTrap_Pos();
+    if (YarnTrap.TrapMot) init_YT_Mot_Var();
     return 0;
 }
 void exit_Variables_YarnTrap() { YarnTrap.TrapMot = nullptr; }

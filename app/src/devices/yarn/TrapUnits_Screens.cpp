@@ -1,0 +1,96 @@
+// Trap units by hand: initialisation, every trap on a line, and the motors one by one.
+#include "Clock.h"
+#include "comm/Component_Static.h"
+#include "comm/StaticExchange.h"
+#include "config/Components.h"
+#include "config/Vocabulary.h"
+#include "devices/yarn/TrapUnits.h"
+#include "devices/yarn/YarnTraps.h"
+#include "hmi/HMI_Alarm.h"
+#include "hmi/HMI_Menu.h"
+#include "hmi/HMI_Pages.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/HMI_v1.h"
+#include "hmi/Prompt.h"
+#include "records/Alarms.h"
+#include "records/McState.h"
+
+static void show_Failure(bool right) {
+    build_AlarmString(right ? 118 : 117);
+    disp_AlarmText();
+    confirm_Alarm();
+}
+static void report(i32 status, bool right) {
+    if (status == 0) return;
+    show_Failure(right);
+    if (is_YT_Mot_R()) resetErr_Internal_Static(boards_of(TRAP_MOT_R_MVT) | boards_of(TRAP_MOT_R_SEL));
+    if (is_YT_Mot_L()) resetErr_Internal_Static(boards_of(TRAP_MOT_L_MVT) | boards_of(TRAP_MOT_L_SEL));
+}
+
+u16 hmi_Init_YT_MOT() {
+    cat_Prompt(192);
+    if (init_YT_MOT() != 0) show_Failure(!is_YT_Mot_R_Init());
+    return KEY_ESC;
+}
+
+u16 hmi_Control_YarnTrap_Mot() {
+    static i32 Choice;
+    const i32 right = is_YT_Mot_R() ? YarnTrap.Nb_R : 0, left = is_YT_Mot_L() ? YarnTrap.Nb_L : 0;
+    if (right + left == 0) return KEY_ESC;
+    set_YT_Mot_static_mode();
+    const auto fill = [&] {
+        for (i32 i = 1; i <= right; i++) Menu_set_Value_Int(i, 622, i);
+        for (i32 i = 1; i <= left; i++) Menu_set_Value_Int(right + i, 630, i);
+    };
+    const auto act = [&](i32 (*move)(i32 trap)) {
+        return [=](i32 line) { report(move(line < right ? line + 1 : 129 + line - right), line < right); };
+    };
+    return run_ListPage(192, &Choice, right + left, fill,
+                        {{KEY_F1, 29, act(open_mot_trap)}, {KEY_F2, 51, act(cut_mot_trap)}});
+}
+
+// All traps of all units, again and again, until a key or a failure.
+static i32 hmi_YarnTrap_Loop() {
+    while (get_Keycode() != KEY_NONE) {
+    }
+    i32 status = 0;
+    u16 key = KEY_NONE;
+    while (status == 0 && McState.Run && !ErrState.Displayed && key != KEY_F6 && !ends_Page(key)) {
+        status = YarnTrap_Loop();
+        sleep_ms(2000);
+        key = get_Touch_Function(get_Keycode());
+    }
+    return status;
+}
+
+u16 hmi_Test_Mot_YarnTrap() {
+    static constexpr u16 MOTORS[] = {TRAP_MOT_R_MVT, TRAP_MOT_R_SEL, TRAP_MOT_L_MVT, TRAP_MOT_L_SEL};
+    static i32 Choice;
+    set_YT_Mot_static_mode();
+    const auto fill = [] {
+        for (i32 line = 1; line <= 4; line++) {
+            Menu_set_Text_Str(line, line % 2 ? 189 : 190, line <= 2 ? "RIGHT" : "LEFT");
+            Menu_enable(line, line <= 2 ? is_YT_Mot_R() : is_YT_Mot_L());
+        }
+    };
+    const auto move = [](i32 line, bool relative) {
+        i16 value = 0;
+        if (get_Short_Value_FromHMI(491, &value, relative ? -32767 : 0, 32767) != 1 || value == 0) return;
+        report(move_Mot_Static(MOTORS[line], value, 500, YG_MOT_RAMP, relative), line < 2);
+    };
+    const auto home = [](i32 line, bool again) {
+        T_YarnTrapUnit& unit = line < 2 ? YarnTrap.Mot_R : YarnTrap.Mot_L;
+        if (!component_exists(MOTORS[line])) return;
+        report(again || !unit.Initialised ? init_YT_motors(unit) : restore_YT_motors(unit, true), line < 2);
+    };
+    return run_ListPage(85, &Choice, 4, fill,
+                        {{KEY_F1, 15, [&](i32 line) { move(line, false); }},
+                         {KEY_F2, 16, [&](i32 line) { move(line, true); }},
+                         {KEY_F4, 18, [&](i32 line) { home(line, true); }},
+                         {KEY_F5, 50, [&](i32 line) { home(line, false); }},
+                         {KEY_F6, 42, [&](i32 line) {
+                              report(hmi_YarnTrap_Loop(), line < 2);
+                              clear_Menu();
+                          }}});
+}

@@ -1,0 +1,50 @@
+// The units that work the yarn traps, on the machine that has them.
+#include "comm/Component_Static.h"
+#include "devices/yarn/TrapUnits.h"
+#include "devices/yarn/YarnTraps.h"
+#include "machine/Machine_Fixture.h"
+
+class TrapUnits : public Machine {
+  protected:
+    void SetUp() override {
+        ASSERT_EQ(0, std::system("MACHINE=three_systems " SOURCE_DIR "/simulator/furnish /"));
+        may_Notice = "driven against its stop"; // the search turns back there
+        Machine::SetUp();
+    }
+    // Where the motors stand is where the unit believes them to be.
+    static void expect_Places(const T_YarnTrapUnit& unit, const char* when) {
+        i16 movement = 0, selection = 0;
+        EXPECT_EQ(0, get_Mot_Position_Static(static_cast<u16>(unit.ID_Mvt), &movement));
+        EXPECT_EQ(0, get_Mot_Position_Static(static_cast<u16>(unit.ID_Sel), &selection));
+        EXPECT_EQ(unit.Pos_Mvt, movement) << when;
+        EXPECT_EQ(unit.Pos_Sel, selection) << when;
+    }
+};
+
+TEST_F(TrapUnits, find_their_place_and_work_the_traps) {
+    for (i32 round = 0; round < 2; round++) { // the second time from anywhere
+        ASSERT_EQ(0, init_YT_MOT());
+        EXPECT_TRUE(is_YT_Mot_Init());
+        expect_Places(YarnTrap.Mot_R, "homed");
+        expect_Places(YarnTrap.Mot_L, "homed");
+        for (const i32 trap : {3, 128 + YarnTrap.Nb_L}) {
+            const T_YarnTrapUnit& unit = trap > 128 ? YarnTrap.Mot_L : YarnTrap.Mot_R;
+            const i32 index = trap > 128 ? trap - 128 : YarnTrap.Nb_R + 1 - trap;
+            ASSERT_EQ(0, open_mot_trap(trap));
+            EXPECT_EQ(1929, unit.Pos_Mvt);
+            EXPECT_EQ(index, is_crabote(unit.Pos_Mvt, unit.Pos_Sel));
+            ASSERT_EQ(0, cut_mot_trap(trap));
+            EXPECT_EQ(6929, unit.Pos_Mvt);
+            expect_Places(unit, "cut");
+        }
+    }
+    EXPECT_EQ(0, YarnTrap_Loop());
+    EXPECT_EQ(0, align_YT_MOT());
+}
+
+TEST_F(TrapUnits, one_that_cannot_home_is_not_used) {
+    sim_Panel("fail TRAP_MOT_R_SEL 9");
+    EXPECT_EQ(1, init_YT_MOT() & 1);
+    EXPECT_FALSE(is_YT_Mot_R_Init());
+    EXPECT_EQ(-1, open_mot_trap(1));
+}
