@@ -101,7 +101,7 @@ void fabric_Pass(bool knitted) {
     const bool drawn = (hangs && output_Level(COMB_MOT_H1) > 0) || output_Level(TKDW_UP_MOT) != 0 ||
                        output_Level(TKDW_LOW_MOT) != 0;
     loose = drawn ? 0 : loose + knitted;
-    if (loose == HOLDS) notice("nothing draws the fabric");
+    if (loose == HOLDS) notice("the fabric is not drawn");
 }
 
 void fabric_Build() {

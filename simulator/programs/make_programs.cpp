@@ -119,17 +119,15 @@ static vector<u8> two_articles() {
     return finish({{"Two fronts", "Twice 60 needles side by side", "Guides 3 and 4"}});
 }
 
-// The comb hangs into the first courses and is asked back under the needle bed once the fabric is long
-// enough.
+// The comb comes up to take the first courses, and draws them down.
 static vector<u8> with_comb() {
     begin(1, 120, {3});
     with_Comb();
     cast_On(3, 1, 120);
     const i32 all = needles(1, 120);
-    directive(41, 2, 0, 0, 0);
+    directive(41, 1, 0, 0, 0);
     directive(6, 4, 300, 0, 0);
     for (i32 i = 0; i < 20; i++) knit({{3, FRONT, all}});
-    directive(41, 3, 0, 0, 0);
     repeat_by_Param(50, [&] {
         knit({{3, FRONT, all}});
         knit({{3, FRONT, all}});

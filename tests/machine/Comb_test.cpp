@@ -91,17 +91,20 @@ TEST_F(CombRun, type_4) {
     knit_Piece();
 }
 
-// The program asks for both ways at once: the carriage stands until the comb is back under the bed.
-TEST_F(CombRun, up_and_down_in_one_halt) {
+// The program may ask for each way by itself: the carriage knits on while the comb is up.
+TEST_F(CombRun, up_now_and_down_later) {
     begin(4);
     knit("comb");
     ASSERT_TRUE(wait([] { return Comb.State == 0 && Work.Nb_Pass > 60; }, 200));
-    Comb.Move_OverNeedleBed = Comb.Move_UnderNeedleBed = 1;
+    Comb.Move_OverNeedleBed = 1;
     ASSERT_TRUE(wait([] { return Comb.State == 5; }, 30));
     const i32 pass = Work.Nb_Pass;
-    ASSERT_TRUE(wait([] { return Comb.State == 3; }, 10));
-    EXPECT_EQ(pass, Work.Nb_Pass);
-    EXPECT_TRUE(wait([=] { return Work.Nb_Pass > pass + 2; }, 30));
+    ASSERT_TRUE(wait([=] { return Work.Nb_Pass > pass + 3; }, 30));
+    EXPECT_EQ(5, Comb.State);
+    Comb.Move_UnderNeedleBed = 1;
+    ASSERT_TRUE(wait([] { return Comb.State == 3; }, 30));
+    const i32 down = Work.Nb_Pass;
+    EXPECT_TRUE(wait([=] { return Work.Nb_Pass > down + 2; }, 30));
 }
 TEST_F(CombRun, waits_for_a_free_needle_bed) {
     begin(2);

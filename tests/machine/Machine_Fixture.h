@@ -121,9 +121,9 @@ class Machine : public OnTheBus {
         // Nothing else would have broken a real machine. On a busy PC a paced one is late now and then.
         if (!free_Time()) return;
         for (const std::string& line : sim_Noticed())
-            if (line.find(may_Notice) == line.npos) ADD_FAILURE() << "noticed: " << line;
+            if (may_Notice.empty() || line.find(may_Notice) == line.npos) ADD_FAILURE() << "noticed: " << line;
     }
-    std::string may_Notice = "nothing"; // part of the line
+    std::string may_Notice; // part of the line
 
     // What the service page measures by two runs over the bed: where the needles lie in carriage counts.
     static void adjust_Counter() {
