@@ -80,6 +80,6 @@ inline T_Brushes Brushes;
 
 struct T_IntarsiaBlow {
     Atomic<i32> idxDelayedAction = -1;
-    Atomic<u8> State[2]; // only the first is used
+    Atomic<u8> State[3]; // only the first is used
 };
 inline T_IntarsiaBlow IntarsiaBlow;

@@ -1,9 +1,23 @@
 // Pickers suck the ends of the yarns.
+#include "Clock.h"
 #include "Log.h"
+#include "comm/Component_Static.h"
 #include "comm/MsgPools.h"
+#include "comm/StaticExchange.h"
+#include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
+#include "devices/knitting/Sinker.h"
 #include "devices/yarn/YarnTraps.h"
+#include "hmi/HMI_Alarm.h"
+#include "hmi/HMI_Menu.h"
+#include "hmi/HMI_Pages.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/HMI_v1.h"
+#include "records/CmdStruct.h"
+#include "records/Fabric.h"
+#include "records/Machine.h"
+#include "records/McState.h"
 #include "records/Trouble.h"
 #include "records/YarnDevices.h"
 
@@ -25,3 +39,155 @@ static i32 set_Vacuum(const T_CmdEntry* pCmd, u8 On) {
 }
 i32 manage_YarnPick_On(T_CmdEntry* pCmd) { return set_Vacuum(pCmd, 1); }
 i32 manage_YarnPick_Off(T_CmdEntry* pCmd) { return set_Vacuum(pCmd, 0); }
+
+// ---- Outside passes
+
+static constexpr u16 MOTORS[] = {YPICK_MOT_R_H1, YPICK_MOT_L_H1};
+
+static i32 init_YarnPick(i32 side) {
+    const u16 motor = MOTORS[side];
+    if (!YarnPick.Enable || !component_exists(motor)) return 0;
+    i32 status = init_Mot_Static(motor, 0, nullptr);
+    if (status == 0) {
+        sleep_ms(50);
+        status = move_Mot_Static(motor, 0, YarnPick.Vel, YPICK_MOT_RAMP, 0);
+    }
+    if (status != 0 && show_Timeout(status, boards_of(motor)) != ANS_ERR_TIMEOUT) disp_Alarm(30 + side);
+    return status;
+}
+
+i32 init_YarnPick_All() {
+    i32 status = init_YarnPick(0);
+    if (status == 0) status = init_YarnPick(1);
+    YarnPick.CarPos_FromTrap_R = YarnPick.CarPos_ToTrap_R = 0;
+    YarnPick.CarPos_FromTrap_L = YarnPick.CarPos_ToTrap_L = 0;
+    return status;
+}
+
+u16 hmi_Init_YarnPick_All() { return hmi_Init_Device(85, init_YarnPick_All); }
+
+u16 hmi_Test_Mot_YarnPick() {
+    static i32 Choice;
+    bool torque = true;
+    const auto show_Torque = [&] { dfb_fn_enable(&menu_gen, torque ? 22 : 23, KEY_F6); };
+    const auto fill = [&] {
+        for (i32 side : {0, 1}) {
+            Menu_set_Text(side + 1, 53 + side);
+            Menu_enable(side + 1, component_exists(MOTORS[side]));
+        }
+    };
+    const auto move = [&](i32 side, bool relative) {
+        i16 value = 0;
+        if (get_Short_Value_FromHMI(491, &value, relative ? -YarnPick.Pos_Max : 0, YarnPick.Pos_Max) != 1 ||
+            value == 0)
+            return;
+        confirm_Timeout(move_Mot_Static(MOTORS[side], value, YarnPick.Vel, YPICK_MOT_RAMP, relative),
+                        boards_of(MOTORS[side]));
+        torque = true;
+    };
+    return run_ListPage(
+        85, &Choice, 2, fill,
+        {{KEY_F1, 15, [&](i32 side) { move(side, false); }},
+         {KEY_F2, 16, [&](i32 side) { move(side, true); }},
+         {KEY_F4, 18,
+          [&](i32 side) {
+              if (init_YarnPick(side) == ANS_ERR_TIMEOUT) confirm_Alarm();
+              torque = true;
+          }},
+         {KEY_F6, 22, [&](i32) {
+              torque = !torque;
+              for (const u16 motor : MOTORS)
+                  if (component_exists(motor) &&
+                      confirm_Timeout(set_Mot_EnableTorque_Static(motor, torque), boards_of(motor)) != 0)
+                      break;
+              show_Torque();
+          }}});
+}
+
+// ---- Where the carriage turns
+// A guide's way to or from its trap asks that the pass ends where the picker can take the yarn. Beyond the bed that
+// depends on the machine's carriage, within it is the load-up's travel.
+
+namespace {
+enum T_Carriage { WITH_SINKER_VALVES, WIDE, SHORT, PLAIN };
+
+T_Carriage kind_of_Carriage() {
+    if (is_Machine_uses_sinker_with_EV1() && Mc.DEZ_Type == 36) return WITH_SINKER_VALVES;
+    switch (Mc.DEZ_Type) {
+    case 39:
+    case 40:
+    case 41:
+    case 43:
+    case 47:
+    case 48:
+    case 49: return WIDE;
+    case 42:
+    case 44:
+    case 45: return SHORT;
+    default: return PLAIN;
+    }
+}
+
+void set_Max(i32 from, i32 to, i32 place) { // from <= bound < to
+    i16& bound = calc_Pass().CarPos_L;
+    if (bound == NO_POS_L || (bound >= from && bound < to)) bound = static_cast<i16>(place);
+}
+void set_Min(i32 from, i32 to, i32 place) { // from < bound <= to
+    i16& bound = calc_Pass().CarPos_R;
+    if (bound == NO_POS_R || (bound > from && bound <= to)) bound = static_cast<i16>(place);
+}
+
+void beyond_Left() {
+    const i32 last = Cnt.Pos_Last, nearest = last + LoadUp.Pos_L_Cnt,
+              farthest = Cnt.Pos_Sel_End + YG_All.Extend_L_Cnt;
+    const i32 pick = last + YarnPick.Offset_L_Cnt + LoadUp.Pos_R_Cnt;
+    switch (kind_of_Carriage()) {
+    case WITH_SINKER_VALVES: return set_Max(nearest, farthest, pick - cnt_per_Inch());
+    case WIDE: return set_Max(nearest, farthest, pick + cnt_of_mm(5));
+    default: return set_Max(nearest, last + LoadUp.Pos_R_Cnt, last + LoadUp.Pos_R_Cnt);
+    }
+}
+void beyond_Right() {
+    const i32 first = Cnt.Pos_First, nearest = first + LoadUp.Pos_R_Cnt,
+              farthest = first - YG_All.Extend_R_Cnt;
+    const i32 pick = first - YarnPick.Offset_R_Cnt + LoadUp.Pos_L_Cnt;
+    switch (kind_of_Carriage()) {
+    case WITH_SINKER_VALVES: return set_Min(farthest, nearest, pick + cnt_per_Inch());
+    case WIDE: return set_Min(farthest, nearest, pick - cnt_of_mm(5));
+    case SHORT: return;
+    case PLAIN: return set_Min(first + LoadUp.Pos_L_Cnt, nearest, first + LoadUp.Pos_L_Cnt);
+    }
+}
+void within_Left() {
+    set_Min(Cnt.Pos_Last + LoadUp.Pos_L_Cnt, Cnt.Pos_Last + LoadUp.Pos_R_Cnt,
+            Cnt.Pos_Last + LoadUp.Pos_L_Cnt);
+}
+void within_Right() {
+    set_Max(Cnt.Pos_First + LoadUp.Pos_L_Cnt, Cnt.Pos_First + LoadUp.Pos_R_Cnt,
+            Cnt.Pos_First + LoadUp.Pos_R_Cnt);
+}
+}
+
+void calc_CarPos_ForYarnPick() {
+    if (McState.CarMvt == CAR_MVT_INITIALIZED) return;
+    struct T_Request {
+        u8& Asked;
+        void (*Act)();
+    };
+    const auto serve = [](std::initializer_list<T_Request> requests) {
+        for (const T_Request& request : requests) {
+            if (request.Asked) request.Act();
+            request.Asked = 0;
+        }
+    };
+    if (calc_Pass().DirIndexMask)
+        serve({{YarnPick.CarPos_FromTrap_L, beyond_Left},
+               {YarnPick.CarPos_ToTrap_L, within_Left},
+               {YarnPick.CarPos_FromTrap_R, within_Right},
+               {YarnPick.CarPos_ToTrap_R, beyond_Right}});
+    else
+        serve({{YarnPick.CarPos_FromTrap_R, beyond_Right},
+               {YarnPick.CarPos_ToTrap_R, within_Right},
+               {YarnPick.CarPos_FromTrap_L, within_Left},
+               {YarnPick.CarPos_ToTrap_L, beyond_Left}});
+}

@@ -1,11 +1,16 @@
 // Settings of the yarn traps and pickers, and the state of the traps before a run.
 #include "devices/yarn/YarnTraps.h"
+#include "comm/Download.h"
 #include "config/Components.h"
+#include "config/NeedleBed.h"
 #include "config/Settings.h"
+#include "config/Vocabulary.h"
 #include "devices/yarn/TrapUnits.h"
 #include "devices/yarn/YarnGuides.h"
+#include "hmi/HMI_Settings.h"
 #include "records/Fabric.h"
 #include "records/Machine.h"
+#include "records/Work.h"
 #include <algorithm>
 
 constexpr i32 TRAPS_MAX = 16; // a side
@@ -51,22 +56,29 @@ i32 init_Variables_YarnTrap() {
 }
 void exit_Variables_YarnTrap() { YarnTrap.TrapMot = nullptr; }
 
-void init_Variables_YarnTrap_Pos() {
+// The distances in counts, and where on the way of the carriage each trap is selected. The requests of the traps stay:
+// the calculation may be reading them.
+static void calc_TrapZones() {
     if (YG_All.Lengthening == 0) YG_All.Lengthening = (YarnTrap.Offset_Next + 1) / 2;
     YarnTrap.Offset_First_R_Cnt = static_cast<u16>(cnt_of_mm(YarnTrap.Offset_First_R));
     YarnTrap.Offset_First_L_Cnt = static_cast<u16>(cnt_of_mm(YarnTrap.Offset_First_L));
     YarnTrap.Offset_Next_Cnt = static_cast<u16>(cnt_of_mm(YarnTrap.Offset_Next));
-    for (i32 i = 1; YarnTrap.TrapMot && i <= YarnTrap.Nb_R + YarnTrap.Nb_L; i++) {
+    for (i32 i = 1; YarnTrap.TrapMot && YarnTrap.With_OnBed && i <= YarnTrap.Nb_R + YarnTrap.Nb_L; i++) {
         T_TrapMot& trap = YarnTrap.TrapMot[i];
-        trap.State = 0;
-        trap.Request = 0;
-        trap.Sel_Choice = 1;
-        if (!YarnTrap.With_OnBed) continue;
         const i32 middle = i <= YarnTrap.Nb_R
                                ? YarnTrap.Offset_First_R + (i - 1) * YarnTrap.Offset_Next
                                : YarnTrap.Offset_First_L + (i - YarnTrap.Nb_R - 1) * YarnTrap.Offset_Next;
         trap.Sel_Start_Cnt = static_cast<u16>(cnt_of_mm(middle - YarnTrap.Sel_Length / 2));
         trap.Sel_End_Cnt = static_cast<u16>(cnt_of_mm(middle + YarnTrap.Sel_Length / 2));
+    }
+}
+
+void init_Variables_YarnTrap_Pos() {
+    calc_TrapZones();
+    for (i32 i = 1; YarnTrap.TrapMot && i <= YarnTrap.Nb_R + YarnTrap.Nb_L; i++) {
+        YarnTrap.TrapMot[i].State = 0;
+        YarnTrap.TrapMot[i].Request = 0;
+        YarnTrap.TrapMot[i].Sel_Choice = 1;
     }
 }
 
@@ -116,4 +128,90 @@ i32 init_Variables_YarnPick() {
     YarnPick.Offset_R_Cnt = static_cast<i16>(cnt_of_mm(YarnPick.Offset_R));
     YarnPick.Offset_L_Cnt = static_cast<i16>(cnt_of_mm(YarnPick.Offset_L));
     return 0;
+}
+
+// ---- Pages
+
+i32 update_Variables_YarnTraps() {
+    write_Settings({"YarnTraps", "Conf"}, TRAPS_CONF, "YarnGuides");
+    write_Settings({"YarnTraps", "Const"}, TRAPS_CONST);
+    calc_TrapZones();
+    return 0;
+}
+
+i32 update_Variables_YarnPicks() {
+    {
+        ConfigCursor cursor;
+        if (find_Path({"YarnPicks"})) {
+            YarnPick.Enable = 0;
+            return 0;
+        }
+    }
+    write_Settings({"YarnPicks", "Conf"}, PICKS_CONF);
+    write_Settings({"YarnPicks", "Const"}, PICKS_CONST);
+    for (const u16 motor : {YPICK_MOT_R_H1, YPICK_MOT_L_H1})
+        if (component_exists(motor)) update_Components_ConfigFile(motor, "Conf", IDP::Vel, &YarnPick.Vel);
+    YarnPick.Offset_R_Cnt = static_cast<i16>(cnt_of_mm(YarnPick.Offset_R));
+    YarnPick.Offset_L_Cnt = static_cast<i16>(cnt_of_mm(YarnPick.Offset_L));
+    return 0;
+}
+
+// A speed of both picker motors that only the boards need.
+static T_PageLine line_PickSpeed(i32 comment, u32 parameter) {
+    const auto get = [parameter] {
+        u16 value = 0;
+        read_Components_ConfigFile(YPICK_MOT_R_H1, "Conf", parameter, &value);
+        return i32{value};
+    };
+    const auto set = [parameter](i32 value) {
+        u16 speed = static_cast<u16>(value);
+        const u8 bytes[2] = {static_cast<u8>(speed >> 8), static_cast<u8>(speed)};
+        for (const u16 motor : {YPICK_MOT_R_H1, YPICK_MOT_L_H1}) {
+            if (!component_exists(motor)) continue;
+            update_Components_ConfigFile(motor, "Conf", parameter, &speed);
+            update_Conf_OnSlave(motor, static_cast<i32>(parameter), bytes, 2);
+        }
+    };
+    return line_Value(comment, T_LineValue(get, set), 100, 2000);
+}
+
+u16 ctrl_Conf_YarnTraps(u8* restart) {
+    static T_SettingsPage page{
+        116, write_All<update_Variables_YarnTraps, update_Variables_YarnPicks, update_Variables_NeedleBed>,
+        CONFIGURATION};
+    page.Restart = restart;
+    const bool on_Bed = YarnTrap.With_OnBed, picks = component_exists(YPICK_MOT_R_H1);
+    return page.run({
+        line_YesNo(120, YarnTrap.With_OnBed).locked(),
+        line_YesNo(121, YarnTrap.With_UnderBed).shown(false),
+        line_Value(122, YarnTrap.Nb_L, 0, TRAPS_MAX).shown(on_Bed).locked(is_Machine_Running).restarts(),
+        line_Value(123, YarnTrap.Offset_First_L, 0, 500).shown(on_Bed && YarnTrap.Nb_L),
+        line_Value(124, YarnTrap.Nb_R, 0, TRAPS_MAX).shown(on_Bed).locked(is_Machine_Running).restarts(),
+        line_Value(125, YarnTrap.Offset_First_R, 0, 500).shown(on_Bed && YarnTrap.Nb_R),
+        line_Value(126, YarnTrap.Offset_Next, 0, 50).shown(on_Bed),
+        line_Value(127, YarnTrap.Sel_Length, 0, std::max(YarnTrap.Offset_Next - 1, 0)).shown(on_Bed),
+        line_Value(211, YarnPick.Offset_R, 0, YarnTrap.Offset_First_R).shown(picks),
+        line_Value(212, YarnPick.Offset_L, 0, YarnTrap.Offset_First_L).shown(picks),
+        line_Value(213, YarnPick.Pos_Max, 0, 2000).shown(picks),
+        line_Value(218, YarnPick.Vel, 100, 2000).shown(picks),
+        line_PickSpeed(227, IDP::Vel_Init).shown(picks),
+        line_PickSpeed(229, IDP::Vel_StartStop).shown(picks),
+    });
+}
+
+u16 ctrl_Const_YarnTraps() {
+    static T_SettingsPage page{116, write_All<update_Variables_YarnTraps, update_Variables_YarnPicks>};
+    const bool on_Bed = YarnTrap.With_OnBed, picks = component_exists(YPICK_MOT_R_H1),
+               used = picks && YarnPick.Enable;
+    return page.run({
+        line_Car_Speed(221, Car_Speed.Trap.Value).shown(on_Bed),
+        line_Stitch(214, YarnTrap.Stitch_Hold).shown(on_Bed),
+        line_Stitch(215, YarnTrap.Stitch_Cut).shown(on_Bed),
+        line_YesNo(224, YarnPick.Enable).shown(on_Bed && picks),
+        line_Value(217, YarnPick.Pos_2, 0, YarnPick.Pos_Max).shown(used),
+        line_Value(270, YarnPick.Pos_3, 0, YarnPick.Pos_Max)
+            .shown(used && Comb.KeepOnNeedleBed && Comb.Type <= 2),
+        line_Value(216, YarnPick.Pos_1, 0, YarnPick.Pos_Max).shown(used),
+        line_YesNo(273, YarnTrap.OpenWithAir).shown(on_Bed),
+    });
 }
