@@ -205,7 +205,9 @@ static i32 get_Direction(Command& c) {
     return DONE;
 }
 static i32 cancel(Command& c) {
-    board_Cancel(*c.board, c.byte(6) ? 0x80 : 0);
+    const u8 direction = c.byte(6) ? 0x80 : 0;
+    board_Cancel(*c.board, direction);
+    passes_Cancel(direction);
     return DONE;
 }
 

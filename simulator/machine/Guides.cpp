@@ -79,11 +79,12 @@ double system_Centre(i32 system) { return systems.centre[system - 1]; }
 
 static i32 side() { return passes.back().direction ? -1 : 1; } // where the carriage runs to
 
-void guide_Fed(const Guide& guide, double from, double to, double ahead) {
+void guide_Fed(const Guide& guide, double from, double to, double ahead, bool broken_Off) {
     i32 system = 0;
     const auto beside = [&](i32 s) { return std::abs(ahead - systems.centre[s] - side() * systems.offset); };
     for (i32 s = 1; s < systems.nb; ++s)
         if (beside(s) < beside(system)) system = s;
+    if (broken_Off) to += ahead - systems.centre[system];
     const double needle = x_of_Needle(1);
     passes.back().feeds.push_back({guide.number, guide.name, system + 1,
                                    static_cast<i32>(std::lround(std::min(from, to) / needle)),

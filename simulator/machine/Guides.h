@@ -41,5 +41,5 @@ i32 systems_Nb();
 double system_Centre(i32 system); // from 1: how far the carriage's needle 0 is ahead of it
 
 // A guide has run with the carriage from place to place, with the carriage's needle 0 that far ahead of it: it
-// fed the system nearest to it.
-void guide_Fed(const Guide& guide, double from, double to, double ahead);
+// fed the system nearest to it. `broken_Off`: it was still behind it; the yarn reaches to the system.
+void guide_Fed(const Guide& guide, double from, double to, double ahead, bool broken_Off = false);

@@ -114,6 +114,7 @@ void motor_Lose(u16 id, i32 lost) { motors[id].lost = lost; }
 
 void motor_Stop(u16 id, i32 error) {
     motor_Stand(id, board_Steps(id));
+    motors[id].saved = motor_Position(id); // its board sent it there, and sends it back when it is pushed
     if (const Guide* guide = guide_OfMotor(id)) guide_Arrived(*guide);
     if (const auto command = std::move(motors[id].under_way)) command->finish(error);
 }
@@ -206,11 +207,11 @@ i32 motor_Save(const Command& command) {
 static constexpr i32 ERROR_SYNC = 18;
 
 // Ends on its own at a place in steps.
-static void let_Go(u16 id, double end) {
+static void let_Go(u16 id, double end, bool broken_Off = false) {
     const double began = motors[id].follow.began;
     motor_Stop(id);
     const Guide& guide = *guide_OfMotor(id);
-    guide_Fed(guide, began, x_of_Steps(guide, end), carriage_X() - guide_X(guide));
+    guide_Fed(guide, began, x_of_Steps(guide, end), carriage_X() - guide_X(guide), broken_Off);
     go(id, end, travel(id, end - board_Steps(id)), nullptr);
 }
 
@@ -258,7 +259,7 @@ void motor_Distance(const Command& command) {
 void motors_Turn() {
     for (auto& [id, motor] : motors)
         if (motor.follow.board)
-            let_Go(id, board_Steps(id));
+            let_Go(id, board_Steps(id), true);
         else
             motor.follow = {};
 }

@@ -23,6 +23,9 @@ static void note(std::vector<Sim_Switching>& list, u16 id, i32 level) {
 }
 void passes_Output(u16 id, i32 level) { note(passes.back().outputs, id, level); }
 void passes_Move(u16 id, i32 target) { note(passes.back().moves, id, target); }
+void passes_Cancel(u8 direction) {
+    if (direction != passes.back().direction) coming.clear();
+}
 void passes_Turn(u8 direction) {
     if (direction == passes.back().direction) return;
     fabric_Pass(!passes.back().selections.empty());

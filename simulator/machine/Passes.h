@@ -11,6 +11,7 @@ void passes_Selection(u8 direction, const Sim_Selection& selection); // may belo
 void passes_Output(u16 id, i32 level);
 void passes_Move(u16 id, i32 target);
 void passes_Turn(u8 direction);
+void passes_Cancel(u8 direction); // the boards forget what was to come in it
 
 // What one system (from 1) does with the needles in a pass.
 struct Needle_Work {                    // by needle

@@ -63,11 +63,12 @@ static vector<u8> ribs_by_transfer() {
                     "Guide 3"}});
 }
 
-// Four fields of colour, each with a guide of its own. Two systems knit two fields in a pass; the guides of
-// the other two wait at the near side and go the next time.
+// Four fields of colour, each with a guide of its own, two of them from the left. Two systems knit two fields in a
+// pass; the guides of the other two wait at the near side and go the next time. Before each turn every guide goes
+// beside its field.
 static vector<u8> intarsia() {
-    const i32 guides[] = {2, 3, 10, 11};
-    begin(1, 120, {2, 3, 10, 11});
+    const i32 guides[] = {2, 3, 12, 13};
+    begin(1, 120, {2, 3, 12, 13});
     cast_On(2, 1, 120);
     repeat(9, [&] {
         for (i32 shift : {0, 3, 6, 9, 12, 9, 6, 3}) { // the borders go to and fro
@@ -76,6 +77,7 @@ static vector<u8> intarsia() {
                 const i32 first = i == 0 ? 1 : 30 * i - 5 + shift, last = i == 3 ? 120 : 30 * i + 24 + shift;
                 fields[i] = {guides[i], FRONT, needles(first, last)};
                 guide_Stops(guides[i], first - 3, last + 3);
+                directive(24, guides[i], 0, first - 3, 0);
             }
             const auto& [a, b, c, d] = fields;
             knit({a, b});
@@ -84,7 +86,7 @@ static vector<u8> intarsia() {
             knit({d, c});
         }
     });
-    return finish({{"Intarsia", "Four fields, guides 2, 3, 10 and 11"}});
+    return finish({{"Intarsia", "Four fields, guides 2, 3, 12 and 13"}});
 }
 
 // A sleeve: one needle more on each side every fourth row. At first the take-down draws the cast-on tight.
@@ -146,12 +148,16 @@ static vector<u8> long_cycles() {
                 knit({{3, FRONT, all}});
                 knit({{3, FRONT, all}});
             });
-            repeat(4, [&] {
+            repeat(2, [&] {
                 knit({{5, FRONT, odd, BACK, even}});
                 knit({{5, FRONT, even, BACK, odd}});
             });
-            knit({{3, FRONT, all}});
+            knit({{5, FRONT, odd, BACK, even}}); // and back to where the other guide waits
             empty_Pass();
+            knit({{3, FRONT, all}});
+            knit({{5, FRONT, even, BACK, odd}});
+            empty_Pass();
+            knit({{3, FRONT, all}});
         });
     });
     knit({{3, FRONT, all}});

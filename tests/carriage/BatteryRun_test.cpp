@@ -2,6 +2,7 @@
 #include "carriage/BatteryRun.h"
 #include "records/Machine.h"
 #include "records/Sample.h"
+#include "records/Trouble.h"
 #include "records/Work.h"
 #include <cstring>
 #include <filesystem>

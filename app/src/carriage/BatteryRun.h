@@ -20,7 +20,6 @@ void disable_Runbattery();
 i32 init_Variables_BatteryRun(); // start: the option, and whether a saved panel exists
 i32 update_Variables_Battery();  // writes the option back; -1 = a restart is needed
 
-i32 cancel_Panel_Saved(); // forgets the saved panel and removes its file
 u8 is_File_BatteryRun_Exist();
 u8 BatteryRun_Save_File(); // 1 = whole and on the disk
 u8 BatteryRun_Load_File(); // 1 = a whole and sound panel was taken over; else nothing has changed

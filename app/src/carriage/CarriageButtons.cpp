@@ -4,6 +4,7 @@
 #include "carriage/CarriageConst.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
+#include "carriage/GuideStates.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
@@ -92,26 +93,14 @@ static void chain_TkDw_Low(i32 Build, T_Chain& chain) {
     chain.add(cmd_TkDw_Low_Torque(Build, std::abs(Value)));
 }
 
-// With motorised guides the carriage starts when the boards have taken the saved positions back.
-static bool is_ReadyToMove() {
-    if (McState.WaitAccel || McState.WaitExtend || McState.WaitEvent2Accel) return false;
-    if (!YG_All.With_Motor || !YG_All.Enable) return true;
-    if (YG_All.Mot.State.Process == YG_MOT_SAVED) {
-        my_assert(YG_All.Mot.State.idxDelayedAction == -1);
-        restore_YarnGuides_Mot_State();
-        return false;
-    }
-    if (YG_All.Mot.State.Process != YG_MOT_READY) return false;
-    cancel_Delay(YG_All.Mot.State.idxDelayedAction);
-    return true;
-}
-
 static void press_MAN_InStop() {
     if (!ErrState.Power_On) return;
     cancel_Tir();
-    send_Now([](i32 Build, T_Chain& chain) {
+    const bool Ready =
+        !McState.WaitAccel && !McState.WaitExtend && !McState.WaitEvent2Accel && are_Guides_Ready();
+    send_Now([=](i32 Build, T_Chain& chain) {
         chain.add(cmd_Watch(Build, MAN_BUTTON, 0, 0));
-        if (is_ReadyToMove()) chain.add(cmd_Car_Move_Man(Build));
+        if (Ready) chain.add(cmd_Car_Move_Man(Build));
     });
     if (TkDw_Low.Enable) send_Now(chain_TkDw_Low);
 }

@@ -4,6 +4,7 @@
 #include "carriage/CarriageButtons.h"
 #include "carriage/CarriageConst.h"
 #include "carriage/CarriageManage.h"
+#include "carriage/GuideStates.h"
 #include "carriage/PowerInputs.h"
 #include "carriage/SlaveErrors.h"
 #include "carriage/TakeDownPull.h"
@@ -88,13 +89,6 @@ void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain) {
 static bool can_Pull() {
     const i32 i = Sample.Current;
     return TkDw_Up.Closed || i < 0 || i >= 12 || !Sample.Data[i].WithComb;
-}
-
-void delay_Save_YarnGuides() {
-    if (!YG_All.With_Motor || !YG_All.Enable || YG_All.Mot.State.Process != YG_MOT_READY) return;
-    Atomic<i32>& Slot = YG_All.Mot.State.idxDelayedAction;
-    cancel_Delay(Slot);
-    start_Delay(Slot, 1500, save_YarnGuides_Mot_State_Delayed);
 }
 
 void chain_Air(i32 Build, T_Chain& chain, u8 State) {
@@ -244,11 +238,7 @@ static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
     Buttons.Man = 0;
     Buttons.Auto = 0;
     set_Buzzer_On();
-    if (YG_All.With_Motor && YG_All.Mot.State.idxDelayedAction == -1 &&
-        YG_All.Mot.State.Process == YG_MOT_READY) {
-        my_assert(YG_All.Mot.State.NbWait == 0);
-        start_Delay(YG_All.Mot.State.idxDelayedAction, 1500, save_YarnGuides_Mot_State_Delayed);
-    }
+    if (YG_All.Mot.State.idxDelayedAction == -1) delay_Save_YarnGuides();
     if (const i32 Bit = cover_Bit(ID_St)) {
         McState.SecIn_State.fetch_or(Bit);
         McState.Sec_Clear = 0;

@@ -21,4 +21,3 @@ template <class Build> void stop_Now(Build build) {
 }
 void chain_Air(i32 Build, T_Chain& chain, u8 State); // the air outputs recorded as on
 void note_CarStop();                                 // network and stop times learn that the carriage stands
-void delay_Save_YarnGuides(); // 1.5 s later the boards keep the positions of the guide motors, if any

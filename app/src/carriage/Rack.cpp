@@ -32,6 +32,7 @@
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Racking.h"
+#include "records/Trouble.h"
 #include "records/Work.h"
 #include "records/YarnGuides.h"
 

@@ -8,4 +8,3 @@ using T_ErrHandler = T_ComponentHandler;
 
 void manage_Msg_Error(T_MsgRecord* msg);
 void init_Slaves_IntErr_pFn(); // the default handler again, for every error that has an alarm of its own
-i32 manage_ErrInternal(u64 slaves, u16 id, u16 state, T_MsgRecord* msg);

@@ -117,6 +117,12 @@ T_CmdEntry* after(T_CmdEntry* pBefore, T_CmdEntry* pCmd) {
     return pBefore->pCmd_AnsOK = pCmd;
 }
 
+T_CmdEntry* after_Any(T_CmdEntry* pBefore, T_CmdEntry* pCmd) {
+    after(pBefore, pCmd);
+    pBefore->pCmd_AnsErr = pBefore->pCmd_AnsOK;
+    return pCmd;
+}
+
 void chain_Cmd(T_CmdEntry** pFirst, T_CmdEntry** pLast, T_CmdEntry* pCmd) {
     if (!pCmd) return;
     if (*pLast)

@@ -40,6 +40,7 @@ i32 manage_Event(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg); // an inp
 // Into the row of a command, or into the row behind its answer. Gives the added command back.
 T_CmdEntry* together(T_CmdEntry* pWith, T_CmdEntry* pCmd);
 T_CmdEntry* after(T_CmdEntry* pBefore, T_CmdEntry* pCmd);
+T_CmdEntry* after_Any(T_CmdEntry* pBefore, T_CmdEntry* pCmd); // behind an error answer as well
 
 // A row by its first and last command, both null at first. Takes a whole row too; null is left out.
 void chain_Cmd(T_CmdEntry** pFirst, T_CmdEntry** pLast, T_CmdEntry* pCmd);

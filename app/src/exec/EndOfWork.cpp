@@ -5,6 +5,7 @@
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
+#include "carriage/GuideStates.h"
 #include "carriage/HandOver.h"
 #include "carriage/PowerInputs.h"
 #include "carriage/TakeDownPull.h"
@@ -268,6 +269,7 @@ void manage_Work_End() {
     if (YG_All.With_Motor && YG_All.Enable) {
         cancel_Delay(YG_All.Mot.State.idxDelayedAction);
         YG_All.Mot.State.Process = YG_MOT_READY;
+        YG_All.Mot.State.NbWait = 0;
     }
 
     clear_CmdStruct_Static();

@@ -37,6 +37,7 @@
 #include "records/Package.h"
 #include "records/Racking.h"
 #include "records/Screen.h"
+#include "records/Trouble.h"
 
 bool is_Run_Going() { return Work.RunCalc && McState.Run; }
 

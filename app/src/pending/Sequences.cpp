@@ -2,6 +2,7 @@
 #include "exec/sequences/Sequences.h"
 #include "devices/yarn/YarnGuides.h"
 #include "exec/Knit.h"
+#include "program/GuidePasses.h"
 #include "program/Image.h"
 #include "records/KeyCodes.h"
 
@@ -65,3 +66,5 @@ i32 Press_Off_Read_Bound_R() { return 0; }
 i32 Press_Off_Read_Bound_L() { return 0; }
 i32 Press_Off_Read_Offset_MA() { return 0; }
 u16 hmi_Const_PressOff(u32) { return KEY_ESC; }
+u8 is_SameType_Current_Last_PanelMA(i32) { return 0; }
+void SetDir_Sinker_Weaving(PassType*) {}

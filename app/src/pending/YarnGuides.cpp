@@ -12,18 +12,7 @@ i32 calc_YG_ToTrap_None(i32 step, i32, i32*) {
 } // no guide goes
 i32 edit_YarnGuides_Mot_OffsetsPlating(i32) { return 0; }
 i32 edit_YarnGuides_Mot_OffsetsYarnFeeding(i32, i32, u8) { return 0; }
-u8 are_YGs_onSameTrack(i32, i32) { return 0; }
-i16 calc_dist_same_track(i32) { return 0; }
 void set_YG_PlatingWeawed_Offset_Cste_YarnFeeding() {}
-i32 save_YarnGuides_Mot_State() { return 0; }
-i32 save_YarnGuides_Mot_State_Delayed(u32) { return 0; }
-i32 restore_YarnGuides_Mot_State() { return 0; }
-i32 save_restore_pos_YG_Mot_All_Static(u8) { return 0; }
-i32 disable_Tork_YarnGuides_Mot_All() { return 0; }
-i32 mv_YarnGuides_to_Bounds(i16, i16, i32, i32*, i32, u8) { return 0; }
-i32 mv_YarnGuides_to_Bounds_MultiArticle(i16, i16, i16, i16, i32, i32*, i32) { return 0; }
-i32 mv_YarnGuides_to_Bounds_AutoStart(i16, i16, i32) { return 0; }
-i32 mv_YarnGuides_to_Bounds_YarnTrap(i32) { return 0; }
 u16 hmi_Init_YarnGuides_All() { return KEY_ESC; }
 u16 hmi_Test_Mot_YarnGuides() { return KEY_ESC; }
 u16 hmi_Calibrate_YarnGuides() { return KEY_ESC; }

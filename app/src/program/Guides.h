@@ -36,8 +36,6 @@ u8 is_Sample_Weave_YG();
 u8 is_Sample_With_Plating_YG();
 i32 YG_Type_Check(); // 0 = its guides are not the machine's: DEZ_Header_Verify
 void calc_YG_WaitToTrap_Pos();
-u8 are_YGs_onSameTrack(i32 a, i32 b);
-i16 calc_dist_same_track(i32 guide);
 i32 calc_Variables_YarnFeeder(); // who feeds whom, from the guides' feeder lists
 void update_YG_YF_list();        // the guides' feeder lists from YF.YG
 

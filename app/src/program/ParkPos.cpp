@@ -4,6 +4,7 @@
 #include "program/Guides.h"
 #include "program/PassCoding.h"
 #include "program/Placement.h"
+#include "program/Tracks.h"
 #include "records/Adapt.h"
 #include "records/Machine.h"
 #include "records/Package.h"

@@ -38,6 +38,8 @@ enum T_ApplAlarm : u16 { // what the application itself finds
 };
 i32 manage_Disp_Alarm_Ins_Appl(u16 number);            // T_ApplAlarm
 i32 manage_Disp_Alarm_Ins_Msg(const T_MsgRecord* msg); // what a board reports, or a command that failed
+i32 manage_ErrInternal(u64 slaves, u16 id, u16 state,
+                       T_MsgRecord* msg); // handler: an internal error of a board
 
 // ---- The run ends
 // A broken limit in the program: logs it, stops the carriage, shows alarm 13 and ends the work. The pass is
@@ -47,6 +49,8 @@ void abort_Pass(const char* file, int line, const char* expression);
 // Stop request. The first slows the carriage down and lets it stop on the init side; a second one asks for the
 // stop at the end of the piece. Always 0.
 i32 ctrl_Run_Stop();
+
+i32 cancel_Panel_Saved(); // nobody goes on any more where a supply failure ended the run: removes the file
 
 // ---- The process ends (start/)
 [[noreturn]] void disp_Assert_Error(); // a broken invariant: the fatal page

@@ -69,8 +69,8 @@ static void swing_CamGuides(const T_CmdStruct& pass) {
         if (!yg.Mot.Release || yg.Mot.Release_Row > Work.Row_Count || yg.Type != 2 || !cam.Mot.Weaving)
             continue;
         const T_Weaving& table = *cam.Mot.Weaving;
-        const i32 way = std::abs(table[2][2] - table[5][2]) * (yg.State == 3 ? 1 : -1);
-        const i32 moment = yg.State == (pass.Dir < 0 ? 3 : 4) ? -14 : 13;
+        const i32 way = std::abs(table[2][2] - table[5][2]) * (yg.State == YG_STOP_R ? 1 : -1);
+        const i32 moment = yg.State == (pass.Dir < 0 ? YG_STOP_R : YG_STOP_L) ? -14 : 13;
         append_Swing(&cam, moment, way);
         append_Swing(&cam, moment + 1, -way);
         yg.Mot.Release_Row = cam.Mot.Release_Row = static_cast<u16>(Work.Row_Count + yg.Mot.Release_Rows);
@@ -150,7 +150,7 @@ static void follow_Systems(T_CmdStruct& pass, T_Last* last, T_CmdEntry** tail) {
                                                static_cast<i16>(release), static_cast<i16>(zone.Out),
                                                static_cast<i16>(-zone.Ahead), YG_MOT_RAMP, knit.YG));
             }
-            yg.State = dir < 0 ? 3 : 4;
+            yg.State = dir < 0 ? YG_STOP_R : YG_STOP_L;
             const i32 priority = 100 * place_Of(s, dir) + 50;
             if (last[knit.YG].Priority < priority) {
                 last[knit.YG] = {priority, (zone.In + zone.Out) / 2 + System.Centre[s]};
@@ -184,9 +184,12 @@ static void move_At_System(T_CmdStruct& pass, T_YG& yg, T_Mvt_Async& to, T_Last&
     if (is_Usable(yg)) append_Cmd(tail, cmd_Guide(yg, to, 0, static_cast<u16>(to.Pos_Trig)));
 }
 
-static void stand_At_Start(T_YG& yg, const T_Mvt_Async& to) {
-    move(yg.Pos_EndOfPass, to);
-    yg.Pos_EndOfKnit = yg.Pos_StartOfPass = yg.Pos_EndOfPass;
+// A guide that also knits in the pass ends where its system leaves it.
+static void move_At_Start(T_YG& yg, const T_Mvt_Async& to, T_Last& last) {
+    move(yg.Pos_StartOfPass, to);
+    if (last.Priority > AT_START) return;
+    last.Priority = AT_START;
+    yg.Pos_EndOfPass = yg.Pos_EndOfKnit = yg.Pos_StartOfPass;
 }
 
 static void move_Single(T_YG& yg, const T_Mvt_Async& to, T_Last& last) {
@@ -195,10 +198,7 @@ static void move_Single(T_YG& yg, const T_Mvt_Async& to, T_Last& last) {
         move(yg.Pos_EndOfPass, to);
         if (is_Usable(yg)) decel(cmd_Guide(yg, to));
     } else if (to.Syst == -9) {
-        if (last.Priority < AT_START) {
-            last.Priority = AT_START;
-            stand_At_Start(yg, to);
-        }
+        move_At_Start(yg, to, last);
         if (is_Usable(yg)) wait_For(accel(cmd_Guide(yg, to)));
     }
 }
@@ -225,13 +225,14 @@ static void move_Pair(const T_YG* pYG, const T_Mvt_Async& to, T_Last* last) {
     if (first != &to) return;
 
     for (i32 i = 0; i < 2; i++) {
-        T_YG& yg = YG[pair[i]];
-        i32& priority = last[pair[i]].Priority;
-        if (start && priority >= AT_START) continue;
         for (const T_Mvt_Async* one : step[i]) {
             if (!one) continue;
-            priority = start ? AT_START : AT_REVERSAL;
-            start ? stand_At_Start(yg, *one) : move(yg.Pos_EndOfPass, *one);
+            if (start) {
+                move_At_Start(YG[pair[i]], *one, last[pair[i]]);
+            } else {
+                last[pair[i]].Priority = AT_REVERSAL;
+                move(YG[pair[i]].Pos_EndOfPass, *one);
+            }
         }
     }
     if (!YG_All.Enable || !component_exists(YG[pair[0]].Mot.ID_St) ||

@@ -8,16 +8,6 @@
 
 // ---- Places
 
-i16 get_yg_came_offset_ActCnt(i32 guide) {
-    my_assert(guide > 0 && guide <= YG_All.Nb);
-    const T_YG& yg = YG[guide];
-    if (!is_YG_type_with_cam(yg.Type)) return 0;
-    my_assert_Text(yg.Linked != 0, "YG[gf].Linked != 0");
-    if (yg.Type == 6) return static_cast<i16>(side_Of(yg) * cnt_of_mm(20));
-    const T_Weaving* table = YG[yg.Linked].Mot.Weaving;
-    return table ? (*table)[2][2] : i16(0);
-}
-
 // The counter has been calibrated: every guide belongs to its trap, cam guides beside the guide that they carry.
 void calc_YG_PosPark() {
     if (!YG_All.With_Motor) return;

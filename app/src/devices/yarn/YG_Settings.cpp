@@ -224,6 +224,8 @@ static void init_Variables_YarnGuides_Mot() {
         yg.Right = yg.Name[strlen(yg.Name) - 1] == 'R';
         yg.Mot.Mvt_Async = new T_Mvt_Async[static_cast<size_t>(2 * System.Nb + 11)];
     }
+    init_YarnGuides_All = init_YarnGuides_Mot_All;
+    cmd_Move_YG = cmd_Move_YG_Mot;
     YG_All.Mot.State = {};
     YG_All.Mot.Den = 5;
     YG_All.Mot.Vel_Init = 40;

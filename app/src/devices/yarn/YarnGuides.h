@@ -6,11 +6,14 @@
 //   records/YarnGuides.h     its record and its states; records/Sides.h: right and left as one formula
 //   config/GuideMotors.h     its motor
 //   program/Guides.h         types, names, and what the loaded program does with it
+//   program/Tracks.h         its distance to the others; program/GuidePasses.h: its part of generated passes
+//   GuideWork.h              its motor while no run works; carriage/GuideStates.h: while the carriage stands
 //   exec/KnitDir_Guides.cpp  what the directives of a pass say to it
 //   YarnTraps.h              its trap, and the yarn picker; YarnFeeder.h: feeders, tension, brushes
 //   HMI_YarnGuides.cpp       the window to choose guides; hmi_Manual.cpp: solenoid guides by hand
 #include "Types.h"
 #include "program/Guides.h"
+#include "program/Tracks.h"
 #include "records/CmdStruct.h"
 #include "records/YarnGuides.h"
 
@@ -25,6 +28,8 @@ void init_Variables_YarnGuides_Out(); // binds them
 i32 init_YarnGuides_Out_All(i32 mode);
 i32 cmd_Move_YG_Out(T_CmdEntry** tail);
 i32 cmd_Move_YG_Mot(T_CmdEntry** tail);
+// mode: 3 start of the machine, 0 to 2 before a run or a panel, 4 from the beginning
+i32 init_YarnGuides_Mot_All(i32 mode);
 inline i32 (*init_YarnGuides_All)(i32 mode) = init_YarnGuides_All_None; // 0 on success
 inline i32 (*cmd_Move_YG)(T_CmdEntry** tail) = cmd_Move_YG_None;        // moves of the pass
 enum T_ToTrapStep : i32 {                                               // the way to the traps
@@ -53,9 +58,8 @@ u8 add_etc_at_string(char* text, i32 n, i32 size); // 1: cut to whole names with
 void update_adapt_presson_ygs(const u8* set);      // takes them off the lists of transition and press-on
 
 // ---- Positions, in carriage counts
-void calc_YG_PosPark();                   // the counter is calibrated: YG.Mot.Pos
-i16 pos_actcnt_YG(i32 guide);             // where it will start from, outside runs
-i16 get_yg_came_offset_ActCnt(i32 guide); // from a carried guide to its cam guide
+void calc_YG_PosPark();       // the counter is calibrated: YG.Mot.Pos
+i16 pos_actcnt_YG(i32 guide); // where it will start from, outside runs
 // Ahead of the carriage while it follows a system (from 0) in a pass of that Dir.
 i16 pos_synch_YG_Mot(const T_YG& guide, i32 system, i32 dir);
 T_YG* calc_YG_BackToTrap(); // the guide that goes back to its trap after the pass, null none
@@ -66,16 +70,14 @@ void init_YG_Mot_Plating();
 void init_YG_Mot_Release();
 
 // Motor states and moves before a run; 0 on success
-i32 save_YarnGuides_Mot_State();
-i32 save_YarnGuides_Mot_State_Delayed(u32 unused); // a delayed action
-i32 restore_YarnGuides_Mot_State();
 i32 save_restore_pos_YG_Mot_All_Static(u8 from_records);
 i32 cmd_YarnGuides_Out_All(u8 state);
 i32 disable_Tork_YarnGuides_Mot_All();
 i32 mv_YarnGuides_to_Bounds(i16 right, i16 left, i32 nb, i32* guides, i32 type, u8 clear_to_traps);
 i32 mv_YarnGuides_to_Bounds_MultiArticle(i16 right, i16 right_inner, i16 left, i16 left_outer, i32 nb,
                                          i32* guides, i32 type);
-i32 mv_YarnGuides_to_Bounds_AutoStart(i16 right, i16 left, i32 sample);
+// same_articles: the last panel had two articles side by side, as this one.
+i32 mv_YarnGuides_to_Bounds_AutoStart(i16 right, i16 left, u8 same_articles);
 i32 mv_YarnGuides_to_Bounds_YarnTrap(i32 type);
 
 // Pages; the key that ended them

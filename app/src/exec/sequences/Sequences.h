@@ -50,6 +50,7 @@ i32 calc_Bounds_PressOff(i32* first, i32* last);
 i32 calc_Inner_Bounds_PressOff(i32* first, i32* last, i32 lowest, i32 highest);
 u8 is_PressOff_with_Inner_Bounds();
 u8 is_PressOff_Bounds_MultiArticle();
+u8 is_SameType_Current_Last_PanelMA(i32 slot); // two articles there, and pressed off before, of one kind
 u8 is_PressOff_MultiArticle();
 u8 PressOff_SampleBased();
 u8 PressOff_SampleBased_Mode();

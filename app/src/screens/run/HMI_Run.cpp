@@ -177,7 +177,8 @@ static bool clear_For_AutoStart(u32 mode, u16 slot) {
         right = 1; // the whole bed
         left = Mc.NbNeedles;
     }
-    return mv_YarnGuides_to_Bounds_AutoStart(static_cast<i16>(right), static_cast<i16>(left), slot) == 0 ||
+    return mv_YarnGuides_to_Bounds_AutoStart(static_cast<i16>(right), static_cast<i16>(left),
+                                             is_SameType_Current_Last_PanelMA(slot)) == 0 ||
            refuse(21);
 }
 

@@ -1,0 +1,135 @@
+#include "carriage/GuideStates.h"
+#include "Clock.h"
+#include "Log.h"
+#include "carriage/CarriageButtons.h"
+#include "comm/CmdNow.h"
+#include "config/Components.h"
+#include "devices/Device.h"
+#include "devices/yarn/GuideWork.h"
+#include "records/Alarms.h"
+#include "records/McState.h"
+#include "records/Trouble.h"
+
+static auto& State = YG_All.Mot.State;
+constexpr i32 DELAY = 1500, PATIENCE = 10000; // ms; the second for boards that stay silent
+static Atomic<i64> Begun;
+
+static i32 save_YarnGuides_Mot_State_Delayed(u32) {
+    if (State.Process != YG_MOT_READY || State.NbWait != 0) return 0;
+    const i32 current = CmdManage.READ_CurrentIndex, build = CmdManage.READ_BuildIndex;
+    const bool exchange = current == STATIC_BUFFER && CmdManage.CALC_CurrentIndex == -1;
+    if (current < 0 || build < 0 || exchange || CmdStruct[current].NbAns_BeforeAccel != 0)
+        start_Delay(State.idxDelayedAction, DELAY, save_YarnGuides_Mot_State_Delayed);
+    else
+        save_YarnGuides_Mot_State();
+    return 0;
+}
+
+void delay_Save_YarnGuides() {
+    if (!YG_All.With_Motor || !YG_All.Enable || State.Process != YG_MOT_READY || State.NbWait != 0) return;
+    cancel_Delay(State.idxDelayedAction);
+    start_Delay(State.idxDelayedAction, DELAY, save_YarnGuides_Mot_State_Delayed);
+}
+
+// Builds the commands of all guides and sends the first; they come before the first answer.
+template <class Build> static void begin(i32 step, Build build) {
+    send_Now([&](i32 buffer, T_Chain& chain) {
+        i32 nb = 0;
+        for (i32 i = 1; i <= YG_All.Nb; i++)
+            if (is_Guide_Fitted(i) && YG[i].Mot.State == YG_MOT_INITIALISED)
+                build(buffer, chain, YG[i].Mot.ID_St, nb++);
+        if (!nb) return;
+        Begun = clock_ms();
+        State.NbWait = nb;
+        State.Process = step;
+    });
+}
+static void set_Handler(T_CmdEntry* command, T_CmdHandler handler) {
+    command->pFn_AnsOK = command->pFn_AnsErr = handler;
+}
+static T_CmdEntry* cmd_State(i32 buffer, u16 motor, u8 save) {
+    return cmd_saveMot_State(buffer, boards_of(motor), ANSWER_WANTED, motor, POS_NOW, save);
+}
+
+// ---- Kept, one guide after the other
+
+static i32 manage_save_YarnGuides_Mot_Pos(T_CmdEntry* command) {
+    const T_MsgRecord* answer = msg_of(command->Msg_Ans);
+    if (!answer) return 0;
+    if (answer->is_Error()) return -answer->pP[2];
+    const u16 motor = component_of(command);
+    for (i32 i = 1; i <= YG_All.Nb; i++)
+        if (YG[i].Mot.ID_St == motor) YG[i].Pos_Saved = static_cast<i16>(answer->Word(2));
+    return 0;
+}
+
+static i32 manage_save_YarnGuides_Mot_State(T_CmdEntry*) {
+    if (--State.NbWait > 0) return 0;
+    State.Process = YG_MOT_SAVED;
+    if (!Buttons.Man) return 0;
+    if (McState.CarMvt == CAR_MVT_STOP)
+        restore_YarnGuides_Mot_State();
+    else
+        LOG_ERROR("Error : save_yg_mot_state : McState.CarMvt != CAR_MVT_STOP");
+    return 0;
+}
+
+i32 save_YarnGuides_Mot_State() {
+    if (!YG_All.Enable || State.Process != YG_MOT_READY || State.NbWait != 0) return 0;
+    T_CmdEntry* before = nullptr;
+    begin(YG_MOT_SAVING, [&](i32 buffer, T_Chain& chain, u16 motor, i32) {
+        T_CmdEntry* read = cmd_getMot_Position(buffer, boards_of(motor), motor, POS_NOW);
+        set_Handler(read, manage_save_YarnGuides_Mot_Pos);
+        before ? after_Any(before, read) : chain.add(read);
+        before = after_Any(read, cmd_State(buffer, motor, 1));
+        set_Handler(before, manage_save_YarnGuides_Mot_State);
+    });
+    return 0;
+}
+
+// ---- Taken back, two at a time
+
+static i32 manage_restore_YarnGuides_Mot_State(T_CmdEntry*) {
+    if (--State.NbWait > 0) return 0;
+    State.Process = YG_MOT_READY;
+    if (!Buttons.Man)
+        delay_Save_YarnGuides();
+    else if (!ErrState.Displayed && !ErrState.Displayed_Esc && !McState.Break_Reached && ErrState.Power_On)
+        send_Now([](i32 buffer, T_Chain& chain) { chain.add(cmd_Car_Move_Man(buffer)); });
+    return 0;
+}
+
+i32 restore_YarnGuides_Mot_State() {
+    if (!YG_All.Enable || State.Process != YG_MOT_SAVED || !ErrState.Power_On) return 0;
+    T_CmdEntry* before = nullptr;
+    begin(YG_MOT_RESTORING, [&](i32 buffer, T_Chain& chain, u16 motor, i32 n) {
+        T_CmdEntry* restore = cmd_State(buffer, motor, 0);
+        set_Handler(restore, manage_restore_YarnGuides_Mot_State);
+        if (n < 2)
+            chain.add(restore);
+        else if (n % 2 == 0)
+            after_Any(before, restore);
+        else
+            together(before, restore);
+        before = restore;
+    });
+    return 0;
+}
+
+bool are_Guides_Ready() {
+    if (!YG_All.With_Motor || !YG_All.Enable) return true;
+    if (State.Process == YG_MOT_SAVED) {
+        cancel_Delay(State.idxDelayedAction);
+        restore_YarnGuides_Mot_State();
+        return false;
+    }
+    if (State.Process != YG_MOT_READY) {
+        if (clock_ms() - Begun < PATIENCE) return false;
+        manage_Disp_Alarm_Ins_Appl(APPL_NO_ANSWER); // a board is silent; the next press goes on without it
+        State.NbWait = 0;
+        State.Process = YG_MOT_READY;
+        return false;
+    }
+    cancel_Delay(State.idxDelayedAction);
+    return true;
+}

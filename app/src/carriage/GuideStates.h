@@ -1,0 +1,13 @@
+#pragma once
+// When the carriage has stopped, the boards keep the positions of the yarn guides, which may be pushed by hand then.
+// Before MAN moves it again they take them back:
+//
+//     0 hold them -- saving 1 --> 2 kept -- MAN: taking back 3 --> 0
+//
+// YG_All.Mot.State.Process is the step. A guide that fails doesn't keep the others from going on.
+#include "Types.h"
+
+void delay_Save_YarnGuides();    // 1.5 s after the carriage was stopped
+i32 save_YarnGuides_Mot_State(); // now; bus reader, or calculation thread at the end of the work
+i32 restore_YarnGuides_Mot_State();
+bool are_Guides_Ready(); // bus reader: the carriage may move. Else what must come first is under way, if possible

@@ -1,0 +1,160 @@
+#include "devices/yarn/GuideWork.h"
+#include "comm/CmdNow.h"
+#include "config/Components.h"
+#include "devices/Device.h"
+#include "devices/Power.h"
+#include "gui/sgr2dfb.h"
+#include "gui/utf8.h"
+#include "hmi/HMI_Alarm.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/HMI_v1.h"
+#include "records/Machine.h"
+#include "records/Screen.h"
+#include "records/Trouble.h"
+#include <cstring>
+
+constexpr i32 INT_ERR_CURRENT = 17; // of a guide motor
+
+bool has_Guide_Power() {
+    while (ctrl_Power() != 1) {
+        const bool again = get_UserConfirmationChoice(21) != 0;
+        clear_Alarm();
+        if (!again) return false;
+    }
+    return true;
+}
+
+bool is_Counter_Adjusted() {
+    if (!Cnt.Adjusted) get_Msg_Confirmation(504, 21, ASK_OK);
+    return Cnt.Adjusted;
+}
+
+bool is_Guide_Fitted(i32 guide) { return YG[guide].Enabled && component_exists(YG[guide].Mot.ID_St); }
+
+T_GuideWork::T_GuideWork() {
+    Slaves_IntErr[INT_ERR_CURRENT] = manage_ErrInternal;
+    YG_All.Mot.State.NbWait = 1;
+    YG_All.Mot.State.Process = YG_MOT_READY;
+}
+T_GuideWork::~T_GuideWork() {
+    cancel_Delay(YG_All.Mot.State.idxDelayedAction);
+    YG_All.Mot.State.Process = YG_MOT_SAVED;
+    YG_All.Mot.State.NbWait = 0;
+}
+
+// ---- Commands
+
+T_CmdEntry* move_Guide(i32 buffer, i32 guide, i32 target, u16 velocity) {
+    return cmd_Move(buffer, YG[guide].Mot.ID_St, static_cast<i16>(target), velocity, YG_MOT_RAMP);
+}
+
+void then_Save(i32 buffer, T_CmdEntry* command, i32 guide, i32 position) {
+    const u16 motor = YG[guide].Mot.ID_St;
+    after_Any(command, cmd_saveMot_State(buffer, boards_of(motor), 0, motor, POS_NOW, 1));
+    YG[guide].Pos_Saved = static_cast<i16>(position);
+}
+
+T_CmdEntry* move_and_Save(i32 buffer, i32 guide, i32 target) {
+    T_CmdEntry* move = move_Guide(buffer, guide, target);
+    then_Save(buffer, move, guide, target);
+    return move;
+}
+
+T_Dance dance(i32 buffer, i32 guide, i32 fetch, i32 target, i32 along, i32 settle, u16 velocity) {
+    const i32 cam = YG[guide].Linked;
+    T_Dance d;
+    d.Fetch = move_Guide(buffer, cam, fetch, velocity);
+    d.Go = after(d.Fetch, move_Guide(buffer, guide, target, velocity));
+    d.Along = together(d.Go, move_Guide(buffer, cam, along, velocity));
+    d.Settle = after(d.Along, move_Guide(buffer, cam, settle, velocity));
+    return d;
+}
+
+// ---- Outcome
+
+static i32 guide_Of(const T_CmdEntry& command) {
+    const u16 motor = component_of(&command);
+    i32 guide = YG_All.Nb;
+    while (guide > 0 && YG[guide].Mot.ID_St != motor) guide--;
+    return guide;
+}
+
+static void take_Answer(T_GuideOutcome& outcome, i32 guide, const T_MsgRecord& answer) {
+    const bool phasing = answer.FunctionNb() == 18;
+    T_YG& yg = YG[guide];
+    if (answer.is_Error()) {
+        outcome.Status = 1;
+        outcome.Failed[guide] = answer.pP[2] == 128 ? 53 : phasing ? 47 : 48;
+    } else if (phasing) {
+        yg.Mot.State = YG_MOT_PHASED;
+    } else {
+        yg.Mot.State = YG_MOT_INITIALISED;
+        yg.Pos_EndOfWork = yg.Pos_EndOfPass = outcome.Target[guide];
+        outcome.Done[guide] = 1;
+    }
+}
+
+// Every command of the exchange stands in the table, however they hang together.
+void read_Guide_Answers(T_GuideOutcome& outcome, i32 status) {
+    outcome.Status = 0;
+    for (i32 i = 0; i < NbCmd_Kept; i++) {
+        const T_CmdEntry& command = CmdStruct[STATIC_BUFFER].CmdTable[i];
+        const T_MsgRecord* message = msg_of(command.Msg_Cmd);
+        if (!message || !(message->Function & ANSWER_WANTED) || !command.isSent) continue;
+        const i32 guide = guide_Of(command);
+        const T_MsgRecord* answer = msg_of(command.Msg_Ans);
+        if (guide && answer)
+            take_Answer(outcome, guide, *answer);
+        else
+            outcome.Missing |= command.Slaves_Waited;
+    }
+    if (status == ANS_ERR_TIMEOUT) outcome.Status = -1;
+}
+
+// " 3R 5R", those that failed in that way and that the operator doesn't know of, as many as fit.
+static std::string take_Names(T_GuideOutcome& outcome, i32 alarm = 0) {
+    std::string names;
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        if (!outcome.Failed[i] || outcome.Told[i] || (alarm && outcome.Failed[i] != alarm)) continue;
+        outcome.Told[i] = 1;
+        if (names.size() + strlen(YG[i].Name) < 79) names += std::string(" ") + YG[i].Name;
+    }
+    return names;
+}
+
+i32 yg_init_answer(T_GuideOutcome& outcome) {
+    if (outcome.Status == 0) return 0;
+    if (outcome.Status < 0) {
+        disp_Alarm_Timeout(outcome.Missing);
+        return 1;
+    }
+    DisplayLock lock(mutex_Display);
+    build_AlarmString(48);
+    utf8_copy(Screen.Alarm.Text2, take_Names(outcome).c_str(), sizeof Screen.Alarm.Text2);
+    disp_AlarmText();
+    return 1;
+}
+
+i32 yg_init_mvt_process_answer(T_GuideOutcome& outcome) {
+    if (outcome.Status == 0) return 0;
+    if (outcome.Status < 0) {
+        if (!outcome.Missing) return -1; // the machine runs, or the bus is dead
+        disp_Alarm_Timeout(outcome.Missing);
+        if (!get_UserConfirmationChoice(89)) return -1;
+        clear_Alarm();
+        clear_Comment();
+        return 0;
+    }
+    DisplayLock lock(mutex_Display);
+    i32 line = Screen.Menu.MidLine - 2;
+    for (i32 alarm : {53, 47, 48}) {
+        const std::string names = take_Names(outcome, alarm);
+        const T_ZonePos& pos = Screen.Menu.Pos[std::clamp(line, 0, Screen.Menu.Lines - 1)];
+        line += 2;
+        if (names.empty()) continue;
+        build_AlarmString(alarm);
+        SGR_PutStr(pos.X, static_cast<u16>(pos.Y + 1),
+                   (std::string(Screen.Alarm.Text) + " :" + names).c_str(), 1);
+    }
+    return 1;
+}

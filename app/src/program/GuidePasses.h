@@ -1,0 +1,13 @@
+#pragma once
+// The yarn guide's part of a generated pass: its zone, its moves and those of its cam guide, and the way that guides
+// on its track must make. `system` from 1; needles k1 to k2 are knitted, the guide goes from z1 to z2. `record` may
+// be null; without motors it is not looked at.
+#include "program/Tracks.h"
+
+void knit_pass(PassType* pass, i32 system, i32 guide, i32 k1, i32 k2, i32 z1, i32 z2, T_YG_Conflicts* record);
+void knit_pass_with_air(PassType* pass, i32 system, i32 guide, i32 k1, i32 k2, i32 z1, i32 z2,
+                        T_YG_Conflicts* record);
+// `weaver` knits with the guide; both go beyond the needles: it by e1 right and e2 left, the guide by e3 and e4.
+void weaving_pass(PassType* pass, i32 system, i32 guide, i32 weaver, i32 k1, i32 k2, i32 e1, i32 e2, i32 e3,
+                  i32 e4, T_YG_Conflicts* record);
+void SetDir_Sinker_Weaving(PassType* pass);
