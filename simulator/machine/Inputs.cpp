@@ -180,6 +180,10 @@ static void report(u8 mt, const Watch& watch) {
         return;
     }
     board_Send(*watch.board, message);
+    if (bus_faults.repeat > 0) {
+        --bus_faults.repeat;
+        board_Send(*watch.board, message, 20 * MS);
+    }
 }
 
 void inputs_Changed() {

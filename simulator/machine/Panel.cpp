@@ -202,6 +202,10 @@ static std::string repeat(const Words& words) {
     bus_faults.twice = nb_Frames(words);
     return "";
 }
+static std::string repeat_Reports(const Words& words) {
+    bus_faults.repeat = number(words, 1, 1);
+    return "";
+}
 static std::string overrun(const Words&) {
     bus_faults.overrun = true;
     return "";
@@ -367,6 +371,7 @@ static constexpr struct {
      "it acts, but its answer is lost, comes twice or late", 3, spoil_Answer},
     {"refuse", "N|all|none", "frames of the application that the bus does not take", 2, refuse},
     {"twice", "N|all|none", "frames to the application that come twice", 2, repeat},
+    {"repeat", "N", "the next N reports of inputs come twice", 2, repeat_Reports},
     {"overrun", "", "the next frame to the application comes with an overrun", 1, overrun},
     {"acks", "on|off", "boards repeat their reports of inputs until they are acknowledged", 2, set_Acks},
     {"frame", "ID BYTES...", "any frame to the application, hexadecimal", 2, raw_Frame},

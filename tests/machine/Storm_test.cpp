@@ -66,9 +66,9 @@ class Storm : public Machine {
         may_Notice = ""; // anything can happen to a broken machine
         Machine::SetUp();
         get_Keycode = [] { // a key now and then: pages drop what was typed before they opened
-            static i32 polls;
+            static std::minstd_rand moments;
             const u16 key = poll_Operator();
-            return ++polls % 10 ? u16{KEY_NONE} : key;
+            return moments() % 10 ? u16{KEY_NONE} : key;
         };
     }
     void TearDown() override {
@@ -93,7 +93,7 @@ class Storm : public Machine {
 
     void disturb() {
         const std::string part = any(PARTS), times = " " + std::to_string(1 + draw(3));
-        switch (draw(10)) {
+        switch (draw(12)) {
         case 0: return panel("answer " + part + " lost" + times);
         case 1: return panel("answer " + part + " twice" + times);
         case 2: return panel("answer " + part + " " + std::to_string(20 + draw(1500)) + times);
@@ -111,12 +111,19 @@ class Storm : public Machine {
             pause(static_cast<i64>(draw(4000)));
             return panel(hand.release);
         }
-        case 7:
+        case 7: return panel("overrun");
+        case 8: // the hand's report comes twice
+            panel("repeat" + times);
+            asked_ToStand = true;
+            panel("press AUTO");
+            pause(300);
+            return panel("release AUTO");
+        case 9:
             tell("stop at the end of the piece");
             asked_ToStand = true;
             Work.Stop.fetch_or(STOP_PIECE);
             return;
-        case 8: asked_ToStand = true; return panel("supply fault");
+        case 10: asked_ToStand = true; return panel("supply fault");
         default:
             tell("a page");
             operator_Key = KEY_ESC;
@@ -170,6 +177,7 @@ TEST_F(Storm, one) {
         remember_Needles();
         if (!is_Idle() && McState.CarMode == CAR_MODE_STOP && draw(2)) go_On();
     }
+    pause(static_cast<i64>(draw(4000)));
     if (!is_Idle()) stop_Now();
     if (HasFailure()) return;
     remember_Needles();
@@ -223,12 +231,12 @@ static void play(i32 seed) {
     int status = 0;
     i32 tenths = 0;
     while (waitpid(child, &status, WNOHANG) == 0) {
-        if (++tenths == 600) kill(child, SIGABRT);
+        if (++tenths == 300) kill(child, SIGABRT);
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
     }
     if (status == 0) return;
     std::ifstream text(output);
-    ADD_FAILURE() << "STORM=" << seed << (tenths >= 600 ? " hangs\n" : "\n")
+    ADD_FAILURE() << "STORM=" << seed << (tenths >= 300 ? " hangs\n" : "\n")
                   << std::string(std::istreambuf_iterator<char>(text), {}).substr(0, 3000);
 }
 
