@@ -195,6 +195,7 @@ void carriage_Build() {
             config_Number("Machine", "Conf", "DEZ_Type", 32),
             config_Number("Selection", "Conf", "Offset_F", 0),
             config_Number("Selection", "Conf", "Offset_B", 0),
+            config_Number("Selection", "SEL_KN_RL_S1_F", "SelCnt_Shift", 55),
             config_Number("YarnTraps", "Conf", "Nb_R", 0),
             config_Number("YarnTraps", "Conf", "Nb_L", 0)};
     // The boards still know the scale of the last calibration: needle n at (25 * gauge + n) needles' counts.

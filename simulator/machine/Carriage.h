@@ -15,6 +15,7 @@ struct Machine_Size {
     i32 Per_Needle;         // counts
     i32 Model;              // DEZ_Type
     i32 Offset_F, Offset_B; // of the selection counters, needles
+    i32 Shift;              // needles from their sensor to the first selector
     i32 Traps_R, Traps_L;
 };
 extern Machine_Size size; // from config.txt

@@ -244,8 +244,8 @@ static i32 count_Needles(Command& c) { // those of a stretch, once it is passed
 static i32 measure_Needles(Command& c) {
     carriage_Await(x_of_Needle(c.message.value(8)), to_Left(c), board_Tag(*c.board), [c]() mutable {
         c.reply.put(64); // times a needle is seen
-        c.reply.put(0);  // sensor within the needle
-        c.reply.put(c.message.value(6) - 2 * size.Gauge);
+        c.reply.put(4);  // sensor beside the needle
+        c.reply.put(size.Shift);
         c.reply.put_Byte(0);
         c.finish();
     });

@@ -176,11 +176,6 @@ TEST_F(DeviceFaults, a_stitch_motor) {
 }
 
 TEST_F(DeviceFaults, a_board_that_stays_silent) {
-    get_Keycode = [] { // confirms every alarm, and lets go of the key
-        static bool pressed;
-        pressed = !pressed;
-        return pressed ? u16{KEY_OK} : u16{KEY_NONE};
-    };
     sim_Panel("silent CAR_Back");
     EXPECT_EQ(ANS_ERR_TIMEOUT, init_SystCams_All());
     EXPECT_EQ(-1, init_Stitch_All(1, 0));

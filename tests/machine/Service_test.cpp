@@ -1,6 +1,7 @@
 // The carriage outside knitting: it finds its place and measures its counter. Somebody holds the buttons.
 #include "Panel.h"
 #include "carriage/Calibration.h"
+#include "carriage/ServiceMove.h"
 #include "machine/Machine_Fixture.h"
 
 static bool stood; // while the cover was open
@@ -113,4 +114,63 @@ TEST_F(Service, a_run_from_anywhere) {
     EXPECT_TRUE(wait([] { return Work.Nb_Pass > 5; }, 60));
     ctrl_Run_Stop();
     EXPECT_TRUE(wait(is_Idle, 60));
+}
+
+// What the calibration has measured is what the check finds while the beds stand right.
+TEST_F(Service, racking_calibration) {
+    EXPECT_EQ(-32768, Racking.Checking_Offset);
+    EXPECT_EQ(KEY_ESC, hmi_Calibrate_Racking());
+    EXPECT_EQ(Racking.Offset, Racking.Offset_Init);
+    Racking.Check_Enable = 1;
+    sim_Panel("overtravel off");
+    knit("rib");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(100, Work.Nb_Pass);
+    EXPECT_GT(Racking.Back_1_LR_Rx + Racking.Back_2_RL_Rx, 90);
+    EXPECT_EQ(0, Racking.Back_1_LR_NotOK + Racking.Back_2_LR_NotOK + Racking.Back_1_RL_NotOK +
+                     Racking.Back_2_RL_NotOK);
+    EXPECT_EQ(0, Racking.Front_1_LR_NotOK + Racking.Front_2_LR_NotOK + Racking.Front_1_RL_NotOK +
+                     Racking.Front_2_RL_NotOK);
+}
+
+TEST_F(Service, a_racking_calibration_given_up) {
+    Racking.Checking_Offset = 5;
+    Racking.Check_Enable = 1;
+    for (const char* trouble : {"input SEL_COUNT_F 0", "fail RACK_MOT", "operator off"}) {
+        SCOPED_TRACE(trouble);
+        sim_Panel(trouble);
+        if (trouble[0] == 'o') operator_Key = KEY_ESC;
+        hmi_Calibrate_Racking();
+        EXPECT_EQ(5, Racking.Checking_Offset);
+        EXPECT_EQ(-32768, Racking.Offset_Init);
+        EXPECT_EQ(1, Racking.Check_Enable);
+        sim_Panel("mend");
+        sim_Panel("carriage init");
+    }
+}
+
+// From its init sensor, and from elsewhere; stopped on its way home, too.
+TEST_F(Service, needle_sensors) {
+    get_Keycode = [] { // looks at the result
+        operator_Key = EventManage.Event ? KEY_ESC : KEY_OK;
+        return poll_Operator();
+    };
+    const auto passes = [] { return sim_Passes().size(); };
+    for (auto page : {hmi_Calibrate_SelCnt, hmi_ctrl_Sensor_SelCnt})
+        for (i32 needle : {0, 300}) {
+            SCOPED_TRACE(needle);
+            EventManage.Event = 0;
+            Cnt.Adjusted = 1;
+            if (needle) {
+                place(needle, 0);
+                open_Cover(needle / 2, false);
+            }
+            const size_t before = passes();
+            page();
+            EXPECT_EQ(before + 2, passes());
+            EXPECT_EQ(1, sim_Input(CAR_INIT));
+        }
+    sim_Panel("input SEL_COUNT_B 615");
+    hmi_ctrl_Sensor_SelCnt();
+    EXPECT_EQ(0, sim_Input(CAR_INIT)); // it stopped at once
 }

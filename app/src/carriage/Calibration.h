@@ -14,4 +14,7 @@ u16 hmi_Init_Carriage();
 i32 ctrl_Adjust_Param_Car(i32 mode);
 u16 hmi_Init_ActCnt();
 
-u16 hmi_Calibrate_CarResolver();
+u16 hmi_Calibrate_CarResolver(); // the phase of the carriage motor
+u16 hmi_Calibrate_Racking();     // what the racking check compares
+u16 hmi_Calibrate_SelCnt();      // where the needle sensors stand
+u16 hmi_ctrl_Sensor_SelCnt();    // whether they see every needle

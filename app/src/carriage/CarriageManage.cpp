@@ -79,7 +79,7 @@ static void send_Speed(i16 Speed, u8 Ramp) {
     });
 }
 
-static T_CmdEntry* cmd_Position(i32 Build, i32 Pos, T_CmdHandler pFn) {
+T_CmdEntry* cmd_Position(i32 Build, i32 Pos, T_CmdHandler pFn) {
     T_CmdEntry* pCmd = cmd_getEvent_Count(Build, boards_of(CAR_MOT), static_cast<u16>(Pos));
     pCmd->pFn_AnsOK = pFn;
     return pCmd;

@@ -3,10 +3,10 @@
 #include "Clock.h"
 #include "Log.h"
 #include "carriage/Calibration.h"
+#include "carriage/CarriageManage.h"
 #include "carriage/ServiceMove.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
-#include "comm/MT_Generic_Event.h"
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
 #include "devices/fabric/LoadUp.h"
@@ -76,22 +76,14 @@ static void chain_Guide(i32 Buffer, T_Chain& chain, const T_GuideMove& move) {
           cmd_Guide(Buffer, partner, move.Target + weaving[5][2]));
 }
 
-static void tell_NotAdjusted() {
-    const DisplayLock lock(mutex_Display);
-    for (i32 i = 0; i < 2; i++) {
-        const T_ZonePos& line = Screen.Menu.Pos[std::min(Screen.Menu.MidLine + 5 + i, Screen.Menu.Lines - 1)];
-        SGR_PutStr(static_cast<u16>(line.X + 100), line.Y, comment_Text(i == 0 ? 92 : 504).c_str(), 1);
-    }
-}
-
 i32 ctrl_Init_Carriage() {
     const i32 level = get_In_Checked(CAR_INIT);
     if (level != 0) return level < 0 ? level : 0;
     end_init();
     clear_Menu();
-    disp_Menu_Msg(comment_Text(93).c_str());
+    tell_Why(93);
     if (!Cnt.Adjusted) {
-        tell_NotAdjusted();
+        for (i32 i : {0, 1}) put_MenuLine(Screen.Menu.MidLine + 5 + i, 100, comment_Text(i == 0 ? 92 : 504));
         return -1;
     }
     my_assert_Text(McState.DirMask != 255, "McState.DirMask != (BYTE) -1");
@@ -108,14 +100,11 @@ i32 ctrl_Init_Carriage() {
                          [&](i32 Buffer, T_Chain& chain) {
                              for (const T_GuideMove& guide : guides) chain_Guide(Buffer, chain, guide);
                              disable_LoadUp(&chain.pLast);
-                             if (!left) return;
-                             T_CmdEntry* event = chain.add(
-                                 cmd_getEvent_Count(Buffer, boards_of(CAR_MOT), static_cast<u16>(turn)));
-                             event->pFn_AnsOK = event->pFn_AnsErr = begin_Home;
+                             if (left) chain.add(cmd_Position(Buffer, turn, begin_Home));
                          }});
     clear_Menu();
     if (end.Completed) return end.Status;
-    disp_Menu_Msg(comment_Text(84).c_str());
+    tell_Why(84);
     return -100;
 }
 

@@ -203,18 +203,20 @@ u16 ctrl_Conf_Racking(u8*) {
     });
 }
 
-// One half needle short of racking 100: there a wrong offset shows best.
-static i32 move_Beside_Zero() {
+i32 rack_Aside() {
+    i32 status = init_Rack(nullptr);
+    if (status != 0) return status;
     Racking.Pos = 99;
     Racking.MotPos = static_cast<i16>(Racking.Offset - Racking.Steps_HalfNeedle / 16);
     sleep_ms(50);
-    return move_Rack(Racking.MotPos, 0);
+    status = move_Rack(Racking.MotPos, 0);
+    show_Failure(status);
+    return status;
 }
 
-static bool init_Or_Confirm() {
-    if (init_Rack(nullptr) == 0) return true;
-    confirm_Alarm();
-    return false;
+static bool moves_Or_Confirm(i32 status) {
+    if (status != 0) confirm_Alarm();
+    return status == 0;
 }
 
 static bool is_Offset_Right() {
@@ -235,15 +237,13 @@ static i32 edit_Offset() {
         clear_Alarm();
         if (!again || !McState.Run) return 0;
     }
-    if (!init_Or_Confirm()) return 0;
-    move_Beside_Zero();
+    if (!moves_Or_Confirm(rack_Aside())) return 0;
     i32 changes = 0;
     do {
         changes += get_Short_Value_FromHMI(179, &offset, -limit, limit);
-        if (!init_Or_Confirm()) break;
-        show_Failure(move_Beside_Zero());
+        if (!moves_Or_Confirm(rack_Aside())) break;
     } while (!is_Offset_Right() && McState.Run);
-    init_Or_Confirm();
+    moves_Or_Confirm(init_Rack(nullptr));
     return changes;
 }
 

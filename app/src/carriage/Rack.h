@@ -18,6 +18,8 @@ T_CmdEntry* cmd_Rack_Move(i32 StructIndex, u8 Function, i16 Target);
 // 0, -491 no answer, -128 motor error; shows the alarm itself. `value`: what the motor reported, or null.
 i32 init_Rack(i16* value);
 i32 init_Rack_Restore();
+// References the motor and stops one half needle short of racking 100: there a wrong offset shows best.
+i32 rack_Aside();
 
 // Pages (main thread). Result: the key that ended the page.
 u16 hmi_Init_Rack();

@@ -14,6 +14,7 @@
 #include "devices/Device.h"
 #include "gui/Keycode.h"
 #include "hmi/HMI_Busy.h"
+#include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "records/Alarms.h"
 #include "records/Machine.h"
@@ -186,6 +187,26 @@ static void cmd_Calibrate_SecurityIn(i32 StructIndex, T_Chain& chain) {
 
 // ---- The movement (main thread)
 
+static void init_Pass(T_CmdStruct& buffer, u8 DirIndexMask) {
+    buffer.DirIndexMask = DirIndexMask;
+    buffer.Dir = DirIndexMask ? -1 : 1;
+    buffer.pCarSpeed = &Car_Speed.Service;
+    buffer.Racking.NewPos = 0; // the bed stays where it is, and the comb has no torque
+    buffer.Racking.Value = 100;
+    buffer.Comb_With = 0;
+}
+
+void add_ServicePass(void (*build)(i32 Buffer, T_Chain& chain)) {
+    CmdLock lock;
+    const i32 Next = (CmdManage.READ_CurrentIndex + 1) % CmdManage.NbStruct;
+    free_CmdStruct(Next);
+    init_Pass(CmdStruct[Next], running_Pass().DirIndexMask ^ 0x80);
+    T_Chain chain;
+    build(Next, chain);
+    send_pCmd(Next, chain.pFirst);
+    CmdManage.READ_NextIndex = Next;
+}
+
 static void prepare(const T_ServiceMove& move) {
     Car_Speed.Service = T_ModDefParam();
     Car_Speed.Service.Min = Car_Speed.Vel_Min;
@@ -202,16 +223,8 @@ static void prepare(const T_ServiceMove& move) {
     stop_IdleMode();
     CmdManage.CALC_CurrentIndex = -1;
     init_CmdStruct_All();
-    CmdStruct[1].DirIndexMask = 0;
-    CmdStruct[1].Dir = 1;
-    CmdStruct[2].DirIndexMask = 0x80;
-    CmdStruct[2].Dir = -1;
-    for (T_CmdStruct& buffer : CmdStruct) {
-        buffer.pCarSpeed = &Car_Speed.Service;
-        buffer.Racking.NewPos = 0; // the bed stays where it is, and the comb has no torque
-        buffer.Racking.Value = 100;
-        buffer.Comb_With = 0;
-    }
+    init_Pass(CmdStruct[1], 0);
+    init_Pass(CmdStruct[2], 0x80);
 }
 
 static void send(const T_ServiceMove& move) {
@@ -236,6 +249,11 @@ static i32 confirm_EventManage_Event(u16* pKey, void*) {
     if (*pKey != KEY_ICON_START) return EventManage.Event;
     *pKey = KEY_ESC;
     return 1;
+}
+
+i32 tell_Why(i32 comment) {
+    disp_Menu_Msg(comment_Text(comment).c_str());
+    return -1;
 }
 
 void wait_Event(i32 comment) {

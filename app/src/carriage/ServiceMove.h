@@ -37,7 +37,11 @@ i32 delayed_Home_CarMvt(u32);      // to the init sensor: completed
 // The last position is reached: the homing begins. One that was stopped meanwhile stands until the buttons.
 i32 begin_Home(T_CmdEntry*);
 
+// At the end of a pass, when none lies ready: the next one, the other way. Then manage_CarDecel_OtherSide turns.
+void add_ServicePass(void (*build)(i32 Buffer, T_Chain& chain));
+
 void fail_ServiceMove(); // there is no point in going on: it stops and ends, not completed
 
+i32 tell_Why(i32 comment); // in the menu zone; -1
 // Shows a dialog until EventManage.Event; sooner when the operator gives up while the carriage stands.
 void wait_Event(i32 comment);

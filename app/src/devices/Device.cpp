@@ -80,10 +80,10 @@ i32 set_Out_Checked(u16 component, u8 state) {
     return show_Timeout(set_Out_Static(component, state), boards_of(component));
 }
 
-u16 hmi_Init_Device(i32 menu_text, i32 (*init)()) {
+u16 hmi_Init_Device(i32 menu_text, i32 (*init)(), u32 menu) {
     cat_Prompt(menu_text);
     clear_Menu();
-    const u32 titles[] = {29, static_cast<u32>(menu_text)};
+    const u32 titles[] = {menu, static_cast<u32>(menu_text)};
     Show_Title(titles, 2);
     i32 line = 3;
     show_init(&line, 271); // boards and motors take their time

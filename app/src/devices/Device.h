@@ -48,5 +48,6 @@ i32 get_In_Analog_Checked(u16 component);
 // Immediate output; a board that does not answer is shown.
 i32 set_Out_Checked(u16 component, u8 state);
 
-// An entry of the initialisation menu: prompt, initialisation, confirmation when it fails. Returns KEY_ESC.
-u16 hmi_Init_Device(i32 menu_text, i32 (*init)());
+// An entry of the initialisation menu, or of another one: prompt, title, what it does, confirmation when that
+// fails. Returns KEY_ESC.
+u16 hmi_Init_Device(i32 menu_text, i32 (*init)(), u32 menu = 29);

@@ -17,11 +17,6 @@ void disp_Title_Ctrl(i32 text) {
     const u32 texts[] = {75, static_cast<u32>(text)};
     Show_Title(texts, 2);
 }
-u8 init_Disp_Needle_Sensor_Procedure() {
-    const u32 texts[] = {37, 78};
-    Show_Title(texts, 2);
-    return 1;
-}
 
 static void init_State_Picture(i32* slot, const T_PackRect& picture, i32 x, i32 y) {
     DisplayLock lock(mutex_Display);

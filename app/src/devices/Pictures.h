@@ -37,7 +37,6 @@ void free_Image_Blow();
 void init_Disp_TkDwUp_Ctrl();
 void disp_TkDwUp_State(u8 released); // 1 = the rollers turn freely
 void free_Image_TkDwUp();
-u8 init_Disp_Needle_Sensor_Procedure(); // title only; 1
 
 // Transfer cams
 void init_Disp_SystCams_Ctrl();

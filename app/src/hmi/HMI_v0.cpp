@@ -205,6 +205,12 @@ void clear_Menu_v0() {
     Screen.Menu.Msg.Shown = 0;
 }
 
+void put_MenuLine(i32 line, i32 indent, const std::string& text) {
+    const T_ZonePos& zone = Screen.Menu.Pos[std::min<i32>(line, Screen.Menu.Lines - 1)];
+    const DisplayLock lock(mutex_Display);
+    SGR_PutStr(static_cast<u16>(zone.X + indent), zone.Y, text.c_str(), 1);
+}
+
 void disp_Menu_Msg(const char* text) {
     DisplayLock lock(mutex_Display);
     Screen.Menu.Msg.Shown = 1;

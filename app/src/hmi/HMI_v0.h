@@ -9,6 +9,7 @@
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_v1.h"
 #include "hmi/sgr2dfb_Menu.h"
+#include <string>
 
 struct T_menu_gen;
 
@@ -66,8 +67,9 @@ void set_HMI_Menu_Pos();
 
 u8 Board_V2(); // 1 on the second generation of the computer module
 
-void disp_CommentText();              // shows what stands in `Screen.Comment.Text`
-void disp_Menu_Msg(const char* text); // a message in the middle of the menu zone
+void disp_CommentText(); // shows what stands in `Screen.Comment.Text`
+void put_MenuLine(i32 line, i32 indent, const std::string& text); // pixels; lines from 0
+void disp_Menu_Msg(const char* text);                             // a message in the middle of the menu zone
 void clear_Menu_Msg();
 
 // Cuts a text to a width in pixels, whole characters only; its width then.

@@ -1,14 +1,8 @@
 // Service and settings screens are not built yet: neutral answers, so that the rest can run.
 #include "screens/service/Service.h"
-#include "carriage/Calibration.h"
 #include "gui/Keycode.h"
 #include "hmi/HMI_v0.h"
 
-u16 hmi_Calibrate_CarResolver() { return KEY_ESC; }
-u16 hmi_Calibrate_Racking() { return KEY_ESC; }
-u16 hmi_Calibrate_SelCnt() { return KEY_ESC; }
-u16 hmi_ctrl_Sensor_SelCnt() { return KEY_ESC; }
-u16 hmi_Test_IN() { return KEY_ESC; }
 i32 manage_MasterElectronics(i32) { return 0; }
 i32 manage_SlavesElectronics(i32, u64, u64) { return 0; }
 i32 disp_ReplaceMaster() { return -99; }

@@ -4,9 +4,6 @@
 #include "Types.h"
 #include <cstdio>
 
-u16 hmi_Calibrate_Racking();
-u16 hmi_Calibrate_SelCnt();
-u16 hmi_ctrl_Sensor_SelCnt();
 u16 hmi_Test_IN();
 
 i32 manage_MasterElectronics(i32 mode);

@@ -1,0 +1,53 @@
+// Two calibrations: the phase of the carriage motor, and what the racking check compares.
+#include "carriage/Calibration.h"
+#include "carriage/Rack.h"
+#include "carriage/ServiceMove.h"
+#include "comm/MT_Generic_Out.h"
+#include "comm/StaticExchange.h"
+#include "config/Components.h"
+#include "config/NeedleBed.h"
+#include "config/Vocabulary.h"
+#include "devices/Device.h"
+#include "devices/Power.h"
+#include "devices/knitting/SystCams.h"
+#include "devices/yarn/YarnGuides.h"
+#include "gui/Keycode.h"
+#include "hmi/HMI_Busy.h"
+#include "hmi/HMI_v0.h"
+#include "records/Machine.h"
+#include "records/Racking.h"
+
+static i32 find_Phase() {
+    end_init();
+    if (ctrl_Power() != 1) return -1;
+    tell_Why(156);
+    if (YG_All.With_Motor) cmd_YarnGuides_Out_All(0);
+    cmd_SystCams_All(0);
+    if (!get_UserConfirmationChoice(21)) return 0;
+    tell_Why(157);
+    get_Keycode();
+    const u64 board = boards_of(CAR_MOT);
+    const i32 status = show_Timeout(
+        exchange_Static(WAIT_TRAVEL, [](i32 Buffer) { return cmd_Mot_Autophasing(Buffer, CAR_MOT); }), board);
+    if (status < 0 && status != ANS_ERR_TIMEOUT) disp_Alarm_Generic(static_cast<u16>(-status), board);
+    return status;
+}
+u16 hmi_Calibrate_CarResolver() { return hmi_Init_Device(118, find_Phase, 30); }
+
+// The bed stands half a needle beside its place, so that the operator sees it; then both counters are read. An
+// old calibration holds until the new one is complete.
+static i32 calibrate_Racking() {
+    end_init();
+    if (!component_exists(RACK_MOT)) {
+        get_Msg_Confirmation(296, 21, ASK_CHOICE);
+        return 0;
+    }
+    if (!get_Msg_Confirmation(346, 21, ASK_CHOICE)) return 0;
+    if (const i32 status = rack_Aside(); status != 0) return status;
+    if (!get_Msg_Confirmation(349, 21, ASK_CHOICE)) return 0;
+    const i32 status = ctrl_Adjust_Param_Car(2);
+    if (status != 0 || !Cnt.Adjusted) return status;
+    Racking.Offset_Init = Racking.Offset;
+    return update_Variables_NeedleBed();
+}
+u16 hmi_Calibrate_Racking() { return hmi_Init_Device(150, calibrate_Racking, 30); }
