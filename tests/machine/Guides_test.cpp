@@ -56,3 +56,22 @@ TEST_F(GuideRuns, knit_where_the_program_says) {
     for (i32 i = 1; i <= YG_All.Nb; i++)
         EXPECT_EQ(i == 2 || i == 3 || i == 12 || i == 13, fed[i] > 1000) << i;
 }
+
+TEST_F(GuideRuns, come_out_of_their_traps_while_the_carriage_stands) {
+    knit("jersey");
+    ASSERT_TRUE(watch([] { return Work.Nb_Pass > 6; }, 60));
+    const struct {
+        i32 Guide, Needle;
+    } asked[] = {{6, 12}, {7, 8}, {8, 4}, {16, Mc.NbNeedles - 5}}; // three of the right side, one of the left
+    for (const auto& a : asked) {
+        T_YG& yg = YG[a.Guide];
+        ASSERT_EQ(yg.Mot.Pos, yg.Pos_EndOfPass) << a.Guide; // it rests in its trap
+        yg.FromTrap_Needle = static_cast<i16>(a.Needle);
+        yg.FromTrap_Target = needle_Pos(a.Needle);
+        yg.FromTrap_Vel = YG_All.Mot.Speed_2;
+        yg.FromTrap_Request = 1;
+    }
+    EXPECT_TRUE(watch(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+    for (const auto& a : asked) EXPECT_NEAR(needle_Pos(a.Needle), place(a.Guide), 2) << a.Guide;
+}

@@ -24,6 +24,7 @@
 #include "devices/yarn/YarnTraps.h"
 #include "exec/Executer.h"
 #include "exec/KnitDir.h"
+#include "exec/TrapSelection.h"
 #include "exec/sequences/Sequences.h"
 #include "network/Network.h"
 #include "program/Cursor.h"

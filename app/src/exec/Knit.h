@@ -7,7 +7,7 @@
 // the address of the chain's tail, links its commands behind it and moves it on.
 #include "Types.h"
 #include "devices/yarn/YarnGuides.h"
-#include "devices/yarn/YarnTraps.h"
+#include "exec/TrapSelection.h"
 #include "records/CmdStruct.h"
 
 // Guides on their way out of and into their traps. The directives put guides into YG_Trap (0 = free place)

@@ -21,22 +21,7 @@ u8 is_YT_Mot_R_Init();
 u8 is_YT_Mot_L_Init();
 u8 is_YT_Mot_Init();
 
-// Pass calculation
-i32 calc_YG_Trap_Sel(T_CmdEntry** tail);
-i32 calc_YG_Trap_Mot_Sel(T_CmdEntry** tail);
-enum T_FromTrapStep : i32 { // the way of solenoid guides out of their traps, in inserted passes
-    FROM_TRAP_NONE,
-    FROM_TRAP_CARRY,     // short pass that takes one or two of them along
-    FROM_TRAP_BACK_MORE, // empty pass back: others wait
-    FROM_TRAP_BACK,      // empty pass back
-    FROM_TRAP_FINISH,    // the next regular pass goes on with them
-    FROM_TRAP_SELECT     // ... and opens their traps
-};
-i32 calc_YG_Out_FromTrap(i32 step, u16* guides); // solenoid guides, up to four; next step
-void calc_YG_Mot_FromTrap(i32 step, i32 sides);
-void calc_YarnTrap_State_2_Open();
-void reset_YT_action();
-i32 cmd_Sel_YarnTrap(i32 buffer, T_CmdEntry** tail, i32 system, i32 selector, i32 trap, u8 on);
+void reset_YT_action(); // the pass is calculated: its moves are linked
 
 u16 hmi_Init_YT_MOT();
 u16 hmi_Control_YarnTrap_Mot();
@@ -57,7 +42,8 @@ u16 hmi_Test_Mot_YarnPick();
 // Air blow
 i32 init_Variables_IntarsiaBlow();
 i32 calc_Intarsia_Blow(T_CmdEntry** tail);
-u8 IntarsiaBlow_is_On(i32 unused);                // as the board confirmed it
-i32 manage_IntarsiaBlow_Off(T_CmdEntry* command); // bus reader, or null: records it as off
+u8 IntarsiaBlow_is_On(i32 unused);               // as the board confirmed it
+i32 manage_IntarsiaBlow_On(T_CmdEntry* command); // bus reader, or null: recorded as on, off
+i32 manage_IntarsiaBlow_Off(T_CmdEntry* command);
 i32 manage_Control_IntarsiaBlow(u8 state);
 u16 hmi_Control_IntarsiaBlow();
