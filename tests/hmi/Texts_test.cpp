@@ -1,7 +1,11 @@
 #include "Fixture.h"
 #include "Process.h"
 #include "gui/utf8.h"
+#include <cstdlib>
 #include <cstring>
+#include <fstream>
+#include <map>
+#include <sstream>
 
 static const char WORKING[] = "/home/user/kelvarn/config/texts.csv",
                   KEPT[] = "/home/user/save/config/texts.csv.gz",
@@ -91,4 +95,43 @@ TEST_F(Hmi, MachineTextsAreWhole) {
     for (const T_TextSection* section :
          {&Text.Menu, &Text.Function, &Text.Comment, &Text.Alarm, &Text.Buttons})
         EXPECT_GT(section->size(), 40u);
+}
+
+// The machine's own texts: every language says everything that English does, with the same values in the same order.
+TEST(Texts, EveryLanguageIsComplete) {
+    static const char* const languages[] = {"en", "fr", "it", "pt", "es", "de", "tr", "pl", "ru", "cn", "cs"};
+    std::ifstream file(SOURCE_DIR "/simulator/room/home/user/save/config/texts.csv");
+    std::map<std::string, std::map<std::string, std::string>> texts; // section and number, language
+    std::string section, line;
+    while (std::getline(file, line)) {
+        if (line[0] == '[') section = line;
+        std::istringstream words(line);
+        std::string number, language, text;
+        words >> number >> language;
+        std::getline(words >> std::ws, text);
+        if (!section.empty() && !language.empty()) texts[section + number][language] = text;
+    }
+    ASSERT_GT(texts.size(), 800u);
+    const auto values = [](const std::string& text) {
+        std::string found;
+        for (size_t i = text.find('%'); i != text.npos; i = text.find('%', i + 1)) found += text.substr(i, 2);
+        return found;
+    };
+    for (auto& [place, text] : texts) {
+        if (text["en"].empty()) continue;
+        const bool own_Names =
+            place.find("[Menu]") == 0 && std::atoi(place.c_str() + 6) <= 11; // of the languages
+        for (const char* language : languages) {
+            if (!own_Names) {
+                EXPECT_NE("", text[language]) << place << " " << language;
+            }
+            EXPECT_LT(text[language].size(), static_cast<size_t>(TEXT_SIZE)) << place << " " << language;
+            if (!text[language].empty()) {
+                EXPECT_EQ(values(text["en"]), values(text[language])) << place << " " << language;
+            }
+            if (place.find("[Function]") == 0) {
+                EXPECT_LE(utf8_strlen(text[language].c_str()), 13) << place << " " << language;
+            }
+        }
+    }
 }
