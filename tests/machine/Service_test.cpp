@@ -2,6 +2,7 @@
 #include "Panel.h"
 #include "carriage/Calibration.h"
 #include "carriage/ServiceMove.h"
+#include "comm/Component_Static.h"
 #include "machine/Machine_Fixture.h"
 
 static bool stood; // while the cover was open
@@ -97,6 +98,29 @@ TEST_F(Service, finds_its_place) {
     EXPECT_EQ(0, ctrl_Init_Carriage()); // it is there
     place(300, 0);
     EXPECT_EQ(-1, ctrl_Init_Carriage());
+}
+
+// One that stands between a system and its selection would be hit: it goes beyond, with its partner.
+TEST_F(Service, weaving_guides_make_way) {
+    ASSERT_EQ(0, init_YarnGuides_All(3));
+    const auto move = [](u16 motor, i32 target) {
+        ASSERT_EQ(0, move_Mot_Static(motor, static_cast<i16>(target), 75, YG_MOT_RAMP, 0));
+    };
+    T_Weaving weaving = {};
+    weaving[0][2] = 40;
+    weaving[5][2] = 12;
+    place(620, 0);
+    Selector[0].SelCnt_Shift = 40; // ahead of the cams
+    const i32 selection = sim_Carriage() - 40 * Cnt.Per_Needle;
+    move(YG[1].Mot.ID_St, selection - 20);
+    move(YG[2].Mot.ID_St, selection - 300);
+    YG[1].Type = 2;
+    YG[1].Linked = 2;
+    YG[1].Mot.Weaving = &weaving;
+    EXPECT_EQ(0, ctrl_Init_Carriage());
+    YG[1].Mot.Weaving = nullptr;
+    EXPECT_EQ(selection + cnt_of_mm(15), sim_Motor(YG[1].Mot.ID_St));
+    EXPECT_EQ(selection + cnt_of_mm(15) + 12, sim_Motor(YG[2].Mot.ID_St));
 }
 
 TEST_F(Service, given_up) {

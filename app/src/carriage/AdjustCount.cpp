@@ -228,7 +228,7 @@ static void adjust_Speed() {
         for (i32 i : {0, 2})
             LOG_ERROR("AdjVel_Car.Value[%i] = %i, AdjVel_Car.Value[%i] = %i\n", i, static_cast<i32>(T[i]),
                       i + 1, static_cast<i32>(T[i + 1]));
-        tell_Why(84);
+        tell(84);
     } else if (200 * std::abs(value - old) > value + old) {
         write_VelNum(static_cast<u16>(value));
     }
@@ -237,11 +237,11 @@ static void adjust_Speed() {
 // ---- The whole
 
 i32 ctrl_Adjust_Param_Car(i32 mode) {
-    if (!component_exists(Cnt.ID_Cnt)) return tell_Why(83);
-    if (mode == 2 && !component_exists(other_Counter())) return tell_Why(345);
+    if (!component_exists(Cnt.ID_Cnt)) return tell(83);
+    if (mode == 2 && !component_exists(other_Counter())) return tell(345);
     const i32 level = get_In_Checked(CAR_INIT);
     if (level < 0) return level;
-    if (level == 0) return tell_Why(92);
+    if (level == 0) return tell(92);
 
     AdjCnt = {};
     McState.DirMask = 0;
@@ -266,7 +266,7 @@ i32 ctrl_Adjust_Param_Car(i32 mode) {
     if (end.Status != 0) return end.Status;
     if (!end.Completed || CalibrationAborted) {
         if (!end.Completed && mode != 1) return 0; // given up
-        tell_Why(84);
+        tell(84);
         if (mode == 1) return -2;
         get_UserConfirmation();
         return 0;

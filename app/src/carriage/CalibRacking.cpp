@@ -20,17 +20,15 @@
 static i32 find_Phase() {
     end_init();
     if (ctrl_Power() != 1) return -1;
-    tell_Why(156);
+    tell(156);
     if (YG_All.With_Motor) cmd_YarnGuides_Out_All(0);
     cmd_SystCams_All(0);
     if (!get_UserConfirmationChoice(21)) return 0;
-    tell_Why(157);
+    tell(157);
     get_Keycode();
-    const u64 board = boards_of(CAR_MOT);
-    const i32 status = show_Timeout(
-        exchange_Static(WAIT_TRAVEL, [](i32 Buffer) { return cmd_Mot_Autophasing(Buffer, CAR_MOT); }), board);
-    if (status < 0 && status != ANS_ERR_TIMEOUT) disp_Alarm_Generic(static_cast<u16>(-status), board);
-    return status;
+    return show_Status(
+        exchange_Static(WAIT_TRAVEL, [](i32 Buffer) { return cmd_Mot_Autophasing(Buffer, CAR_MOT); }),
+        CAR_MOT);
 }
 u16 hmi_Calibrate_CarResolver() { return hmi_Init_Device(118, find_Phase, 30); }
 

@@ -105,7 +105,7 @@ static void chain_Back(i32 Buffer, T_Chain& chain) {
 
 static i32 ctrl_Calibrate_SelCnt() {
     static bool First_Calibration_OK = false; // each run leaves the counter unadjusted, and may be repeated
-    if (!Cnt.Adjusted && !First_Calibration_OK) return tell_Why(504);
+    if (!Cnt.Adjusted && !First_Calibration_OK) return tell(504);
     const i32 level = get_In_Checked(CAR_INIT);
     if (level < 0) return level;
     First_Calibration_OK = true;
@@ -117,7 +117,7 @@ static i32 ctrl_Calibrate_SelCnt() {
     if (!end.Completed || end.Status != 0) return end.Status;
     clear_Menu();
     if (CalibrationAborted)
-        tell_Why(84);
+        tell(84);
     else
         draw_Result();
     Cnt.Adjusted = 0;

@@ -27,7 +27,7 @@ struct T_GuideMove {
 
 static i32 read_Guide(i32 guide, i16* pPosition) {
     const u16 motor = YG[guide].Mot.ID_St;
-    return get_Mot_Position_Static(motor, pPosition);
+    return show_Status(get_Mot_Position_Static(motor, pPosition), motor);
 }
 static T_CmdEntry* cmd_Guide(i32 Buffer, i32 guide, i32 target) {
     return cmd_Move(Buffer, YG[guide].Mot.ID_St, static_cast<i16>(target), YG_All.Mot.Speed_1, YG_MOT_RAMP);
@@ -61,7 +61,8 @@ static i32 find_Guides(i16 carriage, std::vector<T_GuideMove>* moves) {
         const i16 beside = static_cast<i16>(position + (*YG[i].Mot.Weaving)[0][2]);
         const u16 motor = YG[partner].Mot.ID_St;
         if (partner_Position != beside)
-            status = move_Mot_Static(motor, beside, static_cast<i16>(YG_All.Mot.Speed_1), YG_MOT_RAMP, 0);
+            status = show_Status(
+                move_Mot_Static(motor, beside, static_cast<i16>(YG_All.Mot.Speed_1), YG_MOT_RAMP, 0), motor);
         if (status != 0) return status;
         if (get_Target(carriage, position, &target)) moves->push_back({i, target});
     }
@@ -81,7 +82,7 @@ i32 ctrl_Init_Carriage() {
     if (level != 0) return level < 0 ? level : 0;
     end_init();
     clear_Menu();
-    tell_Why(93);
+    tell(93);
     if (!Cnt.Adjusted) {
         for (i32 i : {0, 1}) put_MenuLine(Screen.Menu.MidLine + 5 + i, 100, comment_Text(i == 0 ? 92 : 504));
         return -1;
@@ -104,7 +105,7 @@ i32 ctrl_Init_Carriage() {
                          }});
     clear_Menu();
     if (end.Completed) return end.Status;
-    tell_Why(84);
+    tell(84);
     return -100;
 }
 

@@ -36,11 +36,11 @@ static i32 get_SelCnt(T_CmdEntry* pCmd) {
     const T_MsgRecord* pAns = msg_of(pCmd->Msg_Ans);
     if (pAns->is_Error()) return 0;
     const bool front = pAns->Slaves == boards_of(SEL_COUNT_F), out = !(pAns->pP[0] & 0x80);
-    const i32 traps[2] = {YarnTrap.Nb_L, YarnTrap.Nb_R}; // they lie on the front bed, and are counted too
+    const i32 traps[2] = {YarnTrap.Nb_L, YarnTrap.Nb_R}; // on the front bed, and counted too
     bool wrong = false;
     for (i32 i = 0; i < 2; i++) {
         i32& count = SensorCheck.Count[!front][out][i] = pAns->Word(2 + 2 * i);
-        if (front && count != 0) count -= traps[i];
+        if (front && count != 0 && YarnTrap.With_OnBed) count -= traps[i];
         wrong |= count != Mc.NbNeedles;
     }
     if (wrong) fail_ServiceMove();
@@ -100,7 +100,7 @@ static void display_result() {
 
 static i32 ctrl_Sensor_SelCnt() {
     end_init();
-    if (!Cnt.Adjusted) return tell_Why(504);
+    if (!Cnt.Adjusted) return tell(504);
     SensorCheck.Nb = 1;
     get_Int_Value_FromHMI(610, &SensorCheck.Nb, 1, 9999);
     cmd_YarnGuides_Out_All(0);

@@ -141,18 +141,18 @@ void fail_ServiceMove() {
     EventManage.Event = 1;
 }
 
-// The level at which an input stops the carriage.
+// What stops the carriage, and under which setting.
 static constexpr struct {
     u16 ID_St;
-    u8 Level;
     Atomic<u8>* Wanted;
-} Inputs[] = {{POWER_CTRL, 0, nullptr},           {STOP_EM, 1, nullptr},
-              {CAR_OVER_RUN, 1, nullptr},         {CAR_FAULT, 1, nullptr},
-              {COVER_SEC, 1, &McState.Sec_Cover}, {OPTICAL_UP_YARN_SEC, 1, &McState.Sec_UpCover}};
+} Inputs[] = {{POWER_CTRL, nullptr},           {STOP_EM, nullptr},
+              {CAR_OVER_RUN, nullptr},         {CAR_FAULT, nullptr},
+              {COVER_SEC, &McState.Sec_Cover}, {OPTICAL_UP_YARN_SEC, &McState.Sec_UpCover}};
+static u16 get_FaultLevel(u16 ID_St) { return ID_St != POWER_CTRL; }
 
 static i32 manage_Calibrate_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
     stop_Leg();
-    const bool Fault = Value == (ID_St != POWER_CTRL);
+    const bool Fault = Value == get_FaultLevel(ID_St);
     if (Fault)
         manage_Disp_Alarm_Ins_Msg(pMsg);
     else
@@ -179,7 +179,7 @@ static void cmd_Calibrate_SecurityIn(i32 StructIndex, T_Chain& chain) {
     chain.add(cmd_ResetErr_Internal(StructIndex, Broadcast[CAN_A].Mask, 0));
     for (const auto& input : Inputs) {
         if (!component_exists(input.ID_St) || (input.Wanted && !*input.Wanted)) continue;
-        chain.add(cmd_Watch(StructIndex, input.ID_St, input.Level, 0, ANSWER_WANTED));
+        chain.add(cmd_Watch(StructIndex, input.ID_St, get_FaultLevel(input.ID_St), 0, ANSWER_WANTED));
         Component[input.ID_St].Callback = manage_Calibrate_SecurityIn;
     }
     cmd_InsCtrl_ManAuto_Buttons(StructIndex, chain);
@@ -251,7 +251,7 @@ static i32 confirm_EventManage_Event(u16* pKey, void*) {
     return 1;
 }
 
-i32 tell_Why(i32 comment) {
+i32 tell(i32 comment) {
     disp_Menu_Msg(comment_Text(comment).c_str());
     return -1;
 }

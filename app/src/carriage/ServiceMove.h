@@ -42,6 +42,6 @@ void add_ServicePass(void (*build)(i32 Buffer, T_Chain& chain));
 
 void fail_ServiceMove(); // there is no point in going on: it stops and ends, not completed
 
-i32 tell_Why(i32 comment); // in the menu zone; -1
+i32 tell(i32 comment); // a comment text in the menu zone; -1, for who refuses with it
 // Shows a dialog until EventManage.Event; sooner when the operator gives up while the carriage stands.
 void wait_Event(i32 comment);

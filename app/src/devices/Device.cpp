@@ -66,7 +66,7 @@ bool declare_Component(u16 component, u16 anchor, const char* board, const char*
     return true;
 }
 
-static i32 show_Failure(i32 value, u16 component) {
+i32 show_Status(i32 value, u16 component) {
     if (value == ANS_ERR_TIMEOUT) return show_Timeout(value, boards_of(component));
     if (value < 0 && value >= -255)
         disp_Alarm_Generic(static_cast<u16>(-value), boards_of(component));
@@ -74,8 +74,8 @@ static i32 show_Failure(i32 value, u16 component) {
         disp_Alarm_Component(component); // not on one board
     return value;
 }
-i32 get_In_Checked(u16 component) { return show_Failure(get_In_Static(component), component); }
-i32 get_In_Analog_Checked(u16 component) { return show_Failure(get_In_Analog_Static(component), component); }
+i32 get_In_Checked(u16 component) { return show_Status(get_In_Static(component), component); }
+i32 get_In_Analog_Checked(u16 component) { return show_Status(get_In_Analog_Static(component), component); }
 i32 set_Out_Checked(u16 component, u8 state) {
     return show_Timeout(set_Out_Static(component, state), boards_of(component));
 }

@@ -42,6 +42,8 @@ i32 delayed_Out(u16 component, u8 state, T_DelaySlot& slot, T_DelayedFn again, T
 bool declare_Component(u16 component, u16 anchor, const char* board, const char* group, i32 number,
                        u8 invert);
 
+// Shows what a negative status of a component's board means, and hands it on.
+i32 show_Status(i32 status, u16 component);
 // The level of an input, or a negative status that has been shown.
 i32 get_In_Checked(u16 component);
 i32 get_In_Analog_Checked(u16 component);
