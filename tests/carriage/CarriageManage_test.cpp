@@ -115,7 +115,7 @@ TEST_F(PassEnd, turns_where_the_next_pass_begins) {
     manage_CarDecel_OtherSide(nullptr);
     EXPECT_EQ(1u, bus.sent(STOP).size());
     EXPECT_EQ(CAR_MVT_STOPPING, McState.CarMvt);
-    EXPECT_EQ(1, McState.WaitExtend);
+    EXPECT_EQ(WaitExtend, McState.Reversal);
 
     for (const u8 Dir : {0, 0x80}) { // further on first
         run(Dir, 3000);
@@ -123,7 +123,7 @@ TEST_F(PassEnd, turns_where_the_next_pass_begins) {
         manage_CarDecel_OtherSide(nullptr);
         EXPECT_EQ(0u, bus.sent(STOP).size());
         EXPECT_EQ(CAR_MVT_MOVING, McState.CarMvt);
-        EXPECT_EQ(0, McState.WaitExtend);
+        EXPECT_EQ(NoReversal, McState.Reversal);
         EXPECT_EQ(Dir ? 2500 : 3500, Dir ? CmdStruct[0].CarPos_R : CmdStruct[0].CarPos_L);
     }
 }
@@ -132,7 +132,7 @@ TEST_F(PassEnd, waits_for_a_late_pass) {
     CmdManage.READ_NextIndex = -1;
     manage_CarDecel_OtherSide(nullptr);
     EXPECT_EQ(0u, bus.sent().size());
-    EXPECT_EQ(1, McState.WaitNextBuffer);
+    EXPECT_EQ(WaitNextBuffer, McState.Reversal);
     // It stood meanwhile, and the pass asks for more travel: on, slowly.
     McState.CarMvt = CAR_MVT_STOP;
     follow(3400);
@@ -162,7 +162,7 @@ TEST_F(PassEnd, refuses_a_pass_beyond_the_travel) {
     manage_CarDecel_OtherSide(nullptr);
     EXPECT_EQ(CAR_MODE_STOP, McState.CarMode);
     EXPECT_EQ(1, get_Nb_Alarms_Display());
-    EXPECT_EQ(0, McState.WaitExtend);
+    EXPECT_EQ(NoReversal, McState.Reversal);
     Work.RunCalc = 0;
 }
 

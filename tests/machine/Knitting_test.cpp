@@ -102,7 +102,7 @@ TEST_F(Knitting, long_program) {
     i32 passes = 0;
     i64 moved = clock_ms();
     for (i32 pass = Work.Nb_Pass; passes < ENOUGH && !is_Idle(); poll_Operator()) {
-        EXPECT_EQ(0, McState.Decel_OtherSide);
+        EXPECT_NE(WaitNextBuffer, McState.Reversal);
         if (Work.Nb_Pass != pass) {
             pass = Work.Nb_Pass;
             passes++;

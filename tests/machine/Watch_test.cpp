@@ -1,7 +1,9 @@
-// What the bus may do to a run.
+// Whatever gets lost or doubled between the application and its boards while it knits: the machine goes on, or it
+// stops, says which board is missing, and the operator can end the run.
 #include "comm/Component_General.h"
 #include "comm/Component_Static.h"
 #include "machine/Machine_Fixture.h"
+#include "screens/InterfacesInternal.h"
 
 class Watch : public Machine {
   protected:
@@ -9,13 +11,36 @@ class Watch : public Machine {
         Machine::SetUp();
         knit("jersey", 3);
         ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
+        ASSERT_TRUE(wait([] { return sim_Carriage_Speed() > 50; }, 30)); // to the left
     }
-    static void to_Left() {
-        ASSERT_TRUE(wait([] { return sim_Carriage_Speed() > 50; }, 30));
+    // Text: number of the alarm, and one board. No texts are loaded here.
+    static void expect_Stop(const std::string& text) {
+        ASSERT_TRUE(wait([] { return ErrState.Displayed; }, 60));
+        EXPECT_NE(std::string::npos, std::string(Screen.Alarm.Text).find(text)) << Screen.Alarm.Text;
+        EXPECT_TRUE(wait([] { return McState.CarMode == CAR_MODE_STOP && sim_Carriage_Speed() == 0; }, 10));
+        EXPECT_EQ(0, sim_Output(GREASING_FRONT));
+    }
+    static void confirm() {
+        sim_Panel("mend");
+        reset_AlarmConfirmation();
+    }
+    static void expect_End() {
+        ASSERT_TRUE(wait(is_Idle, 60)) << McState.CarMode << McState.CarMvt;
+        EXPECT_EQ(0, sim_Carriage_Speed());
+    }
+    static void expect_Passes() {
+        const i32 pass = Work.Nb_Pass;
+        EXPECT_TRUE(wait([=] { return Work.Nb_Pass > pass + 4; }, 60));
+        ctrl_Run_Stop();
+        expect_End();
+    }
+    static void grease() {
+        ASSERT_EQ(1, Greasing.With);
+        Greasing.Delay = 24;
+        Greasing.Next = 0;
     }
 };
 
-// The bus may deliver frames twice: nothing happens twice.
 TEST_F(Watch, every_frame_twice) {
     sim_Panel("twice all");
     Work.Stop.fetch_or(STOP_PIECE);
@@ -26,11 +51,74 @@ TEST_F(Watch, every_frame_twice) {
 
 // Asked to stop, the carriage still travels: whoever wants something of a board then leaves the run alone.
 TEST_F(Watch, boards_are_asked_while_it_parks) {
-    to_Left();
     ctrl_Run_Stop();
     ASSERT_FALSE(is_Idle());
     EXPECT_EQ(0, set_Out_General(CLEAN, 1));
     EXPECT_EQ(ANS_ERR_TIMEOUT, get_In_Static(CAR_END));
-    EXPECT_TRUE(wait(is_Idle, 60));
+    expect_End();
     EXPECT_EQ(1, sim_Input(CAR_INIT));
+}
+
+TEST_F(Watch, a_board_falls_silent) {
+    may_Notice = "buffer"; // nobody can stop the motor
+    sim_Panel("silent IO");
+    expect_Stop("(32) :  - ");
+    confirm();
+    expect_End();
+}
+
+TEST_F(Watch, one_command_is_lost) {
+    sim_Panel("silent IO 1");
+    expect_Stop("(32) :  - ");
+    ctrl_Run_Stop(); // without a look at the alarm
+    expect_End();
+}
+
+TEST_F(Watch, the_sensor_is_not_watched_while_it_parks) {
+    may_Notice = "buffer";
+    ctrl_Run_Stop();
+    sim_Panel("silent CAR_INIT 1");
+    expect_Stop("(32) :  - ");
+    EXPECT_FALSE(is_Idle()); // until somebody has seen it
+    confirm();
+    expect_End();
+}
+
+TEST_F(Watch, a_place_is_refused) {
+    sim_Panel("fail IO 12 1 6");
+    expect_Stop("(5) :  - ");
+    confirm();
+    expect_End();
+}
+
+// Nobody takes the carriage to its place any more.
+TEST_F(Watch, a_cover_opens_while_it_parks) {
+    ctrl_Run_Stop();
+    sim_Panel("cover open");
+    expect_End();
+    EXPECT_EQ(0, sim_Input(CAR_INIT));
+}
+
+TEST_F(Watch, greasing) {
+    grease();
+    ASSERT_TRUE(wait([] { return Greasing.Next > 0; }, 30));
+    expect_Passes();
+    EXPECT_EQ(0, sim_Output(GREASING_BACK));
+}
+
+TEST_F(Watch, greasing_fails) {
+    sim_Panel("fail GREASING_BACK 7");
+    grease();
+    expect_Stop("GREASING_BACK");
+    confirm();
+    press_Auto();
+    expect_Passes();
+}
+
+TEST_F(Watch, greasing_is_not_answered) {
+    sim_Panel("silent GREASING_BACK");
+    grease();
+    expect_Stop("(32) :  - ");
+    confirm();
+    expect_End();
 }

@@ -111,7 +111,7 @@ static const T_AlarmRow Alarm_Priority[] = {
     A(APPL_COMB_EARLY, show_Text, 122, STOP_RUN), A(APPL_SINKER_STATE, show_Text, 93, STOP_RUN),
     A(APPL_SINKER_RANGE, show_Text, 94, STOP_RUN), A(APPL_GUIDE_WAIT, show_Text, 95, STOP_RUN),
     A(APPL_YARN_CORRECTION, show_Text, 104, STOP_RUN), A(APPL_YARN_LENGTH, show_Text, 105, STOP_RUN),
-    A(APPL_NO_ANSWER, show_Text, 32, STOP_RUN),
+    A(APPL_NO_ANSWER, show_Board, 32, STOP_RUN),
 
     C(LOAD_UP_SEC_R, show_Text, 26, REARM_BUTTONS), C(LOAD_UP_SEC_L, show_Text, 27, REARM_BUTTONS),
     C(LOAD_UP_MOT_SEC_0, show_LoadUp_0, 79, REARM_BUTTONS), C(LOAD_UP_MOT_SEC_1, show_LoadUp_1, 79, REARM_BUTTONS),
@@ -157,7 +157,7 @@ static const T_AlarmRow Alarm_Priority[] = {
     C(OPTICAL_UP_YARN_SEC, show_Text, 88, REARM_NONE, PASSING | BY_MAN), // waits while the carriage runs
 
     A(ERR_OTHER, nullptr, 0, STOP_RUN), C(ERR_OTHER, nullptr, 0, REARM_ALL, KEEPS_LINE),
-    A(APPL_NETWORK, show_Text, 75, REARM_NONE), {ERR_COMMON, ERR_OTHER, nullptr, 0, REARM_NONE, PASSING},
+    A(APPL_NETWORK, show_Text, 75, REARM_NONE), {ERR_COMMON, ERR_OTHER, show_Board, 5, STOP_RUN},
     A(APPL_STOP_CODE, show_StopCode, 0, REARM_SECURITY), A(APPL_ASSERTION, show_Assertion, 0, STOP_RUN),
     A(APPL_COMB_STATE, show_Text, 123, STOP_RUN), A(APPL_COMB_UP, show_Text, 120, STOP_RUN),
     A(APPL_COMB_DOWN, show_Text, 121, STOP_RUN),
@@ -319,11 +319,12 @@ i32 manage_Disp_Alarm_Ins_Msg(const T_MsgRecord* msg) {
     return manage_Disp_Alarm();
 }
 
-i32 manage_Disp_Alarm_Ins_Appl(u16 number) {
+i32 manage_Disp_Alarm_Ins_Appl(u16 number, u64 boards) {
     const DisplayLock lock(mutex_Display);
     const i32 row = find_Row(ERR_APPL, number);
     if (row >= 0) {
         Alarms.Active[row] = 1;
+        Alarms.Slaves[row] |= boards;
     } else {
         disp_Alarm_Appl(ERR_OTHER);
         LOG_ERROR("READ - manage_Disp_Alarm_Ins_Appl (ID_Err  = %u)\n", number);

@@ -96,8 +96,7 @@ static void chain_TkDw_Low(i32 Build, T_Chain& chain) {
 static void press_MAN_InStop() {
     if (!ErrState.Power_On) return;
     cancel_Tir();
-    const bool Ready =
-        !McState.WaitAccel && !McState.WaitExtend && !McState.WaitEvent2Accel && are_Guides_Ready();
+    const bool Ready = !carriage_Turns() && are_Guides_Ready();
     send_Now([=](i32 Build, T_Chain& chain) {
         chain.add(cmd_Watch(Build, MAN_BUTTON, 0, 0));
         if (Ready) chain.add(cmd_Car_Move_Man(Build));

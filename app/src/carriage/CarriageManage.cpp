@@ -326,16 +326,12 @@ static void send_DecelChain() {
 }
 
 i32 manage_CarDecel_OtherSide(T_CmdEntry*) {
-    McState.Decel_OtherSide = 0;
     if (CmdManage.READ_NextIndex < 0) {
-        // The next pass is late: the reader comes back here when it is there.
-        McState.Decel_OtherSide = 1;
-        McState.WaitExtend = 0;
-        McState.WaitNextBuffer = 1;
+        McState.Reversal = WaitNextBuffer; // the reader comes back here when it is there
         send_DecelChain();
         return 0;
     }
-    McState.WaitNextBuffer = 0;
+    McState.Reversal = NoReversal;
     if (next_Pass().CarPos_L > get_CarPos_Max() || next_Pass().CarPos_R < get_CarPos_Min()) {
         stop_Carriage_Appl_Error();
         manage_Disp_Alarm_Ins_Appl(APPL_OUT_OF_BOUNDS);
@@ -347,8 +343,10 @@ i32 manage_CarDecel_OtherSide(T_CmdEntry*) {
         next_Pass().Racking.NewPos = 0;
     }
     const i32 Extended = manage_CarMvt_Extended();
-    McState.WaitExtend = Extended ? 0 : 1;
-    if (!Extended) stop_AtReversal();
+    if (!Extended) {
+        McState.Reversal = WaitExtend;
+        stop_AtReversal();
+    }
     send_DecelChain();
     return 0;
 }
@@ -372,7 +370,7 @@ static T_CmdEntry* build_InitStop(i32 Build) {
 
 i32 manage_CarDecel_InitSide(T_CmdEntry* pCmd) {
     if (McState.Decel_Reversal) return manage_CarDecel_OtherSide(pCmd);
-    my_assert_Text(!McState.WaitNextBuffer, "McState.WaitNextBuffer == (BOOLEAN)0");
+    my_assert_Text(McState.Reversal != WaitNextBuffer, "McState.WaitNextBuffer == (BOOLEAN)0");
     if (McState.CarMvt == CAR_MVT_TO_INIT) return 0;
 
     CmdLock lock;

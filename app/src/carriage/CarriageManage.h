@@ -5,8 +5,7 @@
 //   mask 0x80: towards CAR_INIT, to the right, counts fall      mask 0: away from it, to the left, counts
 //   rise
 //
-//   end event -> manage_CarDecel_*  -> stop, WaitExtend -> new direction, WaitAccel -> HandOver.h -> next
-//   pass
+//   end event -> manage_CarDecel_*  -> stop -> HandOver.h: new direction, next pass
 //
 // Speeds are the carriage board's units, positions its counts (signed 16 bits).
 #include "Types.h"

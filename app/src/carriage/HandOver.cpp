@@ -9,9 +9,11 @@
 #include "comm/MT_Generic_Manage.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/MT_Specific_Carriage.h"
+#include "config/Carriage.h"
 #include "config/Machine.h"
 #include "config/Vocabulary.h"
 #include "devices/Buzzer.h"
+#include "devices/Device.h"
 #include "devices/fabric/Comb.h"
 #include "devices/fabric/TakeDown.h"
 #include "hmi/HMI_Texts.h"
@@ -25,17 +27,6 @@
 #include "records/Work.h"
 #include <algorithm>
 #include <utility>
-
-// Milliseconds until missing answers are reported, and until the application gives up on them.
-constexpr i32 ANSWER_TIMEOUT = 1000, ANSWER_FATAL = 9000;
-constexpr i32 STOP_TIMEOUT = 5000; // the carriage stands long before
-
-// Time since the last call, for counting how long something has been waited for. A gap means that it was not
-// waited for in between (or that the computer was busy elsewhere).
-static i32 get_Elapsed(i64& Last) {
-    const i64 Now = clock_ms(), Elapsed = Now - std::exchange(Last, Now);
-    return Elapsed > 100 ? 1 : static_cast<i32>(Elapsed);
-}
 
 // ---- The finished pass is closed, the boards change direction
 
@@ -56,48 +47,18 @@ static void close_Pass() {
     }
 }
 
-static void report_Timeout() {
-    T_CmdStruct& buffer = running_Pass();
-    LOG_ERROR("Timeout CAN  NbAns_Waited = %i\n", +buffer.NbAns_Waited);
-    LOG_ERROR("Sample : %s , RowNum %u\n\n", Sample.Name, buffer.RowNum);
-    for (i32 i = 0, Nb = 0; buffer.NbAns_Waited > 0 && i < buffer.NbCmd_Used && Nb < 6; ++i) {
-        const T_CmdEntry& cmd = buffer.CmdTable[i];
-        const T_MsgRecord* pMsg = msg_of(cmd.Msg_Cmd);
-        if (!pMsg || !cmd.isSent || cmd.Slaves_Waited == 0) continue;
-        const u32 Slaves = static_cast<u32>(cmd.Slaves_Waited);
-        const i32 ID_St = pMsg->NbP > 3 ? pMsg->Word(2) : 0;
-        LOG_ERROR("Msg %i : Slaves=%i  MT=%i  Fn=0x%02X  Idx=0x%04X  ID_St=%s", ++Nb,
-                  static_cast<i32>(Slaves), pMsg->MT, pMsg->Function, pMsg->Word(0),
-                  get_Component_Name(ID_St));
-        error_Can_Decode(Slaves, pMsg);
-    }
-    stop_Carriage();
-    manage_Disp_Alarm_Ins_Appl(APPL_NO_ANSWER);
-}
-
 i32 send_Cmd_setDir(T_CmdEntry*) {
-    McState.WaitExtend = 1;
+    McState.Reversal = WaitExtend;
     my_assert(CmdManage.READ_NextIndex >= 0);
     my_assert(!CmdStruct[CmdManage.READ_NextIndex].Racking.NewPos);
     if (McState.CarMvt != CAR_MVT_STOP) return 0;
-    {
-        CmdLock lock;
-        const i32 Current = CmdManage.READ_CurrentIndex;
-        if (running_Pass().NbAns_Waited == 0) {
-            send_pCmd(Current, cmd_setDir(CmdManage.READ_BuildIndex, Broadcast[CAN_A].Mask, 0, POS_NOW,
-                                          next_Pass().DirIndexMask));
-            McState.WaitExtend = 0;
-            Can_Answer_Counter = 0;
-            McState.WaitAccel = 1;
-            CmdManage.READ_BuildIndex = CmdManage.READ_NextIndex.load();
-            close_Pass();
-            return 0;
-        }
-    }
-    static i64 Last = 0;
-    if (McState.CarMode != CAR_MODE_AUTO) return 0;
-    Can_Answer_Counter += get_Elapsed(Last);
-    if (Can_Answer_Counter >= ANSWER_TIMEOUT) report_Timeout();
+    CmdLock lock;
+    if (running_Pass().NbAns_Waited != 0) return 0;
+    send_pCmd(CmdManage.READ_CurrentIndex, cmd_setDir(CmdManage.READ_BuildIndex, Broadcast[CAN_A].Mask, 0,
+                                                      POS_NOW, next_Pass().DirIndexMask));
+    McState.Reversal = WaitAccel;
+    CmdManage.READ_BuildIndex = CmdManage.READ_NextIndex.load();
+    close_Pass();
     return 0;
 }
 
@@ -131,33 +92,6 @@ static bool wait_BreakPoint() {
         clear_Comment();
     }
     return true;
-}
-
-static i32 NbLoops = 0; // ms that the next pass has been held up by missing answers
-
-static void wait_Answers() {
-    static i64 Last = 0;
-    const i32 Before = NbLoops;
-    NbLoops = std::min(NbLoops + get_Elapsed(Last), ANSWER_FATAL);
-    if (NbLoops < ANSWER_FATAL) return;
-    if (Before == ANSWER_FATAL) {
-        if (!ErrState.Displayed) McState.Run = 0;
-        return;
-    }
-    LOG_ERROR("\nREAD - ctrl_CmdStruct_BeforeAccel : trop d'attente (NbLoops = %i)\n", NbLoops);
-    LOG_ERROR("  McState.CarMode = %i    McState.CarMvt = %i\n", +McState.CarMode, +McState.CarMvt);
-    LOG_ERROR("  CALC_Current = %i    READ_Next = %i    READ_Current = %i\n", +CmdManage.CALC_CurrentIndex,
-              +CmdManage.READ_NextIndex, +CmdManage.READ_CurrentIndex);
-    LOG_ERROR("                       READ_Build = %i\n", +CmdManage.READ_BuildIndex);
-    LOG_ERROR("  NbAns_Waited = %i\n\n", +running_Pass().NbAns_Waited);
-    disp_Alarm(32);
-    clear_Menu();
-    char Line[TEXT_SIZE];
-    get_TextComment(220, Line);
-    disp_Menu_Msg(Line);
-    ErrState.Key = 65535;
-    ErrState.Displayed = 1;
-    disp_Comment(21);
 }
 
 static void count_StopAndRestart(const T_CmdStruct& buffer) {
@@ -232,63 +166,150 @@ static void begin_Pass() {
     T_CmdEntry* pAccel = std::exchange(buffer.pCmdAccel, nullptr);
     buffer.pCmdAccel_Curr = nullptr;
     send_pCmd(s, pAccel);
-    if (buffer.NbAns_BeforeAccel > 0)
-        McState.WaitEvent2Accel = 1;
-    else
-        start_Carriage();
-    McState.WaitAccel = 0;
-    NbLoops = 0;
+    McState.Reversal = WaitEvent2Accel;
 }
 
 void ctrl_CmdStruct_BeforeAccel() {
     if (wait_BreakPoint()) return;
-    if (running_Pass().NbAns_Waited != 0) {
-        wait_Answers();
+    if (running_Pass().NbAns_Waited == 0) begin_Pass();
+}
+
+// ---- The watch. A board that says nothing would be waited for without a word: for an answer, for a place that
+// the carriage has passed long ago, for the end of a stop. Whenever nothing has moved on for longer than that may
+// take, the carriage stops and the operator learns which board is missing.
+
+constexpr i32 STOP_TIME = 5000, ANSWER_TIME = 8000, DEVICE_TIME = 30000; // ms
+
+// Calls use(message, boards) for the sent commands that boards owe an answer: those for now, or those for a place,
+// which is owed only when the carriage has been there. The boards of all.
+template <class Use> static u64 find_Missing(bool AtOnce, Use use) {
+    CmdLock lock;
+    const T_CmdStruct& buffer = running_Pass();
+    u64 Missing = 0;
+    for (i32 i = 0; i < buffer.NbCmd_Used; ++i) {
+        const T_CmdEntry& cmd = buffer.CmdTable[i];
+        const T_MsgRecord* pMsg = msg_of(cmd.Msg_Cmd);
+        if (!pMsg || !cmd.isSent || cmd.Slaves_Waited == 0) continue;
+        if ((pMsg->NbP > 5 && pMsg->Word(4) == POS_NOW) != AtOnce) continue;
+        Missing |= cmd.Slaves_Waited;
+        use(pMsg, static_cast<u32>(cmd.Slaves_Waited));
+    }
+    return Missing;
+}
+
+static i32 get_LongestPass() { // the whole way at the present speed
+    const i32 mm = (get_CarPos_Max() - get_CarPos_Min()) * 254 / 10 / cnt_per_Inch();
+    return 10000 + std::max(mm, 0) * 100 / std::max<i32>(Car_Speed.Current, 5);
+}
+
+// How long the present state may last; 0 = for ever.
+static i32 get_Patience() {
+    const i32 Mode = McState.CarMode, Mvt = McState.CarMvt, Current = CmdManage.READ_CurrentIndex;
+    if (!is_Machine_Running() || Current < 0) return 0;
+    if (Mvt == CAR_MVT_STOPPING) return STOP_TIME;
+    if (Mode == CAR_MODE_MANUAL) return 0; // somebody holds the button
+    if (Mvt == CAR_MVT_MOVING || Mvt == CAR_MVT_TO_INIT) return get_LongestPass();
+    return Mode == CAR_MODE_AUTO && carriage_Turns() ? ANSWER_TIME : 0;
+}
+
+// Devices that take longer before the carriage sets off have limits of their own.
+static bool is_Device_Busy(i32 Waited) {
+    ExchangeLock lock;
+    return McState.Reversal == WaitEvent2Accel && CmdManage.READ_CurrentIndex >= 0 &&
+           Waited < DEVICE_TIME + running_Pass().D29_Delay * 1000 &&
+           !find_Missing(true, [](const T_MsgRecord*, u32) {});
+}
+
+struct T_Progress { // whatever changes when something goes on
+    i32 Reversal = 0, Mode = 0, Mvt = 0, Buffer = 0, NbAns = 0, NbBefore = 0;
+    bool operator==(const T_Progress& p) const {
+        return Reversal == p.Reversal && Mode == p.Mode && Mvt == p.Mvt && Buffer == p.Buffer &&
+               NbAns == p.NbAns && NbBefore == p.NbBefore;
+    }
+};
+static T_Progress get_Progress() {
+    const i32 s = std::max<i32>(CmdManage.READ_CurrentIndex, 0);
+    return {McState.Reversal,
+            McState.CarMode,
+            McState.CarMvt,
+            s,
+            CmdStruct[s].NbAns_Waited,
+            CmdStruct[s].NbAns_BeforeAccel};
+}
+
+static u64 report_Missing() {
+    LOG_ERROR("Timeout CAN  NbAns_Waited = %i\n", +running_Pass().NbAns_Waited);
+    LOG_ERROR("Sample : %s , RowNum %u\n\n", Sample.Name, running_Pass().RowNum);
+    i32 Nb = 0;
+    const auto log = [&](const T_MsgRecord* pMsg, u32 Slaves) {
+        if (++Nb > 6) return;
+        const i32 ID_St = pMsg->NbP > 3 ? pMsg->Word(2) : 0;
+        LOG_ERROR("Msg %i : Slaves=%i  MT=%i  Fn=0x%02X  Idx=0x%04X  ID_St=%s", Nb, static_cast<i32>(Slaves),
+                  pMsg->MT, pMsg->Function, pMsg->Word(0), get_Component_Name(ID_St));
+        error_Can_Decode(Slaves, pMsg);
+    };
+    const u64 Missing = find_Missing(true, log);
+    return Missing ? Missing : find_Missing(false, log);
+}
+
+static void stop_Waiting() {
+    static bool Told_Again = false; // the answer to a stop got lost, or its command
+    ExchangeLock lock;
+    if (CmdManage.READ_CurrentIndex < 0 || CmdManage.READ_BuildIndex < 0) return;
+    const u64 Missing = report_Missing();
+    if (McState.CarMvt != CAR_MVT_STOPPING) {
+        stop_for_Fault();
+        Told_Again = false;
+    } else if (std::exchange(Told_Again, !Told_Again)) {
+        set_CarStopped(nullptr);
+    } else {
+        if (McState.CarMode != CAR_MODE_STOP) stop_for_Fault();
+        McState.CarMvt = CAR_MVT_MOVING;
+        send_Now([](i32 Build, T_Chain& chain) { chain_CarStop(Build, chain, get_Ramp_Stop()); });
+    }
+    manage_Disp_Alarm_Ins_Appl(APPL_NO_ANSWER, Missing);
+}
+
+static void watch_Progress() {
+    static T_Progress Last;
+    static i64 Looked = 0;
+    static i32 Waited = 0;
+    const i64 Now = clock_ms(), Elapsed = Now - std::exchange(Looked, Now);
+    const i32 Patience = get_Patience();
+    const T_Progress Progress = get_Progress();
+    if (Patience == 0 || !(Progress == Last)) {
+        Last = Progress;
+        Waited = 0;
         return;
     }
-    begin_Pass();
+    Waited += Elapsed > 100 ? 1 : static_cast<i32>(Elapsed); // a gap: the computer was busy elsewhere
+    if (Waited < Patience || is_Device_Busy(Waited)) return;
+    Waited = 0;
+    stop_Waiting();
 }
 
 // ---- The loop of the reader
 
-// The answer to a stop got lost: without it the carriage would count as stopping for ever, and no button
-// could start it again. It is told once more.
-static void watch_CarStop() {
-    static i64 Last = 0;
-    static i32 Waited = 0;
-    Waited = Work.RunCalc && McState.CarMvt == CAR_MVT_STOPPING ? Waited + get_Elapsed(Last) : 0;
-    if (Waited < STOP_TIMEOUT) return;
-    Waited = 0;
-    LOG_ERROR("Timeout CAN : arret du chariot");
-    if (McState.CarMode != CAR_MODE_STOP) stop_Carriage();
-    McState.CarMvt = CAR_MVT_MOVING;
-    send_Now([](i32 Build, T_Chain& chain) { chain_CarStop(Build, chain, get_Ramp_Stop()); });
-    manage_Disp_Alarm_Ins_Appl(APPL_NO_ANSWER);
-}
-
 void manage_HandOver() {
-    watch_CarStop();
-    if (!McState.WaitNextBuffer && !McState.WaitExtend && !McState.WaitAccel && !McState.WaitEvent2Accel)
-        return;
+    watch_Progress();
+    if (McState.Reversal == NoReversal) return;
     ExchangeLock lock; // the end of a run takes the buffers away
     if (CmdManage.READ_CurrentIndex < 0 || CmdManage.READ_BuildIndex < 0) return;
     const bool Next = CmdManage.READ_NextIndex >= 0;
-    if (McState.WaitNextBuffer && Next && (McState.CarMvt == CAR_MVT_STOP || McState.Decel_OtherSide)) {
-        McState.WaitNextBuffer = 0;
-        running_Pass().DirIndexMask ? manage_CarDecel_InitSide(nullptr) : manage_CarDecel_OtherSide(nullptr);
-    }
-    if (McState.WaitNextBuffer && !Next && !Work.RunCalc && !McState.Decel_Reversal && is_Car_Moving() &&
-        running_Pass().DirIndexMask) {
+    if (McState.Reversal == WaitNextBuffer) {
+        const bool ToInitSide = running_Pass().DirIndexMask != 0;
         // Stopped while it ran on for a late pass: none will come, the carriage parks.
-        McState.WaitNextBuffer = 0;
-        McState.Decel_OtherSide = 0;
-        manage_CarDecel_InitSide(nullptr);
+        const bool Parks = !Next && !Work.RunCalc && !McState.Decel_Reversal && is_Car_Moving() && ToInitSide;
+        if (Next || Parks) {
+            McState.Reversal = NoReversal;
+            ToInitSide ? manage_CarDecel_InitSide(nullptr) : manage_CarDecel_OtherSide(nullptr);
+        }
     }
-    if (McState.WaitExtend && Next) send_Cmd_setDir(nullptr);
-    if (McState.WaitAccel && Next) ctrl_CmdStruct_BeforeAccel();
-    if (McState.WaitEvent2Accel && running_Pass().NbAns_BeforeAccel == 0) {
+    if (McState.Reversal == WaitExtend && Next) send_Cmd_setDir(nullptr);
+    if (McState.Reversal == WaitAccel && Next) ctrl_CmdStruct_BeforeAccel();
+    if (McState.Reversal == WaitEvent2Accel && running_Pass().NbAns_BeforeAccel == 0) {
         start_Carriage();
-        McState.WaitEvent2Accel = 0;
+        McState.Reversal = NoReversal;
     }
 }
 

@@ -2,13 +2,9 @@
 // The reversal, as far as the command buffers are concerned. Once the carriage stands and the finished pass
 // has all its answers, the boards get the new direction; then the next buffer becomes the current one, what
 // must happen before the carriage moves is sent, and the carriage starts. Bus reader only; it tries each step
-// again until it succeeds.
-#include "Atomic.h"
+// again until it succeeds, and stops the carriage when nothing goes on any more.
 #include "Types.h"
 #include "records/CmdStruct.h"
-
-// How long the finished pass has been waited for, in ms; cleared at the start and the end of a run.
-inline Atomic<i32> Can_Answer_Counter;
 
 void manage_HandOver(); // one round: every step that is due
 

@@ -52,7 +52,7 @@ i32 manage_MachineOff_SecurityIn(u64, u16 id, u16, T_MsgRecord*) {
     } else if (id == ALIM_WARN) {
         RunRxCanA = 0;
     }
-    McState.WaitExtend = McState.WaitAccel = McState.WaitEvent2Accel = 0;
+    McState.Reversal = NoReversal;
     McState.CarMode = CAR_MODE_STOP;
     Work.RunCalc = 0;
     McState.Run = 0;

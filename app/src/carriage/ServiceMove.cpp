@@ -29,8 +29,6 @@ static T_CmdEntry* pHeld;                    // ... and its commands
 
 // ---- Legs
 
-static bool is_Turning() { return McState.WaitExtend || McState.WaitAccel; }
-
 static i32 start_Leg(u32) {
     if (McState.CarMvt == CAR_MVT_STOPPING) { // its answer would make a moving carriage count as standing
         start_Delay(DelayedAction_Index, 10, start_Leg);
@@ -44,7 +42,7 @@ static void start_Now(i32 Mode, T_CmdEntry* (*drive)(i32 Build)) {
     send_Now([=](i32 Build, T_Chain& chain) {
         McState.CarMode = Mode;
         chain.add(cmd_Out(Build, AUTO_LMP, 1));
-        if (is_Turning()) return; // stopped while it turned: the turn sends it on its way
+        if (carriage_Turns()) return; // stopped while it turned: the turn sends it on its way
         chain.add(drive(Build));
         McState.CarMvt = CAR_MVT_MOVING;
     });
@@ -280,7 +278,7 @@ static i32 end_Move(bool* pCompleted) {
     ManAuto_Handler = manage_ManAuto_Buttons;
     end_Buttons();
     stop_IdleMode();
-    McState.WaitExtend = McState.WaitAccel = McState.WaitEvent2Accel = 0; // it was stopped while it turned
+    McState.Reversal = NoReversal; // it was stopped while it turned
     end_CmdStruct_Static();
     const u64 All = Broadcast[CAN_A].Mask;
     i32 Ended = clear_CmdStruct_Static();

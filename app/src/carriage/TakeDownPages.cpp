@@ -24,7 +24,7 @@
 
 // False when the operator gives up.
 static bool wait_Power() {
-    while (!Work.RunCalc && ctrl_Power() != 1) {
+    while (!is_Machine_Running() && ctrl_Power() != 1) {
         const bool again = get_UserConfirmationChoice(21);
         clear_Alarm();
         if (!again || !McState.Run) return false;
@@ -73,19 +73,19 @@ static bool ask_Speed(u8* backward, u16* speed) {
 
 // In a run the buttons belong to the take-down as long as the page is open.
 static void route_Buttons(bool page) {
-    if (Work.RunCalc) {
+    if (is_Machine_Running()) {
         const T_ComponentHandler take_down = page ? manage_TkDwUpManAuto_Buttons : manage_TkDwUp_Buttons;
         for (u16 id : {MAN_BUTTON, AUTO_BUTTON})
             Component[id].Callback = page ? manage_TkDwUpManAuto_Buttons : manage_ManAuto_Buttons;
         if (TkDw_Up.Button_With)
             for (u16 id : {TKDW_UP_BUTTON_CLOSE, TKDW_UP_BUTTON_OPEN}) Component[id].Callback = take_down;
     }
-    Buttons.Man_Handler = Buttons.Auto_Handler = page && Work.RunCalc ? 2 : 1;
+    Buttons.Man_Handler = Buttons.Auto_Handler = page && is_Machine_Running() ? 2 : 1;
 }
 
 static void stop_Rollers() { set_Mot_Vel_General(TKDW_UP_MOT, 0, 0, TKDW_UP_MOT_RAMP); }
 static void end_Pull() { // that a button or a stop left on
-    if (!Work.RunCalc || TkDw_Up.idxDelayedAction == -1) return;
+    if (!is_Machine_Running() || TkDw_Up.idxDelayedAction == -1) return;
     cancel_Tir();
     stop_Rollers();
 }
@@ -117,7 +117,7 @@ u16 hmi_Control_TkDw_Up() {
     T_Jog jog;
     const u16 key =
         run_PicturePage({0, init_Disp_TkDwUp_Ctrl, free_Image_TkDwUp, [&] { disp_TkDwUp_State(!torque); },
-                         nullptr, pressed, [&] { return !Work.RunCalc && jog.look(); }});
+                         nullptr, pressed, [&] { return !is_Machine_Running() && jog.look(); }});
     stop_Rollers();
     set_Torque(0);
     route_Buttons(false);

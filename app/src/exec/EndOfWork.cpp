@@ -46,12 +46,6 @@
 
 // ---- Stop request
 
-void forget_Reversal() {
-    McState.WaitNextBuffer = 0;
-    McState.WaitExtend = 0;
-    McState.WaitAccel = 0;
-}
-
 static i32 stop_Standing() {
     Component[MAN_BUTTON].Callback = nullptr;
     Component[AUTO_BUTTON].Callback = nullptr;
@@ -61,9 +55,7 @@ static i32 stop_Standing() {
     Work.Stop_Decel = 0;
     Work.RunCalc = 0;
     Work.Stop.fetch_or(STOP_NOW);
-    forget_Reversal();
-    ErrState.Displayed = 0;
-    ErrState.Displayed_Esc = 0;
+    McState.Reversal = NoReversal;
     return 0;
 }
 
@@ -96,8 +88,11 @@ i32 ctrl_Run_Stop() {
     const bool combPhase =
         program.WithComb && McState.CarMvt == CAR_MVT_STOP && Work.Row_Count <= program.Comb_Pass;
     McState.Decel_Reversal = 0;
-    if (combPhase || (!RunBattery_StopPass_Requested() && McState.CarMode == CAR_MODE_STOP))
+    if (combPhase || (!RunBattery_StopPass_Requested() && McState.CarMode == CAR_MODE_STOP)) {
+        ErrState.Displayed = 0; // what had stopped it was seen
+        ErrState.Displayed_Esc = 0;
         return stop_Standing();
+    }
     if (Work.Stop_Decel) {
         Work.Stop.fetch_or(STOP_PIECE);
         return 0;
@@ -112,9 +107,7 @@ i32 ctrl_Run_Stop() {
             if (stop_Parked()) return 0;
             continue;
         }
-        if (movement != CAR_MVT_STOP && McState.DirMask && !McState.WaitEvent2Accel && !McState.WaitExtend &&
-            !McState.WaitAccel)
-            break;
+        if (movement != CAR_MVT_STOP && McState.DirMask && !carriage_Turns()) break;
     }
     add_Decel_Event();
     Work.Stop_Decel = 1;
@@ -172,8 +165,16 @@ static void save_Guide_Motors() {
     clear_Comment();
 }
 
+// A cover, a button or a fault may stop it on its way. When the stop was asked for nobody takes it there any
+// more: it is done once an alarm that waits for the operator was seen.
+bool is_Parking() {
+    if (!McState.Run || McState.CarMvt == CAR_MVT_INITIALIZED) return false;
+    const bool stands = McState.CarMode == CAR_MODE_STOP && McState.CarMvt == CAR_MVT_STOP;
+    return !(Work.Stop & STOP_NOW) || !stands || ErrState.Displayed;
+}
+
 void ctrl_EndOfWork() {
-    while (McState.CarMvt != CAR_MVT_INITIALIZED && Work.Stop_Decel == 1 && McState.Run) sleep_ms(10);
+    while (Work.Stop_Decel == 1 && is_Parking()) sleep_ms(10);
     // A cover or a fault may have stopped it only now: it comes to rest before the motors lose their torque.
     for (i32 i = 0; i < 200 && McState.CarMvt == CAR_MVT_STOPPING && McState.Run; i++) sleep_ms(10);
     if (!McState.Run) return;
@@ -181,9 +182,7 @@ void ctrl_EndOfWork() {
     T_CmdStruct& pass = CmdStruct[current < 0 ? 0 : current];
     const bool stopped = McState.CarMvt != CAR_MVT_INITIALIZED;
     if (!stopped) {
-        forget_Reversal();
-        Can_Answer_Counter = 0;
-        my_assert_Text(!McState.WaitEvent2Accel, "McState.WaitEvent2Accel == (BOOLEAN)0");
+        McState.Reversal = NoReversal;
         if (pass.DirIndexMask) {
             settle_Guides(pass, false);
             update_YG_Pos_EndofWork();
@@ -258,7 +257,7 @@ static void call_Operator() {
 void manage_Work_End() {
     McState.CarMode = CAR_MODE_STOP;
     McState.CarMvt = CAR_MVT_STOP;
-    McState.Decel_OtherSide = 0;
+    McState.Reversal = NoReversal;
     note_CarStop();
     stop_IdleMode();
     CmdManage.CALC_CurrentIndex = 0;

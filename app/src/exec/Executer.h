@@ -44,7 +44,7 @@ i32 start_Comb();
 // 0 ready, 276 after an alarm that the operator confirmed, else the status of the device that failed.
 i32 init_Tricotage(i32* line);
 
-void forget_Reversal(); // none is under way any more
+bool is_Parking();      // the carriage is still on its way to the init side
 void ctrl_EndOfWork();  // after the last pass: waits for the carriage and settles where everything stands
 void manage_Work_End(); // switches the machine's devices off
 

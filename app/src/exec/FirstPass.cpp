@@ -124,7 +124,7 @@ i32 send_First_Pass(u8 restored) {
     if (pass.pCmdAccel) {
         send_pCmd(buffer, pass.pCmdAccel);
         pass.pCmdAccel = pass.pCmdAccel_Curr = nullptr;
-        McState.WaitEvent2Accel = 1;
+        McState.Reversal = WaitEvent2Accel;
     }
     return 0;
 }

@@ -219,13 +219,11 @@ u8 Select_Panel(i32* transition, i16 oldPanel, i16 newPanel, u8* abort) {
 }
 
 void Wait_Adapt_to_Panel(i32 transition) {
-    while (McState.CarMvt != CAR_MVT_INITIALIZED && McState.Run && (Work.RunCalc || Work.Stop_Decel))
-        sleep_ms(10);
+    while ((Work.RunCalc || Work.Stop_Decel) && is_Parking()) sleep_ms(10);
     if (!Work.RunCalc) return; // stopped: the end of the work needs the pass as it is
     const i32 current = CmdManage.READ_CurrentIndex;
     if (McState.CarMvt == CAR_MVT_INITIALIZED) {
-        forget_Reversal();
-        my_assert_Text(!McState.WaitEvent2Accel, "McState.WaitEvent2Accel == (BOOLEAN)0");
+        McState.Reversal = NoReversal;
         for (i32 i = 0; i < 100 && current >= 0 && CmdStruct[current].NbAns_Waited > 0; i++) sleep_ms(10);
     }
     if (transition == TRANSITION_START || transition == TRANSITION_END_PANEL) update_YG_Pos_EndofWork();

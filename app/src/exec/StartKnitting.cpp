@@ -59,9 +59,7 @@ static void init_Trap_Motors(i32* line) {
 }
 
 i32 init_Tricotage(i32* line) {
-    forget_Reversal();
-    McState.WaitEvent2Accel = 0;
-    McState.Decel_OtherSide = 0;
+    McState.Reversal = NoReversal;
     set_AutoStartEndPanel_2B_Done(0);
     set_AutoStartEndPanel_Done(0);
     set_RunBattery_Activated(0);

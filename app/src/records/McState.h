@@ -3,6 +3,15 @@
 #include "Atomic.h"
 #include "Types.h"
 
+// What the carriage waits for at the end of a pass, in this order.
+enum T_Reversal : u8 {
+    NoReversal,
+    WaitNextBuffer,  // the next pass is late; the carriage keeps its motion
+    WaitExtend,      // it stands and all is answered: then the boards get the new direction
+    WaitAccel,       // the next pass may begin
+    WaitEvent2Accel, // what must happen before the carriage accelerates
+};
+
 struct T_McState {
     Atomic<u8> Run = 1; // the application runs; every loop and every wait ends at 0
     Atomic<u8> AutoStartEndPanel_2B_Done, AutoStartEndPanel_Done; // end panel still to knit; knitted
@@ -15,15 +24,11 @@ struct T_McState {
     Atomic<u8> Sec_Display, Sec_McInit, Sec_McInit_Control, Sec_Cover, Sec_UpCover, Sec_Air; // settings
     Atomic<i32> SecIn_State; // open covers, a bit each
     Atomic<u8> Battery_With;
-    Atomic<u8> DirMask = 255;            // direction 0, 0x80; 255 unknown
-    Atomic<i32> CarMode;                 // CAR_MODE_..., below
-    Atomic<i32> CarMvt;                  // CAR_MVT_..., below
-    Atomic<u8> Decel_OtherSide;          // the reversal found no next buffer
-    Atomic<u8> Decel_Reversal;           // decelerate for a reversal, not for the end
-    Atomic<u8> WaitNextBuffer;           // the reversal waits for a buffer
-    Atomic<u8> WaitExtend;               // the direction command is still to be sent
-    Atomic<u8> WaitAccel;                // the commands before the acceleration are still to be sent
-    Atomic<u8> WaitEvent2Accel;          // the carriage waits for answers before it accelerates
+    Atomic<u8> DirMask = 255;  // direction 0, 0x80; 255 unknown
+    Atomic<i32> CarMode;       // CAR_MODE_..., below
+    Atomic<i32> CarMvt;        // CAR_MVT_..., below
+    Atomic<u8> Decel_Reversal; // decelerate for a reversal, not for the end
+    Atomic<T_Reversal> Reversal = NoReversal;
     Atomic<u8> Sec_Clear;                // covers closed: automatic allowed
     Atomic<u8> MainLight, MainLight_Req; // light output, state to restore
     Atomic<i32> MainLight_Delayed = -1;  // slot of a delayed action
@@ -46,5 +51,7 @@ constexpr i32 CAR_MODE_STOP = 0, CAR_MODE_MANUAL = 1, CAR_MODE_AUTO = 2, CAR_MOD
 constexpr i32 CAR_MVT_STOP = 0, CAR_MVT_MOVING = 1, CAR_MVT_STOPPING = 3;
 constexpr i32 CAR_MVT_TO_INIT = 4;     // on the way to the init sensor, where it parks
 constexpr i32 CAR_MVT_INITIALIZED = 5; // parked there
+// It stands for the reversal and goes on by itself.
+inline bool carriage_Turns() { return McState.Reversal > WaitNextBuffer; }
 // The operator may switch devices by hand.
 inline bool carriage_Stands() { return McState.Run && McState.CarMode == CAR_MODE_STOP; }

@@ -36,10 +36,10 @@ enum T_ApplAlarm : u16 { // what the application itself finds
     APPL_NO_ANSWER,  // of the boards
     APPL_ASSERTION
 };
-i32 manage_Disp_Alarm_Ins_Appl(u16 number);            // T_ApplAlarm
-i32 manage_Disp_Alarm_Ins_Msg(const T_MsgRecord* msg); // what a board reports, or a command that failed
-i32 manage_ErrInternal(u64 slaves, u16 id, u16 state,
-                       T_MsgRecord* msg); // handler: an internal error of a board
+i32 manage_Disp_Alarm_Ins_Appl(u16 number, u64 boards = 0); // T_ApplAlarm; the boards that it is about
+i32 manage_Disp_Alarm_Ins_Msg(const T_MsgRecord* msg);      // what a board reports, or a command that failed
+// Handler of a board's internal error.
+i32 manage_ErrInternal(u64 slaves, u16 id, u16 state, T_MsgRecord* msg);
 
 // ---- The run ends
 // A broken limit in the program: logs it, stops the carriage, shows alarm 13 and ends the work. The pass is

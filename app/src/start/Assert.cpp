@@ -107,7 +107,7 @@ void disp_Assert_Error() {
         end_Page();
     }).detach();
     RunRxCanA = 0;
-    McState.WaitExtend = McState.WaitAccel = McState.WaitEvent2Accel = 0;
+    McState.Reversal = NoReversal;
     Work.RunCalc = 0;
     McState.Run = 0;
     sleep_ms(2000);
