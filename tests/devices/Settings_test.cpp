@@ -3,6 +3,7 @@
 #include "config/Settings.h"
 #include "devices/Buzzer.h"
 #include "devices/fabric/Comb.h"
+#include "devices/fabric/LoadUp.h"
 #include "devices/fabric/TakeDown.h"
 #include "devices/knitting/Sinker.h"
 #include "devices/knitting/SystCams.h"
@@ -94,6 +95,47 @@ TEST(Settings, comb_and_lower_take_down_exclude_each_other) {
     EXPECT_EQ("", place_of("TKDW_LOW_MOT"));
     init_Variables_TkDw_Low(); // the file still says that it is fitted
     EXPECT_EQ(0, TkDw_Low.With + TkDw_Low.Enable);
+}
+
+// Outputs or motors: what the machine no longer has goes, and the motors are called after their places.
+TEST(Settings, load_up_changes_its_kind) {
+    T_TestPass pass;
+    Component[LOAD_UP_MOT_CMD_0].Mask = Component[LOAD_UP_MOT_CMD_1].Mask = 0; // no board yet to tell
+    init_Variables_LoadUp();
+    EXPECT_EQ(12 * 16, LoadUp.Disable_Cnt); // needles
+    EXPECT_EQ(6 * 16, LoadUp.Min_Cnt);
+    EXPECT_EQ(0, update_Variables_LoadUp());
+
+    LoadUp.With_Motor = 1;
+    LoadUp.Vel_Init = 900;
+    System.Centre[0] = 1000;
+    System.Centre[1] = 3000;
+    for (T_LoadUpMot& motor : LoadUp.Mot) motor.With = 1;
+    LoadUp.Mot[0].Pos = 100;
+    LoadUp.Mot[1].Pos = 400; // 3023 counts
+    update_LoadUp_Enable_Flag();
+    EXPECT_TRUE(!LoadUp.Enable && is_LoadUp_Disabled());
+    LoadUp.Mot[0].Enable = 1;
+    update_LoadUp_Enable_Flag();
+    EXPECT_TRUE(LoadUp.Enable && is_LoadUp_Disabled()); // one of them is
+    EXPECT_EQ(-1, update_Variables_LoadUp());
+    EXPECT_EQ(0, update_Variables_LoadUp());
+    EXPECT_EQ("MOT_STP 3", place_of("LOAD_UP_MOT_CMD_1"));
+    EXPECT_EQ("IN 20", place_of("LOAD_UP_MOT_INIT_0"));
+    EXPECT_EQ("", place_of("LOAD_UP_CMD_R"));
+
+    LoadUp = {};
+    init_Variables_LoadUp();
+    EXPECT_EQ(12 * 12 * 16 * 5 / 127, LoadUp.Disable_Cnt); // mm
+    EXPECT_EQ(900, LoadUp.Vel_Init);
+    EXPECT_EQ(1000, LoadUp.Vel_StartStop);
+    EXPECT_STREQ("L", LoadUp.Mot[0].Name);
+    EXPECT_STREQ("R", LoadUp.Mot[1].Name);
+    EXPECT_EQ(2, LoadUp.Mot[1].Type);
+    LoadUp.With_Motor = 0;
+    EXPECT_EQ(-1, update_Variables_LoadUp());
+    EXPECT_EQ("OUT 0", place_of("LOAD_UP_CMD_R"));
+    EXPECT_EQ("", place_of("LOAD_UP_MOT_CMD_1"));
 }
 
 TEST(Settings, which_programs_suit_the_comb) {

@@ -8,6 +8,9 @@
 #include "config/NeedleBed.h"
 #include "devices/Buzzer.h"
 #include "devices/Clean.h"
+#include "devices/fabric/Comb.h"
+#include "devices/fabric/LoadUp.h"
+#include "devices/fabric/TakeDown.h"
 #include "devices/knitting/Selections.h"
 #include "devices/knitting/Stitch.h"
 #include "hmi/HMI_Menu.h"
@@ -37,12 +40,19 @@ const struct {
     {"buzzer", run<ctrl_Conf_Buzzer>, read<init_Variables_Buzzer>},
     {"carriage", run<ctrl_Const_Carriage>, read<init_Variables_Carriage>},
     {"cleaning", run<ctrl_Const_Clean>, read<init_Variables_Clean>},
+    {"comb", run<ctrl_Conf_Comb>, read<init_Variables_Comb>},
+    {"comb in use", run<ctrl_Const_Comb>, read<init_Variables_Comb>},
     {"display", run<ctrl_Const_Display>, read<init_Const_Display>, "24"},
+    {"load-up", run<ctrl_Conf_LoadUp>, read<init_Variables_LoadUp>},
+    {"load-up in use", run<ctrl_Const_LoadUp>, read<init_Variables_LoadUp>},
+    {"lower take-down in use", run<ctrl_Const_TkDw_Low>, read<init_Variables_TkDw_Low>, "1"},
     {"racking", run<ctrl_Conf_Racking>, read<init_Variables_Racking>},
     {"selectors", run<ctrl_Conf_Selectors>, read<init_Variables_Selector>},
     {"selectors in use", run<ctrl_Const_Selectors>, read<init_Variables_Selector>},
     {"stitch", run<ctrl_Conf_Stitch>, read<init_Variables_Stitch>},
     {"stitch corrections", run<ctrl_Const_Stitch_Corrections>, read<init_Variables_Stitch>},
+    {"upper take-down", run<ctrl_Conf_TkDw_Up>, read<init_Variables_TkDw_Up>},
+    {"upper take-down in use", run<ctrl_Const_TkDw_Up>, read<init_Variables_TkDw_Up>},
 };
 
 std::vector<std::string> shown; // the lines of the page, hidden ones empty

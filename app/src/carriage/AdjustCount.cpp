@@ -207,8 +207,7 @@ static u16 read_VelNum() {
     return value;
 }
 static void write_VelNum(u16 value) {
-    const u8 bytes[2] = {static_cast<u8>(value >> 8), static_cast<u8>(value)};
-    update_Conf_OnSlave(CAR_MOT, static_cast<i32>(IDP::Vel_Num), bytes, 2);
+    update_Conf_OnSlave(CAR_MOT, IDP::Vel_Num, value);
     const i32 Status = update_Components_ConfigFile(CAR_MOT, "Const", IDP::Vel_Num, &value);
     my_assert(Status == 0);
 }

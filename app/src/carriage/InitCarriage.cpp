@@ -100,7 +100,7 @@ i32 ctrl_Init_Carriage() {
         run_ServiceMove({Car_Speed.Vel_Init, left ? delayed_Service_CarMvt : delayed_Home_CarMvt,
                          [&](i32 Buffer, T_Chain& chain) {
                              for (const T_GuideMove& guide : guides) chain_Guide(Buffer, chain, guide);
-                             disable_LoadUp(&chain.pLast);
+                             chain.add(disable_LoadUp());
                              if (left) chain.add(cmd_Position(Buffer, turn, begin_Home));
                          }});
     clear_Menu();

@@ -126,10 +126,8 @@ i32 update_Variables_Racking() {
     my_assert_Text(write_Settings({"Racking", "Const"}, CONST) == 0, "Status == 0");
     for (const auto& velocity : VELOCITIES) {
         update_Components_ConfigFile(RACK_MOT, "Conf", velocity.Param, velocity.Field);
-        if (velocity.Param == IDP::Vel || !component_exists(RACK_MOT)) continue;
-        const i64 value = velocity.Field.get();
-        const u8 bytes[2] = {static_cast<u8>(value >> 8), static_cast<u8>(value)};
-        update_Conf_OnSlave(RACK_MOT, static_cast<i32>(velocity.Param), bytes, 2);
+        if (velocity.Param != IDP::Vel)
+            update_Conf_OnSlave(RACK_MOT, velocity.Param, static_cast<u16>(velocity.Field.get()));
     }
     return 0;
 }
@@ -320,10 +318,7 @@ i32 hmi_Rack_Loop(i16 distance, u16 stopKey) {
 static i32 test_Reference() {
     i16 value = 0;
     const i32 status = init_Rack(&value);
-    char text[TEXT_SIZE];
-    const i32 length = get_TextComment(230, text);
-    utf8_print(text + length, sizeof text - static_cast<size_t>(length), " : %hd     ", value);
-    get_Str_Confirmation(text, 0, ASK_OK);
+    confirm_Lost_Steps(value);
     return status;
 }
 

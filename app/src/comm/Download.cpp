@@ -320,12 +320,12 @@ i32 init_Config_Slaves_Gen() {
 
 // ---- Later changes
 
-i32 update_Conf_OnSlave(i32 ID_St, i32 Param_Nb, const u8* pValue, i32 Nb) {
+i32 update_Conf_OnSlave(i32 ID_St, u32 ID_P, u16 Value) {
     if (!component_exists(ID_St)) return 0;
     const u64 Slaves = boards_of(ID_St);
+    const u8 Bytes[2] = {static_cast<u8>(Value >> 8), static_cast<u8>(Value)};
     const auto build = [&](i32 Buffer) {
-        return cmd_setConf_IDParam(Buffer, Slaves, static_cast<u16>(ID_St), static_cast<u16>(Param_Nb),
-                                   pValue, Nb);
+        return cmd_setConf_IDParam(Buffer, Slaves, static_cast<u16>(ID_St), static_cast<u16>(ID_P), Bytes, 2);
     };
     if (is_Machine_Running()) {
         send_Now([&](i32 Buffer, T_Chain& chain) { chain.add(build(Buffer)); });

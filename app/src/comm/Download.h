@@ -29,4 +29,4 @@ i32 get_Conf_IDParam_Comp(u8* pOut, i32 Param_Nb, const char* Child, const char*
 
 // Sends one parameter of a component after a change. Idle: waits for the answer and tells the operator when
 // none comes. During a run: at once, without waiting.
-i32 update_Conf_OnSlave(i32 ID_St, i32 Param_Nb, const u8* pValue, i32 Nb);
+i32 update_Conf_OnSlave(i32 ID_St, u32 ID_P, u16 Value);

@@ -2,6 +2,7 @@
 #include "Clock.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
+#include "comm/Download.h"
 #include "comm/MT_Generic_Event.h"
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
@@ -13,6 +14,7 @@
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_Menu.h"
+#include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/HMI_v1.h"
 #include "hmi/Prompt.h"
@@ -78,6 +80,19 @@ i32 get_In_Checked(u16 component) { return show_Status(get_In_Static(component),
 i32 get_In_Analog_Checked(u16 component) { return show_Status(get_In_Analog_Static(component), component); }
 i32 set_Out_Checked(u16 component, u8 state) {
     return show_Timeout(set_Out_Static(component, state), boards_of(component));
+}
+
+i32 change_Motor_Offset(u16 motor, i16 offset, i16 rest, u16 velocity, u8 ramp) {
+    update_Components_ConfigFile(motor, "Const", IDP::Offset, &offset);
+    update_Conf_OnSlave(motor, IDP::Offset, static_cast<u16>(offset));
+    if (is_Machine_Running() || !component_exists(motor)) return 0;
+    if (const i32 status = init_Mot_Static(motor, 1, nullptr); status != 0) return status;
+    sleep_ms(50);
+    return move_Mot_Static(motor, rest, static_cast<i16>(velocity), ramp, 0);
+}
+
+void confirm_Lost_Steps(i16 steps) {
+    get_Str_Confirmation((comment_Text(230) + " : " + std::to_string(steps)).c_str(), 0, ASK_OK);
 }
 
 u16 hmi_Init_Device(i32 menu_text, i32 (*init)(), u32 menu) {

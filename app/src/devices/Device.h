@@ -50,6 +50,11 @@ i32 get_In_Analog_Checked(u16 component);
 // Immediate output; a board that does not answer is shown.
 i32 set_Out_Checked(u16 component, u8 state);
 
+// A stepper motor's new offset: kept with its component, told to its board, and carried out unless a run is on: home,
+// then to `rest`. 0, or the status of what failed.
+i32 change_Motor_Offset(u16 motor, i16 offset, i16 rest, u16 velocity, u8 ramp);
+void confirm_Lost_Steps(i16 steps); // shown after a homing by hand
+
 // An entry of the initialisation menu, or of another one: prompt, title, what it does, confirmation when that
 // fails. Returns KEY_ESC.
 u16 hmi_Init_Device(i32 menu_text, i32 (*init)(), u32 menu = 29);

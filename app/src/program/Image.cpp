@@ -61,6 +61,7 @@ i32 read_Step(i32 pos, T_Step* step) {
             if (size != 4 || step->Bour_Size[i]) return -1;
             step->Bour_Nb[i] = nb;
             step->Bour_Size[i] = size;
+            step->Bour_Pos[i] = image.Pos;
         }
         if (!image.skip(nb * size)) return -1;
     }

@@ -43,8 +43,9 @@ struct T_Step {
     u16 Num = 0;
     u8 Kind = 0xFF;
     u16 Dir_Nb = 0, Dir_Size = 0;
-    i32 Dir_Pos = 0; // first directive
-    u16 Bour_Nb[10] = {}, Bour_Size[10] = {};
+    i32 Dir_Pos = 0;                          // first directive
+    u16 Bour_Nb[10] = {}, Bour_Size[10] = {}; // load-up blocks
+    i32 Bour_Pos[10] = {};                    // their first entries
 };
 enum : u8 {
     STEP_LEFT = 1, // the carriage runs to the left

@@ -85,11 +85,11 @@ struct T_LoadUp {
     u8 With_Motor = 0; // motors, not outputs
     u16 Vel_StartStop = 1000, Vel_Init = 1000, Vel = 2000;
     i16 Bound_Min = -2000, Bound_Max = 2000, Pos_Shift = 0, Down_NbSteps = 20, Up_NbSteps = 0;
-    i16 Length_Min = 5, Length_Min_Cnt = 0, Disable_Length = 20, Disable_Length_Cnt = 0; // motor variant
+    i16 Length_Min = 5, Disable_Length = 20; // mm; the second in needles without motors
     T_LoadUpMot Mot[2] = {{0, "1", 0, 0, 0, 0, 0, 87, 86, 0, 1}, {0, "2", 0, 0, 0, 0, 0, 90, 89, 0, 0}};
-    u8 Enable = 1, Move = 0; // in use; output option
-    u16 Disable_Cnt = 0, Min_Cnt = 0;
-    u8 Recalc = 0;       // reposition in the next pass (C)
-    T_LoadUpRange Range; // of directive 13 (C)
+    u8 Enable = 1, Move = 0;          // in use; output option
+    u16 Disable_Cnt = 0, Min_Cnt = 0; // kept free at the edges and beside guides; the shortest use
+    u8 Recalc = 0;                    // reposition in the next pass (C)
+    T_LoadUpRange Range;              // of directive 13 (C)
 };
 inline T_LoadUp LoadUp;

@@ -1,18 +1,22 @@
 #pragma once
-// The load-up device of the carriage: outputs, or up to two motors.
+// The load-up of the carriage: two devices, one toward each end of the needle bed, that work while they run over
+// the fabric and keep clear of the yarn guides. A machine has outputs for them, or up to two motors.
 #include "Types.h"
-#include "records/CmdStruct.h"
+#include "comm/CmdBuffers.h"
 #include "records/Fabric.h"
 
-i32 init_Variables_LoadUp(); // reads the settings, binds the slots below
-i32 init_LoadUp_All_None();
-i32 calc_LoadUp_None(i32 kind, T_CmdEntry** tail);
-inline i32 (*init_LoadUp_All)() = init_LoadUp_All_None;
-inline i32 (*calc_LoadUp)(i32 kind, T_CmdEntry** tail) = calc_LoadUp_None;
-void disable_LoadUp_None(T_CmdEntry** tail);
-inline void (*disable_LoadUp)(T_CmdEntry** tail) = disable_LoadUp_None; // up during the pass being built
+i32 init_Variables_LoadUp();
+i32 update_Variables_LoadUp();
+void update_LoadUp_Enable_Flag(); // after a motor was fitted, removed, switched on or off
+i32 is_LoadUp_Disabled();
+i32 init_LoadUp_All(); // 0, or a status whose alarm is on the screen
+
+// ---- In a pass; calculation thread
+void calc_LoadUp(i32 kind, T_CmdEntry** tail);
+T_CmdEntry* disable_LoadUp(); // the row of commands that keeps it out of the way for the whole pass, or null
 i16 bound_Pos_LoadUp_Mot(i16 position, i16 offset);
-i32 manage_Alarm_LoadUp_Mot(T_CmdEntry* command);
+i32 manage_Alarm_LoadUp_Mot(T_CmdEntry* command); // bus reader: error of a motor
+
 u16 hmi_Init_LoadUp_All();
 u16 hmi_Test_Mot_LoadUp();
 u16 ctrl_Conf_LoadUp(u8* restart);

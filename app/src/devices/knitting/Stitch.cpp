@@ -68,11 +68,6 @@ static constexpr struct {
     {IDP::IDP_CurrMax, &Stitch.IDP_CurrMax, 1000, 1},
 };
 
-static i32 send_Param(u16 component, u32 param, u16 value) {
-    const u8 bytes[2] = {static_cast<u8>(value >> 8), static_cast<u8>(value)};
-    return update_Conf_OnSlave(component, static_cast<i32>(param), bytes, 2);
-}
-
 static void default_Bounds() {
     const bool ten_cams = has_Ten_Cams();
     Stitch.Bound_Min = Mc.Gauge <= 5 ? -200 : Mc.Gauge <= 8 ? -600 : -500;
@@ -137,7 +132,7 @@ i32 update_Variables_Stitch() {
         for (const auto& velocity : VELOCITIES) {
             update_Components_ConfigFile(component, "Conf", velocity.Param, velocity.Field);
             if (velocity.OnBoard && !(boards_of(component) & silent) &&
-                send_Param(component, velocity.Param, *velocity.Field) == ANS_ERR_TIMEOUT)
+                update_Conf_OnSlave(component, velocity.Param, *velocity.Field) == ANS_ERR_TIMEOUT)
                 silent |= boards_of(component);
         }
     }
@@ -344,14 +339,7 @@ i32 manage_Alarm_Stitch(T_CmdEntry* command) {
 i32 stitch_Apply_Corrections(i32 motor) {
     const T_StitchMot& m = Stitch.Mot[motor];
     const u64 slaves = boards_of(m.ID_St);
-    update_Components_ConfigFile(m.ID_St, "Const", IDP::Offset, &Stitch.Mot[motor].Offset);
-    i32 status = send_Param(m.ID_St, IDP::Offset, static_cast<u16>(m.Offset));
-    if (is_Machine_Running()) return status;
-    status = init_Mot_Static(m.ID_St, 1, nullptr);
-    if (status == 0) {
-        sleep_ms(50);
-        status = move_Mot_Static(m.ID_St, 0, static_cast<i16>(Stitch.Vel), STITCH_MOT_RAMP, 0);
-    }
+    const i32 status = change_Motor_Offset(m.ID_St, m.Offset, 0, Stitch.Vel, STITCH_MOT_RAMP);
     if (status == 0) return 0;
     if (show_Timeout(status, slaves) != ANS_ERR_TIMEOUT) disp_Alarm_Stitch_Init(slaves, m.ID_St);
     confirm_Alarm();

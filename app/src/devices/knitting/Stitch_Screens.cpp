@@ -93,11 +93,9 @@ static void test_Reference(i32 index) {
     const u16 referenced = Stitch.Mot[Stitch.Nb_Mot == 1 ? index & ~1 : index].ID_St;
     i16 lost = 0;
     if (!check_Answer(init_Mot_Static(referenced, 1, &lost), referenced)) return;
-    get_TextComment(230, Screen.Comment.Text);
-    utf8_append(Screen.Comment.Text, TEXT_SIZE, " : %hd     ", lost);
     sleep_ms(50);
     const i32 status = move_Motor(component, 0, 0);
-    get_UserConfirmation_String();
+    confirm_Lost_Steps(lost);
     check_Answer(status, component);
 }
 

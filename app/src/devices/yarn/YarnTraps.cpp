@@ -165,11 +165,10 @@ static T_PageLine line_PickSpeed(i32 comment, u32 parameter) {
     };
     const auto set = [parameter](i32 value) {
         u16 speed = static_cast<u16>(value);
-        const u8 bytes[2] = {static_cast<u8>(speed >> 8), static_cast<u8>(speed)};
         for (const u16 motor : {YPICK_MOT_R_H1, YPICK_MOT_L_H1}) {
             if (!component_exists(motor)) continue;
             update_Components_ConfigFile(motor, "Conf", parameter, &speed);
-            update_Conf_OnSlave(motor, static_cast<i32>(parameter), bytes, 2);
+            update_Conf_OnSlave(motor, parameter, speed);
         }
     };
     return line_Value(comment, T_LineValue(get, set), 100, 2000);

@@ -2,6 +2,7 @@
 // everything that is switched off or changed.
 #include "screens/run/BeforeKnit.h"
 #include "devices/Pictures.h"
+#include "devices/fabric/LoadUp.h"
 #include "devices/yarn/YarnGuides.h"
 #include "exec/sequences/Sequences.h"
 #include "gui/DFB_Theme.h"
@@ -186,9 +187,7 @@ static std::string with_Sign(const char* before, i32 value) {
 
 static T_Group security_Off() {
     T_Group group{comment_Text(448), {}};
-    bool load_up = false;
-    for (const T_LoadUpMot& motor : LoadUp.Mot) load_up |= motor.With != 0;
-    group.add(load_up && !LoadUp.Enable, comment_Text(449));
+    group.add(is_LoadUp_Disabled(), comment_Text(449));
     group.add(!Shock.Enable, comment_Text(450));
     group.add(!McState.Sec_Cover || !McState.Sec_UpCover, comment_Text(451));
     group.add(!Racking.Check_Enable, comment_Text(452));

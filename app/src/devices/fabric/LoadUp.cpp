@@ -1,0 +1,380 @@
+// Settings of the load-up and their pages, its initialisation, and the test page of its motors.
+#include "devices/fabric/LoadUp.h"
+#include "Clock.h"
+#include "Log.h"
+#include "comm/Component_General.h"
+#include "comm/Component_Static.h"
+#include "comm/Download.h"
+#include "comm/StaticExchange.h"
+#include "config/Components.h"
+#include "devices/Device.h"
+#include "devices/DeviceAlarms.h"
+#include "hmi/HMI_Alarm.h"
+#include "hmi/HMI_Menu.h"
+#include "hmi/HMI_Pages.h"
+#include "hmi/HMI_Settings.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/HMI_v1.h"
+#include "records/Machine.h"
+#include "records/Racking.h"
+#include "records/YarnGuides.h"
+#include <algorithm>
+#include <cstdio>
+
+// ---- Settings. _MOT: written on machines with motors only.
+
+static const T_Setting CONF[] = {
+    {"Pos_R", &LoadUp.Pos_R},
+    {"Pos_L", &LoadUp.Pos_L, 0},
+    {"With_Motor", &LoadUp.With_Motor, 0},
+};
+static const T_Setting CONF_MOT[] = {
+    {"Bound_Max", &LoadUp.Bound_Max, 2000},
+    {"Bound_Min", &LoadUp.Bound_Min, -2000},
+};
+static const T_Setting CONST[] = {
+    {"Enable", SET_BOOL, &LoadUp.Enable, 1},
+    {"Move", SET_BOOL, &LoadUp.Move, 0},
+    {"Disable_Length", &LoadUp.Disable_Length}, // mm with motors, else needles
+};
+static const T_Setting CONST_MOT[] = {
+    {"Down_NbSteps", &LoadUp.Down_NbSteps, 20},
+    {"Up_NbSteps", &LoadUp.Up_NbSteps, 0},
+    {"Length_Min", &LoadUp.Length_Min, 5},
+};
+// Parameters that both motors share; the boards need those marked.
+static constexpr struct {
+    u32 Param;
+    u16* Field;
+    u16 Default;
+    bool On_Board;
+} VELOCITIES[] = {
+    {IDP::Vel_StartStop, &LoadUp.Vel_StartStop, 1000, true},
+    {IDP::Vel_Init, &LoadUp.Vel_Init, 1000, true},
+    {IDP::Vel, &LoadUp.Vel, 2000, false},
+};
+
+// For each motor its table: run(table, path of its markup).
+template <class Run> static void each_Motor(Run run) {
+    static constexpr const char* MARKUPS[] = {"LOAD_UP_0", "LOAD_UP_1"};
+    for (i32 k = 0; k < 2; k++) {
+        T_LoadUpMot& motor = LoadUp.Mot[k];
+        const T_Setting table[] = {{"With", SET_BOOL, &motor.With},
+                                   {"Enable", SET_BOOL, &motor.Enable},
+                                   {"Pos", &motor.Pos},
+                                   {"Type", &motor.Type},
+                                   {"Name", &motor.Name}};
+        run(T_MarkupPath{{"LoadUp", MARKUPS[k]}}, table);
+    }
+}
+
+static void derive_Counts() {
+    LoadUp.Pos_R_Cnt = static_cast<i16>(cnt_of_mm(LoadUp.Pos_R));
+    LoadUp.Pos_L_Cnt = static_cast<i16>(cnt_of_mm(LoadUp.Pos_L));
+    const bool motors = LoadUp.With_Motor;
+    LoadUp.Disable_Cnt =
+        static_cast<u16>(motors ? cnt_of_mm(LoadUp.Disable_Length) : LoadUp.Disable_Length * Cnt.Per_Needle);
+    LoadUp.Min_Cnt =
+        static_cast<u16>(motors ? cnt_of_mm(LoadUp.Length_Min) : (Mc.Gauge + 1) / 2 * Cnt.Per_Needle);
+    for (T_LoadUpMot& motor : LoadUp.Mot) {
+        motor.Pos_Cnt = static_cast<i16>(cnt_of_mm(motor.Pos));
+        motor.Pos_Needle = static_cast<i16>(motor.Pos * Mc.Gauge * 5 / 127);
+    }
+}
+
+static void read_Velocities() {
+    for (const auto& velocity : VELOCITIES) *velocity.Field = 0;
+    for (i32 k = 1; k >= 0; k--) { // the second motor's values hold for both
+        T_LoadUpMot& motor = LoadUp.Mot[k];
+        if (!LoadUp.With_Motor || !motor.With) continue;
+        read_Components_ConfigFile(motor.ID_Cmd, "Const", IDP::Offset, &motor.Offset);
+        for (const auto& velocity : VELOCITIES)
+            if (*velocity.Field == 0)
+                read_Components_ConfigFile(motor.ID_Cmd, "Conf", velocity.Param, velocity.Field);
+    }
+    for (const auto& velocity : VELOCITIES)
+        if (*velocity.Field == 0) *velocity.Field = velocity.Default;
+}
+
+i32 init_Variables_LoadUp() {
+    for (const T_Settings table :
+         {T_Settings(CONF), T_Settings(CONF_MOT), T_Settings(CONST), T_Settings(CONST_MOT)})
+        set_Defaults(table);
+    LoadUp.Pos_R = static_cast<i16>(Sel_All.SelCnt_Dist * 127 / (Mc.Gauge * 5));
+    read_Settings({"LoadUp", "Conf"}, CONF);
+    LoadUp.With_Motor = LoadUp.With_Motor == 1;
+    LoadUp.Disable_Length = static_cast<i16>(LoadUp.With_Motor ? 20 : Mc.Gauge);
+    read_Settings({"LoadUp", "Const"}, CONST_MOT);
+    const i32 status = read_Settings({"LoadUp", "Const"}, CONST);
+    if (LoadUp.With_Motor) {
+        read_Settings({"LoadUp", "Conf"}, CONF_MOT);
+        each_Motor([](T_MarkupPath path, T_Settings table) { read_Settings(path, table); });
+        update_LoadUp_Enable_Flag();
+    }
+    read_Velocities();
+    derive_Counts();
+    return status;
+}
+
+// A motor is called after the systems that it stands between.
+static void name_Motor(T_LoadUpMot& motor) {
+    if (!motor.With) return;
+    i16 type = 0;
+    while (type < System.Nb && motor.Pos_Cnt >= System.Centre[type]) type++;
+    motor.Type = type;
+    if (type == 0 || type == System.Nb)
+        std::snprintf(motor.Name, sizeof motor.Name, type == 0 ? "L" : "R");
+    else
+        std::snprintf(motor.Name, sizeof motor.Name, "S%c%c", '0' + type, '1' + type);
+}
+
+// ---- Components: those of the other kind go, missing ones are inserted
+
+static bool declare_Outputs() {
+    const bool other_Place = has_Ten_Cams() || Mc.DEZ_Type == 44 || Mc.DEZ_Type == 45;
+    const i32 output = other_Place ? 17 : 0;
+    for (u32 id = LOAD_UP_MOT_SEC_0; id <= LOAD_UP_MOT_INIT_1; id++) remove_Component(id);
+    bool added = declare_Component(LOAD_UP_SEC_R, TRANSF_CMD_S1_F, "CAR_Front", "IN", 12, 0);
+    added |= declare_Component(LOAD_UP_CMD_R, TRANSF_CMD_S1_F, "CAR_Front", "OUT", output, 1);
+    added |= declare_Component(LOAD_UP_SEC_L, TRANSF_CMD_S1_B, "CAR_Back", "IN", 12, 0);
+    return declare_Component(LOAD_UP_CMD_L, TRANSF_CMD_S1_B, "CAR_Back", "OUT", output, 1) || added;
+}
+
+static bool declare_Motor(const T_LoadUpMot& motor, u16 home) {
+    const char* board = motor.Front ? "CAR_Front" : "CAR_Back";
+    const char* name = COMPONENTS_TABLE_Names[motor.ID_Cmd];
+    const bool added = declare_Component(motor.ID_Cmd, TRANSF_CMD_S1_F, board, "MOT_STP", 3, 1);
+    if (added) {
+        ConfigCursor cursor;
+        find_or_insert_Path({"Components", name, "Const"});
+        write_Attribute("Offset", SET_SHORT, 0);
+        find_or_insert_Path({"Components", name, "Conf"});
+        static constexpr struct {
+            const char* Name;
+            i32 Value;
+        } NUMBERS[] = {{"Num", 1},     {"Den", 0},        {"Vel_Num", 1},
+                       {"Vel_Den", 0}, {"TimeOut", 5000}, {"Init_Cond", 1}};
+        for (const auto& number : NUMBERS) write_Attribute(number.Name, SET_WORD, number.Value);
+        for (const auto& velocity : VELOCITIES)
+            write_Attribute(PARAM_COMP_TABLE_Names[velocity.Param], SET_WORD, *velocity.Field);
+        for (const char* ramp : {"Ramp_Init", "Ramp"}) write_Attribute(ramp, "LOAD_UP_MOT_RAMP");
+        write_Attribute("ID_St_Init", COMPONENTS_TABLE_Names[home]);
+    }
+    const bool inputs = declare_Component(home, TRANSF_CMD_S1_F, board, "IN", 20, 0);
+    return declare_Component(motor.ID_Sec, TRANSF_CMD_S1_F, board, "IN", 12, 0) || inputs || added;
+}
+
+static bool declare_Components() {
+    if (!LoadUp.With_Motor) return declare_Outputs();
+    for (u32 id = LOAD_UP_SEC_R; id <= LOAD_UP_CMD_L; id++) remove_Component(id);
+    const bool first = declare_Motor(LoadUp.Mot[0], LOAD_UP_MOT_INIT_0);
+    return declare_Motor(LoadUp.Mot[1], LOAD_UP_MOT_INIT_1) || first;
+}
+
+i32 update_Variables_LoadUp() {
+    derive_Counts();
+    write_Settings({"LoadUp", "Conf"}, CONF, "TkDw_Low");
+    write_Settings({"LoadUp", "Const"}, CONST, "TkDw_Low");
+    if (LoadUp.With_Motor) {
+        for (T_LoadUpMot& motor : LoadUp.Mot) name_Motor(motor);
+        write_Settings({"LoadUp", "Conf"}, CONF_MOT);
+        write_Settings({"LoadUp", "Const"}, CONST_MOT);
+        each_Motor([](T_MarkupPath path, T_Settings table) { write_Settings(path, table); });
+    }
+    const bool added = declare_Components();
+    for (const T_LoadUpMot& motor : LoadUp.Mot) {
+        if (!LoadUp.With_Motor || !motor.With) continue;
+        for (const auto& velocity : VELOCITIES) {
+            update_Components_ConfigFile(motor.ID_Cmd, "Conf", velocity.Param, velocity.Field);
+            if (velocity.On_Board) update_Conf_OnSlave(motor.ID_Cmd, velocity.Param, *velocity.Field);
+        }
+    }
+    return added ? -1 : 0;
+}
+
+void update_LoadUp_Enable_Flag() {
+    if (LoadUp.With_Motor) LoadUp.Enable = 0;
+    for (T_LoadUpMot& motor : LoadUp.Mot) {
+        if (!LoadUp.With_Motor) motor.With = 0;
+        motor.Enable &= motor.With;
+        LoadUp.Enable |= motor.Enable;
+    }
+}
+
+i32 is_LoadUp_Disabled() {
+    const auto off = [](const T_LoadUpMot& motor) {
+        return LoadUp.With_Motor && motor.With && !motor.Enable;
+    };
+    return !LoadUp.Enable || off(LoadUp.Mot[0]) || off(LoadUp.Mot[1]);
+}
+
+// ---- Initialisation
+
+static i32 set_Outputs(u8 state) {
+    for (u16 output : {LOAD_UP_CMD_R, LOAD_UP_CMD_L})
+        if (component_exists(output) && set_Out_Checked(output, state) == ANS_ERR_TIMEOUT)
+            return ANS_ERR_TIMEOUT;
+    return 0;
+}
+
+static i32 home_Motor(const T_LoadUpMot& motor) {
+    const i32 status = init_Mot_Static(motor.ID_Cmd, 1, nullptr);
+    if (status != 0 && show_Timeout(status, boards_of(motor.ID_Cmd)) != ANS_ERR_TIMEOUT)
+        disp_Alarm_LoadUp_Mot_Init(boards_of(motor.ID_Cmd), motor.ID_Cmd);
+    return status;
+}
+
+i32 init_LoadUp_All() {
+    if (!LoadUp.With_Motor) {
+        if (const i32 status = set_Outputs(1); status != 0) return status;
+        sleep_ms(500);
+        return set_Outputs(0);
+    }
+    for (const T_LoadUpMot& motor : LoadUp.Mot) {
+        if (!motor.With || !motor.Enable || !component_exists(motor.ID_Cmd)) continue;
+        if (const i32 status = home_Motor(motor); status != 0) return status;
+    }
+    return 0;
+}
+
+u16 hmi_Init_LoadUp_All() { return hmi_Init_Device(110, init_LoadUp_All); }
+
+// ---- Pages of settings
+
+static void flags_Changed() {
+    update_LoadUp_Enable_Flag();
+    LOG_USER(" LoadUp Security  : %s", LoadUp.Enable ? "Enable" : "Disable");
+}
+
+u16 ctrl_Conf_LoadUp(u8* restart) {
+    static T_SettingsPage page{110, update_Variables_LoadUp, CONFIGURATION};
+    page.Restart = restart;
+    const bool motors = LoadUp.With_Motor;
+    std::vector<T_PageLine> lines = {
+        line_YesNo(402, LoadUp.With_Motor).shown(YG_All.With_Motor).changed([] {
+            if (LoadUp.With_Motor) flags_Changed();
+        }),
+        line_Value(117, LoadUp.Pos_L, -100, 100).any_answer().shown(!motors),
+        line_Value(118, LoadUp.Pos_R, 0, 1000).any_answer().shown(!motors),
+        motors ? line_Value(228, LoadUp.Vel, 500, 2000)
+               : line_Value(187, LoadUp.Disable_Length, Mc.Gauge / 2, 6 * Mc.Gauge),
+        line_Value(227, LoadUp.Vel_Init, 500, 2000).shown(motors),
+        line_Value(229, LoadUp.Vel_StartStop, 500, 2000).shown(motors),
+        line_Value(340, LoadUp.Bound_Min, -2000, 2000).shown(motors).changed([] {
+            LoadUp.Bound_Max = std::max(LoadUp.Bound_Max, LoadUp.Bound_Min);
+        }),
+        line_Value(341, LoadUp.Bound_Max, 0, 2000).shown(motors).changed([] {
+            LoadUp.Bound_Min = std::min(LoadUp.Bound_Min, LoadUp.Bound_Max);
+        }),
+    };
+    for (i32 k : {0, 1}) {
+        T_LoadUpMot& motor = LoadUp.Mot[k];
+        lines.push_back(line_YesNo(403, motor.With).param(k + 1).shown(motors).changed(flags_Changed));
+        lines.push_back(line_Value(406, motor.Pos, -1000, 10000).param(k + 1).shown(motors && motor.With));
+    }
+    lines.push_back(line_Value(413, LoadUp.Disable_Length, 0, 200).shown(motors));
+    lines.push_back(line_Value(412, LoadUp.Length_Min, 0, 200).shown(motors));
+    return page.run(lines);
+}
+
+static i32 edit_Offset(T_LoadUpMot& motor) {
+    i32 offset = motor.Offset;
+    if (!get_Int_Value_FromHMI(489, &offset, -2000, 2000)) return 0;
+    motor.Offset = static_cast<i16>(offset);
+    const i16 zero = bound_Pos_LoadUp_Mot(0, motor.Offset);
+    const i32 status = change_Motor_Offset(motor.ID_Cmd, motor.Offset, zero, LoadUp.Vel, LOAD_UP_MOT_RAMP);
+    if (status == 0) return 0;
+    if (show_Timeout(status, boards_of(motor.ID_Cmd)) != ANS_ERR_TIMEOUT)
+        disp_Alarm_LoadUp_Mot_Init(boards_of(motor.ID_Cmd), motor.ID_Cmd);
+    confirm_Alarm();
+    return 0; // it stands with the component
+}
+
+static bool is_Left(const T_LoadUpMot& motor) { return motor.Type == 0 || motor.Type == 1; }
+
+u16 ctrl_Const_LoadUp() {
+    static T_SettingsPage page{110, update_Variables_LoadUp, CONSTANTS, while_Knitting};
+    if (!LoadUp.With_Motor)
+        return page.run({
+            line_YesNo(186, LoadUp.Enable).changed(flags_Changed),
+            line_YesNo(530, LoadUp.Move).shown(LoadUp.Enable),
+        });
+    std::vector<T_PageLine> lines;
+    for (T_LoadUpMot& motor : LoadUp.Mot) {
+        const std::string side = comment_Text(is_Left(motor) ? 16 : 14);
+        lines.push_back(
+            line_YesNo(404, motor.Enable).asked(488).param(side).shown(motor.With).changed(flags_Changed));
+        lines.push_back(line_Value(405, motor.Offset, -2000, 2000)
+                            .param(side)
+                            .shown(motor.With && motor.Enable)
+                            .edit([&motor] { return edit_Offset(motor); }));
+    }
+    lines.push_back(line_Value(409, LoadUp.Down_NbSteps, -2000, 2000));
+    lines.push_back(line_Value(410, LoadUp.Up_NbSteps, -2000, 2000));
+    return page.run(lines);
+}
+
+// ---- Test page of the motors
+
+u16 hmi_Test_Mot_LoadUp() {
+    static i32 Choice;
+    bool torque = true;
+    i32 status = 0;
+    const auto show_Torque = [&] {
+        dfb_fn_enable(&menu_gen, torque ? 22 : 23, KEY_F6);
+        menu_gen.FnKey.DispMode[KEY_F6 - KEY_F1] = torque ? 0 : 8;
+    };
+    const auto fill = [&] {
+        for (i32 k = 0; k < 2; k++) {
+            Menu_set_Text(k + 1, is_Left(LoadUp.Mot[k]) ? 54 : 53);
+            Menu_enable(k + 1, LoadUp.Mot[k].With && component_exists(LoadUp.Mot[k].ID_Cmd));
+        }
+        show_Torque();
+    };
+    const auto done = [&](i32 k) {
+        if (confirm_Timeout(status, boards_of(LoadUp.Mot[k].ID_Cmd)) == ANS_ERR_TIMEOUT) status = 0;
+        show_Torque();
+    };
+    const auto move = [](i32 k, i16 target, u8 relative) {
+        return move_Mot_Static(LoadUp.Mot[k].ID_Cmd, target, static_cast<i16>(LoadUp.Vel), LOAD_UP_MOT_RAMP,
+                               relative);
+    };
+    const auto asked_Move = [&](u8 relative) {
+        return [&, relative](i32 k) {
+            i32 value = 0;
+            if (!component_exists(LoadUp.Mot[k].ID_Cmd) || !get_Int_Value_FromHMI(485, &value, -2000, 2000) ||
+                value == 0)
+                return;
+            torque = true;
+            status = move(k, static_cast<i16>(value), relative);
+            done(k);
+        };
+    };
+    const auto home = [&](i32 k) {
+        const T_LoadUpMot& motor = LoadUp.Mot[k];
+        if (!component_exists(motor.ID_Cmd)) return;
+        torque = true;
+        i16 lost = 0;
+        status = init_Mot_Static(motor.ID_Cmd, 1, &lost);
+        if (status == 0) {
+            sleep_ms(500);
+            status = move(k, bound_Pos_LoadUp_Mot(0, motor.Offset), 0);
+        }
+        confirm_Lost_Steps(lost);
+        done(k);
+    };
+    const auto switch_Torque = [&](i32 k) {
+        torque = !torque;
+        for (const T_LoadUpMot& motor : LoadUp.Mot)
+            if (motor.With && motor.Enable && status == 0)
+                status = set_Mot_EnableTorque_Static(motor.ID_Cmd, torque);
+        done(k);
+    };
+    return run_ListPage(110, &Choice, 2, fill,
+                        {{KEY_F1, 15, asked_Move(0)},
+                         {KEY_F2, 16, asked_Move(1)},
+                         {KEY_F4, 18, home},
+                         {KEY_F6, 22, switch_Torque},
+                         {KEY_ENTER, 0, asked_Move(1)}});
+}

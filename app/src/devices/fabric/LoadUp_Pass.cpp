@@ -1,0 +1,294 @@
+// What the load-up does in a pass. A device stands beside the carriage's own place, so what it is to do somewhere
+// over the bed is sent for that much further. Places are multiplied by the way of the carriage (+1 to the left, -1
+// to the right): from then on both ways read the same.
+#include "Log.h"
+#include "comm/CmdNow.h"
+#include "comm/PassCommands.h"
+#include "config/Components.h"
+#include "devices/Device.h"
+#include "devices/DeviceAlarms.h"
+#include "devices/fabric/LoadUp.h"
+#include "hmi/HMI_Param.h"
+#include "program/Image.h"
+#include "program/MDP.h"
+#include "records/Sample.h"
+#include "records/Sides.h"
+#include "records/Trouble.h"
+#include "records/Work.h"
+#include <algorithm>
+#include <cstdio>
+
+static bool is_Usable(const T_LoadUpMot& motor) {
+    return motor.With && motor.Enable && component_exists(motor.ID_Cmd);
+}
+
+i16 bound_Pos_LoadUp_Mot(i16 position, i16 offset) {
+    return static_cast<i16>(
+        std::min(std::max<i32>(position, LoadUp.Bound_Min - offset), LoadUp.Bound_Max - offset));
+}
+
+i32 manage_Alarm_LoadUp_Mot(T_CmdEntry* command) {
+    static constexpr u8 BUSY = 129;
+    const u8 fault = msg_of(command->Msg_Ans)->pP[2];
+    if (fault == BUSY) {
+        LOG_ERROR("LOAD_UP_MOT BUSY\n");
+        return 0;
+    }
+    stop_for_Fault();
+    disp_Alarm_LoadUp_Mot(component_of(command), fault);
+    manage_Disp_Alarm_Ins_Msg(msg_of(command->Msg_Cmd));
+    return 0;
+}
+
+// ---- Commands
+
+static void move_Motor(T_CmdEntry** tail, const T_LoadUpMot& motor, i32 pos, i32 target) {
+    const i16 bounded = bound_Pos_LoadUp_Mot(static_cast<i16>(target + LoadUp.Pos_Shift), motor.Offset);
+    append_Move(tail, motor.ID_Cmd, pos, bounded, LoadUp.Vel, LOAD_UP_MOT_RAMP, 0, manage_Alarm_LoadUp_Mot);
+}
+
+// An input reports a fault only while its device is down.
+static void watch(T_CmdEntry** tail, u16 input, i32 pos, bool on) {
+    if (!component_exists(input)) return;
+    const i32 build = CmdManage.CALC_CurrentIndex;
+    const u16 at = static_cast<u16>(pos);
+    append_Cmd(tail, on ? cmd_Watch(build, input, 1, 0, 0, at)
+                        : cmd_DisableErr(build, boards_of(input), 0, input, at));
+}
+static void switch_Output(T_CmdEntry** tail, u16 output, i32 pos, u8 state) {
+    append_Out(tail, output, static_cast<u16>(pos), state);
+}
+
+static void rest(T_CmdEntry** tail, bool outputs = true) {
+    if (LoadUp.With_Motor) {
+        for (const T_LoadUpMot& motor : LoadUp.Mot) {
+            if (motor.With) watch(tail, motor.ID_Sec, POS_REVERSAL, false);
+            if (is_Usable(motor)) move_Motor(tail, motor, POS_REVERSAL, LoadUp.Up_NbSteps);
+        }
+        return;
+    }
+    for (u16 input : {LOAD_UP_SEC_R, LOAD_UP_SEC_L}) watch(tail, input, POS_REVERSAL, false);
+    if (!outputs) return;
+    for (u16 output : {LOAD_UP_CMD_R, LOAD_UP_CMD_L}) switch_Output(tail, output, POS_REVERSAL, 0);
+}
+
+T_CmdEntry* disable_LoadUp() {
+    if (!YG_All.Enable || !(LoadUp.With_Motor || LoadUp.Enable)) return nullptr;
+    T_CmdEntry head, *tail = &head;
+    rest(&tail);
+    return head.pCmd_Next;
+}
+
+// ---- Between the guides
+
+namespace {
+struct T_Worker {
+    const T_LoadUpMot* Mot; // null: an output
+    u16 Input, Output;
+    i16 Place; // beside the carriage's own
+};
+struct T_Zone {
+    i32 From, To;
+};
+} // namespace
+
+static bool find_Worker(i32 side, T_Worker* worker) {
+    if (!LoadUp.With_Motor) {
+        *worker = side == RIGHT ? T_Worker{nullptr, LOAD_UP_SEC_R, LOAD_UP_CMD_R, LoadUp.Pos_R_Cnt}
+                                : T_Worker{nullptr, LOAD_UP_SEC_L, LOAD_UP_CMD_L, LoadUp.Pos_L_Cnt};
+        return true;
+    }
+    for (const T_LoadUpMot& motor : LoadUp.Mot) {
+        if ((motor.Type >= 2) != (side == RIGHT)) continue;
+        *worker = {&motor, motor.ID_Sec, motor.ID_Cmd, motor.Pos_Cnt};
+        return true;
+    }
+    return false;
+}
+
+static void work(T_CmdEntry** tail, const T_Worker& worker, i32 from, i32 to) {
+    from += worker.Place;
+    to += worker.Place;
+    if (worker.Mot) {
+        if (!is_Usable(*worker.Mot)) return;
+        watch(tail, worker.Input, from, true);
+        move_Motor(tail, *worker.Mot, from, LoadUp.Down_NbSteps);
+        watch(tail, worker.Input, to, false);
+        move_Motor(tail, *worker.Mot, to, LoadUp.Up_NbSteps);
+        return;
+    }
+    if (LoadUp.Move) {
+        switch_Output(tail, worker.Output, from, 1);
+        switch_Output(tail, worker.Output, to, 0);
+    }
+    watch(tail, worker.Input, from, true);
+    watch(tail, worker.Input, to, false);
+}
+
+// The device ahead finds the guides where they stood, the one behind where the pass leaves them.
+static void work_Side(T_CmdEntry** tail, i32 side) {
+    const T_CmdStruct& pass = calc_Pass();
+    const i32 way = pass.Dir;
+    T_Worker worker;
+    if (!find_Worker(side, &worker)) return;
+    const i32 low = std::max<i32>(LoadUp.Range.First, pass.CarPos_R - worker.Place);
+    const i32 high = std::min<i32>(LoadUp.Range.Last, pass.CarPos_L - worker.Place);
+    const i32 from = std::max(way * (way > 0 ? low : high) + LoadUp.Disable_Cnt, way * end_Of(-way).Bed);
+    const i32 to = std::min(way * (way > 0 ? high : low), way * end_Of(way).Bed);
+    if (to <= from) return;
+
+    T_Zone zones[YG_MAX + 1]; // of the guides, and the end
+    i32 nb = 0;
+    for (i32 i = 1; i <= YG_All.Nb && LoadUp.Range.Set; i++) {
+        const i32 guide = way * (side == way ? YG[i].Pos_StartOfPass : YG[i].Pos_EndOfPass);
+        const i32 first = guide - YG_All.Selvedge_First * Cnt.Per_Needle, last = guide + LoadUp.Disable_Cnt;
+        if ((first > from && first < to) || (last > from && last < to))
+            zones[nb++] = {std::max(first, from), std::min(last, to)};
+    }
+    // With a range of the program's own, and no guide in it, any length is worth it.
+    const i32 shortest = nb == 0 && LoadUp.Range.Set ? 1 : std::max<i32>(LoadUp.Min_Cnt, 1);
+    std::sort(zones, zones + nb, [](const T_Zone& a, const T_Zone& b) { return a.From < b.From; });
+    zones[nb++] = {to, to};
+    i32 free = from;
+    for (const T_Zone* zone = zones; zone < zones + nb; zone++) {
+        if (zone->From - free >= shortest) work(tail, worker, way * free, way * zone->From);
+        free = std::max(free, zone->To);
+    }
+}
+
+// `beyond` the traps the motors are up again.
+static void raise_Motors(T_CmdEntry** tail, i32 beyond) {
+    const T_End end = end_Of(calc_Pass().Dir);
+    for (const T_LoadUpMot& motor : LoadUp.Mot)
+        if (is_Usable(motor))
+            move_Motor(tail, motor, end.at(end.Traps - beyond) + motor.Pos_Cnt, LoadUp.Up_NbSteps);
+}
+
+static void finish(T_CmdEntry** tail) {
+    const i32 way = calc_Pass().Dir, trap = YarnTrap.Offset_Next_Cnt;
+    const T_End start = end_Of(-way), end = end_Of(way);
+    if (LoadUp.With_Motor) {
+        for (const T_LoadUpMot& motor : LoadUp.Mot)
+            if (is_Usable(motor)) watch(tail, motor.ID_Sec, end.Bed + motor.Pos_Cnt, false);
+        raise_Motors(tail, trap);
+        return;
+    }
+    T_Worker worker;
+    for (i32 side : {way, -way})
+        if (find_Worker(side, &worker)) watch(tail, worker.Input, end.Bed + worker.Place, false);
+    for (i32 side : {way, -way}) {
+        if (!find_Worker(side, &worker)) continue;
+        if (!LoadUp.Move) switch_Output(tail, worker.Output, start.at(start.Traps - trap) + worker.Place, 1);
+        if (side != RIGHT) continue; // the left one stays on
+        const i32 picks = end.Pick + (way == RIGHT ? Cnt.Per_Needle : 0);
+        switch_Output(tail, worker.Output, end.at(LoadUp.Move ? picks : Cnt.Per_Needle) + worker.Place, 0);
+    }
+}
+
+static bool is_Knitted(i32 kind) { return kind == STEP_LEFT || kind == STEP_RIGHT; }
+static bool has_Bounds(const T_CmdStruct& pass) {
+    return pass.CarPos_R != NO_POS_R && pass.CarPos_L != NO_POS_L;
+}
+
+static void avoid_Guides(i32 kind, T_CmdEntry** tail) {
+    if (LoadUp.Recalc || LoadUp.Range.Last - LoadUp.Range.First <= LoadUp.Disable_Cnt ||
+        !has_Bounds(calc_Pass())) {
+        rest(tail);
+        LoadUp.Recalc = 0;
+        return;
+    }
+    const i32 way = calc_Pass().Dir;
+    if (is_Knitted(kind))
+        for (i32 side : {way, -way}) work_Side(tail, side);
+    else
+        rest(tail, false);
+    finish(tail);
+}
+
+// ---- Motors as the program says: a start value, and in the pass's step a block for each motor with the needles
+// where it takes another one
+
+static constexpr i32 MAX_ENTRIES = 199;
+
+static void show_Value(const T_LoadUpMot& motor, u16 value) {
+    if (motor.Type < 0 || motor.Type > 2) return;
+    T_CmdSystem& system = calc_Pass().S[motor.Type];
+    char name[20];
+    build_ParamString_Name_Bis(value, name);
+    std::snprintf(system.LoadUp_Name, sizeof system.LoadUp_Name, "%s", name);
+    system.LoadUp_Value = static_cast<i16>(value);
+}
+
+static void follow_Block(T_CmdEntry** tail, const T_LoadUpMot& motor, T_ImageReader block, i32 nb,
+                         const T_ModDefParam& start) {
+    if (nb > MAX_ENTRIES) {
+        LOG_ERROR("Load-up: %i entries in a step\n", nb);
+        return;
+    }
+    const T_CmdStruct& pass = calc_Pass();
+    const i32 way = pass.Dir;
+    const i32 low = std::max<i32>(Cnt.Pos_First + motor.Pos_Cnt, pass.CarPos_R);
+    const i32 high = std::min<i32>(Cnt.Pos_Last + motor.Pos_Cnt, pass.CarPos_L);
+    const i32 from = way > 0 ? low : -high, to = way > 0 ? high : -low;
+    if (to - from < 2) return;
+
+    struct {
+        i32 Place;
+        u16 Value;
+        bool Back; // to the start value
+    } entry[MAX_ENTRIES];
+    i32 first = 0, last = nb - 1; // the last one before the way begins, the first one behind its end
+    for (i32 i = 0; i < nb; i++) {
+        const i32 needle =
+            static_cast<i16>(block.word()) + Sample.Data[Sample.Current].Bed_Offset + motor.Pos_Needle;
+        const u16 value = block.word();
+        entry[i] = {way * needle_Pos(needle), value, get_p_ParamValue(value) == &start};
+        if (entry[i].Place <= from) first = i;
+        if (entry[i].Place >= to) last = std::min(last, i);
+    }
+    if (first >= last) return;
+    entry[first].Place = std::max(entry[first].Place, from + 1);
+    if (entry[last].Place >= to) {
+        entry[last].Place = to - 1;
+        entry[last].Back = true;
+    }
+    if (entry[first + 1].Place - entry[first].Place < LoadUp.Min_Cnt) first++;
+    if (entry[last].Place - entry[last - 1].Place < LoadUp.Min_Cnt) entry[--last].Back = true;
+    if (first >= last) return;
+
+    for (i32 i = first; i <= last; i++) {
+        const i32 pos = way * entry[i].Place;
+        watch(tail, motor.ID_Sec, pos, !entry[i].Back);
+        if (!entry[i].Back) show_Value(motor, entry[i].Value);
+        move_Motor(tail, motor, pos, entry[i].Back ? +start.Value : get_ParamValue(entry[i].Value));
+    }
+}
+
+static void follow_Program(i32 kind, T_CmdEntry** tail, const T_ModDefParam& start) {
+    const i32 way = calc_Pass().Dir;
+    const T_End begin = end_Of(-way);
+    for (const T_LoadUpMot& motor : LoadUp.Mot)
+        if (is_Usable(motor)) move_Motor(tail, motor, begin.at(begin.Pick) + motor.Pos_Cnt, start.Value);
+
+    T_Step step;
+    if (is_Knitted(kind) && has_Bounds(calc_Pass()) &&
+        read_Step(Work.Level[Work.CurrentLevel].Step_Pos, &step) == 1) {
+        for (i32 i = 0; i < 10; i++) {
+            if (step.Bour_Nb[i] == 0) continue;
+            const i32 ahead = i == 9 ? System.Nb : i, place = way > 0 ? ahead : System.Nb - ahead;
+            const auto motor = std::find_if(std::begin(LoadUp.Mot), std::end(LoadUp.Mot),
+                                            [=](const T_LoadUpMot& m) { return m.Type == place; });
+            if (motor != std::end(LoadUp.Mot) && is_Usable(*motor))
+                follow_Block(tail, *motor, {step.Bour_Pos[i], step.Next}, step.Bour_Nb[i], start);
+        }
+    }
+    raise_Motors(tail, YarnTrap.Offset_Next_Cnt + YarnTrap.Offset_Next_Cnt / 2);
+}
+
+void calc_LoadUp(i32 kind, T_CmdEntry** tail) {
+    const T_ModDefParam* start = Sample.Data[Sample.Current].Param_Type9;
+    if (LoadUp.With_Motor && start)
+        follow_Program(kind, tail, *start);
+    else
+        avoid_Guides(kind, tail);
+}
