@@ -26,7 +26,7 @@ void disp_SignalProcessing() {
         }
         DispProcess.Ack = 0;
         const u16 x = DispProcess.X, y = DispProcess.Y, top = static_cast<u16>(y - 4);
-        const bool pictures = MultiSurface != nullptr && Theme.IconMode == 1;
+        const bool pictures = DispProcess.Pictures;
         bool drawn = false; // else the job is over, and something else may stand here
         for (; DispProcess.Active && McState.Run; k = (k + 1) % 8) {
             {
@@ -54,6 +54,7 @@ void disp_SignalProcessing() {
 static void start_Spinner(i32 x, i32 y) {
     DispProcess.X = static_cast<u16>(x);
     DispProcess.Y = static_cast<u16>(y);
+    DispProcess.Pictures = MultiSurface != nullptr && Theme.IconMode == 1;
     DispProcess.Active = 1;
 }
 

@@ -147,6 +147,7 @@ struct T_DispProcess { // handshake with the busy indicator's thread
     Atomic<u8> Active; // main thread
     Atomic<u8> Ack = 1;
     u16 X = 0, Y = 0;
+    u8 Pictures = 0; // a turning wheel; else a character
     char Text1[240] = "", Text2[240] = "";
 };
 inline T_DispProcess DispProcess;
