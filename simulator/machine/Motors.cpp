@@ -33,6 +33,7 @@ static constexpr i32 GUIDE_SPEED = 100; // steps a second, for each unit of the 
 // it catches up.
 struct Follow {
     const Board* board = nullptr; // null: it does not follow
+    u32 order = 0;                // tells it from the one before
     i32 distance = 0, next = 0, from = 0, to = 0;
     double late = 0; // steps, at `start`; made up for at `caught`
     i64 start = 0, caught = 0;
@@ -46,7 +47,8 @@ struct Motor {
     u32 orders = 0; // tells a move from the one before
     bool phased = false;
     Follow follow;
-    i32 saved = 0;
+    i32 saved = 0; // where it is kept while the machine stands, and whom it follows then
+    Follow saved_Follow;
     i32 lost = 0; // steps that the board does not know of, until the next homing
     std::map<u16, i32> parameters;
 };
@@ -115,6 +117,7 @@ void motor_Lose(u16 id, i32 lost) { motors[id].lost = lost; }
 void motor_Stop(u16 id, i32 error) {
     motor_Stand(id, board_Steps(id));
     motors[id].saved = motor_Position(id); // its board sent it there, and sends it back when it is pushed
+    motors[id].saved_Follow = {};
     if (const Guide* guide = guide_OfMotor(id)) guide_Arrived(*guide);
     if (const auto command = std::move(motors[id].under_way)) command->finish(error);
 }
@@ -191,13 +194,29 @@ i32 motor_Phase(const Command& command) {
     return LATER;
 }
 
+static void catch_Up(u16 id, Follow& follow) {
+    follow.late = board_Steps(id) - steps_of(id, carriage_Count() + distance_Now(follow));
+    follow.start = sim_Now();
+    follow.caught = sim_Now() + travel(id, follow.late);
+    motor_Stop(id);
+    motors[id].follow = follow;
+    devices_Look();
+}
+
 i32 motor_Save(const Command& command) {
     const u16 id = command.id();
     if (command.byte(6) != 0) {
         motors[id].saved = motor_Position(id);
+        motors[id].saved_Follow = motors[id].follow;
         return DONE;
     }
-    const double to = steps_of(id, motors[id].saved); // it was pushed meanwhile
+    // It was pushed meanwhile.
+    if (Follow follow = motors[id].saved_Follow; follow.board) {
+        catch_Up(id, follow);
+        sim_After(follow.caught - sim_Now(), [command] { command.finish(); });
+        return LATER;
+    }
+    const double to = steps_of(id, motors[id].saved);
     go(id, to, travel(id, to - board_Steps(id)), &command);
     return LATER;
 }
@@ -228,14 +247,10 @@ i32 motor_Follow(const Command& command) {
     if (follow.from == follow.to) follow.next = follow.distance;
     follow.board = board;
     follow.began = guide_X(*guide);
-    follow.late = board_Steps(id) - steps_of(id, carriage_Count() + distance_Now(follow));
-    follow.start = sim_Now();
-    follow.caught = sim_Now() + travel(id, follow.late);
-    motor_Stop(id);
-    motors[id].follow = follow;
-    devices_Look();
-    const auto following = [id, order = motors[id].orders] {
-        return motors[id].follow.board && motors[id].orders == order;
+    follow.order = ++motors[id].orders;
+    catch_Up(id, follow);
+    const auto following = [id, order = follow.order] {
+        return motors[id].follow.board && motors[id].follow.order == order;
     };
     carriage_Await(x_of_Count(message.value(6)), to_left, board_Tag(*board), [=] {
         const double apart = std::abs(late_Now(motors[id].follow)) + std::abs(motors[id].lost);
@@ -261,7 +276,7 @@ void motors_Turn() {
         if (motor.follow.board)
             let_Go(id, board_Steps(id), true);
         else
-            motor.follow = {};
+            motor.follow = motor.saved_Follow = {};
 }
 
 std::vector<u16> motors_Used() {

@@ -90,6 +90,15 @@ i32 odd_Needles(i32 first, i32 last) { return select(0, 1, first, last); }
 i32 even_Needles(i32 first, i32 last) { return select(0, 2, first, last); }
 
 void directive(i32 kind, i32 a1, i32 a2, i32 a3, i32 a4) { SetDir(&Next, kind, a1, a2, a3, a4); }
+void guide_Start(i32 guide, i32 needle) {
+    for (i32 i = 0; i < Next.NbDir; i++) {
+        u16* dir = Next.Dirs[i];
+        if (dir[0] != 10 || dir[1] != guide) continue;
+        dir[2] = dir[3] = u16(needle); // the first pass: it comes there from its trap
+        return;
+    }
+    directive(24, guide, 0, needle, 0);
+}
 void guide_Stops(i32 guide, i32 right, i32 left) { directive(1, guide, right, left, 0); }
 
 static void code_Pass() {

@@ -46,6 +46,7 @@ i32 needles(i32 first, i32 last);
 i32 odd_Needles(i32 first, i32 last);
 i32 even_Needles(i32 first, i32 last);
 void guide_Stops(i32 guide, i32 right, i32 left);         // needles where it waits, from the next pass on
+void guide_Start(i32 guide, i32 needle);                  // it goes there before the next pass
 void directive(i32 kind, i32 a1, i32 a2, i32 a3, i32 a4); // goes into the next pass
 void knit(const std::vector<T_Feed>& systems, const T_Pass& pass = {});
 void empty_Pass(); // the carriage runs, and that is all

@@ -77,7 +77,7 @@ static vector<u8> intarsia() {
                 const i32 first = i == 0 ? 1 : 30 * i - 5 + shift, last = i == 3 ? 120 : 30 * i + 24 + shift;
                 fields[i] = {guides[i], FRONT, needles(first, last)};
                 guide_Stops(guides[i], first - 3, last + 3);
-                directive(24, guides[i], 0, first - 3, 0);
+                guide_Start(guides[i], first - 3);
             }
             const auto& [a, b, c, d] = fields;
             knit({a, b});
@@ -92,6 +92,8 @@ static vector<u8> intarsia() {
 // A sleeve: one needle more on each side every fourth row. At first the take-down draws the cast-on tight.
 static vector<u8> shaped() {
     begin(1, 110, {3});
+    guide_Stops(3, 22, 89);
+    guide_Start(3, 22);
     cast_On(3, 31, 80);
     directive(29, 3, 50, 0, 0);
     for (i32 wider = 0; wider < 30; wider++) {
@@ -112,6 +114,7 @@ static vector<u8> two_articles() {
     const i32 right_even = even_Needles(1, 60), left_even = even_Needles(71, 130);
     guide_Stops(3, -5, 64);
     guide_Stops(4, 67, 136);
+    guide_Start(4, 67);
     knit({{3, FRONT, right_odd, BACK, right_even}, {4, FRONT, left_odd, BACK, left_even}}, {STITCH_EDGE});
     knit({{3, FRONT, right}, {4, FRONT, left}}, {STITCH_EDGE});
     repeat(50, [&] {

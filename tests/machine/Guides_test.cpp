@@ -1,5 +1,6 @@
 // Yarn guides in whole runs: each needle gets its yarn from the guide that the program names.
 #include "machine/Machine_Fixture.h"
+#include "screens/InterfacesInternal.h"
 
 class GuideRuns : public Machine {
   protected:
@@ -8,11 +9,9 @@ class GuideRuns : public Machine {
     // When the carriage sets off, each guide stands where the pass was calculated from.
     void check_Start(const T_CmdStruct& pass) {
         starts++;
-        for (i32 i = 1; i <= YG_All.Nb; i++) {
-            if (!pass.YG_Copy[i].Pos_StartOfPass) continue;
-            EXPECT_NEAR(pass.YG_Copy[i].Pos_StartOfPass, place(i), 2)
+        for (i32 i = 1; i <= YG_All.Nb; i++)
+            EXPECT_NEAR(pass.YG_Pos_StartOfPass[i], place(i), 2)
                 << "guide " << YG[i].Name << " before pass " << pass.PassNum;
-        }
     }
     // While a system knits, its guide goes along behind it.
     void check_Feeding(const T_CmdStruct& pass) {
@@ -31,30 +30,114 @@ class GuideRuns : public Machine {
     }
     // Looks every millisecond of machine time.
     bool watch(const std::function<bool()>& isSo, i64 seconds) {
-        i32 before = McState.CarMvt;
+        u32 before = running_Pass().PassNum;
         for (const i64 end = clock_ms() + seconds * 1000; !isSo() && !HasFailure();) {
             if (clock_ms() > end) return false;
             serve_Questions();
             sleep_ms(1);
-            const i32 now = McState.CarMvt;
-            if (now == CAR_MVT_MOVING && CmdManage.READ_CurrentIndex >= 0) {
-                const T_CmdStruct& pass = running_Pass();
-                if (before != now && pass.PassNum) check_Start(pass);
-                check_Feeding(pass);
-            }
-            before = now;
+            if (McState.CarMvt != CAR_MVT_MOVING || CmdManage.READ_CurrentIndex < 0) continue;
+            const T_CmdStruct& pass = running_Pass();
+            if (pass.PassNum && pass.PassNum != before) check_Start(pass);
+            check_Feeding(pass);
+            before = pass.PassNum;
         }
         return !HasFailure();
     }
     i32 starts = 0, fed[YG_MAX] = {};
 };
 
-TEST_F(GuideRuns, knit_where_the_program_says) {
-    knit("intarsia");
+struct T_SampleRun {
+    const char *Machine, *Program;
+};
+void PrintTo(const T_SampleRun& sample, std::ostream* out) {
+    *out << sample.Machine << ' ' << sample.Program;
+}
+
+class Samples : public GuideRuns, public testing::WithParamInterface<T_SampleRun> {
+  protected:
+    void SetUp() override {
+        const std::string machine = GetParam().Machine;
+        const std::string furnish = "MACHINE=" + machine + " " SOURCE_DIR "/simulator/furnish /";
+        if (!machine.empty()) {
+            ASSERT_EQ(0, std::system(furnish.c_str()));
+        }
+        GuideRuns::SetUp();
+    }
+};
+
+// To their end. What the simulated machine notices also tells of needles that got no yarn, or that of another guide.
+TEST_P(Samples, guides_feed_every_needle) {
+    knit(GetParam().Program);
+    if (!YG_All.With_Motor) {
+        EXPECT_TRUE(wait(is_Idle, 600));
+    } else {
+        EXPECT_TRUE(watch(is_Idle, 600));
+        EXPECT_GE(starts, Work.Nb_Pass - 2);
+        for (i32 i = 1; i <= YG_All.Nb; i++) EXPECT_EQ(Sample.Data[0].YG[i].Used != 0, fed[i] > 100) << i;
+    }
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+INSTANTIATE_TEST_SUITE_P(All, Samples,
+                         testing::Values(T_SampleRun{"", "jersey"}, T_SampleRun{"", "intarsia"},
+                                         T_SampleRun{"", "rib"}, T_SampleRun{"", "sleeve"},
+                                         T_SampleRun{"", "two_fronts"}, T_SampleRun{"", "comb"},
+                                         T_SampleRun{"", "transfer"}, T_SampleRun{"three_systems", "jersey"},
+                                         T_SampleRun{"three_systems", "transfer"},
+                                         T_SampleRun{"solenoid_guides", "jersey"},
+                                         T_SampleRun{"solenoid_guides", "transfer"}));
+
+// Stopped anywhere, even pushed by hand while the machine stands: they go on as if nothing had been.
+TEST_F(GuideRuns, stopped_and_pushed) {
+    knit("jersey");
+    for (i32 moment : {100, 500, 900, 1300}) {
+        SCOPED_TRACE(moment);
+        const i32 pass = Work.Nb_Pass;
+        ASSERT_TRUE(watch([=] { return Work.Nb_Pass > pass + 1; }, 100));
+        pause(moment);
+        sim_Panel("press AUTO");
+        pause(4000);
+        sim_Panel("release AUTO");
+        sim_Panel("push YG3_MOT 300");
+        press_Auto();
+    }
     EXPECT_TRUE(watch(is_Idle, 600));
-    EXPECT_GT(starts, 290);
-    for (i32 i = 1; i <= YG_All.Nb; i++)
-        EXPECT_EQ(i == 2 || i == 3 || i == 12 || i == 13, fed[i] > 1000) << i;
+}
+
+// A guide fails on its way to where the pass begins: the machine says which one, and sends it again when the operator
+// goes on.
+TEST_F(GuideRuns, one_that_does_not_arrive) {
+    knit("intarsia");
+    ASSERT_TRUE(watch([] { return Work.Nb_Pass > 20; }, 100));
+    sim_Panel("fail YG12_MOT 128 2 12");
+    for (i32 i = 0; i < 2; i++) {
+        ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 60));
+        EXPECT_TRUE(wait([] { return McState.CarMode == CAR_MODE_STOP; }, 5));
+        EXPECT_NE(std::string::npos, log().find("YG12_MOT"));
+        reset_AlarmConfirmation();
+        sim_Panel("hold 2 MAN AUTO");
+        pause(3000);
+    }
+    EXPECT_TRUE(watch(is_Idle, 600));
+}
+
+// A supply failure in the middle of a pass, and the machine is switched off: the guides come back to where they were.
+TEST_F(GuideRuns, after_a_supply_failure) {
+    ALIM_FAULT_Ctrl = 1;
+    set_RunBattery_With(1);
+    knit("intarsia");
+    ASSERT_TRUE(watch([] { return Work.Nb_Pass > 20; }, 100));
+    sim_Panel("supply fault");
+    ASSERT_TRUE(wait(is_Idle, 60));
+    ASSERT_EQ(1, get_SavedPanel_State());
+    sim_Panel("supply ok");
+    for (i32 i = 1; i <= YG_All.Nb; i++) { // as after the next start: the motors know nothing
+        sim_Panel("push " + std::string(get_Component_Name(YG[i].Mot.ID_St)) + " 0");
+        YG[i].Mot.State = 0;
+    }
+    YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0;
+    start(RUN_KNIT);
+    press_Auto();
+    EXPECT_TRUE(watch(is_Idle, 600));
 }
 
 TEST_F(GuideRuns, come_out_of_their_traps_while_the_carriage_stands) {

@@ -79,6 +79,7 @@ T_CmdEntry* cmd_Car_Move_Man(i32 StructIndex) {
         chain.add(cmd_TkDw_Up_Speed(StructIndex, 0, get_TkDw_Up_Speed(CmdStruct[Current].pTkDw_Up->Value)));
     McState.CarMode = CAR_MODE_MANUAL;
     McState.CarMvt = CAR_MVT_MOVING;
+    Pass_Begun = 1;
     NC_Reset_StopCode();
     return chain.pFirst;
 }
@@ -93,19 +94,30 @@ static void chain_TkDw_Low(i32 Build, T_Chain& chain) {
     chain.add(cmd_TkDw_Low_Torque(Build, std::abs(Value)));
 }
 
+static Atomic<i32> idxReady4Auto = -1; // AUTO is held while MAN is: the second has begun
+
+void go_On_Manual(bool ask_Guides) {
+    if (!Buttons.Man || McState.CarMode != CAR_MODE_STOP || ErrState.Displayed || ErrState.Displayed_Esc ||
+        McState.Break_Reached || !ErrState.Power_On || carriage_Turns() || (ask_Guides && !are_Guides_Ready()))
+        return;
+    send_Now([](i32 Build, T_Chain& chain) { chain.add(cmd_Car_Move_Man(Build)); });
+    if (Buttons.Auto && McState.Sec_Clear) start_Delay(idxReady4Auto, 1000, set_Ready4Auto);
+}
+
 static void press_MAN_InStop() {
     if (!ErrState.Power_On) return;
     cancel_Tir();
-    const bool Ready = !carriage_Turns() && are_Guides_Ready();
-    send_Now([=](i32 Build, T_Chain& chain) {
-        chain.add(cmd_Watch(Build, MAN_BUTTON, 0, 0));
-        if (Ready) chain.add(cmd_Car_Move_Man(Build));
-    });
+    watch_Button(MAN_BUTTON, 0, 0);
+    go_On_Manual();
     if (TkDw_Low.Enable) send_Now(chain_TkDw_Low);
 }
 
 static void press_AUTO_InStop() {
     if (!ErrState.Power_On) return;
+    if (Buttons.Man && YG_All.Mot.State.Process != YG_MOT_READY) { // MAN is about to move the carriage
+        watch_Button(AUTO_BUTTON, 0, 0x80);
+        return;
+    }
     send_Now([](i32 Build, T_Chain& chain) {
         chain.add(cmd_Watch(Build, AUTO_BUTTON, 0, 0x80));
         if (TkDw_Up.Tir_On) {
@@ -130,8 +142,6 @@ static bool can_Start() {
 }
 
 // ---- From manual to automatic
-
-static Atomic<i32> idxReady4Auto = -1; // AUTO is held while MAN is: the second has begun
 
 i32 set_Ready4Auto(u32) {
     {

@@ -19,7 +19,9 @@ void cmd_InsCtrl_ManAuto_Buttons(i32 StructIndex, T_Chain& chain);
 void cmd_InsCtrl_TkDwUp_Buttons(i32 StructIndex, T_Chain& chain);
 
 T_CmdEntry* cmd_Car_Move_Man(i32 StructIndex); // chain that starts a manual move; unsent
-i32 set_Ready4Auto(u32);                       // delayed action: into automatic mode
+// Bus reader: while MAN is held the standing carriage moves as soon as nothing keeps it. AUTO may be held already.
+void go_On_Manual(bool ask_Guides = true);
+i32 set_Ready4Auto(u32); // delayed action: into automatic mode
 
 void set_carriage_AUTO2STOP(u16 ID_St); // ID_St: the button to watch again
 void set_carriage_MAN2STOP(Atomic<i32>* pDelayedAction,

@@ -7,8 +7,10 @@
 #include "devices/Device.h"
 #include "devices/yarn/GuideWork.h"
 #include "records/Alarms.h"
+#include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Trouble.h"
+#include <cstdlib>
 
 static auto& State = YG_All.Mot.State;
 constexpr i32 DELAY = 1500, PATIENCE = 10000; // ms; the second for boards that stay silent
@@ -31,13 +33,12 @@ void delay_Save_YarnGuides() {
     start_Delay(State.idxDelayedAction, DELAY, save_YarnGuides_Mot_State_Delayed);
 }
 
-// Builds the commands of all guides and sends the first; they come before the first answer.
+// Builds the commands of all guides and sends the first. `build` gives how many answers will be counted.
 template <class Build> static void begin(i32 step, Build build) {
     send_Now([&](i32 buffer, T_Chain& chain) {
         i32 nb = 0;
         for (i32 i = 1; i <= YG_All.Nb; i++)
-            if (is_Guide_Fitted(i) && YG[i].Mot.State == YG_MOT_INITIALISED)
-                build(buffer, chain, YG[i].Mot.ID_St, nb++);
+            if (is_Guide_Fitted(i) && YG[i].Mot.State == YG_MOT_INITIALISED) nb += build(buffer, chain, i);
         if (!nb) return;
         Begun = clock_ms();
         State.NbWait = nb;
@@ -77,41 +78,55 @@ static i32 manage_save_YarnGuides_Mot_State(T_CmdEntry*) {
 i32 save_YarnGuides_Mot_State() {
     if (!YG_All.Enable || State.Process != YG_MOT_READY || State.NbWait != 0) return 0;
     T_CmdEntry* before = nullptr;
-    begin(YG_MOT_SAVING, [&](i32 buffer, T_Chain& chain, u16 motor, i32) {
+    begin(YG_MOT_SAVING, [&](i32 buffer, T_Chain& chain, i32 guide) {
+        const u16 motor = YG[guide].Mot.ID_St;
         T_CmdEntry* read = cmd_getMot_Position(buffer, boards_of(motor), motor, POS_NOW);
         set_Handler(read, manage_save_YarnGuides_Mot_Pos);
         before ? after_Any(before, read) : chain.add(read);
         before = after_Any(read, cmd_State(buffer, motor, 1));
         set_Handler(before, manage_save_YarnGuides_Mot_State);
+        return 1;
     });
     return 0;
 }
 
 // ---- Taken back, two at a time
 
-static i32 manage_restore_YarnGuides_Mot_State(T_CmdEntry*) {
+static i32 manage_restore_YarnGuides_Mot_State(T_CmdEntry* command) {
+    if (const T_MsgRecord* answer = msg_of(command->Msg_Ans); answer && answer->is_Error())
+        manage_Disp_Alarm_Ins_Msg(msg_of(command->Msg_Cmd));
     if (--State.NbWait > 0) return 0;
     State.Process = YG_MOT_READY;
-    if (!Buttons.Man)
+    if (Buttons.Man)
+        go_On_Manual(false);
+    else
         delay_Save_YarnGuides();
-    else if (!ErrState.Displayed && !ErrState.Displayed_Esc && !McState.Break_Reached && ErrState.Power_On)
-        send_Now([](i32 buffer, T_Chain& chain) { chain.add(cmd_Car_Move_Man(buffer)); });
     return 0;
+}
+
+// Where the guide must still go before the pass can begin.
+static bool has_Strayed(i32 guide, i16* start) {
+    const i32 current = CmdManage.READ_CurrentIndex;
+    if (Pass_Begun || current < 0) return false;
+    *start = CmdStruct[current].YG_Pos_StartOfPass[guide];
+    return *start != -32768 && std::abs(YG[guide].Pos_Saved - *start) > Cnt.Per_Needle;
 }
 
 i32 restore_YarnGuides_Mot_State() {
     if (!YG_All.Enable || State.Process != YG_MOT_SAVED || !ErrState.Power_On) return 0;
-    T_CmdEntry* before = nullptr;
-    begin(YG_MOT_RESTORING, [&](i32 buffer, T_Chain& chain, u16 motor, i32 n) {
-        T_CmdEntry* restore = cmd_State(buffer, motor, 0);
+    T_CmdEntry* before[2] = {};
+    i32 n = 0;
+    begin(YG_MOT_RESTORING, [&](i32 buffer, T_Chain& chain, i32 guide) {
+        T_CmdEntry*& last = before[n++ % 2];
+        T_CmdEntry* restore = cmd_State(buffer, YG[guide].Mot.ID_St, 0);
         set_Handler(restore, manage_restore_YarnGuides_Mot_State);
-        if (n < 2)
-            chain.add(restore);
-        else if (n % 2 == 0)
-            after_Any(before, restore);
-        else
-            together(before, restore);
-        before = restore;
+        last ? after_Any(last, restore) : chain.add(restore);
+        last = restore;
+        i16 start;
+        if (!has_Strayed(guide, &start)) return 1;
+        last = after_Any(restore, move_Guide(buffer, guide, start));
+        set_Handler(last, manage_restore_YarnGuides_Mot_State);
+        return 2;
     });
     return 0;
 }
@@ -131,5 +146,6 @@ bool are_Guides_Ready() {
         return false;
     }
     cancel_Delay(State.idxDelayedAction);
-    return true;
+    if (!Pass_Begun) save_YarnGuides_Mot_State(); // which tells whether all have got to their places
+    return State.Process == YG_MOT_READY;
 }

@@ -5,7 +5,12 @@
 //     0 hold them -- saving 1 --> 2 kept -- MAN: taking back 3 --> 0
 //
 // YG_All.Mot.State.Process is the step. A guide that fails doesn't keep the others from going on.
+//
+// While the carriage has not moved in its pass yet, guides that did not get to their places are sent there again.
+#include "Atomic.h"
 #include "Types.h"
+
+inline Atomic<u8> Pass_Begun = 1; // the carriage has moved in its pass; bus reader, and the start of a run
 
 void delay_Save_YarnGuides();    // 1.5 s after the carriage was stopped
 i32 save_YarnGuides_Mot_State(); // now; bus reader, or calculation thread at the end of the work

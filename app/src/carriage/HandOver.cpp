@@ -2,7 +2,9 @@
 #include "Clock.h"
 #include "Log.h"
 #include "carriage/BatteryRun.h"
+#include "carriage/CarriageButtons.h"
 #include "carriage/CarriageManage.h"
+#include "carriage/GuideStates.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CanDecode.h"
 #include "comm/CmdNow.h"
@@ -146,6 +148,7 @@ void start_Carriage() {
     const bool Slow = Mode == CAR_MODE_MANUAL || (Mode == CAR_MODE_AUTO && get_RunBattery_Activated());
     const i16 Vel = Slow || !buffer.pCarSpeed ? Car_Speed.Vel_Man.load() : buffer.pCarSpeed->Value.load();
     McState.CarMvt = CAR_MVT_MOVING;
+    Pass_Begun = 1;
     send_pCmd(Build, cmd_Car_Speed(Build, buffer.DirIndexMask, Vel, get_Ramp_Mode()));
 }
 
@@ -158,6 +161,7 @@ static void begin_Pass() {
     Idle_Reading = 0;
     CmdManage.READ_NextIndex = -2;
     McState.DirMask = buffer.DirIndexMask;
+    Pass_Begun = 0;
     count_StopAndRestart(buffer);
     send_pCmd(s, cmd_TakeDown(buffer, s));
     send_pCmd(s, cmd_CombTorque(buffer, s));
@@ -310,6 +314,7 @@ void manage_HandOver() {
     if (McState.Reversal == WaitEvent2Accel && running_Pass().NbAns_BeforeAccel == 0) {
         start_Carriage();
         McState.Reversal = NoReversal;
+        go_On_Manual(); // MAN was pressed too early
     }
 }
 

@@ -180,7 +180,7 @@ static void free_System(T_CmdSystem& system) {
 
 static void free_Guide(T_CmdStruct& buffer, i32 g) {
     buffer.YG_Trap_Speed[g] = buffer.YG_Out_Trap[g] = 0;
-    buffer.YG_Pos_EndOfPass[g] = buffer.YG_Pos_EndOfKnit[g] = -32768;
+    buffer.YG_Pos_StartOfPass[g] = buffer.YG_Pos_EndOfPass[g] = buffer.YG_Pos_EndOfKnit[g] = -32768;
     buffer.YGSync[g].Dyn_Nb = buffer.YGSync[g].Zone_Nb = 0;
     for (auto& zone : buffer.YGSync[g].Zone) zone.Valid = 0;
 }

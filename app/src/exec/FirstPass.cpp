@@ -4,6 +4,7 @@
 #include "carriage/CarriageButtons.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
+#include "carriage/GuideStates.h"
 #include "carriage/PowerInputs.h"
 #include "carriage/Rack.h"
 #include "carriage/TakeDownPull.h"
@@ -64,6 +65,7 @@ static void go_On(i32 buffer, T_Chain& chain) {
         TkDw_Up.Speed_State = update_TkDw_Up_State(value);
     }
     McState.CarMvt = CAR_MVT_MOVING;
+    Pass_Begun = 1;
 }
 
 // The comb over the needle bed or in the fabric goes down with the first pass.
@@ -93,6 +95,7 @@ static bool make_Current(i32 buffer) {
     CmdManage.READ_NextIndex = -2;
     CmdManage.READ_BuildIndex = buffer;
     CmdManage.READ_CurrentIndex = buffer;
+    Pass_Begun = 0;
     return true;
 }
 

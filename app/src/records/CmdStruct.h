@@ -167,7 +167,9 @@ struct T_CmdStruct : T_Course {
     T_CmdRacking Racking;
     u8 YG_Trap_Speed[YG_MAX] = {}; // guide moves at trap speed: blow wanted
     u8 YG_Out_Trap[YG_MAX] = {};   // guide has left its trap, until it knits
-    i16 YG_Pos_EndOfPass[YG_MAX] = {}, YG_Pos_EndOfKnit[YG_MAX] = {}; // free: -32768
+    // Where the guides stand when the carriage sets off, after the pass, before their moves at the reversal.
+    i16 YG_Pos_StartOfPass[YG_MAX] = {}, YG_Pos_EndOfPass[YG_MAX] = {},
+        YG_Pos_EndOfKnit[YG_MAX] = {}; // free: -32768
     T_YGSync YGSync[YG_MAX];
     i32 Trap_Word[YG_MAX] = {}, Trap_Mvt[YG_MAX] = {}; // FromTrap_Request and Trap.Mvt before the pass; kept
     T_YG YG_Copy[YG_MAX];                              // guide records after the pass; kept

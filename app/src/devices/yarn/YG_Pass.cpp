@@ -276,6 +276,7 @@ i32 cmd_Move_YG_Mot(T_CmdEntry** tail) {
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         YG[i].Mot.Mvt_Async_Nb_Last = YG[i].Mot.Mvt_Async_Nb;
         YG[i].Mot.Mvt_Async_Nb = 0;
+        pass.YG_Pos_StartOfPass[i] = YG[i].Pos_StartOfPass;
         pass.YG_Pos_EndOfPass[i] = YG[i].Pos_EndOfPass;
         pass.YG_Pos_EndOfKnit[i] = YG[i].Pos_EndOfKnit;
     }
