@@ -141,20 +141,31 @@ TEST_F(GuideRuns, after_a_supply_failure) {
 }
 
 TEST_F(GuideRuns, come_out_of_their_traps_while_the_carriage_stands) {
-    knit("jersey");
-    ASSERT_TRUE(watch([] { return Work.Nb_Pass > 6; }, 60));
-    const struct {
+    struct T_Asked {
         i32 Guide, Needle;
-    } asked[] = {{6, 12}, {7, 8}, {8, 4}, {16, Mc.NbNeedles - 5}}; // three of the right side, one of the left
-    for (const auto& a : asked) {
-        T_YG& yg = YG[a.Guide];
-        ASSERT_EQ(yg.Mot.Pos, yg.Pos_EndOfPass) << a.Guide; // it rests in its trap
-        yg.FromTrap_Needle = static_cast<i16>(a.Needle);
-        yg.FromTrap_Target = needle_Pos(a.Needle);
-        yg.FromTrap_Vel = YG_All.Mot.Speed_2;
-        yg.FromTrap_Request = 1;
-    }
+    };
+    static std::vector<T_Asked> asked;
+    asked = {{6, 12}, {7, 8}, {8, 4}, {16, Mc.NbNeedles - 5}}; // three of the right side, one of the left
+    static i32 calls;
+    calls = 0;
+    calc_YG_ToTrap = [](i32 step, i32 more,
+                        i32* sides) { // where the calculation looks what the guides are to do
+        if (step == TO_TRAP_CHOOSE && ++calls == 6) {
+            for (const T_Asked& a : asked) {
+                T_YG& yg = YG[a.Guide];
+                EXPECT_EQ(yg.Mot.Pos, yg.Pos_EndOfPass) << a.Guide; // it rests in its trap
+                yg.FromTrap_Needle = static_cast<i16>(a.Needle);
+                yg.FromTrap_Target = needle_Pos(a.Needle);
+                yg.FromTrap_Vel = YG_All.Mot.Speed_2;
+                yg.FromTrap_Request = 1;
+            }
+        }
+        return calc_YG_ToTrap_None(step, more, sides);
+    };
+    knit("jersey");
     EXPECT_TRUE(watch(is_Idle, 600));
+    calc_YG_ToTrap = calc_YG_ToTrap_None;
+    EXPECT_GT(calls, 6);
     EXPECT_EQ(1, Work.Pieces_Done);
-    for (const auto& a : asked) EXPECT_NEAR(needle_Pos(a.Needle), place(a.Guide), 2) << a.Guide;
+    for (const T_Asked& a : asked) EXPECT_NEAR(needle_Pos(a.Needle), place(a.Guide), 2) << a.Guide;
 }
