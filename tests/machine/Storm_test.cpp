@@ -63,7 +63,7 @@ class Storm : public Machine {
             ASSERT_EQ(0, std::system(furnish.c_str()));
         }
         program = *machine ? PROGRAMS[draw(ON_ALL_MACHINES)] : any(PROGRAMS);
-        may_Notice = ""; // anything can happen to a broken machine
+        may_Notice = "pass"; // anything can happen to a broken machine
         Machine::SetUp();
         get_Keycode = [] { // a key now and then: pages drop what was typed before they opened
             static std::minstd_rand moments;
@@ -148,8 +148,11 @@ class Storm : public Machine {
         reset_AlarmConfirmation();
         pause(2000);
         asked_ToStand = false;
-        panel("hold 1.5 MAN AUTO");
+        panel("press MAN");
+        pause(1000);
+        panel("hold 1.5 AUTO");
         pause(2000);
+        panel("release MAN");
         if (!is_Idle()) see(); // what it has said may have ended the run
     }
     void stop_Now() {
