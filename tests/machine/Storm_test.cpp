@@ -158,7 +158,11 @@ class Storm : public Machine {
     void stop_Now() {
         tell("stop now");
         ctrl_Run_Stop();
-        ASSERT_TRUE(wait(is_Idle, 120)) << "the run does not end";
+        const auto ends = [] {
+            if (ErrState.Displayed) reset_AlarmConfirmation(); // seen
+            return is_Idle();
+        };
+        ASSERT_TRUE(wait(ends, 120)) << "the run does not end";
     }
 
     u32 number = 0;
@@ -182,7 +186,7 @@ TEST_F(Storm, one) {
     }
     pause(static_cast<i64>(draw(4000)));
     if (!is_Idle()) stop_Now();
-    if (HasFailure()) return;
+    if (HasFailure() || !McState.Run) return; // without supply it switches itself off after a while
     remember_Needles();
     panel("mend");
     panel("supply ok");
