@@ -18,29 +18,29 @@ static const T_Setting CONF[] = {
     {"Offset_Std", SET_SHORT, &YG_All.Offset_Std, 44},
     {"Extend_R", SET_WORD, &YG_All.Extend_R, 210},
     {"Extend_L", SET_WORD, &YG_All.Extend_L, 480},
-    {"Dist_SameTrack", SET_INT, &YG_All.Dist_SameTrack, 100},
+    {"Dist_SameTrack", &YG_All.Dist_SameTrack, 100},
     {"Auto_Adjust", SET_BOOL, &YG_All.Auto_Adjust, 0},
 };
 static const T_Setting CONF_OUT[] = {{"Offset_Plating", SET_WORD, &YG_All.Offset_Plating, 38}};
 static const T_Setting CONF_MOT[] = {
     {"Offset_OnTrap", SET_SHORT, &YG_All.Offset_OnTrap, 44},
-    {"Synch_Test_Disable", SET_SHORT, &YG_All.Synch_Test_Disable, 0},
-    {"Speed_1", SET_WORD, &YG_All.Mot.Speed_1, 30},
-    {"Speed_2", SET_WORD, &YG_All.Mot.Speed_2, 75},
-    {"Speed_3", SET_WORD, &YG_All.Mot.Speed_3, 120},
+    {"Synch_Test_Disable", &YG_All.Synch_Test_Disable, 0},
+    {"Speed_1", &YG_All.Mot.Speed_1, 30},
+    {"Speed_2", &YG_All.Mot.Speed_2, 75},
+    {"Speed_3", &YG_All.Mot.Speed_3, 120},
 };
 static const T_Setting CONST[] = {
     {"Enable", SET_BOOL, &YG_All.Enable, 1},
     {"Selvedge_First", SET_SHORT, &YG_All.Selvedge_First, 10},
     {"Selvedge_Next", SET_SHORT, &YG_All.Selvedge_Next, 6},
-    {"Lengthening", SET_INT, &YG_All.Lengthening, 8},
+    {"Lengthening", &YG_All.Lengthening, 8},
 };
 static const T_Setting CONST_OFFSETS[] = {
     // written on machines with motors only
-    {"Offset_Plating_RL", SET_SHORT, &YG_All.Offset_Plating_RL, 0},
-    {"Offset_Plating_LR", SET_SHORT, &YG_All.Offset_Plating_LR, 0},
-    {"Offset_Weawed_RL", SET_SHORT, &YG_All.Offset_Weawed_RL, 0},
-    {"Offset_Weawed_LR", SET_SHORT, &YG_All.Offset_Weawed_LR, 0},
+    {"Offset_Plating_RL", &YG_All.Offset_Plating_RL, 0},
+    {"Offset_Plating_LR", &YG_All.Offset_Plating_LR, 0},
+    {"Offset_Weawed_RL", &YG_All.Offset_Weawed_RL, 0},
+    {"Offset_Weawed_LR", &YG_All.Offset_Weawed_LR, 0},
 };
 
 // `disabled`: the guides out of service, by number.
@@ -60,8 +60,7 @@ static i32 read_General(char (&disabled)[200]) {
         YG_All.Offset_OnTrap = YG_All.Offset_Std * 2 / 3;
         YG_All.Synch_Test_Disable = static_cast<i16>(Mc.Gauge * 12 / 10);
         read_Settings({"YarnGuides", "Conf"}, CONF_MOT);
-        const T_Setting motors[] = {{"ToTrap_End", SET_BOOL, &YG_All.ToTrap_End},
-                                    {"Disabled", SET_TEXT, &disabled}};
+        const T_Setting motors[] = {{"ToTrap_End", SET_BOOL, &YG_All.ToTrap_End}, {"Disabled", &disabled}};
         read_Settings({"YarnGuides", "Const"}, motors);
     } else if (status == 0) {
         YG_All.ToTrap_End = 0;
@@ -84,21 +83,20 @@ static void read_Guide(i32 guide) { // the cursor stands in its markup
                             "Offset_Weaving_Hold_Up_OnTrap", "Offset_Weaving_Released_Down"})
         remove_Attribute(&Config, old);
     const T_Setting table[] = {
-        {"Advance", SET_BYTE, &yg.Advance},
-        {"YarnFeeder", SET_TEXT, &yg.YarnFeeder},
-        {"YG_Linked", SET_INT, &yg.Linked},
-        {"Offset_YarnFeeding_RL", SET_SHORT, &yg.Offset_YarnFeeding_RL},
-        {"Offset_YarnFeeding_LR", SET_SHORT, &yg.Offset_YarnFeeding_LR},
-        {"Name", SET_TEXT, &yg.Name},
-        {"Offset_10th_mm", SET_INT, &yg.Offset_10th_mm},
-        {"Type", SET_INT, &yg.Type},
+        {"Advance", &yg.Advance},
+        {"YarnFeeder", &yg.YarnFeeder},
+        {"YG_Linked", &yg.Linked},
+        {"Offset_YarnFeeding_RL", &yg.Offset_YarnFeeding_RL},
+        {"Offset_YarnFeeding_LR", &yg.Offset_YarnFeeding_LR},
+        {"Name", &yg.Name},
+        {"Offset_10th_mm", &yg.Offset_10th_mm},
+        {"Type", &yg.Type},
     };
     read_Attributes(table);
     if (!yg.Name[0]) set_Default_Name(guide);
     if (yg.Linked < 1 || yg.Linked > YG_All.Nb || yg.Linked == guide) yg.Linked = 0;
     if (YG_All.With_Motor) {
-        const T_Setting offsets[] = {{"Offset_R", SET_SHORT, &yg.Mot.Offset_R},
-                                     {"Offset_L", SET_SHORT, &yg.Mot.Offset_L}};
+        const T_Setting offsets[] = {{"Offset_R", &yg.Mot.Offset_R}, {"Offset_L", &yg.Mot.Offset_L}};
         read_Attributes(offsets);
     }
     yg.Offset_10th_mm_Cnt = static_cast<i16>(static_cast<i16>(cnt_of_mm(yg.Offset_10th_mm)) / 10);

@@ -16,7 +16,7 @@ static constexpr i32 NB_FEEDERS = 12;
 
 static const T_Setting FEEDERS_CONF[] = {{"Nb", &YF_All.Nb, 0}, {"Type", &YF_All.Type, 0}};
 static const T_Setting FEEDERS_CONST[] = {{"StByTension", &YF_All.StByTension, 20},
-                                          {"WorkTension", SET_INT, &YF_All.WorkTension, 60, SET_WRITE_ONLY},
+                                          {"WorkTension", &YF_All.WorkTension, 60, SET_WRITE_ONLY},
                                           {"BackTension", &YF_All.BackTension, 60},
                                           {"OffsetTension", &YF_All.OffsetTension, 0}};
 

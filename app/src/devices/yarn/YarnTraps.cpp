@@ -28,7 +28,7 @@ static const T_Setting TRAPS_CONF[] = {
     {"Sel_Length", SET_SHORT, &YarnTrap.Sel_Length, 3},
 };
 static const T_Setting TRAPS_CONST[] = {
-    {"Car_Speed", SET_SHORT, &Car_Speed.Trap.Value, 25},
+    {"Car_Speed", &Car_Speed.Trap.Value, 25},
     {"Stitch_Hold", SET_SHORT, &YarnTrap.Stitch_Hold, 0},
     {"Stitch_Cut", SET_SHORT, &YarnTrap.Stitch_Cut, 0},
     {"OpenWithAir", SET_BOOL, &YarnTrap.OpenWithAir, 1},
@@ -106,13 +106,13 @@ i32 nb_StateYarnTrap_NotReady_4_YarnPickInit(u8 direction) {
 static const T_Setting PICKS_CONF[] = {
     {"Offset_R", SET_SHORT, &YarnPick.Offset_R},
     {"Offset_L", SET_SHORT, &YarnPick.Offset_L},
-    {"Pos_Max", SET_SHORT, &YarnPick.Pos_Max, 2000},
+    {"Pos_Max", &YarnPick.Pos_Max, 2000},
 };
 static const T_Setting PICKS_CONST[] = {
     {"Enable", SET_BOOL, &YarnPick.Enable, 0},
-    {"Pos_1", SET_SHORT, &YarnPick.Pos_1, 0},
-    {"Pos_2", SET_SHORT, &YarnPick.Pos_2, 0},
-    {"Pos_3", SET_SHORT, &YarnPick.Pos_3, 240},
+    {"Pos_1", &YarnPick.Pos_1, 0},
+    {"Pos_2", &YarnPick.Pos_2, 0},
+    {"Pos_3", &YarnPick.Pos_3, 240},
 };
 
 i32 init_Variables_YarnPick() {
