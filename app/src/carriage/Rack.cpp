@@ -230,11 +230,7 @@ static i32 edit_Offset() {
     const i32 limit = max_Steps();
     if (!component_exists(RACK_MOT)) return get_Short_Value_FromHMI(179, &offset, -limit, limit);
     if (!get_Confirmation(346, ASK_CHOICE)) return 0;
-    while (ctrl_Power() != 1) {
-        const bool again = get_UserConfirmationChoice(21);
-        clear_Alarm();
-        if (!again || !McState.Run) return 0;
-    }
+    if (!wait_Power()) return 0;
     if (!moves_Or_Confirm(rack_Aside())) return 0;
     i32 changes = 0;
     do {

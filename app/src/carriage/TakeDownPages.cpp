@@ -22,15 +22,6 @@
 #include "records/Work.h"
 #include <cstdlib>
 
-// False when the operator gives up.
-static bool wait_Power() {
-    while (!is_Machine_Running() && ctrl_Power() != 1) {
-        const bool again = get_UserConfirmationChoice(21);
-        clear_Alarm();
-        if (!again || !McState.Run) return false;
-    }
-    return true;
-}
 static bool has_Power() {
     if (ctrl_Power() == 1) return true;
     confirm_Alarm();
@@ -92,7 +83,7 @@ static void end_Pull() { // that a button or a stop left on
 
 u16 hmi_Control_TkDw_Up() {
     cat_Prompt(117);
-    if (!wait_Power()) return KEY_ESC;
+    if (!is_Machine_Running() && !wait_Power()) return KEY_ESC;
     route_Buttons(true);
     end_Pull();
     u8 torque = 0;
@@ -180,7 +171,7 @@ static i16 torque_of(i32 percent) { return static_cast<i16>(TkDw_Low.Torque_Max 
 
 u16 hmi_Control_TkDw_Low() {
     cat_Prompt(151);
-    if (!wait_Power()) return KEY_ESC;
+    if (!is_Machine_Running() && !wait_Power()) return KEY_ESC;
     const auto build = [] { disp_Function_Nb(KEY_F2, 21, 0); };
     const auto pressed = [](u16 key) {
         i32 percent;

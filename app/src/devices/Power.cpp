@@ -8,6 +8,7 @@
 #include "hmi/HMI_v1.h"
 #include "records/Alarms.h"
 #include "records/Bus.h"
+#include "records/McState.h"
 
 i32 ctrl_Power() {
     if (!component_exists(POWER_CTRL)) return 0;
@@ -16,6 +17,15 @@ i32 ctrl_Power() {
     ErrState.Power_On = level == 1;
     if (level == 0) disp_Alarm(2);
     return level;
+}
+
+bool wait_Power() {
+    while (ctrl_Power() != 1) {
+        const bool again = get_UserConfirmationChoice(21);
+        clear_Alarm();
+        if (!again || !McState.Run) return false;
+    }
+    return true;
 }
 
 i32 ctrl_Alim() {

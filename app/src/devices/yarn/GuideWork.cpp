@@ -2,7 +2,6 @@
 #include "comm/CmdNow.h"
 #include "config/Components.h"
 #include "devices/Device.h"
-#include "devices/Power.h"
 #include "gui/sgr2dfb.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Alarm.h"
@@ -14,15 +13,6 @@
 #include <cstring>
 
 constexpr i32 INT_ERR_CURRENT = 17; // of a guide motor
-
-bool has_Guide_Power() {
-    while (ctrl_Power() != 1) {
-        const bool again = get_UserConfirmationChoice(21) != 0;
-        clear_Alarm();
-        if (!again) return false;
-    }
-    return true;
-}
 
 bool is_Counter_Adjusted() {
     if (!Cnt.Adjusted) get_Msg_Confirmation(504, 21, ASK_OK);

@@ -10,7 +10,6 @@
 #include "comm/StaticExchange.h"
 #include "records/YarnGuides.h"
 
-bool has_Guide_Power();          // asks until there is power; false: the operator gave up
 bool is_Counter_Adjusted();      // else no position is known: he is told
 bool is_Guide_Fitted(i32 guide); // in service, with a motor
 

@@ -4,6 +4,7 @@
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "config/Components.h"
+#include "devices/Power.h"
 #include "devices/yarn/GuideWork.h"
 #include "devices/yarn/YarnGuides.h"
 #include "hmi/HMI_v0.h"
@@ -46,7 +47,7 @@ static bool find_Positions(bool from_records, i16* place) {
 }
 
 i32 save_restore_pos_YG_Mot_All_Static(u8 from_records) {
-    if (!YG_All.Enable || !has_Guide_Power()) return 0;
+    if (!YG_All.Enable || !wait_Power()) return 0;
     if (!is_Counter_Adjusted()) return -1;
     if (!YG_All.Mot_Init_Flags[0] || !YG_All.Mot_Init_Flags[1]) return 0;
     T_GuideOutcome outcome;
@@ -202,7 +203,7 @@ static i32 move_All(T_Clearing& c) {
 
 i32 mv_YarnGuides_to_Bounds(i16 right, i16 left, i32 nb, i32* tab_yg, i32 type, u8 clear_to_traps) {
     clear_Menu();
-    if (!YG_All.Enable || !has_Guide_Power()) return 0;
+    if (!YG_All.Enable || !wait_Power()) return 0;
     my_assert_Text(tab_yg || nb == 0, "tab_yg != ((void *)0)");
     T_Clearing c{{right, left}, nb, tab_yg, type, clear_to_traps != 0};
     for (i32 i = 1; i <= YG_All.Nb; i++) c.Now[i] = pos_actcnt_YG(i);

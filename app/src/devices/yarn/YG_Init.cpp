@@ -3,6 +3,7 @@
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "config/Components.h"
+#include "devices/Power.h"
 #include "devices/yarn/GuideWork.h"
 #include "devices/yarn/YarnGuides.h"
 #include "devices/yarn/YarnTraps.h"
@@ -14,7 +15,7 @@
 #include <algorithm>
 #include <vector>
 
-static bool is_Ready() { return has_Guide_Power() && is_Counter_Adjusted(); }
+static bool is_Ready() { return wait_Power() && is_Counter_Adjusted(); }
 
 // How far all guides are, at the end of every start.
 static void note_States() {
