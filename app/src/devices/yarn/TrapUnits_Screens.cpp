@@ -17,8 +17,7 @@
 #include "records/McState.h"
 
 static void show_Failure(bool right) {
-    build_AlarmString(right ? 118 : 117);
-    disp_AlarmText();
+    disp_Alarm(right ? 118 : 117);
     confirm_Alarm();
 }
 static void report(i32 status, bool right) {
@@ -52,8 +51,7 @@ u16 hmi_Control_YarnTrap_Mot() {
 
 // All traps of all units, again and again, until a key or a failure.
 static i32 hmi_YarnTrap_Loop() {
-    while (get_Keycode() != KEY_NONE) {
-    }
+    drain_Keys();
     i32 status = 0;
     u16 key = KEY_NONE;
     while (status == 0 && McState.Run && !ErrState.Displayed && key != KEY_F6 && !ends_Page(key)) {
