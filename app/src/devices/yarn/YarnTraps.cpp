@@ -75,11 +75,7 @@ static void calc_TrapZones() {
 
 void init_Variables_YarnTrap_Pos() {
     calc_TrapZones();
-    for (i32 i = 1; YarnTrap.TrapMot && i <= YarnTrap.Nb_R + YarnTrap.Nb_L; i++) {
-        YarnTrap.TrapMot[i].State = 0;
-        YarnTrap.TrapMot[i].Request = 0;
-        YarnTrap.TrapMot[i].Sel_Choice = 1;
-    }
+    init_YarnTraps_All();
 }
 
 i32 init_YarnTraps_All() {
