@@ -111,6 +111,11 @@ static const T_Setting PICKS_CONST[] = {
     {"Pos_3", &YarnPick.Pos_3, 240},
 };
 
+static void calc_PickOffsets() {
+    YarnPick.Offset_R_Cnt = static_cast<i16>(cnt_of_mm(YarnPick.Offset_R));
+    YarnPick.Offset_L_Cnt = static_cast<i16>(cnt_of_mm(YarnPick.Offset_L));
+}
+
 i32 init_Variables_YarnPick() {
     set_Defaults(PICKS_CONF);
     set_Defaults(PICKS_CONST);
@@ -121,8 +126,7 @@ i32 init_Variables_YarnPick() {
         read_Components_ConfigFile(YPICK_MOT_R_H1, "Conf", IDP::Vel, &YarnPick.Vel);
     read_Settings({"YarnPicks", "Const"}, PICKS_CONST);
     if (Comb.Type > 2) YarnPick.Pos_3 = YarnPick.Pos_2;
-    YarnPick.Offset_R_Cnt = static_cast<i16>(cnt_of_mm(YarnPick.Offset_R));
-    YarnPick.Offset_L_Cnt = static_cast<i16>(cnt_of_mm(YarnPick.Offset_L));
+    calc_PickOffsets();
     return 0;
 }
 
@@ -147,8 +151,7 @@ i32 update_Variables_YarnPicks() {
     write_Settings({"YarnPicks", "Const"}, PICKS_CONST);
     for (const u16 motor : {YPICK_MOT_R_H1, YPICK_MOT_L_H1})
         if (component_exists(motor)) update_Components_ConfigFile(motor, "Conf", IDP::Vel, &YarnPick.Vel);
-    YarnPick.Offset_R_Cnt = static_cast<i16>(cnt_of_mm(YarnPick.Offset_R));
-    YarnPick.Offset_L_Cnt = static_cast<i16>(cnt_of_mm(YarnPick.Offset_L));
+    calc_PickOffsets();
     return 0;
 }
 
