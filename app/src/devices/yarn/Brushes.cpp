@@ -1,5 +1,4 @@
 // Brushes of the carriage: a front and a back one at each knitting system.
-#include "comm/Component_Static.h"
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
 #include "config/Settings.h"
@@ -65,7 +64,7 @@ i32 cmd_Brushes_Out_All(u8 state) {
     for (i32 s = 0; s < System.Nb; s++)
         for (const u16 output : OUTPUTS[s]) {
             if (!component_exists(output)) continue;
-            const i32 status = show_Timeout(set_Out_Static(output, state), boards_of(output));
+            const i32 status = set_Out_Checked(output, state);
             if (status == ANS_ERR_TIMEOUT) return status;
         }
     return 0;

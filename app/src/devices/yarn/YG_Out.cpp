@@ -3,13 +3,11 @@
 #include "Clock.h"
 #include "Log.h"
 #include "comm/CmdNow.h"
-#include "comm/Component_Static.h"
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
 #include "config/Machine.h"
 #include "devices/Device.h"
 #include "devices/yarn/YarnGuides.h"
-#include "hmi/HMI_Alarm.h"
 #include "records/Sides.h"
 
 constexpr u16 FIRST_OUT[2] = {YG1_CMD_S1, YG1_CMD_S2}; // six for each system
@@ -111,10 +109,7 @@ i32 cmd_YarnGuides_Out_All(u8 state) {
     for (i32 i = 0; i < 6 * std::min(System.Nb, 2); i++) {
         const u16 output = static_cast<u16>(FIRST_OUT[i / 6] + i % 6);
         if (!component_exists(output)) continue;
-        if (set_Out_Static(output, state) == ANS_ERR_TIMEOUT) {
-            disp_Alarm_Timeout(boards_of(output));
-            return ANS_ERR_TIMEOUT;
-        }
+        if (set_Out_Checked(output, state) == ANS_ERR_TIMEOUT) return ANS_ERR_TIMEOUT;
         sleep_ms(50);
     }
     return 0;
