@@ -66,9 +66,9 @@ i32 cmd_YF_Read_LFA_Static(i32 feeder, i32* value) {
 }
 
 // During a run it leaves at once, and nobody waits for what the board says.
-template <class Build> static i32 exchange_General(u8 answer, Build command) {
+template <class Build> static i32 exchange_General(u8 answer, Build command, u32 timeout = WAIT_FEEDER) {
     if (!is_Machine_Running() || Is_Work_Thread)
-        return exchange_Static(WAIT_FEEDER, [&](i32 buffer) { return command(buffer, ANSWER_WANTED); });
+        return exchange_Static(timeout, [&](i32 buffer) { return command(buffer, ANSWER_WANTED); });
     send_Now([&](i32 buffer, T_Chain& chain) { chain.add(command(buffer, answer ? ANSWER_WANTED : u8{0})); });
     return 0;
 }
@@ -77,12 +77,10 @@ i32 set_Conf_YF_General(u8 answer) {
     i32 status = 0;
     for (const u16 component : {YARN_FEEDER_1, YARN_FEEDER_7}) {
         if (!component_exists(component)) continue;
-        if (!is_Machine_Running() || Is_Work_Thread)
-            status = cmd_YF_Set_Conf_Static(component, YF_All.Nb);
-        else
-            exchange_General(answer, [&](i32 buffer, u8 function) {
-                return cmd_YF_Set_Conf(buffer, function, component, YF_All.Nb);
-            });
+        const auto command = [&](i32 buffer, u8 function) {
+            return cmd_YF_Set_Conf(buffer, function, component, YF_All.Nb);
+        };
+        status = exchange_General(answer, command, WAIT_SET_UP);
     }
     return status;
 }
