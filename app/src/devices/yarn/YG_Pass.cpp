@@ -103,11 +103,13 @@ static void change_Offsets(const T_CmdStruct& pass, T_CmdEntry** tail) {
     }
 }
 
+namespace {     // program/Placement.cpp has a T_Zone, too
 struct T_Zone { // of a guide behind a system, along the way
     i32 In, Out, Sync_In, Sync_Out;
     i32 Ahead;   // of the carriage while it follows
     i32 Changes; // of that distance, in all
 };
+}
 static T_Zone zone_Of(const T_CmdStruct& pass, i32 guide, i32 s) {
     const T_YG& yg = YG[guide];
     const T_YGSync& sync = pass.YGSync[guide];
