@@ -1,5 +1,4 @@
 // Yarn guides out of service.
-#include "Log.h"
 #include "config/Machine.h"
 #include "devices/yarn/YarnGuides.h"
 #include "hmi/HMI_v1.h"

@@ -1,5 +1,4 @@
 // Where yarn guides stand, and where they belong. All sums are kept to 16 bits.
-#include "Log.h"
 #include "devices/yarn/YarnGuides.h"
 #include "devices/yarn/YarnTraps.h"
 #include "records/CmdStruct.h"
