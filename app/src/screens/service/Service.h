@@ -29,6 +29,4 @@ u16 ctrl_Conf_Security(u8* restart);
 u16 ctrl_Const_Shock();
 u16 ctrl_Const_AirCheck(u8* restart);
 u16 ctrl_FileManage_Pref();
-u16 ctrl_TimeStat_Modify(i32 on_hours, i32 carriage_hours);
 u16 hmi_Save_Load_Config(i32 mode);
-u16 save_Config(i32 kind);
