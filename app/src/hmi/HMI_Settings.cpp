@@ -73,7 +73,6 @@ T_PageLine line_Jersey(i32 comment, u8& with, u8& front) {
     return line_Choice(comment, {get, set}, {1031, 1056, 1057});
 }
 
-bool during_Run() { return is_Machine_Running(); }
 bool while_Driven() { return is_Machine_Running() && McState.CarMode != CAR_MODE_STOP; }
 bool while_Knitting() { return is_Machine_Running() && McState.CarMvt != 0; }
 

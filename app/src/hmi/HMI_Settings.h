@@ -17,7 +17,7 @@
 //         page.Restart = restart;
 //         return page.run({
 //             line_YesNo(120, YarnTrap.With_OnBed).locked(),
-//             line_Value(122, YarnTrap.Nb_L, 0, 16).locked(during_Run).restarts(),
+//             line_Value(122, YarnTrap.Nb_L, 0, 16).locked(is_Machine_Running).restarts(),
 //         });
 //     }
 //
@@ -57,8 +57,7 @@ struct T_LineValue {
           }) {}
 };
 
-// Refusals, for lines and whole pages. is_Machine_Running is another one.
-bool during_Run();     // a run is on
+// Refusals, for lines and whole pages. The first is is_Machine_Running (records/Work.h): a run is on.
 bool while_Driven();   // and the carriage is not in mode stop
 bool while_Knitting(); // and the carriage moves
 

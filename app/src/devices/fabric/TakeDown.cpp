@@ -142,9 +142,9 @@ u16 ctrl_Conf_TkDw_Low(u8* restart) {
             return 1;
         });
     return page.run({
-        fitted.restarts().locked([] { return !component_exists(TKDW_LOW_MOT) && during_Run(); }).changed([] {
-            TkDw_Low.Enable &= TkDw_Low.With;
-        }),
+        fitted.restarts()
+            .locked([] { return !component_exists(TKDW_LOW_MOT) && is_Machine_Running(); })
+            .changed([] { TkDw_Low.Enable &= TkDw_Low.With; }),
         line_Value(354, TkDw_Low.Torque_Max, 0, TKDW_LOW_MAX).restarts().shown(TkDw_Low.With),
     });
 }

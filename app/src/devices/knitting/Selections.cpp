@@ -154,7 +154,7 @@ u16 ctrl_Conf_Selectors(u8* restart) {
 
 u16 ctrl_Const_Selectors() {
     static T_SettingsPage page{21, update_Variables_Selectors};
-    return page.run({line_YesNo(183, Sel_All.Enable).locked(during_Run)});
+    return page.run({line_YesNo(183, Sel_All.Enable).locked(is_Machine_Running)});
 }
 
 // All selectors on, a second for a board to complain, all off. False after a failure, which is shown.
