@@ -26,8 +26,6 @@ const T_Setting CONST[] = {
 void set_Lengthening() {
     Car_Extend.Lengthening_Cnt = static_cast<i16>(Car_Extend.Lengthening * Cnt.Per_Needle);
 }
-
-i16 to_Count(i16 needle) { return static_cast<i16>(needle * Cnt.Per_Needle + Cnt.Offset); }
 }
 
 i32 init_Variables_Carriage() {
@@ -65,8 +63,8 @@ i32 update_Variables_Carriage() {
     my_assert(Status == 0);
     write_Attributes(CONST);
 
-    Car_Speed.CarDecel_Cnt_R = to_Count(Car_Speed.CarDecel_Pos_R);
-    Car_Speed.CarDecel_Cnt_L = to_Count(Car_Speed.CarDecel_Pos_L);
+    Car_Speed.CarDecel_Cnt_R = needle_Pos(Car_Speed.CarDecel_Pos_R);
+    Car_Speed.CarDecel_Cnt_L = needle_Pos(Car_Speed.CarDecel_Pos_L);
     set_Lengthening();
     return 0;
 }

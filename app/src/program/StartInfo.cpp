@@ -130,13 +130,12 @@ static void apply_Start_Directive(const T_Directive& directive) {
         if (!a1) return;
         yg = &data.YG[a1];
     }
-    auto count = [](u16 needle) { return u16(needle * Cnt.Per_Needle + Cnt.Offset); };
     switch (directive.Kind) {
     case 10:
         yg->Start_Left = u16(a2 + data.Bed_Offset);
         yg->Start_Right = u16(a3 + data.Bed_Offset);
-        yg->Start_Left_Cnt = count(yg->Start_Left);
-        yg->Start_Right_Cnt = count(yg->Start_Right);
+        yg->Start_Left_Cnt = u16(needle_Pos(yg->Start_Left));
+        yg->Start_Right_Cnt = u16(needle_Pos(yg->Start_Right));
         break;
     case 12:
         if (a1 == 1) {

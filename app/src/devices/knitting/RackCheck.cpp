@@ -21,7 +21,7 @@ using T_Point = T_CmdRacking::T_Reading;
 
 static void place(T_Point& point, i32 needle) {
     point.Needle = needle;
-    point.Pos = static_cast<i16>(needle * Cnt.Per_Needle + Cnt.Offset);
+    point.Pos = needle_Pos(needle);
     point.Asked = static_cast<i16>(Racking.Checking_Num * point.Pos / Racking.Checking_Den);
 }
 

@@ -113,7 +113,7 @@ void cmd_SystCams_MultiFn(T_CmdEntry** tail, i32 system) {
     } else {
         const i32 shift = Selector[8 * system + (to_right ? 2 : 0)].SelCnt_Shift;
         const i32 needle = to_right ? s.Sel_Last + shift - Mc.Gauge : s.Sel_First + shift + Mc.Gauge;
-        watch = static_cast<u16>(needle * Cnt.Per_Needle + Cnt.Offset);
+        watch = static_cast<u16>(needle_Pos(needle));
     }
     const u8 front = mask_MultiFn(s.SystCams_F, to_right), back = mask_MultiFn(s.SystCams_B, to_right);
     for (i32 t = 0; t < 4; t++) {
