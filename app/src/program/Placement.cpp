@@ -133,8 +133,7 @@ i32 calc_Sample_Offset() {
             const i32 shifted = i16(offset) + Sample.Offset_Center;
             if (shifted < 0 || shifted + width > needles) {
                 disp_Alarm(92);
-                get_UserConfirmation();
-                clear_Alarm();
+                confirm_Alarm();
                 return -1;
             }
             offset = u16(shifted);
