@@ -1,4 +1,5 @@
 #include "config/Slaves.h"
+#include "Files.h"
 #include "Log.h"
 #include "config/Components.h"
 #include "config/Settings.h"
@@ -180,7 +181,7 @@ i32 find_or_insert_board(T_RamFile* File, const T_NewBoard& Board, u32 ID_St_Cou
 
 i32 get_DeviceIndex(const char* pName) {
     for (i32 i = 1; i < NB_INTERFACES; ++i)
-        if (std::strncmp(pName, DEVICE_Names[i], std::strlen(DEVICE_Names[i])) == 0) return i;
+        if (begins_with(pName, DEVICE_Names[i])) return i;
     LOG_ERROR("Erreur : Device inconnu : %s", pName);
     return -898;
 }

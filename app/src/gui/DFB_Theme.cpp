@@ -60,13 +60,9 @@ static T_Rgb rgb(const u16* v) {
 }
 static T_ThemeImg img(const u16* v) { return {v[0], v[1], v[3], v[2], v[4], v[5]}; } // x y w h dx dy
 
-static bool starts_With(const char* line, const char* key) {
-    return std::strncmp(line, key, std::strlen(key)) == 0;
-}
-
 // Colours and the background picture allow any blanks between key and value, also none ...
 static const char* after_Equals(const char* line, const char* key) {
-    if (!starts_With(line, key)) return nullptr;
+    if (!begins_with(line, key)) return nullptr;
     line += std::strlen(key);
     line += std::strspn(line, " \t\r\n\v\f");
     return *line == '=' ? line + 1 : nullptr;
@@ -76,7 +72,7 @@ static const char* after_Equals(const char* line, const char* key) {
 static const char* value_of(const char* line, const char* key, const char* kind) {
     char prefix[30];
     std::snprintf(prefix, sizeof prefix, "%s%s = ", key, kind);
-    return starts_With(line, prefix) ? line + std::strlen(prefix) : nullptr;
+    return begins_with(line, prefix) ? line + std::strlen(prefix) : nullptr;
 }
 
 // Reads the numbers of a line; what the pattern has before them must stand there to the letter. The count read.
@@ -223,7 +219,7 @@ static void read_Button(const char* line) {
         b->Img_Y = static_cast<u16>(y);
         b->Img_W = static_cast<u16>(w);
         b->Img_H = static_cast<u16>(h);
-    } else if (starts_With(line, "BUTTON ") &&
+    } else if (begins_with(line, "BUTTON ") &&
                std::sscanf(line, "BUTTON %i = %i,%i,%i %29s %19s", &n, &x, &y, &key, name, text) >= 5) {
         T_ThemeButton* b = entry(n);
         if (b == nullptr) return;
