@@ -1,4 +1,4 @@
-// Keys and touches: one poll, one key.
+// The queue of keys, and where the panel was touched last. The poll: screens/TouchPanel.cpp.
 #include "Clock.h"
 #include "Files.h"
 #include "Process.h"
@@ -26,8 +26,6 @@ void PrintScreen_ARM() {
     static const char TOOL[] = "/home/user/debug/printscreen";
     if (FileExists(TOOL)) run_Program({TOOL});
 }
-
-// ---- Events
 
 i32 get_TouchPos(u16* x, u16* y) {
     const bool known = mousepos.X != 0 && mousepos.Y != 0;
