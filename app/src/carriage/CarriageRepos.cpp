@@ -16,7 +16,6 @@
 #include "gui/Keycode.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/Prompt.h"
-#include "network/Network.h"
 #include "records/Alarms.h"
 #include "records/Machine.h"
 #include "records/McState.h"
@@ -161,8 +160,7 @@ static i32 end_Move() {
 }
 
 static i32 move_Carriage(u8 DirIndexMask, const T_Place& place) {
-    while (!NC_Display_StopCode() && McState.Run && get_Keycode() != KEY_NONE) {
-    }
+    drain_Keys();
     McState.DirMask = DirIndexMask;
     if (i32 Status = set_Dir_Static(DirIndexMask); Status != 0) return Status;
     manage_Disp_Alarm_Rm_All();
