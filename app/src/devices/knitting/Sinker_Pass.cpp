@@ -18,9 +18,7 @@
 
 constexpr i16 NOWHERE = 32767;
 
-static i16 pos_Needle(i32 needle, i32 more) {
-    return static_cast<i16>(needle * Cnt.Per_Needle + Cnt.Offset + more);
-}
+static i16 needle_Pos(i32 needle, i32 more) { return static_cast<i16>(needle_Pos(needle) + more); }
 
 u8 update_Pass_Bounds(i16 position) {
     if (position == NOWHERE) return 1;
@@ -158,8 +156,8 @@ static i16 point_On(const T_CmdStruct& pass, i32 system, bool& inside) {
     const i32 way = pass.Dir, centre = System.Centre[system] - way * System.Offset_0_Stitch,
               N = Cnt.Per_Needle, before = way * cnt_of_mm(sinker_action_mm_ON());
     const bool given = s.Sinker_On != -32768;
-    i16 point = given ? pos_Needle(s.Sinker_On, centre + N)
-                      : pos_Needle(way > 0 ? first_Needle(pass, s) : last_Needle(pass, s), centre - way * N);
+    i16 point = given ? needle_Pos(s.Sinker_On, centre + N)
+                      : needle_Pos(way > 0 ? first_Needle(pass, s) : last_Needle(pass, s), centre - way * N);
     check_Point(inside, point - before);
     check_Point(inside, point);
     if (inside || given) return point;
@@ -190,8 +188,8 @@ static void switch_Off(T_CmdEntry** tail, const T_CmdStruct& pass, i32 system, b
               limit_L = Cnt.Pos_Last + System.Align[2 * system + 1], limit = way > 0 ? limit_L : limit_R;
     const i16 off =
         s.Sinker_Off != -32768
-            ? pos_Needle(s.Sinker_Off, C + way * O)
-            : pos_Needle(way > 0 ? last_Needle(pass, s) : first_Needle(pass, s), C + way * shift_Off(system));
+            ? needle_Pos(s.Sinker_Off, C + way * O)
+            : needle_Pos(way > 0 ? last_Needle(pass, s) : first_Needle(pass, s), C + way * shift_Off(system));
     i16 control = static_cast<i16>(off + way * cnt_of_mm(sinker_action_mm_OFF()));
 
     check_Point(inside, off);
