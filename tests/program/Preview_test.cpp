@@ -26,7 +26,8 @@ TEST(Preview, pictures_that_cannot_be_decoded_are_refused_whatever_their_sums_sa
         EXPECT_FALSE(is_Picture_Sound(data.data(), length - 13)) << entry.path();
         if (++pictures > 12) break;
         for (size_t pos = 8; pos + 12 < data.size();) { // one wrong byte in each block of picture data
-            const size_t chunk = size_t{data[pos]} << 24 | data[pos + 1] << 16 | data[pos + 2] << 8 | data[pos + 3];
+            const size_t chunk =
+                size_t{data[pos]} << 24 | data[pos + 1] << 16 | data[pos + 2] << 8 | data[pos + 3];
             if (data[pos + 4] == 'I' && data[pos + 5] == 'D') {
                 Bytes bad = data;
                 bad[pos + 8 + chunk / 2] ^= 0x10;
