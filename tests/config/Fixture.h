@@ -2,12 +2,12 @@
 // Texts as "config.txt" in memory, and broken invariants as exceptions.
 #include "Log.h"
 #include "RamFile.h"
+#include "common/Fixture.h"
 #include "config/ConfigFile.h"
 #include "config/Markup.h"
 #include "config/MarkupEdit.h"
 #include <cstdlib>
 #include <cstring>
-#include <fstream>
 #include <functional>
 #include <gtest/gtest.h>
 #include <sstream>
@@ -39,16 +39,6 @@ inline void set_Text(T_RamFile* file, const std::string& text, i32 room = -1) {
 inline std::string get_Text(const T_RamFile& file) {
     return file.Data ? std::string(reinterpret_cast<const char*>(file.Data), static_cast<size_t>(file.Length))
                      : "";
-}
-
-inline std::string read_File(const std::string& path) {
-    std::ostringstream text;
-    text << std::ifstream(path, std::ios::binary).rdbuf();
-    return text.str();
-}
-
-inline void write_File(const std::string& path, const std::string& text) {
-    std::ofstream(path, std::ios::binary) << text;
 }
 
 // A section in a whole file.

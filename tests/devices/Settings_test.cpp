@@ -1,5 +1,6 @@
 // What the devices write into "config.txt" when they are configured.
 #include "Pass.h"
+#include "common/Fixture.h"
 #include "config/Settings.h"
 #include "devices/Buzzer.h"
 #include "devices/fabric/Comb.h"
@@ -8,9 +9,7 @@
 #include "devices/knitting/Sinker.h"
 #include "devices/knitting/SystCams.h"
 #include "records/Knitting.h"
-#include <fstream>
 #include <gtest/gtest.h>
-#include <iterator>
 
 // "group number" of a component's entry, "" without one.
 static std::string place_of(const char* component) {
@@ -39,11 +38,10 @@ TEST(Settings, outputs_of_the_cams_follow_their_kind) {
 // Takes the components whose names begin so out of the machine.
 static void remove_Components(const std::string& name) {
     const char path[] = "/home/user/save/config/config.txt";
-    std::ifstream in(path);
-    std::string text{std::istreambuf_iterator<char>(in), {}};
+    std::string text = read_File(path);
     for (size_t begin; (begin = text.find("  <" + name)) != std::string::npos;)
         text.erase(begin, text.find('\n', text.find("</" + name, begin)) + 1 - begin);
-    std::ofstream(path) << text;
+    write_File(path, text);
 }
 
 TEST(Settings, a_buzzer_is_declared_when_it_is_missing) {

@@ -1,14 +1,13 @@
 #pragma once
 // The machine's texts, and an operator who types what a test gives him.
 #include "Files.h"
+#include "common/Fixture.h"
 #include "gui/Keycode.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "records/McState.h"
 #include <deque>
-#include <fstream>
 #include <gtest/gtest.h>
-#include <sstream>
 #include <string>
 #include <sys/stat.h>
 
@@ -32,12 +31,6 @@ inline void type_Keys(std::initializer_list<u16> keys) {
     McState.Run = 1;
 }
 
-inline void write_File(const std::string& path, const std::string& text) { std::ofstream(path) << text; }
-inline std::string read_File(const std::string& path) {
-    std::stringstream text;
-    text << std::ifstream(path).rdbuf();
-    return text.str();
-}
 inline bool is_There(const char* path) {
     struct stat status;
     return stat(path, &status) == 0;

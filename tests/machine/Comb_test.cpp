@@ -13,10 +13,8 @@ class CombRun : public Machine {
     void SetUp() override {}
     void begin(i32 type) {
         const char path[] = "/home/user/save/config/config.txt";
-        std::ifstream in(path);
-        const std::string text{std::istreambuf_iterator<char>(in), {}};
-        std::ofstream(path) << std::regex_replace(text, std::regex("(<Comb>\\s*<Conf [^>]*Type=\")1"),
-                                                  "$01" + std::to_string(type));
+        write_File(path, std::regex_replace(read_File(path), std::regex("(<Comb>\\s*<Conf [^>]*Type=\")1"),
+                                            "$01" + std::to_string(type)));
         Machine::SetUp();
         disp_Alarm = [](i32 number) { alarm_Shown = number; };
     }

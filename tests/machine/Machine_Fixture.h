@@ -19,6 +19,7 @@
 #include "comm/MT_Conf.h"
 #include "comm/MsgPools.h"
 #include "comm/StaticExchange.h"
+#include "common/Fixture.h"
 #include "config/Components.h"
 #include "config/ConfigFile.h"
 #include "config/Machine.h"
@@ -121,7 +122,8 @@ class Machine : public OnTheBus {
         // Nothing else would have broken a real machine. On a busy PC a paced one is late now and then.
         if (!free_Time()) return;
         for (const std::string& line : sim_Noticed())
-            if (may_Notice.empty() || line.find(may_Notice) == line.npos) ADD_FAILURE() << "noticed: " << line;
+            if (may_Notice.empty() || line.find(may_Notice) == line.npos)
+                ADD_FAILURE() << "noticed: " << line;
     }
     std::string may_Notice; // part of the line
 
@@ -200,10 +202,7 @@ class Machine : public OnTheBus {
         start(RUN_KNIT);
         press_Auto();
     }
-    static std::string log() {
-        std::ifstream file("/var/log/errors.log");
-        return {std::istreambuf_iterator<char>(file), {}};
-    }
+    static std::string log() { return read_File("/var/log/errors.log"); }
     static bool is_Idle() { return !is_Machine_Running(); }
 };
 

@@ -242,9 +242,8 @@ static void play(i32 seed) {
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
     }
     if (status == 0) return;
-    std::ifstream text(output);
     ADD_FAILURE() << "STORM=" << seed << (tenths >= 300 ? " hangs\n" : "\n")
-                  << std::string(std::istreambuf_iterator<char>(text), {}).substr(0, 3000);
+                  << read_File(output).substr(0, 3000);
 }
 
 class Storms : public testing::TestWithParam<i32> {};
