@@ -23,9 +23,7 @@ void PrintTo(const T_CamMachine& machine, std::ostream* out) { *out << machine.N
 class Cams : public Machine, public testing::WithParamInterface<T_CamMachine> {
   protected:
     void SetUp() override {
-        const std::string furnish =
-            std::string("MACHINE=") + GetParam().Name + " " SOURCE_DIR "/simulator/furnish /";
-        ASSERT_EQ(0, std::system(furnish.c_str()));
+        ASSERT_EQ(0, change_Machine(GetParam().Name));
         Machine::SetUp();
     }
     // Every pass sets its outputs anew, after the reversal.
@@ -102,7 +100,7 @@ INSTANTIATE_TEST_SUITE_P(
 class CamPage : public Machine {
   protected:
     void SetUp() override {
-        ASSERT_EQ(0, std::system("MACHINE=ten_cams " SOURCE_DIR "/simulator/furnish /"));
+        ASSERT_EQ(0, change_Machine("ten_cams"));
         setenv("DFBARGS", "system=dummy,no-debug,quiet", 1);
         Machine::SetUp();
         init_Screen_DFB();

@@ -56,11 +56,7 @@ void PrintTo(const T_SampleRun& sample, std::ostream* out) {
 class Samples : public GuideRuns, public testing::WithParamInterface<T_SampleRun> {
   protected:
     void SetUp() override {
-        const std::string machine = GetParam().Machine;
-        const std::string furnish = "MACHINE=" + machine + " " SOURCE_DIR "/simulator/furnish /";
-        if (!machine.empty()) {
-            ASSERT_EQ(0, std::system(furnish.c_str()));
-        }
+        ASSERT_EQ(0, change_Machine(GetParam().Machine));
         GuideRuns::SetUp();
     }
 };

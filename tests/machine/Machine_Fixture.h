@@ -54,6 +54,12 @@
 #include <gtest/gtest.h>
 #include <string>
 
+// The room gets another machine's settings and programs, before anything reads them; "" leaves its own. 0 when done.
+inline i32 change_Machine(const std::string& machine) {
+    if (machine.empty()) return 0;
+    return std::system(("MACHINE=" + machine + " " SOURCE_DIR "/simulator/furnish /").c_str());
+}
+
 // Serves questions from other threads as the real key poll does, and says OK to everything. Between two keys he
 // lets go, as those expect who wait for it.
 inline u16 operator_Key = KEY_OK;
@@ -203,6 +209,7 @@ class Machine : public OnTheBus {
         press_Auto();
     }
     static std::string log() { return read_File("/var/log/errors.log"); }
+    static bool stands() { return sim_Carriage_Speed() == 0 && McState.CarMode == CAR_MODE_STOP; }
     static bool is_Idle() { return !is_Machine_Running(); }
 };
 

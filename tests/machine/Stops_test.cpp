@@ -10,7 +10,6 @@ class Stops : public Machine {
         knit("jersey", 3);
         ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
     }
-    static bool stands() { return sim_Carriage_Speed() == 0 && McState.CarMode == CAR_MODE_STOP; }
     // The operator gives up: one request, wherever the carriage stands.
     static void give_Up() {
         ctrl_Run_Stop();

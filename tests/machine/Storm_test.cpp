@@ -57,11 +57,7 @@ class Storm : public Machine {
         number = static_cast<u32>(std::atoi(seed));
         random.seed(number);
         machine = any(MACHINES);
-        if (*machine) {
-            const std::string furnish =
-                "MACHINE=" + std::string(machine) + " " SOURCE_DIR "/simulator/furnish /";
-            ASSERT_EQ(0, std::system(furnish.c_str()));
-        }
+        ASSERT_EQ(0, change_Machine(machine));
         program = *machine ? PROGRAMS[draw(ON_ALL_MACHINES)] : any(PROGRAMS);
         may_Notice = "pass"; // anything can happen to a broken machine
         Machine::SetUp();

@@ -2,7 +2,6 @@
 #include "devices/fabric/TakeDown.h"
 #include "machine/Machine_Fixture.h"
 #include "screens/InterfacesInternal.h"
-#include <cstdlib>
 
 class TakeDown : public Machine {
   protected:
@@ -13,7 +12,6 @@ class TakeDown : public Machine {
         EXPECT_EQ(0, sim_Output(TKDW_UP_MOT));
         EXPECT_EQ(0, sim_Output(TKDW_LOW_MOT));
     }
-    static bool stands() { return sim_Carriage_Speed() == 0 && McState.CarMode == CAR_MODE_STOP; }
 };
 
 // Directive 29: another speed for three seconds while the carriage waits, then the pass's own.
@@ -67,7 +65,7 @@ TEST_F(TakeDown, stops_after_so_many_passes_with_a_trip) {
 
 class LowerTakeDown : public TakeDown {
     void SetUp() override {
-        ASSERT_EQ(0, std::system("MACHINE=three_systems " SOURCE_DIR "/simulator/furnish /"));
+        ASSERT_EQ(0, change_Machine("three_systems"));
         TakeDown::SetUp();
     }
 };

@@ -7,7 +7,7 @@
 class TrapUnits : public Machine {
   protected:
     void SetUp() override {
-        ASSERT_EQ(0, std::system("MACHINE=three_systems " SOURCE_DIR "/simulator/furnish /"));
+        ASSERT_EQ(0, change_Machine("three_systems"));
         may_Notice = "driven against its stop"; // the search turns back there
         Machine::SetUp();
     }

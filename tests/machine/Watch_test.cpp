@@ -17,7 +17,7 @@ class Watch : public Machine {
     static void expect_Stop(const std::string& text) {
         ASSERT_TRUE(wait([] { return ErrState.Displayed; }, 60));
         EXPECT_NE(std::string::npos, std::string(Screen.Alarm.Text).find(text)) << Screen.Alarm.Text;
-        EXPECT_TRUE(wait([] { return McState.CarMode == CAR_MODE_STOP && sim_Carriage_Speed() == 0; }, 10));
+        EXPECT_TRUE(wait(stands, 10));
         EXPECT_EQ(0, sim_Output(GREASING_FRONT));
     }
     static void confirm() {
