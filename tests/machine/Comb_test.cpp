@@ -165,15 +165,6 @@ TEST_F(CombRun, comes_down_too_early) {
 
 // ---- By hand
 
-static std::deque<u16> keys;
-static u16 press_Next() {
-    sleep_ms(10);
-    if (keys.empty()) return KEY_ESC;
-    const u16 key = keys.front();
-    keys.pop_front();
-    return key;
-}
-
 class CombByHand : public CombRun {
   protected:
     void begin(i32 type) {
@@ -183,13 +174,13 @@ class CombByHand : public CombRun {
     }
     static i32 home() {
         u16 key;
-        keys.assign(600, KEY_NONE);
+        keys_Pressed.assign(600, KEY_NONE);
         return init_Comb(&key);
     }
     static void up_and_Home() {
         SCOPED_TRACE(static_cast<i32>(Comb.Type));
         EXPECT_EQ(1, home());
-        keys = {KEY_F5};
+        keys_Pressed = {KEY_F5};
         EXPECT_EQ(KEY_ESC, hmi_Test_Mot_Comb());
         EXPECT_EQ(0, alarm_Shown);
         EXPECT_EQ(5, Comb.State);
@@ -216,7 +207,7 @@ TEST_F(CombByHand, up_and_home_by_three_inputs) {
 TEST_F(CombByHand, does_not_arrive) {
     begin(1);
     sim_Panel("input COMB_POS_H1 0");
-    keys = {KEY_F5};
+    keys_Pressed = {KEY_F5};
     hmi_Test_Mot_Comb();
     EXPECT_EQ(43, alarm_Shown);
     EXPECT_EQ(1, Comb.State);

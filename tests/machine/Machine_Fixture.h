@@ -49,6 +49,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <deque>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -73,6 +74,16 @@ inline u16 poll_Operator() {
 }
 inline void pause(i64 milliseconds) {
     for (const i64 end = clock_ms() + milliseconds; clock_ms() < end;) poll_Operator();
+}
+
+// Gives the keys of a list, one a poll, and leaves behind the last.
+inline std::deque<u16> keys_Pressed;
+inline u16 press_Next() {
+    sleep_ms(10);
+    if (keys_Pressed.empty()) return KEY_ESC;
+    const u16 key = keys_Pressed.front();
+    keys_Pressed.pop_front();
+    return key;
 }
 
 class OnTheBus : public testing::Test {

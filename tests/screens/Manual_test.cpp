@@ -11,20 +11,11 @@
 #include "records/YarnGuides.h"
 #include <vector>
 
-static std::vector<u16> keys;
-static u16 next_Key() {
-    sleep_ms(1);
-    if (keys.empty()) return KEY_ESC;
-    const u16 key = keys.front();
-    keys.erase(keys.begin());
-    return key;
-}
-
 class Manual : public OnTheBus {
   protected:
     void SetUp() override {
         OnTheBus::SetUp();
-        get_Keycode = next_Key;
+        get_Keycode = press_Next;
         clear_Menu = clear_AllFunctions = clear_Comment = [] {};
     }
 };
@@ -33,11 +24,11 @@ TEST_F(Manual, yarn_picks) {
     YarnPick.Pos_1 = 300;
     YarnPick.Pos_2 = 100;
     // Left pick to its first position, right pick home; on leaving only the left one returns.
-    keys = {KEY_F3, KEY_F4};
+    keys_Pressed = {KEY_F3, KEY_F4};
     EXPECT_EQ(KEY_ESC, hmi_Control_YarnPick());
     EXPECT_EQ(100, sim_Motor(YPICK_MOT_L_H1));
     EXPECT_EQ(0, sim_Motor(YPICK_MOT_R_H1));
-    keys = {10001}; // an icon leaves the page
+    keys_Pressed = {10001}; // an icon leaves the page
     EXPECT_EQ(10001, hmi_Control_YarnPick());
 }
 
