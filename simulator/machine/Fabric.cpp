@@ -74,22 +74,21 @@ bool comb_Moves() {
 }
 
 // A motor that presses against a stop or an obstacle gets hot.
-static void presses(i64 since) {
+static void watch_Pressing() {
     static constexpr i32 HOT = 1000;
     static i64 last;
-    if (since < 0) {
-        last = sim_Now();
-        if (output_Level(COMB_MOT_H1) >= HOT) sim_After(30 * SECOND, [at = last] { presses(at); });
-    } else if (since == last && comb_Speed() == 0) {
-        notice("the comb motor presses on without moving");
-    }
+    last = sim_Now();
+    if (output_Level(COMB_MOT_H1) < HOT) return;
+    sim_After(30 * SECOND, [since = last] {
+        if (since == last && comb_Speed() == 0) notice("the comb motor presses on without moving");
+    });
 }
 
 void fabric_Output(u16 id, i32 level) {
     if (id == TKDW_UP_MOT && level != 0) close_Rollers();
     if (id != COMB_MOT_H1 && id != COMB_DIR_H1) return;
     devices_Look();
-    presses(-1);
+    watch_Pressing();
 }
 
 static constexpr i32 HOLDS = 12; // passes of its own weight
