@@ -115,7 +115,7 @@ static void execute(Board& board, const Function& function, const BusMessage& me
     if (result != LATER) command.finish(result, function.how & ANSWERS);
 }
 
-u32 board_Tag(const Board& board) { return static_cast<u32>(board.AdFn) << 8 | board.BN; }
+u16 board_Tag(const Board& board) { return static_cast<u16>(board.AdFn << 5 | board.BN); }
 
 // A command for the direction the carriage runs in: at its place, or at once when that is passed.
 static void place(Board& board, const BusMessage& message) {
@@ -149,11 +149,7 @@ void board_Cancel(Board& board, u8 direction) {
 static void receive(Board& board, const BusMessage& message) {
     if (message.mt == MT_SELECTION) { // needles for a selector
         if (message.len < 6) return;
-        Sim_Selection selection{message.function,
-                                static_cast<u16>(board.AdFn << 5 | board.BN),
-                                message.value(2),
-                                message.value(4),
-                                {}};
+        Sim_Selection selection{message.function, board_Tag(board), message.value(2), message.value(4), {}};
         selection.bits.assign(message.data + 6, message.data + message.len);
         passes_Selection(message.data[0] & 0x80, selection);
         return;

@@ -32,7 +32,8 @@ void board_Error(const Board& board, i32 error, const std::vector<i32>& bytes); 
 Board* board_Find(const std::string& name); // or by "AdFn.BN"; null = none
 Board& board_At(u8 AdFn, u8 BN);            // made when missing
 const std::list<Board>& boards_All();
-u32 board_Tag(const Board& board); // of what it waits for (carriage_Await) until the reversal
+// Its number in the record of what was knitted, and the tag of what it waits for until the reversal (carriage_Await).
+u16 board_Tag(const Board& board);
 
 void board_Turn(Board& board, u8 direction);   // positions after the reversal count from here
 void board_Cancel(Board& board, u8 direction); // empties the store of one direction

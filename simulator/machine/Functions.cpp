@@ -253,9 +253,8 @@ static i32 measure_Needles(Command& c) {
 }
 
 static i32 select_Trap(Command& c) { // a selector works outside the needles: on the traps
-    passes.back().trap_Selectors.push_back({carriage_Count(),
-                                            static_cast<u16>(c.board->AdFn << 5 | c.board->BN),
-                                            static_cast<u8>(c.byte(3)), c.byte(6) != 0});
+    passes.back().trap_Selectors.push_back(
+        {carriage_Count(), board_Tag(*c.board), static_cast<u8>(c.byte(3)), c.byte(6) != 0});
     return DONE;
 }
 

@@ -66,7 +66,7 @@ Needle_Work work_Of(const Sim_Pass& pass, i32 system) {
     const Board* front = board_Find("CAR_Front");
     for (const Sim_Selection& selection : pass.selections) {
         if (selection.code >> 4 != system) continue;
-        const bool back = front && selection.board != (front->AdFn << 5 | front->BN);
+        const bool back = front && selection.board != board_Tag(*front);
         vector<bool>& set = (selection.code & 1 ? work.tuck : work.knit)[back];
         const i32 first = selection.first - selector_Shift(selection, back, pass.direction);
         for (i32 i = 0; i <= selection.last - selection.first; ++i) {
