@@ -12,9 +12,6 @@
 
 std::string sim_Panel(const std::string& command); // the commands of simulator/panel ("help" lists them)
 
-// For tests without a config.txt: a board at that address. Boards also come into being when addressed.
-void sim_Board(u8 AdFn, u8 AdFnBN);
-
 i32 sim_Carriage();        // counts
 i32 sim_Carriage_Speed();  // cm/s, to the left positive
 i32 sim_Input(u16 ID_St);  // level

@@ -449,10 +449,6 @@ std::string sim_Panel(const std::string& command) {
     const Sim_Access access;
     return panel_Do(command);
 }
-void sim_Board(u8 AdFn, u8 AdFnBN) {
-    const Sim_Access access;
-    board_At(AdFn, AdFnBN);
-}
 i32 sim_Carriage() {
     const Sim_Access access;
     return carriage_Count();
