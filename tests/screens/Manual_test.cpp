@@ -9,7 +9,6 @@
 #include "records/Machine.h"
 #include "records/YarnDevices.h"
 #include "records/YarnGuides.h"
-#include <vector>
 
 class Manual : public OnTheBus {
   protected:
