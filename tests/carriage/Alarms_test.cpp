@@ -6,6 +6,7 @@
 #include "comm/DelayedActions.h"
 #include "comm/Messages.h"
 #include "comm/MsgPools.h"
+#include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/DeviceAlarms.h"
 #include "hmi/HMI_v0.h"
@@ -122,8 +123,9 @@ TEST_F(Alarm, NothingIsLost) {
 TEST_F(Alarm, TrapMotorsHaveTheirOwn) {
     YarnTrap.Mot_R.ID_Mvt = TRAP_MOT_R_MVT;
     YarnTrap.Mot_R.ID_Sel = TRAP_MOT_R_SEL;
+    NbComponents = NB_COMPONENT_NAMES;
     Component[TRAP_MOT_R_MVT].Mask = Component[TRAP_MOT_R_SEL].Mask = 1;
-    if (!is_ID_St_YT_Mot(TRAP_MOT_R_SEL)) GTEST_SKIP() << "no trap motors yet";
+    ASSERT_TRUE(is_ID_St_YT_Mot(TRAP_MOT_R_SEL));
     manage_Disp_Alarm_Ins_Msg(report(9, 18, TRAP_MOT_R_SEL));
     EXPECT_EQ(take(), " trap" + std::to_string(TRAP_MOT_R_SEL));
     acknowledge();
