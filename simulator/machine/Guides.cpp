@@ -86,7 +86,7 @@ void guide_Fed(const Guide& guide, double from, double to, double ahead, bool br
         if (beside(s) < beside(system)) system = s;
     if (broken_Off) to += ahead - systems.centre[system];
     const double needle = x_of_Needle(1);
-    passes.back().feeds.push_back({guide.number, guide.name, system + 1,
+    passes.back().feeds.push_back({guide.name, system + 1,
                                    static_cast<i32>(std::lround(std::min(from, to) / needle)),
                                    static_cast<i32>(std::lround(std::max(from, to) / needle))});
     feeders_Row(guide, passes.back().feeds.back());

@@ -25,7 +25,6 @@ struct Sim_Selection {
     std::vector<u8> bits; // as sent: a needle a bit
 };
 struct Sim_Switching { // an output that switched, a motor that was sent somewhere
-    i64 time;          // us
     i32 position;
     u16 id;
     i32 level; // of a motor: its target as the board was told
@@ -37,7 +36,6 @@ struct Sim_Trap { // a selector was switched beside the needles, for the yarn tr
     bool on;
 };
 struct Sim_Feed { // a guide has brought its yarn to a system, over these needles
-    i32 guide;
     std::string name;
     i32 system; // from 1
     i32 first, last;

@@ -7,7 +7,6 @@
 #include "Guides.h"
 #include "Inputs.h"
 #include "Noticed.h"
-#include "Simulation.h"
 #include <map>
 
 using std::string, std::vector;
@@ -19,7 +18,7 @@ void passes_Selection(u8 direction, const Sim_Selection& selection) {
     (direction == passes.back().direction ? passes.back().selections : coming).push_back(selection);
 }
 static void note(std::vector<Sim_Switching>& list, u16 id, i32 level) {
-    if (list.size() < 10000) list.push_back({sim_Now(), carriage_Count(), id, level});
+    if (list.size() < 10000) list.push_back({carriage_Count(), id, level});
 }
 void passes_Output(u16 id, i32 level) { note(passes.back().outputs, id, level); }
 void passes_Move(u16 id, i32 target) { note(passes.back().moves, id, target); }
