@@ -113,8 +113,7 @@ static T_CmdEntry* cmd_TakeDown(const T_CmdStruct& buffer, i32 Build) {
     if (Comb.With && !TkDw_Up.Closed) return nullptr;
     if (buffer.TkDw_Open) {
         if (TkDw_Up.Speed_State == -1) return nullptr;
-        T_CmdEntry* pCmd = cmd_setMot_Vel(Build, boards_of(TKDW_UP_MOT), ANSWER_WANTED, TKDW_UP_MOT, POS_NOW,
-                                          0, 0, TKDW_UP_MOT_RAMP);
+        T_CmdEntry* pCmd = cmd_TkDw_Up_Speed(Build, 0, 0, ANSWER_WANTED);
         after(pCmd, cmd_Move(Build, TKDW_UP_MOT, static_cast<i16>(-TkDw_Up.Open_Pos_Eff), 100,
                              TKDW_UP_MOT_RAMP, 1, 0));
         TkDw_Up.Speed_State = -1;

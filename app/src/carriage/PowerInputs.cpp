@@ -9,6 +9,7 @@
 #include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
+#include "devices/fabric/TakeDown.h"
 #include "hmi/HMI_v0.h"
 #include "records/Alarms.h"
 #include "records/Fabric.h"
@@ -27,9 +28,8 @@ static void switch_Off(u16 component) {
 static void stop_TakeDown() {
     if (!component_exists(TKDW_UP_MOT)) return;
     send_Now([](i32 buffer, T_Chain& chain) {
-        const u64 slaves = boards_of(TKDW_UP_MOT);
-        chain.add(cmd_setMot_Vel(buffer, slaves, 0, TKDW_UP_MOT, POS_NOW, 0, 0, TKDW_UP_MOT_RAMP));
-        chain.add(cmd_setMot_EnableTorque(buffer, slaves, 0, TKDW_UP_MOT, POS_NOW, 0));
+        chain.add(cmd_TkDw_Up_Speed(buffer, 0, 0));
+        chain.add(cmd_setMot_EnableTorque(buffer, boards_of(TKDW_UP_MOT), 0, TKDW_UP_MOT, POS_NOW, 0));
     });
     TkDw_Up.Speed_State = 0;
 }

@@ -25,6 +25,7 @@
 #include "devices/Greasing.h"
 #include "devices/Relay_Z.h"
 #include "devices/fabric/Comb.h"
+#include "devices/fabric/TakeDown.h"
 #include "devices/knitting/Sinker.h"
 #include "devices/knitting/SystCams.h"
 #include "devices/yarn/YarnFeeder.h"
@@ -213,8 +214,7 @@ static T_CmdEntry* build_All_Off(i32 buffer) {
     };
 
     chain.add(torque_Off(CAR_MOT, ANSWER_WANTED));
-    T_CmdEntry* takeDown = cmd_setMot_Vel(buffer, boards_of(TKDW_UP_MOT), ANSWER_WANTED, TKDW_UP_MOT, POS_NOW,
-                                          0, 0, TKDW_UP_MOT_RAMP);
+    T_CmdEntry* takeDown = cmd_TkDw_Up_Speed(buffer, 0, 0, ANSWER_WANTED);
     after(takeDown, torque_Off(TKDW_UP_MOT, 0));
     chain.add(takeDown);
     chain.add(torque_Off(RACK_MOT, 0));

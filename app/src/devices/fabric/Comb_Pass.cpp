@@ -4,6 +4,7 @@
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
 #include "devices/fabric/Comb_Move.h"
+#include "devices/fabric/TakeDown.h"
 #include "records/Machine.h"
 #include "records/Sample.h"
 #include "records/Work.h"
@@ -47,8 +48,7 @@ static void rise() {
     TkDw_Up.Speed_State = -1;
     TkDw_Up.Closed = 0;
     pass.pTkDw_Up = nullptr;
-    T_CmdEntry* stop = cmd_setMot_Vel(CmdManage.CALC_CurrentIndex, boards_of(TKDW_UP_MOT), ANSWER_WANTED,
-                                      TKDW_UP_MOT, POS_NOW, 0, 0, TKDW_UP_MOT_RAMP);
+    T_CmdEntry* stop = cmd_TkDw_Up_Speed(CmdManage.CALC_CurrentIndex, 0, 0, ANSWER_WANTED);
     wait_For(accel(stop))->pFn_AnsOK = both ? begin_Comb_Rise_Down : begin_Comb_Rise;
     // The carriage turns outside the place of the load-up.
     if (pass.DirIndexMask)
