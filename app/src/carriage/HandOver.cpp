@@ -128,8 +128,7 @@ static T_CmdEntry* cmd_TakeDown(const T_CmdStruct& buffer, i32 Build) {
 static T_CmdEntry* cmd_CombTorque(T_CmdStruct& buffer, i32 Build) {
     if (!Comb.With || Comb.State == 0 || Comb.State == 5 || !buffer.Comb_With) return nullptr;
     if (Comb_Pos_2.Active) buffer.pComb = &Comb_Pos_2.Torque;
-    return cmd_setOut_Analog(Build, boards_of(COMB_MOT_H1), 0, COMB_MOT_H1, POS_NOW,
-                             get_Comb_Torque(buffer, *buffer.pComb));
+    return cmd_Comb_Torque(Build, get_Comb_Torque(buffer, *buffer.pComb));
 }
 
 static void count_CombLoops(const T_CmdStruct& buffer) {

@@ -76,8 +76,7 @@ static void chain_Comb_Down(i32 buffer, T_Chain& chain) {
     chain.add(cmd_Out(buffer, COMB_DIR_H1, 0));
     chain.add(cmd_Watch(buffer, COMB_INIT_H1, 1, 0x80, ANSWER_WANTED));
     Component[COMB_INIT_H1].Callback = manage_Comb_Pos_Down;
-    chain.add(cmd_setOut_Analog(buffer, boards_of(COMB_MOT_H1), 0, COMB_MOT_H1, POS_NOW,
-                                std::min<u16>(torque, 4000)));
+    chain.add(cmd_Comb_Torque(buffer, std::min<u16>(torque, COMB_TORQUE_MAX)));
     TkDw_Up.Closed = 0;
 }
 

@@ -32,6 +32,7 @@ void forget_Comb_Mvt();                 // the run is over: no move or time-out 
 
 // Torque of a pass: so much per hundred needles of its fabric.
 u16 get_Comb_Torque(const T_CmdStruct& pass, const T_ModDefParam& param);
+T_CmdEntry* cmd_Comb_Torque(i32 build, i32 torque);                        // at once
 i32 manage_Comb_Pos_Down(u64 slaves, u16 id, u16 level, T_MsgRecord* msg); // input handler while it sinks
 
 // Main thread. The key: pressed meanwhile, KEY_NONE without one. 0 home, 1 it was there already, -1 given up or

@@ -5,7 +5,6 @@
 
 constexpr i32 COMB_HOME = 0, COMB_LOWER_MARK = 2, COMB_UNDER_BED = 3, COMB_UPPER_MARK = 4, COMB_OVER_BED = 5;
 
-T_CmdEntry* cmd_Comb_Torque(i32 build, i32 torque);
 // The direction, and the torque once that is answered.
 T_CmdEntry* cmd_Comb_Drive(i32 build, u8 up, i32 torque, T_CmdHandler done = nullptr);
 void chain_Comb_Up(i32 build, T_Chain& chain);   // watches what it passes on its way up
