@@ -391,7 +391,7 @@ static void reset_Boards() {
 }
 static T_CmdEntry* end_Supply_Warning(i32 buffer) {
     Component[ALIM_WARN].Callback = nullptr;
-    return cmd_DisableErr(buffer, boards_of(ALIM_WARN), 0, ALIM_WARN, POS_NOW);
+    return cmd_Unwatch(buffer, ALIM_WARN);
 }
 
 static void rearm(const T_AlarmRow& row) {

@@ -275,7 +275,7 @@ static void send_Cams_In() {
                 std::find(SystCams.ID_St_Cmd, SystCams.ID_St_Cmd + SystCams.Nb, ID_St) - SystCams.ID_St_Cmd;
             if (Cam < SystCams.Nb && component_exists(SystCams.ID_St_Ctrl[Cam])) {
                 const u16 Input = SystCams.ID_St_Ctrl[Cam];
-                chain.add(cmd_DisableErr(Build, boards_of(Input), 0, Input, POS_NOW));
+                chain.add(cmd_Unwatch(Build, Input));
                 SystCams.State[Cam] = NOT_KNOWN;
             }
             chain.add(cmd_Out(Build, ID_St, 0));
@@ -361,7 +361,7 @@ static T_CmdEntry* build_InitStop(i32 Build) {
     pStop->pFn_AnsOK = pStop->pFn_AnsErr = set_CarInitialized;
     if (TkDw_Low.With) {
         chain.add(cmd_TkDw_Low_Torque(Build, 0));
-        chain.add(cmd_DisableErr(Build, boards_of(TKDW_LOW_SEC), 0, TKDW_LOW_SEC, POS_NOW));
+        chain.add(cmd_Unwatch(Build, TKDW_LOW_SEC));
     }
     if (TkDw_Up.Closed) chain.add(cmd_TkDw_Up_Speed(Build, 0, 0));
     chain_Air(Build, chain, 0);

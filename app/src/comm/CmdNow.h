@@ -14,8 +14,8 @@
 #include "comm/MsgPools.h"
 #include "records/Bus.h"
 
-// An output, a watch, a motor as they are needed nearly always: on the component's own boards. An output and a
-// watch ask for no answer, a move does.
+// An output, a watch and its end, a motor as they are needed nearly always: on the component's own boards. Only a
+// move asks for an answer.
 inline T_CmdEntry* cmd_Out(i32 StructIndex, u16 ID_St, u8 State, u8 Function = 0, u16 Pos = POS_NOW) {
     return cmd_setOut(StructIndex, boards_of(ID_St), Function, ID_St, Pos, State, 0);
 }
@@ -23,6 +23,9 @@ inline T_CmdEntry* cmd_Watch(i32 StructIndex, u16 ID_St, i32 Level, u8 Option, u
                              u16 Pos = POS_NOW) {
     return cmd_EnableErr_In(StructIndex, boards_of(ID_St), Function, ID_St, Pos, static_cast<u8>(Level),
                             Option);
+}
+inline T_CmdEntry* cmd_Unwatch(i32 StructIndex, u16 ID_St, u8 Function = 0, u16 Pos = POS_NOW) {
+    return cmd_DisableErr(StructIndex, boards_of(ID_St), Function, ID_St, Pos);
 }
 inline T_CmdEntry* cmd_Move(i32 StructIndex, u16 ID_St, i16 Target, u16 Vel, u8 Ramp, u8 Mode = 0,
                             u8 Function = ANSWER_WANTED, u16 Pos = POS_NOW) {

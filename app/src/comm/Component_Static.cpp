@@ -191,9 +191,8 @@ i32 resetErr_Internal_Static(u64 Slaves) {
 }
 
 i32 send_DisabledError(u16 ID_St) {
-    const i32 Status = missing_Only(exchange_Static(WAIT_OUTPUT, [&](i32 Buffer) {
-        return cmd_DisableErr(Buffer, boards_of(ID_St), ANSWER_WANTED, ID_St, POS_NOW);
-    }));
+    const i32 Status = missing_Only(
+        exchange_Static(WAIT_OUTPUT, [&](i32 Buffer) { return cmd_Unwatch(Buffer, ID_St, ANSWER_WANTED); }));
     Component[ID_St].Callback = nullptr;
     return Status;
 }

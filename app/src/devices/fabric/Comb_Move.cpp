@@ -115,7 +115,7 @@ static i32 timeout_Comb_Mvt(u32 up) {
     manage_Disp_Alarm_Ins_Appl(up ? TYPES[Comb.Type].Late_Up : TYPES[Comb.Type].Late_Down);
     send_Now([](i32 build, T_Chain& chain) {
         chain.add(cmd_Comb_Torque(build, Comb.Tork_Balance));
-        chain.add(cmd_DisableErr(build, boards_of(COMB_POS_H1), 0, COMB_POS_H1, POS_NOW));
+        chain.add(cmd_Unwatch(build, COMB_POS_H1));
     });
     return 0;
 }
@@ -214,8 +214,7 @@ static void arrive_Home() {
     TkDw_Up.Closed = 1; // any turn forward closes them
     send_Now([](i32 build, T_Chain& chain) {
         chain.add(cmd_Comb_Torque(build, 0));
-        for (u16 id : {COMB_POS_H1, COMB_POS_2_H1})
-            chain.add(cmd_DisableErr(build, boards_of(id), 0, id, POS_NOW));
+        for (u16 id : {COMB_POS_H1, COMB_POS_2_H1}) chain.add(cmd_Unwatch(build, id));
         if (Comb.Type == 4)
             chain.add(cmd_Out(build, COMB_GRIP, 0));
         else

@@ -97,8 +97,7 @@ static void count_Wait() {
 static void dance() {
     if (Comb.Type != 2 || Comb.State != COMB_HOME || !Comb.Loop_Active) return;
     Comb.Loop_Active = 0;
-    T_CmdEntry* unwatch = cmd_DisableErr(CmdManage.CALC_CurrentIndex, boards_of(COMB_INIT_H1), ANSWER_WANTED,
-                                         COMB_INIT_H1, POS_NOW);
+    T_CmdEntry* unwatch = cmd_Unwatch(CmdManage.CALC_CurrentIndex, COMB_INIT_H1, ANSWER_WANTED);
     wait_For(accel(unwatch))->pFn_AnsOK = begin_Comb_Dance;
 }
 

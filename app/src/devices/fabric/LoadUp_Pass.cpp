@@ -52,8 +52,7 @@ static void watch(T_CmdEntry** tail, u16 input, i32 pos, bool on) {
     if (!component_exists(input)) return;
     const i32 build = CmdManage.CALC_CurrentIndex;
     const u16 at = static_cast<u16>(pos);
-    append_Cmd(tail, on ? cmd_Watch(build, input, 1, 0, 0, at)
-                        : cmd_DisableErr(build, boards_of(input), 0, input, at));
+    append_Cmd(tail, on ? cmd_Watch(build, input, 1, 0, 0, at) : cmd_Unwatch(build, input, 0, at));
 }
 static void switch_Output(T_CmdEntry** tail, u16 output, i32 pos, u8 state) {
     append_Out(tail, output, static_cast<u16>(pos), state);

@@ -86,7 +86,7 @@ void calc_TakeDown_Low() {
     accel(cmd_Out(build, TKDW_LOW_VAL, torque >= 0, ANSWER_WANTED));
     accel(cmd_TkDw_Low_Torque(build, torque, ANSWER_WANTED));
     accel(TkDw_Low.Enable ? cmd_Watch(build, TKDW_LOW_SEC, 1, 0, ANSWER_WANTED)
-                          : cmd_DisableErr(build, boards_of(TKDW_LOW_SEC), 0, TKDW_LOW_SEC, POS_NOW));
+                          : cmd_Unwatch(build, TKDW_LOW_SEC));
 }
 
 // ---- Security inputs of the rollers: each pass watches them anew

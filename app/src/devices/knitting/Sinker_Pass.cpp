@@ -120,7 +120,7 @@ static void switch_System(T_CmdEntry** tail, i32 system, i32 at, i16 control, co
         const bool watched = is_Sinker_Sec_With() && component_exists(input);
         T_CmdEntry* before = *tail;
         if (watched) {
-            append_Cmd(tail, cmd_DisableErr(buffer, boards_of(input), ANSWER_WANTED, input, position));
+            append_Cmd(tail, cmd_Unwatch(buffer, input, ANSWER_WANTED, position));
             if (control != NOWHERE) (*tail)->pFn_AnsOK = manage_Sinker_Ctrl_UNKWN;
         }
         for (i32 i = 0; i < 2; i++) {

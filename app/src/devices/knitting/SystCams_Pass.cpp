@@ -34,10 +34,9 @@ static void cmd_TransfCam(T_CmdEntry** tail, u16 set_position, u16 watch_positio
     const i32 buffer = CmdManage.CALC_CurrentIndex;
     const bool watched = component_exists(input), watched_2 = watched && component_exists(input_2);
     if (watched)
-        append_Cmd(tail, cmd_DisableErr(buffer, boards_of(input), ANSWER_WANTED, input, set_position))
-            ->pFn_AnsOK = manage_SystCams_Ctrl_Disable;
-    if (watched_2)
-        append_Cmd(tail, cmd_DisableErr(buffer, boards_of(input_2), ANSWER_WANTED, input_2, set_position));
+        append_Cmd(tail, cmd_Unwatch(buffer, input, ANSWER_WANTED, set_position))->pFn_AnsOK =
+            manage_SystCams_Ctrl_Disable;
+    if (watched_2) append_Cmd(tail, cmd_Unwatch(buffer, input_2, ANSWER_WANTED, set_position));
     T_CmdEntry* command = append_Cmd(tail, cmd_Out(buffer, output, value, ANSWER_WANTED, set_position));
     if (!watched) {
         command->pFn_AnsOK = value ? manage_SystCams_Cmd_Out : manage_SystCams_Cmd_In;
