@@ -75,6 +75,11 @@ bool cancel_Delay(T_DelaySlot& pending) {
     return index != -1;
 }
 
+void delay_or_Run(T_DelaySlot& pending, i32 Delay, T_DelayedFn pFn) {
+    cancel_Delay(pending);
+    if (!start_Delay(pending, Delay, pFn)) pFn(0);
+}
+
 i32 manage_DelayedAction() {
     const u32 Now = mTime();
     std::unique_lock lock(mutex_DelayedAction); // free while an action runs

@@ -33,6 +33,9 @@ inline T_DelayedAction DelayedAction;
 // False when one is pending already, or when all sixteen are taken.
 bool start_Delay(T_DelaySlot& pending, i32 Delay, T_DelayedFn pFn, u32 Arg = 0);
 bool cancel_Delay(T_DelaySlot& pending); // true when one was pending
+// Bus reader, for what the carriage waits for: replaces one that is pending, and when all sixteen are taken the
+// action runs at once. The carriage must not wait for ever.
+void delay_or_Run(T_DelaySlot& pending, i32 Delay, T_DelayedFn pFn);
 
 // For actions that nobody cancels: the number of its slot, or -1 when all are taken.
 i32 set_DelayedAction(i32 Delay, T_DelayedFn pFn, u32 Arg);

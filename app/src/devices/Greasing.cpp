@@ -63,11 +63,8 @@ static i32 set_Greasing_Done(u32) {
 }
 
 static i32 set_DelayedAction_Greasing(T_CmdEntry*) {
-    T_CmdStruct& pass = running_Pass();
     hold_Carriage();
-    cancel_Delay(pass.Greasing_Index);
-    // Without a free slot the pulse ends at once: the carriage must not wait for ever.
-    if (!start_Delay(pass.Greasing_Index, 10, set_Greasing_Done)) set_Greasing_Done(0);
+    delay_or_Run(running_Pass().Greasing_Index, 10, set_Greasing_Done);
     return 0;
 }
 

@@ -94,15 +94,6 @@ u16 get_Comb_Torque(const T_CmdStruct& pass, const T_ModDefParam& param) {
 
 // ---- What is due later
 
-static bool delay(T_DelaySlot& slot, i32 ms, T_DelayedFn action, u32 argument = 0) {
-    cancel_Delay(slot);
-    return start_Delay(slot, ms, action, argument);
-}
-// Without a free slot it follows at once: the carriage must not wait for ever.
-static i32 follow(T_DelaySlot& slot, i32 ms, T_DelayedFn action) {
-    if (!delay(slot, ms, action)) action(0);
-    return 0;
-}
 void forget_Comb_Mvt() {
     cancel_Delay(Comb_idxDelayedAction);
     cancel_Delay(Comb_idxTimeout);
@@ -119,14 +110,13 @@ static i32 timeout_Comb_Mvt(u32 up) {
     });
     return 0;
 }
-static i32 set_Timeout_Comb_Mvt_Up(T_CmdEntry*) {
-    delay(Comb_idxTimeout, 20000, timeout_Comb_Mvt, 1);
+static i32 set_Timeout(u32 up) {
+    cancel_Delay(Comb_idxTimeout);
+    start_Delay(Comb_idxTimeout, 20000, timeout_Comb_Mvt, up);
     return 0;
 }
-static i32 set_Timeout_Comb_Mvt_Down(T_CmdEntry*) {
-    delay(Comb_idxTimeout, 20000, timeout_Comb_Mvt, 0);
-    return 0;
-}
+static i32 set_Timeout_Comb_Mvt_Up(T_CmdEntry*) { return set_Timeout(1); }
+static i32 set_Timeout_Comb_Mvt_Down(T_CmdEntry*) { return set_Timeout(0); }
 
 // ---- Reports that fit nothing
 
@@ -291,9 +281,9 @@ static void arrive_OverBed() {
     });
     const i32 settle = TYPES[Comb.Type].Settle;
     if (Comb_DownAfterOut) {
-        follow(Comb_idxDelayedAction, settle, wait_Comb_OverBed);
+        delay_or_Run(Comb_idxDelayedAction, settle, wait_Comb_OverBed);
     } else {
-        follow(Comb_idxDelayedAction, settle, set_BalanceTorque);
+        delay_or_Run(Comb_idxDelayedAction, settle, set_BalanceTorque);
         release_Carriage();
     }
 }
@@ -329,7 +319,7 @@ static i32 manage_Comb_Pos_Up(u64, u16 id, u16 level, T_MsgRecord* msg) {
         arrive_OverBed();
     } else if (Comb.Type == 4 && id == COMB_POS_H1) {
         cancel_Delay(Comb_idxTimeout);
-        follow(Comb_idxDelayedAction, 1000, wait_End_Comb_Rise);
+        delay_or_Run(Comb_idxDelayedAction, 1000, wait_End_Comb_Rise);
     } else {
         watch_Now(id, !level, manage_Comb_Pos_Up);
     }
@@ -361,7 +351,8 @@ static i32 wait_dance_with_comb_down(u32) {
     return 0;
 }
 static i32 set_WaitUp_Comb_Dance_Mvt(T_CmdEntry*) {
-    return follow(Comb_idxDelayedAction, 250, wait_dance_with_comb_down);
+    delay_or_Run(Comb_idxDelayedAction, 250, wait_dance_with_comb_down);
+    return 0;
 }
 static void dance_with_comb_wait_up() {
     cancel_Delay(Comb_idxTimeout);
@@ -374,7 +365,8 @@ static i32 timeout_Comb_Dance_Mvt(u32) { // as good as the second position
     return 0;
 }
 static i32 set_Timeout_Comb_Dance_Mvt(T_CmdEntry*) {
-    return follow(Comb_idxTimeout, 1200, timeout_Comb_Dance_Mvt);
+    delay_or_Run(Comb_idxTimeout, 1200, timeout_Comb_Dance_Mvt);
+    return 0;
 }
 static i32 manage_dance_with_comb_wait_up(u64, u16, u16, T_MsgRecord*) {
     if (Comb_idxTimeout >= 0) dance_with_comb_wait_up();

@@ -27,8 +27,7 @@ static i32 set_D29_Done(u32) {
 static i32 set_DelayedAction_D29(T_CmdEntry*) {
     T_CmdStruct& pass = running_Pass();
     hold_Carriage();
-    cancel_Delay(pass.D29_idxDelayedAction);
-    if (!start_Delay(pass.D29_idxDelayedAction, pass.D29_Delay * 1000, set_D29_Done)) set_D29_Done(0);
+    delay_or_Run(pass.D29_idxDelayedAction, pass.D29_Delay * 1000, set_D29_Done);
     return 0;
 }
 
