@@ -157,6 +157,12 @@ u16 ctrl_Const_Selectors() {
     return page.run({line_YesNo(183, Sel_All.Enable).locked(is_Machine_Running)});
 }
 
+static u64 boards_of_Selectors() {
+    u64 boards = 0;
+    for (i32 i = 0; Selector && i < nb_Selectors(); i++) boards |= Selector[i].Mask;
+    return boards;
+}
+
 // All selectors on, a second for a board to complain, all off. False after a failure, which is shown.
 static bool test_Cycle(u64 boards, u8 direction) {
     const auto switch_All = [&](u8 state) {
@@ -182,11 +188,9 @@ static bool test_Cycle(u64 boards, u8 direction) {
 
 // An error during the test: selectors off, then the event for the screen (`EventManage`).
 static i32 manage_IntErr_Test_Sel_Static(u64 slaves, u16 id, u16 state, T_MsgRecord*) {
-    u64 mask = 0;
-    for (i32 i = 0; Selector && i < Sel_All.NbSelectors + Sel_All.NbSelectors_p; i++)
-        mask |= Selector[i].Mask;
+    const u64 boards = boards_of_Selectors();
     send_Now([=](i32 buffer, T_Chain& chain) {
-        chain.add(cmd_setOut_AllSel(buffer, mask, ANSWER_WANTED, POS_NOW, 0));
+        chain.add(cmd_setOut_AllSel(buffer, boards, ANSWER_WANTED, POS_NOW, 0));
     });
     if (EventManage.Event) { // the test ends with the first error; nobody may ever take this one
         LOG_ERROR("Selector test : error %u of slave %08llX not shown", id,
@@ -202,8 +206,7 @@ static i32 manage_IntErr_Test_Sel_Static(u64 slaves, u16 id, u16 state, T_MsgRec
 
 u16 hmi_Test_Sel() {
     cat_Prompt(21);
-    u64 boards = 0;
-    for (i32 i = 0; i < nb_Selectors(); i++) boards |= Selector[i].Mask;
+    const u64 boards = boards_of_Selectors();
     if (!boards) return KEY_ESC;
     clear_Menu();
     clear_Comment();
