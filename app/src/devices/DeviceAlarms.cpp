@@ -1,6 +1,7 @@
 #include "devices/DeviceAlarms.h"
 #include "Log.h"
 #include "config/Vocabulary.h"
+#include "devices/fabric/LoadUp.h"
 #include "devices/knitting/Stitch.h"
 #include "devices/yarn/YarnTraps.h"
 #include "hmi/HMI_Texts.h"
@@ -95,7 +96,7 @@ void disp_Alarm_LoadUp_Mot_v0(u16 component, u8 fault) {
     build_MotorFault(78, fault);
     const T_LoadUpMot& motor =
         LoadUp.Mot[LoadUp.Mot[1].ID_Cmd == component && LoadUp.Mot[0].ID_Cmd != component];
-    append_AlarmString(" " + menu_Text(motor.Type == 0 || motor.Type == 1 ? MENU_LEFT : MENU_RIGHT) + " ");
+    append_AlarmString(" " + menu_Text(is_Left(motor) ? MENU_LEFT : MENU_RIGHT) + " ");
     disp_AlarmText();
 }
 

@@ -142,8 +142,8 @@ u16 hmi_Control_LoadUp_Mot() {
     const auto fill = [] {
         for (i32 m = 0; m < 2; ++m) {
             const T_LoadUpMot& motor = LoadUp.Mot[m];
-            Menu_set_Text(m + 1, motor.Type == 0 || motor.Type == 1 ? 54 : 53);
-            Menu_enable(m + 1, motor.With && motor.Enable && component_exists(motor.ID_Cmd));
+            Menu_set_Text(m + 1, is_Left(motor) ? 54 : 53);
+            Menu_enable(m + 1, is_Usable(motor));
         }
     };
     bool Moved[2] = {};

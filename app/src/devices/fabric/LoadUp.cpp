@@ -209,6 +209,11 @@ i32 is_LoadUp_Disabled() {
     return !LoadUp.Enable || off(LoadUp.Mot[0]) || off(LoadUp.Mot[1]);
 }
 
+bool is_Left(const T_LoadUpMot& motor) { return motor.Type == 0 || motor.Type == 1; }
+bool is_Usable(const T_LoadUpMot& motor) {
+    return motor.With && motor.Enable && component_exists(motor.ID_Cmd);
+}
+
 // ---- Initialisation
 
 static i32 set_Outputs(u8 state) {
@@ -218,11 +223,9 @@ static i32 set_Outputs(u8 state) {
     return 0;
 }
 
-static i32 home_Motor(const T_LoadUpMot& motor) {
-    const i32 status = init_Mot_Static(motor.ID_Cmd, 1, nullptr);
-    if (status != 0 && show_Timeout(status, boards_of(motor.ID_Cmd)) != ANS_ERR_TIMEOUT)
+static void show_Failure(i32 status, const T_LoadUpMot& motor) {
+    if (show_Timeout(status, boards_of(motor.ID_Cmd)) != ANS_ERR_TIMEOUT)
         disp_Alarm_LoadUp_Mot_Init(boards_of(motor.ID_Cmd), motor.ID_Cmd);
-    return status;
 }
 
 i32 init_LoadUp_All() {
@@ -232,8 +235,11 @@ i32 init_LoadUp_All() {
         return set_Outputs(0);
     }
     for (const T_LoadUpMot& motor : LoadUp.Mot) {
-        if (!motor.With || !motor.Enable || !component_exists(motor.ID_Cmd)) continue;
-        if (const i32 status = home_Motor(motor); status != 0) return status;
+        if (!is_Usable(motor)) continue;
+        const i32 status = init_Mot_Static(motor.ID_Cmd, 1, nullptr);
+        if (status == 0) continue;
+        show_Failure(status, motor);
+        return status;
     }
     return 0;
 }
@@ -285,13 +291,10 @@ static i32 edit_Offset(T_LoadUpMot& motor) {
     const i16 zero = bound_Pos_LoadUp_Mot(0, motor.Offset);
     const i32 status = change_Motor_Offset(motor.ID_Cmd, motor.Offset, zero, LoadUp.Vel, LOAD_UP_MOT_RAMP);
     if (status == 0) return 0;
-    if (show_Timeout(status, boards_of(motor.ID_Cmd)) != ANS_ERR_TIMEOUT)
-        disp_Alarm_LoadUp_Mot_Init(boards_of(motor.ID_Cmd), motor.ID_Cmd);
+    show_Failure(status, motor);
     confirm_Alarm();
     return 0; // it stands with the component
 }
-
-static bool is_Left(const T_LoadUpMot& motor) { return motor.Type == 0 || motor.Type == 1; }
 
 u16 ctrl_Const_LoadUp() {
     static T_SettingsPage page{110, update_Variables_LoadUp, CONSTANTS, while_Knitting};

@@ -9,7 +9,9 @@ i32 init_Variables_LoadUp();
 i32 update_Variables_LoadUp();
 void update_LoadUp_Enable_Flag(); // after a motor was fitted, removed, switched on or off
 i32 is_LoadUp_Disabled();
-i32 init_LoadUp_All(); // 0, or a status whose alarm is on the screen
+bool is_Left(const T_LoadUpMot& motor);   // the side that it works on, as the operator is told
+bool is_Usable(const T_LoadUpMot& motor); // fitted and switched on, its component declared
+i32 init_LoadUp_All();                    // 0, or a status whose alarm is on the screen
 
 // ---- In a pass; calculation thread
 void calc_LoadUp(i32 kind, T_CmdEntry** tail);

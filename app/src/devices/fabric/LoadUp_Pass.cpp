@@ -18,10 +18,6 @@
 #include <algorithm>
 #include <cstdio>
 
-static bool is_Usable(const T_LoadUpMot& motor) {
-    return motor.With && motor.Enable && component_exists(motor.ID_Cmd);
-}
-
 i16 bound_Pos_LoadUp_Mot(i16 position, i16 offset) {
     return static_cast<i16>(
         std::min(std::max<i32>(position, LoadUp.Bound_Min - offset), LoadUp.Bound_Max - offset));
