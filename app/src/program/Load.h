@@ -13,8 +13,6 @@
 
 #define PREVIEW_FILE "/var/kelvarn/sample.png" // the program's picture
 
-inline T_SampleData& current_Sample() { return Sample.Data[Sample.Current]; } // the current slot
-
 constexpr i32 DEZ_HEADER_SIZE = 34;
 constexpr u16 DEZ_MAGIC = 0x5F44;
 

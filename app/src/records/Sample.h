@@ -88,3 +88,4 @@ struct T_Sample {
     char Name[46] = "";  // loaded file with its extension
 };
 inline T_Sample Sample;
+inline T_SampleData& current_Sample() { return Sample.Data[Sample.Current]; }

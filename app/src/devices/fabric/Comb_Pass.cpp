@@ -128,7 +128,7 @@ static i32 manage_Comb_Blow_Off(T_CmdEntry*) {
     return 0;
 }
 void calc_Comb_Blow(T_CmdEntry** tail) {
-    const u8 kind = Sample.Data[Sample.Current].WithComb;
+    const u8 kind = current_Sample().WithComb;
     if (kind < 2 || kind > 4) return;
     append_Out(tail, COMB_BLOW, after_Reversal(cnt_per_Inch()), 1, manage_Comb_Blow_On);
     append_Out(tail, COMB_BLOW, Cnt.Pos_First, 0, manage_Comb_Blow_Off);

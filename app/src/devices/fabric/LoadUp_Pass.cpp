@@ -234,8 +234,7 @@ static void follow_Block(T_CmdEntry** tail, const T_LoadUpMot& motor, T_ImageRea
     } entry[MAX_ENTRIES];
     i32 first = 0, last = nb - 1; // the last one before the way begins, the first one behind its end
     for (i32 i = 0; i < nb; i++) {
-        const i32 needle =
-            static_cast<i16>(block.word()) + Sample.Data[Sample.Current].Bed_Offset + motor.Pos_Needle;
+        const i32 needle = static_cast<i16>(block.word()) + current_Sample().Bed_Offset + motor.Pos_Needle;
         const u16 value = block.word();
         entry[i] = {way * needle_Pos(needle), value, get_p_ParamValue(value) == &start};
         if (entry[i].Place <= from) first = i;
@@ -281,7 +280,7 @@ static void follow_Program(i32 kind, T_CmdEntry** tail, const T_ModDefParam& sta
 }
 
 void calc_LoadUp(i32 kind, T_CmdEntry** tail) {
-    const T_ModDefParam* start = Sample.Data[Sample.Current].Param_Type9;
+    const T_ModDefParam* start = current_Sample().Param_Type9;
     if (LoadUp.With_Motor && start)
         follow_Program(kind, tail, *start);
     else
