@@ -3,7 +3,6 @@
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "comm/Download.h"
-#include "comm/MT_Generic_Event.h"
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
 #include "config/Settings.h"
@@ -21,7 +20,6 @@
 #include "records/Bus.h"
 #include "records/Machine.h"
 #include "records/McState.h"
-#include "records/Screen.h"
 #include "records/Trouble.h"
 #include "records/Work.h"
 

@@ -3,7 +3,6 @@
 #include "Files.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_General.h"
-#include "comm/MT_Generic_Out.h"
 #include "comm/MsgPools.h"
 #include "config/Components.h"
 #include "config/Settings.h"

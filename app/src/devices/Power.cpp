@@ -7,7 +7,6 @@
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_v1.h"
 #include "records/Alarms.h"
-#include "records/Bus.h"
 #include "records/McState.h"
 
 i32 ctrl_Power() {

@@ -11,7 +11,6 @@
 #include "devices/Pictures.h"
 #include "gui/DFB_Theme.h"
 #include "hmi/Slots.h"
-#include "records/Bus.h"
 #include "records/Knitting.h"
 #include "records/Machine.h"
 #include "records/McState.h"

@@ -5,7 +5,6 @@
 //     direction 0, counts growing:   A ---> P2  | first needle ... last needle |  Q1 ---> Q2 ---> E
 //                                 start   on?                                    off      off?    end
 #include "comm/CmdNow.h"
-#include "comm/MT_Errors.h"
 #include "comm/MT_Generic_Out.h"
 #include "config/Carriage.h"
 #include "config/Components.h"

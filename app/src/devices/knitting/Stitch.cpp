@@ -10,7 +10,6 @@
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
 #include "config/Settings.h"
-#include "devices/Buzzer.h"
 #include "devices/Device.h"
 #include "devices/DeviceAlarms.h"
 #include "gui/utf8.h"

@@ -16,9 +16,7 @@
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/HMI_v1.h"
-#include "hmi/Prompt.h"
 #include "records/Machine.h"
-#include "records/McState.h"
 #include "records/Screen.h"
 #include "records/Work.h"
 #include <algorithm>

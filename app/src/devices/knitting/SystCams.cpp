@@ -4,7 +4,6 @@
 #include "Clock.h"
 #include "Log.h"
 #include "comm/CmdNow.h"
-#include "comm/MT_Errors.h"
 #include "comm/MT_Generic_In.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/MsgPools.h"

@@ -2,9 +2,7 @@
 //
 // Every cam is set a little after the reversal, one after the other; later in the pass its control input is
 // watched for the position it should have. Positions are 16-bit carriage counts, N counts a needle.
-#include "Log.h"
 #include "comm/CmdNow.h"
-#include "comm/MT_Errors.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/MsgPools.h"
 #include "comm/StaticExchange.h"
