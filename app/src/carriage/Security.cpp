@@ -2,6 +2,7 @@
 #include "Log.h"
 #include "carriage/BatteryRun.h"
 #include "comm/Component_General.h"
+#include "comm/StaticExchange.h"
 #include "config/Components.h"
 #include "config/Machine.h"
 #include "config/Slaves.h"
@@ -13,7 +14,6 @@
 #include <cstdio>
 
 namespace {
-constexpr i32 ANS_ERR_TIMEOUT = -491;
 constexpr u8 SHOCK_TYPE = 0; // the only one defined
 constexpr u16 SHOCK_MAX = 127;
 

@@ -95,5 +95,5 @@ i32 set_Dir_Static(u8 DirIndexMask) {
             return cmd_setDir(Buffer, Broadcast[CAN_A].Mask, ANSWER_WANTED, POS_NOW, DirIndexMask);
         },
         &Answer, DirIndexMask);
-    return show_Timeout(Status, Answer.Slaves) == ANS_ERR_TIMEOUT ? Status : 0;
+    return missing_Only(show_Timeout(Status, Answer.Slaves));
 }

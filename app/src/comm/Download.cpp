@@ -331,6 +331,5 @@ i32 update_Conf_OnSlave(i32 ID_St, u32 ID_P, u16 Value) {
         send_Now([&](i32 Buffer, T_Chain& chain) { chain.add(build(Buffer)); });
         return 0;
     }
-    const i32 Status = confirm_Timeout(exchange_Static(WAIT_CONF, build), Slaves);
-    return Status == ANS_ERR_TIMEOUT ? Status : 0;
+    return missing_Only(confirm_Timeout(exchange_Static(WAIT_CONF, build), Slaves));
 }

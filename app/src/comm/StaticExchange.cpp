@@ -187,7 +187,7 @@ i32 clear_CmdStruct_Static() {
     });
     free_CmdStruct(0);
     free_CmdStruct(2);
-    return Status == ANS_ERR_TIMEOUT ? Status : 0;
+    return missing_Only(Status);
 }
 
 // ---- Handlers
