@@ -321,11 +321,7 @@ static i32 test_Reference() {
 u16 hmi_Test_Mot_Racking() {
     cat_Prompt(22);
     cancel_Panel_Saved();
-    if (!component_exists(RACK_MOT)) return KEY_ESC;
-    if (ctrl_Power() != 1) {
-        confirm_Alarm();
-        return KEY_ESC;
-    }
+    if (!component_exists(RACK_MOT) || !has_Power()) return KEY_ESC;
     const auto build = [] {
         static constexpr u32 TITLES[] = {18, 22};
         Show_Title(TITLES, 2);

@@ -9,7 +9,6 @@
 #include "devices/Pictures.h"
 #include "devices/Power.h"
 #include "devices/fabric/TakeDown.h"
-#include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Pages.h"
 #include "hmi/HMI_Texts.h"
@@ -17,16 +16,9 @@
 #include "hmi/HMI_v1.h"
 #include "hmi/Prompt.h"
 #include "records/Alarms.h"
-#include "records/McState.h"
 #include "records/Screen.h"
 #include "records/Work.h"
 #include <cstdlib>
-
-static bool has_Power() {
-    if (ctrl_Power() == 1) return true;
-    confirm_Alarm();
-    return false;
-}
 
 // ---- Upper: rollers
 

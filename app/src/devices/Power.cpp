@@ -18,6 +18,12 @@ i32 ctrl_Power() {
     return level;
 }
 
+bool has_Power() {
+    if (ctrl_Power() == 1) return true;
+    confirm_Alarm();
+    return false;
+}
+
 bool wait_Power() {
     while (ctrl_Power() != 1) {
         const bool again = get_UserConfirmationChoice(21);

@@ -214,11 +214,7 @@ u16 hmi_Test_Mot_Comb() {
     clear_Menu();
     if (component_exists(COMB_SEC_H1) && get_In_Static(COMB_SEC_H1) == 1)
         get_Msg_Confirmation(222, 21, ASK_OK);
-    if (!component_exists(COMB_MOT_H1)) return KEY_ESC;
-    if (ctrl_Power() != 1) {
-        confirm_Alarm();
-        return KEY_ESC;
-    }
+    if (!component_exists(COMB_MOT_H1) || !has_Power()) return KEY_ESC;
     if (!open_Rollers()) return KEY_ESC;
     u8 grip = 0;
     const auto set_Grip = [&](u8 on) { set_Out_General(COMB_GRIP, grip = on); };
