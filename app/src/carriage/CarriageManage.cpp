@@ -10,6 +10,7 @@
 #include "comm/MT_Generic_Out.h"
 #include "comm/MT_Specific_Carriage.h"
 #include "comm/MsgPools.h"
+#include "comm/PassCommands.h"
 #include "config/Carriage.h"
 #include "config/Components.h"
 #include "config/Vocabulary.h"
@@ -77,12 +78,6 @@ static void send_Speed(i16 Speed, u8 Ramp) {
         chain.add(cmd_Car_Shock(Build, 0));
         chain.add(cmd_Speed(Build, Speed, Ramp));
     });
-}
-
-T_CmdEntry* cmd_Position(i32 Build, i32 Pos, T_CmdHandler pFn) {
-    T_CmdEntry* pCmd = cmd_getEvent_Count(Build, boards_of(CAR_MOT), static_cast<u16>(Pos));
-    pCmd->pFn_AnsOK = pFn;
-    return pCmd;
 }
 
 // ---- Slower

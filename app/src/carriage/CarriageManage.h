@@ -39,8 +39,6 @@ i16 carriage_anticipation_length(i16 Speed); // counts before the end at which t
 bool is_Car_Moving(); // under power, and not yet stopping
 // The carriage motor at a speed, which is noted as the present one, in the direction of a pass.
 T_CmdEntry* cmd_Car_Speed(i32 StructIndex, u8 DirIndexMask, i16 Speed, u8 Ramp);
-// `pFn` runs when the carriage gets to a place.
-T_CmdEntry* cmd_Position(i32 Build, i32 Pos, T_CmdHandler pFn);
 T_CmdEntry* cmd_Car_Shock(i32 StructIndex, u8 On); // shock detection
 // Shock detection off and the motor stop, whose answer runs set_CarStopped.
 void chain_MotStop(i32 Build, T_Chain& chain, u8 Ramp);

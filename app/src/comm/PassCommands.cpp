@@ -5,6 +5,12 @@
 #include "config/Components.h"
 #include "config/Vocabulary.h"
 
+T_CmdEntry* cmd_Position(i32 buffer, i32 position, T_CmdHandler passed) {
+    T_CmdEntry* event = cmd_getEvent_Count(buffer, boards_of(CAR_MOT), static_cast<u16>(position));
+    event->pFn_AnsOK = passed;
+    return event;
+}
+
 T_CmdEntry* append_Cmd(T_CmdEntry** tail, T_CmdEntry* command) {
     T_CmdEntry* first = *tail;
     chain_Cmd(&first, tail, command);
@@ -12,10 +18,7 @@ T_CmdEntry* append_Cmd(T_CmdEntry** tail, T_CmdEntry* command) {
 }
 
 T_CmdEntry* append_Event(T_CmdEntry** tail, i32 position, T_CmdHandler passed) {
-    T_CmdEntry* event =
-        cmd_getEvent_Count(CmdManage.CALC_CurrentIndex, boards_of(CAR_MOT), static_cast<u16>(position));
-    event->pFn_AnsOK = passed;
-    return append_Cmd(tail, event);
+    return append_Cmd(tail, cmd_Position(CmdManage.CALC_CurrentIndex, position, passed));
 }
 
 T_CmdEntry* append_Out(T_CmdEntry** tail, u16 component, u16 position, u8 state, T_CmdHandler done) {

@@ -17,9 +17,11 @@
 #include "Types.h"
 #include "comm/CmdBuffers.h"
 
+// `passed` runs when the carriage gets to that place. Any buffer, unsent.
+T_CmdEntry* cmd_Position(i32 buffer, i32 position, T_CmdHandler passed);
+
 // ---- While the carriage runs: behind the tail, and the tail moves on. A null tail begins the row.
 T_CmdEntry* append_Cmd(T_CmdEntry** tail, T_CmdEntry* command);
-// `passed` runs when the carriage gets to that place.
 T_CmdEntry* append_Event(T_CmdEntry** tail, i32 position, T_CmdHandler passed);
 // An output; nothing without the component. `done`: handler of the answer.
 T_CmdEntry* append_Out(T_CmdEntry** tail, u16 component, u16 position, u8 state, T_CmdHandler done = nullptr);

@@ -13,7 +13,6 @@
 #include "comm/CmdLock.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
-#include "comm/MT_Generic_Event.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/Messages.h"
 #include "comm/StaticExchange.h"
@@ -68,10 +67,7 @@ static void add_Decel_Event() {
     T_CmdStruct& pass = CmdStruct[current];
     if (pass.Decel_Set && pass.CarPos_R != NO_POS_R) return;
     pass.Decel_Set = 1;
-    T_CmdEntry* event =
-        cmd_getEvent_Count(build, boards_of(CAR_MOT), static_cast<u16>(Car_Speed.CarDecel_Cnt_R));
-    event->pFn_AnsOK = set_CarVel_Decel;
-    send_pCmd(build, event);
+    send_pCmd(build, cmd_Position(build, Car_Speed.CarDecel_Cnt_R, set_CarVel_Decel));
 }
 
 // The carriage is parked between two programs. False when the next one has just set it off.
