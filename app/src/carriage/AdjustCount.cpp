@@ -98,8 +98,6 @@ static i32 needle_A() { return 2 * Mc.Gauge; }
 static i32 needle_B() { return Mc.NbNeedles - 2 * Mc.Gauge; }
 static u16 other_Counter() { return Cnt.ID_Cnt == SEL_COUNT_F ? SEL_COUNT_B : SEL_COUNT_F; }
 
-static void follow(T_CmdEntry* first, T_CmdEntry* then) { first->pCmd_AnsOK = first->pCmd_AnsErr = then; }
-
 // Whether it counts needles at all, at the beginning of the way out.
 static void chain_Counting(i32 Buffer, T_Chain& chain) {
     if (!can_Boards_Count()) return;
@@ -118,10 +116,10 @@ static void chain_Out(i32 Buffer, T_Chain& chain, i32 mode) {
     chain_Counting(Buffer, chain);
     if (mode == 2) chain.add(cmd_Reading(Buffer, other_Counter(), needle_A(), get_Value_Encoder));
     AdjCnt.Asked[1] = cmd_Reading(Buffer, Cnt.ID_Cnt, needle_B(), get_Value_ActCnt);
-    follow(AdjCnt.Asked[0], AdjCnt.Asked[1]);
+    after_Any(AdjCnt.Asked[0], AdjCnt.Asked[1]);
     if (Mc.DEZ_Type == 45)
-        follow(AdjCnt.Asked[1], cmd_Reading(Buffer, Cnt.ID_Cnt, Mc.NbNeedles + Sel_All.SelCnt_Dist - 1,
-                                            manage_CarDecel_OtherSide));
+        after_Any(AdjCnt.Asked[1], cmd_Reading(Buffer, Cnt.ID_Cnt, Mc.NbNeedles + Sel_All.SelCnt_Dist - 1,
+                                               manage_CarDecel_OtherSide));
 }
 
 static void chain_Back(i32 Buffer, T_Chain& chain, i32 mode) {
@@ -129,7 +127,7 @@ static void chain_Back(i32 Buffer, T_Chain& chain, i32 mode) {
     if (mode == 2)
         chain.add(cmd_Reading(Buffer, other_Counter(), needle_B(), get_Value_Encoder, POS_REVERSAL));
     AdjCnt.Asked[3] = cmd_Reading(Buffer, Cnt.ID_Cnt, needle_A(), get_Value_ActCnt);
-    follow(AdjCnt.Asked[2], AdjCnt.Asked[3]);
+    after_Any(AdjCnt.Asked[2], AdjCnt.Asked[3]);
 }
 
 // ---- The counter
