@@ -1,6 +1,7 @@
 #include "carriage/PowerInputs.h"
 #include "Clock.h"
 #include "carriage/BatteryRun.h"
+#include "carriage/CarriageManage.h"
 #include "comm/CanLink.h"
 #include "comm/CmdNow.h"
 #include "comm/MT_Errors.h"
@@ -44,7 +45,7 @@ i32 manage_MachineOff_SecurityIn(u64, u16 id, u16, T_MsgRecord*) {
 
     if (id == GENERAL_ON || id == MACHINE_ON) {
         // The carriage comes to rest before the valve closes.
-        if (McState.CarMvt != CAR_MVT_STOP && McState.CarMvt != CAR_MVT_STOPPING)
+        if (is_Car_Moving())
             for (i32 i = 0; i < 100 && McState.CarMvt != CAR_MVT_STOP; i++) sleep_ms(10);
         switch_Off(POWER_VAL);
         switch_Off(AUTO_LMP);
