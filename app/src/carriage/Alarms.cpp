@@ -213,17 +213,6 @@ i32 manage_Disp_Alarm_Rm_All() {
     return 0;
 }
 
-// ---- Watches
-// The boards report a watched input once; `build` makes the commands that watch again.
-template <class Build> static void watch(Build build) {
-    send_Now([=](i32 buffer, T_Chain& chain) { build(buffer, chain); });
-}
-
-static void watch_Buttons() {
-    if (Buttons.Man_Handler == 2 || Buttons.Auto_Handler == 2) return; // they control the take-down now
-    watch(cmd_InsCtrl_ManAuto_Buttons);
-}
-
 // ---- Raising and removing
 static bool is_Unit_Mot(const T_YarnTrapUnit& unit, u16 component) {
     return component == unit.ID_Mvt || component == unit.ID_Sel;
@@ -354,7 +343,7 @@ static i32 show_None() {
     send_Out_Now(STATE_LMP, 1);
     set_Buzzer_Off();
     if (!Component[MAN_BUTTON].Callback.load() || !Component[AUTO_BUTTON].Callback.load())
-        watch(cmd_InsCtrl_ManAuto_Buttons);
+        send_Now(cmd_InsCtrl_ManAuto_Buttons);
     return 0;
 }
 
@@ -383,7 +372,7 @@ i32 manage_Disp_Alarm() {
     return 1;
 }
 
-// ---- Acknowledgement
+// ---- Acknowledgement. The boards report a watched input once: it is watched again.
 static void reset_Boards() {
     send_Now([](i32 buffer, T_Chain& chain) {
         chain.add(cmd_ResetErr_Internal(buffer, Broadcast[CAN_A].Mask, 0));
@@ -397,26 +386,26 @@ static T_CmdEntry* end_Supply_Warning(i32 buffer) {
 static void rearm(const T_AlarmRow& row) {
     switch (row.Rearm) {
     case REARM_NONE: break;
-    case REARM_BUTTONS: watch_Buttons(); break;
+    case REARM_BUTTONS: watch_ManAuto(); break;
     case REARM_SECURITY:
-        watch(cmd_InsSecurity_Run);
-        watch_Buttons();
+        send_Now(cmd_InsSecurity_Run);
+        watch_ManAuto();
         break;
     case REARM_CAMS:
-        watch(cmd_InsSecurity_Run_SystCams);
+        send_Now(cmd_InsSecurity_Run_SystCams);
         hmi_Reset_SystCams_Error(row.ID);
-        watch_Buttons();
+        watch_ManAuto();
         break;
     case REARM_SINKERS:
-        watch(cmd_InsSecurity_Run_Sinker);
-        watch_Buttons();
+        send_Now(cmd_InsSecurity_Run_Sinker);
+        watch_ManAuto();
         break;
     case REARM_ALL:
         reset_Boards();
-        watch(cmd_InsSecurity_Run_SystCams);
-        watch(cmd_InsSecurity_Run);
-        watch(cmd_InsSecurity_Run_Sinker);
-        watch_Buttons();
+        send_Now(cmd_InsSecurity_Run_SystCams);
+        send_Now(cmd_InsSecurity_Run);
+        send_Now(cmd_InsSecurity_Run_Sinker);
+        watch_ManAuto();
         break;
     case REARM_BOARDS: reset_Boards(); break;
     case REARM_SUPPLY:
@@ -461,9 +450,9 @@ i32 manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(u16 state) {
         ErrState.Displayed = 0;
         clear_Row(row);
     }
-    watch(cmd_InsSecurity_Run);
+    send_Now(cmd_InsSecurity_Run);
     manage_Disp_Alarm();
-    watch_Buttons();
+    watch_ManAuto();
     return 1;
 }
 

@@ -45,6 +45,10 @@ void cmd_InsCtrl_ManAuto_Buttons(i32 StructIndex, T_Chain& chain) {
     Component[AUTO_BUTTON].Callback = ManAuto_Handler.load();
 }
 
+void watch_ManAuto() {
+    if (Buttons.Man_Handler != 2 && Buttons.Auto_Handler != 2) send_Now(cmd_InsCtrl_ManAuto_Buttons);
+}
+
 void cmd_InsCtrl_TkDwUp_Buttons(i32 StructIndex, T_Chain& chain) {
     if (!TkDw_Up.Button_With) return;
     if (component_exists(TKDW_UP_BUTTON_CLOSE) && component_exists(TKDW_UP_BUTTON_OPEN)) {
@@ -98,7 +102,8 @@ static Atomic<i32> idxReady4Auto = -1; // AUTO is held while MAN is: the second 
 
 void go_On_Manual(bool ask_Guides) {
     if (!Buttons.Man || McState.CarMode != CAR_MODE_STOP || ErrState.Displayed || ErrState.Displayed_Esc ||
-        McState.Break_Reached || !ErrState.Power_On || carriage_Turns() || (ask_Guides && !are_Guides_Ready()))
+        McState.Break_Reached || !ErrState.Power_On || carriage_Turns() ||
+        (ask_Guides && !are_Guides_Ready()))
         return;
     send_Now([](i32 Build, T_Chain& chain) { chain.add(cmd_Car_Move_Man(Build)); });
     if (Buttons.Auto && McState.Sec_Clear) start_Delay(idxReady4Auto, 1000, set_Ready4Auto);

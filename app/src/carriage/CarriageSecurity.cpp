@@ -271,8 +271,7 @@ static void manage_Normal(u16 ID_St, const T_MsgRecord* pMsg) {
         cmd_InsSecurity_Run_SystCams(Build, chain);
         cmd_InsSecurity_Run_Sinker(Build, chain);
     });
-    if (Buttons.Man_Handler == 2 || Buttons.Auto_Handler == 2) return;
-    send_Now([](i32 Build, T_Chain& chain) { cmd_InsCtrl_ManAuto_Buttons(Build, chain); });
+    watch_ManAuto();
 }
 
 i32 manage_Run_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
