@@ -152,17 +152,8 @@ u8 BatteryRun_Save_File() {
     static u8 image[FILE_SIZE]; // one thread saves
     std::memset(image, 0, sizeof image);
     image_Work(image, Work, true);
-    unlink(SAVED_PANEL_FILE);
-    const int file = open(SAVED_PANEL_FILE, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
-    if (file < 0) return 0;
-    size_t done = 0;
-    while (done < FILE_SIZE) {
-        const ssize_t n = write(file, image + done, FILE_SIZE - done);
-        if (n <= 0) break;
-        done += static_cast<size_t>(n);
-    }
-    const bool whole = done == FILE_SIZE && fsync(file) == 0; // the supply may be gone any moment
-    return close(file) == 0 && whole;
+    unlink(SAVED_PANEL_FILE); // an older panel must not be taken for this one when the supply is gone before
+    return replace_File(SAVED_PANEL_FILE, image, FILE_SIZE, 0644) == 0;
 }
 
 u8 BatteryRun_Load_File() {
