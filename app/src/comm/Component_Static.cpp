@@ -43,11 +43,8 @@ i32 get_In_Analog_Static(u16 ID_St) {
 }
 
 i32 set_Out_Static(u16 ID_St, u8 State) {
-    const u64 Slaves = boards_of(ID_St);
-    if (Slaves == 0) return 0;
-    return ask(ID_St, WAIT_OUTPUT, [&](i32 Buffer) {
-        return cmd_setOut(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, State, 0);
-    });
+    if (boards_of(ID_St) == 0) return 0;
+    return ask(ID_St, WAIT_OUTPUT, [&](i32 Buffer) { return cmd_Out(Buffer, ID_St, State, ANSWER_WANTED); });
 }
 
 i32 set_Out_Analog_Static(u16 ID_St, i16 Value) {
@@ -150,8 +147,7 @@ template <class Build> static i32 move(u16 ID_St, i16 Target, u8 Mode, Build bui
 
 i32 move_Mot_Static(u16 ID_St, i16 Target, i16 Vel, u8 Ramp, u8 Mode) {
     return move(ID_St, Target, Mode, [&](i32 Buffer) {
-        return cmd_MoveMot(Buffer, boards_of(ID_St), ANSWER_WANTED, ID_St, POS_NOW, Target,
-                           static_cast<u16>(Vel), Ramp, Mode);
+        return cmd_Move(Buffer, ID_St, Target, static_cast<u16>(Vel), Ramp, Mode);
     });
 }
 i32 move_Mot_Static_2(u16 ID_St, i16 Target, i16 Vel, u8 Ramp, u8 Mode, i32 gf) {
