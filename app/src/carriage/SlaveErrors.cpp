@@ -3,6 +3,7 @@
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/TakeDownPull.h"
+#include "comm/CanFraming.h"
 #include "comm/CmdNow.h"
 #include "comm/MT_Errors.h"
 #include "comm/MT_Generic_Out.h"
@@ -17,22 +18,11 @@
 #include "records/McState.h"
 #include "records/Racking.h"
 #include "records/Trouble.h"
-#include <string>
 
 static void log_Message(const T_MsgRecord* msg) {
     LOG_ERROR("MT=Errors : Slave=%08llX  Fn=%02X  Index (sans Dir)=%04X\n",
               static_cast<unsigned long long>(msg->Slaves), msg->Function, msg->Word(0) & 0x7FFF);
-    std::string line = "P :";
-    for (i32 i = 0; i < msg->NbP; i++) {
-        char byte[8];
-        snprintf(byte, sizeof byte, "  %02X", msg->pP[i]);
-        if (line.size() + 5 > 119) { // the length of a log message
-            LOG_ERROR("%s,", line.c_str());
-            line = "   ";
-        }
-        line += byte;
-    }
-    LOG_ERROR("%s", line.c_str());
+    Error_Disp_Bytes("P :", msg->pP, msg->NbP, "");
 }
 
 // Nobody is in charge: everything that moves stops, and the operator must look.

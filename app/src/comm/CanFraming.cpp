@@ -261,7 +261,7 @@ i32 manage_MsgCan(T_MsgRef* pMsgLocation, u64 Slaves, const MSG_CAN* pMsgCan) {
 
 // ---- Dumps
 
-void Error_Disp_Bytes(const char* pPrefix, const u8* pData, i32 Nb) {
+void Error_Disp_Bytes(const char* pPrefix, const u8* pData, i32 Nb, const char* pEnd) {
     constexpr i32 LINE = 119; // longest message of the log
     char Line[LINE + 1];
     i32 Length = std::snprintf(Line, sizeof Line, "%s", pPrefix);
@@ -272,7 +272,7 @@ void Error_Disp_Bytes(const char* pPrefix, const u8* pData, i32 Nb) {
         }
         Length += std::snprintf(Line + Length, sizeof Line - static_cast<size_t>(Length), "  %02X", pData[i]);
     }
-    LOG_ERROR("%s,", Line);
+    LOG_ERROR("%s%s", Line, pEnd);
 }
 
 void Error_Disp_Can_Msg(const MSG_CAN* pMsgCan) {

@@ -43,6 +43,6 @@ i32 manage_MsgCan(T_MsgRef* pMsgLocation, u64 Slaves, const MSG_CAN* pMsgCan);
 i32 find_IndexMsgIncomplete(u64 Slaves, u8 MT, u8 Function); // place in the queue, -1 = none
 
 // Data bytes into the error log, in as many lines as they take.
-void Error_Disp_Bytes(const char* pPrefix, const u8* pData, i32 Nb);
+void Error_Disp_Bytes(const char* pPrefix, const u8* pData, i32 Nb, const char* pEnd = ",");
 void Error_Disp_Can_Msg(const MSG_CAN* pMsgCan);
 void Error_Disp_Msg(const T_MsgRecord* pMsg);
