@@ -2,7 +2,6 @@
 #include "exec/sequences/Sequences.h"
 #include "devices/yarn/YarnGuides.h"
 #include "exec/Knit.h"
-#include "program/GuidePasses.h"
 #include "program/Image.h"
 #include "records/KeyCodes.h"
 
@@ -12,8 +11,6 @@ u8 is_AutoStartB4Run_2B_Done() { return PressOn.AutoStartB4Run_2B_Done; }
 void set_AutoStartB4Run_2B_Done(u8 done) { PressOn.AutoStartB4Run_2B_Done = done; }
 u8 ask_4_Run_Autostart(i32) { return 0; }
 u16 work_Run_AutoStart_from_hmi(i32, u8) { return KEY_ESC; }
-u8 is_YG_to_be_managed_by_adapt(i32, i32) { return 0; }
-u8 is_YG_able_to_knit(i32) { return 1; }
 i32 calc_YG_Bounds_Yarning(i32*, i32*, i32) { return 0; }
 i32 calc_YG_Bounds_Autostart(i32*, i32*, i32*, i32*, i32) { return 0; }
 u16 hmi_Const_Autostart() { return KEY_ESC; }
@@ -67,4 +64,3 @@ i32 Press_Off_Read_Bound_L() { return 0; }
 i32 Press_Off_Read_Offset_MA() { return 0; }
 u16 hmi_Const_PressOff(u32) { return KEY_ESC; }
 u8 is_SameType_Current_Last_PanelMA(i32) { return 0; }
-void SetDir_Sinker_Weaving(PassType*) {}

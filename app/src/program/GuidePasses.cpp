@@ -1,7 +1,9 @@
 #include "program/GuidePasses.h"
 #include "program/Guides.h"
 #include "program/PassCoding.h"
+#include "records/Knitting.h"
 #include "records/Machine.h"
+#include "records/Package.h"
 #include "records/Sides.h"
 
 constexpr i32 SPEED_WITH_AIR = 30004; // standard parameter
@@ -122,4 +124,27 @@ void weaving_pass(PassType* pass, i32 system, i32 guide, i32 weaver, i32 k1, i32
     knit(pass, {system, guide, k1, k2, k1 - e3, k2 + e4, false, false}, record);
     generic_yg_pass(pass, {system, weaver, k1, k2, k1 - e1, k2 + e2, true, false}, record);
     SetDir_Sinker_Weaving(pass);
+}
+
+// ---- Sinkers
+
+i32 sinker_type() {
+    if (!is_Sinker_active()) return 0;
+    const i32 model = Mc.DEZ_Type;
+    if (model == 38 || model == 41 || model == 48 || model == 49) return 2;
+    return Mc.Gauge < 8 ? 3 : 1;
+}
+
+u8 is_PressOn_Sinker_active() { return is_Sinker_active() && PressOn.Sinker; }
+u8 force_Adapt_Sinker() { return is_Sinker_active() && is_Machine_With_Weaving_YG(); }
+
+void SetDir_Sinker(i32 mode, PassType* pass) {
+    const i32 type = sinker_type();
+    if (pass->Racking == PASS_UNSET || type == 0) return;
+    if (type != 2 && !odd(pass->Racking) && mode == 3) return;
+    for (i32 s = 1; s <= System.Nb; s++) SetDir(pass, 14, s, mode, 10000, 10000);
+}
+void SetDir_Sinker_Weaving(PassType* pass) { SetDir_Sinker(3, pass); }
+void SetDir_Autostart_Sinker_All(i32 mode, PassType* pass) {
+    if (is_PressOn_Sinker_active()) SetDir_Sinker(mode, pass);
 }

@@ -8,6 +8,7 @@
 #include "records/Machine.h"
 #include "records/Package.h"
 #include "records/Sample.h"
+#include "records/Sides.h"
 #include "records/YarnDevices.h"
 #include <algorithm>
 #include <cstdio>
@@ -142,6 +143,48 @@ void rename_ygs(i32 guide, i32 cam) {
     set_Name(cam, coupled || cam < guide ? number : number + 1, coupled);
     for (i32 i = std::max(guide, cam) + 1; i <= YG_All.Nb && YG[i].Right == YG[guide].Right; i++)
         set_Name(i, get_yg_name_id(i) + (coupled ? -1 : 1), motor_is_came_model(i));
+}
+
+// ---- Who takes part in a generated program
+
+u8 is_yg_front(i32 guide) {
+    return guide <= (YG[guide].Right ? YG_All.Nb_R / 2 : YG_All.Nb_R + YG_All.Nb_L / 2);
+}
+
+static bool is_Guide(i32 guide) { return guide >= 1 && guide <= YG_All.Nb; }
+
+u8 is_YG_Knit_OFF(i32 guide) {
+    const i32 *begin = PressOn.YG_Off_List, *end = begin + PressOn.YG_Off_Nb;
+    return std::find(begin, end, guide) != end;
+}
+
+u8 is_YG_able_to_knit(i32 guide) {
+    if (!is_Guide(guide)) return 0;
+    const i32 type = YG[guide].Type;
+    return type != 2 && !is_YG_type_cam(type) && !is_YG_Knit_OFF(guide);
+}
+
+u8 is_YG_to_be_managed_by_adapt(i32 guide, i32 kind) {
+    if (!is_Guide(guide) || is_YG_Knit_OFF(guide)) return 0;
+    const auto& program = Sample.Data[Sample.Current].YG[guide];
+    const bool able = is_YG_able_to_knit(guide), cam = is_YG_type_cam(YG[guide].Type);
+    const bool used = program.Used, second = program.Second;
+    switch (kind) {
+    case 0: return able && used && !second;
+    case 1: return able && used && second;
+    case 2: return able && used;
+    case 5: return !cam && used;
+    case 6: return !cam && used && second;
+    case 7: return !cam && used && !second;
+    default: return 1;
+    }
+}
+
+u8 is_YG_to_be_introduced(i32 guide, i32 kind, u8 at_trap, const i16* positions) {
+    if (!is_YG_to_be_managed_by_adapt(guide, kind)) return 0;
+    if (!YG_All.With_Motor || !at_trap) return 1;
+    const T_End end = end_Of(side_Of(YG[guide]));
+    return !is_Past(-end.Side, positions[guide], end.at(end.Pick));
 }
 
 // The guide is taken out of a list of guides; how many entries are left.

@@ -29,6 +29,16 @@ u8 convert_mot_or_yg_in_dir(i32 kind);     // 1 when the directive's first argum
 void rename_ygs(i32 guide, i32 cam);       // after `cam` was coupled with the guide, or uncoupled
 void clean_came_in_ygs_choices(i32 guide); // a guide that has become a cam guide is nobody's choice any more
 
+// ---- Who takes part in a generated program
+u8 is_yg_front(i32 guide);    // on the front bar of its side
+u8 is_YG_Knit_OFF(i32 guide); // switched off for knitting by the operator
+u8 is_YG_able_to_knit(i32 guide);
+// kind 0 to 2: guides able to knit that the program uses, 0 not in its second list, 1 only these, 2 all; 5 to 7 those
+// but cam guides, 5 all, 6 in the second list, 7 not; else every guide. Never one that is switched off.
+u8 is_YG_to_be_managed_by_adapt(i32 guide, i32 kind);
+// `at_trap`: only when it stands beyond the yarn pick.
+u8 is_YG_to_be_introduced(i32 guide, i32 kind, u8 at_trap, const i16* positions);
+
 // ---- The loaded program
 u8 is_YG_Weave_Knit(i32 guide);
 u8 is_YG_Plating_Knit(i32 guide);

@@ -42,6 +42,7 @@ struct T_Sinker {
     Atomic<u32> OptimizationPoint = 2; // weaving machines 0 or 1 (M, C)
 };
 inline T_Sinker Sinker;
+inline u8 is_Sinker_active() { return Sinker.With && Sinker.Enable && Sinker.Nb > 0; }
 
 struct T_Clean {
     Atomic<i32> idxDelayedAction = -1;

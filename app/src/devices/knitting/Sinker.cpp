@@ -99,7 +99,6 @@ i32 update_Variables_Sinker() {
 }
 
 u8 is_Sinker_with() { return Sinker.With; }
-u8 is_Sinker_active() { return Sinker.With && Sinker.Enable && Sinker.Nb > 0; }
 u8 is_Sinker_Sec_With() { return is_Sinker_active() && Sinker.Control; }
 void activate_sinker(u8 value) { Sinker.With = Sinker.Enable = value; }
 void activate_sinker_sec(u8 value) { Sinker.Control = value; }

@@ -8,7 +8,6 @@
 i32 init_Variables_Sinker();
 i32 update_Variables_Sinker();
 u8 is_Sinker_with();
-u8 is_Sinker_active();
 u8 is_Sinker_Sec_With();
 void activate_sinker(u8 value);
 void activate_sinker_sec(u8 value);

@@ -48,7 +48,6 @@ inline i32 (*calc_YG_ToTrap)(i32 step, i32 more, i32* sides) = calc_YG_ToTrap_No
 i32 YarnGuide_cal_Trap_Num(); // after a change of the links; 1
 
 // ---- Out of service (YG.Enabled 0)
-u8 is_YG_able_to_knit(i32 guide);
 u8 has_Disabled_YG();
 u8 has_Disabled_YG_in_context(i32 run_mode); // one that the run would use
 void Disabled_YG_List(char* text, i32 size); // "3 11", for the settings

@@ -14,7 +14,6 @@ u8 is_AutoStartB4Run_2B_Done();
 void set_AutoStartB4Run_2B_Done(u8 done);
 u8 ask_4_Run_Autostart(i32 run_mode);
 u16 work_Run_AutoStart_from_hmi(i32 run_mode, u8 end);
-u8 is_YG_to_be_managed_by_adapt(i32 guide, i32 kind);
 i32 calc_YG_Bounds_Yarning(i32* first, i32* last, i32 slot);
 i32 calc_YG_Bounds_Autostart(i32* first, i32* last, i32* inner_first, i32* inner_last, i32 slot);
 u16 hmi_Const_Autostart();

@@ -1,0 +1,195 @@
+#include "exec/sequences/Courses.h"
+#include "exec/batch/Batch.h"
+#include "program/Guides.h"
+#include "program/Package.h"
+#include "records/Racking.h"
+#include "records/Sample.h"
+#include "records/Sides.h"
+#include <algorithm>
+#include <cstdlib>
+
+i32 new_Sel(i32 first, i32 last, i32 parity) {
+    CodeSelection(++Adapt.Sel_Last, parity == 0, first, last, parity);
+    return Adapt.Sel_Last;
+}
+
+// ---- Passes
+
+void begin_Pass(PassType* pass, i32 direction, i32 racking, i32 speed) {
+    NullPass(pass, direction);
+    pass->Racking = racking;
+    pass->Speed = pass->TakeDown = speed;
+}
+
+void end_Pass(PassType* pass, i32 sinker, i32 sequence) {
+    if (sinker) SetDir_Autostart_Sinker_All(sinker, pass);
+    CodePassNoClear(pass, sequence);
+    NullPass(pass, pass->Direction);
+}
+
+i32 course_Racking() { return is_PressOn_Sinker_active() && odd(sinker_type()) ? 99 : 100; }
+
+i32 get_system_yg_active_in_pass(const PassType& pass, i32 guide) {
+    for (i32 s = 1; s <= System.Nb; s++)
+        if (pass.S[s].YG[guide]) return s;
+    return 0;
+}
+
+// ---- Courses
+
+void yarn(PassType* pass, i32 s, i32 g, i32 sel_f, i32 sel_b, i32 stitch_f, i32 stitch_b) {
+    auto& system = pass->S[s];
+    if (g) system.YG[g] = 1;
+    system.Sel_KN_F = sel_f;
+    system.Sel_KN_B = sel_b;
+    system.Stitch_F = stitch_f;
+    system.Stitch_B = stitch_b;
+}
+
+void interlock(PassType* pass, i32 s, i32 g, i32 odd, i32 even, i32 parity, i32 invert) {
+    yarn(pass, s, g, parity ? even : odd, parity == invert ? even : odd, 30001, 30001);
+}
+
+void jersey(PassType* pass, i32 s, i32 g, bool front, i32 sel, i32 stitch, i32 other) {
+    if (front)
+        yarn(pass, s, g, sel, PASS_UNSET, stitch, other);
+    else
+        yarn(pass, s, g, PASS_UNSET, sel, other, stitch);
+}
+
+void transfer(PassType* pass, i32 s, bool to_front, i32 sel) {
+    auto& system = pass->S[s];
+    system.Code = to_front ? 2 : 1;
+    (to_front ? system.Sel_TU_F : system.Sel_KN_F) = sel;
+    (to_front ? system.Sel_KN_B : system.Sel_TU_B) = sel;
+    system.Stitch_F = to_front ? 30004 : 30005;
+    system.Stitch_B = to_front ? 30005 : 30004;
+}
+
+// ---- Guides
+
+void to_Trap(PassType* pass, i32 guide, i32 when, T_YG_Conflicts* record) {
+    if (!YG_All.With_Motor) {
+        SetDir(pass, 2, guide, 1, 0, 0);
+        return;
+    }
+    SetDir(pass, 42, when * 100 + guide, 1, 0, 10);
+    if (!record) return;
+    for (i32 i : {guide, YG[guide].Linked})
+        if (i > 0) record->Pos_Orig[i] = record->Pos_Work[i] = YG[i].Mot.Pos;
+}
+
+void follow(T_YG_Conflicts* record, i32 guide, i16 pos) {
+    if (!record || !YG_All.With_Motor) return;
+    record->Pos_Orig[guide] = record->Pos_Work[guide] = pos;
+    if (!is_YG_type_with_cam(YG[guide].Type)) return;
+    const i32 cam = YG[guide].Linked;
+    record->Pos_Orig[cam] = record->Pos_Work[cam] = static_cast<i16>(pos + get_yg_came_offset_ActCnt(guide));
+}
+
+void place(PassType* pass, i32 guide, i32 needle) { SetDir(pass, 10, guide, needle, needle, 0); }
+
+void hold_Others(PassType* pass, const i16* positions, const u8* ours) {
+    const T_End right = end_Of(RIGHT), left = end_Of(LEFT);
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        if (is_YG_type_cam(YG[i].Type) || ours[i]) continue;
+        if (positions[i] >= right.at(right.Pick) && positions[i] <= left.at(left.Pick))
+            place(pass, i, pos_Needle(positions[i]));
+    }
+}
+
+// ---- Racking
+
+void round_racking_pos(T_RackStep* state) {
+    state->Current = state->Target + (state->Current - state->Target) / 2 * 2;
+}
+
+void update_racking_YG_Offset(T_RackStep* state) {
+    const i32 needles = state->Active ? (state->Target - state->Current) / 2 : 0;
+    state->Offset_First = std::min(needles, 0);
+    state->Offset_Last = std::max(needles, 0);
+}
+
+void update_Pos_Rack(const PassType& pass, T_RackStep* state) {
+    if (state->Active && state->Current != state->Target) {
+        for (i32 s = 1; s <= System.Nb; s++)
+            state->Count += std::count(pass.S[s].YG + 1, pass.S[s].YG + YG_All.Nb + 1, 1) > 0;
+        if (state->Count >= state->Period) {
+            state->Count = 0;
+            state->Current += state->Current > state->Target ? -2 : 2;
+            round_racking_pos(state);
+        }
+    } else {
+        state->Active = 0;
+    }
+    update_racking_YG_Offset(state);
+}
+
+T_RackStep start_Racking(bool step, i32 period) {
+    T_RackStep state;
+    state.Period = period;
+    if (step && Racking.Pos != INT32_MIN) {
+        state.Active = 1;
+        state.Current = Racking.Pos;
+        round_racking_pos(&state);
+        update_racking_YG_Offset(&state);
+    }
+    if (state.Current == state.Target) state.Current = state.Target = course_Racking();
+    return state;
+}
+
+u8 invert_sel(const T_RackStep& state) {
+    if (odd(state.Current) || state.Current == state.Target) return 0;
+    const bool half = odd((state.Current - 100) / 2);
+    return state.Current > state.Target ? half : !half;
+}
+
+// ---- Press-on guides
+
+// Knits on, or comes out of its trap with air. Solenoid guides have a directive of their own for it.
+static void press_On_Course(PassType* pass, i32 guide, i32 first, i32 last, i32 right, i32 left, i32 mode,
+                            bool solenoid, T_YG_Conflicts* record) {
+    if (mode != 1 && mode != 3) return;
+    const i32 s = get_system_yg_active_in_pass(*pass, guide);
+    if (mode == 1) {
+        knit_pass(pass, s, guide, first, last, right, left, record);
+    } else if (!solenoid) {
+        knit_pass_with_air(pass, s, guide, first, last, right, left, record);
+    } else {
+        SetDir(pass, 3, guide, right, left, 3);
+        SetDir(pass, 8, guide, 5, 1, 1);
+        SetDir(pass, 13, first, last, 1, 0);
+    }
+}
+
+void PressOnDir(PassType* pass, const T_PressOnParam& param, i32 first, i32 last, i32 k, i32 mode,
+                T_YG_Conflicts* record) {
+    press_On_Course(pass, param.YG_List[k], first, last, right_of(first, k),
+                    left_of(last, param.YG_Nb - 1 - k), mode, !YG_All.With_Motor, record);
+}
+
+void PressOnDir_MultiArticle(PassType* pass, const T_PressOnParam& param, i32 first, i32 last, i32 k,
+                             i32 mode, T_YG_Conflicts* record) {
+    const i32 partner = is_Sample_MultiArticle(Sample.Current) ? YG_All.Nb_R : 0;
+    press_On_Course(pass, param.YG_List[k] + partner, first, last, right_of(first, k),
+                    left_of(last, param.YG_Nb - 1 - k), mode, false, record);
+}
+
+void PressOnDir_One_by_One(PassType* pass, const T_PressOnParam& param, i32 first, i32 last, i32 k, i32 mode,
+                           i32 k_right, i32 k_left, u8 spread, T_YG_Conflicts* record) {
+    const i32 guide = param.YG_List[k];
+    i32 right = right_of(first, k_right), left = left_of(last, k_left);
+    if (mode == 1 && spread) {
+        const bool is_Right = guide <= YG_All.Nb_R;
+        const i32 away =
+            static_cast<i16>(Mc.Gauge * ((is_Right ? YG_All.Nb_R : YG_All.Nb) - guide) * 10 / 127);
+        (is_Right ? right : left) += is_Right ? -away : away;
+    }
+    if (mode == 3 && YG_All.With_Motor) { // it waits half a place further out, where the pass begins
+        i32& start = pass->Direction ? left : right;
+        start += (pass->Direction ? 1 : -1) * (YG_All.Selvedge_Next / 2);
+        SetDir(pass, 33, guide, 0, start, 10);
+    }
+    press_On_Course(pass, guide, first, last, right, left, mode, !YG_All.With_Motor, record);
+    if (mode == 3 && YG_All.With_Motor) SetDir(pass, 8, guide, 5, 1, 1);
+}
