@@ -66,6 +66,23 @@ bool declare_Component(u16 component, u16 anchor, const char* board, const char*
     return true;
 }
 
+void read_MotorParams(const T_MotorParams& params, u16 motor) {
+    for (const T_MotorParam& param : params)
+        if (*param.Field == 0) read_Components_ConfigFile(motor, "Conf", param.Param, param.Field);
+}
+void default_MotorParams(const T_MotorParams& params) {
+    for (const T_MotorParam& param : params)
+        if (*param.Field == 0) *param.Field = param.Default;
+}
+void write_MotorParams(const T_MotorParams& params, u16 motor, u64* silent) {
+    for (const T_MotorParam& param : params) {
+        update_Components_ConfigFile(motor, "Conf", param.Param, param.Field);
+        if (param.On_Board && !(boards_of(motor) & *silent) &&
+            update_Conf_OnSlave(motor, param.Param, *param.Field) == ANS_ERR_TIMEOUT)
+            *silent |= boards_of(motor);
+    }
+}
+
 i32 show_Status(i32 value, u16 component) {
     if (value == ANS_ERR_TIMEOUT) return show_Timeout(value, boards_of(component));
     if (value < 0 && value >= -255)

@@ -18,6 +18,7 @@
 #include "comm/Messages.h"
 #include "comm/PassCommands.h"
 #include <functional>
+#include <initializer_list>
 
 // The component that a command names.
 u16 component_of(const T_CmdEntry* command);
@@ -41,6 +42,20 @@ i32 delayed_Out(u16 component, u8 state, T_DelaySlot& slot, T_DelayedFn again, T
 // boards learn it at the next start.
 bool declare_Component(u16 component, u16 anchor, const char* board, const char* group, i32 number,
                        u8 invert);
+
+// Parameters that all motors of a device share, kept with each motor's component. The boards need those marked.
+struct T_MotorParam {
+    u32 Param;
+    u16* Field;
+    u16 Default;
+    bool On_Board;
+};
+using T_MotorParams = std::initializer_list<T_MotorParam>;
+// A motor adds what those before it had not; what none has stays 0, for default_MotorParams.
+void read_MotorParams(const T_MotorParams& params, u16 motor);
+void default_MotorParams(const T_MotorParams& params);
+// `silent`: boards that gave no answer, told once.
+void write_MotorParams(const T_MotorParams& params, u16 motor, u64* silent);
 
 // Shows what a negative status of a component's board means, and hands it on.
 i32 show_Status(i32 status, u16 component);

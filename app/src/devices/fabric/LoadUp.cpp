@@ -43,13 +43,7 @@ static const T_Setting CONST_MOT[] = {
     {"Up_NbSteps", &LoadUp.Up_NbSteps, 0},
     {"Length_Min", &LoadUp.Length_Min, 5},
 };
-// Parameters that both motors share; the boards need those marked.
-static constexpr struct {
-    u32 Param;
-    u16* Field;
-    u16 Default;
-    bool On_Board;
-} VELOCITIES[] = {
+static constexpr T_MotorParams VELOCITIES = {
     {IDP::Vel_StartStop, &LoadUp.Vel_StartStop, 1000, true},
     {IDP::Vel_Init, &LoadUp.Vel_Init, 1000, true},
     {IDP::Vel, &LoadUp.Vel, 2000, false},
@@ -89,12 +83,9 @@ static void read_Velocities() {
         T_LoadUpMot& motor = LoadUp.Mot[k];
         if (!LoadUp.With_Motor || !motor.With) continue;
         read_Components_ConfigFile(motor.ID_Cmd, "Const", IDP::Offset, &motor.Offset);
-        for (const auto& velocity : VELOCITIES)
-            if (*velocity.Field == 0)
-                read_Components_ConfigFile(motor.ID_Cmd, "Conf", velocity.Param, velocity.Field);
+        read_MotorParams(VELOCITIES, motor.ID_Cmd);
     }
-    for (const auto& velocity : VELOCITIES)
-        if (*velocity.Field == 0) *velocity.Field = velocity.Default;
+    default_MotorParams(VELOCITIES);
 }
 
 i32 init_Variables_LoadUp() {
@@ -183,13 +174,9 @@ i32 update_Variables_LoadUp() {
         each_Motor([](T_MarkupPath path, T_Settings table) { write_Settings(path, table); });
     }
     const bool added = declare_Components();
-    for (const T_LoadUpMot& motor : LoadUp.Mot) {
-        if (!LoadUp.With_Motor || !motor.With) continue;
-        for (const auto& velocity : VELOCITIES) {
-            update_Components_ConfigFile(motor.ID_Cmd, "Conf", velocity.Param, velocity.Field);
-            if (velocity.On_Board) update_Conf_OnSlave(motor.ID_Cmd, velocity.Param, *velocity.Field);
-        }
-    }
+    u64 silent = 0;
+    for (const T_LoadUpMot& motor : LoadUp.Mot)
+        if (LoadUp.With_Motor && motor.With) write_MotorParams(VELOCITIES, motor.ID_Cmd, &silent);
     return added ? -1 : 0;
 }
 

@@ -6,6 +6,7 @@
 #include "hmi/Slots.h"
 #include "records/Knitting.h"
 #include "records/Machine.h"
+#include <algorithm>
 #include <cstring>
 
 constexpr i32 BACK_WIDTH = 277, BACK_HEIGHT = 242;
@@ -43,10 +44,8 @@ void disp_SystCams_State(const u8* states) {
 }
 
 i32 get_IDSt_SystCams(i32 picture) {
-    static constexpr u16 OUTPUTS[6] = {TRANSF_CMD_S1_F, TRANSF_CMD_S1_B, TRANSF_CMD_S2_F,
-                                       TRANSF_CMD_S2_B, TRANSF_CMD_S3_F, TRANSF_CMD_S3_B};
-    for (i32 i = 0; picture >= 0 && i < 6; i++)
-        if (*SYSTCAMS_SLOTS[i] == picture) return OUTPUTS[i];
+    for (i32 i = 0; picture >= 0 && i < std::min(SystCams.Nb, 6); i++)
+        if (*SYSTCAMS_SLOTS[i] == picture) return SystCams.ID_St_Cmd[i];
     return 0;
 }
 

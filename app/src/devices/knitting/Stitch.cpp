@@ -54,17 +54,11 @@ static const T_Setting ARTICLES[] = {
 static constexpr const char* WAYS[6] = {"PosMvtTo_0_S1_L", "PosMvtTo_0_S1_R", "PosMvtTo_0_S2_L",
                                         "PosMvtTo_0_S2_R", "PosMvtTo_0_S3_L", "PosMvtTo_0_S3_R"};
 
-// Parameters that all motors share; the boards need those marked.
-static constexpr struct {
-    u32 Param;
-    u16* Field;
-    u16 Default;
-    u8 OnBoard;
-} VELOCITIES[] = {
-    {IDP::Vel_StartStop, &Stitch.Vel_StartStop, 1000, 1},
-    {IDP::Vel_Init, &Stitch.Vel_Init, 1000, 1},
-    {IDP::Vel, &Stitch.Vel, 2000, 0},
-    {IDP::IDP_CurrMax, &Stitch.IDP_CurrMax, 1000, 1},
+static constexpr T_MotorParams VELOCITIES = {
+    {IDP::Vel_StartStop, &Stitch.Vel_StartStop, 1000, true},
+    {IDP::Vel_Init, &Stitch.Vel_Init, 1000, true},
+    {IDP::Vel, &Stitch.Vel, 2000, false},
+    {IDP::IDP_CurrMax, &Stitch.IDP_CurrMax, 1000, true},
 };
 
 static void default_Bounds() {
@@ -101,15 +95,12 @@ i32 init_Variables_Stitch() {
             T_StitchMot& motor = Stitch.Mot[i];
             if (!component_exists(motor.ID_St)) continue;
             read_Components_ConfigFile(motor.ID_St, "Const", IDP::Offset, &motor.Offset);
-            for (const auto& velocity : VELOCITIES)
-                if (*velocity.Field == 0)
-                    read_Components_ConfigFile(motor.ID_St, "Conf", velocity.Param, velocity.Field);
+            read_MotorParams(VELOCITIES, motor.ID_St);
         }
     }
     const bool strong = Mc.DEZ_Type == 42 || Mc.DEZ_Type == 44 || Mc.DEZ_Type == 45;
     if (strong && Stitch.IDP_CurrMax == 0) Stitch.IDP_CurrMax = 2000;
-    for (const auto& velocity : VELOCITIES)
-        if (*velocity.Field == 0) *velocity.Field = velocity.Default;
+    default_MotorParams(VELOCITIES);
     for (i32 i = 0; i < 2 * System.Nb; i++)
         Stitch.PosMvtTo_0[i] = static_cast<u16>(Stitch.PosMvtTo_0[i] * half_needle);
     if (Stitch.Nb_Mot > 1) Stitch.EndOfCourse_0 = 0;
@@ -124,17 +115,10 @@ i32 update_Variables_Stitch() {
         write_Settings({"Stitches", "Conf"}, way);
     }
     write_Settings({"Stitches", "Const"}, ARTICLES);
-    u64 silent = 0; // a board that does not answer is told once
-    for (i32 i = nb_Motors() - 1; i >= 0; i--) {
-        const u16 component = Stitch.Mot[i].ID_St;
-        if (!component_exists(component)) continue;
-        for (const auto& velocity : VELOCITIES) {
-            update_Components_ConfigFile(component, "Conf", velocity.Param, velocity.Field);
-            if (velocity.OnBoard && !(boards_of(component) & silent) &&
-                update_Conf_OnSlave(component, velocity.Param, *velocity.Field) == ANS_ERR_TIMEOUT)
-                silent |= boards_of(component);
-        }
-    }
+    u64 silent = 0;
+    for (i32 i = nb_Motors() - 1; i >= 0; i--)
+        if (component_exists(Stitch.Mot[i].ID_St))
+            write_MotorParams(VELOCITIES, Stitch.Mot[i].ID_St, &silent);
     return 0;
 }
 
