@@ -1,0 +1,182 @@
+#pragma once
+// What a generator has coded into `Adapt`, as text, and knitted on a bed of needles that knows where every loop is.
+//
+//   Needle_Bed bed;
+//   bed.put(101, 300);              // what hangs there before, on the front bed
+//   bed.Place[3] = 90;              // where guides stand
+//   bed.knit();
+//   EXPECT_EQ(bed.loops(), "front 101..300 back");
+//   EXPECT_EQ(bed.Faults, "");
+#include "exec/sequences/Courses.h"
+#include "program/Guides.h"
+#include "program/Image.h"
+#include "program/Writer.h"
+#include <array>
+#include <cstdlib>
+#include <functional>
+#include <map>
+#include <string>
+#include <vector>
+
+// One coded pass, read back.
+struct Coded_Pass {
+    bool Right;
+    std::map<i32, i32> Tag; // value of each tag
+    std::vector<std::array<i32, 5>> Dirs;
+
+    explicit Coded_Pass(const CodedSeq& coded) : Right(coded.Kind == 1) {
+        for (i32 i = 0; i < coded.LastElem; i += 3)
+            Tag[coded.Elem[i]] = i16(coded.Elem[i + 1] << 8 | coded.Elem[i + 2]);
+        for (i32 i = 0; i < coded.BaMovesQty; i++) {
+            const u16* d = coded.BaMoves[i];
+            Dirs.push_back({d[0], i16(d[1]), i16(d[2]), i16(d[3]), i16(d[4])});
+        }
+    }
+    i32 of(i32 system, T_SystemTag what) const { // 0 = nothing there
+        const auto found = Tag.find(tag_of(system - 1, what));
+        return found == Tag.end() ? 0 : found->second;
+    }
+    bool has_Guide(i32 system) const {
+        return of(system, SYSTEM_GUIDES_1) || of(system, SYSTEM_GUIDES_11) || of(system, SYSTEM_GUIDES_27);
+    }
+    std::string text() const { // "< 7:100 31:1 39:2 | 1(2,91,310,3)"
+        std::string out = Right ? ">" : "<";
+        for (const auto& tag : Tag) out += " " + std::to_string(tag.first) + ":" + std::to_string(tag.second);
+        for (const auto& d : Dirs) {
+            out += (&d == &Dirs[0] ? " | " : " ") + std::to_string(d[0]) + "(";
+            for (i32 i = 1; i < 5; i++) out += std::to_string(d[size_t(i)]) + (i < 4 ? "," : ")");
+        }
+        return out;
+    }
+};
+
+// Calls for every step of a sequence: for a pass with the pass, for a cycle with null, its sequence and its count.
+inline void for_Steps(i32 sequence, const std::function<void(const CodedSeq*, i32 called, i32 count)>& fn) {
+    if (!Adapt.Seq[sequence]) return;
+    for (const StepType* step = Adapt.Seq[sequence]->First; step; step = step->NextStep)
+        fn(step->Pass, step->Data[4] << 8 | step->Data[5], step->Data[1] << 8 | step->Data[2]);
+}
+
+// The program, a line a pass; what is repeated stands indented below its count.
+inline std::string program_Text(i32 sequence = 1, const std::string& indent = "") {
+    std::string out;
+    for_Steps(sequence, [&](const CodedSeq* pass, i32 called, i32 count) {
+        out += indent + (pass ? Coded_Pass(*pass).text() : std::to_string(count) + " times") + "\n";
+        if (!pass) out += program_Text(called, indent + "  ");
+    });
+    return out;
+}
+
+// Needles of a coded selection.
+inline std::vector<i32> needles_Of(i32 selection) {
+    std::vector<i32> needles;
+    const u8* record = selection > 0 && selection < 500 ? Adapt.Sel[selection] : nullptr;
+    for (i32 i = 0; record && i < (record[2] << 8 | record[3]); i++)
+        if (record[4 + i / 8] >> i % 8 & 1) needles.push_back((record[0] << 8 | record[1]) + i + 1);
+    return needles;
+}
+
+struct Needle_Bed {
+    enum { FRONT, BACK };
+    std::array<std::array<bool, 1352>, 2> Loop{};
+    std::array<i32, YG_MAX> Place; // needle where each guide stands; it may stand anywhere = NOWHERE
+    static constexpr i32 NOWHERE = -9999;
+    i32 Passes = 0;
+    bool Last_Right = true; // a program begins to the left
+    std::string Faults;     // what a machine could not do, a line each
+
+    Needle_Bed() { Place.fill(NOWHERE); }
+    void put(i32 first, i32 last, i32 bed = FRONT) {
+        for (i32 n = first; n <= last; n++) Loop[size_t(bed)][size_t(n)] = true;
+    }
+
+    void knit(i32 sequence = 1) {
+        for_Steps(sequence, [&](const CodedSeq* pass, i32 called, i32 count) {
+            if (pass) knit_Pass(Coded_Pass(*pass));
+            for (i32 i = 0; !pass && i < count; i++) knit(called);
+        });
+    }
+
+    std::string loops() const { return "front" + ranges(FRONT) + " back" + ranges(BACK); }
+    std::string fabric() const { // needles with a loop on either bed
+        return ranges(-1).substr(1);
+    }
+
+  private:
+    void fault(const std::string& text) {
+        if (Faults.size() < 2000) Faults += "pass " + std::to_string(Passes) + ": " + text + "\n";
+    }
+    std::string ranges(i32 bed) const {
+        std::string out;
+        const auto has = [&](size_t n) {
+            return n < 1352 && (bed < 0 ? Loop[FRONT][n] || Loop[BACK][n] : Loop[size_t(bed)][n]);
+        };
+        for (size_t n = 0; n < 1352; n++) {
+            if (!has(n)) continue;
+            const size_t first = n;
+            while (has(n + 1)) n++;
+            out += " " + std::to_string(first) + ".." + std::to_string(n);
+        }
+        return out.empty() && bed < 0 ? " " : out;
+    }
+
+    void knit_Pass(const Coded_Pass& pass) {
+        Passes++;
+        if (pass.Right == Last_Right)
+            fault(std::string("a second time to the ") + (pass.Right ? "right" : "left"));
+        Last_Right = pass.Right;
+        if (YG_All.With_Motor) move_Guides(pass);
+        for (i32 i = 1; i <= System.Nb; i++) {
+            const i32 s = pass.Right ? System.Nb + 1 - i : i;
+            const bool yarn = pass.has_Guide(s);
+            const i32 code = pass.of(s, SYSTEM_TRANSFER);
+            if (code) {
+                const i32 to = code == 2 ? FRONT : BACK, from = 1 - to;
+                for (i32 n : needles_Of(pass.of(s, to == FRONT ? SYSTEM_KNIT_B : SYSTEM_KNIT_F)))
+                    if (Loop[size_t(from)][size_t(n)]) {
+                        Loop[size_t(from)][size_t(n)] = false;
+                        Loop[size_t(to)][size_t(n)] = true;
+                    }
+                continue;
+            }
+            for (i32 n : needles_Of(pass.of(s, SYSTEM_KNIT_F))) Loop[FRONT][size_t(n)] = yarn;
+            for (i32 n : needles_Of(pass.of(s, SYSTEM_KNIT_B))) Loop[BACK][size_t(n)] = yarn;
+            if (!yarn) continue;
+            for (i32 n : needles_Of(pass.of(s, SYSTEM_TUCK_F))) Loop[FRONT][size_t(n)] = true;
+            for (i32 n : needles_Of(pass.of(s, SYSTEM_TUCK_B))) Loop[BACK][size_t(n)] = true;
+        }
+    }
+
+    // Moves before the pass, the ways with a system, moves at the end. A guide knits only where its yarn comes along
+    // with the carriage.
+    void move_Guides(const Coded_Pass& pass) {
+        const auto guide_Of = [](const std::array<i32, 5>& d) {
+            const i32 number = std::abs(d[1]) % 100 * (d[1] < 0 ? -1 : 1);
+            size_t g = 1;
+            while (i32(g) < YG_All.Nb && get_motor_to_yg_model(i32(g)) != number) g++;
+            return g;
+        };
+        const auto moves = [&](bool before) {
+            for (const auto& d : pass.Dirs) {
+                const i32 moment = std::abs(d[1]) / 100;
+                if (d[0] == 24 && before && (moment == 0 || moment >= 20)) Place[guide_Of(d)] = d[3];
+                if (d[0] == 24 && !before && moment >= 9 && moment <= 12) Place[guide_Of(d)] = d[3];
+                if (before && (d[0] == 33 || d[0] == 43)) Place[guide_Of(d)] = d[3];
+                if (before && d[0] == 10) Place[guide_Of(d)] = YG[guide_Of(d)].Right ? d[2] : d[3];
+                if (!before && d[0] == 42) Place[guide_Of(d)] = YG[guide_Of(d)].Right ? -1000 : 3000;
+            }
+        };
+        moves(true);
+        for (const auto& zone : pass.Dirs) { // 23: knits from needle to needle
+            if (zone[0] != 23 || zone[1] < 0) continue;
+            const i32 place = Place[guide_Of(zone)];
+            if (place == NOWHERE || (pass.Right ? place >= zone[3] : place <= zone[2])) continue;
+            fault("guide " + std::to_string(guide_Of(zone)) + " at " + std::to_string(place) +
+                  " is to knit " + std::to_string(zone[2]) + ".." + std::to_string(zone[3]) + " to the " +
+                  (pass.Right ? "right" : "left"));
+        }
+        for (const auto& d : pass.Dirs) // stops
+            if ((d[0] == 1 || d[0] == 15) && d[1] > 0) Place[guide_Of(d)] = pass.Right ? d[2] : d[3];
+        moves(false);
+    }
+};
