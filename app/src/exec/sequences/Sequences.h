@@ -1,6 +1,7 @@
 #pragma once
 // Programs that the machine writes itself: automatic start, press-on, press-off.
 #include "Types.h"
+#include "records/Adapt.h"
 #include "records/Package.h"
 #include "records/Sample.h"
 
@@ -62,3 +63,30 @@ i32 Press_Off_Read_Bound_R();
 i32 Press_Off_Read_Bound_L();
 i32 Press_Off_Read_Offset_MA();
 u16 hmi_Const_PressOff(u32 work_mode);
+
+// ---- What the generated programs are made of: each appends its passes to sequence 1 of the work area. Numbers of
+// selections and sequences go on from Adapt.Sel_Last and Adapt.Seq_Last. `positions`: carriage counts by guide, they
+// follow the guides; `parity`: of the next interlock feed, 0 or 1. The first pass of a program opens it.
+inline bool is_First_Course() { return !Adapt.Seq[1]; }
+
+// One article
+u8 AutoStart_PressOff(i32 first, i32 last, u8 hole, i32 hole_first, i32 hole_last, u8 step_racking,
+                      u8 opening);
+i32 AutoStart_PressOff_with_YG(i32* parity, i16* positions, i32 first, i32 last, i32 zone_first,
+                               i32 zone_last);
+u8 AutoStart_RangeGF(i32 kind, u8* unmanaged, i16* positions); // unmanaged: the guides it leaves
+void Ins_YG_Weaving(const T_PressOnParam& param, i32 first, i32 last, i16* positions);
+
+// Two articles: the second lies `offset` needles further left.
+i32 Create_Adapt_MultiArticle();
+i32 fill_PressOn_YG_FromTrap_MA(const T_PressOnParam& param, const i16* positions, u8* flags, i32 count);
+void Interlock_InsYG_MultiArticle(T_PressOnParam param, i16* positions, i32 first, i32 last, i32 offset);
+void Interlock_PressOff_InsYG_MultiArticle(T_PressOnParam param, i16* positions, i32 old_first, i32 old_last,
+                                           i32 old_offset, i32 first, i32 last, i32 offset);
+u8 AutoStart_PressOff_MultiArticle(const T_PressOnParam& param, i16* positions, i32 old_first, i32 old_last,
+                                   i32 old_offset, i32 first, i32 last, i32 offset, u8 step_racking);
+// -1 there is no room at the edges.
+i32 AutoStart_GF_2_Edge_and_Cover_MultiArticle(i32 first, i32 last, i32 offset, i32 cover_first,
+                                               i32 cover_last, i32* parity, u8 swapped, i16* positions,
+                                               i32 left_taken, i32 right_taken, u8 step_racking,
+                                               u8 left_home);
