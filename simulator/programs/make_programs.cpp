@@ -231,8 +231,8 @@ int main(int argc, char** argv) {
         write(folder, "jersey", jersey());
         write(folder, "long", long_cycles());
         write(folder, "transfer", ribs_by_transfer());
+        write(folder, "rib", rib_with_racking());
     }
-    write(folder, "rib", rib_with_racking());
     write(folder, "intarsia", intarsia());
     write(folder, "sleeve", shaped());
     write(folder, "two_fronts", two_articles());

@@ -73,14 +73,14 @@ TEST_P(Samples, guides_feed_every_needle) {
     }
     EXPECT_EQ(1, Work.Pieces_Done);
 }
-INSTANTIATE_TEST_SUITE_P(All, Samples,
-                         testing::Values(T_SampleRun{"", "jersey"}, T_SampleRun{"", "intarsia"},
-                                         T_SampleRun{"", "rib"}, T_SampleRun{"", "sleeve"},
-                                         T_SampleRun{"", "two_fronts"}, T_SampleRun{"", "comb"},
-                                         T_SampleRun{"", "transfer"}, T_SampleRun{"three_systems", "jersey"},
-                                         T_SampleRun{"three_systems", "transfer"},
-                                         T_SampleRun{"solenoid_guides", "jersey"},
-                                         T_SampleRun{"solenoid_guides", "transfer"}));
+INSTANTIATE_TEST_SUITE_P(
+    All, Samples,
+    testing::Values(T_SampleRun{"", "jersey"}, T_SampleRun{"", "intarsia"}, T_SampleRun{"", "rib"},
+                    T_SampleRun{"", "sleeve"}, T_SampleRun{"", "two_fronts"}, T_SampleRun{"", "comb"},
+                    T_SampleRun{"", "transfer"}, T_SampleRun{"three_systems", "jersey"},
+                    T_SampleRun{"three_systems", "transfer"}, T_SampleRun{"solenoid_guides", "jersey"},
+                    T_SampleRun{"solenoid_guides", "transfer"}, T_SampleRun{"three_systems", "rib"},
+                    T_SampleRun{"solenoid_guides", "rib"}));
 
 // Stopped anywhere, even pushed by hand while the machine stands: they go on as if nothing had been.
 TEST_F(GuideRuns, stopped_and_pushed) {
