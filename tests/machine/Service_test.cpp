@@ -21,22 +21,25 @@ class Service : public Machine {
         EXPECT_EQ(0, sim_Output(AUTO_LMP));
         Machine::TearDown();
     }
-    // At a needle of the way out or back the cover opens for two seconds.
-    static void open_Cover(double needle, bool out) {
+    // At a needle of the way out or back.
+    static void happens(double needle, bool out, const std::function<void()>& what) {
         static constexpr u32 HAND = 0xFFFFFFFE;
-        const auto open = [] {
+        const Sim_Access access;
+        if (out)
+            carriage_Await(x_of_Needle(needle), true, HAND, what);
+        else
+            carriage_Await(x_of_Needle(580), true, HAND,
+                           [=] { carriage_Await(x_of_Needle(needle), false, HAND, what); });
+    }
+    // For two seconds.
+    static void open_Cover(double needle, bool out) {
+        happens(needle, out, [] {
             panel_Do("cover open");
             sim_After(2 * SECOND, [] {
                 stood = carriage_Speed() == 0;
                 panel_Do("cover closed");
             });
-        };
-        const Sim_Access access;
-        if (out)
-            carriage_Await(x_of_Needle(needle), true, HAND, open);
-        else
-            carriage_Await(x_of_Needle(580), true, HAND,
-                           [=] { carriage_Await(x_of_Needle(needle), false, HAND, open); });
+        });
     }
     static void place(i32 needle, u8 direction) {
         sim_Panel("carriage " + std::to_string(needle));
@@ -76,6 +79,32 @@ TEST_F(Service, a_cover_at_any_moment) {
         EXPECT_EQ(0, Cnt.Adjusted);
         EXPECT_EQ(1, sim_Input(CAR_INIT));
     }
+}
+
+// Nobody waits for ever: it stops, and the operator learns which board is missing.
+TEST_F(Service, a_lost_answer) {
+    sim_Panel("overtravel off");
+    may_Notice = "buffer at 40"; // where only its switch stops a carriage that does not turn
+    const struct {
+        const char* what;
+        double needle;
+        bool out;
+    } cases[] = {{"silent CAR_Front 1 0", 10, true},   // the reading where it turns
+                 {"answer CAR_MOT lost", 580, true},   // its stop there
+                 {"silent CAR_Front 1 0", 593, false}, // the last reading
+                 {"answer CAR_MOT lost", 100, false}}; // the homing
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.what) + std::to_string(c.needle));
+        happens(c.needle, c.out, [&] { panel_Do(c.what); });
+        EXPECT_EQ(ANS_ERR_TIMEOUT, ctrl_Adjust_Param_Car(0));
+        EXPECT_NE(std::string::npos, std::string(Screen.Alarm.Text).find("(3) : ")) << Screen.Alarm.Text;
+        EXPECT_EQ(0, Cnt.Adjusted);
+        EXPECT_EQ(0, sim_Carriage_Speed());
+        sim_Panel("mend");
+        sim_Panel("carriage init");
+    }
+    EXPECT_EQ(0, ctrl_Adjust_Param_Car(0));
+    EXPECT_EQ(1, Cnt.Adjusted);
 }
 
 TEST_F(Service, a_counter_that_does_not_count) {
@@ -141,7 +170,15 @@ TEST_F(Service, a_run_from_anywhere) {
 }
 
 // What the calibration has measured is what the check finds while the beds stand right.
-TEST_F(Service, racking_calibration) {
+class RackingCalibration : public Service, public testing::WithParamInterface<const char*> {
+  protected:
+    void SetUp() override {
+        ASSERT_EQ(0, change_Machine(GetParam()));
+        Service::SetUp();
+    }
+};
+INSTANTIATE_TEST_SUITE_P(All, RackingCalibration, testing::Values("", "three_systems", "solenoid_guides"));
+TEST_P(RackingCalibration, the_check_finds_what_it_measured) {
     EXPECT_EQ(-32768, Racking.Checking_Offset);
     EXPECT_EQ(KEY_ESC, hmi_Calibrate_Racking());
     EXPECT_EQ(Racking.Offset, Racking.Offset_Init);

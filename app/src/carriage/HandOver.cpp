@@ -5,6 +5,7 @@
 #include "carriage/CarriageButtons.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/GuideStates.h"
+#include "carriage/ServiceMove.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CanDecode.h"
 #include "comm/CmdNow.h"
@@ -207,11 +208,11 @@ static i32 get_LongestPass() { // the whole way at the present speed
 // How long the present state may last; 0 = for ever.
 static i32 get_Patience() {
     const i32 Mode = McState.CarMode, Mvt = McState.CarMvt, Current = CmdManage.READ_CurrentIndex;
-    if (!is_Machine_Running() || Current < 0) return 0;
+    if ((!is_Machine_Running() && !Service_Moving) || Current < 0) return 0;
     if (Mvt == CAR_MVT_STOPPING) return STOP_TIME;
     if (Mode == CAR_MODE_MANUAL) return 0; // somebody holds the button
     if (Mvt == CAR_MVT_MOVING || Mvt == CAR_MVT_TO_INIT) return get_LongestPass();
-    return Mode == CAR_MODE_AUTO && carriage_Turns() ? ANSWER_TIME : 0;
+    return Mode != CAR_MODE_STOP && carriage_Turns() ? ANSWER_TIME : 0;
 }
 
 // Devices that take longer before the carriage sets off have limits of their own.
@@ -259,6 +260,7 @@ static void stop_Waiting() {
     ExchangeLock lock;
     if (CmdManage.READ_CurrentIndex < 0 || CmdManage.READ_BuildIndex < 0) return;
     const u64 Missing = report_Missing();
+    if (Service_Moving) return fail_ServiceMove(Missing);
     if (McState.CarMvt != CAR_MVT_STOPPING) {
         stop_for_Fault();
         Told_Again = false;

@@ -24,6 +24,7 @@
 
 static T_DelaySlot DelayedAction_Index = -1; // both buttons are held
 static Atomic<u8> Begun, Home;               // it has moved; it has arrived
+static Atomic<u64> Missing;                  // boards that did not answer
 static T_DelayedFn Start;                    // the way out, when it must come home first ...
 static T_CmdEntry* pHeld;                    // ... and its commands
 
@@ -132,7 +133,8 @@ static void stop_Leg() {
     });
 }
 
-void fail_ServiceMove() {
+void fail_ServiceMove(u64 missing) {
+    Missing = missing;
     CalibrationAborted = 1;
     stop_Leg();
     end_Buttons();
@@ -214,6 +216,7 @@ static void prepare(const T_ServiceMove& move) {
     ManAuto_Handler = manage_Service_ManAuto_Buttons;
     for (auto& pFn : Slaves_IntErr) pFn = nullptr; // without a run they stop the machine
     Begun = Home = CalibrationAborted = 0;
+    Missing = 0;
     EventManage.Event = 0;
     Start = move.Start;
     DelayedAction_pFn = move.Home_First ? delayed_HomeFirst_CarMvt : move.Start;
@@ -241,6 +244,7 @@ static void send(const T_ServiceMove& move) {
     if (!move.Home_First) send_pCmd(1, out.pFirst);
     send_pCmd(2, back.pFirst);
     if (move.Back) CmdManage.READ_NextIndex = 2;
+    Service_Moving = 1;
 }
 
 static i32 confirm_EventManage_Event(u16* pKey, void*) {
@@ -265,7 +269,7 @@ void wait_Event(i32 comment) {
 
 static i32 end_Move(bool* pCompleted) {
     stop_Leg(); // the application ends
-    i32 Status = 0;
+    i32 Status = Missing ? show_Timeout(ANS_ERR_TIMEOUT, Missing) : 0;
     for (i32 n = 0; McState.CarMvt != CAR_MVT_STOP; ++n) {
         if (n == 100) { // the answer to the stop got lost
             Status = show_Timeout(ANS_ERR_TIMEOUT, boards_of(CAR_MOT));
@@ -273,6 +277,7 @@ static i32 end_Move(bool* pCompleted) {
         }
         sleep_ms(50);
     }
+    Service_Moving = 0;
     cancel_Delay(DelayedAction_Index);
     *pCompleted = Home;
     ManAuto_Handler = manage_ManAuto_Buttons;

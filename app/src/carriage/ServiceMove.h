@@ -40,7 +40,9 @@ i32 begin_Home(T_CmdEntry*);
 // At the end of a pass, when none lies ready: the next one, the other way. Then manage_CarDecel_OtherSide turns.
 void add_ServicePass(void (*build)(i32 Buffer, T_Chain& chain));
 
-void fail_ServiceMove(); // there is no point in going on: it stops and ends, not completed
+// There is no point in going on: it stops and ends, not completed. missing: boards that owe an answer.
+void fail_ServiceMove(u64 missing = 0);
+inline Atomic<u8> Service_Moving; // the watch of HandOver.cpp looks after it, too
 
 i32 tell(i32 comment); // a comment text in the menu zone; -1, for who refuses with it
 // Shows a dialog until EventManage.Event; sooner when the operator gives up while the carriage stands.
