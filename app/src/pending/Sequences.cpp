@@ -65,9 +65,6 @@ i32 Press_Off_Read_Offset_MA() { return 0; }
 u16 hmi_Const_PressOff(u32) { return KEY_ESC; }
 u8 is_SameType_Current_Last_PanelMA(i32) { return 0; }
 
-u8 AutoStart_PressOff(i32, i32, u8, i32, i32, u8, u8) { return 0; }
-i32 AutoStart_PressOff_with_YG(i32*, i16*, i32, i32, i32, i32) { return 0; }
-u8 AutoStart_RangeGF(i32, u8*, i16*) { return 0; }
 void Ins_YG_Weaving(const T_PressOnParam&, i32, i32, i16*) {}
 i32 Create_Adapt_MultiArticle() { return 0; }
 i32 fill_PressOn_YG_FromTrap_MA(const T_PressOnParam&, const i16*, u8*, i32) { return 0; }

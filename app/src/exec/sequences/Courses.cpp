@@ -35,6 +35,17 @@ i32 get_system_yg_active_in_pass(const PassType& pass, i32 guide) {
     return 0;
 }
 
+void mark_Work(PassType* pass, const T_Articles& work) {
+    SetDir(pass, 11, 1, 1, work.First, work.Last);
+    SetDir(pass, 12, 1, work.First, work.Last, 0);
+    if (work.First_2) SetDir(pass, 12, 2, work.First_2, work.Last_2, 0);
+}
+
+void open_Program(PassType* pass, const T_Articles& work) {
+    mark_Work(pass, work);
+    SetDir(pass, 19, work.First, work.First_2 ? work.Last_2 : work.Last, 3, 0);
+}
+
 // ---- Courses
 
 void yarn(PassType* pass, i32 s, i32 g, i32 sel_f, i32 sel_b, i32 stitch_f, i32 stitch_b) {
@@ -123,6 +134,10 @@ void update_Pos_Rack(const PassType& pass, T_RackStep* state) {
         state->Active = 0;
     }
     update_racking_YG_Offset(state);
+}
+
+i32 fabric_Racking(u8 step) {
+    return step && Racking.Pos != INT32_MIN ? 100 + (Racking.Pos - 100) / 2 * 2 : 100;
 }
 
 T_RackStep start_Racking(bool step, i32 period) {

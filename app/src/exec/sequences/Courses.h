@@ -24,6 +24,17 @@ void end_Pass(PassType* pass, i32 sinker, i32 sequence);
 i32 course_Racking(); // half a needle aside when the sinkers need it
 i32 get_system_yg_active_in_pass(const PassType& pass, i32 guide); // 0 none
 
+// Needles of an article, or of two side by side: guide g knits the first, its partner g + YG_All.Nb_R the second.
+struct T_Articles {
+    i32 First = 0, Last = 0, First_2 = 0, Last_2 = 0; // 0 = there is no second one
+};
+inline T_Articles articles(i32 first, i32 last, i32 offset) {
+    return offset ? T_Articles{first, last, first + offset, last + offset} : T_Articles{first, last};
+}
+// The work on the bed from this pass on.
+void mark_Work(PassType* pass, const T_Articles& work);
+void open_Program(PassType* pass, const T_Articles& work); // the same in the program's first pass
+
 // ---- Courses: system s with guide g; g = 0: the needles are knitted off
 void yarn(PassType* pass, i32 s, i32 g, i32 sel_f, i32 sel_b, i32 stitch_f, i32 stitch_b);
 // Odd needles on one bed, even ones on the other; the caller turns the parity after each feed.
@@ -49,6 +60,7 @@ struct T_RackStep {
     i32 Offset_First = 0, Offset_Last = 0;
     i32 Count = 0, Period = 8;
 };
+i32 fabric_Racking(u8 step); // to stay there: of the last pass, in whole needles; 100 without `step`
 T_RackStep start_Racking(bool step, i32 period = 8);
 void round_racking_pos(T_RackStep* state);
 void update_racking_YG_Offset(T_RackStep* state);

@@ -69,12 +69,19 @@ u16 hmi_Const_PressOff(u32 work_mode);
 // follow the guides; `parity`: of the next interlock feed, 0 or 1. The first pass of a program opens it.
 inline bool is_First_Course() { return !Adapt.Seq[1]; }
 
+void find_Comb();        // whether it is at home, when nobody knows
+u8 is_Comb_in_the_Way(); // over the bed, or nobody knows where
+
 // One article
+// Knits first..last off without yarn, but for a hole. step_racking: as the last pass has left it.
 u8 AutoStart_PressOff(i32 first, i32 last, u8 hole, i32 hole_first, i32 hole_last, u8 step_racking,
                       u8 opening);
+// The same, while the first press-on guide knits over what stays.
 i32 AutoStart_PressOff_with_YG(i32* parity, i16* positions, i32 first, i32 last, i32 zone_first,
                                i32 zone_last);
-u8 AutoStart_RangeGF(i32 kind, u8* unmanaged, i16* positions); // unmanaged: the guides it leaves
+// Guides that the last work has left at or over the bed go to their traps. kind: of the start; 6 after a press-on.
+// unmanaged: the guides it leaves.
+u8 AutoStart_RangeGF(i32 kind, u8* unmanaged, i16* positions);
 void Ins_YG_Weaving(const T_PressOnParam& param, i32 first, i32 last, i16* positions);
 
 // Two articles: the second lies `offset` needles further left.
