@@ -12,9 +12,13 @@
 // A new device joins with lines in PARTS (what can fail), HANDS (what can be pressed or opened) or PAGES.
 #include "carriage/BatteryRun.h"
 #include "devices/Clean.h"
+#include "devices/fabric/LoadUp.h"
+#include "devices/fabric/TakeDown.h"
 #include "devices/knitting/Sinker.h"
 #include "devices/knitting/Stitch.h"
 #include "devices/knitting/SystCams.h"
+#include "devices/yarn/YarnFeeder.h"
+#include "devices/yarn/YarnTraps.h"
 #include "machine/Machine_Fixture.h"
 #include "screens/InterfacesInternal.h"
 #include "screens/service/Service.h"
@@ -34,7 +38,9 @@ static constexpr size_t ON_ALL_MACHINES = 2;
 static const char* const PARTS[] = {"all",           "IO",          "CAR_Front",       "CAR_Back",
                                     "CAR_MOT",       "RACK_MOT",    "CAR_INIT",        "AUTO_LMP",
                                     "GREASING_BACK", "TKDW_UP_MOT", "TRANSF_CMD_S1_F", "STITCH_RL_MOT_S1_F",
-                                    "CLEAN"};
+                                    "CLEAN",         "YG3_MOT",     "YG_R_1",          "YPICK_MOT_R_H1",
+                                    "YF_1",          "COMB_MOT_H1", "LOAD_UP_CMD_R",   "SINKER_CMD_S1_F_RL",
+                                    "TRAP_MOT_R_MVT"}; // not every machine has all
 static const struct {
     const char *trip, *release;
 } HANDS[] = {{"cover open", "cover closed"},
@@ -43,8 +49,14 @@ static const struct {
              {"press MAN", "release MAN"},
              {"air off", "air on"},
              {"supply warning", "supply ok"},
-             {"input YARN_SEC_H1 1", "input YARN_SEC_H1 free"}};
-static u16 (*const PAGES[])() = {ctrl_Const_Selectors, ctrl_Const_Clean};
+             {"input YARN_SEC_H1 1", "input YARN_SEC_H1 free"},
+             {"upcover open", "upcover closed"},
+             {"input LOAD_UP_SEC_R 1", "input LOAD_UP_SEC_R free"},
+             {"input TKDW_UP_SEC_F_H1 1", "input TKDW_UP_SEC_F_H1 free"},
+             {"press CLOSE", "release CLOSE"}};
+static u16 (*const PAGES[])() = {
+    ctrl_Const_Selectors,          ctrl_Const_Clean,    ctrl_Const_LoadUp, ctrl_Const_TkDw_Up,
+    ctrl_Const_YarnFeeder_Tension, ctrl_Const_YarnTraps};
 
 static constexpr const char* SAVED_PANEL = "/home/user/save/log/savepanel.txt";
 
@@ -79,7 +91,8 @@ class Storm : public Machine {
     }
     static void panel(const std::string& command) {
         tell(command);
-        EXPECT_EQ("", sim_Panel(command));
+        const std::string answer = sim_Panel(command);
+        if (!answer.empty()) tell(answer); // this machine has none
     }
     void remember_Needles() {
         for (const Sim_Pass& pass : sim_Passes())
@@ -89,7 +102,7 @@ class Storm : public Machine {
 
     void disturb() {
         const std::string part = any(PARTS), times = " " + std::to_string(1 + draw(3));
-        switch (draw(12)) {
+        switch (draw(14)) {
         case 0: return panel("answer " + part + " lost" + times);
         case 1: return panel("answer " + part + " twice" + times);
         case 2: return panel("answer " + part + " " + std::to_string(20 + draw(1500)) + times);
@@ -120,6 +133,8 @@ class Storm : public Machine {
             Work.Stop.fetch_or(STOP_PIECE);
             return;
         case 10: asked_ToStand = true; return panel("supply fault");
+        case 11: return panel("push YG" + std::to_string(1 + draw(16)) + "_MOT " + std::to_string(draw(400)));
+        case 12: return panel("lose " + part + " " + std::to_string(1 + draw(60)));
         default:
             tell("a page");
             operator_Key = KEY_ESC;
@@ -141,6 +156,7 @@ class Storm : public Machine {
     // The operator mends it, sees what it says, and holds MAN and AUTO.
     void go_On() {
         panel("mend");
+        panel("supply ok");
         reset_AlarmConfirmation();
         pause(2000);
         asked_ToStand = false;
@@ -245,9 +261,15 @@ static void play(i32 seed) {
 class Storms : public testing::TestWithParam<i32> {};
 TEST_P(Storms, of_many_seeds) {
     static constexpr i32 BLOCKS = 10;
+#if defined __SANITIZE_THREAD__
+    i32 first = 1, last = 20;
+#elif defined __SANITIZE_ADDRESS__
+    i32 first = 1, last = 60;
+#else
     i32 first = 1, last = 300;
-    const char* seeds = std::getenv("STORM");
-    if (!seeds || std::sscanf(seeds, "%i-%i", &first, &last) != 2) GTEST_SKIP(); // not yet by itself
+#endif
+    if (const char* seeds = std::getenv("STORM"))
+        if (std::sscanf(seeds, "%i-%i", &first, &last) != 2) GTEST_SKIP() << "one alone is played";
     ASSERT_EQ(0, chdir("/"));
     ASSERT_EQ(0, std::system("mkdir /new && cp -a /home /var /new"));
     for (i32 seed = first + GetParam(); seed <= last; seed += BLOCKS) play(seed);
