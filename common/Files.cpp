@@ -236,27 +236,37 @@ static bool write_All(int file, const u8* data, i32 length) {
     return true;
 }
 
+static bool done(bool good, const char* step) {
+    if (!good) LOG_ERROR("%s : %s", step, strerror(errno));
+    return good;
+}
+static bool flush(const char* path) {
+    const int file = open(path, O_RDONLY | O_CLOEXEC);
+    const bool good = file >= 0 && fsync(file) == 0;
+    if (file >= 0) close(file);
+    return good;
+}
+
+i32 put_in_Place(const char* part, const char* path) {
+    if (!done(flush(part), "fsync") || !done(rename(part, path) == 0, "rename")) {
+        unlink(part);
+        return -500;
+    }
+    const std::string target = path;
+    flush(target.substr(0, target.rfind('/') + 1).c_str()); // so that the new name lasts, too
+    return 0;
+}
+
 i32 replace_File(const char* path, const u8* data, i32 length, u32 mode) {
     const std::string target = path;
     const size_t name = target.rfind('/') + 1;
-    const std::string folder = target.substr(0, name), part = folder + "." + target.substr(name) + ".part";
-    const auto done = [](bool good, const char* step) {
-        if (!good) LOG_ERROR("%s : %s", step, strerror(errno));
-        return good;
-    };
+    const std::string part = target.substr(0, name) + "." + target.substr(name) + ".part";
     const int file = open(part.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0777);
     if (!done(file >= 0, "open")) return -500;
-    bool good = (mode == 0 || done(fchmod(file, mode) == 0, "chmod")) &&
-                done(write_All(file, data, length), "write") && done(fsync(file) == 0, "fsync");
+    bool good =
+        (mode == 0 || done(fchmod(file, mode) == 0, "chmod")) && done(write_All(file, data, length), "write");
     good = done(close(file) == 0, "close") && good;
-    if (!good || !done(rename(part.c_str(), path) == 0, "rename")) {
-        unlink(part.c_str());
-        return -500;
-    }
-    const int directory = open(folder.c_str(), O_RDONLY | O_CLOEXEC); // so that the new name lasts, too
-    if (directory >= 0) {
-        fsync(directory);
-        close(directory);
-    }
-    return 0;
+    if (good) return put_in_Place(part.c_str(), path);
+    unlink(part.c_str());
+    return -500;
 }

@@ -64,6 +64,8 @@ class Mounted {
 // Writes a file whole or leaves the old one, whenever the power goes: beside it first, then in its place. mode: of
 // the new one, 0 = the usual. 0 or -500.
 i32 replace_File(const char* path, const u8* data, i32 length, u32 mode = 0);
+// The same for a file that stands written beside it. 0, or -500 and it is removed.
+i32 put_in_Place(const char* part, const char* path);
 
 // Copies what is left of a stream and closes both. False when a step failed; `to` may be null.
 bool copy_Rest(std::FILE* from, std::FILE* to);

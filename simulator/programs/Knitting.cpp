@@ -159,7 +159,7 @@ void repeat_by_Param(i32 usual_count, const std::function<void()>& passes) {
 
 // ---- The file: what the writer builds, then parameters, text and preview.
 
-static void put_Params(i32 repeats) {
+static void put_Params(const std::vector<i32>& repeats) {
     NewDEZDefParam();
     AddDEZDefParam(6, "Carriage speed", 20, 130, 80, 3);
     AddDEZDefParam(7, "Take-down", 0, 100, 30, 3);
@@ -167,11 +167,13 @@ static void put_Params(i32 repeats) {
     AddDEZDefParam(1, "Stitch: plain", 150, 500, 300, 2);
     AddDEZDefParam(1, "Stitch: rib", 150, 500, 270, 3);
     AddDEZDefParam(4, "Racking", -50, 50, 0, 1);
-    AddDEZDefParam(2, "Repeats", 1, 999, repeats, 1);
-    DEZBufferInd--; // entries of this type go on: a word, and the offset
-    DEZPutModInt(0);
-    DEZPutModByte(0);
-    DEZPutByte(0);
+    for (size_t i = 0; i < repeats.size(); i++) {
+        AddDEZDefParam(2, "Repeats", 1, 999, repeats[i], i32(i) + 1);
+        DEZBufferInd--; // entries of this type go on: a word, and the offset
+        DEZPutModInt(0);
+        DEZPutModByte(0);
+        DEZPutByte(0);
+    }
     EndDEZDefParam();
 }
 

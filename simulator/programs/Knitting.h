@@ -51,12 +51,13 @@ void directive(i32 kind, i32 a1, i32 a2, i32 a3, i32 a4); // goes into the next 
 void knit(const std::vector<T_Feed>& systems, const T_Pass& pass = {});
 void empty_Pass(); // the carriage runs, and that is all
 void repeat(i32 count, const std::function<void()>& passes);
-void repeat_by_Param(i32 usual_count, const std::function<void()>& passes); // the operator sets the count
+void repeat_by_Param(i32 usual_count,
+                     const std::function<void()>& passes); // the operator sets the first of Repeats
 
 // The whole file. The preview shows the first rows as they will look.
 struct T_Finish {
     std::vector<std::string> Info;
     bool Params = true, Preview = true;
-    i32 Repeats = 50;
+    std::vector<i32> Repeats = {50}; // a parameter for each
 };
 std::vector<u8> finish(const T_Finish& what);

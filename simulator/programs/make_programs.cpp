@@ -4,6 +4,7 @@
 // Those in "refused" are for trying what the machine does with a program that it cannot knit; their names say
 // why.
 #include "Knitting.h"
+#include "Process.h"
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
@@ -168,6 +169,50 @@ static vector<u8> long_cycles() {
     return finish({{"Long program", "2506 passes in nested cycles", "Guides 3 and 5"}});
 }
 
+// ---- A batch: three parts of a pullover, each with its own length. They share the rest of the parameters.
+
+struct T_Part {
+    string Name;
+    i32 Needles, Guide, Rows, Pieces;
+};
+
+static vector<u8> part(const T_Part& part) {
+    begin(1, part.Needles, {part.Guide});
+    cast_On(part.Guide, 1, part.Needles);
+    const i32 all = needles(1, part.Needles);
+    repeat_by_Param(part.Rows / 2, [&] {
+        knit({{part.Guide, FRONT, all}});
+        knit({{part.Guide, FRONT, all}});
+    });
+    return finish({{part.Name}, true, true, {part.Rows / 2}});
+}
+
+static vector<u8> common(const vector<T_Part>& parts) {
+    begin(1, 2, {});
+    empty_Pass();
+    empty_Pass();
+    T_Finish what = {{"What the panels share"}, true, false, {}};
+    for (const T_Part& part : parts) what.Repeats.push_back(part.Rows / 2);
+    return finish(what);
+}
+
+static string describe(const vector<T_Part>& parts) {
+    string text =
+        "/ A batch of panels\n"
+        "title( filename=\"pullover\", config=\"sample\", info=\"Front, back, sleeves\", date=\"\" )\n"
+        "adaptation( adapttype=0, adaptygs=[1], jersey_with=TRUE, jersey_front=TRUE )\n";
+    for (size_t i = 0; i < parts.size(); i++) {
+        const string number = std::to_string(i + 1);
+        text += "file( file=" + number + ", counter=" + std::to_string(parts[i].Pieces) + ", modname=\"" +
+                parts[i].Name + "\", info=\"Guide " + std::to_string(parts[i].Guide) + "\" )\n";
+        text += "defparams( file=" + number + " )\n";
+        for (i32 entry = CAR_SPEED; entry <= REPEATS; entry++)
+            text += "defparam( ident=" + std::to_string(param(Param(entry))) +
+                    ", idx_common=" + std::to_string(entry == REPEATS ? REPEATS + i32(i) : entry) + " )\n";
+    }
+    return text + "End\n";
+}
+
 // ---- Programs that a machine refuses: a small one, changed in one place.
 
 static vector<u8> small(const T_Finish& what = {}) {
@@ -211,12 +256,30 @@ static vector<u8> with_Damaged_Section(u8 tag) {
     return file;
 }
 
-static void write(const std::filesystem::path& folder, const string& name, const vector<u8>& file) {
-    std::filesystem::create_directories(folder);
-    const string path = folder / (name + ".dez");
+static void write_File(const std::filesystem::path& path, const void* data, size_t size) {
+    std::filesystem::create_directories(path.parent_path());
     FILE* out = std::fopen(path.c_str(), "wb");
-    if (!out || std::fwrite(file.data(), file.size(), 1, out) != 1) std::perror(path.c_str());
+    if (!out || std::fwrite(data, size, 1, out) != 1) std::perror(path.c_str());
     if (out) std::fclose(out);
+}
+static void write(const std::filesystem::path& folder, const string& name, const vector<u8>& file) {
+    write_File(folder / (name + ".dez"), file.data(), file.size());
+}
+
+static void write_Batch(const std::filesystem::path& folder, const string& name,
+                        const vector<T_Part>& parts) {
+    const std::filesystem::path members = folder / ".members";
+    vector<string> tar = {"tar",        "-cf",       "../" + name + ".bmo", "--format=ustar", "--mtime=@0",
+                          "--mode=644", "--owner=0", "--group=0",           "common.dez",     "def.txt"};
+    write(members, "common", common(parts));
+    const string text = describe(parts);
+    write_File(members / "def.txt", text.data(), text.size());
+    for (size_t i = 0; i < parts.size(); i++) {
+        write(members, std::to_string(i + 1), part(parts[i]));
+        tar.push_back(std::to_string(i + 1) + ".dez");
+    }
+    if (run_Program(tar, members.c_str()) != 0) std::fprintf(stderr, "%s: no archive\n", name.c_str());
+    std::filesystem::remove_all(members);
 }
 
 int main(int argc, char** argv) {
@@ -237,6 +300,8 @@ int main(int argc, char** argv) {
     write(folder, "sleeve", shaped());
     write(folder, "two_fronts", two_articles());
     write(folder, "comb", with_comb());
+    write_Batch(folder, "pullover",
+                {{"Front", 100, 3, 40, 1}, {"Back", 120, 4, 50, 1}, {"Sleeve", 70, 3, 30, 2}});
 
     folder /= "refused";
     write(folder, "model_32", with_Header(26, 32));

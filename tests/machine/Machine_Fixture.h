@@ -42,6 +42,7 @@
 #include "records/Screen.h"
 #include "records/Trouble.h"
 #include "records/Work.h"
+#include "screens/production/Production.h"
 #include "screens/run/HMI_Run.h"
 #include "start/Application.h"
 #include "start/BusTables.h"
@@ -204,6 +205,13 @@ class Machine : public OnTheBus {
         ASSERT_EQ(1, verify_DEZ_Header((work + ".pms").c_str()));
         ASSERT_EQ(0, open_DEZ_File());
     }
+    static void load_Batch(const std::string& name) {
+        std::filesystem::copy_file(WORK_DIR + name + ".bmo", WORK_DIR + name + ".bma",
+                                   std::filesystem::copy_options::overwrite_existing);
+        snprintf(Sample.Name, sizeof Sample.Name, "%s.bma", name.c_str());
+        ASSERT_EQ(2, ctrl_DEZ_File(Sample.Name));
+        ASSERT_EQ(0, open_NewBatch());
+    }
     static void start(u32 mode) {
         static u16 slot;
         if (!sim_Input(CAR_INIT)) sim_Panel("operator on"); // it must find its place first
@@ -214,6 +222,9 @@ class Machine : public OnTheBus {
     // A fresh order of this many pieces, the carriage on its way.
     static void knit(const std::string& program, i32 pieces = 1) {
         load(program);
+        knit_Loaded(pieces);
+    }
+    static void knit_Loaded(i32 pieces) {
         Work.Pieces_ToDo = pieces;
         Work.Pieces_Done = 0;
         start(RUN_KNIT);

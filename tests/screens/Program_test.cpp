@@ -12,13 +12,14 @@ TEST_F(Screens, ParametersAreListedByNumberAndEdited) {
     for (i32 i = 0; i < ModDefParams.Nb; i++)
         if (ModDefParams.Param[i].Type == 1) stitches.push_back(&ModDefParams.Param[i]);
     ASSERT_EQ(3u, stitches.size());
-    std::swap(stitches[0]->Number, stitches[2]->Number); // the last of the table comes first
+    std::swap(stitches[0]->Number, stitches[1]->Number); // the second of the table comes first
+    stitches[2]->Number = 0;                             // the program does not use it
     const i32 before = stitches[0]->Value;
     ModDefParams.Modified = 0;
     keys_Typed = {KEY_F1, '2', '6', '1', KEY_ENTER};
     EXPECT_EQ(KEY_ESC, ctrl_ModelParam(1));
     EXPECT_EQ(before, stitches[0]->Value);
-    EXPECT_EQ(261, stitches[2]->Value);
+    EXPECT_EQ(261, stitches[1]->Value);
     EXPECT_EQ(1, ModDefParams.Modified);
     keys_Typed.clear();
     EXPECT_EQ(KEY_ESC, ctrl_ModelParam(9)); // the program has none of this type

@@ -20,12 +20,12 @@
 #include "devices/yarn/YarnGuides.h"
 #include "exec/Knit.h"
 #include "exec/SelTransfer.h"
-#include "exec/batch/Batch.h"
 #include "exec/sequences/Sequences.h"
 #include "hmi/HMI_v0.h"
 #include "network/Network.h"
 #include "program/Cursor.h"
 #include "program/Image.h"
+#include "program/Package.h"
 #include "program/ParkPos.h"
 #include "program/Save.h"
 #include "records/Adapt.h"
@@ -351,20 +351,14 @@ static bool run_Piece(i16* oldPanel) {
         if (!Package.Batch) break;
         if (get_AutoStartEndPanel_Done()) {
             Package.Current = 1;
-            Package.Current = static_cast<i16>(get_Next_Panel(1));
-            Sample.Current = Package.Current;
+            choose_Next_Panel();
             listEnd = true;
             break;
         }
         *oldPanel = Sample.Current;
         count_Panel();
-        Package.Current = static_cast<i16>(get_Next_Panel(1));
-        if (Package.Current == -1) {
-            listEnd = true;
-            Package.Current = 1;
-            Package.Current = static_cast<i16>(get_Next_Panel(1));
-        }
-        Sample.Current = Package.Current;
+        listEnd = choose_Next_Panel();
+        save_Batch_Progress();
         Work.Stop_Decel = 0; // see run_Counted
         if (listEnd || (Work.Stop & STOP_PIECE)) break;
     }

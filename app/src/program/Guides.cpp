@@ -106,6 +106,10 @@ i32 get_yg_model_to_motor(i32 number) {
     return 0;
 }
 
+i32 machine_Guide(i32 number) {
+    return number > -YG_MAX && number < YG_MAX && number ? get_yg_model_to_motor(number) : 0;
+}
+
 i32 get_motor_to_yg_model(i32 guide) {
     const i32 n = get_yg_name_id(guide), first = Mc.DEZ_Type == 46 || YG[guide].Right ? 0 : YG_All.Nb_Motor_R;
     if (!n) return 0;

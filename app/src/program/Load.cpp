@@ -206,9 +206,7 @@ i32 manage_DEZ_File() {
     if (walk_Sections() < 0) return -1;
 
     if (!Package.Batch || Package.Reading_Common == 1) update_McParams();
-    if ((!Package.Batch && !Package.Synth_Panel) ||
-        (Package.Batch == 1 && !Package.Reading_Common && !Package.Synth_Panel && !Package.Common_Pms))
-        update_CommonParams();
+    if (!Package.Synth_Panel && !is_Reading_Common()) update_CommonParams();
     if (is_Reading_Common()) {
         data.NbYG_Right = data.NbYG == YG_All.Nb_Motor    ? YG_All.Nb_Motor_R
                           : data.NbYG > YG_All.Nb_Motor_R ? data.NbYG / 2

@@ -36,8 +36,8 @@ u16 get_MDP_Param(u16 value, char buffer[20]) {
 }
 
 // The program's own record of a kind: what passes without a reference of their own use.
-static void keep_Program_Param(T_ModDefParam* param) {
-    T_SampleData& data = Sample.Data[Sample.Current];
+void keep_Program_Param(T_SampleData* program, T_ModDefParam* param) {
+    T_SampleData& data = *program;
     const struct {
         u8 Type;
         i32 Number;
@@ -140,7 +140,7 @@ i32 read_ModDefParams() {
         else
             LOG_ERROR("DEZ ModDefParam inconnu : %i", param->Type);
         limit_Param(param);
-        keep_Program_Param(param);
+        keep_Program_Param(&current_Sample(), param);
     }
     return 0;
 }

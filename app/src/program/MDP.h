@@ -7,6 +7,7 @@
 // Speed and take-down tags and repeat counts read 30001..30007 in their own way: see Knit and Cursor.
 #include "Types.h"
 #include "records/Params.h"
+#include "records/Sample.h"
 
 // Any thread; the table stays while a program is loaded. A reference to a missing entry gives 0 or null.
 i16 get_ParamValue(u16 value);
@@ -18,6 +19,7 @@ u16 get_MDP_Param(u16 value, char buffer[20]); // "B3 : " for a reference, "" fo
 i32 read_ModDefParams();    // the section at ModDefParams.DEZ_Pos. 0, or -1 when it is damaged
 void update_ModDefParams(); // writes the values back into the image
 void Reset_ModDefParams();
+void keep_Program_Param(T_SampleData* program, T_ModDefParam* param); // if it is a speed or torque to go by
 
 // The values of the program loaded last are kept in "save.mdp" while the next one is loaded.
 void MDP_Save_Current();

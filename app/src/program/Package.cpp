@@ -1,8 +1,186 @@
 #include "program/Package.h"
-#include "Files.h"
+#include "Log.h"
+#include "Process.h"
+#include "program/BatchText.h"
 #include "program/Load.h"
+#include "program/MDP.h"
+#include "program/Save.h"
+#include "program/TransitionSettings.h"
+#include "records/Adapt.h"
+#include "records/Fabric.h"
 #include "records/Package.h"
+#include "records/Sample.h"
+#include <algorithm>
+#include <filesystem>
+#include <string>
+#include <vector>
+
+namespace fs = std::filesystem;
+
+u8 is_Sample_MultiArticle(i32 slot) { return Sample.Data[slot].MultiArticle; }
 
 void ctrl_Clear_BatchDir(u8 force) {
-    if (Package.Batch != 1 || force) remove_Tree(WORK_DIR ".PACK");
+    if (Package.Batch != 1 || force) remove_Tree(PACK_DIR);
+}
+
+// ---- The archive
+
+u8 has_gzip_header(const char* path) {
+    FILE* file = fopen(path, "r");
+    if (!file) return 0;
+    const bool gzip = fgetc(file) == 0x1F && fgetc(file) == 0x8B;
+    fclose(file);
+    return gzip;
+}
+
+// The working program of a member, else the delivered one; "" when there is neither.
+static std::string find_Member(const std::string& name) {
+    for (const char* kind : {".pms", ".dez"})
+        if (FileExists((name + kind).c_str())) return name + kind;
+    return "";
+}
+
+// Anything but plain files, a link for instance, would lead out of the folder.
+static bool has_only_Files(const char* directory) {
+    std::error_code error;
+    for (fs::directory_iterator entry(directory, error), end; !error && entry != end; entry.increment(error))
+        if (entry->symlink_status(error).type() != fs::file_type::regular) return false;
+    return !error;
+}
+
+static bool has_all_Panels() {
+    i32 panels = 0;
+    bool complete = true;
+    const bool described = read_Batch_Text(PACK_TEST_DIR "/def.txt", [&](const char* line) {
+        if (begins_with(line, "End")) return false;
+        i32 number;
+        if (!begins_with(line, "file(") || !get_def_int_param(line, "file=", &number)) return true;
+        panels++;
+        if (number > 0 && find_Member(PACK_TEST_DIR "/" + std::to_string(number)).empty()) complete = false;
+        return true;
+    });
+    return described && complete && panels >= 1 && panels <= PANELS_MAX;
+}
+
+i32 ctrl_PACK_File(const char* path) {
+    remove_Tree(PACK_TEST_DIR);
+    const char* unpack = has_gzip_header(path) ? "-xzf" : "-xf";
+    if (make_Dir(PACK_TEST_DIR) == 0 && run_Program({"tar", unpack, path}, PACK_TEST_DIR) == 0 &&
+        has_only_Files(PACK_TEST_DIR) &&
+        verify_DEZ_Header(find_Member(PACK_TEST_DIR "/common").c_str()) == 1 && has_all_Panels())
+        return 2;
+    remove_Tree(PACK_TEST_DIR);
+    return 0;
+}
+
+// The pictures stay behind: the programs hold them.
+static std::vector<std::string> list_Members() {
+    std::vector<std::string> names;
+    std::error_code error;
+    for (fs::directory_iterator entry(PACK_DIR, error), end; !error && entry != end; entry.increment(error)) {
+        const std::string name = entry->path().filename();
+        const bool picture = begins_with(name.c_str(), "sample") && ends_with(name.c_str(), ".png");
+        if (name[0] != '.' && !picture) names.push_back(name);
+    }
+    std::sort(names.begin(), names.end());
+    return names;
+}
+
+i32 Compress_PACK_File(const char* name) {
+    const std::vector<std::string> members = list_Members();
+    std::vector<std::string> tar = {"tar", "-cf", "../pack.tar",
+                                    "--"}; // a member's name may begin with a dash
+    tar.insert(tar.end(), members.begin(), members.end());
+    const std::string target = WORK_DIR + std::string(name);
+    if (!members.empty() && run_Program(tar, PACK_DIR) == 0 &&
+        put_in_Place(WORK_DIR "pack.tar", target.c_str()) == 0)
+        return 0;
+    LOG_ERROR("Erreur : %s", name);
+    remove(WORK_DIR "pack.tar");
+    return -1;
+}
+
+i32 save_Batch_Progress() { return save_Work_File() ? -1 : Compress_PACK_File(Sample.Name); }
+
+// ---- Opening
+
+static void select_Slot(i16 slot, const std::string& name) {
+    Sample.Current = slot;
+    snprintf(current_Sample().Name, sizeof current_Sample().Name, ".PACK/%s", name.c_str());
+}
+
+static void reset_Slots() {
+    for (i32 i = 0; i <= PANELS_MAX; i++) {
+        T_SampleData& data = Sample.Data[i];
+        data.Param_Speed_1 = data.Param_Speed_3 = data.Param_Speed_5 = nullptr;
+        data.Param_TkDw_Up = data.Param_Type9 = nullptr;
+        data.Param_TkDw_Low = &TkDw_Low.Torque;
+        data.Param_Comb = &Comb.Torque;
+        data.ModParam.NbPass = data.Dir11_Max = 0;
+    }
+}
+
+static void reset_Panels() {
+    for (i32 i = 0; i <= PANELS_MAX; i++) {
+        T_PackagePanel& panel = Package.Panel[i];
+        delete[] panel.DefParams;
+        panel = T_PackagePanel();
+        panel.DefParams = new u16[static_cast<size_t>(ModDefParams.Nb)];
+        std::fill_n(panel.DefParams, ModDefParams.Nb, u16{65535});
+    }
+}
+
+// Reads the current slot's program. What the machine changes in a delivered one must be stored, or the next
+// reading would find its old numbers.
+static i32 open_Member() {
+    i32 status = open_DEZ_File();
+    if (!status && !Package.Common_Pms) status = save_DEZ_Panel();
+    Reset_DEZ();
+    return status;
+}
+
+static i32 open_Common() {
+    Package.Synth_Panel = 0;
+    Package.Reading_Common = 1;
+    reset_Slots();
+    Package.Common_Pms = FileExists(PACK_DIR "/common.pms");
+    if (!Package.Common_Pms && cp(PACK_DIR "/common.dez", PACK_DIR "/common.pms")) return -1;
+    select_Slot(0, "common");
+    const i32 status = open_Member();
+    Package.Reading_Common = 0;
+    return status || ModDefParams.Nb == 0 ? -1 : 0;
+}
+
+static i32 open_Panel(i16 number) {
+    const std::string path = PACK_DIR "/" + std::to_string(number), delivered = path + ".dez";
+    Package.Common_Pms = FileExists((path + ".pms").c_str());
+    if (!Package.Common_Pms)
+        if (const i32 status = rename(delivered.c_str(), (path + ".pms").c_str())) {
+            LOG_ERROR("Erreur : %s (Status = %i)", delivered.c_str(), status);
+            return -1;
+        }
+    if (verify_DEZ_Header((path + ".pms").c_str()) != 1) return -1;
+    select_Slot(number, std::to_string(number));
+    Package.Current = number;
+    Adapt.Loading_Slot = number;
+    return open_Member();
+}
+
+i32 open_PACK_Files() {
+    if (open_Common()) return -1;
+    reset_Panels();
+    if (read_DEF_File()) return -1;
+    set_Right_YGs();
+    Adapt.Comb_Panel = 0;
+    bool any_Piece = false;
+    for (i16 i = 1; i <= Package.Nb; i++) {
+        if (open_Panel(i)) return -1;
+        if (Sample.Data[i].WithComb) Adapt.Comb_Panel = 1;
+        if (Package.Panel[i].Counter > 0) any_Piece = true;
+    }
+    if (!any_Piece) return -1;
+    Package.Current = 1;
+    choose_Next_Panel();
+    Sample.Data[0].MultiArticle = current_Sample().MultiArticle;
+    return 0;
 }

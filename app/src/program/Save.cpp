@@ -3,6 +3,7 @@
 #include "Log.h"
 #include "RamFile.h"
 #include "hmi/HMI_v1.h"
+#include "program/BatchText.h"
 #include "program/Load.h"
 #include "program/MDP.h"
 #include "program/Package.h"
@@ -116,8 +117,9 @@ i32 save_DEZ_File() {
             if (Package.Batch == 1) Reset_DEZ();
         }
         if (!status && Package.Batch == 1) {
-            save_DEF_File();
+            const i32 texts = save_DEF_File();
             status = Compress_PACK_File(Sample.Name);
+            if (!status) status = texts;
         }
         if (status && McState.Run) get_Confirmation(253, ASK_OK);
     }

@@ -14,12 +14,6 @@
 #include "records/YarnDevices.h"
 #include <algorithm>
 
-// Machine guide of a guide that the program names; 0 when the machine has none.
-static i32 machine_Guide(i32 number) {
-    i32 guide = number ? get_yg_model_to_motor(number) : 0;
-    return guide >= 1 && guide <= YG_All.Nb ? guide : 0;
-}
-
 static void clear_Info() {
     T_SampleData& data = current_Sample();
     data.NbYG_Right = data.WithComb = 0;

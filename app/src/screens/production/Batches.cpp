@@ -3,7 +3,6 @@
 // pieces for this cycle.
 #include "screens/production/Batches.h"
 #include "Clock.h"
-#include "exec/batch/Batch.h"
 #include "gui/DFB_Image.h"
 #include "gui/DFB_Theme.h"
 #include "gui/Keycode.h"
@@ -11,6 +10,8 @@
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/HMI_v1.h"
+#include "program/Package.h"
+#include "records/Adapt.h"
 #include "records/McState.h"
 #include "records/Package.h"
 #include "records/Sample.h"
@@ -238,19 +239,6 @@ static void reset_Batch() {
     Sample.Current = 1;
 }
 
-// The edited counts may have made another panel the next one.
-static void choose_Next_Panel() {
-    if (is_Machine_Running()) return;
-    i32 next = get_Next_Panel(1);
-    if (next == -1) {
-        Package.Current = 1;
-        next = get_Next_Panel(1);
-    }
-    if (next < 1 || next > Package.Nb) return;
-    Package.Current = static_cast<i16>(next);
-    Sample.Current = static_cast<i16>(next);
-}
-
 namespace {
 struct T_View {
     i32 First = 1, Selected = 0, Current = 0; // Current: the panel in hand when the list was drawn
@@ -329,6 +317,6 @@ u16 hmi_Batches_Gui() {
         free_Index_BarGraph(bar);
         DFB_Set_Default_Context();
     }
-    choose_Next_Panel();
+    if (!is_Machine_Running()) choose_Next_Panel(); // the edited counts may have made it another one
     return key;
 }

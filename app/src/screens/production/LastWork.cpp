@@ -85,11 +85,7 @@ i32 open_Program() {
 }
 
 // The machine may have been changed since the program was loaded.
-bool fits_Machine() {
-    const u8 comb = Sample.Data[Sample.Current].WithComb;
-    return (!comb || (Comb.With && is_comb_type_compatible(static_cast<u8>(Comb.Type), comb))) &&
-           Sinker_Check() && YG_Type_Check();
-}
+bool fits_Machine() { return Comb_Check() && Sinker_Check() && YG_Type_Check(); }
 
 i32 open_LastWork() {
     const i32 kind = check_LastWork();

@@ -8,7 +8,6 @@
 #include "devices/fabric/Comb.h"
 #include "devices/knitting/Sinker.h"
 #include "devices/yarn/YarnGuides.h"
-#include "exec/batch/Batch.h"
 #include "gui/utf8.h"
 #include "hmi/DFB_Modal.h"
 #include "hmi/HMI_Busy.h"
@@ -39,8 +38,7 @@
 #include <unistd.h>
 
 #define TMP_NAME "__tmp__"
-static constexpr const char *TMP_FILE = WORK_DIR TMP_NAME ".pms", *TMP_PACK = WORK_DIR ".TMPPACK",
-                            *PACK = WORK_DIR ".PACK";
+static constexpr const char* TMP_FILE = WORK_DIR TMP_NAME ".pms";
 static constexpr u32 FORMAT_MODEL = 707, FORMAT_MIN = 722, FORMAT_WITH_LEVEL = 800;
 
 enum LoadResult : i32 {
@@ -120,7 +118,6 @@ static bool take_Production_File(T_Load* load, const char* name) {
 // ---- Installation
 
 static void refuse_File(const T_Load& load) {
-    remove_Tree(TMP_PACK);
     remove_File(TMP_FILE);
     if (!NC_Production_Enabled() || !load.is_Production_File()) return;
     NC_Enable_Production(0);
@@ -130,10 +127,10 @@ static void refuse_File(const T_Load& load) {
 i32 open_NewBatch() {
     Package.Batch = 1;
     ctrl_Clear_BatchDir(1);
-    move_File(TMP_PACK, PACK);
+    move_File(PACK_TEST_DIR, PACK_DIR);
     const i32 result = open_PACK_Files();
-    const std::string picture = std::string(PACK) + "/sample1.png";
-    if (ctrl_FilePresence(picture.c_str()) == 1) cp(picture.c_str(), PREVIEW_FILE);
+    const char* picture = PACK_DIR "/sample1.png";
+    if (FileExists(picture)) cp(picture, PREVIEW_FILE);
     return result;
 }
 

@@ -289,19 +289,6 @@ u16 work_Run_Knit_Start(u32 mode, u16* savedSlot) {
 
 // ---- End
 
-// The selections point into the image: a working copy that is missing or shorter than the program is useless.
-static bool reload_Image(T_SampleData& program) {
-    char path[129];
-    snprintf(path, sizeof path, WORK_DIR "%s.pms", program.Name);
-    if (open_RamFile(&DEZ, path) != 0) return false;
-    for (i32 i = 0; program.Sel.Set && i <= program.Sel.NumMax; i++) {
-        T_SelSet& set = program.Sel.Set[i];
-        if (set.Pos < 0 || i64{set.Pos} + set.NbBytes > DEZ.Length) return false;
-        set.pData = DEZ.Data + set.Pos;
-    }
-    return true;
-}
-
 // The program that a generated one had displaced is loaded again from its working copy.
 static void restore_Program(u16 slot) {
     Reset_DEZ();
@@ -309,17 +296,14 @@ static void restore_Program(u16 slot) {
     Package.Synth_Panel = 0;
     Sample.Current = static_cast<i16>(slot);
     T_SampleData& program = Sample.Data[slot];
-    if (program.Name[0] && !reload_Image(program)) {
+    if (program.Name[0] && !Reload_Panel(slot)) {
         LOG_ERROR("Error : the working copy of %s is damaged, program closed", program.Name);
         close_DEZ_File(0);
         Update_Icon_Menu();
         disp_Header();
         return;
     }
-    if (Package.Batch) return;
-    delete[] Package.Panel[0].DefParams;
-    Package.Panel[0].DefParams = nullptr;
-    update_CommonParams();
+    if (!Package.Batch) update_CommonParams();
 }
 
 u16 work_Run_Knit_End(u32 mode, u16* savedSlot) {

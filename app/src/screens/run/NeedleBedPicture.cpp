@@ -1,5 +1,4 @@
 #include "screens/run/NeedleBedPicture.h"
-#include "exec/batch/Batch.h"
 #include "exec/sequences/Sequences.h"
 #include "gui/DFB_Theme.h"
 #include "hmi/Slots.h"

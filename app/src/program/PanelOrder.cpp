@@ -1,0 +1,76 @@
+#include "RamFile.h"
+#include "program/Package.h"
+#include "program/Save.h"
+#include "records/Package.h"
+#include "records/Sample.h"
+#include <algorithm>
+#include <cstdio>
+
+static bool is_Due(const T_PackagePanel& panel) { return panel.Current < panel.Cycle; }
+
+static void begin_Cycle() {
+    for (i32 i = 0; i <= Package.Nb; i++) Package.Panel[i].Current = 0;
+    // The operator may have taken away the pieces of all that had any.
+    if (std::none_of(Package.Panel + 1, Package.Panel + 1 + Package.Nb, is_Due)) Reset_Batch_Counters();
+}
+
+i32 get_Next_Panel(u8 reset) {
+    for (i32 i = std::max<i32>(Package.Current, 1); i <= Package.Nb; i++) {
+        T_PackagePanel& panel = Package.Panel[i];
+        Package.Current = static_cast<i16>(i);
+        if (is_Due(panel)) return i;
+        if (reset == 1) panel.Cycle = panel.Counter;
+    }
+    if (reset == 1) begin_Cycle();
+    Package.Current = 1;
+    return -1;
+}
+
+static void make_Current(i32 panel) {
+    Package.Current = static_cast<i16>(panel);
+    Sample.Current = static_cast<i16>(panel);
+}
+
+bool choose_Next_Panel() {
+    i32 next = get_Next_Panel(1);
+    const bool new_cycle = next == -1;
+    if (new_cycle) next = get_Next_Panel(1);
+    make_Current(std::max(next, 1));
+    return new_cycle;
+}
+
+i32 find_Panel_To_Execute(i32 start_kind) {
+    if (!Package.Batch) {
+        Sample.Current = 0;
+        return 0;
+    }
+    make_Current(1);
+    const i32 next = get_Next_Panel(start_kind == 0);
+    if (next == -1) return -1;
+    make_Current(next);
+    return 0;
+}
+
+void Reset_Batch_Counters() {
+    if (Package.Batch != 1) return;
+    for (i32 i = 0; i <= Package.Nb; i++) {
+        Package.Panel[i].Current = 0;
+        Package.Panel[i].Cycle = Package.Panel[i].Counter;
+    }
+}
+
+// The selections point into the image: a working copy that is missing or shorter than the program is useless.
+u8 Reload_Panel(i32 slot) {
+    Sample.Current = static_cast<i16>(slot);
+    Reset_DEZ();
+    T_SampleData& program = current_Sample();
+    char path[100];
+    snprintf(path, sizeof path, WORK_DIR "%s.pms", program.Name);
+    if (!program.Name[0] || open_RamFile(&DEZ, path) != 0) return 0;
+    for (i32 i = 0; program.Sel.Set && i <= program.Sel.NumMax; i++) {
+        T_SelSet& set = program.Sel.Set[i];
+        if (set.Pos < 0 || i64{set.Pos} + set.NbBytes > DEZ.Length) return 0;
+        set.pData = DEZ.Data + set.Pos;
+    }
+    return 1;
+}

@@ -1,0 +1,98 @@
+#include "program/TransitionSettings.h"
+#include "config/Settings.h"
+#include "program/Guides.h"
+#include "records/Adapt.h"
+#include "records/Knitting.h"
+#include "records/Machine.h"
+#include "records/Screen.h"
+#include <algorithm>
+
+namespace {
+constexpr i32 FINE_MODEL = 45;
+
+auto& Param = Adapt.Param;
+const T_Setting SPEED[] = {{"Interlock", &Param.Speed_Car, 65}, {"ProtLock", &Param.Speed_TkDw, 30}};
+const T_Setting CYCLES[] = {{"Interlock", &Param.Cycles_Interlock, 40},
+                            {"ShortInterlock", &Param.Cycles_ShortInterlock, 40},
+                            {"ProtLock", &Param.Cycles_ProtLock, 5},
+                            {"Jersey", &Param.Cycles_Jersey, 5}};
+const T_Setting STITCHES[] = {{"Adaptation", &Param.Stitch_Adaptation, 230},
+                              {"Jersey", &Param.Stitch_Jersey, 370},
+                              {"Reception", &Param.Stitch_Reception, 100},
+                              {"Transmission", &Param.Stitch_Transmission, 350},
+                              {"PressOff", &Param.Stitch_PressOff, 400}};
+const T_Setting TYPE[] = {{"Mode", &Param.Mode, 0},
+                          {"Nb_Systems", &Param.Nb_Systems, 1},
+                          {"YG_Adapt_1", &Param.YGs[0], 1},
+                          {"YG_Adapt_2", &Param.YGs[1], 0},
+                          {"YG_Adapt_3", &Param.YGs[2], 0},
+                          {"With_Jersey", SET_BOOL, &Param.With_Jersey, 1},
+                          {"Jersey_Front", SET_BOOL, &Param.Jersey_Front, 1},
+                          {"Edge", &Param.Edge},
+                          {"BigAdaptOffset", &Adapt.BigAdaptOffset, 0}};
+const struct {
+    const char* Name;
+    T_Settings Table;
+} GROUPS[] = {{"Speed", SPEED}, {"Cycles", CYCLES}, {"Stitches", STITCHES}, {"Type", TYPE}};
+
+void set_Defaults() {
+    for (const auto& group : GROUPS) ::set_Defaults(group.Table);
+    Param.Edge = static_cast<i16>(Mc.Gauge * 30 / 12);
+    if (Mc.DEZ_Type != FINE_MODEL) return;
+    Param.Stitch_Jersey = 140;
+    Param.Stitch_Adaptation = 85;
+    Param.Stitch_Transmission = 170;
+    Param.Stitch_PressOff = 200;
+}
+
+// The records that generated programs refer to; the transition and the sequences give them names and values.
+template <size_t N>
+void set_Bounds(T_ModDefParam (&records)[N], char (&texts)[N][TEXT_SIZE], i32 min, i32 max) {
+    for (size_t i = 0; i < N; i++) {
+        records[i].Min = static_cast<i16>(min);
+        records[i].Max = static_cast<i16>(max);
+        records[i].Descr = texts[i];
+    }
+}
+}
+
+i32 init_Adapt_Config() {
+    static char speeds[5][TEXT_SIZE], take_downs[5][TEXT_SIZE], stitches[7][TEXT_SIZE];
+    set_Defaults();
+    set_Bounds(Adapt.Std_Params.Speed, speeds, 20, Car_Speed.Vel_Max);
+    set_Bounds(Adapt.Std_Params.TkDw, take_downs, 0, 100);
+    set_Bounds(Adapt.Std_Params.Stitch, stitches, Stitch.Bound_Min, Stitch.Bound_Max);
+    set_Right_YGs();
+    init_OldPanel();
+    load_Adaptation_Config();
+    return 0;
+}
+
+i32 load_Adaptation_Config() {
+    for (const auto& group : GROUPS) read_Settings({"Adaptation", "Const", group.Name}, group.Table);
+    Param.Nb_Systems = std::clamp<i16>(Param.Nb_Systems, 1, 3);
+    for (i16& guide : Param.YGs)
+        if (guide < 1 || guide > YG_All.Nb) guide = &guide == Param.YGs; // there is always a first one
+    if (is_Machine_With_Weaving_YG()) {
+        Param.Mode = 0;
+        return 1;
+    }
+    const ConfigCursor cursor;
+    return find_Path({"Adaptation", "Const"});
+}
+
+i32 update_Adaptation_Config() {
+    i32 status = 0;
+    for (const auto& group : GROUPS)
+        status = write_Settings({"Adaptation", "Const", group.Name}, group.Table, "Sample");
+    return status;
+}
+
+void set_Right_YGs() {
+    for (i32 guide = 0; guide < YG_MAX; guide++) Adapt.Right_YGs[guide] = guide >= 1 && guide <= YG_All.Nb_R;
+}
+
+void init_OldPanel() {
+    Adapt.Old_Panel = T_AdaptPanel();
+    Adapt.Old_Valid = 0;
+}
