@@ -8,3 +8,4 @@ i32 load_Adaptation_Config(); // 0, 1 = with weaving guides there is only one mo
 i32 update_Adaptation_Config(); // writes them back
 void set_Right_YGs();           // Adapt.Right_YGs: those that stand aside on the right
 void init_OldPanel();           // no panel was knitted last
+u16 hmi_Adaptation();           // the settings page

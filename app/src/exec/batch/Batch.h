@@ -6,4 +6,3 @@
 
 i32 Create_Adaptation(i32 old_slot, i32 new_slot, u8* abort); // 1 when a program was written
 void set_FloatParam_Adapt();
-u16 hmi_Adaptation();

@@ -1,0 +1,95 @@
+#include "config/GuideLists.h"
+#include "hmi/HMI_Settings.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v1.h"
+#include "network/Network.h"
+#include "program/Guides.h"
+#include "program/ParkPos.h"
+#include "program/TransitionSettings.h"
+#include "records/Adapt.h"
+#include "records/Knitting.h"
+#include "records/Machine.h"
+#include "records/Package.h"
+#include "records/Sample.h"
+
+static auto& Param = Adapt.Param;
+constexpr i32 INTERLOCK = 307, JERSEY = 350, WITH_COMB = 306, BIG_OFFSET_LINE = 19;
+
+// A batch brings these settings along; over the network they are the machine's own.
+static bool belongs_to_Batch() { return NC_Enabled() ? NC_Production_Started() : Package.Batch.load(); }
+
+// The transition knits with guides that the work has in its hands anyway.
+static bool is_At_Hand(i32 guide) {
+    if (NC_Production_Enabled()) return true;
+    if (!Package.Batch) return NC_Enabled();
+    for (i32 panel = 1; panel <= Package.Nb; panel++)
+        if (Sample.Data[panel].YG[guide].Used) return true;
+    return false;
+}
+
+static i32 edit_Adapt_YGs() {
+    std::vector<i32> guides;
+    for (i32 i = 0; i < Param.Nb_Systems; i++)
+        if (Param.YGs[i]) guides.push_back(Param.YGs[i]);
+    if (!choose_Guides(303, guides, true, 2)) return 0;
+    guides.erase(std::remove_if(guides.begin(), guides.end(), [](i32 guide) { return !is_At_Hand(guide); }),
+                 guides.end());
+    if (guides.empty()) return 0;
+    store_Guides(Param.YGs, Param.Nb_Systems, guides);
+    Prepare_GFs_Pos();
+    return 1;
+}
+
+static std::string names_of_Guides() {
+    std::string names;
+    for (i32 i = 0; i < Param.Nb_Systems; i++)
+        if (Param.YGs[i]) names += YG[Param.YGs[i]].Name + std::string(" ");
+    return names;
+}
+
+// A generated program that is on its way goes by the new value at once.
+static T_PageLine follows(T_PageLine line, T_ModDefParam& record) {
+    return line.changed([value = line.Field.Get, &record] { record.Value = static_cast<i16>(value()); });
+}
+
+u16 hmi_Adaptation() {
+    static T_SettingsPage page{137, [] { return NC_Enabled() ? update_Adaptation_Config() : 0; }};
+    std::vector<i32> modes = {INTERLOCK, JERSEY};
+    if (is_Machine_With_Weaving_YG()) modes.pop_back();
+    if (Package.Batch && Adapt.Comb_Panel) modes[0] = WITH_COMB;
+    const T_PageLine mode = line_Choice(300, Param.Mode, modes).any_answer().locked(belongs_to_Batch);
+    if (Package.Batch && Adapt.Comb_Panel) return page.run({mode});
+
+    auto& records = Adapt.Std_Params;
+    const bool big = Adapt.BigAdaptOffset != 0, interlock = Param.Mode == 0, jersey = Param.Mode == 1,
+               knits = Param.Mode != 3, ends_in_Jersey = jersey || (Param.With_Jersey && interlock),
+               transfers = Param.With_Jersey && Param.Mode >= 0 && Param.Mode <= 2;
+    const auto set_Big = [](i32 on) {
+        Adapt.BigAdaptOffset = static_cast<i16>(on);
+        page.Choice = on ? BIG_OFFSET_LINE - 1 : BIG_OFFSET_LINE - 2;
+    };
+    std::vector<T_PageLine> lines = {
+        mode,
+        line_Text(303, names_of_Guides()).edit(edit_Adapt_YGs).locked(belongs_to_Batch),
+        line_Value(301, Param.Cycles_Interlock, 1, 200).shown(interlock),
+        line_Value(680, Param.Cycles_ShortInterlock, 1, 200).shown(interlock && big),
+        line_Value(302, Param.Cycles_ProtLock, 1, 50).shown(knits),
+        follows(line_Stitch(144, Param.Stitch_Adaptation).shown(knits), records.Stitch[0]),
+        follows(line_Stitch(160, Param.Stitch_PressOff).shown(knits), records.Stitch[2]),
+        follows(line_Value(221, Param.Speed_Car, 20, Car_Speed.Vel_Max).shown(knits), records.Speed[0]),
+        follows(line_TkDw(304, Param.Speed_TkDw).shown(knits), records.TkDw[0]),
+        line_Empty(),
+        line_Text(0, "").edit([] { return 0; }).locked(belongs_to_Batch),
+        line_Jersey(146, Param.With_Jersey, Param.Jersey_Front)
+            .shown(interlock || jersey)
+            .locked(belongs_to_Batch),
+        line_Value(305, Param.Cycles_Jersey, 1, 200).shown(ends_in_Jersey),
+        follows(line_Stitch(149, Param.Stitch_Jersey).shown(ends_in_Jersey), records.Stitch[1]),
+        follows(line_Stitch(165, Param.Stitch_Reception).shown(transfers), records.Stitch[3]),
+        follows(line_Stitch(166, Param.Stitch_Transmission).shown(transfers), records.Stitch[4]),
+        line_Value(351, Param.Edge, 10, 100).shown(jersey),
+        line_YesNo(712, {[] { return Adapt.BigAdaptOffset != 0; }, set_Big}),
+    };
+    if (big) lines.push_back(line_Value(677, Adapt.BigAdaptOffset, 1, Mc.NbNeedles));
+    return page.run(lines);
+}
