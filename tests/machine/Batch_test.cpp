@@ -1,5 +1,6 @@
 // A batch of panels on the machine, from its first to its last, without a hand.
 #include "Machine_Fixture.h"
+#include "Process.h"
 
 TEST_F(Machine, KnitsTheBatchPanelAfterPanel) {
     load_Batch("pullover");
@@ -10,4 +11,22 @@ TEST_F(Machine, KnitsTheBatchPanelAfterPanel) {
     EXPECT_EQ(2, Package.Panel[2].Done);
     EXPECT_EQ(4, Package.Panel[3].Done);
     EXPECT_EQ(1, Package.Current);
+}
+
+// The power goes while a panel is knitted: the panels before it are counted in the stored batch.
+TEST_F(Machine, EachPanelOfABatchIsCountedForGood) {
+    load_Batch("pullover");
+    knit_Loaded(2);
+    for (i32 done : {1, 2, 3, 4, 5}) {
+        const auto knitted = [] {
+            return Package.Panel[1].Done + Package.Panel[2].Done + Package.Panel[3].Done;
+        };
+        ASSERT_TRUE(wait([&] { return knitted() == done && DEZ.Length > 0 && Work.Nb_Pass > 3; }, 1000));
+        std::string text;
+        run_Program({"tar", "-xOf", WORK_DIR "pullover.bma", "work.txt"}, nullptr, &text);
+        i32 stored = 0;
+        for (size_t at = 0; (at = text.find("done=", at) + 5) != text.npos + 5;)
+            stored += std::atoi(&text[at]);
+        EXPECT_EQ(done, stored);
+    }
 }

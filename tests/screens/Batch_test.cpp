@@ -11,6 +11,7 @@
 #include "records/Package.h"
 #include "records/YarnGuides.h"
 #include "screens/Fixture.h"
+#include <csignal>
 #include <sys/resource.h>
 
 static i32 count_Passes(i32 panel) {
@@ -115,4 +116,144 @@ TEST_F(Screens, TransitionSettings) {
     param.Mode = 1;
     EXPECT_EQ(1, load_Adaptation_Config());
     EXPECT_EQ(0, param.Mode) << "with weaving guides there is only one";
+}
+
+// ---- What is broken: the members of an unpacked pullover are changed, and packed again.
+
+static const std::string MEMBERS = "/tmp/members";
+static void pack(const std::string& options = "-cf") {
+    const std::string all = "tar " + options + " " WORK_DIR "changed.bmo -- *";
+    ASSERT_EQ(0, run_Program({"sh", "-c", all}, MEMBERS.c_str()));
+}
+static void unpack(const std::string& archive) {
+    remove_Tree(MEMBERS.c_str());
+    std::filesystem::create_directory(MEMBERS);
+    ASSERT_EQ(0, run_Program({"tar", "-xf", WORK_DIR + archive}, MEMBERS.c_str()));
+}
+static void replace_in_Def(const std::string& from, const std::string& to) {
+    std::string text = read_File(MEMBERS + "/def.txt");
+    const size_t at = text.find(from);
+    ASSERT_NE(text.npos, at) << from;
+    write_File(MEMBERS + "/def.txt", text.replace(at, from.size(), to));
+}
+
+TEST_F(Screens, BrokenBatchesAreRefused) {
+    const struct {
+        const char* What;
+        std::function<void()> Break;
+        bool Closes = false; // the work before was closed, and stored, already
+    } cases[] = {
+        {"no description", [] { remove((MEMBERS + "/def.txt").c_str()); }},
+        {"no common program", [] { remove((MEMBERS + "/common.dez").c_str()); }},
+        {"a panel is missing", [] { remove((MEMBERS + "/2.dez").c_str()); }},
+        {"no panels", [] { replace_in_Def("file(", "End ("); }},
+        {"eleven panels",
+         [] {
+             std::string lines;
+             for (i32 i = 0; i < 8; i++) lines += "file( file=1 )\n";
+             replace_in_Def("file(", lines + "file(");
+         }},
+        {"a link instead of a file",
+         [] {
+             remove((MEMBERS + "/3.dez").c_str());
+             std::filesystem::create_symlink(CONFIG_FILE, MEMBERS + "/3.pms");
+         }},
+        {"a folder", [] { std::filesystem::create_directory(MEMBERS + "/more"); }},
+        {"panel 0",
+         [] {
+             replace_in_Def("file=3", "file=0");
+             remove((MEMBERS + "/3.dez").c_str());
+         },
+         true},
+        {"panel 4000",
+         [] {
+             replace_in_Def("file=3", "file=4000");
+             write_File(MEMBERS + "/4000.dez", "x");
+             remove((MEMBERS + "/3.dez").c_str());
+         },
+         true},
+        {"a panel is no program", [] { write_File(MEMBERS + "/3.dez", "nothing"); }, true},
+        {"a panel is for another machine",
+         [] { cp(WORK_DIR "refused/gauge_14.dez", (MEMBERS + "/3.dez").c_str()); }, true},
+        {"nothing to knit",
+         [] {
+             for (const char* count : {"counter=1", "counter=1", "counter=2"})
+                 replace_in_Def(count, "counter=0");
+         },
+         true},
+    };
+    const std::string settings = read_File(CONFIG_FILE);
+    load("pullover.bmo", {KEY_ESC});
+    Package.Panel[1].Done = 5;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.What);
+        if (!Sample.Name[0]) load("pullover.bma", {KEY_ESC});
+        ASSERT_EQ(5, Package.Panel[1].Done);
+        unpack("pullover.bmo");
+        c.Break();
+        pack();
+        load("changed.bmo", {KEY_OK, KEY_NONE});
+        EXPECT_EQ(1u, keys_Typed.size()) << "nobody asked for his OK";
+        EXPECT_STREQ(c.Closes ? "" : "pullover.bma", Sample.Name);
+        EXPECT_FALSE(FileExists(PACK_TEST_DIR));
+        EXPECT_FALSE(FileExists(WORK_DIR "changed.bma"));
+    }
+}
+
+// An archive that was cut off while somebody copied it.
+TEST_F(Screens, HalfABatchIsNone) {
+    const std::string whole = read_File(WORK_DIR "pullover.bmo");
+    for (const bool zipped : {false, true})
+        for (size_t part = 0; part < 8; part++) {
+            write_File(WORK_DIR "half.bmo", whole.substr(0, 10000 * part / 7));
+            if (zipped) {
+                write_File(WORK_DIR "half.bmo", whole);
+                ASSERT_EQ(0, run_Program({"gzip", "-S", ".z", WORK_DIR "half.bmo"}));
+                const std::string packed = read_File(WORK_DIR "half.bmo.z");
+                write_File(WORK_DIR "half.bmo", packed.substr(0, packed.size() * part / 8));
+                remove(WORK_DIR "half.bmo.z");
+            }
+            EXPECT_EQ(0, ctrl_PACK_File(WORK_DIR "half.bmo")) << part << (zipped ? " zipped" : "");
+        }
+    write_File(WORK_DIR "whole.bmo", whole);
+    ASSERT_EQ(0, run_Program({"sh", "-c", "gzip < " WORK_DIR "whole.bmo > " WORK_DIR "zipped.bmo"}));
+    EXPECT_EQ(2, ctrl_PACK_File(WORK_DIR "zipped.bmo"));
+}
+
+// However full the disk is, the stored batch stays whole: the old one, or the new one.
+TEST_F(Screens, FullDiskLosesNoBatch) {
+    unpack("pullover.bmo");
+    write_File(MEMBERS + "/--checkpoint=1", "a name that tar would take for an option");
+    write_File(MEMBERS + "/--checkpoint-action=exec=touch ..%owned", "");
+    pack();
+    load("changed.bmo", {KEY_ESC});
+    ASSERT_STREQ("changed.bma", Sample.Name);
+    Package.Panel[1].Done = 1;
+    ASSERT_EQ(0, save_DEZ_File());
+    EXPECT_FALSE(FileExists(WORK_DIR "owned"));
+
+    const auto stored = [] {
+        std::string text;
+        EXPECT_EQ(0, run_Program({"tar", "-xOf", WORK_DIR "changed.bma", "work.txt"}, nullptr, &text));
+        i32 done = -1;
+        get_def_int_param(text.c_str(), "done=", &done);
+        return done;
+    };
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    i32 failures = 0, saves = 0;
+    for (rlim_t room = 0; room < 30000; room += 1500) {
+        const i32 before = stored();
+        Package.Panel[1].Done = static_cast<i32>(room) + 2;
+        rlimit full = {room, limit.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &full);
+        keys_Typed = {KEY_OK};
+        const i32 status = room % 1000 ? save_DEZ_File() : save_Batch_Progress();
+        setrlimit(RLIMIT_FSIZE, &limit);
+        EXPECT_EQ(status ? before : Package.Panel[1].Done, stored()) << room;
+        (status ? failures : saves)++;
+    }
+    EXPECT_GT(failures, 3);
+    EXPECT_GT(saves, 3);
 }

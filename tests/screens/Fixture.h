@@ -50,7 +50,8 @@ class Screens : public testing::Test {
             const std::string name = path.substr(at, end - at);
             std::set<std::pair<bool, std::string>> list; // directories first
             for (const auto& entry : std::filesystem::directory_iterator(directory))
-                list.insert({!entry.is_directory(), entry.path().filename()});
+                if (entry.path().filename().string()[0] != '.')
+                    list.insert({!entry.is_directory(), entry.path().filename()});
             const bool is_directory = end < path.size();
             const auto place = std::distance(list.begin(), list.find({!is_directory, name}));
             keys_Typed.insert(keys_Typed.end(), static_cast<size_t>(place), KEY_DOWN);
