@@ -1,11 +1,12 @@
 #include "Log.h"
 #include "RamFile.h"
 #include "common/Fixture.h"
+#include "config/ApplFiles.h"
 #include "config/ConfigFile.h"
+#include "config/LoaderFiles.h"
 #include "records/Bus.h"
 #include "records/Screen.h"
-#include "start/ApplFiles.h"
-#include "start/LoaderFiles.h"
+#include "start/LoaderReports.h"
 #include <cstdlib>
 #include <cstring>
 #include <gtest/gtest.h>

@@ -47,6 +47,9 @@ struct T_McState {
 };
 inline T_McState McState;
 
+// `ExitStatus`: what the supervisor does next. Every other code powers off. RELOAD: the loader runs, then we.
+constexpr i32 HALT_REQUEST = -99, EXIT_REBOOT = -98, EXIT_RELOAD = -97, EXIT_RESTART = -96, EXIT_STOP = -95;
+
 constexpr i32 CAR_MODE_STOP = 0, CAR_MODE_MANUAL = 1, CAR_MODE_AUTO = 2, CAR_MODE_SERVICE = 3;
 constexpr i32 CAR_MVT_STOP = 0, CAR_MVT_MOVING = 1, CAR_MVT_STOPPING = 3;
 constexpr i32 CAR_MVT_TO_INIT = 4;     // on the way to the init sensor, where it parks

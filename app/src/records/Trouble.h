@@ -57,6 +57,7 @@ i32 cancel_Panel_Saved(); // nobody goes on any more where a supply failure ende
 // For a failure that leaves nothing to shut down: closes the error log, saves and frees everything, and ends
 // the process with this code.
 [[noreturn]] void end_Start(i32 code);
+[[noreturn]] void end_Unknown(i32 status); // the same for a status that should not occur
 // Saves statistics and "config.txt", frees every pool. Also the last step of every early end of the process;
 // a second call does nothing.
 i32 exit_Variables();

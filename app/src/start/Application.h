@@ -4,8 +4,5 @@
 
 inline i32 ProgArg = 0; // 0 normal run, 1 configuration run ("-c")
 
-// Internal exit codes (`McState.ExitStatus`) on which the supervisor acts; every other code powers off.
-constexpr i32 HALT_REQUEST = -99, EXIT_REBOOT = -98, EXIT_RELOAD = -97, EXIT_RESTART = -96, EXIT_STOP = -95;
-
 i32 get_ProcessStatus(i32 exit_status);     // internal code -> 2 reboot, 1 reload, 3 restart, 4 stop, else 0
 i32 run_Application(int argc, char** argv); // what `main` does and returns

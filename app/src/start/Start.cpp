@@ -11,9 +11,11 @@
 #include "comm/DelayedActions.h"
 #include "comm/Download.h"
 #include "comm/MsgPools.h"
+#include "config/ApplFiles.h"
 #include "config/Carriage.h"
 #include "config/Components.h"
 #include "config/ConfigFile.h"
+#include "config/LoaderFiles.h"
 #include "config/Machine.h"
 #include "config/NeedleBed.h"
 #include "config/Systems.h"
@@ -44,11 +46,10 @@
 #include "records/Screen.h"
 #include "records/Trouble.h"
 #include "screens/production/LastWork.h"
-#include "start/ApplFiles.h"
 #include "start/Application.h"
 #include "start/Binding.h"
 #include "start/BusTables.h"
-#include "start/LoaderFiles.h"
+#include "start/LoaderReports.h"
 #include "start/MachineStart.h"
 #include "start/Shutdown.h"
 #include <cstdio>
@@ -293,7 +294,7 @@ i32 init_All() {
     }
     i32 status = init_A2l_L2a_Version();
     if (status != 0) return status;
-    remove_A2l_Files();
+    if (ProgArg == 0) remove_A2l_Files();
     if (init_Config() != 0) {
         put_Config_Aside();
         LOG_ERROR("Warning : Procédure de mise en route nécessaire");

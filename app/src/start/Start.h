@@ -22,8 +22,6 @@ i32 init_Interfaces();    // 0, -898 or the error of the bus
 i32 init_Config_Master(); // 0 or -499
 i32 init_Config_Slaves(); // 0 or the status of the first step that failed
 
-[[noreturn]] void end_Unknown(i32 status); // for a status that should not occur
-
 // On the pages of start and shut-down; nothing without a screen. Texts begin at START_X.
 constexpr u16 START_X = 120;
 void draw_StartText(u16 x, u16 y, const char* text);

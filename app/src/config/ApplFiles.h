@@ -20,7 +20,7 @@ inline u16 A2l_L2a_Version = 0; // format number of the exchange files; 0 is the
 i32 write_A2l_Header(const char* path);
 i32 create_ApplConf_File();      // 0, or -1 when it could not be written whole
 i32 create_ApplProtocols_File(); // 0 or -1
-i32 open_ApplTodo_File();
+i32 open_ApplTodo_File();        // 0 or -1
 i32 add_Todo2File(u8 device, u8 AdFn, u8 AdFnBN, const char* package); // package name without ".tar.gz"
 i32 close_A2l_File();
-void remove_A2l_Files(); // a left-over "appl.todo", in a normal run
+void remove_A2l_Files(); // a left-over "appl.todo"

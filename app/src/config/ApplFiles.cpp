@@ -1,4 +1,4 @@
-#include "start/ApplFiles.h"
+#include "config/ApplFiles.h"
 #include "Clock.h"
 #include "Files.h"
 #include "Log.h"
@@ -6,8 +6,7 @@
 #include "config/Slaves.h"
 #include "config/Version.h"
 #include "records/Bus.h"
-#include "start/Application.h"
-#include "start/Start.h"
+#include "records/Trouble.h"
 
 i32 write_A2l_Header(const char* path) {
     my_assert_Text(A2lFile, "A2lFile != ((void *)0)");
@@ -24,10 +23,12 @@ i32 write_A2l_Header(const char* path) {
     return fprintf(A2lFile, "%-3u               # File format\n", static_cast<u32>(A2l_L2a_Version));
 }
 
-static void open_File(const char* path, const char* mode) {
+static i32 open_File(const char* path, const char* mode) {
     my_assert_Text(!A2lFile, "A2lFile == ((void *)0)");
     A2lFile = fopen(path, mode);
+    if (!A2lFile) return -1;
     write_A2l_Header(path);
+    return 0;
 }
 
 i32 close_A2l_File() {
@@ -88,7 +89,7 @@ static void write_Board(i32* next_AdPhys) {
 }
 
 i32 create_ApplConf_File() {
-    open_File(EXCHANGE_DIR "appl.conf", "w");
+    if (open_File(EXCHANGE_DIR "appl.conf", "w") != 0) return -1;
     u16 nb = 0;
     SlaveDefs count;
     while (count.next()) nb++;
@@ -102,16 +103,13 @@ i32 create_ApplConf_File() {
 }
 
 i32 create_ApplProtocols_File() {
-    open_File(EXCHANGE_DIR "appl.protocols", "w");
+    if (open_File(EXCHANGE_DIR "appl.protocols", "w") != 0) return -1;
     for (const char* device : {"ttyS0", "ttyS1", "cana"})
         fprintf(A2lFile, "%-10s 000 000 %03u\n", device, 0u);
     return close_A2l_File();
 }
 
-i32 open_ApplTodo_File() {
-    open_File(EXCHANGE_DIR "appl.todo", "w+");
-    return 0;
-}
+i32 open_ApplTodo_File() { return open_File(EXCHANGE_DIR "appl.todo", "w+"); }
 
 i32 add_Todo2File(u8 device, u8 AdFn, u8 AdFnBN, const char* package) {
     my_assert_Text(A2lFile, "A2lFile != ((void *)0)");
@@ -121,7 +119,6 @@ i32 add_Todo2File(u8 device, u8 AdFn, u8 AdFnBN, const char* package) {
 }
 
 void remove_A2l_Files() {
-    if (ProgArg != 0) return;
     const i32 status = ctrl_FilePresence(EXCHANGE_DIR "appl.todo");
     if (status == 1) remove(EXCHANGE_DIR "appl.todo");
     if (status == 0 || status == 1) return;
