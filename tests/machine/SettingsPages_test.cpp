@@ -13,6 +13,7 @@
 #include "devices/fabric/TakeDown.h"
 #include "devices/knitting/Selections.h"
 #include "devices/knitting/Stitch.h"
+#include "exec/sequences/PressSettings.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v1.h"
@@ -46,6 +47,8 @@ const struct {
     {"load-up", run<ctrl_Conf_LoadUp>, read<init_Variables_LoadUp>},
     {"load-up in use", run<ctrl_Const_LoadUp>, read<init_Variables_LoadUp>},
     {"lower take-down in use", run<ctrl_Const_TkDw_Low>, read<init_Variables_TkDw_Low>, "1"},
+    {"press-off", run<hmi_Const_PressOff>, read<init_Variables_PressOff>},
+    {"press-on", run<hmi_Const_PressOn>, read<init_Variables_PressOn>, "4C"}, // C is not kept
     {"racking", run<ctrl_Conf_Racking>, read<init_Variables_Racking>},
     {"selectors", run<ctrl_Conf_Selectors>, read<init_Variables_Selector>},
     {"selectors in use", run<ctrl_Const_Selectors>, read<init_Variables_Selector>},

@@ -31,7 +31,6 @@
 #include "devices/yarn/YarnGuides.h"
 #include "devices/yarn/YarnTraps.h"
 #include "exec/Executer.h"
-#include "exec/sequences/Sequences.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/HMI_v1.h"
 #include "network/Network.h"
@@ -184,12 +183,12 @@ void ctrl_EndOfWork() {
             settle_Guides(pass, false);
             update_YG_Pos_EndofWork();
             runBattery_saveState();
-            if (is_Press_Off_Bounds_2Be_Updated()) Press_Off_Set_Bounds(pass.Needle_L, pass.Needle_R, 0);
+            record_Fabric(pass, 0);
         }
         for (i32 i = 0; i < 1000 && pass.NbAns_Waited > 0 && McState.Run; i++) sleep_ms(10);
     } else {
         cancel_Panel_Saved();
-        if (is_Press_Off_Bounds_2Be_Updated()) Press_Off_Set_Bounds(pass.Needle_L, pass.Needle_R, 1);
+        record_Fabric(pass, 1);
         settle_Guides(pass, true);
         update_YG_Pos_EndofWork();
         if (YG_All.Enable) save_Guide_Motors();

@@ -128,7 +128,7 @@ void prepare_Buffer() {
             }
         }
     }
-    if (is_Press_Off_Bounds_2Be_Updated()) Press_Off_Set_Bounds(pass.Needle_L, pass.Needle_R, 0);
+    record_Fabric(pass, 0);
 }
 
 static i32 choose_Transition(i16* oldPanel) {

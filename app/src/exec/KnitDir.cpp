@@ -2,7 +2,7 @@
 #include "devices/knitting/Sinker.h"
 #include "devices/yarn/YarnFeeder.h"
 #include "exec/KnitDir_Common.h"
-#include "exec/sequences/Sequences.h"
+#include "exec/sequences/Bounds.h"
 #include "network/Network.h"
 #include "program/Guides.h"
 #include "program/Image.h"

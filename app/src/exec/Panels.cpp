@@ -13,6 +13,7 @@
 #include "exec/Executer.h"
 #include "exec/Knit.h"
 #include "exec/batch/Batch.h"
+#include "exec/sequences/Bounds.h"
 #include "exec/sequences/Sequences.h"
 #include "network/Network.h"
 #include "program/Guides.h"
@@ -234,8 +235,12 @@ void Wait_Adapt_to_Panel(i32 transition) {
     Work.Stop.fetch_and(static_cast<u8>(~(STOP_REPEAT_INNER | STOP_REPEAT_OUTER | STOP_AND_RESTART)));
 }
 
-u8 is_Press_Off_Bounds_2Be_Updated() {
-    return Work.Mode_Run != 5 && Work.Mode_Run != 6 && !get_AutoStartEndPanel_Done();
+void record_Fabric(const T_CmdStruct& pass, u8 merge) {
+    if (Work.Mode_Run == RUN_AUTOSTART_5 || Work.Mode_Run == RUN_GENERATED || get_AutoStartEndPanel_Done())
+        return;
+    // A press-off and a run without a program begin without bounds: the last panel's stay.
+    if (FnCalc != calc_Knit && pass.Needle_L == -1 && pass.Needle_R == -1) return;
+    Press_Off_Set_Bounds(pass.Needle_L, pass.Needle_R, merge);
 }
 
 void set_Param_Float_Default(T_ParamFloat* record, i32 count, i16 min, i16 max) {

@@ -11,26 +11,8 @@ u8 is_AutoStartB4Run_2B_Done() { return PressOn.AutoStartB4Run_2B_Done; }
 void set_AutoStartB4Run_2B_Done(u8 done) { PressOn.AutoStartB4Run_2B_Done = done; }
 u8 ask_4_Run_Autostart(i32) { return 0; }
 u16 work_Run_AutoStart_from_hmi(i32, u8) { return KEY_ESC; }
-i32 calc_YG_Bounds_Yarning(i32*, i32*, i32) { return 0; }
-i32 calc_YG_Bounds_Autostart(i32*, i32*, i32*, i32*, i32) { return 0; }
 u16 hmi_Const_Autostart() { return KEY_ESC; }
-i32 init_Variables_PressOn(i32*) { return 0; }
-i32 init_Variables_PressOnWithComb(i32*) { return 0; }
 i32 init_Run_PressOn(u8) { return 0; }
-void set_FloatParam_PressOn() {}
-i32 calc_Bounds_PressOn(i32*, i32*, u8) { return 0; }
-i32 calc_Bounds_PressOn_Gen(i32*, i32*, i32*, i32*, u8) { return 0; }
-void change_PressOn_SampleBased() {}
-u8 set_PressOn_SampleBased(u8) { return 0; }
-u8 set_PressOn_FirstNeedle(i32) { return 0; }
-u8 set_PressOn_LastNeedle(i32) { return 0; }
-i32 get_PressOn_YG_List(i32) { return 0; }
-i32 update_Variables_PressOn() { return 0; }
-u8 PressOn_SampleBased() { return 0; }
-u8 PressOnWithComb_SampleBased() { return 0; }
-u8 is_PressOn_MultiArticle() { return 0; }
-u16 hmi_Const_PressOn() { return KEY_ESC; }
-i32 init_Variables_PressOff() { return 0; }
 i32 init_Run_PressOff(u8) { return 0; }
 // The fabric stays where it is: the carriage runs there and back, and the work ends on the init side.
 i32 calc_PressOff() {
@@ -44,26 +26,6 @@ i32 calc_PressOff() {
     return goesOn;
 }
 i32 set_Param_PressOff() { return 0; }
-void Press_Off_Set_Bounds(i32, i32, u8) {}
-void Set_NeedleBed_Empty() {}
-i32 check_Bounds_PressOff(u8) { return 0; }
-i32 calc_Bounds_PressOff(i32*, i32*) { return 0; }
-i32 calc_Inner_Bounds_PressOff(i32*, i32*, i32, i32) { return 0; }
-u8 is_PressOff_with_Inner_Bounds() { return 0; }
-u8 is_PressOff_Bounds_MultiArticle() { return 0; }
-u8 is_PressOff_MultiArticle() { return 0; }
-u8 PressOff_SampleBased_Mode() { return 0; }
-void change_PressOff_SampleBased() {}
-u8 set_PressOff_SampleBased(u8) { return 0; }
-u8 set_PressOff_FirstNeedle(i32) { return 0; }
-u8 set_PressOff_LastNeedle(i32) { return 0; }
-i32 update_Variables_PressOff() { return 0; }
-u8 PressOff_SampleBased() { return 0; }
-i32 Press_Off_Read_Bound_R() { return 0; }
-i32 Press_Off_Read_Bound_L() { return 0; }
-i32 Press_Off_Read_Offset_MA() { return 0; }
-u16 hmi_Const_PressOff(u32) { return KEY_ESC; }
-u8 is_SameType_Current_Last_PanelMA(i32) { return 0; }
 
 void Ins_YG_Weaving(const T_PressOnParam&, i32, i32, i16*) {}
 i32 Create_Adapt_MultiArticle() { return 0; }

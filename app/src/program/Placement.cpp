@@ -67,6 +67,15 @@ u16 get_Current_Sample_Sel_Length_FirstRow() {
     return length;
 }
 
+void calc_Bounds_MultiArticle_CurrentSample(i32* first1, i32* last1, i32* first2, i32* last2, i32 slot) {
+    const T_SampleData& data = Sample.Data[slot];
+    *first1 = data.Article1_Left + data.Bed_Offset;
+    *last1 = data.Article1_Right + data.Bed_Offset;
+    if (!is_Sample_MultiArticle(slot)) return;
+    *first2 = data.Article2_Left + data.Bed_Offset;
+    *last2 = data.Article2_Right + data.Bed_Offset;
+}
+
 static void clear_Menu_Zone() {
     ask_Operator([] {
         clear_Menu();

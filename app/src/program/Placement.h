@@ -13,4 +13,6 @@ i32 Sel_Model_2_Mac(u16* first, u16* length); // takes the cut needles out; firs
 
 u16 get_Current_Sample_Sel_Offset_FirstRow(); // from 0, without Bed_Offset
 u16 get_Current_Sample_Sel_Length_FirstRow();
+// The articles of a program on the bed; the second range only when it has two side by side.
+void calc_Bounds_MultiArticle_CurrentSample(i32* first1, i32* last1, i32* first2, i32* last2, i32 slot);
 i32 get_Current_Sample_Nb_Needle_MAX(); // width without the cut needles

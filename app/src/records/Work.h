@@ -6,6 +6,22 @@
 #include "records/CmdStruct.h"
 #include "records/McState.h"
 
+// What the operator starts.
+enum RunMode : u32 {
+    RUN_KNIT = 0,              // the loaded program or batch, counting pieces
+    RUN_PRESSON = 1,           // cast-on
+    RUN_PRESSON_COMB = 2,      // cast-on with the comb
+    RUN_PRESSOFF = 3,          // press-off, calculated pass by pass
+    RUN_STANDARD = 4,          // carriage without a program
+    RUN_AUTOSTART_5 = 5,       // generated start sequence
+    RUN_GENERATED = 6,         // generated program without counting
+    RUN_AUTOSTART_7 = 7,       // generated start sequence
+    RUN_ARTICLES = 8,          // two articles after two articles, between panels only
+    RUN_YARNING = 9,           // generated yarning sequence
+    RUN_NONE = 10,             // no knitting context
+    RUN_PRESSOFF_PROGRAM = 11, // press-off as a generated program
+};
+
 // Bits of Work.Stop.
 constexpr u8 STOP_NOW = 0x01;          // the pass loop ends at its next check, then the run
 constexpr u8 STOP_REPEAT_INNER = 0x02; // leave the running repeat at the end of its current run

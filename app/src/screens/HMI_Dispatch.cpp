@@ -19,6 +19,7 @@
 #include "devices/yarn/YarnFeeder.h"
 #include "devices/yarn/YarnGuides.h"
 #include "devices/yarn/YarnTraps.h"
+#include "exec/sequences/PressSettings.h"
 #include "exec/sequences/Sequences.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Pictures.h"
@@ -92,8 +93,7 @@ static u16 init_Feeders(u8*) { return YF_All.With ? hmi_Init_YarnFeeder_All() : 
 
 static u16 configure_Comb(u8* restart) {
     const u16 code = ctrl_Conf_Comb(restart);
-    i32 tag = 0;
-    if (Comb.With) init_Variables_PressOnWithComb(&tag); // it may be another one now
+    if (Comb.With) init_Variables_PressOnWithComb(); // it may be another one now
     return code;
 }
 
@@ -152,7 +152,7 @@ static const T_Screen_Path SCREENS[] = {
     {"5-1", run<hmi_Parametres>},
     {"5-2", run<hmi_Constants>},
     {"5-3", run<hmi_Const_PressOn>},
-    {"5-4", [](u8*) { return hmi_Const_PressOff(3); }},
+    {"5-4", run<hmi_Const_PressOff>},
     {"5-5", run<hmi_Const_Autostart>},
     {"5-6", run<hmi_Adaptation>},
     {"5-9", run<hmi_Stopper_V1>},

@@ -34,7 +34,7 @@
 #include "devices/yarn/YarnGuides.h"
 #include "devices/yarn/YarnTraps.h"
 #include "exec/Executer.h"
-#include "exec/sequences/Sequences.h"
+#include "exec/sequences/PressSettings.h"
 #include "gui/sgr2dfb.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_Pictures.h"
@@ -162,7 +162,6 @@ i32 init_Interfaces() {
 }
 
 // The order counts: later modules derive values from the settings of earlier ones.
-static i32 press_on_tag = 0; // place in the configuration that the two press-on readers share
 static i32 (*const settings_Readers[])() = {
     init_Variables_Machine,
     init_Variables_NeedleBed,
@@ -189,8 +188,8 @@ static i32 (*const settings_Readers[])() = {
     init_Adapt_Config,
     init_Variables_Knit,
     init_Variables_SystCams,
-    [] { return init_Variables_PressOn(&press_on_tag); },
-    [] { return Comb.Enable ? init_Variables_PressOnWithComb(&press_on_tag) : 0; },
+    init_Variables_PressOn,
+    [] { return Comb.With ? init_Variables_PressOnWithComb() : 0; },
     init_Variables_PressOff,
     init_Variables_Security,
     init_Variables_Buzzer,

@@ -1,6 +1,7 @@
 #pragma once
 // Programs that the machine writes itself: automatic start, press-on, press-off.
 #include "Types.h"
+#include "exec/sequences/Bounds.h"
 #include "records/Adapt.h"
 #include "records/Package.h"
 #include "records/Sample.h"
@@ -15,54 +16,20 @@ u8 is_AutoStartB4Run_2B_Done();
 void set_AutoStartB4Run_2B_Done(u8 done);
 u8 ask_4_Run_Autostart(i32 run_mode);
 u16 work_Run_AutoStart_from_hmi(i32 run_mode, u8 end);
-i32 calc_YG_Bounds_Yarning(i32* first, i32* last, i32 slot);
-i32 calc_YG_Bounds_Autostart(i32* first, i32* last, i32* inner_first, i32* inner_last, i32 slot);
 u16 hmi_Const_Autostart();
 
-// Press-on. `tag`: the shared place in the configuration.
-i32 init_Variables_PressOn(i32* tag);
-i32 init_Variables_PressOnWithComb(i32* tag);
+// Runs that the operator starts: 0 ready, -1 refused, and he knows why.
 i32 init_Run_PressOn(u8 with_comb);
-void set_FloatParam_PressOn();
-i32 calc_Bounds_PressOn(i32* first, i32* last, u8 mode);
-i32 calc_Bounds_PressOn_Gen(i32* right, i32* left, i32* inner_right, i32* inner_left, u8 mode);
-u8 PressOn_SampleBased();
-// The settings of the screen before the run; the setters give 1 when the value changed, nothing is written.
-void change_PressOn_SampleBased();
-u8 set_PressOn_SampleBased(u8 value);
-u8 set_PressOn_FirstNeedle(i32 needle);
-u8 set_PressOn_LastNeedle(i32 needle);
-i32 get_PressOn_YG_List(i32 run_mode); // asks for the guides; number of changes
-i32 update_Variables_PressOn();        // writes the settings back
-u8 PressOnWithComb_SampleBased();
-u8 is_PressOn_MultiArticle();
-u16 hmi_Const_PressOn();
-
-// Press-off
-i32 init_Variables_PressOff();
 i32 init_Run_PressOff(u8 mode); // 0 per pass, 1 a written program
-i32 calc_PressOff();            // pass generator, called by the calculation thread
+
+// The speeds and stitches that a written program names, from the settings.
+void set_FloatParam_PressOn();
+void set_FloatParam_PressOnWithComb();
+void set_FloatParam_PressOff();
+
+// Press-off without a program
+i32 calc_PressOff(); // pass generator, called by the calculation thread
 i32 set_Param_PressOff();
-void Press_Off_Set_Bounds(i32 left, i32 right, u8 merge);
-void Set_NeedleBed_Empty();
-i32 check_Bounds_PressOff(u8 mode); // 0 valid
-i32 calc_Bounds_PressOff(i32* first, i32* last);
-i32 calc_Inner_Bounds_PressOff(i32* first, i32* last, i32 lowest, i32 highest);
-u8 is_PressOff_with_Inner_Bounds();
-u8 is_PressOff_Bounds_MultiArticle();
-u8 is_SameType_Current_Last_PanelMA(i32 slot); // two articles there, and pressed off before, of one kind
-u8 is_PressOff_MultiArticle();
-u8 PressOff_SampleBased();
-u8 PressOff_SampleBased_Mode();
-void change_PressOff_SampleBased(); // 0, 1, 2, 0
-u8 set_PressOff_SampleBased(u8 mode);
-u8 set_PressOff_FirstNeedle(i32 needle);
-u8 set_PressOff_LastNeedle(i32 needle);
-i32 update_Variables_PressOff();
-i32 Press_Off_Read_Bound_R();
-i32 Press_Off_Read_Bound_L();
-i32 Press_Off_Read_Offset_MA();
-u16 hmi_Const_PressOff(u32 work_mode);
 
 // ---- What the generated programs are made of: each appends its passes to sequence 1 of the work area. Numbers of
 // selections and sequences go on from Adapt.Sel_Last and Adapt.Seq_Last. `positions`: carriage counts by guide, they

@@ -1,7 +1,8 @@
 // What a touch on the screen before a run changes: where the run takes its needles from, the kind of standard
 // run, the pieces, the guides and needle bounds of press-on and press-off.
 #include "devices/Pictures.h"
-#include "exec/sequences/Sequences.h"
+#include "exec/sequences/Bounds.h"
+#include "exec/sequences/PressSettings.h"
 #include "hmi/HMI_v1.h"
 #include "records/Machine.h"
 #include "records/Package.h"
@@ -11,7 +12,6 @@
 #include "screens/run/HMI_Run.h"
 #include "screens/run/HMI_RunInfo.h"
 #include "screens/run/NeedleBedPicture.h"
-#include <utility>
 
 static void change_Run_Mode(const T_Info_Panel& info) {
     mode_Mode_Run = info.Mode == RUN_STANDARD ? mode_Mode_Run % 4 + 1 : 0;
@@ -60,13 +60,10 @@ static i32 edit_Needle(i32 mode, bool last) {
 }
 
 static void update_Variables_First_Last_Needle(i32 mode) {
-    if (mode == RUN_PRESSON) {
-        if (PressOn.FirstNeedle > PressOn.LastNeedle) std::swap(PressOn.FirstNeedle, PressOn.LastNeedle);
+    if (mode == RUN_PRESSON)
         update_Variables_PressOn();
-    } else if (is_PressOff(mode)) {
-        if (PressOff.FirstNeedle > PressOff.LastNeedle) std::swap(PressOff.FirstNeedle, PressOff.LastNeedle);
+    else if (is_PressOff(mode))
         update_Variables_PressOff();
-    }
 }
 
 u8 Image_B4_Knit_Pressed(i32 picture, const T_Info_Panel& info) {

@@ -11,6 +11,8 @@
 #include "devices/Relay_Z.h"
 #include "devices/yarn/YarnGuides.h"
 #include "exec/Executer.h"
+#include "exec/sequences/Bounds.h"
+#include "exec/sequences/PressSettings.h"
 #include "exec/sequences/Sequences.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Alarm.h"
@@ -149,8 +151,8 @@ static bool clear_For_PressOn() {
     return status == 0 || refuse(21);
 }
 
-static bool clear_For_PressOff(u32 mode) {
-    if (check_Bounds_PressOff(static_cast<u8>(mode == RUN_PRESSOFF_PROGRAM))) return true;
+static bool clear_For_PressOff() {
+    if (check_Bounds_PressOff()) return true;
     i32 right = 0, left = 0, innerRight = 0, innerLeft = 0;
     if (calc_Bounds_PressOff(&right, &left)) return refuse(430);
     const i16 r = static_cast<i16>(right), l = static_cast<i16>(left);
@@ -184,7 +186,7 @@ static bool clear_For_AutoStart(u32 mode, u16 slot) {
 
 static bool clear_Bed(u32 mode, u16 previousSlot) {
     if (mode == RUN_PRESSON && !clear_For_PressOn()) return false;
-    if ((mode == RUN_PRESSOFF || mode == RUN_PRESSOFF_PROGRAM) && !clear_For_PressOff(mode)) return false;
+    if ((mode == RUN_PRESSOFF || mode == RUN_PRESSOFF_PROGRAM) && !clear_For_PressOff()) return false;
     if (mode == RUN_YARNING && !clear_For_Yarning(previousSlot)) return false;
     if ((mode == RUN_AUTOSTART_7 || is_AutoStartB4Run_2B_Done()) && !clear_For_AutoStart(mode, previousSlot))
         return false;

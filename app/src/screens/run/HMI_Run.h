@@ -2,20 +2,7 @@
 // Start and end of a run from the operator's side: checks, initialises, moves the guides, prepares the
 // program and hands over to the calculation thread. Main thread, unless a line says otherwise.
 #include "Types.h"
-
-enum RunMode : u32 {
-    RUN_KNIT = 0,              // the loaded program or batch, counting pieces
-    RUN_PRESSON = 1,           // cast-on
-    RUN_PRESSON_COMB = 2,      // cast-on with the comb
-    RUN_PRESSOFF = 3,          // press-off, calculated pass by pass
-    RUN_STANDARD = 4,          // carriage without a program
-    RUN_AUTOSTART_5 = 5,       // generated start sequence
-    RUN_GENERATED = 6,         // generated program without counting
-    RUN_AUTOSTART_7 = 7,       // generated start sequence
-    RUN_YARNING = 9,           // generated yarning sequence
-    RUN_NONE = 10,             // no knitting context
-    RUN_PRESSOFF_PROGRAM = 11, // press-off as a generated program
-};
+#include "records/Work.h"
 
 constexpr RunMode work_Mode(i32 entry) { // of the work menu's entries 1 to 8
     constexpr RunMode MODES[] = {RUN_KNIT,        RUN_AUTOSTART_7, RUN_PRESSON,  RUN_PRESSOFF,

@@ -4,6 +4,8 @@
 #include "config/Vocabulary.h"
 #include "devices/knitting/PassSel.h"
 #include "devices/yarn/YarnFeeder.h"
+#include "exec/sequences/Bounds.h"
+#include "exec/sequences/PressSettings.h"
 #include "exec/sequences/Sequences.h"
 #include "gui/utf8.h"
 #include "program/Guides.h"
@@ -58,7 +60,7 @@ static void take_Placement(T_Info_Panel* panel, bool sampleBased) {
 }
 
 static void fill_PressOff_Bounds(T_Info_Panel* panel) {
-    if (check_Bounds_PressOff(static_cast<u8>(panel->Mode == RUN_PRESSOFF_PROGRAM))) return;
+    if (check_Bounds_PressOff()) return;
     i32 &right = panel->Bound_R, &left = panel->Bound_L, &innerRight = panel->Inner_R,
         &innerLeft = panel->Inner_L;
     calc_Bounds_PressOff(&right, &left);

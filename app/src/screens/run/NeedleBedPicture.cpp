@@ -1,5 +1,6 @@
 #include "screens/run/NeedleBedPicture.h"
-#include "exec/sequences/Sequences.h"
+#include "exec/sequences/Bounds.h"
+#include "exec/sequences/PressSettings.h"
 #include "gui/DFB_Theme.h"
 #include "hmi/Slots.h"
 #include "records/Machine.h"

@@ -1,0 +1,66 @@
+// What the passes of a written press-on or press-off knit with, from the settings.
+#include "exec/StdParams.h"
+#include "exec/sequences/Sequences.h"
+#include "records/Adapt.h"
+#include "records/Fabric.h"
+#include "records/Package.h"
+
+static auto& Speed = Adapt.Std_Params.Speed;
+static auto& TkDw = Adapt.Std_Params.TkDw;
+static auto& Stitch = Adapt.Std_Params.Stitch;
+
+void set_FloatParam_PressOn() {
+    const T_PressOnParam& p = PressOn;
+    set_StdParams({{Speed[0], "PR0", p.Interlock.Car_Speed, 145},
+                   {Speed[1], "PR1", p.Jersey.Car_Speed, 162},
+                   {Speed[3], "PR3", 35, 145},
+                   {TkDw[0], "PR0", p.Interlock.TkDw_Up_Speed, 155},
+                   {TkDw[1], "PR1", p.Jersey.TkDw_Up_Speed, 163},
+                   {TkDw[2], "PR2", TkDw_Up.Fast.Value, 304},
+                   {Stitch[0], "PR0", p.Interlock.Stitch, "Interlock"},
+                   {Stitch[1], "PR1", p.Jersey.Stitch, "Jersey"},
+                   {Stitch[2], "PR2", p.Slack.Stitch, "Slack"},
+                   {Stitch[3], "PR3", p.Transfert.Stitch_Reception, "Reception"},
+                   {Stitch[4], "PR4", p.Transfert.Stitch_Transf, "Transfer"}});
+}
+
+void set_FloatParam_PressOnWithComb() {
+    const T_PressOnWithComb& p = PressOnWithComb;
+    if (Comb.Type == 1) {
+        set_StdParams({{Speed[0], "PC0", p.Hanging.Car_Speed, 170},
+                       {Speed[1], "PC1", p.Ravelling.Car_Speed, 237},
+                       {Speed[3], "PC3", 80, 206},
+                       {TkDw[0], "PC0", p.Ravelling.TkDw_Up_Speed, 239},
+                       {Stitch[0], "PC0", p.Hanging.Stitch, "Hanging"},
+                       {Stitch[1], "PC1", p.Hanging.Stitch_Jersey, "Hanging2"},
+                       {Stitch[2], "PC2", p.Ravelling.Stitch, "Jersey"}});
+        return;
+    }
+    set_StdParams({{Speed[0], "PC0", p.Interlock.Car_Speed, 145},
+                   {Speed[1], "PC1", p.Jersey.Car_Speed, 162},
+                   {Speed[2], "PC2", p.Hanging.Car_Speed, 170},
+                   {Speed[3], "PC3", 80, 304},
+                   {TkDw[0], "PC0", p.Interlock.TkDw_Up_Speed, 155},
+                   {TkDw[1], "PC1", p.Jersey.TkDw_Up_Speed, 163},
+                   {TkDw[2], "PC2", p.Jersey.TkDw_Up_Speed, 163},
+                   {Stitch[0], "PC0", p.Interlock.Stitch, "Interlock"},
+                   {Stitch[1], "PC1", p.Jersey.Stitch, "Jersey"},
+                   {Stitch[2], "PC2", p.Slack.Stitch, "Slack"},
+                   {Stitch[3], "PC3", p.Transfert.Stitch_Reception, "Reception"},
+                   {Stitch[4], "PC4", p.Transfert.Stitch_Transf, "Transfer"},
+                   {Stitch[5], "PC5", p.Hanging.Stitch, "Hanging"}});
+}
+
+void set_FloatParam_PressOff() {
+    set_StdParams({{Speed[0], "PR0", PressOn.Interlock.Car_Speed, 145},
+                   {Speed[1], "PR1", 25, "Transfert Speed"},
+                   {Speed[2], "PR2", 65, "Empty Pass Speed"},
+                   {TkDw[0], "PR0", PressOn.Interlock.TkDw_Up_Speed, 155},
+                   {TkDw[1], "PR1", TkDw_Up.Speed.Value, "Slow Speed"},
+                   {TkDw[2], "PR2", TkDw_Up.Fast.Value, "Fast Speed"},
+                   {Stitch[0], "PR0", 100, "Transfert 1.1"},
+                   {Stitch[1], "PR1", 200, "Transfert 2.1"},
+                   {Stitch[2], "PR2", -350, "Transfert 1.2"},
+                   {Stitch[3], "PR3", -300, "Transfert 2.2"},
+                   {Stitch[4], "PR4", PressOff.Stitch, "PressOff 1"}});
+}
