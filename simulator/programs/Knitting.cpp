@@ -43,13 +43,18 @@ void set_Machine(const T_Machine& machine) {
     }
 }
 
-void begin(i32 first, i32 last, const std::vector<i32>& guides) {
+// Beside the fabric, one behind the other.
+static i32 place_R(i32 guide) { return First - 6 - 6 * (guide % 3); }
+static i32 place_L(i32 guide) { return Last + 6 + 6 * (guide % 3); }
+
+void begin(i32 first, i32 last, const std::vector<i32>& guides, const std::vector<i32>& resting) {
     init_Adaptation_Struct();
     Sequence = 1;
     Row = Direction = 0;
     First = first;
     Last = last;
     Guides = guides;
+    Guides.insert(Guides.end(), resting.begin(), resting.end());
     Adapt.First_Pass = 1;
     for (i32* bounds : {Adapt.Limits_Current, Adapt.Limits_All, Adapt.Limits_Jersey}) {
         bounds[0] = first;
@@ -58,12 +63,12 @@ void begin(i32 first, i32 last, const std::vector<i32>& guides) {
     std::memset(Adapt.Busy_YGs, 0, sizeof Adapt.Busy_YGs);
     std::memset(Adapt.Free_YGs, 0, sizeof Adapt.Free_YGs);
     NullPass(&Next, 0);
-    for (i32 guide : guides) {
+    for (size_t i = 0; i < Guides.size(); i++) {
+        const i32 guide = Guides[i];
         Adapt.Busy_YGs[guide] = 1;
-        const i32 stop = 6 + 6 * (guide % 3); // beside one another
-        directive(10, guide, first - stop, last + stop, 0);
+        if (i < guides.size()) directive(10, guide, place_R(guide), place_L(guide), 0);
         directive(20, guide, 1, first, 0);
-        guide_Stops(guide, first - stop, last + stop);
+        guide_Stops(guide, place_R(guide), place_L(guide));
     }
 }
 
@@ -98,6 +103,22 @@ void guide_Start(i32 guide, i32 needle) {
         return;
     }
     directive(24, guide, 0, needle, 0);
+}
+static bool has_Motors() { return Mc.DEZ_Type != 32; }
+void leave_Trap(i32 guide) {
+    if (has_Motors()) {
+        directive(43, guide, 0, YG[guide].Right ? place_R(guide) : place_L(guide), 10);
+        guide_Stops(guide, place_R(guide), place_L(guide));
+    } else {
+        directive(3, guide, place_R(guide), place_L(guide), 3);
+    }
+    directive(8, guide, 5, 1, 1);
+}
+void enter_Trap(i32 guide, bool cut) {
+    if (has_Motors())
+        directive(42, 900 + guide, cut ? 1 : 2, 0, 10);
+    else
+        directive(2, guide, cut ? 1 : 2, 0, 0);
 }
 void guide_Stops(i32 guide, i32 right, i32 left) { directive(1, guide, right, left, 0); }
 

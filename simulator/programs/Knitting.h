@@ -39,14 +39,18 @@ struct T_Pass { // of both systems, in the order in which they meet the needles
     i32 Sinkers = 0;  // of the systems that knit: 1 front, 2 back, 3 both
 };
 
-void begin(i32 first, i32 last, const std::vector<i32>& guides);
+// Guides that rest in their traps until leave_Trap() come second.
+void begin(i32 first, i32 last, const std::vector<i32>& guides, const std::vector<i32>& resting = {});
 void article(i32 number, i32 first, i32 last); // 1 and 2: two pieces side by side; before the first pass
 void with_Comb();                              // the comb takes the fabric at the start
 i32 needles(i32 first, i32 last);
 i32 odd_Needles(i32 first, i32 last);
 i32 even_Needles(i32 first, i32 last);
-void guide_Stops(i32 guide, i32 right, i32 left);         // needles where it waits, from the next pass on
-void guide_Start(i32 guide, i32 needle);                  // it goes there before the next pass
+void guide_Stops(i32 guide, i32 right, i32 left); // needles where it waits, from the next pass on
+void guide_Start(i32 guide, i32 needle);          // it goes there before the next pass
+// Before the next pass, which runs away from the trap, it comes out beside the fabric; the yarn's end is let go.
+void leave_Trap(i32 guide);
+void enter_Trap(i32 guide, bool cut = true);              // after the next pass, which runs towards the trap
 void directive(i32 kind, i32 a1, i32 a2, i32 a3, i32 a4); // goes into the next pass
 void knit(const std::vector<T_Feed>& systems, const T_Pass& pass = {});
 void empty_Pass(); // the carriage runs, and that is all

@@ -141,6 +141,37 @@ static vector<u8> with_comb() {
     return finish({{"Panel with comb", "120 needles", "Guide 3"}});
 }
 
+// Stripes: their guides come out of the traps for them and go back, at the end two at a time. For a guide of the left
+// the carriage first runs there.
+static vector<u8> stripes(i32 left) {
+    begin(1, 100, {3}, {2, 4, left});
+    const i32 all = needles(1, 100);
+    const auto stripe = [&](const vector<i32>& guides, bool cut) {
+        vector<T_Feed> feeds;
+        for (i32 guide : guides) feeds.push_back({guide, FRONT, all});
+        for (i32 row = 1; row <= 4; row++) {
+            for (i32 guide : guides) {
+                if (row == 1) leave_Trap(guide);
+                if (row == 4) enter_Trap(guide, cut);
+            }
+            knit(feeds);
+        }
+    };
+    directive(8, 3, 5, 1, 1);
+    cast_On(3, 1, 100);
+    knit({{3, FRONT, all}});
+    enter_Trap(3);
+    knit({{3, FRONT, all}});
+    stripe({2}, true);
+    stripe({4}, false);
+    empty_Pass();
+    stripe({left}, true);
+    empty_Pass();
+    stripe({3}, true);
+    stripe({2, 4}, true);
+    return finish({{"Stripes", "100 needles, guides 2, 3, 4 and one of the left"}});
+}
+
 // 2506 passes: cycles in cycles, with a pass now and then in which the carriage only runs back.
 static vector<u8> long_cycles() {
     begin(1, 120, {3, 5});
@@ -295,6 +326,7 @@ int main(int argc, char** argv) {
         write(folder, "long", long_cycles());
         write(folder, "transfer", ribs_by_transfer());
         write(folder, "rib", rib_with_racking());
+        write(folder, "stripes", stripes(machine.Guides_R + 1));
     }
     write(folder, "intarsia", intarsia());
     write(folder, "sleeve", shaped());

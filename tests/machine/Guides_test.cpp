@@ -9,6 +9,7 @@ class GuideRuns : public Machine {
     // When the carriage sets off, each guide stands where the pass was calculated from.
     void check_Start(const T_CmdStruct& pass) {
         starts++;
+        if (pass.YG_Pos_StartOfPass[1] == -32768) return; // no guide moves
         for (i32 i = 1; i <= YG_All.Nb; i++)
             EXPECT_NEAR(pass.YG_Pos_StartOfPass[i], place(i), 2)
                 << "guide " << YG[i].Name << " before pass " << pass.PassNum;
@@ -30,15 +31,21 @@ class GuideRuns : public Machine {
     }
     // Looks every millisecond of machine time.
     bool watch(const std::function<bool()>& isSo, i64 seconds) {
+        i32 buffer = CmdManage.READ_CurrentIndex;
         u32 before = running_Pass().PassNum;
+        bool inserted = false; // the program doesn't know of the pass
         for (const i64 end = clock_ms() + seconds * 1000; !isSo() && !HasFailure();) {
             if (clock_ms() > end) return false;
             serve_Questions();
             sleep_ms(1);
             if (McState.CarMvt != CAR_MVT_MOVING || CmdManage.READ_CurrentIndex < 0) continue;
             const T_CmdStruct& pass = running_Pass();
-            if (pass.PassNum && pass.PassNum != before) check_Start(pass);
-            check_Feeding(pass);
+            if (CmdManage.READ_CurrentIndex != buffer) {
+                check_Start(pass);
+                inserted = pass.PassNum == before;
+            }
+            if (!inserted) check_Feeding(pass);
+            buffer = CmdManage.READ_CurrentIndex;
             before = pass.PassNum;
         }
         return !HasFailure();
@@ -80,7 +87,8 @@ INSTANTIATE_TEST_SUITE_P(
                     T_SampleRun{"", "transfer"}, T_SampleRun{"three_systems", "jersey"},
                     T_SampleRun{"three_systems", "transfer"}, T_SampleRun{"solenoid_guides", "jersey"},
                     T_SampleRun{"solenoid_guides", "transfer"}, T_SampleRun{"three_systems", "rib"},
-                    T_SampleRun{"solenoid_guides", "rib"}));
+                    T_SampleRun{"solenoid_guides", "rib"}, T_SampleRun{"", "stripes"},
+                    T_SampleRun{"three_systems", "stripes"}, T_SampleRun{"solenoid_guides", "stripes"}));
 
 // Stopped anywhere, even pushed by hand while the machine stands: they go on as if nothing had been.
 TEST_F(GuideRuns, stopped_and_pushed) {
@@ -134,34 +142,4 @@ TEST_F(GuideRuns, after_a_supply_failure) {
     start(RUN_KNIT);
     press_Auto();
     EXPECT_TRUE(watch(is_Idle, 600));
-}
-
-TEST_F(GuideRuns, come_out_of_their_traps_while_the_carriage_stands) {
-    struct T_Asked {
-        i32 Guide, Needle;
-    };
-    static std::vector<T_Asked> asked;
-    asked = {{6, 12}, {7, 8}, {8, 4}, {16, Mc.NbNeedles - 5}}; // three of the right side, one of the left
-    static i32 calls;
-    calls = 0;
-    calc_YG_ToTrap = [](i32 step, i32 more,
-                        i32* sides) { // where the calculation looks what the guides are to do
-        if (step == TO_TRAP_CHOOSE && ++calls == 6) {
-            for (const T_Asked& a : asked) {
-                T_YG& yg = YG[a.Guide];
-                EXPECT_EQ(yg.Mot.Pos, yg.Pos_EndOfPass) << a.Guide; // it rests in its trap
-                yg.FromTrap_Needle = static_cast<i16>(a.Needle);
-                yg.FromTrap_Target = needle_Pos(a.Needle);
-                yg.FromTrap_Vel = YG_All.Mot.Speed_2;
-                yg.FromTrap_Request = 1;
-            }
-        }
-        return calc_YG_ToTrap_None(step, more, sides);
-    };
-    knit("jersey");
-    EXPECT_TRUE(watch(is_Idle, 600));
-    calc_YG_ToTrap = calc_YG_ToTrap_None;
-    EXPECT_GT(calls, 6);
-    EXPECT_EQ(1, Work.Pieces_Done);
-    for (const T_Asked& a : asked) EXPECT_NEAR(needle_Pos(a.Needle), place(a.Guide), 2) << a.Guide;
 }

@@ -103,11 +103,14 @@ i32 calc_Run_Standard() {
 
 // ---- Pass loop of one program
 
-// The next buffer of the ring, emptied, turned round, with what carries over from the pass before.
 void prepare_Buffer() {
-    const T_CmdStruct& before = calc_Pass();
-    const i32 buffer = (CmdManage.CALC_CurrentIndex + 1) % CmdManage.NbStruct;
-    CmdManage.CALC_CurrentIndex = buffer;
+    CmdManage.CALC_CurrentIndex = (CmdManage.CALC_CurrentIndex + 1) % CmdManage.NbStruct;
+    begin_Buffer();
+}
+
+void begin_Buffer() {
+    const i32 buffer = CmdManage.CALC_CurrentIndex;
+    const T_CmdStruct& before = CmdStruct[(buffer + CmdManage.NbStruct - 1) % CmdManage.NbStruct];
     free_CmdStruct(buffer);
     T_CmdStruct& pass = CmdStruct[buffer];
     pass.DirIndexMask = before.DirIndexMask ^ 0x80;

@@ -31,6 +31,7 @@ i32 manage_Calculation(i16 oldPanel, i16 newPanel);
 void reset_Pass_Ring();   // empties boards and buffers before a program is knitted
 void seed_First_Buffer(); // buffer 0 stands for the pass before the first
 void prepare_Buffer();    // the next one of the ring, ready for FnCalc
+void begin_Buffer();      // the same one from the beginning: emptied, turned round, with what carries over
 bool is_Run_Going();      // neither stopped nor does the application end
 // Sends the first pass of a program and makes it the executed one at once. restored: it goes on behind a
 // saved panel. 0, or the status of the comb.

@@ -13,6 +13,7 @@
 #include "devices/yarn/YarnFeeder.h"
 #include "devices/yarn/YarnGuides.h"
 #include "devices/yarn/YarnTraps.h"
+#include "exec/TrapPasses.h"
 #include "exec/TrapSelection.h"
 #include "records/Fabric.h"
 #include "records/Sample.h"
@@ -20,13 +21,27 @@
 #include "records/Work.h"
 #include <algorithm>
 
-namespace {
-i32 buffer() { return CmdManage.CALC_CurrentIndex; }
-
 T_YG* cam_Of(const T_YG& guide) {
     return is_YG_type_with_cam(guide.Type) && guide.Linked && YG[guide.Linked].Enabled ? &YG[guide.Linked]
                                                                                        : nullptr;
 }
+
+static i32 buffer() { return CmdManage.CALC_CurrentIndex; }
+
+T_CmdEntry* clear_Picker(i32 side, u16 motor, T_CmdEntry* last) {
+    if (!YarnPick.Enable || !component_exists(motor)) return last;
+    const bool waiting = nb_StateYarnTrap_NotReady_4_YarnPickInit(side == RIGHT ? 0x80 : 0) != 0;
+    const bool over_Comb = Comb.With && Comb.KeepOnNeedleBed &&
+                           ((Comb.Move_OverNeedleBed && Comb.Move_UnderNeedleBed) ||
+                            (waiting && Sample.Data[Sample.Current].WithComb) || Comb.State > 0);
+    for (const i16 place : {YarnPick.Pos_1, over_Comb ? YarnPick.Pos_3 : YarnPick.Pos_2}) {
+        last = after(last, cmd_Move(buffer(), motor, place, static_cast<u16>(YarnPick.Vel), YPICK_MOT_RAMP));
+        last->pFn_AnsErr = manage_Alarm_YarnPick;
+    }
+    return last;
+}
+
+namespace {
 i32 weaving(const T_YG& guide) {
     return guide.Type == 2 && guide.Mot.Weaving ? (*guide.Mot.Weaving)[0][2] : 0;
 }
@@ -35,9 +50,6 @@ T_CmdEntry* move(i32 guide, i32 target, const T_YG& speed) {
     return move_Guide(buffer(), guide, target, speed.FromTrap_Vel);
 }
 
-struct T_Moves {
-    T_CmdEntry *First, *Last;
-};
 // To the point where it waits for the picker.
 T_Moves to_Waiting_Point(i32 guide, i32 place) {
     const T_YG& yg = YG[guide];
@@ -76,20 +88,6 @@ T_Moves to_Place(i32 guide, T_CmdEntry* go) {
     return moves;
 }
 
-T_CmdEntry* clear_Picker(i32 side, T_CmdEntry* last) {
-    const u16 motor = side == RIGHT ? YPICK_MOT_R_H1 : YPICK_MOT_L_H1;
-    if (!YarnPick.Enable || !component_exists(motor)) return last;
-    const bool waiting = nb_StateYarnTrap_NotReady_4_YarnPickInit(side == RIGHT ? 0x80 : 0) != 0;
-    const bool over_Comb = Comb.With && Comb.KeepOnNeedleBed &&
-                           ((Comb.Move_OverNeedleBed && Comb.Move_UnderNeedleBed) ||
-                            (waiting && Sample.Data[Sample.Current].WithComb) || Comb.State > 0);
-    for (const i16 place : {YarnPick.Pos_1, over_Comb ? YarnPick.Pos_3 : YarnPick.Pos_2}) {
-        last = after(last, cmd_Move(buffer(), motor, place, static_cast<u16>(YarnPick.Vel), YPICK_MOT_RAMP));
-        last->pFn_AnsErr = manage_Alarm_YarnPick;
-    }
-    return last;
-}
-
 // One guide or two, the nearer trap first. with: the command to set off with, null = at the beginning.
 T_Moves leave(i32 side, i32 a, i32 b, T_CmdEntry* with) {
     const T_End end = end_Of(side);
@@ -103,7 +101,8 @@ T_Moves leave(i32 side, i32 a, i32 b, T_CmdEntry* with) {
         cam_Of(YG[a]) ? after(first, moves.First) : together(first, moves.First);
     }
     T_CmdEntry* last = moves.Last;
-    if (!is_Past(side, YG[b ? b : a].FromTrap_Target, end.at(end.Pick))) last = clear_Picker(side, last);
+    if (!is_Past(side, YG[b ? b : a].FromTrap_Target, end.at(end.Pick)))
+        last = clear_Picker(side, side == RIGHT ? YPICK_MOT_R_H1 : YPICK_MOT_L_H1, last);
     moves = to_Place(a, after(last, move(a, YG[a].FromTrap_Target, YG[a])));
     if (b) moves = to_Place(b, together(moves.First, move(b, YG[b].FromTrap_Target, YG[b])));
     calc_Pass().pCmd_FromTrap_Last = moves.Last;

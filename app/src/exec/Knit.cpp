@@ -308,9 +308,14 @@ i32 calc_Knit() {
     set_Default_Params(pass);
     read_Tags(pass);
     Read_DEZ_Next_Stitch_Value();
+    const u16 row = Work.Row_Count;
+    const i32 row_Index = Work.Row_Index;
     Calc_Knit_Dir();
     if (!YG_All.With_Motor &&
         FromTrap_Step == FROM_TRAP_CARRY) { // asked for by this traverse, which comes again afterwards
+        begin_Buffer();
+        Work.Row_Count = row;
+        Work.Row_Index = row_Index;
         FromTrap_Step = calc_YG_Out_FromTrap(FROM_TRAP_CARRY, YG_Trap);
         return 1;
     }

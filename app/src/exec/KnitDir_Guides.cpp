@@ -27,14 +27,14 @@ static bool has_Room(const T_YG& yg, bool linked = false) {
                                   : "pYG->Mot.Mvt_Async_Nb < (2 * (System.Nb - 1 + 6) + 1)");
 }
 
-static void append_Move(T_YG& yg, const T_Mvt_Async& move, bool linked = false) {
+void append_Move(T_YG& yg, const T_Mvt_Async& move, bool linked) {
     if (!YG_All.With_Motor || !has_Room(yg, linked)) return; // the carriage takes the others along
     yg.Mot.Mvt_Async[yg.Mot.Mvt_Async_Nb++] = move;
     has_Room(yg, linked);
 }
 
 // An absolute move to a carriage count.
-static T_Mvt_Async move_To(i32 moment, i32 pos, u16 speed) {
+T_Mvt_Async move_To(i32 moment, i32 pos, u16 speed) {
     T_Mvt_Async move;
     move.Syst = moment;
     move.Target = i16(pos);
@@ -59,6 +59,20 @@ static i16 cam_Offset(i32 guide) { return is_Guide(guide) ? get_yg_came_offset_A
 static bool is_Weaving_Cam(const T_YG& cam) { return cam.Type == 8 || cam.Type == 4; }
 static i16 weaving_Offset(const T_YG& cam) {
     return is_Weaving_Cam(cam) && cam.Mot.Weaving ? (*cam.Mot.Weaving)[0][2] : i16(0);
+}
+
+static i16 cam_Distance(const T_YG& cam) {
+    return cam.Type == 7 || is_Weaving_Cam(cam) ? cam_Offset(cam.Linked) : i16(0);
+}
+void move_Aside(T_YG& yg, i32 moment, i32 pos, u16 speed) {
+    T_YG* cam = is_YG_type_with_cam(yg.Type) ? linked_Guide(yg) : nullptr;
+    const i32 go = !cam ? moment : moment > 0 ? 11 : -11;
+    append_Move(yg, move_To(go, pos, speed));
+    if (!cam) return;
+    T_Mvt_Async fetch = move_To(go - 1, weaving_Offset(*cam) - cam_Distance(*cam), YG_All.Mot.Speed_1);
+    fetch.Relative = 1;
+    append_Move(*cam, fetch, true);
+    append_Move(*cam, move_To(go, pos + weaving_Offset(*cam), speed), true);
 }
 
 static void set_Start_Of_Run(T_YG& yg, i16 pos) {
@@ -253,21 +267,9 @@ void dir_To_Trap_Waiting(const u16* v) {
     T_YG& yg = YG[g];
     if (!yg_output_possible()) {
         const i16 needle = waiting_Needle(g, CHECK_RIGHT | CHECK_LEFT), pos = needle_Pos(needle);
-        const u16 speed = speed_Of(v[3]).Vel;
-        const bool with_Cam = is_YG_type_with_cam(yg.Type);
-        T_YG* cam = with_Cam ? linked_Guide(yg) : nullptr;
-        i32 distance = 0;
-        if (cam) {
-            const bool known = cam->Type == 7 || is_Weaving_Cam(*cam);
-            distance = known ? cam_Offset(cam->Linked) : 0;
-            const i32 shift = weaving_Offset(*cam) - distance;
-            T_Mvt_Async fetch = move_To(10, shift, YG_All.Mot.Speed_1);
-            fetch.Relative = 1;
-            append_Move(*cam, fetch, true);
-            append_Move(*cam, move_To(11, pos + distance + shift, speed), true);
-        }
-        append_Move(yg, move_To(with_Cam ? 11 : 9, pos, speed));
-        if (cam) append_Move(*cam, move_To(12, pos + distance, YG_All.Mot.Speed_1), true);
+        move_Aside(yg, 9, pos, speed_Of(v[3]).Vel);
+        T_YG* cam = is_YG_type_with_cam(yg.Type) ? linked_Guide(yg) : nullptr;
+        if (cam) append_Move(*cam, move_To(12, pos + cam_Distance(*cam), YG_All.Mot.Speed_1), true);
     }
     set_Trap_Movement(yg, v[1]);
 }

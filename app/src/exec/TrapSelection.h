@@ -8,6 +8,22 @@ i32 calc_YG_Trap_Sel(T_CmdEntry** tail); // cuts or opens those of the side that
 // One selector of a system goes on where the trap's zone begins, off where it ends; the pass reaches that far.
 i32 cmd_Sel_YarnTrap(i32 buffer, T_CmdEntry** tail, i32 system, i32 choice, i32 trap, u8 on);
 
+// ---- Guides into their traps (ToTrap.cpp says how)
+enum T_ToTrapStep : i32 { // the way to the traps
+    TO_TRAP_NONE,
+    TO_TRAP_CHOOSE,   // in a regular pass: one or two guides are chosen and wait near their traps
+    TO_TRAP_APPROACH, // short pass on the side of the traps: room for the picker
+    TO_TRAP_ENTER,    // pass towards the traps: the guides go in
+    TO_TRAP_NEXT,     // short pass: more guides of the group wait
+    TO_TRAP_LAST,     // two more short passes when the program has ended
+    TO_TRAP_LAST_BACK,
+    TO_TRAP_UNIT // after the moves of a regular pass towards a motorised trap unit: all at the reversal
+};
+// One step: the next one. `more`: the program goes on; `sides`: bit 1 right, bit 2 left.
+i32 calc_YG_ToTrap(i32 step, i32 more, i32* sides);
+i32 calc_YG_ToTrap_Unit(); // TO_TRAP_UNIT: the whole way by the unit of the side that the pass runs to
+
+// ---- Guides out of them
 enum T_FromTrapStep : i32 { // the way of solenoid guides out of their traps, in inserted passes
     FROM_TRAP_NONE,
     FROM_TRAP_CARRY,     // short pass that takes one or two of them along

@@ -7,9 +7,6 @@ i32 cmd_Move_YG_None(T_CmdEntry**) { // the moves asked for are done with
     for (i32 i = 1; i <= YG_All.Nb; i++) YG[i].Mot.Mvt_Async_Nb = 0;
     return 0;
 }
-i32 calc_YG_ToTrap_None(i32 step, i32, i32*) {
-    return step == TO_TRAP_UNIT ? TO_TRAP_UNIT : TO_TRAP_NONE;
-} // no guide goes
 i32 edit_YarnGuides_Mot_OffsetsPlating(i32) { return 0; }
 i32 edit_YarnGuides_Mot_OffsetsYarnFeeding(i32, i32, u8) { return 0; }
 void set_YG_PlatingWeawed_Offset_Cste_YarnFeeding() {}

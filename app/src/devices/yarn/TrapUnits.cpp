@@ -7,11 +7,13 @@
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
 #include "config/Vocabulary.h"
+#include "devices/Device.h"
 #include "devices/yarn/YarnTraps.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_v1.h"
 #include "records/CmdStruct.h"
 #include "records/McState.h"
+#include "records/Trouble.h"
 #include <algorithm>
 #include <cstdlib>
 
@@ -76,7 +78,17 @@ static i32 offset_of(i32 index) {
 
 // ---- Moves
 
+// In a pass. What was to follow is not sent any more: where the motors stand is known again once it is homed.
+static i32 manage_Alarm_TrapUnit(T_CmdEntry* command) {
+    const u32 motor = component_of(command);
+    (motor == TRAP_MOT_R_MVT || motor == TRAP_MOT_R_SEL ? YarnTrap.Mot_R : YarnTrap.Mot_L).Initialised = 0;
+    stop_for_Fault();
+    manage_Disp_Alarm_Ins_Msg(msg_of(command->Msg_Cmd));
+    return 0;
+}
+
 static void link(T_YarnTrapUnit& unit, T_CmdEntry* command) {
+    command->pFn_AnsErr = manage_Alarm_TrapUnit;
     T_CmdEntry** tail = unit.pChain_Tail;
     const bool at_end = tail && (!*tail || !(*tail)->pCmd_Next); // before the move itself hangs there
     *unit.pLink = command;

@@ -23,7 +23,6 @@ void exit_Variables_YarnGuides();
 // Bound to the solenoid or the motorised variant.
 i32 init_YarnGuides_All_None(i32 mode);
 i32 cmd_Move_YG_None(T_CmdEntry** tail);
-i32 calc_YG_ToTrap_None(i32 step, i32 more, i32* sides);
 void init_Variables_YarnGuides_Out(); // binds them
 i32 init_YarnGuides_Out_All(i32 mode);
 i32 cmd_Move_YG_Out(T_CmdEntry** tail);
@@ -32,18 +31,6 @@ i32 cmd_Move_YG_Mot(T_CmdEntry** tail);
 i32 init_YarnGuides_Mot_All(i32 mode);
 inline i32 (*init_YarnGuides_All)(i32 mode) = init_YarnGuides_All_None; // 0 on success
 inline i32 (*cmd_Move_YG)(T_CmdEntry** tail) = cmd_Move_YG_None;        // moves of the pass
-enum T_ToTrapStep : i32 {                                               // the way to the traps
-    TO_TRAP_NONE,
-    TO_TRAP_CHOOSE,   // in a regular pass: one or two guides are chosen and wait near their traps
-    TO_TRAP_APPROACH, // short pass on the side of the traps: room for the picker
-    TO_TRAP_ENTER,    // pass towards the traps: the guides go in
-    TO_TRAP_NEXT,     // short pass: more guides of the group wait
-    TO_TRAP_LAST,     // two more short passes when the program has ended
-    TO_TRAP_LAST_BACK,
-    TO_TRAP_UNIT // after the moves of a regular pass towards a motorised trap unit: all at the reversal
-};
-// One step: the next one. `more`: the program goes on; `sides`: bit 1 right, bit 2 left.
-inline i32 (*calc_YG_ToTrap)(i32 step, i32 more, i32* sides) = calc_YG_ToTrap_None;
 
 i32 YarnGuide_cal_Trap_Num(); // after a change of the links; 1
 

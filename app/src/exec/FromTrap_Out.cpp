@@ -1,0 +1,85 @@
+// The carriage takes solenoid guides out of their traps, before the traverse that asks for them. One or two of
+// different distance to their system go at a time:
+//
+//     CARRY  a short pass away from the traps: they stop beside the fabric
+//     BACK   an empty one back; when others wait (BACK_MORE), CARRY again, else the traverse begins
+#include "Log.h"
+#include "comm/CmdNow.h"
+#include "comm/PassCommands.h"
+#include "config/Components.h"
+#include "config/Vocabulary.h"
+#include "devices/yarn/YarnGuides.h"
+#include "devices/yarn/YarnTraps.h"
+#include "exec/Knit.h"
+#include "exec/TrapPasses.h"
+#include "exec/TrapSelection.h"
+#include "program/Image.h"
+#include "records/Fabric.h"
+#include <algorithm>
+
+// Where the picker waits afterwards: the yarns of traps that are not ready lie in its way home.
+static i16 picker_Rest(bool ready) {
+    const i16 clear = ready ? YarnPick.Pos_2 : YarnPick.Pos_3;
+    if (Comb.With && Comb.Type == 1) return Comb.Mvt == 0 || !ready ? clear : i16{0};
+    if (!Comb.KeepOnNeedleBed) return YarnPick.Pos_2;
+    return Comb.State < 1 ? clear : YarnPick.Pos_3;
+}
+
+static i32 carry(u16* pYG_Num, T_CmdEntry** tail) {
+    T_CmdStruct& pass = calc_Pass();
+    const i32 side = -pass.Dir; // where the traps are
+    const T_End end = end_Of(side);
+    u16* const last = std::find(pYG_Num, pYG_Num + 4, u16{0});
+    std::sort(pYG_Num, last, [](u16 a, u16 b) {
+        const bool done_A = is_At_Stop(YG[a]), done_B = is_At_Stop(YG[b]);
+        return done_A != done_B ? done_B : YG[a].Trap.Num < YG[b].Trap.Num;
+    });
+    u16* const waiting_End = std::find_if(pYG_Num, last, [](u16 guide) { return is_At_Stop(YG[guide]); });
+    my_assert_Text(waiting_End != pYG_Num,
+                   "(YG[YG_Num[i]].State != (BYTE) 3) && (YG[YG_Num[i]].State != (BYTE) 4)");
+    u16* const second = std::find_if(pYG_Num + 1, waiting_End, [=](u16 guide) {
+        return YG[guide].Knit_Offset_Cnt != YG[*pYG_Num].Knit_Offset_Cnt;
+    });
+    const i32 nb = second == waiting_End ? 1 : 2;
+    if (nb == 2) std::rotate(pYG_Num + 1, second, second + 1);
+
+    const bool ready = nb_StateYarnTrap_NotReady_4_YarnPickInit(pass.DirIndexMask) == 0;
+    T_CmdSystem& system = pass.S[side == LEFT ? 0 : System.Nb - 1];
+    for (i32 i = 0; i < nb; i++) {
+        T_YG& yg = YG[pYG_Num[i]];
+        system.YG_List[system.YG_Nb++].YG = pYG_Num[i];
+        if (T_TrapMot* trap = find_TrapMot(yg.Trap.Num)) trap->State = 4;
+        (side == LEFT ? yg.Pos_First : yg.Pos_Last) = end.at((i + 1) * end.Pick / 3);
+    }
+    const i16 bound = end.at(side == RIGHT ? -LoadUp.Pos_R_Cnt : -LoadUp.Pos_L_Cnt);
+    (side == LEFT ? pass.CarPos_R : pass.CarPos_L) = bound;
+    calc_Pos_sendNextBuffer(tail);
+    cmd_Move_YG(tail);
+
+    const u16 motor = side == RIGHT ? YPICK_MOT_R_H1 : YPICK_MOT_L_H1, speed = static_cast<u16>(YarnPick.Vel);
+    if (YarnPick.Enable && component_exists(motor)) {
+        const i32 build = CmdManage.CALC_CurrentIndex;
+        T_CmdEntry* clear = append_Cmd(tail, cmd_Move(build, motor, YarnPick.Pos_1, speed, YPICK_MOT_RAMP, 0,
+                                                      ANSWER_WANTED, static_cast<u16>(bound)));
+        T_CmdEntry* rest = after(clear, cmd_Move(build, motor, picker_Rest(ready), speed, YPICK_MOT_RAMP));
+        clear->pFn_AnsErr = rest->pFn_AnsErr = manage_Alarm_YarnPick;
+    }
+    return pYG_Num + nb == waiting_End ? FROM_TRAP_BACK : FROM_TRAP_BACK_MORE;
+}
+
+i32 calc_YG_Out_FromTrap(i32 step, u16* guides) {
+    if (step < FROM_TRAP_CARRY || step > FROM_TRAP_BACK) return step + 1;
+    const bool right = calc_Pass().DirIndexMask != 0;
+    T_CmdEntry* tail = nullptr;
+    i32 next = step == FROM_TRAP_BACK ? FROM_TRAP_FINISH : FROM_TRAP_CARRY;
+    if (step == FROM_TRAP_CARRY) {
+        begin_TrapPass(right ? STEP_RIGHT : STEP_LEFT, &TkDw_Up.Speed);
+        next = carry(guides, &tail);
+    } else {
+        begin_TrapPass(right ? STEP_EMPTY_RIGHT : STEP_EMPTY_LEFT, &TkDw_Up.Speed);
+        calc_Pos_sendNextBuffer(&tail);
+        if (calc_YG_BackToTrap()) cmd_Move_YG(&tail);
+    }
+    end_TrapPass(true, &tail);
+    return next;
+}

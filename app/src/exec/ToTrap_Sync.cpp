@@ -1,0 +1,112 @@
+// A motorised guide follows a system into a trap that a selector works. It runs through the trap, a bit further for
+// the yarn to lie in it, and goes back to the middle on its own:
+//
+//     bed  |   picker   waiting place   [ trap, as long as the pitch ] lengthening
+//               ------------------------>--------------------------->|
+//                                                      middle <------
+#include "Log.h"
+#include "devices/yarn/YarnGuides.h"
+#include "exec/KnitDir.h"
+#include "exec/TrapPasses.h"
+#include <algorithm>
+
+static i32 weaving(const T_YG& cam, i32 row, i32 column) {
+    return cam.Mot.Weaving ? (*cam.Mot.Weaving)[row][column] : 0;
+}
+
+// The zone of a guide that runs out over its side: it follows the carriage from `inner` to `outer`.
+static void set_Zone(T_YG* pYG, i32 side, i32 inner, i32 outer) {
+    if (side == RIGHT)
+        my_assert(pYG->Trap.Num < 128);
+    else
+        my_assert(pYG->Trap.Num > 128);
+    T_YG& yg = *pYG;
+    (side == RIGHT ? yg.Pos_Sync_Last : yg.Pos_Sync_First) = static_cast<i16>(inner);
+    (side == RIGHT ? yg.Pos_Sync_First : yg.Pos_Sync_Last) = static_cast<i16>(outer);
+    yg.Needle_Sync_First = pos_Needle(yg.Pos_Sync_First);
+    yg.Needle_Sync_Last = pos_Needle(yg.Pos_Sync_Last);
+    (side == RIGHT ? yg.Pos_Last : yg.Pos_First) = yg.Pos_EndOfPass;
+    (side == RIGHT ? yg.Pos_First : yg.Pos_Last) = static_cast<i16>(outer + side * YG_All.Lengthening_Cnt);
+}
+
+void calc_YG_Mvt_Sync_To_Trap(i32 system, i32 guide) {
+    T_CmdStruct& pass = calc_Pass();
+    const i32 side = pass.Dir, pitch = static_cast<i16>(YarnTrap.Offset_Next_Cnt);
+    T_YG& yg = YG[guide];
+    if (T_TrapMot* trap = find_TrapMot(yg.Trap.Num); trap && (trap->Request == 4 || trap->Request == 5)) {
+        trap->Request = 0;
+        trap->Sel_Choice = 1;
+    }
+    const T_End end = end_Of(side);
+    const i32 k = yg.Trap.Num % 128 - 1; // traps further in
+    const i32 inner = end.at(cnt_of_mm((2 * end.First_Trap + (2 * k - 1) * YarnTrap.Offset_Next) / 2));
+    set_Zone(&yg, side, inner, inner + side * pitch);
+    const auto go_Back = [&](T_YG& who, bool linked) {
+        T_Mvt_Async back = move_To(system, who.Mot.Pos, YG_All.Mot.Speed_1);
+        back.Pos_Trig = static_cast<i16>((side == RIGHT ? yg.Pos_First : yg.Pos_Last) + side * pitch);
+        append_Move(who, back, linked);
+    };
+    go_Back(yg, false);
+    if (!yg.Linked) return;
+
+    T_YG& cam = YG[yg.Linked];
+    cam.Trap.Mvt = 0;
+    T_CmdSystem& with = pass.S[system];
+    with.YG_List[with.YG_Nb++].YG = yg.Linked;
+    const bool weaves = cam.Type == 8 || cam.Type == 4;
+    my_assert_Text(weaves || cam.Type == 7, "0");
+    set_Zone(&cam, side, inner + (weaves ? weaving(cam, 0, 2) : 0),
+             inner + side * pitch + (weaves ? weaving(cam, 1, 2) : 0));
+    if (yg.Type == 2) { // it gives way where the trap takes the yarn
+        T_YGSync& sync = pass.YGSync[yg.Linked];
+        const i32 nearer = YG_All.Offset_OnTrap * Cnt.Half_Needle - yg.Knit_Offset_Cnt;
+        const i16 from = static_cast<i16>(inner + side * (pitch / 2 + nearer));
+        const i16 to = static_cast<i16>(from + side * YG_All.Synch_Test_Disable_Cnt);
+        const i16 offset = static_cast<i16>(side * (weaving(cam, 1, 2) - weaving(cam, 0, 2)));
+        sync.Dyn[sync.Dyn_Nb++] = {
+            pos_Needle(from), from, pos_Needle(to), to, static_cast<i16>(offset / Cnt.Per_Needle), offset,
+            system,           0};
+    }
+    go_Back(cam, true);
+}
+
+// ---- Distances to the carriage
+
+static void set_Offset_Single_YG_Mot_ToTrap(T_YG& yg) {
+    auto& mot = yg.Mot;
+    yg.Knit_Offset_Saved[0] = yg.Knit_Offset;
+    yg.Knit_Offset_Saved[1] = yg.Knit_Offset_Cnt;
+    std::copy_n(mot.Plating_RL, 3, mot.Plating_Saved.Plating_RL);
+    std::copy_n(mot.Plating_LR, 3, mot.Plating_Saved.Plating_LR);
+    yg.Offset_YarnFeeding_Saved = yg;
+
+    yg.Knit_Offset = static_cast<u16>(YG_All.Offset_OnTrap);
+    yg.Knit_Offset_Cnt = static_cast<u16>(yg.Knit_Offset * Cnt.Half_Needle);
+    const i32 own = yg.Type == 4 || yg.Type == 8 ? 2 * weaving(yg, 0, 1) : 0;
+    const auto half_Needles = [](i32 nb) {
+        return T_HalfNeedles_Cnt{static_cast<i16>(nb), static_cast<i16>(nb * Cnt.Half_Needle)};
+    };
+    std::fill_n(mot.Plating_RL, 3, half_Needles(-own));
+    std::fill_n(mot.Plating_LR, 3, half_Needles(own));
+    static_cast<T_YarnFeeding_Offsets&>(yg) = {};
+}
+
+static void restore_Offset_Single_YG_Mot_ToTrap(T_YG& yg) {
+    auto& mot = yg.Mot;
+    yg.Knit_Offset = yg.Knit_Offset_Saved[0];
+    yg.Knit_Offset_Cnt = yg.Knit_Offset_Saved[1];
+    std::copy_n(mot.Plating_Saved.Plating_RL, 3, mot.Plating_RL);
+    std::copy_n(mot.Plating_Saved.Plating_LR, 3, mot.Plating_LR);
+    static_cast<T_YarnFeeding_Offsets&>(yg) = yg.Offset_YarnFeeding_Saved;
+}
+
+T_OnTrap_Offsets::T_OnTrap_Offsets(i32 guide) : Guide(guide) {
+    if (!Guide) return;
+    set_Offset_Single_YG_Mot_ToTrap(YG[Guide]);
+    if (YG[Guide].Linked) set_Offset_Single_YG_Mot_ToTrap(YG[YG[Guide].Linked]);
+}
+T_OnTrap_Offsets::~T_OnTrap_Offsets() {
+    if (!Guide) return;
+    restore_Offset_Single_YG_Mot_ToTrap(YG[Guide]);
+    if (YG[Guide].Linked) restore_Offset_Single_YG_Mot_ToTrap(YG[YG[Guide].Linked]);
+}
