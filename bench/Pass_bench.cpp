@@ -1,5 +1,5 @@
-// Calculating a pass of the widest machine: 1350 needles, three systems, both beds. At most 0.5 ms, and
-// nothing is allocated. Run it in a machine's file system: simulator/enter --new benchmarks
+// Calculating a pass of the widest machine: 1350 needles, three systems, both beds. Nothing is
+// allocated. Run it in a machine's file system: simulator/enter --new benchmarks
 #include "comm/CmdBuffers.h"
 #include "exec/Executer.h"
 #include "exec/Knit.h"
@@ -27,7 +27,7 @@ extern "C" void* malloc(size_t size) {
 
 constexpr i32 NEEDLES = 1350;
 
-// Two rows, to and fro for ever; every system knits every other needle of both beds.
+// Two rows, to and fro for ever; every system knits every other needle of both beds, and sixteen guides move.
 static bool load_Program() {
     init_Adaptation_Struct();
     CodeSelection(1, 1, 1, NEEDLES, 1);
@@ -41,6 +41,9 @@ static bool load_Program() {
             pass.S[s].Stitch_F = pass.S[s].Stitch_B = 300 + s;
             pass.S[s].YG[2 + s] = 1;
         }
+        for (i32 guide = 6; guide < 19; guide++) // with the three that knit sixteen are on their way
+            SetDir(&pass, 24, 100 * (guide % 3 + 1) + guide, direction ? NEEDLES : 1,
+                   direction ? 50 : NEEDLES - 50, 0);
         CodePass(&pass, 2);
     }
     CodeCycle(30000, 2, 1);

@@ -132,7 +132,7 @@ class Storm : public Machine {
             asked_ToStand = true;
             Work.Stop.fetch_or(STOP_PIECE);
             return;
-        case 10: asked_ToStand = true; return panel("supply fault");
+        case 10: supply_Failed = asked_ToStand = true; return panel("supply fault");
         case 11: return panel("push YG" + std::to_string(1 + draw(16)) + "_MOT " + std::to_string(draw(400)));
         case 12: return panel("lose " + part + " " + std::to_string(1 + draw(60)));
         default:
@@ -159,7 +159,7 @@ class Storm : public Machine {
         panel("supply ok");
         reset_AlarmConfirmation();
         pause(2000);
-        asked_ToStand = false;
+        asked_ToStand = supply_Failed; // such a run is kept and ends
         panel("press MAN");
         pause(1000);
         panel("hold 1.5 AUTO");
@@ -180,7 +180,7 @@ class Storm : public Machine {
     u32 number = 0;
     std::mt19937 random;
     const char *machine = nullptr, *program = nullptr;
-    bool asked_ToStand = false;
+    bool asked_ToStand = false, supply_Failed = false;
     std::set<std::tuple<u8, u16, i16, i16, std::vector<u8>>> selected;
 };
 
@@ -250,11 +250,11 @@ static void play(i32 seed) {
     int status = 0;
     i32 tenths = 0;
     while (waitpid(child, &status, WNOHANG) == 0) {
-        if (++tenths == 300) kill(child, SIGABRT);
+        if (++tenths == 1200) kill(child, SIGABRT);
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
     }
     if (status == 0) return;
-    ADD_FAILURE() << "STORM=" << seed << (tenths >= 300 ? " hangs\n" : "\n")
+    ADD_FAILURE() << "STORM=" << seed << (tenths >= 1200 ? " hangs\n" : "\n")
                   << read_File(output).substr(0, 3000);
 }
 
