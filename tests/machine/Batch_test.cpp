@@ -30,3 +30,25 @@ TEST_F(Machine, EachPanelOfABatchIsCountedForGood) {
         EXPECT_EQ(done, stored);
     }
 }
+
+// The operator lets the machine stop after a panel, and goes on later; then after the whole batch.
+TEST_F(Machine, BatchStopsWhereTheOperatorWantsAndGoesOn) {
+    load_Batch("pullover");
+    knit_Loaded(5);
+    Work.Stop.fetch_or(STOP_PIECE);
+    ASSERT_TRUE(wait(is_Idle, 1000));
+    EXPECT_EQ(1, Package.Panel[1].Done);
+    EXPECT_EQ(2, Package.Current);
+    EXPECT_EQ(0, Work.Pieces_Done);
+
+    start(RUN_KNIT);
+    press_Auto();
+    Work.Stop.fetch_or(STOP_BATCH);
+    ASSERT_TRUE(wait(is_Idle, 2000));
+    EXPECT_EQ(1, Package.Panel[1].Done);
+    EXPECT_EQ(1, Package.Panel[2].Done);
+    EXPECT_EQ(2, Package.Panel[3].Done);
+    EXPECT_EQ(1, Package.Current);
+    EXPECT_EQ(1, Work.Pieces_Done);
+    EXPECT_EQ(4, Work.Pieces_ToDo);
+}

@@ -11,6 +11,7 @@
 #include "records/Package.h"
 #include "records/YarnGuides.h"
 #include "screens/Fixture.h"
+#include "screens/production/LastWork.h"
 #include <csignal>
 #include <sys/resource.h>
 
@@ -57,6 +58,14 @@ TEST_F(Screens, BatchIsLoadedAndComesBack) {
     EXPECT_EQ(44, count_Passes(3));
     EXPECT_EQ(333, Adapt.Param.Stitch_Jersey);
     EXPECT_EQ(4, Adapt.Param.YGs[0]);
+
+    close_DEZ_File(1); // switched off, and on again
+    remove(CRASH_MARKER);
+    EXPECT_EQ(0, init_Variables_Knit());
+    EXPECT_STREQ("pullover.bma", Sample.Name);
+    EXPECT_EQ(2, Package.Current);
+    EXPECT_EQ(7, Package.Panel[3].Done);
+    EXPECT_EQ(44, count_Passes(3));
 }
 
 // The operator goes to a line and changes it, by one or to the next choice.
