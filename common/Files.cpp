@@ -1,6 +1,7 @@
 #include "Files.h"
 #include "Log.h"
 #include "Process.h"
+#include <algorithm>
 #include <cctype>
 #include <cerrno>
 #include <cstdio>
@@ -8,11 +9,9 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
-#include <string>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
-#include <vector>
 
 struct T_Storage {
     const char* root;
@@ -190,6 +189,16 @@ i32 make_Dir(const char* path) {
     perror("mkdir");
     LOG_ERROR("Erreur : test -d \"%s\"", path);
     return FILE_ERR_MKDIR;
+}
+
+std::vector<std::string> list_Files(const char* directory) {
+    std::vector<std::string> names;
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry(directory, error), end; !error && entry != end;
+         entry.increment(error))
+        if (const std::string name = entry->path().filename(); name[0] != '.') names.push_back(name);
+    std::sort(names.begin(), names.end());
+    return names;
 }
 
 void remove_Tree(const char* path) {

@@ -11,6 +11,8 @@
 // their paths for the time of the call and leave a storage that was mounted before as it is.
 #include "Types.h"
 #include <cstdio>
+#include <string>
+#include <vector>
 
 #define INTERNAL_STORAGE "/home/user/save"
 #define WORK_FOLDER "/work" // the working copies of programs and batches
@@ -75,6 +77,7 @@ i32 copy_File(const char* source, const char* target); // target: file or direct
 i32 ctrl_FilePresence(const char* path);               // 1 there, 0 not, -997
 i32 make_Dir(const char* path);                        // 0 (also when it is there), -997, -994
 
+std::vector<std::string> list_Files(const char* directory); // names as a shell's "*" gives them, in order
 void remove_Tree(const char* path);       // a directory with all in it, or a file; missing is fine
 void remove_DirContent(const char* path); // all in it; the directory stays
 

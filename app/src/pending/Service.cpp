@@ -31,4 +31,3 @@ u16 ctrl_Conf_Security(u8*) { return KEY_ESC; }
 u16 ctrl_Const_Shock() { return KEY_ESC; }
 u16 ctrl_Const_AirCheck(u8*) { return KEY_ESC; }
 u16 ctrl_FileManage_Pref() { return KEY_ESC; }
-u16 hmi_Save_Load_Config(i32) { return KEY_ESC; }

@@ -73,28 +73,15 @@ i32 ctrl_PACK_File(const char* path) {
     return 0;
 }
 
-// The pictures stay behind: the programs hold them.
-static std::vector<std::string> list_Members() {
-    std::vector<std::string> names;
-    std::error_code error;
-    for (fs::directory_iterator entry(PACK_DIR, error), end; !error && entry != end; entry.increment(error)) {
-        const std::string name = entry->path().filename();
-        const bool picture = begins_with(name.c_str(), "sample") && ends_with(name.c_str(), ".png");
-        if (name[0] != '.' && !picture) names.push_back(name);
-    }
-    std::sort(names.begin(), names.end());
-    return names;
-}
-
 i32 Compress_PACK_File(const char* name) {
-    const std::vector<std::string> members = list_Members();
     std::vector<std::string> tar = {"tar", "-cf", "../pack.tar",
                                     "--"}; // a member's name may begin with a dash
-    tar.insert(tar.end(), members.begin(), members.end());
+    for (const std::string& member : list_Files(PACK_DIR)) {
+        const bool picture = begins_with(member.c_str(), "sample") && ends_with(member.c_str(), ".png");
+        if (!picture) tar.push_back(member); // the programs hold the pictures
+    }
     const std::string target = WORK_DIR + std::string(name);
-    if (!members.empty() && run_Program(tar, PACK_DIR) == 0 &&
-        put_in_Place(WORK_DIR "pack.tar", target.c_str()) == 0)
-        return 0;
+    if (run_Program(tar, PACK_DIR) == 0 && put_in_Place(WORK_DIR "pack.tar", target.c_str()) == 0) return 0;
     LOG_ERROR("Erreur : %s", name);
     remove(WORK_DIR "pack.tar");
     return -1;

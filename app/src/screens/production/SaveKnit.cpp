@@ -45,33 +45,37 @@ static i32 choose_Name(const std::string& own, const std::string& dated, u16* ke
     return line;
 }
 
-// The directory on a mounted device; false when the operator gave up.
-static bool choose_Directory(char* device, u16* key) {
-    if (std::strcmp(device, NET_SHARE) == 0 && NC_Enabled() == 1) {
-        const size_t length = std::strlen(device);
-        snprintf(device + length, DEVICE_PATH_SIZE - length, "%s", NC_Sample_Dir());
-    }
-    return begins_with(device, USB_KEY) || select_Directory(device, key) == 1;
-}
-
-static void save_To(char* device, const std::string& name, u16* key) {
-    i32 status = 0;
+static i32 save_To(char* device, u16* key, const std::function<i32(const std::string&)>& save) {
     if (!ctrl_mount(device) && storage::mount(device) != 0) {
         LOG_ERROR("Erreur : mount");
-        status = FILE_ERR_MOUNT;
-    } else if (choose_Directory(device, key)) {
-        disp_ProcessRunning();
-        std::string target = device;
-        if (target.empty() || target.back() != '/') target += '/';
-        status = cp((WORK_DIR + std::string(Sample.Name)).c_str(), (target + name).c_str());
-        if (begins_with(device, USB_KEY) && storage::umount(USB_KEY) != 0) {
-            LOG_ERROR("Erreur : umount");
-            status = FILE_ERR_UMOUNT;
-        }
-        end_init();
-        clear_Menu();
+        return FILE_ERR_MOUNT;
     }
-    if (status != 0) get_Confirmation(76, ASK_OK);
+    const bool to_key = begins_with(device, USB_KEY);
+    if (!to_key && select_Directory(device, key) != 1) return 0;
+    disp_ProcessRunning();
+    std::string directory = device;
+    if (directory.empty() || directory.back() != '/') directory += '/';
+    i32 status = save(directory);
+    if (to_key && storage::umount(USB_KEY) != 0) {
+        LOG_ERROR("Erreur : umount");
+        status = FILE_ERR_UMOUNT;
+    }
+    end_init();
+    clear_Menu();
+    return status;
+}
+
+u16 save_on_Device(const char* folder_on_Share,
+                   const std::function<i32(const std::string& directory)>& save) {
+    char device[DEVICE_PATH_SIZE] = "";
+    u16 key = KEY_ESC;
+    if (select_Device(device, 0, 0, &key, 1, 1) != 1) return is_IconKey(key) ? key : u16{KEY_ESC};
+    if (std::strcmp(device, NET_SHARE) == 0) {
+        const size_t length = std::strlen(device);
+        snprintf(device + length, sizeof device - length, "%s", folder_on_Share);
+    }
+    if (save_To(device, &key, save) != 0) get_Confirmation(76, ASK_OK);
+    return is_IconKey(key) ? key : u16{KEY_ESC};
 }
 
 u16 hmi_Save_Knit() {
@@ -87,9 +91,10 @@ u16 hmi_Save_Knit() {
                       dated = dated_Name(base);
     u16 key = KEY_NONE;
     const i32 line = choose_Name(own, dated, &key);
-    char device[DEVICE_PATH_SIZE] = "";
-    if ((line == 1 || line == 2) && select_Device(device, 0, 0, &key, 1, 1) == 1)
-        save_To(device, line == 1 ? own : dated, &key);
+    if (line == 1 || line == 2)
+        key = save_on_Device(NC_Enabled() == 1 ? NC_Sample_Dir() : "", [&](const std::string& directory) {
+            return cp((WORK_DIR + own).c_str(), (directory + (line == 1 ? own : dated)).c_str());
+        });
     prev_Prompt();
     return is_IconKey(key) ? key : u16{KEY_ESC};
 }

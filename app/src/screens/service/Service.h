@@ -29,4 +29,5 @@ u16 ctrl_Conf_Security(u8* restart);
 u16 ctrl_Const_Shock();
 u16 ctrl_Const_AirCheck(u8* restart);
 u16 ctrl_FileManage_Pref();
+u16 save_Config(i32 kind); // 0 what makes this machine, 1 all of it
 u16 hmi_Save_Load_Config(i32 mode);

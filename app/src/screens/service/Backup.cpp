@@ -1,0 +1,141 @@
+// What a replacement machine, or the people who service this one, need of it: one archive on a USB key or the share.
+#include "Clock.h"
+#include "Files.h"
+#include "Log.h"
+#include "Process.h"
+#include "config/ConfigFile.h"
+#include "config/Statistics.h"
+#include "gui/Keycode.h"
+#include "hmi/HMI_Menu.h"
+#include "hmi/HMI_Pages.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/Prompt.h"
+#include "program/RackingMDP.h"
+#include "program/Save.h"
+#include "records/Machine.h"
+#include "records/Racking.h"
+#include "records/Sample.h"
+#include "records/Work.h"
+#include "screens/production/Production.h"
+#include "screens/service/Service.h"
+#include <cctype>
+#include <ctime>
+#include <fstream>
+#include <unistd.h>
+
+#define HOME "/home/user/"
+#define SCRATCH HOME "kelvarn/tmp/"
+
+static constexpr const char* FILES[] = {HOME "save/config/config.txt",
+                                        HOME "save/config/config.txt.wrong",
+                                        HOME "save/config/racking.mdp",
+                                        "/var/kelvarn/config/appl.conf",
+                                        "/var/kelvarn/config/duskam.versions",
+                                        "/var/kelvarn/config/loader.versions",
+                                        "/var/kelvarn/config/loader.protocols",
+                                        "/var/kelvarn/config/appl.protocols",
+                                        "/var/kelvarn/config/loader.conf",
+                                        "/etc/ver_kelvarn",
+                                        HOME "hwinfo.txt",
+                                        HOME "save/log/FatalError.txt",
+                                        HOME "save/log/appl.log",
+                                        HOME "save/log/loader.log",
+                                        HOME "save/log/user.log",
+                                        HOME "save/log/alarm.log",
+                                        HOME "save/log/stats.log",
+                                        HOME "save/log/can",
+                                        HOME "save/log/meminfo",
+                                        HOME "save/config/ins_net"};
+
+static std::string archive_Name(const char* kind) {
+    const std::time_t now = clock_Time();
+    std::tm date{};
+    localtime_r(&now, &date);
+    char day[20], name[100];
+    std::strftime(day, sizeof day, "_%Y%m%d", &date);
+    if (Mc.SN == 0) return std::string(kind) + day;
+    snprintf(name, sizeof name, "%s_%s%02i-SN%05u%s", kind, Mc.McType, +Mc.Gauge, Mc.SN, day);
+    return name;
+}
+
+// A link will do: tar follows it, and a full disk cannot cut the file.
+static void take_File(const std::string& path) {
+    const std::string name = path.substr(path.rfind('/') + 1);
+    if (FileExists(path.c_str()) && symlink(path.c_str(), (SCRATCH + name).c_str()) != 0)
+        LOG_ERROR("Erreur : %s", path.c_str());
+}
+
+// The script that mounts the share, without the password in it: the archive leaves the house.
+static void take_MountScript() {
+    std::ifstream script(HOME "save/exe/mount_net");
+    if (!script) return;
+    std::ofstream copy(SCRATCH "mount_net");
+    for (std::string line; std::getline(script, line); copy << line << "\n")
+        for (const char* word = stristr(line.c_str(), "pass"); word; word = stristr(word + 1, "pass")) {
+            const char* end = word;
+            while (std::isalpha(static_cast<u8>(*end))) end++;
+            if (*end != '=') continue;
+            line.resize(static_cast<size_t>(end + 1 - line.c_str()));
+            break;
+        }
+}
+
+static i32 archive_Config(const std::string& archive) {
+    if (!FileExists(SCRATCH)) return -1;
+    remove_DirContent(SCRATCH);
+    if (Racking.Racking_Machine_Correction) Save_Racking_MDP();
+    for (const char* file : FILES) take_File(file);
+    take_MountScript();
+    if (Sample.Name[0]) take_File(WORK_DIR + std::string(Sample.Name));
+    char statistics[60];
+    snprintf(statistics, sizeof statistics, HOME "%s-%05u.txt", Mc.McType, Mc.SN);
+    take_File(statistics);
+
+    std::vector<std::string> tar = {"tar", "-chzf", archive, "--"};
+    for (const std::string& name : list_Files(SCRATCH)) tar.push_back(name);
+    const i32 status = run_Program(tar, SCRATCH);
+    remove_DirContent(SCRATCH);
+    return status;
+}
+
+static i32 archive_All(const std::string& archive) {
+    std::vector<std::string> tar = {"tar", "-cjf", archive, "--"};
+    for (const std::string folder : {"kelvarn/", "save/"})
+        for (const std::string& name : list_Files((HOME + folder).c_str())) tar.push_back(folder + name);
+    return run_Program(tar, HOME);
+}
+
+u16 save_Config(i32 kind) {
+    const bool all = kind == 1;
+    clear_Comment();
+    cat_Prompt(all ? 35 : 43);
+    const std::string name = archive_Name(all ? "CF" : "config") + (all ? ".tar.bz2" : ".tar.gz");
+    update_ConfigFile();
+    const u16 key = save_on_Device("", [&](const std::string& directory) {
+        const std::string archive = directory + name;
+        cp("/proc/can", HOME "save/log/can");
+        cp("/proc/meminfo", HOME "save/log/meminfo");
+        const std::string part = archive + ".part"; // an earlier one of the day stays until this one is whole
+        i32 status = all ? archive_All(part) : archive_Config(part);
+        if (status == 0 || status == 1) // 1: a log has grown meanwhile
+            status = put_in_Place(part.c_str(), archive.c_str());
+        else
+            remove(part.c_str());
+        for (const char* file : {HOME "save/log/can", HOME "save/log/meminfo"}) remove(file);
+        return status;
+    });
+    prev_Prompt();
+    return key;
+}
+
+u16 hmi_Save_Load_Config(i32) {
+    static i32 Choice;
+    cat_Prompt(128);
+    clear_Comment();
+    update_Statistics_ConfigFile();
+    update_ConfigFile();
+    if (!is_Machine_Running()) save_DEZ_File();
+    u16 key = run_Menu({0, 1, 335, 65, 30, 15, {128, 172}}, &Choice, {{43, true, 9}, {35, true, 9}});
+    const i32 line = Menu_Edit_Line(&key, Choice);
+    return line ? save_Config(line - 1) : key;
+}
