@@ -49,6 +49,7 @@ const struct {
     {"lower take-down in use", run<ctrl_Const_TkDw_Low>, read<init_Variables_TkDw_Low>, "1"},
     {"press-off", run<hmi_Const_PressOff>, read<init_Variables_PressOff>},
     {"press-on", run<hmi_Const_PressOn>, read<init_Variables_PressOn>, "4C"}, // C is not kept
+    {"automatic start", run<hmi_Const_Autostart>, read<init_Variables_PressOn>},
     {"racking", run<ctrl_Conf_Racking>, read<init_Variables_Racking>},
     {"selectors", run<ctrl_Conf_Selectors>, read<init_Variables_Selector>},
     {"selectors in use", run<ctrl_Const_Selectors>, read<init_Variables_Selector>},

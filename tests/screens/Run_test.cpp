@@ -153,6 +153,7 @@ TEST_F(Hmi, DamagedWorkingCopyClosesTheProgram) {
         program.Sel.Set[1].Pos = 100;
         program.Sel.Set[1].NbBytes = 20;
         Sample.Current = 11; // the generated one
+        Package.Synth_Panel = 1;
         u16 slot = 0;
         EXPECT_EQ(KEY_ROOT, work_Run_Knit_End(RUN_PRESSON, &slot)) << c.what;
         EXPECT_EQ(0, Sample.Current) << c.what;

@@ -390,13 +390,17 @@ static void run_Counted() {
     if (get_Stop_And_Restart_Requested()) Work.Stop.fetch_and(static_cast<u8>(~STOP_AND_RESTART));
 }
 
+void clear_Work_Kind() {
+    for (Atomic<u8>* kind :
+         {&Work.PressOff, &Work.Sample, &Work.WithComb, &Work.PressOn, &Work.PressOff_Mode})
+        *kind = 0;
+    Work.Mode_Run = 0;
+}
+
 void* manage_Work(void*) {
     Is_Work_Thread = true;
     while (McState.Run) { // 0 already when the start-up fails right after this thread was made
-        for (Atomic<u8>* kind :
-             {&Work.PressOff, &Work.Sample, &Work.WithComb, &Work.PressOn, &Work.PressOff_Mode})
-            *kind = 0;
-        Work.Mode_Run = 0;
+        clear_Work_Kind();
         Work.RunCalc = 0;
         while (!Work.RunCalc && McState.Run) sleep_ms(50);
         if (!McState.Run) break;

@@ -24,6 +24,7 @@ i32 calc_Run_Standard(); // generator of the run without a program: the carriage
 inline i32 (*FnCalc)() = calc_Run_Standard;
 inline T_SelSet* pSelSet = nullptr; // selection sets of the program being knitted
 
+void clear_Work_Kind();   // no run is prepared
 void* manage_Work(void*); // body of the calculation thread; ends when McState.Run is 0
 void manage_Work_Init();  // before the first run after a machine initialisation
 // Knits one program: 0 at its end or after a stop, else the run cannot go on. Old panel: 0 before the first.

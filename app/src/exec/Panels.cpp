@@ -105,7 +105,10 @@ static i32 generate_Transition(i32 transition, i16 oldPanel, i16 newPanel, u8* a
         const bool done = written(AutoStart(7, abort));
         set_AutoStartB4Run_2B_Done(0);
         if (*abort) break;
-        if (!done) return init_Rack(nullptr) || init_YarnGuides_All(2) ? -1 : 0;
+        if (!done) {
+            *abort = init_Rack(nullptr) || init_YarnGuides_All(2);
+            return 0;
+        }
         Adapt.New_Slot = newPanel;
         set_FloatParam_PressOn();
         return 1;
@@ -133,15 +136,7 @@ static bool load_Transition() {
     const T_AdaptPanel panel = Adapt.New_Panel; // reading a program describes it there
     if (Package.Batch) NC_Set_Filename(Package.FileName, Package.Panel[Package.Current].ModName);
     NC_Set_State(3);
-    Reset_DEZ();
-    BuildDEZ(&DEZ);
-    free_Adaptation();
-    DEZ.CurrentPos = 0;
-    Adapt.Loading_Slot = Package.Nb + 1;
-    Sample.Current = static_cast<i16>(Package.Nb + 1);
-    Package.Synth_Panel = 1;
-    reload_DEZ_Header(&DEZ);
-    const i32 status = manage_DEZ_File();
+    const i32 status = load_Generated([] {}); // its parameters are set already
     Sample.Data[Sample.Current].Bed_Offset = static_cast<u16>(Adapt.Needle_Offset);
     Adapt.New_Panel = panel;
     return status == 0;
@@ -187,6 +182,7 @@ u8 Select_Panel(i32* transition, i16 oldPanel, i16 newPanel, u8* abort) {
     bool selected = false;
     if (*transition) {
         const i32 written = generate_Transition(*transition, oldPanel, newPanel, abort);
+        if (*abort || written <= 0) free_Adaptation();
         if (*abort) return 0;
         if (written < 0) {
             if (*transition == TRANSITION_END_PANEL) *transition = TRANSITION_NONE;
@@ -204,7 +200,10 @@ u8 Select_Panel(i32* transition, i16 oldPanel, i16 newPanel, u8* abort) {
     }
     if (!selected) {
         if (Package.Batch || NC_Adaptation() || get_Stop_And_Restart() || get_AutoStartEndPanel_Done()) {
-            if (!load_Panel()) return 0;
+            if (!load_Panel()) {
+                *abort = 1;
+                return 0;
+            }
         } else {
             NC_Set_Filename(Sample.Name, "");
             NC_Set_State(2);

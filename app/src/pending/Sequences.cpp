@@ -3,16 +3,7 @@
 #include "devices/yarn/YarnGuides.h"
 #include "exec/Knit.h"
 #include "program/Image.h"
-#include "records/KeyCodes.h"
 
-i32 AutoStart(i32, u8*) { return 0; }
-u8 is_Autostart_Available() { return 0; }
-u8 is_AutoStartB4Run_2B_Done() { return PressOn.AutoStartB4Run_2B_Done; }
-void set_AutoStartB4Run_2B_Done(u8 done) { PressOn.AutoStartB4Run_2B_Done = done; }
-u8 ask_4_Run_Autostart(i32) { return 0; }
-u16 work_Run_AutoStart_from_hmi(i32, u8) { return KEY_ESC; }
-u16 hmi_Const_Autostart() { return KEY_ESC; }
-i32 init_Run_PressOn(u8) { return 0; }
 i32 init_Run_PressOff(u8) { return 0; }
 // The fabric stays where it is: the carriage runs there and back, and the work ends on the init side.
 i32 calc_PressOff() {
@@ -27,6 +18,7 @@ i32 calc_PressOff() {
 }
 i32 set_Param_PressOff() { return 0; }
 
+i32 Create_PressOnWithComb() { return 0; }
 void Ins_YG_Weaving(const T_PressOnParam&, i32, i32, i16*) {}
 i32 Create_Adapt_MultiArticle() { return 0; }
 i32 fill_PressOn_YG_FromTrap_MA(const T_PressOnParam&, const i16*, u8*, i32) { return 0; }

@@ -1,4 +1,5 @@
 #include "exec/sequences/Courses.h"
+#include "devices/yarn/YarnGuides.h"
 #include "exec/batch/Batch.h"
 #include "program/Guides.h"
 #include "program/Package.h"
@@ -78,6 +79,11 @@ void transfer(PassType* pass, i32 s, bool to_front, i32 sel) {
 }
 
 // ---- Guides
+
+void read_Positions(i16 (&positions)[YG_MAX]) {
+    std::fill(std::begin(positions), std::end(positions), INT16_MIN);
+    for (i32 i = 1; i <= YG_All.Nb; i++) positions[i] = pos_actcnt_YG(i);
+}
 
 void to_Trap(PassType* pass, i32 guide, i32 when, T_YG_Conflicts* record) {
     if (!YG_All.With_Motor) {

@@ -45,6 +45,7 @@ void jersey(PassType* pass, i32 s, i32 g, bool front, i32 sel, i32 stitch = 3000
 void transfer(PassType* pass, i32 s, bool to_front, i32 sel);
 
 // ---- Guides
+void read_Positions(i16 (&positions)[YG_MAX]); // where they stand now; -32768 = there is none
 // To its trap. when: 0 before the pass, 9 after it, motorised guides only. Its place in the record follows.
 void to_Trap(PassType* pass, i32 guide, i32 when, T_YG_Conflicts* record);
 void follow(T_YG_Conflicts* record, i32 guide, i16 pos); // it and its cam guide stand there

@@ -79,3 +79,8 @@ u16 hmi_Const_PressOff() {
         line_TkDw(167, PressOff.TkDw_Up_Speed),
     });
 }
+
+u16 hmi_Const_Autostart() {
+    static T_SettingsPage page{155, update_Variables_PressOn};
+    return page.run({line_Value(416, PressOn.YG_Yarning_Length, 1, 1000)});
+}

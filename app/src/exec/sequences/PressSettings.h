@@ -11,6 +11,7 @@ i32 update_Variables_PressOff();
 
 u16 hmi_Const_PressOn();
 u16 hmi_Const_PressOff();
+u16 hmi_Const_Autostart();
 i32 get_PressOn_YG_List(i32 run_mode); // asks for the guides; number of changes, not written back
 
 // The setters give 1 when the value changed; nothing is written back.

@@ -15,8 +15,12 @@ u8 is_Autostart_Available();
 u8 is_AutoStartB4Run_2B_Done();
 void set_AutoStartB4Run_2B_Done(u8 done);
 u8 ask_4_Run_Autostart(i32 run_mode);
-u16 work_Run_AutoStart_from_hmi(i32 run_mode, u8 end);
-u16 hmi_Const_Autostart();
+
+// A program that the machine writes for itself takes the place of the loaded one until its run ends:
+//     prepare_Generated() == 0, then a generator, then load_Generated(its parameters)
+i32 prepare_Generated(); // saves the loaded program. -1 = it cannot, and the operator knows
+// -1 nothing was written: the loaded program stays; -2 the new one cannot be read.
+i32 load_Generated(void (*set_params)());
 
 // Runs that the operator starts: 0 ready, -1 refused, and he knows why.
 i32 init_Run_PressOn(u8 with_comb);
@@ -40,6 +44,7 @@ void find_Comb();        // whether it is at home, when nobody knows
 u8 is_Comb_in_the_Way(); // over the bed, or nobody knows where
 
 // One article
+i32 Create_PressOnWithComb(); // the whole program; -1 = the range is no good
 // Knits first..last off without yarn, but for a hole. step_racking: as the last pass has left it.
 u8 AutoStart_PressOff(i32 first, i32 last, u8 hole, i32 hole_first, i32 hole_last, u8 step_racking,
                       u8 opening);

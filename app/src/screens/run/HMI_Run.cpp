@@ -282,7 +282,10 @@ static bool prepare_Run(u32 mode, u16 previousSlot, u16* savedSlot) {
 u16 work_Run_Knit_Start(u32 mode, u16* savedSlot) {
     const u16 previousSlot = *savedSlot;
     *savedSlot = static_cast<u16>(Sample.Current);
-    if (!prepare_Run(mode, previousSlot, savedSlot)) return KEY_ROOT;
+    if (!prepare_Run(mode, previousSlot, savedSlot)) {
+        clear_Work_Kind();
+        return KEY_ROOT;
+    }
     McState.Decel_Reversal = 1;
     Work.RunCalc = 1; // from here on the calculation thread owns the run
     Update_Icon_Menu();
@@ -309,8 +312,7 @@ static void restore_Program(u16 slot) {
 }
 
 u16 work_Run_Knit_End(u32 mode, u16* savedSlot) {
-    if (mode == RUN_PRESSON || mode == RUN_PRESSON_COMB || mode == RUN_PRESSOFF_PROGRAM)
-        restore_Program(*savedSlot);
+    if (mode != RUN_KNIT && Package.Synth_Panel) restore_Program(*savedSlot);
     update_ConfigFile();
     if (NC_Production_Enabled())
         NC_Set_First_Panel(0);

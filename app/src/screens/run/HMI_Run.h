@@ -14,6 +14,7 @@ constexpr RunMode work_Mode(i32 entry) { // of the work menu's entries 1 to 8
 u16 work_Run_Start(u32 mode);
 u16 work_Run_End(u32 mode);
 u16 work_Run_Knit_from_hmi(u32 mode, u8 end);
+u16 work_Run_AutoStart_from_hmi(u32 mode, u8 end);
 // `savedSlot` keeps the program slot that was current before a generated program took its place.
 u16 work_Run_Knit_Start(u32 mode, u16* savedSlot); // KEY_NONE = running, KEY_ROOT = not started
 u16 work_Run_Knit_End(u32 mode, u16* savedSlot);

@@ -1,0 +1,192 @@
+// The automatic start: writes the passes that lead from what the last work left to the start of the loaded program.
+#include "exec/sequences/AutoStart.h"
+#include "carriage/Rack.h"
+#include "comm/Component_Static.h"
+#include "config/Vocabulary.h"
+#include "devices/Relay_Z.h"
+#include "exec/batch/Batch.h"
+#include "exec/sequences/Bounds.h"
+#include "exec/sequences/Courses.h"
+#include "exec/sequences/Edges.h"
+#include "exec/sequences/PressOn.h"
+#include "exec/sequences/Sequences.h"
+#include "gui/utf8.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v1.h"
+#include "network/Network.h"
+#include "program/Guides.h"
+#include "program/Package.h"
+#include "program/Placement.h"
+#include "program/Tracks.h"
+#include "records/Adapt.h"
+#include "records/Machine.h"
+#include "records/Racking.h"
+#include "records/Sample.h"
+#include "records/Screen.h"
+#include <algorithm>
+#include <string>
+
+// ---- How long the guides knit until their yarn is in
+
+i32 calc_nb_pass_Yarning(u8 right, u8 left) {
+    const i32 length = get_Current_Sample_Sel_Length_FirstRow();
+    if (length < 1) return 0;
+    const i32 before = get_Current_Sample_Sel_Offset_FirstRow() + current_Sample().Bed_Offset;
+    const i32 margin = std::min(before, Mc.NbNeedles - before - length) * 254 / (Mc.Gauge * 10);
+    const i32 needed = std::max(0, PressOn.YG_Yarning_Length * 10 - ((right != 0) + (left != 0)) * margin);
+    const i32 needles = static_cast<i16>(needed * Mc.Gauge * 15 / 127);
+    return std::clamp(needles / (2 * length) / 10, 0, 200);
+}
+
+// The same for solenoid guides. sides: how many count; rounding: of the last decimal place.
+static i32 yarning_Passes(i32 first, i32 last, i32 sides, i32 rounding) {
+    const i32 length = get_Current_Sample_Sel_Length_FirstRow();
+    if (length < 1) return 0;
+    const i32 margin = std::min(first, Mc.NbNeedles - last) * 254 * sides / (Mc.Gauge * 100);
+    const i32 needles = (PressOn.YG_Yarning_Length - margin) * Mc.Gauge * 300 / 254;
+    return std::clamp((needles / (2 * length) + rounding) / 10, 0, 200);
+}
+
+// ---- What must be known before
+
+static bool check_lastPanel_Bounds_Knowned() {
+    PressOn.Bounds_Assumed = 0;
+    if (Press_Off_Read_Bound_R() != -1 || Press_Off_Read_Bound_L() != -1) return true;
+    if (!is_Relay_Z_active() && !get_Msg_Confirmation(549, 462, ASK_CHOICE)) return refuse_AutoStart(433);
+    if (is_Sample_MultiArticle(Sample.Current)) {
+        i32 first, last, second, second_last;
+        calc_Bounds_MultiArticle_CurrentSample(&first, &last, &second, &second_last, Sample.Current);
+        Press_Off_Set_Bounds_MA(last, first, second - first);
+    } else {
+        Press_Off_Set_Bounds(Mc.NbNeedles, 1, 0);
+    }
+    PressOn.Bounds_Assumed = 1;
+    return true;
+}
+
+static bool init_Racking() {
+    if (!Racking.Init_Needed) return true;
+    return (is_Relay_Z_active() || get_Msg_Confirmation(461, 462, ASK_CHOICE)) && init_Rack(nullptr) == 0;
+}
+
+// A weaving guide that has to come in cannot pass the first press-on guide on its track.
+static bool check_Weaving_Tracks(const T_AutoStart& start) {
+    for (i32 g = 1; g <= YG_All.Nb; g++) {
+        if (YG[g].Type != 2 || !is_YG_to_be_introduced(g, 7, 1, start.Positions) ||
+            !are_YGs_onSameTrack(g, PressOn.YG_List[0]))
+            continue;
+        get_Alarm_Confirmation(111, 635, ASK_OK);
+        if (NC_Enabled() && NC_Production_Enabled() && NC_Production_Started()) {
+            set_Abort_Production();
+            Screen.GoRoot = 0;
+        }
+        return false;
+    }
+    return true;
+}
+
+// ---- Kinds of start
+
+static bool start_Solenoid(T_AutoStart* start, i32 kind) {
+    AutoStart_RangeGF(kind, start->Unmanaged, start->Positions);
+    const u8 comb = current_Sample().WithComb;
+    if (kind != 9 && (kind != 7 || comb)) return true;
+    if (calc_Sample_Offset()) return false;
+    i32 first = 0, last = 0;
+    calc_Bounds_Yarning(&first, &last);
+    i32* const parity = &start->Parity;
+    i16* const positions = start->Positions;
+    AutoStart_PressOff(1, Mc.NbNeedles, 1, first, last, 0, is_First_Course());
+    if (AutoStart_PressOn(parity, positions, 1, first, last, 0) < 0) return disp_racking_incompatible();
+    if (kind == 7) {
+        AutoStart_YGs_In(0, 0, 0, parity, 0, positions, 0, 0, 0);
+    } else if (!comb) {
+        AutoStart_YGs_In(yarning_Passes(first, last, 2, 5), 1, 1, parity, 1, positions, 0, 0, 0);
+        AutoStart_YGs_In(yarning_Passes(first, last, 1, 5), 0, 0, parity, 1, positions, 0, 0, 0);
+    } else {
+        AutoStart_YGs_In(yarning_Passes(first, last, 2, 10), 2, 1, parity, 1, positions, 0, 0, 0);
+        AutoStart_PressOff(1, Mc.NbNeedles, 0, 0, 0, 0, is_First_Course());
+    }
+    return true;
+}
+
+static bool is_Any_MultiArticle() {
+    return is_Sample_MultiArticle(Sample.Current) || is_PressOff_Bounds_MultiArticle();
+}
+
+// Between two panels of a batch.
+static bool start_Panel(T_AutoStart* start) {
+    if (calc_Sample_Offset()) return false;
+    for (i32 g = 0; g < YG_MAX; g++) {
+        const T_SampleYG* guide = g >= 1 && g <= YG_All.Nb ? &current_Sample().YG[g] : nullptr;
+        Adapt.Free_YGs[g] = !(guide && guide->Used && !guide->Second);
+    }
+    if (is_SameType_Current_Last_PanelMA(Sample.Current)) return Autostart_Adapt_MA_2_MA(start, 1);
+    return !is_Any_MultiArticle() || Autostart_Adapt_MA_2_Normal(start, 1, Old_Panel_With_Comb());
+}
+
+static bool start_Program(T_AutoStart* start) {
+    if (calc_Sample_Offset() || !check_Weaving_Tracks(*start) || !check_lastPanel_Bounds_Knowned())
+        return false;
+    const bool done = is_SameType_Current_Last_PanelMA(Sample.Current) ? Autostart_Adapt_MA_2_MA(start, 0)
+                      : is_Any_MultiArticle()      ? Autostart_Adapt_MA_2_Normal(start, 0, 0)
+                      : !current_Sample().WithComb ? Autostart_Adapt_Normal_2_Normal(start)
+                                                   : Autostart_Adapt_Normal_2_COMB(start);
+    PressOn.Bounds_Assumed = 0;
+    return done;
+}
+
+// All yarns of the program into a piece, once through.
+static bool start_Yarning(T_AutoStart* start) {
+    if (calc_Sample_Offset() || is_Any_MultiArticle()) return false;
+    i32* const parity = &start->Parity;
+    i16* const positions = start->Positions;
+    if (current_Sample().WithComb) {
+        if (!check_lastPanel_Bounds_Knowned() || !Autostart_Adapt_Normal_2_Yarning(start)) return false;
+        AutoStart_YGs_In(calc_nb_pass_Yarning(0, 1), 2, 1, parity, 1, positions, 1, 0, 0);
+        AutoStart_PressOff(1, Mc.NbNeedles, 0, 1, 1, 0, is_First_Course());
+        return true;
+    }
+    i32 first, last;
+    if (calc_Bounds_Yarning(&first, &last)) return false;
+    if (AutoStart_GF_2_Edge_and_Cover(first, last, first, last, parity, positions, 2, 2, 0) < 0)
+        return disp_not_enough_space();
+    AutoStart_RangeGF(9, start->Unmanaged, positions);
+    AutoStart_YGs_In(calc_nb_pass_Yarning(0, 1), 1, 1, parity, 1, positions, 1, 0, 0);
+    AutoStart_YGs_In(calc_nb_pass_Yarning(0, 0), 0, 0, parity, 1, positions, 1, 0, 0);
+    return true;
+}
+
+static bool write_Passes(T_AutoStart* start, i32 kind) {
+    set_Mot_EnableTorque_Static(RACK_MOT, 1);
+    if (!init_Racking()) return false;
+    if (!YG_All.With_Motor) return start_Solenoid(start, kind);
+    switch (kind) {
+    case 7: return start_Program(start);
+    case 8: return start_Panel(start);
+    case 9: return start_Yarning(start);
+    }
+    AutoStart_RangeGF(kind, start->Unmanaged, start->Positions);
+    return true;
+}
+
+static void disp_Unmanaged_YarnGuide(const u8* unmanaged) {
+    std::string names;
+    for (i32 g = 1; g <= YG_All.Nb; g++)
+        if (unmanaged[g]) names += " " + std::string(YG[g].Name).substr(0, 3);
+    if (!names.empty()) get_Str_Confirmation((comment_Text(388) + names).c_str(), 21, ASK_OK);
+}
+
+i32 AutoStart(i32 kind, u8* abort) {
+    T_AutoStart start;
+    read_Positions(start.Positions);
+    std::fill_n(Adapt.Busy_YGs, YG_MAX, u8{0});
+    Adapt.Needle_Offset = 0;
+    find_Comb();
+    if (!write_Passes(&start, kind)) {
+        if (abort && (kind == 7 || kind == 8)) *abort = 1;
+        return 0;
+    }
+    disp_Unmanaged_YarnGuide(start.Unmanaged);
+    return !is_First_Course();
+}

@@ -1,0 +1,91 @@
+// A program that the machine writes for itself stands in the slot behind the panels and is knitted like any other.
+#include "Log.h"
+#include "carriage/BatteryRun.h"
+#include "devices/Relay_Z.h"
+#include "exec/sequences/Bounds.h"
+#include "exec/sequences/PressOn.h"
+#include "exec/sequences/Sequences.h"
+#include "hmi/HMI_v1.h"
+#include "network/Network.h"
+#include "program/Load.h"
+#include "program/Save.h"
+#include "program/Writer.h"
+#include "records/RamFile.h"
+#include "records/Work.h"
+
+i32 prepare_Generated() {
+    if (!Package.Batch && save_DEZ_Panel()) {
+        get_Confirmation(253, ASK_OK);
+        return -1;
+    }
+    init_Adaptation_Struct();
+    return 0;
+}
+
+i32 load_Generated(void (*set_params)()) {
+    if (!NbDEZSequences()) {
+        free_Adaptation();
+        return -1;
+    }
+    Reset_DEZ();
+    BuildDEZ(&DEZ);
+    free_Adaptation();
+    DEZ.CurrentPos = 0;
+    const i16 slot = static_cast<i16>(Package.Nb + 1);
+    Adapt.Loading_Slot = slot;
+    Package.Synth_Panel = 1;
+    Sample.Current = slot;
+    reload_DEZ_Header(&DEZ);
+    if (manage_DEZ_File()) return -2;
+    Sample.Data[slot].Bed_Offset = 0;
+    set_params();
+    return 0;
+}
+
+static i32 refuse_PressOn() {
+    get_Msg_Confirmation(254, 21, ASK_OK);
+    return -1;
+}
+
+i32 init_Run_PressOn(u8 with_comb) {
+    if (const i32 error = check_Bounds_PressOn(with_comb)) {
+        disp_Bounds_Error_PressOn(error);
+        return -1;
+    }
+    if (!check_YGs_PressOn(with_comb)) {
+        disp_Bounds_Error_PressOn(-2);
+        return -1;
+    }
+    NC_Set_State(3);
+    if (prepare_Generated()) return -1;
+    if (with_comb) {
+        if (Create_PressOnWithComb()) {
+            free_Adaptation();
+            return refuse_PressOn();
+        }
+    } else if (is_PressOn_MultiArticle()) {
+        Create_Adapt_MultiArticle();
+    } else {
+        Create_PressOn();
+    }
+    if (load_Generated(with_comb ? set_FloatParam_PressOnWithComb : set_FloatParam_PressOn))
+        return refuse_PressOn();
+    my_assert(!(Work.PressOn || Work.WithComb || Work.Sample || Work.PressOff));
+    Work.PressOn = 1;
+    return 0;
+}
+
+// ---- An automatic start before a run
+
+u8 is_Autostart_Available() { return YG_All.With_Motor && Sample.Name[0]; }
+u8 is_AutoStartB4Run_2B_Done() { return PressOn.AutoStartB4Run_2B_Done; }
+void set_AutoStartB4Run_2B_Done(u8 done) { PressOn.AutoStartB4Run_2B_Done = done; }
+
+u8 ask_4_Run_Autostart(i32 run_mode) {
+    const bool asked = run_mode == RUN_KNIT && PressOn.Ask_Autostart_B4_Run && !get_SavedPanel_State() &&
+                       is_Autostart_Available() && NC_Enabled() && NC_Production_Enabled() &&
+                       NC_Production_Started();
+    PressOn.AutoStartB4Run_2B_Done =
+        asked && (is_Relay_Z_active() || get_Msg_Confirmation(460, 462, ASK_CHOICE));
+    return PressOn.AutoStartB4Run_2B_Done;
+}

@@ -1,0 +1,284 @@
+// The press-on: guides come in one after the other with interlock on both beds, the racking that is left goes back
+// meanwhile; interlock, then jersey on one bed when it is wanted; at the end the guides go to their traps.
+#include "exec/sequences/PressOn.h"
+#include "devices/yarn/YarnFeeder.h"
+#include "devices/yarn/YarnGuides.h"
+#include "exec/sequences/Bounds.h"
+#include "exec/sequences/Courses.h"
+#include "exec/sequences/Sequences.h"
+#include "program/Guides.h"
+#include "records/Adapt.h"
+#include "records/Fabric.h"
+#include "records/Sides.h"
+#include <algorithm>
+
+constexpr i32 JERSEY_SPEED = 30002, HALF_RACKED = 99;
+
+struct T_PressOn_Work {
+    const T_PressOnParam& Param;
+    i32 First, Last; // needles
+    i32 Nb;          // guides, each in the system of its place in the list
+    i32 Odd, Even;   // selections
+    i32* Parity;     // of the next feed
+    T_RackStep Rack;
+    i16* Positions;
+    T_YG_Conflicts* Conflicts; // null: positions are not followed
+};
+
+static bool is_Right(i32 guide) { return guide <= YG_All.Nb_R; }
+static i32 count_Right(const T_PressOnParam& param) {
+    return static_cast<i32>(std::count_if(param.YG_List, param.YG_List + std::min(System.Nb, 3),
+                                          [](i32 guide) { return guide > 0 && is_Right(guide); }));
+}
+static bool is_Out(const T_PressOn_Work& work, i32 guide) {
+    const T_End end = end_Of(is_Right(guide) ? RIGHT : LEFT);
+    return is_Past(end.Side, work.Positions[guide], end.at(end.Pick));
+}
+static void feed(T_PressOn_Work& work, PassType* pass, i32 s, i32 guide) {
+    interlock(pass, s, guide, work.Odd, work.Even, *work.Parity, invert_sel(work.Rack));
+    *work.Parity = 1 - *work.Parity;
+}
+
+// ---- The guides come in
+
+// Who knits in a system, -1 nobody. When the guides of one side fill all systems, one of them waits for the others.
+static i32 entering_Guide(const T_PressOn_Work& work, i32 pass, i32 s) {
+    const i32 right = count_Right(work.Param), left = work.Nb - right;
+    i32 k = s - 1, from = 0, to = work.Nb - 1;
+    if (pass == 0) {
+        to = right - 1;
+        if (right == System.Nb) k = s, from = 1;
+    } else if (pass == 1 && right == System.Nb) {
+        from = 1;
+    } else if (pass == 1 && left == System.Nb) {
+        if (s == System.Nb) return 0;
+        from = 1;
+        to = left - 2;
+    } else if (pass == 1 && right == 0) {
+        k = s - 2;
+    } else if (pass == 2 && left == System.Nb) {
+        to = left - 2;
+    }
+    return k >= from && k <= to ? k : -1;
+}
+
+// Where the guides begin. Those that are still out wait beside the needles for their first pass.
+static void place_Guides(const T_PressOn_Work& work, PassType (&pass)[2], bool use_Positions,
+                         bool standalone) {
+    const i32 first = work.First + work.Rack.Offset_First, last = work.Last + work.Rack.Offset_Last;
+    for (i32 k = 0; k < work.Nb; k++) {
+        const i32 guide = work.Param.YG_List[k];
+        const i32 needle = is_Right(guide) ? right_of(first, k) : left_of(last, work.Nb - 1 - k);
+        const bool out = !use_Positions || is_Out(work, guide);
+        const bool second = !is_Right(guide) && use_Positions && (out || !standalone);
+        if (!out) {
+            place(&pass[second], guide, needle);
+            continue;
+        }
+        SetDir(&pass[second], 33, guide, 0, needle, 10);
+        if (LoadUp.With_Motor) SetDir(&pass[second], 29, 5, 100, 0, 0);
+    }
+}
+
+static void bring_In(T_PressOn_Work& work, PassType (&pass)[2], bool use_Positions) {
+    const i32 left = work.Nb - count_Right(work.Param);
+    i32 passes = 2;
+    if (work.Nb == System.Nb || left > 0) passes += 2;
+    if (!YG_All.With_Motor && left == work.Nb) passes += 2;
+    const bool follow = YG_All.With_Motor && use_Positions;
+    bool knits[3] = {};
+    for (i32 i = 0; i < passes || i % 2 || work.Rack.Active; i++) {
+        PassType& now = pass[i % 2];
+        now.Racking = work.Rack.Current;
+        now.Speed = now.TakeDown = 30001;
+        for (i32 j = 1; j <= System.Nb; j++) {
+            const i32 s = i % 2 ? System.Nb + 1 - j : j, k = entering_Guide(work, i, s);
+            if (k < 0) continue;
+            const i32 guide = work.Param.YG_List[k];
+            if (i == 0 && follow && !is_Out(work, guide)) knits[k] = true;
+            feed(work, &now, s, guide);
+            PressOnDir(&now, work.Param, work.First + work.Rack.Offset_First,
+                       work.Last + work.Rack.Offset_Last, k, knits[k] ? 1 : 3, work.Conflicts);
+            knits[k] = true;
+        }
+        if (follow && i == (work.Nb < System.Nb ? 1 : 3))
+            for (i32 k = 0; k < work.Nb; k++) SetDir(&now, 8, work.Param.YG_List[k], 5, 1, 1);
+        update_Pos_Rack(now, &work.Rack);
+        end_Pass(&now, 3, 1);
+    }
+}
+
+// ---- All guides knit
+
+// One way. jersey: its selection, 0 = interlock. At the end the guides of the side that the pass runs to are done.
+static void knit_Course(T_PressOn_Work& work, i32 direction, i32 all, bool end, i32 sequence) {
+    const T_PressOnParam& param = work.Param;
+    const bool front = param.Jersey.Front;
+    PassType pass;
+    begin_Pass(&pass, direction, all ? HALF_RACKED : work.Rack.Current, all ? JERSEY_SPEED : 30001);
+    const auto stays = [&](i32 k) { return !end || !direction || is_Right(param.YG_List[k]); };
+    for (i32 i = 0; i < work.Nb; i++) {
+        const i32 k = direction && !all ? work.Nb - 1 - i : i;
+        if (!stays(k)) continue;
+        if (all)
+            jersey(&pass, k + 1, param.YG_List[k], front, all, 30002, PASS_UNSET);
+        else
+            feed(work, &pass, k + 1, param.YG_List[k]);
+    }
+    for (i32 k = 0; k < work.Nb; k++) {
+        const i32 guide = param.YG_List[k];
+        if (!stays(k)) continue;
+        PressOnDir(&pass, param, work.First, work.Last, k, 1, end ? work.Conflicts : nullptr);
+        if (end && param.FinishOnTrap && is_Right(guide) == (direction == 1))
+            to_Trap(&pass, guide, 9, work.Conflicts);
+    }
+    if (end && direction) restore_pos(&pass, work.Conflicts, 9);
+    end_Pass(&pass, !all ? 3 : front ? 1 : 2, sequence);
+}
+
+static void knit_Cycle(T_PressOn_Work& work, i32 courses, i32 all) {
+    CodeCycle(courses * 2 / work.Nb, ++Adapt.Seq_Last, 1);
+    for (i32 direction : {0, 1}) knit_Course(work, direction, all, false, Adapt.Seq_Last);
+}
+
+// ---- From both beds to one
+
+// All loops go to one bed, whose own are knitted off first.
+static void transfer_Pair(i32 sequence, bool to_Front, i32 all, i32 odd, i32 even) {
+    PassType pass;
+    begin_Pass(&pass, 0, HALF_RACKED);
+    auto& off = pass.S[1];
+    (to_Front ? off.Sel_TU_F : off.Sel_TU_B) = all;
+    off.Stitch_F = to_Front ? 30001 : 0;
+    off.Stitch_B = to_Front ? 0 : 30001;
+    transfer(&pass, 2, to_Front, odd);
+    end_Pass(&pass, 0, sequence);
+    begin_Pass(&pass, 1, HALF_RACKED);
+    transfer(&pass, 1, to_Front, even);
+    end_Pass(&pass, 0, sequence);
+}
+
+static void begin_Jersey(T_PressOn_Work& work, i32 all) {
+    for (i32 direction : {0, 1}) { // slack courses, one on each bed
+        PassType pass;
+        begin_Pass(&pass, direction, HALF_RACKED);
+        jersey(&pass, 1, work.Param.YG_List[0], !direction, all, 30003);
+        PressOnDir(&pass, work.Param, work.First, work.Last, 0, 1, nullptr);
+        end_Pass(&pass, direction ? 2 : 3, 1);
+    }
+    transfer_Pair(1, work.Param.Jersey.Front, all, work.Odd, work.Even);
+}
+
+void Interlock_Press_On(const T_PressOnParam& param, i32 first, i32 last, i32* parity, u8 use_positions,
+                        i16* positions, u8 standalone, u8 step_racking) {
+    const i32 nb = std::min({param.YG_Nb, System.Nb, 3});
+    if (nb < 1) return;
+    T_YG_Conflicts conflicts;
+    if (positions) init_conflicts(positions, &conflicts, 0);
+    const i32 odd = new_Sel(first, last, 1), even = new_Sel(first, last, 2);
+    T_PressOn_Work work{param,     first,
+                        last,      nb,
+                        odd,       even,
+                        parity,    start_Racking(step_racking),
+                        positions, positions ? &conflicts : nullptr};
+
+    PassType pass[2];
+    for (i32 direction : {0, 1}) NullPass(&pass[direction], direction);
+    if (standalone || !YG_All.With_Motor)
+        SetDir(&pass[0], 19, first, last, !param.Jersey.With ? 3 : param.Jersey.Front ? 1 : 2, 0);
+    SetDir(&pass[0], 11, 1, 1, first, last);
+    SetDir(&pass[0], 12, 1, first, last, 0);
+    if (YG_All.With_Motor) place_Guides(work, pass, use_positions, standalone);
+    bring_In(work, pass, use_positions);
+
+    knit_Cycle(work, param.Interlock.NbCycles, 0);
+    i32 all = 0;
+    if (param.Jersey.With) {
+        all = new_Sel(first, last);
+        begin_Jersey(work, all);
+        knit_Cycle(work, param.Jersey.NbCycles, all);
+    }
+    for (i32 direction : {0, 1}) knit_Course(work, direction, all, true, 1);
+}
+
+// ---- Jersey during which a yarn feeder measures what the stitches take
+
+// The first press-on guide with a feeder that can measure: its place in the list, or -1.
+static i32 measured_Guide(const T_PressOnParam& param) {
+    if (!LFA_allowed() || param.LFA_Value < 1) return -1;
+    i32 feeders[12];
+    for (i32 k = 0; k < param.YG_Nb; k++)
+        if (get_YF_from_Str(YG[param.YG_List[k]].YarnFeeder, feeders) > 0) return k;
+    return -1;
+}
+
+static void Stitch_Auto(const T_PressOnParam& param, i32 first, i32 last) {
+    const i32 odd = new_Sel(first, last, 1), even = new_Sel(first, last, 2), all = new_Sel(first, last);
+    const i32 inner[2] = {Adapt.Sel_Last + 1, Adapt.Sel_Last + 2};
+    Adapt.Sel_Last += 2;
+    for (i32 direction : {0, 1}) CodeSelection_LFA(inner[direction], first, last, direction ? 128 : 0);
+
+    const i32 k = measured_Guide(param), guide = param.YG_List[k];
+    // A course there and back; `dirs` adds the directives of both.
+    const auto knit_Pair = [&](i32 sequence, i32 s, i32 who, bool front, auto dirs) {
+        for (i32 direction : {0, 1}) {
+            PassType pass;
+            begin_Pass(&pass, direction, HALF_RACKED, JERSEY_SPEED);
+            jersey(&pass, s, who, front, inner[direction], 30002, 30001);
+            dirs(&pass);
+            end_Pass(&pass, 0, sequence);
+        }
+    };
+    const i32 turn = ++Adapt.Seq_Last;
+    const auto none = [](PassType*) {};
+    if (k > 0) knit_Pair(turn, 1, param.YG_List[0], true, none);
+    transfer_Pair(turn, false, all, odd, even);
+    if (k > 0) knit_Pair(turn, 1, param.YG_List[0], false, none);
+
+    for (bool front : {true, false}) { // each system knits by itself; only the first one's start is run
+        const i32 start = Adapt.Seq_Last + 1;
+        for (i32 s = 1; s <= System.Nb; s++) {
+            knit_Pair(++Adapt.Seq_Last, s, guide, front, [&](PassType* pass) {
+                if (front) SetDir(pass, 1, guide, right_of(first, k), left_of(last, k), 3);
+                SetDir(pass, 60, guide, 0, 0, 0);
+            });
+            knit_Pair(++Adapt.Seq_Last, s, guide, front, [&](PassType* pass) {
+                SetDir(pass, 62, guide, 0, (last - first + 1) * param.LFA_Value / 100, 0);
+            });
+        }
+        CodeCycle(1, start, 1);
+        for (i32 s = 1; s <= System.Nb; s++) CodeCycle(5, start + 2 * s - 1, 1);
+        if (front) CodeCycle(1, turn, 1);
+    }
+}
+
+// ---- The program that the operator starts
+
+void Create_PressOn() {
+    Adapt.First_Pass = Adapt.Before_Knit = Adapt.With_Comb = 0;
+    i16 positions[YG_MAX];
+    read_Positions(positions);
+    const i32 beyond = static_cast<i16>(YarnTrap.Offset_First_R_Cnt);
+    for (i32 g = 1; g <= YG_All.Nb; g++) {
+        Adapt.Busy_YGs[g] = positions[g] > static_cast<i16>(Cnt.Pos_First) - beyond &&
+                            positions[g] < static_cast<i16>(Cnt.Pos_Last) + beyond;
+        Adapt.Free_YGs[g] = 0;
+    }
+    i32* const list = PressOn.YG_List;
+    for (i32 k = 0; k < PressOn.YG_Nb; k++) {
+        Adapt.Busy_YGs[list[k]] = 1;
+        if (k && list[k] < list[k - 1]) std::swap(list[k], list[k - 1]);
+    }
+    i32 first, last, parity = count_Right(PressOn) == 0;
+    calc_Bounds_PressOn(&first, &last, 0);
+    if (measured_Guide(PressOn) < 0) {
+        Interlock_Press_On(PressOn, first, last, &parity, 1, positions, 1, 0);
+        return;
+    }
+    T_PressOnParam param = PressOn;
+    param.FinishOnTrap = 0;
+    param.Jersey.With = param.Jersey.Front = 1;
+    param.Jersey.NbCycles = 3;
+    Interlock_Press_On(param, first, last, &parity, 0, positions, 1, 0);
+    Stitch_Auto(param, first, last);
+}

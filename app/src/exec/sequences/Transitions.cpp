@@ -1,0 +1,239 @@
+// Old fabric off, guides aside, press-on of the new program, its other guides in: the order depends on what hangs on
+// the needles and on what comes.
+#include "config/Machine.h"
+#include "exec/batch/Batch.h"
+#include "exec/sequences/AutoStart.h"
+#include "exec/sequences/Bounds.h"
+#include "exec/sequences/Edges.h"
+#include "exec/sequences/PressOn.h"
+#include "exec/sequences/Sequences.h"
+#include "hmi/HMI_v1.h"
+#include "program/Guides.h"
+#include "program/Package.h"
+#include "program/Placement.h"
+#include "records/Adapt.h"
+#include "records/Machine.h"
+#include "records/Racking.h"
+#include "records/Sample.h"
+#include <algorithm>
+
+bool refuse_AutoStart(i32 comment) {
+    get_Msg_Confirmation(comment, 21, ASK_OK);
+    return false;
+}
+
+// ---- Steps that they share
+
+struct T_Places { // beside the needles
+    i32 Right = 0, Left = 0;
+    void add(i32 guide) { (YG[guide].Right ? Right : Left)++; }
+};
+
+static T_Places press_On_Guides() {
+    T_Places places;
+    for (i32 k = 0; k < PressOn.YG_Nb; k++) places.add(PressOn.YG_List[k]);
+    return places;
+}
+
+// For the press-on guides on both sides, and for all that come in after them.
+static T_Places places_ToCome(const T_AutoStart& start) {
+    T_Places places{PressOn.YG_Nb, PressOn.YG_Nb};
+    const i32* list = PressOn.YG_List;
+    for (i32 g = 1; g <= YG_All.Nb; g++)
+        if (is_YG_to_be_introduced(g, 0, 1, start.Positions) && std::find(list, list + 3, g) == list + 3)
+            places.add(g);
+    return places;
+}
+
+struct T_Ranges {
+    i32 First, Last, Old_Right, Old_Left, New_First, New_Last; // First, Last: old and new together
+};
+static bool find_Ranges(T_Ranges* r) {
+    return calc_Bounds_Autostart(&r->First, &r->Last, &r->Old_Right, &r->Old_Left, &r->New_First,
+                                 &r->New_Last) == 0;
+}
+
+// Nobody knew what hangs there: all needles outside the range are freed first.
+static void free_Unknown_Needles(const T_Ranges& r) {
+    if (PressOn.Bounds_Assumed) AutoStart_PressOff(1, Mc.NbNeedles, 1, r.First, r.Last, 0, 1);
+    PressOn.Bounds_Assumed = 0;
+}
+
+static void insert_Weaving_Guides(T_AutoStart* start, T_PressOnParam param, i32 first, i32 last) {
+    param.FinishOnTrap = 1;
+    param.Jersey.With = 0;
+    param.YG_Nb = 1;
+    for (i32 g = 1; g <= YG_All.Nb; g++) {
+        if (YG[g].Type != 2 || !is_YG_to_be_introduced(g, 7, 1, start->Positions)) continue;
+        param.YG_List[1] = g;
+        Ins_YG_Weaving(param, first, last, start->Positions);
+    }
+}
+
+static void introduce_Guides(T_AutoStart* start, u8 no_jersey) {
+    const T_Places taken = press_On_Guides();
+    AutoStart_RangeGF(6, start->Unmanaged, start->Positions);
+    AutoStart_YGs_In(0, 0, 0, &start->Parity, 0, start->Positions, no_jersey, taken.Left, taken.Right);
+}
+
+// ---- One article before and after
+
+bool Autostart_Adapt_Normal_2_Normal(T_AutoStart* start) {
+    T_Ranges r;
+    if (!find_Ranges(&r)) return refuse_AutoStart(433);
+    i16* const positions = start->Positions;
+    i32* const parity = &start->Parity;
+    free_Unknown_Needles(r);
+    const T_Places places = places_ToCome(*start);
+    if (AutoStart_GF_2_Edge_and_Cover(r.First, r.Last, r.Old_Right, r.Old_Left, parity, positions,
+                                      places.Left, places.Right, 1) < 0)
+        return disp_not_enough_space();
+    if (AutoStart_PressOn(parity, positions, 0, r.First, r.Last, 0) < 0) return disp_racking_incompatible();
+    AutoStart_PressOff_with_YG(parity, positions, r.First, r.Last, r.New_First, r.New_Last);
+    insert_Weaving_Guides(start, PressOn, r.New_First, r.New_Last);
+    if (PressOn.Jersey.With && is_Weaving_Machine())
+        AutoStart_PressOn_End_jersey(parity, positions, 0, r.New_First, r.New_Last);
+    introduce_Guides(start, 0);
+    return true;
+}
+
+bool Autostart_Adapt_Normal_2_COMB(T_AutoStart* start) {
+    if (Get_NeedleBed_Empty()) return true;
+    T_Ranges r;
+    if (!find_Ranges(&r)) return refuse_AutoStart(433);
+    if (!PressOn.Bounds_Assumed) {
+        const T_Places places = places_ToCome(*start);
+        if (AutoStart_GF_2_Edge_and_Cover(r.Old_Right, r.Old_Left, r.Old_Right, r.Old_Left, &start->Parity,
+                                          start->Positions, places.Left, places.Right, 1) < 0)
+            return disp_not_enough_space();
+        if (AutoStart_PressOn(&start->Parity, start->Positions, 1, r.Old_Right, r.Old_Left, 0) < 0)
+            return disp_racking_incompatible();
+    }
+    PressOn.Bounds_Assumed = 0;
+    AutoStart_RangeGF(7, start->Unmanaged, start->Positions);
+    AutoStart_PressOff(1, Mc.NbNeedles, 0, r.Old_Right, r.Old_Left, 0, 1);
+    return true;
+}
+
+bool Autostart_Adapt_Normal_2_Yarning(T_AutoStart* start) {
+    T_Ranges r;
+    if (!find_Ranges(&r)) return refuse_AutoStart(433);
+    i16* const positions = start->Positions;
+    free_Unknown_Needles(r);
+    if (AutoStart_GF_2_Edge_and_Cover(r.First, r.Last, r.Old_Right, r.Old_Left, &start->Parity, positions,
+                                      PressOn.YG_Nb, PressOn.YG_Nb, 1) < 0)
+        return disp_not_enough_space();
+    if (AutoStart_PressOn(&start->Parity, positions, 0, r.First, r.Last, 0) < 0)
+        return disp_racking_incompatible();
+    AutoStart_PressOff_with_YG(&start->Parity, positions, r.First, r.Last, r.New_First, r.New_Last);
+    AutoStart_RangeGF(9, start->Unmanaged, positions);
+    return true;
+}
+
+// ---- Two articles before or after
+
+struct T_Articles { // the second begins at First + Offset; 0 = there is one
+    i32 First, Last, Offset;
+};
+static T_Articles old_Articles() {
+    return {Press_Off_Read_Bound_R(), Press_Off_Read_Bound_L(), Press_Off_Read_Offset_MA()};
+}
+static T_Articles new_Articles() {
+    i32 first = 0, last = 0, second = 0, second_last = 0;
+    calc_Bounds_MultiArticle_CurrentSample(&first, &last, &second, &second_last, Sample.Current);
+    return {first, last, is_Sample_MultiArticle(Sample.Current) ? second - first : 0};
+}
+static bool is_Racking_Small() { return Racking.Pos >= 99 && Racking.Pos <= 101; }
+static i32 few_Guides(i32 nb) { return std::min(nb, System.Nb - 1); }
+
+bool Autostart_Adapt_MA_2_Normal(T_AutoStart* start, u8 adapt, u8 no_press_off) {
+    const T_Articles old = old_Articles(), coming = new_Articles();
+    i16* const positions = start->Positions;
+    i32* const parity = &start->Parity;
+    if (old.Last + old.Offset > Mc.NbNeedles) return false;
+    if (!is_Racking_Small()) return disp_racking_incompatible();
+    T_PressOnParam param = PressOn;
+    if (adapt) use_Adaptation_Guides(&param, Adapt.Param.Cycles_Interlock);
+    if (!no_press_off) {
+        const i32 nb = param.YG_Nb;
+        const i32 cleared =
+            is_PressOff_Bounds_MultiArticle()
+                ? AutoStart_GF_2_Edge_and_Cover_MultiArticle(old.First, old.Last, old.Offset, old.First,
+                                                             old.Last, parity, 0, positions, nb, nb, 1, 1)
+                : AutoStart_GF_2_Edge_and_Cover(old.First, old.Last, old.First, old.Last, parity, positions,
+                                                nb, nb, 1);
+        if (cleared < 0) return disp_not_enough_space();
+        AutoStart_RangeGF(7, start->Unmanaged, positions);
+        if (current_Sample().WithComb) {
+            AutoStart_PressOff(1, Mc.NbNeedles, 0, 0, 0, 1, is_First_Course());
+            return true;
+        }
+        param.YG_Nb = 0;
+        AutoStart_PressOff_MultiArticle(param, nullptr, old.First, old.Last, old.Offset, coming.First,
+                                        coming.Last, coming.Offset, 1);
+        param.YG_Nb = few_Guides(adapt ? Adapt.Param.Nb_Systems : PressOn.YG_Nb);
+    }
+    if (is_Sample_MultiArticle(Sample.Current)) {
+        if (!check_YG_Right_MultiArticle(param)) return refuse_AutoStart(483);
+        Interlock_InsYG_MultiArticle(param, positions, coming.First, coming.Last, coming.Offset);
+        return true;
+    }
+    if (AutoStart_PressOn(parity, positions, 0, coming.First, coming.Last, adapt) < 0)
+        return disp_racking_incompatible();
+    insert_Weaving_Guides(start, param, coming.First, coming.Last);
+    introduce_Guides(start, is_Weaving_Machine() != 0);
+    return true;
+}
+
+// Both pairs of articles lie in what this gives; false = they cannot.
+static bool merge_Articles(const T_Articles& old, const T_Articles& coming, T_Articles* both) {
+    if (old.First <= 0 || old.Last <= 0) return false;
+    const i32 first = std::min(old.First, coming.First), last = std::max(old.Last, coming.Last);
+    const i32 second = std::min(old.First + old.Offset, coming.First + coming.Offset);
+    const i32 second_last = std::max(old.Last + old.Offset, coming.Last + coming.Offset);
+    if (last - first < second_last - second) // as wide as the wider one
+        *both = {second - (second_last - last), last, second_last - last};
+    else
+        *both = {first, last, second - first};
+    return both->First >= 1 && both->Last + both->Offset <= Mc.NbNeedles &&
+           both->First + both->Offset > both->Last;
+}
+
+bool Autostart_Adapt_MA_2_MA(T_AutoStart* start, u8 adapt) {
+    const T_Articles old = old_Articles(), coming = new_Articles();
+    if (old.Last + old.Offset > Mc.NbNeedles) return false;
+    if (!adapt) {
+        if (!check_YG_Right_MultiArticle(PressOn)) return refuse_AutoStart(483);
+        if (!is_Racking_Small()) return disp_racking_incompatible();
+    } else if (old.First == coming.First && old.Last == coming.Last && old.Offset == coming.Offset) {
+        return true;
+    }
+    T_Articles both;
+    if (!merge_Articles(old, coming, &both)) return false;
+
+    T_PressOnParam param = PressOn;
+    param.YG_Nb = few_Guides(param.YG_Nb);
+    if (adapt) {
+        const bool wider = coming.First < old.First || coming.Last > old.Last ||
+                           coming.First + coming.Offset < old.First + old.Offset ||
+                           coming.Last + coming.Offset > old.Last + old.Offset;
+        use_Adaptation_Guides(&param, wider || has_Hole() ? Adapt.Param.Cycles_Interlock
+                                                          : Adapt.Param.Cycles_ProtLock);
+    }
+    i16* const positions = start->Positions;
+    const u8 swapped = fill_PressOn_YG_FromTrap_MA(param, positions, nullptr, 0) & 1;
+    if (!adapt && PressOn.Bounds_Assumed) {
+        T_PressOnParam none = param;
+        none.YG_Nb = 0;
+        AutoStart_PressOff_MultiArticle(none, nullptr, 1, Mc.NbNeedles, 0, both.First, both.Last, both.Offset,
+                                        0);
+        PressOn.Bounds_Assumed = 0;
+    }
+    if (AutoStart_GF_2_Edge_and_Cover_MultiArticle(both.First, both.Last, both.Offset, old.First, old.Last,
+                                                   &start->Parity, swapped, positions, param.YG_Nb,
+                                                   param.YG_Nb, 1, 0) < 0)
+        return disp_not_enough_space();
+    Interlock_PressOff_InsYG_MultiArticle(param, positions, both.First, both.Last, both.Offset, coming.First,
+                                          coming.Last, coming.Offset);
+    return true;
+}

@@ -1,0 +1,47 @@
+// The automatic start that the operator asks for: it is written for what stands on the machine, takes the place of the
+// loaded program and is knitted like one.
+#include "carriage/Calibration.h"
+#include "exec/batch/Batch.h"
+#include "exec/sequences/Sequences.h"
+#include "hmi/HMI_v0.h"
+#include "program/Package.h"
+#include "program/Writer.h"
+#include "records/KeyCodes.h"
+#include "records/Package.h"
+#include "records/Sample.h"
+#include "records/YarnGuides.h"
+#include "screens/run/HMI_Run.h"
+
+static u16 OldSample = 0; // program slot before the start
+
+static bool is_Possible(u32 mode) {
+    if (mode == RUN_AUTOSTART_7 && !is_Autostart_Available()) return false;
+    if (mode == RUN_YARNING && YG_All.With_Motor && !Sample.Name[0]) return false;
+    for (i32 g = 1; g <= YG_All.Nb; g++) {
+        if (YG[g].Type != 2) continue;
+        clear_Menu();
+        if (ctrl_Init_Carriage()) return false;
+    }
+    return !YG_All.With_Motor || (YG_All.Mot_Init_Flags[0] && YG_All.Mot_Init_Flags[1]);
+}
+
+static u16 work_Run_Autostart_Start(u32 mode) {
+    if (!is_Possible(mode) || find_Panel_To_Execute(static_cast<i32>(mode)) || prepare_Generated())
+        return KEY_ROOT;
+    clear_Menu();
+    const u16 slot = static_cast<u16>(Sample.Current);
+    if (!AutoStart(static_cast<i32>(mode), nullptr)) {
+        free_Adaptation();
+        return KEY_ROOT;
+    }
+    if (load_Generated(set_FloatParam_PressOn)) return KEY_ROOT;
+    OldSample = slot;
+    u16 previous = slot;
+    const u16 code = work_Run_Knit_Start(mode, &previous);
+    if (code == KEY_ROOT) work_Run_End(mode);
+    return code;
+}
+
+u16 work_Run_AutoStart_from_hmi(u32 mode, u8 end) {
+    return end ? work_Run_Knit_End(mode, &OldSample) : work_Run_Autostart_Start(mode);
+}
