@@ -200,20 +200,36 @@ static vector<u8> long_cycles() {
     return finish({{"Long program", "2506 passes in nested cycles", "Guides 3 and 5"}});
 }
 
-// ---- A batch: three parts of a pullover, each with its own length. They share the rest of the parameters.
+// ---- Batches: the parts of a garment, each with its own length. They share the rest of the parameters.
 
 struct T_Part {
     string Name;
     i32 Needles, Guide, Rows, Pieces;
+    bool Twice = false; // two of them side by side, the second one with the next guide
 };
 
 static vector<u8> part(const T_Part& part) {
-    begin(1, part.Needles, {part.Guide});
-    cast_On(part.Guide, 1, part.Needles);
-    const i32 all = needles(1, part.Needles);
+    const i32 last = part.Needles, second = last + 11, width = part.Twice ? second + last - 1 : last;
+    const i32 guide = part.Guide, next = guide + 1;
+    begin(1, width, part.Twice ? vector<i32>{guide, next} : vector<i32>{guide});
+    vector<T_Feed> row = {{guide, FRONT, needles(1, last)}};
+    if (part.Twice) {
+        article(1, 1, last);
+        article(2, second, width);
+        row.push_back({next, FRONT, needles(second, width)});
+        guide_Stops(guide, -5, last + 4);
+        guide_Stops(next, second - 4, width + 6);
+        guide_Start(next, second - 4);
+        knit({{guide, FRONT, odd_Needles(1, last), BACK, even_Needles(1, last)},
+              {next, FRONT, odd_Needles(second, width), BACK, even_Needles(second, width)}},
+             {STITCH_EDGE});
+        knit(row, {STITCH_EDGE});
+    } else {
+        cast_On(guide, 1, last);
+    }
     repeat_by_Param(part.Rows / 2, [&] {
-        knit({{part.Guide, FRONT, all}});
-        knit({{part.Guide, FRONT, all}});
+        knit(row);
+        knit(row);
     });
     return finish({{part.Name}, true, true, {part.Rows / 2}});
 }
@@ -227,11 +243,12 @@ static vector<u8> common(const vector<T_Part>& parts) {
     return finish(what);
 }
 
-static string describe(const vector<T_Part>& parts) {
-    string text =
-        "/ A batch of panels\n"
-        "title( filename=\"pullover\", config=\"sample\", info=\"Front, back, sleeves\", date=\"\" )\n"
-        "adaptation( adapttype=0, adaptygs=[1], jersey_with=TRUE, jersey_front=TRUE )\n";
+static string describe(const string& name, const vector<T_Part>& parts) {
+    string text = "/ A batch of panels\n"
+                  "title( filename=\"" +
+                  name +
+                  "\", config=\"sample\", info=\"\", date=\"\" )\n"
+                  "adaptation( adapttype=0, adaptygs=[1], jersey_with=TRUE, jersey_front=TRUE )\n";
     for (size_t i = 0; i < parts.size(); i++) {
         const string number = std::to_string(i + 1);
         text += "file( file=" + number + ", counter=" + std::to_string(parts[i].Pieces) + ", modname=\"" +
@@ -303,7 +320,7 @@ static void write_Batch(const std::filesystem::path& folder, const string& name,
     vector<string> tar = {"tar",        "-cf",       "../" + name + ".bmo", "--format=ustar", "--mtime=@0",
                           "--mode=644", "--owner=0", "--group=0",           "common.dez",     "def.txt"};
     write(members, "common", common(parts));
-    const string text = describe(parts);
+    const string text = describe(name, parts);
     write_File(members / "def.txt", text.data(), text.size());
     for (size_t i = 0; i < parts.size(); i++) {
         write(members, std::to_string(i + 1), part(parts[i]));
@@ -334,6 +351,7 @@ int main(int argc, char** argv) {
     write(folder, "comb", with_comb());
     write_Batch(folder, "pullover",
                 {{"Front", 100, 3, 40, 1}, {"Back", 120, 4, 50, 1}, {"Sleeve", 70, 3, 30, 2}});
+    write_Batch(folder, "cardigan", {{"Back", 120, 4, 50, 1}, {"Fronts", 60, 3, 50, 1, true}});
 
     folder /= "refused";
     write(folder, "model_32", with_Header(26, 32));

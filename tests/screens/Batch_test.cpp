@@ -107,6 +107,9 @@ TEST_F(Screens, TransitionSettings) {
     EXPECT_EQ(0, param.Mode) << "the batch was made for it";
     edit_Line(3);
     EXPECT_EQ(41, param.Cycles_Interlock);
+    Adapt.Comb_Panel = 1; // without transitions
+    edit_Line(3);
+    EXPECT_EQ(41, param.Cycles_Interlock);
 
     // What the file holds may have been written by hand.
     param.Nb_Systems = 9;

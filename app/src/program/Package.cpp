@@ -166,6 +166,7 @@ i32 open_PACK_Files() {
         if (Package.Panel[i].Counter > 0) any_Piece = true;
     }
     if (!any_Piece) return -1;
+    Package.Common_Pms = 0; // programs that the machine generates are read like delivered ones
     Package.Current = 1;
     choose_Next_Panel();
     Sample.Data[0].MultiArticle = current_Sample().MultiArticle;
