@@ -152,6 +152,17 @@ TEST_F(Supply, fault_without_battery) {
     EXPECT_EQ(0, get_SavedPanel_State());
 }
 
+// The operator ends the run without a look at the alarm: the next one has power all the same.
+TEST_F(Supply, returns_unseen) {
+    set_RunBattery_With(0);
+    knit_Until_Fault();
+    ASSERT_TRUE(wait(stands, 10));
+    EXPECT_EQ(0, sim_Output(POWER_VAL));
+    sim_Panel("supply ok");
+    give_Up();
+    EXPECT_EQ(1, sim_Output(POWER_VAL));
+}
+
 // On battery the carriage goes on to a pass where it can stop; the next run goes on behind that pass.
 TEST_F(Supply, fault_with_battery) {
     static Atomic<i32> alarm;

@@ -260,6 +260,11 @@ void manage_Work_End() {
     cancel_Tir();
     forget_Comb_Mvt();
     send_DisabledError_All(Broadcast[CAN_A].Mask);
+    if (ALIM_WARN_Ctrl &&
+        get_In_Static(ALIM_FAULT) == 0) { // it failed, is back, and nobody has acknowledged it
+        set_Out_Static(POWER_VAL, 1);
+        ALIM_WARN_Ctrl = 0;
+    }
     if (YG_All.With_Motor && YG_All.Enable) {
         cancel_Delay(YG_All.Mot.State.idxDelayedAction);
         YG_All.Mot.State.Process = YG_MOT_READY;
