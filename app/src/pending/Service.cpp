@@ -3,14 +3,7 @@
 #include "gui/Keycode.h"
 #include "hmi/HMI_v0.h"
 
-i32 manage_MasterElectronics(i32) { return 0; }
-i32 manage_SlavesElectronics(i32, u64, u64) { return 0; }
-i32 disp_ReplaceMaster() { return -99; }
-i32 disp_LoaderSlavesErrors(i32, std::FILE*) { return 0; }
-u16 hmi_Service_MasterState() { return KEY_ESC; }
-u16 hmi_Service_SlavesState() { return KEY_ESC; }
-u16 hmi_Service_CarriageStatistics() { return KEY_ESC; }
-u16 hmi_Display_LogsAlarm() { return KEY_ESC; }
+u16 ctrl_TimeStat_Modify(i32, i32) { return KEY_NONE; }
 // The first page of a main menu: the others may lead back to it at once, it must wait for the operator.
 static u16 wait_OtherPage() {
     clear_Menu();

@@ -112,8 +112,7 @@ i32 read_Errors_FromL2aFile() {
         close_L2aFile();
         return show_MasterError(status);
     }
-    for (i32 context = 0; context < 3 && status == 0; context++)
-        status = disp_LoaderSlavesErrors(context, L2aFile);
+    for (i32 context = 0; context < 3 && status == 0; context++) status = disp_LoaderSlavesErrors(context);
     close_L2aFile();
     return status;
 }

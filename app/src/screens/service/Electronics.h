@@ -1,0 +1,30 @@
+#pragma once
+// What the pages of the boards have in common, those that the start opens when something is wrong with them, too.
+// Main thread.
+#include "Types.h"
+#include <algorithm>
+#include <string>
+
+void open_StartPage(); // an empty screen with its path
+bool confirm_Halt();   // "Switch off": true when the operator means it; the application then ends
+void end_Application(i32 exit_status);
+
+// What the menu is told when a page ends with an icon or the exit status of the application.
+u16 end_ElectronicsPage(i32 result);
+
+// Texts on line `line` of the menu zone; x in pixels from its left end.
+struct T_Column {
+    i32 X = 0, Width = 0;
+    i32 end() const { return X + Width; }
+};
+void put_At(i32 line, i32 x, const std::string& text, bool inverse = false);
+void put_Centred(i32 line, const T_Column& column, const std::string& text, bool inverse = false);
+void put_Label(i32 line, i32 x_end, const std::string& text); // ends there
+void fill_Row(i32 line, bool selected);
+void put_Status(i32 line, const T_Column& column, i32 comment); // in a box of its own
+void put_BoardZone();                                       // what stands below belongs to the selected board
+i32 width_of_Comments(std::initializer_list<i32> comments); // the widest
+
+// The page's next key: touches of function keys and of the scroll bar are keys, too. row: the line of the zone that
+// was touched, else -1.
+u16 read_PageKey(i32* row);
