@@ -6,6 +6,7 @@
 #include "Inputs.h"
 #include "Passes.h"
 #include "Simulation.h"
+#include "Traps.h"
 #include "comm/CanFraming.h"
 #include "comm/Messages.h"
 #include <algorithm>
@@ -23,6 +24,7 @@ const std::list<Board>& boards_All() { return boards; }
 void boards_Read() {
     inputs_Build();
     guides_Build();
+    traps_Build();
     devices_Build();
     for (const std::string& tag : config_Tags("Slaves", "Def")) {
         const auto number = [&](const char* name) { return std::atoi(config_Text(tag, name).c_str()); };

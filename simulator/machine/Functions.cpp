@@ -4,6 +4,7 @@
 #include "Motors.h"
 #include "Passes.h"
 #include "Simulation.h"
+#include "Traps.h"
 #include "comm/Messages.h"
 #include <algorithm>
 
@@ -255,6 +256,7 @@ static i32 measure_Needles(Command& c) {
 static i32 select_Trap(Command& c) { // a selector works outside the needles: on the traps
     passes.back().trap_Selectors.push_back(
         {carriage_Count(), board_Tag(*c.board), static_cast<u8>(c.byte(3)), c.byte(6) != 0});
+    traps_Selector(passes.back().trap_Selectors.back());
     return DONE;
 }
 

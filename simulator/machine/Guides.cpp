@@ -56,7 +56,7 @@ void guide_Push(Guide& guide, double x) {
     inputs_Changed();
 }
 
-static double trap_X(i32 number) { // 1 and on at the right, 129 and on at the left
+double trap_X(i32 number) {
     const auto setting = [](const char* name, i32 missing) {
         return config_Number("YarnTraps", "Conf", name, missing);
     };

@@ -26,7 +26,8 @@ Guide* guide_Find(const std::string& name); // as programs call it; null = none
 Guide* guide_OfMotor(u16 id);
 
 double guide_X(const Guide& guide);
-double rail_End_R(); // beyond the outermost traps
+double trap_X(i32 number); // middle; 1 and on at the right, 129 and on at the left
+double rail_End_R();       // beyond the outermost traps
 double rail_End_L();
 void guide_Push(Guide& guide, double x); // by hand
 void guides_Output(u16 id, bool on);     // a solenoid of the carriage

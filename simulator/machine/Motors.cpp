@@ -6,6 +6,7 @@
 #include "Inputs.h"
 #include "Noticed.h"
 #include "Simulation.h"
+#include "Traps.h"
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
@@ -179,6 +180,7 @@ i32 motor_Move(const Command& command) {
                       : in_steps ? target
                                  : steps_of(id, target);
     if (id == TKDW_UP_MOT) rollers_Turned(to - here);
+    if (id == TRAP_MOT_R_MVT || id == TRAP_MOT_L_MVT) traps_Unit(id, static_cast<i32>(std::lround(to)));
     const i64 us = travel(id, to - here, command.message.word(8));
     go(id, to, us, &command);
     if (command.message.len >= 14) { // a second motor moves along

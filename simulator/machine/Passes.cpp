@@ -7,6 +7,7 @@
 #include "Guides.h"
 #include "Inputs.h"
 #include "Noticed.h"
+#include "Traps.h"
 #include <map>
 
 using std::string, std::vector;
@@ -30,6 +31,7 @@ void passes_Turn(u8 direction) {
     fabric_Pass(!passes.back().selections.empty());
     inputs_Changed();
     guides_Turn();
+    traps_Turn();
     Sim_Pass& last = passes.back();
     last.to = carriage_Count();
     noticed_Pass(last);

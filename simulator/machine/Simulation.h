@@ -8,6 +8,7 @@
 //   Carriage  the one thing that moves by itself; "tell me when it is there"
 //   Motors    everything that is sent somewhere and arrives
 //   Guides    yarn guides on their rails: where each stands, which system it feeds
+//   Traps     whose yarn each one holds
 //   Inputs    levels of inputs, what they follow, watches and events
 //   Devices   traps, yarn guides in front of a sensor, feeders
 //   Fabric    comb and take-down

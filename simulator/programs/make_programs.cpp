@@ -127,18 +127,22 @@ static vector<u8> two_articles() {
 
 // The comb comes up to take the first courses, and draws them down.
 static vector<u8> with_comb() {
-    begin(1, 120, {3});
+    begin(1, 120, {3}, {4});
     with_Comb();
     cast_On(3, 1, 120);
     const i32 all = needles(1, 120);
     directive(41, 1, 0, 0, 0);
     directive(6, 4, 300, 0, 0);
-    for (i32 i = 0; i < 20; i++) knit({{3, FRONT, all}});
+    leave_Trap(4); // once the comb is under the needles
+    for (i32 i = 0; i < 20; i++) knit({{i < 2 ? 4 : 3, FRONT, all}});
     repeat_by_Param(50, [&] {
         knit({{3, FRONT, all}});
         knit({{3, FRONT, all}});
     });
-    return finish({{"Panel with comb", "120 needles", "Guide 3"}});
+    knit({{4, FRONT, all}});
+    enter_Trap(4);
+    knit({{4, FRONT, all}});
+    return finish({{"Panel with comb", "120 needles", "Guides 3 and 4"}});
 }
 
 // Stripes: their guides come out of the traps for them and go back, at the end two at a time. For a guide of the left

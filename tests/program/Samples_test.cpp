@@ -42,7 +42,7 @@ static i32 count_Passes() {
 TEST_F(Program, SamplesLoadAndStepToTheirEnd) {
     for (auto [name, passes] : {std::pair("jersey", 104), std::pair("rib", 100), std::pair("intarsia", 292),
                                 std::pair("sleeve", 124), std::pair("two_fronts", 102),
-                                std::pair("comb", 124), std::pair("long", 2506)}) {
+                                std::pair("comb", 126), std::pair("long", 2506), std::pair("stripes", 28)}) {
         SCOPED_TRACE(name);
         EXPECT_EQ(verify_DEZ_Header((std::string(WORK) + name + ".dez").c_str()), 1);
         ASSERT_EQ(open_Program(name), 0);

@@ -394,6 +394,7 @@ i32 manage_CarDecel_EndOfWork(T_CmdEntry* pCmd) {
 // ---- Answers of the carriage motor
 
 i32 set_CarInitialized(T_CmdEntry*) {
+    if (!(Work.Stop & STOP_NOW)) send_DecelChain(); // what the last pass has for its end
     McState.CarMvt = CAR_MVT_INITIALIZED;
     McState.DirMask = 0;
     Car_Speed.Current = 0;

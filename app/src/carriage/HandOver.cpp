@@ -5,6 +5,7 @@
 #include "carriage/CarriageButtons.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/GuideStates.h"
+#include "carriage/Matching.h"
 #include "carriage/ServiceMove.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CanDecode.h"
@@ -224,7 +225,8 @@ static bool is_Device_Busy(i32 Waited) {
 }
 
 struct T_Progress { // whatever changes when something goes on
-    i32 Reversal = 0, Mode = 0, Mvt = 0, Buffer = 0, NbAns = 0, NbBefore = 0;
+    i32 Reversal = 0, Mode = 0, Mvt = 0, Buffer = 0, NbBefore = 0;
+    u32 NbAns = 0;
     bool operator==(const T_Progress& p) const {
         return Reversal == p.Reversal && Mode == p.Mode && Mvt == p.Mvt && Buffer == p.Buffer &&
                NbAns == p.NbAns && NbBefore == p.NbBefore;
@@ -232,12 +234,7 @@ struct T_Progress { // whatever changes when something goes on
 };
 static T_Progress get_Progress() {
     const i32 s = std::max<i32>(CmdManage.READ_CurrentIndex, 0);
-    return {McState.Reversal,
-            McState.CarMode,
-            McState.CarMvt,
-            s,
-            CmdStruct[s].NbAns_Waited,
-            CmdStruct[s].NbAns_BeforeAccel};
+    return {McState.Reversal, McState.CarMode, McState.CarMvt, s, CmdStruct[s].NbAns_BeforeAccel, Nb_Answers};
 }
 
 static u64 report_Missing() {

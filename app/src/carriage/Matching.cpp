@@ -97,6 +97,7 @@ static bool is_Repeated(const T_CmdEntry& cmd, const T_Received& rx) {
 static void count_Answer(i32 StructIndex, T_CmdEntry& cmd, const T_Received& rx, const MSG_CAN* pMsgCan) {
     if (!(cmd.Slaves_Waited & rx.Slaves)) return;
     cmd.Slaves_Waited.fetch_xor(rx.Slaves);
+    ++Nb_Answers;
     std::lock_guard lock(mutex_NbAns_Waited);
     Atomic<i16>& NbAns = CmdStruct[StructIndex].NbAns_Waited;
     if (NbAns > 0) {

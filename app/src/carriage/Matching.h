@@ -2,9 +2,11 @@
 // What an answer or an event sets off: finds the command by its index, keeps the message with it, counts the
 // answer, then sends the command's follow-up chain and calls its handler. A command that failed without
 // having either stops the carriage with lamp, buzzer and alarm. Bus reader only.
+#include "Atomic.h"
 #include "CanDevice.h"
 #include "Types.h"
 #include "records/CmdStruct.h"
 
 // Takes the record over. 1 when no buffer fits the message: the reader then starts over at once.
 i32 match_Answer(T_MsgRef MsgLocation, const MSG_CAN* pMsgCan);
+inline Atomic<u32> Nb_Answers; // taken so far: who waits for a row of them sees that it goes on

@@ -7,6 +7,7 @@
 #include "carriage/CarriageSecurity.h"
 #include "carriage/GuideStates.h"
 #include "carriage/HandOver.h"
+#include "carriage/Matching.h"
 #include "carriage/PowerInputs.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CmdBuffers.h"
@@ -169,6 +170,16 @@ bool is_Parking() {
     return !(Work.Stop & STOP_NOW) || !stands || ErrState.Displayed;
 }
 
+void wait_LastAnswers() {
+    const T_CmdStruct& pass = running_Pass();
+    u32 answers = Nb_Answers;
+    for (i32 i = 0; i < 1000 && pass.NbAns_Waited > 0 && McState.Run; i++) {
+        sleep_ms(10);
+        if (answers != Nb_Answers) i = 0;
+        answers = Nb_Answers;
+    }
+}
+
 void ctrl_EndOfWork() {
     while (Work.Stop_Decel == 1 && is_Parking()) sleep_ms(10);
     // A cover or a fault may have stopped it only now: it comes to rest before the motors lose their torque.
@@ -185,7 +196,7 @@ void ctrl_EndOfWork() {
             runBattery_saveState();
             record_Fabric(pass, 0);
         }
-        for (i32 i = 0; i < 1000 && pass.NbAns_Waited > 0 && McState.Run; i++) sleep_ms(10);
+        if (current >= 0) wait_LastAnswers();
     } else {
         cancel_Panel_Saved();
         record_Fabric(pass, 1);

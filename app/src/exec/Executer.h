@@ -46,9 +46,10 @@ i32 start_Comb();
 // 0 ready, 276 after an alarm that the operator confirmed, else the status of the device that failed.
 i32 init_Tricotage(i32* line);
 
-bool is_Parking();      // the carriage is still on its way to the init side
-void ctrl_EndOfWork();  // after the last pass: waits for the carriage and settles where everything stands
-void manage_Work_End(); // switches the machine's devices off
+bool is_Parking();       // the carriage is still on its way to the init side
+void wait_LastAnswers(); // of the pass that was executed last; gives up 10 s after the last one
+void ctrl_EndOfWork();   // after the last pass: waits for the carriage and settles where everything stands
+void manage_Work_End();  // switches the machine's devices off
 
 // Counters and times after a panel of a batch and after a piece; count_Piece: false = the run ends here.
 void count_Panel();

@@ -88,13 +88,24 @@ T_Moves to_Place(i32 guide, T_CmdEntry* go) {
     return moves;
 }
 
+// While the comb comes up and goes down again before the pass, they wait until it is under the needle bed.
+void set_Off(T_CmdEntry* first) {
+    if (Comb.With && Comb.Type > 1 && Comb.Move_OverNeedleBed && Comb.Move_UnderNeedleBed)
+        Comb.pCmd_UnderBed = first;
+    else
+        accel(first);
+}
+
 // One guide or two, the nearer trap first. with: the command to set off with, null = at the beginning.
 T_Moves leave(i32 side, i32 a, i32 b, T_CmdEntry* with) {
     const T_End end = end_Of(side);
     if (T_TrapMot* trap = find_TrapMot(YG[a].Trap.Num)) trap->State = 4;
     T_Moves moves = to_Waiting_Point(a, end.at(b ? end.Pick / 3 : end.Pick / 2));
     T_CmdEntry* const first = moves.First;
-    with ? together(with, first) : accel(first);
+    if (with)
+        together(with, first);
+    else
+        set_Off(first);
     if (b) {
         if (T_TrapMot* trap = find_TrapMot(YG[b].Trap.Num)) trap->State = 3;
         moves = to_Waiting_Point(b, end.at(2 * end.Pick / 3));

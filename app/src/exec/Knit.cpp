@@ -184,6 +184,13 @@ static bool is_Guide_At_Stop() { // a guide was left beside the fabric
     return false;
 }
 
+void settle_ProgramEnd() {
+    if (!current_Sample().WithComb) return;
+    const bool held = is_Guide_At_Stop();
+    if (held) Work.Stop.fetch_or(STOP_PIECE);
+    Work.PressOff_Next = !held && !Work.PressOn;
+}
+
 static void start_PressOff() {
     set_Param_PressOff();
     FnCalc = calc_PressOff;
@@ -327,14 +334,7 @@ i32 calc_Knit() {
 
     Continue = static_cast<u8>(get_Next_Traverse());
     const bool comb = Sample.Data[Sample.Current].WithComb != 0;
-    if (!Continue && !ToTrap_Step && comb) {
-        if (is_Guide_At_Stop()) {
-            Work.Stop.fetch_or(STOP_PIECE);
-            Work.PressOff_Next = 0;
-        } else {
-            Work.PressOff_Next = !Work.PressOn;
-        }
-    }
+    if (!Continue && !ToTrap_Step) settle_ProgramEnd();
     calc_EndOfPass(kind, ToTrap_Step ? 1 : Continue, &tail);
     if (!pass.DirIndexMask) Continue = 1; // the program ends on the init side only
     if (!Continue && !ToTrap_Step && ((comb && Work.PressOff_Next) || NC_is_PressOff_ToBeDone()))

@@ -224,7 +224,7 @@ void Wait_Adapt_to_Panel(i32 transition) {
     const i32 current = CmdManage.READ_CurrentIndex;
     if (McState.CarMvt == CAR_MVT_INITIALIZED) {
         McState.Reversal = NoReversal;
-        for (i32 i = 0; i < 100 && current >= 0 && CmdStruct[current].NbAns_Waited > 0; i++) sleep_ms(10);
+        if (current >= 0) wait_LastAnswers();
     }
     if (transition == TRANSITION_START || transition == TRANSITION_END_PANEL) update_YG_Pos_EndofWork();
     reset_Pass_Ring();

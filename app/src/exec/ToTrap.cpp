@@ -44,6 +44,7 @@ void begin_TrapPass(u8 kind, T_ModDefParam* takeDown) {
 
 void end_TrapPass(bool goesOn, T_CmdEntry** tail) {
     append_Cmd(tail, disable_LoadUp());
+    if (!goesOn) settle_ProgramEnd();
     calc_EndOfPass(calc_Pass().Kind, goesOn, tail);
 }
 

@@ -17,12 +17,12 @@ struct T_Comb {
     u16 Tork_Balance = 0, Tork_Init = 50, Tork_Min = 50, Tork_Rise = 0; // 0..4000
     Atomic<u8> Wait, Sec;        // the run start waits; the security tripped (C, R)
     Atomic<i32> Mvt, State = -1; // phase of the run; place: -1, 0 home, 1..4, 5 over the bed (M, C, R)
-    Atomic<i32> Pulse_Count, Pulse_Skip;                   // type 3 (C, R)
-    Atomic<u8> Move_OverNeedleBed, Move_UnderNeedleBed;    // requests (C, R)
-    Atomic<T_CmdEntry*> pCmd_UnderBed, pCmd_UnderBed_Curr; // chain held back (C, R)
-    Atomic<u8> Blow_On;                                    // M, C, R
-    Atomic<i32> Loop_Nb;                                   // loops left at place 3 (C, R)
-    T_ModDefParam Torque_Dir, Torque;                      // of directive 6; of the passes (M, C)
+    Atomic<i32> Pulse_Count, Pulse_Skip;                // type 3 (C, R)
+    Atomic<u8> Move_OverNeedleBed, Move_UnderNeedleBed; // requests (C, R)
+    Atomic<T_CmdEntry*> pCmd_UnderBed;                  // chain held back (C, R)
+    Atomic<u8> Blow_On;                                 // M, C, R
+    Atomic<i32> Loop_Nb;                                // loops left at place 3 (C, R)
+    T_ModDefParam Torque_Dir, Torque;                   // of directive 6; of the passes (M, C)
     Atomic<u8> Loop_Active;
     Atomic<i32> Loop_Left;  // C, R
     u8 KeepOnNeedleBed = 1; // guides stay in their traps while the comb holds

@@ -163,7 +163,6 @@ static void arrive_UnderBed() {
         CmdLock lock;
         send_pCmd(CmdManage.READ_CurrentIndex, Comb.pCmd_UnderBed.exchange(nullptr));
     }
-    Comb.pCmd_UnderBed_Curr = nullptr;
     Comb.Mvt = 0;
     release_Carriage();
 }

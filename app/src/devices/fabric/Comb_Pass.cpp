@@ -15,7 +15,7 @@ static bool Rise_Before = false; // the last pass asked for a plain rise
 void begin_Comb_Run() {
     Comb.Mvt = 0;
     Comb.Move_OverNeedleBed = Comb.Move_UnderNeedleBed = 0;
-    Comb.pCmd_UnderBed = Comb.pCmd_UnderBed_Curr = nullptr;
+    Comb.pCmd_UnderBed = nullptr;
     Comb_Pos_2.Active = 0;
     Comb_Pos_2.Cnt_Wait = 0;
     Comb.Loop_Left = 0;

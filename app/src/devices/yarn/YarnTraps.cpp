@@ -59,7 +59,10 @@ void exit_Variables_YarnTrap() { YarnTrap.TrapMot = nullptr; }
 // The distances in counts, and where on the way of the carriage each trap is selected. The requests of the traps stay:
 // the calculation may be reading them.
 static void calc_TrapZones() {
-    if (YG_All.Lengthening == 0) YG_All.Lengthening = (YarnTrap.Offset_Next + 1) / 2;
+    if (YG_All.Lengthening == 0) {
+        YG_All.Lengthening = (YarnTrap.Offset_Next + 1) / 2;
+        YG_All.Lengthening_Cnt = static_cast<u16>(cnt_of_mm(YG_All.Lengthening));
+    }
     YarnTrap.Offset_First_R_Cnt = static_cast<u16>(cnt_of_mm(YarnTrap.Offset_First_R));
     YarnTrap.Offset_First_L_Cnt = static_cast<u16>(cnt_of_mm(YarnTrap.Offset_First_L));
     YarnTrap.Offset_Next_Cnt = static_cast<u16>(cnt_of_mm(YarnTrap.Offset_Next));

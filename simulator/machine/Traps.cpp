@@ -1,0 +1,104 @@
+#include "Traps.h"
+#include "Carriage.h"
+#include "ConfigText.h"
+#include "Guides.h"
+#include "Motors.h"
+#include "Noticed.h"
+#include "Passes.h"
+#include "Simulation.h"
+#include "config/Vocabulary.h"
+#include <algorithm>
+#include <cmath>
+
+struct Trap {
+    i32 number;
+    double x;            // middle
+    std::string yarn;    // of that guide; "" it is empty
+    bool open = false;   // by its unit
+    bool worked = false; // by the carriage, in this pass
+};
+static auto& traps = *new std::vector<Trap>;
+static double pitch;
+
+static const Guide* guide_At(const Trap& trap) { // it lies in the trap, or stands behind it
+    for (const Guide& guide : guides_All())
+        if (guide.right == (trap.number < 128) && std::abs(guide_X(guide) - trap.x) < 0.75 * pitch)
+            return &guide;
+    return nullptr;
+}
+
+void traps_Build() {
+    pitch = config_Number("YarnTraps", "Conf", "Offset_Next", 16);
+    for (const bool right : {true, false})
+        for (i32 k = 1; k <= (right ? size.Traps_R : size.Traps_L); ++k) {
+            const i32 number = right ? k : 128 + k;
+            Trap trap{number, trap_X(number), ""};
+            if (const Guide* guide = guide_At(trap)) trap.yarn = guide->name;
+            traps.push_back(trap);
+        }
+}
+
+// It lets go what it held, and takes the yarn that lies in it.
+static void work(Trap& trap) {
+    const Guide* guide = guide_At(trap);
+    trap.yarn = guide ? guide->name : "";
+}
+
+// ---- By the carriage
+
+void traps_Selector(const Sim_Trap& switched) {
+    static double on_At;
+    const std::string selector = std::string("SEL_") + (switched.code & 1 ? "TU" : "KN") +
+                                 (passes.back().direction ? "_LR_S" : "_RL_S") +
+                                 std::to_string(switched.code >> 4) + "_F";
+    const i32 shift = config_Number("Selection", selector, "SelCnt_Shift", 0) + 1;
+    const double x = x_of_Count(switched.position) - (x_of_Needle(shift) - x_of_Needle(0));
+    if (switched.on) {
+        on_At = x;
+        return;
+    }
+    const auto [from, to] = std::minmax(on_At, x);
+    bool any = false;
+    for (Trap& trap : traps) {
+        const double start = trap.x + (trap.number < 128 ? pitch : -pitch) / 2;
+        if (start < from - 1 || start > to + 1) continue;
+        any = trap.worked = true;
+    }
+    if (!any) notice("a selector works beside the traps, at %d mm", static_cast<i32>(x));
+}
+void traps_Turn() { // the guides that went along have arrived
+    for (Trap& trap : traps) {
+        if (trap.worked) work(trap);
+        trap.worked = false;
+    }
+}
+
+// ---- By a unit: the distance of its shafts couples one trap, all or none
+
+void traps_Unit(u16 motor, i32 to) {
+    static constexpr i32 COUPLED[] = {-5733, -4459, -3822, -2548, -1911, -637,
+                                      637,   1911,  2548,  3822,  4459,  5733};
+    constexpr i32 MIDDLE = 4407, OPEN = 1929, HOLD = 6929, CUT = 7849, PLAY = 127;
+    const i32 apart = motor_Position(static_cast<u16>(motor + 1)) - motor_Position(motor) - MIDDLE;
+    const i32* coupled = std::find(std::begin(COUPLED), std::end(COUPLED), apart);
+    if (coupled == std::end(COUPLED)) return;
+    const i32 index = static_cast<i32>(coupled - COUPLED) + 1;
+    const i32 number = motor == TRAP_MOT_R_MVT ? size.Traps_R + 1 - index : 128 + index;
+    for (Trap& trap : traps) {
+        if (trap.number != number) continue;
+        if (std::abs(to - OPEN) <= PLAY) {
+            trap.open = true;
+            trap.yarn.clear();
+        } else if (std::abs(to - HOLD) <= PLAY || std::abs(to - CUT) <= PLAY) {
+            if (trap.open) work(trap);
+            trap.open = false;
+        }
+    }
+}
+
+std::string sim_Trap_Yarn(i32 number) {
+    const Sim_Access access;
+    for (const Trap& trap : traps)
+        if (trap.number == number) return trap.yarn;
+    return "";
+}

@@ -1,0 +1,9 @@
+#pragma once
+// The yarn traps beside the bed. Each holds the yarn of the guide that rests at it. It is worked by a selector of the
+// carriage that runs past, or by the trap unit of its side: it lets the yarn go, or takes the one that lies in it.
+#include "Machine.h"
+
+void traps_Build();
+void traps_Selector(const Sim_Trap& switched); // beside the bed, where the carriage is
+void traps_Unit(u16 motor, i32 to); // the movement shaft of a unit goes there, and what is coupled with it
+void traps_Turn();                  // the guides that went along have arrived
