@@ -15,6 +15,12 @@ void open_StartPage() {
     cat_Prompt(106);
 }
 
+void show_Buttons(i32 field) {
+    const DisplayLock lock(mutex_Display);
+    set_button_field(0);
+    set_button_field(field);
+}
+
 void end_Application(i32 exit_status) {
     McState.ExitStatus = exit_status;
     McState.Run = 0;

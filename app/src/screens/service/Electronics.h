@@ -5,8 +5,9 @@
 #include <algorithm>
 #include <string>
 
-void open_StartPage(); // an empty screen with its path
-bool confirm_Halt();   // "Switch off": true when the operator means it; the application then ends
+void open_StartPage();        // an empty screen with its path
+void show_Buttons(i32 field); // of set_button_field, over what has been drawn meanwhile
+bool confirm_Halt();          // "Switch off": true when the operator means it; the application then ends
 void end_Application(i32 exit_status);
 
 // What the menu is told when a page ends with an icon or the exit status of the application.

@@ -65,6 +65,7 @@ static void list_Boards(i32 title, const std::vector<std::string>& names) {
     for (size_t first = 0; first < std::max<size_t>(names.size(), 1) && McState.Run; first += lines) {
         do {
             clear_Menu();
+            show_Buttons(7);
             put_At(1, 0, comment_Text(title));
             for (size_t i = first; i < std::min(first + lines, names.size()); i++)
                 put_At(static_cast<i32>(3 + i - first), 0, names[i]);
@@ -88,10 +89,6 @@ i32 disp_LoaderSlavesErrors(i32 context) {
         const i32 status = read_Boards(count, &names);
         if (status != 0) return status;
         open_StartPage();
-        {
-            const DisplayLock lock(mutex_Display);
-            set_button_field(7);
-        }
         disp_Alarm(5);
         list_Boards(context == 0 ? 55 : 57, names);
     }

@@ -89,6 +89,7 @@ static void draw_Page(const T_MasterPage& page) {
     const i32 name = status.end() + 2 * c, version = name + 22 * c, package = version + 14 * c;
     clear_Menu();
     disp_ScreenFrame();
+    if (page.Mode == 1) show_Buttons(7);
     put_At(0, version, comment_Text(61));
     for (i32 i = 0; i < 3; i++) {
         const T_MasterSoftware& row = page.Rows[i];
@@ -200,10 +201,6 @@ i32 manage_MasterElectronics(i32 mode) {
     read_Versions(page);
     if (mode == 1) {
         open_StartPage();
-        {
-            const DisplayLock lock(mutex_Display);
-            set_button_field(7);
-        }
         disp_Alarm(4);
         disp_Comment(60);
         page.Rows[1].UpToDate = page.Rows[2].UpToDate = 0;

@@ -79,8 +79,7 @@ static void draw_Frame(const T_SlavesPage& page) {
     const i32 pages = (page.count() + rows() - 1) / rows(), c = Screen.CharWidth, last = Screen.Menu.Lines;
     clear_Menu();
     disp_ScreenFrame();
-    set_button_field(0);
-    set_button_field((pages > 1 ? 72 : 0) | (page.Mode == SERVICE ? 0 : 6));
+    show_Buttons((pages > 1 ? 72 : 0) | (page.Mode == SERVICE ? 0 : 6));
     disp_Lift_V(page.First + 1, std::min(rows(), page.count()), page.count());
     put_Centred(0, page.State, comment_Text(43));
     put_Centred(0, page.Name, comment_Text(44));
@@ -281,10 +280,7 @@ i32 manage_SlavesElectronics(i32 mode, u64 new_boards, u64 missing_packages) {
         act(page, key, row);
     }
     free_Lift();
-    {
-        const DisplayLock lock(mutex_Display);
-        set_button_field(0);
-    }
+    show_Buttons(0);
     clear_Menu();
     return is_IconKey(page.Key) ? page.Key : +McState.ExitStatus;
 }
