@@ -19,6 +19,3 @@ i32 calc_PressOff() {
 i32 set_Param_PressOff() { return 0; }
 
 i32 Create_PressOnWithComb() { return 0; }
-i32 AutoStart_GF_2_Edge_and_Cover_MultiArticle(i32, i32, i32, i32, i32, i32*, u8, i16*, i32, i32, u8, u8) {
-    return 0;
-}
