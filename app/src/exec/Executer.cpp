@@ -135,8 +135,9 @@ void begin_Buffer() {
 }
 
 static i32 choose_Transition(i16* oldPanel) {
-    const bool fromPanel = Package.Batch ? *oldPanel || (NC_Adaptation() && Adapt.Old_Valid)
-                                         : (NC_Adaptation() || get_Stop_And_Restart()) && Adapt.Old_Valid;
+    const bool fromPanel = Package.Batch
+                               ? !Adapt.Comb_Panel && (*oldPanel || (NC_Adaptation() && Adapt.Old_Valid))
+                               : (NC_Adaptation() || get_Stop_And_Restart()) && Adapt.Old_Valid;
     i32 transition = fromPanel ? TRANSITION_PANELS : TRANSITION_NONE;
     if (!Package.Batch) *oldPanel = -1;
     if (is_AutoStartB4Run_2B_Done()) {

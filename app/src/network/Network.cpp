@@ -22,6 +22,9 @@ u8 NC_Production_Enabled() { return 0; }
 u8 NC_Production_Started() { return 0; }
 u8 NC_Production_Stop() { return 0; }
 u8 NC_Adaptation() { return 0; }
+u8 NC_Adaptation_without_Knit() { return 0; }
+u8 NC_GFonTraps() { return 0; }
+void NC_Set_YG_Managed(i32) {}
 u8 NC_is_PressOff_ToBeDone() { return 0; }
 u8 NC_Machine_Init() { return 1; }
 u8 Stats_enable() { return 1; }

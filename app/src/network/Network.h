@@ -20,6 +20,9 @@ u8 NC_Production_Enabled();
 u8 NC_Production_Started();
 u8 NC_Production_Stop();
 u8 NC_Adaptation();
+u8 NC_Adaptation_without_Knit(); // the transition only moves the guides
+u8 NC_GFonTraps();               // guides that leave the work go to their traps
+void NC_Set_YG_Managed(i32 guide);
 u8 NC_is_PressOff_ToBeDone();
 u8 NC_Machine_Init();               // 1: the machine initialisation runs before every run
 u8 Stats_enable();                  // 1

@@ -50,10 +50,15 @@ void calc_YG_WaitToTrap_Pos();
 i32 calc_Variables_YarnFeeder(); // who feeds whom, from the guides' feeder lists
 void update_YG_YF_list();        // the guides' feeder lists from YF.YG
 
-// Guides whose weaving yarns a transition takes care of.
+// Weaving guides that a transition takes care of: guides of type 2, not those on the track of a transition guide.
+// mode 0 to 2: the new panel uses them, 0 in its second list, 1 not, 2 all; 3 it uses them and they are in the fabric;
+// 4 it uses them and they must come in; 5 all that are in the fabric.
 struct T_Weaving_YG_List {
-    i32 Nb = 0;
+    u8 In_List[YG_MAX] = {};
+    i32 Nb = 0, Nb_Right = 0;                         // right guides come first
     i32 YG[YG_MAX] = {};                              // entries 1..Nb
     i32 Offset_R[YG_MAX] = {}, Offset_L[YG_MAX] = {}; // by guide: needles from the panel's edge
 };
 i32 nb_YG_Weaving_to_Manage(T_Weaving_YG_List* list, i32 mode, i32 sides); // sides: 1 right, 2 left
+u8 is_YG_Weaving_to_Manage(i32 guide, i32 mode); // not when its partner on the track is one too
+u8 is_YG_Weaving_to_Manage_wo_conflict(i32 guide, i32 mode);

@@ -17,8 +17,6 @@
 
 namespace fs = std::filesystem;
 
-u8 is_Sample_MultiArticle(i32 slot) { return Sample.Data[slot].MultiArticle; }
-
 void ctrl_Clear_BatchDir(u8 force) {
     if (Package.Batch != 1 || force) remove_Tree(PACK_DIR);
 }
@@ -171,4 +169,15 @@ i32 open_PACK_Files() {
     choose_Next_Panel();
     Sample.Data[0].MultiArticle = current_Sample().MultiArticle;
     return 0;
+}
+
+u8 is_Sample_WithComb(i32 slot) { return Sample.Data[slot].WithComb != 0; }
+u8 is_Sample_MultiArticle(i32 slot) { return Sample.Data[slot].MultiArticle; }
+void calc_Bounds_MultiArticle_CurrentSample(i32* left_1, i32* right_1, i32* left_2, i32* right_2, i32 slot) {
+    const T_SampleData& data = Sample.Data[slot];
+    *left_1 = data.Article1_Left + data.Bed_Offset;
+    *right_1 = data.Article1_Right + data.Bed_Offset;
+    if (!data.MultiArticle) return;
+    *left_2 = data.Article2_Left + data.Bed_Offset;
+    *right_2 = data.Article2_Right + data.Bed_Offset;
 }

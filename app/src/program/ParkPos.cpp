@@ -109,7 +109,8 @@ i32 Prepare_Park_Pos_2(u8* to_park) {
     i32 right = 1 + nb_Further_Adapt_YGs(), left = 0;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         if (!panel.YG_Used[i]) continue;
-        if (!panel.YG_List2[i]) to_park[i] = 0; // it knits
+        // It knits; but in a batch another panel may follow that does without it.
+        if (!panel.YG_List2[i] && (!Package.Batch || Package.Nb < 2)) to_park[i] = 0;
         if (Adapt.Free_YGs[i] || YG[i].Type == 2 || is_YG_type_cam(YG[i].Type)) continue;
         if (!YG[i].Right)
             left++;

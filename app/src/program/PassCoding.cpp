@@ -73,8 +73,15 @@ static void append_Step(i32 sequence, StepType* step) {
         list = new Seq_List{step, step};
 }
 
+static bool has_Place(i32 number, i32 size, const char* condition) {
+    if (number >= 0 && number < size) return true;
+    my_assert_Text(Adapt.Spare_Full, condition);
+    Adapt.Full = 1;
+    return false;
+}
+
 void CodePassNoClear(PassType* pass, i32 sequence) {
-    my_assert_Text(sequence >= 0 && sequence < 20, "SeqNr < 20");
+    if (!has_Place(sequence, 20, "SeqNr < 20")) return;
     if (pass->Speed == PASS_UNSET) pass->Speed = pass->TakeDown = 30001;
     PassType first;
     if (Adapt.First_Pass) { // the start directives go into this step, not into the caller's record
@@ -151,7 +158,7 @@ void CodePass(PassType* pass, i32 sequence) {
 }
 
 void CodeCycle(i32 count, i32 called, i32 sequence) {
-    my_assert_Text(called >= 0 && called < 20 && sequence >= 0 && sequence < 20, "SeqNr < 20");
+    if (!has_Place(called, 20, "SeqNr < 20") || !has_Place(sequence, 20, "SeqNr < 20")) return;
     CodeValue(1, TAG_REPEATS, count);
     CodeValue(4, TAG_CALLED, called);
     Adapt.Seq_Repeat[called] = count;
@@ -162,10 +169,11 @@ void CodeCycle(i32 count, i32 called, i32 sequence) {
 
 // ---- Selections: the needles are chosen in Adapt.Sel_Needle, entry i = needle Sel_Offset + i, then packed.
 
-static void begin_Selection(i32 selection, i32 last) {
-    my_assert_Text(selection >= 0 && selection < 500, "SelNr < 500");
+static bool begin_Selection(i32 selection, i32 last) {
+    if (!has_Place(selection, 500, "SelNr < 500")) return false;
     my_assert_Text(last <= Mc.NbNeedles && last <= 1350, "to <= Mc.NbNeedles");
     std::memset(Adapt.Sel_Needle, 0, sizeof Adapt.Sel_Needle);
+    return true;
 }
 
 static void set_Range(i32 first, i32 last) {
@@ -207,7 +215,7 @@ static bool choose_Needles(i32 mode, i32 first, i32 last, i32 parity, i32 turn) 
 i32 CodeSelection(i32 selection, i32 mode, i32 first, i32 last, i32 parity) {
     first = std::max(first, 1);
     last = last ? last : 1;
-    begin_Selection(selection, last);
+    if (!begin_Selection(selection, last)) return 0;
     choose_Needles(mode, first, last, parity, 1351);
     return store_Selection(selection);
 }
@@ -215,7 +223,7 @@ i32 CodeSelection(i32 selection, i32 mode, i32 first, i32 last, i32 parity) {
 i32 CodeSelection_LFA(i32 selection, i32 first, i32 last, i32 edge) {
     first = std::max(first, 1);
     last = last ? last : 1;
-    begin_Selection(selection, last);
+    if (!begin_Selection(selection, last)) return 0;
     choose_Needles(1, first, last, 0, 1351);
     const i32 n = Adapt.Sel_Length, left = edge ? 2 : 1, right = edge ? n : n - 1;
     for (i32 entry : {left, left + 2, right, right - 2})
@@ -227,7 +235,7 @@ i32 CodeSelection2Hole(i32 selection, i32 mode, i32 first, i32 last, i32 holes, 
                        const i32* hole_last, i32 parity, i32 alternate) {
     first = std::max(first, 1);
     last = last ? last : 1;
-    begin_Selection(selection, last);
+    if (!begin_Selection(selection, last)) return 0;
     for (i32 h = 0; h < holes; h++) // nothing left beside the hole
         if (last < first || (hole_first[h] - first + 1 < 2 && last - first <= hole_last[h] - first + 1)) {
             delete[] Adapt.Sel[selection];

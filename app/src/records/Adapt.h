@@ -51,6 +51,8 @@ struct T_Adapt {
     u8* Sel[500] = {};       // coded selections of 176 bytes, owned
     Seq_List* Seq[20] = {};  // owned
     i32 Seq_Repeat[20] = {}; // count with which each sequence is called
+    // What does not fit into these tables ends the application; with Spare_Full it is left out and noted in Full.
+    u8 Spare_Full = 0, Full = 0;
 
     i32 Limits_All[2] = {}, Park_Ref[2] = {};
     u8 Busy_YGs[YG_MAX] = {}, Out_YGs[YG_MAX] = {};

@@ -1,0 +1,202 @@
+// Which courses lead from one panel to the next, and in which order.
+#include "Log.h"
+#include "carriage/CarriageSecurity.h"
+#include "devices/yarn/YarnGuides.h"
+#include "exec/batch/Batch.h"
+#include "exec/batch/Transition.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v1.h"
+#include "network/Network.h"
+#include "program/ParkPos.h"
+#include "program/Writer.h"
+#include "records/Sample.h"
+#include "records/Screen.h"
+#include <algorithm>
+#include <cstdio>
+
+void set_FloatParam_Adapt() {
+    const auto& param = Adapt.Param;
+    const struct {
+        T_ModDefParam& record;
+        const char* code;
+        i16 value;
+    } records[] = {
+        {Adapt.Std_Params.Speed[0], "ADC0", param.Speed_Car},
+        {Adapt.Std_Params.Speed[3], "ADC3", 35},
+        {Adapt.Std_Params.TkDw[0], "ADT0", param.Speed_TkDw},
+        {Adapt.Std_Params.Stitch[0], "ADS0", param.Stitch_Adaptation},
+        {Adapt.Std_Params.Stitch[1], "ADS1", param.Stitch_Jersey},
+        {Adapt.Std_Params.Stitch[2], "ADS2", param.Stitch_PressOff},
+        {Adapt.Std_Params.Stitch[3], "ADS3", param.Stitch_Reception},
+        {Adapt.Std_Params.Stitch[4], "ADS4", param.Stitch_Transmission},
+    };
+    for (const auto& r : records) {
+        std::snprintf(r.record.Code, sizeof r.record.Code, "%s", r.code);
+        r.record.Value = r.value;
+    }
+    if (char* text = Adapt.Std_Params.Speed[3].Descr) get_TextComment(145, text, size_t(Screen.Columns) + 1);
+}
+
+enum T_Block { INTERLOCK, JERSEY }; // how the fabric is separated; any other value: not at all
+
+static bool wants_Guides() { return Diminution_Prevue() || Introduction_Prevue(); }
+static bool starts_Anew() { return Old_Panel_With_Comb() && !New_Panel_With_Comb(); }
+
+static void begin_On_New() {
+    set_Limits(Adapt.Limits_Current, new_Limits());
+    set_Limits(Adapt.Limits_All, new_Limits());
+}
+
+static i32 Adaptation_Interlock(T_Transition* t) {
+    const bool anew = starts_Anew() || No_Intersection_Btw_Panels();
+    if (anew) begin_On_New();
+    const bool whole = anew || Augmentation_Prevue() || has_Hole();
+    if (!whole && !wants_Guides()) return 0;
+    Enter_Adapt_GFS(t, all_Limits(), true, false);
+    Augmentation(t, whole ? Adapt.Param.Cycles_Interlock : Adapt.Param.Cycles_ProtLock);
+    if (!Is_Big_Diminution()) FinAdaptationJersey(t);
+    return 1;
+}
+
+static i32 Adaptation_Jersey(T_Transition* t) {
+    const i32 shift = Adapt.Old_Panel.Bed_Offset - Adapt.Needle_Offset;
+    if (!starts_Anew()) {
+        if (Augmentation_Prevue() || (has_Hole() && !wants_Guides())) {
+            JerseyExec(t, all_Limits(), shift);
+            if (Diminution_Prevue()) FinAdaptationJersey(t); // it has left loops on both beds
+            return 1;
+        }
+        if (!wants_Guides()) return 0;
+    } else {
+        begin_On_New();
+    }
+    if (!starts_Anew() && has_Hole())
+        JerseyExec(t, all_Limits(), shift);
+    else
+        Enter_Adapt_GFS(t, all_Limits(), true, false);
+    Augmentation(t, starts_Anew() ? Adapt.Param.Cycles_Interlock : Adapt.Param.Cycles_ProtLock);
+    FinAdaptationJersey(t);
+    return 1;
+}
+
+// Bounds and guide sets of both panels, needles from the lower bed offset on.
+static void compare_Panels() {
+    const T_AdaptPanel &old = Adapt.Old_Panel, &next = Adapt.New_Panel;
+    std::copy_n(next.Knit_Bounds, 2, Adapt.Limits_New);
+    std::copy_n(next.Jersey_Bounds, 2, Adapt.Limits_Jersey);
+    std::copy_n(old.Article_Bounds, 2, Adapt.Limits_Current);
+    Adapt.Old_End_Kind = old.End_Kind;
+    Gf_Copy(Adapt.Free_YGs, Adapt.Busy_YGs);
+    Gf_Not(Adapt.Busy_YGs);
+    Adapt.Busy_YGs[0] = 0; // no guide
+    Gf_Compl(Adapt.Busy_YGs, next.YG_Used, Adapt.Out_YGs);
+}
+static void align_Panels(i32 slot) {
+    const i32 old = Adapt.Old_Panel.Bed_Offset, next = Sample.Data[slot].Bed_Offset,
+              base = std::min(old, next);
+    Correction_Limites_Current(old - base);
+    for (i32* bound :
+         {&Adapt.Limits_New[0], &Adapt.Limits_New[1], &Adapt.Limits_Jersey[0], &Adapt.Limits_Jersey[1]})
+        AdjustAig(bound, next - base);
+    Adapt.Needle_Offset = base;
+}
+
+// A weaving guide in the fabric would stop the transition guides on its track.
+static bool is_Track_Taken() {
+    for (i32 g = 1; g <= YG_All.Nb; g++)
+        if (Adapt.Busy_YGs[g] && YG[g].Type == 2 && are_Adapt_YGs_onSameTrack(g)) return true;
+    return false;
+}
+
+static i32 lead_Over(T_Transition* t, i32 mode) {
+    i32 written = Ecarter_GFs(t);
+    if (NC_Adaptation_without_Knit()) return written;
+    const bool apart = No_Intersection_Btw_Panels();
+    if (!Finish_On_Jersey(Adapt.Old_End_Kind) || Is_Big_Diminution() || apart) mode = INTERLOCK;
+    if (apart) Demaillage(t);
+    if (mode == INTERLOCK) written |= Adaptation_Interlock(t);
+    if (mode == JERSEY) written |= Adaptation_Jersey(t);
+    const bool weaving = Introduction_Trameur_Prevue();
+    if (Diminution_Prevue() || weaving) {
+        if (Adapt.Free_YGs[guide(0)]) Enter_Adapt_GFS(t, current_Limits(), true, false); // it knits them
+        written = 1;
+    }
+    if (Diminution_Prevue()) Diminutions(t);
+    if (weaving) Insert_Weaving_YGs(t);
+    Sortir_Adapt_GFs(t, new_Limits());
+    if (Introduction_Prevue()) {
+        Insert_YGs(t);
+        written = 1;
+    }
+    for (i32 g = 1; g <= YG_All.Nb; g++) // the program's guides
+        if (!Adapt.Free_YGs[g] || is_An_Adapt_YGs(g)) Adapt.Busy_YGs[g] = 1;
+    return written;
+}
+
+static i32 plan(i32 old_slot, i32 new_slot, i32 mode, u8* abort) {
+    Adapt.First_Pass = Adapt.Before_Knit = 1;
+    Adapt.With_Comb = 0;
+    Adapt.Seq_Last = 1;
+    Adapt.Sel_Last = 0;
+    Adapt.New_Slot = new_slot;
+    Init_DEZBuffer();
+    set_FloatParam_Adapt();
+    compare_Panels();
+    if (is_Track_Taken()) {
+        abort_Work();
+        get_Alarm_Confirmation(111, 635, ASK_OK);
+        set_Abort_Production();
+        *abort = 1;
+        return 0;
+    }
+    if (!NC_Adaptation_without_Knit())
+        for (i32 g = 1; g <= YG_All.Nb; g++)
+            if (is_An_Adapt_YGs(g) && !Adapt.New_Panel.YG_Used[g]) Adapt.Out_YGs[g] = 1;
+    align_Panels(new_slot);
+
+    T_Transition t;
+    i32 written;
+    i16 positions[YG_MAX];
+    T_YG_Conflicts record;
+    if ((old_slot == new_slot || old_slot == -1) && !Adaptation_Work()) {
+        written = Ecarter_GFs(&t);
+        if (!Old_Panel_With_Comb() && New_Panel_With_Comb()) {
+            Demaillage(&t);
+            written = 1;
+        }
+    } else {
+        std::fill(std::begin(positions), std::end(positions), INT16_MIN);
+        for (i32 g = 1; g <= YG_All.Nb; g++) positions[g] = pos_actcnt_YG(g);
+        init_conflicts(positions, &record, Adapt.Needle_Offset);
+        if (YG_All.With_Motor) t.Record = &record;
+        written = lead_Over(&t, mode);
+    }
+    if (t.Last == 0) { // the panel begins to the left
+        course(&t, 1);
+        end(&t, 0);
+    }
+    return written;
+}
+
+i32 Create_Adaptation(i32 old_slot, i32 new_slot, u8* abort) {
+    *abort = 0;
+    u8 free_Guides[YG_MAX];
+    std::copy_n(Adapt.Free_YGs, YG_MAX, free_Guides);
+    Adapt.Spare_Full = 1;
+    i32 written = 0;
+    for (i32 mode : {i32(Adapt.Param.Mode), i32(INTERLOCK)}) { // interlock takes the fewest selections
+        Adapt.Full = 0;
+        written = plan(old_slot, new_slot, mode, abort);
+        if (!Adapt.Full) break;
+        free_Adaptation();
+        init_Adaptation_Struct();
+        std::copy_n(free_Guides, YG_MAX, Adapt.Free_YGs);
+    }
+    if (Adapt.Full) {
+        LOG_ERROR("No room for the transition");
+        *abort = 1;
+        written = 0;
+    }
+    Adapt.Spare_Full = Adapt.Full = 0;
+    return written;
+}

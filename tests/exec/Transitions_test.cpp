@@ -1,0 +1,160 @@
+// Transitions between panels, knitted on a bed of needles.
+#include "NeedleBed.h"
+#include "exec/batch/Batch.h"
+#include "program/Fixture.h"
+#include "records/Fabric.h"
+#include <algorithm>
+#include <random>
+
+struct Panel {
+    i32 Low, High, Offset = 0; // program needles, bed offset
+    std::vector<i32> Guides = {1};
+    i32 End = 1; // jersey on the front bed, 2 on the back one, 3 on both
+    i32 Hole[2] = {0, 0};
+};
+
+struct Transitions : Program {
+    Needle_Bed bed;
+
+    void SetUp() override {
+        Program::SetUp();
+        System.Nb = 3;
+        Mc.NbNeedles = 600;
+        Mc.Gauge = 12;
+        Cnt.Offset = 4000;
+        Cnt.Pos_First = 4004;
+        Cnt.Pos_Last = 6400;
+        YG_All.With_Motor = 1;
+        YG_All.Selvedge_First = 10;
+        YG_All.Selvedge_Next = 6;
+        auto& p = Adapt.Param;
+        p.Nb_Systems = 1;
+        p.YGs[0] = 1;
+        p.With_Jersey = p.Jersey_Front = 1;
+        p.Cycles_Jersey = 5;
+        p.Cycles_Interlock = p.Cycles_ShortInterlock = 40;
+        p.Cycles_ProtLock = 5;
+        p.Edge = 30;
+        for (i32 i = 1; i <= YG_All.Nb; i++) {
+            Adapt.Right_YGs[i] = YG[i].Right;
+            YG[i].Mot.Pos = YG[i].Right ? i16(2000 - 100 * i) : i16(8000 + 100 * i);
+        }
+        Adapt.Old_Valid = 1;
+    }
+    static T_AdaptPanel describe(const Panel& panel) {
+        T_AdaptPanel d;
+        for (i32* bounds : {d.Article_Bounds, d.Jersey_Bounds, d.Knit_Bounds}) {
+            bounds[0] = panel.Low;
+            bounds[1] = panel.High;
+        }
+        d.Bed_Offset = panel.Offset;
+        d.End_Kind = panel.End;
+        if (panel.Low > 1) d.Zone[++d.Nb_Zones] = {1, panel.Low - 1, 0};
+        if (panel.Hole[0]) d.Zone[++d.Nb_Zones] = {panel.Hole[0], panel.Hole[1], 1};
+        for (i32 g : panel.Guides) d.YG_Used[g] = 1;
+        return d;
+    }
+    // The panel on the needles and the next one; their guides wait beside them or in their traps.
+    void set_Panels(const Panel& old, const Panel& next) {
+        Adapt.Old_Panel = describe(old);
+        Adapt.New_Panel = describe(next);
+        Sample.Current = 2;
+        Sample.Data[2].Bed_Offset = u16(next.Offset);
+        const i32 low = std::min(old.Low + old.Offset, next.Low + next.Offset),
+                  high = std::max(old.High + old.Offset, next.High + next.Offset);
+        bed = Needle_Bed();
+        for (i32 g = 1; g <= YG_All.Nb; g++) {
+            Adapt.Free_YGs[g] = !Adapt.Old_Panel.YG_Used[g];
+            const bool right = YG[g].Right;
+            Adapt.Park_Pos[g] = right ? low - 40 - 6 * g : high + 40 + 6 * (g - YG_All.Nb_R);
+            Sample.Data[2].YG[g].First_Row = Adapt.New_Panel.YG_Used[g] ? 1 : 0;
+            const i32 place = right ? old.Low + old.Offset - 10 : old.High + old.Offset + 10;
+            YG[g].Pos_EndOfWork = Adapt.Free_YGs[g] ? i16(YG[g].Mot.Pos) : needle_Pos(place);
+            bed.Place[size_t(g)] = pos_Needle(YG[g].Pos_EndOfWork) - std::min(old.Offset, next.Offset);
+        }
+        const i32 shift = old.Offset - std::min(old.Offset, next.Offset);
+        for (i32 side : {Needle_Bed::FRONT, Needle_Bed::BACK}) {
+            if (old.End == (side == Needle_Bed::FRONT ? 2 : 1)) continue;
+            bed.put(old.Low + shift, old.High + shift, side);
+            for (i32 n = old.Hole[0]; old.Hole[0] && n <= old.Hole[1]; n++)
+                bed.Loop[size_t(side)][size_t(n + shift)] = false;
+        }
+    }
+    i32 create() {
+        init_Adaptation_Struct();
+        u8 abort = 0;
+        const i32 written = Create_Adaptation(1, 2, &abort);
+        EXPECT_EQ(abort, 0);
+        bed.knit();
+        return written;
+    }
+};
+
+TEST_F(Transitions, InterlockFromPanelToPanel) {
+    Adapt.Param.YGs[0] = 1;
+    set_Panels({101, 300, 0, {5}}, {81, 320, 0, {5}});
+    EXPECT_EQ(create(), 1);
+    EXPECT_EQ(bed.loops(), "front 81..320 back");
+    EXPECT_EQ(bed.Faults, "");
+    EXPECT_EQ(bed.Passes, 188) << program_Text();
+    EXPECT_TRUE(bed.Last_Right);
+    free_Adaptation();
+}
+
+TEST_F(Transitions, AnyPairOfPanels) {
+    std::mt19937 random(7);
+    const auto any = [&](i32 low, i32 high) { return std::uniform_int_distribution<i32>(low, high)(random); };
+    i32 most = 0;
+    for (i32 i = 0; i < 600 && !HasFailure(); i++) {
+        const auto panel = [&] {
+            const i32 low = any(1, 250), high = low + any(40, 240);
+            Panel p = {low, high, any(0, 3) ? 0 : any(0, 100), {}, any(1, 3)};
+            if (!any(0, 4)) {
+                p.Hole[0] = any(low + 1, high - 20);
+                p.Hole[1] = any(p.Hole[0], high - 1);
+            }
+            for (i32 g = 1; g <= YG_All.Nb; g++)
+                if (!any(0, 4)) p.Guides.push_back(g);
+            return p;
+        };
+        const Panel old = panel();
+        Panel next = panel();
+        while (next.Low + next.Offset > old.High + old.Offset ||
+               old.Low + old.Offset > next.High + next.Offset)
+            next = panel();
+        auto& param = Adapt.Param;
+        param.Mode = i16(any(0, 1));
+        param.With_Jersey = any(0, 1);
+        param.Jersey_Front = any(0, 1);
+        param.Nb_Systems = i16(any(1, 3));
+        for (i32 k = 0; k < 3; k++) param.YGs[k] = i16(k < param.Nb_Systems ? k + 2 : 0);
+        System.Nb = any(2, 3);
+        YG_All.With_Motor = any(0, 3) != 0;
+        set_Panels(old, next);
+        create();
+        const i32 base = std::min(old.Offset, next.Offset);
+        const std::string wanted = std::to_string(next.Low + next.Offset - base) + ".." +
+                                   std::to_string(next.High + next.Offset - base);
+        EXPECT_EQ(bed.fabric(), wanted);
+        if (param.With_Jersey && !Adapt.BigAdaptOffset) { // one bed
+            const bool front = bed.Loop[Needle_Bed::FRONT][size_t(next.Low + next.Offset - base)];
+            EXPECT_EQ(bed.loops(), front ? "front " + wanted + " back" : "front back " + wanted);
+        }
+        EXPECT_EQ(bed.Faults, "");
+        EXPECT_TRUE(bed.Last_Right);
+        most = std::max(most, Adapt.Sel_Last);
+        EXPECT_LT(Adapt.Seq_Last, 20);
+        if (HasFailure()) {
+            std::string text = program_Text();
+            ADD_FAILURE() << "pair " << i << ": " << old.Low << ".." << old.High << "+" << old.Offset
+                          << " end " << old.End << " -> " << next.Low << ".." << next.High << "+"
+                          << next.Offset << " mode " << param.Mode << " jersey " << i32(param.With_Jersey)
+                          << i32(param.Jersey_Front) << " guides " << param.Nb_Systems << " systems "
+                          << System.Nb << " motors " << i32(YG_All.With_Motor) << " big "
+                          << Adapt.BigAdaptOffset << "\n"
+                          << text.substr(0, 9000);
+        }
+        free_Adaptation();
+    }
+    RecordProperty("selections", most);
+}
