@@ -2,7 +2,11 @@
 #include "Machine_Fixture.h"
 #include "Process.h"
 
+// Where the next panel is narrower, needles are knitted off.
+constexpr char KNITTED_OFF[] = "forms stitches without yarn";
+
 TEST_F(Machine, KnitsTheBatchPanelAfterPanel) {
+    may_Notice = KNITTED_OFF;
     load_Batch("pullover");
     knit_Loaded(2);
     ASSERT_TRUE(wait(is_Idle, 4000));
@@ -23,6 +27,7 @@ TEST_F(Machine, KnitsABatchWithTwoPiecesSideBySide) {
 
 // The power goes while a panel is knitted: the panels before it are counted in the stored batch.
 TEST_F(Machine, EachPanelOfABatchIsCountedForGood) {
+    may_Notice = KNITTED_OFF;
     load_Batch("pullover");
     knit_Loaded(2);
     for (i32 done : {1, 2, 3, 4, 5}) {
