@@ -173,11 +173,3 @@ i32 open_PACK_Files() {
 
 u8 is_Sample_WithComb(i32 slot) { return Sample.Data[slot].WithComb != 0; }
 u8 is_Sample_MultiArticle(i32 slot) { return Sample.Data[slot].MultiArticle; }
-void calc_Bounds_MultiArticle_CurrentSample(i32* left_1, i32* right_1, i32* left_2, i32* right_2, i32 slot) {
-    const T_SampleData& data = Sample.Data[slot];
-    *left_1 = data.Article1_Left + data.Bed_Offset;
-    *right_1 = data.Article1_Right + data.Bed_Offset;
-    if (!data.MultiArticle) return;
-    *left_2 = data.Article2_Left + data.Bed_Offset;
-    *right_2 = data.Article2_Right + data.Bed_Offset;
-}

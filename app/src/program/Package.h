@@ -36,5 +36,3 @@ u8 Reload_Panel(i32 slot);                 // the slot becomes current, its imag
 
 u8 is_Sample_WithComb(i32 slot);
 u8 is_Sample_MultiArticle(i32 slot);
-// Bed needles of both articles; with one article the second pair stays as it is.
-void calc_Bounds_MultiArticle_CurrentSample(i32* left_1, i32* right_1, i32* left_2, i32* right_2, i32 slot);
