@@ -9,6 +9,7 @@
 //               needles outside the new panel off                                TransitionWidth.cpp
 //               weaving guides in, transition guides out, the panel's guides in  TransitionWeaving.cpp, -Guides.cpp
 //   new panel
+#include "exec/batch/Batch.h"
 #include "exec/sequences/Courses.h"
 #include "program/Guides.h"
 #include "records/Adapt.h"
@@ -37,9 +38,7 @@ struct T_Transition {
 };
 
 // ---- The two panels (TransitionPanels.cpp)
-u8 Old_Panel_With_Comb();
 u8 New_Panel_With_Comb();
-u8 has_Hole();
 u8 Finish_On_Jersey(i32 end_kind);
 u8 Augmentation_Prevue(); // it gets wider
 u8 Diminution_Prevue();   // narrower; both when the panels overlap
