@@ -46,6 +46,7 @@ TEST_F(Machine, EachPanelOfABatchIsCountedForGood) {
 
 // The operator lets the machine stop after a panel, and goes on later; then after the whole batch.
 TEST_F(Machine, BatchStopsWhereTheOperatorWantsAndGoesOn) {
+    may_Notice = KNITTED_OFF;
     load_Batch("pullover");
     knit_Loaded(5);
     Work.Stop.fetch_or(STOP_PIECE);
