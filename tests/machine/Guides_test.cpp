@@ -1,5 +1,4 @@
 // Yarn guides in whole runs: each needle gets its yarn from the guide that the program names.
-#include "Guides.h"
 #include "machine/Machine_Fixture.h"
 #include "screens/InterfacesInternal.h"
 
@@ -144,35 +143,3 @@ TEST_F(GuideRuns, after_a_supply_failure) {
     press_Auto();
     EXPECT_TRUE(watch(is_Idle, 600));
 }
-
-class Traps : public GuideRuns, public testing::WithParamInterface<const char*> {
-  protected:
-    void SetUp() override {
-        ASSERT_EQ(0, change_Machine(GetParam()));
-        GuideRuns::SetUp();
-    }
-    static void expect_Home(i32 guide) {
-        Sim_Access access;
-        const Guide& there = guides_All()[static_cast<size_t>(guide - 1)];
-        EXPECT_NEAR(trap_X(YG[guide].Trap.Num), guide_X(there), 2) << there.name;
-        EXPECT_EQ(there.name, sim_Trap_Yarn(YG[guide].Trap.Num));
-    }
-};
-
-// Each guide of the program has left its trap, which let its yarn go, and has brought it back.
-TEST_P(Traps, hold_the_yarns_of_guides_that_have_knitted) {
-    knit("stripes");
-    bool let_Go[YG_MAX] = {};
-    const auto look = [&] {
-        for (i32 i = 1; i <= YG_All.Nb; i++) let_Go[i] |= sim_Trap_Yarn(YG[i].Trap.Num).empty();
-        return is_Idle();
-    };
-    EXPECT_TRUE(wait(look, 600));
-    EXPECT_EQ(1, Work.Pieces_Done);
-    for (i32 i = 1; i <= YG_All.Nb; i++) {
-        expect_Home(i);
-        EXPECT_EQ(Sample.Data[0].YG[i].Used != 0, let_Go[i]) << i;
-    }
-    if (getenv("SHOW")) puts(sim_Panel("passes 70").c_str());
-}
-INSTANTIATE_TEST_SUITE_P(All, Traps, testing::Values("", "three_systems", "solenoid_guides"));

@@ -237,9 +237,12 @@ static void note_Before(T_CmdStruct& pass) {
     }
 }
 
-static void note_After(T_CmdStruct& pass) {
+static void note_Steps(T_CmdStruct& pass) {
     pass.Trap_Steps[2] = FromTrap_Step;
     pass.Trap_Steps[3] = ToTrap_Step;
+}
+static void note_After(T_CmdStruct& pass) {
+    note_Steps(pass);
     for (i32 i = 1; i <= YG_All.Nb; i++) pass.YG_Copy[i] = YG[i];
     pass.LoadUp = LoadUp.Range;
     pass.Row_Count = Work.Row_Count;
@@ -301,11 +304,13 @@ i32 calc_Knit() {
     // Inserted passes; the program's cursor stays.
     if (!YG_All.With_Motor && FromTrap_Step >= FROM_TRAP_CARRY && FromTrap_Step <= FROM_TRAP_BACK) {
         FromTrap_Step = calc_YG_Out_FromTrap(FromTrap_Step, YG_Trap);
+        note_Steps(pass);
         return 1;
     }
     if (ToTrap_Step >= TO_TRAP_APPROACH && ToTrap_Step <= TO_TRAP_UNIT) {
         i32 sides = 0;
         ToTrap_Step = calc_YG_ToTrap(ToTrap_Step, Continue, &sides);
+        note_Steps(pass);
         return ToTrap_Step ? 1 : end_After_ToTrap();
     }
 
@@ -324,6 +329,7 @@ i32 calc_Knit() {
         Work.Row_Count = row;
         Work.Row_Index = row_Index;
         FromTrap_Step = calc_YG_Out_FromTrap(FROM_TRAP_CARRY, YG_Trap);
+        note_Steps(pass);
         return 1;
     }
     pass.PassNum = static_cast<u32>(++Work.Nb_Pass);

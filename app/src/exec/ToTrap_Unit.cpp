@@ -146,8 +146,9 @@ struct T_Tree {
     void build() {
         const i32 nb = Cut.Nb + Hold.Nb;
         if (nb == 0) return;
-        if (!Unit.Initialised) { // he is told, and the guides stay outside
+        if (!Unit.Initialised) { // the operator is told, and the guides stay outside
             open_mot_trap(YG[guide(0)].Trap.Num);
+            for (i32 i = 0; i < nb; i++) YG[guide(i)].Trap.Mvt = 0;
             return;
         }
         Unit.ToTrap_Pending = 1;

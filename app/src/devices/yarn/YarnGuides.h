@@ -9,6 +9,7 @@
 //   program/Tracks.h         its distance to the others; program/GuidePasses.h: its part of generated passes
 //   GuideWork.h              its motor while no run works; carriage/GuideStates.h: while the carriage stands
 //   exec/KnitDir_Guides.cpp  what the directives of a pass say to it
+//   exec/TrapSelection.h     its ways into its trap and out of it, in a pass
 //   YarnTraps.h              its trap, and the yarn picker; YarnFeeder.h: feeders, tension, brushes
 //   HMI_YarnGuides.cpp       the window to choose guides; hmi_Manual.cpp: solenoid guides by hand
 #include "Types.h"

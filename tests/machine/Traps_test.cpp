@@ -1,0 +1,91 @@
+// Yarn guides come out of their traps and go back, on each kind of machine: what the traps hold in the end, and where
+// the guides stand.
+#include "Guides.h"
+#include "machine/Machine_Fixture.h"
+#include "screens/InterfacesInternal.h"
+
+struct T_TrapRun {
+    const char* Machine;
+    const char *Trouble = "", *Told = "",
+               *Notice = ""; // a panel command; what the log says; what comes of it
+};
+void PrintTo(const T_TrapRun& run, std::ostream* out) { *out << run.Machine << ' ' << run.Trouble; }
+
+class Traps : public Machine, public testing::WithParamInterface<T_TrapRun> {
+  protected:
+    void SetUp() override {
+        ASSERT_EQ(0, change_Machine(GetParam().Machine));
+        Machine::SetUp();
+    }
+    static void expect_All_Home() {
+        for (i32 i = 1; i <= YG_All.Nb; i++) {
+            const i32 trap = YG[i].Trap.Num;
+            const Sim_Access access;
+            const Guide& guide = guides_All()[static_cast<size_t>(i - 1)];
+            EXPECT_NEAR(trap_X(trap), guide_X(guide), 2) << guide.name;
+            EXPECT_EQ(guide.name, sim_Trap_Yarn(trap));
+        }
+    }
+};
+
+// The trap lets the yarn of a guide go once it knits.
+TEST_P(Traps, hold_the_yarns_of_guides_that_have_knitted) {
+    knit("stripes");
+    bool let_Go[YG_MAX] = {};
+    const auto look = [&] {
+        for (i32 i = 1; i <= YG_All.Nb; i++) let_Go[i] |= sim_Trap_Yarn(YG[i].Trap.Num).empty();
+        return is_Idle();
+    };
+    EXPECT_TRUE(wait(look, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+    for (i32 i = 1; i <= YG_All.Nb; i++) EXPECT_EQ(Sample.Data[0].YG[i].Used != 0, let_Go[i]) << i;
+    expect_All_Home();
+}
+INSTANTIATE_TEST_SUITE_P(All, Traps,
+                         testing::Values(T_TrapRun{""}, T_TrapRun{"three_systems"},
+                                         T_TrapRun{"solenoid_guides"}));
+
+// Something sticks, or an answer is lost, on the way of guide 2 into its trap. The machine stops and tells what; the
+// operator goes on, or ends the run when it waits for the answer. The next piece is knitted as ever.
+using TrapTroubles = Traps;
+TEST_P(TrapTroubles, are_told_and_survived) {
+    const std::string trouble = GetParam().Trouble;
+    may_Notice = GetParam().Notice;
+    knit("stripes");
+    ASSERT_TRUE(wait([] { return sim_Trap_Yarn(2).empty(); }, 100));
+    sim_Panel(trouble);
+    const auto is_Told = [] { return get_Nb_Alarms_Display() > 0; };
+    ASSERT_TRUE(wait(is_Told, 100));
+    EXPECT_TRUE(wait([] { return sim_Carriage_Speed() == 0; }, 5));
+    EXPECT_NE(std::string::npos, log().find(GetParam().Told));
+    sim_Panel("mend");
+    if (trouble.find("lost") != trouble.npos) {
+        reset_AlarmConfirmation();
+        ctrl_Run_Stop();
+        wait(is_Idle, 60);
+    }
+    for (i32 i = 0; i < 5 && !wait(is_Idle, 1); i++) { // a guide that is not at its place is told next
+        reset_AlarmConfirmation();
+        press_Auto();
+        wait([&] { return is_Idle() || is_Told(); }, 600);
+    }
+    ASSERT_TRUE(is_Idle()) << +McState.Reversal << ' ' << Work.Nb_Pass;
+
+    sim_Panel("carriage init");
+    Work.Pieces_ToDo = 1;
+    start(RUN_KNIT);
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 600));
+    expect_All_Home();
+}
+INSTANTIATE_TEST_SUITE_P(
+    All, TrapTroubles,
+    testing::Values(T_TrapRun{"", "fail YG2_MOT 128 1 12", "YG2_MOT", "brings yarn"},
+                    T_TrapRun{"", "answer YG2_MOT lost -1", "YG2_MOT"},
+                    T_TrapRun{"", "fail YPICK_MOT_R_H1 128 1 12"},
+                    T_TrapRun{"three_systems", "fail YG2_MOT 128 1 12", "YG2_MOT"},
+                    T_TrapRun{"three_systems", "fail TRAP_MOT_R_MVT 128 1", "TRAP_MOT_R_MVT", "its stop"},
+                    T_TrapRun{"three_systems", "fail TRAP_MOT_R_SEL 128 1", "TRAP_MOT_R_SEL", "its stop"},
+                    T_TrapRun{"three_systems", "answer TRAP_MOT_R_MVT lost", "TRAP_MOT_R_MVT"},
+                    T_TrapRun{"solenoid_guides", "fail YPICK_MOT_R_H1 128 1 12"},
+                    T_TrapRun{"solenoid_guides", "answer YPICK_MOT_R_H1 lost"}));
