@@ -1,6 +1,9 @@
 // The backup that the operator takes along on a key.
 #include "Process.h"
 #include "common/Fixture.h"
+#include "program/TransitionSettings.h"
+#include "records/Adapt.h"
+#include "records/Screen.h"
 #include "screens/Fixture.h"
 #include "screens/service/Service.h"
 #include <csignal>
@@ -24,11 +27,15 @@ static u16 back_Up(u16 line, std::deque<u16> then = {}) {
     return hmi_Save_Load_Config(0);
 }
 
-TEST_F(Screens, BackupOnAKey) {
+static void insert_Key() {
     write_File("/proc/scsi/usb-storage", "");
     write_File("/proc/partitions", "   8  0  1000 sda\n   8  1  1000 sda1\n");
     mkdir(KEY.c_str(), 0777);
     Check_USBMount();
+}
+
+TEST_F(Screens, BackupOnAKey) {
+    insert_Key();
     std::filesystem::create_directories("/home/user/save/exe");
     const std::string script = "#!/bin/sh\nmount -o user=k,Password=secret,rw //a/b\npass the rest\n";
     write_File("/home/user/save/exe/mount_net", script);
@@ -72,4 +79,42 @@ TEST_F(Screens, BackupOnAKey) {
 
     keys_Typed = {'1', KEY_ICON_MAIN};
     EXPECT_EQ(KEY_ICON_MAIN, hmi_Save_Load_Config(0));
+}
+
+// Another machine gets it; what is damaged or no configuration changes nothing.
+TEST_F(Screens, BackupRestoresAMachine) {
+    insert_Key();
+    Adapt.Param.Edge = 77;
+    update_Adaptation_Config();
+    back_Up('1');
+    const std::string archive = only_File();
+    write_File(KEY + "config_0.tar.gz", "damaged");
+    write_File("/tmp/config.txt", "no configuration");
+    ASSERT_EQ(0, run_Program({"tar", "-czf", KEY + "config_1.tar.gz", "config.txt"}, "/tmp"));
+    Adapt.Param.Edge = 55;
+    update_Adaptation_Config();
+    update_ConfigFile();
+
+    const std::string before = read_File(CONFIG_FILE);
+    Screen.Conf_Unlocked = 1;
+    const auto restore = [](std::deque<u16> answers) {
+        keys_Typed = {KEY_F1, '2', KEY_ENTER}; // the first file
+        keys_Typed.insert(keys_Typed.end(), answers.begin(), answers.end());
+        hmi_Save_Load_Config(0);
+        EXPECT_TRUE(keys_Typed.empty());
+    };
+    restore({KEY_OK});
+    remove((KEY + "config_0.tar.gz").c_str());
+    restore({KEY_OK, KEY_OK});
+    remove((KEY + "config_1.tar.gz").c_str());
+    restore({KEY_ESC});
+    EXPECT_TRUE(before == read_File(CONFIG_FILE));
+    EXPECT_EQ(1, McState.Run);
+
+    const std::string saved = member(archive, "config.txt");
+    restore({KEY_OK, KEY_OK});
+    EXPECT_TRUE(saved == read_File(CONFIG_FILE));
+    EXPECT_EQ(0, McState.Run) << "it begins anew with them";
+    init_Adapt_Config();
+    EXPECT_EQ(77, Adapt.Param.Edge);
 }

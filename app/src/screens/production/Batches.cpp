@@ -237,6 +237,7 @@ static void reset_Batch() {
     Reset_Batch_Counters();
     Package.Current = 1;
     Sample.Current = 1;
+    save_Batch_Progress();
 }
 
 namespace {
@@ -258,7 +259,10 @@ static bool poll(T_View* view, T_Counters* counters, u16* key) {
     if (Select_Batch_Panel(view->First, &view->Selected)) {
         T_PackagePanel& panel = Package.Panel[view->Selected];
         i32 cycle = panel.Cycle;
-        if (get_Int_Value_FromHMI(203, &cycle, 0, 99) == 1) panel.Cycle = static_cast<i16>(cycle);
+        if (get_Int_Value_FromHMI(203, &cycle, 0, 99) == 1) {
+            panel.Cycle = static_cast<i16>(cycle);
+            if (!is_Machine_Running()) save_Batch_Progress(); // else after the panel in hand
+        }
         *key = KEY_NONE;
         return true;
     }

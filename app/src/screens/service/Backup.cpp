@@ -3,19 +3,24 @@
 #include "Files.h"
 #include "Log.h"
 #include "Process.h"
+#include "RamFile.h"
 #include "config/ConfigFile.h"
 #include "config/Statistics.h"
 #include "gui/Keycode.h"
+#include "hmi/AccessCodes.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Pages.h"
+#include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
+#include "hmi/HMI_v1.h"
 #include "hmi/Prompt.h"
 #include "program/RackingMDP.h"
 #include "program/Save.h"
 #include "records/Machine.h"
+#include "records/McState.h"
 #include "records/Racking.h"
 #include "records/Sample.h"
-#include "records/Work.h"
+#include "screens/production/LoadFile.h"
 #include "screens/production/Production.h"
 #include "screens/service/Service.h"
 #include <cctype>
@@ -128,14 +133,56 @@ u16 save_Config(i32 kind) {
     return key;
 }
 
+// ---- Back into a machine, this one or its replacement
+
+// A member of the archive takes the place of the machine's own file.
+static bool restore_File(const std::string& archive, const char* name, const char* target) {
+    std::string text;
+    return run_Program({"tar", "-xOzf", archive, name}, SCRATCH, &text) == 0 &&
+           replace_File(target, reinterpret_cast<const u8*>(text.data()), static_cast<i32>(text.size())) == 0;
+}
+
+// What the boards and the rest of the application go by is read at the start, so the machine goes off.
+static void install_Config(const std::string& archive) {
+    T_RamFile restored;
+    const bool usable = restore_File(archive, "config.txt", SCRATCH "config.txt") &&
+                        open_ConfigFile(&restored, SCRATCH "config.txt") == 0;
+    if (usable && replace_File(CONFIG_FILE, restored.Data, restored.Length) == 0) {
+        if (restore_File(archive, "racking.mdp", HOME "save/config/racking.mdp")) RackingCorrections.clear();
+        {
+            const ConfigLock lock(mutex_Config);
+            std::swap(Config, restored);
+        }
+        get_Msg_Confirmation(220, 21, ASK_OK);
+        McState.Run = 0;
+    } else {
+        get_Confirmation(usable ? 76 : 263, ASK_OK);
+    }
+    if (restored.Data) close_RamFile(&restored);
+}
+
+static u16 load_Config() {
+    char name[FILE_NAME_SIZE] = "";
+    u16 key = KEY_ESC;
+    if (ctrl_Conf_PassWord() && load_File(name, LOAD_CONFIG, 1, &key) == 1) {
+        const std::string question = menu_Text(43) + " : " + name + " ?";
+        if (get_Str_Confirmation(question.c_str(), 21, ASK_CHOICE) == 1)
+            install_Config(SCRATCH + std::string(name) + ".tar.gz");
+        remove_DirContent(SCRATCH);
+    }
+    return is_IconKey(key) ? key : u16{KEY_ESC};
+}
+
 u16 hmi_Save_Load_Config(i32) {
     static i32 Choice;
     cat_Prompt(128);
     clear_Comment();
     update_Statistics_ConfigFile();
     update_ConfigFile();
-    if (!is_Machine_Running()) save_DEZ_File();
-    u16 key = run_Menu({0, 1, 335, 65, 30, 15, {128, 172}}, &Choice, {{43, true, 9}, {35, true, 9}});
+    save_DEZ_File();
+    u16 key =
+        run_Menu({0, 1, 335, 65, 30, 15, {128, 172}}, &Choice, {{43, true, 9}, {35, true, 9}}, KEY_F1, 2);
+    if (key == KEY_F1) return load_Config();
     const i32 line = Menu_Edit_Line(&key, Choice);
     return line ? save_Config(line - 1) : key;
 }
