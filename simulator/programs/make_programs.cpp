@@ -348,6 +348,8 @@ int main(int argc, char** argv) {
         write(folder, "transfer", ribs_by_transfer());
         write(folder, "rib", rib_with_racking());
         write(folder, "stripes", stripes(machine.Guides_R + 1));
+        if (machine.Systems == 3) // others cannot cast on two pieces after one
+            write_Batch(folder, "cardigan", {{"Back", 120, 4, 50, 1}, {"Fronts", 60, 3, 50, 1, true}});
     }
     write(folder, "intarsia", intarsia());
     write(folder, "sleeve", shaped());
@@ -355,7 +357,6 @@ int main(int argc, char** argv) {
     write(folder, "comb", with_comb());
     write_Batch(folder, "pullover",
                 {{"Front", 100, 3, 40, 1}, {"Back", 120, 4, 50, 1}, {"Sleeve", 70, 3, 30, 2}});
-    write_Batch(folder, "cardigan", {{"Back", 120, 4, 50, 1}, {"Fronts", 60, 3, 50, 1, true}});
 
     folder /= "refused";
     write(folder, "model_32", with_Header(26, 32));

@@ -17,14 +17,6 @@ TEST_F(Machine, KnitsTheBatchPanelAfterPanel) {
     EXPECT_EQ(1, Package.Current);
 }
 
-TEST_F(Machine, KnitsABatchWithTwoPiecesSideBySide) {
-    load_Batch("cardigan");
-    knit_Loaded(2);
-    ASSERT_TRUE(wait(is_Idle, 4000));
-    EXPECT_EQ(2, Package.Panel[1].Done);
-    EXPECT_EQ(2, Package.Panel[2].Done);
-}
-
 // The power goes while a panel is knitted: the panels before it are counted in the stored batch.
 TEST_F(Machine, EachPanelOfABatchIsCountedForGood) {
     may_Notice = KNITTED_OFF;

@@ -90,12 +90,11 @@ TEST_F(Program, RefusesWhatTheMachineCannotKnit) {
 // pictures may differ: another version of the compressor packs them in another way.
 TEST_F(Program, StoredSamplesAreUpToDate) {
     ASSERT_EQ(run_Program({"make_programs", "/tmp"}), 0);
-    for (const std::string room : {"/", "/tmp/room/"})
-        for (const std::string batch : {"pullover", "cardigan"}) {
-            const std::string folder = room + WORK + batch;
-            std::filesystem::create_directory(folder);
-            ASSERT_EQ(0, run_Program({"tar", "-xf", "../" + batch + ".bmo"}, folder.c_str()));
-        }
+    for (const std::string room : {"/", "/tmp/room/"}) {
+        const std::string folder = room + WORK + "pullover";
+        std::filesystem::create_directory(folder);
+        ASSERT_EQ(0, run_Program({"tar", "-xf", "../pullover.bmo"}, folder.c_str()));
+    }
     i32 files = 0;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(WORK)) {
         if (entry.path().extension() != ".dez") continue;
