@@ -3,7 +3,9 @@
 #include "carriage/Calibration.h"
 #include "carriage/ServiceMove.h"
 #include "comm/Component_Static.h"
+#include "comm/MT_Generic_Out.h"
 #include "machine/Machine_Fixture.h"
+#include <random>
 
 static bool stood; // while the cover was open
 
@@ -234,4 +236,57 @@ TEST_F(Service, needle_sensors) {
     sim_Panel("input SEL_COUNT_B 615");
     hmi_ctrl_Sensor_SelCnt();
     EXPECT_EQ(0, sim_Input(CAR_INIT)); // it stopped at once
+}
+
+// Anything may fail at any moment of a service: it comes to an end, and the next one finds its way.
+TEST_F(Service, whatever_happens) {
+    sim_Panel("overtravel off");
+    may_Notice = "buffer at"; // a motor that was deaf
+    static i64 patience;
+    get_Keycode = [] { // gives up in the end
+        operator_Key = clock_ms() > patience ? KEY_ESC : KEY_OK;
+        return poll_Operator();
+    };
+    u16 (*const services[])() = {hmi_Init_ActCnt,        hmi_Init_Carriage,     hmi_Calibrate_SelCnt,
+                                 hmi_ctrl_Sensor_SelCnt, hmi_Calibrate_Racking, hmi_Calibrate_CarResolver};
+    const char* const parts[] = {"all",      "IO",       "CAR_Front", "CAR_Back",   "CAR_MOT",
+                                 "RACK_MOT", "CAR_INIT", "AUTO_LMP",  "MAN_BUTTON", "COVER_SEC"};
+    for (u32 seed = 1; seed <= 40 && !HasFailure(); seed++) {
+        std::mt19937 random(seed);
+        const auto draw = [&](size_t below) { return random() % below; };
+        const std::string part = parts[draw(std::size(parts))], times = " " + std::to_string(1 + draw(3));
+        const std::string happenings[] = {"answer " + part + " lost" + times,
+                                          "answer " + part + " twice" + times,
+                                          "answer " + part + " " + std::to_string(20 + draw(1500)) + times,
+                                          "fail " + part + " 128" + times,
+                                          "silent " + part + times,
+                                          "silent " + part,
+                                          "cover open",
+                                          "press STOP",
+                                          "press AUTO",
+                                          "twice 10"};
+        const std::string happening = happenings[draw(std::size(happenings))];
+        const size_t service = draw(std::size(services)), moment = draw(16000);
+        SCOPED_TRACE("service " + std::to_string(service) + ", after " + std::to_string(moment) +
+                     " ms: " + happening);
+        if (draw(2)) place(300, 0);
+        Cnt.Adjusted = 1;
+        patience = clock_ms() + 90000;
+        {
+            const Sim_Access access;
+            sim_After(static_cast<i64>(moment) * MS, [=] { panel_Do(happening); });
+        }
+        services[service]();
+        pause(17000);
+
+        for (const char* mended : {"mend", "cover closed", "release STOP", "release AUTO"}) sim_Panel(mended);
+        exchange_Static(WAIT_TRAVEL, [](i32 Buffer) {
+            return cmd_StopMot(Buffer, boards_of(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, 2);
+        });
+        set_Out_Static(AUTO_LMP, 0); // it tells the operator that the carriage runs
+        sim_Panel("carriage init");
+        patience = clock_ms() + 90000;
+        EXPECT_EQ(0, ctrl_Adjust_Param_Car(0));
+        EXPECT_EQ(1, Cnt.Adjusted);
+    }
 }
