@@ -57,10 +57,10 @@ static void stitches_without_Yarn(const Sim_Pass& pass, i32 system, const Needle
 
 static void yarn_without_Stitches(const Sim_Pass& pass, i32 system, const Needle_Work& work) {
     for (const Sim_Feed& feed : pass.feeds) {
-        const i32 first = std::max(1, feed.first), last = std::min(size.Needles, feed.last);
-        if (feed.system != system || last - first < 3) continue;
+        if (feed.system != system || feed.last - feed.first < 3) continue;
+        if (feed.first < 1 || feed.last > size.Needles) continue; // the way to its trap or out of it
         bool any = false;
-        for (i32 n = first; n <= last; ++n) any |= work.works(static_cast<size_t>(n));
+        for (i32 n = feed.first; n <= feed.last; ++n) any |= work.works(static_cast<size_t>(n));
         if (!any)
             notice("guide %s brings yarn to system %d, which does not knit, on needles %d to %d",
                    feed.name.c_str(), system, feed.first, feed.last);

@@ -1,8 +1,11 @@
 // Press-on and automatic start, from the operator's start to the end of the run.
+#include "devices/Relay_Z.h"
 #include "exec/sequences/Bounds.h"
+#include "hmi/HMI_Texts.h"
 #include "machine/Machine_Fixture.h"
 #include "program/Placement.h"
 #include "program/Save.h"
+#include "program/Writer.h"
 #include "records/RamFile.h"
 
 class StartSequences : public Machine {
@@ -35,6 +38,96 @@ TEST_F(StartSequences, press_on) {
     EXPECT_EQ(300, Press_Off_Read_Bound_L());
 }
 
+// The operator has asked the machine to switch itself off after the piece: its guides go to their traps first.
+TEST_F(StartSequences, guides_go_home_before_the_machine_goes_off) {
+    knit("jersey");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 20; }, 100));
+    McState.AutoOff = 1;
+    ASSERT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+    EXPECT_EQ(YG[3].Mot.Pos, pos_actcnt_YG(3));
+    EXPECT_EQ(249, Press_Off_Read_Bound_R());
+}
+
+// The automatic start as the first part of the run, as a production over the network asks for it.
+TEST_F(StartSequences, before_the_first_piece) {
+    may_Notice = "forms stitches without yarn";
+    knit("jersey");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    close_DEZ_File(0);
+    load("sleeve");
+    Work.Pieces_ToDo = 1;
+    Work.Pieces_Done = 0;
+    u16 slot = 0;
+    ASSERT_EQ(KEY_NONE, work_Run_Knit_Start(RUN_KNIT, &slot));
+    PressOn.AutoStartB4Run_2B_Done = 1;
+    ASSERT_TRUE(wait([] { return McState.isWorking && !Work.First_Run; }, 60));
+    EXPECT_EQ(1, Package.Synth_Panel);
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+    EXPECT_EQ(254, Press_Off_Read_Bound_R());
+}
+
+static std::string questions; // the last line of each
+static u16 refuse_All() {
+    static bool pressed;
+    pressed = !pressed;
+    sleep_ms(10);
+    if (!pressed || !Screen.Comment.Text[0]) return KEY_NONE;
+    questions += std::string(Screen.Comment.Text) + '\n';
+    return KEY_ESC;
+}
+
+// Each reason not to start is told, and the loaded program is as it was.
+TEST_F(StartSequences, refused) {
+    std::filesystem::create_directory("/home/user/kelvarn/config");
+    ASSERT_EQ(0, open_TextFile(1));
+    YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 1;
+    Relay_Z.Enable = 0; // it would answer for him
+    load("jersey");
+    const std::vector<u8> program(DEZ.Data, DEZ.Data + DEZ.Length);
+    const std::string told = comment_Text(21) + '\n', asked = comment_Text(462) + '\n';
+    const struct {
+        const char* reason;
+        u32 mode;
+        std::function<void()> prepare;
+        std::string questions;
+    } cases[] = {
+        {"racking not initialised", RUN_AUTOSTART_7, [] { Racking.Init_Needed = 1; }, asked},
+        {"fabric not known", RUN_AUTOSTART_7, [] { Press_Off_Set_Bounds(-1, -1, 0); }, asked + told},
+        {"no room for the guides", RUN_AUTOSTART_7, [] { Press_Off_Set_Bounds(Mc.NbNeedles, 1, 0); }, told},
+        {"racking not known", RUN_AUTOSTART_7, [] { Racking.Pos = INT32_MIN; }, told},
+        {"no guides", RUN_YARNING, [] { PressOn.YG_Nb = 0; }, told},
+        {"one system", RUN_AUTOSTART_5, [] { System.Nb = 1; }, told},
+        {"program not saved", RUN_AUTOSTART_5,
+         [] {
+             DEZ.Modified = 1;
+             std::filesystem::remove_all(WORK_DIR);
+         },
+         told},
+    };
+    for (const auto& t : cases) {
+        SCOPED_TRACE(t.reason);
+        Racking.Init_Needed = 0;
+        Racking.Pos = 100;
+        Press_Off_Set_Bounds(368, 249, 0);
+        PressOn = T_PressOn();
+        t.prepare();
+        questions.clear();
+        get_Keycode = refuse_All;
+        EXPECT_EQ(KEY_ROOT, work_Run_Start(t.mode));
+        get_Keycode = poll_Operator;
+        EXPECT_EQ(t.questions, questions);
+        System.Nb = 2;
+        work_Run_End(t.mode); // the menu unwinds
+        EXPECT_EQ(0, Sample.Current);
+        EXPECT_EQ(program, std::vector<u8>(DEZ.Data, DEZ.Data + DEZ.Length));
+        EXPECT_EQ(0, NbDEZSequences());
+        EXPECT_FALSE(Work.PressOn || Work.Sample || Work.Mode_Run);
+    }
+}
+
 struct T_Change {
     const char *Machine, *Old, *New;
 };
@@ -52,7 +145,7 @@ class Changes : public StartSequences, public testing::WithParamInterface<T_Chan
     static void expect_Ready(i32 first, i32 last) {
         EXPECT_EQ(first, Press_Off_Read_Bound_R());
         EXPECT_EQ(last, Press_Off_Read_Bound_L());
-        for (i32 g = 1; g <= YG_All.Nb && first; g++) {
+        for (i32 g = 1; YG_All.With_Motor && first && g <= YG_All.Nb; g++) {
             const i32 needle = pos_Needle(pos_actcnt_YG(g));
             EXPECT_TRUE(YG[g].Right ? needle < first : needle > last) << YG[g].Name << " at " << needle;
         }
@@ -66,13 +159,14 @@ TEST_P(Changes, from_one_program_to_the_next) {
     ASSERT_TRUE(wait(is_Idle, 600));
     close_DEZ_File(0);
     load(GetParam().New);
-    run(RUN_AUTOSTART_7);
-    const i32 first = Sample.Data[0].Bed_Offset + get_Current_Sample_Sel_Offset_FirstRow() + 1;
-    const i32 last = first + get_Current_Sample_Sel_Length_FirstRow() - 1;
-    const bool comb = Sample.Data[0].WithComb;
-    expect_Ready(comb ? 0 : first, comb ? 0 : last);
-    run(RUN_YARNING);
-    expect_Ready(comb ? 0 : first, comb ? 0 : last);
+    for (const u32 mode : {RUN_AUTOSTART_7, RUN_YARNING}) {
+        if (mode == RUN_AUTOSTART_7 && !YG_All.With_Motor) continue; // it needs motorised guides
+        run(mode);
+        const i32 first = Sample.Data[0].Bed_Offset + get_Current_Sample_Sel_Offset_FirstRow() + 1;
+        const i32 last = first + get_Current_Sample_Sel_Length_FirstRow() - 1;
+        const bool comb = Sample.Data[0].WithComb;
+        expect_Ready(comb ? 0 : first, comb ? 0 : last);
+    }
     close_DEZ_File(0);
     knit(GetParam().New);
     ASSERT_TRUE(wait(is_Idle, 600));
@@ -83,4 +177,7 @@ INSTANTIATE_TEST_SUITE_P(All, Changes,
                                          T_Change{"", "intarsia", "sleeve"}, T_Change{"", "jersey", "comb"},
                                          T_Change{"", "comb", "jersey"},
                                          T_Change{"three_systems", "transfer", "rib"},
-                                         T_Change{"three_systems", "jersey", "transfer"}));
+                                         T_Change{"three_systems", "jersey", "transfer"},
+                                         T_Change{"solenoid_guides", "jersey", "transfer"},
+                                         T_Change{"solenoid_guides", "transfer", "rib"},
+                                         T_Change{"solenoid_guides", "rib", "jersey"}));

@@ -199,7 +199,8 @@ u8 Select_Panel(i32* transition, i16 oldPanel, i16 newPanel, u8* abort) {
         }
     }
     if (!selected) {
-        if (Package.Batch || NC_Adaptation() || get_Stop_And_Restart() || get_AutoStartEndPanel_Done()) {
+        if (Package.Batch || !DEZ.Data || NC_Adaptation() || get_Stop_And_Restart() ||
+            get_AutoStartEndPanel_Done()) {
             if (!load_Panel()) {
                 *abort = 1;
                 return 0;

@@ -117,9 +117,9 @@ static bool is_Any_MultiArticle() {
 // Between two panels of a batch.
 static bool start_Panel(T_AutoStart* start) {
     if (calc_Sample_Offset()) return false;
-    for (i32 g = 0; g < YG_MAX; g++) {
-        const T_SampleYG* guide = g >= 1 && g <= YG_All.Nb ? &current_Sample().YG[g] : nullptr;
-        Adapt.Free_YGs[g] = !(guide && guide->Used && !guide->Second);
+    for (i32 g = 1; g <= YG_All.Nb; g++) {
+        const T_SampleYG& guide = current_Sample().YG[g];
+        Adapt.Free_YGs[g] = !guide.Used || guide.Second;
     }
     if (is_SameType_Current_Last_PanelMA(Sample.Current)) return Autostart_Adapt_MA_2_MA(start, 1);
     return !is_Any_MultiArticle() || Autostart_Adapt_MA_2_Normal(start, 1, Old_Panel_With_Comb());
@@ -158,6 +158,7 @@ static bool start_Yarning(T_AutoStart* start) {
 }
 
 static bool write_Passes(T_AutoStart* start, i32 kind) {
+    if ((kind == 7 || kind == 9) && PressOn.YG_Nb < 1) return refuse_AutoStart(428);
     set_Mot_EnableTorque_Static(RACK_MOT, 1);
     if (!init_Racking()) return false;
     if (!YG_All.With_Motor) return start_Solenoid(start, kind);

@@ -10,12 +10,17 @@
 #include "program/Load.h"
 #include "program/Save.h"
 #include "program/Writer.h"
+#include "records/Machine.h"
 #include "records/RamFile.h"
 #include "records/Work.h"
 
 i32 prepare_Generated() {
+    if (System.Nb < 2) { // nearly all passes need the second one
+        disp_Bounds_Error_PressOn(-2);
+        return -1;
+    }
     if (!Package.Batch && save_DEZ_Panel()) {
-        get_Confirmation(253, ASK_OK);
+        get_Msg_Confirmation(253, 21, ASK_OK);
         return -1;
     }
     init_Adaptation_Struct();

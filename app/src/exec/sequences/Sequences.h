@@ -18,7 +18,7 @@ u8 ask_4_Run_Autostart(i32 run_mode);
 
 // A program that the machine writes for itself takes the place of the loaded one until its run ends:
 //     prepare_Generated() == 0, then a generator, then load_Generated(its parameters)
-i32 prepare_Generated(); // saves the loaded program. -1 = it cannot, and the operator knows
+i32 prepare_Generated(); // saves the loaded program. -1 refused, and the operator knows why
 // -1 nothing was written: the loaded program stays; -2 the new one cannot be read.
 i32 load_Generated(void (*set_params)());
 
