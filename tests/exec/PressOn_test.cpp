@@ -1,4 +1,5 @@
 #include "Generators.h"
+#include "exec/sequences/AutoStart.h"
 #include "exec/sequences/Edges.h"
 #include "exec/sequences/PressOn.h"
 
@@ -169,5 +170,43 @@ TEST_F(PressOnPasses, BringTheYarnsIn) {
         }
         if (getenv("SHOW") || HasFailure()) std::printf("%s\n%s\n", t.name, program_Text().c_str());
         if (HasFailure()) break;
+    }
+}
+
+// Each group has a sequence of its own to repeat, as long as there are any: the last ones stand in the main one.
+TEST_F(PressOnPasses, BringMoreYarnsInThanThereAreSequences) {
+    set_Guides(24, 0);
+    System.Nb = 2;
+    T_SampleData& program = Sample.Data[0];
+    program.Sel.FirstRow_Offset = 100;
+    program.Sel.FirstRow_Length = 200;
+    for (i32 g = 1; g <= YG_All.Nb; g++) {
+        program.YG[g].Used = 1;
+        YG[g].Mot.Pos = Positions[g] = needle_Pos(-100);
+    }
+    Needle_Bed b = bed();
+    EXPECT_EQ(AutoStart_YGs_In(3, 0, 1, &Parity, 1, Positions, 0, 0, 0), 1);
+    b.knit();
+    EXPECT_EQ(b.Faults, "");
+    EXPECT_EQ(b.Passes, 24 * 8); // there, back, two pairs, there, back
+    EXPECT_EQ(Adapt.Seq_Last, 19);
+}
+
+TEST_F(PressOnPasses, YarningTakesTheLengthThatIsAsked) {
+    struct {
+        i32 needles, before, length, width;
+        u8 right, left;
+        i32 passes;
+    } const cases[] = {{400, 100, 260, 40, 0, 1, 4},
+                       {400, 100, 260, 40, 0, 0, 4},
+                       {400, 100, 10, 200, 1, 1, 0},
+                       {400, 0, 1000, 2, 0, 1, 200},
+                       {400, 0, 260, 0, 0, 1, 0}};
+    for (const auto& t : cases) {
+        Mc.NbNeedles = t.needles;
+        PressOn.YG_Yarning_Length = t.length;
+        Sample.Data[0].Sel.FirstRow_Offset = static_cast<u16>(t.before);
+        Sample.Data[0].Sel.FirstRow_Length = static_cast<u16>(t.width);
+        EXPECT_EQ(calc_nb_pass_Yarning(t.right, t.left), t.passes) << t.length << " " << t.width;
     }
 }

@@ -1,5 +1,6 @@
 // Press-on and automatic start, from the operator's start to the end of the run.
 #include "devices/Relay_Z.h"
+#include "devices/yarn/YarnFeeder.h"
 #include "exec/sequences/Bounds.h"
 #include "hmi/HMI_Texts.h"
 #include "machine/Machine_Fixture.h"
@@ -36,6 +37,21 @@ TEST_F(StartSequences, press_on) {
     run(RUN_PRESSON);
     EXPECT_EQ(101, Press_Off_Read_Bound_R());
     EXPECT_EQ(300, Press_Off_Read_Bound_L());
+}
+
+// A yarn feeder that measures finds out what the stitches take: jersey courses of each system, on both beds.
+TEST_F(StartSequences, press_on_that_measures_the_yarn) {
+    YF_All.With = YF_All.Coupled = YF_All.Type = 1;
+    ASSERT_TRUE(LFA_allowed());
+    YG[2].YarnFeeder[0] = 0;                    // guide 3 has the first one
+    may_Notice = "forms stitches without yarn"; // before a transfer the receiving needles come forward
+    PressOn.SampleBased = 0;
+    PressOn.FirstNeedle = 101;
+    PressOn.LastNeedle = 300;
+    PressOn.LFA_Value = 5000; // tenths of a millimetre for 100 stitches
+    run(RUN_PRESSON);
+    EXPECT_GT(passes, 90);
+    EXPECT_EQ(101, Press_Off_Read_Bound_R());
 }
 
 // The operator has asked the machine to switch itself off after the piece: its guides go to their traps first.
