@@ -5,6 +5,7 @@
 // why.
 #include "Knitting.h"
 #include "Process.h"
+#include "records/YarnGuides.h"
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
@@ -217,6 +218,7 @@ static vector<u8> part(const T_Part& part) {
     const i32 guide = part.Guide, next = guide + 1;
     begin(1, width, part.Twice ? vector<i32>{guide, next} : vector<i32>{guide});
     vector<T_Feed> row = {{guide, FRONT, needles(1, last)}};
+    if (!YG[guide].Right) guide_Start(guide, -8); // the first row goes to the left
     if (part.Twice) {
         article(1, 1, last);
         article(2, second, width);
@@ -357,6 +359,7 @@ int main(int argc, char** argv) {
     write(folder, "comb", with_comb());
     write_Batch(folder, "pullover",
                 {{"Front", 100, 3, 40, 1}, {"Back", 120, 4, 50, 1}, {"Sleeve", 70, 3, 30, 2}});
+    write_Batch(folder, "waistcoat", {{"Front", 200, 5, 20, 1}, {"Back", 160, 12, 20, 1}});
 
     folder /= "refused";
     write(folder, "model_32", with_Header(26, 32));

@@ -158,3 +158,61 @@ TEST_F(Transitions, AnyPairOfPanels) {
     }
     RecordProperty("selections", most);
 }
+
+// A jersey edge over five hundred needles takes more selections than a program has: interlock leads over.
+TEST_F(Transitions, InterlockWhereTheJerseyEdgeFindsNoRoom) {
+    Adapt.Param.Mode = 1;
+    set_Panels({1, 60}, {1, 599});
+    EXPECT_EQ(create(), 1);
+    EXPECT_EQ(bed.loops(), "front 1..599 back");
+    EXPECT_EQ(bed.Faults, "");
+    EXPECT_LT(Adapt.Sel_Last, 20);
+    free_Adaptation();
+}
+
+// Guides 6 and 14 weave, carried by their cam guides 7 and 15.
+struct WeavingTransitions : Transitions {
+    T_Weaving table = {{5, 2, 8}, {10, 5, 20}, {20, 9, 36}, {40, 19, 76}, {40, 19, 76}, {20, 9, 36}};
+    void SetUp() override {
+        Transitions::SetUp();
+        Adapt.Param.With_Jersey = 0;
+        for (i32 weaver : {6, 14}) {
+            T_YG &yg = YG[weaver], &cam = YG[weaver + 1];
+            yg.Type = 2;
+            cam.Type = 4;
+            yg.Linked = weaver + 1;
+            cam.Linked = weaver;
+            cam.Mot.Weaving = yg.Mot.Weaving = &table;
+            std::strcpy(cam.Name, weaver == 6 ? "C6R" : "C6L");
+        }
+    }
+};
+
+TEST_F(WeavingTransitions, AnyPairOfPanels) {
+    std::mt19937 random(3);
+    const auto any = [&](i32 low, i32 high) { return std::uniform_int_distribution<i32>(low, high)(random); };
+    for (i32 i = 0; i < 400 && !HasFailure(); i++) {
+        const auto panel = [&] {
+            Panel p = {any(100, 200), any(250, 400), 0, {1}, 3};
+            for (i32 g : {3, 6, 11, 14})
+                if (any(0, 1)) p.Guides.push_back(g);
+            return p;
+        };
+        const Panel old = panel(), next = panel();
+        Adapt.BigAdaptOffset = any(0, 1) ? 0 : i16(any(1, 60));
+        set_Panels(old, next);
+        create();
+        EXPECT_EQ(bed.fabric(), std::to_string(next.Low) + ".." + std::to_string(next.High));
+        EXPECT_EQ(bed.Faults, "");
+        if (HasFailure()) {
+            std::string guides;
+            for (i32 g : old.Guides) guides += std::to_string(g) + " ";
+            guides += "-> ";
+            for (i32 g : next.Guides) guides += std::to_string(g) + " ";
+            ADD_FAILURE() << old.Low << ".." << old.High << " -> " << next.Low << ".." << next.High << " big "
+                          << Adapt.BigAdaptOffset << " guides " << guides << "\n"
+                          << program_Text();
+        }
+        free_Adaptation();
+    }
+}

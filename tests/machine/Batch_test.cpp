@@ -1,4 +1,5 @@
 // A batch of panels on the machine, from its first to its last, without a hand.
+#include "Guides.h"
 #include "Machine_Fixture.h"
 #include "Process.h"
 
@@ -15,6 +16,29 @@ TEST_F(Machine, KnitsTheBatchPanelAfterPanel) {
     EXPECT_EQ(2, Package.Panel[2].Done);
     EXPECT_EQ(4, Package.Panel[3].Done);
     EXPECT_EQ(1, Package.Current);
+}
+
+// Panels of 200 and 160 needles, each with a guide of its own, one from the right and one from the left. The machine
+// knits from one to the next: the guide that leaves waits in its place, and the next one is out of its trap.
+TEST_F(Machine, LeadsFromPanelToPanel) {
+    may_Notice = KNITTED_OFF;
+    load_Batch("waistcoat");
+    knit_Loaded(3);
+    const T_AdaptPanel& old = Adapt.Old_Panel;
+    for (i32 panel : {1, 2, 1, 2, 1}) {
+        const i32 next = 3 - panel, leaving = panel == 1 ? 5 : 12, coming = panel == 1 ? 12 : 5;
+        ASSERT_TRUE(wait([&] { return Package.Synth_Panel && Sample.Current == Package.Nb + 1; }, 1000))
+            << panel;
+        ASSERT_TRUE(
+            wait([&] { return !Package.Synth_Panel && Sample.Current == next && Work.Nb_Pass > 3; }, 2000));
+        EXPECT_EQ(panel == 1 ? 200 : 160, old.Article_Bounds[1] - old.Article_Bounds[0] + 1);
+        Sim_Access access;
+        const double place = guide_X(guides_All()[static_cast<size_t>(leaving - 1)]) / x_of_Needle(1);
+        EXPECT_NEAR(Adapt.Park_Pos[leaving], place, 2) << "guide " << leaving;
+        EXPECT_FALSE(Adapt.Free_YGs[coming]) << "guide " << coming;
+    }
+    ASSERT_TRUE(wait(is_Idle, 4000));
+    EXPECT_EQ(3, Work.Pieces_Done);
 }
 
 // The power goes while a panel is knitted: the panels before it are counted in the stored batch.
