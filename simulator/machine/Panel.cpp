@@ -92,7 +92,9 @@ static std::string hold(const Words& words) {
 static u32 operators;
 static void operate(u32 self) {
     if (self != operators) return;
-    if (carriage_Speed() == 0 && !output_Level(AUTO_LMP) && watch_Armed(MAN_BUTTON, 1) &&
+    static i32 looks; // at a carriage that stands, though a lamp that failed is still lit
+    looks = carriage_Speed() == 0 ? looks + 1 : 0;
+    if (looks > 0 && (!output_Level(AUTO_LMP) || looks > 30) && watch_Armed(MAN_BUTTON, 1) &&
         watch_Armed(AUTO_BUTTON, 1))
         hold({"hold", "1.5", "MAN", "AUTO"});
     sim_After(2 * SECOND, [self] { operate(self); });

@@ -149,7 +149,10 @@ class Storm : public Machine {
         const auto goes_On = [&] { return Work.Nb_Pass > pass + 3 || Work.Pieces_Done != pieces; };
         wait([&] { return goes_On() || is_Idle(); }, 40);
         if (goes_On()) return;
-        tell(is_Idle() ? "idle" : "stands");
+        tell(is_Idle() ? "idle"
+                       : "stands: mode " + std::to_string(McState.CarMode) + ", reversal " +
+                             std::to_string(McState.Reversal) + ", alarms " +
+                             std::to_string(get_Nb_Alarms_Display()));
         EXPECT_TRUE(asked_ToStand || get_Nb_Alarms_Display() > 0) << "it stands and does not say why";
     }
 

@@ -213,7 +213,9 @@ static i32 get_Patience() {
     if (Mvt == CAR_MVT_STOPPING) return STOP_TIME;
     if (Mode == CAR_MODE_MANUAL) return 0; // somebody holds the button
     if (Mvt == CAR_MVT_MOVING || Mvt == CAR_MVT_TO_INIT) return get_LongestPass();
-    return Mode != CAR_MODE_STOP && carriage_Turns() ? ANSWER_TIME : 0;
+    // Stopped while it turned, it first finishes the turn; no button moves it before.
+    const bool Owed = McState.Reversal == WaitExtend && running_Pass().NbAns_Waited != 0;
+    return (Mode != CAR_MODE_STOP && carriage_Turns()) || Owed ? ANSWER_TIME : 0;
 }
 
 // Devices that take longer before the carriage sets off have limits of their own.

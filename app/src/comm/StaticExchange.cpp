@@ -127,7 +127,8 @@ static void set_Handlers(T_CmdEntry* pCmd) {
             if (!pCmd->pFn_AnsErr) pCmd->pFn_AnsErr = send_CmdStruct_ToCalc_Static;
         }
         set_Handlers(pCmd->pCmd_AnsOK);
-        set_Handlers(pCmd->pCmd_AnsErr);
+        if (pCmd->pCmd_AnsErr != pCmd->pCmd_AnsOK)
+            set_Handlers(pCmd->pCmd_AnsErr); // else each row doubles them
     }
 }
 
