@@ -82,3 +82,19 @@ TEST_F(Machine, BatchStopsWhereTheOperatorWantsAndGoesOn) {
     EXPECT_EQ(1, Work.Pieces_Done);
     EXPECT_EQ(4, Work.Pieces_ToDo);
 }
+
+class ThreeSystems : public Machine {
+    void SetUp() override {
+        ASSERT_EQ(0, change_Machine("three_systems"));
+        Machine::SetUp();
+    }
+};
+TEST_F(ThreeSystems, KnitABatchWithTwoPiecesSideBySide) {
+    load_Batch("cardigan");
+    knit_Loaded(2);
+    bool written = false; // a program that leads from one panel to the other
+    ASSERT_TRUE(wait([&] { return (written |= Package.Synth_Panel != 0, is_Idle()); }, 4000));
+    EXPECT_TRUE(written);
+    EXPECT_EQ(2, Package.Panel[1].Done);
+    EXPECT_EQ(2, Package.Panel[2].Done);
+}
