@@ -13,6 +13,7 @@
 #include "devices/fabric/TakeDown.h"
 #include "devices/knitting/Selections.h"
 #include "devices/knitting/Stitch.h"
+#include "devices/yarn/YarnFeeder.h"
 #include "exec/sequences/PressSettings.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Texts.h"
@@ -32,11 +33,18 @@ template <auto Page> u16 run() {
 }
 template <auto... Readers> void read() { (static_cast<void>(Readers()), ...); }
 
+void read_Guides() {
+    exit_Variables_YarnGuides();
+    init_Variables_YarnGuides();
+    init_Variables_YarnFeeders();
+}
+
 const struct {
     const char* Name;
     u16 (*Page)();
     void (*Read)();
     const char* Skipped = ""; // lines whose own editor does more than ask: "13"
+    const char* Machine = "";
 } PAGES[] = {
     {"buzzer", run<ctrl_Conf_Buzzer>, read<init_Variables_Buzzer>},
     {"carriage", run<ctrl_Const_Carriage>, read<init_Variables_Carriage>},
@@ -57,6 +65,14 @@ const struct {
     {"stitch corrections", run<ctrl_Const_Stitch_Corrections>, read<init_Variables_Stitch>},
     {"upper take-down", run<ctrl_Conf_TkDw_Up>, read<init_Variables_TkDw_Up>},
     {"upper take-down in use", run<ctrl_Const_TkDw_Up>, read<init_Variables_TkDw_Up>},
+    {"yarn guides", run<ctrl_Conf_YarnGuides>, read_Guides, "8B"}, // the boards alone keep 8, nobody 18
+    {"yarn guides in use", run<ctrl_Const_YarnGuides_General>, read_Guides},
+    {"solenoid guides", run<ctrl_Conf_YarnGuides>, read_Guides, "B", "solenoid_guides"},
+    {"anticipations", run<ctrl_Const_YarnGuides_Anticipations>, read_Guides, "", "solenoid_guides"},
+    {"guide offsets", run<ctrl_Const_YarnGuides_Offsets>, read_Guides, "", "solenoid_guides"},
+    {"guide types", run<ctrl_Const_YarnGuides_Type>, read_Guides, "", "solenoid_guides"},
+    {"plating", run<ctrl_Const_YarnGuides_Mot_OffsetsPlating>, read_Guides},
+    {"weaving", run<ctrl_Const_YarnGuides_Mot_OffsetsWeawed>, read_Guides},
 };
 
 std::vector<std::string> shown; // the lines of the page, hidden ones empty
@@ -80,11 +96,9 @@ void edit(u16 (*page)(), size_t line) {
     key = KEY_F1;
     page();
 }
-}
-
-TEST_F(Machine, SettingsPagesKeepWhatTheyShow) {
+void open_Pages() {
     mkdir("/home/user/kelvarn/config", 0755);
-    ASSERT_EQ(open_TextFile(1), 0);
+    open_TextFile(1);
     init_HMI_v0();
     get_Keycode = press;
     get_Int_Value_FromHMI = [](i32, i32* value, i32 min, i32 max) {
@@ -99,7 +113,25 @@ TEST_F(Machine, SettingsPagesKeepWhatTheyShow) {
         *index = (*index + 1) % count;
         return 1;
     };
+    get_String_Value_FromHMI = [](i32 comment, char* text, i32, u8, u8) {
+        strcpy(text, comment == 510 ? "-2.55" : "20 40 60");
+        return 1;
+    };
+}
+}
+
+class SettingsPages : public Machine, public testing::WithParamInterface<const char*> {
+    void SetUp() override {
+        ASSERT_EQ(0, change_Machine(GetParam()));
+        Machine::SetUp();
+    }
+};
+INSTANTIATE_TEST_SUITE_P(All, SettingsPages, testing::Values("", "solenoid_guides"));
+
+TEST_P(SettingsPages, KeepWhatTheyShow) {
+    open_Pages();
     for (const auto& p : PAGES) {
+        if (strcmp(p.Machine, GetParam()) != 0) continue;
         p.Read();
         const size_t nb = look(p.Page).size();
         i32 changed = 0;
@@ -119,4 +151,34 @@ TEST_F(Machine, SettingsPagesKeepWhatTheyShow) {
         }
         EXPECT_GT(changed, 0) << p.Name;
     }
+}
+
+// On a weaving machine the guide beside a weaving one carries it, wherever the pair lies.
+TEST_F(Machine, GuidesAreCoupled) {
+    open_Pages();
+    Mc.DEZ_Type = 41;
+    YG_All.Nb = 15; // the last one has nobody beside it
+    const auto change = [](size_t guide) {
+        Screen.Conf_Unlocked = 1;
+        edit(run<ctrl_Const_YarnGuides_Type>, guide - 1);
+    };
+    change(3);
+    change(6);
+    change(15);
+    const auto pair = [](i32 i) { return std::make_pair(YG[i].Type, YG[i].Linked); };
+    EXPECT_EQ(std::make_pair(2, 4), pair(3));
+    EXPECT_EQ(std::make_pair(4, 3), pair(4));
+    EXPECT_EQ(std::make_pair(2, 5), pair(6));
+    EXPECT_EQ(std::make_pair(4, 6), pair(5));
+    EXPECT_EQ(std::make_pair(0, 0), pair(15));
+    EXPECT_EQ(YG[3].Trap.Num, YG[4].Trap.Num);
+    const std::vector<std::string> feeding = look(run<ctrl_Const_YarnGuides_Mot_OffsetsYarnFeeding>);
+    EXPECT_EQ(4u, feeding.size());
+    edit(run<ctrl_Const_YarnGuides_Mot_OffsetsYarnFeeding>, 1);
+    EXPECT_EQ(28, YG[3].Offset_YarnFeeding_LR);
+    EXPECT_EQ(28 * Cnt.Half_Needle, YG[4].Offset_YarnFeeding_LR_Cnt);
+    change(4); // a cam guide is not asked
+    change(3);
+    EXPECT_EQ(std::make_pair(0, 0), pair(3));
+    EXPECT_EQ(std::make_pair(0, 0), pair(4));
 }

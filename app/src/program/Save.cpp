@@ -2,6 +2,7 @@
 #include "Files.h"
 #include "Log.h"
 #include "RamFile.h"
+#include "hmi/HMI_v0.h"
 #include "hmi/HMI_v1.h"
 #include "program/BatchText.h"
 #include "program/Load.h"
@@ -14,6 +15,7 @@
 #include "records/Package.h"
 #include "records/Racking.h"
 #include "records/Sample.h"
+#include "records/Work.h"
 #include <cstdio>
 #include <cstdlib>
 #include <string>
@@ -72,6 +74,13 @@ i32 close_DEZ_File(u8 save) {
     my_assert_Text(!DEZ.Data, "DEZ.Data == ((void *)0)");
     Sample.Name[0] = 0;
     return 0;
+}
+
+void close_Unfit_Program(bool fits) {
+    if (fits || is_Machine_Running() || DEZ.Length <= 0) return;
+    get_Confirmation(331, ASK_OK);
+    close_DEZ_File(1);
+    disp_Header();
 }
 
 i32 save_DEZ_Panel() {

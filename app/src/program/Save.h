@@ -6,5 +6,7 @@
 void close_Current_Sample(); // releases the current slot
 void Reset_DEZ();            // releases the image
 i32 close_DEZ_File(u8 save); // closes the program or the batch, saved before when asked. Always 0
-i32 save_DEZ_Panel();        // the current slot and the image in `DEZ`. 0 or -500; the old file then stays
-i32 save_DEZ_File();         // the single program, or a batch's common program and archive. 0 or a failure
+// After a setting has changed: a program that the machine can no longer knit is closed, and the operator told.
+void close_Unfit_Program(bool fits);
+i32 save_DEZ_Panel(); // the current slot and the image in `DEZ`. 0 or -500; the old file then stays
+i32 save_DEZ_File();  // the single program, or a batch's common program and archive. 0 or a failure

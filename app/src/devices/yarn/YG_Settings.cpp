@@ -3,6 +3,7 @@
 #include "config/Components.h"
 #include "config/GuideMotors.h"
 #include "config/Settings.h"
+#include "devices/Device.h"
 #include "devices/yarn/YarnGuides.h"
 #include "hmi/SlaveSoftware.h"
 #include "records/Machine.h"
@@ -99,16 +100,9 @@ static void read_Guide(i32 guide) { // the cursor stands in its markup
         const T_Setting offsets[] = {{"Offset_R", &yg.Mot.Offset_R}, {"Offset_L", &yg.Mot.Offset_L}};
         read_Attributes(offsets);
     }
-    yg.Offset_10th_mm_Cnt = static_cast<i16>(static_cast<i16>(cnt_of_mm(yg.Offset_10th_mm)) / 10);
-    if (!motor_is_came_model(guide)) {
-        YG_All.Nb_Motor++;
-        (guide <= YG_All.Nb_R ? YG_All.Nb_Motor_R : YG_All.Nb_Motor_L)++;
-    }
-    set_Offset_YarnFeeding_for_YG_Type(yg);
 }
 
 static void read_Guides() {
-    YG_All.Nb_Motor = YG_All.Nb_Motor_R = YG_All.Nb_Motor_L = 0;
     for (i32 i = 1; i <= YG_All.Nb; i++) set_Default_Name(i);
     ConfigCursor cursor;
     if (find_Path({"YarnGuides"})) return;
@@ -119,6 +113,67 @@ static void read_Guides() {
         Config.CurrentPos = section;
         if (find_Child(name, "YarnGuides") == 0) read_Guide(i);
     }
+}
+
+static void write_Guide(i32 guide) {
+    T_YG& yg = YG[guide];
+    const std::string name = "YG" + std::to_string(guide);
+    const auto write = [&](T_Settings table) {
+        my_assert_Text(write_Settings({"YarnGuides", name.c_str()}, table) == 0, "Status == 0");
+    };
+    const T_Setting all[] = {{"Mode", &yg.Mode},
+                             {"TrapNum", &yg.Trap.Num},
+                             {"YarnFeeder", &yg.YarnFeeder},
+                             {"Name", &yg.Name},
+                             {"Type", &yg.Type}};
+    const T_Setting motor[] = {
+        {"YG_Linked", &yg.Linked}, {"Offset_R", &yg.Mot.Offset_R}, {"Offset_L", &yg.Mot.Offset_L}};
+    const T_Setting solenoid[] = {{"Advance", &yg.Advance}, {"Offset_10th_mm", &yg.Offset_10th_mm}};
+    const T_Setting weaving[] = {{"Offset_YarnFeeding_RL", &yg.Offset_YarnFeeding_RL},
+                                 {"Offset_YarnFeeding_LR", &yg.Offset_YarnFeeding_LR}};
+    write(all);
+    write(YG_All.With_Motor ? T_Settings(motor) : T_Settings(solenoid));
+    if (YG_All.With_Motor && is_YG_Weaving(guide)) write(weaving);
+}
+
+// The two sensors that the calibration needs, one at each end of the bed.
+static void declare_Sensors() {
+    const i32 number = Mc.DEZ_Type == 45 ? 37 : has_Ten_Cams() ? 34 : 17;
+    declare_Component(YGS_ADJUSTEMENT_SENSOR_LAST, CAR_BOARD_ENC_F, "CAR_Front", "IN", number, 1);
+    declare_Component(YGS_ADJUSTEMENT_SENSOR_FIRST, CAR_BOARD_ENC_B, "CAR_Back", "IN", number, 1);
+}
+
+static void calc_Counts() {
+    YG_All.Synch_Test_Disable_Cnt = static_cast<u16>(YG_All.Synch_Test_Disable * Cnt.Per_Needle);
+    YG_All.Extend_R_Cnt = static_cast<u16>(cnt_of_mm(YG_All.Extend_R));
+    YG_All.Extend_L_Cnt = static_cast<u16>(cnt_of_mm(YG_All.Extend_L));
+    YG_All.Lengthening_Cnt = static_cast<u16>(cnt_of_mm(YG_All.Lengthening));
+    YG_All.Dist_SameTrack_Cnt = static_cast<u16>(cnt_of_mm(YG_All.Dist_SameTrack));
+    YG_All.Nb_L = YG_All.Nb - YG_All.Nb_R;
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        YG[i].Offset_10th_mm_Cnt = static_cast<i16>(static_cast<i16>(cnt_of_mm(YG[i].Offset_10th_mm)) / 10);
+        set_Offset_YarnFeeding_for_YG_Type(YG[i]);
+    }
+}
+
+i32 update_Variables_YarnGuides() {
+    const auto write = [](const char* child, T_Settings table) {
+        my_assert_Text(write_Settings({"YarnGuides", child}, table) == 0, "Status == 0");
+    };
+    write("Conf", CONF);
+    write("Conf", YG_All.With_Motor ? T_Settings(CONF_MOT) : T_Settings(CONF_OUT));
+    write("Const", CONST);
+    if (YG_All.With_Motor) {
+        char disabled[200];
+        Disabled_YG_List(disabled, sizeof disabled);
+        const T_Setting out_of_service[] = {{"Disabled", &disabled}};
+        write("Const", CONST_OFFSETS);
+        write("Const", out_of_service);
+    }
+    for (i32 i = 1; i <= YG_All.Nb; i++) write_Guide(i);
+    calc_Counts();
+    if (YG_All.Auto_Adjust) declare_Sensors();
+    return 0;
 }
 
 // ---- What follows from them
@@ -148,7 +203,7 @@ static void fill_Weaving(i32 guide) {
 static void set_Weaving() {
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         if (!is_YG_Weaving(i)) continue;
-        YG[i].Mot.Weaving = new T_Weaving[1]{};
+        if (!YG[i].Mot.Weaving) YG[i].Mot.Weaving = new T_Weaving[1]{};
         if (YG[i].Type != 2) fill_Weaving(i);
     }
     for (i32 i = 1; i <= YG_All.Nb; i++) { // the carried guide has the table of its cam guide
@@ -159,6 +214,7 @@ static void set_Weaving() {
 
 // Guides of one number on both sides run on one track.
 static void pair_Tracks() {
+    for (i32 i = 1; i <= YG_All.Nb; i++) YG[i].SameTrack = 0;
     if (Mc.DEZ_Type == 46) return;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         for (i32 j = i + 1; j <= YG_All.Nb && !YG[i].SameTrack; j++) {
@@ -172,27 +228,49 @@ static void pair_Tracks() {
     }
 }
 
-// Only cam guides feed beside their place, by as much as the guide that they carry.
-static void set_Feeding_Offsets() {
+// The guides feed beside their place where the program plates or weaves, and weaving guides always do: each as it is
+// set, its cam guide like it.
+void set_YG_PlatingWeawed_Offset_Cste_YarnFeeding() {
+    if (!YG_All.With_Motor) return;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         T_YarnFeeding_Offsets& offsets = YG[i];
-        if (YG[i].Type == 4 || YG[i].Type == 8)
+        const auto set = [&](i32 RL, i32 LR) {
+            offsets.Offset_YarnFeeding_RL = static_cast<i16>(RL);
+            offsets.Offset_YarnFeeding_LR = static_cast<i16>(LR);
+        };
+        if (is_YG_Plating_Knit(i))
+            set(-YG_All.Offset_Plating_RL, -YG_All.Offset_Plating_LR);
+        else if (is_YG_Weaving_cam(i))
             offsets = YG[YG[i].Linked];
         else if (YG[i].Type != 2)
-            offsets = {};
+            is_YG_Weave_Knit(i) ? set(YG_All.Offset_Weawed_RL, YG_All.Offset_Weawed_LR) : set(0, 0);
         offsets.Offset_YarnFeeding_RL_Cnt = static_cast<u16>(offsets.Offset_YarnFeeding_RL * Cnt.Half_Needle);
         offsets.Offset_YarnFeeding_LR_Cnt = static_cast<u16>(offsets.Offset_YarnFeeding_LR * Cnt.Half_Needle);
     }
 }
 
-i32 YarnGuide_cal_Trap_Num() {
+static void calc_Traps() {
     i32 trap = 0;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         if (i == YG_All.Nb_R + 1) trap = 128;
         const i32 linked = YG[i].Linked;
         YG[i].Trap.Num = linked && linked < i ? YG[linked].Trap.Num : static_cast<u8>(++trap);
     }
-    return 1;
+}
+
+static void count_Guides() { // cam guides are none of the program's
+    YG_All.Nb_Motor_R = YG_All.Nb_Motor_L = 0;
+    for (i32 i = 1; i <= YG_All.Nb; i++)
+        if (!motor_is_came_model(i)) (i <= YG_All.Nb_R ? YG_All.Nb_Motor_R : YG_All.Nb_Motor_L)++;
+    YG_All.Nb_Motor = YG_All.Nb_Motor_R + YG_All.Nb_Motor_L;
+}
+
+void calc_YG_Partners() {
+    count_Guides();
+    set_Weaving();
+    pair_Tracks();
+    calc_Traps();
+    if (Cnt.Adjusted) calc_YG_PosPark();
 }
 
 static void set_Side_Limits() {
@@ -238,23 +316,15 @@ i32 init_Variables_YarnGuides() {
     char disabled[200] = "";
     const i32 status = read_General(disabled);
     YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0;
-    YG_All.Synch_Test_Disable_Cnt = static_cast<u16>(YG_All.Synch_Test_Disable * Cnt.Per_Needle);
-    YG_All.Extend_R_Cnt = static_cast<u16>(cnt_of_mm(YG_All.Extend_R));
-    YG_All.Extend_L_Cnt = static_cast<u16>(cnt_of_mm(YG_All.Extend_L));
-    YG_All.Lengthening_Cnt = static_cast<u16>(cnt_of_mm(YG_All.Lengthening));
-    YG_All.Dist_SameTrack_Cnt = static_cast<u16>(cnt_of_mm(YG_All.Dist_SameTrack));
-    YG_All.Nb_L = YG_All.Nb - YG_All.Nb_R;
-
     const size_t entries = static_cast<size_t>(YG_All.Nb) + 1;
     YG = new T_YG[entries];
     read_Guides();
-    set_Weaving();
+    calc_Counts();
     Disable_YG(disabled);
-    pair_Tracks();
-    if (YG_All.With_Motor) set_Feeding_Offsets();
-    YarnGuide_cal_Trap_Num();
+    calc_YG_Partners();
     set_Side_Limits();
     for (T_SampleData& data : Sample.Data) data.YG = new T_SampleYG[entries];
+    set_YG_PlatingWeawed_Offset_Cste_YarnFeeding();
     if (YG_All.With_Motor)
         init_Variables_YarnGuides_Mot();
     else

@@ -146,14 +146,6 @@ void update_YG_YF_list() {
     }
 }
 
-void update_Guide_Feeders() {
-    for (i32 g = 1; g <= YG_All.Nb; g++) {
-        const std::string name = "YG" + std::to_string(g);
-        const T_Setting table[] = {{"YarnFeeder", &YG[g].YarnFeeder, ""}};
-        write_Settings({"YarnGuides", name.c_str()}, table);
-    }
-}
-
 i32 calc_Variables_YarnFeeder() {
     YF_All.Coupled = 0;
     for (T_YF& feeder : YF) {

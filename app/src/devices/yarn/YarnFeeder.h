@@ -23,7 +23,6 @@ i32 update_Variables_YarnFeeders();
 i32 ctrl_Conf_Board_YarnFedeer(u8* changed);          // declares boards and components; 1 there, -1 inserted
 i32 get_YF_from_Str(const char* text, i32* feeders);  // "3 4": how many, at most 12
 void YF_List(char* text, const i32* feeders, i32 nb); // the other way; 36 bytes
-void update_Guide_Feeders();                          // the guides' feeder lists into "config.txt"
 std::string feeder_Label(i32 feeder);                 // place and board: "1-A"
 u8 is_YF_CALIBRATED();                                // calibrated at every start of a run
 u8 is_YF_support_LFA();                               // its type measures the yarn length

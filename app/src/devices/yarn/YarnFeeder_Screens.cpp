@@ -3,6 +3,7 @@
 #include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/yarn/YarnFeeder.h"
+#include "devices/yarn/YarnGuides.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Pages.h"
 #include "hmi/HMI_Settings.h"
@@ -10,10 +11,8 @@
 #include "hmi/HMI_v0.h"
 #include "hmi/HMI_v1.h"
 #include "hmi/Prompt.h"
-#include "program/Guides.h"
 #include "records/McState.h"
 #include "records/Work.h"
-#include "records/YarnGuides.h"
 
 // ---- Settings
 
@@ -26,7 +25,7 @@ u16 hmi_Const_YarnFeeder() {
 static i32 write_Coupling() {
     update_YG_YF_list();
     calc_Variables_YarnFeeder();
-    update_Guide_Feeders();
+    update_Variables_YarnGuides();
     return update_Variables_YarnFeeders();
 }
 

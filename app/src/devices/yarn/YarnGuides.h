@@ -11,14 +11,15 @@
 //   exec/KnitDir_Guides.cpp  what the directives of a pass say to it
 //   exec/TrapSelection.h     its ways into its trap and out of it, in a pass
 //   YarnTraps.h              its trap, and the yarn picker; YarnFeeder.h: feeders, tension, brushes
-//   HMI_YarnGuides.cpp       the window to choose guides; hmi_Manual.cpp: solenoid guides by hand
+//   YG_Screens.cpp           settings pages; HMI_YarnGuides.cpp: the window to choose guides; hmi_Manual.cpp: solenoid guides by hand
 #include "Types.h"
 #include "program/Guides.h"
 #include "program/Tracks.h"
 #include "records/CmdStruct.h"
 #include "records/YarnGuides.h"
 
-i32 init_Variables_YarnGuides(); // reads the settings, binds the slots below
+i32 init_Variables_YarnGuides();   // reads the settings, binds the slots below
+i32 update_Variables_YarnGuides(); // writes them back; 0
 void exit_Variables_YarnGuides();
 
 // Bound to the solenoid or the motorised variant.
@@ -33,7 +34,7 @@ i32 init_YarnGuides_Mot_All(i32 mode);
 inline i32 (*init_YarnGuides_All)(i32 mode) = init_YarnGuides_All_None; // 0 on success
 inline i32 (*cmd_Move_YG)(T_CmdEntry** tail) = cmd_Move_YG_None;        // moves of the pass
 
-i32 YarnGuide_cal_Trap_Num(); // after a change of the links; 1
+void calc_YG_Partners(); // after a change of types, links or names: tracks, traps, places
 
 // ---- Out of service (YG.Enabled 0)
 u8 has_Disabled_YG();
@@ -73,9 +74,9 @@ u16 hmi_Test_Mot_YarnGuides();
 u16 hmi_Calibrate_YarnGuides();
 u16 ctrl_Conf_YarnGuides(u8* restart);
 u16 hmi_Const_YarnGuides();
-u16 ctrl_Const_YarnGuides_General();
-u16 ctrl_Const_YarnGuides_Anticipations();
+u16 ctrl_Const_YarnGuides_Anticipations(); // the general ones: screens/service/Service.h
 u16 ctrl_Const_YarnGuides_Offsets();
+i32 ctrl_Adjust_Offsets_YG_Mot(i32 guide); // by keys or by hand; 0, -1 refused, or the status of the motor
 u16 ctrl_Const_YarnGuides_Type();
 u16 ctrl_Const_YarnGuides_Mot_OffsetsPlating();
 u16 ctrl_Const_YarnGuides_Mot_OffsetsWeawed();

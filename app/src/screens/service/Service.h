@@ -36,6 +36,7 @@ u16 ctrl_Conf_NeedleBed(u8* restart);
 u16 ctrl_Conf_Carriage(u8* restart);
 u16 ctrl_Conf_System(u8* restart);
 u16 ctrl_Conf_Security(u8* restart);
+u16 ctrl_Const_YarnGuides_General();
 u16 ctrl_Const_Shock();
 u16 ctrl_Const_AirCheck(u8* restart);
 u16 ctrl_FileManage_Pref();

@@ -1,0 +1,335 @@
+// Settings pages of the yarn guides, and their initialisation by hand.
+#include "comm/Download.h"
+#include "config/Components.h"
+#include "config/Machine.h"
+#include "devices/Device.h"
+#include "devices/yarn/GuideWork.h"
+#include "devices/yarn/YarnFeeder.h"
+#include "devices/yarn/YarnGuides.h"
+#include "hmi/AccessCodes.h"
+#include "hmi/HMI_Pages.h"
+#include "hmi/HMI_Settings.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/HMI_v1.h"
+#include "hmi/Prompt.h"
+#include "program/Save.h"
+#include "records/McState.h"
+#include "records/Sample.h"
+#include "records/Work.h"
+#include <cstdio>
+#include <cstdlib>
+
+u16 hmi_Init_YarnGuides_All() {
+    return hmi_Init_Device(66, [] { return init_YarnGuides_All(4); });
+}
+
+// ---- Configuration
+
+static i32 write_Configuration() {
+    u8 restart = 0;
+    calc_Variables_YarnFeeder();
+    if (YF_All.Nb > 0) ctrl_Conf_Board_YarnFedeer(&restart);
+    update_Variables_YarnGuides();
+    update_Variables_YarnFeeders();
+    return restart ? -1 : 0;
+}
+
+static void tell_Motors(u32 parameter, u16 value) {
+    for (i32 i = 1; i <= YG_All.Nb; i++)
+        if (component_exists(YG[i].Mot.ID_St)) update_Conf_OnSlave(YG[i].Mot.ID_St, parameter, value);
+}
+
+// "30 75 120": each at least as fast as the one before; what is none stays.
+static i32 edit_Speeds() {
+    auto& mot = YG_All.Mot;
+    char text[13];
+    snprintf(text, sizeof text, "%u %u %u", mot.Speed_1, mot.Speed_2, mot.Speed_3);
+    if (get_String_Value_FromHMI(411, text, sizeof text - 1, 1, 0) != 1) return 0;
+    i32 entered[3] = {-1, -1, -1}, lowest = 10, changes = 0;
+    sscanf(text, "%i %i %i", &entered[0], &entered[1], &entered[2]);
+    u16* const speeds[] = {&mot.Speed_1, &mot.Speed_2, &mot.Speed_3};
+    for (i32 k = 0; k < 3; k++) {
+        if (entered[k] >= lowest && entered[k] <= 200 && entered[k] != *speeds[k]) {
+            *speeds[k] = static_cast<u16>(entered[k]);
+            changes++;
+        }
+        lowest = *speeds[k];
+    }
+    return changes;
+}
+
+u16 ctrl_Conf_YarnGuides(u8* restart) {
+    static T_SettingsPage page{66, write_Configuration, CONFIGURATION};
+    page.Restart = restart;
+    const bool motors = YG_All.With_Motor;
+    const i32 gauge = Mc.Gauge;
+    const T_LineValue solenoids = {[] { return !YG_All.With_Motor; }, [](i32) {}};
+    const T_LineValue error_Quarters = {
+        [] { return YG_All.Mot.MaxErrSync * 4 / Cnt.Per_Needle; },
+        [](i32 quarters) { YG_All.Mot.MaxErrSync = static_cast<u16>(quarters * Cnt.Per_Needle / 4); }};
+    const auto tell_Error = [] {
+        tell_Motors(IDP::MaxErrSync, YG_All.Mot.MaxErrSync);
+        for (i32 i = 1; i <= YG_All.Nb; i++)
+            update_Components_ConfigFile(YG[i].Mot.ID_St, "Conf", IDP::MaxErrSync, &YG_All.Mot.MaxErrSync);
+    };
+    const std::string speeds = std::to_string(YG_All.Mot.Speed_1) + " " + std::to_string(YG_All.Mot.Speed_2) +
+                               " " + std::to_string(YG_All.Mot.Speed_3);
+    const bool sensors =
+        component_exists(YGS_ADJUSTEMENT_SENSOR_FIRST) && component_exists(YGS_ADJUSTEMENT_SENSOR_LAST);
+    return page.run({
+        line_YesNo(112, solenoids).locked(),
+        line_Value(113, YG_All.Nb, 0, 64).locked(),
+        Mc.DEZ_Type == 46 ? line_Value(114, YG_All.Offset_Std, -20 * gauge, 20 * gauge)
+                          : line_Value(114, YG_All.Offset_Std, 2 * gauge, 12 * gauge),
+        line_Value(115, YG_All.Offset_Plating, 2 * gauge, 12 * gauge).shown(!motors),
+        line_Value(motors ? 439 : 189, YG_All.Extend_R, 0, 1000),
+        line_Value(motors ? 440 : 190, YG_All.Extend_L, 0, 1000),
+        line_Value(321, YG_All.Dist_SameTrack, 0, 1000),
+        line_Value(103, YG_All.Mot.Vel_Init, 10, 130).shown(motors).changed([] {
+            tell_Motors(IDP::Vel_Init, YG_All.Mot.Vel_Init);
+        }),
+        line_Value(343, error_Quarters, 2, 4 * gauge).shown(motors).changed(tell_Error),
+        line_Empty(),
+        line_Value(392, YG_All.Offset_OnTrap, has_Ten_Cams() ? -4 * gauge : gauge, 12 * gauge).shown(motors),
+        line_Value(401, YG_All.Synch_Test_Disable, 0, 50).shown(motors),
+        line_Text(411, speeds).shown(motors).edit(edit_Speeds),
+        line_Empty(),
+        line_Value(581, YF_All.Nb, 0, 12),
+        line_Choice(605, YF_All.Type, {656, 657, 689}),
+        line_YesNo(672, YG_All.Auto_Adjust).changed([=] { *restart = !sensors; }),
+        line_YesNo(718, YG_All.Popup).shown(YG_All.Auto_Adjust),
+    });
+}
+
+// ---- Constants
+
+u16 hmi_Const_YarnGuides() {
+    static i32 Choice;
+    cat_Prompt(66);
+    const bool motors = YG_All.With_Motor, weaving = is_Machine_With_Weaving_YG();
+    return run_Menu({1, 2, 200, 65, 15, 15, {36, 66}}, &Choice,
+                    {{133},
+                     {134, !motors},
+                     {136},
+                     {146},
+                     {182, YF_All.With != 0},
+                     {161, motors && weaving},
+                     {165, motors && is_Sample_With_Plating_YG()},
+                     {183, motors && is_Sample_Weave_YG() && !weaving}});
+}
+
+// "-2.5" mm is -25; what is no number, or farther than 5 mm, is none.
+static i32 edit_Offset_10th(T_YG& yg) {
+    char text[6];
+    const i32 old = yg.Offset_10th_mm;
+    snprintf(text, sizeof text, "%s%i.%i", old < 0 ? "-" : "", std::abs(old) / 10, std::abs(old) % 10);
+    if (get_String_Value_FromHMI(510, text, sizeof text - 1, 1, 0) != 1) return 0;
+    char* end;
+    const double mm = std::strtod(text, &end);
+    if (end == text || mm > 5 || mm < -5) return 0;
+    yg.Offset_10th_mm = static_cast<i32>(mm * 10 + (mm < 0 ? -1e-6 : 1e-6)); // hundredths are cut off
+    return yg.Offset_10th_mm != old;
+}
+
+static u16 ctrl_Const_YarnGuides_Out_Offsets() {
+    static T_SettingsPage page{136, update_Variables_YarnGuides};
+    std::vector<T_PageLine> lines;
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        const i32 tenths = YG[i].Offset_10th_mm;
+        char value[12];
+        snprintf(value, sizeof value, "%s%i.%i", tenths < 0 ? "-" : "", std::abs(tenths) / 10,
+                 std::abs(tenths) % 10);
+        lines.push_back(
+            line_Text(510, value).behind(YG[i].Name).edit([i] { return edit_Offset_10th(YG[i]); }));
+    }
+    return page.run(lines);
+}
+
+static i32 adjust_Guide(i32 guide) {
+    if (ctrl_Adjust_Offsets_YG_Mot(guide) == 0) {
+        YG[guide].Mot.State = YG_MOT_INITIALISED;
+    } else {
+        confirm_Alarm();
+        clear_Menu();
+    }
+    return 1; // the boards have what is to stand in the file
+}
+
+static u16 ctrl_Const_YarnGuides_Mot_Offsets() {
+    static T_SettingsPage page{136, update_Variables_YarnGuides, CONSTANTS, is_Machine_Running};
+    std::vector<T_PageLine> lines;
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        const T_YG& yg = YG[i];
+        const auto& mot = yg.Mot;
+        const i32 comment = yg.Type == 2                   ? 400
+                            : yg.Type == 4 || yg.Type == 8 ? 399
+                            : yg.Type == 6                 ? 616
+                            : yg.Type == 7                 ? 615
+                                                           : 295;
+        const std::string value = mot.State == YG_MOT_INITIALISED
+                                      ? std::to_string(mot.Offset_L) + " " + std::to_string(mot.Offset_R)
+                                      : comment_Text(39);
+        lines.push_back(line_Text(comment, value).param(yg.Name).shown(component_exists(mot.ID_St)).edit([i] {
+            return adjust_Guide(i);
+        }));
+    }
+    return page.run(lines);
+}
+
+u16 ctrl_Const_YarnGuides_Offsets() {
+    return YG_All.With_Motor ? ctrl_Const_YarnGuides_Mot_Offsets() : ctrl_Const_YarnGuides_Out_Offsets();
+}
+
+u16 ctrl_Const_YarnGuides_Anticipations() {
+    static T_SettingsPage page{134, update_Variables_YarnGuides};
+    std::vector<T_PageLine> lines;
+    for (i32 i = 1; i <= YG_All.Nb; i++)
+        lines.push_back(line_Value(223, YG[i].Advance, 0, 255).behind(YG[i].Name));
+    return page.run(lines);
+}
+
+// ---- Types
+
+static i32 name_of_Type(i32 type) { // menu text
+    switch (type) {
+    case 1: return 145;
+    case 2: return 156;
+    case 3:
+    case 6: return 179;
+    case 4:
+    case 8: return 157;
+    case 5: return 183;
+    case 7: return 188;
+    default: return 39;
+    }
+}
+
+// The guide beside it becomes its cam guide, or is one no more.
+static void couple(i32 guide, i32 type) {
+    const i32 partner = guide % 2 ? guide + 1 : guide - 1, old_type = YG[guide].Type,
+              old_partner = YG[guide].Linked;
+    YG[guide].Type = type;
+    if (is_YG_type_with_cam(type)) {
+        YG[partner].Type = get_cam_type(type);
+        YG[partner].Linked = guide;
+        YG[guide].Linked = partner;
+        clean_came_in_ygs_choices(partner);
+        if (!is_YG_type_with_cam(old_type)) rename_ygs(guide, partner);
+    } else if (old_partner) {
+        YG[old_partner].Type = YG[old_partner].Linked = YG[guide].Linked = 0;
+        clean_came_in_ygs_choices(old_partner);
+        if (is_YG_type_with_cam(old_type)) rename_ygs(guide, old_partner);
+    }
+    calc_YG_Partners();
+}
+
+static i32 edit_Type_Mot(i32 guide) {
+    constexpr i32 MOST_WEAVING = 4;
+    if (!ctrl_Conf_PassWord()) return 0;
+    T_YG& yg = YG[guide];
+    if (is_YG_type_cam(yg.Type)) {
+        disp_Comment(77);
+        return 0;
+    }
+    i32 offered[9], texts[9], types[9], nb = 0, choice = 0;
+    fill_choices(offered, yg.Type);
+    for (i32 type = 0; type < 9; type++) {
+        if (!offered[type]) continue;
+        if (type == yg.Type) choice = nb;
+        texts[nb] = offered[type];
+        types[nb++] = type;
+    }
+    if (!get_Choice_Value_FromHMI(330, &choice, texts, nb)) return 0;
+    const i32 type = types[choice];
+    const i32 partner = guide % 2 ? guide + 1 : guide - 1;
+    if (type == yg.Type || (is_YG_type_with_cam(type) && partner > YG_All.Nb)) return 0;
+    if (type == 2) {
+        i32 weaving = 0;
+        for (i32 i = 1; i <= YG_All.Nb; i++) weaving += YG[i].Type == 2;
+        if (weaving >= MOST_WEAVING) return 0;
+        yg.Offset_YarnFeeding_RL = yg.Offset_YarnFeeding_LR = 0;
+    }
+    couple(guide, type);
+    return 1;
+}
+
+u16 ctrl_Const_YarnGuides_Type() {
+    if (is_Machine_Running()) {
+        disp_Comment(174);
+        return KEY_ESC;
+    }
+    static T_SettingsPage page{146, update_Variables_YarnGuides};
+    std::vector<T_PageLine> lines;
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        T_YG& yg = YG[i];
+        lines.push_back(YG_All.With_Motor ? line_Text(330, menu_Text(name_of_Type(yg.Type))).edit([i] {
+            return edit_Type_Mot(i);
+        })
+                                          : line_Choice(330, yg.Type, {338, 339}));
+        lines.back().behind(yg.Name);
+    }
+    const u16 key = page.run(lines);
+    if (key != KEY_NONE) close_Unfit_Program(YG_Type_Check());
+    set_YG_PlatingWeawed_Offset_Cste_YarnFeeding();
+    return key;
+}
+
+// ---- How far the guides feed beside their place, by the direction of the carriage
+
+static i32 widest() { return 150 * Mc.Gauge / 127 * 2; } // 30 mm as half needles
+
+i32 edit_YarnGuides_Mot_OffsetsPlating(i32 direction) {
+    i16& offset = direction == 1 ? YG_All.Offset_Plating_RL : YG_All.Offset_Plating_LR;
+    const i32 most = Mc.DEZ_Type == 46 ? 50 : Mc.Gauge;
+    if (!get_Short_Value_FromHMI(direction == 1 ? 445 : 446, &offset, -most, most)) return 0;
+    set_YG_PlatingWeawed_Offset_Cste_YarnFeeding();
+    update_Variables_YarnGuides();
+    return 1;
+}
+
+i32 edit_YarnGuides_Mot_OffsetsYarnFeeding(i32 guide, i32 direction, u8 write) {
+    T_YarnFeeding_Offsets& offsets = YG[guide];
+    i16& offset = direction == 1 ? offsets.Offset_YarnFeeding_RL : offsets.Offset_YarnFeeding_LR;
+    if (!get_Short_Value_FromHMI(direction == 1 ? 426 : 427, &offset, -9, widest())) return 0;
+    offsets.Offset_YarnFeeding_RL_Cnt = static_cast<u16>(offsets.Offset_YarnFeeding_RL * Cnt.Half_Needle);
+    offsets.Offset_YarnFeeding_LR_Cnt = static_cast<u16>(offsets.Offset_YarnFeeding_LR * Cnt.Half_Needle);
+    if (const i32 cam = YG[guide].Linked) static_cast<T_YarnFeeding_Offsets&>(YG[cam]) = offsets;
+    if (write) update_Variables_YarnGuides();
+    return 1;
+}
+
+u16 ctrl_Const_YarnGuides_Mot_OffsetsPlating() {
+    static T_SettingsPage page{165, nullptr, CONSTANTS, while_Knitting};
+    return page.run({
+        line_Text(445, std::to_string(YG_All.Offset_Plating_RL)).edit([] {
+            return edit_YarnGuides_Mot_OffsetsPlating(1);
+        }),
+        line_Text(446, std::to_string(YG_All.Offset_Plating_LR)).edit([] {
+            return edit_YarnGuides_Mot_OffsetsPlating(2);
+        }),
+    });
+}
+
+u16 ctrl_Const_YarnGuides_Mot_OffsetsWeawed() {
+    static T_SettingsPage page{183, update_Variables_YarnGuides, CONSTANTS, while_Knitting};
+    const auto apply = set_YG_PlatingWeawed_Offset_Cste_YarnFeeding;
+    return page.run({line_Value(591, YG_All.Offset_Weawed_RL, -9, widest()).changed(apply),
+                     line_Value(592, YG_All.Offset_Weawed_LR, -9, widest()).changed(apply)});
+}
+
+u16 ctrl_Const_YarnGuides_Mot_OffsetsYarnFeeding() {
+    static T_SettingsPage page{161, update_Variables_YarnGuides, CONSTANTS, while_Knitting};
+    std::vector<T_PageLine> lines;
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        if (YG[i].Type != 2) continue;
+        for (i32 direction : {1, 2})
+            lines.push_back(
+                line_Text(direction == 1 ? 426 : 427,
+                          std::to_string(direction == 1 ? YG[i].Offset_YarnFeeding_RL
+                                                        : YG[i].Offset_YarnFeeding_LR))
+                    .param(YG[i].Name)
+                    .edit([=] { return edit_YarnGuides_Mot_OffsetsYarnFeeding(i, direction, 0); }));
+    }
+    return page.run(lines);
+}

@@ -1,0 +1,62 @@
+// General settings of the yarn guides, and which of them work.
+#include "config/GuideLists.h"
+#include "devices/yarn/YarnGuides.h"
+#include "exec/sequences/PressSettings.h"
+#include "hmi/HMI_Settings.h"
+#include "hmi/HMI_v1.h"
+#include "records/Machine.h"
+#include "records/Package.h"
+#include "records/Screen.h"
+#include "screens/service/Service.h"
+#include <algorithm>
+
+// Both choices keep the guides out of the sequences that the machine writes itself.
+static i32 take_OutOfSequences(const std::vector<i32>& guides) {
+    u8 set[YG_MAX] = {};
+    for (i32 guide : guides) set[guide] = 1;
+    update_adapt_presson_ygs(set);
+    return 1;
+}
+
+static i32 switch_Off() {
+    std::vector<i32> off(PressOn.YG_Off_List, PressOn.YG_Off_List + PressOn.YG_Off_Nb);
+    if (!choose_Guides(389, off, false)) return 0;
+    store_Guides(PressOn.YG_Off_List, PressOn.YG_Off_Nb, off);
+    return take_OutOfSequences(off);
+}
+
+static i32 take_OutOfService() {
+    std::vector<i32> chosen;
+    for (i32 i = 1; i <= YG_All.Nb; i++)
+        if (!YG[i].Enabled) chosen.push_back(i);
+    if (!choose_Guides(552, chosen, false)) return 0;
+    const auto is_Chosen = [&](i32 guide) {
+        return std::find(chosen.begin(), chosen.end(), guide) != chosen.end();
+    };
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        if (is_YG_type_cam(YG[i].Type)) continue; // goes with its guide
+        YG[i].Enabled = !is_Chosen(i);
+        if (is_YG_type_with_cam(YG[i].Type)) YG[YG[i].Linked].Enabled = YG[i].Enabled;
+    }
+    YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0; // the next start is a full one
+    return take_OutOfSequences(chosen);
+}
+
+u16 ctrl_Const_YarnGuides_General() {
+    static T_SettingsPage page{133, write_All<update_Variables_YarnGuides, update_Variables_PressOn>,
+                               CONSTANTS, while_Knitting};
+    const i32 longest = Mc.DEZ_Type == 45 ? 70 : 40;
+    std::string off;
+    for (i32 i = 0; i < PressOn.YG_Off_Nb; i++) off += std::string(" ") + YG[PressOn.YG_Off_List[i]].Name;
+    char disabled[TEXT_SIZE];
+    Disabled_YG_Name_List(disabled, sizeof disabled);
+    add_etc_at_string(disabled, 50, sizeof disabled);
+    return page.run({
+        line_YesNo(182, YG_All.Enable),
+        line_Value(184, YG_All.Selvedge_First, 1, 20),
+        line_Value(185, YG_All.Selvedge_Next, 1, 20),
+        line_Value(284, YG_All.Lengthening, 1, longest).param(longest).asked(464),
+        line_Text(389, off).shown(YG_All.With_Motor).edit(switch_Off),
+        line_Text(552, disabled).shown(YG_All.With_Motor).edit(take_OutOfService),
+    });
+}
