@@ -137,14 +137,15 @@ static void go(u16 id, double to, i64 us, const Command* command) {
     motor_Stop(id);
     Motor& motor = motors[id];
     motor.to = within_Stops(id, to);
-    if (motor.to != to) notice("%s is driven against its stop", get_Component_Name(id));
     if (is_Guide(id) && !motor.phased && to != motor.from)
         notice("%s moves unphased", get_Component_Name(id));
     motor.end = motor.start + us;
     if (is_Seen(id)) devices_Look();
     if (command) motor.under_way = std::make_shared<Command>(*command);
     sim_After(us, [id, order = ++motor.orders, stopped = motor.to != to] {
-        if (motors[id].orders == order) motor_Stop(id, stopped ? ERROR_MOVE : 0);
+        if (motors[id].orders != order) return;
+        if (stopped) notice("%s is driven against its stop", get_Component_Name(id));
+        motor_Stop(id, stopped ? ERROR_MOVE : 0);
     });
 }
 static i64 travel(u16 id, double way, i32 speed = 0) {

@@ -16,5 +16,6 @@ u16 hmi_Init_ActCnt();
 
 u16 hmi_Calibrate_CarResolver(); // the phase of the carriage motor
 u16 hmi_Calibrate_Racking();     // what the racking check compares
+u16 hmi_Calibrate_YarnGuides();  // where the ends of the bed are for each guide's motor
 u16 hmi_Calibrate_SelCnt();      // where the needle sensors stand
 u16 hmi_ctrl_Sensor_SelCnt();    // whether they see every needle

@@ -26,7 +26,8 @@ u16 run_ListPage(i32 prompt, i32* choice, i32 lines, const std::function<void()>
         const u16 pressed = is_FnKey(code) ? code : u16{KEY_ENTER};
         for (const T_PageKey& key : keys) {
             if (key.Key != pressed || *choice < 0) continue;
-            if (is_FnKey(pressed)) disp_Function_Nb(pressed, key.Function, 8);
+            if (is_FnKey(pressed))
+                disp_Function_Str_N(pressed, menu_gen.FnKey.Text[pressed - KEY_F1].data(), -1, 8);
             key.Action(*choice);
         }
     }

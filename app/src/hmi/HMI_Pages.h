@@ -20,7 +20,7 @@ bool ends_Page(u16 key); // ESC, back to the root, an icon; or everything unwind
 // A key of a list page. Its label is shown pressed while the action runs; the line counts from 0.
 struct T_PageKey {
     u16 Key;      // KEY_F1 to KEY_F6; KEY_ENTER: a line was chosen
-    i32 Function; // function text, 0 for KEY_ENTER
+    i32 Function; // function text, 0 for KEY_ENTER and for labels that `fill` sets
     std::function<void(i32 line)> Action;
 };
 

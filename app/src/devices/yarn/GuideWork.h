@@ -9,6 +9,8 @@
 //     if (yg_init_mvt_process_answer(outcome) != 0) ...
 #include "comm/StaticExchange.h"
 #include "records/YarnGuides.h"
+#include <functional>
+#include <utility>
 
 bool is_Counter_Adjusted();      // else no position is known: he is told
 bool is_Guide_Fitted(i32 guide); // in service, with a motor
@@ -18,6 +20,24 @@ bool is_Guide_Fitted(i32 guide); // in service, with a motor
 struct T_GuideWork {
     T_GuideWork();
     ~T_GuideWork();
+};
+
+// All motors from the beginning: phased, and then each guide goes to its place. 0, or -1 when one failed.
+i32 phase_Guides(const std::function<i32(i32 guide)>& place);
+void note_Guide_States(); // how far all guides are: the next start depends on it
+
+// ---- The scale: a board makes steps = (count + Offset) * Num / (4 * 2^Den) of carriage counts
+
+struct T_GuideScale {
+    u16 Num = 4, Den = 0; // as it stands: counts are steps
+    i16 Offset = 0;
+};
+T_GuideScale calc_GuideScale(i32 guide); // from its steps at both ends of the bed: YG.Mot.Offset_R, Offset_L
+void store_GuideScale(i32 guide, const T_GuideScale& scale); // with its component
+// What the application itself converts for the boards, it leaves alone as long as this lives.
+struct T_RawSteps {
+    const u32 Before = std::exchange(YG_All.New_Board_Soft, 0);
+    ~T_RawSteps() { YG_All.New_Board_Soft = Before; }
 };
 
 // ---- Commands; those that move ask for an answer

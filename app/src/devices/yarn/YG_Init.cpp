@@ -17,8 +17,7 @@
 
 static bool is_Ready() { return wait_Power() && is_Counter_Adjusted(); }
 
-// How far all guides are, at the end of every start.
-static void note_States() {
+void note_Guide_States() {
     auto& [phased, initialised] = YG_All.Mot_Init_Flags;
     phased = initialised = 1;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
@@ -84,18 +83,21 @@ template <class Settle> static i32 phase_All(T_GuideOutcome& outcome, Settle set
     return status;
 }
 
-static i32 init_Full_YarnGuides_Mot_All() {
-    if (!is_Ready()) return 0;
+i32 phase_Guides(const std::function<i32(i32 guide)>& place) {
     T_GuideWork work;
     T_GuideOutcome outcome;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         YG[i].Mot.State = 0;
-        outcome.Target[i] = YG[i].Mot.Pos;
+        outcome.Target[i] = static_cast<i16>(place(i));
     }
     const i32 status = phase_All(
         outcome, [&](i32 buffer, i32 guide) { return learn_Position(buffer, guide, outcome.Target[guide]); });
-    note_States();
+    note_Guide_States();
     return status;
+}
+
+static i32 init_Full_YarnGuides_Mot_All() {
+    return is_Ready() ? phase_Guides([](i32 guide) { return YG[guide].Mot.Pos; }) : 0;
 }
 
 // After a supply failure: the guides stand where the saved pass left them, or was leaving them.
@@ -127,7 +129,7 @@ static i32 init_YarnGuides_Mot_Restore_All() {
         if (YG[i].Mot.State == YG_MOT_PHASED) YG[i].Mot.State = YG_MOT_INITIALISED;
         Work.Saved_YG_End[i].Pos_Stop = Work.Saved_YG_End[i].Pos_End;
     }
-    note_States();
+    note_Guide_States();
     return status;
 }
 
@@ -237,7 +239,7 @@ static i32 resync_YarnGuides_Mot_All(i32 mode) {
         if (any) answer = yg_init_mvt_process_answer(outcome);
         if (answer != 0) status = -1;
     }
-    note_States();
+    note_Guide_States();
     return status;
 }
 

@@ -71,7 +71,6 @@ i32 mv_YarnGuides_to_Bounds_YarnTrap(i32 type);
 // Pages; the key that ended them
 u16 hmi_Init_YarnGuides_All();
 u16 hmi_Test_Mot_YarnGuides();
-u16 hmi_Calibrate_YarnGuides();
 u16 ctrl_Conf_YarnGuides(u8* restart);
 u16 hmi_Const_YarnGuides();
 u16 ctrl_Const_YarnGuides_Anticipations(); // the general ones: screens/service/Service.h

@@ -1,0 +1,307 @@
+// Where the ends of the needle bed are for the motor of each yarn guide. A sensor stands at either end; every guide
+// runs past both, and slowly there and back again. The middle of the four edges is the place of the sensor:
+//
+//   guide            sensor
+//    |----- search ---->==--|      0, 1: it has passed
+//    |       |<--read--==<--|      0, 1
+//            |--read-->==-->|      0, 1: the guide goes back to its place
+#include "carriage/Calibration.h"
+#include "carriage/Rack.h"
+#include "comm/CmdNow.h"
+#include "comm/Component_Static.h"
+#include "comm/MT_Conf.h"
+#include "comm/MT_Generic_Event.h"
+#include "config/Components.h"
+#include "config/Settings.h"
+#include "devices/Power.h"
+#include "devices/yarn/GuideWork.h"
+#include "devices/yarn/YarnGuides.h"
+#include "gui/Keycode.h"
+#include "hmi/HMI_Busy.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/HMI_v1.h"
+#include "hmi/Prompt.h"
+#include "records/Machine.h"
+
+constexpr u32 WAIT_GUIDE = 40000000;                    // past a sensor and back, at the far end, too
+constexpr i32 SEARCH = 32500, RUN = 20000, ROOM = 1200; // steps
+constexpr u16 VEL_RELEASE = 50, VEL_SEARCH = 30, VEL_RUN = 10;
+constexpr u8 RELATIVE = 1;
+
+// ---- The scales of the boards
+
+static i32 set_Scales(const std::function<T_GuideScale(i32 guide)>& scale_of) {
+    return exchange_Static(WAIT_CONF, [&](i32 buffer) {
+        T_Chain chain;
+        for (i32 i = 1; i <= YG_All.Nb; i++) {
+            if (!is_Guide_Fitted(i)) continue;
+            const u16 motor = YG[i].Mot.ID_St;
+            const T_GuideScale scale = scale_of(i);
+            const auto set = [&](u32 parameter, i32 value) {
+                const u8 bytes[] = {static_cast<u8>(value >> 8), static_cast<u8>(value)};
+                chain.add(cmd_setConf_IDParam(buffer, boards_of(motor), motor, static_cast<u16>(parameter),
+                                              bytes, 2));
+            };
+            set(IDP::Den, scale.Den);
+            set(IDP::Offset, scale.Offset);
+            set(IDP::Num, scale.Num);
+            chain.add(cmd_setMot_EnableTorque(buffer, boards_of(motor), ANSWER_WANTED, motor, POS_NOW, 0));
+        }
+        return chain.pFirst;
+    });
+}
+
+static i32 set_Measured_Scales() {
+    return set_Scales([](i32 guide) {
+        const T_GuideScale scale = calc_GuideScale(guide);
+        store_GuideScale(guide, scale);
+        return scale;
+    });
+}
+
+static i32 restore_Scales() {
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        const std::string name = "YG" + std::to_string(i);
+        const T_Setting ends[] = {{"Offset_R", &YG[i].Mot.Offset_R}, {"Offset_L", &YG[i].Mot.Offset_L}};
+        read_Settings({"YarnGuides", name.c_str()}, ends);
+    }
+    return set_Measured_Scales();
+}
+
+// ---- One guide at one sensor
+
+static struct { // bus reader, while the exchange is open; then the main thread
+    i32 Guide;
+    u16 Sensor;
+    i32 Edge;                // edges seen
+    const T_CmdEntry* Event; // the one that is awaited
+    i32 Nb, Sum;             // places read
+    bool Failed;             // one of them was not
+} measure;
+
+static i32 towards_Bed(i32 guide) { return YG[guide].Right ? 1 : -1; }
+
+static i32 park_Place(i32 guide) {
+    const i32 steps = is_Machine_With_Popup_YG() && get_yg_name_id(guide) % 2 == 0 ? 300 : 400;
+    return towards_Bed(guide) * steps;
+}
+
+// Whatever is sent here asks for an answer, which keeps the exchange open.
+static T_CmdEntry* awaited(T_CmdEntry* command) {
+    command->pFn_AnsOK = command->pFn_AnsErr = send_CmdStruct_ToCalc_Static;
+    return command;
+}
+static T_CmdEntry* move(i32 buffer, i32 guide, i32 target, u16 velocity, u8 mode) {
+    return awaited(
+        cmd_Move(buffer, YG[guide].Mot.ID_St, static_cast<i16>(target), velocity, YG_MOT_RAMP, mode));
+}
+static T_CmdEntry* stop(i32 buffer, i32 guide) {
+    const u16 motor = YG[guide].Mot.ID_St;
+    return awaited(cmd_StopMot(buffer, boards_of(motor), ANSWER_WANTED, motor, POS_NOW, YG_MOT_RAMP));
+}
+static T_CmdEntry* arm(i32 buffer, u8 level, T_CmdHandler seen) {
+    T_CmdEntry* event;
+    T_CmdEntry* command = awaited(cmd_setEvent_In(buffer, boards_of(measure.Sensor), ANSWER_WANTED,
+                                                  measure.Sensor, POS_NOW, level, &event));
+    event->pFn_AnsOK = seen;
+    measure.Event = event;
+    return command;
+}
+static T_CmdEntry* disarm(i32 buffer) {
+    measure.Event = nullptr;
+    return awaited(
+        cmd_DisableEvent(buffer, boards_of(measure.Sensor), ANSWER_WANTED, measure.Sensor, POS_NOW));
+}
+
+static i32 save_YG_Mot_Pos(T_CmdEntry* command) {
+    const T_MsgRecord* answer = msg_of(command->Msg_Ans);
+    if (measure.Nb < 4) {
+        measure.Nb++;
+        measure.Sum += static_cast<i16>(answer->Word(2));
+        measure.Failed |= answer->is_Error();
+    }
+    return send_CmdStruct_ToCalc_Static(command);
+}
+static T_CmdEntry* read_Place(i32 buffer) {
+    const u16 motor = YG[measure.Guide].Mot.ID_St;
+    T_CmdEntry* command = cmd_getMot_Position(buffer, boards_of(motor), motor, POS_NOW);
+    command->pFn_AnsOK = command->pFn_AnsErr = save_YG_Mot_Pos;
+    return command;
+}
+
+static i32 manage_Edge(T_CmdEntry* event) {
+    if (event != measure.Event) return 0; // told twice
+    const i32 edge = measure.Edge++, guide = measure.Guide, on = towards_Bed(guide);
+    send_Now([=](i32 buffer, T_Chain& chain) {
+        if (edge >= 2) chain.add(read_Place(buffer));
+        chain.add(edge < 5 ? arm(buffer, static_cast<u8>((edge + 1) % 2), manage_Edge) : disarm(buffer));
+        if (edge % 2 == 0) return;
+        T_CmdEntry* stopped = chain.add(stop(buffer, guide));
+        if (edge < 5) {
+            after(stopped, move(buffer, guide, edge == 1 ? -on * RUN : on * RUN, VEL_RUN, RELATIVE));
+            return;
+        }
+        after(stopped, move(buffer, guide, park_Place(guide), YG_All.Mot.Vel_Init, 0));
+        if (const i32 partner = YG[guide].Linked; is_YG_type_cam(YG[guide].Type) && partner)
+            after(stopped, move(buffer, partner, park_Place(partner), YG_All.Mot.Vel_Init, 0));
+    });
+    return 0;
+}
+
+static i32 run_Past(i32 guide, u16 velocity, u8 level, T_CmdHandler seen) {
+    return exchange_Static(WAIT_GUIDE, [=](i32 buffer) {
+        T_Chain chain;
+        chain.add(arm(buffer, level, seen));
+        chain.add(move(buffer, guide, towards_Bed(guide) * SEARCH, velocity, RELATIVE));
+        return chain.pFirst;
+    });
+}
+
+static i32 stop_Released(T_CmdEntry* event) {
+    if (event != measure.Event) return 0;
+    send_Now([](i32 buffer, T_Chain& chain) {
+        chain.add(disarm(buffer));
+        chain.add(stop(buffer, measure.Guide));
+    });
+    return 0;
+}
+
+// A sensor sees a cam guide by the guide that it takes away from there.
+static i32 bring_Partner(i32 guide, bool left) {
+    const auto& partner = YG[YG[guide].Linked].Mot;
+    if (move_Mot_Static(partner.ID_St, left ? partner.Offset_L : partner.Offset_R,
+                        static_cast<i16>(YG_All.Mot.Speed_2), YG_MOT_RAMP, 0) != 0 ||
+        get_In_Static(measure.Sensor) != 0)
+        return -1;
+    run_Past(guide, VEL_RELEASE, 1, stop_Released);
+    return 0;
+}
+
+// At the far sensor stands the guide with which it shares its rail: that one makes room, and comes back.
+static i32 place_Neighbour(i32 guide, bool left, i32 aside) {
+    const i32 other = YG[guide].SameTrack;
+    if ((YG[guide].Right != 0) != left || !other || !is_Guide_Fitted(other)) return 0;
+    return move_Mot_Static(YG[other].Mot.ID_St,
+                           static_cast<i16>(park_Place(other) - towards_Bed(other) * aside),
+                           static_cast<i16>(YG_All.Mot.Vel_Init), YG_MOT_RAMP, 0);
+}
+
+static i32 measure_Guide(i32 guide, bool left) {
+    measure = {};
+    measure.Guide = guide;
+    measure.Sensor = left ? YGS_ADJUSTEMENT_SENSOR_LAST : YGS_ADJUSTEMENT_SENSOR_FIRST;
+    if (get_In_Static(measure.Sensor) == 0) {
+        get_Alarm_Confirmation(124, 462, ASK_OK);
+        return -1;
+    }
+    if (is_YG_type_cam(YG[guide].Type) &&
+        (bring_Partner(guide, left) != 0 || get_In_Static(measure.Sensor) == 0))
+        return -1;
+    if (const i32 status = run_Past(guide, VEL_SEARCH, 0, manage_Edge); status != 0) return status;
+    if (measure.Nb < 4) return -1;
+    if (!measure.Failed)
+        (left ? YG[guide].Mot.Offset_L : YG[guide].Mot.Offset_R) = static_cast<i16>(measure.Sum / 4);
+    return 0;
+}
+
+static i32 measure_Guides(bool cams, bool left) {
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        if (!is_Guide_Fitted(i) || (is_YG_type_cam(YG[i].Type) != 0) != cams) continue;
+        i32 status = place_Neighbour(i, left, ROOM);
+        if (status == 0) status = measure_Guide(i, left);
+        if (status == 0) status = place_Neighbour(i, left, 0);
+        if (status != 0) return status;
+    }
+    return 0;
+}
+
+// ---- All of them
+
+// Some sensors do not stand exactly at the first and the last needle.
+static void correct_Ends() {
+    const i32 needles = Mc.NbNeedles, gauge = Mc.Gauge;
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        if (!is_Guide_Fitted(i)) continue;
+        auto& mot = YG[i].Mot;
+        if (has_Ten_Cams()) { // two inches beyond the bed
+            const i32 inwards = 2 * gauge * (mot.Offset_L - mot.Offset_R) / (needles + 4 * gauge - 1);
+            mot.Offset_R = static_cast<i16>(mot.Offset_R + inwards);
+            mot.Offset_L = static_cast<i16>(mot.Offset_L - inwards);
+        }
+        if (YG_All.Popup && is_YG_Popup_cam(i)) { // 9.3 mm aside
+            const i32 aside =
+                towards_Bed(i) * (93 * gauge * (mot.Offset_L - mot.Offset_R) / (254 * needles - 254));
+            mot.Offset_R = static_cast<i16>(mot.Offset_R - aside);
+            mot.Offset_L = static_cast<i16>(mot.Offset_L - aside);
+        }
+    }
+}
+
+static bool is_Confirmed(i32 comment, i32 second) {
+    end_init();
+    return get_Msg_Confirmation(comment, second, ASK_CHOICE) != 0;
+}
+
+// The motors count steps meanwhile.
+static i32 measure_Ends(i32* line) {
+    const T_RawSteps raw;
+    const auto step = [&](i32 comment, const std::function<i32()>& act) {
+        show_init(line, comment);
+        const i32 status = act();
+        end_init();
+        return status;
+    };
+    i32 status = set_Scales([](i32) { return T_GuideScale(); });
+    if (status == 0) status = step(496, [] { return phase_Guides(park_Place); });
+    if (status != 0) return status;
+    const bool cams = is_Machine_With_Weaving_YG() || is_Machine_With_Popup_YG();
+    for (const bool cam : {false, true}) {
+        if (cam && !cams) break;
+        for (const bool left : {false, true}) {
+            if (cam == left && !is_Confirmed(671, 462)) return -1;
+            status = step(700 + 2 * cam + left, [=] { return measure_Guides(cam, left); });
+            if (status != 0) return status;
+        }
+    }
+    correct_Ends();
+    step(690, update_Variables_YarnGuides);
+    return set_Measured_Scales();
+}
+
+static i32 ygs_needles_adjustement() {
+    if (!component_exists(YGS_ADJUSTEMENT_SENSOR_FIRST) && !component_exists(YGS_ADJUSTEMENT_SENSOR_LAST))
+        return 0;
+    if (!component_exists(RACK_MOT)) {
+        get_Msg_Confirmation(296, 21, ASK_OK);
+        return -1;
+    }
+    if (!YG_All.Enable || !has_Power() || !is_Counter_Adjusted() || !is_Confirmed(346, 21)) return -1;
+    i32 line = 0;
+    show_init(&line, 699);
+    rack_Aside(); // says itself what fails: the guides do not depend on it
+    if (!is_Confirmed(349, 21)) return -1;
+    if (const i32 status = measure_Ends(&line); status != 0) {
+        YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0; // nobody knows where the guides are
+        return status;
+    }
+    show_init(&line, 496);
+    const i32 status = init_YarnGuides_All(4);
+    end_init();
+    return status;
+}
+
+u16 hmi_Calibrate_YarnGuides() {
+    cat_Prompt(66);
+    clear_Menu();
+    clear_Comment();
+    if (const i32 status = ygs_needles_adjustement(); status != 0) {
+        if (status != -1) {
+            disp_Alarm_Timeout(0);
+            confirm_Alarm();
+        }
+        restore_Scales();
+    }
+    clear_Menu();
+    clear_Comment();
+    return KEY_ESC;
+}

@@ -1,0 +1,261 @@
+// The motors of the yarn guides by hand: where the ends of the bed are for each, and the test page.
+#include "Clock.h"
+#include "comm/Component_Static.h"
+#include "comm/Download.h"
+#include "config/Components.h"
+#include "devices/Power.h"
+#include "devices/yarn/GuideWork.h"
+#include "devices/yarn/YarnGuides.h"
+#include "gui/utf8.h"
+#include "hmi/HMI_Menu.h"
+#include "hmi/HMI_Pages.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/HMI_v1.h"
+#include "hmi/Prompt.h"
+#include "records/Alarms.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include <algorithm>
+#include <cstdlib>
+
+// ---- The scale
+
+static i32 rounded(i32 value, i32 divisor) { // the half of it away from zero
+    return (value + (value > 0 ? divisor : -divisor) / 2) / divisor;
+}
+
+T_GuideScale calc_GuideScale(i32 guide) {
+    auto& mot = YG[guide].Mot;
+    if (mot.Offset_L <= mot.Offset_R) mot.Offset_L++;
+    const i32 k = 1 << (YG_All.Mot.Den & 15), spaces = std::max(Mc.NbNeedles - 1, 1);
+    const i32 span = 4 * (mot.Offset_L - mot.Offset_R) * k;
+    const u16 num = static_cast<u16>((span + spaces * Cnt.Half_Needle) / Cnt.Per_Needle / spaces);
+    T_GuideScale scale;
+    scale.Num = std::max(num, u16{1});
+    scale.Den = YG_All.Mot.Den;
+    const i32 both_Ends = Cnt.Per_Needle + static_cast<u16>(Mc.NbNeedles * Cnt.Per_Needle) + 2 * Cnt.Offset;
+    const i32 doubled = rounded(4 * (mot.Offset_R + mot.Offset_L) * k, scale.Num) - both_Ends;
+    scale.Offset = static_cast<i16>((doubled + (doubled > 0 ? 1 : -1)) / 2);
+    return scale;
+}
+
+void store_GuideScale(i32 guide, const T_GuideScale& scale) {
+    u16 num = scale.Num;
+    i16 offset = scale.Offset;
+    update_Components_ConfigFile(YG[guide].Mot.ID_St, "Const", IDP::Num, &num);
+    update_Components_ConfigFile(YG[guide].Mot.ID_St, "Const", IDP::Offset, &offset);
+}
+
+static void send_Scale(u16 motor, const T_GuideScale& scale) {
+    update_Conf_OnSlave(motor, IDP::Den, scale.Den);
+    update_Conf_OnSlave(motor, IDP::Num, scale.Num);
+    update_Conf_OnSlave(motor, IDP::Offset, static_cast<u16>(scale.Offset));
+}
+
+// ---- The ends of the bed
+
+static i32 go(u16 motor, i32 target, u8 relative = 0) {
+    return move_Mot_Static(motor, static_cast<i16>(target), static_cast<i16>(YG_All.Mot.Vel_Init),
+                           YG_MOT_RAMP, relative);
+}
+// There from the side where it comes from, and always from the same distance.
+static void approach(u16 motor, i32 target, i32 away) {
+    go(motor, away, 1);
+    go(motor, target);
+}
+
+static std::string position_Text(i32 position) {
+    char text[TEXT_SIZE];
+    utf8_sprintf(text, comment_Text(423).c_str(), position);
+    return text;
+}
+static bool is_Taken(i32 position) {
+    return get_Str_Confirmation(position_Text(position).c_str(), 506, ASK_CHOICE) == 1;
+}
+
+// The motor follows the keys; the operator sees whether it stands right.
+static void step_Guide(u16 motor, i16& offset, i32 slack) {
+    static constexpr struct {
+        const char* Label;
+        i32 Steps;
+    } KEYS[] = {{"<= 10", 10}, {"<= 5", 5}, {"<= 1", 1}, {"1 =>", -1}, {"5 =>", -5}, {"10 =>", -10}};
+    i32 position = offset, choice = 0;
+    const auto show = [&] { Menu_set_Line(1, position_Text(position).c_str()); };
+    const auto fill = [&] {
+        show();
+        for (size_t k = 0; k < std::size(KEYS); k++)
+            utf8_copy(menu_gen.FnKey.Text[k].data(), KEYS[k].Label, FN_LABEL_SIZE);
+    };
+    std::vector<T_PageKey> keys;
+    for (u16 k = 0; k < std::size(KEYS); k++)
+        keys.push_back({static_cast<u16>(KEY_F1 + k), 0, [&, k](i32) {
+                            const i32 steps = KEYS[k].Steps;
+                            position += steps;
+                            approach(motor, position, steps > 0 ? -slack : slack);
+                            show();
+                        }});
+    if (run_ListPage(0, &choice, 1, fill, keys) == KEY_ESC && position != offset && is_Taken(position))
+        offset = static_cast<i16>(position);
+}
+
+struct T_Pushed {
+    u16 Motor;
+    i16 Position;
+};
+static i32 is_Pushed(u16*, void* context) {
+    T_Pushed& guide = *static_cast<T_Pushed*>(context);
+    i16 position;
+    sleep_ms(100);
+    if (get_Mot_Position_Static(guide.Motor, &position) != 0 || position == guide.Position) return 0;
+    guide.Position = position;
+    return 1;
+}
+
+// The operator pushes it there. False: he gave up.
+static bool push_Guide(u16 motor, i16& offset, i32 slack) {
+    set_Mot_EnableTorque_Static(motor, 0);
+    T_Pushed guide{motor, offset};
+    i16 shown;
+    bool taken;
+    do { // the question is asked anew with each place
+        shown = guide.Position;
+        ErrState.Confirm_Ctx = &guide;
+        ErrState.Confirm_Fn = is_Pushed;
+        taken = is_Taken(shown);
+        ErrState.Confirm_Fn = nullptr;
+        ErrState.Confirm_Ctx = nullptr;
+    } while (guide.Position != shown && McState.Run);
+    if (!taken) return false;
+    if (shown != offset) {
+        go(motor, shown);
+        approach(motor, shown, shown < offset ? slack : -slack);
+        offset = shown;
+    }
+    return true;
+}
+
+// The cam guide can only be seen together with the guide that it carries.
+static void bring_Partner(i32 guide, i32 needle, u32 board_soft) {
+    const i32 partner = YG[guide].Linked;
+    if (!is_YG_type_cam(YG[guide].Type) || !partner) return;
+    const u32 raw = std::exchange(YG_All.New_Board_Soft, board_soft);
+    move_Mot_Static_2(YG[partner].Mot.ID_St, needle_Pos(needle), static_cast<i16>(YG_All.Mot.Vel_Init),
+                      YG_MOT_RAMP, 0, partner);
+    YG_All.New_Board_Soft = raw;
+}
+
+static void adjust_Ends(i32 guide, u32 board_soft) {
+    auto& mot = YG[guide].Mot;
+    const i32 type = YG[guide].Type, slack = std::abs(mot.Offset_L - mot.Offset_R) / 50;
+    const i32 comment = type == 2                ? 397
+                        : type == 4 || type == 8 ? 395
+                        : type == 6              ? 619
+                        : type == 7              ? 617
+                                                 : 286; // the left end's is the next one
+    bool steps = mot.State == YG_MOT_INITIALISED;
+    i32 choice = 0, at = -1;
+    for (u16 code = KEY_NONE; !ends_Page(code);) {
+        i16* const offsets[] = {&mot.Offset_R, &mot.Offset_L};
+        init_GenericMenu(&menu_gen, 2, 2);
+        for (i32 end : {0, 1}) {
+            char label[TEXT_SIZE];
+            utf8_sprintf(label, comment_Text(comment + end).c_str(), YG[guide].Name);
+            Menu_set_Str_Int(end + 1, label, *offsets[end]);
+        }
+        if (steps) dfb_fn_enable(&menu_gen, 13, KEY_F1);
+        dfb_fn_enable(&menu_gen, 43, KEY_F2);
+        code = Menu_manage(&choice);
+        free_GenericMenu(&menu_gen);
+        if (code != KEY_F1 && code != KEY_F2) continue;
+        bring_Partner(guide, choice ? Mc.NbNeedles : 1, board_soft);
+        if (at != choice) go(mot.ID_St, *offsets[choice]);
+        at = choice;
+        if (code == KEY_F2)
+            steps |= push_Guide(mot.ID_St, *offsets[choice], slack);
+        else if (steps)
+            step_Guide(mot.ID_St, *offsets[choice], slack);
+        set_Mot_EnableTorque_Static(mot.ID_St, 0);
+    }
+}
+
+i32 ctrl_Adjust_Offsets_YG_Mot(i32 guide) {
+    const auto& mot = YG[guide].Mot;
+    clear_Menu();
+    if (const i32 refusal = !component_exists(mot.ID_St) ? 296 : mot.State == 0 ? 505 : 0) {
+        disp_Menu_Msg(comment_Text(refusal).c_str());
+        return -1;
+    }
+    if (ctrl_Power() != 1) return -1;
+    {
+        const T_RawSteps raw;
+        send_Scale(mot.ID_St, {});
+        adjust_Ends(guide, raw.Before);
+        const T_GuideScale scale = calc_GuideScale(guide);
+        store_GuideScale(guide, scale);
+        send_Scale(mot.ID_St, scale);
+        update_Conf_OnSlave(mot.ID_St, IDP::MaxErrSync, YG_All.Mot.MaxErrSync);
+    }
+    const i32 status = init_Mot_Shifted_Static(mot.ID_St, 1, mot.Pos, nullptr), partner = YG[guide].Linked;
+    if (status != 0 || !is_YG_type_cam(YG[guide].Type) || !partner) return status;
+    return go(YG[partner].Mot.ID_St, YG[partner].Mot.Pos);
+}
+
+// ---- Test page
+
+u16 hmi_Test_Mot_YarnGuides() {
+    static i32 Choice;
+    cat_Prompt(66);
+    if (!has_Power()) return KEY_ESC;
+    u16 velocity = YG_All.Mot.Vel_Init;
+    const auto fill = [] {
+        for (i32 i = 1; i <= YG_All.Nb; i++) {
+            char line[TEXT_SIZE];
+            utf8_print(line, sizeof line, "%2i) %s %s", i, menu_Text(66).c_str(), YG[i].Name);
+            Menu_set_Line(i, line);
+            Menu_enable(i, component_exists(YG[i].Mot.ID_St));
+        }
+    };
+    // What the guide did, then it can be pushed.
+    const auto act = [](i32 line, const std::function<i32(i32 guide)>& action) {
+        const u16 motor = YG[line + 1].Mot.ID_St;
+        if (!component_exists(motor)) return;
+        i32 status = action(line + 1);
+        const i32 released = set_Mot_EnableTorque_Static(motor, 0);
+        if (status == 0) status = released;
+        confirm_Timeout(status, boards_of(motor));
+    };
+    const auto move = [&](i32 line, u8 relative) {
+        act(line, [&](i32 guide) {
+            i32 needles = 0;
+            if (!get_Int_Value_FromHMI(493, &needles, -32767, 32767)) return 0;
+            clear_Comment();
+            return move_Mot_Static_2(YG[guide].Mot.ID_St,
+                                     relative ? static_cast<i16>(needles * Cnt.Per_Needle)
+                                              : needle_Pos(needles),
+                                     static_cast<i16>(velocity), YG_MOT_RAMP, relative, guide);
+        });
+    };
+    const auto ask_Velocity = [&](i32) {
+        get_WORD_Value_FromHMI(492, &velocity, 10, 200);
+        return 0;
+    };
+    const auto learn = [](i32 guide) {
+        const i32 status = init_Mot_Shifted_Static(YG[guide].Mot.ID_St, 1, YG[guide].Mot.Pos, nullptr);
+        if (status == 0) YG[guide].Mot.State = YG_MOT_INITIALISED;
+        return status;
+    };
+    const auto phase = [](i32 guide) {
+        const i32 status = Mot_Autophasing_Static(YG[guide].Mot.ID_St);
+        YG[guide].Mot.State = status == 0 ? YG_MOT_PHASED : 0;
+        return status;
+    };
+    const u16 code = run_ListPage(0, &Choice, YG_All.Nb, fill,
+                                  {{KEY_F1, 15, [&](i32 line) { move(line, 0); }},
+                                   {KEY_F2, 16, [&](i32 line) { move(line, 1); }},
+                                   {KEY_F4, 18, [&](i32 line) { act(line, learn); }},
+                                   {KEY_F5, 20, [&](i32 line) { act(line, ask_Velocity); }},
+                                   {KEY_F6, 34, [&](i32 line) { act(line, phase); }}});
+    note_Guide_States();
+    return code;
+}

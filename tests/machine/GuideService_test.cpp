@@ -1,0 +1,70 @@
+// The yarn guides learn where the ends of the needle bed are: by themselves, by keys and by hand.
+#include "carriage/Calibration.h"
+#include "config/GuideMotors.h"
+#include "machine/Machine_Fixture.h"
+
+class GuideService : public Machine {
+  protected:
+    // What the simulated machine was built with.
+    static void check_Ends(i32 guide, i32 tolerance) {
+        const bool right = guide <= YG_All.Nb_R;
+        EXPECT_NEAR(right ? 500 : -15500, YG[guide].Mot.Offset_R, tolerance) << YG[guide].Name;
+        EXPECT_NEAR(right ? 15500 : -500, YG[guide].Mot.Offset_L, tolerance) << YG[guide].Name;
+        i16 offset = 0;
+        u16 num = 0;
+        read_Components_ConfigFile(YG[guide].Mot.ID_St, "Const", IDP::Offset, &offset);
+        read_Components_ConfigFile(YG[guide].Mot.ID_St, "Const", IDP::Num, &num);
+        EXPECT_NEAR(780, num, 1);
+        EXPECT_NEAR(right ? -1121 : -3747, offset, 4);
+    }
+};
+
+TEST_F(GuideService, calibration_finds_the_ends_of_the_bed) {
+    for (i32 i = 1; i <= YG_All.Nb; i++) YG[i].Mot.Offset_R = YG[i].Mot.Offset_L = 0;
+    update_Variables_YarnGuides();
+    EXPECT_EQ(KEY_ESC, hmi_Calibrate_YarnGuides());
+    for (i32 i = 1; i <= YG_All.Nb; i++) check_Ends(i, 5);
+    knit("jersey");
+    EXPECT_TRUE(wait(is_Idle, 600));
+}
+
+// Pushed wrong by hand, stepped back with the keys: the same ends again, whatever was told to the board meanwhile.
+TEST_F(GuideService, adjusted_by_hand_and_by_keys) {
+    ASSERT_EQ(0, init_YarnGuides_All(4));
+    static i32 polls;
+    polls = 0;
+    get_Keycode = [] {
+        return ++polls % 4 ? u16{KEY_NONE} : press_Next();
+    };                                               // pages drop what comes too early
+    keys_Pressed = {KEY_F1,                          // the right end, by keys
+                    KEY_F1, KEY_F2, KEY_F6, KEY_ESC, // 10 + 5 - 10 steps
+                    KEY_OK, KEY_ESC};
+    EXPECT_EQ(0, ctrl_Adjust_Offsets_YG_Mot(3));
+    EXPECT_EQ(505, YG[3].Mot.Offset_R);
+    EXPECT_EQ(15500, YG[3].Mot.Offset_L);
+    keys_Pressed = {KEY_F1, KEY_F5, KEY_ESC, KEY_ESC}; // not taken
+    EXPECT_EQ(0, ctrl_Adjust_Offsets_YG_Mot(3));
+    EXPECT_EQ(505, YG[3].Mot.Offset_R);
+
+    polls = 0;
+    get_Keycode = []() -> u16 { // the question is open after a while: then it is pushed
+        if (++polls == 20) sim_Panel("push YG3_MOT -5");
+        return polls == 3 ? u16{KEY_F2} : polls == 40 ? u16{KEY_OK} : polls > 60 ? u16{KEY_ESC} : KEY_NONE;
+    };
+    EXPECT_EQ(0, ctrl_Adjust_Offsets_YG_Mot(3));
+    check_Ends(3, 0);
+    EXPECT_NEAR(YG[3].Mot.Pos, sim_Motor(YG[3].Mot.ID_St), 2);
+}
+
+// He gives up before the last question, or a board is silent: the boards work with the old ends.
+TEST_F(GuideService, a_calibration_without_end) {
+    for (const char* fault : {"", "silent YG12_MOT 1 12", "fail YG12_MOT 3 1 10"}) {
+        SCOPED_TRACE(fault);
+        if (*fault) sim_Panel(fault);
+        hmi_Calibrate_YarnGuides();
+        sim_Panel("mend");
+        for (i32 i = 1; i <= YG_All.Nb; i++) check_Ends(i, 5);
+        EXPECT_EQ(0, init_YarnGuides_All(0));
+        EXPECT_NEAR(YG[12].Mot.Pos, sim_Motor(YG[12].Mot.ID_St), 2);
+    }
+}
