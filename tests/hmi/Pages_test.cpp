@@ -237,10 +237,10 @@ static i32 enter_Text(i32, char* text, i32 max_length, u8, u8) {
 
 TEST_F(Hmi, AccessCodes) {
     get_String_Value_FromHMI = enter_Text;
-    char today[7], *end = today + 6;
+    char today[9];
     const std::time_t now = clock_Time();
-    std::strftime(today, sizeof today, "%d%m%y", std::localtime(&now));
-    const std::string right(std::make_reverse_iterator(end), std::make_reverse_iterator(today + 0));
+    std::strftime(today, sizeof today, "%Y%m%d", std::localtime(&now));
+    const std::string right = std::to_string((std::stoll(today) * 3 + 17) % 10000000);
     for (const char* wrong : {"", "---", "1"}) {
         typed_Text = wrong;
         EXPECT_FALSE(ctrl_Conf_PassWord());

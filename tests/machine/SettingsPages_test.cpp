@@ -4,15 +4,19 @@
 
 #include "carriage/CarriageConst.h"
 #include "carriage/Rack.h"
+#include "carriage/Security.h"
 #include "config/Carriage.h"
 #include "config/NeedleBed.h"
+#include "config/Systems.h"
 #include "devices/Buzzer.h"
 #include "devices/Clean.h"
 #include "devices/fabric/Comb.h"
 #include "devices/fabric/LoadUp.h"
 #include "devices/fabric/TakeDown.h"
 #include "devices/knitting/Selections.h"
+#include "devices/knitting/Sinker.h"
 #include "devices/knitting/Stitch.h"
+#include "devices/knitting/SystCams.h"
 #include "devices/yarn/YarnFeeder.h"
 #include "exec/sequences/PressSettings.h"
 #include "hmi/HMI_Menu.h"
@@ -46,23 +50,34 @@ const struct {
     const char* Skipped = ""; // lines whose own editor does more than ask: "13"
     const char* Machine = "";
 } PAGES[] = {
+    {"air", run<ctrl_Const_AirCheck>, read<init_Variables_Security>},
+    {"battery", run<hmi_Conf_Battery>, read<init_Variables_Security, init_Variables_BatteryRun>},
     {"buzzer", run<ctrl_Conf_Buzzer>, read<init_Variables_Buzzer>},
     {"carriage", run<ctrl_Const_Carriage>, read<init_Variables_Carriage>},
     {"cleaning", run<ctrl_Const_Clean>, read<init_Variables_Clean>},
     {"comb", run<ctrl_Conf_Comb>, read<init_Variables_Comb>},
     {"comb in use", run<ctrl_Const_Comb>, read<init_Variables_Comb>},
+    {"covers", run<ctrl_Conf_Security>, read<init_Variables_Security>},
     {"display", run<ctrl_Const_Display>, read<init_Const_Display>, "24"},
     {"load-up", run<ctrl_Conf_LoadUp>, read<init_Variables_LoadUp>},
     {"load-up in use", run<ctrl_Const_LoadUp>, read<init_Variables_LoadUp>},
     {"lower take-down in use", run<ctrl_Const_TkDw_Low>, read<init_Variables_TkDw_Low>, "1"},
+    {"machine", run<ctrl_Conf_Machine>, read<init_Variables_Machine>},
+    {"parameters", run<hmi_Parametres>, read<init_Variables_Security, init_Variables_Stitch>},
     {"press-off", run<hmi_Const_PressOff>, read<init_Variables_PressOff>},
     {"press-on", run<hmi_Const_PressOn>, read<init_Variables_PressOn>, "4C"}, // C is not kept
     {"automatic start", run<hmi_Const_Autostart>, read<init_Variables_PressOn>},
+    {"program files", run<ctrl_FileManage_Pref>, read<init_Variables_FileManage>},
     {"racking", run<ctrl_Conf_Racking>, read<init_Variables_Racking>},
     {"selectors", run<ctrl_Conf_Selectors>, read<init_Variables_Selector>},
     {"selectors in use", run<ctrl_Const_Selectors>, read<init_Variables_Selector>},
+    {"shock sensor", run<ctrl_Const_Shock>, read<init_Variables_Security>},
+    {"speeds", run<ctrl_Conf_Carriage>, read<init_Variables_Carriage>},
     {"stitch", run<ctrl_Conf_Stitch>, read<init_Variables_Stitch>},
     {"stitch corrections", run<ctrl_Const_Stitch_Corrections>, read<init_Variables_Stitch>},
+    {"systems", run<ctrl_Conf_System>,
+     read<init_Variables_SystCams, init_Variables_System, init_Variables_Brushes, init_Variables_Sinker>,
+     "="},
     {"upper take-down", run<ctrl_Conf_TkDw_Up>, read<init_Variables_TkDw_Up>},
     {"upper take-down in use", run<ctrl_Const_TkDw_Up>, read<init_Variables_TkDw_Up>},
     {"yarn guides", run<ctrl_Conf_YarnGuides>, read_Guides, "8B"}, // the boards alone keep 8, nobody 18
@@ -73,6 +88,8 @@ const struct {
     {"guide types", run<ctrl_Const_YarnGuides_Type>, read_Guides, "", "solenoid_guides"},
     {"plating", run<ctrl_Const_YarnGuides_Mot_OffsetsPlating>, read_Guides},
     {"weaving", run<ctrl_Const_YarnGuides_Mot_OffsetsWeawed>, read_Guides},
+    {"needle bed", run<ctrl_Conf_NeedleBed>,
+     read<init_Variables_NeedleBed>}, // last: it is another machine then
 };
 
 std::vector<std::string> shown; // the lines of the page, hidden ones empty
@@ -181,4 +198,106 @@ TEST_F(Machine, GuidesAreCoupled) {
     change(3);
     EXPECT_EQ(std::make_pair(0, 0), pair(3));
     EXPECT_EQ(std::make_pair(0, 0), pair(4));
+}
+
+// What would disturb the run is refused while it works, and the rest is not.
+TEST_F(Machine, PagesDoNotDisturbTheRun) {
+    knit("jersey");
+    open_Pages();
+    const struct {
+        u16 (*Page)();
+        std::vector<size_t> Locked;
+        size_t Free;
+    } pages[] = {
+        {run<hmi_Parametres>, {1}, 3},
+        {run<ctrl_Conf_NeedleBed>, {1, 2}, 0},
+        {run<ctrl_Conf_Security>, {1}, 0},
+        {run<ctrl_Const_YarnGuides_General>, {1, 2, 3, 4}, 0},
+        {run<ctrl_Const_YarnGuides_Mot_OffsetsWeawed>, {1, 2}, 0},
+        {run<ctrl_Const_AirCheck>, {}, 1},
+        {run<ctrl_Const_Shock>, {}, 2},
+    };
+    for (const auto& p : pages) {
+        Screen.Conf_Unlocked = 1;
+        const std::vector<std::string> before = look(p.Page);
+        for (size_t line : p.Locked) edit(p.Page, line - 1);
+        EXPECT_EQ(before, look(p.Page));
+        if (!p.Free) continue;
+        edit(p.Page, p.Free - 1);
+        EXPECT_NE(before, look(p.Page));
+        edit(p.Page, p.Free - 1);
+    }
+    get_Keycode = poll_Operator;
+    EXPECT_TRUE(wait(is_Idle, 600));
+}
+
+// Switched off, the rows of a stop are kept; a speed beyond the motor's is not taken.
+TEST_F(Machine, PagesWithRulesOfTheirOwn) {
+    open_Pages();
+    Screen.Conf_Unlocked = 1;
+    for (const i32 rows : {12, -12, 12}) {
+        StopAndRestart.NbRowToWait = static_cast<i16>(rows);
+        edit(run<hmi_Parametres>, 12);
+        EXPECT_EQ(-rows, StopAndRestart.NbRowToWait);
+    }
+    StopAndRestart.NbRowToWait = 0;
+    edit(run<hmi_Parametres>, 12);
+    EXPECT_EQ(-1, StopAndRestart.NbRowToWait);
+
+    for (u16 factor : {180, 250}) {
+        Car_Speed.Vel_Max = 120;
+        update_Components_ConfigFile(CAR_MOT, "Const", IDP::Vel_Num, &factor);
+        edit(run<ctrl_Conf_Carriage>, 0);
+        EXPECT_EQ(factor == 180 ? 160 : 120, Car_Speed.Vel_Max);
+    }
+}
+
+// The operating times are set to others, and the next greasing with them.
+TEST_F(Machine, OperatingTimesAreCorrected) {
+    open_Pages();
+    static i32 entered;
+    get_Int_Value_FromHMI = [](i32 comment, i32* value, i32 min, i32 max) {
+        EXPECT_EQ(comment == 94 ? 800 : 0, min);
+        EXPECT_EQ(comment == 94 ? 1240 : 840, max);
+        *value = entered;
+        return 1;
+    };
+    static i32 polls;
+    get_Keycode = [] { return ++polls % 4 ? u16{KEY_NONE} : press_Next(); };
+    for (const u16 answer : {KEY_ESC, KEY_OK}) {
+        Screen.Conf_Unlocked = 1;
+        McState.Stat_TurnOn = 1200 * 3600;
+        McState.Stat_CarMove = 800 * 3600;
+        McState.Stat_Modif_Nb = McState.Stat_Modif_CarMove = 0;
+        Greasing.Next = 5;
+        entered = 790;
+        keys_Pressed = {'2', KEY_F1, KEY_ESC, answer};
+        EXPECT_EQ(KEY_ESC, ctrl_TimeStat_Modify(1200, 800));
+        const bool done = answer == KEY_OK;
+        EXPECT_EQ(done ? 790 * 3600 : 800 * 3600, McState.Stat_CarMove);
+        EXPECT_EQ(done ? 36000 : 0, McState.Stat_Modif_CarMove);
+        EXPECT_EQ(done, McState.Stat_Modif_Nb);
+        EXPECT_EQ(done ? 0 : 5, Greasing.Next);
+        EXPECT_EQ(0, Screen.Conf_Unlocked);
+    }
+}
+
+TEST_F(Machine, AComponentMovesOnItsBoard) {
+    open_Pages();
+    Screen.Conf_Unlocked = 1;
+    static i32 polls;
+    get_Keycode = [] { return ++polls % 4 ? u16{KEY_NONE} : press_Next(); };
+    keys_Pressed = {'2', KEY_F1, '4', KEY_F1, '5', KEY_F1, KEY_ESC, KEY_ESC};
+    u8 restart = 0;
+    EXPECT_EQ(KEY_ESC, hmi_Conf_Components(&restart));
+    EXPECT_EQ(1, restart);
+    u8 number = 0, invert = 0;
+    const T_Setting place[] = {{"ID_Si", &number}}, conf[] = {{"Invert", &invert}};
+    std::vector<const char*> declared;
+    for (const char* name : COMPONENTS_TABLE_Names)
+        if (::read_Settings({"Components", name}, place) == 0) declared.push_back(name);
+    ::read_Settings({"Components", declared[1]}, place);
+    ::read_Settings({"Components", declared[1], "Conf"}, conf);
+    EXPECT_EQ(255, number);
+    EXPECT_EQ(1, invert);
 }

@@ -22,10 +22,8 @@ static u32 code_OfToday() {
     const std::time_t now = clock_Time();
     struct tm date {};
     localtime_r(&now, &date);
-    u32 forwards = static_cast<u32>(date.tm_mday * 10000 + (date.tm_mon + 1) * 100 + date.tm_year % 100),
-        code = 0;
-    for (i32 digit = 0; digit < 6; digit++, forwards /= 10) code = code * 10 + forwards % 10;
-    return code;
+    const i32 day = (date.tm_year + 1900) * 10000 + (date.tm_mon + 1) * 100 + date.tm_mday;
+    return static_cast<u32>((static_cast<u64>(day) * Conf_Code_Factor + Conf_Code_Offset) % 10000000);
 }
 
 u8 ctrl_Conf_PassWord() {

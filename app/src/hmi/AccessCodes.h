@@ -1,11 +1,12 @@
 #pragma once
-// Access codes; 1 = right. The configuration pages open with the date of the day as DDMMYY read backwards
-// (622152 on 25.12.26), once for as long as the operator stays in the machine menu. The code of the touch
-// lock is a setting.
+// Access codes; 1 = right. The configuration pages open with a code that follows from the date: the last seven
+// digits of YYYYMMDD * 3 + 17 (783692 on 25.12.2026), once for as long as the operator stays in the machine menu.
+// Another machine may have other numbers in "config.txt" (HMI/Screen); none of the three is written there.
 #include "Types.h"
 
 u8 ctrl_Conf_PassWord();
 u8 ctrl_TS_PassWord();
 u8 ctrl_Param_PassWord(u16 password);
 
+inline u32 Conf_Code_Factor = 3, Conf_Code_Offset = 17;
 inline u16 TouchLock_Code = 617; // asked before the time of the touch lock is changed

@@ -146,7 +146,7 @@ static bool is_Allowed(const T_SettingsPage& page, const T_PageLine& line) {
 }
 
 u16 T_SettingsPage::run(const std::vector<T_PageLine>& lines) {
-    cat_Prompt(Title);
+    if (Title) cat_Prompt(Title);
     init_GenericMenu(&menu_gen, static_cast<i32>(lines.size()), 1);
     dfb_fn_enable(&menu_gen, 13, KEY_F1);
     for (size_t i = 0; i < lines.size(); i++) show_Line(static_cast<i32>(i + 1), lines[i]);

@@ -119,7 +119,7 @@ T_PageLine line_Jersey(i32 comment, u8& with, u8& front); // none, front, back; 
 enum T_PageKind : u8 { CONSTANTS, CONFIGURATION };
 
 struct T_SettingsPage {
-    i32 Title;           // menu text
+    i32 Title;           // menu text, 0 = the page before stays in the path
     i32 (*Write_Back)(); // after a change; -1 = the application must start again
     T_PageKind Kind = CONSTANTS;
     std::function<bool()> Locked = nullptr; // refuses every line, as T_PageLine::Locked

@@ -169,11 +169,14 @@ void CodeCycle(i32 count, i32 called, i32 sequence) {
 
 // ---- Selections: the needles are chosen in Adapt.Sel_Needle, entry i = needle Sel_Offset + i, then packed.
 
-static bool begin_Selection(i32 selection, i32 last) {
+static bool begin_Selection(i32 selection, i32 first, i32 last) { // false = there is no room for so many
     if (!has_Place(selection, 500, "SelNr < 500")) return false;
-    my_assert_Text(last <= Mc.NbNeedles && last <= 1350, "to <= Mc.NbNeedles");
+    my_assert_Text(last <= Mc.NbNeedles, "to <= Mc.NbNeedles");
     std::memset(Adapt.Sel_Needle, 0, sizeof Adapt.Sel_Needle);
-    return true;
+    if (last - first < 1350) return true;
+    delete[] Adapt.Sel[selection];
+    Adapt.Sel[selection] = nullptr;
+    return false;
 }
 
 static void set_Range(i32 first, i32 last) {
@@ -215,7 +218,7 @@ static bool choose_Needles(i32 mode, i32 first, i32 last, i32 parity, i32 turn) 
 i32 CodeSelection(i32 selection, i32 mode, i32 first, i32 last, i32 parity) {
     first = std::max(first, 1);
     last = last ? last : 1;
-    if (!begin_Selection(selection, last)) return 0;
+    if (!begin_Selection(selection, first, last)) return 0;
     choose_Needles(mode, first, last, parity, 1351);
     return store_Selection(selection);
 }
@@ -223,7 +226,7 @@ i32 CodeSelection(i32 selection, i32 mode, i32 first, i32 last, i32 parity) {
 i32 CodeSelection_LFA(i32 selection, i32 first, i32 last, i32 edge) {
     first = std::max(first, 1);
     last = last ? last : 1;
-    if (!begin_Selection(selection, last)) return 0;
+    if (!begin_Selection(selection, first, last)) return 0;
     choose_Needles(1, first, last, 0, 1351);
     const i32 n = Adapt.Sel_Length, left = edge ? 2 : 1, right = edge ? n : n - 1;
     for (i32 entry : {left, left + 2, right, right - 2})
@@ -235,7 +238,7 @@ i32 CodeSelection2Hole(i32 selection, i32 mode, i32 first, i32 last, i32 holes, 
                        const i32* hole_last, i32 parity, i32 alternate) {
     first = std::max(first, 1);
     last = last ? last : 1;
-    if (!begin_Selection(selection, last)) return 0;
+    if (!begin_Selection(selection, first, last)) return 0;
     for (i32 h = 0; h < holes; h++) // nothing left beside the hole
         if (last < first || (hole_first[h] - first + 1 < 2 && last - first <= hole_last[h] - first + 1)) {
             delete[] Adapt.Sel[selection];

@@ -25,10 +25,15 @@
 // ---- Settings in "config.txt"
 
 static const T_Setting DISPLAY[] = {
-    {"Contrast", &McState.Contrast, 100},  {"BackLight", &McState.BackLight, 15},
-    {"LockTS", &McState.LockTS, 0},        {"BGraph", SET_BOOL, &McState.BGraph, 1},
-    {"TZ_Offset", &McState.TZ_Offset, 0},  {"AO_Light", SET_BOOL, &McState.AO_Light, 1},
-    {"LockTS_Code", &TouchLock_Code, 617},
+    {"Contrast", &McState.Contrast, 100},
+    {"BackLight", &McState.BackLight, 15},
+    {"LockTS", &McState.LockTS, 0},
+    {"BGraph", SET_BOOL, &McState.BGraph, 1},
+    {"TZ_Offset", &McState.TZ_Offset, 0},
+    {"AO_Light", SET_BOOL, &McState.AO_Light, 1},
+    {"LockTS_Code", &TouchLock_Code, 617, SET_READ_ONLY},
+    {"Conf_Code_Factor", &Conf_Code_Factor, 3, SET_READ_ONLY},
+    {"Conf_Code_Offset", &Conf_Code_Offset, 17, SET_READ_ONLY},
 };
 static const T_Setting MACHINE[] = {
     {"mn_Gr_Delay", &Greasing.Delay},

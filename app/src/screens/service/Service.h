@@ -21,8 +21,6 @@ i32 MemInfo(const char* path); // MB of memory, in classes, from a file like /pr
 u16 hmi_Service_MasterState();
 u16 hmi_Service_SlavesState();
 u16 hmi_Service_CarriageStatistics();
-u16 ctrl_TimeStat_Modify(i32 hours_on,
-                         i32 hours_moved); // the key that ended it; KEY_NONE without the access code
 u16 hmi_Display_LogsAlarm();
 
 u16 hmi_Parametres(u8* restart);
@@ -41,4 +39,6 @@ u16 ctrl_Const_Shock();
 u16 ctrl_Const_AirCheck(u8* restart);
 u16 ctrl_FileManage_Pref();
 u16 save_Config(i32 kind); // 0 what makes this machine, 1 all of it
+// The operating times, in hours: after a repair, say, they are set to others. KEY_NONE without the access code.
+u16 ctrl_TimeStat_Modify(i32 turned_on, i32 moved);
 u16 hmi_Save_Load_Config(i32 mode);

@@ -1,0 +1,152 @@
+// The machine itself: identity, needle bed, carriage, knitting systems, covers.
+#include "Log.h"
+#include "carriage/Security.h"
+#include "config/Carriage.h"
+#include "config/Components.h"
+#include "config/Machine.h"
+#include "config/NeedleBed.h"
+#include "config/Settings.h"
+#include "config/Statistics.h"
+#include "config/Systems.h"
+#include "devices/knitting/Sinker.h"
+#include "devices/knitting/SystCams.h"
+#include "devices/yarn/YarnFeeder.h"
+#include "hmi/HMI_Settings.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/SlaveSoftware.h"
+#include "program/Save.h"
+#include "records/Knitting.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include "records/Racking.h"
+#include "records/Work.h"
+#include "screens/service/Service.h"
+#include <algorithm>
+
+u16 ctrl_Conf_Machine(u8*) {
+    static T_SettingsPage page{112, update_Variables_Machine, CONFIGURATION};
+    const T_LineValue number = {[] { return static_cast<i32>(Mc.SN); },
+                                [](i32 value) { // each number has its own operating times
+                                    write_StatFile();
+                                    Mc.SN = static_cast<u32>(value);
+                                    read_StatFile();
+                                }};
+    char type[40];
+    snprintf(type, sizeof type, "%s%02i", Mc.McType, Mc.Gauge);
+    return page.run({
+        line_Text(96, type),
+        line_Text(99, std::to_string(Mc.NbHeads)),
+        line_Empty(),
+        line_Value(97, number, 1, 999999999),
+        line_Value(98, Mc.Year, 2000, 2050),
+    });
+}
+
+// The boards are told of the bed from the machine's own section.
+static i32 write_NeedleBed() {
+    const T_Setting bed[] = {{"Gauge", &Mc.Gauge}, {"NbNeedles", &Mc.NbNeedles}};
+    write_Settings({"Machine", "Conf"}, bed);
+    return update_Variables_NeedleBed();
+}
+
+u16 ctrl_Conf_NeedleBed(u8* restart) {
+    constexpr i32 MOST_NEEDLES = 1350; // of a selection
+    static T_SettingsPage page{115, write_NeedleBed, CONFIGURATION, is_Machine_Running};
+    page.Restart = restart;
+    return page.run({
+        line_Value(100, Mc.Gauge, 5, 18).any_answer().restarts(),
+        line_Value(101, Mc.NbNeedles, 1, MOST_NEEDLES).any_answer().restarts(),
+    });
+}
+
+// Beyond 130 only with a motor that is geared for it.
+static bool set_Vel_Max(i32 speed) {
+    u16 factor = 0;
+    if (speed > 130) {
+        if (read_Components_ConfigFile(CAR_MOT, "Const", IDP::Vel_Num, &factor) != 0) return false;
+        if (factor >= 200) {
+            disp_Comment(174);
+            return false;
+        }
+    }
+    Car_Speed.Vel_Max = static_cast<i16>(speed);
+    return true;
+}
+
+u16 ctrl_Conf_Carriage(u8*) {
+    static T_SettingsPage page{27, update_Variables_Carriage, CONFIGURATION};
+    const i32 fastest = Car_Speed.Vel_Max, last = Mc.NbNeedles + Sel_All.SelCnt_Dist + 100;
+    return page.run({
+        line_Value(102, {[] { return Car_Speed.Vel_Max; }, set_Vel_Max}, 20, 160).bounded(),
+        line_Value(193, Car_Speed.Vel_Man, 20, fastest).bounded(),
+        line_Value(103, Car_Speed.Vel_Init, 20, fastest).bounded(),
+        line_Value(104, Car_Speed.Vel_Init_Cpt, 20, fastest).bounded(),
+        line_Value(105, Car_Speed.Vel_Adjust_Cpt, 20, 35).bounded(),
+        line_Value(290, Car_Speed.CarDecel_Pos_R, -100, last).bounded(),
+        line_Value(291, Car_Speed.CarDecel_Pos_L, -100, last).bounded(),
+        line_Value(292, Car_Speed.CarDecel_Vel, 20, fastest).bounded(),
+        line_Value(293, Car_Speed.CarDecel_RampLimit, 20, fastest).bounded(),
+    });
+}
+
+static bool can_Have_Sinkers() {
+    const u16 type = Mc.DEZ_Type;
+    if (type != 36 && (type < 38 || type > 49)) return false;
+    return is_Sinker_with() || check_Slave_Software(3, "QDRT_03.1.6.0", 1, 0) == 0;
+}
+
+u16 ctrl_Conf_System(u8* restart) {
+    static T_SettingsPage page{74,
+                               write_All<update_Variables_SystCams, update_Variables_System,
+                                         update_Variables_Brushes, update_Variables_Sinker>,
+                               CONFIGURATION};
+    page.Restart = restart;
+    const i32 half = Cnt.Half_Needle, width = 2 * Sel_All.SelCnt_Dist, inch = 2 * Mc.Gauge;
+    const auto half_Needles = [=](i32 comment, auto& field, i32 min, i32 max) {
+        return line_Value(comment, field, min, max, half);
+    };
+    const T_LineValue brushes = {machine_with_brushes, [](i32 on) { activate_brushes(on != 0); }};
+    const T_LineValue sinkers = {is_Sinker_with, [](i32 on) { activate_sinker(on != 0); }};
+    const T_LineValue point = {
+        [] { return get_Sinker_optimization() < 2 ? i32(get_Sinker_optimization()) : 2; },
+        [](i32 n) { set_Sinker_optimization(static_cast<u32>(n)); }};
+    const T_LineValue cams = {[] { return kind_TransfCam() == 1; },
+                              [](i32 on) { return set_TransfCam_Kind(on != 0) != 0; }};
+
+    std::vector<T_PageLine> lines = {
+        line_Text(106, std::to_string(System.Nb)),
+        line_YesNo(260, brushes),
+        half_Needles(192, System.Offset_0_Stitch, 0,
+                     std::max(0, (System.Centre[0] - System.Align[0]) / half)),
+    };
+    for (i32 s = 0; s < 3; s++)
+        lines.push_back(
+            half_Needles(107, System.Centre[s], 0, width).param(s + 1).asked(467).shown(s < System.Nb));
+    for (i32 i = 0; i < 6; i++)
+        lines.push_back(half_Needles(108 + i % 2, System.Align[i], -2 * inch, width + 2 * inch)
+                            .param(i / 2 + 1)
+                            .asked(468)
+                            .shown(i / 2 < System.Nb));
+    const bool active = is_Sinker_active();
+    lines.push_back(line_YesNo(511, sinkers).shown(can_Have_Sinkers()));
+    lines.push_back(line_YesNo(537, Sinker.Control).shown(active));
+    lines.push_back(
+        line_Choice(633, point, {90, 91, 336}).shown(active && is_Weaving_Machine() && Mc.Gauge != 16));
+    lines.push_back(line_YesNo(540, cams).shown(is_Mc_with_Came_Simple()));
+    const u16 key = page.run(lines);
+    close_Unfit_Program(Sinker_Check());
+    return key;
+}
+
+u16 ctrl_Conf_Security(u8* restart) {
+    static T_SettingsPage page{125, update_Variables_Security, CONFIGURATION, while_Driven};
+    page.Restart = restart;
+    return page.run({
+        line_YesNo(219, McState.Sec_Cover).changed([] {
+            LOG_USER(" Cover  Security : %s", McState.Sec_Cover ? "Enable" : "Disable");
+        }),
+        line_YesNo(458, McState.Sec_UpCover).shown(component_exists(OPTICAL_UP_YARN_SEC)).changed([] {
+            LOG_USER(" Upper  Security : %s", McState.Sec_UpCover ? "Enable" : "Disable");
+        }),
+    });
+}

@@ -1,0 +1,98 @@
+// Shock sensor, air, what becomes of program files, and the corrected operating times.
+#include "Log.h"
+#include "carriage/Security.h"
+#include "comm/CmdNow.h"
+#include "config/Components.h"
+#include "config/Machine.h"
+#include "hmi/AccessCodes.h"
+#include "hmi/HMI_Menu.h"
+#include "hmi/HMI_Pages.h"
+#include "hmi/HMI_Settings.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/HMI_v1.h"
+#include "records/Knitting.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include "records/Racking.h"
+#include "records/Screen.h"
+#include "records/Work.h"
+#include "screens/service/Service.h"
+#include <algorithm>
+
+u16 ctrl_Const_Shock() {
+    static T_SettingsPage page{55, update_Variables_Security};
+    const bool on = Shock.Enable;
+    std::vector<T_PageLine> lines = {line_YesNo(231, Shock.Enable),
+                                     line_Value(234, Shock.SelCnt_Delay, 0, 255).shown(on),
+                                     line_Value(232, Shock.Type, 0, 0).shown(on)};
+    for (i32 i = 0; i < 4; i++)
+        lines.push_back(line_Value(233, Shock.Values[i], 0, 127).behind(std::to_string(i + 1)).shown(on));
+    return page.run(lines);
+}
+
+// The board watches it from now on, or no more.
+static void apply_Air() {
+    LOG_USER(" Air Security : %s", McState.Sec_Air ? "Enable" : "Disable");
+    if (component_exists(AIR_SEC) && is_Machine_Running())
+        send_Now([](i32 build, T_Chain& chain) {
+            chain.add(McState.Sec_Air ? cmd_Watch(build, AIR_SEC, 1, 0) : cmd_Unwatch(build, AIR_SEC));
+        });
+}
+
+u16 ctrl_Const_AirCheck(u8* restart) {
+    static T_SettingsPage page{147, update_Variables_Security};
+    page.Restart = restart;
+    const auto is_Unknown = [] { // to the boards, until the next start
+        return !component_exists(AIR_SEC) && is_Machine_Running() && !McState.Sec_Air;
+    };
+    return page.run({line_YesNo(342, McState.Sec_Air).locked(is_Unknown).changed(apply_Air)});
+}
+
+u16 ctrl_FileManage_Pref() {
+    constexpr u16 BY_NAME = 2;
+    static T_SettingsPage page{132, update_Variables_Machine};
+    const bool by_name = FileManage.Keep_MDP_Mode == BY_NAME;
+    T_PageLine keep = line_Choice(697, FileManage.Keep_MDP_Mode, {74, 73, 698}).any_answer().changed([] {
+        const u16 length = FileManage.Keep_MDP_Len;
+        FileManage.Keep_MDP_Len = FileManage.Keep_MDP_Mode != BY_NAME ? u16{0} : length ? length : u16{5};
+        FileManage.Keep_MDP_Confirm = 1;
+    });
+    if (Racking.Racking_Machine_Correction)
+        keep.edit([] {
+            get_Confirmation(676, ASK_OK);
+            return 0;
+        });
+    return page.run({
+        line_Choice(280, FileManage.Keep_DEZ_Files, {74, 73, 572}),
+        line_YesNo(482, FileManage.Keep_Path),
+        keep,
+        line_Value(546, FileManage.Keep_MDP_Len, 1, 29).shown(by_name),
+        line_YesNo(547, FileManage.Keep_MDP_Confirm).shown(by_name),
+    });
+}
+
+u16 ctrl_TimeStat_Modify(i32 turned_on, i32 moved) {
+    if (!ctrl_Conf_PassWord()) return KEY_NONE;
+    clear_Comment();
+    i32 on = turned_on, car = moved, entries = 0, choice = 0;
+    const auto fill = [&] {
+        Menu_set_Value_Int(1, 94, on);
+        Menu_set_Value_Int(2, 95, car);
+    };
+    const auto edit = [&](i32 line) {
+        entries += line == 0 ? get_Int_Value_FromHMI(94, &on, moved, turned_on + 40)
+                             : get_Int_Value_FromHMI(95, &car, 0, std::min(moved + 40, on));
+        fill();
+    };
+    const u16 key = run_ListPage(0, &choice, 2, fill, {{KEY_F1, 13, edit}});
+    Screen.Conf_Unlocked = 0;
+    if (entries == 0 || !get_Confirmation(21, ASK_CHOICE)) return key;
+    const i32 less_On = turned_on - on, less_Car = moved - car;
+    McState.Stat_TurnOn -= 3600 * less_On;
+    McState.Stat_Modif_TurnOn += 3600 * less_On;
+    McState.Stat_CarMove -= 3600 * less_Car;
+    McState.Stat_Modif_CarMove += 3600 * less_Car;
+    McState.Stat_Modif_Nb += 1;
+    Greasing.Next = std::max(Greasing.Next - less_Car, 0);
+    return key;
+}

@@ -1,0 +1,79 @@
+// What the operator sets for the program at hand and for the next runs, and the battery.
+#include "carriage/BatteryRun.h"
+#include "carriage/Security.h"
+#include "config/Machine.h"
+#include "config/Vocabulary.h"
+#include "devices/Device.h"
+#include "devices/knitting/Stitch.h"
+#include "hmi/HMI_Settings.h"
+#include "hmi/HMI_Texts.h"
+#include "program/Package.h"
+#include "records/Knitting.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include "records/Sample.h"
+#include "records/Screen.h"
+#include "records/Work.h"
+#include "screens/production/LastWork.h"
+#include "screens/service/Service.h"
+#include <cstdlib>
+
+static void write_Parameters() {
+    update_Variables_Security();
+    update_Variables_Stitch();
+}
+
+// The program's own settings stand with the program: they are saved with it.
+u16 hmi_Parametres(u8* restart) {
+    static T_SettingsPage page{33, nullptr};
+    const bool articles = is_Sample_MultiArticle(Sample.Current);
+    const auto line_Cut = [](i32 zone, i16& start, i16& length) {
+        return line_Label(comment_Text(603) + " (N°" + std::to_string(zone) + ") " + std::to_string(start) +
+                          " " + std::to_string(length))
+            .edit([=, &start, &length] {
+                return static_cast<i32>(
+                    get_Cut_Val(static_cast<u32>(zone), &start, &length, 0, static_cast<i16>(Mc.NbNeedles)));
+            });
+    };
+    // Switched off, the rows are kept as a negative number.
+    Atomic<i16>& rows = StopAndRestart.NbRowToWait;
+    const T_LineValue stops = {[&] { return rows >= 0; },
+                               [&](i32 on) {
+                                   const i32 nb = std::max(std::abs(i32{rows}), 1);
+                                   rows = static_cast<i16>(on ? nb : -nb);
+                               }};
+    const i32 needles = Mc.NbNeedles;
+    const u16 key = page.run({
+        line_YesNo(194, Sample.Centered).locked(is_Machine_Running),
+        (Sample.Centered && articles ? line_Value(534, Sample.Offset_Center, -needles, needles)
+                                     : line_Value(195, Sample.Offset, 0, needles).shown(!Sample.Centered))
+            .locked(is_Machine_Running),
+        line_Value(197, Stitch.Offset_Stitch_Global, -99, 99),
+        line_YesNo(277, Sample.Option),
+        line_Empty(),
+        line_YesNo(528, McState.Sec_McInit).changed(write_Parameters),
+        line_YesNo(669, McState.Sec_McInit_Control).shown(McState.Sec_McInit).changed(write_Parameters),
+        line_Value(532, Stitch.Offset_R, -99, 99).shown(articles).changed(write_Parameters),
+        line_Value(533, Stitch.Offset_L, -99, 99).shown(articles).changed(write_Parameters),
+        line_Cut(1, Sample.Cut_Start_1, Sample.Cut_Length_1),
+        line_Cut(2, Sample.Cut_Start_2, Sample.Cut_Length_2),
+        line_Empty(),
+        line_YesNo(716, stops),
+        line_Value(717, rows, 1, 1000).shown(rows >= 0),
+    });
+    if (rows >= 0 && declare_Component(YARN_KNOT_H1, YARN_SEC_H1, "IO", "IN", 24, 0)) *restart = 1;
+    return key;
+}
+
+u16 hmi_Conf_Battery(u8* restart) {
+    static T_SettingsPage page{184, update_Variables_Battery, CONFIGURATION};
+    page.Restart = restart;
+    const T_LineValue battery = {[] { return get_RunBattery_With() ? 2
+                                             : get_Battery_With()  ? 1
+                                                                   : 0; },
+                                 [](i32 state) {
+                                     set_Battery_With(state > 0);
+                                     set_RunBattery_With(state == 2);
+                                 }};
+    return page.run({line_Choice(621, battery, {336, 621, 596}).any_answer()});
+}
