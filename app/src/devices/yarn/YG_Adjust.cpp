@@ -95,7 +95,8 @@ static void step_Guide(u16 motor, i16& offset, i32 slack) {
                             approach(motor, position, steps > 0 ? -slack : slack);
                             show();
                         }});
-    if (run_ListPage(0, &choice, 1, fill, keys) == KEY_ESC && position != offset && is_Taken(position))
+    const u16 key = run_ListPage(0, &choice, 1, fill, keys); // an icon leads away, too
+    if (key != KEY_ROOT && McState.Run && position != offset && is_Taken(position))
         offset = static_cast<i16>(position);
 }
 

@@ -102,7 +102,19 @@ static void read_Guide(i32 guide) { // the cursor stands in its markup
     }
 }
 
+static void count_Guides() { // cam guides are none of the program's
+    const auto count = [](i32 first, i32 last) {
+        i32 nb = 0;
+        for (i32 i = first; i <= last; i++) nb += !motor_is_came_model(i);
+        return nb;
+    };
+    YG_All.Nb_Motor_R = count(1, YG_All.Nb_R);
+    YG_All.Nb_Motor_L = count(YG_All.Nb_R + 1, YG_All.Nb);
+    YG_All.Nb_Motor = YG_All.Nb_Motor_R + YG_All.Nb_Motor_L;
+}
+
 static void read_Guides() {
+    YG_All.Nb_Motor = YG_All.Nb_Motor_R = YG_All.Nb_Motor_L = 0;
     for (i32 i = 1; i <= YG_All.Nb; i++) set_Default_Name(i);
     ConfigCursor cursor;
     if (find_Path({"YarnGuides"})) return;
@@ -113,6 +125,7 @@ static void read_Guides() {
         Config.CurrentPos = section;
         if (find_Child(name, "YarnGuides") == 0) read_Guide(i);
     }
+    count_Guides();
 }
 
 static void write_Guide(i32 guide) {
@@ -171,6 +184,7 @@ i32 update_Variables_YarnGuides() {
         write("Const", out_of_service);
     }
     for (i32 i = 1; i <= YG_All.Nb; i++) write_Guide(i);
+    count_Guides();
     calc_Counts();
     if (YG_All.Auto_Adjust) declare_Sensors();
     return 0;
@@ -258,15 +272,7 @@ static void calc_Traps() {
     }
 }
 
-static void count_Guides() { // cam guides are none of the program's
-    YG_All.Nb_Motor_R = YG_All.Nb_Motor_L = 0;
-    for (i32 i = 1; i <= YG_All.Nb; i++)
-        if (!motor_is_came_model(i)) (i <= YG_All.Nb_R ? YG_All.Nb_Motor_R : YG_All.Nb_Motor_L)++;
-    YG_All.Nb_Motor = YG_All.Nb_Motor_R + YG_All.Nb_Motor_L;
-}
-
 void calc_YG_Partners() {
-    count_Guides();
     set_Weaving();
     pair_Tracks();
     calc_Traps();

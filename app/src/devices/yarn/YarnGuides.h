@@ -23,16 +23,14 @@ i32 update_Variables_YarnGuides(); // writes them back; 0
 void exit_Variables_YarnGuides();
 
 // Bound to the solenoid or the motorised variant.
-i32 init_YarnGuides_All_None(i32 mode);
-i32 cmd_Move_YG_None(T_CmdEntry** tail);
 void init_Variables_YarnGuides_Out(); // binds them
 i32 init_YarnGuides_Out_All(i32 mode);
 i32 cmd_Move_YG_Out(T_CmdEntry** tail);
 i32 cmd_Move_YG_Mot(T_CmdEntry** tail);
 // mode: 3 start of the machine, 0 to 2 before a run or a panel, 4 from the beginning
 i32 init_YarnGuides_Mot_All(i32 mode);
-inline i32 (*init_YarnGuides_All)(i32 mode) = init_YarnGuides_All_None; // 0 on success
-inline i32 (*cmd_Move_YG)(T_CmdEntry** tail) = cmd_Move_YG_None;        // moves of the pass
+inline i32 (*init_YarnGuides_All)(i32 mode) = init_YarnGuides_Out_All; // 0 on success
+inline i32 (*cmd_Move_YG)(T_CmdEntry** tail) = cmd_Move_YG_Out;        // moves of the pass
 
 void calc_YG_Partners(); // after a change of types, links or names: tracks, traps, places
 
