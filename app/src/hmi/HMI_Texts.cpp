@@ -365,3 +365,10 @@ i32 get_TextMenu(i32 n, char* buffer, size_t size) {
     read_Text(Text.Menu, n, true, text, sizeof text);
     return get_Text_Str(text, buffer, size);
 }
+
+std::string title_Text(i32 n) {
+    std::string title = comment_Text(n);
+    const size_t directive = title.find('%');
+    if (directive != std::string::npos) title.replace(directive, 2, Title_Param);
+    return title;
+}

@@ -61,6 +61,9 @@ inline std::string comment_Text(i32 n) {
     get_TextComment(n, text);
     return text;
 }
+// For the %s or %d in the title of a dialog; who opens the dialog sets it, and empties it afterwards.
+inline std::string Title_Param;
+std::string title_Text(i32 n);
 inline std::string menu_Text(i32 n) {
     char text[TEXT_SIZE] = "";
     get_TextMenu(n, text);

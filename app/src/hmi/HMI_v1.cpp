@@ -242,7 +242,7 @@ u16 wait_Key_Pressed() {
 
 i32 get_Int_Value_FromHMI_v1(i32 comment, i32* value, i32 min, i32 max) {
     return ask_Operator([=]() -> i32 {
-        const std::string title = comment_Text(comment);
+        const std::string title = title_Text(comment);
         T_ValueRequest request;
         request.Min = min;
         request.Value = *value;
@@ -275,7 +275,7 @@ i32 get_DWORD_Value_FromHMI(i32 comment, u32* value, i32 min, i32 max) {
 
 i32 get_YesNo_Value_FromHMI_v1(i32 comment, u8* value) {
     return ask_Operator([=]() -> i32 {
-        const std::string line = comment_Text(comment) + " : " + menu_Text(*value ? 32 : 31);
+        const std::string line = title_Text(comment) + " : " + menu_Text(*value ? 32 : 31);
         const u8 answer = show_Lines({line}, ASK_YES_NO, 0) != KEY_ESC;
         if (!McState.Run || answer == *value) return 0; // a stop is no "no"
         *value = answer;
@@ -315,7 +315,7 @@ static i32 ask_List(const std::vector<std::string>& lines, const std::vector<i32
 
 i32 get_Choice_Value_FromHMI_v1(i32 comment, i32* index, const i32* texts, i32 count) {
     return ask_Operator([=]() -> i32 {
-        std::vector<std::string> lines{comment_Text(comment) + " : "};
+        std::vector<std::string> lines{title_Text(comment) + " : "};
         std::vector<i32> positions;
         if (*index >= 0 && *index < count) lines[0] += choice_Text(texts[*index]);
         for (i32 i = 0; i < count; i++) {

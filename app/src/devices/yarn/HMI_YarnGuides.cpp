@@ -13,7 +13,7 @@
 #include <vector>
 
 constexpr i32 ROWS = 8, ROW_HEIGHT = 36, GAP = 30, TOP = 66;
-constexpr i32 COMMENT_LEFT = 32, COMMENT_RIGHT = 33, COMMENT_FEEDER = 579;
+constexpr i32 COMMENT_LEFT = 32, COMMENT_RIGHT = 33;
 constexpr i32 BUTTON_DEL = 6, BUTTON_ESC = 7, BUTTON_OK = 8; // in `but`
 
 struct T_YG_Question {
@@ -37,8 +37,7 @@ static T_YG_Layout make_Layout(const T_YG_Question& q) {
         if (is_YG_type_cam(YG[i].Type) || !(q.Sides & (right ? 2 : 1))) continue;
         (right ? l.Right : l.Left).push_back(i);
     }
-    get_TextComment(q.Comment, l.Title);
-    if (q.Comment == COMMENT_FEEDER) l.Title[std::max<size_t>(std::strlen(l.Title), 3) - 3] = 0; // " %s"
+    utf8_copy(l.Title, title_Text(q.Comment).c_str(), sizeof l.Title);
     utf8_append(l.Title, sizeof l.Title, " : ");
     get_TextComment(COMMENT_RIGHT, l.Caption_R);
     get_TextComment(COMMENT_LEFT, l.Caption_L);
