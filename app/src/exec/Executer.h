@@ -62,7 +62,3 @@ u8 Select_Panel(i32* transition, i16 oldPanel, i16 newPanel, u8* abort); // 1 = 
 void Wait_Adapt_to_Panel(i32 transition);
 // The fabric that the pass leaves is what a press-off finds; merge: with what is known of it.
 void record_Fabric(const T_CmdStruct& pass, u8 merge);
-
-// A table of `count` parameters with common bounds, made once; a second call changes nothing.
-using T_ParamFloat = decltype(T_TkDw_Up::PressOff_Param);
-void set_Param_Float_Default(T_ParamFloat* record, i32 count, i16 min, i16 max);

@@ -22,6 +22,8 @@ i32 calc_Knit(); // 1 = another pass follows
 // KnitTags.cpp: what the tags of the present step say, and the speeds and torques that hold without them.
 void set_Default_Params(T_CmdStruct& pass);
 void read_Tags(T_CmdStruct& pass);
+// Selects machine needles on one bed: those that are marked in selection `set` of pSelSet. System from 0.
+void select_Needles(T_CmdStruct& pass, i32 system, bool front, bool tuck, i32 set, i32 first, i32 last);
 
 // The event that releases the next buffer; it begins the chain.
 void calc_Pos_sendNextBuffer(T_CmdEntry** tail);

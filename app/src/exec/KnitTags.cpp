@@ -47,28 +47,33 @@ static void widen_Pass(T_CmdStruct& pass, i32 system, const T_CmdSel& sel, bool 
     pass.SelPos_L = std::max(pass.SelPos_L, left);
 }
 
+void select_Needles(T_CmdStruct& pass, i32 system, bool front, bool tuck, i32 set, i32 first, i32 last) {
+    const i32 selector = selector_Of(system, front, pass.DirIndexMask, tuck);
+    if (!my_assert_Abort(selector < Sel_All.NbSelectors, "idxSystem < System.Nb")) return;
+    T_CmdSel* sel = new_Selection(pass);
+    if (!sel) return;
+    sel->Sel = set;
+    sel->Num = selector;
+    sel->First_Mac = static_cast<i16>(first);
+    sel->Last_Mac = static_cast<i16>(last);
+    sel->First = static_cast<i16>(first + Selector[selector].SelCnt_Shift);
+    sel->Last = static_cast<i16>(last + Selector[selector].SelCnt_Shift);
+    T_CmdSystem& s = pass.S[system];
+    s.Sel_First = std::min(s.Sel_First, static_cast<u16>(first));
+    s.Sel_Last = std::max(s.Sel_Last, static_cast<u16>(last));
+    widen_Pass(pass, system, *sel, front);
+}
+
 static void add_Selection(T_CmdStruct& pass, i32 system, bool front, bool tuck, u16 value) {
     const T_SampleData& program = Sample.Data[Sample.Current];
-    const i32 selector = selector_Of(system, front, pass.DirIndexMask, tuck);
     if (!my_assert_Abort(pSelSet && value <= program.Sel.NumMax, "DataTag_Val <= NumMax")) return;
-    if (!my_assert_Abort(selector < Sel_All.NbSelectors, "idxSystem < System.Nb")) return;
     const T_SelSet& set = pSelSet[value];
     u16 first = set.First, length = set.NbNeedles;
     if (!length) return;
     if (is_cut_enabled_knitting() == 1) Sel_Model_2_Mac(&first, &length);
     if (!length) return;
-    T_CmdSel* sel = new_Selection(pass);
-    if (!sel) return;
-    sel->Sel = value;
-    sel->Num = selector;
-    sel->First_Mac = static_cast<i16>(program.Bed_Offset + first + 1);
-    sel->Last_Mac = static_cast<i16>(sel->First_Mac + length - 1);
-    sel->First = static_cast<i16>(sel->First_Mac + Selector[selector].SelCnt_Shift);
-    sel->Last = static_cast<i16>(sel->Last_Mac + Selector[selector].SelCnt_Shift);
-    T_CmdSystem& s = pass.S[system];
-    s.Sel_First = std::min(s.Sel_First, static_cast<u16>(sel->First_Mac));
-    s.Sel_Last = std::max(s.Sel_Last, static_cast<u16>(sel->Last_Mac));
-    widen_Pass(pass, system, *sel, front);
+    const i32 before = program.Bed_Offset + first;
+    select_Needles(pass, system, front, tuck, value, before + 1, before + length);
 }
 
 // ---- Transfer codes

@@ -242,14 +242,3 @@ void record_Fabric(const T_CmdStruct& pass, u8 merge) {
     if (FnCalc != calc_Knit && pass.Needle_L == -1 && pass.Needle_R == -1) return;
     Press_Off_Set_Bounds(pass.Needle_L, pass.Needle_R, merge);
 }
-
-void set_Param_Float_Default(T_ParamFloat* record, i32 count, i16 min, i16 max) {
-    if (!count || record->Param) return;
-    record->Nb = count;
-    record->Param = new (std::nothrow) T_ModDefParam[static_cast<size_t>(count)];
-    my_assert_Text(record->Param, "pFloat->Param != ((void *)0)");
-    for (i32 i = 0; i < count; i++) {
-        record->Param[i].Min = min;
-        record->Param[i].Max = max;
-    }
-}

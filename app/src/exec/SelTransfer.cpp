@@ -48,7 +48,8 @@ void send_Sel_2Can() {
     my_assert_Text(s >= 0 && s < 3,
                    "(CmdManage.CALC_CurrentIndex >= 0) && (CmdManage.CALC_CurrentIndex < 3)");
     T_CmdStruct& buffer = CmdStruct[s];
-    const bool Cut = is_cut_enabled_knitting() == 1;
+    const bool Cut = is_cut_enabled_knitting() == 1 &&
+                     pSelSet == current_Sample().Sel.Set; // a press-off counts the needles of the machine
     for (i32 i = 0; i < NbSel_Max && buffer.pCmdSel[i].Sel != -1; ++i) {
         T_CmdSel& sel = buffer.pCmdSel[i];
         const T_SelSet* pSet = &pSelSet[sel.Sel];

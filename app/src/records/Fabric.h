@@ -45,10 +45,7 @@ struct T_TkDw_Up {
     i16 Open_Pos = 25, Open_Pos_Eff = 25; // opening: configured, used
     u8 Button_With = 0;
     i16 Manual_Speed = 20;
-    struct {
-        i32 Nb = 0;
-        T_ModDefParam* Param = nullptr;
-    } PressOff_Param;                  // press-off speed (M, C)
+    T_ModDefParam PressOff;            // speed (M, C)
     Atomic<i32> idxDelayedAction = -1; // slot of a pull
     Atomic<u8> Closed = 1;             // rollers closed on the fabric
     Atomic<i32> Speed_State;           // 0 stopped, 1 slow, 2 medium, 3 fast, -1 open

@@ -14,4 +14,3 @@ struct T_RamFile {
 
 inline T_RamFile Config; // "config.txt"; under the configuration store's lock
 inline T_RamFile DEZ;    // the program being knitted; main thread outside runs, calculation thread in a run
-inline T_RamFile DEZ_Intern; // a generated program, until the next press-off

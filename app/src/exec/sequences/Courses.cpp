@@ -6,6 +6,7 @@
 #include "records/Racking.h"
 #include "records/Sample.h"
 #include "records/Sides.h"
+#include "records/YarnDevices.h"
 #include <algorithm>
 #include <cstdlib>
 
@@ -105,6 +106,16 @@ void follow(T_YG_Conflicts* record, i32 guide, i16 pos) {
 }
 
 void place(PassType* pass, i32 guide, i32 needle) { SetDir(pass, 10, guide, needle, needle, 0); }
+
+void take_Guides_over_Bed() {
+    const i32 beyond = static_cast<i16>(YarnTrap.Offset_First_R_Cnt);
+    for (i32 g = 1; g <= YG_All.Nb; g++) {
+        const i16 position = static_cast<i16>(pos_actcnt_YG(g));
+        Adapt.Busy_YGs[g] = position > static_cast<i16>(Cnt.Pos_First) - beyond &&
+                            position < static_cast<i16>(Cnt.Pos_Last) + beyond;
+        Adapt.Free_YGs[g] = 0;
+    }
+}
 
 void hold_Others(PassType* pass, const i16* positions, const u8* ours) {
     const T_End right = end_Of(RIGHT), left = end_Of(LEFT);

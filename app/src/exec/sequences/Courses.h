@@ -50,6 +50,8 @@ void read_Positions(i16 (&positions)[YG_MAX]); // where they stand now; -32768 =
 void to_Trap(PassType* pass, i32 guide, i32 when, T_YG_Conflicts* record);
 void follow(T_YG_Conflicts* record, i32 guide, i16 pos); // it and its cam guide stand there
 void place(PassType* pass, i32 guide, i32 needle);
+// The program's guides are those that stand over the bed, or nearer than the first trap.
+void take_Guides_over_Bed();
 // Whoever stands over the bed and isn't one of `ours` (a guide set) stays at its needle.
 void hold_Others(PassType* pass, const i16* positions, const u8* ours);
 

@@ -258,12 +258,7 @@ void Create_PressOn() {
     Adapt.First_Pass = Adapt.Before_Knit = Adapt.With_Comb = 0;
     i16 positions[YG_MAX];
     read_Positions(positions);
-    const i32 beyond = static_cast<i16>(YarnTrap.Offset_First_R_Cnt);
-    for (i32 g = 1; g <= YG_All.Nb; g++) {
-        Adapt.Busy_YGs[g] = positions[g] > static_cast<i16>(Cnt.Pos_First) - beyond &&
-                            positions[g] < static_cast<i16>(Cnt.Pos_Last) + beyond;
-        Adapt.Free_YGs[g] = 0;
-    }
+    take_Guides_over_Bed();
     i32* const list = PressOn.YG_List;
     for (i32 k = 0; k < PressOn.YG_Nb; k++) {
         Adapt.Busy_YGs[list[k]] = 1;

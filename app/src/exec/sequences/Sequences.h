@@ -6,9 +6,6 @@
 #include "records/Package.h"
 #include "records/Sample.h"
 
-// The two selection sets of a press-off, null outside it.
-inline T_SelSet* SelSet = nullptr;
-
 // Automatic start: kind 5, 7 or 8; not 0 when a program was written. `abort` may be null.
 i32 AutoStart(i32 kind, u8* abort);
 u8 is_Autostart_Available();
@@ -31,9 +28,10 @@ void set_FloatParam_PressOn();
 void set_FloatParam_PressOnWithComb();
 void set_FloatParam_PressOff();
 
-// Press-off without a program
-i32 calc_PressOff(); // pass generator, called by the calculation thread
+// Press-off without a program: pass generator, calculation thread. Before it the range, speeds and needles, from
+// the settings; -1 = no guide is known to stand beside the needles.
 i32 set_Param_PressOff();
+i32 calc_PressOff();
 
 // ---- What the generated programs are made of: each appends its passes to sequence 1 of the work area. Numbers of
 // selections and sequences go on from Adapt.Sel_Last and Adapt.Seq_Last. `positions`: carriage counts by guide, they
@@ -45,6 +43,7 @@ u8 is_Comb_in_the_Way(); // over the bed, or nobody knows where
 
 // One article
 i32 Create_PressOnWithComb(); // the whole program; -1 = the range is no good
+void Create_PressOff();       // the whole program
 // Knits first..last off without yarn, but for a hole. step_racking: as the last pass has left it.
 u8 AutoStart_PressOff(i32 first, i32 last, u8 hole, i32 hole_first, i32 hole_last, u8 step_racking,
                       u8 opening);

@@ -1,0 +1,186 @@
+// Press-off without a program: the carriage runs there and back and knits the needles of both beds without yarn,
+// so that the loops fall off.
+#include "Log.h"
+#include "comm/Messages.h"
+#include "comm/PassCommands.h"
+#include "config/Vocabulary.h"
+#include "devices/Clean.h"
+#include "devices/fabric/Comb.h"
+#include "devices/yarn/YarnFeeder.h"
+#include "devices/yarn/YarnGuides.h"
+#include "exec/Executer.h"
+#include "exec/Knit.h"
+#include "exec/sequences/Sequences.h"
+#include "hmi/HMI_v1.h"
+#include "network/Network.h"
+#include "program/Guides.h"
+#include "program/Image.h"
+#include "program/Placement.h"
+#include "records/Fabric.h"
+#include "records/Machine.h"
+#include <algorithm>
+
+// ---- The needles that are knitted off: one selection, for both beds
+
+static u8 Needle_Bits[256];
+static T_SelSet Needles;
+
+static void mark_Needles(i32 first, i32 last, bool on) {
+    for (i32 n = std::max<i32>(first, PressOff.Run_First); n <= std::min<i32>(last, PressOff.Run_Last); n++) {
+        const i32 i = n - PressOff.Run_First;
+        const u8 bit = static_cast<u8>(1 << i % 8);
+        Needle_Bits[i / 8] = static_cast<u8>(on ? Needle_Bits[i / 8] | bit : Needle_Bits[i / 8] & ~bit);
+    }
+}
+
+static void choose_Needles(i32 first, i32 last) {
+    first = std::max(first, 1);
+    last = std::min<i32>(last, Mc.NbNeedles);
+    PressOff.Run_First = first;
+    PressOff.Run_Last = last;
+    Needles.First = static_cast<u16>(first - 1);
+    Needles.NbNeedles = static_cast<u16>(last - first + 1);
+    Needles.NbBytes = static_cast<u32>((Needles.NbNeedles + 15) / 16 * 2);
+    Needles.pData = Needle_Bits;
+    std::fill(std::begin(Needle_Bits), std::end(Needle_Bits), u8(0));
+    mark_Needles(first, last, true);
+}
+
+// What the next program needs, or what hangs between two articles.
+static void spare_Program() {
+    i32 first, last, first2 = 0, last2 = -1;
+    if (calc_Inner_Bounds_PressOff(&first, &last, PressOff.Run_First, PressOff.Run_Last) == 0)
+        mark_Needles(first, last, false);
+    if (!is_PressOff_MultiArticle() || PressOff.SampleBased != 1) return;
+    calc_Bounds_MultiArticle_CurrentSample(&first, &last, &first2, &last2, Sample.Current);
+    mark_Needles(first, last, false);
+    mark_Needles(first2, last2, false);
+}
+
+// The yarns of the guides beside the fabric hang there. -1: nobody knows where they are.
+static i32 spare_Guides() {
+    const auto any = [](auto is) { return std::any_of(YG + 1, YG + YG_All.Nb + 1, is); };
+    if (any([](const T_YG& guide) { return guide.State == YG_BROKEN_OFF; })) return -1;
+    PressOff.Hole_Width = YG_All.Selvedge_First * 4 / 5;
+    bool found = false;
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        const T_YG& guide = YG[i];
+        if (is_YG_type_cam(guide.Type)) {
+            found |= guide.State == YG_IN_TRAP;
+        } else if (is_At_Stop(guide)) {
+            found = true;
+            const i32 needle = pos_Needle(guide.Pos_EndOfWork);
+            mark_Needles(needle - PressOff.Hole_Width, needle + PressOff.Hole_Width, false);
+        }
+    }
+    return found ? 0 : -1;
+}
+
+static void set_Speed(T_ModDefParam& param, i16 value, i16 min, i16 max) {
+    param = T_ModDefParam();
+    param.Min = min;
+    param.Value = value;
+    param.Max = max;
+}
+
+i32 set_Param_PressOff() {
+    i32 first, last;
+    const i32 status = calc_Bounds_PressOff(&first, &last);
+    choose_Needles(first, last);
+    set_Speed(Car_Speed.Service, PressOff.Car_Speed, Car_Speed.Vel_Min, Car_Speed.Vel_Max);
+    set_Speed(TkDw_Up.PressOff, PressOff.TkDw_Up_Speed, 0, 100);
+    if (PressOff.SampleBased == 0 || Work.Sample || current_Sample().WithComb) return status;
+    spare_Program();
+    return spare_Guides() ? -1 : status;
+}
+
+// ---- The passes
+
+static void set_Stitches(T_CmdSystem& system) {
+    for (T_CmdStitch* stitch : {&system.Stitch_F, &system.Stitch_B}) {
+        stitch->Set = 1;
+        stitch->Value = PressOff.Stitch;
+        stitch->Next_Set = Stitch.EndOfCourse_0;
+        stitch->Next_Value = Stitch.Offset;
+    }
+}
+
+// The range that is knitted off holds all that was there.
+static bool is_All_Pressed_Off() {
+    if (Work.Sample || PressOff.SampleBased == 2) return true;
+    if (PressOff.SampleBased == 1) return false;
+    const i32 first = PressOff.Run_First, last = PressOff.Run_Last;
+    const i32 right = PressOff.Bound_R, left = PressOff.Bound_L;
+    return (first == 1 && last == Mc.NbNeedles) ||
+           (right >= 1 && left >= 1 && first <= right && left + Press_Off_Read_Offset_MA() <= last);
+}
+
+// What the next pass, and then the end of the work, record as the fabric on the needles.
+static void note_Fabric(T_CmdStruct& pass) {
+    pass.Needle_R = static_cast<i16>(PressOff.Bound_R);
+    pass.Needle_L = static_cast<i16>(PressOff.Bound_L);
+    pass.MultiArticle = PressOff.MultiArticle;
+    pass.Art_Dist = PressOff.Offset_MA;
+    if (is_All_Pressed_Off()) Set_NeedleBed_Empty();
+}
+
+i32 calc_PressOff() {
+    T_CmdStruct& pass = calc_Pass();
+    const bool last = pass.DirIndexMask != 0; // the work ends on the init side
+    pass.Kind = last ? STEP_RIGHT : STEP_LEFT;
+    pass.pCarSpeed = &Car_Speed.Service;
+    pass.pTkDw_Up = last ? &TkDw_Up.Fast : &TkDw_Up.PressOff;
+    pass.Racking.Value = 100;
+    if (last) pass.Racking.NewPos = 0;
+    pSelSet = &Needles;
+    for (bool front : {true, false})
+        select_Needles(pass, 0, front, false, 0, PressOff.Run_First, PressOff.Run_Last);
+    set_Stitches(pass.S[0]);
+
+    T_CmdEntry* tail = nullptr;
+    calc_Pos_sendNextBuffer(&tail);
+    if (calc_YG_BackToTrap()) cmd_Move_YG(&tail);
+    append_Out(&tail, CLEAN, after_Reversal(cnt_per_Inch()), 1, manage_Clean_On);
+    if (last) {
+        append_Out(&tail, CLEAN, Cnt.Pos_First, 0, manage_Clean_Off);
+        calc_Comb_Blow(&tail);
+        Clean_Init_NbPassTodo();
+    } else {
+        disable_cmd_brushes(&tail);
+    }
+    calc_System_Mvt(&tail);
+    calc_EndOfPass(pass.Kind, !last, &tail);
+    note_Fabric(pass);
+    return !last;
+}
+
+// ---- The run that the operator starts
+
+static void begin_Run(Atomic<u8>& kind, u8 mode) {
+    my_assert(!(Work.PressOn || Work.WithComb || Work.Sample || Work.PressOff));
+    kind = 1;
+    Work.PressOff_Mode = mode;
+}
+
+i32 init_Run_PressOff(u8 mode) {
+    if (const i32 code = check_Bounds_PressOff()) {
+        disp_Bounds_Error_PressOff(code);
+        return -1;
+    }
+    if (mode) {
+        NC_Set_State(3);
+        if (prepare_Generated()) return -1;
+        if (System.Nb > 1) Create_PressOff(); // it carries loops over, which takes two systems
+        if (load_Generated(set_FloatParam_PressOff)) {
+            get_Msg_Confirmation(254, 21, ASK_OK);
+            return -1;
+        }
+        begin_Run(Work.PressOn, mode);
+        return 0;
+    }
+    const bool sure = set_Param_PressOff() == 0 && PressOff.SampleBased != 0;
+    if (!sure && !YG_All.With_Motor && get_Msg_Confirmation(210, 21, ASK_CHOICE) != 1) return -1;
+    NC_Set_State(3);
+    begin_Run(Work.PressOff, 0);
+    return 0;
+}

@@ -1,0 +1,61 @@
+// Press-off as a program: each bed is knitted off, and loops that still hang are carried over and knitted off there.
+#include "exec/sequences/Courses.h"
+#include "exec/sequences/Sequences.h"
+
+// Six passes: back bed, transfer, empty; front bed, transfer, empty.
+static void code_Block(i32 first, i32 last, i32 sequence) {
+    const i32 sel = new_Sel(first, last);
+    PassType pass;
+    i32 row = 0;
+    const auto begin = [&](i32 speed, i32 take_down) {
+        begin_Pass(&pass, row++ % 2, 99, speed);
+        pass.TakeDown = take_down;
+        if (speed == 30002) SetDir(&pass, 51, 1, 2 - row % 2, sel, 0);
+        SetDir(&pass, 11, row, 2 - row % 2, first, last);
+    };
+    const auto knit_Off = [&](bool front) {
+        begin(30001, 30001);
+        yarn(&pass, 1, 0, front ? sel : PASS_UNSET, front ? PASS_UNSET : sel, 30005, 30005);
+    };
+    const auto carry_Over = [&](bool front) {
+        static constexpr i32 STITCHES[2][2][2] = {{{30004, 30002}, {30001, 30003}},  // back: system 1, 2
+                                                  {{30003, 30001}, {30002, 30004}}}; // front
+        begin(30002, 30002);
+        for (i32 s : {1, 2}) {
+            auto& system = pass.S[s];
+            (front ? system.Sel_TU_F : system.Sel_TU_B) = sel;
+            system.Stitch_F = STITCHES[front][s - 1][0];
+            system.Stitch_B = STITCHES[front][s - 1][1];
+        }
+        pass.S[front ? 2 : 1].Code = front ? 21 : 23;
+    };
+    const auto end = [&] { end_Pass(&pass, 0, sequence); };
+
+    knit_Off(false);
+    SetDir(&pass, 45, 1, 1, 0, 0);
+    SetDir(&pass, 13, first, last, 1, 0);
+    SetDir(&pass, 12, 1, first, last, 0);
+    end();
+    carry_Over(true);
+    end();
+    begin(30003, 30002);
+    end();
+    knit_Off(true);
+    end();
+    carry_Over(false);
+    end();
+    begin(30003, 30002);
+    end();
+}
+
+void Create_PressOff() {
+    Adapt.First_Pass = Adapt.Before_Knit = Adapt.With_Comb = 0;
+    take_Guides_over_Bed();
+    i32 first, last;
+    calc_Bounds_PressOff(&first, &last);
+    code_Block(first, last, 1);
+    const i32 repeated = ++Adapt.Seq_Last;
+    CodeCycle(PressOn.Interlock.NbCycles, repeated, 1);
+    code_Block(first, last, repeated);
+    code_Block(first, last, 1);
+}

@@ -1,0 +1,141 @@
+// Press-on with a comb of type 1: the hanging guide lays its yarn over the needles of the comb's grid, the ravelling
+// guide closes the gaps and knits a few courses of jersey, and both go back to their traps.
+#include "exec/sequences/Courses.h"
+#include "exec/sequences/Sequences.h"
+#include "program/Placement.h"
+#include "records/Fabric.h"
+#include "records/Sample.h"
+#include <algorithm>
+#include <functional>
+
+namespace {
+struct T_Hanging { // the work while its passes are composed
+    i32 First, Last;
+    i32 Direction = 0;
+    PassType Pass;
+
+    void begin() { NullPass(&Pass, Direction); }
+    // Codes the pass; the next one goes the other way.
+    void end(i32 sequence = 1) {
+        CodePass(&Pass, sequence);
+        Direction = !Direction;
+        begin();
+    }
+    void knit(i32 guide, i32 sel, i32 stitch) {
+        const i32 s = Direction ? 2 : 1;
+        Pass.S[s].YG[guide] = 1;
+        Pass.S[s].Sel_KN_F = sel;
+        Pass.S[s].Stitch_F = stitch;
+    }
+    void jersey(i32 sel) {
+        Pass.Speed = 30002;
+        Pass.TakeDown = 30001;
+        knit(PressOnWithComb.Ravelling.YG, sel, 30003);
+    }
+    void from_Trap(i32 guide) {
+        SetDir(&Pass, 3, guide, right_of(First, 0), left_of(Last, 0), 3);
+        SetDir(&Pass, 8, guide, 5, 1, 1);
+        SetDir(&Pass, 13, First, Last, 1, 0);
+    }
+    void travel(i32 guide, i32 right, i32 left) {
+        SetDir(&Pass, 1, guide, right, left, 3);
+        SetDir(&Pass, 13, First, Last, 1, 0);
+    }
+    void to_Trap(i32 guide) { SetDir(&Pass, 2, guide, 1, 0, 0); }
+};
+
+// The needles of first..last for which it is true.
+i32 code_Sel(i32 first, i32 last, const std::function<bool(i32)>& selected) {
+    std::fill(std::begin(Adapt.Sel_Needle), std::end(Adapt.Sel_Needle), u8(0));
+    Adapt.Sel_Offset = first - 1;
+    Adapt.Sel_Length = last - first + 1;
+    for (i32 n = first; n <= last; n++) Adapt.Sel_Needle[n - first + 1] = selected(n);
+    Adapt.Sel[++Adapt.Sel_Last] = Compress_Selection();
+    return Adapt.Sel_Last;
+}
+bool is_Left(i32 guide) { return guide > YG_All.Nb_R; }
+}
+
+static void code_Hanging(i32 first, i32 last) {
+    const i32 hanging = PressOnWithComb.Hanging.YG, ravelling = PressOnWithComb.Ravelling.YG;
+    const i32 grid = Comb.Needle_Dist, start = Comb.FirstNeedle;
+    T_Hanging work{first, last};
+    work.begin();
+    work.Pass.Racking = 100;
+    SetDir(&work.Pass, 11, 1, 1, first, last);
+    SetDir(&work.Pass, 12, 1, first, last, 0);
+    SetDir(&work.Pass, 19, first, last, 1, 0);
+    if (is_Left(hanging)) work.end(); // it sets off from the left
+
+    // Over the grid, and back over every second needle of it.
+    i32 from = start + grid * ((first + grid - start) / grid),
+        to = start + grid * ((last - 1 - start) / grid);
+    work.Pass.Speed = 30001;
+    work.knit(hanging, code_Sel(from, to, [&](i32 n) { return (n - from) % grid == 0; }), 30001);
+    work.from_Trap(hanging);
+    work.end();
+    (work.Direction ? to : from) += work.Direction ? -grid / 2 : grid / 2;
+    work.Pass.Speed = 30001;
+    work.knit(hanging, code_Sel(from, to, [&](i32 n) { return odd(n - from) == 0; }), 30002);
+    const i32 away = 5 * Mc.Gauge;
+    work.travel(hanging, right_of(first, 0) - (is_Left(hanging) ? 0 : away),
+                left_of(last, 0) + (is_Left(hanging) ? away : 0));
+    work.end();
+
+    // The ravelling guide fills up what is between, then the needles beside it.
+    if (is_Left(ravelling) != (work.Direction == 1)) work.end();
+    for (bool again : {false, true}) {
+        const bool right = work.Direction == 1;
+        work.jersey(code_Sel(first, last, [&](i32 n) {
+            if (n >= from && n <= to) return true;
+            if (n < from) return right ? again && n > first : odd(n - first) == 0;
+            return right ? odd(last - n) == 0 : again && n < last;
+        }));
+        if (again)
+            work.travel(ravelling, right_of(first, 0), left_of(last, 0));
+        else
+            work.from_Trap(ravelling);
+        work.end();
+    }
+
+    const i32 all = new_Sel(first, last), repeated = ++Adapt.Seq_Last;
+    const auto knit = [&](i32 sequence) {
+        work.jersey(all);
+        work.end(sequence);
+    };
+    CodeCycle(PressOnWithComb.Ravelling.NbCycles, repeated, 1);
+    knit(repeated);
+    knit(repeated);
+    if (work.Direction) knit(1);
+
+    // Left guides reach their traps in the pass to the left, right ones in the last one.
+    work.jersey(all);
+    if (is_Left(hanging)) work.to_Trap(hanging);
+    if (is_Left(ravelling)) work.to_Trap(ravelling);
+    work.end();
+    if (!is_Left(ravelling)) {
+        work.jersey(all);
+        work.to_Trap(ravelling);
+    }
+    if (!is_Left(hanging)) work.to_Trap(hanging);
+    work.end();
+}
+
+i32 Create_PressOnWithComb() {
+    Adapt.With_Comb = 1;
+    Adapt.First_Pass = Adapt.Before_Knit = 0;
+    for (i32 g = 1; g <= YG_All.Nb; g++)
+        Adapt.Busy_YGs[g] = Adapt.Free_YGs[g] =
+            g == PressOnWithComb.Hanging.YG || g == PressOnWithComb.Ravelling.YG;
+
+    i32 first = PressOnWithComb.FirstNeedle, last = PressOnWithComb.LastNeedle;
+    if (PressOnWithComb.SampleBased == 1) {
+        const T_SampleData& program = current_Sample();
+        if (program.Bed_Offset == 0 && calc_Sample_Offset()) return -1;
+        first = program.Sel.FirstRow_Offset + program.Bed_Offset + 1;
+        last = first + program.Sel.FirstRow_Length - 1;
+    }
+    if (first < 1 || last > Mc.NbNeedles || last - first < 4 * Mc.Gauge || Comb.Needle_Dist < 1) return -1;
+    if (Comb.Type == 1) code_Hanging(first, last);
+    return 0;
+}

@@ -1,0 +1,87 @@
+// Fabric is pressed off on the simulated machine: which needles, and what the machine then knows of its bed.
+#include "exec/sequences/Bounds.h"
+#include "machine/Machine_Fixture.h"
+#include "program/Save.h"
+
+namespace {
+class PressOffRun : public Machine {
+  protected:
+    // Both beds of each pass, as "1..100, 301..616".
+    static std::vector<std::string> run() {
+        const size_t before = knitted_Passes().size();
+        start(RUN_PRESSOFF);
+        press_Auto();
+        EXPECT_TRUE(wait(is_Idle, 200));
+        std::vector<std::string> passes;
+        const std::vector<Sim_Pass> all = knitted_Passes();
+        for (size_t i = before; i < all.size(); i++)
+            for (const Sim_Selection& selection : all[i].selections) passes.push_back(needles_of(selection));
+        return passes;
+    }
+    // Its places are those of the selector, which stands beside the system.
+    static std::string needles_of(const Sim_Selection& selection) {
+        std::string text;
+        const auto has = [&](i32 i) { return selection.bits[size_t(i / 8)] >> i % 8 & 1; };
+        const i32 count = selection.last - selection.first + 1;
+        for (i32 i = 0; i < count; i++) {
+            if (!has(i)) continue;
+            const i32 first = i + PressOff.Run_First;
+            while (i + 1 < count && has(i + 1)) i++;
+            text += (text.empty() ? "" : ", ") + std::to_string(first) + ".." +
+                    std::to_string(i + PressOff.Run_First);
+        }
+        return text;
+    }
+};
+}
+
+TEST_F(PressOffRun, clears_the_bed_and_spares_what_comes_next) {
+    may_Notice = "without yarn"; // that is how it falls off
+    knit("jersey");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(249, Press_Off_Read_Bound_R());
+    EXPECT_EQ(368, Press_Off_Read_Bound_L());
+    close_DEZ_File(0);
+    load("rib");
+    const struct {
+        u8 Mode;
+        i32 First, Last;
+        const char* Needles;
+        i32 Right, Left; // of the fabric that is known afterwards
+    } cases[] = {
+        {0, 1, 300, "1..300", 249, 368},
+        {1, 1, 616, "249..258, 359..368", 249, 368},
+        {0, 200, 400, "200..400", 0, 0},
+        {0, 1, 616, "1..616", 0, 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.Needles);
+        PressOff.SampleBased = c.Mode;
+        PressOff.FirstNeedle = c.First;
+        PressOff.LastNeedle = c.Last;
+        EXPECT_EQ(std::vector<std::string>(4, c.Needles), run()); // two passes, both beds
+        EXPECT_EQ(c.Right, Press_Off_Read_Bound_R());
+        EXPECT_EQ(c.Left, Press_Off_Read_Bound_L());
+    }
+}
+
+// The same by a program, which also carries loops over from one bed to the other.
+TEST_F(PressOffRun, knits_a_program_of_its_own) {
+    may_Notice = "without yarn";
+    PressOff.SampleBased = 0;
+    PressOff.FirstNeedle = 101;
+    PressOff.LastNeedle = 200;
+    PressOn.Interlock.NbCycles = 2;
+    start(RUN_PRESSOFF_PROGRAM);
+    press_Auto();
+    EXPECT_TRUE(wait(is_Idle, 400));
+    std::string passes;
+    for (const Sim_Pass& pass : knitted_Passes()) {
+        passes += pass.direction ? ">" : "<";
+        for (const Sim_Selection& selection : pass.selections)
+            passes += " " + std::to_string(selection.board / 32) + ":" + std::to_string(selection.code) +
+                      ":" + std::to_string(selection.first);
+        passes += "\n";
+    }
+    EXPECT_EQ("", passes);
+}
