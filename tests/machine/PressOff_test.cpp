@@ -75,13 +75,15 @@ TEST_F(PressOffRun, knits_a_program_of_its_own) {
     start(RUN_PRESSOFF_PROGRAM);
     press_Auto();
     EXPECT_TRUE(wait(is_Idle, 400));
-    std::string passes;
+    std::string passes; // direction, then bed and needles of each selection
     for (const Sim_Pass& pass : knitted_Passes()) {
-        passes += pass.direction ? ">" : "<";
+        passes += pass.direction ? " >" : " <";
         for (const Sim_Selection& selection : pass.selections)
-            passes += " " + std::to_string(selection.board / 32) + ":" + std::to_string(selection.code) +
-                      ":" + std::to_string(selection.first);
-        passes += "\n";
+            passes += (selection.board / 32 == 3 ? "F" : "B") +
+                      std::to_string(selection.last - selection.first + 1);
     }
-    EXPECT_EQ("", passes);
+    const std::string block = " <B100 >F100F100 >F100 <B100B100";
+    EXPECT_EQ(block + block + block + block, passes);
+    EXPECT_EQ(101, Press_Off_Read_Bound_R()); // it is not sure that all fell off
+    EXPECT_EQ(200, Press_Off_Read_Bound_L());
 }

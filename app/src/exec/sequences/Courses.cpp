@@ -178,9 +178,8 @@ u8 invert_sel(const T_RackStep& state) {
 
 // ---- Press-on guides
 
-// Knits on, or comes out of its trap with air. Solenoid guides have a directive of their own for it.
-static void press_On_Course(PassType* pass, i32 guide, i32 first, i32 last, i32 right, i32 left, i32 mode,
-                            bool solenoid, T_YG_Conflicts* record) {
+void press_On_Course(PassType* pass, i32 guide, i32 first, i32 last, i32 right, i32 left, i32 mode,
+                     T_YG_Conflicts* record, bool solenoid) {
     if (mode != 1 && mode != 3) return;
     const i32 s = get_system_yg_active_in_pass(*pass, guide);
     if (mode == 1) {
@@ -197,14 +196,14 @@ static void press_On_Course(PassType* pass, i32 guide, i32 first, i32 last, i32 
 void PressOnDir(PassType* pass, const T_PressOnParam& param, i32 first, i32 last, i32 k, i32 mode,
                 T_YG_Conflicts* record) {
     press_On_Course(pass, param.YG_List[k], first, last, right_of(first, k),
-                    left_of(last, param.YG_Nb - 1 - k), mode, !YG_All.With_Motor, record);
+                    left_of(last, param.YG_Nb - 1 - k), mode, record);
 }
 
 void PressOnDir_MultiArticle(PassType* pass, const T_PressOnParam& param, i32 first, i32 last, i32 k,
                              i32 mode, T_YG_Conflicts* record) {
     const i32 partner = is_Sample_MultiArticle(Sample.Current) ? YG_All.Nb_R : 0;
     press_On_Course(pass, param.YG_List[k] + partner, first, last, right_of(first, k),
-                    left_of(last, param.YG_Nb - 1 - k), mode, false, record);
+                    left_of(last, param.YG_Nb - 1 - k), mode, record, false);
 }
 
 void PressOnDir_One_by_One(PassType* pass, const T_PressOnParam& param, i32 first, i32 last, i32 k, i32 mode,
@@ -222,6 +221,6 @@ void PressOnDir_One_by_One(PassType* pass, const T_PressOnParam& param, i32 firs
         start += (pass->Direction ? 1 : -1) * (YG_All.Selvedge_Next / 2);
         SetDir(pass, 33, guide, 0, start, 10);
     }
-    press_On_Course(pass, guide, first, last, right, left, mode, !YG_All.With_Motor, record);
+    press_On_Course(pass, guide, first, last, right, left, mode, record);
     if (mode == 3 && YG_All.With_Motor) SetDir(pass, 8, guide, 5, 1, 1);
 }

@@ -71,8 +71,11 @@ void update_Pos_Rack(const PassType& pass,
                      T_RackStep* state); // after the pass was filled, before it is coded
 u8 invert_sel(const T_RackStep& state);  // the back bed takes the other parity
 
-// ---- The course of press-on guide k over first..last. mode 3: it comes from its trap; 1: it knits already.
-// The system's flag of the guide is set before.
+// ---- The course of a guide over first..last. mode 3: it comes from its trap, with air; 1: it knits already.
+// The system's flag of the guide is set before. Solenoid guides have a directive of their own to leave a trap.
+void press_On_Course(PassType* pass, i32 guide, i32 first, i32 last, i32 right, i32 left, i32 mode,
+                     T_YG_Conflicts* record, bool solenoid = !YG_All.With_Motor);
+// ... of press-on guide k
 void PressOnDir(PassType* pass, const T_PressOnParam& param, i32 first, i32 last, i32 k, i32 mode,
                 T_YG_Conflicts* record);
 // ... of its partner on the second article.

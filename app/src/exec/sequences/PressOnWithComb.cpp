@@ -13,6 +13,8 @@ struct T_Hanging { // the work while its passes are composed
     i32 First, Last;
     i32 Direction = 0;
     PassType Pass;
+    i16 Positions[YG_MAX];
+    T_YG_Conflicts Record;
 
     void begin() { NullPass(&Pass, Direction); }
     // Codes the pass; the next one goes the other way.
@@ -33,15 +35,14 @@ struct T_Hanging { // the work while its passes are composed
         knit(PressOnWithComb.Ravelling.YG, sel, 30003);
     }
     void from_Trap(i32 guide) {
-        SetDir(&Pass, 3, guide, right_of(First, 0), left_of(Last, 0), 3);
-        SetDir(&Pass, 8, guide, 5, 1, 1);
-        SetDir(&Pass, 13, First, Last, 1, 0);
+        const i32 speed = Pass.Speed; // its own, also with air
+        press_On_Course(&Pass, guide, First, Last, right_of(First, 0), left_of(Last, 0), 3, &Record);
+        Pass.Speed = speed;
     }
     void travel(i32 guide, i32 right, i32 left) {
-        SetDir(&Pass, 1, guide, right, left, 3);
-        SetDir(&Pass, 13, First, Last, 1, 0);
+        press_On_Course(&Pass, guide, First, Last, right, left, 1, &Record);
     }
-    void to_Trap(i32 guide) { SetDir(&Pass, 2, guide, 1, 0, 0); }
+    void home(i32 guide) { to_Trap(&Pass, guide, 9, &Record); }
 };
 
 // The needles of first..last for which it is true.
@@ -60,6 +61,8 @@ static void code_Hanging(i32 first, i32 last) {
     const i32 hanging = PressOnWithComb.Hanging.YG, ravelling = PressOnWithComb.Ravelling.YG;
     const i32 grid = Comb.Needle_Dist, start = Comb.FirstNeedle;
     T_Hanging work{first, last};
+    read_Positions(work.Positions);
+    init_conflicts(work.Positions, &work.Record, 0);
     work.begin();
     work.Pass.Racking = 100;
     SetDir(&work.Pass, 11, 1, 1, first, last);
@@ -110,14 +113,14 @@ static void code_Hanging(i32 first, i32 last) {
 
     // Left guides reach their traps in the pass to the left, right ones in the last one.
     work.jersey(all);
-    if (is_Left(hanging)) work.to_Trap(hanging);
-    if (is_Left(ravelling)) work.to_Trap(ravelling);
+    if (is_Left(hanging)) work.home(hanging);
+    if (is_Left(ravelling)) work.home(ravelling);
     work.end();
     if (!is_Left(ravelling)) {
         work.jersey(all);
-        work.to_Trap(ravelling);
+        work.home(ravelling);
     }
-    if (!is_Left(hanging)) work.to_Trap(hanging);
+    if (!is_Left(hanging)) work.home(hanging);
     work.end();
 }
 
