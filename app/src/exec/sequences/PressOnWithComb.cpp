@@ -36,7 +36,10 @@ struct T_Hanging { // the work while its passes are composed
     }
     void from_Trap(i32 guide) {
         const i32 speed = Pass.Speed; // its own, also with air
-        press_On_Course(&Pass, guide, First, Last, right_of(First, 0), left_of(Last, 0), 3, &Record);
+        T_PressOnParam alone;
+        alone.YG_List[0] = guide;
+        alone.YG_Nb = 1;
+        PressOnDir_One_by_One(&Pass, alone, First, Last, 0, 3, 0, 0, 0, &Record);
         Pass.Speed = speed;
     }
     void travel(i32 guide, i32 right, i32 left) {

@@ -27,7 +27,7 @@ i32 get_PressOn_YG_List(i32 run_mode) {
 static std::string guide_Names() {
     std::string names;
     for (i32 i = 0; i < PressOn.YG_Nb; i++)
-        names += " " + std::string(YG[PressOn.YG_List[i]].Name).substr(0, 3);
+        names += (i ? " " : "") + std::string(YG[PressOn.YG_List[i]].Name).substr(0, 3);
     return names;
 }
 

@@ -1,0 +1,36 @@
+// A piece is cast on over the comb of the simulated machine.
+#include "exec/sequences/Bounds.h"
+#include "machine/Machine_Fixture.h"
+#include "records/Fabric.h"
+
+struct T_Comb_Guides {
+    i32 Hanging, Ravelling;
+    const char* Feeds; // direction, guide and system
+};
+void PrintTo(const T_Comb_Guides& guides, std::ostream* out) {
+    *out << guides.Hanging << " hangs, " << guides.Ravelling << " ravels";
+}
+class PressOnWithCombRun : public Machine, public testing::WithParamInterface<T_Comb_Guides> {};
+
+TEST_P(PressOnWithCombRun, casts_on) {
+    PressOnWithComb.FirstNeedle = 101;
+    PressOnWithComb.LastNeedle = 300;
+    PressOnWithComb.Hanging.YG = GetParam().Hanging;
+    PressOnWithComb.Ravelling.YG = GetParam().Ravelling;
+    start(RUN_PRESSON_COMB);
+    press_Auto();
+    EXPECT_TRUE(wait(is_Idle, 400));
+    std::string feeds;
+    for (const Sim_Pass& pass : sim_Passes())
+        for (const Sim_Feed& feed : pass.feeds)
+            feeds += (pass.direction ? " >" : " <") + feed.name + std::to_string(feed.system);
+    EXPECT_EQ(GetParam().Feeds, feeds);
+    EXPECT_EQ(101, Press_Off_Read_Bound_R());
+    EXPECT_EQ(300, Press_Off_Read_Bound_L());
+}
+INSTANTIATE_TEST_SUITE_P(
+    Sides, PressOnWithCombRun,
+    testing::Values(T_Comb_Guides{6, 4, " <6R1 >6R2 <4R1 >4R2 <4R1 >4R2 <4R1 >4R2 <4R1 >4R2"},
+                    T_Comb_Guides{16, 4, " >8L2 <8L1 <4R1 >4R2 <4R1 >4R2 <4R1 >4R2 <4R1 >4R2"},
+                    T_Comb_Guides{6, 12, " <6R1 >6R2 >4L2 <4L1 >4L2 <4L1 >4L2 <4L1 >4L2 <4L1"},
+                    T_Comb_Guides{16, 12, " >8L2 <8L1 >4L2 <4L1 >4L2 <4L1 >4L2 <4L1 >4L2 <4L1"}));
