@@ -83,6 +83,23 @@ TEST_F(Machine, BatchStopsWhereTheOperatorWantsAndGoesOn) {
     EXPECT_EQ(4, Work.Pieces_ToDo);
 }
 
+// The operator stops it at the very moment when one panel is done and the way to the next not written yet.
+TEST_F(Machine, BatchStopsBetweenPanelsAndGoesOn) {
+    may_Notice = KNITTED_OFF;
+    load_Batch("waistcoat");
+    knit_Loaded(1);
+    ASSERT_TRUE(wait([] { return Package.Panel[1].Done == 1; }, 2000));
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait(is_Idle, 100));
+    EXPECT_EQ(0, Package.Panel[2].Done);
+    start(RUN_KNIT);
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 2000));
+    EXPECT_EQ(1, Package.Panel[1].Done);
+    EXPECT_EQ(1, Package.Panel[2].Done);
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
 class ThreeSystems : public Machine {
     void SetUp() override {
         ASSERT_EQ(0, change_Machine("three_systems"));

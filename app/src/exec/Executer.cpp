@@ -167,15 +167,18 @@ static void end_Transition(i32* transition, i16 newPanel) {
     }
 }
 
-// After the pass loop of a counted run: the loaded program is the panel's own again.
+// After the pass loop of a counted run: the loaded program is the panel's own again. It still is when the stop came
+// before the transition was written.
 static void restore_Panel(i32 transition, i16 newPanel) {
     if (Package.Batch) Reset_DEZ();
     if (!transition) return;
-    close_Current_Sample();
-    Package.Synth_Panel = 0;
-    Sample.Current = newPanel;
-    Reload_Panel(newPanel);
-    Adapt.Loading_Slot = newPanel;
+    if (Package.Synth_Panel) {
+        close_Current_Sample();
+        Package.Synth_Panel = 0;
+        Sample.Current = newPanel;
+        Reload_Panel(newPanel);
+        Adapt.Loading_Slot = newPanel;
+    }
     if (Work.Stop & STOP_NOW) {
         set_AutoStartEndPanel_2B_Done(0);
         set_AutoStartEndPanel_Done(0);
