@@ -2,6 +2,7 @@
 #include "Guides.h"
 #include "Machine_Fixture.h"
 #include "Process.h"
+#include "exec/sequences/Bounds.h"
 
 // Where the next panel is narrower, needles are knitted off.
 constexpr char KNITTED_OFF[] = "forms stitches without yarn";
@@ -98,6 +99,31 @@ TEST_F(Machine, BatchStopsBetweenPanelsAndGoesOn) {
     EXPECT_EQ(1, Package.Panel[1].Done);
     EXPECT_EQ(1, Package.Panel[2].Done);
     EXPECT_EQ(1, Work.Pieces_Done);
+}
+
+// The operator looks at the counters while a press-on runs, and takes the first panel out.
+TEST_F(Machine, BatchOutlivesAPressOnThatEndsUnderItsCounters) {
+    may_Notice = KNITTED_OFF;
+    load_Batch("waistcoat");
+    PressOn.SampleBased = 0;
+    PressOn.FirstNeedle = 101;
+    PressOn.LastNeedle = 300;
+    sim_Panel("operator on");
+    ASSERT_NE(KEY_ROOT, work_Run_Start(RUN_PRESSON));
+    sim_Panel("operator off");
+    ASSERT_TRUE(wait([] { return McState.isWorking && !Work.First_Run; }, 60));
+    press_Auto();
+    Package.Panel[1].Cycle = 0;
+    operator_Key = KEY_NONE;
+    hmi_Pieces_Manage(); // until the run ends
+    operator_Key = KEY_OK;
+    ASSERT_TRUE(wait(is_Idle, 10));
+    work_Run_End(RUN_PRESSON);
+    EXPECT_EQ(2, Package.Current);
+    knit_Loaded(1);
+    ASSERT_TRUE(wait(is_Idle, 4000));
+    EXPECT_EQ(0, Package.Panel[1].Done);
+    EXPECT_EQ(1, Package.Panel[2].Done);
 }
 
 class ThreeSystems : public Machine {

@@ -321,6 +321,7 @@ u16 hmi_Batches_Gui() {
         free_Index_BarGraph(bar);
         DFB_Set_Default_Context();
     }
-    if (!is_Machine_Running()) choose_Next_Panel(); // the edited counts may have made it another one
+    // The edited counts may have made it another one. Behind a generated program it is chosen when that goes.
+    if (!is_Machine_Running() && !Package.Synth_Panel) choose_Next_Panel();
     return key;
 }

@@ -308,7 +308,10 @@ static void restore_Program(u16 slot) {
         disp_Header();
         return;
     }
-    if (!Package.Batch) update_CommonParams();
+    if (Package.Batch)
+        choose_Next_Panel(); // its counts may have been edited meanwhile
+    else
+        update_CommonParams();
 }
 
 u16 work_Run_Knit_End(u32 mode, u16* savedSlot) {
