@@ -80,6 +80,7 @@ double system_Centre(i32 system) { return systems.centre[system - 1]; }
 static i32 side() { return passes.back().direction ? -1 : 1; } // where the carriage runs to
 
 void guide_Fed(const Guide& guide, double from, double to, double ahead, bool broken_Off) {
+    if (guide.cam) return;
     i32 system = 0;
     const auto beside = [&](i32 s) { return std::abs(ahead - systems.centre[s] - side() * systems.offset); };
     for (i32 s = 1; s < systems.nb; ++s)
@@ -128,7 +129,14 @@ void guides_Turn() {
             notice("guide %s is taken back: its solenoid is still on", guide.name.c_str());
 }
 
+static constexpr double CARRIES = 45; // mm between a guide and its cam guide
+
 void guide_Arrived(const Guide& guide) {
+    if (guide.carried_By) {
+        const Guide& cam = guides[static_cast<size_t>(guide.carried_By - 1)];
+        if (std::abs(guide_X(cam) - guide_X(guide)) > CARRIES)
+            notice("guide %s moves without its cam guide", guide.name.c_str());
+    }
     if (!guide.rail_Mate) return;
     const Guide& other = guides[static_cast<size_t>(guide.rail_Mate - 1)];
     const double apart = (guide_X(other) - guide_X(guide)) * (guide.right ? 1 : -1);
@@ -161,6 +169,9 @@ void guides_Build() {
         guide.name = tags.empty() ? std::to_string(n) : config_Text(tags[0], "Name");
         if (!tags.empty()) guide.feeders = config_Text(tags[0], "YarnFeeder");
         guide.right = n <= nb_right;
+        const i32 type = config_Number("YarnGuides", child, "Type", 0);
+        guide.cam = type == 4 || type == 7 || type == 8;
+        if (!guide.cam) guide.carried_By = config_Number("YarnGuides", child, "YG_Linked", 0);
         guide.motor = motors ? guide_Motor(n) : 0;
         guide.output = motors ? 0 : output_Of(n);
         guide.x = trap_X(config_Number("YarnGuides", child, "TrapNum", guide.right ? n : 128 + n - nb_right));

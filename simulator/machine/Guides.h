@@ -12,6 +12,8 @@ struct Guide {
     i32 number = 0;            // from 1
     std::string name, feeders; // "3 4"
     bool right = false;
+    bool cam = false;    // it carries the guide beside it, and no yarn
+    i32 carried_By = 0;  // its cam guide, 0 none
     i32 rail_Mate = 0;   // the guide that shares its rail, 0 none
     u16 motor = 0;       // 0: it has none
     u16 output = 0;      // of system 1, for a guide without motor; that of system 2 lies 100 higher

@@ -22,7 +22,8 @@ static double pitch;
 
 static const Guide* guide_At(const Trap& trap) { // it lies in the trap, or stands behind it
     for (const Guide& guide : guides_All())
-        if (guide.right == (trap.number < 128) && std::abs(guide_X(guide) - trap.x) < 0.75 * pitch)
+        if (!guide.cam && guide.right == (trap.number < 128) &&
+            std::abs(guide_X(guide) - trap.x) < 0.75 * pitch)
             return &guide;
     return nullptr;
 }

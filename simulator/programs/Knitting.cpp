@@ -2,6 +2,8 @@
 #include "RamFile.h"
 #include "devices/yarn/YarnGuides.h"
 #include "program/Cursor.h"
+#include "program/GuidePasses.h"
+#include "program/Guides.h"
 #include "program/Image.h"
 #include "program/Load.h"
 #include "program/MDP.h"
@@ -27,6 +29,7 @@ void set_Machine(const T_Machine& machine) {
     Mc.DEZ_Type = machine.Model;
     System.Nb = machine.Systems;
     Cnt.Per_Needle = 4;
+    YG_All.With_Motor = machine.Model != 32;
     YG_All.Nb = YG_All.Nb_Motor = machine.Guides_R + machine.Guides_L;
     YG_All.Nb_R = YG_All.Nb_Motor_R = machine.Guides_R;
     YG_All.Nb_L = YG_All.Nb_Motor_L = machine.Guides_L;
@@ -37,6 +40,17 @@ void set_Machine(const T_Machine& machine) {
         std::snprintf(YG[i].Name, sizeof YG[i].Name, "%d%c", (YG[i].Right ? i : i - YG_All.Nb_R) % 100,
                       YG[i].Right ? 'R' : 'L');
     }
+    for (i32 weaver : machine.Weaving) {
+        const i32 cam = weaver + 1;
+        YG[weaver].Type = 2;
+        YG[cam].Type = get_cam_type(2);
+        YG[weaver].Linked = cam;
+        YG[cam].Linked = weaver;
+        rename_ygs(weaver, cam);
+        YG_All.Nb_Motor--;
+        (YG[weaver].Right ? YG_All.Nb_Motor_R : YG_All.Nb_Motor_L)--;
+    }
+    calc_YG_Partners();
     for (T_SampleData& data : Sample.Data) {
         delete[] data.YG;
         data.YG = new T_SampleYG[size_t(YG_All.Nb) + 1];
@@ -104,9 +118,8 @@ void guide_Start(i32 guide, i32 needle) {
     }
     directive(24, guide, 0, needle, 0);
 }
-static bool has_Motors() { return Mc.DEZ_Type != 32; }
 void leave_Trap(i32 guide) {
-    if (has_Motors()) {
+    if (YG_All.With_Motor) {
         directive(43, guide, 0, YG[guide].Right ? place_R(guide) : place_L(guide), 10);
         guide_Stops(guide, place_R(guide), place_L(guide));
     } else {
@@ -115,7 +128,7 @@ void leave_Trap(i32 guide) {
     directive(8, guide, 5, 1, 1);
 }
 void enter_Trap(i32 guide, bool cut) {
-    if (has_Motors())
+    if (YG_All.With_Motor)
         directive(42, 900 + guide, cut ? 1 : 2, 0, 10);
     else
         directive(2, guide, cut ? 1 : 2, 0, 0);
@@ -156,6 +169,16 @@ void knit(const std::vector<T_Feed>& systems, const T_Pass& pass) {
         }
     }
     code_Pass();
+}
+
+void weave(i32 weaver, const std::vector<T_Feed>& systems) {
+    const T_Feed& ground = systems[0];
+    const auto [first, last] = Selected[size_t(ground.Needles_1)];
+    Next.Direction = Direction;
+    weaving_pass(&Next, Direction ? System.Nb : 1, ground.Guide, weaver, first, last, first - place_R(weaver),
+                 place_L(weaver) - last, first - place_R(ground.Guide), place_L(ground.Guide) - last,
+                 nullptr);
+    knit(systems);
 }
 
 void empty_Pass() {

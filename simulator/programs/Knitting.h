@@ -16,6 +16,7 @@ struct T_Machine { // what a program's header and its guide numbers depend on
     const char* Folder;
     u16 Model;
     i32 Systems, Guides_R, Guides_L;
+    std::vector<i32> Weaving = {}; // the guide behind each carries it
 };
 void set_Machine(const T_Machine& machine);
 
@@ -53,6 +54,8 @@ void leave_Trap(i32 guide);
 void enter_Trap(i32 guide, bool cut = true);              // after the next pass, which runs towards the trap
 void directive(i32 kind, i32 a1, i32 a2, i32 a3, i32 a4); // goes into the next pass
 void knit(const std::vector<T_Feed>& systems, const T_Pass& pass = {});
+// As above, and the weaving guide lays its yarn between the beds, ahead of the first system's guide.
+void weave(i32 weaver, const std::vector<T_Feed>& systems);
 void empty_Pass(); // the carriage runs, and that is all
 void repeat(i32 count, const std::function<void()>& passes);
 void repeat_by_Param(i32 usual_count,

@@ -177,6 +177,18 @@ static vector<u8> stripes(i32 left) {
     return finish({{"Stripes", "100 needles, guides 2, 3, 4 and one of the left"}});
 }
 
+// Rib, and between the beds the yarn of a weaving guide.
+static vector<u8> woven(i32 weaver) {
+    begin(1, 100, {2, weaver});
+    cast_On(2, 1, 100);
+    const i32 front = needles(1, 100), back = needles(1, 99);
+    repeat_by_Param(20, [&] {
+        weave(weaver, {{2, FRONT, front, BACK, back}});
+        weave(weaver, {{2, FRONT, front, BACK, back}});
+    });
+    return finish({{"Woven rib", "100 needles", "Guide 2 knits, guide 3 weaves"}});
+}
+
 // 2506 passes: cycles in cycles, with a pass now and then in which the carriage only runs back.
 static vector<u8> long_cycles() {
     begin(1, 120, {3, 5});
@@ -340,11 +352,16 @@ int main(int argc, char** argv) {
     if (argc != 2) return std::fprintf(stderr, "make_programs FOLDER\n"), 2;
     const T_Machine machines[] = {{"machines/solenoid_guides", 32, 2, 6, 2},
                                   {"machines/three_systems", 40, 3, 12, 12},
+                                  {"machines/weaving_guides", 48, 3, 6, 6, {3, 9}},
                                   {"room", 40, 2, 8, 8}};
     std::filesystem::path folder;
     for (const T_Machine& machine : machines) {
         set_Machine(machine);
         folder = std::filesystem::path(argv[1]) / machine.Folder / "home/user/save/work";
+        if (!machine.Weaving.empty()) { // guide 3 is no plain one there
+            write(folder, "woven", woven(machine.Weaving[0]));
+            continue;
+        }
         write(folder, "jersey", jersey());
         write(folder, "long", long_cycles());
         write(folder, "transfer", ribs_by_transfer());

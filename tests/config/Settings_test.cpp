@@ -96,7 +96,8 @@ TEST(Settings, SectionBeforeNestedNamesake) {
 
 // What is read and written back unchanged leaves every byte of the file as it was.
 TEST(Settings, SurviveReadAndWrite) {
-    for (const char* machine : {"room", "machines/three_systems", "machines/solenoid_guides"}) {
+    for (const char* machine :
+         {"room", "machines/three_systems", "machines/solenoid_guides", "machines/weaving_guides"}) {
         const std::string stored = read_File(machine_File(machine));
         ASSERT_GT(stored.size(), 20000u);
         set_Text(&Config, stored);

@@ -76,7 +76,10 @@ TEST_P(Samples, guides_feed_every_needle) {
     } else {
         EXPECT_TRUE(watch(is_Idle, 600));
         EXPECT_GE(starts, Work.Nb_Pass - 2);
-        for (i32 i = 1; i <= YG_All.Nb; i++) EXPECT_EQ(Sample.Data[0].YG[i].Used != 0, fed[i] > 100) << i;
+        for (i32 i = 1; i <= YG_All.Nb; i++) { // cam guides go along
+            const i32 guide = is_YG_type_cam(YG[i].Type) ? YG[i].Linked : i;
+            EXPECT_EQ(Sample.Data[0].YG[guide].Used != 0, fed[i] > 100) << i;
+        }
     }
     EXPECT_EQ(1, Work.Pieces_Done);
 }
@@ -88,7 +91,8 @@ INSTANTIATE_TEST_SUITE_P(
                     T_SampleRun{"three_systems", "transfer"}, T_SampleRun{"solenoid_guides", "jersey"},
                     T_SampleRun{"solenoid_guides", "transfer"}, T_SampleRun{"three_systems", "rib"},
                     T_SampleRun{"solenoid_guides", "rib"}, T_SampleRun{"", "stripes"},
-                    T_SampleRun{"three_systems", "stripes"}, T_SampleRun{"solenoid_guides", "stripes"}));
+                    T_SampleRun{"three_systems", "stripes"}, T_SampleRun{"solenoid_guides", "stripes"},
+                    T_SampleRun{"weaving_guides", "woven"}));
 
 // Stopped anywhere, even pushed by hand while the machine stands: they go on as if nothing had been.
 TEST_F(GuideRuns, stopped_and_pushed) {
