@@ -2,7 +2,9 @@
 #include "Guides.h"
 #include "Machine_Fixture.h"
 #include "Process.h"
+#include "carriage/BatteryRun.h"
 #include "exec/sequences/Bounds.h"
+#include "program/Save.h"
 
 // Where the next panel is narrower, needles are knitted off.
 constexpr char KNITTED_OFF[] = "forms stitches without yarn";
@@ -99,6 +101,43 @@ TEST_F(Machine, BatchStopsBetweenPanelsAndGoesOn) {
     EXPECT_EQ(1, Package.Panel[1].Done);
     EXPECT_EQ(1, Package.Panel[2].Done);
     EXPECT_EQ(1, Work.Pieces_Done);
+}
+
+// On battery the carriage stops in the way from one panel to the next: the next one begins from its first row.
+TEST_F(Machine, BatchGoesOnAfterASupplyFaultBetweenPanels) {
+    may_Notice = KNITTED_OFF;
+    set_RunBattery_With(1);
+    load_Batch("waistcoat");
+    knit_Loaded(1);
+    ASSERT_TRUE(wait([] { return Package.Panel[1].Done == 1; }, 2000));
+    sim_Panel("supply fault");
+    ASSERT_TRUE(wait(is_Idle, 100));
+    EXPECT_EQ(0, get_SavedPanel_State());
+    sim_Panel("supply ok");
+    pause(2000);
+    start(RUN_KNIT);
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 2000));
+    EXPECT_EQ(24, Package.Panel[2].NbPass);
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
+// A panel that was saved on battery is not taken for the one with its number in another batch.
+TEST_F(Machine, SavedPanelBelongsToItsBatch) {
+    may_Notice = KNITTED_OFF;
+    set_RunBattery_With(1);
+    load_Batch("waistcoat");
+    knit_Loaded(1);
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 10; }, 200));
+    sim_Panel("supply fault");
+    ASSERT_TRUE(wait(is_Idle, 100));
+    ASSERT_EQ(1, get_SavedPanel_State());
+    sim_Panel("supply ok");
+    close_DEZ_File(1);
+    load_Batch("pullover");
+    knit_Loaded(1);
+    ASSERT_TRUE(wait([] { return Package.Panel[1].Done == 1; }, 2000));
+    EXPECT_EQ(44, Package.Panel[1].NbPass);
 }
 
 // The operator looks at the counters while a press-on runs, and takes the first panel out.

@@ -16,6 +16,7 @@
 #include "program/Cursor.h"
 #include "records/Fabric.h"
 #include "records/McState.h"
+#include "records/Package.h"
 #include "records/Racking.h"
 #include "records/Sample.h"
 #include "records/Trouble.h"
@@ -24,6 +25,7 @@
 #include <cstring>
 #include <fcntl.h>
 #include <memory>
+#include <string>
 #include <type_traits>
 #include <unistd.h>
 
@@ -244,13 +246,17 @@ i32 manage_Run_RunBatteryMode(u64 slaves, u16 id, u16 value, T_MsgRecord* messag
 
 // ---- Saving and going on
 
+// The panels of all batches are called the same.
 static void copy_Name(char (&to)[46]) {
-    snprintf(to, sizeof to, "%.*s", int(sizeof to) - 1, Sample.Data[Sample.Current].Name);
+    const std::string name = Package.Batch ? std::to_string(Sample.Current) + " " + Sample.Name
+                                           : std::string(Sample.Data[Sample.Current].Name);
+    snprintf(to, sizeof to, "%.*s", int(sizeof to) - 1, name.c_str());
 }
 
 void runBattery_saveState() {
     const T_CmdStruct* pass = executed_Pass();
-    if (Work.RunBattery_Activated != 1 || !pass) {
+    // The way from one panel to the next is written anew each time: nobody finds a pass of it again.
+    if (Work.RunBattery_Activated != 1 || !Work.RunBattery_Enable || !pass) {
         cancel_Panel_Saved();
         return;
     }
