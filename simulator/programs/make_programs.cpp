@@ -367,6 +367,8 @@ int main(int argc, char** argv) {
         write(folder, "transfer", ribs_by_transfer());
         write(folder, "rib", rib_with_racking());
         write(folder, "stripes", stripes(machine.Guides_R + 1));
+        if (machine.Model == 32) // its guides go only with the carriage
+            write_Batch(folder, "waistcoat", {{"Front", 200, 5, 20, 1}, {"Back", 160, 3, 20, 1}});
         if (machine.Systems == 3) // others cannot cast on two pieces after one
             write_Batch(folder, "cardigan", {{"Back", 120, 4, 50, 1}, {"Fronts", 60, 3, 50, 1, true}});
     }

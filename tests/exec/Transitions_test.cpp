@@ -1,5 +1,8 @@
 // Transitions between panels, knitted on a bed of needles.
 #include "NeedleBed.h"
+#include "comm/CmdBuffers.h"
+#include "comm/DelayedActions.h"
+#include "comm/MsgPools.h"
 #include "exec/batch/Batch.h"
 #include "program/Fixture.h"
 #include "records/Fabric.h"
@@ -215,4 +218,22 @@ TEST_F(WeavingTransitions, AnyPairOfPanels) {
         }
         free_Adaptation();
     }
+}
+
+// A weaving guide whose yarn is in the fabric blocks the track of a transition guide: the operator is told.
+TEST_F(WeavingTransitions, EndsTheRunWhenATrackIsTaken) {
+    YG[1].SameTrack = 14;
+    YG[14].SameTrack = 1;
+    set_Panels({101, 200, 0, {1, 14}, 3}, {101, 200, 0, {1}, 3});
+    init_Adaptation_Struct();
+    init_MsgBuffers();
+    init_CmdBuffers();
+    init_DelayedAction();
+    u8 abort = 0;
+    std::thread([&] { EXPECT_EQ(Create_Adaptation(1, 2, &abort), 0); }).join(); // as the calculation does
+    EXPECT_EQ(abort, 1);
+    set_Panels({101, 200, 0, {1}, 3}, {101, 200, 0, {1, 14}, 3}); // it is in its trap
+    Create_Adaptation(1, 2, &abort);
+    EXPECT_EQ(abort, 0);
+    free_Adaptation();
 }

@@ -180,3 +180,47 @@ TEST_F(ThreeSystems, KnitABatchWithTwoPiecesSideBySide) {
     EXPECT_EQ(2, Package.Panel[1].Done);
     EXPECT_EQ(2, Package.Panel[2].Done);
 }
+
+// The operator's other ways from panel to panel, with one guide or two.
+struct T_Way {
+    i16 Mode, Big, Guides;
+    u8 Jersey;
+};
+void PrintTo(const T_Way& way, std::ostream* out) {
+    *out << (way.Mode ? "jersey" : "interlock") << (way.Big ? " step by step" : "") << " with " << way.Guides
+         << (way.Jersey ? " and jersey" : "");
+}
+struct Ways : Machine, testing::WithParamInterface<T_Way> {};
+TEST_P(Ways, LeadFromPanelToPanel) {
+    may_Notice = KNITTED_OFF;
+    load_Batch("waistcoat");
+    const T_Way& way = GetParam();
+    for (i32 panel : {1, 2})
+        Adapt.Slot_Panel[panel].End_Kind = 1; // else a jersey edge has nothing to begin with
+    Adapt.Param.Mode = way.Mode;
+    Adapt.BigAdaptOffset = way.Big;
+    Adapt.Param.With_Jersey = way.Jersey;
+    Adapt.Param.Nb_Systems = way.Guides;
+    Adapt.Param.YGs[1] = way.Guides == 2 ? 2 : 0;
+    knit_Loaded(2);
+    ASSERT_TRUE(wait(is_Idle, 4000));
+    EXPECT_EQ(2, Work.Pieces_Done);
+}
+INSTANTIATE_TEST_SUITE_P(All, Ways,
+                         testing::Values(T_Way{1, 0, 1, 1}, T_Way{1, 0, 2, 1}, T_Way{0, 10, 1, 1},
+                                         T_Way{0, 10, 2, 0}, T_Way{0, 0, 2, 0}));
+
+// Guides without motors go aside with a system that does not knit: all that is noticed has to do with a system.
+struct SolenoidBatch : Machine {
+    void SetUp() override {
+        ASSERT_EQ(0, change_Machine("solenoid_guides"));
+        Machine::SetUp();
+    }
+};
+TEST_F(SolenoidBatch, LeadsFromPanelToPanel) {
+    may_Notice = " system ";
+    load_Batch("waistcoat");
+    knit_Loaded(2);
+    ASSERT_TRUE(wait(is_Idle, 4000));
+    EXPECT_EQ(2, Work.Pieces_Done);
+}

@@ -94,9 +94,14 @@ static i32 aside_Needle(const T_Aside& aside, i32 g, i32 now) {
     return edge - distance;
 }
 
+static i16 place_Of(const T_YG& yg) { // guides without motors stand at a stop
+    if (YG_All.With_Motor || !is_At_Stop(yg)) return yg.Pos_EndOfWork;
+    return yg.State == YG_STOP_R ? yg.Pos_First : yg.Pos_Last;
+}
+
 static void put_Aside(T_Aside* aside, i32 g) {
     const bool right = Adapt.Right_YGs[g], to_trap = aside->To_Trap[g];
-    const i32 now = pos_Needle(YG[g].Pos_EndOfWork) - Adapt.Needle_Offset;
+    const i32 now = pos_Needle(place_Of(YG[g])) - Adapt.Needle_Offset;
     const i32 target = aside_Needle(*aside, g, now);
     if (now == target && !to_trap) return;
     if (!to_trap) NC_Set_YG_Managed(g);
