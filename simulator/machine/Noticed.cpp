@@ -80,6 +80,8 @@ void noticed_Pass(const Sim_Pass& pass) {
 
 // ---- Cams, sinkers and stitch motors change beside the needles
 
+static constexpr double SINKER_WAY = 54; // mm of the carriage until a sinker has moved
+
 void noticed_Switching(u16 id) {
     const char* name = get_Component_Name(id);
     const char* system = std::strstr(name, "_S");
@@ -88,8 +90,10 @@ void noticed_Switching(u16 id) {
     if (!system || carriage_Speed() == 0) return;
     for (const char* kind : {"TRANSF_CMD", "CAM_", "SINKER_CMD", "STITCH_"}) {
         if (std::strncmp(name, kind, std::strlen(kind)) != 0) continue;
+        const double way = std::strncmp(name, "SINKER_CMD", 10) ? 0 : SINKER_WAY / x_of_Needle(1);
         const i32 s = system[2] - '0',
-                  under = static_cast<i32>(std::lround(needle_Under(s, carriage_Count())));
+                  under = static_cast<i32>(std::lround(needle_Under(s, carriage_Count()) +
+                                                       (passes.back().direction ? -way : way)));
         const Needle_Work work = work_Of(passes.back(), s);
         const auto works = [&](i32 from, i32 to) {
             for (i32 n = std::max(1, from); n <= std::min(size.Needles, to); ++n)

@@ -189,6 +189,30 @@ static vector<u8> woven(i32 weaver) {
     return finish({{"Woven rib", "100 needles", "Guide 2 knits, guide 3 weaves"}});
 }
 
+// The weaving guides of both sides come out of their traps for a few rows and go back.
+static vector<u8> woven_Stripes(const vector<i32>& weavers) {
+    begin(1, 100, {2}, weavers);
+    directive(8, 2, 5, 1, 1);
+    cast_On(2, 1, 100);
+    const i32 front = needles(1, 100), back = needles(1, 99);
+    for (i32 weaver : weavers) {
+        knit({{2, FRONT, front, BACK, back}});
+        knit({{2, FRONT, front, BACK, back}});
+        const bool right = YG[weaver].Right; // it sets out away from its trap
+        if (!right) knit({{2, FRONT, front, BACK, back}});
+        for (i32 row = 1; row <= 6; row++) {
+            if (row == 1) leave_Trap(weaver);
+            if (row == 6) enter_Trap(weaver);
+            weave(weaver, {{2, FRONT, front, BACK, back}});
+        }
+        if (!right) knit({{2, FRONT, front, BACK, back}});
+    }
+    knit({{2, FRONT, front, BACK, back}});
+    enter_Trap(2);
+    knit({{2, FRONT, front, BACK, back}});
+    return finish({{"Woven stripes", "100 needles", "Guide 2 knits, guides 3 weave"}});
+}
+
 // 2506 passes: cycles in cycles, with a pass now and then in which the carriage only runs back.
 static vector<u8> long_cycles() {
     begin(1, 120, {3, 5});
@@ -223,13 +247,18 @@ struct T_Part {
     string Name;
     i32 Needles, Guide, Rows, Pieces;
     bool Twice = false; // two of them side by side, the second one with the next guide
+    i32 Weaver = 0;     // a weaving guide that goes along
 };
 
 static vector<u8> part(const T_Part& part) {
     const i32 last = part.Needles, second = last + 11, width = part.Twice ? second + last - 1 : last;
     const i32 guide = part.Guide, next = guide + 1;
-    begin(1, width, part.Twice ? vector<i32>{guide, next} : vector<i32>{guide});
+    vector<i32> guides = {guide};
+    if (part.Twice) guides.push_back(next);
+    if (part.Weaver) guides.push_back(part.Weaver);
+    begin(1, width, guides);
     vector<T_Feed> row = {{guide, FRONT, needles(1, last)}};
+    if (part.Weaver) row = {{guide, FRONT, needles(1, last), BACK, needles(1, last - 1)}};
     if (!YG[guide].Right) guide_Start(guide, -8); // the first row goes to the left
     if (part.Twice) {
         article(1, 1, last);
@@ -245,9 +274,10 @@ static vector<u8> part(const T_Part& part) {
     } else {
         cast_On(guide, 1, last);
     }
+    const auto knit_Row = [&] { part.Weaver ? weave(part.Weaver, row) : knit(row); };
     repeat_by_Param(part.Rows / 2, [&] {
-        knit(row);
-        knit(row);
+        knit_Row();
+        knit_Row();
     });
     return finish({{part.Name}, true, true, {part.Rows / 2}});
 }
@@ -262,11 +292,14 @@ static vector<u8> common(const vector<T_Part>& parts) {
 }
 
 static string describe(const string& name, const vector<T_Part>& parts) {
+    bool woven = false; // weaving guides come in only where no jersey follows
+    for (const T_Part& part : parts) woven |= part.Weaver != 0;
     string text = "/ A batch of panels\n"
                   "title( filename=\"" +
                   name +
                   "\", config=\"sample\", info=\"\", date=\"\" )\n"
-                  "adaptation( adapttype=0, adaptygs=[1], jersey_with=TRUE, jersey_front=TRUE )\n";
+                  "adaptation( adapttype=0, adaptygs=[1], jersey_with=" +
+                  (woven ? "FALSE" : "TRUE") + ", jersey_front=TRUE )\n";
     for (size_t i = 0; i < parts.size(); i++) {
         const string number = std::to_string(i + 1);
         text += "file( file=" + number + ", counter=" + std::to_string(parts[i].Pieces) + ", modname=\"" +
@@ -360,6 +393,8 @@ int main(int argc, char** argv) {
         folder = std::filesystem::path(argv[1]) / machine.Folder / "home/user/save/work";
         if (!machine.Weaving.empty()) { // guide 3 is no plain one there
             write(folder, "woven", woven(machine.Weaving[0]));
+            write(folder, "stripes", woven_Stripes(machine.Weaving));
+            write_Batch(folder, "blanket", {{"Front", 200, 1, 20, 1}, {"Woven", 160, 2, 20, 1, false, 3}});
             continue;
         }
         write(folder, "jersey", jersey());

@@ -92,7 +92,7 @@ INSTANTIATE_TEST_SUITE_P(
                     T_SampleRun{"solenoid_guides", "transfer"}, T_SampleRun{"three_systems", "rib"},
                     T_SampleRun{"solenoid_guides", "rib"}, T_SampleRun{"", "stripes"},
                     T_SampleRun{"three_systems", "stripes"}, T_SampleRun{"solenoid_guides", "stripes"},
-                    T_SampleRun{"weaving_guides", "woven"}));
+                    T_SampleRun{"weaving_guides", "woven"}, T_SampleRun{"weaving_guides", "stripes"}));
 
 // Stopped anywhere, even pushed by hand while the machine stands: they go on as if nothing had been.
 TEST_F(GuideRuns, stopped_and_pushed) {

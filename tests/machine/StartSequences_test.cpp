@@ -196,4 +196,5 @@ INSTANTIATE_TEST_SUITE_P(All, Changes,
                                          T_Change{"three_systems", "jersey", "transfer"},
                                          T_Change{"solenoid_guides", "jersey", "transfer"},
                                          T_Change{"solenoid_guides", "transfer", "rib"},
-                                         T_Change{"solenoid_guides", "rib", "jersey"}));
+                                         T_Change{"solenoid_guides", "rib", "jersey"},
+                                         T_Change{"weaving_guides", "stripes", "woven"}));

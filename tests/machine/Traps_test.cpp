@@ -22,6 +22,7 @@ class Traps : public Machine, public testing::WithParamInterface<T_TrapRun> {
             const i32 trap = YG[i].Trap.Num;
             const Sim_Access access;
             const Guide& guide = guides_All()[static_cast<size_t>(i - 1)];
+            if (guide.cam) continue; // it stands beside its guide
             EXPECT_NEAR(trap_X(trap), guide_X(guide), 2) << guide.name;
             EXPECT_EQ(guide.name, sim_Trap_Yarn(trap));
         }
@@ -33,7 +34,8 @@ TEST_P(Traps, hold_the_yarns_of_guides_that_have_knitted) {
     knit("stripes");
     bool let_Go[YG_MAX] = {};
     const auto look = [&] {
-        for (i32 i = 1; i <= YG_All.Nb; i++) let_Go[i] |= sim_Trap_Yarn(YG[i].Trap.Num).empty();
+        for (i32 i = 1; i <= YG_All.Nb; i++)
+            let_Go[i] |= !is_YG_type_cam(YG[i].Type) && sim_Trap_Yarn(YG[i].Trap.Num).empty();
         return is_Idle();
     };
     EXPECT_TRUE(wait(look, 600));
@@ -43,7 +45,7 @@ TEST_P(Traps, hold_the_yarns_of_guides_that_have_knitted) {
 }
 INSTANTIATE_TEST_SUITE_P(All, Traps,
                          testing::Values(T_TrapRun{""}, T_TrapRun{"three_systems"},
-                                         T_TrapRun{"solenoid_guides"}));
+                                         T_TrapRun{"solenoid_guides"}, T_TrapRun{"weaving_guides"}));
 
 // Something sticks, or an answer is lost, on the way of guide 2 into its trap. The machine stops and tells what; the
 // operator goes on, or ends the run when it waits for the answer. The next piece is knitted as ever.
