@@ -1,5 +1,6 @@
 // The operator walks through the menus with the real screens: where he stands after his last key.
 #include "Clock.h"
+#include "Log.h"
 #include "hmi/Fixture.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/Prompt.h"
@@ -9,6 +10,7 @@
 #include "screens/HMI_Dispatch.h"
 #include "screens/HMI_Icons.h"
 #include "screens/run/HMI_Run.h"
+#include "screens/service/Service.h"
 #include <cstring>
 #include <thread>
 #include <vector>
@@ -120,6 +122,13 @@ TEST_F(Hmi, RunningMachineKeepsItsScreen) {
     }
     sub_Last(1) = 9;
     EXPECT_EQ(find_Current_Knitting_Context(), RUN_NONE);
+
+    // The alarms of the past lead there too, and end nothing.
+    AlarmInit("/tmp/alarm.log");
+    keys_Typed = {KEY_ROOT};
+    get_Keycode = type_Key;
+    EXPECT_EQ(KEY_ROOT, hmi_Display_LogsAlarm());
+    EXPECT_EQ(0, Screen.GoRoot);
 }
 
 TEST_F(Hmi, PathLine) {
