@@ -1,4 +1,5 @@
 // The loaded program's parameters, and its way out on a USB key.
+#include "common/Fixture.h"
 #include "program/Save.h"
 #include "records/Params.h"
 #include "records/RamFile.h"
@@ -38,6 +39,15 @@ TEST_F(Screens, SavesTheChangedProgramOnAKey) {
     EXPECT_EQ(KEY_ESC, hmi_Save_Knit());
     EXPECT_EQ(0, ctrl_mount("/mnt/removable")); // the key can be taken out
     ASSERT_EQ(0, cp("/media/sda1/jersey.pms", WORK_DIR "copy.pms"));
+
+    // The key is full: he is told, and the copy that it holds stays.
+    std::filesystem::create_symlink("/dev/full", "/media/sda1/jersey.pms.part");
+    keys_Typed = {'1', '2', KEY_OK, KEY_NONE};
+    hmi_Save_Knit();
+    EXPECT_EQ(1u, keys_Typed.size()) << "nobody asked for his OK";
+    EXPECT_TRUE(read_File(WORK_DIR "copy.pms") == read_File("/media/sda1/jersey.pms"));
+    EXPECT_EQ(1u, list_Files("/media/sda1/").size());
+
     load("rib.dez", {KEY_ESC});
     load("copy.pms", {KEY_ESC});
     EXPECT_EQ(444, ModDefParams.Param[0].Value);

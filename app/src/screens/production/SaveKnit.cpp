@@ -45,7 +45,17 @@ static i32 choose_Name(const std::string& own, const std::string& dated, u16* ke
     return line;
 }
 
-static i32 save_To(char* device, u16* key, const std::function<i32(const std::string&)>& save) {
+static i32 write_File(const std::string& path, const std::function<i32(const std::string&)>& write) {
+    const std::string part = path + ".part";
+    if (const i32 status = write(part)) {
+        remove(part.c_str());
+        return status;
+    }
+    return put_in_Place(part.c_str(), path.c_str());
+}
+
+static i32 save_To(char* device, u16* key, const std::string& name,
+                   const std::function<i32(const std::string&)>& write) {
     if (!ctrl_mount(device) && storage::mount(device) != 0) {
         LOG_ERROR("Erreur : mount");
         return FILE_ERR_MOUNT;
@@ -55,7 +65,7 @@ static i32 save_To(char* device, u16* key, const std::function<i32(const std::st
     disp_ProcessRunning();
     std::string directory = device;
     if (directory.empty() || directory.back() != '/') directory += '/';
-    i32 status = save(directory);
+    i32 status = write_File(directory + name, write);
     if (to_key && storage::umount(USB_KEY) != 0) {
         LOG_ERROR("Erreur : umount");
         status = FILE_ERR_UMOUNT;
@@ -65,8 +75,8 @@ static i32 save_To(char* device, u16* key, const std::function<i32(const std::st
     return status;
 }
 
-u16 save_on_Device(const char* folder_on_Share,
-                   const std::function<i32(const std::string& directory)>& save) {
+u16 save_on_Device(const char* folder_on_Share, const std::string& name,
+                   const std::function<i32(const std::string& path)>& write) {
     char device[DEVICE_PATH_SIZE] = "";
     u16 key = KEY_ESC;
     if (select_Device(device, 0, 0, &key, 1, 1) != 1) return is_IconKey(key) ? key : u16{KEY_ESC};
@@ -74,7 +84,7 @@ u16 save_on_Device(const char* folder_on_Share,
         const size_t length = std::strlen(device);
         snprintf(device + length, sizeof device - length, "%s", folder_on_Share);
     }
-    if (save_To(device, &key, save) != 0) get_Confirmation(76, ASK_OK);
+    if (save_To(device, &key, name, write) != 0) get_Confirmation(76, ASK_OK);
     return is_IconKey(key) ? key : u16{KEY_ESC};
 }
 
@@ -92,9 +102,9 @@ u16 hmi_Save_Knit() {
     u16 key = KEY_NONE;
     const i32 line = choose_Name(own, dated, &key);
     if (line == 1 || line == 2)
-        key = save_on_Device(NC_Enabled() == 1 ? NC_Sample_Dir() : "", [&](const std::string& directory) {
-            return cp((WORK_DIR + own).c_str(), (directory + (line == 1 ? own : dated)).c_str());
-        });
+        key = save_on_Device(
+            NC_Enabled() == 1 ? NC_Sample_Dir() : "", line == 1 ? own : dated,
+            [&](const std::string& path) { return cp((WORK_DIR + own).c_str(), path.c_str()); });
     prev_Prompt();
     return is_IconKey(key) ? key : u16{KEY_ESC};
 }

@@ -116,18 +116,12 @@ u16 save_Config(i32 kind) {
     cat_Prompt(all ? 35 : 43);
     const std::string name = archive_Name(all ? "CF" : "config") + (all ? ".tar.bz2" : ".tar.gz");
     update_ConfigFile();
-    const u16 key = save_on_Device("", [&](const std::string& directory) {
-        const std::string archive = directory + name;
+    const u16 key = save_on_Device("", name, [&](const std::string& archive) {
         cp("/proc/can", HOME "save/log/can");
         cp("/proc/meminfo", HOME "save/log/meminfo");
-        const std::string part = archive + ".part"; // an earlier one of the day stays until this one is whole
-        i32 status = all ? archive_All(part) : archive_Config(part);
-        if (status == 0 || status == 1) // 1: a log has grown meanwhile
-            status = put_in_Place(part.c_str(), archive.c_str());
-        else
-            remove(part.c_str());
+        const i32 status = all ? archive_All(archive) : archive_Config(archive);
         for (const char* file : {HOME "save/log/can", HOME "save/log/meminfo"}) remove(file);
-        return status;
+        return status == 1 ? 0 : status; // a log has grown meanwhile
     });
     prev_Prompt();
     return key;
