@@ -21,6 +21,7 @@
 
 static PassType Next; // gets the directives of the next pass
 static i32 Sequence, Row, First, Last;
+static i32 Row_First, Row_Last; // the same, or of the first article
 static std::vector<i32> Guides;
 static std::vector<std::pair<i32, i32>> Selected; // first and last needle, by selection
 static i32 Direction;                             // 0 to the left
@@ -61,12 +62,14 @@ void set_Machine(const T_Machine& machine) {
 static i32 place_R(i32 guide) { return First - 6 - 6 * (guide % 3); }
 static i32 place_L(i32 guide) { return Last + 6 + 6 * (guide % 3); }
 
+i32 right_Guides() { return YG_All.Nb_R; }
+
 void begin(i32 first, i32 last, const std::vector<i32>& guides, const std::vector<i32>& resting) {
     init_Adaptation_Struct();
     Sequence = 1;
     Row = Direction = 0;
-    First = first;
-    Last = last;
+    First = Row_First = first;
+    Last = Row_Last = last;
     Guides = guides;
     Guides.insert(Guides.end(), resting.begin(), resting.end());
     Adapt.First_Pass = 1;
@@ -89,7 +92,9 @@ void begin(i32 first, i32 last, const std::vector<i32>& guides, const std::vecto
 void article(i32 number, i32 first, i32 last) {
     if (Adapt.First_Pass) { // instead of the writer's own directives, which know one article
         Adapt.First_Pass = 0;
-        directive(11, 1, 1, First, Last);
+        Row_First = first;
+        Row_Last = last;
+        directive(11, 1, 1, first, last);
         directive(19, First, Last, 3, 0);
     }
     SetDir_WO_Check(&Next, 12, number, first, last, 0);
@@ -147,7 +152,7 @@ void knit(const std::vector<T_Feed>& systems, const T_Pass& pass) {
     Next.RackCorr = pass.Racking == 100 ? PASS_UNSET : param(RACK_CORRECTION);
     Next.Speed = param(pass.Speed);
     Next.TakeDown = param(TAKE_DOWN);
-    if (Row++) directive(11, Row, 0, First, Last); // the first pass gets its own from the writer
+    if (Row++) directive(11, Row, 0, Row_First, Row_Last); // the first pass gets its own from the writer
     for (size_t i = 0; i < systems.size(); i++) {
         const T_Feed& feed = systems[i];
         // System 1 leads on the way to the left, the last one on the way back.

@@ -19,6 +19,7 @@ struct T_Machine { // what a program's header and its guide numbers depend on
     std::vector<i32> Weaving = {}; // the guide behind each carries it
 };
 void set_Machine(const T_Machine& machine);
+i32 right_Guides(); // the left ones have the next numbers
 
 // The operator's parameters, in the order of their entries.
 enum Param : i32 { CAR_SPEED, TAKE_DOWN, STITCH_EDGE, STITCH_PLAIN, STITCH_RIB, RACK_CORRECTION, REPEATS };

@@ -126,6 +126,23 @@ static vector<u8> two_articles() {
     return finish({{"Two fronts", "Twice 60 needles side by side", "Guides 3 and 4"}});
 }
 
+// The same with room between them: a guide of the right side, and its partner of the left side.
+static vector<u8> two_backs() {
+    const i32 guide = 3, partner = right_Guides() + guide;
+    begin(1, 260, {guide, partner});
+    article(1, 1, 60);
+    article(2, 201, 260);
+    const i32 right = needles(1, 60), left = needles(201, 260);
+    guide_Stops(guide, -10, 70);
+    guide_Stops(partner, 190, 270);
+    guide_Start(partner, 190);
+    repeat(50, [&] {
+        knit({{partner, FRONT, left}, {guide, FRONT, right}});
+        knit({{guide, FRONT, right}, {partner, FRONT, left}});
+    });
+    return finish({{"Two backs", "Twice 60 needles with room between them", "Guide 3 of both sides"}});
+}
+
 // The comb comes up to take the first courses, and draws them down.
 static vector<u8> with_comb() {
     begin(1, 120, {3}, {4});
@@ -401,6 +418,7 @@ int main(int argc, char** argv) {
         write(folder, "long", long_cycles());
         write(folder, "transfer", ribs_by_transfer());
         write(folder, "rib", rib_with_racking());
+        if (machine.Systems == 3) write(folder, "two_backs", two_backs());
         write(folder, "stripes", stripes(machine.Guides_R + 1));
         if (machine.Model == 32) // its guides go only with the carriage
             write_Batch(folder, "waistcoat", {{"Front", 200, 5, 20, 1}, {"Back", 160, 3, 20, 1}});

@@ -198,3 +198,40 @@ INSTANTIATE_TEST_SUITE_P(All, Changes,
                                          T_Change{"solenoid_guides", "transfer", "rib"},
                                          T_Change{"solenoid_guides", "rib", "jersey"},
                                          T_Change{"weaving_guides", "stripes", "woven"}));
+
+// Two articles side by side: cast on, and what comes before and after them. 0 = nothing is left of a second one.
+class Articles : public StartSequences {
+  protected:
+    void SetUp() override {
+        ASSERT_EQ(0, change_Machine("three_systems"));
+        StartSequences::SetUp();
+        may_Notice = "forms stitches without yarn"; // needles are knitted off
+    }
+    void change(const std::string& old, const std::string& coming, i32 offset) {
+        SCOPED_TRACE(old + " to " + coming);
+        knit(old);
+        ASSERT_TRUE(wait(is_Idle, 600));
+        close_DEZ_File(0);
+        load(coming);
+        run(RUN_AUTOSTART_7);
+        const i32 first = Sample.Data[0].Bed_Offset + get_Current_Sample_Sel_Offset_FirstRow() + 1;
+        EXPECT_EQ(first, Press_Off_Read_Bound_R());
+        EXPECT_EQ(offset, Press_Off_Read_Offset_MA());
+        EXPECT_GT(passes, 4);
+        close_DEZ_File(0);
+    }
+};
+
+TEST_F(Articles, are_cast_on) {
+    load("two_backs");
+    PressOn.SampleBased = 1;
+    run(RUN_PRESSON);
+    EXPECT_EQ(Press_Off_Read_Bound_R() + 59, Press_Off_Read_Bound_L());
+    EXPECT_EQ(200, Press_Off_Read_Offset_MA());
+}
+
+TEST_F(Articles, come_and_go) {
+    change("jersey", "two_backs", 200);
+    change("two_backs", "two_backs", 200);
+    change("two_backs", "jersey", 0);
+}
