@@ -17,7 +17,6 @@ inline i32 system_Index(i32 number) {
     if (number < 1 || number > System.Nb) return -1;
     return is_Right_Pass() ? System.Nb - number : number - 1;
 }
-inline bool is_Guide(i32 guide) { return guide >= 1 && guide <= YG_All.Nb; }
 
 // Yarn guides: stops, moves and offsets.
 void dir_Stops(const u16* v);               // 1

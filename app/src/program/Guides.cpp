@@ -155,8 +155,6 @@ u8 is_yg_front(i32 guide) {
     return guide <= (YG[guide].Right ? YG_All.Nb_R / 2 : YG_All.Nb_R + YG_All.Nb_L / 2);
 }
 
-static bool is_Guide(i32 guide) { return guide >= 1 && guide <= YG_All.Nb; }
-
 u8 is_YG_Knit_OFF(i32 guide) {
     const i32 *begin = PressOn.YG_Off_List, *end = begin + PressOn.YG_Off_Nb;
     return std::find(begin, end, guide) != end;

@@ -7,8 +7,6 @@
 #include <algorithm>
 #include <cstdlib>
 
-static bool exists(i32 guide) { return guide >= 1 && guide <= YG_All.Nb; }
-
 i16 get_yg_came_offset_ActCnt(i32 guide) {
     my_assert(guide > 0 && guide <= YG_All.Nb);
     const T_YG& yg = YG[guide];
@@ -22,7 +20,7 @@ i16 get_yg_came_offset_ActCnt(i32 guide) {
 // ---- Tracks
 
 u8 are_YGs_onSameTrack(i32 a, i32 b) {
-    if (!exists(a) || !exists(b)) return 0;
+    if (!is_Guide(a) || !is_Guide(b)) return 0;
     const i32 cam_a = YG[a].Linked, cam_b = YG[b].Linked;
     return YG[a].SameTrack == b || (cam_a > 0 && YG[cam_a].SameTrack == b) ||
            (cam_b > 0 && YG[cam_b].SameTrack == a) ||
@@ -153,8 +151,8 @@ i32 restore_pos_sametrack(PassType* pass, i32 guide, T_YG_Conflicts* record, i32
 // ---- Moves of pairs
 
 void SetDir_24(PassType* pass, i32 kind, i32 a1, i32 a2, i32 a3, i32 a4) {
-    const i32 moment = a1 / 100, guide = std::abs(a1 % 100), cam = exists(guide) ? YG[guide].Linked : 0;
-    const i32 type = exists(guide) ? YG[guide].Type : 0;
+    const i32 moment = a1 / 100, guide = std::abs(a1 % 100), cam = is_Guide(guide) ? YG[guide].Linked : 0;
+    const i32 type = is_Guide(guide) ? YG[guide].Type : 0;
     if (kind != 24 || !cam || !is_YG_type_with_cam(type)) {
         SetDir(pass, kind, a1, a2, a3, a4);
         return;

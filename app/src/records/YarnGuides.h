@@ -130,3 +130,4 @@ struct T_YG : T_YarnFeeding_Offsets {
 };
 inline T_YG* YG = nullptr; // YG_All.Nb + 1 entries
 inline bool is_At_Stop(const T_YG& guide) { return guide.State == YG_STOP_R || guide.State == YG_STOP_L; }
+inline bool is_Guide(i32 guide) { return guide >= 1 && guide <= YG_All.Nb; }

@@ -9,9 +9,26 @@
 #include "records/YarnDevices.h"
 #include <algorithm>
 #include <cstdlib>
+#include <vector>
 
 i32 new_Sel(i32 first, i32 last, i32 parity) {
     CodeSelection(++Adapt.Sel_Last, parity == 0, first, last, parity);
+    return Adapt.Sel_Last;
+}
+
+i32 new_Sel_Where(i32 first, i32 last, const std::function<bool(i32)>& wanted) {
+    while (first <= last && !wanted(first)) first++;
+    while (first <= last && !wanted(last)) last--;
+    if (first > last) return 0;
+    std::vector<i32> from, to; // holes
+    for (i32 n = first; n <= last; n++) {
+        if (wanted(n)) continue;
+        from.push_back(n);
+        while (!wanted(n + 1)) n++;
+        to.push_back(n);
+    }
+    CodeSelection2Hole(++Adapt.Sel_Last, 1, first, last, static_cast<i32>(from.size()), from.data(),
+                       to.data(), 0, 0);
     return Adapt.Sel_Last;
 }
 
@@ -78,6 +95,20 @@ void transfer(PassType* pass, i32 s, bool to_front, i32 sel) {
     system.Stitch_F = to_front ? 30004 : 30005;
     system.Stitch_B = to_front ? 30005 : 30004;
 }
+
+T_Tube new_Tube(i32 guide, i32 first, i32 last) {
+    const i32 front = is_yg_front(guide);
+    const i32 back = new_Sel(first + front, last);
+    return {guide, first, last, front == 1, new_Sel(first, last - 1 + front), back};
+}
+
+void tube(PassType* pass, i32 s, const T_Tube& t, bool own_bed, T_YG_Conflicts* record) {
+    const bool front = own_bed == t.Front;
+    jersey(pass, s, t.Guide, front, front ? t.Sel_F : t.Sel_B);
+    knit_pass(pass, s, t.Guide, t.First, t.Last, right_of(t.First, 0), left_of(t.Last, 0), record);
+}
+
+i32 needle_Beside(const T_Tube& t) { return t.Front ? t.First : t.Last; }
 
 // ---- Guides
 

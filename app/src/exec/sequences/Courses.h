@@ -8,10 +8,13 @@
 #include "records/Machine.h"
 #include "records/Package.h"
 #include "records/YarnGuides.h"
+#include <functional>
 
 // ---- Needles
 // Codes the next selection and gives its number. parity: 0 every needle, 1 the odd ones, 2 the even ones.
 i32 new_Sel(i32 first, i32 last, i32 parity = 0);
+// Of first..last those needles that `wanted` says; 0 when there is none.
+i32 new_Sel_Where(i32 first, i32 last, const std::function<bool(i32)>& wanted);
 // Place k = 0, 1, .. for guides beside an edge.
 inline i32 right_of(i32 needle, i32 k) { return needle - YG_All.Selvedge_First - k * YG_All.Selvedge_Next; }
 inline i32 left_of(i32 needle, i32 k) { return needle + YG_All.Selvedge_First + k * YG_All.Selvedge_Next; }
@@ -43,6 +46,16 @@ void interlock(PassType* pass, i32 s, i32 g, i32 odd, i32 even, i32 parity, i32 
 // One bed; `other`: stitch of the other one.
 void jersey(PassType* pass, i32 s, i32 g, bool front, i32 sel, i32 stitch = 30002, i32 other = 0);
 void transfer(PassType* pass, i32 s, bool to_front, i32 sel);
+
+// A guide knits round: a course on its own bed, one on the other, first + front..last and first..last - 1 + front.
+struct T_Tube {
+    i32 Guide, First, Last;
+    bool Front; // the front bed is its own
+    i32 Sel_F, Sel_B;
+};
+T_Tube new_Tube(i32 guide, i32 first, i32 last); // codes the selections
+void tube(PassType* pass, i32 s, const T_Tube& t, bool own_bed, T_YG_Conflicts* record);
+i32 needle_Beside(const T_Tube& t); // that the first course on the other bed leaves out
 
 // ---- Guides
 void read_Positions(i16 (&positions)[YG_MAX]); // where they stand now; -32768 = there is none

@@ -23,11 +23,9 @@ u8 AutoStart_PressOff(i32 first, i32 last, u8 hole, i32 hole_first, i32 hole_las
     find_Comb();
     if (hole && is_Comb_in_the_Way()) return 0;
 
-    const i32 racking = fabric_Racking(step_racking), sel = ++Adapt.Sel_Last;
-    if (hole)
-        CodeSelectionHole(sel, 1, first, last, hole_first, hole_last, 0, 0);
-    else
-        CodeSelection(sel, 1, first, last, 0);
+    const i32 racking = fabric_Racking(step_racking);
+    const i32 sel =
+        new_Sel_Where(first, last, [=](i32 n) { return !hole || n < hole_first || n > hole_last; });
     PassType pass;
     for (i32 direction = 0; direction < 2; direction++) {
         begin_Pass(&pass, direction, racking);
