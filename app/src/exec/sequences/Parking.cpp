@@ -3,18 +3,8 @@
 #include "exec/sequences/Courses.h"
 #include "exec/sequences/Sequences.h"
 #include "program/Guides.h"
-#include "program/Placement.h"
 #include "records/Sides.h"
 #include <algorithm>
-
-struct T_Row {
-    i32 First, Last;
-};
-static T_Row coming_Row() {
-    if (!PressOn.SampleBased) return {PressOn.FirstNeedle, PressOn.LastNeedle};
-    const i32 before = get_Current_Sample_Sel_Offset_FirstRow() + Sample.Data[Sample.Current].Bed_Offset;
-    return {before + 1, before + get_Current_Sample_Sel_Length_FirstRow()};
-}
 
 // ---- Solenoid guides: two go in a pair of passes.
 
@@ -68,7 +58,7 @@ static void restore_EndOfWork() {
     }
 }
 
-static u8 park_Solenoid(T_Row row, bool first, u8* unmanaged) {
+static u8 park_Solenoid(const T_Articles& work, bool first, u8* unmanaged) {
     restore_EndOfWork();
     PassType there, back;
     const auto clear = [&] {
@@ -76,7 +66,7 @@ static u8 park_Solenoid(T_Row row, bool first, u8* unmanaged) {
         NullPass(&back, 1);
     };
     clear();
-    if (first) open_Program(&there, {row.First, row.Last});
+    if (first) open_Program(&there, work);
     u8 coded = 0;
     for (const i32 side : {LEFT, RIGHT})
         for (const T_Standing where : {AT_THE_TRAPS, OVER_THE_BED}) {
@@ -115,17 +105,17 @@ static bool wants_Parking(i32 guide, i32 kind) {
     }
 }
 
-static u8 park_Motorised(T_Row row, bool first, i32 kind, i16* positions) {
+static u8 park_Motorised(const T_Articles& work, bool first, i32 kind, i16* positions) {
     std::fill_n(Adapt.Free_YGs + 1, YG_All.Nb, u8(0));
     PassType pass;
     NullPass(&pass, 0);
     if (first) {
         const i32 right = Press_Off_Read_Bound_R(), left = Press_Off_Read_Bound_L();
         const i32 article = Press_Off_Read_Offset_MA();
-        SetDir(&pass, 11, 1, 1, row.First, row.Last);
+        SetDir(&pass, 11, 1, 1, work.First, work.Last);
         SetDir(&pass, 12, 1, right, left, 0);
         if (article) SetDir(&pass, 12, 2, right + article, left + article, 0);
-        SetDir(&pass, 19, row.First, row.Last, 3, 0);
+        SetDir(&pass, 19, work.First, work.Last, 3, 0);
     }
     const auto code = [&] {
         CodePassNoClear(&pass, 1);
@@ -162,9 +152,10 @@ static u8 park_Motorised(T_Row row, bool first, i32 kind, i16* positions) {
 }
 
 u8 AutoStart_RangeGF(i32 kind, u8* unmanaged, i16* positions) {
-    const T_Row row = coming_Row();
+    T_Articles work; // the coming one
+    calc_Bounds_PressOn(&work.First, &work.Last, 0);
     const bool first = is_First_Course();
     std::fill_n(unmanaged, YG_MAX, u8(0));
-    return YG_All.With_Motor ? park_Motorised(row, first, kind, positions)
-                             : park_Solenoid(row, first, unmanaged);
+    return YG_All.With_Motor ? park_Motorised(work, first, kind, positions)
+                             : park_Solenoid(work, first, unmanaged);
 }
