@@ -163,3 +163,41 @@ TEST_F(Articles, OrOneAreWoven) {
             EXPECT_EQ(b.Passes, t.passes);
         }
 }
+
+// Guides over both articles, each with its partner: one pair covers the fabric, and all go home.
+TEST_F(Articles, LoseTheirGuides) {
+    struct {
+        std::vector<i32> over; // needles of guides 2, 3 ..
+        u8 left_home;
+        i32 passes;
+    } const cases[] = {{{150, 95, 180}, 1, 6}, {{150, 95, 180}, 0, 2}, {{90, 84}, 0, 2}, {{90, 84}, 1, 2}};
+    for (const auto& t : cases) {
+        free_Adaptation();
+        for (i32 g = 1; g <= YG_All.Nb; g++) Positions[g] = YG[g].Mot.Pos;
+        for (size_t i = 0; i < t.over.size(); i++) {
+            Positions[i + 2] = needle_Pos(t.over[i]);
+            Positions[i + 8] = needle_Pos(t.over[i] + 200);
+        }
+        Needle_Bed b = bed(101, 200);
+        b.put(301, 400);
+        EXPECT_EQ(AutoStart_GF_2_Edge_and_Cover_MultiArticle(101, 200, 200, 101, 200, &Parity, 0, Positions,
+                                                             2, 2, 1, t.left_home),
+                  1);
+        b.knit();
+        EXPECT_EQ(b.fabric(), "101..200 301..400");
+        EXPECT_EQ(b.Faults, "");
+        EXPECT_EQ(b.Passes, t.passes) << program_Text();
+        for (i32 g = 1; g <= YG_All.Nb; g++) {
+            const i32 needle = b.Place[size_t(g)];
+            EXPECT_EQ(needle, pos_Needle(Positions[g]));
+            EXPECT_TRUE(g <= 6 ? needle < 101
+                               : needle > 400 || (!t.left_home && needle < 301 && needle > 200));
+        }
+    }
+    free_Adaptation();
+    Positions[2] = needle_Pos(150); // no room between the articles
+    EXPECT_EQ(AutoStart_GF_2_Edge_and_Cover_MultiArticle(101, 200, 105, 101, 200, &Parity, 0, Positions, 2, 2,
+                                                         1, 1),
+              -1);
+    EXPECT_EQ(NbDEZSequences(), 0);
+}

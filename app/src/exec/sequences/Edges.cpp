@@ -1,9 +1,7 @@
-#include "exec/sequences/Edges.h"
-#include "exec/sequences/Courses.h"
+#include "exec/sequences/EdgePasses.h"
 #include "exec/sequences/Sequences.h"
 #include "program/Guides.h"
 #include "records/Adapt.h"
-#include "records/Sides.h"
 #include <algorithm>
 #include <vector>
 
@@ -47,20 +45,18 @@ u8 check_Pos_YG_Adapt_MA(const i16* positions, i32 first, i32 last, i32 offset) 
 
 // ---- One article
 
-struct T_Edges {
-    i32 First, Last; // the needles to clear, wider while the bed is racked
-    i16* Positions;  // where each guide is to stand at the end
-    i16 Now[YG_MAX]; // where it stands after the passes written so far
-    i32* Parity;
-    T_RackStep Rack;
-    T_YG_Conflicts Conflicts;
-    PassType Pass[2];
-    i32 Direction = 0, Coded = 0; // the pass being written; how many are
-    i32 Taken[2] = {};            // places at the right and the left edge
-    PassType& pass() { return Pass[Direction]; }
-};
+void begin_Edges(T_Edges& edges, i32 first, i32 last, i32* parity, i16* positions, u8 step_racking) {
+    edges.Rack = start_Racking(step_racking, INT32_MAX);
+    edges.First = first + edges.Rack.Offset_First;
+    edges.Last = last + edges.Rack.Offset_Last;
+    edges.Positions = positions;
+    edges.Parity = parity;
+    std::fill(std::begin(edges.Now), std::end(edges.Now), INT16_MIN);
+    std::copy_n(positions + 1, YG_All.Nb, edges.Now + 1);
+    for (i32 direction : {0, 1}) begin_Pass(&edges.Pass[direction], direction, edges.Rack.Current);
+}
 
-static void code(T_Edges& edges, i32 sinker) {
+void code(T_Edges& edges, i32 sinker) {
     end_Pass(&edges.pass(), sinker, 1);
     edges.Coded++;
     edges.Direction = 1 - edges.Direction;
@@ -69,32 +65,42 @@ static void code(T_Edges& edges, i32 sinker) {
     next.Speed = next.TakeDown = 30001;
 }
 
-// Over the bed as seen from an end, not at its traps.
-static bool is_Before_Traps(i32 side, i16 pos) { return !is_Past(side, pos, end_Of(side).trap_Limit()); }
+void end_Edges(T_Edges& edges, bool written) {
+    if (written && !edges.Coded) {
+        edges.Pass[0].Speed = edges.Pass[1].Speed = 30004;
+        code(edges, 0);
+        edges.pass().Speed = 30004;
+    }
+    if (edges.Direction == 1) code(edges, 0);
+}
 
-static bool park(T_Edges& edges, i32 guide, i32 side) {
+bool park(T_Edges& edges, i32 guide, i32 side) {
     const bool right = side == RIGHT;
     return (edges.Positions[guide] = calc_Pos_AutoStart_GF_2_Edge_and_Cover(
                 right ? edges.First : edges.Last, right, ++edges.Taken[!right])) != 0;
 }
 
-static void arrive(T_Edges& edges, i32 guide) {
+void arrive(T_Edges& edges, i32 guide) {
     edges.Now[guide] = edges.Positions[guide];
     const i32 cam = is_YG_type_with_cam(YG[guide].Type) ? YG[guide].Linked : 0;
     if (cam) edges.Now[cam] = edges.Positions[cam];
 }
 
-static void carry_Cams(T_Edges& edges) {
+void carry_Cams(T_Edges& edges) {
     for (i32 g = 1; g <= YG_All.Nb; g++)
         if (is_YG_type_with_cam(YG[g].Type) && YG[g].Linked)
             edges.Positions[YG[g].Linked] =
                 static_cast<i16>(edges.Positions[g] + get_yg_came_offset_ActCnt(g));
 }
 
-static i32 choose_Cover(const T_Edges& edges, i32 cover_first, i32 cover_last) {
-    i32 cover = find_YarnGuide_2_Cover(cover_first, cover_last, edges.Now);
+i32 choose_Cover(T_Edges& edges, i32 cover_first, i32 cover_last, bool two_articles) {
+    const auto find = two_articles ? find_YarnGuide_2_Cover_MA : find_YarnGuide_2_Cover;
+    cover_first += edges.Rack.Offset_First;
+    cover_last += edges.Rack.Offset_Last;
+    i32 cover = find(cover_first, cover_last, edges.Now);
     if (cover) return cover;
-    for (i32 g = 1, best = INT16_MAX; g <= YG_All.Nb; g++) { // the nearest one beside it, on its own side
+    const i32 nb = two_articles ? YG_All.Nb_R : YG_All.Nb;
+    for (i32 g = 1, best = INT16_MAX; g <= nb; g++) { // the nearest one beside it, on its own side
         const bool right = g <= YG_All.Nb_R;
         const i32 side = right ? RIGHT : LEFT, edge = needle_Pos(right ? cover_first : cover_last);
         const i32 away = side * (edges.Now[g] - edge);
@@ -104,7 +110,9 @@ static i32 choose_Cover(const T_Edges& edges, i32 cover_first, i32 cover_last) {
         cover = g;
         best = away;
     }
-    return cover ? cover : find_YarnGuide_2_Cover(edges.First, edges.Last, edges.Now);
+    if (!cover) cover = find(edges.First, edges.Last, edges.Now);
+    if (!cover) edges.Now[0] = edges.Positions[0] = needle_Pos((edges.First + edges.Last) / 2);
+    return cover;
 }
 
 // Every guide over the bed gets a place beyond an edge: those behind the cover guide, as seen from their own side, at
@@ -238,17 +246,8 @@ static void give_Stitches(PassType* pass) {
 i32 AutoStart_GF_2_Edge_and_Cover(i32 first, i32 last, i32 cover_first, i32 cover_last, i32* parity,
                                   i16* positions, i32 left_taken, i32 right_taken, u8 step_racking) {
     T_Edges edges;
-    edges.Rack = start_Racking(step_racking, INT32_MAX);
-    edges.First = first + edges.Rack.Offset_First;
-    edges.Last = last + edges.Rack.Offset_Last;
-    edges.Positions = positions;
-    edges.Parity = parity;
-    std::fill(std::begin(edges.Now), std::end(edges.Now), INT16_MIN);
-    std::copy_n(positions + 1, YG_All.Nb, edges.Now + 1);
-
-    const i32 cover =
-        choose_Cover(edges, cover_first + edges.Rack.Offset_First, cover_last + edges.Rack.Offset_Last);
-    if (!cover) edges.Now[0] = positions[0] = needle_Pos((edges.First + edges.Last) / 2);
+    begin_Edges(edges, first, last, parity, positions, step_racking);
+    const i32 cover = choose_Cover(edges, cover_first, cover_last, false);
     u8 out[YG_MAX] = {}, conflict[YG_MAX] = {}, home[YG_MAX] = {};
     for (i32 g = 1; g <= YG_All.Nb; g++) {
         out[g] = !is_YG_type_cam(YG[g].Type) && is_Before_Traps(RIGHT, edges.Now[g]) &&
@@ -265,7 +264,6 @@ i32 AutoStart_GF_2_Edge_and_Cover(i32 first, i32 last, i32 cover_first, i32 cove
         range[0] = first;
         range[1] = last;
     }
-    for (i32 direction : {0, 1}) begin_Pass(&edges.Pass[direction], direction, edges.Rack.Current);
     PassType& start = edges.pass();
     if (opening) {
         SetDir(&start, 11, 1, 1, first, last);
@@ -308,11 +306,6 @@ i32 AutoStart_GF_2_Edge_and_Cover(i32 first, i32 last, i32 cover_first, i32 cove
         }
         code(edges, fed ? 3 : 0);
     }
-    if (written && !edges.Coded) {
-        edges.Pass[0].Speed = edges.Pass[1].Speed = 30004;
-        code(edges, 0);
-        edges.pass().Speed = 30004;
-    }
-    if (edges.Direction == 1) code(edges, 0);
+    end_Edges(edges, written);
     return written;
 }

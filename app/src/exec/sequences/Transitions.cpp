@@ -132,13 +132,13 @@ bool Autostart_Adapt_Normal_2_Yarning(T_AutoStart* start) {
 
 // ---- Two articles before or after
 
-struct T_Articles { // the second begins at First + Offset; 0 = there is one
+struct T_Pieces { // the second begins at First + Offset; 0 = there is one
     i32 First, Last, Offset;
 };
-static T_Articles old_Articles() {
+static T_Pieces old_Articles() {
     return {Press_Off_Read_Bound_R(), Press_Off_Read_Bound_L(), Press_Off_Read_Offset_MA()};
 }
-static T_Articles new_Articles() {
+static T_Pieces new_Articles() {
     i32 first = 0, last = 0, second = 0, second_last = 0;
     calc_Bounds_MultiArticle_CurrentSample(&first, &last, &second, &second_last, Sample.Current);
     return {first, last, is_Sample_MultiArticle(Sample.Current) ? second - first : 0};
@@ -147,7 +147,7 @@ static bool is_Racking_Small() { return Racking.Pos >= 99 && Racking.Pos <= 101;
 static i32 few_Guides(i32 nb) { return std::min(nb, System.Nb - 1); }
 
 bool Autostart_Adapt_MA_2_Normal(T_AutoStart* start, u8 adapt, u8 no_press_off) {
-    const T_Articles old = old_Articles(), coming = new_Articles();
+    const T_Pieces old = old_Articles(), coming = new_Articles();
     i16* const positions = start->Positions;
     i32* const parity = &start->Parity;
     if (old.Last + old.Offset > Mc.NbNeedles) return false;
@@ -186,7 +186,7 @@ bool Autostart_Adapt_MA_2_Normal(T_AutoStart* start, u8 adapt, u8 no_press_off) 
 }
 
 // Both pairs of articles lie in what this gives; false = they cannot.
-static bool merge_Articles(const T_Articles& old, const T_Articles& coming, T_Articles* both) {
+static bool merge_Articles(const T_Pieces& old, const T_Pieces& coming, T_Pieces* both) {
     if (old.First <= 0 || old.Last <= 0) return false;
     const i32 first = std::min(old.First, coming.First), last = std::max(old.Last, coming.Last);
     const i32 second = std::min(old.First + old.Offset, coming.First + coming.Offset);
@@ -200,7 +200,7 @@ static bool merge_Articles(const T_Articles& old, const T_Articles& coming, T_Ar
 }
 
 bool Autostart_Adapt_MA_2_MA(T_AutoStart* start, u8 adapt) {
-    const T_Articles old = old_Articles(), coming = new_Articles();
+    const T_Pieces old = old_Articles(), coming = new_Articles();
     if (old.Last + old.Offset > Mc.NbNeedles) return false;
     if (!adapt) {
         if (!check_YG_Right_MultiArticle(PressOn)) return refuse_AutoStart(483);
@@ -208,7 +208,7 @@ bool Autostart_Adapt_MA_2_MA(T_AutoStart* start, u8 adapt) {
     } else if (old.First == coming.First && old.Last == coming.Last && old.Offset == coming.Offset) {
         return true;
     }
-    T_Articles both;
+    T_Pieces both;
     if (!merge_Articles(old, coming, &both)) return false;
 
     T_PressOnParam param = PressOn;

@@ -4,15 +4,6 @@
 #include "records/Sides.h"
 #include <algorithm>
 
-// ---- Selections: odd and even needles
-
-struct T_Sels {
-    i32 Odd = 0, Even = 0;
-};
-static T_Sels new_Sels(i32 first, i32 last) {
-    const i32 odd_Sel = new_Sel(first, last, 1);
-    return {odd_Sel, new_Sel(first, last, 2)};
-}
 static void feed(PassType* pass, i32 s, i32 guide, const T_Sels& sels, i32 parity) {
     interlock(pass, s, guide, sels.Odd, sels.Even, parity);
 }

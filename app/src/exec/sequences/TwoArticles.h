@@ -10,5 +10,13 @@ inline bool has_Partner(i32 guide) {
     return guide >= 1 && guide <= YG_All.Nb_R && partner_Of(guide) <= YG_All.Nb;
 }
 
+struct T_Sels {
+    i32 Odd = 0, Even = 0;
+};
+inline T_Sels new_Sels(i32 first, i32 last) {
+    const i32 odd = new_Sel(first, last, 1);
+    return {odd, new_Sel(first, last, 2)};
+}
+
 // As Ins_YG_Weaving, each article with its own pair of guides.
 void Ins_YG_Weaving_MultiArticle(i32 ground, i32 weaver, const T_Articles& work, const i16* positions);

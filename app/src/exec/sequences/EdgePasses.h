@@ -1,0 +1,30 @@
+#pragma once
+// Passes that take yarn guides to the edges of the next work, one after the other to the left and to the right. For
+// Edges.cpp and EdgesArticles.cpp.
+#include "exec/sequences/Courses.h"
+#include "exec/sequences/Edges.h"
+#include "records/Sides.h"
+
+struct T_Edges {
+    i32 First, Last; // the needles to clear, wider while the bed is racked
+    i16* Positions;  // where each guide is to stand at the end
+    i16 Now[YG_MAX]; // where it stands after the passes written so far
+    i32* Parity;
+    T_RackStep Rack;
+    T_YG_Conflicts Conflicts;
+    PassType Pass[2];
+    i32 Direction = 0, Coded = 0; // the pass being written; how many are
+    i32 Taken[2] = {};            // places at the right and the left edge
+    PassType& pass() { return Pass[Direction]; }
+};
+void begin_Edges(T_Edges& edges, i32 first, i32 last, i32* parity, i16* positions, u8 step_racking);
+void code(T_Edges& edges, i32 sinker); // the pass; the next one runs back
+void end_Edges(T_Edges& edges,
+               bool written); // moves without a course get a pass, and the last one runs to the right
+
+// The guide that covers the old fabric. 0 = there is none: the middle of the needles stands for it in Now[0].
+i32 choose_Cover(T_Edges& edges, i32 cover_first, i32 cover_last, bool two_articles);
+inline bool is_Before_Traps(i32 side, i16 pos) { return !is_Past(side, pos, end_Of(side).trap_Limit()); }
+bool park(T_Edges& edges, i32 guide, i32 side); // the next place at that edge; false = there is no room
+void arrive(T_Edges& edges, i32 guide);         // it has come to its place
+void carry_Cams(T_Edges& edges);                // cam guides get places beside their guides

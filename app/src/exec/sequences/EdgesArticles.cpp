@@ -1,0 +1,224 @@
+// As AutoStart_GF_2_Edge_and_Cover, for two articles: a guide and its partner make every move together.
+#include "exec/sequences/EdgePasses.h"
+#include "exec/sequences/TwoArticles.h"
+#include "program/Guides.h"
+#include <algorithm>
+
+struct T_Pairs : T_Edges {
+    T_Articles Work;
+    i32 Offset;     // needles from a guide's place to its partner's
+    bool Opening;   // the next pass begins the program
+    bool Left_Home; // the left guides get an edge of their own afterwards
+    bool Written = false;
+    u8 To_Move[YG_MAX] = {};
+};
+
+static void for_Both(i32 guide, const std::function<void(i32)>& fn) {
+    fn(guide);
+    if (has_Partner(guide)) fn(partner_Of(guide));
+}
+
+static void open_Pass(T_Pairs& pairs) {
+    if (pairs.Opening) {
+        mark_Work(&pairs.pass(), pairs.Work);
+        SetDir(&pairs.pass(), 19, pairs.Work.First, pairs.Work.Last, 3, 0);
+    }
+    pairs.Opening = false;
+}
+
+static void code_Pass(T_Pairs& pairs, bool fed) {
+    PassType& pass = pairs.pass();
+    const T_Articles& work = pairs.Work;
+    open_Pass(pairs);
+    if (fed) { // one for each article
+        SetDir_WO_Check(&pass, 13, work.First, work.Last, 1, 0);
+        SetDir_WO_Check(&pass, 13, work.First_2, work.Last_2, 1, 0);
+    }
+    code(pairs, fed ? 3 : 0);
+}
+
+// ---- Places
+
+// The partner stands to its article as the guide does; a weaving one may wait on the left instead.
+static void park_Partner(T_Pairs& pairs, i32 guide, i32 rank) {
+    if (!has_Partner(guide)) return;
+    const i32 p = partner_Of(guide);
+    pairs.Positions[p] = pairs.Left_Home && YG[p].Type == 2
+                             ? calc_Pos_AutoStart_GF_2_Edge_and_Cover(pairs.Last + pairs.Offset, 0, rank)
+                             : static_cast<i16>(pairs.Positions[guide] + pairs.Offset * Cnt.Per_Needle);
+}
+
+// Guides of that side that are not at their traps.
+static void find_Guides(T_Pairs& pairs, i32 side) {
+    std::fill(std::begin(pairs.To_Move), std::end(pairs.To_Move), u8(0));
+    for (i32 g = side == RIGHT ? 1 : YG_All.Nb_R + 1; g <= (side == RIGHT ? YG_All.Nb_R : YG_All.Nb); g++) {
+        if (is_YG_type_cam(YG[g].Type) || !is_Before_Traps(side, pairs.Now[g])) continue;
+        if (side == LEFT && YG[g].Type == 2) continue;
+        pairs.To_Move[g] = 1;
+        for_Both(g, [](i32 i) { Adapt.Busy_YGs[i] = 1; });
+    }
+}
+
+// All of them get places; those behind the cover guide at the left of their articles. False = there is no room.
+static bool park_Pairs(T_Pairs& pairs, i32 cover) {
+    const auto far = [&](i32 g) { return YG[g].Type != 2 && pairs.Now[g] > pairs.Now[cover]; };
+    if (cover) {
+        if (!park(pairs, cover, LEFT)) return false;
+        park_Partner(pairs, cover, 1);
+    }
+    for (i32 g = YG_All.Nb_R; g > 0; g--)
+        if (g != cover && pairs.To_Move[g] && far(g) && !park(pairs, g, LEFT)) return false;
+    for (i32 g = 1; g <= YG_All.Nb_R; g++) {
+        if (g == cover || !pairs.To_Move[g]) continue;
+        if (!far(g) && !park(pairs, g, RIGHT)) return false;
+        park_Partner(pairs, g, pairs.Taken[0]);
+    }
+    carry_Cams(pairs);
+    return check_Pos_YG_Adapt_MA(pairs.Positions, pairs.Work.First, pairs.Work.Last, pairs.Offset);
+}
+
+static bool park_Home(T_Pairs& pairs, i32 side, i32 taken) {
+    pairs.Taken[side == LEFT] = taken;
+    find_Guides(pairs, side);
+    for (i32 g = 1; g <= YG_All.Nb; g++) {
+        if (!pairs.To_Move[g]) continue;
+        if (!park(pairs, g, side)) return false;
+        park_Partner(pairs, g, pairs.Taken[0] - taken);
+    }
+    carry_Cams(pairs);
+    return side == LEFT ||
+           check_Pos_YG_Adapt_MA(pairs.Positions, pairs.Work.First, pairs.Work.Last, pairs.Offset);
+}
+
+// ---- Passes
+
+static void feed(T_Pairs& pairs, i32 s, i32 guide, const T_Sels& sels) {
+    interlock(&pairs.pass(), s, guide, sels.Odd, sels.Even, *pairs.Parity, invert_sel(pairs.Rack));
+}
+
+static void cover_Articles(T_Pairs& pairs, i32 cover, const T_Sels& sels, const T_Sels& sels_2) {
+    PassType& pass = pairs.pass();
+    for_Both(cover, [&](i32 g) {
+        const bool second = g != cover;
+        const i32 from = pos_Needle(pairs.Now[g]), last = pairs.Last + (second ? pairs.Offset : 0);
+        feed(pairs, second ? 1 : 3, g, second ? sels_2 : sels);
+        place(&pass, g, from);
+        knit_pass(&pass, second ? 1 : 3, g, std::min(left_of(from, 0), last), last, from,
+                  pos_Needle(pairs.Positions[g]), nullptr);
+        arrive(pairs, g);
+    });
+    *pairs.Parity = 1 - *pairs.Parity;
+    SetDir(&pass, 7, 1, 10000, 10000, 0);
+    code_Pass(pairs, true);
+}
+
+// Who stands outside the articles on his side already goes to his place without knitting.
+static void move_Outer(T_Pairs& pairs, i32 side) {
+    const i32 edge = needle_Pos(side == RIGHT ? pairs.First : pairs.Last);
+    const bool homeward = pairs.Direction == (side == RIGHT);
+    for (i32 g = 1; g <= YG_All.Nb; g++) {
+        if (!pairs.To_Move[g] || !is_Past(side, pairs.Now[g], edge)) continue;
+        for_Both(g, [&](i32 i) {
+            const i32 needle = pos_Needle(pairs.Positions[i]);
+            if (pairs.Coded)
+                SetDir_24(&pairs.pass(), 24, homeward ? i : 900 + i, 0, needle, 0);
+            else
+                place(&pairs.pass(), i, needle);
+            arrive(pairs, i);
+        });
+        pairs.To_Move[g] = 0;
+        pairs.Written = true;
+    }
+}
+
+// A course over all needles on the way to its place.
+static void knit_Home(T_Pairs& pairs, i32 guide, i32 s, const T_Sels& sels, i32 offset) {
+    const i32 from = pos_Needle(pairs.Now[guide]), to = pos_Needle(pairs.Positions[guide]);
+    const bool right = pairs.Direction == 1;
+    feed(pairs, s, guide, sels);
+    knit_pass(&pairs.pass(), s, guide, pairs.First + offset, pairs.Last + offset, right ? to : from,
+              right ? from : to, nullptr);
+    SetDir_24(&pairs.pass(), 24, guide, 0, from, 0);
+    arrive(pairs, guide);
+}
+
+// The guides of a side go home: right ones a pair in a pass, left ones as many as there are systems beside one.
+static void go_Home(T_Pairs& pairs, i32 side, i32 cover, const T_Sels& sels, const T_Sels& sels_2) {
+    u8 *begin = pairs.To_Move, *end = begin + YG_All.Nb + 1;
+    for (i32 i = 0; i <= 100 && std::count(begin, end, 1); i++) {
+        i32 fed = 0;
+        const i32 most = side == RIGHT ? 1 : System.Nb - 1;
+        while (pairs.Direction == (side == RIGHT) && fed < most && std::count(begin, end, 1)) {
+            i32 g = YG_All.Nb; // right ones from the last to the first
+            while (!begin[g]) g--;
+            if (side == LEFT) g = static_cast<i32>(std::find(begin, end, 1) - begin);
+            if (side == RIGHT && begin[cover]) g = cover;
+            if (side == LEFT) {
+                knit_Home(pairs, g, fed + 1, sels_2, 0);
+            } else {
+                if (g == cover) SetDir(&pairs.pass(), 7, 1, 10000, 10000, 0);
+                knit_Home(pairs, g, 3, sels, 0);
+                if (has_Partner(g)) knit_Home(pairs, partner_Of(g), 1, sels_2, pairs.Offset);
+            }
+            *pairs.Parity = 1 - *pairs.Parity;
+            begin[g] = 0;
+            fed++;
+            pairs.Written = true;
+        }
+        code_Pass(pairs, fed > 0);
+    }
+}
+
+i32 AutoStart_GF_2_Edge_and_Cover_MultiArticle(i32 first, i32 last, i32 offset, i32 cover_first,
+                                               i32 cover_last, i32* parity, u8 swapped, i16* positions,
+                                               i32 left_taken, i32 right_taken, u8 step_racking,
+                                               u8 left_home) {
+    T_Pairs pairs;
+    begin_Edges(pairs, first, last, parity, positions, step_racking);
+    pairs.Work = articles(first, last, offset);
+    pairs.Offset = offset;
+    pairs.Opening = is_First_Course();
+    pairs.Left_Home = left_home;
+    const T_Articles& work = pairs.Work;
+
+    const i32 cover = choose_Cover(pairs, cover_first, cover_last, true);
+    find_Guides(pairs, RIGHT);
+    if (!park_Pairs(pairs, cover)) return -1;
+    T_Sels sels_2 = new_Sels(work.First_2, work.Last_2), sels = new_Sels(first, last);
+    if (swapped) std::swap(sels_2.Odd, sels_2.Even);
+    if (cover) {
+        const i32 from = std::min(left_of(pos_Needle(pairs.Now[cover]), 0), last);
+        T_Sels beyond = new_Sels(from, last), beyond_2;
+        if (has_Partner(cover)) {
+            const i32 from_2 = left_of(pos_Needle(pairs.Now[partner_Of(cover)]), 0);
+            beyond_2 = new_Sels(std::clamp(from_2, work.First_2, work.Last_2), work.Last_2);
+            if (swapped) std::swap(beyond_2.Odd, beyond_2.Even);
+        }
+        for (i32 g = 1; g <= YG_All.Nb_R; g++) {
+            if (g == cover || !pairs.To_Move[g]) continue;
+            for_Both(g, [&](i32 i) {
+                place(&pairs.pass(), i, pos_Needle(positions[i]));
+                arrive(pairs, i);
+            });
+        }
+        cover_Articles(pairs, cover, beyond, beyond_2);
+        pairs.Written = true;
+    } else { // their way home begins there
+        for (i32 g = 1; g <= YG_All.Nb_R; g++)
+            if (pairs.To_Move[g]) for_Both(g, [&](i32 i) { arrive(pairs, i); });
+    }
+
+    if (!park_Home(pairs, RIGHT, right_taken)) return -1;
+    move_Outer(pairs, RIGHT);
+    go_Home(pairs, RIGHT, cover, sels, sels_2);
+    if (left_home) {
+        pairs.First += offset;
+        pairs.Last += offset;
+        if (!park_Home(pairs, LEFT, left_taken)) return -1;
+        move_Outer(pairs, LEFT);
+        go_Home(pairs, LEFT, 0, sels, sels_2);
+    }
+    if (!pairs.Coded) open_Pass(pairs);
+    end_Edges(pairs, pairs.Written);
+    return pairs.Written;
+}
