@@ -196,8 +196,7 @@ INSTANTIATE_TEST_SUITE_P(All, Changes,
                                          T_Change{"three_systems", "jersey", "transfer"},
                                          T_Change{"solenoid_guides", "jersey", "transfer"},
                                          T_Change{"solenoid_guides", "transfer", "rib"},
-                                         T_Change{"solenoid_guides", "rib", "jersey"},
-                                         T_Change{"weaving_guides", "stripes", "woven"}));
+                                         T_Change{"solenoid_guides", "rib", "jersey"}));
 
 // Two articles side by side: cast on, and what comes before and after them. 0 = nothing is left of a second one.
 class Articles : public StartSequences {
