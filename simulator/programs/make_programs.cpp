@@ -291,11 +291,14 @@ static vector<u8> part(const T_Part& part) {
     } else {
         cast_On(guide, 1, last);
     }
+    const bool from_Left = part.Weaver && !YG[part.Weaver].Right; // it sets out with a row to the right
+    if (from_Left) knit(row);
     const auto knit_Row = [&] { part.Weaver ? weave(part.Weaver, row) : knit(row); };
     repeat_by_Param(part.Rows / 2, [&] {
         knit_Row();
         knit_Row();
     });
+    if (from_Left) knit(row);
     return finish({{part.Name}, true, true, {part.Rows / 2}});
 }
 
@@ -411,7 +414,10 @@ int main(int argc, char** argv) {
         if (!machine.Weaving.empty()) { // guide 3 is no plain one there
             write(folder, "woven", woven(machine.Weaving[0]));
             write(folder, "stripes", woven_Stripes(machine.Weaving));
-            write_Batch(folder, "blanket", {{"Front", 200, 1, 20, 1}, {"Woven", 160, 2, 20, 1, false, 3}});
+            write_Batch(folder, "blanket",
+                        {{"Front", 200, 1, 20, 1},
+                         {"Woven", 160, 2, 20, 1, false, 3},
+                         {"Woven from the left", 180, 2, 20, 1, false, 9}});
             continue;
         }
         write(folder, "jersey", jersey());

@@ -95,8 +95,10 @@ INSTANTIATE_TEST_SUITE_P(
                     T_SampleRun{"weaving_guides", "woven"}, T_SampleRun{"weaving_guides", "stripes"}));
 
 // Stopped anywhere, even pushed by hand while the machine stands: they go on as if nothing had been.
-TEST_F(GuideRuns, stopped_and_pushed) {
-    knit("jersey");
+using Interrupted = Samples;
+TEST_P(Interrupted, stopped_and_pushed) {
+    may_Notice = "guide 3R moves without its cam guide"; // he pushes it alone
+    knit(GetParam().Program);
     for (i32 moment : {100, 500, 900, 1300}) {
         SCOPED_TRACE(moment);
         const i32 pass = Work.Nb_Pass;
@@ -129,10 +131,10 @@ TEST_F(GuideRuns, one_that_does_not_arrive) {
 }
 
 // A supply failure in the middle of a pass, and the machine is switched off: the guides come back to where they were.
-TEST_F(GuideRuns, after_a_supply_failure) {
+TEST_P(Interrupted, after_a_supply_failure) {
     ALIM_FAULT_Ctrl = 1;
     set_RunBattery_With(1);
-    knit("intarsia");
+    knit(GetParam().Program);
     ASSERT_TRUE(watch([] { return Work.Nb_Pass > 20; }, 100));
     sim_Panel("supply fault");
     ASSERT_TRUE(wait(is_Idle, 60));
@@ -147,3 +149,6 @@ TEST_F(GuideRuns, after_a_supply_failure) {
     press_Auto();
     EXPECT_TRUE(watch(is_Idle, 600));
 }
+INSTANTIATE_TEST_SUITE_P(All, Interrupted,
+                         testing::Values(T_SampleRun{"", "jersey"}, T_SampleRun{"", "intarsia"},
+                                         T_SampleRun{"weaving_guides", "woven"}));

@@ -1,5 +1,7 @@
 // Weaving guides on the ways that the machine writes itself.
 #include "machine/Machine_Fixture.h"
+#include "program/Save.h"
+#include "program/Tracks.h"
 
 class Weaving : public Machine {
   protected:
@@ -20,4 +22,22 @@ TEST_F(Weaving, a_guide_comes_in_between_two_panels) {
     EXPECT_EQ("", sim_Trap_Yarn(3));
     ASSERT_TRUE(wait(is_Idle, 4000));
     EXPECT_EQ(2, Work.Pieces_Done);
+}
+
+// Everybody stands beside a woven piece when a wider one is pressed on: the weaving guide makes way with its cam guide.
+TEST_F(Weaving, guides_make_way_for_a_press_on) {
+    knit("woven");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    close_DEZ_File(0);
+    PressOn.SampleBased = 0;
+    PressOn.FirstNeedle = 101;
+    PressOn.LastNeedle = 500;
+    sim_Panel("operator on");
+    ASSERT_NE(KEY_ROOT, work_Run_Start(RUN_PRESSON));
+    sim_Panel("operator off");
+    EXPECT_LT(pos_Needle(pos_actcnt_YG(3)), 101);
+    EXPECT_EQ(get_yg_came_offset_ActCnt(3), pos_actcnt_YG(4) - pos_actcnt_YG(3));
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 600));
+    work_Run_End(RUN_PRESSON);
 }
