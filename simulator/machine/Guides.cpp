@@ -66,7 +66,8 @@ double trap_X(i32 number) {
     return right ? x_of_Needle(1) - out : x_of_Needle(size.Needles) + out;
 }
 
-static constexpr double WIDTH = 40; // of a guide with its holder
+static constexpr double WIDTH = 40;  // of a guide with its holder
+static constexpr double IN_TRAP = 2; // as near as a guide stands to the middle of its trap
 static constexpr double BEYOND_TRAPS = 30;
 static double ends[2];
 double rail_End_R() { return ends[0]; }
@@ -140,7 +141,10 @@ void guide_Arrived(const Guide& guide) {
     if (!guide.rail_Mate) return;
     const Guide& other = guides[static_cast<size_t>(guide.rail_Mate - 1)];
     const double apart = (guide_X(other) - guide_X(guide)) * (guide.right ? 1 : -1);
-    if (apart < WIDTH) notice("guides %s and %s meet", guide.name.c_str(), other.name.c_str());
+    // The traps begin beside the last needles: a guide in its own is out of the way of those that knit up to there.
+    const auto waits = [](const Guide& g) { return std::abs(guide_X(g) - g.trap) < IN_TRAP; };
+    if (apart < (waits(guide) || waits(other) ? 0 : WIDTH))
+        notice("guides %s and %s meet", guide.name.c_str(), other.name.c_str());
 }
 
 // ---- The machine's own guides
@@ -174,7 +178,8 @@ void guides_Build() {
         if (!guide.cam) guide.carried_By = config_Number("YarnGuides", child, "YG_Linked", 0);
         guide.motor = motors ? guide_Motor(n) : 0;
         guide.output = motors ? 0 : output_Of(n);
-        guide.x = trap_X(config_Number("YarnGuides", child, "TrapNum", guide.right ? n : 128 + n - nb_right));
+        guide.x = guide.trap =
+            trap_X(config_Number("YarnGuides", child, "TrapNum", guide.right ? n : 128 + n - nb_right));
         if (motors) motor_Stand(guide.motor, steps_of_X(guide, guide.x));
     }
     ends[0] = std::min(trap_X(std::max(size.Traps_R, 1)), x_of_Needle(1) - size.Extend_R) - BEYOND_TRAPS;

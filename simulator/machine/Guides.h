@@ -17,6 +17,7 @@ struct Guide {
     i32 rail_Mate = 0;   // the guide that shares its rail, 0 none
     u16 motor = 0;       // 0: it has none
     u16 output = 0;      // of system 1, for a guide without motor; that of system 2 lies 100 higher
+    double trap = 0;     // its place
     double x = 0;        // without motor: where it stands, or stood when it was taken along
     double taken_At = 0; // the carriage's place then
     i32 taken_By = -1;   // system, from 0
