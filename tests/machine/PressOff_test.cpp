@@ -65,7 +65,28 @@ TEST_F(PressOffRun, clears_the_bed_and_spares_what_comes_next) {
     }
 }
 
-// The same by a program, which also carries loops over from one bed to the other.
+// Stopped before it is through, it leaves fabric that the next start has to know of.
+TEST_F(PressOffRun, stopped_in_its_first_pass) {
+    may_Notice = "without yarn";
+    knit("jersey");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    PressOff.SampleBased = 0;
+    PressOff.FirstNeedle = 1;
+    PressOff.LastNeedle = 616;
+    start(RUN_PRESSOFF);
+    press_Auto();
+    pause(2000);
+    ASSERT_EQ(0, McState.DirMask);
+    sim_Panel("cover open"); // it stands where it is
+    ASSERT_TRUE(wait(stands, 10));
+    sim_Panel("cover closed");
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait(is_Idle, 60));
+    EXPECT_EQ(249, Press_Off_Read_Bound_R());
+    EXPECT_EQ(368, Press_Off_Read_Bound_L());
+}
+
+// Pressed off by a program, which also carries loops over from one bed to the other.
 TEST_F(PressOffRun, knits_a_program_of_its_own) {
     may_Notice = "without yarn";
     PressOff.SampleBased = 0;

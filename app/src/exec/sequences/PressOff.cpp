@@ -115,13 +115,14 @@ static bool is_All_Pressed_Off() {
            (right >= 1 && left >= 1 && first <= right && left + Press_Off_Read_Offset_MA() <= last);
 }
 
-// What the next pass, and then the end of the work, record as the fabric on the needles.
+// What the next pass, and then the end of the work, record as the fabric on the needles. Stopped in its first pass,
+// the carriage leaves some of it there: only the last one clears the bed.
 static void note_Fabric(T_CmdStruct& pass) {
     pass.Needle_R = static_cast<i16>(PressOff.Bound_R);
     pass.Needle_L = static_cast<i16>(PressOff.Bound_L);
     pass.MultiArticle = PressOff.MultiArticle;
     pass.Art_Dist = PressOff.Offset_MA;
-    if (is_All_Pressed_Off()) Set_NeedleBed_Empty();
+    if (pass.DirIndexMask && is_All_Pressed_Off()) Set_NeedleBed_Empty();
 }
 
 i32 calc_PressOff() {
