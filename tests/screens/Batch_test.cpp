@@ -9,6 +9,7 @@
 #include "program/TransitionSettings.h"
 #include "records/Adapt.h"
 #include "records/Package.h"
+#include "records/Trouble.h"
 #include "records/YarnGuides.h"
 #include "screens/Fixture.h"
 #include "screens/production/LastWork.h"
@@ -268,4 +269,33 @@ TEST_F(Screens, FullDiskLosesNoBatch) {
     }
     EXPECT_GT(failures, 3);
     EXPECT_GT(saves, 3);
+}
+
+// The machine goes off while it knits a press-on that it has written for itself. What the operator had changed in his
+// program is stored.
+static void go_Off_In_Generated() {
+    ModDefParams.Param[0].Value = 444;
+    ModDefParams.Modified = 1;
+    Sample.Current = static_cast<i16>(Package.Nb + 1);
+    Package.Synth_Panel = 1;
+    McState.Run = 0;
+    exit_Variables();
+}
+TEST_F(Screens, ProgramIsStoredWhenAPressOnGoesOff) {
+    load("jersey.dez");
+    const std::string before = read_File(WORK_DIR "jersey.pms");
+    go_Off_In_Generated();
+    EXPECT_FALSE(before == read_File(WORK_DIR "jersey.pms"));
+}
+TEST_F(Screens, BatchIsStoredWhenAPressOnGoesOff) {
+    load("pullover.bmo", {KEY_ESC});
+    ASSERT_EQ(0, save_DEZ_File());
+    const auto common = [] {
+        std::string text;
+        EXPECT_EQ(0, run_Program({"tar", "-xOf", WORK_DIR "pullover.bma", "common.pms"}, nullptr, &text));
+        return text;
+    };
+    const std::string before = common();
+    go_Off_In_Generated();
+    EXPECT_FALSE(before == common());
 }

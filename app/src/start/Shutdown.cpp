@@ -14,6 +14,7 @@
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "network/Network.h"
+#include "program/Package.h"
 #include "program/RackingMDP.h"
 #include "program/Save.h"
 #include "records/Bus.h"
@@ -107,7 +108,9 @@ i32 exit_Variables() {
     }
     exit_MsgBuffers();
     if (normal_run) {
-        if (!Package.Synth_Panel) close_DEZ_File(1);
+        // The machine may go off while it knits a program of its own: the operator's is saved all the same.
+        const bool loaded = !Package.Synth_Panel || Package.Batch || Reload_Panel(0);
+        close_DEZ_File(loaded);
         remove(CRASH_MARKER);
         close_TextFile();
         exit_Variables_YarnTrap();
