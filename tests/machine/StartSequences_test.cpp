@@ -162,6 +162,7 @@ class Changes : public StartSequences, public testing::WithParamInterface<T_Chan
         EXPECT_EQ(first, Press_Off_Read_Bound_R());
         EXPECT_EQ(last, Press_Off_Read_Bound_L());
         for (i32 g = 1; YG_All.With_Motor && first && g <= YG_All.Nb; g++) {
+            if (is_YG_type_cam(YG[g].Type)) continue; // it rests ahead of its guide, over the needles
             const i32 needle = pos_Needle(pos_actcnt_YG(g));
             EXPECT_TRUE(YG[g].Right ? needle < first : needle > last) << YG[g].Name << " at " << needle;
         }
@@ -196,7 +197,8 @@ INSTANTIATE_TEST_SUITE_P(All, Changes,
                                          T_Change{"three_systems", "jersey", "transfer"},
                                          T_Change{"solenoid_guides", "jersey", "transfer"},
                                          T_Change{"solenoid_guides", "transfer", "rib"},
-                                         T_Change{"solenoid_guides", "rib", "jersey"}));
+                                         T_Change{"solenoid_guides", "rib", "jersey"},
+                                         T_Change{"weaving_guides", "stripes", "woven"}));
 
 // Two articles side by side: cast on, and what comes before and after them. 0 = nothing is left of a second one.
 class Articles : public StartSequences {
