@@ -1,0 +1,89 @@
+// The machine's own texts with its own fonts and theme, each measured where it stands.
+#include "devices/yarn/YarnFeeder.h"
+#include "devices/yarn/YarnGuides.h"
+#include "gui/DFB_Theme.h"
+#include "gui/Keycode.h"
+#include "gui/Operator.h"
+#include "gui/utf8.h"
+#include "hmi/HMI_Alarm.h"
+#include "hmi/HMI_Menu.h"
+#include "hmi/HMI_Texts.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/sgr2dfb_Menu.h"
+#include "records/YarnGuides.h"
+#include "screens/HMI_Dispatch.h"
+#include "screens/HMI_Icons.h"
+#include "screens/service/Service.h"
+#include <algorithm>
+#include <gtest/gtest.h>
+
+static void expect_Whole(const T_Button& b) {
+    EXPECT_TRUE(b.Text_Len == -1 || b.Text[b.Text_Len] == 0) << Text.Language << " " << b.Text;
+    const i32 icon = b.Icon ? b.Icon_W + 4 : 0;
+    EXPECT_LE(icon + b.Text_W, b.Width) << Text.Language << " " << b.Text;
+}
+
+static constexpr u16 (*MENUS[])() = {
+    hmi_Controls,        hmi_Test,       hmi_Test_Motors, hmi_Init,
+    hmi_Calibrate,       hmi_State,      hmi_Admin_Net,   hmi_Constants,
+    hmi_Configurations,  hmi_FileManage, hmi_Languages,   hmi_Const_YarnGuides,
+    hmi_Const_YarnFeeder};
+
+// Also the entries that this machine hides.
+static void expect_InZone(const char* language) {
+    const auto& menu = menu_gen.Menu;
+    const i32 columns = menu.Grid[0], gaps = (columns - 1) * menu.Grid[3];
+    const bool icons = std::any_of(menu.Icon_Nb.begin(), menu.Icon_Nb.end(), [](u32 n) { return n != 0; });
+    const i32 room = (Screen_Menu_Width() - gaps) / columns - 20 - (icons ? menu.Grid[2] : 0);
+    for (const auto& text : menu.Text) {
+        const char* shown = text.data() + (menu.Graph_Mode == 1 && *text.data() ? 4 : 0);
+        EXPECT_LE(width_of(L_ctx, shown), room) << language << " " << shown;
+    }
+    EXPECT_LE(width_of(XL_ctx, menu_Text(static_cast<i32>(menu.Title[0])).c_str()), 380) << language;
+}
+
+TEST(Screen, TextsFit) {
+    Operator op;
+    YG_All.Nb = 0; // no machine stands behind the menus
+    Create_Main_Menu_icons();
+    T_Button &main_Menu = imenu[0], &entry = isub[0], &stop = isub[1];
+    dfb_button_set_size(&stop, Theme.StopImg.Img_W, Theme.StopImg.Img_H / 3);
+    const i32 message = Screen.Comment.Pos.Width - 10,
+              alarm = Screen.Alarm.Pos.Width - 55; // beside its picture
+    for (const char* language : {"en", "fr", "it", "pt", "es", "de", "tr", "pl", "ru", "cn", "cs"}) {
+        utf8_copy(Text.Language, language, sizeof Text.Language);
+        ASSERT_EQ(init_TextTable_All(), 0);
+        for (i32 n = 1; n < static_cast<i32>(Text.Buttons.size()); n++) {
+            const bool stops = n == 32 || n == 48 || n == 56;
+            T_Button& button = n <= 6 ? main_Menu : stops ? stop : entry;
+            dfb_button_set_ntext(&button, n);
+            expect_Whole(button);
+        }
+        for (i32 n = 1; n < static_cast<i32>(Text.Function.size()); n++) {
+            disp_Function_Nb_v1(KEY_F1, n, 0);
+            expect_Whole(ifn[0]);
+        }
+        for (u16 (*const page)() : MENUS) {
+            get_Keycode = [] {
+                static bool idle = false; // pages drop what was typed before they opened
+                if ((idle = !idle)) return u16{KEY_NONE};
+                expect_InZone(Text.Language);
+                return u16{KEY_ESC};
+            };
+            page();
+        }
+        const auto expect_Widths = [&](const T_TextCtx& ctx, i32 width, const T_TextSection& section,
+                                       auto text_Of) {
+            for (i32 n = 0; n < static_cast<i32>(section.size()); n++)
+                EXPECT_LE(width_of(ctx, text_Of(n).c_str()), width)
+                    << language << " " << n << " " << text_Of(n);
+        };
+        expect_Widths(comment_ctx, message, Text.Comment, comment_Text);
+        // As a line of a settings page, with its number and a value.
+        expect_Widths(dflt_ctx, Screen_Menu_Width() - 14 * 8, Text.Comment, comment_Text);
+        expect_Widths(alarm_ctx, alarm, Text.Alarm, [](i32 n) {
+            build_AlarmString_v0(n);
+            return std::string(Screen.Alarm.Text);
+        });
+    }
+}
