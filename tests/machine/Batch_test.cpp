@@ -86,6 +86,23 @@ TEST_F(Machine, BatchStopsWhereTheOperatorWantsAndGoesOn) {
     EXPECT_EQ(4, Work.Pieces_ToDo);
 }
 
+// MAN is pressed while the carriage stands in its place between two panels. It goes on to the left from there.
+TEST_F(Machine, BatchIsHaltedWhileTheCarriageIsParked) {
+    may_Notice = KNITTED_OFF;
+    load_Batch("waistcoat");
+    knit_Loaded(1);
+    ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_TO_INIT; }, 2000));
+    while (McState.CarMvt == CAR_MVT_TO_INIT) sleep_ms(1);
+    ASSERT_EQ(CAR_MVT_INITIALIZED, McState.CarMvt);
+    sim_Panel("press MAN");
+    pause(200);
+    sim_Panel("release MAN");
+    EXPECT_EQ(CAR_MODE_STOP, McState.CarMode);
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 2000));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
 // The operator stops it at the very moment when one panel is done and the way to the next not written yet.
 TEST_F(Machine, BatchStopsBetweenPanelsAndGoesOn) {
     may_Notice = KNITTED_OFF;

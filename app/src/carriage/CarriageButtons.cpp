@@ -191,8 +191,19 @@ static void chain_TakeDown_Stop(i32 Build, T_Chain& chain) {
     chain_Balance(Build, chain);
 }
 
+// False when it is parked between two programs. It stays so: as a stopped one it would go on where it came from, into
+// the buffer.
+static bool stop_Moving(u8 Ramp) {
+    bool Parked = false;
+    stop_Now([&](i32 Build, T_Chain& chain) {
+        Parked = McState.CarMvt == CAR_MVT_INITIALIZED;
+        if (!Parked) chain_CarStop(Build, chain, Ramp);
+    });
+    return !Parked;
+}
+
 void set_carriage_AUTO2STOP(u16 ID_St) {
-    stop_Now([](i32 Build, T_Chain& chain) { chain_CarStop(Build, chain, get_Ramp_Auto()); });
+    const bool Moved = stop_Moving(get_Ramp_Auto());
     cancel_DelayedAction_D29();
     send_Now([=](i32 Build, T_Chain& chain) {
         chain.add(cmd_Out(Build, AUTO_LMP, 0));
@@ -200,18 +211,13 @@ void set_carriage_AUTO2STOP(u16 ID_St) {
         chain.add(cmd_Out(Build, STATE_LMP, 1));
         chain_TakeDown_Stop(Build, chain);
     });
-    delay_Save_YarnGuides();
+    if (Moved) delay_Save_YarnGuides();
     note_CarStop();
 }
 
 void set_carriage_MAN2STOP(Atomic<i32>* pDelayedAction, u16 ID_St) {
     if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
-    bool Parked = false;
-    stop_Now([&](i32 Build, T_Chain& chain) {
-        Parked = McState.CarMvt == CAR_MVT_INITIALIZED;
-        if (!Parked) chain_CarStop(Build, chain, CAR_MOT_RAMP_MAN);
-    });
-    if (!Parked) delay_Save_YarnGuides();
+    if (stop_Moving(CAR_MOT_RAMP_MAN)) delay_Save_YarnGuides();
     note_CarStop();
     if (pDelayedAction) cancel_Delay(*pDelayedAction);
     cancel_DelayedAction_D29();
