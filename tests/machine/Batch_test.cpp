@@ -103,6 +103,23 @@ TEST_F(Machine, BatchIsHaltedWhileTheCarriageIsParked) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
+// So does it when a cover was opened meanwhile.
+TEST_F(Machine, BatchGoesOnAfterACoverWhileTheCarriageIsParked) {
+    may_Notice = KNITTED_OFF;
+    load_Batch("waistcoat");
+    knit_Loaded(1);
+    ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_TO_INIT; }, 2000));
+    while (McState.CarMvt == CAR_MVT_TO_INIT) sleep_ms(1);
+    sim_Panel("cover open");
+    pause(2000);
+    EXPECT_EQ(CAR_MODE_STOP, McState.CarMode);
+    sim_Panel("cover closed");
+    pause(2000);
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 1000));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
 // The operator stops it at the very moment when one panel is done and the way to the next not written yet.
 TEST_F(Machine, BatchStopsBetweenPanelsAndGoesOn) {
     may_Notice = KNITTED_OFF;
