@@ -218,7 +218,7 @@ TEST(Noticed, guides_that_meet_or_leave_their_rail) {
     const auto move = [](u8 index, u16 motor, i32 steps) {
         command(3, 0x4C, {0, index, high(motor), low(motor), 0x80, 0, high(steps), low(steps), 0, 75, 0, 2});
     };
-    move(1, YG3_MOT, 16500); // 3L is there, at its trap
+    move(1, YG3_MOT, 17000); // 3L is in the way, at its trap
     EXPECT_EQ(0x8C01, answer(5000));
     EXPECT_EQ("pass 1: YG3_MOT moves unphased\npass 1: guides 3R and 3L meet\n", noticed());
     move(2, YG4_MOT, -9000);
