@@ -131,9 +131,9 @@ TEST_F(PassEnd, turns_where_the_next_pass_begins) {
 TEST_F(PassEnd, waits_for_a_late_pass) {
     CmdManage.READ_NextIndex = -1;
     manage_CarDecel_OtherSide(nullptr);
-    EXPECT_EQ(1u, bus.sent(STOP).size());
+    EXPECT_EQ(0u, bus.sent().size());
     EXPECT_EQ(WaitNextBuffer, McState.Reversal);
-    // It stands meanwhile, and the pass asks for more travel: on, slowly.
+    // It stood meanwhile, and the pass asks for more travel: on, slowly.
     McState.CarMvt = CAR_MVT_STOP;
     follow(3400);
     manage_CarDecel_OtherSide(nullptr);

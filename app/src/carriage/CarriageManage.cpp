@@ -324,8 +324,6 @@ i32 manage_CarDecel_OtherSide(T_CmdEntry*) {
     if (CmdManage.READ_NextIndex < 0) {
         McState.Reversal = WaitNextBuffer; // the reader comes back here when it is there
         send_DecelChain();
-        // Nothing else would stop it before the end of its rails.
-        send_Now([](i32 Build, T_Chain& chain) { chain_CarStop(Build, chain, get_Ramp_Mode()); });
         return 0;
     }
     McState.Reversal = NoReversal;

@@ -299,7 +299,7 @@ void manage_HandOver() {
     ExchangeLock lock; // the end of a run takes the buffers away
     if (CmdManage.READ_CurrentIndex < 0 || CmdManage.READ_BuildIndex < 0) return;
     const bool Next = CmdManage.READ_NextIndex >= 0;
-    if (McState.Reversal == WaitNextBuffer && McState.CarMvt != CAR_MVT_STOPPING) {
+    if (McState.Reversal == WaitNextBuffer) {
         const bool ToInitSide = running_Pass().DirIndexMask != 0;
         // Stopped while it ran on for a late pass: none will come, the carriage parks.
         const bool Parks = !Next && !Work.RunCalc && !McState.Decel_Reversal && is_Car_Moving() && ToInitSide;
