@@ -263,13 +263,13 @@ static vector<u8> long_cycles() {
 struct T_Part {
     string Name;
     i32 Needles, Guide, Rows, Pieces;
-    bool Twice = false; // two of them side by side, the second one with the next guide
+    bool Twice = false; // two of them side by side, the second one with the partner of the guide
     i32 Weaver = 0;     // a weaving guide that goes along
 };
 
 static vector<u8> part(const T_Part& part) {
-    const i32 last = part.Needles, second = last + 11, width = part.Twice ? second + last - 1 : last;
-    const i32 guide = part.Guide, next = guide + 1;
+    const i32 last = part.Needles, second = last + 141, width = part.Twice ? second + last - 1 : last;
+    const i32 guide = part.Guide, next = right_Guides() + guide;
     vector<i32> guides = {guide};
     if (part.Twice) guides.push_back(next);
     if (part.Weaver) guides.push_back(part.Weaver);
@@ -284,8 +284,8 @@ static vector<u8> part(const T_Part& part) {
         guide_Stops(guide, -5, last + 4);
         guide_Stops(next, second - 4, width + 6);
         guide_Start(next, second - 4);
-        knit({{guide, FRONT, odd_Needles(1, last), BACK, even_Needles(1, last)},
-              {next, FRONT, odd_Needles(second, width), BACK, even_Needles(second, width)}},
+        knit({{next, FRONT, odd_Needles(second, width), BACK, even_Needles(second, width)},
+              {guide, FRONT, odd_Needles(1, last), BACK, even_Needles(1, last)}},
              {STITCH_EDGE});
         knit(row, {STITCH_EDGE});
     } else {
@@ -294,8 +294,9 @@ static vector<u8> part(const T_Part& part) {
     const bool from_Left = part.Weaver && !YG[part.Weaver].Right; // it sets out with a row to the right
     if (from_Left) knit(row);
     const auto knit_Row = [&] { part.Weaver ? weave(part.Weaver, row) : knit(row); };
+    const vector<T_Feed> to_Left(row.rbegin(), row.rend()); // the leading system has the guide that is ahead
     repeat_by_Param(part.Rows / 2, [&] {
-        knit_Row();
+        part.Twice ? knit(to_Left) : knit_Row();
         knit_Row();
     });
     if (from_Left) knit(row);

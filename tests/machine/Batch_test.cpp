@@ -206,6 +206,7 @@ class ThreeSystems : public Machine {
     }
 };
 TEST_F(ThreeSystems, KnitABatchWithTwoPiecesSideBySide) {
+    may_Notice = "forms stitches without yarn"; // the old panel is knitted off
     load_Batch("cardigan");
     knit_Loaded(2);
     bool written = false; // a program that leads from one panel to the other
