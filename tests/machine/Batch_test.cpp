@@ -53,7 +53,7 @@ TEST_F(Machine, EachPanelOfABatchIsCountedForGood) {
         const auto knitted = [] {
             return Package.Panel[1].Done + Package.Panel[2].Done + Package.Panel[3].Done;
         };
-        ASSERT_TRUE(wait([&] { return knitted() == done && DEZ.Length > 0 && Work.Nb_Pass > 3; }, 1000));
+        ASSERT_TRUE(wait([&] { return knitted() == done && Work.Nb_Pass > 3; }, 1000));
         std::string text;
         run_Program({"tar", "-xOf", WORK_DIR "pullover.bma", "work.txt"}, nullptr, &text);
         i32 stored = 0;

@@ -264,7 +264,7 @@ TEST_F(Screens, FullDiskLosesNoBatch) {
         keys_Typed = {KEY_OK};
         const i32 status = room % 1000 ? save_DEZ_File() : save_Batch_Progress();
         setrlimit(RLIMIT_FSIZE, &limit);
-        EXPECT_EQ(status ? before : Package.Panel[1].Done, stored()) << room;
+        EXPECT_EQ(status ? before : +Package.Panel[1].Done, stored()) << room;
         (status ? failures : saves)++;
     }
     EXPECT_GT(failures, 3);

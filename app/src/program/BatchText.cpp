@@ -251,8 +251,8 @@ i32 save_Work_File() {
         snprintf(line, sizeof line,
                  "work(file=%i, current=%hi, cycle=%hi, done=%i, total=%i, min=%i, last=%i, last_unstop=%i, "
                  "nbpass=%i)\n",
-                 i, panel.Current, panel.Cycle, panel.Done, panel.Total, panel.Min, panel.Last,
-                 panel.Last_Unstop, panel.NbPass);
+                 i, panel.Current, panel.Cycle, +panel.Done, +panel.Total, +panel.Min, +panel.Last,
+                 +panel.Last_Unstop, +panel.NbPass);
         text += line;
     }
     return replace_Text(WORK_FILE, text);

@@ -98,7 +98,7 @@ static bool read_Model_Params() {
         case 7: data.ModParam.Selvedge = section.word(); break;
         case 13: {
             data.ModParam.NbPass = section.word();
-            i32 measured = Package.Batch ? Package.Panel[Sample.Current].NbPass : 0;
+            i32 measured = Package.Batch ? +Package.Panel[Sample.Current].NbPass : 0;
             if (measured) data.ModParam.NbPass = measured;
             break;
         }

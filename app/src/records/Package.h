@@ -7,12 +7,10 @@
 struct T_PackagePanel { // M, C; R the two fields of the stop
     char ModName[121] = "", Info[121] = "";
     i16 Counter = 1, Cycle = 1, Current = 0;
-    u16* DefParams = nullptr; // 65535 none
-    i32 Done = 0, NbPass = 0, Total = 0;
-    i32 Min = INT32_MAX;
+    u16* DefParams = nullptr;                         // 65535 none
+    Atomic<i32> Done, NbPass, Total, Min = INT32_MAX; // C counts, the screens read
     Atomic<i64> Start_Time;
-    i32 Last = INT32_MAX, Last_Unstop = INT32_MAX;
-    Atomic<i32> Stop_Total;
+    Atomic<i32> Last = INT32_MAX, Last_Unstop = INT32_MAX, Stop_Total;
     Atomic<i64> Stop_Start;
 };
 struct T_Package {

@@ -114,7 +114,7 @@ static std::string data_of_Panel(i32 n, i64 now) {
     const bool knits = running && current && !in_Transition() && start != 0 && now != start;
     line += knits ? minutes(static_cast<i32>(now - start)) : NO_TIME;
     line += minutes(average_Time(&panel));
-    snprintf(text, sizeof text, "%4i", panel.Done);
+    snprintf(text, sizeof text, "%4i", +panel.Done);
     return line + hours(text, panel.Total);
 }
 
@@ -228,7 +228,7 @@ static void draw_Progress(i32 bar) {
     const T_PackagePanel& panel = Package.Panel[std::max<i32>(Sample.Current, 0)];
     const i32 value =
         panel.Start_Time ? knitting_Time(panel.Start_Time, panel.Stop_Total, panel.Stop_Start) : 0;
-    const i32 last = panel.Last == INT32_MAX || panel.Last < 1 ? 100 : panel.Last;
+    const i32 last = panel.Last == INT32_MAX || panel.Last < 1 ? 100 : +panel.Last;
     put_Progress(bar, BAR_X, BAR_Y, value, last, text_of_Time("%6i:%02i'%02i", value),
                  text_of_Time("%i:%02i'%02i", last));
 }

@@ -285,7 +285,7 @@ static void fill_Batch(T_Info_Panel* panel) {
             utf8_copy(panel->Name, name.c_str(), sizeof panel->Name);
         if (now.Start_Time) panel->Elapsed = elapsed_Time(now.Start_Time, now.Stop_Total, now.Stop_Start);
     }
-    if (now.Last_Unstop != INT32_MAX) panel->Ref_Time = std::max(now.Last_Unstop, 1);
+    if (now.Last_Unstop != INT32_MAX) panel->Ref_Time = std::max(+now.Last_Unstop, 1);
 }
 
 static void fill_Single(T_Info_Panel* panel) {
