@@ -6,9 +6,6 @@
 #include "exec/sequences/Bounds.h"
 #include "program/Save.h"
 
-// Where the next panel is narrower, needles are knitted off.
-constexpr char KNITTED_OFF[] = "forms stitches without yarn";
-
 TEST_F(Machine, KnitsTheBatchPanelAfterPanel) {
     may_Notice = KNITTED_OFF;
     load_Batch("pullover");
@@ -86,13 +83,19 @@ TEST_F(Machine, BatchStopsWhereTheOperatorWantsAndGoesOn) {
     EXPECT_EQ(4, Work.Pieces_ToDo);
 }
 
-// MAN is pressed while the carriage stands in its place between two panels. It goes on to the left from there.
-TEST_F(Machine, BatchIsHaltedWhileTheCarriageIsParked) {
-    may_Notice = KNITTED_OFF;
-    load_Batch("waistcoat");
-    knit_Loaded(1);
-    ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_TO_INIT; }, 2000));
-    while (McState.CarMvt == CAR_MVT_TO_INIT) sleep_ms(1);
+struct ParkedBatch : Machine { // the carriage stands in its place between two panels
+    void SetUp() override {
+        Machine::SetUp();
+        may_Notice = KNITTED_OFF;
+        load_Batch("waistcoat");
+        knit_Loaded(1);
+        ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_TO_INIT; }, 2000));
+        while (McState.CarMvt == CAR_MVT_TO_INIT) sleep_ms(1);
+    }
+};
+
+// MAN is pressed there. It goes on to the left from there.
+TEST_F(ParkedBatch, IsHalted) {
     ASSERT_EQ(CAR_MVT_INITIALIZED, McState.CarMvt);
     sim_Panel("press MAN");
     pause(200);
@@ -104,12 +107,7 @@ TEST_F(Machine, BatchIsHaltedWhileTheCarriageIsParked) {
 }
 
 // So does it when a cover was opened meanwhile.
-TEST_F(Machine, BatchGoesOnAfterACoverWhileTheCarriageIsParked) {
-    may_Notice = KNITTED_OFF;
-    load_Batch("waistcoat");
-    knit_Loaded(1);
-    ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_TO_INIT; }, 2000));
-    while (McState.CarMvt == CAR_MVT_TO_INIT) sleep_ms(1);
+TEST_F(ParkedBatch, GoesOnAfterACover) {
     sim_Panel("cover open");
     pause(2000);
     EXPECT_EQ(CAR_MODE_STOP, McState.CarMode);
@@ -181,10 +179,7 @@ TEST_F(Machine, BatchOutlivesAPressOnThatEndsUnderItsCounters) {
     PressOn.SampleBased = 0;
     PressOn.FirstNeedle = 101;
     PressOn.LastNeedle = 300;
-    sim_Panel("operator on");
-    ASSERT_NE(KEY_ROOT, work_Run_Start(RUN_PRESSON));
-    sim_Panel("operator off");
-    ASSERT_TRUE(wait([] { return McState.isWorking && !Work.First_Run; }, 60));
+    start_Menu(RUN_PRESSON);
     press_Auto();
     Package.Panel[1].Cycle = 0;
     operator_Key = KEY_NONE;
@@ -206,7 +201,7 @@ class ThreeSystems : public Machine {
     }
 };
 TEST_F(ThreeSystems, KnitABatchWithTwoPiecesSideBySide) {
-    may_Notice = "forms stitches without yarn"; // the old panel is knitted off
+    may_Notice = KNITTED_OFF;
     load_Batch("cardigan");
     knit_Loaded(2);
     bool written = false; // a program that leads from one panel to the other

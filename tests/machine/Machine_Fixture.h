@@ -115,6 +115,9 @@ class OnTheBus : public testing::Test {
     void TearDown() override { close_Can(CAN_A); }
 };
 
+// Needles that lose their loops, as where a panel gets narrower: the machine can't know that it is meant.
+constexpr char KNITTED_OFF[] = "forms stitches without yarn";
+
 class Machine : public OnTheBus {
   protected:
     void SetUp() override {
@@ -216,6 +219,13 @@ class Machine : public OnTheBus {
         static u16 slot;
         if (!sim_Input(CAR_INIT)) sim_Panel("operator on"); // it must find its place first
         ASSERT_EQ(KEY_NONE, work_Run_Knit_Start(mode, &slot));
+        sim_Panel("operator off");
+        ASSERT_TRUE(wait([] { return McState.isWorking && !Work.First_Run; }, 60));
+    }
+    // Any run of the work menu.
+    static void start_Menu(u32 mode) {
+        if (!sim_Input(CAR_INIT)) sim_Panel("operator on");
+        ASSERT_NE(KEY_ROOT, work_Run_Start(mode));
         sim_Panel("operator off");
         ASSERT_TRUE(wait([] { return McState.isWorking && !Work.First_Run; }, 60));
     }

@@ -13,7 +13,7 @@ class Orders : public Machine, public testing::WithParamInterface<i32> {
         static const char* const MACHINES[] = {"", "three_systems", "solenoid_guides"};
         machine = MACHINES[GetParam() % 3];
         ASSERT_EQ(0, change_Machine(machine));
-        may_Notice = "forms stitches without yarn"; // needles are knitted off
+        may_Notice = KNITTED_OFF;
         Machine::SetUp();
         ASSERT_EQ(0, init_Rack(nullptr)); // as after power on
         ASSERT_EQ(0, init_YarnGuides_All(3));

@@ -14,10 +14,7 @@ class StartSequences : public Machine {
     // Started as from the work menu, knitted to its end, the loaded program back in its place.
     void run(u32 mode) {
         const std::string name = Sample.Data[0].Name;
-        if (!sim_Input(CAR_INIT)) sim_Panel("operator on");
-        ASSERT_NE(KEY_ROOT, work_Run_Start(mode));
-        sim_Panel("operator off");
-        ASSERT_TRUE(wait([] { return McState.isWorking && !Work.First_Run; }, 60));
+        start_Menu(mode);
         press_Auto();
         ASSERT_TRUE(wait(is_Idle, 600));
         passes = Work.Nb_Pass;
@@ -43,8 +40,8 @@ TEST_F(StartSequences, press_on) {
 TEST_F(StartSequences, press_on_that_measures_the_yarn) {
     YF_All.With = YF_All.Coupled = YF_All.Type = 1;
     ASSERT_TRUE(LFA_allowed());
-    YG[2].YarnFeeder[0] = 0;                    // guide 3 has the first one
-    may_Notice = "forms stitches without yarn"; // before a transfer the receiving needles come forward
+    YG[2].YarnFeeder[0] = 0;  // guide 3 has the first one
+    may_Notice = KNITTED_OFF; // before a transfer the receiving needles come forward
     PressOn.SampleBased = 0;
     PressOn.FirstNeedle = 101;
     PressOn.LastNeedle = 300;
@@ -67,7 +64,7 @@ TEST_F(StartSequences, guides_go_home_before_the_machine_goes_off) {
 
 // The automatic start as the first part of the run, as a production over the network asks for it.
 TEST_F(StartSequences, before_the_first_piece) {
-    may_Notice = "forms stitches without yarn";
+    may_Notice = KNITTED_OFF;
     knit("jersey");
     ASSERT_TRUE(wait(is_Idle, 600));
     close_DEZ_File(0);
@@ -171,7 +168,7 @@ class Changes : public StartSequences, public testing::WithParamInterface<T_Chan
 
 // The old fabric goes, the new program finds its needles and guides, its yarns come in; then it is knitted.
 TEST_P(Changes, from_one_program_to_the_next) {
-    may_Notice = "forms stitches without yarn"; // needles are knitted off
+    may_Notice = KNITTED_OFF;
     knit(GetParam().Old);
     ASSERT_TRUE(wait(is_Idle, 600));
     close_DEZ_File(0);
@@ -206,7 +203,7 @@ class Articles : public StartSequences {
     void SetUp() override {
         ASSERT_EQ(0, change_Machine("three_systems"));
         StartSequences::SetUp();
-        may_Notice = "forms stitches without yarn"; // needles are knitted off
+        may_Notice = KNITTED_OFF;
     }
     void change(const std::string& old, const std::string& coming, i32 offset) {
         SCOPED_TRACE(old + " to " + coming);

@@ -13,7 +13,7 @@ class Weaving : public Machine {
 
 // The second panel is woven: its weaving guide leaves the trap on the way there.
 TEST_F(Weaving, a_guide_comes_in_between_two_panels) {
-    may_Notice = "forms stitches without yarn"; // needles are knitted off
+    may_Notice = KNITTED_OFF;
     load_Batch("blanket");
     knit_Loaded(2);
     ASSERT_TRUE(wait([] { return Package.Synth_Panel && Package.Panel[1].Done == 1; }, 1000));
@@ -32,9 +32,7 @@ TEST_F(Weaving, guides_make_way_for_a_press_on) {
     PressOn.SampleBased = 0;
     PressOn.FirstNeedle = 101;
     PressOn.LastNeedle = 500;
-    sim_Panel("operator on");
-    ASSERT_NE(KEY_ROOT, work_Run_Start(RUN_PRESSON));
-    sim_Panel("operator off");
+    start_Menu(RUN_PRESSON);
     EXPECT_LT(pos_Needle(pos_actcnt_YG(3)), 101);
     EXPECT_EQ(get_yg_came_offset_ActCnt(3), pos_actcnt_YG(4) - pos_actcnt_YG(3));
     press_Auto();
