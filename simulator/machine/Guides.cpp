@@ -7,6 +7,7 @@
 #include "Noticed.h"
 #include "Passes.h"
 #include "config/GuideMotors.h"
+#include "program/Guides.h"
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
@@ -173,8 +174,7 @@ void guides_Build() {
         guide.name = tags.empty() ? std::to_string(n) : config_Text(tags[0], "Name");
         if (!tags.empty()) guide.feeders = config_Text(tags[0], "YarnFeeder");
         guide.right = n <= nb_right;
-        const i32 type = config_Number("YarnGuides", child, "Type", 0);
-        guide.cam = type == 4 || type == 7 || type == 8;
+        guide.cam = is_YG_type_cam(config_Number("YarnGuides", child, "Type", 0));
         if (!guide.cam) guide.carried_By = config_Number("YarnGuides", child, "YG_Linked", 0);
         guide.motor = motors ? guide_Motor(n) : 0;
         guide.output = motors ? 0 : output_Of(n);

@@ -47,16 +47,13 @@ void passes_Turn(u8 direction) {
 
 // ---- Which needles a system works with
 
-// The counters of the selectors are ahead of the needles, each by its own shift.
-static i32 selector_Shift(const Sim_Selection& selection, bool back, u8 direction) {
-    const i32 system = selection.code >> 4;
-    const string name = string("SEL_") + (selection.code & 1 ? "TU" : "KN") +
-                        (direction ? "_LR_S" : "_RL_S") + std::to_string(system) + (back ? "_B" : "_F");
+i32 selector_Shift(u8 code, bool back, u8 direction) {
+    const string name = string("SEL_") + (code & 1 ? "TU" : "KN") + (direction ? "_LR_S" : "_RL_S") +
+                        std::to_string(code >> 4) + (back ? "_B" : "_F");
     static auto& shifts = *new std::map<string, i32>;
     const auto known = shifts.find(name);
     if (known != shifts.end()) return known->second;
-    return shifts[name] =
-               config_Number("Selection", name, "SelCnt_Shift", 0) + (back ? size.Offset_B : size.Offset_F);
+    return shifts[name] = config_Number("Selection", name, "SelCnt_Shift", 0);
 }
 
 Needle_Work work_Of(const Sim_Pass& pass, i32 system) {
@@ -69,7 +66,8 @@ Needle_Work work_Of(const Sim_Pass& pass, i32 system) {
         if (selection.code >> 4 != system) continue;
         const bool back = front && selection.board != board_Tag(*front);
         vector<bool>& set = (selection.code & 1 ? work.tuck : work.knit)[back];
-        const i32 first = selection.first - selector_Shift(selection, back, pass.direction);
+        const i32 first = selection.first - selector_Shift(selection.code, back, pass.direction) -
+                          (back ? size.Offset_B : size.Offset_F);
         for (i32 i = 0; i <= selection.last - selection.first; ++i) {
             const size_t at = static_cast<size_t>(i / 8), n = static_cast<size_t>(first + i);
             if (at < selection.bits.size() && selection.bits[at] >> i % 8 & 1 && n < needles) set[n] = true;

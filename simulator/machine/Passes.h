@@ -13,6 +13,9 @@ void passes_Move(u16 id, i32 target);
 void passes_Turn(u8 direction);
 void passes_Cancel(u8 direction); // the boards forget what was to come in it
 
+// The counters of the selectors are ahead of the needles, each by its own shift.
+i32 selector_Shift(u8 code, bool back, u8 direction);
+
 // What one system (from 1) does with the needles in a pass.
 struct Needle_Work {                    // by needle
     std::vector<bool> knit[2], tuck[2]; // front bed, back bed

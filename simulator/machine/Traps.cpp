@@ -49,10 +49,7 @@ static void work(Trap& trap) {
 
 void traps_Selector(const Sim_Trap& switched) {
     static double on_At;
-    const std::string selector = std::string("SEL_") + (switched.code & 1 ? "TU" : "KN") +
-                                 (passes.back().direction ? "_LR_S" : "_RL_S") +
-                                 std::to_string(switched.code >> 4) + "_F";
-    const i32 shift = config_Number("Selection", selector, "SelCnt_Shift", 0) + 1;
+    const i32 shift = selector_Shift(switched.code, false, passes.back().direction) + 1;
     const double x = x_of_Count(switched.position) - (x_of_Needle(shift) - x_of_Needle(0));
     if (switched.on) {
         on_At = x;
