@@ -5,7 +5,6 @@
 #include "carriage/TakeDownPull.h"
 #include "comm/CmdLock.h"
 #include "comm/CmdNow.h"
-#include "comm/MT_Errors.h"
 #include "comm/MT_Generic_Event.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/MT_Specific_Carriage.h"

@@ -20,7 +20,6 @@
 #include "devices/Device.h"
 #include "devices/fabric/Comb.h"
 #include "devices/fabric/TakeDown.h"
-#include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "records/Alarms.h"
 #include "records/Machine.h"

@@ -17,7 +17,6 @@
 #include "devices/Power.h"
 #include "gui/Keycode.h"
 #include "gui/utf8.h"
-#include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Pages.h"
 #include "hmi/HMI_Settings.h"
