@@ -34,10 +34,8 @@ T_CmdEntry* clear_Picker(i32 side, u16 motor, T_CmdEntry* last) {
     const bool over_Comb = Comb.With && Comb.KeepOnNeedleBed &&
                            ((Comb.Move_OverNeedleBed && Comb.Move_UnderNeedleBed) ||
                             (waiting && Sample.Data[Sample.Current].WithComb) || Comb.State > 0);
-    for (const i16 place : {YarnPick.Pos_1, over_Comb ? YarnPick.Pos_3 : YarnPick.Pos_2}) {
-        last = after(last, cmd_Move(buffer(), motor, place, static_cast<u16>(YarnPick.Vel), YPICK_MOT_RAMP));
-        last->pFn_AnsErr = manage_Alarm_YarnPick;
-    }
+    for (const i16 place : {YarnPick.Pos_1, over_Comb ? YarnPick.Pos_3 : YarnPick.Pos_2})
+        last = after(last, move_YarnPick(motor, place));
     return last;
 }
 

@@ -56,13 +56,10 @@ static i32 carry(u16* pYG_Num, T_CmdEntry** tail) {
     calc_Pos_sendNextBuffer(tail);
     cmd_Move_YG(tail);
 
-    const u16 motor = side == RIGHT ? YPICK_MOT_R_H1 : YPICK_MOT_L_H1, speed = static_cast<u16>(YarnPick.Vel);
+    const u16 motor = side == RIGHT ? YPICK_MOT_R_H1 : YPICK_MOT_L_H1;
     if (YarnPick.Enable && component_exists(motor)) {
-        const i32 build = CmdManage.CALC_CurrentIndex;
-        T_CmdEntry* clear = append_Cmd(tail, cmd_Move(build, motor, YarnPick.Pos_1, speed, YPICK_MOT_RAMP, 0,
-                                                      ANSWER_WANTED, static_cast<u16>(bound)));
-        T_CmdEntry* rest = after(clear, cmd_Move(build, motor, picker_Rest(ready), speed, YPICK_MOT_RAMP));
-        clear->pFn_AnsErr = rest->pFn_AnsErr = manage_Alarm_YarnPick;
+        T_CmdEntry* clear = append_Cmd(tail, move_YarnPick(motor, YarnPick.Pos_1, bound));
+        after(clear, move_YarnPick(motor, picker_Rest(ready)));
     }
     return pYG_Num + nb == waiting_End ? FROM_TRAP_BACK : FROM_TRAP_BACK_MORE;
 }

@@ -139,9 +139,7 @@ static void add_YarnPick(T_CmdStruct& pass, i32 system, i32 trap, T_CmdEntry** t
     const i16 position = static_cast<i16>(right ? Cnt.Pos_First - first + (trap - 1) * next
                                                 : Cnt.Pos_Last + first + (trap - 129) * next);
     const u16 motor = right ? YPICK_MOT_R_H1 : YPICK_MOT_L_H1;
-    T_CmdEntry* pick = append_Cmd(tail, cmd_Init_Mot(buffer, boards_of(motor), ANSWER_WANTED, motor,
-                                                     static_cast<u16>(System.Centre[system] + position), 1));
-    pick->pFn_AnsErr = manage_Alarm_YarnPick;
+    T_CmdEntry* pick = append_Cmd(tail, home_YarnPick(motor, System.Centre[system] + position));
 
     const u16 model = Mc.DEZ_Type;
     if ((model >= 39 && model <= 41) || model == 47 || model == 48) {

@@ -182,23 +182,17 @@ static i32 choose_Group(i32* sides) {
 
 static i32 count_NotReady() { return nb_StateYarnTrap_NotReady_4_YarnPickInit(calc_Pass().DirIndexMask); }
 
-static void fail_Picker(T_CmdEntry* command) { command->pFn_AnsErr = manage_Alarm_YarnPick; }
-
 // At the end of the pass: the take-down stops, the picker lets the guides by and waits for their yarns.
 static T_CmdEntry* open_Way(u16 motor, i32 pos) {
-    const u16 at = static_cast<u16>(pos), speed = static_cast<u16>(YarnPick.Vel);
-    T_CmdEntry* stop =
-        cmd_setMot_Vel(buffer(), boards_of(TKDW_UP_MOT), 0, TKDW_UP_MOT, at, 0, 0, TKDW_UP_MOT_RAMP);
-    T_CmdEntry* clear = together(
-        stop, cmd_Move(buffer(), motor, YarnPick.Pos_1, speed, YPICK_MOT_RAMP, 0, ANSWER_WANTED, at));
-    fail_Picker(clear);
+    T_CmdEntry* stop = cmd_setMot_Vel(buffer(), boards_of(TKDW_UP_MOT), 0, TKDW_UP_MOT, static_cast<u16>(pos),
+                                      0, 0, TKDW_UP_MOT_RAMP);
+    T_CmdEntry* clear = together(stop, move_YarnPick(motor, YarnPick.Pos_1, pos));
     const bool over_Comb = !YG_All.With_Motor && Comb.KeepOnNeedleBed && count_NotReady() != 0;
     const bool expects = Group[0] && YG[Group[0]].Trap.Mvt != 0;
-    T_CmdEntry* wait =
-        over_Comb || expects
-            ? cmd_Move(buffer(), motor, over_Comb ? YarnPick.Pos_3 : YarnPick.Pos_2, speed, YPICK_MOT_RAMP)
-            : cmd_Init_Mot(buffer(), boards_of(motor), ANSWER_WANTED, motor, POS_NOW, 1);
-    fail_Picker(after(clear, wait));
+    T_CmdEntry* wait = over_Comb || expects
+                           ? move_YarnPick(motor, over_Comb ? YarnPick.Pos_3 : YarnPick.Pos_2)
+                           : home_YarnPick(motor);
+    after(clear, wait);
     if ((!Comb.With || Comb.State != 5) && TkDw_Up.Closed) // the fabric stays tight
         after(wait, cmd_Move(buffer(), TKDW_UP_MOT, static_cast<i16>(2 * TkDw_Up.Open_Pos), 100,
                              TKDW_UP_MOT_RAMP, 1, 0));
@@ -277,10 +271,7 @@ static void suck(T_CmdEntry** tail, bool home) {
         off->pFn_AnsOK = manage_YarnPick_Off;
     }
     if (home && component_exists(motor)) {
-        T_CmdEntry* init =
-            append_Cmd(tail, cmd_Init_Mot(buffer(), boards_of(motor), ANSWER_WANTED, motor,
-                                          static_cast<u16>(right ? pass.CarPos_R : pass.CarPos_L), 1));
-        fail_Picker(init);
+        T_CmdEntry* init = append_Cmd(tail, home_YarnPick(motor, right ? pass.CarPos_R : pass.CarPos_L));
         if (off) after_Any(init, off);
     } else if (on) {
         after(on, off);

@@ -154,11 +154,8 @@ struct T_Tree {
         Unit.ToTrap_Pending = 1;
         wait_Aside();
         take_In(0, Cut.Nb);
-        if (Cut.Nb && YarnPick.Enable && component_exists(YPICK_MOT_L_H1)) {
-            Last = together(Last, cmd_Init_Mot(buffer(), boards_of(YPICK_MOT_L_H1), ANSWER_WANTED,
-                                               YPICK_MOT_L_H1, POS_NOW, 1));
-            Last->pFn_AnsErr = manage_Alarm_YarnPick;
-        }
+        if (Cut.Nb && YarnPick.Enable && component_exists(YPICK_MOT_L_H1))
+            Last = together(Last, home_YarnPick(YPICK_MOT_L_H1));
         take_In(Cut.Nb, nb);
         Unit.pLink = &Last->pCmd_AnsOK; // the traps that the program asks to work follow
         Unit.pLink_Next = nullptr;

@@ -83,9 +83,7 @@ static bool work_Unit(i32 side) {
     serve(REQUEST_OPEN, TRAP_OPENED, open_mot_trap);
     if (unit.pLink_Next == before) return true;
     if (YarnPick.Enable && component_exists(YPICK_MOT_L_H1)) { // the unit's picker, on both sides
-        T_CmdEntry* home = cmd_Init_Mot(CmdManage.CALC_CurrentIndex, boards_of(YPICK_MOT_L_H1), ANSWER_WANTED,
-                                        YPICK_MOT_L_H1, POS_NOW, 1);
-        home->pFn_AnsErr = manage_Alarm_YarnPick;
+        T_CmdEntry* home = home_YarnPick(YPICK_MOT_L_H1);
         *unit.pLink = home;
         unit.pLink = unit.pLink_Next = &home->pCmd_AnsOK;
     }
@@ -180,9 +178,7 @@ void suck(const T_End& end, const T_Served& served, T_CmdEntry** tail) {
     const u16 motor = side == RIGHT ? YPICK_MOT_R_H1 : YPICK_MOT_L_H1;
     if (!component_exists(motor)) return;
     if (nb_StateYarnTrap_NotReady_4_YarnPickInit(side == RIGHT ? 0x80 : 0) == 0)
-        append_Cmd(tail, cmd_Init_Mot(CmdManage.CALC_CurrentIndex, boards_of(motor), ANSWER_WANTED, motor,
-                                      static_cast<u16>(place), 1))
-            ->pFn_AnsErr = manage_Alarm_YarnPick;
+        append_Cmd(tail, home_YarnPick(motor, place));
     append_Out(tail, YARN_VAC_R,
                static_cast<u16>(System.Align[2 * system + (side == LEFT)] + place - System.Centre[system]), 0,
                manage_YarnPick_Off);

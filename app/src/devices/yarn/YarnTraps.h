@@ -1,6 +1,7 @@
 #pragma once
 // Yarn traps hold the yarns of guides that do not knit; pickers suck the ends; the air blow of intarsia.
 #include "Types.h"
+#include "comm/Messages.h"
 #include "records/CmdStruct.h"
 #include "records/YarnDevices.h"
 
@@ -32,7 +33,10 @@ u16 ctrl_Const_YarnTraps();
 // Pickers
 i32 init_Variables_YarnPick();
 i32 init_YarnPick_All();
-void calc_CarPos_ForYarnPick();                 // widens the pass so that it reaches the pickers
+void calc_CarPos_ForYarnPick(); // widens the pass so that it reaches the pickers
+// Commands of the pass being calculated; an error of the motor stops the run.
+T_CmdEntry* move_YarnPick(u16 motor, i16 target, i32 position = POS_NOW);
+T_CmdEntry* home_YarnPick(u16 motor, i32 position = POS_NOW);
 i32 manage_Alarm_YarnPick(T_CmdEntry* command); // bus reader: error of a motor during a pass
 i32 manage_YarnPick_On(T_CmdEntry* command);    // bus reader: a vacuum is on, off
 i32 manage_YarnPick_Off(T_CmdEntry* command);
