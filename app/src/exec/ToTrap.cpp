@@ -15,6 +15,7 @@
 #include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/fabric/LoadUp.h"
+#include "devices/fabric/TakeDown.h"
 #include "devices/yarn/YarnFeeder.h"
 #include "devices/yarn/YarnGuides.h"
 #include "devices/yarn/YarnTraps.h"
@@ -184,8 +185,7 @@ static i32 count_NotReady() { return nb_StateYarnTrap_NotReady_4_YarnPickInit(ca
 
 // At the end of the pass: the take-down stops, the picker lets the guides by and waits for their yarns.
 static T_CmdEntry* open_Way(u16 motor, i32 pos) {
-    T_CmdEntry* stop = cmd_setMot_Vel(buffer(), boards_of(TKDW_UP_MOT), 0, TKDW_UP_MOT, static_cast<u16>(pos),
-                                      0, 0, TKDW_UP_MOT_RAMP);
+    T_CmdEntry* stop = cmd_TkDw_Up_Speed(buffer(), 0, 0, 0, static_cast<u16>(pos));
     T_CmdEntry* clear = together(stop, move_YarnPick(motor, YarnPick.Pos_1, pos));
     const bool over_Comb = !YG_All.With_Motor && Comb.KeepOnNeedleBed && count_NotReady() != 0;
     const bool expects = Group[0] && YG[Group[0]].Trap.Mvt != 0;

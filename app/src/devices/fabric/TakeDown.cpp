@@ -58,8 +58,8 @@ u8 check_HD_TkDn_value(T_ModDefParam* param, i16 value) {
     return param->Max <= 1000 || value <= 100 || value >= 1000;
 }
 
-T_CmdEntry* cmd_TkDw_Up_Speed(i32 StructIndex, u8 Dir, u16 Speed, u8 Function) {
-    return cmd_setMot_Vel(StructIndex, boards_of(TKDW_UP_MOT), Function, TKDW_UP_MOT, POS_NOW, Dir, Speed,
+T_CmdEntry* cmd_TkDw_Up_Speed(i32 StructIndex, u8 Dir, u16 Speed, u8 Function, u16 Pos) {
+    return cmd_setMot_Vel(StructIndex, boards_of(TKDW_UP_MOT), Function, TKDW_UP_MOT, Pos, Dir, Speed,
                           TKDW_UP_MOT_RAMP);
 }
 

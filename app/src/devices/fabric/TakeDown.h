@@ -6,6 +6,7 @@
 // Torque of the lower one: per cent of its highest; below 0 the valve turns it round.
 #include "Types.h"
 #include "comm/CmdBuffers.h"
+#include "comm/Messages.h"
 #include "records/Fabric.h"
 
 i32 init_Variables_TkDw_Up();
@@ -15,7 +16,7 @@ u8 check_HD_TkDn_value(T_ModDefParam* param, i16 value); // 1 = the operator may
 
 u16 get_TkDw_Up_Speed(i16 Value);    // of the motor
 i32 update_TkDw_Up_State(i32 Value); // speed class: 0 stopped, 1 slow, 2 medium, 3 fast
-T_CmdEntry* cmd_TkDw_Up_Speed(i32 StructIndex, u8 Dir, u16 Speed, u8 Function = 0);
+T_CmdEntry* cmd_TkDw_Up_Speed(i32 StructIndex, u8 Dir, u16 Speed, u8 Function = 0, u16 Pos = POS_NOW);
 T_CmdEntry* cmd_TkDw_Low_Torque(i32 StructIndex, i32 Percent, u8 Function = 0);
 
 // Passes (TakeDown_Pass.cpp), calculation thread.
