@@ -119,11 +119,16 @@ u16 hmi_Const_YarnGuides() {
                      {183, motors && is_Sample_Weave_YG() && !weaving}});
 }
 
+static std::string tenths_Text(i32 tenths) {
+    return (tenths < 0 ? "-" : "") + std::to_string(std::abs(tenths) / 10) + "." +
+           std::to_string(std::abs(tenths) % 10);
+}
+
 // "-2.5" mm is -25; what is no number, or farther than 5 mm, is none.
 static i32 edit_Offset_10th(T_YG& yg) {
     char text[6];
     const i32 old = yg.Offset_10th_mm;
-    snprintf(text, sizeof text, "%s%i.%i", old < 0 ? "-" : "", std::abs(old) / 10, std::abs(old) % 10);
+    snprintf(text, sizeof text, "%s", tenths_Text(old).c_str());
     if (get_String_Value_FromHMI(510, text, sizeof text - 1, 1, 0) != 1) return 0;
     char* end;
     const double mm = std::strtod(text, &end);
@@ -135,14 +140,10 @@ static i32 edit_Offset_10th(T_YG& yg) {
 static u16 ctrl_Const_YarnGuides_Out_Offsets() {
     static T_SettingsPage page{136, update_Variables_YarnGuides};
     std::vector<T_PageLine> lines;
-    for (i32 i = 1; i <= YG_All.Nb; i++) {
-        const i32 tenths = YG[i].Offset_10th_mm;
-        char value[12];
-        snprintf(value, sizeof value, "%s%i.%i", tenths < 0 ? "-" : "", std::abs(tenths) / 10,
-                 std::abs(tenths) % 10);
-        lines.push_back(
-            line_Text(510, value).behind(YG[i].Name).edit([i] { return edit_Offset_10th(YG[i]); }));
-    }
+    for (i32 i = 1; i <= YG_All.Nb; i++)
+        lines.push_back(line_Text(510, tenths_Text(YG[i].Offset_10th_mm)).behind(YG[i].Name).edit([i] {
+            return edit_Offset_10th(YG[i]);
+        }));
     return page.run(lines);
 }
 
