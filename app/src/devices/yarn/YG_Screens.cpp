@@ -206,10 +206,11 @@ static i32 name_of_Type(i32 type) { // menu text
     }
 }
 
+static i32 beside(i32 guide) { return guide % 2 ? guide + 1 : guide - 1; }
+
 // The guide beside it becomes its cam guide, or is one no more.
 static void couple(i32 guide, i32 type) {
-    const i32 partner = guide % 2 ? guide + 1 : guide - 1, old_type = YG[guide].Type,
-              old_partner = YG[guide].Linked;
+    const i32 partner = beside(guide), old_type = YG[guide].Type, old_partner = YG[guide].Linked;
     YG[guide].Type = type;
     if (is_YG_type_with_cam(type)) {
         YG[partner].Type = get_cam_type(type);
@@ -243,8 +244,7 @@ static i32 edit_Type_Mot(i32 guide) {
     }
     if (!get_Choice_Value_FromHMI(330, &choice, texts, nb)) return 0;
     const i32 type = types[choice];
-    const i32 partner = guide % 2 ? guide + 1 : guide - 1;
-    if (type == yg.Type || (is_YG_type_with_cam(type) && partner > YG_All.Nb)) return 0;
+    if (type == yg.Type || (is_YG_type_with_cam(type) && beside(guide) > YG_All.Nb)) return 0;
     if (type == 2) {
         i32 weaving = 0;
         for (i32 i = 1; i <= YG_All.Nb; i++) weaving += YG[i].Type == 2;
