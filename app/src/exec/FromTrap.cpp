@@ -5,7 +5,6 @@
 //     left pair 1, with the first right one
 //
 // The carriage waits for the last command of each guide. A cam guide goes along with its guide.
-#include "comm/CmdNow.h"
 #include "comm/PassCommands.h"
 #include "config/Components.h"
 #include "config/Vocabulary.h"

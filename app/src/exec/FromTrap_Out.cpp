@@ -4,7 +4,6 @@
 //     CARRY  a short pass away from the traps: they stop beside the fabric
 //     BACK   an empty one back; when others wait (BACK_MORE), CARRY again, else the traverse begins
 #include "Log.h"
-#include "comm/CmdNow.h"
 #include "comm/PassCommands.h"
 #include "config/Components.h"
 #include "config/Vocabulary.h"

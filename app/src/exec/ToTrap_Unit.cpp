@@ -7,7 +7,6 @@
 //
 // Those to be cut come first; then the picker goes home.
 #include "Log.h"
-#include "comm/CmdNow.h"
 #include "comm/PassCommands.h"
 #include "config/Components.h"
 #include "config/Vocabulary.h"
