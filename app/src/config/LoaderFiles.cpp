@@ -226,9 +226,7 @@ i32 get_SlaveIndex_FromL2aString(const char* line) {
     u8 device, AdFn, AdFnBN;
     if (get_DeviceIndex(line) <= NO_INTERFACE) return ERR_READ;
     if (read_Address(line, &device, &AdFn, &AdFnBN) != 0) return -1;
-    for (i32 i = 0; i < NbSlaves; i++)
-        if (Slave[i].Device == device && Slave[i].AdFn == AdFn && Slave[i].AdFnBN == AdFnBN) return i;
-    return -1;
+    return find_Slave(device, AdFn, AdFnBN);
 }
 
 i32 get_SlavesMask_FromL2aFile(u64* mask) {

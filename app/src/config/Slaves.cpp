@@ -179,6 +179,12 @@ i32 find_or_insert_board(T_RamFile* File, const T_NewBoard& Board, u32 ID_St_Cou
     return -1;
 }
 
+i32 find_Slave(u8 device, u8 AdFn, u8 AdFnBN) {
+    for (i32 i = 0; i < NbSlaves; i++)
+        if (Slave[i].Device == device && Slave[i].AdFn == AdFn && Slave[i].AdFnBN == AdFnBN) return i;
+    return -1;
+}
+
 i32 get_DeviceIndex(const char* pName) {
     for (i32 i = 1; i < NB_INTERFACES; ++i)
         if (begins_with(pName, DEVICE_Names[i])) return i;

@@ -67,4 +67,6 @@ struct T_NewBoard {
 // -1 inserted (it counts after a restart), 0 refused: a work runs or the file has no place for it.
 i32 find_or_insert_board(T_RamFile* File, const T_NewBoard& Board, u32 ID_St_Counter, u32 ID_St_In);
 
+i32 find_Slave(u8 device, u8 AdFn,
+               u8 AdFnBN);              // its place in `Slave`, -1 when no board in use has the address
 i32 get_DeviceIndex(const char* pName); // of an interface: 1..7 by the beginning of the text, or -898

@@ -46,17 +46,13 @@ static T_SlavesInfoEntry read_Entry() {
     return entry;
 }
 
-template <class T> static bool is_At(const T& board, u8 device, u8 AdFn, u8 BN) {
-    return board.Device == device && board.AdFn == AdFn && board.AdFnBN == BN;
-}
-static u64 mask_Of(const T_SlaveHwSwInfo& board) {
-    for (i32 i = 0; i < NbSlaves; i++)
-        if (is_At(Slave[i], board.Device, board.AdFn, board.AdFnBN)) return Slave[i].Mask;
-    return 0;
+static bool is_At(const T_SlaveHwSwInfo& board, const T_SlavesInfoEntry& entry) {
+    return board.Device == entry.Device && board.AdFn == entry.AdFn && board.AdFnBN == entry.BN;
 }
 
 static void add_Report(T_SlavesInfoEntry* entry, const T_SlaveHwSwInfo& board, u64 new_boards, u64 missing) {
-    const u64 mask = mask_Of(board);
+    const i32 place = find_Slave(board.Device, board.AdFn, board.AdFnBN);
+    const u64 mask = place >= 0 ? Slave[place].Mask : 0;
     entry->Info = SLAVE_PRESENT | (mask & missing ? 0 : SLAVE_PACKAGE) | (mask & new_boards ? SLAVE_NEW : 0);
     if (board.SwMnemo[0])
         entry->Software = entry->InitialSoftware =
@@ -87,9 +83,8 @@ i32 read_SlavesInfoTable(T_SlavesInfoTable* table, u64 new_boards, u64 missing_p
     const T_FoundBoards found;
     if (found.nb < 0) return found.nb;
     for (const T_SlaveHwSwInfo& board : found) {
-        const auto entry = std::find_if(table->begin(), table->end(), [&](const T_SlavesInfoEntry& e) {
-            return is_At(board, e.Device, e.AdFn, e.BN);
-        });
+        const auto entry = std::find_if(table->begin(), table->end(),
+                                        [&](const T_SlavesInfoEntry& e) { return is_At(board, e); });
         if (entry != table->end())
             add_Report(&*entry, board, new_boards, missing_packages);
         else // of a configuration that was replaced since
@@ -152,10 +147,9 @@ void accept_NewSlaves(const T_SlavesInfoTable& table) {
     const T_FoundBoards found;
     for (const T_SlavesInfoEntry& entry : table) {
         if (entry.Changes || (entry.NewState & 3) != 3 || (entry.Info & WANTED) != WANTED) continue;
+        const i32 place = find_Slave(entry.Device, entry.AdFn, entry.BN);
         for (const T_SlaveHwSwInfo& board : found)
-            for (i32 i = 0; i < NbSlaves; i++)
-                if (Slave[i].Index == entry.Index && is_At(board, entry.Device, entry.AdFn, entry.BN))
-                    update_SlaveInfo_ConfigFile(i, &board);
+            if (place >= 0 && is_At(board, entry)) update_SlaveInfo_ConfigFile(place, &board);
     }
     update_ConfigFile();
 }
