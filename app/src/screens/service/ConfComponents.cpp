@@ -54,7 +54,6 @@ u16 ctrl_Conf_Comp(T_Declared& component, u8* restart) {
 }
 
 u16 hmi_Conf_Components(u8* restart) {
-    constexpr u16 ICON_BACK = 10101;
     cat_Prompt(152);
     std::vector<T_Declared> components = declared_Components();
     if (components.empty()) {
@@ -77,7 +76,7 @@ u16 hmi_Conf_Components(u8* restart) {
         free_GenericMenu(&menu_gen);
         if (line == 0) continue;
         key = ctrl_Conf_Comp(components[static_cast<size_t>(line - 1)], restart);
-        if (key == KEY_ESC || key == ICON_BACK) key = KEY_NONE;
+        if (key == KEY_ESC || key == KEY_ICON_SUB) key = KEY_NONE; // back to the list
     } while (!ends_Page(key));
     return key;
 }

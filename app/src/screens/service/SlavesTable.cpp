@@ -1,4 +1,5 @@
 #include "screens/service/SlavesTable.h"
+#include "Files.h"
 #include "Log.h"
 #include "config/ApplFiles.h"
 #include "config/LoaderFiles.h"
@@ -164,9 +165,8 @@ struct T_SwVersion {
 };
 
 static bool read_Version(const std::string& mnemo, const char* text, T_SwVersion* version) {
-    return std::strncmp(text, mnemo.c_str(), mnemo.size()) == 0 &&
-           std::sscanf(text + mnemo.size(), ".%i.%i.%i", &version->major, &version->minor, &version->patch) ==
-               3;
+    return begins_with(text, mnemo.c_str()) && std::sscanf(text + mnemo.size(), ".%i.%i.%i", &version->major,
+                                                           &version->minor, &version->patch) == 3;
 }
 
 static i32 refuse_Before(const std::string& mnemo, const T_SwVersion& first) {
