@@ -20,7 +20,6 @@
 #include "devices/yarn/YarnGuides.h"
 #include "devices/yarn/YarnTraps.h"
 #include "exec/sequences/PressSettings.h"
-#include "exec/sequences/Sequences.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Pictures.h"
 #include "hmi/HMI_Texts.h"
