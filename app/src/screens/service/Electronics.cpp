@@ -31,6 +31,18 @@ bool confirm_Halt() {
     return true;
 }
 
+bool T_ElectronicsPage::is_Open() const { return !Leave && McState.Run && !(Screen.GoRoot && Mode == 0); }
+void T_ElectronicsPage::end_ByIcon(u16 key) {
+    Leave = is_IconKey(key);
+    Key = key;
+}
+void T_ElectronicsPage::end_ByKey(u16 key) {
+    if (key != KEY_ESC && key != KEY_ROOT) return end_ByIcon(key);
+    Leave = Mode == 0;
+    if (key == KEY_ROOT && Mode == 0) Screen.GoRoot = 1;
+}
+i32 T_ElectronicsPage::result() const { return is_IconKey(Key) ? Key : +McState.ExitStatus; }
+
 u16 end_ElectronicsPage(i32 result) {
     if (is_IconKey(static_cast<u16>(result))) return static_cast<u16>(result);
     return Screen.GoRoot ? KEY_ROOT : KEY_ESC;

@@ -2,8 +2,21 @@
 // What the pages of the boards have in common, those that the start opens when something is wrong with them, too.
 // Main thread.
 #include "Types.h"
+#include "records/KeyCodes.h"
 #include <algorithm>
 #include <string>
+
+// How a page goes on and ends. Opened by the start it cannot be left with ESC: something must be done first.
+struct T_ElectronicsPage {
+    i32 Mode; // 0 from the menu, else why the start opened it
+    bool Leave = false;
+    u16 Key = KEY_NONE; // the icon that ended it
+
+    bool is_Open() const;
+    void end_ByIcon(u16 key); // any other key leaves it open
+    void end_ByKey(u16 key);  // ESC and back to the root, too
+    i32 result() const;       // the icon, or the exit status of the application
+};
 
 void open_StartPage();        // an empty screen with its path
 void show_Buttons(i32 field); // of set_button_field, over what has been drawn meanwhile

@@ -24,14 +24,11 @@ struct T_MasterSoftware {
     u8 UpToDate = 1;
 };
 
-struct T_MasterPage {
-    i32 Mode; // 1 = opened by the start, for a fault
+struct T_MasterPage : T_ElectronicsPage { // mode 1: for a fault
     T_MasterSoftware Rows[3] = {
         {"OS", "", ""}, {"LOADER", "fenwo", "loader"}, {"APPLICATION", "brolta", "appl"}};
     std::string Serial = "--:--:--", Flash = "30 %";
     i32 Selected = 2;
-    bool Leave = false;
-    u16 Key = KEY_NONE; // the icon that ended it
 
     bool is_Any_Chosen() const { return !Rows[1].Package.empty() || !Rows[2].Package.empty(); }
 };
@@ -131,8 +128,7 @@ static void choose_Package(T_MasterPage& page) {
     utf8_copy(name, row.Prefix, sizeof name);
     u16 key = KEY_NONE;
     row.Package = load_File(name, LOAD_PACKAGE, 1, &key) == 1 ? name : "";
-    page.Leave = is_IconKey(key);
-    page.Key = key;
+    page.end_ByIcon(key);
 }
 
 // First all that tells the next start what to unpack. Only then a program goes.
@@ -186,18 +182,13 @@ static void act(T_MasterPage& page, u16 key, i32 row) {
     case KEY_F6:
         if (page.Mode == 1) confirm_Halt();
         return;
-    case KEY_ROOT:
-        if (page.Mode == 0) Screen.GoRoot = 1;
-        [[fallthrough]];
-    case KEY_ESC: page.Leave = page.Mode == 0; return;
     }
-    page.Leave = is_IconKey(key);
-    page.Key = key;
+    page.end_ByKey(key);
 }
 
 i32 manage_MasterElectronics(i32 mode) {
     my_assert(McState.ExitStatus == 0);
-    T_MasterPage page{mode};
+    T_MasterPage page{{mode}};
     read_Versions(page);
     if (mode == 1) {
         open_StartPage();
@@ -205,14 +196,14 @@ i32 manage_MasterElectronics(i32 mode) {
         disp_Comment(60);
         page.Rows[1].UpToDate = page.Rows[2].UpToDate = 0;
     }
-    while (!page.Leave && McState.Run && !(Screen.GoRoot && mode == 0)) {
+    while (page.is_Open()) {
         draw_Page(page);
         i32 row;
         const u16 key = read_PageKey(&row);
         act(page, key, row);
     }
     clear_Menu();
-    return is_IconKey(page.Key) ? page.Key : +McState.ExitStatus;
+    return page.result();
 }
 
 u16 hmi_Service_MasterState() {

@@ -20,14 +20,11 @@
 
 constexpr i32 SERVICE = 0, AT_START = 1, NO_ANSWER = 2; // modes: from the menu, or why the start opened it
 
-struct T_SlavesPage {
-    i32 Mode;
+struct T_SlavesPage : T_ElectronicsPage {
     T_SlavesInfoTable Table = {};
     i32 Selected = 0, First = 0;
     bool Modified = false;
     bool Copy_Offered = false; // F3
-    bool Leave = false;
-    u16 Key = KEY_NONE; // the icon that ended it
     T_Column Status = {}, State = {}, Name = {}, Number = {}, Software = {};
     i32 Value_X = 0; // in the lines below
 
@@ -180,8 +177,7 @@ static void choose_Software(T_SlavesPage& page) {
     free_Lift(); // the chooser has one, too
     if (load_File(name, LOAD_SLAVE_SW, page.Mode == SERVICE, &key) == 1) take_Software(page, entry, name);
     init_Lift();
-    page.Leave = is_IconKey(key);
-    page.Key = key;
+    page.end_ByIcon(key);
 }
 
 static void copy_ToFamily(T_SlavesPage& page) {
@@ -235,13 +231,8 @@ static void act(T_SlavesPage& page, u16 key, i32 row) {
     case KEY_F6:
         if (page.Mode != SERVICE && confirm_Halt() && page.Mode == AT_START) accept_NewSlaves(page.Table);
         return;
-    case KEY_ROOT:
-        if (page.Mode == SERVICE) Screen.GoRoot = 1;
-        [[fallthrough]];
-    case KEY_ESC: page.Leave = page.Mode == SERVICE; return;
     }
-    page.Leave = is_IconKey(key);
-    page.Key = key;
+    page.end_ByKey(key);
 }
 
 // ---- The page
@@ -259,7 +250,7 @@ static void mark_Silent(T_SlavesInfoTable& table) {
 
 i32 manage_SlavesElectronics(i32 mode, u64 new_boards, u64 missing_packages) {
     my_assert(McState.ExitStatus == 0);
-    T_SlavesPage page{mode};
+    T_SlavesPage page{{mode}};
     const i32 status = read_SlavesInfoTable(&page.Table, new_boards, missing_packages);
     if (status < 0) { // the files are built again, and the loader runs
         if (status == ERR_FORMAT || status == ERR_READ || status == ERR_MASTER_OS)
@@ -271,7 +262,7 @@ i32 manage_SlavesElectronics(i32 mode, u64 new_boards, u64 missing_packages) {
     if (mode == NO_ANSWER) mark_Silent(page.Table);
     init_Lift();
     set_Columns(page);
-    while (!page.Leave && McState.Run && !(Screen.GoRoot && mode == SERVICE)) {
+    while (page.is_Open()) {
         draw_Page(page);
         i32 row;
         u16 key;
@@ -282,7 +273,7 @@ i32 manage_SlavesElectronics(i32 mode, u64 new_boards, u64 missing_packages) {
     free_Lift();
     show_Buttons(0);
     clear_Menu();
-    return is_IconKey(page.Key) ? page.Key : +McState.ExitStatus;
+    return page.result();
 }
 
 u16 hmi_Service_SlavesState() {
