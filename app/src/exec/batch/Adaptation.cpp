@@ -1,7 +1,6 @@
 // Which courses lead from one panel to the next, and in which order.
 #include "Log.h"
 #include "carriage/CarriageSecurity.h"
-#include "devices/yarn/YarnGuides.h"
 #include "exec/batch/Batch.h"
 #include "exec/batch/Transition.h"
 #include "hmi/HMI_Texts.h"
@@ -165,8 +164,7 @@ static i32 plan(i32 old_slot, i32 new_slot, i32 mode, u8* abort) {
             written = 1;
         }
     } else {
-        std::fill(std::begin(positions), std::end(positions), INT16_MIN);
-        for (i32 g = 1; g <= YG_All.Nb; g++) positions[g] = pos_actcnt_YG(g);
+        read_Positions(positions);
         init_conflicts(positions, &record, Adapt.Needle_Offset);
         if (YG_All.With_Motor) t.Record = &record;
         written = lead_Over(&t, mode);
