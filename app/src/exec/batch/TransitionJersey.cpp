@@ -15,11 +15,7 @@ void Demaillage(T_Transition* t) {
         yarn(&t->Pass, 1, 0, all, all, 30001, 30001);
         t->Pass.Speed = 30001;
         t->Pass.TakeDown = direction ? 30003 : 30001;
-        if (!direction) {
-            row(t, old);
-            SetDir(&t->Pass, 12, 1, old.Low, old.High, 0);
-            SetDir(&t->Pass, 19, old.Low, old.High, 3, 0);
-        }
+        if (!direction) open_Program(&t->Pass, {old.Low, old.High});
         SetDir(&t->Pass, 13, old.Low, old.High, 1, 0);
         if (direction) SetDir(&t->Pass, 29, 5, 100, 0, 0);
         end(t, 3);
