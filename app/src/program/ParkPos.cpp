@@ -222,10 +222,9 @@ i32 Row_Min(i32 row) {
 
 void AdjustAig(i32* bound, i32 offset) { *bound += offset; }
 
-void Correction_Limites_Current(i32 offset) {
-    i32 *bounds = Adapt.Limits_Current, nb = Adapt.Old_Panel.Nb_Zones;
+void cut_Old_Zones(i32 (&bounds)[2]) {
     bounds[0] = 1;
-    for (i32 i = 1; i <= nb; i++) { // each zone takes needles away at one end
+    for (i32 i = 1; i <= Adapt.Old_Panel.Nb_Zones; i++) { // each zone takes needles away at one end
         const T_AdaptZone& zone = Adapt.Old_Panel.Zone[i];
         if (zone.Hole) continue;
         if (i == 1 && zone.From == 1)
@@ -233,6 +232,9 @@ void Correction_Limites_Current(i32 offset) {
         else
             bounds[1] = zone.From - 1;
     }
-    AdjustAig(&bounds[0], offset);
-    AdjustAig(&bounds[1], offset);
+}
+
+void Correction_Limites_Current(i32 offset) {
+    cut_Old_Zones(Adapt.Limits_Current);
+    for (i32& bound : Adapt.Limits_Current) AdjustAig(&bound, offset);
 }

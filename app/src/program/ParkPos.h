@@ -19,4 +19,6 @@ i32 nb_Adapt_YGs();
 bool is_Adapt_YG_Nb_Defined(i32 nb); // 1..3
 
 void AdjustAig(i32* bound, i32 offset);
+// From needle 1 to bounds[1], without the zones of the old panel that hold no fabric; its holes stay inside.
+void cut_Old_Zones(i32 (&bounds)[2]);
 void Correction_Limites_Current(i32 offset); // Adapt.Limits_Current from the old panel's zones

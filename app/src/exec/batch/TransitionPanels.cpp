@@ -21,17 +21,10 @@ u8 Finish_On_Jersey(i32 end_kind) {
 
 u8 get_last_panel_bounds(i32* lower, i32* upper) {
     const T_AdaptPanel& old = Adapt.Old_Panel;
-    *lower = 1;
-    *upper = old.Article_Bounds[1];
-    for (i32 i = 1; i <= old.Nb_Zones; i++) {
-        if (old.Zone[i].Hole) continue;
-        if (i == 1 && old.Zone[i].From == 1)
-            *lower = old.Zone[i].To + 1;
-        else
-            *upper = old.Zone[i].From - 1;
-    }
-    *lower += old.Bed_Offset;
-    *upper += old.Bed_Offset;
+    i32 bounds[2] = {1, old.Article_Bounds[1]};
+    cut_Old_Zones(bounds);
+    *lower = bounds[0] + old.Bed_Offset;
+    *upper = bounds[1] + old.Bed_Offset;
     return *lower <= *upper;
 }
 
