@@ -42,7 +42,8 @@ u8 New_Panel_With_Comb();
 u8 Finish_On_Jersey(i32 end_kind);
 u8 Augmentation_Prevue(); // it gets wider
 u8 Diminution_Prevue();   // narrower; both when the panels overlap
-u8 Introduction_Prevue(); // the new panel needs guides that are not in the fabric
+bool is_Introduced(i32 g); // the new panel needs this guide, and it is not in the fabric
+u8 Introduction_Prevue();  // there are such guides
 u8 Introduction_Trameur_Prevue();
 u8 Adaptation_Work();
 u8 get_last_panel_bounds(i32* lower, i32* upper); // of the old panel, bed needles. 1 when there are any

@@ -63,7 +63,7 @@ static bool contains(const i32* outer, const i32* inner) {
 u8 Augmentation_Prevue() { return is_New_Start() || !contains(Adapt.Limits_Current, Adapt.Limits_New); }
 u8 Diminution_Prevue() { return !is_New_Start() && !contains(Adapt.Limits_New, Adapt.Limits_Current); }
 
-static bool is_Introduced(i32 g) {
+bool is_Introduced(i32 g) {
     return Adapt.New_Panel.YG_Used[g] && !Adapt.New_Panel.YG_List2[g] && Adapt.Free_YGs[g];
 }
 u8 Introduction_Prevue() {
