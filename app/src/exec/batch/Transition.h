@@ -70,7 +70,8 @@ void knit_Off(T_Transition* t, i32 s, T_Range range);
 
 // ---- Guides of a course
 i32 guide(i32 k); // transition guide k = 0, 1, 2; 0 none, or no system for it
-i32 nb_Guides();  // of these
+i32 index_Of(i32 g); // k of a transition guide, 3 for any other
+i32 nb_Guides();     // of these
 inline i32 away(i32 k) { return Adapt.Adapt_YG_Pos[k + 1]; } // its distance from the fabric's edges
 // Knits the range and goes from `low` needles before it to `high` behind it, or back. fetch: it may stand anywhere.
 void feed(T_Transition* t, i32 s, i32 g, T_Range range, i32 low, i32 high, bool fetch = false);

@@ -30,8 +30,7 @@ static void plan_Distances() {
         for (i32 g = 1; g <= YG_All.Nb; g++) {
             if (!Adapt.New_Panel.YG_Used[g] || Adapt.New_Panel.YG_List2[g]) continue;
             if (Sample.Data[Adapt.New_Slot].YG[g].First_Row != first) continue;
-            i32 k = Adapt.Right_YGs[g] ? 0 : 3;
-            while (k < 3 && guide(k) != g) k++;
+            const i32 k = Adapt.Right_YGs[g] ? index_Of(g) : 3;
             i32& next = Adapt.Right_YGs[g] ? next_Right : next_Left;
             Adapt.Sep_Pos[g] = k < 3 ? away(k) : weaving.In_List[g] ? weaving.Offset_R[g] : next;
             if (k == 3 && !weaving.In_List[g]) next += step;
@@ -77,9 +76,9 @@ static i32 aside_Needle(const T_Aside& aside, i32 g, i32 now) {
     const bool right = Adapt.Right_YGs[g], out = Adapt.Out_YGs[g], wider = Is_Big_Augmentation();
     const bool parked = Adapt.Park_Pos[g] != -1;
     const i32 current = Adapt.Limits_Current[!right], reference = Adapt.Park_Ref[!right];
-    if (aside.Work && !NC_Adaptation_without_Knit())
-        for (i32 k = 0; k < 3; k++)
-            if (guide(k) == g) return right ? current - away(k) : current + away(k);
+    const i32 own = index_Of(g);
+    if (own < 3 && aside.Work && !NC_Adaptation_without_Knit())
+        return right ? current - away(own) : current + away(own);
     if (out && wider && parked) return park_Needle(g); // anywhere else the new panel may knit
     const i32 edge = wider || is_An_Adapt_YGs(g) ? current : reference;
     if (!right) {

@@ -47,8 +47,7 @@ static void Augmentation_Cycle(T_Transition* t, i32 cycles) {
 
 static void knit_yg_big_adapt_pass(T_Transition* t, i32 s, i32 g, T_Range range, i32* spacing) {
     i32 low = 0, high = 0;
-    i32 k = 0;
-    while (k < 3 && guide(k) != g) k++;
+    const i32 k = index_Of(g);
     if (k < 3) {
         low = high = away(k);
     } else {
@@ -114,7 +113,7 @@ static void replace_Guides(T_Transition* t, T_Guides& list) {
 
 static bool uses_Others() { // guides in the fabric that do not knit the transition
     for (i32 g = 1; g <= YG_All.Nb; g++)
-        if (is_In_Fabric(g) && g != guide(0) && g != guide(1) && g != guide(2)) return true;
+        if (is_In_Fabric(g) && index_Of(g) == 3) return true;
     return false;
 }
 
