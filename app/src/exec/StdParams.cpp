@@ -7,6 +7,7 @@ void set_StdParams(std::initializer_list<T_StdParam> params) {
     for (const T_StdParam& p : params) {
         snprintf(p.Param.Code, sizeof p.Param.Code, "%s", p.Code);
         p.Param.Value = static_cast<i16>(p.Value);
+        if (!p.Text && !p.Comment) continue;
         if (!p.Param.Descr) p.Param.Descr = new char[TEXT_SIZE];
         if (p.Text)
             snprintf(p.Param.Descr, TEXT_SIZE, "%s", p.Text);

@@ -16,6 +16,8 @@ struct T_StdParam {
     i32 Comment = 0;
     const char* Text = nullptr;
 
+    T_StdParam(T_ModDefParam& param, const char* code, i32 value) // its description stays
+        : Param(param), Code(code), Value(value) {}
     T_StdParam(T_ModDefParam& param, const char* code, i32 value, i32 comment)
         : Param(param), Code(code), Value(value), Comment(comment) {}
     T_StdParam(T_ModDefParam& param, const char* code, i32 value, const char* text)

@@ -1,6 +1,7 @@
 // Which courses lead from one panel to the next, and in which order.
 #include "Log.h"
 #include "carriage/CarriageSecurity.h"
+#include "exec/StdParams.h"
 #include "exec/batch/Batch.h"
 #include "exec/batch/Transition.h"
 #include "hmi/HMI_Texts.h"
@@ -11,29 +12,19 @@
 #include "records/Sample.h"
 #include "records/Screen.h"
 #include <algorithm>
-#include <cstdio>
 
 void set_FloatParam_Adapt() {
     const auto& param = Adapt.Param;
-    const struct {
-        T_ModDefParam& record;
-        const char* code;
-        i16 value;
-    } records[] = {
-        {Adapt.Std_Params.Speed[0], "ADC0", param.Speed_Car},
-        {Adapt.Std_Params.Speed[3], "ADC3", 35},
-        {Adapt.Std_Params.TkDw[0], "ADT0", param.Speed_TkDw},
-        {Adapt.Std_Params.Stitch[0], "ADS0", param.Stitch_Adaptation},
-        {Adapt.Std_Params.Stitch[1], "ADS1", param.Stitch_Jersey},
-        {Adapt.Std_Params.Stitch[2], "ADS2", param.Stitch_PressOff},
-        {Adapt.Std_Params.Stitch[3], "ADS3", param.Stitch_Reception},
-        {Adapt.Std_Params.Stitch[4], "ADS4", param.Stitch_Transmission},
-    };
-    for (const auto& r : records) {
-        std::snprintf(r.record.Code, sizeof r.record.Code, "%s", r.code);
-        r.record.Value = r.value;
-    }
-    if (char* text = Adapt.Std_Params.Speed[3].Descr) get_TextComment(145, text, size_t(Screen.Columns) + 1);
+    auto& records = Adapt.Std_Params;
+    set_StdParams({{records.Speed[0], "ADC0", param.Speed_Car},
+                   {records.Speed[3], "ADC3", 35},
+                   {records.TkDw[0], "ADT0", param.Speed_TkDw},
+                   {records.Stitch[0], "ADS0", param.Stitch_Adaptation},
+                   {records.Stitch[1], "ADS1", param.Stitch_Jersey},
+                   {records.Stitch[2], "ADS2", param.Stitch_PressOff},
+                   {records.Stitch[3], "ADS3", param.Stitch_Reception},
+                   {records.Stitch[4], "ADS4", param.Stitch_Transmission}});
+    if (char* text = records.Speed[3].Descr) get_TextComment(145, text, size_t(Screen.Columns) + 1);
 }
 
 enum T_Block { INTERLOCK, JERSEY }; // how the fabric is separated; any other value: not at all

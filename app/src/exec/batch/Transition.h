@@ -40,8 +40,8 @@ struct T_Transition {
 // ---- The two panels (TransitionPanels.cpp)
 u8 New_Panel_With_Comb();
 u8 Finish_On_Jersey(i32 end_kind);
-u8 Augmentation_Prevue(); // it gets wider
-u8 Diminution_Prevue();   // narrower; both when the panels overlap
+u8 Augmentation_Prevue();  // it gets wider
+u8 Diminution_Prevue();    // narrower; both when the panels overlap
 bool is_Introduced(i32 g); // the new panel needs this guide, and it is not in the fabric
 u8 Introduction_Prevue();  // there are such guides
 u8 Introduction_Trameur_Prevue();
@@ -69,7 +69,7 @@ void code_knit_sel(T_Transition* t, i32 s, i32 g, T_Range range); // ... or jers
 void knit_Off(T_Transition* t, i32 s, T_Range range);
 
 // ---- Guides of a course
-i32 guide(i32 k); // transition guide k = 0, 1, 2; 0 none, or no system for it
+i32 guide(i32 k);    // transition guide k = 0, 1, 2; 0 none, or no system for it
 i32 index_Of(i32 g); // k of a transition guide, 3 for any other
 i32 nb_Guides();     // of these
 inline i32 away(i32 k) { return Adapt.Adapt_YG_Pos[k + 1]; } // its distance from the fabric's edges
