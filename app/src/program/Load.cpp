@@ -12,7 +12,6 @@
 #include "program/Sequences.h"
 #include "program/StartInfo.h"
 #include "records/Adapt.h"
-#include "records/Fabric.h"
 #include "records/Machine.h"
 #include "records/Package.h"
 #include "records/Sample.h"
@@ -71,12 +70,8 @@ i32 open_DEZ_File() {
     panel.End_Kind = end_kind;
     std::snprintf(panel.Name, sizeof panel.Name, "%s", current_Sample().Name);
     if (!Package.Batch) {
-        T_SampleData& data = current_Sample();
-        data.Param_Speed_1 = data.Param_Speed_3 = data.Param_Speed_5 = nullptr;
-        data.Param_TkDw_Up = data.Param_Type9 = nullptr;
-        data.Param_TkDw_Low = &TkDw_Low.Torque;
-        data.Param_Comb = &Comb.Torque;
-        data.ModParam.NbPass = 0;
+        forget_Program_Params(&current_Sample());
+        current_Sample().ModParam.NbPass = 0;
     }
     char path[100];
     std::snprintf(path, sizeof path, WORK_DIR "%s.pms", current_Sample().Name);

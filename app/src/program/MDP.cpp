@@ -35,6 +35,13 @@ u16 get_MDP_Param(u16 value, char buffer[20]) {
     return param ? u16(std::snprintf(buffer, 20, "%.8s : ", param->Code)) : u16(0);
 }
 
+void forget_Program_Params(T_SampleData* program) {
+    program->Param_Speed_1 = program->Param_Speed_3 = program->Param_Speed_5 = nullptr;
+    program->Param_TkDw_Up = program->Param_Type9 = nullptr;
+    program->Param_TkDw_Low = &TkDw_Low.Torque;
+    program->Param_Comb = &Comb.Torque;
+}
+
 // The program's own record of a kind: what passes without a reference of their own use.
 void keep_Program_Param(T_SampleData* program, T_ModDefParam* param) {
     T_SampleData& data = *program;

@@ -19,6 +19,7 @@ u16 get_MDP_Param(u16 value, char buffer[20]); // "B3 : " for a reference, "" fo
 i32 read_ModDefParams();    // the section at ModDefParams.DEZ_Pos. 0, or -1 when it is damaged
 void update_ModDefParams(); // writes the values back into the image
 void Reset_ModDefParams();
+void forget_Program_Params(T_SampleData* program); // the machine's own speeds and torques hold
 void keep_Program_Param(T_SampleData* program, T_ModDefParam* param); // if it is a speed or torque to go by
 
 // The values of the program loaded last are kept in "save.mdp" while the next one is loaded.

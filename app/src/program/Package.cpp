@@ -7,7 +7,6 @@
 #include "program/Save.h"
 #include "program/TransitionSettings.h"
 #include "records/Adapt.h"
-#include "records/Fabric.h"
 #include "records/Package.h"
 #include "records/Sample.h"
 #include <algorithm>
@@ -97,10 +96,7 @@ static void select_Slot(i16 slot, const std::string& name) {
 static void reset_Slots() {
     for (i32 i = 0; i <= PANELS_MAX; i++) {
         T_SampleData& data = Sample.Data[i];
-        data.Param_Speed_1 = data.Param_Speed_3 = data.Param_Speed_5 = nullptr;
-        data.Param_TkDw_Up = data.Param_Type9 = nullptr;
-        data.Param_TkDw_Low = &TkDw_Low.Torque;
-        data.Param_Comb = &Comb.Torque;
+        forget_Program_Params(&data);
         data.ModParam.NbPass = data.Dir11_Max = 0;
     }
 }
