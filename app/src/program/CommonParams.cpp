@@ -49,13 +49,6 @@ void correct_Step(const T_Step& step) {
         for (i32 i = 0; i < step.Bour_Nb[block]; i++) correct_Word(step.Bour_Pos[block] + 4 * i + 2);
 }
 
-void clear_Map() {
-    u16*& map = Package.Panel[0].DefParams;
-    delete[] map;
-    map = ModDefParams.Nb ? new u16[static_cast<size_t>(ModDefParams.Nb)] : nullptr;
-    if (map) std::fill_n(map, ModDefParams.Nb, NOT_USED);
-}
-
 // What the machine itself goes by is used, whatever the steps say.
 void mark_Standard_Params() {
     for (i32 i = 0; i < ModDefParams.Nb; i++) {
@@ -65,6 +58,13 @@ void mark_Standard_Params() {
             Package.Panel[0].DefParams[i] = static_cast<u16>(i);
     }
 }
+}
+
+void clear_CommonParams(i32 panel) {
+    u16*& map = Package.Panel[panel].DefParams;
+    delete[] map;
+    map = ModDefParams.Nb ? new u16[static_cast<size_t>(ModDefParams.Nb)] : nullptr;
+    if (map) std::fill_n(map, ModDefParams.Nb, NOT_USED);
 }
 
 void correction_ModDefIdx_Value(u16 value, i32 pos) {
@@ -81,7 +81,7 @@ void correction_ModDefIdx_Value(u16 value, i32 pos) {
 
 void update_CommonParams() {
     if (!DEZ.Data) return;
-    if (!Package.Batch) clear_Map();
+    if (!Package.Batch) clear_CommonParams(0);
     const auto& sequences = current_Sample().Seq;
     for (i32 i = 0; sequences.Pos && i <= sequences.NumMax; i++) {
         if (!sequences.Pos[i]) continue;

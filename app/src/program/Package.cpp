@@ -9,7 +9,6 @@
 #include "records/Adapt.h"
 #include "records/Package.h"
 #include "records/Sample.h"
-#include <algorithm>
 #include <filesystem>
 #include <string>
 #include <vector>
@@ -106,8 +105,7 @@ static void reset_Panels() {
         T_PackagePanel& panel = Package.Panel[i];
         delete[] panel.DefParams;
         panel = T_PackagePanel();
-        panel.DefParams = new u16[static_cast<size_t>(ModDefParams.Nb)];
-        std::fill_n(panel.DefParams, ModDefParams.Nb, u16{65535});
+        clear_CommonParams(i);
     }
 }
 

@@ -24,6 +24,7 @@ void ctrl_Clear_BatchDir(u8 force); // without force only when none is loaded
 // Each panel has its own numbers for the parameters that the batch shares. The delivered panel gets the common ones;
 // of a single program it is noted which it uses. Works on the current slot and the image in `DEZ`.
 void update_CommonParams();
+void clear_CommonParams(i32 panel);                  // none of them is used, as far as known
 void correction_ModDefIdx_Value(u16 value, i32 pos); // one reference, whose word stands at pos
 
 // ---- Whose turn it is. A cycle knits every panel as often as its `Cycle` says, in order; then the next one begins.
