@@ -11,7 +11,7 @@ void set_StdParams(std::initializer_list<T_StdParam> params) {
         if (!p.Param.Descr) p.Param.Descr = new char[TEXT_SIZE];
         if (p.Text)
             snprintf(p.Param.Descr, TEXT_SIZE, "%s", p.Text);
-        else
+        else if (p.Comment)
             get_TextComment(p.Comment, p.Param.Descr, TEXT_SIZE);
     }
 }

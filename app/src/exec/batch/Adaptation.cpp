@@ -4,27 +4,24 @@
 #include "exec/StdParams.h"
 #include "exec/batch/Batch.h"
 #include "exec/batch/Transition.h"
-#include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v1.h"
 #include "network/Network.h"
 #include "program/ParkPos.h"
 #include "program/Writer.h"
 #include "records/Sample.h"
-#include "records/Screen.h"
 #include <algorithm>
 
 void set_FloatParam_Adapt() {
     const auto& param = Adapt.Param;
-    auto& records = Adapt.Std_Params;
-    set_StdParams({{records.Speed[0], "ADC0", param.Speed_Car},
-                   {records.Speed[3], "ADC3", 35},
-                   {records.TkDw[0], "ADT0", param.Speed_TkDw},
-                   {records.Stitch[0], "ADS0", param.Stitch_Adaptation},
-                   {records.Stitch[1], "ADS1", param.Stitch_Jersey},
-                   {records.Stitch[2], "ADS2", param.Stitch_PressOff},
-                   {records.Stitch[3], "ADS3", param.Stitch_Reception},
-                   {records.Stitch[4], "ADS4", param.Stitch_Transmission}});
-    if (char* text = records.Speed[3].Descr) get_TextComment(145, text, size_t(Screen.Columns) + 1);
+    auto& params = Adapt.Std_Params;
+    set_StdParams({{params.Speed[0], "ADC0", param.Speed_Car},
+                   {params.Speed[3], "ADC3", 35, 145},
+                   {params.TkDw[0], "ADT0", param.Speed_TkDw},
+                   {params.Stitch[0], "ADS0", param.Stitch_Adaptation},
+                   {params.Stitch[1], "ADS1", param.Stitch_Jersey},
+                   {params.Stitch[2], "ADS2", param.Stitch_PressOff},
+                   {params.Stitch[3], "ADS3", param.Stitch_Reception},
+                   {params.Stitch[4], "ADS4", param.Stitch_Transmission}});
 }
 
 enum T_Block { INTERLOCK, JERSEY }; // how the fabric is separated; any other value: not at all

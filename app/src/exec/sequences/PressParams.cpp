@@ -9,19 +9,22 @@ static auto& Speed = Adapt.Std_Params.Speed;
 static auto& TkDw = Adapt.Std_Params.TkDw;
 static auto& Stitch = Adapt.Std_Params.Stitch;
 
+// What press-on and press-on with comb knit alike. codes: of the records 0 to 4 of each kind
+template <class Record> static void set_Courses(const Record& p, const char* const (&codes)[5]) {
+    set_StdParams({{Speed[0], codes[0], p.Interlock.Car_Speed, 145},
+                   {Speed[1], codes[1], p.Jersey.Car_Speed, 162},
+                   {TkDw[0], codes[0], p.Interlock.TkDw_Up_Speed, 155},
+                   {TkDw[1], codes[1], p.Jersey.TkDw_Up_Speed, 163},
+                   {Stitch[0], codes[0], p.Interlock.Stitch, "Interlock"},
+                   {Stitch[1], codes[1], p.Jersey.Stitch, "Jersey"},
+                   {Stitch[2], codes[2], p.Slack.Stitch, "Slack"},
+                   {Stitch[3], codes[3], p.Transfert.Stitch_Reception, "Reception"},
+                   {Stitch[4], codes[4], p.Transfert.Stitch_Transf, "Transfer"}});
+}
+
 void set_FloatParam_PressOn() {
-    const T_PressOnParam& p = PressOn;
-    set_StdParams({{Speed[0], "PR0", p.Interlock.Car_Speed, 145},
-                   {Speed[1], "PR1", p.Jersey.Car_Speed, 162},
-                   {Speed[3], "PR3", 35, 145},
-                   {TkDw[0], "PR0", p.Interlock.TkDw_Up_Speed, 155},
-                   {TkDw[1], "PR1", p.Jersey.TkDw_Up_Speed, 163},
-                   {TkDw[2], "PR2", TkDw_Up.Fast.Value, 304},
-                   {Stitch[0], "PR0", p.Interlock.Stitch, "Interlock"},
-                   {Stitch[1], "PR1", p.Jersey.Stitch, "Jersey"},
-                   {Stitch[2], "PR2", p.Slack.Stitch, "Slack"},
-                   {Stitch[3], "PR3", p.Transfert.Stitch_Reception, "Reception"},
-                   {Stitch[4], "PR4", p.Transfert.Stitch_Transf, "Transfer"}});
+    set_Courses(PressOn, {"PR0", "PR1", "PR2", "PR3", "PR4"});
+    set_StdParams({{Speed[3], "PR3", 35, 145}, {TkDw[2], "PR2", TkDw_Up.Fast.Value, 304}});
 }
 
 void set_FloatParam_PressOnWithComb() {
@@ -36,18 +39,10 @@ void set_FloatParam_PressOnWithComb() {
                        {Stitch[2], "PC2", p.Ravelling.Stitch, "Jersey"}});
         return;
     }
-    set_StdParams({{Speed[0], "PC0", p.Interlock.Car_Speed, 145},
-                   {Speed[1], "PC1", p.Jersey.Car_Speed, 162},
-                   {Speed[2], "PC2", p.Hanging.Car_Speed, 170},
+    set_Courses(p, {"PC0", "PC1", "PC2", "PC3", "PC4"});
+    set_StdParams({{Speed[2], "PC2", p.Hanging.Car_Speed, 170},
                    {Speed[3], "PC3", 80, 304},
-                   {TkDw[0], "PC0", p.Interlock.TkDw_Up_Speed, 155},
-                   {TkDw[1], "PC1", p.Jersey.TkDw_Up_Speed, 163},
                    {TkDw[2], "PC2", p.Jersey.TkDw_Up_Speed, 163},
-                   {Stitch[0], "PC0", p.Interlock.Stitch, "Interlock"},
-                   {Stitch[1], "PC1", p.Jersey.Stitch, "Jersey"},
-                   {Stitch[2], "PC2", p.Slack.Stitch, "Slack"},
-                   {Stitch[3], "PC3", p.Transfert.Stitch_Reception, "Reception"},
-                   {Stitch[4], "PC4", p.Transfert.Stitch_Transf, "Transfer"},
                    {Stitch[5], "PC5", p.Hanging.Stitch, "Hanging"}});
 }
 
