@@ -72,7 +72,7 @@ static void adapt_yg_weaving_pass(T_Transition* t, const T_Weaving_YG_List& list
         if (!direction)
             place(&t->Pass, w, range.Low - Adapt.Sep_Pos[w]);
         else if (!YG[w].Right)
-            place(&t->Pass, w, Mc.Gauge * 50 / 127 + range.High);
+            place(&t->Pass, w, range.High + waiting_Distance());
         weave(t, w, range);
         if (direction && YG[w].Right) restore_Partner(t, w);
         end(t, 3);

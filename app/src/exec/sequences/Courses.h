@@ -56,6 +56,8 @@ struct T_Tube {
 T_Tube new_Tube(i32 guide, i32 first, i32 last); // codes the selections
 void tube(PassType* pass, i32 s, const T_Tube& t, bool own_bed, T_YG_Conflicts* record);
 i32 needle_Beside(const T_Tube& t); // that the first course on the other bed leaves out
+// How far out a weaving guide waits, in needles.
+inline i32 waiting_Distance() { return 50 * Mc.Gauge / 127; }
 
 // ---- Guides
 void read_Positions(i16 (&positions)[YG_MAX]); // where they stand now; -32768 = there is none

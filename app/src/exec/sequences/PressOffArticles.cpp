@@ -38,10 +38,10 @@ static void find_Weavers(const i16* positions, const T_Articles& old, i32* weave
 
 // Each article gets an edge, and the weaving guides come to it.
 static void prep_tub_MA(i32 ground, i32 weaver, const T_Articles& work, i16* positions) {
-    const i32 ground_2 = partner_Of(ground), weaver_2 = partner_Of(weaver), away = 50 * Mc.Gauge / 127;
+    const i32 ground_2 = partner_Of(ground), weaver_2 = partner_Of(weaver), away = waiting_Distance();
     const T_Tube t = new_Tube(ground, work.First, work.Last);
     const T_Tube t_2 = new_Tube(ground_2, work.First_2, work.Last_2);
-    const i32 beside = t.Front ? work.First : work.Last, beside_2 = t.Front ? work.First_2 : work.Last_2;
+    const i32 beside = needle_Beside(t), beside_2 = needle_Beside(t_2);
     const i32 single = new_Sel_Where(beside, beside_2, [=](i32 n) { return n == beside || n == beside_2; });
     u8 ours[YG_MAX] = {};
     for (i32 g : {ground, ground_2, weaver, weaver_2}) ours[g] = 1;
@@ -97,7 +97,7 @@ u8 AutoStart_PressOff_MultiArticle(const T_PressOnParam& param, i16* positions, 
     if (is_Comb_in_the_Way()) return 1;
 
     const i32 racking = fabric_Racking(step_racking);
-    const i32 away = 50 * Mc.Gauge / 127, edge = YG_All.Selvedge_First, next = YG_All.Selvedge_Next;
+    const i32 away = waiting_Distance(), edge = YG_All.Selvedge_First, next = YG_All.Selvedge_Next;
     PassType pass;
     for (i32 way : {0, 1}) {
         const T_Articles& c = courses[way];

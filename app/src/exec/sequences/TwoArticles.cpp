@@ -1,5 +1,5 @@
 #include "exec/sequences/TwoArticles.h"
-#include "devices/yarn/YarnGuides.h"
+#include "program/Guides.h"
 #include "program/Package.h"
 #include "records/Sides.h"
 #include <algorithm>
@@ -269,8 +269,7 @@ void Interlock_PressOff_InsYG_MultiArticle(T_PressOnParam param, i16* positions,
 
 i32 Create_Adapt_MultiArticle() {
     i16 positions[YG_MAX];
-    std::fill(std::begin(positions), std::end(positions), INT16_MIN);
-    for (i32 g = 1; g <= YG_All.Nb; g++) positions[g] = pos_actcnt_YG(g);
+    read_Positions(positions);
     T_Articles work;
     const i32 status = calc_Bounds_PressOn_Gen(&work.First, &work.Last, &work.First_2, &work.Last_2, 0);
     if (status != 0) return status;

@@ -3,9 +3,6 @@
 #include "exec/sequences/TwoArticles.h"
 #include "program/Guides.h"
 
-// How far out the weaving guide waits, in needles.
-static i32 waiting_Distance() { return 50 * Mc.Gauge / 127; }
-
 static void enter(PassType* pass, i32 weaver, i32 needle) {
     SetDir(pass, 33, weaver, 0, needle, 10);
     SetDir(pass, 29, 6, 100, 0, 0);
