@@ -78,21 +78,27 @@ static void introduce_Guides(T_AutoStart* start, u8 no_jersey) {
 
 // ---- One article before and after
 
-bool Autostart_Adapt_Normal_2_Normal(T_AutoStart* start) {
-    T_Ranges r;
-    if (!find_Ranges(&r)) return refuse_AutoStart(433);
+// Casts on over the old fabric and the new program's needles, then knits off what the program does not use. places:
+// for those that come in afterwards.
+static bool join_Program(T_AutoStart* start, const T_Places& places, T_Ranges* r) {
+    if (!find_Ranges(r)) return refuse_AutoStart(433);
     i16* const positions = start->Positions;
     i32* const parity = &start->Parity;
-    free_Unknown_Needles(r);
-    const T_Places places = places_ToCome(*start);
-    if (AutoStart_GF_2_Edge_and_Cover(r.First, r.Last, r.Old_Right, r.Old_Left, parity, positions,
+    free_Unknown_Needles(*r);
+    if (AutoStart_GF_2_Edge_and_Cover(r->First, r->Last, r->Old_Right, r->Old_Left, parity, positions,
                                       places.Left, places.Right, 1) < 0)
         return disp_not_enough_space();
-    if (AutoStart_PressOn(parity, positions, 0, r.First, r.Last, 0) < 0) return disp_racking_incompatible();
-    AutoStart_PressOff_with_YG(parity, positions, r.First, r.Last, r.New_First, r.New_Last);
+    if (AutoStart_PressOn(parity, positions, 0, r->First, r->Last, 0) < 0) return disp_racking_incompatible();
+    AutoStart_PressOff_with_YG(parity, positions, r->First, r->Last, r->New_First, r->New_Last);
+    return true;
+}
+
+bool Autostart_Adapt_Normal_2_Normal(T_AutoStart* start) {
+    T_Ranges r;
+    if (!join_Program(start, places_ToCome(*start), &r)) return false;
     insert_Weaving_Guides(start, PressOn, r.New_First, r.New_Last);
     if (PressOn.Jersey.With && is_Weaving_Machine())
-        AutoStart_PressOn_End_jersey(parity, positions, 0, r.New_First, r.New_Last);
+        AutoStart_PressOn_End_jersey(&start->Parity, start->Positions, 0, r.New_First, r.New_Last);
     introduce_Guides(start, 0);
     return true;
 }
@@ -117,16 +123,8 @@ bool Autostart_Adapt_Normal_2_COMB(T_AutoStart* start) {
 
 bool Autostart_Adapt_Normal_2_Yarning(T_AutoStart* start) {
     T_Ranges r;
-    if (!find_Ranges(&r)) return refuse_AutoStart(433);
-    i16* const positions = start->Positions;
-    free_Unknown_Needles(r);
-    if (AutoStart_GF_2_Edge_and_Cover(r.First, r.Last, r.Old_Right, r.Old_Left, &start->Parity, positions,
-                                      PressOn.YG_Nb, PressOn.YG_Nb, 1) < 0)
-        return disp_not_enough_space();
-    if (AutoStart_PressOn(&start->Parity, positions, 0, r.First, r.Last, 0) < 0)
-        return disp_racking_incompatible();
-    AutoStart_PressOff_with_YG(&start->Parity, positions, r.First, r.Last, r.New_First, r.New_Last);
-    AutoStart_RangeGF(9, start->Unmanaged, positions);
+    if (!join_Program(start, {PressOn.YG_Nb, PressOn.YG_Nb}, &r)) return false;
+    AutoStart_RangeGF(9, start->Unmanaged, start->Positions);
     return true;
 }
 
