@@ -12,10 +12,9 @@ struct T_Edges {
     i32* Parity;
     T_RackStep Rack;
     T_YG_Conflicts Conflicts;
-    PassType Pass[2];
-    i32 Direction = 0, Coded = 0; // the pass being written; how many are
-    i32 Taken[2] = {};            // places at the right and the left edge
-    PassType& pass() { return Pass[Direction]; }
+    PassType Pass;     // being written
+    i32 Coded = 0;     // how many are
+    i32 Taken[2] = {}; // places at the right and the left edge
 };
 void begin_Edges(T_Edges& edges, i32 first, i32 last, i32* parity, i16* positions, u8 step_racking);
 void code(T_Edges& edges, i32 sinker); // the pass; the next one runs back

@@ -53,25 +53,22 @@ void begin_Edges(T_Edges& edges, i32 first, i32 last, i32* parity, i16* position
     edges.Parity = parity;
     std::fill(std::begin(edges.Now), std::end(edges.Now), INT16_MIN);
     std::copy_n(positions + 1, YG_All.Nb, edges.Now + 1);
-    for (i32 direction : {0, 1}) begin_Pass(&edges.Pass[direction], direction, edges.Rack.Current);
+    begin_Pass(&edges.Pass, 0, edges.Rack.Current);
 }
 
 void code(T_Edges& edges, i32 sinker) {
-    end_Pass(&edges.pass(), sinker, 1);
+    end_Pass(&edges.Pass, sinker, 1);
     edges.Coded++;
-    edges.Direction = 1 - edges.Direction;
-    PassType& next = edges.pass();
-    next.Racking = edges.Rack.Current;
-    next.Speed = next.TakeDown = 30001;
+    begin_Pass(&edges.Pass, 1 - edges.Pass.Direction, edges.Rack.Current);
 }
 
 void end_Edges(T_Edges& edges, bool written) {
     if (written && !edges.Coded) {
-        edges.Pass[0].Speed = edges.Pass[1].Speed = 30004;
+        edges.Pass.Speed = 30004;
         code(edges, 0);
-        edges.pass().Speed = 30004;
+        edges.Pass.Speed = 30004;
     }
-    if (edges.Direction == 1) code(edges, 0);
+    if (edges.Pass.Direction == 1) code(edges, 0);
 }
 
 bool park(T_Edges& edges, i32 guide, i32 side) {
@@ -153,7 +150,7 @@ static void cover_Fabric(T_Edges& edges, i32 cover, i32 odd, i32 even) {
     const bool right = YG[cover].Right;
     const i32 from = pos_Needle(edges.Now[cover]), to = pos_Needle(edges.Positions[cover]);
     if (!right) code(edges, 0); // its way begins at the left
-    PassType& pass = edges.pass();
+    PassType& pass = edges.Pass;
     const i32 s = right ? 1 : System.Nb;
     interlock(&pass, s, cover, odd, even, *edges.Parity, invert_sel(edges.Rack));
     *edges.Parity = 1 - *edges.Parity;
@@ -191,11 +188,11 @@ static bool move_Outer_Guides(T_Edges& edges, u8* home, const u8* conflict) {
         if (!home[g] || conflict[g] ||
             !is_Past(side, edges.Now[g], needle_Pos(side == RIGHT ? edges.First : edges.Last)))
             continue;
-        const bool away = (side == RIGHT) == (edges.Direction == 1); // the carriage runs to its side
+        const bool away = (side == RIGHT) == (edges.Pass.Direction == 1); // the carriage runs to its side
         if (!edges.Coded)
-            place(&edges.pass(), g, needle);
+            place(&edges.Pass, g, needle);
         else
-            SetDir_24(&edges.pass(), 24, away ? g : 900 + g, 0, needle, 0);
+            SetDir_24(&edges.Pass, 24, away ? g : 900 + g, 0, needle, 0);
         home[g] = 0;
         any = true;
     }
@@ -208,8 +205,8 @@ static i32 count_Home(const u8* home) {
 
 // One pass brings up to one guide less than there are systems home, each with a course over all needles.
 static i32 bring_Home(T_Edges& edges, u8* home, u8* conflict, i32 cover, i32 odd, i32 even) {
-    PassType& pass = edges.pass();
-    const bool right = edges.Direction == 1;
+    PassType& pass = edges.Pass;
+    const bool right = edges.Pass.Direction == 1;
     std::vector<i32> guides;
     if (cover && home[cover] && (cover <= YG_All.Nb_R) == right) guides.push_back(cover);
     for (i32 i = right ? YG_All.Nb_R : YG_All.Nb_R + 1; right ? i > 0 : i <= YG_All.Nb; i += right ? -1 : 1)
@@ -264,7 +261,7 @@ i32 AutoStart_GF_2_Edge_and_Cover(i32 first, i32 last, i32 cover_first, i32 cove
         range[0] = first;
         range[1] = last;
     }
-    PassType& start = edges.pass();
+    PassType& start = edges.Pass;
     if (opening) {
         SetDir(&start, 11, 1, 1, first, last);
         SetDir(&start, 12, 1, first, last, 0);
@@ -295,7 +292,7 @@ i32 AutoStart_GF_2_Edge_and_Cover(i32 first, i32 last, i32 cover_first, i32 cove
     if (!find_Home_Places(edges, home)) return -1;
     written |= move_Outer_Guides(edges, home, conflict);
     for (i32 i = 0; i <= 100 && count_Home(home); i++) {
-        PassType& pass = edges.pass();
+        PassType& pass = edges.Pass;
         const i32 fed = bring_Home(edges, home, conflict, cover, odd, even);
         if (fed) {
             written = true;

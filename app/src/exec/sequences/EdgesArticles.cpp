@@ -20,14 +20,14 @@ static void for_Both(i32 guide, const std::function<void(i32)>& fn) {
 
 static void open_Pass(T_Pairs& pairs) {
     if (pairs.Opening) {
-        mark_Work(&pairs.pass(), pairs.Work);
-        SetDir(&pairs.pass(), 19, pairs.Work.First, pairs.Work.Last, 3, 0);
+        mark_Work(&pairs.Pass, pairs.Work);
+        SetDir(&pairs.Pass, 19, pairs.Work.First, pairs.Work.Last, 3, 0);
     }
     pairs.Opening = false;
 }
 
 static void code_Pass(T_Pairs& pairs, bool fed) {
-    PassType& pass = pairs.pass();
+    PassType& pass = pairs.Pass;
     const T_Articles& work = pairs.Work;
     open_Pass(pairs);
     if (fed) { // one for each article
@@ -93,11 +93,11 @@ static bool park_Home(T_Pairs& pairs, i32 side, i32 taken) {
 // ---- Passes
 
 static void feed(T_Pairs& pairs, i32 s, i32 guide, const T_Sels& sels) {
-    interlock(&pairs.pass(), s, guide, sels.Odd, sels.Even, *pairs.Parity, invert_sel(pairs.Rack));
+    interlock(&pairs.Pass, s, guide, sels.Odd, sels.Even, *pairs.Parity, invert_sel(pairs.Rack));
 }
 
 static void cover_Articles(T_Pairs& pairs, i32 cover, const T_Sels& sels, const T_Sels& sels_2) {
-    PassType& pass = pairs.pass();
+    PassType& pass = pairs.Pass;
     for_Both(cover, [&](i32 g) {
         const bool second = g != cover;
         const i32 from = pos_Needle(pairs.Now[g]), last = pairs.Last + (second ? pairs.Offset : 0);
@@ -115,15 +115,15 @@ static void cover_Articles(T_Pairs& pairs, i32 cover, const T_Sels& sels, const 
 // Who stands outside the articles on his side already goes to his place without knitting.
 static void move_Outer(T_Pairs& pairs, i32 side) {
     const i32 edge = needle_Pos(side == RIGHT ? pairs.First : pairs.Last);
-    const bool homeward = pairs.Direction == (side == RIGHT);
+    const bool homeward = pairs.Pass.Direction == (side == RIGHT);
     for (i32 g = 1; g <= YG_All.Nb; g++) {
         if (!pairs.To_Move[g] || !is_Past(side, pairs.Now[g], edge)) continue;
         for_Both(g, [&](i32 i) {
             const i32 needle = pos_Needle(pairs.Positions[i]);
             if (pairs.Coded)
-                SetDir_24(&pairs.pass(), 24, homeward ? i : 900 + i, 0, needle, 0);
+                SetDir_24(&pairs.Pass, 24, homeward ? i : 900 + i, 0, needle, 0);
             else
-                place(&pairs.pass(), i, needle);
+                place(&pairs.Pass, i, needle);
             arrive(pairs, i);
         });
         pairs.To_Move[g] = 0;
@@ -134,11 +134,11 @@ static void move_Outer(T_Pairs& pairs, i32 side) {
 // A course over all needles on the way to its place.
 static void knit_Home(T_Pairs& pairs, i32 guide, i32 s, const T_Sels& sels, i32 offset) {
     const i32 from = pos_Needle(pairs.Now[guide]), to = pos_Needle(pairs.Positions[guide]);
-    const bool right = pairs.Direction == 1;
+    const bool right = pairs.Pass.Direction == 1;
     feed(pairs, s, guide, sels);
-    knit_pass(&pairs.pass(), s, guide, pairs.First + offset, pairs.Last + offset, right ? to : from,
+    knit_pass(&pairs.Pass, s, guide, pairs.First + offset, pairs.Last + offset, right ? to : from,
               right ? from : to, nullptr);
-    SetDir_24(&pairs.pass(), 24, guide, 0, from, 0);
+    SetDir_24(&pairs.Pass, 24, guide, 0, from, 0);
     arrive(pairs, guide);
 }
 
@@ -148,7 +148,7 @@ static void go_Home(T_Pairs& pairs, i32 side, i32 cover, const T_Sels& sels, con
     for (i32 i = 0; i <= 100 && std::count(begin, end, 1); i++) {
         i32 fed = 0;
         const i32 most = side == RIGHT ? 1 : System.Nb - 1;
-        while (pairs.Direction == (side == RIGHT) && fed < most && std::count(begin, end, 1)) {
+        while (pairs.Pass.Direction == (side == RIGHT) && fed < most && std::count(begin, end, 1)) {
             i32 g = YG_All.Nb; // right ones from the last to the first
             while (!begin[g]) g--;
             if (side == LEFT) g = static_cast<i32>(std::find(begin, end, 1) - begin);
@@ -156,7 +156,7 @@ static void go_Home(T_Pairs& pairs, i32 side, i32 cover, const T_Sels& sels, con
             if (side == LEFT) {
                 knit_Home(pairs, g, fed + 1, sels_2, 0);
             } else {
-                if (g == cover) SetDir(&pairs.pass(), 7, 1, 10000, 10000, 0);
+                if (g == cover) SetDir(&pairs.Pass, 7, 1, 10000, 10000, 0);
                 knit_Home(pairs, g, 3, sels, 0);
                 if (has_Partner(g)) knit_Home(pairs, partner_Of(g), 1, sels_2, pairs.Offset);
             }
@@ -197,7 +197,7 @@ i32 AutoStart_GF_2_Edge_and_Cover_MultiArticle(i32 first, i32 last, i32 offset, 
         for (i32 g = 1; g <= YG_All.Nb_R; g++) {
             if (g == cover || !pairs.To_Move[g]) continue;
             for_Both(g, [&](i32 i) {
-                place(&pairs.pass(), i, pos_Needle(positions[i]));
+                place(&pairs.Pass, i, pos_Needle(positions[i]));
                 arrive(pairs, i);
             });
         }
