@@ -60,9 +60,9 @@ void mark_Work(PassType* pass, const T_Articles& work) {
     if (work.First_2) SetDir(pass, 12, 2, work.First_2, work.Last_2, 0);
 }
 
-void open_Program(PassType* pass, const T_Articles& work) {
+void open_Program(PassType* pass, const T_Articles& work, i32 beds) {
     mark_Work(pass, work);
-    SetDir(pass, 19, work.First, work.First_2 ? work.Last_2 : work.Last, 3, 0);
+    SetDir(pass, 19, work.First, work.First_2 ? work.Last_2 : work.Last, beds, 0);
 }
 
 // ---- Courses

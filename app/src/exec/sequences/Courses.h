@@ -36,7 +36,11 @@ inline T_Articles articles(i32 first, i32 last, i32 offset) {
 }
 // The work on the bed from this pass on.
 void mark_Work(PassType* pass, const T_Articles& work);
-void open_Program(PassType* pass, const T_Articles& work); // the same in the program's first pass
+// The same in the program's first pass. beds: where the loops will hang, 1 front, 2 back, 3 both.
+void open_Program(PassType* pass, const T_Articles& work, i32 beds = 3);
+inline i32 beds_After(const T_PressOnParam& param) { // that press-on
+    return !param.Jersey.With ? 3 : param.Jersey.Front ? 1 : 2;
+}
 
 // ---- Courses: system s with guide g; g = 0: the needles are knitted off
 void yarn(PassType* pass, i32 s, i32 g, i32 sel_f, i32 sel_b, i32 stitch_f, i32 stitch_b);

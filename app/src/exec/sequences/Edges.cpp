@@ -263,9 +263,7 @@ i32 AutoStart_GF_2_Edge_and_Cover(i32 first, i32 last, i32 cover_first, i32 cove
     }
     PassType& start = edges.Pass;
     if (opening) {
-        SetDir(&start, 11, 1, 1, first, last);
-        SetDir(&start, 12, 1, first, last, 0);
-        SetDir(&start, 19, first, last, 3, 0);
+        open_Program(&start, {first, last});
         SetDir(&start, 13, first, last, 1, 0);
         give_Stitches(&start);
     }

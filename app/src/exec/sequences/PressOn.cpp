@@ -184,10 +184,8 @@ void Interlock_Press_On(const T_PressOnParam& param, i32 first, i32 last, i32* p
 
     PassType pass[2];
     for (i32 direction : {0, 1}) NullPass(&pass[direction], direction);
-    if (standalone || !YG_All.With_Motor)
-        SetDir(&pass[0], 19, first, last, !param.Jersey.With ? 3 : param.Jersey.Front ? 1 : 2, 0);
-    SetDir(&pass[0], 11, 1, 1, first, last);
-    SetDir(&pass[0], 12, 1, first, last, 0);
+    if (standalone || !YG_All.With_Motor) SetDir(&pass[0], 19, first, last, beds_After(param), 0);
+    mark_Work(&pass[0], {first, last});
     if (YG_All.With_Motor) place_Guides(work, pass, use_positions, standalone);
     bring_In(work, pass, use_positions);
 

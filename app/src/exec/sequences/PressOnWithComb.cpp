@@ -68,9 +68,7 @@ static void code_Hanging(i32 first, i32 last) {
     init_conflicts(work.Positions, &work.Record, 0);
     work.begin();
     work.Pass.Racking = 100;
-    SetDir(&work.Pass, 11, 1, 1, first, last);
-    SetDir(&work.Pass, 12, 1, first, last, 0);
-    SetDir(&work.Pass, 19, first, last, 1, 0);
+    open_Program(&work.Pass, {first, last}, 1);
     if (is_Left(hanging)) work.end(); // it sets off from the left
 
     // Over the grid, and back over every second needle of it.

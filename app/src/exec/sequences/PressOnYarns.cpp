@@ -104,11 +104,7 @@ static void bring_In(T_Group& group) {
         begin(&pass, 0);
     else
         NullPass(&pass, 0); // the carriage goes to their side
-    if (is_First_Course()) {
-        SetDir(&pass, 11, 1, 1, group.First, group.Last);
-        SetDir(&pass, 12, 1, group.First, group.Last, 0);
-        SetDir(&pass, 19, group.First, group.Last, !param.Jersey.With ? 3 : param.Jersey.Front ? 1 : 2, 0);
-    }
+    if (is_First_Course()) open_Program(&pass, {group.First, group.Last}, beds_After(param));
     for (i32 k = 0; group.Right && k < nb; k++) enter(group, &pass, k + 1, k);
     end_Pass(&pass, 3, 1);
 

@@ -52,8 +52,7 @@ static void bring_In(const T_PressOnParam& param, const T_Articles& work, i32* p
         const bool trap = is_At_Trap(g, positions), trap_2 = is_At_Trap(p, positions);
         PassType pass;
         begin_Pass(&pass, 0, racking);
-        mark_Work(&pass, work);
-        SetDir(&pass, 19, work.First, work.Last_2, !param.Jersey.With ? 3 : param.Jersey.Front ? 1 : 2, 0);
+        open_Program(&pass, work, beds_After(param));
         feed(&pass, 2, g, article, *parity);
         if (!trap) place(&pass, g, right_of(work.First, k));
         PressOnDir(&pass, param, work.First, work.Last, k, trap ? 3 : 1, nullptr);
