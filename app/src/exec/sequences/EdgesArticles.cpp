@@ -7,7 +7,6 @@
 struct T_Pairs : T_Edges {
     T_Articles Work;
     i32 Offset;     // needles from a guide's place to its partner's
-    bool Opening;   // the next pass begins the program
     bool Left_Home; // the left guides get an edge of their own afterwards
     bool Written = false;
     u8 To_Move[YG_MAX] = {};
@@ -19,11 +18,9 @@ static void for_Both(i32 guide, const std::function<void(i32)>& fn) {
 }
 
 static void open_Pass(T_Pairs& pairs) {
-    if (pairs.Opening) {
-        mark_Work(&pairs.Pass, pairs.Work);
-        SetDir(&pairs.Pass, 19, pairs.Work.First, pairs.Work.Last, 3, 0);
-    }
-    pairs.Opening = false;
+    if (!is_First_Course()) return;
+    mark_Work(&pairs.Pass, pairs.Work);
+    SetDir(&pairs.Pass, 19, pairs.Work.First, pairs.Work.Last, 3, 0);
 }
 
 static void code_Pass(T_Pairs& pairs, bool fed) {
@@ -177,7 +174,6 @@ i32 AutoStart_GF_2_Edge_and_Cover_MultiArticle(i32 first, i32 last, i32 offset, 
     begin_Edges(pairs, first, last, parity, positions, step_racking);
     pairs.Work = articles(first, last, offset);
     pairs.Offset = offset;
-    pairs.Opening = is_First_Course();
     pairs.Left_Home = left_home;
     const T_Articles& work = pairs.Work;
 
