@@ -19,12 +19,15 @@ i32 new_Sel(i32 first, i32 last, i32 parity) {
 i32 new_Sel_Where(i32 first, i32 last, const std::function<bool(i32)>& wanted) {
     while (first <= last && !wanted(first)) first++;
     while (first <= last && !wanted(last)) last--;
-    if (first > last) return 0;
+    return first > last ? 0 : new_Sel_Within(first, last, wanted);
+}
+
+i32 new_Sel_Within(i32 first, i32 last, const std::function<bool(i32)>& wanted) {
     std::vector<i32> from, to; // holes
     for (i32 n = first; n <= last; n++) {
         if (wanted(n)) continue;
         from.push_back(n);
-        while (!wanted(n + 1)) n++;
+        while (n < last && !wanted(n + 1)) n++;
         to.push_back(n);
     }
     CodeSelection2Hole(++Adapt.Sel_Last, 1, first, last, static_cast<i32>(from.size()), from.data(),

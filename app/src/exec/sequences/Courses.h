@@ -15,6 +15,8 @@
 i32 new_Sel(i32 first, i32 last, i32 parity = 0);
 // Of first..last those needles that `wanted` says; 0 when there is none.
 i32 new_Sel_Where(i32 first, i32 last, const std::function<bool(i32)>& wanted);
+// The same, but it reaches from first to last whether these are wanted or not.
+i32 new_Sel_Within(i32 first, i32 last, const std::function<bool(i32)>& wanted);
 // Place k = 0, 1, .. for guides beside an edge.
 inline i32 right_of(i32 needle, i32 k) { return needle - YG_All.Selvedge_First - k * YG_All.Selvedge_Next; }
 inline i32 left_of(i32 needle, i32 k) { return needle + YG_All.Selvedge_First + k * YG_All.Selvedge_Next; }

@@ -5,8 +5,6 @@
 #include "program/Placement.h"
 #include "records/Fabric.h"
 #include "records/Sample.h"
-#include <algorithm>
-#include <functional>
 
 namespace {
 struct T_Hanging { // the work while its passes are composed
@@ -48,15 +46,6 @@ struct T_Hanging { // the work while its passes are composed
     void home(i32 guide) { to_Trap(&Pass, guide, 9, &Record); }
 };
 
-// The needles of first..last for which it is true.
-i32 code_Sel(i32 first, i32 last, const std::function<bool(i32)>& selected) {
-    std::fill(std::begin(Adapt.Sel_Needle), std::end(Adapt.Sel_Needle), u8(0));
-    Adapt.Sel_Offset = first - 1;
-    Adapt.Sel_Length = last - first + 1;
-    for (i32 n = first; n <= last; n++) Adapt.Sel_Needle[n - first + 1] = selected(n);
-    Adapt.Sel[++Adapt.Sel_Last] = Compress_Selection();
-    return Adapt.Sel_Last;
-}
 bool is_Left(i32 guide) { return guide > YG_All.Nb_R; }
 }
 
@@ -75,12 +64,12 @@ static void code_Hanging(i32 first, i32 last) {
     i32 from = start + grid * ((first + grid - start) / grid),
         to = start + grid * ((last - 1 - start) / grid);
     work.Pass.Speed = 30001;
-    work.knit(hanging, code_Sel(from, to, [&](i32 n) { return (n - from) % grid == 0; }), 30001);
+    work.knit(hanging, new_Sel_Within(from, to, [&](i32 n) { return (n - from) % grid == 0; }), 30001);
     work.from_Trap(hanging);
     work.end();
     (work.Direction ? to : from) += work.Direction ? -grid / 2 : grid / 2;
     work.Pass.Speed = 30001;
-    work.knit(hanging, code_Sel(from, to, [&](i32 n) { return odd(n - from) == 0; }), 30002);
+    work.knit(hanging, new_Sel_Within(from, to, [&](i32 n) { return odd(n - from) == 0; }), 30002);
     const i32 away = 5 * Mc.Gauge;
     work.travel(hanging, right_of(first, 0) - (is_Left(hanging) ? 0 : away),
                 left_of(last, 0) + (is_Left(hanging) ? away : 0));
@@ -90,7 +79,7 @@ static void code_Hanging(i32 first, i32 last) {
     if (is_Left(ravelling) != (work.Direction == 1)) work.end();
     for (bool again : {false, true}) {
         const bool right = work.Direction == 1;
-        work.jersey(code_Sel(first, last, [&](i32 n) {
+        work.jersey(new_Sel_Within(first, last, [&](i32 n) {
             if (n >= from && n <= to) return true;
             if (n < from) return right ? again && n > first : odd(n - first) == 0;
             return right ? odd(last - n) == 0 : again && n < last;
