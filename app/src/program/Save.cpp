@@ -10,7 +10,6 @@
 #include "program/Package.h"
 #include "program/Params.h"
 #include "program/RackingMDP.h"
-#include "records/Fabric.h"
 #include "records/McState.h"
 #include "records/Package.h"
 #include "records/Racking.h"
@@ -65,10 +64,7 @@ i32 close_DEZ_File(u8 save) {
     for (i16 i = last; i >= 0; i--) {
         Sample.Current = i;
         close_Current_Sample();
-        T_SampleData& data = current_Sample();
-        data.Param_Speed_1 = data.Param_Speed_3 = data.Param_Speed_5 = data.Param_TkDw_Up = nullptr;
-        data.Param_TkDw_Low = &TkDw_Low.Torque;
-        data.Param_Comb = &Comb.Torque;
+        forget_Program_Params(&current_Sample());
     }
     Reset_DEZ();
     my_assert_Text(!DEZ.Data, "DEZ.Data == ((void *)0)");
