@@ -19,7 +19,7 @@ class Electronics : public Screens {
         ASSERT_EQ(0, init_Variables_Slaves());
         for (const char* package :
              {"PZE_01.1.4.2", "PZE_01.1.4.9", "PZE_01.1.6.3", "QDRT_03.1.9.3", "QDRT_03.1.9.7"})
-            write_File(std::string("/home/user/save/slave_sw/") + package + ".tar.gz", "x");
+            write_Archive(std::string("/home/user/save/slave_sw/") + package + ".tar.gz");
         McState.ExitStatus = 0;
     }
     static i32 slaves(i32 mode, std::deque<u16> typed, u64 new_boards = 0, u64 missing = 0) {
@@ -135,7 +135,7 @@ class MasterUpdate : public Electronics {
     void SetUp() override {
         Electronics::SetUp();
         for (const char* package : {"appl.1.0.7", "appl.1.1.2", "appl.1.2.1", "loader.2.5.0"})
-            write_File(std::string("/home/user/save/exe/") + package + ".tar.bz2", "x");
+            write_Archive(std::string("/home/user/save/exe/") + package + ".tar.bz2");
         for (const char* program : {"brolta", "fenwo"}) write_File(std::string(EXE) + program, "x");
     }
     static i32 install(u16 steps, std::deque<u16> then) { // the application's package behind so many others
@@ -157,6 +157,13 @@ TEST_F(MasterUpdate, BothPrograms) {
     EXPECT_EQ("loader.2.5.0\n", read_File("/home/user/save/exe/loader.txt"));
     EXPECT_FALSE(has("brolta") || has("fenwo"));
     EXPECT_EQ(0, McState.Run);
+}
+
+// The next start could not unpack it, and there would be no program left.
+TEST_F(MasterUpdate, ADamagedPackageIsNotChosen) {
+    write_File("/home/user/save/exe/appl.1.0.7.tar.bz2", "x");
+    EXPECT_EQ(0, install(0, {KEY_OK, KEY_F4, KEY_OK, KEY_ESC}));
+    EXPECT_TRUE(has("brolta"));
 }
 
 // Else the next start would unpack whatever package it finds.

@@ -109,7 +109,7 @@ TEST_F(LoadFile, ForeignTextsAreRefused) {
 
 TEST_F(LoadFile, PackagesByTheirName) {
     for (const char* file : {"PZE_01.1.2.3.tar.gz", "PZE_01.1.2.4.TAR.GZ", "OTHER.1.1.1.tar.gz"})
-        write_File(std::string("/home/user/save/slave_sw/") + file, "x");
+        write_Archive(std::string("/home/user/save/slave_sw/") + file);
     EXPECT_EQ(load("PZE_01.0.0.0", LOAD_SLAVE_SW, {INTERNAL, KEY_END, KEY_ENTER}), 1);
     EXPECT_STREQ(name, "PZE_01.1.2.4");
     EXPECT_EQ(load("NONE.0.0.0", LOAD_SLAVE_SW, {INTERNAL, KEY_OK}), 0); // alarm: nothing there

@@ -56,9 +56,10 @@ static bool bring_File(const std::string& source, const std::string& directory, 
     return false;
 }
 
-// Takes the chosen file to where its kind belongs. The comment that tells the failure, 0 = done.
+// Tests the chosen file and takes it to where its kind belongs. The comment that tells the failure, 0 = done.
 static i32 take_File(const T_Load& load, u8 kind, const std::string& source, const char* name) {
     if (load.test && run_Program({load.test, "-t", safe_Argument(source)}) != 0) return 263;
+    if (kind != LOAD_PROGRAM && begins_with(source.c_str(), INTERNAL_STORAGE)) return 0; // is there
     if (!has_Room(File_Size(source.c_str()))) return 76;
     if (kind == LOAD_PROGRAM) {
         if (cp(source.c_str(), WORK_DIR "__tmp__.pms") == 0) return 0;
@@ -129,9 +130,6 @@ static i32 choose_File(const T_Load& load, u8 kind, u8 icon_mode, const char* de
     else if (get_FileName(load.context, icon_mode, directory, name, key) != 1)
         return 0;
     clear_Comment();
-    const bool internal = begins_with(directory, INTERNAL_STORAGE);
-    if (internal && kind != LOAD_PROGRAM) return 1;
-
     disp_ProcessRunning();
     const i32 failure = take_File(load, kind, std::string(directory) + name, name);
     end_init();
