@@ -154,11 +154,7 @@ static i32 choose_Transition(i16* oldPanel) {
 
 // The generated program is knitted; the panel itself comes next.
 static void end_Transition(i32* transition, i16 newPanel) {
-    Reset_DEZ();
-    close_Current_Sample();
-    Package.Synth_Panel = 0;
-    Sample.Current = newPanel;
-    Adapt.Loading_Slot = newPanel;
+    drop_Generated(newPanel);
     *transition = TRANSITION_NONE;
     Work.Nb_Pass = 0;
     if (get_Stop_And_Restart()) {
@@ -172,13 +168,7 @@ static void end_Transition(i32* transition, i16 newPanel) {
 static void restore_Panel(i32 transition, i16 newPanel) {
     if (Package.Batch) Reset_DEZ();
     if (!transition) return;
-    if (Package.Synth_Panel) {
-        close_Current_Sample();
-        Package.Synth_Panel = 0;
-        Sample.Current = newPanel;
-        Reload_Panel(newPanel);
-        Adapt.Loading_Slot = newPanel;
-    }
+    restore_Program(newPanel);
     if (Work.Stop & STOP_NOW) {
         set_AutoStartEndPanel_2B_Done(0);
         set_AutoStartEndPanel_Done(0);

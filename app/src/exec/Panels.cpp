@@ -194,6 +194,7 @@ u8 Select_Panel(i32* transition, i16 oldPanel, i16 newPanel, u8* abort) {
             selected = true;
         } else {
             LOG_ERROR("Generated program damaged");
+            restore_Program(newPanel);
             *abort = 1;
             return 0;
         }

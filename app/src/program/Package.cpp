@@ -141,7 +141,6 @@ static i32 open_Panel(i16 number) {
     if (verify_DEZ_Header((path + ".pms").c_str()) != 1) return -1;
     select_Slot(number, std::to_string(number));
     Package.Current = number;
-    Adapt.Loading_Slot = number;
     return open_Member();
 }
 

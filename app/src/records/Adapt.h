@@ -68,7 +68,7 @@ struct T_Adapt {
         T_ModDefParam Speed[5], TkDw[5], Stitch[7];
     } Std_Params;
     T_AdaptPanel Slot_Panel[12];
-    i32 Loading_Slot = 0, New_Slot = 0;
+    i32 New_Slot = 0;
 };
 inline T_Adapt Adapt;
 

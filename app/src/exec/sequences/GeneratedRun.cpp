@@ -8,6 +8,7 @@
 #include "hmi/HMI_v1.h"
 #include "network/Network.h"
 #include "program/Load.h"
+#include "program/Package.h"
 #include "program/Save.h"
 #include "program/Writer.h"
 #include "records/Machine.h"
@@ -37,7 +38,6 @@ i32 load_Generated(void (*set_params)()) {
     free_Adaptation();
     DEZ.CurrentPos = 0;
     const i16 slot = static_cast<i16>(Package.Nb + 1);
-    Adapt.Loading_Slot = slot;
     Package.Synth_Panel = 1;
     Sample.Current = slot;
     reload_DEZ_Header(&DEZ);
@@ -45,6 +45,19 @@ i32 load_Generated(void (*set_params)()) {
     Sample.Data[slot].Bed_Offset = 0;
     set_params();
     return 0;
+}
+
+void drop_Generated(i16 slot) {
+    Reset_DEZ();
+    close_Current_Sample();
+    Package.Synth_Panel = 0;
+    Sample.Current = slot;
+}
+
+bool restore_Program(i16 slot) {
+    if (!Package.Synth_Panel) return true;
+    drop_Generated(slot);
+    return !current_Sample().Name[0] || Reload_Panel(slot);
 }
 
 static i32 refuse_PressOn() {

@@ -18,6 +18,8 @@ u8 ask_4_Run_Autostart(i32 run_mode);
 i32 prepare_Generated(); // saves the loaded program. -1 refused, and the operator knows why
 // -1 nothing was written: the loaded program stays; -2 the new one cannot be read.
 i32 load_Generated(void (*set_params)());
+void drop_Generated(i16 slot);  // the loaded program's slot is current again, without its image
+bool restore_Program(i16 slot); // and with it, when one was displaced. False: the working copy is damaged
 
 // Runs that the operator starts: 0 ready, -1 refused, and he knows why.
 i32 init_Run_PressOn(u8 with_comb);

@@ -291,15 +291,9 @@ u16 work_Run_Knit_Start(u32 mode, u16* savedSlot) {
 
 // ---- End
 
-// The program that a generated one had displaced is loaded again from its working copy.
-static void restore_Program(u16 slot) {
-    Reset_DEZ();
-    close_Current_Sample();
-    Package.Synth_Panel = 0;
-    Sample.Current = static_cast<i16>(slot);
-    T_SampleData& program = Sample.Data[slot];
-    if (program.Name[0] && !Reload_Panel(slot)) {
-        LOG_ERROR("Error : the working copy of %s is damaged, program closed", program.Name);
+static void end_Generated(u16 slot) {
+    if (!restore_Program(static_cast<i16>(slot))) {
+        LOG_ERROR("Error : the working copy of %s is damaged, program closed", Sample.Data[slot].Name);
         close_DEZ_File(0);
         Update_Icon_Menu();
         disp_Header();
@@ -312,7 +306,7 @@ static void restore_Program(u16 slot) {
 }
 
 u16 work_Run_Knit_End(u32 mode, u16* savedSlot) {
-    if (mode != RUN_KNIT && Package.Synth_Panel) restore_Program(*savedSlot);
+    if (mode != RUN_KNIT && Package.Synth_Panel) end_Generated(*savedSlot);
     update_ConfigFile();
     if (NC_Production_Enabled())
         NC_Set_First_Panel(0);
