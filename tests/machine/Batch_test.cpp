@@ -3,8 +3,10 @@
 #include "Machine_Fixture.h"
 #include "Process.h"
 #include "carriage/BatteryRun.h"
+#include "devices/Device.h"
 #include "exec/sequences/Bounds.h"
 #include "program/Save.h"
+#include "screens/InterfacesInternal.h"
 
 TEST_F(Machine, KnitsTheBatchPanelAfterPanel) {
     may_Notice = KNITTED_OFF;
@@ -112,6 +114,28 @@ TEST_F(ParkedBatch, GoesOnAfterACover) {
     pause(2000);
     EXPECT_EQ(CAR_MODE_STOP, McState.CarMode);
     sim_Panel("cover closed");
+    pause(2000);
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 1000));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
+// And when a device failed there, or a board reported what nobody answers for.
+TEST_F(ParkedBatch, GoesOnAfterAFaultOfADevice) {
+    stop_for_Fault();
+    pause(2000);
+    EXPECT_EQ(CAR_MODE_STOP, McState.CarMode);
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 1000));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+TEST_F(ParkedBatch, GoesOnAfterAnUnknownReport) {
+    Component[COVER_SEC].Callback = nullptr;
+    sim_Panel("cover open");
+    pause(2000);
+    EXPECT_EQ(CAR_MODE_STOP, McState.CarMode);
+    sim_Panel("cover closed");
+    reset_AlarmConfirmation();
     pause(2000);
     press_Auto();
     ASSERT_TRUE(wait(is_Idle, 1000));

@@ -95,13 +95,17 @@ class Aborts : public Stops {
     [[gnu::noinline, gnu::no_sanitize("thread")]] static void set_Selections(u16 max) {
         Sample.Data[0].Sel.NumMax = max;
     }
+    static bool rests() {
+        return stands() && (McState.CarMvt == CAR_MVT_STOP || McState.CarMvt == CAR_MVT_INITIALIZED);
+    }
     static void spoil_and_See() {
         const u16 selections = Sample.Data[0].Sel.NumMax;
         set_Selections(0); // the next pass names one that does not exist
         ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 60));
         set_Selections(selections);
-        EXPECT_TRUE(wait([] { return stands() && McState.CarMvt == CAR_MVT_STOP; }, 3));
+        EXPECT_TRUE(wait(rests, 3));
         pause(6000); // an answer that got lost would be missed by now
+        EXPECT_FALSE(is_Idle());
         EXPECT_EQ(1, get_Nb_Alarms_Display());
         EXPECT_EQ(std::string::npos, log().find("Timeout CAN"));
         reset_AlarmConfirmation();

@@ -191,13 +191,12 @@ static void chain_TakeDown_Stop(i32 Build, T_Chain& chain) {
     chain_Balance(Build, chain);
 }
 
-// False when it is parked between two programs. It stays so: as a stopped one it would go on where it came from, into
-// the buffer.
+// False when it is parked between two programs, and stays so.
 static bool stop_Moving(u8 Ramp) {
     bool Parked = false;
     stop_Now([&](i32 Build, T_Chain& chain) {
         Parked = McState.CarMvt == CAR_MVT_INITIALIZED;
-        if (!Parked) chain_CarStop(Build, chain, Ramp);
+        chain_CarStop(Build, chain, Ramp);
     });
     return !Parked;
 }

@@ -63,7 +63,8 @@ void chain_MotStop(i32 Build, T_Chain& chain, u8 Ramp) {
     McState.CarMvt = CAR_MVT_STOPPING;
 }
 void chain_CarStop(i32 Build, T_Chain& chain, u8 Ramp) {
-    if (is_Car_Moving()) chain_MotStop(Build, chain, Ramp);
+    // A parked one stays parked: as a stopped one it would go on where it came from, into the buffer.
+    if (is_Car_Moving() && McState.CarMvt != CAR_MVT_INITIALIZED) chain_MotStop(Build, chain, Ramp);
 }
 
 static T_CmdEntry* cmd_Speed(i32 Build, i16 Speed, u8 Ramp) {

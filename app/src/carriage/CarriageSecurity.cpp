@@ -196,8 +196,7 @@ static void stop_Run(u16 ID_St) {
     cancel_DelayedAction_D29();
     const bool Pull = can_Pull() && !is_TkDw_Up_Sec(ID_St);
     stop_Now([=](i32 Build, T_Chain& chain) {
-        if (McState.CarMvt != CAR_MVT_INITIALIZED) // a parked one stays parked
-            chain_CarStop(Build, chain, get_Ramp_Stop());
+        chain_CarStop(Build, chain, get_Ramp_Stop());
         chain.add(cmd_Out(Build, AUTO_LMP, 0));
         if (!Pull) return;
         chain_SlowPull(Build, chain);
