@@ -2,6 +2,7 @@
 // guide closes the gaps and knits a few courses of jersey, and both go back to their traps.
 #include "exec/sequences/Courses.h"
 #include "exec/sequences/Sequences.h"
+#include "program/Guides.h"
 #include "program/Placement.h"
 #include "records/Fabric.h"
 #include "records/Sample.h"
@@ -58,6 +59,8 @@ static void code_Hanging(i32 first, i32 last) {
     work.begin();
     work.Pass.Racking = 100;
     open_Program(&work.Pass, {first, last}, 1);
+    for (i32 guide : {hanging, ravelling}) // it has a place to wait in while the comb holds the fabric
+        SetDir(&work.Pass, 20, get_motor_to_yg_model(guide), 1, first, 0);
     if (is_Left(hanging)) work.end(); // it sets off from the left
 
     // Over the grid, and back over every second needle of it.
@@ -101,16 +104,19 @@ static void code_Hanging(i32 first, i32 last) {
     knit(repeated);
     if (work.Direction) knit(1);
 
-    // Left guides reach their traps in the pass to the left, right ones in the last one.
+    // Left guides reach their traps in the pass to the left, right ones in the last one. Where they have to wait
+    // beside the needles, the ravelling guide of the same track must have left that side.
+    const bool meet = YG_All.With_Motor && Comb.KeepOnNeedleBed && YG[hanging].SameTrack == ravelling;
+    const bool last_Pass = !is_Left(hanging) || meet;
     work.jersey(all);
-    if (is_Left(hanging)) work.home(hanging);
+    if (!last_Pass) work.home(hanging);
     if (is_Left(ravelling)) work.home(ravelling);
     work.end();
     if (!is_Left(ravelling)) {
         work.jersey(all);
         work.home(ravelling);
     }
-    if (!is_Left(hanging)) work.home(hanging);
+    if (last_Pass) work.home(hanging);
     work.end();
 }
 
