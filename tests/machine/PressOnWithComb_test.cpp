@@ -6,11 +6,18 @@
 struct T_Comb_Guides {
     i32 Hanging, Ravelling;
     const char* Feeds; // direction, guide and system
+    const char* Machine = "";
 };
 void PrintTo(const T_Comb_Guides& guides, std::ostream* out) {
     *out << guides.Hanging << " hangs, " << guides.Ravelling << " ravels";
 }
-class PressOnWithCombRun : public Machine, public testing::WithParamInterface<T_Comb_Guides> {};
+class PressOnWithCombRun : public Machine, public testing::WithParamInterface<T_Comb_Guides> {
+  protected:
+    void SetUp() override {
+        ASSERT_EQ(0, change_Machine(GetParam().Machine));
+        Machine::SetUp();
+    }
+};
 
 TEST_P(PressOnWithCombRun, casts_on) {
     PressOnWithComb.FirstNeedle = 101;
@@ -27,10 +34,19 @@ TEST_P(PressOnWithCombRun, casts_on) {
     EXPECT_EQ(GetParam().Feeds, feeds);
     EXPECT_EQ(101, Press_Off_Read_Bound_R());
     EXPECT_EQ(300, Press_Off_Read_Bound_L());
+    if (!YG_All.With_Motor) return;
+    for (i32 guide : {GetParam().Hanging, GetParam().Ravelling}) { // each waits on its side of the piece
+        const i32 needle = pos_Needle(pos_actcnt_YG(guide));
+        EXPECT_TRUE(YG[guide].Right ? needle > 80 && needle < 101 : needle > 300 && needle < 321) << needle;
+    }
 }
 INSTANTIATE_TEST_SUITE_P(
     Sides, PressOnWithCombRun,
     testing::Values(T_Comb_Guides{6, 4, " <6R1 >6R2 <4R1 >4R2 <4R1 >4R2 <4R1 >4R2 <4R1 >4R2"},
                     T_Comb_Guides{16, 4, " >8L2 <8L1 <4R1 >4R2 <4R1 >4R2 <4R1 >4R2 <4R1 >4R2"},
+                    T_Comb_Guides{16, 8,
+                                  " >8L2 <8L1 <8R1 >8R2 <8R1 >8R2 <8R1 >8R2 <8R1 >8R2"}, // on one track
                     T_Comb_Guides{6, 12, " <6R1 >6R2 >4L2 <4L1 >4L2 <4L1 >4L2 <4L1 >4L2 <4L1"},
-                    T_Comb_Guides{16, 12, " >8L2 <8L1 >4L2 <4L1 >4L2 <4L1 >4L2 <4L1 >4L2 <4L1"}));
+                    T_Comb_Guides{16, 12, " >8L2 <8L1 >4L2 <4L1 >4L2 <4L1 >4L2 <4L1 >4L2 <4L1"},
+                    T_Comb_Guides{8, 4, " >2L1 >2L2 <2L1 <4R2 <4R1 >4R2 <4R1 >4R2 <4R1 >4R2 <4R1 >4R2",
+                                  "solenoid_comb"}));
