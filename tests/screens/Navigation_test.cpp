@@ -1,6 +1,7 @@
 // The operator walks through the menus with the real screens: where he stands after his last key.
 #include "Clock.h"
 #include "Log.h"
+#include "config/ConfigFile.h"
 #include "hmi/Fixture.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/Prompt.h"
@@ -10,8 +11,11 @@
 #include "screens/HMI_Dispatch.h"
 #include "screens/HMI_Icons.h"
 #include "screens/run/HMI_Run.h"
+#include "screens/service/HMI_Const.h"
 #include "screens/service/Service.h"
+#include <csignal>
 #include <cstring>
+#include <sys/resource.h>
 #include <thread>
 #include <vector>
 
@@ -62,6 +66,26 @@ TEST_F(Hmi, WalksThroughTheMenus) {
     YG = guides;
     StopAndRestart.NbRowToWait = -1; // else the settings declare an input
     for (const auto& c : cases) EXPECT_EQ(walk(c.Keys), c.Path) << "after " << c.Keys.size() << " keys";
+}
+
+// What was changed outlives a power cut as soon as its page has been left. When the disk is full he is told, once.
+TEST_F(Hmi, ChangesAreKept) {
+    ASSERT_EQ(0, open_ConfigFile(&Config, CONFIG_FILE));
+    const auto stored = [] {
+        return read_File(CONFIG_FILE).find("mn_StopAlarm=\"77\"") != std::string::npos;
+    };
+    McState.StopAlarm_Delay = 77;
+    update_Const_Machine();
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit full = {1000, limit.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    EXPECT_EQ("4-2", walk({10004, KEY_OK, 10102}));
+    setrlimit(RLIMIT_FSIZE, &limit);
+    EXPECT_FALSE(stored());
+    walk({KEY_ESC});
+    EXPECT_TRUE(stored());
 }
 
 TEST_F(Hmi, IconsMoveTheStack) {

@@ -60,6 +60,14 @@ static void navigate(u16 code) {
     }
 }
 
+// What the last page has changed outlives a power cut. A disk that is full is told once.
+static void keep_Changes() {
+    static bool failed;
+    const bool before = failed;
+    failed = update_ConfigFile() != 0;
+    if (failed && !before) get_Confirmation(76, ASK_OK);
+}
+
 u16 hmi_Manage_Loop() {
     loop.Depth = 2;
     loop.Level[0] = loop.Level[1] = 1;
@@ -83,6 +91,7 @@ u16 hmi_Manage_Loop() {
         }
         if (loop.Depth > 1) Update_Icons(); // a main menu may have led on to another entry than the last
         code = hmi_Display_Menu_V1(path, &restart);
+        keep_Changes();
         if (NC_Display_StopCode()) {
             code = KEY_NONE;
             continue;

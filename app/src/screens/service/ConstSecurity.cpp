@@ -4,6 +4,7 @@
 #include "comm/CmdNow.h"
 #include "config/Components.h"
 #include "config/Machine.h"
+#include "config/Statistics.h"
 #include "hmi/AccessCodes.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Pages.h"
@@ -94,5 +95,6 @@ u16 ctrl_TimeStat_Modify(i32 turned_on, i32 moved) {
     McState.Stat_Modif_CarMove += 3600 * less_Car;
     McState.Stat_Modif_Nb += 1;
     Greasing.Next = std::max(Greasing.Next - less_Car, 0);
+    update_Statistics_ConfigFile();
     return key;
 }
