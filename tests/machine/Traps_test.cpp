@@ -45,7 +45,22 @@ TEST_P(Traps, hold_the_yarns_of_guides_that_have_knitted) {
 }
 INSTANTIATE_TEST_SUITE_P(All, Traps,
                          testing::Values(T_TrapRun{""}, T_TrapRun{"three_systems"},
-                                         T_TrapRun{"solenoid_guides"}, T_TrapRun{"weaving_guides"}));
+                                         T_TrapRun{"trap_selectors"}, T_TrapRun{"solenoid_guides"},
+                                         T_TrapRun{"weaving_guides"}, T_TrapRun{"weaving_units"}));
+
+// Traps far from each other are worked in one pass, by two systems: as their guides come out, and as they go in.
+using SharedTraps = Traps;
+TEST_P(SharedTraps, have_a_system_each) {
+    knit("stripes");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    i32 shared = 0;
+    for (const Sim_Pass& pass : sim_Passes()) {
+        const std::vector<Sim_Trap>& used = pass.trap_Selectors;
+        shared += !used.empty() && used.front().code >> 4 != used.back().code >> 4;
+    }
+    EXPECT_EQ(2, shared);
+}
+INSTANTIATE_TEST_SUITE_P(All, SharedTraps, testing::Values(T_TrapRun{"trap_selectors"}));
 
 // Something sticks, or an answer is lost, on the way of guide 2 into its trap. The machine stops and tells what; the
 // operator goes on, or ends the run when it waits for the answer. The next piece is knitted as ever.
@@ -93,4 +108,9 @@ INSTANTIATE_TEST_SUITE_P(
                     T_TrapRun{"solenoid_guides", "answer YPICK_MOT_R_H1 lost"},
                     T_TrapRun{"weaving_guides", "fail YG3_MOT 128 1 12", "YG3_MOT", "without its cam"},
                     T_TrapRun{"weaving_guides", "fail YG4_MOT 128 1 12", "YG4_MOT"},
-                    T_TrapRun{"weaving_guides", "answer YG4_MOT lost -1", "YG4_MOT", "without its cam"}));
+                    T_TrapRun{"weaving_guides", "answer YG4_MOT lost -1", "YG4_MOT", "without its cam"},
+                    T_TrapRun{"weaving_units", "fail YG3_MOT 128 1 12", "YG3_MOT", "without its cam"},
+                    T_TrapRun{"weaving_units", "fail YG4_MOT 128 1 12", "YG4_MOT"},
+                    T_TrapRun{"weaving_units", "answer YG4_MOT lost -1", "YG4_MOT", "without its cam"},
+                    T_TrapRun{"weaving_units", "fail TRAP_MOT_R_MVT 128 1", "TRAP_MOT_R_MVT", "its stop"},
+                    T_TrapRun{"trap_selectors", "fail YG2_MOT 128 1 12", "YG2_MOT", "brings yarn"}));

@@ -91,6 +91,7 @@ struct T_Tree {
     }
 
     void work_Trap(i32 (*act)(i32 trap), i32 trap) {
+        if (!Unit.Initialised) return;
         T_CmdEntry* first = nullptr;
         Unit.pLink = &first;
         Unit.pChain_Tail = nullptr;
@@ -145,11 +146,8 @@ struct T_Tree {
     void build() {
         const i32 nb = Cut.Nb + Hold.Nb;
         if (nb == 0) return;
-        if (!Unit.Initialised) { // the operator is told, and the guides stay outside
-            open_mot_trap(YG[guide(0)].Trap.Num);
-            for (i32 i = 0; i < nb; i++) YG[guide(i)].Trap.Mvt = 0;
-            return;
-        }
+        // The operator is told. The guides go home all the same: outside they would be in the way of the others.
+        if (!Unit.Initialised) open_mot_trap(YG[guide(0)].Trap.Num);
         Unit.ToTrap_Pending = 1;
         wait_Aside();
         take_In(0, Cut.Nb);
