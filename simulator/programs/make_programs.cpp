@@ -163,10 +163,11 @@ static vector<u8> with_comb() {
     return finish({{"Panel with comb", "120 needles", "Guides 3 and 4"}});
 }
 
-// Stripes: their guides come out of the traps for them and go back, at the end two at a time. For a guide of the left
-// the carriage first runs there.
+// Stripes: their guides come out of the traps for them and go back, at the end two at a time, of traps far from each
+// other where there are so many. For a guide of the left the carriage first runs there.
 static vector<u8> stripes(i32 left) {
-    begin(1, 100, {3}, {2, 4, left});
+    const i32 outer = right_Guides() > 8 ? 10 : 4;
+    begin(1, 100, {3}, outer == 4 ? vector<i32>{2, 4, left} : vector<i32>{2, 4, outer, left});
     const i32 all = needles(1, 100);
     const auto stripe = [&](const vector<i32>& guides, bool cut) {
         vector<T_Feed> feeds;
@@ -190,8 +191,8 @@ static vector<u8> stripes(i32 left) {
     stripe({left}, true);
     empty_Pass();
     stripe({3}, true);
-    stripe({2, 4}, true);
-    return finish({{"Stripes", "100 needles, guides 2, 3, 4 and one of the left"}});
+    stripe({2, outer}, true);
+    return finish({{"Stripes", "100 needles, some guides of the right and one of the left"}});
 }
 
 // Rib, and between the beds the yarn of a weaving guide.

@@ -1,0 +1,53 @@
+// Which traps act in a pass, and which system works each of them: 12 traps a side, 3 systems.
+#include "comm/Messages.h"
+#include "devices/Guides.h"
+#include "devices/Pass.h"
+#include "exec/TrapSelection.h"
+#include "records/YarnDevices.h"
+#include <gtest/gtest.h>
+#include <map>
+
+enum : u16 { CUT = 1, OPEN = 5 };
+
+struct TrapSelection : testing::Test {
+    i32 model = 40;
+    // Asks the traps, counted outward; then "system:trap" in the order in which they are worked, pass after pass.
+    std::string work(i32 side, const std::map<i32, u16>& requests) {
+        std::string worked;
+        for (i32 round = 0; round < 3; round++) {
+            T_TestPass pass(side == RIGHT ? 0x80 : 0, model, 3);
+            for (u8 i = 0; i < 24; i++) Selector[i].Code = i;
+            if (round == 0) {
+                make_Guides(MOTORS, 24, 12);
+                for (const auto& [trap, request] : requests)
+                    find_TrapMot(side == RIGHT ? trap : 128 + trap)->Request = request;
+            }
+            Component[TRAP_MOT_R_MVT].Mask = Component[TRAP_MOT_L_MVT].Mask = 0;
+            System.Nb = 3;
+            calc_YG_Trap_Sel(&pass.Tail);
+            const std::vector<T_TestPass::T_Sent> sent = pass.sent(MT_CARRIAGE, 2);
+            for (size_t i = 0; i + 1 < sent.size(); i += 2) { // on and off
+                EXPECT_EQ(sent[i].Component, sent[i + 1].Component);
+                EXPECT_GT(side * sent[i + 1].Position, side * sent[i].Position);
+                i32 trap = 1;
+                while (trap < 12 && trap_At(side, trap) != sent[i].Position) trap++;
+                worked += std::to_string(sent[i].Component / 8 + 1) + ":" + std::to_string(trap) + " ";
+            }
+            worked += "| ";
+        }
+        return worked;
+    }
+    static u16 trap_At(i32 side, i32 k) {
+        const T_TrapMot& trap = *find_TrapMot(side == RIGHT ? k : 128 + k);
+        return static_cast<u16>(end_Of(side).at(trap.Sel_Start_Cnt) + Cnt.Per_Needle);
+    }
+};
+
+TEST_F(TrapSelection, cuts_come_first_and_far_openings_are_shared) {
+    EXPECT_EQ("3:1 3:12 | 2:2 3:9 | | ", work(RIGHT, {{1, CUT}, {12, CUT}, {2, OPEN}, {9, OPEN}}));
+    EXPECT_EQ("2:2 2:8 3:9 | | | ", work(RIGHT, {{2, OPEN}, {8, OPEN}, {9, OPEN}}));
+    EXPECT_EQ("2:2 1:9 | | | ", work(LEFT, {{2, OPEN}, {9, OPEN}}));
+    EXPECT_EQ("3:4 3:9 | | | ", work(RIGHT, {{4, OPEN}, {9, OPEN}})); // near each other
+    model = 43;
+    EXPECT_EQ("3:2 3:9 | | | ", work(RIGHT, {{2, OPEN}, {9, OPEN}}));
+}
