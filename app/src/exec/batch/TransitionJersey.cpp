@@ -36,13 +36,9 @@ static void PassageJersey(T_Transition* t) {
         end(t, direction ? 2 : 1);
     }
 
-    // Half the needles of one bed go over in each course. The needles of the other one open first.
+    // Half the needles of one bed go over in each course.
     course(t, 0, 99);
-    auto& opening = t->Pass.S[1];
-    (front ? opening.Sel_TU_F : opening.Sel_TU_B) = every;
-    opening.Stitch_F = front ? 30001 : 0;
-    opening.Stitch_B = front ? 0 : 30001;
-    transfer(&t->Pass, 2, front, use_Sel(all, 1));
+    first_Transfer(&t->Pass, front, every, use_Sel(all, 1));
     end(t, 0);
     course(t, 1, PASS_UNSET);
     transfer(&t->Pass, 1, front, use_Sel(all, 2));

@@ -99,6 +99,14 @@ void transfer(PassType* pass, i32 s, bool to_front, i32 sel) {
     system.Stitch_B = to_front ? 30005 : 30004;
 }
 
+void first_Transfer(PassType* pass, bool to_front, i32 all, i32 half) {
+    auto& opening = pass->S[1];
+    (to_front ? opening.Sel_TU_F : opening.Sel_TU_B) = all;
+    opening.Stitch_F = to_front ? 30001 : 0;
+    opening.Stitch_B = to_front ? 0 : 30001;
+    transfer(pass, 2, to_front, half);
+}
+
 T_Tube new_Tube(i32 guide, i32 first, i32 last) {
     const i32 front = is_yg_front(guide);
     const i32 back = new_Sel(first + front, last);

@@ -52,6 +52,8 @@ void interlock(PassType* pass, i32 s, i32 g, i32 odd, i32 even, i32 parity, i32 
 // One bed; `other`: stitch of the other one.
 void jersey(PassType* pass, i32 s, i32 g, bool front, i32 sel, i32 stitch = 30002, i32 other = 0);
 void transfer(PassType* pass, i32 s, bool to_front, i32 sel);
+// The first half of a bed's loops goes over in system 2. The needles that take them open before it.
+void first_Transfer(PassType* pass, bool to_front, i32 all, i32 half);
 
 // A guide knits round: a course on its own bed, one on the other, first + front..last and first..last - 1 + front.
 struct T_Tube {

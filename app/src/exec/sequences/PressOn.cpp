@@ -143,15 +143,11 @@ static void knit_Cycle(T_PressOn_Work& work, i32 courses, i32 all) {
 
 // ---- From both beds to one
 
-// All loops go to one bed, whose own are knitted off first.
+// All loops go to one bed.
 static void transfer_Pair(i32 sequence, bool to_Front, i32 all, i32 odd, i32 even) {
     PassType pass;
     begin_Pass(&pass, 0, HALF_RACKED);
-    auto& off = pass.S[1];
-    (to_Front ? off.Sel_TU_F : off.Sel_TU_B) = all;
-    off.Stitch_F = to_Front ? 30001 : 0;
-    off.Stitch_B = to_Front ? 0 : 30001;
-    transfer(&pass, 2, to_Front, odd);
+    first_Transfer(&pass, to_Front, all, odd);
     end_Pass(&pass, 0, sequence);
     begin_Pass(&pass, 1, HALF_RACKED);
     transfer(&pass, 1, to_Front, even);
