@@ -98,9 +98,16 @@ TEST_F(StartSequences, refused) {
     ASSERT_EQ(0, open_TextFile(1));
     YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 1;
     Relay_Z.Enable = 0; // it would answer for him
+    const std::string told = comment_Text(21) + '\n', asked = comment_Text(462) + '\n';
+    for (u32 mode : {RUN_AUTOSTART_7, RUN_YARNING}) { // without a program
+        questions.clear();
+        get_Keycode = refuse_All;
+        EXPECT_EQ(KEY_ROOT, work_Run_Start(mode));
+        EXPECT_EQ(told, questions);
+    }
+    get_Keycode = poll_Operator;
     load("jersey");
     const std::vector<u8> program(DEZ.Data, DEZ.Data + DEZ.Length);
-    const std::string told = comment_Text(21) + '\n', asked = comment_Text(462) + '\n';
     const struct {
         const char* reason;
         u32 mode;

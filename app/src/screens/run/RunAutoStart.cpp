@@ -15,8 +15,11 @@
 static u16 OldSample = 0; // program slot before the start
 
 static bool is_Possible(u32 mode) {
-    if (mode == RUN_AUTOSTART_7 && !is_Autostart_Available()) return false;
-    if (mode == RUN_YARNING && YG_All.With_Motor && !Sample.Name[0]) return false;
+    if (mode == RUN_AUTOSTART_7 && !YG_All.With_Motor) return false;
+    if (mode != RUN_AUTOSTART_5 && YG_All.With_Motor && !Sample.Name[0]) {
+        disp_Bounds_Error_PressOn(-1);
+        return false;
+    }
     for (i32 g = 1; g <= YG_All.Nb; g++) {
         if (YG[g].Type != 2) continue;
         clear_Menu();
@@ -34,8 +37,8 @@ static u16 work_Run_Autostart_Start(u32 mode) {
         free_Adaptation();
         return KEY_ROOT;
     }
-    if (load_Generated(set_FloatParam_PressOn)) return KEY_ROOT;
     OldSample = slot;
+    if (load_Generated(set_FloatParam_PressOn)) return KEY_ROOT;
     u16 previous = slot;
     const u16 code = work_Run_Knit_Start(mode, &previous);
     if (code == KEY_ROOT) work_Run_End(mode);
