@@ -1,5 +1,6 @@
 // Press-on and automatic start, from the operator's start to the end of the run.
 #include "devices/Relay_Z.h"
+#include "devices/knitting/Stitch.h"
 #include "devices/yarn/YarnFeeder.h"
 #include "exec/sequences/Bounds.h"
 #include "hmi/HMI_Texts.h"
@@ -8,6 +9,7 @@
 #include "program/Save.h"
 #include "program/Writer.h"
 #include "records/RamFile.h"
+#include "screens/InterfacesInternal.h"
 
 class StartSequences : public Machine {
   protected:
@@ -36,19 +38,41 @@ TEST_F(StartSequences, press_on) {
     EXPECT_EQ(300, Press_Off_Read_Bound_L());
 }
 
-// A yarn feeder that measures finds out what the stitches take: jersey courses of each system, on both beds.
-TEST_F(StartSequences, press_on_that_measures_the_yarn) {
-    YF_All.With = YF_All.Coupled = YF_All.Type = 1;
-    ASSERT_TRUE(LFA_allowed());
-    YG[2].YarnFeeder[0] = 0;  // guide 3 has the first one
-    may_Notice = KNITTED_OFF; // before a transfer the receiving needles come forward
-    PressOn.SampleBased = 0;
-    PressOn.FirstNeedle = 101;
-    PressOn.LastNeedle = 300;
-    PressOn.LFA_Value = 5000; // tenths of a millimetre for 100 stitches
+// Jersey courses of each system, on both beds, while the feeder of guide 2 measures what they take.
+class MeasuredPressOn : public StartSequences {
+  protected:
+    void SetUp() override {
+        StartSequences::SetUp();
+        YF_All.With = YF_All.Coupled = YF_All.Type = 1;
+        ASSERT_TRUE(LFA_allowed());
+        may_Notice = KNITTED_OFF; // before a transfer the receiving needles come forward
+        PressOn.SampleBased = 0;
+        PressOn.FirstNeedle = 101;
+        PressOn.LastNeedle = 300;
+        PressOn.LFA_Value = 5000; // tenths of a millimetre for 100 stitches
+    }
+};
+
+// Every stitch motor ends where its loops take what they should.
+TEST_F(MeasuredPressOn, settles_the_stitches) {
+    sim_Panel("feeder 2 110"); // percent
     run(RUN_PRESSON);
     EXPECT_GT(passes, 90);
     EXPECT_EQ(101, Press_Off_Read_Bound_R());
+    for (i32 motor = 0; motor < 4 * System.Nb; motor++)
+        EXPECT_NEAR(-26, Stitch.Mot[motor].Offset, 3) << motor;
+}
+
+TEST_F(MeasuredPressOn, stops_where_no_stitch_could_make_up_for_it) {
+    start_Menu(RUN_PRESSON);
+    press_Auto();
+    sim_Panel("feeder 2 40");
+    ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 600));
+    EXPECT_TRUE(wait(stands, 10));
+    for (i32 motor = 0; motor < 4 * System.Nb; motor++) EXPECT_EQ(0, Stitch.Mot[motor].Offset);
+    reset_AlarmConfirmation();
+    EXPECT_TRUE(wait(is_Idle, 60));
+    work_Run_End(RUN_PRESSON);
 }
 
 // The operator has asked the machine to switch itself off after the piece: its guides go to their traps first.
