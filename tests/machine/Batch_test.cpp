@@ -129,6 +129,17 @@ TEST_F(ParkedBatch, GoesOnAfterAFaultOfADevice) {
     ASSERT_TRUE(wait(is_Idle, 1000));
     EXPECT_EQ(1, Work.Pieces_Done);
 }
+TEST_F(ParkedBatch, GoesOnAfterARefusedCommand) {
+    sim_Panel("fail AUTO_LMP 1 1");
+    stop_for_Fault();
+    pause(2000);
+    EXPECT_EQ(1, get_Nb_Alarms_Display());
+    EXPECT_EQ(CAR_MVT_INITIALIZED, McState.CarMvt);
+    reset_AlarmConfirmation();
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 1000));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
 TEST_F(ParkedBatch, GoesOnAfterAnUnknownReport) {
     Component[COVER_SEC].Callback = nullptr;
     sim_Panel("cover open");

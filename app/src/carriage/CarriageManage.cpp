@@ -57,14 +57,15 @@ T_CmdEntry* cmd_Car_Shock(i32 StructIndex, u8 On) {
 }
 
 void chain_MotStop(i32 Build, T_Chain& chain, u8 Ramp) {
+    // A parked one stays parked: as a stopped one it would go on where it came from, into the buffer.
+    if (McState.CarMvt == CAR_MVT_INITIALIZED) return;
     chain.add(cmd_Car_Shock(Build, 0));
     chain.add(cmd_StopMot(Build, boards_of(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, Ramp))->pFn_AnsOK =
         set_CarStopped;
     McState.CarMvt = CAR_MVT_STOPPING;
 }
 void chain_CarStop(i32 Build, T_Chain& chain, u8 Ramp) {
-    // A parked one stays parked: as a stopped one it would go on where it came from, into the buffer.
-    if (is_Car_Moving() && McState.CarMvt != CAR_MVT_INITIALIZED) chain_MotStop(Build, chain, Ramp);
+    if (is_Car_Moving()) chain_MotStop(Build, chain, Ramp);
 }
 
 static T_CmdEntry* cmd_Speed(i32 Build, i16 Speed, u8 Ramp) {
