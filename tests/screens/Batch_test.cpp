@@ -69,6 +69,30 @@ TEST_F(Screens, BatchIsLoadedAndComesBack) {
     EXPECT_EQ(44, count_Passes(3));
 }
 
+// The power goes in the middle of an order of five. The operator loads the batch again and goes on.
+TEST_F(Screens, OrderOutlivesAPowerCut) {
+    load("pullover.bmo", {KEY_ESC});
+    const auto expect_Counted = [](i32 done, i32 to_do) {
+        EXPECT_EQ(done, Work.Pieces_Done);
+        EXPECT_EQ(to_do, Work.Pieces_ToDo);
+    };
+    Work.Pieces_Done = 2;
+    Work.Pieces_ToDo = 3;
+    Work.Time = 600;
+    ASSERT_EQ(0, save_Batch_Progress());
+    close_DEZ_File(0);
+    write_File(CRASH_MARKER, "");
+    init_Variables_Knit();
+    expect_Counted(0, 0);
+    load("pullover.bma", {KEY_ESC});
+    expect_Counted(2, 3);
+    EXPECT_EQ(600, Work.Time);
+    load("jersey.dez");
+    expect_Counted(0, 0);
+    load("pullover.bma", {KEY_ESC}); // another order
+    expect_Counted(0, 0);
+}
+
 // The operator goes to a line and changes it, by one or to the next choice.
 static void edit_Line(i32 line) {
     get_Int_Value_FromHMI = [](i32, i32* value, i32, i32) { return ++*value, 1; };

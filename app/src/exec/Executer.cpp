@@ -355,7 +355,7 @@ static bool run_Piece(i16* oldPanel) {
         *oldPanel = Sample.Current;
         count_Panel();
         listEnd = choose_Next_Panel();
-        save_Batch_Progress();
+        if (!listEnd) save_Batch_Progress();
         Work.Stop_Decel = 0; // see run_Counted
         if (listEnd || (Work.Stop & STOP_PIECE)) break;
     }
@@ -367,6 +367,7 @@ static void run_Counted() {
     i16 oldPanel = 0;
     Buzzer.EndOfWork = Buzzer.Enable_1;
     while (Work.Pieces_ToDo && is_Run_Going()) {
+        if (Package.Batch) save_Batch_Progress();
         if (Package.Batch && Prepare_GFs_Pos()) break;
         if (NC_Adaptation() && !Sample.Data[Sample.Current].WithComb && Prepare_GFs_Pos()) break;
         Time_Stop_Panel_Init(0);
@@ -379,6 +380,7 @@ static void run_Counted() {
         if (!Package.Batch && (Work.Stop & STOP_PIECE)) break;
         if (Package.Batch && (Work.Stop & STOP_BATCH)) break;
     }
+    if (Package.Batch) save_Batch_Progress();
     if (!NC_Production_Enabled())
         Work.Stop.fetch_and(static_cast<u8>(~(STOP_PIECE | STOP_REPEAT_INNER | STOP_REPEAT_OUTER)));
     if (get_Stop_And_Restart_Requested()) Work.Stop.fetch_and(static_cast<u8>(~STOP_AND_RESTART));

@@ -6,6 +6,7 @@
 #include "records/Adapt.h"
 #include "records/Package.h"
 #include "records/Sample.h"
+#include "records/Work.h"
 #include <climits>
 #include <cstring>
 #include <strings.h>
@@ -13,6 +14,7 @@
 namespace {
 #define DEF_FILE PACK_DIR "/def.txt"
 #define WORK_FILE PACK_DIR "/work.txt"
+#define ORDER_FILE PACK_DIR "/order.txt"
 constexpr size_t PIECE = 200, TEXT_LIMIT = 120, DATE_LIMIT = 12, GUIDES_LIMIT = 40;
 
 // The numbers among the settings of the transitions, in the order and on the lines in which they are written.
@@ -257,6 +259,25 @@ i32 save_Work_File() {
     }
     return replace_Text(WORK_FILE, text);
 }
+
+const std::pair<const char*, Atomic<i32>*> ORDER[] = {
+    {"done=", &Work.Pieces_Done}, {"todo=", &Work.Pieces_ToDo}, {"time=", &Work.Time},
+    {"min=", &Work.Minimum},      {"last=", &Work.Time_Last},   {"last_unstop=", &Work.Time_Last_UnStop}};
+
+i32 save_Order_File() {
+    std::string text;
+    for (const auto& [key, counter] : ORDER)
+        text += (text.empty() ? "order(" : ", ") + (key + std::to_string(*counter));
+    return replace_Text(ORDER_FILE, text + ")\n");
+}
+void read_Order_File() {
+    read_Batch_Text(ORDER_FILE, [](const char* line) {
+        for (const auto& [key, counter] : ORDER)
+            if (begins_with(line, "order(")) get_def_int_param(line, key, counter);
+        return true;
+    });
+}
+void forget_Order_File() { remove(ORDER_FILE); }
 
 i32 save_DEF_File() {
     const i32 description = save_Def();

@@ -5,6 +5,7 @@
 //             defparams( file=1 )  defparam( ident=35530, idx_common=8 )  its number of a shared parameter
 //             adaptation( adaptygs=[1,2], stitch=230 )  title( ... )  params( ... )  End
 //   work.txt  work(file=1, current=0, cycle=2, done=14, ...)            what the machine has done
+//   order.txt  order(done=3, todo=7, ...)                    runs of the whole batch, until it is closed in order
 #include "Types.h"
 #include <cstdio>
 #include <cstdlib>
@@ -32,4 +33,8 @@ u8 get_def_str_param(const char* line, const char* key, char* text, size_t limit
 i32 read_DEF_File(); // with work.txt. 0, or -1 when it is missing or describes no panel
 i32 save_DEF_File(); // writes both back. 0, or -1: what could not be written whole stays as it was
 i32 save_Work_File();
+// After a power cut the machine begins without a program. The counters of `Work` come back with the batch.
+i32 save_Order_File();
+void read_Order_File(); // leaves them alone when the batch was closed in order
+void forget_Order_File();
 std::string write_adapt_params(); // the settings of the transitions as five lines

@@ -83,7 +83,9 @@ i32 Compress_PACK_File(const char* name) {
     return -1;
 }
 
-i32 save_Batch_Progress() { return save_Work_File() ? -1 : Compress_PACK_File(Sample.Name); }
+i32 save_Batch_Progress() {
+    return save_Work_File() || save_Order_File() ? -1 : Compress_PACK_File(Sample.Name);
+}
 
 // ---- Opening
 

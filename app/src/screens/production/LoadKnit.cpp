@@ -16,6 +16,7 @@
 #include "hmi/HMI_v1.h"
 #include "hmi/Prompt.h"
 #include "network/Network.h"
+#include "program/BatchText.h"
 #include "program/Load.h"
 #include "program/MDP.h"
 #include "program/Package.h"
@@ -223,6 +224,7 @@ static void install_File(T_Load* load, bool batch) {
     disp_Header();
     update_Variables_Knit();
     if (load->Previous.size() < 4 || without_Extension(load->Previous) != load->Chosen) reset_Counters();
+    if (batch) read_Order_File();
     if (NC_Production_Enabled()) Work.Pieces_ToDo = static_cast<i16>(NC_Get_Panel_Nb());
 }
 
