@@ -251,6 +251,13 @@ static void Show_Graphic_Menu() {
     Show_Title(Menu.Title, 2);
 }
 
+// Without function keys the grid reaches down to where other pages have theirs.
+static void clear_Below_Menu() {
+    const T_ZonePos& last = Screen.Menu.Pos[Screen.Menu.Lines - 1];
+    DisplayLock lock(mutex_Display);
+    SGR_Fill(last.X, last.Y_End + 1, last.X_End, Screen.Functions.Pos[Screen.Functions.Lines - 1].Y_End, 0);
+}
+
 static i32 get_graphic_lines() { // the touched line of the grid, -1 none
     u16 x, y;
     if (!get_TouchPos(&x, &y)) return -1;
@@ -437,6 +444,7 @@ u16 Menu_manage_Generic(i32* choice, u8 mode) {
     init_Lift();
     const u16 key = run_Page(choice, mode);
     free_Lift();
+    if (Menu.Graphic && FnKey.Nb == 0) clear_Below_Menu();
     return key;
 }
 u16 Menu_manage(i32* choice) { return Menu_manage_Generic(choice, 0); }
