@@ -56,7 +56,6 @@ static i16 ActCnt_Move_YG(i32 dir, i32 centre, const T_YG& guide) {
 // Where it leaves the guide: at its stop, or in its trap.
 static i16 ActCnt_Stop_YG(i32 dir, i32 centre, T_YG& guide) {
     guide.State = guide.State == YG_TO_TRAP ? YG_IN_TRAP : dir < 0 ? YG_STOP_R : YG_STOP_L;
-    guide.Pos_StartOfPass = guide.Pos_EndOfPass;
     guide.Pos_EndOfPass = guide.Pos_EndOfKnit = dir < 0 ? guide.Pos_First : guide.Pos_Last;
     return static_cast<i16>(guide.Offset_10th_mm_Cnt + centre + guide.Knit_Offset_Cnt * dir +
                             guide.Pos_EndOfPass);
@@ -64,6 +63,7 @@ static i16 ActCnt_Stop_YG(i32 dir, i32 centre, T_YG& guide) {
 
 i32 cmd_Move_YG_Out(T_CmdEntry** tail) {
     T_CmdStruct& pass = calc_Pass();
+    for (i32 i = 1; i <= YG_All.Nb; i++) YG[i].Pos_StartOfPass = YG[i].Pos_EndOfKnit = YG[i].Pos_EndOfPass;
     for (i32 s = 0; s < System.Nb; s++) {
         for (i32 k = 0; k < pass.S[s].YG_Nb; k++) {
             T_CmdYG_Knit& knit = pass.S[s].YG_List[k];
