@@ -36,7 +36,7 @@ class LoadUpPass : public testing::Test {
         YG_All.Enable = 1;
         YG_All.Nb = 1;
         YG_All.Selvedge_First = 10;
-        YG[1].Pos_StartOfPass = YG[1].Pos_EndOfPass = 3000;
+        YG[1].Pos_StartOfPass = YG[1].Pos_EndOfKnit = 3000;
         YarnTrap.Offset_First_R_Cnt = YarnTrap.Offset_First_L_Cnt = 600;
         YarnTrap.Offset_Next_Cnt = 100;
         YarnPick.Offset_R_Cnt = YarnPick.Offset_L_Cnt = 300;
@@ -72,13 +72,18 @@ TEST_F(LoadUpPass, WorksBetweenTheGuides) {
     EXPECT_EQ("81+1496 81-3320 80!1496 80.3320 81+3496 81-5400 80!3496 80.5400 80.8600 81-8900",
               sent(80, 81));
     SetUp();
-    YG[1].Pos_EndOfPass = 1150; // grows together with the edge
+    YG[1].Pos_EndOfKnit = 1150; // grows together with the edge
     calc();
     EXPECT_EQ("81+1646 81-5400 80!1646 80.5400 80.8600 81-8900", sent(80, 81));
     SetUp();
-    YG[1].Pos_EndOfPass = 1190; // what is left before it is too short
+    YG[1].Pos_EndOfKnit = 1190; // what is left before it is too short
     calc();
     EXPECT_EQ("81+1686 81-5400 80!1686 80.5400 80.8600 81-8900", sent(80, 81));
+    SetUp();
+    LoadUp.Range.Last = 1140; // a guide stands over all that is left
+    YG[1].Pos_EndOfKnit = 1090;
+    calc();
+    EXPECT_EQ("80.8600 81-8900", sent(80, 81));
     turn(0x80);
     YG[1].Pos_StartOfPass = 3000;
     calc(STEP_RIGHT);
@@ -128,6 +133,12 @@ TEST_F(LoadUpPass, MotorsWorkBetweenTheGuidesToo) {
     calc();
     EXPECT_EQ("89!1396 90=20@1396 89.3220 90=0@3220 89!3396 90=20@3396 89.5300 90=0@5300 89.8500 90=0@9000",
               sent());
+    SetUp();
+    fit_Motors(); // one follows the first system: the guide is away, or still where it was
+    YG[1].Pos_EndOfKnit = 5040;
+    calc();
+    EXPECT_EQ("86!1196 87=20@1196 86.3020 87=0@3020 86!3196 87=20@3196 86.5060 87=0@5060 86.8300 87=0@8800",
+              sent(86, 87));
     LoadUp.Bound_Min = 100; // above the upper bound: that one holds
     LoadUp.Bound_Max = 50;
     EXPECT_EQ(50, bound_Pos_LoadUp_Mot(1900, 0));

@@ -120,7 +120,8 @@ static void work(T_CmdEntry** tail, const T_Worker& worker, i32 from, i32 to) {
     watch(tail, worker.Input, to, false);
 }
 
-// The device ahead finds the guides where they stood, the one behind where the pass leaves them.
+// The device ahead finds the guides where they stood, the one behind where their systems leave them; a motor between two
+// systems may find each of them at either place.
 static void work_Side(T_CmdEntry** tail, i32 side) {
     const T_CmdStruct& pass = calc_Pass();
     const i32 way = pass.Dir;
@@ -132,13 +133,17 @@ static void work_Side(T_CmdEntry** tail, i32 side) {
     const i32 to = std::min(way * (way > 0 ? high : low), way * end_Of(way).Bed);
     if (to <= from) return;
 
-    T_Zone zones[YG_MAX + 1]; // of the guides, and the end
+    T_Zone zones[2 * YG_MAX + 1]; // of the guides, and the end
     i32 nb = 0;
+    const auto avoid = [&](i32 guide) {
+        const i32 first = way * guide - YG_All.Selvedge_First * Cnt.Per_Needle,
+                  last = way * guide + LoadUp.Disable_Cnt;
+        if (first < to && last > from) zones[nb++] = {std::max(first, from), std::min(last, to)};
+    };
+    const bool between = worker.Mot && worker.Mot->Type % System.Nb;
     for (i32 i = 1; i <= YG_All.Nb && LoadUp.Range.Set; i++) {
-        const i32 guide = way * (side == way ? YG[i].Pos_StartOfPass : YG[i].Pos_EndOfPass);
-        const i32 first = guide - YG_All.Selvedge_First * Cnt.Per_Needle, last = guide + LoadUp.Disable_Cnt;
-        if ((first > from && first < to) || (last > from && last < to))
-            zones[nb++] = {std::max(first, from), std::min(last, to)};
+        if (side == way || between) avoid(YG[i].Pos_StartOfPass);
+        if (side != way || between) avoid(YG[i].Pos_EndOfKnit);
     }
     // With a range of the program's own, and no guide in it, any length is worth it.
     const i32 shortest = nb == 0 && LoadUp.Range.Set ? 1 : std::max<i32>(LoadUp.Min_Cnt, 1);
