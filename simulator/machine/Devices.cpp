@@ -1,10 +1,12 @@
 #include "Devices.h"
 #include "Boards.h"
 #include "Carriage.h"
+#include "ConfigText.h"
 #include "Fabric.h"
 #include "Guides.h"
 #include "Inputs.h"
 #include "Motors.h"
+#include "Noticed.h"
 #include "Passes.h"
 #include "Simulation.h"
 #include <algorithm>
@@ -31,7 +33,7 @@ static i32 guide_Free(double x) {
 static i32 free_R() { return guide_Free(x_of_Needle(1)); }
 static i32 free_L() { return guide_Free(x_of_Needle(size.Needles)); }
 
-// ---- Yarn picks stand at home while their motors count 0
+// ---- Yarn picks and the feet of the load-up stand at home while their motors count 0
 
 template <u16 motor> static i32 at_Home() { return motor_Position(motor) == 0; }
 
@@ -63,6 +65,73 @@ void feeders_Row(const Guide& guide, const Sim_Feed& feed) {
                            static_cast<i32>(std::lround(yarn * percent[feeder - 1] / 100)));
 }
 
+// ---- Load-up: two feet of the carriage that press on the fabric. The security of a foot trips when it runs against
+// something. A motor holds its foot down; one of an output gives way, unless the settings have it switched for each guide.
+
+struct Foot {
+    u16 lowers, security;
+    double behind; // mm, the carriage's needle 0
+};
+static Foot feet[2];
+static struct {
+    bool motors, hard;
+    i32 up, down; // steps
+} load_Up;
+
+static bool is_Down(const Foot& foot) {
+    if (!load_Up.motors) return output_Level(foot.lowers) != 0;
+    const i32 at = motor_Position(foot.lowers);
+    return std::abs(at - load_Up.down) < std::abs(at - load_Up.up);
+}
+static const Guide* guide_Under(const Foot& foot) {
+    static constexpr double TOUCHES = 8; // mm
+    for (const Guide& guide : guides_All())
+        if (std::abs(guide_X(guide) - carriage_X() + foot.behind) <= TOUCHES) return &guide;
+    return nullptr;
+}
+template <i32 foot> static i32 is_Blocked() {
+    return carriage_Speed() != 0 && is_Down(feet[foot]) && guide_Under(feet[foot]);
+}
+
+// True while one is down on its way, and somebody cares.
+static bool feet_Work() {
+    static constexpr double AT_TRAPS = 40; // mm
+    bool down = false;
+    for (const Foot& foot : feet) {
+        if (carriage_Speed() == 0 || !is_Down(foot)) continue;
+        down |= load_Up.hard || input_Watched(foot.security);
+        if (!load_Up.hard) continue;
+        const char* name = get_Component_Name(foot.lowers);
+        const double x = carriage_X() - foot.behind;
+        if (const Guide* guide = guide_Under(foot))
+            notice("%s runs into guide %s", name, guide->name.c_str());
+        if (x < x_of_Needle(1) - AT_TRAPS || x > x_of_Needle(size.Needles) + AT_TRAPS)
+            notice("%s is down beside the needles", name);
+    }
+    return down;
+}
+
+static void build_LoadUp() {
+    const auto setting = [](const char* child, const char* name, i32 missing) {
+        return config_Number("LoadUp", child, name, missing);
+    };
+    load_Up.motors = setting("Conf", "With_Motor", 0) == 1;
+    load_Up.hard = load_Up.motors || setting("Const", "Move", 0);
+    load_Up.up = setting("Const", "Up_NbSteps", 0);
+    load_Up.down = setting("Const", "Down_NbSteps", 20);
+    if (load_Up.motors) {
+        feet[0] = {LOAD_UP_MOT_CMD_0, LOAD_UP_MOT_SEC_0, double(setting("LOAD_UP_0", "Pos", 0))};
+        feet[1] = {LOAD_UP_MOT_CMD_1, LOAD_UP_MOT_SEC_1, double(setting("LOAD_UP_1", "Pos", 0))};
+        input_Rule(LOAD_UP_MOT_INIT_0, at_Home<LOAD_UP_MOT_CMD_0>);
+        input_Rule(LOAD_UP_MOT_INIT_1, at_Home<LOAD_UP_MOT_CMD_1>);
+    } else {
+        feet[0] = {LOAD_UP_CMD_R, LOAD_UP_SEC_R, double(setting("Conf", "Pos_R", 0))};
+        feet[1] = {LOAD_UP_CMD_L, LOAD_UP_SEC_L, double(setting("Conf", "Pos_L", 0))};
+    }
+    input_Rule(feet[0].security, is_Blocked<0>);
+    input_Rule(feet[1].security, is_Blocked<1>);
+}
+
 // ---- All
 
 static bool looking;
@@ -74,7 +143,7 @@ static bool motors_Watched() {
     return false;
 }
 static void look() {
-    const bool moving = comb_Moves();
+    const bool moving = comb_Moves() | feet_Work();
     inputs_Changed();
     looking = moving || (motors_Watched() && motors_Moving());
     if (looking) sim_After(5 * MS, look);
@@ -88,6 +157,7 @@ void devices_Look() {
 
 void devices_Build() {
     fabric_Build();
+    build_LoadUp();
     input_Rule(YPICK_INIT_R_H1, at_Home<YPICK_MOT_R_H1>);
     input_Rule(YPICK_INIT_L_H1, at_Home<YPICK_MOT_L_H1>);
     input_Rule(TRAP_MOT_R_IN, trap_In<TRAP_MOT_R_MVT, TRAP_MOT_R_SEL>);

@@ -135,6 +135,7 @@ void output_Set(u16 id, i32 level) {
     if ((id >= YG1_CMD_S1 && id <= YG6_CMD_S1) || (id >= YG1_CMD_S2 && id <= YG6_CMD_S2))
         guides_Output(id, level != 0);
     fabric_Output(id, level);
+    devices_Look();
     inputs_Changed();
 }
 

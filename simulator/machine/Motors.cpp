@@ -21,7 +21,6 @@ static constexpr struct {
     {RACK_MOT, RACK_MOT, 2000, 800},
     {TKDW_UP_MOT, TKDW_UP_MOT, 200, 500},
     {YPICK_MOT_R_H1, YPICK_MOT_L_H1, 1000, 500},
-    {LOAD_UP_MOT_SEC_0, LOAD_UP_MOT_INIT_1, 500, 500},
     {STITCH_RL_MOT_S1_F, STITCH_LR_INIT_S3_B, 3000, 500},
     {YG1_MOT, YG64_MOT, 6000, 500},
     {TRAP_MOT_R_MVT, TRAP_MOT_L_IN, 200000, 50},
@@ -146,6 +145,7 @@ static void go(u16 id, double to, i64 us, const Command* command) {
         if (motors[id].orders != order) return;
         if (stopped) notice("%s is driven against its stop", get_Component_Name(id));
         motor_Stop(id, stopped ? ERROR_MOVE : 0);
+        devices_Look();
     });
 }
 static i64 travel(u16 id, double way, i32 speed = 0) {

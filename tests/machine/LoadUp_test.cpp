@@ -1,0 +1,108 @@
+// The load-up presses on the fabric, keeps clear of the yarn guides, and stops the machine when the fabric piles up.
+#include "devices/fabric/LoadUp.h"
+#include "machine/Machine_Fixture.h"
+#include "screens/InterfacesInternal.h"
+#include <regex>
+
+struct T_LoadUpRun {
+    std::string Machine, Program;
+    bool Move = false; // its outputs are switched for each guide
+};
+void PrintTo(const T_LoadUpRun& run, std::ostream* out) { *out << run.Machine << ' ' << run.Program; }
+
+class LoadUpRun : public Machine, public testing::WithParamInterface<T_LoadUpRun> {
+  protected:
+    static inline std::vector<i32> alarms; // texts
+    static constexpr i32 COVER = 11;
+
+    void SetUp() override {
+        ASSERT_EQ(0, change_Machine(GetParam().Machine));
+        const char path[] = "/home/user/save/config/config.txt";
+        if (GetParam().Move)
+            write_File(path,
+                       std::regex_replace(read_File(path), std::regex("( Enable=\"1\" Move=\")0"), "$011"));
+        Machine::SetUp();
+        ASSERT_EQ(GetParam().Move, LoadUp.Move);
+        disp_Alarm = [](i32 number) { alarms.push_back(number); };
+        knit(GetParam().Program);
+    }
+    static std::vector<u16> feet() {
+        return LoadUp.With_Motor ? std::vector<u16>{LOAD_UP_MOT_CMD_0, LOAD_UP_MOT_CMD_1}
+                                 : std::vector<u16>{LOAD_UP_CMD_R, LOAD_UP_CMD_L};
+    }
+    static i32 times_Down(u16 foot) {
+        i32 times = 0;
+        for (const Sim_Pass& pass : sim_Passes())
+            for (const auto* list : {&pass.outputs, &pass.moves})
+                for (const Sim_Switching& to : *list) times += to.id == foot && to.level > 0;
+        return times;
+    }
+};
+
+TEST_P(LoadUpRun, whole_piece) {
+    ASSERT_TRUE(wait(is_Idle, 4000)) << Work.Nb_Pass;
+    EXPECT_EQ(std::vector<i32>{}, alarms);
+    for (u16 foot : feet()) EXPECT_LT(5, times_Down(foot)) << get_Component_Name(foot);
+}
+TEST_P(LoadUpRun, stopped_anywhere) {
+    for (i32 moment : {0, 400, 800, 1300, 1700, 2300}) {
+        SCOPED_TRACE(moment);
+        const i32 pass = Work.Nb_Pass;
+        if (is_Idle()) break; // a short piece
+        pause(moment);
+        sim_Panel("cover open");
+        ASSERT_TRUE(wait(stands, 10));
+        sim_Panel("cover closed");
+        ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() == 0; }, 10));
+        press_Auto();
+        ASSERT_TRUE(wait([&] { return Work.Nb_Pass > pass + 4 || is_Idle(); }, 60));
+    }
+    for (i32 alarm : alarms) EXPECT_EQ(COVER, alarm);
+}
+INSTANTIATE_TEST_SUITE_P(
+    All, LoadUpRun,
+    testing::Values(T_LoadUpRun{"", "intarsia"}, T_LoadUpRun{"", "intarsia", true},
+                    T_LoadUpRun{"", "stripes", true}, T_LoadUpRun{"", "two_fronts", true},
+                    T_LoadUpRun{"three_systems", "stripes"}, T_LoadUpRun{"three_systems", "rib"},
+                    T_LoadUpRun{"three_systems", "two_backs"}, T_LoadUpRun{"weaving_guides", "stripes"},
+                    T_LoadUpRun{"weaving_guides", "stripes", true},
+                    T_LoadUpRun{"solenoid_guides", "stripes", true}));
+
+// ---- Troubles
+
+struct T_Trouble {
+    std::string Machine, Happens;
+    i32 Alarm; // text; 0: one that names the motor
+};
+void PrintTo(const T_Trouble& trouble, std::ostream* out) { *out << trouble.Happens; }
+
+class LoadUpTrouble : public Machine, public testing::WithParamInterface<T_Trouble> {
+  protected:
+    void SetUp() override {
+        ASSERT_EQ(0, change_Machine(GetParam().Machine));
+        Machine::SetUp();
+    }
+};
+TEST_P(LoadUpTrouble, stops_and_goes_on) {
+    static std::vector<i32> alarms;
+    disp_Alarm = [](i32 number) { alarms.push_back(number); };
+    knit("jersey");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
+    sim_Panel(GetParam().Happens);
+    ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 20));
+    EXPECT_TRUE(wait(stands, 5));
+    EXPECT_EQ(GetParam().Alarm, alarms.empty() ? 0 : alarms[0]);
+    sim_Panel("mend");
+    for (i32 i = 0; i < 3 && McState.CarMode != CAR_MODE_AUTO; i++) {
+        reset_AlarmConfirmation();
+        press_Auto();
+    }
+    EXPECT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+INSTANTIATE_TEST_SUITE_P(All, LoadUpTrouble,
+                         testing::Values(T_Trouble{"", "input LOAD_UP_SEC_R 1", 26},
+                                         T_Trouble{"", "input LOAD_UP_SEC_L 1", 27},
+                                         T_Trouble{"three_systems", "input LOAD_UP_MOT_SEC_0 1", 80},
+                                         T_Trouble{"three_systems", "input LOAD_UP_MOT_SEC_1 1", 81},
+                                         T_Trouble{"three_systems", "fail LOAD_UP_MOT_CMD_0 128 1", 0}));
