@@ -83,7 +83,11 @@ u16 hmi_Init_YarnPick_All() { return hmi_Init_Device(85, init_YarnPick_All); }
 u16 hmi_Test_Mot_YarnPick() {
     static i32 Choice;
     bool torque = true;
-    const auto show_Torque = [&] { dfb_fn_enable(&menu_gen, torque ? 22 : 23, KEY_F6); };
+    const auto set_Torque = [&](bool on) {
+        torque = on;
+        dfb_fn_enable(&menu_gen, on ? 22 : 23, KEY_F6);
+        menu_gen.FnKey.DispMode[KEY_F6 - KEY_F1] = on ? 0 : 8;
+    };
     const auto fill = [&] {
         for (i32 side : {0, 1}) {
             Menu_set_Text(side + 1, 53 + side);
@@ -97,7 +101,7 @@ u16 hmi_Test_Mot_YarnPick() {
             return;
         confirm_Timeout(move_Mot_Static(MOTORS[side], value, YarnPick.Vel, YPICK_MOT_RAMP, relative),
                         boards_of(MOTORS[side]));
-        torque = true;
+        set_Torque(true);
     };
     return run_ListPage(
         85, &Choice, 2, fill,
@@ -106,15 +110,14 @@ u16 hmi_Test_Mot_YarnPick() {
          {KEY_F4, 18,
           [&](i32 side) {
               if (init_YarnPick(side) == ANS_ERR_TIMEOUT) confirm_Alarm();
-              torque = true;
+              set_Torque(true);
           }},
          {KEY_F6, 22, [&](i32) {
-              torque = !torque;
+              set_Torque(!torque);
               for (const u16 motor : MOTORS)
                   if (component_exists(motor) &&
                       confirm_Timeout(set_Mot_EnableTorque_Static(motor, torque), boards_of(motor)) != 0)
                       break;
-              show_Torque();
           }}});
 }
 
