@@ -1,4 +1,5 @@
 // The units that work the yarn traps, on the machine that has them.
+#include "Guides.h"
 #include "comm/Component_Static.h"
 #include "devices/yarn/TrapUnits.h"
 #include "devices/yarn/YarnTraps.h"
@@ -47,4 +48,19 @@ TEST_F(TrapUnits, one_that_cannot_home_is_not_used) {
     EXPECT_EQ(1, init_YT_MOT() & 1);
     EXPECT_FALSE(is_YT_Mot_R_Init());
     EXPECT_EQ(-1, open_mot_trap(1));
+}
+
+// It fails while two guides wait to be taken in.
+TEST_F(TrapUnits, one_that_fails_does_not_keep_guides_from_going_home) {
+    knit("stripes");
+    ASSERT_TRUE(wait([] { return sim_Trap_Yarn(2).empty() && sim_Trap_Yarn(10).empty(); }, 600));
+    const i32 pass = sim_Passes().back().number;
+    ASSERT_TRUE(wait([=] { return sim_Passes().back().number > pass + 1; }, 100));
+    sim_Panel("fail TRAP_MOT_R_MVT 128");
+    ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 100));
+    pause(10000);
+    EXPECT_FALSE(is_YT_Mot_R_Init());
+    const Sim_Access access;
+    for (const size_t guide : {2, 10})
+        EXPECT_NEAR(trap_X(static_cast<i32>(guide)), guide_X(guides_All()[guide - 1]), 2);
 }

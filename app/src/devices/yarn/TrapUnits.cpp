@@ -1,6 +1,7 @@
 #include "devices/yarn/TrapUnits.h"
 #include "Clock.h"
 #include "Log.h"
+#include "comm/CmdLock.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "comm/MT_Generic_Out.h"
@@ -78,12 +79,29 @@ static i32 offset_of(i32 index) {
 
 // ---- Moves
 
-// In a pass. What was to follow is not sent any more: where the motors stand is known again once it is homed.
+static T_YarnTrapUnit* unit_Of(const T_CmdEntry& command) {
+    const u32 motor = component_of(&command);
+    for (T_YarnTrapUnit* unit : {&YarnTrap.Mot_R, &YarnTrap.Mot_L})
+        if (motor == unit->ID_Mvt || motor == unit->ID_Sel) return unit;
+    return nullptr;
+}
+
+// Out of a row that is not sent yet, and of all that hangs on it.
+static void take_Out_Units(T_CmdEntry** row) {
+    while (*row && unit_Of(**row)) *row = (*row)->pCmd_AnsOK;
+    for (T_CmdEntry* command = *row; command; command = command->pCmd_Next)
+        if (command->pCmd_AnsOK) take_Out_Units(&command->pCmd_AnsOK);
+}
+
+// In a pass. Where the motors stand is known again once the unit is homed: its other moves are not sent any more. The
+// guides that wait for it over the fabric go home all the same.
 static i32 manage_Alarm_TrapUnit(T_CmdEntry* command) {
-    const u32 motor = component_of(command);
-    (motor == TRAP_MOT_R_MVT || motor == TRAP_MOT_R_SEL ? YarnTrap.Mot_R : YarnTrap.Mot_L).Initialised = 0;
+    unit_Of(*command)->Initialised = 0;
     stop_for_Fault();
     manage_Disp_Alarm_Ins_Msg(msg_of(command->Msg_Cmd));
+    CmdLock lock;
+    take_Out_Units(&command->pCmd_AnsOK);
+    send_pCmd(CmdManage.READ_CurrentIndex, command->pCmd_AnsOK);
     return 0;
 }
 
