@@ -8,7 +8,7 @@ enum T_Entry : u8 { LEFT, NO_NUMBER, NUMBER };
 
 static T_Entry enter_Code(i32 max_length, u32* code) {
     char text[10] = "---";
-    if (get_String_Value_FromHMI(204, text, max_length, 1, 0) != 1) return LEFT;
+    if (get_String_Value_FromHMI(204, text, max_length, 0, 0) != 1) return LEFT;
     return std::sscanf(text, "%u", code) == 1 ? NUMBER : NO_NUMBER;
 }
 
