@@ -1,4 +1,5 @@
 #include "Clock.h"
+#include "Process.h"
 #include <chrono>
 #include <thread>
 
@@ -10,3 +11,8 @@ i64 clock_us() {
         .count();
 }
 std::time_t clock_Time() { return std::time(nullptr); }
+i32 set_Clock(std::time_t time) {
+    const timespec now = {time, 0};
+    if (clock_settime(CLOCK_REALTIME, &now) != 0) return -1;
+    return run_Program({"hwclock", "-w"}) == 0 ? 0 : -1; // the one that runs on while the machine is off
+}

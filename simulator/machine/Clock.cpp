@@ -7,6 +7,7 @@
 #include "FreeTime.h"
 #include "SimClock.h"
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <mutex>
@@ -71,7 +72,14 @@ void sleep_us(i64 us) {
     while ((us = end - clock_us()) > 0);
 }
 
+static std::atomic<std::time_t> changed_by; // the PC's own clock stays
+
 std::time_t clock_Time() {
     constexpr std::time_t A_MONDAY = 1767596400; // free runs all begin on it
-    return (free_Time() ? A_MONDAY : start_time) + static_cast<std::time_t>(clock_us() / 1000000);
+    return (free_Time() ? A_MONDAY : start_time) + changed_by +
+           static_cast<std::time_t>(clock_us() / 1000000);
+}
+i32 set_Clock(std::time_t time) {
+    changed_by += time - clock_Time();
+    return 0;
 }

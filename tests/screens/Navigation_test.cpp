@@ -4,6 +4,7 @@
 #include "config/ConfigFile.h"
 #include "hmi/Fixture.h"
 #include "hmi/HMI_Busy.h"
+#include "hmi/HMI_v1.h"
 #include "hmi/Prompt.h"
 #include "records/Work.h"
 #include "records/YarnGuides.h"
@@ -153,6 +154,31 @@ TEST_F(Hmi, RunningMachineKeepsItsScreen) {
     get_Keycode = type_Key;
     EXPECT_EQ(KEY_ROOT, hmi_Display_LogsAlarm());
     EXPECT_EQ(0, Screen.GoRoot);
+}
+
+// The clock is set, the operating time stays; a day that no month has is refused.
+TEST_F(Hmi, TheClockIsSet) {
+    McState.Time_StartMc = clock_Time() - 1000;
+    static const char* entered;
+    get_String_Value_FromHMI = [](i32, char* text, i32, u8, u8) {
+        std::strcpy(text, entered);
+        return 1;
+    };
+    const auto edit = [](u16 line, const char* text) {
+        entered = text;
+        type_Keys({line, KEY_NONE, KEY_F1});
+        hmi_Date(); // the cursor goes there
+        hmi_Date();
+        const std::time_t now = clock_Time();
+        char shown[20];
+        std::strftime(shown, sizeof shown, "%d.%m.%Y %H.%M", std::localtime(&now));
+        return std::string(shown);
+    };
+    edit('1', "29.02.2028");
+    for (const char* wrong : {"31.06.2028", "29.02.2027", "1.2", "x", "01.01.1999"}) edit('1', wrong);
+    EXPECT_EQ("29.02.2028 07.05", edit('2', "7.05"));
+    EXPECT_EQ("29.02.2028 07.05", edit('2', "24.00"));
+    EXPECT_NEAR(1000, clock_Time() - McState.Time_StartMc, 3);
 }
 
 TEST_F(Hmi, PathLine) {

@@ -80,7 +80,6 @@ u16 work_Prod_Pannel_End() { return KEY_ESC; }
 u16 hmi_Production_Gui(i32) { return KEY_ESC; }
 u16 get_Name_Users_FromHMI_v1() { return KEY_ESC; }
 u16 ctrl_Const_Production() { return KEY_ESC; }
-u16 hmi_Date() { return KEY_ESC; }
 u16 hmi_Net_Status() { return KEY_ESC; }
 u16 hmi_Net_Auto() { return KEY_ESC; }
 u16 hmi_Admin_Master() { return KEY_ESC; }

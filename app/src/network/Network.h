@@ -78,7 +78,6 @@ u16 hmi_Production_Gui(i32 mode);
 
 u16 get_Name_Users_FromHMI_v1();
 u16 ctrl_Const_Production();
-u16 hmi_Date();
 u16 hmi_Net_Status();
 u16 hmi_Net_Auto();
 u16 hmi_Admin_Master();

@@ -1,0 +1,55 @@
+// The machine's clock.
+#include "Clock.h"
+#include "hmi/HMI_Settings.h"
+#include "hmi/HMI_v0.h"
+#include "hmi/HMI_v1.h"
+#include "records/McState.h"
+#include "records/Work.h"
+#include "screens/service/Service.h"
+#include <cstdio>
+#include <string>
+
+static std::tm local_Time() {
+    const std::time_t now = clock_Time();
+    std::tm local{};
+    localtime_r(&now, &local);
+    return local;
+}
+
+static std::string text_Of(const std::tm& date, const char* format) {
+    char text[20];
+    std::strftime(text, sizeof text, format, &date);
+    return text;
+}
+
+// False for the 31st of June and the like. The operating time of this run stays what it is.
+static bool set_Date(const std::tm& wanted) {
+    std::tm local = wanted;
+    local.tm_isdst = -1;
+    const std::time_t time = std::mktime(&local), before = clock_Time();
+    if (text_Of(local, "%Y%m%d%H%M") != text_Of(wanted, "%Y%m%d%H%M")) return false;
+    const bool done = set_Clock(time) == 0;
+    McState.Time_StartMc += clock_Time() - before;
+    disp_CurrentDate(clock_Time());
+    return done;
+}
+
+static i32 edit_Date(i32 comment, const char* format) {
+    std::tm date = local_Time();
+    char text[20];
+    snprintf(text, sizeof text, "%s", text_Of(date, format).c_str());
+    if (get_String_Value_FromHMI(comment, text, 10, 1, 0) != 1) return 0;
+    date.tm_sec = 0;
+    const char* end = strptime(text, format, &date);
+    if (!end || *end || date.tm_year < 100 || date.tm_year > 199 || !set_Date(date)) disp_Comment(174);
+    return 1;
+}
+
+u16 hmi_Date() {
+    static T_SettingsPage page{170, nullptr, CONSTANTS, is_Machine_Running};
+    const std::tm now = local_Time();
+    const auto line = [&](i32 comment, const char* format) {
+        return line_Text(comment, text_Of(now, format)).edit([=] { return edit_Date(comment, format); });
+    };
+    return page.run({line(737, "%d.%m.%Y"), line(738, "%H.%M")});
+}
