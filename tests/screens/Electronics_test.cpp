@@ -1,8 +1,11 @@
 // The boards and the master: what the pages make of the loader's files, and what they leave for it.
 #include "common/Fixture.h"
 #include "config/LoaderFiles.h"
+#include "hmi/AccessCodes.h"
+#include "hmi/HMI_v1.h"
 #include "records/Bus.h"
 #include "screens/Fixture.h"
+#include "screens/HMI.h"
 #include "screens/service/Service.h"
 #include "screens/service/SlavesTable.h"
 #include "start/LoaderReports.h"
@@ -89,6 +92,38 @@ TEST_F(Electronics, ABoardIsSwitchedOffAndOn) {
     McState.ExitStatus = 0;
     EXPECT_EQ(HALT_REQUEST, slaves(0, {KEY_DOWN, KEY_F1, KEY_F4, KEY_OK})); // it needs the power to come anew
     EXPECT_EQ(3, state(2));
+}
+
+// The carriage would run on without anybody to stop it.
+TEST_F(Electronics, NothingIsAppliedWhileItKnits) {
+    Work.RunCalc = 1;
+    EXPECT_EQ(0, slaves(0, {KEY_DOWN, KEY_F1, KEY_F4, KEY_OK, KEY_ESC}));
+    EXPECT_EQ(3, state(2));
+    EXPECT_EQ(1, McState.Run);
+}
+
+// A setting that needs a new start waits until the machine has knitted what it began.
+TEST_F(Electronics, ASettingDoesNotCutARunOff) {
+    Conf_Code_Factor = 0;
+    Conf_Code_Offset = 5;
+    get_String_Value_FromHMI = [](i32, char* text, i32, u8, u8) {
+        snprintf(text, 8, "5");
+        return 1;
+    };
+    get_Int_Value_FromHMI = [](i32, i32*, i32, i32) { return 1; };
+    get_Keycode = [] {
+        if (keys_Typed.empty()) McState.Run = 0;
+        return type_Patiently();
+    };
+    constexpr u16 SERVICE = 10004, MACHINE = 10006, COMPONENTS = 'H';
+    for (const u8 runs : {1, 0}) {
+        McState.Run = 1;
+        Work.RunCalc = runs;
+        keys_Typed = {MACHINE, COMPONENTS, KEY_F1,  '4',    KEY_F1,  KEY_ESC,
+                      KEY_ESC, SERVICE,    SERVICE, KEY_OK, SERVICE, SERVICE};
+        hmi_Manage_Loop();
+        EXPECT_EQ(runs == 1, keys_Typed.empty());
+    }
 }
 
 TEST_F(Electronics, AFullDiskChangesNothing) {

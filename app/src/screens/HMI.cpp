@@ -15,6 +15,7 @@
 #include "records/Fabric.h"
 #include "records/Machine.h"
 #include "records/McState.h"
+#include "records/Work.h"
 #include "screens/HMI_Dispatch.h"
 #include "screens/HMI_Icons.h"
 #include <algorithm>
@@ -84,7 +85,7 @@ u16 hmi_Manage_Loop() {
         char path[PATH_SIZE];
         make_Path(path);
         if (*path != '6') Screen.Conf_Unlocked = 0;
-        if (restart && *path != '5' && *path != '6') {
+        if (restart && *path != '5' && *path != '6' && !is_Machine_Running()) { // a run is knitted to its end
             restart = 0;
             get_Msg_Confirmation(220, 21, ASK_OK);
             McState.Run = 0;

@@ -22,6 +22,7 @@
 #include "records/Sample.h"
 #include "screens/production/LoadFile.h"
 #include "screens/production/Production.h"
+#include "screens/service/Electronics.h"
 #include "screens/service/Service.h"
 #include <cctype>
 #include <ctime>
@@ -158,7 +159,7 @@ static void install_Config(const std::string& archive) {
 static u16 load_Config() {
     char name[FILE_NAME_SIZE] = "";
     u16 key = KEY_ESC;
-    if (ctrl_Conf_PassWord() && load_File(name, LOAD_CONFIG, 1, &key) == 1) {
+    if (!is_Refused() && ctrl_Conf_PassWord() && load_File(name, LOAD_CONFIG, 1, &key) == 1) {
         const std::string question = menu_Text(43) + " : " + name + " ?";
         if (get_Str_Confirmation(question.c_str(), 21, ASK_CHOICE) == 1)
             install_Config(SCRATCH + std::string(name) + ".tar.gz");

@@ -158,7 +158,7 @@ static bool remove_Programs(const T_MasterPage& page, bool* any) {
 
 static void install(T_MasterPage& page) {
     const std::string& application = page.Rows[2].Package;
-    if (!page.is_Any_Chosen()) return;
+    if (!page.is_Any_Chosen() || is_Refused()) return;
     if (!application.empty() && !Check_Application_Compatibility(application.c_str())) return;
     if (!get_UserConfirmationChoice(21)) return;
     bool any = false;
