@@ -34,33 +34,38 @@ static vector<u8> jersey() {
 }
 
 // Full needle rib; the back bed racks by one needle and back, which slants the ribs.
+static void slanted_Rib(i32 guide, i32 front, i32 back) {
+    for (i32 racking : {100, 100, 102, 102, 104, 104, 102, 102})
+        knit({{guide, FRONT, front, BACK, back}}, {STITCH_RIB, racking});
+}
 static vector<u8> rib_with_racking() {
     begin(1, 100, {4});
     cast_On(4, 1, 100);
     const i32 front = needles(1, 100), back = needles(1, 99);
-    repeat(12, [&] {
-        for (i32 racking : {100, 100, 102, 102, 104, 104, 102, 102})
-            knit({{4, FRONT, front, BACK, back}}, {STITCH_RIB, racking});
-    });
+    repeat(12, [&] { slanted_Rib(4, front, back); });
     return finish({{"Racked rib", "100 needles, racking up to two needles", "Guide 4"}});
 }
 
 // Every second stitch goes to the back bed, knits there for two rows and comes back. The carriage transfers on
 // its way back too: none stays behind, and the guide is where the next row begins. The sinkers hold the fabric,
 // on the front bed alone as long as only that one knits.
+static void to_Front(i32 moved) {
+    for (i32 way = 0; way < 2; way++)
+        knit({{0, BACK, moved, FRONT_TUCK, moved}}, {STITCH_EDGE, 100, CAR_SPEED, 2});
+}
+static void moved_Ribs(i32 guide, i32 all, i32 stay, i32 moved) {
+    for (i32 row = 0; row < 4; row++) knit({{guide, FRONT, all}}, {STITCH_PLAIN, 100, CAR_SPEED, 0, 1});
+    for (i32 way = 0; way < 2; way++)
+        knit({{0, FRONT, moved, BACK_TUCK, moved}}, {STITCH_EDGE, 100, CAR_SPEED, 1});
+    knit({{guide, FRONT, stay, BACK, moved}}, {STITCH_RIB, 100, CAR_SPEED, 0, 3});
+    knit({{guide, FRONT, stay, BACK, moved}}, {STITCH_RIB, 100, CAR_SPEED, 0, 3});
+    to_Front(moved);
+}
 static vector<u8> ribs_by_transfer() {
     begin(1, 96, {3});
     cast_On(3, 1, 96);
     const i32 all = needles(1, 96), stay = odd_Needles(1, 96), moved = even_Needles(1, 96);
-    repeat(6, [&] {
-        for (i32 row = 0; row < 4; row++) knit({{3, FRONT, all}}, {STITCH_PLAIN, 100, CAR_SPEED, 0, 1});
-        for (i32 way = 0; way < 2; way++)
-            knit({{0, FRONT, moved, BACK_TUCK, moved}}, {STITCH_EDGE, 100, CAR_SPEED, 1});
-        knit({{3, FRONT, stay, BACK, moved}}, {STITCH_RIB, 100, CAR_SPEED, 0, 3});
-        knit({{3, FRONT, stay, BACK, moved}}, {STITCH_RIB, 100, CAR_SPEED, 0, 3});
-        for (i32 way = 0; way < 2; way++)
-            knit({{0, BACK, moved, FRONT_TUCK, moved}}, {STITCH_EDGE, 100, CAR_SPEED, 2});
-    });
+    repeat(6, [&] { moved_Ribs(3, all, stay, moved); });
     return finish({{"Ribs by transfer", "96 needles, every second stitch goes to the back bed and returns",
                     "Guide 3"}});
 }
@@ -68,26 +73,27 @@ static vector<u8> ribs_by_transfer() {
 // Four fields of colour, each with a guide of its own, two of them from the left. Two systems knit two fields in a
 // pass; the guides of the other two wait at the near side and go the next time. Before each turn every guide goes
 // beside its field.
-static vector<u8> intarsia() {
+static void four_Fields() {
     const i32 guides[] = {2, 3, 12, 13};
+    for (i32 shift : {0, 3, 6, 9, 12, 9, 6, 3}) { // the borders go to and fro
+        T_Feed fields[4];
+        for (i32 i = 0; i < 4; i++) {
+            const i32 first = i == 0 ? 1 : 30 * i - 5 + shift, last = i == 3 ? 120 : 30 * i + 24 + shift;
+            fields[i] = {guides[i], FRONT, needles(first, last)};
+            guide_Stops(guides[i], first - 3, last + 3);
+            guide_Start(guides[i], first - 3);
+        }
+        const auto& [a, b, c, d] = fields;
+        knit({a, b});
+        knit({b, a});
+        knit({c, d});
+        knit({d, c});
+    }
+}
+static vector<u8> intarsia() {
     begin(1, 120, {2, 3, 12, 13});
     cast_On(2, 1, 120);
-    repeat(9, [&] {
-        for (i32 shift : {0, 3, 6, 9, 12, 9, 6, 3}) { // the borders go to and fro
-            T_Feed fields[4];
-            for (i32 i = 0; i < 4; i++) {
-                const i32 first = i == 0 ? 1 : 30 * i - 5 + shift, last = i == 3 ? 120 : 30 * i + 24 + shift;
-                fields[i] = {guides[i], FRONT, needles(first, last)};
-                guide_Stops(guides[i], first - 3, last + 3);
-                guide_Start(guides[i], first - 3);
-            }
-            const auto& [a, b, c, d] = fields;
-            knit({a, b});
-            knit({b, a});
-            knit({c, d});
-            knit({d, c});
-        }
-    });
+    repeat(9, four_Fields);
     return finish({{"Intarsia", "Four fields, guides 2, 3, 12 and 13"}});
 }
 
@@ -229,6 +235,33 @@ static vector<u8> woven_Stripes(const vector<i32>& weavers) {
     enter_Trap(2);
     knit({{2, FRONT, front, BACK, back}});
     return finish({{"Woven stripes", "100 needles", "Guide 2 knits, guides 3 weave"}});
+}
+
+// A little of everything: slanted rib, a stripe whose guide comes out of its trap, ribs by transfer, fields of colour.
+static vector<u8> sampler() {
+    begin(1, 120, {2, 3, 12, 13}, {4});
+    directive(8, 3, 5, 1, 1);
+    cast_On(3, 1, 120);
+    const i32 all = needles(1, 120), back = needles(1, 119);
+    slanted_Rib(3, all, back);
+    to_Front(back);
+    const auto plain = [&](i32 rows) {
+        for (i32 row = 0; row < rows; row++) knit({{3, FRONT, all}});
+    };
+    plain(4);
+    for (i32 row = 1; row <= 4; row++) {
+        if (row == 1) leave_Trap(4);
+        if (row == 4) enter_Trap(4);
+        knit({{4, FRONT, all}});
+    }
+    const i32 stay = odd_Needles(1, 120), moved = even_Needles(1, 120);
+    for (i32 i = 0; i < 2; i++) moved_Ribs(3, all, stay, moved);
+    four_Fields();
+    guide_Stops(3, -5, 126);
+    guide_Start(3, -5);
+    plain(6);
+    return finish({{"Sampler", "Slanted rib, a stripe, ribs by transfer, four fields of colour",
+                    "Guides 2, 3, 4, 12 and 13"}});
 }
 
 // 2506 passes: cycles in cycles, with a pass now and then in which the carriage only runs back.
@@ -434,6 +467,7 @@ int main(int argc, char** argv) {
             write_Batch(folder, "cardigan", {{"Back", 120, 4, 50, 1}, {"Fronts", 60, 3, 50, 1, true}});
     }
     write(folder, "intarsia", intarsia());
+    write(folder, "sampler", sampler());
     write(folder, "sleeve", shaped());
     write(folder, "two_fronts", two_articles());
     write(folder, "comb", with_comb());

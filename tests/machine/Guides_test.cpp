@@ -86,13 +86,14 @@ TEST_P(Samples, guides_feed_every_needle) {
 INSTANTIATE_TEST_SUITE_P(
     All, Samples,
     testing::Values(T_SampleRun{"", "jersey"}, T_SampleRun{"", "intarsia"}, T_SampleRun{"", "rib"},
-                    T_SampleRun{"", "sleeve"}, T_SampleRun{"", "two_fronts"}, T_SampleRun{"", "comb"},
-                    T_SampleRun{"", "transfer"}, T_SampleRun{"three_systems", "jersey"},
-                    T_SampleRun{"three_systems", "transfer"}, T_SampleRun{"solenoid_guides", "jersey"},
-                    T_SampleRun{"solenoid_guides", "transfer"}, T_SampleRun{"three_systems", "rib"},
-                    T_SampleRun{"solenoid_guides", "rib"}, T_SampleRun{"", "stripes"},
-                    T_SampleRun{"three_systems", "stripes"}, T_SampleRun{"solenoid_guides", "stripes"},
-                    T_SampleRun{"weaving_guides", "woven"}, T_SampleRun{"weaving_guides", "stripes"}));
+                    T_SampleRun{"", "sleeve"}, T_SampleRun{"", "sampler"}, T_SampleRun{"", "two_fronts"},
+                    T_SampleRun{"", "comb"}, T_SampleRun{"", "transfer"},
+                    T_SampleRun{"three_systems", "jersey"}, T_SampleRun{"three_systems", "transfer"},
+                    T_SampleRun{"solenoid_guides", "jersey"}, T_SampleRun{"solenoid_guides", "transfer"},
+                    T_SampleRun{"three_systems", "rib"}, T_SampleRun{"solenoid_guides", "rib"},
+                    T_SampleRun{"", "stripes"}, T_SampleRun{"three_systems", "stripes"},
+                    T_SampleRun{"solenoid_guides", "stripes"}, T_SampleRun{"weaving_guides", "woven"},
+                    T_SampleRun{"weaving_guides", "stripes"}));
 
 // Stopped anywhere, even pushed by hand while the machine stands: they go on as if nothing had been.
 using Interrupted = Samples;
