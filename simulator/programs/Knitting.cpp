@@ -279,13 +279,13 @@ static std::vector<u8> draw_Preview() {
     for (i32 pass = 0; pass < 4 * ROWS; pass++) {
         T_Step step;
         read_Step(Work.Level[Work.CurrentLevel].Step_Pos, &step);
-        i32 yarn = 0, pos = step.Pos + 5;
+        i32 yarn = -1, pos = step.Pos + 5; // none: a transfer
         u8 tag;
         for (u16 value; next_Triple(step, &pos, &tag, &value);) {
             const i32 kind = tag < 30 ? -1 : (tag - 30) % 27;
             for (i32 i = 0; value && (kind == 0 || kind == 22) && i < i32(Guides.size()); i++)
                 if (Guides[size_t(i)] == __builtin_ctz(value) + (kind ? 11 : 1)) yarn = (i + 2) % 8;
-            if ((kind == 1 || kind == 9) && value <= sel.NumMax)
+            if (yarn >= 0 && (kind == 1 || kind == 9) && value <= sel.NumMax)
                 add_Stitches(yarn, sel.Set[value], kind == 9);
         }
         level = *std::max_element(grown.begin(), grown.end());
