@@ -239,7 +239,7 @@ static vector<u8> woven_Stripes(const vector<i32>& weavers) {
 
 // A little of everything: slanted rib, a stripe whose guide comes out of its trap, ribs by transfer, fields of colour.
 static vector<u8> sampler() {
-    begin(1, 120, {2, 3, 12, 13}, {4});
+    begin(1, 120, {2, 3, 12, 13}, {6});
     directive(8, 3, 5, 1, 1);
     cast_On(3, 1, 120);
     const i32 all = needles(1, 120), back = needles(1, 119);
@@ -250,9 +250,9 @@ static vector<u8> sampler() {
     };
     plain(4);
     for (i32 row = 1; row <= 4; row++) {
-        if (row == 1) leave_Trap(4);
-        if (row == 4) enter_Trap(4);
-        knit({{4, FRONT, all}});
+        if (row == 1) leave_Trap(6);
+        if (row == 4) enter_Trap(6);
+        knit({{6, FRONT, all}});
     }
     const i32 stay = odd_Needles(1, 120), moved = even_Needles(1, 120);
     for (i32 i = 0; i < 2; i++) moved_Ribs(3, all, stay, moved);
@@ -261,7 +261,7 @@ static vector<u8> sampler() {
     guide_Start(3, -5);
     plain(6);
     return finish({{"Sampler", "Slanted rib, a stripe, ribs by transfer, four fields of colour",
-                    "Guides 2, 3, 4, 12 and 13"}});
+                    "Guides 2, 3, 6, 12 and 13"}});
 }
 
 // 2506 passes: cycles in cycles, with a pass now and then in which the carriage only runs back.
