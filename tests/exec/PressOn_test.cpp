@@ -23,6 +23,7 @@ TEST_F(PressOnPasses, CastOn) {
     } const cases[] = {
         {"two right", 2, {2, 3, 0}, 2, 0, 0, INT32_MIN, "front 101..300 back 101..300", 46, 1},
         {"two right of three", 3, {2, 3, 0}, 2, 0, 0, INT32_MIN, "front 101..300 back 101..300", 44, 1},
+        {"two of a longer list", 3, {2, 3, 4}, 2, 0, 0, INT32_MIN, "front 101..300 back 101..300", 44, 1},
         {"three right", 3, {2, 3, 4}, 3, 0, 0, INT32_MIN, "front 101..300 back 101..300", 32, 1},
         {"one left", 2, {8, 0, 0}, 1, 0, 0, INT32_MIN, "front 101..300 back 101..300", 86, 1},
         {"two left", 2, {8, 9, 0}, 2, 0, 0, INT32_MIN, "front 101..300 back 101..300", 46, 1},
@@ -55,6 +56,8 @@ TEST_F(PressOnPasses, CastOn) {
         EXPECT_EQ(b.loops(), t.loops) << t.name;
         EXPECT_EQ(b.Faults, "") << t.name;
         EXPECT_EQ(b.Passes, t.passes) << t.name;
+        for (i32 g = 1; g <= YG_All.Nb && t.motor; g++)
+            EXPECT_TRUE(b.Place[size_t(g)] < 0 || b.Place[size_t(g)] > 600) << t.name << " guide " << g;
         if (getenv("SHOW") || HasFailure()) std::printf("%s\n%s\n", t.name, program_Text().c_str());
     }
 }

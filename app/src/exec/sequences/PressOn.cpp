@@ -26,9 +26,9 @@ struct T_PressOn_Work {
 };
 
 static bool is_Right(i32 guide) { return guide <= YG_All.Nb_R; }
+static i32 nb_Guides(const T_PressOnParam& param) { return std::min({param.YG_Nb, System.Nb, 3}); }
 static i32 count_Right(const T_PressOnParam& param) {
-    return static_cast<i32>(std::count_if(param.YG_List, param.YG_List + std::min(System.Nb, 3),
-                                          [](i32 guide) { return guide > 0 && is_Right(guide); }));
+    return static_cast<i32>(std::count_if(param.YG_List, param.YG_List + nb_Guides(param), is_Right));
 }
 static bool is_Out(const T_PressOn_Work& work, i32 guide) {
     const T_End end = end_Of(is_Right(guide) ? RIGHT : LEFT);
@@ -167,7 +167,7 @@ static void begin_Jersey(T_PressOn_Work& work, i32 all) {
 
 void Interlock_Press_On(const T_PressOnParam& param, i32 first, i32 last, i32* parity, u8 use_positions,
                         i16* positions, u8 standalone, u8 step_racking) {
-    const i32 nb = std::min({param.YG_Nb, System.Nb, 3});
+    const i32 nb = nb_Guides(param);
     if (nb < 1) return;
     T_YG_Conflicts conflicts;
     if (positions) init_conflicts(positions, &conflicts, 0);
