@@ -259,6 +259,18 @@ TEST_F(Articles, are_cast_on) {
     EXPECT_EQ(200, Press_Off_Read_Offset_MA());
 }
 
+TEST_F(Articles, are_cast_on_where_nothing_hangs) {
+    knit("jersey");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    run(RUN_PRESSOFF);
+    EXPECT_TRUE(Get_NeedleBed_Empty());
+    close_DEZ_File(0);
+    load("two_backs");
+    run(RUN_AUTOSTART_7);
+    EXPECT_EQ(Press_Off_Read_Bound_R() + 59, Press_Off_Read_Bound_L());
+    EXPECT_EQ(200, Press_Off_Read_Offset_MA());
+}
+
 TEST_F(Articles, come_and_go) {
     change("jersey", "two_backs", 200);
     change("two_backs", "two_backs", 200);

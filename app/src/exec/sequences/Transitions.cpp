@@ -145,7 +145,10 @@ static bool is_Racking_Small() { return Racking.Pos >= 99 && Racking.Pos <= 101;
 static i32 few_Guides(i32 nb) { return std::min(nb, System.Nb - 1); }
 
 bool Autostart_Adapt_MA_2_Normal(T_AutoStart* start, u8 adapt, u8 no_press_off) {
-    const T_Pieces old = old_Articles(), coming = new_Articles();
+    const T_Pieces fabric = old_Articles(), coming = new_Articles();
+    // On an empty bed there is nothing to cover, but guides may stand where the new program begins.
+    const T_Pieces old =
+        Get_NeedleBed_Empty() ? T_Pieces{coming.First, coming.Last + coming.Offset, 0} : fabric;
     i16* const positions = start->Positions;
     i32* const parity = &start->Parity;
     if (old.Last + old.Offset > Mc.NbNeedles) return false;
@@ -158,8 +161,8 @@ bool Autostart_Adapt_MA_2_Normal(T_AutoStart* start, u8 adapt, u8 no_press_off) 
             is_PressOff_Bounds_MultiArticle()
                 ? AutoStart_GF_2_Edge_and_Cover_MultiArticle(old.First, old.Last, old.Offset, old.First,
                                                              old.Last, parity, 0, positions, nb, nb, 1, 1)
-                : AutoStart_GF_2_Edge_and_Cover(old.First, old.Last, old.First, old.Last, parity, positions,
-                                                nb, nb, 1);
+                : AutoStart_GF_2_Edge_and_Cover(old.First, old.Last, fabric.First, fabric.Last, parity,
+                                                positions, nb, nb, 1);
         if (cleared < 0) return disp_not_enough_space();
         AutoStart_RangeGF(7, start->Unmanaged, positions);
         if (current_Sample().WithComb) {
