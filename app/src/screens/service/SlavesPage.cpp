@@ -76,7 +76,7 @@ static void draw_Frame(const T_SlavesPage& page) {
     const i32 pages = (page.count() + rows() - 1) / rows(), c = Screen.CharWidth, last = Screen.Menu.Lines;
     clear_Menu();
     disp_ScreenFrame();
-    show_Buttons((pages > 1 ? 72 : 0) | (page.Mode == SERVICE ? 0 : 6));
+    show_Buttons(page.Mode == SERVICE ? 0 : 6); // the scroll bar turns the pages
     disp_Lift_V(page.First + 1, std::min(rows(), page.count()), page.count());
     put_Centred(0, page.State, comment_Text(43));
     put_Centred(0, page.Name, comment_Text(44));
