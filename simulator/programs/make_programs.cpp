@@ -463,8 +463,11 @@ int main(int argc, char** argv) {
         write(folder, "stripes", stripes(machine.Guides_R + 1));
         if (machine.Model == 32) // its guides go only with the carriage
             write_Batch(folder, "waistcoat", {{"Front", 200, 5, 20, 1}, {"Back", 160, 3, 20, 1}});
-        if (machine.Systems == 3) // others cannot cast on two pieces after one
+        if (machine.Systems == 3) {
+            write_Batch(folder, "waistcoat", {{"Front", 200, 5, 20, 1}, {"Back", 160, 16, 20, 1}});
+            // Others cannot cast on two pieces after one.
             write_Batch(folder, "cardigan", {{"Back", 120, 4, 50, 1}, {"Fronts", 60, 3, 50, 1, true}});
+        }
     }
     write(folder, "intarsia", intarsia());
     write(folder, "sampler", sampler());
@@ -474,6 +477,7 @@ int main(int argc, char** argv) {
     write_Batch(folder, "pullover",
                 {{"Front", 100, 3, 40, 1}, {"Back", 120, 4, 50, 1}, {"Sleeve", 70, 3, 30, 2}});
     write_Batch(folder, "waistcoat", {{"Front", 200, 5, 20, 1}, {"Back", 160, 12, 20, 1}});
+    write_Batch(folder, "vest", {{"Front", 200, 12, 20, 1}, {"Back", 160, 12, 20, 1}});
 
     folder /= "refused";
     write(folder, "model_32", with_Header(26, 32));

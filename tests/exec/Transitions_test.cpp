@@ -108,7 +108,7 @@ TEST_F(Transitions, AnyPairOfPanels) {
     std::mt19937 random(7);
     const auto any = [&](i32 low, i32 high) { return std::uniform_int_distribution<i32>(low, high)(random); };
     i32 most = 0;
-    for (i32 i = 0; i < 600 && !HasFailure(); i++) {
+    for (i32 i = 0; i < 1500 && !HasFailure(); i++) {
         const auto panel = [&] {
             const i32 low = any(1, 250), high = low + any(40, 240);
             Panel p = {low, high, any(0, 3) ? 0 : any(0, 100), {}, any(1, 3)};
@@ -131,8 +131,11 @@ TEST_F(Transitions, AnyPairOfPanels) {
         param.Jersey_Front = any(0, 1);
         param.Nb_Systems = i16(any(1, 3));
         for (i32 k = 0; k < 3; k++) param.YGs[k] = i16(k < param.Nb_Systems ? k + 2 : 0);
-        System.Nb = any(2, 3);
+        System.Nb = any(1, 3);
         YG_All.With_Motor = any(0, 3) != 0;
+        Adapt.BigAdaptOffset = any(0, 1) ? 0 : i16(any(1, 60));
+        const bool tracks = any(0, 1); // a right guide and a left one on each
+        for (i32 g = 1; g <= YG_All.Nb; g++) YG[g].SameTrack = tracks ? (g + 7) % 16 + 1 : 0;
         set_Panels(old, next);
         create();
         const i32 base = std::min(old.Offset, next.Offset);

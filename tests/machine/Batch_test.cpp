@@ -250,22 +250,24 @@ TEST_F(ThreeSystems, KnitABatchWithTwoPiecesSideBySide) {
 struct T_Way {
     i16 Mode, Big, Guides;
     u8 Jersey;
+    bool Track = false; // both panels have a left guide, on the track of the one that leads over
 };
 void PrintTo(const T_Way& way, std::ostream* out) {
     *out << (way.Mode ? "jersey" : "interlock") << (way.Big ? " step by step" : "") << " with " << way.Guides
-         << (way.Jersey ? " and jersey" : "");
+         << (way.Jersey ? " and jersey" : "") << (way.Track ? " on one track" : "");
 }
 struct Ways : Machine, testing::WithParamInterface<T_Way> {};
 TEST_P(Ways, LeadFromPanelToPanel) {
     may_Notice = KNITTED_OFF;
-    load_Batch("waistcoat");
     const T_Way& way = GetParam();
+    load_Batch(way.Track ? "vest" : "waistcoat");
     for (i32 panel : {1, 2})
         Adapt.Slot_Panel[panel].End_Kind = 1; // else a jersey edge has nothing to begin with
     Adapt.Param.Mode = way.Mode;
     Adapt.BigAdaptOffset = way.Big;
     Adapt.Param.With_Jersey = way.Jersey;
     Adapt.Param.Nb_Systems = way.Guides;
+    Adapt.Param.YGs[0] = way.Track ? 4 : 1;
     Adapt.Param.YGs[1] = way.Guides == 2 ? 2 : 0;
     knit_Loaded(2);
     ASSERT_TRUE(wait(is_Idle, 4000));
@@ -273,19 +275,27 @@ TEST_P(Ways, LeadFromPanelToPanel) {
 }
 INSTANTIATE_TEST_SUITE_P(All, Ways,
                          testing::Values(T_Way{1, 0, 1, 1}, T_Way{1, 0, 2, 1}, T_Way{0, 10, 1, 1},
-                                         T_Way{0, 10, 2, 0}, T_Way{0, 0, 2, 0}));
+                                         T_Way{0, 10, 2, 0}, T_Way{0, 0, 2, 0}, T_Way{0, 0, 1, 1, true},
+                                         T_Way{1, 0, 1, 1, true}, T_Way{0, 10, 1, 1, true},
+                                         T_Way{0, 10, 2, 0, true}));
 
-// Guides without motors go aside with a system that does not knit: all that is noticed has to do with a system.
-struct SolenoidBatch : Machine {
+// Every kind of machine gets there.
+struct AnyMachine : Machine, testing::WithParamInterface<const char*> {
     void SetUp() override {
-        ASSERT_EQ(0, change_Machine("solenoid_guides"));
+        ASSERT_EQ(0, change_Machine(GetParam()));
         Machine::SetUp();
     }
 };
-TEST_F(SolenoidBatch, LeadsFromPanelToPanel) {
-    may_Notice = " system ";
-    load_Batch("waistcoat");
+TEST_P(AnyMachine, LeadsFromPanelToPanel) {
+    const std::string machine = GetParam();
+    // Guides without motors go aside with a system that does not knit: all that is noticed has to do with a system.
+    may_Notice = machine.find("solenoid") == 0 ? " system " : KNITTED_OFF;
+    load_Batch(machine.find("weaving") == 0 ? "blanket" : "waistcoat");
     knit_Loaded(2);
     ASSERT_TRUE(wait(is_Idle, 4000));
     EXPECT_EQ(2, Work.Pieces_Done);
 }
+INSTANTIATE_TEST_SUITE_P(All, AnyMachine,
+                         testing::Values("four_cams", "ten_cams", "eight_cams", "eight_cams_2",
+                                         "three_systems", "trap_selectors", "weaving_guides", "weaving_units",
+                                         "solenoid_guides", "solenoid_comb"));

@@ -285,28 +285,33 @@ void Sortir_Adapt_GFs(T_Transition* t, T_Range range) {
 }
 
 void adapt_yg_pass(T_Transition* t, i32 g, T_Range range, i32 cut, i32 direction) {
-    const i32 s = direction ? 2 : 1;
+    const bool alone = System.Nb < 2; // the needles go off on the way back
+    const i32 s = direction && !alone ? 2 : 1;
     const T_Range off = direction ? T_Range{cut + 1, range.High} : T_Range{range.Low, cut - 1};
     course(t, direction);
     code_knit_sel(t, s, g, range);
-    knit_Off(t, 3 - s, off);
+    if (!alone) knit_Off(t, 3 - s, off);
     feed(t, s, g, range, away(0), away(0), true);
     row(t, direction ? T_Range{range.Low, cut} : T_Range{cut, range.High});
     if (off.Low <= off.High && (direction ? Is_Big_Left_Diminution() : Is_Big_Right_Diminution()))
         keep_Distance(t, direction ? ON_THE_LEFT : ON_THE_RIGHT, 9, cut);
     end(t, 3);
+    if (!alone || off.Low > off.High) return;
+    course(t, !direction);
+    knit_Off(t, 1, off);
+    end(t, 3);
 }
 
 // ---- The new panel's guides
 
-// One or two guides of a side: out of the trap over the fabric, and back to where they wait for the panel.
+// One or two guides of a side, as many as there are systems: out of the trap over the fabric, and back to where they wait for the panel.
 static void insert_two_yg_pass(T_Transition* t, const i32 (&pair)[2], T_Range range) {
     const bool right = YG[pair[0]].Right;
     const i32 next = YG_All.Selvedge_Next;
     for (const bool comes : {true, false}) {
         course(t, right != comes);
         for (i32 i = 0; i < 2 && pair[i]; i++) {
-            const i32 g = pair[i], s = t->Pass.Direction ? 2 - i : i + 1;
+            const i32 g = pair[i], s = t->Pass.Direction ? std::min(System.Nb, 2) - i : i + 1;
             const i32 over = away(0) + i * next + next / 2;
             code_knit_sel(t, s, g, range);
             if (comes) {
@@ -325,12 +330,13 @@ static void insert_two_yg_pass(T_Transition* t, const i32 (&pair)[2], T_Range ra
 void Insert_YGs(T_Transition* t) {
     const T_Range whole = new_Limits();
     const i32 beyond = away(0) + YG_All.Selvedge_Next + YG_All.Selvedge_Next / 2;
+    const i32 step = std::min(System.Nb, 2);
     for (const bool right : {true, false}) {
         i32 list[YG_MAX + 1] = {}, nb = 0;
         for (i32 g = right ? YG_All.Nb_R : YG_All.Nb; g > (right ? 0 : YG_All.Nb_R); g--)
             if (is_Introduced(g) && YG[g].Type != 2 && !is_YG_type_cam(YG[g].Type)) list[nb++] = g;
         T_Range edge = whole; // a few needles are enough, unless the guides would then stand over the fabric
-        for (i32 i = 0; i < nb; i += 2) {
+        for (i32 i = 0; i < nb; i += step) {
             if (right) {
                 edge.High = std::min(edge.High, edge.Low + i + 20);
                 if (whole.High < edge.High + beyond) edge.High = whole.High;
@@ -338,7 +344,7 @@ void Insert_YGs(T_Transition* t) {
                 edge.Low = std::max(edge.Low, edge.High + i - 20);
                 if (edge.Low - beyond < whole.Low) edge.Low = whole.Low;
             }
-            insert_two_yg_pass(t, {list[i], list[i + 1]}, edge);
+            insert_two_yg_pass(t, {list[i], step == 2 ? list[i + 1] : 0}, edge);
         }
     }
 }

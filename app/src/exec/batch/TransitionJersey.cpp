@@ -31,7 +31,7 @@ static void PassageJersey(T_Transition* t) {
     for (i32 direction : {0, 1}) { // each bed once
         course(t, direction);
         jersey(&t->Pass, 1, guide(0), !direction, every);
-        feed(t, 1, guide(0), all, away(0), away(0));
+        feed(t, 1, guide(0), all, away(0), away(0), !direction); // after a big step it may stand anywhere
         row(t, all);
         end(t, direction ? 2 : 1);
     }
@@ -43,6 +43,11 @@ static void PassageJersey(T_Transition* t) {
     course(t, 1, PASS_UNSET);
     transfer(&t->Pass, 1, front, use_Sel(all, 2));
     end(t, 0);
+    if (System.Nb < 2) { // it has only opened the needles in the first course
+        course(t, 0, PASS_UNSET);
+        transfer(&t->Pass, 1, front, use_Sel(all, 1));
+        end(t, 0);
+    }
 
     repeat(t, Adapt.Param.Cycles_Jersey * (nb_Guides() == 1 ? 2 : 1), [&] {
         for (i32 direction : {0, 1}) {
@@ -133,8 +138,6 @@ static void ChangePos(const T_Edge& edge, T_Range piece) {
 }
 
 void JerseyExec(T_Transition* t, T_Range range, i32 shift) {
-    T_YG_Conflicts* record = t->Record;
-    t->Record = nullptr;
     t->Front = Adapt.Old_End_Kind != 2 && Adapt.Old_End_Kind != 102;
     const T_Edge edge = {t};
     const T_AdaptPanel& old = Adapt.Old_Panel;
@@ -194,5 +197,4 @@ void JerseyExec(T_Transition* t, T_Range range, i32 shift) {
             row(t, whole);
             end(t, 3);
         }
-    t->Record = record;
 }
