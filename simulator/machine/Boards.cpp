@@ -95,7 +95,8 @@ static i32 check(const Board& board, const Function& function, const BusMessage&
     return 0;
 }
 
-static void execute(Board& board, const Function& function, const BusMessage& message) {
+// `held`: it came in time and waited for its place.
+static void execute(Board& board, const Function& function, const BusMessage& message, bool held = false) {
     Command command{&board, message, {}};
     const i32 id = function.how & ID ? message.word(2) : -1;
     for (auto fault = faults.begin(); fault != faults.end(); ++fault) {
@@ -104,7 +105,7 @@ static void execute(Board& board, const Function& function, const BusMessage& me
             continue;
         const Fault now = *fault;
         if (fault->times > 0 && --fault->times == 0) faults.erase(fault);
-        if (now.acts) {
+        if (now.acts || (held && !now.code)) { // a board that is cut off goes on with what it knows
             command.answers = now.answers;
             command.late = now.late;
             break;
@@ -128,7 +129,7 @@ static void place(Board& board, const BusMessage& message) {
                          ? board.turned_at + (at - POS_REVERSAL) * mm_per_Count() * (to_left ? 1 : -1)
                          : x_of_Count(static_cast<i16>(at));
     carriage_Await(x, to_left, board_Tag(board),
-                   [&board, &function, message] { execute(board, function, message); });
+                   [&board, &function, message] { execute(board, function, message, true); });
 }
 
 void board_Turn(Board& board, u8 direction) {

@@ -114,7 +114,7 @@ static i32 count_Event(Command& c) {
     event.put(0);
     event.put(carriage_Count());
     c.finish();
-    board_Send(*c.board, event);
+    for (i32 i = 0; i < c.answers; ++i) board_Send(*c.board, event, c.late);
     return LATER;
 }
 

@@ -60,11 +60,23 @@ TEST_F(Watch, boards_are_asked_while_it_parks) {
 }
 
 TEST_F(Watch, a_board_falls_silent) {
-    may_Notice = "buffer"; // nobody can stop the motor
     sim_Panel("silent IO");
     expect_Stop("(32) :  - ");
     confirm();
     expect_End();
+}
+
+TEST_F(Watch, answers_get_lost) {
+    for (const char* board : {"IO", "CAR_MOT"}) {
+        sim_Panel(std::string("answer ") + board + " lost -1");
+        ASSERT_TRUE(wait([] { return ErrState.Displayed; }, 60)) << board;
+        EXPECT_TRUE(wait(stands, 10));
+        confirm();
+        if (!is_Idle()) expect_End();
+        start(RUN_KNIT);
+        press_Auto();
+        ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8 && sim_Carriage_Speed() < -50; }, 60)); // to the right
+    }
 }
 
 TEST_F(Watch, one_command_is_lost) {
@@ -75,7 +87,6 @@ TEST_F(Watch, one_command_is_lost) {
 }
 
 TEST_F(Watch, the_sensor_is_not_watched_while_it_parks) {
-    may_Notice = "buffer";
     ctrl_Run_Stop();
     sim_Panel("silent CAR_INIT 1");
     expect_Stop("(32) :  - ");

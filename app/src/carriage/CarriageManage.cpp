@@ -30,7 +30,7 @@ static bool is_ToInitSide() { return running_Pass().DirIndexMask != 0; }
 
 bool is_Car_Moving() {
     const i32 Mvt = McState.CarMvt;
-    return Mvt != CAR_MVT_STOP && Mvt != CAR_MVT_STOPPING;
+    return Mvt == CAR_MVT_MOVING || Mvt == CAR_MVT_TO_INIT;
 }
 
 u8 get_Ramp_Auto() {
@@ -106,13 +106,6 @@ i32 set_CarVel_Trap(T_CmdEntry*) {
     return 0;
 }
 
-void extend_CarMvt() {
-    CmdLock lock;
-    if (McState.CarMode != CAR_MODE_AUTO || !is_Car_Moving()) return;
-    send_Now(
-        [](i32 Build, T_Chain& chain) { chain.add(cmd_Speed(Build, Car_Speed.Vel_Man, get_Ramp_Auto())); });
-}
-
 i16 deceleration_length_carriage(i16 Speed) {
     i32 mm = Speed * Car_Speed.Decel_Coef / 100;
     if (McState.CarMode == CAR_MODE_AUTO) {
@@ -126,6 +119,47 @@ i16 carriage_anticipation_length(i16 Speed) {
     if (Car_Speed.Anticipate != 1 || Speed <= Car_Speed.Anticipate_Vel) return 0;
     return static_cast<i16>(deceleration_length_carriage(Speed) -
                             deceleration_length_carriage(Car_Speed.Anticipate_Vel));
+}
+
+// ---- The end of the travel
+
+static T_CmdEntry* cmd_TravelStop(i32 buffer, i32 place) {
+    return cmd_StopMot(buffer, boards_of(CAR_MOT), 0, CAR_MOT, static_cast<u16>(place), get_Ramp_Auto());
+}
+
+// A slow carriage stops within a few millimetres, and CAR_INIT may lie a little beyond the travel.
+static T_CmdEntry* cmd_LastStop(i32 buffer, u8 DirIndexMask) {
+    const i32 beyond = cnt_per_Inch() / 2;
+    return cmd_TravelStop(buffer, DirIndexMask ? get_CarPos_Min() - beyond : get_CarPos_Max() + beyond);
+}
+
+// A fast carriage is stopped early enough for its speed. It goes on slowly when its pass leads further or it parks;
+// for a late pass it waits here.
+static i32 manage_TravelStop(T_CmdEntry*) {
+    send_Now([](i32 Build, T_Chain& chain) {
+        if (McState.Reversal == WaitNextBuffer) return chain_CarStop(Build, chain, get_Ramp_Mode());
+        if (!is_Car_Moving() || Car_Speed.Current == 0) return;
+        chain.add(cmd_LastStop(Build, running_Pass().DirIndexMask));
+        chain.add(
+            cmd_Speed(Build, std::min<i16>(Car_Speed.Current, Car_Speed.CarDecel_Vel), get_Ramp_Auto()));
+    });
+    return 0;
+}
+
+void append_TravelStop(T_CmdEntry** tail) {
+    const T_CmdStruct& pass = calc_Pass();
+    const i32 buffer = CmdManage.CALC_CurrentIndex;
+    const i16 speed = pass.pCarSpeed ? pass.pCarSpeed->Value.load() : i16{0};
+    if (speed <= Car_Speed.CarDecel_Vel) {
+        append_Cmd(tail, cmd_LastStop(buffer, pass.DirIndexMask));
+        return;
+    }
+    const i32 length = deceleration_length_carriage(speed);
+    const i32 place = pass.DirIndexMask ? get_CarPos_Min() + length : get_CarPos_Max() - length;
+    T_CmdEntry* event = nullptr;
+    append_Cmd(tail, cmd_setEvent_Count(buffer, boards_of(CAR_MOT), 0, static_cast<u16>(place), &event));
+    event->pFn_AnsOK = manage_TravelStop;
+    append_Cmd(tail, cmd_TravelStop(buffer, place));
 }
 
 // ---- Slower before the end, when the next pass does not ask the carriage to go on
@@ -375,6 +409,10 @@ i32 manage_CarDecel_InitSide(T_CmdEntry* pCmd) {
     T_CmdEntry* pEvent = nullptr;
     chain.add(cmd_setEvent_In(Build, boards_of(CAR_INIT), ANSWER_WANTED, CAR_INIT, POS_NOW, 1, &pEvent));
     pEvent->pCmd_AnsOK = pEvent->pCmd_AnsErr = build_InitStop(Build);
+    pEvent->pFn_AnsOK = pEvent->pFn_AnsErr = [](T_CmdEntry*) {
+        Car_Speed.Current = 0; // nothing slows it down any more, and so lets it run on
+        return 0;
+    };
     if (TkDw_Up.Closed) TkDw_Up.Speed_State = 0;
     if (Clean_is_On()) manage_Clean_Off(nullptr);
     if (McState.CarMode == CAR_MODE_AUTO && is_Car_Moving() && !running_Pass().Decel_Set) {

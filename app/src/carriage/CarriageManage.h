@@ -27,11 +27,14 @@ i32 set_CarVel_Trap(T_CmdEntry*); // guides are about to leave or enter their tr
 i32 set_CarStopped(T_CmdEntry*);
 i32 set_CarInitialized(T_CmdEntry*);
 
+// For the pass being calculated: its board stops the carriage by itself where it would leave its travel. The end of
+// the pass may get lost on the bus, or the next one come too late.
+void append_TravelStop(T_CmdEntry** tail);
+
 i32 manage_CarMvt_Extended();                       // 1 = the running pass goes on to a new end
 i32 extend_CarMvt_Offset(T_CmdEntry** pDecelEvent); // 1 = its end moved; may return an unsent event
 i32 can_CarDecel_Anticipated(u8 Extended, i16 Speed, i16* Extended_Bound);
 i32 can_CarDecel_Anticipated_Extended(i16 Speed);
-void extend_CarMvt(); // on at manual speed
 
 i16 deceleration_length_carriage(i16 Speed); // counts to come down from a speed
 i16 carriage_anticipation_length(i16 Speed); // counts before the end at which to begin, 0 = not at all

@@ -202,7 +202,7 @@ template <class Use> static u64 find_Missing(bool AtOnce, Use use) {
 
 static i32 get_LongestPass() { // the whole way at the present speed
     const i32 mm = (get_CarPos_Max() - get_CarPos_Min()) * 254 / 10 / cnt_per_Inch();
-    return 10000 + std::max(mm, 0) * 100 / std::max<i32>(Car_Speed.Current, 5);
+    return 10000 + std::max(mm, 0) * 100 / std::max<i32>(Car_Speed.Current, Car_Speed.Vel_Min);
 }
 
 // How long the present state may last; 0 = for ever.

@@ -98,6 +98,7 @@ i32 calc_Run_Standard() {
             pass.Decel_Set = 1;
         }
     }
+    append_TravelStop(&tail);
     return 1;
 }
 

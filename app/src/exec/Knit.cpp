@@ -81,6 +81,7 @@ void calc_EndOfPass(u8 kind, u8 goesOn, T_CmdEntry** tail) {
         last->pFn_AnsOK = manage_CarDecel_OtherSide;
         decelerate = end > Car_Speed.CarDecel_Cnt_L;
     }
+    append_TravelStop(tail);
     if (!decelerate) return;
     append_Event(tail, toInit ? Car_Speed.CarDecel_Cnt_R : Car_Speed.CarDecel_Cnt_L, set_CarVel_Decel);
     pass.Decel_Set = 1;
