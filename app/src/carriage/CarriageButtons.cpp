@@ -25,7 +25,6 @@
 #include <algorithm>
 #include <cstdlib>
 
-// The buttons ask what is fitted, the stops what the program uses.
 static bool can_Pull() { return !Comb.With || TkDw_Up.Closed; }
 
 // ---- Watching

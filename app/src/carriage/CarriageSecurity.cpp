@@ -85,8 +85,8 @@ void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain) {
 
 // ---- Stops
 
-// The stops ask what the program uses, the buttons what is fitted.
-static bool can_Pull() {
+// Whether the program leaves the fabric to the take-down.
+static bool is_Pulling() {
     const i32 i = Sample.Current;
     return TkDw_Up.Closed || i < 0 || i >= 12 || !Sample.Data[i].WithComb;
 }
@@ -122,7 +122,7 @@ void note_CarStop() {
 void stop_Carriage() {
     if (!is_Machine_Running()) return;
     cancel_DelayedAction_D29();
-    const bool Pull = can_Pull();
+    const bool Pull = is_Pulling();
     stop_Now([=](i32 Build, T_Chain& chain) {
         chain.add(cmd_Out(Build, AUTO_LMP, 0, ANSWER_WANTED));
         chain_CarStop(Build, chain, get_Ramp_Stop());
@@ -194,7 +194,7 @@ static bool is_Fault(u16 ID_St, u16 Value) {
 static void stop_Run(u16 ID_St) {
     if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
     cancel_DelayedAction_D29();
-    const bool Pull = can_Pull() && !is_TkDw_Up_Sec(ID_St);
+    const bool Pull = is_Pulling() && !is_TkDw_Up_Sec(ID_St);
     stop_Now([=](i32 Build, T_Chain& chain) {
         chain_CarStop(Build, chain, get_Ramp_Stop());
         chain.add(cmd_Out(Build, AUTO_LMP, 0));

@@ -211,7 +211,8 @@ static i32 get_Patience() {
     if ((!is_Machine_Running() && !Service_Moving) || Current < 0) return 0;
     if (Mvt == CAR_MVT_STOPPING) return STOP_TIME;
     if (Mode == CAR_MODE_MANUAL) return 0; // somebody holds the button
-    if (Mvt == CAR_MVT_MOVING || Mvt == CAR_MVT_TO_INIT) return get_LongestPass();
+    const bool Late = Mode != CAR_MODE_STOP && McState.Reversal == WaitNextBuffer;
+    if (is_Car_Moving() || Late) return get_LongestPass();
     // Stopped while it turned, it first finishes the turn; no button moves it before.
     const bool Owed = McState.Reversal == WaitExtend && running_Pass().NbAns_Waited != 0;
     return (Mode != CAR_MODE_STOP && carriage_Turns()) || Owed ? ANSWER_TIME : 0;
