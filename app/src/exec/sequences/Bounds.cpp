@@ -138,7 +138,6 @@ i32 calc_Bounds_PressOff(i32* first, i32* last) {
     if (right <= 0 || left <= 0 || (counted && current_Sample().WithComb)) return 0;
     *first = right;
     *last = left;
-    if (counted) return 0;
     *last += Press_Off_Read_Offset_MA();
     return PressOff.MultiArticle && *last > Mc.NbNeedles ? -1 : 0;
 }
