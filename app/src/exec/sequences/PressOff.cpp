@@ -171,7 +171,7 @@ i32 init_Run_PressOff(u8 mode) {
     if (mode) {
         NC_Set_State(3);
         if (prepare_Generated()) return -1;
-        if (System.Nb > 1) Create_PressOff(); // it carries loops over, which takes two systems
+        Create_PressOff();
         if (load_Generated(set_FloatParam_PressOff)) {
             get_Msg_Confirmation(254, 21, ASK_OK);
             return -1;
