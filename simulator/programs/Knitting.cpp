@@ -118,7 +118,7 @@ void directive(i32 kind, i32 a1, i32 a2, i32 a3, i32 a4) { SetDir(&Next, kind, a
 void guide_Start(i32 guide, i32 needle) {
     for (i32 i = 0; i < Next.NbDir; i++) {
         u16* dir = Next.Dirs[i];
-        if (dir[0] != 10 || dir[1] != guide) continue;
+        if (dir[0] != 10 || dir[1] != get_motor_to_yg_model(guide)) continue;
         dir[2] = dir[3] = u16(needle); // the first pass: it comes there from its trap
         return;
     }

@@ -133,9 +133,11 @@ static vector<u8> two_articles() {
 }
 
 // The same with room between them: a guide of the right side, and its partner of the left side.
-static vector<u8> two_backs() {
-    const i32 guide = 3, partner = right_Guides() + guide;
-    begin(1, 260, {guide, partner});
+static vector<u8> two_backs(i32 guide, const vector<i32>& beside = {}) {
+    const i32 partner = right_Guides() + guide;
+    vector<i32> guides = {guide, partner};
+    guides.insert(guides.end(), beside.begin(), beside.end());
+    begin(1, 260, guides);
     article(1, 1, 60);
     article(2, 201, 260);
     const i32 right = needles(1, 60), left = needles(201, 260);
@@ -146,7 +148,7 @@ static vector<u8> two_backs() {
         knit({{partner, FRONT, left}, {guide, FRONT, right}});
         knit({{guide, FRONT, right}, {partner, FRONT, left}});
     });
-    return finish({{"Two backs", "Twice 60 needles with room between them", "Guide 3 of both sides"}});
+    return finish({{"Two backs", "Twice 60 needles with room between them", "A guide of both sides"}});
 }
 
 // The comb comes up to take the first courses, and draws them down.
@@ -449,6 +451,8 @@ int main(int argc, char** argv) {
         if (!machine.Weaving.empty()) { // guide 3 is no plain one there
             write(folder, "woven", woven(machine.Weaving[0]));
             write(folder, "stripes", woven_Stripes(machine.Weaving));
+            write(folder, "two_backs",
+                  two_backs(2, machine.Weaving)); // they come in with the others and wait
             write_Batch(folder, "blanket",
                         {{"Front", 200, 1, 20, 1},
                          {"Woven", 160, 2, 20, 1, false, 3},
@@ -459,7 +463,7 @@ int main(int argc, char** argv) {
         write(folder, "long", long_cycles());
         write(folder, "transfer", ribs_by_transfer());
         write(folder, "rib", rib_with_racking());
-        if (machine.Systems == 3) write(folder, "two_backs", two_backs());
+        if (machine.Systems == 3) write(folder, "two_backs", two_backs(3));
         write(folder, "stripes", stripes(machine.Guides_R + 1));
         if (machine.Model == 32) // its guides go only with the carriage
             write_Batch(folder, "waistcoat", {{"Front", 200, 5, 20, 1}, {"Back", 160, 3, 20, 1}});

@@ -231,8 +231,9 @@ INSTANTIATE_TEST_SUITE_P(All, Changes,
 // Two articles side by side: cast on, and what comes before and after them. 0 = nothing is left of a second one.
 class Articles : public StartSequences {
   protected:
+    std::string machine = "three_systems";
     void SetUp() override {
-        ASSERT_EQ(0, change_Machine("three_systems"));
+        ASSERT_EQ(0, change_Machine(machine));
         StartSequences::SetUp();
         may_Notice = KNITTED_OFF;
     }
@@ -275,4 +276,20 @@ TEST_F(Articles, come_and_go) {
     change("jersey", "two_backs", 200);
     change("two_backs", "two_backs", 200);
     change("two_backs", "jersey", 0);
+}
+
+class WovenArticles : public Articles {
+  protected:
+    WovenArticles() { machine = "weaving_guides"; }
+};
+
+TEST_F(WovenArticles, come_and_go) {
+    change("woven", "two_backs", 200);
+    const std::vector<Sim_Pass> passed = sim_Passes();
+    for (const char* weaver : {"3R", "3L"}) // its yarn is in
+        EXPECT_TRUE(std::any_of(passed.end() - passes, passed.end(), [=](const Sim_Pass& pass) {
+            return std::any_of(pass.feeds.begin(), pass.feeds.end(),
+                               [=](const Sim_Feed& feed) { return feed.name == weaver; });
+        })) << weaver;
+    change("two_backs", "woven", 0);
 }
