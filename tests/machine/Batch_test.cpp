@@ -189,6 +189,36 @@ TEST_F(Machine, BatchGoesOnAfterASupplyFaultBetweenPanels) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
+// The supply fails in the way itself. Nobody is there: the machine stands until it is back, or the battery warns.
+struct SupplyFaultInTheWay : Machine {
+    void SetUp() override {
+        Machine::SetUp();
+        may_Notice = KNITTED_OFF;
+        McState.Battery_With = 1;
+        set_RunBattery_With(1);
+        ALIM_FAULT_Ctrl = 1;
+        load_Batch("waistcoat");
+        knit_Loaded(1);
+        ASSERT_TRUE(wait([] { return Package.Synth_Panel && Work.Nb_Pass > 5; }, 2000));
+        sim_Panel("supply fault");
+        ASSERT_TRUE(wait(stands, 10));
+        pause(300000);
+        EXPECT_EQ(1, Work.RunCalc);
+    }
+};
+TEST_F(SupplyFaultInTheWay, GoesOnWhenItIsBack) {
+    sim_Panel("supply ok");
+    reset_AlarmConfirmation();
+    pause(2000);
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 2000));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+TEST_F(SupplyFaultInTheWay, EndsInOrderWhenTheBatteryWarns) {
+    sim_Panel("supply warning");
+    EXPECT_TRUE(wait([] { return !McState.Run; }, 10));
+}
+
 // A panel that was saved on battery is not taken for the one with its number in another batch.
 TEST_F(Machine, SavedPanelBelongsToItsBatch) {
     may_Notice = KNITTED_OFF;

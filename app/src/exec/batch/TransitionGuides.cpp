@@ -304,7 +304,8 @@ void adapt_yg_pass(T_Transition* t, i32 g, T_Range range, i32 cut, i32 direction
 
 // ---- The new panel's guides
 
-// One or two guides of a side, as many as there are systems: out of the trap over the fabric, and back to where they wait for the panel.
+// One or two guides of a side, as many as there are systems: out of the trap over the fabric, and back to where they
+// wait for the panel.
 static void insert_two_yg_pass(T_Transition* t, const i32 (&pair)[2], T_Range range) {
     const bool right = YG[pair[0]].Right;
     const i32 next = YG_All.Selvedge_Next;
