@@ -133,3 +133,16 @@ TEST_F(Watch, greasing_is_not_answered) {
     confirm();
     expect_End();
 }
+
+// The carriage has not started yet, and no button could start it.
+using FirstPass = Machine;
+TEST_F(FirstPass, a_feeder_is_silent) {
+    sim_Panel("answer YARN_FEEDER_3 lost -1");
+    load("jersey");
+    Work.Pieces_ToDo = 1;
+    start(RUN_KNIT);
+    ASSERT_TRUE(wait([] { return ErrState.Displayed; }, 60));
+    sim_Panel("mend");
+    reset_AlarmConfirmation();
+    EXPECT_TRUE(wait(is_Idle, 60));
+}

@@ -205,6 +205,13 @@ static i32 get_LongestPass() { // the whole way at the present speed
     return 10000 + std::max(mm, 0) * 100 / std::max<i32>(Car_Speed.Current, Car_Speed.Vel_Min);
 }
 
+// Stopped while it turned, it first finishes the turn; no button moves it before.
+static bool is_Turn_Held() { // by an answer
+    const T_CmdStruct& pass = running_Pass();
+    if (McState.Reversal == WaitEvent2Accel) return pass.NbAns_BeforeAccel != 0;
+    return carriage_Turns() && !McState.Break_Reached && pass.NbAns_Waited != 0;
+}
+
 // How long the present state may last; 0 = for ever.
 static i32 get_Patience() {
     const i32 Mode = McState.CarMode, Mvt = McState.CarMvt, Current = CmdManage.READ_CurrentIndex;
@@ -213,9 +220,7 @@ static i32 get_Patience() {
     if (Mode == CAR_MODE_MANUAL) return 0; // somebody holds the button
     const bool Late = Mode != CAR_MODE_STOP && McState.Reversal == WaitNextBuffer;
     if (is_Car_Moving() || Late) return get_LongestPass();
-    // Stopped while it turned, it first finishes the turn; no button moves it before.
-    const bool Owed = McState.Reversal == WaitExtend && running_Pass().NbAns_Waited != 0;
-    return (Mode != CAR_MODE_STOP && carriage_Turns()) || Owed ? ANSWER_TIME : 0;
+    return (Mode != CAR_MODE_STOP && carriage_Turns()) || is_Turn_Held() ? ANSWER_TIME : 0;
 }
 
 // Devices that take longer before the carriage sets off have limits of their own.
