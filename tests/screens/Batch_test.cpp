@@ -146,8 +146,8 @@ TEST_F(Screens, TransitionSettings) {
     EXPECT_EQ(0, init_Adapt_Config());
     EXPECT_EQ(3, param.Nb_Systems);
     EXPECT_EQ(1, param.YGs[0]);
-    EXPECT_EQ(0, param.YGs[1]);
-    EXPECT_EQ(3, param.YGs[2]);
+    EXPECT_EQ(3, param.YGs[1]) << "systems follow each other";
+    EXPECT_EQ(0, param.YGs[2]);
     EXPECT_EQ(77, param.Edge);
     YG[5].Type = 2;
     param.Mode = 1;

@@ -73,6 +73,7 @@ i32 load_Adaptation_Config() {
     Param.Nb_Systems = std::clamp<i16>(Param.Nb_Systems, 1, 3);
     for (i16& guide : Param.YGs)
         if (guide < 1 || guide > YG_All.Nb) guide = &guide == Param.YGs; // there is always a first one
+    std::stable_partition(std::begin(Param.YGs), std::end(Param.YGs), [](i16 guide) { return guide != 0; });
     if (is_Machine_With_Weaving_YG()) {
         Param.Mode = 0;
         return 1;
