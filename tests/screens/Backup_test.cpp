@@ -43,7 +43,7 @@ TEST_F(Screens, BackupOnAKey) {
     snprintf(Mc.McType, sizeof Mc.McType, "$(id)");
     Mc.SN = 123;
 
-    EXPECT_EQ(KEY_ESC, back_Up('1'));
+    EXPECT_EQ(KEY_ESC, back_Up(KEY_ENTER)); // as a touch of the first line
     const std::string archive = only_File();
     EXPECT_EQ(0u, archive.find(KEY + "config_$(id)12-SN00123_20")) << archive;
     EXPECT_TRUE(ends_with(archive.c_str(), ".tar.gz"));
@@ -98,7 +98,7 @@ TEST_F(Screens, BackupRestoresAMachine) {
     const std::string before = read_File(CONFIG_FILE);
     Screen.Conf_Unlocked = 1;
     const auto restore = [](std::deque<u16> answers) {
-        keys_Typed = {KEY_F1, '2', KEY_ENTER}; // the first file
+        keys_Typed = {KEY_F2, '2', KEY_ENTER}; // the first file
         keys_Typed.insert(keys_Typed.end(), answers.begin(), answers.end());
         hmi_Save_Load_Config(0);
         EXPECT_TRUE(keys_Typed.empty());

@@ -176,8 +176,8 @@ u16 hmi_Save_Load_Config(i32) {
     update_ConfigFile();
     save_DEZ_File();
     u16 key =
-        run_Menu({0, 1, 335, 65, 30, 15, {128, 172}}, &Choice, {{43, true, 9}, {35, true, 9}}, KEY_F1, 2);
-    if (key == KEY_F1) return load_Config();
+        run_Menu({0, 1, 335, 65, 30, 15, {128, 172}}, &Choice, {{43, true, 9}, {35, true, 9}}, KEY_F2, 2);
+    if (key == KEY_F2) return load_Config();
     const i32 line = Menu_Edit_Line(&key, Choice);
     return line ? save_Config(line - 1) : key;
 }
