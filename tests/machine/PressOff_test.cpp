@@ -77,7 +77,9 @@ TEST_F(PressOffRun, stopped_in_its_first_pass) {
     press_Auto();
     pause(2000);
     ASSERT_EQ(0, McState.DirMask);
-    sim_Panel("cover open"); // it stands where it is
+    EXPECT_EQ(0,
+              CmdStruct[CmdManage.READ_CurrentIndex].Repeats[0].Repeat_Nb); // those of the program are over
+    sim_Panel("cover open");                                                // it stands where it is
     ASSERT_TRUE(wait(stands, 10));
     sim_Panel("cover closed");
     ctrl_Run_Stop();

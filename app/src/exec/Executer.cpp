@@ -119,6 +119,7 @@ void begin_Buffer() {
     pass.Racking.Value = before.Racking.Value;
     static_cast<T_Course&>(pass) = before;
     pass.WithComb = before.WithComb;
+    for (T_Repeat& cycle : pass.Repeats) cycle = {}; // a press-off has none
     for (i32 guide = 1; guide <= YG_All.Nb; guide++) pass.YG_Out_Trap[guide] = before.YG_Out_Trap[guide];
     if (pass.DirIndexMask)
         pass.CarPos_L = before.CarPos_L;
