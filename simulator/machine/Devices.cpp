@@ -24,14 +24,7 @@ template <u16 movement, u16 selection> static i32 trap_In() {
 
 // ---- Yarn guides: 0 while one stands in front of the sensor at an end of the bed
 
-static i32 guide_Free(double x) {
-    static constexpr double HALF_WIDTH = 8; // mm
-    for (const Guide& guide : guides_All())
-        if (std::abs(guide_X(guide) - x) <= HALF_WIDTH) return 0;
-    return 1;
-}
-static i32 free_R() { return guide_Free(x_of_Needle(1)); }
-static i32 free_L() { return guide_Free(x_of_Needle(size.Needles)); }
+template <bool left> static i32 guide_Free() { return !guides_Seen(left); }
 
 // ---- Yarn picks and the feet of the load-up stand at home while their motors count 0
 
@@ -162,6 +155,6 @@ void devices_Build() {
     input_Rule(YPICK_INIT_L_H1, at_Home<YPICK_MOT_L_H1>);
     input_Rule(TRAP_MOT_R_IN, trap_In<TRAP_MOT_R_MVT, TRAP_MOT_R_SEL>);
     input_Rule(TRAP_MOT_L_IN, trap_In<TRAP_MOT_L_MVT, TRAP_MOT_L_SEL>);
-    input_Rule(YGS_ADJUSTEMENT_SENSOR_FIRST, free_R);
-    input_Rule(YGS_ADJUSTEMENT_SENSOR_LAST, free_L);
+    input_Rule(YGS_ADJUSTEMENT_SENSOR_FIRST, guide_Free<false>);
+    input_Rule(YGS_ADJUSTEMENT_SENSOR_LAST, guide_Free<true>);
 }

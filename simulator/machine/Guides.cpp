@@ -34,11 +34,15 @@ Guide* guide_OfMotor(u16 id) {
 
 // ---- Places
 
-static constexpr double AT_NEAR_END = 500, BED = 15000; // steps, counted from the guide's own side
+static constexpr double AT_SENSOR = 500, BED = 15000; // steps, counted from the guide's own side
 
+static double beside_Bed() { // where the sensors stand
+    return size.Model == 43 || size.Model == 49 ? 2 * 25.4 : 0;
+}
 double x_of_Steps(const Guide& guide, double steps) {
-    const double first = x_of_Needle(1), mm = (x_of_Needle(size.Needles) - first) / BED;
-    return first + (guide.right ? steps - AT_NEAR_END : steps + AT_NEAR_END + BED) * mm;
+    const double first = x_of_Needle(1), last = x_of_Needle(size.Needles), mm = (last - first) / BED;
+    return guide.right ? first - beside_Bed() + (steps - AT_SENSOR) * mm
+                       : last + beside_Bed() + (steps + AT_SENSOR) * mm;
 }
 double steps_of_X(const Guide& guide, double x) {
     const double zero = x_of_Steps(guide, 0);
@@ -55,6 +59,27 @@ void guide_Push(Guide& guide, double x) {
     else
         guide.x = x, guide.taken_By = -1;
     inputs_Changed();
+}
+
+// The sensors see the arm of a guide. Where its cam guide carries it, the arm is lifted, but for a notch in the
+// middle of the cam, or a little before it:
+//
+//    ____      ____           ____
+//        \____/    \____/\____/         height of the arm, while the cam guide goes past
+static bool is_Lifted(const Guide& guide) {
+    static constexpr double NOTCH = 1.5, CAM = 6.5, POPUP = 9.3; // mm to either side
+    if (!guide.carried_By) return false;
+    const Guide& cam = guides[static_cast<size_t>(guide.carried_By - 1)];
+    const double ahead = cam.popup ? (cam.right ? POPUP : -POPUP) : 0;
+    const double apart = std::abs(guide_X(cam) - guide_X(guide) - ahead);
+    return apart > NOTCH && apart <= CAM;
+}
+bool guides_Seen(bool left) {
+    static constexpr double ARM = 2; // mm to either side
+    const double x = left ? x_of_Needle(size.Needles) + beside_Bed() : x_of_Needle(1) - beside_Bed();
+    return std::any_of(guides.begin(), guides.end(), [&](const Guide& guide) {
+        return !guide.cam && std::abs(guide_X(guide) - x) <= ARM && !is_Lifted(guide);
+    });
 }
 
 double trap_X(i32 number) {
@@ -174,7 +199,9 @@ void guides_Build() {
         guide.name = tags.empty() ? std::to_string(n) : config_Text(tags[0], "Name");
         if (!tags.empty()) guide.feeders = config_Text(tags[0], "YarnFeeder");
         guide.right = n <= nb_right;
-        guide.cam = is_YG_type_cam(config_Number("YarnGuides", child, "Type", 0));
+        const i32 type = config_Number("YarnGuides", child, "Type", 0);
+        guide.cam = is_YG_type_cam(type);
+        guide.popup = type == 7;
         if (!guide.cam) guide.carried_By = config_Number("YarnGuides", child, "YG_Linked", 0);
         guide.motor = motors ? guide_Motor(n) : 0;
         guide.output = motors ? 0 : output_Of(n);

@@ -13,6 +13,7 @@ struct Guide {
     std::string name, feeders; // "3 4"
     bool right = false;
     bool cam = false;    // it carries the guide beside it, and no yarn
+    bool popup = false;  // so does this one, in another way
     i32 carried_By = 0;  // its cam guide, 0 none
     i32 rail_Mate = 0;   // the guide that shares its rail, 0 none
     u16 motor = 0;       // 0: it has none
@@ -35,6 +36,7 @@ double rail_End_L();
 void guide_Push(Guide& guide, double x); // by hand
 void guides_Output(u16 id, bool on);     // a solenoid of the carriage
 void guides_Turn();                      // so does the carriage
+bool guides_Seen(bool left);             // one stands in front of the sensor at that end of the bed
 void guide_Arrived(const Guide& guide);  // it stands, or begins to move: nobody else may be there
 
 // Motor steps grow to the left; a right guide has its zero right of the bed, a left one left of it.

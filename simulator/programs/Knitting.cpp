@@ -31,9 +31,9 @@ void set_Machine(const T_Machine& machine) {
     System.Nb = machine.Systems;
     Cnt.Per_Needle = 4;
     YG_All.With_Motor = machine.Model != 32;
-    YG_All.Nb = YG_All.Nb_Motor = machine.Guides_R + machine.Guides_L;
-    YG_All.Nb_R = YG_All.Nb_Motor_R = machine.Guides_R;
-    YG_All.Nb_L = YG_All.Nb_Motor_L = machine.Guides_L;
+    YG_All.Nb = machine.Guides_R + machine.Guides_L;
+    YG_All.Nb_R = machine.Guides_R;
+    YG_All.Nb_L = machine.Guides_L;
     delete[] YG;
     YG = new T_YG[size_t(YG_All.Nb) + 1];
     for (i32 i = 1; i <= YG_All.Nb; i++) {
@@ -41,16 +41,18 @@ void set_Machine(const T_Machine& machine) {
         std::snprintf(YG[i].Name, sizeof YG[i].Name, "%d%c", (YG[i].Right ? i : i - YG_All.Nb_R) % 100,
                       YG[i].Right ? 'R' : 'L');
     }
-    for (i32 weaver : machine.Weaving) {
-        const i32 cam = weaver + 1;
-        YG[weaver].Type = 2;
-        YG[cam].Type = get_cam_type(2);
-        YG[weaver].Linked = cam;
-        YG[cam].Linked = weaver;
-        rename_ygs(weaver, cam);
-        YG_All.Nb_Motor--;
-        (YG[weaver].Right ? YG_All.Nb_Motor_R : YG_All.Nb_Motor_L)--;
+    for (i32 carried : machine.Carried) {
+        const i32 cam = carried + 1;
+        YG[carried].Type = machine.Type;
+        YG[cam].Type = get_cam_type(machine.Type);
+        YG[carried].Linked = cam;
+        YG[cam].Linked = carried;
+        rename_ygs(carried, cam);
     }
+    YG_All.Nb_Motor_R = YG_All.Nb_Motor_L = 0;
+    for (i32 i = 1; i <= YG_All.Nb; i++)
+        (YG[i].Right ? YG_All.Nb_Motor_R : YG_All.Nb_Motor_L) += !motor_is_came_model(i);
+    YG_All.Nb_Motor = YG_All.Nb_Motor_R + YG_All.Nb_Motor_L;
     calc_YG_Partners();
     for (T_SampleData& data : Sample.Data) {
         delete[] data.YG;
@@ -149,6 +151,7 @@ static void code_Pass() {
 }
 
 void knit(const std::vector<T_Feed>& systems, const T_Pass& pass) {
+    Next.Direction = Direction;
     Next.Racking = pass.Racking;
     Next.RackCorr = pass.Racking == 100 ? PASS_UNSET : param(RACK_CORRECTION);
     Next.Speed = param(pass.Speed);
@@ -157,12 +160,18 @@ void knit(const std::vector<T_Feed>& systems, const T_Pass& pass) {
     for (size_t i = 0; i < systems.size(); i++) {
         const T_Feed& feed = systems[i];
         // System 1 leads on the way to the left, the last one on the way back.
-        auto& system = Next.S[Direction ? System.Nb - i32(i) : i32(i) + 1];
+        const i32 number = Direction ? System.Nb - i32(i) : i32(i) + 1;
+        auto& system = Next.S[number];
         if (feed.Guide) {
             const auto [first_1, last_1] = Selected[size_t(feed.Needles_1)];
             const auto [first_2, last_2] = Selected[size_t(feed.Needles_2 ? feed.Needles_2 : feed.Needles_1)];
+            const i32 first = std::min(first_1, first_2), last = std::max(last_1, last_2);
             system.YG[feed.Guide] = 1;
-            directive(23, feed.Guide, std::min(first_1, first_2), std::max(last_1, last_2), 0);
+            if (YG[feed.Guide].Type == 6) // and its cam guide
+                knit_pass(&Next, number, feed.Guide, first, last, place_R(feed.Guide), place_L(feed.Guide),
+                          nullptr);
+            else
+                directive(23, feed.Guide, first, last, 0);
         }
         if (pass.Sinkers) directive(14, i32(i) + 1, pass.Sinkers, 0, 0);
         system.Code = pass.Transfer;
@@ -209,9 +218,9 @@ void repeat_by_Param(i32 usual_count, const std::function<void()>& passes) {
 
 // ---- The file: what the writer builds, then parameters, text and preview.
 
-static void put_Params(const std::vector<i32>& repeats) {
+static void put_Params(const std::vector<i32>& repeats, i32 speed) {
     NewDEZDefParam();
-    AddDEZDefParam(6, "Carriage speed", 20, 130, 80, 3);
+    AddDEZDefParam(6, "Carriage speed", 20, 130, speed, 3);
     AddDEZDefParam(7, "Take-down", 0, 100, 30, 3);
     AddDEZDefParam(1, "Stitch: edge", 150, 500, 240, 1);
     AddDEZDefParam(1, "Stitch: plain", 150, 500, 300, 2);
@@ -346,7 +355,7 @@ std::vector<u8> finish(const T_Finish& what) {
         DEZ.MaxLength = DEZBufferMax;
         DEZ.Length = DEZBufferInd;
     };
-    if (what.Params) put_Params(what.Repeats);
+    if (what.Params) put_Params(what.Repeats, what.Speed);
     if (!what.Info.empty()) put_Section(36, text_Lines(what.Info));
     DEZBuffer[29] = u8(722 & 0xFF); // the format that this machine takes without a warning
     DEZBuffer[28] = u8(722 >> 8);

@@ -16,7 +16,8 @@ struct T_Machine { // what a program's header and its guide numbers depend on
     const char* Folder;
     u16 Model;
     i32 Systems, Guides_R, Guides_L;
-    std::vector<i32> Weaving = {}; // the guide behind each carries it
+    std::vector<i32> Carried = {}; // the guide behind each carries it
+    i32 Type = 2;                  // of those carried: 2 weaving, 6 popup
 };
 void set_Machine(const T_Machine& machine);
 i32 right_Guides(); // the left ones have the next numbers
@@ -67,5 +68,6 @@ struct T_Finish {
     std::vector<std::string> Info;
     bool Params = true, Preview = true;
     std::vector<i32> Repeats = {50}; // a parameter for each
+    i32 Speed = 80;                  // cm/s; a weaving guide has to wait for its cam guide
 };
 std::vector<u8> finish(const T_Finish& what);

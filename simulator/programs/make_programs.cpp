@@ -5,6 +5,7 @@
 // why.
 #include "Knitting.h"
 #include "Process.h"
+#include "program/Guides.h"
 #include "records/YarnGuides.h"
 #include <cstdio>
 #include <cstring>
@@ -12,6 +13,8 @@
 
 using std::string;
 using std::vector;
+
+constexpr i32 WEAVING = 35; // cm/s
 
 // Rib of the two beds, then one tube round, so that the edge does not run.
 static void cast_On(i32 guide, i32 first, i32 last) {
@@ -212,31 +215,70 @@ static vector<u8> woven(i32 weaver) {
         weave(weaver, {{2, FRONT, front, BACK, back}});
         weave(weaver, {{2, FRONT, front, BACK, back}});
     });
-    return finish({{"Woven rib", "100 needles", "Guide 2 knits, guide 3 weaves"}});
+    return finish({{"Woven rib", "100 needles", "Guide 2 knits, guide 3 weaves"}, true, true, {50}, WEAVING});
 }
 
-// The weaving guides of both sides come out of their traps for a few rows and go back.
-static vector<u8> woven_Stripes(const vector<i32>& weavers) {
-    begin(1, 100, {2}, weavers);
+// An entry more in section 33, which stands behind the header: length at 36, count at 38.
+static vector<u8> with_Model_Param(const vector<u8>& entry, vector<u8> file) {
+    file[37] = u8(file[37] + entry.size());
+    file[39]++;
+    file.insert(file.begin() + 40 + file[42] + 3, entry.begin(), entry.end());
+    return file;
+}
+
+// What the guides of a program have to be, for those that have a cam guide.
+static vector<u8> with_Types(const vector<i32>& guides, const vector<u8>& file) {
+    vector<u8> entry = {u8(YG[guides[0]].Type == 2 ? 22 : 27), 3, u8(guides.size())};
+    for (i32 guide : guides) entry.push_back(u8(get_motor_to_yg_model(guide)));
+    return with_Model_Param(entry, file);
+}
+
+// Guides with a cam guide, one of either side, come out of their traps for a few rows and go back. They weave, or
+// knit in place of the other one.
+static vector<u8> carried_Stripes(const vector<i32>& carried) {
+    begin(1, 100, {2}, carried);
+    const bool weaves = YG[carried[0]].Type == 2;
     directive(8, 2, 5, 1, 1);
     cast_On(2, 1, 100);
     const i32 front = needles(1, 100), back = needles(1, 99);
-    for (i32 weaver : weavers) {
+    for (i32 guide : carried) {
         knit({{2, FRONT, front, BACK, back}});
         knit({{2, FRONT, front, BACK, back}});
-        const bool right = YG[weaver].Right; // it sets out away from its trap
+        const bool right = YG[guide].Right; // it sets out away from its trap
         if (!right) knit({{2, FRONT, front, BACK, back}});
         for (i32 row = 1; row <= 6; row++) {
-            if (row == 1) leave_Trap(weaver);
-            if (row == 6) enter_Trap(weaver);
-            weave(weaver, {{2, FRONT, front, BACK, back}});
+            if (row == 1) leave_Trap(guide);
+            if (row == 6) enter_Trap(guide);
+            if (weaves)
+                weave(guide, {{2, FRONT, front, BACK, back}});
+            else
+                knit({{guide, FRONT, front, BACK, back}});
         }
         if (!right) knit({{2, FRONT, front, BACK, back}});
     }
     knit({{2, FRONT, front, BACK, back}});
     enter_Trap(2);
     knit({{2, FRONT, front, BACK, back}});
-    return finish({{"Woven stripes", "100 needles", "Guide 2 knits, guides 3 weave"}});
+    return finish(
+        {{"Stripes", "100 needles", weaves ? "Guide 2 knits, guides 3 weave" : "Guides 2 and 3 knit"},
+         true,
+         true,
+         {50},
+         WEAVING});
+}
+
+// Every second row has the yarn of a guide that pops up for it.
+static vector<u8> popup(i32 guide) {
+    begin(1, 100, {2, guide});
+    cast_On(2, 1, 100);
+    const i32 all = needles(1, 100);
+    repeat_by_Param(20, [&] {
+        for (const i32 next : {2, guide}) {
+            knit({{next, FRONT, all}});
+            knit({{next, FRONT, all}});
+        }
+    });
+    return finish({{"Two colours", "100 needles", "Guide 2, and guide 3 that pops up"}});
 }
 
 // A little of everything: slanted rib, a stripe whose guide comes out of its trap, ribs by transfer, fields of colour.
@@ -344,7 +386,10 @@ static vector<u8> common(const vector<T_Part>& parts) {
     empty_Pass();
     empty_Pass();
     T_Finish what = {{"What the panels share"}, true, false, {}};
-    for (const T_Part& part : parts) what.Repeats.push_back(part.Rows / 2);
+    for (const T_Part& part : parts) {
+        what.Repeats.push_back(part.Rows / 2);
+        if (part.Weaver) what.Speed = WEAVING;
+    }
     return finish(what);
 }
 
@@ -381,15 +426,6 @@ static vector<u8> with_Header(i32 offset, i32 value) {
     vector<u8> file = small();
     file[size_t(offset)] = u8(value >> 8);
     file[size_t(offset) + 1] = u8(value);
-    return file;
-}
-
-// An entry more in section 33, which stands behind the header: length at 36, count at 38.
-static vector<u8> with_Model_Param(const vector<u8>& entry) {
-    vector<u8> file = small();
-    file[37] = u8(file[37] + entry.size());
-    file[39]++;
-    file.insert(file.begin() + 40 + file[42] + 3, entry.begin(), entry.end());
     return file;
 }
 
@@ -431,7 +467,8 @@ static void write_Batch(const std::filesystem::path& folder, const string& name,
     const string text = describe(name, parts);
     write_File(members / "def.txt", text.data(), text.size());
     for (size_t i = 0; i < parts.size(); i++) {
-        write(members, std::to_string(i + 1), part(parts[i]));
+        const vector<u8> file = part(parts[i]);
+        write(members, std::to_string(i + 1), parts[i].Weaver ? with_Types({parts[i].Weaver}, file) : file);
         tar.push_back(std::to_string(i + 1) + ".dez");
     }
     if (run_Program(tar, members.c_str()) != 0) std::fprintf(stderr, "%s: no archive\n", name.c_str());
@@ -440,19 +477,23 @@ static void write_Batch(const std::filesystem::path& folder, const string& name,
 
 int main(int argc, char** argv) {
     if (argc != 2) return std::fprintf(stderr, "make_programs FOLDER\n"), 2;
-    const T_Machine machines[] = {{"machines/solenoid_guides", 32, 2, 6, 2},
-                                  {"machines/three_systems", 40, 3, 12, 12},
-                                  {"machines/weaving_guides", 48, 3, 6, 6, {3, 9}},
-                                  {"room", 40, 2, 8, 8}};
+    const T_Machine machines[] = {
+        {"machines/solenoid_guides", 32, 2, 6, 2},         {"machines/three_systems", 40, 3, 12, 12},
+        {"machines/weaving_guides", 48, 3, 6, 6, {3, 9}},  {"machines/older_weaving", 41, 3, 6, 6, {3, 9}},
+        {"machines/popup_guides", 48, 3, 6, 6, {3, 9}, 6}, {"room", 40, 2, 8, 8}};
     std::filesystem::path folder;
     for (const T_Machine& machine : machines) {
         set_Machine(machine);
         folder = std::filesystem::path(argv[1]) / machine.Folder / "home/user/save/work";
-        if (!machine.Weaving.empty()) { // guide 3 is no plain one there
-            write(folder, "woven", woven(machine.Weaving[0]));
-            write(folder, "stripes", woven_Stripes(machine.Weaving));
-            write(folder, "two_backs",
-                  two_backs(2, machine.Weaving)); // they come in with the others and wait
+        if (!machine.Carried.empty()) { // guide 3 is no plain one there
+            write(folder, "stripes", with_Types(machine.Carried, carried_Stripes(machine.Carried)));
+            if (machine.Type == 6) {
+                write(folder, "popup", with_Types({machine.Carried[0]}, popup(machine.Carried[0])));
+                continue;
+            }
+            write(folder, "woven", with_Types({machine.Carried[0]}, woven(machine.Carried[0])));
+            if (machine.Model == 48) // they come in with the others and wait
+                write(folder, "two_backs", with_Types(machine.Carried, two_backs(2, machine.Carried)));
             write_Batch(folder, "blanket",
                         {{"Front", 200, 1, 20, 1},
                          {"Woven", 160, 2, 20, 1, false, 3},
@@ -495,10 +536,10 @@ int main(int argc, char** argv) {
     write(folder, "newer_application", newer);
     write(folder, "no_program", vector<u8>(200, ' '));
     write(folder, "no_parameters", small({{}, false}));
-    write(folder, "missing_guide", with_Model_Param({3, 3, 1, 40}));
-    write(folder, "guide_type", with_Model_Param({27, 3, 1, 3}));
-    write(folder, "sinkers", with_Model_Param({26, 1, 1}));
-    write(folder, "comb_3", with_Model_Param({21, 1, 3}));
+    write(folder, "missing_guide", with_Model_Param({3, 3, 1, 40}, small()));
+    write(folder, "guide_type", with_Model_Param({27, 3, 1, 3}, small()));
+    write(folder, "sinkers", with_Model_Param({26, 1, 1}, small()));
+    write(folder, "comb_3", with_Model_Param({21, 1, 3}, small()));
     for (u8 tag : {2, 14, 33, 34, 36, 50})
         write(folder, "damaged_section_" + std::to_string(tag), with_Damaged_Section(tag));
 }

@@ -28,6 +28,27 @@ TEST_F(GuideService, calibration_finds_the_ends_of_the_bed) {
     EXPECT_TRUE(wait(is_Idle, 600));
 }
 
+class GuideService_Cams : public GuideService, public testing::WithParamInterface<const char*> {
+    void SetUp() override {
+        ASSERT_EQ(0, change_Machine(GetParam()));
+        GuideService::SetUp();
+    }
+};
+
+TEST_P(GuideService_Cams, calibration_finds_cam_guides_by_those_that_they_carry) {
+    may_Notice = "moves without its cam guide";
+    const std::vector<T_YG> before(YG, YG + YG_All.Nb + 1);
+    for (i32 i = 1; i <= YG_All.Nb; i++) YG[i].Mot.Offset_R = YG[i].Mot.Offset_L = 0;
+    update_Variables_YarnGuides();
+    EXPECT_EQ(KEY_ESC, hmi_Calibrate_YarnGuides());
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        EXPECT_NEAR(before[size_t(i)].Mot.Offset_R, YG[i].Mot.Offset_R, 10) << YG[i].Name;
+        EXPECT_NEAR(before[size_t(i)].Mot.Offset_L, YG[i].Mot.Offset_L, 10) << YG[i].Name;
+    }
+}
+INSTANTIATE_TEST_SUITE_P(, GuideService_Cams,
+                         testing::Values("weaving_guides", "older_weaving", "popup_guides", "ten_cams"));
+
 // Pushed wrong by hand, stepped back with the keys: the same ends again, whatever was told to the board meanwhile.
 TEST_F(GuideService, adjusted_by_hand_and_by_keys) {
     ASSERT_EQ(0, init_YarnGuides_All(4));

@@ -71,6 +71,7 @@ class Samples : public GuideRuns, public testing::WithParamInterface<T_SampleRun
 // To their end. What the simulated machine notices also tells of needles that got no yarn, or that of another guide.
 TEST_P(Samples, guides_feed_every_needle) {
     knit(GetParam().Program);
+    EXPECT_EQ(1, YG_Type_Check());
     if (!YG_All.With_Motor) {
         EXPECT_TRUE(wait(is_Idle, 600));
     } else {
@@ -93,7 +94,9 @@ INSTANTIATE_TEST_SUITE_P(
                     T_SampleRun{"three_systems", "rib"}, T_SampleRun{"solenoid_guides", "rib"},
                     T_SampleRun{"", "stripes"}, T_SampleRun{"three_systems", "stripes"},
                     T_SampleRun{"solenoid_guides", "stripes"}, T_SampleRun{"weaving_guides", "woven"},
-                    T_SampleRun{"weaving_guides", "stripes"}));
+                    T_SampleRun{"weaving_guides", "stripes"}, T_SampleRun{"older_weaving", "woven"},
+                    T_SampleRun{"older_weaving", "stripes"}, T_SampleRun{"popup_guides", "popup"},
+                    T_SampleRun{"popup_guides", "stripes"}));
 
 // Stopped anywhere, even pushed by hand while the machine stands: they go on as if nothing had been.
 using Interrupted = Samples;

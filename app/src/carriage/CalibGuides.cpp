@@ -166,7 +166,8 @@ static i32 stop_Released(T_CmdEntry* event) {
     return 0;
 }
 
-// A sensor sees a cam guide by the guide that it takes away from there.
+// The sensors do not see a cam guide, but the arm of the guide that it carries: the cam lifts it on the way past, and
+// lets it down while it stands just there.
 static i32 bring_Partner(i32 guide, bool left) {
     const auto& partner = YG[YG[guide].Linked].Mot;
     if (move_Mot_Static(partner.ID_St, left ? partner.Offset_L : partner.Offset_R,
@@ -177,13 +178,18 @@ static i32 bring_Partner(i32 guide, bool left) {
     return 0;
 }
 
-// At the far sensor stands the guide with which it shares its rail: that one makes room, and comes back.
-static i32 place_Neighbour(i32 guide, bool left, i32 aside) {
-    const i32 other = YG[guide].SameTrack;
-    if ((YG[guide].Right != 0) != left || !other || !is_Guide_Fitted(other)) return 0;
-    return move_Mot_Static(YG[other].Mot.ID_St,
-                           static_cast<i16>(park_Place(other) - towards_Bed(other) * aside),
-                           static_cast<i16>(YG_All.Mot.Vel_Init), YG_MOT_RAMP, 0);
+// At the far sensor stand the guides that share a rail with it and with its partner: they make room, and come back.
+static i32 place_Neighbours(i32 guide, bool left, i32 aside) {
+    if ((YG[guide].Right != 0) != left) return 0;
+    const i32 partner = is_YG_type_cam(YG[guide].Type) ? YG[guide].Linked : 0;
+    for (const i32 other : {YG[guide].SameTrack, YG[partner].SameTrack}) {
+        if (!other || !is_Guide_Fitted(other)) continue;
+        const i32 status = move_Mot_Static(YG[other].Mot.ID_St,
+                                           static_cast<i16>(park_Place(other) - towards_Bed(other) * aside),
+                                           static_cast<i16>(YG_All.Mot.Vel_Init), YG_MOT_RAMP, 0);
+        if (status != 0) return status;
+    }
+    return 0;
 }
 
 static i32 measure_Guide(i32 guide, bool left) {
@@ -207,9 +213,9 @@ static i32 measure_Guide(i32 guide, bool left) {
 static i32 measure_Guides(bool cams, bool left) {
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         if (!is_Guide_Fitted(i) || (is_YG_type_cam(YG[i].Type) != 0) != cams) continue;
-        i32 status = place_Neighbour(i, left, ROOM);
+        i32 status = place_Neighbours(i, left, ROOM);
         if (status == 0) status = measure_Guide(i, left);
-        if (status == 0) status = place_Neighbour(i, left, 0);
+        if (status == 0) status = place_Neighbours(i, left, 0);
         if (status != 0) return status;
     }
     return 0;
