@@ -13,6 +13,7 @@
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
+#include "program/Tracks.h"
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Racking.h"
@@ -58,7 +59,7 @@ static i32 find_Guides(i16 carriage, std::vector<T_GuideMove>* moves) {
         if (status == 0) status = read_Guide(partner, &partner_Position);
         if (status != 0) return status;
         if (position <= Cnt.Offset - margin || position > Cnt.Pos_Last + margin) continue;
-        const i16 beside = static_cast<i16>(position + (*YG[i].Mot.Weaving)[0][2]);
+        const i16 beside = static_cast<i16>(position + weaving_Counts(YG[i], WEAVING_ALONG));
         const u16 motor = YG[partner].Mot.ID_St;
         if (partner_Position != beside)
             status = show_Status(
@@ -71,10 +72,10 @@ static i32 find_Guides(i16 carriage, std::vector<T_GuideMove>* moves) {
 
 static void chain_Guide(i32 Buffer, T_Chain& chain, const T_GuideMove& move) {
     const i32 partner = YG[move.Guide].Linked;
-    const T_Weaving& weaving = *YG[move.Guide].Mot.Weaving;
+    const T_YG& guide = YG[move.Guide];
     chain.add(cmd_Guide(Buffer, move.Guide, move.Target));
-    after(chain.add(cmd_Guide(Buffer, partner, move.Target + weaving[0][2])),
-          cmd_Guide(Buffer, partner, move.Target + weaving[5][2]));
+    after(chain.add(cmd_Guide(Buffer, partner, move.Target + weaving_Counts(guide, WEAVING_ALONG))),
+          cmd_Guide(Buffer, partner, move.Target + weaving_Counts(guide, WEAVING_KNITS)));
 }
 
 i32 ctrl_Init_Carriage() {

@@ -39,10 +39,6 @@ T_CmdEntry* clear_Picker(i32 side, u16 motor, T_CmdEntry* last) {
 }
 
 namespace {
-i32 weaving(const T_YG& guide) {
-    return guide.Type == 2 && guide.Mot.Weaving ? (*guide.Mot.Weaving)[0][2] : 0;
-}
-
 T_CmdEntry* move(i32 guide, i32 target, const T_YG& speed) {
     return move_Guide(buffer(), guide, target, speed.FromTrap_Vel);
 }
@@ -54,7 +50,7 @@ T_Moves to_Waiting_Point(i32 guide, i32 place) {
         T_CmdEntry* alone = move(guide, place, yg);
         return {alone, alone};
     }
-    const i32 offset = weaving(yg);
+    const i32 offset = weaving_Counts(yg, WEAVING_ALONG);
     T_CmdEntry* fetch = move(yg.Linked, yg.Pos_EndOfPass + offset, yg);
     T_CmdEntry* go = after(fetch, move(guide, place, yg));
     return {fetch, together(go, move(yg.Linked, place + offset, yg))};
@@ -74,7 +70,7 @@ T_Moves to_Place(i32 guide, T_CmdEntry* go) {
     stand_At(yg, target);
     if (T_YG* cam = cam_Of(yg)) {
         const i32 apart = yg.Type == 6 && yg.FromTrap_Mode == 1 ? 0 : get_yg_came_offset_ActCnt(guide);
-        moves.First = together(go, move(yg.Linked, target + weaving(yg), yg));
+        moves.First = together(go, move(yg.Linked, target + weaving_Counts(yg, WEAVING_ALONG), yg));
         moves.Last = after(moves.First, move(yg.Linked, target + apart, yg));
         stand_At(*cam, target + apart);
     }

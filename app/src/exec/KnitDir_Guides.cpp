@@ -57,9 +57,6 @@ static T_Speed speed_Of(i32 code) {
 static T_YG* linked_Guide(const T_YG& yg) { return is_Guide(yg.Linked) ? &YG[yg.Linked] : nullptr; }
 static i16 cam_Offset(i32 guide) { return is_Guide(guide) ? get_yg_came_offset_ActCnt(guide) : i16(0); }
 static bool is_Weaving_Cam(const T_YG& cam) { return cam.Type == 8 || cam.Type == 4; }
-static i16 weaving_Offset(const T_YG& cam) {
-    return is_Weaving_Cam(cam) && cam.Mot.Weaving ? (*cam.Mot.Weaving)[0][2] : i16(0);
-}
 
 static i16 cam_Distance(const T_YG& cam) {
     return cam.Type == 7 || is_Weaving_Cam(cam) ? cam_Offset(cam.Linked) : i16(0);
@@ -69,10 +66,11 @@ void move_Aside(T_YG& yg, i32 moment, i32 pos, u16 speed) {
     const i32 go = !cam ? moment : moment > 0 ? 11 : -11;
     append_Move(yg, move_To(go, pos, speed));
     if (!cam) return;
-    T_Mvt_Async fetch = move_To(go - 1, weaving_Offset(*cam) - cam_Distance(*cam), YG_All.Mot.Speed_1);
+    T_Mvt_Async fetch =
+        move_To(go - 1, weaving_Counts(*cam, WEAVING_ALONG) - cam_Distance(*cam), YG_All.Mot.Speed_1);
     fetch.Relative = 1;
     append_Move(*cam, fetch, true);
-    append_Move(*cam, move_To(go, pos + weaving_Offset(*cam), speed), true);
+    append_Move(*cam, move_To(go, pos + weaving_Counts(*cam, WEAVING_ALONG), speed), true);
 }
 
 static void set_Start_Of_Run(T_YG& yg, i16 pos) {
@@ -126,9 +124,11 @@ void dir_Start(const u16* v) {
     if (is_YG_type_cam(yg.Type)) return;
     const u16 speed = YG_All.Mot.Vel_Init;
     if (cam) {
-        append_Move(*cam, move_To(-12, yg.Pos_EndOfPass + weaving_Offset(*cam), speed), true);
-        append_Move(*cam, move_To(-11, model_Pos(cam->Right ? v[1] : v[2]) + weaving_Offset(*cam), speed),
-                    true);
+        append_Move(*cam, move_To(-12, yg.Pos_EndOfPass + weaving_Counts(*cam, WEAVING_ALONG), speed), true);
+        append_Move(
+            *cam,
+            move_To(-11, model_Pos(cam->Right ? v[1] : v[2]) + weaving_Counts(*cam, WEAVING_ALONG), speed),
+            true);
     }
     append_Move(yg, move_To(cam ? -11 : -9, start, speed));
     if (first_Row) set_Start_Of_Run(yg, start);
@@ -302,7 +302,7 @@ void calc_Knit_Dir_33_43(const u16* v, i32 kind) {
     if (first_Row) set_Start_Of_Run(yg, target);
     yg.Trap.Mvt = 0;
     if (!cam) return;
-    const i32 weaving = weaving_Offset(*cam);
+    const i32 weaving = weaving_Counts(*cam, WEAVING_ALONG);
     append_Move(*cam, move_To(10, yg.Pos_EndOfPass + weaving, YG_All.Mot.Speed_1), true);
     append_Move(*cam, move_To(11, target + weaving, speed.Vel), true);
     if (cam->Type == 7) cam->Pos_EndOfWork = i16(yg.Pos_EndOfWork + (yg.FromTrap_Mode ? 0 : cam_Offset(g)));

@@ -10,10 +10,6 @@
 #include "exec/TrapPasses.h"
 #include <algorithm>
 
-static i32 weaving(const T_YG& cam, i32 row, i32 column) {
-    return cam.Mot.Weaving ? (*cam.Mot.Weaving)[row][column] : 0;
-}
-
 // The zone of a guide that runs out over its side: it follows the carriage from `inner` to `outer`.
 static void set_Zone(T_YG* pYG, i32 side, i32 inner, i32 outer) {
     if (side == RIGHT)
@@ -53,16 +49,15 @@ void calc_YG_Mvt_Sync_To_Trap(i32 system, i32 guide) {
     cam.Trap.Mvt = 0;
     T_CmdSystem& with = pass.S[system];
     with.YG_List[with.YG_Nb++].YG = yg.Linked;
-    const bool weaves = cam.Type == 8 || cam.Type == 4;
-    my_assert_Text(weaves || cam.Type == 7, "0");
-    set_Zone(&cam, side, inner + (weaves ? weaving(cam, 0, 2) : 0),
-             inner + side * pitch + (weaves ? weaving(cam, 1, 2) : 0));
+    my_assert_Text(is_YG_type_cam(cam.Type), "0");
+    const i32 along = weaving_Counts(cam, WEAVING_ALONG), in_Trap = weaving_Counts(cam, WEAVING_IN_TRAP);
+    set_Zone(&cam, side, inner + along, inner + side * pitch + in_Trap);
     if (yg.Type == 2) { // it gives way where the trap takes the yarn
         T_YGSync& sync = pass.YGSync[yg.Linked];
         const i32 nearer = YG_All.Offset_OnTrap * Cnt.Half_Needle - yg.Knit_Offset_Cnt;
         const i16 from = static_cast<i16>(inner + side * (pitch / 2 + nearer));
         const i16 to = static_cast<i16>(from + side * YG_All.Synch_Test_Disable_Cnt);
-        const i16 offset = static_cast<i16>(side * (weaving(cam, 1, 2) - weaving(cam, 0, 2)));
+        const i16 offset = static_cast<i16>(side * (in_Trap - along));
         sync.Dyn[sync.Dyn_Nb++] = {
             pos_Needle(from), from, pos_Needle(to), to, static_cast<i16>(offset / Cnt.Per_Needle), offset,
             system,           0};
@@ -82,7 +77,7 @@ static void set_Offset_Single_YG_Mot_ToTrap(T_YG& yg) {
 
     yg.Knit_Offset = static_cast<u16>(YG_All.Offset_OnTrap);
     yg.Knit_Offset_Cnt = static_cast<u16>(yg.Knit_Offset * Cnt.Half_Needle);
-    const i32 own = yg.Type == 4 || yg.Type == 8 ? 2 * weaving(yg, 0, 1) : 0;
+    const i32 own = is_YG_type_cam(yg.Type) ? 2 * weaving_Needles(yg, WEAVING_ALONG) : 0;
     const auto half_Needles = [](i32 nb) {
         return T_HalfNeedles_Cnt{static_cast<i16>(nb), static_cast<i16>(nb * Cnt.Half_Needle)};
     };

@@ -29,7 +29,7 @@ struct T_Distances { // of the cam guide to its guide: on the way, and where bot
 };
 static T_Distances distances_Of(const T_YG& yg, i32 guide, bool mirrored) {
     const i32 rest = get_yg_came_offset_ActCnt(guide);
-    if (yg.Type == 2) return {yg.Mot.Weaving ? (*yg.Mot.Weaving)[0][2] : 0, rest};
+    if (yg.Type == 2) return {weaving_Counts(yg, WEAVING_ALONG), rest};
     return mirrored && Mc.DEZ_Type == 45 ? T_Distances{-rest, -rest} : T_Distances{rest, rest};
 }
 
@@ -113,7 +113,7 @@ struct T_Tree {
         then(go(number, from, beyond, BESIDE, true));
         T_YG* cam = cam_Of(yg);
         if (cam) {
-            const i32 apart = yg.Type == 2 && cam->Mot.Weaving ? (*cam->Mot.Weaving)[5][2] : 0;
+            const i32 apart = weaving_Counts(*cam, WEAVING_KNITS);
             Last = after(Last, move_Guide(buffer(), yg.Linked, beyond + apart, yg.FromTrap_Vel));
         }
         work_Trap(movement == TO_CUT ? cut_mot_trap : close_mot_trap, trap);

@@ -23,10 +23,9 @@ static T_CamPlaces cam_Places(i32 guide, i32 dir, i32 more) {
     const T_YG& yg = YG[guide];
     T_CamPlaces places;
     if (yg.Type == 2) {
-        if (const T_Weaving* table = YG[yg.Linked].Mot.Weaving) {
-            places.With = (*table)[5][1];
-            places.Rest = (*table)[dir < 0 ? 3 : 4][1];
-        }
+        const T_YG& cam = YG[yg.Linked];
+        places.With = weaving_Needles(cam, WEAVING_KNITS);
+        places.Rest = weaving_Needles(cam, dir < 0 ? WEAVING_REST_R : WEAVING_REST_L);
         places.Before = places.With - more + 215 * Mc.Gauge / 127;
         places.Behind = 255 * Mc.Gauge / 127;
     } else {

@@ -7,14 +7,20 @@
 #include <algorithm>
 #include <cstdlib>
 
+static i16 weaving_Offset(const T_YG& guide, T_WeavingPlace place, i32 unit) {
+    const bool weaves = guide.Type == 2 || guide.Type == 4 || guide.Type == 8;
+    return weaves && guide.Mot.Weaving ? (*guide.Mot.Weaving)[place][unit] : i16(0);
+}
+i16 weaving_Needles(const T_YG& guide, T_WeavingPlace place) { return weaving_Offset(guide, place, 1); }
+i16 weaving_Counts(const T_YG& guide, T_WeavingPlace place) { return weaving_Offset(guide, place, 2); }
+
 i16 get_yg_came_offset_ActCnt(i32 guide) {
     my_assert(guide > 0 && guide <= YG_All.Nb);
     const T_YG& yg = YG[guide];
     if (!is_YG_type_with_cam(yg.Type)) return 0;
     my_assert_Text(yg.Linked != 0, "YG[gf].Linked != 0");
     if (yg.Type == 6) return static_cast<i16>(side_Of(yg) * cnt_of_mm(20));
-    const T_Weaving* table = YG[yg.Linked].Mot.Weaving;
-    return table ? (*table)[2][2] : i16(0);
+    return weaving_Counts(YG[yg.Linked], WEAVING_REST);
 }
 
 // ---- Tracks
@@ -162,8 +168,9 @@ void SetDir_24(PassType* pass, i32 kind, i32 a1, i32 a2, i32 a3, i32 a4) {
     if (type == 6) {
         SetDir(pass, 24, base + cam, a2, a3 + get_yg_came_offset_ActCnt(guide) / Cnt.Per_Needle, a4);
         SetDir(pass, 24, base + guide, a2, a3, a4);
-    } else if (const T_Weaving* table = YG[guide].Mot.Weaving) {
-        const i32 fetch = (*table)[0][1], rest = (*table)[2][1];
+    } else {
+        const i32 fetch = weaving_Needles(YG[guide], WEAVING_ALONG),
+                  rest = weaving_Needles(YG[guide], WEAVING_REST);
         SetDir(pass, 25, base + cam, a2, fetch - rest, a4);
         SetDir(pass, 24, base + 100 + cam, a2, a3 + fetch, a4);
         SetDir(pass, 24, base + 100 + guide, a2, a3, a4);

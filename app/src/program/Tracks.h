@@ -4,8 +4,12 @@
 // moves before a run. Positions are carriage counts in arrays by guide number; everything works for both sides.
 #include "Types.h"
 #include "records/Adapt.h"
+#include "records/YarnGuides.h"
 
 i16 get_yg_came_offset_ActCnt(i32 guide); // from a carried guide to its cam guide; 0 for others
+// The same at other moments: of a weaving guide, or of its cam guide; 0 for others.
+i16 weaving_Needles(const T_YG& guide, T_WeavingPlace place);
+i16 weaving_Counts(const T_YG& guide, T_WeavingPlace place);
 
 u8 are_YGs_onSameTrack(i32 a, i32 b); // or their cam guides
 i16 calc_dist_same_track(i32 guide);  // least distance to its partner

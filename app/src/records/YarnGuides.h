@@ -74,7 +74,16 @@ struct T_YarnFeeding_Offsets {
     u16 Offset_YarnFeeding_LR_Cnt = 0;
 };
 
-// {mm, needles, counts} for six weaving offsets; only guides of types 2, 4 and 8 have the table.
+// How far a cam guide is from its weaving guide: {mm, needles, counts}. Only guides of types 2, 4 and 8 have the
+// table; weaving_Needles and weaving_Counts (program/Tracks.h) read it.
+enum T_WeavingPlace {
+    WEAVING_ALONG,
+    WEAVING_IN_TRAP,
+    WEAVING_REST,
+    WEAVING_REST_R,
+    WEAVING_REST_L,
+    WEAVING_KNITS
+};
 using T_Weaving = i16[6][3];
 
 // One yarn guide. Copied whole into each pass buffer and into the saved panel. The run-time fields belong

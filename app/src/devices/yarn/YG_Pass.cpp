@@ -68,8 +68,8 @@ static void swing_CamGuides(const T_CmdStruct& pass) {
         if (yg.Mot.Release && is_Knitting(pass, i)) yg.Mot.Release = cam.Mot.Release = 0;
         if (!yg.Mot.Release || yg.Mot.Release_Row > Work.Row_Count || yg.Type != 2 || !cam.Mot.Weaving)
             continue;
-        const T_Weaving& table = *cam.Mot.Weaving;
-        const i32 way = std::abs(table[2][2] - table[5][2]) * (yg.State == YG_STOP_R ? 1 : -1);
+        const i32 way = std::abs(weaving_Counts(cam, WEAVING_REST) - weaving_Counts(cam, WEAVING_KNITS)) *
+                        (yg.State == YG_STOP_R ? 1 : -1);
         const i32 moment = yg.State == (pass.Dir < 0 ? YG_STOP_R : YG_STOP_L) ? -14 : 13;
         append_Swing(&cam, moment, way);
         append_Swing(&cam, moment + 1, -way);

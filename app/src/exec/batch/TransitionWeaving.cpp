@@ -87,9 +87,7 @@ static void last_To_Right(T_Transition* t, const T_Weaving_YG_List& list, T_Rang
     if (YG[w].Right) {
         const i32 cam = YG[w].Linked;
         SetDir(&t->Pass, 24, w, 0, start, 30);
-        if (cam)
-            SetDir(&t->Pass, 24, cam, 0, start + (YG[cam].Mot.Weaving ? (*YG[cam].Mot.Weaving)[4][1] : 0),
-                   30);
+        if (cam) SetDir(&t->Pass, 24, cam, 0, start + weaving_Needles(YG[cam], WEAVING_REST_L), 30);
     } else {
         place(&t->Pass, w, start);
     }
