@@ -61,21 +61,21 @@ void guide_Push(Guide& guide, double x) {
     inputs_Changed();
 }
 
-// The sensors see the arm of a guide. Where its cam guide carries it, the arm is lifted, but for a notch in the
-// middle of the cam, or a little before it:
+// The sensors see the arm of a guide. A cam guide that comes to one that stands lifts the arm, but for a notch in the
+// middle of its cam, or a little before it:
 //
 //    ____      ____           ____
 //        \____/    \____/\____/         height of the arm, while the cam guide goes past
 static bool is_Lifted(const Guide& guide) {
-    static constexpr double NOTCH = 1.5, CAM = 6.5, POPUP = 9.3; // mm to either side
-    if (!guide.carried_By) return false;
+    static constexpr double NOTCH = 4, CAM = 8.5, POPUP = 9.3; // mm to either side
+    if (!guide.carried_By || motor_Moves(guide.motor)) return false;
     const Guide& cam = guides[static_cast<size_t>(guide.carried_By - 1)];
     const double ahead = cam.popup ? (cam.right ? POPUP : -POPUP) : 0;
     const double apart = std::abs(guide_X(cam) - guide_X(guide) - ahead);
     return apart > NOTCH && apart <= CAM;
 }
 bool guides_Seen(bool left) {
-    static constexpr double ARM = 2; // mm to either side
+    static constexpr double ARM = 8; // mm to either side
     const double x = left ? x_of_Needle(size.Needles) + beside_Bed() : x_of_Needle(1) - beside_Bed();
     return std::any_of(guides.begin(), guides.end(), [&](const Guide& guide) {
         return !guide.cam && std::abs(guide_X(guide) - x) <= ARM && !is_Lifted(guide);

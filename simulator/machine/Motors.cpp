@@ -289,8 +289,9 @@ std::vector<u16> motors_Used() {
     return ids;
 }
 
+bool motor_Moves(u16 id) { return motors[id].follow.board || motors[id].end > sim_Now(); }
 bool motors_Moving() {
     for (const auto& [id, motor] : motors)
-        if (is_Seen(id) && (motor.follow.board || motor.end > sim_Now())) return true;
+        if (is_Seen(id) && motor_Moves(id)) return true;
     return false;
 }

@@ -21,6 +21,7 @@ i32 motor_GetParameter(u16 id, u16 parameter, i32 missing);
 double motor_Steps(u16 id); // where it stands in truth
 void motor_Stand(u16 id, double steps);
 std::vector<u16> motors_Used();
+bool motor_Moves(u16 id);
 bool motors_Moving(); // those that sensors see: guides and traps
 
 void motor_Lose(u16 id, i32 steps); // lost steps, until the next homing finds them

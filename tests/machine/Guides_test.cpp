@@ -155,4 +155,5 @@ TEST_P(Interrupted, after_a_supply_failure) {
 }
 INSTANTIATE_TEST_SUITE_P(All, Interrupted,
                          testing::Values(T_SampleRun{"", "jersey"}, T_SampleRun{"", "intarsia"},
-                                         T_SampleRun{"weaving_guides", "woven"}));
+                                         T_SampleRun{"weaving_guides", "woven"},
+                                         T_SampleRun{"popup_guides", "popup"}));

@@ -46,7 +46,8 @@ TEST_P(Traps, hold_the_yarns_of_guides_that_have_knitted) {
 INSTANTIATE_TEST_SUITE_P(All, Traps,
                          testing::Values(T_TrapRun{""}, T_TrapRun{"three_systems"},
                                          T_TrapRun{"trap_selectors"}, T_TrapRun{"solenoid_guides"},
-                                         T_TrapRun{"weaving_guides"}, T_TrapRun{"weaving_units"}));
+                                         T_TrapRun{"weaving_guides"}, T_TrapRun{"weaving_units"},
+                                         T_TrapRun{"older_weaving"}, T_TrapRun{"popup_guides"}));
 
 // Traps far from each other are worked in one pass, by two systems: as their guides come out, and as they go in.
 using SharedTraps = Traps;
@@ -109,6 +110,8 @@ INSTANTIATE_TEST_SUITE_P(
                     T_TrapRun{"weaving_guides", "fail YG3_MOT 128 1 12", "YG3_MOT", "without its cam"},
                     T_TrapRun{"weaving_guides", "fail YG4_MOT 128 1 12", "YG4_MOT"},
                     T_TrapRun{"weaving_guides", "answer YG4_MOT lost -1", "YG4_MOT", "without its cam"},
+                    T_TrapRun{"popup_guides", "fail YG3_MOT 128 1 12", "YG3_MOT", "without its cam"},
+                    T_TrapRun{"popup_guides", "fail YG4_MOT 128 1 12", "YG4_MOT"},
                     T_TrapRun{"weaving_units", "fail YG3_MOT 128 1 12", "YG3_MOT", "without its cam"},
                     T_TrapRun{"weaving_units", "fail YG4_MOT 128 1 12", "YG4_MOT"},
                     T_TrapRun{"weaving_units", "answer YG4_MOT lost -1", "YG4_MOT", "without its cam"},
