@@ -164,7 +164,10 @@ static i16 torque_of(i32 percent) { return static_cast<i16>(TkDw_Low.Torque_Max 
 u16 hmi_Control_TkDw_Low() {
     cat_Prompt(151);
     if (!is_Machine_Running() && !wait_Power()) return KEY_ESC;
-    const auto build = [] { disp_Function_Nb(KEY_F2, 21, 0); };
+    const auto build = [] {
+        disp_Title_Ctrl(151);
+        disp_Function_Nb(KEY_F2, 21, 0);
+    };
     const auto pressed = [](u16 key) {
         i32 percent;
         if (key != KEY_F2 || !carriage_Stands() || !ask_Torque(&percent)) return;
@@ -182,7 +185,11 @@ u16 hmi_Test_Mot_TkDw_Low() {
         get_Msg_Confirmation(356, 21, ASK_OK);
     if (!component_exists(TKDW_LOW_MOT) || !has_Power()) return KEY_ESC;
     const u64 board = boards_of(TKDW_LOW_MOT);
-    const auto build = [] { disp_Function_Nb(KEY_F1, 21, 0); };
+    const auto build = [] {
+        static constexpr u32 TITLES[] = {18, 151};
+        Show_Title(TITLES, 2);
+        disp_Function_Nb(KEY_F1, 21, 0);
+    };
     const auto pressed = [=](u16 key) {
         i32 percent;
         if (key != KEY_F1 || !ask_Torque(&percent)) return;
