@@ -9,6 +9,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
+#include <set>
 
 using std::string, std::vector;
 
@@ -37,6 +38,14 @@ static double needle_Under(i32 system, i32 count) {
 
 // ---- Rules about a whole pass
 
+static bool is_Fed(const Sim_Pass& pass, i32 system, i32 needle) {
+    return std::any_of(pass.feeds.begin(), pass.feeds.end(), [=](const Sim_Feed& feed) {
+        return feed.system == system && needle >= feed.first - 1 && needle <= feed.last + 1;
+    });
+}
+
+// A needle that knits without yarn loses its loop; one that tucks keeps it, and comes forward so before a transfer.
+// That is also how fabric is knitted off: the next rule is the one that tells a fault for certain.
 static void stitches_without_Yarn(const Sim_Pass& pass, i32 system, const Needle_Work& work) {
     static bool guides_Work; // a machine whose guides nobody moves has nothing to say about them
     guides_Work |= !pass.feeds.empty();
@@ -44,15 +53,38 @@ static void stitches_without_Yarn(const Sim_Pass& pass, i32 system, const Needle
     const auto [from, to] = std::minmax({needle_Under(system, pass.from), needle_Under(system, pass.to)});
     i32 first = 0, last = 0;
     for (i32 n = 1; n <= size.Needles; ++n) {
-        if (!work.stitches(static_cast<size_t>(n)) || n < from || n > to) continue;
-        if (std::any_of(pass.feeds.begin(), pass.feeds.end(), [=](const Sim_Feed& feed) {
-                return feed.system == system && n >= feed.first - 1 && n <= feed.last + 1;
-            }))
-            continue;
+        const size_t at = static_cast<size_t>(n);
+        if (!work.stitches(at) || !(work.knit[0][at] || work.knit[1][at]) || n < from || n > to) continue;
+        if (is_Fed(pass, system, n)) continue;
         if (first == 0) first = n;
         last = n;
     }
     if (first) notice("system %d forms stitches without yarn on needles %d to %d", system, first, last);
+}
+
+// New fabric begins with a yarn that goes to and fro between the beds, or takes every other needle. Neighbours that
+// knit alone had lost their loops by mistake.
+static void knits_on_empty_Needles(const Sim_Pass& pass, i32 system, const Needle_Work& work) {
+    static auto* const empty = new std::set<i32>[2]; // by bed
+    for (const i32 bed : {0, 1}) {
+        i32 first = 0, last = 0;
+        bool before = false; // so does the needle before
+        for (i32 n = 1; n <= size.Needles; ++n) {
+            const size_t at = static_cast<size_t>(n);
+            const bool knits = work.stitches(at) && work.knit[bed][at],
+                       fed = knits && is_Fed(pass, system, n);
+            if (knits && !fed) empty[bed].insert(n);
+            const bool alone = !work.knit[!bed][at] && !work.tuck[!bed][at];
+            const bool begins = fed && empty[bed].erase(n) && alone;
+            if (begins && before) {
+                if (first == 0) first = n - 1;
+                last = n;
+            }
+            before = begins;
+        }
+        if (first)
+            notice("system %d knits on needles %d to %d, which have lost their loops", system, first, last);
+    }
 }
 
 static void yarn_without_Stitches(const Sim_Pass& pass, i32 system, const Needle_Work& work) {
@@ -67,12 +99,13 @@ static void yarn_without_Stitches(const Sim_Pass& pass, i32 system, const Needle
     }
 }
 
-static constexpr void (*PASS_RULES[])(const Sim_Pass&, i32 system,
-                                      const Needle_Work&) = {stitches_without_Yarn, yarn_without_Stitches};
+static constexpr void (*PASS_RULES[])(const Sim_Pass&, i32 system, const Needle_Work&) = {
+    stitches_without_Yarn, knits_on_empty_Needles, yarn_without_Stitches};
 
 void noticed_Pass(const Sim_Pass& pass) {
     if (pass.selections.empty() && pass.feeds.empty()) return;
-    for (i32 system = 1; system <= systems_Nb(); ++system) {
+    for (i32 i = 1; i <= systems_Nb(); ++i) { // as the needles meet them
+        const i32 system = pass.direction ? systems_Nb() + 1 - i : i;
         const Needle_Work work = work_Of(pass, system);
         for (const auto rule : PASS_RULES) rule(pass, system, work);
     }

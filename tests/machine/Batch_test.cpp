@@ -155,7 +155,6 @@ TEST_F(ParkedBatch, GoesOnAfterAnUnknownReport) {
 
 // The operator stops it at the very moment when one panel is done and the way to the next not written yet.
 TEST_F(Machine, BatchStopsBetweenPanelsAndGoesOn) {
-    may_Notice = KNITTED_OFF;
     load_Batch("waistcoat");
     knit_Loaded(1);
     ASSERT_TRUE(wait([] { return Package.Panel[1].Done == 1; }, 2000));
@@ -172,7 +171,6 @@ TEST_F(Machine, BatchStopsBetweenPanelsAndGoesOn) {
 
 // On battery the carriage stops in the way from one panel to the next: the next one begins from its first row.
 TEST_F(Machine, BatchGoesOnAfterASupplyFaultBetweenPanels) {
-    may_Notice = KNITTED_OFF;
     set_RunBattery_With(1);
     load_Batch("waistcoat");
     knit_Loaded(1);
@@ -221,7 +219,6 @@ TEST_F(SupplyFaultInTheWay, EndsInOrderWhenTheBatteryWarns) {
 
 // A panel that was saved on battery is not taken for the one with its number in another batch.
 TEST_F(Machine, SavedPanelBelongsToItsBatch) {
-    may_Notice = KNITTED_OFF;
     set_RunBattery_With(1);
     load_Batch("waistcoat");
     knit_Loaded(1);
@@ -239,7 +236,6 @@ TEST_F(Machine, SavedPanelBelongsToItsBatch) {
 
 // The operator looks at the counters while a press-on runs, and takes the first panel out.
 TEST_F(Machine, BatchOutlivesAPressOnThatEndsUnderItsCounters) {
-    may_Notice = KNITTED_OFF;
     load_Batch("waistcoat");
     PressOn.SampleBased = 0;
     PressOn.FirstNeedle = 101;

@@ -14,6 +14,28 @@ TEST_F(Knitting, a_program_to_its_end) {
     EXPECT_EQ(1, sim_Input(CAR_INIT));
 }
 
+class SolenoidGuides : public Machine {
+    void SetUp() override {
+        ASSERT_EQ(0, change_Machine("solenoid_guides"));
+        Machine::SetUp();
+    }
+};
+
+// A row in which its guide stays behind is no knitted-off edge: the needles knit on.
+TEST_F(SolenoidGuides, leave_a_row_without_yarn) {
+    may_Notice = "on needles";
+    knit("jersey");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 20; }, 60));
+    sim_Panel("guide 3R 100"); // pushed away, and put back where the next pass looks for it
+    ASSERT_TRUE(wait([] { return !sim_Noticed().empty(); }, 60));
+    sim_Panel(sim_Passes().back().direction ? "guide 3R 374" : "guide 3R 243");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    const std::vector<std::string> noticed = sim_Noticed();
+    EXPECT_TRUE(std::any_of(noticed.begin(), noticed.end(), [](const std::string& line) {
+        return line.find("which have lost their loops") != line.npos;
+    }));
+}
+
 // Behind the last pass of a program with comb the fabric is pressed off.
 TEST_F(Knitting, a_program_with_comb) {
     knit("comb");

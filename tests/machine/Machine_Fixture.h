@@ -115,7 +115,7 @@ class OnTheBus : public testing::Test {
     void TearDown() override { close_Can(CAN_A); }
 };
 
-// Needles that lose their loops, as where a panel gets narrower: the machine can't know that it is meant.
+// Needles that lose their loops, as where a panel gets narrower. Those that knit on afterwards are told of in other words.
 constexpr char KNITTED_OFF[] = "forms stitches without yarn";
 
 class Machine : public OnTheBus {

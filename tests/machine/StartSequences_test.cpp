@@ -45,7 +45,6 @@ class MeasuredPressOn : public StartSequences {
         StartSequences::SetUp();
         YF_All.With = YF_All.Coupled = YF_All.Type = 1;
         ASSERT_TRUE(LFA_allowed());
-        may_Notice = KNITTED_OFF; // before a transfer the receiving needles come forward
         PressOn.SampleBased = 0;
         PressOn.FirstNeedle = 101;
         PressOn.LastNeedle = 300;
