@@ -163,6 +163,21 @@ TEST_F(CombRun, comes_down_too_early) {
     survive(122);
 }
 
+// The power goes while it is half way, where no panel can be kept: the next start finds it, and knits.
+TEST_F(CombRun, loses_its_power_half_way) {
+    begin(2);
+    ALIM_FAULT_Ctrl = 1;
+    set_RunBattery_With(1);
+    knit("comb");
+    ASSERT_TRUE(wait([] { return Comb.State == 2; }, 60));
+    sim_Panel("supply fault");
+    ASSERT_TRUE(wait([] { return alarm_Shown == 7; }, 10));
+    sim_Panel("supply ok");
+    EXPECT_EQ(0, get_SavedPanel_State());
+    pause(10000); // it ends its way
+    survive(7);
+}
+
 // ---- By hand
 
 class CombByHand : public CombRun {
