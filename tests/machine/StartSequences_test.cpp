@@ -11,8 +11,52 @@
 #include "records/RamFile.h"
 #include "screens/InterfacesInternal.h"
 
+#include "Passes.h" // `passes`, which the fixture knows as a local name
+
+// What hangs on the needles, by what the machine has done with them.
+class Fabric {
+    std::vector<bool> loops[2]; // front bed, back bed
+    i32 seen = 0;
+
+    void knit(const Sim_Pass& pass, i32 system) {
+        const Needle_Work work = work_Of(pass, system);
+        for (size_t n = 1; n < work.knit[0].size(); n++) {
+            const bool yarn = std::any_of(pass.feeds.begin(), pass.feeds.end(), [&](const Sim_Feed& feed) {
+                return feed.system == system && i32(n) >= feed.first && i32(n) <= feed.last;
+            });
+            for (size_t bed : {0, 1}) {
+                const bool gives = work.knit[bed][n] && work.tuck[1 - bed][n];
+                if (gives && loops[bed][n]) loops[1 - bed][n] = true;
+                if (work.knit[bed][n]) loops[bed][n] = yarn && !gives;
+            }
+        }
+    }
+
+  public:
+    std::string needles() { // "101..200 301..400", whichever bed
+        for (std::vector<bool>& bed : loops) bed.resize(static_cast<size_t>(Mc.NbNeedles) + 2);
+        for (const Sim_Pass& pass : sim_Passes()) {
+            if (pass.number <= seen) continue;
+            seen = pass.number;
+            for (i32 i = 1; i <= System.Nb; i++) knit(pass, pass.direction ? System.Nb + 1 - i : i);
+        }
+        std::string text;
+        const auto has = [&](size_t n) { return loops[0][n] || loops[1][n]; };
+        for (size_t n = 1; n < loops[0].size(); n++) {
+            if (!has(n)) continue;
+            text += (text.empty() ? "" : " ") + std::to_string(n);
+            while (has(n + 1)) n++;
+            text += ".." + std::to_string(n);
+        }
+        return text;
+    }
+};
+static std::string range(i32 first, i32 last) { return std::to_string(first) + ".." + std::to_string(last); }
+
 class StartSequences : public Machine {
   protected:
+    Fabric fabric;
+
     // Started as from the work menu, knitted to its end, the loaded program back in its place.
     void run(u32 mode) {
         const std::string name = Sample.Data[0].Name;
@@ -185,7 +229,8 @@ class Changes : public StartSequences, public testing::WithParamInterface<T_Chan
         StartSequences::SetUp();
     }
     // Fabric on these needles, and every guide beside it, on its own side. 0 = an empty bed.
-    static void expect_Ready(i32 first, i32 last) {
+    void expect_Ready(i32 first, i32 last) {
+        EXPECT_EQ(first ? range(first, last) : "", fabric.needles());
         EXPECT_EQ(first, Press_Off_Read_Bound_R());
         EXPECT_EQ(last, Press_Off_Read_Bound_L());
         for (i32 g = 1; YG_All.With_Motor && first && g <= YG_All.Nb; g++) {
@@ -201,6 +246,7 @@ TEST_P(Changes, from_one_program_to_the_next) {
     may_Notice = KNITTED_OFF;
     knit(GetParam().Old);
     ASSERT_TRUE(wait(is_Idle, 600));
+    EXPECT_NE("", fabric.needles());
     close_DEZ_File(0);
     load(GetParam().New);
     for (const u32 mode : {RUN_AUTOSTART_7, RUN_YARNING}) {
@@ -240,12 +286,16 @@ class Articles : public StartSequences {
         SCOPED_TRACE(old + " to " + coming);
         knit(old);
         ASSERT_TRUE(wait(is_Idle, 600));
+        EXPECT_NE("", fabric.needles());
         close_DEZ_File(0);
         load(coming);
         run(RUN_AUTOSTART_7);
         const i32 first = Sample.Data[0].Bed_Offset + get_Current_Sample_Sel_Offset_FirstRow() + 1;
         EXPECT_EQ(first, Press_Off_Read_Bound_R());
         EXPECT_EQ(offset, Press_Off_Read_Offset_MA());
+        const i32 last = Press_Off_Read_Bound_L();
+        EXPECT_EQ(range(first, last) + (offset ? " " + range(first + offset, last + offset) : ""),
+                  fabric.needles());
         EXPECT_GT(passes, 4);
         close_DEZ_File(0);
     }
