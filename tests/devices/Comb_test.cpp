@@ -10,8 +10,10 @@
 static std::string places_of(const char* reports) {
     std::istringstream words(reports);
     std::string places;
-    T_MsgRecord message;
+    static u8 command[2]; // each report answers its own
+    T_MsgRecord message{1, MT_ERRORS, ERR_IN_FN, 2, command};
     for (std::string word; words >> word;) {
+        ++command[1];
         const u16 id = word[0] == 'I' ? COMB_INIT_H1 : word[0] == 'P' ? COMB_POS_H1 : COMB_POS_2_H1;
         Component[id].Callback.load()(1, id, static_cast<u16>(word[1] - '0'), &message);
         places += static_cast<char>('0' + Comb.State);

@@ -89,6 +89,22 @@ TEST_F(CombRun, type_4) {
     knit_Piece();
 }
 
+TEST_F(CombRun, knits_when_each_report_comes_twice) {
+    begin(1);
+    sim_Panel("repeat 50");
+    knit("comb");
+    knit_Piece();
+}
+TEST_F(CombRun, knits_when_its_direction_is_answered_after_it_arrived) {
+    begin(2);
+    load("comb");
+    start_Run();
+    ASSERT_TRUE(wait([] { return !Work.First_Run; }, 60));
+    sim_Panel("answer COMB_DIR_H1 1500 -1");
+    press_Auto();
+    knit_Piece();
+}
+
 // The program may ask for each way by itself: the carriage knits on while the comb is up.
 TEST_F(CombRun, up_now_and_down_later) {
     begin(4);

@@ -65,9 +65,23 @@ T_CmdEntry* cmd_Rollers_Open(i32 build, T_CmdEntry* next) {
     return open;
 }
 
+// The last report of each input: its command and its level. One that comes again although its level has not been
+// asked for anew is the same one, delivered twice.
+constexpr i32 NO_REPORT = -1;
+static Atomic<i32>& last_Report(u16 id) {
+    static Atomic<i32> reports[] = {NO_REPORT, NO_REPORT, NO_REPORT};
+    return reports[id - COMB_INIT_H1];
+}
+static bool is_Repeated(u16 id, u16 level, const T_MsgRecord* msg) {
+    if (!msg) return false;
+    const i32 report = msg->Word(0) << 1 | (level & 1);
+    return last_Report(id).exchange(report) == report;
+}
+
 // A level that an input has already is reported too: however fast the comb is, no edge gets lost.
 static T_CmdEntry* watch(i32 build, u16 id, i32 level, T_ComponentHandler handler, u16 pos = POS_NOW) {
     if (!component_exists(id)) return nullptr;
+    if ((last_Report(id) & 1) == level) last_Report(id) = NO_REPORT;
     Component[id].Callback = handler;
     return cmd_Watch(build, id, level, 0x80, ANSWER_WANTED, pos);
 }
@@ -111,6 +125,8 @@ static i32 timeout_Comb_Mvt(u32 up) {
     return 0;
 }
 static i32 set_Timeout(u32 up) {
+    if (up ? Comb.State == COMB_OVER_BED : Comb.State <= COMB_UNDER_BED)
+        return 0; // it was faster than the answer
     cancel_Delay(Comb_idxTimeout);
     start_Delay(Comb_idxTimeout, 20000, timeout_Comb_Mvt, up);
     return 0;
@@ -226,6 +242,7 @@ static i32 place_Down(i32 before, u16 level) {
 }
 
 i32 manage_Comb_Pos_Down(u64, u16 id, u16 level, T_MsgRecord* msg) {
+    if (is_Repeated(id, level, msg)) return ignore_Report(id, level);
     const i32 before = Comb.State;
     if (id == COMB_INIT_H1) {
         if (level) arrive_Home();
@@ -300,6 +317,7 @@ static i32 place_Up(i32 before, u16 id, u16 level) {
 }
 
 static i32 manage_Comb_Pos_Up(u64, u16 id, u16 level, T_MsgRecord* msg) {
+    if (is_Repeated(id, level, msg)) return ignore_Report(id, level);
     const i32 before = std::max<i32>(Comb.State, COMB_HOME);
     if (before == COMB_OVER_BED) {
         if (Comb.Type != 4) return ignore_Report(id, level);
@@ -356,7 +374,8 @@ static i32 set_WaitUp_Comb_Dance_Mvt(T_CmdEntry*) {
 static void dance_with_comb_wait_up() {
     cancel_Delay(Comb_idxTimeout);
     send_Now([](i32 build, T_Chain& chain) {
-        chain.add(cmd_Comb_Drive(build, 1, Comb.Tork_Balance, set_WaitUp_Comb_Dance_Mvt));
+        chain.add(cmd_Comb_Torque(build, Comb.Tork_Balance)); // at once: it must not rise on into the rollers
+        chain.add(cmd_Out(build, COMB_DIR_H1, 1, ANSWER_WANTED))->pFn_AnsOK = set_WaitUp_Comb_Dance_Mvt;
     });
 }
 static i32 timeout_Comb_Dance_Mvt(u32) { // as good as the second position

@@ -43,6 +43,7 @@ i32 init_Variables_TkDw_Up() {
 static i32 update_Variables_TkDw_Up() {
     static constexpr T_IO_Component BUTTONS[] = {{TKDW_UP_BUTTON_CLOSE, "IN", 30, 0},
                                                  {TKDW_UP_BUTTON_OPEN, "IN", 31, 0}};
+    TkDw_Up.Open_Pos_Eff = std::min(TkDw_Up.Open_Pos, TkDw_Up.Open_Pos_Eff);
     write_Settings({"TkDw_Up", "Conf"}, UP_CONF, "Carriage");
     write_Settings({"TkDw_Up", "Const"}, UP_CONST, "Carriage");
     return TkDw_Up.Button_With && insert_Components(TKDW_UP_MOT, BUTTONS) ? -1 : 0;
