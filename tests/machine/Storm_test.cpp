@@ -201,11 +201,15 @@ TEST_F(Storm, one) {
     }
     pause(static_cast<i64>(draw(4000)));
     if (!is_Idle()) stop_Now();
-    if (HasFailure() || !McState.Run) return; // without supply it switches itself off after a while
+    if (HasFailure()) return;
     remember_Needles();
     panel("mend");
     panel("supply ok");
     pause(3000);
+    if (!McState.Run) { // without supply it switches itself off after a while, maybe at this very moment
+        EXPECT_TRUE(supply_Failed) << "it has switched itself off";
+        return;
+    }
     const bool saved_Panel = get_SavedPanel_State();
     if (saved_Panel)
         rename(SAVED_PANEL, "/tmp/panel"); // looked at in the end: to load it is to go on with it
