@@ -31,9 +31,13 @@
 #include <thread>
 #include <unistd.h>
 
-static const char* const MACHINES[] = {"", "", "three_systems", "solenoid_guides"}; // "": two_systems
-static const char* const PROGRAMS[] = {"jersey", "transfer", "rib", "intarsia", "sleeve", "comb"};
-static constexpr size_t ON_ALL_MACHINES = 2;
+static const struct {
+    const char* name; // "": two_systems
+    std::vector<const char*> programs;
+} MACHINES[] = {{"", {"jersey", "transfer", "rib", "intarsia", "sleeve", "comb"}},
+                {"weaving_guides", {"woven", "stripes", "two_backs"}},
+                {"three_systems", {"jersey", "transfer"}},
+                {"solenoid_guides", {"jersey", "transfer"}}};
 
 static const char* const PARTS[] = {"all",           "IO",          "CAR_Front",       "CAR_Back",
                                     "CAR_MOT",       "RACK_MOT",    "CAR_INIT",        "AUTO_LMP",
@@ -68,9 +72,10 @@ class Storm : public Machine {
         std::setvbuf(stdout, nullptr, _IOLBF, 0);
         number = static_cast<u32>(std::atoi(seed));
         random.seed(number);
-        machine = any(MACHINES);
+        const auto& drawn = any(MACHINES);
+        machine = drawn.name;
         ASSERT_EQ(0, change_Machine(machine));
-        program = *machine ? PROGRAMS[draw(ON_ALL_MACHINES)] : any(PROGRAMS);
+        program = drawn.programs[draw(drawn.programs.size())];
         may_Notice = "pass"; // anything can happen to a broken machine
         Machine::SetUp();
         get_Keycode = [] { // a key now and then: pages drop what was typed before they opened
