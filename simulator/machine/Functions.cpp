@@ -145,6 +145,10 @@ static i32 stop_Motor(Command& c) {
     motor_Stop(c.id());
     return DONE;
 }
+static i32 set_Torque(Command& c) {
+    if (!c.byte(6)) motor_Free(c.id());
+    return DONE;
+}
 static i32 set_Speed(Command& c) {
     const i32 speed = c.message.value(7);
     if (c.id() != CAR_MOT) {
@@ -320,7 +324,7 @@ static constexpr Function FUNCTIONS[] = {
     {MT_GENERIC_OUT, 5, 0, conf_Ramp},
     {MT_GENERIC_OUT, 6},
     {MT_GENERIC_OUT, 7, AT | ID},
-    {MT_GENERIC_OUT, 8, AT | ID},
+    {MT_GENERIC_OUT, 8, AT | ID, set_Torque},
     {MT_GENERIC_OUT, 9, AT | ID, home},
     {MT_GENERIC_OUT, 10, AT | ID, get_Position},
     {MT_GENERIC_OUT, 11, ID, set_Position},

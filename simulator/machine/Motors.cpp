@@ -274,10 +274,13 @@ void motor_Distance(const Command& command) {
     follow.next = command.message.value(8);
 }
 
+void motor_Free(u16 id) {
+    if (motors[id].follow.board) let_Go(id, board_Steps(id), true);
+}
 void motors_Turn() {
     for (auto& [id, motor] : motors)
         if (motor.follow.board)
-            let_Go(id, board_Steps(id), true);
+            motor_Free(id);
         else
             motor.follow = motor.saved_Follow = {};
 }

@@ -12,6 +12,7 @@ void motor_Stop(u16 id, i32 error = 0);           // a move under way ends here,
 i32 motor_Phase(const Command& command);          // LATER
 i32 motor_Follow(const Command& command);         // function 19: with the carriage, then to its place
 void motor_Distance(const Command& command);      // function 21: how far from the carriage
+void motor_Free(u16 id);                          // without torque no guide follows the carriage
 void motors_Turn();                               // nobody follows beyond the reversal
 i32 motor_Save(const Command& command);           // where it stands, or back to there
 

@@ -44,18 +44,23 @@ static bool is_Fed(const Sim_Pass& pass, i32 system, i32 needle) {
     });
 }
 
+// A pass that was stopped ends where it began: what its carriage did on the way is not looked at.
+static bool is_Passed(const Sim_Pass& pass, i32 system, i32 needle) {
+    const auto [from, to] = std::minmax({needle_Under(system, pass.from), needle_Under(system, pass.to)});
+    return needle >= from && needle <= to;
+}
+
 // A needle that knits without yarn loses its loop; one that tucks keeps it, and comes forward so before a transfer.
 // That is also how fabric is knitted off: the next rule is the one that tells a fault for certain.
 static void stitches_without_Yarn(const Sim_Pass& pass, i32 system, const Needle_Work& work) {
     static bool guides_Work; // a machine whose guides nobody moves has nothing to say about them
     guides_Work |= !pass.feeds.empty();
     if (!guides_Work) return;
-    const auto [from, to] = std::minmax({needle_Under(system, pass.from), needle_Under(system, pass.to)});
     i32 first = 0, last = 0;
     for (i32 n = 1; n <= size.Needles; ++n) {
         const size_t at = static_cast<size_t>(n);
-        if (!work.stitches(at) || !(work.knit[0][at] || work.knit[1][at]) || n < from || n > to) continue;
-        if (is_Fed(pass, system, n)) continue;
+        if (!work.stitches(at) || !(work.knit[0][at] || work.knit[1][at])) continue;
+        if (is_Fed(pass, system, n) || !is_Passed(pass, system, n)) continue;
         if (first == 0) first = n;
         last = n;
     }
@@ -73,7 +78,7 @@ static void knits_on_empty_Needles(const Sim_Pass& pass, i32 system, const Needl
             const size_t at = static_cast<size_t>(n);
             const bool knits = work.stitches(at) && work.knit[bed][at],
                        fed = knits && is_Fed(pass, system, n);
-            if (knits && !fed) empty[bed].insert(n);
+            if (knits && !fed && is_Passed(pass, system, n)) empty[bed].insert(n);
             const bool alone = !work.knit[!bed][at] && !work.tuck[!bed][at];
             const bool begins = fed && empty[bed].erase(n) && alone;
             if (begins && before) {

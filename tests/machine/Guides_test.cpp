@@ -157,3 +157,21 @@ INSTANTIATE_TEST_SUITE_P(All, Interrupted,
                          testing::Values(T_SampleRun{"", "jersey"}, T_SampleRun{"", "intarsia"},
                                          T_SampleRun{"weaving_guides", "woven"},
                                          T_SampleRun{"popup_guides", "popup"}));
+
+// Two guides of a track were stopped on their way, each where it would be in the other's way. Before the next run they
+// get to the ends of it.
+TEST_F(GuideRuns, of_one_track_let_each_other_go) {
+    knit("jersey");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    ASSERT_EQ(0, init_YarnGuides_All(1)); // to their traps
+    const i32 right = 3, left = YG[right].SameTrack;
+    ASSERT_NE(0, left);
+    for (const i32 needle : {100, 250, 100}) {
+        YG_All.Mot.State.Process = YG_MOT_READY; // as a run leaves it
+        YG[right].Pos_EndOfWork = needle_Pos(needle);
+        YG[left].Pos_EndOfWork = needle_Pos(needle + 100);
+        EXPECT_EQ(0, save_restore_pos_YG_Mot_All_Static(1));
+        EXPECT_NEAR(needle_Pos(needle), place(right), 2);
+        EXPECT_NEAR(needle_Pos(needle + 100), place(left), 2);
+    }
+}

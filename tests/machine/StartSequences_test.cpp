@@ -327,6 +327,24 @@ TEST_F(Articles, come_and_go) {
     change("two_backs", "jersey", 0);
 }
 
+// Stopped in a pass, both guides of a track stand over the needles; the carriage goes back without them.
+TEST_F(Articles, start_again_after_a_stop) {
+    for (const i32 moment : {2000, 4000, 6000}) {
+        SCOPED_TRACE(moment);
+        knit("two_backs");
+        pause(moment);
+        sim_Panel("cover open");
+        ASSERT_TRUE(wait(stands, 10));
+        ctrl_Run_Stop();
+        ASSERT_TRUE(wait(is_Idle, 60));
+        sim_Panel("cover closed");
+        close_DEZ_File(0);
+    }
+    knit("two_backs");
+    EXPECT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
 class WovenArticles : public Articles {
   protected:
     WovenArticles() { machine = "weaving_guides"; }

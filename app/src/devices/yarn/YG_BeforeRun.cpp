@@ -46,6 +46,22 @@ static bool find_Positions(bool from_records, i16* place) {
     return true;
 }
 
+// Two at a time.
+template <class Choose> static T_CmdEntry* move_Guides(i32 buffer, const i16* target, Choose choose) {
+    T_Chain chain;
+    T_CmdEntry* before[2] = {};
+    for (i32 i = 1, n = 0; i <= YG_All.Nb; i++) {
+        if (!is_Guide_Fitted(i) || !choose(i)) continue;
+        const u16 motor = YG[i].Mot.ID_St;
+        T_CmdEntry* move = move_Guide(buffer, i, target[i]);
+        T_CmdEntry*& last = before[n++ % 2];
+        last ? after_Any(last, move) : chain.add(move);
+        last = after_Any(move, cmd_saveMot_State(buffer, boards_of(motor), ANSWER_WANTED, motor, POS_NOW, 1));
+        YG[i].Pos_Saved = YG[i].Pos_EndOfWork = YG[i].Pos_EndOfPass = target[i];
+    }
+    return chain.pFirst;
+}
+
 i32 save_restore_pos_YG_Mot_All_Static(u8 from_records) {
     if (!YG_All.Enable || !wait_Power()) return 0;
     if (!is_Counter_Adjusted()) return -1;
@@ -54,22 +70,17 @@ i32 save_restore_pos_YG_Mot_All_Static(u8 from_records) {
     const bool known = find_Positions(from_records == 1, outcome.Target);
     T_GuideWork work;
     if (!known) return -1;
-    exchange_Guides(outcome, [&](i32 buffer) { // two at a time
-        T_Chain chain;
-        T_CmdEntry* before[2] = {};
-        for (i32 i = 1, n = 0; i <= YG_All.Nb; i++) {
-            if (!is_Guide_Fitted(i)) continue;
-            const u16 motor = YG[i].Mot.ID_St;
-            T_CmdEntry* move = move_Guide(buffer, i, outcome.Target[i]);
-            T_CmdEntry*& last = before[n++ % 2];
-            last ? after_Any(last, move) : chain.add(move);
-            last = after_Any(move,
-                             cmd_saveMot_State(buffer, boards_of(motor), ANSWER_WANTED, motor, POS_NOW, 1));
-            YG[i].Pos_Saved = YG[i].Pos_EndOfWork = YG[i].Pos_EndOfPass = outcome.Target[i];
-        }
-        return chain.pFirst;
-    });
-    if (yg_init_mvt_process_answer(outcome) != 0) return -1;
+    // A run that was stopped in a pass has left them on their way. Who shares a track must not run into the other:
+    // first those that go away from the bed.
+    u8 away[YG_MAX] = {};
+    for (i32 i = 1; i <= YG_All.Nb; i++)
+        away[i] = is_Past(side_Of(YG[i]), outcome.Target[i], YG[i].Pos_Saved);
+    for (const u8 now : {1, 0}) {
+        exchange_Guides(outcome, [&](i32 buffer) {
+            return move_Guides(buffer, outcome.Target, [&](i32 guide) { return away[guide] == now; });
+        });
+        if (yg_init_mvt_process_answer(outcome) != 0) return -1;
+    }
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         YG[i].Mot.Mvt_Async_Nb = 0;
         YG[i].FromTrap_Request = 0;
