@@ -175,7 +175,8 @@ static vector<u8> with_comb() {
 }
 
 // Stripes: their guides come out of the traps for them and go back, at the end two at a time, of traps far from each
-// other where there are so many. For a guide of the left the carriage first runs there.
+// other where there are so many. For a guide of the left the carriage first runs there. Of two solenoid guides one is
+// cut and the other one held, which takes a way to the traps for each.
 static vector<u8> stripes(i32 left) {
     const i32 outer = right_Guides() > 8 ? 10 : 4;
     begin(1, 100, {3}, outer == 4 ? vector<i32>{2, 4, left} : vector<i32>{2, 4, outer, left});
@@ -186,7 +187,7 @@ static vector<u8> stripes(i32 left) {
         for (i32 row = 1; row <= 4; row++) {
             for (i32 guide : guides) {
                 if (row == 1) leave_Trap(guide);
-                if (row == 4) enter_Trap(guide, cut);
+                if (row == 4) enter_Trap(guide, cut && (YG_All.With_Motor || guide == guides[0]));
             }
             knit(feeds);
         }

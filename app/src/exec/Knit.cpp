@@ -339,6 +339,10 @@ i32 calc_Knit() {
 
     Continue = static_cast<u8>(get_Next_Traverse());
     const bool comb = Sample.Data[Sample.Current].WithComb != 0;
+    if (!Continue && !ToTrap_Step && pass.Dir < 0 && yg_output_possible() && wait_For_Traps()) {
+        ToTrap_Step = TO_TRAP_LAST;
+        note_Steps(pass);
+    }
     if (!Continue && !ToTrap_Step) settle_ProgramEnd();
     calc_EndOfPass(kind, ToTrap_Step ? 1 : Continue, &tail);
     if (!pass.DirIndexMask) Continue = 1; // the program ends on the init side only

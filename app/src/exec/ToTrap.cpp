@@ -6,7 +6,7 @@
 //                    >  ENTER     they follow a system into their traps, which it works; solenoid guides one by one
 //                    <  NEXT      others wait: ENTER again
 //                    <  LAST      the program has ended, and a solenoid guide still stands beyond the middle of its
-//                    >  LAST_BACK trap, where the next pass would have put it
+//                    >  LAST_BACK trap, where the next pass would have put it; or others are still to go: CHOOSE again
 //
 // On a side with a trap unit the carriage only turns: ToTrap_Unit.cpp.
 #include "Log.h"
@@ -158,6 +158,11 @@ static void send_Group(i32 moment) {
     }
 }
 
+bool wait_For_Traps() {
+    if (YG_All.With_Motor || !machine_has_traps()) return false;
+    return std::any_of(YG + 1, YG + YG_All.Nb + 1, [](const T_YG& yg) { return yg.Trap.Mvt != 0; });
+}
+
 static i32 choose_Group(i32* sides) {
     T_CmdStruct& pass = calc_Pass();
     const i32 side = pass.Dir;
@@ -203,6 +208,7 @@ static i32 calc_Short_Pass(i32 step) {
     T_CmdStruct& pass = calc_Pass();
     const i32 side = -pass.Dir;
     const bool motors = YG_All.With_Motor, to_Group = step == TO_TRAP_APPROACH || step == TO_TRAP_NEXT;
+    i32 next = TO_TRAP_ENTER, sides = 0;
     const bool clears = step == TO_TRAP_APPROACH || (motors && step == TO_TRAP_NEXT);
     const i16 bound = end_Of(side).at(side == RIGHT ? -LoadUp.Pos_R_Cnt : -LoadUp.Pos_L_Cnt);
     T_CmdEntry* tail = nullptr;
@@ -218,13 +224,15 @@ static i32 calc_Short_Pass(i32 step) {
         choose_Motors();
         send_Group(-9);
         cmd_Move_YG(&tail);
-    } else if (calc_YG_BackToTrap()) {
-        cmd_Move_YG(&tail);
+    } else {
+        if (!to_Group) next = choose_Group(&sides);
+        if (calc_YG_BackToTrap() || next == TO_TRAP_APPROACH) cmd_Move_YG(&tail);
     }
     const u16 motor = side == RIGHT ? YPICK_MOT_R_H1 : YPICK_MOT_L_H1;
     if (clears && YarnPick.Enable && component_exists(motor))
         motors ? decel(open_Way(motor, bound)) : append_Cmd(&tail, open_Way(motor, bound));
-    const i32 next = to_Group ? TO_TRAP_ENTER : step == TO_TRAP_LAST ? TO_TRAP_LAST_BACK : TO_TRAP_NONE;
+    if (next == TO_TRAP_NONE)
+        next = step == TO_TRAP_LAST ? TO_TRAP_LAST_BACK : wait_For_Traps() ? TO_TRAP_LAST : TO_TRAP_NONE;
     end_TrapPass(next != TO_TRAP_NONE, &tail);
     return next;
 }
@@ -322,9 +330,13 @@ static i32 calc_Entry(i32 more) {
     }
     YG[first].State = motors ? YG_IN_TRAP : YG_TO_TRAP;
     if (second) YG[second].State = YG_IN_TRAP;
-    const i32 next = waiting                                  ? TO_TRAP_NEXT
-                     : !motors && !more && ends_Beyond_Trap() ? TO_TRAP_LAST
-                                                              : TO_TRAP_NONE;
+    i32 next = waiting ? TO_TRAP_NEXT : TO_TRAP_NONE;
+    if (!motors && !more && !waiting) {
+        if (side == LEFT)
+            next = TO_TRAP_LAST_BACK;
+        else if (ends_Beyond_Trap() || wait_For_Traps())
+            next = TO_TRAP_LAST;
+    }
     end_TrapPass(next != TO_TRAP_NONE || more, &tail);
     return next;
 }
