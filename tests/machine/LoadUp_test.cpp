@@ -1,6 +1,9 @@
 // The load-up presses on the fabric, keeps clear of the yarn guides, and stops the machine when the fabric piles up.
 #include "devices/fabric/LoadUp.h"
 #include "machine/Machine_Fixture.h"
+#include "program/Image.h"
+#include "program/Save.h"
+#include "program/Writer.h"
 #include "screens/InterfacesInternal.h"
 #include <regex>
 
@@ -67,6 +70,76 @@ INSTANTIATE_TEST_SUITE_P(
                     T_LoadUpRun{"three_systems", "two_backs"}, T_LoadUpRun{"weaving_guides", "stripes"},
                     T_LoadUpRun{"weaving_guides", "stripes", true},
                     T_LoadUpRun{"solenoid_guides", "stripes", true}));
+
+// ---- Places that the program gives
+
+class LoadUpProgram : public Machine {
+  protected:
+    void SetUp() override {
+        ASSERT_EQ(0, change_Machine("three_systems"));
+        Machine::SetUp();
+    }
+    static void put_Word(std::vector<u8>& bytes, i32 word) {
+        bytes.push_back(static_cast<u8>(word >> 8));
+        bytes.push_back(static_cast<u8>(word));
+    }
+    // For the motor behind so many systems: down over needles 10 to 40, and 60 to 90.
+    static void put_Block(std::vector<u8>& bytes, i32 systems, i32 up, bool left) {
+        for (i32 word : {0xFFF6 - systems, 4, 4}) put_Word(bytes, word);
+        for (const auto& [needle, value] : {std::pair{10, 30}, {40, up}, {60, 25}, {90, up}}) {
+            put_Word(bytes, left ? needle : 100 - needle);
+            put_Word(bytes, value);
+        }
+    }
+    // The program with a parameter for the load-up, and blocks for both motors in each pass.
+    static void add_Places(const std::string& program) {
+        load(program);
+        const std::vector<u8> file(DEZ.Data, DEZ.Data + DEZ.Length);
+        std::vector<u8> longer;
+        i32 taken = 0;
+        const auto copy_to = [&](i32 pos) {
+            longer.insert(longer.end(), file.begin() + taken, file.begin() + pos);
+            taken = pos;
+        };
+        const i32 reference = 35536 - ModDefParams.Nb;
+        for (i32 pos = Sample.Data[0].Seq.DEZ_Pos; file[pos] != 0xFF;) {
+            T_Step step;
+            for (pos += 2; read_Step(pos, &step) == 1; pos = step.Next) {
+                copy_to(step.Next);
+                if (step.Kind != STEP_LEFT && step.Kind != STEP_RIGHT) continue;
+                for (i32 systems : {1, 2}) put_Block(longer, systems, reference, step.Kind == STEP_LEFT);
+            }
+            pos = step.Next;
+        }
+        const i32 params = ModDefParams.DEZ_Pos, length = file[params] << 8 | file[params + 1];
+        Init_DEZBuffer();
+        const i32 start = DEZBufferInd;
+        AddDEZDefParam(9, "Load-up", 0, 100, 0, 1);
+        copy_to(params);
+        put_Word(longer, length + DEZBufferInd - start);
+        put_Word(longer, ModDefParams.Nb + 1);
+        taken += 4;
+        copy_to(params + 2 + length);
+        longer.insert(longer.end(), DEZBuffer + start, DEZBuffer + DEZBufferInd);
+        copy_to(static_cast<i32>(file.size()));
+        close_DEZ_File(0);
+        write_File(WORK_DIR "places.dez", std::string(longer.begin(), longer.end()));
+    }
+};
+
+TEST_F(LoadUpProgram, knits_a_piece) {
+    static Atomic<i32> alarm;
+    disp_Alarm = [](i32 number) { alarm = number; };
+    add_Places("stripes");
+    knit("places");
+    ASSERT_TRUE(wait(is_Idle, 400));
+    EXPECT_EQ(0, alarm);
+    EXPECT_EQ(1, Work.Pieces_Done);
+    for (u16 motor : {LOAD_UP_MOT_CMD_0, LOAD_UP_MOT_CMD_1}) {
+        const std::vector<i32> moves = moves_of(motor), wanted = {30, 0, 25, 0};
+        EXPECT_NE(moves.end(), std::search(moves.begin(), moves.end(), wanted.begin(), wanted.end()));
+    }
+}
 
 // ---- Troubles
 
