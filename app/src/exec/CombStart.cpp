@@ -36,11 +36,11 @@ static i32 give_Up() {
 }
 
 // The alarm stands until the operator has seen it, and nothing presses on against what holds the comb.
-template <class Show> static i32 fail_Showing(Show show) {
+template <class Show> static i32 fail_Showing(Show show, i32 comment = 21) {
     if (!is_Run_Going()) return give_Up();
     send_Now([](i32 build, T_Chain& chain) { chain.add(cmd_Comb_Torque(build, 0)); });
     show();
-    disp_Comment(21);
+    if (comment) disp_Comment(comment);
     ErrState.Key = 65535;
     ErrState.Displayed = 1;
     give_Up();
@@ -49,8 +49,8 @@ template <class Show> static i32 fail_Showing(Show show) {
     clear_Comment();
     return -1;
 }
-static i32 fail(i32 alarm) {
-    return fail_Showing([=] { disp_Alarm(alarm); });
+static i32 fail(i32 alarm, i32 comment = 21) {
+    return fail_Showing([=] { disp_Alarm(alarm); }, comment);
 }
 
 // ---- The steps: 0, or -1 when the run cannot begin
@@ -127,7 +127,7 @@ static i32 find_Home() {
     const auto read = [](i32 build, T_Chain& chain) {
         chain.add(cmd_Read(build, COMB_INIT_H1, manage_Comb_Init));
     };
-    return step(read) ? 0 : fail(42);
+    return step(read) ? 0 : fail(42, 0);
 }
 
 static i32 rise_Over_Bed() {
