@@ -10,6 +10,7 @@
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Trouble.h"
+#include <algorithm>
 #include <cstdlib>
 
 static auto& State = YG_All.Mot.State;
@@ -148,4 +149,36 @@ bool are_Guides_Ready() {
     cancel_Delay(State.idxDelayedAction);
     if (!Pass_Begun) save_YarnGuides_Mot_State(); // which tells whether all have got to their places
     return State.Process == YG_MOT_READY;
+}
+
+// ---- After a pass
+
+static void settle_Guide(const T_CmdYG_Knit& knit, bool toInit, T_PassEnd end) {
+    T_YG& guide = YG[knit.YG];
+    if (end != PASS_TURNED) {
+        guide.Pos_First = knit.Pos_First;
+        guide.Pos_Last = knit.Pos_Last;
+    }
+    guide.Pos_EndOfWork = toInit ? knit.Pos_First : knit.Pos_Last;
+    if (end == PASS_STOPPED) {
+        const auto [low, high] = std::minmax(knit.Pos_First, knit.Pos_Last);
+        guide.Pos_EndOfWork = knit.YG > YG_All.Nb_R ? low : high;
+        guide.State = YG_BROKEN_OFF;
+    } else if (end == PASS_PARKED && guide.State != YG_IN_TRAP && guide.State != YG_TO_TRAP) {
+        guide.State = YG_STOP_R;
+    }
+    guide.State_Copy = guide.State;
+    guide.Pos_EndOfWork_Copy = guide.Pos_EndOfWork;
+    guide.Pos_First_Copy = knit.Pos_First;
+    guide.Pos_Last_Copy = knit.Pos_Last;
+}
+
+void settle_Guides(T_CmdStruct& pass, T_PassEnd end) {
+    for (i32 s = 0; s < System.Nb; s++) {
+        T_CmdSystem& system = pass.S[s];
+        while (system.YG_Nb > 0) {
+            const T_CmdYG_Knit& knit = system.YG_List[--system.YG_Nb];
+            if (knit.YG >= 1 && knit.YG <= YG_All.Nb) settle_Guide(knit, pass.DirIndexMask != 0, end);
+        }
+    }
 }

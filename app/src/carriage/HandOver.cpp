@@ -33,23 +33,6 @@
 
 // ---- The finished pass is closed, the boards change direction
 
-static void close_Pass() {
-    T_CmdStruct& buffer = running_Pass();
-    for (i32 s = 0; s < System.Nb; ++s) {
-        T_CmdSystem& system = buffer.S[s];
-        while (system.YG_Nb > 0) {
-            const T_CmdYG_Knit& mvt = system.YG_List[system.YG_Nb - 1];
-            T_YG& guide = YG[mvt.YG];
-            guide.Pos_EndOfWork = buffer.DirIndexMask ? mvt.Pos_First : mvt.Pos_Last;
-            guide.State_Copy = guide.State;
-            guide.Pos_EndOfWork_Copy = guide.Pos_EndOfWork;
-            guide.Pos_First_Copy = mvt.Pos_First;
-            guide.Pos_Last_Copy = mvt.Pos_Last;
-            --system.YG_Nb;
-        }
-    }
-}
-
 i32 send_Cmd_setDir(T_CmdEntry*) {
     McState.Reversal = WaitExtend;
     my_assert(CmdManage.READ_NextIndex >= 0);
@@ -61,7 +44,7 @@ i32 send_Cmd_setDir(T_CmdEntry*) {
                                                       POS_NOW, next_Pass().DirIndexMask));
     McState.Reversal = WaitAccel;
     CmdManage.READ_BuildIndex = CmdManage.READ_NextIndex.load();
-    close_Pass();
+    settle_Guides(running_Pass(), PASS_TURNED);
     return 0;
 }
 

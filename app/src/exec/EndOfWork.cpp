@@ -115,33 +115,6 @@ i32 ctrl_Run_Stop() {
 
 // ---- After the last pass
 
-// The guides that knitted in the pass stand where the pass left them. `stopped`: in the middle of it.
-static void settle_Guides(T_CmdStruct& pass, bool stopped) {
-    for (i32 s = 0; s < System.Nb; s++) {
-        T_CmdSystem& system = pass.S[s];
-        while (system.YG_Nb > 0) {
-            const T_CmdYG_Knit& knit = system.YG_List[--system.YG_Nb];
-            if (knit.YG < 1 || knit.YG > YG_All.Nb) continue;
-            T_YG& guide = YG[knit.YG];
-            const i16 low = knit.Pos_First < knit.Pos_Last ? knit.Pos_First : knit.Pos_Last;
-            const i16 high = knit.Pos_First < knit.Pos_Last ? knit.Pos_Last : knit.Pos_First;
-            guide.Pos_First = knit.Pos_First;
-            guide.Pos_Last = knit.Pos_Last;
-            if (stopped) {
-                guide.Pos_EndOfWork = knit.YG > YG_All.Nb_R ? low : high;
-                guide.State = guide.State_Copy = YG_BROKEN_OFF;
-            } else {
-                guide.Pos_EndOfWork = knit.Pos_First;
-                for (Atomic<u8>* state : {&guide.State, &guide.State_Copy})
-                    if (*state != YG_IN_TRAP && *state != YG_TO_TRAP) *state = YG_STOP_R;
-            }
-            guide.Pos_EndOfWork_Copy = guide.Pos_EndOfWork;
-            guide.Pos_First_Copy = guide.Pos_First;
-            guide.Pos_Last_Copy = guide.Pos_Last;
-        }
-    }
-}
-
 // The boards keep the positions of the guide motors. Machines without such motors have nothing to save.
 static void save_Guide_Motors() {
     auto& state = YG_All.Mot.State;
@@ -191,7 +164,7 @@ void ctrl_EndOfWork() {
     if (!stopped) {
         McState.Reversal = NoReversal;
         if (pass.DirIndexMask) {
-            settle_Guides(pass, false);
+            settle_Guides(pass, PASS_PARKED);
             update_YG_Pos_EndofWork();
             runBattery_saveState();
             record_Fabric(pass, 0);
@@ -200,7 +173,7 @@ void ctrl_EndOfWork() {
     } else {
         cancel_Panel_Saved();
         record_Fabric(pass, 1);
-        settle_Guides(pass, true);
+        settle_Guides(pass, PASS_STOPPED);
         update_YG_Pos_EndofWork();
         if (YG_All.Enable) save_Guide_Motors();
     }

@@ -380,8 +380,6 @@ void init_Theme_Ctx() {
     }
 }
 
-void DFB_Set_Context(T_TextCtx* ctx) { current_ctx = ctx; }
-
 void DFB_Set_Default_Color() {
     current_ctx->Color_Text = current_ctx->Dflt_Text;
     current_ctx->Color_Back = current_ctx->Dflt_Back;
@@ -404,7 +402,6 @@ static void select(T_TextCtx* ctx) {
 void DFB_Set_Default_Context() { select(&dflt_ctx); }
 void DFB_Set_Date_Context() { select(&date_ctx); }
 void DFB_Set_Header_Context() { select(&hdr_ctx); }
-void DFB_Set_Button_Context() { select(&but_ctx); }
 void DFB_Set_Alarm_Context() { select(&alarm_ctx); }
 void DFB_Set_Prompt_Context() { select(&prompt_ctx); }
 void DFB_Set_Comment_Context() { select(&comment_ctx); }
@@ -423,15 +420,8 @@ void DFB_Set_Warning_M_Context() {
 
 void DFB_Cpy_Text_Color(const T_TextCtx& from, T_TextCtx* to) { to->Color_Text = from.Dflt_Text; }
 void DFB_Cpy_Text_ButtonColor() { DFB_Cpy_Text_Color(but_ctx, current_ctx); }
-void DFB_Cpy_Text_DateColor() { DFB_Cpy_Text_Color(date_ctx, current_ctx); }
-void DFB_Cpy_Text_HeaderColor() { DFB_Cpy_Text_Color(hdr_ctx, current_ctx); }
-void DFB_Cpy_Text_DefaultColor() { DFB_Cpy_Text_Color(dflt_ctx, current_ctx); }
 
 T_TextCtx* get_dfb_button_ctx() { return &but_ctx; }
-
-void DFB_Display_Ret_Code(i32 code, i32 line, const char* text) {
-    if (code != 0) std::printf("Result : %i , %s : %i\n", code, text, line);
-}
 
 // ---- Pictures
 

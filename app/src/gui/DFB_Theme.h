@@ -49,7 +49,6 @@ void init_Theme_Ctx();
 void DFB_Set_Default_Context();
 void DFB_Set_Date_Context();
 void DFB_Set_Header_Context();
-void DFB_Set_Button_Context();
 void DFB_Set_Alarm_Context();
 void DFB_Set_Prompt_Context();
 void DFB_Set_Comment_Context();
@@ -59,7 +58,6 @@ void DFB_Set_L_Context();
 void DFB_Set_XL_Context();
 void DFB_Set_Warning_L_Context();
 void DFB_Set_Warning_M_Context();
-void DFB_Set_Context(T_TextCtx* ctx); // colours stay as they are
 
 // Colours of the selected context, until it is selected again.
 void DFB_Set_Default_Color();
@@ -67,13 +65,9 @@ void DFB_Set_Text_Color(u8 r, u8 g, u8 b);
 void DFB_Set_BG_Color(u8 r, u8 g, u8 b, u8 mode);
 void DFB_Cpy_Text_Color(const T_TextCtx& from, T_TextCtx* to);
 void DFB_Cpy_Text_ButtonColor();
-void DFB_Cpy_Text_DateColor();
-void DFB_Cpy_Text_HeaderColor();
-void DFB_Cpy_Text_DefaultColor();
 
 void DFB_Set_Theme_Background(); // loads Theme.BG_Image into `bgnd`
 T_TextCtx* get_dfb_button_ctx();
-void DFB_Display_Ret_Code(i32 code, i32 line, const char* text);
 
 // A picture file into a surface: the one that is there when it has the picture's size, else a new one in its
 // place. 0, or -1: then the surface that is there stays.

@@ -33,7 +33,7 @@ inline void flip_All(IDirectFBSurface* s) {
 }
 inline void flip_Region(IDirectFBSurface* s, i32 x1, i32 y1, i32 x2, i32 y2, DFBSurfaceFlipFlags flags) {
     const DFBRegion region = {x1, y1, x2, y2};
-    s->Flip(s, &region, flags);
+    if (s != nullptr) s->Flip(s, &region, flags);
 }
 
 // A font of a height in pixels, with a fixed width when advance is not 0. Null when it cannot be loaded.

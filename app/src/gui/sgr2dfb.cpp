@@ -270,12 +270,6 @@ i32 width_of(const T_TextCtx& ctx, const char* text) {
 
 u16 SGR_StrWidth(const char* text) { return static_cast<u16>(width_of(*current_ctx, text)); }
 
-u16 SGR_CharWidth(const char*) {
-    int width = 8;
-    if (dflt_font) dflt_font->GetStringWidth(dflt_font, "A", 1, &width);
-    return static_cast<u16>(width);
-}
-
 // ---- Drawing
 
 void DFB_PutStr(const T_TextCtx* ctx, u16 x, u16 y, u8 mixed, const char* text, i16 length) {
@@ -370,6 +364,3 @@ void SGR_Contrast(i32 level) {
     regs[3] |= 3;
     platform_Contrast_Write(regs);
 }
-
-i32 SGR_Init() { return 1; }
-void SGR_SetFont(i32) {}

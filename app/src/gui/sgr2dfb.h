@@ -81,7 +81,6 @@ i32 DFB_String_Size2(const T_TextCtx* ctx, const char* text, u16* width, u16* he
 i32 DFB_String_Size(const char* text, u16* width, u16* height);
 i32 width_of(const T_TextCtx& ctx, const char* text);
 u16 SGR_StrWidth(const char* text);
-u16 SGR_CharWidth(const char* text); // of one character of the default font, whatever the text
 // Text without a box, in the surface's colour. mixed: 1 = may hold CJK characters. length in bytes, -1 all.
 void DFB_PutStr(const T_TextCtx* ctx, u16 x, u16 y, u8 mixed, const char* text, i16 length);
 // Text on a box. mode: 1 normal, 0 inverse, 9 on light grey
@@ -97,5 +96,3 @@ struct DisplayFrame { // holds the display's lock; what is drawn meanwhile appea
 };
 i32 SGR_Lamp(u8 on);          // backlight; 1
 void SGR_Contrast(i32 level); // 0 to 100
-i32 SGR_Init();
-void SGR_SetFont(i32 font);

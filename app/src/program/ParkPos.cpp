@@ -173,44 +173,6 @@ i32 Best_Park_Pos(i32 guide, i32, i32, i32 low, i32 high, i32 nb_busier_side) {
     return 0;
 }
 
-i32 Prepare_Park_Pos(u8* to_park) {
-    const T_Ranges ranges = find_Ranges();
-    const i32 step = YG_All.Selvedge_Next;
-    i32 low = ranges.Jersey_Low - 1 - (1 + nb_Further_Adapt_YGs()) * step,
-        high = ranges.Jersey_High + 1 + step;
-    std::fill(std::begin(Adapt.Park_Pos), std::end(Adapt.Park_Pos), -1);
-    auto place = [&](i32 guide, bool below) {
-        i32& side = below ? low : high;
-        Adapt.Park_Pos[guide] = side;
-        side += below ? -step : step;
-    };
-    for (i32 i = 0; i < 3; i++)
-        if (adapt_YG(i) && !Adapt.Free_YGs[adapt_YG(i)]) place(adapt_YG(i), true);
-    for (bool has_partner : {false, true})
-        for (i32 i = 1; i <= YG_All.Nb; i++) {
-            if (!to_park[i] || Adapt.Park_Pos[i] != -1 || (YG[i].SameTrack > 0) != has_partner) continue;
-            if (!has_partner || !are_Adapt_YGs_onSameTrack(i)) place(i, Adapt.Right_YGs[i]);
-        }
-    for (i32 i = 1; i <= YG_All.Nb; i++)
-        if (to_park[i] && Adapt.Park_Pos[i] == -1 && !Adapt.Right_YGs[i]) place(i, false);
-
-    // A partner of a transition guide keeps the distance that two guides on one track need.
-    i32 last = -1;
-    for (i32 i = 0; i < 3; i++) {
-        const i32 guide = adapt_YG(i), partner = guide ? YG[guide].SameTrack : 0;
-        if (partner < 1 || partner > YG_All.Nb || !to_park[partner]) continue;
-        i32& pos = Adapt.Park_Pos[partner];
-        if (!YG[partner].Right) {
-            const i32 distance = std::max(calc_dist_same_track(guide), calc_dist_same_track(partner));
-            pos = std::max(pos, ranges.Jersey_High + distance / std::max<i32>(Cnt.Per_Needle, 1)) + step;
-            last = pos;
-        } else if (last != -1 && std::abs(pos - last) < step) {
-            pos = std::max(pos, last) + step;
-        }
-    }
-    return 0;
-}
-
 i32 Row_Min(i32 row) {
     i32 next = 0;
     for (i32 i = 1; i <= YG_All.Nb; i++) {

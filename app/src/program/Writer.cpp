@@ -226,14 +226,6 @@ void BuildDEZ(T_RamFile* file) {
     file->CurrentPos = 0;
 }
 
-i32 WriteDEZ(const char* path) {
-    if (!NbDEZSequences()) return -1;
-    BuildDEZ(&DEZ);
-    DEZBuffer = nullptr; // it is the image's now
-    DEZBufferInd = DEZBufferMax = 0;
-    return replace_File(path, DEZ.Data, DEZ.Length);
-}
-
 void NewDEZDefParam() {
     Check_update_mem_DEZ(6);
     _DefParam_Start = DEZBufferInd;
@@ -255,11 +247,4 @@ void AddDEZDefParam(i32 type, const char* name, i32 min, i32 max, i32 value, i32
 void EndDEZDefParam() {
     patch_Int(_DefParam_Start + 2, DEZBufferInd - _DefParam_Start - 4);
     patch_Int(_DefParam_Start + 4, _DefParam_Nb);
-}
-
-void WriteDEZDefParam() {
-    NewDEZDefParam();
-    AddDEZDefParam(6, "Vitesse 3 standard du chariot", 5, 130, 65, 3);
-    AddDEZDefParam(7, "Tirage 3 standard du rouloir supérieur", 0, 100, 30, 3);
-    EndDEZDefParam();
 }

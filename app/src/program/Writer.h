@@ -36,7 +36,6 @@ i32 NbGFs(const u8* set); // members that are no cam guides
 // Builds the image into the record. With no coded sequence nothing happens: the caller tests NbDEZSequences
 // before it releases the loaded program.
 void BuildDEZ(T_RamFile* file);
-i32 WriteDEZ(const char* path); // builds into `DEZ` and writes the file. 0, -1 nothing to build, -500
 
 void Init_DEZBuffer();
 void Check_update_mem_DEZ(i32 size); // room for the next item
@@ -56,4 +55,3 @@ bool check_double_pass_empty(const StepType* step); // this step and the next
 void NewDEZDefParam();
 void AddDEZDefParam(i32 type, const char* name, i32 min, i32 max, i32 value, i32 number);
 void EndDEZDefParam();
-void WriteDEZDefParam();

@@ -35,8 +35,6 @@ static i32 sinker_action_mm() {
     const i32 mm = velocity < 90 ? 54 : velocity * 60 / 100;
     return velocity >= 80 ? mm * 13 / 10 : mm;
 }
-static i32 sinker_action_mm_ON() { return sinker_action_mm(); }
-static i32 sinker_action_mm_OFF() { return sinker_action_mm(); }
 static i32 sinker_disable_lemgth_mm() { return is_Machine_uses_sinker_with_EV1() ? 75 : 25; }
 
 // Codes 1 to 9: front bed, back bed or both, in three patterns of the outputs for the two directions.
@@ -153,7 +151,7 @@ static void check_Point(bool& inside, i32 position) {
 static i16 point_On(const T_CmdStruct& pass, i32 system, bool& inside) {
     const T_CmdSystem& s = pass.S[system];
     const i32 way = pass.Dir, centre = System.Centre[system] - way * System.Offset_0_Stitch,
-              N = Cnt.Per_Needle, before = way * cnt_of_mm(sinker_action_mm_ON());
+              N = Cnt.Per_Needle, before = way * cnt_of_mm(sinker_action_mm());
     const bool given = s.Sinker_On != -32768;
     i16 point = given ? needle_Pos(s.Sinker_On, centre + N)
                       : needle_Pos(way > 0 ? first_Needle(pass, s) : last_Needle(pass, s), centre - way * N);
@@ -189,7 +187,7 @@ static void switch_Off(T_CmdEntry** tail, const T_CmdStruct& pass, i32 system, b
         s.Sinker_Off != -32768
             ? needle_Pos(s.Sinker_Off, C + way * O)
             : needle_Pos(way > 0 ? last_Needle(pass, s) : first_Needle(pass, s), C + way * shift_Off(system));
-    i16 control = static_cast<i16>(off + way * cnt_of_mm(sinker_action_mm_OFF()));
+    i16 control = static_cast<i16>(off + way * cnt_of_mm(sinker_action_mm()));
 
     check_Point(inside, off);
     if (control < limit_R || control > limit_L) inside = false;
