@@ -1,6 +1,7 @@
 #include "Fixture.h"
 #include "exec/Executer.h"
 #include "program/Cursor.h"
+#include "records/Adapt.h"
 
 // The speeds of the passes knitted, in order: the numbers given to code_Step.
 static std::vector<i32> walk(i32 stop_after = 0, u8 stop = 0) {
@@ -61,6 +62,24 @@ TEST_F(Cursor, RepeatsOfNothingAreSkipped) { // but an odd number of empty passe
     work(1, 9);
     ASSERT_EQ(build_and_Load(), 0);
     EXPECT_EQ(walk().size(), 3u);
+}
+
+// More passes than anybody could knit: loading ends, though the comb's pass is looked for, and walking does.
+TEST_F(Cursor, EndlessRepeatsEnd) {
+    Comb.Type = 3;
+    Adapt.With_Comb = 1;
+    work(1, 1);
+    for (i32 level = 1; level < 5; level++) CodeCycle(20000, level + 1, level);
+    work(5, 2);
+    work(5, 3);
+    ASSERT_EQ(build_and_Load(), 0);
+    EXPECT_EQ(walk().size(), 1000u);
+    T_Step step; // a file may call them empty
+    for (i32 pos = Sample.Data[0].Seq.Pos[5] + 2; read_Step(pos, &step) == 1; pos = step.Next) {
+        DEZ.CurrentPos = step.Pos + 4;
+        write_Byte(STEP_EMPTY_LEFT);
+    }
+    EXPECT_EQ(walk().size(), 1u);
 }
 
 TEST_F(Cursor, FirstCycleIsEnteredWhateverItsCount) {

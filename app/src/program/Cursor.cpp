@@ -162,7 +162,7 @@ i32 get_Next_Step() {
 // ends on the side where the next pass begins.
 i32 get_Next_Traverse() {
     auto is_Empty = [] { return Work.Level[Work.CurrentLevel].Kind >= STEP_EMPTY_LEFT; };
-    for (;;) {
+    for (i32 pairs = 0; pairs < MAX_STEPS_WITHOUT_PASS; pairs++) {
         if (!get_Next_Step()) return 0;
         if (!is_Empty()) return 1;
         T_Saved_Cursor here = save_Cursor();
@@ -174,6 +174,7 @@ i32 get_Next_Traverse() {
         }
         clear_Served(served);
     }
+    return 0;
 }
 
 void Read_DEZ_Next_Stitch_Value() {

@@ -186,9 +186,11 @@ static T_Step current_Step() {
     return step;
 }
 
-// Comb types 2 to 4 take the fabric in the pass of the first directive 41.
+// Comb types 2 to 4 take the fabric in the pass of the first directive 41. Its number has 16 bits: behind them the
+// repeats of a damaged program may have no end.
 static bool looks_For_Comb() {
-    return current_Sample().WithComb && !current_Sample().Comb_Pass && Comb.Type >= 2 && Comb.Type <= 4;
+    return current_Sample().WithComb && !current_Sample().Comb_Pass && Comb.Type >= 2 && Comb.Type <= 4 &&
+           Work.Nb_Pass < UINT16_MAX;
 }
 
 static bool go_On() {
