@@ -117,9 +117,11 @@ static void chain_Out(i32 Buffer, T_Chain& chain, i32 mode) {
     if (mode == 2) chain.add(cmd_Reading(Buffer, other_Counter(), needle_A(), get_Value_Encoder));
     AdjCnt.Asked[1] = cmd_Reading(Buffer, Cnt.ID_Cnt, needle_B(), get_Value_ActCnt);
     after_Any(AdjCnt.Asked[0], AdjCnt.Asked[1]);
-    if (Mc.DEZ_Type == 45)
-        after_Any(AdjCnt.Asked[1], cmd_Reading(Buffer, Cnt.ID_Cnt, Mc.NbNeedles + Sel_All.SelCnt_Dist - 1,
-                                               manage_CarDecel_OtherSide));
+    if (Mc.DEZ_Type == 45) // turns at the last place that the counter reaches
+        after_Any(AdjCnt.Asked[1],
+                  cmd_Reading(Buffer, Cnt.ID_Cnt,
+                              Mc.NbNeedles + Sel_All.SelCnt_Dist - 1 - get_Offset(Cnt.ID_Cnt),
+                              manage_CarDecel_OtherSide));
 }
 
 static void chain_Back(i32 Buffer, T_Chain& chain, i32 mode) {
