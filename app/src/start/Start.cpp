@@ -82,11 +82,11 @@ template <class Step> static i32 run_Step(const char* text, const char* log, Ste
 
 // ---- The steps
 void end_Start(i32 code) {
-    ErrorClose();
     McState.Run = 0;
     exit_Threads();
     exit_Interfaces();
     exit_Variables();
+    ErrorClose(); // last: what could not be saved stands in it
     end_Process(code);
 }
 
