@@ -88,15 +88,19 @@ static std::string hold(const Words& words) {
     return "";
 }
 
-// Somebody who holds MAN and AUTO whenever the carriage stands, not only to turn, and both are waited for.
+// Somebody who holds MAN and AUTO whenever the carriage stands, not only to turn, and both are waited for. MAN alone
+// where that takes it to its place.
 static u32 operators;
 static void operate(u32 self) {
     if (self != operators) return;
     static i32 looks; // at a carriage that stands, though a lamp that failed is still lit
     looks = carriage_Speed() == 0 ? looks + 1 : 0;
-    if (looks > 0 && (!output_Level(AUTO_LMP) || looks > 30) && watch_Armed(MAN_BUTTON, 1) &&
-        watch_Armed(AUTO_BUTTON, 1))
-        hold({"hold", "1.5", "MAN", "AUTO"});
+    if (looks > 0 && (!output_Level(AUTO_LMP) || looks > 30) && watch_Armed(MAN_BUTTON, 1)) {
+        if (watch_Armed(AUTO_BUTTON, 1))
+            hold({"hold", "1.5", "MAN", "AUTO"});
+        else if (watch_Armed(CAR_INIT, 1))
+            hold({"hold", "1.9", "MAN"});
+    }
     sim_After(2 * SECOND, [self] { operate(self); });
 }
 static std::string set_Operator(const Words& words) {

@@ -1,6 +1,7 @@
 // The carriage outside knitting: it finds its place and measures its counter. Somebody holds the buttons.
 #include "Panel.h"
 #include "carriage/Calibration.h"
+#include "carriage/CarriageRepos.h"
 #include "carriage/ServiceMove.h"
 #include "comm/Component_Static.h"
 #include "comm/MT_Generic_Out.h"
@@ -129,6 +130,16 @@ TEST_F(Service, finds_its_place) {
     EXPECT_EQ(0, ctrl_Init_Carriage()); // it is there
     place(300, 0);
     EXPECT_EQ(-1, ctrl_Init_Carriage());
+}
+
+// Switched off in the middle of the bed: the next start doesn't know its counts yet.
+TEST_F(Service, finds_its_place_before_it_counts) {
+    place(300, 255);
+    Cnt.Adjusted = 0;
+    EXPECT_EQ(1, ctrl_Car_Reposition());
+    EXPECT_EQ(1, sim_Input(CAR_INIT));
+    EXPECT_EQ(0, ctrl_Adjust_Param_Car(0));
+    EXPECT_EQ(1, Cnt.Adjusted);
 }
 
 // One that stands between a system and its selection would be hit: it goes beyond, with its partner.
