@@ -320,10 +320,8 @@ static std::vector<u8> draw_Preview() {
 static void count_Passes(T_RamFile* built) {
     i32 passes = 1;
     for (get_First_Traverse(); get_Next_Traverse();) passes++;
-    std::swap(DEZ, *built);
     Sample.Data[0].ModParam.NbPass = passes;
-    update_ModParam();
-    std::swap(DEZ, *built);
+    update_ModParam(&Sample.Data[0], built);
 }
 
 // The image built so far becomes the loaded program, so that one can step through it.

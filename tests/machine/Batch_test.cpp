@@ -325,3 +325,30 @@ INSTANTIATE_TEST_SUITE_P(All, AnyMachine,
                          testing::Values("four_cams", "ten_cams", "eight_cams", "eight_cams_2",
                                          "three_systems", "trap_selectors", "weaving_guides", "weaving_units",
                                          "solenoid_guides", "solenoid_comb"));
+
+// What the operator changes while it knits is stored at once, and the run reads on in its program.
+TEST_F(Machine, ProgramsAreSavedWhileTheyKnit) {
+    may_Notice = KNITTED_OFF;
+    for (const bool batch : {false, true}) {
+        SCOPED_TRACE(batch);
+        batch ? load_Batch("pullover") : load("jersey");
+        knit_Loaded(batch ? 1 : 3);
+        i32 value = ModDefParams.Param[0].Value;
+        const auto stored = [] {
+            return read_File((WORK_DIR + std::string(Sample.Data[0].Name) + ".pms").c_str());
+        };
+        while (!is_Idle()) {
+            const std::string before = stored();
+            ModDefParams.Param[0].Value = static_cast<i16>(value ^= 1);
+            ModDefParams.Modified = 1;
+            ASSERT_EQ(0, save_DEZ_File());
+            EXPECT_NE(before, stored());
+            pause(7100);
+        }
+        EXPECT_EQ(batch ? 1 : 3, Work.Pieces_Done);
+        const std::string last = stored();
+        ASSERT_EQ(0, save_DEZ_File()); // from memory again
+        EXPECT_EQ(last, stored());
+        close_DEZ_File(0);
+    }
+}

@@ -7,16 +7,16 @@ u16 read_Word() {
     return u16(DEZ.Data[pos] << 8 | DEZ.Data[pos + 1]);
 }
 
-void write_Byte(u8 value) {
-    i32 pos = DEZ.CurrentPos++;
-    if (!DEZ.Data || pos < 0 || pos >= DEZ.Length || DEZ.Data[pos] == value) return;
-    DEZ.Data[pos] = value;
-    DEZ.Modified = 1;
+void write_Byte(u8 value, T_RamFile* image) {
+    i32 pos = image->CurrentPos++;
+    if (!image->Data || pos < 0 || pos >= image->Length || image->Data[pos] == value) return;
+    image->Data[pos] = value;
+    image->Modified = 1;
 }
 
-void write_Word(u16 value) {
-    write_Byte(u8(value >> 8));
-    write_Byte(u8(value));
+void write_Word(u16 value, T_RamFile* image) {
+    write_Byte(u8(value >> 8), image);
+    write_Byte(u8(value), image);
 }
 
 bool T_ImageReader::skip_Value(u8 type) {

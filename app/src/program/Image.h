@@ -5,29 +5,31 @@
 #include "Types.h"
 #include "records/RamFile.h"
 
-u16 read_Word();            // 0xFFFF, which ends every list, outside the image; the cursor moves on by 2
-void write_Word(u16 value); // DEZ.Modified is set only when the image changes
-void write_Byte(u8 value);
+u16 read_Word(); // 0xFFFF, which ends every list, outside the image; the cursor moves on by 2
+void write_Word(u16 value, T_RamFile* image = &DEZ); // Modified is set only when the image changes
+void write_Byte(u8 value, T_RamFile* image = &DEZ);
 
 // Reads a stretch of the image that must not be left, usually one section. The first read beyond its end
 // clears Ok; from then on everything reads as 0 and the position stands still.
 struct T_ImageReader {
     i32 Pos, End;
+    const T_RamFile* Image;
     bool Ok = true;
 
-    T_ImageReader(i32 pos, i32 end) : Pos(pos), End(end < DEZ.Length ? end : DEZ.Length) {
-        if (!DEZ.Data || pos < 0 || pos > End) Ok = false;
+    T_ImageReader(i32 pos, i32 end, const T_RamFile* image = &DEZ)
+        : Pos(pos), End(end < image->Length ? end : image->Length), Image(image) {
+        if (!image->Data || pos < 0 || pos > End) Ok = false;
     }
     bool skip(i32 bytes) {
         if (Ok && bytes >= 0 && bytes <= End - Pos) return Pos += bytes, true;
         return Ok = false;
     }
-    u8 byte() { return skip(1) ? DEZ.Data[Pos - 1] : u8(0); }
-    u16 word() { return skip(2) ? u16(DEZ.Data[Pos - 2] << 8 | DEZ.Data[Pos - 1]) : u16(0); }
+    u8 byte() { return skip(1) ? Image->Data[Pos - 1] : u8(0); }
+    u16 word() { return skip(2) ? u16(Image->Data[Pos - 2] << 8 | Image->Data[Pos - 1]) : u16(0); }
     // The stretch of a section whose length word stands here; this reader moves behind it.
     T_ImageReader section() {
         i32 length = word(), start = Pos;
-        return skip(length) ? T_ImageReader(start, start + length) : T_ImageReader(-1, -1);
+        return skip(length) ? T_ImageReader(start, start + length, Image) : T_ImageReader(-1, -1, Image);
     }
     bool skip_Value(u8 type); // the value behind a type byte 1..5; false for any other type
 };

@@ -200,7 +200,7 @@ i32 manage_DEZ_File() {
     data.EndHeader_Pos = (DEZ.Data[2] << 8 | DEZ.Data[3]) + 4;
     if (walk_Sections() < 0) return -1;
 
-    if (!Package.Batch || Package.Reading_Common == 1) update_McParams();
+    if (!Package.Batch || Package.Reading_Common == 1) update_McParams(&data, &DEZ);
     if (!Package.Synth_Panel && !is_Reading_Common()) update_CommonParams();
     if (is_Reading_Common()) {
         data.NbYG_Right = data.NbYG == YG_All.Nb_Motor    ? YG_All.Nb_Motor_R

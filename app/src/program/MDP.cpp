@@ -152,16 +152,16 @@ i32 read_ModDefParams() {
     return 0;
 }
 
-void update_ModDefParams() {
-    T_ImageReader section = T_ImageReader(ModDefParams.DEZ_Pos, DEZ.Length).section();
+void update_ModDefParams(T_RamFile* image) {
+    T_ImageReader section = T_ImageReader(ModDefParams.DEZ_Pos, image->Length, image).section();
     section.word();
     for (i32 i = 0; i < ModDefParams.Nb; i++) {
         const T_ModDefParam& param = ModDefParams.Param[i];
         section.skip(3);
         section.skip(section.byte());
         for (i16 value : {param.Min, param.Max, i16(param.Value)}) {
-            DEZ.CurrentPos = section.Pos + 1;
-            if (section.skip(3)) write_Word(u16(value));
+            image->CurrentPos = section.Pos + 1;
+            if (section.skip(3)) write_Word(u16(value), image);
         }
         section.skip(3);
         if (!skip_Further_Items(&section)) return;

@@ -7,6 +7,7 @@
 // Speed and take-down tags and repeat counts read 30001..30007 in their own way: see Knit and Cursor.
 #include "Types.h"
 #include "records/Params.h"
+#include "records/RamFile.h"
 #include "records/Sample.h"
 
 // Any thread; the table stays while a program is loaded. A reference to a missing entry gives 0 or null.
@@ -16,8 +17,8 @@ T_ModDefParam* get_MDP_Entry(u16 value);       // entry 35536 - value of the tab
 u16 get_MDP_Param(u16 value, char buffer[20]); // "B3 : " for a reference, "" for a literal; its length
 
 // Main thread, or the calculation thread while it loads a program.
-i32 read_ModDefParams();    // the section at ModDefParams.DEZ_Pos. 0, or -1 when it is damaged
-void update_ModDefParams(); // writes the values back into the image
+i32 read_ModDefParams(); // the section at ModDefParams.DEZ_Pos. 0, or -1 when it is damaged
+void update_ModDefParams(T_RamFile* image); // writes the values back
 void Reset_ModDefParams();
 void forget_Program_Params(T_SampleData* program); // the machine's own speeds and torques hold
 void keep_Program_Param(T_SampleData* program, T_ModDefParam* param); // if it is a speed or torque to go by

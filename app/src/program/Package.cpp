@@ -84,6 +84,7 @@ i32 Compress_PACK_File(const char* name) {
 }
 
 i32 save_Batch_Progress() {
+    const std::lock_guard lock(mutex_Batch);
     return save_Work_File() || save_Order_File() ? -1 : Compress_PACK_File(Sample.Name);
 }
 

@@ -9,11 +9,13 @@
 // Main thread, except where a function says otherwise.
 #include "Files.h"
 #include "Types.h"
+#include <mutex>
 
 #define PACK_DIR WORK_DIR ".PACK"         // the loaded batch
 #define PACK_TEST_DIR WORK_DIR ".TMPPACK" // one that is being tested
 constexpr i32 PANELS_MAX = 10;
 
+inline std::mutex mutex_Batch; // whoever writes its files and archive, beside a run
 u8 has_gzip_header(const char* path);
 i32 ctrl_PACK_File(const char* path);     // 2 = a usable batch, now unpacked for the test; 0 not
 i32 open_PACK_Files();                    // opens the one in PACK_DIR. 0, or -1: the caller closes it

@@ -61,13 +61,13 @@ i32 read_McParams() {
 
 // The section is made anew from its own entries, in their order, with the present values; what was missing
 // is appended. Nothing but the end tag stands behind it.
-void update_McParams() {
-    T_SampleData& data = current_Sample();
+void update_McParams(T_SampleData* program, T_RamFile* image) {
+    T_SampleData& data = *program;
     i32 start = data.McParam_Pos - 2;
-    T_ImageReader tag(start, DEZ.Length);
+    T_ImageReader tag(start, image->Length, image);
     bool exists = data.McParam_Pos >= 0 && tag.word() == MCPARAM_TAG;
     if (data.McParam_Pos < 0) start = data.EndDEZ_Pos - 2;
-    if (start < data.EndHeader_Pos || start > DEZ.Length) return;
+    if (start < data.EndHeader_Pos || start > image->Length) return;
 
     std::vector<u8> bytes;
     auto put = [&](u16 value) {
@@ -86,7 +86,7 @@ void update_McParams() {
     u16 nb = 0;
     bool written[MCPARAM_NB + 1] = {};
     if (exists) {
-        T_ImageReader section = T_ImageReader(data.McParam_Pos, DEZ.Length).section();
+        T_ImageReader section = T_ImageReader(data.McParam_Pos, image->Length, image).section();
         u16 old_nb = section.word();
         section.word();
         for (u16 i = 0; i < old_nb; i++) {
@@ -97,7 +97,7 @@ void update_McParams() {
                 put_Param(id);
                 written[id] = true;
             } else {
-                bytes.insert(bytes.end(), DEZ.Data + entry, DEZ.Data + section.Pos);
+                bytes.insert(bytes.end(), image->Data + entry, image->Data + section.Pos);
             }
             nb++;
         }
@@ -116,29 +116,29 @@ void update_McParams() {
     put(END_TAG);
 
     i32 end = start + i32(bytes.size());
-    if (end > DEZ.MaxLength) { // a generated program has little room
-        u8* grown = static_cast<u8*>(std::realloc(DEZ.Data, size_t(end)));
+    if (end > image->MaxLength) { // a generated program has little room
+        u8* grown = static_cast<u8*>(std::realloc(image->Data, size_t(end)));
         if (!grown) return;
-        DEZ.Data = grown;
-        DEZ.MaxLength = end;
-        for (i32 i = 0; data.Sel.Set && i <= data.Sel.NumMax; i++)
+        image->Data = grown;
+        image->MaxLength = end;
+        for (i32 i = 0; image == &DEZ && data.Sel.Set && i <= data.Sel.NumMax; i++)
             if (data.Sel.Set[i].pData) data.Sel.Set[i].pData = DEZ.Data + data.Sel.Set[i].Pos;
     }
-    std::memcpy(DEZ.Data + start, bytes.data(), bytes.size());
+    std::memcpy(image->Data + start, bytes.data(), bytes.size());
     data.McParam_Pos = start + 2;
-    data.EndDEZ_Pos = DEZ.Length = end;
-    DEZ.Modified = 1;
+    data.EndDEZ_Pos = image->Length = end;
+    image->Modified = 1;
 }
 
-void update_ModParam() {
-    T_ImageReader section = T_ImageReader(current_Sample().ModParam.DEZ_Pos, DEZ.Length).section();
+void update_ModParam(T_SampleData* program, T_RamFile* image) {
+    T_ImageReader section = T_ImageReader(program->ModParam.DEZ_Pos, image->Length, image).section();
     for (i32 nb = section.word(); nb > 0 && section.Ok; nb--) {
         u8 tag = section.byte(), type = section.byte();
-        DEZ.CurrentPos = section.Pos;
+        image->CurrentPos = section.Pos;
         if (section.skip_Value(type) && tag == 13 && type == 2)
-            write_Word(u16(current_Sample().ModParam.NbPass));
+            write_Word(u16(program->ModParam.NbPass), image);
     }
-    current_Sample().ModParam.Modified = 0;
+    program->ModParam.Modified = 0;
 }
 
 i32 read_ModInfo() {

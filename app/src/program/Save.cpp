@@ -16,7 +16,6 @@
 #include "records/Sample.h"
 #include "records/Work.h"
 #include <cstdio>
-#include <cstdlib>
 #include <string>
 #include <unistd.h>
 
@@ -80,55 +79,60 @@ void close_Unfit_Program(bool fits) {
     disp_Header();
 }
 
-i32 save_DEZ_Panel() {
-    T_SampleData& data = current_Sample();
-    if (DEZ.Length == -1 || !data.Name[0]) return 0;
+static std::string working_Copy(const T_SampleData& program) {
+    return WORK_DIR + std::string(program.Name) + ".pms";
+}
+
+static i32 save_Image(T_SampleData* program, T_RamFile* image) {
     // Slot 0 holds what the parameters belong to: the single program or the batch's common one.
-    if (!Package.Batch || Package.Reading_Common == 1 || Sample.Current == 0) update_McParams();
-    if (data.ModParam.Modified) {
-        DEZ.Modified = 1;
-        update_ModParam();
+    const bool common = program == &Sample.Data[0];
+    if (!Package.Batch || Package.Reading_Common == 1 || common) update_McParams(program, image);
+    if (program->ModParam.Modified) {
+        image->Modified = 1;
+        update_ModParam(program, image);
     }
-    if (ModDefParams.Modified && Sample.Current == 0) {
-        DEZ.Modified = 1;
-        update_ModDefParams();
+    if (ModDefParams.Modified && common) {
+        image->Modified = 1;
+        update_ModDefParams(image);
         if (Racking.Racking_Machine_Correction) Save_Racking_MDP();
     }
-    if (!DEZ.Modified) return 0;
-    my_assert_Text(DEZ.Data, "DEZ.Data != ((void *)0)");
-    char path[100];
-    std::snprintf(path, sizeof path, WORK_DIR "%s.pms", data.Name);
-    DEZ.CurrentPos = 0;
-    i32 status = replace_File(path, DEZ.Data, DEZ.Length);
-    return status ? replace_File(path, DEZ.Data, DEZ.Length) : status;
+    if (!image->Modified) return 0;
+    my_assert_Text(image->Data, "DEZ.Data != ((void *)0)");
+    image->CurrentPos = 0;
+    const std::string path = working_Copy(*program);
+    i32 status = replace_File(path.c_str(), image->Data, image->Length);
+    return status ? replace_File(path.c_str(), image->Data, image->Length) : status;
+}
+
+i32 save_DEZ_Panel() {
+    return DEZ.Length == -1 || !current_Sample().Name[0] ? 0 : save_Image(&current_Sample(), &DEZ);
+}
+
+// `DEZ` holds something else, or a run reads from it. It is saved later, and has yet to get the changes too.
+static i32 save_Stored_Program() {
+    T_SampleData& program = Sample.Data[0];
+    const u8 params = ModDefParams.Modified, passes = program.ModParam.Modified;
+    T_RamFile image;
+    i32 status = open_RamFile(&image, working_Copy(program).c_str());
+    if (!status) status = save_Image(&program, &image);
+    close_RamFile(&image);
+    ModDefParams.Modified = params;
+    program.ModParam.Modified = passes;
+    return status;
+}
+
+static i32 save_Batch() {
+    const std::lock_guard lock(mutex_Batch);
+    if (const i32 status = save_Stored_Program()) return status;
+    const i32 texts = save_DEF_File(), status = Compress_PACK_File(Sample.Name);
+    return status ? status : texts;
 }
 
 i32 save_DEZ_File() {
-    const i16 current = Sample.Current;
-    if (!Package.Batch && current != 0) { // a generated program must not replace the operator's
-        LOG_ERROR("save_DEZ_File : slot %i", current);
-        return 0;
-    }
-    Sample.Current = 0;
-    i32 status = 0;
-    if (current_Sample().Name[0]) {
-        if (Package.Batch == 1) {
-            Reset_DEZ();
-            char path[100];
-            std::snprintf(path, sizeof path, WORK_DIR "%s.pms", current_Sample().Name);
-            status = open_RamFile(&DEZ, path);
-        }
-        if (!status) {
-            status = save_DEZ_Panel();
-            if (Package.Batch == 1) Reset_DEZ();
-        }
-        if (!status && Package.Batch == 1) {
-            const i32 texts = save_DEF_File();
-            status = Compress_PACK_File(Sample.Name);
-            if (!status) status = texts;
-        }
-        if (status && McState.Run) get_Confirmation(253, ASK_OK);
-    }
-    Sample.Current = current;
+    if (!Sample.Data[0].Name[0]) return 0;
+    const i32 status = Package.Batch == 1                            ? save_Batch()
+                       : is_Machine_Running() || Sample.Current != 0 ? save_Stored_Program()
+                                                                     : save_DEZ_Panel();
+    if (status && McState.Run) get_Confirmation(253, ASK_OK);
     return status;
 }

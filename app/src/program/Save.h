@@ -9,4 +9,5 @@ i32 close_DEZ_File(u8 save); // closes the program or the batch, saved before wh
 // After a setting has changed: a program that the machine can no longer knit is closed, and the operator told.
 void close_Unfit_Program(bool fits);
 i32 save_DEZ_Panel(); // the current slot and the image in `DEZ`. 0 or -500; the old file then stays
-i32 save_DEZ_File();  // the single program, or a batch's common program and archive. 0 or a failure
+// The single program, or a batch's common program and archive. Main thread, during a run too. 0 or a failure
+i32 save_DEZ_File();

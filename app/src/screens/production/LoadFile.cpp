@@ -204,6 +204,7 @@ static void clear_WorkDir() {
         const std::lock_guard lock(mutex_Display);
         SGR_PutStr(pos.X, pos.Y, text, 1);
     }
+    const std::string loaded = Sample.Data[0].Name + std::string(".pms"); // a run reads it for every piece
     for_each_Entry(WORK_DIR, [&](const char* entry) {
         if (get_Keycode() != KEY_NONE || !McState.Run) return false;
         char name[TEXT_SIZE];
@@ -215,7 +216,7 @@ static void clear_WorkDir() {
             SGR_Fill(x, pos.Y, pos.X_End, pos.Y_End, 0);
             SGR_PutStr(x, pos.Y, name, 1);
         }
-        remove((std::string(WORK_DIR) + entry).c_str());
+        if (entry != loaded) remove((std::string(WORK_DIR) + entry).c_str());
         return true;
     });
     ctrl_Clear_BatchDir(0);
