@@ -157,6 +157,15 @@ TEST_F(Framing, a_lost_frame_costs_one_message) {
     EXPECT_EQ(0, take(&ref, frame(true, {0x82, 0x81, 2, 2, 2, 2, 2, 2})));
     EXPECT_EQ(1, take(&ref, frame(true, {0x82, 0, 2})));
     EXPECT_EQ((std::vector<u8>(7, 2)), content(ref));
+    // Nor by the rest of one whose first frame is refused, or lost as well.
+    for (const bool lost : {false, true}) {
+        EXPECT_EQ(0, take(&ref, frame(true, {0x82, 0x81, 0, 0, 0, 0, 0, 0})));
+        if (lost)
+            sleep_ms(2000);
+        else
+            EXPECT_EQ(0, take(&ref, frame(true, {0x82, 0x81, 2, 2})));
+        EXPECT_EQ(0, take(&ref, frame(true, {0x82, 0, 2})));
+    }
 }
 
 TEST_F(Framing, a_frame_that_comes_twice_counts_once) {

@@ -197,13 +197,14 @@ static bool is_Repeated(const T_MsgIncomplete& whole, const MSG_CAN* pMsgCan) {
 
 static void begin_Chain(u64 Slaves, u8 MT, const MSG_CAN* pMsgCan) {
     const u8 Function = pMsgCan->data[0];
-    const i32 n = pMsgCan->data[1] & 0x7F;
+    const i32 n = pMsgCan->data[1] & 0x7F, i = find_IndexMsgIncomplete(Slaves, MT, Function);
     if (pMsgCan->len != 8 || n == 0) {
+        if (i >= 0) drop_MsgIncomplete(i); // what follows would complete it
         LOG_ERROR("Debut de chaine incorrect (%i octets, reste %i)", pMsgCan->len, n);
         log_Key(Slaves, MT, Function);
         return;
     }
-    if (i32 i = find_IndexMsgIncomplete(Slaves, MT, Function); i >= 0) {
+    if (i >= 0) {
         if (MsgIncomplete[i].WaitedMsgLength == n && is_Repeated(MsgIncomplete[i], pMsgCan)) return;
         LOG_ERROR("Il existe deja un msg dans la queue avec ces parametres");
         log_Key(Slaves, MT, Function);
@@ -244,6 +245,7 @@ i32 manage_MsgCan(T_MsgRef* pMsgLocation, u64 Slaves, const MSG_CAN* pMsgCan) {
     T_MsgIncomplete& whole = MsgIncomplete[i];
     if (pMsgCan->data[1] == whole.WaitedMsgLength && is_Repeated(whole, pMsgCan)) return 0;
     const i32 Left = --whole.WaitedMsgLength;
+    if (clock_ms() - whole.Time > 1000) whole.Broken = true; // the rest of one whose first frame was lost
     whole.Time = clock_ms();
     if (pMsgCan->len < 2 || pMsgCan->data[1] != Left || whole.Broken) {
         whole.Broken = true;
