@@ -110,15 +110,19 @@ TEST_F(CombRun, up_now_and_down_later) {
     begin(4);
     knit("comb");
     ASSERT_TRUE(wait([] { return Comb.State == 0 && Work.Nb_Pass > 60; }, 200));
-    Comb.Move_OverNeedleBed = 1;
-    ASSERT_TRUE(wait([] { return Comb.State == 5; }, 30));
-    const i32 pass = Work.Nb_Pass;
-    ASSERT_TRUE(wait([=] { return Work.Nb_Pass > pass + 3; }, 30));
-    EXPECT_EQ(5, Comb.State);
-    Comb.Move_UnderNeedleBed = 1;
-    ASSERT_TRUE(wait([] { return Comb.State == 3; }, 30));
-    const i32 down = Work.Nb_Pass;
-    EXPECT_TRUE(wait([=] { return Work.Nb_Pass > down + 2; }, 30));
+    const auto move = [](Atomic<u8>& request, i32 place) {
+        for (i32 pass : {1, 2}) { // the second one asks in vain
+            request = 1;
+            ASSERT_TRUE(wait([&] { return !request; }, 30)) << pass;
+        }
+        ASSERT_TRUE(wait([=] { return Comb.State == place; }, 30));
+        const i32 pass = Work.Nb_Pass;
+        EXPECT_TRUE(wait([=] { return Work.Nb_Pass > pass + 3; }, 30));
+        EXPECT_EQ(place, Comb.State);
+    };
+    move(Comb.Move_OverNeedleBed, 5);
+    move(Comb.Move_UnderNeedleBed, 3);
+    EXPECT_EQ(0, alarm_Shown);
 }
 TEST_F(CombRun, waits_for_a_free_needle_bed) {
     begin(2);

@@ -343,9 +343,13 @@ static i32 manage_Comb_Pos_Up(u64, u16 id, u16 level, T_MsgRecord* msg) {
     return 0;
 }
 
-i32 begin_Comb_Rise(T_CmdEntry*) {
+static i32 begin_Rise(bool andDown) {
     hold_Carriage(); // until it is over the bed, or back under it
-    Comb_DownAfterOut = false;
+    Comb_DownAfterOut = andDown;
+    if (Comb.State == COMB_OVER_BED) { // the pass before asked too
+        arrive_OverBed();
+        return 0;
+    }
     Comb.Pulse_Count = 0;
     send_Now([](i32 build, T_Chain& chain) {
         chain_Comb_Up(build, chain);
@@ -353,11 +357,8 @@ i32 begin_Comb_Rise(T_CmdEntry*) {
     });
     return 0;
 }
-i32 begin_Comb_Rise_Down(T_CmdEntry* command) {
-    begin_Comb_Rise(command);
-    Comb_DownAfterOut = true;
-    return 0;
-}
+i32 begin_Comb_Rise(T_CmdEntry*) { return begin_Rise(false); }
+i32 begin_Comb_Rise_Down(T_CmdEntry*) { return begin_Rise(true); }
 
 // ---- The dance of type 2: after its wait it rises once more from home, holds, and goes back, to shake off what
 // still hangs on it. The place stays "home" all the while.

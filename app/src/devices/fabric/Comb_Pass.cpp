@@ -58,7 +58,7 @@ static void rise() {
 }
 
 static i32 hold_for_Comb(T_CmdEntry*) {
-    hold_Carriage(); // until it is under the bed
+    if (Comb.State > COMB_UNDER_BED) hold_Carriage(); // until it is there; the pass before may have asked too
     return 0;
 }
 static void lower() {
