@@ -1,6 +1,7 @@
 // The backup that the operator takes along on a key.
 #include "Process.h"
 #include "common/Fixture.h"
+#include "config/Statistics.h"
 #include "program/TransitionSettings.h"
 #include "records/Adapt.h"
 #include "records/Screen.h"
@@ -113,8 +114,11 @@ TEST_F(Screens, BackupRestoresAMachine) {
 
     const std::string saved = member(archive, "config.txt");
     restore({KEY_OK, KEY_OK});
-    EXPECT_TRUE(saved == read_File(CONFIG_FILE));
     EXPECT_EQ(0, McState.Run) << "it begins anew with them";
+    McState.Stat_CarMove = 5000 * 3600; // of the machine that gets them
+    update_Statistics_ConfigFile();     // the last that it writes
+    update_ConfigFile();
+    EXPECT_TRUE(saved == read_File(CONFIG_FILE));
     init_Adapt_Config();
     EXPECT_EQ(77, Adapt.Param.Edge);
 }

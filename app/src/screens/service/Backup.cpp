@@ -147,6 +147,7 @@ static void install_Config(const std::string& archive) {
         {
             const ConfigLock lock(mutex_Config);
             std::swap(Config, restored);
+            Settings_Loaded = 0; // those in memory are the old ones
         }
         get_Msg_Confirmation(220, 21, ASK_OK);
         McState.Run = 0;
