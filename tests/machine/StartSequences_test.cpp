@@ -3,6 +3,7 @@
 #include "devices/knitting/Stitch.h"
 #include "devices/yarn/YarnFeeder.h"
 #include "exec/sequences/Bounds.h"
+#include "exec/sequences/Sequences.h"
 #include "hmi/HMI_Texts.h"
 #include "machine/Machine_Fixture.h"
 #include "program/Placement.h"
@@ -343,6 +344,23 @@ TEST_F(Articles, start_again_after_a_stop) {
     knit("two_backs");
     EXPECT_TRUE(wait(is_Idle, 600));
     EXPECT_EQ(1, Work.Pieces_Done);
+}
+
+// Between two panels the transition's guides lead over. Only a right guide has a partner.
+TEST_F(Articles, are_not_followed_without_a_pair_of_guides) {
+    knit("two_backs");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    Press_Off_Set_Bounds_MA(Press_Off_Read_Bound_L(), Press_Off_Read_Bound_R() - 10, 200);
+    for (const i16 guide : {2, 14, 0}) {
+        SCOPED_TRACE(guide);
+        Adapt.Param.Nb_Systems = guide != 0;
+        Adapt.Param.YGs[0] = guide;
+        init_Adaptation_Struct();
+        u8 abort = 0;
+        EXPECT_EQ(guide == 2, AutoStart(8, &abort));
+        EXPECT_EQ(guide != 2, abort);
+        free_Adaptation();
+    }
 }
 
 class WovenArticles : public Articles {

@@ -96,8 +96,9 @@ i32 calc_Bounds_PressOn_Gen(i32* first1, i32* last1, i32* first2, i32* last2, u8
 u8 check_YG_Right_MultiArticle(const T_PressOnParam& param) {
     if (System.Nb < 3) return 0;
     const i32 nb = std::min(System.Nb - 1, param.YG_Nb);
-    return std::all_of(param.YG_List, param.YG_List + nb,
-                       [](i32 guide) { return guide <= YG_All.Nb_R && guide + YG_All.Nb_R <= YG_All.Nb; });
+    return nb > 0 && std::all_of(param.YG_List, param.YG_List + nb, [](i32 guide) {
+               return guide > 0 && guide <= YG_All.Nb_R && guide + YG_All.Nb_R <= YG_All.Nb;
+           });
 }
 
 u8 check_YGs_PressOn(u8 mode) {

@@ -203,12 +203,9 @@ static bool merge_Articles(const T_Pieces& old, const T_Pieces& coming, T_Pieces
 bool Autostart_Adapt_MA_2_MA(T_AutoStart* start, u8 adapt) {
     const T_Pieces old = old_Articles(), coming = new_Articles();
     if (old.Last + old.Offset > Mc.NbNeedles) return false;
-    if (!adapt) {
-        if (!check_YG_Right_MultiArticle(PressOn)) return refuse_AutoStart(483);
-        if (!is_Racking_Small()) return disp_racking_incompatible();
-    } else if (old.First == coming.First && old.Last == coming.Last && old.Offset == coming.Offset) {
+    if (!adapt && !is_Racking_Small()) return disp_racking_incompatible();
+    if (adapt && old.First == coming.First && old.Last == coming.Last && old.Offset == coming.Offset)
         return true;
-    }
     T_Pieces both;
     if (!merge_Articles(old, coming, &both)) return false;
 
@@ -221,6 +218,7 @@ bool Autostart_Adapt_MA_2_MA(T_AutoStart* start, u8 adapt) {
         use_Adaptation_Guides(&param, wider || has_Hole() ? Adapt.Param.Cycles_Interlock
                                                           : Adapt.Param.Cycles_ProtLock);
     }
+    if (!check_YG_Right_MultiArticle(param)) return refuse_AutoStart(483);
     i16* const positions = start->Positions;
     const u8 swapped = fill_PressOn_YG_FromTrap_MA(param, positions, nullptr, 0) & 1;
     if (!adapt && PressOn.Bounds_Assumed) {
