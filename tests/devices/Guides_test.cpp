@@ -29,7 +29,8 @@ TEST(Guides, without_settings) {
     EXPECT_EQ((Names{"1R", "2", "3", "4", "5", "6R", "1L", "6L"}), names());
     EXPECT_EQ((Numbers{1, 2, 3, 4, 5, 6, 129, 130}), traps());
     EXPECT_EQ(7, YG[1].SameTrack);
-    EXPECT_EQ(3, YG[2].SameTrack); // one-character names agree in all but the last
+    EXPECT_EQ(8, YG[6].SameTrack);
+    EXPECT_EQ(0, YG[2].SameTrack);
     EXPECT_EQ(0, YG_All.Nb_Motor);
     // Guides 7 and 8 share the outputs of 1 and 6.
     EXPECT_EQ(YG1_CMD_S1, YG[7].Out_ID[0]);

@@ -21,13 +21,17 @@ std::string text_of_Guides(const std::vector<i32>& guides) {
     return text;
 }
 
+static bool share_Track(i32 a, i32 b) {
+    return YG[a].SameTrack == b || std::atoi(YG[a].Name) == std::atoi(YG[b].Name);
+}
+
 std::vector<i32> fit_Guides(const std::vector<i32>& guides, i32 limit, bool one_per_Track) {
     std::vector<i32> list;
     for (i32 guide : guides) {
         if (static_cast<i32>(list.size()) >= limit) break;
         const bool fits =
             guide >= 1 && guide <= YG_All.Nb && std::none_of(list.begin(), list.end(), [=](i32 g) {
-                return g == guide || (one_per_Track && std::atoi(YG[g].Name) == std::atoi(YG[guide].Name));
+                return g == guide || (one_per_Track && share_Track(g, guide));
             });
         if (fits) list.push_back(guide);
     }

@@ -226,16 +226,18 @@ static void set_Weaving() {
     }
 }
 
-// Guides of one number on both sides run on one track.
+// Guides of one number on both sides run on one track; without motors those that share an output.
+static bool are_On_One_Track(const T_YG& a, const T_YG& b) {
+    if (!YG_All.With_Motor && a.Out_ID[0]) return a.Out_ID[0] == b.Out_ID[0];
+    const size_t length = strlen(a.Name);
+    return strlen(b.Name) == length && strncmp(a.Name, b.Name, length - 1) == 0;
+}
 static void pair_Tracks() {
     for (i32 i = 1; i <= YG_All.Nb; i++) YG[i].SameTrack = 0;
     if (Mc.DEZ_Type == 46) return;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         for (i32 j = i + 1; j <= YG_All.Nb && !YG[i].SameTrack; j++) {
-            const size_t length = strlen(YG[i].Name);
-            if (YG[j].SameTrack || strlen(YG[j].Name) != length ||
-                strncmp(YG[i].Name, YG[j].Name, length - 1) != 0)
-                continue;
+            if (YG[j].SameTrack || !are_On_One_Track(YG[i], YG[j])) continue;
             YG[i].SameTrack = j;
             YG[j].SameTrack = i;
         }
@@ -331,10 +333,12 @@ i32 init_Variables_YarnGuides() {
     set_Side_Limits();
     for (T_SampleData& data : Sample.Data) data.YG = new T_SampleYG[entries];
     set_YG_PlatingWeawed_Offset_Cste_YarnFeeding();
-    if (YG_All.With_Motor)
+    if (YG_All.With_Motor) {
         init_Variables_YarnGuides_Mot();
-    else
+    } else {
         init_Variables_YarnGuides_Out();
+        calc_YG_Partners(); // their outputs are known now
+    }
     return status;
 }
 
