@@ -1,4 +1,5 @@
 // Press-on and automatic start, from the operator's start to the end of the run.
+#include "config/GuideLists.h"
 #include "devices/Relay_Z.h"
 #include "devices/knitting/Stitch.h"
 #include "devices/yarn/YarnFeeder.h"
@@ -186,6 +187,8 @@ TEST_F(StartSequences, refused) {
         {"fabric not known", RUN_AUTOSTART_7, [] { Press_Off_Set_Bounds(-1, -1, 0); }, asked + told},
         {"no room for the guides", RUN_AUTOSTART_7, [] { Press_Off_Set_Bounds(Mc.NbNeedles, 1, 0); }, told},
         {"racking not known", RUN_AUTOSTART_7, [] { Racking.Pos = INT32_MIN; }, told},
+        {"guides not initialised", RUN_AUTOSTART_7, [] { YG_All.Mot_Init_Flags[0] = 0; }, told},
+        {"two articles", RUN_YARNING, [] { Press_Off_Set_Bounds_MA(160, 101, 200); }, told},
         {"no guides", RUN_YARNING, [] { PressOn.YG_Nb = 0; }, told},
         {"one system", RUN_AUTOSTART_5, [] { System.Nb = 1; }, told},
         {"program not saved", RUN_AUTOSTART_5,
@@ -197,6 +200,7 @@ TEST_F(StartSequences, refused) {
     };
     for (const auto& t : cases) {
         SCOPED_TRACE(t.reason);
+        YG_All.Mot_Init_Flags[0] = 1;
         Racking.Init_Needed = 0;
         Racking.Pos = 100;
         Press_Off_Set_Bounds(368, 249, 0);
@@ -377,4 +381,15 @@ TEST_F(WovenArticles, come_and_go) {
                                [=](const Sim_Feed& feed) { return feed.name == weaver; });
         })) << weaver;
     change("two_backs", "woven", 0);
+}
+
+// The last guide of either side shares a rail, whatever its number.
+TEST(PressOnGuides, one_of_a_track) {
+    ASSERT_EQ(0, change_Machine("solenoid_guides"));
+    ASSERT_EQ(0, init_Variables());
+    ASSERT_EQ(0, init_Config());
+    init_HMI_v0();
+    ASSERT_EQ(0, init_Config_Master());
+    EXPECT_EQ((std::vector<i32>{6, 3}), fit_Guides({6, 8, 3}, 3, true));
+    EXPECT_EQ((std::vector<i32>{7, 2}), fit_Guides({7, 1, 2}, 3, true));
 }

@@ -138,7 +138,8 @@ static bool start_Program(T_AutoStart* start) {
 
 // All yarns of the program into a piece, once through.
 static bool start_Yarning(T_AutoStart* start) {
-    if (calc_Sample_Offset() || is_Any_MultiArticle()) return false;
+    if (calc_Sample_Offset()) return false;
+    if (is_Any_MultiArticle()) return refuse_AutoStart(428);
     i32* const parity = &start->Parity;
     i16* const positions = start->Positions;
     if (current_Sample().WithComb) {

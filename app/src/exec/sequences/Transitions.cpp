@@ -207,7 +207,7 @@ bool Autostart_Adapt_MA_2_MA(T_AutoStart* start, u8 adapt) {
     if (adapt && old.First == coming.First && old.Last == coming.Last && old.Offset == coming.Offset)
         return true;
     T_Pieces both;
-    if (!merge_Articles(old, coming, &both)) return false;
+    if (!merge_Articles(old, coming, &both)) return disp_not_enough_space();
 
     T_PressOnParam param = PressOn;
     param.YG_Nb = few_Guides(param.YG_Nb);

@@ -4,6 +4,7 @@
 #include "exec/batch/Batch.h"
 #include "exec/sequences/Sequences.h"
 #include "hmi/HMI_v0.h"
+#include "hmi/HMI_v1.h"
 #include "program/Package.h"
 #include "program/Writer.h"
 #include "records/KeyCodes.h"
@@ -25,7 +26,9 @@ static bool is_Possible(u32 mode) {
         clear_Menu();
         if (ctrl_Init_Carriage()) return false;
     }
-    return !YG_All.With_Motor || (YG_All.Mot_Init_Flags[0] && YG_All.Mot_Init_Flags[1]);
+    if (!YG_All.With_Motor || (YG_All.Mot_Init_Flags[0] && YG_All.Mot_Init_Flags[1])) return true;
+    get_Alarm_Confirmation(47, 21, ASK_OK);
+    return false;
 }
 
 static u16 work_Run_Autostart_Start(u32 mode) {
