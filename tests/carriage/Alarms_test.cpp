@@ -78,7 +78,7 @@ TEST_F(Alarm, TheFirstOfTheTableComesAfterTheShownOne) {
     EXPECT_EQ(acknowledge(), 1);
     EXPECT_EQ(take(), " 123");
     EXPECT_EQ(acknowledge(), 0);
-    EXPECT_EQ(get_IDSt_Alarm_Current_Display(), 442);
+    EXPECT_EQ(get_IDSt_Alarm_Current_Display(), NB_COMPONENT_NAMES);
 }
 
 TEST_F(Alarm, PassingAlarmsGiveWay) {

@@ -28,7 +28,6 @@
 #include "records/Trouble.h"
 #include "records/Work.h"
 #include "records/YarnDevices.h"
-#include <algorithm>
 #include <cstdlib>
 
 // ---- Arming
@@ -57,14 +56,37 @@ static constexpr T_Watch Run_Inputs[] = {
     {TKDW_UP_SEC_B_H1},
 };
 
+// What stops a run when it reports.
+enum : u8 {
+    ARMED_AGAIN, // at once, to tell when it is over
+    ARMED_LATER, // by its own module, or by the next run
+    NOT_OURS     // the same; its module also names who answers
+};
+static constexpr struct {
+    u16 ID_St;
+    u8 Next;
+} Stopping[] = {
+    {POWER_FAULT, ARMED_AGAIN},       {STOP_EM, ARMED_AGAIN},
+    {CAR_FAULT, ARMED_AGAIN},         {CAR_OVER_RUN, ARMED_AGAIN},
+    {RACK_SEC, ARMED_AGAIN},          {COVER_SEC, ARMED_AGAIN},
+    {POWER_CTRL, ARMED_AGAIN},        {OPTICAL_UP_YARN_SEC, ARMED_AGAIN},
+    {YARN_SEC_H1, ARMED_LATER},       {AIR_SEC, ARMED_LATER},
+    {TKDW_UP_SEC_F_H1, ARMED_LATER},  {TKDW_UP_SEC_B_H1, ARMED_LATER},
+    {TKDW_LOW_SEC, ARMED_LATER},      {CAR_MOT, ARMED_LATER},
+    {LOAD_UP_SEC_R, ARMED_LATER},     {LOAD_UP_SEC_L, ARMED_LATER},
+    {LOAD_UP_MOT_SEC_0, ARMED_LATER}, {LOAD_UP_MOT_SEC_1, ARMED_LATER},
+    {YARN_FEEDER_SEC_1, ARMED_LATER}, {YARN_FEEDER_SEC_2, ARMED_LATER},
+    {ALIM_FAULT, NOT_OURS},           {ALIM_WARN, NOT_OURS},
+};
+static i32 next_OfStopping(u16 ID_St) { // -1: doesn't stop a run
+    for (const auto& input : Stopping)
+        if (input.ID_St == ID_St) return input.Next;
+    return -1;
+}
+
 static void install_Handlers() {
-    static constexpr u16 Handled[] = {
-        POWER_FAULT,       STOP_EM,           CAR_OVER_RUN,      CAR_FAULT,
-        COVER_SEC,         POWER_CTRL,        YARN_SEC_H1,       OPTICAL_UP_YARN_SEC,
-        AIR_SEC,           TKDW_UP_SEC_F_H1,  TKDW_UP_SEC_B_H1,  TKDW_LOW_SEC,
-        CAR_MOT,           LOAD_UP_SEC_R,     LOAD_UP_SEC_L,     YARN_FEEDER_SEC_1,
-        YARN_FEEDER_SEC_2, LOAD_UP_MOT_SEC_0, LOAD_UP_MOT_SEC_1, RACK_SEC};
-    for (u16 ID_St : Handled) Component[ID_St].Callback = manage_Run_SecurityIn;
+    for (const auto& input : Stopping)
+        if (input.Next != NOT_OURS) Component[input.ID_St].Callback = manage_Run_SecurityIn;
     Component[YARN_KNOT_H1].Callback = manage_stop_and_restart_ext;
 }
 
@@ -169,26 +191,18 @@ void abort_Pass(const char* file, int line, const char* expression) {
 
 // ---- An input reports
 
-template <size_t N> static bool is_In(u16 ID_St, const u16 (&List)[N]) {
-    return std::find(List, List + N, ID_St) != List + N;
-}
 static i32 cover_Bit(u16 ID_St) { return ID_St == COVER_SEC ? 1 : ID_St == OPTICAL_UP_YARN_SEC ? 2 : 0; }
 static bool is_TkDw_Up_Sec(u16 ID_St) { return ID_St == TKDW_UP_SEC_F_H1 || ID_St == TKDW_UP_SEC_B_H1; }
-static bool is_Control(u16 ID_St) { return is_ID_St_SystCams(ID_St) || is_ID_St_Sinker(ID_St); }
 
 static bool is_Fault(u16 ID_St, u16 Value) {
-    static constexpr u16 Faults[] = {
-        POWER_FAULT,  STOP_EM,           CAR_FAULT,        CAR_OVER_RUN,      RACK_SEC,
-        COVER_SEC,    ALIM_FAULT,        ALIM_WARN,        YARN_SEC_H1,       OPTICAL_UP_YARN_SEC,
-        CAR_MOT,      LOAD_UP_SEC_R,     LOAD_UP_SEC_L,    LOAD_UP_MOT_SEC_0, LOAD_UP_MOT_SEC_1,
-        TKDW_LOW_SEC, YARN_FEEDER_SEC_1, YARN_FEEDER_SEC_2};
     if (ID_St == POWER_CTRL) return Value == 0;
     if (is_ID_St_SystCams_With_Diff_State(ID_St, static_cast<u8>(Value)) ||
         is_ID_St_Sinker_With_Diff_State(ID_St, static_cast<u8>(Value)))
         return true;
     if (Value == 0) return false;
     if (is_TkDw_Up_Sec(ID_St)) return is_TkDw_Up_Sec_In_Error(ID_St);
-    return is_In(ID_St, Faults) || (ID_St == AIR_SEC && McState.Sec_Air);
+    if (ID_St == AIR_SEC) return McState.Sec_Air != 0;
+    return next_OfStopping(ID_St) >= 0;
 }
 
 static void stop_Run(u16 ID_St) {
@@ -229,11 +243,6 @@ static void chain_Devices(i32 Build, T_Chain& chain, u16 ID_St) {
 }
 
 static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
-    // Those are armed again by their own modules or by the next run.
-    static constexpr u16 Once[] = {LOAD_UP_SEC_R,     LOAD_UP_SEC_L,    YARN_SEC_H1,  LOAD_UP_MOT_SEC_0,
-                                   LOAD_UP_MOT_SEC_1, AIR_SEC,          TKDW_LOW_SEC, TKDW_UP_SEC_F_H1,
-                                   TKDW_UP_SEC_B_H1,  CAR_MOT,          ALIM_FAULT,   ALIM_WARN,
-                                   YARN_FEEDER_SEC_1, YARN_FEEDER_SEC_2};
     if (McState.CarMode != CAR_MODE_STOP) stop_Run(ID_St);
     Buttons.Man = 0;
     Buttons.Auto = 0;
@@ -251,7 +260,7 @@ static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
     send_Now([=](i32 Build, T_Chain& chain) {
         chain.add(cmd_Out(Build, STATE_LMP, 3));
         chain_Devices(Build, chain, ID_St);
-        if (!is_In(ID_St, Once) && !is_Control(ID_St)) chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0x80));
+        if (next_OfStopping(ID_St) == ARMED_AGAIN) chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0x80));
     });
 }
 
