@@ -74,11 +74,23 @@ void init_YG_Mot_Release() {
 
 // ---- Back to the trap, behind the last system of the pass
 
+static bool is_Taken_Along(const T_CmdStruct& pass, i32 guide) {
+    for (i32 s = 0; s < System.Nb; s++)
+        for (i32 k = 0; k < pass.S[s].YG_Nb; k++)
+            if (pass.S[s].YG_List[k].YG == guide) return true;
+    return false;
+}
+
 T_YG* calc_YG_BackToTrap() {
     T_CmdStruct& pass = calc_Pass();
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         T_YG& yg = YG[i];
         if (!yg.ToTrap || trap_Side(yg.Trap.Num) != -pass.Dir) continue;
+        if (is_Taken_Along(pass, i)) { // the next piece begins with it
+            yg.ToTrap = 0;
+            yg.State = pass.Dir > 0 ? YG_STOP_R : YG_STOP_L;
+            continue;
+        }
         (pass.DirIndexMask ? yg.Pos_First : yg.Pos_Last) = trap_Middle(yg.Trap.Num);
         T_CmdSystem& system = pass.S[pass.DirIndexMask ? 0 : System.Nb - 1];
         system.YG_List[system.YG_Nb++].YG = i;
