@@ -32,6 +32,11 @@ TEST(Guides, without_settings) {
     EXPECT_EQ(8, YG[6].SameTrack);
     EXPECT_EQ(0, YG[2].SameTrack);
     EXPECT_EQ(0, YG_All.Nb_Motor);
+    EXPECT_EQ(8, get_motor_to_yg_model(8)); // whatever rail it is called after
+    Sample.Data[Sample.Current].NbYG_Right = YG_All.Nb_Motor_R = 6;
+    Sample.Data[Sample.Current].NbYG = 8;
+    YG_All.Nb_Motor_L = 2;
+    EXPECT_EQ(8, get_yg_model_to_motor(8));
     // Guides 7 and 8 share the outputs of 1 and 6.
     EXPECT_EQ(YG1_CMD_S1, YG[7].Out_ID[0]);
     EXPECT_EQ(YG6_CMD_S2, YG[8].Out_ID[1]);
@@ -162,6 +167,10 @@ TEST(Guides, where_they_start_and_return) {
     EXPECT_EQ(&YG[9], calc_YG_BackToTrap());
     EXPECT_EQ(nullptr, calc_YG_BackToTrap());
     EXPECT_EQ(1, YG[2].ToTrap); // on the other side
+    YG[9].ToTrap = 1;           // and knits again
+    EXPECT_EQ(nullptr, calc_YG_BackToTrap());
+    EXPECT_EQ(0, YG[9].ToTrap);
+    EXPECT_EQ(YG_STOP_L, YG[9].State);
 }
 
 // Those that knit last wait nearest to the fabric, and clear of a partner that still works on their track.

@@ -94,6 +94,10 @@ i32 get_yg_model_to_motor(i32 number) {
     const bool right = n <= data.NbYG_Right;
     i32 place = right ? n + (YG_All.Nb_Motor_R - data.NbYG_Right) / 2
                       : n - data.NbYG_Right + (YG_All.Nb_Motor_L - (data.NbYG - data.NbYG_Right)) / 2;
+    if (!YG_All.With_Motor) { // their names tell the rails
+        const i32 guide = right ? place : YG_All.Nb_R + place;
+        return guide <= YG_All.Nb ? guide : 0;
+    }
     char side = right ? 'R' : 'L';
     if (Mc.DEZ_Type == 46 && n <= 8) {
         place = n;
@@ -111,6 +115,7 @@ i32 machine_Guide(i32 number) {
 }
 
 i32 get_motor_to_yg_model(i32 guide) {
+    if (!YG_All.With_Motor) return guide;
     const i32 n = get_yg_name_id(guide), first = Mc.DEZ_Type == 46 || YG[guide].Right ? 0 : YG_All.Nb_Motor_R;
     if (!n) return 0;
     return motor_is_came_model(guide) ? -(first + n) : first + n;

@@ -102,15 +102,10 @@ static void read_Guide(i32 guide) { // the cursor stands in its markup
     }
 }
 
-static void count_Guides() { // cam guides are none of the program's
-    const auto count = [](i32 first, i32 last) {
-        i32 nb = 0;
-        for (i32 i = first; i <= last; i++) nb += !motor_is_came_model(i);
-        return nb;
-    };
-    YG_All.Nb_Motor_R = count(1, YG_All.Nb_R);
-    YG_All.Nb_Motor_L = count(YG_All.Nb_R + 1, YG_All.Nb);
-    YG_All.Nb_Motor = YG_All.Nb_Motor_R + YG_All.Nb_Motor_L;
+static void count_Guide(i32 guide) { // cam guides are none of the program's
+    if (motor_is_came_model(guide)) return;
+    YG_All.Nb_Motor++;
+    (guide <= YG_All.Nb_R ? YG_All.Nb_Motor_R : YG_All.Nb_Motor_L)++;
 }
 
 static void read_Guides() {
@@ -123,9 +118,10 @@ static void read_Guides() {
         char name[8];
         snprintf(name, sizeof name, "YG%i", i);
         Config.CurrentPos = section;
-        if (find_Child(name, "YarnGuides") == 0) read_Guide(i);
+        if (find_Child(name, "YarnGuides") != 0) continue;
+        read_Guide(i);
+        count_Guide(i);
     }
-    count_Guides();
 }
 
 static void write_Guide(i32 guide) {
@@ -184,7 +180,8 @@ i32 update_Variables_YarnGuides() {
         write("Const", out_of_service);
     }
     for (i32 i = 1; i <= YG_All.Nb; i++) write_Guide(i);
-    count_Guides();
+    YG_All.Nb_Motor = YG_All.Nb_Motor_R = YG_All.Nb_Motor_L = 0;
+    for (i32 i = 1; i <= YG_All.Nb; i++) count_Guide(i);
     calc_Counts();
     if (YG_All.Auto_Adjust) declare_Sensors();
     return 0;
