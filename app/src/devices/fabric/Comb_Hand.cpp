@@ -144,6 +144,8 @@ static i32 rise_Comb() {
     i32 status = home < 0 ? home : 0;
     if (home == 0) status = move_Comb(0, Comb.Tork_Init, COMB_INIT_H1, 1);
     if (status != 0) return status;
+    Comb.State = COMB_HOME;
+    if (!component_exists(COMB_POS_H1)) return 0; // nothing would tell how high it is
     status = rise_from_Home();
     if (Comb.State > 2) TkDw_Up.Closed = 0;
     return status;
