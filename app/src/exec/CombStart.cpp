@@ -8,6 +8,7 @@
 #include "devices/Buzzer.h"
 #include "devices/fabric/Comb_Move.h"
 #include "exec/Executer.h"
+#include "exec/StartKnitting.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/HMI_v1.h"

@@ -1,4 +1,5 @@
 // Stop requests, the end of a run, and what is counted when a piece is finished.
+#include "exec/EndOfWork.h"
 #include "Clock.h"
 #include "Log.h"
 #include "carriage/Alarms.h"
@@ -31,7 +32,7 @@
 #include "devices/yarn/YarnFeeder.h"
 #include "devices/yarn/YarnGuides.h"
 #include "devices/yarn/YarnTraps.h"
-#include "exec/Executer.h"
+#include "exec/Panels.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/HMI_v1.h"
 #include "network/Network.h"
@@ -41,7 +42,9 @@
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Package.h"
+#include "records/Sample.h"
 #include "records/Trouble.h"
+#include "records/Work.h"
 #include "records/YarnDevices.h"
 
 // ---- Stop request

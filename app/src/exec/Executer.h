@@ -34,31 +34,3 @@ void seed_First_Buffer(); // buffer 0 stands for the pass before the first
 void prepare_Buffer();    // the next one of the ring, ready for FnCalc
 void begin_Buffer();      // the same one from the beginning: emptied, turned round, with what carries over
 bool is_Run_Going();      // neither stopped nor does the application end
-// Sends the first pass of a program and makes it the executed one at once. restored: it goes on behind a
-// saved panel. 0, or the status of the comb.
-i32 send_First_Pass(u8 restored);
-
-// The first pass of a piece with comb lies on the boards: take-down rollers open, needle bed free, comb at home.
-// 0, or -1 when the run cannot begin; the operator knows why.
-i32 start_Comb();
-
-// Brings every device into its state for knitting; main thread. `line`: place of the progress texts.
-// 0 ready, 276 after an alarm that the operator confirmed, else the status of the device that failed.
-i32 init_Tricotage(i32* line);
-
-bool is_Parking();       // the carriage is still on its way to the init side
-void wait_LastAnswers(); // of the pass that was executed last; gives up 10 s after the last one
-void ctrl_EndOfWork();   // after the last pass: waits for the carriage and settles where everything stands
-void manage_Work_End();  // switches the machine's devices off
-
-// Counters and times after a panel of a batch and after a piece; count_Piece: false = the run ends here.
-void count_Panel();
-bool count_Piece();
-
-// Panels of a batch and the generated programs between them (calculation thread).
-i32 Manage_Panel(i16 oldPanel, i16 newPanel); // knits one; -1 = the run is to stop
-enum Transition : i32 { TRANSITION_NONE, TRANSITION_PANELS, TRANSITION_START, TRANSITION_END_PANEL };
-u8 Select_Panel(i32* transition, i16 oldPanel, i16 newPanel, u8* abort); // 1 = a program is ready to knit
-void Wait_Adapt_to_Panel(i32 transition);
-// The fabric that the pass leaves is what a press-off finds; merge: with what is known of it.
-void record_Fabric(const T_CmdStruct& pass, u8 merge);

@@ -16,6 +16,7 @@
 #include "devices/knitting/SystCams.h"
 #include "exec/Executer.h"
 #include "exec/SelTransfer.h"
+#include "exec/StartKnitting.h"
 #include "network/Network.h"
 #include "records/Alarms.h"
 #include "records/Fabric.h"

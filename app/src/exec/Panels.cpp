@@ -1,4 +1,5 @@
 // Panels of a batch, and the generated programs before, between and after them (calculation thread).
+#include "exec/Panels.h"
 #include "Clock.h"
 #include "Log.h"
 #include "carriage/BatteryRun.h"
@@ -10,6 +11,7 @@
 #include "devices/knitting/Stitch.h"
 #include "devices/yarn/YarnFeeder.h"
 #include "devices/yarn/YarnGuides.h"
+#include "exec/EndOfWork.h"
 #include "exec/Executer.h"
 #include "exec/Knit.h"
 #include "exec/batch/Batch.h"

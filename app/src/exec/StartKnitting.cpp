@@ -1,4 +1,5 @@
 // Brings the knitting devices into their start state before a run, one line of the screen for each.
+#include "exec/StartKnitting.h"
 #include "carriage/BatteryRun.h"
 #include "carriage/Calibration.h"
 #include "carriage/PowerInputs.h"
@@ -13,7 +14,6 @@
 #include "devices/knitting/Stitch.h"
 #include "devices/knitting/SystCams.h"
 #include "devices/yarn/YarnTraps.h"
-#include "exec/Executer.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_v0.h"

@@ -9,6 +9,7 @@
 #include "devices/Relay_Z.h"
 #include "devices/yarn/YarnGuides.h"
 #include "exec/Executer.h"
+#include "exec/StartKnitting.h"
 #include "exec/sequences/Bounds.h"
 #include "exec/sequences/PressSettings.h"
 #include "exec/sequences/Sequences.h"
