@@ -42,6 +42,8 @@ TEST(Files, CopiesWhateverTheNameIs) {
     EXPECT_EQ(copy_File("copy", "copy"), 0);
     EXPECT_EQ(copy_File("missing", "copy"), FILE_ERR_NO_SOURCE);
     EXPECT_EQ(copy_File("copy", "/no/such/folder"), FILE_ERR_COPY);
+    EXPECT_EQ(cp("copy", "copy"), 0);
+    EXPECT_EQ(read_File("copy"), "semi;colon'");
     EXPECT_EQ(cp("copy", "/dev/full"), -1);
     EXPECT_EQ(cp("/", "copy"), -1); // opens, but cannot be read
     EXPECT_EQ(cp("missing", "copy"), -1);
