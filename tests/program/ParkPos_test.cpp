@@ -38,6 +38,17 @@ TEST_F(Park, RoomAndPlacesOutward) {
     EXPECT_EQ(Sample.Current, 1);
 }
 
+// It knits in another panel than the one that was read last.
+TEST_F(Park, ClearOfThePartnerOnTheTrack) {
+    YG[9].SameTrack = 1;
+    YG[1].SameTrack = 9;
+    YG_All.Dist_SameTrack_Cnt = 200;
+    Sample.Data[1].YG[1].Last_Needle = 106;
+    for (i32 guide : {1, 2, 3, 9}) Adapt.New_Panel.YG_Used[guide] = 0;
+    ASSERT_EQ(Prepare_GFs_Pos(), 0);
+    EXPECT_GE(Adapt.Park_Pos[9], 100 + 106 + 50);
+}
+
 TEST_F(Park, TransitionGuides) {
     Adapt.Param.Nb_Systems = 2;
     Adapt.Param.YGs[0] = 4;

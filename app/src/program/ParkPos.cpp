@@ -25,6 +25,11 @@ bool is_Adapt_YG_Nb_Defined(i32 nb) {
     my_assert_Text(nb > 0 && nb <= 3, "(nb > 0) && (nb <= 3)");
     return adapt_YG(nb - 1) != 0;
 }
+bool can_be_Adapt_YG(i32 guide, i32 nb) {
+    if (guide < 1 || guide > YG_All.Nb || YG[guide].Type == 2 || is_YG_type_cam(YG[guide].Type)) return false;
+    const i16* list = Adapt.Param.YGs;
+    return std::none_of(list, list + nb, [&](i32 g) { return g == guide || are_YGs_onSameTrack(g, guide); });
+}
 bool are_Adapt_YGs_onSameTrack(i32 guide) {
     for (i32 i = 0; i < 3; i++)
         if (adapt_YG(i) && are_YGs_onSameTrack(guide, adapt_YG(i))) return true;
@@ -155,15 +160,15 @@ i32 Best_Park_Pos(i32 guide, i32, i32, i32 low, i32 high, i32 nb_busier_side) {
     i32 pos = is_right ? low - spread : high + spread, limit = pos;
     const i32 partner = YG[guide].SameTrack;
     if (partner >= 1 && partner <= YG_All.Nb) {
-        const T_SampleData& data = Sample.Data[Sample.Current];
         const i32 distance = calc_dist_same_track(guide) / std::max<i32>(Cnt.Per_Needle, 1);
-        const i32 beside = i16(data.YG[partner].Last_Needle) + data.Bed_Offset + away * distance;
-        if (is_An_Adapt_YGs(partner)) { // it works all along the fabric
-            limit = pos + away * distance;
-            if (Adapt.New_Panel.YG_Used[partner] && (beside - limit) * away > 0) limit = beside;
-        } else if (Adapt.New_Panel.YG_Used[partner]) {
-            limit = beside;
-        }
+        if (is_An_Adapt_YGs(partner)) limit += away * distance; // it works all along the fabric
+        const auto keep_Clear = [&](const T_SampleData& data) { // of where the partner knits
+            const i32 beside = i16(data.YG[partner].Last_Needle) + data.Bed_Offset + away * distance;
+            if ((beside - limit) * away > 0) limit = beside;
+        };
+        if (!Package.Batch && Adapt.New_Panel.YG_Used[partner]) keep_Clear(Sample.Data[Sample.Current]);
+        for (i32 i = 1; Package.Batch && i <= Package.Nb; i++)
+            if (Sample.Data[i].YG[partner].Used) keep_Clear(Sample.Data[i]);
     }
     auto is_Taken = [&] {
         return std::find(Adapt.Park_Pos + 1, std::end(Adapt.Park_Pos), pos) != std::end(Adapt.Park_Pos);
