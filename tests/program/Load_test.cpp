@@ -181,6 +181,9 @@ TEST_F(Program, StartInformation) {
     EXPECT_EQ(data.YG[1].Last_Needle, 22); // right guides: the last argument
     EXPECT_EQ(data.YG[9].Last_Needle, 11);
 
+    ASSERT_EQ(load(make_Program({}, params, dirs({{12, 1, 400, 472, 0}}))), 0);
+    EXPECT_EQ(data.NbNeedle_Max, 472); // needles 1 to 399 need their place too
+
     EXPECT_EQ(load(make_Program({}, {0, 1, 3, 3, 1, 17})), -1); // no such guide
     EXPECT_EQ(load(make_Program({}, {0, 1, 16, 3, 1, 17})), 0); // not needed
     EXPECT_EQ(load(make_Program({}, {0, 1, 13, 1, 5})), -1);    // wrong type

@@ -136,6 +136,7 @@ static void apply_Start_Directive(const T_Directive& directive) {
             data.MultiArticle = 0;
             data.Article1_Left = panel.Article_Bounds[0] = a2;
             data.Article1_Right = panel.Article_Bounds[1] = a3;
+            data.NbNeedle_Max = std::max(data.NbNeedle_Max, a3); // it may begin behind needle 1
         } else if (a1 == 2) {
             data.MultiArticle = 1;
             data.Article2_Left = a2;
