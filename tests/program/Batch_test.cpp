@@ -195,6 +195,15 @@ TEST_F(Batch, TransitionGuidesKeepTheirPlace) {
     EXPECT_EQ(get_yg_model_to_motor(1), param.YGs[0]);
     EXPECT_EQ(get_yg_model_to_motor(2), param.YGs[1]);
     EXPECT_EQ(get_yg_model_to_motor(3), param.YGs[2]);
+    const i32 weaver = get_yg_model_to_motor(1), partner = get_yg_model_to_motor(3);
+    YG[weaver].Type = 2;
+    YG[get_yg_model_to_motor(2)].SameTrack = partner;
+    read("[2,1,3,4]"); // they could not knit beside the others
+    EXPECT_EQ(2, param.Nb_Systems);
+    EXPECT_EQ(get_yg_model_to_motor(2), param.YGs[0]);
+    EXPECT_EQ(get_yg_model_to_motor(4), param.YGs[1]);
+    read("[1]");
+    EXPECT_EQ(get_yg_model_to_motor(2), param.YGs[0]);
     Adapt.Param.Nb_Systems = 1;
     Adapt.Param.YGs[0] = 1; // the program has no such guide
     EXPECT_NE(std::string::npos, write_adapt_params().find("adaptygs=[0]"));

@@ -3,6 +3,7 @@
 #include "program/Guides.h"
 #include "program/MDP.h"
 #include "program/Package.h"
+#include "program/ParkPos.h"
 #include "records/Adapt.h"
 #include "records/Package.h"
 #include "records/Sample.h"
@@ -102,15 +103,14 @@ static void read_Panel(const char* line, i32* number) {
     get_def_str_param(line, "info=", panel.Info, TEXT_LIMIT);
 }
 
-// [1,2,3]: numbers of the program. One that names no guide, or one again, is passed over.
+// [1,2,3]: numbers of the program. One that names no guide for it is passed over.
 static void read_Guides(const char* list) {
     bool first = true;
     for (const char* text = list; text && *text && *text != ']'; first = false) {
         const i32 guide = machine_Guide(std::atoi(text + 1));
         text = strpbrk(text + 1, ",]");
         if (first) Param.Nb_Systems = 1;
-        const bool again = !first && std::count(Param.YGs, Param.YGs + Param.Nb_Systems, guide);
-        if (!guide || again) continue;
+        if (!can_be_Adapt_YG(guide, first ? 0 : Param.Nb_Systems)) continue;
         if (first)
             Param.YGs[0] = static_cast<i16>(guide);
         else if (Param.Nb_Systems < 3)

@@ -1,6 +1,7 @@
 #include "program/TransitionSettings.h"
 #include "config/Settings.h"
 #include "program/Guides.h"
+#include "program/ParkPos.h"
 #include "records/Adapt.h"
 #include "records/Knitting.h"
 #include "records/Machine.h"
@@ -71,8 +72,8 @@ i32 init_Adapt_Config() {
 i32 load_Adaptation_Config() {
     for (const auto& group : GROUPS) read_Settings({"Adaptation", "Const", group.Name}, group.Table);
     Param.Nb_Systems = std::clamp<i16>(Param.Nb_Systems, 1, 3);
-    for (i16& guide : Param.YGs)
-        if (guide < 1 || guide > YG_All.Nb) guide = &guide == Param.YGs; // there is always a first one
+    for (i32 i = 0; i < 3; i++)
+        if (!can_be_Adapt_YG(Param.YGs[i], i)) Param.YGs[i] = i == 0; // there is always a first one
     std::stable_partition(std::begin(Param.YGs), std::end(Param.YGs), [](i16 guide) { return guide != 0; });
     if (is_Machine_With_Weaving_YG()) {
         Param.Mode = 0;
