@@ -90,7 +90,7 @@ TEST_F(Screens, BackupRestoresAMachine) {
     back_Up('1');
     const std::string archive = only_File();
     write_File(KEY + "config_0.tar.gz", "damaged");
-    write_File("/tmp/config.txt", "no configuration");
+    write_File("/tmp/config.txt", read_File(CONFIG_FILE).substr(0, 9000));
     ASSERT_EQ(0, run_Program({"tar", "-czf", KEY + "config_1.tar.gz", "config.txt"}, "/tmp"));
     Adapt.Param.Edge = 55;
     update_Adaptation_Config();

@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <cstring>
 #include <string>
+#include <string_view>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -62,6 +63,11 @@ i32 open_ConfigFile(T_RamFile* File, const char* Path) {
     File->CurrentPos = 0;
     File->Modified = 0;
     return result;
+}
+
+bool is_Whole(const T_RamFile& file) {
+    const std::string_view text(reinterpret_cast<const char*>(file.Data), static_cast<size_t>(file.Length));
+    return text.rfind("</" CONFIG_MARKUP_ROOT ">") != text.npos;
 }
 
 i32 ctrl_Date_ConfigFile(T_RamFile* File) {

@@ -42,8 +42,10 @@ inline Atomic<u8> Settings_Loaded;
 inline i32 BalisePos = 0; // bookmark of a long search; main thread, start-up
 
 i32 open_ConfigFile(T_RamFile* File, const char* Path); // 0, -500 not readable, -499 not a configuration
-i32 ctrl_Date_ConfigFile(T_RamFile* File);              // 0, -498 written later than today, -499 no date
-i32 update_Date_ConfigFile(time_t Time);                // stamps the root with that day
+// A file that was cut lacks the end of its root; a search for a missing section would run off its end.
+bool is_Whole(const T_RamFile& File);
+i32 ctrl_Date_ConfigFile(T_RamFile* File); // 0, -498 written later than today, -499 no date
+i32 update_Date_ConfigFile(time_t Time);   // stamps the root with that day
 // Writes `Config` back when it was modified: 0; -500 when a step failed, -996 when the storage cannot be
 // mounted. The stored file is then the old one, whole, and `Modified` stays set. Any thread but the CAN
 // reader.

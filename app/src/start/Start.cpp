@@ -54,7 +54,6 @@
 #include "start/Shutdown.h"
 #include <cstdio>
 #include <cstdlib>
-#include <string_view>
 
 // ---- Progress on the screen
 constexpr u16 RESULT_X = 650, FIRST_Y = 56, LINE_HEIGHT = 18;
@@ -114,12 +113,6 @@ i32 init_Directories() {
             return FILE_ERR_MKDIR;
         }
     return 0;
-}
-
-// A file that was cut lacks the end of its root; a search for a missing section would run off its end.
-static bool is_Whole(const T_RamFile& file) {
-    const std::string_view text(reinterpret_cast<const char*>(file.Data), static_cast<size_t>(file.Length));
-    return text.rfind("</" CONFIG_MARKUP_ROOT ">") != text.npos;
 }
 
 i32 init_Config() { return open_ConfigFile(&Config, CONFIG_FILE) == 0 && is_Whole(Config) ? 0 : -893; }
