@@ -306,6 +306,14 @@ void cmd_SystCams_Velkor(T_CmdEntry** tail, i32 system) {
 
 // ---- At once, for the function test
 
+// The answers only end the exchange.
+static void remove_Handlers(T_CmdEntry* command) {
+    for (; command; command = command->pCmd_Next) {
+        command->pFn_AnsOK = nullptr;
+        remove_Handlers(command->pCmd_AnsOK);
+    }
+}
+
 static i32 move_Cam_Static(i32 cam, bool value) {
     const u16 output = SystCams.ID_St_Cmd[cam];
     if (!component_exists(output)) return 0;
@@ -313,6 +321,7 @@ static i32 move_Cam_Static(i32 cam, bool value) {
         T_CmdEntry head;
         T_CmdEntry* tail = &head;
         move_Cam(&tail, cam, POS_NOW, 0, value);
+        remove_Handlers(head.pCmd_Next);
         return head.pCmd_Next;
     });
     SystCams.State[cam] = status == 0 ? value : NOT_KNOWN;
