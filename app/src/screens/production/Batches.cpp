@@ -93,7 +93,7 @@ static std::string hours(const char* before, i32 seconds) {
 static const std::string NO_TIME(7, ' ');
 
 static i32 average_Time(T_PackagePanel* panel) {
-    if (panel->Done == 0) return 0;
+    if (panel->Done <= 0) return 0; // below 0: a damaged file
     if (panel->Total / panel->Done < 0) panel->Total = 0;
     return panel->Total / panel->Done;
 }
