@@ -207,6 +207,30 @@ static vector<u8> stripes(i32 left) {
     return finish({{"Stripes", "100 needles, some guides of the right and one of the left"}});
 }
 
+// Solenoid guides 6R and 2L share a track: each comes out of its trap soon after the other one was sent to its own,
+// together with one that is cut and goes first.
+static vector<u8> shared_track() {
+    begin(1, 100, {3}, {4, 6, 7, 8});
+    const i32 all = needles(1, 100);
+    const auto pair = [&](i32 cut, i32 held) {
+        for (i32 guide : {cut, held}) leave_Trap(guide);
+        knit({{cut, FRONT, all}, {held, FRONT, all}});
+        enter_Trap(cut);
+        enter_Trap(held, false);
+        knit({{cut, FRONT, all}, {held, FRONT, all}});
+    };
+    cast_On(3, 1, 100);
+    pair(4, 6);
+    knit({{3, FRONT, all}});
+    pair(7, 8);
+    knit({{3, FRONT, all}});
+    pair(4, 6);
+    knit({{3, FRONT, all}});
+    enter_Trap(3);
+    knit({{3, FRONT, all}});
+    return finish({{"Shared track", "100 needles, guides 6R and 2L in turn"}});
+}
+
 // Rib, and between the beds the yarn of a weaving guide.
 static vector<u8> woven(i32 weaver) {
     begin(1, 100, {2, weaver});
@@ -507,8 +531,10 @@ int main(int argc, char** argv) {
         write(folder, "rib", rib_with_racking());
         if (machine.Systems == 3) write(folder, "two_backs", two_backs(3));
         write(folder, "stripes", stripes(machine.Guides_R + 1));
-        if (machine.Model == 32) // its guides go only with the carriage
+        if (machine.Model == 32) { // its guides go only with the carriage
+            write(folder, "shared_track", shared_track());
             write_Batch(folder, "waistcoat", {{"Front", 200, 5, 20, 1}, {"Back", 160, 3, 20, 1}});
+        }
         if (machine.Systems == 3) {
             write_Batch(folder, "waistcoat", {{"Front", 200, 5, 20, 1}, {"Back", 160, 16, 20, 1}});
             // Others cannot cast on two pieces after one.

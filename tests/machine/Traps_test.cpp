@@ -63,6 +63,16 @@ TEST_P(SharedTraps, have_a_system_each) {
 }
 INSTANTIATE_TEST_SUITE_P(All, SharedTraps, testing::Values(T_TrapRun{"trap_selectors"}));
 
+// A guide that waits while another one is cut is in its trap before the one on its track comes out.
+using SharedTracks = Traps;
+TEST_P(SharedTracks, are_free_for_the_other_guide) {
+    knit("shared_track");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+    expect_All_Home();
+}
+INSTANTIATE_TEST_SUITE_P(All, SharedTracks, testing::Values(T_TrapRun{"solenoid_guides"}));
+
 // Something sticks, or an answer is lost, on the way of guide 2 into its trap. The machine stops and tells what; the
 // operator goes on, or ends the run when it waits for the answer. The next piece is knitted as ever.
 using TrapTroubles = Traps;

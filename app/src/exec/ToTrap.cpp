@@ -6,7 +6,8 @@
 //                    >  ENTER     they follow a system into their traps, which it works; solenoid guides one by one
 //                    <  NEXT      others wait: ENTER again
 //                    <  LAST      the program has ended, and a solenoid guide still stands beyond the middle of its
-//                    >  LAST_BACK trap, where the next pass would have put it; or others are still to go: CHOOSE again
+//                    >  LAST_BACK trap, where the next pass would have put it; or others are still to go: CHOOSE again.
+//                       So too while the program goes on, when one that waits is in the way of another on its track
 //
 // On a side with a trap unit the carriage only turns: ToTrap_Unit.cpp.
 #include "Log.h"
@@ -204,7 +205,7 @@ static T_CmdEntry* open_Way(u16 motor, i32 pos) {
     return stop;
 }
 
-static i32 calc_Short_Pass(i32 step) {
+static i32 calc_Short_Pass(i32 step, i32 more) {
     T_CmdStruct& pass = calc_Pass();
     const i32 side = -pass.Dir;
     const bool motors = YG_All.With_Motor, to_Group = step == TO_TRAP_APPROACH || step == TO_TRAP_NEXT;
@@ -225,7 +226,10 @@ static i32 calc_Short_Pass(i32 step) {
         send_Group(-9);
         cmd_Move_YG(&tail);
     } else {
-        if (!to_Group) next = choose_Group(&sides);
+        if (step == TO_TRAP_LAST && more)
+            next = TO_TRAP_LAST_BACK; // the program goes on from the side that it knows of
+        else if (!to_Group)
+            next = choose_Group(&sides);
         if (calc_YG_BackToTrap() || next == TO_TRAP_APPROACH) cmd_Move_YG(&tail);
     }
     const u16 motor = side == RIGHT ? YPICK_MOT_R_H1 : YPICK_MOT_L_H1;
@@ -233,7 +237,7 @@ static i32 calc_Short_Pass(i32 step) {
         motors ? decel(open_Way(motor, bound)) : append_Cmd(&tail, open_Way(motor, bound));
     if (next == TO_TRAP_NONE)
         next = step == TO_TRAP_LAST ? TO_TRAP_LAST_BACK : wait_For_Traps() ? TO_TRAP_LAST : TO_TRAP_NONE;
-    end_TrapPass(next != TO_TRAP_NONE, &tail);
+    end_TrapPass(next != TO_TRAP_NONE || more, &tail);
     return next;
 }
 
@@ -292,6 +296,14 @@ static bool ends_Beyond_Trap() {
     return !current_Sample().WithComb && (Work.Pieces_ToDo < 2 || Work.Stop & STOP_PIECE);
 }
 
+// One that still waits here shares its output with a guide of the program: the carriage would take both along.
+static bool blocks_Track() {
+    return std::any_of(YG + 1, YG + YG_All.Nb + 1, [](const T_YG& yg) {
+        return yg.Trap.Mvt && trap_Side(yg.Trap.Num) == calc_Pass().Dir && yg.SameTrack &&
+               current_Sample().YG[yg.SameTrack].Used;
+    });
+}
+
 static i32 calc_Entry(i32 more) {
     T_CmdStruct& pass = calc_Pass();
     const i32 side = pass.Dir, lead = side == RIGHT ? System.Nb - 1 : 0;
@@ -331,8 +343,10 @@ static i32 calc_Entry(i32 more) {
     YG[first].State = motors ? YG_IN_TRAP : YG_TO_TRAP;
     if (second) YG[second].State = YG_IN_TRAP;
     i32 next = waiting ? TO_TRAP_NEXT : TO_TRAP_NONE;
-    if (!motors && !more && !waiting) {
-        if (side == LEFT)
+    if (!motors && !waiting) {
+        if (more)
+            next = blocks_Track() ? TO_TRAP_LAST : TO_TRAP_NONE;
+        else if (side == LEFT)
             next = TO_TRAP_LAST_BACK;
         else if (ends_Beyond_Trap() || wait_For_Traps())
             next = TO_TRAP_LAST;
@@ -351,7 +365,7 @@ i32 calc_YG_ToTrap(i32 step, i32 more, i32* sides) {
     case TO_TRAP_APPROACH:
     case TO_TRAP_NEXT:
     case TO_TRAP_LAST:
-    case TO_TRAP_LAST_BACK: return calc_Short_Pass(step);
+    case TO_TRAP_LAST_BACK: return calc_Short_Pass(step, more);
     default: return TO_TRAP_NONE;
     }
 }
