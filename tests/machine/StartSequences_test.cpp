@@ -108,6 +108,17 @@ TEST_F(MeasuredPressOn, settles_the_stitches) {
         EXPECT_NEAR(-26, Stitch.Mot[motor].Offset, 3) << motor;
 }
 
+// The next reading holds the yarn of that pass, too.
+TEST_F(MeasuredPressOn, survives_a_reading_that_fails) {
+    start_Menu(RUN_PRESSON);
+    press_Auto();
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass >= 60; }, 600));
+    sim_Panel("fail YARN_FEEDER_2 5 1");
+    EXPECT_TRUE(wait(is_Idle, 600)) << Screen.Alarm.Text;
+    for (i32 motor = 0; motor < 4 * System.Nb; motor++) EXPECT_NEAR(0, Stitch.Mot[motor].Offset, 3) << motor;
+    work_Run_End(RUN_PRESSON);
+}
+
 TEST_F(MeasuredPressOn, stops_where_no_stitch_could_make_up_for_it) {
     start_Menu(RUN_PRESSON);
     press_Auto();

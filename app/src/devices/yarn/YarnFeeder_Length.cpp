@@ -11,18 +11,22 @@
 #include "records/Trouble.h"
 
 static constexpr i32 CORRECTION_MAX = 99;
+static constexpr i32 NO_REFERENCE =
+    -1; // the last reading failed: the next one holds the yarn of several passes
 static constexpr i32 STITCH_TO_ADJUST = 30002; // only loops knitted with this parameter are corrected
 
 // The feeder that answered, 0 = none: said in the log.
 static i32 read_LFA_Value(const T_CmdEntry* command, i32* value) {
     const T_MsgRecord* answer = msg_of(command->Msg_Ans);
+    const i32 component = component_of(command);
+    const bool known = component >= YARN_FEEDER_1 && component <= YARN_FEEDER_12;
     if (answer->Function & 0x40) {
+        if (known) YF[component - YARN_FEEDER_1 + 1].LFA = NO_REFERENCE;
         LOG_ERROR("Ans_Error_YF_LFA = %i", answer->Function);
         LOG_ERROR(" %i %i %i ", answer->pP[0], answer->pP[1], answer->pP[2]);
         return 0;
     }
-    const i32 component = component_of(command);
-    if (component < YARN_FEEDER_1 || component > YARN_FEEDER_12) {
+    if (!known) {
         LOG_ERROR("Ans_YF_LFA - Id UNKNOWN = %i", component);
         return 0;
     }
@@ -82,6 +86,7 @@ i32 manage_YF_LFA_Stitch_NewRef(T_CmdEntry* command) {
     if (!feeder || value < 0) return -1;
     T_YF_Pass& pass = running_Pass().YF[feeder];
     pass.LFA_Measured = value;
+    if (YF[feeder].LFA == NO_REFERENCE) return set_YF_LFA_Value(feeder, value), 0;
     const i64 expected = pass.LFA_Expected, deviation = i64{value} - YF[feeder].LFA - expected;
     i32 correction = 0;
     if (expected != 0 && 1000 * std::abs(deviation) / expected > 0)
