@@ -54,8 +54,8 @@ static void prep_tub_MA(i32 ground, i32 weaver, const T_Articles& work, i16* pos
     place(&pass, weaver, work.First - away);
     place(&pass, weaver_2, work.First_2 - away);
     const i32 cam = YG[weaver_2].Linked;
-    if (const T_Weaving* table = YG[cam].Mot.Weaving)
-        SetDir(&pass, 24, 900 + cam, 0, work.First_2 - away + (*table)[3][1], 0);
+    if (YG[cam].Mot.Weaving)
+        SetDir(&pass, 24, 900 + cam, 0, work.First_2 - away + weaving_Needles(YG[cam], WEAVING_REST_R), 0);
     hold_Others(&pass, positions, ours);
     positions[weaver] = needle_Pos(work.First - away);
     positions[weaver_2] = needle_Pos(work.First_2 - away);
