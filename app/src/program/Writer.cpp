@@ -1,5 +1,4 @@
 #include "program/Writer.h"
-#include "Files.h"
 #include "Log.h"
 #include "RamFile.h"
 #include "program/Guides.h"
