@@ -9,6 +9,7 @@
 #include "program/Package.h"
 #include "program/Params.h"
 #include "program/Preview.h"
+#include "program/Save.h"
 #include "program/Sequences.h"
 #include "program/StartInfo.h"
 #include "records/Adapt.h"
@@ -73,9 +74,7 @@ i32 open_DEZ_File() {
         forget_Program_Params(&current_Sample());
         current_Sample().ModParam.NbPass = 0;
     }
-    char path[100];
-    std::snprintf(path, sizeof path, WORK_DIR "%s.pms", current_Sample().Name);
-    i32 status = open_RamFile(&DEZ, path);
+    i32 status = open_RamFile(&DEZ, working_Copy(current_Sample()).c_str());
     if (status) return status;
     status = manage_DEZ_File();
     Adapt.Slot_Panel[Sample.Current] = panel;

@@ -4,7 +4,6 @@
 #include "records/Package.h"
 #include "records/Sample.h"
 #include <algorithm>
-#include <cstdio>
 
 static bool is_Due(const T_PackagePanel& panel) { return panel.Current < panel.Cycle; }
 
@@ -64,9 +63,7 @@ u8 Reload_Panel(i32 slot) {
     Sample.Current = static_cast<i16>(slot);
     Reset_DEZ();
     T_SampleData& program = current_Sample();
-    char path[100];
-    snprintf(path, sizeof path, WORK_DIR "%s.pms", program.Name);
-    if (!program.Name[0] || open_RamFile(&DEZ, path) != 0) return 0;
+    if (!program.Name[0] || open_RamFile(&DEZ, working_Copy(program).c_str()) != 0) return 0;
     for (i32 i = 0; program.Sel.Set && i <= program.Sel.NumMax; i++) {
         T_SelSet& set = program.Sel.Set[i];
         if (set.Pos < 0 || i64{set.Pos} + set.NbBytes > DEZ.Length) return 0;

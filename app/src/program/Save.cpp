@@ -15,8 +15,6 @@
 #include "records/Racking.h"
 #include "records/Sample.h"
 #include "records/Work.h"
-#include <cstdio>
-#include <string>
 #include <unistd.h>
 
 void close_Current_Sample() {
@@ -79,7 +77,7 @@ void close_Unfit_Program(bool fits) {
     disp_Header();
 }
 
-static std::string working_Copy(const T_SampleData& program) {
+std::string working_Copy(const T_SampleData& program) {
     return WORK_DIR + std::string(program.Name) + ".pms";
 }
 

@@ -2,6 +2,10 @@
 // Releasing the loaded program and writing it back to its working copy, NAME.pms in WORK_DIR.
 // Same threads and rule as Load.h: one call at a time.
 #include "Types.h"
+#include "records/Sample.h"
+#include <string>
+
+std::string working_Copy(const T_SampleData& program); // its path
 
 void close_Current_Sample(); // releases the current slot
 void Reset_DEZ();            // releases the image
