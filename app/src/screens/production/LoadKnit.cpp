@@ -195,7 +195,7 @@ static void keep_Program(T_Load* load, bool batch) {
         DEZ.Modified = 1;
         save_DEZ_Panel();
     }
-    const bool stored = move_File(TMP_FILE, WORK_DIR + name);
+    const bool stored = put_in_Place(TMP_FILE, (WORK_DIR + name).c_str()) == 0;
     end_init();
     clear_Menu();
     if (stored) remove_Previous_File(*load, base);
