@@ -5,14 +5,22 @@
 #include <algorithm>
 #include <cstring>
 
+// Written only when there is something to clear: the calculation asks in every pass, while others read them.
+static void clear_Zone(i16& start, i16& length) {
+    if (start != 0) start = 0;
+    if (length != 0) length = 0;
+}
+
 i32 check_cut_bounds() {
     T_Sample& s = Sample;
-    if (s.Cut_Start_1 < 1 || s.Cut_Length_1 < 1) s.Cut_Start_1 = s.Cut_Length_1 = 0;
-    if (s.Cut_Start_2 < 1 || s.Cut_Length_2 < 1) s.Cut_Start_2 = s.Cut_Length_2 = 0;
+    if (s.Cut_Start_1 < 1 || s.Cut_Length_1 < 1) clear_Zone(s.Cut_Start_1, s.Cut_Length_1);
+    if (s.Cut_Start_2 < 1 || s.Cut_Length_2 < 1) clear_Zone(s.Cut_Start_2, s.Cut_Length_2);
     const i32 articles = is_Sample_MultiArticle(Sample.Current);
     const bool in_order = !s.Cut_Start_2 || s.Cut_Start_2 > s.Cut_Start_1 + s.Cut_Length_1;
-    if (!in_order || articles || (Comb.With && Comb.Type == 1))
-        s.Cut_Start_1 = s.Cut_Length_1 = s.Cut_Start_2 = s.Cut_Length_2 = 0;
+    if (!in_order || articles || (Comb.With && Comb.Type == 1)) {
+        clear_Zone(s.Cut_Start_1, s.Cut_Length_1);
+        clear_Zone(s.Cut_Start_2, s.Cut_Length_2);
+    }
     return articles;
 }
 
