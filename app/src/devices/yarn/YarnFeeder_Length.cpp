@@ -11,8 +11,8 @@
 #include "records/Trouble.h"
 
 static constexpr i32 CORRECTION_MAX = 99;
-static constexpr i32 NO_REFERENCE =
-    -1; // the last reading failed: the next one holds the yarn of several passes
+// The last reading failed: the next one holds the yarn of several passes.
+static constexpr i32 NO_REFERENCE = -1;
 static constexpr i32 STITCH_TO_ADJUST = 30002; // only loops knitted with this parameter are corrected
 
 // The feeder that answered, 0 = none: said in the log.
