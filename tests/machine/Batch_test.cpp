@@ -306,12 +306,7 @@ INSTANTIATE_TEST_SUITE_P(All, Ways,
                                          T_Way{0, 10, 2, 0, true}));
 
 // Every kind of machine gets there.
-struct AnyMachine : Machine, testing::WithParamInterface<const char*> {
-    void SetUp() override {
-        ASSERT_EQ(0, change_Machine(GetParam()));
-        Machine::SetUp();
-    }
-};
+using AnyMachine = OnMachine<const char*>;
 TEST_P(AnyMachine, LeadsFromPanelToPanel) {
     const std::string machine = GetParam();
     // Guides without motors go aside with a system that does not knit: all that is noticed has to do with a system.

@@ -14,18 +14,14 @@ struct T_Beds {
     const char *Front, *Back;
 };
 struct T_CamMachine {
-    const char* Name;
+    const char* Machine;
     T_Beds Knit_Left, Knit_Right, Transfer_Left, Transfer_Right;
 };
 
-void PrintTo(const T_CamMachine& machine, std::ostream* out) { *out << machine.Name; }
+void PrintTo(const T_CamMachine& machine, std::ostream* out) { *out << machine.Machine; }
 
-class Cams : public Machine, public testing::WithParamInterface<T_CamMachine> {
+class Cams : public OnMachine<T_CamMachine> {
   protected:
-    void SetUp() override {
-        ASSERT_EQ(0, change_Machine(GetParam().Name));
-        Machine::SetUp();
-    }
     // Every pass sets its outputs anew, after the reversal.
     static bool was_On(const Sim_Pass& pass, u16 output) {
         for (const Sim_Switching& switching : pass.outputs)
@@ -93,7 +89,7 @@ INSTANTIATE_TEST_SUITE_P(
                     T_CamMachine{
                         "eight_cams", {"168", "278"}, {"278", "168"}, {"147", "147"}, {"147", "147"}},
                     T_CamMachine{"eight_cams_2", {"467", "124"}, {"124", "467"}, {"68", "28"}, {"28", "68"}}),
-    [](const auto& machine) { return std::string(machine.param.Name); });
+    [](const auto& machine) { return std::string(machine.param.Machine); });
 
 // ---- Function test
 

@@ -28,12 +28,7 @@ TEST_F(GuideService, calibration_finds_the_ends_of_the_bed) {
     EXPECT_TRUE(wait(is_Idle, 600));
 }
 
-class GuideService_Cams : public GuideService, public testing::WithParamInterface<const char*> {
-    void SetUp() override {
-        ASSERT_EQ(0, change_Machine(GetParam()));
-        GuideService::SetUp();
-    }
-};
+using GuideService_Cams = OnMachine<const char*, GuideService>;
 
 TEST_P(GuideService_Cams, calibration_finds_cam_guides_by_those_that_they_carry) {
     may_Notice = "moves without its cam guide";

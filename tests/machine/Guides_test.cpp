@@ -60,13 +60,7 @@ void PrintTo(const T_SampleRun& sample, std::ostream* out) {
     *out << sample.Machine << ' ' << sample.Program;
 }
 
-class Samples : public GuideRuns, public testing::WithParamInterface<T_SampleRun> {
-  protected:
-    void SetUp() override {
-        ASSERT_EQ(0, change_Machine(GetParam().Machine));
-        GuideRuns::SetUp();
-    }
-};
+using Samples = OnMachine<T_SampleRun, GuideRuns>;
 
 // To their end. What the simulated machine notices also tells of needles that got no yarn, or that of another guide.
 TEST_P(Samples, guides_feed_every_needle) {

@@ -149,13 +149,7 @@ struct T_Trouble {
 };
 void PrintTo(const T_Trouble& trouble, std::ostream* out) { *out << trouble.Happens; }
 
-class LoadUpTrouble : public Machine, public testing::WithParamInterface<T_Trouble> {
-  protected:
-    void SetUp() override {
-        ASSERT_EQ(0, change_Machine(GetParam().Machine));
-        Machine::SetUp();
-    }
-};
+using LoadUpTrouble = OnMachine<T_Trouble>;
 TEST_P(LoadUpTrouble, stops_and_goes_on) {
     static std::vector<i32> alarms;
     disp_Alarm = [](i32 number) { alarms.push_back(number); };

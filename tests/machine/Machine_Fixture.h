@@ -262,3 +262,16 @@ inline std::vector<i32> moves_of(u16 motor) {
             if (move.id == motor && (move.level || !targets.empty())) targets.push_back(move.level);
     return targets;
 }
+
+// On the machine that each case names: the case is its name, or has a field `Machine`.
+template <class Case, class Fixture = Machine>
+class OnMachine : public Fixture, public testing::WithParamInterface<Case> {
+  protected:
+    void SetUp() override {
+        if constexpr (std::is_convertible_v<Case, std::string>)
+            ASSERT_EQ(0, change_Machine(this->GetParam()));
+        else
+            ASSERT_EQ(0, change_Machine(this->GetParam().Machine));
+        Fixture::SetUp();
+    }
+};

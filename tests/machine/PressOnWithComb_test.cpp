@@ -11,13 +11,7 @@ struct T_Comb_Guides {
 void PrintTo(const T_Comb_Guides& guides, std::ostream* out) {
     *out << guides.Hanging << " hangs, " << guides.Ravelling << " ravels";
 }
-class PressOnWithCombRun : public Machine, public testing::WithParamInterface<T_Comb_Guides> {
-  protected:
-    void SetUp() override {
-        ASSERT_EQ(0, change_Machine(GetParam().Machine));
-        Machine::SetUp();
-    }
-};
+using PressOnWithCombRun = OnMachine<T_Comb_Guides>;
 
 TEST_P(PressOnWithCombRun, casts_on) {
     PressOnWithComb.FirstNeedle = 101;

@@ -183,13 +183,7 @@ TEST_F(Service, a_run_from_anywhere) {
 }
 
 // What the calibration has measured is what the check finds while the beds stand right.
-class RackingCalibration : public Service, public testing::WithParamInterface<const char*> {
-  protected:
-    void SetUp() override {
-        ASSERT_EQ(0, change_Machine(GetParam()));
-        Service::SetUp();
-    }
-};
+using RackingCalibration = OnMachine<const char*, Service>;
 INSTANTIATE_TEST_SUITE_P(All, RackingCalibration, testing::Values("", "three_systems", "solenoid_guides"));
 TEST_P(RackingCalibration, the_check_finds_what_it_measured) {
     EXPECT_EQ(-32768, Racking.Checking_Offset);

@@ -137,12 +137,7 @@ void open_Pages() {
 }
 }
 
-class SettingsPages : public Machine, public testing::WithParamInterface<const char*> {
-    void SetUp() override {
-        ASSERT_EQ(0, change_Machine(GetParam()));
-        Machine::SetUp();
-    }
-};
+using SettingsPages = OnMachine<const char*>;
 INSTANTIATE_TEST_SUITE_P(All, SettingsPages, testing::Values("", "solenoid_guides"));
 
 TEST_P(SettingsPages, KeepWhatTheyShow) {

@@ -238,12 +238,8 @@ void PrintTo(const T_Change& change, std::ostream* out) {
     *out << change.Machine << ' ' << change.Old << " to " << change.New;
 }
 
-class Changes : public StartSequences, public testing::WithParamInterface<T_Change> {
+class Changes : public OnMachine<T_Change, StartSequences> {
   protected:
-    void SetUp() override {
-        ASSERT_EQ(0, change_Machine(GetParam().Machine));
-        StartSequences::SetUp();
-    }
     // Fabric on these needles, and every guide beside it, on its own side. 0 = an empty bed.
     void expect_Ready(i32 first, i32 last) {
         EXPECT_EQ(first ? range(first, last) : "", fabric.needles());

@@ -11,12 +11,8 @@ struct T_TrapRun {
 };
 void PrintTo(const T_TrapRun& run, std::ostream* out) { *out << run.Machine << ' ' << run.Trouble; }
 
-class Traps : public Machine, public testing::WithParamInterface<T_TrapRun> {
+class Traps : public OnMachine<T_TrapRun> {
   protected:
-    void SetUp() override {
-        ASSERT_EQ(0, change_Machine(GetParam().Machine));
-        Machine::SetUp();
-    }
     static void expect_All_Home() {
         for (i32 i = 1; i <= YG_All.Nb; i++) {
             const i32 trap = YG[i].Trap.Num;
