@@ -8,6 +8,7 @@
 #include "hmi/DFB_Modal.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Texts.h"
+#include "records/Work.h"
 #include <algorithm>
 #include <cstring>
 #include <ctime>
@@ -191,6 +192,12 @@ void disp_Comment_v0(i32 comment) {
             utf8_print(Screen.Comment.Text, TEXT_SIZE, "UNKNOWN COMMENT : %d", comment);
     }
     disp_CommentText();
+}
+
+bool is_Refused() {
+    if (!is_Machine_Running()) return false;
+    disp_Comment(174);
+    return true;
 }
 
 void clear_Comment_v0() {

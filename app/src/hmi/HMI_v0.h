@@ -68,6 +68,7 @@ void set_HMI_Menu_Pos();
 u8 Board_V2(); // 1 on the second generation of the computer module
 
 void disp_CommentText(); // shows what stands in `Screen.Comment.Text`
+bool is_Refused();       // not while the machine works; the operator has been told
 void put_MenuLine(i32 line, i32 indent, const std::string& text); // pixels; lines from 0
 void disp_Menu_Msg(const char* text);                             // a message in the middle of the menu zone
 void clear_Menu_Msg();

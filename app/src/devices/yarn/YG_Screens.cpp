@@ -256,10 +256,7 @@ static i32 edit_Type_Mot(i32 guide) {
 }
 
 u16 ctrl_Const_YarnGuides_Type() {
-    if (is_Machine_Running()) {
-        disp_Comment(174);
-        return KEY_ESC;
-    }
+    if (is_Refused()) return KEY_ESC;
     static T_SettingsPage page{146, update_Variables_YarnGuides};
     std::vector<T_PageLine> lines;
     for (i32 i = 1; i <= YG_All.Nb; i++) {

@@ -45,10 +45,7 @@ static i32 couple(i32 f) {
 }
 
 u16 ctrl_Const_YarnFeeder_Coupling() {
-    if (is_Machine_Running()) {
-        disp_Comment(174);
-        return KEY_ESC;
-    }
+    if (is_Refused()) return KEY_ESC;
     static T_SettingsPage page{185, write_Coupling};
     std::vector<T_PageLine> lines;
     for (i32 f = 1; f <= YF_All.Nb; f++) {

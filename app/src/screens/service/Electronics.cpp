@@ -5,7 +5,6 @@
 #include "hmi/HMI_v0.h"
 #include "hmi/Prompt.h"
 #include "records/McState.h"
-#include "records/Work.h"
 
 void open_StartPage() {
     const DisplayLock lock(mutex_Display);
@@ -25,11 +24,6 @@ void show_Buttons(i32 field) {
 void end_Application(i32 exit_status) {
     McState.ExitStatus = exit_status;
     McState.Run = 0;
-}
-bool is_Refused() {
-    if (!is_Machine_Running()) return false;
-    disp_Comment(174);
-    return true;
 }
 bool confirm_Halt() {
     if (!get_UserConfirmationChoice(21)) return false;

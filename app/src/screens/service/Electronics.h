@@ -20,8 +20,7 @@ struct T_ElectronicsPage {
 
 void open_StartPage();        // an empty screen with its path
 void show_Buttons(i32 field); // of set_button_field, over what has been drawn meanwhile
-bool is_Refused();   // the application cannot end while the machine works; the operator has been told
-bool confirm_Halt(); // "Switch off": true when the operator means it; the application then ends
+bool confirm_Halt();          // "Switch off": true when the operator means it; the application then ends
 void end_Application(i32 exit_status);
 
 // What the menu is told when a page ends with an icon or the exit status of the application.
