@@ -1,5 +1,6 @@
 // Calculating a pass of the widest machine: 1350 needles, three systems, both beds. Nothing is
 // allocated. Run it in a machine's file system: simulator/enter --new benchmarks
+#include "Settings.h"
 #include "comm/CmdBuffers.h"
 #include "exec/Executer.h"
 #include "exec/Knit.h"
@@ -11,8 +12,6 @@
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Racking.h"
-#include "start/BusTables.h"
-#include "start/Start.h"
 #include <benchmark/benchmark.h>
 #include <cstdlib>
 
@@ -56,10 +55,7 @@ static bool load_Program() {
 
 static void CalculatePass(benchmark::State& state) {
     static const bool ready = [] {
-        if (init_Variables() || init_Config() || init_Variables_Master() || init_Variables_Slaves())
-            return false;
-        init_Variables_Broadcasts();
-        if (init_Config_Master()) return false;
+        if (!init_Settings()) return false;
         Mc.NbNeedles = NEEDLES;
         Sel_All.NbSelectors = 24;
         Selector = new T_Selector[32];

@@ -1,12 +1,11 @@
 // A large program: 19 sequences of 1000 passes each, every pass with selections, stitches and directives.
-#include "devices/yarn/YarnGuides.h"
+#include "Settings.h"
 #include "program/Cursor.h"
 #include "program/Load.h"
 #include "program/PassCoding.h"
 #include "program/Save.h"
 #include "program/Writer.h"
 #include "records/Machine.h"
-#include "records/Sample.h"
 #include <benchmark/benchmark.h>
 #include <cstdio>
 #include <cstdlib>
@@ -15,8 +14,7 @@
 static const T_RamFile& large_Program() {
     static T_RamFile file;
     if (file.Data) return file;
-    Cnt.Per_Needle = 4;
-    if (!YG) init_Variables_YarnGuides();
+    if (!init_Settings()) std::abort();
     init_Adaptation_Struct();
     for (i32 i = 1; i <= 400; i++) CodeSelection(i, 0, 1 + i % 50, 616 - i % 50, 1 + i % 2);
     for (i32 sequence = 1; sequence < 20; sequence++) {
