@@ -1,4 +1,5 @@
 // The take-downs follow the program, and stop the machine when the fabric wraps round a roller.
+#include "comm/DelayedActions.h"
 #include "devices/fabric/TakeDown.h"
 #include "machine/Machine_Fixture.h"
 #include "screens/InterfacesInternal.h"
@@ -39,6 +40,32 @@ TEST_F(TakeDown, stopped_while_it_draws) {
     const i32 pass = Work.Nb_Pass;
     press_Auto();
     EXPECT_TRUE(wait([=] { return Work.Nb_Pass > pass + 4; }, 30));
+    give_Up();
+}
+
+// AUTO, pressed while the carriage stands, pulls fast until it is pressed again: also when no delayed action is free
+// that would end the pull.
+TEST_F(TakeDown, pulls_for_the_operator) {
+    knit("jersey");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
+    const auto press = [] {
+        sim_Panel("press AUTO");
+        pause(300);
+        sim_Panel("release AUTO");
+        pause(300);
+    };
+    press();
+    ASSERT_TRUE(wait(stands, 5));
+    press();
+    EXPECT_EQ(get_TkDw_Up_Speed(TkDw_Up.Fast.Value), sim_Output(TKDW_UP_MOT));
+    press();
+    EXPECT_LT(sim_Output(TKDW_UP_MOT), get_TkDw_Up_Speed(TkDw_Up.Fast.Value));
+    ASSERT_TRUE(wait([] { return sim_Output(TKDW_UP_MOT) == 0; }, TkDw_Up.Slow_Time + 5));
+    while (set_DelayedAction(
+               600000, [](u32) { return 0; }, 0) >= 0) {
+    }
+    for (i32 i = 0; i < 2; i++) press();
+    EXPECT_LT(sim_Output(TKDW_UP_MOT), get_TkDw_Up_Speed(TkDw_Up.Fast.Value));
     give_Up();
 }
 

@@ -122,19 +122,14 @@ static void press_AUTO_InStop() {
         watch_Button(AUTO_BUTTON, 0, 0x80);
         return;
     }
-    send_Now([](i32 Build, T_Chain& chain) {
+    const bool Pulls = TkDw_Up.Tir_On, Begins = !Pulls && can_Pull();
+    send_Now([=](i32 Build, T_Chain& chain) {
         chain.add(cmd_Watch(Build, AUTO_BUTTON, 0, 0x80));
-        if (TkDw_Up.Tir_On) {
-            my_assert(TkDw_Up.idxDelayedAction >= 0);
-            chain_TirStop(Build, chain);
-            TkDw_Up.Tir_On = 0;
-        } else if (can_Pull()) {
-            chain.add(cmd_TkDw_Up_Speed(Build, 0, get_TkDw_Up_Speed(TkDw_Up.Fast.Value)));
-            cancel_Delay(TkDw_Up.idxDelayedAction);
-            start_Delay(TkDw_Up.idxDelayedAction, TkDw_Up.Fast_Time * 1000, set_TirSlow);
-            TkDw_Up.Tir_On = 1;
-        }
+        if (Pulls) chain_TirStop(Build, chain);
+        if (Begins) chain.add(cmd_TkDw_Up_Speed(Build, 0, get_TkDw_Up_Speed(TkDw_Up.Fast.Value)));
     });
+    TkDw_Up.Tir_On = Begins;
+    if (Begins) delay_or_Run(TkDw_Up.idxDelayedAction, TkDw_Up.Fast_Time * 1000, set_TirSlow);
 }
 
 static bool can_Start() {

@@ -35,8 +35,6 @@
 #include "records/Work.h"
 #include "records/YarnGuides.h"
 
-constexpr i32 MVT_TIMEOUT = 128; // the motor's own error: it did not arrive
-
 i16 rack_MotPos(i32 value) {
     return static_cast<i16>((value - 100) * Racking.Steps_HalfNeedle / 16 + Racking.Offset);
 }
