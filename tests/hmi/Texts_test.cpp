@@ -63,8 +63,8 @@ TEST(Texts, SelectedLanguageWinsAndEnglishFillsTheGaps) {
         EXPECT_TRUE(is_There(CACHE));
     }
     write_File(CACHE, "broken");
-    EXPECT_EQ(open_TextFile(1), -1);
     EXPECT_EQ(open_TextFile(1), 0);
+    EXPECT_EQ(comment(1), "Stricken");
 }
 
 TEST(Texts, BadFilesNeverEndTheMachineForGood) {

@@ -276,7 +276,8 @@ static i32 read_TextFile() {
         if (!read_Header()) return -499;
         for (T_TextSection* section : SECTIONS) section->clear();
     }
-    return FileExists(TEXT_CACHE) ? read_StructTextsFile() : init_TextTable_All();
+    // The power may have gone while the cache was written.
+    return FileExists(TEXT_CACHE) && read_StructTextsFile() == 0 ? 0 : init_TextTable_All();
 }
 
 // Only the steps take the lock: alarm lines of other threads hold the display while they read texts.
