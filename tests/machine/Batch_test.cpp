@@ -7,6 +7,9 @@
 #include "exec/sequences/Bounds.h"
 #include "program/Save.h"
 #include "screens/InterfacesInternal.h"
+#include <csignal>
+#include <cstring>
+#include <sys/resource.h>
 
 TEST_F(Machine, KnitsTheBatchPanelAfterPanel) {
     may_Notice = KNITTED_OFF;
@@ -60,6 +63,27 @@ TEST_F(Machine, EachPanelOfABatchIsCountedForGood) {
             stored += std::atoi(&text[at]);
         EXPECT_EQ(done, stored);
     }
+}
+
+// Nothing more fits on the disk. The machine knits on, and the operator learns of it: at once, and when he comes back.
+TEST_F(Machine, BatchKnitsOnWithAFullDisk) {
+    may_Notice = KNITTED_OFF;
+    load_Batch("waistcoat");
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit full = {1000, limit.rlim_max};
+    const std::string before = read_File(WORK_DIR "waistcoat.bma");
+    setrlimit(RLIMIT_FSIZE, &full);
+    knit_Loaded(2);
+    ASSERT_TRUE(wait([] { return Package.Panel[1].Done == 1 && Work.Nb_Pass > 3; }, 1000));
+    EXPECT_TRUE(Screen.Comment.Pending && strstr(Screen.Comment.Text, "253")); // no texts are loaded here
+    ASSERT_TRUE(wait(is_Idle, 4000));
+    EXPECT_EQ(2, Work.Pieces_Done);
+    EXPECT_EQ(before, read_File(WORK_DIR "waistcoat.bma"));
+    setrlimit(RLIMIT_FSIZE, &limit);
+    work_Run_End(RUN_KNIT);
+    EXPECT_NE(before, read_File(WORK_DIR "waistcoat.bma"));
 }
 
 // The operator lets the machine stop after a panel, and goes on later; then after the whole batch.

@@ -79,14 +79,26 @@ TEST_F(Screens, OrderOutlivesAPowerCut) {
     Work.Pieces_Done = 2;
     Work.Pieces_ToDo = 3;
     Work.Time = 600;
-    ASSERT_EQ(0, save_Batch_Progress());
+    close_DEZ_File(1); // switched off, and on again: it stands there when the power goes
+    remove(CRASH_MARKER);
+    ASSERT_EQ(0, init_Variables_Knit());
+    ASSERT_STREQ("pullover.bma", Sample.Name);
     close_DEZ_File(0);
-    write_File(CRASH_MARKER, "");
     init_Variables_Knit();
     expect_Counted(0, 0);
     load("pullover.bma", {KEY_ESC});
     expect_Counted(2, 3);
     EXPECT_EQ(600, Work.Time);
+    // Numbers that no operator can order, and none at all.
+    write_File(PACK_DIR "/order.txt", "order(done=-1, todo=1000000, time=x, min=99999999999999999999)\n");
+    write_File(PACK_DIR "/work.txt", "work(file=2, current=-30000, cycle=30000, done=-1, total=, last=-5)\n");
+    ASSERT_EQ(0, Compress_PACK_File("hostile.bma"));
+    load("hostile.bma", {KEY_ESC});
+    expect_Counted(0, 0);
+    EXPECT_EQ(INT32_MAX, Work.Minimum);
+    EXPECT_EQ(0, Package.Panel[2].Current);
+    EXPECT_EQ(1, Package.Panel[2].Cycle);
+    EXPECT_EQ(0, Package.Panel[2].Done);
     load("jersey.dez");
     expect_Counted(0, 0);
     load("pullover.bma", {KEY_ESC}); // another order

@@ -371,7 +371,7 @@ static bool run_Piece(i16* oldPanel) {
 static void run_Counted() {
     i16 oldPanel = 0;
     Buzzer.EndOfWork = Buzzer.Enable_1;
-    while (Work.Pieces_ToDo && is_Run_Going()) {
+    while (Work.Pieces_ToDo > 0 && is_Run_Going()) {
         if (Package.Batch) save_Batch_Progress();
         if (Package.Batch && Prepare_GFs_Pos()) break;
         if (NC_Adaptation() && !Sample.Data[Sample.Current].WithComb && Prepare_GFs_Pos()) break;

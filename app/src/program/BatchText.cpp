@@ -18,6 +18,7 @@ namespace {
 #define WORK_FILE PACK_DIR "/work.txt"
 #define ORDER_FILE PACK_DIR "/order.txt"
 constexpr size_t PIECE = 200, TEXT_LIMIT = 120, DATE_LIMIT = 12, GUIDES_LIMIT = 40;
+constexpr i16 PIECES_MAX = 9999; // that the operator can order
 
 // The numbers among the settings of the transitions, in the order and on the lines in which they are written.
 auto& Param = Adapt.Param;
@@ -144,14 +145,13 @@ static void read_Work(const char* line) {
     i32 number = 0;
     if (!begins_with(line, "work(") || !get_Panel(line, &number) || !number) return;
     T_PackagePanel& panel = Package.Panel[number];
-    for (const auto& [key, field] :
-         {std::pair("current=", &panel.Current), std::pair("cycle=", &panel.Cycle)})
-        get_def_int_param(line, key, field);
+    get_def_int_param(line, "current=", &panel.Current, 0, INT16_MAX);
+    get_def_int_param(line, "cycle=", &panel.Cycle, 0, std::max<i16>(panel.Counter, PIECES_MAX));
     for (const auto& [key, field] :
          {std::pair("done=", &panel.Done), std::pair("total=", &panel.Total), std::pair("min=", &panel.Min),
           std::pair("last=", &panel.Last), std::pair("last_unstop=", &panel.Last_Unstop),
           std::pair("nbpass=", &panel.NbPass)})
-        get_def_int_param(line, key, field);
+        get_def_int_param(line, key, field, 0, INT32_MAX);
 }
 
 i32 read_DEF_File() {
@@ -247,6 +247,28 @@ static i32 save_Def() {
     return whole ? replace_Text(DEF_FILE, text) : -1;
 }
 
+const struct {
+    const char* Key;
+    Atomic<i32>* Counter;
+    i32 Max;
+} ORDER[] = {{"done=", &Work.Pieces_Done, 999999},  {"todo=", &Work.Pieces_ToDo, PIECES_MAX},
+             {"time=", &Work.Time, INT32_MAX},      {"min=", &Work.Minimum, INT32_MAX},
+             {"last=", &Work.Time_Last, INT32_MAX}, {"last_unstop=", &Work.Time_Last_UnStop, INT32_MAX}};
+
+static i32 save_Order() {
+    std::string text;
+    for (const auto& [key, counter, max] : ORDER)
+        text += (text.empty() ? "order(" : ", ") + (key + std::to_string(*counter));
+    return replace_Text(ORDER_FILE, text + ")\n");
+}
+void read_Order_File() {
+    read_Batch_Text(ORDER_FILE, [](const char* line) {
+        for (const auto& [key, counter, max] : ORDER)
+            if (begins_with(line, "order(")) get_def_int_param(line, key, counter, 0, max);
+        return true;
+    });
+}
+
 i32 save_Work_File() {
     std::string text;
     for (i32 i = 1; i <= Package.Nb; i++) {
@@ -259,27 +281,8 @@ i32 save_Work_File() {
                  +panel.Last_Unstop, +panel.NbPass);
         text += line;
     }
-    return replace_Text(WORK_FILE, text);
+    return replace_Text(WORK_FILE, text) ? -1 : save_Order();
 }
-
-const std::pair<const char*, Atomic<i32>*> ORDER[] = {
-    {"done=", &Work.Pieces_Done}, {"todo=", &Work.Pieces_ToDo}, {"time=", &Work.Time},
-    {"min=", &Work.Minimum},      {"last=", &Work.Time_Last},   {"last_unstop=", &Work.Time_Last_UnStop}};
-
-i32 save_Order_File() {
-    std::string text;
-    for (const auto& [key, counter] : ORDER)
-        text += (text.empty() ? "order(" : ", ") + (key + std::to_string(*counter));
-    return replace_Text(ORDER_FILE, text + ")\n");
-}
-void read_Order_File() {
-    read_Batch_Text(ORDER_FILE, [](const char* line) {
-        for (const auto& [key, counter] : ORDER)
-            if (begins_with(line, "order(")) get_def_int_param(line, key, counter);
-        return true;
-    });
-}
-void forget_Order_File() { remove(ORDER_FILE); }
 
 i32 save_DEF_File() {
     const i32 description = save_Def();

@@ -5,8 +5,9 @@
 //             defparams( file=1 )  defparam( ident=35530, idx_common=8 )  its number of a shared parameter
 //             adaptation( adaptygs=[1,2], stitch=230 )  title( ... )  params( ... )  End
 //   work.txt  work(file=1, current=0, cycle=2, done=14, ...)            what the machine has done
-//   order.txt  order(done=3, todo=7, ...)                    runs of the whole batch, until it is closed in order
+//   order.txt  order(done=3, todo=7, ...)                    runs of the whole batch, until another program is loaded
 #include "Types.h"
+#include <climits>
 #include <cstdio>
 #include <cstdlib>
 #include <functional>
@@ -15,13 +16,15 @@
 // Calls `each` for the statements, in pieces of 199 characters, until it gives false. False when the file is missing.
 bool read_Batch_Text(const char* path, const std::function<bool(const char* line)>& each);
 
-// The value of a key, "counter=". 1 found, else the destination stays as it was.
+// The value of a key, "counter=". 1 found, else the destination stays as it was; so it does when a number lies outside
+// the limits.
 const char* find_def_Value(const char* line, const char* key); // what stands behind the key, or null
-template <class T> u8 get_def_int_param(const char* line, const char* key, T* value) {
+template <class T>
+u8 get_def_int_param(const char* line, const char* key, T* value, i64 min = LLONG_MIN, i64 max = LLONG_MAX) {
     const char* text = find_def_Value(line, key);
     char* end = nullptr;
     const long long number = text ? std::strtoll(text, &end, 10) : 0;
-    if (end == text) return 0;
+    if (end == text || number < min || number > max) return 0;
     *value = static_cast<T>(number);
     return 1;
 }
@@ -30,11 +33,9 @@ u8 get_def_bool_param(const char* line, const char* key, u8* value); // TRUE or 
 u8 get_def_str_param(const char* line, const char* key, char* text, size_t limit);
 
 // Both work on PACK_DIR and `Package`.
-i32 read_DEF_File(); // with work.txt. 0, or -1 when it is missing or describes no panel
-i32 save_DEF_File(); // writes both back. 0, or -1: what could not be written whole stays as it was
-i32 save_Work_File();
+i32 read_DEF_File();  // with work.txt. 0, or -1 when it is missing or describes no panel
+i32 save_DEF_File();  // writes all three back. 0, or -1: what could not be written whole stays as it was
+i32 save_Work_File(); // work.txt and order.txt
 // After a power cut the machine begins without a program. The counters of `Work` come back with the batch.
-i32 save_Order_File();
-void read_Order_File(); // leaves them alone when the batch was closed in order
-void forget_Order_File();
+void read_Order_File();
 std::string write_adapt_params(); // the settings of the transitions as five lines

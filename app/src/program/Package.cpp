@@ -1,6 +1,7 @@
 #include "program/Package.h"
 #include "Log.h"
 #include "Process.h"
+#include "hmi/HMI_v0.h"
 #include "program/BatchText.h"
 #include "program/Load.h"
 #include "program/MDP.h"
@@ -85,7 +86,10 @@ i32 Compress_PACK_File(const char* name) {
 
 i32 save_Batch_Progress() {
     const std::lock_guard lock(mutex_Batch);
-    return save_Work_File() || save_Order_File() ? -1 : Compress_PACK_File(Sample.Name);
+    Package.Unsaved = save_Work_File() || Compress_PACK_File(Sample.Name);
+    if (!Package.Unsaved) return 0;
+    disp_Comment(253);
+    return -1;
 }
 
 // ---- Opening

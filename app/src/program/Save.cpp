@@ -40,7 +40,6 @@ void Reset_DEZ() {
 }
 
 i32 close_DEZ_File(u8 save) {
-    if (Package.Batch == 1) forget_Order_File();
     if (save) save_DEZ_File();
     if (Package.Batch == 1) {
         if (chdir(WORK_DIR)) LOG_ERROR("chdir %s", WORK_DIR);

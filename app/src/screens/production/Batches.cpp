@@ -261,7 +261,7 @@ static bool poll(T_View* view, T_Counters* counters, u16* key) {
         i32 cycle = panel.Cycle;
         if (get_Int_Value_FromHMI(203, &cycle, 0, 99) == 1) {
             panel.Cycle = static_cast<i16>(cycle);
-            if (!is_Machine_Running()) save_Batch_Progress(); // else after the panel in hand
+            save_Batch_Progress();
         }
         *key = KEY_NONE;
         return true;
@@ -323,5 +323,6 @@ u16 hmi_Batches_Gui() {
     }
     // The edited counts may have made it another one. Behind a generated program it is chosen when that goes.
     if (!is_Machine_Running() && !Package.Synth_Panel) choose_Next_Panel();
+    if (counters.Changed) save_Batch_Progress();
     return key;
 }

@@ -72,12 +72,12 @@ bool T_Counters::manage() {
         Work.Pieces_ToDo = Total.Value - Done.Value;
     } else if (SelectVal_Manage(&ToDo)) {
         Work.Pieces_ToDo = ToDo.Value;
-    } else if (SelectVal_Manage(&Total)) {
-        Work.Pieces_ToDo = Total.Value - Done.Value;
+    } else if (SelectVal_Manage(&Total)) { // a run may have counted while he typed
+        Work.Pieces_ToDo = std::max(Total.Value - Work.Pieces_Done, bounds().ToDo_Min);
     } else {
         return false;
     }
-    return true;
+    return Changed = true;
 }
 
 std::string text_of_Time(const char* format, i32 seconds) {

@@ -147,6 +147,7 @@ static i32 open_Program() {
 static i32 replace_Program(T_Load* load, bool batch) {
     load->Previous = Sample.Name;
     Reset_Batch_Counters();
+    if (without_Extension(load->Previous) != without_Extension(load->Chosen)) reset_Counters();
     MDP_Save_Current();
     close_DEZ_File(1);
     set_SampleName(TMP_NAME ".pms");
@@ -217,13 +218,13 @@ static void install_File(T_Load* load, bool batch) {
     } else {
         load->Key = KEY_ESC;
         close_DEZ_File(0);
+        reset_Counters();
         remove(TMP_FILE); // else the chooser would offer it
         if (NC_Production_Enabled()) NC_Enable_Production(0);
         if (load->Result == -1) load->Result = LOAD_DAMAGED;
     }
     disp_Header();
     update_Variables_Knit();
-    if (load->Previous.size() < 4 || without_Extension(load->Previous) != load->Chosen) reset_Counters();
     if (batch) read_Order_File();
     if (NC_Production_Enabled()) Work.Pieces_ToDo = static_cast<i16>(NC_Get_Panel_Nb());
 }

@@ -309,6 +309,7 @@ static void end_Generated(u16 slot) {
 u16 work_Run_Knit_End(u32 mode, u16* savedSlot) {
     if (mode != RUN_KNIT && Package.Synth_Panel) end_Generated(*savedSlot);
     update_ConfigFile();
+    if (Package.Unsaved.exchange(0)) save_DEZ_File(); // asks him to see to the disk
     if (NC_Production_Enabled())
         NC_Set_First_Panel(0);
     else

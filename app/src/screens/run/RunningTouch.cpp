@@ -6,6 +6,7 @@
 #include "hmi/HMI_v1.h"
 #include "hmi/Slots.h"
 #include "program/Guides.h"
+#include "program/Package.h"
 #include "records/Fabric.h"
 #include "records/Machine.h"
 #include "records/McState.h"
@@ -61,6 +62,7 @@ static u8 edit_Total(i32 comment) {
     if (get_Int_Value_FromHMI(comment, &total, Work.Pieces_Done + 1, 9999) != 1 || total <= Work.Pieces_Done)
         return 0;
     Work.Pieces_ToDo = total - Work.Pieces_Done;
+    if (Package.Batch) save_Batch_Progress();
     return 1;
 }
 
@@ -68,7 +70,7 @@ static u8 edit_Panel_Count(const T_Info_Panel& info) {
     const i32 current = Package.Current;
     if (!info.Batch || current < 1 || current > Package.Nb) return edit_Total(515);
     T_PackagePanel& panel = Package.Panel[current];
-    get_Short_Value_FromHMI(515, &panel.Cycle, panel.Current + 1, 9999);
+    if (get_Short_Value_FromHMI(515, &panel.Cycle, panel.Current + 1, 9999) == 1) save_Batch_Progress();
     return 1;
 }
 
