@@ -85,8 +85,10 @@ i32 Compress_PACK_File(const char* name) {
 }
 
 i32 save_Batch_Progress() {
-    const std::lock_guard lock(mutex_Batch);
-    Package.Unsaved = save_Work_File() || Compress_PACK_File(Sample.Name);
+    {
+        const std::lock_guard lock(mutex_Batch);
+        Package.Unsaved = save_Work_File() || Compress_PACK_File(Sample.Name);
+    }
     if (!Package.Unsaved) return 0;
     disp_Comment(253);
     return -1;
