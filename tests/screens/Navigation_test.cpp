@@ -154,6 +154,9 @@ TEST_F(Hmi, RunningMachineKeepsItsScreen) {
     get_Keycode = type_Key;
     EXPECT_EQ(KEY_ROOT, hmi_Display_LogsAlarm());
     EXPECT_EQ(0, Screen.GoRoot);
+    std::remove("/tmp/alarm.log");
+    keys_Typed = {KEY_ESC};
+    EXPECT_EQ(KEY_ESC, hmi_Display_LogsAlarm());
 }
 
 // The clock is set, the operating time stays; a day that no month has is refused.

@@ -169,15 +169,14 @@ i32 load_File(char* name, u8 kind, u8 icon_mode, u16* key) {
 }
 
 // ---- Clearing
-// Calls `each` for every entry but "." and "..", as long as it gives true. False when there is no directory.
-template <class Fn> static bool for_each_Entry(const char* directory, Fn each) {
+// Calls `each` for every entry but "." and "..", as long as it gives true.
+template <class Fn> static void for_each_Entry(const char* directory, Fn each) {
     DIR* dir = opendir(directory);
-    if (!dir) return false;
+    if (!dir) return;
     while (const dirent* entry = readdir(dir))
         if (strcmp(entry->d_name, ".") != 0 && strcmp(entry->d_name, "..") != 0 && !each(entry->d_name))
             break;
     closedir(dir);
-    return true;
 }
 
 void ctrl_Clear_Production() {
@@ -226,8 +225,7 @@ static void clear_WorkDir() {
 u16 ctrl_Clear_AllDEZ() {
     cat_Prompt(131);
     bool any = false;
-    const bool readable = for_each_Entry(WORK_DIR, [&](const char*) { return !(any = true); });
-    my_assert_Text(readable, "pDir != ((void *)0)");
+    for_each_Entry(WORK_DIR, [&](const char*) { return !(any = true); });
     if (!any) return KEY_ESC;
     clear_Comment();
     if (get_Msg_Confirmation(282, 21, ASK_CHOICE | ASK_YES_NO) == 1) clear_WorkDir();

@@ -16,7 +16,6 @@
 
 static std::vector<std::string> read_Log() {
     std::ifstream file(GetAlarmFilename());
-    my_assert(file.is_open());
     std::vector<std::string> lines;
     for (std::string line; std::getline(file, line);) lines.push_back(line);
     return lines;
