@@ -36,6 +36,27 @@ TEST_F(SolenoidGuides, leave_a_row_without_yarn) {
     }));
 }
 
+// Stopped in the middle of a program, a guide stands where the next start would find it too late: the operator is
+// asked to put it aside.
+TEST_F(SolenoidGuides, left_over_the_needles) {
+    may_Notice = KNITTED_OFF;
+    knit("stripes");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 16; }, 100)); // 1L knits
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait(is_Idle, 60));
+    operator_Key = KEY_ESC;
+    u16 slot = 0;
+    EXPECT_EQ(KEY_ROOT, work_Run_Knit_Start(RUN_KNIT, &slot));
+    operator_Key = KEY_OK;
+    sim_Panel("guide 1L 643");
+    const size_t before = sim_Noticed().size();
+    start(RUN_KNIT);
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+    EXPECT_EQ(before, sim_Noticed().size());
+}
+
 // Behind the last pass of a program with comb the fabric is pressed off.
 TEST_F(Knitting, a_program_with_comb) {
     knit("comb");

@@ -172,11 +172,11 @@ static bool write_Passes(T_AutoStart* start, i32 kind) {
     return true;
 }
 
-static void disp_Unmanaged_YarnGuide(const u8* unmanaged) {
+bool disp_Unmanaged_YarnGuide(const u8* unmanaged, u32 buttons) {
     std::string names;
     for (i32 g = 1; g <= YG_All.Nb; g++)
         if (unmanaged[g]) names += " " + std::string(YG[g].Name).substr(0, 3);
-    if (!names.empty()) get_Str_Confirmation((comment_Text(388) + names).c_str(), 21, ASK_OK);
+    return names.empty() || get_Str_Confirmation((comment_Text(388) + names).c_str(), 21, buttons);
 }
 
 i32 AutoStart(i32 kind, u8* abort) {
@@ -189,6 +189,6 @@ i32 AutoStart(i32 kind, u8* abort) {
         if (abort && (kind == 7 || kind == 8)) *abort = 1;
         return 0;
     }
-    disp_Unmanaged_YarnGuide(start.Unmanaged);
+    disp_Unmanaged_YarnGuide(start.Unmanaged, ASK_OK);
     return !is_First_Course();
 }

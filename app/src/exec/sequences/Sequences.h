@@ -12,6 +12,8 @@ u8 is_Autostart_Available();
 u8 is_AutoStartB4Run_2B_Done();
 void set_AutoStartB4Run_2B_Done(u8 done);
 u8 ask_4_Run_Autostart(i32 run_mode);
+// Names the guides that the operator must move himself, if there are any. False = he says no.
+bool disp_Unmanaged_YarnGuide(const u8* unmanaged, u32 buttons);
 
 // A program that the machine writes for itself takes the place of the loaded one until its run ends:
 //     prepare_Generated() == 0, then a generator, then load_Generated(its parameters)

@@ -30,6 +30,7 @@
 #include "records/McState.h"
 #include "records/Package.h"
 #include "records/Screen.h"
+#include "records/Sides.h"
 #include "screens/HMI_Icons.h"
 #include "screens/production/Production.h"
 #include <algorithm>
@@ -236,6 +237,23 @@ static bool prepare_Work(u32 mode, u16* savedSlot) {
     return true;
 }
 
+// A solenoid guide that a stopped run has left over the program's needles, or beyond them, would bring its yarn
+// too late: the operator moves it to its side.
+static bool check_Left_Guides() {
+    i32 first, last;
+    if (YG_All.With_Motor || !YG_All.Enable || is_AutoStartB4Run_2B_Done()) return true;
+    if (calc_Bounds_Yarning(&first, &last)) return true;
+    u8 left[YG_MAX] = {};
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        const T_YG& guide = YG[i];
+        const i32 edge = needle_Pos(guide.Right ? first : last);
+        left[i] = Sample.Data[Sample.Current].YG[i].Used &&
+                  (is_At_Stop(guide) || guide.State == YG_BROKEN_OFF) &&
+                  is_Past(-side_Of(guide), guide.Pos_EndOfWork, edge);
+    }
+    return disp_Unmanaged_YarnGuide(left, ASK_CHOICE);
+}
+
 // The guides that the program uses begin at their side.
 static void mark_Guides() {
     const T_SampleData& program = Sample.Data[Sample.Current];
@@ -271,6 +289,7 @@ static bool prepare_Run(u32 mode, u16 previousSlot, u16* savedSlot) {
     update_ConfigFile();
     if (!prepare_Work(mode, savedSlot)) return false;
     if (mode > RUN_PRESSON_COMB) return true;
+    if (!check_Left_Guides()) return false;
     mark_Guides();
     if (!YG_All.With_Motor || mode == RUN_PRESSON) return true;
     if (mode == RUN_KNIT && is_AutoStartB4Run_2B_Done()) return true;
