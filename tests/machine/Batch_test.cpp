@@ -46,6 +46,19 @@ TEST_F(Machine, LeadsFromPanelToPanel) {
     EXPECT_EQ(3, Work.Pieces_Done);
 }
 
+// A batch may ask for any speed. Too fast, the carriage would run into its buffers; at none it would never arrive.
+TEST_F(Machine, TransitionsKeepToTheSpeedsOfTheMachine) {
+    may_Notice = KNITTED_OFF;
+    for (const i16 speed : {0, 30000}) {
+        load_Batch("waistcoat");
+        Adapt.Param.Speed_Car = speed;
+        knit_Loaded(1);
+        ASSERT_TRUE(wait(is_Idle, 2000));
+        EXPECT_EQ(1, Work.Pieces_Done);
+        close_DEZ_File(0);
+    }
+}
+
 // The power goes while a panel is knitted: the panels before it are counted in the stored batch.
 TEST_F(Machine, EachPanelOfABatchIsCountedForGood) {
     may_Notice = KNITTED_OFF;

@@ -168,6 +168,16 @@ TEST_F(Batch, DescriptionIsWrittenBack) {
     EXPECT_EQ(-1, save_DEF_File());
 }
 
+TEST_F(Batch, DescriptionAsksForNoEndlessTransition) {
+    write_File(PACK_DIR "/def.txt",
+               "file( file=1 )\nadaptation( interlock_nbcyclelen=30000, protection_nbcyclelen=-1, "
+               "jersey_edge=0 )\n");
+    EXPECT_EQ(0, read_DEF_File());
+    EXPECT_EQ(200, Adapt.Param.Cycles_Interlock);
+    EXPECT_EQ(0, Adapt.Param.Cycles_ProtLock);
+    EXPECT_EQ(1, Adapt.Param.Edge);
+}
+
 // Its numbers are those of the program, which may have fewer guides than the machine.
 TEST_F(Batch, TransitionGuidesKeepTheirPlace) {
     Sample.Data[0].NbYG = 8;
@@ -190,6 +200,9 @@ TEST_F(Batch, TransitionGuidesKeepTheirPlace) {
     read("[0,3]");
     EXPECT_EQ(get_yg_model_to_motor(1), param.YGs[0]);
     EXPECT_EQ(get_yg_model_to_motor(3), param.YGs[1]);
+    read("[6,3]"); // a left one
+    EXPECT_EQ(2, param.Nb_Systems);
+    EXPECT_EQ(get_yg_model_to_motor(1), param.YGs[0]);
     read("[77,2,-9999999999,3,4]");
     EXPECT_EQ(3, param.Nb_Systems);
     EXPECT_EQ(get_yg_model_to_motor(1), param.YGs[0]);

@@ -170,7 +170,7 @@ TEST_F(Screens, TransitionSettings) {
 // ---- What is broken: the members of an unpacked pullover are changed, and packed again.
 
 static const std::string MEMBERS = "/tmp/members";
-static void pack(const std::string& options = "-cf") {
+static void pack(const std::string& options = "-Scf") {
     const std::string all = "tar " + options + " " WORK_DIR "changed.bmo -- *";
     ASSERT_EQ(0, run_Program({"sh", "-c", all}, MEMBERS.c_str()));
 }
@@ -207,6 +207,7 @@ TEST_F(Screens, BrokenBatchesAreRefused) {
              remove((MEMBERS + "/3.dez").c_str());
              std::filesystem::create_symlink(CONFIG_FILE, MEMBERS + "/3.pms");
          }},
+        {"a file of 1 GB", [] { std::filesystem::resize_file(MEMBERS + "/3.dez", 1000000000); }},
         {"a folder", [] { std::filesystem::create_directory(MEMBERS + "/more"); }},
         {"panel 0",
          [] {

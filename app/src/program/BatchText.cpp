@@ -18,7 +18,7 @@ namespace {
 #define WORK_FILE PACK_DIR "/work.txt"
 #define ORDER_FILE PACK_DIR "/order.txt"
 constexpr size_t PIECE = 200, TEXT_LIMIT = 120, DATE_LIMIT = 12, GUIDES_LIMIT = 40;
-constexpr i16 PIECES_MAX = 9999; // that the operator can order
+constexpr i16 PIECES_MAX = 9999, CYCLES_MAX = 200; // that the operator can ask for
 
 // The numbers among the settings of the transitions, in the order and on the lines in which they are written.
 auto& Param = Adapt.Param;
@@ -125,6 +125,9 @@ static void read_Transition(const char* line) {
     get_def_bool_param(line, "jersey_front=", &Param.Jersey_Front);
     for (const auto& setting : SETTINGS)
         get_def_int_param(line, (std::string(setting.Key) + "=").c_str(), setting.Field);
+    for (i16* cycles : {&Param.Cycles_Interlock, &Param.Cycles_ProtLock, &Param.Cycles_Jersey})
+        *cycles = std::clamp<i16>(*cycles, 0, CYCLES_MAX);
+    Param.Edge = std::max<i16>(Param.Edge, 1);
     char guides[GUIDES_LIMIT];
     if (get_def_str_param(line, "adaptygs=", guides, sizeof guides) && guides[0] == '[') read_Guides(guides);
 }

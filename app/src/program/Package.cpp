@@ -15,6 +15,7 @@
 #include <vector>
 
 namespace fs = std::filesystem;
+constexpr u32 MEMBER_MAX = 50000000; // bytes
 
 void ctrl_Clear_BatchDir(u8 force) {
     if (Package.Batch != 1 || force) remove_Tree(PACK_DIR);
@@ -37,11 +38,13 @@ static std::string find_Member(const std::string& name) {
     return "";
 }
 
-// Anything but plain files, a link for instance, would lead out of the folder.
+// Anything but plain files, a link for instance, would lead out of the folder. A small archive can hold files that are
+// larger than the memory.
 static bool has_only_Files(const char* directory) {
     std::error_code error;
     for (fs::directory_iterator entry(directory, error), end; !error && entry != end; entry.increment(error))
-        if (entry->symlink_status(error).type() != fs::file_type::regular) return false;
+        if (entry->symlink_status(error).type() != fs::file_type::regular || entry->file_size() > MEMBER_MAX)
+            return false;
     return !error;
 }
 

@@ -26,7 +26,8 @@ bool is_Adapt_YG_Nb_Defined(i32 nb) {
     return adapt_YG(nb - 1) != 0;
 }
 bool can_be_Adapt_YG(i32 guide, i32 nb) {
-    if (guide < 1 || guide > YG_All.Nb || YG[guide].Type == 2 || is_YG_type_cam(YG[guide].Type)) return false;
+    if (guide < 1 || guide > YG_All.Nb_R || YG[guide].Type == 2 || is_YG_type_cam(YG[guide].Type))
+        return false;
     const i16* list = Adapt.Param.YGs;
     return std::none_of(list, list + nb, [&](i32 g) { return g == guide || are_YGs_onSameTrack(g, guide); });
 }

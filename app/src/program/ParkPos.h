@@ -16,7 +16,7 @@ bool are_Adapt_YGs_onSameTrack(i32 guide); // one of them shares the guide's tra
 bool is_An_Adapt_YGs(i32 guide);
 i32 nb_Adapt_YGs();
 bool is_Adapt_YG_Nb_Defined(i32 nb); // 1..3
-// A guide that a file names behind `nb` others: it must knit by itself, and on a track of its own.
+// A guide that a file names behind `nb` others: it comes from the right, knits by itself, and has a track of its own.
 bool can_be_Adapt_YG(i32 guide, i32 nb);
 
 void AdjustAig(i32* bound, i32 offset);
