@@ -80,7 +80,7 @@ struct Needle_Bed {
     enum { FRONT, BACK };
     std::array<std::array<bool, 1352>, 2> Loop{};
     std::array<i32, YG_MAX> Place; // needle where each guide stands; it may stand anywhere = NOWHERE
-    static constexpr i32 NOWHERE = -9999;
+    static constexpr i32 NOWHERE = -9999, FAR = 100;
     i32 Passes = 0;
     bool Last_Right = true; // a program begins to the left
     std::string Faults;     // what a machine could not do, a line each
@@ -170,7 +170,9 @@ struct Needle_Bed {
         for (const auto& zone : pass.Dirs) { // 23: knits from needle to needle
             if (zone[0] != 23 || zone[1] < 0) continue;
             const i32 place = Place[guide_Of(zone)];
-            if (place == NOWHERE || (pass.Right ? place >= zone[3] : place <= zone[2])) continue;
+            // How far it stands before them; from too far away it never comes level with the carriage.
+            const i32 before = pass.Right ? place - zone[3] : zone[2] - place;
+            if (place == NOWHERE || (before >= 0 && before <= FAR)) continue;
             fault("guide " + std::to_string(guide_Of(zone)) + " at " + std::to_string(place) +
                   " is to knit " + std::to_string(zone[2]) + ".." + std::to_string(zone[3]) + " to the " +
                   (pass.Right ? "right" : "left"));

@@ -52,7 +52,7 @@ struct Transitions : Program {
         }
         d.Bed_Offset = panel.Offset;
         d.End_Kind = panel.End;
-        if (panel.Low > 1) d.Zone[++d.Nb_Zones] = {1, panel.Low - 1, 0};
+        if (panel.Low > 1 && panel.Low % 2) d.Zone[++d.Nb_Zones] = {1, panel.Low - 1, 0}; // not all say so
         if (panel.Hole[0]) d.Zone[++d.Nb_Zones] = {panel.Hole[0], panel.Hole[1], 1};
         for (i32 g : panel.Guides) d.YG_Used[g] = 1;
         return d;
@@ -147,6 +147,12 @@ TEST_F(Transitions, AnyPairOfPanels) {
             EXPECT_EQ(bed.loops(), front ? "front " + wanted + " back" : "front back " + wanted);
         }
         EXPECT_EQ(bed.Faults, "");
+        for (i32 g = 1; g <= YG_All.Nb && YG_All.With_Motor; g++) { // beside the fabric, on its side
+            const i32 place = bed.Place[size_t(g)];
+            EXPECT_TRUE(YG[g].Right ? place < next.Low + next.Offset - base
+                                    : place > next.High + next.Offset - base)
+                << "guide " << g << " at " << place;
+        }
         EXPECT_TRUE(bed.Last_Right);
         most = std::max(most, Adapt.Sel_Last);
         EXPECT_LT(Adapt.Seq_Last, 20);

@@ -11,9 +11,11 @@
 #include "records/Sample.h"
 #include <algorithm>
 
-// ---- The guides reserved for transitions: slots 0..Nb_Systems - 1, 0 = empty.
+// ---- The guides reserved for transitions
 
-static i32 adapt_YG(i32 i) { return i < std::min<i32>(Adapt.Param.Nb_Systems, 3) ? Adapt.Param.YGs[i] : 0; }
+i32 adapt_YG(i32 i) {
+    return i < std::min<i32>({System.Nb, Adapt.Param.Nb_Systems, 3}) ? Adapt.Param.YGs[i] : 0;
+}
 
 bool is_An_Adapt_YGs(i32 guide) {
     for (i32 i = 0; i < 3; i++)
@@ -191,7 +193,7 @@ i32 Row_Min(i32 row) {
 void AdjustAig(i32* bound, i32 offset) { *bound += offset; }
 
 void cut_Old_Zones(i32 (&bounds)[2]) {
-    bounds[0] = 1;
+    bounds[0] = std::max(Adapt.Old_Panel.Article_Bounds[0], 1);
     for (i32 i = 1; i <= Adapt.Old_Panel.Nb_Zones; i++) { // each zone takes needles away at one end
         const T_AdaptZone& zone = Adapt.Old_Panel.Zone[i];
         if (zone.Hole) continue;

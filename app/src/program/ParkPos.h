@@ -12,6 +12,7 @@ i32 Best_Park_Pos(i32 guide, i32 left, i32 right, i32 low, i32 high, i32 nb_busi
 i32 Row_Min(i32 row); // next row in which a guide of the new panel starts, 0 none
 
 // The guides reserved for transitions.
+i32 adapt_YG(i32 i);                       // i = 0, 1, 2. 0: there is none, or no system for it
 bool are_Adapt_YGs_onSameTrack(i32 guide); // one of them shares the guide's track
 bool is_An_Adapt_YGs(i32 guide);
 i32 nb_Adapt_YGs();

@@ -6,7 +6,6 @@
 #include "exec/batch/Transition.h"
 #include "hmi/HMI_v1.h"
 #include "network/Network.h"
-#include "program/ParkPos.h"
 #include "program/Writer.h"
 #include "records/Sample.h"
 #include <algorithm>
@@ -96,10 +95,11 @@ static bool is_Track_Taken() {
 }
 
 static i32 lead_Over(T_Transition* t, i32 mode) {
-    i32 written = Ecarter_GFs(t);
-    if (NC_Adaptation_without_Knit()) return written;
     const bool apart = No_Intersection_Btw_Panels();
     if (!Finish_On_Jersey(Adapt.Old_End_Kind) || Is_Big_Diminution() || apart) mode = INTERLOCK;
+    t->Step_by_Step = Is_Big_Augmentation() && mode != JERSEY; // a jersey edge wanders out alone
+    i32 written = Ecarter_GFs(t);
+    if (NC_Adaptation_without_Knit()) return written;
     if (apart) Demaillage(t);
     if (mode == INTERLOCK) written |= Adaptation_Interlock(t);
     if (mode == JERSEY) written |= Adaptation_Jersey(t);

@@ -12,6 +12,7 @@
 #include "exec/batch/Batch.h"
 #include "exec/sequences/Courses.h"
 #include "program/Guides.h"
+#include "program/ParkPos.h"
 #include "records/Adapt.h"
 
 struct T_Range {
@@ -35,6 +36,7 @@ struct T_Transition {
     i32 Parity = 0;                        // of the next interlock feed
     bool Front = Adapt.Param.Jersey_Front; // bed of a jersey course: where the fabric hangs
     T_YG_Conflicts* Record = nullptr;      // where the guides stand; null: not followed
+    bool Step_by_Step = false;             // it gets much wider, and the waiting guides go along
 };
 
 // ---- The two panels (TransitionPanels.cpp)
@@ -69,9 +71,9 @@ void code_knit_sel(T_Transition* t, i32 s, i32 g, T_Range range); // ... or jers
 void knit_Off(T_Transition* t, i32 s, T_Range range);
 
 // ---- Guides of a course
-i32 guide(i32 k);    // transition guide k = 0, 1, 2; 0 none, or no system for it
-i32 index_Of(i32 g); // k of a transition guide, 3 for any other
-i32 nb_Guides();     // of these
+inline i32 guide(i32 k) { return adapt_YG(k); } // transition guide k = 0, 1, 2; 0 none
+i32 index_Of(i32 g);                            // k of a transition guide, 3 for any other
+inline i32 nb_Guides() { return nb_Adapt_YGs(); }
 inline i32 away(i32 k) { return Adapt.Adapt_YG_Pos[k + 1]; } // its distance from the fabric's edges
 // Knits the range and goes from `low` needles before it to `high` behind it, or back. fetch: it may stand anywhere.
 void feed(T_Transition* t, i32 s, i32 g, T_Range range, i32 low, i32 high, bool fetch = false);

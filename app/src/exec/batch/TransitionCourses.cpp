@@ -1,6 +1,5 @@
 // The operations that the generators of a transition compose their courses with.
 #include "exec/batch/Transition.h"
-#include "program/ParkPos.h"
 #include "records/Fabric.h"
 #include <algorithm>
 #include <cstring>
@@ -60,15 +59,11 @@ void knit_Off(T_Transition* t, i32 s, T_Range range) {
 
 // ---- Guides
 
-i32 guide(i32 k) {
-    return k < std::min<i32>({System.Nb, Adapt.Param.Nb_Systems, 3}) ? Adapt.Param.YGs[k] : 0;
-}
 i32 index_Of(i32 g) {
     i32 k = 0;
     while (k < 3 && guide(k) != g) k++;
     return k;
 }
-i32 nb_Guides() { return (guide(0) != 0) + (guide(1) != 0) + (guide(2) != 0); }
 
 void feed(T_Transition* t, i32 s, i32 g, T_Range range, i32 low, i32 high, bool fetch) {
     const i32 from = range.Low - low, to = range.High + high;

@@ -2,7 +2,6 @@
 #include "Log.h"
 #include "exec/batch/Transition.h"
 #include "network/Network.h"
-#include "program/ParkPos.h"
 #include "records/Sample.h"
 #include <algorithm>
 
@@ -73,7 +72,7 @@ struct T_Aside {
 
 // Where a guide is to stand; the present place when it may stay.
 static i32 aside_Needle(const T_Aside& aside, i32 g, i32 now) {
-    const bool right = Adapt.Right_YGs[g], out = Adapt.Out_YGs[g], wider = Is_Big_Augmentation();
+    const bool right = Adapt.Right_YGs[g], out = Adapt.Out_YGs[g], wider = aside.Left.Step_by_Step;
     const bool parked = Adapt.Park_Pos[g] != -1;
     const i32 current = Adapt.Limits_Current[!right], reference = Adapt.Park_Ref[!right];
     const i32 own = index_Of(g);
@@ -85,12 +84,11 @@ static i32 aside_Needle(const T_Aside& aside, i32 g, i32 now) {
         if (!out) return edge + Adapt.Sep_Pos[g];
         return parked ? park_Needle(g) : now;
     }
-    i32 distance = Adapt.Sep_Pos[g];
+    const i32 beside = edge - Adapt.Sep_Pos[g];
     bool taken = out; // somebody is parked that near: each goes to its own park needle
     for (i32 k = 1; k <= YG_All.Nb_R && !Is_Big_Adaptation(); k++)
-        taken |= Adapt.Park_Pos[k] != -1 && -park_Needle(k) <= distance;
-    if (taken) distance = -park_Needle(g);
-    return edge - distance;
+        taken |= Adapt.Park_Pos[k] != -1 && park_Needle(k) >= beside;
+    return taken ? park_Needle(g) : beside;
 }
 
 static i16 place_Of(const T_YG& yg) { // guides without motors stand at a stop
@@ -110,7 +108,7 @@ static void put_Aside(T_Aside* aside, i32 g) {
         if (to_trap && (Adapt.Park_Pos[g] == -1 || No_Intersection_Btw_Panels()))
             needle = now;
         else if (to_trap)
-            needle = park_Needle(g) + Adapt.Limits_Current[!right] - (right ? 0 : Adapt.Park_Ref[1]);
+            needle = park_Needle(g) + Adapt.Limits_Current[!right] - Adapt.Park_Ref[!right];
         move(&aside->Left, 0, g, needle);
         if (to_trap) send_To_Trap(home, g, right ? 0 : 9);
         aside->Moves++;
@@ -128,16 +126,16 @@ static void put_Aside(T_Aside* aside, i32 g) {
 i32 Ecarter_GFs(T_Transition* t) {
     AdaptAig();
     plan_Distances();
-    if (GF_Empty(Adapt.Busy_YGs)) return 0;
-    T_Aside aside(*t);
-    aside.Work = Adaptation_Work();
-    choose_Traps(aside.To_Trap, aside.Work);
-
     const i32 *current = Adapt.Limits_Current, *next = Adapt.Limits_New;
     const i32 shift = Adapt.New_Panel.Bed_Offset - Adapt.Needle_Offset;
     const i32* article = Adapt.New_Panel.Article_Bounds;
     Adapt.Park_Ref[0] = std::min(current[0], YG_All.With_Motor ? next[0] : article[0] + shift);
     Adapt.Park_Ref[1] = std::max(current[1], YG_All.With_Motor ? next[1] : article[1] + shift);
+
+    if (GF_Empty(Adapt.Busy_YGs)) return 0;
+    T_Aside aside(*t);
+    aside.Work = Adaptation_Work();
+    choose_Traps(aside.To_Trap, aside.Work);
     for (const bool right : {true, false}) {
         for (i32 g = 1; g <= YG_All.Nb; g++)
             if (Adapt.Busy_YGs[g] && bool(Adapt.Right_YGs[g]) == right && !is_YG_type_cam(YG[g].Type))

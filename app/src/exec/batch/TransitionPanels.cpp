@@ -1,6 +1,5 @@
 // What the panel on the needles and the next one have in common.
 #include "exec/batch/Transition.h"
-#include "program/ParkPos.h"
 #include <algorithm>
 
 void AdaptAig() {
