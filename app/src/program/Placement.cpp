@@ -108,6 +108,28 @@ static void align_On_Comb(u16* offset, bool up) {
         *offset = u16(*offset + grid - rest);
 }
 
+// Where the operator wants it, before guides and comb are asked. free: needles that it leaves. False: refused, and he
+// knows why.
+static bool choose_Offset(u16* offset, i32 free) {
+    const bool articles = is_Sample_MultiArticle(Sample.Current);
+    if (articles && !Sample.Centered) {
+        if (!get_Msg_Confirmation(524, 462, ASK_YES_NO | ASK_CHOICE)) return false;
+        Sample.Centered = 1;
+    }
+    if (!Sample.Centered) {
+        *offset = Sample.Offset;
+        return true;
+    }
+    const i32 place = free / 2 + (articles ? +Sample.Offset_Center : 0);
+    if (articles && (place < 0 || place > free)) {
+        disp_Alarm(92);
+        confirm_Alarm();
+        return false;
+    }
+    *offset = u16(place);
+    return true;
+}
+
 i32 calc_Sample_Offset() {
     T_SampleData& data = slot();
     u16& offset = data.Bed_Offset; // a negative one is a very large one, and does not fit
@@ -129,25 +151,7 @@ i32 calc_Sample_Offset() {
         get_Msg_Confirmation(266, 21, ASK_OK);
         return -1;
     }
-    const bool articles = is_Sample_MultiArticle(Sample.Current);
-    if (articles && !Sample.Centered) {
-        if (!get_Msg_Confirmation(524, 462, ASK_YES_NO | ASK_CHOICE)) return -1;
-        Sample.Centered = 1;
-    }
-    if (!Sample.Centered) {
-        offset = Sample.Offset;
-    } else {
-        offset = u16((needles - width) / 2);
-        if (articles) {
-            const i32 shifted = i16(offset) + Sample.Offset_Center;
-            if (shifted < 0 || shifted + width > needles) {
-                disp_Alarm(92);
-                confirm_Alarm();
-                return -1;
-            }
-            offset = u16(shifted);
-        }
-    }
+    if (!choose_Offset(&offset, needles - width)) return -1;
 
     for (;;) {
         enum { FITS, TOO_FAR, MOVED } result = FITS;
