@@ -59,7 +59,8 @@ void feeders_Row(const Guide& guide, const Sim_Feed& feed) {
 }
 
 // ---- Load-up: two feet of the carriage that press on the fabric. The security of a foot trips when it runs against
-// something. A motor holds its foot down; one of an output gives way, unless the settings have it switched for each guide.
+// something. A motor holds its foot down; one of an output gives way, unless the settings have it switched for each
+// guide.
 
 struct Foot {
     u16 lowers, security;

@@ -1,6 +1,7 @@
 #pragma once
-// The safety inputs of a run. What every module may call when it is in trouble: records/Trouble.h. A tripped input stops carriage and devices,
-// shows its alarm and is watched for its return; when the last alarm has gone, everything is armed anew.
+// The safety inputs of a run. A tripped input stops carriage and devices, shows its alarm and is watched for its
+// return; when the last alarm has gone, everything is armed anew. What every module may call when it is in trouble:
+// records/Trouble.h.
 #include "Types.h"
 #include "comm/CmdNow.h"
 #include "records/McState.h"

@@ -32,7 +32,7 @@
 #include "config/MarkupEdit.h"
 #include <type_traits>
 
-// How the value stands in the file. The numbers are decimal; SET_INT and SET_LONG also read 0x10 and 010.
+// How the value stands in the file. The numbers are decimal; SET_INT also reads 0x10 and 010.
 enum SettingKind : u8 {
     SET_BYTE,  // 0..255; anything else is a broken invariant
     SET_BOOL,  // as SET_BYTE, stored as 0 or 1
@@ -40,7 +40,6 @@ enum SettingKind : u8 {
     SET_SHORT, // signed, 16 bits
     SET_DWORD, // unsigned, 32 bits
     SET_INT,   // signed, 32 bits
-    SET_LONG,  // the same
     SET_TEXT
 };
 

@@ -120,8 +120,8 @@ static void work(T_CmdEntry** tail, const T_Worker& worker, i32 from, i32 to) {
     watch(tail, worker.Input, to, false);
 }
 
-// The device ahead finds the guides where they stood, the one behind where their systems leave them; a motor between two
-// systems may find each of them at either place.
+// The device ahead finds the guides where they stood, the one behind where their systems leave them; a motor between
+// two systems may find each of them at either place.
 static void work_Side(T_CmdEntry** tail, i32 side) {
     const T_CmdStruct& pass = calc_Pass();
     const i32 way = pass.Dir;

@@ -28,7 +28,7 @@ static T_CmdEntry* watch_Input(i32 buffer, u16 input, u16 position, u8 value) {
 
 static void cmd_TransfCam(T_CmdEntry** tail, u16 set_position, u16 watch_position, u16 output, u16 input,
                           u16 input_2, u8 value) {
-    if (output >= NbComponents || !component_exists(output)) return;
+    if (!component_exists(output)) return;
     const i32 buffer = CmdManage.CALC_CurrentIndex;
     const bool watched = component_exists(input), watched_2 = watched && component_exists(input_2);
     if (watched)

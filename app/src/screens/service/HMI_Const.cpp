@@ -133,14 +133,14 @@ u16 ctrl_Const_Machine() {
 
 void Show_MainLight() {
     constexpr u16 X = 14, Y = 5, WIDTH = 58, HEIGHT = 57;
-    if (NbComponents == 0 || Theme.IconMode != 1 || !component_exists(MAIN_LIGHT)) return;
+    if (Theme.IconMode != 1 || !component_exists(MAIN_LIGHT)) return;
     DisplayLock lock(mutex_Display);
     SGR_Fill2(&hdr_ctx, X, Y, X + WIDTH - 1, Y + HEIGHT - 1, 0);
     Show_Img_Part(1310, McState.MainLight ? 267 : 324, WIDTH, HEIGHT, X, Y);
 }
 
 void manage_Control_MainLight(u8 on) {
-    if (NbComponents == 0 || !component_exists(MAIN_LIGHT)) return;
+    if (!component_exists(MAIN_LIGHT)) return;
     i32 status = 0;
     if (Idle_Reading) // no run of any kind has the bus
         status = set_Out_Static(MAIN_LIGHT, on);
