@@ -42,13 +42,6 @@ static T_CmdEntry* cmd_Guide(const T_YG& yg, const T_Mvt_Async& to, u8 function 
 
 // ---- The cam guide of a weaving guide that rests swings now and then, so that the yarn stays free.
 
-static bool is_Knitting(const T_CmdStruct& pass, i32 guide) {
-    for (i32 s = 0; s < System.Nb; s++)
-        for (i32 k = 0; k < pass.S[s].YG_Nb; k++)
-            if (pass.S[s].YG_List[k].YG == guide) return true;
-    return false;
-}
-
 static void append_Swing(T_YG* pYG_Linked, i32 moment, i32 distance) {
     T_Mvt_Async& to = pYG_Linked->Mot.Mvt_Async[pYG_Linked->Mot.Mvt_Async_Nb++];
     my_assert_Text(pYG_Linked->Mot.Mvt_Async_Nb < static_cast<u32>(2 * System.Nb + 11),
@@ -65,7 +58,7 @@ static void append_Swing(T_YG* pYG_Linked, i32 moment, i32 distance) {
 static void swing_CamGuides(const T_CmdStruct& pass) {
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         T_YG &yg = YG[i], &cam = YG[yg.Linked];
-        if (yg.Mot.Release && is_Knitting(pass, i)) yg.Mot.Release = cam.Mot.Release = 0;
+        if (yg.Mot.Release && is_Taken_Along(pass, i)) yg.Mot.Release = cam.Mot.Release = 0;
         if (!yg.Mot.Release || yg.Mot.Release_Row > Work.Row_Count || yg.Type != 2 || !cam.Mot.Weaving)
             continue;
         const i32 way = std::abs(weaving_Counts(cam, WEAVING_REST) - weaving_Counts(cam, WEAVING_KNITS)) *

@@ -74,7 +74,7 @@ void init_YG_Mot_Release() {
 
 // ---- Back to the trap, behind the last system of the pass
 
-static bool is_Taken_Along(const T_CmdStruct& pass, i32 guide) {
+bool is_Taken_Along(const T_CmdStruct& pass, i32 guide) {
     for (i32 s = 0; s < System.Nb; s++)
         for (i32 k = 0; k < pass.S[s].YG_Nb; k++)
             if (pass.S[s].YG_List[k].YG == guide) return true;

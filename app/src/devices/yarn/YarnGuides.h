@@ -11,7 +11,8 @@
 //   exec/KnitDir_Guides.cpp  what the directives of a pass say to it
 //   exec/TrapSelection.h     its ways into its trap and out of it, in a pass
 //   YarnTraps.h              its trap, and the yarn picker; YarnFeeder.h: feeders, tension, brushes
-//   YG_Screens.cpp           settings pages; HMI_YarnGuides.cpp: the window to choose guides; hmi_Manual.cpp: solenoid guides by hand
+//   YG_Screens.cpp           settings pages; HMI_YarnGuides.cpp: the window to choose guides
+//   hmi_Manual.cpp           solenoid guides by hand
 #include "Types.h"
 #include "program/Guides.h"
 #include "program/Tracks.h"
@@ -48,6 +49,7 @@ void calc_YG_PosPark();       // the counter is calibrated: YG.Mot.Pos
 i16 pos_actcnt_YG(i32 guide); // where it will start from, outside runs
 // Ahead of the carriage while it follows a system (from 0) in a pass of that Dir.
 i16 pos_synch_YG_Mot(const T_YG& guide, i32 system, i32 dir);
+bool is_Taken_Along(const T_CmdStruct& pass, i32 guide); // by one of the systems
 T_YG* calc_YG_BackToTrap(); // the guide that goes back to its trap after the pass, null none
 void update_YG_Pos_EndofWork();
 void set_Offset_YarnFeeding_for_YG_Type(T_YG& guide);

@@ -24,6 +24,7 @@
 #include "records/Sample.h"
 #include "records/Screen.h"
 #include "records/Work.h"
+#include "screens/production/Counters.h"
 #include "screens/run/HMI_Run.h"
 #include "screens/run/NeedleBedPicture.h"
 #include <cstdlib>
@@ -141,11 +142,8 @@ static void disp_Context(const T_Info_Panel& info) {
     // Pieces and the time of one, each behind its picture.
     const std::string pieces = std::to_string(info.Count_Done) + "/" + std::to_string(info.Count_Total);
     const i32 time = info.Ref_Time;
-    if (time < 1)
-        snprintf(lines[1], sizeof lines[1], "%s", pieces.c_str());
-    else
-        snprintf(lines[1], sizeof lines[1], "%s                %02i:%02i'%02i", pieces.c_str(), time / 3600,
-                 time % 3600 / 60, time % 60);
+    const std::string each = time < 1 ? "" : std::string(16, ' ') + text_of_Time("%02i:%02i'%02i", time);
+    utf8_copy(lines[1], (pieces + each).c_str(), sizeof lines[1]);
     DFB_Set_Default_Context();
     const i32 box = (Screen.Menu.Pos[0].X_End + menu_X() - 389) / 2, width = SGR_StrWidth(lines[1]);
     show_Picture(index_Image_Context, 0);

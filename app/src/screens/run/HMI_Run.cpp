@@ -77,15 +77,11 @@ static bool refuse_Alarm(i32 comment) {
     return false;
 }
 
-static i16 needle_Position(i32 needle) {
-    return static_cast<i16>(Cnt.Offset + static_cast<i16>(Cnt.Per_Needle * needle));
-}
-
 // A guide that cannot knit but stands over the fabric: the operator is told, the run goes on.
 static void check_Idle_Guides() {
     const i32 right = Press_Off_Read_Bound_R(), left = Press_Off_Read_Bound_L();
-    const i16 from = needle_Position(right > 0 ? right : 1);
-    const i16 to = needle_Position(left > 0 ? left : Mc.NbNeedles);
+    const i16 from = needle_Pos(right > 0 ? right : 1);
+    const i16 to = needle_Pos(left > 0 ? left : Mc.NbNeedles);
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         if (is_YG_able_to_knit(i) || is_YG_type_cam(YG[i].Type)) continue;
         const i16 position = pos_actcnt_YG(i);

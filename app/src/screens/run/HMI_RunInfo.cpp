@@ -1,5 +1,4 @@
 #include "screens/run/HMI_RunInfo.h"
-#include "Clock.h"
 #include "config/Machine.h"
 #include "config/Vocabulary.h"
 #include "devices/knitting/PassSel.h"
@@ -14,11 +13,11 @@
 #include "records/Adapt.h"
 #include "records/Fabric.h"
 #include "records/Machine.h"
-#include "records/McState.h"
 #include "records/Package.h"
 #include "records/Sample.h"
 #include "records/Work.h"
 #include "records/YarnDevices.h"
+#include "screens/production/Counters.h"
 #include "screens/run/HMI_Run.h"
 #include <algorithm>
 #include <cstring>
@@ -252,13 +251,6 @@ static void fill_Pass(T_Info_Panel* panel, const T_CmdStruct& pass) {
     panel->RowNum = pass.RowNum;
 }
 
-// Knitting seconds since `start`, without the stops. `stop`: beginning of the present stop, 0 none.
-static i32 elapsed_Time(i64 start, i32 stopped, i64 stop) {
-    i64 until = stop;
-    if (McState.CarMode == CAR_MODE_AUTO) until = clock_Time();
-    return until ? static_cast<i32>(std::max<i64>(until - start - stopped, 0)) : 0;
-}
-
 static std::string base_Name(const char* name) {
     const char* dot = std::strrchr(name, '.');
     return dot ? std::string(name, dot) : std::string(name);
@@ -283,7 +275,7 @@ static void fill_Batch(T_Info_Panel* panel) {
                        name.c_str());
         else
             utf8_copy(panel->Name, name.c_str(), sizeof panel->Name);
-        if (now.Start_Time) panel->Elapsed = elapsed_Time(now.Start_Time, now.Stop_Total, now.Stop_Start);
+        if (now.Start_Time) panel->Elapsed = knitting_Time(now.Start_Time, now.Stop_Total, now.Stop_Start);
     }
     if (now.Last_Unstop != INT32_MAX) panel->Ref_Time = std::max(+now.Last_Unstop, 1);
 }
@@ -299,7 +291,7 @@ static void fill_Single(T_Info_Panel* panel) {
         panel->Ref_Time = std::max(planned, 1);
     if (Work.RunCalc)
         panel->Elapsed =
-            elapsed_Time(Work.Time_Start, Work.Time_Stop_Panel.Total, Work.Time_Stop_Panel.Start);
+            knitting_Time(Work.Time_Start, Work.Time_Stop_Panel.Total, Work.Time_Stop_Panel.Start);
 }
 
 u8 fill_Info_Panel_Running(T_Info_Panel* panel, u32 mode, u8 force) {

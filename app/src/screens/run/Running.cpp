@@ -15,9 +15,11 @@
 #include "records/Package.h"
 #include "records/Sample.h"
 #include "records/Screen.h"
+#include "screens/production/Counters.h"
 #include "screens/run/Gauges.h"
 #include "screens/run/HMI_Run.h"
 #include "screens/run/PassPictures.h"
+#include <algorithm>
 #include <cstring>
 #include <string>
 
@@ -155,28 +157,15 @@ static void draw_Progress(const T_Info_Panel& info) {
     const i32 left = bar.X, right = left + bar.Width, y = bar.Y - 18;
     const bool time = mode_BarGraph_Progress == 1 && info.Mode == RUN_KNIT && !Package.Synth_Panel;
     const i32 value = time ? info.Elapsed : info.Pass_Nb, total = time ? info.Ref_Time : info.Pass_Total;
-    const auto clock = [](char* text, size_t size, const char* format, i32 seconds) {
-        snprintf(text, size, format, seconds / 3600, seconds / 60 % 60, seconds % 60);
-    };
-    char text[40];
-    if (time)
-        clock(text, sizeof text, "%i:%02i'%02i", value);
-    else
-        snprintf(text, sizeof text, "%i         ", value);
-    put(left, y, text);
+    put(left, y, (time ? text_of_Time("%i:%02i'%02i", value) : std::to_string(value) + "         ").c_str());
     // What stands at the right is always ten characters wide, so that nothing older looks out beside it.
-    if (total < 1) {
-        set_Progress_BarGraph(index_BarGraph_Progress, 1, 100, 0);
-        snprintf(text, sizeof text, "%10s", "");
-        put(right - SGR_StrWidth(text), y, text);
-        return;
+    std::string goal(10, ' ');
+    if (total >= 1) {
+        const std::string text = time ? text_of_Time("%4i:%02i'%02i", total) : std::to_string(total);
+        goal = goal.substr(std::min(goal.size(), text.size())) + text;
     }
-    set_Progress_BarGraph(index_BarGraph_Progress, 1, total, value);
-    if (time)
-        clock(text, sizeof text, "%4i:%02i'%02i", total);
-    else
-        snprintf(text, sizeof text, "%10i", total);
-    put(right - SGR_StrWidth(text), y, text);
+    set_Progress_BarGraph(index_BarGraph_Progress, 1, total >= 1 ? total : 100, total >= 1 ? value : 0);
+    put(right - SGR_StrWidth(goal.c_str()), y, goal.c_str());
 }
 
 static void draw_Gauge(const T_Jauge& gauge, i32 key, const T_ModDefParam* param) {
