@@ -173,6 +173,21 @@ TEST_F(Panel, SwitchesItselfOff) {
     EXPECT_EQ(McState.Run, 0);
 }
 
+// Who sets the clock works at the panel: it neither gets dark nor locks itself.
+TEST_F(Panel, StaysOnWhenTheClockIsSet) {
+    McState.BackLight = 15;
+    McState.LockTS = 60;
+    EXPECT_EQ(press('A'), 'A');
+    for (const i64 seconds : {100000000, -200000000}) {
+        ASSERT_EQ(0, set_Clock(clock_Time() + seconds));
+        for (i32 i = 0; i < 3; i++) get_Keycode_Internal();
+        EXPECT_EQ(press('A'), 'A') << seconds;
+    }
+    sleep_ms(62000);
+    get_Keycode_Internal();
+    EXPECT_EQ(press('A'), KEY_NONE);
+}
+
 TEST_F(Panel, LocksAndUnlocks) {
     McState.LockTS = 1;
     McState.BackLight = 0;

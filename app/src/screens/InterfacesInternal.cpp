@@ -18,10 +18,14 @@
 #include "screens/service/HMI_Const.h"
 
 static bool InitLCD = true; // the next poll is the first
-static i64 EnableTS = 0;    // last touch, 0 = the touch panel is locked
-static i64 LcdOn = 0;       // last activity, 0 = the light is off
+// Both in seconds of activity_Time.
+static i64 EnableTS = 0; // last touch, 0 = the touch panel is locked
+static i64 LcdOn = 0;    // last activity, 0 = the light is off
 static i64 DateUpdate = 0;
 static u8 CodeTS = 0; // step of the unlocking gesture
+
+// From 1 on. Whoever sets the calendar clock neither darkens the screen nor locks it.
+static i64 activity_Time() { return clock_ms() / 1000 + 1; }
 
 // ---- Switching off by itself
 
@@ -175,7 +179,7 @@ void manage_Poll() {
 }
 
 u16 get_Keycode_Internal() {
-    const i64 now = clock_Time();
+    const i64 now = activity_Time();
     if (InitLCD) {
         InitLCD = false;
         init_Const_Display();
@@ -192,7 +196,7 @@ u16 get_Keycode_Internal() {
     } else {
         if (RunBattery_StopPass_Requested()) ctrl_Run_Stop();
         const bool alarm = is_AlarmWaiting();
-        manage_AutoOff(now, alarm);
+        manage_AutoOff(clock_Time(), alarm);
         manage_Light(now, alarm);
     }
     key = acknowledge_Alarm(key);
