@@ -223,9 +223,9 @@ static std::string set_Acks(const Words& words) {
 static std::string raw_Frame(const Words& words) {
     MSG_CAN frame{};
     frame.eff = 1;
-    frame.id = static_cast<u32>(std::stoul("0" + words[1], nullptr, 16));
+    frame.id = static_cast<u32>(std::strtoul(words[1].c_str(), nullptr, 16));
     for (size_t i = 2; i < words.size() && frame.len < 8; ++i)
-        frame.data[frame.len++] = static_cast<u8>(std::stoul("0" + words[i], nullptr, 16));
+        frame.data[frame.len++] = static_cast<u8>(std::strtoul(words[i].c_str(), nullptr, 16));
     bus_ToApplication(frame);
     return "";
 }

@@ -1,8 +1,7 @@
 // Writes the sample programs of the simulated machines:  make_programs FOLDER  (simulator/, or another one)
 // After a change here or in the program writer, run it on simulator/ and commit what it wrote.
 //
-// Those in "refused" are for trying what the machine does with a program that it cannot knit; their names say
-// why.
+// Those in "refused" are for trying what the machine does with a program that it cannot knit: their names say why.
 #include "Knitting.h"
 #include "Process.h"
 #include "program/Guides.h"

@@ -6,8 +6,7 @@
 
 class BusLog {
   public:
-    // Frames of the application since the last call: "03008010 4E 00 05 ...". `With`: only those that hold
-    // it.
+    // Frames of the application since the last call: "03008010 4E 00 05 ..."; only those that hold `With`.
     std::vector<std::string> sent(const std::string& With = "") {
         std::ifstream log("/var/log/bus.log");
         log.seekg(read);

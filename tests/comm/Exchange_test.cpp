@@ -74,8 +74,7 @@ TEST_F(Exchange, ends_with_the_last_answer) {
 
 TEST_F(Exchange, a_late_answer_disturbs_nobody) {
     manage_Disp_Alarm_Init_All();
-    // The board answers after 5 ms of the machine, this exchange gives up at once (or nearly so on a slow
-    // PC).
+    // The board answers after 5 ms of the machine, this exchange gives up at once.
     i32 given_up = 0;
     for (i32 i = 0; i < 50; ++i) {
         T_StaticAnswer answer;

@@ -49,13 +49,6 @@ TEST(Files, CopiesWhateverTheNameIs) {
     EXPECT_EQ(cp("missing", "copy"), -1);
 }
 
-static void insert_Key() {
-    write_File("/proc/scsi/usb-storage", "");
-    write_File("/proc/partitions", "   8  0  1000 sda\n   8  1  1000 sda1\n");
-    mkdir("/media/sda1", 0777);
-    write_File("/media/sda1/file", "on the key");
-}
-
 TEST(Files, MountsForTheTimeOfTheCall) {
     Check_USBMount();
     EXPECT_TRUE(grep("  mount -t vfat $USBDEV $1 -o utf8", "/home/user/usbmount", 1));
@@ -63,6 +56,7 @@ TEST(Files, MountsForTheTimeOfTheCall) {
     EXPECT_EQ(ctrl_FilePresence("/mnt/removable/file"), FILE_ERR_MOUNT);
     EXPECT_EQ(make_Dir("/mnt/removable/new"), FILE_ERR_MOUNT);
     insert_Key();
+    write_File("/media/sda1/file", "on the key");
     EXPECT_EQ(Detect_USB_State(), 2);
     EXPECT_EQ(ctrl_FilePresence("/mnt/removable/file"), 1);
     EXPECT_EQ(copy_File("/mnt/removable/file", "/home/user/save/work"), 0);

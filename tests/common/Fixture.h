@@ -1,9 +1,13 @@
 #pragma once
 // Small helpers for tests that work on the room's files.
+#include "Files.h"
+#include "Machine.h"
 #include "Process.h"
+#include <csignal>
 #include <fstream>
 #include <sstream>
 #include <string>
+#include <sys/resource.h>
 
 inline void write_File(const std::string& path, const std::string& text) { std::ofstream(path) << text; }
 inline std::string read_File(const std::string& path) {
@@ -19,3 +23,24 @@ inline void write_Archive(const std::string& path) {
     run_Program({bzip ? "bzip2" : "gzip", "-f", content});
     if (!bzip) std::rename((content + ".gz").c_str(), path.c_str()); // .GZ
 }
+
+// A USB key goes in; its files lie in /media/sda1.
+inline void insert_Key() {
+    Check_USBMount();
+    sim_Panel("usb in");
+}
+
+// While it lives no file can grow beyond so many bytes.
+class FullDisk {
+  public:
+    explicit FullDisk(rlim_t room) {
+        std::signal(SIGXFSZ, SIG_IGN);
+        getrlimit(RLIMIT_FSIZE, &before);
+        const rlimit full{room, before.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &full);
+    }
+    ~FullDisk() { setrlimit(RLIMIT_FSIZE, &before); }
+
+  private:
+    rlimit before;
+};

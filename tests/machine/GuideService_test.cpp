@@ -47,11 +47,7 @@ INSTANTIATE_TEST_SUITE_P(, GuideService_Cams,
 // Pushed wrong by hand, stepped back with the keys: the same ends again, whatever was told to the board meanwhile.
 TEST_F(GuideService, adjusted_by_hand_and_by_keys) {
     ASSERT_EQ(0, init_YarnGuides_All(4));
-    static i32 polls;
-    polls = 0;
-    get_Keycode = [] {
-        return ++polls % 4 ? u16{KEY_NONE} : press_Next();
-    };                                               // pages drop what comes too early
+    get_Keycode = press_Slowly;
     keys_Pressed = {KEY_F1,                          // the right end, by keys
                     KEY_F1, KEY_F2, KEY_F6, KEY_ESC, // 10 + 5 - 10 steps
                     KEY_OK, KEY_ESC};
@@ -62,7 +58,7 @@ TEST_F(GuideService, adjusted_by_hand_and_by_keys) {
     EXPECT_EQ(0, ctrl_Adjust_Offsets_YG_Mot(3));
     EXPECT_EQ(505, YG[3].Mot.Offset_R);
 
-    polls = 0;
+    static i32 polls = 0;
     get_Keycode = []() -> u16 { // the question is open after a while: then it is pushed
         if (++polls == 20) sim_Panel("push YG3_MOT -5");
         return polls == 3 ? u16{KEY_F2} : polls == 40 ? u16{KEY_OK} : polls > 60 ? u16{KEY_ESC} : KEY_NONE;

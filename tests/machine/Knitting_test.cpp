@@ -95,8 +95,7 @@ TEST_F(Knitting, needles_and_racking_of_every_pass) {
     }
 }
 
-// With the racking check on, nothing is found while the beds stand right, and one pass tells when they do
-// not.
+// With the racking check on, nothing is found while the beds stand right. One pass tells when they do not.
 TEST_F(Knitting, racking_check) {
     load("rib");
     Work.Pieces_ToDo = 1;

@@ -86,6 +86,11 @@ inline u16 press_Next() {
     keys_Pressed.pop_front();
     return key;
 }
+// The same where pages drop what comes too early.
+inline u16 press_Slowly() {
+    static i32 polls = 0;
+    return ++polls % 4 ? u16{KEY_NONE} : press_Next();
+}
 
 class OnTheBus : public testing::Test {
   protected:

@@ -257,8 +257,7 @@ TEST_F(Machine, OperatingTimesAreCorrected) {
         *value = entered;
         return 1;
     };
-    static i32 polls;
-    get_Keycode = [] { return ++polls % 4 ? u16{KEY_NONE} : press_Next(); };
+    get_Keycode = press_Slowly;
     for (const u16 answer : {KEY_ESC, KEY_OK}) {
         Screen.Conf_Unlocked = 1;
         McState.Stat_TurnOn = 1200 * 3600;
@@ -280,8 +279,7 @@ TEST_F(Machine, OperatingTimesAreCorrected) {
 TEST_F(Machine, AComponentMovesOnItsBoard) {
     open_Pages();
     Screen.Conf_Unlocked = 1;
-    static i32 polls;
-    get_Keycode = [] { return ++polls % 4 ? u16{KEY_NONE} : press_Next(); };
+    get_Keycode = press_Slowly;
     keys_Pressed = {'2', KEY_F1, '4', KEY_F1, '5', KEY_F1, KEY_ESC, KEY_ESC};
     u8 restart = 0;
     EXPECT_EQ(KEY_ESC, hmi_Conf_Components(&restart));

@@ -1,5 +1,4 @@
-// Everything that can end a run before its program does: the machine stops safely, says why, and can start
-// again.
+// Everything that can end a run before its program does: the machine stops, says why, and can start again.
 #include "machine/Machine_Fixture.h"
 #include "screens/InterfacesInternal.h"
 

@@ -1,10 +1,9 @@
 #include "Fixture.h"
+#include "common/Fixture.h"
 #include "program/RackingMDP.h"
 #include "records/Adapt.h"
 #include "records/Racking.h"
-#include <csignal>
 #include <filesystem>
-#include <sys/resource.h>
 
 struct Params : Program {
     struct Entry {
@@ -96,12 +95,10 @@ TEST_F(Params, AFailedSaveKeepsTheOldFile) {
     ASSERT_FALSE(old.empty());
     ModDefParams.Param[0].Value = 70;
     ModDefParams.Modified = 1;
-    std::signal(SIGXFSZ, SIG_IGN);
-    const rlimit full{50, RLIM_INFINITY}, free{RLIM_INFINITY, RLIM_INFINITY};
-    setrlimit(RLIMIT_FSIZE, &full);
-    const i32 status = save_DEZ_File();
-    setrlimit(RLIMIT_FSIZE, &free);
-    EXPECT_EQ(status, -500);
+    {
+        const FullDisk full(50);
+        EXPECT_EQ(save_DEZ_File(), -500);
+    }
     EXPECT_EQ(read_File(path), old);
     for (const auto& entry : std::filesystem::directory_iterator(WORK))
         EXPECT_NE(entry.path().extension(), ".part");

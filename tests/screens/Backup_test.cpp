@@ -7,9 +7,6 @@
 #include "records/Screen.h"
 #include "screens/Fixture.h"
 #include "screens/service/Service.h"
-#include <csignal>
-#include <sys/resource.h>
-#include <sys/stat.h>
 
 static const std::string KEY = "/media/sda1/";
 
@@ -26,13 +23,6 @@ static u16 back_Up(u16 line, std::deque<u16> then = {}) {
     keys_Typed = {line, '2'}; // the second device is the key
     keys_Typed.insert(keys_Typed.end(), then.begin(), then.end());
     return hmi_Save_Load_Config(0);
-}
-
-static void insert_Key() {
-    write_File("/proc/scsi/usb-storage", "");
-    write_File("/proc/partitions", "   8  0  1000 sda\n   8  1  1000 sda1\n");
-    mkdir(KEY.c_str(), 0777);
-    Check_USBMount();
 }
 
 TEST_F(Screens, BackupOnAKey) {
@@ -59,13 +49,10 @@ TEST_F(Screens, BackupOnAKey) {
 
     // A full key: he is told, and the one he has stays.
     const std::string before = read_File(archive);
-    signal(SIGXFSZ, SIG_IGN);
-    rlimit limit;
-    getrlimit(RLIMIT_FSIZE, &limit);
-    rlimit full = {before.size() / 2, limit.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &full);
-    back_Up('1', {KEY_OK, KEY_NONE});
-    setrlimit(RLIMIT_FSIZE, &limit);
+    {
+        const FullDisk full(before.size() / 2);
+        back_Up('1', {KEY_OK, KEY_NONE});
+    }
     EXPECT_EQ(1u, keys_Typed.size()) << "nobody asked for his OK";
     EXPECT_TRUE(before == read_File(only_File()));
 

@@ -40,8 +40,7 @@ class Screens : public testing::Test {
         std::thread(disp_SignalProcessing).detach();
         get_Keycode = type_Patiently;
     }
-    // The way to a file of the machine's own storage, "refused/gauge_14.dez": device, then down the sorted
-    // lists.
+    // The way to a file of the machine's own storage, "refused/gauge_14.dez": down the sorted lists.
     static void choose(const std::string& path, std::deque<u16> then) {
         keys_Typed = {'1'};
         std::string directory = WORK_DIR;

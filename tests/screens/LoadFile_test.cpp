@@ -40,12 +40,6 @@ class LoadFile : public testing::Test {
         ended_by = 0;
         return load_File(name, kind, 0, &ended_by);
     }
-    static void insert_Key() {
-        write_File("/proc/scsi/usb-storage", "");
-        write_File("/proc/partitions", "   8  0  1000 sda\n   8  1  1000 sda1\n");
-        mkdir("/media/sda1", 0777);
-        Check_USBMount();
-    }
     static char name[FILE_NAME_SIZE];
     static u16 ended_by;
 };

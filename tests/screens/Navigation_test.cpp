@@ -14,9 +14,7 @@
 #include "screens/run/HMI_Run.h"
 #include "screens/service/HMI_Const.h"
 #include "screens/service/Service.h"
-#include <csignal>
 #include <cstring>
-#include <sys/resource.h>
 #include <thread>
 #include <vector>
 
@@ -77,13 +75,10 @@ TEST_F(Hmi, ChangesAreKept) {
     };
     McState.StopAlarm_Delay = 77;
     update_Const_Machine();
-    signal(SIGXFSZ, SIG_IGN);
-    rlimit limit;
-    getrlimit(RLIMIT_FSIZE, &limit);
-    const rlimit full = {1000, limit.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &full);
-    EXPECT_EQ("4-2", walk({10004, KEY_OK, 10102}));
-    setrlimit(RLIMIT_FSIZE, &limit);
+    {
+        const FullDisk full(1000);
+        EXPECT_EQ("4-2", walk({10004, KEY_OK, 10102}));
+    }
     EXPECT_FALSE(stored());
     walk({KEY_ESC});
     EXPECT_TRUE(stored());

@@ -109,8 +109,7 @@ TEST_F(Screens, MarksStandOnTheirNeedles) {
     free_Image_B4_Knit();
 }
 
-// Speed factors count tenths from 1000 on; a touch goes one step towards it and never over the parameter's
-// bounds.
+// Speed factors count tenths from 1000 on; a touch goes one step towards it, within the parameter's bounds.
 TEST_F(Screens, GaugesFollowTouches) {
     init_Image_Infos_Knitting();
     CmdManage.READ_CurrentIndex = 1;

@@ -4,8 +4,6 @@
 #include "records/Params.h"
 #include "records/RamFile.h"
 #include "screens/Fixture.h"
-#include <fstream>
-#include <sys/stat.h>
 
 TEST_F(Screens, ParametersAreListedByNumberAndEdited) {
     load("jersey.dez");
@@ -28,10 +26,7 @@ TEST_F(Screens, ParametersAreListedByNumberAndEdited) {
 
 TEST_F(Screens, SavesTheChangedProgramOnAKey) {
     EXPECT_EQ(KEY_ESC, hmi_Save_Knit()); // nothing is loaded
-    std::ofstream("/proc/scsi/usb-storage").close();
-    std::ofstream("/proc/partitions") << "   8  0  1000 sda\n   8  1  1000 sda1\n";
-    mkdir("/media/sda1", 0777);
-    Check_USBMount();
+    insert_Key();
     load("jersey.dez");
     ModDefParams.Param[0].Value = 444;
     ModDefParams.Modified = 1;

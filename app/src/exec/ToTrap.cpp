@@ -103,6 +103,7 @@ static i32 get_Margin(i32 side) {
     default: return fine ? 3 : 5;
     }
 }
+// A byte on purpose: on a side with fewer traps than the margin any guide can.
 static bool can_Go_Second(i32 guide) {
     const i32 side = calc_Pass().Dir, traps = side == RIGHT ? YarnTrap.Nb_R : YarnTrap.Nb_L;
     return System.Nb > 1 && YG[guide].Trap.Num % 128 < static_cast<u8>(traps - get_Margin(side));
