@@ -24,11 +24,14 @@ struct TrapSelection : testing::Test {
             }
             Component[TRAP_MOT_R_MVT].Mask = Component[TRAP_MOT_L_MVT].Mask = 0;
             System.Nb = 3;
+            (side == RIGHT ? pass.Pass.CarPos_L : pass.Pass.CarPos_R) = end_Of(side).at(5000);
             calc_YG_Trap_Sel(&pass.Tail);
             const std::vector<T_TestPass::T_Sent> sent = pass.sent(MT_CARRIAGE, 2);
             for (size_t i = 0; i + 1 < sent.size(); i += 2) { // on and off
                 EXPECT_EQ(sent[i].Component, sent[i + 1].Component);
                 EXPECT_GT(side * sent[i + 1].Position, side * sent[i].Position);
+                const i32 begin = side == RIGHT ? calc_Pass().CarPos_L : calc_Pass().CarPos_R;
+                EXPECT_LT(side * begin, side * sent[i].Position); // however narrow the fabric is
                 i32 trap = 1;
                 while (trap < 12 && trap_At(side, trap) != sent[i].Position) trap++;
                 worked += std::to_string(sent[i].Component / 8 + 1) + ":" + std::to_string(trap) + " ";

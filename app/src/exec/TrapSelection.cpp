@@ -146,6 +146,7 @@ void slow_Down(const T_End& end, i32 lead, T_CmdEntry** tail) {
     i32 place = static_cast<i16>(end.Bed + selector.SelCnt_Shift * Cnt.Per_Needle);
     if (!is_Past(end.Side, decel, place)) place = decel - end.Side * Cnt.Per_Needle;
     append_Event(tail, place, set_CarVel_Trap);
+    reach(calc_Pass(), -end.Side, place); // the fabric may be so narrow that the pass would begin behind it
 }
 
 // The yarn is cut with a stitch of its own, an inch beyond the bed.
