@@ -87,7 +87,7 @@ void begin(i32 first, i32 last, const std::vector<i32>& guides, const std::vecto
         Adapt.Busy_YGs[guide] = 1;
         Adapt.Free_YGs[guide] = i >= guides.size();
         if (i < guides.size()) directive(10, guide, place_R(guide), place_L(guide), 0);
-        directive(20, guide, 1, first, 0);
+        directive(20, get_motor_to_yg_model(guide), 1, first, 0);
         guide_Stops(guide, place_R(guide), place_L(guide));
     }
 }
