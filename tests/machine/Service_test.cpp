@@ -84,10 +84,8 @@ TEST_F(Service, a_cover_at_any_moment) {
     }
 }
 
-// Nobody waits for ever: it stops, and the operator learns which board is missing.
+// Nobody waits for ever: it stops before the end of its travel, and the operator learns which board is missing.
 TEST_F(Service, a_lost_answer) {
-    sim_Panel("overtravel off");
-    may_Notice = "buffer at 40"; // where only its switch stops a carriage that does not turn
     const struct {
         const char* what;
         double needle;
@@ -108,6 +106,13 @@ TEST_F(Service, a_lost_answer) {
     }
     EXPECT_EQ(0, ctrl_Adjust_Param_Car(0));
     EXPECT_EQ(1, Cnt.Adjusted);
+    for (bool out : {true, false}) {
+        happens(300, out, [] { panel_Do("silent CAR_MOT"); });
+        hmi_Calibrate_SelCnt();
+        EXPECT_EQ(out, !sim_Input(CAR_INIT));
+        sim_Panel("mend");
+        sim_Panel("carriage init");
+    }
 }
 
 TEST_F(Service, a_counter_that_does_not_count) {

@@ -130,12 +130,12 @@ i16 carriage_anticipation_length(i16 Speed) {
 
 // ---- The end of the travel
 
-static T_CmdEntry* cmd_TravelStop(i32 buffer, i32 place) {
+T_CmdEntry* cmd_TravelStop(i32 buffer, i32 place) {
     return cmd_StopMot(buffer, boards_of(CAR_MOT), 0, CAR_MOT, static_cast<u16>(place), get_Ramp_Auto());
 }
 
 // A slow carriage stops within a few millimetres, and CAR_INIT may lie a little beyond the travel.
-static T_CmdEntry* cmd_LastStop(i32 buffer, u8 DirIndexMask) {
+T_CmdEntry* cmd_LastStop(i32 buffer, u8 DirIndexMask) {
     const i32 beyond = cnt_per_Inch() / 2;
     return cmd_TravelStop(buffer, DirIndexMask ? get_CarPos_Min() - beyond : get_CarPos_Max() + beyond);
 }

@@ -196,6 +196,11 @@ static void init_Pass(T_CmdStruct& buffer, u8 DirIndexMask) {
     buffer.Comb_With = 0;
 }
 
+// Its end may get lost on the bus.
+static void chain_LastStop(i32 Buffer, T_Chain& chain) {
+    if (Cnt.Adjusted) chain.add(cmd_LastStop(Buffer, CmdStruct[Buffer].DirIndexMask));
+}
+
 void add_ServicePass(void (*build)(i32 Buffer, T_Chain& chain)) {
     CmdLock lock;
     const i32 Next = (CmdManage.READ_CurrentIndex + 1) % CmdManage.NbStruct;
@@ -203,6 +208,7 @@ void add_ServicePass(void (*build)(i32 Buffer, T_Chain& chain)) {
     init_Pass(CmdStruct[Next], running_Pass().DirIndexMask ^ 0x80);
     T_Chain chain;
     build(Next, chain);
+    chain_LastStop(Next, chain);
     send_pCmd(Next, chain.pFirst);
     CmdManage.READ_NextIndex = Next;
 }
@@ -233,8 +239,12 @@ static void send(const T_ServiceMove& move) {
     cmd_Calibrate_SecurityIn(1, watches);
     CmdManage.CALC_CurrentIndex = 1;
     if (move.Out) move.Out(1, out);
+    chain_LastStop(1, out);
     CmdManage.CALC_CurrentIndex = 2;
-    if (move.Back) move.Back(2, back);
+    if (move.Back) {
+        move.Back(2, back);
+        chain_LastStop(2, back);
+    }
     pHeld = move.Home_First ? out.pFirst : nullptr;
     ExchangeLock lock; // the first answers find everything in place
     CmdManage.CALC_CurrentIndex = -1;
