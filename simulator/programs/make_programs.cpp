@@ -549,6 +549,8 @@ int main(int argc, char** argv) {
                 {{"Front", 100, 3, 40, 1}, {"Back", 120, 4, 50, 1}, {"Sleeve", 70, 3, 30, 2}});
     write_Batch(folder, "waistcoat", {{"Front", 200, 5, 20, 1}, {"Back", 160, 12, 20, 1}});
     write_Batch(folder, "vest", {{"Front", 200, 12, 20, 1}, {"Back", 160, 12, 20, 1}});
+    write_Batch(folder, "poncho",
+                {{"Body", 300, 12, 10, 1}, {"Collar", 100, 4, 10, 1}}); // guides of one track
 
     folder /= "refused";
     write(folder, "model_32", with_Header(26, 32));

@@ -342,6 +342,18 @@ INSTANTIATE_TEST_SUITE_P(All, Ways,
                                          T_Way{1, 0, 1, 1, true}, T_Way{0, 10, 1, 1, true},
                                          T_Way{0, 10, 2, 0, true}));
 
+// A much narrower panel, whose guide runs on the track of the old one's. Two guides knit the way there.
+TEST_F(Machine, LeadsToAMuchNarrowerPanel) {
+    may_Notice = KNITTED_OFF;
+    load_Batch("poncho");
+    Adapt.BigAdaptOffset = 50;
+    Adapt.Param.Nb_Systems = 2;
+    Adapt.Param.YGs[1] = 2;
+    knit_Loaded(2);
+    ASSERT_TRUE(wait(is_Idle, 4000));
+    EXPECT_EQ(2, Work.Pieces_Done);
+}
+
 // Every kind of machine gets there.
 using AnyMachine = OnMachine<const char*>;
 TEST_P(AnyMachine, LeadsFromPanelToPanel) {

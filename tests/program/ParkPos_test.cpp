@@ -43,10 +43,13 @@ TEST_F(Park, ClearOfThePartnerOnTheTrack) {
     YG[9].SameTrack = 1;
     YG[1].SameTrack = 9;
     YG_All.Dist_SameTrack_Cnt = 200;
-    Sample.Data[1].YG[1].Last_Needle = 106;
     for (i32 guide : {1, 2, 3, 9}) Adapt.New_Panel.YG_Used[guide] = 0;
     ASSERT_EQ(Prepare_GFs_Pos(), 0);
-    EXPECT_GE(Adapt.Park_Pos[9], 100 + 106 + 50);
+    EXPECT_GE(Adapt.Park_Pos[9], 200 + 20 + 50) << "it may knit anywhere";
+    Sample.Data[1].YG[1].Last_Row = 1;
+    Sample.Data[1].YG[1].Last_Needle = 156;
+    ASSERT_EQ(Prepare_GFs_Pos(), 0);
+    EXPECT_GE(Adapt.Park_Pos[9], 100 + 156 + 50);
 }
 
 TEST_F(Park, TransitionGuides) {

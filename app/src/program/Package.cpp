@@ -43,7 +43,8 @@ static std::string find_Member(const std::string& name) {
 static bool has_only_Files(const char* directory) {
     std::error_code error;
     for (fs::directory_iterator entry(directory, error), end; !error && entry != end; entry.increment(error))
-        if (entry->symlink_status(error).type() != fs::file_type::regular || entry->file_size() > MEMBER_MAX)
+        if (entry->symlink_status(error).type() != fs::file_type::regular ||
+            entry->file_size(error) > MEMBER_MAX)
             return false;
     return !error;
 }

@@ -164,11 +164,15 @@ i32 Best_Park_Pos(i32 guide, i32, i32, i32 low, i32 high, i32 nb_busier_side) {
     const i32 partner = YG[guide].SameTrack;
     if (partner >= 1 && partner <= YG_All.Nb) {
         const i32 distance = calc_dist_same_track(guide) / std::max<i32>(Cnt.Per_Needle, 1);
-        if (is_An_Adapt_YGs(partner)) limit += away * distance; // it works all along the fabric
-        const auto keep_Clear = [&](const T_SampleData& data) { // of where the partner knits
-            const i32 beside = i16(data.YG[partner].Last_Needle) + data.Bed_Offset + away * distance;
-            if ((beside - limit) * away > 0) limit = beside;
-        };
+        const i32 beside_All = pos + away * distance; // it may work all along the fabric
+        if (is_An_Adapt_YGs(partner)) limit = beside_All;
+        const auto keep_Clear =
+            [&](const T_SampleData& data) { // of where the partner knits, if the program says it
+                const T_SampleYG& yg = data.YG[partner];
+                const i32 beside =
+                    yg.Last_Row ? i16(yg.Last_Needle) + data.Bed_Offset + away * distance : beside_All;
+                if ((beside - limit) * away > 0) limit = beside;
+            };
         if (!Package.Batch && Adapt.New_Panel.YG_Used[partner]) keep_Clear(Sample.Data[Sample.Current]);
         for (i32 i = 1; Package.Batch && i <= Package.Nb; i++)
             if (Sample.Data[i].YG[partner].Used) keep_Clear(Sample.Data[i]);

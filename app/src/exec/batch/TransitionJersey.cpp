@@ -55,7 +55,7 @@ static void PassageJersey(T_Transition* t) {
             course(t, direction, 99);
             for (i32 k = 0; k < 2 && guide(k); k++) {
                 jersey(&t->Pass, k + 1, guide(k), front, every, 30002, PASS_UNSET);
-                feed(t, k + 1, guide(k), all, away(k), away(k));
+                feed(t, k + 1, guide(k), all, away(k), away(k), !direction && Is_Big_Diminution());
                 if (direction) restore_Partner(t, guide(k));
             }
             end(t, front ? 1 : 2);
