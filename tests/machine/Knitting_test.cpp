@@ -1,6 +1,10 @@
 // Sample programs knitted to their end, with what the boards were told.
 #include "machine/Machine_Fixture.h"
+#include "program/Cursor.h"
+#include "program/Image.h"
+#include "program/Save.h"
 #include "records/Trouble.h"
+#include "screens/InterfacesInternal.h"
 #include <set>
 
 using Knitting = Machine;
@@ -55,6 +59,39 @@ TEST_F(SolenoidGuides, left_over_the_needles) {
     ASSERT_TRUE(wait(is_Idle, 600));
     EXPECT_EQ(1, Work.Pieces_Done);
     EXPECT_EQ(before, sim_Noticed().size());
+}
+
+// A damaged program sends its guides far beyond their rails: none moves, and the next program finds them where they
+// were.
+TEST_F(Knitting, a_pass_that_cannot_be_carried_out) {
+    load("rib");
+    get_First_Traverse();
+    T_Step step;
+    read_Step(Work.Level[0].Step_Pos, &step);
+    i32 starts = 0;
+    for (i32 i = 0; i < step.Dir_Nb; i++) {
+        if (read_Directive(step, i).Kind != 10) continue;
+        starts++;
+        DEZ.CurrentPos = step.Dir_Pos + 10 * i + 4; // its needles
+        write_Word(4000);
+        write_Word(4000);
+    }
+    ASSERT_GT(starts, 0);
+    ASSERT_EQ(0, save_DEZ_Panel());
+    Work.Pieces_ToDo = 1;
+    static u16 slot;
+    sim_Panel("operator on");
+    ASSERT_EQ(KEY_NONE, work_Run_Knit_Start(RUN_KNIT, &slot));
+    ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 60));
+    pause(5000);
+    EXPECT_EQ(0, Work.Pieces_Done);
+    reset_AlarmConfirmation();
+    ASSERT_TRUE(wait(is_Idle, 60));
+
+    close_DEZ_File(0);
+    knit("jersey");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
 }
 
 // Behind the last pass of a program with comb the fabric is pressed off.

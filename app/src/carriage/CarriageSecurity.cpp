@@ -10,6 +10,7 @@
 #include "carriage/TakeDownPull.h"
 #include "comm/CmdNow.h"
 #include "comm/MT_Errors.h"
+#include "comm/StaticExchange.h"
 #include "config/Components.h"
 #include "config/Machine.h"
 #include "config/Vocabulary.h"
@@ -172,6 +173,7 @@ void stop_Carriage_Appl_Error() {
 }
 
 void abort_Work() {
+    if (Is_Work_Thread) Work.Pass_Aborted = 1;
     stop_Now([](i32 Build, T_Chain& chain) {
         // In stop mode the release of MAN would no longer stop it.
         if (McState.CarMode == CAR_MODE_MANUAL) chain_CarStop(Build, chain, CAR_MOT_RAMP_MAN);

@@ -108,6 +108,7 @@ i32 calc_Run_Standard() {
 // ---- Pass loop of one program
 
 void prepare_Buffer() {
+    Work.Pass_Aborted = 0;
     CmdManage.CALC_CurrentIndex = (CmdManage.CALC_CurrentIndex + 1) % CmdManage.NbStruct;
     begin_Buffer();
 }
@@ -234,7 +235,8 @@ i32 manage_Calculation(i16 oldPanel, i16 newPanel) {
         prepare_Buffer();
         Work.Last_CalcIndex = CmdManage.CALC_CurrentIndex;
         const bool goesOn = FnCalc() != 0;
-        while (is_Run_Going() && CmdManage.READ_NextIndex != -1) sleep_ms(20);
+        // A pass that cannot be carried out is not handed over: the run ends when the operator has seen why.
+        while (is_Run_Going() && (CmdManage.READ_NextIndex != -1 || Work.Pass_Aborted)) sleep_ms(20);
         if (!is_Run_Going()) break;
 
         if (first) {

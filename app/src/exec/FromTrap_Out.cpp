@@ -46,7 +46,7 @@ static i32 carry(u16* pYG_Num, T_CmdEntry** tail) {
     T_CmdSystem& system = pass.S[side == LEFT ? 0 : System.Nb - 1];
     for (i32 i = 0; i < nb; i++) {
         T_YG& yg = YG[pYG_Num[i]];
-        system.YG_List[system.YG_Nb++].YG = pYG_Num[i];
+        follow_System(system, pYG_Num[i]);
         if (T_TrapMot* trap = find_TrapMot(yg.Trap.Num)) trap->State = 4;
         (side == LEFT ? yg.Pos_First : yg.Pos_Last) = end.at((i + 1) * end.Pick / 3);
     }

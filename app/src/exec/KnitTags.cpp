@@ -4,6 +4,7 @@
 #include "carriage/CarriageSecurity.h"
 #include "devices/Device.h"
 #include "devices/knitting/PassSel.h"
+#include "devices/yarn/YarnGuides.h"
 #include "exec/Executer.h"
 #include "exec/Knit.h"
 #include "program/Cut.h"
@@ -182,17 +183,12 @@ static void add_Transfer(T_CmdStruct& pass, i32 system, u16 code) {
 
 // Guides that knit with a system: one bit each, the program's guides from `first` to `last`.
 static void add_Guides(T_CmdSystem& s, u16 bits, i32 first, i32 last) {
-    const auto add = [&](i32 guide) {
-        if (!my_assert_Abort(s.YG_Nb < 64, "YG_Nb < 64")) return;
-        s.YG_List[s.YG_Nb] = {guide, 0, 0};
-        s.YG_Nb++;
-    };
     for (i32 number = std::min(YG_All.Nb, last); number >= first; number--) {
         if (!(bits >> (number - first) & 1)) continue;
         const i32 guide = get_yg_model_to_motor(number);
         if (!my_assert_Abort(guide, "mot_id")) continue;
-        add(guide);
-        if (YG[guide].Linked && motor_is_came_model(YG[guide].Linked)) add(YG[guide].Linked);
+        follow_System(s, guide);
+        if (YG[guide].Linked && motor_is_came_model(YG[guide].Linked)) follow_System(s, YG[guide].Linked);
     }
 }
 

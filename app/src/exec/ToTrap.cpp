@@ -125,7 +125,7 @@ static void take_Along(i32 guide, i32 other) {
         const T_CmdYG_Knit* list = system.YG_List;
         if (std::any_of(list, list + system.YG_Nb, [=](const T_CmdYG_Knit& k) { return k.YG == other; }))
             continue;
-        system.YG_List[system.YG_Nb++].YG = guide;
+        follow_System(system, guide);
         return;
     }
 }

@@ -47,13 +47,12 @@ void calc_YG_Mvt_Sync_To_Trap(i32 system, i32 guide) {
 
     T_YG& cam = YG[yg.Linked];
     cam.Trap.Mvt = 0;
-    T_CmdSystem& with = pass.S[system];
-    with.YG_List[with.YG_Nb++].YG = yg.Linked;
+    follow_System(pass.S[system], yg.Linked);
     my_assert_Text(is_YG_type_cam(cam.Type), "0");
     const i32 along = weaving_Counts(cam, WEAVING_ALONG), in_Trap = weaving_Counts(cam, WEAVING_IN_TRAP);
     set_Zone(&cam, side, inner + along, inner + side * pitch + in_Trap);
-    if (yg.Type == 2) { // it gives way where the trap takes the yarn
-        T_YGSync& sync = pass.YGSync[yg.Linked];
+    T_YGSync& sync = pass.YGSync[yg.Linked];
+    if (yg.Type == 2 && sync.Dyn_Nb < 32) { // it gives way where the trap takes the yarn
         const i32 nearer = YG_All.Offset_OnTrap * Cnt.Half_Needle - yg.Knit_Offset_Cnt;
         const i16 from = static_cast<i16>(inner + side * (pitch / 2 + nearer));
         const i16 to = static_cast<i16>(from + side * YG_All.Synch_Test_Disable_Cnt);

@@ -71,6 +71,7 @@ struct T_Work {
     Atomic<i32> Row_Index;
     Atomic<i32> Nb_Pass;    // passes of the panel
     i32 Last_CalcIndex = 0; // buffer computed last
+    u8 Pass_Aborted = 0;    // C: the pass computed last cannot be carried out
     i32 CurrentLevel = 0;   // program cursor
     T_Level Level[5];
 };

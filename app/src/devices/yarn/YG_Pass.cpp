@@ -8,13 +8,16 @@
 // Everything is written for a pass to the left; Dir turns it round.
 #include "Log.h"
 #include "comm/CmdNow.h"
+#include "config/Carriage.h"
 #include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
 #include "devices/yarn/YarnGuides.h"
 #include "records/Sample.h"
 #include "records/Sides.h"
+#include "records/Trouble.h"
 #include "records/Work.h"
+#include <algorithm>
 #include <cstdlib>
 
 constexpr i32 NO_MARK = INT32_MIN;
@@ -43,16 +46,16 @@ static T_CmdEntry* cmd_Guide(const T_YG& yg, const T_Mvt_Async& to, u8 function 
 // ---- The cam guide of a weaving guide that rests swings now and then, so that the yarn stays free.
 
 static void append_Swing(T_YG* pYG_Linked, i32 moment, i32 distance) {
-    T_Mvt_Async& to = pYG_Linked->Mot.Mvt_Async[pYG_Linked->Mot.Mvt_Async_Nb++];
-    my_assert_Text(pYG_Linked->Mot.Mvt_Async_Nb < static_cast<u32>(2 * System.Nb + 11),
-                   "pYG_Linked->Mot.Mvt_Async_Nb < (2 * (System.Nb - 1 + 6) + 1)");
-    to = {moment,
-          0,
-          0,
-          static_cast<i16>(distance / Cnt.Per_Needle),
-          static_cast<i16>(distance),
-          1,
-          YG_All.Mot.Vel_Init};
+    if (!my_assert_Abort(pYG_Linked->Mot.Mvt_Async_Nb < static_cast<u32>(2 * System.Nb + 11),
+                         "pYG_Linked->Mot.Mvt_Async_Nb < (2 * (System.Nb - 1 + 6) + 1)"))
+        return;
+    pYG_Linked->Mot.Mvt_Async[pYG_Linked->Mot.Mvt_Async_Nb++] = {moment,
+                                                                 0,
+                                                                 0,
+                                                                 static_cast<i16>(distance / Cnt.Per_Needle),
+                                                                 static_cast<i16>(distance),
+                                                                 1,
+                                                                 YG_All.Mot.Vel_Init};
 }
 
 static void swing_CamGuides(const T_CmdStruct& pass) {
@@ -247,6 +250,19 @@ static void move_Pair(const T_YG* pYG, const T_Mvt_Async& to, T_Last* last) {
     if (!start && before) calc_Pass().pCmdDecel_Curr = before; // what follows waits for the pair
 }
 
+// A damaged program may name any needle. No guide belongs farther out than the traps and the carriage go.
+static void check_Rail(const T_YG& yg) {
+    if (!is_Usable(yg)) return;
+    const i32 right = std::min(trap_Middle(YarnTrap.Nb_R), get_CarPos_Min()) - cnt_per_Inch();
+    const i32 left = std::max(trap_Middle(128 + YarnTrap.Nb_L), get_CarPos_Max()) + cnt_per_Inch();
+    for (const i32 pos : {yg.Pos_StartOfPass, yg.Pos_EndOfKnit, yg.Pos_EndOfPass}) {
+        if (my_assert_Abort(pos >= right && pos <= left, "Target of a yarn guide")) continue;
+        YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] =
+            0; // the records are wrong: the motors must tell
+        return;
+    }
+}
+
 i32 cmd_Move_YG_Mot(T_CmdEntry** tail) {
     T_CmdStruct& pass = calc_Pass();
     T_Last last[YG_MAX];
@@ -269,6 +285,7 @@ i32 cmd_Move_YG_Mot(T_CmdEntry** tail) {
         }
     }
     for (i32 i = 1; i <= YG_All.Nb; i++) {
+        check_Rail(YG[i]);
         YG[i].Mot.Mvt_Async_Nb_Last = YG[i].Mot.Mvt_Async_Nb;
         YG[i].Mot.Mvt_Async_Nb = 0;
         pass.YG_Pos_StartOfPass[i] = YG[i].Pos_StartOfPass;

@@ -3,6 +3,7 @@
 #include "devices/yarn/YarnTraps.h"
 #include "records/CmdStruct.h"
 #include "records/Sides.h"
+#include "records/Trouble.h"
 #include "records/Work.h"
 
 // ---- Places
@@ -72,6 +73,12 @@ void init_YG_Mot_Release() {
     }
 }
 
+void follow_System(T_CmdSystem& system, i32 guide) {
+    if (!my_assert_Abort(system.YG_Nb < 64, "YG_Nb < 64")) return;
+    system.YG_List[system.YG_Nb] = {guide, 0, 0};
+    system.YG_Nb++;
+}
+
 // ---- Back to the trap, behind the last system of the pass
 
 bool is_Taken_Along(const T_CmdStruct& pass, i32 guide) {
@@ -93,7 +100,7 @@ T_YG* calc_YG_BackToTrap() {
         }
         (pass.DirIndexMask ? yg.Pos_First : yg.Pos_Last) = trap_Middle(yg.Trap.Num);
         T_CmdSystem& system = pass.S[pass.DirIndexMask ? 0 : System.Nb - 1];
-        system.YG_List[system.YG_Nb++].YG = i;
+        follow_System(system, i);
         yg.ToTrap = 0;
         if (!pass.pCarSpeed || pass.pCarSpeed->Value > Car_Speed.Trap.Value) pass.pCarSpeed = &Car_Speed.Trap;
         return &yg;

@@ -50,6 +50,7 @@ i16 pos_actcnt_YG(i32 guide); // where it will start from, outside runs
 // Ahead of the carriage while it follows a system (from 0) in a pass of that Dir.
 i16 pos_synch_YG_Mot(const T_YG& guide, i32 system, i32 dir);
 bool is_Taken_Along(const T_CmdStruct& pass, i32 guide); // by one of the systems
+void follow_System(T_CmdSystem& system, i32 guide);      // in this pass
 T_YG* calc_YG_BackToTrap(); // the guide that goes back to its trap after the pass, null none
 void update_YG_Pos_EndofWork();
 void set_Offset_YarnFeeding_for_YG_Type(T_YG& guide);
