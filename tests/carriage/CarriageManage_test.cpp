@@ -3,6 +3,7 @@
 #include "carriage/Alarms.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
+#include "carriage/HandOver.h"
 #include "comm/BusLog.h"
 #include "comm/CmdLock.h"
 #include "config/Vocabulary.h"
@@ -153,6 +154,11 @@ TEST_F(PassEnd, lengthens_the_travel_within_the_bed) {
     follow(5950);
     manage_CarDecel_OtherSide(nullptr);
     EXPECT_EQ(5950, CmdStruct[0].CarPos_L);
+}
+
+TEST_F(PassEnd, is_not_confused_by_an_early_report) {
+    send_NextCmdStruct(nullptr); // the next pass was released long ago
+    EXPECT_EQ(2, CmdManage.READ_NextIndex);
 }
 
 TEST_F(PassEnd, refuses_a_pass_beyond_the_travel) {

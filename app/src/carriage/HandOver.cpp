@@ -306,7 +306,9 @@ void manage_HandOver() {
 }
 
 i32 send_NextCmdStruct(T_CmdEntry*) {
-    my_assert(CmdManage.READ_NextIndex == -2);
-    CmdManage.READ_NextIndex = -1;
+    if (CmdManage.READ_NextIndex == -2)
+        CmdManage.READ_NextIndex = -1;
+    else // a board reports what has not happened yet
+        LOG_ERROR("Evenement inattendu : READ_NextIndex = %i", +CmdManage.READ_NextIndex);
     return 0;
 }
