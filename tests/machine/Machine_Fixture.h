@@ -7,6 +7,7 @@
 #include "Clock.h"
 #include "Files.h"
 #include "FreeTime.h"
+#include "Inputs.h"
 #include "Log.h"
 #include "Machine.h"
 #include "Simulation.h"
@@ -187,20 +188,26 @@ class Machine : public OnTheBus {
         }
         return true;
     }
-    // MAN held, AUTO pressed for a second meanwhile: the carriage starts automatic running.
-    static void press_Auto() {
-        const auto reaches = [](i32 mode) { return wait([=] { return McState.CarMode == mode; }, 3); };
-        pause(1000); // the boards arm the buttons one after the other
-        for (i32 i = 0; i < 5 && McState.CarMode != CAR_MODE_AUTO; i++) {
-            sim_Panel("press MAN");
-            if (reaches(CAR_MODE_MANUAL)) {
-                sim_Panel("press AUTO");
-                reaches(CAR_MODE_AUTO);
-            }
-            sim_Panel("release AUTO");
-            sim_Panel("release MAN");
+    // The carriage starts automatic running: MAN is held until it moves, then AUTO too. False when it does not.
+    static bool hold_ManAuto() {
+        const auto reaches = [](i32 mode) { return wait([=] { return McState.CarMode == mode; }, 30); };
+        sim_Panel("press MAN");
+        bool runs = reaches(CAR_MODE_MANUAL);
+        if (runs) {
+            sim_Panel("press AUTO");
+            runs = reaches(CAR_MODE_AUTO);
         }
-        ASSERT_EQ(CAR_MODE_AUTO, McState.CarMode);
+        sim_Panel("release AUTO");
+        sim_Panel("release MAN");
+        return runs;
+    }
+    static void press_Auto() {
+        const auto watched = [] {
+            const Sim_Access access;
+            return watch_Armed(MAN_BUTTON, 1) && watch_Armed(AUTO_BUTTON, 1);
+        };
+        EXPECT_TRUE(wait(watched, 60));
+        ASSERT_TRUE(hold_ManAuto());
     }
     // As the load screen does it, from the work folder.
     static void load(const std::string& name) {

@@ -93,6 +93,7 @@ class Storm : public Machine {
     static void tell(const std::string& what) {
         std::printf("%8.1f s  pass %3i  %s\n", static_cast<double>(clock_ms()) / 1000, i32{Work.Nb_Pass},
                     what.c_str());
+        std::ofstream("/var/log/bus.log", std::ios::app) << what << '\n';
     }
     static void panel(const std::string& command) {
         tell(command);
@@ -168,11 +169,11 @@ class Storm : public Machine {
         reset_AlarmConfirmation();
         pause(2000);
         asked_ToStand = supply_Failed; // such a run is kept and ends
-        panel("press MAN");
-        pause(1000);
-        panel("hold 1.5 AUTO");
-        pause(2000);
-        panel("release MAN");
+        bool said;                     // the press only acknowledged that
+        do {
+            said = get_Nb_Alarms_Display() > 0;
+            tell("MAN, then AUTO");
+        } while (!hold_ManAuto() && said && !is_Idle());
         if (!is_Idle()) see(); // what it has said may have ended the run
     }
     void stop_Now() {

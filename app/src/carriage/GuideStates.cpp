@@ -69,7 +69,7 @@ static i32 manage_save_YarnGuides_Mot_State(T_CmdEntry*) {
     if (--State.NbWait > 0) return 0;
     State.Process = YG_MOT_SAVED;
     if (!Buttons.Man) return 0;
-    if (McState.CarMvt == CAR_MVT_STOP)
+    if (McState.CarMvt == CAR_MVT_STOP || McState.CarMvt == CAR_MVT_INITIALIZED)
         restore_YarnGuides_Mot_State();
     else
         LOG_ERROR("Error : save_yg_mot_state : McState.CarMvt != CAR_MVT_STOP");
