@@ -16,6 +16,7 @@
 #include "screens/HMI_Header.h"
 #include "screens/TouchPanel.h"
 #include "screens/service/HMI_Const.h"
+#include <utility>
 
 static bool InitLCD = true; // the next poll is the first
 // Both in seconds of activity_Time.
@@ -145,7 +146,11 @@ static void leave_BreakPoint() {
 }
 
 u16 acknowledge_Alarm(u16 key) {
-    if (key == KEY_TOUCH_PRESS && is_AlarmWaiting() && Header_Pressed()) key = KEY_ESC;
+    // An alarm whose cause stays comes back at once. It takes one answer from a question, not every one.
+    static bool took_Answer;
+    if (Stop_Allowed) took_Answer = false;
+    const bool header = key == KEY_TOUCH_PRESS && is_AlarmWaiting() && Header_Pressed();
+    if (header) key = KEY_ESC;
     if ((key != KEY_ESC && key != KEY_OK) || !is_AlarmWaiting() || NC_Waiting_StopCode()) return key;
     if (McState.Break_Reached) leave_BreakPoint();
     if (ErrState.Displayed) {
@@ -158,6 +163,7 @@ u16 acknowledge_Alarm(u16 key) {
         ErrState.Displayed_Esc = 0;
         manage_Disp_Alarm_Rm_Diplayed();
     }
+    if (!header && std::exchange(took_Answer, true)) return key;
     return is_touchMode_Mode_VIRTUAL_KBD() ? u16{KEY_ESC} : KEY_NONE;
 }
 
