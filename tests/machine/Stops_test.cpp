@@ -1,6 +1,9 @@
 // Everything that can end a run before its program does: the machine stops, says why, and can start again.
+#include "gui/sgr2dfb.h"
+#include "hmi/DFB_Modal.h"
 #include "machine/Machine_Fixture.h"
 #include "screens/InterfacesInternal.h"
+#include "screens/production/Counters.h"
 
 class Stops : public Machine {
   protected:
@@ -31,7 +34,26 @@ TEST_F(Stops, now) {
     EXPECT_EQ(1, sim_Input(CAR_INIT)); // parked, not left on the bed
     EXPECT_EQ(0, Work.Pieces_Done);
     EXPECT_EQ(3, Work.Pieces_ToDo);
+    start(RUN_STANDARD);
+    EXPECT_EQ(0, piece_Time()); // no piece is in hand
+    give_Up();
     knit_Again();
+}
+
+// The cause of an alarm stays, so it comes back at once. A question can be answered all the same.
+TEST_F(Stops, alarm_over_a_question) {
+    Stop_Allowed = 0;
+    i32 taken = 0;
+    for (const u16 key : {u16{KEY_OK}, u16{KEY_OK}, KEY_TOUCH_PRESS}) {
+        sim_Panel("input YARN_SEC_H1 1");
+        ASSERT_TRUE(wait([] { return ErrState.Displayed == 1; }, 20));
+        mousepos = {1, 400, 30}; // on the alarm
+        taken += acknowledge_Alarm(key) == KEY_NONE;
+        EXPECT_EQ(key == KEY_TOUCH_PRESS ? 2 : 1, taken);
+    }
+    Stop_Allowed = 1;
+    sim_Panel("mend");
+    give_Up();
 }
 
 TEST_F(Stops, at_the_end_of_the_piece) {

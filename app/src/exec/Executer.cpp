@@ -387,6 +387,7 @@ static void run_Counted() {
         if (!Package.Batch && (Work.Stop & STOP_PIECE)) break;
         if (Package.Batch && (Work.Stop & STOP_BATCH)) break;
     }
+    Work.Time_Start = 0;
     if (Package.Batch) save_Batch_Progress();
     if (!NC_Production_Enabled())
         Work.Stop.fetch_and(static_cast<u8>(~(STOP_PIECE | STOP_REPEAT_INNER | STOP_REPEAT_OUTER)));

@@ -56,7 +56,8 @@ struct T_Work {
     i32 Saved_Row_Index = 0;
 
     Atomic<i32> Pieces_ToDo, Pieces_Done;
-    Atomic<i32> Time_Start, Time, Minimum, Time_Last, Time_Last_UnStop; // piece times, seconds
+    // Piece times, seconds. Time_Start: 0 when no piece is in hand.
+    Atomic<i32> Time_Start, Time, Minimum, Time_Last, Time_Last_UnStop;
     struct {
         Atomic<i64> Start;
         Atomic<i32> Total;

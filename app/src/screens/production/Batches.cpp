@@ -121,7 +121,7 @@ static std::string data_of_Panel(i32 n, i64 now) {
 static void disp_Batch_Panel_Data(i32 first, i32 selected, i64 now) {
     i32 cycle = 0;
     for (i32 n = 1; n <= Package.Nb; n++) cycle += average_Time(&Package.Panel[n]) * Package.Panel[n].Counter;
-    const i32 piece = Work.RunCalc ? static_cast<i32>(now - Work.Time_Start) : 0;
+    const i32 piece = piece_Time();
     DisplayFrame frame;
     DFB_Set_L_Context();
     for (i32 row = 0; row < ROWS; row++) {
@@ -192,8 +192,8 @@ static void draw_Frame(i32 x, i32 y) {
     DisplayLock lock(mutex_Display);
     DFB_Set_L_Context();
     put_Comment(x + 25, y, 298);
-    put_Comment(x + 25, 482, 526);
-    if (Work.RunCalc) put_Comment(x + 25, 508, 299);
+    put_Comment(x + 25, 479, 526);
+    if (Work.RunCalc) put_Comment(x + 25, 498, 299); // draw_Title clears what lies below
     DFB_Set_Default_Context();
     Show_H_Line(static_cast<u16>(x + 25), LIST_Y - 4);
     Show_H_Line(static_cast<u16>(x + 25), 476);

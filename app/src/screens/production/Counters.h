@@ -19,6 +19,7 @@ std::string text_of_Time(const char* format, i32 seconds); // format: hours, min
 // Seconds of knitting since `start`, without the stops: `stopped` seconds in all, and the present one from
 // `stop` on (0 = none).
 i32 knitting_Time(i64 start, i32 stopped, i64 stop);
+i32 piece_Time();                // seconds since the piece in hand was begun, 0 when there is none
 void ask_Reset(void (*reset)()); // function key F1, pressed while the question stands
 // Progress bar of these screens with its texts left and right; total 0 hides it.
 void put_Progress(i32 bar, i32 x, i32 y, i32 value, i32 total, const std::string& left,

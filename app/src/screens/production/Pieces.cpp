@@ -71,7 +71,7 @@ static i32 average_Time() {
 
 static void draw_Times() {
     const bool running = Work.RunCalc;
-    const i32 piece = running ? static_cast<i32>(clock_Time() - Work.Time_Start) : 0;
+    const i32 piece = piece_Time();
     DisplayFrame frame;
     DFB_Set_L_Context();
     put_Time(0, COLUMN_1, Work.Time + piece);
