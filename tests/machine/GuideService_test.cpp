@@ -44,6 +44,19 @@ TEST_P(GuideService_Cams, calibration_finds_cam_guides_by_those_that_they_carry)
 INSTANTIATE_TEST_SUITE_P(, GuideService_Cams,
                          testing::Values("weaving_guides", "older_weaving", "popup_guides", "ten_cams"));
 
+// A place that could not be read: all guides keep their old ends, as they were corrected.
+using GuideService_Failed = OnMachine<const char*, GuideService>;
+TEST_P(GuideService_Failed, calibration_changes_nothing) {
+    const std::vector<T_YG> before(YG, YG + YG_All.Nb + 1);
+    sim_Panel("fail YG3_MOT 3 1 10");
+    hmi_Calibrate_YarnGuides();
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        EXPECT_EQ(before[size_t(i)].Mot.Offset_R, YG[i].Mot.Offset_R) << YG[i].Name;
+        EXPECT_EQ(before[size_t(i)].Mot.Offset_L, YG[i].Mot.Offset_L) << YG[i].Name;
+    }
+}
+INSTANTIATE_TEST_SUITE_P(, GuideService_Failed, testing::Values("ten_cams"));
+
 // Pushed wrong by hand, stepped back with the keys: the same ends again, whatever was told to the board meanwhile.
 TEST_F(GuideService, adjusted_by_hand_and_by_keys) {
     ASSERT_EQ(0, init_YarnGuides_All(4));

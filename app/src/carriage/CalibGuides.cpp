@@ -204,9 +204,9 @@ static i32 measure_Guide(i32 guide, bool left) {
         (bring_Partner(guide, left) != 0 || get_In_Static(measure.Sensor) == 0))
         return -1;
     if (const i32 status = run_Past(guide, VEL_SEARCH, 0, manage_Edge); status != 0) return status;
+    if (measure.Failed) return ANS_ERR_TIMEOUT; // its old ends would be corrected once more with the new ones
     if (measure.Nb < 4) return -1;
-    if (!measure.Failed)
-        (left ? YG[guide].Mot.Offset_L : YG[guide].Mot.Offset_R) = static_cast<i16>(measure.Sum / 4);
+    (left ? YG[guide].Mot.Offset_L : YG[guide].Mot.Offset_R) = static_cast<i16>(measure.Sum / 4);
     return 0;
 }
 
