@@ -374,6 +374,21 @@ TEST_F(Articles, are_not_followed_without_a_pair_of_guides) {
     }
 }
 
+// The passes between two panels begin the second article no wider than the first one.
+TEST_F(Articles, are_not_begun_on_too_few_needles) {
+    knit("two_backs");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    Press_Off_Set_Bounds_MA(Press_Off_Read_Bound_L(), Press_Off_Read_Bound_R() - 10, 200);
+    for (const i32 wider : {0, 10}) {
+        Sample.Data[Sample.Current].Article2_Right += wider;
+        init_Adaptation_Struct();
+        u8 abort = 0;
+        EXPECT_EQ(!wider, AutoStart(8, &abort));
+        EXPECT_EQ(wider != 0, abort);
+        free_Adaptation();
+    }
+}
+
 class WovenArticles : public Articles {
   protected:
     WovenArticles() { machine = "weaving_guides"; }

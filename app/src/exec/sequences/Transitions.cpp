@@ -141,6 +141,12 @@ static T_Pieces new_Articles() {
     calc_Bounds_MultiArticle_CurrentSample(&first, &last, &second, &second_last, Sample.Current);
     return {first, last, is_Sample_MultiArticle(Sample.Current) ? second - first : 0};
 }
+// It would begin on empty needles: the passes make the second article as wide as the first one.
+static bool is_Second_Wider() {
+    const T_SampleData& data = Sample.Data[Sample.Current];
+    return data.MultiArticle &&
+           data.Article2_Right - data.Article2_Left > data.Article1_Right - data.Article1_Left;
+}
 static bool is_Racking_Small() { return Racking.Pos >= 99 && Racking.Pos <= 101; }
 static i32 few_Guides(i32 nb) { return std::min(nb, System.Nb - 1); }
 
@@ -152,6 +158,7 @@ bool Autostart_Adapt_MA_2_Normal(T_AutoStart* start, u8 adapt, u8 no_press_off) 
     i16* const positions = start->Positions;
     i32* const parity = &start->Parity;
     if (old.Last + old.Offset > Mc.NbNeedles) return false;
+    if (is_Second_Wider()) return refuse_AutoStart(428);
     if (!is_Racking_Small()) return disp_racking_incompatible();
     T_PressOnParam param = PressOn;
     if (adapt) use_Adaptation_Guides(&param, Adapt.Param.Cycles_Interlock);
@@ -206,6 +213,7 @@ bool Autostart_Adapt_MA_2_MA(T_AutoStart* start, u8 adapt) {
     if (!adapt && !is_Racking_Small()) return disp_racking_incompatible();
     if (adapt && old.First == coming.First && old.Last == coming.Last && old.Offset == coming.Offset)
         return true;
+    if (is_Second_Wider()) return refuse_AutoStart(428);
     T_Pieces both;
     if (!merge_Articles(old, coming, &both)) return disp_not_enough_space();
 
