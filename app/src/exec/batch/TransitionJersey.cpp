@@ -31,8 +31,7 @@ static void PassageJersey(T_Transition* t) {
     for (i32 direction : {0, 1}) { // each bed once
         course(t, direction);
         jersey(&t->Pass, 1, guide(0), !direction, every);
-        feed(t, 1, guide(0), all, away(0), away(0), !direction); // after a big step both may stand anywhere
-        if (!direction && guide(1)) move(t, 0, guide(1), all.Low - away(1));
+        feed(t, 1, guide(0), all, away(0), away(0), !direction); // after a big step it may stand anywhere
         row(t, all);
         end(t, direction ? 2 : 1);
     }
