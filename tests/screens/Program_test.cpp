@@ -1,9 +1,12 @@
 // The loaded program's parameters, and its way out on a USB key.
 #include "common/Fixture.h"
 #include "program/Save.h"
+#include "records/Package.h"
 #include "records/Params.h"
 #include "records/RamFile.h"
 #include "screens/Fixture.h"
+#include "screens/HMI_Icons.h"
+#include <algorithm>
 
 TEST_F(Screens, ParametersAreListedByNumberAndEdited) {
     load("jersey.dez");
@@ -22,6 +25,28 @@ TEST_F(Screens, ParametersAreListedByNumberAndEdited) {
     EXPECT_EQ(1, ModDefParams.Modified);
     keys_Typed.clear();
     EXPECT_EQ(KEY_ESC, ctrl_ModelParam(9)); // the program has none of this type
+}
+
+// The menu of the parameters opens on its first page. One that ended at once would be opened for ever.
+TEST_F(Screens, ParametersHaveAPageToOpen) {
+    init_HMI_From_Theme("/home/user/save/config/theme2_V2.txt");
+    Create_Main_Menu_icons();
+    load("pullover.bmo", {KEY_ESC});
+    Update_Icon_Menu();
+    EXPECT_EQ(1, imenu[1].Enable);
+    Package.Param_Panel = 3; // has no stitches
+    for (i32 i = 0; i < ModDefParams.Nb; i++)
+        if (ModDefParams.Param[i].Type == 1)
+            std::replace(Package.Panel[3].DefParams, Package.Panel[3].DefParams + ModDefParams.Nb, u16(i),
+                         u16{65535});
+    keys_Typed = {KEY_ICON_MAIN};
+    EXPECT_EQ(KEY_ICON_MAIN, ctrl_ModelParam(1));
+
+    load("jersey.dez", {KEY_ESC});
+    for (i32 i = 0; i < ModDefParams.Nb; i++) ModDefParams.Param[i].Type = 11; // of no page
+    ModDefParams.Counted = 0;
+    Update_Icon_Menu();
+    EXPECT_EQ(0, imenu[1].Enable);
 }
 
 TEST_F(Screens, SavesTheChangedProgramOnAKey) {

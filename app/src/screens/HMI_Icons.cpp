@@ -99,6 +99,20 @@ void Refresh_Icon_Menus() {
     }
 }
 
+void Check_MDP_Displayed_Type(u8 type) {
+    if (type >= 11 || ModDefParams.Nb_Type[type] == 0 || ModDefParams.Shown_Nb >= NB_SUB) return;
+    ModDefParams.Shown[ModDefParams.Shown_Nb++] = type;
+}
+
+// Types of parameters that have a page; their number.
+static i32 list_Shown_Types() {
+    if (!ModDefParams.Counted) MDParam_Update_Nb_Types();
+    ModDefParams.Shown_Nb = 0;
+    for (const i32 type : {1, 6, 7, TkDw_Low.With ? 8 : 3, 2, 5, 4, 9, 10})
+        Check_MDP_Displayed_Type(static_cast<u8>(type));
+    return ModDefParams.Shown_Nb;
+}
+
 void Update_Icon_Menu() {
     DisplayLock lock(mutex_Display);
     for (i32 i = 0; i < DFB_Nb_imenu; i++) dfb_button_set_state(&imenu[i], 0);
@@ -107,14 +121,9 @@ void Update_Icon_Menu() {
     if (loop.Main_Last >= 1 && loop.Main_Last <= DFB_Nb_imenu)
         dfb_button_set_state(&imenu[loop.Main_Last - 1], 1);
     const u8 loaded = *Sample.Name != 0;
-    dfb_button_enable(&imenu[1], loaded && ModDefParams.Nb != 0);
+    dfb_button_enable(&imenu[1], loaded && ModDefParams.Nb != 0 && list_Shown_Types() != 0);
     dfb_button_enable(&imenu[2], loaded);
     dfb_button_enable(&imenu[5], !is_Machine_Running());
-}
-
-void Check_MDP_Displayed_Type(u8 type) {
-    if (type >= 11 || ModDefParams.Nb_Type[type] == 0 || ModDefParams.Shown_Nb >= NB_SUB) return;
-    ModDefParams.Shown[ModDefParams.Shown_Nb++] = type;
 }
 
 struct T_SubIcon {
@@ -131,13 +140,9 @@ static std::vector<T_SubIcon> work_Icons(bool special) {
 
 static std::vector<T_SubIcon> param_Icons() {
     static constexpr i32 CAPTIONS[11] = {0, 34, 39, 38, 40, 33, 36, 37, 38, 41, 52}; // by parameter type
-    if (!ModDefParams.Counted) MDParam_Update_Nb_Types();
-    ModDefParams.Shown_Nb = 0;
-    for (const i32 type : {1, 6, 7, TkDw_Low.With ? 8 : 3, 2, 5, 4, 9, 10})
-        Check_MDP_Displayed_Type(static_cast<u8>(type));
     std::vector<T_SubIcon> icons(NB_SUB, {-1, false});
-    for (i32 i = 0; i < std::min<i32>(ModDefParams.Shown_Nb, NB_SUB); i++)
-        icons[static_cast<size_t>(i)] = {CAPTIONS[ModDefParams.Shown[i]], true};
+    const i32 types = list_Shown_Types();
+    for (i32 i = 0; i < types; i++) icons[static_cast<size_t>(i)] = {CAPTIONS[ModDefParams.Shown[i]], true};
     return icons;
 }
 

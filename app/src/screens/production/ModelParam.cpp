@@ -134,7 +134,11 @@ u16 ctrl_ModelParam(u8 type) {
     do {
         again = false;
         if (!ModDefParams.Counted) MDParam_Update_Nb_Types();
-        const std::vector<T_ModDefParam*> list = list_Params(type);
+        std::vector<T_ModDefParam*> list = list_Params(type);
+        if (list.empty() && Package.Param_Panel != 0) { // the chosen panel has none: back to what they share
+            Package.Param_Panel = 0;
+            list = list_Params(type);
+        }
         if (ModDefParams.Nb_Type[type] == 0 || list.empty()) {
             key = KEY_ESC;
             break;
