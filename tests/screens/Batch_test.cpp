@@ -13,8 +13,6 @@
 #include "records/YarnGuides.h"
 #include "screens/Fixture.h"
 #include "screens/production/LastWork.h"
-#include <csignal>
-#include <sys/resource.h>
 
 static i32 count_Passes(i32 panel) {
     EXPECT_EQ(1, Reload_Panel(panel));
@@ -289,18 +287,16 @@ TEST_F(Screens, FullDiskLosesNoBatch) {
         get_def_int_param(text.c_str(), "done=", &done);
         return done;
     };
-    signal(SIGXFSZ, SIG_IGN);
-    rlimit limit;
-    getrlimit(RLIMIT_FSIZE, &limit);
     i32 failures = 0, saves = 0;
     for (rlim_t room = 0; room < 30000; room += 1500) {
         const i32 before = stored();
         Package.Panel[1].Done = static_cast<i32>(room) + 2;
-        rlimit full = {room, limit.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &full);
         keys_Typed = {KEY_OK};
-        const i32 status = room % 1000 ? save_DEZ_File() : save_Batch_Progress();
-        setrlimit(RLIMIT_FSIZE, &limit);
+        i32 status;
+        {
+            const FullDisk full(room);
+            status = room % 1000 ? save_DEZ_File() : save_Batch_Progress();
+        }
         EXPECT_EQ(status ? before : +Package.Panel[1].Done, stored()) << room;
         (status ? failures : saves)++;
     }
