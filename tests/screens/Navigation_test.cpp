@@ -113,6 +113,18 @@ TEST_F(Hmi, IconsMoveTheStack) {
     code = KEY_ICON_START;
     Manage_Icons_Menu(&code);
     EXPECT_EQ(code, KEY_NONE);
+    // The run has ended under its page: that is closed first, which brings the program back.
+    Work.RunCalc = 0;
+    Screen.GoRoot = 1;
+    hmi_loop_str.Level[0] = 1;
+    hmi_loop_str.Level[1] = 2;
+    hmi_loop_str.Depth = 4;
+    for (const u16 icon : {u16{10001}, u16{10004}, u16{10102}}) {
+        code = icon;
+        Manage_Icons_Menu(&code);
+        EXPECT_EQ(4, hmi_loop_str.Depth) << icon;
+    }
+    Screen.GoRoot = 0;
 }
 
 TEST_F(Hmi, RunningMachineKeepsItsScreen) {

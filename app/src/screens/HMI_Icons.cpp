@@ -68,6 +68,7 @@ void Manage_Icons_Menu(u16* code) {
     const u16 key = *code;
     const bool running = is_Machine_Running();
     *code = KEY_NONE;
+    if (!running && Screen.GoRoot) return; // a run has just ended: the way back through its pages closes it
     if (key >= KEY_ICON_MAIN && key < KEY_ICON_MAIN + 6) {
         const i32 menu = key - KEY_ICON_MAIN + 1;
         if (running && menu == 1)
@@ -81,7 +82,7 @@ void Manage_Icons_Menu(u16* code) {
             Update_MainPath(nullptr);
         else
             manage_Icons_Sub_Menu(key, SETTINGS[key - KEY_ICON_SUB]);
-    } else if (key == KEY_ICON_START && !running && !Screen.GoRoot) {
+    } else if (key == KEY_ICON_START && !running) {
         const i32 choice = loop.Level[1] == 7 ? get_Mode_Run_Std() : 1;
         *code = static_cast<u16>(NAV_ENTRY + (choice >= 2 && choice <= 4 ? choice : 1));
     }
