@@ -28,6 +28,7 @@ void close_Current_Sample() {
     data.Seq.Pos = nullptr;
     data.Seq.Idle = nullptr;
     data.ModInfo.Text = nullptr;
+    data.ModInfo.NbLines = 0;
     data.Name[0] = 0;
     data.EndHeader_Pos = data.McParam_Pos = data.EndDEZ_Pos = data.ModParam.DEZ_Pos = -1;
     data.ModInfo.DEZ_Pos = data.Seq.DEZ_Pos = data.Sel.DEZ_Pos = -1;
