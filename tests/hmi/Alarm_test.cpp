@@ -63,9 +63,9 @@ TEST_F(Hmi, AlarmLineOfAnotherLanguageAndLog) {
     remove("/home/user/kelvarn/config/.struct-texts");
     ASSERT_EQ(open_TextFile(1), 0);
     ASSERT_GE(AlarmInit("/home/user/save/log/alarm.log"), 0);
-    disp_Alarm(1); // no room is left: one byte of text, but half a character is none
+    disp_Alarm(1); // no room is left but for one character
     EXPECT_EQ(Screen.Alarm.MaxLen, 1u);
-    EXPECT_EQ(std::string(Screen.Alarm.Text), std::string(70, 'A') + " (1) : ");
+    EXPECT_EQ(std::string(Screen.Alarm.Text), std::string(70, 'A') + " (1) : Ö");
     AlarmClose();
     const std::string log = read_File("/home/user/save/log/alarm.log");
     const size_t at = log.find(" AAAA");

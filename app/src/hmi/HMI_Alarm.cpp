@@ -48,9 +48,10 @@ void build_AlarmString_v0(i32 alarm) {
         utf8_print(line.Format, sizeof line.Format, "%s (%%d) : %%s", plain.c_str());
         line.MaxLen = static_cast<u32>(std::max(1, Screen.Columns - utf8_strlen(line.Format) - 5));
     }
-    const size_t size = std::min<size_t>(sizeof text, line.MaxLen + 1);
-    if (get_TextAlarm(alarm, text, size) == 0) get_TextAlarm(1, text, size);
-    utf8_snprintf(line.Text, TEXT_SIZE, line.Format, alarm, text);
+    if (get_TextAlarm(alarm, text) == 0) get_TextAlarm(1, text);
+    char cut[4 * TEXT_SIZE + 1];
+    utf8_strncpy(cut, text, static_cast<i32>(std::min<u32>(line.MaxLen, TEXT_SIZE)));
+    utf8_snprintf(line.Text, TEXT_SIZE, line.Format, alarm, cut);
     NC_Set_Alarm(alarm);
     line.Number = static_cast<u32>(alarm);
 }

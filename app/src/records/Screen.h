@@ -36,7 +36,7 @@ struct T_Screen {
         char Text[TEXT_SIZE] = "";
     } Prompt;
     struct {
-        u32 MaxLen = 0;
+        u32 MaxLen = 0; // characters of an alarm's own text
         T_ZonePos Pos;
         char Format[TEXT_SIZE + 16] = "";
         char Text[2 * TEXT_SIZE] = "";
