@@ -20,15 +20,12 @@
 #include "devices/yarn/YarnFeeder.h"
 #include "devices/yarn/YarnTraps.h"
 #include "machine/Machine_Fixture.h"
+#include "machine/Seeds.h"
 #include "screens/InterfacesInternal.h"
 #include "screens/service/Service.h"
-#include <csignal>
 #include <cstring>
-#include <fcntl.h>
 #include <random>
 #include <set>
-#include <sys/wait.h>
-#include <thread>
 #include <unistd.h>
 
 static const struct {
@@ -249,26 +246,7 @@ TEST_F(Storm, one) {
 
 static void play(i32 seed) {
     if (std::system("rm -rf /home /var; cp -a /new/. /") != 0) return ADD_FAILURE();
-    const std::string output = "/tmp/storm";
-    const pid_t child = fork();
-    if (child == 0) {
-        setenv("STORM", std::to_string(seed).c_str(), 1);
-        const int file = open(output.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0644);
-        dup2(file, 1);
-        dup2(file, 2);
-        execl("/proc/self/exe", testing::internal::GetArgvs()[0].c_str(), "--gtest_filter=Storm.one",
-              nullptr);
-        _exit(127);
-    }
-    int status = 0;
-    i32 tenths = 0;
-    while (waitpid(child, &status, WNOHANG) == 0) {
-        if (++tenths == 1200) kill(child, SIGABRT);
-        std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    }
-    if (status == 0) return;
-    ADD_FAILURE() << "STORM=" << seed << (tenths >= 1200 ? " hangs\n" : "\n")
-                  << read_File(output).substr(0, 3000);
+    play_Seed("STORM", seed, "Storm.one");
 }
 
 class Storms : public testing::TestWithParam<i32> {};
