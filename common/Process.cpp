@@ -25,10 +25,11 @@ i32 run_Program(const std::vector<std::string>& args, const char* directory, std
     posix_spawn_file_actions_destroy(&actions);
 
     if (output) {
+        constexpr size_t OUTPUT_MAX = 16 << 20; // an archive from outside may hold more than the memory
         close(ends[1]);
         output->clear();
         char block[512];
-        for (ssize_t n; (n = read(ends[0], block, sizeof block)) != 0;) {
+        for (ssize_t n; output->size() < OUTPUT_MAX && (n = read(ends[0], block, sizeof block)) != 0;) {
             if (n > 0)
                 output->append(block, static_cast<size_t>(n));
             else if (errno != EINTR)

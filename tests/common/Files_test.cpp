@@ -115,3 +115,9 @@ TEST(RamFile, LoadsWithRoomForEdits) {
     EXPECT_EQ(file.Length, 0);
     EXPECT_EQ(file.Data, nullptr);
 }
+
+TEST(Process, EndsWhoeverPrintsWithoutEnd) {
+    std::string output;
+    EXPECT_NE(0, run_Program({"cat", "/dev/zero"}, nullptr, &output));
+    EXPECT_LT(output.size(), 17u << 20);
+}
