@@ -4,6 +4,7 @@
 #include "records/Package.h"
 #include "records/RamFile.h"
 #include "screens/Fixture.h"
+#include "screens/production/Storage.h"
 
 static bool is_There(const std::string& name) { return FileExists((WORK_DIR + name).c_str()) != 0; }
 static void count_Pieces() {
@@ -66,6 +67,16 @@ TEST_F(Screens, RefusesWhatDoesNotFit) {
         EXPECT_EQ(c.Closes ? 0 : 3, Work.Pieces_Done) << c.Name;
         EXPECT_FALSE(is_There("__tmp__.pms")) << c.Name;
     }
+}
+
+// A program may be called like the copy that every load begins with: it would be overwritten by the next one.
+TEST_F(Screens, OffersNoProgramWithANameOfItsOwn) {
+    std::vector<T_FileEntry> list;
+    for (const char* name : {"__tmp__.dez", "__tmp__.pms"})
+        std::filesystem::copy_file(WORK_DIR "jersey.dez", WORK_DIR + std::string(name));
+    hm_scandir(WORK_DIR, &list, nullptr, nullptr);
+    EXPECT_GT(list.size(), 5u);
+    for (const T_FileEntry& entry : list) EXPECT_FALSE(begins_with(entry.Name, "__tmp__")) << entry.Name;
 }
 
 TEST_F(Screens, WarnsOfANewerProgramAndKeepsIt) {
