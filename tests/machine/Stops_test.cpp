@@ -109,6 +109,20 @@ TEST_F(Stops, answer_lost) {
     knit_Again();
 }
 
+// He has seen the alarm that ends the run, and presses MAN while the guides are still saved: the carriage stops with
+// the run.
+TEST_F(Stops, with_a_carriage_that_MAN_moves) {
+    sim_Panel("silent TRANSF_CMD_S1_F");
+    ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 60));
+    sim_Panel("mend");
+    pause(500);
+    reset_AlarmConfirmation();
+    sim_Panel("press MAN");
+    ASSERT_TRUE(wait(is_Idle, 60));
+    EXPECT_EQ(0, sim_Carriage_Speed());
+    sim_Panel("release MAN");
+}
+
 // A fault of the program ends the work, wherever the carriage is, when the operator has seen it.
 class Aborts : public Stops {
   protected:

@@ -158,6 +158,12 @@ void wait_LastAnswers() {
 
 void ctrl_EndOfWork() {
     while (Work.Stop_Decel == 1 && is_Parking()) sleep_ms(10);
+    if (McState.CarMvt != CAR_MVT_INITIALIZED) {
+        // From here on nobody would stop a carriage that MAN has set off.
+        Component[MAN_BUTTON].Callback = Component[AUTO_BUTTON].Callback = nullptr;
+        Buttons.Man = Buttons.Auto = 0;
+        if (is_Car_Moving()) stop_Carriage();
+    }
     // A cover or a fault may have stopped it only now: it comes to rest before the motors lose their torque.
     for (i32 i = 0; i < 200 && McState.CarMvt == CAR_MVT_STOPPING && McState.Run; i++) sleep_ms(10);
     if (!McState.Run) return;
