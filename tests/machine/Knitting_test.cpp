@@ -1,4 +1,5 @@
 // Sample programs knitted to their end, with what the boards were told.
+#include "config/Carriage.h"
 #include "machine/Machine_Fixture.h"
 #include "program/Cursor.h"
 #include "program/Image.h"
@@ -15,6 +16,20 @@ TEST_F(Knitting, a_program_to_its_end) {
     EXPECT_EQ(1, Work.Pieces_Done);
     EXPECT_EQ(0, Work.Pieces_ToDo);
     EXPECT_EQ(104, Work.Nb_Pass);
+    EXPECT_EQ(1, sim_Input(CAR_INIT));
+}
+
+// The settings let it slow down only beyond its travel, and not at all: it stops before its buffers.
+TEST_F(Knitting, with_settings_at_their_limits) {
+    Car_Speed.CarDecel_Pos_R = -100;
+    Car_Speed.CarDecel_Pos_L = static_cast<i16>(Mc.NbNeedles + Sel_All.SelCnt_Dist + 100);
+    Car_Speed.CarDecel_Vel = Car_Speed.Vel_Max;
+    update_Variables_Carriage();
+    start(RUN_STANDARD);
+    press_Auto();
+    pause(20000);
+    ctrl_Run_Stop();
+    EXPECT_TRUE(wait(is_Idle, 60));
     EXPECT_EQ(1, sim_Input(CAR_INIT));
 }
 

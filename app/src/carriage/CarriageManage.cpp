@@ -134,7 +134,10 @@ T_CmdEntry* cmd_TravelStop(i32 buffer, i32 place) {
     return cmd_StopMot(buffer, boards_of(CAR_MOT), 0, CAR_MOT, static_cast<u16>(place), get_Ramp_Auto());
 }
 
-// A slow carriage stops within a few millimetres, and CAR_INIT may lie a little beyond the travel.
+// Slow enough to stop within a few millimetres, whatever the settings say.
+static i16 get_SlowSpeed() { return std::min<i16>(Car_Speed.CarDecel_Vel, Car_Speed.Anticipate_Vel); }
+
+// CAR_INIT may lie a little beyond the travel.
 T_CmdEntry* cmd_LastStop(i32 buffer, u8 DirIndexMask) {
     const i32 beyond = cnt_per_Inch() / 2;
     return cmd_TravelStop(buffer, DirIndexMask ? get_CarPos_Min() - beyond : get_CarPos_Max() + beyond);
@@ -147,8 +150,7 @@ static i32 manage_TravelStop(T_CmdEntry*) {
         if (McState.Reversal == WaitNextBuffer) return chain_CarStop(Build, chain, get_Ramp_Mode());
         if (!is_Car_Moving() || Car_Speed.Current == 0) return;
         chain.add(cmd_LastStop(Build, running_Pass().DirIndexMask));
-        chain.add(
-            cmd_Speed(Build, std::min<i16>(Car_Speed.Current, Car_Speed.CarDecel_Vel), get_Ramp_Auto()));
+        chain.add(cmd_Speed(Build, std::min<i16>(Car_Speed.Current, get_SlowSpeed()), get_Ramp_Auto()));
     });
     return 0;
 }
@@ -157,7 +159,7 @@ void append_TravelStop(T_CmdEntry** tail) {
     const T_CmdStruct& pass = calc_Pass();
     const i32 buffer = CmdManage.CALC_CurrentIndex;
     const i16 speed = pass.pCarSpeed ? pass.pCarSpeed->Value.load() : i16{0};
-    if (speed <= Car_Speed.CarDecel_Vel) {
+    if (speed <= get_SlowSpeed()) {
         append_Cmd(tail, cmd_LastStop(buffer, pass.DirIndexMask));
         return;
     }
