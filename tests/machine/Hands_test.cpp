@@ -1,12 +1,14 @@
-// Hands that do anything. From a number, the seed, somebody touches buttons, fields and lines of the real screen,
-// on whatever page that leads to, presses keys, types numbers and texts, starts and stops runs, presses the
-// machine's buttons and pulls the USB key. Whatever it was:
+// Hands that do anything. From a number, the seed, somebody touches buttons,
+// fields and lines of the real screen, on whatever page that leads to, presses
+// keys, types numbers and texts, starts and stops runs, presses the machine's
+// buttons and pulls the USB key. Whatever it was:
 //   - the application lives, and starts again with what it has stored
 //   - no question stays for ever: it finds back to its main menu
 //   - no number is taken that lies beyond the limits it shows
 //
-// A seed repeats itself exactly:  HANDS=1234 ./test debug -R Hands;  HANDS=301-400 plays many.
-// HANDS_PICTURES=FOLDER keeps pictures of every page they come to.
+// A seed repeats itself exactly:  HANDS=1234 ./test debug -R Hands;
+// HANDS=301-400 plays many. HANDS_PICTURES=FOLDER keeps pictures of every page
+// they come to.
 #include "Clock.h"
 #include "Machine.h"
 #include "gui/DFB_Buttons.h"
@@ -250,12 +252,16 @@ void keep_Picture() {
     static std::map<std::string, u32> seen;
     const char* folder = std::getenv("HANDS_PICTURES");
     const std::string name = where() + (Stop_Allowed ? "." : "_question.");
+    const u32 number = ++seen[name];
     IDirectFBSurface* screen;
-    if (!folder || (++seen[name] & (seen[name] - 1)) || dlayer->GetSurface(dlayer, &screen) != DFB_OK) return;
+    if (!folder || (number & (number - 1)) != 0) return;
+    dlayer->SetCooperativeLevel(dlayer,
+                                DLSCL_ADMINISTRATIVE); // what it was; the library wants to hear it again
+    if (dlayer->GetSurface(dlayer, &screen) != DFB_OK) return;
     void* data;
     int pitch;
     if (screen->Lock(screen, DSLF_READ, &data, &pitch) == DFB_OK) {
-        std::ofstream file(folder + ("/" + name) + std::to_string(seen[name]) + ".ppm");
+        std::ofstream file(folder + ("/" + name) + std::to_string(number) + ".ppm");
         file << "P6\n800 600\n255\n";
         for (i32 y = 0; y < SCREEN_H; y++)
             for (i32 x = 0; x < SCREEN_W; x++) {
@@ -314,7 +320,7 @@ void lay_Hands() { // the first header of the touch layout is drawn
     };
     disp_Header();
 }
-}
+} // namespace
 
 TEST(Hands, one) {
     const char* seed = std::getenv("HANDS");
