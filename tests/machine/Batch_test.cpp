@@ -7,9 +7,7 @@
 #include "exec/sequences/Bounds.h"
 #include "program/Save.h"
 #include "screens/InterfacesInternal.h"
-#include <csignal>
 #include <cstring>
-#include <sys/resource.h>
 
 TEST_F(Machine, KnitsTheBatchPanelAfterPanel) {
     may_Notice = KNITTED_OFF;
@@ -82,19 +80,16 @@ TEST_F(Machine, EachPanelOfABatchIsCountedForGood) {
 TEST_F(Machine, BatchKnitsOnWithAFullDisk) {
     may_Notice = KNITTED_OFF;
     load_Batch("waistcoat");
-    signal(SIGXFSZ, SIG_IGN);
-    rlimit limit;
-    getrlimit(RLIMIT_FSIZE, &limit);
-    const rlimit full = {1000, limit.rlim_max};
     const std::string before = read_File(WORK_DIR "waistcoat.bma");
-    setrlimit(RLIMIT_FSIZE, &full);
-    knit_Loaded(2);
-    ASSERT_TRUE(wait([] { return Package.Panel[1].Done == 1 && Work.Nb_Pass > 3; }, 1000));
-    EXPECT_TRUE(Screen.Comment.Pending && strstr(Screen.Comment.Text, "253")); // no texts are loaded here
-    ASSERT_TRUE(wait(is_Idle, 4000));
-    EXPECT_EQ(2, Work.Pieces_Done);
-    EXPECT_EQ(before, read_File(WORK_DIR "waistcoat.bma"));
-    setrlimit(RLIMIT_FSIZE, &limit);
+    {
+        const FullDisk full(1000);
+        knit_Loaded(2);
+        ASSERT_TRUE(wait([] { return Package.Panel[1].Done == 1 && Work.Nb_Pass > 3; }, 1000));
+        EXPECT_TRUE(Screen.Comment.Pending && strstr(Screen.Comment.Text, "253")); // no texts are loaded here
+        ASSERT_TRUE(wait(is_Idle, 4000));
+        EXPECT_EQ(2, Work.Pieces_Done);
+        EXPECT_EQ(before, read_File(WORK_DIR "waistcoat.bma"));
+    }
     work_Run_End(RUN_KNIT);
     EXPECT_NE(before, read_File(WORK_DIR "waistcoat.bma"));
 }

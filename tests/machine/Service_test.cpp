@@ -84,8 +84,10 @@ TEST_F(Service, a_cover_at_any_moment) {
     }
 }
 
-// Nobody waits for ever: it stops before the end of its travel, and the operator learns which board is missing.
+// Nobody waits for ever: it stops, and the operator learns which board is missing.
 TEST_F(Service, a_lost_answer) {
+    sim_Panel("overtravel off");
+    may_Notice = "buffer at 40"; // where it does not turn: the travel is not known yet
     const struct {
         const char* what;
         double needle;
@@ -106,6 +108,10 @@ TEST_F(Service, a_lost_answer) {
     }
     EXPECT_EQ(0, ctrl_Adjust_Param_Car(0));
     EXPECT_EQ(1, Cnt.Adjusted);
+}
+
+// Its board stops the carriage before the end of its travel.
+TEST_F(Service, a_silent_motor) {
     for (bool out : {true, false}) {
         happens(300, out, [] { panel_Do("silent CAR_MOT"); });
         hmi_Calibrate_SelCnt();

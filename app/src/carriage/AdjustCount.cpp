@@ -45,10 +45,6 @@ static struct {
     bool NoNeedles;
 } AdjCnt;
 
-constexpr u16 START = 200; // the encoder's count at the init sensor
-static i32 needle_A() { return 2 * Mc.Gauge; }
-static i32 needle_B() { return Mc.NbNeedles - 2 * Mc.Gauge; }
-
 // ---- Readings (bus reader)
 
 // The carriage count in an answer. 0 and noted when it is an error.
@@ -59,28 +55,12 @@ static i32 read_Answer(const T_CmdEntry* pCmd) {
     return 0;
 }
 
-// While the encoder's own counts hold, the places where the travel ends follow from the readings: that of needle A
-// tells roughly how far the left end is, that of needle B exactly how far the right one. There the carriage stops by
-// itself when a later reading gets lost.
-static void stop_AtEnd(bool back) {
-    if (Cnt.Adjusted) return;
-    const auto needles = [](i32 mm) { return mm * Mc.Gauge * 10 / 254; };
-    const i32 A = AdjCnt.Value[0], right = needles(YG_All.Extend_R) + needle_A(); // of needle A
-    const i32 left = Mc.NbNeedles - needle_A() + Sel_All.SelCnt_Dist + needles(YG_All.Extend_L / 2);
-    const i32 place = back ? A - (right + Mc.Gauge / 2) * (AdjCnt.Value[1] - A) / (needle_B() - needle_A())
-                           : A + left * (A - START) / right;
-    CmdLock lock;
-    const i32 buffer = back ? 2 : 1;
-    send_pCmd(buffer, cmd_TravelStop(buffer, place));
-}
-
 static i32 get_Value_ActCnt(T_CmdEntry* pCmd) {
     const i64 i = std::find(std::begin(AdjCnt.Asked), std::end(AdjCnt.Asked), pCmd) - AdjCnt.Asked;
     if (i == 4) return 0;
     AdjCnt.Asked[i] = nullptr; // a frame may be delivered twice
     AdjCnt.Value[i] = read_Answer(pCmd);
     AdjCnt.Time[i] = clock_ms();
-    if (i < 2 && !AdjCnt.Error) stop_AtEnd(i == 1);
     if (i == 1 && Mc.DEZ_Type != 45) manage_CarDecel_OtherSide(pCmd);
     if (i == 3) begin_Home(pCmd);
     return 0;
@@ -114,6 +94,8 @@ static T_CmdEntry* cmd_Reading(i32 Buffer, u16 counter, i32 needle, T_CmdHandler
     pCmd->pFn_AnsOK = pCmd->pFn_AnsErr = pFn;
     return pCmd;
 }
+static i32 needle_A() { return 2 * Mc.Gauge; }
+static i32 needle_B() { return Mc.NbNeedles - 2 * Mc.Gauge; }
 static u16 other_Counter() { return Cnt.ID_Cnt == SEL_COUNT_F ? SEL_COUNT_B : SEL_COUNT_F; }
 
 // Whether it counts needles at all, at the beginning of the way out.
@@ -127,7 +109,7 @@ static void chain_Counting(i32 Buffer, T_Chain& chain) {
 static void chain_Out(i32 Buffer, T_Chain& chain, i32 mode) {
     if (mode != 1) {
         // The encoder's own counts.
-        chain.add(cmd_setActCnt_Ref_Value(Buffer, Broadcast[CAN_A].Mask, START, 1, 0));
+        chain.add(cmd_setActCnt_Ref_Value(Buffer, Broadcast[CAN_A].Mask, 200, 1, 0));
         Cnt.Adjusted = 0;
     }
     AdjCnt.Asked[0] = chain.add(cmd_Reading(Buffer, Cnt.ID_Cnt, needle_A(), get_Value_ActCnt));

@@ -130,7 +130,7 @@ i16 carriage_anticipation_length(i16 Speed) {
 
 // ---- The end of the travel
 
-T_CmdEntry* cmd_TravelStop(i32 buffer, i32 place) {
+static T_CmdEntry* cmd_TravelStop(i32 buffer, i32 place) {
     return cmd_StopMot(buffer, boards_of(CAR_MOT), 0, CAR_MOT, static_cast<u16>(place), get_Ramp_Auto());
 }
 

@@ -1,5 +1,5 @@
 #pragma once
-// The two texts of a batch. A line is a statement, keyword( key=value, ... ); "/" begins a comment.
+// The texts of a batch. A line is a statement, keyword( key=value, ... ); "/" begins a comment.
 //
 //   def.txt   file( file=1, counter=2, modname="Sleeve", info="" )    a panel, how often it is knitted
 //             defparams( file=1 )  defparam( ident=35530, idx_common=8 )  its number of a shared parameter

@@ -86,7 +86,8 @@ i32 load_Adaptation_Config() {
 i32 update_Adaptation_Config() {
     i32 status = 0;
     for (const auto& group : GROUPS)
-        status = write_Settings({"Adaptation", "Const", group.Name}, group.Table, "Sample");
+        if (const i32 failed = write_Settings({"Adaptation", "Const", group.Name}, group.Table, "Sample"))
+            status = failed;
     return status;
 }
 
