@@ -98,6 +98,18 @@ TEST_F(Stops, emergency_stop) {
     give_Up();
 }
 
+// A switch of the safety chain trips for a moment, and the power does not go: the buttons work again.
+TEST_F(Stops, racking_switch_trips_shortly) {
+    sim_Panel("input RACK_SEC 1");
+    ASSERT_TRUE(wait(stands, 10));
+    sim_Panel("input RACK_SEC free");
+    ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() == 0; }, 10));
+    const i32 pass = Work.Nb_Pass;
+    press_Auto();
+    EXPECT_TRUE(wait([=] { return Work.Nb_Pass > pass + 4; }, 30));
+    give_Up();
+}
+
 // An answer is lost: the pass cannot be closed, and the machine says which board it waits for.
 TEST_F(Stops, answer_lost) {
     sim_Panel("silent TRANSF_CMD_S1_F");

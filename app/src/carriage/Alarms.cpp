@@ -321,6 +321,17 @@ i32 manage_Disp_Alarm_Ins_Appl(u16 number, u64 boards) {
     return manage_Disp_Alarm();
 }
 
+// What keeps the buttons dead. After a short trip the power may never have gone, so it does not report its return.
+static constexpr u16 Without_Power[] = {POWER_CTRL, STOP_EM, CAR_OVER_RUN, RACK_SEC};
+static void note_Power(u16 component) {
+    bool with = false;
+    for (const u16 id : Without_Power) {
+        if (Alarms.Active[find_Row(ERR_COMPONENT, id)]) return;
+        with |= id == component;
+    }
+    if (with) ErrState.Power_On = 1;
+}
+
 i32 manage_Disp_Alarm_Rm_Msg(const T_MsgRecord* msg) {
     const u16 component = msg->Word(2);
     set_Buzzer_Off();
@@ -333,6 +344,7 @@ i32 manage_Disp_Alarm_Rm_Msg(const T_MsgRecord* msg) {
             Alarms.Active[row] = 0;
             Alarms.Slaves[row] = 0;
         }
+        note_Power(component);
     }
     return manage_Disp_Alarm();
 }
