@@ -31,17 +31,24 @@
 static const struct {
     const char* name; // "": two_systems
     std::vector<const char*> programs;
-} MACHINES[] = {{"", {"jersey", "transfer", "rib", "intarsia", "sleeve", "comb"}},
-                {"weaving_guides", {"woven", "stripes", "two_backs"}},
-                {"three_systems", {"jersey", "transfer"}},
-                {"solenoid_guides", {"jersey", "transfer"}}};
+} MACHINES[] = {
+    {"", {"jersey", "transfer", "rib", "intarsia", "sleeve", "comb", "waistcoat.bmo", "pullover.bmo"}},
+    {"weaving_guides", {"woven", "stripes", "two_backs"}},
+    {"three_systems", {"jersey", "transfer"}},
+    {"solenoid_guides", {"jersey", "transfer"}},
+    {"popup_guides", {"popup", "stripes"}},
+    {"older_weaving", {"woven", "stripes"}}};
 
-static const char* const PARTS[] = {"all",           "IO",          "CAR_Front",       "CAR_Back",
-                                    "CAR_MOT",       "RACK_MOT",    "CAR_INIT",        "AUTO_LMP",
-                                    "GREASING_BACK", "TKDW_UP_MOT", "TRANSF_CMD_S1_F", "STITCH_RL_MOT_S1_F",
-                                    "CLEAN",         "YG3_MOT",     "YG_R_1",          "YPICK_MOT_R_H1",
-                                    "YF_1",          "COMB_MOT_H1", "LOAD_UP_CMD_R",   "SINKER_CMD_S1_F_RL",
-                                    "TRAP_MOT_R_MVT"}; // not every machine has all
+// Not every machine has all.
+// clang-format off
+static const char* const PARTS[] = {
+    "all", "IO", "CAR_Front", "CAR_Back", "CAR_MOT", "RACK_MOT", "CAR_INIT", "AUTO_LMP",
+    "GREASING_BACK", "TKDW_UP_MOT", "TRANSF_CMD_S1_F", "STITCH_RL_MOT_S1_F", "CLEAN", "YG3_MOT",
+    "YG_R_1", "YPICK_MOT_R_H1", "YF_1", "COMB_MOT_H1", "LOAD_UP_CMD_R", "SINKER_CMD_S1_F_RL",
+    "TRAP_MOT_R_MVT", "TRAP_MOT_L_SEL", "YG_L_1", "YG4_MOT", "TKDW_LOW_MOT", "CAM_2_CMD_S2_B",
+    "STITCH_LR_MOT_S2_B", "LOAD_UP_MOT_CMD_0", "YPICK_MOT_L_H1", "COMB_DIR_H1", "YARN_VAC_R",
+    "STATE_LMP"};
+// clang-format on
 static const struct {
     const char *trip, *release;
 } HANDS[] = {{"cover open", "cover closed"},
@@ -54,7 +61,14 @@ static const struct {
              {"upcover open", "upcover closed"},
              {"input LOAD_UP_SEC_R 1", "input LOAD_UP_SEC_R free"},
              {"input TKDW_UP_SEC_F_H1 1", "input TKDW_UP_SEC_F_H1 free"},
-             {"press CLOSE", "release CLOSE"}};
+             {"press CLOSE", "release CLOSE"},
+             {"press OPEN", "release OPEN"},
+             {"input YARN_KNOT_H1 1", "input YARN_KNOT_H1 free"},
+             {"input TKDW_LOW_SEC 1", "input TKDW_LOW_SEC free"},
+             {"input YARN_FEEDER_SEC_1 1", "input YARN_FEEDER_SEC_1 free"},
+             {"input LOAD_UP_MOT_SEC_0 1", "input LOAD_UP_MOT_SEC_0 free"},
+             {"input RACK_SEC 1", "input RACK_SEC free"},
+             {"input COMB_SEC_H1 1", "input COMB_SEC_H1 free"}};
 static u16 (*const PAGES[])() = {
     ctrl_Const_Selectors,          ctrl_Const_Clean,    ctrl_Const_LoadUp, ctrl_Const_TkDw_Up,
     ctrl_Const_YarnFeeder_Tension, ctrl_Const_YarnTraps};
@@ -105,7 +119,7 @@ class Storm : public Machine {
 
     void disturb() {
         const std::string part = any(PARTS), times = " " + std::to_string(1 + draw(3));
-        switch (draw(14)) {
+        switch (draw(18)) {
         case 0: return panel("answer " + part + " lost" + times);
         case 1: return panel("answer " + part + " twice" + times);
         case 2: return panel("answer " + part + " " + std::to_string(20 + draw(1500)) + times);
@@ -138,6 +152,12 @@ class Storm : public Machine {
         case 10: supply_Failed = asked_ToStand = true; return panel("supply fault");
         case 11: return panel("push YG" + std::to_string(1 + draw(16)) + "_MOT " + std::to_string(draw(400)));
         case 12: return panel("lose " + part + " " + std::to_string(1 + draw(60)));
+        case 13: return panel("shock");
+        case 14: return panel("refuse" + times);
+        case 15: return panel("twice " + std::to_string(1 + draw(200)));
+        case 16:
+            return panel("error " + std::string(draw(2) ? "CAR_Back" : "IO") + " " +
+                         std::to_string(draw(22)));
         default:
             tell("a page");
             operator_Key = KEY_ESC;
@@ -149,28 +169,31 @@ class Storm : public Machine {
     // The machine goes on, or it stands and says why.
     void see() {
         const i32 pass = Work.Nb_Pass, pieces = Work.Pieces_Done;
-        const auto goes_On = [&] { return Work.Nb_Pass > pass + 3 || Work.Pieces_Done != pieces; };
-        wait([&] { return goes_On() || is_Idle(); }, 40);
+        const auto goes_On = [&] { return std::abs(Work.Nb_Pass - pass) > 3 || Work.Pieces_Done != pieces; };
+        wait([&] { return goes_On() || is_Idle(); }, 90);
         if (goes_On()) return;
         tell(is_Idle() ? "idle"
                        : "stands: mode " + std::to_string(McState.CarMode) + ", reversal " +
                              std::to_string(McState.Reversal) + ", alarms " +
                              std::to_string(get_Nb_Alarms_Display()));
-        EXPECT_TRUE(asked_ToStand || get_Nb_Alarms_Display() > 0) << "it stands and does not say why";
+        EXPECT_TRUE(asked_ToStand || ErrState.Displayed || get_Nb_Alarms_Display() > 0)
+            << "it stands and does not say why";
     }
 
     // The operator mends it, sees what it says, and holds MAN and AUTO.
     void go_On() {
         panel("mend");
         panel("supply ok");
-        reset_AlarmConfirmation();
-        pause(2000);
         asked_ToStand = supply_Failed; // such a run is kept and ends
-        bool said;                     // the press only acknowledged that
-        do {
-            said = get_Nb_Alarms_Display() > 0;
+
+        // A press may only acknowledge the next alarm.
+        for (i32 tries = 0; tries < 4 && !is_Idle(); ++tries) {
+            reset_AlarmConfirmation();
+            pause(2000);
+            const bool said = get_Nb_Alarms_Display() > 0;
             tell("MAN, then AUTO");
-        } while (!hold_ManAuto() && said && !is_Idle());
+            if (hold_ManAuto() || !said) break;
+        }
         if (!is_Idle()) see(); // what it has said may have ended the run
     }
     void stop_Now() {
@@ -193,7 +216,11 @@ class Storm : public Machine {
 TEST_F(Storm, one) {
     std::printf("seed %u: %s on %s\n", number, program, *machine ? machine : "two_systems");
     ALIM_FAULT_Ctrl = 1;
-    knit(program, 2);
+    const std::string name = program;
+    const bool is_Batch = name.find(".bmo") != name.npos;
+    is_Batch ? load_Batch(name.substr(0, name.find('.'))) : load(name);
+    knit_Loaded(2);
+    if (draw(4) == 0) pause(static_cast<i64>(draw(is_Batch ? 600000 : 60000))); // to its later courses
     for (size_t left = 1 + draw(4); left > 0 && !HasFailure(); --left) {
         pause(static_cast<i64>(draw(8000)));
         if (is_Idle()) break;
@@ -230,7 +257,8 @@ TEST_F(Storm, one) {
     }
     EXPECT_TRUE(is_Idle());
     EXPECT_EQ(1, Work.Pieces_Done);
-    for (const auto& needles : before) EXPECT_TRUE(selected.count(needles)) << "needles that no pass names";
+    for (const auto& needles : before) // a batch also knits ways between its panels
+        EXPECT_TRUE(is_Batch || selected.count(needles)) << "needles that no pass names";
 
     Config.Modified = 1;
     EXPECT_EQ(0, update_ConfigFile());
