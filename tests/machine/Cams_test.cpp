@@ -132,10 +132,12 @@ using DeviceFaults = Machine;
 
 TEST_F(DeviceFaults, a_cam_that_sticks) {
     EXPECT_EQ(0, init_SystCams_All());
-    sim_Panel("input TRANSF_CTRL_S2_B 0"); // does not come out
-    EXPECT_EQ(-1, init_SystCams_All());
-    EXPECT_EQ(255, SystCams.State[3]);
-    EXPECT_EQ(0, SystCams.State[0]);
+    for (const char* level : {"0", "2"}) { // does not come out; an answer that no input gives
+        sim_Panel("input TRANSF_CTRL_S2_B " + std::string(level));
+        EXPECT_EQ(-1, init_SystCams_All());
+        EXPECT_EQ(255, SystCams.State[3]);
+        EXPECT_EQ(0, SystCams.State[0]);
+    }
     sim_Panel("input TRANSF_CTRL_S2_B free");
 
     knit("transfer");

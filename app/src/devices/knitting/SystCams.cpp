@@ -225,9 +225,9 @@ static i32 manage_SystCams_State_Static(T_CmdEntry* command) {
     if (answer && !answer->is_Error()) {
         const u16 component = component_of(command);
         const u8 level = answer->pP[2];
-        my_assert(level <= 1);
         for (i32 i = 0; i < SystCams.Nb; i++) {
             if (SystCams.ID_St_Ctrl[i] != component) continue;
+            if (level > 1) SystCams.State[i] = NOT_KNOWN;
             if (level == 1 && SystCams.State[i] == NOT_KNOWN) SystCams.State[i] = 1;
             if (level == 0 && SystCams.State[i] == 1) SystCams.State[i] = 0;
         }
