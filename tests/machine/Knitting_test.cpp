@@ -79,31 +79,32 @@ TEST_F(SolenoidGuides, left_over_the_needles) {
 // A damaged program sends its guides far beyond their rails: none moves, and the next program finds them where they
 // were.
 TEST_F(Knitting, a_pass_that_cannot_be_carried_out) {
-    load("rib");
-    get_First_Traverse();
-    T_Step step;
-    read_Step(Work.Level[0].Step_Pos, &step);
-    i32 starts = 0;
-    for (i32 i = 0; i < step.Dir_Nb; i++) {
-        if (read_Directive(step, i).Kind != 10) continue;
-        starts++;
-        DEZ.CurrentPos = step.Dir_Pos + 10 * i + 4; // its needles
-        write_Word(4000);
-        write_Word(4000);
+    for (const u16 needle : {4000, 16684}) { // in 16 bits the place of the second one is that of needle 300
+        load("rib");
+        get_First_Traverse();
+        T_Step step;
+        read_Step(Work.Level[0].Step_Pos, &step);
+        i32 starts = 0;
+        for (i32 i = 0; i < step.Dir_Nb; i++) {
+            if (read_Directive(step, i).Kind != 10) continue;
+            starts++;
+            DEZ.CurrentPos = step.Dir_Pos + 10 * i + 4; // its needles
+            write_Word(needle);
+            write_Word(needle);
+        }
+        ASSERT_GT(starts, 0);
+        ASSERT_EQ(0, save_DEZ_Panel());
+        Work.Pieces_ToDo = 1;
+        static u16 slot;
+        sim_Panel("operator on");
+        ASSERT_EQ(KEY_NONE, work_Run_Knit_Start(RUN_KNIT, &slot));
+        ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 60)) << needle;
+        pause(5000);
+        EXPECT_EQ(0, Work.Pieces_Done);
+        reset_AlarmConfirmation();
+        ASSERT_TRUE(wait(is_Idle, 60));
+        close_DEZ_File(0);
     }
-    ASSERT_GT(starts, 0);
-    ASSERT_EQ(0, save_DEZ_Panel());
-    Work.Pieces_ToDo = 1;
-    static u16 slot;
-    sim_Panel("operator on");
-    ASSERT_EQ(KEY_NONE, work_Run_Knit_Start(RUN_KNIT, &slot));
-    ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 60));
-    pause(5000);
-    EXPECT_EQ(0, Work.Pieces_Done);
-    reset_AlarmConfirmation();
-    ASSERT_TRUE(wait(is_Idle, 60));
-
-    close_DEZ_File(0);
     knit("jersey");
     ASSERT_TRUE(wait(is_Idle, 600));
     EXPECT_EQ(1, Work.Pieces_Done);

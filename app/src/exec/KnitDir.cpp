@@ -48,7 +48,7 @@ static void dir_Sync_Distance(const u16* v) {
         entry.Pos_End = needle_Pos(entry.Needle_End);
         entry.Absolute = v[3] == 1;
         entry.Offset_Needles = i16(v[3] == 1 ? v[2] : -v[2]);
-        entry.Offset = i16(entry.Offset_Needles * Cnt.Per_Needle);
+        entry.Offset = to_Count(entry.Offset_Needles * Cnt.Per_Needle);
     }
     my_assert_Abort(sync.Dyn_Nb < 32, "p_YGSync->Dyn_Nb < 32");
 }

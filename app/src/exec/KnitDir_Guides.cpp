@@ -37,7 +37,7 @@ void append_Move(T_YG& yg, const T_Mvt_Async& move, bool linked) {
 T_Mvt_Async move_To(i32 moment, i32 pos, u16 speed) {
     T_Mvt_Async move;
     move.Syst = moment;
-    move.Target = i16(pos);
+    move.Target = to_Count(pos);
     move.Pos_Needle = pos_Needle(move.Target);
     move.Vel = speed;
     return move;
@@ -171,7 +171,7 @@ void dir_Move(const u16* v, bool relative) {
     move.Relative = relative;
     move.Pos_Needle = relative ? i16(v[2]) : Needle_Model_2_Mac(i16(v[2]));
     const i32 target = relative ? move.Pos_Needle * Cnt.Per_Needle : needle_Pos(move.Pos_Needle);
-    move.Target = i16(target + calc_Pass().Dir * speed.Offset * Cnt.Half_Needle);
+    move.Target = to_Count(target + calc_Pass().Dir * speed.Offset * Cnt.Half_Needle);
     append_Move(yg, move);
 }
 
@@ -182,7 +182,7 @@ void dir_System_Offset(const u16* v) { // [1] needles for system [2], 0 = all; i
     const i32 half_needles = 2 * i16(v[1]);
     for (i32 s = 0; s < System.Nb; s++)
         if (!v[2] || s == system_Index(v[2]))
-            offsets[s] = {i16(half_needles), i16(half_needles * Cnt.Half_Needle)};
+            offsets[s] = {i16(half_needles), to_Count(half_needles * Cnt.Half_Needle)};
 }
 
 void dir_Release(const u16* v) { // a guide that is not in use lets its cam guide swing every [1] rows
@@ -285,7 +285,7 @@ void calc_Knit_Dir_33_43(const u16* v, i32 kind) {
     if (is_YG_type_cam(yg.Type)) return;
     const T_Speed speed = speed_Of(v[3] % 100);
     const i16 needle = Needle_Model_2_Mac(i16(v[2]));
-    const i16 target = i16(needle_Pos(needle) + calc_Pass().Dir * speed.Offset * Cnt.Half_Needle);
+    const i16 target = to_Count(needle_Pos(needle) + calc_Pass().Dir * speed.Offset * Cnt.Half_Needle);
     if (!yg.Trap.Mvt) {
         yg.FromTrap_Request = kind == 43 || v[0] < 101 ? 1 : 2;
         yg.FromTrap_Vel = speed.Vel;

@@ -31,7 +31,11 @@ inline T_Cnt Cnt;
 
 inline i32 cnt_per_Inch() { return Mc.Gauge * Cnt.Per_Needle; } // carriage counts
 inline i32 cnt_of_mm(i32 mm) { return mm * cnt_per_Inch() * 5 / 127; }
-inline i16 needle_Pos(i32 needle) { return static_cast<i16>(needle * Cnt.Per_Needle + Cnt.Offset); }
+// A place too far for a count stays too far: it must not become one on the needle bed.
+inline i16 to_Count(i32 place) {
+    return static_cast<i16>(place < INT16_MIN ? INT16_MIN : place > INT16_MAX ? INT16_MAX : place);
+}
+inline i16 needle_Pos(i32 needle) { return to_Count(needle * Cnt.Per_Needle + Cnt.Offset); }
 inline i16 pos_Needle(i16 pos) { return static_cast<i16>((pos - Cnt.Offset) / Cnt.Per_Needle); }
 
 struct T_System { // positions in counts
