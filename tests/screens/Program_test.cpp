@@ -68,6 +68,16 @@ TEST_F(Screens, SavesTheChangedProgramOnAKey) {
     EXPECT_TRUE(read_File(WORK_DIR "copy.pms") == read_File("/media/sda1/jersey.pms"));
     EXPECT_EQ(1u, list_Files("/media/sda1/").size());
 
+    // Pulled before all is written.
+    const std::string script = read_File("/home/user/usbmount");
+    write_File("/home/user/usbmount",
+               "#!/bin/sh\n[ \"$2\" = umount ] && : > /proc/partitions\nexec /bin/usbmount \"$@\"\n");
+    keys_Typed = {'1', '2', KEY_OK, KEY_NONE};
+    hmi_Save_Knit();
+    EXPECT_EQ(1u, keys_Typed.size()) << "nobody asked for his OK";
+    write_File("/home/user/usbmount", script);
+    insert_Key();
+
     load("rib.dez", {KEY_ESC});
     load("copy.pms", {KEY_ESC});
     EXPECT_EQ(444, ModDefParams.Param[0].Value);

@@ -70,6 +70,7 @@ static i32 save_To(char* device, u16* key, const std::string& name,
         LOG_ERROR("Erreur : umount");
         status = FILE_ERR_UMOUNT;
     }
+    if (to_key && Detect_USB_State() != 2) status = FILE_ERR_COPY; // pulled: its last blocks may be missing
     end_init();
     clear_Menu();
     return status;
