@@ -278,6 +278,7 @@ void start_IdleMode() {
     // Answers to an exchange that gave up come with direction 0: they fit no buffer and are dropped.
     CmdStruct[0].DirIndexMask = 0x80;
     CmdStruct[0].Dir = -1;
+    CmdStruct[0].Kind = 0; // the screen of the next run finds no pass of the last one
     CmdManage.READ_BuildIndex = 0;
     CmdManage.READ_CurrentIndex = 0;
     Idle_Reading = 1;

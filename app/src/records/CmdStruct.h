@@ -125,8 +125,8 @@ struct T_Course {
     i32 Row_Max = 0;
     u8 MultiArticle = 0; // two articles side by side
     i32 Art1_First = 0, Art1_Last = 0, Art2_First = 0, Art2_Last = 0;
-    i32 Art_Dist = 0; // Art2_First - Art1_First
-    u32 PassNum = 0;  // Work.Nb_Pass of the pass
+    i32 Art_Dist = 0;    // Art2_First - Art1_First
+    Atomic<u32> PassNum; // Work.Nb_Pass of the pass
 };
 
 struct T_Level {                   // one level of the program cursor
@@ -154,7 +154,7 @@ struct T_LoadUpRange {
 struct T_CmdStruct : T_Course {
     u8 DirIndexMask = 0x80; // 0 to the left, 0x80 to the right; or'ed into every command index; kept
     i32 Dir = -1;           // +1 for mask 0, -1 for 0x80; kept
-    u8 Kind = 0;            // step kind of the pass: 1, 9 left; 2, 10 right
+    Atomic<u8> Kind;        // step kind of the pass: 1, 9 left; 2, 10 right
     T_ModDefParam* pCarSpeed = nullptr; // M edits the value
     i16 D29_Delay = 0, D29_Speed = 0;   // temporary take-down speed: seconds (0 none), speed
     Atomic<i32> D29_idxDelayedAction = -1, Greasing_Index = -1; // slots of pending delayed actions

@@ -305,7 +305,7 @@ u8 fill_Info_Panel_Running(T_Info_Panel* panel, u32 mode, u8 force) {
             init_Info_Panel_Running(panel);
             panel->Last_Index = index;
             panel->Step_Kind = pass.Kind;
-            if (pass.Kind) fill_Pass(panel, pass);
+            if (panel->Step_Kind) fill_Pass(panel, pass);
             refilled = 1;
         }
         panel->Pass_Nb = std::max(static_cast<i32>(pass.PassNum), 0);
