@@ -111,6 +111,16 @@ TEST(Start, MachineComesUpAndGoesDown) {
         << read_File("/home/user/save/log/appl.log");
 }
 
+TEST(Start, NamesTheBoardThatCannotBeConfigured) {
+    setenv("DFBARGS", "system=dummy,no-debug,quiet", 1);
+    setenv("SIM_SPEED", "10", 1);
+    setenv("SIM_PANEL", "silent CAR_Front", 1);
+    start({});
+    EXPECT_NE(output.find("ExitStatus = -1)"), std::string::npos) << output;
+    const std::string alarms = read_File("/home/user/save/log/alarm.log");
+    EXPECT_NE(alarms.find("No answer from board "), std::string::npos) << alarms;
+}
+
 TEST(Start, ExitCodesTellTheSupervisorWhatComesNext) {
     const i32 cases[][2] = {{-98, 2}, {-97, 1}, {-96, 3}, {-95, 4}, {-99, 0}, {0, 0}, {-499, 0}};
     for (const auto& c : cases) EXPECT_EQ(get_ProcessStatus(c[0]), c[1]);

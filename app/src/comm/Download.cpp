@@ -35,13 +35,16 @@ struct Chain : T_Chain {
 
 // Lets fill(chain) build, sends, and waits for all boards. true when every answer came and none was an error.
 template <class Fill> static bool exchange(Fill fill) {
-    return exchange_Static(WAIT_CONF,
-                           [&](i32 Buffer) {
-                               Chain chain{Buffer};
-                               fill(chain);
-                               return chain.pFirst;
-                           }) == 0 &&
-           Status_Static >= 0;
+    T_StaticAnswer answer;
+    const i32 status = exchange_Static(
+        WAIT_CONF,
+        [&](i32 Buffer) {
+            Chain chain{Buffer};
+            fill(chain);
+            return chain.pFirst;
+        },
+        &answer);
+    return show_Timeout(status, answer.Slaves) == 0 && Status_Static >= 0;
 }
 
 static std::vector<T_BoardMnemoEntry> board_Kinds() {

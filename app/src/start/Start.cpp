@@ -331,7 +331,12 @@ i32 init_All() {
     if (status != 0) return status;
     update_DeviceFile();
     status = run_Step("Starting SLAVES", nullptr, init_Config_Slaves);
-    if (status != 0) return status;
+    if (status != 0) {
+        draw_StartText(START_X, static_cast<u16>(line_y + 2 * LINE_HEIGHT),
+                       Screen.Alarm.Text); // the silent board
+        sleep_ms(10000);
+        return status;
+    }
 
     status = init_Machine();
     check_CF_Full();
