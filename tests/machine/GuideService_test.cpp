@@ -28,6 +28,20 @@ TEST_F(GuideService, calibration_finds_the_ends_of_the_bed) {
     EXPECT_TRUE(wait(is_Idle, 600));
 }
 
+// Switched off meanwhile, the machine does not go on for minutes, and keeps the old ends.
+TEST_F(GuideService, a_calibration_ends_when_the_machine_goes_off) {
+    const i16 before = YG[1].Mot.Offset_R = 570;
+    update_Variables_YarnGuides();
+    {
+        const Sim_Access access;
+        sim_After(100 * SECOND, [] { McState.Run = 0; });
+    }
+    const i64 start = clock_ms();
+    hmi_Calibrate_YarnGuides();
+    EXPECT_LT(clock_ms() - start, 125000);
+    EXPECT_EQ(before, YG[1].Mot.Offset_R);
+}
+
 using GuideService_Cams = OnMachine<const char*, GuideService>;
 
 TEST_P(GuideService_Cams, calibration_finds_cam_guides_by_those_that_they_carry) {

@@ -22,6 +22,7 @@
 #include "hmi/HMI_v1.h"
 #include "hmi/Prompt.h"
 #include "records/Machine.h"
+#include "records/McState.h"
 
 constexpr u32 WAIT_GUIDE = 40000000;                    // past a sensor and back, at the far end, too
 constexpr i32 SEARCH = 32500, RUN = 20000, ROOM = 1200; // steps
@@ -213,6 +214,7 @@ static i32 measure_Guide(i32 guide, bool left) {
 static i32 measure_Guides(bool cams, bool left) {
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         if (!is_Guide_Fitted(i) || (is_YG_type_cam(YG[i].Type) != 0) != cams) continue;
+        if (!McState.Run) return -1;
         i32 status = place_Neighbours(i, left, ROOM);
         if (status == 0) status = measure_Guide(i, left);
         if (status == 0) status = place_Neighbours(i, left, 0);
