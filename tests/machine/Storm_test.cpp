@@ -166,8 +166,8 @@ class Storm : public Machine {
         }
     }
 
-    // The machine goes on, or it stands and says why.
-    void see() {
+    // The machine goes on, or it stands and says why. ended: what it has said before may end the run.
+    void see(bool ended = false) {
         const i32 pass = Work.Nb_Pass, pieces = Work.Pieces_Done;
         const auto goes_On = [&] { return std::abs(Work.Nb_Pass - pass) > 3 || Work.Pieces_Done != pieces; };
         wait([&] { return goes_On() || is_Idle(); }, 90);
@@ -176,7 +176,8 @@ class Storm : public Machine {
                        : "stands: mode " + std::to_string(McState.CarMode) + ", reversal " +
                              std::to_string(McState.Reversal) + ", alarms " +
                              std::to_string(get_Nb_Alarms_Display()));
-        EXPECT_TRUE(asked_ToStand || ErrState.Displayed || get_Nb_Alarms_Display() > 0)
+        EXPECT_TRUE(asked_ToStand || ErrState.Displayed || get_Nb_Alarms_Display() > 0 ||
+                    (ended && is_Idle()))
             << "it stands and does not say why";
     }
 
@@ -187,14 +188,16 @@ class Storm : public Machine {
         asked_ToStand = supply_Failed; // such a run is kept and ends
 
         // A press may only acknowledge the next alarm.
+        bool told = get_Nb_Alarms_Display() > 0;
         for (i32 tries = 0; tries < 4 && !is_Idle(); ++tries) {
             reset_AlarmConfirmation();
             pause(2000);
             const bool said = get_Nb_Alarms_Display() > 0;
+            told |= said;
             tell("MAN, then AUTO");
             if (hold_ManAuto() || !said) break;
         }
-        if (!is_Idle()) see(); // what it has said may have ended the run
+        if (!is_Idle()) see(told);
     }
     void stop_Now() {
         tell("stop now");
