@@ -38,20 +38,6 @@ TEST_F(Download, failures_end_the_stage) {
     EXPECT_EQ(0, init_Config_Slaves()); // again after a restart of the application
 }
 
-TEST_F(Download, a_changed_setting_that_a_board_refuses_is_told) {
-    ASSERT_EQ(0, init_Config_Slaves());
-    static std::string shown;
-    get_Keycode = [] {
-        shown += Screen.Alarm.Text;
-        return poll_Operator();
-    };
-    update_Conf_OnSlave(CAR_MOT, IDP::Vel_Num, 235);
-    EXPECT_EQ("", shown);
-    sim_Panel("fail IO 5 1");
-    update_Conf_OnSlave(CAR_MOT, IDP::Vel_Num, 235);
-    EXPECT_NE(shown.npos, shown.find(": 5")) << shown;
-}
-
 TEST_F(Download, values_as_the_boards_take_them) {
     u8 value[2] = {};
     ASSERT_EQ(0, find_Path({{"Components", "CAR_MOT"}}));

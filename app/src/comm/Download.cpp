@@ -10,9 +10,7 @@
 #include "config/ConfigFile.h"
 #include "config/Ramps.h"
 #include "config/Settings.h"
-#include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_v0.h"
-#include "hmi/HMI_v1.h"
 #include "records/Machine.h"
 #include "records/Racking.h"
 #include "records/Work.h"
@@ -336,10 +334,5 @@ i32 update_Conf_OnSlave(i32 ID_St, u32 ID_P, u16 Value) {
         send_Now([&](i32 Buffer, T_Chain& chain) { chain.add(build(Buffer)); });
         return 0;
     }
-    const i32 Status = confirm_Timeout(exchange_Static(WAIT_CONF, build), Slaves);
-    if (Status < 0 && Status != ANS_ERR_TIMEOUT) { // else only the next start would fail on it
-        disp_Alarm_Generic(static_cast<u16>(-Status), Slaves);
-        confirm_Alarm();
-    }
-    return missing_Only(Status);
+    return missing_Only(confirm_Timeout(exchange_Static(WAIT_CONF, build), Slaves));
 }
