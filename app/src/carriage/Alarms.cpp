@@ -26,6 +26,7 @@
 #include "records/Trouble.h"
 #include "records/YarnDevices.h"
 #include "records/YarnGuides.h"
+#include <algorithm>
 #include <sched.h>
 
 // ---- The table
@@ -321,15 +322,11 @@ i32 manage_Disp_Alarm_Ins_Appl(u16 number, u64 boards) {
     return manage_Disp_Alarm();
 }
 
-// What keeps the buttons dead. After a short trip the power may never have gone, so it does not report its return.
-static constexpr u16 Without_Power[] = {POWER_CTRL, STOP_EM, CAR_OVER_RUN, RACK_SEC};
+// After a short trip the power may never have gone, so it does not report its return.
 static void note_Power(u16 component) {
-    bool with = false;
-    for (const u16 id : Without_Power) {
-        if (Alarms.Active[find_Row(ERR_COMPONENT, id)]) return;
-        with |= id == component;
-    }
-    if (with) ErrState.Power_On = 1;
+    const auto is_Tripped = [](u16 id) { return Alarms.Active[find_Row(ERR_COMPONENT, id)] != 0; };
+    if (cuts_Power(component) && std::none_of(std::begin(Power_Chain), std::end(Power_Chain), is_Tripped))
+        ErrState.Power_On = 1;
 }
 
 i32 manage_Disp_Alarm_Rm_Msg(const T_MsgRecord* msg) {

@@ -256,8 +256,7 @@ static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
         if (Buttons.Man_Handler != 2) Component[MAN_BUTTON].Callback = manage_ManAuto_Buttons;
         if (Buttons.Auto_Handler != 2) Component[AUTO_BUTTON].Callback = manage_ManAuto_Buttons;
     }
-    if (ID_St == POWER_CTRL || ID_St == STOP_EM || ID_St == CAR_OVER_RUN || ID_St == RACK_SEC)
-        ErrState.Power_On = 0;
+    if (cuts_Power(ID_St)) ErrState.Power_On = 0;
     manage_Disp_Alarm_Ins_Msg(pMsg);
     send_Now([=](i32 Build, T_Chain& chain) {
         chain.add(cmd_Out(Build, STATE_LMP, 3));

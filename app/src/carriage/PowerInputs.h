@@ -3,8 +3,16 @@
 // fault (power output off, the application ends after a delay unless the supply returns).
 // Handlers run on the bus reader thread.
 #include "comm/CmdBuffers.h"
+#include "config/Vocabulary.h"
+#include <algorithm>
 
 struct T_MsgRecord;
+
+// The safety chain: while one of these is tripped the motors have no power, and MAN and AUTO do nothing.
+constexpr u16 Power_Chain[] = {POWER_CTRL, STOP_EM, CAR_OVER_RUN, RACK_SEC};
+inline bool cuts_Power(u16 id) {
+    return std::find(std::begin(Power_Chain), std::end(Power_Chain), id) != std::end(Power_Chain);
+}
 
 i32 manage_MachineOff_SecurityIn(u64 slaves, u16 id, u16 state, T_MsgRecord* msg);
 i32 manage_AlimCtrl_Static(u64 slaves, u16 id, u16 state, T_MsgRecord* msg);

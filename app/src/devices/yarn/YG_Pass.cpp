@@ -251,15 +251,17 @@ static void move_Pair(const T_YG* pYG, const T_Mvt_Async& to, T_Last* last) {
 }
 
 // A damaged program may name any needle. No guide belongs farther out than the traps and the carriage go.
-static void check_Rail(const T_YG& yg) {
-    if (!is_Usable(yg)) return;
+static void check_Rail() {
     const i32 right = std::min(trap_Middle(YarnTrap.Nb_R), get_CarPos_Min()) - cnt_per_Inch();
     const i32 left = std::max(trap_Middle(128 + YarnTrap.Nb_L), get_CarPos_Max()) + cnt_per_Inch();
-    for (const i32 pos : {yg.Pos_StartOfPass, yg.Pos_EndOfKnit, yg.Pos_EndOfPass}) {
-        if (my_assert_Abort(pos >= right && pos <= left, "Target of a yarn guide")) continue;
-        YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] =
-            0; // the records are wrong: the motors must tell
-        return;
+    const auto leaves = [=](i32 pos) { return pos < right || pos > left; };
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        const T_YG& yg = YG[i];
+        if (!is_Usable(yg)) continue;
+        if (!leaves(yg.Pos_StartOfPass) && !leaves(yg.Pos_EndOfKnit) && !leaves(yg.Pos_EndOfPass)) continue;
+        my_assert_Abort(false, "Target of a yarn guide");
+        // The records are wrong: the motors must tell.
+        YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0;
     }
 }
 
@@ -284,8 +286,8 @@ i32 cmd_Move_YG_Mot(T_CmdEntry** tail) {
                 move_Single(yg, to, last[i]);
         }
     }
+    check_Rail();
     for (i32 i = 1; i <= YG_All.Nb; i++) {
-        check_Rail(YG[i]);
         YG[i].Mot.Mvt_Async_Nb_Last = YG[i].Mot.Mvt_Async_Nb;
         YG[i].Mot.Mvt_Async_Nb = 0;
         pass.YG_Pos_StartOfPass[i] = YG[i].Pos_StartOfPass;

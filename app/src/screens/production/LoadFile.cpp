@@ -62,8 +62,8 @@ static i32 take_File(const T_Load& load, u8 kind, const std::string& source, con
     if (kind != LOAD_PROGRAM && begins_with(source.c_str(), INTERNAL_STORAGE)) return 0; // is there
     if (!has_Room(File_Size(source.c_str()))) return 76;
     if (kind == LOAD_PROGRAM) {
-        if (cp(source.c_str(), WORK_DIR "__tmp__.pms") == 0) return 0;
-        remove(WORK_DIR "__tmp__.pms");
+        if (cp(source.c_str(), TMP_FILE) == 0) return 0;
+        remove(TMP_FILE);
         return 76;
     }
     if (kind == LOAD_CONFIG) remove_DirContent(load.target);

@@ -32,14 +32,13 @@
 #include "screens/HMI_Icons.h"
 #include "screens/production/LoadFile.h"
 #include "screens/production/Production.h"
+#include "screens/production/Storage.h"
 #include <cstdio>
 #include <cstring>
 #include <string>
 #include <strings.h>
 #include <unistd.h>
 
-#define TMP_NAME "__tmp__"
-static constexpr const char* TMP_FILE = WORK_DIR TMP_NAME ".pms";
 static constexpr u32 FORMAT_MODEL = 707, FORMAT_MIN = 722, FORMAT_WITH_LEVEL = 800;
 
 enum LoadResult : i32 {

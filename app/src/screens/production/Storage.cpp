@@ -24,7 +24,8 @@ i32 stat_WithPath(const char* name, struct stat* status) {
 
 static void add_Entry(std::vector<T_FileEntry>* list, const char* name, T_FileFilter filter) {
     struct stat status {};
-    if (strcmp(name, "RangeGF.pms") == 0 || strcmp(name, "PressOn.pms") == 0 || begins_with(name, "__tmp__."))
+    if (strcmp(name, "RangeGF.pms") == 0 || strcmp(name, "PressOn.pms") == 0 ||
+        begins_with(name, TMP_NAME "."))
         return; // written by the machine
     stat_WithPath(name, &status);
     if (filter && !filter(name, status.st_mode)) return;

@@ -1,6 +1,7 @@
 #pragma once
 // The menu of storage devices, and the listing of their directories. Main thread. Any other thread may call
 // `hm_scandir` for the names alone: without filter and order.
+#include "Files.h"
 #include "Types.h"
 #include <sys/stat.h>
 #include <vector>
@@ -13,6 +14,9 @@ enum : i32 { // what a browser offers
     FILES_TEXTS,
     FILES_CONFIG // ".tar.gz"
 };
+#define TMP_NAME "__tmp__" // the program that is being loaded
+constexpr const char* TMP_FILE = WORK_DIR TMP_NAME ".pms";
+
 // The running browser.
 struct T_FileSorting {
     i32 Context;          // FILES_...
