@@ -1,6 +1,8 @@
 // The take-downs follow the program, and stop the machine when the fabric wraps round a roller.
+#include "carriage/TakeDownPull.h"
 #include "comm/DelayedActions.h"
 #include "devices/fabric/TakeDown.h"
+#include "gui/sgr2dfb.h"
 #include "machine/Machine_Fixture.h"
 #include "screens/InterfacesInternal.h"
 
@@ -109,5 +111,24 @@ TEST_F(LowerTakeDown, pulls_with_the_torque_of_the_pass) {
     ASSERT_TRUE(wait(stands, 5));
     EXPECT_EQ(0, sim_Output(TKDW_LOW_MOT));
     sim_Panel("mend");
+    give_Up();
+}
+
+// Somebody only looks at their pages: the fabric is drawn all the while.
+TEST_F(LowerTakeDown, pages_opened_in_a_run) {
+    setenv("DFBARGS", "system=dummy,no-debug,quiet", 1);
+    init_Screen_DFB();
+    init_HMI_v0();
+    get_Keycode = poll_Operator;
+    knit("jersey");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8 && sim_Carriage_Speed() > 50; }, 60));
+    const i32 upper = sim_Output(TKDW_UP_MOT), lower = sim_Output(TKDW_LOW_MOT);
+    operator_Key = KEY_ESC;
+    for (const auto page : {hmi_Control_TkDw_Up, hmi_Control_TkDw_Low}) {
+        EXPECT_EQ(KEY_ESC, page());
+        pause(50);
+        EXPECT_EQ(upper, sim_Output(TKDW_UP_MOT));
+        EXPECT_EQ(lower, sim_Output(TKDW_LOW_MOT));
+    }
     give_Up();
 }

@@ -11,6 +11,7 @@
 #include "devices/fabric/TakeDown.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Pages.h"
+#include "hmi/HMI_Settings.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/HMI_v1.h"
@@ -77,10 +78,12 @@ u16 hmi_Control_TkDw_Up() {
     cat_Prompt(117);
     if (!is_Machine_Running() && !wait_Power()) return KEY_ESC;
     route_Buttons(true);
-    end_Pull();
     u8 torque = 0;
     const auto set_Torque = [&](u8 on) { set_Mot_Torque_General(TKDW_UP_MOT, torque = on); };
-    set_Torque(0);
+    if (!while_Driven()) { // else they draw the fabric of the pass
+        end_Pull();
+        set_Torque(0);
+    }
     const auto pressed = [&](u16 key) {
         if (!carriage_Stands()) return;
         end_Pull();
@@ -101,8 +104,10 @@ u16 hmi_Control_TkDw_Up() {
     const u16 key =
         run_PicturePage({0, init_Disp_TkDwUp_Ctrl, free_Image_TkDwUp, [&] { disp_TkDwUp_State(!torque); },
                          nullptr, pressed, [&] { return !is_Machine_Running() && jog.look(); }});
-    stop_Rollers();
-    set_Torque(0);
+    if (!while_Driven()) {
+        stop_Rollers();
+        set_Torque(0);
+    }
     route_Buttons(false);
     return key;
 }
@@ -175,7 +180,7 @@ u16 hmi_Control_TkDw_Low() {
         set_Dac_General(TKDW_LOW_MOT, torque_of(percent));
     };
     const u16 key = run_PicturePage({0, build, nullptr, [] {}, nullptr, pressed});
-    set_Dac_General(TKDW_LOW_MOT, 0);
+    if (!while_Driven()) set_Dac_General(TKDW_LOW_MOT, 0);
     return key;
 }
 

@@ -11,6 +11,7 @@
 #include "gui/utf8.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Pages.h"
+#include "hmi/HMI_Settings.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/Prompt.h"
@@ -119,8 +120,8 @@ u16 hmi_Control_YarnPick() {
     };
     const u16 key =
         run_PicturePage({85, init_Disp_YarnPick_Ctrl, free_Image_YarnPick, draw, nullptr, pressed});
-    for (Pick* pick : {&right, &left}) { // one that was just homed stays there
-        if (pick->State == HOMED) continue;
+    for (Pick* pick : {&right, &left}) { // one that was just homed stays there, and the pass has its own
+        if (pick->State == HOMED || (pick->State == AT_POS_2 && while_Driven())) continue;
         pick->State = AT_POS_2;
         move_Pick(*pick);
     }
