@@ -1,4 +1,5 @@
 // Everything that can end a run before its program does: the machine stops, says why, and can start again.
+#include "carriage/CarriageManage.h"
 #include "gui/sgr2dfb.h"
 #include "hmi/DFB_Modal.h"
 #include "machine/Machine_Fixture.h"
@@ -212,6 +213,22 @@ TEST_F(Supply, returns_unseen) {
     sim_Panel("supply ok");
     give_Up();
     EXPECT_EQ(1, sim_Output(POWER_VAL));
+}
+
+// It stands on its last way home when the supply fails: nobody takes it there on battery.
+TEST_F(Supply, fault_while_it_stands_on_the_way_home) {
+    set_RunBattery_With(1);
+    start(RUN_KNIT);
+    press_Auto();
+    ASSERT_TRUE(wait([] { return Work.Stop_Decel && McState.DirMask && is_Car_Moving(); }, 400));
+    sim_Panel("input YARN_SEC_H1 1");
+    ASSERT_TRUE(wait(stands, 10));
+    sim_Panel("supply fault");
+    pause(1000);
+    give_Up();
+    sim_Panel("mend");
+    sim_Panel("supply ok");
+    knit_Again();
 }
 
 // On battery the carriage goes on to a pass where it can stop; the next run goes on behind that pass.

@@ -49,6 +49,8 @@
 
 // ---- Stop request
 
+static bool is_Left_Standing() { return McState.CarMode == CAR_MODE_STOP && McState.CarMvt == CAR_MVT_STOP; }
+
 static i32 stop_Standing() {
     Component[MAN_BUTTON].Callback = nullptr;
     Component[AUTO_BUTTON].Callback = nullptr;
@@ -93,7 +95,7 @@ i32 ctrl_Run_Stop() {
         ErrState.Displayed_Esc = 0;
         return stop_Standing();
     }
-    if (Work.Stop_Decel) {
+    if (Work.Stop_Decel && !is_Left_Standing()) {
         Work.Stop.fetch_or(STOP_PIECE);
         return 0;
     }
@@ -101,8 +103,8 @@ i32 ctrl_Run_Stop() {
     // meanwhile; then nobody would take it there.
     for (; McState.Run; sleep_ms(20)) {
         if (!Work.RunCalc) return 0; // another stop is under way
+        if (is_Left_Standing()) return stop_Standing();
         const i32 movement = McState.CarMvt;
-        if (movement == CAR_MVT_STOP && McState.CarMode == CAR_MODE_STOP) return stop_Standing();
         if (movement == CAR_MVT_INITIALIZED) {
             if (stop_Parked()) return 0;
             continue;
@@ -142,8 +144,7 @@ static void save_Guide_Motors() {
 // more: it is done once an alarm that waits for the operator was seen.
 bool is_Parking() {
     if (!McState.Run || McState.CarMvt == CAR_MVT_INITIALIZED) return false;
-    const bool stands = McState.CarMode == CAR_MODE_STOP && McState.CarMvt == CAR_MVT_STOP;
-    return !(Work.Stop & STOP_NOW) || !stands || ErrState.Displayed;
+    return !(Work.Stop & STOP_NOW) || !is_Left_Standing() || ErrState.Displayed;
 }
 
 void wait_LastAnswers() {
