@@ -2,6 +2,7 @@
 #include "Process.h"
 #include "common/Fixture.h"
 #include "start/Application.h"
+#include <cstring>
 #include <gtest/gtest.h>
 #include <thread>
 #include <unistd.h>
@@ -65,11 +66,33 @@ TEST(Start, NeedsTheLoadersVersion) {
               std::string::npos);
 }
 
-TEST(Start, DamagedBoardsEndIt) {
-    std::string config = read_File(CONFIG);
-    const size_t device = config.find("Device=\"cana\"");
-    write_File(CONFIG, config.replace(device, 13, "Device=\"nix\" "));
-    EXPECT_EQ(start({}), static_cast<u8>(-898)) << output;
+// Settings with which no start would ever succeed: the last good ones come back, or the key is asked for.
+TEST(Start, ConfigurationThatNoStartSurvivesIsReplaced) {
+    setenv("DFBARGS", "system=dummy,no-debug,quiet", 1);
+    setenv("SIM_SPEED", "50", 1);
+    const std::string good = read_File(CONFIG);
+    const struct {
+        const char *from, *to;
+        i32 status;
+    } cases[] = {{" Device=\"cana\"", " Device=\"nix\"", static_cast<u8>(-898)},
+                 {"<Def ", "<Def2 ", static_cast<u8>(-2)},
+                 {" AdFn=\"", " AdFn=\"30", static_cast<u8>(-100)},
+                 {"SlaveIndex=\"", "SlaveIndex=\"77", 0},
+                 {"ID_SubGroup=\"IN\"", "ID_SubGroup=\"NO\"", 0}};
+    for (const auto& c : cases) {
+        std::string bad = good;
+        for (size_t at = 0; (at = bad.find(c.from, at)) != bad.npos; at += strlen(c.to))
+            bad.replace(at, strlen(c.from), c.to);
+        write_File(CONFIG, bad);
+        write_File(CONFIG ".kept", good);
+        EXPECT_EQ(start({}), c.status) << c.to << output;
+        EXPECT_EQ(read_File(CONFIG), good) << c.to << output;
+        EXPECT_EQ(read_File(CONFIG ".wrong"), bad) << c.to;
+        EXPECT_FALSE(exists(CONFIG ".kept"));
+    }
+    write_File(CONFIG, "<CONFIG>");
+    start({});
+    EXPECT_FALSE(exists(CONFIG)); // nothing was kept
 }
 
 TEST(Start, LogsAreCutAndNeeded) {
@@ -103,6 +126,7 @@ TEST(Start, MachineComesUpAndGoesDown) {
     for (int i = 0; i < 600 && !is_Up(); i++) usleep(100000);
     EXPECT_TRUE(is_Up()) << panel("state");
     usleep(500000); // the devices
+    EXPECT_TRUE(exists(CONFIG ".kept"));
     panel("machine off");
     machine.join();
     EXPECT_EQ(status, 0) << output;

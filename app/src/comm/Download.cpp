@@ -10,6 +10,7 @@
 #include "config/ConfigFile.h"
 #include "config/Ramps.h"
 #include "config/Settings.h"
+#include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_v0.h"
 #include "records/Machine.h"
 #include "records/Racking.h"
@@ -42,7 +43,9 @@ template <class Fill> static bool exchange(Fill fill) {
             return chain.pFirst;
         },
         &answer);
-    return show_Timeout(status, answer.Slaves) == 0 && Status_Static >= 0;
+    if (show_Timeout(status, answer.Slaves) < 0 && status != ANS_ERR_TIMEOUT)
+        disp_Alarm_Generic(static_cast<u16>(-status), answer.Slaves);
+    return status == 0 && Status_Static >= 0;
 }
 
 static std::vector<T_BoardMnemoEntry> board_Kinds() {

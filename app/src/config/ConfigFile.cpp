@@ -135,3 +135,20 @@ i32 update_ConfigFile() {
     if (result) Config.Modified = 1;
     return result;
 }
+
+#define KEPT_FILE CONFIG_FILE ".kept"
+
+void keep_ConfigFile() {
+    T_RamFile stored;
+    if (open_RamFile(&stored, CONFIG_FILE) != 0) return;
+    replace_File(KEPT_FILE, stored.Data, stored.Length);
+    close_RamFile(&stored);
+}
+
+bool take_KeptConfig() {
+    if (!FileExists(CONFIG_FILE) || !FileExists(KEPT_FILE)) return false;
+    cp(CONFIG_FILE, CONFIG_FILE ".wrong"); // copied: there is a configuration whenever the power goes
+    if (rename(KEPT_FILE, CONFIG_FILE) != 0) return false;
+    Config.Modified = Settings_Loaded = 0; // the one in memory is not written any more
+    return true;
+}

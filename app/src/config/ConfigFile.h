@@ -50,3 +50,8 @@ i32 update_Date_ConfigFile(time_t Time);   // stamps the root with that day
 // mounted. The stored file is then the old one, whole, and `Modified` stays set. Any thread but the CAN
 // reader.
 i32 update_ConfigFile();
+
+// The stored one has brought the machine up: a copy is kept for the day when a later one cannot be used.
+void keep_ConfigFile();
+// That copy takes the place of "config.txt", which becomes "config.txt.wrong". False when there is none.
+bool take_KeptConfig();

@@ -3,6 +3,7 @@
 #include "Log.h"
 #include "Process.h"
 #include "comm/CanLink.h"
+#include "config/ConfigFile.h"
 #include "gui/DFB_Buttons.h"
 #include "gui/DFB_Theme.h"
 #include "gui/Keycode.h"
@@ -17,6 +18,7 @@
 #include "screens/InterfacesTtys.h"
 #include "screens/TouchPanel.h"
 #include "start/Binding.h"
+#include "start/Start.h"
 #include <thread>
 
 [[noreturn]] static void end_Page() {
@@ -74,7 +76,7 @@ static void wait_Operator() {
     }
 }
 
-static void show_Page(bool owns_screen) {
+static void show_Page(bool owns_screen, bool config_back) {
     if (owns_screen) { // these wait for the lock
         dfb_remove_modal_stop();
         init_HMI_From_Theme(START_THEME);
@@ -83,6 +85,7 @@ static void show_Page(bool owns_screen) {
     SGR_Clear();
     draw_Centred(6, "FATAL INTERNAL APPLICATION ERROR");
     draw_Centred(7, "Please send the file config.txt to the support of your machine's supplier");
+    if (config_back) draw_Centred(8, CONFIG_IS_BACK);
     draw_Centred(9, "PRESS OK TO SHUTDOWN ...");
     DFB_Fatal_Buttons();
     dfb_button_set_key(&but[1], KEY_OK); // also when the theme could not be read
@@ -99,7 +102,9 @@ void disp_Assert_Error() {
         DispProcess.Active = 0;
         for (i32 i = 0; i < 100 && !DispProcess.Ack && McState.Run == 1; i++) sleep_ms(10);
     }
-    if (Screen_Started) show_Page(take_Screen());
+    const bool config_back = Config_On_Trial && take_KeptConfig();
+    if (Config_On_Trial) open_AnyScreen();
+    if (Screen_Started) show_Page(take_Screen(), config_back);
 
     // Whatever this thread or another one still holds, the process ends.
     std::thread([] {

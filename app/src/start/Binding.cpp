@@ -77,6 +77,12 @@ i32 init_Screen() {
     return status;
 }
 
+void open_AnyScreen() {
+    if (Screen_Started || init_Screen_DFB() != 0) return;
+    close_Screen = close_Screen_DFB;
+    Screen_Started = 1;
+}
+
 i32 init_Keyboard() {
     static const T_Device_Texts texts = {
         "Erreur : Status = ", "Erreur : Status = ", "Erreur : Status = ", "Erreur : Status = ", nullptr};

@@ -117,8 +117,22 @@ i32 init_Directories() {
 
 i32 init_Config() { return open_ConfigFile(&Config, CONFIG_FILE) == 0 && is_Whole(Config) ? 0 : -893; }
 
-// Sets a damaged configuration aside. Without one the copy of an earlier start stays: it may be the last.
-static void put_Config_Aside() { rename(CONFIG_FILE, CONFIG_FILE ".wrong"); }
+// The machine cannot come up with this configuration: it is set aside, and the operator reads what to do.
+static void refuse_Config() {
+    const bool kept = take_KeptConfig();
+    // Without a configuration the one set aside at an earlier start stays: it may be the last.
+    if (!kept) rename(CONFIG_FILE, CONFIG_FILE ".wrong");
+    if (ProgArg == 1) return;
+    open_AnyScreen();
+    if (!Screen_Started) return;
+    draw_StartText(START_X, static_cast<u16>(line_y + 2 * LINE_HEIGHT), "Configuration file damage");
+    draw_StartText(START_X, static_cast<u16>(line_y + 3 * LINE_HEIGHT),
+                   kept ? CONFIG_IS_BACK : "You have to load the file from UBS Key");
+    sleep_ms(10000);
+}
+
+// Of screen and keyboard: their sections, not the devices.
+static bool is_Damage(i32 status) { return status == -497 || status == XML_RET_DAMAGED; }
 
 static void* run_DispProcess(void*) {
     disp_SignalProcessing();
@@ -256,11 +270,7 @@ static i32 load_Settings() {
         log_DisabledSecurities();
         return 0;
     }
-    draw_StartText(START_X, static_cast<u16>(line_y + 2 * LINE_HEIGHT), "Configuration file damage");
-    draw_StartText(START_X, static_cast<u16>(line_y + 3 * LINE_HEIGHT),
-                   "You have to load the file from UBS Key");
-    put_Config_Aside();
-    sleep_ms(10000);
+    refuse_Config();
     return status;
 }
 
@@ -288,15 +298,17 @@ i32 init_All() {
     if (status != 0) return status;
     if (ProgArg == 0) remove_A2l_Files();
     if (init_Config() != 0) {
-        put_Config_Aside();
         LOG_ERROR("Warning : Procédure de mise en route nécessaire");
+        refuse_Config();
         end_Start(-893);
     }
     if (ProgArg == 1) return write_ExchangeFiles();
 
+    Config_On_Trial = 1;
     status = init_Variables_Master();
     if (status != 0 || init_Variables_Slaves() != 0) {
         LOG_ERROR("Erreur : Fichier de configuration erroné");
+        refuse_Config();
         end_Start(status != 0 ? status : -2);
     }
     init_Variables_Broadcasts();
@@ -304,6 +316,7 @@ i32 init_All() {
     status = init_Screen();
     if (status != 0) {
         LOG_ERROR("Error: init_Screen = %i", status);
+        if (is_Damage(status)) refuse_Config();
         return status;
     }
     {
@@ -316,6 +329,7 @@ i32 init_All() {
     init_Threads();
 
     status = run_Step("Starting KEYBOARD", nullptr, init_Keyboard);
+    if (is_Damage(status)) refuse_Config();
     if (status == 0) status = load_Settings();
     if (status == 0) status = run_Step("Starting HMI", "init_HMI", init_HMI);
     if (status != 0) return status;
@@ -331,12 +345,18 @@ i32 init_All() {
     if (status != 0) return status;
     update_DeviceFile();
     status = run_Step("Starting SLAVES", nullptr, init_Config_Slaves);
+    if (status != 0 && !*Screen.Alarm.Text) { // no board is to blame
+        refuse_Config();
+        return status;
+    }
     if (status != 0) {
         draw_StartText(START_X, static_cast<u16>(line_y + 2 * LINE_HEIGHT),
-                       Screen.Alarm.Text); // the silent board
+                       Screen.Alarm.Text); // the board that is silent or refuses
         sleep_ms(10000);
         return status;
     }
+    Config_On_Trial = 0;
+    keep_ConfigFile();
 
     status = init_Machine();
     check_CF_Full();

@@ -12,6 +12,11 @@ inline u8 thread_disp_Process_Started = 0, thread_Calc_Started = 0;
 
 inline Atomic<u8> Variables_Ready; // 1 from init_Variables to exit_Variables
 
+// 1 while the boards and every module take what "config.txt" says: a broken invariant comes from there.
+inline Atomic<u8> Config_On_Trial;
+
+inline constexpr char CONFIG_IS_BACK[] = "The last good one is back : switch the machine on again";
+
 i32 init_All(); // 0, or a negative status: the caller shuts down. Some failures end the process.
 
 i32 init_Variables();
