@@ -1,6 +1,7 @@
 #include "config/Vocabulary.h"
 #include "machine/Machine_Fixture.h"
 #include "records/Machine.h"
+#include <cstring>
 #include <fstream>
 
 using Download = OnTheBus;
@@ -36,6 +37,25 @@ TEST_F(Download, failures_end_the_stage) {
     sim_Panel("mend");
     EXPECT_EQ(0, init_Config_Slaves());
     EXPECT_EQ(0, init_Config_Slaves()); // again after a restart of the application
+}
+
+TEST_F(Download, a_board_that_takes_no_changes_is_told_once) {
+    ASSERT_EQ(0, init_Config_Slaves());
+    get_Keycode = poll_Operator;
+    sim_Panel("fail IO 5 2");
+    for (i32 i = 0; i < 3; i++) EXPECT_EQ(0, update_Conf_OnSlave(CAR_MOT, IDP::Vel_Num, 235));
+    EXPECT_STREQ("", Screen.Alarm.Text); // when the page is left
+    EXPECT_TRUE(show_Refusal());
+    EXPECT_NE(nullptr, strstr(Screen.Alarm.Text, " : 5")) << Screen.Alarm.Text;
+    EXPECT_FALSE(show_Refusal());
+
+    sim_Panel("silent IO");
+    const i64 start = clock_ms();
+    for (i32 i = 0; i < 30; i++) EXPECT_EQ(ANS_ERR_TIMEOUT, update_Conf_OnSlave(CAR_MOT, IDP::Vel_Num, 235));
+    EXPECT_LT(clock_ms() - start, 7000);
+    sim_Panel("mend");
+    sleep_ms(1000);
+    EXPECT_EQ(0, update_Conf_OnSlave(CAR_MOT, IDP::Vel_Num, 235));
 }
 
 TEST_F(Download, values_as_the_boards_take_them) {

@@ -145,6 +145,20 @@ TEST(Start, NamesTheBoardThatCannotBeConfigured) {
     EXPECT_NE(alarms.find("No answer from board "), std::string::npos) << alarms;
 }
 
+TEST(Start, SettingsThatABoardRefusesAreTakenBack) {
+    setenv("DFBARGS", "system=dummy,no-debug,quiet", 1);
+    setenv("SIM_SPEED", "50", 1);
+    setenv("SIM_PANEL", "fail CAR_Front 5", 1);
+    std::string kept = read_File(CONFIG);
+    write_File(CONFIG ".kept", kept.replace(kept.find("Year=\"2026"), 10, "Year=\"2025"));
+    for (i32 i = 0; i < 2; i++) { // the second time the board itself is to blame
+        start({});
+        EXPECT_NE(read_File(CONFIG).find("Year=\"2025"), std::string::npos) << output;
+        EXPECT_FALSE(exists(CONFIG ".kept"));
+    }
+    EXPECT_NE(read_File("/home/user/save/log/alarm.log").find("Board error : 5 - "), std::string::npos);
+}
+
 TEST(Start, ExitCodesTellTheSupervisorWhatComesNext) {
     const i32 cases[][2] = {{-98, 2}, {-97, 1}, {-96, 3}, {-95, 4}, {-99, 0}, {0, 0}, {-499, 0}};
     for (const auto& c : cases) EXPECT_EQ(get_ProcessStatus(c[0]), c[1]);

@@ -1,4 +1,5 @@
 #include "comm/Download.h"
+#include "Clock.h"
 #include "Log.h"
 #include "comm/CmdNow.h"
 #include "comm/MT_Conf.h"
@@ -32,6 +33,23 @@ struct Chain : T_Chain {
     void add(T_CmdEntry* pCmd) { T_Chain::add(pCmd)->pFn_AnsErr = manage_Init_ConfigErr; }
 };
 
+// Who refused a setting, until it is told.
+static struct {
+    u64 Boards;
+    u16 Error;
+} Refused;
+
+static void note_Refusal(i32 status, u64 boards) {
+    if (status < 0 && status != ANS_ERR_TIMEOUT) Refused = {boards, static_cast<u16>(-status)};
+}
+
+bool show_Refusal() {
+    if (Refused.Boards == 0) return false;
+    disp_Alarm_Generic(Refused.Error, Refused.Boards);
+    Refused = {};
+    return true;
+}
+
 // Lets fill(chain) build, sends, and waits for all boards. true when every answer came and none was an error.
 template <class Fill> static bool exchange(Fill fill) {
     T_StaticAnswer answer;
@@ -43,9 +61,8 @@ template <class Fill> static bool exchange(Fill fill) {
             return chain.pFirst;
         },
         &answer);
-    if (show_Timeout(status, answer.Slaves) < 0 && status != ANS_ERR_TIMEOUT)
-        disp_Alarm_Generic(static_cast<u16>(-status), answer.Slaves);
-    return status == 0 && Status_Static >= 0;
+    note_Refusal(status, answer.Slaves);
+    return show_Timeout(status, answer.Slaves) == 0 && Status_Static >= 0;
 }
 
 static std::vector<T_BoardMnemoEntry> board_Kinds() {
@@ -337,5 +354,17 @@ i32 update_Conf_OnSlave(i32 ID_St, u32 ID_P, u16 Value) {
         send_Now([&](i32 Buffer, T_Chain& chain) { chain.add(build(Buffer)); });
         return 0;
     }
-    return missing_Only(confirm_Timeout(exchange_Static(WAIT_CONF, build), Slaves));
+    // A page changes many settings in a row: a silent board is waited for and told once, not for each.
+    static struct {
+        u64 Boards;
+        i64 Until;
+    } silent;
+    if (clock_ms() > silent.Until) silent.Boards = 0;
+    if (!(Slaves & silent.Boards)) {
+        const i32 Status = confirm_Timeout(exchange_Static(WAIT_CONF, build), Slaves);
+        note_Refusal(Status, Slaves);
+        if (Status != ANS_ERR_TIMEOUT) return 0;
+    }
+    silent = {silent.Boards | Slaves, clock_ms() + 500};
+    return ANS_ERR_TIMEOUT;
 }

@@ -30,3 +30,5 @@ i32 get_Conf_IDParam_Comp(u8* pOut, i32 Param_Nb, const char* Child, const char*
 // Sends one parameter of a component after a change. Idle: waits for the answer and tells the operator when
 // none comes. During a run: at once, without waiting.
 i32 update_Conf_OnSlave(i32 ID_St, u32 ID_P, u16 Value);
+// Raises the alarm of a board that has refused a setting since the last call. False when none did.
+bool show_Refusal();

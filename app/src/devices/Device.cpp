@@ -74,12 +74,10 @@ void default_MotorParams(const T_MotorParams& params) {
     for (const T_MotorParam& param : params)
         if (*param.Field == 0) *param.Field = param.Default;
 }
-void write_MotorParams(const T_MotorParams& params, u16 motor, u64* silent) {
+void write_MotorParams(const T_MotorParams& params, u16 motor) {
     for (const T_MotorParam& param : params) {
         update_Components_ConfigFile(motor, "Conf", param.Param, param.Field);
-        if (param.On_Board && !(boards_of(motor) & *silent) &&
-            update_Conf_OnSlave(motor, param.Param, *param.Field) == ANS_ERR_TIMEOUT)
-            *silent |= boards_of(motor);
+        if (param.On_Board) update_Conf_OnSlave(motor, param.Param, *param.Field);
     }
 }
 

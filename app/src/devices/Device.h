@@ -54,8 +54,7 @@ using T_MotorParams = std::initializer_list<T_MotorParam>;
 // A motor adds what those before it had not; what none has stays 0, for default_MotorParams.
 void read_MotorParams(const T_MotorParams& params, u16 motor);
 void default_MotorParams(const T_MotorParams& params);
-// `silent`: boards that gave no answer, told once.
-void write_MotorParams(const T_MotorParams& params, u16 motor, u64* silent);
+void write_MotorParams(const T_MotorParams& params, u16 motor);
 
 // Shows what a negative status of a component's board means, and hands it on.
 i32 show_Status(i32 status, u16 component);

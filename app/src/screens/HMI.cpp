@@ -1,6 +1,7 @@
 #include "screens/HMI.h"
 #include "Log.h"
 #include "comm/Component_Static.h"
+#include "comm/Download.h"
 #include "config/Components.h"
 #include "config/ConfigFile.h"
 #include "config/Vocabulary.h"
@@ -67,6 +68,7 @@ static void keep_Changes() {
     const bool before = failed;
     failed = update_ConfigFile() != 0;
     if (failed && !before) get_Confirmation(76, ASK_OK);
+    if (show_Refusal()) confirm_Alarm(); // else the next start would end with it
 }
 
 u16 hmi_Manage_Loop() {

@@ -345,13 +345,15 @@ i32 init_All() {
     if (status != 0) return status;
     update_DeviceFile();
     status = run_Step("Starting SLAVES", nullptr, init_Config_Slaves);
-    if (status != 0 && !*Screen.Alarm.Text) { // no board is to blame
-        refuse_Config();
-        return status;
-    }
     if (status != 0) {
-        draw_StartText(START_X, static_cast<u16>(line_y + 2 * LINE_HEIGHT),
-                       Screen.Alarm.Text); // the board that is silent or refuses
+        const bool refused = show_Refusal();
+        if (!refused && !*Screen.Alarm.Text) { // no board is to blame
+            refuse_Config();
+            return status;
+        }
+        draw_StartText(START_X, static_cast<u16>(line_y + 2 * LINE_HEIGHT), Screen.Alarm.Text);
+        if (refused && take_KeptConfig())
+            draw_StartText(START_X, static_cast<u16>(line_y + 3 * LINE_HEIGHT), CONFIG_IS_BACK);
         sleep_ms(10000);
         return status;
     }

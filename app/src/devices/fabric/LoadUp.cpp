@@ -174,9 +174,8 @@ i32 update_Variables_LoadUp() {
         each_Motor([](T_MarkupPath path, T_Settings table) { write_Settings(path, table); });
     }
     const bool added = declare_Components();
-    u64 silent = 0;
     for (const T_LoadUpMot& motor : LoadUp.Mot)
-        if (LoadUp.With_Motor && motor.With) write_MotorParams(VELOCITIES, motor.ID_Cmd, &silent);
+        if (LoadUp.With_Motor && motor.With) write_MotorParams(VELOCITIES, motor.ID_Cmd);
     return added ? -1 : 0;
 }
 

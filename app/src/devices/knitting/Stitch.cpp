@@ -115,10 +115,8 @@ i32 update_Variables_Stitch() {
         write_Settings({"Stitches", "Conf"}, way);
     }
     write_Settings({"Stitches", "Const"}, ARTICLES);
-    u64 silent = 0;
     for (i32 i = nb_Motors() - 1; i >= 0; i--)
-        if (component_exists(Stitch.Mot[i].ID_St))
-            write_MotorParams(VELOCITIES, Stitch.Mot[i].ID_St, &silent);
+        if (component_exists(Stitch.Mot[i].ID_St)) write_MotorParams(VELOCITIES, Stitch.Mot[i].ID_St);
     return 0;
 }
 
