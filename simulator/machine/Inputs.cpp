@@ -4,6 +4,7 @@
 #include "Devices.h"
 #include "Fabric.h"
 #include "Guides.h"
+#include "Motors.h"
 #include "Noticed.h"
 #include "Passes.h"
 #include "Simulation.h"
@@ -97,9 +98,15 @@ i32 input_Level(u16 id) {
 }
 bool motors_Powered() { return outputs[POWER_VAL] != 0 && inputs[STOP_EM].level == 0; }
 
+static void watch_Power() {
+    if (motors_Powered()) return;
+    carriage_Drive(0);
+    motors_Cut();
+}
+
 void input_Set(u16 id, i32 level) {
     inputs[id].level = static_cast<i16>(level);
-    if (!motors_Powered()) carriage_Drive(0);
+    watch_Power();
     inputs_Changed();
 }
 void input_Hold(u16 id, i32 level) {
@@ -131,7 +138,7 @@ void output_Set(u16 id, i32 level) {
     if (outputs[id] != level) noticed_Switching(id);
     outputs[id] = level;
     passes_Output(id, level);
-    if (!motors_Powered()) carriage_Drive(0);
+    watch_Power();
     if ((id >= YG1_CMD_S1 && id <= YG6_CMD_S1) || (id >= YG1_CMD_S2 && id <= YG6_CMD_S2))
         guides_Output(id, level != 0);
     fabric_Output(id, level);

@@ -122,6 +122,11 @@ void motor_Stop(u16 id, i32 error) {
     if (const auto command = std::move(motors[id].under_way)) command->finish(error);
 }
 
+void motors_Cut() {
+    for (auto& [id, motor] : motors)
+        if (motor.end > sim_Now()) motor_Stop(id, ERROR_MOVE);
+}
+
 // How far it can go: a guide on its rail, the selection shaft of a trap unit beside the movement shaft.
 static double within_Stops(u16 id, double to) {
     if (const Guide* guide = guide_OfMotor(id))
@@ -134,6 +139,10 @@ static double within_Stops(u16 id, double to) {
 // Sends the motor to a place in steps; what was under way ends. A command given answers on arrival.
 static void go(u16 id, double to, i64 us, const Command* command) {
     motor_Stop(id);
+    if (!motors_Powered()) { // the carriage still rolls, and lets a guide go
+        if (command) command->finish(ERROR_MOVE);
+        return;
+    }
     Motor& motor = motors[id];
     motor.to = within_Stops(id, to);
     if (is_Guide(id) && !motor.phased && to != motor.from)
@@ -172,6 +181,7 @@ i32 motor_Home(const Command& command, i32 then) {
 }
 
 i32 motor_Move(const Command& command) {
+    if (!motors_Powered()) return ERROR_MOVE;
     const u16 id = command.id();
     noticed_Switching(id);
     const i32 target = command.message.value(6), mode = command.byte(11);

@@ -9,6 +9,7 @@ void motor_SetPosition(u16 id, i32 position);
 i32 motor_Home(const Command& command, i32 then); // to 0, then on; LATER
 i32 motor_Move(const Command& command);           // function 12; LATER
 void motor_Stop(u16 id, i32 error = 0);           // a move under way ends here, and answers
+void motors_Cut();                                // without power they stay where they are
 i32 motor_Phase(const Command& command);          // LATER
 i32 motor_Follow(const Command& command);         // function 19: with the carriage, then to its place
 void motor_Distance(const Command& command);      // function 21: how far from the carriage

@@ -1,4 +1,5 @@
 // The yarn guides learn where the ends of the needle bed are: by themselves, by keys and by hand.
+#include "Panel.h"
 #include "carriage/Calibration.h"
 #include "config/GuideMotors.h"
 #include "machine/Machine_Fixture.h"
@@ -106,4 +107,39 @@ TEST_F(GuideService, a_calibration_without_end) {
         EXPECT_EQ(0, init_YarnGuides_All(0));
         EXPECT_NEAR(YG[12].Mot.Pos, sim_Motor(YG[12].Mot.ID_St), 2);
     }
+}
+
+static std::string told; // the alarms that somebody has read
+static u16 poll_Reader() {
+    if (const std::string alarm = Screen.Alarm.Text; !alarm.empty() && told.find(alarm) == told.npos)
+        told += alarm;
+    return poll_Operator();
+}
+
+// While the guides are phased, and while they are measured: he is told, and the old ends stay.
+TEST_F(GuideService, an_emergency_stop_ends_the_calibration) {
+    get_Keycode = poll_Reader;
+    for (const i64 after : {3, 40, 150}) {
+        SCOPED_TRACE(after);
+        told.clear();
+        {
+            const Sim_Access access;
+            sim_After(after * SECOND, [] { panel_Do("press STOP"); });
+            sim_After((after + 3) * SECOND, [] { panel_Do("release STOP"); });
+        }
+        const i64 start = clock_ms();
+        hmi_Calibrate_YarnGuides();
+        EXPECT_LT(clock_ms() - start, (after + 5) * 1000);
+        EXPECT_NE(told.npos, told.find("(48)")) << told;
+        for (i32 i = 1; i <= YG_All.Nb; i++) check_Ends(i, 0);
+        pause(5000);
+    }
+}
+
+// Else the guide runs on to the end of its rail.
+TEST_F(GuideService, a_lost_stop_is_sent_again) {
+    sim_Panel("silent YG3_MOT 3 14");
+    hmi_Calibrate_YarnGuides();
+    for (i32 i = 1; i <= YG_All.Nb; i++) check_Ends(i, 5);
+    EXPECT_EQ(1, YG_All.Mot_Init_Flags[1]);
 }

@@ -9,10 +9,12 @@
 #include "carriage/Rack.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
+#include "comm/DelayedActions.h"
 #include "comm/MT_Conf.h"
 #include "comm/MT_Generic_Event.h"
 #include "config/Components.h"
 #include "config/Settings.h"
+#include "devices/DeviceAlarms.h"
 #include "devices/Power.h"
 #include "devices/yarn/GuideWork.h"
 #include "devices/yarn/YarnGuides.h"
@@ -28,6 +30,7 @@ constexpr u32 WAIT_GUIDE = 40000000;                    // past a sensor and bac
 constexpr i32 SEARCH = 32500, RUN = 20000, ROOM = 1200; // steps
 constexpr u16 VEL_RELEASE = 50, VEL_SEARCH = 30, VEL_RUN = 10;
 constexpr u8 RELATIVE = 1;
+constexpr i32 NOT_SEEN = -128; // the guide did not come where it should: as its board would say
 
 // ---- The scales of the boards
 
@@ -76,6 +79,7 @@ static struct { // bus reader, while the exchange is open; then the main thread
     u16 Sensor;
     i32 Edge;                // edges seen
     const T_CmdEntry* Event; // the one that is awaited
+    T_CmdEntry* Stop;        // not yet answered
     i32 Nb, Sum;             // places read
     bool Failed;             // one of them was not
 } measure;
@@ -96,10 +100,31 @@ static T_CmdEntry* move(i32 buffer, i32 guide, i32 target, u16 velocity, u8 mode
     return awaited(
         cmd_Move(buffer, YG[guide].Mot.ID_St, static_cast<i16>(target), velocity, YG_MOT_RAMP, mode));
 }
-static T_CmdEntry* stop(i32 buffer, i32 guide) {
-    const u16 motor = YG[guide].Mot.ID_St;
-    return awaited(cmd_StopMot(buffer, boards_of(motor), ANSWER_WANTED, motor, POS_NOW, YG_MOT_RAMP));
+
+// Without its stop the guide would run on to the end of its rail: the command is sent until it is answered.
+constexpr i32 STOP_AGAIN = 100; // ms
+static T_DelaySlot pending_Stop = -1;
+static i32 repeat_Stop(u32) {
+    CmdLock lock;
+    if (!measure.Stop || CmdManage.READ_BuildIndex != STATIC_BUFFER) return 0;
+    send_pCmd(STATIC_BUFFER, measure.Stop);
+    start_Delay(pending_Stop, STOP_AGAIN, repeat_Stop);
+    return 0;
 }
+static i32 note_Stopped(T_CmdEntry* command) {
+    measure.Stop = nullptr;
+    cancel_Delay(pending_Stop);
+    return send_CmdStruct_ToCalc_Static(command);
+}
+static T_CmdEntry* stop(i32 buffer, i32 guide) { // last of its row
+    const u16 motor = YG[guide].Mot.ID_St;
+    T_CmdEntry* command = cmd_StopMot(buffer, boards_of(motor), ANSWER_WANTED, motor, POS_NOW, YG_MOT_RAMP);
+    command->pFn_AnsOK = command->pFn_AnsErr = note_Stopped;
+    measure.Stop = command;
+    start_Delay(pending_Stop, STOP_AGAIN, repeat_Stop);
+    return command;
+}
+
 static T_CmdEntry* arm(i32 buffer, u8 level, T_CmdHandler seen) {
     T_CmdEntry* event;
     T_CmdEntry* command = awaited(cmd_setEvent_In(buffer, boards_of(measure.Sensor), ANSWER_WANTED,
@@ -150,11 +175,16 @@ static i32 manage_Edge(T_CmdEntry* event) {
 }
 
 static i32 run_Past(i32 guide, u16 velocity, u8 level, T_CmdHandler seen) {
-    return exchange_Static(WAIT_GUIDE, [=](i32 buffer) {
+    const auto build = [=](i32 buffer) {
         T_Chain chain;
         chain.add(arm(buffer, level, seen));
         chain.add(move(buffer, guide, towards_Bed(guide) * SEARCH, velocity, RELATIVE));
         return chain.pFirst;
+    };
+    return exchange_Static_Read(WAIT_GUIDE, build, [](i32) {
+        CmdLock lock; // the buffer is emptied next
+        measure.Event = nullptr;
+        measure.Stop = nullptr;
     });
 }
 
@@ -171,10 +201,10 @@ static i32 stop_Released(T_CmdEntry* event) {
 // lets it down while it stands just there.
 static i32 bring_Partner(i32 guide, bool left) {
     const auto& partner = YG[YG[guide].Linked].Mot;
-    if (move_Mot_Static(partner.ID_St, left ? partner.Offset_L : partner.Offset_R,
-                        static_cast<i16>(YG_All.Mot.Speed_2), YG_MOT_RAMP, 0) != 0 ||
-        get_In_Static(measure.Sensor) != 0)
-        return -1;
+    const i32 status = move_Mot_Static(partner.ID_St, left ? partner.Offset_L : partner.Offset_R,
+                                       static_cast<i16>(YG_All.Mot.Speed_2), YG_MOT_RAMP, 0);
+    if (status != 0) return status;
+    if (get_In_Static(measure.Sensor) != 0) return NOT_SEEN;
     run_Past(guide, VEL_RELEASE, 1, stop_Released);
     return 0;
 }
@@ -197,16 +227,19 @@ static i32 measure_Guide(i32 guide, bool left) {
     measure = {};
     measure.Guide = guide;
     measure.Sensor = left ? YGS_ADJUSTEMENT_SENSOR_LAST : YGS_ADJUSTEMENT_SENSOR_FIRST;
-    if (get_In_Static(measure.Sensor) == 0) {
+    const auto is_Free = [] {
+        if (get_In_Static(measure.Sensor) != 0) return true;
         get_Alarm_Confirmation(124, 462, ASK_OK);
-        return -1;
+        return false;
+    };
+    if (!is_Free()) return -1;
+    if (is_YG_type_cam(YG[guide].Type)) {
+        if (const i32 status = bring_Partner(guide, left); status != 0) return status;
+        if (!is_Free()) return -1;
     }
-    if (is_YG_type_cam(YG[guide].Type) &&
-        (bring_Partner(guide, left) != 0 || get_In_Static(measure.Sensor) == 0))
-        return -1;
     if (const i32 status = run_Past(guide, VEL_SEARCH, 0, manage_Edge); status != 0) return status;
     if (measure.Failed) return ANS_ERR_TIMEOUT; // its old ends would be corrected once more with the new ones
-    if (measure.Nb < 4) return -1;
+    if (measure.Nb < 4) return NOT_SEEN;
     (left ? YG[guide].Mot.Offset_L : YG[guide].Mot.Offset_R) = static_cast<i16>(measure.Sum / 4);
     return 0;
 }
@@ -218,7 +251,11 @@ static i32 measure_Guides(bool cams, bool left) {
         i32 status = place_Neighbours(i, left, ROOM);
         if (status == 0) status = measure_Guide(i, left);
         if (status == 0) status = place_Neighbours(i, left, 0);
-        if (status != 0) return status;
+        if (status == 0) continue;
+        if (status == -1 || status == ANS_ERR_TIMEOUT) return status;
+        disp_Alarm_YarnGuides(YG[i].Mot.ID_St, static_cast<u8>(-status));
+        confirm_Alarm();
+        return -1;
     }
     return 0;
 }
