@@ -365,21 +365,22 @@ static vector<u8> long_cycles() {
 struct T_Part {
     string Name;
     i32 Needles, Guide, Rows, Pieces;
-    bool Twice = false; // two of them side by side, the second one with the partner of the guide
-    i32 Weaver = 0;     // a weaving guide that goes along
+    i32 Needles_2 = 0; // of another one beside it, with the partner of the guide
+    i32 Weaver = 0;    // a weaving guide that goes along
 };
 
 static vector<u8> part(const T_Part& part) {
-    const i32 last = part.Needles, second = last + 141, width = part.Twice ? second + last - 1 : last;
+    const i32 last = part.Needles, second = last + 141;
+    const i32 width = part.Needles_2 ? second + part.Needles_2 - 1 : last;
     const i32 guide = part.Guide, next = right_Guides() + guide;
     vector<i32> guides = {guide};
-    if (part.Twice) guides.push_back(next);
+    if (part.Needles_2) guides.push_back(next);
     if (part.Weaver) guides.push_back(part.Weaver);
     begin(1, width, guides);
     vector<T_Feed> row = {{guide, FRONT, needles(1, last)}};
     if (part.Weaver) row = {{guide, FRONT, needles(1, last), BACK, needles(1, last - 1)}};
     if (!YG[guide].Right) guide_Start(guide, -8); // the first row goes to the left
-    if (part.Twice) {
+    if (part.Needles_2) {
         article(1, 1, last);
         article(2, second, width);
         row.push_back({next, FRONT, needles(second, width)});
@@ -398,7 +399,7 @@ static vector<u8> part(const T_Part& part) {
     const auto knit_Row = [&] { part.Weaver ? weave(part.Weaver, row) : knit(row); };
     const vector<T_Feed> to_Left(row.rbegin(), row.rend()); // the leading system has the guide that is ahead
     repeat_by_Param(part.Rows / 2, [&] {
-        part.Twice ? knit(to_Left) : knit_Row();
+        part.Needles_2 ? knit(to_Left) : knit_Row();
         knit_Row();
     });
     if (from_Left) knit(row);
@@ -520,8 +521,8 @@ int main(int argc, char** argv) {
                 write(folder, "two_backs", with_Types(machine.Carried, two_backs(2, machine.Carried)));
             write_Batch(folder, "blanket",
                         {{"Front", 200, 1, 20, 1},
-                         {"Woven", 160, 2, 20, 1, false, 3},
-                         {"Woven from the left", 180, 2, 20, 1, false, 9}});
+                         {"Woven", 160, 2, 20, 1, 0, 3},
+                         {"Woven from the left", 180, 2, 20, 1, 0, 9}});
             continue;
         }
         write(folder, "jersey", jersey());
@@ -537,7 +538,10 @@ int main(int argc, char** argv) {
         if (machine.Systems == 3) {
             write_Batch(folder, "waistcoat", {{"Front", 200, 5, 20, 1}, {"Back", 160, 16, 20, 1}});
             // Others cannot cast on two pieces after one.
-            write_Batch(folder, "cardigan", {{"Back", 120, 4, 50, 1}, {"Fronts", 60, 3, 50, 1, true}});
+            write_Batch(folder, "cardigan", {{"Back", 120, 4, 50, 1}, {"Fronts", 60, 3, 50, 1, 60}});
+            write_Batch(
+                folder, "wrap",
+                {{"Wide left", 60, 3, 20, 1, 90}, {"Wide right", 80, 3, 20, 1, 40}, {"Back", 120, 4, 20, 1}});
         }
     }
     write(folder, "intarsia", intarsia());

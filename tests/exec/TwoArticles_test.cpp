@@ -56,7 +56,7 @@ TEST_F(Articles, AreCastOnTogether) {
         for (i32 g : t.used) Sample.Data[0].YG[g].Used = 1;
         for (const auto& stand : t.stand) Positions[stand.first] = needle_Pos(stand.second);
         Needle_Bed b = bed();
-        Interlock_InsYG_MultiArticle(PressOn, Positions, 101, 200, 200);
+        Interlock_InsYG_MultiArticle(PressOn, Positions, {101, 200, 301, 400});
         b.knit();
         EXPECT_EQ(b.loops(), BOTH);
         EXPECT_EQ(b.Faults, "") << program_Text();
@@ -77,39 +77,39 @@ TEST_F(Articles, RefuseWhatTheyCannotKnit) {
     T_PressOnParam param = PressOn;
     for (i32 nb : {0, 3}) {
         param.YG_Nb = nb;
-        Interlock_InsYG_MultiArticle(param, Positions, 101, 200, 200);
+        Interlock_InsYG_MultiArticle(param, Positions, {101, 200, 301, 400});
     }
     Sample.Data[0].MultiArticle = 0;
-    Interlock_InsYG_MultiArticle(PressOn, Positions, 101, 200, 200);
+    Interlock_InsYG_MultiArticle(PressOn, Positions, {101, 200, 301, 400});
     EXPECT_EQ(NbDEZSequences(), 0);
 }
 
 // Old articles are knitted off up to the new ones, whatever hung there.
 TEST_F(Articles, ReplaceOldWork) {
     struct {
-        T_Articles old, coming; // First, Last, offset
+        T_Articles old, coming;
         const char* fabric;
         bool guides;
     } const cases[] = {
-        {{101, 200, 200}, {121, 200, 200}, "121..200 321..400", true},
-        {{101, 200, 200}, {121, 180, 200}, "121..180 321..380", true},
-        {{101, 200, 200}, {101, 200, 200}, "101..200 301..400", true},
-        {{101, 200, 200}, {121, 200, 200}, "121..200 321..400", false},
-        {{1, 400, 0}, {101, 200, 200}, "101..200 301..400", false},
-        {{101, 200, 200}, {150, 350, 0}, "150..200 301..350", false},
+        {{101, 200, 301, 400}, {121, 200, 321, 400}, "121..200 321..400", true},
+        {{101, 200, 301, 400}, {121, 180, 321, 380}, "121..180 321..380", true},
+        {{101, 200, 301, 400}, {101, 200, 301, 400}, "101..200 301..400", true},
+        {{101, 200, 301, 400}, {121, 200, 321, 400}, "121..200 321..400", false},
+        {{101, 200, 301, 430}, {121, 200, 301, 360}, "121..200 301..360", true},
+        {{1, 400}, {101, 200, 301, 400}, "101..200 301..400", false},
+        {{101, 200, 301, 400}, {150, 350}, "150..200 301..350", false},
     };
     Sample.Data[0].YG[2].Used = 1;
     for (const auto& t : cases) {
         free_Adaptation();
-        const T_Articles old = articles(t.old.First, t.old.Last, t.old.First_2);
+        const T_Articles& old = t.old;
         Needle_Bed b = bed(old.First, old.Last);
         if (old.First_2) b.put(old.First_2, old.Last_2);
         b.Place[2] = 80;
         b.Place[8] = 280;
         T_PressOnParam param = PressOn;
         param.YG_Nb = t.guides ? 2 : 0;
-        AutoStart_PressOff_MultiArticle(param, nullptr, t.old.First, t.old.Last, t.old.First_2,
-                                        t.coming.First, t.coming.Last, t.coming.First_2, 0);
+        AutoStart_PressOff_MultiArticle(param, nullptr, old, t.coming, 0);
         b.knit();
         EXPECT_EQ(b.fabric(), t.fabric);
         EXPECT_EQ(b.Faults, "");
@@ -127,7 +127,7 @@ TEST_F(Articles, FollowArticles) {
         for (i32 g = 1; g <= YG_All.Nb; g++) Positions[g] = YG[g].Mot.Pos;
         Needle_Bed b = bed(101, 200);
         b.put(301, 400);
-        Interlock_PressOff_InsYG_MultiArticle(PressOn, Positions, 101, 220, 200, 121, 220, 200);
+        Interlock_PressOff_InsYG_MultiArticle(PressOn, Positions, {101, 220, 301, 420}, {121, 220, 321, 420});
         b.knit();
         EXPECT_EQ(b.fabric(), "121..220 321..420");
         EXPECT_EQ(b.Faults, "") << program_Text();
@@ -180,8 +180,8 @@ TEST_F(Articles, LoseTheirGuides) {
         }
         Needle_Bed b = bed(101, 200);
         b.put(301, 400);
-        EXPECT_EQ(AutoStart_GF_2_Edge_and_Cover_MultiArticle(101, 200, 200, 101, 200, &Parity, 0, Positions,
-                                                             2, 2, 1, t.left_home),
+        EXPECT_EQ(AutoStart_GF_2_Edge_and_Cover_MultiArticle({101, 200, 301, 400}, 101, 200, &Parity, 0,
+                                                             Positions, 2, 2, 1, t.left_home),
                   1);
         b.knit();
         EXPECT_EQ(b.fabric(), "101..200 301..400");
@@ -196,8 +196,8 @@ TEST_F(Articles, LoseTheirGuides) {
     }
     free_Adaptation();
     Positions[2] = needle_Pos(150); // no room between the articles
-    EXPECT_EQ(AutoStart_GF_2_Edge_and_Cover_MultiArticle(101, 200, 105, 101, 200, &Parity, 0, Positions, 2, 2,
-                                                         1, 1),
+    EXPECT_EQ(AutoStart_GF_2_Edge_and_Cover_MultiArticle({101, 200, 206, 305}, 101, 200, &Parity, 0,
+                                                         Positions, 2, 2, 1, 1),
               -1);
     EXPECT_EQ(NbDEZSequences(), 0);
 }

@@ -1,10 +1,11 @@
 // A batch of panels on the machine, from its first to its last, without a hand.
+#include "Fabric.h"
 #include "Guides.h"
-#include "Machine_Fixture.h"
 #include "Process.h"
 #include "carriage/BatteryRun.h"
 #include "devices/Device.h"
 #include "exec/sequences/Bounds.h"
+#include "program/Placement.h"
 #include "program/Save.h"
 #include "screens/InterfacesInternal.h"
 #include <cstring>
@@ -302,6 +303,28 @@ TEST_F(ThreeSystems, KnitABatchWithTwoPiecesSideBySide) {
     EXPECT_TRUE(written);
     EXPECT_EQ(2, Package.Panel[1].Done);
     EXPECT_EQ(2, Package.Panel[2].Done);
+}
+
+static std::string panel_Needles(i32 panel) {
+    i32 first = 0, last = 0, first_2 = 0, last_2 = 0;
+    calc_Bounds_MultiArticle_CurrentSample(&first, &last, &first_2, &last_2, panel);
+    return range(first, last) + (first_2 ? " " + range(first_2, last_2) : "");
+}
+TEST_F(ThreeSystems, KnitPiecesOfUnequalWidthSideBySide) {
+    may_Notice = KNITTED_OFF;
+    load_Batch("wrap");
+    knit_Loaded(2);
+    Fabric fabric;
+    for (i32 piece : {1, 2})
+        for (i32 panel : {1, 2, 3}) { // nothing of the one before is left
+            for (i32 s = 0; s < 1000 && Package.Panel[panel].Done < piece; s++) {
+                pause(1000);
+                fabric.needles();
+            }
+            EXPECT_EQ(panel_Needles(panel), fabric.needles()) << panel;
+        }
+    ASSERT_TRUE(wait(is_Idle, 1000));
+    EXPECT_EQ(2, Work.Pieces_Done);
 }
 
 // The operator's other ways from panel to panel, with one guide or two.

@@ -6,54 +6,12 @@
 #include "exec/sequences/Bounds.h"
 #include "exec/sequences/Sequences.h"
 #include "hmi/HMI_Texts.h"
-#include "machine/Machine_Fixture.h"
+#include "machine/Fabric.h"
 #include "program/Placement.h"
 #include "program/Save.h"
 #include "program/Writer.h"
 #include "records/RamFile.h"
 #include "screens/InterfacesInternal.h"
-
-#include "Passes.h" // `passes`, which the fixture knows as a local name
-
-// What hangs on the needles, by what the machine has done with them.
-class Fabric {
-    std::vector<bool> loops[2]; // front bed, back bed
-    i32 seen = 0;
-
-    void knit(const Sim_Pass& pass, i32 system) {
-        const Needle_Work work = work_Of(pass, system);
-        for (size_t n = 1; n < work.knit[0].size(); n++) {
-            const bool yarn = std::any_of(pass.feeds.begin(), pass.feeds.end(), [&](const Sim_Feed& feed) {
-                return feed.system == system && i32(n) >= feed.first && i32(n) <= feed.last;
-            });
-            for (size_t bed : {0, 1}) {
-                const bool gives = work.knit[bed][n] && work.tuck[1 - bed][n];
-                if (gives && loops[bed][n]) loops[1 - bed][n] = true;
-                if (work.knit[bed][n]) loops[bed][n] = yarn && !gives;
-            }
-        }
-    }
-
-  public:
-    std::string needles() { // "101..200 301..400", whichever bed
-        for (std::vector<bool>& bed : loops) bed.resize(static_cast<size_t>(Mc.NbNeedles) + 2);
-        for (const Sim_Pass& pass : sim_Passes()) {
-            if (pass.number <= seen) continue;
-            seen = pass.number;
-            for (i32 i = 1; i <= System.Nb; i++) knit(pass, pass.direction ? System.Nb + 1 - i : i);
-        }
-        std::string text;
-        const auto has = [&](size_t n) { return loops[0][n] || loops[1][n]; };
-        for (size_t n = 1; n < loops[0].size(); n++) {
-            if (!has(n)) continue;
-            text += (text.empty() ? "" : " ") + std::to_string(n);
-            while (has(n + 1)) n++;
-            text += ".." + std::to_string(n);
-        }
-        return text;
-    }
-};
-static std::string range(i32 first, i32 last) { return std::to_string(first) + ".." + std::to_string(last); }
 
 class StartSequences : public Machine {
   protected:
@@ -339,6 +297,26 @@ TEST_F(Articles, come_and_go) {
     change("two_backs", "jersey", 0);
 }
 
+// Each as wide as the program says, whatever hung there, and all of it comes off again.
+TEST_F(Articles, differ_in_width) {
+    knit("jersey");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    fabric.needles();
+    for (const i32 wider : {-30, 25, -10, 40}) {
+        SCOPED_TRACE(wider);
+        close_DEZ_File(0);
+        load("two_backs");
+        Sample.Data[0].Article2_Right += wider;
+        if (wider == 40) Press_Off_Set_Bounds(-1, -1, 0); // nobody knows what hangs there
+        run(RUN_AUTOSTART_7);
+        const i32 first = Press_Off_Read_Bound_R();
+        EXPECT_EQ(range(first, first + 59) + " " + range(first + 200, first + 259 + wider), fabric.needles());
+    }
+    PressOff.SampleBased = 2;
+    run(RUN_PRESSOFF);
+    EXPECT_EQ("", fabric.needles());
+}
+
 // Stopped in a pass, both guides of a track stand over the needles; the carriage goes back without them.
 TEST_F(Articles, start_again_after_a_stop) {
     for (const i32 moment : {2000, 4000, 6000}) {
@@ -370,21 +348,6 @@ TEST_F(Articles, are_not_followed_without_a_pair_of_guides) {
         u8 abort = 0;
         EXPECT_EQ(guide == 2, AutoStart(8, &abort));
         EXPECT_EQ(guide != 2, abort);
-        free_Adaptation();
-    }
-}
-
-// The passes between two panels begin the second article no wider than the first one.
-TEST_F(Articles, are_not_begun_on_too_few_needles) {
-    knit("two_backs");
-    ASSERT_TRUE(wait(is_Idle, 600));
-    Press_Off_Set_Bounds_MA(Press_Off_Read_Bound_L(), Press_Off_Read_Bound_R() - 10, 200);
-    for (const i32 wider : {0, 10}) {
-        Sample.Data[Sample.Current].Article2_Right += wider;
-        init_Adaptation_Struct();
-        u8 abort = 0;
-        EXPECT_EQ(!wider, AutoStart(8, &abort));
-        EXPECT_EQ(wider != 0, abort);
         free_Adaptation();
     }
 }

@@ -92,7 +92,7 @@ struct T_PressOff {
     i16 Stitch = 300, Car_Speed = 80, TkDw_Up_Speed = 10;
     Atomic<i32> Bound_L = -1, Bound_R = -1; // last fabric; 0, 0 = empty bed. From here: C writes, M reads
     Atomic<u8> MultiArticle;
-    Atomic<i32> Offset_MA, Run_First, Run_Last;
+    Atomic<i32> Offset_MA, Wider_MA, Run_First, Run_Last; // Wider: the second article than the first, needles
 };
 inline T_PressOff PressOff;
 

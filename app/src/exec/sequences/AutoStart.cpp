@@ -56,7 +56,7 @@ static bool check_lastPanel_Bounds_Knowned() {
     if (is_Sample_MultiArticle(Sample.Current)) {
         i32 first, last, second, second_last;
         calc_Bounds_MultiArticle_CurrentSample(&first, &last, &second, &second_last, Sample.Current);
-        Press_Off_Set_Bounds_MA(last, first, second - first);
+        Press_Off_Set_Bounds_MA(last, first, second - first, second_last - second - (last - first));
     } else {
         Press_Off_Set_Bounds(Mc.NbNeedles, 1, 0);
     }

@@ -37,18 +37,23 @@ void Press_Off_Set_Bounds(i32 left, i32 right, u8 merge) {
     const bool articles = pass.MultiArticle && !(merge && !PressOff.MultiArticle);
     PressOff.MultiArticle = articles;
     PressOff.Offset_MA = articles ? pass.Art_Dist : 0;
+    PressOff.Wider_MA = articles ? pass.Art2_Last - pass.Art2_First - (pass.Art1_Last - pass.Art1_First) : 0;
 }
 
-void Press_Off_Set_Bounds_MA(i32 left, i32 right, i32 offset) {
+void Press_Off_Set_Bounds_MA(i32 left, i32 right, i32 offset, i32 wider) {
     PressOff.Bound_L = left;
     PressOff.Bound_R = right;
     PressOff.MultiArticle = 1;
     PressOff.Offset_MA = offset;
+    PressOff.Wider_MA = wider;
 }
 
 i32 Press_Off_Read_Bound_R() { return PressOff.Bound_R; }
 i32 Press_Off_Read_Bound_L() { return PressOff.Bound_L; }
 i32 Press_Off_Read_Offset_MA() { return PressOff.MultiArticle ? PressOff.Offset_MA.load() : 0; }
+i32 Press_Off_Read_Last() {
+    return PressOff.Bound_L + (PressOff.MultiArticle ? PressOff.Offset_MA + PressOff.Wider_MA : 0);
+}
 u8 is_PressOff_Bounds_MultiArticle() { return PressOff.MultiArticle; }
 u8 Get_NeedleBed_Empty() { return PressOff.Bound_R == 0 && PressOff.Bound_L == 0; }
 
@@ -138,8 +143,7 @@ i32 calc_Bounds_PressOff(i32* first, i32* last) {
     const i32 right = PressOff.Bound_R, left = PressOff.Bound_L;
     if (right <= 0 || left <= 0 || (counted && current_Sample().WithComb)) return 0;
     *first = right;
-    *last = left;
-    *last += Press_Off_Read_Offset_MA();
+    *last = Press_Off_Read_Last();
     return PressOff.MultiArticle && *last > Mc.NbNeedles ? -1 : 0;
 }
 
@@ -205,7 +209,7 @@ i32 calc_YG_Bounds_Autostart(i32* first, i32* last, i32* program_first, i32* pro
     if (is_Sample_MultiArticle(slot) || PressOff.MultiArticle) {
         const bool same = is_SameType_Current_Last_PanelMA(slot);
         *first = PressOff.Bound_R;
-        *last = (same ? PressOff.Bound_R : PressOff.Bound_L) + Press_Off_Read_Offset_MA();
+        *last = same ? PressOff.Bound_R + PressOff.Offset_MA : Press_Off_Read_Last();
     } else {
         i32 right, left;
         const i32 status = calc_Bounds_Autostart(first, last, &right, &left, program_first, program_last);

@@ -5,11 +5,12 @@
 #include "records/Package.h"
 
 // ---- The fabric of the last panel, as the passes have left it
-void Press_Off_Set_Bounds(i32 left, i32 right, u8 merge); // merge: the larger range stays
-void Press_Off_Set_Bounds_MA(i32 left, i32 right, i32 offset);
+void Press_Off_Set_Bounds(i32 left, i32 right, u8 merge);                     // merge: the larger range stays
+void Press_Off_Set_Bounds_MA(i32 left, i32 right, i32 offset, i32 wider = 0); // wider: the second one
 i32 Press_Off_Read_Bound_R(); // -1 not known, 0 the bed is empty
 i32 Press_Off_Read_Bound_L();
 i32 Press_Off_Read_Offset_MA(); // to the second article, 0 without
+i32 Press_Off_Read_Last();      // needle of all that hangs there
 u8 is_PressOff_Bounds_MultiArticle();
 u8 Get_NeedleBed_Empty();
 void Set_NeedleBed_Empty(); // the pass being calculated leaves nothing on the needles

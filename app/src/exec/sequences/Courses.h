@@ -33,9 +33,7 @@ i32 get_system_yg_active_in_pass(const PassType& pass, i32 guide); // 0 none
 struct T_Articles {
     i32 First = 0, Last = 0, First_2 = 0, Last_2 = 0; // 0 = there is no second one
 };
-inline T_Articles articles(i32 first, i32 last, i32 offset) {
-    return offset ? T_Articles{first, last, first + offset, last + offset} : T_Articles{first, last};
-}
+inline i32 last_Needle(const T_Articles& work) { return work.First_2 ? work.Last_2 : work.Last; }
 // The work on the bed from this pass on.
 void mark_Work(PassType* pass, const T_Articles& work);
 // The same in the program's first pass. beds: where the loops will hang, 1 front, 2 back, 3 both.

@@ -6,8 +6,8 @@
 
 struct T_Pairs : T_Edges {
     T_Articles Work;
-    i32 Offset;     // needles from a guide's place to its partner's
-    bool Left_Home; // the left guides get an edge of their own afterwards
+    i32 Offset, Offset_Last; // from the edges of the first one to those of the second, needles
+    bool Left_Home;          // the left guides get an edge of their own afterwards
     bool Written = false;
     u8 To_Move[YG_MAX] = {};
 };
@@ -36,13 +36,13 @@ static void code_Pass(T_Pairs& pairs, bool fed) {
 
 // ---- Places
 
-// The partner stands to its article as the guide does; a weaving one may wait on the left instead.
-static void park_Partner(T_Pairs& pairs, i32 guide, i32 rank) {
+// The partner stands to its article as the guide does, at this side of it; a weaving one may wait on the left instead.
+static void park_Partner(T_Pairs& pairs, i32 guide, i32 side, i32 rank) {
     if (!has_Partner(guide)) return;
-    const i32 p = partner_Of(guide);
+    const i32 p = partner_Of(guide), offset = side == LEFT ? pairs.Offset_Last : pairs.Offset;
     pairs.Positions[p] = pairs.Left_Home && YG[p].Type == 2
-                             ? calc_Pos_AutoStart_GF_2_Edge_and_Cover(pairs.Last + pairs.Offset, 0, rank)
-                             : static_cast<i16>(pairs.Positions[guide] + pairs.Offset * Cnt.Per_Needle);
+                             ? calc_Pos_AutoStart_GF_2_Edge_and_Cover(pairs.Last + pairs.Offset_Last, 0, rank)
+                             : static_cast<i16>(pairs.Positions[guide] + offset * Cnt.Per_Needle);
 }
 
 // Guides of that side that are not at their traps.
@@ -61,14 +61,14 @@ static bool park_Pairs(T_Pairs& pairs, i32 cover) {
     const auto far = [&](i32 g) { return YG[g].Type != 2 && pairs.Now[g] > pairs.Now[cover]; };
     if (cover) {
         if (!park(pairs, cover, LEFT)) return false;
-        park_Partner(pairs, cover, 1);
+        park_Partner(pairs, cover, LEFT, 1);
     }
     for (i32 g = YG_All.Nb_R; g > 0; g--)
         if (g != cover && pairs.To_Move[g] && far(g) && !park(pairs, g, LEFT)) return false;
     for (i32 g = 1; g <= YG_All.Nb_R; g++) {
         if (g == cover || !pairs.To_Move[g]) continue;
         if (!far(g) && !park(pairs, g, RIGHT)) return false;
-        park_Partner(pairs, g, pairs.Taken[0]);
+        park_Partner(pairs, g, far(g) ? LEFT : RIGHT, pairs.Taken[0]);
     }
     carry_Cams(pairs);
     return check_Pos_YG_Adapt_MA(pairs.Positions, pairs.Work.First, pairs.Work.Last, pairs.Offset);
@@ -80,7 +80,7 @@ static bool park_Home(T_Pairs& pairs, i32 side, i32 taken) {
     for (i32 g = 1; g <= YG_All.Nb; g++) {
         if (!pairs.To_Move[g]) continue;
         if (!park(pairs, g, side)) return false;
-        park_Partner(pairs, g, pairs.Taken[0] - taken);
+        park_Partner(pairs, g, side, pairs.Taken[0] - taken);
     }
     carry_Cams(pairs);
     return side == LEFT ||
@@ -97,7 +97,7 @@ static void cover_Articles(T_Pairs& pairs, i32 cover, const T_Sels& sels, const 
     PassType& pass = pairs.Pass;
     for_Both(cover, [&](i32 g) {
         const bool second = g != cover;
-        const i32 from = pos_Needle(pairs.Now[g]), last = pairs.Last + (second ? pairs.Offset : 0);
+        const i32 from = pos_Needle(pairs.Now[g]), last = pairs.Last + (second ? pairs.Offset_Last : 0);
         feed(pairs, second ? 1 : 3, g, second ? sels_2 : sels);
         place(&pass, g, from);
         knit_pass(&pass, second ? 1 : 3, g, std::min(left_of(from, 0), last), last, from,
@@ -129,12 +129,11 @@ static void move_Outer(T_Pairs& pairs, i32 side) {
 }
 
 // A course over all needles on the way to its place.
-static void knit_Home(T_Pairs& pairs, i32 guide, i32 s, const T_Sels& sels, i32 offset) {
+static void knit_Home(T_Pairs& pairs, i32 guide, i32 s, const T_Sels& sels, i32 first, i32 last) {
     const i32 from = pos_Needle(pairs.Now[guide]), to = pos_Needle(pairs.Positions[guide]);
     const bool right = pairs.Pass.Direction == 1;
     feed(pairs, s, guide, sels);
-    knit_pass(&pairs.Pass, s, guide, pairs.First + offset, pairs.Last + offset, right ? to : from,
-              right ? from : to, nullptr);
+    knit_pass(&pairs.Pass, s, guide, first, last, right ? to : from, right ? from : to, nullptr);
     SetDir_24(&pairs.Pass, 24, guide, 0, from, 0);
     arrive(pairs, guide);
 }
@@ -151,11 +150,13 @@ static void go_Home(T_Pairs& pairs, i32 side, i32 cover, const T_Sels& sels, con
             if (side == LEFT) g = static_cast<i32>(std::find(begin, end, 1) - begin);
             if (side == RIGHT && begin[cover]) g = cover;
             if (side == LEFT) {
-                knit_Home(pairs, g, fed + 1, sels_2, 0);
+                knit_Home(pairs, g, fed + 1, sels_2, pairs.First, pairs.Last);
             } else {
                 if (g == cover) SetDir(&pairs.Pass, 7, 1, 10000, 10000, 0);
-                knit_Home(pairs, g, 3, sels, 0);
-                if (has_Partner(g)) knit_Home(pairs, partner_Of(g), 1, sels_2, pairs.Offset);
+                knit_Home(pairs, g, 3, sels, pairs.First, pairs.Last);
+                if (has_Partner(g))
+                    knit_Home(pairs, partner_Of(g), 1, sels_2, pairs.First + pairs.Offset,
+                              pairs.Last + pairs.Offset_Last);
             }
             *pairs.Parity = 1 - *pairs.Parity;
             begin[g] = 0;
@@ -166,25 +167,24 @@ static void go_Home(T_Pairs& pairs, i32 side, i32 cover, const T_Sels& sels, con
     }
 }
 
-i32 AutoStart_GF_2_Edge_and_Cover_MultiArticle(i32 first, i32 last, i32 offset, i32 cover_first,
-                                               i32 cover_last, i32* parity, u8 swapped, i16* positions,
-                                               i32 left_taken, i32 right_taken, u8 step_racking,
-                                               u8 left_home) {
+i32 AutoStart_GF_2_Edge_and_Cover_MultiArticle(const T_Articles& work, i32 cover_first, i32 cover_last,
+                                               i32* parity, u8 swapped, i16* positions, i32 left_taken,
+                                               i32 right_taken, u8 step_racking, u8 left_home) {
     T_Pairs pairs;
-    begin_Edges(pairs, first, last, parity, positions, step_racking);
-    pairs.Work = articles(first, last, offset);
-    pairs.Offset = offset;
+    begin_Edges(pairs, work.First, work.Last, parity, positions, step_racking);
+    pairs.Work = work;
+    pairs.Offset = work.First_2 - work.First;
+    pairs.Offset_Last = work.Last_2 - work.Last;
     pairs.Left_Home = left_home;
-    const T_Articles& work = pairs.Work;
 
     const i32 cover = choose_Cover(pairs, cover_first, cover_last, true);
     find_Guides(pairs, RIGHT);
     if (!park_Pairs(pairs, cover)) return -1;
-    T_Sels sels_2 = new_Sels(work.First_2, work.Last_2), sels = new_Sels(first, last);
+    T_Sels sels_2 = new_Sels(work.First_2, work.Last_2), sels = new_Sels(work.First, work.Last);
     if (swapped) std::swap(sels_2.Odd, sels_2.Even);
     if (cover) {
-        const i32 from = std::min(left_of(pos_Needle(pairs.Now[cover]), 0), last);
-        T_Sels beyond = new_Sels(from, last), beyond_2;
+        const i32 from = std::min(left_of(pos_Needle(pairs.Now[cover]), 0), work.Last);
+        T_Sels beyond = new_Sels(from, work.Last), beyond_2;
         if (has_Partner(cover)) {
             const i32 from_2 = left_of(pos_Needle(pairs.Now[partner_Of(cover)]), 0);
             beyond_2 = new_Sels(std::clamp(from_2, work.First_2, work.Last_2), work.Last_2);
@@ -208,8 +208,8 @@ i32 AutoStart_GF_2_Edge_and_Cover_MultiArticle(i32 first, i32 last, i32 offset, 
     move_Outer(pairs, RIGHT);
     go_Home(pairs, RIGHT, cover, sels, sels_2);
     if (left_home) {
-        pairs.First += offset;
-        pairs.Last += offset;
+        pairs.First += pairs.Offset;
+        pairs.Last += pairs.Offset_Last;
         if (!park_Home(pairs, LEFT, left_taken)) return -1;
         move_Outer(pairs, LEFT);
         go_Home(pairs, LEFT, 0, sels, sels_2);

@@ -114,7 +114,7 @@ static u8 park_Motorised(const T_Articles& work, bool first, i32 kind, i16* posi
         const i32 article = Press_Off_Read_Offset_MA();
         SetDir(&pass, 11, 1, 1, work.First, work.Last);
         SetDir(&pass, 12, 1, right, left, 0);
-        if (article) SetDir(&pass, 12, 2, right + article, left + article, 0);
+        if (article) SetDir(&pass, 12, 2, right + article, Press_Off_Read_Last(), 0);
         SetDir(&pass, 19, work.First, work.Last, 3, 0);
     }
     const auto code = [&] {

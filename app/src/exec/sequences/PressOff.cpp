@@ -112,7 +112,7 @@ static bool is_All_Pressed_Off() {
     const i32 first = PressOff.Run_First, last = PressOff.Run_Last;
     const i32 right = PressOff.Bound_R, left = PressOff.Bound_L;
     return (first == 1 && last == Mc.NbNeedles) ||
-           (right >= 1 && left >= 1 && first <= right && left + Press_Off_Read_Offset_MA() <= last);
+           (right >= 1 && left >= 1 && first <= right && Press_Off_Read_Last() <= last);
 }
 
 // What the next pass, and then the end of the work, record as the fabric on the needles. Stopped in its first pass,
@@ -122,6 +122,10 @@ static void note_Fabric(T_CmdStruct& pass) {
     pass.Needle_L = static_cast<i16>(PressOff.Bound_L);
     pass.MultiArticle = PressOff.MultiArticle;
     pass.Art_Dist = PressOff.Offset_MA;
+    pass.Art1_First = PressOff.Bound_R;
+    pass.Art1_Last = PressOff.Bound_L;
+    pass.Art2_First = PressOff.Bound_R + PressOff.Offset_MA;
+    pass.Art2_Last = Press_Off_Read_Last();
     if (pass.DirIndexMask && is_All_Pressed_Off()) Set_NeedleBed_Empty();
 }
 

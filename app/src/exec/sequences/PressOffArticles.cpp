@@ -69,9 +69,8 @@ static void prep_tub_MA(i32 ground, i32 weaver, const T_Articles& work, i16* pos
     end_Pass(&pass, 3, 1);
 }
 
-u8 AutoStart_PressOff_MultiArticle(const T_PressOnParam& param, i16* positions, i32 old_first, i32 old_last,
-                                   i32 old_offset, i32 first, i32 last, i32 offset, u8 step_racking) {
-    const T_Articles old = articles(old_first, old_last, old_offset), coming = articles(first, last, offset);
+u8 AutoStart_PressOff_MultiArticle(const T_PressOnParam& param, i16* positions, const T_Articles& old,
+                                   const T_Articles& coming, u8 step_racking) {
     const bool opening = is_First_Course();
     if (param.YG_Nb >= System.Nb) return 0;
     const i32* list = param.YG_List;
@@ -90,7 +89,7 @@ u8 AutoStart_PressOff_MultiArticle(const T_PressOnParam& param, i16* positions, 
         sels[way][1] = sel(courses[way].First_2, courses[way].Last_2);
     }
     for (i32 way : {0, 1})
-        off[way] = new_Sel_Where(old.First, old.First_2 ? old.Last_2 : old.Last,
+        off[way] = new_Sel_Where(old.First, last_Needle(old),
                                  [&](i32 n) { return is_To_Go(n, old, coming, way == 0); });
     if (!off[0] && !off[1]) return 0;
     if (weavers[0]) prep_tub_MA(list[0], weavers[0], old, positions);

@@ -2,6 +2,7 @@
 // Programs that the machine writes itself: automatic start, press-on, press-off.
 #include "Types.h"
 #include "exec/sequences/Bounds.h"
+#include "exec/sequences/Courses.h"
 #include "records/Adapt.h"
 #include "records/Package.h"
 #include "records/Sample.h"
@@ -59,16 +60,15 @@ i32 AutoStart_PressOff_with_YG(i32* parity, i16* positions, i32 first, i32 last,
 u8 AutoStart_RangeGF(i32 kind, u8* unmanaged, i16* positions);
 void Ins_YG_Weaving(const T_PressOnParam& param, i32 first, i32 last, i16* positions);
 
-// Two articles: the second lies `offset` needles further left.
+// Two articles
 i32 Create_Adapt_MultiArticle();
 i32 fill_PressOn_YG_FromTrap_MA(const T_PressOnParam& param, const i16* positions, u8* flags, i32 count);
-void Interlock_InsYG_MultiArticle(T_PressOnParam param, i16* positions, i32 first, i32 last, i32 offset);
-void Interlock_PressOff_InsYG_MultiArticle(T_PressOnParam param, i16* positions, i32 old_first, i32 old_last,
-                                           i32 old_offset, i32 first, i32 last, i32 offset);
-u8 AutoStart_PressOff_MultiArticle(const T_PressOnParam& param, i16* positions, i32 old_first, i32 old_last,
-                                   i32 old_offset, i32 first, i32 last, i32 offset, u8 step_racking);
+void Interlock_InsYG_MultiArticle(const T_PressOnParam& param, i16* positions, const T_Articles& work);
+void Interlock_PressOff_InsYG_MultiArticle(const T_PressOnParam& param, i16* positions, const T_Articles& old,
+                                           const T_Articles& work);
+u8 AutoStart_PressOff_MultiArticle(const T_PressOnParam& param, i16* positions, const T_Articles& old,
+                                   const T_Articles& coming, u8 step_racking);
 // -1 there is no room at the edges.
-i32 AutoStart_GF_2_Edge_and_Cover_MultiArticle(i32 first, i32 last, i32 offset, i32 cover_first,
-                                               i32 cover_last, i32* parity, u8 swapped, i16* positions,
-                                               i32 left_taken, i32 right_taken, u8 step_racking,
-                                               u8 left_home);
+i32 AutoStart_GF_2_Edge_and_Cover_MultiArticle(const T_Articles& work, i32 cover_first, i32 cover_last,
+                                               i32* parity, u8 swapped, i16* positions, i32 left_taken,
+                                               i32 right_taken, u8 step_racking, u8 left_home);

@@ -130,46 +130,37 @@ bool Autostart_Adapt_Normal_2_Yarning(T_AutoStart* start) {
 
 // ---- Two articles before or after
 
-struct T_Pieces { // the second begins at First + Offset; 0 = there is one
-    i32 First, Last, Offset;
-};
-static T_Pieces old_Articles() {
-    return {Press_Off_Read_Bound_R(), Press_Off_Read_Bound_L(), Press_Off_Read_Offset_MA()};
+static T_Articles old_Articles() {
+    const i32 first = Press_Off_Read_Bound_R(), last = Press_Off_Read_Bound_L();
+    const i32 offset = Press_Off_Read_Offset_MA();
+    return offset ? T_Articles{first, last, first + offset, Press_Off_Read_Last()} : T_Articles{first, last};
 }
-static T_Pieces new_Articles() {
-    i32 first = 0, last = 0, second = 0, second_last = 0;
-    calc_Bounds_MultiArticle_CurrentSample(&first, &last, &second, &second_last, Sample.Current);
-    return {first, last, is_Sample_MultiArticle(Sample.Current) ? second - first : 0};
-}
-// It would begin on empty needles: the passes make the second article as wide as the first one.
-static bool is_Second_Wider() {
-    const T_SampleData& data = Sample.Data[Sample.Current];
-    return data.MultiArticle &&
-           data.Article2_Right - data.Article2_Left > data.Article1_Right - data.Article1_Left;
+static T_Articles new_Articles() {
+    T_Articles work;
+    calc_Bounds_MultiArticle_CurrentSample(&work.First, &work.Last, &work.First_2, &work.Last_2,
+                                           Sample.Current);
+    return work;
 }
 static bool is_Racking_Small() { return Racking.Pos >= 99 && Racking.Pos <= 101; }
 static i32 few_Guides(i32 nb) { return std::min(nb, System.Nb - 1); }
 
 bool Autostart_Adapt_MA_2_Normal(T_AutoStart* start, u8 adapt, u8 no_press_off) {
-    const T_Pieces fabric = old_Articles(), coming = new_Articles();
+    const T_Articles fabric = old_Articles(), coming = new_Articles();
     // On an empty bed there is nothing to cover, but guides may stand where the new program begins.
-    const T_Pieces old =
-        Get_NeedleBed_Empty() ? T_Pieces{coming.First, coming.Last + coming.Offset, 0} : fabric;
+    const T_Articles old = Get_NeedleBed_Empty() ? T_Articles{coming.First, last_Needle(coming)} : fabric;
     i16* const positions = start->Positions;
     i32* const parity = &start->Parity;
-    if (old.Last + old.Offset > Mc.NbNeedles) return false;
-    if (is_Second_Wider()) return refuse_AutoStart(428);
+    if (last_Needle(old) > Mc.NbNeedles) return false;
     if (!is_Racking_Small()) return disp_racking_incompatible();
     T_PressOnParam param = PressOn;
     if (adapt) use_Adaptation_Guides(&param, Adapt.Param.Cycles_Interlock);
     if (!no_press_off) {
         const i32 nb = param.YG_Nb;
-        const i32 cleared =
-            is_PressOff_Bounds_MultiArticle()
-                ? AutoStart_GF_2_Edge_and_Cover_MultiArticle(old.First, old.Last, old.Offset, old.First,
-                                                             old.Last, parity, 0, positions, nb, nb, 1, 1)
-                : AutoStart_GF_2_Edge_and_Cover(old.First, old.Last, fabric.First, fabric.Last, parity,
-                                                positions, nb, nb, 1);
+        const i32 cleared = is_PressOff_Bounds_MultiArticle()
+                                ? AutoStart_GF_2_Edge_and_Cover_MultiArticle(old, old.First, old.Last, parity,
+                                                                             0, positions, nb, nb, 1, 1)
+                                : AutoStart_GF_2_Edge_and_Cover(old.First, old.Last, fabric.First,
+                                                                fabric.Last, parity, positions, nb, nb, 1);
         if (cleared < 0) return disp_not_enough_space();
         AutoStart_RangeGF(7, start->Unmanaged, positions);
         if (current_Sample().WithComb) {
@@ -177,13 +168,12 @@ bool Autostart_Adapt_MA_2_Normal(T_AutoStart* start, u8 adapt, u8 no_press_off) 
             return true;
         }
         param.YG_Nb = 0;
-        AutoStart_PressOff_MultiArticle(param, nullptr, old.First, old.Last, old.Offset, coming.First,
-                                        coming.Last, coming.Offset, 1);
+        AutoStart_PressOff_MultiArticle(param, nullptr, old, coming, 1);
         param.YG_Nb = few_Guides(adapt ? Adapt.Param.Nb_Systems : PressOn.YG_Nb);
     }
     if (is_Sample_MultiArticle(Sample.Current)) {
         if (!check_YG_Right_MultiArticle(param)) return refuse_AutoStart(483);
-        Interlock_InsYG_MultiArticle(param, positions, coming.First, coming.Last, coming.Offset);
+        Interlock_InsYG_MultiArticle(param, positions, coming);
         return true;
     }
     if (AutoStart_PressOn(parity, positions, 0, coming.First, coming.Last, adapt) < 0)
@@ -193,54 +183,44 @@ bool Autostart_Adapt_MA_2_Normal(T_AutoStart* start, u8 adapt, u8 no_press_off) 
     return true;
 }
 
-// Both pairs of articles lie in what this gives; false = they cannot.
-static bool merge_Articles(const T_Pieces& old, const T_Pieces& coming, T_Pieces* both) {
+// Each article with its successor; false = they cannot hang side by side.
+static bool merge_Articles(const T_Articles& old, const T_Articles& coming, T_Articles* both) {
     if (old.First <= 0 || old.Last <= 0) return false;
-    const i32 first = std::min(old.First, coming.First), last = std::max(old.Last, coming.Last);
-    const i32 second = std::min(old.First + old.Offset, coming.First + coming.Offset);
-    const i32 second_last = std::max(old.Last + old.Offset, coming.Last + coming.Offset);
-    if (last - first < second_last - second) // as wide as the wider one
-        *both = {second - (second_last - last), last, second_last - last};
-    else
-        *both = {first, last, second - first};
-    return both->First >= 1 && both->Last + both->Offset <= Mc.NbNeedles &&
-           both->First + both->Offset > both->Last;
+    *both = {std::min(old.First, coming.First), std::max(old.Last, coming.Last),
+             std::min(old.First_2, coming.First_2), std::max(old.Last_2, coming.Last_2)};
+    return both->First >= 1 && both->Last_2 <= Mc.NbNeedles && both->First_2 > both->Last;
 }
 
 bool Autostart_Adapt_MA_2_MA(T_AutoStart* start, u8 adapt) {
-    const T_Pieces old = old_Articles(), coming = new_Articles();
-    if (old.Last + old.Offset > Mc.NbNeedles) return false;
+    const T_Articles old = old_Articles(), coming = new_Articles();
+    if (last_Needle(old) > Mc.NbNeedles) return false;
     if (!adapt && !is_Racking_Small()) return disp_racking_incompatible();
-    if (adapt && old.First == coming.First && old.Last == coming.Last && old.Offset == coming.Offset)
-        return true;
-    if (is_Second_Wider()) return refuse_AutoStart(428);
-    T_Pieces both;
-    if (!merge_Articles(old, coming, &both)) return disp_not_enough_space();
+    T_Articles both;
+    const bool fit = merge_Articles(old, coming, &both);
+    const auto is_All = [&](const T_Articles& work) { // nothing of the other one lies outside
+        return both.First == work.First && both.Last == work.Last && both.First_2 == work.First_2 &&
+               both.Last_2 == work.Last_2;
+    };
+    if (adapt && is_All(old) && is_All(coming)) return true;
+    if (!fit) return disp_not_enough_space();
 
     T_PressOnParam param = PressOn;
     param.YG_Nb = few_Guides(param.YG_Nb);
-    if (adapt) {
-        const bool wider = coming.First < old.First || coming.Last > old.Last ||
-                           coming.First + coming.Offset < old.First + old.Offset ||
-                           coming.Last + coming.Offset > old.Last + old.Offset;
-        use_Adaptation_Guides(&param, wider || has_Hole() ? Adapt.Param.Cycles_Interlock
-                                                          : Adapt.Param.Cycles_ProtLock);
-    }
+    if (adapt)
+        use_Adaptation_Guides(&param, !is_All(old) || has_Hole() ? Adapt.Param.Cycles_Interlock
+                                                                 : Adapt.Param.Cycles_ProtLock);
     if (!check_YG_Right_MultiArticle(param)) return refuse_AutoStart(483);
     i16* const positions = start->Positions;
     const u8 swapped = fill_PressOn_YG_FromTrap_MA(param, positions, nullptr, 0) & 1;
     if (!adapt && PressOn.Bounds_Assumed) {
         T_PressOnParam none = param;
         none.YG_Nb = 0;
-        AutoStart_PressOff_MultiArticle(none, nullptr, 1, Mc.NbNeedles, 0, both.First, both.Last, both.Offset,
-                                        0);
+        AutoStart_PressOff_MultiArticle(none, nullptr, {1, Mc.NbNeedles}, both, 0);
         PressOn.Bounds_Assumed = 0;
     }
-    if (AutoStart_GF_2_Edge_and_Cover_MultiArticle(both.First, both.Last, both.Offset, old.First, old.Last,
-                                                   &start->Parity, swapped, positions, param.YG_Nb,
-                                                   param.YG_Nb, 1, 0) < 0)
+    if (AutoStart_GF_2_Edge_and_Cover_MultiArticle(both, old.First, old.Last, &start->Parity, swapped,
+                                                   positions, param.YG_Nb, param.YG_Nb, 1, 0) < 0)
         return disp_not_enough_space();
-    Interlock_PressOff_InsYG_MultiArticle(param, positions, both.First, both.Last, both.Offset, coming.First,
-                                          coming.Last, coming.Offset);
+    Interlock_PressOff_InsYG_MultiArticle(param, positions, both, coming);
     return true;
 }

@@ -249,19 +249,16 @@ static void finish_Articles(T_Start* start, const T_Articles& work) {
     Interlock_Press_On_MultiArticle(one, work, 0, &start->Parity);
 }
 
-void Interlock_InsYG_MultiArticle(T_PressOnParam param, i16* positions, i32 first, i32 last, i32 offset) {
+void Interlock_InsYG_MultiArticle(const T_PressOnParam& param, i16* positions, const T_Articles& work) {
     T_Start start{param, positions};
-    const T_Articles work = articles(first, last, offset);
     if (start_Articles(&start, work)) finish_Articles(&start, work);
 }
 
-void Interlock_PressOff_InsYG_MultiArticle(T_PressOnParam param, i16* positions, i32 old_first, i32 old_last,
-                                           i32 old_offset, i32 first, i32 last, i32 offset) {
+void Interlock_PressOff_InsYG_MultiArticle(const T_PressOnParam& param, i16* positions, const T_Articles& old,
+                                           const T_Articles& work) {
     T_Start start{param, positions};
-    if (!start_Articles(&start, articles(old_first, old_last, old_offset))) return;
-    AutoStart_PressOff_MultiArticle(start.Param, positions, old_first, old_last, old_offset, first, last,
-                                    offset, 0);
-    const T_Articles work = articles(first, last, offset);
+    if (!start_Articles(&start, old)) return;
+    AutoStart_PressOff_MultiArticle(start.Param, positions, old, work, 0);
     park_Needles(&start, work);
     finish_Articles(&start, work);
 }
