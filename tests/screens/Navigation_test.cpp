@@ -63,7 +63,6 @@ TEST_F(Hmi, WalksThroughTheMenus) {
     };
     static T_YG guides[YG_MAX];
     YG = guides;
-    StopAndRestart.NbRowToWait = -1; // else the settings declare an input
     for (const auto& c : cases) EXPECT_EQ(walk(c.Keys), c.Path) << "after " << c.Keys.size() << " keys";
 }
 

@@ -156,6 +156,6 @@ struct T_StopAndRestart { // asked for over the network
     Atomic<u8> Requested;
     Atomic<i16> Rows_Left;
     Atomic<u8> Active;
-    Atomic<i16> NbRowToWait;
+    Atomic<i16> NbRowToWait = -1; // negative = off
 };
 inline T_StopAndRestart StopAndRestart;

@@ -59,7 +59,9 @@ u16 hmi_Parametres(u8* restart) {
         line_Cut(2, Sample.Cut_Start_2, Sample.Cut_Length_2),
         line_Empty(),
         line_YesNo(716, stops),
-        line_Value(717, rows, 1, 1000).shown(rows >= 0),
+        line_Value(717, {[&] { return std::abs(i32{rows}); }, [&](i32 nb) { rows = static_cast<i16>(nb); }},
+                   1, 1000)
+            .shown(rows >= 0),
     });
     if (rows >= 0 && declare_Component(YARN_KNOT_H1, YARN_SEC_H1, "IO", "IN", 24, 0)) *restart = 1;
     return key;
