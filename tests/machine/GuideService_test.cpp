@@ -143,3 +143,12 @@ TEST_F(GuideService, a_lost_stop_is_sent_again) {
     for (i32 i = 1; i <= YG_All.Nb; i++) check_Ends(i, 5);
     EXPECT_EQ(1, YG_All.Mot_Init_Flags[1]);
 }
+
+using GuideService_Outputs = OnMachine<const char*, GuideService>;
+TEST_P(GuideService_Outputs, a_silent_board_is_named) {
+    get_Keycode = poll_Reader;
+    sim_Panel("silent YG1_CMD_S1");
+    EXPECT_EQ(KEY_ESC, hmi_Init_YarnGuides_All());
+    EXPECT_NE(told.npos, told.find("(3)")) << told;
+}
+INSTANTIATE_TEST_SUITE_P(, GuideService_Outputs, testing::Values("solenoid_guides"));

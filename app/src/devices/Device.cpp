@@ -81,12 +81,13 @@ void write_MotorParams(const T_MotorParams& params, u16 motor) {
     }
 }
 
+i32 show_Failure(i32 status, u64 boards) {
+    if (status < 0 && status != ANS_ERR_TIMEOUT) disp_Alarm_Generic(static_cast<u16>(-status), boards);
+    return show_Timeout(status, boards);
+}
 i32 show_Status(i32 value, u16 component) {
-    if (value == ANS_ERR_TIMEOUT) return show_Timeout(value, boards_of(component));
-    if (value < 0 && value >= -255)
-        disp_Alarm_Generic(static_cast<u16>(-value), boards_of(component));
-    else if (value < 0)
-        disp_Alarm_Component(component); // not on one board
+    if (value >= -255 || value == ANS_ERR_TIMEOUT) return show_Failure(value, boards_of(component));
+    disp_Alarm_Component(component); // not on one board
     return value;
 }
 i32 get_In_Checked(u16 component) { return show_Status(get_In_Static(component), component); }

@@ -89,7 +89,8 @@ i32 cmd_Move_YG_Out(T_CmdEntry** tail) {
 // Every output goes on and off three times; two at a time, the outer three and the inner three of a system.
 i32 init_YarnGuides_Out_All(i32) {
     if (!YG_All.Enable) return 0;
-    return exchange_Static(WAIT_ROW, [](i32 buffer) {
+    T_StaticAnswer answer;
+    const auto build = [](i32 buffer) {
         T_CmdEntry *first = nullptr, *last[2] = {};
         for (i32 cycle = 0; cycle < 6; cycle++) {
             for (i32 i = 0; i < 6 * std::min(System.Nb, 2); i++) {
@@ -102,7 +103,9 @@ i32 init_YarnGuides_Out_All(i32) {
             }
         }
         return first;
-    });
+    };
+    const i32 status = exchange_Static(WAIT_ROW, build, &answer);
+    return show_Failure(status, answer.Slaves);
 }
 
 i32 cmd_YarnGuides_Out_All(u8 state) {

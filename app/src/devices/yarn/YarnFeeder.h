@@ -50,14 +50,14 @@ i32 set_YF_Mode_General(i32 feeder, i32 mode, u8 answer);
 i32 set_YF_Tension_General(i32 feeder, i32 slot, i32 tension, u8 answer);
 i32 reset_YF_LFA_General(i32 feeder); // these two show and confirm a silent board
 i32 read_YF_LFA_General(i32 feeder, i32* value);
-// All feeders: the first failure, after all were tried. What a feeder did not take is not recorded.
+// All feeders: the first failure, after all boards were tried. What a feeder did not take is not recorded.
 i32 set_YF_Tension_All_General(i32 slot, i32 tension, u8 answer);
 i32 set_YF_Mode_All_General(i32 mode, u8 answer);
 void set_YF_Tension_State(i32 feeder, i32 slot, i32 tension, i32 offset); // recorded as sent
 
 // ---- Runs
 i32 OffsetTension_YF(i32 feeder, i32 tension); // what the feeder's settings add to a tension
-i32 init_YarnFeeder(i32 slot, u8 answer);      // all to one slot and its mode
+i32 init_YarnFeeder(i32 slot, u8 answer);      // all to one slot and its mode; the first failure
 i32 init_YarnFeeder_4_Knitting();              // at the start of every program; calculation thread
 i32 calc_YarnFeeder(T_CmdEntry** tail);        // the pass; calculation thread
 // The tension of a guide's feeder for its way to (0) or from (1) its trap, into the link. 1 when there is one.

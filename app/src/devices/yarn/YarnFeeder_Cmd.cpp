@@ -80,7 +80,8 @@ i32 set_Conf_YF_General(u8 answer) {
         const auto command = [&](i32 buffer, u8 function) {
             return cmd_YF_Set_Conf(buffer, function, component, YF_All.Nb);
         };
-        status = exchange_General(answer, command, WAIT_SET_UP);
+        const i32 its = exchange_General(answer, command, WAIT_SET_UP);
+        if (status == 0) status = its;
     }
     return status;
 }
@@ -117,9 +118,11 @@ i32 read_YF_LFA_General(i32 feeder, i32* value) {
 
 template <class Set> static i32 set_All(Set set) {
     i32 result = 0;
+    u64 silent = 0; // the others of that board would be waited for as long
     for (i32 f = 1; f <= YF_All.Nb; f++) {
-        if (!component_exists(id_of(f))) continue;
+        if (!component_exists(id_of(f)) || boards_of(id_of(f)) & silent) continue;
         const i32 status = set(f);
+        if (status == ANS_ERR_TIMEOUT) silent |= boards_of(id_of(f));
         if (result == 0) result = status;
     }
     return result;

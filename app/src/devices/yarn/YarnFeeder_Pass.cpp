@@ -9,8 +9,8 @@
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
 #include "devices/yarn/YarnFeeder.h"
+#include "hmi/HMI_Busy.h"
 #include "hmi/HMI_v1.h"
-#include "hmi/Prompt.h"
 #include "program/MDP.h"
 #include "records/KeyCodes.h"
 #include "records/Machine.h"
@@ -38,22 +38,29 @@ static i32 back_Tension(const T_YF& feeder) {
 // ---- Outside passes
 
 i32 init_YarnFeeder(i32 slot, u8 answer) {
-    set_Conf_YF_General(answer);
-    set_YF_Calibrate_General(YARN_FEEDER_1, answer);
+    i32 result = 0;
+    const auto note = [&](i32 status) {
+        if (result == 0) result = status;
+    };
+    note(set_Conf_YF_General(answer));
+    note(set_YF_Calibrate_General(YARN_FEEDER_1, answer));
     if (YF_All.With) sleep_ms(500);
     const i32 tension = slot == YF_STANDBY ? YF_All.StByTension
                         : slot == YF_WORK  ? YF_All.WorkTension
                         : slot == YF_BACK  ? YF_All.BackTension
                                            : 0;
-    set_YF_Tension_All_General(slot, tension, answer);
-    set_YF_Mode_All_General(slot, answer);
-    return 0;
+    note(set_YF_Tension_All_General(slot, tension, answer));
+    note(set_YF_Mode_All_General(slot, answer));
+    return result;
 }
 
 u16 hmi_Init_YarnFeeder_All() {
-    cat_Prompt(182);
-    init_YarnFeeder(YF_STANDBY, 1);
-    return KEY_ESC;
+    return hmi_Init_Device(182, [] {
+        const i32 status = init_YarnFeeder(YF_STANDBY, 1);
+        end_init();
+        if (status != 0) get_Msg_Confirmation(580, 21, ASK_ESC);
+        return 0;
+    });
 }
 
 static bool has_Guide(const T_YF& feeder) { return feeder.YG >= 1 && feeder.YG <= YG_All.Nb; }
