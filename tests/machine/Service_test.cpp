@@ -306,3 +306,12 @@ TEST_F(Service, whatever_happens) {
         EXPECT_EQ(1, Cnt.Adjusted);
     }
 }
+
+// Who switches off at the wall, too, is told one day to grease.
+TEST_F(Machine, OperatingTimesAreStoredAfterARun) {
+    load("jersey");
+    McState.Stat_CarMove = 7200;
+    u16 slot = 0;
+    work_Run_Knit_End(RUN_KNIT, &slot);
+    EXPECT_NE(std::string::npos, read_File(CONFIG_FILE).find("mn_CarMove=\"120\""));
+}

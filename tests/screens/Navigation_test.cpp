@@ -215,6 +215,8 @@ TEST_F(Hmi, CarriageTimeAndSpinner) {
     manage_CurrentDate(now - 150);
     EXPECT_EQ(manage_CurrentDate(0), now - 150);
     EXPECT_EQ(CarMov_Minutes(), 2);
+    manage_CurrentDate(now - 90);
+    EXPECT_EQ(McState.Stat_CarMove, 60); // while it moves
     McState.CarMode = CAR_MODE_STOP;
     manage_CurrentDate(now - 60);
     EXPECT_EQ(McState.Stat_CarMove, 90);

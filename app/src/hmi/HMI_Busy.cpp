@@ -98,7 +98,7 @@ void show_init(i32* line, i32 comment) {
 // ---- Date and carriage time
 
 static u8 DispCurrentDate = 0;
-static i64 TimeSystem_Prev = 0; // start of the open movement, 0 = the carriage stands
+static i64 TimeSystem_Prev = 0; // until when its movement is counted, 0 = the carriage stands
 static i32 NbLoops = 0;         // calls since the date was drawn
 
 void DisplayCurrentDate(u8 on) {
@@ -109,13 +109,9 @@ void DisplayCurrentDate(u8 on) {
 i64 manage_CurrentDate(i64 time) {
     if (!DispCurrentDate) return 0;
     if (time == 0) return TimeSystem_Prev;
-    const bool moving = McState.CarMode != CAR_MODE_STOP;
-    if (moving && TimeSystem_Prev == 0) {
-        TimeSystem_Prev = time;
-    } else if (!moving && TimeSystem_Prev != 0) {
-        McState.Stat_CarMove += static_cast<i32>(time - TimeSystem_Prev);
-        TimeSystem_Prev = 0;
-    }
+    // Bit by bit: a run may last for days, and the machine be switched off the moment it ends.
+    if (TimeSystem_Prev != 0) McState.Stat_CarMove += static_cast<i32>(time - TimeSystem_Prev);
+    TimeSystem_Prev = McState.CarMode != CAR_MODE_STOP ? time : 0;
     if (NbLoops > 5) {
         disp_CurrentDate(time);
         NbLoops = 0;

@@ -12,7 +12,7 @@ void show_init(i32* line, i32 comment);
 void end_init();
 
 void DisplayCurrentDate(u8 on);
-// time: counts the carriage's time, now and then redraws the date, gives 0. 0: when the current movement
-// began, 0 when the carriage stands.
+// time: counts the carriage's time, now and then redraws the date, gives 0. 0: until when the current
+// movement is counted, 0 when the carriage stands.
 i64 manage_CurrentDate(i64 time);
 i32 CarMov_Minutes(); // carriage time, the current movement included

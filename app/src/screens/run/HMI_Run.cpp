@@ -4,6 +4,7 @@
 #include "carriage/BatteryRun.h"
 #include "carriage/Rack.h"
 #include "config/ConfigFile.h"
+#include "config/Statistics.h"
 #include "devices/Greasing.h"
 #include "devices/Power.h"
 #include "devices/Relay_Z.h"
@@ -323,6 +324,7 @@ static void end_Generated(u16 slot) {
 
 u16 work_Run_Knit_End(u32 mode, u16* savedSlot) {
     if (mode != RUN_KNIT && Package.Synth_Panel) end_Generated(*savedSlot);
+    update_Statistics_ConfigFile();
     update_ConfigFile();
     if (Package.Unsaved.exchange(0)) save_DEZ_File(); // asks him to see to the disk
     if (NC_Production_Enabled())
