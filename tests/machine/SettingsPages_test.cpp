@@ -22,6 +22,7 @@
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/HMI_v1.h"
+#include "records/Adapt.h"
 #include "screens/service/HMI_Const.h"
 #include "screens/service/Service.h"
 #include <cstring>
@@ -245,6 +246,25 @@ TEST_F(Machine, PagesWithRulesOfTheirOwn) {
         edit(run<ctrl_Conf_Carriage>, 0);
         EXPECT_EQ(factor == 180 ? 160 : 120, Car_Speed.Vel_Max);
     }
+}
+
+// A lower top speed holds at once, for the programs that are loaded or generated too.
+TEST_F(Machine, ATopSpeedHoldsAtOnce) {
+    Car_Speed.Standard.Value = Adapt.Std_Params.Speed[0].Value = 110;
+    Car_Speed.Vel_Max = 45;
+    update_Variables_Carriage();
+    EXPECT_EQ(45, Adapt.Std_Params.Speed[0].Max);
+    EXPECT_EQ(45, Adapt.Std_Params.Speed[0].Value);
+    knit("jersey");
+    i32 fastest = 0;
+    EXPECT_TRUE(wait(
+        [&] {
+            fastest = std::max(fastest, std::abs(sim_Carriage_Speed()));
+            return is_Idle();
+        },
+        1200));
+    EXPECT_GT(fastest, 40);
+    EXPECT_LE(fastest, 46);
 }
 
 // The operating times are set to others, and the next greasing with them.

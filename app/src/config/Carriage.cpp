@@ -1,7 +1,9 @@
 #include "config/Carriage.h"
 #include "Log.h"
 #include "config/Settings.h"
+#include "records/Adapt.h"
 #include "records/YarnGuides.h"
+#include <algorithm>
 
 namespace {
 constexpr i16 VEL_MIN = 20, VEL_STANDARD = 80;
@@ -66,6 +68,13 @@ i32 update_Variables_Carriage() {
     Car_Speed.CarDecel_Cnt_R = needle_Pos(Car_Speed.CarDecel_Pos_R);
     Car_Speed.CarDecel_Cnt_L = needle_Pos(Car_Speed.CarDecel_Pos_L);
     set_Lengthening();
+
+    const auto limit = [](T_ModDefParam& speed) {
+        speed.Max = Car_Speed.Vel_Max;
+        speed.Value = std::min(speed.Value.load(), speed.Max);
+    };
+    for (T_ModDefParam* speed : {&Car_Speed.Service, &Car_Speed.Standard, &Car_Speed.Trap}) limit(*speed);
+    for (T_ModDefParam& speed : Adapt.Std_Params.Speed) limit(speed); // of generated programs
     return 0;
 }
 
