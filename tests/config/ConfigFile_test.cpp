@@ -77,6 +77,18 @@ TEST(ConfigFile, WritesBackWhatWasEdited) {
     EXPECT_EQ(info.st_mode & 0777, 0640u);
 }
 
+// Devices are added one after the other without the machine being switched off in between.
+TEST(ConfigFile, GrowsFromPageToPage) {
+    ASSERT_EQ(open_ConfigFile(&Config, CONFIG_FILE), 0);
+    const i32 length = Config.Length;
+    for (i32 page = 0; page < 20; page++) {
+        const std::string device = "<!--" + std::string(static_cast<size_t>(length / 8), 'x') + "-->\n";
+        ASSERT_TRUE(insert_Before({"Machine"}, device.c_str(), static_cast<i32>(device.size())));
+        ASSERT_EQ(update_ConfigFile(), 0);
+    }
+    EXPECT_GT(read_File(CONFIG_FILE).size(), 3u * static_cast<size_t>(length));
+}
+
 TEST(ConfigFile, FailedWriteKeepsFileAndChanges) {
     const std::string stored = read_File(CONFIG_FILE);
     ASSERT_EQ(open_ConfigFile(&Config, CONFIG_FILE), 0);

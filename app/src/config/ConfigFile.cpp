@@ -7,6 +7,7 @@
 #include "config/Settings.h"
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <string>
 #include <string_view>
@@ -22,6 +23,16 @@ void format_Date(time_t Time, char (&text)[16]) {
     tm date{};
     localtime_r(&Time, &date);
     if (!strftime(text, sizeof text, "%Y%m%d", &date)) text[0] = 0;
+}
+
+// Every page may insert up to a fifth of the text, however much those before it have inserted.
+void renew_Room(T_RamFile* file) {
+    const i32 capacity = file->Length / 10 * 12;
+    if (capacity <= file->MaxLength) return;
+    void* data = realloc(file->Data, static_cast<size_t>(capacity));
+    if (!data) return;
+    file->Data = static_cast<u8*>(data);
+    file->MaxLength = capacity;
 }
 
 // The stored file must exist: a missing one is a storage that is not mounted, or a machine without a
@@ -129,6 +140,7 @@ i32 update_ConfigFile() {
         my_assert_Text(status == 0, "Status == 0");
         text.assign(reinterpret_cast<const char*>(Config.Data), static_cast<size_t>(Config.Length));
         Config.Modified = 0;
+        renew_Room(&Config);
     }
     result = replace_File(CONFIG_FILE, reinterpret_cast<const u8*>(text.data()),
                           static_cast<i32>(text.size()), old.st_mode & 07777);
