@@ -152,3 +152,18 @@ TEST_P(GuideService_Outputs, a_silent_board_is_named) {
     EXPECT_NE(told.npos, told.find("(3)")) << told;
 }
 INSTANTIATE_TEST_SUITE_P(, GuideService_Outputs, testing::Values("solenoid_guides"));
+
+// Without power the guide does not follow the keys: what it did not do does not count.
+TEST_F(GuideService, keys_without_power) {
+    ASSERT_EQ(0, init_YarnGuides_All(4));
+    told.clear();
+    get_Keycode = []() -> u16 {
+        if (keys_Pressed.size() == 5) sim_Panel("press STOP");
+        told += Screen.Alarm.Text;
+        return press_Slowly();
+    };
+    keys_Pressed = {KEY_F1, KEY_F1, KEY_F2, KEY_OK, KEY_ESC, KEY_OK, KEY_ESC}; // 10 steps, and 5 that fail
+    EXPECT_NE(0, ctrl_Adjust_Offsets_YG_Mot(3));
+    EXPECT_EQ(510, YG[3].Mot.Offset_R);
+    EXPECT_NE(told.npos, told.find("(48)")) << told;
+}

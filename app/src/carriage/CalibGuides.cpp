@@ -14,7 +14,6 @@
 #include "comm/MT_Generic_Event.h"
 #include "config/Components.h"
 #include "config/Settings.h"
-#include "devices/DeviceAlarms.h"
 #include "devices/Power.h"
 #include "devices/yarn/GuideWork.h"
 #include "devices/yarn/YarnGuides.h"
@@ -252,8 +251,8 @@ static i32 measure_Guides(bool cams, bool left) {
         if (status == 0) status = measure_Guide(i, left);
         if (status == 0) status = place_Neighbours(i, left, 0);
         if (status == 0) continue;
-        if (status == -1 || status == ANS_ERR_TIMEOUT) return status;
-        disp_Alarm_YarnGuides(YG[i].Mot.ID_St, static_cast<u8>(-status));
+        if (status == -1) return -1; // he knows
+        show_Guide_Status(status, YG[i].Mot.ID_St);
         confirm_Alarm();
         return -1;
     }

@@ -2,6 +2,7 @@
 #include "comm/CmdNow.h"
 #include "config/Components.h"
 #include "devices/Device.h"
+#include "devices/DeviceAlarms.h"
 #include "gui/sgr2dfb.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Alarm.h"
@@ -20,6 +21,12 @@ bool is_Counter_Adjusted() {
 }
 
 bool is_Guide_Fitted(i32 guide) { return YG[guide].Enabled && component_exists(YG[guide].Mot.ID_St); }
+
+i32 show_Guide_Status(i32 status, u16 motor) {
+    if (status != 0 && show_Timeout(status, boards_of(motor)) != ANS_ERR_TIMEOUT)
+        disp_Alarm_YarnGuides(motor, static_cast<u8>(-status));
+    return status;
+}
 
 T_GuideWork::T_GuideWork() {
     Slaves_IntErr[INT_ERR_CURRENT] = manage_ErrInternal;

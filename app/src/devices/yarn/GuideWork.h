@@ -14,6 +14,8 @@
 
 bool is_Counter_Adjusted();      // else no position is known: he is told
 bool is_Guide_Fitted(i32 guide); // in service, with a motor
+// One motor was told to do something: shows why it did not, and hands the status on. 0 = it did.
+i32 show_Guide_Status(i32 status, u16 motor);
 
 // As long as it lives neither the bus reader nor a button saves or restores the states of the motors. Afterwards
 // the boards have them, and the guides stand at YG.Pos_Saved.

@@ -60,9 +60,9 @@ static i32 go(u16 motor, i32 target, u8 relative = 0) {
                            YG_MOT_RAMP, relative);
 }
 // There from the side where it comes from, and always from the same distance.
-static void approach(u16 motor, i32 target, i32 away) {
-    go(motor, away, 1);
-    go(motor, target);
+static i32 approach(u16 motor, i32 target, i32 away) {
+    const i32 status = go(motor, away, 1);
+    return status != 0 ? status : go(motor, target);
 }
 
 static std::string position_Text(i32 position) {
@@ -91,8 +91,11 @@ static void step_Guide(u16 motor, i16& offset, i32 slack) {
     for (u16 k = 0; k < std::size(KEYS); k++)
         keys.push_back({static_cast<u16>(KEY_F1 + k), 0, [&, k](i32) {
                             const i32 steps = KEYS[k].Steps;
-                            position += steps;
-                            approach(motor, position, steps > 0 ? -slack : slack);
+                            const i32 status = approach(motor, position + steps, steps > 0 ? -slack : slack);
+                            if (show_Guide_Status(status, motor) == 0)
+                                position += steps;
+                            else
+                                confirm_Alarm();
                             show();
                         }});
     const u16 key = run_ListPage(0, &choice, 1, fill, keys); // an icon leads away, too
@@ -198,8 +201,9 @@ i32 ctrl_Adjust_Offsets_YG_Mot(i32 guide) {
         update_Conf_OnSlave(mot.ID_St, IDP::MaxErrSync, YG_All.Mot.MaxErrSync);
     }
     const i32 status = init_Mot_Shifted_Static(mot.ID_St, 1, mot.Pos, nullptr), partner = YG[guide].Linked;
-    if (status != 0 || !is_YG_type_cam(YG[guide].Type) || !partner) return status;
-    return go(YG[partner].Mot.ID_St, YG[partner].Mot.Pos);
+    if (status != 0 || !is_YG_type_cam(YG[guide].Type) || !partner)
+        return show_Guide_Status(status, mot.ID_St);
+    return show_Guide_Status(go(YG[partner].Mot.ID_St, YG[partner].Mot.Pos), YG[partner].Mot.ID_St);
 }
 
 // ---- Test page
@@ -224,7 +228,7 @@ u16 hmi_Test_Mot_YarnGuides() {
         i32 status = action(line + 1);
         const i32 released = set_Mot_EnableTorque_Static(motor, 0);
         if (status == 0) status = released;
-        confirm_Timeout(status, boards_of(motor));
+        if (show_Guide_Status(status, motor) != 0) confirm_Alarm();
     };
     const auto move = [&](i32 line, u8 relative) {
         act(line, [&](i32 guide) {
