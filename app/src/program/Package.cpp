@@ -88,11 +88,13 @@ i32 Compress_PACK_File(const char* name) {
     return -1;
 }
 
+i32 save_Batch_As(const char* name) {
+    const std::lock_guard lock(mutex_Batch);
+    return save_Work_File() || Compress_PACK_File(name) ? -1 : 0;
+}
+
 i32 save_Batch_Progress() {
-    {
-        const std::lock_guard lock(mutex_Batch);
-        Package.Unsaved = save_Work_File() || Compress_PACK_File(Sample.Name);
-    }
+    Package.Unsaved = save_Batch_As(Sample.Name) != 0;
     if (!Package.Unsaved) return 0;
     disp_Comment(253);
     return -1;

@@ -20,6 +20,7 @@ u8 has_gzip_header(const char* path);
 i32 ctrl_PACK_File(const char* path);     // 2 = a usable batch, now unpacked for the test; 0 not
 i32 open_PACK_Files();                    // opens the one in PACK_DIR. 0, or -1: the caller closes it
 i32 Compress_PACK_File(const char* name); // packs it into its working copy. 0, or -1 and the old one stays
+i32 save_Batch_As(const char* name);      // its counters too, into a working copy of that name. 0 or -1
 // Whenever a counter has changed, beside a run too: a power cut forgets none. 0, or -1 and the operator sees it.
 i32 save_Batch_Progress();
 void ctrl_Clear_BatchDir(u8 force); // without force only when none is loaded

@@ -41,6 +41,9 @@
 
 static constexpr u32 FORMAT_MODEL = 707, FORMAT_MIN = 722, FORMAT_WITH_LEVEL = 800;
 
+// A power cut finds the batch that goes with its order, until the new program is in its place.
+static constexpr const char* RESTARTED_BATCH = ".restarted.bma";
+
 enum LoadResult : i32 {
     LOAD_DONE = 1,
     LOAD_NO_PRODUCTION = 2, // the chooser could not start production over the network
@@ -61,6 +64,7 @@ struct T_Load {
     bool Interactive = true;
     bool Production_Before = false; // over the network, when the screen opened
     bool Delivered = true;          // not a working copy of this machine
+    bool Restarted = false;         // the batch that goes is stored once more, with its next order to begin
     i32 Result = 0;
     u16 Key = KEY_ESC;
 
@@ -145,10 +149,13 @@ static i32 open_Program() {
 // Closes the old program and reads the new one.
 static i32 replace_Program(T_Load* load, bool batch) {
     load->Previous = Sample.Name;
-    Reset_Batch_Counters();
-    if (without_Extension(load->Previous) != without_Extension(load->Chosen)) reset_Counters();
+    const bool another = without_Extension(load->Previous) != without_Extension(load->Chosen);
     MDP_Save_Current();
-    close_DEZ_File(1);
+    save_DEZ_File();
+    Reset_Batch_Counters();
+    if (another) reset_Counters();
+    if (another && Package.Batch && Package.Nb > 0) load->Restarted = save_Batch_As(RESTARTED_BATCH) == 0;
+    close_DEZ_File(0);
     set_SampleName(TMP_NAME ".pms");
     Package.Batch_Prev = Package.Batch;
     remove(PREVIEW_FILE);
@@ -198,6 +205,8 @@ static void keep_Program(T_Load* load, bool batch) {
     const bool stored = put_in_Place(TMP_FILE, (WORK_DIR + name).c_str()) == 0;
     end_init();
     clear_Menu();
+    if (stored && load->Restarted)
+        put_in_Place((WORK_DIR + std::string(RESTARTED_BATCH)).c_str(), (WORK_DIR + load->Previous).c_str());
     if (stored) remove_Previous_File(*load, base);
     set_SampleName(name);
     if (!batch) snprintf(Sample.Data[Sample.Current].Name, sizeof Sample.Data[0].Name, "%s", base.c_str());
@@ -219,6 +228,7 @@ static void install_File(T_Load* load, bool batch) {
         close_DEZ_File(0);
         reset_Counters();
         remove(TMP_FILE); // else the chooser would offer it
+        remove((WORK_DIR + std::string(RESTARTED_BATCH)).c_str());
         if (NC_Production_Enabled()) NC_Enable_Production(0);
         if (load->Result == -1) load->Result = LOAD_DAMAGED;
     }
