@@ -108,6 +108,12 @@ TEST_F(Hmi, IconsMoveTheStack) {
     code = KEY_ICON_START;
     Manage_Icons_Menu(&code);
     EXPECT_EQ(code, 49);
+    hmi_loop_str.Depth = 3;
+    hmi_loop_str.Level[2] = 214; // the page to save
+    code = KEY_ICON_START;
+    Manage_Icons_Menu(&code);
+    EXPECT_EQ(code, 49);
+    EXPECT_EQ(2, hmi_loop_str.Depth);
     Work.RunCalc = 1;
     code = KEY_ICON_START;
     Manage_Icons_Menu(&code);

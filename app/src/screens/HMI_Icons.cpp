@@ -3,6 +3,7 @@
 #include "Log.h"
 #include "gui/DFB_Buttons.h"
 #include "gui/utf8.h"
+#include "hmi/Prompt.h"
 #include "hmi/sgr2dfb_Menu.h"
 #include "network/Network.h"
 #include "records/Fabric.h"
@@ -83,6 +84,10 @@ void Manage_Icons_Menu(u16* code) {
         else
             manage_Icons_Sub_Menu(key, SETTINGS[key - KEY_ICON_SUB]);
     } else if (key == KEY_ICON_START && !running) {
+        if (loop.Depth == 3 && loop.Level[2] > 200) { // a page behind a function key, to load or save
+            loop.Depth = 2;
+            prev_Prompt();
+        }
         const i32 choice = loop.Level[1] == 7 ? get_Mode_Run_Std() : 1;
         *code = static_cast<u16>(NAV_ENTRY + (choice >= 2 && choice <= 4 ? choice : 1));
     }
