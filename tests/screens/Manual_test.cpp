@@ -31,6 +31,20 @@ TEST_F(Manual, yarn_picks) {
     EXPECT_EQ(10001, hmi_Control_YarnPick());
 }
 
+// While the carriage moves no key does anything, and he learns why.
+TEST_F(Manual, waits_for_the_carriage) {
+    static i32 told;
+    told = 0;
+    disp_Comment = [](i32 comment) { told = comment; };
+    YarnPick.Pos_1 = 300;
+    McState.CarMode = CAR_MODE_AUTO;
+    keys_Pressed = {KEY_F3};
+    EXPECT_EQ(KEY_ESC, hmi_Control_YarnPick());
+    EXPECT_EQ(177, told);
+    EXPECT_NE(300, sim_Motor(YPICK_MOT_L_H1));
+    McState.CarMode = CAR_MODE_STOP;
+}
+
 TEST_F(Manual, yarn_guide_lines) {
     static T_YG guides[9];
     YG = guides;

@@ -69,7 +69,7 @@ u16 ctrl_Const_Carriage(u8* pRestart) {
 
 u16 hmi_Control_Carriage() {
     const auto pressed = [](u16 key) {
-        if ((key == KEY_F1 || key == KEY_F2) && carriage_Stands()) Car_Extend.Off = key == KEY_F1;
+        if ((key == KEY_F1 || key == KEY_F2) && may_Drive()) Car_Extend.Off = key == KEY_F1;
     };
     return run_PicturePage({27, init_Disp_CarLength_Ctrl, free_Image_CarLength,
                             [] { disp_CarLength_State(Car_Extend.Off); }, nullptr, pressed});

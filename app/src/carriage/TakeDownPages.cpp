@@ -85,7 +85,7 @@ u16 hmi_Control_TkDw_Up() {
         set_Torque(0);
     }
     const auto pressed = [&](u16 key) {
-        if (!carriage_Stands()) return;
+        if (!may_Drive()) return;
         end_Pull();
         u8 backward;
         u16 speed;
@@ -175,7 +175,7 @@ u16 hmi_Control_TkDw_Low() {
     };
     const auto pressed = [](u16 key) {
         i32 percent;
-        if (key != KEY_F2 || !carriage_Stands() || !ask_Torque(&percent)) return;
+        if (key != KEY_F2 || !may_Drive() || !ask_Torque(&percent)) return;
         set_Out_General(TKDW_LOW_VAL, percent >= 0);
         set_Dac_General(TKDW_LOW_MOT, torque_of(percent));
     };

@@ -74,7 +74,7 @@ u16 hmi_Control_YarnGuides() {
     };
     const auto operate = [=](u8 on) {
         return [=](i32 i) {
-            if (!carriage_Stands()) return;
+            if (!may_Drive()) return;
             show(i, true);
             set_Out_General(YG[i % OUTPUTS + 1].Out_ID[i / OUTPUTS], on);
         };
@@ -102,7 +102,7 @@ u16 hmi_Control_YarnPick() {
     const auto draw = [&] { disp_YarnPick_State(left.State, right.State); };
     // F1 to F3 the left pick, F4 to F6 the right one: home, second position, first position.
     const auto pressed = [&](u16 key) {
-        if (key > KEY_F6 || !carriage_Stands()) return;
+        if (key > KEY_F6 || !may_Drive()) return;
         static constexpr PickState ORDERS[] = {HOMING, AT_POS_2, AT_POS_1};
         Pick& pick = key <= KEY_F3 ? left : right;
         pick.State = ORDERS[(key - KEY_F1) % 3];
@@ -151,16 +151,16 @@ u16 hmi_Control_LoadUp_Mot() {
     i16 Target = 0;
     const auto move_To = [&](i16 target) {
         return [&, target](i32 m) {
-            if (!carriage_Stands()) return;
+            if (!may_Drive()) return;
             Moved[m] = true;
             move_LoadUp(LoadUp.Mot[m], Target = target);
         };
     };
     const auto home = [](i32 m) {
-        if (carriage_Stands()) home_Motor(LoadUp.Mot[m].ID_Cmd);
+        if (may_Drive()) home_Motor(LoadUp.Mot[m].ID_Cmd);
     };
     const auto repeat = [&](i32 m) { // a line that was only chosen goes to the last target
-        if (carriage_Stands()) move_LoadUp(LoadUp.Mot[m], Target);
+        if (may_Drive()) move_LoadUp(LoadUp.Mot[m], Target);
     };
     const u16 key = run_ListPage(0, &Choice, 2, fill,
                                  {{KEY_F2, 28, move_To(LoadUp.Down_NbSteps)},

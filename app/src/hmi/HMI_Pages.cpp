@@ -12,6 +12,12 @@ bool ends_Page(u16 key) {
     return key == KEY_ESC || key == KEY_ROOT || is_IconKey(key) || Screen.GoRoot || !McState.Run;
 }
 
+bool may_Drive() {
+    if (carriage_Stands()) return true;
+    if (McState.Run) disp_Comment(177);
+    return false;
+}
+
 u16 run_ListPage(i32 prompt, i32* choice, i32 lines, const std::function<void()>& fill,
                  const std::vector<T_PageKey>& keys) {
     if (prompt) cat_Prompt(prompt);
@@ -56,7 +62,7 @@ u16 run_PicturePage(const T_PicturePage& page) {
         }
         key = wait_Key(page);
         i32 picture;
-        if (key == KEY_TOUCH_PRESS && page.Touched && carriage_Stands() && get_Touch_Index_Image(&picture))
+        if (key == KEY_TOUCH_PRESS && page.Touched && get_Touch_Index_Image(&picture) && may_Drive())
             page.Touched(picture);
         if (!is_FnKey(key)) continue;
         if (!page.Pressed) break;

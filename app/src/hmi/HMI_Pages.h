@@ -15,6 +15,7 @@
 #include <initializer_list>
 #include <vector>
 
+bool may_Drive();        // devices by hand: while the carriage stands, else the operator is told
 bool ends_Page(u16 key); // ESC, back to the root, an icon; or everything unwinds, or the application stops
 
 // A key of a list page. Its label is shown pressed while the action runs; the line counts from 0.

@@ -62,7 +62,7 @@ u16 hmi_Control_SystCams_OBX() {
     T_CamList list;
     const auto operate = [&](u8 on) {
         return [&list, on](i32 cam) {
-            if (carriage_Stands()) list.switch_Cam(cam, on);
+            if (may_Drive()) list.switch_Cam(cam, on);
         };
     };
     return run_ListPage(73, &List_Choice, SystCams.Nb, [&] { list.show_All(); },
