@@ -41,10 +41,23 @@ i32 ErrorTail(const char* path, i32 max) {
 
 static std::mutex mutex_Log;
 
+// A machine may stay on for months: a log that has grown to a megabyte is cut to its last lines.
+static void limit(i32 file) {
+    constexpr off_t GROWN = 1000000;
+    static char tail[50000];
+    const off_t size = lseek(file, 0, SEEK_CUR);
+    if (size < GROWN || pread(file, tail, sizeof tail, size - off_t{sizeof tail}) != sizeof tail) return;
+    const char* line = static_cast<const char*>(memchr(tail, '\n', sizeof tail));
+    const char* from = line ? line + 1 : tail;
+    if (ftruncate(file, 0) != 0) return;
+    [[maybe_unused]] const ssize_t kept = write(file, from, static_cast<size_t>(std::end(tail) - from));
+}
+
 static void put(const i32& file, const char* text, size_t length) {
     const std::lock_guard lock(mutex_Log);
     if (file < 0) return;
     [[maybe_unused]] const ssize_t written = write(file, text, length); // what cannot be written is lost
+    if (file != console) limit(file);
 }
 
 static std::string now_Text() { // "Fri Dec 25 10:12:01 2026\n"

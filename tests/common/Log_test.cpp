@@ -37,6 +37,16 @@ TEST(Log, LineHasPlaceDateAndMessage) {
     regfree(&expected);
 }
 
+TEST(Log, StaysSmallWhileTheMachineIsOn) {
+    ErrorInit(path);
+    for (i32 i = 0; i < 30000; i++) LOG_ERROR("%i %s", i, std::string(60, 'x').c_str());
+    const std::string log = read_File(path);
+    EXPECT_LT(log.size(), 1000000u);
+    EXPECT_EQ(log.substr(0, 7), "../src/");
+    EXPECT_NE(log.find(" 29999 x"), std::string::npos);
+    ErrorClose();
+}
+
 TEST(Log, LinesOfThreadsDoNotMix) {
     ErrorInit(path);
     const std::string banner = read_File(path);
