@@ -1,7 +1,11 @@
 // The yarn guides learn where the ends of the needle bed are: by themselves, by keys and by hand.
 #include "Panel.h"
 #include "carriage/Calibration.h"
+#include "carriage/Rack.h"
+#include "carriage/TakeDownPull.h"
 #include "config/GuideMotors.h"
+#include "devices/fabric/LoadUp.h"
+#include "devices/yarn/YarnTraps.h"
 #include "machine/Machine_Fixture.h"
 
 class GuideService : public Machine {
@@ -167,3 +171,34 @@ TEST_F(GuideService, keys_without_power) {
     EXPECT_EQ(510, YG[3].Mot.Offset_R);
     EXPECT_NE(told.npos, told.find("(48)")) << told;
 }
+
+// The emergency stop is pressed on a test page: the operator learns why the motor stands.
+struct T_TestPage {
+    const char *Machine, *name;
+    u16 (*page)();
+    const char* alarm;
+};
+static void PrintTo(const T_TestPage& test, std::ostream* out) { *out << test.name; }
+using TestPages = OnMachine<T_TestPage>;
+TEST_P(TestPages, tell_that_a_motor_stands) {
+    told.clear();
+    get_Int_Value_FromHMI = [](i32, i32* value, i32, i32) {
+        sim_Panel("press STOP");
+        *value = 20;
+        return 1;
+    };
+    keys_Pressed = {KEY_F1, KEY_OK, KEY_OK, KEY_ESC};
+    get_Keycode = []() -> u16 {
+        told += Screen.Alarm.Text;
+        return press_Slowly();
+    };
+    GetParam().page();
+    EXPECT_NE(told.npos, told.find(GetParam().alarm)) << told;
+}
+INSTANTIATE_TEST_SUITE_P(, TestPages,
+                         testing::Values(T_TestPage{"", "racking", hmi_Test_Mot_Racking, "(20)"},
+                                         T_TestPage{"", "take-down", hmi_Test_Mot_TkDw_Up, "(9)"},
+                                         T_TestPage{"", "yarn picks", hmi_Test_Mot_YarnPick, "(9)"},
+                                         T_TestPage{"", "guides", hmi_Test_Mot_YarnGuides, "(48)"},
+                                         T_TestPage{"three_systems", "load-up", hmi_Test_Mot_LoadUp,
+                                                    "(77)"}));

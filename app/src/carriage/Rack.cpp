@@ -327,7 +327,6 @@ u16 hmi_Test_Mot_Racking() {
         disp_Function_Nb(KEY_F3, 42, 0);
         disp_Function_Nb(KEY_F4, 18, 0);
     };
-    const u64 board = boards_of(RACK_MOT);
     bool torque = false;
     i32 status = 0;
     const auto pressed = [&](u16 key) {
@@ -346,7 +345,9 @@ u16 hmi_Test_Mot_Racking() {
         } else {
             return;
         }
-        confirm_Timeout(status, board);
+        if (status == 0) return;
+        show_Failure(status);
+        confirm_Alarm();
     };
     const auto show_Torque = [&] { disp_Function_Nb(KEY_F6, torque ? 22 : 23, !torque); };
     const u16 key = run_PicturePage({0, build, nullptr, show_Torque, nullptr, pressed});

@@ -6,6 +6,7 @@
 #include "comm/Component_Static.h"
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
+#include "devices/Device.h"
 #include "devices/Pictures.h"
 #include "devices/Power.h"
 #include "devices/fabric/TakeDown.h"
@@ -115,7 +116,6 @@ u16 hmi_Control_TkDw_Up() {
 u16 hmi_Test_Mot_TkDw_Up() {
     cat_Prompt(117);
     if (!component_exists(TKDW_UP_MOT) || !has_Power()) return KEY_ESC;
-    const u64 board = boards_of(TKDW_UP_MOT);
     u8 torque = 1;
     const auto set_Speed = [=](u8 backward, u16 speed) {
         return set_Mot_Vel_Static(TKDW_UP_MOT, backward, speed, TKDW_UP_MOT_RAMP);
@@ -147,13 +147,13 @@ u16 hmi_Test_Mot_TkDw_Up() {
             if (status == 0)
                 status = move_Mot_Static(TKDW_UP_MOT, static_cast<i16>(way), 100, TKDW_UP_MOT_RAMP, 1);
         }
-        confirm_Timeout(status, board);
+        confirm_Status(status, TKDW_UP_MOT);
     };
     T_Jog jog;
     const u16 key = run_PicturePage({0, build, nullptr,
                                      [&] { disp_Function_Nb(KEY_F6, torque ? 22 : 23, torque ? 0 : 8); },
                                      nullptr, pressed, [&] { return jog.look(); }});
-    set_Speed(1, 0);
+    confirm_Status(set_Speed(1, 0), TKDW_UP_MOT); // else they may turn on
     set_Mot_EnableTorque_Static(TKDW_UP_MOT, 0);
     return key;
 }

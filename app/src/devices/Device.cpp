@@ -90,6 +90,10 @@ i32 show_Status(i32 value, u16 component) {
     disp_Alarm_Component(component); // not on one board
     return value;
 }
+i32 confirm_Status(i32 status, u16 component) {
+    if (show_Status(status, component) < 0) confirm_Alarm();
+    return status;
+}
 i32 get_In_Checked(u16 component) { return show_Status(get_In_Static(component), component); }
 i32 get_In_Analog_Checked(u16 component) { return show_Status(get_In_Analog_Static(component), component); }
 i32 set_Out_Checked(u16 component, u8 state) {

@@ -58,7 +58,8 @@ void write_MotorParams(const T_MotorParams& params, u16 motor);
 
 // Shows what a negative status of a component's board means, and hands it on.
 i32 show_Status(i32 status, u16 component);
-i32 show_Failure(i32 status, u64 boards); // the same, of an exchange with several
+i32 show_Failure(i32 status, u64 boards);      // the same, of an exchange with several
+i32 confirm_Status(i32 status, u16 component); // and the operator confirms it
 // The level of an input, or a negative status that has been shown.
 i32 get_In_Checked(u16 component);
 i32 get_In_Analog_Checked(u16 component);

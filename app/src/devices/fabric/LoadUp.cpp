@@ -322,7 +322,11 @@ u16 hmi_Test_Mot_LoadUp() {
         show_Torque();
     };
     const auto done = [&](i32 k) {
-        if (confirm_Timeout(status, boards_of(LoadUp.Mot[k].ID_Cmd)) == ANS_ERR_TIMEOUT) status = 0;
+        if (status != 0) {
+            show_Failure(status, LoadUp.Mot[k]);
+            confirm_Alarm();
+        }
+        status = 0;
         show_Torque();
     };
     const auto move = [](i32 k, i16 target, u8 relative) {

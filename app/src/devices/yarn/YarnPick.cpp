@@ -99,8 +99,8 @@ u16 hmi_Test_Mot_YarnPick() {
         if (get_Short_Value_FromHMI(491, &value, relative ? -YarnPick.Pos_Max : 0, YarnPick.Pos_Max) != 1 ||
             value == 0)
             return;
-        confirm_Timeout(move_Mot_Static(MOTORS[side], value, YarnPick.Vel, YPICK_MOT_RAMP, relative),
-                        boards_of(MOTORS[side]));
+        confirm_Status(move_Mot_Static(MOTORS[side], value, YarnPick.Vel, YPICK_MOT_RAMP, relative),
+                       MOTORS[side]);
         set_Torque(true);
     };
     return run_ListPage(
