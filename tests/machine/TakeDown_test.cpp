@@ -92,6 +92,27 @@ TEST_F(TakeDown, stops_after_so_many_passes_with_a_trip) {
     give_Up();
 }
 
+// The comb hangs between the open rollers: a speed asked for by hand would close them on it.
+TEST_F(TakeDown, stays_open_for_the_comb) {
+    setenv("DFBARGS", "system=dummy,no-debug,quiet", 1);
+    init_Screen_DFB();
+    init_HMI_v0();
+    get_Keycode = poll_Operator;
+    knit("comb");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 9; }, 60));
+    sim_Panel("press AUTO");
+    ASSERT_TRUE(wait(stands, 5));
+    sim_Panel("release AUTO");
+    get_Int_Value_FromHMI = [](i32, i32* value, i32, i32) { return *value = 50; };
+    keys_Pressed = {KEY_F2};
+    get_Keycode = press_Slowly;
+    EXPECT_EQ(KEY_ESC, hmi_Control_TkDw_Up());
+    get_Keycode = poll_Operator;
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 400));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
 class LowerTakeDown : public TakeDown {
     void SetUp() override {
         ASSERT_EQ(0, change_Machine("three_systems"));

@@ -25,8 +25,6 @@
 #include <algorithm>
 #include <cstdlib>
 
-static bool can_Pull() { return !Comb.With || TkDw_Up.Closed; }
-
 // ---- Watching
 
 // The board reports a button once, at the given level: after every report it is watched anew.

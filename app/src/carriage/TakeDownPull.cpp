@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <cstdlib>
 
+bool can_Pull() { return !Comb.With || TkDw_Up.Closed; }
+
 void chain_Balance(i32 Build, T_Chain& chain) {
     if (TkDw_Low.Enable) chain.add(cmd_TkDw_Low_Torque(Build, TkDw_Low.Tork_Balance));
 }

@@ -5,6 +5,8 @@
 #include "comm/CmdBuffers.h"
 #include "devices/fabric/TakeDown.h"
 
+bool can_Pull(); // not while the rollers are open for the comb
+
 void chain_Balance(i32 Build, T_Chain& chain);  // the lower take-down only holds its place
 void chain_SlowPull(i32 Build, T_Chain& chain); // a faster upper one goes on at the standard speed
 
