@@ -11,17 +11,23 @@
 //
 // A new device joins with lines in PARTS (what can fail), HANDS (what can be pressed or opened) or PAGES.
 #include "carriage/BatteryRun.h"
+#include "carriage/Rack.h"
 #include "devices/Clean.h"
+#include "devices/fabric/Comb.h"
 #include "devices/fabric/LoadUp.h"
 #include "devices/fabric/TakeDown.h"
 #include "devices/knitting/Sinker.h"
 #include "devices/knitting/Stitch.h"
 #include "devices/knitting/SystCams.h"
 #include "devices/yarn/YarnFeeder.h"
+#include "devices/yarn/YarnGuides.h"
 #include "devices/yarn/YarnTraps.h"
+#include "exec/sequences/PressSettings.h"
 #include "machine/Machine_Fixture.h"
 #include "machine/Seeds.h"
+#include "program/Save.h"
 #include "screens/InterfacesInternal.h"
+#include "screens/service/HMI_Const.h"
 #include "screens/service/Service.h"
 #include <cstring>
 #include <random>
@@ -69,9 +75,22 @@ static const struct {
              {"input LOAD_UP_MOT_SEC_0 1", "input LOAD_UP_MOT_SEC_0 free"},
              {"input RACK_SEC 1", "input RACK_SEC free"},
              {"input COMB_SEC_H1 1", "input COMB_SEC_H1 free"}};
-static u16 (*const PAGES[])() = {
-    ctrl_Const_Selectors,          ctrl_Const_Clean,    ctrl_Const_LoadUp, ctrl_Const_TkDw_Up,
-    ctrl_Const_YarnFeeder_Tension, ctrl_Const_YarnTraps};
+static u16 (*const PAGES[])() = {ctrl_Const_Selectors,
+                                 ctrl_Const_Clean,
+                                 ctrl_Const_LoadUp,
+                                 ctrl_Const_TkDw_Up,
+                                 ctrl_Const_YarnFeeder_Tension,
+                                 ctrl_Const_YarnTraps,
+                                 ctrl_Const_Racking,
+                                 ctrl_Const_Stitch_Corrections,
+                                 ctrl_Const_Comb,
+                                 ctrl_Const_TkDw_Low,
+                                 ctrl_Const_Shock,
+                                 ctrl_Const_YarnGuides_General,
+                                 ctrl_Const_Display,
+                                 ctrl_Const_YarnGuides_Mot_OffsetsPlating,
+                                 hmi_Const_PressOn,
+                                 hmi_Const_PressOff};
 
 static constexpr const char* SAVED_PANEL = "/home/user/save/log/savepanel.txt";
 
@@ -117,9 +136,25 @@ class Storm : public Machine {
                 selected.insert({s.code, s.board, s.first, s.last, s.bits});
     }
 
+    // The program is saved on a key, which is pulled before, meanwhile or after.
+    void save_OnKey() {
+        tell("saves on a key");
+        insert_Key();
+        static size_t polls_Left;
+        polls_Left = draw(20);
+        keys_Pressed = {'1', '2', KEY_OK};
+        const auto usual = get_Keycode.exchange([] {
+            if (polls_Left-- == 0) panel("usb out");
+            return press_Slowly();
+        });
+        hmi_Save_Knit();
+        get_Keycode = usual;
+        panel("usb out");
+    }
+
     void disturb() {
         const std::string part = any(PARTS), times = " " + std::to_string(1 + draw(3));
-        switch (draw(18)) {
+        switch (draw(19)) {
         case 0: return panel("answer " + part + " lost" + times);
         case 1: return panel("answer " + part + " twice" + times);
         case 2: return panel("answer " + part + " " + std::to_string(20 + draw(1500)) + times);
@@ -158,6 +193,7 @@ class Storm : public Machine {
         case 16:
             return panel("error " + std::string(draw(2) ? "CAR_Back" : "IO") + " " +
                          std::to_string(draw(22)));
+        case 17: return save_OnKey();
         default:
             tell("a page");
             operator_Key = KEY_ESC;
@@ -250,18 +286,22 @@ TEST_F(Storm, one) {
     const auto before = std::move(selected);
     selected.clear();
     tell("a new piece");
-    Work.Pieces_ToDo = 1;
+    if (is_Batch) { // all its panels, and the way from the last to the first
+        close_DEZ_File(1);
+        Package.Current = 0;
+        load_Batch(name.substr(0, name.find('.')));
+    }
+    Work.Pieces_ToDo = 1 + is_Batch;
     Work.Pieces_Done = 0;
     start(RUN_KNIT);
     press_Auto();
-    for (i32 i = 0; i < 20 && !is_Idle(); ++i) {
+    for (i32 i = 0; i < 60 && !is_Idle(); ++i) {
         wait(is_Idle, 60);
         remember_Needles();
     }
     EXPECT_TRUE(is_Idle());
-    EXPECT_EQ(1, Work.Pieces_Done);
-    for (const auto& needles : before) // a batch also knits ways between its panels
-        EXPECT_TRUE(is_Batch || selected.count(needles)) << "needles that no pass names";
+    EXPECT_EQ(1 + is_Batch, Work.Pieces_Done);
+    for (const auto& needles : before) EXPECT_TRUE(selected.count(needles)) << "needles that no pass names";
 
     Config.Modified = 1;
     EXPECT_EQ(0, update_ConfigFile());
