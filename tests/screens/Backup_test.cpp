@@ -69,6 +69,20 @@ TEST_F(Screens, BackupOnAKey) {
     EXPECT_EQ(KEY_ICON_MAIN, hmi_Save_Load_Config(0));
 }
 
+// He is told, and what is on the key when it comes back is no archive.
+TEST_F(Screens, KeyPulledDuringTheBackup) {
+    insert_Key();
+    keys_Typed = {'2', KEY_OK, KEY_NONE};
+    save_on_Device("", "config_1.tar.gz", [](const std::string& archive) {
+        write_File(archive, "the first half");
+        sim_Panel("usb out");
+        return 0;
+    });
+    EXPECT_EQ(1u, keys_Typed.size()) << "nobody asked for his OK";
+    insert_Key();
+    EXPECT_TRUE(ends_with(only_File().c_str(), ".part"));
+}
+
 // Another machine gets it; what is damaged or no configuration changes nothing.
 TEST_F(Screens, BackupRestoresAMachine) {
     insert_Key();
