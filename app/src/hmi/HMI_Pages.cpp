@@ -13,9 +13,8 @@ bool ends_Page(u16 key) {
 }
 
 bool may_Drive() {
-    if (carriage_Stands()) return true;
-    if (McState.Run) disp_Comment(177);
-    return false;
+    if (McState.Run) carriage_Stands() ? clear_Comment() : disp_Comment(177);
+    return carriage_Stands();
 }
 
 u16 run_ListPage(i32 prompt, i32* choice, i32 lines, const std::function<void()>& fill,
