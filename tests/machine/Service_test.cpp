@@ -258,9 +258,11 @@ TEST_F(Service, needle_sensors) {
 TEST_F(Service, whatever_happens) {
     sim_Panel("overtravel off");
     may_Notice = "buffer at"; // a motor that was deaf
-    static i64 patience;
-    get_Keycode = [] { // gives up in the end
-        operator_Key = clock_ms() > patience ? KEY_ESC : KEY_OK;
+    static i64 patience, leaves;
+    get_Keycode = [] { // gives up in the end, or wants another page
+        operator_Key = clock_ms() > leaves && clock_ms() < leaves + 3000 ? KEY_ICON_MAIN + 1
+                       : clock_ms() > patience                           ? KEY_ESC
+                                                                         : KEY_OK;
         return poll_Operator();
     };
     u16 (*const services[])() = {hmi_Init_ActCnt,        hmi_Init_Carriage,     hmi_Calibrate_SelCnt,
@@ -288,11 +290,13 @@ TEST_F(Service, whatever_happens) {
         if (draw(2)) place(300, 0);
         Cnt.Adjusted = 1;
         patience = clock_ms() + 90000;
+        leaves = clock_ms() + (draw(3) ? 1000000 : static_cast<i64>(draw(16000)));
         {
             const Sim_Access access;
             sim_After(static_cast<i64>(moment) * MS, [=] { panel_Do(happening); });
         }
         services[service]();
+        leaves = clock_ms() + 1000000;
         pause(17000);
 
         for (const char* mended : {"mend", "cover closed", "release STOP", "release AUTO"}) sim_Panel(mended);
