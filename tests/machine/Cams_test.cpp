@@ -1,5 +1,6 @@
 // Stitch cams, stitch motors and sinkers of whole runs, on a machine of each kind of cams; and what happens
 // when one of them fails.
+#include "comm/Component_General.h"
 #include "comm/Component_Static.h"
 #include "devices/Buzzer.h"
 #include "devices/knitting/Sinker.h"
@@ -7,6 +8,7 @@
 #include "devices/knitting/SystCams.h"
 #include "machine/Machine_Fixture.h"
 #include "records/Trouble.h"
+#include "screens/InterfacesInternal.h"
 #include "screens/service/Service.h"
 
 // Which cams of a bed are out, by their numbers.
@@ -127,6 +129,37 @@ TEST_F(CamPage, moves_the_cams_of_a_function) {
 }
 
 // ---- Faults
+
+// The operator tries a cam while the carriage stands in the middle of a row, and knits on: a cam that is watched is an
+// alarm until it stands as before, any other is put back.
+TEST_F(CamPage, switched_in_the_middle_of_a_row) {
+    get_Keycode = poll_Operator;
+    knit("transfer");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8 && sim_Carriage() > 2700 && sim_Carriage() < 3000; }, 60));
+    sim_Panel("press AUTO");
+    ASSERT_TRUE(wait(stands, 5));
+    sim_Panel("release AUTO");
+    const i32 level = sim_Output(CAM_9_CMD_S1_F);
+    set_Out_General(CAM_9_CMD_S1_F, !level);
+    pause(500);
+    EXPECT_EQ(!level, sim_Output(CAM_9_CMD_S1_F));
+    sim_Panel("press MAN");
+    ASSERT_TRUE(wait([] { return sim_Carriage_Speed() != 0; }, 5));
+    EXPECT_EQ(level, sim_Output(CAM_9_CMD_S1_F));
+    sim_Panel("release MAN");
+    ASSERT_TRUE(wait(stands, 5));
+
+    const i32 watched = sim_Output(CAM_8_CMD_S1_F);
+    set_Out_General(CAM_8_CMD_S1_F, !watched);
+    for (i32 i = 0; i < 2; i++) {
+        EXPECT_TRUE(wait([] { return get_Nb_Alarms_Display() == 1; }, 5));
+        if (i == 1) set_Out_General(CAM_8_CMD_S1_F, static_cast<u8>(watched));
+        reset_AlarmConfirmation();
+    }
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
 
 using DeviceFaults = Machine;
 

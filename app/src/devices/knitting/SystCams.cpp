@@ -318,6 +318,15 @@ void cmd_InsSecurity_Run_SystCams(i32 buffer, T_Chain& chain) {
     }
 }
 
+void cmd_SystCams_Restore(i32 buffer, T_Chain& chain) {
+    for (i32 i = 0; i < SystCams.Nb; i++) {
+        const u8 state = SystCams.State[i];
+        if (state <= 1 && component_exists(SystCams.ID_St_Cmd[i]) &&
+            !component_exists(SystCams.ID_St_Ctrl[i]))
+            chain.add(cmd_Out(buffer, SystCams.ID_St_Cmd[i], state));
+    }
+}
+
 static i32 cam_of_Input(u16 component, i32 from = 0) {
     for (i32 i = from; i < SystCams.Nb; i++)
         if (component != NONE &&
