@@ -336,11 +336,13 @@ i32 init_All() {
 
     // These may open pages of their own, so the busy indicator stays off.
     draw_StartText(START_X, line_y, "Processing loader's information");
+    Config_On_Trial = 0; // what fails now is the loader's
     status = process_LoaderFiles();
     if (status != 0) return status;
     draw_StartText(RESULT_X, line_y, "OK");
     line_y = static_cast<u16>(line_y + LINE_HEIGHT);
 
+    Config_On_Trial = 1;
     status = run_Step("Starting INTERFACES", "init_Interfaces", init_Interfaces);
     if (status != 0) return status;
     update_DeviceFile();
