@@ -175,10 +175,9 @@ static i32 manage_Edge(T_CmdEntry* event) {
 
 static i32 run_Past(i32 guide, u16 velocity, u8 level, T_CmdHandler seen) {
     const auto build = [=](i32 buffer) {
-        T_Chain chain;
-        chain.add(arm(buffer, level, seen));
-        chain.add(move(buffer, guide, towards_Bed(guide) * SEARCH, velocity, RELATIVE));
-        return chain.pFirst;
+        T_CmdEntry* armed = arm(buffer, level, seen); // else nothing would stop the guide
+        after(armed, move(buffer, guide, towards_Bed(guide) * SEARCH, velocity, RELATIVE));
+        return armed;
     };
     return exchange_Static_Read(WAIT_GUIDE, build, [](i32) {
         CmdLock lock; // the buffer is emptied next
