@@ -111,6 +111,24 @@ TEST_F(Stops, racking_switch_trips_shortly) {
     give_Up();
 }
 
+// AUTO is pressed while there is no power, and another fault stands when it returns: the button still works.
+TEST_F(Stops, button_pressed_without_power) {
+    sim_Panel("input RACK_SEC 1");
+    ASSERT_TRUE(wait(stands, 10));
+    sim_Panel("press AUTO");
+    pause(1000);
+    sim_Panel("release AUTO");
+    sim_Panel("error IO 19");
+    sim_Panel("input RACK_SEC free");
+    pause(100);
+    reset_AlarmConfirmation();
+    pause(1000);
+    const i32 pass = Work.Nb_Pass;
+    press_Auto();
+    EXPECT_TRUE(wait([=] { return Work.Nb_Pass > pass + 4; }, 30));
+    give_Up();
+}
+
 // An answer is lost: the pass cannot be closed, and the machine says which board it waits for.
 TEST_F(Stops, answer_lost) {
     sim_Panel("silent TRANSF_CMD_S1_F");

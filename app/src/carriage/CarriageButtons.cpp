@@ -109,7 +109,6 @@ void go_On_Manual(bool ask_Guides) {
 }
 
 static void press_MAN_InStop() {
-    if (!ErrState.Power_On) return;
     cancel_Tir();
     watch_Button(MAN_BUTTON, 0, 0);
     go_On_Manual();
@@ -117,7 +116,6 @@ static void press_MAN_InStop() {
 }
 
 static void press_AUTO_InStop() {
-    if (!ErrState.Power_On) return;
     if (Buttons.Man && YG_All.Mot.State.Process != YG_MOT_READY) { // MAN is about to move the carriage
         watch_Button(AUTO_BUTTON, 0, 0x80);
         return;
@@ -137,7 +135,7 @@ static bool can_Start() {
     if (Mvt != CAR_MVT_STOP && Mvt != CAR_MVT_TO_INIT && Mvt != CAR_MVT_INITIALIZED) return false;
     if (Mvt == CAR_MVT_INITIALIZED && Build >= 0 && CmdStruct[Build].DirIndexMask)
         return false; // into the stop
-    return !ErrState.Displayed && !McState.Break_Reached;
+    return ErrState.Power_On && !ErrState.Displayed && !McState.Break_Reached;
 }
 
 // ---- From manual to automatic
