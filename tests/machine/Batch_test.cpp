@@ -194,6 +194,7 @@ TEST_F(Machine, BatchStopsBetweenPanelsAndGoesOn) {
     ctrl_Run_Stop();
     ASSERT_TRUE(wait(is_Idle, 100));
     EXPECT_EQ(0, Package.Panel[2].Done);
+    EXPECT_LT(0, Press_Off_Read_Bound_R()); // an automatic start needs them
     start(RUN_KNIT);
     press_Auto();
     ASSERT_TRUE(wait(is_Idle, 2000));

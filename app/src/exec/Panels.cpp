@@ -241,7 +241,9 @@ void Wait_Adapt_to_Panel(i32 transition) {
 void record_Fabric(const T_CmdStruct& pass, u8 merge) {
     if (Work.Mode_Run == RUN_AUTOSTART_5 || Work.Mode_Run == RUN_GENERATED || get_AutoStartEndPanel_Done())
         return;
-    // A press-off and a run without a program begin without bounds: the last panel's stay.
-    if (FnCalc != calc_Knit && pass.Needle_L == -1 && pass.Needle_R == -1) return;
+    // Without bounds begin a press-off, a run without a program, a panel before its first pass, and a transition
+    // that first moves guides: the last panel's stay.
+    const bool begins = FnCalc != calc_Knit || Work.Nb_Pass == 0 || Package.Synth_Panel;
+    if (begins && pass.Needle_L == -1 && pass.Needle_R == -1) return;
     Press_Off_Set_Bounds(pass.Needle_L, pass.Needle_R, merge);
 }
