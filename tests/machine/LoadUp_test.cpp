@@ -1,5 +1,6 @@
 // The load-up presses on the fabric, keeps clear of the yarn guides, and stops the machine when the fabric piles up.
 #include "devices/fabric/LoadUp.h"
+#include "devices/hmi_Manual.h"
 #include "machine/Machine_Fixture.h"
 #include "program/Image.h"
 #include "program/Save.h"
@@ -173,3 +174,62 @@ INSTANTIATE_TEST_SUITE_P(All, LoadUpTrouble,
                                          T_Trouble{"three_systems", "input LOAD_UP_MOT_SEC_0 1", 80},
                                          T_Trouble{"three_systems", "input LOAD_UP_MOT_SEC_1 1", 81},
                                          T_Trouble{"three_systems", "fail LOAD_UP_MOT_CMD_0 128 1", 0}));
+
+// ---- Hands at the motors while the carriage stands in a row
+
+class LoadUpByHand : public Machine {
+  protected:
+    void SetUp() override {
+        ASSERT_EQ(0, change_Machine("three_systems"));
+        Machine::SetUp();
+    }
+    // Stopped in a row while it has the first motor down, or behind that.
+    static void stop_Row(bool down) {
+        const auto is_Down = [] { return sim_Motor(LOAD_UP_MOT_CMD_0) > 0; };
+        const i32 pass = Work.Nb_Pass;
+        ASSERT_TRUE(wait([=] { return Work.Nb_Pass > pass + 8 && !is_Down(); }, 60));
+        ASSERT_TRUE(wait(is_Down, 60));
+        ASSERT_TRUE(wait([=] { return is_Down() == down; }, 60));
+        sim_Panel("press AUTO");
+        ASSERT_TRUE(wait(stands, 5));
+        sim_Panel("release AUTO");
+    }
+};
+
+// It goes on as the row has them: with the page still open, and after it.
+TEST_F(LoadUpByHand, a_row_goes_on_as_it_was) {
+    knit("stripes", 2);
+    for (const bool down : {false, true}) {
+        SCOPED_TRACE(down);
+        stop_Row(down);
+        const i32 place = sim_Motor(LOAD_UP_MOT_CMD_0);
+        EXPECT_EQ(down, place > 0);
+        static i32 polls, driven, after;
+        polls = 0;
+        get_Keycode = []() -> u16 {
+            sleep_ms(10);
+            if (++polls == 20) return KEY_F2;
+            if (polls == 40) driven = sim_Motor(LOAD_UP_MOT_CMD_0);
+            if (polls == 40) sim_Panel("press MAN");
+            if (polls == 60) after = sim_Motor(LOAD_UP_MOT_CMD_0);
+            if (polls == 60) sim_Panel("release MAN");
+            if (polls == 100) return KEY_F2;
+            return polls == 140 ? u16{KEY_ESC} : u16{KEY_NONE};
+        };
+        EXPECT_EQ(KEY_ESC, hmi_Control_LoadUp_Mot());
+        get_Keycode = poll_Operator;
+        EXPECT_EQ(LoadUp.Down_NbSteps, driven);
+        EXPECT_EQ(place, after);
+        pause(200);
+        EXPECT_EQ(LoadUp.Up_NbSteps, sim_Motor(LOAD_UP_MOT_CMD_0));
+        sim_Panel("press MAN");
+        EXPECT_TRUE(wait([] { return sim_Carriage_Speed() != 0; }, 5));
+        pause(20);
+        EXPECT_EQ(place, sim_Motor(LOAD_UP_MOT_CMD_0));
+        sim_Panel("release MAN");
+        EXPECT_TRUE(wait(stands, 5));
+        press_Auto();
+    }
+    EXPECT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(2, Work.Pieces_Done);
+}

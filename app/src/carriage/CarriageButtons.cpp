@@ -12,6 +12,7 @@
 #include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
+#include "devices/fabric/LoadUp.h"
 #include "devices/fabric/TakeDown.h"
 #include "devices/knitting/SystCams.h"
 #include "devices/yarn/YarnGuides.h"
@@ -74,6 +75,7 @@ i32 set_CarDir_DG(T_CmdEntry*) {
 T_CmdEntry* cmd_Car_Move_Man(i32 StructIndex) {
     T_Chain chain;
     cmd_SystCams_Restore(StructIndex, chain);
+    cmd_LoadUp_Restore(StructIndex, chain);
     chain.add(
         cmd_Car_Speed(StructIndex, CmdStruct[StructIndex].DirIndexMask, Car_Speed.Vel_Man, CAR_MOT_RAMP_MAN));
     chain_Air(StructIndex, chain, 1);

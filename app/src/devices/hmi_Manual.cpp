@@ -132,6 +132,7 @@ u16 hmi_Control_YarnPick() {
 
 static void move_LoadUp(const T_LoadUpMot& motor, i16 Target) {
     if (!component_exists(motor.ID_Cmd)) return;
+    note_LoadUp_Place(motor);
     move_Mot_General(motor.ID_Cmd, bound_Pos_LoadUp_Mot(Target, motor.Offset), static_cast<i16>(LoadUp.Vel),
                      LOAD_UP_MOT_RAMP, 0);
 }
@@ -157,7 +158,9 @@ u16 hmi_Control_LoadUp_Mot() {
         };
     };
     const auto home = [](i32 m) {
-        if (may_Drive()) home_Motor(LoadUp.Mot[m].ID_Cmd);
+        if (!may_Drive()) return;
+        note_LoadUp_Place(LoadUp.Mot[m]);
+        home_Motor(LoadUp.Mot[m].ID_Cmd);
     };
     const auto repeat = [&](i32 m) { // a line that was only chosen goes to the last target
         if (may_Drive()) move_LoadUp(LoadUp.Mot[m], Target);
@@ -167,7 +170,7 @@ u16 hmi_Control_LoadUp_Mot() {
                                   {KEY_F4, 18, home},
                                   {KEY_F5, 38, move_To(LoadUp.Up_NbSteps)},
                                   {KEY_ENTER, 0, repeat}});
-    for (i32 m = 0; m < 2; ++m)
-        if (Moved[m]) move_LoadUp(LoadUp.Mot[m], LoadUp.Up_NbSteps);
+    for (i32 m = 0; m < 2; ++m) // while the carriage moves, its row has them
+        if (Moved[m] && !while_Driven()) move_LoadUp(LoadUp.Mot[m], LoadUp.Up_NbSteps);
     return key;
 }

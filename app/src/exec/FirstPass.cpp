@@ -11,6 +11,7 @@
 #include "comm/CmdNow.h"
 #include "config/Vocabulary.h"
 #include "devices/fabric/Comb.h"
+#include "devices/fabric/LoadUp.h"
 #include "devices/fabric/TakeDown.h"
 #include "devices/knitting/Sinker.h"
 #include "devices/knitting/SystCams.h"
@@ -40,6 +41,7 @@ static void arm(i32 buffer, T_Chain& chain) {
     cmd_InsSecurity_Run(buffer, chain);
     if (ALIM_FAULT_Ctrl) cmd_InsSecurity_AlimCtrl(buffer, chain);
     for (i32 i = 0; i < SystCams.Nb; i++) SystCams.State[i] = 0;
+    forget_LoadUp_Places();
     cmd_InsSecurity_Run_SystCams(buffer, chain);
     cmd_InsSecurity_Run_Sinker(buffer, chain);
     cmd_InsCtrl_ManAuto_Buttons(buffer, chain);

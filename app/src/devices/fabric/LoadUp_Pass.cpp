@@ -36,6 +36,42 @@ i32 manage_Alarm_LoadUp_Mot(T_CmdEntry* command) {
     return 0;
 }
 
+// ---- Hands at the motors
+
+static constexpr i32 UNTOUCHED = 1 << 16;
+static Atomic<i32> Row_Place[2] = {UNTOUCHED, UNTOUCHED}; // where the row had them
+
+static i32 save_Place(T_CmdEntry* command) {
+    const T_MsgRecord* answer = msg_of(command->Msg_Ans);
+    Atomic<i32>& place = Row_Place[component_of(command) == LoadUp.Mot[1].ID_Cmd];
+    if (!answer->is_Error() && place != UNTOUCHED) place = static_cast<i16>(answer->Word(2));
+    return 0;
+}
+
+void note_LoadUp_Place(const T_LoadUpMot& motor) {
+    Atomic<i32>& place = Row_Place[&motor - LoadUp.Mot];
+    if (!is_Machine_Running() || !component_exists(motor.ID_Cmd) || place != UNTOUCHED) return;
+    place = bound_Pos_LoadUp_Mot(LoadUp.Up_NbSteps, motor.Offset); // should its board not answer
+    send_Now([&](i32 buffer, T_Chain& chain) {
+        chain.add(cmd_getMot_Position(buffer, boards_of(motor.ID_Cmd), motor.ID_Cmd, POS_NOW))->pFn_AnsOK =
+            save_Place;
+    });
+}
+
+void cmd_LoadUp_Restore(i32 buffer, T_Chain& chain) {
+    for (i32 k = 0; k < 2; k++) {
+        const i32 place = Row_Place[k].exchange(UNTOUCHED);
+        if (place == UNTOUCHED) continue;
+        T_CmdEntry* back =
+            cmd_Move(buffer, LoadUp.Mot[k].ID_Cmd, static_cast<i16>(place), LoadUp.Vel, LOAD_UP_MOT_RAMP);
+        chain.add(back)->pFn_AnsErr = manage_Alarm_LoadUp_Mot;
+    }
+}
+
+void forget_LoadUp_Places() {
+    for (Atomic<i32>& place : Row_Place) place = UNTOUCHED;
+}
+
 // ---- Commands
 
 static void move_Motor(T_CmdEntry** tail, const T_LoadUpMot& motor, i32 pos, i32 target) {
