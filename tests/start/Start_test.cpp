@@ -86,8 +86,10 @@ TEST(Start, ConfigurationThatNoStartSurvivesIsReplaced) {
         write_File(CONFIG, bad);
         write_File(CONFIG ".kept", good);
         EXPECT_EQ(start({}), c.status) << c.to << output;
+        if (exists(CONFIG ".next")) start({}); // it might have been something else
         EXPECT_EQ(read_File(CONFIG), good) << c.to << output;
-        EXPECT_EQ(read_File(CONFIG ".wrong"), bad) << c.to;
+        EXPECT_EQ(read_File(exists(CONFIG ".own") ? CONFIG ".own" : CONFIG ".wrong"), bad) << c.to;
+        unlink(CONFIG ".own");
         EXPECT_FALSE(exists(CONFIG ".kept"));
     }
     write_File(CONFIG, "<CONFIG>");
@@ -145,16 +147,17 @@ TEST(Start, NamesTheBoardThatCannotBeConfigured) {
     EXPECT_NE(alarms.find("No answer from board "), std::string::npos) << alarms;
 }
 
+// The settings of the last good start are tried once; when the board itself is to blame, the machine keeps its own.
 TEST(Start, SettingsThatABoardRefusesAreTakenBack) {
     setenv("DFBARGS", "system=dummy,no-debug,quiet", 1);
     setenv("SIM_SPEED", "50", 1);
     setenv("SIM_PANEL", "fail CAR_Front 5", 1);
-    std::string kept = read_File(CONFIG);
+    const std::string own = read_File(CONFIG);
+    std::string kept = own;
     write_File(CONFIG ".kept", kept.replace(kept.find("Year=\"2026"), 10, "Year=\"2025"));
-    for (i32 i = 0; i < 2; i++) { // the second time the board itself is to blame
+    for (const bool tried : {false, true, false, false, false}) {
         start({});
-        EXPECT_NE(read_File(CONFIG).find("Year=\"2025"), std::string::npos) << output;
-        EXPECT_FALSE(exists(CONFIG ".kept"));
+        EXPECT_EQ(read_File(CONFIG).find("Year=\"2025") != own.npos, tried) << output;
     }
     EXPECT_NE(read_File("/home/user/save/log/alarm.log").find("Board error : 5 - "), std::string::npos);
 }

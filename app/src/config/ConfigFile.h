@@ -53,5 +53,9 @@ i32 update_ConfigFile();
 
 // The stored one has brought the machine up: a copy is kept for the day when a later one cannot be used.
 void keep_ConfigFile();
-// That copy takes the place of "config.txt", which becomes "config.txt.wrong". False when there is none.
-bool take_KeptConfig();
+// "config.txt" is damaged: it becomes "config.txt.wrong", and the kept copy takes its place. False when there is
+// none.
+bool replace_DamagedConfig();
+// A start has failed, by the settings or by a board. When the next one fails too, the kept copy is tried (true);
+// when that does not help either, the machine gets its own settings back.
+bool doubt_Config();

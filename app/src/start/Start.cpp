@@ -119,9 +119,7 @@ i32 init_Config() { return open_ConfigFile(&Config, CONFIG_FILE) == 0 && is_Whol
 
 // The machine cannot come up with this configuration: it is set aside, and the operator reads what to do.
 static void refuse_Config() {
-    const bool kept = take_KeptConfig();
-    // Without a configuration the one set aside at an earlier start stays: it may be the last.
-    if (!kept) rename(CONFIG_FILE, CONFIG_FILE ".wrong");
+    const bool kept = replace_DamagedConfig();
     if (ProgArg == 1) return;
     open_AnyScreen();
     if (!Screen_Started) return;
@@ -354,7 +352,7 @@ i32 init_All() {
             return status;
         }
         draw_StartText(START_X, static_cast<u16>(line_y + 2 * LINE_HEIGHT), Screen.Alarm.Text);
-        if (refused && take_KeptConfig())
+        if (refused && doubt_Config())
             draw_StartText(START_X, static_cast<u16>(line_y + 3 * LINE_HEIGHT), CONFIG_IS_BACK);
         sleep_ms(10000);
         return status;
