@@ -129,6 +129,28 @@ TEST_F(Stops, button_pressed_without_power) {
     give_Up();
 }
 
+// The emergency stop is let go while another alarm stands: the next one is noticed all the same.
+TEST_F(Stops, emergency_stop_after_another_alarm) {
+    for (const char* input : {"STOP_EM", "RACK_SEC"}) {
+        sim_Panel(std::string("input ") + input + " 1");
+        ASSERT_TRUE(wait(stands, 10));
+        sim_Panel("error IO 19");
+        pause(500);
+        sim_Panel(std::string("input ") + input + " free");
+        pause(500);
+        reset_AlarmConfirmation();
+        ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() == 0; }, 10));
+        press_Auto();
+        pause(1000);
+        sim_Panel(std::string("input ") + input + " 1");
+        EXPECT_TRUE(wait([] { return !ErrState.Power_On; }, 5)) << input;
+        sim_Panel(std::string("input ") + input + " free");
+        ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() == 0; }, 10));
+        press_Auto();
+    }
+    give_Up();
+}
+
 // An answer is lost: the pass cannot be closed, and the machine says which board it waits for.
 TEST_F(Stops, answer_lost) {
     sim_Panel("silent TRANSF_CMD_S1_F");

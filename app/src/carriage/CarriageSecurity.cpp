@@ -265,13 +265,14 @@ static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
     });
 }
 
-static void manage_Normal(u16 ID_St, const T_MsgRecord* pMsg) {
+static void manage_Normal(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
     const i32 Bit = cover_Bit(ID_St);
     if (Bit && (McState.SecIn_State.fetch_and(~Bit) & ~Bit) == 0) McState.Sec_Clear = 1;
     if (manage_Disp_Alarm_Rm_Msg(pMsg) != 0) {
-        if (Bit)
+        // Another alarm stands, and its acknowledgement need not arm this input.
+        if (next_OfStopping(ID_St) == ARMED_AGAIN)
             send_Now([=](i32 Build, T_Chain& chain) {
-                chain.add(cmd_Watch(Build, ID_St, 1, 0, 0, POS_REVERSAL));
+                chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0, 0, POS_REVERSAL));
             });
         return;
     }
@@ -301,7 +302,7 @@ i32 manage_Run_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
     } else if (is_Fault(ID_St, Value)) {
         manage_Fault(ID_St, Value, pMsg);
     } else if (!is_TkDw_Up_Sec(ID_St)) {
-        manage_Normal(ID_St, pMsg);
+        manage_Normal(ID_St, Value, pMsg);
     }
     return 0;
 }
