@@ -148,6 +148,21 @@ TEST_F(GuideService, a_lost_stop_is_sent_again) {
     EXPECT_EQ(1, YG_All.Mot_Init_Flags[1]);
 }
 
+// Nor does it when the sensor is not watched for its other edge.
+TEST_F(GuideService, a_watch_that_fails_stops_the_guide) {
+    for (const char* fault :
+         {"fail YGS_ADJUSTEMENT_SENSOR_FIRST 3 1", "silent YGS_ADJUSTEMENT_SENSOR_FIRST 1"})
+        for (const i64 after : {4400, 5100, 5800}) {
+            {
+                const Sim_Access access;
+                sim_After(after * MS, [=] { panel_Do(fault); });
+            }
+            hmi_Calibrate_YarnGuides();
+            for (i32 i = 1; i <= YG_All.Nb; i++) check_Ends(i, 0);
+        }
+    EXPECT_EQ(0, init_YarnGuides_All(4));
+}
+
 using GuideService_Outputs = OnMachine<const char*, GuideService>;
 TEST_P(GuideService_Outputs, a_silent_board_is_named) {
     get_Keycode = poll_Reader;

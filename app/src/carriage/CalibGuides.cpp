@@ -124,10 +124,27 @@ static T_CmdEntry* stop(i32 buffer, i32 guide) { // last of its row
     return command;
 }
 
+// Nothing would stop a guide whose sensor is not watched: it is stopped now.
+constexpr i32 ARMED_WITHIN = 100; // ms
+static T_DelaySlot pending_Watch = -1;
+static i32 stop_Unwatched(u32) {
+    CmdLock lock;
+    if (!measure.Event || CmdManage.READ_BuildIndex != STATIC_BUFFER) return 0;
+    measure.Event = nullptr;
+    send_Now([](i32 buffer, T_Chain& chain) { chain.add(stop(buffer, measure.Guide)); });
+    return 0;
+}
+static i32 note_Armed(T_CmdEntry* command) {
+    cancel_Delay(pending_Watch);
+    if (msg_of(command->Msg_Ans)->is_Error()) stop_Unwatched(0);
+    return send_CmdStruct_ToCalc_Static(command);
+}
+
 static T_CmdEntry* arm(i32 buffer, u8 level, T_CmdHandler seen) {
     T_CmdEntry* event;
-    T_CmdEntry* command = awaited(cmd_setEvent_In(buffer, boards_of(measure.Sensor), ANSWER_WANTED,
-                                                  measure.Sensor, POS_NOW, level, &event));
+    T_CmdEntry* command = cmd_setEvent_In(buffer, boards_of(measure.Sensor), ANSWER_WANTED, measure.Sensor,
+                                          POS_NOW, level, &event);
+    command->pFn_AnsOK = command->pFn_AnsErr = note_Armed;
     event->pFn_AnsOK = seen;
     measure.Event = event;
     return command;
@@ -159,11 +176,17 @@ static i32 manage_Edge(T_CmdEntry* event) {
     const i32 edge = measure.Edge++, guide = measure.Guide, on = towards_Bed(guide);
     send_Now([=](i32 buffer, T_Chain& chain) {
         if (edge >= 2) chain.add(read_Place(buffer));
-        chain.add(edge < 5 ? arm(buffer, static_cast<u8>((edge + 1) % 2), manage_Edge) : disarm(buffer));
-        if (edge % 2 == 0) return;
+        const auto arm_Next = [=] { return arm(buffer, static_cast<u8>((edge + 1) % 2), manage_Edge); };
+        if (edge % 2 == 0) {
+            chain.add(arm_Next());
+            start_Delay(pending_Watch, ARMED_WITHIN, stop_Unwatched);
+            return;
+        }
+        if (edge == 5) chain.add(disarm(buffer));
         T_CmdEntry* stopped = chain.add(stop(buffer, guide));
         if (edge < 5) {
-            after(stopped, move(buffer, guide, edge == 1 ? -on * RUN : on * RUN, VEL_RUN, RELATIVE));
+            after(after(stopped, arm_Next()),
+                  move(buffer, guide, edge == 1 ? -on * RUN : on * RUN, VEL_RUN, RELATIVE));
             return;
         }
         after(stopped, move(buffer, guide, park_Place(guide), YG_All.Mot.Vel_Init, 0));
