@@ -328,6 +328,24 @@ TEST_F(ThreeSystems, KnitPiecesOfUnequalWidthSideBySide) {
     EXPECT_EQ(2, Work.Pieces_Done);
 }
 
+// The operator stops the machine in the first passes from one panel to the next, which only move guides. It knows what
+// hangs on its needles, and an automatic start leads to the next panel.
+TEST_F(Machine, AutomaticStartGoesOnFromBetweenPanels) {
+    may_Notice = KNITTED_OFF;
+    load_Batch("waistcoat");
+    knit_Loaded(1);
+    Fabric fabric;
+    ASSERT_TRUE(wait([] { return Package.Synth_Panel && Work.Nb_Pass == 2; }, 2000));
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait(is_Idle, 100));
+    work_Run_End(RUN_KNIT);
+    EXPECT_EQ(fabric.needles(), range(Press_Off_Read_Bound_R(), Press_Off_Read_Bound_L()));
+    start_Menu(RUN_AUTOSTART_7);
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 1000));
+    EXPECT_EQ(panel_Needles(2), fabric.needles());
+}
+
 // The operator's other ways from panel to panel, with one guide or two.
 struct T_Way {
     i16 Mode, Big, Guides;

@@ -242,8 +242,9 @@ void record_Fabric(const T_CmdStruct& pass, u8 merge) {
     if (Work.Mode_Run == RUN_AUTOSTART_5 || Work.Mode_Run == RUN_GENERATED || get_AutoStartEndPanel_Done())
         return;
     // Without bounds begin a press-off, a run without a program, a panel before its first pass, and a transition
-    // that first moves guides: the last panel's stay.
-    const bool begins = FnCalc != calc_Knit || Work.Nb_Pass == 0 || Package.Synth_Panel;
+    // that first moves guides: the last panel's stay. Stopped there, the transition is no longer the loaded program.
+    const bool begins =
+        FnCalc != calc_Knit || Work.Nb_Pass == 0 || Package.Synth_Panel || (Work.Stop & STOP_NOW);
     if (begins && pass.Needle_L == -1 && pass.Needle_R == -1) return;
     Press_Off_Set_Bounds(pass.Needle_L, pass.Needle_R, merge);
 }
