@@ -151,6 +151,27 @@ TEST_F(Stops, emergency_stop_after_another_alarm) {
     give_Up();
 }
 
+// Something trips while the carriage stands between two pieces: afterwards all is watched again.
+TEST_F(Stops, switches_trip_between_pieces) {
+    for (const u16 input : {RACK_SEC, YARN_SEC_H1}) {
+        const std::string name = COMPONENTS_TABLE_Names[input];
+        const i32 done = Work.Pieces_Done;
+        ASSERT_TRUE(wait([=] { return Work.Pieces_Done != done; }, 400));
+        sim_Panel("input " + name + " 1");
+        ASSERT_TRUE(wait(stands, 10)) << name;
+        pause(100);
+        sim_Panel("input " + name + " free");
+        reset_AlarmConfirmation();
+        pause(300);
+        for (const u16 id : {STOP_EM, RACK_SEC, YARN_SEC_H1, TKDW_UP_SEC_F_H1}) {
+            const Sim_Access access;
+            EXPECT_TRUE(watch_Armed(id, 1)) << name << ": " << COMPONENTS_TABLE_Names[id];
+        }
+        press_Auto();
+    }
+    give_Up();
+}
+
 // An answer is lost: the pass cannot be closed, and the machine says which board it waits for.
 TEST_F(Stops, answer_lost) {
     sim_Panel("silent TRANSF_CMD_S1_F");

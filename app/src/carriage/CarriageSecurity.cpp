@@ -93,13 +93,15 @@ static void install_Handlers() {
 
 void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain) {
     chain.add(cmd_ResetErr_Internal(StructIndex, Broadcast[CAN_A].Mask, 0));
+    // The first pass of a run arms them when it begins. Later it is done at once: between two pieces the reversal
+    // comes when the buffer, and with it the rest of the chain, is gone.
+    const u16 Pos = StructIndex == CmdManage.READ_BuildIndex ? POS_NOW : POS_REVERSAL;
     // Each input is armed by the answer for the one before, so inputs that are not fitted must be left out.
     T_CmdEntry* pBefore = nullptr;
     for (const T_Watch& watch : Run_Inputs) {
         if (!component_exists(watch.ID_St) || (watch.Wanted && !watch.Wanted())) continue;
         const u8 Function = &watch == std::end(Run_Inputs) - 1 ? u8{0} : ANSWER_WANTED;
-        T_CmdEntry* pCmd =
-            cmd_Watch(StructIndex, watch.ID_St, watch.Level, watch.Option, Function, POS_REVERSAL);
+        T_CmdEntry* pCmd = cmd_Watch(StructIndex, watch.ID_St, watch.Level, watch.Option, Function, Pos);
         pBefore = pBefore ? after(pBefore, pCmd) : chain.add(pCmd);
     }
     init_Slaves_IntErr_pFn();
@@ -271,9 +273,7 @@ static void manage_Normal(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
     if (manage_Disp_Alarm_Rm_Msg(pMsg) != 0) {
         // Another alarm stands, and its acknowledgement need not arm this input.
         if (next_OfStopping(ID_St) == ARMED_AGAIN)
-            send_Now([=](i32 Build, T_Chain& chain) {
-                chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0, 0, POS_REVERSAL));
-            });
+            send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0)); });
         return;
     }
     send_Now([](i32 Build, T_Chain& chain) {
