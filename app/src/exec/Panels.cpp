@@ -246,5 +246,5 @@ void record_Fabric(const T_CmdStruct& pass, u8 merge) {
     const bool begins =
         FnCalc != calc_Knit || Work.Nb_Pass == 0 || Package.Synth_Panel || (Work.Stop & STOP_NOW);
     if (begins && pass.Needle_L == -1 && pass.Needle_R == -1) return;
-    Press_Off_Set_Bounds(pass.Needle_L, pass.Needle_R, merge);
+    Press_Off_Set_Bounds(pass.Needle_L, pass.Needle_R, merge, pass);
 }

@@ -5,7 +5,6 @@
 #include "program/PassCoding.h"
 #include "program/Placement.h"
 #include "records/Adapt.h"
-#include "records/CmdStruct.h"
 #include "records/Machine.h"
 #include "records/Package.h"
 #include "records/Racking.h"
@@ -28,16 +27,26 @@ static bool is_Range_Usable(i32 first, i32 last) {
 
 // ---- The fabric of the last panel
 
-void Press_Off_Set_Bounds(i32 left, i32 right, u8 merge) {
-    const i32 oldLeft = PressOff.Bound_L, oldRight = PressOff.Bound_R;
-    PressOff.Bound_L = merge && oldLeft > 0 ? std::max(oldLeft, left) : left;
-    PressOff.Bound_R = merge && oldRight > 0 ? std::min(oldRight, right) : right;
-
-    const T_CmdStruct& pass = CmdStruct[std::max<i32>(CmdManage.READ_CurrentIndex, 0)];
-    const bool articles = pass.MultiArticle && !(merge && !PressOff.MultiArticle);
+void Press_Off_Set_Bounds(i32 left, i32 right, u8 merge, const T_Course& pass) {
+    bool articles = pass.MultiArticle;
+    const i32 offset = articles ? pass.Art_Dist : 0;
+    const i32 wider = articles ? pass.Art2_Last - pass.Art2_First - (pass.Art1_Last - pass.Art1_First) : 0;
+    if (merge) {
+        i32 oldLeft = PressOff.Bound_L;
+        const i32 oldRight = PressOff.Bound_R;
+        if (articles != (PressOff.MultiArticle != 0)) { // all needles from the first to the last
+            oldLeft = Press_Off_Read_Last();
+            left += offset + wider;
+            articles = false;
+        }
+        if (oldLeft > 0) left = std::max(oldLeft, left);
+        if (oldRight > 0) right = std::min(oldRight, right);
+    }
+    PressOff.Bound_L = left;
+    PressOff.Bound_R = right;
     PressOff.MultiArticle = articles;
-    PressOff.Offset_MA = articles ? pass.Art_Dist : 0;
-    PressOff.Wider_MA = articles ? pass.Art2_Last - pass.Art2_First - (pass.Art1_Last - pass.Art1_First) : 0;
+    PressOff.Offset_MA = articles ? offset : 0;
+    PressOff.Wider_MA = articles ? wider : 0;
 }
 
 void Press_Off_Set_Bounds_MA(i32 left, i32 right, i32 offset, i32 wider) {

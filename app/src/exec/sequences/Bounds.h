@@ -2,10 +2,12 @@
 // Where the fabric hangs on the needles, and where press-on, press-off and automatic start work. Needles count
 // from 1, first <= last; right is the lower one. Slots: see records/Sample.h.
 #include "Types.h"
+#include "records/CmdStruct.h"
 #include "records/Package.h"
 
 // ---- The fabric of the last panel, as the passes have left it
-void Press_Off_Set_Bounds(i32 left, i32 right, u8 merge);                     // merge: the larger range stays
+// merge: the larger range stays. The pass tells whether there are two articles, and how they lie.
+void Press_Off_Set_Bounds(i32 left, i32 right, u8 merge, const T_Course& pass = {});
 void Press_Off_Set_Bounds_MA(i32 left, i32 right, i32 offset, i32 wider = 0); // wider: the second one
 i32 Press_Off_Read_Bound_R(); // -1 not known, 0 the bed is empty
 i32 Press_Off_Read_Bound_L();
