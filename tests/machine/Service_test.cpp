@@ -319,3 +319,19 @@ TEST_F(Machine, OperatingTimesAreStoredAfterARun) {
     work_Run_Knit_End(RUN_KNIT, &slot);
     EXPECT_NE(std::string::npos, read_File(CONFIG_FILE).find("mn_CarMove=\"120\""));
 }
+
+class WithoutStatistics : public Machine {
+  protected:
+    void SetUp() override {
+        std::string config = read_File(CONFIG_FILE);
+        const size_t section = config.find("<Stat ");
+        write_File(CONFIG_FILE, config.erase(section, config.find("/>", section) + 2 - section));
+        Machine::SetUp();
+    }
+};
+TEST_F(WithoutStatistics, ARunEnds) {
+    knit("jersey");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    u16 slot = 0;
+    work_Run_Knit_End(RUN_KNIT, &slot);
+}

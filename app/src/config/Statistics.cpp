@@ -67,32 +67,34 @@ void read_Statistics() {
     read_Settings({"Machine", "Stat"}, table);
 }
 
+static void write_Counters() {
+    const time_t TimeSystem = clock_Time();
+    my_assert_Text(TimeSystem != static_cast<time_t>(-1), "TimeSystem != (time_t) -1");
+    const i32 run = static_cast<i32>(TimeSystem - McState.Time_StartMc);
+    write_Attribute(TURN_ON.Name, SET_DWORD, (McState.Stat_TurnOn + run + MINUTE / 2) / MINUTE);
+    write_Attribute(CAR_MOVE.Name, SET_DWORD, (McState.Stat_CarMove + MINUTE / 2) / MINUTE);
+    if (McState.Stat_Modif_Nb != 0) {
+        write_Attribute("mn_Modif_Nb", SET_INT, McState.Stat_Modif_Nb);
+        write_Attribute(MODIF_TURN_ON.Name, SET_DWORD, McState.Stat_Modif_TurnOn / MINUTE);
+        write_Attribute(MODIF_CAR_MOVE.Name, SET_DWORD, McState.Stat_Modif_CarMove / MINUTE);
+    }
+    write_Attribute("mn_Greasing", SET_DWORD, Greasing.Next); // hours
+    write_Attribute("mn_Gr_Delay", SET_WORD, Greasing.Delay);
+    write_Attribute("mn_StopAlarm", SET_WORD, McState.StopAlarm_Delay);
+}
+
 i32 update_Statistics_ConfigFile() {
     // Until every setting has been read, the counters hold their start values: they would wipe out the stored
     // ones.
     if (McState.Time_StartMc == 0 || !Settings_Loaded) return 0;
     {
         ConfigCursor cursor;
-        i32 Status = find_Path({"Machine", "Stat"});
-        my_assert(Status == 0);
-        const time_t TimeSystem = clock_Time();
-        my_assert_Text(TimeSystem != static_cast<time_t>(-1), "TimeSystem != (time_t) -1");
-        const i32 run = static_cast<i32>(TimeSystem - McState.Time_StartMc);
-        write_Attribute(TURN_ON.Name, SET_DWORD, (McState.Stat_TurnOn + run + MINUTE / 2) / MINUTE);
-        write_Attribute(CAR_MOVE.Name, SET_DWORD, (McState.Stat_CarMove + MINUTE / 2) / MINUTE);
-        if (McState.Stat_Modif_Nb != 0) {
-            write_Attribute("mn_Modif_Nb", SET_INT, McState.Stat_Modif_Nb);
-            write_Attribute(MODIF_TURN_ON.Name, SET_DWORD, McState.Stat_Modif_TurnOn / MINUTE);
-            write_Attribute(MODIF_CAR_MOVE.Name, SET_DWORD, McState.Stat_Modif_CarMove / MINUTE);
+        // Written after every run: a section that is missing must not end the application each time.
+        if (find_Path({"Machine", "Stat"}) == 0) write_Counters();
+        if (find_Path({"Sample"}) == 0) {
+            write_Attributes(SAMPLE_COUNTERS);
+            write_Attributes(SAMPLE_SETTINGS);
         }
-        write_Attribute("mn_Greasing", SET_DWORD, Greasing.Next); // hours
-        write_Attribute("mn_Gr_Delay", SET_WORD, Greasing.Delay);
-        write_Attribute("mn_StopAlarm", SET_WORD, McState.StopAlarm_Delay);
-
-        Status = find_Path({"Sample"});
-        my_assert(Status == 0);
-        write_Attributes(SAMPLE_COUNTERS);
-        write_Attributes(SAMPLE_SETTINGS);
     }
     write_StatFile();
     return 0;
