@@ -224,7 +224,6 @@ TEST_F(LoadUpByHand, a_row_goes_on_as_it_was) {
         EXPECT_EQ(LoadUp.Up_NbSteps, sim_Motor(LOAD_UP_MOT_CMD_0));
         sim_Panel("press MAN");
         EXPECT_TRUE(wait([] { return sim_Carriage_Speed() != 0; }, 5));
-        pause(20);
         EXPECT_EQ(place, sim_Motor(LOAD_UP_MOT_CMD_0));
         sim_Panel("release MAN");
         EXPECT_TRUE(wait(stands, 5));

@@ -75,7 +75,6 @@ i32 set_CarDir_DG(T_CmdEntry*) {
 T_CmdEntry* cmd_Car_Move_Man(i32 StructIndex) {
     T_Chain chain;
     cmd_SystCams_Restore(StructIndex, chain);
-    cmd_LoadUp_Restore(StructIndex, chain);
     chain.add(
         cmd_Car_Speed(StructIndex, CmdStruct[StructIndex].DirIndexMask, Car_Speed.Vel_Man, CAR_MOT_RAMP_MAN));
     chain_Air(StructIndex, chain, 1);
@@ -101,10 +100,15 @@ static void chain_TkDw_Low(i32 Build, T_Chain& chain) {
 
 static Atomic<i32> idxReady4Auto = -1; // AUTO is held while MAN is: the second has begun
 
+static i32 go_On_Restored(T_CmdEntry*) {
+    go_On_Manual(false);
+    return 0;
+}
+
 void go_On_Manual(bool ask_Guides) {
     if (!Buttons.Man || McState.CarMode != CAR_MODE_STOP || ErrState.Displayed || ErrState.Displayed_Esc ||
         McState.Break_Reached || !ErrState.Power_On || carriage_Turns() ||
-        (ask_Guides && !are_Guides_Ready()))
+        (ask_Guides && !are_Guides_Ready()) || restore_LoadUp(go_On_Restored))
         return;
     send_Now([](i32 Build, T_Chain& chain) { chain.add(cmd_Car_Move_Man(Build)); });
     if (Buttons.Auto && McState.Sec_Clear) start_Delay(idxReady4Auto, 1000, set_Ready4Auto);

@@ -20,9 +20,10 @@ i16 bound_Pos_LoadUp_Mot(i16 position, i16 offset);
 i32 manage_Alarm_LoadUp_Mot(T_CmdEntry* command); // bus reader: error of a motor
 
 // ---- Hands at the motors while the carriage stands in a row
-void note_LoadUp_Place(const T_LoadUpMot& motor);    // main thread, before each of their commands
-void cmd_LoadUp_Restore(i32 buffer, T_Chain& chain); // before the carriage goes on: as the row had them
-void forget_LoadUp_Places();                         // a run begins
+void note_LoadUp_Place(const T_LoadUpMot& motor); // main thread, before each of their commands
+// Bus reader, before the carriage goes on: true while one goes back to where the row had it. Then `go_On` runs.
+bool restore_LoadUp(T_CmdHandler go_On);
+void forget_LoadUp_Places(); // a run begins
 
 u16 hmi_Init_LoadUp_All();
 u16 hmi_Test_Mot_LoadUp();

@@ -38,38 +38,70 @@ i32 manage_Alarm_LoadUp_Mot(T_CmdEntry* command) {
 
 // ---- Hands at the motors
 
-static constexpr i32 UNTOUCHED = 1 << 16;
-static Atomic<i32> Row_Place[2] = {UNTOUCHED, UNTOUCHED}; // where the row had them
+static constexpr i32 UNTOUCHED = 1 << 16, PATIENCE = 3000; // ms
+static struct {
+    Atomic<i32> Place = UNTOUCHED; // where the row had it
+    Atomic<u8> Moved;              // since it was last sent back there
+} By_Hand[2];
+static T_DelaySlot pending_Back = -1;
+static T_CmdHandler Go_On; // bus reader
 
+static auto& by_Hand(const T_CmdEntry* command) {
+    return By_Hand[component_of(command) == LoadUp.Mot[1].ID_Cmd];
+}
 static i32 save_Place(T_CmdEntry* command) {
     const T_MsgRecord* answer = msg_of(command->Msg_Ans);
-    Atomic<i32>& place = Row_Place[component_of(command) == LoadUp.Mot[1].ID_Cmd];
-    if (!answer->is_Error() && place != UNTOUCHED) place = static_cast<i16>(answer->Word(2));
+    auto& motor = by_Hand(command);
+    if (!answer->is_Error() && motor.Place != UNTOUCHED) motor.Place = static_cast<i16>(answer->Word(2));
     return 0;
 }
 
 void note_LoadUp_Place(const T_LoadUpMot& motor) {
-    Atomic<i32>& place = Row_Place[&motor - LoadUp.Mot];
-    if (!is_Machine_Running() || !component_exists(motor.ID_Cmd) || place != UNTOUCHED) return;
-    place = bound_Pos_LoadUp_Mot(LoadUp.Up_NbSteps, motor.Offset); // should its board not answer
+    if (!is_Machine_Running() || !component_exists(motor.ID_Cmd)) return;
+    auto& hand = By_Hand[&motor - LoadUp.Mot];
+    hand.Moved = 1;
+    if (hand.Place != UNTOUCHED) return;
+    hand.Place = bound_Pos_LoadUp_Mot(LoadUp.Up_NbSteps, motor.Offset); // should its board not answer
     send_Now([&](i32 buffer, T_Chain& chain) {
         chain.add(cmd_getMot_Position(buffer, boards_of(motor.ID_Cmd), motor.ID_Cmd, POS_NOW))->pFn_AnsOK =
             save_Place;
     });
 }
 
-void cmd_LoadUp_Restore(i32 buffer, T_Chain& chain) {
+static i32 note_Back(T_CmdEntry* command) {
+    cancel_Delay(pending_Back);
+    if (auto& motor = by_Hand(command); !motor.Moved) motor.Place = UNTOUCHED;
+    return Go_On(command);
+}
+static i32 fail_Back(T_CmdEntry* command) {
+    cancel_Delay(pending_Back);
+    return manage_Alarm_LoadUp_Mot(command);
+}
+static i32 miss_Back(u32) {
+    manage_Disp_Alarm_Ins_Appl(APPL_NO_ANSWER);
+    return 0;
+}
+
+bool restore_LoadUp(T_CmdHandler go_On) {
     for (i32 k = 0; k < 2; k++) {
-        const i32 place = Row_Place[k].exchange(UNTOUCHED);
-        if (place == UNTOUCHED) continue;
-        T_CmdEntry* back =
-            cmd_Move(buffer, LoadUp.Mot[k].ID_Cmd, static_cast<i16>(place), LoadUp.Vel, LOAD_UP_MOT_RAMP);
-        chain.add(back)->pFn_AnsErr = manage_Alarm_LoadUp_Mot;
+        if (By_Hand[k].Place == UNTOUCHED) continue;
+        Go_On = go_On;
+        By_Hand[k].Moved = 0;
+        send_Now([k](i32 buffer, T_Chain& chain) {
+            T_CmdEntry* back =
+                chain.add(cmd_Move(buffer, LoadUp.Mot[k].ID_Cmd, static_cast<i16>(By_Hand[k].Place),
+                                   LoadUp.Vel, LOAD_UP_MOT_RAMP));
+            back->pFn_AnsOK = note_Back;
+            back->pFn_AnsErr = fail_Back;
+        });
+        start_Delay(pending_Back, PATIENCE, miss_Back);
+        return true;
     }
+    return false;
 }
 
 void forget_LoadUp_Places() {
-    for (Atomic<i32>& place : Row_Place) place = UNTOUCHED;
+    for (auto& motor : By_Hand) motor.Place = UNTOUCHED;
 }
 
 // ---- Commands
