@@ -232,3 +232,23 @@ TEST_F(LoadUpByHand, a_row_goes_on_as_it_was) {
     EXPECT_TRUE(wait(is_Idle, 600));
     EXPECT_EQ(2, Work.Pieces_Done);
 }
+
+TEST_F(LoadUpByHand, not_before_the_carriage_has_come_to_rest) {
+    knit("stripes");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8 && sim_Motor(LOAD_UP_MOT_CMD_0) > 0; }, 60));
+    ASSERT_TRUE(wait([] { return sim_Motor(LOAD_UP_MOT_CMD_0) == 0; }, 60));
+    static i32 polls, rolls, lowest;
+    polls = rolls = lowest = 0;
+    get_Keycode = []() -> u16 {
+        sleep_ms(10);
+        if (++polls == 10) sim_Panel("press AUTO");
+        lowest = std::max(lowest, sim_Motor(LOAD_UP_MOT_CMD_0));
+        if (polls < 10 || polls % 2 || McState.CarMode != CAR_MODE_STOP) return KEY_NONE;
+        if (McState.CarMvt != CAR_MVT_STOPPING) return KEY_ESC;
+        rolls++;
+        return KEY_F2;
+    };
+    EXPECT_EQ(KEY_ESC, hmi_Control_LoadUp_Mot());
+    EXPECT_LT(0, rolls);
+    EXPECT_EQ(0, lowest);
+}

@@ -18,6 +18,7 @@
 #include "records/Fabric.h"
 #include "records/Machine.h"
 #include "records/McState.h"
+#include "records/Work.h"
 #include "records/YarnDevices.h"
 #include "records/YarnGuides.h"
 #include <algorithm>
@@ -130,6 +131,16 @@ u16 hmi_Control_YarnPick() {
 
 // ---- Load-up motors
 
+// Until the carriage has come to rest its row moves them.
+static bool has_Row_LoadUp() {
+    return while_Driven() || (is_Machine_Running() && McState.CarMvt == CAR_MVT_STOPPING);
+}
+static bool may_Drive_LoadUp() {
+    if (!has_Row_LoadUp()) return may_Drive();
+    disp_Comment(177);
+    return false;
+}
+
 static void move_LoadUp(const T_LoadUpMot& motor, i16 Target) {
     if (!component_exists(motor.ID_Cmd)) return;
     note_LoadUp_Place(motor);
@@ -152,25 +163,25 @@ u16 hmi_Control_LoadUp_Mot() {
     i16 Target = 0;
     const auto move_To = [&](i16 target) {
         return [&, target](i32 m) {
-            if (!may_Drive()) return;
+            if (!may_Drive_LoadUp()) return;
             Moved[m] = true;
             move_LoadUp(LoadUp.Mot[m], Target = target);
         };
     };
     const auto home = [](i32 m) {
-        if (!may_Drive()) return;
+        if (!may_Drive_LoadUp()) return;
         note_LoadUp_Place(LoadUp.Mot[m]);
         home_Motor(LoadUp.Mot[m].ID_Cmd);
     };
     const auto repeat = [&](i32 m) { // a line that was only chosen goes to the last target
-        if (may_Drive()) move_LoadUp(LoadUp.Mot[m], Target);
+        if (may_Drive_LoadUp()) move_LoadUp(LoadUp.Mot[m], Target);
     };
     const u16 key = run_ListPage(0, &Choice, 2, fill,
                                  {{KEY_F2, 28, move_To(LoadUp.Down_NbSteps)},
                                   {KEY_F4, 18, home},
                                   {KEY_F5, 38, move_To(LoadUp.Up_NbSteps)},
                                   {KEY_ENTER, 0, repeat}});
-    for (i32 m = 0; m < 2; ++m) // while the carriage moves, its row has them
-        if (Moved[m] && !while_Driven()) move_LoadUp(LoadUp.Mot[m], LoadUp.Up_NbSteps);
+    for (i32 m = 0; m < 2; ++m)
+        if (Moved[m] && !has_Row_LoadUp()) move_LoadUp(LoadUp.Mot[m], LoadUp.Up_NbSteps);
     return key;
 }

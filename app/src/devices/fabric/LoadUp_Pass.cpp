@@ -63,8 +63,9 @@ void note_LoadUp_Place(const T_LoadUpMot& motor) {
     if (hand.Place != UNTOUCHED) return;
     hand.Place = bound_Pos_LoadUp_Mot(LoadUp.Up_NbSteps, motor.Offset); // should its board not answer
     send_Now([&](i32 buffer, T_Chain& chain) {
-        chain.add(cmd_getMot_Position(buffer, boards_of(motor.ID_Cmd), motor.ID_Cmd, POS_NOW))->pFn_AnsOK =
-            save_Place;
+        T_CmdEntry* read =
+            chain.add(cmd_getMot_Position(buffer, boards_of(motor.ID_Cmd), motor.ID_Cmd, POS_NOW));
+        read->pFn_AnsOK = read->pFn_AnsErr = save_Place;
     });
 }
 
