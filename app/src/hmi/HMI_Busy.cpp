@@ -97,9 +97,9 @@ void show_init(i32* line, i32 comment) {
 
 // ---- Date and carriage time
 
-static u8 DispCurrentDate = 0;
-static i64 TimeSystem_Prev = 0; // until when its movement is counted, 0 = the carriage stands
-static i32 NbLoops = 0;         // calls since the date was drawn
+static Atomic<u8> DispCurrentDate;
+static Atomic<i64> TimeSystem_Prev; // until when its movement is counted, 0 = the carriage stands
+static i32 NbLoops = 0;             // calls since the date was drawn
 
 void DisplayCurrentDate(u8 on) {
     DispCurrentDate = on;
