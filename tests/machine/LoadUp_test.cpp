@@ -252,3 +252,22 @@ TEST_F(LoadUpByHand, not_before_the_carriage_has_come_to_rest) {
     EXPECT_LT(0, rolls);
     EXPECT_EQ(0, lowest);
 }
+
+TEST_F(LoadUpByHand, goes_back_at_the_second_try) {
+    knit("stripes");
+    stop_Row(true);
+    keys_Pressed = {KEY_F2};
+    get_Keycode = press_Slowly;
+    EXPECT_EQ(KEY_ESC, hmi_Control_LoadUp_Mot());
+    get_Keycode = poll_Operator;
+    pause(500);
+    sim_Panel("silent LOAD_UP_MOT_CMD_0");
+    sim_Panel("press MAN");
+    EXPECT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 10));
+    sim_Panel("release MAN");
+    sim_Panel("mend");
+    reset_AlarmConfirmation();
+    press_Auto();
+    EXPECT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}

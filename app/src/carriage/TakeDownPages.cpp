@@ -95,7 +95,8 @@ u16 hmi_Control_TkDw_Up() {
         } else if (key == KEY_F1) {
             stop_Rollers();
             set_Torque(1);
-            move_Mot_General(TKDW_UP_MOT, static_cast<i16>(-TkDw_Up.Open_Pos), 100, TKDW_UP_MOT_RAMP, 1);
+            move_Mot_General(TKDW_UP_MOT, static_cast<i16>(-TkDw_Up.Open_Pos), 100, TKDW_UP_MOT_RAMP, 1,
+                             manage_Alarm_Motor);
         } else if (key == KEY_F2 && is_Machine_Running() && !can_Pull()) {
             disp_Comment(366);
         } else if (key == KEY_F2 && ask_Speed(&backward, &speed)) {

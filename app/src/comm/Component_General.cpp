@@ -31,12 +31,16 @@ i32 set_Dac_General(u16 ID_St, i16 Value) {
     });
 }
 
-i32 move_Mot_General(u16 ID_St, i16 Target, i16 Vel, u8 Ramp, u8 Mode) {
+i32 move_Mot_General(u16 ID_St, i16 Target, i16 Vel, u8 Ramp, u8 Mode, T_CmdHandler failed) {
     const u64 Slaves = boards_of(ID_St);
     if (!is_Machine_Running())
         return confirm_Timeout(move_Mot_Static(ID_St, Target, Vel, Ramp, Mode != 0), Slaves);
-    return send_AtOnce(
-        [&](i32 Buffer) { return cmd_Move(Buffer, ID_St, Target, static_cast<u16>(Vel), Ramp, Mode, 0); });
+    return send_AtOnce([&](i32 Buffer) {
+        T_CmdEntry* move = cmd_Move(Buffer, ID_St, Target, static_cast<u16>(Vel), Ramp, Mode, 0);
+        // With a handler it keeps its entry until the pass ends: in a long stop they must not fill the buffer.
+        if (CmdStruct[Buffer].NbCmd_Used < NB_CMD / 2) move->pFn_AnsErr = failed;
+        return move;
+    });
 }
 
 i32 set_Mot_Torque_General(u16 ID_St, u8 On) {

@@ -3,10 +3,12 @@
 // the operator when it does not answer; during a run, a command sent at once that asks for no answer (0).
 // Main and calculation thread. Status, ramp, direction, mode: Component_Static.h.
 #include "Types.h"
+#include "comm/CmdBuffers.h"
 
 i32 set_Out_General(u16 ID_St, u8 State);
 i32 set_Dac_General(u16 ID_St, i16 Value);
-i32 move_Mot_General(u16 ID_St, i16 Target, i16 Vel, u8 Ramp, u8 Mode);
+// Boards report a move that fails though nobody asked: `failed` is the handler of that during a run.
+i32 move_Mot_General(u16 ID_St, i16 Target, i16 Vel, u8 Ramp, u8 Mode, T_CmdHandler failed);
 i32 set_Mot_Torque_General(u16 ID_St, u8 On);
 i32 set_Mot_Vel_General(u16 ID_St, u8 Dir, u16 Vel, u8 Ramp);
 

@@ -32,6 +32,12 @@ void stop_for_Fault() {
     set_Buzzer_On();
 }
 
+i32 manage_Alarm_Motor(T_CmdEntry* command) {
+    stop_for_Fault();
+    manage_Disp_Alarm_Ins_Msg(msg_of(command->Msg_Cmd)); // the answer doesn't name the motor
+    return 0;
+}
+
 bool send_Out_Now(u16 component, u8 state, T_CmdHandler done) {
     return send_Now([=](i32 buffer, T_Chain& chain) {
         chain.add(cmd_Out(buffer, component, state, done ? ANSWER_WANTED : 0))->pFn_AnsOK = done;

@@ -25,6 +25,7 @@ u16 component_of(const T_CmdEntry* command);
 
 // Bus reader: a device failed in a pass. Carriage and air stop, the lamp blinks, the buzzer sounds.
 void stop_for_Fault();
+i32 manage_Alarm_Motor(T_CmdEntry* command); // error of a motor: the same, and the alarm names it
 
 // Switches an output at once while a run works or the reader is idle. false = no commands can be built just
 // now (an immediate exchange is under way): try again later. `done`: handler of the answer, null asks for

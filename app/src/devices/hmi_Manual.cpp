@@ -5,6 +5,7 @@
 #include "comm/MT_Generic_Out.h"
 #include "config/Components.h"
 #include "config/Vocabulary.h"
+#include "devices/Device.h"
 #include "devices/Pictures.h"
 #include "devices/fabric/LoadUp.h"
 #include "gui/sgr2dfb.h"
@@ -95,7 +96,7 @@ struct Pick {
 static void move_Pick(const Pick& pick) {
     if (component_exists(pick.ID_St))
         move_Mot_General(pick.ID_St, pick.State == AT_POS_1 ? YarnPick.Pos_1 : YarnPick.Pos_2, YarnPick.Vel,
-                         YPICK_MOT_RAMP, 0);
+                         YPICK_MOT_RAMP, 0, manage_Alarm_Motor);
 }
 
 u16 hmi_Control_YarnPick() {
@@ -145,7 +146,7 @@ static void move_LoadUp(const T_LoadUpMot& motor, i16 Target) {
     if (!component_exists(motor.ID_Cmd)) return;
     note_LoadUp_Place(motor);
     move_Mot_General(motor.ID_Cmd, bound_Pos_LoadUp_Mot(Target, motor.Offset), static_cast<i16>(LoadUp.Vel),
-                     LOAD_UP_MOT_RAMP, 0);
+                     LOAD_UP_MOT_RAMP, 0, manage_Alarm_LoadUp_Mot);
 }
 
 u16 hmi_Control_LoadUp_Mot() {

@@ -210,7 +210,7 @@ static T_CmdEntry* build_All_Off(i32 buffer) {
     if (YarnPick.Enable) {
         for (u16 id : {YPICK_MOT_R_H1, YPICK_MOT_L_H1}) {
             if (!component_exists(id)) continue;
-            chain.add(torque_Off(id, 0))->pFn_AnsErr = manage_Alarm_YarnPick;
+            chain.add(torque_Off(id, 0))->pFn_AnsErr = manage_Alarm_Motor;
         }
     }
     if (TkDw_Low.With) {

@@ -23,6 +23,12 @@ i16 bound_Pos_LoadUp_Mot(i16 position, i16 offset) {
         std::min(std::max<i32>(position, LoadUp.Bound_Min - offset), LoadUp.Bound_Max - offset));
 }
 
+static void raise_Alarm(T_CmdEntry* command, u8 fault) {
+    stop_for_Fault();
+    disp_Alarm_LoadUp_Mot(component_of(command), fault);
+    manage_Disp_Alarm_Ins_Msg(msg_of(command->Msg_Cmd));
+}
+
 i32 manage_Alarm_LoadUp_Mot(T_CmdEntry* command) {
     static constexpr u8 BUSY = 129;
     const u8 fault = msg_of(command->Msg_Ans)->pP[2];
@@ -30,9 +36,7 @@ i32 manage_Alarm_LoadUp_Mot(T_CmdEntry* command) {
         LOG_ERROR("LOAD_UP_MOT BUSY\n");
         return 0;
     }
-    stop_for_Fault();
-    disp_Alarm_LoadUp_Mot(component_of(command), fault);
-    manage_Disp_Alarm_Ins_Msg(msg_of(command->Msg_Cmd));
+    raise_Alarm(command, fault);
     return 0;
 }
 
@@ -42,8 +46,8 @@ static constexpr i32 UNTOUCHED = 1 << 16, PATIENCE = 3000; // ms
 static struct {
     Atomic<i32> Place = UNTOUCHED; // where the row had it
     Atomic<u8> Moved;              // since it was last sent back there
+    T_DelaySlot Pending = -1;      // its board owes an answer
 } By_Hand[2];
-static T_DelaySlot pending_Back = -1;
 static T_CmdHandler Go_On; // bus reader
 
 static auto& by_Hand(const T_CmdEntry* command) {
@@ -52,7 +56,36 @@ static auto& by_Hand(const T_CmdEntry* command) {
 static i32 save_Place(T_CmdEntry* command) {
     const T_MsgRecord* answer = msg_of(command->Msg_Ans);
     auto& motor = by_Hand(command);
+    cancel_Delay(motor.Pending);
     if (!answer->is_Error() && motor.Place != UNTOUCHED) motor.Place = static_cast<i16>(answer->Word(2));
+    return 0;
+}
+
+static i32 note_Back(T_CmdEntry* command);
+
+// The pass would wait for ever for an answer that got lost.
+static T_CmdEntry* find_Owed(u32 motor, T_CmdStruct** in) {
+    CmdLock lock;
+    for (T_CmdStruct& buffer : CmdStruct)
+        for (i32 i = 0; i < buffer.NbCmd_Used; i++) {
+            T_CmdEntry& cmd = buffer.CmdTable[i];
+            const bool ours = cmd.pFn_AnsOK == save_Place || cmd.pFn_AnsOK == note_Back;
+            if (!ours || !cmd.Slaves_Waited || component_of(&cmd) != LoadUp.Mot[motor].ID_Cmd) continue;
+            *in = &buffer;
+            return &cmd;
+        }
+    return nullptr;
+}
+static void give_Up(u32 motor, bool tell) {
+    T_CmdStruct* buffer;
+    while (T_CmdEntry* command = find_Owed(motor, &buffer)) {
+        if (tell) raise_Alarm(command, 0);
+        std::lock_guard lock(mutex_NbAns_Waited);
+        buffer->NbAns_Waited -= static_cast<i16>(get_NbSlavesFromMask(command->Slaves_Waited.exchange(0)));
+    }
+}
+static i32 miss_Answer(u32 motor) {
+    give_Up(motor, true);
     return 0;
 }
 
@@ -67,20 +100,22 @@ void note_LoadUp_Place(const T_LoadUpMot& motor) {
             chain.add(cmd_getMot_Position(buffer, boards_of(motor.ID_Cmd), motor.ID_Cmd, POS_NOW));
         read->pFn_AnsOK = read->pFn_AnsErr = save_Place;
     });
+    start_Delay(hand.Pending, PATIENCE, miss_Answer, static_cast<u32>(&hand - By_Hand));
 }
 
+static void end_Wait(const T_CmdEntry* command) {
+    auto& motor = by_Hand(command);
+    cancel_Delay(motor.Pending);
+    give_Up(static_cast<u32>(&motor - By_Hand), false); // an earlier answer may be missing still
+}
 static i32 note_Back(T_CmdEntry* command) {
-    cancel_Delay(pending_Back);
+    end_Wait(command);
     if (auto& motor = by_Hand(command); !motor.Moved) motor.Place = UNTOUCHED;
     return Go_On(command);
 }
 static i32 fail_Back(T_CmdEntry* command) {
-    cancel_Delay(pending_Back);
+    end_Wait(command);
     return manage_Alarm_LoadUp_Mot(command);
-}
-static i32 miss_Back(u32) {
-    manage_Disp_Alarm_Ins_Appl(APPL_NO_ANSWER);
-    return 0;
 }
 
 bool restore_LoadUp(T_CmdHandler go_On) {
@@ -95,7 +130,8 @@ bool restore_LoadUp(T_CmdHandler go_On) {
             back->pFn_AnsOK = note_Back;
             back->pFn_AnsErr = fail_Back;
         });
-        start_Delay(pending_Back, PATIENCE, miss_Back);
+        cancel_Delay(By_Hand[k].Pending);
+        start_Delay(By_Hand[k].Pending, PATIENCE, miss_Answer, static_cast<u32>(k));
         return true;
     }
     return false;

@@ -22,22 +22,16 @@
 #include "records/Trouble.h"
 #include "records/YarnDevices.h"
 
-i32 manage_Alarm_YarnPick(T_CmdEntry* pCmd) {
-    stop_for_Fault();
-    manage_Disp_Alarm_Ins_Msg(msg_of(pCmd->Msg_Cmd)); // the command names the motor, the answer does not
-    return 0;
-}
-
 T_CmdEntry* move_YarnPick(u16 motor, i16 target, i32 position) {
     T_CmdEntry* move = cmd_Move(CmdManage.CALC_CurrentIndex, motor, target, static_cast<u16>(YarnPick.Vel),
                                 YPICK_MOT_RAMP, 0, ANSWER_WANTED, static_cast<u16>(position));
-    move->pFn_AnsErr = manage_Alarm_YarnPick;
+    move->pFn_AnsErr = manage_Alarm_Motor;
     return move;
 }
 T_CmdEntry* home_YarnPick(u16 motor, i32 position) {
     T_CmdEntry* home = cmd_Init_Mot(CmdManage.CALC_CurrentIndex, boards_of(motor), ANSWER_WANTED, motor,
                                     static_cast<u16>(position), 1);
-    home->pFn_AnsErr = manage_Alarm_YarnPick;
+    home->pFn_AnsErr = manage_Alarm_Motor;
     return home;
 }
 

@@ -37,8 +37,7 @@ void calc_CarPos_ForYarnPick(); // widens the pass so that it reaches the picker
 // Commands of the pass being calculated; an error of the motor stops the run.
 T_CmdEntry* move_YarnPick(u16 motor, i16 target, i32 position = POS_NOW);
 T_CmdEntry* home_YarnPick(u16 motor, i32 position = POS_NOW);
-i32 manage_Alarm_YarnPick(T_CmdEntry* command); // bus reader: error of a motor during a pass
-i32 manage_YarnPick_On(T_CmdEntry* command);    // bus reader: a vacuum is on, off
+i32 manage_YarnPick_On(T_CmdEntry* command); // bus reader: a vacuum is on, off
 i32 manage_YarnPick_Off(T_CmdEntry* command);
 u16 hmi_Init_YarnPick_All();
 u16 hmi_Test_Mot_YarnPick();

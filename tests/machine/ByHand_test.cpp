@@ -1,0 +1,48 @@
+// The operator drives a motor by hand while the carriage stands in a row, and it fails.
+#include "carriage/TakeDownPull.h"
+#include "devices/hmi_Manual.h"
+#include "machine/Machine_Fixture.h"
+#include "screens/InterfacesInternal.h"
+
+struct T_Driven {
+    std::string Machine, Motor;
+    u16 (*Page)();
+    u16 Key;
+    std::string Alarm; // part of the line
+    std::string Fault = "fail";
+};
+void PrintTo(const T_Driven& driven, std::ostream* out) {
+    *out << driven.Fault << ' ' << driven.Motor << " key " << driven.Key;
+}
+
+using ByHand = OnMachine<T_Driven>;
+TEST_P(ByHand, the_alarm_names_it_and_the_run_goes_on) {
+    knit("stripes");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
+    sim_Panel("press AUTO");
+    ASSERT_TRUE(wait(stands, 5));
+    sim_Panel("release AUTO");
+    sim_Panel(GetParam().Fault + " " + GetParam().Motor);
+    keys_Pressed = {KEY_NONE, GetParam().Key};
+    keys_Pressed.resize(50, KEY_NONE);
+    get_Keycode = press_Slowly;
+    GetParam().Page();
+    get_Keycode = poll_Operator;
+    EXPECT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 10));
+    EXPECT_NE(std::string::npos, std::string(Screen.Alarm.Text).find(GetParam().Alarm)) << Screen.Alarm.Text;
+    sim_Panel("mend");
+    for (i32 i = 0; i < 3 && get_Nb_Alarms_Display() > 0; i++) {
+        reset_AlarmConfirmation();
+        pause(100);
+    }
+    press_Auto();
+    EXPECT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+INSTANTIATE_TEST_SUITE_P(
+    All, ByHand,
+    testing::Values(T_Driven{"three_systems", "LOAD_UP_MOT_CMD_0", hmi_Control_LoadUp_Mot, KEY_F2, "(53)"},
+                    T_Driven{"three_systems", "LOAD_UP_MOT_CMD_0", hmi_Control_LoadUp_Mot, KEY_F2, "(78)",
+                             "silent"},
+                    T_Driven{"", "YPICK_MOT_L_H1", hmi_Control_YarnPick, KEY_F3, "(31)"},
+                    T_Driven{"", "TKDW_UP_MOT", hmi_Control_TkDw_Up, KEY_F1, "TKDW_UP_MOT"}));
