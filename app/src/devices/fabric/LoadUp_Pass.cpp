@@ -66,7 +66,9 @@ static i32 note_Back(T_CmdEntry* command);
 // The pass would wait for ever for an answer that got lost.
 static T_CmdEntry* find_Owed(u32 motor, T_CmdStruct** in) {
     CmdLock lock;
-    for (T_CmdStruct& buffer : CmdStruct)
+    for (const i32 s : {+CmdManage.READ_CurrentIndex, +CmdManage.READ_BuildIndex}) {
+        if (s < 0) continue;
+        T_CmdStruct& buffer = CmdStruct[s];
         for (i32 i = 0; i < buffer.NbCmd_Used; i++) {
             T_CmdEntry& cmd = buffer.CmdTable[i];
             const bool ours = cmd.pFn_AnsOK == save_Place || cmd.pFn_AnsOK == note_Back;
@@ -74,6 +76,7 @@ static T_CmdEntry* find_Owed(u32 motor, T_CmdStruct** in) {
             *in = &buffer;
             return &cmd;
         }
+    }
     return nullptr;
 }
 static void give_Up(u32 motor, bool tell) {
