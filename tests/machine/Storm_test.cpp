@@ -93,6 +93,7 @@ static u16 (*const PAGES[])() = {ctrl_Const_Selectors,
                                  hmi_Const_PressOff};
 
 static constexpr const char* SAVED_PANEL = "/home/user/save/log/savepanel.txt";
+static constexpr i32 ORDER = 2; // pieces
 
 class Storm : public Machine {
   protected:
@@ -207,7 +208,7 @@ class Storm : public Machine {
         const i32 pass = Work.Nb_Pass, pieces = Work.Pieces_Done;
         const auto goes_On = [&] { return std::abs(Work.Nb_Pass - pass) > 3 || Work.Pieces_Done != pieces; };
         wait([&] { return goes_On() || is_Idle(); }, 90);
-        if (goes_On()) return;
+        if (goes_On() || (is_Idle() && pieces == ORDER)) return; // its end may come just now
         tell(is_Idle() ? "idle"
                        : "stands: mode " + std::to_string(McState.CarMode) + ", reversal " +
                              std::to_string(McState.Reversal) + ", alarms " +
@@ -258,7 +259,7 @@ TEST_F(Storm, one) {
     const std::string name = program;
     const bool is_Batch = name.find(".bmo") != name.npos;
     is_Batch ? load_Batch(name.substr(0, name.find('.'))) : load(name);
-    knit_Loaded(2);
+    knit_Loaded(ORDER);
     if (draw(4) == 0) pause(static_cast<i64>(draw(is_Batch ? 600000 : 60000))); // to its later courses
     for (size_t left = 1 + draw(4); left > 0 && !HasFailure(); --left) {
         pause(static_cast<i64>(draw(8000)));
