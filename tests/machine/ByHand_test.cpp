@@ -19,9 +19,7 @@ using ByHand = OnMachine<T_Driven>;
 TEST_P(ByHand, the_alarm_names_it_and_the_run_goes_on) {
     knit("stripes");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
-    sim_Panel("press AUTO");
-    ASSERT_TRUE(wait(stands, 5));
-    sim_Panel("release AUTO");
+    stop_Row();
     sim_Panel(GetParam().Fault + " " + GetParam().Motor);
     keys_Pressed = {KEY_NONE, GetParam().Key};
     keys_Pressed.resize(50, KEY_NONE);

@@ -136,9 +136,7 @@ TEST_F(CamPage, switched_in_the_middle_of_a_row) {
     get_Keycode = poll_Operator;
     knit("transfer");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8 && sim_Carriage() > 2700 && sim_Carriage() < 3000; }, 60));
-    sim_Panel("press AUTO");
-    ASSERT_TRUE(wait(stands, 5));
-    sim_Panel("release AUTO");
+    stop_Row();
     const i32 level = sim_Output(CAM_9_CMD_S1_F);
     set_Out_General(CAM_9_CMD_S1_F, !level);
     pause(500);

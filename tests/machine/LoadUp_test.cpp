@@ -190,9 +190,7 @@ class LoadUpByHand : public Machine {
         ASSERT_TRUE(wait([=] { return Work.Nb_Pass > pass + 8 && !is_Down(); }, 60));
         ASSERT_TRUE(wait(is_Down, 60));
         ASSERT_TRUE(wait([=] { return is_Down() == down; }, 60));
-        sim_Panel("press AUTO");
-        ASSERT_TRUE(wait(stands, 5));
-        sim_Panel("release AUTO");
+        Machine::stop_Row();
     }
 };
 

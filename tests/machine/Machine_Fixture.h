@@ -209,6 +209,12 @@ class Machine : public OnTheBus {
         EXPECT_TRUE(wait(watched, 60));
         ASSERT_TRUE(hold_ManAuto());
     }
+    // AUTO, while the carriage runs: it stands in the middle of a row.
+    static void stop_Row() {
+        sim_Panel("press AUTO");
+        ASSERT_TRUE(wait(stands, 5));
+        sim_Panel("release AUTO");
+    }
     // As the load screen does it, from the work folder.
     static void load(const std::string& name) {
         const std::string work = WORK_DIR + name;

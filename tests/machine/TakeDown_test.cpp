@@ -15,6 +15,12 @@ class TakeDown : public Machine {
         EXPECT_EQ(0, sim_Output(TKDW_UP_MOT));
         EXPECT_EQ(0, sim_Output(TKDW_LOW_MOT));
     }
+    static void open_Screen() { // before a page of the take-downs is entered
+        setenv("DFBARGS", "system=dummy,no-debug,quiet", 1);
+        init_Screen_DFB();
+        init_HMI_v0();
+        get_Keycode = poll_Operator;
+    }
 };
 
 // Directive 29: another speed for three seconds while the carriage waits, then the pass's own.
@@ -94,15 +100,10 @@ TEST_F(TakeDown, stops_after_so_many_passes_with_a_trip) {
 
 // The comb hangs between the open rollers: a speed asked for by hand would close them on it.
 TEST_F(TakeDown, stays_open_for_the_comb) {
-    setenv("DFBARGS", "system=dummy,no-debug,quiet", 1);
-    init_Screen_DFB();
-    init_HMI_v0();
-    get_Keycode = poll_Operator;
+    open_Screen();
     knit("comb");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 9; }, 60));
-    sim_Panel("press AUTO");
-    ASSERT_TRUE(wait(stands, 5));
-    sim_Panel("release AUTO");
+    stop_Row();
     get_Int_Value_FromHMI = [](i32, i32* value, i32, i32) { return *value = 50; };
     keys_Pressed = {KEY_F2};
     get_Keycode = press_Slowly;
@@ -137,10 +138,7 @@ TEST_F(LowerTakeDown, pulls_with_the_torque_of_the_pass) {
 
 // Somebody only looks at their pages: the fabric is drawn all the while.
 TEST_F(LowerTakeDown, pages_opened_in_a_run) {
-    setenv("DFBARGS", "system=dummy,no-debug,quiet", 1);
-    init_Screen_DFB();
-    init_HMI_v0();
-    get_Keycode = poll_Operator;
+    open_Screen();
     knit("jersey");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8 && sim_Carriage_Speed() > 50; }, 60));
     const i32 upper = sim_Output(TKDW_UP_MOT), lower = sim_Output(TKDW_LOW_MOT);

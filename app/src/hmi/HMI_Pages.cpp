@@ -13,8 +13,9 @@ bool ends_Page(u16 key) {
 }
 
 bool may_Drive() {
-    if (McState.Run) carriage_Stands() ? clear_Comment() : disp_Comment(177);
-    return carriage_Stands();
+    const bool stands = carriage_Stands();
+    if (McState.Run) stands ? clear_Comment() : disp_Comment(177);
+    return stands;
 }
 
 u16 run_ListPage(i32 prompt, i32* choice, i32 lines, const std::function<void()>& fill,

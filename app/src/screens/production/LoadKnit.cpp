@@ -42,7 +42,7 @@
 static constexpr u32 FORMAT_MODEL = 707, FORMAT_MIN = 722, FORMAT_WITH_LEVEL = 800;
 
 // A power cut finds the batch that goes with its order, until the new program is in its place.
-static constexpr const char* RESTARTED_BATCH = ".restarted.bma";
+#define RESTARTED_BATCH ".restarted.bma"
 
 enum LoadResult : i32 {
     LOAD_DONE = 1,
@@ -206,7 +206,7 @@ static void keep_Program(T_Load* load, bool batch) {
     end_init();
     clear_Menu();
     if (stored && load->Restarted)
-        put_in_Place((WORK_DIR + std::string(RESTARTED_BATCH)).c_str(), (WORK_DIR + load->Previous).c_str());
+        put_in_Place(WORK_DIR RESTARTED_BATCH, (WORK_DIR + load->Previous).c_str());
     if (stored) remove_Previous_File(*load, base);
     set_SampleName(name);
     if (!batch) snprintf(Sample.Data[Sample.Current].Name, sizeof Sample.Data[0].Name, "%s", base.c_str());
@@ -228,7 +228,7 @@ static void install_File(T_Load* load, bool batch) {
         close_DEZ_File(0);
         reset_Counters();
         remove(TMP_FILE); // else the chooser would offer it
-        remove((WORK_DIR + std::string(RESTARTED_BATCH)).c_str());
+        remove(WORK_DIR RESTARTED_BATCH);
         if (NC_Production_Enabled()) NC_Enable_Production(0);
         if (load->Result == -1) load->Result = LOAD_DAMAGED;
     }
