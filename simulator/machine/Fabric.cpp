@@ -110,3 +110,10 @@ void fabric_Build() {
     input_Rule(COMB_POS_H1, comb_Mark);
     input_Rule(COMB_POS_2_H1, comb_Second);
 }
+
+void fabric_Note(T_KeptFabric& kept) { kept = {comb.height, comb.fabric, closed}; }
+void fabric_Found(const T_KeptFabric& kept) {
+    comb.height = kept.height;
+    comb.fabric = kept.fabric;
+    closed = kept.closed;
+}

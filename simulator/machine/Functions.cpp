@@ -222,7 +222,7 @@ static bool to_Left(const Command& c) { return c.board->direction == 0; }
 
 // Where the carriage is when a counter shows a needle. Racking shifts the back bed to the right.
 static double x_of_Counter(u16 counter, i32 needle) {
-    const double rack_mm = counter == SEL_COUNT_B ? motor_Position(RACK_MOT) * 5.0 / 400 : 0;
+    const double rack_mm = counter == SEL_COUNT_B ? motor_Steps(RACK_MOT) * 5.0 / 400 : 0;
     return x_of_Needle(needle - (counter == SEL_COUNT_F ? size.Offset_F : size.Offset_B)) - rack_mm;
 }
 static i32 count_OnNeedle(Command& c) {

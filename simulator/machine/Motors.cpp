@@ -98,7 +98,9 @@ static double board_Steps(u16 id) { // as its board counts them
     return motor.from + (motor.to - motor.from) * static_cast<double>(sim_Now() - motor.start) /
                             static_cast<double>(motor.end - motor.start);
 }
-double motor_Steps(u16 id) { return board_Steps(id) - (is_Guide(id) ? motors[id].lost : 0); }
+double motor_Steps(u16 id) {
+    return board_Steps(id) - (is_Guide(id) || id == RACK_MOT ? motors[id].lost : 0);
+}
 i32 motor_Position(u16 id) {
     return static_cast<i32>(std::lround(board_Steps(id) / steps_per_Count(id))) - offset(id);
 }
@@ -110,7 +112,16 @@ void motor_Stand(u16 id, double at) {
     motor.start = motor.end = sim_Now();
     motor.follow = {};
 }
-void motor_SetPosition(u16 id, i32 position) { motor_Stand(id, steps_of(id, position)); }
+// The board is told where it stands; it stays there.
+void motor_SetPosition(u16 id, i32 position) {
+    const double stands = motor_Steps(id);
+    motor_Stand(id, steps_of(id, position));
+    motors[id].lost = static_cast<i32>(std::lround(steps_of(id, position) - stands));
+}
+void motor_Found(u16 id, double steps) {
+    motor_Stand(id, 0);
+    motors[id].lost = -static_cast<i32>(std::lround(steps));
+}
 void motor_Push(u16 id, i32 by) { motor_Stand(id, board_Steps(id) + by * steps_per_Count(id)); }
 void motor_Lose(u16 id, i32 lost) { motors[id].lost = lost; }
 
@@ -130,7 +141,9 @@ void motors_Cut() {
 // How far it can go: a guide on its rail, the selection shaft of a trap unit beside the movement shaft.
 static double within_Stops(u16 id, double to) {
     if (const Guide* guide = guide_OfMotor(id))
-        return std::clamp(to, steps_of_X(*guide, rail_End_R()), steps_of_X(*guide, rail_End_L()));
+        return std::clamp(to - motors[id].lost, steps_of_X(*guide, rail_End_R()),
+                          steps_of_X(*guide, rail_End_L())) +
+               motors[id].lost;
     if (id != TRAP_MOT_R_SEL && id != TRAP_MOT_L_SEL) return to;
     const double movement = motors[id - 1].to;
     return std::clamp(to, movement - 1600, movement + 18800);

@@ -3,6 +3,7 @@
 #include "Carriage.h"
 #include "Clock.h"
 #include "FreeTime.h"
+#include "Kept.h"
 #include "Panel.h"
 #include "SimClock.h"
 #include <algorithm>
@@ -56,6 +57,7 @@ static i64 catch_up() {
         next.act();
     }
     now = std::max(now, clock);
+    kept_Note();
     under_way = false;
     return agenda.empty() ? NEVER : agenda.front().time;
 }
@@ -111,6 +113,7 @@ void sim_Start() {
         now = clock_us();
         carriage_Build();
         boards_Read();
+        kept_Restore();
         if (const char* command = std::getenv("SIM_PANEL")) panel_Do(command);
         wake_fd = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
         std::thread(live).detach();

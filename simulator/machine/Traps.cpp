@@ -9,6 +9,7 @@
 #include "config/Vocabulary.h"
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 
 struct Trap {
     i32 number;
@@ -99,4 +100,17 @@ std::string sim_Trap_Yarn(i32 number) {
     for (const Trap& trap : traps)
         if (trap.number == number) return trap.yarn;
     return "";
+}
+
+void traps_Note(T_KeptTrap (&kept)[64]) {
+    for (size_t i = 0; i < traps.size() && i < 64; i++) {
+        snprintf(kept[i].yarn, sizeof kept[i].yarn, "%s", traps[i].yarn.c_str());
+        kept[i].open = traps[i].open;
+    }
+}
+void traps_Found(const T_KeptTrap (&kept)[64]) {
+    for (size_t i = 0; i < traps.size() && i < 64; i++) {
+        traps[i].yarn = kept[i].yarn;
+        traps[i].open = kept[i].open;
+    }
 }

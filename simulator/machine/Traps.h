@@ -4,6 +4,12 @@
 #include "Machine.h"
 
 void traps_Build();
+struct T_KeptTrap {
+    char yarn[8];
+    bool open;
+};
+void traps_Note(T_KeptTrap (&kept)[64]);
+void traps_Found(const T_KeptTrap (&kept)[64]);
 void traps_Selector(const Sim_Trap& switched); // beside the bed, where the carriage is
 void traps_Unit(u16 motor, i32 to); // the movement shaft of a unit goes there, and what is coupled with it
 void traps_Turn();                  // the guides that went along have arrived
