@@ -261,14 +261,12 @@ void runBattery_saveState() {
         return;
     }
     copy_Name(Work.SavedPanel_Name);
-    if (YG_All.With_Motor) {
-        for (i32 i = 1; i <= YG_All.Nb; i++) {
-            Work.Saved_YG_End[i] = {pass->YG_Pos_EndOfPass[i], pass->YG_Pos_EndOfKnit[i]};
-            Work.Saved_YG[i] = pass->YG_Copy[i];
-            auto& motor = Work.Saved_YG[i].Mot;
-            motor.Mvt_Async_Nb_Last = motor.Mvt_Async_Nb = 0;
-            motor.Mvt_Async = nullptr;
-        }
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        Work.Saved_YG_End[i] = {pass->YG_Pos_EndOfPass[i], pass->YG_Pos_EndOfKnit[i]};
+        Work.Saved_YG[i] = pass->YG_Copy[i];
+        auto& motor = Work.Saved_YG[i].Mot;
+        motor.Mvt_Async_Nb_Last = motor.Mvt_Async_Nb = 0;
+        motor.Mvt_Async = nullptr;
     }
     Work.Saved_LoadUp = pass->LoadUp;
     Work.Saved_Racking_MotPos = pass->Racking.MotPos;
@@ -341,14 +339,12 @@ u8 get_restorePanel_Traverse() {
     before.CarPos_R = Work.Saved_CarPos_R;
     Work.Row_Count = Work.Saved_Row_Count;
     Work.Row_Index = Work.Saved_Row_Index;
-    if (YG_All.With_Motor) {
-        for (i32 i = 1; i <= YG_All.Nb; i++) {
-            const auto moves = YG[i].Mot.Mvt_Async;
-            const auto weaving = YG[i].Mot.Weaving;
-            YG[i] = Work.Saved_YG[i];
-            YG[i].Mot.Mvt_Async = moves;
-            YG[i].Mot.Weaving = weaving;
-        }
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        const auto moves = YG[i].Mot.Mvt_Async;
+        const auto weaving = YG[i].Mot.Weaving;
+        YG[i] = Work.Saved_YG[i];
+        YG[i].Mot.Mvt_Async = moves;
+        YG[i].Mot.Weaving = weaving;
     }
     for (i32 i = 1; i <= YarnTrap.Nb_R + YarnTrap.Nb_L && i < 33; i++) {
         YarnTrap.TrapMot[i].Request = static_cast<u16>(Work.Saved_Trap[i].Request);

@@ -17,6 +17,7 @@
 #include "devices/Buzzer.h"
 #include "devices/Clean.h"
 #include "devices/Device.h"
+#include "devices/fabric/LoadUp.h"
 #include "devices/fabric/TakeDown.h"
 #include "devices/knitting/Sinker.h"
 #include "devices/knitting/SystCams.h"
@@ -258,7 +259,10 @@ static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
         if (Buttons.Man_Handler != 2) Component[MAN_BUTTON].Callback = manage_ManAuto_Buttons;
         if (Buttons.Auto_Handler != 2) Component[AUTO_BUTTON].Callback = manage_ManAuto_Buttons;
     }
-    if (cuts_Power(ID_St)) ErrState.Power_On = 0;
+    if (cuts_Power(ID_St)) {
+        ErrState.Power_On = 0;
+        raise_LoadUp_Later();
+    }
     manage_Disp_Alarm_Ins_Msg(pMsg);
     send_Now([=](i32 Build, T_Chain& chain) {
         chain.add(cmd_Out(Build, STATE_LMP, 3));

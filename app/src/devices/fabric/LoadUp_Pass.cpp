@@ -140,6 +140,14 @@ bool restore_LoadUp(T_CmdHandler go_On) {
     return false;
 }
 
+// Without power they miss what the row had for them while the carriage rolls out: up is safe.
+void raise_LoadUp_Later() {
+    if (!LoadUp.With_Motor || !is_Machine_Running()) return;
+    for (i32 k = 0; k < 2; k++)
+        if (is_Usable(LoadUp.Mot[k]))
+            By_Hand[k].Place = bound_Pos_LoadUp_Mot(LoadUp.Up_NbSteps, LoadUp.Mot[k].Offset);
+}
+
 void forget_LoadUp_Places() {
     for (auto& motor : By_Hand) motor.Place = UNTOUCHED;
 }
