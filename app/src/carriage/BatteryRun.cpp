@@ -142,10 +142,12 @@ static void image_Work(u8* image, T_Work& w, bool store) {
     my_assert(c.At == image + FILE_SIZE);
 }
 
+i32 remove_SavedFile() { return unlink(SAVED_PANEL_FILE); }
+
 i32 cancel_Panel_Saved() {
     Work.RunBattery_Activated = 0;
     Work.SavedPanel_State = 0;
-    return unlink(SAVED_PANEL_FILE);
+    return remove_SavedFile();
 }
 
 u8 is_File_BatteryRun_Exist() { return FileExists(SAVED_PANEL_FILE); }
@@ -292,8 +294,8 @@ void hmi_manage_Saved_Panel(i32 runKind) {
         if (!Work.SavedPanel_State) return;
         char name[46];
         copy_Name(name);
-        if (get_Msg_Confirmation(595, 462, ASK_CHOICE) && BatteryRun_Load_File() && Work.SavedPanel_Name[0] &&
-            !std::strcmp(Work.SavedPanel_Name, name)) {
+        if (BatteryRun_Load_File() && Work.SavedPanel_Name[0] && !std::strcmp(Work.SavedPanel_Name, name) &&
+            get_Msg_Confirmation(595, 462, ASK_CHOICE)) { // of another program nothing can go on
             Work.RunBattery_Enable = 0;
             Work.RunBattery_Activated = 0;
             Work.SavedPanel_State = 1;

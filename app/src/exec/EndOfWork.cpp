@@ -176,7 +176,11 @@ void ctrl_EndOfWork() {
         if (pass.DirIndexMask) {
             settle_Guides(pass, PASS_PARKED);
             update_YG_Pos_EndofWork();
-            runBattery_saveState();
+            // The supply failed in the last rows: the piece is finished, and the battery is not for another one.
+            if (get_RunBattery_Activated() && !(Work.Stop & STOP_NOW))
+                Work.Stop.fetch_or(STOP_PIECE);
+            else
+                runBattery_saveState();
             record_Fabric(pass, 0);
         }
         if (current >= 0) wait_LastAnswers();
@@ -286,6 +290,7 @@ void manage_Work_End() {
     const bool held = Work.Sample && Sample.Data[Sample.Current].WithComb && !Work.PressOff_Next;
     if (held && !(Work.Stop & STOP_NOW)) call_Operator();
     clear_Comment();
+    if (get_SavedPanel_State()) set_Out_Static(STATE_LMP, 3); // the supply may be back: somebody must come
     disp_SupplyFault();
 }
 

@@ -236,7 +236,13 @@ i32 manage_Calculation(i16 oldPanel, i16 newPanel) {
         Work.Last_CalcIndex = CmdManage.CALC_CurrentIndex;
         const bool goesOn = FnCalc() != 0;
         // A pass that cannot be carried out is not handed over: the run ends when the operator has seen why.
-        while (is_Run_Going() && (CmdManage.READ_NextIndex != -1 || Work.Pass_Aborted)) sleep_ms(20);
+        while (is_Run_Going() && (CmdManage.READ_NextIndex != -1 || Work.Pass_Aborted)) {
+            if (restored && is_Car_Moving()) { // from here on the saved panel is no longer what hangs there
+                restored = 0;
+                remove_SavedFile();
+            }
+            sleep_ms(20);
+        }
         if (!is_Run_Going()) break;
 
         if (first) {
@@ -252,6 +258,7 @@ i32 manage_Calculation(i16 oldPanel, i16 newPanel) {
         if (goesOn) continue;
         if (!is_Run_Going()) break;
         if (!Work.Sample || !transition) {
+            if (get_RunBattery_Activated()) Work.Stop.fetch_or(STOP_PIECE); // no other piece on the battery
             cancel_Panel_Saved();
             Work.Stop_Decel = 1;
             break;

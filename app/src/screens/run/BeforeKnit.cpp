@@ -1,6 +1,7 @@
 // The screen before a run: what will be knitted, on which needles and with which guides, and a warning of
 // everything that is switched off or changed.
 #include "screens/run/BeforeKnit.h"
+#include "carriage/BatteryRun.h"
 #include "devices/Pictures.h"
 #include "devices/fabric/LoadUp.h"
 #include "devices/yarn/YarnGuides.h"
@@ -196,6 +197,10 @@ static T_Group security_Off() {
 
 static T_Group program_Changed() {
     T_Group group{menu_Text(33), {}};
+    if (char text[TEXT_SIZE]; get_SavedPanel_State()) {
+        get_TextAlarm(7, text);
+        group.add(true, text);
+    }
     const i32 all = Stitch.Offset_Stitch_Global, left = Stitch.Offset_L, right = Stitch.Offset_R;
     if (is_Sample_MultiArticle(Sample.Current))
         group.add(all || left || right, comment_Text(535) + with_Sign(": ", all) + with_Sign(" (", left) +

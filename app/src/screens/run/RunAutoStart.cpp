@@ -1,6 +1,8 @@
 // The automatic start that the operator asks for: it is written for what stands on the machine, takes the place of the
 // loaded program and is knitted like one.
+#include "carriage/BatteryRun.h"
 #include "carriage/Calibration.h"
+#include "devices/yarn/YarnGuides.h"
 #include "exec/batch/Batch.h"
 #include "exec/sequences/Sequences.h"
 #include "hmi/HMI_v0.h"
@@ -10,6 +12,7 @@
 #include "records/KeyCodes.h"
 #include "records/Package.h"
 #include "records/Sample.h"
+#include "records/Trouble.h"
 #include "records/YarnGuides.h"
 #include "screens/run/HMI_Run.h"
 
@@ -25,6 +28,10 @@ static bool is_Possible(u32 mode) {
         if (YG[g].Type != 2) continue;
         clear_Menu();
         if (ctrl_Init_Carriage()) return false;
+    }
+    if (get_SavedPanel_State()) { // its guides wait where the supply failed
+        cancel_Panel_Saved();
+        if (YG_All.With_Motor && init_YarnGuides_All(3)) return false;
     }
     if (!YG_All.With_Motor || (YG_All.Mot_Init_Flags[0] && YG_All.Mot_Init_Flags[1])) return true;
     get_Alarm_Confirmation(47, 21, ASK_OK);
