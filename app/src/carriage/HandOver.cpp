@@ -152,6 +152,11 @@ static void begin_Pass() {
     T_CmdEntry* pAccel = std::exchange(buffer.pCmdAccel, nullptr);
     buffer.pCmdAccel_Curr = nullptr;
     send_pCmd(s, pAccel);
+    if (McState.CarMode == CAR_MODE_STOP) { // it has told the lower take-down to pull as in knitting
+        T_Chain chain;
+        chain_Balance(s, chain);
+        send_pCmd(s, chain.pFirst);
+    }
     McState.Reversal = WaitEvent2Accel;
 }
 
@@ -249,7 +254,7 @@ static void stop_Waiting() {
     const u64 Missing = report_Missing();
     if (Service_Moving) return fail_ServiceMove(Missing);
     if (McState.CarMvt != CAR_MVT_STOPPING) {
-        stop_for_Fault();
+        if (McState.CarMode != CAR_MODE_STOP || is_Car_Moving()) stop_for_Fault();
         Told_Again = false;
     } else if (std::exchange(Told_Again, !Told_Again)) {
         set_CarStopped(nullptr);

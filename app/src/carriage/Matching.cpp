@@ -1,4 +1,5 @@
 #include "carriage/Matching.h"
+#include "carriage/TakeDownPull.h"
 #include "Log.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/SlaveErrors.h"
@@ -115,10 +116,13 @@ static void react_Error(const T_CmdEntry& cmd) {
     send_Now([](i32 Build, T_Chain& chain) {
         chain.add(cmd_Out(Build, AUTO_LMP, 0));
         if (McState.CarMvt != CAR_MVT_STOPPING) chain_MotStop(Build, chain, CAR_MOT_RAMP_ERR);
+        if (can_Pull()) chain_SlowPull(Build, chain);
+        chain_Balance(Build, chain);
         chain.add(cmd_Out(Build, STATE_LMP, 3));
         set_Buzzer_On();
         McState.CarMode = CAR_MODE_STOP;
     });
+    delay_TirStop();
     manage_Disp_Alarm_Ins_Msg(msg_of(cmd.Msg_Cmd));
 }
 

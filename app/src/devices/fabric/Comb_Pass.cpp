@@ -57,8 +57,10 @@ static void rise() {
         pass.CarPos_R = std::min(pass.CarPos_R, static_cast<i16>(Cnt.Pos_First - LoadUp.Pos_L_Cnt));
 }
 
-static i32 hold_for_Comb(T_CmdEntry*) {
+// Not built with the pass: the rise of the pass before may still be to come, and its reports need their own handler.
+static i32 begin_Lowering(T_CmdEntry*) {
     if (Comb.State > COMB_UNDER_BED) hold_Carriage(); // until it is there; the pass before may have asked too
+    send_Now([](i32 build, T_Chain& chain) { chain.add(cmd_Comb_Down(build, running_Pass())); });
     return 0;
 }
 static void lower() {
@@ -66,7 +68,8 @@ static void lower() {
     if (!Rise_Before && Comb.State <= COMB_UNDER_BED) return; // it is not up there
     T_CmdStruct& pass = calc_Pass();
     pass.pTkDw_Up = nullptr;
-    wait_For(accel(cmd_Comb_Down(CmdManage.CALC_CurrentIndex, pass)))->pFn_AnsOK = hold_for_Comb;
+    wait_For(accel(cmd_Unwatch(CmdManage.CALC_CurrentIndex, COMB_POS_H1, ANSWER_WANTED)))->pFn_AnsOK =
+        begin_Lowering;
 }
 
 // The rollers have the fabric: after so many rows the comb leaves it and goes home.
