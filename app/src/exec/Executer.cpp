@@ -391,7 +391,7 @@ static void run_Counted() {
         // While the carriage parks, a stop request means "after this piece". From here on it means "now": the
         // next piece has not begun.
         Work.Stop_Decel = 0;
-        if (!Package.Batch && (Work.Stop & STOP_PIECE)) break;
+        if (Work.Stop & STOP_PIECE) break;
         if (Package.Batch && (Work.Stop & STOP_BATCH)) break;
     }
     Work.Time_Start = 0;

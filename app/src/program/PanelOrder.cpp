@@ -8,7 +8,11 @@
 static bool is_Due(const T_PackagePanel& panel) { return panel.Current < panel.Cycle; }
 
 static void begin_Cycle() {
-    for (i32 i = 0; i <= Package.Nb; i++) Package.Panel[i].Current = 0;
+    for (i32 i = 0; i <= Package.Nb; i++) {
+        T_PackagePanel& panel = Package.Panel[i];
+        if (!is_Due(panel)) panel.Cycle = panel.Counter;
+        panel.Current = 0;
+    }
     // The operator may have taken away the pieces of all that had any.
     if (std::none_of(Package.Panel + 1, Package.Panel + 1 + Package.Nb, is_Due)) Reset_Batch_Counters();
 }
@@ -18,7 +22,6 @@ i32 get_Next_Panel(u8 reset) {
         T_PackagePanel& panel = Package.Panel[i];
         Package.Current = static_cast<i16>(i);
         if (is_Due(panel)) return i;
-        if (reset == 1) panel.Cycle = panel.Counter;
     }
     if (reset == 1) begin_Cycle();
     Package.Current = 1;

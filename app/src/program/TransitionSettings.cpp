@@ -70,6 +70,7 @@ i32 init_Adapt_Config() {
 }
 
 i32 load_Adaptation_Config() {
+    set_Defaults();
     for (const auto& group : GROUPS) read_Settings({"Adaptation", "Const", group.Name}, group.Table);
     Param.Nb_Systems = std::clamp<i16>(Param.Nb_Systems, 1, 3);
     for (i32 i = 0; i < 3; i++)
