@@ -246,5 +246,9 @@ void record_Fabric(const T_CmdStruct& pass, u8 merge) {
     const bool begins =
         FnCalc != calc_Knit || Work.Nb_Pass == 0 || Package.Synth_Panel || (Work.Stop & STOP_NOW);
     if (begins && pass.Needle_L == -1 && pass.Needle_R == -1) return;
-    Press_Off_Set_Bounds(pass.Needle_L, pass.Needle_R, merge, pass);
+    if (Work.PressOff_Mode && PressOff.Bound_R != -1) return; // its program brings no fabric
+    // What hangs beside the needles of a press-on, or of a yarning-in, stays there.
+    const bool beside = (Work.PressOn || (Work.Mode_Run == RUN_YARNING && YG_All.With_Motor)) &&
+                        PressOff.Bound_R > 0 && pass.Needle_R > 0;
+    Press_Off_Set_Bounds(pass.Needle_L, pass.Needle_R, merge || beside, pass);
 }

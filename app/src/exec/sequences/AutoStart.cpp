@@ -160,6 +160,7 @@ static bool start_Yarning(T_AutoStart* start) {
 
 static bool write_Passes(T_AutoStart* start, i32 kind) {
     if ((kind == 7 || kind == 9) && PressOn.YG_Nb < 1) return refuse_AutoStart(428);
+    std::sort(PressOn.YG_List, PressOn.YG_List + PressOn.YG_Nb); // the passes take the right ones first
     set_Mot_EnableTorque_Static(RACK_MOT, 1);
     if (!init_Racking()) return false;
     if (!YG_All.With_Motor) return start_Solenoid(start, kind);

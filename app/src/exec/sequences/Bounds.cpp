@@ -28,6 +28,7 @@ static bool is_Range_Usable(i32 first, i32 last) {
 // ---- The fabric of the last panel
 
 void Press_Off_Set_Bounds(i32 left, i32 right, u8 merge, const T_Course& pass) {
+    if (merge && left == 0 && right == 0 && PressOff.Bound_R > 0) return; // stopped while it was taken off
     bool articles = pass.MultiArticle;
     const i32 offset = articles ? pass.Art_Dist : 0;
     const i32 wider = articles ? pass.Art2_Last - pass.Art2_First - (pass.Art1_Last - pass.Art1_First) : 0;

@@ -254,10 +254,8 @@ void Create_PressOn() {
     read_Positions(positions);
     take_Guides_over_Bed();
     i32* const list = PressOn.YG_List;
-    for (i32 k = 0; k < PressOn.YG_Nb; k++) {
-        Adapt.Busy_YGs[list[k]] = 1;
-        if (k && list[k] < list[k - 1]) std::swap(list[k], list[k - 1]);
-    }
+    std::sort(list, list + PressOn.YG_Nb);
+    for (i32 k = 0; k < PressOn.YG_Nb; k++) Adapt.Busy_YGs[list[k]] = 1;
     i32 first, last, parity = count_Right(PressOn) == 0;
     calc_Bounds_PressOn(&first, &last, 0);
     if (measured_Guide(PressOn) < 0) {

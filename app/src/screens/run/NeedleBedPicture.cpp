@@ -50,7 +50,7 @@ void init_BoundMark_Up() {
     set_Picture(index_Image_Mark_Up_L, {254, 743, 20, 20});
 }
 static T_PackRect lower_Mark(bool right, bool can_be_changed) {
-    return {static_cast<u16>((right ? 334 : 294) + (can_be_changed ? 80 : 0)), 743, 40, 60};
+    return {static_cast<u16>((right ? 334 : 294) + (can_be_changed ? 80 : 0)), 743, 40, 57};
 }
 void init_BoundMark_Lower(u8 right) {
     set_Picture(right ? index_Image_Mark_Down_R : index_Image_Mark_Down_L, lower_Mark(right, false));

@@ -38,7 +38,7 @@ static bool is_Possible(u32 mode) {
     return false;
 }
 
-static u16 work_Run_Autostart_Start(u32 mode) {
+static u16 write_and_Start(u32 mode) {
     if (!is_Possible(mode) || find_Panel_To_Execute(static_cast<i32>(mode)) || prepare_Generated())
         return KEY_ROOT;
     clear_Menu();
@@ -52,6 +52,13 @@ static u16 work_Run_Autostart_Start(u32 mode) {
     u16 previous = slot;
     const u16 code = work_Run_Knit_Start(mode, &previous);
     if (code == KEY_ROOT) work_Run_End(mode);
+    return code;
+}
+
+static u16 work_Run_Autostart_Start(u32 mode) {
+    const bool known = Press_Off_Read_Bound_R() != -1;
+    const u16 code = write_and_Start(mode);
+    if (code == KEY_ROOT && !known) Press_Off_Set_Bounds(-1, -1, 0); // it was only assumed
     return code;
 }
 
