@@ -117,7 +117,11 @@ static void edit_Line(i32 line) {
 }
 
 TEST_F(Screens, TransitionSettings) {
-    const std::string stored = read_File(CONFIG_FILE);
+    const auto stored = [] {
+        const std::string config = read_File(CONFIG_FILE);
+        return config.substr(config.find("<Adaptation>"));
+    };
+    std::string expected = stored();
     auto& param = Adapt.Param;
     edit_Line(6);
     EXPECT_EQ(231, param.Stitch_Adaptation);
@@ -134,7 +138,9 @@ TEST_F(Screens, TransitionSettings) {
     edit_Line(3); // only for the other mode
     EXPECT_EQ(40, param.Cycles_Interlock);
     EXPECT_EQ(0, update_ConfigFile());
-    EXPECT_EQ(stored, read_File(CONFIG_FILE)) << "they are the batch's";
+    const std::string none = "BigAdaptOffset=\"0\"";
+    expected.replace(expected.find(none), none.size(), "BigAdaptOffset=\"2\"");
+    EXPECT_EQ(expected, stored()) << "all others are the batch's";
 
     load("pullover.bmo", {KEY_ESC});
     ASSERT_EQ(0, param.Mode);

@@ -14,7 +14,6 @@ constexpr i32 FINE_MODEL = 45;
 auto& Param = Adapt.Param;
 const T_Setting SPEED[] = {{"Interlock", &Param.Speed_Car, 65}, {"ProtLock", &Param.Speed_TkDw, 30}};
 const T_Setting CYCLES[] = {{"Interlock", &Param.Cycles_Interlock, 40},
-                            {"ShortInterlock", &Param.Cycles_ShortInterlock, 40},
                             {"ProtLock", &Param.Cycles_ProtLock, 5},
                             {"Jersey", &Param.Cycles_Jersey, 5}};
 const T_Setting STITCHES[] = {{"Adaptation", &Param.Stitch_Adaptation, 230},
@@ -29,12 +28,16 @@ const T_Setting TYPE[] = {{"Mode", &Param.Mode, 0},
                           {"YG_Adapt_3", &Param.YGs[2], 0},
                           {"With_Jersey", SET_BOOL, &Param.With_Jersey, 1},
                           {"Jersey_Front", SET_BOOL, &Param.Jersey_Front, 1},
-                          {"Edge", &Param.Edge},
-                          {"BigAdaptOffset", &Adapt.BigAdaptOffset, 0}};
+                          {"Edge", &Param.Edge}};
+// No batch brings these two along: they are always the machine's own.
+const T_Setting BIG_CYCLES[] = {{"ShortInterlock", &Param.Cycles_ShortInterlock, 40}};
+const T_Setting BIG_TYPE[] = {{"BigAdaptOffset", &Adapt.BigAdaptOffset, 0}};
 const struct {
     const char* Name;
     T_Settings Table;
-} GROUPS[] = {{"Speed", SPEED}, {"Cycles", CYCLES}, {"Stitches", STITCHES}, {"Type", TYPE}};
+    bool from_Batch = true;
+} GROUPS[] = {{"Speed", SPEED}, {"Cycles", CYCLES}, {"Stitches", STITCHES}, {"Type", TYPE},
+              {"Cycles", BIG_CYCLES, false}, {"Type", BIG_TYPE, false}};
 
 void set_Defaults() {
     for (const auto& group : GROUPS) ::set_Defaults(group.Table);
@@ -84,10 +87,11 @@ i32 load_Adaptation_Config() {
     return find_Path({"Adaptation", "Const"});
 }
 
-i32 update_Adaptation_Config() {
+i32 update_Adaptation_Config(bool all) {
     i32 status = 0;
     for (const auto& group : GROUPS)
-        if (const i32 failed = write_Settings({"Adaptation", "Const", group.Name}, group.Table, "Sample"))
+        if (group.from_Batch && !all) continue;
+        else if (const i32 failed = write_Settings({"Adaptation", "Const", group.Name}, group.Table, "Sample"))
             status = failed;
     return status;
 }

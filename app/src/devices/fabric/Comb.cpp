@@ -76,7 +76,7 @@ static bool declare_Components() {
 }
 
 i32 update_Variables_Comb() {
-    if (!Comb.With) Comb.Enable = 0;
+    Comb.Enable = Comb.With;
     write_Settings({"Comb", "Conf"}, COMB_CONF, "TkDw_Up");
     write_Settings({"Comb", "Const"}, COMB_CONST, "TkDw_Up");
     derive_Margins();

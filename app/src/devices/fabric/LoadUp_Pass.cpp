@@ -210,7 +210,7 @@ static bool find_Worker(i32 side, T_Worker* worker) {
         return true;
     }
     for (const T_LoadUpMot& motor : LoadUp.Mot) {
-        if ((motor.Type >= 2) != (side == RIGHT)) continue;
+        if (!is_Usable(motor) || (motor.Type >= 2) != (side == RIGHT)) continue;
         *worker = {&motor, motor.ID_Sec, motor.ID_Cmd, motor.Pos_Cnt};
         return true;
     }
@@ -221,7 +221,6 @@ static void work(T_CmdEntry** tail, const T_Worker& worker, i32 from, i32 to) {
     from += worker.Place;
     to += worker.Place;
     if (worker.Mot) {
-        if (!is_Usable(*worker.Mot)) return;
         watch(tail, worker.Input, from, true);
         move_Motor(tail, *worker.Mot, from, LoadUp.Down_NbSteps);
         watch(tail, worker.Input, to, false);
@@ -392,8 +391,8 @@ static void follow_Program(i32 kind, T_CmdEntry** tail, const T_ModDefParam& sta
             if (step.Bour_Nb[i] == 0) continue;
             const i32 ahead = i == 9 ? System.Nb : i, place = way > 0 ? ahead : System.Nb - ahead;
             const auto motor = std::find_if(std::begin(LoadUp.Mot), std::end(LoadUp.Mot),
-                                            [=](const T_LoadUpMot& m) { return m.Type == place; });
-            if (motor != std::end(LoadUp.Mot) && is_Usable(*motor))
+                                            [=](const T_LoadUpMot& m) { return is_Usable(m) && m.Type == place; });
+            if (motor != std::end(LoadUp.Mot))
                 follow_Block(tail, *motor, {step.Bour_Pos[i], step.Next}, step.Bour_Nb[i], start);
         }
     }

@@ -131,7 +131,7 @@ static T_PageLine line_Shift(i32 comment, i32 selector, i32 param) {
 
 u16 ctrl_Conf_Selectors(u8* restart) {
     static T_SettingsPage page{21, write_All<update_Variables_Selectors, update_Variables_NeedleBed>,
-                               CONFIGURATION};
+                               CONFIGURATION, is_Machine_Running};
     page.Restart = restart;
     const i32 distance = Sel_All.SelCnt_Dist;
     std::vector<T_PageLine> lines = {

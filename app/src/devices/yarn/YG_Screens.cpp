@@ -28,7 +28,7 @@ u16 hmi_Init_YarnGuides_All() {
 
 static i32 write_Configuration() {
     u8 restart = 0;
-    calc_Variables_YarnFeeder();
+    if (!is_Machine_Running()) calc_Variables_YarnFeeder(); // it forgets what the program has told them
     if (YF_All.Nb > 0) ctrl_Conf_Board_YarnFedeer(&restart);
     update_Variables_YarnGuides();
     update_Variables_YarnFeeders();
@@ -36,8 +36,11 @@ static i32 write_Configuration() {
 }
 
 static void tell_Motors(u32 parameter, u16 value) {
-    for (i32 i = 1; i <= YG_All.Nb; i++)
-        if (component_exists(YG[i].Mot.ID_St)) update_Conf_OnSlave(YG[i].Mot.ID_St, parameter, value);
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        const u16 motor = YG[i].Mot.ID_St;
+        if (component_exists(motor)) update_Conf_OnSlave(motor, parameter, value);
+        update_Components_ConfigFile(motor, "Conf", parameter, &value);
+    }
 }
 
 // "30 75 120": each at least as fast as the one before; what is none stays.
@@ -68,11 +71,7 @@ u16 ctrl_Conf_YarnGuides(u8* restart) {
     const T_LineValue error_Quarters = {
         [] { return YG_All.Mot.MaxErrSync * 4 / Cnt.Per_Needle; },
         [](i32 quarters) { YG_All.Mot.MaxErrSync = static_cast<u16>(quarters * Cnt.Per_Needle / 4); }};
-    const auto tell_Error = [] {
-        tell_Motors(IDP::MaxErrSync, YG_All.Mot.MaxErrSync);
-        for (i32 i = 1; i <= YG_All.Nb; i++)
-            update_Components_ConfigFile(YG[i].Mot.ID_St, "Conf", IDP::MaxErrSync, &YG_All.Mot.MaxErrSync);
-    };
+    const auto tell_Error = [] { tell_Motors(IDP::MaxErrSync, YG_All.Mot.MaxErrSync); };
     const std::string speeds = std::to_string(YG_All.Mot.Speed_1) + " " + std::to_string(YG_All.Mot.Speed_2) +
                                " " + std::to_string(YG_All.Mot.Speed_3);
     const bool sensors =
@@ -95,7 +94,7 @@ u16 ctrl_Conf_YarnGuides(u8* restart) {
         line_Value(401, YG_All.Synch_Test_Disable, 0, 50).shown(motors),
         line_Text(411, speeds).shown(motors).edit(edit_Speeds),
         line_Empty(),
-        line_Value(581, YF_All.Nb, 0, 12),
+        line_Value(581, YF_All.Nb, 0, 12).locked(is_Machine_Running),
         line_Choice(605, YF_All.Type, {656, 657, 689}),
         line_YesNo(672, YG_All.Auto_Adjust).changed([=] { *restart = !sensors; }),
         line_YesNo(718, YG_All.Popup).shown(YG_All.Auto_Adjust),

@@ -150,6 +150,7 @@ i32 update_Variables_YarnPicks() {
             return 0;
         }
     }
+    if (Comb.Type > 2) YarnPick.Pos_3 = YarnPick.Pos_2;
     write_Settings({"YarnPicks", "Conf"}, PICKS_CONF);
     write_Settings({"YarnPicks", "Const"}, PICKS_CONST);
     for (const u16 motor : {YPICK_MOT_R_H1, YPICK_MOT_L_H1})

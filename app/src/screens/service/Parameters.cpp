@@ -30,6 +30,7 @@ u16 hmi_Parametres(u8* restart) {
     const auto line_Cut = [](i32 zone, i16& start, i16& length) {
         return line_Label(comment_Text(603) + " (N°" + std::to_string(zone) + ") " + std::to_string(start) +
                           " " + std::to_string(length))
+            .locked(is_Machine_Running)
             .edit([=, &start, &length] {
                 return static_cast<i32>(
                     get_Cut_Val(static_cast<u32>(zone), &start, &length, 0, static_cast<i16>(Mc.NbNeedles)));
