@@ -1,10 +1,15 @@
+#include <directfb.h>
 #include "gui/Keycode.h"
 #include "Clock.h"
+#include "gui/sgr2dfb.h"
+
 #include "network/Network.h"
 #include "records/McState.h"
 #include "records/Screen.h"
 
 void drain_Keys() {
+    for (IDirectFBEventBuffer* buffer : {kb_buffer, ms_buffer})
+        if (buffer) buffer->Reset(buffer);
     while (!NC_Display_StopCode() && McState.Run && get_Keycode() != KEY_NONE) sleep_us(1);
 }
 

@@ -20,6 +20,7 @@
 #include "devices/yarn/YarnGuides.h"
 #include "devices/yarn/YarnTraps.h"
 #include "exec/sequences/PressSettings.h"
+#include "gui/DFB_Buttons.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Pictures.h"
 #include "hmi/HMI_Texts.h"
@@ -307,6 +308,10 @@ static bool is_UnwindEnd(const char* path) {
 // ---- Dispatcher
 
 static u16 open_MainMenu(i32 menu) {
+    if (menu == 2) { // the page that was left may have closed the program
+        Update_Icon_Menu();
+        if (!is_menu_active(1)) menu = loop.Level[0] = 1;
+    }
     if (menu != 1) return NAV_ENTRY + 1;
     if (is_Machine_Running()) {
         Update_MainPath(nullptr);
