@@ -22,12 +22,14 @@ constexpr char TEXT_FILE_GZ[] = "/home/user/kelvarn/config/texts.csv.gz";
 constexpr char TEXT_CACHE[] = "/home/user/kelvarn/config/.struct-texts";
 constexpr char TEXT_KEPT_DIR[] = "/home/user/save/config";
 constexpr char TEXT_KEPT[] = "/home/user/save/config/texts.csv.gz";
+constexpr char TEXT_BEFORE[] = "/home/user/save/config/texts.csv.gz.before"; // while others are tried
 constexpr char TEXT_USB[] = "/mnt/removable/texts.csv.gz";
 
 constexpr i32 TEXT_SIGNATURE = 4699;
-constexpr i32 TEXT_NUMBER_MAX = 9999; // above: a typing error
-constexpr i32 TEXT_LINE_CHARS = 240;  // number, language and line feed included
-constexpr i32 TEXT_COUNTS_BYTES = 20; // completion word of the cache
+constexpr i32 TEXT_NUMBER_MAX = 9999;     // above: a typing error
+constexpr i32 TEXT_LINE_CHARS = 240;      // number, language and line feed included
+constexpr i64 TEXT_FILE_BYTES = 16 << 20; // a small archive can hold more than the memory
+constexpr i32 TEXT_COUNTS_BYTES = 20;     // completion word of the cache
 
 // One file position for all threads: every reading seeks first. Never held while drawing: mutex_Display comes
 // first.
@@ -194,6 +196,8 @@ i32 read_StructTextsFile() {
 // ---- Opening
 
 static bool read_Header() {
+    struct stat status;
+    if (fstat(fileno(Text.File), &status) != 0 || status.st_size > TEXT_FILE_BYTES) return false;
     if (std::fgetc(Text.File) == 0xEF)
         std::fseek(Text.File, 3, SEEK_SET);
     else
@@ -211,6 +215,7 @@ static bool read_Header() {
 
 // Asks for a key with the texts until a copy has been taken over. 0, or -894 when the operator gives up.
 static i32 request_TextFile() {
+    if (rename(TEXT_BEFORE, TEXT_KEPT) == 0) return 0; // the power went while others were tried
     constexpr i32 FIRST_LINE = 5;
     i32 line = FIRST_LINE;
     const auto clear = [] {

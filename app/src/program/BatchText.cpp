@@ -137,7 +137,7 @@ static void read_Param(const char* line, i32 panel) {
     if (!panel || !get_def_int_param(line, "ident=", &ident) ||
         !get_def_int_param(line, "idx_common=", &common))
         return;
-    const i32 entry = 35536 - ident;
+    const i64 entry = i64{35536} - ident;
     if (entry < 0 || entry >= ModDefParams.Nb || common < 0 || common >= ModDefParams.Nb) return;
     Package.Panel[panel].DefParams[entry] = static_cast<u16>(common);
     Package.Panel[0].DefParams[common] = static_cast<u16>(common);

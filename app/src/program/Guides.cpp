@@ -96,7 +96,7 @@ i32 get_yg_model_to_motor(i32 number) {
                       : n - data.NbYG_Right + (YG_All.Nb_Motor_L - (data.NbYG - data.NbYG_Right)) / 2;
     if (!YG_All.With_Motor) { // their names tell the rails
         const i32 guide = right ? place : YG_All.Nb_R + place;
-        return guide <= YG_All.Nb ? guide : 0;
+        return guide >= 1 && guide <= YG_All.Nb ? guide : 0;
     }
     char side = right ? 'R' : 'L';
     if (Mc.DEZ_Type == 46 && n <= 8) {

@@ -156,6 +156,8 @@ static i32 open_Panel(i16 number) {
     if (verify_DEZ_Header((path + ".pms").c_str()) != 1) return -1;
     select_Slot(number, std::to_string(number));
     Package.Current = number;
+    // Only the picture that the program holds is checked before it is shown.
+    remove((PACK_DIR "/sample" + std::to_string(number) + ".png").c_str());
     return open_Member();
 }
 
