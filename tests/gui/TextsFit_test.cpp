@@ -1,6 +1,4 @@
 // The machine's own texts with its own fonts and theme, each measured where it stands.
-#include "devices/yarn/YarnFeeder.h"
-#include "devices/yarn/YarnGuides.h"
 #include "gui/DFB_Theme.h"
 #include "gui/Keycode.h"
 #include "gui/Operator.h"
@@ -11,9 +9,9 @@
 #include "hmi/HMI_v0.h"
 #include "hmi/sgr2dfb_Menu.h"
 #include "records/YarnGuides.h"
+#include "screens/HMI.h"
 #include "screens/HMI_Dispatch.h"
 #include "screens/HMI_Icons.h"
-#include "screens/service/Service.h"
 #include <algorithm>
 #include <gtest/gtest.h>
 
@@ -23,11 +21,8 @@ static void expect_Whole(const T_Button& b) {
     EXPECT_LE(icon + b.Text_W, b.Width) << Text.Language << " " << b.Text;
 }
 
-static constexpr u16 (*MENUS[])() = {
-    hmi_Controls,        hmi_Test,       hmi_Test_Motors, hmi_Init,
-    hmi_Calibrate,       hmi_State,      hmi_Admin_Net,   hmi_Constants,
-    hmi_Configurations,  hmi_FileManage, hmi_Languages,   hmi_Const_YarnGuides,
-    hmi_Const_YarnFeeder};
+static constexpr const char* MENUS[] = {"4-1",     "4-2", "4-2-4", "4-3", "4-4", "5-2", "5-2-6",
+                                        "5-2-6-5", "6-1", "6-2",   "6-3", "6-5", "6-6"};
 
 // Also the entries that this machine hides.
 static void expect_InZone(const char* language) {
@@ -63,14 +58,17 @@ TEST(Screen, TextsFit) {
             disp_Function_Nb_v1(KEY_F1, n, 0);
             expect_Whole(ifn[0]);
         }
-        for (u16 (*const page)() : MENUS) {
+        for (const char* menu : MENUS) {
             get_Keycode = [] {
                 static bool idle = false; // pages drop what was typed before they opened
                 if ((idle = !idle)) return u16{KEY_NONE};
                 expect_InZone(Text.Language);
                 return u16{KEY_ESC};
             };
-            page();
+            char path[PATH_SIZE];
+            utf8_copy(path, menu, sizeof path);
+            u8 restart = 0;
+            hmi_Display_Menu_V1(path, &restart);
         }
         const auto expect_Widths = [&](const T_TextCtx& ctx, i32 width, const T_TextSection& section,
                                        auto text_Of) {

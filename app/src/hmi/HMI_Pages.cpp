@@ -73,7 +73,7 @@ u16 run_PicturePage(const T_PicturePage& page) {
     return key;
 }
 
-u16 run_Menu(const T_MenuLook& look, i32* choice, std::initializer_list<T_MenuEntry> entries, u16 key,
+u16 run_Menu(const T_MenuLook& look, i32* choice, const std::vector<T_MenuEntry>& entries, u16 key,
              i32 function) {
     init_GenericMenu(&menu_gen, static_cast<i32>(entries.size()), key ? key - KEY_F1 + 1 : 0);
     if (key) dfb_fn_enable(&menu_gen, function, key);

@@ -45,15 +45,8 @@ struct T_PicturePage {
 };
 u16 run_PicturePage(const T_PicturePage& page);
 
-// A menu of buttons. Line N of the menu of path P leads to P-N (screens/HMI_Dispatch.cpp), so lines that are not
-// used, or hidden, keep their place.
-//
-//     u16 hmi_Test_Motors() {
-//         static i32 Choice;
-//         cat_Prompt(18);
-//         return run_Menu({1, 2, 220, 65, 45, 15, {37, 18}}, &Choice,
-//                         {{22}, {23}, {85, YarnPick.Enable != 0}, {0}, {117}});
-//     }
+// A menu of buttons. Lines that are not used, or hidden, keep their place. The menus of the menu tree:
+// screens/HMI_Dispatch_Menus.cpp.
 struct T_MenuEntry {
     i32 Text; // menu text, 0 = the line is not used
     bool Shown = true;
@@ -64,5 +57,5 @@ struct T_MenuLook {
     u16 Columns, Width, Height, Gap_X, Gap_Y;
     u32 Titles[2]; // in the box above, 0 none
 };
-u16 run_Menu(const T_MenuLook& look, i32* choice, std::initializer_list<T_MenuEntry> entries, u16 key = 0,
+u16 run_Menu(const T_MenuLook& look, i32* choice, const std::vector<T_MenuEntry>& entries, u16 key = 0,
              i32 function = 0); // one function key, if any

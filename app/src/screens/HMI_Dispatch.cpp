@@ -1,30 +1,10 @@
 #include "screens/HMI_Dispatch.h"
-#include "carriage/Calibration.h"
-#include "carriage/CarriageConst.h"
 #include "carriage/CarriageRepos.h"
-#include "carriage/Rack.h"
-#include "carriage/TakeDownPull.h"
-#include "devices/Buzzer.h"
-#include "devices/Clean.h"
-#include "devices/Greasing.h"
-#include "devices/Relay_Z.h"
-#include "devices/fabric/Comb.h"
-#include "devices/fabric/LoadUp.h"
-#include "devices/fabric/TakeDown.h"
-#include "devices/hmi_Manual.h"
-#include "devices/knitting/Selections.h"
-#include "devices/knitting/Sinker.h"
-#include "devices/knitting/Stitch.h"
-#include "devices/knitting/SystCams.h"
-#include "devices/yarn/YarnFeeder.h"
-#include "devices/yarn/YarnGuides.h"
-#include "devices/yarn/YarnTraps.h"
 #include "exec/sequences/PressSettings.h"
 #include "gui/DFB_Buttons.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Pictures.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v1.h"
 #include "hmi/Prompt.h"
 #include "network/Network.h"
 #include "program/TransitionSettings.h"
@@ -38,10 +18,8 @@
 #include "screens/production/Production.h"
 #include "screens/run/HMI_Run.h"
 #include "screens/run/HMI_RunScreens.h"
-#include "screens/service/HMI_Const.h"
 #include "screens/service/Service.h"
 #include <cstring>
-#include <type_traits>
 
 static auto& loop = hmi_loop_str;
 constexpr i32 MENU_PLACEHOLDER = 163;
@@ -52,14 +30,6 @@ struct T_Screen_Path {
     const char* Path;
     u16 (*Run)(u8* restart);
 };
-
-// Any screen as one of the tables calls it; those that may ask for a restart get the flag.
-template <auto Screen_Fn> u16 run(u8* restart) {
-    if constexpr (std::is_invocable_v<decltype(Screen_Fn), u8*>)
-        return static_cast<u16>(Screen_Fn(restart));
-    else
-        return static_cast<u16>(Screen_Fn());
-}
 
 template <size_t N> static u16 dispatch(const T_Screen_Path (&table)[N], const char* path, u8* restart) {
     for (const T_Screen_Path& entry : table)
@@ -86,14 +56,6 @@ static u16 show_Production(u8*) {
     if (is_Machine_Running()) return hmi_Production_Gui(2);
     const u16 code = hmi_Production_Gui(3);
     if (code == KEY_OK) NC_Start_Knit();
-    return code;
-}
-
-static u16 init_Feeders(u8*) { return YF_All.With ? hmi_Init_YarnFeeder_All() : hmi_Init_Brushes_All(); }
-
-static u16 configure_Comb(u8* restart) {
-    const u16 code = ctrl_Conf_Comb(restart);
-    if (Comb.With) init_Variables_PressOnWithComb(); // it may be another one now
     return code;
 }
 
@@ -124,133 +86,18 @@ static const T_Screen_Path SCREENS[] = {
     {"3-5", run<hmi_Display_Sample>},
     {"3-6", run<hmi_Display_LogsAlarm>},
     {"3-9", run<hmi_Stopper_V1>},
-    {"4-1", run<hmi_Controls>},
-    {"4-2", run<hmi_Test>},
-    {"4-2-1", run<hmi_Test_Sel>},
-    {"4-2-2", run<hmi_Test_IN>},
-    {"4-2-3", run<hmi_ctrl_Sensor_SelCnt>},
-    {"4-2-4", run<hmi_Test_Motors>},
-    {"4-2-4-1", run<hmi_Test_Mot_Racking>},
-    {"4-2-4-2", run<hmi_Test_Mot_Stitch>},
-    {"4-2-4-3", run<hmi_Test_Mot_YarnPick>},
-    {"4-2-4-4", run<hmi_Test_Mot_TkDw_Up>},
-    {"4-2-4-5", run<hmi_Test_Mot_Comb>},
-    {"4-2-4-6", run<hmi_Test_Mot_YarnGuides>},
-    {"4-2-4-7", run<hmi_Test_Mot_TkDw_Low>},
-    {"4-2-4-8", run<hmi_Test_Mot_LoadUp>},
-    {"4-2-4-9", run<hmi_Test_Mot_YarnTrap>},
-    {"4-2-6", run<hmi_Test_LFA>},
-    {"4-3", run<hmi_Init>},
-    {"4-4", run<hmi_Calibrate>},
-    {"4-4-1", run<hmi_Calibrate_SelCnt>},
-    {"4-4-2", run<hmi_Calibrate_CarResolver>},
-    {"4-4-4", run<hmi_Calibrate_Racking>},
-    {"4-4-5", run<hmi_Calibrate_YarnFeeder>},
-    {"4-4-6", run<hmi_Calibrate_YarnGuides>},
     {"4-5", run<hmi_Car_Reposition>},
     {"4-9", run<hmi_Stopper_V1>},
     {"5-1", run<hmi_Parametres>},
-    {"5-2", run<hmi_Constants>},
     {"5-3", run<hmi_Const_PressOn>},
     {"5-4", run<hmi_Const_PressOff>},
     {"5-5", run<hmi_Const_Autostart>},
     {"5-6", run<hmi_Adaptation>},
     {"5-9", run<hmi_Stopper_V1>},
-    {"6-1", run<hmi_Configurations>},
-    {"6-1-1", run<ctrl_Conf_Machine>},
-    {"6-1-2", run<ctrl_Conf_NeedleBed>},
-    {"6-1-3", run<ctrl_Conf_Carriage>},
-    {"6-1-4", run<ctrl_Conf_System>},
-    {"6-1-5", run<ctrl_Conf_Stitch>},
-    {"6-1-6", run<ctrl_Conf_YarnGuides>},
-    {"6-1-7", run<ctrl_Conf_LoadUp>},
-    {"6-1-8", configure_Comb},
-    {"6-1-9", run<ctrl_Conf_YarnTraps>},
-    {"6-1-10", run<ctrl_Conf_Racking>},
-    {"6-1-11", run<ctrl_Conf_TkDw_Up>},
-    {"6-1-12", run<ctrl_Conf_Selectors>},
-    {"6-1-13", run<ctrl_Conf_Security>},
-    {"6-1-14", run<ctrl_Conf_Buzzer>},
-    {"6-1-15", run<ctrl_Conf_TkDw_Low>},
-    {"6-1-16", run<hmi_Conf_Battery>},
-    {"6-1-17", run<hmi_Conf_Components>},
     {"6-1-214", [](u8*) { return hmi_Save_Load_Config(0); }},
-    {"6-2", run<hmi_State>},
-    {"6-2-1", run<hmi_Service_MasterState>},
-    {"6-2-2", run<hmi_Service_SlavesState>},
-    {"6-2-3", run<hmi_Service_CarriageStatistics>},
-    {"6-3", run<hmi_FileManage>},
-    {"6-3-1", run<ctrl_FileManage_Pref>},
-    {"6-3-2", run<ctrl_Clear_AllDEZ>},
     {"6-4", run<hmi_Date>},
     {"6-5", run<hmi_Languages>},
-    {"6-6", run<hmi_Admin_Net>},
-    {"6-6-1", run<hmi_Admin_Master>},
-    {"6-6-2", run<hmi_Admin_Server>},
-    {"6-6-3", run<hmi_Admin_InitNet>},
-    {"6-6-4", run<hmi_Net_Status>},
-    {"6-6-5", run<hmi_Net_Auto>},
 };
-
-static const T_Screen_Path COMMANDS[] = {
-    // 4-1-N
-    {"-1", run<hmi_Control_YarnGuides>},    {"-2", run<hmi_Control_SystCams_General>},
-    {"-3", run<hmi_Control_YarnPick>},      {"-4", run<hmi_Control_LoadUp_Mot>},
-    {"-7", run<hmi_Control_TkDw_Up>},       {"-8", run<hmi_Control_TkDw_Low>},
-    {"-9", run<hmi_Control_Carriage>},      {"-10", run<hmi_Control_IntarsiaBlow>},
-    {"-11", run<hmi_Control_Relay_Z>},      {"-12", run<hmi_Control_Sinker>},
-    {"-14", run<hmi_Control_YarnTrap_Mot>},
-};
-
-static const T_Screen_Path INITS[] = {
-    // 4-3-N
-    {"-1", run<hmi_Init_SystCams_All>},   {"-2", run<hmi_Init_Stitch_All>},   {"-4", init_Feeders},
-    {"-5", run<hmi_Init_YarnGuides_All>}, {"-6", run<hmi_Init_Carriage>},     {"-7", run<hmi_Init_Rack>},
-    {"-8", run<hmi_Init_Comb>},           {"-9", run<hmi_Init_YarnPick_All>}, {"-10", run<hmi_Init_ActCnt>},
-    {"-11", run<hmi_Init_LoadUp_All>},    {"-12", run<hmi_Init_Sinker_All>},  {"-13", run<hmi_Greasing>},
-    {"-14", run<hmi_Init_YT_MOT>},
-};
-
-static const T_Screen_Path CONSTANTS[] = {
-    // 5-2-N
-    {"-1", run<ctrl_Const_Machine>},
-    {"-2", run<ctrl_Const_NeedleBed>},
-    {"-3", run<ctrl_Const_Carriage>},
-    {"-5", run<ctrl_Const_Stitch_Corrections>},
-    {"-6", run<hmi_Const_YarnGuides>},
-    {"-6-1", run<ctrl_Const_YarnGuides_General>},
-    {"-6-2", run<ctrl_Const_YarnGuides_Anticipations>},
-    {"-6-3", run<ctrl_Const_YarnGuides_Offsets>},
-    {"-6-4", run<ctrl_Const_YarnGuides_Type>},
-    {"-6-5", run<hmi_Const_YarnFeeder>},
-    {"-6-5-1", run<ctrl_Const_YarnFeeder_Coupling>},
-    {"-6-5-2", run<ctrl_Const_YarnFeeder_Tension>},
-    {"-6-5-3", run<ctrl_Const_YarnFeeder_Offset>},
-    {"-6-6", run<ctrl_Const_YarnGuides_Mot_OffsetsYarnFeeding>},
-    {"-6-7", run<ctrl_Const_YarnGuides_Mot_OffsetsPlating>},
-    {"-6-8", run<ctrl_Const_YarnGuides_Mot_OffsetsWeawed>},
-    {"-7", run<ctrl_Const_LoadUp>},
-    {"-8", run<ctrl_Const_Comb>},
-    {"-9", run<ctrl_Const_YarnTraps>},
-    {"-10", run<ctrl_Const_Racking>},
-    {"-11", run<ctrl_Const_TkDw_Up>},
-    {"-12", run<ctrl_Const_Selectors>},
-    {"-13", run<ctrl_Const_Shock>},
-    {"-14", run<ctrl_Const_Clean>},
-    {"-15", run<ctrl_Const_AirCheck>},
-    {"-16", run<ctrl_Const_TkDw_Low>},
-    {"-17", run<ctrl_Const_Production>},
-    {"-18", run<ctrl_Const_Display>},
-};
-
-u16 hmi_Display_Commands(const char* path, i32 offset) {
-    if (NoComponents()) return KEY_ESC;
-    return dispatch(COMMANDS, path + offset, nullptr);
-}
-u16 hmi_Display_Init(const char* path, i32 offset) { return dispatch(INITS, path + offset, nullptr); }
-u16 hmi_Display_Const(const char* path, i32 offset, u8* restart) {
-    return dispatch(CONSTANTS, path + offset, restart);
-}
 
 // ---- Unwinding
 
@@ -352,8 +199,6 @@ u16 hmi_Display_Menu_V1(char* path, u8* restart) {
     if (const i32 entry = work_Entry(path, &tail)) return run_Work(path, entry, tail);
     if (path[0] == '2' && path[1] == '-' && path[2] >= '1' && path[2] <= '8' && path[3] == 0)
         return ctrl_ModelParam(ModDefParams.Shown[path[2] - '1']);
-    if (std::strncmp(path, "4-1-", 4) == 0) return hmi_Display_Commands(path, 3);
-    if (std::strncmp(path, "4-3-", 4) == 0) return hmi_Display_Init(path, 3);
-    if (std::strncmp(path, "5-2-", 4) == 0) return hmi_Display_Const(path, 3, restart);
-    return dispatch(SCREENS, path, restart);
+    const u16 code = dispatch(SCREENS, path, restart);
+    return code != NAV_NO_SCREEN ? code : run_MenuPath(path, restart);
 }

@@ -103,21 +103,6 @@ u16 ctrl_Conf_YarnGuides(u8* restart) {
 
 // ---- Constants
 
-u16 hmi_Const_YarnGuides() {
-    static i32 Choice;
-    cat_Prompt(66);
-    const bool motors = YG_All.With_Motor, weaving = is_Machine_With_Weaving_YG();
-    return run_Menu({1, 2, 200, 65, 15, 15, {36, 66}}, &Choice,
-                    {{133},
-                     {134, !motors},
-                     {136},
-                     {146},
-                     {182, YF_All.With != 0},
-                     {161, motors && weaving},
-                     {165, motors && is_Sample_With_Plating_YG()},
-                     {183, motors && is_Sample_Weave_YG() && !weaving}});
-}
-
 static std::string tenths_Text(i32 tenths) {
     return (tenths < 0 ? "-" : "") + std::to_string(std::abs(tenths) / 10) + "." +
            std::to_string(std::abs(tenths) % 10);

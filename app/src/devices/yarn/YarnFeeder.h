@@ -72,7 +72,6 @@ i32 calc_DStitch_from_DLFA(i32 deviation, i32 expected); // correction of the st
 u16 hmi_Init_YarnFeeder_All();
 u16 hmi_Test_LFA();
 u16 hmi_Calibrate_YarnFeeder();
-u16 hmi_Const_YarnFeeder();
 u16 ctrl_Const_YarnFeeder_Coupling();
 u16 ctrl_Const_YarnFeeder_Tension();
 u16 ctrl_Const_YarnFeeder_Offset();

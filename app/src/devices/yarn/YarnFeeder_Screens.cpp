@@ -16,12 +16,6 @@
 
 // ---- Settings
 
-u16 hmi_Const_YarnFeeder() {
-    static i32 Choice;
-    cat_Prompt(182);
-    return run_Menu({1, 1, 200, 65, 15, 15, {36, 182}}, &Choice, {{185}, {186}, {143}});
-}
-
 static i32 write_Coupling() {
     update_YG_YF_list();
     calc_Variables_YarnFeeder();

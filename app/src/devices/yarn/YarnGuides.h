@@ -73,7 +73,6 @@ i32 mv_YarnGuides_to_Bounds_YarnTrap(i32 type);
 u16 hmi_Init_YarnGuides_All();
 u16 hmi_Test_Mot_YarnGuides();
 u16 ctrl_Conf_YarnGuides(u8* restart);
-u16 hmi_Const_YarnGuides();
 u16 ctrl_Const_YarnGuides_Anticipations(); // the general ones: screens/service/Service.h
 u16 ctrl_Const_YarnGuides_Offsets();
 i32 ctrl_Adjust_Offsets_YG_Mot(i32 guide); // by keys or by hand; 0, -1 refused, or the status of the motor

@@ -24,9 +24,6 @@ u16 hmi_Service_CarriageStatistics();
 u16 hmi_Display_LogsAlarm();
 
 u16 hmi_Parametres(u8* restart);
-u16 hmi_Constants();
-u16 hmi_Configurations();
-u16 hmi_FileManage();
 u16 hmi_Date();
 u16 hmi_Conf_Battery(u8* restart);
 u16 hmi_Conf_Components(u8* restart);
