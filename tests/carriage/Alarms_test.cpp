@@ -8,13 +8,15 @@
 #include "comm/MsgPools.h"
 #include "config/Components.h"
 #include "config/Vocabulary.h"
-#include "devices/DeviceAlarms.h"
 #include "hmi/HMI_v0.h"
 #include "records/Bus.h"
 #include "records/McState.h"
+#include "records/Screen.h"
 #include "records/Trouble.h"
 #include "records/Work.h"
 #include "records/YarnDevices.h"
+#include "records/YarnGuides.h"
+#include <cstring>
 #include <gtest/gtest.h>
 #include <string>
 
@@ -29,13 +31,6 @@ class Alarm : public testing::Test {
         init_DelayedAction();
         Broadcast = new T_Broadcast[NB_INTERFACES];
         disp_Alarm = [](i32 n) { shown += " " + std::to_string(n); };
-        disp_Alarm_Internal = [](u16 n, u64) { shown += " internal" + std::to_string(n); };
-        disp_Alarm_Component = [](u16 n) { shown += " component" + std::to_string(n); };
-        disp_Alarm_Appl = [](u16 n) { shown += " appl" + std::to_string(n); };
-        disp_Alarm_YT_Sync = [](u32 n) { shown += " trap" + std::to_string(n); };
-        disp_Alarm_YG_Sync = [](u16 n) { shown += " guide" + std::to_string(n); };
-        disp_Alarm_Shock = [] { shown += " shock"; };
-        disp_Alarm_Generic = [](u16 n, u64) { shown += " generic" + std::to_string(n); };
         disp_Comment = [](i32 n) { shown += " comment" + std::to_string(n); };
         clear_Alarm = clear_Comment = [] {};
         manage_Disp_Alarm_Init_All();
@@ -62,7 +57,12 @@ class Alarm : public testing::Test {
         ErrState.Displayed = 0;
         return manage_Disp_Alarm_Rm_Diplayed();
     }
-    static std::string take() { return std::exchange(shown, ""); }
+    // Alarms with details stand in the alarm line, here without their texts.
+    static std::string take() {
+        if (Screen.Alarm.Pending) shown += Screen.Alarm.Text;
+        Screen.Alarm.Pending = 0;
+        return std::exchange(shown, "");
+    }
 };
 
 TEST_F(Alarm, TheFirstOfTheTableComesAfterTheShownOne) {
@@ -105,10 +105,10 @@ TEST_F(Alarm, NothingIsLost) {
     const struct {
         T_MsgRecord* (*message)();
         const char* text;
-    } cases[] = {{[] { return report(9, 20); }, " internal65535"},
-                 {[] { return report(4, 400); }, " component400"},
-                 {[] { return report(4, 60000); }, " component60000"},
-                 {[]() -> T_MsgRecord* { return nullptr; }, ""}};
+    } cases[] = {{[] { return report(9, 20); }, " (45) :  : 65535"},
+                 {[] { return report(4, 400); }, " (46) :  : 400"},
+                 {[] { return report(4, 60000); }, " (46) :  : 60000"},
+                 {[]() -> T_MsgRecord* { return nullptr; }, " (98) : "}};
     for (const auto& c : cases) {
         manage_Disp_Alarm_Ins_Msg(c.message());
         EXPECT_EQ(take(), c.text);
@@ -117,20 +117,25 @@ TEST_F(Alarm, NothingIsLost) {
         manage_Disp_Alarm_Rm_All();
     }
     manage_Disp_Alarm_Ins_Appl(99);
-    EXPECT_EQ(take(), " appl65535");
+    EXPECT_EQ(take(), " (N° = 65535)"); // the line has no room without a screen
 }
 
 TEST_F(Alarm, TrapMotorsHaveTheirOwn) {
+    static T_YG guides[4];
+    YG = guides;
+    YG_All.Nb = 3;
+    guides[3].Mot.ID_St = 5;
+    std::strcpy(guides[3].Name, "3R");
     YarnTrap.Mot_R.ID_Mvt = TRAP_MOT_R_MVT;
     YarnTrap.Mot_R.ID_Sel = TRAP_MOT_R_SEL;
     NbComponents = NB_COMPONENT_NAMES;
     Component[TRAP_MOT_R_MVT].Mask = Component[TRAP_MOT_R_SEL].Mask = 1;
     ASSERT_TRUE(is_ID_St_YT_Mot(TRAP_MOT_R_SEL));
     manage_Disp_Alarm_Ins_Msg(report(9, 18, TRAP_MOT_R_SEL));
-    EXPECT_EQ(take(), " trap" + std::to_string(TRAP_MOT_R_SEL));
+    EXPECT_EQ(take(), " (56) :  : ");
     acknowledge();
     manage_Disp_Alarm_Ins_Msg(report(9, 18, 5));
-    EXPECT_EQ(take(), " guide5");
+    EXPECT_EQ(take(), " (56) :  : 3R");
 }
 
 TEST_F(Alarm, ManButtonAcknowledgesSomeOfThem) {
@@ -159,7 +164,7 @@ TEST_F(Alarm, BoardErrorsReachTheirHandler) {
     EXPECT_EQ(take(), " 24");
     EXPECT_EQ(ErrState.Displayed, 1);
     manage_Msg_Error(report(9, 40));
-    EXPECT_EQ(take(), " generic40");
+    EXPECT_EQ(take(), " (9) :  : 40");
     manage_Msg_Error(report(4, MAN_BUTTON));
     EXPECT_EQ(take(), "");
 }

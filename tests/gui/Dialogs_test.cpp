@@ -2,6 +2,7 @@
 #include "Clock.h"
 #include "carriage/Alarms.h"
 #include "gui/Operator.h"
+#include "hmi/HMI_v1.h"
 #include "hmi/Modal.h"
 #include "records/Alarms.h"
 #include "records/McState.h"
@@ -132,11 +133,11 @@ TEST(Dialogs, Values) {
     u16 address[4] = {10, 1, 20, 3};
     op.touch_Keyboard("2 5 6 OK").look("address"); // no such address: the dialog stays
     op.key("Left Left Left Left").touch_Keyboard("1 9 2 OK");
-    EXPECT_EQ(get_IP_v1(address, 21), 1);
+    EXPECT_EQ(get_IP(address, 21), 1);
     EXPECT_EQ(address[0], 192);
     EXPECT_EQ(address[3], 3);
     op.touch_Keyboard("OK");
-    EXPECT_EQ(get_IP_v1(address, 21), 0) << "nothing changed";
+    EXPECT_EQ(get_IP(address, 21), 0) << "nothing changed";
 }
 
 // The colours of a surface, each once.

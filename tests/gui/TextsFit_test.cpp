@@ -80,7 +80,7 @@ TEST(Screen, TextsFit) {
         // As a line of a settings page, with its number and a value.
         expect_Widths(dflt_ctx, Screen_Menu_Width() - 14 * 8, Text.Comment, comment_Text);
         expect_Widths(alarm_ctx, alarm, Text.Alarm, [](i32 n) {
-            build_AlarmString_v0(n);
+            build_AlarmString(n);
             return std::string(Screen.Alarm.Text);
         });
     }

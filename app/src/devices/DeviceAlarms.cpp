@@ -27,7 +27,7 @@ template <size_t N> static bool within(u16 id, const T_Range (&ranges)[N]) {
     return std::any_of(ranges, ranges + N, [id](const T_Range& r) { return id >= r.first && id <= r.last; });
 }
 
-void build_Alarm_SystCams_v0(u64, u16 component) {
+void build_Alarm_SystCams(u64, u16 component) {
     static constexpr T_Range SYSTEM_2[] = {{144, 151}, {154, 161}, {196, 199},
                                            {226, 229}, {232, 235}, {268, 283}};
     static constexpr T_Range SYSTEM_3[] = {{236, 239}};
@@ -38,7 +38,7 @@ void build_Alarm_SystCams_v0(u64, u16 component) {
     static constexpr T_Range NUMBERED[] = {{252, 283}};
 
     DisplayLock lock(mutex_Display);
-    build_AlarmString_v0(18);
+    build_AlarmString(18);
     append_AlarmString(" %d ", within(component, SYSTEM_2) ? 2 : within(component, SYSTEM_3) ? 3 : 1);
     append_AlarmString(menu_Text(within(component, FRONT) ? MENU_FRONT : MENU_BACK));
     if (within(component, RIGHT)) append_AlarmString(" " + menu_Text(MENU_RIGHT));
@@ -46,9 +46,9 @@ void build_Alarm_SystCams_v0(u64, u16 component) {
     if (within(component, NUMBERED)) append_AlarmString(" N° %d", (component - 252) % 8 + 1);
 }
 
-void disp_Alarm_SystCams_v0(u64 slaves, u16 component) {
+void disp_Alarm_SystCams(u64 slaves, u16 component) {
     DisplayLock lock(mutex_Display);
-    build_Alarm_SystCams_v0(slaves, component);
+    build_Alarm_SystCams(slaves, component);
     disp_AlarmText();
 }
 
@@ -58,9 +58,9 @@ static void append_Stitch_Mot(u16 component) {
     append_AlarmString("%s", name);
 }
 
-void disp_Alarm_Stitch_Init_v0(u64, u16 component) {
+void disp_Alarm_Stitch_Init(u64, u16 component) {
     DisplayLock lock(mutex_Display);
-    build_AlarmString_v0(19);
+    build_AlarmString(19);
     append_Stitch_Mot(component);
     disp_AlarmText();
 }
@@ -68,30 +68,30 @@ void disp_Alarm_Stitch_Init_v0(u64, u16 component) {
 // "Movement time-out Stitch motor fault": what happened to a motor, then which kind of motor.
 static void build_MotorFault(i32 motor_alarm, u8 fault) {
     if (fault != 128 && fault != 129) {
-        build_AlarmString_v0(motor_alarm);
+        build_AlarmString(motor_alarm);
         return;
     }
-    build_AlarmString_v0(fault == 128 ? 53 : 58);
+    build_AlarmString(fault == 128 ? 53 : 58);
     char text[TEXT_SIZE];
     get_TextAlarm(motor_alarm, text);
     append_AlarmString(" %s", text);
 }
 
-void disp_Alarm_Stitch_v0(u16 component, u8 fault) {
+void disp_Alarm_Stitch(u16 component, u8 fault) {
     DisplayLock lock(mutex_Display);
     build_MotorFault(59, fault);
     append_Stitch_Mot(component);
     disp_AlarmText();
 }
 
-void disp_Alarm_LoadUp_Mot_Init_v0(u64, u16 component) {
+void disp_Alarm_LoadUp_Mot_Init(u64, u16 component) {
     DisplayLock lock(mutex_Display);
-    build_AlarmString_v0(77);
+    build_AlarmString(77);
     append_AlarmString("%s", LoadUp.Mot[component == LOAD_UP_MOT_CMD_1 ? 1 : 0].Name);
     disp_AlarmText();
 }
 
-void disp_Alarm_LoadUp_Mot_v0(u16 component, u8 fault) {
+void disp_Alarm_LoadUp_Mot(u16 component, u8 fault) {
     DisplayLock lock(mutex_Display);
     build_MotorFault(78, fault);
     const T_LoadUpMot& motor =
@@ -100,7 +100,7 @@ void disp_Alarm_LoadUp_Mot_v0(u16 component, u8 fault) {
     disp_AlarmText();
 }
 
-void disp_Alarm_Rack_Init_v0() { disp_Alarm_v0(20); }
+void disp_Alarm_Rack_Init() { disp_Alarm_v0(20); }
 
 // ---- Yarn guides and traps
 
@@ -113,15 +113,15 @@ static i32 find_YG(u16 component) {
 static void disp_YG(i32 alarm, u16 component) {
     const i32 i = find_YG(component);
     DisplayLock lock(mutex_Display);
-    build_AlarmString_v0(alarm);
+    build_AlarmString(alarm);
     if (i <= YG_All.Nb) append_AlarmString(" : %s", YG[i].Name);
     disp_AlarmText();
 }
-void disp_Alarm_YG_Mot_v0(u16 component, u8 fault) {
+void disp_Alarm_YarnGuides(u16 component, u8 fault) {
     disp_YG(fault == 18 || fault == 146 ? 47 : 48, component);
 }
-void disp_Alarm_YG_OverCurrent_v0(u16 component) { disp_YG(54, component); }
-void disp_Alarm_YG_Sync_v0(u16 component) { disp_YG(56, component); }
+void disp_Alarm_YG_OverCurrent(u16 component) { disp_YG(54, component); }
+void disp_Alarm_YG_Sync(u16 component) { disp_YG(56, component); }
 
 static void disp_YT(i32 alarm, u32 component) {
     const auto is_of = [component](const T_YarnTrapUnit& unit) {
@@ -129,17 +129,17 @@ static void disp_YT(i32 alarm, u32 component) {
     };
     const bool left = is_YT_Mot_L() && is_of(YarnTrap.Mot_L), right = is_YT_Mot_R() && is_of(YarnTrap.Mot_R);
     DisplayLock lock(mutex_Display);
-    build_AlarmString_v0(alarm);
+    build_AlarmString(alarm);
     if (left) append_AlarmString(" : " + comment_Text(630));
     if (right) append_AlarmString((left ? ", " : " : ") + comment_Text(622));
     disp_AlarmText();
 }
-void disp_Alarm_YT_OverCurrent_v0(u32 component) { disp_YT(54, component); }
-void disp_Alarm_YT_Sync_v0(u32 component) { disp_YT(56, component); }
+void disp_Alarm_YT_OverCurrent(u32 component) { disp_YT(54, component); }
+void disp_Alarm_YT_Sync(u32 component) { disp_YT(56, component); }
 
 // ---- Selectors, shock, carriage, program
 
-void disp_Alarm_Sel_SC_v0(u64 slaves, u16 fault) {
+void disp_Alarm_Sel_SC(u64 slaves, u16 fault) {
     disp_Alarm_v0(21);
     clear_Menu();
     const bool front = (boards_of(CAR_BOARD_ENC_F) & slaves) != 0;
@@ -160,7 +160,7 @@ void disp_Alarm_Sel_SC_v0(u64 slaves, u16 fault) {
     }
 }
 
-void disp_Alarm_Shock_v0() {
+void disp_Alarm_Shock() {
     const bool front = (static_cast<u16>(Shock.Mask) & static_cast<u16>(boards_of(SEL_COUNT_F))) != 0;
     const i32 offset = front ? Sel_All.Offset_F : Sel_All.Offset_B;
     i32 half = Mc.NbNeedles + Sel_All.SelCnt_Dist;
@@ -168,7 +168,7 @@ void disp_Alarm_Shock_v0() {
     const u16 pos = Shock.Pos;
     const i32 correction = static_cast<u16>(half) / 2 > pos ? 0 : Sel_All.SelCnt_Dist;
     DisplayLock lock(mutex_Display);
-    build_AlarmString_v0(front ? 37 : 38);
+    build_AlarmString(front ? 37 : 38);
     append_AlarmString(" %d (%d%%)", static_cast<u16>(pos - offset - correction),
                        static_cast<i32>(Shock.Level));
     disp_AlarmText();
@@ -179,9 +179,9 @@ static void cut_AlarmLine() {
     string_Trunc(Screen.Alarm.Text, Screen.Alarm.Pos.X_End - 13 * Screen.CharWidth);
 }
 
-void disp_Alarm_Appl_v0(u16 number) {
+void disp_Alarm_Appl(u16 number) {
     DisplayLock lock(mutex_Display);
-    build_AlarmString_v0(50);
+    build_AlarmString(50);
     cut_AlarmLine();
     append_AlarmString(" (N° = %hu)", number);
     disp_AlarmText();
@@ -192,17 +192,17 @@ static const T_CmdStruct& alarm_Pass() {
     return CmdStruct[std::clamp(next >= 0 ? next : current, 0, 2)];
 }
 
-void disp_Alarm_Car_OutOfBounds_v0() {
+void disp_Alarm_Car_OutOfBounds() {
     DisplayLock lock(mutex_Display);
-    build_AlarmString_v0(49);
+    build_AlarmString(49);
     cut_AlarmLine();
     append_AlarmString(" (Rxy = %hu)", static_cast<u16>(alarm_Pass().RowNum));
     disp_AlarmText();
 }
 
-void disp_Alarm_Datatag_v0() {
+void disp_Alarm_Datatag() {
     DisplayLock lock(mutex_Display);
-    build_AlarmString_v0(76);
+    build_AlarmString(76);
     cut_AlarmLine();
     append_AlarmString(alarm_Pass().DirIndexMask == 0x80 ? " (Rxy = %hu -->)" : " (Rxy = %hu <--)",
                        static_cast<u16>(alarm_Pass().RowNum));

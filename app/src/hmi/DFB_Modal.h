@@ -45,7 +45,6 @@ struct T_ValueRequest {
 i32 dfb_show_modal_MDP(T_ValueRequest* request, u8 kind); // kind: 0 number, 1 IPv4 address. 1 when accepted
 i32 get_Int_Value_OnModal(T_TextCtx* ctx, u16 x, u16 y, i32* value, i32 min, i32 max);
 i32 get_IP_Value_OnModal(T_TextCtx* ctx, u16 x, u16 y, u16* address);
-i32 get_IP_v1(u16* address, i32 title);
 
 // ---- Lists
 // At most 21 items, null after the last. x, y: bottom centre. The chosen item, or the key that ended the list.

@@ -195,7 +195,7 @@ i32 get_IP_Value_OnModal(T_TextCtx* ctx, u16 x, u16 y, u16* address) {
     return changed;
 }
 
-i32 get_IP_v1(u16* address, i32 title_text) {
+i32 get_IP(u16* address, i32 title_text) {
     char title[200];
     get_TextComment(title_text, title);
     T_ValueRequest request;

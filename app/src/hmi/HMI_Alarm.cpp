@@ -36,7 +36,7 @@ void append_AlarmString(const char* format, ...) {
 
 // ---- The line
 
-void build_AlarmString_v0(i32 alarm) {
+void build_AlarmString(i32 alarm) {
     DisplayLock lock(mutex_Display);
     auto& line = Screen.Alarm;
     char text[TEXT_SIZE];
@@ -80,7 +80,7 @@ void disp_AlarmText() {
 
 void disp_Alarm_v0(i32 alarm) {
     DisplayLock lock(mutex_Display);
-    build_AlarmString_v0(alarm);
+    build_AlarmString(alarm);
     disp_AlarmText();
 }
 
@@ -107,17 +107,17 @@ static const T_Slave* one_Slave(u64 slaves) {
 
 static void disp_Error(i32 alarm, u16 error, u64 slaves) {
     DisplayLock lock(mutex_Display);
-    build_AlarmString_v0(alarm);
+    build_AlarmString(alarm);
     append_AlarmString(" : %hu", error);
     if (const T_Slave* slave = one_Slave(slaves)) append_AlarmString(" - " + comment_Text(slave->CommentNum));
     disp_AlarmText();
 }
-void disp_Alarm_Generic_v0(u16 error, u64 slaves) { disp_Error(9, error, slaves); }
-void disp_Alarm_Internal_v0(u16 error, u64 slaves) { disp_Error(45, error, slaves); }
+void disp_Alarm_Generic(u16 error, u64 slaves) { disp_Error(9, error, slaves); }
+void disp_Alarm_Internal(u16 error, u64 slaves) { disp_Error(45, error, slaves); }
 
-void disp_Alarm_Component_v0(u16 component) {
+void disp_Alarm_Component(u16 component) {
     DisplayLock lock(mutex_Display);
-    build_AlarmString_v0(46);
+    build_AlarmString(46);
     if (component < NbComponents && component < NB_COMPONENT_NAMES)
         append_AlarmString(" : %s", COMPONENTS_TABLE_Names[component]);
     else
@@ -125,9 +125,9 @@ void disp_Alarm_Component_v0(u16 component) {
     disp_AlarmText();
 }
 
-void disp_Alarm_Timeout_v0(u64 slaves) {
+void disp_Alarm_Timeout(u64 slaves) {
     DisplayLock lock(mutex_Display);
-    build_AlarmString_v0(3);
+    build_AlarmString(3);
     if (const T_Slave* slave = one_Slave(slaves)) {
         char text[80];
         get_TextComment(slave->CommentNum, text);
@@ -143,9 +143,9 @@ void disp_Alarm_Timeout_v0(u64 slaves) {
     disp_AlarmText();
 }
 
-void disp_Alarm_FB_v0(i32 alarm, u64 slaves) {
+void disp_Alarm_FB(i32 alarm, u64 slaves) {
     DisplayLock lock(mutex_Display);
-    build_AlarmString_v0(alarm);
+    build_AlarmString(alarm);
     const bool front = (boards_of(CAR_BOARD_ENC_F) & slaves) != 0;
     if (front || (boards_of(CAR_BOARD_ENC_B) & slaves) != 0) { // any board may report what is theirs
         const size_t length = std::strlen(Screen.Alarm.Text);
@@ -155,9 +155,9 @@ void disp_Alarm_FB_v0(i32 alarm, u64 slaves) {
     disp_AlarmText();
 }
 
-void disp_Alarm_Board_v0(i32 alarm, u64 slaves) {
+void disp_Alarm_Board(i32 alarm, u64 slaves) {
     DisplayLock lock(mutex_Display);
-    build_AlarmString_v0(alarm);
+    build_AlarmString(alarm);
     if (const T_Slave* slave = one_Slave(slaves)) {
         char text[80];
         get_TextComment(slave->CommentNum, text);

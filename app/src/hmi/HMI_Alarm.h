@@ -1,6 +1,6 @@
 #pragma once
 // The alarm line: an alarm text with what it concerns (board, motor, guide, place), shown, logged and told to
-// the network. One formatter for each kind of alarm, called through its slot from any thread.
+// the network. One formatter for each kind of alarm; any thread.
 // Alarms of the devices: devices/DeviceAlarms.h.
 //
 // Whoever appends details of his own holds `mutex_Display` from the first call to the last:
@@ -12,29 +12,21 @@
 #include "Types.h"
 #include <string>
 
-void build_AlarmString_v0(i32 alarm); // fills `Screen.Alarm.Text`, shows nothing
 void append_AlarmString(const char* format, ...) __attribute__((format(printf, 1, 2)));
 inline void append_AlarmString(const std::string& text) { append_AlarmString("%s", text.c_str()); }
 void disp_AlarmText(); // shows and logs `Screen.Alarm.Text`
 
-void disp_Alarm_v0(i32 alarm);
-void clear_Alarm_v0();
-void disp_Alarm_Generic_v0(u16 error, u64 slaves);
-void disp_Alarm_Internal_v0(u16 error, u64 slaves);
-void disp_Alarm_Component_v0(u16 component);
-void disp_Alarm_Timeout_v0(u64 slaves);
-void disp_Alarm_FB_v0(i32 alarm, u64 slaves);
-void disp_Alarm_Board_v0(i32 alarm, u64 slaves);
-
 i32 get_Nb_Alarms_Display(); // alarms raised
 
-// Slots. `alarm` = alarm text number, `slaves` = the boards concerned.
-inline void (*build_AlarmString)(i32 alarm) = build_AlarmString_v0;
-inline void (*disp_Alarm)(i32 alarm) = disp_Alarm_v0;
+// `alarm` = alarm text number, `slaves` = the boards concerned.
+void build_AlarmString(i32 alarm); // fills `Screen.Alarm.Text`, shows nothing
+void disp_Alarm_v0(i32 alarm);
+void clear_Alarm_v0();
+inline void (*disp_Alarm)(i32 alarm) = disp_Alarm_v0; // these two so that a test can stand in
 inline void (*clear_Alarm)() = clear_Alarm_v0;
-inline void (*disp_Alarm_Generic)(u16 error, u64 slaves) = disp_Alarm_Generic_v0;
-inline void (*disp_Alarm_Internal)(u16 error, u64 slaves) = disp_Alarm_Internal_v0;
-inline void (*disp_Alarm_Component)(u16 component) = disp_Alarm_Component_v0;
-inline void (*disp_Alarm_Timeout)(u64 slaves) = disp_Alarm_Timeout_v0;
-inline void (*disp_Alarm_FB)(i32 alarm, u64 slaves) = disp_Alarm_FB_v0;
-inline void (*disp_Alarm_Board)(i32 alarm, u64 slaves) = disp_Alarm_Board_v0;
+void disp_Alarm_Generic(u16 error, u64 slaves);
+void disp_Alarm_Internal(u16 error, u64 slaves);
+void disp_Alarm_Component(u16 component);
+void disp_Alarm_Timeout(u64 slaves);
+void disp_Alarm_FB(i32 alarm, u64 slaves);
+void disp_Alarm_Board(i32 alarm, u64 slaves);

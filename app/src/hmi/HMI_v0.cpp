@@ -137,7 +137,7 @@ u8 Board_V2() { return grep("os version 1.00", "/etc/ver_kelvarn", 1) ? 0 : 1; }
 
 void disp_Header_v0() { Screen.Header_Refresh = 1; }
 
-void disp_ScreenFrame_v0() {
+void disp_ScreenFrame() {
     if (!Theme.ScreenFrame) return;
     DisplayLock lock(mutex_Display);
     const T_ZonePos& last = Screen.Menu.Pos[Screen.Menu.Lines - 1];
@@ -154,7 +154,7 @@ static void fill_Zone(const T_ZonePos& from, const T_ZonePos& to, u8 mode) {
     SGR_Fill(from.X, from.Y, to.X_End, to.Y_End, mode);
 }
 
-void disp_Prompt_v0() {
+void disp_Prompt() {
     if (!Theme.PromptPath) return;
     const T_ZonePos& zone = Screen.Prompt.Pos;
     DisplayFrame frame;
@@ -318,11 +318,11 @@ i32 get_touch_lines_v1(i32* key, i32* line) {
     return *line >= 0;
 }
 
-u16 get_Char_FromHMI_v0() { return wait_Key(); }
+u16 get_Char_FromHMI() { return wait_Key(); }
 
 // ---- Date
 
-void disp_CurrentDate_v1(i64 time) {
+void disp_CurrentDate(i64 time) {
     const std::time_t seconds = static_cast<std::time_t>(time);
     struct tm now {};
     localtime_r(&seconds, &now);

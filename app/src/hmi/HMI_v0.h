@@ -15,12 +15,9 @@ struct T_menu_gen;
 
 // ---- First bindings; call the slots below instead.
 void disp_Header_v0();
-void disp_ScreenFrame_v0();
 void clear_Menu_v0();
-void disp_Prompt_v0();
 void disp_Comment_v0(i32 comment);
 void clear_Comment_v0();
-u16 get_Char_FromHMI_v0();
 void disp_Function_v0(u16 key, const char* label, i32 function, u8 active);
 void disp_Function_v1(u16 key, const char* label, i32 function, u8 active);
 void disp_Function_Nb_v0(u16 key, i32 function, u8 active);
@@ -31,17 +28,16 @@ void clear_Function_v0(u16 key);
 void clear_Function_v1(u16 key);
 i32 get_touch_lines_v0(i32* key, i32* line);
 i32 get_touch_lines_v1(i32* key, i32* line);
-void disp_CurrentDate_v1(i64 time);
 
 // ---- Slots.
 inline void (*disp_Header)() = disp_Header_v0; // asks for a repaint of header and messages
-inline void (*disp_ScreenFrame)() = disp_ScreenFrame_v0;
+void disp_ScreenFrame();
 inline void (*clear_Menu)() = clear_Menu_v0;
-inline void (*disp_Prompt)() = disp_Prompt_v0;
+void disp_Prompt();
 inline void (*disp_Comment)(i32 comment) = disp_Comment_v0;
 inline void (*clear_Comment)() = clear_Comment_v0;
 // The next key; KEY_NONE when the application stops or unwinds to the root menu.
-inline u16 (*get_Char_FromHMI)() = get_Char_FromHMI_v0;
+u16 get_Char_FromHMI();
 // Function keys: key code from KEY_F1, label or function text, shown pressed when `active` is not 0 (pages
 // use 8). `function` chooses the pictogram, -1 keeps it.
 inline void (*disp_Function_Str_N)(u16 key, const char* label, i32 function, u8 active) = disp_Function_v0;
@@ -52,7 +48,7 @@ inline void (*clear_Function)(u16 key) = clear_Function_v0;
 inline void (*dfb_fn_enable)(T_menu_gen* page, i32 function, u16 key) = dfb_fn_enable_v0;
 // What the last touch hit: 1 with a key index or a line of the menu zone from 0 (the other is -1), else 0.
 inline i32 (*get_touch_lines)(i32* key, i32* line) = get_touch_lines_v0;
-inline void (*disp_CurrentDate)(i64 time) = disp_CurrentDate_v1;
+void disp_CurrentDate(i64 time);
 
 // A touch on the function-key bar of the text layout becomes KEY_F1 + i, a release KEY_NONE.
 u16 get_Touch_Function(u16 key);

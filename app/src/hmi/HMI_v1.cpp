@@ -181,7 +181,7 @@ u16 get_UserConfirmation_Modal(i32 text, i32 second, u32 buttons, u8 is_alarm) {
         std::string line;
         {
             DisplayLock lock(mutex_Display);
-            build_AlarmString_v0(text);
+            build_AlarmString(text);
             line = Screen.Alarm.Text;
         }
         NC_Set_Alarm(text);
@@ -297,7 +297,7 @@ static i32 edit_Text(i32 comment, char* text, i32 max_length, u8 kind, u8 option
 i32 get_String_Value_FromHMI_v1(i32 comment, char* text, i32 max_length, u8 shown, u8 option) {
     return edit_Text(comment, text, max_length, shown == 1 ? 0 : 1, option);
 }
-i32 get_Hostname_FromHMI_v1(i32 comment, char* text, i32 max_length) {
+i32 get_Hostname_FromHMI(i32 comment, char* text, i32 max_length) {
     return edit_Text(comment, text, max_length, 2, 0);
 }
 

@@ -47,8 +47,6 @@ i32 get_Int_Value_FromHMI_v1(i32 comment, i32* value, i32 min, i32 max);
 i32 get_YesNo_Value_FromHMI_v1(i32 comment, u8* value); // 1 when it changed
 i32 get_Choice_Value_FromHMI_v1(i32 comment, i32* index, const i32* texts, i32 count);
 i32 get_String_Value_FromHMI_v1(i32 comment, char* text, i32 max_length, u8 shown, u8 option);
-i32 get_Hostname_FromHMI_v1(i32 comment, char* text, i32 max_length);
-i32 get_IP_v1(u16* address, i32 comment); // gui
 
 inline i32 (*get_Int_Value_FromHMI)(i32 comment, i32* value, i32 min, i32 max) = get_Int_Value_FromHMI_v1;
 inline i32 (*get_YesNo_Value_FromHMI)(i32 comment, u8* value) = get_YesNo_Value_FromHMI_v1;
@@ -58,8 +56,8 @@ inline i32 (*get_Choice_Value_FromHMI)(i32 comment, i32* index, const i32* texts
 // shown 1: the text as it stands, 0: hidden (access codes). max_length in bytes, the buffer one more.
 inline i32 (*get_String_Value_FromHMI)(i32 comment, char* text, i32 max_length, u8 shown,
                                        u8 option) = get_String_Value_FromHMI_v1;
-inline i32 (*get_Hostname_FromHMI)(i32 comment, char* text, i32 max_length) = get_Hostname_FromHMI_v1;
-inline i32 (*get_IP)(u16* address, i32 comment) = get_IP_v1; // four parts
+i32 get_Hostname_FromHMI(i32 comment, char* text, i32 max_length);
+i32 get_IP(u16* address, i32 comment); // four parts
 
 i32 get_BYTE_Value_FromHMI(i32 comment, u8* value, i32 min, i32 max);
 i32 get_Short_Value_FromHMI(i32 comment, i16* value, i32 min, i32 max);

@@ -75,7 +75,7 @@ void disp_Header_Panel() {
     char user[12], title[TITLE_SIZE];
     std::snprintf(user, sizeof user, "%11.11s", Mc.User.Name);
     get_Header_Filename(title, sizeof title);
-    disp_ScreenFrame_v0();
+    disp_ScreenFrame();
 
     const T_ZonePos& zone = Screen.Header.Pos;
     DisplayLock lock(mutex_Display);

@@ -162,7 +162,7 @@ static void build_Alarm_Sinker(u16 component) {
     get_TextMenu(74, system);
     get_TextMenu(is_Sinker_ID_St_Front(component) ? 56 : 57, side);
     DisplayLock lock(mutex_Display);
-    build_AlarmString_v0(93);
+    build_AlarmString(93);
     append_AlarmString("%s %d %s", system, num_Syst_Sinker(component), side);
 }
 i32 disp_Alarm_Sinker(u16 component) {

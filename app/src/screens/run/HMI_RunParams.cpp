@@ -89,7 +89,7 @@ T_ModDefParam* get_pParam_from_Num(i32 type, i32 number, i32 panel) {
     return nullptr;
 }
 
-i32 get_MDP_Value_FromHMI_v1(T_ModDefParam* param) {
+i32 get_MDP_Value_FromHMI(T_ModDefParam* param) {
     T_ValueRequest request;
     request.Min = param->Min;
     request.Value = param->Value;

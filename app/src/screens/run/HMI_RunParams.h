@@ -15,5 +15,4 @@ void modify_MDP_MA(T_ModDefParam* param, i32 panel);                 // the same
 T_ModDefParam* get_pParam_from_Num(i32 type, i32 number, i32 panel); // null = none
 
 // Asks for a value within its bounds. 1 when it was accepted.
-i32 get_MDP_Value_FromHMI_v1(T_ModDefParam* param);
-inline i32 (*get_MDP_Value_FromHMI)(T_ModDefParam* param) = get_MDP_Value_FromHMI_v1;
+i32 get_MDP_Value_FromHMI(T_ModDefParam* param);
