@@ -33,11 +33,8 @@
 
 void set_RunBattery_With(u8 value) { Work.RunBattery_With = value; }
 u8 get_RunBattery_With() { return Work.RunBattery_With; }
-void set_RunBattery_Enable(u8 value) { Work.RunBattery_Enable = value; }
-u8 get_RunBattery_Enable() { return Work.RunBattery_Enable; }
 void set_RunBattery_Activated(u8 value) { Work.RunBattery_Activated = value; }
 u8 get_RunBattery_Activated() { return Work.RunBattery_Activated; }
-void set_SavedPanel_State(u8 value) { Work.SavedPanel_State = value; }
 u8 get_SavedPanel_State() { return Work.SavedPanel_State; }
 void enable_RunBattery() { Work.RunBattery_Enable = Work.RunBattery_With == 1; }
 void disable_Runbattery() { Work.RunBattery_Enable = 0; }

@@ -8,12 +8,9 @@ struct T_MsgRecord;
 
 void set_RunBattery_With(u8 value);
 u8 get_RunBattery_With(); // the option is switched on
-void set_RunBattery_Enable(u8 value);
-u8 get_RunBattery_Enable(); // allowed for the panel being knitted
 void set_RunBattery_Activated(u8 value);
 u8 get_RunBattery_Activated(); // the run is on battery
-void set_SavedPanel_State(u8 value);
-u8 get_SavedPanel_State(); // a saved panel waits to be restored
+u8 get_SavedPanel_State();     // a saved panel waits to be restored
 void enable_RunBattery();
 void disable_Runbattery();
 

@@ -61,15 +61,6 @@ void cmd_InsCtrl_TkDwUp_Buttons(i32 StructIndex, T_Chain& chain) {
     Component[TKDW_UP_BUTTON_OPEN].Callback = manage_TkDwUp_Buttons;
 }
 
-i32 set_CarDir_GD(T_CmdEntry*) {
-    McState.DirMask = 0x80;
-    return 0;
-}
-i32 set_CarDir_DG(T_CmdEntry*) {
-    McState.DirMask = 0;
-    return 0;
-}
-
 // ---- From stop to manual
 
 T_CmdEntry* cmd_Car_Move_Man(i32 StructIndex) {

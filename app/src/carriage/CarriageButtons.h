@@ -27,6 +27,3 @@ i32 set_Ready4Auto(u32); // delayed action: into automatic mode
 void set_carriage_AUTO2STOP(u16 ID_St); // ID_St: the button to watch again
 void set_carriage_MAN2STOP(Atomic<i32>* pDelayedAction,
                            u16 ID_St); // cancels that delayed action; may be null
-
-i32 set_CarDir_GD(T_CmdEntry*);
-i32 set_CarDir_DG(T_CmdEntry*);

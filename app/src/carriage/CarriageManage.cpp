@@ -107,13 +107,6 @@ i32 set_CarVel_Trap(T_CmdEntry*) {
     return 0;
 }
 
-void extend_CarMvt() {
-    CmdLock lock;
-    if (McState.CarMode != CAR_MODE_AUTO || !is_Car_Moving()) return;
-    send_Now(
-        [](i32 Build, T_Chain& chain) { chain.add(cmd_Speed(Build, Car_Speed.Vel_Man, get_Ramp_Auto())); });
-}
-
 i16 deceleration_length_carriage(i16 Speed) {
     i32 mm = Speed * Car_Speed.Decel_Coef / 100;
     if (McState.CarMode == CAR_MODE_AUTO) {

@@ -36,7 +36,6 @@ i32 manage_CarMvt_Extended();                       // 1 = the running pass goes
 i32 extend_CarMvt_Offset(T_CmdEntry** pDecelEvent); // 1 = its end moved; may return an unsent event
 i32 can_CarDecel_Anticipated(u8 Extended, i16 Speed, i16* Extended_Bound);
 i32 can_CarDecel_Anticipated_Extended(i16 Speed);
-void extend_CarMvt(); // on at manual speed
 
 i16 deceleration_length_carriage(i16 Speed); // counts to come down from a speed
 i16 carriage_anticipation_length(i16 Speed); // counts before the end at which to begin, 0 = not at all

@@ -229,34 +229,3 @@ i32 error_Can_Decode(u32 Slaves, const T_MsgRecord* pMsg) {
         if (*line) LOG_ERROR("%s", line);
     return 0;
 }
-
-i32 hmi_Can_Decode(u32 Slaves, const T_MsgRecord* pMsg) {
-    static constexpr i32 MENU_LINES[] = {3, 4, 5, 7, 9, 10, 11, 12, 13, 14};
-    Str_Can_Decode(Slaves, pMsg);
-    clear_Menu();
-    {
-        DisplayFrame frame;
-        const auto put = [](i32 menu_line, const char* text) {
-            if (menu_line >= Screen.Menu.Lines) return;
-            const T_ZonePos& pos = Screen.Menu.Pos[menu_line];
-            SGR_PutStr(static_cast<u16>(pos.X + 20), static_cast<u16>(pos.Y + 1), text, 1);
-        };
-        put(1, "Message CAN : ");
-        for (i32 i = 0; i < 10; ++i)
-            if (*MC_Line[i]) put(MENU_LINES[i], MC_Line[i]);
-    }
-    u16 key;
-    do key = get_Keycode();
-    while ((key == KEY_NONE || key == KEY_TOUCH_RELEASE) && McState.Run);
-    return key;
-}
-
-void trace_can_component_list() {
-    static constexpr const char* PATH = "/var/log/components.txt";
-    unlink(PATH);
-    std::FILE* file = std::fopen(PATH, "w");
-    if (!file) return;
-    for (i32 ID_St = 0; ID_St < NbComponents; ++ID_St)
-        if (component_exists(ID_St)) std::fprintf(file, "%i %s\n", ID_St, COMPONENTS_TABLE_Names[ID_St]);
-    std::fclose(file);
-}

@@ -10,8 +10,6 @@ inline char MC_Line[10][80];
 
 i32 Str_Can_Decode(u32 Slaves, const T_MsgRecord* pMsg);   // fills MC_Line; empty rows are skipped later
 i32 error_Can_Decode(u32 Slaves, const T_MsgRecord* pMsg); // the same into the error log
-i32 hmi_Can_Decode(u32 Slaves, const T_MsgRecord* pMsg);   // the same on the screen; the key that ends it
-void trace_can_component_list();                           // fitted components to /var/log/components.txt
 void ActPosStr(char* pLine, i16 Pos);                      // appends the text of a position to a row
 
 void Decode_Errors(const T_MsgRecord* pMsg);

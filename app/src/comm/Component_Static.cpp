@@ -55,11 +55,6 @@ i32 set_Out_Analog_Static(u16 ID_St, i16 Value) {
     });
 }
 
-void cmd_setOut_Static(u16 ID_St, u8 State, T_CmdEntry** ppCmd) {
-    *ppCmd = cmd_Out(CmdManage.CALC_CurrentIndex, ID_St, State, ANSWER_WANTED);
-    (*ppCmd)->pFn_AnsOK = (*ppCmd)->pFn_AnsErr = send_CmdStruct_ToCalc_Static;
-}
-
 // ---- Motors
 
 i32 set_Mot_EnableTorque_Static(u16 ID_St, u8 On) {
@@ -115,11 +110,6 @@ i32 init_Mot_Static(u16 ID_St, u8 Dir, i16* pValue) {
 i32 init_Mot_Shifted_Static(u16 ID_St, u8 Dir, i16 Target, i16* pValue) {
     return home(ID_St, pValue, false, [&](i32 Buffer) {
         return cmd_Init_Mot_Shifted(Buffer, boards_of(ID_St), ANSWER_WANTED, ID_St, POS_NOW, Dir, Target);
-    });
-}
-i32 init_Mot_Sync_Static(u16 ID_St, u16 Sync, u8 Dir, i16* pValue) {
-    return home(ID_St, pValue, false, [&](i32 Buffer) {
-        return cmd_Init_Mot_Sync(Buffer, boards_of(ID_St), ANSWER_WANTED, ID_St, Sync, POS_NOW, Dir);
     });
 }
 i32 init_Mot_Shifted_Sync_Static(u16 ID_St, u16 Sync, u8 Dir, i16 Target, i16* pValue) {
@@ -203,11 +193,4 @@ i32 manage_Buttons(u64, u16, u16, T_MsgRecord*) {
 i32 manage_DisabledError(u64, u16 ID_St, u16, T_MsgRecord*) {
     if (ID_St < NB_COMPONENT_NAMES) Component[ID_St].Callback = nullptr;
     return 0;
-}
-
-i32 manageAns_DisabledError(T_CmdEntry* pCmd) {
-    my_assert_Text(pCmd != nullptr, "pCmd != ((void *)0)");
-    const T_MsgRecord* pMsg = msg_of(pCmd->Msg_Ans);
-    if (!pMsg || pMsg->NbP < 4) return 0;
-    return manage_DisabledError(0, pMsg->Word(2), 0, nullptr);
 }

@@ -19,7 +19,6 @@ i32 Mot_Autophasing_Static(u16 ID_St);
 // Homing; pValue gets the 16-bit value of the board's answer (lost steps), 0 without a good answer.
 i32 init_Mot_Static(u16 ID_St, u8 Dir, i16* pValue);
 i32 init_Mot_Shifted_Static(u16 ID_St, u8 Dir, i16 Target, i16* pValue);
-i32 init_Mot_Sync_Static(u16 ID_St, u16 Sync, u8 Dir, i16* pValue);
 // Here pValue gets the last two bytes of the answer: the motor that found its home.
 i32 init_Mot_Shifted_Sync_Static(u16 ID_St, u16 Sync, u8 Dir, i16 Target, i16* pValue);
 // The motor takes the given position as its own, then holds it with torque.
@@ -33,12 +32,6 @@ i32 get_Mot_Position_Static(u16 ID_St, i16* pPosition); // pPosition required
 
 i32 resetErr_Internal_Static(u64 Slaves);
 i32 send_DisabledError(u16 ID_St); // ends the watch of one input and forgets its handler
-
-// Builds an output command for an exchange that the caller prepares and sends.
-void cmd_setOut_Static(u16 ID_St, u8 State, T_CmdEntry** ppCmd);
-
-// Answer handlers, run by the CAN reader.
-i32 manageAns_DisabledError(T_CmdEntry* pCmd);
 
 // Input handlers (Component[].Callback), run by the CAN reader.
 i32 manage_Buttons(u64 Slaves, u16 ID_St, u16 Value,

@@ -209,29 +209,6 @@ void end_Exchange_AfterOthers() {
     if (Wants_End && CmdManage.READ_CurrentIndex == STATIC_BUFFER) send_CmdStruct_ToCalc_Static(nullptr);
 }
 
-i32 stop_CmdStruct_Static(T_CmdEntry* pCmd) {
-    if (CmdManage.READ_CurrentIndex >= 0) {
-        std::lock_guard lock(mutex_NbAns_Waited);
-        CmdStruct[CmdManage.READ_CurrentIndex].NbAns_Waited = 0;
-    }
-    send_CmdStruct_ToCalc_Static(pCmd);
-    return 0;
-}
-
-i32 manage_Event_Static(T_CmdEntry* pCmd) {
-    my_assert_Text(pCmd != nullptr, "pCmd != ((void *)0)");
-    my_assert(!EventManage.Event);
-    const T_MsgRecord* pAns = msg_of(pCmd->Msg_Ans);
-    EventManage.Slaves = pAns->Slaves;
-    EventManage.CmdIndex = pAns->Word(0);
-    EventManage.ID_St = pAns->Word(2);
-    EventManage.Extra = pAns->Word(4);
-    EventManage.Value = pAns->Function == 1 ? pAns->pP[6] : pAns->Word(6);
-    EventManage.Event = 1;
-    free_MsgIndex_READ(&pCmd->Msg_Ans);
-    return 0;
-}
-
 i32 get_Cmd_Static_Error(const T_CmdEntry* pCmd) {
     if (!pCmd) return 0;
     i32 Error = has_Error(*pCmd) ? -msg_of(pCmd->Msg_Ans)->pP[2] : 0;

@@ -87,8 +87,6 @@ i32 clear_CmdStruct_Static();
 
 // Answer handlers, run by the bus reader.
 i32 send_CmdStruct_ToCalc_Static(T_CmdEntry* pCmd); // the last answer ends the exchange: 1, else 0
-i32 stop_CmdStruct_Static(T_CmdEntry* pCmd);        // ends it whatever is still awaited
-i32 manage_Event_Static(T_CmdEntry* pCmd);          // passes an event on to the screens in EventManage
 
 // For the matching: lamp and buzzer commands of the reader may be answered last, and have no such handler.
 void end_Exchange_AfterOthers();

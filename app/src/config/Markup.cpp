@@ -194,10 +194,6 @@ i32 read_AttributeContent_Byte(T_RamFile* File, const char* Name, u8* Value) {
     return 0;
 }
 
-i32 read_AttributeContent_Char(T_RamFile* File, const char* Name, u8* Value) {
-    return read_AttributeContent_Byte(File, Name, Value);
-}
-
 i32 read_AttributeContent_Boolean(T_RamFile* File, const char* Name, u8* Value) {
     const i32 status = read_AttributeContent_Byte(File, Name, Value);
     if (status == 0) *Value = *Value != 0;
@@ -218,8 +214,4 @@ i32 read_AttributeContent_Short(T_RamFile* File, const char* Name, i16* Value) {
 
 i32 read_AttributeContent_Dword(T_RamFile* File, const char* Name, u32* Value) {
     return read_Number(File, Name, "%u", Value);
-}
-
-i32 read_AttributeContent_Long(T_RamFile* File, const char* Name, i32* Value) {
-    return read_Number(File, Name, "%i", Value);
 }

@@ -47,11 +47,9 @@ i32 read_AttributeContent_String(T_RamFile* File, const char* Name, char (&Value
 }
 
 // Numbers. A missing attribute leaves *Value alone; a text that is no number stores 0 and gives -499.
-i32 read_AttributeContent_Byte(T_RamFile* File, const char* Name, u8* Value); // asserts 0..255
-i32 read_AttributeContent_Char(T_RamFile* File, const char* Name, u8* Value);
+i32 read_AttributeContent_Byte(T_RamFile* File, const char* Name, u8* Value);    // asserts 0..255
 i32 read_AttributeContent_Boolean(T_RamFile* File, const char* Name, u8* Value); // 1 when not 0
 i32 read_AttributeContent_Int(T_RamFile* File, const char* Name, i32* Value);    // also 0x.. and octal 0..
 i32 read_AttributeContent_Word(T_RamFile* File, const char* Name, u16* Value);
 i32 read_AttributeContent_Short(T_RamFile* File, const char* Name, i16* Value);
 i32 read_AttributeContent_Dword(T_RamFile* File, const char* Name, u32* Value);
-i32 read_AttributeContent_Long(T_RamFile* File, const char* Name, i32* Value); // as _Int

@@ -71,12 +71,7 @@ template <class T> i32 modify_Number(T_RamFile* File, const char* format, T valu
 }
 
 i32 modify_AttributeContent_BYTE(T_RamFile* File, u8 Value) { return modify_Number(File, "%u", Value); }
-i32 modify_AttributeContent_Boolean(T_RamFile* File, u8 Value) { return modify_Number(File, "%u", Value); }
-i32 modify_AttributeContent_Char(T_RamFile* File, char Value) { return modify_Number(File, "%c", Value); }
-i32 modify_AttributeContent_Short(T_RamFile* File, i16 Value) { return modify_Number(File, "%hd", Value); }
-i32 modify_AttributeContent_WORD(T_RamFile* File, u16 Value) { return modify_Number(File, "%hu", Value); }
 i32 modify_AttributeContent_Int(T_RamFile* File, i32 Value) { return modify_Number(File, "%i", Value); }
-i32 modify_AttributeContent_Long(T_RamFile* File, i32 Value) { return modify_Number(File, "%i", Value); }
 i32 modify_AttributeContent_DWORD(T_RamFile* File, u32 Value) { return modify_Number(File, "%u", Value); }
 
 // <Name />         becomes   <Name a=""/>

@@ -12,12 +12,7 @@ void shift_DataFile(T_RamFile* File, i32 Pos, i32 Nb);
 // blank.
 i32 modify_AttributeContent_String(T_RamFile* File, const char* Value);
 i32 modify_AttributeContent_BYTE(T_RamFile* File, u8 Value);
-i32 modify_AttributeContent_Boolean(T_RamFile* File, u8 Value);
-i32 modify_AttributeContent_Char(T_RamFile* File, char Value);
-i32 modify_AttributeContent_Short(T_RamFile* File, i16 Value);
-i32 modify_AttributeContent_WORD(T_RamFile* File, u16 Value);
 i32 modify_AttributeContent_Int(T_RamFile* File, i32 Value);
-i32 modify_AttributeContent_Long(T_RamFile* File, i32 Value);
 i32 modify_AttributeContent_DWORD(T_RamFile* File, u32 Value);
 
 // The cursor stands in the markup's start tag, as find_Markup leaves it.

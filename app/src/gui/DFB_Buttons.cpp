@@ -27,27 +27,6 @@ void dfb_destroy_button(T_Button* button) {
     button->Color_Back = Theme.Color[0];
 }
 
-void dfb_init_text_button(T_TextCtx* ctx, T_Button* button, const char* text, u16 x, u16 y, u16 width,
-                          u16 height, const T_Rgb& background, u16 key) {
-    dfb_init_button(ctx, button);
-    dfb_button_set_position(button, x, y);
-    dfb_button_set_size(button, width, height);
-    dfb_button_set_key(button, key);
-    dfb_button_set_color(button, background, ctx->Color_Text);
-    dfb_button_set_text(button, text);
-    dfb_button_draw(button);
-}
-
-void dfb_init_image_button(T_TextCtx* ctx, T_Button* button, u16 x, u16 y, const char* file, const char* text,
-                           u16 key) {
-    dfb_init_button(ctx, button);
-    dfb_button_set_position(button, x, y);
-    dfb_button_set_image(button, file);
-    dfb_button_set_key(button, key);
-    dfb_button_set_text(button, text);
-    dfb_button_draw(button);
-}
-
 // ---- Drawing
 
 static void flip(const T_Button* b) {

@@ -42,10 +42,6 @@ inline i32 _dfb_button_field = 0;
 
 void dfb_init_button(T_TextCtx* ctx, T_Button* button);
 void dfb_destroy_button(T_Button* button);
-void dfb_init_text_button(T_TextCtx* ctx, T_Button* button, const char* text, u16 x, u16 y, u16 width,
-                          u16 height, const T_Rgb& background, u16 key);
-void dfb_init_image_button(T_TextCtx* ctx, T_Button* button, u16 x, u16 y, const char* file, const char* text,
-                           u16 key);
 
 // Each draws the button again when something visible changed.
 void dfb_button_show(T_Button* button, u8 show);
@@ -112,8 +108,6 @@ void SelectVal_Display(T_SelectVal* sel);
 void SelectVal_Display_Value(T_SelectVal* sel);
 void SelectVal_Set_Value(T_SelectVal* sel, i32 value);
 void SelectVal_SetMinMax(T_SelectVal* sel, i32 min, i32 max);
-i32 SelectVal_Value(const T_SelectVal* sel);
-void SelectVal_Enable(T_SelectVal* sel, u8 enable);
 i32 SelectVal_Manage(T_SelectVal* sel); // at every key poll; 1 when the operator changed the value
 
 struct T_CheckBox { // 40 x 40
@@ -124,6 +118,5 @@ void CheckBox_Init(T_CheckBox* box, u8 checked, u8 enable);
 void CheckBox_Show(T_CheckBox* box, u16 x, u16 y);
 void CheckBox_Display(T_CheckBox* box);
 void CheckBox_Check(T_CheckBox* box, u8 checked);
-u8 CheckBox_Value(const T_CheckBox* box);
 void CheckBox_Enable(T_CheckBox* box, u8 enable);
 i32 CheckBox_Manage(T_CheckBox* box); // at every key poll; 1 when the operator toggled it

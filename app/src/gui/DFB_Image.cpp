@@ -143,12 +143,6 @@ void dfb_BarGraph_set_den(T_BarGraphEntry* bar, i32 den) {
         bar->Value = std::min(bar->Value, den);
     });
 }
-void dfb_BarGraph_set_color(T_BarGraphEntry* bar, const T_Rgb& background, const T_Rgb& foreground) {
-    redraw(bar, bar->Source != nullptr, [&] {
-        bar->Color_Back = background;
-        bar->Color_Fore = foreground;
-    });
-}
 
 // The first shown entry under the last touch, -1 when there is none.
 template <class Entry, std::size_t N>

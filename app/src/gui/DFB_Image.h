@@ -54,7 +54,6 @@ void dfb_BarGraph_set_sens(T_BarGraphEntry* bar, u8 sens);
 void dfb_BarGraph_set_offset(T_BarGraphEntry* bar, i32 offset);
 void dfb_BarGraph_set_state(T_BarGraphEntry* bar, i32 value);
 void dfb_BarGraph_set_den(T_BarGraphEntry* bar, i32 den);
-void dfb_BarGraph_set_color(T_BarGraphEntry* bar, const T_Rgb& background, const T_Rgb& foreground);
 void dfb_BarGraph_clear(T_BarGraphEntry* bar);
 void dfb_BarGraph_draw(T_BarGraphEntry* bar); // without a flip
 // The filled part, in pixels from the bar's left or top.

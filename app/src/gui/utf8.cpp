@@ -132,18 +132,6 @@ u16 utf8_getwc(const char* c, u8* length) {
     return static_cast<u16>(code);
 }
 
-u16* utf8_fgetws(u16* buffer, i32 n, std::FILE* file) {
-    u16* end = buffer;
-    while (n-- > 0) {
-        const i32 code = utf8_fgetc(file);
-        if (code < 0) return nullptr;
-        *end++ = static_cast<u16>(code);
-        if (code == '\n') break;
-    }
-    *end = 0;
-    return buffer;
-}
-
 char* utf8_fgets(char* buffer, i32 n, std::FILE* file) {
     char* end = buffer;
     while (n-- > 0) {

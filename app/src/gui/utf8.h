@@ -21,7 +21,6 @@ i32 utf8_fgetc(std::FILE* file); // code point; -1 end of file, -2 no UTF-8
 i32 utf8_fgetc_cp(std::FILE* file, char* bytes, i32* count);
 u16 utf8_getwc(const char* c, u8* length); // code point; 65535 or 0 (length unchanged) when it is none
 // A line, its newline kept, or its first n characters. Null at the end of the file and on a bad byte.
-u16* utf8_fgetws(u16* buffer, i32 n, std::FILE* file);  // n + 1 values
 char* utf8_fgets(char* buffer, i32 n, std::FILE* file); // 4 n + 1 bytes
 
 // A value for a text. 32 bits are all a directive takes.

@@ -39,9 +39,3 @@ u8 ctrl_TS_PassWord() {
     const T_Entry entry = enter_Code(7, &code);
     return judge(entry, code == TouchLock_Code);
 }
-
-u8 ctrl_Param_PassWord(u16 password) {
-    u32 code = 0;
-    const T_Entry entry = enter_Code(8, &code);
-    return judge(entry, code == password);
-}

@@ -6,7 +6,6 @@
 
 u8 ctrl_Conf_PassWord();
 u8 ctrl_TS_PassWord();
-u8 ctrl_Param_PassWord(u16 password);
 
 inline u32 Conf_Code_Factor = 3, Conf_Code_Offset = 17;
 inline u16 TouchLock_Code = 617; // asked before the time of the touch lock is changed

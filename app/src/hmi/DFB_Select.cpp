@@ -98,13 +98,6 @@ void SelectVal_SetMinMax(T_SelectVal* sel, i32 min, i32 max) {
     sel->Max = max;
 }
 
-i32 SelectVal_Value(const T_SelectVal* sel) { return sel->Value; }
-
-void SelectVal_Enable(T_SelectVal* sel, u8 enable) {
-    sel->Enable = enable;
-    SelectVal_Display(sel);
-}
-
 static bool touched(i32 x, i32 y, i32 w, i32 h) {
     return mousepos.Pressed && mousepos.X >= x && mousepos.X <= x + w && mousepos.Y >= y &&
            mousepos.Y <= y + h;
@@ -150,7 +143,6 @@ void CheckBox_Check(T_CheckBox* box, u8 checked) {
     box->Checked = checked;
     CheckBox_Display(box);
 }
-u8 CheckBox_Value(const T_CheckBox* box) { return box->Checked; }
 void CheckBox_Enable(T_CheckBox* box, u8 enable) {
     box->Enable = enable;
     CheckBox_Display(box);

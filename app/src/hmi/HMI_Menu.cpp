@@ -51,26 +51,11 @@ void Menu_set_Text_Str(i32 line, i32 menu_text, const char* value) {
 void Menu_set_Text(i32 line, i32 menu_text) { Menu_set_Text_Str(line, menu_text, nullptr); }
 
 void Menu_set_Value_Int(i32 line, i32 comment, i32 value) { set_Comment(line, comment, value); }
-void Menu_set_Value_Short(i32 line, i32 comment, i16 value) { set_Comment(line, comment, value); }
-void Menu_set_Value_Word(i32 line, i32 comment, u16 value) { set_Comment(line, comment, value); }
-void Menu_set_Value_DWord(i32 line, i32 comment, u32 value) { set_Comment(line, comment, value); }
-void Menu_set_Value_Str(i32 line, i32 comment, const char* value) {
-    set_Line(line, comment_Text(comment).c_str(), value);
-}
-void Menu_set_Value_YesNo(i32 line, i32 comment, u8 value) {
-    Menu_set_Str_YesNo(line, comment_Text(comment).c_str(), value);
-}
 void Menu_set_Str_Int(i32 line, const char* text, i32 value) {
     set_Line(line, text, std::to_string(value).c_str());
 }
 void Menu_set_Str_YesNo(i32 line, const char* text, u8 value) {
     set_Line(line, text, menu_Text(value ? MENU_YES : MENU_NO).c_str());
-}
-
-void Menu_set_Value_1Param_Int(i32 line, i32 comment, i32 param, i32 value) {
-    char text[TEXT_SIZE];
-    utf8_sprintf(text, comment_Text(comment).c_str(), param);
-    Menu_set_Str_Int(line, text, value);
 }
 
 void Menu_enable(i32 line, u8 on) { Menu.Enable[line - 1] = on; }

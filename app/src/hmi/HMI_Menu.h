@@ -66,14 +66,8 @@ void Menu_set_Line(i32 line, const char* text); // as it is
 void Menu_set_Text(i32 line, i32 menu_text);
 void Menu_set_Text_Str(i32 line, i32 menu_text, const char* value);
 void Menu_set_Value_Int(i32 line, i32 comment, i32 value);
-void Menu_set_Value_Short(i32 line, i32 comment, i16 value);
-void Menu_set_Value_Word(i32 line, i32 comment, u16 value);
-void Menu_set_Value_DWord(i32 line, i32 comment, u32 value);
-void Menu_set_Value_Str(i32 line, i32 comment, const char* value);
-void Menu_set_Value_YesNo(i32 line, i32 comment, u8 value);
 void Menu_set_Str_Int(i32 line, const char* text, i32 value);
 void Menu_set_Str_YesNo(i32 line, const char* text, u8 value);
-void Menu_set_Value_1Param_Int(i32 line, i32 comment, i32 param, i32 value); // the comment has one %d
 
 void Menu_enable(i32 line, u8 on);
 void Menu_Fn_enable(u16 key, u8 on); // key code or index

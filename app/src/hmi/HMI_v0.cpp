@@ -225,13 +225,6 @@ void disp_Menu_Msg(const char* text) {
     Screen.Header_Refresh = 1;
 }
 
-void clear_Menu_Msg() {
-    DisplayLock lock(mutex_Display);
-    Screen.Header_Refresh = 1;
-    *Screen.Menu.Msg.Text = 0;
-    Screen.Menu.Msg.Shown = 0;
-}
-
 // ---- Function keys
 
 static const T_ZonePos& function_Zone(u16 key) {

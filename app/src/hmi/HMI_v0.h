@@ -67,7 +67,6 @@ void disp_CommentText(); // shows what stands in `Screen.Comment.Text`
 bool is_Refused();       // not while the machine works; the operator has been told
 void put_MenuLine(i32 line, i32 indent, const std::string& text); // pixels; lines from 0
 void disp_Menu_Msg(const char* text);                             // a message in the middle of the menu zone
-void clear_Menu_Msg();
 
 // Cuts a text to a width in pixels, whole characters only; its width then.
 i32 string_Trunc(char* text, i32 width);

@@ -260,16 +260,10 @@ template <class T> static i32 get_Typed(i32 comment, T* value, i32 min, i32 max)
     *value = static_cast<T>(number);
     return 1;
 }
-i32 get_BYTE_Value_FromHMI(i32 comment, u8* value, i32 min, i32 max) {
-    return get_Typed(comment, value, min, max);
-}
 i32 get_Short_Value_FromHMI(i32 comment, i16* value, i32 min, i32 max) {
     return get_Typed(comment, value, min, max);
 }
 i32 get_WORD_Value_FromHMI(i32 comment, u16* value, i32 min, i32 max) {
-    return get_Typed(comment, value, min, max);
-}
-i32 get_DWORD_Value_FromHMI(i32 comment, u32* value, i32 min, i32 max) {
     return get_Typed(comment, value, min, max);
 }
 
@@ -296,9 +290,6 @@ static i32 edit_Text(i32 comment, char* text, i32 max_length, u8 kind, u8 option
 }
 i32 get_String_Value_FromHMI_v1(i32 comment, char* text, i32 max_length, u8 shown, u8 option) {
     return edit_Text(comment, text, max_length, shown == 1 ? 0 : 1, option);
-}
-i32 get_Hostname_FromHMI(i32 comment, char* text, i32 max_length) {
-    return edit_Text(comment, text, max_length, 2, 0);
 }
 
 // ---- Choices

@@ -56,13 +56,10 @@ inline i32 (*get_Choice_Value_FromHMI)(i32 comment, i32* index, const i32* texts
 // shown 1: the text as it stands, 0: hidden (access codes). max_length in bytes, the buffer one more.
 inline i32 (*get_String_Value_FromHMI)(i32 comment, char* text, i32 max_length, u8 shown,
                                        u8 option) = get_String_Value_FromHMI_v1;
-i32 get_Hostname_FromHMI(i32 comment, char* text, i32 max_length);
 i32 get_IP(u16* address, i32 comment); // four parts
 
-i32 get_BYTE_Value_FromHMI(i32 comment, u8* value, i32 min, i32 max);
 i32 get_Short_Value_FromHMI(i32 comment, i16* value, i32 min, i32 max);
 i32 get_WORD_Value_FromHMI(i32 comment, u16* value, i32 min, i32 max);
-i32 get_DWORD_Value_FromHMI(i32 comment, u32* value, i32 min, i32 max);
 
 // Choices from a list: up to 22 texts of the caller's, up to 8 yarn guides. title 0 = none.
 i32 get_Choice_Enum_Str_FromHMI_v1(i32 title, i32* index, const char* const* texts, i32 count);

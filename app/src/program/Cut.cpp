@@ -79,8 +79,3 @@ i32 convert_sel_cut(const T_SelSet* from, T_SelSet* to, u8* buffer, i32 size, u8
     }
     return changed;
 }
-
-i32 bounds_panel_cut(i32, i32) {
-    return Work.Sample && ((Sample.Cut_Start_1 >= 1 && Sample.Cut_Length_1 > 0) ||
-                           (Sample.Cut_Start_2 >= 1 && Sample.Cut_Length_2 > 0));
-}

@@ -11,4 +11,3 @@ i32 is_needle_2B_cut(i32 needle);
 // A selection without the cut needles: fills `to`, whose data go to `buffer` of `size` bytes. mode 0 closes
 // the gaps, else the needles keep their places. 1 when anything was changed.
 i32 convert_sel_cut(const T_SelSet* from, T_SelSet* to, u8* buffer, i32 size, u8 mode);
-i32 bounds_panel_cut(i32, i32);

@@ -182,5 +182,4 @@ i32 open_PACK_Files() {
     return 0;
 }
 
-u8 is_Sample_WithComb(i32 slot) { return Sample.Data[slot].WithComb != 0; }
 u8 is_Sample_MultiArticle(i32 slot) { return Sample.Data[slot].MultiArticle; }

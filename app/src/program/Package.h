@@ -39,5 +39,4 @@ i32 find_Panel_To_Execute(i32 start_kind); // of this cycle, from its beginning.
 void Reset_Batch_Counters();               // begins the cycle anew
 u8 Reload_Panel(i32 slot);                 // the slot becomes current, its image is loaded again. 1 done
 
-u8 is_Sample_WithComb(i32 slot);
 u8 is_Sample_MultiArticle(i32 slot);

@@ -267,55 +267,12 @@ i32 CodeSelectionHole(i32 selection, i32 mode, i32 first, i32 last, i32 hole_fir
 bool GF_Empty(const u8* set) {
     return std::all_of(set, set + YG_All.Nb + 1, [](u8 member) { return !member; });
 }
-void Gf_Inter(const u8* a, const u8* b, u8* out) {
-    for (i32 i = 0; i <= YG_All.Nb; i++) out[i] = a[i] && b[i];
-}
 void Gf_Compl(const u8* a, const u8* b, u8* out) {
     for (i32 i = 0; i <= YG_All.Nb; i++) out[i] = a[i] && !b[i];
-}
-void Gf_Union(const u8* a, const u8* b, u8* out) {
-    for (i32 i = 0; i <= YG_All.Nb; i++) out[i] = a[i] || b[i];
 }
 void Gf_Copy(const u8* from, u8* to) {
     for (i32 i = 0; i <= YG_All.Nb; i++) to[i] = from[i];
 }
 void Gf_Not(u8* set) {
     for (i32 i = 0; i <= YG_All.Nb; i++) set[i] = !set[i];
-}
-
-void display_gf_set(const u8* set) {
-    for (i32 i = 1; i <= YG_All.Nb; i++) std::printf(set[i] ? " X" : " .");
-    std::printf("\n");
-}
-
-void Afficher_Sequences() {
-    for (i32 s = 0; s < 20; s++) {
-        if (!Adapt.Seq[s]) continue;
-        std::printf("Afficher Séquence %i\n", s);
-        i32 number = 0;
-        for (const StepType* step = Adapt.Seq[s]->First; step; step = step->NextStep) {
-            std::printf("Step %i : Type=%i Size=%i", number++, step->Type, step->Size);
-            const CodedSeq* pass = step->Pass;
-            if (pass)
-                std::printf(" CodedSeq : Kind=%s BaMovesQty=%i LastElem=%i ( ",
-                            pass->Kind == 1 ? "L_to_R" : "R_to_L", pass->BaMovesQty, pass->LastElem);
-            else
-                std::printf(" Cycle : ");
-            for (i32 i = 0; i < (pass ? pass->LastElem : step->Size); i++)
-                std::printf("%02x ", pass ? pass->Elem[i] : step->Data[i]);
-            std::printf(pass ? ")\n" : "\n");
-        }
-    }
-}
-
-void Afficher_Selections(const char* title) {
-    std::printf("%s\n", title);
-    for (i32 s = 0; s < 200; s++) {
-        const u8* record = Adapt.Sel[s];
-        if (!record) continue;
-        const i32 length = record[2] << 8 | record[3];
-        std::printf("%i : offset=%ui len=%ui ", s, unsigned(record[0] << 8 | record[1]), unsigned(length));
-        for (i32 i = 0; i < 4 + std::min(20, (length + 7) / 8); i++) std::printf("%02x ", record[i]);
-        std::printf("\n");
-    }
 }

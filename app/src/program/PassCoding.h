@@ -31,14 +31,7 @@ i32 CodeSelectionHole(i32 selection, i32 mode, i32 first, i32 last, i32 hole_fir
 u8* Compress_Selection(); // a new record of the selection being coded
 
 bool GF_Empty(const u8* set);
-void Gf_Inter(const u8* a, const u8* b, u8* out);
 void Gf_Compl(const u8* a, const u8* b, u8* out); // members of a that are not in b
-void Gf_Union(const u8* a, const u8* b, u8* out);
 void Gf_Copy(const u8* from, u8* to);
 void Gf_Not(u8* set);
 inline i32 odd(i32 value) { return value & 1; }
-
-// For the console, while debugging a generator.
-void display_gf_set(const u8* set);
-void Afficher_Sequences();
-void Afficher_Selections(const char* title);

@@ -338,9 +338,3 @@ void Header_Top_Icons() {
     }
     flip_Region(primary, 565, 0, 699, 69, DSFLIP_NONE);
 }
-
-void DFB_Show_Net_Icon(i32 state) {
-    const i32 y = state >= 2 && state <= 5 ? 204 + 24 * (state - 2) : 336;
-    Show_Img_Part(565, y, 24, 24, 675, 40);
-    flip_Region(primary, 565, 0, 699, 69, DSFLIP_NONE);
-}

@@ -15,4 +15,3 @@ void dfb_remove_modal_stop();
 u8 dfb_modal_stop_enabled(); // the window is open
 
 void Header_Top_Icons(); // pending requests in the header; under mutex_Display
-void DFB_Show_Net_Icon(i32 state);

@@ -119,7 +119,6 @@ static i32 entry_of_Input(u16 component) {
     const u16* found = std::find(Sinker.ID_St_Ctrl, end, component);
     return found == end ? -1 : static_cast<i32>(found - Sinker.ID_St_Ctrl);
 }
-u8 is_ID_St_Sinker(u16 component) { return entry_of_Input(component) >= 0; }
 u8 is_ID_St_Sinker_With_Diff_State(u16 component, u8 level) {
     const i32 entry = entry_of_Input(component);
     return entry >= 0 && Sinker.State[entry] != SINKER_UNKNOWN &&

@@ -18,7 +18,6 @@ u8 is_Sinker_StateOFF();
 u8 is_Machine_uses_sinker_with_EV1();
 
 // Control inputs
-u8 is_ID_St_Sinker(u16 component);
 u8 is_ID_St_Sinker_With_Diff_State(u16 component, u8 level);
 i32 manage_Sinker_Ctrl_OFF(T_CmdEntry* command);
 i32 manage_Sinker_Ctrl_RL(T_CmdEntry* command);

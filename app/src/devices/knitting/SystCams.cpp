@@ -334,7 +334,6 @@ static i32 cam_of_Input(u16 component, i32 from = 0) {
             return i;
     return -1;
 }
-u8 is_ID_St_SystCams(u16 component) { return cam_of_Input(component) >= 0; }
 u8 is_ID_St_SystCams_With_Diff_State(u16 component, u8 level) {
     for (i32 i = cam_of_Input(component); i >= 0; i = cam_of_Input(component, i + 1))
         if (SystCams.State[i] <= 1 && SystCams.State[i] != level) return 1;

@@ -32,7 +32,6 @@ i32 cmd_SystCams_All(u8 state);
 void cmd_InsSecurity_Run_SystCams(i32 buffer, T_Chain& chain);
 // The cams that no input watches stand again as the pass has set them, whatever hands did meanwhile.
 void cmd_SystCams_Restore(i32 buffer, T_Chain& chain);
-u8 is_ID_St_SystCams(u16 component);
 u8 is_ID_St_SystCams_With_Diff_State(u16 component, u8 level);
 
 // Answers (bus reader)

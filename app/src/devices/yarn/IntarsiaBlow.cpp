@@ -30,7 +30,6 @@ i32 manage_IntarsiaBlow_Off(T_CmdEntry*) {
     IntarsiaBlow.State[0] = 0;
     return 0;
 }
-u8 IntarsiaBlow_is_On(i32 gap) { return IntarsiaBlow.State[gap]; }
 
 // ---- The pass. Places are counted along the way of the carriage: Dir * count.
 

@@ -45,7 +45,6 @@ u16 hmi_Test_Mot_YarnPick();
 // Air blow
 i32 init_Variables_IntarsiaBlow();
 i32 calc_Intarsia_Blow(T_CmdEntry** tail);
-u8 IntarsiaBlow_is_On(i32 unused);               // as the board confirmed it
 i32 manage_IntarsiaBlow_On(T_CmdEntry* command); // bus reader, or null: recorded as on, off
 i32 manage_IntarsiaBlow_Off(T_CmdEntry* command);
 i32 manage_Control_IntarsiaBlow(u8 state);
