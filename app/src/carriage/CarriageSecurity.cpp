@@ -32,63 +32,54 @@
 #include "records/YarnDevices.h"
 #include <cstdlib>
 
-// ---- Arming
+// ---- The inputs of a run
 
-struct T_Watch {
-    u16 ID_St;
-    u8 Level = 1, Option = 0;
-    bool (*Wanted)() = nullptr;
+enum T_Next : u8 { // what follows when one reports
+    ARMED_AGAIN,   // it stops the run, and is watched at once, to tell when it is over
+    ARMED_LATER,   // it stops the run; its own module watches it again, or the next run does
+    NOT_OURS,      // the same; its module also names who answers
+    NO_STOP
 };
-static constexpr T_Watch Run_Inputs[] = {
-    {POWER_FAULT},
-    {STOP_EM},
-    {CAR_FAULT},
-    {CAR_OVER_RUN},
-    {RACK_SEC},
-    {COVER_SEC},
-    {POWER_CTRL, 0},
-    {YARN_SEC_H1},
-    {YARN_KNOT_H1, 1, 0x80},
-    {OPTICAL_UP_YARN_SEC},
-    {AIR_SEC, 1, 0, [] { return McState.Sec_Air != 0; }},
-    {TKDW_UP_SEC_F_H1},
-    {TKDW_LOW_SEC, 1, 0, [] { return TkDw_Low.Enable != 0; }},
-    {YARN_FEEDER_SEC_1},
-    {YARN_FEEDER_SEC_2},
-    {TKDW_UP_SEC_B_H1},
-};
-
-// What stops a run when it reports.
-enum : u8 {
-    ARMED_AGAIN, // at once, to tell when it is over
-    ARMED_LATER, // by its own module, or by the next run
-    NOT_OURS     // the same; its module also names who answers
-};
+constexpr u8 BY_ITS_MODULE = 255; // watched there from the beginning
 static constexpr struct {
     u16 ID_St;
-    u8 Next;
-} Stopping[] = {
-    {POWER_FAULT, ARMED_AGAIN},       {STOP_EM, ARMED_AGAIN},
-    {CAR_FAULT, ARMED_AGAIN},         {CAR_OVER_RUN, ARMED_AGAIN},
-    {RACK_SEC, ARMED_AGAIN},          {COVER_SEC, ARMED_AGAIN},
-    {POWER_CTRL, ARMED_AGAIN},        {OPTICAL_UP_YARN_SEC, ARMED_AGAIN},
-    {YARN_SEC_H1, ARMED_LATER},       {AIR_SEC, ARMED_LATER},
-    {TKDW_UP_SEC_F_H1, ARMED_LATER},  {TKDW_UP_SEC_B_H1, ARMED_LATER},
-    {TKDW_LOW_SEC, ARMED_LATER},      {CAR_MOT, ARMED_LATER},
-    {LOAD_UP_SEC_R, ARMED_LATER},     {LOAD_UP_SEC_L, ARMED_LATER},
-    {LOAD_UP_MOT_SEC_0, ARMED_LATER}, {LOAD_UP_MOT_SEC_1, ARMED_LATER},
-    {YARN_FEEDER_SEC_1, ARMED_LATER}, {YARN_FEEDER_SEC_2, ARMED_LATER},
-    {ALIM_FAULT, NOT_OURS},           {ALIM_WARN, NOT_OURS},
+    T_Next Next;
+    u8 Level = 1, Option = 0; // watched for that level, in this order
+    bool (*Wanted)() = nullptr;
+} Run_Inputs[] = {
+    {ALIM_FAULT, NOT_OURS, BY_ITS_MODULE},
+    {ALIM_WARN, NOT_OURS, BY_ITS_MODULE},
+    {CAR_MOT, ARMED_LATER, BY_ITS_MODULE},
+    {LOAD_UP_SEC_R, ARMED_LATER, BY_ITS_MODULE},
+    {LOAD_UP_SEC_L, ARMED_LATER, BY_ITS_MODULE},
+    {LOAD_UP_MOT_SEC_0, ARMED_LATER, BY_ITS_MODULE},
+    {LOAD_UP_MOT_SEC_1, ARMED_LATER, BY_ITS_MODULE},
+    {POWER_FAULT, ARMED_AGAIN},
+    {STOP_EM, ARMED_AGAIN},
+    {CAR_FAULT, ARMED_AGAIN},
+    {CAR_OVER_RUN, ARMED_AGAIN},
+    {RACK_SEC, ARMED_AGAIN},
+    {COVER_SEC, ARMED_AGAIN},
+    {POWER_CTRL, ARMED_AGAIN, 0},
+    {YARN_SEC_H1, ARMED_LATER},
+    {YARN_KNOT_H1, NO_STOP, 1, 0x80},
+    {OPTICAL_UP_YARN_SEC, ARMED_AGAIN},
+    {AIR_SEC, ARMED_LATER, 1, 0, [] { return McState.Sec_Air != 0; }},
+    {TKDW_UP_SEC_F_H1, ARMED_LATER},
+    {TKDW_LOW_SEC, ARMED_LATER, 1, 0, [] { return TkDw_Low.Enable != 0; }},
+    {YARN_FEEDER_SEC_1, ARMED_LATER},
+    {YARN_FEEDER_SEC_2, ARMED_LATER},
+    {TKDW_UP_SEC_B_H1, ARMED_LATER},
 };
-static i32 next_OfStopping(u16 ID_St) { // -1: doesn't stop a run
-    for (const auto& input : Stopping)
+static T_Next next_Of(u16 ID_St) {
+    for (const auto& input : Run_Inputs)
         if (input.ID_St == ID_St) return input.Next;
-    return -1;
+    return NO_STOP;
 }
 
 static void install_Handlers() {
-    for (const auto& input : Stopping)
-        if (input.Next != NOT_OURS) Component[input.ID_St].Callback = manage_Run_SecurityIn;
+    for (const auto& input : Run_Inputs)
+        if (input.Next < NOT_OURS) Component[input.ID_St].Callback = manage_Run_SecurityIn;
     Component[YARN_KNOT_H1].Callback = manage_stop_and_restart_ext;
 }
 
@@ -99,8 +90,10 @@ void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain) {
     const u16 Pos = StructIndex == CmdManage.READ_BuildIndex ? POS_NOW : POS_REVERSAL;
     // Each input is armed by the answer for the one before, so inputs that are not fitted must be left out.
     T_CmdEntry* pBefore = nullptr;
-    for (const T_Watch& watch : Run_Inputs) {
-        if (!component_exists(watch.ID_St) || (watch.Wanted && !watch.Wanted())) continue;
+    for (const auto& watch : Run_Inputs) {
+        if (watch.Level == BY_ITS_MODULE || !component_exists(watch.ID_St) ||
+            (watch.Wanted && !watch.Wanted()))
+            continue;
         const u8 Function = &watch == std::end(Run_Inputs) - 1 ? u8{0} : ANSWER_WANTED;
         T_CmdEntry* pCmd = cmd_Watch(StructIndex, watch.ID_St, watch.Level, watch.Option, Function, Pos);
         pBefore = pBefore ? after(pBefore, pCmd) : chain.add(pCmd);
@@ -207,7 +200,7 @@ static bool is_Fault(u16 ID_St, u16 Value) {
     if (Value == 0) return false;
     if (is_TkDw_Up_Sec(ID_St)) return is_TkDw_Up_Sec_In_Error(ID_St);
     if (ID_St == AIR_SEC) return McState.Sec_Air != 0;
-    return next_OfStopping(ID_St) >= 0;
+    return next_Of(ID_St) != NO_STOP;
 }
 
 static void stop_Run(u16 ID_St) {
@@ -267,7 +260,7 @@ static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
     send_Now([=](i32 Build, T_Chain& chain) {
         chain.add(cmd_Out(Build, STATE_LMP, 3));
         chain_Devices(Build, chain, ID_St);
-        if (next_OfStopping(ID_St) == ARMED_AGAIN) chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0x80));
+        if (next_Of(ID_St) == ARMED_AGAIN) chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0x80));
     });
 }
 
@@ -276,7 +269,7 @@ static void manage_Normal(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
     if (Bit && (McState.SecIn_State.fetch_and(~Bit) & ~Bit) == 0) McState.Sec_Clear = 1;
     if (manage_Disp_Alarm_Rm_Msg(pMsg) != 0) {
         // Another alarm stands, and its acknowledgement need not arm this input.
-        if (next_OfStopping(ID_St) == ARMED_AGAIN)
+        if (next_Of(ID_St) == ARMED_AGAIN)
             send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0)); });
         return;
     }
