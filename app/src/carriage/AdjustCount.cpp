@@ -152,7 +152,7 @@ static void set_RackingCheck(i32 num, i32 middle, i32 ref) {
     const i32 needle = Cnt.Per_Needle, play = (AdjCnt.Value[3] - AdjCnt.Value[0]) / 2;
     const i32 origin = static_cast<i32>(static_cast<u32>((Cnt.Offset + 2 * cnt_per_Inch()) * num) >> 9) -
                        middle - (ref * num >> 9);
-    const bool fine = Mc.DEZ_Type == 42 || Mc.DEZ_Type == 44 || Mc.DEZ_Type == 45;
+    const bool fine = has_Short_Carriage();
     Racking.Mot_Fitted = component_exists(RACK_MOT);
     Racking.Checking_Num = num;
     Racking.Checking_Den = 512;

@@ -89,17 +89,13 @@ T_ToTrap_List sort_YG_ToTrap(i32 movement) {
 // Two motorised guides go in together when the trap of the second one is that far from the outermost of its side.
 static i32 get_Margin(i32 side) {
     const bool fine = Mc.Gauge >= 9, right = side == RIGHT;
+    if (has_TwinSystems()) return right ? YarnTrap.Nb_R : YarnTrap.Nb_L;
     switch (Mc.DEZ_Type) {
     case 39:
     case 47:
     case 48: return right ? 9 : fine ? 3 : 7;
     case 40:
     case 41: return right ? 5 : fine ? 0 : 3;
-    case 42:
-    case 43:
-    case 44:
-    case 45:
-    case 49: return right ? YarnTrap.Nb_R : YarnTrap.Nb_L;
     default: return fine ? 3 : 5;
     }
 }

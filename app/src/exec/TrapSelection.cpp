@@ -30,10 +30,6 @@ static T_TrapMot& trap_At(i32 side, i32 k) {
     my_assert_Text(YarnTrap.TrapMot, "YarnTrap.TrapMot != ((void *)0)");
     return YarnTrap.TrapMot[side == RIGHT ? k : YarnTrap.Nb_R + k];
 }
-static bool has_TwinSystems() { // there the leading system works all traps
-    return Mc.DEZ_Type == 42 || Mc.DEZ_Type == 43 || Mc.DEZ_Type == 44 || Mc.DEZ_Type == 45 ||
-           Mc.DEZ_Type == 49;
-}
 
 void calc_YarnTrap_State_2_Open() {
     const i32 nb = std::min(YG_All.Nb, YarnTrap.TrapMot ? YarnTrap.Nb_R + YarnTrap.Nb_L : 0);
@@ -163,7 +159,7 @@ void cut_Stitch(i32 side, T_CmdStitch& stitch) {
 }
 
 void suck(const T_End& end, const T_Served& served, T_CmdEntry** tail) {
-    const i32 side = end.Side, distance = cnt_of_mm(Mc.DEZ_Type == 43 || Mc.DEZ_Type == 49 ? 40 : 55);
+    const i32 side = end.Side, distance = cnt_of_mm(has_Ten_Cams() ? 40 : 55);
     const auto place_Of = [&](i32 system, i32 k) {
         const i32 trap = end.at(end.Traps + (k - 1) * static_cast<i16>(YarnTrap.Offset_Next_Cnt));
         return i32{static_cast<i16>(System.Centre[system] + trap - side * distance)};

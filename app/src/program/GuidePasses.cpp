@@ -1,4 +1,5 @@
 #include "program/GuidePasses.h"
+#include "config/Machine.h"
 #include "program/Guides.h"
 #include "program/PassCoding.h"
 #include "records/Knitting.h"
@@ -29,7 +30,7 @@ static T_CamPlaces cam_Places(i32 guide, i32 dir, i32 more) {
         places.Before = places.With - more + 215 * Mc.Gauge / 127;
         places.Behind = 255 * Mc.Gauge / 127;
     } else {
-        const bool near = Mc.DEZ_Type == 42 || Mc.DEZ_Type == 44 || Mc.DEZ_Type == 45;
+        const bool near = has_Short_Carriage();
         places.Rest = get_yg_came_offset_ActCnt(guide) / Cnt.Per_Needle;
         places.Before = (near ? 20 : 40) * Mc.Gauge / 25 - more;
         places.Behind = (near ? 10 : 40) * Mc.Gauge / 25;
@@ -129,8 +130,7 @@ void weaving_pass(PassType* pass, i32 system, i32 guide, i32 weaver, i32 k1, i32
 
 i32 sinker_type() {
     if (!is_Sinker_active()) return 0;
-    const i32 model = Mc.DEZ_Type;
-    if (model == 38 || model == 41 || model == 48 || model == 49) return 2;
+    if (is_Weaving_Machine()) return 2;
     return Mc.Gauge < 8 ? 3 : 1;
 }
 

@@ -17,8 +17,12 @@ struct T_Mc {
     } User;
 };
 inline T_Mc Mc;
+// Families of models. What belongs to one of them is asked here, what a single model has by its number.
 // Ten cams a system, and selectors of their own for transfers.
 inline bool has_Ten_Cams() { return Mc.DEZ_Type == 43 || Mc.DEZ_Type == 49; }
+inline bool has_Short_Carriage() { return Mc.DEZ_Type == 42 || Mc.DEZ_Type == 44 || Mc.DEZ_Type == 45; }
+// Both: their cams hand stitches over from one system to the other, and the leading system works all traps.
+inline bool has_TwinSystems() { return has_Ten_Cams() || has_Short_Carriage(); }
 
 struct T_Cnt {       // the carriage counter
     u16 ID_Cnt = 76; // position counter: 76, or 77 when the front bed racks

@@ -228,7 +228,7 @@ static void arrive_Home() {
     Comb.Wait = 0; // of the run start
 }
 
-bool has_Third_Mark() { return Mc.DEZ_Type == 42 || Mc.DEZ_Type == 44 || Mc.DEZ_Type == 45; }
+bool has_Third_Mark() { return has_Short_Carriage(); }
 
 // Where it is after a mark below the bed.
 static i32 place_Down(i32 before, u16 level) {

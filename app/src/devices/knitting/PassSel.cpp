@@ -86,8 +86,7 @@ i32 yg_output_possible() {
 i32 is_P1(u8 code) { return code == 9 || code == 10 || code == 13 || code == 14; }
 
 i32 is_pass_with_poinc(i32 buffer) {
-    const u16 model = Mc.DEZ_Type;
-    if (model != 42 && model != 43 && model != 44 && model != 45 && model != 49) return 0;
+    if (!has_TwinSystems()) return 0;
     for (i32 s = 0; s < System.Nb; s++)
         if (is_P1(CmdStruct[buffer].S[s].SystCams_F) || is_P1(CmdStruct[buffer].S[s].SystCams_B)) return 1;
     return 0;

@@ -98,8 +98,7 @@ i32 init_Variables_Stitch() {
             read_MotorParams(VELOCITIES, motor.ID_St);
         }
     }
-    const bool strong = Mc.DEZ_Type == 42 || Mc.DEZ_Type == 44 || Mc.DEZ_Type == 45;
-    if (strong && Stitch.IDP_CurrMax == 0) Stitch.IDP_CurrMax = 2000;
+    if (has_Short_Carriage() && Stitch.IDP_CurrMax == 0) Stitch.IDP_CurrMax = 2000;
     default_MotorParams(VELOCITIES);
     for (i32 i = 0; i < 2 * System.Nb; i++)
         Stitch.PosMvtTo_0[i] = static_cast<u16>(Stitch.PosMvtTo_0[i] * half_needle);

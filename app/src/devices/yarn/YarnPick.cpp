@@ -124,6 +124,7 @@ enum T_Carriage { WITH_SINKER_VALVES, WIDE, SHORT, PLAIN };
 
 T_Carriage kind_of_Carriage() {
     if (is_Machine_uses_sinker_with_EV1() && Mc.DEZ_Type == 36) return WITH_SINKER_VALVES;
+    if (has_Short_Carriage()) return SHORT;
     switch (Mc.DEZ_Type) {
     case 39:
     case 40:
@@ -132,9 +133,6 @@ T_Carriage kind_of_Carriage() {
     case 47:
     case 48:
     case 49: return WIDE;
-    case 42:
-    case 44:
-    case 45: return SHORT;
     default: return PLAIN;
     }
 }
