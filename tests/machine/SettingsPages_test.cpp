@@ -232,13 +232,15 @@ TEST_F(Machine, PagesWithRulesOfTheirOwn) {
     open_Pages();
     Screen.Conf_Unlocked = 1;
     for (const i32 rows : {12, -12, 12}) {
-        StopAndRestart.NbRowToWait = static_cast<i16>(rows);
+        Restart.NbRowToWait = static_cast<i16>(rows);
         edit(run<hmi_Parametres>, 12);
-        EXPECT_EQ(-rows, StopAndRestart.NbRowToWait);
+        Restart.NbRowToWait = 0;
+        init_Variables_Security(); // from config.txt
+        EXPECT_EQ(-rows, Restart.NbRowToWait);
     }
-    StopAndRestart.NbRowToWait = 0;
+    Restart.NbRowToWait = 0;
     edit(run<hmi_Parametres>, 12);
-    EXPECT_EQ(-1, StopAndRestart.NbRowToWait);
+    EXPECT_EQ(-1, Restart.NbRowToWait);
 
     for (u16 factor : {180, 250}) {
         Car_Speed.Vel_Max = 120;

@@ -292,6 +292,16 @@ TEST_F(Supply, fault_while_it_stands_on_the_way_home) {
     knit_Again();
 }
 
+// The last pass is calculated already: no next piece begins on battery.
+TEST_F(Supply, fault_before_the_last_pass) {
+    set_RunBattery_With(1);
+    start(RUN_KNIT);
+    press_Auto();
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass == 104 && !McState.DirMask; }, 400));
+    sim_Panel("supply fault");
+    EXPECT_TRUE(wait(is_Idle, 30));
+}
+
 // On battery the carriage goes on to a pass where it can stop; the next run goes on behind that pass.
 TEST_F(Supply, fault_with_battery) {
     static Atomic<i32> alarm;

@@ -142,7 +142,6 @@ static void image_Work(u8* image, T_Work& w, bool store) {
 i32 remove_SavedFile() { return unlink(SAVED_PANEL_FILE); }
 
 i32 cancel_Panel_Saved() {
-    Work.RunBattery_Activated = 0;
     Work.SavedPanel_State = 0;
     return remove_SavedFile();
 }

@@ -6,6 +6,7 @@
 #include "carriage/CarriageManage.h"
 #include "carriage/GuideStates.h"
 #include "carriage/PowerInputs.h"
+#include "carriage/Restart.h"
 #include "carriage/SlaveErrors.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CmdNow.h"
@@ -80,7 +81,7 @@ static T_Next next_Of(u16 ID_St) {
 static void install_Handlers() {
     for (const auto& input : Run_Inputs)
         if (input.Next < NOT_OURS) Component[input.ID_St].Callback = manage_Run_SecurityIn;
-    Component[YARN_KNOT_H1].Callback = manage_stop_and_restart_ext;
+    Component[YARN_KNOT_H1].Callback = manage_YarnKnot;
 }
 
 void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain) {

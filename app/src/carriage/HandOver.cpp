@@ -6,6 +6,7 @@
 #include "carriage/CarriageManage.h"
 #include "carriage/GuideStates.h"
 #include "carriage/Matching.h"
+#include "carriage/Restart.h"
 #include "carriage/ServiceMove.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CanDecode.h"
@@ -80,19 +81,6 @@ static bool wait_BreakPoint() {
     return true;
 }
 
-static void count_StopAndRestart(const T_CmdStruct& buffer) {
-    if (!StopAndRestart.Requested) return;
-    for (i32 s = 0; s < System.Nb; ++s) {
-        const i32 Nb = buffer.S[s].YG_Nb;
-        if (!is_Weaving_Machine()) {
-            if (Nb > 0) --StopAndRestart.Rows_Left;
-            continue;
-        }
-        for (i32 i = 0; i < Nb; ++i)
-            if (YG[buffer.S[s].YG_List[i].YG].Type == 2) --StopAndRestart.Rows_Left;
-    }
-}
-
 static T_CmdEntry* cmd_TakeDown(const T_CmdStruct& buffer, i32 Build) {
     if (Comb.With && !TkDw_Up.Closed) return nullptr;
     if (buffer.TkDw_Open) {
@@ -144,7 +132,7 @@ static void begin_Pass() {
     CmdManage.READ_NextIndex = -2;
     McState.DirMask = buffer.DirIndexMask;
     Pass_Begun = 0;
-    count_StopAndRestart(buffer);
+    count_Rows_ToKnot(buffer);
     send_pCmd(s, cmd_TakeDown(buffer, s));
     send_pCmd(s, cmd_CombTorque(buffer, s));
     count_CombLoops(buffer);

@@ -25,6 +25,7 @@ const T_Setting MC_INIT[] = {
     {"Enable", SET_BOOL, &McState.Sec_McInit, 0},
     {"Control", SET_BOOL, &McState.Sec_McInit_Control, 1},
 };
+const T_Setting YARN_KNOT[] = {{"Rows", &Restart.NbRowToWait, -1}};
 const T_Setting BATTERY[] = {{"With", SET_BOOL, &McState.Battery_With, 1}};
 const T_Setting SHOCK[] = {
     {"Enable", SET_BOOL, &Shock.Enable, 1},
@@ -37,7 +38,8 @@ struct T_Child {
     T_Settings Table;
 };
 const T_Child CHILDREN[] = {{"Cover", COVER},     {"UpCover", UP_COVER}, {"Air", AIR},
-                            {"Display", DISPLAY}, {"Mc_Init", MC_INIT},  {"Battery", BATTERY}};
+                            {"Display", DISPLAY}, {"Mc_Init", MC_INIT},  {"YarnKnot", YARN_KNOT},
+                            {"Battery", BATTERY}};
 
 // Detection works with a known type and its thresholds only.
 bool read_ShockValues() {
@@ -109,6 +111,7 @@ i32 update_Variables_Security() {
         if (component_exists(OPTICAL_UP_YARN_SEC)) write_Settings({"Security", "UpCover"}, UP_COVER);
         write_Settings({"Security", "Air"}, AIR);
         write_Settings({"Security", "Mc_Init"}, MC_INIT);
+        write_Settings({"Security", "YarnKnot"}, YARN_KNOT);
         write_Settings({"Security", "Battery"}, BATTERY);
         u8 battery_run = get_RunBattery_With();
         const T_Setting run[] = {{"With", &battery_run}};

@@ -10,6 +10,7 @@
 #include "carriage/HandOver.h"
 #include "carriage/Matching.h"
 #include "carriage/PowerInputs.h"
+#include "carriage/Restart.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CmdBuffers.h"
 #include "comm/CmdLock.h"
@@ -96,7 +97,9 @@ i32 ctrl_Run_Stop() {
         return stop_Standing();
     }
     if (Work.Stop_Decel && !is_Left_Standing()) {
-        Work.Stop.fetch_or(STOP_PIECE);
+        const bool again = is_Piece_Given_Up(); // what follows is no end, but the same piece once more
+        if (again) Work.RunCalc = 0;
+        Work.Stop.fetch_or(again ? STOP_NOW : STOP_PIECE);
         return 0;
     }
     // The carriage parks on the init side: wait until it runs there. A cover, a fault or a button may stop it

@@ -7,6 +7,7 @@
 #include "carriage/HandOver.h"
 #include "carriage/PowerInputs.h"
 #include "carriage/Rack.h"
+#include "carriage/Restart.h"
 #include "comm/CmdBuffers.h"
 #include "comm/MT_Generic_Manage.h"
 #include "comm/Messages.h"
@@ -24,7 +25,6 @@
 #include "exec/SelTransfer.h"
 #include "exec/StartKnitting.h"
 #include "exec/sequences/Sequences.h"
-#include "hmi/HMI_v0.h"
 #include "network/Network.h"
 #include "program/Cursor.h"
 #include "program/Image.h"
@@ -143,7 +143,7 @@ void begin_Buffer() {
 static i32 choose_Transition(i16* oldPanel) {
     const bool fromPanel = Package.Batch
                                ? !Adapt.Comb_Panel && (*oldPanel || (NC_Adaptation() && Adapt.Old_Valid))
-                               : (NC_Adaptation() || get_Stop_And_Restart()) && Adapt.Old_Valid;
+                               : NC_Adaptation() && Adapt.Old_Valid;
     i32 transition = fromPanel ? TRANSITION_PANELS : TRANSITION_NONE;
     if (!Package.Batch) *oldPanel = -1;
     if (is_AutoStartB4Run_2B_Done()) {
@@ -163,10 +163,6 @@ static void end_Transition(i32* transition, i16 newPanel) {
     drop_Generated(newPanel);
     *transition = TRANSITION_NONE;
     Work.Nb_Pass = 0;
-    if (get_Stop_And_Restart()) {
-        clear_Comment();
-        set_Stop_And_Restart_Autostart_Done();
-    }
 }
 
 // After the pass loop of a counted run: the loaded program is the panel's own again. It still is when the stop came
@@ -185,10 +181,7 @@ static void begin_Program() {
     Work.Stop_Decel = 0;
     McState.Decel_Reversal = 1;
     Work.Stop.fetch_and(static_cast<u8>(~(STOP_REPEAT_INNER | STOP_REPEAT_OUTER)));
-    if (get_Stop_And_Restart_Requested()) {
-        Work.Stop.fetch_and(static_cast<u8>(~STOP_AND_RESTART));
-        disp_Header();
-    }
+    Restart.Given_Up = 0;
     init_YG_Mot_Plating();
     init_YG_Mot_Release();
     Work.Nb_Pass = 0;
@@ -252,7 +245,6 @@ i32 manage_Calculation(i16 oldPanel, i16 newPanel) {
         } else {
             if (Sel_All.Enable) send_Sel_2Can();
             send_pCmd(Work.Last_CalcIndex, CmdStruct[Work.Last_CalcIndex].CmdTable);
-            manage_stop_and_restart();
             CmdManage.READ_NextIndex = Work.Last_CalcIndex;
         }
         if (goesOn) continue;
@@ -270,8 +262,6 @@ i32 manage_Calculation(i16 oldPanel, i16 newPanel) {
     }
 
     if (Work.Sample) restore_Panel(transition, newPanel);
-    if (get_Stop_And_Restart_Node_Absorbed()) set_Stop_And_Restart(1);
-    if (get_Stop_And_Restart() && !get_Stop_And_Restart_Requested()) set_Stop_And_Restart(0);
     return 0;
 }
 
@@ -338,6 +328,11 @@ static void run_Uncounted() {
     }
 }
 
+static void begin_Piece_Time() {
+    Time_Stop_Panel_Init(0);
+    Work.Time_Start = static_cast<i32>(clock_Time());
+}
+
 // One piece: the program, or a run through the panels of a batch. False when the whole run ends here.
 static bool run_Piece(i16* oldPanel) {
     bool listEnd = !Package.Batch;
@@ -346,18 +341,17 @@ static bool run_Piece(i16* oldPanel) {
         update_ConfigFile();
         NC_Set_Panel_State(-2);
         result = Manage_Panel(*oldPanel, Sample.Current);
-        if (get_Stop_And_Restart_Requested() && get_Stop_And_Restart()) {
+        if ((Work.Stop & STOP_NOW) || result == -1) {
             NC_Set_Done_Panels(-1);
-            if (!McState.Run) return false; // never start again while the application ends
-            Work.Stop.fetch_and(static_cast<u8>(~STOP_NOW));
-            Work.RunCalc = 1;
-            result = 0;
-        } else {
-            Work.Stop.fetch_and(static_cast<u8>(~STOP_AND_RESTART));
-            if ((Work.Stop & STOP_NOW) || result == -1) {
-                NC_Set_Done_Panels(-1);
-                break;
-            }
+            break;
+        }
+        if (is_Piece_Given_Up()) {
+            end_Restart_Request();
+            set_AutoStartB4Run_2B_Done(1);
+            *oldPanel = 0;
+            Work.Stop_Decel = 0; // see run_Counted
+            if (!Package.Batch) begin_Piece_Time();
+            continue;
         }
         if (!Package.Batch) break;
         if (get_AutoStartEndPanel_Done()) {
@@ -384,10 +378,9 @@ static void run_Counted() {
         if (Package.Batch) save_Batch_Progress();
         if (Package.Batch && Prepare_GFs_Pos()) break;
         if (NC_Adaptation() && !Sample.Data[Sample.Current].WithComb && Prepare_GFs_Pos()) break;
-        Time_Stop_Panel_Init(0);
-        Work.Time_Start = static_cast<i32>(clock_Time());
+        begin_Piece_Time();
         if (!run_Piece(&oldPanel)) break;
-        if (!get_Stop_And_Restart_Requested() && !count_Piece()) break;
+        if (!count_Piece()) break;
         // While the carriage parks, a stop request means "after this piece". From here on it means "now": the
         // next piece has not begun.
         Work.Stop_Decel = 0;
@@ -398,7 +391,7 @@ static void run_Counted() {
     if (Package.Batch) save_Batch_Progress();
     if (!NC_Production_Enabled())
         Work.Stop.fetch_and(static_cast<u8>(~(STOP_PIECE | STOP_REPEAT_INNER | STOP_REPEAT_OUTER)));
-    if (get_Stop_And_Restart_Requested()) Work.Stop.fetch_and(static_cast<u8>(~STOP_AND_RESTART));
+    end_Restart_Request();
 }
 
 void clear_Work_Kind() {

@@ -53,7 +53,7 @@ static void arm(i32 buffer, T_Chain& chain) {
 static void go_On(i32 buffer, T_Chain& chain) {
     const T_CmdStruct& pass = CmdStruct[buffer];
     chain_Racking(buffer, chain);
-    if (NC_Adaptation() || get_Stop_And_Restart()) cmd_InsCtrl_ManAuto_Buttons(buffer, chain);
+    if (NC_Adaptation()) cmd_InsCtrl_ManAuto_Buttons(buffer, chain);
     const i32 mode = McState.CarMode;
     if (mode == CAR_MODE_STOP) return;
     McState.Decel_Reversal = 1;

@@ -3,6 +3,7 @@
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
 #include "carriage/HandOver.h"
+#include "carriage/Restart.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/Messages.h"
 #include "config/Components.h"
@@ -212,6 +213,13 @@ static i32 end_After_ToTrap() {
     return Continue;
 }
 
+// Between two ways from or to the traps, and with the comb at home, a spoiled piece may end.
+static bool can_Give_Up(const T_CmdStruct& pass) {
+    return is_Restart_Due() && Work.Sample && !Package.Synth_Panel && pass.DirIndexMask &&
+           FromTrap_Step == FROM_TRAP_NONE && ToTrap_Step == TO_TRAP_NONE &&
+           (!current_Sample().WithComb || Comb.State == 0);
+}
+
 // ---- Snapshots for the saved panel and the run screen
 
 static void note_Before(T_CmdStruct& pass) {
@@ -339,6 +347,14 @@ i32 calc_Knit() {
     note_After(pass);
 
     Continue = static_cast<u8>(get_Next_Traverse());
+    if (can_Give_Up(
+            pass)) { // the fabric stays on the needles, and the guides beside it: the start sees to them
+        Restart.Given_Up = 1;
+        Work.PressOff_Next = 0;
+        Continue = 0;
+        calc_EndOfPass(kind, 0, &tail);
+        return 0;
+    }
     const bool comb = Sample.Data[Sample.Current].WithComb != 0;
     if (!Continue && !ToTrap_Step && pass.Dir < 0 && yg_output_possible() && wait_For_Traps()) {
         ToTrap_Step = TO_TRAP_LAST;

@@ -5,6 +5,7 @@
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageConst.h"
 #include "carriage/Rack.h"
+#include "carriage/Restart.h"
 #include "config/Vocabulary.h"
 #include "devices/fabric/LoadUp.h"
 #include "devices/fabric/TakeDown.h"
@@ -69,19 +70,6 @@ i32 Manage_Panel(i16 oldPanel, i16 newPanel) {
 
 // ---- What is knitted next
 
-// The guides of a restart begin where they stand now.
-static void settle_Guides_For_Restart() {
-    if (!YG_All.With_Motor) return;
-    for (i32 i = 1; i <= YG_All.Nb; i++) {
-        T_YG& guide = YG[i];
-        guide.Pos_EndOfWork = pos_actcnt_YG(i);
-        guide.Pos_Saved = guide.Pos_EndOfWork;
-        guide.Pos_EndOfWork_Copy = guide.Pos_EndOfWork;
-        guide.Mot.Mvt_Async_Nb = 0;
-        guide.FromTrap_Request = 0;
-    }
-}
-
 // Writes the program that leads to the panel into the work area. 1 written, 0 nothing to do, -1 the panel
 // cannot be knitted.
 static i32 generate_Transition(i32 transition, i16 oldPanel, i16 newPanel, u8* abort) {
@@ -90,12 +78,6 @@ static i32 generate_Transition(i32 transition, i16 oldPanel, i16 newPanel, u8* a
     const auto written = [&](i32 result) { return !*abort && result && NbDEZSequences() > 0; };
     switch (transition) {
     case TRANSITION_PANELS:
-        if (get_Stop_And_Restart()) {
-            if (!written(AutoStart(7, abort))) break;
-            settle_Guides_For_Restart();
-            find_Free_Guides();
-            return 1;
-        }
         if (!is_Sample_MultiArticle(Sample.Current) && !is_PressOff_Bounds_MultiArticle())
             return written(Create_Adaptation(oldPanel, newPanel, abort));
         if (!written(AutoStart(8, abort))) break;
@@ -202,8 +184,7 @@ u8 Select_Panel(i32* transition, i16 oldPanel, i16 newPanel, u8* abort) {
         }
     }
     if (!selected) {
-        if (Package.Batch || !DEZ.Data || NC_Adaptation() || get_Stop_And_Restart() ||
-            get_AutoStartEndPanel_Done()) {
+        if (Package.Batch || !DEZ.Data || NC_Adaptation() || get_AutoStartEndPanel_Done()) {
             if (!load_Panel()) {
                 *abort = 1;
                 return 0;
@@ -235,7 +216,8 @@ void Wait_Adapt_to_Panel(i32 transition) {
     Work.Stop_Decel = 0;
     McState.Decel_Reversal = 1;
     seed_First_Buffer();
-    Work.Stop.fetch_and(static_cast<u8>(~(STOP_REPEAT_INNER | STOP_REPEAT_OUTER | STOP_AND_RESTART)));
+    Work.Stop.fetch_and(static_cast<u8>(~(STOP_REPEAT_INNER | STOP_REPEAT_OUTER)));
+    if (is_Restart_Due()) end_Restart_Request(); // no piece is spoiled
 }
 
 void record_Fabric(const T_CmdStruct& pass, u8 merge) {

@@ -89,11 +89,4 @@ void set_AutoStartEndPanel_2B_Done(u8 value) { McState.AutoStartEndPanel_2B_Done
 u8 get_AutoStartEndPanel_2B_Done() { return McState.AutoStartEndPanel_2B_Done; }
 void set_AutoStartEndPanel_Done(u8 value) { McState.AutoStartEndPanel_Done = value; }
 u8 get_AutoStartEndPanel_Done() { return McState.AutoStartEndPanel_Done; }
-u8 get_Stop_And_Restart() { return StopAndRestart.Active; }
-u8 get_Stop_And_Restart_Requested() { return (Work.Stop & STOP_AND_RESTART) != 0; }
-i32 set_Stop_And_Restart(u8) { return 0; }
-u8 get_Stop_And_Restart_Node_Absorbed() { return 0; }
-i32 set_Stop_And_Restart_Autostart_Done() { return 0; }
-i32 manage_stop_and_restart() { return 0; }
 i32 NC_Reset_StopCode() { return 0; }
-i32 manage_stop_and_restart_ext(u64, u16, u16, T_MsgRecord*) { return 0; }

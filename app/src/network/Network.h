@@ -89,11 +89,3 @@ void set_AutoStartEndPanel_2B_Done(u8 value);
 u8 get_AutoStartEndPanel_2B_Done();
 void set_AutoStartEndPanel_Done(u8 value);
 u8 get_AutoStartEndPanel_Done();
-u8 get_Stop_And_Restart();           // active
-u8 get_Stop_And_Restart_Requested(); // Work.Stop says so
-i32 set_Stop_And_Restart(u8 active);
-u8 get_Stop_And_Restart_Node_Absorbed();
-i32 set_Stop_And_Restart_Autostart_Done();
-i32 manage_stop_and_restart();
-// Handler of the yarn-knot sensor (Component[].Callback).
-i32 manage_stop_and_restart_ext(u64 slaves, u16 id, u16 value, T_MsgRecord* message);

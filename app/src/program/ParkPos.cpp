@@ -73,7 +73,7 @@ static T_Ranges find_Ranges() {
 
 i32 Prepare_GFs_Pos() {
     u8 to_park[YG_MAX] = {};
-    if (NC_Adaptation() || get_Stop_And_Restart()) {
+    if (NC_Adaptation()) {
         Gf_Copy(Adapt.Free_YGs, to_park);
         Gf_Not(to_park);
     }

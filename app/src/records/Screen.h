@@ -151,11 +151,3 @@ struct T_DispProcess { // handshake with the busy indicator's thread
     char Text1[240] = "", Text2[240] = "";
 };
 inline T_DispProcess DispProcess;
-
-struct T_StopAndRestart { // asked for over the network
-    Atomic<u8> Requested;
-    Atomic<i16> Rows_Left;
-    Atomic<u8> Active;
-    Atomic<i16> NbRowToWait = -1; // negative = off
-};
-inline T_StopAndRestart StopAndRestart;

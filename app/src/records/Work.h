@@ -29,7 +29,7 @@ constexpr u8 STOP_PIECE = 0x04;        // stop at the end of the piece or panel
 constexpr u8 STOP_BATCH = 0x08;        // stop when the run through the panel list is complete
 constexpr u8 STOP_PRODUCTION = 0x10;   // network production: stop after this panel
 constexpr u8 STOP_REPEAT_OUTER = 0x20; // leave the outermost repeat
-constexpr u8 STOP_AND_RESTART = 0x40;  // network production: stop, then start again
+constexpr u8 STOP_AND_RESTART = 0x40;  // give the piece up and begin it again
 
 struct T_Work {
     Atomic<u8> RunCalc; // run the prepared work
@@ -77,6 +77,13 @@ struct T_Work {
     T_Level Level[5];
 };
 inline T_Work Work;
+
+struct T_Restart {
+    Atomic<i16> NbRowToWait = -1; // setting: rows from the knot sensor to the fabric; negative = off
+    Atomic<i16> Rows_Left;        // until the knot is there (M, R)
+    Atomic<u8> Given_Up;          // C: the program ended for it
+};
+inline T_Restart Restart;
 
 inline u8 is_Machine_Running() {
     return Work.RunCalc || McState.isWorking;

@@ -1,6 +1,7 @@
 #include "screens/HMI_Stop.h"
 #include "Clock.h"
 #include "carriage/BatteryRun.h"
+#include "carriage/Restart.h"
 #include "devices/Greasing.h"
 #include "gui/DFB_Buttons.h"
 #include "gui/DFB_Image.h"
@@ -263,9 +264,8 @@ void Manage_Stop_Key(u16* key) {
         clear_Alarm();
         break;
     case AND_RESTART:
-        toggle_Stop(STOP_AND_RESTART);
-        StopAndRestart.Requested = 1;
-        StopAndRestart.Rows_Left = 0;
+        toggle_Restart();
+        McState.AutoOff = 0;
         break;
     case END_OF_PRODUCTION: set_Stop(STOP_PRODUCTION); break;
     case LATER: show_Later_Buttons(); break;

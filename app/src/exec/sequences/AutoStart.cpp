@@ -90,6 +90,8 @@ static bool check_Weaving_Tracks(const T_AutoStart& start) {
 static bool start_Solenoid(T_AutoStart* start, i32 kind) {
     AutoStart_RangeGF(kind, start->Unmanaged, start->Positions);
     const u8 comb = current_Sample().WithComb;
+    if (kind == 7 && comb && !Get_NeedleBed_Empty())
+        AutoStart_PressOff(1, Mc.NbNeedles, 0, 0, 0, 0, is_First_Course());
     if (kind != 9 && (kind != 7 || comb)) return true;
     if (calc_Sample_Offset()) return false;
     i32 first = 0, last = 0;
@@ -159,7 +161,7 @@ static bool start_Yarning(T_AutoStart* start) {
 }
 
 static bool write_Passes(T_AutoStart* start, i32 kind) {
-    if ((kind == 7 || kind == 9) && PressOn.YG_Nb < 1) return refuse_AutoStart(428);
+    if ((kind == 7 || kind == 9) && (PressOn.YG_Nb < 1 || System.Nb < 2)) return refuse_AutoStart(428);
     std::sort(PressOn.YG_List, PressOn.YG_List + PressOn.YG_Nb); // the passes take the right ones first
     set_Mot_EnableTorque_Static(RACK_MOT, 1);
     if (!init_Racking()) return false;

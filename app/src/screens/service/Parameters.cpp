@@ -37,7 +37,7 @@ u16 hmi_Parametres(u8* restart) {
             });
     };
     // Switched off, the rows are kept as a negative number.
-    Atomic<i16>& rows = StopAndRestart.NbRowToWait;
+    Atomic<i16>& rows = Restart.NbRowToWait;
     const T_LineValue stops = {[&] { return rows >= 0; },
                                [&](i32 on) {
                                    const i32 nb = std::max(std::abs(i32{rows}), 1);
@@ -59,10 +59,11 @@ u16 hmi_Parametres(u8* restart) {
         line_Cut(1, Sample.Cut_Start_1, Sample.Cut_Length_1),
         line_Cut(2, Sample.Cut_Start_2, Sample.Cut_Length_2),
         line_Empty(),
-        line_YesNo(716, stops),
+        line_YesNo(716, stops).changed(write_Parameters),
         line_Value(717, {[&] { return std::abs(i32{rows}); }, [&](i32 nb) { rows = static_cast<i16>(nb); }},
                    1, 1000)
-            .shown(rows >= 0),
+            .shown(rows >= 0)
+            .changed(write_Parameters),
     });
     if (rows >= 0 && declare_Component(YARN_KNOT_H1, YARN_SEC_H1, "IO", "IN", 24, 0)) *restart = 1;
     return key;

@@ -1,0 +1,103 @@
+// A spoiled piece is given up and knitted again.
+#include "Fabric.h"
+#include "program/Placement.h"
+#include "screens/HMI_Stop.h"
+
+class Restarts : public Machine {
+  protected:
+    void SetUp() override {
+        Machine::SetUp();
+        may_Notice = KNITTED_OFF;
+    }
+    static void touch_Restart() { // in the stop window
+        u16 key = KEY_STOP_FIRST + 1;
+        Manage_Stop_Key(&key);
+    }
+    static bool is_Starting() { return Package.Synth_Panel; }
+    static bool knits(i32 pass) { return !is_Starting() && Work.Nb_Pass >= pass; }
+};
+
+struct T_Spoiled {
+    const char *Machine, *Work;
+    bool Batch = false;
+};
+void PrintTo(const T_Spoiled& c, std::ostream* out) { *out << c.Machine << ' ' << c.Work; }
+
+// In each panel, in its first row and later: it begins again on its own needles, or on an empty bed when the comb
+// takes the fabric, and counts once.
+using Spoiled = OnMachine<T_Spoiled, Restarts>;
+TEST_P(Spoiled, pieces_begin_again) {
+    GetParam().Batch ? load_Batch(GetParam().Work) : load(GetParam().Work);
+    knit_Loaded(1);
+    Fabric fabric;
+    for (i16 panel = Package.Batch; panel <= (Package.Batch ? Package.Nb : 0); panel++)
+        for (const i32 pass : {1, 18}) {
+            SCOPED_TRACE(std::to_string(panel) + ", pass " + std::to_string(pass));
+            ASSERT_TRUE(wait([=] { return Sample.Current == panel && knits(pass); }, 600));
+            fabric.needles();
+            touch_Restart();
+            ASSERT_TRUE(wait(is_Starting, 200));
+            ASSERT_TRUE(wait([] { return !is_Starting(); }, 600));
+            i32 first = 0, last = 0, first_2 = 0, last_2 = 0;
+            calc_Bounds_MultiArticle_CurrentSample(&first, &last, &first_2, &last_2, panel);
+            const std::string needles = range(first, last) + (first_2 ? " " + range(first_2, last_2) : "");
+            EXPECT_EQ(Sample.Data[panel].WithComb ? "" : needles, fabric.needles());
+            EXPECT_EQ(panel, Sample.Current);
+            EXPECT_EQ(0, Work.Stop);
+        }
+    ASSERT_TRUE(wait(is_Idle, 1000));
+    EXPECT_EQ(1, Work.Pieces_Done);
+    for (i32 i = 1; Package.Batch && i <= Package.Nb; i++) EXPECT_EQ(1, Package.Panel[i].Done);
+}
+INSTANTIATE_TEST_SUITE_P(
+    All, Spoiled,
+    testing::Values(T_Spoiled{"", "intarsia"}, T_Spoiled{"", "comb"}, T_Spoiled{"", "waistcoat", true},
+                    T_Spoiled{"three_systems", "wrap", true}, T_Spoiled{"solenoid_guides", "stripes"},
+                    T_Spoiled{"solenoid_comb", "comb"}, T_Spoiled{"weaving_guides", "blanket", true}));
+
+// A knot comes to the fabric after some rows, maybe in the next piece: that one is spoiled.
+TEST_F(Restarts, when_a_knot_has_come) {
+    const auto see_Knot = [] {
+        sim_Panel("input YARN_KNOT_H1 1");
+        pause(300);
+        sim_Panel("input YARN_KNOT_H1 0");
+        return (Work.Stop & STOP_AND_RESTART) != 0;
+    };
+    knit("jersey", 2);
+    ASSERT_TRUE(wait([] { return knits(20); }, 100));
+    EXPECT_FALSE(see_Knot()); // switched off
+    Restart.NbRowToWait = 30;
+    EXPECT_TRUE(see_Knot());
+    i32 pass = 0;
+    ASSERT_TRUE(wait([&] { return is_Starting() || (pass = Work.Nb_Pass, false); }, 200));
+    EXPECT_NEAR(50, pass, 4);
+    ASSERT_TRUE(wait([] { return knits(94); }, 600));
+    EXPECT_EQ(0, Work.Pieces_Done);
+    EXPECT_TRUE(see_Knot());
+    ASSERT_TRUE(wait(is_Starting, 200));
+    EXPECT_EQ(1, Work.Pieces_Done);
+    ASSERT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(2, Work.Pieces_Done);
+}
+
+// Whoever thinks better of it in time has lost nothing. Later he can stop the machine, wherever it is by then.
+TEST_F(Restarts, can_be_stopped) {
+    knit("jersey");
+    ASSERT_TRUE(wait([] { return knits(20); }, 100));
+    touch_Restart();
+    touch_Restart();
+    ASSERT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+    for (const i32 later : {500, 3000, 5500, 8000, 20000}) {
+        SCOPED_TRACE(later);
+        work_Run_End(RUN_KNIT);
+        knit_Loaded(1);
+        ASSERT_TRUE(wait([] { return knits(20); }, 100));
+        touch_Restart();
+        pause(later);
+        ctrl_Run_Stop();
+        ASSERT_TRUE(wait(is_Idle, 20));
+        EXPECT_EQ(0, Work.Pieces_Done);
+        EXPECT_FALSE(is_Starting());
+    }
+}
