@@ -161,7 +161,9 @@ static constexpr double CARRIES = 45; // mm between a guide and its cam guide
 void guide_Arrived(const Guide& guide) {
     if (guide.carried_By) {
         const Guide& cam = guides[static_cast<size_t>(guide.carried_By - 1)];
-        if (std::abs(guide_X(cam) - guide_X(guide)) > CARRIES)
+        // On the older bars the middle of the cam lies beside its guide motor's place.
+        const double middle = !cam.popup && size.Model <= 42 ? -27 : 0;
+        if (std::abs(guide_X(cam) - guide_X(guide) - middle) > CARRIES)
             notice("guide %s moves without its cam guide", guide.name.c_str());
     }
     if (!guide.rail_Mate) return;

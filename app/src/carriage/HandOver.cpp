@@ -176,6 +176,10 @@ template <class Use> static u64 find_Missing(bool AtOnce, Use use) {
     return Missing;
 }
 
+bool is_Device_Moving() {
+    return find_Missing(true, [](const T_MsgRecord*, u32) {}) != 0;
+}
+
 static i32 get_LongestPass() { // the whole way at the present speed
     const i32 mm = (get_CarPos_Max() - get_CarPos_Min()) * 254 / 10 / cnt_per_Inch();
     return 10000 + std::max(mm, 0) * 100 / std::max<i32>(Car_Speed.Current, Car_Speed.Vel_Min);

@@ -33,6 +33,7 @@
 #include "devices/yarn/YarnFeeder.h"
 #include "devices/yarn/YarnGuides.h"
 #include "devices/yarn/YarnTraps.h"
+#include "devices/yarn/GuideWork.h"
 #include "exec/Panels.h"
 #include "hmi/HMI_v0.h"
 #include "hmi/HMI_v1.h"
@@ -192,7 +193,11 @@ void ctrl_EndOfWork() {
         record_Fabric(pass, 1);
         settle_Guides(pass, PASS_STOPPED);
         update_YG_Pos_EndofWork();
+        for (i32 i = 0; i < 1000 && is_Device_Moving() && McState.Run; i++) sleep_ms(10); // guides on their way
         if (YG_All.Enable) save_Guide_Motors();
+        if (YG_All.With_Motor && YG_All.Mot.State.Process == YG_MOT_SAVED) // the reversal may have moved some
+            for (i32 i = 1; i <= YG_All.Nb; i++)
+                if (is_Guide_Fitted(i)) YG[i].Pos_EndOfWork = YG[i].Pos_Saved;
     }
     set_RunBattery_Activated(0);
 }

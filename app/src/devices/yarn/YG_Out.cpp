@@ -29,6 +29,9 @@ void init_Variables_YarnGuides_Out() {
 
 // ---- The moves of a pass
 
+static i16 trap_Place(const T_YG& guide) {
+    return trap_Middle(guide.Trap.Num, guide.Trap.Num < 128 ? Cnt.Pos_First - Cnt.Offset : 0);
+}
 static i16 trap_Position(const T_YG* pYG) {
     my_assert((int)pYG->Trap.Num > 0);
     my_assert((int)pYG->Trap.Num != 128);
@@ -36,7 +39,21 @@ static i16 trap_Position(const T_YG* pYG) {
         my_assert((int)pYG->Trap.Num <= YarnTrap.Nb_R);
     else
         my_assert((int)pYG->Trap.Num - 128 <= YarnTrap.Nb_L);
-    return trap_Middle(pYG->Trap.Num, pYG->Trap.Num < 128 ? Cnt.Pos_First - Cnt.Offset : 0);
+    return trap_Place(*pYG);
+}
+
+// Once it is on, the output takes whichever guide of its track comes first. So it waits until the partner, which may
+// stand just before this guide, has been passed.
+static i16 pass_Partner(i32 dir, i32 centre, const T_YG& guide, i32 place, i32 on) {
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        const T_YG& other = YG[i];
+        if (&other == &guide || !other.Out_ID[0] || other.Out_ID[0] != guide.Out_ID[0]) continue;
+        const bool over_Bed = other.State == YG_STOP_R || other.State == YG_STOP_L || other.State == YG_TO_TRAP;
+        const i32 before = over_Bed ? other.Pos_EndOfPass : trap_Place(other);
+        const i32 between = centre + guide.Offset_10th_mm_Cnt + guide.Knit_Offset_Cnt * dir + (before + place) / 2;
+        if (is_Past(dir, place, before) && is_Past(dir, between, on)) return static_cast<i16>(between);
+    }
+    return static_cast<i16>(on);
 }
 
 // Where the carriage takes the guide, which stands ahead of the system.
@@ -45,8 +62,11 @@ static i16 ActCnt_Move_YG(i32 dir, i32 centre, const T_YG& guide) {
     switch (guide.State) {
     case YG_STOP_R:
     case YG_STOP_L:
-    case YG_TO_TRAP: return static_cast<i16>(ahead + guide.Pos_EndOfPass);
-    case YG_IN_TRAP: return static_cast<i16>(ahead + trap_Position(&guide));
+    case YG_TO_TRAP: return pass_Partner(dir, centre, guide, guide.Pos_EndOfPass, ahead + guide.Pos_EndOfPass);
+    case YG_IN_TRAP: {
+        const i32 trap = trap_Position(&guide);
+        return pass_Partner(dir, centre, guide, trap, ahead + trap);
+    }
     default: // nobody knows: from the end of its track
         return static_cast<i16>(dir > 0 ? Cnt.Pos_First - YG_All.Extend_R_Cnt
                                         : Cnt.Pos_Sel_End + YG_All.Extend_L_Cnt);
