@@ -182,7 +182,7 @@ void ctrl_EndOfWork() {
             update_YG_Pos_EndofWork();
             // The supply failed in the last rows: the piece is finished, and the battery is not for another one.
             if (get_RunBattery_Activated() && !(Work.Stop & STOP_NOW))
-                Work.Stop.fetch_or(STOP_PIECE);
+                Work.Stop.fetch_or(is_Piece_Given_Up() ? STOP_NOW : STOP_PIECE);
             else
                 runBattery_saveState();
             record_Fabric(pass, 0);
@@ -199,7 +199,6 @@ void ctrl_EndOfWork() {
             for (i32 i = 1; i <= YG_All.Nb; i++)
                 if (is_Guide_Fitted(i)) YG[i].Pos_EndOfWork = YG[i].Pos_Saved;
     }
-    set_RunBattery_Activated(0);
 }
 
 // ---- Devices off
@@ -259,6 +258,7 @@ void manage_Work_End() {
     McState.CarMode = CAR_MODE_STOP;
     McState.CarMvt = CAR_MVT_STOP;
     McState.Reversal = NoReversal;
+    set_RunBattery_Activated(0); // not after each piece: the supply may fail while the carriage is parked
     note_CarStop();
     stop_IdleMode();
     CmdManage.CALC_CurrentIndex = 0;

@@ -27,6 +27,7 @@
 #include "program/Writer.h"
 #include "records/Adapt.h"
 #include "records/Bus.h"
+#include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Package.h"
 #include "records/RamFile.h"
@@ -228,7 +229,12 @@ void record_Fabric(const T_CmdStruct& pass, u8 merge) {
     const bool begins =
         FnCalc != calc_Knit || Work.Nb_Pass == 0 || Package.Synth_Panel || (Work.Stop & STOP_NOW);
     if (begins && pass.Needle_L == -1 && pass.Needle_R == -1) return;
-    if (Work.PressOff_Mode && PressOff.Bound_R != -1) return; // its program brings no fabric
+    // The press-off program brings no fabric. With the whole bed as its range it leaves none either.
+    const bool all = pass.Needle_R == 1 && pass.Needle_L == Mc.NbNeedles;
+    if (Work.PressOff_Mode && (all || PressOff.Bound_R != -1)) {
+        if (all && Work.Stop_Decel && !(Work.Stop & STOP_NOW)) Press_Off_Set_Bounds(0, 0, 0);
+        return;
+    }
     // What hangs beside the needles of a press-on, or of a yarning-in, stays there.
     const bool beside = (Work.PressOn || (Work.Mode_Run == RUN_YARNING && YG_All.With_Motor)) &&
                         PressOff.Bound_R > 0 && pass.Needle_R > 0;

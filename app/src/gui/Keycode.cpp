@@ -7,10 +7,13 @@
 #include "records/McState.h"
 #include "records/Screen.h"
 
+static bool has_Event(IDirectFBEventBuffer* buffer) { return buffer && buffer->HasEvent(buffer) == DFB_OK; }
+
+// All that waits is read, not thrown away: a release must be seen, and the red stop key works.
 void drain_Keys() {
-    for (IDirectFBEventBuffer* buffer : {kb_buffer, ms_buffer})
-        if (buffer) buffer->Reset(buffer);
-    while (!NC_Display_StopCode() && McState.Run && get_Keycode() != KEY_NONE) sleep_us(1);
+    while (!NC_Display_StopCode() && McState.Run &&
+           (get_Keycode() != KEY_NONE || has_Event(kb_buffer) || has_Event(ms_buffer)))
+        sleep_us(1);
 }
 
 u16 wait_Key() {

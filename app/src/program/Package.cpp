@@ -164,7 +164,7 @@ static i32 open_Panel(i16 number) {
 i32 open_PACK_Files() {
     if (open_Common()) return -1;
     reset_Panels();
-    if (Package.Batch_Prev) load_Adaptation_Config();
+    load_Adaptation_Config();
     if (read_DEF_File()) return -1;
     set_Right_YGs();
     Adapt.Comb_Panel = 0;
