@@ -38,7 +38,7 @@ static double comb_Speed() { // a second
 static i32 comb_Home() { return comb.height <= 0; }
 static i32 comb_Mark() {
     if (comb.type == 4) return comb.height >= 90;
-    return between(45, 50) || between(80, 85) || (comb.three_marks && between(30, 35));
+    return between(45, 50) || between(80, 85) || (comb.three_marks && between(20, 25));
 }
 static i32 comb_Second() { return comb.type == 2 ? between(25, 30) : comb.type == 4 && between(45, 50); }
 

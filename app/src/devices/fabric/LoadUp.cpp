@@ -122,20 +122,23 @@ static void name_Motor(T_LoadUpMot& motor) {
 
 // ---- Components: those of the other kind go, missing ones are inserted
 
+// They stand before the first transfer cam. Machines with other cams have none.
+static u16 anchor(u16 cam) { return component_exists(cam) ? cam : u16{STITCH_RL_MOT_S1_B}; }
+
 static bool declare_Outputs() {
     const bool other_Place = has_Ten_Cams() || Mc.DEZ_Type == 44 || Mc.DEZ_Type == 45;
     const i32 output = other_Place ? 17 : 0;
     for (u32 id = LOAD_UP_MOT_SEC_0; id <= LOAD_UP_MOT_INIT_1; id++) remove_Component(id);
-    bool added = declare_Component(LOAD_UP_SEC_R, TRANSF_CMD_S1_F, "CAR_Front", "IN", 12, 0);
-    added |= declare_Component(LOAD_UP_CMD_R, TRANSF_CMD_S1_F, "CAR_Front", "OUT", output, 1);
-    added |= declare_Component(LOAD_UP_SEC_L, TRANSF_CMD_S1_B, "CAR_Back", "IN", 12, 0);
-    return declare_Component(LOAD_UP_CMD_L, TRANSF_CMD_S1_B, "CAR_Back", "OUT", output, 1) || added;
+    bool added = declare_Component(LOAD_UP_SEC_R, anchor(TRANSF_CMD_S1_F), "CAR_Front", "IN", 12, 0);
+    added |= declare_Component(LOAD_UP_CMD_R, anchor(TRANSF_CMD_S1_F), "CAR_Front", "OUT", output, 1);
+    added |= declare_Component(LOAD_UP_SEC_L, anchor(TRANSF_CMD_S1_B), "CAR_Back", "IN", 12, 0);
+    return declare_Component(LOAD_UP_CMD_L, anchor(TRANSF_CMD_S1_B), "CAR_Back", "OUT", output, 1) || added;
 }
 
 static bool declare_Motor(const T_LoadUpMot& motor, u16 home) {
     const char* board = motor.Front ? "CAR_Front" : "CAR_Back";
     const char* name = COMPONENTS_TABLE_Names[motor.ID_Cmd];
-    const bool added = declare_Component(motor.ID_Cmd, TRANSF_CMD_S1_F, board, "MOT_STP", 3, 1);
+    const bool added = declare_Component(motor.ID_Cmd, anchor(TRANSF_CMD_S1_F), board, "MOT_STP", 3, 1);
     if (added) {
         ConfigCursor cursor;
         find_or_insert_Path({"Components", name, "Const"});
@@ -152,8 +155,8 @@ static bool declare_Motor(const T_LoadUpMot& motor, u16 home) {
         for (const char* ramp : {"Ramp_Init", "Ramp"}) write_Attribute(ramp, "LOAD_UP_MOT_RAMP");
         write_Attribute("ID_St_Init", COMPONENTS_TABLE_Names[home]);
     }
-    const bool inputs = declare_Component(home, TRANSF_CMD_S1_F, board, "IN", 20, 0);
-    return declare_Component(motor.ID_Sec, TRANSF_CMD_S1_F, board, "IN", 12, 0) || inputs || added;
+    const bool inputs = declare_Component(home, anchor(TRANSF_CMD_S1_F), board, "IN", 20, 0);
+    return declare_Component(motor.ID_Sec, anchor(TRANSF_CMD_S1_F), board, "IN", 12, 0) || inputs || added;
 }
 
 static bool declare_Components() {
