@@ -65,6 +65,8 @@ i32 Manage_Panel(i16 oldPanel, i16 newPanel) {
     ctrl_EndOfWork();
     Adapt.Old_Panel = Adapt.New_Panel;
     if (!Adapt.Old_Valid) find_Free_Guides();
+    for (i32 g = 1; g <= YG_All.Nb && !Package.Synth_Panel; g++) // some it fetched itself
+        if (Adapt.New_Panel.YG_Used[g] && !Adapt.New_Panel.YG_List2[g]) Adapt.Free_YGs[g] = 0;
     Adapt.Old_Valid = 1;
     return !stopped() && result == 0 ? 0 : -1;
 }

@@ -77,14 +77,14 @@ i32 Prepare_GFs_Pos() {
         Gf_Copy(Adapt.Free_YGs, to_park);
         Gf_Not(to_park);
     }
-    if (Package.Batch) { // the last panel that uses a guide decides
+    if (Package.Batch) { // the last panel that uses a guide decides whether it is in its trap
         std::fill(std::begin(Adapt.Free_YGs), std::end(Adapt.Free_YGs), u8(1));
         for (i32 guide = 0; guide <= YG_All.Nb; guide++)
             for (i32 i = 1; i <= Package.Nb; i++) {
                 const T_SampleYG& yg = Sample.Data[i].YG[guide];
                 if (!yg.Used) continue;
                 Adapt.Free_YGs[guide] = yg.Second;
-                to_park[guide] = !yg.Second;
+                if (!yg.Second) to_park[guide] = 1; // after this one it may have to wait
             }
     }
 

@@ -19,6 +19,7 @@
 #include "records/Sample.h"
 #include "records/Screen.h"
 #include "screens/production/Browser.h"
+#include <cctype>
 #include <climits>
 #include <cstdio>
 #include <cstring>
@@ -56,10 +57,19 @@ static bool bring_File(const std::string& source, const std::string& directory, 
     return false;
 }
 
+// Who unpacks it later looks for it with its ending in small letters; a key may have it in any.
+static std::string stored_Name(const T_Load& load, const char* name) {
+    std::string stored = name;
+    for (size_t i = stored.size() - load.suffix; i < stored.size(); i++)
+        stored[i] = static_cast<char>(std::tolower(static_cast<u8>(stored[i])));
+    return stored;
+}
+
 // Tests the chosen file and takes it to where its kind belongs. The comment that tells the failure, 0 = done.
 static i32 take_File(const T_Load& load, u8 kind, const std::string& source, const char* name) {
     if (load.test && run_Program({load.test, "-t", safe_Argument(source)}) != 0) return 263;
-    if (kind != LOAD_PROGRAM && begins_with(source.c_str(), INTERNAL_STORAGE)) return 0; // is there
+    const std::string stored = stored_Name(load, name);
+    if (source == std::string(load.target) + "/" + stored) return 0; // is there
     if (!has_Room(File_Size(source.c_str()))) return 76;
     if (kind == LOAD_PROGRAM) {
         if (cp(source.c_str(), TMP_FILE) == 0) return 0;
@@ -67,7 +77,7 @@ static i32 take_File(const T_Load& load, u8 kind, const std::string& source, con
         return 76;
     }
     if (kind == LOAD_CONFIG) remove_DirContent(load.target);
-    return bring_File(source, load.target, name) ? 0 : 76;
+    return bring_File(source, load.target, stored.c_str()) ? 0 : 76;
 }
 
 // Asks for the device until one can be mounted. 0 none, 1 a device, 2 network production.
