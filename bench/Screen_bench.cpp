@@ -4,7 +4,7 @@
 //     Xvfb :50 -screen 0 800x600x24 -extension GLX &
 //     DISPLAY=:50 simulator/enter --new benchmarks --benchmark_filter=Screen
 #include "gui/DFB_Buttons.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "screens/HMI_Icons.h"
 #include "screens/TouchPanel.h"
 #include <benchmark/benchmark.h>

@@ -8,7 +8,7 @@
 #include "comm/MsgPools.h"
 #include "config/Components.h"
 #include "config/Vocabulary.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "records/Bus.h"
 #include "records/McState.h"
 #include "records/Screen.h"

@@ -9,7 +9,7 @@
 #include "config/Settings.h"
 #include "config/Statistics.h"
 #include "config/Systems.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "records/Fabric.h"
 #include "records/Knitting.h"
 #include "records/McState.h"

@@ -2,7 +2,7 @@
 #include "Process.h"
 #include "gui/Keycode.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "records/McState.h"
 #include "screens/TouchPanel.h"
 #include <chrono>

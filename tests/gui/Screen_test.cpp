@@ -2,7 +2,7 @@
 #include "gui/DFB_Image.h"
 #include "gui/Draw.h"
 #include "gui/Operator.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "screens/HMI.h"
 #include "screens/HMI_Icons.h"
 #include <gtest/gtest.h>

@@ -6,7 +6,7 @@
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "hmi/sgr2dfb_Menu.h"
 #include "records/YarnGuides.h"
 #include "screens/HMI.h"

@@ -4,7 +4,7 @@
 #include "common/Fixture.h"
 #include "gui/Keycode.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "records/McState.h"
 #include <deque>
 #include <gtest/gtest.h>

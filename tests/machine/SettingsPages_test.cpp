@@ -21,7 +21,7 @@
 #include "exec/sequences/PressSettings.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "records/Adapt.h"
 #include "screens/service/HMI_Const.h"
 #include "screens/service/Service.h"

@@ -1,7 +1,7 @@
 // Batches on their way through the machine: loaded, counted, stored, and what happens to broken ones.
 #include "Process.h"
 #include "common/Fixture.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "program/BatchText.h"
 #include "program/Cursor.h"
 #include "program/Package.h"

@@ -2,7 +2,7 @@
 #include "common/Fixture.h"
 #include "config/LoaderFiles.h"
 #include "hmi/AccessCodes.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "records/Bus.h"
 #include "screens/Fixture.h"
 #include "screens/HMI.h"

@@ -6,7 +6,7 @@
 #include "gui/sgr2dfb.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "program/Package.h"
 #include "records/Machine.h"
 #include "records/Package.h"

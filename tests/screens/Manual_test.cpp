@@ -5,7 +5,7 @@
 #include "devices/hmi_Manual.h"
 #include "gui/Keycode.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "records/Machine.h"
 #include "records/YarnDevices.h"
 #include "records/YarnGuides.h"

@@ -266,7 +266,8 @@ static u8 read_Alarm(const T_MsgRecord* msg, u16* id) {
         *id = INT_ERR_ANSWER;
         return ERR_INTERNAL;
     }
-    if (msg->MT != MT_ERRORS && msg->MT != MT_GENERIC_IN && msg->MT != MT_GENERIC_OUT && msg->MT != MT_YARN_FEEDER) {
+    if (msg->MT != MT_ERRORS && msg->MT != MT_GENERIC_IN && msg->MT != MT_GENERIC_OUT &&
+        msg->MT != MT_YARN_FEEDER) {
         *id = msg->pP[2];
         return ERR_COMMON;
     }

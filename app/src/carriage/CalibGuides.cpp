@@ -19,9 +19,9 @@
 #include "devices/yarn/YarnGuides.h"
 #include "gui/Keycode.h"
 #include "hmi/HMI_Busy.h"
-#include "hmi/HMI_v0.h"
-#include "hmi/HMI_v1.h"
 #include "hmi/Prompt.h"
+#include "hmi/Questions.h"
+#include "hmi/Zones.h"
 #include "records/Machine.h"
 #include "records/McState.h"
 

@@ -13,7 +13,7 @@
 #include "devices/yarn/YarnGuides.h"
 #include "gui/Keycode.h"
 #include "hmi/HMI_Busy.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "records/Machine.h"
 #include "records/Racking.h"
 

@@ -13,7 +13,7 @@
 #include "gui/utf8.h"
 #include "hmi/DFB_Modal.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "records/Machine.h"
 #include "records/Racking.h"
 #include "records/YarnDevices.h"

@@ -16,7 +16,7 @@
 #include "devices/fabric/TakeDown.h"
 #include "devices/knitting/SystCams.h"
 #include "devices/yarn/YarnGuides.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "network/Network.h"
 #include "records/Alarms.h"
 #include "records/Fabric.h"

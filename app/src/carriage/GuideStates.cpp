@@ -22,7 +22,8 @@ static i32 save_YarnGuides_Mot_State_Delayed(u32) {
     if (State.Process != YG_MOT_READY || State.NbWait != 0) return 0;
     const i32 current = CmdManage.READ_CurrentIndex, build = CmdManage.READ_BuildIndex;
     const bool exchange = current == STATIC_BUFFER && CmdManage.CALC_CurrentIndex == -1;
-    if (current < 0 || build < 0 || exchange || CmdStruct[current].NbAns_BeforeAccel != 0 || is_Device_Moving())
+    if (current < 0 || build < 0 || exchange || CmdStruct[current].NbAns_BeforeAccel != 0 ||
+        is_Device_Moving())
         start_Delay(State.idxDelayedAction, DELAY, save_YarnGuides_Mot_State_Delayed);
     else
         save_YarnGuides_Mot_State();

@@ -21,7 +21,7 @@
 #include "devices/Device.h"
 #include "devices/fabric/Comb.h"
 #include "devices/fabric/TakeDown.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "records/Alarms.h"
 #include "records/Machine.h"
 #include "records/McState.h"

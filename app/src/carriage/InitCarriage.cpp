@@ -12,7 +12,7 @@
 #include "devices/fabric/LoadUp.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "program/Tracks.h"
 #include "records/Machine.h"
 #include "records/McState.h"

@@ -11,7 +11,7 @@
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
 #include "devices/fabric/TakeDown.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "records/Alarms.h"
 #include "records/Fabric.h"
 #include "records/Knitting.h"

@@ -2,7 +2,7 @@
 #include "comm/CmdNow.h"
 #include "config/Machine.h"
 #include "devices/Device.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "records/Machine.h"
 #include "records/Work.h"
 #include "records/YarnDevices.h"

@@ -7,7 +7,7 @@
 #include "config/Machine.h"
 #include "config/Slaves.h"
 #include "hmi/HMI_Alarm.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "records/McState.h"
 #include "records/Work.h"
 #include <algorithm>

@@ -21,7 +21,7 @@
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_Pages.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "records/Machine.h"
 #include "records/YarnDevices.h"
 

@@ -15,7 +15,7 @@
 #include "gui/Keycode.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "records/Alarms.h"
 #include "records/Machine.h"
 #include "records/McState.h"

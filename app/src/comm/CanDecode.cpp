@@ -6,7 +6,7 @@
 #include "gui/Keycode.h"
 #include "gui/sgr2dfb.h"
 #include "gui/utf8.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "records/Machine.h"
 #include "records/McState.h"
 #include <cstdio>

@@ -7,7 +7,7 @@
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
 #include "config/Vocabulary.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "records/Machine.h"
 #include "records/Racking.h"
 #include "records/Work.h"

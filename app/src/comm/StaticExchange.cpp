@@ -6,7 +6,7 @@
 #include "comm/MT_Generic_Manage.h"
 #include "comm/MsgPools.h"
 #include "hmi/HMI_Alarm.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "records/Bus.h"
 #include "records/Work.h"
 #include <algorithm>

@@ -1,6 +1,6 @@
 #pragma once
 // Lists of yarn guides, as "config.txt" and the settings pages have them: "2 3 5". The editor of one is
-// choose_Guides in hmi/HMI_v1.h.
+// choose_Guides in hmi/Questions.h.
 //
 //     char text[250];
 //     if (read_Attribute("YG_List", SET_TEXT, &text) == 0)

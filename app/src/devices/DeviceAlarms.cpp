@@ -5,7 +5,7 @@
 #include "devices/knitting/Stitch.h"
 #include "devices/yarn/YarnTraps.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "records/Bus.h"
 #include "records/CmdStruct.h"
 #include "records/Fabric.h"

@@ -13,8 +13,8 @@
 #include "hmi/DFB_Modal.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
+#include "hmi/Zones.h"
 #include "records/Bus.h"
 #include "records/Screen.h"
 #include <directfb.h>

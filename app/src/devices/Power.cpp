@@ -5,7 +5,7 @@
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
 #include "hmi/HMI_Alarm.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "records/Alarms.h"
 #include "records/McState.h"
 

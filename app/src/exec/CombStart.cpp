@@ -10,8 +10,8 @@
 #include "exec/Executer.h"
 #include "exec/StartKnitting.h"
 #include "hmi/HMI_Alarm.h"
-#include "hmi/HMI_v0.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
+#include "hmi/Zones.h"
 #include "records/Alarms.h"
 #include "records/Machine.h"
 

@@ -30,13 +30,13 @@
 #include "devices/fabric/TakeDown.h"
 #include "devices/knitting/Sinker.h"
 #include "devices/knitting/SystCams.h"
+#include "devices/yarn/GuideWork.h"
 #include "devices/yarn/YarnFeeder.h"
 #include "devices/yarn/YarnGuides.h"
 #include "devices/yarn/YarnTraps.h"
-#include "devices/yarn/GuideWork.h"
 #include "exec/Panels.h"
-#include "hmi/HMI_v0.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
+#include "hmi/Zones.h"
 #include "network/Network.h"
 #include "records/Alarms.h"
 #include "records/Bus.h"
@@ -193,7 +193,8 @@ void ctrl_EndOfWork() {
         record_Fabric(pass, 1);
         settle_Guides(pass, PASS_STOPPED);
         update_YG_Pos_EndofWork();
-        for (i32 i = 0; i < 1000 && is_Device_Moving() && McState.Run; i++) sleep_ms(10); // guides on their way
+        for (i32 i = 0; i < 1000 && is_Device_Moving() && McState.Run; i++)
+            sleep_ms(10); // guides on their way
         if (YG_All.Enable) save_Guide_Motors();
         if (YG_All.With_Motor && YG_All.Mot.State.Process == YG_MOT_SAVED) // the reversal may have moved some
             for (i32 i = 1; i <= YG_All.Nb; i++)

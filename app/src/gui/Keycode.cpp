@@ -1,7 +1,7 @@
-#include <directfb.h>
 #include "gui/Keycode.h"
 #include "Clock.h"
 #include "gui/sgr2dfb.h"
+#include <directfb.h>
 
 #include "network/Network.h"
 #include "records/McState.h"

@@ -1,6 +1,6 @@
 #include "hmi/AccessCodes.h"
 #include "Clock.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include <cstdio>
 #include <ctime>
 

@@ -3,8 +3,8 @@
 #include "gui/DFB_Image.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
 #include "hmi/Modal.h"
+#include "hmi/Zones.h"
 #include "records/Alarms.h"
 #include <cstdio>
 #include <cstring>

@@ -1,8 +1,8 @@
 // The numeric value dialog, for numbers between bounds and for IPv4 addresses.
 #include "gui/utf8.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
 #include "hmi/Modal.h"
+#include "hmi/Zones.h"
 #include "records/Params.h"
 #include <cstdio>
 #include <cstring>

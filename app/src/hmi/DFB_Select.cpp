@@ -2,7 +2,7 @@
 #include "gui/DFB_Buttons.h"
 #include "gui/Draw.h"
 #include "hmi/DFB_Modal.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include <cstdio>
 
 static constexpr i32 TALL = 110, FLAT = 42; // heights of the two layouts

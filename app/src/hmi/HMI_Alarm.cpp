@@ -4,7 +4,7 @@
 #include "config/Components.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "network/Network.h"
 #include "records/Alarms.h"
 #include "records/Bus.h"

@@ -4,7 +4,7 @@
 #include "Platform.h"
 #include "gui/DFB_Image.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "records/McState.h"
 #include <unistd.h>
 

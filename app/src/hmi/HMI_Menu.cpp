@@ -5,7 +5,7 @@
 #include "gui/utf8.h"
 #include "hmi/DFB_Modal.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "records/McState.h"
 #include <algorithm>
 #include <cstring>

@@ -2,8 +2,8 @@
 #include "gui/DFB_Image.h"
 #include "gui/Keycode.h"
 #include "hmi/HMI_Menu.h"
-#include "hmi/HMI_v0.h"
 #include "hmi/Prompt.h"
+#include "hmi/Zones.h"
 #include "records/McState.h"
 #include "records/Screen.h"
 #include <algorithm>

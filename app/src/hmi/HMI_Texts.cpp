@@ -5,7 +5,7 @@
 #include "gui/Keycode.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Busy.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "records/McState.h"
 #include <algorithm>
 #include <climits>

@@ -1,7 +1,7 @@
 #include "hmi/Prompt.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "records/Screen.h"
 #include <algorithm>
 

@@ -4,7 +4,7 @@
 #include "config/Slaves.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "records/Machine.h"
 
 static bool read_Version(const char* text, i32 (&number)[4]) {

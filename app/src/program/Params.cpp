@@ -1,6 +1,6 @@
 #include "program/Params.h"
 #include "Log.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "program/Image.h"
 #include "program/Load.h"
 #include "records/Knitting.h"

@@ -1,7 +1,7 @@
 #include "config/GuideLists.h"
 #include "hmi/HMI_Settings.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "network/Network.h"
 #include "program/Guides.h"
 #include "program/ParkPos.h"

@@ -36,8 +36,12 @@ const struct {
     const char* Name;
     T_Settings Table;
     bool from_Batch = true;
-} GROUPS[] = {{"Speed", SPEED}, {"Cycles", CYCLES}, {"Stitches", STITCHES}, {"Type", TYPE},
-              {"Cycles", BIG_CYCLES, false}, {"Type", BIG_TYPE, false}};
+} GROUPS[] = {{"Speed", SPEED},
+              {"Cycles", CYCLES},
+              {"Stitches", STITCHES},
+              {"Type", TYPE},
+              {"Cycles", BIG_CYCLES, false},
+              {"Type", BIG_TYPE, false}};
 
 void set_Defaults() {
     for (const auto& group : GROUPS) ::set_Defaults(group.Table);
@@ -90,8 +94,10 @@ i32 load_Adaptation_Config() {
 i32 update_Adaptation_Config(bool all) {
     i32 status = 0;
     for (const auto& group : GROUPS)
-        if (group.from_Batch && !all) continue;
-        else if (const i32 failed = write_Settings({"Adaptation", "Const", group.Name}, group.Table, "Sample"))
+        if (group.from_Batch && !all)
+            continue;
+        else if (const i32 failed =
+                     write_Settings({"Adaptation", "Const", group.Name}, group.Table, "Sample"))
             status = failed;
     return status;
 }

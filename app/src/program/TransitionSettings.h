@@ -7,6 +7,6 @@ i32 init_Adapt_Config();      // defaults, then what is stored. Always 0
 i32 load_Adaptation_Config(); // 0, 1 = with weaving guides there is only one mode, or the section is missing
 // Writes them back; `all` = also those that a batch brings along.
 i32 update_Adaptation_Config(bool all = true);
-void set_Right_YGs();           // Adapt.Right_YGs: those that stand aside on the right
-void init_OldPanel();           // no panel was knitted last
-u16 hmi_Adaptation();           // the settings page
+void set_Right_YGs(); // Adapt.Right_YGs: those that stand aside on the right
+void init_OldPanel(); // no panel was knitted last
+u16 hmi_Adaptation(); // the settings page

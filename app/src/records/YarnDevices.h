@@ -8,8 +8,9 @@
 struct T_YarnTrapUnit { // a motor unit that works several traps; one thread at a time
     u32 ID_Mvt = 0, ID_Sel = 0, ID_In = 0;
     i32 Pos_Mvt = 0, Pos_Sel = 0;
-    T_CmdEntry **pLink = nullptr, **pLink_Next = nullptr; // where the next move of a pass goes, null = moves at once
-    T_CmdEntry** pChain_Tail = nullptr;                   // tail of the row that it belongs to
+    T_CmdEntry **pLink = nullptr,
+               **pLink_Next = nullptr;  // where the next move of a pass goes, null = moves at once
+    T_CmdEntry** pChain_Tail = nullptr; // tail of the row that it belongs to
     u8 Initialised = 0, Is_Right = 0, ToTrap_Pending = 0, Sel_Pending = 0;
 };
 

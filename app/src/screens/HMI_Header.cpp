@@ -3,7 +3,7 @@
 #include "gui/DFB_Image.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "network/Network.h"
 #include "records/Machine.h"
 #include "records/Sample.h"

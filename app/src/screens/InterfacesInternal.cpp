@@ -7,7 +7,7 @@
 #include "hmi/DFB_Modal.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "network/Network.h"
 #include "records/Alarms.h"
 #include "records/CmdStruct.h"

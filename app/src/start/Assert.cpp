@@ -8,7 +8,7 @@
 #include "gui/DFB_Theme.h"
 #include "gui/Keycode.h"
 #include "gui/sgr2dfb.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "network/Network.h"
 #include "records/McState.h"
 #include "records/Screen.h"

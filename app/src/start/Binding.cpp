@@ -8,7 +8,7 @@
 #include "gui/sgr2dfb.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "records/Bus.h"
 #include "screens/InterfacesInternal.h"
 #include "screens/InterfacesTtys.h"

@@ -12,7 +12,7 @@
 #include "gui/Keycode.h"
 #include "gui/sgr2dfb.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "network/Network.h"
 #include "program/Package.h"
 #include "program/RackingMDP.h"

@@ -390,8 +390,9 @@ static void follow_Program(i32 kind, T_CmdEntry** tail, const T_ModDefParam& sta
         for (i32 i = 0; i < 10; i++) {
             if (step.Bour_Nb[i] == 0) continue;
             const i32 ahead = i == 9 ? System.Nb : i, place = way > 0 ? ahead : System.Nb - ahead;
-            const auto motor = std::find_if(std::begin(LoadUp.Mot), std::end(LoadUp.Mot),
-                                            [=](const T_LoadUpMot& m) { return is_Usable(m) && m.Type == place; });
+            const auto motor =
+                std::find_if(std::begin(LoadUp.Mot), std::end(LoadUp.Mot),
+                             [=](const T_LoadUpMot& m) { return is_Usable(m) && m.Type == place; });
             if (motor != std::end(LoadUp.Mot))
                 follow_Block(tail, *motor, {step.Bour_Pos[i], step.Next}, step.Bour_Nb[i], start);
         }

@@ -5,7 +5,7 @@
 #include "config/Settings.h"
 #include "config/Slaves.h"
 #include "hmi/HMI_Settings.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "records/Work.h"
 #include <algorithm>
 #include <cstdlib>

@@ -16,7 +16,7 @@
 #include "hmi/DFB_Modal.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "program/MDP.h"
 #include "program/Package.h"
 #include "records/Machine.h"

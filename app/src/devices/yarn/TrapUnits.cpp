@@ -11,7 +11,7 @@
 #include "devices/Device.h"
 #include "devices/yarn/YarnTraps.h"
 #include "hmi/HMI_Alarm.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "records/CmdStruct.h"
 #include "records/McState.h"
 #include "records/Trouble.h"

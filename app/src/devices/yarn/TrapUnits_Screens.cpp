@@ -10,9 +10,9 @@
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Pages.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
-#include "hmi/HMI_v1.h"
 #include "hmi/Prompt.h"
+#include "hmi/Questions.h"
+#include "hmi/Zones.h"
 #include "records/Alarms.h"
 #include "records/McState.h"
 

@@ -7,8 +7,8 @@
 #include "devices/Power.h"
 #include "devices/yarn/GuideWork.h"
 #include "devices/yarn/YarnGuides.h"
-#include "hmi/HMI_v0.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
+#include "hmi/Zones.h"
 #include "records/Package.h"
 #include "records/Sides.h"
 #include <algorithm>

@@ -1,7 +1,7 @@
 // Yarn guides out of service.
 #include "config/Machine.h"
 #include "devices/yarn/YarnGuides.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "records/Adapt.h"
 #include "records/Machine.h"
 #include "records/Package.h"

@@ -7,7 +7,7 @@
 #include "devices/yarn/GuideWork.h"
 #include "devices/yarn/YarnGuides.h"
 #include "devices/yarn/YarnTraps.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "records/Sample.h"
 #include "records/Sides.h"
 #include "records/Trouble.h"

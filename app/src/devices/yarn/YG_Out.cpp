@@ -48,9 +48,11 @@ static i16 pass_Partner(i32 dir, i32 centre, const T_YG& guide, i32 place, i32 o
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         const T_YG& other = YG[i];
         if (&other == &guide || !other.Out_ID[0] || other.Out_ID[0] != guide.Out_ID[0]) continue;
-        const bool over_Bed = other.State == YG_STOP_R || other.State == YG_STOP_L || other.State == YG_TO_TRAP;
+        const bool over_Bed =
+            other.State == YG_STOP_R || other.State == YG_STOP_L || other.State == YG_TO_TRAP;
         const i32 before = over_Bed ? other.Pos_EndOfPass : trap_Place(other);
-        const i32 between = centre + guide.Offset_10th_mm_Cnt + guide.Knit_Offset_Cnt * dir + (before + place) / 2;
+        const i32 between =
+            centre + guide.Offset_10th_mm_Cnt + guide.Knit_Offset_Cnt * dir + (before + place) / 2;
         if (is_Past(dir, place, before) && is_Past(dir, between, on)) return static_cast<i16>(between);
     }
     return static_cast<i16>(on);
@@ -62,7 +64,8 @@ static i16 ActCnt_Move_YG(i32 dir, i32 centre, const T_YG& guide) {
     switch (guide.State) {
     case YG_STOP_R:
     case YG_STOP_L:
-    case YG_TO_TRAP: return pass_Partner(dir, centre, guide, guide.Pos_EndOfPass, ahead + guide.Pos_EndOfPass);
+    case YG_TO_TRAP:
+        return pass_Partner(dir, centre, guide, guide.Pos_EndOfPass, ahead + guide.Pos_EndOfPass);
     case YG_IN_TRAP: {
         const i32 trap = trap_Position(&guide);
         return pass_Partner(dir, centre, guide, trap, ahead + trap);

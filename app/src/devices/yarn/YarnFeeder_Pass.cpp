@@ -10,7 +10,7 @@
 #include "devices/Device.h"
 #include "devices/yarn/YarnFeeder.h"
 #include "hmi/HMI_Busy.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "program/MDP.h"
 #include "records/KeyCodes.h"
 #include "records/Machine.h"

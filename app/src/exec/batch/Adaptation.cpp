@@ -4,7 +4,7 @@
 #include "exec/StdParams.h"
 #include "exec/batch/Batch.h"
 #include "exec/batch/Transition.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "network/Network.h"
 #include "program/Writer.h"
 #include "records/Sample.h"

@@ -12,7 +12,7 @@
 #include "exec/sequences/Sequences.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "network/Network.h"
 #include "program/Guides.h"
 #include "program/Package.h"

@@ -1,6 +1,6 @@
 #include "exec/sequences/Bounds.h"
 #include "exec/sequences/PressSettings.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "program/Package.h"
 #include "program/PassCoding.h"
 #include "program/Placement.h"

@@ -5,7 +5,7 @@
 #include "exec/sequences/Bounds.h"
 #include "exec/sequences/PressOn.h"
 #include "exec/sequences/Sequences.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "network/Network.h"
 #include "program/Load.h"
 #include "program/Package.h"

@@ -11,7 +11,7 @@
 #include "exec/Executer.h"
 #include "exec/Knit.h"
 #include "exec/sequences/Sequences.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "network/Network.h"
 #include "program/Guides.h"
 #include "program/Image.h"

@@ -6,7 +6,7 @@
 #include "exec/sequences/PressSettings.h"
 #include "exec/sequences/Sequences.h"
 #include "hmi/HMI_Settings.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "program/GuidePasses.h"
 #include "records/Machine.h"
 #include "records/Package.h"

@@ -7,7 +7,7 @@
 #include "exec/sequences/Edges.h"
 #include "exec/sequences/PressOn.h"
 #include "exec/sequences/Sequences.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "program/Guides.h"
 #include "program/Package.h"
 #include "program/Placement.h"

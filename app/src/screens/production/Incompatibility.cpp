@@ -1,7 +1,7 @@
 // The table that shows where a program does not fit the machine: item, machine's value, program's value.
 #include "hmi/DFB_Modal.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "records/Package.h"
 #include "records/Screen.h"
 #include "records/YarnGuides.h"

@@ -6,7 +6,7 @@
 #include "devices/fabric/Comb.h"
 #include "devices/knitting/Sinker.h"
 #include "devices/yarn/YarnGuides.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "network/Network.h"
 #include "program/Load.h"
 #include "program/Package.h"

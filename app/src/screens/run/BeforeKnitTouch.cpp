@@ -3,7 +3,7 @@
 #include "devices/Pictures.h"
 #include "exec/sequences/Bounds.h"
 #include "exec/sequences/PressSettings.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "program/Package.h"
 #include "records/Machine.h"
 #include "records/Package.h"

@@ -2,7 +2,7 @@
 #include "config/Settings.h"
 #include "devices/fabric/TakeDown.h"
 #include "hmi/DFB_Modal.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "program/MDP.h"
 #include "program/Package.h"
 #include "records/Adapt.h"

@@ -3,7 +3,7 @@
 #include "devices/Pictures.h"
 #include "devices/yarn/YarnGuides.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "hmi/Slots.h"
 #include "program/Guides.h"
 #include "program/Package.h"

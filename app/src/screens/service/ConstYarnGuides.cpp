@@ -3,7 +3,7 @@
 #include "devices/yarn/YarnGuides.h"
 #include "exec/sequences/PressSettings.h"
 #include "hmi/HMI_Settings.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "records/Machine.h"
 #include "records/Package.h"
 #include "records/Screen.h"

@@ -1,8 +1,8 @@
 // The machine's clock.
 #include "Clock.h"
 #include "hmi/HMI_Settings.h"
-#include "hmi/HMI_v0.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
+#include "hmi/Zones.h"
 #include "records/McState.h"
 #include "records/Work.h"
 #include "screens/service/Service.h"

@@ -2,8 +2,8 @@
 #include "gui/Keycode.h"
 #include "hmi/DFB_Modal.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
 #include "hmi/Prompt.h"
+#include "hmi/Zones.h"
 #include "records/McState.h"
 
 void open_StartPage() {

@@ -13,7 +13,7 @@
 #include "gui/DFB_Image.h"
 #include "hmi/AccessCodes.h"
 #include "hmi/HMI_Settings.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "records/Alarms.h"
 #include "records/Bus.h"
 #include "records/Knitting.h"

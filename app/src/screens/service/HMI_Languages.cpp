@@ -6,8 +6,8 @@
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
 #include "hmi/Prompt.h"
+#include "hmi/Zones.h"
 #include "screens/HMI_Icons.h"
 #include "screens/production/LoadFile.h"
 #include <cstring>

@@ -9,8 +9,8 @@
 #include "hmi/DFB_Modal.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Pages.h"
-#include "hmi/HMI_v0.h"
 #include "hmi/Prompt.h"
+#include "hmi/Zones.h"
 #include "records/Machine.h"
 #include "screens/service/Service.h"
 #include <algorithm>

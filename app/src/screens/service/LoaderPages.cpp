@@ -4,7 +4,7 @@
 #include "config/Markup.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "records/Bus.h"
 #include "records/McState.h"
 #include "screens/service/Electronics.h"

@@ -6,7 +6,7 @@
 #include "config/Markup.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "records/Bus.h"
 #include "records/McState.h"
 #include <algorithm>

@@ -7,7 +7,7 @@
 // them (screens/HMI_Header.h). Everything else here belongs to the main thread.
 #include "Types.h"
 #include "hmi/HMI_Alarm.h"
-#include "hmi/HMI_v1.h"
+#include "hmi/Questions.h"
 #include "hmi/sgr2dfb_Menu.h"
 #include <string>
 

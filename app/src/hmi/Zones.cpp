@@ -1,5 +1,5 @@
 // Zones, and the display slots that draw into them.
-#include "hmi/HMI_v0.h"
+#include "hmi/Zones.h"
 #include "Files.h"
 #include "Log.h"
 #include "gui/DFB_Buttons.h"
