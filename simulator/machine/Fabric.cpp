@@ -29,6 +29,7 @@ static bool between(double from, double to) { return comb.height >= from && comb
 
 static double comb_Speed() { // a second
     const i32 torque = output_Level(COMB_MOT_H1);
+    if (!motors_Powered()) return 0;
     if (output_Level(COMB_DIR_H1)) return torque > LIFTS && comb.height < 100 ? 50 : 0;
     if (torque <= 0 || comb.height <= 0) return 0;
     const bool run_Over = input_Level(CAR_INIT) && carriage_Speed() == 0;

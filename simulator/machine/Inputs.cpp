@@ -102,6 +102,7 @@ static void watch_Power() {
     if (motors_Powered()) return;
     carriage_Drive(0);
     motors_Cut();
+    outputs[TKDW_UP_MOT] = 0; // its board sees it stand; a torque comes back with the power
 }
 
 void input_Set(u16 id, i32 level) {
@@ -135,6 +136,9 @@ i32 output_Level(u16 id) { return id < NB_COMPONENT_NAMES ? outputs[id] : 0; }
 void output_Set(u16 id, i32 level) {
     if (id >= NB_COMPONENT_NAMES) return;
     if (level == 2) level = !outputs[id];
+    // Without power a motor takes less, and no more: that is lost.
+    if ((id == COMB_MOT_H1 || id == TKDW_UP_MOT || id == TKDW_LOW_MOT) && !motors_Powered())
+        level = std::min(level, outputs[id]);
     if (outputs[id] != level) noticed_Switching(id);
     outputs[id] = level;
     passes_Output(id, level);

@@ -18,6 +18,7 @@
 #include "devices/Buzzer.h"
 #include "devices/Clean.h"
 #include "devices/Device.h"
+#include "devices/fabric/Comb.h"
 #include "devices/fabric/LoadUp.h"
 #include "devices/fabric/TakeDown.h"
 #include "devices/knitting/Sinker.h"
@@ -230,6 +231,7 @@ static void chain_Devices(i32 Build, T_Chain& chain, u16 ID_St) {
         watch_Supply(manage_Run_SecurityIn);
     if (ID_St == ALIM_FAULT) {
         chain.add(cmd_Out(Build, POWER_VAL, 0));
+        if (Comb.With) chain.add(cmd_Comb_Torque(Build, 0));
         if (get_Battery_With()) watch_Supply(manage_MachineOff_SecurityIn);
         ALIM_WARN_Ctrl = 1;
     }
