@@ -43,7 +43,8 @@ static std::string walk(const std::vector<u16>& keys) {
 }
 
 TEST_F(Hmi, WalksThroughTheMenus) {
-    constexpr u16 SERVICE = 10004, SETTINGS = 10005, MACHINE = 10006, SUB_2 = 10102, SUB_5 = 10105;
+    constexpr u16 PROGRAM = 10002, SERVICE = 10004, SETTINGS = 10005, MACHINE = 10006, SUB_2 = 10102,
+                  SUB_5 = 10105;
     const struct {
         std::vector<u16> Keys;
         const char* Path;
@@ -60,6 +61,7 @@ TEST_F(Hmi, WalksThroughTheMenus) {
         {{SETTINGS, SUB_2, '1'}, "5-2-1"},
         {{MACHINE, SUB_5}, "6-5"},
         {{MACHINE, SUB_2, '9'}, "6-2"}, // no such line
+        {{PROGRAM}, "1-1"},             // nothing is loaded: a menu without pages
     };
     static T_YG guides[YG_MAX];
     YG = guides;

@@ -1,7 +1,6 @@
 #include "screens/HMI_Dispatch.h"
 #include "carriage/CarriageRepos.h"
 #include "exec/sequences/PressSettings.h"
-#include "gui/DFB_Buttons.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Pictures.h"
 #include "hmi/HMI_Texts.h"
@@ -155,10 +154,7 @@ static bool is_UnwindEnd(const char* path) {
 // ---- Dispatcher
 
 static u16 open_MainMenu(i32 menu) {
-    if (menu == 2) { // the page that was left may have closed the program
-        Update_Icon_Menu();
-        if (!is_menu_active(1)) menu = loop.Level[0] = 1;
-    }
+    if (!has_Pages(menu)) menu = loop.Level[0] = 1;
     if (menu != 1) return NAV_ENTRY + 1;
     if (is_Machine_Running()) {
         Update_MainPath(nullptr);

@@ -119,16 +119,18 @@ static i32 list_Shown_Types() {
     return ModDefParams.Shown_Nb;
 }
 
+bool has_Pages(i32 menu) {
+    const bool loaded = *Sample.Name != 0;
+    if (menu == 2) return loaded && ModDefParams.Nb != 0 && list_Shown_Types() != 0;
+    return menu != 3 || loaded;
+}
+
 void Update_Icon_Menu() {
     DisplayLock lock(mutex_Display);
-    for (i32 i = 0; i < DFB_Nb_imenu; i++) dfb_button_set_state(&imenu[i], 0);
     loop.Main_Last = loop.Level[0];
     if (DFB_Nb_imenu < 6) return; // no icons on a terminal
-    if (loop.Main_Last >= 1 && loop.Main_Last <= DFB_Nb_imenu)
-        dfb_button_set_state(&imenu[loop.Main_Last - 1], 1);
-    const u8 loaded = *Sample.Name != 0;
-    dfb_button_enable(&imenu[1], loaded && ModDefParams.Nb != 0 && list_Shown_Types() != 0);
-    dfb_button_enable(&imenu[2], loaded);
+    for (i32 i = 0; i < DFB_Nb_imenu; i++) dfb_button_set_state(&imenu[i], i + 1 == loop.Main_Last);
+    for (const i32 menu : {2, 3}) dfb_button_enable(&imenu[menu - 1], has_Pages(menu));
     dfb_button_enable(&imenu[5], !is_Machine_Running());
 }
 
@@ -213,10 +215,8 @@ void Update_Sub_Icon_Menu(i32 menu) {
 
 void Update_Icons() {
     DisplayLock lock(mutex_Display);
-    if (loop.Level[0] != loop.Main_Last) {
-        Update_Icon_Menu();
-        loop.Sub_Selected = -1;
-    }
+    if (loop.Level[0] != loop.Main_Last) loop.Sub_Selected = -1;
+    Update_Icon_Menu(); // also when the page that was left has closed the program
     if (loop.Level[1] == STOP_ENTRY) {
         if (DFB_Nb_isub > START_STOP) dfb_button_set_state(&isub[START_STOP], 1);
     } else if (loop.Level[1] != loop.Sub_Selected) {

@@ -7,6 +7,7 @@ void Manage_Icons_Menu(u16* code); // acts on an icon key and replaces it
 void manage_Icons_Sub_Menu(u16 code, i32 settings_entry);
 void Update_Icons();                 // after every screen
 void Update_Icon_Menu();             // main row: what is selected and what may be chosen
+bool has_Pages(i32 menu);            // main menus 2 and 3 show the loaded program
 void Update_Sub_Icon_Menu(i32 menu); // builds the sub row of a main menu
 void Refresh_Icon_Menus();           // after the screen was cleared
 void Update_MainPath(char* path);    // to the running screen of the work in hand; path may be null

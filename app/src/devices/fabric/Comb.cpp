@@ -3,12 +3,10 @@
 #include "config/Components.h"
 #include "hmi/HMI_Settings.h"
 #include "hmi/Questions.h"
-#include "hmi/Zones.h"
-#include "program/Load.h"
 #include "program/Save.h"
+#include "records/KeyCodes.h"
 #include "records/Machine.h"
 #include "records/Package.h"
-#include "records/Work.h"
 #include <algorithm>
 #include <cstring>
 
@@ -129,15 +127,6 @@ static T_PageLine line_Fitted() {
     return line;
 }
 
-// The loaded program may need a comb that is no longer there.
-static void close_Unsuitable_Program() {
-    const u8 kind = current_Sample().WithComb;
-    if (Comb.With ? is_comb_type_compatible(Comb.Type, kind) : kind == 0) return;
-    if (Work.RunCalc || DEZ.Length <= 0) return;
-    close_DEZ_File(1);
-    disp_Header();
-}
-
 u16 ctrl_Conf_Comb(u8* restart) {
     static T_SettingsPage page{89, update_Variables_Comb, CONFIGURATION};
     page.Restart = restart;
@@ -160,7 +149,7 @@ u16 ctrl_Conf_Comb(u8* restart) {
             .any_answer()
             .shown(Comb.With),
     });
-    close_Unsuitable_Program();
+    if (key != KEY_NONE) close_Unfit_Program(Comb_Check());
     return key;
 }
 
