@@ -88,9 +88,10 @@ static i32 check(const Board& board, const Function& function, const BusMessage&
     if ((function.how & ID) && !board.components.count(message.word(2))) return ERROR_COMPONENT;
     if (function.ramp && message.len > function.ramp) {
         const u16 id = message.word(2);
-        const bool own = id >= LOAD_UP_MOT_SEC_0 && id <= LOAD_UP_MOT_INIT_1; // those use their own ramp
+        const bool own = (id >= LOAD_UP_MOT_SEC_0 && id <= LOAD_UP_MOT_INIT_1) ||
+                         (id >= TRAP_R_ENC && id <= TRAP_MOT_L_IN); // those use their own ramp
         const u8 ramp = message.data[function.ramp];
-        if (!board.ramps.count(ramp) && !own && id < TRAP_R_ENC) return ERROR_RAMP;
+        if (!board.ramps.count(ramp) && !own) return ERROR_RAMP;
     }
     return 0;
 }

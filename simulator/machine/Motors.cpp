@@ -69,7 +69,7 @@ i32 motor_GetParameter(u16 id, u16 parameter, i32 missing) {
 
 // Yarn guides: steps for a count, Num steps per 4 * 2^Den counts.
 static bool is_Guide(u16 id) { return id >= YG1_MOT && id <= YG64_MOT; }
-static bool is_Seen(u16 id) { return is_Guide(id) || id >= TRAP_MOT_R_MVT; }
+static bool is_Seen(u16 id) { return is_Guide(id) || (id >= TRAP_MOT_R_MVT && id <= TRAP_MOT_L_IN); }
 static double steps_per_Count(u16 id) {
     if (!is_Guide(id)) return 1;
     const i32 num = motor_GetParameter(id, IDP::Num, 4), den = motor_GetParameter(id, IDP::Den, 0);

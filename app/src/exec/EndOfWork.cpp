@@ -322,7 +322,7 @@ void count_Panel() {
 static i32 stop_Mc_Todo_tmp = 0; // pieces still to do, parked while an end panel is knitted
 
 bool count_Piece() {
-    const bool endPanel = get_AutoStartEndPanel_Done();
+    const bool endPanel = McState.AutoStartEndPanel_Done;
     Work.Pieces_ToDo--;
     Work.Pieces_Done++;
     if (endPanel) {
@@ -351,11 +351,11 @@ bool count_Piece() {
                 stop_Mc_Todo_tmp = Work.Pieces_ToDo;
                 Work.Pieces_ToDo = 0;
             }
-            set_AutoStartEndPanel_2B_Done(1);
+            McState.AutoStartEndPanel_2B_Done = 1;
             Work.Pieces_Done--; // once more round, for the end panel
             Work.Pieces_ToDo++;
         }
-        set_AutoStartEndPanel_Done(0);
+        McState.AutoStartEndPanel_Done = 0;
     }
     return !endPanel;
 }

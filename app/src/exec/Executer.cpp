@@ -154,7 +154,8 @@ static i32 choose_Transition(i16* oldPanel) {
             if (init_Rack(nullptr) || init_YarnGuides_All(2)) return -1;
         }
     }
-    if (get_AutoStartEndPanel_2B_Done() && !get_AutoStartEndPanel_Done()) transition = TRANSITION_END_PANEL;
+    if (McState.AutoStartEndPanel_2B_Done && !McState.AutoStartEndPanel_Done)
+        transition = TRANSITION_END_PANEL;
     return transition;
 }
 
@@ -172,8 +173,8 @@ static void restore_Panel(i32 transition, i16 newPanel) {
     if (!transition) return;
     restore_Program(newPanel);
     if (Work.Stop & STOP_NOW) {
-        set_AutoStartEndPanel_2B_Done(0);
-        set_AutoStartEndPanel_Done(0);
+        McState.AutoStartEndPanel_2B_Done = 0;
+        McState.AutoStartEndPanel_Done = 0;
     }
 }
 
@@ -199,7 +200,7 @@ static void begin_Program() {
 
 // The next program of a counted run is ready, its cursor on the first step. 0 there is none, -1 the run ends.
 static i32 select_Program(i32* transition, i16 oldPanel, i16 newPanel) {
-    const bool endPanelDone = get_AutoStartEndPanel_Done();
+    const bool endPanelDone = McState.AutoStartEndPanel_Done;
     if (endPanelDone) *transition = TRANSITION_NONE;
     u8 abort = 0;
     const bool selected = Select_Panel(transition, oldPanel, newPanel, &abort);
@@ -354,7 +355,7 @@ static bool run_Piece(i16* oldPanel) {
             continue;
         }
         if (!Package.Batch) break;
-        if (get_AutoStartEndPanel_Done()) {
+        if (McState.AutoStartEndPanel_Done) {
             Package.Current = 1;
             choose_Next_Panel();
             listEnd = true;

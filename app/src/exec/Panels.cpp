@@ -103,8 +103,8 @@ static i32 generate_Transition(i32 transition, i16 oldPanel, i16 newPanel, u8* a
     case TRANSITION_END_PANEL: {
         const bool done = written(AutoStart(5, abort));
         if (*abort) break;
-        set_AutoStartEndPanel_2B_Done(0);
-        set_AutoStartEndPanel_Done(1); // in advance
+        McState.AutoStartEndPanel_2B_Done = 0;
+        McState.AutoStartEndPanel_Done = 1; // in advance
         if (!done) {
             if (NC_Production_Enabled()) NC_set_PanelDone_2_NbFiles();
             return -1;
@@ -187,7 +187,7 @@ u8 Select_Panel(i32* transition, i16 oldPanel, i16 newPanel, u8* abort) {
         }
     }
     if (!selected) {
-        if (Package.Batch || !DEZ.Data || NC_Adaptation() || get_AutoStartEndPanel_Done()) {
+        if (Package.Batch || !DEZ.Data || NC_Adaptation() || McState.AutoStartEndPanel_Done) {
             if (!load_Panel()) {
                 *abort = 1;
                 return 0;
@@ -224,7 +224,7 @@ void Wait_Adapt_to_Panel(i32 transition) {
 }
 
 void record_Fabric(const T_CmdStruct& pass, u8 merge) {
-    if (Work.Mode_Run == RUN_AUTOSTART_5 || Work.Mode_Run == RUN_GENERATED || get_AutoStartEndPanel_Done())
+    if (Work.Mode_Run == RUN_AUTOSTART_5 || Work.Mode_Run == RUN_GENERATED || McState.AutoStartEndPanel_Done)
         return;
     // Without bounds begin a press-off, a run without a program, a panel before its first pass, and a transition
     // that first moves guides: the last panel's stay. Stopped there, the transition is no longer the loaded program.

@@ -18,7 +18,6 @@
 #include "hmi/HMI_Busy.h"
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
-#include "network/Network.h"
 #include "records/Adapt.h"
 #include "records/McState.h"
 #include "records/YarnDevices.h"
@@ -60,8 +59,8 @@ static void init_Trap_Motors(i32* line) {
 
 i32 init_Tricotage(i32* line) {
     McState.Reversal = NoReversal;
-    set_AutoStartEndPanel_2B_Done(0);
-    set_AutoStartEndPanel_Done(0);
+    McState.AutoStartEndPanel_2B_Done = 0;
+    McState.AutoStartEndPanel_Done = 0;
     set_RunBattery_Activated(0);
     for (i32 i = YG_All.Nb; i > 0; i--) {
         YG[i].Trap.Mvt = 0;

@@ -85,8 +85,4 @@ u16 hmi_Net_Auto() { return KEY_ESC; }
 u16 hmi_Admin_Master() { return KEY_ESC; }
 u16 hmi_Admin_Server() { return KEY_ESC; }
 u16 hmi_Admin_InitNet() { return KEY_ESC; }
-void set_AutoStartEndPanel_2B_Done(u8 value) { McState.AutoStartEndPanel_2B_Done = value; }
-u8 get_AutoStartEndPanel_2B_Done() { return McState.AutoStartEndPanel_2B_Done; }
-void set_AutoStartEndPanel_Done(u8 value) { McState.AutoStartEndPanel_Done = value; }
-u8 get_AutoStartEndPanel_Done() { return McState.AutoStartEndPanel_Done; }
 i32 NC_Reset_StopCode() { return 0; }

@@ -83,9 +83,3 @@ u16 hmi_Net_Auto();
 u16 hmi_Admin_Master();
 u16 hmi_Admin_Server();
 u16 hmi_Admin_InitNet();
-
-// Real, because the machine needs them without a network.
-void set_AutoStartEndPanel_2B_Done(u8 value);
-u8 get_AutoStartEndPanel_2B_Done();
-void set_AutoStartEndPanel_Done(u8 value);
-u8 get_AutoStartEndPanel_Done();
