@@ -25,6 +25,7 @@ TEST_F(Knitting, with_settings_at_their_limits) {
     Car_Speed.CarDecel_Pos_L = static_cast<i16>(Mc.NbNeedles + Sel_All.SelCnt_Dist + 100);
     Car_Speed.CarDecel_Vel = Car_Speed.Vel_Max;
     update_Variables_Carriage();
+    YG_All.Extend_R_Cnt = static_cast<u16>(cnt_of_mm(150)); // CAR_INIT lies farther out
     start(RUN_STANDARD);
     press_Auto();
     pause(20000);
@@ -146,6 +147,25 @@ TEST_F(Knitting, needles_and_racking_of_every_pass) {
         }
         EXPECT_EQ((std::set<std::pair<i32, i32>>{{front, 100}, {back, 99}}), needles);
     }
+}
+
+// The operator learns which motor it was. No row is knitted with the bed beside its place.
+TEST_F(Knitting, a_racking_motor_that_fails) {
+    knit("rib");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 20; }, 100));
+    sim_Panel("fail RACK_MOT 128 1");
+    ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 100));
+    EXPECT_NE(std::string::npos, log().find("RACK_MOT"));
+    ASSERT_TRUE(wait(stands, 10));
+    reset_AlarmConfirmation();
+    press_Auto();
+    const auto stands_Wrong = [] { // while it knits in the middle of the fabric
+        return std::abs(sim_Carriage() - 3000) < 100 && sim_Motor(RACK_MOT) != running_Pass().Racking.MotPos;
+    };
+    EXPECT_TRUE(wait([=] { return stands_Wrong() || Work.Nb_Pass > 60; }, 100));
+    EXPECT_FALSE(stands_Wrong());
+    ASSERT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
 }
 
 // With the racking check on, nothing is found while the beds stand right. One pass tells when they do not.

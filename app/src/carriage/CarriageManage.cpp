@@ -5,6 +5,7 @@
 #include "carriage/TakeDownPull.h"
 #include "comm/CmdLock.h"
 #include "comm/CmdNow.h"
+#include "comm/Component_Static.h"
 #include "comm/MT_Generic_Event.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/MT_Specific_Carriage.h"
@@ -14,6 +15,7 @@
 #include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/Clean.h"
+#include "devices/Device.h"
 #include "devices/knitting/Sinker.h"
 #include "devices/knitting/SystCams.h"
 #include "records/Fabric.h"
@@ -131,10 +133,16 @@ static T_CmdEntry* cmd_TravelStop(i32 buffer, i32 place) {
 // Slow enough to stop within a few millimetres, whatever the settings say.
 static i16 get_SlowSpeed() { return std::min<i16>(Car_Speed.CarDecel_Vel, Car_Speed.Anticipate_Vel); }
 
-// CAR_INIT may lie a little beyond the travel.
+// CAR_INIT may lie beyond the travel, which is that of the guides.
 T_CmdEntry* cmd_LastStop(i32 buffer, u8 DirIndexMask) {
     const i32 beyond = cnt_per_Inch() / 2;
-    return cmd_TravelStop(buffer, DirIndexMask ? get_CarPos_Min() - beyond : get_CarPos_Max() + beyond);
+    return cmd_TravelStop(buffer, DirIndexMask ? std::min(get_CarPos_Min(), Cnt.Pos_Parked) - beyond
+                                               : get_CarPos_Max() + beyond);
+}
+
+void note_Parked() {
+    if (!Cnt.Adjusted || get_In_Static(CAR_INIT) != 1) return;
+    if (const i32 count = get_In_Analog_Static(CAR_ENC); count >= 0) Cnt.Pos_Parked = static_cast<i16>(count);
 }
 
 // A fast carriage is stopped early enough for its speed. It goes on slowly when its pass leads further or it parks;
@@ -318,6 +326,17 @@ static void send_Cams_In() {
     });
 }
 
+// The bed stands anywhere. It is moved once more before the next pass, and in any case at the reversal after that.
+static i32 manage_Alarm_Racking(T_CmdEntry* command) {
+    manage_Alarm_Motor(command);
+    const i16 place = Racking.MotPos.exchange(-32768);
+    const T_CmdEntry* table = running_Pass().CmdTable;
+    const bool turns = command >= table && command < table + NB_CMD;
+    if (turns && place != -32768)
+        send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Rack_Move(Build, ANSWER_WANTED, place)); });
+    return 0;
+}
+
 static void move_Racking() {
     T_CmdRacking& to = next_Pass().Racking;
     to.MotPos = rack_MotPos(to);
@@ -337,6 +356,7 @@ static void move_Racking() {
         chain.add(cmd_Rack_Shock_Off(Build));
         T_CmdEntry* pCmd =
             chain.add(cmd_Rack_Move(Build, OnTheWay ? u8{0} : ANSWER_WANTED, static_cast<i16>(Target)));
+        pCmd->pFn_AnsErr = manage_Alarm_Racking;
         if (to.Overshoot != 0) after(pCmd, cmd_Rack_Move(Build, ANSWER_WANTED, to.MotPos));
     });
 }

@@ -31,6 +31,7 @@ i32 set_CarInitialized(T_CmdEntry*);
 // the pass may get lost on the bus, or the next one come too late.
 void append_TravelStop(T_CmdEntry** tail);
 T_CmdEntry* cmd_LastStop(i32 buffer, u8 DirIndexMask); // the same for a slow way
+void note_Parked(); // outside runs: when it stands at CAR_INIT, it can come there again
 
 i32 manage_CarMvt_Extended();                       // 1 = the running pass goes on to a new end
 i32 extend_CarMvt_Offset(T_CmdEntry** pDecelEvent); // 1 = its end moved; may return an unsent event

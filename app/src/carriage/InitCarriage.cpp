@@ -80,7 +80,10 @@ static void chain_Guide(i32 Buffer, T_Chain& chain, const T_GuideMove& move) {
 
 i32 ctrl_Init_Carriage() {
     const i32 level = get_In_Checked(CAR_INIT);
-    if (level != 0) return level < 0 ? level : 0;
+    if (level != 0) {
+        note_Parked();
+        return level < 0 ? level : 0;
+    }
     end_init();
     clear_Menu();
     tell(93);
@@ -105,7 +108,10 @@ i32 ctrl_Init_Carriage() {
                              if (left) chain.add(cmd_Position(Buffer, turn, begin_Home));
                          }});
     clear_Menu();
-    if (end.Completed) return end.Status;
+    if (end.Completed) {
+        note_Parked();
+        return end.Status;
+    }
     tell(84);
     return -100;
 }

@@ -309,6 +309,7 @@ static i32 end_Move(bool* pCompleted) {
 T_ServiceEnd run_ServiceMove(const T_ServiceMove& move) {
     T_ServiceEnd result;
     end_init();
+    note_Parked();
     // Empties the boards' stores, too. Positions after the reversal count from here.
     result.Status = show_Timeout(clear_CmdStruct_Static(), Broadcast[CAN_A].Mask);
     if (result.Status != 0 || !init_CmdStruct_Static(0)) return result; // from here on the bus is ours

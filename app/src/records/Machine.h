@@ -29,7 +29,8 @@ struct T_Cnt {       // the carriage counter
     u16 Mantisse_NbBits = 0, Mask = 0, Per_Needle = 0, Half_Needle = 0; // b, 2^b - 1, 2^b, 2^(b - 1)
     Atomic<u8> Adjusted;
     u16 Offset = 0, Pos_First = 0, Pos_Last = 0, Pos_Sel_End = 0,
-        Ref = 0; // count of needle 0, 1, last; travel end
+        Ref = 0;            // count of needle 0, 1, last; travel end
+    i16 Pos_Parked = 32767; // where the carriage stood at CAR_INIT
 };
 inline T_Cnt Cnt;
 
