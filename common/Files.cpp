@@ -202,17 +202,17 @@ std::vector<std::string> list_Files(const char* directory) {
 }
 
 void remove_Tree(const char* path) {
-    std::error_code ignored;
-    std::filesystem::remove_all(path, ignored);
+    std::error_code error;
+    std::filesystem::remove_all(path, error);
+    // A folder from outside may keep even its owner out.
+    if (error && run_Program({"chmod", "-R", "u+rwx", path}) == 0) std::filesystem::remove_all(path, error);
 }
 
 void remove_DirContent(const char* path) {
     std::error_code error;
     for (std::filesystem::directory_iterator entry(path, error), end; !error && entry != end;
-         entry.increment(error)) {
-        std::error_code ignored;
-        std::filesystem::remove_all(entry->path(), ignored);
-    }
+         entry.increment(error))
+        remove_Tree(entry->path().c_str());
 }
 
 // The board's script mounts a key without a character set; ours gives file names in UTF-8.

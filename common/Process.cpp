@@ -1,5 +1,6 @@
 #include "Process.h"
 #include <cerrno>
+#include <csignal>
 #include <cstdio>
 #include <fcntl.h>
 #include <spawn.h>
@@ -24,8 +25,8 @@ i32 run_Program(const std::vector<std::string>& args, const char* directory, std
     const int error = posix_spawnp(&pid, argv[0], &actions, nullptr, argv.data(), environ);
     posix_spawn_file_actions_destroy(&actions);
 
+    constexpr size_t OUTPUT_MAX = 16 << 20; // an archive from outside may hold more than the memory
     if (output) {
-        constexpr size_t OUTPUT_MAX = 16 << 20; // an archive from outside may hold more than the memory
         close(ends[1]);
         output->clear();
         char block[512];
@@ -41,6 +42,8 @@ i32 run_Program(const std::vector<std::string>& args, const char* directory, std
     int status = 0;
     while (waitpid(pid, &status, 0) < 0 && errno == EINTR) {
     }
+    if (output && output->size() >= OUTPUT_MAX)
+        return 128 + SIGPIPE; // what it last wrote may have fitted the pipe
     return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
 }
 

@@ -8,7 +8,7 @@
 
 // Runs args[0] (searched on the PATH unless it holds a slash) and waits for it. The exit status 0..255;
 // 127 when it cannot be started, 128 + n when signal n ended it. `directory`: where it runs, null = here.
-// `output`: receives what it prints on its standard output, and ends it after 16 MB; null = it prints where we do.
+// `output`: receives what it prints on its standard output; 16 MB end it, as a failure. Null = it prints where we do.
 i32 run_Program(const std::vector<std::string>& args, const char* directory = nullptr,
                 std::string* output = nullptr);
 

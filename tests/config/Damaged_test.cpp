@@ -1,8 +1,8 @@
 // "config.txt" as a failing storage, an editor or a power cut may leave it. Whatever stands there: a status,
 // or the orderly end of a broken invariant, never more.
-//     FUZZ_RUNS=100000 simulator/enter --new build/asan/bin/test_config --gtest_filter=Damaged.*
 #include "Fixture.h"
 #include "carriage/Security.h"
+#include "common/Damage.h"
 #include "config/Carriage.h"
 #include "config/Components.h"
 #include "config/Machine.h"
@@ -12,7 +12,6 @@
 #include "config/Systems.h"
 #include "screens/production/LastWork.h"
 #include "start/BusTables.h"
-#include <random>
 
 namespace {
 void forget_Tables() {
@@ -64,42 +63,12 @@ bool is_Quiet(const std::string& text) { // false: the end of a broken invariant
     }
     return true;
 }
-
-std::string damage(std::string text, std::mt19937& random) {
-    const auto below = [&](size_t n) { return random() % (n ? n : 1); };
-    for (size_t n = 1 + below(4); n; --n) {
-        const size_t pos = below(text.size()), length = 1 + below(below(2) ? 8 : 400);
-        static const std::string BYTES("\"'<>/=\n \xFF\0\x80-9", 14);
-        switch (below(7)) {
-        case 0: text[pos] = static_cast<char>(random()); break;
-        case 1: text[pos] = BYTES[below(BYTES.size())]; break;
-        case 2: text.erase(pos, length); break;
-        case 3: text.insert(pos, text.substr(below(text.size()), length)); break;
-        case 4: text.insert(pos, std::string(length, BYTES[below(BYTES.size())])); break;
-        case 5: { // a number that nobody expects
-            const size_t digit = text.find_first_of("0123456789", pos);
-            if (digit != std::string::npos) text.replace(digit, 1, below(2) ? "99999999999" : "-1");
-            break;
-        }
-        default:
-            if (below(10) == 0) text.resize(pos);
-        }
-        if (text.empty()) break;
-    }
-    return text;
-}
 }
 
 TEST(Damaged, RandomDamage) {
     const std::string machine = read_File(CONFIG_FILE);
-    const char* runs = getenv("FUZZ_RUNS");
-    const i32 nb = runs ? atoi(runs) : 200;
-    const char* seed = getenv("FUZZ_SEED");
-    std::mt19937 random(seed ? static_cast<u32>(atoi(seed)) : 1);
     ASSERT_TRUE(is_Quiet(machine));
-    i32 quiet = 0;
-    for (i32 i = 0; i < nb; ++i) quiet += is_Quiet(damage(machine, random));
-    EXPECT_GT(quiet, nb / 4); // most damage hits a value or a comment
+    EXPECT_GT(open_Damaged(machine, 200, is_Quiet), 50); // most damage hits a value or a comment
 }
 
 // A start that meets a damaged file changes nothing stored.

@@ -8,7 +8,6 @@
 #include <sstream>
 
 static const char WORKING[] = "/home/user/kelvarn/config/texts.csv",
-                  KEPT[] = "/home/user/save/config/texts.csv.gz",
                   CACHE[] = "/home/user/kelvarn/config/.struct-texts";
 static const char HEAD[] = "4699 1 1\n";
 static const char SECTIONS[] = "[Alarm]\n0 en Alarm\n[Menu]\n0 en -\n[Function]\n0 en -\n";
@@ -20,7 +19,7 @@ static void keep(const std::string& text) { // as the kept compressed copy
     remove(CACHE);
     write_File("/tmp/texts.csv", text);
     ASSERT_EQ(run_Program({"gzip", "-f", "/tmp/texts.csv"}), 0);
-    ASSERT_EQ(run_Program({"cp", "/tmp/texts.csv.gz", KEPT}), 0);
+    ASSERT_EQ(run_Program({"cp", "/tmp/texts.csv.gz", TEXT_KEPT}), 0);
 }
 static std::string comment(i32 n) {
     char text[TEXT_SIZE];
@@ -73,12 +72,23 @@ TEST(Texts, BadFilesNeverEndTheMachineForGood) {
          {std::string("4698 1 1\n") + SECTIONS + "[Comment]\n", HEAD + std::string(SECTIONS)}) {
         keep(text);
         EXPECT_EQ(open_TextFile(1), -499);
-        EXPECT_FALSE(is_There(KEPT));
+        EXPECT_FALSE(is_There(TEXT_KEPT));
         EXPECT_FALSE(is_There(WORKING));
     }
-    write_File(KEPT, "no archive");
+    write_File(TEXT_KEPT, "no archive");
     EXPECT_EQ(open_TextFile(1), -888);
-    EXPECT_FALSE(is_There(KEPT));
+    EXPECT_FALSE(is_There(TEXT_KEPT));
+
+    // What was there before others were tried comes back at once.
+    keep(std::string(HEAD) + SECTIONS + "[Comment]\n1 en Knit\n");
+    std::rename(TEXT_KEPT, TEXT_BEFORE);
+    keep(HEAD + std::string(20 << 20, ' ')); // small as an archive
+    EXPECT_EQ(open_TextFile(1), 0);
+    EXPECT_EQ(comment(1), "Knit");
+    EXPECT_FALSE(is_There(TEXT_BEFORE));
+    close_TextFile();
+    remove(WORKING);
+    remove(TEXT_KEPT);
 
     // Without any copy: ESC gives up, and so does a machine that is switched off.
     type_Keys({KEY_OK, KEY_ESC});

@@ -117,6 +117,30 @@ TEST_F(Batch, PanelsTakeOverTheCommonNumbers) {
     EXPECT_EQ(1, DEZ.Modified);
 }
 
+// An archive from a key that would fill the storage, or leave there what nobody can remove.
+TEST_F(Batch, HostileArchivesLeaveNothing) {
+    const std::string folder = "/tmp/batch/", bulk = folder + "bulk";
+    std::filesystem::create_directory(folder);
+    ASSERT_EQ(0, run_Program({"tar", "-xf", WORK_DIR "waistcoat.bmo"}, folder.c_str()));
+    const auto pack = [&](std::vector<std::string> more) {
+        more.insert(more.begin(), {"tar", "--hard-dereference", "-cSzf", "../hostile.bmo", "."});
+        EXPECT_EQ(0, run_Program(more, folder.c_str()));
+        return ctrl_PACK_File("/tmp/hostile.bmo");
+    };
+    EXPECT_EQ(2, pack({}));
+    write_File(bulk, "");
+    std::filesystem::resize_file(bulk, 50000000); // takes no place itself
+    EXPECT_EQ(2, pack({}));
+    u64 total, available;
+    ASSERT_EQ(0, FS_Size(WORK_DIR, &total, &available));
+    EXPECT_EQ(0, pack(std::vector<std::string>(available / 50000000 + 1, "bulk")));
+    EXPECT_FALSE(std::filesystem::exists(PACK_TEST_DIR));
+
+    std::filesystem::create_directories(folder + "locked/inside");
+    EXPECT_EQ(0, pack({"--mode=0"}));
+    EXPECT_FALSE(std::filesystem::exists(PACK_TEST_DIR));
+}
+
 TEST(BatchText, Values) {
     i16 number = 7;
     u8 flag = 7;

@@ -1,10 +1,11 @@
 #include "Fixture.h"
+#include "common/Damage.h"
+#include "common/Fixture.h"
 #include "program/Cursor.h"
 #include "program/Params.h"
 #include "program/Sequences.h"
 #include "records/Adapt.h"
 #include "records/YarnDevices.h"
-#include <random>
 
 static void put(std::vector<u8>& bytes, std::initializer_list<i32> words) {
     for (i32 word : words) {
@@ -214,41 +215,20 @@ TEST_F(Program, FeedersFollowTheProgram) {
 
 // A program from a key may hold anything. Whatever is changed in a good one, it is loaded or refused.
 TEST_F(Program, SurvivesAnyDamage) {
-    std::mt19937 random(u32(4699 + testing::GTEST_FLAG(random_seed))); // another seed: --gtest_random_seed=N
-    auto up_to = [&](size_t n) { return size_t(random()) % n; };
-    i32 loaded = 0, refused = 0;
     CmdManage.CALC_CurrentIndex = 1;
     Stitch.Nb_Mot = 2;
+    i32 loaded = 0;
     for (const char* name : {"jersey", "intarsia", "sleeve", "long"}) {
-        const auto good = read_File(std::string(WORK) + name + ".dez");
+        const std::string good = ::read_File(std::string(WORK) + name + ".dez");
         ASSERT_GT(good.size(), 500u);
-        for (i32 round = 0; round < 500; round++) {
-            auto bytes = good;
-            for (size_t changes = 1 + up_to(4); changes; changes--) {
-                const size_t at = 34 + up_to(bytes.size() - 34);
-                switch (up_to(4)) {
-                case 0: bytes[at] = u8(random()); break;
-                case 1: bytes[at] = 0xFF; break;
-                case 2:
-                    bytes.erase(bytes.begin() + i64(at), bytes.begin() + i64(at + up_to(bytes.size() - at)));
-                    break;
-                case 3:
-                    bytes.insert(bytes.begin() + i64(at), bytes.begin() + i64(at),
-                                 bytes.begin() + i64(at + up_to(bytes.size() - at)));
-                    break;
-                }
-                if (bytes.size() < 40) bytes = good;
-            }
-            if (load(bytes) == 0) {
-                loaded++;
-                get_First_Traverse();
-                for (i32 pass = 0; pass < 300 && get_Next_Traverse(); pass++) Read_DEZ_Next_Stitch_Value();
-            } else {
-                refused++;
-            }
-            if (round % 50 == 0) save_DEZ_Panel();
-        }
+        loaded += open_Damaged(good, 500, [](const std::string& bytes) {
+            if (load({bytes.begin(), bytes.end()}) != 0) return false;
+            get_First_Traverse();
+            for (i32 pass = 0; pass < 300 && get_Next_Traverse(); pass++) Read_DEZ_Next_Stitch_Value();
+            save_DEZ_Panel();
+            return true;
+        });
     }
     EXPECT_GT(loaded, 100);
-    EXPECT_GT(refused, 100);
+    EXPECT_LT(loaded, 1900);
 }

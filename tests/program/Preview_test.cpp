@@ -6,15 +6,6 @@
 
 using Bytes = std::vector<u8>;
 
-static u32 check_Sum(const u8* data, size_t length) {
-    u32 sum = ~0u;
-    for (size_t i = 0; i < length; i++) {
-        sum ^= data[i];
-        for (i32 bit = 0; bit < 8; bit++) sum = sum >> 1 ^ (sum & 1 ? 0xEDB88320u : 0);
-    }
-    return ~sum;
-}
-
 TEST(Preview, pictures_that_cannot_be_decoded_are_refused_whatever_their_sums_say) {
     i32 pictures = 0;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(SOURCE_DIR "/simulator/room")) {
@@ -31,7 +22,7 @@ TEST(Preview, pictures_that_cannot_be_decoded_are_refused_whatever_their_sums_sa
             if (data[pos + 4] == 'I' && data[pos + 5] == 'D') {
                 Bytes bad = data;
                 bad[pos + 8 + chunk / 2] ^= 0x10;
-                const u32 sum = check_Sum(&bad[pos + 4], chunk + 4);
+                const u32 sum = check_Sum(&bad[pos + 4], static_cast<u32>(chunk + 4));
                 for (u32 i = 0; i < 4; i++) bad[pos + 8 + chunk + i] = static_cast<u8>(sum >> (24 - 8 * i));
                 EXPECT_FALSE(is_Picture_Sound(bad.data(), length)) << entry.path() << " at " << pos;
             }

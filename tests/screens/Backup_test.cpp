@@ -40,7 +40,8 @@ TEST_F(Screens, BackupOnAKey) {
     EXPECT_TRUE(ends_with(archive.c_str(), ".tar.gz"));
     EXPECT_EQ(read_File(CONFIG_FILE), member(archive, "config.txt"));
     EXPECT_EQ(read_File(WORK_DIR "jersey.pms"), member(archive, "jersey.pms"));
-    EXPECT_EQ("#!/bin/sh\nmount -o user=k,Password=\npass the rest\n", member(archive, "mount_net"));
+    const std::string harmless = "#!/bin/sh\nmount -o user=k,Password=\npass the rest\n";
+    EXPECT_EQ(harmless, member(archive, "mount_net"));
     EXPECT_EQ(script, read_File("/home/user/save/exe/mount_net"));
     EXPECT_FALSE(member(archive, "meminfo").empty());
     EXPECT_FALSE(FileExists("/home/user/save/log/meminfo"));
@@ -62,7 +63,7 @@ TEST_F(Screens, BackupOnAKey) {
     const std::string copy = only_File();
     EXPECT_EQ(0u, copy.find(KEY + "CF_20"));
     EXPECT_TRUE(ends_with(copy.c_str(), ".tar.bz2"));
-    EXPECT_EQ(script, member(copy, "save/exe/mount_net"));
+    EXPECT_EQ(harmless, member(copy, "save/exe/mount_net"));
     EXPECT_EQ(read_File(WORK_DIR "rib.dez"), member(copy, "save/work/rib.dez"));
 
     keys_Typed = {'1', KEY_ICON_MAIN};

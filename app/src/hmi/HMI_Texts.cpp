@@ -16,19 +16,15 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-constexpr char TEXT_DIR[] = "/home/user/kelvarn/config";
 constexpr char TEXT_FILE[] = "/home/user/kelvarn/config/texts.csv";
-constexpr char TEXT_FILE_GZ[] = "/home/user/kelvarn/config/texts.csv.gz";
 constexpr char TEXT_CACHE[] = "/home/user/kelvarn/config/.struct-texts";
 constexpr char TEXT_KEPT_DIR[] = "/home/user/save/config";
-constexpr char TEXT_KEPT[] = "/home/user/save/config/texts.csv.gz";
-constexpr char TEXT_BEFORE[] = "/home/user/save/config/texts.csv.gz.before"; // while others are tried
 constexpr char TEXT_USB[] = "/mnt/removable/texts.csv.gz";
 
 constexpr i32 TEXT_SIGNATURE = 4699;
 constexpr i32 TEXT_NUMBER_MAX = 9999;     // above: a typing error
 constexpr i32 TEXT_LINE_CHARS = 240;      // number, language and line feed included
-constexpr i64 TEXT_FILE_BYTES = 16 << 20; // a small archive can hold more than the memory
+constexpr i64 TEXT_FILE_BYTES = 16 << 20; // more is no texts file: it is read whole
 constexpr i32 TEXT_COUNTS_BYTES = 20;     // completion word of the cache
 
 // One file position for all threads: every reading seeks first. Never held while drawing: mutex_Display comes
@@ -215,7 +211,6 @@ static bool read_Header() {
 
 // Asks for a key with the texts until a copy has been taken over. 0, or -894 when the operator gives up.
 static i32 request_TextFile() {
-    if (rename(TEXT_BEFORE, TEXT_KEPT) == 0) return 0; // the power went while others were tried
     constexpr i32 FIRST_LINE = 5;
     i32 line = FIRST_LINE;
     const auto clear = [] {
@@ -255,16 +250,14 @@ static i32 request_TextFile() {
 
 // Makes the working copy from the kept one.
 static i32 unpack_TextFile() {
-    const i32 status = copy_File(TEXT_KEPT, TEXT_DIR);
-    if (status != 0) return status;
-    unlink(TEXT_FILE);
+    const storage::Mounted kept(TEXT_KEPT);
+    std::string text;
+    if (run_Program({"gunzip", "-c", TEXT_KEPT}, nullptr, &text) != 0) {
+        LOG_ERROR("Erreur : gunzip %s", TEXT_KEPT);
+        return -888;
+    }
     unlink(TEXT_CACHE);
-    if (run_Program({"gunzip", "-f", TEXT_FILE_GZ}) == 0) return 0;
-    LOG_ERROR("Erreur : gunzip -f %s", TEXT_FILE_GZ);
-    unlink(TEXT_FILE_GZ);
-    // A full disk is no reason to lose the only texts.
-    if (run_Program({"gunzip", "-t", TEXT_KEPT}) != 0) unlink(TEXT_KEPT);
-    return -888;
+    return replace_File(TEXT_FILE, reinterpret_cast<const u8*>(text.data()), static_cast<i32>(text.size()));
 }
 
 // Opens the working copy; false when it is not there.
@@ -288,9 +281,10 @@ static i32 read_TextFile() {
 // Only the steps take the lock: alarm lines of other threads hold the display while they read texts.
 i32 open_TextFile(u8 quiet) {
     i32 status = 0;
-    bool unpacked = false, busy = false;
-    if (!open_WorkingCopy()) {
-        if (ctrl_FilePresence(TEXT_KEPT) != 1) {
+    bool busy = false;
+    const bool from_Kept = !open_WorkingCopy();
+    if (from_Kept) {
+        if (ctrl_FilePresence(TEXT_KEPT) != 1 && rename(TEXT_BEFORE, TEXT_KEPT) != 0) {
             status = request_TextFile();
             if (status != 0) return status;
         }
@@ -299,8 +293,7 @@ i32 open_TextFile(u8 quiet) {
             busy = true;
         }
         status = unpack_TextFile();
-        unpacked = status == 0;
-        if (unpacked && !open_WorkingCopy()) {
+        if (status == 0 && !open_WorkingCopy()) {
             LOG_ERROR("Error : fopen(%s", TEXT_FILE);
             status = -500;
         }
@@ -315,9 +308,11 @@ i32 open_TextFile(u8 quiet) {
     close_TextFile();
     unlink(TEXT_CACHE);
     unlink(TEXT_FILE);
-    unlink(TEXT_FILE_GZ);
-    // The kept copy itself is no texts file: without it the next start asks for a key.
-    if (status == -499 && unpacked) unlink(TEXT_KEPT);
+    if (!from_Kept) return status;
+    if (rename(TEXT_BEFORE, TEXT_KEPT) == 0) return open_TextFile(quiet);
+    // The kept copy itself is no texts file: without it the next start asks for a key. A full disk is no reason to
+    // lose the only texts.
+    if (status != -500) unlink(TEXT_KEPT);
     return status;
 }
 

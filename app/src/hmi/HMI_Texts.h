@@ -27,6 +27,11 @@ struct T_Text {
 };
 inline T_Text Text;
 
+// Texts from a key take the place of the kept ones to be tried. These stand beside them until then, and come back when
+// the new ones are damaged, at a start too.
+constexpr char TEXT_KEPT[] = "/home/user/save/config/texts.csv.gz";
+constexpr char TEXT_BEFORE[] = "/home/user/save/config/texts.csv.gz.before";
+
 // 0; -894 given up by the operator, -888 not unpacked, -500 not readable, -499 not a texts file. quiet 0
 // shows the busy indicator meanwhile.
 i32 open_TextFile(u8 quiet);

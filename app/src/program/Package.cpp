@@ -11,11 +11,14 @@
 #include "records/Package.h"
 #include "records/Sample.h"
 #include <filesystem>
+#include <sstream>
 #include <string>
 #include <vector>
 
 namespace fs = std::filesystem;
-constexpr u32 MEMBER_MAX = 50000000; // bytes
+// The programs hold the pictures, and only those are checked before they are shown.
+constexpr const char* NO_PICTURES = "--exclude=sample*.png";
+constexpr u32 MEMBER_MAX = 50000000, BLOCK = 4096; // bytes; even an empty file takes a block
 
 void ctrl_Clear_BatchDir(u8 force) {
     if (Package.Batch != 1 || force) remove_Tree(PACK_DIR);
@@ -38,14 +41,24 @@ static std::string find_Member(const std::string& name) {
     return "";
 }
 
-// Anything but plain files, a link for instance, would lead out of the folder. A small archive can hold files that are
-// larger than the memory.
+// A small archive can hold more than the storage, or a file larger than the memory. The third field of its list tells
+// the size.
+static bool has_Room(const std::string& list) {
+    u64 needed = 0, total, available;
+    std::istringstream members(list);
+    for (std::string mode, owner, rest; members >> mode >> owner; std::getline(members, rest)) {
+        u64 size = 0;
+        if (!(members >> size) || size > MEMBER_MAX) return false;
+        needed += size + BLOCK;
+    }
+    return FS_Size(WORK_DIR, &total, &available) == 0 && needed < available;
+}
+
+// Anything but plain files, a link for instance, would lead out of the folder.
 static bool has_only_Files(const char* directory) {
     std::error_code error;
     for (fs::directory_iterator entry(directory, error), end; !error && entry != end; entry.increment(error))
-        if (entry->symlink_status(error).type() != fs::file_type::regular ||
-            entry->file_size(error) > MEMBER_MAX)
-            return false;
+        if (entry->symlink_status(error).type() != fs::file_type::regular) return false;
     return !error;
 }
 
@@ -65,8 +78,11 @@ static bool has_all_Panels() {
 
 i32 ctrl_PACK_File(const char* path) {
     remove_Tree(PACK_TEST_DIR);
-    const char* unpack = has_gzip_header(path) ? "-xzf" : "-xf";
-    if (make_Dir(PACK_TEST_DIR) == 0 && run_Program({"tar", unpack, path}, PACK_TEST_DIR) == 0 &&
+    const std::string file = has_gzip_header(path) ? "zf" : "f";
+    std::string list;
+    if (run_Program({"tar", "--numeric-owner", "-tv" + file, path}, nullptr, &list) == 0 && has_Room(list) &&
+        make_Dir(PACK_TEST_DIR) == 0 &&
+        run_Program({"tar", "--ignore-case", NO_PICTURES, "-x" + file, path}, PACK_TEST_DIR) == 0 &&
         has_only_Files(PACK_TEST_DIR) &&
         verify_DEZ_Header(find_Member(PACK_TEST_DIR "/common").c_str()) == 1 && has_all_Panels())
         return 2;
@@ -75,12 +91,9 @@ i32 ctrl_PACK_File(const char* path) {
 }
 
 i32 Compress_PACK_File(const char* name) {
-    std::vector<std::string> tar = {"tar", "-cf", "../pack.tar",
-                                    "--"}; // a member's name may begin with a dash
-    for (const std::string& member : list_Files(PACK_DIR)) {
-        const bool picture = begins_with(member.c_str(), "sample") && ends_with(member.c_str(), ".png");
-        if (!picture) tar.push_back(member); // the programs hold the pictures
-    }
+    std::vector<std::string> tar = {"tar", NO_PICTURES, "-cf", "../pack.tar",
+                                    "--"}; // a name may begin with a dash
+    for (const std::string& member : list_Files(PACK_DIR)) tar.push_back(member);
     const std::string target = WORK_DIR + std::string(name);
     if (run_Program(tar, PACK_DIR) == 0 && put_in_Place(WORK_DIR "pack.tar", target.c_str()) == 0) return 0;
     LOG_ERROR("Erreur : %s", name);
@@ -156,8 +169,6 @@ static i32 open_Panel(i16 number) {
     if (verify_DEZ_Header((path + ".pms").c_str()) != 1) return -1;
     select_Slot(number, std::to_string(number));
     Package.Current = number;
-    // Only the picture that the program holds is checked before it is shown.
-    remove((PACK_DIR "/sample" + std::to_string(number) + ".png").c_str());
     return open_Member();
 }
 

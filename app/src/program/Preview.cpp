@@ -158,6 +158,7 @@ bool unpack(const std::vector<u8>& packed, std::vector<u8>& out, size_t size) {
 u32 long_At(const u8* data) {
     return static_cast<u32>(data[0]) << 24 | static_cast<u32>(data[1] << 16 | data[2] << 8 | data[3]);
 }
+}
 
 u32 check_Sum(const u8* data, u32 length) {
     u32 sum = ~0u;
@@ -166,7 +167,6 @@ u32 check_Sum(const u8* data, u32 length) {
         for (i32 bit = 0; bit < 8; bit++) sum = sum >> 1 ^ (sum & 1 ? 0xEDB88320u : 0);
     }
     return ~sum;
-}
 }
 
 bool is_Picture_Sound(const u8* data, i32 length) {

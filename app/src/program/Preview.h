@@ -4,3 +4,4 @@
 #include "Types.h"
 
 bool is_Picture_Sound(const u8* data, i32 length); // a PNG of at most 2048 x 2048, whole and decodable
+u32 check_Sum(const u8* data, u32 length);         // that a PNG has behind each of its blocks

@@ -27,6 +27,7 @@
 #include <cctype>
 #include <ctime>
 #include <fstream>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #define HOME "/home/user/"
@@ -50,8 +51,8 @@ static constexpr const char* FILES[] = {HOME "save/config/config.txt",
                                         HOME "save/log/alarm.log",
                                         HOME "save/log/stats.log",
                                         HOME "save/log/can",
-                                        HOME "save/log/meminfo",
-                                        HOME "save/config/ins_net"};
+                                        HOME "save/log/meminfo"};
+static constexpr const char* NET_SCRIPTS[] = {"save/exe/mount_net", "save/config/ins_net"};
 
 static std::string archive_Name(const char* kind) {
     const std::time_t now = clock_Time();
@@ -71,11 +72,13 @@ static void take_File(const std::string& path) {
         LOG_ERROR("Erreur : %s", path.c_str());
 }
 
-// The script that mounts the share, without the password in it: the archive leaves the house.
-static void take_MountScript() {
-    std::ifstream script(HOME "save/exe/mount_net");
+// The scripts that mount the share, without the password in them: the archive leaves the house.
+static void take_NetScript(const std::string& path) {
+    std::ifstream script(HOME + path);
     if (!script) return;
-    std::ofstream copy(SCRATCH "mount_net");
+    const std::string target = SCRATCH + path.substr(path.rfind('/') + 1);
+    std::ofstream copy(target);
+    chmod(target.c_str(), 0755);
     for (std::string line; std::getline(script, line); copy << line << "\n")
         for (const char* word = stristr(line.c_str(), "pass"); word; word = stristr(word + 1, "pass")) {
             const char* end = word;
@@ -91,7 +94,7 @@ static i32 archive_Config(const std::string& archive) {
     remove_DirContent(SCRATCH);
     if (Racking.Racking_Machine_Correction) Save_Racking_MDP();
     for (const char* file : FILES) take_File(file);
-    take_MountScript();
+    for (const char* script : NET_SCRIPTS) take_NetScript(script);
     if (Sample.Name[0]) take_File(WORK_DIR + std::string(Sample.Name));
     char statistics[60];
     snprintf(statistics, sizeof statistics, HOME "%s-%05u.txt", Mc.McType, Mc.SN);
@@ -104,11 +107,21 @@ static i32 archive_Config(const std::string& archive) {
     return status;
 }
 
+// Their copies take the scripts' places in the archive.
 static i32 archive_All(const std::string& archive) {
-    std::vector<std::string> tar = {"tar", "-cjf", archive, "--"};
+    std::vector<std::string> tar = {"tar", "-cjf", archive};
+    remove_DirContent(SCRATCH);
+    for (const std::string script : NET_SCRIPTS) {
+        take_NetScript(script);
+        tar.push_back("--exclude=" + script);
+        tar.push_back("--transform=s,^kelvarn/tmp" + script.substr(script.rfind('/')) + "$," + script + ",");
+    }
+    tar.push_back("--");
     for (const std::string folder : {"kelvarn/", "save/"})
         for (const std::string& name : list_Files((HOME + folder).c_str())) tar.push_back(folder + name);
-    return run_Program(tar, HOME);
+    const i32 status = run_Program(tar, HOME);
+    remove_DirContent(SCRATCH);
+    return status;
 }
 
 u16 save_Config(i32 kind) {

@@ -76,29 +76,19 @@ u16 hmi_Languages() {
 }
 
 u16 hmi_Load_Texts() {
-    const std::string folder = "/home/user/save/config/";
-    const char KEPT[] = "/home/user/save/config/texts.csv.gz";
-    const char BEFORE[] = "/home/user/save/config/texts.csv.gz.before";
-    const bool saved = FileExists(KEPT) && copy_File(KEPT, BEFORE) == 0;
-
+    const bool saved = FileExists(TEXT_KEPT) && copy_File(TEXT_KEPT, TEXT_BEFORE) == 0;
     char name[FILE_NAME_SIZE] = "";
     u16 key = KEY_NONE;
     if (load_File(name, LOAD_TEXTS, 1, &key) == 1) {
-        const auto reopen = [] {
-            close_TextFile();
-            unlink("/home/user/kelvarn/config/texts.csv");
-            unlink("/home/user/kelvarn/config/.struct-texts");
-            return open_TextFile(0);
-        };
-        if (folder + name != KEPT) rename((folder + name).c_str(), KEPT); // keys may write it large
-        const bool good = reopen() == 0;
-        if (!good && saved) { // no texts file, whatever its name says
-            rename(BEFORE, KEPT);
-            reopen();
-        }
+        close_TextFile();
+        unlink("/home/user/kelvarn/config/texts.csv");
+        unlink("/home/user/kelvarn/config/.struct-texts");
+        const std::string loaded = std::string("/home/user/save/config/") + name;
+        if (loaded != TEXT_KEPT) rename(loaded.c_str(), TEXT_KEPT); // keys may write it large
+        const bool good = open_TextFile(0) == 0 && (!saved || FileExists(TEXT_BEFORE));
         show_NewTexts();
         if (!good) get_Confirmation(263, ASK_OK); // "The file is damaged"
     }
-    unlink(BEFORE);
+    unlink(TEXT_BEFORE);
     return is_IconKey(key) ? key : KEY_NONE;
 }
