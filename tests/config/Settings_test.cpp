@@ -182,7 +182,7 @@ TEST(NeedleBed, CounterScale) {
     for (const Case& c :
          {Case{"Gauge=\"12\"", 4, 3, 2}, Case{"Gauge=\"5\"", 16, 15, 8}, Case{"Gauge=\"7\"", 8, 7, 4},
           Case{"Gauge=\"2\"", 32, 31, 16}, Case{"Gauge=\"12\" Mantisse_NbBits=\"3\"", 8, 7, 4},
-          Case{"Mantisse_NbBits=\"0\"", 1, 0, 0}, Case{"Mantisse_NbBits=\"40\"", 0, 65535, 0},
+          Case{"Mantisse_NbBits=\"0\"", 1, 0, 0}, Case{"Mantisse_NbBits=\"16\"", 4, 3, 2},
           Case{"Gauge=\"0\" NbNeedles=\"0\"", 4, 3, 2}}) {
         set_Config(std::string("<NeedleBed>\n <Conf ") + c.conf + "/>\n</NeedleBed>\n");
         EXPECT_EQ(init_Variables_NeedleBed(), XML_RET_MARKUP_NOT_FOUND);

@@ -52,7 +52,13 @@ TEST(Start, DamagedConfigurationIsKept) {
     }
     EXPECT_NE(read_File("/home/user/save/log/appl.log").find("Procédure de mise en route nécessaire"),
               std::string::npos);
-    write_File(CONFIG, good);
+    // The loader's run changes nothing: the start after it is the one that tells.
+    write_File(CONFIG, good.substr(0, 9000));
+    write_File(CONFIG ".kept", good);
+    EXPECT_EQ(start({"-c"}), 131);
+    EXPECT_EQ(read_File(CONFIG), good.substr(0, 9000));
+    start({});
+    EXPECT_EQ(read_File(CONFIG), good);
     EXPECT_EQ(start({"-c"}), 0);
 }
 
@@ -86,11 +92,8 @@ TEST(Start, ConfigurationThatNoStartSurvivesIsReplaced) {
         write_File(CONFIG, bad);
         write_File(CONFIG ".kept", good);
         EXPECT_EQ(start({}), c.status) << c.to << output;
-        if (exists(CONFIG ".next")) start({}); // it might have been something else
         EXPECT_EQ(read_File(CONFIG), good) << c.to << output;
-        EXPECT_EQ(read_File(exists(CONFIG ".own") ? CONFIG ".own" : CONFIG ".wrong"), bad) << c.to;
-        unlink(CONFIG ".own");
-        EXPECT_FALSE(exists(CONFIG ".kept"));
+        EXPECT_EQ(read_File(CONFIG ".wrong"), bad) << c.to;
     }
     write_File(CONFIG, "<CONFIG>");
     start({});
@@ -131,6 +134,7 @@ TEST(Start, MachineComesUpAndGoesDown) {
     EXPECT_TRUE(exists(CONFIG ".kept"));
     panel("machine off");
     machine.join();
+    EXPECT_EQ(read_File(CONFIG ".kept"), read_File(CONFIG));
     EXPECT_EQ(status, 0) << output;
     EXPECT_NE(read_File("/home/user/save/log/alarm.log").find("Alarm (14)"), std::string::npos);
     EXPECT_EQ(read_File("/home/user/save/log/appl.log").find("Error"), std::string::npos)
@@ -147,19 +151,19 @@ TEST(Start, NamesTheBoardThatCannotBeConfigured) {
     EXPECT_NE(alarms.find("No answer from board "), std::string::npos) << alarms;
 }
 
-// The settings of the last good start are tried once; when the board itself is to blame, the machine keeps its own.
-TEST(Start, SettingsThatABoardRefusesAreTakenBack) {
+// A loose cable or a defective board: the settings are good, and those of an earlier day stay where they are.
+TEST(Start, BoardsThatFailLeaveTheSettingsAlone) {
     setenv("DFBARGS", "system=dummy,no-debug,quiet", 1);
     setenv("SIM_SPEED", "50", 1);
-    setenv("SIM_PANEL", "fail CAR_Front 5", 1);
-    const std::string own = read_File(CONFIG);
-    std::string kept = own;
-    write_File(CONFIG ".kept", kept.replace(kept.find("Year=\"2026"), 10, "Year=\"2025"));
-    for (const bool tried : {false, true, false, false, false}) {
-        start({});
-        EXPECT_EQ(read_File(CONFIG).find("Year=\"2025") != own.npos, tried) << output;
+    write_File(CONFIG ".kept", "earlier");
+    std::string own = read_File(CONFIG);
+    write_File(CONFIG, own.replace(own.find("Name=\"KELVARN"), 13, "Name=\"TUESDAY"));
+    for (const char* fault : {"fail CAR_Front 5", "silent all -1"}) {
+        setenv("SIM_PANEL", fault, 1);
+        for (i32 i = 0; i < 2; i++) start({});
+        EXPECT_NE(read_File(CONFIG).find("Name=\"TUESDAY"), own.npos) << fault << output;
+        EXPECT_EQ(read_File(CONFIG ".kept"), "earlier") << fault << output;
     }
-    EXPECT_NE(read_File("/home/user/save/log/alarm.log").find("Board error : 5 - "), std::string::npos);
 }
 
 TEST(Start, ExitCodesTellTheSupervisorWhatComesNext) {

@@ -148,40 +148,21 @@ i32 update_ConfigFile() {
     return result;
 }
 
-// The files beside it. They are only renamed: that needs no room on the disk, and whenever the power goes each is
-// still there.
+// Both are only renamed: that needs no room on the disk, and whenever the power goes each is still there.
 #define WRONG_FILE CONFIG_FILE ".wrong" // set aside
-#define KEPT_FILE CONFIG_FILE ".kept"   // of the last good start
-#define NEXT_FILE CONFIG_FILE ".next"   // the same, after one start that failed
-#define OWN_FILE CONFIG_FILE ".own"     // the machine's own, while that one is tried
+#define KEPT_FILE CONFIG_FILE ".kept"   // the last good one
 
 void keep_ConfigFile() {
-    rename(NEXT_FILE, KEPT_FILE);
-    rename(OWN_FILE, WRONG_FILE);
     T_RamFile stored;
     if (open_RamFile(&stored, CONFIG_FILE) != 0) return;
-    replace_File(KEPT_FILE, stored.Data, stored.Length);
+    if (is_Whole(stored)) replace_File(KEPT_FILE, stored.Data, stored.Length);
     close_RamFile(&stored);
 }
 
-static bool replace_Config(const char* by, const char* aside) {
-    if (!FileExists(by)) return false;
-    LOG_ERROR("Warning : %s -> %s", by, CONFIG_FILE);
-    rename(CONFIG_FILE, aside);
-    if (rename(by, CONFIG_FILE) != 0) return false;
-    Config.Modified = Settings_Loaded = 0; // the one in memory is not written any more
-    return true;
-}
-
 bool replace_DamagedConfig() {
-    for (const char* file : {KEPT_FILE, NEXT_FILE, OWN_FILE})
-        if (replace_Config(file, WRONG_FILE)) return true;
-    rename(CONFIG_FILE, WRONG_FILE); // without one, that of an earlier start stays: it may be the last
-    return false;
-}
-
-bool doubt_Config() {
-    if (replace_Config(NEXT_FILE, OWN_FILE)) return true;
-    if (!replace_Config(OWN_FILE, WRONG_FILE)) rename(KEPT_FILE, NEXT_FILE);
-    return false;
+    Config.Modified = Settings_Loaded = 0; // the one in memory is not written any more
+    rename(CONFIG_FILE, WRONG_FILE);       // without one, that of an earlier start stays: it may be the last
+    if (rename(KEPT_FILE, CONFIG_FILE) != 0) return false;
+    LOG_ERROR("Warning : %s -> %s", KEPT_FILE, CONFIG_FILE);
+    return true;
 }

@@ -51,11 +51,8 @@ i32 update_Date_ConfigFile(time_t Time);   // stamps the root with that day
 // reader.
 i32 update_ConfigFile();
 
-// The stored one has brought the machine up: a copy is kept for the day when a later one cannot be used.
+// The machine has come up with the stored one, or ends in order: a copy is kept for the day when it cannot be used.
 void keep_ConfigFile();
 // "config.txt" is damaged: it becomes "config.txt.wrong", and the kept copy takes its place. False when there is
 // none.
 bool replace_DamagedConfig();
-// A start has failed, by the settings or by a board. When the next one fails too, the kept copy is tried (true);
-// when that does not help either, the machine gets its own settings back.
-bool doubt_Config();

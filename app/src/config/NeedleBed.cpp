@@ -25,7 +25,8 @@ const T_Setting CHECK[] = {
 
 u16 get_NbBits(i32 gauge) { return gauge <= 2 ? 5 : gauge <= 5 ? 4 : gauge <= 10 ? 3 : 2; }
 
-u16 power_2(i32 bits) { return bits < 0 || bits > 15 ? 0 : static_cast<u16>(1u << bits); }
+constexpr u16 BITS_MAX = 15; // of a 16-bit counter
+u16 power_2(i32 bits) { return bits < 0 ? 0 : static_cast<u16>(1u << bits); }
 
 void reset_Check() {
     set_Defaults(CHECK);
@@ -63,6 +64,7 @@ i32 init_Variables_NeedleBed() {
     Cnt.Mantisse_NbBits = get_NbBits(Mc.Gauge);
     if (status == 0) {
         read_Settings({"NeedleBed", "Conf"}, BITS);
+        if (Cnt.Mantisse_NbBits > BITS_MAX) Cnt.Mantisse_NbBits = get_NbBits(Mc.Gauge);
         status = read_Settings({"NeedleBed", "Const"}, CHECK);
     }
 

@@ -1,6 +1,7 @@
 #include "start/Application.h"
 #include "Clock.h"
 #include "Log.h"
+#include "config/ConfigFile.h"
 #include "config/Version.h"
 #include "gui/sgr2dfb.h"
 #include "records/McState.h"
@@ -91,6 +92,7 @@ i32 run_Application(int argc, char** argv) {
     }
 
     exit_All(McState.ExitStatus);
+    if (!configuration_run && start_status == 0) keep_ConfigFile();
     if (!configuration_run) // last: what could not be saved stands in them
         for (const T_LogFile& log : logs)
             if (log.close() != 0) printf("Erreur main - Fermeture du fichier %s !\n", log.path);

@@ -102,7 +102,7 @@ void disp_Assert_Error() {
         DispProcess.Active = 0;
         for (i32 i = 0; i < 100 && !DispProcess.Ack && McState.Run == 1; i++) sleep_ms(10);
     }
-    const bool config_back = Config_On_Trial && doubt_Config();
+    const bool config_back = Config_On_Trial && replace_DamagedConfig();
     if (Config_On_Trial) open_AnyScreen();
     if (Screen_Started) show_Page(take_Screen(), config_back);
 

@@ -119,8 +119,8 @@ i32 init_Config() { return open_ConfigFile(&Config, CONFIG_FILE) == 0 && is_Whol
 
 // The machine cannot come up with this configuration: it is set aside, and the operator reads what to do.
 static void refuse_Config() {
+    if (ProgArg == 1) return; // the start that follows tells him
     const bool kept = replace_DamagedConfig();
-    if (ProgArg == 1) return;
     open_AnyScreen();
     if (!Screen_Started) return;
     draw_StartText(START_X, static_cast<u16>(line_y + 2 * LINE_HEIGHT), "Configuration file damage");
@@ -260,7 +260,9 @@ static void log_DisabledSecurities() {
 
 static i32 load_Settings() {
     const i32 status = run_Step("Loading  CONFIGURATION", "init_Config_Master", [] {
+        Config_On_Trial = 1;
         const i32 result = init_Config_Master();
+        Config_On_Trial = 0;
         if (result == 0) init_Mac_Images();
         return result;
     });
@@ -310,6 +312,7 @@ i32 init_All() {
         end_Start(status != 0 ? status : -2);
     }
     init_Variables_Broadcasts();
+    Config_On_Trial = 0;
 
     status = init_Screen();
     if (status != 0) {
@@ -334,30 +337,24 @@ i32 init_All() {
 
     // These may open pages of their own, so the busy indicator stays off.
     draw_StartText(START_X, line_y, "Processing loader's information");
-    Config_On_Trial = 0; // what fails now is the loader's
     status = process_LoaderFiles();
     if (status != 0) return status;
     draw_StartText(RESULT_X, line_y, "OK");
     line_y = static_cast<u16>(line_y + LINE_HEIGHT);
 
-    Config_On_Trial = 1;
     status = run_Step("Starting INTERFACES", "init_Interfaces", init_Interfaces);
     if (status != 0) return status;
     update_DeviceFile();
     status = run_Step("Starting SLAVES", nullptr, init_Config_Slaves);
     if (status != 0) {
-        const bool refused = show_Refusal();
-        if (!refused && !*Screen.Alarm.Text) { // no board is to blame
+        if (!show_Refusal() && !*Screen.Alarm.Text) { // no board is to blame
             refuse_Config();
             return status;
         }
         draw_StartText(START_X, static_cast<u16>(line_y + 2 * LINE_HEIGHT), Screen.Alarm.Text);
-        if (refused && doubt_Config())
-            draw_StartText(START_X, static_cast<u16>(line_y + 3 * LINE_HEIGHT), CONFIG_IS_BACK);
         sleep_ms(10000);
         return status;
     }
-    Config_On_Trial = 0;
     keep_ConfigFile();
 
     status = init_Machine();
