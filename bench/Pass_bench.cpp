@@ -4,6 +4,7 @@
 #include "comm/CmdBuffers.h"
 #include "exec/Executer.h"
 #include "exec/Knit.h"
+#include "machine/Machine_Fixture.h"
 #include "program/Cursor.h"
 #include "program/Load.h"
 #include "program/PassCoding.h"
@@ -17,10 +18,10 @@
 
 static thread_local i64 Allocations = 0;
 #ifndef __SANITIZE_ADDRESS__
-extern "C" void* __libc_malloc(size_t size);
-extern "C" void* malloc(size_t size) {
+extern "C" void* __libc_malloc(size_t bytes);
+extern "C" void* malloc(size_t bytes) {
     Allocations++;
-    return __libc_malloc(size);
+    return __libc_malloc(bytes);
 }
 #endif
 
@@ -40,6 +41,7 @@ static bool load_Program() {
             pass.S[s].Stitch_F = pass.S[s].Stitch_B = 300 + s;
             pass.S[s].YG[2 + s] = 1;
         }
+        for (i32 guide : {3, 4, 5}) SetDir(&pass, 1, guide, 1, NEEDLES, 0);
         for (i32 guide = 6; guide < 19; guide++) // with the three that knit sixteen are on their way
             SetDir(&pass, 24, 100 * (guide % 3 + 1) + guide, direction ? NEEDLES : 1,
                    direction ? 50 : NEEDLES - 50, 0);
@@ -57,6 +59,9 @@ static void CalculatePass(benchmark::State& state) {
     static const bool ready = [] {
         if (!init_Settings()) return false;
         Mc.NbNeedles = NEEDLES;
+        place_Needles();
+        calc_YG_PosPark();
+        for (i32 i = 1; i <= YG_All.Nb; i++) YG[i].Pos_EndOfPass = YG[i].Mot.Pos;
         Sel_All.NbSelectors = 24;
         Selector = new T_Selector[32];
         for (i32 i = 0; i < 32; i++) Selector[i].Mask = 1;
@@ -69,6 +74,7 @@ static void CalculatePass(benchmark::State& state) {
         return;
     }
     Work.RunCalc = McState.Run = 1;
+    Is_Work_Thread = true;
     Work.First_Run = 1;
     reset_Pass_Ring();
     seed_First_Buffer();
@@ -85,9 +91,11 @@ static void CalculatePass(benchmark::State& state) {
         if (!calc_Knit()) get_First_Traverse();
         commands += CmdStruct[CmdManage.CALC_CurrentIndex].NbCmd_Used;
     }
+    const bool allocated = Allocations != before;
     const double passes = static_cast<double>(state.iterations());
-    state.counters["allocations"] = static_cast<double>(Allocations - before) / passes;
     state.counters["commands"] = static_cast<double>(commands) / passes;
     Work.RunCalc = 0;
+    if (Work.Pass_Aborted) state.SkipWithError("the pass raises an alarm");
+    if (allocated) state.SkipWithError("something is allocated for each pass");
 }
 BENCHMARK(CalculatePass)->Unit(benchmark::kMicrosecond);

@@ -29,5 +29,6 @@ static void WholeRun(benchmark::State& state) {
     if (testing::Test::HasFailure()) return state.SkipWithError("the run does not start");
     for (auto _ : state) run->passes(100);
     state.SetItemsProcessed(state.iterations() * 100);
+    if (get_Nb_Alarms_Display() > 0) state.SkipWithError("an alarm");
 }
 BENCHMARK(WholeRun)->Iterations(20)->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);

@@ -93,6 +93,18 @@ inline u16 press_Slowly() {
     return ++polls % 4 ? u16{KEY_NONE} : press_Next();
 }
 
+// What the service page measures by two runs over the bed: where the needles lie in carriage counts.
+inline void place_Needles() {
+    const i32 p = Cnt.Per_Needle;
+    Cnt.Offset = static_cast<u16>(p * Mc.Gauge * 25);
+    Cnt.Pos_First = static_cast<u16>(Cnt.Offset + p);
+    Cnt.Pos_Last = static_cast<u16>(Cnt.Offset + Mc.NbNeedles * p);
+    Cnt.Pos_Sel_End = static_cast<u16>(Cnt.Pos_Last + Sel_All.SelCnt_Dist * p);
+    Car_Speed.CarDecel_Cnt_R = static_cast<i16>(Car_Speed.CarDecel_Pos_R * p + Cnt.Offset);
+    Car_Speed.CarDecel_Cnt_L = static_cast<i16>(Car_Speed.CarDecel_Pos_L * p + Cnt.Offset);
+    Cnt.Adjusted = 1;
+}
+
 class OnTheBus : public testing::Test {
   protected:
     void SetUp() override {
@@ -154,16 +166,10 @@ class Machine : public OnTheBus {
     }
     std::string may_Notice; // part of the line
 
-    // What the service page measures by two runs over the bed: where the needles lie in carriage counts.
+    // And tells the boards where the carriage is.
     static void adjust_Counter() {
-        const i32 p = Cnt.Per_Needle;
-        Cnt.Offset = static_cast<u16>(p * Mc.Gauge * 25);
-        Cnt.Pos_First = static_cast<u16>(Cnt.Offset + p);
-        Cnt.Pos_Last = static_cast<u16>(Cnt.Offset + Mc.NbNeedles * p);
-        Cnt.Pos_Sel_End = static_cast<u16>(Cnt.Pos_Last + Sel_All.SelCnt_Dist * p);
-        Car_Speed.CarDecel_Cnt_R = static_cast<i16>(Car_Speed.CarDecel_Pos_R * p + Cnt.Offset);
-        Car_Speed.CarDecel_Cnt_L = static_cast<i16>(Car_Speed.CarDecel_Pos_L * p + Cnt.Offset);
-        const double perMm = p * Mc.Gauge / 25.4;
+        place_Needles();
+        const double perMm = Cnt.Per_Needle * Mc.Gauge / 25.4;
         double x;
         {
             Sim_Access access;
@@ -175,7 +181,6 @@ class Machine : public OnTheBus {
             return cmd_setActCnt_Ref_Value(buffer, Broadcast[CAN_A].Mask, static_cast<u16>(reference),
                                            static_cast<u16>(factor), 9);
         });
-        Cnt.Adjusted = 1;
         calc_YG_PosPark();
     }
 
