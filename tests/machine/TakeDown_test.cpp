@@ -136,6 +136,36 @@ TEST_F(LowerTakeDown, pulls_with_the_torque_of_the_pass) {
     give_Up();
 }
 
+// Whoever stops the carriage, and wherever it is: nothing draws the standing fabric for ever.
+TEST_F(LowerTakeDown, let_go_after_every_stop) {
+    const auto let_Go = [] {
+        return sim_Output(TKDW_UP_MOT) == 0 &&
+               sim_Output(TKDW_LOW_MOT) == TkDw_Low.Torque_Max * TkDw_Low.Tork_Balance / 100;
+    };
+    load("jersey");
+    start(RUN_KNIT);
+    pause(1000);
+    EXPECT_TRUE(let_Go()); // nobody has set it off yet
+    press_Auto();
+    for (const char* cause : {"press AUTO", "fail TRANSF_CMD_S1_F 5 1", "answer TKDW_LOW_MOT lost 1"}) {
+        SCOPED_TRACE(cause);
+        ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8 && McState.Reversal == WaitExtend; }, 60));
+        sim_Panel(cause);
+        ASSERT_TRUE(wait(stands, 60));
+        pause((TkDw_Up.Slow_Time + 1) * 1000);
+        EXPECT_TRUE(let_Go());
+        sim_Panel("release AUTO");
+        reset_AlarmConfirmation();
+        pause(100);
+        sim_Panel("press MAN"); // released before the guides are ready
+        pause(20);
+        sim_Panel("release MAN");
+        pause(1000);
+        EXPECT_TRUE(let_Go());
+        if (!wait(is_Idle, 10)) press_Auto();
+    }
+}
+
 // Somebody only looks at their pages: the fabric is drawn all the while.
 TEST_F(LowerTakeDown, pages_opened_in_a_run) {
     open_Screen();

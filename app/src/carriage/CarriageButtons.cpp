@@ -69,24 +69,12 @@ T_CmdEntry* cmd_Car_Move_Man(i32 StructIndex) {
     chain.add(
         cmd_Car_Speed(StructIndex, CmdStruct[StructIndex].DirIndexMask, Car_Speed.Vel_Man, CAR_MOT_RAMP_MAN));
     chain_Air(StructIndex, chain, 1);
-    const i32 Current = CmdManage.READ_CurrentIndex;
-    if (can_Pull() && Current >= 0 && CmdStruct[Current].pTkDw_Up)
-        chain.add(cmd_TkDw_Up_Speed(StructIndex, 0, get_TkDw_Up_Speed(CmdStruct[Current].pTkDw_Up->Value)));
+    chain_Pull(StructIndex, chain);
     McState.CarMode = CAR_MODE_MANUAL;
     McState.CarMvt = CAR_MVT_MOVING;
     Pass_Begun = 1;
     NC_Reset_StopCode();
     return chain.pFirst;
-}
-
-// The lower take-down as the pass wants it.
-static void chain_TkDw_Low(i32 Build, T_Chain& chain) {
-    const i32 Current = CmdManage.READ_CurrentIndex;
-    const T_ModDefParam* pParam = Current >= 0 ? CmdStruct[Current].pTkDw_Low : nullptr;
-    const i16 Value = pParam ? pParam->Value.load() : TkDw_Low.Torque.Value.load();
-    chain.add(cmd_Watch(Build, TKDW_LOW_SEC, 1, 0));
-    chain.add(cmd_Out(Build, TKDW_LOW_VAL, Value >= 0));
-    chain.add(cmd_TkDw_Low_Torque(Build, std::abs(Value)));
 }
 
 static Atomic<i32> idxReady4Auto = -1; // AUTO is held while MAN is: the second has begun
@@ -106,10 +94,8 @@ void go_On_Manual(bool ask_Guides) {
 }
 
 static void press_MAN_InStop() {
-    cancel_Tir();
     watch_Button(MAN_BUTTON, 0, 0);
     go_On_Manual();
-    if (TkDw_Low.Enable) send_Now(chain_TkDw_Low);
 }
 
 static void press_AUTO_InStop() {
@@ -120,10 +106,10 @@ static void press_AUTO_InStop() {
     const bool Pulls = TkDw_Up.Tir_On, Begins = !Pulls && can_Pull();
     send_Now([=](i32 Build, T_Chain& chain) {
         chain.add(cmd_Watch(Build, AUTO_BUTTON, 0, 0x80));
-        if (Pulls) chain_TirStop(Build, chain);
         if (Begins) chain.add(cmd_TkDw_Up_Speed(Build, 0, get_TkDw_Up_Speed(TkDw_Up.Fast.Value)));
     });
     TkDw_Up.Tir_On = Begins;
+    if (Pulls) set_TirSlow(0);
     if (Begins) delay_or_Run(TkDw_Up.idxDelayedAction, TkDw_Up.Fast_Time * 1000, set_TirSlow);
 }
 
@@ -174,44 +160,21 @@ static void manage_Manual(u16 ID_St, u16 Value) {
 
 // ---- Back to stop
 
-static void chain_TakeDown_Stop(i32 Build, T_Chain& chain) {
-    if (!can_Pull()) return;
-    chain_TirStop(Build, chain);
-    chain_Balance(Build, chain);
-}
-
-// False when it is parked between two programs, and stays so.
-static bool stop_Moving(u8 Ramp) {
-    bool Parked = false;
-    stop_Now([&](i32 Build, T_Chain& chain) {
-        Parked = McState.CarMvt == CAR_MVT_INITIALIZED;
-        chain_CarStop(Build, chain, Ramp);
-    });
-    return !Parked;
-}
-
 void set_carriage_AUTO2STOP(u16 ID_St) {
-    const bool Moved = stop_Moving(get_Ramp_Auto());
-    cancel_DelayedAction_D29();
-    send_Now([=](i32 Build, T_Chain& chain) {
+    stop_Now([=](i32 Build, T_Chain& chain) {
+        chain_CarStop(Build, chain, get_Ramp_Auto());
         chain.add(cmd_Out(Build, AUTO_LMP, 0));
         chain.add(cmd_Watch(Build, ID_St, 0, 0x80, ANSWER_WANTED));
         chain.add(cmd_Out(Build, STATE_LMP, 1));
-        chain_TakeDown_Stop(Build, chain);
     });
-    if (Moved) delay_Save_YarnGuides();
-    note_CarStop();
 }
 
 void set_carriage_MAN2STOP(Atomic<i32>* pDelayedAction, u16 ID_St) {
     if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
-    if (stop_Moving(CAR_MOT_RAMP_MAN)) delay_Save_YarnGuides();
-    note_CarStop();
     if (pDelayedAction) cancel_Delay(*pDelayedAction);
-    cancel_DelayedAction_D29();
-    send_Now([=](i32 Build, T_Chain& chain) {
+    stop_Now([=](i32 Build, T_Chain& chain) {
+        chain_CarStop(Build, chain, CAR_MOT_RAMP_MAN);
         chain.add(cmd_Watch(Build, ID_St, 1, 0x80));
-        chain_TakeDown_Stop(Build, chain);
     });
 }
 

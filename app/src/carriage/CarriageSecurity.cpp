@@ -106,12 +106,6 @@ void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain) {
 
 // ---- Stops
 
-// Whether the program leaves the fabric to the take-down.
-static bool is_Pulling() {
-    const i32 i = Sample.Current;
-    return TkDw_Up.Closed || i < 0 || i >= 12 || !Sample.Data[i].WithComb;
-}
-
 void chain_Air(i32 Build, T_Chain& chain, u8 State) {
     if (Comb.Blow_On) my_assert(component_exists(COMB_BLOW));
     const struct {
@@ -140,19 +134,28 @@ void note_CarStop() {
     Time_Stop_Panel_Manage(0);
 }
 
+void stop_Now(const std::function<void(i32 Build, T_Chain& chain)>& build) {
+    {
+        CmdLock lock;
+        const bool Stops = is_Machine_Running() && McState.CarMode != CAR_MODE_STOP;
+        if (Stops) cancel_DelayedAction_D29();
+        send_Now([&](i32 Build, T_Chain& chain) {
+            build(Build, chain);
+            if (Stops) chain_PullStop(Build, chain);
+        });
+        McState.CarMode = CAR_MODE_STOP;
+        if (!Stops) return;
+    }
+    if (McState.CarMvt != CAR_MVT_INITIALIZED) delay_Save_YarnGuides();
+    note_CarStop();
+}
+
 void stop_Carriage() {
     if (!is_Machine_Running()) return;
-    cancel_DelayedAction_D29();
-    const bool Pull = is_Pulling();
-    stop_Now([=](i32 Build, T_Chain& chain) {
+    stop_Now([](i32 Build, T_Chain& chain) {
         chain.add(cmd_Out(Build, AUTO_LMP, 0, ANSWER_WANTED));
         chain_CarStop(Build, chain, get_Ramp_Stop());
-        if (Pull) chain_SlowPull(Build, chain);
-        chain_Balance(Build, chain);
     });
-    if (Pull) delay_TirStop();
-    delay_Save_YarnGuides();
-    note_CarStop();
 }
 
 void stop_Carriage_Appl_Error() {
@@ -179,7 +182,6 @@ void abort_Work() {
         chain.add(cmd_Out(Build, STATE_LMP, 1));
     });
     set_Buzzer_Off();
-    note_CarStop();
 }
 
 void abort_Pass(const char* file, int line, const char* expression) {
@@ -205,19 +207,12 @@ static bool is_Fault(u16 ID_St, u16 Value) {
     return next_Of(ID_St) != NO_STOP;
 }
 
-static void stop_Run(u16 ID_St) {
+static void stop_Run() {
     if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
-    cancel_DelayedAction_D29();
-    const bool Pull = is_Pulling() && !is_TkDw_Up_Sec(ID_St);
-    stop_Now([=](i32 Build, T_Chain& chain) {
+    stop_Now([](i32 Build, T_Chain& chain) {
         chain_CarStop(Build, chain, get_Ramp_Stop());
         chain.add(cmd_Out(Build, AUTO_LMP, 0));
-        if (!Pull) return;
-        chain_SlowPull(Build, chain);
-        if (ID_St != TKDW_LOW_SEC) chain_Balance(Build, chain);
     });
-    delay_TirStop();
-    note_CarStop();
 }
 
 // The devices that a tripped input concerns.
@@ -244,7 +239,7 @@ static void chain_Devices(i32 Build, T_Chain& chain, u16 ID_St) {
 }
 
 static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
-    if (McState.CarMode != CAR_MODE_STOP) stop_Run(ID_St);
+    if (McState.CarMode != CAR_MODE_STOP) stop_Run();
     Buttons.Man = 0;
     Buttons.Auto = 0;
     set_Buzzer_On();

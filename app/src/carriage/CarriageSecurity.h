@@ -4,7 +4,7 @@
 // records/Trouble.h.
 #include "Types.h"
 #include "comm/CmdNow.h"
-#include "records/McState.h"
+#include <functional>
 
 // Arms the inputs one after the other as the boards answer.
 void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain);
@@ -13,12 +13,9 @@ void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain);
 // one that parks after the last pass goes on to the init side.
 void abort_Work();
 
-// Parts of a stop. stop_Now sends its commands and changes the mode together: no other thread starts or speeds
-// up the carriage in between.
-template <class Build> void stop_Now(Build build) {
-    CmdLock lock;
-    send_Now(build);
-    McState.CarMode = CAR_MODE_STOP;
-}
+// Every stop, whoever asks for it: `build` adds the commands that are particular to it. They and the change of the mode
+// go together: no other thread starts or speeds up the carriage in between. In a run the take-downs slow down with it,
+// and the boards keep the places of the guides; a machine that is stopped once more has done that already.
+void stop_Now(const std::function<void(i32 Build, T_Chain& chain)>& build);
 void chain_Air(i32 Build, T_Chain& chain, u8 State); // the air outputs recorded as on
 void note_CarStop();                                 // network and stop times learn that the carriage stands

@@ -122,6 +122,14 @@ void start_Carriage() {
     send_pCmd(Build, cmd_Car_Speed(Build, buffer.DirIndexMask, Vel, get_Ramp_Mode()));
 }
 
+void send_BeforeAccel(i32 s) {
+    CmdLock lock;
+    send_pCmd(s, std::exchange(CmdStruct[s].pCmdAccel, nullptr));
+    CmdStruct[s].pCmdAccel_Curr = nullptr;
+    if (McState.CarMode == CAR_MODE_STOP) send_Now(chain_Balance); // the pass has the lower one pull already
+    McState.Reversal = WaitEvent2Accel;
+}
+
 static void begin_Pass() {
     CmdLock lock;
     my_assert(CmdManage.READ_BuildIndex == CmdManage.READ_NextIndex);
@@ -137,15 +145,7 @@ static void begin_Pass() {
     send_pCmd(s, cmd_CombTorque(buffer, s));
     count_CombLoops(buffer);
     if (Shock.Enable) send_pCmd(s, cmd_Car_Shock(s, 1));
-    T_CmdEntry* pAccel = std::exchange(buffer.pCmdAccel, nullptr);
-    buffer.pCmdAccel_Curr = nullptr;
-    send_pCmd(s, pAccel);
-    if (McState.CarMode == CAR_MODE_STOP) { // it has told the lower take-down to pull as in knitting
-        T_Chain chain;
-        chain_Balance(s, chain);
-        send_pCmd(s, chain.pFirst);
-    }
-    McState.Reversal = WaitEvent2Accel;
+    send_BeforeAccel(s);
 }
 
 void ctrl_CmdStruct_BeforeAccel() {
@@ -246,7 +246,7 @@ static void stop_Waiting() {
     const u64 Missing = report_Missing();
     if (Service_Moving) return fail_ServiceMove(Missing);
     if (McState.CarMvt != CAR_MVT_STOPPING) {
-        if (McState.CarMode != CAR_MODE_STOP || is_Car_Moving()) stop_for_Fault();
+        stop_for_Fault();
         Told_Again = false;
     } else if (std::exchange(Told_Again, !Told_Again)) {
         set_CarStopped(nullptr);

@@ -11,6 +11,9 @@ void manage_HandOver(); // one round: every step that is due
 i32 send_Cmd_setDir(T_CmdEntry*);
 void ctrl_CmdStruct_BeforeAccel();
 
+// What the pass of a buffer has for before the carriage sets off.
+void send_BeforeAccel(i32 buffer);
+
 // Handler of a position event: the calculation may hand over its next buffer.
 i32 send_NextCmdStruct(T_CmdEntry*);
 

@@ -1,8 +1,8 @@
 #include "carriage/Matching.h"
 #include "Log.h"
 #include "carriage/CarriageManage.h"
+#include "carriage/CarriageSecurity.h"
 #include "carriage/SlaveErrors.h"
-#include "carriage/TakeDownPull.h"
 #include "comm/CanFraming.h"
 #include "comm/CmdNow.h"
 #include "comm/MT_Generic_Out.h"
@@ -113,16 +113,12 @@ static void count_Answer(i32 StructIndex, T_CmdEntry& cmd, const T_Received& rx,
 // A command failed that nobody has made provision for: everything stops and says so.
 static void react_Error(const T_CmdEntry& cmd) {
     if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
-    send_Now([](i32 Build, T_Chain& chain) {
+    stop_Now([](i32 Build, T_Chain& chain) {
         chain.add(cmd_Out(Build, AUTO_LMP, 0));
         if (McState.CarMvt != CAR_MVT_STOPPING) chain_MotStop(Build, chain, CAR_MOT_RAMP_ERR);
-        if (can_Pull()) chain_SlowPull(Build, chain);
-        chain_Balance(Build, chain);
         chain.add(cmd_Out(Build, STATE_LMP, 3));
-        set_Buzzer_On();
-        McState.CarMode = CAR_MODE_STOP;
     });
-    delay_TirStop();
+    set_Buzzer_On();
     manage_Disp_Alarm_Ins_Msg(msg_of(cmd.Msg_Cmd));
 }
 

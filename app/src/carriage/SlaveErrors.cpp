@@ -2,6 +2,7 @@
 #include "Log.h"
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageManage.h"
+#include "carriage/CarriageSecurity.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CanFraming.h"
 #include "comm/CmdNow.h"
@@ -27,17 +28,15 @@ static void log_Message(const T_MsgRecord* msg) {
 
 // Nobody is in charge: everything that moves stops, and the operator must look.
 static void stop_Machine() {
-    send_Now([](i32 buffer, T_Chain& chain) {
+    stop_Now([](i32 buffer, T_Chain& chain) {
         chain.add(cmd_Out(buffer, AUTO_LMP, 0));
-        chain.add(cmd_TkDw_Up_Speed(buffer, 0, 0));
         chain_CarStop(buffer, chain, CAR_MOT_RAMP_ERR);
         chain.add(cmd_Out(buffer, STATE_LMP, 3));
     });
     cancel_Tir();
+    send_Now([](i32 buffer, T_Chain& chain) { chain.add(cmd_TkDw_Up_Speed(buffer, 0, 0)); });
     if (McState.CarMvt == CAR_MVT_STOP || McState.CarMvt == CAR_MVT_INITIALIZED) stop_Air();
-    cancel_DelayedAction_D29();
     set_Buzzer_On();
-    McState.CarMode = CAR_MODE_STOP;
 }
 
 void manage_Msg_Error(T_MsgRecord* msg) {

@@ -4,49 +4,63 @@
 #include "devices/Device.h"
 #include "records/Fabric.h"
 #include "records/Work.h"
-#include <algorithm>
 #include <cstdlib>
 
 bool can_Pull() { return !Comb.With || TkDw_Up.Closed; }
-
-void chain_Balance(i32 Build, T_Chain& chain) {
-    if (TkDw_Low.Enable) chain.add(cmd_TkDw_Low_Torque(Build, TkDw_Low.Tork_Balance));
-}
-void chain_SlowPull(i32 Build, T_Chain& chain) {
-    if (TkDw_Up.Speed_State > 1)
-        chain.add(cmd_TkDw_Up_Speed(Build, 0, get_TkDw_Up_Speed(TkDw_Up.Speed.Value)));
-}
 
 void cancel_Tir() {
     cancel_Delay(TkDw_Up.idxDelayedAction);
     TkDw_Up.Tir_On = 0;
 }
-void delay_TirStop() {
+
+void chain_Pull(i32 Build, T_Chain& chain) {
     cancel_Tir();
-    start_Delay(TkDw_Up.idxDelayedAction, TkDw_Up.Slow_Time * 1000, set_TirStop);
+    const i32 Current = CmdManage.READ_CurrentIndex;
+    const T_ModDefParam* pUp = Current >= 0 ? CmdStruct[Current].pTkDw_Up : nullptr;
+    if (can_Pull() && pUp) {
+        TkDw_Up.Speed_State = update_TkDw_Up_State(pUp->Value);
+        chain.add(cmd_TkDw_Up_Speed(Build, 0, get_TkDw_Up_Speed(pUp->Value)));
+    }
+    if (!TkDw_Low.Enable) return;
+    const T_ModDefParam* pLow = Current >= 0 ? CmdStruct[Current].pTkDw_Low : nullptr;
+    const i16 Value = pLow ? pLow->Value.load() : TkDw_Low.Torque.Value.load();
+    chain.add(cmd_Watch(Build, TKDW_LOW_SEC, 1, 0));
+    chain.add(cmd_Out(Build, TKDW_LOW_VAL, Value >= 0));
+    chain.add(cmd_TkDw_Low_Torque(Build, std::abs(Value)));
 }
 
-void chain_TirStop(i32 Build, T_Chain& chain) {
-    const i32 Current = CmdManage.READ_CurrentIndex;
-    const T_ModDefParam* pPass = Current >= 0 ? CmdStruct[Current].pTkDw_Up : nullptr;
-    cancel_Delay(TkDw_Up.idxDelayedAction);
+void chain_Balance(i32 Build, T_Chain& chain) {
+    if (TkDw_Low.Enable) chain.add(cmd_TkDw_Low_Torque(Build, TkDw_Low.Tork_Balance));
+}
+
+static i32 set_TirStop(u32) {
+    if (is_Machine_Running())
+        send_Now([](i32 Build, T_Chain& chain) { chain.add(cmd_TkDw_Up_Speed(Build, 0, 0)); });
+    TkDw_Up.Tir_On = 0;
+    return 0;
+}
+
+// A pass that pulls slowly keeps its own speed.
+static void chain_Slow(i32 Build, T_Chain& chain) {
+    cancel_Tir();
     if (TkDw_Up.Speed_State < 1) {
         chain.add(cmd_TkDw_Up_Speed(Build, 0, 0));
         return;
     }
+    const i32 Current = CmdManage.READ_CurrentIndex;
+    const T_ModDefParam* pPass = Current >= 0 ? CmdStruct[Current].pTkDw_Up : nullptr;
     const i16 Value = TkDw_Up.Speed_State == 1 && pPass ? pPass->Value.load() : TkDw_Up.Speed.Value.load();
     chain.add(cmd_TkDw_Up_Speed(Build, 0, get_TkDw_Up_Speed(Value)));
     start_Delay(TkDw_Up.idxDelayedAction, TkDw_Up.Slow_Time * 1000, set_TirStop);
 }
 
-i32 set_TirSlow(u32) {
-    TkDw_Up.Tir_On = 0;
-    send_Now(chain_TirStop);
-    return 0;
+void chain_PullStop(i32 Build, T_Chain& chain) {
+    if (!is_Machine_Running()) return;
+    if (can_Pull()) chain_Slow(Build, chain);
+    chain_Balance(Build, chain);
 }
-i32 set_TirStop(u32) {
-    if (is_Machine_Running())
-        send_Now([](i32 Build, T_Chain& chain) { chain.add(cmd_TkDw_Up_Speed(Build, 0, 0)); });
-    TkDw_Up.Tir_On = 0;
+
+i32 set_TirSlow(u32) {
+    send_Now(chain_Slow);
     return 0;
 }

@@ -5,6 +5,7 @@
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
 #include "carriage/GuideStates.h"
+#include "carriage/HandOver.h"
 #include "carriage/PowerInputs.h"
 #include "carriage/Rack.h"
 #include "carriage/TakeDownPull.h"
@@ -126,10 +127,6 @@ i32 send_First_Pass(u8 restored) {
         go_On(buffer, chain);
     chain_Comb_Down(buffer, chain);
     send_pCmd(buffer, chain.pFirst);
-    if (pass.pCmdAccel) {
-        send_pCmd(buffer, pass.pCmdAccel);
-        pass.pCmdAccel = pass.pCmdAccel_Curr = nullptr;
-        McState.Reversal = WaitEvent2Accel;
-    }
+    if (pass.pCmdAccel) send_BeforeAccel(buffer);
     return 0;
 }
