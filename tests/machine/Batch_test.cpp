@@ -1,12 +1,13 @@
 // A batch of panels on the machine, from its first to its last, without a hand.
 #include "Fabric.h"
 #include "Guides.h"
-#include "Process.h"
 #include "carriage/BatteryRun.h"
 #include "devices/Device.h"
 #include "exec/sequences/Bounds.h"
+#include "program/Order.h"
 #include "program/Placement.h"
 #include "program/Save.h"
+#include "screens/HMI.h"
 #include "screens/InterfacesInternal.h"
 #include <cstring>
 
@@ -58,7 +59,7 @@ TEST_F(Machine, TransitionsKeepToTheSpeedsOfTheMachine) {
     }
 }
 
-// The power goes while a panel is knitted: the panels before it are counted in the stored batch.
+// The power goes while a panel is knitted: the panels before it are counted for good.
 TEST_F(Machine, EachPanelOfABatchIsCountedForGood) {
     may_Notice = KNITTED_OFF;
     load_Batch("pullover");
@@ -68,8 +69,8 @@ TEST_F(Machine, EachPanelOfABatchIsCountedForGood) {
             return Package.Panel[1].Done + Package.Panel[2].Done + Package.Panel[3].Done;
         };
         ASSERT_TRUE(wait([&] { return knitted() == done && Work.Nb_Pass > 3; }, 1000));
-        std::string text;
-        run_Program({"tar", "-xOf", WORK_DIR "pullover.bma", "work.txt"}, nullptr, &text);
+        std::string text = read_File(ORDER_FILE);
+        text.erase(0, text.find("work("));
         i32 stored = 0;
         for (size_t at = 0; (at = text.find("done=", at) + 5) != text.npos + 5;)
             stored += std::atoi(&text[at]);
@@ -81,18 +82,19 @@ TEST_F(Machine, EachPanelOfABatchIsCountedForGood) {
 TEST_F(Machine, BatchKnitsOnWithAFullDisk) {
     may_Notice = KNITTED_OFF;
     load_Batch("waistcoat");
-    const std::string before = read_File(WORK_DIR "waistcoat.bma");
+    ASSERT_EQ(0, keep_Order());
+    const std::string before = read_File(ORDER_FILE);
     {
-        const FullDisk full(1000);
+        const FullDisk full(100);
         knit_Loaded(2);
         ASSERT_TRUE(wait([] { return Package.Panel[1].Done == 1 && Work.Nb_Pass > 3; }, 1000));
         EXPECT_TRUE(Screen.Comment.Pending && strstr(Screen.Comment.Text, "253")); // no texts are loaded here
         ASSERT_TRUE(wait(is_Idle, 4000));
         EXPECT_EQ(2, Work.Pieces_Done);
-        EXPECT_EQ(before, read_File(WORK_DIR "waistcoat.bma"));
+        EXPECT_EQ(before, read_File(ORDER_FILE));
     }
-    work_Run_End(RUN_KNIT);
-    EXPECT_NE(before, read_File(WORK_DIR "waistcoat.bma"));
+    keep_Changes();
+    EXPECT_NE(before, read_File(ORDER_FILE));
 }
 
 // The operator lets the machine stop after a panel, and goes on later; then after the whole batch.

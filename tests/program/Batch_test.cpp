@@ -42,6 +42,9 @@ TEST_F(Batch, PanelsInTheirOrder) {
     Package.Panel[1].Cycle = 0;
     choose_Next_Panel();
     EXPECT_EQ("3|113|", knit(4));
+    EXPECT_EQ("11", knit(2));
+    Package.Panel[1].Cycle = 3; // one was spoiled, as is seen when its turn is over
+    EXPECT_EQ("31|113|", knit(5));
     for (i32 i = 1; i <= 3; i++) Package.Panel[i].Cycle = 0; // he takes away all of them
     choose_Next_Panel();
     EXPECT_EQ("113|", knit(3));

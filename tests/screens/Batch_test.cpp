@@ -4,6 +4,7 @@
 #include "hmi/Questions.h"
 #include "program/BatchText.h"
 #include "program/Cursor.h"
+#include "program/Order.h"
 #include "program/Package.h"
 #include "program/Save.h"
 #include "program/TransitionSettings.h"
@@ -67,40 +68,65 @@ TEST_F(Screens, BatchIsLoadedAndComesBack) {
     EXPECT_EQ(44, count_Passes(3));
 }
 
-// The power goes in the middle of an order of five. The operator loads the batch again and goes on.
-TEST_F(Screens, OrderOutlivesAPowerCut) {
-    load("pullover.bmo", {KEY_ESC});
+// The power goes in the middle of an order of five, and once more before the operator has loaded the program again.
+TEST_F(Screens, OrdersOutliveAPowerCut) {
     const auto expect_Counted = [](i32 done, i32 to_do) {
         EXPECT_EQ(done, Work.Pieces_Done);
         EXPECT_EQ(to_do, Work.Pieces_ToDo);
     };
-    Work.Pieces_Done = 2;
-    Work.Pieces_ToDo = 3;
-    Work.Time = 600;
-    close_DEZ_File(1); // switched off, and on again: it stands there when the power goes
-    remove(CRASH_MARKER);
-    ASSERT_EQ(0, init_Variables_Knit());
-    ASSERT_STREQ("pullover.bma", Sample.Name);
-    close_DEZ_File(0);
-    init_Variables_Knit();
-    expect_Counted(0, 0);
-    load("pullover.bma", {KEY_ESC});
-    expect_Counted(2, 3);
-    EXPECT_EQ(600, Work.Time);
+    const auto cut_Power = [] {
+        close_DEZ_File(0);
+        Work = T_Work();
+        write_File(CRASH_MARKER, "");
+        init_Variables_Knit();
+    };
+    for (const std::string name : {"jersey", "pullover"}) {
+        SCOPED_TRACE(name);
+        const bool batch = name == "pullover";
+        load(name + (batch ? ".bmo" : ".dez"), {KEY_ESC});
+        expect_Counted(0, 0);
+        Work.Pieces_Done = 2;
+        Work.Pieces_ToDo = 3;
+        Work.Time = 600;
+        if (batch) Package.Panel[1].Current = 1;
+        EXPECT_EQ(0, keep_Order());
+        cut_Power();
+        expect_Counted(0, 0);
+        EXPECT_EQ(0, keep_Order());
+        cut_Power();
+        load(name + (batch ? ".bma" : ".pms"), {KEY_ESC});
+        expect_Counted(2, 3);
+        EXPECT_EQ(600, Work.Time);
+        EXPECT_EQ(batch ? 2 : 0, Package.Current);
+    }
     // Numbers that no operator can order, and none at all.
-    write_File(PACK_DIR "/order.txt", "order(done=-1, todo=1000000, time=x, min=99999999999999999999)\n");
-    write_File(PACK_DIR "/work.txt", "work(file=2, current=-30000, cycle=30000, done=-1, total=, last=-5)\n");
-    ASSERT_EQ(0, Compress_PACK_File("hostile.bma"));
-    load("hostile.bma", {KEY_ESC});
+    write_File(ORDER_FILE,
+               "order(done=-1, todo=1000000, time=x, min=99999999999999999999, name=\"pullover\")\n"
+               "work(file=2, current=-30000, cycle=30000, done=-1, total=, last=-5)\n");
+    cut_Power();
+    load("pullover.bma", {KEY_ESC});
     expect_Counted(0, 0);
     EXPECT_EQ(INT32_MAX, Work.Minimum);
     EXPECT_EQ(0, Package.Panel[2].Current);
     EXPECT_EQ(1, Package.Panel[2].Cycle);
     EXPECT_EQ(0, Package.Panel[2].Done);
-    load("jersey.dez");
-    expect_Counted(0, 0);
-    load("pullover.bma", {KEY_ESC}); // another order
-    expect_Counted(0, 0);
+}
+
+// A batch that was saved on a key in the middle of its order: another machine begins with an order of its own.
+TEST_F(Screens, OrdersStayOnTheirMachine) {
+    load("pullover.bmo", {KEY_ESC});
+    Work.Pieces_Done = 2;
+    Work.Pieces_ToDo = 3;
+    Package.Panel[1].Current = 1;
+    Package.Panel[1].Done = 3;
+    ASSERT_EQ(0, save_DEZ_File());
+    close_DEZ_File(0);
+    Work = T_Work();
+    remove(ORDER_FILE);
+    load("pullover.bma", {KEY_ESC});
+    EXPECT_EQ(0, Work.Pieces_ToDo);
+    EXPECT_EQ(1, Package.Current);
+    EXPECT_EQ(3, Package.Panel[1].Done);
 }
 
 // The operator goes to a line and changes it, by one or to the next choice.
@@ -301,7 +327,7 @@ TEST_F(Screens, FullDiskLosesNoBatch) {
         i32 status;
         {
             const FullDisk full(room);
-            status = room % 1000 ? save_DEZ_File() : save_Batch_Progress();
+            status = save_DEZ_File();
         }
         EXPECT_EQ(status ? before : +Package.Panel[1].Done, stored()) << room;
         (status ? failures : saves)++;

@@ -2,6 +2,7 @@
 // new one, and never half of one.
 #include "Process.h"
 #include "machine/Seeds.h"
+#include "program/Order.h"
 #include "program/Save.h"
 #include "records/Package.h"
 #include "screens/Fixture.h"
@@ -64,7 +65,9 @@ TEST(PowerCut, LeavesTheOldBatchOrTheNewOne) {
             EXPECT_EQ(delivered, read_File(NEW));
             continue;
         }
-        EXPECT_NE(std::string::npos, member(OLD, "order.txt").find("done=2, todo=3"));
-        EXPECT_NE(std::string::npos, member(OLD, "work.txt").find("file=1, current=1, cycle=1, done=3"));
+        EXPECT_NE(std::string::npos, member(OLD, "work.txt").find("done=3"));
+        const std::string order = read_File(ORDER_FILE);
+        EXPECT_NE(std::string::npos, order.find("done=2, todo=3"));
+        EXPECT_NE(std::string::npos, order.find("file=1, current=1, cycle=1, done=3"));
     }
 }

@@ -296,8 +296,7 @@ void manage_Work_End() {
         cmd_YarnGuides_Out_All(0);
     manage_Disp_Alarm_Rm_All();
 
-    const bool held = Work.Sample && Sample.Data[Sample.Current].WithComb && !Work.PressOff_Next;
-    if (held && !(Work.Stop & STOP_NOW)) call_Operator();
+    if (Work.Sample && !Work.PressOff_Next && !(Work.Stop & STOP_NOW)) call_Operator();
     clear_Comment();
     if (get_SavedPanel_State()) set_Out_Static(STATE_LMP, 3); // the supply may be back: somebody must come
     disp_SupplyFault();

@@ -28,6 +28,7 @@
 #include "network/Network.h"
 #include "program/Cursor.h"
 #include "program/Image.h"
+#include "program/Order.h"
 #include "program/Package.h"
 #include "program/ParkPos.h"
 #include "program/Save.h"
@@ -186,6 +187,7 @@ static void begin_Program() {
     init_YG_Mot_Plating();
     init_YG_Mot_Release();
     Work.Nb_Pass = 0;
+    Work.PressOff_Next = !Work.PressOn;
     if (Work.First_Run) Clean_Init_NbPassTodo();
 
     seed_First_Buffer();
@@ -273,7 +275,6 @@ void manage_Work_Init() {
     Work.First_Run = 1;
     Work.Stop = 0;
     clear_Stop_Controls();
-    Work.PressOff_Next = !Work.PressOn;
     stop_IdleMode();
     for (u8 direction : {0x80, 0}) {
         exchange_Static(
@@ -364,7 +365,7 @@ static bool run_Piece(i16* oldPanel) {
         *oldPanel = Sample.Current;
         count_Panel();
         listEnd = choose_Next_Panel();
-        if (!listEnd) save_Batch_Progress();
+        if (!listEnd) keep_Order();
         Work.Stop_Decel = 0; // see run_Counted
         if (listEnd || (Work.Stop & STOP_PIECE)) break;
     }
@@ -376,7 +377,7 @@ static void run_Counted() {
     i16 oldPanel = 0;
     Buzzer.EndOfWork = Buzzer.Enable_1;
     while (Work.Pieces_ToDo > 0 && is_Run_Going()) {
-        if (Package.Batch) save_Batch_Progress();
+        keep_Order();
         if (Package.Batch && Prepare_GFs_Pos()) break;
         if (NC_Adaptation() && !Sample.Data[Sample.Current].WithComb && Prepare_GFs_Pos()) break;
         begin_Piece_Time();
@@ -389,7 +390,7 @@ static void run_Counted() {
         if (Package.Batch && (Work.Stop & STOP_BATCH)) break;
     }
     Work.Time_Start = 0;
-    if (Package.Batch) save_Batch_Progress();
+    keep_Order();
     if (!NC_Production_Enabled())
         Work.Stop.fetch_and(static_cast<u8>(~(STOP_PIECE | STOP_REPEAT_INNER | STOP_REPEAT_OUTER)));
     end_Restart_Request();

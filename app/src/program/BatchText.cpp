@@ -7,7 +7,6 @@
 #include "records/Adapt.h"
 #include "records/Package.h"
 #include "records/Sample.h"
-#include "records/Work.h"
 #include <algorithm>
 #include <climits>
 #include <cstring>
@@ -16,9 +15,8 @@
 namespace {
 #define DEF_FILE PACK_DIR "/def.txt"
 #define WORK_FILE PACK_DIR "/work.txt"
-#define ORDER_FILE PACK_DIR "/order.txt"
 constexpr size_t PIECE = 200, TEXT_LIMIT = 120, DATE_LIMIT = 12, GUIDES_LIMIT = 40;
-constexpr i16 PIECES_MAX = 9999, CYCLES_MAX = 200; // that the operator can ask for
+constexpr i16 CYCLES_MAX = 200; // that the operator can ask for
 
 // The numbers among the settings of the transitions, in the order and on the lines in which they are written.
 auto& Param = Adapt.Param;
@@ -144,7 +142,7 @@ static void read_Param(const char* line, i32 panel) {
     keep_Program_Param(&Sample.Data[panel], &ModDefParams.Param[common]);
 }
 
-static void read_Work(const char* line) {
+void read_Work(const char* line) {
     i32 number = 0;
     if (!begins_with(line, "work(") || !get_Panel(line, &number) || !number) return;
     T_PackagePanel& panel = Package.Panel[number];
@@ -218,7 +216,7 @@ std::string write_adapt_params() {
     return text;
 }
 
-static i32 replace_Text(const char* path, const std::string& text) {
+i32 replace_Text(const char* path, const std::string& text) {
     return replace_File(path, reinterpret_cast<const u8*>(text.data()), static_cast<i32>(text.size())) ? -1
                                                                                                        : 0;
 }
@@ -250,29 +248,7 @@ static i32 save_Def() {
     return whole ? replace_Text(DEF_FILE, text) : -1;
 }
 
-const struct {
-    const char* Key;
-    Atomic<i32>* Counter;
-    i32 Max;
-} ORDER[] = {{"done=", &Work.Pieces_Done, 999999},  {"todo=", &Work.Pieces_ToDo, PIECES_MAX},
-             {"time=", &Work.Time, INT32_MAX},      {"min=", &Work.Minimum, INT32_MAX},
-             {"last=", &Work.Time_Last, INT32_MAX}, {"last_unstop=", &Work.Time_Last_UnStop, INT32_MAX}};
-
-static i32 save_Order() {
-    std::string text;
-    for (const auto& [key, counter, max] : ORDER)
-        text += (text.empty() ? "order(" : ", ") + (key + std::to_string(*counter));
-    return replace_Text(ORDER_FILE, text + ")\n");
-}
-void read_Order_File() {
-    read_Batch_Text(ORDER_FILE, [](const char* line) {
-        for (const auto& [key, counter, max] : ORDER)
-            if (begins_with(line, "order(")) get_def_int_param(line, key, counter, 0, max);
-        return true;
-    });
-}
-
-i32 save_Work_File() {
+std::string text_of_Work() {
     std::string text;
     for (i32 i = 1; i <= Package.Nb; i++) {
         const T_PackagePanel& panel = Package.Panel[i];
@@ -284,10 +260,10 @@ i32 save_Work_File() {
                  +panel.Last_Unstop, +panel.NbPass);
         text += line;
     }
-    return replace_Text(WORK_FILE, text) ? -1 : save_Order();
+    return text;
 }
 
 i32 save_DEF_File() {
     const i32 description = save_Def();
-    return save_Work_File() ? -1 : description;
+    return replace_Text(WORK_FILE, text_of_Work()) ? -1 : description;
 }

@@ -5,13 +5,14 @@
 //             defparams( file=1 )  defparam( ident=35530, idx_common=8 )  its number of a shared parameter
 //             adaptation( adaptygs=[1,2], stitch=230 )  title( ... )  params( ... )  End
 //   work.txt  work(file=1, current=0, cycle=2, done=14, ...)            what the machine has done
-//   order.txt  order(done=3, todo=7, ...)                    runs of the whole batch, until another program is loaded
 #include "Types.h"
 #include <climits>
 #include <cstdio>
 #include <cstdlib>
 #include <functional>
 #include <string>
+
+constexpr i16 PIECES_MAX = 9999; // that the operator can order
 
 // Calls `each` for the statements, in pieces of 199 characters, until it gives false. False when the file is missing.
 bool read_Batch_Text(const char* path, const std::function<bool(const char* line)>& each);
@@ -33,9 +34,10 @@ u8 get_def_bool_param(const char* line, const char* key, u8* value); // TRUE or 
 u8 get_def_str_param(const char* line, const char* key, char* text, size_t limit);
 
 // Both work on PACK_DIR and `Package`.
-i32 read_DEF_File();  // with work.txt. 0, or -1 when it is missing or describes no panel
-i32 save_DEF_File();  // writes all three back. 0, or -1: what could not be written whole stays as it was
-i32 save_Work_File(); // work.txt and order.txt
-// After a power cut the machine begins without a program. The counters of `Work` come back with the batch.
-void read_Order_File();
+i32 read_DEF_File(); // with work.txt. 0, or -1 when it is missing or describes no panel
+i32 save_DEF_File(); // writes both back. 0, or -1: what could not be written whole stays as it was
 std::string write_adapt_params(); // the settings of the transitions as five lines
+std::string text_of_Work();       // work.txt
+void read_Work(const char* line); // one of its lines
+
+i32 replace_Text(const char* path, const std::string& text); // 0, or -1 and the old file stays

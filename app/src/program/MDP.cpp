@@ -169,6 +169,8 @@ void update_ModDefParams(T_RamFile* image) {
     ModDefParams.Modified = 0;
 }
 
+void note_Param_Change() { ModDefParams.Modified = Sample.Unsaved = 1; }
+
 void Reset_ModDefParams() {
     for (i32 i = 0; i < ModDefParams.Nb; i++) delete[] ModDefParams.Param[i].Descr;
     delete[] ModDefParams.Param;
@@ -252,7 +254,7 @@ i32 MDP_Check_Update(i32 copy, i32* count) {
             param.Value = record.Value;
             param.Min = record.Min;
             param.Max = record.Max;
-            ModDefParams.Modified = 1;
+            note_Param_Change();
         }
     }
     std::fclose(file);

@@ -20,6 +20,7 @@ u16 get_MDP_Param(u16 value, char buffer[20]); // "B3 : " for a reference, "" fo
 i32 read_ModDefParams(); // the section at ModDefParams.DEZ_Pos. 0, or -1 when it is damaged
 void update_ModDefParams(T_RamFile* image); // writes the values back
 void Reset_ModDefParams();
+void note_Param_Change();                          // the operator's: it is stored with the program
 void forget_Program_Params(T_SampleData* program); // the machine's own speeds and torques hold
 void keep_Program_Param(T_SampleData* program, T_ModDefParam* param); // if it is a speed or torque to go by
 

@@ -101,18 +101,6 @@ i32 Compress_PACK_File(const char* name) {
     return -1;
 }
 
-i32 save_Batch_As(const char* name) {
-    const std::lock_guard lock(mutex_Batch);
-    return save_Work_File() || Compress_PACK_File(name) ? -1 : 0;
-}
-
-i32 save_Batch_Progress() {
-    Package.Unsaved = save_Batch_As(Sample.Name) != 0;
-    if (!Package.Unsaved) return 0;
-    disp_Comment(253);
-    return -1;
-}
-
 // ---- Opening
 
 static void select_Slot(i16 slot, const std::string& name) {
@@ -187,9 +175,7 @@ i32 open_PACK_Files() {
     }
     if (!any_Piece) return -1;
     Package.Common_Pms = 0; // programs that the machine generates are read like delivered ones
-    Package.Current = 1;
-    choose_Next_Panel();
-    Sample.Data[0].MultiArticle = current_Sample().MultiArticle;
+    choose_First_Panel();
     return 0;
 }
 

@@ -9,21 +9,16 @@
 // Main thread, except where a function says otherwise.
 #include "Files.h"
 #include "Types.h"
-#include <mutex>
 
 #define PACK_DIR WORK_DIR ".PACK"         // the loaded batch
 #define PACK_TEST_DIR WORK_DIR ".TMPPACK" // one that is being tested
 constexpr i32 PANELS_MAX = 10;
 
-inline std::mutex mutex_Batch; // whoever writes its files and archive, beside a run
 u8 has_gzip_header(const char* path);
 i32 ctrl_PACK_File(const char* path);     // 2 = a usable batch, now unpacked for the test; 0 not
 i32 open_PACK_Files();                    // opens the one in PACK_DIR. 0, or -1: the caller closes it
 i32 Compress_PACK_File(const char* name); // packs it into its working copy. 0, or -1 and the old one stays
-i32 save_Batch_As(const char* name);      // its counters too, into a working copy of that name. 0 or -1
-// Whenever a counter has changed, beside a run too: a power cut forgets none. 0, or -1 and the operator sees it.
-i32 save_Batch_Progress();
-void ctrl_Clear_BatchDir(u8 force); // without force only when none is loaded
+void ctrl_Clear_BatchDir(u8 force);       // without force only when none is loaded
 
 // Each panel has its own numbers for the parameters that the batch shares. The delivered panel gets the common ones;
 // of a single program it is noted which it uses. Works on the current slot and the image in `DEZ`.
@@ -33,8 +28,9 @@ void correction_ModDefIdx_Value(u16 value, i32 pos); // one reference, whose wor
 
 // ---- Whose turn it is. A cycle knits every panel as often as its `Cycle` says, in order; then the next one begins.
 // Calculation thread in a run, else the main thread.
-i32 get_Next_Panel(u8 reset); // from Package.Current on: the next one due, -1 at the end of the cycle
+i32 get_Next_Panel(u8 reset); // from Package.Current on: the next one due, -1 when the cycle is complete
 bool choose_Next_Panel();     // makes it the current one. true = with it a new cycle begins
+void choose_First_Panel();    // of a batch that was loaded, by its counters
 i32 find_Panel_To_Execute(i32 start_kind); // of this cycle, from its beginning. 0, or -1 when none is due
 void Reset_Batch_Counters();               // begins the cycle anew
 u8 Reload_Panel(i32 slot);                 // the slot becomes current, its image is loaded again. 1 done

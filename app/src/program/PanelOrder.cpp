@@ -7,23 +7,15 @@
 
 static bool is_Due(const T_PackagePanel& panel) { return panel.Current < panel.Cycle; }
 
-static void begin_Cycle() {
-    for (i32 i = 0; i <= Package.Nb; i++) {
-        T_PackagePanel& panel = Package.Panel[i];
-        if (!is_Due(panel)) panel.Cycle = panel.Counter;
-        panel.Current = 0;
-    }
-    // The operator may have taken away the pieces of all that had any.
-    if (std::none_of(Package.Panel + 1, Package.Panel + 1 + Package.Nb, is_Due)) Reset_Batch_Counters();
-}
-
+// Pieces that the operator has asked for belong to this cycle, also of a panel whose turn is over.
 i32 get_Next_Panel(u8 reset) {
-    for (i32 i = std::max<i32>(Package.Current, 1); i <= Package.Nb; i++) {
-        T_PackagePanel& panel = Package.Panel[i];
-        Package.Current = static_cast<i16>(i);
-        if (is_Due(panel)) return i;
-    }
-    if (reset == 1) begin_Cycle();
+    for (const i32 from : {std::max<i32>(Package.Current, 1), 1})
+        for (i32 i = from; i <= Package.Nb; i++) {
+            if (!is_Due(Package.Panel[i])) continue;
+            Package.Current = static_cast<i16>(i);
+            return i;
+        }
+    if (reset == 1) Reset_Batch_Counters();
     Package.Current = 1;
     return -1;
 }
@@ -39,6 +31,13 @@ bool choose_Next_Panel() {
     if (new_cycle) next = get_Next_Panel(1);
     make_Current(std::max(next, 1));
     return new_cycle;
+}
+
+void choose_First_Panel() {
+    if (!Package.Batch) return;
+    Package.Current = 1;
+    choose_Next_Panel();
+    Sample.Data[0].MultiArticle = current_Sample().MultiArticle;
 }
 
 i32 find_Panel_To_Execute(i32 start_kind) {

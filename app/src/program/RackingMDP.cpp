@@ -80,7 +80,7 @@ void Load_Racking_MDP() {
         param.Min = record->Min;
         param.Max = record->Max;
         param.Racking_Loaded = 1;
-        ModDefParams.Modified = 1;
+        note_Param_Change();
     }
 }
 

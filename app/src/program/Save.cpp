@@ -7,6 +7,7 @@
 #include "program/BatchText.h"
 #include "program/Load.h"
 #include "program/MDP.h"
+#include "program/Order.h"
 #include "program/Package.h"
 #include "program/Params.h"
 #include "program/RackingMDP.h"
@@ -120,17 +121,25 @@ static i32 save_Stored_Program() {
 }
 
 static i32 save_Batch() {
-    const std::lock_guard lock(mutex_Batch);
     if (const i32 status = save_Stored_Program()) return status;
     const i32 texts = save_DEF_File(), status = Compress_PACK_File(Sample.Name);
     return status ? status : texts;
 }
 
-i32 save_DEZ_File() {
+static i32 save_Program() {
     if (!Sample.Data[0].Name[0]) return 0;
     const i32 status = Package.Batch == 1                            ? save_Batch()
                        : is_Machine_Running() || Sample.Current != 0 ? save_Stored_Program()
                                                                      : save_DEZ_Panel();
+    if (!status) Sample.Unsaved = 0;
+    const i32 order = keep_Order();
+    return status ? status : order;
+}
+
+i32 save_DEZ_File() {
+    const i32 status = save_Program();
     if (status && McState.Run) get_Confirmation(253, ASK_OK);
     return status;
 }
+
+i32 save_Changes() { return Sample.Unsaved ? save_Program() : 0; }

@@ -15,3 +15,4 @@ void close_Unfit_Program(bool fits);
 i32 save_DEZ_Panel(); // the current slot and the image in `DEZ`. 0 or -500; the old file then stays
 // The single program, or a batch's common program and archive. Main thread, during a run too. 0 or a failure
 i32 save_DEZ_File();
+i32 save_Changes(); // the same, if the operator has changed anything in it, and without a word

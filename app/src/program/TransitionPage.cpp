@@ -53,7 +53,10 @@ static T_PageLine follows(T_PageLine line, T_ModDefParam& record) {
 }
 
 u16 hmi_Adaptation() {
-    static T_SettingsPage page{137, [] { return update_Adaptation_Config(NC_Enabled()); }};
+    static T_SettingsPage page{137, [] {
+                                   if (Package.Batch) Sample.Unsaved = 1;
+                                   return update_Adaptation_Config(NC_Enabled());
+                               }};
     std::vector<i32> modes = {INTERLOCK, JERSEY};
     if (is_Machine_With_Weaving_YG()) modes.pop_back();
     if (Package.Batch && Adapt.Comb_Panel) modes[0] = WITH_COMB;

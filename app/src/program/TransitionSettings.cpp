@@ -29,13 +29,13 @@ const T_Setting TYPE[] = {{"Mode", &Param.Mode, 0},
                           {"With_Jersey", SET_BOOL, &Param.With_Jersey, 1},
                           {"Jersey_Front", SET_BOOL, &Param.Jersey_Front, 1},
                           {"Edge", &Param.Edge}};
-// No batch brings these two along: they are always the machine's own.
+// These two are the machine's own.
 const T_Setting BIG_CYCLES[] = {{"ShortInterlock", &Param.Cycles_ShortInterlock, 40}};
 const T_Setting BIG_TYPE[] = {{"BigAdaptOffset", &Adapt.BigAdaptOffset, 0}};
 const struct {
     const char* Name;
     T_Settings Table;
-    bool from_Batch = true;
+    bool of_Batch = true; // it brings them along
 } GROUPS[] = {{"Speed", SPEED},
               {"Cycles", CYCLES},
               {"Stitches", STITCHES},
@@ -66,7 +66,6 @@ void set_Bounds(T_ModDefParam (&records)[N], char (&texts)[N][TEXT_SIZE], i32 mi
 
 i32 init_Adapt_Config() {
     static char speeds[5][TEXT_SIZE], take_downs[5][TEXT_SIZE], stitches[7][TEXT_SIZE];
-    set_Defaults();
     set_Bounds(Adapt.Std_Params.Speed, speeds, 20, Car_Speed.Vel_Max);
     set_Bounds(Adapt.Std_Params.TkDw, take_downs, 0, 100);
     set_Bounds(Adapt.Std_Params.Stitch, stitches, Stitch.Bound_Min, Stitch.Bound_Max);
@@ -94,7 +93,7 @@ i32 load_Adaptation_Config() {
 i32 update_Adaptation_Config(bool all) {
     i32 status = 0;
     for (const auto& group : GROUPS)
-        if (group.from_Batch && !all)
+        if (group.of_Batch && !all)
             continue;
         else if (const i32 failed =
                      write_Settings({"Adaptation", "Const", group.Name}, group.Table, "Sample"))

@@ -3,8 +3,9 @@
 // brings its own and takes them along again. Main thread.
 #include "Types.h"
 
-i32 init_Adapt_Config();      // defaults, then what is stored. Always 0
-i32 load_Adaptation_Config(); // 0, 1 = with weaving guides there is only one mode, or the section is missing
+i32 init_Adapt_Config(); // Always 0
+// Defaults, then what is stored. 0, 1 = with weaving guides there is only one mode, or the section is missing
+i32 load_Adaptation_Config();
 // Writes them back; `all` = also those that a batch brings along.
 i32 update_Adaptation_Config(bool all = true);
 void set_Right_YGs(); // Adapt.Right_YGs: those that stand aside on the right

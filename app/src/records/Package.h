@@ -24,7 +24,6 @@ struct T_Package {
     u8 Reading_Common = 0;
     Atomic<u8> Synth_Panel;              // a generated program is loaded
     u8 Common_Pms = 0;                   // delivered as .pms
-    Atomic<u8> Unsaved;                  // a run could not store its progress (M, C)
     i16 Info_Panel = 0, Param_Panel = 0; // panel on the screens
 };
 inline T_Package Package;

@@ -86,6 +86,7 @@ struct T_Sample {
     T_SampleData Data[12];
     Atomic<i16> Current; // slot that DEZ holds
     char Name[46] = "";  // loaded file with its extension
+    u8 Unsaved = 0;      // the operator has changed what stands in it (M)
 };
 inline T_Sample Sample;
 inline T_SampleData& current_Sample() { return Sample.Data[Sample.Current]; }

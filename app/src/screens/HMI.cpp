@@ -12,6 +12,8 @@
 #include "hmi/Prompt.h"
 #include "hmi/Zones.h"
 #include "network/Network.h"
+#include "program/Order.h"
+#include "program/Save.h"
 #include "records/Bus.h"
 #include "records/Fabric.h"
 #include "records/Machine.h"
@@ -62,12 +64,11 @@ static void navigate(u16 code) {
     }
 }
 
-// What the last page has changed outlives a power cut. A disk that is full is told once.
-static void keep_Changes() {
-    static bool failed;
-    const bool before = failed;
-    failed = update_ConfigFile() != 0;
-    if (failed && !before) get_Confirmation(76, ASK_OK);
+void keep_Changes() {
+    static i32 failure;
+    const i32 before = failure, config = update_ConfigFile(), order = keep_Order(), program = save_Changes();
+    failure = config ? 76 : order || program ? 253 : 0;
+    if (failure && !before) get_Confirmation(failure, ASK_OK);
     if (show_Refusal()) confirm_Alarm(); // else the next start would end with it
 }
 

@@ -31,5 +31,7 @@ void make_Path(char* path); // "5-2-3"
 // Last entry chosen in main menu 1..6; that of menu 1 tells what kind of knitting is in hand.
 i32& sub_Last(i32 menu);
 
+void keep_Changes(); // what the operator has changed outlives a power cut. A disk that is full is told once
+
 void hmi_Root(); // called by `main` after the start-up; returns when the application ends
 u16 hmi_Manage_Loop();

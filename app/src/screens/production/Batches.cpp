@@ -237,7 +237,6 @@ static void reset_Batch() {
     Reset_Batch_Counters();
     Package.Current = 1;
     Sample.Current = 1;
-    save_Batch_Progress();
 }
 
 namespace {
@@ -259,10 +258,7 @@ static bool poll(T_View* view, T_Counters* counters, u16* key) {
     if (Select_Batch_Panel(view->First, &view->Selected)) {
         T_PackagePanel& panel = Package.Panel[view->Selected];
         i32 cycle = panel.Cycle;
-        if (get_Int_Value_FromHMI(203, &cycle, 0, 99) == 1) {
-            panel.Cycle = static_cast<i16>(cycle);
-            save_Batch_Progress();
-        }
+        if (get_Int_Value_FromHMI(203, &cycle, 0, 99) == 1) panel.Cycle = static_cast<i16>(cycle);
         *key = KEY_NONE;
         return true;
     }
@@ -323,6 +319,5 @@ u16 hmi_Batches_Gui() {
     }
     // The edited counts may have made it another one. Behind a generated program it is chosen when that goes.
     if (!is_Machine_Running() && !Package.Synth_Panel) choose_Next_Panel();
-    if (counters.Changed) save_Batch_Progress();
     return key;
 }

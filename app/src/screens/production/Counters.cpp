@@ -77,7 +77,7 @@ bool T_Counters::manage() {
     } else {
         return false;
     }
-    return Changed = true;
+    return true;
 }
 
 std::string text_of_Time(const char* format, i32 seconds) {

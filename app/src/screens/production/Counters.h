@@ -6,7 +6,6 @@
 
 struct T_Counters {
     T_SelectVal Done, ToDo, Total;
-    bool Changed = false; // by the operator
 
     // titles: comment texts of the entry by number: done, to do, total. x: of the first box, on the screen.
     void show(i32 x, i32 y, i32 step, const i32 (&titles)[3]);

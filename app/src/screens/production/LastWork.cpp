@@ -9,6 +9,7 @@
 #include "hmi/Questions.h"
 #include "network/Network.h"
 #include "program/Load.h"
+#include "program/Order.h"
 #include "program/Package.h"
 #include "program/Save.h"
 #include "records/Fabric.h"
@@ -94,7 +95,12 @@ i32 open_LastWork() {
     my_assert_Text(DEZ.Data == nullptr, "DEZ.Data == ((void *)0)");
     i32 result = kind == DEZ_BATCH ? open_NewBatch() : open_Program();
     if (result == 0 && ModDefParams.Nb == 0) result = NO_PARAMETERS;
-    if (result || !fits_Machine()) close_DEZ_File(0);
+    if (result || !fits_Machine()) {
+        close_DEZ_File(0);
+    } else {
+        take_Order();
+        choose_First_Panel();
+    }
     set_YG_PlatingWeawed_Offset_Cste_YarnFeeding();
     if (NC_Production_Enabled()) Work.Pieces_ToDo = static_cast<i16>(NC_Get_Panel_Nb());
     NC_Set_Filename(Sample.Name, "");

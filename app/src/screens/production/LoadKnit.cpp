@@ -16,9 +16,9 @@
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
 #include "network/Network.h"
-#include "program/BatchText.h"
 #include "program/Load.h"
 #include "program/MDP.h"
+#include "program/Order.h"
 #include "program/Package.h"
 #include "program/RackingMDP.h"
 #include "program/Save.h"
@@ -41,9 +41,6 @@
 
 static constexpr u32 FORMAT_MODEL = 707, FORMAT_MIN = 722, FORMAT_WITH_LEVEL = 800;
 
-// A power cut finds the batch that goes with its order, until the new program is in its place.
-#define RESTARTED_BATCH ".restarted.bma"
-
 enum LoadResult : i32 {
     LOAD_DONE = 1,
     LOAD_NO_PRODUCTION = 2, // the chooser could not start production over the network
@@ -64,7 +61,6 @@ struct T_Load {
     bool Interactive = true;
     bool Production_Before = false; // over the network, when the screen opened
     bool Delivered = true;          // not a working copy of this machine
-    bool Restarted = false;         // the batch that goes is stored once more, with its next order to begin
     i32 Result = 0;
     u16 Key = KEY_ESC;
 
@@ -149,13 +145,8 @@ static i32 open_Program() {
 // Closes the old program and reads the new one.
 static i32 replace_Program(T_Load* load, bool batch) {
     load->Previous = Sample.Name;
-    const bool another = without_Extension(load->Previous) != without_Extension(load->Chosen);
     MDP_Save_Current();
-    save_DEZ_File();
-    Reset_Batch_Counters();
-    if (another) reset_Counters();
-    if (another && Package.Batch && Package.Nb > 0) load->Restarted = save_Batch_As(RESTARTED_BATCH) == 0;
-    close_DEZ_File(0);
+    close_DEZ_File(1); // with its order, which is in hand until another program is in its place
     set_SampleName(TMP_NAME ".pms");
     Package.Batch_Prev = Package.Batch;
     remove(PREVIEW_FILE);
@@ -205,8 +196,6 @@ static void keep_Program(T_Load* load, bool batch) {
     const bool stored = put_in_Place(TMP_FILE, (WORK_DIR + name).c_str()) == 0;
     end_init();
     clear_Menu();
-    if (stored && load->Restarted)
-        put_in_Place(WORK_DIR RESTARTED_BATCH, (WORK_DIR + load->Previous).c_str());
     if (stored) remove_Previous_File(*load, base);
     set_SampleName(name);
     if (!batch) snprintf(Sample.Data[Sample.Current].Name, sizeof Sample.Data[0].Name, "%s", base.c_str());
@@ -219,22 +208,31 @@ static void keep_Program(T_Load* load, bool batch) {
     if (format > FORMAT_WITH_LEVEL && level.Machine < level.Program) load->Result = LOAD_NEW_SOFTWARE;
 }
 
+// The program goes on with its order, when it is the one in hand.
+static void begin_Order() {
+    if (!take_Order()) {
+        reset_Counters();
+        Reset_Batch_Counters();
+    }
+    choose_First_Panel();
+    keep_Order();
+}
+
 static void install_File(T_Load* load, bool batch) {
     load->Result = replace_Program(load, batch);
     if (load->Result == 0) {
         keep_Program(load, batch);
+        begin_Order();
     } else {
         load->Key = KEY_ESC;
         close_DEZ_File(0);
         reset_Counters();
         remove(TMP_FILE); // else the chooser would offer it
-        remove(WORK_DIR RESTARTED_BATCH);
         if (NC_Production_Enabled()) NC_Enable_Production(0);
         if (load->Result == -1) load->Result = LOAD_DAMAGED;
     }
     disp_Header();
     update_Variables_Knit();
-    if (batch) read_Order_File();
     if (NC_Production_Enabled()) Work.Pieces_ToDo = static_cast<i16>(NC_Get_Panel_Nb());
 }
 

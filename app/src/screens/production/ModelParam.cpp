@@ -5,6 +5,7 @@
 #include "hmi/HMI_Texts.h"
 #include "hmi/Prompt.h"
 #include "hmi/Zones.h"
+#include "program/MDP.h"
 #include "program/Package.h"
 #include "program/RackingMDP.h"
 #include "records/McState.h"
@@ -89,7 +90,7 @@ static bool edit_Param(T_ModDefParam* param) {
         return false;
     }
     if (get_MDP_Value_FromHMI(param) != 1) return false;
-    ModDefParams.Modified = 1;
+    note_Param_Change();
     modify_MDP_MA(param, panel);
     if (Racking.Racking_Machine_Correction && param->Type == TYPE_RACKING) Modifiy_Racking_MDP(param);
     return true;

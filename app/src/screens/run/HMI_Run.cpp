@@ -30,7 +30,6 @@
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Package.h"
-#include "records/Params.h"
 #include "records/Screen.h"
 #include "records/Sides.h"
 #include "screens/HMI_Icons.h"
@@ -327,7 +326,6 @@ u16 work_Run_Knit_End(u32 mode, u16* savedSlot) {
     if (mode != RUN_KNIT && Package.Synth_Panel) end_Generated(*savedSlot);
     update_Statistics_ConfigFile();
     update_ConfigFile();
-    if (Package.Unsaved.exchange(0) || ModDefParams.Modified) save_DEZ_File(); // asks him to see to the disk
     if (NC_Production_Enabled())
         NC_Set_First_Panel(0);
     else

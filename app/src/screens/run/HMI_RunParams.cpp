@@ -18,10 +18,7 @@ static T_CmdStruct* executed_Pass() {
 }
 
 static u16 edit_Param(T_ModDefParam* param) {
-    if (param) {
-        get_MDP_Value_FromHMI(param);
-        ModDefParams.Modified = 1;
-    }
+    if (param && get_MDP_Value_FromHMI(param)) note_Param_Change();
     return KEY_NONE;
 }
 

@@ -6,6 +6,7 @@
 #include "hmi/Questions.h"
 #include "hmi/Slots.h"
 #include "program/Guides.h"
+#include "program/MDP.h"
 #include "program/Package.h"
 #include "records/Fabric.h"
 #include "records/Machine.h"
@@ -31,7 +32,7 @@ static void Smart_Touch_MDP(T_ModDefParam* param, i32 touched, i32 step) {
     if (param->Type == 7 && value > 999) touched = touched * 10 + 1000; // tenths
     param->Value = static_cast<i16>(value < touched ? std::min<i32>(value + step, param->Max)
                                                     : std::max<i32>(value - step, param->Min));
-    ModDefParams.Modified = 1;
+    note_Param_Change();
 }
 
 u8 BarGraph_Knit_Running_Pressed(i32 bar, i32 value) {
@@ -62,7 +63,6 @@ static u8 edit_Total(i32 comment) {
     if (get_Int_Value_FromHMI(comment, &total, Work.Pieces_Done + 1, 9999) != 1 || total <= Work.Pieces_Done)
         return 0;
     Work.Pieces_ToDo = total - Work.Pieces_Done;
-    if (Package.Batch) save_Batch_Progress();
     return 1;
 }
 
@@ -70,7 +70,7 @@ static u8 edit_Panel_Count(const T_Info_Panel& info) {
     const i32 current = Package.Current;
     if (!info.Batch || current < 1 || current > Package.Nb) return edit_Total(515);
     T_PackagePanel& panel = Package.Panel[current];
-    if (get_Short_Value_FromHMI(515, &panel.Cycle, panel.Current + 1, 9999) == 1) save_Batch_Progress();
+    get_Short_Value_FromHMI(515, &panel.Cycle, panel.Current + 1, 9999);
     return 1;
 }
 

@@ -23,9 +23,9 @@ static void write_Parameters() {
     update_Variables_Stitch();
 }
 
-// The program's own settings stand with the program: they are saved with it.
 u16 hmi_Parametres(u8* restart) {
-    static T_SettingsPage page{33, nullptr};
+    static T_SettingsPage page{33,
+                               [] { return Sample.Unsaved = 1, 0; }}; // most of them stand with the program
     const bool articles = is_Sample_MultiArticle(Sample.Current);
     const auto line_Cut = [](i32 zone, i16& start, i16& length) {
         return line_Label(comment_Text(603) + " (N°" + std::to_string(zone) + ") " + std::to_string(start) +
