@@ -194,6 +194,25 @@ TEST_F(MasterUpdate, BothPrograms) {
     EXPECT_EQ(0, McState.Run);
 }
 
+// With a damaged report of the loader the page of the boards leads here. What is chosen then is what happens.
+TEST_F(MasterUpdate, ADamagedReport) {
+    write_File(EXCHANGE "loader.conf", "x");
+    const auto open = [](std::deque<u16> typed) {
+        McState.Run = 1;
+        McState.ExitStatus = 0;
+        return slaves(0, std::move(typed));
+    };
+    Work.RunCalc = 1;
+    EXPECT_EQ(0, open({KEY_OK}));
+    EXPECT_EQ(1, McState.Run);
+    Work.RunCalc = 0;
+    EXPECT_EQ(EXIT_RELOAD, open({KEY_ICON_MAIN}));
+    EXPECT_EQ(0, McState.Run);
+    EXPECT_EQ(HALT_REQUEST, open({KEY_F6, KEY_OK}));
+    EXPECT_EQ(EXIT_REBOOT, open({KEY_F2, INTERNAL, KEY_ENTER, KEY_F4, KEY_OK}));
+    EXPECT_FALSE(has("brolta"));
+}
+
 // The next start could not unpack it, and there would be no program left.
 TEST_F(MasterUpdate, ADamagedPackageIsNotChosen) {
     write_File("/home/user/save/exe/appl.1.0.7.tar.bz2", "x");

@@ -106,6 +106,7 @@ TEST_F(LoadFile, PackagesByTheirName) {
         write_Archive(std::string("/home/user/save/slave_sw/") + file);
     EXPECT_EQ(load("PZE_01.0.0.0", LOAD_SLAVE_SW, {INTERNAL, KEY_END, KEY_ENTER}), 1);
     EXPECT_STREQ(name, "PZE_01.1.2.4");
+    EXPECT_TRUE(FileExists("/home/user/save/slave_sw/PZE_01.1.2.4.tar.gz")) << "the loader looks for it so";
     EXPECT_EQ(load("NONE.0.0.0", LOAD_SLAVE_SW, {INTERNAL, KEY_OK}), 0); // alarm: nothing there
 }
 

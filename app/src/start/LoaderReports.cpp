@@ -88,11 +88,7 @@ i32 read_Todo_FromL2aFile() {
 // ---- loader.errors
 // A fault of the master board itself.
 static i32 show_MasterError(i32 status) {
-    if (status == ERR_FORMAT || status == ERR_READ) {
-        status = manage_MasterElectronics(1);
-        McState.ExitStatus = EXIT_RELOAD;
-        return status;
-    }
+    if (status == ERR_FORMAT || status == ERR_READ) return manage_MasterElectronics(1);
     status = disp_ReplaceMaster();
     my_assert_Text(status == HALT_REQUEST, "Status == HALT_REQUEST");
     return status;

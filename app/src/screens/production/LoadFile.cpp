@@ -69,7 +69,7 @@ static std::string stored_Name(const T_Load& load, const char* name) {
 static i32 take_File(const T_Load& load, u8 kind, const std::string& source, const char* name) {
     if (load.test && run_Program({load.test, "-t", safe_Argument(source)}) != 0) return 263;
     const std::string stored = stored_Name(load, name);
-    if (source == std::string(load.target) + "/" + stored) return 0; // is there
+    if (kind != LOAD_PROGRAM && source == std::string(load.target) + "/" + stored) return 0; // is there
     if (!has_Room(File_Size(source.c_str()))) return 76;
     if (kind == LOAD_PROGRAM) {
         if (cp(source.c_str(), TMP_FILE) == 0) return 0;

@@ -116,7 +116,7 @@ static void draw_Page(const T_MasterPage& page) {
 
 i32 Check_Application_Compatibility(const char* name) {
     i32 major, minor, patch;
-    if (std::sscanf(name, "appl.%i.%i.%i", &major, &minor, &patch) != 3) return 0;
+    if (std::sscanf(name, "%*4[aplAPL].%i.%i.%i", &major, &minor, &patch) != 3) return 0;
     if ((major == APPL_VERSION_MAJOR && minor == APPL_VERSION_MINOR) || patch == 1) return 1;
     get_Confirmation(174, ASK_OK);
     return 0;
@@ -203,7 +203,10 @@ i32 manage_MasterElectronics(i32 mode) {
         act(page, key, row);
     }
     clear_Menu();
-    return page.result();
+    if (mode == 0) return page.result();
+    if (McState.ExitStatus == 0)
+        end_Application(EXIT_RELOAD); // the files are built again, and the loader runs
+    return McState.ExitStatus;
 }
 
 u16 hmi_Service_MasterState() {

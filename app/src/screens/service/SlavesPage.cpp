@@ -252,11 +252,11 @@ i32 manage_SlavesElectronics(i32 mode, u64 new_boards, u64 missing_packages) {
     my_assert(McState.ExitStatus == 0);
     T_SlavesPage page{{mode}};
     const i32 status = read_SlavesInfoTable(&page.Table, new_boards, missing_packages);
-    if (status < 0) { // the files are built again, and the loader runs
-        if ((status == ERR_FORMAT || status == ERR_READ || status == ERR_MASTER_OS) &&
-            manage_MasterElectronics(1) == EXIT_REBOOT)
-            return EXIT_REBOOT; // the program that would build them is gone
-        McState.ExitStatus = EXIT_RELOAD;
+    if (status < 0) {
+        if (mode == SERVICE && is_Refused()) return 0;
+        if (status == ERR_FORMAT || status == ERR_READ || status == ERR_MASTER_OS)
+            return manage_MasterElectronics(1);
+        end_Application(EXIT_RELOAD);
         return EXIT_RELOAD;
     }
     if (mode != SERVICE) open_StartPage();
