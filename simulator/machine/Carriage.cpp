@@ -136,7 +136,10 @@ static void set_Run(double x, double v0, double v1) {
 
 void carriage_Drive(double v) {
     if (!motors_Powered()) v = 0;
-    if (v != 0) stopped();
+    if (v != 0) {
+        noticed_Start(CAR_MOT);
+        stopped();
+    }
     set_Run(carriage_X(), carriage_Speed(), v);
 }
 void carriage_Place(double x) {

@@ -68,28 +68,23 @@ bool comb_Moves() {
     const double seconds = static_cast<double>(sim_Now() - comb.looked) / 1e6;
     comb.looked = sim_Now();
     comb.height = std::clamp(before + speed * std::min(seconds, 0.02), 0.0, 100.0);
+    if (speed != 0) noticed_Start(COMB_MOT_H1);
     if (comb.height > UPPER_MARK) comb.fabric = true;
     if (comb.height <= 0) comb.fabric = false;
     if (closed && speed != 0 && on_Comb()) notice("the comb runs into closed take-down rollers");
     return speed != 0;
 }
 
-// A motor that presses against a stop or an obstacle gets hot.
-static void watch_Pressing() {
+// Against a stop, or an obstacle.
+bool comb_Presses() {
     static constexpr i32 HOT = 1000;
-    static i64 last;
-    last = sim_Now();
-    if (output_Level(COMB_MOT_H1) < HOT) return;
-    sim_After(30 * SECOND, [since = last] {
-        if (since == last && comb_Speed() == 0) notice("the comb motor presses on without moving");
-    });
+    return output_Level(COMB_MOT_H1) >= HOT && motors_Powered() && comb_Speed() == 0;
 }
 
 void fabric_Output(u16 id, i32 level) {
     if (id == TKDW_UP_MOT && level != 0) close_Rollers();
     if (id != COMB_MOT_H1 && id != COMB_DIR_H1) return;
     devices_Look();
-    watch_Pressing();
 }
 
 static constexpr i32 HOLDS = 12; // passes of its own weight

@@ -11,6 +11,7 @@ void fabric_Note(T_KeptFabric& kept);
 void fabric_Found(const T_KeptFabric& kept);
 bool comb_Moves();    // looks again; true while it does
 double comb_Height(); // 0 home, 100 over the needles
+bool comb_Presses();  // with much torque, and does not move
 
 void fabric_Output(u16 id, i32 level); // of a board switched, or turns the rollers
 void rollers_Turned(double steps);     // by a move: forward closes them, backward opens them

@@ -6,6 +6,7 @@
 #include "Motors.h"
 #include "Noticed.h"
 #include "Passes.h"
+#include "Traps.h"
 #include "config/GuideMotors.h"
 #include "program/Guides.h"
 #include <algorithm>
@@ -118,6 +119,7 @@ void guide_Fed(const Guide& guide, double from, double to, double ahead, bool br
                                    static_cast<i32>(std::lround(std::min(from, to) / needle)),
                                    static_cast<i32>(std::lround(std::max(from, to) / needle))});
     feeders_Row(guide, passes.back().feeds.back());
+    traps_Fed(passes.back().feeds.back());
 }
 
 // ---- Solenoids: while one is on, its bolt takes along the guide that it meets

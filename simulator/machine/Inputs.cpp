@@ -99,6 +99,7 @@ i32 input_Level(u16 id) {
 bool motors_Powered() { return outputs[POWER_VAL] != 0 && inputs[STOP_EM].level == 0; }
 
 static void watch_Power() {
+    noticed_Power(motors_Powered());
     if (motors_Powered()) return;
     carriage_Drive(0);
     motors_Cut();
@@ -107,6 +108,7 @@ static void watch_Power() {
 
 void input_Set(u16 id, i32 level) {
     inputs[id].level = static_cast<i16>(level);
+    if (id == MAN_BUTTON || id == AUTO_BUTTON) noticed_Hand();
     watch_Power();
     inputs_Changed();
 }
@@ -141,6 +143,7 @@ void output_Set(u16 id, i32 level) {
         level = std::min(level, outputs[id]);
     if (outputs[id] != level) noticed_Switching(id);
     outputs[id] = level;
+    if (id == TKDW_UP_MOT && level != 0) noticed_Start(id);
     passes_Output(id, level);
     watch_Power();
     if ((id >= YG1_CMD_S1 && id <= YG6_CMD_S1) || (id >= YG1_CMD_S2 && id <= YG6_CMD_S2))

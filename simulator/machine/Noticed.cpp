@@ -38,14 +38,14 @@ static double needle_Under(i32 system, i32 count) {
 
 // ---- Rules about a whole pass
 
-static bool is_Fed(const Sim_Pass& pass, i32 system, i32 needle) {
+bool is_Fed(const Sim_Pass& pass, i32 system, i32 needle) {
     return std::any_of(pass.feeds.begin(), pass.feeds.end(), [=](const Sim_Feed& feed) {
         return feed.system == system && needle >= feed.first - 1 && needle <= feed.last + 1;
     });
 }
 
 // A pass that was stopped ends where it began: what its carriage did on the way is not looked at.
-static bool is_Passed(const Sim_Pass& pass, i32 system, i32 needle) {
+bool is_Passed(const Sim_Pass& pass, i32 system, i32 needle) {
     const auto [from, to] = std::minmax({needle_Under(system, pass.from), needle_Under(system, pass.to)});
     return needle >= from && needle <= to;
 }

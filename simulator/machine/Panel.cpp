@@ -481,6 +481,7 @@ std::vector<Sim_Pass> sim_Passes() {
 }
 std::vector<std::string> sim_Noticed() {
     const Sim_Access access;
+    noticed_Look();
     return noticed_All();
 }
 bool sim_Wait(const std::function<bool()>& is_so, i64 milliseconds) {

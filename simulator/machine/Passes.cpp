@@ -6,6 +6,7 @@
 #include "Fabric.h"
 #include "Guides.h"
 #include "Inputs.h"
+#include "Needles.h"
 #include "Noticed.h"
 #include "Traps.h"
 #include <map>
@@ -35,6 +36,7 @@ void passes_Turn(u8 direction) {
     Sim_Pass& last = passes.back();
     last.to = carriage_Count();
     noticed_Pass(last);
+    needles_Pass(last);
     Sim_Pass next;
     next.number = last.number + 1;
     next.direction = direction;

@@ -4,6 +4,7 @@
 #include "Clock.h"
 #include "FreeTime.h"
 #include "Kept.h"
+#include "Noticed.h"
 #include "Panel.h"
 #include "SimClock.h"
 #include <algorithm>
@@ -115,6 +116,7 @@ void sim_Start() {
         carriage_Build();
         boards_Read();
         kept_Restore();
+        noticed_Watch();
         if (const char* command = std::getenv("SIM_PANEL")) panel_Do(command);
         wake_fd = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
         std::thread(live).detach();

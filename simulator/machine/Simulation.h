@@ -13,6 +13,7 @@
 //   Devices   traps, yarn guides in front of a sensor, feeders
 //   Fabric    comb and take-down
 //   Passes    what was knitted
+//   Needles   what hangs on them
 //   Noticed   what would have broken a real machine
 //   Panel     the commands of simulator/panel
 #include "Types.h"

@@ -17,6 +17,7 @@ struct Trap {
     std::string yarn;    // of that guide; "" it is empty
     bool open = false;   // by its unit
     bool worked = false; // by the carriage, in this pass
+    bool loose = false;  // its guide has knitted since
 };
 static auto& traps = *new std::vector<Trap>;
 static double pitch;
@@ -44,6 +45,19 @@ void traps_Build() {
 static void work(Trap& trap) {
     const Guide* guide = guide_At(trap);
     trap.yarn = guide ? guide->name : "";
+    trap.loose = false;
+}
+
+void traps_Fed(const Sim_Feed& feed) {
+    if (feed.last < 1 || feed.first > size.Needles) return; // it only took its place in the trap
+    for (Trap& trap : traps)
+        if (std::abs(guide_Find(feed.name)->trap - trap.x) < 0.75 * pitch) trap.loose = true;
+}
+std::vector<std::string> traps_Loose() {
+    std::vector<std::string> loose;
+    for (const Trap& trap : traps)
+        if (const Guide* guide = guide_At(trap); guide && trap.loose) loose.push_back(guide->name);
+    return loose;
 }
 
 // ---- By the carriage

@@ -7,6 +7,7 @@
 //   bed.knit();
 //   EXPECT_EQ(bed.loops(), "front 101..300 back");
 //   EXPECT_EQ(bed.Faults, "");
+#include "Needles.h"
 #include "exec/sequences/Courses.h"
 #include "program/Guides.h"
 #include "program/Image.h"
@@ -76,9 +77,7 @@ inline std::vector<i32> needles_Of(i32 selection) {
     return needles;
 }
 
-struct Needle_Bed {
-    enum { FRONT, BACK };
-    std::array<std::array<bool, 1352>, 2> Loop{};
+struct Needle_Bed : Needles {
     std::array<i32, YG_MAX> Place; // needle where each guide stands; it may stand anywhere = NOWHERE
     static constexpr i32 NOWHERE = -9999, FAR = 100;
     i32 Passes = 0;
@@ -86,9 +85,6 @@ struct Needle_Bed {
     std::string Faults;     // what a machine could not do, a line each
 
     Needle_Bed() { Place.fill(NOWHERE); }
-    void put(i32 first, i32 last, i32 bed = FRONT) {
-        for (i32 n = first; n <= last; n++) Loop[size_t(bed)][size_t(n)] = true;
-    }
 
     void knit(i32 sequence = 1) {
         for_Steps(sequence, [&](const CodedSeq* pass, i32 called, i32 count) {
@@ -97,29 +93,15 @@ struct Needle_Bed {
         });
     }
 
-    std::string loops() const { return "front" + ranges(FRONT) + " back" + ranges(BACK); }
-    std::string fabric() const { // needles with a loop on either bed
-        return ranges(-1).substr(1);
+    std::string loops() const {
+        const auto on = [&](i32 bed) { return (Loop[bed].any() ? " " : "") + ranges(bed); };
+        return "front" + on(FRONT) + " back" + on(BACK);
     }
 
   private:
     void fault(const std::string& text) {
         if (Faults.size() < 2000) Faults += "pass " + std::to_string(Passes) + ": " + text + "\n";
     }
-    std::string ranges(i32 bed) const {
-        std::string out;
-        const auto has = [&](size_t n) {
-            return n < 1352 && (bed < 0 ? Loop[FRONT][n] || Loop[BACK][n] : Loop[size_t(bed)][n]);
-        };
-        for (size_t n = 0; n < 1352; n++) {
-            if (!has(n)) continue;
-            const size_t first = n;
-            while (has(n + 1)) n++;
-            out += " " + std::to_string(first) + ".." + std::to_string(n);
-        }
-        return out.empty() && bed < 0 ? " " : out;
-    }
-
     void knit_Pass(const Coded_Pass& pass) {
         Passes++;
         if (pass.Right == Last_Right)
@@ -133,17 +115,13 @@ struct Needle_Bed {
             if (code) {
                 const i32 to = code == 2 ? FRONT : BACK, from = 1 - to;
                 for (i32 n : needles_Of(pass.of(s, to == FRONT ? SYSTEM_KNIT_B : SYSTEM_KNIT_F)))
-                    if (Loop[size_t(from)][size_t(n)]) {
-                        Loop[size_t(from)][size_t(n)] = false;
-                        Loop[size_t(to)][size_t(n)] = true;
-                    }
+                    give(size_t(from), size_t(n));
                 continue;
             }
-            for (i32 n : needles_Of(pass.of(s, SYSTEM_KNIT_F))) Loop[FRONT][size_t(n)] = yarn;
-            for (i32 n : needles_Of(pass.of(s, SYSTEM_KNIT_B))) Loop[BACK][size_t(n)] = yarn;
-            if (!yarn) continue;
-            for (i32 n : needles_Of(pass.of(s, SYSTEM_TUCK_F))) Loop[FRONT][size_t(n)] = true;
-            for (i32 n : needles_Of(pass.of(s, SYSTEM_TUCK_B))) Loop[BACK][size_t(n)] = true;
+            for (i32 n : needles_Of(pass.of(s, SYSTEM_KNIT_F))) Needles::knit(FRONT, size_t(n), yarn);
+            for (i32 n : needles_Of(pass.of(s, SYSTEM_KNIT_B))) Needles::knit(BACK, size_t(n), yarn);
+            for (i32 n : needles_Of(pass.of(s, SYSTEM_TUCK_F))) tuck(FRONT, size_t(n), yarn);
+            for (i32 n : needles_Of(pass.of(s, SYSTEM_TUCK_B))) tuck(BACK, size_t(n), yarn);
         }
     }
 

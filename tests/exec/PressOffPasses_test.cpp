@@ -5,7 +5,7 @@ TEST_F(Generators, PressOffLeavesTheHole) {
     Needle_Bed b = bed(50, 350);
     EXPECT_EQ(AutoStart_PressOff(1, 400, 1, 101, 300, 0, 1), 1);
     b.knit();
-    EXPECT_EQ(b.fabric(), "101..300");
+    EXPECT_EQ(b.ranges(), "101..300");
     EXPECT_NE(program_Text().find("11(1,1,1,400) 12(1,1,400,0) 19(1,400,3,0) 11(1,1,101,300) 13(1,400,1,0)"),
               std::string::npos);
 
@@ -19,7 +19,7 @@ TEST_F(Generators, PressOffLeavesTheHole) {
     EXPECT_EQ(Adapt.Sel_Last, 2);
     Needle_Bed all = bed(1, 600);
     all.knit();
-    EXPECT_EQ(all.fabric(), "");
+    EXPECT_EQ(all.ranges(), "");
     EXPECT_EQ(all.Faults, "");
     // The bed counts as empty, and the last pass clears it for good.
     EXPECT_NE(program_Text().find("7:104 13:30001 31:2 39:2 47:30001 48:30001 | 11(1,1,0,0) 12(1,0,0,0)"),

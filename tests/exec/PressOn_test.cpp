@@ -160,7 +160,7 @@ TEST_F(PressOnPasses, BringTheYarnsIn) {
         EXPECT_EQ(AutoStart_YGs_In(t.count, 0, t.on_trap, &Parity, t.anywhere, Positions, 0, 0, 0),
                   !t.guides.empty());
         b.knit();
-        EXPECT_EQ(b.fabric(), t.fabric) << t.name;
+        EXPECT_EQ(b.ranges(), t.fabric) << t.name;
         EXPECT_EQ(b.Faults, "") << t.name;
         EXPECT_EQ(b.Passes, t.passes) << t.name;
         for (i32 g : t.guides) {

@@ -141,7 +141,7 @@ TEST_F(Transitions, AnyPairOfPanels) {
         const i32 base = std::min(old.Offset, next.Offset);
         const std::string wanted = std::to_string(next.Low + next.Offset - base) + ".." +
                                    std::to_string(next.High + next.Offset - base);
-        EXPECT_EQ(bed.fabric(), wanted);
+        EXPECT_EQ(bed.ranges(), wanted);
         if (param.With_Jersey && !Adapt.BigAdaptOffset) { // one bed
             const bool front = bed.Loop[Needle_Bed::FRONT][size_t(next.Low + next.Offset - base)];
             EXPECT_EQ(bed.loops(), front ? "front " + wanted + " back" : "front back " + wanted);
@@ -214,7 +214,7 @@ TEST_F(WeavingTransitions, AnyPairOfPanels) {
         Adapt.BigAdaptOffset = any(0, 1) ? 0 : i16(any(1, 60));
         set_Panels(old, next);
         create();
-        EXPECT_EQ(bed.fabric(), std::to_string(next.Low) + ".." + std::to_string(next.High));
+        EXPECT_EQ(bed.ranges(), std::to_string(next.Low) + ".." + std::to_string(next.High));
         EXPECT_EQ(bed.Faults, "");
         if (HasFailure()) {
             std::string guides;

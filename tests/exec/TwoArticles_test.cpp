@@ -111,7 +111,7 @@ TEST_F(Articles, ReplaceOldWork) {
         param.YG_Nb = t.guides ? 2 : 0;
         AutoStart_PressOff_MultiArticle(param, nullptr, old, t.coming, 0);
         b.knit();
-        EXPECT_EQ(b.fabric(), t.fabric);
+        EXPECT_EQ(b.ranges(), t.fabric);
         EXPECT_EQ(b.Faults, "");
     }
 }
@@ -129,7 +129,7 @@ TEST_F(Articles, FollowArticles) {
         b.put(301, 400);
         Interlock_PressOff_InsYG_MultiArticle(PressOn, Positions, {101, 220, 301, 420}, {121, 220, 321, 420});
         b.knit();
-        EXPECT_EQ(b.fabric(), "121..220 321..420");
+        EXPECT_EQ(b.ranges(), "121..220 321..420");
         EXPECT_EQ(b.Faults, "") << program_Text();
     }
 }
@@ -153,7 +153,7 @@ TEST_F(Articles, OrOneAreWoven) {
             Needle_Bed b = bed(101, 200);
             Ins_YG_Weaving(param, 101, 200, Positions);
             b.knit();
-            EXPECT_EQ(b.fabric(), "101..200");
+            EXPECT_EQ(b.ranges(), "101..200");
             EXPECT_EQ(b.Faults, "");
             EXPECT_EQ(b.Passes, t.passes);
             const i32 knitting = static_cast<i32>(b.Place[size_t(t.weaver)]);
@@ -184,7 +184,7 @@ TEST_F(Articles, LoseTheirGuides) {
                                                              Positions, 2, 2, 1, t.left_home),
                   1);
         b.knit();
-        EXPECT_EQ(b.fabric(), "101..200 301..400");
+        EXPECT_EQ(b.ranges(), "101..200 301..400");
         EXPECT_EQ(b.Faults, "");
         EXPECT_EQ(b.Passes, t.passes) << program_Text();
         for (i32 g = 1; g <= YG_All.Nb; g++) {

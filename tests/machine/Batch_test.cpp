@@ -1,9 +1,9 @@
 // A batch of panels on the machine, from its first to its last, without a hand.
-#include "Fabric.h"
 #include "Guides.h"
 #include "carriage/BatteryRun.h"
 #include "devices/Device.h"
 #include "exec/sequences/Bounds.h"
+#include "machine/Machine_Fixture.h"
 #include "program/Order.h"
 #include "program/Placement.h"
 #include "program/Save.h"
@@ -317,14 +317,10 @@ TEST_F(ThreeSystems, KnitPiecesOfUnequalWidthSideBySide) {
     may_Notice = KNITTED_OFF;
     load_Batch("wrap");
     knit_Loaded(2);
-    Fabric fabric;
     for (i32 piece : {1, 2})
         for (i32 panel : {1, 2, 3}) { // nothing of the one before is left
-            for (i32 s = 0; s < 1000 && Package.Panel[panel].Done < piece; s++) {
-                pause(1000);
-                fabric.needles();
-            }
-            EXPECT_EQ(panel_Needles(panel), fabric.needles()) << panel;
+            for (i32 s = 0; s < 1000 && Package.Panel[panel].Done < piece; s++) pause(1000);
+            EXPECT_EQ(panel_Needles(panel), sim_Fabric()) << panel;
         }
     ASSERT_TRUE(wait(is_Idle, 1000));
     EXPECT_EQ(2, Work.Pieces_Done);
@@ -336,16 +332,15 @@ TEST_F(Machine, AutomaticStartGoesOnFromBetweenPanels) {
     may_Notice = KNITTED_OFF;
     load_Batch("waistcoat");
     knit_Loaded(1);
-    Fabric fabric;
     ASSERT_TRUE(wait([] { return Package.Synth_Panel && Work.Nb_Pass == 2; }, 2000));
     ctrl_Run_Stop();
     ASSERT_TRUE(wait(is_Idle, 100));
     work_Run_End(RUN_KNIT);
-    EXPECT_EQ(fabric.needles(), range(Press_Off_Read_Bound_R(), Press_Off_Read_Bound_L()));
+    EXPECT_EQ(sim_Fabric(), range(Press_Off_Read_Bound_R(), Press_Off_Read_Bound_L()));
     start_Menu(RUN_AUTOSTART_7);
     press_Auto();
     ASSERT_TRUE(wait(is_Idle, 1000));
-    EXPECT_EQ(panel_Needles(2), fabric.needles());
+    EXPECT_EQ(panel_Needles(2), sim_Fabric());
 }
 
 // The operator's other ways from panel to panel, with one guide or two.

@@ -1,5 +1,5 @@
 // A spoiled piece is given up and knitted again.
-#include "Fabric.h"
+#include "machine/Machine_Fixture.h"
 #include "program/Placement.h"
 #include "screens/HMI_Stop.h"
 
@@ -29,19 +29,17 @@ using Spoiled = OnMachine<T_Spoiled, Restarts>;
 TEST_P(Spoiled, pieces_begin_again) {
     GetParam().Batch ? load_Batch(GetParam().Work) : load(GetParam().Work);
     knit_Loaded(1);
-    Fabric fabric;
     for (i16 panel = Package.Batch; panel <= (Package.Batch ? Package.Nb : 0); panel++)
         for (const i32 pass : {1, 18}) {
             SCOPED_TRACE(std::to_string(panel) + ", pass " + std::to_string(pass));
             ASSERT_TRUE(wait([=] { return Sample.Current == panel && knits(pass); }, 600));
-            fabric.needles();
             touch_Restart();
             ASSERT_TRUE(wait(is_Starting, 200));
             ASSERT_TRUE(wait([] { return !is_Starting(); }, 600));
             i32 first = 0, last = 0, first_2 = 0, last_2 = 0;
             calc_Bounds_MultiArticle_CurrentSample(&first, &last, &first_2, &last_2, panel);
             const std::string needles = range(first, last) + (first_2 ? " " + range(first_2, last_2) : "");
-            EXPECT_EQ(Sample.Data[panel].WithComb ? "" : needles, fabric.needles());
+            EXPECT_EQ(Sample.Data[panel].WithComb ? "" : needles, sim_Fabric());
             EXPECT_EQ(panel, Sample.Current);
             EXPECT_EQ(0, Work.Stop);
         }

@@ -6,7 +6,7 @@
 #include "exec/sequences/Bounds.h"
 #include "exec/sequences/Sequences.h"
 #include "hmi/HMI_Texts.h"
-#include "machine/Fabric.h"
+#include "machine/Machine_Fixture.h"
 #include "program/Placement.h"
 #include "program/Save.h"
 #include "program/Writer.h"
@@ -15,8 +15,6 @@
 
 class StartSequences : public Machine {
   protected:
-    Fabric fabric;
-
     // Started as from the work menu, knitted to its end, the loaded program back in its place.
     void run(u32 mode) {
         const std::string name = Sample.Data[0].Name;
@@ -200,7 +198,7 @@ class Changes : public OnMachine<T_Change, StartSequences> {
   protected:
     // Fabric on these needles, and every guide beside it, on its own side. 0 = an empty bed.
     void expect_Ready(i32 first, i32 last) {
-        EXPECT_EQ(first ? range(first, last) : "", fabric.needles());
+        EXPECT_EQ(first ? range(first, last) : "", sim_Fabric());
         EXPECT_EQ(first, Press_Off_Read_Bound_R());
         EXPECT_EQ(last, Press_Off_Read_Bound_L());
         for (i32 g = 1; YG_All.With_Motor && first && g <= YG_All.Nb; g++) {
@@ -216,7 +214,7 @@ TEST_P(Changes, from_one_program_to_the_next) {
     may_Notice = KNITTED_OFF;
     knit(GetParam().Old);
     ASSERT_TRUE(wait(is_Idle, 600));
-    EXPECT_NE("", fabric.needles());
+    EXPECT_NE("", sim_Fabric());
     close_DEZ_File(0);
     load(GetParam().New);
     for (const u32 mode : {RUN_AUTOSTART_7, RUN_YARNING}) {
@@ -256,7 +254,7 @@ class Articles : public StartSequences {
         SCOPED_TRACE(old + " to " + coming);
         knit(old);
         ASSERT_TRUE(wait(is_Idle, 600));
-        EXPECT_NE("", fabric.needles());
+        EXPECT_NE("", sim_Fabric());
         close_DEZ_File(0);
         load(coming);
         run(RUN_AUTOSTART_7);
@@ -265,7 +263,7 @@ class Articles : public StartSequences {
         EXPECT_EQ(offset, Press_Off_Read_Offset_MA());
         const i32 last = Press_Off_Read_Bound_L();
         EXPECT_EQ(range(first, last) + (offset ? " " + range(first + offset, last + offset) : ""),
-                  fabric.needles());
+                  sim_Fabric());
         EXPECT_GT(passes, 4);
         close_DEZ_File(0);
     }
@@ -301,7 +299,6 @@ TEST_F(Articles, come_and_go) {
 TEST_F(Articles, differ_in_width) {
     knit("jersey");
     ASSERT_TRUE(wait(is_Idle, 600));
-    fabric.needles();
     for (const i32 wider : {-30, 25, -10, 40}) {
         SCOPED_TRACE(wider);
         close_DEZ_File(0);
@@ -310,11 +307,11 @@ TEST_F(Articles, differ_in_width) {
         if (wider == 40) Press_Off_Set_Bounds(-1, -1, 0); // nobody knows what hangs there
         run(RUN_AUTOSTART_7);
         const i32 first = Press_Off_Read_Bound_R();
-        EXPECT_EQ(range(first, first + 59) + " " + range(first + 200, first + 259 + wider), fabric.needles());
+        EXPECT_EQ(range(first, first + 59) + " " + range(first + 200, first + 259 + wider), sim_Fabric());
     }
     PressOff.SampleBased = 2;
     run(RUN_PRESSOFF);
-    EXPECT_EQ("", fabric.needles());
+    EXPECT_EQ("", sim_Fabric());
 }
 
 // Stopped in a pass, both guides of a track stand over the needles; the carriage goes back without them.

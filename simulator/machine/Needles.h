@@ -1,0 +1,31 @@
+#pragma once
+// What hangs on the needles of both beds.
+#include "Types.h"
+#include <algorithm>
+#include <bitset>
+#include <string>
+
+struct Sim_Pass;
+
+struct Needles {
+    enum { FRONT, BACK };
+    std::bitset<1352> Loop[2]; // by needle
+
+    void put(i32 first, i32 last, size_t bed = FRONT) {
+        for (i32 n = std::max(0, first); n <= std::min(1351, last); ++n)
+            Loop[bed][static_cast<size_t>(n)] = true;
+    }
+    void knit(size_t bed, size_t n, bool yarn) { Loop[bed][n] = yarn; } // without yarn its loop falls off
+    void tuck(size_t bed, size_t n, bool yarn) { Loop[bed][n] = Loop[bed][n] || yarn; }
+    void give(size_t bed, size_t n) { // to the needle opposite
+        tuck(1 - bed, n, Loop[bed][n]);
+        Loop[bed][n] = false;
+    }
+    std::string ranges(i32 bed = -1) const; // "101..200 301..400"; -1 whichever bed
+};
+
+void needles_Pass(const Sim_Pass& pass); // it is over
+void needles_Found(const Needles& before);
+const Needles& needles_Held(); // those that had a loop, or worked, since the run began
+void needles_Begin();          // it does
+Needles needles_Now();         // a pass counts once the carriage is beside the needles again

@@ -1,0 +1,106 @@
+// What lasts too long, and what a run leaves behind: the machine is looked at each second.
+#include "Carriage.h"
+#include "Fabric.h"
+#include "Inputs.h"
+#include "Needles.h"
+#include "Noticed.h"
+#include "Simulation.h"
+#include "Traps.h"
+#include "records/Fabric.h"
+#include "records/McState.h"
+#include "records/Package.h"
+#include "records/Work.h"
+
+// What the application believes is read as it stands there, as somebody reads a screen.
+template <class T> __attribute__((noinline, no_sanitize("thread"))) static T told(const T& field) {
+    return field;
+}
+
+static i64 set_Off; // when the carriage moved last, or somebody pressed a button
+
+// ---- Too long
+
+static bool pulls_Standing() {
+    const i64 slow_Pull = told(TkDw_Up.Slow_Time) * SECOND;
+    const i32 holds = TKDW_LOW_MAX * told(TkDw_Low.Tork_Balance) / 100;
+    return sim_Now() - set_Off > slow_Pull &&
+           (output_Level(TKDW_UP_MOT) != 0 || output_Level(TKDW_LOW_MOT) > holds);
+}
+
+static constexpr struct {
+    bool (*is_So)();
+    i32 seconds;
+    const char* what;
+} LASTING[] = {{pulls_Standing, 5, "the take-down pulls on, though the carriage stands"},
+               {comb_Presses, 30, "the comb motor presses on without moving"}};
+
+// ---- After a run
+
+static void yarn_In_Traps() {
+    for (const std::string& guide : traps_Loose())
+        notice("the yarn of guide %s is neither held nor cut in its trap", guide.c_str());
+}
+
+static bool stopped; // the run, on its way
+
+// All that hangs there is in the record of the fabric. That may still hold what has fallen off in this run, and what a
+// stopped one was about to knit.
+static void fabric_As_Recorded() {
+    const i32 right = PressOff.Bound_R, left = PressOff.Bound_L,
+              second = PressOff.MultiArticle ? PressOff.Offset_MA.load() : 0;
+    if (right < 0) return; // it doesn't know
+    Needles record;
+    if (right) record.put(right, left);
+    if (second) record.put(right + second, left + second + PressOff.Wider_MA);
+    const Needles now = needles_Now(), &held = needles_Held();
+    const auto loops = now.Loop[0] | now.Loop[1];
+    if ((loops & ~record.Loop[0]).any() ||
+        (!stopped && (record.Loop[0] & ~(held.Loop[0] | held.Loop[1])).any()))
+        notice("loops on needles \"%s\", the machine believes \"%s\"", now.ranges().c_str(),
+               record.ranges().c_str());
+}
+
+static constexpr void (*AFTER_RUN[])() = {yarn_In_Traps, fabric_As_Recorded};
+
+// ---- All
+
+void noticed_Look() {
+    if (carriage_Speed() != 0) set_Off = sim_Now();
+    static i32 lasted[std::size(LASTING)];
+    for (size_t i = 0; i < std::size(LASTING); ++i) {
+        lasted[i] = LASTING[i].is_So() ? lasted[i] + 1 : 0;
+        if (lasted[i] == LASTING[i].seconds) notice("%s", LASTING[i].what);
+    }
+    static bool ran;
+    const bool runs = is_Machine_Running();
+    if (ran && !runs && McState.Run && carriage_Speed() == 0)
+        for (const auto rule : AFTER_RUN) rule();
+    if (!ran && runs) {
+        needles_Begin();
+        stopped = false;
+    }
+    stopped |= (Work.Stop & STOP_NOW) != 0;
+    ran = runs || (ran && carriage_Speed() != 0);
+}
+void noticed_Watch() {
+    noticed_Look();
+    sim_After(SECOND, noticed_Watch);
+}
+
+// ---- When the power returns, nothing sets off before somebody has pressed a button
+
+static bool waits; // for a hand
+
+void noticed_Power(bool on) {
+    static bool before = true;
+    if (on && !before) waits = is_Machine_Running();
+    before = on;
+}
+void noticed_Hand() {
+    set_Off = sim_Now();
+    waits = false;
+}
+void noticed_Start(u16 id) {
+    waits &= is_Machine_Running() && !(Work.Stop & STOP_NOW);
+    if (waits) notice("%s sets off by itself when the power returns", get_Component_Name(id));
+}
