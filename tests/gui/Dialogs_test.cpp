@@ -1,5 +1,6 @@
 // Every dialog, opened on a screen and answered by touches and keys.
 #include "Clock.h"
+#include "Process.h"
 #include "carriage/Alarms.h"
 #include "gui/Operator.h"
 #include "hmi/Modal.h"
@@ -7,6 +8,7 @@
 #include "records/Alarms.h"
 #include "records/McState.h"
 #include "records/Work.h"
+#include "screens/HMI_Icons.h"
 #include "screens/HMI_Stop.h"
 #include <gtest/gtest.h>
 #include <set>
@@ -52,6 +54,21 @@ TEST(Dialogs, Confirmation) {
 
     op.then([] { McState.Run = 0; });
     EXPECT_EQ(dfb_show_modal_confirmation(one, 3, 0), KEY_ESC);
+}
+
+// Fingers are faster than the machine. What they did before a question appeared does not answer it, not even the one
+// that is lifted only then; but a touch on the red stop key counts, whatever was touched after it.
+TEST(Dialogs, NothingFromBeforeAnswers) {
+    Operator op;
+    Create_Main_Menu_icons();
+    set_button_StartStop(0);
+    const char* question[] = {"Switch the machine off?", nullptr};
+    run_Program({"xdotool", "mousemove", "762", "92", "click", "1", "mousemove", "346", "331", "click", "1",
+                 "click", "1", "key", "Return", "mousedown", "1"});
+    sleep_ms(300); // they are on their way to us
+    op.release().touch(but[7]);
+    EXPECT_EQ(dfb_show_modal_confirmation(question, 3, 0), KEY_ESC);
+    EXPECT_TRUE(Stop_Touched);
 }
 
 TEST(Dialogs, Lists) {

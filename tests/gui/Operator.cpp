@@ -46,6 +46,7 @@ static void start_Server() {
 }
 
 u16 poll_Operator() {
+    Unread_Until = 0; // he reads fast
     const u16 key = get_Keycode_DFB(0);
     Operator* op = at_work;
     if (op == nullptr) return key;

@@ -184,6 +184,17 @@ TEST_F(Service, given_up) {
     EXPECT_EQ(0, sim_Input(CAR_INIT));
 }
 
+TEST_F(Service, given_up_on_its_way) {
+    place(300, 0);
+    get_Keycode = [] {
+        operator_Key = sim_Carriage_Speed() == 0 ? KEY_OK : KEY_ESC;
+        return poll_Operator();
+    };
+    EXPECT_EQ(-100, ctrl_Init_Carriage());
+    EXPECT_EQ(0, sim_Carriage_Speed());
+    EXPECT_EQ(0, sim_Input(CAR_INIT));
+}
+
 TEST_F(Service, a_run_from_anywhere) {
     sim_Panel("overtravel off"); // a busy PC is late
     place(620, 0);

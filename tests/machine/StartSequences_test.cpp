@@ -120,10 +120,11 @@ TEST_F(StartSequences, before_the_first_piece) {
 
 static std::string questions; // the last line of each
 static u16 refuse_All() {
-    static bool pressed;
-    pressed = !pressed;
+    static i32 polls; // since it appeared: it drops what was typed before
     sleep_ms(10);
-    if (!pressed || !Screen.Comment.Text[0]) return KEY_NONE;
+    polls = Screen.Comment.Pending ? polls + 1 : 0;
+    if (polls < 3) return KEY_NONE;
+    polls = 0;
     questions += std::string(Screen.Comment.Text) + '\n';
     return KEY_ESC;
 }

@@ -88,7 +88,9 @@ TEST_F(Stops, cover_opened_and_given_up) {
     sim_Panel("cover open");
     ASSERT_TRUE(wait(stands, 10));
     give_Up();
+    EXPECT_TRUE(Screen.Alarm.Pending); // the cover is still open
     sim_Panel("cover closed");
+    EXPECT_TRUE(wait([] { return !Screen.Alarm.Pending; }, 5));
     knit_Again();
 }
 

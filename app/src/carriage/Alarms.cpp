@@ -6,6 +6,7 @@
 #include "carriage/CarriageButtons.h"
 #include "carriage/CarriageSecurity.h"
 #include "carriage/PowerInputs.h"
+#include "carriage/ServiceMove.h"
 #include "comm/CmdNow.h"
 #include "comm/MT_Errors.h"
 #include "comm/MT_Generic_Out.h"
@@ -24,6 +25,7 @@
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Trouble.h"
+#include "records/Work.h"
 #include "records/YarnDevices.h"
 #include "records/YarnGuides.h"
 #include <algorithm>
@@ -214,6 +216,21 @@ i32 manage_Disp_Alarm_Rm_All() {
     return 0;
 }
 
+bool is_Alarm_Raised(u16 component) {
+    const DisplayLock lock(mutex_Display);
+    const i32 row = find_Row(ERR_COMPONENT, component);
+    return row >= 0 && Alarms.Active[row];
+}
+
+void keep_Alarms(std::vector<u16> components) {
+    const DisplayLock lock(mutex_Display);
+    const auto is_Over = [](u16 id) { return !is_Alarm_Raised(id); };
+    components.erase(std::remove_if(components.begin(), components.end(), is_Over), components.end());
+    manage_Disp_Alarm_Rm_All();
+    for (const u16 id : components) Alarms.Active[find_Row(ERR_COMPONENT, id)] = 1;
+    if (!components.empty()) manage_Disp_Alarm();
+}
+
 // ---- Raising and removing
 static bool is_Unit_Mot(const T_YarnTrapUnit& unit, u16 component) {
     return component == unit.ID_Mvt || component == unit.ID_Sel;
@@ -352,7 +369,8 @@ static i32 show_None() {
     clear_Alarm();
     send_Out_Now(STATE_LMP, 1);
     set_Buzzer_Off();
-    if (!Component[MAN_BUTTON].Callback.load() || !Component[AUTO_BUTTON].Callback.load())
+    const bool moves = is_Machine_Running() || Service_Moving; // else nobody may set off the carriage
+    if (moves && (!Component[MAN_BUTTON].Callback.load() || !Component[AUTO_BUTTON].Callback.load()))
         send_Now(cmd_InsCtrl_ManAuto_Buttons);
     return 0;
 }

@@ -5,6 +5,7 @@
 //
 // A blocking alarm keeps the screen (`ErrState.Displayed` 1) until the operator acknowledges it.
 #include "records/Alarms.h"
+#include <vector>
 
 struct T_MsgRecord;
 
@@ -13,6 +14,8 @@ constexpr u16 ERR_OTHER = 65535; // row of a kind that takes every number withou
 
 i32 manage_Disp_Alarm_Init_All(); // clears; the first call makes the table
 i32 manage_Disp_Alarm_Rm_All();   // clears table, alarm line and cam marks
+// The same, but those of these components that are raised stay.
+void keep_Alarms(std::vector<u16> components);
 
 // The results of these tell whether an alarm is shown: 1 or 0.
 i32 manage_Disp_Alarm_Rm_Msg(const T_MsgRecord* msg);         // a component is back to normal
@@ -20,5 +23,6 @@ i32 manage_Disp_Alarm();                                      // chooses and sho
 i32 manage_Disp_Alarm_Rm_Diplayed();                          // the shown alarm was acknowledged
 i32 manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(u16 state); // 1 when the button acknowledged an alarm
 
+bool is_Alarm_Raised(u16 component);
 i32 get_IDSt_Alarm_Current_Display(); // number of the one shown, 442 when none
 u8 is_ID_St_YT_Mot(u16 component);    // a motor of a fitted yarn-trap unit

@@ -5,6 +5,7 @@
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
 #include "carriage/GuideStates.h"
+#include "carriage/ServiceMove.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
@@ -24,6 +25,7 @@
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Trouble.h"
+#include "records/Work.h"
 #include <algorithm>
 #include <cstdlib>
 
@@ -59,6 +61,15 @@ void cmd_InsCtrl_TkDwUp_Buttons(i32 StructIndex, T_Chain& chain) {
     }
     Component[TKDW_UP_BUTTON_CLOSE].Callback = manage_TkDwUp_Buttons;
     Component[TKDW_UP_BUTTON_OPEN].Callback = manage_TkDwUp_Buttons;
+}
+
+i32 carriage_Awaits() {
+    const T_ComponentHandler served = ManAuto_Handler;
+    const bool offered = (is_Machine_Running() || Service_Moving) &&
+                         Component[MAN_BUTTON].Callback == served &&
+                         Component[AUTO_BUTTON].Callback == served;
+    const bool told = ErrState.Displayed || ErrState.Displayed_Esc || get_Nb_Alarms_Display() > 0;
+    return offered && McState.CarMode == CAR_MODE_STOP && !told ? 82 : 0;
 }
 
 // ---- From stop to manual

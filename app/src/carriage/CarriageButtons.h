@@ -14,6 +14,10 @@ i32 manage_TkDwUpManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* 
 // Who answers MAN and AUTO: in a service movement somebody else.
 inline Atomic<T_ComponentHandler> ManAuto_Handler = manage_ManAuto_Buttons;
 
+// What the standing carriage waits for, as a comment text: somebody who holds the buttons. 0 when that would not move
+// it, or an alarm says why it stands. Any thread.
+i32 carriage_Awaits();
+
 // Watch the buttons.
 void cmd_InsCtrl_ManAuto_Buttons(i32 StructIndex, T_Chain& chain);
 void cmd_InsCtrl_TkDwUp_Buttons(i32 StructIndex, T_Chain& chain);

@@ -3,6 +3,7 @@
 #include "Log.h"
 #include "carriage/Alarms.h"
 #include "carriage/CarriageManage.h"
+#include "carriage/CarriageSecurity.h"
 #include "carriage/PowerInputs.h"
 #include "carriage/ServiceMove.h"
 #include "comm/CmdNow.h"
@@ -166,7 +167,11 @@ static i32 move_Carriage(u8 DirIndexMask, const T_Place& place) {
     manage_Disp_Alarm_Rm_All();
     EventManage.Event = 0;
     if (!arm_Move(DirIndexMask, place)) return ANS_ERR_TIMEOUT;
-    wait_Event(80); // a sensor
+    wait_Event(80);                         // a sensor
+    if (McState.CarMode != CAR_MODE_STOP) { // he gave up with MAN in his hand
+        Component[MAN_BUTTON].Callback = nullptr;
+        stop_Now(chain_Stop);
+    }
     clear_Menu();
     clear_Comment();
     wait_Answers();
@@ -207,10 +212,8 @@ i32 hmi_Car_Reposition() {
     clear_Menu();
     i32 Status = cmd_YarnGuides_Out_All(0);
     if (Status == 0) {
-        set_button_StartStop(0);
         const i32 Mode = get_Mode_Run_Std();
         Status = Mode == 3 ? ctrl_Car_RL_LR(0) : Mode == 4 ? ctrl_Car_RL_LR(0x80) : ctrl_Car_Reposition();
-        set_button_StartStop(1);
     }
     if (Status < 0) confirm_Alarm();
     return KEY_ROOT;

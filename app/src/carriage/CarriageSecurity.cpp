@@ -10,6 +10,7 @@
 #include "carriage/SlaveErrors.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CmdNow.h"
+#include "comm/Component_Static.h"
 #include "comm/MT_Errors.h"
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
@@ -300,4 +301,22 @@ i32 manage_Run_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
         manage_Normal(ID_St, Value, pMsg);
     }
     return 0;
+}
+
+// ---- After a run
+
+static i32 manage_Return(u64, u16, u16, T_MsgRecord* pMsg) { return manage_Disp_Alarm_Rm_Msg(pMsg); }
+
+void end_Alarms() {
+    std::vector<u16> lasting;
+    for (const auto& input : Run_Inputs) {
+        if (input.Next != ARMED_AGAIN || !is_Alarm_Raised(input.ID_St)) continue;
+        if (get_In_Static(input.ID_St) != input.Level) continue;
+        lasting.push_back(input.ID_St);
+        Component[input.ID_St].Callback = manage_Return;
+        exchange_Static(WAIT_OUTPUT, [&](i32 Build) {
+            return cmd_Watch(Build, input.ID_St, !input.Level, 0, ANSWER_WANTED);
+        });
+    }
+    keep_Alarms(lasting);
 }

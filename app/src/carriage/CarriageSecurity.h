@@ -9,6 +9,10 @@
 // Arms the inputs one after the other as the boards answer.
 void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain);
 
+// After a run, when the boards watch nothing any more: the alarms go, but one whose input is still tripped stays until
+// that is over. Calculation thread.
+void end_Alarms();
+
 // Ends the work after a failure of its own: lamp and buzzer are quiet. The caller has stopped the carriage, but
 // one that parks after the last pass goes on to the init side.
 void abort_Work();

@@ -68,10 +68,10 @@ static void end_Buttons() {
 }
 
 static i32 set_Calibrate_Completed(T_CmdEntry*) {
+    end_Buttons();
     McState.CarMvt = CAR_MVT_STOP;
     McState.CarMode = CAR_MODE_STOP;
     McState.DirMask = 0;
-    end_Buttons();
     Home = 1;
     EventManage.Event = 1;
     return 0;
@@ -257,28 +257,46 @@ static void send(const T_ServiceMove& move) {
     Service_Moving = 1;
 }
 
-static i32 confirm_EventManage_Event(u16* pKey, void*) {
-    if (*pKey != KEY_ICON_START) return EventManage.Event;
-    *pKey = KEY_ESC;
-    return 1;
-}
-
 i32 tell(i32 comment) {
     disp_Menu_Msg(comment_Text(comment).c_str());
     return -1;
 }
 
+static i32 text_Now(i32 comment) {
+    if (is_AlarmPending()) return 670;
+    if (comment == 0) comment = carriage_Awaits();
+    return comment ? comment : 739;
+}
+
+struct T_Told { // what the dialog says; another one takes its place when that is no longer true
+    i32 Comment, Text;
+};
+static i32 confirm_EventManage_Event(u16* pKey, void* pTold) {
+    const T_Told& told = *static_cast<T_Told*>(pTold);
+    if (*pKey != KEY_ICON_START && !Stop_Touched)
+        return EventManage.Event || text_Now(told.Comment) != told.Text;
+    Stop_Touched = 0;
+    *pKey = KEY_ESC;
+    return 1;
+}
+
 void wait_Event(i32 comment) {
-    while (!EventManage.Event && McState.Run) {
+    const u8 start = !is_Stop_Shown();
+    set_button_StartStop(0);
+    bool cancelled = false;
+    while (!EventManage.Event && !cancelled && McState.Run) {
+        T_Told told{comment, text_Now(comment)};
         ErrState.Confirm_Fn = confirm_EventManage_Event;
-        const bool Cancelled = get_UserCancel(is_AlarmPending() ? 670 : comment);
-        ErrState.Confirm_Fn = nullptr;
-        if (Cancelled && McState.CarMode == CAR_MODE_STOP) break;
+        ErrState.Confirm_Ctx = &told;
+        cancelled = get_UserCancel(told.Text);
     }
+    ErrState.Confirm_Fn = nullptr;
+    ErrState.Confirm_Ctx = nullptr;
+    set_button_StartStop(start);
 }
 
 static i32 end_Move(bool* pCompleted) {
-    stop_Leg(); // the application ends
+    stop_Leg(); // he gave up, or the application ends
     i32 Status = Missing ? show_Timeout(ANS_ERR_TIMEOUT, Missing) : 0;
     for (i32 n = 0; McState.CarMvt != CAR_MVT_STOP; ++n) {
         if (n == 100) { // the answer to the stop got lost
@@ -315,7 +333,7 @@ T_ServiceEnd run_ServiceMove(const T_ServiceMove& move) {
     if (result.Status != 0 || !init_CmdStruct_Static(0)) return result; // from here on the bus is ours
     prepare(move);
     send(move);
-    wait_Event(82);
+    wait_Event(0);
     manage_Disp_Alarm_Rm_All();
     clear_Comment();
     result.Status = end_Move(&result.Completed);

@@ -4,7 +4,7 @@
 //
 //   wait --MAN+AUTO 1 s--> leg: out, the ordinary reversal, back, home --> completed
 //     ^                     | button, cover, emergency stop, failed command
-//     +------ stands <------+           ESC while it stands --> ended
+//     +------ stands <------+           ESC, or the red key --> stopped and ended
 //
 // The way out lies in buffer 1, the way back in buffer 2. The buttons always go on with the leg under way:
 // what begins a leg sets DelayedAction_pFn. Main thread: run_ServiceMove; all the rest runs on the bus reader.
@@ -45,5 +45,6 @@ void fail_ServiceMove(u64 missing = 0);
 inline Atomic<u8> Service_Moving; // the watch of HandOver.cpp looks after it, too
 
 i32 tell(i32 comment); // a comment text in the menu zone; -1, for who refuses with it
-// Shows a dialog until EventManage.Event; sooner when the operator gives up while the carriage stands.
+// Until EventManage.Event, or until the operator gives up with ESC or the red key: then the caller stops the carriage.
+// A dialog tells him what to do: the comment text, or with 0 what the carriage waits for.
 void wait_Event(i32 comment);

@@ -256,6 +256,7 @@ static void call_Operator() {
 }
 
 void manage_Work_End() {
+    Component[MAN_BUTTON].Callback = Component[AUTO_BUTTON].Callback = nullptr; // nobody is to set it off now
     McState.CarMode = CAR_MODE_STOP;
     McState.CarMvt = CAR_MVT_STOP;
     McState.Reversal = NoReversal;
@@ -294,7 +295,7 @@ void manage_Work_End() {
         disable_Tork_YarnGuides_Mot_All();
     else
         cmd_YarnGuides_Out_All(0);
-    manage_Disp_Alarm_Rm_All();
+    end_Alarms();
 
     if (Work.Sample && !Work.PressOff_Next && !(Work.Stop & STOP_NOW)) call_Operator();
     clear_Comment();

@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <sys/stat.h>
+#include <utility>
 
 // ---- Life
 
@@ -277,10 +278,14 @@ void dfb_button_set_color(T_Button* b, const T_Rgb& background, const T_Rgb& tex
 
 // ---- Touch
 
+bool is_Touched(const T_Button* b) {
+    const i32 x = mousepos.X - b->X - b->Ctx->Origin.X, y = mousepos.Y - b->Y - b->Ctx->Origin.Y;
+    return x > 0 && x < b->Width && y > 0 && y < b->Height;
+}
+
 i32 dfb_button_manage(T_Button* b) {
     if (b == nullptr || !b->Show || !b->Enable) return 0;
-    const i32 x = mousepos.X - b->X - b->Ctx->Origin.X, y = mousepos.Y - b->Y - b->Ctx->Origin.Y;
-    const bool inside = x > 0 && x < b->Width && y > 0 && y < b->Height;
+    const bool inside = is_Touched(b);
     const u8 pressed = inside && mousepos.Pressed;
     if (inside && !pressed) {
         if (b->Key != KEY_NONE) push_Key_Fifo(b->Key);
@@ -292,6 +297,31 @@ i32 dfb_button_manage(T_Button* b) {
     }
     return inside;
 }
+
+void lift_Buttons() {
+    for_Rows([](T_Button* row, i32 nb) {
+        for (T_Button* b = row; b < row + nb; b++)
+            if (std::exchange(b->Pressed, u8{0})) dfb_button_draw(b);
+    });
+}
+
+// ---- Start and stop
+
+constexpr u16 START_PICTURE = 606, STOP_PICTURE = 688;
+
+void set_button_StartStop(u8 start) {
+    const u16 picture = start == 1 ? START_PICTURE : STOP_PICTURE;
+    if (isub[START_STOP].Img_X == picture) return;
+    drop_Input(); // who has touched it before meant what it showed then
+    if (start == 1) {
+        Stop_Touched = 0;
+        await_Reader(); // who still taps it to stop does not start
+    }
+    DisplayLock lock(mutex_Display);
+    dfb_button_set_imgpack(&isub[START_STOP], picture, 15, Theme.SubIcons.Img.W, Theme.SubIcons.Img.H);
+}
+
+bool is_Stop_Shown() { return isub[START_STOP].Show && isub[START_STOP].Img_X == STOP_PICTURE; }
 
 // ---- The picture pack and the general buttons
 

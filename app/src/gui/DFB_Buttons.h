@@ -39,6 +39,13 @@ inline IDirectFBSurface* MultiSurface = nullptr; // the picture pack
 inline T_Button but[10], imenu[6], isub[10], ifn[10], ilist[64];
 inline i32 DFB_Nb_Buttons = 0, DFB_Nb_imenu = 0, DFB_Nb_isub = 0, DFB_Nb_ifn = 0, DFB_Nb_ilist = 0;
 inline i32 _dfb_button_field = 0;
+template <class Use> void for_Rows(Use use) { // use(buttons, number)
+    use(but, DFB_Nb_Buttons);
+    use(imenu, DFB_Nb_imenu);
+    use(isub, DFB_Nb_isub);
+    use(ifn, DFB_Nb_ifn);
+    use(ilist, DFB_Nb_ilist);
+}
 
 void dfb_init_button(T_TextCtx* ctx, T_Button* button);
 void dfb_destroy_button(T_Button* button);
@@ -66,7 +73,9 @@ void dfb_button_set_key(T_Button* button, u16 key);
 
 void dfb_button_clear(T_Button* button);
 void dfb_button_draw(T_Button* button);
+bool is_Touched(const T_Button* button); // the last touch lies on it
 i32 dfb_button_manage(T_Button* button); // offers the last touch; 1 when it lies on the button
+void lift_Buttons();                     // none looks pressed any more
 void dfb_calc_positions(T_Button* button);
 i16 get_max_strlen_width(const T_Button* button, i32 width);
 
@@ -86,6 +95,13 @@ void DFB_Fatal_Buttons(); // only OK, for the fatal-error page
 i32 is_menu_active(i32 index);
 i32 is_submenu_active(i32 index);
 T_Button* dfb_get_menu_button(u16 key); // function key, null when it has no button
+
+// ---- The key at the top right: it starts, or it is red and stops what moves.
+constexpr i32 START_STOP = 8;        // its index in `isub`
+void set_button_StartStop(u8 start); // 1 start picture, else stop picture
+bool is_Stop_Shown();
+// A touch on the red key counts whenever it comes: it is kept until somebody has stopped what moves, or asked how.
+inline u8 Stop_Touched = 0;
 
 // ---- Value selector: a number between two arrows
 struct T_SelectVal {

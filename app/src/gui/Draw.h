@@ -43,3 +43,7 @@ IDirectFBFont* create_Font(const char* path, i32 height, i32 advance);
 IDirectFBWindow* open_Window(i32 x, i32 y, i32 width, i32 height, IDirectFBSurface** surface);
 void show_Window(IDirectFBWindow* window, u8 opacity);
 void close_Window(IDirectFBWindow* window, IDirectFBSurface* surface);
+
+// The next event that waits, a key's or a touch's. Both buffers may listen to one device: the other kind is
+// passed over.
+bool next_Event(IDirectFBEventBuffer* buffer, bool keys, DFBInputEvent* event);

@@ -1,19 +1,16 @@
 #include "gui/Keycode.h"
 #include "Clock.h"
 #include "gui/sgr2dfb.h"
-#include <directfb.h>
-
 #include "network/Network.h"
 #include "records/McState.h"
 #include "records/Screen.h"
 
-static bool has_Event(IDirectFBEventBuffer* buffer) { return buffer && buffer->HasEvent(buffer) == DFB_OK; }
-
-// All that waits is read, not thrown away: a release must be seen, and the red stop key works.
 void drain_Keys() {
-    while (!NC_Display_StopCode() && McState.Run &&
-           (get_Keycode() != KEY_NONE || has_Event(kb_buffer) || has_Event(ms_buffer)))
+    while (!NC_Display_StopCode() && McState.Run) {
+        drop_Input();
+        if (get_Keycode() == KEY_NONE) break; // a terminal has keys of its own
         sleep_us(1);
+    }
 }
 
 u16 wait_Key() {

@@ -1,4 +1,5 @@
-// The queue of keys, and where the panel was touched last. The poll: screens/TouchPanel.cpp.
+// What comes from panel and keyboard: events, the queue of keys, where the panel was touched last. The poll:
+// screens/TouchPanel.cpp.
 #include "Clock.h"
 #include "Files.h"
 #include "Process.h"
@@ -6,6 +7,65 @@
 #include "gui/Draw.h"
 #include "gui/Keycode.h"
 #include "records/McState.h"
+#include <utility>
+
+// ---- Events
+
+bool next_Event(IDirectFBEventBuffer* buffer, bool keys, DFBInputEvent* event) {
+    while (buffer != nullptr && buffer->HasEvent(buffer) == DFB_OK) {
+        DFBEvent any;
+        if (buffer->GetEvent(buffer, &any) != DFB_OK) return false;
+        if (any.clazz != DFEC_INPUT) continue;
+        const bool is_key = any.input.type == DIET_KEYPRESS || any.input.type == DIET_KEYRELEASE;
+        if (is_key != keys) continue;
+        *event = any.input;
+        return true;
+    }
+    return false;
+}
+
+static bool Held; // the finger lay on the panel when all was thrown away: lifting it is no touch
+
+u16 read_Touch() {
+    // Several touches may wait, and the cursor stands where the last one was: a panel tells the place of each.
+    static i32 told[2] = {-1, -1};
+    DFBInputEvent event;
+    while (next_Event(ms_buffer, false, &event)) {
+        if (event.type == DIET_AXISMOTION && (event.flags & DIEF_AXISABS) && event.axis <= DIAI_Y) {
+            const i32 range = event.max - event.min, size = event.axis == DIAI_X ? SCREEN_W : SCREEN_H;
+            told[event.axis] =
+                range > 0 ? (event.axisabs - event.min) * (size - 1) / range : std::max(event.axisabs, 0);
+        }
+        if (event.type != DIET_BUTTONPRESS && event.type != DIET_BUTTONRELEASE) continue;
+        mousepos.Pressed = event.type == DIET_BUTTONPRESS;
+        if (std::exchange(Held, false) && !mousepos.Pressed) continue;
+        int x = 0, y = 0;
+        dlayer->GetCursorPosition(dlayer, &x, &y);
+        mousepos.X = static_cast<u16>(told[0] < 0 ? x : told[0]);
+        mousepos.Y = static_cast<u16>(told[1] < 0 ? y : told[1]);
+        return mousepos.Pressed ? KEY_TOUCH_PRESS : KEY_TOUCH_RELEASE;
+    }
+    return KEY_NONE;
+}
+
+bool drop_Input() {
+    DFBInputEvent event;
+    bool any = false;
+    while (next_Event(kb_buffer, true, &event)) any = true;
+    for (; read_Touch() != KEY_NONE; any = true)
+        if (is_Stop_Shown() && is_Touched(&isub[START_STOP])) Stop_Touched = 1;
+    while (pop_Key_Fifo() != KEY_NONE) any = true;
+    Held = mousepos.Pressed;
+    lift_Buttons();
+    return any;
+}
+
+void await_Reader() {
+    constexpr i32 REST = 300;
+    Unread_Until = clock_ms() + REST;
+}
+
+// ---- Keys and places
 
 void push_Key_Fifo(u16 key) {
     if (_key_fifo_nb < KEY_FIFO_SIZE) _key_fifo[_key_fifo_nb++] = key;

@@ -116,6 +116,7 @@ void take_Touches(T_TouchState* before) {
     before->Keyboard = std::exchange(KbdModal, T_KbdModal());
     before->Mode = std::exchange(_touchMode, 3);
     before->Stop = std::exchange(Stop_Allowed, 0);
+    await_Reader();
 }
 
 void give_Back_Touches(T_TouchState* before) {
@@ -127,6 +128,7 @@ void give_Back_Touches(T_TouchState* before) {
     KbdModal = before->Keyboard;
     _touchMode = before->Mode;
     Stop_Allowed = before->Stop;
+    await_Reader();
 }
 
 void open_Dialog(T_Dialog* dialog, const T_Rgb& text, const T_Rgb& back, u8 back_mode) {

@@ -97,6 +97,7 @@ i32 get_UserConfirmationFn_v0(i32 comment, u32 mode) {
 static u16 ask_Terminal(const std::vector<std::string>& lines, u32 buttons) {
     utf8_copy(Screen.Comment.Text, lines.back().c_str(), TEXT_SIZE);
     disp_CommentText();
+    drain_Keys();
     u16 key;
     do {
         key = get_Keycode();
@@ -230,6 +231,8 @@ u8 NoComponents() {
 
 u16 wait_Key_Pressed() {
     const auto wait = []() -> i32 {
+        drain_Keys();
+        await_Reader();
         u16 key;
         do key = get_Keycode();
         while (key == KEY_NONE && McState.Run);

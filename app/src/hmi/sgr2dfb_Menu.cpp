@@ -65,9 +65,3 @@ void dfb_button_set_ntext(T_Button* b, i32 text) {
     get_TextButton(text, label);
     dfb_button_set_text(b, label);
 }
-
-void set_button_StartStop(u8 start) {
-    DisplayLock lock(mutex_Display);
-    dfb_button_set_imgpack(&isub[START_STOP], start == 1 ? 606 : 688, 15, Theme.SubIcons.Img.W,
-                           Theme.SubIcons.Img.H);
-}

@@ -4,8 +4,6 @@
 
 struct T_menu_gen;
 
-constexpr i32 START_STOP = 8;                          // its index in `isub`
-void set_button_StartStop(u8 start);                   // 1 start picture, else stop picture
 void dfb_button_set_ntext(T_Button* button, i32 text); // of the [Buttons] texts
 
 void dfb_fn_enable_v0(T_menu_gen* menu, i32 text, u16 key);

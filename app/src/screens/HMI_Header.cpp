@@ -11,6 +11,7 @@
 #include "screens/service/HMI_Const.h"
 #include <algorithm>
 #include <cstring>
+#include <string>
 
 constexpr size_t TITLE_SIZE = 46;
 
@@ -138,13 +139,11 @@ static void put_Message(const char* text, i32 width, const T_ZonePos& zone, i32 
     SGR_PutStr(static_cast<u16>(zone.X + dx), static_cast<u16>(zone.Y + dy), line, 0);
 }
 
-static void repaint_Text(bool comment, bool alarm, bool message) {
+static void repaint_Text(std::string comment, bool alarm, bool message) {
     const T_ZonePos &c = Screen.Comment.Pos, &a = Screen.Alarm.Pos;
     SGR_Fill(c.X, c.Y, c.X_End, c.Y_End, 0);
-    if (comment) {
-        string_Trunc(Screen.Comment.Text, c.Width);
-        SGR_PutStr(c.X, static_cast<u16>(c.Y + 1), Screen.Comment.Text, 1);
-    }
+    string_Trunc(comment.data(), c.Width);
+    if (*comment.data()) SGR_PutStr(c.X, static_cast<u16>(c.Y + 1), comment.data(), 1);
     if (message) {
         const T_ZonePos& line = Screen.Menu.Pos[Screen.Menu.MidLine];
         SGR_PutStr(line.X, line.Y, Screen.Menu.Msg.Text, 1);
@@ -153,19 +152,20 @@ static void repaint_Text(bool comment, bool alarm, bool message) {
     if (alarm) put_Message(Screen.Alarm.Text, a.Width, a, 0, 1);
 }
 
-static void repaint_Icons(bool comment, bool alarm, bool message) {
+static void repaint_Icons(const std::string& text, bool alarm, bool message) {
     const i32 width = Screen.Alarm.Pos.Width;
+    const bool comment = !text.empty();
     if (alarm) {
         const T_ZonePos& zone = Screen.Alarm.Pos;
         DFB_Set_Alarm_Context();
         draw_Box(zone, {230, 0, 0}, {255, 75, 75});
         const i32 x = Display_Alarm_Icon() + 6;
         put_Message(Screen.Alarm.Text, width - x, zone, x, comment ? 6 : 15);
-        if (comment) put_Message(Screen.Comment.Text, width - 2 * x, zone, x, 25);
+        if (comment) put_Message(text.c_str(), width - 2 * x, zone, x, 25);
     } else if (comment) {
         DFB_Set_Comment_Context();
         draw_Box(Screen.Comment.Pos, {230, 230, 0}, {255, 255, 75});
-        put_Message(Screen.Comment.Text, width - 10, Screen.Comment.Pos, 10, 15);
+        put_Message(text.c_str(), width - 10, Screen.Comment.Pos, 10, 15);
     } else {
         const T_ZonePos& z = Screen.Header.Pos;
         DFB_Set_Header_Context();
@@ -181,11 +181,17 @@ static void repaint_Icons(bool comment, bool alarm, bool message) {
     DFB_Set_Default_Context();
 }
 
-void Check_Header_Msg() {
+void Check_Header_Msg(i32 notice) {
+    static i32 shown = 0;
     // First the request, then the flags: what is set in between raises a new request.
-    if (Screen.Header_Refresh.exchange(0) != 1) return;
+    if (Screen.Header_Refresh.exchange(0) != 1 && notice == shown) return;
+    shown = notice;
     DisplayFrame frame;
-    const bool comment = Screen.Comment.Pending, alarm = Screen.Alarm.Pending,
-               message = Screen.Menu.Msg.Shown;
+    const bool alarm = Screen.Alarm.Pending, message = Screen.Menu.Msg.Shown;
+    std::string comment;
+    if (notice)
+        comment = comment_Text(notice);
+    else if (Screen.Comment.Pending)
+        comment = Screen.Comment.Text;
     Theme.IconMode == 1 ? repaint_Icons(comment, alarm, message) : repaint_Text(comment, alarm, message);
 }

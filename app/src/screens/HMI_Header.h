@@ -3,8 +3,8 @@
 // title, host and user name. Main thread; called by the key poll.
 #include "Types.h"
 
-void Check_Header_Msg();
-void disp_Header_Panel(); // any thread
+void Check_Header_Msg(i32 notice = 0); // notice: a comment text in the place of the comment line, 0 none
+void disp_Header_Panel();              // any thread
 void get_Header_Filename(char* title, size_t size);
 void disp_Header_Hostname(u8 force); // 1: read and measured anew
 i32 Display_Alarm_Icon();            // under mutex_Display; its width

@@ -292,16 +292,16 @@ static void offer_Touch_To_Window(u16* key) {
 
 void manage_stop(u16* key) {
     if (!Stop_Allowed) dfb_remove_modal_stop(); // a dialog came over it
-    if (NC_Waiting_StopCode() || !is_Machine_Running()) {
+    const bool running = is_Machine_Running();
+    if (*key == KEY_ICON_START && is_Stop_Shown()) {
+        Stop_Touched = 1;
+        if (running) *key = KEY_NONE;
+    }
+    if (NC_Waiting_StopCode() || !running) {
         dfb_remove_modal_stop();
-    } else if (*key == KEY_ICON_START) {
-        if (Stop_Allowed) {
-            if (StopModal.Shown)
-                dfb_remove_modal_stop();
-            else
-                dfb_show_modal_stop();
-        }
-        *key = KEY_NONE;
+    } else if (Stop_Touched && Stop_Allowed) { // else when the dialog has closed
+        Stop_Touched = 0;
+        StopModal.Shown ? dfb_remove_modal_stop() : dfb_show_modal_stop();
     } else if (StopModal.Shown && *key != KEY_NONE) {
         const bool touch = *key == KEY_TOUCH_PRESS || *key == KEY_TOUCH_RELEASE;
         if (touch)

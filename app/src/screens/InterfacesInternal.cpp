@@ -2,6 +2,7 @@
 #include "Clock.h"
 #include "carriage/Alarms.h"
 #include "carriage/BatteryRun.h"
+#include "carriage/CarriageButtons.h"
 #include "devices/Buzzer.h"
 #include "gui/utf8.h"
 #include "hmi/DFB_Modal.h"
@@ -13,6 +14,7 @@
 #include "records/CmdStruct.h"
 #include "records/McState.h"
 #include "records/Trouble.h"
+#include "records/Work.h"
 #include "screens/HMI_Header.h"
 #include "screens/TouchPanel.h"
 #include "screens/service/HMI_Const.h"
@@ -23,7 +25,8 @@ static bool InitLCD = true; // the next poll is the first
 static i64 EnableTS = 0; // last touch, 0 = the touch panel is locked
 static i64 LcdOn = 0;    // last activity, 0 = the light is off
 static i64 DateUpdate = 0;
-static u8 CodeTS = 0; // step of the unlocking gesture
+static u8 CodeTS = 0;     // step of the unlocking gesture
+static i64 Lock_Told = 0; // until then a locked panel that was touched says how to unlock it
 
 // From 1 on. Whoever sets the calendar clock neither darkens the screen nor locks it.
 static i64 activity_Time() { return clock_ms() / 1000 + 1; }
@@ -87,6 +90,7 @@ static u16 manage_Activity(u16 key, i64 now) {
         disp_Header();
         clear_Comment();
     }
+    if (EnableTS == 0) Lock_Told = now + 5;
     if (LcdOn == 0) {
         KVR_Light(1);
         key = KEY_NONE;
@@ -169,10 +173,16 @@ u16 acknowledge_Alarm(u16 key) {
 
 // ---- Poll
 
+// In the message line: what the machine says before all comments, or when there is none.
+static i32 get_Notice() {
+    if (EnableTS == 0 && activity_Time() < Lock_Told) return 740;
+    return is_Machine_Running() && !Screen.Comment.Pending ? carriage_Awaits() : 0;
+}
+
 void manage_Poll() {
     const i64 now = clock_Time();
     serve_Questions();
-    Check_Header_Msg();
+    Check_Header_Msg(get_Notice());
     if (McState.Break_Time != 0 && now >= McState.Break_Time) {
         McState.Break_Time = 0;
         McState.Break_Pending = 1;

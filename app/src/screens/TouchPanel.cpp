@@ -1,4 +1,5 @@
 #include "screens/TouchPanel.h"
+#include "Clock.h"
 #include "gui/DFB_Buttons.h"
 #include "gui/Draw.h"
 #include "hmi/DFB_Modal.h"
@@ -52,29 +53,9 @@ static u16 alt_Key(DFBInputDeviceKeyIdentifier id) {
     return key;
 }
 
-// The next event of one kind; what is not accepted is thrown away. Both buffers may listen to one device: the
-// other kind is passed over.
-static bool next_Event(IDirectFBEventBuffer* buffer, bool accepted, bool keys, DFBInputEvent* event) {
-    if (buffer == nullptr) return false;
-    if (!accepted) {
-        buffer->Reset(buffer);
-        return false; // also when the next one has come by now
-    }
-    while (buffer->HasEvent(buffer) == DFB_OK) {
-        DFBEvent any;
-        if (buffer->GetEvent(buffer, &any) != DFB_OK) return false;
-        if (any.clazz != DFEC_INPUT) continue;
-        const bool is_key = any.input.type == DIET_KEYPRESS || any.input.type == DIET_KEYRELEASE;
-        if (is_key != keys) continue;
-        *event = any.input;
-        return true;
-    }
-    return false;
-}
-
 static u16 poll_Keys() {
     DFBInputEvent event;
-    if (!next_Event(kb_buffer, is_touchMode_Mode_KEYBOARD(), true, &event) || event.type != DIET_KEYPRESS)
+    if (!next_Event(kb_buffer, true, &event) || event.type != DIET_KEYPRESS || !is_touchMode_Mode_KEYBOARD())
         return KEY_NONE;
     switch (static_cast<i32>(event.modifiers)) {
     case 0: return plain_Key(event.key_id);
@@ -84,19 +65,7 @@ static u16 poll_Keys() {
     }
 }
 
-static u16 poll_Touch() {
-    DFBInputEvent event;
-    do { // a run of motions counts as one, and what follows it comes at once
-        if (!next_Event(ms_buffer, is_touchMode_Mode_TOUCHSCREEN(), false, &event)) return KEY_NONE;
-    } while (event.type == DIET_AXISMOTION);
-    if (event.type != DIET_BUTTONPRESS && event.type != DIET_BUTTONRELEASE) return KEY_NONE;
-    int x = 0, y = 0;
-    dlayer->GetCursorPosition(dlayer, &x, &y);
-    mousepos.X = static_cast<u16>(x);
-    mousepos.Y = static_cast<u16>(y);
-    mousepos.Pressed = event.type == DIET_BUTTONPRESS;
-    return mousepos.Pressed ? KEY_TOUCH_PRESS : KEY_TOUCH_RELEASE;
-}
+static bool is_Touch(u16 key) { return key == KEY_TOUCH_PRESS || key == KEY_TOUCH_RELEASE; }
 
 static bool offer_Touch(T_Button* buttons, i32 nb) {
     for (i32 i = 0; i < nb; i++)
@@ -105,16 +74,14 @@ static bool offer_Touch(T_Button* buttons, i32 nb) {
 }
 
 u16 get_Keycode_DFB(u8 no_buttons) {
+    if (clock_ms() < Unread_Until && drop_Input()) await_Reader();
     u16 key = poll_Keys();
-    if (key == KEY_NONE) key = poll_Touch();
+    if (key == KEY_NONE) key = read_Touch();
+    if (is_Touch(key) && !is_touchMode_Mode_TOUCHSCREEN()) key = KEY_NONE;
     manage_vkbd(&key);
-    if (!no_buttons && (key == KEY_TOUCH_PRESS || key == KEY_TOUCH_RELEASE)) {
-        // Every row sees the touch, also after another row took it.
-        bool taken = offer_Touch(but, DFB_Nb_Buttons);
-        taken |= offer_Touch(imenu, DFB_Nb_imenu);
-        taken |= offer_Touch(isub, DFB_Nb_isub);
-        taken |= offer_Touch(ifn, DFB_Nb_ifn);
-        taken |= offer_Touch(ilist, DFB_Nb_ilist);
+    if (!no_buttons && is_Touch(key)) {
+        bool taken = false; // every row sees the touch, also after another row took it
+        for_Rows([&](T_Button* row, i32 nb) { taken |= offer_Touch(row, nb); });
         if (taken) key = KEY_NONE;
     }
     if (key == KEY_NONE) key = pop_Key_Fifo();

@@ -84,10 +84,8 @@ static i32 find_Carriage() {
     if (status == 1) return 0;
     if (status < 0) return status;
     drain_Keys();
-    set_button_StartStop(1);
     status = ctrl_Car_Reposition();
     if (status == 0) status = ctrl_Car_Reposition(); // the first time may only have shown where it stands
-    set_button_StartStop(0);
     if (status == 0) clear_Alarm();
     return status == 1 ? 0 : status == 0 ? -1 : status;
 }
