@@ -6,12 +6,10 @@
 #include "hmi/HMI_Texts.h"
 #include "hmi/Zones.h"
 #include "records/McState.h"
-#include <deque>
+#include "screens/Typing.h"
 #include <gtest/gtest.h>
 #include <string>
 #include <sys/stat.h>
-
-inline std::deque<u16> keys_Typed;
 
 // When he has typed everything he switches the machine off, so that no page waits for ever.
 inline u16 type_Key() {
