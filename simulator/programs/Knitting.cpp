@@ -11,6 +11,7 @@
 #include "program/PassCoding.h"
 #include "program/Save.h"
 #include "program/Writer.h"
+#include "records/Fabric.h"
 #include "records/Machine.h"
 #include "records/Sample.h"
 #include "records/Work.h"
@@ -30,6 +31,7 @@ void set_Machine(const T_Machine& machine) {
     Mc.DEZ_Type = machine.Model;
     System.Nb = machine.Systems;
     Cnt.Per_Needle = 4;
+    Comb.Type = machine.Comb;
     YG_All.With_Motor = machine.Model != 32;
     YG_All.Nb = machine.Guides_R + machine.Guides_L;
     YG_All.Nb_R = machine.Guides_R;

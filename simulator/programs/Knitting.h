@@ -18,6 +18,7 @@ struct T_Machine { // what a program's header and its guide numbers depend on
     i32 Systems, Guides_R, Guides_L;
     std::vector<i32> Carried = {}; // the guide behind each carries it
     i32 Type = 2;                  // of those carried: 2 weaving, 6 popup
+    u8 Comb = 1;                   // its type
 };
 void set_Machine(const T_Machine& machine);
 i32 right_Guides(); // the left ones have the next numbers

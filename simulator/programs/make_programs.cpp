@@ -502,10 +502,13 @@ static void write_Batch(const std::filesystem::path& folder, const string& name,
 
 int main(int argc, char** argv) {
     if (argc != 2) return std::fprintf(stderr, "make_programs FOLDER\n"), 2;
-    const T_Machine machines[] = {
-        {"machines/solenoid_guides", 32, 2, 6, 2},         {"machines/three_systems", 40, 3, 12, 12},
-        {"machines/weaving_guides", 48, 3, 6, 6, {3, 9}},  {"machines/older_weaving", 41, 3, 6, 6, {3, 9}},
-        {"machines/popup_guides", 48, 3, 6, 6, {3, 9}, 6}, {"room", 40, 2, 8, 8}};
+    const T_Machine machines[] = {{"machines/one_system", 42, 1, 8, 8, {}, 2, 3},
+                                  {"machines/solenoid_guides", 32, 2, 6, 2},
+                                  {"machines/three_systems", 40, 3, 12, 12},
+                                  {"machines/weaving_guides", 48, 3, 6, 6, {3, 9}},
+                                  {"machines/older_weaving", 41, 3, 6, 6, {3, 9}},
+                                  {"machines/popup_guides", 48, 3, 6, 6, {3, 9}, 6},
+                                  {"room", 40, 2, 8, 8}};
     std::filesystem::path folder;
     for (const T_Machine& machine : machines) {
         set_Machine(machine);
@@ -526,6 +529,10 @@ int main(int argc, char** argv) {
             continue;
         }
         write(folder, "jersey", jersey());
+        if (machine.Systems == 1) {
+            write(folder, "comb", with_comb());
+            continue;
+        }
         write(folder, "long", long_cycles());
         write(folder, "transfer", ribs_by_transfer());
         write(folder, "rib", rib_with_racking());

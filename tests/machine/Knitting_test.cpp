@@ -34,6 +34,18 @@ TEST_F(Knitting, with_settings_at_their_limits) {
     EXPECT_EQ(1, sim_Input(CAR_INIT));
 }
 
+class ShortCarriage : public Machine {
+    void SetUp() override {
+        ASSERT_EQ(0, change_Machine("one_system"));
+        Machine::SetUp();
+    }
+};
+TEST_F(ShortCarriage, knits_with_a_comb_that_grips) {
+    knit("comb");
+    EXPECT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
 class SolenoidGuides : public Machine {
     void SetUp() override {
         ASSERT_EQ(0, change_Machine("solenoid_guides"));

@@ -26,13 +26,14 @@
 #include "screens/service/HMI_Const.h"
 #include "screens/service/Service.h"
 #include <cstring>
+#include <optional>
 #include <sys/stat.h>
 
 namespace {
+u8 restart_Asked; // what a page asks for
 template <auto Page> u16 run() {
-    static u8 restart;
     if constexpr (std::is_invocable_v<decltype(Page), u8*>)
-        return Page(&restart);
+        return Page(&restart_Asked);
     else
         return Page();
 }
@@ -81,7 +82,7 @@ const struct {
      "="},
     {"upper take-down", run<ctrl_Conf_TkDw_Up>, read<init_Variables_TkDw_Up>},
     {"upper take-down in use", run<ctrl_Const_TkDw_Up>, read<init_Variables_TkDw_Up>},
-    {"yarn guides", run<ctrl_Conf_YarnGuides>, read_Guides, "8B"}, // the boards alone keep 8, nobody 18
+    {"yarn guides", run<ctrl_Conf_YarnGuides>, read_Guides, "B"}, // nobody keeps 18
     {"yarn guides in use", run<ctrl_Const_YarnGuides_General>, read_Guides},
     {"solenoid guides", run<ctrl_Conf_YarnGuides>, read_Guides, "B", "solenoid_guides"},
     {"anticipations", run<ctrl_Const_YarnGuides_Anticipations>, read_Guides, "", "solenoid_guides"},
@@ -98,7 +99,7 @@ u16 key;
 // Pages drop what was typed before they opened: every second poll has nothing.
 u16 press() {
     static bool idle = false;
-    shown.clear();
+    if (!menu_gen.Menu.Text.empty()) shown.clear(); // else a question behind the page
     for (size_t i = 0; i < menu_gen.Menu.Text.size(); i++)
         shown.push_back(menu_gen.Menu.Enable[i] ? menu_gen.Menu.Text[i].data() : "");
     return (idle = !idle) ? KEY_NONE : key;
@@ -138,16 +139,25 @@ void open_Pages() {
 }
 }
 
+static std::vector<u16> fitted_Components() {
+    std::vector<u16> fitted;
+    for (u16 id = 0; id < NB_COMPONENT_NAMES; id++)
+        if (component_exists(id)) fitted.push_back(id);
+    return fitted;
+}
+
 using SettingsPages = OnMachine<const char*>;
-INSTANTIATE_TEST_SUITE_P(All, SettingsPages, testing::Values("", "solenoid_guides"));
+INSTANTIATE_TEST_SUITE_P(All, SettingsPages, testing::Values("", "one_system", "solenoid_guides"));
 
 TEST_P(SettingsPages, KeepWhatTheyShow) {
     open_Pages();
     for (const auto& p : PAGES) {
-        if (strcmp(p.Machine, GetParam()) != 0) continue;
+        const char* own = strcmp(GetParam(), "one_system") == 0 ? "" : GetParam();
+        if (strcmp(p.Machine, own) != 0) continue;
         p.Read();
         const size_t nb = look(p.Page).size();
         i32 changed = 0;
+        const std::vector<u16> fitted = fitted_Components();
         // From below and twice, since flags show and hide what follows them.
         for (size_t i = 2 * nb; i-- > 0;) {
             const size_t line = i % nb;
@@ -163,6 +173,92 @@ TEST_P(SettingsPages, KeepWhatTheyShow) {
             EXPECT_EQ(look(p.Page), after) << p.Name << ", line " << line + 1 << ", " << before;
         }
         EXPECT_GT(changed, 0) << p.Name;
+        const std::vector<u16> left = fitted_Components();
+        for (const u16 id : fitted)
+            EXPECT_TRUE(std::count(left.begin(), left.end(), id))
+                << p.Name << " took " << get_Component_Name(id);
+    }
+}
+
+// ---- A line is changed in a stopped piece: the machine knits it to its end, and the next one. SETTINGS=all tries each line
+// of each page on every machine.
+
+struct T_Changed {
+    const char *Machine, *Program, *Page;
+    size_t Line; // from 0
+};
+static std::ostream& operator<<(std::ostream& out, const T_Changed& c) {
+    return out << c.Machine << " " << c.Program << ": " << c.Page << " " << c.Line + 1;
+}
+static std::vector<T_Changed> all_Changes() {
+    if (!std::getenv("SETTINGS"))
+        return {{"", "comb", "comb", 0}, {"", "stripes", "selectors", 1}, {"", "stripes", "yarn guides", 7}};
+    std::vector<T_Changed> list;
+    for (const auto& [machine, program] :
+         {std::pair("", "stripes"), std::pair("", "comb"), std::pair("one_system", "comb"),
+          std::pair("solenoid_guides", "stripes"), std::pair("three_systems", "stripes"),
+          std::pair("weaving_guides", "woven"), std::pair("popup_guides", "popup")})
+        for (const auto& page : PAGES)
+            for (size_t line = 0; line < 24; line++) list.push_back({machine, program, page.Name, line});
+    return list;
+}
+
+struct ChangedSettings : OnMachine<T_Changed> {
+    static inline std::optional<i32> old_Value; // to go back to
+    static inline bool to_Max;
+    static i32 answer(i32* value, i32 other) {
+        const i32 before = *value;
+        *value = old_Value.value_or(other);
+        old_Value = old_Value ? std::nullopt : std::optional(before);
+        return 1;
+    }
+    static void open() {
+        open_Pages();
+        get_Int_Value_FromHMI = [](i32, i32* value, i32 min, i32 max) {
+            return answer(value, to_Max ? max : min);
+        };
+        get_Choice_Value_FromHMI = [](i32, i32* index, const i32*, i32 count) {
+            return answer(index, (*index + (to_Max ? count - 1 : 1)) % count);
+        };
+    }
+    static void change(u16 (*page)()) {
+        get_Keycode = press;
+        Screen.GoRoot = 0; // the end of a run leads there
+        Screen.Conf_Unlocked = 1;
+        const size_t line = GetParam().Line;
+        const std::vector<std::string> before = look(page);
+        if (!before[line].empty()) edit(page, line);
+        std::printf("%s -> %s\n", before[line].c_str(), look(page)[line].c_str());
+        get_Keycode = poll_Operator;
+    }
+    static void knit_On() {
+        EXPECT_TRUE(wait(is_Idle, 600)) << Screen.Alarm.Text;
+        EXPECT_EQ(1, Work.Pieces_Done);
+    }
+};
+INSTANTIATE_TEST_SUITE_P(All, ChangedSettings, testing::ValuesIn(all_Changes()));
+
+TEST_P(ChangedSettings, KnitOn) {
+    const auto& page = *std::find_if(std::begin(PAGES), std::end(PAGES),
+                                     [](const auto& p) { return strcmp(p.Name, GetParam().Page) == 0; });
+    open();
+    if (look(page.Page).size() <= GetParam().Line) GTEST_SKIP();
+    get_Keycode = poll_Operator;
+    may_Notice = ":"; // what is measured wrongly is knitted wrongly
+    load(GetParam().Program);
+    for (const bool max : {false, true}) {
+        to_Max = max;
+        knit_Loaded(1);
+        ASSERT_TRUE(wait([] { return Work.Nb_Pass > 7; }, 600));
+        stop_Row();
+        change(page.Page);
+        press_Auto();
+        knit_On();
+        if (restart_Asked || HasFailure()) return;
+        knit_Loaded(1);
+        knit_On();
+        change(page.Page);
+        if (restart_Asked || DEZ.Length <= 0) return; // the machine can no longer knit it
     }
 }
 

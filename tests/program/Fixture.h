@@ -56,6 +56,7 @@ struct Program : testing::Test {
 
     static i32 load(const std::vector<u8>& bytes) { // as if read from a file
         close_DEZ_File(0);
+        if (bytes.empty()) return -1;
         std::snprintf(Sample.Data[0].Name, sizeof Sample.Data[0].Name, "test");
         DEZ.Length = i32(bytes.size());
         DEZ.MaxLength = DEZ.Length * 12 / 10;

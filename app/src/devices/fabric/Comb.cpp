@@ -7,6 +7,7 @@
 #include "records/KeyCodes.h"
 #include "records/Machine.h"
 #include "records/Package.h"
+#include "records/Work.h"
 #include <algorithm>
 #include <cstring>
 
@@ -139,8 +140,12 @@ u16 ctrl_Conf_Comb(u8* restart) {
                                       return needles != 3;
                                   }};
     const u16 key = page.run({
-        line_Fitted(),
-        line_Choice(328, type, {476, 477, 593, 636}).any_answer().changed(preset_Selection).shown(Comb.With),
+        line_Fitted().locked(is_Machine_Running), // it may hold the fabric
+        line_Choice(328, type, {476, 477, 593, 636})
+            .any_answer()
+            .changed(preset_Selection)
+            .shown(Comb.With)
+            .locked(is_Machine_Running),
         (grid ? line_Value(268, Comb.FirstNeedle, 1, Mc.NbNeedles) : line_Value(326, Comb.Offset, 0, 32))
             .any_answer()
             .shown(Comb.With),

@@ -129,7 +129,7 @@ static i32 rise_from_Home() {
                  {COMB_POS_H1, 1, 3},   {COMB_POS_H1, 0, 3}, // the first two: only with a third mark
                  {COMB_POS_2_H1, 1, 1}, {COMB_POS_2_H1, 0, 2}, {COMB_POS_H1, 1, -1}}; // type 4
     const bool type_4 = Comb.Type == 4;
-    for (i32 i = type_4 ? 6 : Comb.Type == 3 && has_Third_Mark() ? 0 : 2; i < (type_4 ? 9 : 6); i++) {
+    for (i32 i = type_4 ? 6 : has_Third_Mark() ? 0 : 2; i < (type_4 ? 9 : 6); i++) {
         const i32 status = move_Comb(1, Comb.Tork_Rise, MARKS[i].Input, MARKS[i].Level);
         if (status == 0) continue;
         Comb.State = MARKS[i].Before;

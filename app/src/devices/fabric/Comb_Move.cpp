@@ -228,7 +228,7 @@ static void arrive_Home() {
     Comb.Wait = 0; // of the run start
 }
 
-bool has_Third_Mark() { return has_Short_Carriage(); }
+bool has_Third_Mark() { return Comb.Type == 3 && has_Short_Carriage(); }
 
 // Where it is after a mark below the bed.
 static i32 place_Down(i32 before, u16 level) {

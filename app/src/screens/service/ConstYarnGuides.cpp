@@ -46,6 +46,8 @@ u16 ctrl_Const_YarnGuides_General() {
     static T_SettingsPage page{133, write_All<update_Variables_YarnGuides, update_Variables_PressOn>,
                                CONSTANTS, while_Knitting};
     const i32 longest = Mc.DEZ_Type == 45 ? 70 : 40;
+    const i32 foot =
+        (8 * 5 * Mc.Gauge + 126) / 127; // needles for the 8 mm that the load-up's foot takes beside a guide
     std::string off;
     for (i32 i = 0; i < PressOn.YG_Off_Nb; i++) off += std::string(" ") + YG[PressOn.YG_Off_List[i]].Name;
     char disabled[TEXT_SIZE];
@@ -53,7 +55,7 @@ u16 ctrl_Const_YarnGuides_General() {
     add_etc_at_string(disabled, 50, sizeof disabled);
     return page.run({
         line_YesNo(182, YG_All.Enable),
-        line_Value(184, YG_All.Selvedge_First, 1, 20),
+        line_Value(184, YG_All.Selvedge_First, foot, 20),
         line_Value(185, YG_All.Selvedge_Next, 1, 20),
         line_Value(284, YG_All.Lengthening, 1, longest).param(longest).asked(464),
         line_Text(389, off).shown(YG_All.With_Motor).edit(switch_Off),
