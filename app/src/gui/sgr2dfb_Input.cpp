@@ -24,11 +24,14 @@ bool next_Event(IDirectFBEventBuffer* buffer, bool keys, DFBInputEvent* event) {
     return false;
 }
 
-static bool Held; // the finger lay on the panel when all was thrown away: lifting it is no touch
+constexpr i32 REST = 300; // ms: fingers that pause shorter go on tapping
+static bool Goes_On;      // the last press did
+static bool Held;         // the finger lay on the panel when all was thrown away: lifting it is no touch
 
 u16 read_Touch() {
     // Several touches may wait, and the cursor stands where the last one was: a panel tells the place of each.
     static i32 told[2] = {-1, -1};
+    static i64 lifted = 0;
     DFBInputEvent event;
     while (next_Event(ms_buffer, false, &event)) {
         if (event.type == DIET_AXISMOTION && (event.flags & DIEF_AXISABS) && event.axis <= DIAI_Y) {
@@ -38,6 +41,11 @@ u16 read_Touch() {
         }
         if (event.type != DIET_BUTTONPRESS && event.type != DIET_BUTTONRELEASE) continue;
         mousepos.Pressed = event.type == DIET_BUTTONPRESS;
+        const i64 time = event.timestamp.tv_sec * i64{1000} + event.timestamp.tv_usec / 1000;
+        if (mousepos.Pressed)
+            Goes_On = time >= lifted && time < lifted + REST;
+        else
+            lifted = time;
         if (std::exchange(Held, false) && !mousepos.Pressed) continue;
         int x = 0, y = 0;
         dlayer->GetCursorPosition(dlayer, &x, &y);
@@ -52,18 +60,15 @@ bool drop_Input() {
     DFBInputEvent event;
     bool any = false;
     while (next_Event(kb_buffer, true, &event)) any = true;
-    for (; read_Touch() != KEY_NONE; any = true)
-        if (is_Stop_Shown() && is_Touched(&isub[START_STOP])) Stop_Touched = 1;
+    for (; read_Touch() != KEY_NONE; any = true) // who taps twice to start does not stop
+        if (!Goes_On && is_Stop_Shown() && is_Touched(&isub[START_STOP])) Stop_Touched = 1;
     while (pop_Key_Fifo() != KEY_NONE) any = true;
     Held = mousepos.Pressed;
     lift_Buttons();
     return any;
 }
 
-void await_Reader() {
-    constexpr i32 REST = 300;
-    Unread_Until = clock_ms() + REST;
-}
+void await_Reader() { Unread_Until = clock_ms() + REST; }
 
 // ---- Keys and places
 

@@ -310,6 +310,7 @@ static T_Next browse_Files(T_Browser* page, bool may_be_empty, u8 deletable, cha
         may_be_empty = true;
         preselect(page, name);
         draw_Page(page);
+        await_Reader();
         do next = act_on_Key(page, read_Key(), deletable, directory, name, key);
         while (next == NEXT_KEY);
     }
@@ -419,6 +420,7 @@ i32 select_Directory(char* directory, u16* key) {
             break;
         }
         preselect(&page, "");
+        await_Reader();
         do {
             draw_Page(&page);
             next = act_on_Key(&page, read_Key(), &touched, key);

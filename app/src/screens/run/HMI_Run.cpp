@@ -269,7 +269,11 @@ static bool prepare_Run(u32 mode, u16 previousSlot, u16* savedSlot) {
     hmi_manage_Saved_Panel(static_cast<i32>(mode));
     manage_Disp_Alarm_Rm_All();
     if (!Cnt.Adjusted) {
-        get_Msg_Confirmation(504, 21, ASK_OK);
+        char service[TEXT_SIZE], initialise[TEXT_SIZE];
+        get_TextButton(4, service);
+        get_TextButton(23, initialise);
+        const std::string where = service + std::string(", ") + initialise + ", " + menu_Text(78);
+        get_Str_Confirmation((comment_Text(504) + " (" + where + ")").c_str(), 21, ASK_OK);
         clear_Alarm();
         return false;
     }
