@@ -69,6 +69,35 @@ TEST_P(SharedTracks, are_free_for_the_other_guide) {
 }
 INSTANTIATE_TEST_SUITE_P(All, SharedTracks, testing::Values(T_TrapRun{"solenoid_guides"}));
 
+// The emergency stop is pressed while a unit takes guides in. They stand where they are until the operator goes on; then
+// the rest is done, and every yarn is cut or held.
+using CutOff = Traps;
+TEST_P(CutOff, goes_on_where_it_was) {
+    knit("stripes");
+    const auto is_Parked = [] { return McState.CarMvt == CAR_MVT_INITIALIZED; };
+    const auto takes_In = [=] {
+        const T_CmdStruct& pass = running_Pass();
+        return (McState.Reversal == WaitExtend || is_Parked()) && pass.NbAns_Waited > 0 &&
+               std::any_of(pass.Trap_Mvt, pass.Trap_Mvt + YG_MAX, [](i32 movement) { return movement != 0; });
+    };
+    for (i32 moment = 500;; moment = (moment + 1500) % 6000) {
+        ASSERT_TRUE(wait([=] { return takes_In() || is_Idle(); }, 600));
+        if (is_Idle()) break;
+        pause(moment);
+        sim_Panel("press STOP");
+        pause(1000);
+        sim_Panel("release STOP");
+        const i32 moves = static_cast<i32>(sim_Passes().back().moves.size());
+        pause(3000);
+        EXPECT_EQ(moves, static_cast<i32>(sim_Passes().back().moves.size())) << moment;
+        is_Parked() ? void(sim_Panel("hold 1 MAN")) : press_Auto();
+        ASSERT_TRUE(wait([=] { return !takes_In(); }, 60)) << moment;
+    }
+    EXPECT_EQ(1, Work.Pieces_Done);
+    expect_All_Home();
+}
+INSTANTIATE_TEST_SUITE_P(All, CutOff, testing::Values(T_TrapRun{"three_systems"}, T_TrapRun{"popup_guides"}));
+
 // Something sticks, or an answer is lost, on the way of guide 2 into its trap. The machine stops and tells what; the
 // operator goes on, or ends the run when it waits for the answer. The next piece is knitted as ever.
 using TrapTroubles = Traps;

@@ -195,7 +195,7 @@ static bool is_Turn_Held() { // by an answer
 // How long the present state may last; 0 = for ever.
 static i32 get_Patience() {
     const i32 Mode = McState.CarMode, Mvt = McState.CarMvt, Current = CmdManage.READ_CurrentIndex;
-    if ((!is_Machine_Running() && !Service_Moving) || Current < 0) return 0;
+    if ((!is_Machine_Running() && !Service_Moving) || Current < 0 || is_CutOff()) return 0;
     if (Mvt == CAR_MVT_STOPPING) return STOP_TIME;
     if (Mode == CAR_MODE_MANUAL) return 0; // somebody holds the button
     const bool Late = Mode != CAR_MODE_STOP && McState.Reversal == WaitNextBuffer;

@@ -4,7 +4,9 @@
 #include "carriage/CarriageSecurity.h"
 #include "carriage/SlaveErrors.h"
 #include "comm/CanFraming.h"
+#include "comm/CanLink.h"
 #include "comm/CmdNow.h"
+#include "comm/DelayedActions.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/PassCommands.h"
 #include "comm/StaticExchange.h"
@@ -95,7 +97,7 @@ static bool is_Repeated(const T_CmdEntry& cmd, const T_Received& rx) {
     return rx.Function & ANSWER && cmd.Slaves_Sent && !(cmd.Slaves_Waited & rx.Slaves);
 }
 
-static void count_Answer(i32 StructIndex, T_CmdEntry& cmd, const T_Received& rx, const MSG_CAN* pMsgCan) {
+static void count_Answer(i32 StructIndex, T_CmdEntry& cmd, const T_Received& rx) {
     if (!(cmd.Slaves_Waited & rx.Slaves)) return;
     cmd.Slaves_Waited.fetch_xor(rx.Slaves);
     ++Nb_Answers;
@@ -107,7 +109,6 @@ static void count_Answer(i32 StructIndex, T_CmdEntry& cmd, const T_Received& rx,
     }
     log_NotAwaited("Message non attendu 4", cmd, rx);
     LOG_ERROR("    StructIndex = %i     NbAns_Waited = %i\n", StructIndex, +NbAns);
-    Error_Disp_Can_Msg(pMsgCan);
 }
 
 // A command failed that nobody has made provision for: everything stops and says so.
@@ -140,6 +141,87 @@ static void run_Outcome(i32 StructIndex, T_CmdEntry& cmd, bool Error) {
     if (Error && !pChain && !pFn) react_Error(cmd);
     answered_BeforeAccel(cmd, Error);
 }
+
+static void take_Answer(i32 StructIndex, T_CmdEntry& cmd, const T_Received& rx) {
+    pCmd_Matched = &cmd;
+    count_Answer(StructIndex, cmd, rx);
+    run_Outcome(StructIndex, cmd, rx.Function & ANS_ERROR);
+    pCmd_Matched = nullptr;
+}
+
+// ---- Cut off
+
+enum : u8 { NOT_CUT_OFF, PERHAPS_CUT_OFF, CUT_OFF }; // T_CmdEntry::CutOff
+static Atomic<i32> Nb_CutOff, Judgement = -1;        // commands, of the pass under way; pending action
+
+bool is_CutOff() { return Nb_CutOff > 0; }
+
+// A relative move would lead too far, but for the rollers, which turn against a stop.
+static bool can_Go_Again(const T_MsgRecord& msg) {
+    const bool homes = msg.FunctionNb() == 9, moves = msg.FunctionNb() == 12,
+               relative = moves && msg.pP[11] & 1;
+    return msg.MT == MT_GENERIC_OUT && (homes || moves) && msg.Function & ANSWER_WANTED &&
+           msg.Word(4) == POS_NOW && (!relative || msg.Word(2) == TKDW_UP_MOT);
+}
+
+template <class Use> static void for_CutOff(Use use) {
+    if (!is_CutOff() || CmdManage.READ_CurrentIndex < 0) return;
+    T_CmdStruct& pass = running_Pass();
+    for (i32 i = 0; i < pass.NbCmd_Used; i++)
+        if (pass.CmdTable[i].CutOff) use(pass.CmdTable[i]);
+}
+
+static void end_CutOff(T_CmdEntry& cmd) {
+    cmd.CutOff = NOT_CUT_OFF;
+    --Nb_CutOff;
+}
+
+// By now the safety chain has reported. With the power still there they are ordinary failures.
+static i32 judge_CutOff(u32) {
+    ExchangeLock lock;
+    const bool power = ErrState.Power_On;
+    for_CutOff([=](T_CmdEntry& cmd) {
+        if (cmd.CutOff == CUT_OFF) return;
+        cmd.CutOff = CUT_OFF;
+        if (!power) return;
+        end_CutOff(cmd);
+        const T_MsgRecord& answer = *msg_of(cmd.Msg_Ans);
+        take_Answer(CmdManage.READ_CurrentIndex, cmd,
+                    {answer.Slaves, answer.MT, answer.Function, 0, answer.Word(0)});
+    });
+    return 0;
+}
+
+static bool may_Be_CutOff(i32 StructIndex, T_CmdEntry& cmd) {
+    if (!is_Machine_Running() || is_Exchange() || StructIndex != CmdManage.READ_CurrentIndex ||
+        !can_Go_Again(*msg_of(cmd.Msg_Cmd)))
+        return false;
+    if (!cmd.CutOff) ++Nb_CutOff;
+    cmd.CutOff = ErrState.Power_On ? PERHAPS_CUT_OFF : CUT_OFF;
+    if (ErrState.Power_On) delay_or_Run(Judgement, 100, judge_CutOff);
+    return true;
+}
+
+void resume_CutOff() {
+    CmdLock lock;
+    for_CutOff([](T_CmdEntry& cmd) {
+        end_CutOff(cmd);
+        send_Msg(msg_of(cmd.Msg_Cmd)); // it is still counted as not answered
+    });
+}
+
+bool forget_CutOff() {
+    CmdLock lock;
+    const bool any = is_CutOff();
+    for_CutOff([](T_CmdEntry& cmd) {
+        end_CutOff(cmd);
+        cmd.Slaves_Waited = 0;
+    });
+    Nb_CutOff = 0;
+    return any;
+}
+
+// ----
 
 i32 match_Answer(T_MsgRef MsgLocation, const MSG_CAN* pMsgCan) {
     const T_MsgRecord* pMsg = msg_of(MsgLocation);
@@ -190,9 +272,11 @@ i32 match_Answer(T_MsgRef MsgLocation, const MSG_CAN* pMsgCan) {
         free_MsgIndex_READ(&MsgLocation);
         return 0;
     }
-    count_Answer(StructIndex, *pCmd_RX, rx, pMsgCan);
-    run_Outcome(StructIndex, *pCmd_RX, rx.Function & ANS_ERROR);
-    pCmd_Matched = nullptr;
+    if (rx.Function & ANS_ERROR && may_Be_CutOff(StructIndex, *pCmd_RX)) {
+        pCmd_Matched = nullptr;
+        return 0;
+    }
+    take_Answer(StructIndex, *pCmd_RX, rx);
     if (is_Exchange()) end_Exchange_AfterOthers();
     return 0;
 }

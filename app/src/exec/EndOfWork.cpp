@@ -48,6 +48,7 @@
 #include "records/Trouble.h"
 #include "records/Work.h"
 #include "records/YarnDevices.h"
+#include <algorithm>
 
 // ---- Stop request
 
@@ -156,9 +157,22 @@ void wait_LastAnswers() {
     u32 answers = Nb_Answers;
     for (i32 i = 0; i < 1000 && pass.NbAns_Waited > 0 && McState.Run; i++) {
         sleep_ms(10);
-        if (answers != Nb_Answers) i = 0;
+        const bool waits = is_CutOff(); // for the operator, who lets it go on by MAN
+        if (waits && Work.Stop & STOP_NOW) break;
+        if (waits || answers != Nb_Answers) i = 0;
         answers = Nb_Answers;
     }
+}
+
+// Guides were on their way into their traps when the power went, and the run ends all the same: somebody must look at
+// the yarns.
+static void give_Up_CutOff(const T_CmdStruct& pass) {
+    const bool right = pass.DirIndexMask != 0;
+    const auto any = [&] {
+        return std::any_of(pass.Trap_Mvt, pass.Trap_Mvt + YG_MAX, [](i32 mvt) { return mvt != 0; });
+    };
+    if (forget_CutOff() && (right ? is_YT_Mot_R() : is_YT_Mot_L()) && any())
+        get_Alarm_Confirmation(right ? 118 : 117, 21, ASK_OK);
 }
 
 void ctrl_EndOfWork() {
@@ -188,7 +202,9 @@ void ctrl_EndOfWork() {
             record_Fabric(pass, 0);
         }
         if (current >= 0) wait_LastAnswers();
+        give_Up_CutOff(pass);
     } else {
+        give_Up_CutOff(pass);
         cancel_Panel_Saved();
         record_Fabric(pass, 1);
         settle_Guides(pass, PASS_STOPPED);

@@ -29,6 +29,7 @@ struct T_CmdEntry {
     T_CmdEntry* pCmd_AnsErr = nullptr;                      // chain to send on an error answer
     T_CmdHandler pFn_AnsOK = nullptr, pFn_AnsErr = nullptr; // called by R
     u8 BeforeAccel = 0; // the carriage waits for its answer (comm/PassCommands.h)
+    u8 CutOff = 0;      // R: its motor had no power (carriage/Matching.h)
 };
 constexpr i32 NB_CMD = 1024;
 
