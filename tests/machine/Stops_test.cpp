@@ -49,6 +49,8 @@ TEST_F(Stops, alarm_over_a_question) {
         sim_Panel("input YARN_SEC_H1 1");
         ASSERT_TRUE(wait([] { return ErrState.Displayed == 1; }, 20));
         mousepos = {1, 400, 30}; // on the alarm
+        acknowledge_Alarm(KEY_NONE);
+        pause(600); // he reads it
         taken += acknowledge_Alarm(key) == KEY_NONE;
         EXPECT_EQ(key == KEY_TOUCH_PRESS ? 2 : 1, taken);
     }

@@ -149,6 +149,8 @@ TEST_F(Panel, ContrastKeysKeepTheCursorOfASearch) {
 TEST_F(Panel, AlarmsAreAcknowledgedByTheKeyAlone) {
     CmdManage.READ_BuildIndex = -1; // nothing for the boards
     ErrState.Displayed = 1;
+    EXPECT_EQ(press(KEY_OK), KEY_OK); // meant for what was there before it
+    sleep_ms(600);
     EXPECT_EQ(press('5'), '5');
     EXPECT_TRUE(ErrState.Displayed);
     EXPECT_EQ(press(KEY_OK), KEY_NONE);
