@@ -231,7 +231,13 @@ struct ChangedSettings : OnMachine<T_Changed> {
         std::printf("%s -> %s\n", before[line].c_str(), look(page)[line].c_str());
         get_Keycode = poll_Operator;
     }
-    static void knit_On() {
+    // A value that does not go with this machine ends in an alarm, and the operator takes it back.
+    static void knit_On(u16 (*page)()) {
+        if (!wait(is_Idle, 600)) {
+            std::printf("Alarm : %s\n", Screen.Alarm.Text);
+            change(page);
+            press_Auto();
+        }
         EXPECT_TRUE(wait(is_Idle, 600)) << Screen.Alarm.Text;
         EXPECT_EQ(1, Work.Pieces_Done);
     }
@@ -253,10 +259,10 @@ TEST_P(ChangedSettings, KnitOn) {
         stop_Row();
         change(page.Page);
         press_Auto();
-        knit_On();
+        knit_On(page.Page);
         if (restart_Asked || HasFailure()) return;
         knit_Loaded(1);
-        knit_On();
+        knit_On(page.Page);
         change(page.Page);
         if (restart_Asked || DEZ.Length <= 0) return; // the machine can no longer knit it
     }

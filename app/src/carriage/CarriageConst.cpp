@@ -18,6 +18,8 @@
 #include "records/Package.h"
 #include "records/Screen.h"
 #include "records/Work.h"
+#include <algorithm>
+#include <iterator>
 
 // ---- Settings page
 
@@ -30,28 +32,27 @@ static i32 get_RampChoice() {
     return 1; // never chosen: the standard ramp
 }
 
-// The ramps that the choice offers come into the configuration with the first choice, and to the boards at
-// the next start.
-static void insert_Ramps(u8* pRestart) {
-    const i32 Results[] = {
+// The ramps that the choice offers come into the configuration with the first choice.
+static bool insert_Ramps() {
+    const i32 results[] = {
         insert_shape_ramp(CAR_MOT_RAMP_AUTO_1, CAR_MOT_RAMP_ERR, 4, "4 10 20 10 10 40 16 10 90 24 10 1024"),
         insert_const_ramp(CAR_MOT_RAMP_AUTO_2, CAR_MOT_RAMP_ERR, 10, 4),
         insert_const_ramp(CAR_MOT_RAMP_AUTO_3, CAR_MOT_RAMP_ERR, 10, 2),
     };
-    bool Inserted = false, Failed = false;
-    for (i32 Result : Results) {
-        Inserted |= Result == -1;
-        Failed |= Result == 0;
-    }
-    if (Failed) get_Alarm_Confirmation(119, 664, ASK_OK);
-    *pRestart = Inserted && !Failed;
+    const bool whole = std::count(std::begin(results), std::end(results), 0) == 0;
+    if (!whole) get_Alarm_Confirmation(119, 664, ASK_OK);
+    return whole;
 }
 
 u16 ctrl_Const_Carriage(u8* pRestart) {
     static T_SettingsPage page{27, update_Variables_Carriage};
     const auto set_RampChoice = [=](i32 i) {
-        if (Car_Speed.RampType == -1) insert_Ramps(pRestart);
+        if (Car_Speed.RampType == -1) { // the boards get them at the next start
+            if (!insert_Ramps()) return false;
+            *pRestart = 1;
+        }
         Car_Speed.RampType = Ramp_Types[i];
+        return true;
     };
     const auto is_Ramp_Locked = [] { return is_Machine_Running() && Car_Speed.RampType == -1; };
     return page.run({

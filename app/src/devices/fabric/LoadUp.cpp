@@ -18,6 +18,7 @@
 #include "hmi/Zones.h"
 #include "records/Machine.h"
 #include "records/Racking.h"
+#include "records/Work.h"
 #include "records/YarnGuides.h"
 #include <algorithm>
 #include <cstdio>
@@ -247,11 +248,11 @@ u16 ctrl_Conf_LoadUp(u8* restart) {
     page.Restart = restart;
     const bool motors = LoadUp.With_Motor;
     std::vector<T_PageLine> lines = {
-        line_YesNo(402, LoadUp.With_Motor).shown(YG_All.With_Motor).changed([] {
+        line_YesNo(402, LoadUp.With_Motor).shown(YG_All.With_Motor).locked(is_Machine_Running).changed([] {
             if (LoadUp.With_Motor) flags_Changed();
         }),
-        line_Value(117, LoadUp.Pos_L, -100, 100).any_answer().shown(!motors),
-        line_Value(118, LoadUp.Pos_R, 0, 1000).any_answer().shown(!motors),
+        line_Value(117, LoadUp.Pos_L, -100, 100).any_answer().shown(!motors).locked(is_Machine_Running),
+        line_Value(118, LoadUp.Pos_R, 0, 1000).any_answer().shown(!motors).locked(is_Machine_Running),
         motors ? line_Value(228, LoadUp.Vel, 500, 2000)
                : line_Value(187, LoadUp.Disable_Length, Mc.Gauge / 2, 6 * Mc.Gauge),
         line_Value(227, LoadUp.Vel_Init, 500, 2000).shown(motors),
@@ -265,8 +266,15 @@ u16 ctrl_Conf_LoadUp(u8* restart) {
     };
     for (i32 k : {0, 1}) {
         T_LoadUpMot& motor = LoadUp.Mot[k];
-        lines.push_back(line_YesNo(403, motor.With).param(k + 1).shown(motors).changed(flags_Changed));
-        lines.push_back(line_Value(406, motor.Pos, -1000, 10000).param(k + 1).shown(motors && motor.With));
+        lines.push_back(line_YesNo(403, motor.With)
+                            .param(k + 1)
+                            .shown(motors)
+                            .locked(is_Machine_Running)
+                            .changed(flags_Changed));
+        lines.push_back(line_Value(406, motor.Pos, -1000, 10000)
+                            .param(k + 1)
+                            .shown(motors && motor.With)
+                            .locked(is_Machine_Running));
     }
     lines.push_back(line_Value(413, LoadUp.Disable_Length, 0, 200).shown(motors));
     lines.push_back(line_Value(412, LoadUp.Length_Min, 0, 200).shown(motors));

@@ -79,11 +79,14 @@ u16 ctrl_Conf_YarnGuides(u8* restart) {
     return page.run({
         line_YesNo(112, solenoids).locked(),
         line_Value(113, YG_All.Nb, 0, 64).locked(),
-        Mc.DEZ_Type == 46 ? line_Value(114, YG_All.Offset_Std, -20 * gauge, 20 * gauge)
-                          : line_Value(114, YG_All.Offset_Std, 2 * gauge, 12 * gauge),
-        line_Value(115, YG_All.Offset_Plating, 2 * gauge, 12 * gauge).shown(!motors),
-        line_Value(motors ? 439 : 189, YG_All.Extend_R, 0, 1000),
-        line_Value(motors ? 440 : 190, YG_All.Extend_L, 0, 1000),
+        (Mc.DEZ_Type == 46 ? line_Value(114, YG_All.Offset_Std, -20 * gauge, 20 * gauge)
+                           : line_Value(114, YG_All.Offset_Std, 2 * gauge, 12 * gauge))
+            .locked(is_Machine_Running), // passes on their way reckon with it, as with the next ones
+        line_Value(115, YG_All.Offset_Plating, 2 * gauge, 12 * gauge)
+            .shown(!motors)
+            .locked(is_Machine_Running),
+        line_Value(motors ? 439 : 189, YG_All.Extend_R, 0, 1000).locked(is_Machine_Running),
+        line_Value(motors ? 440 : 190, YG_All.Extend_L, 0, 1000).locked(is_Machine_Running),
         line_Value(321, YG_All.Dist_SameTrack, 0, 1000),
         line_Value(103, YG_All.Mot.Vel_Init, 10, 130).shown(motors).changed([] {
             tell_Motors(IDP::Vel_Init, YG_All.Mot.Vel_Init);

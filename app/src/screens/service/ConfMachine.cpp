@@ -82,8 +82,8 @@ u16 ctrl_Conf_Carriage(u8*) {
         line_Value(103, Car_Speed.Vel_Init, 20, fastest).bounded(),
         line_Value(104, Car_Speed.Vel_Init_Cpt, 20, fastest).bounded(),
         line_Value(105, Car_Speed.Vel_Adjust_Cpt, 20, 35).bounded(),
-        line_Value(290, Car_Speed.CarDecel_Pos_R, -100, last).bounded(),
-        line_Value(291, Car_Speed.CarDecel_Pos_L, -100, last).bounded(),
+        line_Value(290, Car_Speed.CarDecel_Pos_R, -100, last).bounded().locked(is_Machine_Running),
+        line_Value(291, Car_Speed.CarDecel_Pos_L, -100, last).bounded().locked(is_Machine_Running),
         line_Value(292, Car_Speed.CarDecel_Vel, 20, fastest).bounded(),
         line_Value(293, Car_Speed.CarDecel_RampLimit, 20, fastest).bounded(),
     });
@@ -99,7 +99,7 @@ u16 ctrl_Conf_System(u8* restart) {
     static T_SettingsPage page{74,
                                write_All<update_Variables_SystCams, update_Variables_System,
                                          update_Variables_Brushes, update_Variables_Sinker>,
-                               CONFIGURATION};
+                               CONFIGURATION, is_Machine_Running};
     page.Restart = restart;
     const i32 half = Cnt.Half_Needle, width = 2 * Sel_All.SelCnt_Dist, inch = 2 * Mc.Gauge;
     const auto half_Needles = [=](i32 comment, auto& field, i32 min, i32 max) {
