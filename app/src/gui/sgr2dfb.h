@@ -62,7 +62,7 @@ void push_Key_Fifo(u16 key); // dropped when the queue is full
 u16 pop_Key_Fifo();          // 65535 when it is empty
 
 u16 read_Touch(); // into `mousepos`: the next press or release that waits. 65535 when none does
-bool drop_Input(); // throws away what waits; true when something did. What that means: drain_Keys (gui/Keycode.h)
+bool drop_Input(); // throws away what waits; true when a touch did. What that means: drain_Keys (gui/Keycode.h)
 // Until this time (clock_ms) a dialog has just appeared, or what it had covered. Nobody has read it yet, so touches
 // are for what was there before: they are thrown away, and each puts the time off, until the fingers have rested.
 inline i64 Unread_Until = 0;

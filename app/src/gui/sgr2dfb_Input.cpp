@@ -57,9 +57,8 @@ u16 read_Touch() {
 }
 
 bool drop_Input() {
-    DFBInputEvent event;
     bool any = false;
-    while (next_Event(kb_buffer, true, &event)) any = true;
+    if (kb_buffer != nullptr && kb_buffer != ms_buffer) kb_buffer->Reset(kb_buffer);
     for (; read_Touch() != KEY_NONE; any = true) // who taps twice to start does not stop
         if (!Goes_On && is_Stop_Shown() && is_Touched(&isub[START_STOP])) Stop_Touched = 1;
     while (pop_Key_Fifo() != KEY_NONE) any = true;

@@ -68,6 +68,7 @@ static void wait_Operator() {
         sleep_ms(10000); // nobody can answer
         return;
     }
+    await_Reader();
     while (get_BareKey() != KEY_NONE) {
     }
     while (McState.Run) {
