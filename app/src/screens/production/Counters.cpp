@@ -98,7 +98,7 @@ i32 piece_Time() {
 
 void ask_Reset(void (*reset)()) {
     disp_Function_Nb(KEY_F1, 50, 8);
-    if (get_Confirmation(21, ASK_CHOICE) == 1) reset();
+    if (get_Str_Confirmation(function_Text(50).c_str(), 21, ASK_CHOICE) == 1) reset();
     disp_Function_Nb(KEY_F1, 50, 0);
 }
 

@@ -9,6 +9,7 @@
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Pages.h"
 #include "hmi/HMI_Settings.h"
+#include "hmi/HMI_Texts.h"
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
 #include "records/Knitting.h"
@@ -87,7 +88,7 @@ u16 ctrl_TimeStat_Modify(i32 turned_on, i32 moved) {
     };
     const u16 key = run_ListPage(0, &choice, 2, fill, {{KEY_F1, 13, edit}});
     Screen.Conf_Unlocked = 0;
-    if (entries == 0 || !get_Confirmation(21, ASK_CHOICE)) return key;
+    if (entries == 0 || !get_Str_Confirmation(menu_Text(127).c_str(), 21, ASK_CHOICE)) return key;
     const i32 less_On = turned_on - on, less_Car = moved - car;
     McState.Stat_TurnOn -= 3600 * less_On;
     McState.Stat_Modif_TurnOn += 3600 * less_On;

@@ -26,7 +26,7 @@ void end_Application(i32 exit_status) {
     McState.Run = 0;
 }
 bool confirm_Halt() {
-    if (!get_UserConfirmationChoice(21)) return false;
+    if (get_Msg_Confirmation(220, 21, ASK_CHOICE) != 1) return false;
     end_Application(HALT_REQUEST);
     return true;
 }

@@ -160,7 +160,7 @@ static void install(T_MasterPage& page) {
     const std::string& application = page.Rows[2].Package;
     if (!page.is_Any_Chosen() || is_Refused()) return;
     if (!application.empty() && !Check_Application_Compatibility(application.c_str())) return;
-    if (!get_UserConfirmationChoice(21)) return;
+    if (!get_Str_Confirmation(function_Text(9).c_str(), 21, ASK_CHOICE)) return;
     bool any = false;
     if (!write_Choices(page) || !remove_Programs(page, &any)) get_Confirmation(76, ASK_OK);
     if (!any) return;

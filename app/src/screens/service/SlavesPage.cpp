@@ -194,7 +194,8 @@ static void copy_ToFamily(T_SlavesPage& page) {
 }
 
 static void apply(T_SlavesPage& page) {
-    if (!page.Modified || is_Refused() || !get_UserConfirmationChoice(21)) return;
+    if (!page.Modified || is_Refused()) return;
+    if (!get_Str_Confirmation(function_Text(9).c_str(), 21, ASK_CHOICE)) return;
     const i32 status = apply_SlaveChanges(page.Table);
     if (status == 1) {
         get_Confirmation(76, ASK_OK);
