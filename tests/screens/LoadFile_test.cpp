@@ -156,6 +156,10 @@ TEST_F(LoadFile, ClearsTheWorkFolder) {
     for (const char* dir : {WORK_DIR ".PACK", WORK_DIR ".prod", WORK_DIR ".PACK/sub"}) mkdir(dir, 0777);
     write_File(WORK_DIR ".PACK/1.pms", "x");
     write_File(WORK_DIR ".prod/2.pms", "x");
+    write_File("/home/user/save/exe/.loading", "half a package");
+    mkdir(WORK_DIR ".TMPPACK", 0777);
+    remove_Halves();
+    EXPECT_FALSE(FileExists("/home/user/save/exe/.loading") || FileExists(WORK_DIR ".TMPPACK"));
     Package.Batch = 1;
     ctrl_Clear_BatchDir(0);
     EXPECT_TRUE(FileExists(WORK_DIR ".PACK/1.pms"));

@@ -111,7 +111,7 @@ i32 open_LastWork() {
 
 i32 init_Variables_Knit() {
     reset_Work();
-    remove_Tree(PACK_TEST_DIR); // the power went while a batch was tested: it may fill the storage
+    remove_Halves();
     if (ctrl_FilePresence(CRASH_MARKER) == 1) { // the last run did not end in order: its program may be why
         update_Variables_Knit();
         return 0;

@@ -47,8 +47,9 @@ static bool has_Room(i32 size) { return size > 0 && size <= INT_MAX / 7 && verif
 
 // Copies beside the old file and then takes its place, so that a failure loses nothing. The name of the copy
 // begins with a dot: nobody takes it for a package.
+constexpr const char* HALF = "/.loading";
 static bool bring_File(const std::string& source, const std::string& directory, const char* name) {
-    const std::string copy = directory + "/.loading";
+    const std::string copy = directory + HALF;
     const storage::Mounted target(directory.c_str(), "Erreur");
     if (target.status == 0 && copy_File(source.c_str(), copy.c_str()) == 0 &&
         rename(copy.c_str(), (directory + "/" + name).c_str()) == 0)
@@ -179,6 +180,12 @@ i32 load_File(char* name, u8 kind, u8 icon_mode, u16* key) {
 }
 
 // ---- Clearing
+void remove_Halves() {
+    for (const T_Load& load : loads) remove((std::string(load.target) + HALF).c_str());
+    remove(WORK_DIR "pack.tar");
+    remove_Tree(PACK_TEST_DIR);
+}
+
 // Calls `each` for every entry but "." and "..", as long as it gives true.
 template <class Fn> static void for_each_Entry(const char* directory, Fn each) {
     DIR* dir = opendir(directory);
