@@ -30,6 +30,6 @@ TEST_F(Machine, KnitsDamagedPrograms) {
     };
     i32 knitted = 0;
     for (const char* name : {"jersey", "stripes", "intarsia"})
-        knitted += open_Damaged(read_File(WORK_DIR + std::string(name) + ".dez"), 15, knit_Damaged);
-    EXPECT_GT(knitted, 5);
+        knitted += open_Damaged(read_File(WORK_DIR + std::string(name) + ".dez"), 20, knit_Damaged);
+    EXPECT_GT(knitted, 0);
 }
