@@ -1,5 +1,6 @@
 // A batch of panels on the machine, from its first to its last, without a hand.
 #include "Guides.h"
+#include "Process.h"
 #include "carriage/BatteryRun.h"
 #include "devices/Device.h"
 #include "exec/sequences/Bounds.h"
@@ -118,6 +119,21 @@ TEST_F(Machine, BatchStopsWhereTheOperatorWantsAndGoesOn) {
     EXPECT_EQ(1, Package.Current);
     EXPECT_EQ(1, Work.Pieces_Done);
     EXPECT_EQ(4, Work.Pieces_ToDo);
+}
+
+// The comb still holds a panel at its end: the operator is called to take it off, and the next panel is due.
+TEST_F(Machine, BatchWaitsWhereTheCombHoldsAPanel) {
+    ASSERT_EQ(0, run_Program({"sh", "-c",
+                              "mkdir /tmp/held && cd /tmp/held && tar -xf " WORK_DIR "pullover.bmo && "
+                              "cp " WORK_DIR "comb.dez 1.dez && tar -cf " WORK_DIR "held.bmo *"}));
+    static bool called;
+    disp_Comment = [](i32 comment) { called |= comment == 279; };
+    load_Batch("held");
+    knit_Loaded(2);
+    ASSERT_TRUE(wait(is_Idle, 1000));
+    EXPECT_TRUE(called);
+    EXPECT_EQ(1, Package.Panel[1].Done);
+    EXPECT_EQ(2, Package.Current);
 }
 
 struct ParkedBatch : Machine { // the carriage stands in its place between two panels

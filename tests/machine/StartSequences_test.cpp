@@ -98,6 +98,19 @@ TEST_F(StartSequences, guides_go_home_before_the_machine_goes_off) {
     EXPECT_EQ(249, Press_Off_Read_Bound_R());
 }
 
+// Stopped on that way, it has not forgotten what was ordered.
+TEST_F(StartSequences, guides_on_their_way_home_change_no_order) {
+    knit("jersey", 7);
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 20; }, 100));
+    McState.AutoOff = 1;
+    Work.Stop.fetch_or(STOP_PIECE);
+    ASSERT_TRUE(wait([] { return Package.Synth_Panel && Work.Nb_Pass > 2; }, 600));
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait(is_Idle, 60));
+    EXPECT_EQ(1, Work.Pieces_Done);
+    EXPECT_EQ(6, Work.Pieces_ToDo);
+}
+
 // The automatic start as the first part of the run, as a production over the network asks for it.
 TEST_F(StartSequences, before_the_first_piece) {
     may_Notice = KNITTED_OFF;

@@ -170,6 +170,7 @@ TEST_F(Screens, TransitionSettings) {
 
     load("pullover.bmo", {KEY_ESC});
     ASSERT_EQ(0, param.Mode);
+    EXPECT_EQ(230, param.Stitch_Adaptation) << "it brings none, and gets the machine's own";
     edit_Line(1);
     EXPECT_EQ(0, param.Mode) << "the batch was made for it";
     edit_Line(3);

@@ -335,43 +335,21 @@ void count_Panel() {
     panel.Current++;
 }
 
-static i32 stop_Mc_Todo_tmp = 0; // pieces still to do, parked while an end panel is knitted
-
-bool count_Piece() {
-    const bool endPanel = McState.AutoStartEndPanel_Done;
+void count_Piece() {
     Work.Pieces_ToDo--;
     Work.Pieces_Done++;
-    if (endPanel) {
-        Work.Pieces_ToDo = stop_Mc_Todo_tmp;
-        stop_Mc_Todo_tmp = 0;
-        Work.Stop.fetch_or(STOP_PIECE);
-    } else {
-        NC_Set_Done_Panels(Work.Pieces_Done);
-        auto& program = Sample.Data[Sample.Current].ModParam;
-        if (!Package.Batch && program.NbPass != Work.Nb_Pass) {
-            program.NbPass = Work.Nb_Pass;
-            program.Modified = 1;
-        }
-        const i32 time = seconds_Since(Work.Time_Start);
-        Work.Time += time;
-        if (time <= Work.Minimum) Work.Minimum = time;
-        Work.Time_Last_UnStop = time - Work.Time_Stop_Panel.Total;
-        Work.Time_Last = time;
+    NC_Set_Done_Panels(Work.Pieces_Done);
+    auto& program = Sample.Data[Sample.Current].ModParam;
+    if (!Package.Batch && program.NbPass != Work.Nb_Pass) {
+        program.NbPass = Work.Nb_Pass;
+        program.Modified = 1;
     }
-    if (!NC_Production_Enabled() || (Work.Stop & STOP_PIECE)) {
-        if (!endPanel && YG_All.ToTrap_End && McState.AutoOff &&
-            (Work.Pieces_ToDo == 0 || Work.Stop == STOP_PIECE)) {
-            stop_Mc_Todo_tmp = 0;
-            if (Work.Stop & STOP_PIECE) {
-                Work.Stop.fetch_and(static_cast<u8>(~STOP_PIECE));
-                stop_Mc_Todo_tmp = Work.Pieces_ToDo;
-                Work.Pieces_ToDo = 0;
-            }
-            McState.AutoStartEndPanel_2B_Done = 1;
-            Work.Pieces_Done--; // once more round, for the end panel
-            Work.Pieces_ToDo++;
-        }
-        McState.AutoStartEndPanel_Done = 0;
-    }
-    return !endPanel;
+    const i32 time = seconds_Since(Work.Time_Start);
+    Work.Time += time;
+    if (time <= Work.Minimum) Work.Minimum = time;
+    Work.Time_Last_UnStop = time - Work.Time_Stop_Panel.Total;
+    Work.Time_Last = time;
+    // The guides go to their traps before the machine goes off.
+    if (YG_All.ToTrap_End && McState.AutoOff && (!NC_Production_Enabled() || (Work.Stop & STOP_PIECE)))
+        McState.AutoStartEndPanel_2B_Done = Work.Pieces_ToDo == 0 || Work.Stop == STOP_PIECE;
 }

@@ -7,6 +7,6 @@ void wait_LastAnswers(); // of the pass that was executed last; gives up 10 s af
 void ctrl_EndOfWork();   // after the last pass: waits for the carriage and settles where everything stands
 void manage_Work_End();  // switches the machine's devices off
 
-// Counters and times after a panel of a batch and after a piece; count_Piece: false = the run ends here.
+// Counters and times after a panel of a batch and after a piece.
 void count_Panel();
-bool count_Piece();
+void count_Piece();

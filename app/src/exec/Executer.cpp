@@ -376,16 +376,18 @@ static bool run_Piece(i16* oldPanel) {
 static void run_Counted() {
     i16 oldPanel = 0;
     Buzzer.EndOfWork = Buzzer.Enable_1;
-    while (Work.Pieces_ToDo > 0 && is_Run_Going()) {
+    while ((Work.Pieces_ToDo > 0 || McState.AutoStartEndPanel_2B_Done) && is_Run_Going()) {
         keep_Order();
         if (Package.Batch && Prepare_GFs_Pos()) break;
         if (NC_Adaptation() && !Sample.Data[Sample.Current].WithComb && Prepare_GFs_Pos()) break;
         begin_Piece_Time();
         if (!run_Piece(&oldPanel)) break;
-        if (!count_Piece()) break;
+        if (McState.AutoStartEndPanel_Done.exchange(0)) break;
+        count_Piece();
         // While the carriage parks, a stop request means "after this piece". From here on it means "now": the
         // next piece has not begun.
         Work.Stop_Decel = 0;
+        if (McState.AutoStartEndPanel_2B_Done) continue;
         if (Work.Stop & STOP_PIECE) break;
         if (Package.Batch && (Work.Stop & STOP_BATCH)) break;
     }
