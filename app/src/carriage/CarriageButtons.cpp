@@ -66,11 +66,10 @@ void cmd_InsCtrl_TkDwUp_Buttons(i32 StructIndex, T_Chain& chain) {
 
 i32 carriage_Awaits() {
     const T_ComponentHandler served = ManAuto_Handler;
-    const bool offered = (is_Machine_Running() || Service_Moving) &&
-                         Component[MAN_BUTTON].Callback == served &&
-                         Component[AUTO_BUTTON].Callback == served;
-    const bool told = ErrState.Displayed || ErrState.Displayed_Esc || get_Nb_Alarms_Display() > 0;
-    return offered && McState.CarMode == CAR_MODE_STOP && !told ? 82 : 0;
+    if (McState.CarMode != CAR_MODE_STOP || !(is_Machine_Running() || Service_Moving) ||
+        Component[MAN_BUTTON].Callback != served || Component[AUTO_BUTTON].Callback != served)
+        return 0;
+    return ErrState.Displayed || ErrState.Displayed_Esc || get_Nb_Alarms_Display() > 0 ? 0 : 82;
 }
 
 // ---- From stop to manual
