@@ -314,7 +314,13 @@ TEST_F(Machine, PagesDoNotDisturbTheRun) {
         {run<ctrl_Const_YarnGuides_Mot_OffsetsWeawed>, {1, 2}, 0},
         {run<ctrl_Const_AirCheck>, {}, 1},
         {run<ctrl_Const_Shock>, {}, 2},
+        {run<ctrl_Conf_Selectors>, {2, 6}, 0},
+        {run<ctrl_Conf_System>, {4, 7}, 0},
+        {run<ctrl_Conf_Comb>, {1, 2}, 3},
+        {run<ctrl_Conf_LoadUp>, {1, 2}, 0},
+        {run<ctrl_Conf_YarnGuides>, {3, 5}, 8},
     };
+    YF[1].Prog_Set = 1; // the program has set its tension
     for (const auto& p : pages) {
         Screen.Conf_Unlocked = 1;
         const std::vector<std::string> before = look(p.Page);
@@ -325,6 +331,7 @@ TEST_F(Machine, PagesDoNotDisturbTheRun) {
         EXPECT_NE(before, look(p.Page));
         edit(p.Page, p.Free - 1);
     }
+    EXPECT_EQ(1, YF[1].Prog_Set);
     get_Keycode = poll_Operator;
     EXPECT_TRUE(wait(is_Idle, 600));
 }
@@ -343,6 +350,10 @@ TEST_F(Machine, PagesWithRulesOfTheirOwn) {
     Restart.NbRowToWait = 0;
     edit(run<hmi_Parametres>, 12);
     EXPECT_EQ(-1, Restart.NbRowToWait);
+    for (const i32 fitted : {0, 1}) {
+        edit(run<ctrl_Conf_Comb>, 0);
+        EXPECT_EQ(fitted, Comb.Enable);
+    }
 
     for (u16 factor : {180, 250}) {
         Car_Speed.Vel_Max = 120;
