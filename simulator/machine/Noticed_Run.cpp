@@ -36,12 +36,14 @@ static constexpr struct {
 
 // ---- After a run
 
+static bool stopped; // the run, on its way
+
+// Those of guides that have knitted in it. When it was stopped somebody must see to them anyway.
 static void yarn_In_Traps() {
+    if (stopped) return;
     for (const std::string& guide : traps_Loose())
         notice("the yarn of guide %s is neither held nor cut in its trap", guide.c_str());
 }
-
-static bool stopped; // the run, on its way
 
 // All that hangs there is in the record of the fabric. That may still hold what has fallen off in this run, and what a
 // stopped one was about to knit.
@@ -77,6 +79,7 @@ void noticed_Look() {
         for (const auto rule : AFTER_RUN) rule();
     if (!ran && runs) {
         needles_Begin();
+        traps_Begin();
         stopped = false;
     }
     stopped |= (Work.Stop & STOP_NOW) != 0;

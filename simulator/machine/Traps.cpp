@@ -53,6 +53,9 @@ void traps_Fed(const Sim_Feed& feed) {
     for (Trap& trap : traps)
         if (std::abs(guide_Find(feed.name)->trap - trap.x) < 0.75 * pitch) trap.loose = true;
 }
+void traps_Begin() {
+    for (Trap& trap : traps) trap.loose = false;
+}
 std::vector<std::string> traps_Loose() {
     std::vector<std::string> loose;
     for (const Trap& trap : traps)

@@ -135,8 +135,9 @@ void leave_Trap(i32 guide) {
     } else {
         directive(3, guide, place_R(guide), place_L(guide), 3);
     }
-    directive(8, guide, 5, 1, 1);
+    release_Yarn(guide);
 }
+void release_Yarn(i32 guide) { directive(8, guide, 5, 1, 1); }
 void enter_Trap(i32 guide, bool cut) {
     if (YG_All.With_Motor)
         directive(42, 900 + guide, cut ? 1 : 2, 0, 10);

@@ -54,6 +54,7 @@ void guide_Stops(i32 guide, i32 right, i32 left); // needles where it waits, fro
 void guide_Start(i32 guide, i32 needle);          // it goes there before the next pass
 // Before the next pass, which runs away from the trap, it comes out beside the fabric; the yarn's end is let go.
 void leave_Trap(i32 guide);
+void release_Yarn(i32 guide);                             // its trap lets the end go in the next passes
 void enter_Trap(i32 guide, bool cut = true);              // after the next pass, which runs towards the trap
 void directive(i32 kind, i32 a1, i32 a2, i32 a3, i32 a4); // goes into the next pass
 void knit(const std::vector<T_Feed>& systems, const T_Pass& pass = {});

@@ -191,7 +191,7 @@ static vector<u8> stripes(i32 left) {
             knit(feeds);
         }
     };
-    directive(8, 3, 5, 1, 1);
+    release_Yarn(3);
     cast_On(3, 1, 100);
     knit({{3, FRONT, all}});
     enter_Trap(3);
@@ -262,7 +262,7 @@ static vector<u8> with_Types(const vector<i32>& guides, const vector<u8>& file) 
 static vector<u8> carried_Stripes(const vector<i32>& carried) {
     begin(1, 100, {2}, carried);
     const bool weaves = YG[carried[0]].Type == 2;
-    directive(8, 2, 5, 1, 1);
+    release_Yarn(2);
     cast_On(2, 1, 100);
     const i32 front = needles(1, 100), back = needles(1, 99);
     for (i32 guide : carried) {
@@ -308,7 +308,7 @@ static vector<u8> popup(i32 guide) {
 // A little of everything: slanted rib, a stripe whose guide comes out of its trap, ribs by transfer, fields of colour.
 static vector<u8> sampler() {
     begin(1, 120, {2, 3, 12, 13}, {6});
-    directive(8, 3, 5, 1, 1);
+    release_Yarn(3);
     cast_On(3, 1, 120);
     const i32 all = needles(1, 120), back = needles(1, 119);
     slanted_Rib(3, all, back);
@@ -367,6 +367,7 @@ struct T_Part {
     i32 Needles, Guide, Rows, Pieces;
     i32 Needles_2 = 0; // of another one beside it, with the partner of the guide
     i32 Weaver = 0;    // a weaving guide that goes along
+    i32 Stripe = 0;    // a guide of the left that comes out of its trap for a few rows
 };
 
 static vector<u8> part(const T_Part& part) {
@@ -376,10 +377,11 @@ static vector<u8> part(const T_Part& part) {
     vector<i32> guides = {guide};
     if (part.Needles_2) guides.push_back(next);
     if (part.Weaver) guides.push_back(part.Weaver);
-    begin(1, width, guides);
+    begin(1, width, guides, part.Stripe ? vector<i32>{part.Stripe} : vector<i32>{});
     vector<T_Feed> row = {{guide, FRONT, needles(1, last)}};
     if (part.Weaver) row = {{guide, FRONT, needles(1, last), BACK, needles(1, last - 1)}};
     if (!YG[guide].Right) guide_Start(guide, -8); // the first row goes to the left
+    for (const i32 one : guides) release_Yarn(one);
     if (part.Needles_2) {
         article(1, 1, last);
         article(2, second, width);
@@ -393,6 +395,15 @@ static vector<u8> part(const T_Part& part) {
         knit(row, {STITCH_EDGE});
     } else {
         cast_On(guide, 1, last);
+    }
+    if (part.Stripe) {
+        knit(row);
+        leave_Trap(part.Stripe);
+        for (i32 i = 1; i <= 4; i++) {
+            if (i == 4) enter_Trap(part.Stripe);
+            knit({{part.Stripe, FRONT, needles(1, last)}});
+        }
+        knit(row);
     }
     const bool from_Left = part.Weaver && !YG[part.Weaver].Right; // it sets out with a row to the right
     if (from_Left) knit(row);
@@ -562,6 +573,8 @@ int main(int argc, char** argv) {
     write_Batch(folder, "vest", {{"Front", 200, 12, 20, 1}, {"Back", 160, 12, 20, 1}});
     write_Batch(folder, "poncho",
                 {{"Body", 300, 12, 10, 1}, {"Collar", 100, 4, 10, 1}}); // guides of one track
+    write_Batch(folder, "dress",                                        // a guide waits beside a wide panel
+                {{"Belt", 60, 12, 10, 1}, {"Skirt", 300, 4, 10, 1}, {"Top", 100, 3, 10, 1, 0, 0, 12}});
 
     folder /= "refused";
     write(folder, "model_32", with_Header(26, 32));

@@ -404,6 +404,15 @@ TEST_F(Machine, LeadsToAMuchNarrowerPanel) {
     EXPECT_EQ(2, Work.Pieces_Done);
 }
 
+// The guide of the first panel comes out of its trap again in the third one. The second is wider: it makes way for it.
+TEST_F(Machine, AGuideWaitsBesideAWiderPanel) {
+    may_Notice = KNITTED_OFF;
+    load_Batch("dress");
+    knit_Loaded(1);
+    ASSERT_TRUE(wait(is_Idle, 4000));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
 // Every kind of machine gets there.
 using AnyMachine = OnMachine<const char*>;
 TEST_P(AnyMachine, LeadsFromPanelToPanel) {

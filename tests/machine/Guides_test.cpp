@@ -169,3 +169,46 @@ TEST_F(GuideRuns, of_one_track_let_each_other_go) {
         EXPECT_NEAR(needle_Pos(needle + 100), place(left), 2);
     }
 }
+
+// Guides 1R and 1L share a track, and the outputs of the carriage.
+class SharedOutputs : public Machine {
+    void SetUp() override {
+        ASSERT_EQ(0, change_Machine("solenoid_guides"));
+        Machine::SetUp();
+    }
+};
+
+// One waits in its trap beside the last needles, where the other one turns.
+TEST_F(SharedOutputs, take_one_guide_alone) {
+    PressOn.SampleBased = 0;
+    PressOn.YG_Nb = 1;
+    for (const i32 guide : {1, 7}) {
+        PressOn.YG_List[0] = guide;
+        PressOn.FirstNeedle = guide == 1 ? 200 : 1;
+        PressOn.LastNeedle = guide == 1 ? Mc.NbNeedles : 300;
+        start_Menu(RUN_PRESSON);
+        press_Auto();
+        ASSERT_TRUE(wait(is_Idle, 600));
+        work_Run_End(RUN_PRESSON);
+    }
+}
+
+// The machine is switched off after a supply failure. Where its guides stand is in the saved panel.
+TEST_F(SharedOutputs, after_a_supply_failure) {
+    ALIM_FAULT_Ctrl = 1;
+    set_RunBattery_With(1);
+    knit("stripes");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 13; }, 100));
+    sim_Panel("supply fault");
+    ASSERT_TRUE(wait(is_Idle, 60));
+    ASSERT_EQ(1, get_SavedPanel_State());
+    sim_Panel("supply ok");
+    pause(1000);
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        YG[i].State = YG_UNKNOWN;
+        YG[i].Pos_EndOfPass = YG[i].Pos_EndOfWork = 0;
+    }
+    start(RUN_KNIT);
+    press_Auto();
+    EXPECT_TRUE(wait(is_Idle, 600));
+}

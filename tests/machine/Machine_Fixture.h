@@ -138,7 +138,7 @@ class OnTheBus : public testing::Test {
 constexpr char KNITTED_OFF[] = "forms stitches without yarn";
 
 // Faults of the application that are known, and being mended: see that it gets empty.
-constexpr char BEING_MENDED[] = "the machine believes|neither held nor cut";
+constexpr char BEING_MENDED[] = "the machine believes";
 
 class Machine : public OnTheBus {
   protected:

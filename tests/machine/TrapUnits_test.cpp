@@ -52,6 +52,7 @@ TEST_F(TrapUnits, one_that_cannot_home_is_not_used) {
 
 // It fails while two guides wait to be taken in.
 TEST_F(TrapUnits, one_that_fails_does_not_keep_guides_from_going_home) {
+    may_Notice += "|neither held nor cut";
     knit("stripes");
     ASSERT_TRUE(wait([] { return sim_Trap_Yarn(2).empty() && sim_Trap_Yarn(10).empty(); }, 600));
     const i32 pass = sim_Passes().back().number;

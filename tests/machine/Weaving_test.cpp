@@ -24,6 +24,16 @@ TEST_F(Weaving, a_guide_comes_in_between_two_panels) {
     EXPECT_EQ(2, Work.Pieces_Done);
 }
 
+// With jersey between the panels too: those that have come in for one are at the fabric afterwards.
+TEST_F(Weaving, guides_keep_apart_between_panels) {
+    may_Notice = KNITTED_OFF;
+    load_Batch("blanket");
+    Adapt.Param.With_Jersey = 1;
+    knit_Loaded(2);
+    ASSERT_TRUE(wait(is_Idle, 4000));
+    EXPECT_EQ(2, Work.Pieces_Done);
+}
+
 // Everybody stands beside a woven piece when a wider one is pressed on: the weaving guide makes way with its cam guide.
 TEST_F(Weaving, guides_make_way_for_a_press_on) {
     knit("woven");

@@ -31,12 +31,15 @@
 #include "records/McState.h"
 #include "records/Package.h"
 #include "records/RamFile.h"
+#include <algorithm>
 #include <cstdio>
 
-// Guides that the transition may use: those that the old panel does not hold.
-static void find_Free_Guides() {
-    Gf_Compl(Adapt.Old_Panel.YG_Used, Adapt.Old_Panel.YG_List2, Adapt.Free_YGs);
-    Gf_Not(Adapt.Free_YGs);
+// The old panel has left its guides at the fabric, but for those that it sends back to their traps. All others are where
+// they were before it: in their traps, or waiting for a later panel.
+static void note_Free_Guides(bool all_In_Traps) {
+    if (all_In_Traps) std::fill(std::begin(Adapt.Free_YGs), std::end(Adapt.Free_YGs), u8(1));
+    for (i32 i = 0; i < YG_MAX; i++)
+        if (Adapt.Old_Panel.YG_Used[i] && !Adapt.Old_Panel.YG_List2[i]) Adapt.Free_YGs[i] = 0;
 }
 
 static bool stopped() { return (Work.Stop & STOP_NOW) || !Work.RunCalc || !McState.Run; }
@@ -64,9 +67,7 @@ i32 Manage_Panel(i16 oldPanel, i16 newPanel) {
     const i32 result = manage_Calculation(oldPanel, newPanel);
     ctrl_EndOfWork();
     Adapt.Old_Panel = Adapt.New_Panel;
-    if (!Adapt.Old_Valid) find_Free_Guides();
-    for (i32 g = 1; g <= YG_All.Nb && !Package.Synth_Panel; g++) // some it fetched itself
-        if (Adapt.New_Panel.YG_Used[g] && !Adapt.New_Panel.YG_List2[g]) Adapt.Free_YGs[g] = 0;
+    note_Free_Guides(!Adapt.Old_Valid);
     Adapt.Old_Valid = 1;
     return !stopped() && result == 0 ? 0 : -1;
 }
@@ -86,7 +87,7 @@ static i32 generate_Transition(i32 transition, i16 oldPanel, i16 newPanel, u8* a
         if (!written(AutoStart(8, abort))) break;
         Adapt.New_Slot = newPanel;
         set_FloatParam_Adapt();
-        find_Free_Guides();
+        note_Free_Guides(true);
         return 1;
     case TRANSITION_START: {
         const bool done = written(AutoStart(7, abort));

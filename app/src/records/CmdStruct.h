@@ -172,9 +172,10 @@ struct T_CmdStruct : T_Course {
     i16 YG_Pos_StartOfPass[YG_MAX] = {}, YG_Pos_EndOfPass[YG_MAX] = {},
         YG_Pos_EndOfKnit[YG_MAX] = {}; // free: -32768
     T_YGSync YGSync[YG_MAX];
-    i32 Trap_Word[YG_MAX] = {}, Trap_Mvt[YG_MAX] = {}; // FromTrap_Request and Trap.Mvt before the pass; kept
-    T_YG YG_Copy[YG_MAX];                              // guide records after the pass; kept
-    T_CmdSystem S[3];                                  // per knitting system
+    i32 Trap_Word[YG_MAX] = {},
+        Trap_Mvt[YG_MAX] = {}; // FromTrap_Request and Trap.Mvt before or in the pass; kept
+    T_YG YG_Copy[YG_MAX];      // guide records after the pass; kept
+    T_CmdSystem S[3];          // per knitting system
     u8 Relay_Z[4] = {};
     T_YF_Pass YF[13];
     i32 Elem_Nb = 0;

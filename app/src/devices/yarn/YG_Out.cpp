@@ -29,51 +29,35 @@ void init_Variables_YarnGuides_Out() {
 
 // ---- The moves of a pass
 
-static i16 trap_Place(const T_YG& guide) {
-    return trap_Middle(guide.Trap.Num, guide.Trap.Num < 128 ? Cnt.Pos_First - Cnt.Offset : 0);
-}
-static i16 trap_Position(const T_YG* pYG) {
+static void check_Trap(const T_YG* pYG) {
     my_assert((int)pYG->Trap.Num > 0);
     my_assert((int)pYG->Trap.Num != 128);
     if (pYG->Trap.Num < 128)
         my_assert((int)pYG->Trap.Num <= YarnTrap.Nb_R);
     else
         my_assert((int)pYG->Trap.Num - 128 <= YarnTrap.Nb_L);
-    return trap_Place(*pYG);
 }
 
-// Once it is on, the output takes whichever guide of its track comes first. So it waits until the partner, which may
-// stand just before this guide, has been passed.
-static i16 pass_Partner(i32 dir, i32 centre, const T_YG& guide, i32 place, i32 on) {
-    for (i32 i = 1; i <= YG_All.Nb; i++) {
-        const T_YG& other = YG[i];
-        if (&other == &guide || !other.Out_ID[0] || other.Out_ID[0] != guide.Out_ID[0]) continue;
-        const bool over_Bed =
-            other.State == YG_STOP_R || other.State == YG_STOP_L || other.State == YG_TO_TRAP;
-        const i32 before = over_Bed ? other.Pos_EndOfPass : trap_Place(other);
-        const i32 between =
-            centre + guide.Offset_10th_mm_Cnt + guide.Knit_Offset_Cnt * dir + (before + place) / 2;
-        if (is_Past(dir, place, before) && is_Past(dir, between, on)) return static_cast<i16>(between);
-    }
-    return static_cast<i16>(on);
+static bool is_Over_Bed(const T_YG& guide) { return is_At_Stop(guide) || guide.State == YG_TO_TRAP; }
+static i32 place_Of(const T_YG& guide) {
+    if (is_Over_Bed(guide)) return guide.Pos_EndOfPass;
+    return trap_Middle(guide.Trap.Num, guide.Trap.Num < 128 ? Cnt.Pos_First - Cnt.Offset : 0);
 }
 
 // Where the carriage takes the guide, which stands ahead of the system.
 static i16 ActCnt_Move_YG(i32 dir, i32 centre, const T_YG& guide) {
-    const i32 ahead = centre + guide.Offset_10th_mm_Cnt - guide.Knit_Offset_Cnt * dir;
-    switch (guide.State) {
-    case YG_STOP_R:
-    case YG_STOP_L:
-    case YG_TO_TRAP:
-        return pass_Partner(dir, centre, guide, guide.Pos_EndOfPass, ahead + guide.Pos_EndOfPass);
-    case YG_IN_TRAP: {
-        const i32 trap = trap_Position(&guide);
-        return pass_Partner(dir, centre, guide, trap, ahead + trap);
-    }
-    default: // nobody knows: from the end of its track
+    if (guide.State == YG_IN_TRAP)
+        check_Trap(&guide);
+    else if (!is_Over_Bed(guide)) // nobody knows: from the end of its track
         return static_cast<i16>(dir > 0 ? Cnt.Pos_First - YG_All.Extend_R_Cnt
                                         : Cnt.Pos_Sel_End + YG_All.Extend_L_Cnt);
-    }
+    const i32 system = centre + guide.Offset_10th_mm_Cnt, place = place_Of(guide);
+    const i32 on = system - guide.Knit_Offset_Cnt * dir + place;
+    if (!guide.SameTrack) return static_cast<i16>(on);
+    // The output takes whichever guide of its track comes first. One that stands just before this one must be passed.
+    const i32 partner = place_Of(YG[guide.SameTrack]);
+    const i32 between = system + guide.Knit_Offset_Cnt * dir + (partner + place) / 2;
+    return static_cast<i16>(is_Past(dir, place, partner) ? farther(dir, on, between) : on);
 }
 
 // Where it leaves the guide: at its stop, or in its trap.
