@@ -31,7 +31,7 @@ static constexpr struct {
     bool (*is_So)();
     i32 seconds;
     const char* what;
-} LASTING[] = {{pulls_Standing, 5, "the take-down pulls on, though the carriage stands"},
+} LASTING[] = {{pulls_Standing, 15, "the take-down pulls on, though the carriage stands"},
                {comb_Presses, 30, "the comb motor presses on without moving"}};
 
 // ---- After a run

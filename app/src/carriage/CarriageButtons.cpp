@@ -5,7 +5,6 @@
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
 #include "carriage/GuideStates.h"
-#include "carriage/Matching.h"
 #include "carriage/ServiceMove.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CmdNow.h"
@@ -195,7 +194,7 @@ i32 manage_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) 
     if (manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(Value) == 1) return 0;
     const i32 Mode = McState.CarMode;
     if (Mode == CAR_MODE_STOP) {
-        if (Value && ID_St == MAN_BUTTON && ErrState.Power_On && !ErrState.Displayed) resume_CutOff();
+        if (Value && ID_St == MAN_BUTTON && ErrState.Power_On && !ErrState.Displayed) resume_Motors();
         if (Value == 0 || !can_Start())
             watch_Button(ID_St, Value ^ 1);
         else

@@ -5,10 +5,12 @@
 #include "carriage/CarriageConst.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/GuideStates.h"
+#include "carriage/Matching.h"
 #include "carriage/PowerInputs.h"
 #include "carriage/Restart.h"
 #include "carriage/SlaveErrors.h"
 #include "carriage/TakeDownPull.h"
+#include "comm/CanLink.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "comm/MT_Errors.h"
@@ -20,7 +22,6 @@
 #include "devices/Clean.h"
 #include "devices/Device.h"
 #include "devices/fabric/Comb.h"
-#include "devices/fabric/LoadUp.h"
 #include "devices/fabric/TakeDown.h"
 #include "devices/knitting/Sinker.h"
 #include "devices/knitting/SystCams.h"
@@ -216,6 +217,33 @@ static void stop_Run() {
     });
 }
 
+// ---- Without power
+
+static void halt_Motors() {
+    ErrState.Motors_Stand = 1;
+    rest_Comb();
+}
+
+// Moves that nobody asks an answer for got lost when they were due meanwhile: those for a place, too, over which the
+// carriage rolled out. Their boards still do them there, or at once where it is past. Guides have their own way back.
+static void repeat_Moves(const T_CmdStruct& pass) {
+    CmdLock lock;
+    for (i32 i = 0; i < pass.NbCmd_Used; ++i) {
+        const T_CmdEntry& cmd = pass.CmdTable[i];
+        const T_MsgRecord* pMsg = msg_of(cmd.Msg_Cmd);
+        if (pMsg && cmd.isSent && pMsg->Slaves && pMsg->MT == MT_GENERIC_OUT &&
+            pMsg->Function == MOVE_MOTOR && !(pMsg->Word(2) >= YG1_MOT && pMsg->Word(2) <= YG64_MOT))
+            send_Msg(pMsg);
+    }
+}
+
+void resume_Motors() {
+    if (!ErrState.Motors_Stand.exchange(0)) return;
+    resume_CutOff();
+    resume_Comb();
+    if (CmdManage.READ_CurrentIndex >= 0) repeat_Moves(running_Pass());
+}
+
 // The devices that a tripped input concerns.
 static void chain_Devices(i32 Build, T_Chain& chain, u16 ID_St) {
     const auto watch_Supply = [&](T_ComponentHandler pFn) {
@@ -227,11 +255,10 @@ static void chain_Devices(i32 Build, T_Chain& chain, u16 ID_St) {
         watch_Supply(manage_Run_SecurityIn);
     if (ID_St == ALIM_FAULT) {
         chain.add(cmd_Out(Build, POWER_VAL, 0));
-        if (Comb.With) chain.add(cmd_Comb_Torque(Build, 0));
         if (get_Battery_With()) watch_Supply(manage_MachineOff_SecurityIn);
         ALIM_WARN_Ctrl = 1;
     }
-    const bool Up = ID_St == ALIM_FAULT || is_TkDw_Up_Sec(ID_St);
+    const bool Up = ErrState.Motors_Stand || is_TkDw_Up_Sec(ID_St);
     if (Up && !Buttons.TkDw_Close && !Buttons.TkDw_Open) {
         chain.add(cmd_TkDw_Up_Speed(Build, 0, 0));
         cancel_Tir();
@@ -251,10 +278,8 @@ static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
         if (Buttons.Man_Handler != 2) Component[MAN_BUTTON].Callback = manage_ManAuto_Buttons;
         if (Buttons.Auto_Handler != 2) Component[AUTO_BUTTON].Callback = manage_ManAuto_Buttons;
     }
-    if (cuts_Power(ID_St)) {
-        ErrState.Power_On = 0;
-        raise_LoadUp_Later();
-    }
+    if (cuts_Power(ID_St)) ErrState.Power_On = 0;
+    if (cuts_Power(ID_St) || ID_St == ALIM_FAULT) halt_Motors();
     manage_Disp_Alarm_Ins_Msg(pMsg);
     send_Now([=](i32 Build, T_Chain& chain) {
         chain.add(cmd_Out(Build, STATE_LMP, 3));
@@ -264,6 +289,7 @@ static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
 }
 
 static void manage_Normal(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
+    if (ErrState.Motors_Stand) rest_Comb(); // an answer that was on its way may have had it driven again
     const i32 Bit = cover_Bit(ID_St);
     if (Bit && (McState.SecIn_State.fetch_and(~Bit) & ~Bit) == 0) McState.Sec_Clear = 1;
     if (manage_Disp_Alarm_Rm_Msg(pMsg) != 0) {

@@ -13,6 +13,10 @@ void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain);
 // that is over. Calculation thread.
 void end_Alarms();
 
+// Without power nothing moves. When it returns, what had moved by itself stands until somebody sends the carriage on:
+// then (bus reader) it is told once more what it was told last.
+void resume_Motors();
+
 // Ends the work after a failure of its own: lamp and buzzer are quiet. The caller has stopped the carriage, but
 // one that parks after the last pass goes on to the init side.
 void abort_Work();

@@ -23,7 +23,7 @@ static i32 save_YarnGuides_Mot_State_Delayed(u32) {
     const i32 current = CmdManage.READ_CurrentIndex, build = CmdManage.READ_BuildIndex;
     const bool exchange = current == STATIC_BUFFER && CmdManage.CALC_CurrentIndex == -1;
     if (current < 0 || build < 0 || exchange || CmdStruct[current].NbAns_BeforeAccel != 0 ||
-        is_Device_Moving())
+        (ErrState.Motors_Stand && carriage_Turns()) || is_Device_Moving())
         start_Delay(State.idxDelayedAction, DELAY, save_YarnGuides_Mot_State_Delayed);
     else
         save_YarnGuides_Mot_State();

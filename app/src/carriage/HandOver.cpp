@@ -195,7 +195,7 @@ static bool is_Turn_Held() { // by an answer
 // How long the present state may last; 0 = for ever.
 static i32 get_Patience() {
     const i32 Mode = McState.CarMode, Mvt = McState.CarMvt, Current = CmdManage.READ_CurrentIndex;
-    if ((!is_Machine_Running() && !Service_Moving) || Current < 0 || is_CutOff()) return 0;
+    if ((!is_Machine_Running() && !Service_Moving) || Current < 0 || ErrState.Motors_Stand) return 0;
     if (Mvt == CAR_MVT_STOPPING) return STOP_TIME;
     if (Mode == CAR_MODE_MANUAL) return 0; // somebody holds the button
     const bool Late = Mode != CAR_MODE_STOP && McState.Reversal == WaitNextBuffer;
@@ -280,7 +280,7 @@ static void watch_Progress() {
 
 void manage_HandOver() {
     watch_Progress();
-    if (McState.Reversal == NoReversal) return;
+    if (McState.Reversal == NoReversal || ErrState.Motors_Stand) return;
     ExchangeLock lock; // the end of a run takes the buffers away
     if (CmdManage.READ_CurrentIndex < 0 || CmdManage.READ_BuildIndex < 0) return;
     const bool Next = CmdManage.READ_NextIndex >= 0;

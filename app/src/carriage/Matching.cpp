@@ -158,7 +158,7 @@ bool is_CutOff() { return Nb_CutOff > 0; }
 
 // A relative move would lead too far, but for the rollers, which turn against a stop.
 static bool can_Go_Again(const T_MsgRecord& msg) {
-    const bool homes = msg.FunctionNb() == 9, moves = msg.FunctionNb() == 12,
+    const bool homes = msg.FunctionNb() == 9, moves = msg.FunctionNb() == MOVE_MOTOR,
                relative = moves && msg.pP[11] & 1;
     return msg.MT == MT_GENERIC_OUT && (homes || moves) && msg.Function & ANSWER_WANTED &&
            msg.Word(4) == POS_NOW && (!relative || msg.Word(2) == TKDW_UP_MOT);

@@ -3,6 +3,7 @@
 #include "Log.h"
 #include "comm/CanLink.h"
 #include "comm/CmdLock.h"
+#include "comm/MT_Generic_Out.h"
 #include "comm/Messages.h"
 #include "comm/MsgPools.h"
 #include "records/Bus.h"
@@ -151,6 +152,8 @@ i32 send_pCmd(i32 StructIndex, T_CmdEntry* pCmd) {
             }
             if (i32 Status = send_Msg(pMsg); Status != 0) return Status;
             pCmd->isSent = 1;
+            if (pMsg->MT == MT_GENERIC_OUT && pMsg->FunctionNb() == SET_ANALOG)
+                Component[pMsg->Word(2)].Told = pMsg->Word(6);
         }
         pCmd = pNext;
     }

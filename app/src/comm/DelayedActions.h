@@ -7,6 +7,8 @@
 //     cancel_Delay(pending);
 //
 // `pending` is free when the action begins: the action may start itself anew, and forgets nothing.
+//
+// Motor: the time is that of a motor, and stands while the motors do for lack of power.
 #include "Atomic.h"
 #include "Types.h"
 
@@ -21,6 +23,7 @@ struct T_DelayedActionSlot {
     u32 Arg = 0;
     T_DelaySlot* pPending = nullptr; // where its owner keeps its number
     u32 Nb = 0;                      // of the registration
+    bool Motor = false;
 };
 struct T_DelayedAction { // under a lock of the module
     bool Active = false;
@@ -31,11 +34,11 @@ struct T_DelayedAction { // under a lock of the module
 inline T_DelayedAction DelayedAction;
 
 // False when one is pending already, or when all sixteen are taken.
-bool start_Delay(T_DelaySlot& pending, i32 Delay, T_DelayedFn pFn, u32 Arg = 0);
+bool start_Delay(T_DelaySlot& pending, i32 Delay, T_DelayedFn pFn, u32 Arg = 0, bool Motor = false);
 bool cancel_Delay(T_DelaySlot& pending); // true when one was pending
 // Bus reader, for what the carriage waits for: replaces one that is pending, and when all sixteen are taken the
 // action runs at once. The carriage must not wait for ever.
-void delay_or_Run(T_DelaySlot& pending, i32 Delay, T_DelayedFn pFn);
+void delay_or_Run(T_DelaySlot& pending, i32 Delay, T_DelayedFn pFn, bool Motor = false);
 
 // For actions that nobody cancels: the number of its slot, or -1 when all are taken.
 i32 set_DelayedAction(i32 Delay, T_DelayedFn pFn, u32 Arg);

@@ -11,7 +11,7 @@ static u8 board_Ramp(u8 Ramp) { return Ramp < NB_MOT_RAMPS ? MotRamps[Ramp] : 25
 
 static T_CmdEntry* build_Move(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, i16 Target,
                               u16 Vel, u8 Ramp, u8 Mode) {
-    return build_Cmd(StructIndex, Slaves, MT_GENERIC_OUT, Function | 12,
+    return build_Cmd(StructIndex, Slaves, MT_GENERIC_OUT, Function | MOVE_MOTOR,
                      {W(ID_St), W(Pos), W(Target), W(Vel), B(board_Ramp(Ramp)), B(Mode)});
 }
 
@@ -22,7 +22,8 @@ T_CmdEntry* cmd_getOut(i32 StructIndex, u64 Slaves, u16 ID_St, u16 Pos) {
     return build_Cmd(StructIndex, Slaves, MT_GENERIC_OUT, 0x41, {W(ID_St), W(Pos)});
 }
 T_CmdEntry* cmd_setOut_Analog(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u16 Value) {
-    return build_Cmd(StructIndex, Slaves, MT_GENERIC_OUT, Function | 2, {W(ID_St), W(Pos), W(Value)});
+    return build_Cmd(StructIndex, Slaves, MT_GENERIC_OUT, Function | SET_ANALOG,
+                     {W(ID_St), W(Pos), W(Value)});
 }
 T_CmdEntry* cmd_getOut_Analog(i32 StructIndex, u64 Slaves, u16 ID_St, u16 Pos) {
     return build_Cmd(StructIndex, Slaves, MT_GENERIC_OUT, 0x43, {W(ID_St), W(Pos)});

@@ -17,7 +17,7 @@
 
 // Ten seconds at most; false also when the run ends.
 template <class IsSo> static bool comes(IsSo isSo) {
-    for (i32 i = 0; i < 500 && is_Run_Going(); i++) {
+    for (i32 i = 0; i < 500 && is_Run_Going(); i += !ErrState.Motors_Stand) {
         if (isSo()) return true;
         sleep_ms(20);
     }

@@ -276,6 +276,7 @@ void manage_Work_End() {
     McState.CarMode = CAR_MODE_STOP;
     McState.CarMvt = CAR_MVT_STOP;
     McState.Reversal = NoReversal;
+    ErrState.Motors_Stand = 0;
     set_RunBattery_Activated(0); // not after each piece: the supply may fail while the carriage is parked
     note_CarStop();
     stop_IdleMode();

@@ -7,6 +7,8 @@ struct T_ErrState {
     Atomic<u8> Displayed, Displayed_Esc; // an alarm, a message closed by ESC only, waits
     Atomic<u16> Key = 65535;             // key that acknowledged
     Atomic<u8> Power_On;
+    Atomic<u8>
+        Motors_Stand; // the power was gone: until the carriage goes on, no motor does, nor a time limit of one
     // An open dialog asks it at every poll; 1 ends the wait.
     i32 (*Confirm_Fn)(u16* key, void* context) = nullptr;
     void* Confirm_Ctx = nullptr;

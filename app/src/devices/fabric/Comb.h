@@ -30,6 +30,10 @@ void calc_Comb_Mvt(T_CmdEntry** tail);  // every pass
 void calc_Comb_Blow(T_CmdEntry** tail); // the pass that presses off
 void forget_Comb_Mvt();                 // the run is over: no move or time-out is due any more
 
+// Bus reader: it stands without power, and goes on with the torque that it had.
+void rest_Comb();
+void resume_Comb();
+
 // Torque of a pass: so much per hundred needles of its fabric.
 u16 get_Comb_Torque(const T_CmdStruct& pass, const T_ModDefParam& param);
 T_CmdEntry* cmd_Comb_Torque(i32 build, i32 torque);                        // at once

@@ -106,7 +106,27 @@ u16 get_Comb_Torque(const T_CmdStruct& pass, const T_ModDefParam& param) {
     return std::min<u16>(static_cast<u16>(width_Torque(pass, param)), COMB_TORQUE_MAX);
 }
 
-// ---- What is due later
+// ---- Without power
+
+void rest_Comb() {
+    if (!Comb.With) return;
+    CmdLock lock;
+    const u16 torque = Component[COMB_MOT_H1].Told;
+    send_Now([](i32 build, T_Chain& chain) { chain.add(cmd_Comb_Torque(build, 0)); });
+    Component[COMB_MOT_H1].Told = torque;
+}
+void resume_Comb() {
+    if (Comb.With)
+        send_Now([](i32 build, T_Chain& chain) {
+            chain.add(cmd_Comb_Torque(build, Component[COMB_MOT_H1].Told));
+        });
+}
+
+// ---- What is due later. All of it takes power.
+
+static void later(T_DelaySlot& slot, i32 delay, T_DelayedFn action) {
+    delay_or_Run(slot, delay, action, true);
+}
 
 void forget_Comb_Mvt() {
     cancel_Delay(Comb_idxDelayedAction);
@@ -128,7 +148,7 @@ static i32 set_Timeout(u32 up) {
     if (up ? Comb.State == COMB_OVER_BED : Comb.State <= COMB_UNDER_BED)
         return 0; // it was faster than the answer
     cancel_Delay(Comb_idxTimeout);
-    start_Delay(Comb_idxTimeout, 20000, timeout_Comb_Mvt, up);
+    start_Delay(Comb_idxTimeout, 20000, timeout_Comb_Mvt, up, true);
     return 0;
 }
 static i32 set_Timeout_Comb_Mvt_Up(T_CmdEntry*) { return set_Timeout(1); }
@@ -297,9 +317,9 @@ static void arrive_OverBed() {
     });
     const i32 settle = TYPES[Comb.Type].Settle;
     if (Comb_DownAfterOut) {
-        delay_or_Run(Comb_idxDelayedAction, settle, wait_Comb_OverBed);
+        later(Comb_idxDelayedAction, settle, wait_Comb_OverBed);
     } else {
-        delay_or_Run(Comb_idxDelayedAction, settle, set_BalanceTorque);
+        later(Comb_idxDelayedAction, settle, set_BalanceTorque);
         release_Carriage();
     }
 }
@@ -336,7 +356,7 @@ static i32 manage_Comb_Pos_Up(u64, u16 id, u16 level, T_MsgRecord* msg) {
         arrive_OverBed();
     } else if (Comb.Type == 4 && id == COMB_POS_H1) {
         cancel_Delay(Comb_idxTimeout);
-        delay_or_Run(Comb_idxDelayedAction, 1000, wait_End_Comb_Rise);
+        later(Comb_idxDelayedAction, 1000, wait_End_Comb_Rise);
     } else {
         watch_Now(id, !level, manage_Comb_Pos_Up);
     }
@@ -369,7 +389,7 @@ static i32 wait_dance_with_comb_down(u32) {
     return 0;
 }
 static i32 set_WaitUp_Comb_Dance_Mvt(T_CmdEntry*) {
-    delay_or_Run(Comb_idxDelayedAction, 250, wait_dance_with_comb_down);
+    later(Comb_idxDelayedAction, 250, wait_dance_with_comb_down);
     return 0;
 }
 static void dance_with_comb_wait_up() {
@@ -384,7 +404,7 @@ static i32 timeout_Comb_Dance_Mvt(u32) { // as good as the second position
     return 0;
 }
 static i32 set_Timeout_Comb_Dance_Mvt(T_CmdEntry*) {
-    delay_or_Run(Comb_idxTimeout, 1200, timeout_Comb_Dance_Mvt);
+    later(Comb_idxTimeout, 1200, timeout_Comb_Dance_Mvt);
     return 0;
 }
 static i32 manage_dance_with_comb_wait_up(u64, u16, u16, T_MsgRecord*) {

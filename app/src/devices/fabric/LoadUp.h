@@ -23,7 +23,6 @@ i32 manage_Alarm_LoadUp_Mot(T_CmdEntry* command); // bus reader: error of a moto
 void note_LoadUp_Place(const T_LoadUpMot& motor); // main thread, before each of their commands
 // Bus reader, before the carriage goes on: true while one goes back to where the row had it. Then `go_On` runs.
 bool restore_LoadUp(T_CmdHandler go_On);
-void raise_LoadUp_Later();   // the power is gone: both go up before the carriage goes on
 void forget_LoadUp_Places(); // a run begins
 
 u16 hmi_Init_LoadUp_All();

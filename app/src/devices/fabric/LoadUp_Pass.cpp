@@ -103,7 +103,7 @@ void note_LoadUp_Place(const T_LoadUpMot& motor) {
             chain.add(cmd_getMot_Position(buffer, boards_of(motor.ID_Cmd), motor.ID_Cmd, POS_NOW));
         read->pFn_AnsOK = read->pFn_AnsErr = save_Place;
     });
-    start_Delay(hand.Pending, PATIENCE, miss_Answer, static_cast<u32>(&hand - By_Hand));
+    start_Delay(hand.Pending, PATIENCE, miss_Answer, static_cast<u32>(&hand - By_Hand), true);
 }
 
 static void end_Wait(const T_CmdEntry* command) {
@@ -134,18 +134,10 @@ bool restore_LoadUp(T_CmdHandler go_On) {
             back->pFn_AnsErr = fail_Back;
         });
         cancel_Delay(By_Hand[k].Pending);
-        start_Delay(By_Hand[k].Pending, PATIENCE, miss_Answer, static_cast<u32>(k));
+        start_Delay(By_Hand[k].Pending, PATIENCE, miss_Answer, static_cast<u32>(k), true);
         return true;
     }
     return false;
-}
-
-// Without power they miss what the row had for them while the carriage rolls out: up is safe.
-void raise_LoadUp_Later() {
-    if (!LoadUp.With_Motor || !is_Machine_Running()) return;
-    for (i32 k = 0; k < 2; k++)
-        if (is_Usable(LoadUp.Mot[k]))
-            By_Hand[k].Place = bound_Pos_LoadUp_Mot(LoadUp.Up_NbSteps, LoadUp.Mot[k].Offset);
 }
 
 void forget_LoadUp_Places() {
