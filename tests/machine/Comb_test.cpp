@@ -198,6 +198,24 @@ TEST_F(CombRun, loses_its_power_half_way) {
     survive(7);
 }
 
+// An emergency stop on its way up and on its way down, longer than those may take: it goes on with the carriage, and not before.
+TEST_F(CombRun, stands_without_power) {
+    begin(2);
+    knit("comb");
+    for (const i32 place : {1, 2}) {
+        SCOPED_TRACE(place);
+        ASSERT_TRUE(wait([=] { return Comb.State == place; }, 200));
+        sim_Panel("press STOP");
+        pause(25000);
+        sim_Panel("release STOP");
+        pause(3000);
+        EXPECT_EQ(place, Comb.State);
+        press_Auto();
+    }
+    EXPECT_TRUE(wait(is_Idle, 400));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
 // ---- By hand
 
 class CombByHand : public CombRun {

@@ -293,6 +293,7 @@ TEST_F(Supply, fault_while_it_stands_on_the_way_home) {
     give_Up();
     sim_Panel("mend");
     sim_Panel("supply ok");
+    pause(100); // then the power is on again
     knit_Again();
 }
 
