@@ -1,7 +1,7 @@
-// Writes the sample programs of the simulated machines:  make_programs FOLDER  (simulator/, or another one)
-// After a change here or in the program writer, run it on simulator/ and commit what it wrote.
+// Writes the sample programs of the simulated machines:  make_programs FOLDER  (the project's, or another one)
+// After a change here or in the program writer, run it on the project and commit what it wrote.
 //
-// Those in "refused" are for trying what the machine does with a program that it cannot knit: their names say why.
+// Those in tests/program/refused are what no machine can knit: their names say why.
 #include "Knitting.h"
 #include "Process.h"
 #include "program/Guides.h"
@@ -523,7 +523,7 @@ int main(int argc, char** argv) {
     std::filesystem::path folder;
     for (const T_Machine& machine : machines) {
         set_Machine(machine);
-        folder = std::filesystem::path(argv[1]) / machine.Folder / "home/user/save/work";
+        folder = std::filesystem::path(argv[1]) / "simulator" / machine.Folder / "home/user/save/work";
         if (!machine.Carried.empty()) { // guide 3 is no plain one there
             write(folder, "stripes", with_Types(machine.Carried, carried_Stripes(machine.Carried)));
             if (machine.Type == 6) {
@@ -576,7 +576,7 @@ int main(int argc, char** argv) {
     write_Batch(folder, "dress",                                        // a guide waits beside a wide panel
                 {{"Belt", 60, 12, 10, 1}, {"Skirt", 300, 4, 10, 1}, {"Top", 100, 3, 10, 1, 0, 0, 12}});
 
-    folder /= "refused";
+    folder = std::filesystem::path(argv[1]) / "tests/program/refused";
     write(folder, "model_32", with_Header(26, 32));
     write(folder, "gauge_14", with_Header(8, 14));
     write(folder, "systems_3", with_Header(12, 3));

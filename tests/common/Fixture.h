@@ -4,6 +4,7 @@
 #include "Machine.h"
 #include "Process.h"
 #include <csignal>
+#include <filesystem>
 #include <fstream>
 #include <sstream>
 #include <string>
@@ -22,6 +23,11 @@ inline void write_Archive(const std::string& path) {
     write_File(content, "x");
     run_Program({bzip ? "bzip2" : "gzip", "-f", content});
     if (!bzip) std::rename((content + ".gz").c_str(), path.c_str()); // .GZ
+}
+
+// Programs that no machine can knit, in the folder "refused" of its storage.
+inline void bring_Refused() {
+    std::filesystem::copy(SOURCE_DIR "/tests/program/refused", WORK_DIR "refused");
 }
 
 // A USB key goes in; its files lie in /media/sda1.

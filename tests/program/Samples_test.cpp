@@ -1,6 +1,7 @@
 // The programs that lie in the room: what the machine knits in every other test, and what it must refuse.
 #include "Fixture.h"
 #include "Process.h"
+#include "common/Fixture.h"
 #include "program/Cursor.h"
 #include <algorithm>
 #include <filesystem>
@@ -74,6 +75,7 @@ TEST_F(Program, RefusesWhatTheMachineCannotKnit) {
                  {"damaged_section_36", 1, -1},
                  {"damaged_section_50", 1, -1},
                  {"no_parameters", 1, 0}};
+    bring_Refused();
     for (const auto& test : cases) {
         SCOPED_TRACE(test.Name);
         const std::string name = std::string("refused/") + test.Name;
@@ -90,12 +92,14 @@ TEST_F(Program, RefusesWhatTheMachineCannotKnit) {
 // pictures may differ: another version of the compressor packs them in another way.
 TEST_F(Program, StoredSamplesAreUpToDate) {
     ASSERT_EQ(run_Program({"make_programs", "/tmp"}), 0);
-    for (const std::string room : {"/", "/tmp/room/"}) {
+    for (const std::string room : {"/", "/tmp/simulator/room/"}) {
         const std::string folder = room + WORK + "pullover";
         std::filesystem::create_directory(folder);
         ASSERT_EQ(0, run_Program({"tar", "-xf", "../pullover.bmo"}, folder.c_str()));
     }
     i32 files = 0;
+    bring_Refused();
+    rename("/tmp/tests/program/refused", "/tmp/simulator/room" WORK_DIR "refused");
     for (const auto& entry : std::filesystem::recursive_directory_iterator(WORK)) {
         if (entry.path().extension() != ".dez") continue;
         auto program = [](const std::string& path) {
@@ -105,7 +109,8 @@ TEST_F(Program, StoredSamplesAreUpToDate) {
             if (picture != bytes.end()) bytes.erase(picture - 2, bytes.end());
             return bytes;
         };
-        EXPECT_EQ(program(entry.path()), program("/tmp/room" + entry.path().string())) << entry.path();
+        EXPECT_EQ(program(entry.path()), program("/tmp/simulator/room" + entry.path().string()))
+            << entry.path();
         files++;
     }
     EXPECT_GT(files, 20);

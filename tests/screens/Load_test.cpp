@@ -1,4 +1,5 @@
 // Programs chosen by the operator: what is loaded afterwards, which files stay, what becomes of the counters.
+#include "common/Fixture.h"
 #include "program/MDP.h"
 #include "records/Knitting.h"
 #include "records/Package.h"
@@ -57,6 +58,7 @@ TEST_F(Screens, RefusesWhatDoesNotFit) {
                  {"model_32", false},     {"old_format", false},        {"no_program", false},
                  {"no_parameters", true}, {"damaged_section_14", true}, {"sinkers", true}};
     Sinker.Enable = 0;
+    bring_Refused();
     for (const auto& c : cases) {
         ASSERT_EQ(KEY_ESC, load("jersey.dez"));
         ASSERT_STREQ("jersey.pms", Sample.Name);
@@ -80,6 +82,7 @@ TEST_F(Screens, OffersNoProgramWithANameOfItsOwn) {
 }
 
 TEST_F(Screens, WarnsOfANewerProgramAndKeepsIt) {
+    bring_Refused();
     load("refused/newer_application.dez", {KEY_OK});
     EXPECT_STREQ("newer_application.pms", Sample.Name);
 }
