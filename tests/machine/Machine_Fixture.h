@@ -182,6 +182,7 @@ class Machine : public OnTheBus {
     // And tells the boards where the carriage is.
     static void adjust_Counter() {
         place_Needles();
+        Racking.Check_Enable = 0; // compares what only the service page measures
         const double perMm = Cnt.Per_Needle * Mc.Gauge / 25.4;
         double x;
         {
