@@ -7,6 +7,7 @@
 #include "gui/Draw.h"
 #include "gui/Keycode.h"
 #include "records/McState.h"
+#include <cstdlib>
 #include <utility>
 
 // ---- Events
@@ -25,44 +26,61 @@ bool next_Event(IDirectFBEventBuffer* buffer, bool keys, DFBInputEvent* event) {
 }
 
 constexpr i32 REST = 300; // ms: fingers that pause shorter go on tapping
-static bool Goes_On;      // the last press did
+static bool Goes_On;      // the last press: where the one before was, and at once
 static bool Held;         // the finger lay on the panel when all was thrown away: lifting it is no touch
 
-u16 read_Touch() {
-    // Several touches may wait, and the cursor stands where the last one was: a panel tells the place of each.
+// Several touches may wait, and the cursor stands where the last one was: a panel tells the place of each.
+static void read_Place(const DFBInputEvent& event, int* x, int* y) {
     static i32 told[2] = {-1, -1};
-    static i64 lifted = 0;
+    if (event.type == DIET_AXISMOTION && (event.flags & DIEF_AXISABS) && event.axis <= DIAI_Y) {
+        const i32 range = event.max - event.min, size = event.axis == DIAI_X ? SCREEN_W : SCREEN_H;
+        told[event.axis] =
+            range > 0 ? (event.axisabs - event.min) * (size - 1) / range : std::max(event.axisabs, 0);
+    }
+    dlayer->GetCursorPosition(dlayer, x, y);
+    if (told[0] >= 0) *x = told[0];
+    if (told[1] >= 0) *y = told[1];
+}
+
+static void note_Rhythm(i64 time, i32 x, i32 y) {
+    static i64 last_Time;
+    static i32 last_X, last_Y;
+    if (mousepos.Pressed)
+        Goes_On = std::abs(x - last_X) < 40 && std::abs(y - last_Y) < 40 && time >= last_Time &&
+                  time < last_Time + REST;
+    last_Time = time;
+    last_X = x;
+    last_Y = y;
+}
+
+u16 read_Touch() {
     DFBInputEvent event;
     while (next_Event(ms_buffer, false, &event)) {
-        if (event.type == DIET_AXISMOTION && (event.flags & DIEF_AXISABS) && event.axis <= DIAI_Y) {
-            const i32 range = event.max - event.min, size = event.axis == DIAI_X ? SCREEN_W : SCREEN_H;
-            told[event.axis] =
-                range > 0 ? (event.axisabs - event.min) * (size - 1) / range : std::max(event.axisabs, 0);
-        }
+        int x = 0, y = 0;
+        read_Place(event, &x, &y);
         if (event.type != DIET_BUTTONPRESS && event.type != DIET_BUTTONRELEASE) continue;
         mousepos.Pressed = event.type == DIET_BUTTONPRESS;
-        const i64 time = event.timestamp.tv_sec * i64{1000} + event.timestamp.tv_usec / 1000;
-        if (mousepos.Pressed)
-            Goes_On = time >= lifted && time < lifted + REST;
-        else
-            lifted = time;
+        note_Rhythm(event.timestamp.tv_sec * i64{1000} + event.timestamp.tv_usec / 1000, x, y);
         if (std::exchange(Held, false) && !mousepos.Pressed) continue;
-        int x = 0, y = 0;
-        dlayer->GetCursorPosition(dlayer, &x, &y);
-        mousepos.X = static_cast<u16>(told[0] < 0 ? x : told[0]);
-        mousepos.Y = static_cast<u16>(told[1] < 0 ? y : told[1]);
+        mousepos.X = static_cast<u16>(x);
+        mousepos.Y = static_cast<u16>(y);
         return mousepos.Pressed ? KEY_TOUCH_PRESS : KEY_TOUCH_RELEASE;
     }
     return KEY_NONE;
 }
 
+static void note_StopTouch() { // who taps twice to start does not stop
+    if (!Goes_On && is_Stop_Shown() && is_Touched(&isub[START_STOP])) Stop_Touched = 1;
+}
+
 bool drop_Input() {
     bool any = false;
     if (kb_buffer != nullptr && kb_buffer != ms_buffer) kb_buffer->Reset(kb_buffer);
-    for (; read_Touch() != KEY_NONE; any = true) // who taps twice to start does not stop
-        if (!Goes_On && is_Stop_Shown() && is_Touched(&isub[START_STOP])) Stop_Touched = 1;
+    for (; read_Touch() != KEY_NONE; any = true) note_StopTouch();
     while (pop_Key_Fifo() != KEY_NONE) any = true;
+    if (mousepos.Pressed && !Held) note_StopTouch(); // nobody will see it lifted
     Held = mousepos.Pressed;
+    if (any && Held) mousepos.X = mousepos.Y = 0; // it touches nothing
     lift_Buttons();
     return any;
 }
