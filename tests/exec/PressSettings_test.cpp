@@ -99,17 +99,13 @@ TEST_F(Program, PressOffKnowsItsNeedles) {
     EXPECT_EQ(Press_Off_Read_Bound_R(), 50);
     EXPECT_EQ(Press_Off_Read_Bound_L(), 200);
 
-    T_Course two; // 60 and 90 needles side by side
-    two.MultiArticle = 1;
-    two.Art1_First = 164, two.Art1_Last = 223, two.Art2_First = 364, two.Art2_Last = 453;
-    two.Art_Dist = 200;
-    Press_Off_Set_Bounds(223, 164, 0, two);
+    Press_Off_Set_Bounds_MA(223, 164, 200, 30); // 60 and 90 needles side by side
     EXPECT_EQ(Press_Off_Read_Last(), 453);
     Press_Off_Set_Bounds(368, 249, 1); // half-way from one to the other: all of both
     EXPECT_EQ(Press_Off_Read_Bound_R(), 164);
     EXPECT_EQ(Press_Off_Read_Last(), 453);
     Press_Off_Set_Bounds(368, 249, 0);
-    Press_Off_Set_Bounds(223, 164, 1, two);
+    Press_Off_Set_Bounds(223, 164, 1, 200, 30);
     EXPECT_EQ(Press_Off_Read_Bound_R(), 164);
     EXPECT_EQ(Press_Off_Read_Last(), 453);
 }

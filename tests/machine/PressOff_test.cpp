@@ -49,8 +49,8 @@ TEST_F(PressOffRun, clears_the_bed_and_spares_what_comes_next) {
         const char* Needles;
         i32 Right, Left; // of the fabric that is known afterwards
     } cases[] = {
-        {0, 1, 300, "1..300", 249, 368},
-        {1, 1, 616, "249..258, 359..368", 249, 368},
+        {1, 1, 616, "249..258, 359..368", 259, 358},
+        {0, 1, 300, "1..300", 301, 358},
         {0, 200, 400, "200..400", 0, 0},
         {0, 1, 616, "1..616", 0, 0},
     };

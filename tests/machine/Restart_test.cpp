@@ -53,18 +53,19 @@ INSTANTIATE_TEST_SUITE_P(
                     T_Spoiled{"three_systems", "wrap", true}, T_Spoiled{"solenoid_guides", "stripes"},
                     T_Spoiled{"solenoid_comb", "comb"}, T_Spoiled{"weaving_guides", "blanket", true}));
 
+static bool see_Knot() {
+    sim_Panel("input YARN_KNOT_H1 1");
+    pause(300);
+    sim_Panel("input YARN_KNOT_H1 0");
+    return (Work.Stop & STOP_AND_RESTART) != 0;
+}
+
 // A knot comes to the fabric after some rows, maybe in the next piece: that one is spoiled.
 TEST_F(Restarts, when_a_knot_has_come) {
-    const auto see_Knot = [] {
-        sim_Panel("input YARN_KNOT_H1 1");
-        pause(300);
-        sim_Panel("input YARN_KNOT_H1 0");
-        return (Work.Stop & STOP_AND_RESTART) != 0;
-    };
     knit("jersey", 2);
     ASSERT_TRUE(wait([] { return knits(20); }, 100));
     EXPECT_FALSE(see_Knot()); // switched off
-    Restart.NbRowToWait = 30;
+    StopAndRestart.NbRowToWait = 30;
     EXPECT_TRUE(see_Knot());
     i32 pass = 0;
     ASSERT_TRUE(wait([&] { return is_Starting() || (pass = Work.Nb_Pass, false); }, 200));
@@ -98,4 +99,42 @@ TEST_F(Restarts, can_be_stopped) {
         EXPECT_EQ(0, Work.Pieces_Done);
         EXPECT_FALSE(is_Starting());
     }
+}
+
+// Both are on their way at once. The first one spoils this piece, the second one the next.
+TEST_F(Restarts, when_two_knots_have_come) {
+    StopAndRestart.NbRowToWait = 95;
+    PressOn.Interlock.NbCycles = 2;
+    PressOn.Jersey.With = 0;
+    knit("jersey");
+    for (const i32 pass : {5, 90}) {
+        ASSERT_TRUE(wait([=] { return knits(pass); }, 600));
+        EXPECT_TRUE(see_Knot());
+    }
+    for (i32 starts = 0; starts < 2; starts++) {
+        ASSERT_TRUE(wait(is_Starting, 600));
+        ASSERT_TRUE(wait([] { return !is_Starting(); }, 600));
+        EXPECT_EQ(0, Work.Pieces_Done);
+    }
+    ASSERT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
+// Without guides that cast on nothing could begin again: who asks for it is told, and the piece goes on. A knot ends
+// the run with the reason, and the piece isn't counted.
+TEST_F(Restarts, need_guides_that_cast_on) {
+    StopAndRestart.NbRowToWait = 10;
+    PressOn.YG_Nb = 0;
+    knit("jersey", 2);
+    ASSERT_TRUE(wait([] { return knits(20); }, 600));
+    touch_Restart();
+    EXPECT_EQ(0, Work.Stop);
+    ASSERT_TRUE(wait([] { return Work.Pieces_Done == 1 && knits(20); }, 600));
+    EXPECT_TRUE(see_Knot());
+    ASSERT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+    work_Run_End(RUN_KNIT);
+    knit_Loaded(1);
+    ASSERT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
 }

@@ -341,19 +341,43 @@ TEST_F(Machine, PagesWithRulesOfTheirOwn) {
     open_Pages();
     Screen.Conf_Unlocked = 1;
     for (const i32 rows : {12, -12, 12}) {
-        Restart.NbRowToWait = static_cast<i16>(rows);
+        StopAndRestart.NbRowToWait = static_cast<i16>(rows);
         edit(run<hmi_Parametres>, 12);
-        Restart.NbRowToWait = 0;
+        StopAndRestart.NbRowToWait = 0;
         init_Variables_Security(); // from config.txt
-        EXPECT_EQ(-rows, Restart.NbRowToWait);
+        EXPECT_EQ(-rows, StopAndRestart.NbRowToWait);
     }
-    Restart.NbRowToWait = 0;
+    StopAndRestart.NbRowToWait = 0;
     edit(run<hmi_Parametres>, 12);
-    EXPECT_EQ(-1, Restart.NbRowToWait);
+    EXPECT_EQ(-1, StopAndRestart.NbRowToWait);
     for (const i32 fitted : {0, 1}) {
         edit(run<ctrl_Conf_Comb>, 0);
         EXPECT_EQ(fitted, Comb.Enable);
     }
+
+    static const char* typed;
+    const auto usual = std::exchange(
+        get_String_Value_FromHMI,
+        +[](i32, char* text, i32, u8, u8) -> i32 { return strcpy(text, typed) != nullptr; });
+    const struct {
+        size_t Line;
+        const char* Typed;
+        i16 Start_1, Start_2;
+    } cut_Zones[] = {{9, "10 5", 10, 0},
+                     {10, "12 4", 10, 0},
+                     {10, "20 4", 10, 20},
+                     {9, "17 4", 10, 20},
+                     {9, "0 0", 0, 20}};
+    Comb.With = 0; // this one allows none
+    for (const auto& zone : cut_Zones) {
+        typed = zone.Typed;
+        edit(run<hmi_Parametres>, zone.Line);
+        EXPECT_EQ(zone.Start_1, Sample.Cut_Start_1) << typed;
+        EXPECT_EQ(zone.Start_2, Sample.Cut_Start_2) << typed;
+    }
+    Comb.With = 1;
+    Sample.Cut_Start_2 = 0;
+    get_String_Value_FromHMI = usual;
 
     for (u16 factor : {180, 250}) {
         Car_Speed.Vel_Max = 120;

@@ -47,8 +47,9 @@ TEST_F(Placement, NeedlesMoveUpToTheCut) {
 
 TEST_F(Placement, CutZonesThatAreNotAllowed) {
     set_Cuts(10, 3, 13, 2); // the second must begin behind the first
-    EXPECT_FALSE(is_cut_enabled());
-    EXPECT_EQ(Sample.Cut_Start_1, 0);
+    EXPECT_TRUE(is_cut_enabled());
+    EXPECT_EQ(Sample.Cut_Start_1, 10);
+    EXPECT_EQ(Sample.Cut_Start_2, 0);
     set_Cuts(5, 0, 14, 2);
     EXPECT_TRUE(is_cut_enabled());
     EXPECT_TRUE(is_needle_2B_cut(15) && !is_needle_2B_cut(16) && !is_needle_2B_cut(0));

@@ -84,7 +84,7 @@ static T_Next next_Of(u16 ID_St) {
 static void install_Handlers() {
     for (const auto& input : Run_Inputs)
         if (input.Next < NOT_OURS) Component[input.ID_St].Callback = manage_Run_SecurityIn;
-    Component[YARN_KNOT_H1].Callback = manage_YarnKnot;
+    Component[YARN_KNOT_H1].Callback = manage_stop_and_restart_ext;
 }
 
 void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain) {

@@ -6,25 +6,60 @@
 #include "records/Machine.h"
 #include "records/Work.h"
 #include "records/YarnDevices.h"
+#include <algorithm>
+#include <bitset>
 
-void toggle_Restart() {
-    Restart.Rows_Left = 0;
+static std::bitset<1001> Behind; // knots that follow the first one, by the rows they have left. Command lock
+
+static bool is_Requested() { return Work.Stop & STOP_AND_RESTART; }
+
+void toggle_Stop_And_Restart() {
+    CmdLock lock;
+    Behind.reset();
+    StopAndRestart.Rows_Left = 0;
     Work.Stop.fetch_xor(STOP_AND_RESTART);
 }
 
-bool is_Restart_Due() { return (Work.Stop & STOP_AND_RESTART) && Restart.Rows_Left < 1; }
+bool get_Stop_And_Restart_Node_Absorbed() { return is_Requested() && StopAndRestart.Rows_Left < 1; }
 
-bool is_Piece_Given_Up() { return Restart.Given_Up || is_Restart_Due(); }
+bool get_Stop_And_Restart() { return StopAndRestart.Active || get_Stop_And_Restart_Node_Absorbed(); }
 
-void end_Restart_Request() {
-    Work.Stop.fetch_and(static_cast<u8>(~STOP_AND_RESTART));
+void set_Stop_And_Restart(u8 active) {
+    StopAndRestart.Active = active;
+    if (active) return;
+    {
+        CmdLock lock;
+        size_t next = 0;
+        while (next < Behind.size() && !Behind[next]) next++;
+        if (next < Behind.size()) {
+            Behind.reset(next);
+            StopAndRestart.Rows_Left = static_cast<i16>(next);
+        } else {
+            Work.Stop.fetch_and(static_cast<u8>(~STOP_AND_RESTART));
+        }
+    }
     disp_Header();
 }
 
-i32 manage_YarnKnot(u64, u16 id, u16 value, T_MsgRecord*) {
-    if (value && Work.Sample && Restart.NbRowToWait >= 0 && !(Work.Stop & STOP_AND_RESTART)) {
-        Restart.Rows_Left = Restart.NbRowToWait.load();
-        Work.Stop.fetch_or(STOP_AND_RESTART);
+void forget_Stop_And_Restart() {
+    {
+        CmdLock lock;
+        Behind.reset();
+    }
+    set_Stop_And_Restart(0);
+}
+
+i32 manage_stop_and_restart_ext(u64, u16 id, u16 value, T_MsgRecord*) {
+    const i16 rows = std::min<i16>(StopAndRestart.NbRowToWait, 1000);
+    if (value && Work.Sample && rows >= 0) {
+        {
+            CmdLock lock;
+            if (is_Requested())
+                Behind.set(static_cast<size_t>(rows));
+            else
+                StopAndRestart.Rows_Left = rows;
+            Work.Stop.fetch_or(STOP_AND_RESTART);
+        }
         disp_Header();
     }
     send_Now([=](i32 build, T_Chain& chain) { chain.add(cmd_Watch(build, id, value ^ 1, 0x80)); });
@@ -32,14 +67,18 @@ i32 manage_YarnKnot(u64, u16 id, u16 value, T_MsgRecord*) {
 }
 
 void count_Rows_ToKnot(const T_CmdStruct& pass) {
-    if (!(Work.Stop & STOP_AND_RESTART)) return;
+    if (!is_Requested()) return;
+    i16 rows = 0;
     for (i32 s = 0; s < System.Nb; s++) {
         const i32 nb = pass.S[s].YG_Nb;
         if (!is_Weaving_Machine()) {
-            if (nb > 0) --Restart.Rows_Left;
+            if (nb > 0) rows++;
             continue;
         }
         for (i32 i = 0; i < nb; i++)
-            if (YG[pass.S[s].YG_List[i].YG].Type == 2) --Restart.Rows_Left;
+            if (YG[pass.S[s].YG_List[i].YG].Type == 2) rows++;
     }
+    StopAndRestart.Rows_Left = static_cast<i16>(StopAndRestart.Rows_Left - rows);
+    Behind >>= static_cast<size_t>(rows);
+    Behind.reset(0); // it lies with the first one
 }

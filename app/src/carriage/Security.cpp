@@ -25,7 +25,7 @@ const T_Setting MC_INIT[] = {
     {"Enable", SET_BOOL, &McState.Sec_McInit, 0},
     {"Control", SET_BOOL, &McState.Sec_McInit_Control, 1},
 };
-const T_Setting YARN_KNOT[] = {{"Rows", &Restart.NbRowToWait, -1}};
+const T_Setting YARN_KNOT[] = {{"Rows", &StopAndRestart.NbRowToWait, -1}};
 const T_Setting BATTERY[] = {{"With", SET_BOOL, &McState.Battery_With, 1}};
 const T_Setting SHOCK[] = {
     {"Enable", SET_BOOL, &Shock.Enable, 1},

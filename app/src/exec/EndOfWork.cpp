@@ -34,7 +34,8 @@
 #include "devices/yarn/YarnFeeder.h"
 #include "devices/yarn/YarnGuides.h"
 #include "devices/yarn/YarnTraps.h"
-#include "exec/Panels.h"
+#include "exec/Hanging.h"
+#include "exec/sequences/Bounds.h"
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
 #include "network/Network.h"
@@ -99,7 +100,7 @@ i32 ctrl_Run_Stop() {
         return stop_Standing();
     }
     if (Work.Stop_Decel && !is_Left_Standing()) {
-        const bool again = is_Piece_Given_Up(); // what follows is no end, but the same piece once more
+        const bool again = get_Stop_And_Restart(); // what follows is no end, but the same piece once more
         if (again) Work.RunCalc = 0;
         Work.Stop.fetch_or(again ? STOP_NOW : STOP_PIECE);
         return 0;
@@ -175,6 +176,16 @@ static void give_Up_CutOff(const T_CmdStruct& pass) {
         get_Alarm_Confirmation(right ? 118 : 117, 21, ASK_OK);
 }
 
+// The records of the guides are ahead with the calculation, and no motor tells where they are.
+static void recall_Guides(const T_CmdStruct& pass, bool begun) {
+    const i32 before = static_cast<i32>(&pass - CmdStruct + CmdManage.NbStruct - 1) % CmdManage.NbStruct;
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        const T_YG& guide = (begun ? pass : CmdStruct[before]).YG_Copy[i];
+        YG[i].State = guide.State;
+        YG[i].Pos_EndOfPass = guide.Pos_EndOfPass;
+    }
+}
+
 void ctrl_EndOfWork() {
     while (Work.Stop_Decel == 1 && is_Parking()) sleep_ms(10);
     if (McState.CarMvt != CAR_MVT_INITIALIZED) {
@@ -189,6 +200,9 @@ void ctrl_EndOfWork() {
     const i32 current = CmdManage.READ_CurrentIndex;
     T_CmdStruct& pass = CmdStruct[current < 0 ? 0 : current];
     const bool stopped = McState.CarMvt != CAR_MVT_INITIALIZED;
+    const bool begun = stopped ? Pass_Begun != 0 : pass.DirIndexMask != 0;
+    settle_Fabric(pass, begun, stopped);
+    if (!YG_All.With_Motor) recall_Guides(pass, begun);
     if (!stopped) {
         McState.Reversal = NoReversal;
         if (pass.DirIndexMask) {
@@ -196,18 +210,16 @@ void ctrl_EndOfWork() {
             update_YG_Pos_EndofWork();
             // The supply failed in the last rows: the piece is finished, and the battery is not for another one.
             if (get_RunBattery_Activated() && !(Work.Stop & STOP_NOW))
-                Work.Stop.fetch_or(is_Piece_Given_Up() ? STOP_NOW : STOP_PIECE);
+                Work.Stop.fetch_or(get_Stop_And_Restart() ? STOP_NOW : STOP_PIECE);
             else
                 runBattery_saveState();
-            record_Fabric(pass, 0);
         }
         if (current >= 0) wait_LastAnswers();
         give_Up_CutOff(pass);
     } else {
         give_Up_CutOff(pass);
         cancel_Panel_Saved();
-        record_Fabric(pass, 1);
-        settle_Guides(pass, PASS_STOPPED);
+        if (begun || YG_All.With_Motor) settle_Guides(pass, PASS_STOPPED);
         update_YG_Pos_EndofWork();
         for (i32 i = 0; i < 1000 && is_Device_Moving() && McState.Run; i++)
             sleep_ms(10); // guides on their way
@@ -278,6 +290,7 @@ void manage_Work_End() {
     McState.Reversal = NoReversal;
     ErrState.Motors_Stand = 0;
     set_RunBattery_Activated(0); // not after each piece: the supply may fail while the carriage is parked
+    forget_Assumed_Bounds();
     note_CarStop();
     stop_IdleMode();
     CmdManage.CALC_CurrentIndex = 0;
@@ -352,5 +365,6 @@ void count_Piece() {
     Work.Time_Last = time;
     // The guides go to their traps before the machine goes off.
     if (YG_All.ToTrap_End && McState.AutoOff && (!NC_Production_Enabled() || (Work.Stop & STOP_PIECE)))
-        McState.AutoStartEndPanel_2B_Done = Work.Pieces_ToDo == 0 || Work.Stop == STOP_PIECE;
+        McState.AutoStartEndPanel_2B_Done =
+            Work.Pieces_ToDo == 0 || (Work.Stop & ~STOP_AND_RESTART) == STOP_PIECE;
 }

@@ -20,6 +20,7 @@
 #include "devices/yarn/YarnFeeder.h"
 #include "devices/yarn/YarnGuides.h"
 #include "exec/EndOfWork.h"
+#include "exec/Hanging.h"
 #include "exec/Knit.h"
 #include "exec/Panels.h"
 #include "exec/SelTransfer.h"
@@ -42,6 +43,7 @@
 #include "records/Racking.h"
 #include "records/Screen.h"
 #include "records/Trouble.h"
+#include <algorithm>
 
 bool is_Run_Going() { return Work.RunCalc && McState.Run; }
 
@@ -69,6 +71,8 @@ void seed_First_Buffer() {
     seed.RowNum = 0;
     seed.Row_Max = 0;
     seed.Racking.Value = 100;
+    std::copy_n(YG, YG_All.Nb + 1, seed.YG_Copy);
+    begin_Fabric();
 }
 
 // ---- Run without a program
@@ -138,7 +142,6 @@ void begin_Buffer() {
             }
         }
     }
-    record_Fabric(pass, 0);
 }
 
 static i32 choose_Transition(i16* oldPanel) {
@@ -183,7 +186,6 @@ static void begin_Program() {
     Work.Stop_Decel = 0;
     McState.Decel_Reversal = 1;
     Work.Stop.fetch_and(static_cast<u8>(~(STOP_REPEAT_INNER | STOP_REPEAT_OUTER)));
-    Restart.Given_Up = 0;
     init_YG_Mot_Plating();
     init_YG_Mot_Release();
     Work.Nb_Pass = 0;
@@ -228,9 +230,12 @@ i32 manage_Calculation(i16 oldPanel, i16 newPanel) {
             if (status == 0) break;
             restored = get_restorePanel_Traverse();
         }
+        if (first) begin_Fabric();
         prepare_Buffer();
         Work.Last_CalcIndex = CmdManage.CALC_CurrentIndex;
         const bool goesOn = FnCalc() != 0;
+        follow_Fabric(calc_Pass());
+        std::copy_n(YG, YG_All.Nb + 1, calc_Pass().YG_Copy);
         // A pass that cannot be carried out is not handed over: the run ends when the operator has seen why.
         while (is_Run_Going() && (CmdManage.READ_NextIndex != -1 || Work.Pass_Aborted)) {
             if (restored && is_Car_Moving()) { // from here on the saved panel is no longer what hangs there
@@ -347,8 +352,8 @@ static bool run_Piece(i16* oldPanel) {
             NC_Set_Done_Panels(-1);
             break;
         }
-        if (is_Piece_Given_Up()) {
-            end_Restart_Request();
+        if (get_Stop_And_Restart()) {
+            set_Stop_And_Restart(0);
             set_AutoStartB4Run_2B_Done(1);
             *oldPanel = 0;
             Work.Stop_Decel = 0; // see run_Counted
@@ -395,7 +400,7 @@ static void run_Counted() {
     keep_Order();
     if (!NC_Production_Enabled())
         Work.Stop.fetch_and(static_cast<u8>(~(STOP_PIECE | STOP_REPEAT_INNER | STOP_REPEAT_OUTER)));
-    end_Restart_Request();
+    forget_Stop_And_Restart();
 }
 
 void clear_Work_Kind() {

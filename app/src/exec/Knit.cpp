@@ -215,7 +215,7 @@ static i32 end_After_ToTrap() {
 
 // Between two ways from or to the traps, and with the comb at home, a spoiled piece may end.
 static bool can_Give_Up(const T_CmdStruct& pass) {
-    return is_Restart_Due() && Work.Sample && !Package.Synth_Panel && pass.DirIndexMask &&
+    return get_Stop_And_Restart_Node_Absorbed() && Work.Sample && !Package.Synth_Panel && pass.DirIndexMask &&
            FromTrap_Step == FROM_TRAP_NONE && ToTrap_Step == TO_TRAP_NONE &&
            (!current_Sample().WithComb || Comb.State == 0);
 }
@@ -250,7 +250,6 @@ static void note_Steps(T_CmdStruct& pass) {
 }
 static void note_After(T_CmdStruct& pass) {
     note_Steps(pass);
-    for (i32 i = 1; i <= YG_All.Nb; i++) pass.YG_Copy[i] = YG[i];
     pass.LoadUp = LoadUp.Range;
     pass.Row_Count = Work.Row_Count;
     pass.Row_Index = Work.Row_Index;
@@ -350,7 +349,7 @@ i32 calc_Knit() {
     Continue = static_cast<u8>(get_Next_Traverse());
     if (can_Give_Up(
             pass)) { // the fabric stays on the needles, and the guides beside it: the start sees to them
-        Restart.Given_Up = 1;
+        set_Stop_And_Restart(1);
         Work.PressOff_Next = 0;
         Continue = 0;
         calc_EndOfPass(kind, 0, &tail);

@@ -27,7 +27,6 @@
 #include "program/Writer.h"
 #include "records/Adapt.h"
 #include "records/Bus.h"
-#include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Package.h"
 #include "records/RamFile.h"
@@ -221,25 +220,5 @@ void Wait_Adapt_to_Panel(i32 transition) {
     McState.Decel_Reversal = 1;
     seed_First_Buffer();
     Work.Stop.fetch_and(static_cast<u8>(~(STOP_REPEAT_INNER | STOP_REPEAT_OUTER)));
-    if (is_Restart_Due()) end_Restart_Request(); // no piece is spoiled
-}
-
-void record_Fabric(const T_CmdStruct& pass, u8 merge) {
-    if (Work.Mode_Run == RUN_AUTOSTART_5 || Work.Mode_Run == RUN_GENERATED || McState.AutoStartEndPanel_Done)
-        return;
-    // Without bounds begin a press-off, a run without a program, a panel before its first pass, and a transition
-    // that first moves guides: the last panel's stay. Stopped there, the transition is no longer the loaded program.
-    const bool begins =
-        FnCalc != calc_Knit || Work.Nb_Pass == 0 || Package.Synth_Panel || (Work.Stop & STOP_NOW);
-    if (begins && pass.Needle_L == -1 && pass.Needle_R == -1) return;
-    // The press-off program brings no fabric. With the whole bed as its range it leaves none either.
-    const bool all = pass.Needle_R == 1 && pass.Needle_L == Mc.NbNeedles;
-    if (Work.PressOff_Mode && (all || PressOff.Bound_R != -1)) {
-        if (all && Work.Stop_Decel && !(Work.Stop & STOP_NOW)) Press_Off_Set_Bounds(0, 0, 0);
-        return;
-    }
-    // What hangs beside the needles of a press-on, or of a yarning-in, stays there.
-    const bool beside = (Work.PressOn || (Work.Mode_Run == RUN_YARNING && YG_All.With_Motor)) &&
-                        PressOff.Bound_R > 0 && pass.Needle_R > 0;
-    Press_Off_Set_Bounds(pass.Needle_L, pass.Needle_R, merge || beside, pass);
+    if (get_Stop_And_Restart_Node_Absorbed()) set_Stop_And_Restart(0); // no piece is spoiled
 }

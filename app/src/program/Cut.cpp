@@ -16,11 +16,10 @@ i32 check_cut_bounds() {
     if (s.Cut_Start_1 < 1 || s.Cut_Length_1 < 1) clear_Zone(s.Cut_Start_1, s.Cut_Length_1);
     if (s.Cut_Start_2 < 1 || s.Cut_Length_2 < 1) clear_Zone(s.Cut_Start_2, s.Cut_Length_2);
     const i32 articles = is_Sample_MultiArticle(Sample.Current);
-    const bool in_order = !s.Cut_Start_2 || s.Cut_Start_2 > s.Cut_Start_1 + s.Cut_Length_1;
-    if (!in_order || articles || (Comb.With && Comb.Type == 1)) {
-        clear_Zone(s.Cut_Start_1, s.Cut_Length_1);
+    const bool allowed = !articles && !(Comb.With && Comb.Type == 1);
+    if (!allowed) clear_Zone(s.Cut_Start_1, s.Cut_Length_1);
+    if (!allowed || s.Cut_Start_2 <= s.Cut_Start_1 + s.Cut_Length_1)
         clear_Zone(s.Cut_Start_2, s.Cut_Length_2);
-    }
     return articles;
 }
 

@@ -130,6 +130,12 @@ struct T_Course {
     Atomic<u32> PassNum; // Work.Nb_Pass of the pass
 };
 
+struct T_Fabric {              // what hangs on the needles
+    i32 First = -1, Last = -1; // -1 nobody knows, 0 nothing
+    i32 Offset = 0,
+        Wider = 0; // a second article beside the first one: how far away, how much wider; 0 = none
+};
+
 struct T_Level {                   // one level of the program cursor
     u16 Seq_Num = 0, Step_Num = 0; // 0xFFFF invalid
     i32 Step_Pos = 0, Step_Len = 0;
@@ -162,9 +168,10 @@ struct T_CmdStruct : T_Course {
     T_ModDefParam* pTkDw_Up = nullptr;                          // upper take-down speed, null = no command
     u8 TkDw_Open = 0;                                           // open the take-down rollers at the start
     T_ModDefParam* pComb = nullptr;                             // comb torque; free: &Comb.Torque
-    T_ModDefParam* pTkDw_Low = nullptr; // lower take-down torque; free: &TkDw_Low.Torque
-    u8 Comb_With = 0;                   // the comb takes part; free: Comb.With
-    u8 WithComb = 0;                    // the run knits a comb program; mode of the selection cut
+    T_ModDefParam* pTkDw_Low = nullptr;   // lower take-down torque; free: &TkDw_Low.Torque
+    u8 Comb_With = 0;                     // the comb takes part; free: Comb.With
+    T_Fabric Fabric_Before, Fabric_After; // exec/Hanging.h
+    u8 WithComb = 0;                      // the run knits a comb program; mode of the selection cut
     T_CmdRacking Racking;
     u8 YG_Trap_Speed[YG_MAX] = {}; // guide moves at trap speed: blow wanted
     u8 YG_Out_Trap[YG_MAX] = {};   // guide has left its trap, until it knits

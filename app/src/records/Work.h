@@ -78,12 +78,12 @@ struct T_Work {
 };
 inline T_Work Work;
 
-struct T_Restart {
+struct T_StopAndRestart {         // asked for by STOP_AND_RESTART
     Atomic<i16> NbRowToWait = -1; // setting: rows from the knot sensor to the fabric; negative = off
-    Atomic<i16> Rows_Left;        // until the knot is there (M, R)
-    Atomic<u8> Given_Up;          // C: the program ended for it
+    Atomic<i16> Rows_Left;        // until the knot is there (M, R, C)
+    Atomic<u8> Active;            // C: the piece has ended for it
 };
-inline T_Restart Restart;
+inline T_StopAndRestart StopAndRestart;
 
 inline u8 is_Machine_Running() {
     return Work.RunCalc || McState.isWorking;

@@ -3,6 +3,7 @@
 #include "carriage/BatteryRun.h"
 #include "carriage/Restart.h"
 #include "devices/Greasing.h"
+#include "exec/sequences/Sequences.h"
 #include "gui/DFB_Buttons.h"
 #include "gui/DFB_Image.h"
 #include "gui/DFB_Theme.h"
@@ -264,7 +265,8 @@ void Manage_Stop_Key(u16* key) {
         clear_Alarm();
         break;
     case AND_RESTART:
-        toggle_Restart();
+        // Nobody gives a piece up that could not begin again.
+        if ((Work.Stop & STOP_AND_RESTART) || has_Start_Guides()) toggle_Stop_And_Restart();
         McState.AutoOff = 0;
         break;
     case END_OF_PRODUCTION: set_Stop(STOP_PRODUCTION); break;

@@ -130,12 +130,10 @@ static bool start_Panel(T_AutoStart* start) {
 static bool start_Program(T_AutoStart* start) {
     if (calc_Sample_Offset() || !check_Weaving_Tracks(*start) || !check_lastPanel_Bounds_Knowned())
         return false;
-    const bool done = is_SameType_Current_Last_PanelMA(Sample.Current) ? Autostart_Adapt_MA_2_MA(start, 0)
-                      : is_Any_MultiArticle()      ? Autostart_Adapt_MA_2_Normal(start, 0, 0)
-                      : !current_Sample().WithComb ? Autostart_Adapt_Normal_2_Normal(start)
-                                                   : Autostart_Adapt_Normal_2_COMB(start);
-    PressOn.Bounds_Assumed = 0;
-    return done;
+    return is_SameType_Current_Last_PanelMA(Sample.Current) ? Autostart_Adapt_MA_2_MA(start, 0)
+           : is_Any_MultiArticle()                          ? Autostart_Adapt_MA_2_Normal(start, 0, 0)
+           : !current_Sample().WithComb                     ? Autostart_Adapt_Normal_2_Normal(start)
+                                                            : Autostart_Adapt_Normal_2_COMB(start);
 }
 
 // All yarns of the program into a piece, once through.
@@ -160,8 +158,10 @@ static bool start_Yarning(T_AutoStart* start) {
     return true;
 }
 
+bool has_Start_Guides() { return (PressOn.YG_Nb >= 1 && System.Nb >= 2) || refuse_AutoStart(428); }
+
 static bool write_Passes(T_AutoStart* start, i32 kind) {
-    if ((kind == 7 || kind == 9) && (PressOn.YG_Nb < 1 || System.Nb < 2)) return refuse_AutoStart(428);
+    if ((kind == 7 || kind == 9) && !has_Start_Guides()) return false;
     std::sort(PressOn.YG_List, PressOn.YG_List + PressOn.YG_Nb); // the passes take the right ones first
     set_Mot_EnableTorque_Static(RACK_MOT, 1);
     if (!init_Racking()) return false;

@@ -27,35 +27,31 @@ static bool is_Range_Usable(i32 first, i32 last) {
 
 // ---- The fabric of the last panel
 
-void Press_Off_Set_Bounds(i32 left, i32 right, u8 merge, const T_Course& pass) {
-    if (merge && left == 0 && right == 0 && PressOff.Bound_R > 0) return; // stopped while it was taken off
-    bool articles = pass.MultiArticle;
-    const i32 offset = articles ? pass.Art_Dist : 0;
-    const i32 wider = articles ? pass.Art2_Last - pass.Art2_First - (pass.Art1_Last - pass.Art1_First) : 0;
-    if (merge) {
-        i32 oldLeft = PressOff.Bound_L;
-        const i32 oldRight = PressOff.Bound_R;
-        if (articles != (PressOff.MultiArticle != 0)) { // all needles from the first to the last
-            oldLeft = Press_Off_Read_Last();
+void Press_Off_Set_Bounds(i32 left, i32 right, u8 merge, i32 offset, i32 wider) {
+    if (merge && PressOff.Bound_R > 0) {
+        if (right <= 0) return;
+        if ((offset != 0) != (PressOff.MultiArticle != 0)) { // all needles from the first to the last
+            PressOff.Bound_L = Press_Off_Read_Last();
             left += offset + wider;
-            articles = false;
+            offset = wider = 0;
         }
-        if (oldLeft > 0) left = std::max(oldLeft, left);
-        if (oldRight > 0) right = std::min(oldRight, right);
+        left = std::max<i32>(PressOff.Bound_L, left);
+        right = std::min<i32>(PressOff.Bound_R, right);
     }
     PressOff.Bound_L = left;
     PressOff.Bound_R = right;
-    PressOff.MultiArticle = articles;
-    PressOff.Offset_MA = articles ? offset : 0;
-    PressOff.Wider_MA = articles ? wider : 0;
+    PressOff.MultiArticle = offset != 0;
+    PressOff.Offset_MA = offset;
+    PressOff.Wider_MA = wider;
 }
 
 void Press_Off_Set_Bounds_MA(i32 left, i32 right, i32 offset, i32 wider) {
-    PressOff.Bound_L = left;
-    PressOff.Bound_R = right;
-    PressOff.MultiArticle = 1;
-    PressOff.Offset_MA = offset;
-    PressOff.Wider_MA = wider;
+    Press_Off_Set_Bounds(left, right, 0, offset, wider);
+}
+
+void forget_Assumed_Bounds() {
+    if (PressOn.Bounds_Assumed) Press_Off_Set_Bounds(-1, -1, 0);
+    PressOn.Bounds_Assumed = 0;
 }
 
 i32 Press_Off_Read_Bound_R() { return PressOff.Bound_R; }

@@ -155,11 +155,11 @@ static void cover_Fabric(T_Edges& edges, i32 cover, i32 odd, i32 even) {
     interlock(&pass, s, cover, odd, even, *edges.Parity, invert_sel(edges.Rack));
     *edges.Parity = 1 - *edges.Parity;
     if (right)
-        knit_pass(&pass, s, cover, std::min(left_of(from, 0), edges.Last), edges.Last, from, to,
-                  &edges.Conflicts);
+        knit_pass(&pass, s, cover, std::clamp(left_of(from, 0), edges.First, edges.Last), edges.Last, from,
+                  to, &edges.Conflicts);
     else
-        knit_pass(&pass, s, cover, edges.First, std::max(right_of(from, 0), edges.First), to, from,
-                  &edges.Conflicts);
+        knit_pass(&pass, s, cover, edges.First, std::clamp(right_of(from, 0), edges.First, edges.Last), to,
+                  from, &edges.Conflicts);
     SetDir(&pass, 7, 1, 10000, 10000, 0);
     SetDir(&pass, 104, 0, 0, 0, 0);
     code(edges, 3);
@@ -277,8 +277,8 @@ i32 AutoStart_GF_2_Edge_and_Cover(i32 first, i32 last, i32 cover_first, i32 cove
     }
     if (cover) {
         const i32 needle = pos_Needle(edges.Now[cover]);
-        const i32 from = YG[cover].Right ? std::min(left_of(needle, 0), last) : first;
-        const i32 to = YG[cover].Right ? last : std::max(right_of(needle, 0), first);
+        const i32 from = YG[cover].Right ? std::clamp(left_of(needle, 0), first, last) : first;
+        const i32 to = YG[cover].Right ? last : std::clamp(right_of(needle, 0), first, last);
         const i32 cover_odd = new_Sel(from, to, 1), cover_even = new_Sel(from, to, 2);
         cover_Fabric(edges, cover, cover_odd, cover_even);
     } else {

@@ -97,10 +97,12 @@ static void cover_Articles(T_Pairs& pairs, i32 cover, const T_Sels& sels, const 
     PassType& pass = pairs.Pass;
     for_Both(cover, [&](i32 g) {
         const bool second = g != cover;
-        const i32 from = pos_Needle(pairs.Now[g]), last = pairs.Last + (second ? pairs.Offset_Last : 0);
+        const i32 from = pos_Needle(pairs.Now[g]);
+        const i32 first = pairs.First + (second ? pairs.Offset : 0);
+        const i32 last = pairs.Last + (second ? pairs.Offset_Last : 0);
         feed(pairs, second ? 1 : 3, g, second ? sels_2 : sels);
         place(&pass, g, from);
-        knit_pass(&pass, second ? 1 : 3, g, std::min(left_of(from, 0), last), last, from,
+        knit_pass(&pass, second ? 1 : 3, g, std::clamp(left_of(from, 0), first, last), last, from,
                   pos_Needle(pairs.Positions[g]), nullptr);
         arrive(pairs, g);
     });
@@ -183,7 +185,7 @@ i32 AutoStart_GF_2_Edge_and_Cover_MultiArticle(const T_Articles& work, i32 cover
     T_Sels sels_2 = new_Sels(work.First_2, work.Last_2), sels = new_Sels(work.First, work.Last);
     if (swapped) std::swap(sels_2.Odd, sels_2.Even);
     if (cover) {
-        const i32 from = std::min(left_of(pos_Needle(pairs.Now[cover]), 0), work.Last);
+        const i32 from = std::clamp(left_of(pos_Needle(pairs.Now[cover]), 0), work.First, work.Last);
         T_Sels beyond = new_Sels(from, work.Last), beyond_2;
         if (has_Partner(cover)) {
             const i32 from_2 = left_of(pos_Needle(pairs.Now[partner_Of(cover)]), 0);

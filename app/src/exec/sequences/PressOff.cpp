@@ -33,6 +33,11 @@ static void mark_Needles(i32 first, i32 last, bool on) {
     }
 }
 
+static bool is_Selected(i32 n) {
+    const i32 i = n - PressOff.Run_First;
+    return i >= 0 && n <= PressOff.Run_Last && Needle_Bits[i / 8] >> i % 8 & 1;
+}
+
 static void choose_Needles(i32 first, i32 last) {
     first = std::max(first, 1);
     last = std::min<i32>(last, Mc.NbNeedles);
@@ -105,28 +110,19 @@ static void set_Stitches(T_CmdSystem& system) {
     }
 }
 
-// The range that is knitted off holds all that was there.
-static bool is_All_Pressed_Off() {
-    if (Work.Sample || PressOff.SampleBased == 2) return true;
-    if (PressOff.SampleBased == 1) return false;
-    const i32 first = PressOff.Run_First, last = PressOff.Run_Last;
-    const i32 right = PressOff.Bound_R, left = PressOff.Bound_L;
-    return (first == 1 && last == Mc.NbNeedles) ||
-           (right >= 1 && left >= 1 && first <= right && Press_Off_Read_Last() <= last);
-}
-
-// What the next pass, and then the end of the work, record as the fabric on the needles. Stopped in its first pass,
-// the carriage leaves some of it there: only the last one clears the bed.
+// What still hangs there after the last pass: beside the range, and where it was spared. Unknown fabric is gone with
+// the whole bed only.
 static void note_Fabric(T_CmdStruct& pass) {
-    pass.Needle_R = static_cast<i16>(PressOff.Bound_R);
-    pass.Needle_L = static_cast<i16>(PressOff.Bound_L);
-    pass.MultiArticle = PressOff.MultiArticle;
-    pass.Art_Dist = PressOff.Offset_MA;
-    pass.Art1_First = PressOff.Bound_R;
-    pass.Art1_Last = PressOff.Bound_L;
-    pass.Art2_First = PressOff.Bound_R + PressOff.Offset_MA;
-    pass.Art2_Last = Press_Off_Read_Last();
-    if (pass.DirIndexMask && is_All_Pressed_Off()) Set_NeedleBed_Empty();
+    const i32 right = PressOff.Bound_R, left = PressOff.Bound_L, second = right + Press_Off_Read_Offset_MA();
+    const i32 from = right > 0 ? right : 1, to = right > 0 ? Press_Off_Read_Last() : i32{Mc.NbNeedles};
+    Set_NeedleBed_Empty();
+    if (Get_NeedleBed_Empty()) return;
+    for (i32 n = from; n <= to; n++) {
+        if (is_Selected(n) || (n > left && n < second)) continue;
+        if (!pass.Needle_R) pass.Needle_R = static_cast<i16>(n);
+        pass.Needle_L = static_cast<i16>(n);
+    }
+    if (right == -1 && pass.Needle_R) pass.Needle_R = pass.Needle_L = -1;
 }
 
 i32 calc_PressOff() {
@@ -155,7 +151,7 @@ i32 calc_PressOff() {
     }
     calc_System_Mvt(&tail);
     calc_EndOfPass(pass.Kind, !last, &tail);
-    note_Fabric(pass);
+    if (last) note_Fabric(pass);
     return !last;
 }
 

@@ -2,8 +2,8 @@
 #include "exec/sequences/Courses.h"
 #include "exec/sequences/Sequences.h"
 
-// Six passes: back bed, transfer, empty; front bed, transfer, empty.
-static void code_Block(i32 first, i32 last, i32 sequence) {
+// Six passes: back bed, transfer, empty; front bed, transfer, empty. cleared: what hung there has fallen off then.
+static void code_Block(i32 first, i32 last, i32 sequence, bool cleared = false) {
     const i32 sel = new_Sel(first, last);
     PassType pass;
     i32 row = 0;
@@ -45,6 +45,7 @@ static void code_Block(i32 first, i32 last, i32 sequence) {
     carry_Over(false);
     end();
     begin(30003, 30002);
+    if (cleared) SetDir(&pass, 11, row, 2, 0, 0);
     end();
 }
 
@@ -57,5 +58,6 @@ void Create_PressOff() {
     const i32 repeated = ++Adapt.Seq_Last;
     CodeCycle(PressOn.Interlock.NbCycles, repeated, 1);
     code_Block(first, last, repeated);
-    code_Block(first, last, 1);
+    const bool all = first == 1 && last == Mc.NbNeedles;
+    code_Block(first, last, 1, all || Press_Off_Read_Bound_R() != -1);
 }

@@ -56,7 +56,6 @@ static bool find_Ranges(T_Ranges* r) {
 // Nobody knew what hangs there: all needles outside the range are freed first.
 static void free_Unknown_Needles(const T_Ranges& r) {
     if (PressOn.Bounds_Assumed) AutoStart_PressOff(1, Mc.NbNeedles, 1, r.First, r.Last, 0, 1);
-    PressOn.Bounds_Assumed = 0;
 }
 
 static void insert_Weaving_Guides(T_AutoStart* start, T_PressOnParam param, i32 first, i32 last) {
@@ -115,7 +114,6 @@ bool Autostart_Adapt_Normal_2_COMB(T_AutoStart* start) {
         if (AutoStart_PressOn(&start->Parity, start->Positions, 1, r.Old_Right, r.Old_Left, 0) < 0)
             return disp_racking_incompatible();
     }
-    PressOn.Bounds_Assumed = 0;
     AutoStart_RangeGF(7, start->Unmanaged, start->Positions);
     AutoStart_PressOff(1, Mc.NbNeedles, 0, r.Old_Right, r.Old_Left, 0, 1);
     return true;
@@ -144,6 +142,11 @@ static T_Articles new_Articles() {
 static bool is_Racking_Small() { return Racking.Pos >= 99 && Racking.Pos <= 101; }
 static i32 few_Guides(i32 nb) { return std::min(nb, System.Nb - 1); }
 
+static void free_Unknown_Needles(T_PressOnParam param, const T_Articles& stays) {
+    param.YG_Nb = 0;
+    if (PressOn.Bounds_Assumed) AutoStart_PressOff_MultiArticle(param, nullptr, {1, Mc.NbNeedles}, stays, 0);
+}
+
 bool Autostart_Adapt_MA_2_Normal(T_AutoStart* start, u8 adapt, u8 no_press_off) {
     const T_Articles fabric = old_Articles(), coming = new_Articles();
     // On an empty bed there is nothing to cover, but guides may stand where the new program begins.
@@ -154,6 +157,7 @@ bool Autostart_Adapt_MA_2_Normal(T_AutoStart* start, u8 adapt, u8 no_press_off) 
     if (!is_Racking_Small()) return disp_racking_incompatible();
     T_PressOnParam param = PressOn;
     if (adapt) use_Adaptation_Guides(&param, Adapt.Param.Cycles_Interlock);
+    free_Unknown_Needles(param, coming);
     if (!no_press_off) {
         const i32 nb = param.YG_Nb;
         const i32 cleared = is_PressOff_Bounds_MultiArticle()
@@ -212,12 +216,7 @@ bool Autostart_Adapt_MA_2_MA(T_AutoStart* start, u8 adapt) {
     if (!check_YG_Right_MultiArticle(param)) return refuse_AutoStart(483);
     i16* const positions = start->Positions;
     const u8 swapped = fill_PressOn_YG_FromTrap_MA(param, positions, nullptr, 0) & 1;
-    if (!adapt && PressOn.Bounds_Assumed) {
-        T_PressOnParam none = param;
-        none.YG_Nb = 0;
-        AutoStart_PressOff_MultiArticle(none, nullptr, {1, Mc.NbNeedles}, both, 0);
-        PressOn.Bounds_Assumed = 0;
-    }
+    free_Unknown_Needles(param, both);
     if (AutoStart_GF_2_Edge_and_Cover_MultiArticle(both, old.First, old.Last, &start->Parity, swapped,
                                                    positions, param.YG_Nb, param.YG_Nb, 1, 0) < 0)
         return disp_not_enough_space();

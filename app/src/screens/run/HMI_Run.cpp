@@ -234,8 +234,8 @@ static bool prepare_Work(u32 mode, u16* savedSlot) {
     return true;
 }
 
-// A solenoid guide that a stopped run has left over the program's needles, or beyond them, would bring its yarn
-// too late: the operator moves it to its side.
+// A solenoid guide that was left over the program's needles is in the way there, and one that the program uses must not
+// stand beyond them either: the operator moves it to its side.
 static bool check_Left_Guides() {
     i32 first, last;
     if (YG_All.With_Motor || !YG_All.Enable || is_AutoStartB4Run_2B_Done()) return true;
@@ -243,12 +243,19 @@ static bool check_Left_Guides() {
     u8 left[YG_MAX] = {};
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         const T_YG& guide = YG[i];
-        const i32 edge = needle_Pos(guide.Right ? first : last);
-        left[i] = Sample.Data[Sample.Current].YG[i].Used &&
-                  (is_At_Stop(guide) || guide.State == YG_BROKEN_OFF) &&
-                  is_Past(-side_Of(guide), guide.Pos_EndOfWork, edge);
+        const i32 pos = guide.Pos_EndOfWork;
+        const bool used = Sample.Data[Sample.Current].YG[i].Used;
+        left[i] = (is_At_Stop(guide) || guide.State == YG_BROKEN_OFF) &&
+                  is_Past(-side_Of(guide), pos, needle_Pos(guide.Right ? first : last)) &&
+                  (used || is_Past(side_Of(guide), pos, needle_Pos(guide.Right ? last : first)));
     }
-    return disp_Unmanaged_YarnGuide(left, ASK_CHOICE);
+    if (!disp_Unmanaged_YarnGuide(left, ASK_CHOICE)) return false;
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        if (!left[i]) continue;
+        YG[i].State = YG[i].State_Copy = YG_UNKNOWN; // as when the machine was switched on
+        YG[i].Pos_EndOfWork = YG[i].Pos_EndOfWork_Copy = YG[i].Pos_EndOfPass = 0;
+    }
+    return true;
 }
 
 // The guides that the program uses begin at their side.

@@ -56,9 +56,8 @@ static u16 write_and_Start(u32 mode) {
 }
 
 static u16 work_Run_Autostart_Start(u32 mode) {
-    const bool known = Press_Off_Read_Bound_R() != -1;
     const u16 code = write_and_Start(mode);
-    if (code == KEY_ROOT && !known) Press_Off_Set_Bounds(-1, -1, 0); // it was only assumed
+    if (code == KEY_ROOT) forget_Assumed_Bounds();
     return code;
 }
 

@@ -7,6 +7,8 @@
 #include "devices/knitting/Stitch.h"
 #include "hmi/HMI_Settings.h"
 #include "hmi/HMI_Texts.h"
+#include "hmi/Zones.h"
+#include "program/Cut.h"
 #include "program/Package.h"
 #include "records/Knitting.h"
 #include "records/Machine.h"
@@ -16,11 +18,31 @@
 #include "records/Work.h"
 #include "screens/production/LastWork.h"
 #include "screens/service/Service.h"
+#include <array>
 #include <cstdlib>
+#include <tuple>
 
 static void write_Parameters() {
     update_Variables_Security();
     update_Variables_Stitch();
+}
+
+// A zone that the next start would drop is refused here, and so is one in the way of the other.
+static i32 edit_Zone(i32 zone, i16& start, i16& length) {
+    const auto zones = [] {
+        return std::array{Sample.Cut_Start_1, Sample.Cut_Length_1, Sample.Cut_Start_2, Sample.Cut_Length_2};
+    };
+    const i16 old_Start = start, old_Length = length, last = static_cast<i16>(Mc.NbNeedles);
+    if (!get_Cut_Val(static_cast<u32>(zone), &start, &length, 0, last)) return 0;
+    const auto wanted = zones();
+    check_cut_bounds();
+    if (zones() == wanted) return 1;
+    std::tie(Sample.Cut_Start_1, Sample.Cut_Length_1, Sample.Cut_Start_2, Sample.Cut_Length_2) =
+        std::tuple_cat(wanted);
+    start = old_Start;
+    length = old_Length;
+    disp_Comment(174);
+    return 0;
 }
 
 u16 hmi_Parametres(u8* restart) {
@@ -31,13 +53,10 @@ u16 hmi_Parametres(u8* restart) {
         return line_Label(comment_Text(603) + " (N°" + std::to_string(zone) + ") " + std::to_string(start) +
                           " " + std::to_string(length))
             .locked(is_Machine_Running)
-            .edit([=, &start, &length] {
-                return static_cast<i32>(
-                    get_Cut_Val(static_cast<u32>(zone), &start, &length, 0, static_cast<i16>(Mc.NbNeedles)));
-            });
+            .edit([=, &start, &length] { return edit_Zone(zone, start, length); });
     };
     // Switched off, the rows are kept as a negative number.
-    Atomic<i16>& rows = Restart.NbRowToWait;
+    Atomic<i16>& rows = StopAndRestart.NbRowToWait;
     const T_LineValue stops = {[&] { return rows >= 0; },
                                [&](i32 on) {
                                    const i32 nb = std::max(std::abs(i32{rows}), 1);

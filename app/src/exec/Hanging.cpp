@@ -1,0 +1,86 @@
+#include "exec/Hanging.h"
+#include "exec/Executer.h"
+#include "exec/Knit.h"
+#include "exec/sequences/Bounds.h"
+#include "records/Machine.h"
+#include "records/McState.h"
+#include "records/Package.h"
+#include <algorithm>
+
+static struct T_Old { // of before this program, and no pass has worked on it yet; 0 = none
+    i32 First, Last;
+} Old[2]; // articles
+
+static T_Fabric recorded() {
+    if (PressOn.Bounds_Assumed) return {};
+    return {PressOff.Bound_R, PressOff.Bound_L, Press_Off_Read_Offset_MA(),
+            PressOff.MultiArticle ? PressOff.Wider_MA.load() : 0};
+}
+
+static i32 last_Needle(const T_Fabric& fabric) { return fabric.Last + fabric.Offset + fabric.Wider; }
+
+static void record(const T_Fabric& fabric, u8 merge = 0) {
+    Press_Off_Set_Bounds(fabric.Last, fabric.First, merge, fabric.Offset, fabric.Wider);
+}
+
+void begin_Fabric() {
+    const T_Fabric fabric = CmdStruct[0].Fabric_Before = CmdStruct[0].Fabric_After = recorded();
+    Old[0] = Old[1] = {};
+    if (fabric.First > 0) Old[0] = {fabric.First, fabric.Last};
+    if (fabric.Offset) Old[1] = {fabric.First + fabric.Offset, last_Needle(fabric)};
+    if (PressOn.Bounds_Assumed) Old[0] = {1, Mc.NbNeedles};
+}
+
+static void take_Up(i32 first, i32 last) {
+    for (T_Old& old : Old) {
+        if (first > last || first > old.Last || last < old.First) continue;
+        if (first <= old.First) old.First = last + 1;
+        if (last >= old.Last) old.Last = first - 1;
+        if (old.First > old.Last) old = {};
+    }
+}
+
+static T_Fabric fabric_Of(const T_Course& pass) {
+    if (!pass.MultiArticle) return {pass.Needle_R, pass.Needle_L};
+    return {pass.Needle_R, pass.Needle_L, pass.Art_Dist,
+            pass.Art2_Last - pass.Art2_First - (pass.Art1_Last - pass.Art1_First)};
+}
+
+static bool brings_Yarn(const T_CmdStruct& pass) {
+    return std::any_of(pass.S, pass.S + System.Nb, [](const T_CmdSystem& system) {
+        return system.YG_Nb > 0 && system.Sel_First <= system.Sel_Last;
+    });
+}
+
+// Without yarn no needle gets a loop that had none.
+static void lose_Loops(const T_Fabric& before) {
+    const i32 first = std::max<i32>(PressOff.Bound_R, before.First);
+    const i32 last = std::min(Press_Off_Read_Last(), last_Needle(before));
+    if (before.First == -1 || PressOff.Bound_R <= 0) return;
+    if (before.First == 0 || first > last)
+        record({0, 0});
+    else if (first != PressOff.Bound_R || last != Press_Off_Read_Last())
+        record({first, last});
+}
+
+void follow_Fabric(T_CmdStruct& pass) {
+    pass.Fabric_Before = pass.Fabric_After = recorded();
+    if (Work.Mode_Run == RUN_AUTOSTART_5 || McState.AutoStartEndPanel_Done) return; // guides go home
+    for (i32 s = 0; s < System.Nb; s++) take_Up(pass.S[s].Sel_First, pass.S[s].Sel_Last);
+    if (PressOn.Bounds_Assumed && Old[0].First) return;
+    PressOn.Bounds_Assumed = 0;
+
+    // Without a word begin a press-off, a run without a program, and programs that first move guides.
+    const bool silent = pass.Needle_R == -1 && pass.Needle_L == -1;
+    if (silent && (FnCalc != calc_Knit || Work.Nb_Pass == 0 || Package.Synth_Panel)) return;
+    record(fabric_Of(pass));
+    for (const T_Old& old : Old)
+        if (old.First && !silent) record({old.First, old.Last}, 1);
+    if (!brings_Yarn(pass)) lose_Loops(pass.Fabric_Before);
+    pass.Fabric_After = recorded();
+}
+
+void settle_Fabric(const T_CmdStruct& pass, bool begun, bool stopped) {
+    record(begun && !stopped ? pass.Fabric_After : pass.Fabric_Before);
+    if (begun && stopped && pass.Fabric_Before.First != -1) record(pass.Fabric_After, 1);
+}
