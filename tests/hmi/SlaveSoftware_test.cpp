@@ -30,6 +30,10 @@ TEST_F(Hmi, boards_with_software_recent_enough) {
     };
     for (const auto& c : cases)
         EXPECT_EQ(c.result, check_Slave_Software(c.type, c.reference, c.mode, 0)) << c.reference << c.mode;
+    // The feeders' boards have MJRNO_01.1.6.12: what another family needs says nothing about them.
+    EXPECT_TRUE(has_Software(6, {"MJRNO_01.1.6.12", "MJRNO_02.1.0.1"}));
+    EXPECT_FALSE(has_Software(6, {"MJRNO_01.1.7.13", "MJRNO_02.1.0.1"}));
+    EXPECT_TRUE(has_Software(6, {"MJRNO_00.9.9.99"}));
     type_Keys({KEY_OK});
     EXPECT_EQ(-1, check_Slave_Software(3, "QDRT_04.1.9.4", 1, 1));
     EXPECT_STREQ("Carriage front: the software must be QDRT_04.1.9.4 or newer", Screen.Comment.Text);

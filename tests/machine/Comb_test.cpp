@@ -124,6 +124,21 @@ TEST_F(CombRun, up_now_and_down_later) {
     move(Comb.Move_UnderNeedleBed, 3);
     EXPECT_EQ(0, alarm_Shown);
 }
+// One pass after the other, before it has moved at all.
+TEST_F(CombRun, up_and_then_down) {
+    begin(2);
+    knit("comb");
+    ASSERT_TRUE(wait([] { return Comb.State == 0 && Work.Nb_Pass > 60; }, 200));
+    for (Atomic<u8>* request : {&Comb.Move_OverNeedleBed, &Comb.Move_UnderNeedleBed}) {
+        *request = 1;
+        ASSERT_TRUE(wait([=] { return !*request; }, 30));
+    }
+    EXPECT_TRUE(wait([] { return Comb.State == 5; }, 30));
+    EXPECT_TRUE(wait([] { return Comb.State == 3; }, 30));
+    const i32 pass = Work.Nb_Pass;
+    EXPECT_TRUE(wait([=] { return Work.Nb_Pass > pass + 3; }, 30));
+    EXPECT_EQ(0, alarm_Shown);
+}
 TEST_F(CombRun, waits_for_a_free_needle_bed) {
     begin(2);
     get_UserConfirmationFn = [](i32, u32) { // somebody who looks, and says so
@@ -159,6 +174,16 @@ TEST_F(CombRun, sticks_on_its_way_up) {
     sim_Panel("input COMB_POS_H1 0");
     knit("comb");
     survive(43);
+}
+// It is up, and nothing tells it to go down: it doesn't press on against its stop.
+TEST_F(CombRun, is_not_answered_over_the_bed) {
+    begin(4);
+    knit("comb");
+    ASSERT_TRUE(wait([] { return Comb.State == 4; }, 60));
+    sim_Panel("answer COMB_POS_H1 lost 1");
+    ASSERT_TRUE(wait([] { return ErrState.Displayed; }, 60));
+    pause(20000);
+    EXPECT_GE(400, sim_Output(COMB_MOT_H1));
 }
 TEST_F(CombRun, sticks_on_its_way_down) {
     begin(4);

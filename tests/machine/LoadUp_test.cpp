@@ -175,6 +175,25 @@ INSTANTIATE_TEST_SUITE_P(All, LoadUpTrouble,
                                          T_Trouble{"three_systems", "input LOAD_UP_MOT_SEC_1 1", 81},
                                          T_Trouble{"three_systems", "fail LOAD_UP_MOT_CMD_0 128 1", 0}));
 
+// The operator switches it off while the run stands in a row.
+using LoadUpOff = OnMachine<std::string>;
+TEST_P(LoadUpOff, goes_up) {
+    knit("jersey");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8 && sim_Carriage_Speed() > 50; }, 60));
+    stop_Row();
+    for (T_LoadUpMot& motor : LoadUp.Mot) motor.Enable = 0;
+    LoadUp.Enable = 0;
+    const i32 pass = Work.Nb_Pass;
+    press_Auto();
+    ASSERT_TRUE(wait([=] { return Work.Nb_Pass > pass + 4; }, 60));
+    for (const u16 output : {LOAD_UP_CMD_R, LOAD_UP_CMD_L}) EXPECT_EQ(0, sim_Output(output));
+    for (const u16 motor : {LOAD_UP_MOT_CMD_0, LOAD_UP_MOT_CMD_1})
+        EXPECT_EQ(LoadUp.Up_NbSteps, sim_Motor(motor));
+    EXPECT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+INSTANTIATE_TEST_SUITE_P(All, LoadUpOff, testing::Values("", "three_systems"));
+
 // ---- Hands at the motors while the carriage stands in a row
 
 class LoadUpByHand : public Machine {

@@ -146,3 +146,18 @@ TEST_F(FirstPass, a_feeder_is_silent) {
     reset_AlarmConfirmation();
     EXPECT_TRUE(wait(is_Idle, 60));
 }
+
+// One tension is not set: the operator learns whose, and the piece goes on.
+TEST_F(FirstPass, a_feeder_refuses) {
+    sim_Panel("fail YARN_FEEDER_3 5");
+    load("jersey");
+    Work.Pieces_ToDo = 1;
+    start(RUN_KNIT);
+    ASSERT_TRUE(wait([] { return ErrState.Displayed; }, 60));
+    EXPECT_EQ(YARN_FEEDER_3, get_IDSt_Alarm_Current_Display());
+    sim_Panel("mend");
+    reset_AlarmConfirmation();
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 400));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}

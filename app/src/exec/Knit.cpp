@@ -294,7 +294,7 @@ static void calc_Devices(T_CmdStruct& pass, u8 kind, T_CmdEntry** tail) {
     calc_Greasing(tail);
     calc_YarnFeeder(tail);
     calc_Comb_Mvt(tail);
-    if (YG_All.Enable && LoadUp.Enable) calc_LoadUp(kind, tail);
+    if (YG_All.Enable) calc_LoadUp(kind, tail);
 }
 
 i32 calc_Knit() {

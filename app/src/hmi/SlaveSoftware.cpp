@@ -6,6 +6,7 @@
 #include "hmi/HMI_Texts.h"
 #include "hmi/Zones.h"
 #include "records/Machine.h"
+#include <cstring>
 
 static bool read_Version(const char* text, i32 (&number)[4]) {
     return std::sscanf(text, "%*[^0-9]%d.%d.%d.%d", &number[0], &number[1], &number[2], &number[3]) == 4;
@@ -41,8 +42,8 @@ static bool read_Board(char (&version)[46]) {
     return true;
 }
 
-// Comment text with the name of the first board that fails, 0 = none.
-static i32 find_Board(u8 type, const char* reference, i32 mode) {
+// Comment text with the name of the first board that fails, negative = none.
+template <class Met> static i32 find_Board(u8 type, Met met) {
     for (SlaveDefs def; def.next();) {
         u8 TypeID;
         i32 name = 0;
@@ -54,7 +55,7 @@ static i32 find_Board(u8 type, const char* reference, i32 mode) {
             if (!named) return -1;
         } else if (!read_Board(version)) {
             return -1;
-        } else if (!is_Met(mode, reference, version)) {
+        } else if (!met(version)) {
             return name;
         }
     }
@@ -62,7 +63,7 @@ static i32 find_Board(u8 type, const char* reference, i32 mode) {
 }
 
 i32 check_Slave_Software(u8 type, const char* reference, i32 mode, u8 show) {
-    const i32 name = find_Board(type, reference, mode);
+    const i32 name = find_Board(type, [=](const char* version) { return is_Met(mode, reference, version); });
     if (name < 0) return 0;
     if (show) {
         {
@@ -73,6 +74,15 @@ i32 check_Slave_Software(u8 type, const char* reference, i32 mode, u8 show) {
         get_UserConfirmation_String();
     }
     return -1;
+}
+
+bool has_Software(u8 type, std::initializer_list<const char*> references) {
+    return find_Board(type, [&](const char* version) {
+               const char* own = nullptr;
+               for (const char* reference : references)
+                   if (std::strncmp(reference, version, std::strcspn(reference, ".")) <= 0) own = reference;
+               return own && is_Met(1, own, version);
+           }) < 0;
 }
 
 bool can_Boards_Count() {

@@ -47,9 +47,8 @@ T_CmdEntry* cmd_Comb_Torque(i32 build, i32 torque) {
     return cmd_setOut_Analog(build, boards_of(COMB_MOT_H1), 0, COMB_MOT_H1, POS_NOW,
                              static_cast<u16>(torque));
 }
-T_CmdEntry* cmd_Comb_Drive(i32 build, u8 up, i32 torque, T_CmdHandler done) {
+T_CmdEntry* cmd_Comb_Drive(i32 build, u8 up, i32 torque) {
     T_CmdEntry* drive = cmd_Out(build, COMB_DIR_H1, up, ANSWER_WANTED);
-    drive->pFn_AnsOK = done;
     after(drive, cmd_Comb_Torque(build, torque));
     return drive;
 }
@@ -144,15 +143,11 @@ static i32 timeout_Comb_Mvt(u32 up) {
     });
     return 0;
 }
-static i32 set_Timeout(u32 up) {
-    if (up ? Comb.State == COMB_OVER_BED : Comb.State <= COMB_UNDER_BED)
-        return 0; // it was faster than the answer
+// Before a way begins: any of its answers may get lost.
+static void limit_Way(u32 up) {
     cancel_Delay(Comb_idxTimeout);
     start_Delay(Comb_idxTimeout, 20000, timeout_Comb_Mvt, up, true);
-    return 0;
 }
-static i32 set_Timeout_Comb_Mvt_Up(T_CmdEntry*) { return set_Timeout(1); }
-static i32 set_Timeout_Comb_Mvt_Down(T_CmdEntry*) { return set_Timeout(0); }
 
 // ---- Reports that fit nothing
 
@@ -174,8 +169,7 @@ static void manage_comb_state(u8 ok, const T_MsgRecord* msg, u8 quit) {
 T_CmdEntry* cmd_Comb_Down(i32 build, const T_CmdStruct& pass, u16 pos) {
     const i32 torque = std::max<i32>(width_Torque(pass, *pass.pComb), Comb.Tork_Min);
     T_CmdEntry* first = watch(build, COMB_POS_H1, TYPES[Comb.Type].Sinks, manage_Comb_Pos_Down, pos);
-    after(first, cmd_Comb_Drive(build, 0, std::min<i32>(torque, COMB_TORQUE_MAX),
-                                Comb.Type == 1 ? nullptr : set_Timeout_Comb_Mvt_Down));
+    after(first, cmd_Comb_Drive(build, 0, std::min<i32>(torque, COMB_TORQUE_MAX)));
     return first;
 }
 
@@ -297,7 +291,13 @@ static i32 set_BalanceTorque(u32) {
     return 0;
 }
 static i32 wait_Comb_OverBed(u32) {
-    send_Now([](i32 build, T_Chain& chain) { chain.add(cmd_Comb_Down(build, running_Pass())); });
+    cancel_Delay(Comb_idxDelayedAction);
+    limit_Way(0);
+    send_Now([](i32 build, T_Chain& chain) {
+        chain.add(
+            cmd_Comb_Torque(build, Comb.Tork_Balance)); // should an answer get lost, it doesn't press on
+        chain.add(cmd_Comb_Down(build, running_Pass()));
+    });
     return 0;
 }
 
@@ -371,14 +371,20 @@ static i32 begin_Rise(bool andDown) {
         return 0;
     }
     Comb.Pulse_Count = 0;
+    limit_Way(1);
     send_Now([](i32 build, T_Chain& chain) {
         chain_Comb_Up(build, chain);
-        chain.add(cmd_Rollers_Open(build, cmd_Comb_Drive(build, 1, Comb.Tork_Rise, set_Timeout_Comb_Mvt_Up)));
+        chain.add(cmd_Rollers_Open(build, cmd_Comb_Drive(build, 1, Comb.Tork_Rise)));
     });
     return 0;
 }
 i32 begin_Comb_Rise(T_CmdEntry*) { return begin_Rise(false); }
 i32 begin_Comb_Rise_Down(T_CmdEntry*) { return begin_Rise(true); }
+i32 begin_Comb_Lowering(T_CmdEntry*) {
+    if (Comb.State <= COMB_UNDER_BED) return 0; // it is not up there
+    hold_Carriage();
+    return wait_Comb_OverBed(0);
+}
 
 // ---- The dance of type 2: after its wait it rises once more from home, holds, and goes back, to shake off what
 // still hangs on it. The place stays "home" all the while.
@@ -403,7 +409,7 @@ static i32 timeout_Comb_Dance_Mvt(u32) { // as good as the second position
     dance_with_comb_wait_up();
     return 0;
 }
-static i32 set_Timeout_Comb_Dance_Mvt(T_CmdEntry*) {
+static i32 set_Timeout_Comb_Dance_Mvt(T_CmdEntry*) { // from here on it has its torque
     later(Comb_idxTimeout, 1200, timeout_Comb_Dance_Mvt);
     return 0;
 }
@@ -415,7 +421,7 @@ i32 begin_Comb_Dance(T_CmdEntry*) {
     hold_Carriage();
     send_Now([](i32 build, T_Chain& chain) {
         chain.add(watch(build, COMB_POS_2_H1, 1, manage_dance_with_comb_wait_up));
-        chain.add(cmd_Comb_Drive(build, 1, Comb.Tork_Rise, set_Timeout_Comb_Dance_Mvt));
+        chain.add(cmd_Comb_Drive(build, 1, Comb.Tork_Rise))->pFn_AnsOK = set_Timeout_Comb_Dance_Mvt;
     });
     return 0;
 }

@@ -1,6 +1,7 @@
 // What a pass asks of the comb. Its commands go out while the carriage stands at the reversal, and hold it there
 // with the pass's count of answers until the comb is where it was sent.
 #include "Log.h"
+#include "comm/MT_Generic_In.h"
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
 #include "devices/fabric/Comb_Move.h"
@@ -10,8 +11,6 @@
 #include "records/Work.h"
 #include <algorithm>
 
-static bool Rise_Before = false; // the last pass asked for a plain rise
-
 void begin_Comb_Run() {
     Comb.Mvt = 0;
     Comb.Move_OverNeedleBed = Comb.Move_UnderNeedleBed = 0;
@@ -20,7 +19,6 @@ void begin_Comb_Run() {
     Comb_Pos_2.Cnt_Wait = 0;
     Comb.Loop_Left = 0;
     Comb.Loop_Active = 0;
-    Rise_Before = false;
     LoadUp.Recalc = 1;
 }
 
@@ -44,7 +42,6 @@ static void rise() {
     Comb.Mvt = 1;
     const bool both = Comb.Move_UnderNeedleBed;
     Comb.Move_UnderNeedleBed = 0;
-    Rise_Before = !both;
     TkDw_Up.Speed_State = -1;
     TkDw_Up.Closed = 0;
     pass.pTkDw_Up = nullptr;
@@ -57,19 +54,12 @@ static void rise() {
         pass.CarPos_R = std::min(pass.CarPos_R, static_cast<i16>(Cnt.Pos_First - LoadUp.Pos_L_Cnt));
 }
 
-// Not built with the pass: the rise of the pass before may still be to come, and its reports need their own handler.
-static i32 begin_Lowering(T_CmdEntry*) {
-    if (Comb.State > COMB_UNDER_BED) hold_Carriage(); // until it is there; the pass before may have asked too
-    send_Now([](i32 build, T_Chain& chain) { chain.add(cmd_Comb_Down(build, running_Pass())); });
-    return 0;
-}
+// Its commands are built when the pass begins: the rise of the pass before may still be to come, whose reports need
+// their own handler.
 static void lower() {
     if (Comb.Type == 4) LOG_ERROR("calc_Comb_Mvt_V4: Comb.Move_UnderNeedleBed = 1\n");
-    if (!Rise_Before && Comb.State <= COMB_UNDER_BED) return; // it is not up there
-    T_CmdStruct& pass = calc_Pass();
-    pass.pTkDw_Up = nullptr;
-    wait_For(accel(cmd_Unwatch(CmdManage.CALC_CurrentIndex, COMB_POS_H1, ANSWER_WANTED)))->pFn_AnsOK =
-        begin_Lowering;
+    T_CmdEntry* ask = cmd_getIn(CmdManage.CALC_CurrentIndex, boards_of(COMB_POS_H1), COMB_POS_H1, POS_NOW);
+    wait_For(accel(ask))->pFn_AnsOK = begin_Comb_Lowering;
 }
 
 // The rollers have the fabric: after so many rows the comb leaves it and goes home.
@@ -113,7 +103,6 @@ void calc_Comb_Mvt(T_CmdEntry** tail) {
     } else if (Comb.Move_UnderNeedleBed.exchange(0)) {
         lower();
     } else {
-        Rise_Before = false;
         if (Comb.State > COMB_UNDER_BED) LoadUp.Recalc = 1;
         count_Wait();
         dance();

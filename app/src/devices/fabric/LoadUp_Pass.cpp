@@ -17,6 +17,7 @@
 #include "records/Work.h"
 #include <algorithm>
 #include <cstdio>
+#include <utility>
 
 i16 bound_Pos_LoadUp_Mot(i16 position, i16 offset) {
     return static_cast<i16>(
@@ -393,6 +394,13 @@ static void follow_Program(i32 kind, T_CmdEntry** tail, const T_ModDefParam& sta
 }
 
 void calc_LoadUp(i32 kind, T_CmdEntry** tail) {
+    static bool worked;
+    const bool before = std::exchange(worked, LoadUp.Enable != 0);
+    if (!LoadUp
+             .Enable) { // outputs stay on from pass to pass: those that the operator switches off go up once more
+        if (before && !Work.First_Run) rest(tail);
+        return;
+    }
     const T_ModDefParam* start = current_Sample().Param_Type9;
     if (LoadUp.With_Motor && start)
         follow_Program(kind, tail, *start);

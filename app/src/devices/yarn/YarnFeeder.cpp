@@ -201,6 +201,5 @@ u8 is_YF_support_LFA() { return YF_All.With && YF_All.Coupled && YF_All.Type != 
 
 u8 LFA_allowed() {
     constexpr u8 BOARD_TYPE = 6;
-    return is_YF_support_LFA() && (check_Slave_Software(BOARD_TYPE, "MJRNO_01.1.6.12", 1, 0) == 0 ||
-                                   check_Slave_Software(BOARD_TYPE, "MJRNO_02.1.0.1", 1, 0) == 0);
+    return is_YF_support_LFA() && has_Software(BOARD_TYPE, {"MJRNO_01.1.6.12", "MJRNO_02.1.0.1"});
 }
