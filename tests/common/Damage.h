@@ -13,25 +13,35 @@
 inline std::string damage(std::string bytes, u32 number) {
     std::mt19937 random(number);
     const auto below = [&](size_t n) { return random() % (n ? n : 1); };
+    const auto any_Place = [&] { // often at the head, where counts and sizes stand
+        return below(below(2) ? bytes.size() : std::min<size_t>(bytes.size(), 32));
+    };
+    const auto change_Number = [&](bool text) { // to one that nobody expects
+        static const char DIGITS[] = "0123456789";
+        static const char* const NUMBERS[] = {"99999999999", "-1", "-2147483648", "0", "32768"};
+        static const char* const WORDS[] = {"\xFF\xFF", "\x7F\xFF", "\x80\x01", "\x01\x01"};
+        const size_t first =
+            text ? bytes.find_first_of(DIGITS, below(bytes.size())) : any_Place() & ~size_t{1};
+        if (first == std::string::npos) return;
+        if (text)
+            bytes.replace(first, bytes.find_first_not_of(DIGITS, first) - first, NUMBERS[below(5)]);
+        else
+            bytes.replace(first, 2, WORDS[below(4)]);
+    };
+    if (below(2)) { // all else stays sound
+        change_Number(below(2));
+        return bytes;
+    }
     for (size_t n = 1 + below(4); n && !bytes.empty(); --n) {
-        const size_t head = std::min<size_t>(bytes.size(), 64); // counts and sizes stand there
-        const size_t pos = below(below(4) ? bytes.size() : head), length = 1 + below(below(2) ? 8 : 400);
+        const size_t pos = any_Place(), length = 1 + below(below(2) ? 8 : 400);
         static const std::string BYTES("\"'<>/=\n \xFF\0\x80%[-9", 16);
-        switch (below(8)) {
+        switch (below(7)) {
         case 0: bytes[pos] = static_cast<char>(random()); break;
         case 1: bytes[pos] = BYTES[below(BYTES.size())]; break;
         case 2: bytes.erase(pos, length); break;
         case 3: bytes.insert(pos, bytes.substr(below(bytes.size()), length)); break;
         case 4: bytes.insert(pos, std::string(length, BYTES[below(BYTES.size())])); break;
-        case 5: { // a number that nobody expects
-            const size_t digit = bytes.find_first_of("0123456789", pos);
-            static const char* const NUMBERS[] = {"99999999999", "-1", "-2147483648", "0", "32768"};
-            if (digit != std::string::npos) bytes.replace(digit, 1, NUMBERS[below(5)]);
-            break;
-        }
-        case 6: // the same in a binary file
-            bytes.replace(pos & ~size_t{1}, 2, below(2) ? "\xFF\xFF" : "\x7F\xFF");
-            break;
+        case 5: change_Number(below(2)); break;
         default:
             if (below(10) == 0) bytes.resize(pos);
         }

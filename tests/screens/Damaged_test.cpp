@@ -51,7 +51,7 @@ TEST_P(Damaged, Programs) {
         const std::string program = read_File(WORK_DIR + std::string(name) + ".dez");
         const auto open = [](const std::string& bytes) { return open_Work("damaged.pms", bytes); };
         EXPECT_TRUE(open(program));
-        open_Damaged(program, 100, open);
+        open_Damaged(program, 200, open);
     }
 }
 
