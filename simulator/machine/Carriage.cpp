@@ -146,6 +146,11 @@ void carriage_Place(double x) {
     set_Run(x, 0, 0);
     inputs_Changed();
 }
+void carriage_Found(double x) {
+    carriage_Place(x);
+    scale.at_0 = -x * scale.per_mm;
+    scale.raw_at_0 = -x * RAW_PER_MM;
+}
 void carriage_WhenStopped(std::function<void()> act) {
     at_stop.push_back(std::move(act));
     if (run.v1 == 0 && seconds() >= run.ramp()) stopped();

@@ -33,6 +33,7 @@ double x_of_Init(); // edge of the sensor at the right end
 
 void carriage_Drive(double mm_per_s); // speeds up or slows down to it
 void carriage_Place(double x);        // lifted there by hand
+void carriage_Found(double x);        // by boards that count from 0 when they get current
 void carriage_Scale(i32 reference, i32 factor,
                     i32 shift); // count here = reference, from now on in that scale
 // What runs once the carriage stands; at once when it does. A new drive command lets it run too.

@@ -28,7 +28,7 @@ template <bool left> static i32 guide_Free() { return !guides_Seen(left); }
 
 // ---- Yarn picks and the feet of the load-up stand at home while their motors count 0
 
-template <u16 motor> static i32 at_Home() { return motor_Position(motor) == 0; }
+template <u16 motor> static i32 at_Home() { return std::abs(motor_Steps(motor)) < 1; }
 
 // ---- Yarn feeders deliver what the needles take, or more or less of it
 
@@ -74,7 +74,7 @@ static struct {
 
 static bool is_Down(const Foot& foot) {
     if (!load_Up.motors) return output_Level(foot.lowers) != 0;
-    const i32 at = motor_Position(foot.lowers);
+    const double at = motor_Steps(foot.lowers);
     return std::abs(at - load_Up.down) < std::abs(at - load_Up.up);
 }
 static const Guide* guide_Under(const Foot& foot) {

@@ -3,6 +3,7 @@
 #include "ConfigText.h"
 #include "Devices.h"
 #include "Inputs.h"
+#include "Kept.h"
 #include "Noticed.h"
 #include "Simulation.h"
 #include <algorithm>
@@ -14,13 +15,10 @@
 // Torque lifts it, with direction 1, or lets it sink. Above the upper mark its needles take the fabric: let down
 // it hangs under the bed, and sinks with the fabric, one a pass, until full torque pulls it home or the run is over.
 
-static struct {
-    double height = 0;
-    i64 looked = 0;
-    bool fabric = false;
-    i32 type = 1;
-    bool three_marks = false;
-} comb;
+static auto& comb = kept().comb;
+static i64 looked;
+static i32 type = 1;
+static bool three_marks;
 
 static constexpr i32 LIFTS = 200, PULLS_HOME = 4000; // torque
 static constexpr double HANGS = 79, UPPER_MARK = 85;
@@ -38,40 +36,39 @@ static double comb_Speed() { // a second
 
 static i32 comb_Home() { return comb.height <= 0; }
 static i32 comb_Mark() {
-    if (comb.type == 4) return comb.height >= 90;
-    return between(45, 50) || between(80, 85) || (comb.three_marks && between(20, 25));
+    if (type == 4) return comb.height >= 90;
+    return between(45, 50) || between(80, 85) || (three_marks && between(20, 25));
 }
-static i32 comb_Second() { return comb.type == 2 ? between(25, 30) : comb.type == 4 && between(45, 50); }
+static i32 comb_Second() { return type == 2 ? between(25, 30) : type == 4 && between(45, 50); }
 
 double comb_Height() { return comb.height; }
 
 // ---- Take-down rollers
 
-static bool closed; // on the fabric
 static bool on_Comb() { return between(55, 75); }
 
 static void close_Rollers() {
-    closed = true;
+    comb.closed = true;
     if (on_Comb()) notice("the take-down rollers close on the comb");
 }
 void rollers_Turned(double steps) {
     if (steps > 0)
         close_Rollers();
     else
-        closed = false;
+        comb.closed = false;
 }
 
 // ---- Both
 
 bool comb_Moves() {
     const double speed = comb_Speed(), before = comb.height;
-    const double seconds = static_cast<double>(sim_Now() - comb.looked) / 1e6;
-    comb.looked = sim_Now();
+    const double seconds = static_cast<double>(sim_Now() - looked) / 1e6;
+    looked = sim_Now();
     comb.height = std::clamp(before + speed * std::min(seconds, 0.02), 0.0, 100.0);
     if (speed != 0) noticed_Start(COMB_MOT_H1);
     if (comb.height > UPPER_MARK) comb.fabric = true;
     if (comb.height <= 0) comb.fabric = false;
-    if (closed && speed != 0 && on_Comb()) notice("the comb runs into closed take-down rollers");
+    if (comb.closed && speed != 0 && on_Comb()) notice("the comb runs into closed take-down rollers");
     return speed != 0;
 }
 
@@ -100,16 +97,9 @@ void fabric_Pass(bool knitted) {
 }
 
 void fabric_Build() {
-    comb.type = config_Number("Comb", "Conf", "Type", 1);
-    comb.three_marks = comb.type == 3 && (size.Model == 42 || size.Model == 44 || size.Model == 45);
+    type = config_Number("Comb", "Conf", "Type", 1);
+    three_marks = type == 3 && (size.Model == 42 || size.Model == 44 || size.Model == 45);
     input_Rule(COMB_INIT_H1, comb_Home);
     input_Rule(COMB_POS_H1, comb_Mark);
     input_Rule(COMB_POS_2_H1, comb_Second);
-}
-
-void fabric_Note(T_KeptFabric& kept) { kept = {comb.height, comb.fabric, closed}; }
-void fabric_Found(const T_KeptFabric& kept) {
-    comb.height = kept.height;
-    comb.fabric = kept.fabric;
-    closed = kept.closed;
 }

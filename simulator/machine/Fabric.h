@@ -3,12 +3,6 @@
 #include "Types.h"
 
 void fabric_Build();
-struct T_KeptFabric {
-    double height;
-    bool fabric, closed;
-};
-void fabric_Note(T_KeptFabric& kept);
-void fabric_Found(const T_KeptFabric& kept);
 bool comb_Moves();    // looks again; true while it does
 double comb_Height(); // 0 home, 100 over the needles
 bool comb_Presses();  // with much torque, and does not move

@@ -1,53 +1,48 @@
 #include "Kept.h"
 #include "Carriage.h"
-#include "Fabric.h"
 #include "Guides.h"
 #include "Motors.h"
 #include "Simulation.h"
-#include "Traps.h"
-#include "config/Vocabulary.h"
 #include <fcntl.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
-struct T_Kept {
-    i32 known;
-    double carriage, rack, guide[65];
-    T_KeptFabric fabric;
-    T_KeptTrap trap[64];
-};
-static T_Kept* kept;
+static T_Kept* found() {
+    static T_Kept none;
+    const int file = sim_InRoom() ? open("/var/run/machine.state", O_RDWR | O_CREAT | O_CLOEXEC, 0644) : -1;
+    struct stat info {};
+    if (file < 0 || fstat(file, &info) != 0) return &none;
+    if (info.st_size != sizeof(T_Kept)) (void)!ftruncate(file, 0); // of an older simulator
+    void* at = ftruncate(file, sizeof(T_Kept)) == 0
+                   ? mmap(nullptr, sizeof(T_Kept), PROT_READ | PROT_WRITE, MAP_SHARED, file, 0)
+                   : MAP_FAILED;
+    close(file);
+    return at == MAP_FAILED ? &none : static_cast<T_Kept*>(at);
+}
+T_Kept& kept() {
+    static T_Kept& all = *found();
+    return all;
+}
 
 void kept_Restore() {
-    if (!sim_InRoom()) return;
-    const int file = open("/var/run/machine.state", O_RDWR | O_CREAT | O_CLOEXEC, 0644);
-    if (file < 0) return;
-    if (ftruncate(file, sizeof(T_Kept)) == 0) {
-        void* at = mmap(nullptr, sizeof(T_Kept), PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
-        if (at != MAP_FAILED) kept = static_cast<T_Kept*>(at);
+    if (kept().known) {
+        carriage_Found(kept().carriage);
+        for (u16 id = 0; id < NB_COMPONENT_NAMES; ++id)
+            if (motor_HasPlace(id)) motor_Found(id, kept().motor[id]);
+        for (const Guide& guide : guides_All())
+            if (!guide.motor) guide_Push(*guide_Find(guide.name), kept().guide[guide.number]);
     }
-    close(file);
-    if (!kept || !kept->known) return;
-    const T_Kept was = *kept;
-    carriage_Place(was.carriage);
-    motor_Found(RACK_MOT, was.rack);
-    for (const Guide& guide : guides_All())
-        if (guide.motor)
-            motor_Found(guide.motor, steps_of_X(guide, was.guide[guide.number]));
-        else
-            guide_Push(*guide_Find(guide.name), was.guide[guide.number]);
-    fabric_Found(was.fabric);
-    traps_Found(was.trap);
 }
 
 void kept_Note() {
     static i64 last = 0;
-    if (!kept || sim_Now() - last < 5 * MS) return;
+    if (sim_Now() - last < 20 * MS) return;
     last = sim_Now();
-    kept->carriage = carriage_X();
-    kept->rack = motor_Steps(RACK_MOT);
-    for (const Guide& guide : guides_All()) kept->guide[guide.number] = guide_X(guide);
-    fabric_Note(kept->fabric);
-    traps_Note(kept->trap);
-    kept->known = 1;
+    kept().known = true;
+    kept().carriage = carriage_X();
+    for (const u16 id : motors_Used())
+        if (motor_HasPlace(id)) kept().motor[id] = motor_Steps(id);
+    for (const Guide& guide : guides_All())
+        if (!guide.motor) kept().guide[guide.number] = guide_X(guide);
 }

@@ -49,7 +49,8 @@ struct Motor {
     Follow follow;
     i32 saved = 0; // where it is kept while the machine stands, and whom it follows then
     Follow saved_Follow;
-    i32 lost = 0; // steps that the board does not know of, until the next homing
+    bool homed = true; // since it has current
+    i32 lost = 0;      // steps that the board does not know of, until the next homing
     std::map<u16, i32> parameters;
 };
 static auto& motors = *new std::map<u16, Motor>;
@@ -98,9 +99,11 @@ static double board_Steps(u16 id) { // as its board counts them
     return motor.from + (motor.to - motor.from) * static_cast<double>(sim_Now() - motor.start) /
                             static_cast<double>(motor.end - motor.start);
 }
-double motor_Steps(u16 id) {
-    return board_Steps(id) - (is_Guide(id) || id == RACK_MOT ? motors[id].lost : 0);
+bool motor_HasPlace(u16 id) {
+    return is_Guide(id) || id == RACK_MOT || id == LOAD_UP_MOT_CMD_0 || id == LOAD_UP_MOT_CMD_1 ||
+           id == YPICK_MOT_R_H1 || id == YPICK_MOT_L_H1;
 }
+double motor_Steps(u16 id) { return board_Steps(id) - (motor_HasPlace(id) ? motors[id].lost : 0); }
 i32 motor_Position(u16 id) {
     return static_cast<i32>(std::lround(board_Steps(id) / steps_per_Count(id))) - offset(id);
 }
@@ -121,6 +124,7 @@ void motor_SetPosition(u16 id, i32 position) {
 void motor_Found(u16 id, double steps) {
     motor_Stand(id, 0);
     motors[id].lost = -static_cast<i32>(std::lround(steps));
+    motors[id].homed = false;
 }
 void motor_Push(u16 id, i32 by) { motor_Stand(id, board_Steps(id) + by * steps_per_Count(id)); }
 void motor_Lose(u16 id, i32 lost) { motors[id].lost = lost; }
@@ -180,7 +184,8 @@ i32 motor_Home(const Command& command, i32 then) {
     const u16 id = command.id();
     Motor& motor = motors[id];
     Command answer = command;
-    answer.reply.put(is_Guide(id) ? then : motor.lost);
+    answer.reply.put(is_Guide(id) ? then : motor.homed ? motor.lost : 0);
+    motor.homed = true;
     // The second motor of a pair is named last; the answer names the one that found its home.
     const i32 pair = (command.message.function & 0x3F) == 9 ? 9 : 11;
     if (command.message.len >= pair) answer.reply.put(id);

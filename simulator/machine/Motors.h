@@ -6,6 +6,7 @@
 
 i32 motor_Position(u16 id); // as the boards tell it
 void motor_SetPosition(u16 id, i32 position);
+bool motor_HasPlace(u16 id);                      // that matters to others
 void motor_Found(u16 id, double steps);           // by its board, which counts from 0 when it gets current
 i32 motor_Home(const Command& command, i32 then); // to 0, then on; LATER
 i32 motor_Move(const Command& command);           // function 12; LATER

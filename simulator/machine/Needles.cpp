@@ -1,6 +1,7 @@
 #include "Needles.h"
 #include "Carriage.h"
 #include "Guides.h"
+#include "Kept.h"
 #include "Noticed.h"
 #include "Passes.h"
 #include "Simulation.h"
@@ -17,7 +18,7 @@ std::string Needles::ranges(i32 bed) const {
     return text;
 }
 
-static auto& needles = *new Needles;
+static Needles& needles = kept().needles;
 static auto& held = *new Needles;
 
 static void knit(Needles& on, const Sim_Pass& pass) {
@@ -42,8 +43,9 @@ static void knit(Needles& on, const Sim_Pass& pass) {
 
 void needles_Pass(const Sim_Pass& pass) { knit(needles, pass); }
 const Needles& needles_Held() { return held; }
-void needles_Begin() { held = needles; }
-void needles_Found(const Needles& before) { needles = before; }
+void needles_Begin() {
+    if (needles.Loop[0].none() && needles.Loop[1].none()) held = {};
+}
 Needles needles_Now() {
     Needles now = needles;
     if (carriage_Speed() != 0 || (carriage_X() > 0 && carriage_X() < x_of_Needle(size.Needles))) return now;

@@ -25,7 +25,6 @@ struct Needles {
 };
 
 void needles_Pass(const Sim_Pass& pass); // it is over
-void needles_Found(const Needles& before);
-const Needles& needles_Held(); // those that had a loop, or worked, since the run began
-void needles_Begin();          // it does
-Needles needles_Now();         // a pass counts once the carriage is beside the needles again
+const Needles& needles_Held();           // those that worked since a run began on an empty bed
+void needles_Begin();                    // a run does
+Needles needles_Now();                   // a pass counts once the carriage is beside the needles again

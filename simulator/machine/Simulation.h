@@ -14,6 +14,7 @@
 //   Fabric    comb and take-down
 //   Passes    what was knitted
 //   Needles   what hangs on them
+//   Kept      what it finds again after the power was off
 //   Noticed   what would have broken a real machine
 //   Panel     the commands of simulator/panel
 #include "Types.h"

@@ -2,6 +2,7 @@
 #include "Carriage.h"
 #include "ConfigText.h"
 #include "Guides.h"
+#include "Kept.h"
 #include "Motors.h"
 #include "Noticed.h"
 #include "Passes.h"
@@ -9,15 +10,12 @@
 #include "config/Vocabulary.h"
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 
 struct Trap {
     i32 number;
-    double x;            // middle
-    std::string yarn;    // of that guide; "" it is empty
-    bool open = false;   // by its unit
+    double x; // middle
+    T_KeptTrap& state;
     bool worked = false; // by the carriage, in this pass
-    bool loose = false;  // its guide has knitted since
 };
 static auto& traps = *new std::vector<Trap>;
 static double pitch;
@@ -30,28 +28,31 @@ static const Guide* guide_At(const Trap& trap) { // it lies in the trap, or stan
     return nullptr;
 }
 
+// It lets go what it held, and takes the yarn that lies in it.
+static void work(Trap& trap) {
+    const Guide* guide = guide_At(trap);
+    trap.state.yarn = guide ? guide->number : 0;
+    trap.state.loose = false;
+}
+
 void traps_Build() {
     pitch = config_Number("YarnTraps", "Conf", "Offset_Next", 16);
     for (const bool right : {true, false})
         for (i32 k = 1; k <= (right ? size.Traps_R : size.Traps_L); ++k) {
             const i32 number = right ? k : 128 + k;
-            Trap trap{number, trap_X(number), ""};
-            if (const Guide* guide = guide_At(trap)) trap.yarn = guide->name;
-            traps.push_back(trap);
+            traps.push_back({number, trap_X(number), kept().trap[traps.size() % 64]});
+            if (!kept().known) work(traps.back());
         }
-}
-
-// It lets go what it held, and takes the yarn that lies in it.
-static void work(Trap& trap) {
-    const Guide* guide = guide_At(trap);
-    trap.yarn = guide ? guide->name : "";
-    trap.loose = false;
 }
 
 void traps_Fed(const Sim_Feed& feed) {
     if (feed.last < 1 || feed.first > size.Needles) return; // it only took its place in the trap
     for (Trap& trap : traps)
-        if (std::abs(guide_Find(feed.name)->trap - trap.x) < 0.75 * pitch) trap.loose = true;
+        if (std::abs(guide_Find(feed.name)->trap - trap.x) < 0.75 * pitch) trap.state.loose = true;
+}
+void traps_Begin() {
+    for (Trap& trap : traps)
+        if (guide_At(trap)) trap.state.loose = false;
 }
 void traps_Begin() {
     for (Trap& trap : traps) trap.loose = false;
@@ -59,7 +60,7 @@ void traps_Begin() {
 std::vector<std::string> traps_Loose() {
     std::vector<std::string> loose;
     for (const Trap& trap : traps)
-        if (const Guide* guide = guide_At(trap); guide && trap.loose) loose.push_back(guide->name);
+        if (const Guide* guide = guide_At(trap); guide && trap.state.loose) loose.push_back(guide->name);
     return loose;
 }
 
@@ -103,11 +104,11 @@ void traps_Unit(u16 motor, i32 to) {
     for (Trap& trap : traps) {
         if (trap.number != number) continue;
         if (std::abs(to - OPEN) <= PLAY) {
-            trap.open = true;
-            trap.yarn.clear();
+            trap.state.open = true;
+            trap.state.yarn = 0;
         } else if (std::abs(to - HOLD) <= PLAY || std::abs(to - CUT) <= PLAY) {
-            if (trap.open) work(trap);
-            trap.open = false;
+            if (trap.state.open) work(trap);
+            trap.state.open = false;
         }
     }
 }
@@ -115,19 +116,7 @@ void traps_Unit(u16 motor, i32 to) {
 std::string sim_Trap_Yarn(i32 number) {
     const Sim_Access access;
     for (const Trap& trap : traps)
-        if (trap.number == number) return trap.yarn;
+        if (trap.number == number && trap.state.yarn)
+            return guides_All()[static_cast<size_t>(trap.state.yarn - 1)].name;
     return "";
-}
-
-void traps_Note(T_KeptTrap (&kept)[64]) {
-    for (size_t i = 0; i < traps.size() && i < 64; i++) {
-        snprintf(kept[i].yarn, sizeof kept[i].yarn, "%s", traps[i].yarn.c_str());
-        kept[i].open = traps[i].open;
-    }
-}
-void traps_Found(const T_KeptTrap (&kept)[64]) {
-    for (size_t i = 0; i < traps.size() && i < 64; i++) {
-        traps[i].yarn = kept[i].yarn;
-        traps[i].open = kept[i].open;
-    }
 }

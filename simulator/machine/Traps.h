@@ -4,16 +4,11 @@
 #include "Machine.h"
 
 void traps_Build();
-struct T_KeptTrap {
-    char yarn[8];
-    bool open;
-};
-void traps_Note(T_KeptTrap (&kept)[64]);
-void traps_Found(const T_KeptTrap (&kept)[64]);
 void traps_Selector(const Sim_Trap& switched); // beside the bed, where the carriage is
 void traps_Unit(u16 motor, i32 to);   // the movement shaft of a unit goes there, and what is coupled with it
 void traps_Begin();                   // a run: what was left loose before it is seen to
 void traps_Fed(const Sim_Feed& feed); // a guide has knitted
-std::vector<std::string>
-traps_Loose();     // guides that have knitted and are in their trap, which does not hold their yarn
-void traps_Turn(); // the guides that went along have arrived
+// Guides that a run has brought to their trap, which does not hold their yarn. Between runs the operator sees to it.
+std::vector<std::string> traps_Loose();
+void traps_Begin(); // a run does
+void traps_Turn();  // the guides that went along have arrived

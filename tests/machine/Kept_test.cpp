@@ -1,0 +1,33 @@
+// The power goes in the middle of a row: the next start finds everything where it stood, and boards that know nothing.
+#include "machine/Machine_Fixture.h"
+#include "machine/Seeds.h"
+#include <regex>
+
+// Places of carriage, guides and comb, in needles, and the loops.
+static std::string places() {
+    std::smatch carriage, others;
+    const std::string state = sim_Panel("state");
+    std::regex_search(state, carriage, std::regex("needle [0-9]+"));
+    std::regex_search(state, others, std::regex("guides:[^]*?comb: [0-9]+"));
+    std::string text = carriage.str() + "\n" + others.str() + "\n" + sim_Fabric();
+    for (i32 trap = 1; trap <= 8; trap++) text += " " + sim_Trap_Yarn(trap);
+    return text;
+}
+
+using Cut = Machine;
+TEST_F(Cut, in_a_row) {
+    if (!std::getenv("CUT")) GTEST_SKIP() << "the other test plays it";
+    knit("comb");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass == 40 && sim_Carriage() > 2000; }, 200));
+    sim_Panel("cover open");
+    ASSERT_TRUE(wait(stands, 5));
+    write_File("/tmp/places", places());
+    _exit(0);
+}
+TEST(Kept, where_everything_stood) {
+    play_Seed("CUT", 1, "Cut.in_a_row");
+    EXPECT_EQ(read_File("/tmp/places"), places());
+    EXPECT_EQ(0, sim_Carriage());
+    EXPECT_EQ(0, sim_Motor(YG2_MOT));
+    EXPECT_NE("", sim_Fabric());
+}
