@@ -6,10 +6,16 @@
 #include "Noticed.h"
 #include "Simulation.h"
 #include "Traps.h"
+#include "carriage/CarriageButtons.h"
+#include "hmi/DFB_Modal.h"
+#include "records/Alarms.h"
+#include "records/Bus.h"
 #include "records/Fabric.h"
 #include "records/McState.h"
 #include "records/Package.h"
+#include "records/Screen.h"
 #include "records/Work.h"
+#include <algorithm>
 
 // What the application believes is read as it stands there, as somebody reads a screen.
 template <class T> __attribute__((noinline, no_sanitize("thread"))) static T told(const T& field) {
@@ -27,12 +33,25 @@ static bool pulls_Standing() {
            (output_Level(TKDW_UP_MOT) != 0 || output_Level(TKDW_LOW_MOT) > holds);
 }
 
+// Who stands before it reads an alarm, a question, a comment, or that MAN and AUTO are waited for.
+static bool stands_Untold() {
+    if (!is_Machine_Running() || Work.First_Run || carriage_Speed() != 0) return false;
+    const T_ComponentHandler served = ManAuto_Handler;
+    const bool awaits_Hands = McState.CarMode == CAR_MODE_STOP && Component[MAN_BUTTON].Callback == served &&
+                              Component[AUTO_BUTTON].Callback == served;
+    const bool alarm = std::any_of(std::begin(Alarms.Active), std::end(Alarms.Active),
+                                   [](const u8& active) { return told(active) != 0; });
+    return !awaits_Hands && !alarm && !ErrState.Displayed && !ErrState.Displayed_Esc &&
+           !Screen.Alarm.Pending && !Screen.Comment.Pending && told(Stop_Allowed);
+}
+
 static constexpr struct {
     bool (*is_So)();
     i32 seconds;
     const char* what;
 } LASTING[] = {{pulls_Standing, 15, "the take-down pulls on, though the carriage stands"},
-               {comb_Presses, 30, "the comb motor presses on without moving"}};
+               {comb_Presses, 30, "the comb motor presses on without moving"},
+               {stands_Untold, 22, "the run stands, and the screen doesn't say why"}};
 
 // ---- After a run
 

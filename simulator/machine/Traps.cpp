@@ -51,11 +51,7 @@ void traps_Fed(const Sim_Feed& feed) {
         if (std::abs(guide_Find(feed.name)->trap - trap.x) < 0.75 * pitch) trap.state.loose = true;
 }
 void traps_Begin() {
-    for (Trap& trap : traps)
-        if (guide_At(trap)) trap.state.loose = false;
-}
-void traps_Begin() {
-    for (Trap& trap : traps) trap.loose = false;
+    for (Trap& trap : traps) trap.state.loose = false;
 }
 std::vector<std::string> traps_Loose() {
     std::vector<std::string> loose;

@@ -1,7 +1,7 @@
 // Hands that do anything. From a number, the seed, somebody touches buttons,
 // fields and lines of the real screen, on whatever page that leads to, presses
 // keys, types numbers and texts, starts and stops runs, presses the machine's
-// buttons and pulls the USB key. Whatever it was:
+// buttons, pulls the USB key and cuts the power. Whatever it was:
 //   - the application lives, and starts again with what it has stored
 //   - no question stays for ever: it finds back to its main menu
 //   - no number is taken that lies beyond the limits it shows
@@ -204,6 +204,7 @@ void act() {
         if (b.Key == KEY_F6 && hmi_loop_str.Level[0] == 1 && draw(15)) return; // switches the machine off
         tell("touch " + std::to_string(b.Key) + " " + (b.Text ? b.Text : ""));
         touch(b);
+        if (!draw(6)) touch(b); // in haste
     } else if (what < 80) {
         const T_ZonePos& line = Screen.Menu.Pos[draw(std::max<size_t>(Screen.Menu.Lines, 1))];
         const bool list = what < 66;
@@ -219,8 +220,12 @@ void act() {
         const char* command = any(HANDS);
         tell(command);
         sim_Panel(command);
-    } else {
+    } else if (draw(10)) {
         busy_Until += static_cast<i64>(draw(30000));
+    } else {
+        tell("the power is cut");
+        std::fflush(stdout);
+        _exit(0); // the next session finds what is left
     }
     busy_Until += static_cast<i64>(draw(4) ? 30 + draw(400) : draw(5000));
 }

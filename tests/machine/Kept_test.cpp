@@ -3,13 +3,15 @@
 #include "machine/Seeds.h"
 #include <regex>
 
-// Places of carriage, guides and comb, in needles, and the loops.
+// Places of carriage, guide and comb, in whole needles, the loops, and whose yarns are held.
 static std::string places() {
-    std::smatch carriage, others;
     const std::string state = sim_Panel("state");
-    std::regex_search(state, carriage, std::regex("needle [0-9]+"));
-    std::regex_search(state, others, std::regex("guides:[^]*?comb: [0-9]+"));
-    std::string text = carriage.str() + "\n" + others.str() + "\n" + sim_Fabric();
+    std::string text = sim_Fabric();
+    for (const char* part : {"needle [0-9]+", " 3R=[0-9]+", "comb: [0-9]+"}) {
+        std::smatch found;
+        std::regex_search(state, found, std::regex(part));
+        text += " " + found.str();
+    }
     for (i32 trap = 1; trap <= 8; trap++) text += " " + sim_Trap_Yarn(trap);
     return text;
 }
@@ -21,6 +23,7 @@ TEST_F(Cut, in_a_row) {
     ASSERT_TRUE(wait([] { return Work.Nb_Pass == 40 && sim_Carriage() > 2000; }, 200));
     sim_Panel("cover open");
     ASSERT_TRUE(wait(stands, 5));
+    pause(1000);
     write_File("/tmp/places", places());
     _exit(0);
 }

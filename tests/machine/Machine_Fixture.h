@@ -171,7 +171,7 @@ class Machine : public OnTheBus {
     std::string may_Notice; // parts of lines, with a | between
 
   private:
-    bool may_Be(const std::string& line) const {
+    virtual bool may_Be(const std::string& line) const {
         std::istringstream parts(may_Notice + "|" + BEING_MENDED);
         for (std::string part; std::getline(parts, part, '|');)
             if (!part.empty() && line.find(part) != line.npos) return true;

@@ -10,6 +10,14 @@
 #include <thread>
 #include <unistd.h>
 
+// This process begins anew as one test of this program, in the room as it is: whatever it was doing is cut off.
+[[noreturn]] inline void begin_Again(const char* test) {
+    std::fflush(stdout);
+    execl("/proc/self/exe", testing::internal::GetArgvs()[0].c_str(),
+          (std::string("--gtest_filter=") + test).c_str(), nullptr);
+    _exit(127);
+}
+
 // Plays one test of this program with VARIABLE=seed, in the room as it is. It has two minutes.
 inline void play_Seed(const char* variable, i32 seed, const char* test) {
     const std::string output = "/tmp/played";
@@ -19,9 +27,7 @@ inline void play_Seed(const char* variable, i32 seed, const char* test) {
         const int file = open(output.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0644);
         dup2(file, 1);
         dup2(file, 2);
-        execl("/proc/self/exe", testing::internal::GetArgvs()[0].c_str(),
-              (std::string("--gtest_filter=") + test).c_str(), nullptr);
-        _exit(127);
+        begin_Again(test);
     }
     int status = 0;
     i32 tenths = 0;

@@ -1,34 +1,27 @@
 // The machine is broken on purpose. From a number, the seed, a storm draws a machine, a program, and what happens
-// to them at any moment of a run. Whatever it was:
+// to them at any moment of a run: something fails, hands touch it, settings are changed, the power goes and comes
+// back. Whatever it was:
 //   - the application lives, and ends when it is asked to
 //   - a machine that stands has said why, or was asked to stand
 //   - "Stop now" ends every run
+//   - it loses neither fabric nor yarn, and nothing pulls or presses on (JUDGED)
 //   - when everything is mended, a new piece is knitted to its end
 //   - no needle was selected that the program does not name
 //   - config.txt and a saved panel are whole
 //
 // A seed repeats itself exactly:  STORM=1234 ./test debug -R Storm;  STORM=301-1000 plays many.
 //
-// A new device joins with lines in PARTS (what can fail), HANDS (what can be pressed or opened) or PAGES.
+// A new device joins with lines in PARTS (what can fail), HANDS (what can be pressed or opened) or PAGES
+// (SettingsPages.h).
 #include "carriage/BatteryRun.h"
-#include "carriage/Rack.h"
-#include "devices/Clean.h"
-#include "devices/fabric/Comb.h"
-#include "devices/fabric/LoadUp.h"
-#include "devices/fabric/TakeDown.h"
-#include "devices/knitting/Sinker.h"
-#include "devices/knitting/Stitch.h"
-#include "devices/knitting/SystCams.h"
-#include "devices/yarn/YarnFeeder.h"
+#include "carriage/Calibration.h"
+#include "carriage/CarriageRepos.h"
 #include "devices/yarn/YarnGuides.h"
-#include "devices/yarn/YarnTraps.h"
-#include "exec/sequences/PressSettings.h"
 #include "machine/Machine_Fixture.h"
 #include "machine/Seeds.h"
+#include "machine/SettingsPages.h"
 #include "program/Save.h"
 #include "screens/InterfacesInternal.h"
-#include "screens/service/HMI_Const.h"
-#include "screens/service/Service.h"
 #include <cstring>
 #include <random>
 #include <set>
@@ -75,25 +68,35 @@ static const struct {
              {"input LOAD_UP_MOT_SEC_0 1", "input LOAD_UP_MOT_SEC_0 free"},
              {"input RACK_SEC 1", "input RACK_SEC free"},
              {"input COMB_SEC_H1 1", "input COMB_SEC_H1 free"}};
-static u16 (*const PAGES[])() = {ctrl_Const_Selectors,
-                                 ctrl_Const_Clean,
-                                 ctrl_Const_LoadUp,
-                                 ctrl_Const_TkDw_Up,
-                                 ctrl_Const_YarnFeeder_Tension,
-                                 ctrl_Const_YarnTraps,
-                                 ctrl_Const_Racking,
-                                 ctrl_Const_Stitch_Corrections,
-                                 ctrl_Const_Comb,
-                                 ctrl_Const_TkDw_Low,
-                                 ctrl_Const_Shock,
-                                 ctrl_Const_YarnGuides_General,
-                                 ctrl_Const_Display,
-                                 ctrl_Const_YarnGuides_Mot_OffsetsPlating,
-                                 hmi_Const_PressOn,
-                                 hmi_Const_PressOff};
+// What breaks, as commands of the panel: PART is any of those, #N a number from 1 to N.
+static const char* const FAULTS[] = {"answer PART lost #3",
+                                     "answer PART twice #3",
+                                     "answer PART #1500 #3",
+                                     "fail PART 128 #3",
+                                     "fail PART 5 #3",
+                                     "silent PART #3",
+                                     "overrun",
+                                     "push YG#16_MOT #400",
+                                     "lose PART #60",
+                                     "shock",
+                                     "refuse #3",
+                                     "twice #200",
+                                     "error CAR_Back #21",
+                                     "error IO #21"};
+
+// What somebody may start before the next piece.
+static constexpr RunMode RUNS[] = {RUN_AUTOSTART_7, RUN_PRESSON, RUN_PRESSOFF};
+
+// Of what the simulated machine notices, what a broken one must not do either.
+static constexpr const char* JUDGED[] = {"pulls on", "presses on", "sets off by itself", "doesn't say why"};
 
 static constexpr const char* SAVED_PANEL = "/home/user/save/log/savepanel.txt";
 static constexpr i32 ORDER = 2; // pieces
+
+// From one start of the machine to the next:
+static constexpr const char *NEEDLES = "/var/storm.needles", *CONFIG = "/var/storm.config",
+                            *STARTS = "STORM_STARTS", *LAST = "STORM_LAST";
+static constexpr i32 MOST_CUTS = 3;
 
 class Storm : public Machine {
   protected:
@@ -105,10 +108,14 @@ class Storm : public Machine {
         random.seed(number);
         const auto& drawn = any(MACHINES);
         machine = drawn.name;
-        ASSERT_EQ(0, change_Machine(machine));
         program = drawn.programs[draw(drawn.programs.size())];
-        may_Notice = "pass"; // anything can happen to a broken machine
+        if (const char* before = std::getenv(STARTS)) starts = std::atoi(before);
+        random.seed(number + 1000000 * static_cast<u32>(starts));
+        if (starts == 0) {
+            ASSERT_EQ(0, change_Machine(machine));
+        }
         Machine::SetUp();
+        if (starts > 0) power_Up();
         get_Keycode = [] { // a key now and then: pages drop what was typed before they opened
             static std::minstd_rand moments;
             const u16 key = poll_Operator();
@@ -133,8 +140,43 @@ class Storm : public Machine {
     }
     void remember_Needles() {
         for (const Sim_Pass& pass : sim_Passes())
-            for (const Sim_Selection& s : pass.selections)
-                selected.insert({s.code, s.board, s.first, s.last, s.bits});
+            for (const Sim_Selection& s : pass.selections) {
+                std::string line = std::to_string(s.code) + ' ' + std::to_string(s.board) + ' ' +
+                                   std::to_string(s.first) + ' ' + std::to_string(s.last);
+                for (const u8 byte : s.bits) line += ' ' + std::to_string(byte);
+                selected.insert(line);
+            }
+    }
+    bool may_Be(const std::string& line) const override { // anything can happen to a broken machine
+        return !pulls_Obey || std::none_of(std::begin(JUDGED), std::end(JUDGED),
+                                           [&](const char* what) { return line.find(what) != line.npos; });
+    }
+
+    // ---- The power goes, and comes back
+
+    void cut_Power() {
+        if (HasFailure() || starts >= MOST_CUTS) return;
+        tell("the power is cut");
+        remember_Needles();
+        std::ofstream file(NEEDLES, std::ios::app);
+        for (const std::string& line : selected) file << line << '\n';
+        file.close();
+        start_Again();
+    }
+    void start_Again() {
+        setenv(STARTS, std::to_string(starts + 1).c_str(), 1);
+        begin_Again("Storm.one");
+    }
+    void power_Up() {
+        tell("start " + std::to_string(starts + 1) + (get_SavedPanel_State() ? ", a panel is saved" : ""));
+        std::ifstream file(NEEDLES);
+        for (std::string line; std::getline(file, line);) selected.insert(line);
+        sim_Panel("operator on");
+        for (i32 i = 0; i < 2 && !sim_Input(CAR_INIT); ++i) ctrl_Car_Reposition();
+        EXPECT_EQ(0, ctrl_Adjust_Param_Car(0));
+        sim_Panel("operator off");
+        EXPECT_EQ(1, sim_Input(CAR_INIT));
+        if (!get_SavedPanel_State()) init_YarnGuides_All(3);
     }
 
     // The program is saved on a key, which is pulled before, meanwhile or after.
@@ -153,54 +195,88 @@ class Storm : public Machine {
         panel("usb out");
     }
 
+    void break_Something() {
+        std::string command = any(FAULTS);
+        if (const size_t at = command.find("PART"); at != command.npos) command.replace(at, 4, any(PARTS));
+        for (size_t at; (at = command.find('#')) != command.npos;) {
+            size_t end = at + 1;
+            while (end < command.size() && std::isdigit(command[end])) ++end;
+            const size_t most = std::stoul(command.substr(at + 1, end - at - 1));
+            command.replace(at, end - at, std::to_string(1 + draw(most)));
+        }
+        break_Part(command);
+    }
+    void break_Part(const std::string& command) {
+        for (const char* part : {" all", " IO", " TKDW", " COMB", "refuse"})
+            pulls_Obey &= command.find(part) == command.npos;
+        panel(command);
+    }
+    void silence() {
+        break_Part(std::string("silent ") + any(PARTS));
+        pause(static_cast<i64>(draw(3000)));
+        panel("mend");
+    }
+    void trip() {
+        const auto& hand = any(HANDS);
+        panel(hand.trip);
+        asked_ToStand = true;
+        pause(static_cast<i64>(draw(4000)));
+        panel(hand.release);
+    }
+    void report_Twice() { // that of a hand
+        panel("repeat " + std::to_string(1 + draw(3)));
+        asked_ToStand = true;
+        panel("press AUTO");
+        pause(300);
+        panel("release AUTO");
+    }
+    void stop_AfterPiece() {
+        tell("stop at the end of the piece");
+        asked_ToStand = true;
+        Work.Stop.fetch_or(STOP_PIECE);
+    }
+    void fail_Supply() {
+        supply_Failed = asked_ToStand = true;
+        panel("supply fault");
+    }
+    // Each line of a page gets another value, where the machine allows it.
+    void change_Settings() {
+        const auto& page = any(pages::PAGES);
+        if (*page.Machine && std::strcmp(page.Machine, machine) != 0) return;
+        tell(std::string("changes settings: ") + page.Name);
+        if (access(CONFIG, F_OK) != 0) std::filesystem::copy_file(CONFIG_FILE, CONFIG);
+        const auto keys = get_Keycode.load();
+        const auto number_Asked = get_Int_Value_FromHMI;
+        const auto yes_Asked = get_YesNo_Value_FromHMI;
+        const auto choice_Asked = get_Choice_Value_FromHMI;
+        const auto text_Asked = get_String_Value_FromHMI;
+        pages::open_Pages();
+        get_Keycode = [] {
+            poll_Operator();
+            return pages::press();
+        };
+        const size_t nb = pages::look(page.Page).size();
+        for (size_t line = 0; line < nb; ++line) {
+            Screen.Conf_Unlocked = 1;
+            if (!pages::shown[line].empty() && !std::strchr(page.Skipped, static_cast<i32>('1' + line)))
+                pages::edit(page.Page, line);
+            pages::look(page.Page);
+        }
+        get_Keycode = keys;
+        get_Int_Value_FromHMI = number_Asked;
+        get_YesNo_Value_FromHMI = yes_Asked;
+        get_Choice_Value_FromHMI = choice_Asked;
+        get_String_Value_FromHMI = text_Asked;
+    }
+
     void disturb() {
-        const std::string part = any(PARTS), times = " " + std::to_string(1 + draw(3));
-        switch (draw(19)) {
-        case 0: return panel("answer " + part + " lost" + times);
-        case 1: return panel("answer " + part + " twice" + times);
-        case 2: return panel("answer " + part + " " + std::to_string(20 + draw(1500)) + times);
-        case 3: return panel("fail " + part + " " + std::to_string(draw(2) ? 128 : 5) + times);
-        case 4: return panel("silent " + part + times);
-        case 5: {
-            panel("silent " + part);
-            pause(static_cast<i64>(draw(3000)));
-            return panel("mend");
-        }
-        case 6: {
-            const auto& hand = HANDS[draw(std::size(HANDS))];
-            panel(hand.trip);
-            asked_ToStand = true;
-            pause(static_cast<i64>(draw(4000)));
-            return panel(hand.release);
-        }
-        case 7: return panel("overrun");
-        case 8: // the hand's report comes twice
-            panel("repeat" + times);
-            asked_ToStand = true;
-            panel("press AUTO");
-            pause(300);
-            return panel("release AUTO");
-        case 9:
-            tell("stop at the end of the piece");
-            asked_ToStand = true;
-            Work.Stop.fetch_or(STOP_PIECE);
-            return;
-        case 10: supply_Failed = asked_ToStand = true; return panel("supply fault");
-        case 11: return panel("push YG" + std::to_string(1 + draw(16)) + "_MOT " + std::to_string(draw(400)));
-        case 12: return panel("lose " + part + " " + std::to_string(1 + draw(60)));
-        case 13: return panel("shock");
-        case 14: return panel("refuse" + times);
-        case 15: return panel("twice " + std::to_string(1 + draw(200)));
-        case 16:
-            return panel("error " + std::string(draw(2) ? "CAR_Back" : "IO") + " " +
-                         std::to_string(draw(22)));
-        case 17: return save_OnKey();
-        default:
-            tell("a page");
-            operator_Key = KEY_ESC;
-            any(PAGES)();
-            operator_Key = KEY_OK;
-        }
+        static constexpr void (Storm::*OTHERS[])() = {
+            &Storm::silence,         &Storm::trip,        &Storm::trip,       &Storm::report_Twice,
+            &Storm::stop_AfterPiece, &Storm::fail_Supply, &Storm::save_OnKey, &Storm::cut_Power};
+        if (draw(5) < 3)
+            break_Something();
+        else
+            (this->*any(OTHERS))();
     }
 
     // The machine goes on, or it stands and says why. ended: what it has said before may end the run.
@@ -229,6 +305,13 @@ class Storm : public Machine {
         for (i32 tries = 0; tries < 4 && !is_Idle(); ++tries) {
             reset_AlarmConfirmation();
             pause(2000);
+            if (draw(4) == 0) {
+                tell("taps MAN");
+                sim_Panel("press MAN");
+                pause(static_cast<i64>(50 + draw(500)));
+                sim_Panel("release MAN");
+                pause(static_cast<i64>(draw(3000)));
+            }
             const bool said = get_Nb_Alarms_Display() > 0;
             told |= said;
             tell("MAN, then AUTO");
@@ -249,27 +332,57 @@ class Storm : public Machine {
     u32 number = 0;
     std::mt19937 random;
     const char *machine = nullptr, *program = nullptr;
+    void run_Other() {
+        const RunMode mode = any(RUNS);
+        if (mode == RUN_AUTOSTART_7 && !YG_All.With_Motor) return;
+        tell("run " + std::to_string(mode));
+        sim_Panel("operator on"); // until the carriage is at its place
+        const bool begun = work_Run_Start(mode) != KEY_ROOT;
+        sim_Panel("operator off");
+        if (begun) {
+            ASSERT_TRUE(wait([] { return McState.isWorking && !Work.First_Run; }, 60));
+            press_Auto();
+            ASSERT_TRUE(wait(is_Idle, 1000)) << "the run does not end";
+        }
+        work_Run_End(mode);
+    }
+
+    i32 starts = 0;         // of the machine, before this one
+    bool pulls_Obey = true; // comb and take-downs have got every command
     bool asked_ToStand = false, supply_Failed = false;
-    std::set<std::tuple<u8, u16, i16, i16, std::vector<u8>>> selected;
+    std::set<std::string> selected;
 };
 
 TEST_F(Storm, one) {
-    std::printf("seed %u: %s on %s\n", number, program, *machine ? machine : "two_systems");
+    const bool is_Batch = std::strstr(program, ".bmo");
+    const auto load_Program = [&] {
+        const std::string name = program;
+        is_Batch ? load_Batch(name.substr(0, name.find('.'))) : load(name);
+    };
     ALIM_FAULT_Ctrl = 1;
-    const std::string name = program;
-    const bool is_Batch = name.find(".bmo") != name.npos;
-    is_Batch ? load_Batch(name.substr(0, name.find('.'))) : load(name);
-    knit_Loaded(ORDER);
-    if (draw(4) == 0) pause(static_cast<i64>(draw(is_Batch ? 600000 : 60000))); // to its later courses
-    for (size_t left = 1 + draw(4); left > 0 && !HasFailure(); --left) {
+    const bool ends = std::getenv(LAST); // only the new piece is left
+    if (starts == 0) std::printf("seed %u: %s on %s\n", number, program, *machine ? machine : "two_systems");
+    if (!Sample.Name[0]) load_Program();
+    if (!ends) {
+        knit_Loaded(ORDER);
+        if (draw(4) == 0) pause(static_cast<i64>(draw(is_Batch ? 600000 : 60000))); // to its later courses
+    }
+    for (size_t left = 1 + draw(4); !ends && left > 0 && !HasFailure(); --left) {
         pause(static_cast<i64>(draw(8000)));
         if (is_Idle()) break;
         disturb();
         see();
+        if (supply_Failed && draw(2)) {
+            wait([] { return !McState.Run; }, 80);
+            cut_Power();
+        }
         remember_Needles();
-        if (!is_Idle() && McState.CarMode == CAR_MODE_STOP && draw(2)) go_On();
+        if (is_Idle() || McState.CarMode != CAR_MODE_STOP) continue;
+        if (draw(4) == 0) change_Settings();
+        if (draw(2)) go_On();
     }
     pause(static_cast<i64>(draw(4000)));
+    if (!ends && draw(5) == 0) cut_Power();
     if (!is_Idle()) stop_Now();
     if (HasFailure()) return;
     remember_Needles();
@@ -280,6 +393,13 @@ TEST_F(Storm, one) {
         EXPECT_TRUE(supply_Failed) << "it has switched itself off";
         return;
     }
+    if (access(CONFIG, F_OK) == 0) { // the new piece is knitted with the machine's own settings
+        std::filesystem::rename(CONFIG, CONFIG_FILE);
+        unlink(NEEDLES);
+        setenv(LAST, "1", 1);
+        start_Again();
+    }
+    if (draw(3) == 0) run_Other();
     const bool saved_Panel = get_SavedPanel_State();
     if (saved_Panel)
         rename(SAVED_PANEL, "/tmp/panel"); // looked at in the end: to load it is to go on with it
@@ -290,7 +410,7 @@ TEST_F(Storm, one) {
     if (is_Batch) { // all its panels, and the way from the last to the first
         close_DEZ_File(1);
         Package.Current = 0;
-        load_Batch(name.substr(0, name.find('.')));
+        load_Program();
     }
     Work.Pieces_ToDo = 1 + is_Batch;
     Work.Pieces_Done = 0;
