@@ -51,7 +51,7 @@ static constexpr struct {
     const char* what;
 } LASTING[] = {{pulls_Standing, 15, "the take-down pulls on, though the carriage stands"},
                {comb_Presses, 30, "the comb motor presses on without moving"},
-               {stands_Untold, 22, "the run stands, and the screen doesn't say why"}};
+               {stands_Untold, 25, "the run stands, and the screen doesn't say why"}};
 
 // ---- After a run
 
