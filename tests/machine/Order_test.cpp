@@ -15,9 +15,10 @@ class Order : public Machine {
     static i32 panels_Done() { return Package.Panel[1].Done + Package.Panel[2].Done + Package.Panel[3].Done; }
     static void load_Pullover() {
         const char* name = FileExists(WORK_DIR "pullover.bma") ? "pullover.bma" : "pullover.bmo";
-        keys_Pressed = {'1', KEY_DOWN}; // the machine's own storage; its one folder comes first
+        keys_Pressed = {'1'}; // the machine's own storage, folders first
         for (const std::string& file : list_Files(WORK_DIR))
-            if (file < name && file != "refused") keys_Pressed.push_back(KEY_DOWN);
+            if (file < name || std::filesystem::is_directory(WORK_DIR + file))
+                keys_Pressed.push_back(KEY_DOWN);
         keys_Pressed.push_back(KEY_ENTER);
         const auto usual = get_Keycode.exchange(press_Slowly);
         hmi_Load_Knit(nullptr);

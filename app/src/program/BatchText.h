@@ -12,8 +12,6 @@
 #include <functional>
 #include <string>
 
-constexpr i16 PIECES_MAX = 9999; // that the operator can order
-
 // Calls `each` for the statements, in pieces of 199 characters, until it gives false. False when the file is missing.
 bool read_Batch_Text(const char* path, const std::function<bool(const char* line)>& each);
 
