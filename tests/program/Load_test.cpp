@@ -217,12 +217,12 @@ TEST_F(Program, FeedersFollowTheProgram) {
 TEST_F(Program, SurvivesAnyDamage) {
     CmdManage.CALC_CurrentIndex = 1;
     Stitch.Nb_Mot = 2;
-    i32 loaded = 0;
+    i32 loaded = 0, refused = 0;
     for (const char* name : {"jersey", "intarsia", "sleeve", "long"}) {
         const std::string good = ::read_File(std::string(WORK) + name + ".dez");
         ASSERT_GT(good.size(), 500u);
-        loaded += open_Damaged(good, 500, [](const std::string& bytes) {
-            if (load({bytes.begin(), bytes.end()}) != 0) return false;
+        loaded += open_Damaged(good, 500, [&](const std::string& bytes) {
+            if (load({bytes.begin(), bytes.end()}) != 0) return refused++, false;
             get_First_Traverse();
             for (i32 pass = 0; pass < 300 && get_Next_Traverse(); pass++) Read_DEZ_Next_Stitch_Value();
             save_DEZ_Panel();
@@ -230,5 +230,5 @@ TEST_F(Program, SurvivesAnyDamage) {
         });
     }
     EXPECT_GT(loaded, 100);
-    EXPECT_LT(loaded, 1900);
+    EXPECT_GT(refused, 100);
 }

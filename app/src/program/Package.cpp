@@ -82,7 +82,7 @@ i32 ctrl_PACK_File(const char* path) {
     std::string list;
     if (run_Program({"tar", "--numeric-owner", "-tv" + file, path}, nullptr, &list) == 0 && has_Room(list) &&
         make_Dir(PACK_TEST_DIR) == 0 &&
-        run_Program({"tar", "--ignore-case", NO_PICTURES, "-x" + file, path}, PACK_TEST_DIR) == 0 &&
+        run_Program({"tar", NO_PICTURES, "-x" + file, path}, PACK_TEST_DIR) == 0 &&
         has_only_Files(PACK_TEST_DIR) &&
         verify_DEZ_Header(find_Member(PACK_TEST_DIR "/common").c_str()) == 1 && has_all_Panels())
         return 2;
