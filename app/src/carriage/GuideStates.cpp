@@ -60,10 +60,11 @@ static T_CmdEntry* cmd_State(i32 buffer, u16 motor, u8 save) {
 static i32 manage_save_YarnGuides_Mot_Pos(T_CmdEntry* command) {
     const T_MsgRecord* answer = msg_of(command->Msg_Ans);
     if (!answer) return 0;
-    if (answer->is_Error()) return -answer->pP[2];
     const u16 motor = component_of(command);
     for (i32 i = 1; i <= YG_All.Nb; i++)
-        if (YG[i].Mot.ID_St == motor) YG[i].Pos_Saved = static_cast<i16>(answer->Word(2));
+        if (YG[i].Mot.ID_St == motor) // one that refuses to tell is believed where its pass has it
+            YG[i].Pos_Saved =
+                answer->is_Error() ? YG[i].Pos_EndOfWork.load() : static_cast<i16>(answer->Word(2));
     return 0;
 }
 

@@ -2,6 +2,7 @@
 #include "Log.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
+#include "carriage/ServiceMove.h"
 #include "carriage/SlaveErrors.h"
 #include "comm/CanFraming.h"
 #include "comm/CanLink.h"
@@ -70,8 +71,9 @@ static i32 choose_Buffer(const T_Received& rx, const MSG_CAN* pMsgCan) {
 }
 
 static void report_IndexError(const T_Received& rx, const MSG_CAN* pMsgCan, const T_MsgRecord* pCommand) {
-    // Outside runs it is the late answer of an exchange, whose caller knows that it was missing.
-    if (!is_Exchange() && !is_Idle()) manage_ErrInternal(rx.Slaves, 6, 0, nullptr);
+    // Outside runs it is the late answer of an exchange, whose caller knows that it was missing, or that of a motor
+    // that was on its way when the last run was stopped.
+    if (!is_Exchange() && !is_Idle() && !Service_Moving) manage_ErrInternal(rx.Slaves, 6, 0, nullptr);
     LOG_ERROR("Erreur d'index : Index (sans Dir)=%04X", rx.Index);
     LOG_ERROR("Recu    : Slave=%08llX  MT=%02i  Fn=%02X", static_cast<unsigned long long>(rx.Slaves), rx.MT,
               rx.Function);

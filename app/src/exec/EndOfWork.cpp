@@ -126,7 +126,7 @@ i32 ctrl_Run_Stop() {
 
 // ---- After the last pass
 
-// The boards keep the positions of the guide motors. Machines without such motors have nothing to save.
+// The boards keep the positions of the guide motors.
 static void save_Guide_Motors() {
     auto& state = YG_All.Mot.State;
     disp_Comment(690);
@@ -144,6 +144,16 @@ static void save_Guide_Motors() {
         sleep_ms(10);
     }
     clear_Comment();
+}
+
+// Stopped on the way, a pass has not taken them all to where it was calculated to leave them.
+static void note_Guide_Places() {
+    for (i32 i = 0; i < 1000 && is_Device_Moving() && McState.Run; i++) sleep_ms(10);
+    save_Guide_Motors();
+    if (YG_All.Mot.State.Process != YG_MOT_SAVED) return;
+    for (i32 i = 1; i <= YG_All.Nb; i++)
+        if (is_Guide_Fitted(i) && YG[i].Mot.State == YG_MOT_INITIALISED)
+            YG[i].Pos_EndOfWork = YG[i].Pos_Saved;
 }
 
 // A cover, a button or a fault may stop it on its way. When the stop was asked for nobody takes it there any
@@ -221,12 +231,7 @@ void ctrl_EndOfWork() {
         cancel_Panel_Saved();
         if (begun || YG_All.With_Motor) settle_Guides(pass, PASS_STOPPED);
         update_YG_Pos_EndofWork();
-        for (i32 i = 0; i < 1000 && is_Device_Moving() && McState.Run; i++)
-            sleep_ms(10); // guides on their way
-        if (YG_All.Enable) save_Guide_Motors();
-        if (YG_All.With_Motor && YG_All.Mot.State.Process == YG_MOT_SAVED) // the reversal may have moved some
-            for (i32 i = 1; i <= YG_All.Nb; i++)
-                if (is_Guide_Fitted(i)) YG[i].Pos_EndOfWork = YG[i].Pos_Saved;
+        if (YG_All.With_Motor && YG_All.Enable) note_Guide_Places();
     }
 }
 
