@@ -161,6 +161,16 @@ TEST_F(CombRun, sticks_before_the_first_pass) {
     start_Run();
     survive(43);
 }
+TEST_F(CombRun, loses_its_power_before_the_first_pass) {
+    begin(1);
+    load("comb");
+    start_Run();
+    ASSERT_TRUE(wait([] { return Comb.State == 2; }, 60));
+    sim_Panel("press STOP");
+    pause(500);
+    sim_Panel("release STOP");
+    survive(2);
+}
 TEST_F(CombRun, cannot_say_whether_it_is_home) {
     begin(2);
     Comb.State = 0; // as the last run left it

@@ -15,9 +15,17 @@
 #include "records/Alarms.h"
 #include "records/Machine.h"
 
+// Before the first pass of a run nobody else watches the power: without it the run doesn't begin.
+static i32 manage_Power_Gone(u64, u16, u16, T_MsgRecord*) {
+    ErrState.Power_On = 0;
+    rest_Comb();
+    return 0;
+}
+static bool is_Cut_Off() { return Work.First_Run && !ErrState.Power_On; }
+
 // Ten seconds at most; false also when the run ends.
 template <class IsSo> static bool comes(IsSo isSo) {
-    for (i32 i = 0; i < 500 && is_Run_Going(); i += !ErrState.Motors_Stand) {
+    for (i32 i = 0; i < 500 && is_Run_Going() && !is_Cut_Off(); i += !ErrState.Motors_Stand) {
         if (isSo()) return true;
         sleep_ms(20);
     }
@@ -51,7 +59,7 @@ template <class Show> static i32 fail_Showing(Show show, i32 comment = 21) {
     return -1;
 }
 static i32 fail(i32 alarm, i32 comment = 21) {
-    return fail_Showing([=] { disp_Alarm(alarm); }, comment);
+    return fail_Showing([=] { disp_Alarm(is_Cut_Off() ? 2 : alarm); }, comment);
 }
 
 // ---- The steps: 0, or -1 when the run cannot begin
@@ -148,6 +156,10 @@ i32 start_Comb() {
         return fail_Showing([] {
             if (Work.First_Run) disp_Alarm(2); // later the watched input has told
         });
+    if (Work.First_Run) {
+        Component[POWER_CTRL].Callback = manage_Power_Gone;
+        send_Now([](i32 build, T_Chain& chain) { chain.add(cmd_Watch(build, POWER_CTRL, 0, 0)); });
+    }
     if (Comb.Type != 1 && ctrl_NeedleBed_Free()) return -1;
     if (open_Rollers() || ctrl_NeedleBed_Free() || find_Home()) return -1;
     if (Comb.Type == 1) return rise_Over_Bed();
