@@ -34,6 +34,26 @@ TEST_F(Weaving, guides_keep_apart_between_panels) {
     EXPECT_EQ(2, Work.Pieces_Done);
 }
 
+// An automatic start is stopped while it moves guides, and begins anew: it finds them where they stand.
+TEST_F(Weaving, guides_of_a_stopped_start) {
+    may_Notice = KNITTED_OFF;
+    knit("woven");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    close_DEZ_File(0);
+    load("two_backs");
+    start_Menu(RUN_AUTOSTART_7);
+    press_Auto();
+    pause(3000);
+    stop_Row();
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait(is_Idle, 60));
+    work_Run_End(RUN_AUTOSTART_7);
+    start_Menu(RUN_AUTOSTART_7);
+    press_Auto();
+    EXPECT_TRUE(wait(is_Idle, 900));
+    work_Run_End(RUN_AUTOSTART_7);
+}
+
 // Everybody stands beside a woven piece when a wider one is pressed on: the weaving guide makes way with its cam guide.
 TEST_F(Weaving, guides_make_way_for_a_press_on) {
     knit("woven");
