@@ -85,7 +85,7 @@ TEST_P(CutOff, goes_on_where_it_was) {
         if (is_Idle()) break;
         pause(moment);
         sim_Panel("press STOP");
-        pause(1000);
+        pause(moment > 3000 ? 1000 : 60); // hardly touched, too
         sim_Panel("release STOP");
         const i32 moves = static_cast<i32>(sim_Passes().back().moves.size());
         pause(3000);

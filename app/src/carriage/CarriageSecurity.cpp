@@ -278,7 +278,10 @@ static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
         if (Buttons.Man_Handler != 2) Component[MAN_BUTTON].Callback = manage_ManAuto_Buttons;
         if (Buttons.Auto_Handler != 2) Component[AUTO_BUTTON].Callback = manage_ManAuto_Buttons;
     }
-    if (cuts_Power(ID_St)) ErrState.Power_On = 0;
+    if (cuts_Power(ID_St)) {
+        ErrState.Power_On = 0;
+        confirm_CutOff();
+    }
     if (cuts_Power(ID_St) || ID_St == ALIM_FAULT) halt_Motors();
     manage_Disp_Alarm_Ins_Msg(pMsg);
     send_Now([=](i32 Build, T_Chain& chain) {

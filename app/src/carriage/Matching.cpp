@@ -178,6 +178,10 @@ static void end_CutOff(T_CmdEntry& cmd) {
     --Nb_CutOff;
 }
 
+void confirm_CutOff() {
+    for_CutOff([](T_CmdEntry& cmd) { cmd.CutOff = CUT_OFF; });
+}
+
 // By now the safety chain has reported. With the power still there they are ordinary failures.
 static i32 judge_CutOff(u32) {
     ExchangeLock lock;

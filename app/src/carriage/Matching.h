@@ -14,6 +14,7 @@ inline Atomic<u32> Nb_Answers; // taken so far: who waits for a row of them sees
 // A motor that stands for want of power answers with an error, maybe before the safety chain reports. Its command is
 // not given up: it counts as not answered, and is sent again when the operator goes on. So nothing that hangs on it
 // gets lost, as the yarns of guides on their way into their traps.
-bool is_CutOff();     // some wait for that; any thread
-void resume_CutOff(); // bus reader
-bool forget_CutOff(); // the run ends: true when there were any
+void confirm_CutOff(); // the safety chain has reported; it may be closed again at once
+bool is_CutOff();      // some wait for that; any thread
+void resume_CutOff();  // bus reader
+bool forget_CutOff();  // the run ends: true when there were any
