@@ -86,6 +86,7 @@ struct T_Sample {
     T_SampleData Data[12];
     Atomic<i16> Current; // slot that DEZ holds
     char Name[46] = "";  // loaded file with its extension
+    char Left_Out[46] = ""; // the one that a power cut ended: it is not loaded by itself
     u8 Unsaved = 0;      // the operator has changed what stands in it (M)
 };
 inline T_Sample Sample;

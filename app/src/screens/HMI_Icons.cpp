@@ -171,7 +171,7 @@ static std::vector<T_SubIcon> sub_Icons(i32 menu, bool special) {
     case 3: return production_Icons();
     case 4: return {{18}, {15, idle}, {23, idle}, {22, idle}};
     case 5: return {{21}, {14}, {9}, {10}, {11}, {8}};
-    case 6: return {{29}, {20}, {30}, {16}, {24}, {19}};
+    case 6: return {{29}, {20}, {30}, {16}, {24}, {19, NC_Enabled() != 0}};
     default: return {};
     }
 }

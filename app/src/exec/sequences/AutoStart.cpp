@@ -193,5 +193,7 @@ i32 AutoStart(i32 kind, u8* abort) {
         return 0;
     }
     disp_Unmanaged_YarnGuide(start.Unmanaged, ASK_OK);
-    return !is_First_Course();
+    if (!is_First_Course()) return 1;
+    if (!abort) get_Msg_Confirmation(746, 21, ASK_OK); // the operator has asked for it
+    return 0;
 }

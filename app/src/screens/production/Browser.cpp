@@ -223,7 +223,9 @@ static bool delete_File(const T_Browser& page) {
     const T_FileEntry& entry = page.list[static_cast<size_t>(page.selected)];
     if (!S_ISREG(entry.Mode)) return false;
     disp_Function_Nb(KEY_F2, 8, 8);
-    const bool wanted = strcmp(entry.Name, Sample.Name) != 0 && get_Confirmation(21, ASK_CHOICE) == 1;
+    const bool loaded = strcmp(entry.Name, Sample.Name) == 0;
+    const bool wanted =
+        get_Str_Confirmation(entry.Name, loaded ? 744 : 743, loaded ? ASK_OK : ASK_CHOICE) == 1 && !loaded;
     if (wanted) {
         remove((std::string(page.current) + entry.Name).c_str());
         sleep_ms(100);

@@ -113,6 +113,8 @@ i32 init_Variables_Knit() {
     reset_Work();
     remove_Halves();
     if (ctrl_FilePresence(CRASH_MARKER) == 1) { // the last run did not end in order: its program may be why
+        read_Settings({"Sample"}, NAME);
+        std::swap(Sample.Left_Out, Sample.Name);
         update_Variables_Knit();
         return 0;
     }

@@ -173,9 +173,8 @@ static void remove_Previous_File(const T_Load& load, const std::string& base) {
     case 2:
         remove_It = true;
         if (!load.Production_Before && load.Interactive) {
-            char text[TEXT_SIZE];
-            get_TextComment(280, text);
-            remove_It = get_Str_Confirmation((text + std::string(" ?")).c_str(), 21, ASK_CHOICE) != 1 &&
+            const std::string question = load.Previous + ": " + comment_Text(280) + " ?";
+            remove_It = get_Str_Confirmation(question.c_str(), 742, ASK_CHOICE) != 1 &&
                         McState.Run; // not when the machine went off before anybody answered
         }
         break;

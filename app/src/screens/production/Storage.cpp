@@ -4,6 +4,7 @@
 #include "gui/Keycode.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/Prompt.h"
+#include "hmi/Questions.h"
 #include "network/Network.h"
 #include "records/McState.h"
 #include "records/Trouble.h"
@@ -130,7 +131,9 @@ i32 select_Device(char* device, u8 with_internal, u8 for_programs, u16* key, u8 
     u16 code;
     do {
         code = Menu_manage(&Choice);
-        if (code == NAV_ENTRY + LINE_USB && Detect_USB_State() != 2) code = KEY_NONE;
+        if (code != NAV_ENTRY + LINE_USB || Detect_USB_State() == 2) continue;
+        get_Confirmation(747, ASK_OK);
+        code = KEY_NONE;
     } while (code == KEY_NONE && McState.Run == 1);
     free_GenericMenu(&menu_gen);
 

@@ -197,6 +197,7 @@ static T_Group security_Off() {
 
 static T_Group program_Changed() {
     T_Group group{menu_Text(33), {}};
+    group.add(Sample.Left_Out[0] && !Sample.Name[0], comment_Text(745) + ": " + Sample.Left_Out);
     if (char text[TEXT_SIZE]; get_SavedPanel_State()) {
         get_TextAlarm(7, text);
         group.add(true, text);
