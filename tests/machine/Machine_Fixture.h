@@ -137,9 +137,6 @@ class OnTheBus : public testing::Test {
 // Needles that lose their loops, as where a panel gets narrower. Those that knit on afterwards are told of in other words.
 constexpr char KNITTED_OFF[] = "forms stitches without yarn";
 
-// Faults of the application that are known, and being mended: see that it gets empty.
-constexpr char BEING_MENDED[] = "the machine believes";
-
 class Machine : public OnTheBus {
   protected:
     void SetUp() override {
@@ -172,7 +169,7 @@ class Machine : public OnTheBus {
 
   private:
     virtual bool may_Be(const std::string& line) const {
-        std::istringstream parts(may_Notice + "|" + BEING_MENDED);
+        std::istringstream parts(may_Notice);
         for (std::string part; std::getline(parts, part, '|');)
             if (!part.empty() && line.find(part) != line.npos) return true;
         return false;
@@ -279,7 +276,11 @@ class Machine : public OnTheBus {
     }
     static std::string log() { return read_File("/var/log/errors.log"); }
     static bool stands() { return sim_Carriage_Speed() == 0 && McState.CarMode == CAR_MODE_STOP; }
-    static bool is_Idle() { return !is_Machine_Running(); }
+    static bool is_Idle() {
+        if (is_Machine_Running()) return false;
+        sim_Noticed(); // what the run has left behind, before the next one begins
+        return true;
+    }
 };
 
 inline std::string range(i32 first, i32 last) { return std::to_string(first) + ".." + std::to_string(last); }

@@ -88,7 +88,8 @@ static const char* const FAULTS[] = {"answer PART lost #3",
 static constexpr RunMode RUNS[] = {RUN_AUTOSTART_7, RUN_PRESSON, RUN_PRESSOFF};
 
 // Of what the simulated machine notices, what a broken one must not do either.
-static constexpr const char* JUDGED[] = {"pulls on", "presses on", "sets off by itself", "doesn't say why"};
+static constexpr const char* JUDGED[] = {"pulls on", "presses on", "sets off by itself", "doesn't say why",
+                                         "the machine believes"};
 
 static constexpr const char* SAVED_PANEL = "/home/user/save/log/savepanel.txt";
 static constexpr i32 ORDER = 2; // pieces
