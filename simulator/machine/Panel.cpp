@@ -392,7 +392,7 @@ static constexpr struct {
 
 static std::string show_Help(const Words&) {
     std::string text = "press|release MAN|AUTO|CLOSE|OPEN|ACK|STOP\ncover|upcover open|closed\n"
-                       "air|general|machine on|off\nsupply ok|warning|fault\n";
+                       "air|general on|off\nsupply ok|warning|fault\n";
     for (const auto& row : COMMANDS) print(text, "%s %s: %s\n", row.name, row.arguments, row.meaning);
     return text;
 }

@@ -14,6 +14,7 @@ class Service : public Machine {
   protected:
     void SetUp() override {
         Machine::SetUp();
+        get_Int_Value_FromHMI = [](i32, i32*, i32, i32) { return 1; };
         sim_Panel("operator on");
         sim_Panel("overtravel on"); // nobody else stops it at its ends
     }
@@ -265,6 +266,11 @@ TEST_F(Service, needle_sensors) {
     sim_Panel("input SEL_COUNT_B 615");
     hmi_ctrl_Sensor_SelCnt();
     EXPECT_EQ(0, sim_Input(CAR_INIT)); // it stopped at once
+
+    const size_t before = passes();
+    get_Int_Value_FromHMI = [](i32, i32*, i32, i32) { return 0; }; // he leaves at the first question
+    hmi_ctrl_Sensor_SelCnt();
+    EXPECT_EQ(before, passes());
 }
 
 // Anything may fail at any moment of a service: it comes to an end, and the next one finds its way.

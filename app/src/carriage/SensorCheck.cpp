@@ -102,7 +102,7 @@ static i32 ctrl_Sensor_SelCnt() {
     end_init();
     if (!Cnt.Adjusted) return tell(504);
     SensorCheck.Nb = 1;
-    get_Int_Value_FromHMI(610, &SensorCheck.Nb, 1, 9999);
+    if (!get_Int_Value_FromHMI(610, &SensorCheck.Nb, 1, 9999)) return 0;
     cmd_YarnGuides_Out_All(0);
     cmd_SystCams_All(0);
     const u8 shock = Shock.Enable;

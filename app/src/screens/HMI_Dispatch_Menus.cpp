@@ -80,7 +80,7 @@ static T_Lines controls() {
 
 static T_Lines tests() {
     return {{21, run<hmi_Test_Sel>, true, 58},
-            {46, run<hmi_Test_IN>},
+            {46, run<hmi_Test_IN>, true, 6},
             {187, run<hmi_ctrl_Sensor_SelCnt>, can_Boards_Count(), 60},
             {18, nullptr, true, 59},
             {},
