@@ -34,7 +34,7 @@ static bool pulls_Standing() {
 }
 
 // Who stands before it reads an alarm, a question, a comment, or that MAN and AUTO are waited for.
-// The comb has 20 s of its own.
+// The comb has 20 s of its own, the way to the sensor half a minute.
 static bool stands_Untold() {
     if (!is_Machine_Running() || Work.First_Run || carriage_Speed() != 0) return false;
     const T_ComponentHandler served = ManAuto_Handler;
@@ -52,7 +52,7 @@ static constexpr struct {
     const char* what;
 } LASTING[] = {{pulls_Standing, 15, "the take-down pulls on, though the carriage stands"},
                {comb_Presses, 30, "the comb motor presses on without moving"},
-               {stands_Untold, 30, "the run stands, and the screen doesn't say why"}};
+               {stands_Untold, 35, "the run stands, and the screen doesn't say why"}};
 
 // ---- After a run
 

@@ -87,7 +87,6 @@ TEST_F(Watch, one_command_is_lost) {
 }
 
 TEST_F(Watch, the_sensor_is_not_watched_while_it_parks) {
-    may_Notice = "doesn't say why"; // the way to the sensor may take half a minute
     ctrl_Run_Stop();
     sim_Panel("silent CAR_INIT 1");
     expect_Stop("(32) :  - ");
