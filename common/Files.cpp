@@ -256,13 +256,23 @@ static bool flush(const char* path) {
     return good;
 }
 
+static void flush_Folder(const char* path) { // so that the change of names lasts, too
+    const std::string target = path;
+    flush(target.substr(0, target.rfind('/') + 1).c_str());
+}
+
 i32 put_in_Place(const char* part, const char* path) {
     if (!done(flush(part), "fsync") || !done(rename(part, path) == 0, "rename")) {
         unlink(part);
         return -500;
     }
-    const std::string target = path;
-    flush(target.substr(0, target.rfind('/') + 1).c_str()); // so that the new name lasts, too
+    flush_Folder(path);
+    return 0;
+}
+
+i32 remove_File(const char* path) {
+    if (unlink(path) != 0) return -1;
+    flush_Folder(path);
     return 0;
 }
 

@@ -68,6 +68,7 @@ class Mounted {
 i32 replace_File(const char* path, const u8* data, i32 length, u32 mode = 0);
 // The same for a file that stands written beside it. 0, or -500 and it is removed.
 i32 put_in_Place(const char* part, const char* path);
+i32 remove_File(const char* path); // 0 = it is gone, also when the power goes at once
 
 // Copies what is left of a stream and closes both. False when a step failed; `to` may be null.
 bool copy_Rest(std::FILE* from, std::FILE* to);

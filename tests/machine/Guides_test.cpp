@@ -138,6 +138,7 @@ TEST_P(Interrupted, after_a_supply_failure) {
     ASSERT_TRUE(wait(is_Idle, 60));
     ASSERT_EQ(1, get_SavedPanel_State());
     sim_Panel("supply ok");
+    pause(1000);
     for (i32 i = 1; i <= YG_All.Nb; i++) { // as after the next start: the motors know nothing
         sim_Panel("push " + std::string(get_Component_Name(YG[i].Mot.ID_St)) + " 0");
         YG[i].Mot.State = 0;
@@ -150,6 +151,33 @@ TEST_P(Interrupted, after_a_supply_failure) {
 INSTANTIATE_TEST_SUITE_P(All, Interrupted,
                          testing::Values(T_SampleRun{"", "jersey"}, T_SampleRun{"", "intarsia"},
                                          T_SampleRun{"weaving_guides", "woven"},
+                                         T_SampleRun{"popup_guides", "popup"}));
+
+// After a power cut nobody knows where they stand: a guide at the fabric goes home beside its cam guide.
+class Carried : public Samples {
+  protected:
+    static i32 look(u32) {
+        farthest = std::max<i32>(farthest, std::abs(place(3) - place(4)));
+        start_Delay(next_Look, 50, look);
+        return 0;
+    }
+    static inline Atomic<i32> farthest;
+    static inline T_DelaySlot next_Look = -1;
+};
+TEST_P(Carried, guides_find_home_with_their_cam_guides) {
+    knit(GetParam().Program);
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 60; }, 200));
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait(is_Idle, 60));
+    const i32 from = place(3);
+    YG_All.Mot_Init_Flags[0] = 0;
+    look(0);
+    EXPECT_EQ(0, init_YarnGuides_All(0));
+    cancel_Delay(next_Look);
+    EXPECT_LT(farthest, std::abs(place(3) - from) / 4);
+}
+INSTANTIATE_TEST_SUITE_P(All, Carried,
+                         testing::Values(T_SampleRun{"weaving_guides", "woven"},
                                          T_SampleRun{"popup_guides", "popup"}));
 
 // Two guides of a track were stopped on their way, each where it would be in the other's way. Before the next run they

@@ -297,14 +297,47 @@ TEST_F(Supply, fault_while_it_stands_on_the_way_home) {
     knit_Again();
 }
 
-// The last pass is calculated already: no next piece begins on battery.
+// The last pass is calculated already: no next piece begins on battery, nor the guides' way into their traps.
 TEST_F(Supply, fault_before_the_last_pass) {
     set_RunBattery_With(1);
+    Work.Pieces_ToDo = 3;
     start(RUN_KNIT);
     press_Auto();
+    McState.AutoOff = 1;
     ASSERT_TRUE(wait([] { return Work.Nb_Pass == 104 && !McState.DirMask; }, 400));
     sim_Panel("supply fault");
     EXPECT_TRUE(wait(is_Idle, 30));
+    EXPECT_EQ(2, Work.Pieces_ToDo);
+    EXPECT_EQ(0, get_SavedPanel_State());
+}
+
+// There is no room for the saved panel, and the operator leaves it as it is: it goes on from memory.
+TEST_F(Supply, dip_on_a_full_disk) {
+    static Atomic<u8> told;
+    disp_Alarm = [](i32 number) {
+        if (number == 52) told = 1;
+    };
+    set_RunBattery_With(1);
+    {
+        const FullDisk full(1000);
+        knit_Until_Fault();
+        pause(1000);
+        sim_Panel("supply ok");
+        ASSERT_TRUE(wait(is_Idle, 60));
+    }
+    EXPECT_EQ(1, told);
+    for (const u32 mode : {RUN_KNIT, RUN_AUTOSTART_7, RUN_PRESSOFF}) {
+        operator_Key = KEY_ESC;
+        EXPECT_EQ(KEY_ROOT, work_Run_Start(mode));
+        EXPECT_EQ(1, get_SavedPanel_State());
+    }
+    operator_Key = KEY_OK;
+    const i32 passes = static_cast<i32>(Work.Saved_Course.PassNum);
+    Work.Pieces_ToDo = 1;
+    start(RUN_KNIT);
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 400));
+    EXPECT_EQ(104 - passes, Sample.Data[0].ModParam.NbPass);
 }
 
 // On battery the carriage goes on to a pass where it can stop; the next run goes on behind that pass.
@@ -322,6 +355,7 @@ TEST_F(Supply, fault_with_battery) {
     EXPECT_GT(passes, 10);
     EXPECT_EQ(0, passes % 2);
     sim_Panel("supply ok");
+    pause(1000);
 
     start(RUN_KNIT); // the operator says yes to going on
     press_Auto();

@@ -3,6 +3,8 @@
 #include "Log.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
+#include "carriage/GuideStates.h"
+#include "carriage/HandOver.h"
 #include "carriage/Security.h"
 #include "comm/CmdBuffers.h"
 #include "comm/CmdNow.h"
@@ -11,6 +13,7 @@
 #include "config/Settings.h"
 #include "config/Vocabulary.h"
 #include "devices/knitting/PassSel.h"
+#include "devices/yarn/YarnGuides.h"
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
 #include "program/Cursor.h"
@@ -139,22 +142,20 @@ static void image_Work(u8* image, T_Work& w, bool store) {
     my_assert(c.At == image + FILE_SIZE);
 }
 
-i32 remove_SavedFile() { return unlink(SAVED_PANEL_FILE); }
-
 i32 cancel_Panel_Saved() {
     Work.SavedPanel_State = 0;
-    return remove_SavedFile();
+    return remove_File(SAVED_PANEL_FILE);
 }
 
 u8 is_File_BatteryRun_Exist() { return FileExists(SAVED_PANEL_FILE); }
 
-u8 BatteryRun_Save_File() {
-    static u8 image[FILE_SIZE]; // one thread saves
-    std::memset(image, 0, sizeof image);
-    image_Work(image, Work, true);
-    unlink(SAVED_PANEL_FILE); // an older panel must not be taken for this one when the supply is gone before
-    return replace_File(SAVED_PANEL_FILE, image, FILE_SIZE, 0644) == 0;
+static u8 save_Panel(T_Work& panel) {
+    u8 image[FILE_SIZE] = {};
+    image_Work(image, panel, true);
+    const auto save = [&] { return replace_File(SAVED_PANEL_FILE, image, FILE_SIZE, 0644) == 0; };
+    return save() || (remove_File(SAVED_PANEL_FILE) == 0 && save()); // the one before may give it room
 }
+u8 BatteryRun_Save_File() { return save_Panel(Work); }
 
 u8 BatteryRun_Load_File() {
     const int file = open(SAVED_PANEL_FILE, O_RDONLY | O_CLOEXEC);
@@ -173,6 +174,7 @@ u8 BatteryRun_Load_File() {
     if (loaded->Saved_CurrentLevel < 0 || loaded->Saved_CurrentLevel > 4) return 0;
     if (!std::memchr(loaded->SavedPanel_Name, 0, sizeof loaded->SavedPanel_Name)) return 0;
     image_Work(image, Work, false);
+    Work.RunBattery_Enable = 0;
     Work.RunBattery_Activated = 0;
     return 1;
 }
@@ -189,8 +191,7 @@ i32 init_Variables_BatteryRun() {
     my_assert(Config.Length >= 0);
     set_Defaults(BATTERY_RUN);
     const i32 status = read_Settings({"Security", "BatteryRun"}, BATTERY_RUN);
-    if (!Work.RunBattery_With) cancel_Panel_Saved();
-    if (is_File_BatteryRun_Exist()) Work.SavedPanel_State = 1;
+    if (!Work.RunBattery_With || !BatteryRun_Load_File()) cancel_Panel_Saved();
     return status;
 }
 
@@ -232,6 +233,7 @@ u8 can_go_in_BatteryRun_mode() { return Work.RunBattery_Enable && !(Comb.With &&
 i32 manage_Run_RunBatteryMode(u64 slaves, u16 id, u16 value, T_MsgRecord* message) {
     if (!can_go_in_BatteryRun_mode()) return manage_Run_SecurityIn(slaves, id, value, message);
     if (value && id == ALIM_FAULT && !Work.RunBattery_Activated) {
+        LOG_USER("Power failure in row %i", running_Pass().RowNum);
         disp_Comment(598);
         Work.RunBattery_Activated = 1;
         set_CarVel_Decel_Battery(nullptr);
@@ -253,11 +255,9 @@ static void copy_Name(char (&to)[46]) {
 
 void runBattery_saveState() {
     const T_CmdStruct* pass = executed_Pass();
-    // The way from one panel to the next is written anew each time: nobody finds a pass of it again.
-    if (Work.RunBattery_Activated != 1 || !Work.RunBattery_Enable || !pass) {
-        cancel_Panel_Saved();
-        return;
-    }
+    // Nobody goes on with a piece that is finished. The way from one panel to the next is written anew each time:
+    // nobody finds a pass of it again.
+    if (Work.RunBattery_Activated != 1 || !(Work.Stop & STOP_NOW) || !Work.RunBattery_Enable || !pass) return;
     copy_Name(Work.SavedPanel_Name);
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         Work.Saved_YG_End[i] = {pass->YG_Pos_EndOfPass[i], pass->YG_Pos_EndOfKnit[i]};
@@ -284,21 +284,73 @@ void runBattery_saveState() {
     YG_All.Mot_Init_Flags[1] = 0;
 }
 
-void hmi_manage_Saved_Panel(i32 runKind) {
-    Work.RunBattery_Enable = 0;
-    if (runKind == 0) {
-        if (!Work.SavedPanel_State) return;
-        char name[46];
-        copy_Name(name);
-        if (BatteryRun_Load_File() && Work.SavedPanel_Name[0] && !std::strcmp(Work.SavedPanel_Name, name) &&
-            get_Msg_Confirmation(595, 462, ASK_CHOICE)) { // of another program nothing can go on
-            Work.RunBattery_Enable = 0;
-            Work.RunBattery_Activated = 0;
-            Work.SavedPanel_State = 1;
-            return;
-        }
+// Only its own program can go on with it.
+static bool is_Its_Program(i32 runKind) {
+    char name[46];
+    copy_Name(name);
+    return runKind == RUN_KNIT && Work.SavedPanel_Name[0] && !std::strcmp(Work.SavedPanel_Name, name);
+}
+
+bool hmi_manage_Saved_Panel(i32 runKind) {
+    return !Work.SavedPanel_State ||
+           get_Msg_Confirmation(is_Its_Program(runKind) ? 595 : 749, 462, ASK_CHOICE) == 1;
+}
+
+static bool Unplaced = false; // the file has no places
+
+// Guides and racking are about to move. Should the power go meanwhile, they are found from the beginning.
+static void save_Unplaced() {
+    const auto panel = std::make_unique<T_Work>();
+    u8 image[FILE_SIZE] = {};
+    image_Work(image, Work, true);
+    image_Work(image, *panel, false);
+    for (auto& guide : panel->Saved_YG_End) guide.Pos_Stop = NOT_PLACED;
+    panel->Saved_Racking.MotPos = NOT_PLACED;
+    save_Panel(*panel);
+    Unplaced = true;
+}
+static void save_Placed() {
+    BatteryRun_Save_File();
+    Unplaced = false;
+}
+
+i32 find_Saved_Guides() {
+    if (!Work.SavedPanel_State || !YG_All.With_Motor) return 0;
+    if (YG_All.Mot_Init_Flags[0] && YG_All.Mot_Init_Flags[1]) return 0;
+    save_Unplaced();
+    const i32 status = init_YarnGuides_All(0);
+    save_Placed();
+    return status;
+}
+
+i32 begin_Saved_Panel(i32 runKind) {
+    disable_Runbattery();
+    if (!Work.SavedPanel_State) return 0;
+    if (const i32 status = find_Saved_Guides()) return status;
+    is_Its_Program(runKind) ? save_Unplaced() : void(cancel_Panel_Saved());
+    return 0;
+}
+
+void follow_Saved_Panel() {
+    if (!Work.SavedPanel_State) return;
+    if (Pass_Begun) {
+        cancel_Panel_Saved();
+    } else if (Unplaced && !is_Device_Moving()) {
+        const T_CmdStruct& pass = running_Pass();
+        for (i32 i = 1; i <= YG_All.Nb; i++)
+            if (pass.YG_Pos_StartOfPass[i] != -32768)
+                Work.Saved_YG_End[i].Pos_Stop = pass.YG_Pos_StartOfPass[i];
+        save_Placed();
     }
-    cancel_Panel_Saved();
+}
+
+void keep_Saved_Panel() {
+    if (!Work.SavedPanel_State) return;
+    const bool known = YG_All.Mot.State.Process == YG_MOT_SAVED;
+    for (i32 i = 1; i <= YG_All.Nb; i++)
+        Work.Saved_YG_End[i].Pos_Stop = known ? YG[i].Pos_Saved.load() : NOT_PLACED;
+    save_Placed();
+    YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0;
 }
 
 u8 is_restored_pass() {
@@ -351,6 +403,6 @@ u8 get_restorePanel_Traverse() {
     LoadUp.Range = Work.Saved_LoadUp;
     Racking.Pos = Work.Saved_Racking.Value;
     Racking.MotPos = Work.Saved_Racking.MotPos;
-    Work.SavedPanel_State = 0;
+    Pass_Begun = 0;
     return 1;
 }

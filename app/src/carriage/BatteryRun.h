@@ -2,6 +2,9 @@
 // Going on after a supply failure. When the supply fails while knitting, the carriage runs on at the manual
 // speed on the backup battery to the next pass where it can stop cleanly; the state after that pass is saved
 // in "savepanel.txt", and the next start of the same program may go on behind it.
+//
+// A saved panel is what hangs in the machine: it ends when the carriage sets off, or when a run that is not its own
+// moves the guides. Until then its places follow the guides and the racking, for the power may go again.
 #include "Types.h"
 
 struct T_MsgRecord;
@@ -21,10 +24,17 @@ u8 is_File_BatteryRun_Exist();
 u8 BatteryRun_Save_File(); // 1 = whole and on the disk
 u8 BatteryRun_Load_File(); // 1 = a whole and sound panel was taken over; else nothing has changed
 
-void runBattery_saveState();              // after the stop (calculation thread)
-u8 get_restorePanel_Traverse();           // at a panel start: 1 = the cursor stands behind the saved pass
-u8 is_restored_pass();                    // the program cursor stands on the saved pass
-void hmi_manage_Saved_Panel(i32 runKind); // main thread: offers to go on, or forgets the panel
+// Main thread, before a run
+bool hmi_manage_Saved_Panel(i32 runKind); // go on with it, or give it up? False: he leaves it as it is
+i32 find_Saved_Guides(); // they go where the saved pass left them, and their places are known. 0, or one failed
+i32 begin_Saved_Panel(i32 runKind); // the same; a run that cannot go on with it gives it up
+
+// Calculation thread
+void runBattery_saveState();    // after the stop
+u8 get_restorePanel_Traverse(); // at a panel start: 1 = the cursor stands behind the saved pass
+u8 is_restored_pass();          // the program cursor stands on the saved pass
+void follow_Saved_Panel();      // until the carriage has set off: now and then
+void keep_Saved_Panel();        // stopped before: the next start brings the guides back once more
 
 u8 read_FromTrap_Step(); // the executed pass takes guides out of, or to, their traps
 u8 read_ToTrap_Step();

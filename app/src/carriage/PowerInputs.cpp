@@ -83,7 +83,7 @@ i32 manage_AlimCtrl_Static(u64, u16, u16 state, T_MsgRecord*) {
     } else if (McState.Run == 1) {
         cancel_Delay(pending_Stop);
         clear_Alarm();
-        clear_Comment();
+        get_SavedPanel_State() ? disp_Comment(748) : clear_Comment();
     }
     if (McState.Run == 1)
         send_Now([=](i32 buffer, T_Chain& chain) {

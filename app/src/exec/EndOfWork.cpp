@@ -130,6 +130,8 @@ i32 ctrl_Run_Stop() {
 static void save_Guide_Motors() {
     auto& state = YG_All.Mot.State;
     disp_Comment(690);
+    if (!Pass_Begun && state.Process == YG_MOT_SAVED)
+        state.Process = YG_MOT_READY; // the pass has moved them since
     for (i32 i = 0;; i++) {
         if (state.Process == YG_MOT_READY) {
             cancel_Delay(state.idxDelayedAction);
@@ -207,6 +209,7 @@ void ctrl_EndOfWork() {
     // A cover or a fault may have stopped it only now: it comes to rest before the motors lose their torque.
     for (i32 i = 0; i < 200 && McState.CarMvt == CAR_MVT_STOPPING && McState.Run; i++) sleep_ms(10);
     if (!McState.Run) return;
+    follow_Saved_Panel();
     const i32 current = CmdManage.READ_CurrentIndex;
     T_CmdStruct& pass = CmdStruct[current < 0 ? 0 : current];
     const bool stopped = McState.CarMvt != CAR_MVT_INITIALIZED;
@@ -218,20 +221,16 @@ void ctrl_EndOfWork() {
         if (pass.DirIndexMask) {
             settle_Guides(pass, PASS_PARKED);
             update_YG_Pos_EndofWork();
-            // The supply failed in the last rows: the piece is finished, and the battery is not for another one.
-            if (get_RunBattery_Activated() && !(Work.Stop & STOP_NOW))
-                Work.Stop.fetch_or(get_Stop_And_Restart() ? STOP_NOW : STOP_PIECE);
-            else
-                runBattery_saveState();
+            runBattery_saveState();
         }
         if (current >= 0) wait_LastAnswers();
         give_Up_CutOff(pass);
     } else {
         give_Up_CutOff(pass);
-        cancel_Panel_Saved();
         if (begun || YG_All.With_Motor) settle_Guides(pass, PASS_STOPPED);
         update_YG_Pos_EndofWork();
         if (YG_All.With_Motor && YG_All.Enable) note_Guide_Places();
+        keep_Saved_Panel();
     }
 }
 
@@ -278,9 +277,9 @@ static T_CmdEntry* build_All_Off(i32 buffer) {
     return chain.pFirst;
 }
 
-// The fabric of a comb program still hangs in the machine: the operator is called.
-static void call_Operator() {
-    disp_Comment(279);
+// Somebody must come, and reads why.
+static void call_Operator(i32 comment) {
+    disp_Comment(comment);
     set_Out_Static(STATE_LMP, 3);
     if (!Buzzer.EndOfWork) set_Buzzer_On_Static();
     wait_Key_Pressed();
@@ -294,7 +293,7 @@ void manage_Work_End() {
     McState.CarMvt = CAR_MVT_STOP;
     McState.Reversal = NoReversal;
     ErrState.Motors_Stand = 0;
-    set_RunBattery_Activated(0); // not after each piece: the supply may fail while the carriage is parked
+    const bool failed = Work.RunBattery_Activated.exchange(0); // here: the supply may fail between two pieces
     forget_Assumed_Bounds();
     note_CarStop();
     stop_IdleMode();
@@ -332,9 +331,13 @@ void manage_Work_End() {
         cmd_YarnGuides_Out_All(0);
     end_Alarms();
 
-    if (Work.Sample && !Work.PressOff_Next && !(Work.Stop & STOP_NOW)) call_Operator();
+    if (failed) {
+        if (get_SavedPanel_State() && !is_File_BatteryRun_Exist()) disp_Alarm(52); // no room for it
+        call_Operator(748);
+    }
+    // The fabric of a comb program still hangs in the machine.
+    if (Work.Sample && !Work.PressOff_Next && !(Work.Stop & STOP_NOW)) call_Operator(279);
     clear_Comment();
-    if (get_SavedPanel_State()) set_Out_Static(STATE_LMP, 3); // the supply may be back: somebody must come
     disp_SupplyFault();
 }
 
@@ -369,7 +372,8 @@ void count_Piece() {
     Work.Time_Last_UnStop = time - Work.Time_Stop_Panel.Total;
     Work.Time_Last = time;
     // The guides go to their traps before the machine goes off.
-    if (YG_All.ToTrap_End && McState.AutoOff && (!NC_Production_Enabled() || (Work.Stop & STOP_PIECE)))
+    if (YG_All.ToTrap_End && McState.AutoOff && !get_RunBattery_Activated() &&
+        (!NC_Production_Enabled() || (Work.Stop & STOP_PIECE)))
         McState.AutoStartEndPanel_2B_Done =
             Work.Pieces_ToDo == 0 || (Work.Stop & ~STOP_AND_RESTART) == STOP_PIECE;
 }

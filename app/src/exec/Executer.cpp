@@ -238,10 +238,7 @@ i32 manage_Calculation(i16 oldPanel, i16 newPanel) {
         std::copy_n(YG, YG_All.Nb + 1, calc_Pass().YG_Copy);
         // A pass that cannot be carried out is not handed over: the run ends when the operator has seen why.
         while (is_Run_Going() && (CmdManage.READ_NextIndex != -1 || Work.Pass_Aborted)) {
-            if (restored && is_Car_Moving()) { // from here on the saved panel is no longer what hangs there
-                restored = 0;
-                remove_SavedFile();
-            }
+            follow_Saved_Panel();
             sleep_ms(20);
         }
         if (!is_Run_Going()) break;
@@ -249,6 +246,7 @@ i32 manage_Calculation(i16 oldPanel, i16 newPanel) {
         if (first) {
             const i32 status = send_First_Pass(restored);
             if (status) return status;
+            if (restored) Work.Saved_Racking = {Racking.Pos, Racking.MotPos};
             first = false;
         } else {
             if (Sel_All.Enable) send_Sel_2Can();
@@ -258,8 +256,6 @@ i32 manage_Calculation(i16 oldPanel, i16 newPanel) {
         if (goesOn) continue;
         if (!is_Run_Going()) break;
         if (!Work.Sample || !transition) {
-            if (get_RunBattery_Activated()) Work.Stop.fetch_or(STOP_PIECE); // no other piece on the battery
-            cancel_Panel_Saved();
             Work.Stop_Decel = 1;
             break;
         }
@@ -340,6 +336,9 @@ static void begin_Piece_Time() {
     Work.Time_Start = static_cast<i32>(clock_Time());
 }
 
+// The battery is not for another one.
+static bool is_Last_Piece() { return (Work.Stop & STOP_PIECE) || get_RunBattery_Activated(); }
+
 // One piece: the program, or a run through the panels of a batch. False when the whole run ends here.
 static bool run_Piece(i16* oldPanel) {
     bool listEnd = !Package.Batch;
@@ -348,6 +347,7 @@ static bool run_Piece(i16* oldPanel) {
         update_ConfigFile();
         NC_Set_Panel_State(-2);
         result = Manage_Panel(*oldPanel, Sample.Current);
+        if (get_Stop_And_Restart() && get_RunBattery_Activated()) result = -1;
         if ((Work.Stop & STOP_NOW) || result == -1) {
             NC_Set_Done_Panels(-1);
             break;
@@ -372,7 +372,7 @@ static bool run_Piece(i16* oldPanel) {
         listEnd = choose_Next_Panel();
         if (!listEnd) keep_Order();
         Work.Stop_Decel = 0; // see run_Counted
-        if (listEnd || (Work.Stop & STOP_PIECE)) break;
+        if (listEnd || is_Last_Piece()) break;
     }
     if ((Work.Stop & STOP_NOW) || !is_Run_Going() || result == -1) return false;
     return listEnd;
@@ -393,7 +393,7 @@ static void run_Counted() {
         // next piece has not begun.
         Work.Stop_Decel = 0;
         if (McState.AutoStartEndPanel_2B_Done) continue;
-        if (Work.Stop & STOP_PIECE) break;
+        if (is_Last_Piece()) break;
         if (Package.Batch && (Work.Stop & STOP_BATCH)) break;
     }
     Work.Time_Start = 0;

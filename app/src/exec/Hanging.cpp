@@ -46,6 +46,8 @@ static T_Fabric fabric_Of(const T_Course& pass) {
             pass.Art2_Last - pass.Art2_First - (pass.Art1_Last - pass.Art1_First)};
 }
 
+void hang_Again(const T_Course& pass) { record(fabric_Of(pass)); }
+
 static bool brings_Yarn(const T_CmdStruct& pass) {
     return std::any_of(pass.S, pass.S + System.Nb, [](const T_CmdSystem& system) {
         return system.YG_Nb > 0 && system.Sel_First <= system.Sel_Last;

@@ -9,3 +9,5 @@ void begin_Fabric();                   // before the first pass of a program
 void follow_Fabric(T_CmdStruct& pass); // it is calculated
 // It was the last one. begun: the carriage has moved in it; stopped: and stands there.
 void settle_Fabric(const T_CmdStruct& pass, bool begun, bool stopped);
+
+void hang_Again(const T_Course& pass); // main thread, start: what the last pass of a saved panel has left

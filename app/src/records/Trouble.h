@@ -51,7 +51,6 @@ void abort_Pass(const char* file, int line, const char* expression);
 i32 ctrl_Run_Stop();
 
 i32 cancel_Panel_Saved(); // nobody goes on any more where a supply failure ended the run: removes the file
-i32 remove_SavedFile();   // the restored panel knits on: what was saved no longer holds
 
 // ---- The process ends (start/)
 [[noreturn]] void disp_Assert_Error(); // a broken invariant: the fatal page

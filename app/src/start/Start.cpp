@@ -34,6 +34,7 @@
 #include "devices/yarn/YarnGuides.h"
 #include "devices/yarn/YarnTraps.h"
 #include "exec/Executer.h"
+#include "exec/Hanging.h"
 #include "exec/sequences/PressSettings.h"
 #include "gui/sgr2dfb.h"
 #include "hmi/HMI_Busy.h"
@@ -45,6 +46,7 @@
 #include "records/Racking.h"
 #include "records/Screen.h"
 #include "records/Trouble.h"
+#include "records/Work.h"
 #include "screens/production/LastWork.h"
 #include "start/Application.h"
 #include "start/Binding.h"
@@ -201,6 +203,10 @@ static i32 (*const settings_Readers[])() = {
     init_Variables_Clean,
     init_Variables_Relay_Z,
     init_Variables_BatteryRun,
+    [] {
+        if (get_SavedPanel_State()) hang_Again(Work.Saved_Course);
+        return 0;
+    },
     init_Variables_Greasing,
 };
 

@@ -46,15 +46,16 @@ static T_CmdEntry* learn_Position(i32 buffer, i32 guide, i32 position) {
 
 // ---- From the beginning
 
-// Not all at once, for the sake of the supply: first the weaving cam guides, then every fourth guide of both sides.
+// Not all at once, for the sake of the supply: every fourth guide of both sides. A guide that hangs at the fabric goes
+// home together with the cam guide beside it.
 static std::vector<std::vector<i32>> phasing_Groups() {
-    std::vector<std::vector<i32>> groups(5);
-    for (i32 i = 1; i <= YG_All.Nb; i++)
-        if (is_YG_Weaving_cam(i)) groups[0].push_back(i);
+    std::vector<std::vector<i32>> groups(4);
     for (i32 place = 1; place <= std::max(YG_All.Nb_R, YG_All.Nb_L); place++) {
-        auto& group = groups[static_cast<size_t>(1 + (place - 1) % 4)];
+        auto& group = groups[static_cast<size_t>((place - 1) % 4)];
         const auto add = [&](i32 guide, i32 last) {
-            if (guide <= last && !is_YG_Weaving_cam(guide)) group.push_back(guide);
+            if (guide > last || (is_YG_type_cam(YG[guide].Type) && YG[guide].Linked)) return;
+            group.push_back(guide);
+            if (YG[guide].Linked) group.push_back(YG[guide].Linked);
         };
         add(place, YG_All.Nb_R);
         add(YG_All.Nb_R + place, YG_All.Nb);
@@ -113,7 +114,7 @@ static i32 init_YarnGuides_Mot_Restore_All() {
         T_Chain chain;
         for (i32 i = 1; i <= YG_All.Nb; i++) {
             const u16 motor = YG[i].Mot.ID_St;
-            if (is_Guide_Fitted(i))
+            if (is_Guide_Fitted(i) && Work.Saved_YG_End[i].Pos_Stop != NOT_PLACED)
                 chain.add(cmd_setMot_Position(buffer, boards_of(motor), ANSWER_WANTED, motor,
                                               Work.Saved_YG_End[i].Pos_Stop));
         }
@@ -122,7 +123,12 @@ static i32 init_YarnGuides_Mot_Restore_All() {
     const i32 status = phase_All(outcome, [&](i32 buffer, i32 guide) {
         T_CmdEntry* move = move_Guide(buffer, guide, outcome.Target[guide], YG_All.Mot.Speed_1);
         then_Save(buffer, move, guide, outcome.Target[guide]);
-        return move;
+        if (Work.Saved_YG_End[guide].Pos_Stop != NOT_PLACED) return move;
+        const u16 motor = YG[guide].Mot.ID_St;
+        T_CmdEntry* find = cmd_Init_Mot_Shifted(buffer, boards_of(motor), ANSWER_WANTED, motor, POS_NOW, 1,
+                                                YG[guide].Mot.Pos);
+        after(find, move);
+        return find;
     });
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         if (!is_Guide_Fitted(i)) continue;

@@ -198,10 +198,7 @@ static T_Group security_Off() {
 static T_Group program_Changed() {
     T_Group group{menu_Text(33), {}};
     group.add(Sample.Left_Out[0] && !Sample.Name[0], comment_Text(745) + ": " + Sample.Left_Out);
-    if (char text[TEXT_SIZE]; get_SavedPanel_State()) {
-        get_TextAlarm(7, text);
-        group.add(true, text);
-    }
+    group.add(get_SavedPanel_State(), comment_Text(748));
     const i32 all = Stitch.Offset_Stitch_Global, left = Stitch.Offset_L, right = Stitch.Offset_R;
     if (is_Sample_MultiArticle(Sample.Current))
         group.add(all || left || right, comment_Text(535) + with_Sign(": ", all) + with_Sign(" (", left) +

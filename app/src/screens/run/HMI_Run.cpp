@@ -44,6 +44,7 @@ static bool is_AutoStart_Mode(u32 mode) {
 }
 
 u16 work_Run_Start(u32 mode) {
+    if (!hmi_manage_Saved_Panel(static_cast<i32>(mode))) return KEY_ROOT;
     cat_Prompt(163);
     Update_Sub_Icon_Menu(1);
     u16 code;
@@ -195,6 +196,7 @@ static bool init_Devices(u32 mode, u16 previousSlot) {
     i32 line = 3;
     ask_4_Run_Autostart(static_cast<i32>(mode));
     if (init_Tricotage(&line)) return false;
+    if (begin_Saved_Panel(static_cast<i32>(mode))) return refuse(21);
 
     i32 status = 0;
     show_init(&line, 501);
@@ -238,7 +240,8 @@ static bool prepare_Work(u32 mode, u16* savedSlot) {
 // stand beyond them either: the operator moves it to its side.
 static bool check_Left_Guides() {
     i32 first, last;
-    if (YG_All.With_Motor || !YG_All.Enable || is_AutoStartB4Run_2B_Done()) return true;
+    if (YG_All.With_Motor || !YG_All.Enable || is_AutoStartB4Run_2B_Done() || get_SavedPanel_State())
+        return true;
     if (calc_Bounds_Yarning(&first, &last)) return true;
     u8 left[YG_MAX] = {};
     for (i32 i = 1; i <= YG_All.Nb; i++) {
@@ -273,7 +276,6 @@ static bool prepare_Run(u32 mode, u16 previousSlot, u16* savedSlot) {
     clear_Menu();
     clear_AllFunctions(); // nobody serves them until the run stands
     clear_Comment();
-    hmi_manage_Saved_Panel(static_cast<i32>(mode));
     manage_Disp_Alarm_Rm_All();
     if (!Cnt.Adjusted) {
         char service[TEXT_SIZE], initialise[TEXT_SIZE];

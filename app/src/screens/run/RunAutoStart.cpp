@@ -2,7 +2,6 @@
 // loaded program and is knitted like one.
 #include "carriage/BatteryRun.h"
 #include "carriage/Calibration.h"
-#include "devices/yarn/YarnGuides.h"
 #include "exec/batch/Batch.h"
 #include "exec/sequences/Sequences.h"
 #include "hmi/Questions.h"
@@ -12,7 +11,6 @@
 #include "records/KeyCodes.h"
 #include "records/Package.h"
 #include "records/Sample.h"
-#include "records/Trouble.h"
 #include "records/YarnGuides.h"
 #include "screens/run/HMI_Run.h"
 
@@ -29,10 +27,7 @@ static bool is_Possible(u32 mode) {
         clear_Menu();
         if (ctrl_Init_Carriage()) return false;
     }
-    if (get_SavedPanel_State()) { // its guides wait where the supply failed
-        cancel_Panel_Saved();
-        if (YG_All.With_Motor && init_YarnGuides_All(3)) return false;
-    }
+    if (find_Saved_Guides()) return false;
     if (!YG_All.With_Motor || (YG_All.Mot_Init_Flags[0] && YG_All.Mot_Init_Flags[1])) return true;
     get_Alarm_Confirmation(47, 21, ASK_OK);
     return false;

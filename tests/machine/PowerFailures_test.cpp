@@ -1,0 +1,212 @@
+// The supply fails while a piece is knitted, the machine goes off, and somebody goes on with the piece later: all its
+// rows are there once, with the needles, guides and racking of a piece that nothing has disturbed.
+//
+// POWER=1234 plays one seed, POWER=301-1000 many. Each start of the machine is a process of its own, in the same room.
+#include "carriage/BatteryRun.h"
+#include "machine/Machine_Fixture.h"
+#include "machine/Seeds.h"
+#include <map>
+#include <random>
+#include <set>
+
+#include "Passes.h"
+#include "Simulation.h"
+
+static const struct {
+    const char *machine, *program;
+} WORKS[] = {{"", "jersey"},
+             {"", "stripes"},
+             {"", "intarsia"},
+             {"", "transfer"},
+             {"", "sleeve"},
+             {"", "rib"},
+             {"solenoid_guides", "stripes"},
+             {"solenoid_guides", "transfer"},
+             {"solenoid_guides", "shared_track"},
+             {"popup_guides", "popup"},
+             {"popup_guides", "stripes"},
+             {"weaving_guides", "woven"},
+             {"weaving_guides", "stripes"},
+             {"weaving_guides", "two_backs"},
+             {"older_weaving", "woven"},
+             {"older_weaving", "stripes"},
+             {"three_systems", "two_backs"},
+             {"three_systems", "stripes"},
+             {"three_systems", "transfer"}};
+
+static constexpr const char *ROWS = "/rows", *END = "/end";
+
+// One start of the machine. What happens in it: POWER_LEG = "program pass milliseconds how", with how
+//   none      the piece is knitted to its end
+//   failure   the supply fails so many milliseconds after that pass was calculated, and the machine switches itself off
+//   dip       it is back a second later
+//   waiting   the power goes before the carriage has set off
+//   stop      the operator thinks better of it, and begins again
+//   anew      he gives the saved panel up
+class Power : public Machine {
+  protected:
+    void SetUp() override {
+        const char* leg = std::getenv("POWER_LEG");
+        if (!leg) GTEST_SKIP() << "played by PowerFailures";
+        std::istringstream(leg) >> program >> pass >> later >> how;
+        may_Notice = KNITTED_OFF;
+        Machine::SetUp();
+        ALIM_FAULT_Ctrl = 1;
+        set_RunBattery_With(1);
+        if (!get_SavedPanel_State()) init_YarnGuides_All(3);
+        if (!Sample.Name[0]) load(program);
+        Work.Pieces_ToDo = 1;
+    }
+    void TearDown() override {
+        if (program.empty()) return;
+        Machine::TearDown();
+        exit_Variables();
+    }
+
+    // What each row was: needles, yarn, racking.
+    void note_Rows() {
+        std::ofstream rows(ROWS, std::ios::app);
+        for (const Sim_Pass& p : sim_Passes()) {
+            if (p.number <= noted || (p.number == last_Pass() && !is_Idle())) continue;
+            noted = p.number;
+            std::set<std::string> parts;
+            for (const Sim_Selection& s : p.selections) {
+                std::string needles(s.bits.begin(), s.bits.end());
+                if (needles.find_first_not_of('\0') != needles.npos)
+                    parts.insert(std::to_string(s.board) + '/' + std::to_string(s.code) + '@' +
+                                 std::to_string(s.first) + '#' +
+                                 std::to_string(std::hash<std::string>()(needles) % 10000));
+            }
+            if (parts.empty()) continue;
+            for (const Sim_Feed& feed : p.feeds)
+                parts.insert(feed.name + " in " + std::to_string(feed.system));
+            rows << (p.direction ? "<" : ">") << " rack " << rack[p.number];
+            for (const std::string& part : parts) rows << "  " << part;
+            rows << '\n';
+        }
+    }
+    static i32 last_Pass() {
+        const Sim_Access access;
+        return passes.empty() ? 0 : passes.back().number;
+    }
+    bool look(const std::function<bool()>& isSo, i64 seconds) {
+        return wait(
+            [&] {
+                const i32 needle = (sim_Carriage() - Cnt.Offset) / Cnt.Per_Needle, number = last_Pass();
+                if (needle > 400 && needle < 450) rack[number] = sim_Motor(RACK_MOT); // the systems knit
+                if (number > noted + 100) note_Rows();
+                return isSo();
+            },
+            seconds);
+    }
+    static void end_As(const char* what) { std::ofstream(END) << what; }
+
+    std::string program, how;
+    i32 pass = 0, later = 0, noted = 0;
+    std::map<i32, i32> rack;
+};
+
+TEST_F(Power, leg) {
+    if (how == "anew") {
+        start_Menu(YG_All.With_Motor ? RUN_AUTOSTART_7 : RUN_PRESSON);
+        press_Auto();
+        ASSERT_TRUE(wait(is_Idle, 2000));
+        work_Run_End(YG_All.With_Motor ? RUN_AUTOSTART_7 : RUN_PRESSON);
+        noted = last_Pass();
+        unlink(ROWS);
+    }
+    if (how == "waiting" || how == "stop") {
+        start(RUN_KNIT);
+        pause(later);
+        EXPECT_EQ(1, get_SavedPanel_State());
+        if (how == "waiting") {
+            end_As("saved");
+            std::cout.flush();
+            _exit(HasFailure());
+        }
+        ctrl_Run_Stop();
+        ASSERT_TRUE(wait(is_Idle, 60));
+        work_Run_End(RUN_KNIT);
+        EXPECT_EQ(1, get_SavedPanel_State());
+        noted = last_Pass();
+    }
+    start(RUN_KNIT);
+    press_Auto();
+    if (how == "failure" || how == "dip") {
+        ASSERT_TRUE(look([&] { return Work.Nb_Pass >= pass || is_Idle(); }, 2000));
+        const i64 then = clock_ms() + later;
+        look([&] { return clock_ms() >= then || is_Idle(); }, 2000);
+        sim_Panel("supply fault");
+    }
+    if (how == "dip") {
+        pause(1000);
+        sim_Panel("supply ok");
+    }
+    ASSERT_TRUE(look(is_Idle, 2000));
+    note_Rows();
+    work_Run_End(RUN_KNIT);
+    if (how == "dip" && !Work.Pieces_Done) {
+        start(RUN_KNIT);
+        press_Auto();
+        ASSERT_TRUE(look(is_Idle, 2000));
+        note_Rows();
+    }
+    end_As(Work.Pieces_Done ? "done" : get_SavedPanel_State() ? "saved" : "lost");
+    if (how == "failure") {
+        EXPECT_TRUE(wait([] { return !McState.Run; }, 70)) << "it stays on without supply";
+    }
+}
+
+static std::string play_Leg(const char* program, const std::string& leg) {
+    unlink(END);
+    setenv("POWER_LEG", (std::string(program) + " " + leg).c_str(), 1);
+    play_Seed("POWER_RUN", 0, "Power.leg");
+    return read_File(END);
+}
+
+static void play_Power(i32 seed) {
+    std::mt19937 random(static_cast<u32>(seed));
+    const auto draw = [&](size_t below) { return static_cast<i32>(random() % below); };
+    const auto& work = WORKS[draw(std::size(WORKS))];
+    const std::string known = "/known." + std::string(work.machine) + "." + work.program;
+    const auto renew = [&] {
+        ASSERT_EQ(0, std::system("rm -rf /home /var /rows; cp -a /new/. /"));
+        ASSERT_EQ(0, change_Machine(work.machine));
+    };
+    if (access(known.c_str(), F_OK) != 0) {
+        renew();
+        ASSERT_EQ("done", play_Leg(work.program, "0 0 none"));
+        std::rename(ROWS, known.c_str());
+    }
+    renew();
+    std::ifstream rows(known);
+    const auto nb = static_cast<size_t>(std::count(std::istreambuf_iterator<char>(rows), {}, '\n'));
+    std::string legs, end;
+    bool saved = false;
+    for (i32 left = 1 + draw(4); left >= 0; left--) {
+        static const char* const HOW[] = {"failure", "dip", "waiting", "stop"};
+        const char* how = left == 0 ? saved && draw(3) == 0 ? "anew" : "none" : HOW[draw(saved ? 4 : 2)];
+        const std::string leg = std::to_string(2 + draw(nb)) + ' ' + std::to_string(draw(3000)) + ' ' + how;
+        legs += ", " + leg;
+        SCOPED_TRACE("POWER=" + std::to_string(seed) + ' ' + work.machine + ' ' + work.program + legs);
+        end = play_Leg(work.program, leg);
+        saved = end == "saved";
+        if (!saved) break;
+    }
+    if (end == "done" && std::system(("diff -U2 " + known + " /rows > /difference").c_str()) == 0) return;
+    ADD_FAILURE() << "POWER=" << seed << ' ' << work.machine << ' ' << work.program << legs << ": " << end
+                  << '\n'
+                  << read_File("/difference").substr(0, 1500);
+}
+
+class PowerFailures : public testing::TestWithParam<i32> {};
+TEST_P(PowerFailures, of_many_seeds) {
+    static constexpr i32 BLOCKS = 10;
+    i32 first = 1, last = 20;
+    if (const char* seeds = std::getenv("POWER"))
+        if (std::sscanf(seeds, "%i-%i", &first, &last) != 2) last = first;
+    ASSERT_EQ(0, chdir("/"));
+    ASSERT_EQ(0, std::system("mkdir /new && cp -a /home /var /new"));
+    for (i32 seed = first + GetParam(); seed <= last; seed += BLOCKS) play_Power(seed);
+}
+INSTANTIATE_TEST_SUITE_P(All, PowerFailures, testing::Range(0, 10));
