@@ -279,6 +279,7 @@ TEST_F(Machine, SavedPanelBelongsToItsBatch) {
     ASSERT_TRUE(wait(is_Idle, 100));
     ASSERT_EQ(1, get_SavedPanel_State());
     sim_Panel("supply ok");
+    ASSERT_TRUE(wait([] { return sim_Input(POWER_CTRL) == 1; }, 10));
     close_DEZ_File(1);
     load_Batch("pullover");
     knit_Loaded(1);
