@@ -77,7 +77,7 @@ static void fabric_As_Recorded() {
     const Needles now = needles_Now(), &held = needles_Held();
     const auto loops = now.Loop[0] | now.Loop[1];
     if ((loops & ~record.Loop[0]).any() ||
-        (!stopped && (record.Loop[0] & ~(held.Loop[0] | held.Loop[1])).any()))
+        (!stopped && (record.Loop[0] & ~(held.Loop[0] | held.Loop[1] | loops)).any()))
         notice("loops on needles \"%s\", the machine believes \"%s\"", now.ranges().c_str(),
                record.ranges().c_str());
 }
