@@ -23,9 +23,9 @@
 #include <cstring>
 
 // Places on the screen.
-static constexpr i32 ROWS = 5, LIST_X = 110, LIST_X_END = 750, LIST_Y = 274, ROW_H = 34, NAME_X = 115,
-                     COUNT_X = 380, LINE_X = 414, DATA_X = 420, FOOTER_Y = 450, BAR_X = 275, BAR_Y = 534,
-                     TITLE_X = 440;
+static constexpr i32 ROWS = 5, LIST_X = 110, LIST_X_END = 750, LIST_Y = 290, ROW_H = 34, NAME_X = 115,
+                     COUNT_X = 380, LINE_X = 414, DATA_X = 420, FOOTER_Y = 466, BAR_X = 275, BAR_Y = 534,
+                     TITLE_X = 440, HEADINGS_Y = 272;
 static constexpr u16 KEY_BUTTONS = 6; // the page buttons stand behind them in the button table
 
 static i32 last_Page() { return std::max(Package.Nb - ROWS + 1, 1); }
@@ -146,8 +146,8 @@ static u8 Select_Batch_Panel(i32 first, i32* selected) {
         return 0;
     const i32 panel = first + (mousepos.Y - LIST_Y) / ROW_H;
     wait_Touch_Released(); // a touch counts once
-    if (panel == *selected) return panel <= Package.Nb;
-    *selected = panel;
+    if (panel == *selected) return 1;
+    *selected = panel <= Package.Nb ? panel : 0;
     return 0;
 }
 
@@ -156,7 +156,7 @@ static u8 Select_Batch_Panel(i32 first, i32* selected) {
 static void init_Page_Buttons() {
     static constexpr struct {
         u16 Picture, Y, Key;
-    } buttons[] = {{604, 275, KEY_PAGE_UP}, {640, 403, KEY_PAGE_DOWN}};
+    } buttons[] = {{604, LIST_Y + 1, KEY_PAGE_UP}, {640, LIST_Y + 129, KEY_PAGE_DOWN}};
     DisplayLock lock(mutex_Display);
     for (i32 i = 0; i < 2; i++) {
         T_Button* button = &but[KEY_BUTTONS + i];
@@ -188,15 +188,30 @@ static void put_Comment(i32 x, i32 y, i32 comment) {
     SGR_PutStr(static_cast<u16>(x), static_cast<u16>(y), text, 1);
 }
 
+// Each stands over the middle of the figures that data_of_Panel writes.
+static void draw_Headings() {
+    const struct {
+        std::string Text;
+        u16 Middle;
+    } headings[] = {{function_Text(42), 455},
+                    {comment_Text(249), 535},
+                    {comment_Text(750), 605},
+                    {function_Text(32), 665},
+                    {function_Text(31), 725}};
+    DFB_Set_M_Context();
+    put_Comment(NAME_X, HEADINGS_Y, 526);
+    for (const auto& h : headings) DFB_Align_Str_Center(current_ctx, h.Middle, HEADINGS_Y, h.Text.c_str());
+}
+
 static void draw_Frame(i32 x, i32 y) {
     DisplayLock lock(mutex_Display);
     DFB_Set_L_Context();
     put_Comment(x + 25, y, 298);
-    put_Comment(x + 25, 479, 526);
     if (Work.RunCalc) put_Comment(x + 25, 498, 299); // draw_Title clears what lies below
+    draw_Headings();
     DFB_Set_Default_Context();
-    Show_H_Line(static_cast<u16>(x + 25), LIST_Y - 4);
-    Show_H_Line(static_cast<u16>(x + 25), 476);
+    Show_H_Line(static_cast<u16>(x + 25), LIST_Y - 2);
+    Show_H_Line(static_cast<u16>(x + 25), FOOTER_Y + 26);
 }
 
 static void draw_Title() {
