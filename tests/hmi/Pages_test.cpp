@@ -80,6 +80,12 @@ TEST_F(Hmi, ListPageTouches) {
         EXPECT_EQ(choice, 3);
         free_GenericMenu(&menu_gen);
     }
+    init_GenericMenu(&menu_gen, 30, 0); // what is shown of a long list fits on one page
+    for (i32 line = 4; line < 30; line++) Menu_enable(line, 0);
+    type_Keys({KEY_TOUCH_PRESS, KEY_TOUCH_RELEASE, KEY_TOUCH_PRESS, KEY_TOUCH_RELEASE});
+    i32 choice = 0;
+    EXPECT_EQ(Menu_manage(&choice), 78);
+    free_GenericMenu(&menu_gen);
 }
 
 TEST_F(Hmi, ListPageWithoutAnyShownLine) {

@@ -257,6 +257,30 @@ static i32 get_graphic_lines() { // the touched line of the grid, -1 none
 
 // ---- List
 
+static bool is_Shown(i32 line) { return line >= 0 && line < Menu.Nb && Menu.Enable[line]; }
+
+// The next shown line from `line` on, in steps of 1 or -1; beyond the list when there is none.
+static i32 seek_Shown(i32 line, i32 step) {
+    while (line >= 0 && line < Menu.Nb && !Menu.Enable[line]) line += step;
+    return line;
+}
+static i32 first_Shown() { return seek_Shown(0, 1); }
+static i32 last_Shown() { return seek_Shown(Menu.Nb - 1, -1); }
+
+// A hidden line keeps its place on the page, so that the others stay where they are; but lines that fit on one
+// page stand on one.
+static i32 shown_Before(i32 line) {
+    return line - static_cast<i32>(std::count(Menu.Enable.begin(), Menu.Enable.begin() + line, 0));
+}
+static bool is_Folded() { return Menu.Nb > Screen.Menu.Lines && shown_Before(Menu.Nb) <= Screen.Menu.Lines; }
+static i32 place_Of(i32 line) { return is_Folded() ? shown_Before(line) : line; }
+static i32 line_At(i32 place) { // -1 none
+    i32 line = place;
+    if (is_Folded())
+        for (line = first_Shown(); place > 0; place--) line = seek_Shown(line + 1, 1);
+    return line < Menu.Nb ? line : -1;
+}
+
 // A slot of the page: a line of the list, or nothing (line -1).
 static void draw_Slot(i32 slot, i32 line, bool cursor) {
     const T_ZonePos& pos = Screen.Menu.Pos[slot];
@@ -272,26 +296,16 @@ static void draw_Slot(i32 slot, i32 line, bool cursor) {
 
 static void draw_List(i32 choice) {
     if (choice < 0) return;
-    const i32 lines = Screen.Menu.Lines, page = choice / lines;
+    const i32 lines = Screen.Menu.Lines, page = place_Of(choice) / lines;
     DisplayFrame frame;
-    disp_Lift_V(page + 1, 1, (Menu.Nb + lines - 1) / lines);
+    disp_Lift_V(page + 1, 1, place_Of(last_Shown()) / lines + 1);
     for (i32 slot = 0; slot < lines; slot++) {
-        const i32 line = page * lines + slot;
-        draw_Slot(slot, line < Menu.Nb ? line : -1, line == choice);
+        const i32 line = line_At(page * lines + slot);
+        draw_Slot(slot, line, line == choice);
     }
 }
 
 static void draw_Page(i32 choice) { Menu.Graphic ? Show_Graphic_Menu() : draw_List(choice); }
-
-static bool is_Shown(i32 line) { return line >= 0 && line < Menu.Nb && Menu.Enable[line]; }
-
-// The next shown line from `line` on, in steps of 1 or -1; beyond the list when there is none.
-static i32 seek_Shown(i32 line, i32 step) {
-    while (line >= 0 && line < Menu.Nb && !Menu.Enable[line]) line += step;
-    return line;
-}
-static i32 first_Shown() { return seek_Shown(0, 1); }
-static i32 last_Shown() { return seek_Shown(Menu.Nb - 1, -1); }
 
 static bool is_Offered(i32 key_index) {
     return key_index >= 0 && key_index < FnKey.Nb && FnKey.Enable[key_index];
@@ -332,12 +346,12 @@ static void move_Cursor(T_Cursor* cursor, i32 target) {
     if (target < 0 || target >= Menu.Nb) return;
     const i32 lines = Screen.Menu.Lines, before = cursor->Previous;
     *cursor->Choice = cursor->Previous = target;
-    if (before < 0 || target / lines != before / lines) {
+    if (before < 0 || place_Of(target) / lines != place_Of(before) / lines) {
         draw_Page(target);
     } else if (!Menu.Graphic) {
         DisplayLock lock(mutex_Display);
-        draw_Slot(before % lines, before, false);
-        draw_Slot(target % lines, target, true);
+        draw_Slot(place_Of(before) % lines, before, false);
+        draw_Slot(place_Of(target) % lines, target, true);
     }
 }
 
@@ -348,7 +362,8 @@ static u16 take_ListTouch(u16 key, T_Cursor* cursor) {
     const bool press = key == KEY_TOUCH_PRESS;
     if (key_index >= 0)
         return press && is_Offered(key_index) ? static_cast<u16>(KEY_F1 + key_index) : KEY_NONE;
-    const i32 lines = Screen.Menu.Lines, line = std::max(cursor->Previous, 0) / lines * lines + slot;
+    const i32 lines = Screen.Menu.Lines,
+              line = line_At(place_Of(std::max(cursor->Previous, 0)) / lines * lines + slot);
     if (!is_Shown(line)) return KEY_NONE;
     if (!press) return *cursor->Choice == cursor->Previous && cursor->Clicks > 1 ? u16{KEY_ENTER_PAD} : key;
     cursor->Clicks = line == cursor->Previous ? cursor->Clicks + 1 : 1;
