@@ -10,6 +10,7 @@
 #include "gui/Draw.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_Menu.h"
+#include "hmi/HMI_Texts.h"
 #include "hmi/Modal.h"
 #include "hmi/Prompt.h"
 #include "hmi/Questions.h"
@@ -163,7 +164,7 @@ u16 hmi_Work_Run_Stop_V1(u32 mode) { return hmi_Work_Run_Stop(mode); }
 u16 hmi_Stopper_V1() { return hmi_Work_Run_Stop(static_cast<u32>(find_Current_Knitting_Context())); }
 
 // ---- The window
-// A button for each request. The last two, time and row, lie beside the others and are hidden at first.
+// A title, and a button for each request. The last two, time and row, lie beside the others and are hidden at first.
 
 static struct {
     IDirectFBWindow* Window = nullptr;
@@ -175,6 +176,15 @@ static struct {
 } StopModal;
 
 u8 dfb_modal_stop_enabled() { return StopModal.Shown; }
+
+static constexpr i32 TITLE_H = 18, COLUMN_X = 80, COLUMN_W = 80; // above the buttons, as wide as they are
+
+static void draw_Stop_Title() {
+    set_Color(StopModal.Surface, {20, 20, 20});
+    StopModal.Surface->FillRectangle(StopModal.Surface, COLUMN_X, 0, COLUMN_W, TITLE_H);
+    set_Color(StopModal.Surface, Theme.StopText.Color);
+    DFB_Align_Str_Center(&StopModal.Ctx, COLUMN_X + COLUMN_W / 2, 2, menu_Text(49).c_str());
+}
 
 static void enable_Stop_Buttons(u32 mode) {
     const auto enable = [](T_Request what, bool on) { StopModal.Buttons[what].Enable = on; };
@@ -201,11 +211,11 @@ void dfb_show_modal_stop() {
     const u32 mode = static_cast<u32>(find_Current_Knitting_Context());
     const bool knit = mode == RUN_KNIT;
     DisplayLock lock(mutex_Display);
-    const i32 x = Theme.StopImg.X - 80, y = Theme.StopImg.Y;
+    const i32 x = Theme.StopImg.X - COLUMN_X, y = Theme.StopImg.Y - TITLE_H;
     StopModal.Ctx = make_Ctx(Theme.StopText.Color, Theme.StopText.Color, 1);
     StopModal.Ctx.Font = but_font;
     StopModal.Ctx.Font_CJK = but_chi;
-    StopModal.Window = open_Window(x, y, 160, knit ? 380 : 240, &StopModal.Ctx);
+    StopModal.Window = open_Window(x, y, COLUMN_X + COLUMN_W, TITLE_H + (knit ? 380 : 240), &StopModal.Ctx);
     StopModal.Surface = StopModal.Ctx.Surface;
     for (i32 i = 0; i < NB_REQUESTS; i++) {
         T_Button& button = StopModal.Buttons[i];
@@ -213,14 +223,15 @@ void dfb_show_modal_stop() {
         dfb_button_set_imgpack(&button, Theme.StopImg.Img_X, Theme.StopImg.Img_Y, Theme.StopImg.Img_W,
                                Theme.StopImg.Img_H);
         dfb_button_set_key(&button, static_cast<u16>(KEY_STOP_FIRST + i));
-        dfb_button_set_position(&button, i < AT_TIME ? 80 : 0,
-                                i < AT_TIME ? 40 * i : 260 + 40 * (i - AT_TIME));
+        dfb_button_set_position(&button, i < AT_TIME ? COLUMN_X : 0,
+                                TITLE_H + (i < AT_TIME ? 40 * i : 260 + 40 * (i - AT_TIME)));
         dfb_button_set_text_position(&button, static_cast<i16>(Theme.StopText.X),
                                      static_cast<i16>(Theme.StopText.Y));
         dfb_button_set_ntext(&button, TEXTS[i]);
         button.Enable = 0;
     }
     enable_Stop_Buttons(mode);
+    draw_Stop_Title();
     for (i32 i = 0; i < AT_TIME; i++) dfb_button_show(&StopModal.Buttons[i], 1);
     show_Window(StopModal.Window, 255);
     flip_All(StopModal.Surface);
