@@ -210,10 +210,13 @@ static bool next_Run(const char** text, T_Run* run) {
     return true;
 }
 
+// y: top of Latin text. Both fonts stand on the same line.
 static void draw_Run(IDirectFBSurface* to, const T_TextCtx* ctx, const T_Run& run, const char* text,
                      i32 bytes, i32 x, i32 y) {
+    int up = 0;
+    ctx->Font->GetAscender(ctx->Font, &up);
     to->SetFont(to, run.Kind == T_Run::CJK ? ctx->Font_CJK : ctx->Font);
-    to->DrawString(to, text, bytes, x, run.Kind == T_Run::CJK ? y : y + ctx->Y_Offset, DSTF_TOPLEFT);
+    to->DrawString(to, text, bytes, x, y + ctx->Y_Offset + up, DSTF_LEFT);
 }
 
 // Width of the text; draws it as well when there is a surface.

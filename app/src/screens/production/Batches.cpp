@@ -206,7 +206,7 @@ static void draw_Headings() {
 static void draw_Frame(i32 x, i32 y) {
     DisplayLock lock(mutex_Display);
     DFB_Set_L_Context();
-    put_Comment(x + 25, y, 298);
+    put_Comment(x + 25, y + 1, 298);
     if (Work.RunCalc) put_Comment(x + 25, 498, 299); // draw_Title clears what lies below
     draw_Headings();
     DFB_Set_Default_Context();
