@@ -95,14 +95,14 @@ TEST(ConfigFile, FailedWriteKeepsFileAndChanges) {
     Config.Modified = 1;
     ASSERT_EQ(mkdir(NEW_FILE, 0700), 0); // in the way of the new file
     EXPECT_EQ(update_ConfigFile(), XML_RET_NO_FILE);
-    EXPECT_EQ(Config.Modified, 1);
+    EXPECT_EQ(Config.Modified, CONFIG_NOT_STORED);
     EXPECT_EQ(get_Difference(stored, read_File(CONFIG_FILE)), "");
     rmdir(NEW_FILE);
 
     unlink(CONFIG_FILE); // never made anew: the machine then asks for its commissioning
     EXPECT_EQ(update_ConfigFile(), XML_RET_NO_FILE);
     EXPECT_EQ(access(CONFIG_FILE, F_OK), -1);
-    EXPECT_EQ(Config.Modified, 1);
+    EXPECT_EQ(Config.Modified, CONFIG_NOT_STORED);
 
     write_File(CONFIG_FILE, stored); // a released configuration never reaches the file
     free(Config.Data);

@@ -118,7 +118,7 @@ i32 update_Date_ConfigFile(time_t Time) {
 
 i32 update_ConfigFile() {
     std::lock_guard<std::mutex> writer(mutex_Write);
-    if (Config.Modified != 1) return 0;
+    if (!Config.Modified) return 0;
     {
         ConfigLock lock(mutex_Config);
         if (!Config.Data) { // released as damaged: the stored one is better
@@ -128,7 +128,10 @@ i32 update_ConfigFile() {
     }
     struct stat old {};
     i32 result = find_Stored(&old);
-    if (result) return result;
+    if (result) {
+        Config.Modified = CONFIG_NOT_STORED;
+        return result;
+    }
 
     std::string text;
     {
@@ -144,7 +147,7 @@ i32 update_ConfigFile() {
     }
     result = replace_File(CONFIG_FILE, reinterpret_cast<const u8*>(text.data()),
                           static_cast<i32>(text.size()), old.st_mode & 07777);
-    if (result) Config.Modified = 1;
+    if (result && !Config.Modified) Config.Modified = CONFIG_NOT_STORED;
     return result;
 }
 

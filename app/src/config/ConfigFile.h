@@ -47,8 +47,9 @@ bool is_Whole(const T_RamFile& File);
 i32 ctrl_Date_ConfigFile(T_RamFile* File); // 0, -498 written later than today, -499 no date
 i32 update_Date_ConfigFile(time_t Time);   // stamps the root with that day
 // Writes `Config` back when it was modified: 0; -500 when a step failed, -996 when the storage cannot be
-// mounted. The stored file is then the old one, whole, and `Modified` stays set. Any thread but the CAN
-// reader.
+// mounted. The stored file is then the old one, whole, and `Modified` stays set, as
+// CONFIG_NOT_STORED until something else changes. Any thread but the CAN reader.
+constexpr u8 CONFIG_NOT_STORED = 2;
 i32 update_ConfigFile();
 
 // The machine has come up with the stored one, or ends in order: a copy is kept for the day when it cannot be used.

@@ -9,7 +9,7 @@ struct T_RamFile {
     i32 MaxLength = -1;  // bytes allocated
     i32 CurrentPos = -1; // cursor
     i32 Version = -1;
-    Atomic<u8> Modified; // 1 = differs from the stored file
+    Atomic<u8> Modified; // not 0 = differs from the stored file
 };
 
 inline T_RamFile Config; // "config.txt"; under the configuration store's lock

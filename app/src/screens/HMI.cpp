@@ -66,9 +66,10 @@ static void navigate(u16 code) {
 
 void keep_Changes() {
     static i32 failure;
+    const bool changed = Config.Modified == 1; // since it could not be stored: he is told again
     const i32 before = failure, config = update_ConfigFile(), order = keep_Order(), program = save_Changes();
     failure = config ? 76 : order || program ? 253 : 0;
-    if (failure && !before) get_Confirmation(failure, ASK_OK);
+    if (failure && (!before || changed)) get_Confirmation(failure, ASK_OK);
     if (show_Refusal()) confirm_Alarm(); // else the next start would end with it
 }
 
