@@ -37,14 +37,15 @@ struct T_YG_All {
     i32 Nb_Motor = 0, Nb_Motor_R = 0, Nb_Motor_L = 0;             // those that are no cam guides
     i32 Offset_Std = 44, Offset_Plating = 38, Offset_OnTrap = 44; // half needles behind the system
     i16 Offset_Plating_RL = 0, Offset_Plating_LR = 0, Offset_Weawed_RL = 0,
-        Offset_Weawed_LR = 0;           // half needles
-    i16 Synch_Test_Disable = 0;         // needles
-    u16 Synch_Test_Disable_Cnt = 0;     // counts
-    i32 Extend_R = 210, Extend_L = 480; // mm of travel beyond the bed
-    i32 Dist_SameTrack = 100;           // mm, least distance of two guides on one track
-    i32 Lengthening = 8;                // mm, yarn lengthening
-    u16 Extend_R_Cnt = 0, Extend_L_Cnt = 0, Dist_SameTrack_Cnt = 0, Lengthening_Cnt = 0; // the same in counts
-    Atomic<u8> Enable = 1;                                                               // guides are moved
+        Offset_Weawed_LR = 0;               // half needles
+    i16 Synch_Test_Disable = 0;             // needles
+    u16 Synch_Test_Disable_Cnt = 0;         // counts
+    i32 Extend_R = 210, Extend_L = 480;     // mm of travel beyond the bed
+    i32 Dist_SameTrack = 100;               // mm, least distance of two guides on one track
+    i32 Lengthening = 8;                    // mm, yarn lengthening
+    Atomic<u16> Extend_R_Cnt, Extend_L_Cnt; // the same in counts
+    u16 Dist_SameTrack_Cnt = 0, Lengthening_Cnt = 0;
+    Atomic<u8> Enable = 1;                      // guides are moved
     i32 Selvedge_First = 10, Selvedge_Next = 6; // park distances, needles
     i32 Side_Limits[4] = {};                    // outermost guides: right first, last, left first, last
     u8 ToTrap_End = 1;                          // guides go to the traps at the end of work
