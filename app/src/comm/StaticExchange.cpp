@@ -43,7 +43,10 @@ bool init_CmdStruct_Static(u8 DirIndexMask) {
                    "(DirIndexMask == (BYTE) 0) || (DirIndexMask == (BYTE) 0x80)");
     if (!take_Turn()) return false;
     my_assert(CmdManage.READ_CurrentIndex != 1);
-    free_CmdStruct(STATIC_BUFFER);
+    {
+        const ExchangeLock lock; // the reader may be at a late answer of the run that has ended
+        free_CmdStruct(STATIC_BUFFER);
+    }
     CmdStruct[STATIC_BUFFER].NbCmd_Used = First_Cmd;
     CmdManage.CALC_CurrentIndex = STATIC_BUFFER;
     CmdStruct[STATIC_BUFFER].DirIndexMask = DirIndexMask;

@@ -8,6 +8,7 @@
 #include "hmi/SlaveSoftware.h"
 #include "records/Machine.h"
 #include "records/Sample.h"
+#include "records/Work.h"
 #include <cstring>
 
 // ---- "config.txt". _OUT and _MOT: written on machines with solenoid guides, with motorised guides only.
@@ -158,6 +159,7 @@ static void calc_Counts() {
     YG_All.Extend_L_Cnt = static_cast<u16>(cnt_of_mm(YG_All.Extend_L));
     YG_All.Lengthening_Cnt = static_cast<u16>(cnt_of_mm(YG_All.Lengthening));
     YG_All.Dist_SameTrack_Cnt = static_cast<u16>(cnt_of_mm(YG_All.Dist_SameTrack));
+    if (is_Machine_Running()) return; // the rest is locked meanwhile, and its passes copy the guides
     YG_All.Nb_L = YG_All.Nb - YG_All.Nb_R;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         YG[i].Offset_10th_mm_Cnt = static_cast<i16>(static_cast<i16>(cnt_of_mm(YG[i].Offset_10th_mm)) / 10);
