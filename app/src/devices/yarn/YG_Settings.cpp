@@ -159,11 +159,12 @@ static void calc_Counts() {
     YG_All.Extend_L_Cnt = static_cast<u16>(cnt_of_mm(YG_All.Extend_L));
     YG_All.Lengthening_Cnt = static_cast<u16>(cnt_of_mm(YG_All.Lengthening));
     YG_All.Dist_SameTrack_Cnt = static_cast<u16>(cnt_of_mm(YG_All.Dist_SameTrack));
-    if (is_Machine_Running()) return; // the rest is locked meanwhile, and its passes copy the guides
-    YG_All.Nb_L = YG_All.Nb - YG_All.Nb_R;
+    const bool runs = is_Machine_Running(); // its passes copy the guides: only what was changed is written
+    if (!runs) YG_All.Nb_L = YG_All.Nb - YG_All.Nb_R;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
-        YG[i].Offset_10th_mm_Cnt = static_cast<i16>(static_cast<i16>(cnt_of_mm(YG[i].Offset_10th_mm)) / 10);
-        set_Offset_YarnFeeding_for_YG_Type(YG[i]);
+        const i16 offset = static_cast<i16>(static_cast<i16>(cnt_of_mm(YG[i].Offset_10th_mm)) / 10);
+        if (YG[i].Offset_10th_mm_Cnt != offset) YG[i].Offset_10th_mm_Cnt = offset;
+        if (!runs) set_Offset_YarnFeeding_for_YG_Type(YG[i]);
     }
 }
 
