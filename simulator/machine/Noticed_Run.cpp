@@ -16,13 +16,14 @@
 #include "records/Screen.h"
 #include "records/Work.h"
 #include <algorithm>
+#include <utility>
 
 // What the application believes is read as it stands there, as somebody reads a screen.
 template <class T> __attribute__((noinline, no_sanitize("thread"))) static T told(const T& field) {
     return field;
 }
 
-static i64 set_Off; // when the carriage moved last, or somebody pressed a button
+static i64 set_Off; // when the carriage moved last, the rollers' speed changed, or somebody pressed a button
 
 // ---- Too long
 
@@ -87,7 +88,9 @@ static constexpr void (*AFTER_RUN[])() = {yarn_In_Traps, fabric_As_Recorded};
 // ---- All
 
 void noticed_Look() {
-    if (carriage_Speed() != 0) set_Off = sim_Now();
+    static i32 pull; // slow from when the machine notices that the carriage stands, which may be late
+    const i32 before = std::exchange(pull, output_Level(TKDW_UP_MOT));
+    if (carriage_Speed() != 0 || pull != before) set_Off = sim_Now();
     static i32 lasted[std::size(LASTING)];
     for (size_t i = 0; i < std::size(LASTING); ++i) {
         lasted[i] = LASTING[i].is_So() ? lasted[i] + 1 : 0;
