@@ -21,11 +21,15 @@ static auto& traps = *new std::vector<Trap>;
 static double pitch;
 
 static const Guide* guide_At(const Trap& trap) { // it lies in the trap, or stands behind it
-    for (const Guide& guide : guides_All())
-        if (!guide.cam && guide.right == (trap.number < 128) &&
-            std::abs(guide_X(guide) - trap.x) < 0.75 * pitch)
-            return &guide;
-    return nullptr;
+    const Guide* nearest = nullptr;
+    double distance = 0.75 * pitch;
+    for (const Guide& guide : guides_All()) {
+        const double away = std::abs(guide_X(guide) - trap.x);
+        if (guide.cam || guide.right != (trap.number < 128) || away >= distance) continue;
+        nearest = &guide;
+        distance = away;
+    }
+    return nearest;
 }
 
 // It lets go what it held, and takes the yarn that lies in it.

@@ -70,7 +70,7 @@ inline u16 operator_Key = KEY_OK;
 inline u16 poll_Operator() {
     static bool pressed;
     serve_Questions();
-    if (RunBattery_StopPass_Requested()) ctrl_Run_Stop();
+    follow_Stop();
     sleep_ms(10);
     pressed = !pressed;
     return pressed ? operator_Key : u16{KEY_NONE};

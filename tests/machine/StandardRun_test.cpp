@@ -52,7 +52,7 @@ TEST_F(StandardRun, parks_at_the_right_when_asked_to_stop) {
         ASSERT_TRUE(begin_Run()) << run;
         ASSERT_TRUE(run_Passes(2));
         ctrl_Run_Stop();
-        ASSERT_TRUE(sim_Wait([] { return !McState.isWorking; }, 60000));
+        ASSERT_TRUE(wait([] { return !McState.isWorking; }, 60));
         EXPECT_EQ(1, sim_Input(CAR_INIT));
         EXPECT_EQ(0, sim_Carriage_Speed());
         EXPECT_EQ(0, sim_Output(AUTO_LMP));

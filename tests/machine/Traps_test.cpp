@@ -98,6 +98,33 @@ TEST_P(CutOff, goes_on_where_it_was) {
 }
 INSTANTIATE_TEST_SUITE_P(All, CutOff, testing::Values(T_TrapRun{"three_systems"}, T_TrapRun{"popup_guides"}));
 
+// The run is stopped while guides are on their way into traps that the carriage works: they go in first.
+using StoppedTraps = Traps;
+TEST_P(StoppedTraps, take_the_guides_in) {
+    load("stripes");
+    for (i32 nth = 0; !HasFailure(); nth++) {
+        knit_Loaded(1);
+        i32 pass = 0, ways = 0;
+        const auto is_Way = [&] {
+            if (McState.CarMvt == CAR_MVT_MOVING && running_Pass().Trap_Steps[3])
+                ways += std::exchange(pass, Work.Nb_Pass) != Work.Nb_Pass;
+            return ways > nth || is_Idle();
+        };
+        ASSERT_TRUE(wait(is_Way, 600));
+        if (is_Idle()) break;
+        ctrl_Run_Stop();
+        ASSERT_TRUE(wait(is_Idle, 60));
+        for (const Guide& guide : guides_All()) {
+            const double x = guide_X(guide);
+            EXPECT_TRUE((x > 0 && x < Mc.NbNeedles * 25.4 / Mc.Gauge) ||
+                        sim_Trap_Yarn(YG[guide.number].Trap.Num) == guide.name)
+                << guide.name << ", way " << nth;
+        }
+        work_Run_End(RUN_KNIT);
+    }
+}
+INSTANTIATE_TEST_SUITE_P(All, StoppedTraps, testing::Values(T_TrapRun{""}, T_TrapRun{"solenoid_guides"}));
+
 // Something sticks, or an answer is lost, on the way of guide 2 into its trap. The machine stops and tells what; the
 // operator goes on, or ends the run when it waits for the answer. The next piece is knitted as ever.
 using TrapTroubles = Traps;

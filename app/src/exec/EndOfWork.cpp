@@ -64,6 +64,7 @@ static i32 stop_Standing() {
     Work.Stop_Decel = 0;
     Work.RunCalc = 0;
     Work.Stop.fetch_or(STOP_NOW);
+    McState.Decel_Reversal = 0;
     McState.Reversal = NoReversal;
     return 0;
 }
@@ -89,11 +90,18 @@ static bool stop_Parked() {
     return true;
 }
 
+// The carriage runs to the init side, and after this pass no guide waits before its trap, its yarn neither held nor cut.
+static bool can_Park() {
+    const i32 current = CmdManage.READ_CurrentIndex;
+    return McState.CarMvt != CAR_MVT_STOP && McState.DirMask && !carriage_Turns() && current >= 0 &&
+           CmdStruct[current].Trap_Steps[3] == 0;
+}
+
 i32 ctrl_Run_Stop() {
     const T_SampleData& program = Sample.Data[Sample.Current];
     const bool combPhase =
         program.WithComb && McState.CarMvt == CAR_MVT_STOP && Work.Row_Count <= program.Comb_Pass;
-    McState.Decel_Reversal = 0;
+    McState.Stop_Asked = 0;
     if (combPhase || (!RunBattery_StopPass_Requested() && McState.CarMode == CAR_MODE_STOP)) {
         ErrState.Displayed = 0; // what had stopped it was seen
         ErrState.Displayed_Esc = 0;
@@ -105,23 +113,23 @@ i32 ctrl_Run_Stop() {
         Work.Stop.fetch_or(again ? STOP_NOW : STOP_PIECE);
         return 0;
     }
-    // The carriage parks on the init side: wait until it runs there. A cover, a fault or a button may stop it
-    // meanwhile; then nobody would take it there.
-    for (; McState.Run; sleep_ms(20)) {
-        if (!Work.RunCalc) return 0; // another stop is under way
-        if (is_Left_Standing()) return stop_Standing();
-        const i32 movement = McState.CarMvt;
-        if (movement == CAR_MVT_INITIALIZED) {
-            if (stop_Parked()) return 0;
-            continue;
-        }
-        if (movement != CAR_MVT_STOP && McState.DirMask && !carriage_Turns()) break;
+    if (!Work.RunCalc) return 0; // another stop is under way
+    if (is_Left_Standing()) return stop_Standing();
+    if (McState.CarMvt == CAR_MVT_INITIALIZED && stop_Parked()) return 0;
+    if (!can_Park()) {
+        McState.Stop_Asked = 1;
+        return 0;
     }
+    McState.Decel_Reversal = 0;
     add_Decel_Event();
     Work.Stop_Decel = 1;
     Work.RunCalc = 0;
     Work.Stop.fetch_or(STOP_NOW);
     return 0;
+}
+
+void follow_Stop() {
+    if (McState.Stop_Asked || RunBattery_StopPass_Requested()) ctrl_Run_Stop();
 }
 
 // ---- After the last pass

@@ -48,6 +48,7 @@
 bool is_Run_Going() { return Work.RunCalc && McState.Run; }
 
 static void clear_Stop_Controls() {
+    McState.Stop_Asked = 0;
     McState.Break_Reached = 0;
     McState.Break_Pending = 0;
     McState.Break_Time = 0;

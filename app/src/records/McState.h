@@ -32,6 +32,7 @@ struct T_McState {
     Atomic<u8> Sec_Clear;                // covers closed: automatic allowed
     Atomic<u8> MainLight, MainLight_Req; // light output, state to restore
     Atomic<i32> MainLight_Delayed = -1;  // slot of a delayed action
+    Atomic<u8> Stop_Asked;               // the run stops as soon as the carriage can park
     Atomic<u8> Break_Reached;            // stands at a break point
     Atomic<u8> Break_Pending;            // timed stop is due
     Atomic<i64> Break_Time;

@@ -46,9 +46,10 @@ i32 manage_ErrInternal(u64 slaves, u16 id, u16 state, T_MsgRecord* msg);
 // still computed to its end. my_assert_Abort gives the condition, so that callers can leave the table alone.
 void abort_Pass(const char* file, int line, const char* expression);
 #define my_assert_Abort(condition, text) ((condition) ? true : (abort_Pass(__FILE__, __LINE__, text), false))
-// Stop request. The first slows the carriage down and lets it stop on the init side; a second one asks for the
-// stop at the end of the piece. Always 0.
+// Stop request. The first slows the carriage down and lets it stop on the init side, as soon as it runs there; a second
+// one asks for the stop at the end of the piece. Always 0.
 i32 ctrl_Run_Stop();
+void follow_Stop(); // key poll: a stop that waits for the carriage, or for a pass on battery that may end
 
 i32 cancel_Panel_Saved(); // nobody goes on any more where a supply failure ended the run: removes the file
 

@@ -192,7 +192,8 @@ static i32 get_Notice() {
     if (EnableTS == 0 && activity_Time() < Lock_Told) return 740;
     if (Screen.Comment.Pending) return 0;
     if (Screen.Alarm.Pending && (ErrState.Displayed || ErrState.Displayed_Esc)) return 741;
-    return is_Machine_Running() ? carriage_Awaits() : 0;
+    if (!is_Machine_Running()) return 0;
+    return McState.Stop_Asked || Work.Stop & STOP_NOW ? 751 : carriage_Awaits();
 }
 
 void manage_Poll() {
@@ -226,7 +227,7 @@ u16 get_Keycode_Internal() {
     if (key != KEY_NONE) {
         key = manage_Activity(key, now);
     } else {
-        if (RunBattery_StopPass_Requested()) ctrl_Run_Stop();
+        follow_Stop();
         const bool alarm = is_AlarmWaiting();
         manage_AutoOff(clock_Time(), alarm);
         manage_Light(now, alarm);
