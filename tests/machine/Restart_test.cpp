@@ -101,6 +101,18 @@ TEST_F(Restarts, can_be_stopped) {
     }
 }
 
+// The last piece has just ended, and nothing is left of what is touched then.
+TEST_F(Restarts, come_too_late_for_the_last_piece) {
+    knit("jersey");
+    ASSERT_TRUE(wait([] { return Work.Pieces_Done == 1; }, 600));
+    pause(100);
+    ASSERT_FALSE(is_Idle());
+    touch_Restart();
+    Work.Stop.fetch_or(STOP_PIECE);
+    ASSERT_TRUE(wait(is_Idle, 20));
+    EXPECT_EQ(0, Work.Stop);
+}
+
 // Both are on their way at once. The first one spoils this piece, the second one the next.
 TEST_F(Restarts, when_two_knots_have_come) {
     StopAndRestart.NbRowToWait = 95;

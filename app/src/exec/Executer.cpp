@@ -399,9 +399,6 @@ static void run_Counted() {
     }
     Work.Time_Start = 0;
     keep_Order();
-    if (!NC_Production_Enabled())
-        Work.Stop.fetch_and(static_cast<u8>(~(STOP_PIECE | STOP_REPEAT_INNER | STOP_REPEAT_OUTER)));
-    forget_Stop_And_Restart();
 }
 
 void clear_Work_Kind() {
@@ -427,8 +424,10 @@ void* manage_Work(void*) {
             run_Uncounted();
         if (!NC_Production_Started()) manage_Work_End();
         Screen.GoRoot = 1;
-        McState.isWorking = 0;
         clear_Stop_Controls();
+        if (!NC_Production_Enabled()) Work.Stop.fetch_and(STOP_NOW); // with what was touched since the last pass
+        forget_Stop_And_Restart();
+        McState.isWorking = 0;
     }
     return nullptr;
 }
