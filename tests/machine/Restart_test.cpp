@@ -132,12 +132,17 @@ TEST_F(Restarts, when_two_knots_have_come) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// Without guides that cast on nothing could begin again: who asks for it is told, and the piece goes on. A knot ends
-// the run with the reason, and the piece isn't counted.
+// Without guides that cast on, or room for all of them beside the fabric, nothing could begin again: who asks for it is
+// told, and the piece goes on. A knot ends the run with the reason, and the piece isn't counted.
 TEST_F(Restarts, need_guides_that_cast_on) {
     StopAndRestart.NbRowToWait = 10;
-    PressOn.YG_Nb = 0;
     knit("jersey", 2);
+    ASSERT_TRUE(wait([] { return knits(10); }, 600));
+    const i32 distance = std::exchange(YG_All.Selvedge_First, 300);
+    touch_Restart();
+    EXPECT_EQ(0, Work.Stop);
+    YG_All.Selvedge_First = distance;
+    PressOn.YG_Nb = 0;
     ASSERT_TRUE(wait([] { return knits(20); }, 600));
     touch_Restart();
     EXPECT_EQ(0, Work.Stop);

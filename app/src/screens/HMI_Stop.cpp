@@ -191,7 +191,8 @@ static void enable_Stop_Buttons(u32 mode) {
     enable(NOW, true);
     switch (mode) {
     case RUN_KNIT:
-        for (const T_Request what : {AND_RESTART, END_OF_REPEAT, END_OF_OUTER_REPEAT, END_OF_PIECE, LATER})
+        enable(AND_RESTART, !Package.Synth_Panel); // a start is not begun again
+        for (const T_Request what : {END_OF_REPEAT, END_OF_OUTER_REPEAT, END_OF_PIECE, LATER})
             enable(what, true);
         enable(END_OF_BATCH, Package.Batch && !(Work.Stop & STOP_BATCH));
         enable(END_OF_PRODUCTION, NC_Production_Enabled() && !NC_Production_Stop());
@@ -277,7 +278,8 @@ void Manage_Stop_Key(u16* key) {
         break;
     case AND_RESTART:
         // Nobody gives a piece up that could not begin again.
-        if ((Work.Stop & STOP_AND_RESTART) || has_Start_Guides()) toggle_Stop_And_Restart();
+        if ((Work.Stop & STOP_AND_RESTART) || (has_Start_Guides() && has_Start_Room()))
+            toggle_Stop_And_Restart();
         McState.AutoOff = 0;
         break;
     case END_OF_PRODUCTION: set_Stop(STOP_PRODUCTION); break;

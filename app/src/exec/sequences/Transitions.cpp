@@ -4,6 +4,7 @@
 #include "exec/batch/Batch.h"
 #include "exec/sequences/AutoStart.h"
 #include "exec/sequences/Bounds.h"
+#include "exec/sequences/EdgePasses.h"
 #include "exec/sequences/Edges.h"
 #include "exec/sequences/PressOn.h"
 #include "exec/sequences/Sequences.h"
@@ -43,6 +44,22 @@ static T_Places places_ToCome(const T_AutoStart& start) {
         if (is_YG_to_be_introduced(g, 0, 1, start.Positions) && std::find(list, list + 3, g) == list + 3)
             places.add(g);
     return places;
+}
+
+bool has_Start_Room() {
+    i32 first, last;
+    const i32 current = CmdManage.READ_CurrentIndex;
+    if (!YG_All.With_Motor || current < 0 || is_Sample_MultiArticle(Sample.Current) ||
+        calc_Bounds_Yarning(&first, &last))
+        return true;
+    T_AutoStart start;
+    for (i32 g = 1; g <= YG_All.Nb; g++) start.Positions[g] = CmdStruct[current].YG_Copy[g].Pos_EndOfPass;
+    T_Places places = places_ToCome(start);
+    for (i32 g = 1; g <= YG_All.Nb; g++)
+        if (!is_YG_type_cam(YG[g].Type) && is_Before_Traps(side_Of(YG[g]), start.Positions[g])) places.add(g);
+    return (calc_Pos_AutoStart_GF_2_Edge_and_Cover(first, 1, places.Right) &&
+            calc_Pos_AutoStart_GF_2_Edge_and_Cover(last, 0, places.Left)) ||
+           disp_not_enough_space();
 }
 
 struct T_Ranges {
