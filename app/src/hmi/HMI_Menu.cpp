@@ -100,7 +100,7 @@ void Show_Title_str(const char* texts, i32 count, i32 size_of_each) {
         i == 0 ? DFB_Set_XL_Context() : DFB_Set_Default_Context();
         if (primary) i == 0 ? set_Color(primary, {0, 0, 0}) : set_Color(primary, dflt_ctx.Color_Text);
         u16 height = 0;
-        DFB_String_Size(text, nullptr, &height);
+        DFB_String_Size("0", nullptr, &height); // whatever the script: pictures stand beside the lines
         DFB_Align_Str_Center(current_ctx, static_cast<u16>(x + WIDTH / 2), static_cast<u16>(y), text);
         y += height;
     }
