@@ -131,7 +131,7 @@ TEST_F(StartSequences, before_the_first_piece) {
     EXPECT_EQ(254, Press_Off_Read_Bound_R());
 }
 
-static std::string questions; // the last line of each
+static std::string questions;
 static u16 refuse_All() {
     static i32 polls; // since it appeared: it drops what was typed before
     sleep_ms(10);
@@ -148,39 +148,43 @@ TEST_F(StartSequences, refused) {
     ASSERT_EQ(0, open_TextFile(1));
     YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 1;
     Relay_Z.Enable = 0; // it would answer for him
-    const std::string told = comment_Text(21) + '\n', asked = comment_Text(462) + '\n';
+    const std::string told = " Press OK to confirm\n", asked = " Press OK to continue\n";
     for (u32 mode : {RUN_AUTOSTART_7, RUN_YARNING}) { // without a program
         questions.clear();
         get_Keycode = refuse_All;
         EXPECT_EQ(KEY_ROOT, work_Run_Start(mode));
-        EXPECT_EQ(told, questions);
+        EXPECT_EQ("No program loaded" + told, questions);
     }
     get_Keycode = poll_Operator;
     load("jersey");
     const std::vector<u8> program(DEZ.Data, DEZ.Data + DEZ.Length);
     const struct {
-        const char* reason;
+        std::string questions;
         u32 mode;
         std::function<void()> prepare;
-        std::string questions;
     } cases[] = {
-        {"racking not initialised", RUN_AUTOSTART_7, [] { Racking.Init_Needed = 1; }, asked},
-        {"fabric not known", RUN_AUTOSTART_7, [] { Press_Off_Set_Bounds(-1, -1, 0); }, asked + told},
-        {"no room for the guides", RUN_AUTOSTART_7, [] { Press_Off_Set_Bounds(Mc.NbNeedles, 1, 0); }, told},
-        {"racking not known", RUN_AUTOSTART_7, [] { Racking.Pos = INT32_MIN; }, told},
-        {"guides not initialised", RUN_AUTOSTART_7, [] { YG_All.Mot_Init_Flags[0] = 0; }, told},
-        {"two articles", RUN_YARNING, [] { Press_Off_Set_Bounds_MA(160, 101, 200); }, told},
-        {"no guides", RUN_YARNING, [] { PressOn.YG_Nb = 0; }, told},
-        {"one system", RUN_AUTOSTART_5, [] { System.Nb = 1; }, told},
-        {"program not saved", RUN_AUTOSTART_5,
+        {"The racking must be initialised. Start?" + asked, RUN_AUTOSTART_7, [] { Racking.Init_Needed = 1; }},
+        {"The needle range of the last panel is unknown. Continue?" + asked +
+             "No automatic start: needle range unknown" + told,
+         RUN_AUTOSTART_7, [] { Press_Off_Set_Bounds(-1, -1, 0); }},
+        {"Not enough room for the yarn guides beside the fabric" + told, RUN_AUTOSTART_7,
+         [] { Press_Off_Set_Bounds(Mc.NbNeedles, 1, 0); }},
+        {"No automatic start from this racking position" + told, RUN_AUTOSTART_7,
+         [] { Racking.Pos = INT32_MIN; }},
+        {"Alarm (47) : Yarn guide phasing failed" + told, RUN_AUTOSTART_7,
+         [] { YG_All.Mot_Init_Flags[0] = 0; }},
+        {"Press-on not possible with this program" + told, RUN_YARNING,
+         [] { Press_Off_Set_Bounds_MA(160, 101, 200); }},
+        {"Press-on not possible with this program" + told, RUN_YARNING, [] { PressOn.YG_Nb = 0; }},
+        {"Press-on not possible with this program" + told, RUN_AUTOSTART_5, [] { System.Nb = 1; }},
+        {"The program could not be saved" + told, RUN_AUTOSTART_5,
          [] {
              DEZ.Modified = 1;
              std::filesystem::remove_all(WORK_DIR);
-         },
-         told},
+         }},
     };
     for (const auto& t : cases) {
-        SCOPED_TRACE(t.reason);
+        SCOPED_TRACE(t.questions);
         YG_All.Mot_Init_Flags[0] = 1;
         Racking.Init_Needed = 0;
         Racking.Pos = 100;

@@ -93,9 +93,11 @@ i32 get_UserConfirmationFn_v0(i32 comment, u32 mode) {
     });
 }
 
-// On a text terminal: the question in the comment line, the answer with the keys; lists count from 1.
+// On a text terminal: the whole question in the comment line, the answer with the keys; lists count from 1.
 static u16 ask_Terminal(const std::vector<std::string>& lines, u32 buttons) {
-    utf8_copy(Screen.Comment.Text, lines.back().c_str(), TEXT_SIZE);
+    std::string text;
+    for (const std::string& line : lines) text += (text.empty() ? "" : " ") + line;
+    utf8_copy(Screen.Comment.Text, text.c_str(), TEXT_SIZE);
     disp_CommentText();
     drain_Keys();
     u16 key;
