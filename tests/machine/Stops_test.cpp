@@ -1,5 +1,6 @@
 // Everything that can end a run before its program does: the machine stops, says why, and can start again.
 #include "carriage/CarriageManage.h"
+#include "carriage/PowerInputs.h"
 #include "gui/sgr2dfb.h"
 #include "hmi/DFB_Modal.h"
 #include "machine/Machine_Fixture.h"
@@ -309,6 +310,58 @@ TEST_F(Supply, fault_before_the_last_pass) {
     EXPECT_TRUE(wait(is_Idle, 30));
     EXPECT_EQ(2, Work.Pieces_ToDo);
     EXPECT_EQ(0, get_SavedPanel_State());
+}
+
+// The run waits for MAN: there is no piece to save yet. The machine goes off after a minute, as outside a run.
+TEST_F(Supply, fault_before_the_carriage_sets_off) {
+    set_RunBattery_With(1);
+    start(RUN_KNIT);
+    sim_Panel("supply fault");
+    pause(1000);
+    EXPECT_EQ(0, sim_Output(POWER_VAL));
+    sim_Panel("supply ok");
+    pause(100);
+    press_Auto();
+    pause(70000);
+    EXPECT_EQ(1, McState.Run);
+    sim_Panel("supply fault");
+    ASSERT_TRUE(wait(is_Idle, 60));
+    EXPECT_EQ(1, get_SavedPanel_State());
+    sim_Panel("supply ok");
+    pause(1000);
+    start(RUN_KNIT);
+    sim_Panel("supply fault");
+    EXPECT_TRUE(wait([] { return !McState.Run; }, 70));
+}
+
+// Nobody takes a carriage that stands in mid-piece home on battery.
+TEST_F(Supply, fault_while_it_stands_in_a_row) {
+    set_RunBattery_With(1);
+    McState.Battery_With = 1;
+    start(RUN_KNIT);
+    press_Auto();
+    stop_Row();
+    sim_Panel("supply fault");
+    pause(100000);
+    EXPECT_LT(0, get_Nb_Alarms_Display());
+    EXPECT_EQ(1, McState.Run);
+    sim_Panel("supply warning");
+    EXPECT_TRUE(wait([] { return !McState.Run; }, 10));
+}
+
+// It comes back while the boards are told anew what to watch.
+TEST_F(Supply, returns_between_two_watches) {
+    for (i32 moment = 0; moment < 20; ++moment) {
+        sim_Panel("supply fault");
+        pause(100);
+        {
+            const Sim_Access access;
+            sim_After(moment * MS, [] { sim_Panel("supply ok"); });
+        }
+        send_DisabledError_All(Broadcast[CAN_A].Mask);
+        pause(100);
+        ASSERT_EQ(1, sim_Output(POWER_VAL)) << moment;
+    }
 }
 
 // There is no room for the saved panel, and the operator leaves it as it is: it goes on from memory.

@@ -231,7 +231,8 @@ u8 RunBattery_StopPass_Requested() {
 u8 can_go_in_BatteryRun_mode() { return Work.RunBattery_Enable && !(Comb.With && Comb.State != 0); }
 
 i32 manage_Run_RunBatteryMode(u64 slaves, u16 id, u16 value, T_MsgRecord* message) {
-    if (!can_go_in_BatteryRun_mode()) return manage_Run_SecurityIn(slaves, id, value, message);
+    const bool stands = McState.CarMode == CAR_MODE_STOP && !Work.RunBattery_Activated;
+    if (stands || !can_go_in_BatteryRun_mode()) return manage_Run_SecurityIn(slaves, id, value, message);
     if (value && id == ALIM_FAULT && !Work.RunBattery_Activated) {
         LOG_USER("Power failure in row %i", running_Pass().RowNum);
         disp_Comment(598);

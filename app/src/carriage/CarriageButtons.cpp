@@ -5,6 +5,7 @@
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
 #include "carriage/GuideStates.h"
+#include "carriage/PowerInputs.h"
 #include "carriage/ServiceMove.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CmdNow.h"
@@ -99,7 +100,10 @@ void go_On_Manual(bool ask_Guides) {
         McState.Break_Reached || !ErrState.Power_On || carriage_Turns() ||
         (ask_Guides && !are_Guides_Ready()) || restore_LoadUp(go_On_Restored))
         return;
-    send_Now([](i32 Build, T_Chain& chain) { chain.add(cmd_Car_Move_Man(Build)); });
+    send_Now([](i32 Build, T_Chain& chain) {
+        cmd_Supply_SetOff(Build, chain);
+        chain.add(cmd_Car_Move_Man(Build));
+    });
     if (Buttons.Auto && McState.Sec_Clear) start_Delay(idxReady4Auto, 1000, set_Ready4Auto);
 }
 

@@ -1,6 +1,7 @@
 #include "carriage/CarriageSecurity.h"
 #include "Log.h"
 #include "carriage/Alarms.h"
+#include "carriage/BatteryRun.h"
 #include "carriage/CarriageButtons.h"
 #include "carriage/CarriageConst.h"
 #include "carriage/CarriageManage.h"
@@ -252,7 +253,7 @@ static void chain_Devices(i32 Build, T_Chain& chain, u16 ID_St) {
     };
     if (get_Battery_With() && ID_St != ALIM_FAULT && ID_St != ALIM_WARN && ID_St != POWER_CTRL &&
         !ALIM_WARN_Ctrl && ALIM_FAULT_Ctrl)
-        watch_Supply(manage_Run_SecurityIn);
+        watch_Supply(get_RunBattery_Activated() ? manage_MachineOff_SecurityIn : manage_Run_SecurityIn);
     if (ID_St == ALIM_FAULT) {
         chain.add(cmd_Out(Build, POWER_VAL, 0));
         if (get_Battery_With()) watch_Supply(manage_MachineOff_SecurityIn);

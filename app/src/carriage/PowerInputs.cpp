@@ -98,6 +98,11 @@ void cmd_InsSecurity_AlimCtrl(i32 buffer, T_Chain& chain) {
     chain.add(cmd_Watch(buffer, ALIM_FAULT, 1, 0, ANSWER_WANTED, POS_REVERSAL));
 }
 
+void cmd_Supply_SetOff(i32 buffer, T_Chain& chain) {
+    if (pending_Stop == -1 && Component[ALIM_FAULT].Callback == manage_AlimCtrl_Static)
+        cmd_InsSecurity_AlimCtrl(buffer, chain);
+}
+
 i32 send_DisabledError_All(u64 Slaves) {
     i32 Status = missing_Only(exchange_Static(
         WAIT_OUTPUT, [&](i32 Buffer) { return cmd_DisableErr_All(Buffer, Slaves, ANSWER_WANTED); }));
@@ -110,11 +115,12 @@ i32 send_DisabledError_All(u64 Slaves) {
     // input that has its level already is reported with the answer.
     const struct {
         u16 ID_St;
-        u8 With, Level;
+        u8 With;
+        bool Level;
         T_ComponentHandler Handler;
     } Watches[] = {{GENERAL_ON, 1, 0, manage_MachineOff_SecurityIn},
                    {MACHINE_ON, 1, 0, manage_MachineOff_SecurityIn},
-                   {ALIM_FAULT, ALIM_FAULT_Ctrl, 1, manage_AlimCtrl_Static}};
+                   {ALIM_FAULT, ALIM_FAULT_Ctrl, pending_Stop == -1, manage_AlimCtrl_Static}};
     for (const auto& Watch : Watches) {
         if (!Watch.With || !component_exists(Watch.ID_St)) continue;
         Component[Watch.ID_St].Callback = Watch.Handler;

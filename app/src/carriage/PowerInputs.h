@@ -17,8 +17,10 @@ inline bool cuts_Power(u16 id) {
 i32 manage_MachineOff_SecurityIn(u64 slaves, u16 id, u16 state, T_MsgRecord* msg);
 i32 manage_AlimCtrl_Static(u64 slaves, u16 id, u16 state, T_MsgRecord* msg);
 void disp_SupplyFault(); // again, after the alarm line was cleared: tells why the machine is about to end
-// Watches the supply fault in a run.
+// Watches the supply fault in a run: there is a piece to save.
 void cmd_InsSecurity_AlimCtrl(i32 buffer, T_Chain& chain);
+// The same when the carriage sets off for the first time; until then there is none.
+void cmd_Supply_SetOff(i32 buffer, T_Chain& chain);
 
 // Ends every watch of these boards, then watches power and supply again. Main or calculation thread, an
 // exchange: comm/Component_Static.h.

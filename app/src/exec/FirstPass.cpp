@@ -6,7 +6,6 @@
 #include "carriage/CarriageSecurity.h"
 #include "carriage/GuideStates.h"
 #include "carriage/HandOver.h"
-#include "carriage/PowerInputs.h"
 #include "carriage/Rack.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CmdNow.h"
@@ -40,7 +39,6 @@ static void arm(i32 buffer, T_Chain& chain) {
     McState.SecIn_State = 0;
     chain.add(cmd_ResetErr_Internal(buffer, Broadcast[CAN_A].Mask, 0));
     cmd_InsSecurity_Run(buffer, chain);
-    if (ALIM_FAULT_Ctrl) cmd_InsSecurity_AlimCtrl(buffer, chain);
     for (i32 i = 0; i < SystCams.Nb; i++) SystCams.State[i] = 0;
     forget_LoadUp_Places();
     cmd_InsSecurity_Run_SystCams(buffer, chain);

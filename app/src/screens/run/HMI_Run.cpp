@@ -2,6 +2,7 @@
 #include "Log.h"
 #include "carriage/Alarms.h"
 #include "carriage/BatteryRun.h"
+#include "carriage/PowerInputs.h"
 #include "carriage/Rack.h"
 #include "config/ConfigFile.h"
 #include "config/Statistics.h"
@@ -311,6 +312,7 @@ u16 work_Run_Knit_Start(u32 mode, u16* savedSlot) {
     *savedSlot = static_cast<u16>(Sample.Current);
     if (!prepare_Run(mode, previousSlot, savedSlot)) {
         clear_Work_Kind();
+        disp_SupplyFault();
         return KEY_ROOT;
     }
     McState.Decel_Reversal = 1;
