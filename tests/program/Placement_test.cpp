@@ -121,6 +121,8 @@ TEST_F(Placement, OnTheBed) {
     Sample.Offset = 103;
     EXPECT_EQ(place(), 0);
     EXPECT_EQ(data.Bed_Offset, 100);
+    Comb.FirstNeedle = 616; // the program would hang beside the bed
+    EXPECT_EQ(place(), -1);
     Sample.Name[0] = 0;
     EXPECT_EQ(place(), -1);
 }

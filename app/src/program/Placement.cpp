@@ -174,6 +174,10 @@ i32 calc_Sample_Offset() {
                 offset = u16(-guides_low - pick_r);
                 align_On_Comb(&offset, true);
             }
+            if (offset > needles - width) { // the comb's needles begin too far on
+                get_Msg_Confirmation(267, 21, ASK_OK);
+                return -1;
+            }
         }
         if (result == FITS) {
             if (!Sample.Centered && (!data.WithComb || (!Package.Batch && !NC_Production_Enabled())))
