@@ -163,6 +163,40 @@ TEST_F(Machine, GuidesAreCoupled) {
     EXPECT_EQ(std::make_pair(0, 0), pair(4));
 }
 
+// The offset of a guide without a motor, tuned while the carriage runs: the guide is taken along and left that much beside.
+class SolenoidPages : public Machine {
+    void SetUp() override {
+        ASSERT_EQ(0, change_Machine("solenoid_guides"));
+        Machine::SetUp();
+    }
+};
+TEST_F(SolenoidPages, TuneAGuideInARun) {
+    open_Pages();
+    get_Keycode = poll_Operator;
+    knit("jersey");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 20; }, 60));
+    get_Keycode = press;
+    edit(run<ctrl_Const_YarnGuides_Offsets>, 2);
+    get_Keycode = poll_Operator;
+    const size_t tuned = sim_Passes().size();
+    EXPECT_EQ(-4, YG[3].Offset_10th_mm_Cnt); // two millimetres and a half
+    ASSERT_TRUE(wait(is_Idle, 600));
+    const std::vector<Sim_Pass> passes = sim_Passes();
+    const auto taken = [&](size_t pass) {
+        std::vector<i32> places;
+        for (const Sim_Switching& output : passes[pass].outputs)
+            if (std::strncmp(get_Component_Name(output.id), "YG3_CMD", 7) == 0)
+                places.push_back(output.position);
+        return places;
+    };
+    for (const size_t way : {0, 1}) {
+        std::vector<i32> moved = taken(tuned - 6 + way);
+        EXPECT_FALSE(moved.empty());
+        for (i32& place : moved) place -= 4;
+        EXPECT_EQ(moved, taken(tuned + 4 + way));
+    }
+}
+
 // What would disturb the run is refused while it works, and the rest is not.
 TEST_F(Machine, PagesDoNotDisturbTheRun) {
     knit("jersey");
