@@ -197,6 +197,29 @@ TEST_F(SolenoidPages, TuneAGuideInARun) {
     }
 }
 
+// As near to the fabric as the page lets guides wait, at full speed: the load-up is up when it comes to them.
+class LoadUpPages : public Machine {
+    void SetUp() override {
+        ASSERT_EQ(0, change_Machine("three_systems"));
+        Machine::SetUp();
+    }
+};
+TEST_F(LoadUpPages, KeepGuidesOutOfItsWay) {
+    open_Pages();
+    get_Int_Value_FromHMI = [](i32, i32* value, i32 min, i32) {
+        *value = min;
+        return 1;
+    };
+    edit(run<ctrl_Const_YarnGuides_General>, 1);
+    EXPECT_EQ(10, YG_All.Selvedge_First);
+    get_Keycode = poll_Operator;
+    load("two_backs");
+    for (i32 i = 0; i < ModDefParams.Nb; i++)
+        if (T_ModDefParam& param = ModDefParams.Param[i]; param.Type == 6) param.Value = param.Max;
+    knit_Loaded(1);
+    ASSERT_TRUE(wait(is_Idle, 600));
+}
+
 // What would disturb the run is refused while it works, and the rest is not.
 TEST_F(Machine, PagesDoNotDisturbTheRun) {
     knit("jersey");

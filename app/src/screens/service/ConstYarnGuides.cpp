@@ -4,6 +4,7 @@
 #include "exec/sequences/PressSettings.h"
 #include "hmi/HMI_Settings.h"
 #include "hmi/Questions.h"
+#include "records/Fabric.h"
 #include "records/Machine.h"
 #include "records/Package.h"
 #include "records/Screen.h"
@@ -46,8 +47,8 @@ u16 ctrl_Const_YarnGuides_General() {
     static T_SettingsPage page{133, write_All<update_Variables_YarnGuides, update_Variables_PressOn>,
                                CONSTANTS, while_Knitting};
     const i32 longest = Mc.DEZ_Type == 45 ? 70 : 40;
-    const i32 foot =
-        (8 * 5 * Mc.Gauge + 126) / 127; // needles for the 8 mm that the load-up's foot takes beside a guide
+    // The load-up's foot takes 8 mm beside a guide, and a motor lifts it on the last 13 mm at full speed.
+    const i32 foot = ((LoadUp.With_Motor ? 21 : 8) * 5 * Mc.Gauge + 126) / 127; // needles
     std::string off;
     for (i32 i = 0; i < PressOn.YG_Off_Nb; i++) off += std::string(" ") + YG[PressOn.YG_Off_List[i]].Name;
     char disabled[TEXT_SIZE];
