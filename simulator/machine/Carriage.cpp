@@ -180,8 +180,9 @@ static void watch_Edge(double x, bool to_left) {
 }
 static void watch_Buffer(double x, bool to_left) {
     carriage_Await(x, to_left, RAILS, [=] {
-        notice("the carriage runs into its %s buffer at %.0f cm/s", to_left ? "left" : "right",
-               std::abs(carriage_Speed()) / 10);
+        if (carriage_Speed() != 0) // it may have been left there
+            notice("the carriage runs into its %s buffer at %.0f cm/s", to_left ? "left" : "right",
+                   std::abs(carriage_Speed()) / 10);
         set_Run(x, 0, 0);
         inputs_Changed();
         carriage_Await(to_left ? x - 1 : x + 1, !to_left, RAILS, [=] {

@@ -130,10 +130,11 @@ void motor_Push(u16 id, i32 by) { motor_Stand(id, board_Steps(id) + by * steps_p
 void motor_Lose(u16 id, i32 lost) { motors[id].lost = lost; }
 
 void motor_Stop(u16 id, i32 error) {
+    const bool moved = motors[id].from != motors[id].to || motors[id].follow.board;
     motor_Stand(id, board_Steps(id));
     motors[id].saved = motor_Position(id); // its board sent it there, and sends it back when it is pushed
     motors[id].saved_Follow = {};
-    if (const Guide* guide = guide_OfMotor(id)) guide_Arrived(*guide);
+    if (const Guide* guide = guide_OfMotor(id); guide && moved) guide_Arrived(*guide);
     if (const auto command = std::move(motors[id].under_way)) command->finish(error);
 }
 

@@ -14,14 +14,12 @@
 // A new device joins with lines in PARTS (what can fail), HANDS (what can be pressed or opened) or PAGES
 // (SettingsPages.h).
 #include "carriage/BatteryRun.h"
-#include "carriage/Calibration.h"
-#include "carriage/CarriageRepos.h"
-#include "devices/yarn/YarnGuides.h"
 #include "machine/Machine_Fixture.h"
 #include "machine/Seeds.h"
 #include "machine/SettingsPages.h"
 #include "program/Save.h"
 #include "screens/InterfacesInternal.h"
+#include "start/MachineStart.h"
 #include <cstring>
 #include <random>
 #include <set>
@@ -87,7 +85,10 @@ static const char* const FAULTS[] = {"answer PART lost #3",
 // What somebody may start before the next piece.
 static constexpr RunMode RUNS[] = {RUN_AUTOSTART_7, RUN_PRESSON, RUN_PRESSOFF};
 
-// Of what the simulated machine notices, what a broken one must not do either.
+// Of what the simulated machine notices: what a whole one may do, where a piece was given up and guides stand where
+// they were left; what a broken one must not do either.
+static constexpr const char* ALLOWED[] = {KNITTED_OFF, "lost their loops", "which does not knit",
+                                          "without its cam guide"};
 static constexpr const char* JUDGED[] = {"pulls on", "presses on", "sets off by itself", "doesn't say why",
                                          "the machine believes"};
 
@@ -148,9 +149,16 @@ class Storm : public Machine {
                 selected.insert(line);
             }
     }
-    bool may_Be(const std::string& line) const override { // anything can happen to a broken machine
-        return !pulls_Obey || std::none_of(std::begin(JUDGED), std::end(JUDGED),
-                                           [&](const char* what) { return line.find(what) != line.npos; });
+    bool may_Be(const std::string& line) const override {
+        const auto tells = [&](const char* what) { return line.find(what) != line.npos; };
+        if (!broken && !excused.count(line))
+            return std::any_of(std::begin(ALLOWED), std::end(ALLOWED), tells);
+        return !pulls_Obey || std::none_of(std::begin(JUDGED), std::end(JUDGED), tells);
+    }
+    void mend() { // motors that have lost steps don't know it
+        if (!broken || loses_Steps) return;
+        for (const std::string& line : sim_Noticed()) excused.insert(line);
+        broken = false;
     }
 
     // ---- The power goes, and comes back
@@ -173,11 +181,9 @@ class Storm : public Machine {
         std::ifstream file(NEEDLES);
         for (std::string line; std::getline(file, line);) selected.insert(line);
         sim_Panel("operator on");
-        for (i32 i = 0; i < 2 && !sim_Input(CAR_INIT); ++i) ctrl_Car_Reposition();
-        EXPECT_EQ(0, ctrl_Adjust_Param_Car(0));
+        EXPECT_EQ(0, init_Machine());
         sim_Panel("operator off");
         EXPECT_EQ(1, sim_Input(CAR_INIT));
-        if (!get_SavedPanel_State()) init_YarnGuides_All(3);
     }
 
     // The program is saved on a key, which is pulled before, meanwhile or after.
@@ -208,6 +214,8 @@ class Storm : public Machine {
         break_Part(command);
     }
     void break_Part(const std::string& command) {
+        broken = true;
+        loses_Steps |= command.find("lose ") == 0;
         for (const char* part : {" all", " IO", " TKDW", " COMB", "refuse"})
             pulls_Obey &= command.find(part) == command.npos;
         panel(command);
@@ -245,6 +253,7 @@ class Storm : public Machine {
         const auto& page = any(pages::PAGES);
         if (*page.Machine && std::strcmp(page.Machine, machine) != 0) return;
         tell(std::string("changes settings: ") + page.Name);
+        broken = true;
         if (access(CONFIG, F_OK) != 0) std::filesystem::copy_file(CONFIG_FILE, CONFIG);
         const auto keys = get_Keycode.load();
         const auto number_Asked = get_Int_Value_FromHMI;
@@ -348,8 +357,10 @@ class Storm : public Machine {
         work_Run_End(mode);
     }
 
-    i32 starts = 0;         // of the machine, before this one
-    bool pulls_Obey = true; // comb and take-downs have got every command
+    i32 starts = 0; // of the machine, before this one
+    bool broken = false, loses_Steps = false;
+    std::set<std::string> excused; // what was noticed while it was broken
+    bool pulls_Obey = true;        // comb and take-downs have got every command
     bool asked_ToStand = false, supply_Failed = false;
     std::set<std::string> selected;
 };
@@ -408,6 +419,7 @@ TEST_F(Storm, one) {
     const auto before = std::move(selected);
     selected.clear();
     tell("a new piece");
+    mend();
     if (is_Batch) { // all its panels, and the way from the last to the first
         close_DEZ_File(1);
         Package.Current = 0;
