@@ -153,10 +153,12 @@ static vector<u8> two_backs(i32 guide, const vector<i32>& beside = {}) {
     return finish({{"Two backs", "Twice 60 needles with room between them", "A guide of both sides"}});
 }
 
-// The comb comes up to take the first courses, and draws them down.
-static vector<u8> with_comb() {
+// The comb comes up to take the first courses, and draws them down. In a series all guides go back to their traps: the
+// fabric is pressed off, and the next panel begins by itself. Else the comb holds it for somebody to take.
+static vector<u8> with_comb(bool series = false) {
     begin(1, 120, {3}, {4});
     with_Comb();
+    if (series) release_Yarn(3);
     cast_On(3, 1, 120);
     const i32 all = needles(1, 120);
     directive(41, 1, 0, 0, 0);
@@ -167,6 +169,11 @@ static vector<u8> with_comb() {
         knit({{3, FRONT, all}});
         knit({{3, FRONT, all}});
     });
+    if (series) {
+        knit({{3, FRONT, all}});
+        enter_Trap(3);
+        knit({{3, FRONT, all}});
+    }
     knit({{4, FRONT, all}});
     enter_Trap(4);
     knit({{4, FRONT, all}});
@@ -542,6 +549,7 @@ int main(int argc, char** argv) {
         write(folder, "jersey", jersey());
         if (machine.Systems == 1) {
             write(folder, "comb", with_comb());
+            write(folder, "comb_series", with_comb(true));
             continue;
         }
         write(folder, "long", long_cycles());
@@ -567,6 +575,7 @@ int main(int argc, char** argv) {
     write(folder, "sleeve", shaped());
     write(folder, "two_fronts", two_articles());
     write(folder, "comb", with_comb());
+    write(folder, "comb_series", with_comb(true));
     write_Batch(folder, "pullover",
                 {{"Front", 100, 3, 40, 1}, {"Back", 120, 4, 50, 1}, {"Sleeve", 70, 3, 30, 2}});
     write_Batch(folder, "waistcoat", {{"Front", 200, 5, 20, 1}, {"Back", 160, 12, 20, 1}});

@@ -60,7 +60,6 @@ class Programs : public OnMachine<const char*> {
 INSTANTIATE_TEST_SUITE_P(All, Programs, testing::ValuesIn(machines()));
 
 TEST_P(Programs, KnitOneAfterTheOther) {
-    const i32 pieces = all ? 2 : 1;
     i32 knitted = 0;
     for (const std::string& name : list_Files(WORK_DIR)) {
         if (name == "long.dez" || (!all && name.find(".bmo") != name.npos)) continue;
@@ -74,6 +73,7 @@ TEST_P(Programs, KnitOneAfterTheOther) {
         if (knitted++ && !run(YG_All.With_Motor ? RUN_AUTOSTART_7 : RUN_YARNING)) {
             EXPECT_TRUE(is_Told());
         }
+        const i32 pieces = all || Sample.Data[0].WithComb ? 2 : 1;
         Work.Pieces_ToDo = pieces;
         Work.Pieces_Done = 0;
         told.clear();
