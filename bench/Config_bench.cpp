@@ -11,8 +11,8 @@
 
 static void LoadConfig(benchmark::State& state) {
     for (auto _ : state) {
-        if (open_ConfigFile(&Config, SOURCE_DIR
-                            "/simulator/machines/three_systems/home/user/save/config/config.txt")) {
+        if (open_ConfigFile(&Config,
+                            "/project/simulator/machines/three_systems/home/user/save/config/config.txt")) {
             state.SkipWithError("config.txt not loaded");
             break;
         }

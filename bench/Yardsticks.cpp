@@ -22,7 +22,7 @@ BENCHMARK(sort_Numbers);
 static void read_Config(benchmark::State& state) {
     for (auto _ : state) {
         const std::string text =
-            read_File(SOURCE_DIR "/simulator/machines/three_systems/home/user/save/config/config.txt");
+            read_File("/project/simulator/machines/three_systems/home/user/save/config/config.txt");
         benchmark::DoNotOptimize(std::count(text.begin(), text.end(), '"'));
         if (text.empty()) return state.SkipWithError("no file");
     }

@@ -26,9 +26,7 @@ inline void write_Archive(const std::string& path) {
 }
 
 // Programs that no machine can knit, in the folder "refused" of its storage.
-inline void bring_Refused() {
-    std::filesystem::copy(SOURCE_DIR "/tests/program/refused", WORK_DIR "refused");
-}
+inline void bring_Refused() { std::filesystem::copy("/project/tests/program/refused", WORK_DIR "refused"); }
 
 // A USB key goes in; its files lie in /media/sda1.
 inline void insert_Key() {

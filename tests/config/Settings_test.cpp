@@ -42,7 +42,7 @@ void write_All() {
 }
 
 std::string machine_File(const char* name) {
-    return SOURCE_DIR + std::string("/simulator/") + name + "/home/user/save/config/config.txt";
+    return std::string("/project/simulator/") + name + "/home/user/save/config/config.txt";
 }
 }
 
@@ -123,7 +123,7 @@ TEST(Settings, SurviveReadAndWrite) {
 
 TEST(Settings, StoredMachinesAreWhatTheirSourceMakes) {
     if (run_Program({"python3", "--version"}) != 0) GTEST_SKIP() << "no python3";
-    EXPECT_EQ(run_Program({"python3", SOURCE_DIR "/simulator/machines/make", "--check"}), 0);
+    EXPECT_EQ(run_Program({"python3", "/project/simulator/machines/make", "--check"}), 0);
 }
 
 TEST(Settings, DefaultsWithoutSections) {

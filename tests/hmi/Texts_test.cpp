@@ -110,7 +110,7 @@ TEST_F(Hmi, MachineTextsAreWhole) {
 // The machine's own texts: every language says everything that English does, with the same values in the same order.
 TEST(Texts, EveryLanguageIsComplete) {
     static const char* const languages[] = {"en", "fr", "it", "pt", "es", "de", "tr", "pl", "ru", "cn", "cs"};
-    std::ifstream file(SOURCE_DIR "/simulator/room/home/user/save/config/texts.csv");
+    std::ifstream file("/project/simulator/room/home/user/save/config/texts.csv");
     std::map<std::string, std::map<std::string, std::string>> texts; // section and number, language
     std::string section, line;
     while (std::getline(file, line)) {

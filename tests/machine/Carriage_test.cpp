@@ -179,7 +179,7 @@ TEST(Guides, are_seen_at_the_ends_of_the_bed) {
 }
 
 TEST(Guides, with_solenoids_are_taken_along) {
-    ASSERT_EQ(0, std::system("MACHINE=solenoid_guides " SOURCE_DIR "/simulator/furnish /"));
+    ASSERT_EQ(0, std::system("MACHINE=solenoid_guides /project/simulator/furnish /"));
     sim_Panel("guide 3R -10");
     const i32 centre = 151 * 2, behind = 44 * 2, on = 1200 - 40 + centre - behind,
               off = 1200 + 4 * 50 + centre + behind;

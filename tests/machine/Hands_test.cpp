@@ -354,10 +354,10 @@ TEST_P(ManyHands, of_many_seeds) {
     ASSERT_EQ(0, chdir("/"));
     ASSERT_EQ(0, std::system("mkdir /new && cp -a /home /var /new"));
     for (i32 seed = first + GetParam(); seed <= last; seed += 6) {
-        const std::string furnish =
-            std::string("rm -rf /home /var /media; cp -a /new/. /; MACHINE=") + MACHINES[seed % 6] +
-            " " SOURCE_DIR "/simulator/furnish / && sed -i 's/Language=\"en\"/Language=\"" +
-            LANGUAGES[seed % 11] + "\"/' /home/user/save/config/config.txt";
+        const std::string furnish = std::string("rm -rf /home /var /media; cp -a /new/. /; MACHINE=") +
+                                    MACHINES[seed % 6] +
+                                    " /project/simulator/furnish / && sed -i 's/Language=\"en\"/Language=\"" +
+                                    LANGUAGES[seed % 11] + "\"/' /home/user/save/config/config.txt";
         ASSERT_EQ(0, std::system(furnish.c_str()));
         for (i32 session = 0; session < 3; session++)
             play_Seed("HANDS", seed + 1000000 * session, "Hands.one");

@@ -61,7 +61,7 @@
 // The room gets another machine's settings and programs, before anything reads them; "" leaves its own. 0 when done.
 inline i32 change_Machine(const std::string& machine) {
     if (machine.empty()) return 0;
-    return std::system(("MACHINE=" + machine + " " SOURCE_DIR "/simulator/furnish /").c_str());
+    return std::system(("MACHINE=" + machine + " /project/simulator/furnish /").c_str());
 }
 
 // Serves questions from other threads as the real key poll does, and says OK to everything. Between two keys he

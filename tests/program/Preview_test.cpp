@@ -8,7 +8,7 @@ using Bytes = std::vector<u8>;
 
 TEST(Preview, pictures_that_cannot_be_decoded_are_refused_whatever_their_sums_say) {
     i32 pictures = 0;
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(SOURCE_DIR "/simulator/room")) {
+    for (const auto& entry : std::filesystem::recursive_directory_iterator("/project/simulator/room")) {
         if (entry.path().extension() != ".png" || entry.file_size() > 60000) continue;
         std::ifstream file(entry.path(), std::ios::binary);
         Bytes data{std::istreambuf_iterator<char>(file), {}};

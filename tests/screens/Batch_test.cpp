@@ -255,7 +255,7 @@ TEST_F(Screens, BrokenBatchesAreRefused) {
          true},
         {"a panel is no program", [] { write_File(MEMBERS + "/3.dez", "nothing"); }, true},
         {"a panel is for another machine",
-         [] { cp(SOURCE_DIR "/tests/program/refused/gauge_14.dez", (MEMBERS + "/3.dez").c_str()); }, true},
+         [] { cp("/project/tests/program/refused/gauge_14.dez", (MEMBERS + "/3.dez").c_str()); }, true},
         {"nothing to knit",
          [] {
              for (const char* count : {"counter=1", "counter=1", "counter=2"})

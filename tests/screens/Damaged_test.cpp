@@ -21,7 +21,7 @@
 struct Damaged : Screens, testing::WithParamInterface<const char*> {
     void SetUp() override {
         setenv("MACHINE", GetParam(), 1);
-        ASSERT_EQ(0, std::system(SOURCE_DIR "/simulator/furnish /"));
+        ASSERT_EQ(0, std::system("/project/simulator/furnish /"));
         Screens::SetUp();
         CmdManage.CALC_CurrentIndex = 1;
     }
@@ -79,7 +79,7 @@ TEST_P(Damaged, Batches) {
 
 // In English only, so that most of it is read.
 TEST_F(Screens, DamagedTexts) {
-    std::ifstream file(SOURCE_DIR "/simulator/room/home/user/save/config/texts.csv");
+    std::ifstream file("/project/simulator/room/home/user/save/config/texts.csv");
     std::string texts;
     for (std::string line; std::getline(file, line);)
         if (line.find(" en ") < 6 || line[0] == '[' || texts.empty()) texts += line + "\n";

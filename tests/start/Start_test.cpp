@@ -120,7 +120,7 @@ TEST(Start, MachineComesUpAndGoesDown) {
     setenv("SIM_SPEED", "10", 1);
     const auto panel = [](const std::string& command) {
         std::string answer;
-        run_Program({"sh", "-c", SOURCE_DIR "/simulator/panel / " + command + " 2>&1"}, nullptr, &answer);
+        run_Program({"sh", "-c", "/project/simulator/panel / " + command + " 2>&1"}, nullptr, &answer);
         return answer;
     };
     i32 status = -1;
