@@ -6,6 +6,7 @@
 #include "exec/sequences/Bounds.h"
 #include "machine/Machine_Fixture.h"
 #include "program/Order.h"
+#include "program/Package.h"
 #include "program/Placement.h"
 #include "program/Save.h"
 #include "screens/HMI.h"
@@ -267,6 +268,22 @@ TEST_F(SupplyFaultInTheWay, GoesOnWhenItIsBack) {
 TEST_F(SupplyFaultInTheWay, EndsInOrderWhenTheBatteryWarns) {
     sim_Panel("supply warning");
     EXPECT_TRUE(wait([] { return !McState.Run; }, 10));
+}
+
+// The operator takes the last panel out of the cycle while it is knitted, and the power goes: the cycle is done.
+TEST_F(Machine, BatchCountsACycleWhoseLastPanelIsTakenOut) {
+    load_Batch("waistcoat");
+    Work.Pieces_ToDo = 2;
+    Package.Panel[1].Current = 1;
+    Package.Panel[2].Cycle = 0;
+    ASSERT_EQ(0, keep_Order());
+    Reset_Batch_Counters();
+    Work.Pieces_ToDo = Work.Pieces_Done = 0;
+    ASSERT_TRUE(take_Order());
+    for (i32 i = 0; i < 2; ++i) choose_First_Panel();
+    EXPECT_EQ(1, Work.Pieces_Done);
+    EXPECT_EQ(1, Work.Pieces_ToDo);
+    EXPECT_EQ(1, Package.Panel[2].Cycle);
 }
 
 // A panel that was saved on battery is not taken for the one with its number in another batch.

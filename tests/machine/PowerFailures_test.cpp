@@ -3,8 +3,10 @@
 //
 // POWER=1234 plays one seed, POWER=301-1000 many. Each start of the machine is a process of its own, in the same room.
 #include "carriage/BatteryRun.h"
+#include "carriage/CarriageRepos.h"
 #include "machine/Machine_Fixture.h"
 #include "machine/Seeds.h"
+#include "screens/InterfacesInternal.h"
 #include <map>
 #include <random>
 #include <set>
@@ -32,7 +34,13 @@ static const struct {
              {"older_weaving", "stripes"},
              {"three_systems", "two_backs"},
              {"three_systems", "stripes"},
-             {"three_systems", "transfer"}};
+             {"three_systems", "transfer"},
+             {"", "waistcoat.bmo"},
+             {"", "pullover.bmo"},
+             {"solenoid_guides", "waistcoat.bmo"},
+             {"weaving_guides", "blanket.bmo"},
+             {"older_weaving", "blanket.bmo"},
+             {"three_systems", "cardigan.bmo"}};
 
 static constexpr const char *ROWS = "/rows", *END = "/end";
 
@@ -53,8 +61,12 @@ class Power : public Machine {
         Machine::SetUp();
         ALIM_FAULT_Ctrl = 1;
         set_RunBattery_With(1);
+        McState.Battery_With = 1;
+        sim_Panel("operator on");
+        for (i32 i = 0; i < 2 && !sim_Input(CAR_INIT); ++i) ctrl_Car_Reposition();
+        sim_Panel("operator off");
         if (!get_SavedPanel_State()) init_YarnGuides_All(3);
-        if (!Sample.Name[0]) load(program);
+        if (!Sample.Name[0]) load_Work();
         Work.Pieces_ToDo = 1;
     }
     void TearDown() override {
@@ -63,12 +75,20 @@ class Power : public Machine {
         exit_Variables();
     }
 
+    void load_Work() const {
+        const size_t end = program.find(".bmo");
+        if (end == program.npos) return load(program);
+        const std::string name = program.substr(0, end);
+        std::rename((WORK_DIR + name + ".bma").c_str(), (WORK_DIR + program).c_str()); // with its order
+        load_Batch(name);
+    }
     // What each row was: needles, yarn, racking.
     void note_Rows() {
         std::ofstream rows(ROWS, std::ios::app);
         for (const Sim_Pass& p : sim_Passes()) {
             if (p.number <= noted || (p.number == last_Pass() && !is_Idle())) continue;
             noted = p.number;
+            if (between[p.number]) continue;
             std::set<std::string> parts;
             for (const Sim_Selection& s : p.selections) {
                 std::string needles(s.bits.begin(), s.bits.end());
@@ -94,6 +114,7 @@ class Power : public Machine {
             [&] {
                 const i32 needle = (sim_Carriage() - Cnt.Offset) / Cnt.Per_Needle, number = last_Pass();
                 if (needle > 400 && needle < 450) rack[number] = sim_Motor(RACK_MOT); // the systems knit
+                if (needle > 0) between[number] = Package.Synth_Panel != 0; // it is not parked
                 if (number > noted + 100) note_Rows();
                 return isSo();
             },
@@ -104,6 +125,7 @@ class Power : public Machine {
     std::string program, how;
     i32 pass = 0, later = 0, noted = 0;
     std::map<i32, i32> rack;
+    std::map<i32, bool> between; // the passes from one panel to the next, which depend on what hangs there
 };
 
 TEST_F(Power, leg) {
@@ -142,7 +164,20 @@ TEST_F(Power, leg) {
         pause(1000);
         sim_Panel("supply ok");
     }
-    ASSERT_TRUE(look(is_Idle, 2000));
+    const auto waits = [] { return is_Idle() || ErrState.Displayed; };
+    ASSERT_TRUE(look(waits, 4000));
+    if (!is_Idle() && how == "failure") {
+        note_Rows();
+        end_As("cut");
+        sim_Panel("supply warning");
+        EXPECT_TRUE(wait([] { return !McState.Run; }, 70));
+        return;
+    }
+    if (!is_Idle()) {
+        reset_AlarmConfirmation();
+        press_Auto();
+    }
+    ASSERT_TRUE(look(is_Idle, 4000));
     note_Rows();
     work_Run_End(RUN_KNIT);
     if (how == "dip" && !Work.Pieces_Done) {
@@ -191,7 +226,7 @@ static void play_Power(i32 seed) {
         SCOPED_TRACE("POWER=" + std::to_string(seed) + ' ' + work.machine + ' ' + work.program + legs);
         end = play_Leg(work.program, leg);
         saved = end == "saved";
-        if (!saved) break;
+        if (!saved && end != "cut") break;
     }
     if (end == "done" && std::system(("diff -U2 " + known + " /rows > /difference").c_str()) == 0) return;
     ADD_FAILURE() << "POWER=" << seed << ' ' << work.machine << ' ' << work.program << legs << ": " << end

@@ -30,7 +30,8 @@ void correction_ModDefIdx_Value(u16 value, i32 pos); // one reference, whose wor
 // Calculation thread in a run, else the main thread.
 i32 get_Next_Panel(u8 reset); // from Package.Current on: the next one due, -1 when the cycle is complete
 bool choose_Next_Panel();     // makes it the current one. true = with it a new cycle begins
-void choose_First_Panel();    // of a batch that was loaded, by its counters
+void choose_Panel_Left(); // the same outside a run: who takes the last one out has ended a cycle, which counts
+void choose_First_Panel();                 // of a batch that was loaded, by its counters
 i32 find_Panel_To_Execute(i32 start_kind); // of this cycle, from its beginning. 0, or -1 when none is due
 void Reset_Batch_Counters();               // begins the cycle anew
 u8 Reload_Panel(i32 slot);                 // the slot becomes current, its image is loaded again. 1 done

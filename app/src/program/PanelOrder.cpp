@@ -3,6 +3,7 @@
 #include "program/Save.h"
 #include "records/Package.h"
 #include "records/Sample.h"
+#include "records/Work.h"
 #include <algorithm>
 
 static bool is_Due(const T_PackagePanel& panel) { return panel.Current < panel.Cycle; }
@@ -33,10 +34,18 @@ bool choose_Next_Panel() {
     return new_cycle;
 }
 
+void choose_Panel_Left() {
+    const auto knitted = [](const T_PackagePanel& panel) { return panel.Current > 0; };
+    const bool begun = std::any_of(Package.Panel + 1, Package.Panel + Package.Nb + 1, knitted);
+    if (!choose_Next_Panel() || !begun) return;
+    Work.Pieces_Done++;
+    Work.Pieces_ToDo--;
+}
+
 void choose_First_Panel() {
     if (!Package.Batch) return;
     Package.Current = 1;
-    choose_Next_Panel();
+    choose_Panel_Left();
     Sample.Data[0].MultiArticle = current_Sample().MultiArticle;
 }
 

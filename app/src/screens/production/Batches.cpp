@@ -333,6 +333,6 @@ u16 hmi_Batches_Gui() {
         DFB_Set_Default_Context();
     }
     // The edited counts may have made it another one. Behind a generated program it is chosen when that goes.
-    if (!is_Machine_Running() && !Package.Synth_Panel) choose_Next_Panel();
+    if (!is_Machine_Running() && !Package.Synth_Panel) choose_Panel_Left();
     return key;
 }

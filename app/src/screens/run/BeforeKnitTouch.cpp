@@ -37,7 +37,7 @@ static u8 edit_Pieces(const T_Info_Panel& info) {
     const i32 current = Package.Current;
     if (info.Batch && current >= 1 && current <= Package.Nb) {
         T_PackagePanel& panel = Package.Panel[current];
-        if (get_Short_Value_FromHMI(515, &panel.Cycle, panel.Current, 9999) == 1) choose_Next_Panel();
+        if (get_Short_Value_FromHMI(515, &panel.Cycle, panel.Current, 9999) == 1) choose_Panel_Left();
         return 1;
     }
     i32 total = Work.Pieces_ToDo + Work.Pieces_Done;

@@ -332,7 +332,7 @@ static void end_Generated(u16 slot) {
         return;
     }
     if (Package.Batch)
-        choose_Next_Panel(); // its counts may have been edited meanwhile
+        choose_Panel_Left(); // its counts may have been edited meanwhile
     else
         update_CommonParams();
 }
