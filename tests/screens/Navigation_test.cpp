@@ -126,10 +126,11 @@ TEST_F(Hmi, IconsMoveTheStack) {
     hmi_loop_str.Level[0] = 1;
     hmi_loop_str.Level[1] = 2;
     hmi_loop_str.Depth = 4;
-    for (const u16 icon : {u16{10001}, u16{10004}, u16{10102}}) {
+    for (const u16 icon : {u16{10001}, u16{10004}, u16{10102}, u16{KEY_ICON_START}}) {
         code = icon;
         Manage_Icons_Menu(&code);
         EXPECT_EQ(4, hmi_loop_str.Depth) << icon;
+        EXPECT_EQ(icon == KEY_ICON_START ? KEY_NONE : icon, pop_Key_Fifo()); // it waits for the page behind
     }
     Screen.GoRoot = 0;
 }

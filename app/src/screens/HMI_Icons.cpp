@@ -69,7 +69,10 @@ void Manage_Icons_Menu(u16* code) {
     const u16 key = *code;
     const bool running = is_Machine_Running();
     *code = KEY_NONE;
-    if (!running && Screen.GoRoot) return; // a run has just ended: the way back through its pages closes it
+    if (!running && Screen.GoRoot) { // a run has just ended: the way back through its pages closes it first
+        if (key != KEY_ICON_START) push_Key_Fifo(key); // that one was still red
+        return;
+    }
     if (key >= KEY_ICON_MAIN && key < KEY_ICON_MAIN + 6) {
         const i32 menu = key - KEY_ICON_MAIN + 1;
         if (running && menu == 1)
