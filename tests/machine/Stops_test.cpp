@@ -4,6 +4,7 @@
 #include "gui/sgr2dfb.h"
 #include "hmi/DFB_Modal.h"
 #include "machine/Machine_Fixture.h"
+#include "screens/HMI_Dispatch.h"
 #include "screens/InterfacesInternal.h"
 #include "screens/production/Counters.h"
 
@@ -383,6 +384,10 @@ TEST_F(Supply, dip_on_a_full_disk) {
         operator_Key = KEY_ESC;
         EXPECT_EQ(KEY_ROOT, work_Run_Start(mode));
         EXPECT_EQ(1, get_SavedPanel_State());
+    }
+    for (const char* page : {"4-2-4-1", "4-3-5", "4-3-7"}) { // they move racking and guides
+        EXPECT_EQ(KEY_ESC, run_MenuPath(page, nullptr));
+        EXPECT_EQ(1, get_SavedPanel_State()) << page;
     }
     operator_Key = KEY_OK;
     const i32 passes = static_cast<i32>(Work.Saved_Course.PassNum);

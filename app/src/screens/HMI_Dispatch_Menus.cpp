@@ -1,4 +1,5 @@
 // The menus, and the screens that their lines lead to. Line N of the menu "4-1" is the screen "4-1-N".
+#include "carriage/BatteryRun.h"
 #include "carriage/Calibration.h"
 #include "carriage/CarriageConst.h"
 #include "carriage/Rack.h"
@@ -49,6 +50,13 @@ struct T_Line {
 };
 using T_Lines = std::vector<T_Line>;
 
+// It moves what a saved panel needs where it is: that one is given up, or the page isn't opened.
+template <u16 (*Page)()> static u16 run_Moving(u8*) {
+    if (hmi_manage_Saved_Panel(RUN_NONE)) return Page();
+    cat_Prompt(163);
+    return KEY_ESC;
+}
+
 static bool has_TrapMotors() { return is_YT_Mot_R() || is_YT_Mot_L(); }
 static bool has_LoadUpMotors() { return LoadUp.With_Motor && LoadUp.Enable; }
 
@@ -88,7 +96,7 @@ static T_Lines tests() {
 }
 
 static T_Lines motors() {
-    return {{22, run<hmi_Test_Mot_Racking>},
+    return {{22, run_Moving<hmi_Test_Mot_Racking>},
             {23, run<hmi_Test_Mot_Stitch>},
             {85, run<hmi_Test_Mot_YarnPick>, YarnPick.Enable != 0},
             {117, run<hmi_Test_Mot_TkDw_Up>},
@@ -104,9 +112,9 @@ static T_Lines inits() {
             {23, run<hmi_Init_Stitch_All>},
             {},
             {YF_All.With ? 182 : 25, init_Feeders, YF_All.With || brushes_active()},
-            {66, run<hmi_Init_YarnGuides_All>},
+            {66, run_Moving<hmi_Init_YarnGuides_All>},
             {27, run<hmi_Init_Carriage>},
-            {22, run<hmi_Init_Rack>},
+            {22, run_Moving<hmi_Init_Rack>},
             {89, run<hmi_Init_Comb>, Comb.Enable != 0},
             {85, run<hmi_Init_YarnPick_All>, component_exists(YPICK_MOT_R_H1) != 0},
             {78, run<hmi_Init_ActCnt>},
@@ -122,7 +130,7 @@ static T_Lines calibrations() {
             {},
             {148, run<hmi_Calibrate_Racking>, true, 60},
             {182, run<hmi_Calibrate_YarnFeeder>, YF_All.Nb > 0 && YF_All.Type == 2, 56},
-            {66, run<hmi_Calibrate_YarnGuides>, YG_All.Auto_Adjust != 0, 49}};
+            {66, run_Moving<hmi_Calibrate_YarnGuides>, YG_All.Auto_Adjust != 0, 49}};
 }
 
 static T_Lines constants() {
