@@ -130,7 +130,7 @@ TEST_F(Hmi, IconsMoveTheStack) {
         code = icon;
         Manage_Icons_Menu(&code);
         EXPECT_EQ(4, hmi_loop_str.Depth) << icon;
-        EXPECT_EQ(icon == KEY_ICON_START ? KEY_NONE : icon, pop_Key_Fifo()); // it waits for the page behind
+        EXPECT_EQ(icon < 10006 ? icon : 0, std::exchange(hmi_loop_str.Icon_Then, u16{0})); // opened then
     }
     Screen.GoRoot = 0;
 }

@@ -39,6 +39,11 @@ void make_Path(char* path) {
     for (i32 i = 0; i < loop.Depth; i++) utf8_append(path, PATH_SIZE, i == 0 ? "%i" : "-%i", loop.Level[i]);
 }
 
+void go_Root() {
+    Screen.GoRoot = 1;
+    loop.Icon_Then = KEY_ICON_MAIN;
+}
+
 static void one_LevelBack() {
     prev_Prompt();
     if (loop.Depth <= 1) {
@@ -101,7 +106,6 @@ u16 hmi_Manage_Loop() {
             code = KEY_NONE;
             continue;
         }
-        if (code == KEY_ICON_MAIN && Screen.GoRoot) code = KEY_NONE;
         if (is_IconKey(code)) Manage_Icons_Menu(&code);
         Update_Icons();
         if (loop.Depth <= 1 && code == KEY_ESC) code = KEY_NONE;

@@ -19,11 +19,13 @@ struct T_hmi_loop_str {
     i32 Depth = 0;        // levels in use
     i32 Level[20] = {};   // [0] main menu 1..6, [1] its entry, deeper: lines from 1, keys
     u8 Root_Request = 0;  // unwinding, a level a cycle
+    u16 Icon_Then = 0;    // at the end of a run: the main icon that is opened when all is unwound, 0 none
     i32 Main_Last = 0;    // main icon shown selected, 0 none
     i32 Sub_Selected = 0; // sub icon shown selected; -1 = rebuild the row
     i32 Sub_Last[6] = {}; // last entry of each main menu, in the order of sub_Last()
 };
 inline T_hmi_loop_str hmi_loop_str;
+void go_Root(); // the operator wants the root menu, and stays there
 
 constexpr i32 PATH_SIZE = 100;
 void make_Path(char* path); // "5-2-3"

@@ -19,6 +19,7 @@
 #include "screens/run/HMI_RunScreens.h"
 #include "screens/service/Service.h"
 #include <cstring>
+#include <utility>
 
 static auto& loop = hmi_loop_str;
 constexpr i32 MENU_PLACEHOLDER = 163;
@@ -109,7 +110,10 @@ static i32 work_Entry(const char* path, const char** tail) {
 
 // The whole interface goes back to the root: whatever the path began is ended.
 static u16 end_Path(char* path) {
-    if (loop.Level[0] != 1) Update_MainPath(path);
+    if (loop.Level[0] != 1) { // he was elsewhere, and finds himself there again
+        if (!loop.Icon_Then) loop.Icon_Then = static_cast<u16>(KEY_ICON_MAIN - 1 + loop.Level[0]);
+        Update_MainPath(path);
+    }
     cat_Prompt(MENU_PLACEHOLDER);
     static const T_Screen_Path ENDS[] = {
         {"1-1", run<work_Prod_End>},
@@ -161,6 +165,7 @@ static u16 open_MainMenu(i32 menu) {
         return KEY_NONE;
     }
     Update_Icon_Menu();
+    if (const u16 icon = std::exchange(loop.Icon_Then, u16{0}); icon > KEY_ICON_MAIN) return icon;
     return static_cast<u16>(NAV_ENTRY + static_cast<u8>(sub_Last(1)));
 }
 

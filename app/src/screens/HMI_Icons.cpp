@@ -70,7 +70,7 @@ void Manage_Icons_Menu(u16* code) {
     const bool running = is_Machine_Running();
     *code = KEY_NONE;
     if (!running && Screen.GoRoot) { // a run has just ended: the way back through its pages closes it first
-        if (key != KEY_ICON_START) push_Key_Fifo(key); // that one was still red
+        if (key < KEY_ICON_MAIN + 6) loop.Icon_Then = key;
         return;
     }
     if (key >= KEY_ICON_MAIN && key < KEY_ICON_MAIN + 6) {

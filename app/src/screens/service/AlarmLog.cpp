@@ -8,6 +8,7 @@
 #include "hmi/Prompt.h"
 #include "hmi/Zones.h"
 #include "records/Work.h"
+#include "screens/HMI.h"
 #include "screens/service/Service.h"
 #include <algorithm>
 #include <fstream>
@@ -53,7 +54,7 @@ u16 hmi_Display_LogsAlarm() {
         if (key == KEY_PAGE_UP || key == KEY_LEFT) page = std::max(page - 1, 0);
         if (key == KEY_PAGE_DOWN || key == KEY_RIGHT) page = std::min(page + 1, pages - 1);
     } while (!ends_Page(key));
-    if (key == KEY_ROOT && !is_Machine_Running()) Screen.GoRoot = 1; // it would end the run's screens
+    if (key == KEY_ROOT && !is_Machine_Running()) go_Root(); // it would end the run's screens
     free_Lift();
     return key;
 }

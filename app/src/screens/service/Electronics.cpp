@@ -5,6 +5,7 @@
 #include "hmi/Prompt.h"
 #include "hmi/Zones.h"
 #include "records/McState.h"
+#include "screens/HMI.h"
 
 void open_StartPage() {
     const DisplayLock lock(mutex_Display);
@@ -39,7 +40,7 @@ void T_ElectronicsPage::end_ByIcon(u16 key) {
 void T_ElectronicsPage::end_ByKey(u16 key) {
     if (key != KEY_ESC && key != KEY_ROOT) return end_ByIcon(key);
     Leave = Mode == 0;
-    if (key == KEY_ROOT && Mode == 0) Screen.GoRoot = 1;
+    if (key == KEY_ROOT && Mode == 0) go_Root();
 }
 i32 T_ElectronicsPage::result() const { return is_IconKey(Key) ? Key : +McState.ExitStatus; }
 
