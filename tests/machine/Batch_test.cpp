@@ -137,6 +137,15 @@ TEST_F(Machine, BatchWaitsWhereTheCombHoldsAPanel) {
     EXPECT_EQ(2, Package.Current);
 }
 
+// Nobody can have the next piece begin there.
+TEST_F(Machine, ThePieceThatTheCombHoldsIsTheLast) {
+    knit("comb", 2);
+    ASSERT_TRUE(wait([] { return Work.Stop & STOP_PIECE; }, 600));
+    Work.Stop.fetch_xor(STOP_PIECE);
+    ASSERT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
 struct ParkedBatch : Machine { // the carriage stands in its place between two panels
     void SetUp() override {
         Machine::SetUp();

@@ -185,6 +185,21 @@ TEST_F(Service, given_up) {
     EXPECT_EQ(0, sim_Input(CAR_INIT));
 }
 
+// The cover is open, and stays so: that is still told.
+TEST_F(Service, given_up_for_an_alarm) {
+    place(300, 0);
+    sim_Panel("operator off");
+    sim_Panel("cover open");
+    get_Keycode = [] {
+        operator_Key = get_Nb_Alarms_Display() > 0 ? KEY_ESC : KEY_OK;
+        return poll_Operator();
+    };
+    EXPECT_EQ(-100, ctrl_Init_Carriage());
+    EXPECT_EQ(1, get_Nb_Alarms_Display());
+    sim_Panel("cover closed");
+    EXPECT_TRUE(wait([] { return get_Nb_Alarms_Display() == 0; }, 5));
+}
+
 TEST_F(Service, given_up_on_its_way) {
     place(300, 0);
     get_Keycode = [] {

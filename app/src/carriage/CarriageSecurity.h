@@ -9,8 +9,8 @@
 // Arms the inputs one after the other as the boards answer.
 void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain);
 
-// After a run, when the boards watch nothing any more: the alarms go, but one whose input is still tripped stays until
-// that is over. Calculation thread.
+// After a run or a service movement, when the boards watch nothing any more: the alarms go, but one whose input is still
+// tripped stays until that is over.
 void end_Alarms();
 
 // Without power nothing moves. When it returns, what had moved by itself stands until somebody sends the carriage on:

@@ -334,8 +334,8 @@ T_ServiceEnd run_ServiceMove(const T_ServiceMove& move) {
     prepare(move);
     send(move);
     wait_Event(0);
-    manage_Disp_Alarm_Rm_All();
     clear_Comment();
     result.Status = end_Move(&result.Completed);
+    if (result.Status == 0) end_Alarms(); // else he reads what has failed at the end
     return result;
 }

@@ -337,8 +337,10 @@ static void begin_Piece_Time() {
     Work.Time_Start = static_cast<i32>(clock_Time());
 }
 
-// The battery is not for another one.
-static bool is_Last_Piece() { return (Work.Stop & STOP_PIECE) || get_RunBattery_Activated(); }
+// The battery is not for another one, and the comb must be free for it.
+static bool is_Last_Piece() {
+    return (Work.Stop & STOP_PIECE) || get_RunBattery_Activated() || !Work.PressOff_Next;
+}
 
 // One piece: the program, or a run through the panels of a batch. False when the whole run ends here.
 static bool run_Piece(i16* oldPanel) {
@@ -425,7 +427,8 @@ void* manage_Work(void*) {
         if (!NC_Production_Started()) manage_Work_End();
         Screen.GoRoot = 1;
         clear_Stop_Controls();
-        if (!NC_Production_Enabled()) Work.Stop.fetch_and(STOP_NOW); // with what was touched since the last pass
+        if (!NC_Production_Enabled())
+            Work.Stop.fetch_and(STOP_NOW); // with what was touched since the last pass
         forget_Stop_And_Restart();
         McState.isWorking = 0;
     }
