@@ -114,7 +114,7 @@ class Power : public Machine {
             [&] {
                 const i32 needle = (sim_Carriage() - Cnt.Offset) / Cnt.Per_Needle, number = last_Pass();
                 if (needle > 400 && needle < 450) rack[number] = sim_Motor(RACK_MOT); // the systems knit
-                if (needle > 0) between[number] = Package.Synth_Panel != 0; // it is not parked
+                if (needle > 0) between[number] = Package.Synth_Panel != 0;           // it is not parked
                 if (number > noted + 100) note_Rows();
                 return isSo();
             },
@@ -161,7 +161,7 @@ TEST_F(Power, leg) {
         sim_Panel("supply fault");
     }
     if (how == "dip") {
-        pause(1000);
+        look([] { return false; }, 1);
         sim_Panel("supply ok");
     }
     const auto waits = [] { return is_Idle() || ErrState.Displayed; };

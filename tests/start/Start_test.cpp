@@ -95,6 +95,14 @@ TEST(Start, ConfigurationThatNoStartSurvivesIsReplaced) {
         EXPECT_EQ(read_File(CONFIG), good) << c.to << output;
         EXPECT_EQ(read_File(CONFIG ".wrong"), bad) << c.to;
     }
+    // Only the boards are told of it. The page waits for somebody.
+    std::string bad = good;
+    bad.replace(bad.find(" Ramp=\""), 7, " Ramp=\"NO_");
+    write_File(CONFIG, bad);
+    write_File(CONFIG ".kept", good);
+    run_Program({"timeout", "-s", "KILL", "20", "brolta_sim"}, nullptr, &output);
+    EXPECT_EQ(read_File(CONFIG), good) << output;
+
     write_File(CONFIG, "<CONFIG>");
     start({});
     EXPECT_FALSE(exists(CONFIG)); // nothing was kept

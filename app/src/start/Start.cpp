@@ -266,9 +266,9 @@ static void log_DisabledSecurities() {
 
 static i32 load_Settings() {
     const i32 status = run_Step("Loading  CONFIGURATION", "init_Config_Master", [] {
-        Config_On_Trial = 1;
+        Config_On_Trial = true;
         const i32 result = init_Config_Master();
-        Config_On_Trial = 0;
+        Config_On_Trial = false;
         if (result == 0) init_Mac_Images();
         return result;
     });
@@ -310,7 +310,7 @@ i32 init_All() {
     }
     if (ProgArg == 1) return write_ExchangeFiles();
 
-    Config_On_Trial = 1;
+    Config_On_Trial = true;
     status = init_Variables_Master();
     if (status != 0 || init_Variables_Slaves() != 0) {
         LOG_ERROR("Erreur : Fichier de configuration erroné");
@@ -318,7 +318,7 @@ i32 init_All() {
         end_Start(status != 0 ? status : -2);
     }
     init_Variables_Broadcasts();
-    Config_On_Trial = 0;
+    Config_On_Trial = false;
 
     status = init_Screen();
     if (status != 0) {
@@ -351,7 +351,9 @@ i32 init_All() {
     status = run_Step("Starting INTERFACES", "init_Interfaces", init_Interfaces);
     if (status != 0) return status;
     update_DeviceFile();
+    Config_On_Trial = true;
     status = run_Step("Starting SLAVES", nullptr, init_Config_Slaves);
+    Config_On_Trial = false;
     if (status != 0) {
         if (!show_Refusal() && !*Screen.Alarm.Text) { // no board is to blame
             refuse_Config();

@@ -12,8 +12,8 @@ inline u8 thread_disp_Process_Started = 0, thread_Calc_Started = 0;
 
 inline Atomic<u8> Variables_Ready; // 1 from init_Variables to exit_Variables
 
-// 1 while every module takes what "config.txt" says: a broken invariant comes from there.
-inline Atomic<u8> Config_On_Trial;
+// While modules and boards are told what "config.txt" says, a broken invariant of that thread comes from there.
+inline thread_local bool Config_On_Trial;
 
 inline constexpr char CONFIG_IS_BACK[] = "The last good one is back : switch the machine on again";
 
