@@ -66,8 +66,8 @@ static void yarn_In_Traps() {
         notice("the yarn of guide %s is neither held nor cut in its trap", guide.c_str());
 }
 
-// All that hangs there is in the record of the fabric. That may still hold what has fallen off in this run, and what a
-// stopped one was about to knit.
+// All that hangs there is in the record of the fabric, unless that says that there may be more. It may still hold what
+// has fallen off in this run, and what a stopped one was about to knit.
 static void fabric_As_Recorded() {
     const i32 right = PressOff.Bound_R, left = PressOff.Bound_L,
               second = PressOff.MultiArticle ? PressOff.Offset_MA.load() : 0;
@@ -77,7 +77,7 @@ static void fabric_As_Recorded() {
     if (second) record.put(right + second, left + second + PressOff.Wider_MA);
     const Needles now = needles_Now(), &held = needles_Held();
     const auto loops = now.Loop[0] | now.Loop[1];
-    if ((loops & ~record.Loop[0]).any() ||
+    if (((loops & ~record.Loop[0]).any() && !told(PressOn.Bounds_Assumed)) ||
         (!stopped && (record.Loop[0] & ~(held.Loop[0] | held.Loop[1] | loops)).any()))
         notice("loops on needles \"%s\", the machine believes \"%s\"", now.ranges().c_str(),
                record.ranges().c_str());

@@ -1,7 +1,7 @@
 // What the machine knows of the fabric on its needles, against the loops that hang there. From a number, the seed, a
 // machine is drawn and runs of all kinds, one after the other: finished, stopped, given up and begun again, refused.
 // Whatever happened:
-//   - each loop hangs where the next start looks for it
+//   - each loop hangs where the next start looks for it; that looks everywhere when it doesn't know
 //   - after runs that came to their end, nothing else is looked for
 //   - a guide that stands over the needles is known to stand there
 //
@@ -129,11 +129,11 @@ class Bed : public Machine {
         tell("hangs: " + needles + ", known: " + range(first, last));
         const i32 from = std::atoi(needles.c_str());
         const i32 to = from ? std::atoi(needles.c_str() + needles.rfind('.') + 1) : 0;
-        EXPECT_TRUE(!from || first == -1 || (first && first <= from && last >= to));
+        const bool sure = first != -1 && !PressOn.Bounds_Assumed;
+        EXPECT_TRUE(!from || !sure || (first && first <= from && last >= to));
         const bool same = first == from && last == to;
-        EXPECT_TRUE(same || !exact || stopped || first == -1);
+        EXPECT_TRUE(same || !exact || stopped || !sure);
         exact = same && (needles.find(' ') == needles.npos || PressOff.MultiArticle);
-        if (first == -1) Press_Off_Set_Bounds(to, from, 0);
 
         const Sim_Access access;
         for (const Guide& guide : guides_All()) {
@@ -156,11 +156,10 @@ TEST_F(Bed, one) {
     for (i32 i = 0; i < 8 && !HasFailure(); i++) {
         if (draw(2)) load_Another();
         set_Ranges();
-        u32 mode = MODES[draw(std::size(MODES))];
-        if (YG_All.With_Motor && draw(10) == 0) {
+        const u32 mode = MODES[draw(std::size(MODES))];
+        if (draw(10) == 0) {
             tell("nobody knows what hangs there");
             Press_Off_Set_Bounds(-1, -1, 0);
-            mode = RUN_AUTOSTART_7;
         }
         run(mode);
         compare();

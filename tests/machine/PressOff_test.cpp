@@ -51,7 +51,7 @@ TEST_F(PressOffRun, clears_the_bed_and_spares_what_comes_next) {
     } cases[] = {
         {1, 1, 616, "249..258, 359..368", 259, 358},
         {0, 1, 300, "1..300", 301, 358},
-        {0, 200, 400, "200..400", 0, 0},
+        {0, 200, 400, "200..400", -1, -1}, // nobody has looked beyond
         {0, 1, 616, "1..616", 0, 0},
     };
     for (const auto& c : cases) {

@@ -259,6 +259,30 @@ INSTANTIATE_TEST_SUITE_P(All, Changes,
                                          T_Change{"solenoid_guides", "rib", "jersey"},
                                          T_Change{"weaving_guides", "stripes", "woven"}));
 
+// Switched on with old fabric on the needles, it knows of what it knits itself. The next automatic start frees the
+// others, whatever was knitted before.
+TEST_F(StartSequences, frees_what_nobody_knows_of) {
+    may_Notice = KNITTED_OFF;
+    for (const bool knits : {false, true}) {
+        knit("jersey");
+        ASSERT_TRUE(wait(is_Idle, 600));
+        close_DEZ_File(0);
+        Press_Off_Set_Bounds(-1, -1, 0);
+        load("rib");
+        if (knits) {
+            knit_Loaded(1);
+            ASSERT_TRUE(wait(is_Idle, 600));
+            EXPECT_EQ(259, Press_Off_Read_Bound_R());
+            EXPECT_EQ("249..368", sim_Fabric());
+        }
+        run(RUN_AUTOSTART_7);
+        EXPECT_EQ("259..358", sim_Fabric());
+        EXPECT_EQ(259, Press_Off_Read_Bound_R());
+        EXPECT_EQ(0, PressOn.Bounds_Assumed);
+        close_DEZ_File(0);
+    }
+}
+
 // Two articles side by side: cast on, and what comes before and after them. 0 = nothing is left of a second one.
 class Articles : public StartSequences {
   protected:

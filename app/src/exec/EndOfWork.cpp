@@ -302,7 +302,6 @@ void manage_Work_End() {
     McState.Reversal = NoReversal;
     ErrState.Motors_Stand = 0;
     const bool failed = Work.RunBattery_Activated.exchange(0); // here: the supply may fail between two pieces
-    forget_Assumed_Bounds();
     note_CarStop();
     stop_IdleMode();
     CmdManage.CALC_CurrentIndex = 0;

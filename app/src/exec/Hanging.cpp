@@ -9,12 +9,12 @@
 
 static struct T_Old { // of before this program, and no pass has worked on it yet; 0 = none
     i32 First, Last;
-} Old[2]; // articles
+} Old[2], // articles
+    Unknown;
 
 static T_Fabric recorded() {
-    if (PressOn.Bounds_Assumed) return {};
     return {PressOff.Bound_R, PressOff.Bound_L, Press_Off_Read_Offset_MA(),
-            PressOff.MultiArticle ? PressOff.Wider_MA.load() : 0};
+            PressOff.MultiArticle ? PressOff.Wider_MA.load() : 0, PressOn.Bounds_Assumed};
 }
 
 static i32 last_Needle(const T_Fabric& fabric) { return fabric.Last + fabric.Offset + fabric.Wider; }
@@ -28,16 +28,15 @@ void begin_Fabric() {
     Old[0] = Old[1] = {};
     if (fabric.First > 0) Old[0] = {fabric.First, fabric.Last};
     if (fabric.Offset) Old[1] = {fabric.First + fabric.Offset, last_Needle(fabric)};
-    if (PressOn.Bounds_Assumed) Old[0] = {1, Mc.NbNeedles};
+    Unknown = {};
+    if (PressOn.Bounds_Assumed || fabric.First == -1) Unknown = {1, Mc.NbNeedles};
 }
 
-static void take_Up(i32 first, i32 last) {
-    for (T_Old& old : Old) {
-        if (first > last || first > old.Last || last < old.First) continue;
-        if (first <= old.First) old.First = last + 1;
-        if (last >= old.Last) old.Last = first - 1;
-        if (old.First > old.Last) old = {};
-    }
+static void take_Up(T_Old& old, i32 first, i32 last) {
+    if (first > last || first > old.Last || last < old.First) return;
+    if (first <= old.First) old.First = last + 1;
+    if (last >= old.Last) old.Last = first - 1;
+    if (old.First > old.Last) old = {};
 }
 
 static T_Fabric fabric_Of(const T_Course& pass) {
@@ -46,7 +45,10 @@ static T_Fabric fabric_Of(const T_Course& pass) {
             pass.Art2_Last - pass.Art2_First - (pass.Art1_Last - pass.Art1_First)};
 }
 
-void hang_Again(const T_Course& pass) { record(fabric_Of(pass)); }
+void hang_Again(const T_Course& pass) {
+    record(fabric_Of(pass));
+    PressOn.Bounds_Assumed = 1;
+}
 
 static bool brings_Yarn(const T_CmdStruct& pass) {
     return std::any_of(pass.S, pass.S + System.Nb, [](const T_CmdSystem& system) {
@@ -59,6 +61,8 @@ static void lose_Loops(const T_Fabric& before) {
     const i32 first = std::max<i32>(PressOff.Bound_R, before.First);
     const i32 last = std::min(Press_Off_Read_Last(), last_Needle(before));
     if (before.First == -1 || PressOff.Bound_R <= 0) return;
+    if (before.Assumed && (first != PressOff.Bound_R || last != Press_Off_Read_Last()))
+        Unknown = {PressOff.Bound_R, Press_Off_Read_Last()}; // the pass spares what may hang there
     if (before.First == 0 || first > last)
         record({0, 0});
     else if (first != PressOff.Bound_R || last != Press_Off_Read_Last())
@@ -68,9 +72,9 @@ static void lose_Loops(const T_Fabric& before) {
 void follow_Fabric(T_CmdStruct& pass) {
     pass.Fabric_Before = pass.Fabric_After = recorded();
     if (Work.Mode_Run == RUN_AUTOSTART_5 || McState.AutoStartEndPanel_Done) return; // guides go home
-    for (i32 s = 0; s < System.Nb; s++) take_Up(pass.S[s].Sel_First, pass.S[s].Sel_Last);
-    if (PressOn.Bounds_Assumed && Old[0].First) return;
-    PressOn.Bounds_Assumed = 0;
+    for (i32 s = 0; s < System.Nb; s++)
+        for (T_Old* old : {&Old[0], &Old[1], &Unknown})
+            take_Up(*old, pass.S[s].Sel_First, pass.S[s].Sel_Last);
 
     // Without a word begin a press-off, a run without a program, and programs that first move guides.
     const bool silent = pass.Needle_R == -1 && pass.Needle_L == -1;
@@ -79,10 +83,13 @@ void follow_Fabric(T_CmdStruct& pass) {
     for (const T_Old& old : Old)
         if (old.First && !silent) record({old.First, old.Last}, 1);
     if (!brings_Yarn(pass)) lose_Loops(pass.Fabric_Before);
+    PressOn.Bounds_Assumed = Unknown.First != 0;
+    if (PressOn.Bounds_Assumed && PressOff.Bound_R == 0) record({});
     pass.Fabric_After = recorded();
 }
 
 void settle_Fabric(const T_CmdStruct& pass, bool begun, bool stopped) {
     record(begun && !stopped ? pass.Fabric_After : pass.Fabric_Before);
     if (begun && stopped && pass.Fabric_Before.First != -1) record(pass.Fabric_After, 1);
+    PressOn.Bounds_Assumed = (begun && !stopped ? pass.Fabric_After : pass.Fabric_Before).Assumed;
 }

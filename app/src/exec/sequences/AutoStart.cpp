@@ -50,16 +50,8 @@ static i32 yarning_Passes(i32 first, i32 last, i32 sides, i32 rounding) {
 // ---- What must be known before
 
 static bool check_lastPanel_Bounds_Knowned() {
-    PressOn.Bounds_Assumed = 0;
-    if (Press_Off_Read_Bound_R() != -1 || Press_Off_Read_Bound_L() != -1) return true;
+    if (Press_Off_Read_Bound_R() != -1) return true;
     if (!is_Relay_Z_active() && !get_Msg_Confirmation(549, 462, ASK_CHOICE)) return refuse_AutoStart(433);
-    if (is_Sample_MultiArticle(Sample.Current)) {
-        i32 first, last, second, second_last;
-        calc_Bounds_MultiArticle_CurrentSample(&first, &last, &second, &second_last, Sample.Current);
-        Press_Off_Set_Bounds_MA(last, first, second - first, second_last - second - (last - first));
-    } else {
-        Press_Off_Set_Bounds(Mc.NbNeedles, 1, 0);
-    }
     PressOn.Bounds_Assumed = 1;
     return true;
 }

@@ -49,11 +49,6 @@ void Press_Off_Set_Bounds_MA(i32 left, i32 right, i32 offset, i32 wider) {
     Press_Off_Set_Bounds(left, right, 0, offset, wider);
 }
 
-void forget_Assumed_Bounds() {
-    if (PressOn.Bounds_Assumed) Press_Off_Set_Bounds(-1, -1, 0);
-    PressOn.Bounds_Assumed = 0;
-}
-
 i32 Press_Off_Read_Bound_R() { return PressOff.Bound_R; }
 i32 Press_Off_Read_Bound_L() { return PressOff.Bound_L; }
 i32 Press_Off_Read_Offset_MA() { return PressOff.MultiArticle ? PressOff.Offset_MA.load() : 0; }

@@ -9,7 +9,6 @@
 // merge: the larger range stays. offset: to the second article, 0 without; wider: that one than the first.
 void Press_Off_Set_Bounds(i32 left, i32 right, u8 merge, i32 offset = 0, i32 wider = 0);
 void Press_Off_Set_Bounds_MA(i32 left, i32 right, i32 offset, i32 wider = 0);
-void forget_Assumed_Bounds(); // what an automatic start has taken for granted and did not see through
 i32 Press_Off_Read_Bound_R(); // -1 not known, 0 the bed is empty
 i32 Press_Off_Read_Bound_L();
 i32 Press_Off_Read_Offset_MA(); // to the second article, 0 without

@@ -66,11 +66,16 @@ struct T_Ranges {
     i32 First, Last, Old_Right, Old_Left, New_First, New_Last; // First, Last: old and new together
 };
 static bool find_Ranges(T_Ranges* r) {
-    return calc_Bounds_Autostart(&r->First, &r->Last, &r->Old_Right, &r->Old_Left, &r->New_First,
-                                 &r->New_Last) == 0;
+    const i32 status =
+        calc_Bounds_Autostart(&r->First, &r->Last, &r->Old_Right, &r->Old_Left, &r->New_First, &r->New_Last);
+    if (status == -2) { // what may hang on the program's own needles
+        r->Old_Right = r->First;
+        r->Old_Left = r->Last;
+    }
+    return status != -1;
 }
 
-// Nobody knew what hangs there: all needles outside the range are freed first.
+// Nobody knows what hangs beside the range: those needles are freed first.
 static void free_Unknown_Needles(const T_Ranges& r) {
     if (PressOn.Bounds_Assumed) AutoStart_PressOff(1, Mc.NbNeedles, 1, r.First, r.Last, 0, 1);
 }
@@ -123,7 +128,7 @@ bool Autostart_Adapt_Normal_2_COMB(T_AutoStart* start) {
     if (Get_NeedleBed_Empty()) return true;
     T_Ranges r;
     if (!find_Ranges(&r)) return refuse_AutoStart(433);
-    if (!PressOn.Bounds_Assumed) {
+    if (Press_Off_Read_Bound_R() != -1) {
         const T_Places places = places_ToCome(*start);
         if (AutoStart_GF_2_Edge_and_Cover(r.Old_Right, r.Old_Left, r.Old_Right, r.Old_Left, &start->Parity,
                                           start->Positions, places.Left, places.Right, 1) < 0)
@@ -166,15 +171,15 @@ static void free_Unknown_Needles(T_PressOnParam param, const T_Articles& stays) 
 
 bool Autostart_Adapt_MA_2_Normal(T_AutoStart* start, u8 adapt, u8 no_press_off) {
     const T_Articles fabric = old_Articles(), coming = new_Articles();
-    // On an empty bed there is nothing to cover, but guides may stand where the new program begins.
-    const T_Articles old = Get_NeedleBed_Empty() ? T_Articles{coming.First, last_Needle(coming)} : fabric;
+    // Where nothing is known to hang there is nothing to cover, but guides may stand where the new program begins.
+    const T_Articles old = fabric.First <= 0 ? T_Articles{coming.First, last_Needle(coming)} : fabric;
     i16* const positions = start->Positions;
     i32* const parity = &start->Parity;
     if (last_Needle(old) > Mc.NbNeedles) return false;
     if (!is_Racking_Small()) return disp_racking_incompatible();
     T_PressOnParam param = PressOn;
     if (adapt) use_Adaptation_Guides(&param, Adapt.Param.Cycles_Interlock);
-    free_Unknown_Needles(param, coming);
+    if (!adapt) free_Unknown_Needles(param, coming);
     if (!no_press_off) {
         const i32 nb = param.YG_Nb;
         const i32 cleared = is_PressOff_Bounds_MultiArticle()
@@ -233,7 +238,7 @@ bool Autostart_Adapt_MA_2_MA(T_AutoStart* start, u8 adapt) {
     if (!check_YG_Right_MultiArticle(param)) return refuse_AutoStart(483);
     i16* const positions = start->Positions;
     const u8 swapped = fill_PressOn_YG_FromTrap_MA(param, positions, nullptr, 0) & 1;
-    free_Unknown_Needles(param, both);
+    if (!adapt) free_Unknown_Needles(param, both);
     if (AutoStart_GF_2_Edge_and_Cover_MultiArticle(both, old.First, old.Last, &start->Parity, swapped,
                                                    positions, param.YG_Nb, param.YG_Nb, 1, 0) < 0)
         return disp_not_enough_space();

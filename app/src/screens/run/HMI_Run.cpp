@@ -172,10 +172,12 @@ static bool clear_For_Yarning(u16 slot) {
 
 static bool clear_For_AutoStart(u32 mode, u16 slot) {
     i32 right = 0, left = 0, innerRight = 0, innerLeft = 0;
-    if (calc_YG_Bounds_Autostart(&right, &left, &innerRight, &innerLeft, slot)) {
-        if (mode != RUN_KNIT) return refuse(21);
+    const i32 status = calc_YG_Bounds_Autostart(&right, &left, &innerRight, &innerLeft, slot);
+    if (status && mode == RUN_KNIT) {
         right = 1; // the whole bed
         left = Mc.NbNeedles;
+    } else if (status == -1) {
+        return refuse(21);
     }
     return mv_YarnGuides_to_Bounds_AutoStart(static_cast<i16>(right), static_cast<i16>(left),
                                              is_SameType_Current_Last_PanelMA(slot)) == 0 ||

@@ -33,7 +33,7 @@ static bool is_Possible(u32 mode) {
     return false;
 }
 
-static u16 write_and_Start(u32 mode) {
+static u16 work_Run_Autostart_Start(u32 mode) {
     if (!is_Possible(mode) || find_Panel_To_Execute(static_cast<i32>(mode)) || prepare_Generated())
         return KEY_ROOT;
     clear_Menu();
@@ -47,12 +47,6 @@ static u16 write_and_Start(u32 mode) {
     u16 previous = slot;
     const u16 code = work_Run_Knit_Start(mode, &previous);
     if (code == KEY_ROOT) work_Run_End(mode);
-    return code;
-}
-
-static u16 work_Run_Autostart_Start(u32 mode) {
-    const u16 code = write_and_Start(mode);
-    if (code == KEY_ROOT) forget_Assumed_Bounds();
     return code;
 }
 
