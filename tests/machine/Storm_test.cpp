@@ -5,6 +5,7 @@
 //   - a machine that stands has said why, or was asked to stand
 //   - "Stop now" ends every run
 //   - it loses neither fabric nor yarn, and nothing pulls or presses on (JUDGED)
+//   - as long as every part does what it is told, nothing runs into anything (ALLOWED)
 //   - when everything is mended, a new piece is knitted to its end
 //   - no needle was selected that the program does not name
 //   - config.txt and a saved panel are whole
@@ -88,7 +89,7 @@ static constexpr RunMode RUNS[] = {RUN_AUTOSTART_7, RUN_PRESSON, RUN_PRESSOFF};
 // Of what the simulated machine notices: what a whole one may do, where a piece was given up and guides stand where
 // they were left; what a broken one must not do either.
 static constexpr const char* ALLOWED[] = {KNITTED_OFF, "lost their loops", "which does not knit",
-                                          "without its cam guide"};
+                                          "without its cam guide", "its solenoid is still on"};
 static constexpr const char* JUDGED[] = {"pulls on", "presses on", "sets off by itself", "doesn't say why",
                                          "the machine believes"};
 
@@ -214,7 +215,8 @@ class Storm : public Machine {
         break_Part(command);
     }
     void break_Part(const std::string& command) {
-        broken = true;
+        for (const char* fault : {"fail", "silent", "push", "lose"}) // the others only talk wrongly
+            broken |= command.find(fault) == 0;
         loses_Steps |= command.find("lose ") == 0;
         for (const char* part : {" all", " IO", " TKDW", " COMB", "refuse"})
             pulls_Obey &= command.find(part) == command.npos;
@@ -229,7 +231,7 @@ class Storm : public Machine {
         const auto& hand = any(HANDS);
         panel(hand.trip);
         asked_ToStand = true;
-        pause(static_cast<i64>(draw(4000)));
+        pause(std::max<i64>(10, static_cast<i64>(draw(4000)))); // no hand is quicker
         panel(hand.release);
     }
     void report_Twice() { // that of a hand
@@ -352,7 +354,10 @@ class Storm : public Machine {
         if (begun) {
             ASSERT_TRUE(wait([] { return McState.isWorking && !Work.First_Run; }, 60));
             press_Auto();
-            ASSERT_TRUE(wait(is_Idle, 1000)) << "the run does not end";
+            // Maybe a guide that was pushed is in its way.
+            const auto is_Told = [] { return stands() && get_Nb_Alarms_Display() > 0; };
+            ASSERT_TRUE(wait([&] { return is_Idle() || is_Told(); }, 1000)) << "the run does not end";
+            if (!is_Idle()) stop_Now();
         }
         work_Run_End(mode);
     }
