@@ -173,10 +173,10 @@ TEST_F(StartSequences, refused) {
          [] { Racking.Pos = INT32_MIN; }},
         {"Alarm (47) : Yarn guide phasing failed" + told, RUN_AUTOSTART_7,
          [] { YG_All.Mot_Init_Flags[0] = 0; }},
-        {"Press-on not possible with this program" + told, RUN_YARNING,
+        {"Press-on not possible with this program or machine" + told, RUN_YARNING,
          [] { Press_Off_Set_Bounds_MA(160, 101, 200); }},
-        {"Press-on not possible with this program" + told, RUN_YARNING, [] { PressOn.YG_Nb = 0; }},
-        {"Press-on not possible with this program" + told, RUN_AUTOSTART_5, [] { System.Nb = 1; }},
+        {"Press-on not possible with this program or machine" + told, RUN_YARNING, [] { PressOn.YG_Nb = 0; }},
+        {"Press-on not possible with this program or machine" + told, RUN_AUTOSTART_5, [] { System.Nb = 1; }},
         {"The program could not be saved" + told, RUN_AUTOSTART_5,
          [] {
              DEZ.Modified = 1;
