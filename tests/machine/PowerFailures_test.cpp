@@ -37,7 +37,7 @@ static const struct {
              {"three_systems", "transfer"},
              {"", "waistcoat.bmo"},
              {"", "pullover.bmo"},
-             {"solenoid_guides", "waistcoat.bmo"},
+             {"three_systems", "waistcoat.bmo"},
              {"weaving_guides", "blanket.bmo"},
              {"older_weaving", "blanket.bmo"},
              {"three_systems", "cardigan.bmo"}};
