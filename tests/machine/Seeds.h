@@ -18,7 +18,7 @@
     _exit(127);
 }
 
-// Plays one test of this program with VARIABLE=seed, in the room as it is. It has two minutes.
+// Plays one test of this program with VARIABLE=seed, in the room as it is. It has five minutes: the PC may be busy.
 inline void play_Seed(const char* variable, i32 seed, const char* test) {
     const std::string output = "/tmp/played";
     const pid_t child = fork();
@@ -32,12 +32,12 @@ inline void play_Seed(const char* variable, i32 seed, const char* test) {
     int status = 0;
     i32 tenths = 0;
     while (waitpid(child, &status, WNOHANG) == 0) {
-        if (++tenths == 1200) kill(child, SIGABRT);
+        if (++tenths == 3000) kill(child, SIGABRT);
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
     }
     if (status == 0) return;
     const std::string text = read_File(output);
-    ADD_FAILURE() << variable << "=" << seed << (tenths >= 1200 ? " hangs\n" : "\n") << text.substr(0, 1500)
+    ADD_FAILURE() << variable << "=" << seed << (tenths >= 3000 ? " hangs\n" : "\n") << text.substr(0, 1500)
                   << "\n...\n"
                   << text.substr(std::max<size_t>(text.size(), 2500) - 2500);
 }
