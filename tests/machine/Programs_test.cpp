@@ -11,6 +11,7 @@ static std::vector<const char*> machines() {
     std::vector<const char*> names = {"",
                                       "one_system",
                                       "solenoid_guides",
+                                      "solenoid_comb",
                                       "three_systems",
                                       "popup_guides",
                                       "weaving_guides",
