@@ -145,12 +145,16 @@ TEST_P(Interrupted, after_a_supply_failure) {
     }
     YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0;
     start(RUN_KNIT);
+    pause(1000);
+    for (i32 i = 1; i <= YG_All.Nb; i++) // the power may go once more
+        EXPECT_NEAR(Work.Saved_YG_End[i].Pos_Stop, place(i), 2) << YG[i].Name;
     press_Auto();
     EXPECT_TRUE(watch(is_Idle, 600));
 }
 INSTANTIATE_TEST_SUITE_P(All, Interrupted,
                          testing::Values(T_SampleRun{"", "jersey"}, T_SampleRun{"", "intarsia"},
                                          T_SampleRun{"weaving_guides", "woven"},
+                                         T_SampleRun{"older_weaving", "stripes"},
                                          T_SampleRun{"popup_guides", "popup"}));
 
 // After a power cut nobody knows where they stand: a guide at the fabric goes home beside its cam guide.

@@ -209,7 +209,8 @@ static bool init_Devices(u32 mode, u16 previousSlot) {
     if (status) return false;
 
     show_init(&line, 496);
-    if (YG_All.With_Motor) status = save_restore_pos_YG_Mot_All_Static(1);
+    // A saved panel has them where its next pass wants them.
+    if (YG_All.With_Motor && !get_SavedPanel_State()) status = save_restore_pos_YG_Mot_All_Static(1);
     end_init();
     if (status || init_YarnGuides_All(0)) return refuse(21);
     return !YG_All.With_Motor || clear_Bed(mode, previousSlot);
