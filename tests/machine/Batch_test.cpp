@@ -279,6 +279,23 @@ TEST_F(SupplyFaultInTheWay, EndsInOrderWhenTheBatteryWarns) {
     EXPECT_TRUE(wait([] { return !McState.Run; }, 10));
 }
 
+// The first pass of that way waits for him, too.
+TEST_F(Machine, BatchStandsAfterAnEmergencyStopBetweenPanels) {
+    may_Notice = KNITTED_OFF;
+    load_Batch("waistcoat");
+    knit_Loaded(1);
+    ASSERT_TRUE(wait([] { return Package.Synth_Panel != 0; }, 2000));
+    sim_Panel("press STOP");
+    pause(200);
+    sim_Panel("release STOP");
+    pause(4000);
+    EXPECT_TRUE(stands());
+    reset_AlarmConfirmation();
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 2000));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
 // The operator takes the last panel out of the cycle while it is knitted, and the power goes: the cycle is done.
 TEST_F(Machine, BatchCountsACycleWhoseLastPanelIsTakenOut) {
     load_Batch("waistcoat");

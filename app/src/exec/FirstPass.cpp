@@ -89,10 +89,10 @@ static i32 move_Comb(u8 restored) {
 }
 
 // False while the parked carriage is being stopped: the answer belongs to the buffer of before, and would get
-// lost.
+// lost. And while motors wait for the operator: this pass would move some.
 static bool make_Current(i32 buffer) {
     CmdLock lock;
-    if (McState.CarMvt == CAR_MVT_STOPPING) return false;
+    if (McState.CarMvt == CAR_MVT_STOPPING || ErrState.Motors_Stand) return false;
     CmdManage.READ_NextIndex = -2;
     CmdManage.READ_BuildIndex = buffer;
     CmdManage.READ_CurrentIndex = buffer;
@@ -125,6 +125,6 @@ i32 send_First_Pass(u8 restored) {
         go_On(buffer, chain);
     chain_Comb_Down(buffer, chain);
     send_pCmd(buffer, chain.pFirst);
-    if (pass.pCmdAccel) send_BeforeAccel(buffer);
+    if (pass.pCmdAccel || McState.CarMode == CAR_MODE_STOP) send_BeforeAccel(buffer);
     return 0;
 }
