@@ -4,6 +4,7 @@
 // POWER=1234 plays one seed, POWER=301-1000 many. Each start of the machine is a process of its own, in the same room.
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageRepos.h"
+#include "devices/fabric/LoadUp.h"
 #include "machine/Machine_Fixture.h"
 #include "machine/Seeds.h"
 #include "screens/InterfacesInternal.h"
@@ -63,6 +64,7 @@ class Power : public Machine {
         set_RunBattery_With(1);
         McState.Battery_With = 1;
         sim_Panel("operator on");
+        init_LoadUp_All(); // it may have been down when the power went
         for (i32 i = 0; i < 2 && !sim_Input(CAR_INIT); ++i) ctrl_Car_Reposition();
         sim_Panel("operator off");
         if (!get_SavedPanel_State()) init_YarnGuides_All(3);
