@@ -188,7 +188,11 @@ TEST_F(Power, leg) {
         ASSERT_TRUE(look(is_Idle, 2000));
         note_Rows();
     }
-    end_As(Work.Pieces_Done ? "done" : get_SavedPanel_State() ? "saved" : "lost");
+    // Between two panels nothing has to be saved: the rows tell whether any is lost.
+    end_As(Work.Pieces_Done         ? "done"
+           : get_SavedPanel_State() ? "saved"
+           : Package.Batch          ? "cut"
+                                    : "lost");
     if (how == "failure") {
         EXPECT_TRUE(wait([] { return !McState.Run; }, 70)) << "it stays on without supply";
     }
