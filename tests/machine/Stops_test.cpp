@@ -203,6 +203,28 @@ TEST_F(Stops, with_a_carriage_that_MAN_moves) {
     sim_Panel("release MAN");
 }
 
+// The power returns while a stopped run still comes to its end: MAN sets nothing off any more.
+TEST_F(Stops, with_MAN_after_the_power_has_returned) {
+    for (const i32 moment : {0, 300, 600, 900}) {
+        sim_Panel("input RACK_SEC 1");
+        ASSERT_TRUE(wait(stands, 10));
+        ctrl_Run_Stop();
+        pause(moment);
+        sim_Panel("input RACK_SEC free");
+        pause(100);
+        sim_Panel("press MAN");
+        ASSERT_TRUE(wait([] { return sim_Carriage_Speed() != 0 || is_Idle(); }, 60));
+        EXPECT_EQ(0, sim_Carriage_Speed()) << moment;
+        ASSERT_TRUE(wait(is_Idle, 60));
+        sim_Panel("release MAN");
+        pause(500);
+        start(RUN_KNIT);
+        press_Auto();
+        ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
+    }
+    give_Up();
+}
+
 // A fault of the program ends the work, wherever the carriage is, when the operator has seen it.
 class Aborts : public Stops {
   protected:

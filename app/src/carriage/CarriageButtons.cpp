@@ -98,6 +98,7 @@ static i32 go_On_Restored(T_CmdEntry*) {
 void go_On_Manual(bool ask_Guides) {
     if (!Buttons.Man || McState.CarMode != CAR_MODE_STOP || ErrState.Displayed || ErrState.Displayed_Esc ||
         McState.Break_Reached || !ErrState.Power_On || carriage_Turns() ||
+        Work.Stop & STOP_NOW || // the run comes to its end, and nobody would stop the carriage
         (ask_Guides && !are_Guides_Ready()) || restore_LoadUp(go_On_Restored))
         return;
     send_Now([](i32 Build, T_Chain& chain) {
