@@ -336,6 +336,7 @@ class Storm : public Machine {
         ctrl_Run_Stop();
         const auto ends = [] {
             if (ErrState.Displayed) reset_AlarmConfirmation(); // seen
+            if (McState.Stop_Asked && stands()) ctrl_Run_Stop();
             return is_Idle();
         };
         ASSERT_TRUE(wait(ends, 120)) << "the run does not end";

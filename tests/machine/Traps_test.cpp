@@ -98,7 +98,8 @@ TEST_P(CutOff, goes_on_where_it_was) {
 }
 INSTANTIATE_TEST_SUITE_P(All, CutOff, testing::Values(T_TrapRun{"three_systems"}, T_TrapRun{"popup_guides"}));
 
-// The run is stopped while guides are on their way into traps that the carriage works: they go in first.
+// The run is stopped while guides are on their way into traps that the carriage works: they go in first, also when
+// AUTO stops the carriage meanwhile and the operator sends it on.
 using StoppedTraps = Traps;
 TEST_P(StoppedTraps, take_the_guides_in) {
     load("stripes");
@@ -113,6 +114,10 @@ TEST_P(StoppedTraps, take_the_guides_in) {
         ASSERT_TRUE(wait(is_Way, 600));
         if (is_Idle()) break;
         ctrl_Run_Stop();
+        if (nth % 2) {
+            stop_Row();
+            press_Auto();
+        }
         ASSERT_TRUE(wait(is_Idle, 60));
         for (const Guide& guide : guides_All()) {
             const double x = guide_X(guide);

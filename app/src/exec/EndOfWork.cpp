@@ -128,8 +128,14 @@ i32 ctrl_Run_Stop() {
     return 0;
 }
 
+// Something else has stopped the carriage before it could park: the operator has yet to see what, or to send guides on
+// into their traps. Another stop gives them up.
+static bool is_Stop_Held() {
+    return McState.CarMode == CAR_MODE_STOP && (ErrState.Displayed || read_ToTrap_Step());
+}
+
 void follow_Stop() {
-    if (McState.Stop_Asked || RunBattery_StopPass_Requested()) ctrl_Run_Stop();
+    if ((McState.Stop_Asked && !is_Stop_Held()) || RunBattery_StopPass_Requested()) ctrl_Run_Stop();
 }
 
 // ---- After the last pass

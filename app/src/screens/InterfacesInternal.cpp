@@ -193,7 +193,8 @@ static i32 get_Notice() {
     if (Screen.Comment.Pending) return 0;
     if (Screen.Alarm.Pending && (ErrState.Displayed || ErrState.Displayed_Esc)) return 741;
     if (!is_Machine_Running()) return 0;
-    return McState.Stop_Asked || Work.Stop & STOP_NOW ? 751 : carriage_Awaits();
+    const i32 awaited = carriage_Awaits();
+    return Work.Stop & STOP_NOW || (McState.Stop_Asked && !awaited) ? 751 : awaited;
 }
 
 void manage_Poll() {
