@@ -71,6 +71,24 @@ TEST(Dialogs, NothingFromBeforeAnswers) {
     EXPECT_TRUE(Stop_Touched);
 }
 
+// Who still taps the red key as it turns green does not start; a menu opens at once.
+TEST(Dialogs, StartKeyThatWasRed) {
+    Operator op;
+    Create_Main_Menu_icons();
+    set_button_StartStop(0);
+    const auto place = [](const T_Button& b) {
+        return std::pair{std::to_string(b.X + b.Width / 2), std::to_string(b.Y + b.Height / 2)};
+    };
+    const auto [startX, startY] = place(isub[START_STOP]);
+    const auto [menuX, menuY] = place(imenu[1]);
+    run_Program({"xdotool", "mousemove", startX, startY, "click", "1", "mousemove", menuX, menuY, "click", "1"});
+    sleep_ms(300); // they are on their way to us
+    set_button_StartStop(1);
+    EXPECT_EQ(op.play(), std::vector<u16>{KEY_ICON_MAIN + 1});
+    sleep_ms(400);
+    EXPECT_EQ(op.touch(isub[START_STOP]).play(), std::vector<u16>{KEY_ICON_START});
+}
+
 TEST(Dialogs, Lists) {
     Operator op;
     const char* modes[] = {"Direction", "To the left", "To the right", "Both", nullptr};

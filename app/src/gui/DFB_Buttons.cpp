@@ -1,4 +1,5 @@
 #include "gui/DFB_Buttons.h"
+#include "Clock.h"
 #include "Log.h"
 #include "gui/Draw.h"
 #include "gui/utf8.h"
@@ -312,11 +313,10 @@ constexpr u16 START_PICTURE = 606, STOP_PICTURE = 688;
 void set_button_StartStop(u8 start) {
     const u16 picture = start == 1 ? START_PICTURE : STOP_PICTURE;
     if (isub[START_STOP].Img_X == picture) return;
-    drop_Input(); // who has touched it before meant what it showed then
-    if (start == 1) {
-        Stop_Touched = 0;
-        await_Reader(); // who still taps it to stop does not start
-    }
+    const bool held = mousepos.Pressed && is_Touched(&isub[START_STOP]);
+    if (start != 1 || held) drop_Input(); // who has touched it before meant what it showed then
+    if (start == 1) Stop_Touched = 0;
+    Green_Until = start == 1 ? clock_ms() + FINGERS_REST : 0; // who still taps it to stop does not start
     DisplayLock lock(mutex_Display);
     dfb_button_set_imgpack(&isub[START_STOP], picture, 15, Theme.SubIcons.Img.W, Theme.SubIcons.Img.H);
 }

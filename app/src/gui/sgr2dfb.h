@@ -63,10 +63,13 @@ u16 pop_Key_Fifo();          // 65535 when it is empty
 
 u16 read_Touch(); // into `mousepos`: the next press or release that waits. 65535 when none does
 bool drop_Input(); // throws away what waits; true when a touch did. What that means: drain_Keys (gui/Keycode.h)
+constexpr i32 FINGERS_REST = 300; // ms: who pauses shorter goes on tapping
+
 // Until this time (clock_ms) a dialog has just appeared, or what it had covered. Nobody has read it yet, so touches
 // are for what was there before: they are thrown away, and each puts the time off, until the fingers have rested.
 inline i64 Unread_Until = 0;
 void await_Reader();
+inline i64 Green_Until = 0; // the same for the start key alone, which was red before
 
 i32 init_Keyboard_DFB(); // 0; the input devices come with the screen
 i32 close_Keyboard_DFB();

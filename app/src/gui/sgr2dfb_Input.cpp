@@ -25,7 +25,6 @@ bool next_Event(IDirectFBEventBuffer* buffer, bool keys, DFBInputEvent* event) {
     return false;
 }
 
-constexpr i32 REST = 300; // ms: fingers that pause shorter go on tapping
 static bool Goes_On;      // the last press: where the one before was, and at once
 static bool Held;         // the finger lay on the panel when all was thrown away: lifting it is no touch
 
@@ -47,7 +46,7 @@ static void note_Rhythm(i64 time, i32 x, i32 y) {
     static i32 last_X, last_Y;
     if (mousepos.Pressed)
         Goes_On = std::abs(x - last_X) < 40 && std::abs(y - last_Y) < 40 && time >= last_Time &&
-                  time < last_Time + REST;
+                  time < last_Time + FINGERS_REST;
     last_Time = time;
     last_X = x;
     last_Y = y;
@@ -85,7 +84,7 @@ bool drop_Input() {
     return any;
 }
 
-void await_Reader() { Unread_Until = clock_ms() + REST; }
+void await_Reader() { Unread_Until = clock_ms() + FINGERS_REST; }
 
 // ---- Keys and places
 

@@ -85,6 +85,10 @@ u16 get_Keycode_DFB(u8 no_buttons) {
         if (taken) key = KEY_NONE;
     }
     if (key == KEY_NONE) key = pop_Key_Fifo();
+    if (key == KEY_ICON_START && clock_ms() < Green_Until) {
+        Green_Until = clock_ms() + FINGERS_REST;
+        key = KEY_NONE;
+    }
     manage_stop(&key);
     return key;
 }
