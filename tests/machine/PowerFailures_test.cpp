@@ -8,6 +8,7 @@
 #include "machine/Machine_Fixture.h"
 #include "machine/Seeds.h"
 #include "screens/InterfacesInternal.h"
+#include <cstring>
 #include <map>
 #include <random>
 #include <set>
@@ -189,10 +190,7 @@ TEST_F(Power, leg) {
         note_Rows();
     }
     // Between two panels nothing has to be saved: the rows tell whether any is lost.
-    end_As(Work.Pieces_Done         ? "done"
-           : get_SavedPanel_State() ? "saved"
-           : Package.Batch          ? "cut"
-                                    : "lost");
+    end_As(Work.Pieces_Done ? "done" : get_SavedPanel_State() ? "saved" : Package.Batch ? "cut" : "lost");
     if (how == "failure") {
         EXPECT_TRUE(wait([] { return !McState.Run; }, 70)) << "it stays on without supply";
     }
@@ -234,7 +232,11 @@ static void play_Power(i32 seed) {
         saved = end == "saved";
         if (!saved && end != "cut") break;
     }
-    if (end == "done" && std::system(("diff -U2 " + known + " /rows > /difference").c_str()) == 0) return;
+    // Who gives up a panel of a batch keeps those before it.
+    const bool later_Panels = std::strstr(work.program, ".bmo") && legs.find("anew") != legs.npos;
+    const std::string due = later_Panels ? "tail -n $(cat /rows | wc -l) " : "cat ";
+    if (end == "done" && std::system((due + known + " | diff -U2 - /rows > /difference").c_str()) == 0)
+        return;
     ADD_FAILURE() << "POWER=" << seed << ' ' << work.machine << ' ' << work.program << legs << ": " << end
                   << '\n'
                   << read_File("/difference").substr(0, 1500);

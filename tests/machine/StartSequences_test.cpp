@@ -281,6 +281,11 @@ TEST_F(StartSequences, frees_what_nobody_knows_of) {
         EXPECT_EQ(0, PressOn.Bounds_Assumed);
         close_DEZ_File(0);
     }
+    Press_Off_Set_Bounds(-1, -1, 0);
+    load_Batch("pullover");
+    knit_Loaded(1);
+    ASSERT_TRUE(wait(is_Idle, 2000));
+    EXPECT_EQ(1, PressOn.Bounds_Assumed); // the way from panel to panel frees none
 }
 
 // Two articles side by side: cast on, and what comes before and after them. 0 = nothing is left of a second one.
