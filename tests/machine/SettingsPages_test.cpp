@@ -258,6 +258,24 @@ TEST_F(Machine, PagesDoNotDisturbTheRun) {
     EXPECT_TRUE(wait(is_Idle, 600));
 }
 
+// The carriage stands, and the piece still needs its guides.
+TEST_F(Machine, AStoppedPieceKeepsItsGuides) {
+    knit("jersey");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 7; }, 60));
+    stop_Row();
+    ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_STOP; }, 10));
+    open_Pages();
+    for (const size_t line : {0, 5, 1}) {
+        Screen.Comment.Text[0] = 0;
+        edit(run<ctrl_Const_YarnGuides_General>, line);
+        EXPECT_EQ(line == 1 ? "" : comment_Text(174), Screen.Comment.Text) << line;
+    }
+    EXPECT_EQ(1, YG_All.Enable);
+    get_Keycode = poll_Operator;
+    press_Auto();
+    EXPECT_TRUE(wait(is_Idle, 600));
+}
+
 // Switched off, the rows of a stop are kept; a speed beyond the motor's is not taken.
 TEST_F(Machine, PagesWithRulesOfTheirOwn) {
     open_Pages();

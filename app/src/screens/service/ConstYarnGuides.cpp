@@ -8,6 +8,7 @@
 #include "records/Machine.h"
 #include "records/Package.h"
 #include "records/Screen.h"
+#include "records/Work.h"
 #include "screens/service/Service.h"
 #include <algorithm>
 
@@ -55,11 +56,11 @@ u16 ctrl_Const_YarnGuides_General() {
     Disabled_YG_Name_List(disabled, sizeof disabled);
     add_etc_at_string(disabled, 50, sizeof disabled);
     return page.run({
-        line_YesNo(182, YG_All.Enable),
+        line_YesNo(182, YG_All.Enable).locked(is_Machine_Running), // the fabric would fall off the needles
         line_Value(184, YG_All.Selvedge_First, foot, 20),
         line_Value(185, YG_All.Selvedge_Next, 1, 20),
         line_Value(284, YG_All.Lengthening, 1, longest).param(longest).asked(464),
         line_Text(389, off).shown(YG_All.With_Motor).edit(switch_Off),
-        line_Text(552, disabled).shown(YG_All.With_Motor).edit(take_OutOfService),
+        line_Text(552, disabled).shown(YG_All.With_Motor).edit(take_OutOfService).locked(is_Machine_Running),
     });
 }
