@@ -62,7 +62,10 @@ static std::vector<T_Changed> all_Changes() {
     for (const auto& [machine, program] :
          {std::pair("", "stripes"), std::pair("", "comb"), std::pair("one_system", "comb"),
           std::pair("solenoid_guides", "stripes"), std::pair("three_systems", "stripes"),
-          std::pair("weaving_guides", "woven"), std::pair("popup_guides", "popup")})
+          std::pair("weaving_guides", "woven"), std::pair("popup_guides", "popup"),
+          std::pair("solenoid_comb", "comb"), std::pair("four_cams", "stripes"),
+          std::pair("ten_cams", "stripes"), std::pair("trap_selectors", "stripes"),
+          std::pair("weaving_units", "woven"), std::pair("older_weaving", "woven")})
         for (const auto& page : PAGES)
             for (size_t line = 0; line < 24; line++) list.push_back({machine, program, page.Name, line});
     return list;
@@ -71,6 +74,7 @@ static std::vector<T_Changed> all_Changes() {
 struct ChangedSettings : OnMachine<T_Changed> {
     static inline std::optional<i32> old_Value; // to go back to
     static inline bool to_Max;
+    static inline i32 polls;
     static i32 answer(i32* value, i32 other) {
         const i32 before = *value;
         *value = old_Value.value_or(other);
@@ -87,7 +91,8 @@ struct ChangedSettings : OnMachine<T_Changed> {
         };
     }
     static void change(u16 (*page)()) {
-        get_Keycode = press;
+        polls = 0;
+        get_Keycode = [] { return ++polls < 100 ? press() : u16{KEY_OK}; }; // OK to what a line asks
         Screen.GoRoot = 0; // the end of a run leads there
         Screen.Conf_Unlocked = 1;
         const size_t line = GetParam().Line;
@@ -113,7 +118,8 @@ TEST_P(ChangedSettings, KnitOn) {
     const auto& page = *std::find_if(std::begin(PAGES), std::end(PAGES),
                                      [](const auto& p) { return strcmp(p.Name, GetParam().Page) == 0; });
     open();
-    if (look(page.Page).size() <= GetParam().Line) GTEST_SKIP();
+    const std::vector<std::string> lines = look(page.Page);
+    if (lines.size() <= GetParam().Line || lines[GetParam().Line].empty()) GTEST_SKIP();
     get_Keycode = poll_Operator;
     may_Notice = ":"; // what is measured wrongly is knitted wrongly
     load(GetParam().Program);
@@ -122,6 +128,7 @@ TEST_P(ChangedSettings, KnitOn) {
         knit_Loaded(1);
         ASSERT_TRUE(wait([] { return Work.Nb_Pass > 7; }, 600));
         stop_Row();
+        ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_STOP; }, 10));
         change(page.Page);
         press_Auto();
         knit_On(page.Page);
