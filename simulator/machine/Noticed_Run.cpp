@@ -34,9 +34,8 @@ static bool pulls_Standing() {
            (output_Level(TKDW_UP_MOT) != 0 || output_Level(TKDW_LOW_MOT) > holds);
 }
 
-// Who stands before it reads an alarm, a question, a comment, or that MAN and AUTO are waited for.
-// The comb has 20 s of its own, the way to the sensor half a minute.
-static bool stands_Untold() {
+// No alarm, no question, no comment, and nobody waits for MAN and AUTO.
+static bool stands_Silent() {
     if (!is_Machine_Running() || Work.First_Run || carriage_Speed() != 0) return false;
     const T_ComponentHandler served = ManAuto_Handler;
     const bool awaits_Hands = McState.CarMode == CAR_MODE_STOP && Component[MAN_BUTTON].Callback == served &&
@@ -46,6 +45,9 @@ static bool stands_Untold() {
     return !awaits_Hands && !alarm && !ErrState.Displayed && !ErrState.Displayed_Esc &&
            !Screen.Alarm.Pending && !Screen.Comment.Pending && told(Stop_Allowed);
 }
+
+// A run that was told to stop shows "The machine stops", and does so: the way to the sensor has half a minute.
+static bool stands_Untold() { return stands_Silent() && !McState.Stop_Asked && !(Work.Stop & STOP_NOW); }
 
 static constexpr struct {
     bool (*is_So)();

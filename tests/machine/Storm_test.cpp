@@ -88,10 +88,15 @@ static constexpr RunMode RUNS[] = {RUN_AUTOSTART_7, RUN_PRESSON, RUN_PRESSOFF};
 
 // Of what the simulated machine notices: what a whole one may do, where a piece was given up and guides stand where
 // they were left; what a broken one must not do either.
-static constexpr const char* ALLOWED[] = {KNITTED_OFF, "lost their loops", "which does not knit",
-                                          "without its cam guide", "its solenoid is still on"};
-static constexpr const char* JUDGED[] = {"pulls on", "presses on", "sets off by itself", "doesn't say why",
-                                         "the machine believes"};
+static constexpr const char* ALLOWED[] = {
+    KNITTED_OFF,
+    "lost their loops",
+    "which does not knit",
+    "without its cam guide",
+    "its solenoid is still on",
+    "_SEL is driven against its stop"}; // a trap unit's homing turns back there
+static constexpr const char* JUDGED[] = {"pulls on",        "presses on",      "sets off by itself",
+                                         "doesn't say why", "comes to no end", "the machine believes"};
 
 static constexpr const char* SAVED_PANEL = "/home/user/save/log/savepanel.txt";
 static constexpr i32 ORDER = 2; // pieces
