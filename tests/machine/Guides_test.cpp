@@ -157,6 +157,31 @@ INSTANTIATE_TEST_SUITE_P(All, Interrupted,
                                          T_SampleRun{"older_weaving", "stripes"},
                                          T_SampleRun{"popup_guides", "popup"}));
 
+// Without motors only the saved panel tells where they were left: who gives it up is asked to move them.
+using Left = Samples;
+TEST_P(Left, where_the_saved_panel_has_them) {
+    ALIM_FAULT_Ctrl = 1;
+    set_RunBattery_With(1);
+    knit(GetParam().Program);
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 10; }, 100));
+    sim_Panel("supply fault");
+    ASSERT_TRUE(wait(is_Idle, 60));
+    i32 left = 0;
+    std::vector<i32> places;
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        left += is_At_Stop(YG[i]);
+        places.push_back(is_At_Stop(YG[i]) ? YG[i].Pos_EndOfWork.load() : 0);
+        YG[i].State = YG_UNKNOWN; // as after the next start
+        YG[i].Pos_EndOfWork = 0;
+    }
+    EXPECT_LT(0, left);
+    init_Variables_BatteryRun();
+    for (i32 i = 1; i <= YG_All.Nb; i++)
+        EXPECT_EQ(places[static_cast<size_t>(i - 1)], is_At_Stop(YG[i]) ? YG[i].Pos_EndOfWork.load() : 0)
+            << YG[i].Name;
+}
+INSTANTIATE_TEST_SUITE_P(All, Left, testing::Values(T_SampleRun{"solenoid_guides", "stripes"}));
+
 // After a power cut nobody knows where they stand: a guide at the fabric goes home beside its cam guide.
 class Carried : public Samples {
   protected:
