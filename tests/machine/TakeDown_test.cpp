@@ -121,6 +121,23 @@ class LowerTakeDown : public TakeDown {
     }
 };
 
+// Directive 29 in the first pass: stopped before the carriage sets off, nothing of it reaches into the next run.
+TEST_F(LowerTakeDown, has_drawn_tight_when_the_run_ends) {
+    ASSERT_EQ(0, init_YarnGuides_All(3)); // they are in their traps
+    load("jersey");
+    start_Menu(RUN_PRESSON);
+    const auto draws = [] {
+        return std::any_of(CmdStruct, CmdStruct + 3, [](const T_CmdStruct& pass) {
+            return std::any_of(DelayedAction.Table, DelayedAction.Table + NB_DELAYED_ACTIONS,
+                               [&](const auto& slot) { return slot.pPending == &pass.D29_idxDelayedAction; });
+        });
+    };
+    ASSERT_TRUE(wait(draws, 60));
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait(is_Idle, 60));
+    EXPECT_FALSE(draws());
+}
+
 TEST_F(LowerTakeDown, pulls_with_the_torque_of_the_pass) {
     knit("jersey");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));

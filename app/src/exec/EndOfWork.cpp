@@ -313,6 +313,7 @@ void manage_Work_End() {
     CmdManage.CALC_CurrentIndex = 0;
 
     cancel_Tir();
+    cancel_DelayedAction_D29();
     forget_Comb_Mvt();
     send_DisabledError_All(Broadcast[CAN_A].Mask);
     if (ALIM_WARN_Ctrl &&

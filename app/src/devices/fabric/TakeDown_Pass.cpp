@@ -32,8 +32,8 @@ static i32 set_DelayedAction_D29(T_CmdEntry*) {
 }
 
 void cancel_DelayedAction_D29() {
-    const i32 running = CmdManage.READ_CurrentIndex;
-    if (running >= 0 && cancel_Delay(CmdStruct[running].D29_idxDelayedAction)) release_Carriage();
+    for (T_CmdStruct& pass : CmdStruct)
+        if (cancel_Delay(pass.D29_idxDelayedAction) && CmdManage.READ_CurrentIndex >= 0) release_Carriage();
 }
 
 static T_CmdEntry* cmd_D29(i32 build, const T_CmdStruct& pass) {
