@@ -123,6 +123,17 @@ TEST_F(Knitting, a_pass_that_cannot_be_carried_out) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
+// A run that is stopped before it sets off has moved none.
+TEST_F(SolenoidGuides, stand_where_the_last_run_left_them) {
+    knit("transfer");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    ASSERT_EQ(YG_STOP_R, YG[3].State);
+    start(RUN_KNIT);
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait(is_Idle, 60));
+    EXPECT_EQ(YG_STOP_R, YG[3].State);
+}
+
 // Behind the last pass of a program with comb the fabric is pressed off.
 TEST_F(Knitting, a_program_with_comb) {
     knit("comb");

@@ -212,6 +212,12 @@ static void recall_Guides(const T_CmdStruct& pass, bool begun) {
     }
 }
 
+// Those that the run was to move and has not stand as the one before has left them.
+static void recall_Unmoved_Guides() {
+    for (i32 i = 1; i <= YG_All.Nb; i++)
+        if (YG[i].State <= YG_SIDE_L) YG[i].State = static_cast<T_YGState>(YG[i].State_Copy.load());
+}
+
 void ctrl_EndOfWork() {
     while (Work.Stop_Decel == 1 && is_Parking()) sleep_ms(10);
     if (McState.CarMvt != CAR_MVT_INITIALIZED) {
@@ -230,6 +236,7 @@ void ctrl_EndOfWork() {
     const bool begun = stopped ? Pass_Begun != 0 : pass.DirIndexMask != 0;
     settle_Fabric(pass, begun, stopped);
     if (!YG_All.With_Motor) recall_Guides(pass, begun);
+    recall_Unmoved_Guides();
     if (!stopped) {
         McState.Reversal = NoReversal;
         if (pass.DirIndexMask) {
