@@ -324,6 +324,25 @@ TEST_F(Articles, are_cast_on) {
     EXPECT_EQ(200, Press_Off_Read_Offset_MA());
 }
 
+// Stopped when all else has been freed, what hangs there is known.
+TEST_F(Articles, stay_when_nobody_knows_of_them) {
+    knit("two_backs");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    Press_Off_Set_Bounds(-1, -1, 0);
+    PressOn.SampleBased = 0;
+    PressOn.FirstNeedle = 40;
+    PressOn.LastNeedle = 80;
+    start_Menu(RUN_AUTOSTART_7);
+    press_Auto();
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass >= 5; }, 100));
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait(is_Idle, 100));
+    work_Run_End(RUN_AUTOSTART_7);
+    EXPECT_EQ("179..238 379..438", sim_Fabric());
+    EXPECT_EQ(179, Press_Off_Read_Bound_R());
+    EXPECT_EQ(438, Press_Off_Read_Last());
+}
+
 TEST_F(Articles, are_cast_on_where_nothing_hangs) {
     knit("jersey");
     ASSERT_TRUE(wait(is_Idle, 600));

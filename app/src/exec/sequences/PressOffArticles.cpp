@@ -133,7 +133,7 @@ u8 AutoStart_PressOff_MultiArticle(const T_PressOnParam& param, i16* positions, 
             knit(weavers[1], way ? away + next : away, away + next);
         }
         if (off[way]) yarn(&pass, way ? 1 : 3, 0, off[way], off[way], 30003, 30003);
-        if (way == 1) mark_Work(&pass, coming);
+        if (way == 1 || !old.First_2) mark_Work(&pass, coming); // one article has gone after the first pass
         end_Pass(&pass, 3, 1);
     }
     return 1;
