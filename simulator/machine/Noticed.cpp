@@ -61,6 +61,9 @@ static void stitches_without_Yarn(const Sim_Pass& pass, i32 system, const Needle
         const size_t at = static_cast<size_t>(n);
         if (!work.stitches(at) || !(work.knit[0][at] || work.knit[1][at])) continue;
         if (is_Fed(pass, system, n) || !is_Passed(pass, system, n)) continue;
+        for (const Guide& guide : guides_All()) // those without motor stand where the operator has left them
+            if (guide.motor && !guide.cam && std::abs(guide_X(guide) / x_of_Needle(1) - n) < 1)
+                notice("system %d raises needle %d into the yarn of guide %s", system, n, guide.name.c_str());
         if (first == 0) first = n;
         last = n;
     }

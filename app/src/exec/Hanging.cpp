@@ -62,7 +62,7 @@ static void lose_Loops(const T_Fabric& before) {
     const i32 last = std::min(Press_Off_Read_Last(), last_Needle(before));
     if (before.First == -1 || PressOff.Bound_R <= 0) return;
     if (before.Assumed && !Unknown.First && (first != PressOff.Bound_R || last != Press_Off_Read_Last()))
-        Unknown = {PressOff.Bound_R, Press_Off_Read_Last()}; // the pass spares what may hang there
+        Unknown = {PressOff.Bound_R, std::min<i32>(Press_Off_Read_Last(), Mc.NbNeedles)}; // they are spared
     if (before.First == 0 || first > last)
         record({0, 0});
     else if (first != PressOff.Bound_R || last != Press_Off_Read_Last())

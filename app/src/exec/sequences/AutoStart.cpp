@@ -56,6 +56,12 @@ static bool check_lastPanel_Bounds_Knowned() {
     return true;
 }
 
+// Nobody knows what hangs beside the program's needles. Those knit it off without yarn, and would take that of a guide
+// that stands there.
+static void clear_Way(T_AutoStart* start) {
+    if (PressOn.Bounds_Assumed) AutoStart_RangeGF(7, start->Unmanaged, start->Positions);
+}
+
 static bool init_Racking() {
     if (!Racking.Init_Needed) return true;
     return (is_Relay_Z_active() || get_Msg_Confirmation(461, 462, ASK_CHOICE)) && init_Rack(nullptr) == 0;
@@ -120,8 +126,9 @@ static bool start_Panel(T_AutoStart* start) {
 }
 
 static bool start_Program(T_AutoStart* start) {
-    if (calc_Sample_Offset() || !check_Weaving_Tracks(*start) || !check_lastPanel_Bounds_Knowned())
-        return false;
+    if (calc_Sample_Offset() || !check_lastPanel_Bounds_Knowned()) return false;
+    if (!current_Sample().WithComb) clear_Way(start);
+    if (!check_Weaving_Tracks(*start)) return false;
     return is_SameType_Current_Last_PanelMA(Sample.Current) ? Autostart_Adapt_MA_2_MA(start, 0)
            : is_Any_MultiArticle()                          ? Autostart_Adapt_MA_2_Normal(start, 0, 0)
            : !current_Sample().WithComb                     ? Autostart_Adapt_Normal_2_Normal(start)
@@ -135,7 +142,9 @@ static bool start_Yarning(T_AutoStart* start) {
     i32* const parity = &start->Parity;
     i16* const positions = start->Positions;
     if (current_Sample().WithComb) {
-        if (!check_lastPanel_Bounds_Knowned() || !Autostart_Adapt_Normal_2_Yarning(start)) return false;
+        if (!check_lastPanel_Bounds_Knowned()) return false;
+        clear_Way(start);
+        if (!Autostart_Adapt_Normal_2_Yarning(start)) return false;
         AutoStart_YGs_In(calc_nb_pass_Yarning(0, 1), 2, 1, parity, 1, positions, 1, 0, 0);
         AutoStart_PressOff(1, Mc.NbNeedles, 0, 1, 1, 0, is_First_Course());
         return true;

@@ -77,7 +77,7 @@ static bool find_Ranges(T_Ranges* r) {
 
 // Nobody knows what hangs beside the range: those needles are freed first.
 static void free_Unknown_Needles(const T_Ranges& r) {
-    if (PressOn.Bounds_Assumed) AutoStart_PressOff(1, Mc.NbNeedles, 1, r.First, r.Last, 0, 1);
+    if (PressOn.Bounds_Assumed) AutoStart_PressOff(1, Mc.NbNeedles, 1, r.First, r.Last, 0, is_First_Course());
 }
 
 static void insert_Weaving_Guides(T_AutoStart* start, T_PressOnParam param, i32 first, i32 last) {
@@ -179,7 +179,7 @@ bool Autostart_Adapt_MA_2_Normal(T_AutoStart* start, u8 adapt, u8 no_press_off) 
     if (!is_Racking_Small()) return disp_racking_incompatible();
     T_PressOnParam param = PressOn;
     if (adapt) use_Adaptation_Guides(&param, Adapt.Param.Cycles_Interlock);
-    if (!adapt) free_Unknown_Needles(param, coming);
+    if (!adapt && !current_Sample().WithComb) free_Unknown_Needles(param, coming);
     if (!no_press_off) {
         const i32 nb = param.YG_Nb;
         const i32 cleared = is_PressOff_Bounds_MultiArticle()
