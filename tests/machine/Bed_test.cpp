@@ -133,7 +133,7 @@ class Bed : public Machine {
         EXPECT_TRUE(!from || !sure || (first && first <= from && last >= to));
         const bool same = first == from && last == to;
         EXPECT_TRUE(same || !exact || stopped || !sure);
-        exact = same && (needles.find(' ') == needles.npos || PressOff.MultiArticle);
+        exact = same && !stopped && (needles.find(' ') == needles.npos || PressOff.MultiArticle);
 
         const Sim_Access access;
         for (const Guide& guide : guides_All()) {
