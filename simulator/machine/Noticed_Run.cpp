@@ -60,6 +60,7 @@ static constexpr struct {
 // ---- After a run
 
 static bool stopped; // the run, on its way
+static bool waits;   // it, for a hand, since the power has returned
 
 // Those of guides that have knitted in it. When it was stopped somebody must see to them anyway.
 static void yarn_In_Traps() {
@@ -108,6 +109,7 @@ void noticed_Look() {
         stopped = false;
     }
     stopped |= (Work.Stop & STOP_NOW) != 0;
+    waits &= runs;
     ran = runs || (ran && carriage_Speed() != 0);
 }
 void noticed_Watch() {
@@ -116,8 +118,6 @@ void noticed_Watch() {
 }
 
 // ---- When the power returns, nothing sets off before somebody has pressed a button
-
-static bool waits; // for a hand
 
 void noticed_Power(bool on) {
     static bool before = true;
