@@ -77,6 +77,25 @@ TEST_F(TakeDown, pulls_for_the_operator) {
     give_Up();
 }
 
+// The carriage is told to set off, and its drive refuses: the rollers don't go on as if it ran.
+TEST_F(TakeDown, slows_down_when_the_carriage_does_not_set_off) {
+    knit("jersey");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
+    stop_Row();
+    ASSERT_TRUE(wait([] { return sim_Output(TKDW_UP_MOT) == 0; }, TkDw_Up.Slow_Time + 5));
+    sim_Panel("fail CAR_MOT 5 1");
+    sim_Panel("press MAN");
+    ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 2));
+    sim_Panel("release MAN");
+    EXPECT_TRUE(stands());
+    EXPECT_LE(sim_Output(TKDW_UP_MOT), get_TkDw_Up_Speed(TkDw_Up.Speed.Value));
+    reset_AlarmConfirmation();
+    const i32 pass = Work.Nb_Pass;
+    press_Auto();
+    EXPECT_TRUE(wait([=] { return Work.Nb_Pass > pass + 4; }, 30));
+    give_Up();
+}
+
 TEST_F(TakeDown, stops_after_so_many_passes_with_a_trip) {
     TkDw_Up.Sec_Threshold = 3;
     knit("jersey");

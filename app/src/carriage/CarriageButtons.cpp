@@ -77,8 +77,8 @@ i32 carriage_Awaits() {
 T_CmdEntry* cmd_Car_Move_Man(i32 StructIndex) {
     T_Chain chain;
     cmd_SystCams_Restore(StructIndex, chain);
-    chain.add(
-        cmd_Car_Speed(StructIndex, CmdStruct[StructIndex].DirIndexMask, Car_Speed.Vel_Man, CAR_MOT_RAMP_MAN));
+    chain.add(cmd_Car_Speed(StructIndex, CmdStruct[StructIndex].DirIndexMask, Car_Speed.Vel_Man,
+                            CAR_MOT_RAMP_MAN, ANSWER_WANTED));
     chain_Air(StructIndex, chain, 1);
     chain_Pull(StructIndex, chain);
     McState.CarMode = CAR_MODE_MANUAL;

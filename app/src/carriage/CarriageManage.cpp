@@ -48,10 +48,10 @@ u8 get_Ramp_Stop() { return McState.CarMode == CAR_MODE_MANUAL ? u8{CAR_MOT_RAMP
 
 // ---- Pieces of chains
 
-T_CmdEntry* cmd_Car_Speed(i32 StructIndex, u8 DirIndexMask, i16 Speed, u8 Ramp) {
+T_CmdEntry* cmd_Car_Speed(i32 StructIndex, u8 DirIndexMask, i16 Speed, u8 Ramp, u8 Function) {
     Speed = std::min(Speed, Car_Speed.Vel_Max); // a program may be older than that limit
     Car_Speed.Current = Speed;
-    return cmd_setMot_Vel(StructIndex, boards_of(CAR_MOT), 0, CAR_MOT, POS_NOW, DirIndexMask >> 7,
+    return cmd_setMot_Vel(StructIndex, boards_of(CAR_MOT), Function, CAR_MOT, POS_NOW, DirIndexMask >> 7,
                           static_cast<u16>(Speed), Ramp);
 }
 T_CmdEntry* cmd_Car_Shock(i32 StructIndex, u8 On) {

@@ -119,7 +119,7 @@ void start_Carriage() {
     const i16 Vel = Slow || !buffer.pCarSpeed ? Car_Speed.Vel_Man.load() : buffer.pCarSpeed->Value.load();
     McState.CarMvt = CAR_MVT_MOVING;
     Pass_Begun = 1;
-    send_pCmd(Build, cmd_Car_Speed(Build, buffer.DirIndexMask, Vel, get_Ramp_Mode()));
+    send_pCmd(Build, cmd_Car_Speed(Build, buffer.DirIndexMask, Vel, get_Ramp_Mode(), ANSWER_WANTED));
 }
 
 void send_BeforeAccel(i32 s) {

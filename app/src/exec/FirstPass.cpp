@@ -59,7 +59,7 @@ static void go_On(i32 buffer, T_Chain& chain) {
     if (!pass.pCmdAccel) {
         my_assert_Text(mode == CAR_MODE_AUTO || mode == CAR_MODE_MANUAL, "0");
         const i16 speed = mode == CAR_MODE_AUTO ? pass.pCarSpeed->Value : Car_Speed.Vel_Man;
-        chain.add(cmd_Car_Speed(buffer, pass.DirIndexMask, speed, get_Ramp_Mode()));
+        chain.add(cmd_Car_Speed(buffer, pass.DirIndexMask, speed, get_Ramp_Mode(), ANSWER_WANTED));
     }
     if ((!Comb.Enable || (TkDw_Up.Closed && TkDw_Up.Speed_State != -1)) && pass.pTkDw_Up) {
         const i16 value = pass.pTkDw_Up->Value;
