@@ -127,6 +127,16 @@ void guide_Fed(const Guide& guide, double from, double to, double ahead, bool br
 static constexpr u16 SYSTEM_2 = YG1_CMD_S2 - YG1_CMD_S1;
 static constexpr double CATCHES = 3; // mm
 
+// The carriage has taken it to where it is.
+static void guide_Brought(Guide& guide) {
+    const double from = guide.x;
+    guide.x = guide_X(guide);
+    guide.taken_At = carriage_X();
+    if (std::abs(guide.x - from) < CATCHES) return;
+    if (guide.held) notice("guide %s is taken back: its solenoid is still on", guide.name.c_str());
+    guide_Fed(guide, from, guide.x, carriage_X() - guide.x, carriage_Speed() == 0);
+}
+
 void guides_Output(u16 id, bool on) {
     const i32 system = id >= YG1_CMD_S2;
     const u16 rail = static_cast<u16>(id - system * SYSTEM_2);
@@ -135,10 +145,8 @@ void guides_Output(u16 id, bool on) {
     for (Guide& guide : guides) {
         if (guide.motor || guide.output != rail) continue;
         if (!on && guide.taken_By == system) {
-            const double from = guide.x;
-            guide.x = guide_X(guide);
+            guide_Brought(guide);
             guide.taken_By = -1;
-            guide_Fed(guide, from, guide.x, carriage_X() - guide.x);
             guide_Arrived(guide);
         }
         if (!on || guide.taken_By >= 0) continue;
@@ -147,15 +155,18 @@ void guides_Output(u16 id, bool on) {
             if (std::abs(carriage_X() - bolt - guide.x) > CATCHES) return; // it came down too late
             guide.taken_At = carriage_X();
             guide.taken_By = system;
+            guide.held = false;
         });
     }
 }
 
 void guides_Turn() {
     motors_Turn();
-    for (Guide& guide : guides)
-        if (guide.taken_By >= 0)
-            notice("guide %s is taken back: its solenoid is still on", guide.name.c_str());
+    for (Guide& guide : guides) {
+        if (guide.taken_By < 0) continue;
+        guide_Brought(guide);
+        guide.held = true;
+    }
 }
 
 static constexpr double CARRIES = 45; // mm between a guide and its cam guide

@@ -22,6 +22,7 @@ struct Guide {
     double x = 0;        // without motor: where it stands, or stood when it was taken along
     double taken_At = 0; // the carriage's place then
     i32 taken_By = -1;   // system, from 0
+    bool held = false;   // since the pass before, its solenoid still on
 };
 
 void guides_Build();

@@ -80,13 +80,29 @@ TEST_F(SolenoidGuides, left_over_the_needles) {
     u16 slot = 0;
     EXPECT_EQ(KEY_ROOT, work_Run_Knit_Start(RUN_KNIT, &slot));
     operator_Key = KEY_OK;
-    sim_Panel("guide 1L 643");
     const size_t before = sim_Noticed().size();
     start(RUN_KNIT);
     press_Auto();
     ASSERT_TRUE(wait(is_Idle, 600));
     EXPECT_EQ(1, Work.Pieces_Done);
     EXPECT_EQ(before, sim_Noticed().size());
+}
+
+// Given up in the middle of a row: every needle of the next piece gets its yarn.
+TEST_F(SolenoidGuides, left_in_a_row) {
+    load("jersey");
+    for (const i64 moment : {0, 300, 1200}) {
+        knit_Loaded(1);
+        ASSERT_TRUE(wait([] { return Work.Nb_Pass > 12; }, 60));
+        pause(moment);
+        stop_Row();
+        ctrl_Run_Stop();
+        ASSERT_TRUE(wait(is_Idle, 60));
+        work_Run_End(RUN_KNIT);
+    }
+    knit_Loaded(1);
+    EXPECT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
 }
 
 // A damaged program sends its guides far beyond their rails: none moves, and the next program finds them where they

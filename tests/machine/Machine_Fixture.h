@@ -29,6 +29,7 @@
 #include "devices/knitting/Selections.h"
 #include "devices/yarn/YarnGuides.h"
 #include "gui/Keycode.h"
+#include "hmi/HMI_Texts.h"
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
 #include "program/Load.h"
@@ -64,6 +65,19 @@ inline i32 change_Machine(const std::string& machine) {
     return std::system(("MACHINE=" + machine + " /project/simulator/furnish /").c_str());
 }
 
+// "Yarn guides not parked 3R 4R": he pushes them beside the needles.
+inline void park_Guides() {
+    std::string question;
+    {
+        DisplayLock lock(mutex_Display);
+        if (Screen.Comment.Pending) question = std::string(Screen.Comment.Text) + ' ';
+    }
+    if (question.find(comment_Text(388) + ' ') != 0) return;
+    for (i32 i = 1; i <= YG_All.Nb; i++)
+        if (const std::string name = YG[i].Name; question.find(' ' + name + ' ') != question.npos)
+            sim_Panel("guide " + name + (YG[i].Right ? " -20" : ' ' + std::to_string(Mc.NbNeedles + 20)));
+}
+
 // Serves questions from other threads as the real key poll does, and says OK to everything. Between two keys he
 // lets go, as those expect who wait for it.
 inline u16 operator_Key = KEY_OK;
@@ -71,6 +85,7 @@ inline u16 poll_Operator() {
     static bool pressed;
     serve_Questions();
     follow_Stop();
+    if (!YG_All.With_Motor) park_Guides();
     sleep_ms(10);
     pressed = !pressed;
     return pressed ? operator_Key : u16{KEY_NONE};
