@@ -72,10 +72,11 @@ bool comb_Moves() {
     return speed != 0;
 }
 
-// Against a stop, or an obstacle.
+// Against a stop, or an obstacle. While the carriage knits it draws the fabric that it hangs in.
 bool comb_Presses() {
     static constexpr i32 HOT = 1000;
-    return output_Level(COMB_MOT_H1) >= HOT && motors_Powered() && comb_Speed() == 0;
+    const bool draws = comb.fabric && comb.height <= HANGS && carriage_Speed() != 0;
+    return output_Level(COMB_MOT_H1) >= HOT && motors_Powered() && comb_Speed() == 0 && !draws;
 }
 
 void fabric_Output(u16 id, i32 level) {

@@ -130,7 +130,8 @@ void motor_Push(u16 id, i32 by) { motor_Stand(id, board_Steps(id) + by * steps_p
 void motor_Lose(u16 id, i32 lost) { motors[id].lost = lost; }
 
 void motor_Stop(u16 id, i32 error) {
-    const bool moved = motors[id].from != motors[id].to || motors[id].follow.board;
+    static constexpr double ADJUSTS = 12; // steps: a guide that is put right by a millimetre has gone nowhere
+    const bool moved = std::abs(motors[id].from - motors[id].to) > ADJUSTS || motors[id].follow.board;
     motor_Stand(id, board_Steps(id));
     motors[id].saved = motor_Position(id); // its board sent it there, and sends it back when it is pushed
     motors[id].saved_Follow = {};

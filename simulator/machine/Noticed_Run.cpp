@@ -34,7 +34,7 @@ static bool pulls_Standing() {
            (output_Level(TKDW_UP_MOT) != 0 || output_Level(TKDW_LOW_MOT) > holds);
 }
 
-// No alarm, no question, no comment, and nobody waits for MAN and AUTO.
+// No alarm, no question, no comment, and nobody waits for MAN and AUTO. The comb has 20 s of its own.
 static bool stands_Silent() {
     if (!is_Machine_Running() || Work.First_Run || carriage_Speed() != 0) return false;
     const T_ComponentHandler served = ManAuto_Handler;
@@ -55,7 +55,8 @@ static constexpr struct {
     const char* what;
 } LASTING[] = {{pulls_Standing, 15, "the take-down pulls on, though the carriage stands"},
                {comb_Presses, 30, "the comb motor presses on without moving"},
-               {stands_Untold, 35, "the run stands, and the screen doesn't say why"}};
+               {stands_Untold, 25, "the run stands, and the screen doesn't say why"},
+               {stands_Silent, 35, "the run stands, and its stop comes to no end"}};
 
 // ---- After a run
 

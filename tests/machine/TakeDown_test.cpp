@@ -146,10 +146,8 @@ TEST_F(LowerTakeDown, has_drawn_tight_when_the_run_ends) {
     load("jersey");
     start_Menu(RUN_PRESSON);
     const auto draws = [] {
-        return std::any_of(CmdStruct, CmdStruct + 3, [](const T_CmdStruct& pass) {
-            return std::any_of(DelayedAction.Table, DelayedAction.Table + NB_DELAYED_ACTIONS,
-                               [&](const auto& slot) { return slot.pPending == &pass.D29_idxDelayedAction; });
-        });
+        return std::any_of(CmdStruct, CmdStruct + 3,
+                           [](const T_CmdStruct& pass) { return pass.D29_idxDelayedAction != -1; });
     };
     ASSERT_TRUE(wait(draws, 60));
     ctrl_Run_Stop();

@@ -193,7 +193,7 @@ i32 init_Variables_BatteryRun() {
     const i32 status = read_Settings({"Security", "BatteryRun"}, BATTERY_RUN);
     if (!Work.RunBattery_With || !BatteryRun_Load_File()) cancel_Panel_Saved();
     for (i32 i = 1; i <= YG_All.Nb && Work.SavedPanel_State && !YG_All.With_Motor; i++) {
-        YG[i].State = Work.Saved_YG[i].State; // no motor tells where it stands
+        YG[i].State = YG[i].State_Copy = Work.Saved_YG[i].State; // no motor tells where it stands
         YG[i].Pos_EndOfWork = YG[i].Pos_EndOfPass = Work.Saved_YG[i].Pos_EndOfPass;
     }
     return status;

@@ -148,7 +148,7 @@ i32 Prepare_Park_Pos_2(u8* to_park) {
 // The first free place of a grid that starts beyond the fabric and leads away from it: right guides to low
 // needles, left ones to high needles. A partner on the same track must stay within its reach.
 i32 Best_Park_Pos(i32 guide, i32, i32, i32 low, i32 high, i32 nb_busier_side) {
-    const i32 step = std::max(YG_All.Selvedge_Next, 1);
+    const i32 step = std::max<i32>(YG_All.Selvedge_Next, 1);
     i32 spread = YG_All.Selvedge_First;
     T_Weaving_YG_List weaving;
     if (nb_YG_Weaving_to_Manage(&weaving, 2, 3) > 0) {

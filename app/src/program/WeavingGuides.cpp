@@ -36,7 +36,7 @@ i32 nb_YG_Weaving_to_Manage(T_Weaving_YG_List* list, i32 mode, i32 sides) {
     for (i32 i = 1; i <= list->Nb; i++) {
         const i32 g = list->YG[i];
         const bool further = listed[0] && listed[1] && is_yg_front(g) == outer;
-        list->Offset_R[g] = list->Offset_L[g] = step + (further ? YG_All.Selvedge_Next : 0);
+        list->Offset_R[g] = list->Offset_L[g] = step + (further ? YG_All.Selvedge_Next.load() : 0);
     }
     return list->Nb;
 }

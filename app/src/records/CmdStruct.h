@@ -198,7 +198,7 @@ struct T_CmdStruct : T_Course {
     u16 Seq_Num = 0;     // sequence of the current level
     T_Level Level[5];
     i32 CurrentLevel = 0;
-    i32 Trap_Steps[4] = {}; // from-trap, to-trap step before; the same after
+    Atomic<i32> Trap_Steps[4]; // from-trap, to-trap step before; the same after
     T_LoadUpRange LoadUp;
     u16 Row_Count = 0;
     i32 Row_Index = 0;
