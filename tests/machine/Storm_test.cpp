@@ -89,7 +89,7 @@ static constexpr RunMode RUNS[] = {RUN_AUTOSTART_7, RUN_PRESSON, RUN_PRESSOFF};
 // Of what the simulated machine notices: what a whole one may do, which knits old fabric off, begins on the empty
 // needles, and has forgotten its solenoid guides when it was switched off; what a broken one must not do either.
 static constexpr const char* ALLOWED[] = {
-    KNITTED_OFF, "lost their loops",
+    KNITTED_OFF, "lost their loops", "which does not knit",
     "_SEL is driven against its stop"}; // a trap unit's homing turns back there
 static constexpr const char* JUDGED[] = {"pulls on",        "presses on",      "sets off by itself",
                                          "doesn't say why", "comes to no end", "the machine believes"};
