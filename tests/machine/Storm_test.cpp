@@ -245,7 +245,13 @@ class Storm : public Machine {
     void stop_AfterPiece() {
         tell("stop at the end of the piece");
         asked_ToStand = true;
+        last_Piece = count_Knitted() + 1; // a fault may stop it before, and it goes on to there
         Work.Stop.fetch_or(STOP_PIECE);
+    }
+    static i32 count_Knitted() { // pieces, and panels of a batch
+        i32 nb = Work.Pieces_Done;
+        for (const T_PackagePanel& panel : Package.Panel) nb += panel.Done;
+        return nb;
     }
     void fail_Supply() {
         supply_Failed = asked_ToStand = true;
@@ -297,7 +303,9 @@ class Storm : public Machine {
         const i32 pass = Work.Nb_Pass, pieces = Work.Pieces_Done;
         const auto goes_On = [&] { return std::abs(Work.Nb_Pass - pass) > 3 || Work.Pieces_Done != pieces; };
         wait([&] { return goes_On() || is_Idle(); }, 90);
-        if (goes_On() || (is_Idle() && pieces == ORDER)) return; // its end may come just now
+        if (goes_On()) return;
+        if (is_Idle() && (pieces == ORDER || count_Knitted() >= last_Piece))
+            return; // its end may come just now
         tell(is_Idle() ? "idle"
                        : "stands: mode " + std::to_string(McState.CarMode) + ", reversal " +
                              std::to_string(McState.Reversal) + ", alarms " +
@@ -369,6 +377,7 @@ class Storm : public Machine {
     std::set<std::string> excused; // what was noticed while it was broken
     bool pulls_Obey = true;        // comb and take-downs have got every command
     bool asked_ToStand = false, supply_Failed = false;
+    i32 last_Piece = INT32_MAX; // of count_Knitted: the run was asked to end after it
     std::set<std::string> selected;
 };
 
