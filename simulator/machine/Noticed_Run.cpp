@@ -71,8 +71,9 @@ static void yarn_In_Traps() {
 }
 
 // All that hangs there is in the record of the fabric, unless that says that there may be more. It may still hold what
-// has fallen off in this run, and what a stopped one was about to knit.
+// has fallen off in this run, and what a stopped one, or one before, was about to knit.
 static void fabric_As_Recorded() {
+    static auto about_To = Needles().Loop[0];
     const i32 right = PressOff.Bound_R, left = PressOff.Bound_L,
               second = PressOff.MultiArticle ? PressOff.Offset_MA.load() : 0;
     if (right < 0) return; // it doesn't know
@@ -81,8 +82,10 @@ static void fabric_As_Recorded() {
     if (second) record.put(right + second, left + second + PressOff.Wider_MA);
     const Needles now = needles_Now(), &held = needles_Held();
     const auto loops = now.Loop[0] | now.Loop[1];
+    const auto more = record.Loop[0] & ~(held.Loop[0] | held.Loop[1] | loops);
+    const auto before = std::exchange(about_To, more);
     if (((loops & ~record.Loop[0]).any() && !told(PressOn.Bounds_Assumed)) ||
-        (!stopped && (record.Loop[0] & ~(held.Loop[0] | held.Loop[1] | loops)).any()))
+        (!stopped && (more & ~before).any()))
         notice("loops on needles \"%s\", the machine believes \"%s\"", now.ranges().c_str(),
                record.ranges().c_str());
 }

@@ -133,8 +133,8 @@ struct T_YG : T_YarnFeeding_Offsets {
     u16 Knit_Offset_Saved[2] = {};
     i32 Type = 0;   // 0..8
     i32 Linked = 0; // cam guide or its guide, 0 none
-    i32 Offset_10th_mm = 0;
-    i16 Offset_10th_mm_Cnt = 0;
+    Atomic<i32> Offset_10th_mm = 0;
+    Atomic<i16> Offset_10th_mm_Cnt = 0;
     u8 Enabled = 1;           // in service
     char YarnFeeder[36] = ""; // its feeders, "3 4"
 };
