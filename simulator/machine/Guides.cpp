@@ -172,11 +172,12 @@ void guides_Turn() {
 static constexpr double CARRIES = 45; // mm between a guide and its cam guide
 
 void guide_Arrived(const Guide& guide) {
-    if (guide.carried_By) {
+    const double x = guide_X(guide);
+    if (guide.carried_By && x > 0 && x < x_of_Needle(size.Needles)) { // beside the bed it may be a little ahead
         const Guide& cam = guides[static_cast<size_t>(guide.carried_By - 1)];
         // On the older bars the middle of the cam lies beside its guide motor's place.
         const double middle = !cam.popup && size.Model <= 42 ? -27 : 0;
-        if (std::abs(guide_X(cam) - guide_X(guide) - middle) > CARRIES)
+        if (std::abs(guide_X(cam) - x - middle) > CARRIES)
             notice("guide %s moves without its cam guide", guide.name.c_str());
     }
     if (!guide.rail_Mate) return;

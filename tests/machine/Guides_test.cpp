@@ -204,6 +204,17 @@ TEST_P(Carried, guides_find_home_with_their_cam_guides) {
     EXPECT_EQ(0, init_YarnGuides_All(0));
     cancel_Delay(next_Look);
     EXPECT_LT(farthest, std::abs(place(3) - from) / 4);
+
+    // So it does when the next run begins at the fabric, whoever else is sent there.
+    const i32 home = place(3);
+    YG_All.Mot.State.Process = YG_MOT_READY;
+    for (i32 guide : {2, 3}) YG[guide].Pos_EndOfWork = needle_Pos(250);
+    farthest = 0;
+    look(0);
+    EXPECT_EQ(0, save_restore_pos_YG_Mot_All_Static(1));
+    cancel_Delay(next_Look);
+    EXPECT_NEAR(needle_Pos(250), place(3), 2);
+    EXPECT_LT(farthest, std::abs(place(3) - home) / 4);
 }
 INSTANTIATE_TEST_SUITE_P(All, Carried,
                          testing::Values(T_SampleRun{"weaving_guides", "woven"},

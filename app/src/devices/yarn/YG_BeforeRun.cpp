@@ -46,18 +46,24 @@ static bool find_Positions(bool from_records, i16* place) {
     return true;
 }
 
-// Two at a time.
+// Two at a time; a cam guide goes along with its guide.
 template <class Choose> static T_CmdEntry* move_Guides(i32 buffer, const i16* target, Choose choose) {
     T_Chain chain;
     T_CmdEntry* before[2] = {};
-    for (i32 i = 1, n = 0; i <= YG_All.Nb; i++) {
-        if (!is_Guide_Fitted(i) || !choose(i)) continue;
+    const auto save_After = [&](T_CmdEntry* move, i32 i) {
         const u16 motor = YG[i].Mot.ID_St;
+        YG[i].Pos_Saved = YG[i].Pos_EndOfWork = YG[i].Pos_EndOfPass = target[i];
+        return after_Any(move, cmd_saveMot_State(buffer, boards_of(motor), ANSWER_WANTED, motor, POS_NOW, 1));
+    };
+    for (i32 i = 1, n = 0; i <= YG_All.Nb; i++) {
+        const i32 linked = YG[i].Linked;
+        const bool pair = linked && is_Guide_Fitted(linked);
+        if (!is_Guide_Fitted(i) || !choose(i) || (pair && is_YG_type_cam(YG[i].Type))) continue;
         T_CmdEntry* move = move_Guide(buffer, i, target[i]);
+        if (pair) save_After(together(move, move_Guide(buffer, linked, target[linked])), linked);
         T_CmdEntry*& last = before[n++ % 2];
         last ? after_Any(last, move) : chain.add(move);
-        last = after_Any(move, cmd_saveMot_State(buffer, boards_of(motor), ANSWER_WANTED, motor, POS_NOW, 1));
-        YG[i].Pos_Saved = YG[i].Pos_EndOfWork = YG[i].Pos_EndOfPass = target[i];
+        last = save_After(move, i);
     }
     return chain.pFirst;
 }
