@@ -173,7 +173,7 @@ static constexpr double CARRIES = 45; // mm between a guide and its cam guide
 
 void guide_Arrived(const Guide& guide) {
     const double x = guide_X(guide);
-    if (guide.carried_By && x > 0 && x < x_of_Needle(size.Needles)) { // beside the bed it may be a little ahead
+    if (guide.carried_By && x > 0 && x < x_of_Needle(size.Needles)) { // beside the bed it may be ahead
         const Guide& cam = guides[static_cast<size_t>(guide.carried_By - 1)];
         // On the older bars the middle of the cam lies beside its guide motor's place.
         const double middle = !cam.popup && size.Model <= 42 ? -27 : 0;
