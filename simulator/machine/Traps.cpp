@@ -60,7 +60,9 @@ void traps_Begin() {
 std::vector<std::string> traps_Loose() {
     std::vector<std::string> loose;
     for (const Trap& trap : traps)
-        if (const Guide* guide = guide_At(trap); guide && trap.state.loose) loose.push_back(guide->name);
+        if (const Guide* guide = guide_At(trap); // another one may have been pushed there
+            guide && trap.state.loose && std::abs(guide->trap - trap.x) < 0.75 * pitch)
+            loose.push_back(guide->name);
     return loose;
 }
 
