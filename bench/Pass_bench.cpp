@@ -92,8 +92,7 @@ static void CalculatePass(benchmark::State& state) {
         commands += CmdStruct[CmdManage.CALC_CurrentIndex].NbCmd_Used;
     }
     const bool allocated = Allocations != before;
-    const double passes = static_cast<double>(state.iterations());
-    state.counters["commands"] = static_cast<double>(commands) / passes;
+    state.SetLabel(std::to_string(commands / state.iterations()) + " commands");
     Work.RunCalc = 0;
     if (Work.Pass_Aborted) state.SkipWithError("the pass raises an alarm");
     if (allocated) state.SkipWithError("something is allocated for each pass");
