@@ -32,6 +32,10 @@ static const Guide* guide_At(const Trap& trap) { // it lies in the trap, or stan
     return nearest;
 }
 
+static bool is_Its(const Guide& guide, const Trap& trap) {
+    return std::abs(guide.trap - trap.x) < 0.75 * pitch;
+}
+
 // It lets go what it held, and takes the yarn that lies in it.
 static void work(Trap& trap) {
     const Guide* guide = guide_At(trap);
@@ -52,7 +56,7 @@ void traps_Build() {
 void traps_Fed(const Sim_Feed& feed) {
     if (feed.last < 1 || feed.first > size.Needles) return; // it only took its place in the trap
     for (Trap& trap : traps)
-        if (std::abs(guide_Find(feed.name)->trap - trap.x) < 0.75 * pitch) trap.state.loose = true;
+        if (is_Its(*guide_Find(feed.name), trap)) trap.state.loose = true;
 }
 void traps_Begin() {
     for (Trap& trap : traps) trap.state.loose = false;
@@ -61,7 +65,7 @@ std::vector<std::string> traps_Loose() {
     std::vector<std::string> loose;
     for (const Trap& trap : traps)
         if (const Guide* guide = guide_At(trap); // another one may have been pushed there
-            guide && trap.state.loose && std::abs(guide->trap - trap.x) < 0.75 * pitch)
+            guide && trap.state.loose && is_Its(*guide, trap))
             loose.push_back(guide->name);
     return loose;
 }

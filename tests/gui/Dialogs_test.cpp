@@ -81,7 +81,8 @@ TEST(Dialogs, StartKeyThatWasRed) {
     };
     const auto [startX, startY] = place(isub[START_STOP]);
     const auto [menuX, menuY] = place(imenu[1]);
-    run_Program({"xdotool", "mousemove", startX, startY, "click", "1", "mousemove", menuX, menuY, "click", "1"});
+    run_Program(
+        {"xdotool", "mousemove", startX, startY, "click", "1", "mousemove", menuX, menuY, "click", "1"});
     sleep_ms(300); // they are on their way to us
     set_button_StartStop(1);
     EXPECT_EQ(op.play(), std::vector<u16>{KEY_ICON_MAIN + 1});

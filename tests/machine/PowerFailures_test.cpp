@@ -2,11 +2,9 @@
 // rows are there once, with the needles, guides and racking of a piece that nothing has disturbed.
 //
 // POWER=1234 plays one seed, POWER=301-1000 many. Each start of the machine is a process of its own, in the same room.
-#include "Guides.h"
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageRepos.h"
 #include "devices/fabric/LoadUp.h"
-#include "hmi/HMI_Texts.h"
 #include "machine/Machine_Fixture.h"
 #include "machine/Seeds.h"
 #include "screens/InterfacesInternal.h"
@@ -135,14 +133,6 @@ class Power : public Machine {
 
 TEST_F(Power, leg) {
     if (how == "anew") {
-        get_Keycode = [] { // he moves the guides that a question names before the start
-            const std::string asked = Screen.Comment.Text;
-            const Sim_Access access;
-            for (const Guide& guide : guides_All())
-                if (asked.find(comment_Text(388)) != asked.npos && asked.find(guide.name) != asked.npos)
-                    guide_Push(*guide_Find(guide.name), guide.trap);
-            return poll_Operator();
-        };
         start_Menu(YG_All.With_Motor ? RUN_AUTOSTART_7 : RUN_PRESSON);
         press_Auto();
         ASSERT_TRUE(wait(is_Idle, 2000));

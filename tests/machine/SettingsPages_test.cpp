@@ -93,7 +93,7 @@ struct ChangedSettings : OnMachine<T_Changed> {
     static void change(u16 (*page)()) {
         polls = 0;
         get_Keycode = [] { return ++polls < 100 ? press() : u16{KEY_OK}; }; // OK to what a line asks
-        Screen.GoRoot = 0; // the end of a run leads there
+        Screen.GoRoot = 0;                                                  // the end of a run leads there
         Screen.Conf_Unlocked = 1;
         const size_t line = GetParam().Line;
         const std::vector<std::string> before = look(page);

@@ -146,7 +146,7 @@ TEST_F(LowerTakeDown, has_drawn_tight_when_the_run_ends) {
     load("jersey");
     start_Menu(RUN_PRESSON);
     const auto draws = [] {
-        return std::any_of(CmdStruct, CmdStruct + 3,
+        return std::any_of(std::begin(CmdStruct), std::end(CmdStruct),
                            [](const T_CmdStruct& pass) { return pass.D29_idxDelayedAction != -1; });
     };
     ASSERT_TRUE(wait(draws, 60));

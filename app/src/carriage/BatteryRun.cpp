@@ -192,8 +192,9 @@ i32 init_Variables_BatteryRun() {
     set_Defaults(BATTERY_RUN);
     const i32 status = read_Settings({"Security", "BatteryRun"}, BATTERY_RUN);
     if (!Work.RunBattery_With || !BatteryRun_Load_File()) cancel_Panel_Saved();
-    for (i32 i = 1; i <= YG_All.Nb && Work.SavedPanel_State && !YG_All.With_Motor; i++) {
-        YG[i].State = YG[i].State_Copy = Work.Saved_YG[i].State; // no motor tells where it stands
+    const bool only_Saved = Work.SavedPanel_State && !YG_All.With_Motor; // no motor tells where they stand
+    for (i32 i = 1; only_Saved && i <= YG_All.Nb; i++) {
+        YG[i].State = YG[i].State_Copy = Work.Saved_YG[i].State;
         YG[i].Pos_EndOfWork = YG[i].Pos_EndOfPass = Work.Saved_YG[i].Pos_EndOfPass;
     }
     return status;

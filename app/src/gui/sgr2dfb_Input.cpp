@@ -25,8 +25,8 @@ bool next_Event(IDirectFBEventBuffer* buffer, bool keys, DFBInputEvent* event) {
     return false;
 }
 
-static bool Goes_On;      // the last press: where the one before was, and at once
-static bool Held;         // the finger lay on the panel when all was thrown away: lifting it is no touch
+static bool Goes_On; // the last press: where the one before was, and at once
+static bool Held;    // the finger lay on the panel when all was thrown away: lifting it is no touch
 
 // Several touches may wait, and the cursor stands where the last one was: a panel tells the place of each.
 static void read_Place(const DFBInputEvent& event, int* x, int* y) {
