@@ -134,9 +134,14 @@ TEST_P(Interrupted, after_a_supply_failure) {
     set_RunBattery_With(1);
     knit(GetParam().Program);
     ASSERT_TRUE(watch([] { return Work.Nb_Pass > 20; }, 100));
+    i32 idle = 1; // somebody pushes one that the program leaves alone
+    while (Sample.Data[0].YG[idle].Used || YG[idle].Linked) idle++;
+    sim_Panel("push " + std::string(get_Component_Name(YG[idle].Mot.ID_St)) + " 38");
     sim_Panel("supply fault");
     ASSERT_TRUE(wait(is_Idle, 60));
     ASSERT_EQ(1, get_SavedPanel_State());
+    for (i32 i = 1; i <= YG_All.Nb; i++)
+        EXPECT_NEAR(Work.Saved_YG_End[i].Pos_Stop, place(i), 2) << YG[i].Name;
     sim_Panel("supply ok");
     pause(1000);
     for (i32 i = 1; i <= YG_All.Nb; i++) { // as after the next start: the motors know nothing
