@@ -162,6 +162,25 @@ INSTANTIATE_TEST_SUITE_P(All, Interrupted,
                                          T_SampleRun{"older_weaving", "stripes"},
                                          T_SampleRun{"popup_guides", "popup"}));
 
+// Somebody stops the run, too, in a pass that only takes a guide to its trap: the piece goes on later all the same.
+TEST_F(GuideRuns, stopped_on_battery_on_the_way_to_a_trap) {
+    ALIM_FAULT_Ctrl = 1;
+    set_RunBattery_With(1);
+    knit("stripes");
+    ASSERT_TRUE(wait([] { return McState.DirMask && running_Pass().Trap_Steps[1]; }, 100));
+    sim_Panel("supply fault");
+    pause(100);
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait(is_Idle, 60));
+    EXPECT_EQ(1, get_SavedPanel_State());
+    sim_Panel("supply ok");
+    pause(1000);
+    start(RUN_KNIT);
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 400));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
 // Without motors only the saved panel tells where they were left: who gives it up is asked to move them.
 using Left = Samples;
 TEST_P(Left, where_the_saved_panel_has_them) {

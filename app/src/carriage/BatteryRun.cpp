@@ -262,8 +262,11 @@ static void copy_Name(char (&to)[46]) {
 void runBattery_saveState() {
     const T_CmdStruct* pass = executed_Pass();
     // Nobody goes on with a piece that is finished. The way from one panel to the next is written anew each time:
-    // nobody finds a pass of it again.
-    if (Work.RunBattery_Activated != 1 || !(Work.Stop & STOP_NOW) || !Work.RunBattery_Enable || !pass) return;
+    // nobody finds a pass of it again. Nor is an inserted pass in the program: the run ends in one when the power went
+    // only after somebody had stopped it.
+    if (Work.RunBattery_Activated != 1 || !(Work.Stop & STOP_NOW) || !Work.RunBattery_Enable || !pass ||
+        !is_trap_clear())
+        return;
     copy_Name(Work.SavedPanel_Name);
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         Work.Saved_YG_End[i] = {pass->YG_Pos_EndOfPass[i], pass->YG_Pos_EndOfKnit[i]};

@@ -91,10 +91,12 @@ static bool stop_Parked() {
 }
 
 // The carriage runs to the init side, and after this pass no guide waits before its trap, its yarn neither held nor cut.
+// On battery the piece goes on later: it must be a pass from which it can.
 static bool can_Park() {
     const i32 current = CmdManage.READ_CurrentIndex;
-    return McState.CarMvt != CAR_MVT_STOP && McState.DirMask && !carriage_Turns() && current >= 0 &&
-           CmdStruct[current].Trap_Steps[3] == 0;
+    if (McState.CarMvt == CAR_MVT_STOP || !McState.DirMask || carriage_Turns() || current < 0) return false;
+    return Work.RunBattery_Activated ? RunBattery_StopPass_Requested()
+                                     : CmdStruct[current].Trap_Steps[3] == 0;
 }
 
 i32 ctrl_Run_Stop() {
