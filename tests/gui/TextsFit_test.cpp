@@ -1,5 +1,6 @@
 // The machine's own texts with its own fonts and theme, each measured where it stands.
 #include "gui/DFB_Theme.h"
+#include "gui/Draw.h"
 #include "gui/Keycode.h"
 #include "gui/Operator.h"
 #include "gui/utf8.h"
@@ -8,11 +9,16 @@
 #include "hmi/HMI_Texts.h"
 #include "hmi/Zones.h"
 #include "hmi/sgr2dfb_Menu.h"
+#include "records/Package.h"
+#include "records/Work.h"
 #include "records/YarnGuides.h"
 #include "screens/HMI.h"
 #include "screens/HMI_Dispatch.h"
 #include "screens/HMI_Icons.h"
+#include "screens/production/Batches.h"
 #include <algorithm>
+#include <cstring>
+#include <directfb.h>
 #include <gtest/gtest.h>
 
 static void expect_Whole(const T_Button& b) {
@@ -83,5 +89,45 @@ TEST(Screen, TextsFit) {
             build_AlarmString(n);
             return std::string(Screen.Alarm.Text);
         });
+    }
+}
+
+// Where the texts of a page stand that is drawn once: none may touch another.
+static std::vector<std::pair<std::string, DFBRegion>> written;
+static IDirectFBSurface plain;
+
+static DFBResult write_Down(IDirectFBSurface* to, const char* text, int bytes, int x, int y,
+                            DFBSurfaceTextFlags flags) {
+    IDirectFBFont* font;
+    DFBRectangle ink;
+    int up;
+    to->GetFont(to, &font);
+    font->GetAscender(font, &up);
+    font->GetStringExtents(font, text, bytes, nullptr, &ink);
+    const int left = x + ink.x, top = y + ink.y - (flags & DSTF_TOP ? 0 : up);
+    const DFBRegion place = {left, top, left + ink.w, top + ink.h};
+    const std::string shown(text, bytes < 0 ? std::strlen(text) : static_cast<std::size_t>(bytes));
+    for (const auto& [other, p] : written)
+        EXPECT_TRUE(other == shown || place.x1 >= p.x2 || p.x1 >= place.x2 || place.y1 >= p.y2 ||
+                    p.y1 >= place.y2)
+            << Text.Language << ": " << shown << " lies on " << other;
+    if (ink.w > 0) written.emplace_back(shown, place);
+    return plain.DrawString(to, text, bytes, x, y, flags);
+}
+
+TEST(Screen, TextsOfTheBatchPageStandApart) {
+    Operator op;
+    Package.Batch = 1;
+    Package.Nb = 3;
+    Work.RunCalc = 1;
+    get_Keycode = [] { return u16{KEY_ESC}; };
+    plain = *primary;
+    primary->DrawString = write_Down;
+    for (const char* language : {"en", "fr", "it", "pt", "es", "de", "tr", "pl", "ru", "cn", "cs"}) {
+        utf8_copy(Text.Language, language, sizeof Text.Language);
+        ASSERT_EQ(init_TextTable_All(), 0);
+        written.clear();
+        hmi_Batches_Gui();
+        EXPECT_GT(written.size(), 10u);
     }
 }

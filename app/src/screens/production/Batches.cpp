@@ -205,8 +205,9 @@ static void draw_Headings() {
 
 static void draw_Frame(i32 x, i32 y) {
     DisplayLock lock(mutex_Display);
+    DFB_Set_M_Context();
+    put_Comment(x + 25, y, 298); // small enough to stand above the names of the boxes
     DFB_Set_L_Context();
-    put_Comment(x + 25, y + 1, 298);
     if (Work.RunCalc) put_Comment(x + 25, 498, 299); // draw_Title clears what lies below
     draw_Headings();
     DFB_Set_Default_Context();
