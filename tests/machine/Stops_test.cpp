@@ -445,3 +445,30 @@ TEST_F(Supply, fault_with_battery) {
     EXPECT_EQ(104 - passes, Sample.Data[0].ModParam.NbPass);
     give_Up();
 }
+
+// A hand or a cover stops it on its last way: who takes the carriage home all the same has the piece saved.
+TEST_F(Supply, fault_with_battery_and_a_stop_in_the_row) {
+    set_RunBattery_With(1);
+    static const char* const HANDS[][2] = {{"press AUTO", "release AUTO"}, {"cover open", "cover closed"}};
+    for (const auto& [trip, release] : HANDS) {
+        knit_Until_Fault();
+        ASSERT_TRUE(wait([] { return Work.Stop_Decel == 1; }, 20));
+        pause(500);
+        sim_Panel(trip);
+        ASSERT_TRUE(wait(stands, 5));
+        sim_Panel(release);
+        pause(1000);
+        reset_AlarmConfirmation();
+        press_Auto();
+        ASSERT_TRUE(wait(is_Idle, 60));
+        EXPECT_EQ(1, get_SavedPanel_State()) << trip;
+        cancel_Panel_Saved();
+        sim_Panel("supply ok");
+        pause(1000);
+    }
+    knit_Until_Fault();
+    ASSERT_TRUE(wait([] { return Work.Stop_Decel == 1; }, 20));
+    stop_Row();
+    give_Up();
+    EXPECT_EQ(0, get_SavedPanel_State());
+}

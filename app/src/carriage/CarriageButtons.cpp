@@ -96,9 +96,9 @@ static i32 go_On_Restored(T_CmdEntry*) {
 }
 
 void go_On_Manual(bool ask_Guides) {
+    const bool ends = Work.Stop & STOP_NOW && !Work.RunBattery_Activated; // nobody would stop the carriage
     if (!Buttons.Man || McState.CarMode != CAR_MODE_STOP || ErrState.Displayed || ErrState.Displayed_Esc ||
-        McState.Break_Reached || !ErrState.Power_On || carriage_Turns() ||
-        Work.Stop & STOP_NOW || // the run comes to its end, and nobody would stop the carriage
+        McState.Break_Reached || !ErrState.Power_On || carriage_Turns() || ends ||
         (ask_Guides && !are_Guides_Ready()) || restore_LoadUp(go_On_Restored))
         return;
     send_Now([](i32 Build, T_Chain& chain) {

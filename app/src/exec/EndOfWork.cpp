@@ -104,19 +104,18 @@ i32 ctrl_Run_Stop() {
     const bool combPhase =
         program.WithComb && McState.CarMvt == CAR_MVT_STOP && Work.Row_Count <= program.Comb_Pass;
     McState.Stop_Asked = 0;
-    if (combPhase || (!RunBattery_StopPass_Requested() && McState.CarMode == CAR_MODE_STOP)) {
+    if (combPhase || McState.CarMode == CAR_MODE_STOP) {
         ErrState.Displayed = 0; // what had stopped it was seen
         ErrState.Displayed_Esc = 0;
         return stop_Standing();
     }
-    if (Work.Stop_Decel && !is_Left_Standing()) {
+    if (Work.Stop_Decel) {
         const bool again = get_Stop_And_Restart(); // what follows is no end, but the same piece once more
         if (again) Work.RunCalc = 0;
         Work.Stop.fetch_or(again ? STOP_NOW : STOP_PIECE);
         return 0;
     }
     if (!Work.RunCalc) return 0; // another stop is under way
-    if (is_Left_Standing()) return stop_Standing();
     if (McState.CarMvt == CAR_MVT_INITIALIZED && stop_Parked()) return 0;
     if (!can_Park()) {
         McState.Stop_Asked = 1;
@@ -137,7 +136,8 @@ static bool is_Stop_Held() {
 }
 
 void follow_Stop() {
-    if ((McState.Stop_Asked && !is_Stop_Held()) || RunBattery_StopPass_Requested()) ctrl_Run_Stop();
+    const bool home = RunBattery_StopPass_Requested() && McState.CarMode != CAR_MODE_STOP;
+    if (home || (McState.Stop_Asked && !is_Stop_Held())) ctrl_Run_Stop();
 }
 
 // ---- After the last pass
@@ -175,10 +175,10 @@ static void note_Guide_Places() {
 }
 
 // A cover, a button or a fault may stop it on its way. When the stop was asked for nobody takes it there any
-// more: it is done once an alarm that waits for the operator was seen.
+// more: it is done once an alarm that waits for the operator was seen. On battery he does, or the piece is lost.
 bool is_Parking() {
     if (!McState.Run || McState.CarMvt == CAR_MVT_INITIALIZED) return false;
-    return !(Work.Stop & STOP_NOW) || !is_Left_Standing() || ErrState.Displayed;
+    return !(Work.Stop & STOP_NOW) || !is_Left_Standing() || ErrState.Displayed || Work.RunBattery_Activated;
 }
 
 void wait_LastAnswers() {
