@@ -1,6 +1,7 @@
 // Every settings page, each of its lines changed: what the page shows afterwards is what the machine reads at
 // its next start.
 #include "machine/SettingsPages.h"
+#include "program/Save.h"
 
 using namespace pages;
 
@@ -281,6 +282,27 @@ TEST_F(Machine, AStoppedPieceKeepsItsGuides) {
     get_Keycode = poll_Operator;
     press_Auto();
     EXPECT_TRUE(wait(is_Idle, 600));
+}
+
+// A panel that a supply failure has cut short hangs on its needles: only another program may go elsewhere.
+TEST_F(Machine, ASavedPanelKeepsItsNeedles) {
+    ALIM_FAULT_Ctrl = 1;
+    set_RunBattery_With(1);
+    knit("jersey");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 7; }, 60));
+    sim_Panel("supply fault");
+    ASSERT_TRUE(wait([] { return is_Idle() && get_SavedPanel_State(); }, 60));
+    sim_Panel("supply ok");
+    pause(1000);
+    Screen.GoRoot = 0; // the root page was shown
+    for (const char* program : {"jersey", "rib"}) {
+        close_DEZ_File(0);
+        load(program);
+        open_Pages();
+        edit(run<hmi_Parametres>, 0);
+        EXPECT_EQ(program == std::string("jersey"), Sample.Centered) << program;
+        get_Keycode = poll_Operator;
+    }
 }
 
 // Switched off, the rows of a stop are kept; a speed beyond the motor's is not taken.

@@ -293,8 +293,7 @@ void runBattery_saveState() {
     YG_All.Mot_Init_Flags[1] = 0;
 }
 
-// Only its own program can go on with it.
-static bool is_Its_Program(i32 runKind) {
+bool is_Its_Program(i32 runKind) {
     char name[46];
     copy_Name(name);
     return runKind == RUN_KNIT && Work.SavedPanel_Name[0] && !std::strcmp(Work.SavedPanel_Name, name);

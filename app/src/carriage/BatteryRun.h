@@ -25,6 +25,7 @@ u8 BatteryRun_Save_File(); // 1 = whole and on the disk
 u8 BatteryRun_Load_File(); // 1 = a whole and sound panel was taken over; else nothing has changed
 
 // Main thread, before a run
+bool is_Its_Program(i32 runKind);         // only the program of the saved panel can go on with it
 bool hmi_manage_Saved_Panel(i32 runKind); // go on with it, or give it up? False: he leaves it as it is
 i32 find_Saved_Guides(); // they go where the saved pass left them, and their places are known. 0, or one failed
 i32 begin_Saved_Panel(i32 runKind); // the same; a run that cannot go on with it gives it up

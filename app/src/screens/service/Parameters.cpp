@@ -45,6 +45,11 @@ static i32 edit_Zone(i32 zone, i16& start, i16& length) {
     return 0;
 }
 
+// What hangs in the machine goes on where it is.
+static bool is_Fabric_Placed() {
+    return is_Machine_Running() || (get_SavedPanel_State() && is_Its_Program(RUN_KNIT));
+}
+
 u16 hmi_Parametres(u8* restart) {
     static T_SettingsPage page{33,
                                [] { return Sample.Unsaved = 1, 0; }}; // most of them stand with the program
@@ -52,7 +57,7 @@ u16 hmi_Parametres(u8* restart) {
     const auto line_Cut = [](i32 zone, i16& start, i16& length) {
         return line_Label(comment_Text(603) + " (N°" + std::to_string(zone) + ") " + std::to_string(start) +
                           " " + std::to_string(length))
-            .locked(is_Machine_Running)
+            .locked(is_Fabric_Placed)
             .edit([=, &start, &length] { return edit_Zone(zone, start, length); });
     };
     // Switched off, the rows are kept as a negative number.
@@ -64,10 +69,10 @@ u16 hmi_Parametres(u8* restart) {
                                }};
     const i32 needles = Mc.NbNeedles;
     const u16 key = page.run({
-        line_YesNo(194, Sample.Centered).locked(is_Machine_Running),
+        line_YesNo(194, Sample.Centered).locked(is_Fabric_Placed),
         (Sample.Centered && articles ? line_Value(534, Sample.Offset_Center, -needles, needles)
                                      : line_Value(195, Sample.Offset, 0, needles).shown(!Sample.Centered))
-            .locked(is_Machine_Running),
+            .locked(is_Fabric_Placed),
         line_Value(197, Stitch.Offset_Stitch_Global, -99, 99),
         line_YesNo(277, Sample.Option),
         line_Empty(),
