@@ -155,3 +155,24 @@ TEST_F(Restarts, need_guides_that_cast_on) {
     ASSERT_TRUE(wait(is_Idle, 600));
     EXPECT_EQ(1, Work.Pieces_Done);
 }
+
+struct T_Unrepeatable {
+    const char *Machine, *Work;
+    i16 Distance; // from the fabric to the first guide, needles
+};
+void PrintTo(const T_Unrepeatable& c, std::ostream* out) { *out << c.Machine << ' ' << c.Work; }
+
+// Two articles are cast on with pairs of guides in three systems, and one of each pair stands between them.
+using Unrepeatable = OnMachine<T_Unrepeatable, Restarts>;
+TEST_P(Unrepeatable, articles_are_not_given_up) {
+    YG_All.Selvedge_First = GetParam().Distance;
+    knit(GetParam().Work);
+    ASSERT_TRUE(wait([] { return knits(13); }, 100));
+    touch_Restart();
+    EXPECT_EQ(0, Work.Stop);
+    ASSERT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+INSTANTIATE_TEST_SUITE_P(All, Unrepeatable,
+                         testing::Values(T_Unrepeatable{"", "two_fronts", 10},
+                                         T_Unrepeatable{"three_systems", "two_backs", 150}));

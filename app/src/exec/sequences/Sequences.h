@@ -14,7 +14,8 @@ u8 is_AutoStartB4Run_2B_Done();
 void set_AutoStartB4Run_2B_Done(u8 done);
 u8 ask_4_Run_Autostart(i32 run_mode);
 bool has_Start_Guides(); // that cast on; false = there are none, and the operator knows
-bool has_Start_Room(); // in a run: the guides have room beside the fabric when the program begins again; else the same
+// In a run: guides and racking allow the program to begin again, and there is room beside the fabric; else the same.
+bool has_Start_Room();
 // Names the guides that the operator must move himself, if there are any. False = he says no.
 bool disp_Unmanaged_YarnGuide(const u8* unmanaged, u32 buttons);
 

@@ -46,22 +46,6 @@ static T_Places places_ToCome(const T_AutoStart& start) {
     return places;
 }
 
-bool has_Start_Room() {
-    i32 first, last;
-    const i32 current = CmdManage.READ_CurrentIndex;
-    if (!YG_All.With_Motor || current < 0 || is_Sample_MultiArticle(Sample.Current) ||
-        calc_Bounds_Yarning(&first, &last))
-        return true;
-    T_AutoStart start;
-    for (i32 g = 1; g <= YG_All.Nb; g++) start.Positions[g] = CmdStruct[current].YG_Copy[g].Pos_EndOfPass;
-    T_Places places = places_ToCome(start);
-    for (i32 g = 1; g <= YG_All.Nb; g++)
-        if (!is_YG_type_cam(YG[g].Type) && is_Before_Traps(side_Of(YG[g]), start.Positions[g])) places.add(g);
-    return (calc_Pos_AutoStart_GF_2_Edge_and_Cover(first, 1, places.Right) &&
-            calc_Pos_AutoStart_GF_2_Edge_and_Cover(last, 0, places.Left)) ||
-           disp_not_enough_space();
-}
-
 struct T_Ranges {
     i32 First, Last, Old_Right, Old_Left, New_First, New_Last; // First, Last: old and new together
 };
@@ -244,4 +228,32 @@ bool Autostart_Adapt_MA_2_MA(T_AutoStart* start, u8 adapt) {
         return disp_not_enough_space();
     Interlock_PressOff_InsYG_MultiArticle(param, positions, both, coming);
     return true;
+}
+
+// ---- Before a piece is given up
+
+// Two articles: right guides cast them on, with partners that stand between them.
+static bool can_Start_Articles(const T_Articles& work, i32 right) {
+    T_PressOnParam param = PressOn;
+    param.YG_Nb = few_Guides(param.YG_Nb);
+    if (!check_YG_Right_MultiArticle(param)) return refuse_AutoStart(483);
+    if (!is_Racking_Small()) return disp_racking_incompatible();
+    return calc_Pos_AutoStart_GF_2_Edge_and_Cover(work.First_2, 1, right) > needle_Pos(work.Last) ||
+           disp_not_enough_space();
+}
+
+bool has_Start_Room() {
+    const i32 current = CmdManage.READ_CurrentIndex;
+    T_Articles work;
+    if (!YG_All.With_Motor || current < 0 || calc_Bounds_Yarning(&work.First, &work.Last)) return true;
+    if (is_Sample_MultiArticle(Sample.Current)) work = new_Articles();
+    T_AutoStart start;
+    for (i32 g = 1; g <= YG_All.Nb; g++) start.Positions[g] = CmdStruct[current].YG_Copy[g].Pos_EndOfPass;
+    T_Places places = places_ToCome(start);
+    for (i32 g = 1; g <= YG_All.Nb; g++)
+        if (!is_YG_type_cam(YG[g].Type) && is_Before_Traps(side_Of(YG[g]), start.Positions[g])) places.add(g);
+    if (!calc_Pos_AutoStart_GF_2_Edge_and_Cover(work.First, 1, places.Right) ||
+        !calc_Pos_AutoStart_GF_2_Edge_and_Cover(last_Needle(work), 0, places.Left))
+        return disp_not_enough_space();
+    return !work.First_2 || can_Start_Articles(work, places.Right);
 }
