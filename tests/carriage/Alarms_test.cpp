@@ -1,4 +1,5 @@
 // The alarm line is replaced by a record of what it was asked to show.
+#include "Log.h"
 #include "carriage/Alarms.h"
 #include "carriage/PowerInputs.h"
 #include "carriage/SlaveErrors.h"
@@ -6,8 +7,10 @@
 #include "comm/DelayedActions.h"
 #include "comm/Messages.h"
 #include "comm/MsgPools.h"
+#include "common/Fixture.h"
 #include "config/Components.h"
 #include "config/Vocabulary.h"
+#include "hmi/HMI_Alarm.h"
 #include "hmi/Zones.h"
 #include "records/Bus.h"
 #include "records/McState.h"
@@ -16,6 +19,7 @@
 #include "records/Work.h"
 #include "records/YarnDevices.h"
 #include "records/YarnGuides.h"
+#include <algorithm>
 #include <cstring>
 #include <gtest/gtest.h>
 #include <string>
@@ -99,6 +103,26 @@ TEST_F(Alarm, PassingAlarmsGiveWay) {
     EXPECT_EQ(ErrState.Displayed, 1);
     manage_Disp_Alarm_Rm_Msg(report(4, OPTICAL_UP_YARN_SEC)); // stays until it is acknowledged
     EXPECT_EQ(get_Nb_Alarms_Display(), 1);
+}
+
+TEST_F(Alarm, OneThatStaysIsLoggedOnce) {
+    ASSERT_GE(AlarmInit("/tmp/alarm.log"), 0);
+    disp_Alarm = disp_Alarm_v0;
+    const auto lines = [] {
+        const std::string log = read_File("/tmp/alarm.log");
+        return std::count(log.begin(), log.end(), '\n');
+    };
+    const auto before = lines();
+    raise(STOP_EM);
+    raise(POWER_CTRL); // follows from it, and stands below it
+    raise(CAR_OVER_RUN);
+    manage_Disp_Alarm_Rm_Msg(report(4, CAR_OVER_RUN));
+    EXPECT_NE(std::string::npos, take().find("(15)")) << "again on screen";
+    EXPECT_EQ(before + 2, lines());
+    manage_Disp_Alarm_Rm_Msg(report(4, STOP_EM));
+    raise(STOP_EM);
+    EXPECT_EQ(before + 4, lines()) << "the power, and the next emergency stop";
+    AlarmClose();
 }
 
 TEST_F(Alarm, NothingIsLost) {

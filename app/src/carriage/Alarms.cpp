@@ -187,7 +187,7 @@ static i32 find_Row(u8 type, u16 id) { // -1 = none, and always before the machi
 }
 
 static void clear_Row(i32 row) {
-    Alarms.Active[row] = 0;
+    Alarms.Active[row] = Alarms.Logged[row] = 0;
     Alarms.Slaves[row] = 0;
     Alarms.Value[row] = 0;
 }
@@ -226,8 +226,13 @@ void keep_Alarms(std::vector<u16> components) {
     const DisplayLock lock(mutex_Display);
     const auto is_Over = [](u16 id) { return !is_Alarm_Raised(id); };
     components.erase(std::remove_if(components.begin(), components.end(), is_Over), components.end());
+    const T_Alarms before = Alarms;
     manage_Disp_Alarm_Rm_All();
-    for (const u16 id : components) Alarms.Active[find_Row(ERR_COMPONENT, id)] = 1;
+    for (const u16 id : components) {
+        const i32 row = find_Row(ERR_COMPONENT, id);
+        Alarms.Active[row] = 1;
+        Alarms.Logged[row] = before.Logged[row];
+    }
     if (!components.empty()) manage_Disp_Alarm();
 }
 
@@ -356,7 +361,7 @@ i32 manage_Disp_Alarm_Rm_Msg(const T_MsgRecord* msg) {
     if (row >= 0) {
         hmi_Reset_SystCams_Error(component);
         if (!ErrState.Displayed || Alarms.Current != row) {
-            Alarms.Active[row] = 0;
+            Alarms.Active[row] = Alarms.Logged[row] = 0;
             Alarms.Slaves[row] = 0;
         }
         note_Power(component);
@@ -385,7 +390,10 @@ i32 manage_Disp_Alarm() {
 
     const T_AlarmRow& row = Alarm_Priority[current];
     if (!(row.How & KEEPS_LINE)) clear_Alarm();
+    Screen.Alarm.Logged = Alarms.Logged[current]; // it is shown again whenever another one comes or goes
     if (row.Show) row.Show(current, row.Text);
+    Screen.Alarm.Logged = 0;
+    Alarms.Logged[current] = 1;
     bool passing = row.How & PASSING;
     if (row.Type == ERR_COMPONENT && row.ID == COMB_SEC_H1) {
         send_Out_Now(STATE_LMP, 3);

@@ -61,6 +61,7 @@ void disp_AlarmText() {
     Screen.Alarm.Pending = 1;
     Screen.Header_Refresh = 1;
     NC_Save_Alarm();
+    if (Screen.Alarm.Logged) return;
 
     constexpr size_t LOG_LINE = 140; // with its end
     char line[LOG_LINE + 1];

@@ -20,7 +20,7 @@ constexpr i32 NB_ALARMS = 158, NO_ALARM = -32768;
 struct T_Alarms {           // under one lock together with the choice of what is shown
     i32 Nb = 0;             // NB_ALARMS after the machine start
     i32 Current = NO_ALARM; // row on screen
-    u8 Active[NB_ALARMS] = {};
+    u8 Active[NB_ALARMS] = {}, Logged[NB_ALARMS] = {};
     u64 Slaves[NB_ALARMS] = {};
     u16 Value[NB_ALARMS] = {};
 };

@@ -43,6 +43,7 @@ struct T_Screen {
         char Text2[TEXT_SIZE] = ""; // second line of some alarms
         u32 Number = 0;
         Atomic<u8> Pending;
+        u8 Logged = 0; // what is shown now was shown before: one line of the log is enough
     } Alarm;
     struct {
         T_ZonePos Pos;
