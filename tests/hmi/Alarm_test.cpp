@@ -76,10 +76,14 @@ TEST_F(Hmi, AlarmLineOfAnotherLanguageAndLog) {
 TEST_F(Hmi, HeaderTitle) {
     const struct {
         const char *Name, *Title;
-    } cases[] = {{"sweater.bma", "Batch : sweater"}, {"sleeve.dez", "sleeve"}, {"AB", ""}, {"", ""}};
+    } cases[] = {{"sweater.bma", "Batch : sweater"},
+                 {"Cardigan Ladies Size 38 Spring 2027.bma", "Batch : Cardigan Ladies Size 38 Spring 2027"},
+                 {"sleeve.dez", "sleeve"},
+                 {"AB", ""},
+                 {"", ""}};
     for (const auto& c : cases) {
         utf8_copy(Sample.Name, c.Name, sizeof Sample.Name);
-        char title[46];
+        char title[TEXT_SIZE];
         get_Header_Filename(title, sizeof title);
         EXPECT_STREQ(title, c.Title);
     }

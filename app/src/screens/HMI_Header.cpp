@@ -13,8 +13,6 @@
 #include <cstring>
 #include <string>
 
-constexpr size_t TITLE_SIZE = 46;
-
 void string_Trunc_pixel(char* text, i32 width) {
     size_t length = std::strlen(text);
     while (length > 0 && SGR_StrWidth(text) > width) {
@@ -27,7 +25,6 @@ void string_Trunc_pixel(char* text, i32 width) {
 // ---- Header bar
 
 void get_Header_Filename(char* title, size_t size) {
-    size = std::min(size, TITLE_SIZE);
     const std::string batch = function_Text(35);
     if (NC_Production_Enabled() != 1) {
         if (strstr_case(Sample.Name, ".bma", 0))
@@ -73,7 +70,7 @@ void disp_Header_Hostname(u8 force) {
 }
 
 void disp_Header_Panel() {
-    char user[12], title[TITLE_SIZE];
+    char user[12], title[TEXT_SIZE]; // any name fits: a part of its ending would not be dropped
     std::snprintf(user, sizeof user, "%11.11s", Mc.User.Name);
     get_Header_Filename(title, sizeof title);
     disp_ScreenFrame();
@@ -82,6 +79,7 @@ void disp_Header_Panel() {
     DisplayLock lock(mutex_Display);
     DFB_Set_Header_Context();
     SGR_Fill(zone.X, zone.Y, zone.X_End, zone.Y_End, 0);
+    string_Trunc_pixel(title, zone.Width - 17);
     SGR_PutStr(static_cast<u16>(zone.X + 17), static_cast<u16>(zone.Y + 4), title, 1);
     DFB_Set_Default_Context();
     disp_Header_Hostname(0);
