@@ -6,6 +6,7 @@
 #include "records/RamFile.h"
 #include "screens/Fixture.h"
 #include "screens/HMI_Icons.h"
+#include "screens/production/Storage.h"
 #include <algorithm>
 
 TEST_F(Screens, ParametersAreListedByNumberAndEdited) {
@@ -88,4 +89,16 @@ TEST_F(Screens, SavesTheChangedProgramOnAKey) {
     for (const auto& file : std::filesystem::directory_iterator("/media/sda1"))
         dated += file.path().filename().string().rfind("copy_20", 0) == 0;
     EXPECT_EQ(1, dated);
+
+    // That name can be loaded again, however long the program's own is.
+    ASSERT_EQ(0, cp(WORK_DIR "rib.dez", WORK_DIR "Cardigan ladies size 38 spring 2027.dez"));
+    load("Cardigan ladies size 38 spring 2027.dez", {KEY_ESC});
+    keys_Typed = {'2', '2'};
+    hmi_Save_Knit();
+    for (const auto& file : std::filesystem::directory_iterator("/media/sda1")) {
+        const std::string name = file.path().filename();
+        dated += name.rfind("Cardigan ladies", 0) == 0;
+        EXPECT_LT(name.size(), size_t{FILE_NAME_SIZE}) << name;
+    }
+    EXPECT_EQ(2, dated);
 }

@@ -2,6 +2,7 @@
 #include "Clock.h"
 #include "Files.h"
 #include "Log.h"
+#include "gui/utf8.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/Prompt.h"
@@ -14,18 +15,22 @@
 #include "records/Sample.h"
 #include "screens/production/Browser.h"
 #include "screens/production/Production.h"
+#include "screens/production/Storage.h"
 #include <cstdio>
 #include <cstring>
 #include <ctime>
 #include <string>
 
+// No longer than the names that can be loaded again.
 static std::string dated_Name(const std::string& base) {
     const std::time_t now = clock_Time();
     std::tm date{};
     localtime_r(&now, &date);
     char suffix[20];
     std::strftime(suffix, sizeof suffix, Package.Batch ? "_%Y%m%d%H%M.bma" : "_%Y%m%d%H%M.pms", &date);
-    return base + suffix;
+    char name[FILE_NAME_SIZE];
+    utf8_copy(name, base.c_str(), sizeof name - std::strlen(suffix));
+    return std::string(name) + suffix;
 }
 
 // 1 the program's own name, 2 the dated one, 0 neither.
