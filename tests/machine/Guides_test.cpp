@@ -133,6 +133,7 @@ TEST_P(Interrupted, after_a_supply_failure) {
     ALIM_FAULT_Ctrl = 1;
     set_RunBattery_With(1);
     knit(GetParam().Program);
+    const i32 passes = Sample.Data[0].ModParam.NbPass;
     ASSERT_TRUE(watch([] { return Work.Nb_Pass > 20; }, 100));
     i32 idle = 1; // somebody pushes one that the program leaves alone
     while (Sample.Data[0].YG[idle].Used || YG[idle].Linked) idle++;
@@ -155,6 +156,7 @@ TEST_P(Interrupted, after_a_supply_failure) {
         EXPECT_NEAR(Work.Saved_YG_End[i].Pos_Stop, place(i), 2) << YG[i].Name;
     press_Auto();
     EXPECT_TRUE(watch(is_Idle, 600));
+    EXPECT_EQ(passes, Sample.Data[0].ModParam.NbPass) << "passes of the whole piece";
 }
 INSTANTIATE_TEST_SUITE_P(All, Interrupted,
                          testing::Values(T_SampleRun{"", "jersey"}, T_SampleRun{"", "intarsia"},

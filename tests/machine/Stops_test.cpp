@@ -412,12 +412,11 @@ TEST_F(Supply, dip_on_a_full_disk) {
         EXPECT_EQ(1, get_SavedPanel_State()) << page;
     }
     operator_Key = KEY_OK;
-    const i32 passes = static_cast<i32>(Work.Saved_Course.PassNum);
     Work.Pieces_ToDo = 1;
     start(RUN_KNIT);
     press_Auto();
     ASSERT_TRUE(wait(is_Idle, 400));
-    EXPECT_EQ(104 - passes, Sample.Data[0].ModParam.NbPass);
+    EXPECT_EQ(104, Sample.Data[0].ModParam.NbPass) << "none lost, none twice";
 }
 
 // On battery the carriage goes on to a pass where it can stop; the next run goes on behind that pass.
@@ -442,7 +441,7 @@ TEST_F(Supply, fault_with_battery) {
     const T_CmdStruct& first = CmdStruct[CmdManage.READ_CurrentIndex]; // four passes of cast-on, then pairs
     EXPECT_GE(first.Repeats[0].Repeat_Done, (passes - 4) / 2);
     ASSERT_TRUE(wait([] { return Work.Pieces_Done == 1; }, 400));
-    EXPECT_EQ(104 - passes, Sample.Data[0].ModParam.NbPass);
+    EXPECT_EQ(104, Sample.Data[0].ModParam.NbPass) << "none lost, none twice";
     give_Up();
 }
 

@@ -217,6 +217,12 @@ static i32 select_Program(i32* transition, i16 oldPanel, i16 newPanel) {
     return 1;
 }
 
+// The passes before the power failure belong to the piece: else its progress, and that of the next ones, is wrong.
+static void count_Passes_On() {
+    Work.Nb_Pass += static_cast<i32>(Work.Saved_Course.PassNum);
+    CmdStruct[Work.Last_CalcIndex].PassNum = static_cast<u32>(Work.Nb_Pass);
+}
+
 i32 manage_Calculation(i16 oldPanel, i16 newPanel) {
     begin_Program();
     i32 transition = choose_Transition(&oldPanel);
@@ -245,6 +251,7 @@ i32 manage_Calculation(i16 oldPanel, i16 newPanel) {
         if (!is_Run_Going()) break;
 
         if (first) {
+            if (restored) count_Passes_On();
             const i32 status = send_First_Pass(restored);
             if (status) return status;
             if (restored) Work.Saved_Racking = {Racking.Pos, Racking.MotPos};

@@ -79,8 +79,9 @@ void disp_Header_Panel() {
     DisplayLock lock(mutex_Display);
     DFB_Set_Header_Context();
     SGR_Fill(zone.X, zone.Y, zone.X_End, zone.Y_End, 0);
-    string_Trunc_pixel(title, zone.Width - 17);
-    SGR_PutStr(static_cast<u16>(zone.X + 17), static_cast<u16>(zone.Y + 4), title, 1);
+    const i32 x = zone.X + 17;
+    string_Trunc_pixel(title, Header_Top_Icons() - x);
+    SGR_PutStr(static_cast<u16>(x), static_cast<u16>(zone.Y + 4), title, 1);
     DFB_Set_Default_Context();
     disp_Header_Hostname(0);
     DFB_Set_M_Context();
@@ -90,7 +91,6 @@ void disp_Header_Panel() {
     DFB_Set_Default_Context();
     Show_MainLight();
     Net_Show_Icon();
-    Header_Top_Icons();
 }
 
 // ---- Messages

@@ -330,7 +330,7 @@ void manage_stop(u16* key) {
 
 // ---- Header icons
 
-void Header_Top_Icons() {
+i32 Header_Top_Icons() {
     const u8 stop = Work.Stop;
     const struct {
         bool On;
@@ -352,4 +352,5 @@ void Header_Top_Icons() {
         x -= 30;
     }
     flip_Region(primary, 565, 0, 699, 69, DSFLIP_NONE);
+    return x + 24;
 }

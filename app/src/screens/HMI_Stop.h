@@ -14,4 +14,4 @@ void dfb_show_modal_stop();
 void dfb_remove_modal_stop();
 u8 dfb_modal_stop_enabled(); // the window is open
 
-void Header_Top_Icons(); // pending requests in the header; under mutex_Display
+i32 Header_Top_Icons(); // pending requests in the header; under mutex_Display. The place that they leave ends there
