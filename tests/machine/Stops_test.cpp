@@ -471,3 +471,20 @@ TEST_F(Supply, fault_with_battery_and_a_stop_in_the_row) {
     give_Up();
     EXPECT_EQ(0, get_SavedPanel_State());
 }
+
+// It fails while the carriage turns back from home: nobody has asked for a stop that a cover would end.
+TEST_F(Supply, fault_with_battery_at_a_turn) {
+    set_RunBattery_With(1);
+    start(RUN_KNIT);
+    press_Auto();
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 12 && McState.DirMask && carriage_Turns(); }, 60));
+    sim_Panel("supply fault");
+    pause(1000);
+    sim_Panel("cover open");
+    ASSERT_TRUE(wait(stands, 5));
+    sim_Panel("cover closed");
+    pause(1000);
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 60));
+    EXPECT_EQ(1, get_SavedPanel_State());
+}

@@ -136,7 +136,7 @@ static bool is_Stop_Held() {
 }
 
 void follow_Stop() {
-    const bool home = RunBattery_StopPass_Requested() && McState.CarMode != CAR_MODE_STOP;
+    const bool home = Work.RunBattery_Activated && McState.CarMode != CAR_MODE_STOP && can_Park();
     if (home || (McState.Stop_Asked && !is_Stop_Held())) ctrl_Run_Stop();
 }
 
