@@ -257,6 +257,14 @@ TEST_F(Service, a_racking_calibration_given_up) {
     }
 }
 
+TEST_F(Service, half_a_racking_calibration) {
+    Racking.Checking_Offset = 5;
+    happens(300, true, [] { panel_Do("answer SEL_COUNT_B lost"); }); // that of the way back
+    EXPECT_EQ(ANS_ERR_TIMEOUT, ctrl_Adjust_Param_Car(2));
+    EXPECT_EQ(5, Racking.Checking_Offset);
+    EXPECT_NE(std::string::npos, std::string(Screen.Alarm.Text).find("(3) : ")) << Screen.Alarm.Text;
+}
+
 // From its init sensor, and from elsewhere; stopped on its way home, too.
 TEST_F(Service, needle_sensors) {
     get_Keycode = [] { // looks at the result

@@ -41,6 +41,7 @@ static struct {
     i32 Value[4];
     i64 Time[4]; // ms
     i32 Other[2];
+    bool Other_Came[2];
     i32 Error; // of the first that failed
     bool NoNeedles;
 } AdjCnt;
@@ -71,6 +72,7 @@ static i32 get_Value_Encoder(T_CmdEntry* pCmd) {
     const T_MsgRecord* pAns = msg_of(pCmd->Msg_Ans);
     read_Answer(pCmd);
     if (!pAns->is_Error()) AdjCnt.Other[back] = pAns->Word(4);
+    AdjCnt.Other_Came[back] = true;
     return 0;
 }
 
@@ -270,6 +272,8 @@ i32 ctrl_Adjust_Param_Car(i32 mode) {
         get_UserConfirmation();
         return 0;
     }
+    if (mode == 2 && !(AdjCnt.Other_Came[0] && AdjCnt.Other_Came[1])) // nothing on its way waits for them
+        return show_Timeout(ANS_ERR_TIMEOUT, boards_of(other_Counter()));
     const i32 status = mode == 1 ? 0 : adjust_Counter(mode);
     if (status == 0) adjust_Speed();
     return status;
