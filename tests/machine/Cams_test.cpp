@@ -6,6 +6,7 @@
 #include "devices/knitting/Sinker.h"
 #include "devices/knitting/Stitch.h"
 #include "devices/knitting/SystCams.h"
+#include "hmi/HMI_Alarm.h"
 #include "machine/Machine_Fixture.h"
 #include "records/Trouble.h"
 #include "screens/InterfacesInternal.h"
@@ -205,6 +206,9 @@ TEST_F(DeviceFaults, a_stitch_motor) {
 TEST_F(DeviceFaults, a_board_that_stays_silent) {
     sim_Panel("silent CAR_Back");
     EXPECT_EQ(ANS_ERR_TIMEOUT, init_SystCams_All());
+    const std::string told = Screen.Alarm.Text;
+    disp_Alarm_Timeout(boards_of(TRANSF_CMD_S1_B));
+    EXPECT_EQ(Screen.Alarm.Text, told);
     EXPECT_EQ(-1, init_Stitch_All(1, 0));
     EXPECT_EQ(-1, init_Sinker_Out_All());
     EXPECT_EQ(-1, init_Sinker_OFF_All());

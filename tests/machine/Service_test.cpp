@@ -5,7 +5,9 @@
 #include "carriage/ServiceMove.h"
 #include "comm/Component_Static.h"
 #include "comm/MT_Generic_Out.h"
+#include "hmi/HMI_Alarm.h"
 #include "machine/Machine_Fixture.h"
+#include "start/MachineStart.h"
 #include <random>
 
 static bool stood; // while the cover was open
@@ -351,6 +353,19 @@ TEST_F(Service, whatever_happens) {
         EXPECT_EQ(0, ctrl_Adjust_Param_Car(0));
         EXPECT_EQ(1, Cnt.Adjusted);
     }
+}
+
+// One board doesn't answer what all are asked: the start ends there, and names it.
+TEST_F(Service, a_start_without_one_answer) {
+    static std::string told;
+    get_Keycode = [] {
+        told += Screen.Alarm.Text;
+        return poll_Operator();
+    };
+    sim_Panel("answer YG_R_1 lost");
+    EXPECT_EQ(0, init_Machine());
+    disp_Alarm_Timeout(boards_of(YG9_MOT));
+    EXPECT_NE(told.npos, told.find(Screen.Alarm.Text)) << told;
 }
 
 // Who switches off at the wall, too, is told one day to grease.

@@ -316,9 +316,7 @@ static i32 end_Move(bool* pCompleted) {
     const u64 All = Broadcast[CAN_A].Mask;
     i32 Ended = clear_CmdStruct_Static();
     if (Ended == 0) Ended = send_DisabledError_All(All);
-    if (Ended != 0)
-        disp_Alarm_Timeout(All);
-    else
+    if (show_Timeout(Ended, All) == 0)
         Ended = show_Timeout(set_Mot_EnableTorque_Static(CAR_MOT, 0), boards_of(CAR_MOT));
     set_Out_Static(AUTO_LMP, 0);
     return Status ? Status : Ended;

@@ -13,8 +13,12 @@
 #include <chrono>
 #include <cstring>
 
+static Atomic<u64> Silent; // boards that owed an answer when an exchange last timed out
+
 i32 show_Timeout(i32 status, u64 boards) {
-    if (status == ANS_ERR_TIMEOUT) disp_Alarm_Timeout(boards);
+    if (status != ANS_ERR_TIMEOUT) return status;
+    const u64 silent = boards & Silent; // several were asked at once
+    disp_Alarm_Timeout(silent ? silent : boards);
     return status;
 }
 i32 confirm_Timeout(i32 status, u64 boards) {
@@ -41,7 +45,10 @@ static i16 First_Cmd = 0;
 bool init_CmdStruct_Static(u8 DirIndexMask) {
     my_assert_Text(DirIndexMask == 0 || DirIndexMask == 0x80,
                    "(DirIndexMask == (BYTE) 0) || (DirIndexMask == (BYTE) 0x80)");
-    if (!take_Turn()) return false;
+    if (!take_Turn()) {
+        Silent = 0;
+        return false;
+    }
     my_assert(CmdManage.READ_CurrentIndex != 1);
     {
         const ExchangeLock lock; // the reader may be at a late answer of the run that has ended
@@ -164,6 +171,7 @@ i32 run_Exchange(T_CmdEntry* pFirst, u32 Timeout, T_StaticAnswer* pAnswer) {
     }
     set_Handlers(pFirst);
     i32 Status = send_Exchange(pFirst, Timeout);
+    if (Status == ANS_ERR_TIMEOUT) Silent = get_Missing(pFirst);
     const T_CmdEntry* pCmd = Status == 0 ? find_Cmd(pFirst, has_Error) : nullptr;
     if (pCmd) Status = -std::max<i32>(msg_of(pCmd->Msg_Ans)->pP[2], 1);
     if (!pAnswer) return Status;

@@ -112,7 +112,7 @@ i32 init_Tricotage(i32* line) {
         const u64 boards = Broadcast[CAN_A].Mask;
         status = clear_CmdStruct_Static();
         if (status == 0) status = send_DisabledError_All(boards);
-        if (status) disp_Alarm_Timeout(boards);
+        show_Timeout(status, boards);
     }
     return status;
 }

@@ -18,6 +18,7 @@
 #include "hmi/HMI_Busy.h"
 #include "hmi/SlaveSoftware.h"
 #include "hmi/Zones.h"
+#include "records/Bus.h"
 #include "records/Machine.h"
 #include "records/Screen.h"
 #include "records/Trouble.h"
@@ -284,8 +285,7 @@ i32 init_SystCams_All() {
     if (status == ANS_ERR_TIMEOUT) {
         clear_Alarm();
         sleep_ms(500);
-        disp_Alarm_Timeout(0);
-        return ANS_ERR_TIMEOUT;
+        return show_Timeout(status, Broadcast[CAN_A].Mask);
     }
     for (i32 i = 0; i < SystCams.Nb; i++)
         if (watched(i) && SystCams.State[i] != 0) failed[i] = 1;
