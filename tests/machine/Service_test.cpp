@@ -113,6 +113,36 @@ TEST_F(Service, a_lost_answer) {
     EXPECT_EQ(1, Cnt.Adjusted);
 }
 
+// The motor's factor comes from the time between two answers.
+TEST_F(Service, a_late_answer) {
+    u16 before = 0, after = 0;
+    read_Components_ConfigFile(CAR_MOT, "Const", IDP::Vel_Num, &before);
+    sim_Panel("answer SEL_COUNT_F 1500");
+    EXPECT_EQ(0, ctrl_Adjust_Param_Car(0));
+    EXPECT_EQ(1, Cnt.Adjusted);
+    read_Components_ConfigFile(CAR_MOT, "Const", IDP::Vel_Num, &after);
+    EXPECT_EQ(before, after);
+}
+
+// Nothing would stop it: it doesn't set off, and the operator learns which board is missing.
+TEST_F(Service, an_input_that_is_not_watched) {
+    for (const char* input : {"COVER_SEC", "STOP_EM"}) {
+        sim_Panel("silent " + std::string(input) + " 1");
+        const size_t passes = sim_Passes().size();
+        EXPECT_EQ(ANS_ERR_TIMEOUT, ctrl_Adjust_Param_Car(0)) << input;
+        EXPECT_NE(std::string::npos, std::string(Screen.Alarm.Text).find("(3) : ")) << Screen.Alarm.Text;
+        EXPECT_EQ(passes, sim_Passes().size());
+        EXPECT_EQ(1, sim_Input(CAR_INIT));
+    }
+    place(300, 0x80);
+    sim_Panel("silent CLEAN 1");
+    EXPECT_EQ(ANS_ERR_TIMEOUT, set_Out_Static(CLEAN, 0)); // nothing to do with the carriage
+    sim_Panel("silent CAR_INIT 1 3");
+    EXPECT_EQ(ANS_ERR_TIMEOUT, ctrl_Car_Reposition());
+    EXPECT_EQ(0, sim_Input(CAR_INIT));
+    EXPECT_EQ(1, ctrl_Car_Reposition());
+}
+
 // Its board stops the carriage before the end of its travel.
 TEST_F(Service, a_silent_motor) {
     for (bool out : {true, false}) {

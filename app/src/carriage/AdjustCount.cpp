@@ -220,10 +220,11 @@ static void adjust_Speed() {
     const i64(&T)[4] = AdjCnt.Time;
     const i32 old = read_VelNum();
     // Expected: 50.8 mm an inch, both ways together.
-    const i64 time = T[1] - T[0] + T[3] - T[2];
+    const i64 out = T[1] - T[0], back = T[3] - T[2], time = out + back;
     const i64 value =
         time * Mc.Gauge * Car_Speed.Vel_Init_Cpt * old / 5080 / std::max(Mc.NbNeedles - 4 * Mc.Gauge, 1);
-    if (!is_VelNum(value)) {
+    const bool late = 20 * std::abs(out - back) > time; // an answer: both ways take as long
+    if (late || !is_VelNum(value)) {
         LOG_ERROR("Initialisation comptage. Vel_Num CAR_MOT : Num = %i\n", static_cast<i32>(value));
         LOG_ERROR("NumOld = %i, Car_Speed.InitCpt = %i\n", old, Car_Speed.Vel_Init_Cpt);
         for (i32 i : {0, 2})

@@ -115,8 +115,8 @@ static bool confirm_Direction(u8 DirIndexMask) {
     return get_Msg_Confirmation(DirIndexMask ? 25 : 24, 21, ASK_CHOICE) == 1;
 }
 
-static bool arm_Move(u8 DirIndexMask, const T_Place& place) {
-    if (!init_CmdStruct_Static(DirIndexMask)) return false;
+static const T_CmdEntry* arm_Move(u8 DirIndexMask, const T_Place& place) {
+    if (!init_CmdStruct_Static(DirIndexMask)) return nullptr;
     CmdStruct[STATIC_BUFFER].Racking.NewPos = 0;
     T_Chain chain;
     cmd_Reposition_InsSecurity(STATIC_BUFFER, chain);
@@ -129,7 +129,7 @@ static bool arm_Move(u8 DirIndexMask, const T_Place& place) {
     if (!place.Init) arm_Sensor(CAR_INIT);
     if (!place.End && component_exists(CAR_END)) arm_Sensor(CAR_END);
     open_Exchange(chain.pFirst);
-    return true;
+    return chain.pFirst;
 }
 
 // The stop of the carriage is among the answers: without it the carriage would count as stopping for ever.
@@ -166,16 +166,17 @@ static i32 move_Carriage(u8 DirIndexMask, const T_Place& place) {
     if (i32 Status = set_Dir_Static(DirIndexMask); Status != 0) return Status;
     manage_Disp_Alarm_Rm_All();
     EventManage.Event = 0;
-    if (!arm_Move(DirIndexMask, place)) return ANS_ERR_TIMEOUT;
-    wait_Event(80);                         // a sensor
-    if (McState.CarMode != CAR_MODE_STOP) { // he gave up with MAN in his hand
-        Component[MAN_BUTTON].Callback = nullptr;
-        stop_Now(chain_Stop);
-    }
+    const T_CmdEntry* pWatches = arm_Move(DirIndexMask, place);
+    if (!pWatches) return ANS_ERR_TIMEOUT;
+    const u64 missing = await_Watches(pWatches);
+    if (!missing) wait_Event(80); // a sensor
+    Component[MAN_BUTTON].Callback = nullptr;
+    if (McState.CarMode != CAR_MODE_STOP) stop_Now(chain_Stop); // he gave up with MAN in his hand
     clear_Menu();
     clear_Comment();
     wait_Answers();
     if (i32 Status = end_Move(); Status != 0) return Status;
+    if (missing) return ANS_ERR_TIMEOUT; // shown by then
     const bool AtInit = EventManage.Event && EventManage.ID_St == CAR_INIT;
     EventManage.Event = 0;
     return AtInit;

@@ -234,7 +234,8 @@ static void prepare(const T_ServiceMove& move) {
     init_Pass(CmdStruct[2], 0x80);
 }
 
-static void send(const T_ServiceMove& move) {
+// The commands that watch what stops the carriage.
+static const T_CmdEntry* send(const T_ServiceMove& move) {
     T_Chain watches, out, back;
     cmd_Calibrate_SecurityIn(1, watches);
     CmdManage.CALC_CurrentIndex = 1;
@@ -255,6 +256,18 @@ static void send(const T_ServiceMove& move) {
     send_pCmd(2, back.pFirst);
     if (move.Back) CmdManage.READ_NextIndex = 2;
     Service_Moving = 1;
+    return watches.pFirst;
+}
+
+u64 await_Watches(const T_CmdEntry* pFirst) {
+    u64 missing = 0;
+    for (i32 n = 0; n < 90; ++n) {
+        missing = 0;
+        for (const T_CmdEntry* pCmd = pFirst; pCmd; pCmd = pCmd->pCmd_Next) missing |= pCmd->Slaves_Waited;
+        if (!missing) break;
+        sleep_ms(10);
+    }
+    return missing;
 }
 
 i32 tell(i32 comment) {
@@ -330,7 +343,7 @@ T_ServiceEnd run_ServiceMove(const T_ServiceMove& move) {
     result.Status = show_Timeout(clear_CmdStruct_Static(), Broadcast[CAN_A].Mask);
     if (result.Status != 0 || !init_CmdStruct_Static(0)) return result; // from here on the bus is ours
     prepare(move);
-    send(move);
+    if (const u64 missing = await_Watches(send(move))) fail_ServiceMove(missing);
     wait_Event(0);
     clear_Comment();
     result.Status = end_Move(&result.Completed);

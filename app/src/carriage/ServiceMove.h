@@ -44,6 +44,10 @@ void add_ServicePass(void (*build)(i32 Buffer, T_Chain& chain));
 void fail_ServiceMove(u64 missing = 0);
 inline Atomic<u8> Service_Moving; // the watch of HandOver.cpp looks after it, too
 
+// What stops the carriage must be watched before it moves: the boards that have not answered these commands after
+// 0.9 s; it takes a second to start it with the buttons.
+u64 await_Watches(const T_CmdEntry* pFirst);
+
 i32 tell(i32 comment); // a comment text in the menu zone; -1, for who refuses with it
 // Until EventManage.Event, or until the operator gives up with ESC or the red key: then the caller stops the carriage.
 // A dialog tells him what to do: the comment text, or with 0 what the carriage waits for.
