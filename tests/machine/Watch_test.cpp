@@ -102,6 +102,17 @@ TEST_F(Watch, a_place_is_refused) {
     expect_End();
 }
 
+// One board goes on watching what the next start moves.
+TEST_F(Watch, a_board_misses_the_end) {
+    ctrl_Run_Stop();
+    sim_Panel("silent CAR_Front 1 8");
+    expect_End();
+    start(RUN_KNIT);
+    EXPECT_FALSE(ErrState.Displayed) << Screen.Alarm.Text;
+    press_Auto();
+    expect_Passes();
+}
+
 // Nobody takes the carriage to its place any more.
 TEST_F(Watch, a_cover_opens_while_it_parks) {
     ctrl_Run_Stop();
@@ -145,6 +156,19 @@ TEST_F(FirstPass, a_feeder_is_silent) {
     sim_Panel("mend");
     reset_AlarmConfirmation();
     EXPECT_TRUE(wait(is_Idle, 60));
+}
+
+// The red key was touched while the machine made ready.
+TEST_F(FirstPass, is_stopped_at_once) {
+    load("jersey");
+    Work.Pieces_ToDo = 1;
+    u16 slot = 0;
+    ASSERT_EQ(KEY_NONE, work_Run_Knit_Start(RUN_KNIT, &slot));
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait(is_Idle, 60));
+    knit_Loaded(1);
+    EXPECT_TRUE(wait(is_Idle, 400));
+    EXPECT_EQ(1, Work.Pieces_Done);
 }
 
 // One tension is not set: the operator learns whose, and the piece goes on.

@@ -70,6 +70,8 @@ i32 init_Tricotage(i32* line) {
 
     i32 status = check_Air();
     if (status) return status;
+    const u64 boards = Broadcast[CAN_A].Mask;
+    if (Watches_Kept && show_Timeout(send_DisabledError_All(boards), boards) != 0) return KEY_ROOT;
 
     show_init(line, 494);
     status = init_LoadUp_All();
@@ -109,7 +111,6 @@ i32 init_Tricotage(i32* line) {
         TkDw_Up.Speed_State = 0;
     }
     if (status == 0) {
-        const u64 boards = Broadcast[CAN_A].Mask;
         status = clear_CmdStruct_Static();
         if (status == 0) status = send_DisabledError_All(boards);
         show_Timeout(status, boards);

@@ -1,4 +1,5 @@
 #include "screens/run/HMI_Run.h"
+#include "Clock.h"
 #include "Log.h"
 #include "carriage/Alarms.h"
 #include "carriage/BatteryRun.h"
@@ -320,6 +321,7 @@ u16 work_Run_Knit_Start(u32 mode, u16* savedSlot) {
     }
     McState.Decel_Reversal = 1;
     Work.RunCalc = 1; // from here on the calculation thread owns the run
+    for (i32 n = 0; n < 200 && !McState.isWorking; ++n) sleep_ms(1); // only what it has taken can be stopped
     Update_Icon_Menu();
     return KEY_NONE;
 }
