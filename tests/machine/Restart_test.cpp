@@ -68,7 +68,8 @@ TEST_F(Restarts, when_a_knot_has_come) {
     StopAndRestart.NbRowToWait = 30;
     EXPECT_TRUE(see_Knot());
     i32 pass = 0;
-    ASSERT_TRUE(wait([&] { return is_Starting() || (pass = Work.Nb_Pass, false); }, 200));
+    ASSERT_TRUE(
+        wait([&] { return is_Starting() || (pass = std::max<i32>(pass, Work.Nb_Pass), false); }, 200));
     EXPECT_NEAR(50, pass, 4);
     ASSERT_TRUE(wait([] { return knits(94); }, 600));
     EXPECT_EQ(0, Work.Pieces_Done);

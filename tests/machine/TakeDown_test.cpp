@@ -215,3 +215,25 @@ TEST_F(LowerTakeDown, pages_opened_in_a_run) {
     }
     give_Up();
 }
+
+// Driven by hand, and left just when its board misses a command.
+using TakeDownPage = OnMachine<const char*>;
+TEST_P(TakeDownPage, the_lower_one_does_not_pull_on) {
+    static i32 torque;
+    get_Int_Value_FromHMI = [](i32, i32* value, i32, i32) {
+        *value = 50;
+        return 1;
+    };
+    keys_Pressed = {KEY_F1};
+    get_Keycode = [] {
+        const u16 key = press_Slowly();
+        if (key != KEY_ESC) return key;
+        torque = sim_Output(TKDW_LOW_MOT);
+        sim_Panel("silent TKDW_LOW_MOT 1");
+        return key;
+    };
+    hmi_Test_Mot_TkDw_Low();
+    EXPECT_LT(0, torque);
+    EXPECT_EQ(0, sim_Output(TKDW_LOW_MOT));
+}
+INSTANTIATE_TEST_SUITE_P(, TakeDownPage, testing::Values("three_systems"));

@@ -206,6 +206,6 @@ u16 hmi_Test_Mot_TkDw_Low() {
         confirm_Timeout(status, board);
     };
     const u16 key = run_PicturePage({0, build, nullptr, [] {}, nullptr, pressed});
-    set_Out_Analog_Static(TKDW_LOW_MOT, 0);
+    end_Pull(TKDW_LOW_MOT);
     return key;
 }

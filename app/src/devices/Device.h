@@ -66,6 +66,9 @@ i32 get_In_Checked(u16 component);
 i32 get_In_Analog_Checked(u16 component);
 // Immediate output; a board that does not answer is shown.
 i32 set_Out_Checked(u16 component, u8 state);
+// The torque of a comb or take-down motor after its work by hand: should the command get lost, it would pull on. It is
+// sent once more then, and the operator is told when that is not answered either.
+void end_Pull(u16 motor, i32 torque = 0);
 
 // A stepper motor's new offset: kept with its component, told to its board, and carried out unless a run is on: home,
 // then to `rest`. 0, or the status of what failed.

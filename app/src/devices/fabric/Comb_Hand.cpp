@@ -5,6 +5,7 @@
 #include "comm/Component_Static.h"
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
+#include "devices/Device.h"
 #include "devices/Power.h"
 #include "devices/fabric/Comb_Move.h"
 #include "gui/Keycode.h"
@@ -98,7 +99,7 @@ i32 init_Comb(u16* key) {
     i32 status = read_Comb_Home();
     if (status < 0) confirm_Alarm();
     if (status == 0) status = drive_Home(key);
-    set_Torque(0);
+    end_Pull(COMB_MOT_H1);
     return status;
 }
 
@@ -116,7 +117,7 @@ static i32 move_Comb(u8 up, i32 torque, u16 input, i32 level, i64 ms = 5000) {
                           [=](i32 build, T_Chain& chain) { chain.add(cmd_Comb_Drive(build, up, torque)); });
     if (!input && status == ANS_ERR_TIMEOUT) status = 0; // it held that long
     sleep_ms(50);
-    set_Torque(Comb.Tork_Balance);
+    end_Pull(COMB_MOT_H1, Comb.Tork_Balance);
     if (status != 0) disp_Alarm(status == FAULT ? 16 : 43);
     return status;
 }
@@ -252,6 +253,6 @@ u16 hmi_Test_Mot_Comb() {
         build();
     };
     const u16 key = run_PicturePage({0, build, nullptr, draw, nullptr, pressed});
-    set_Torque(0);
+    end_Pull(COMB_MOT_H1);
     return key;
 }
