@@ -51,7 +51,8 @@ INSTANTIATE_TEST_SUITE_P(
     All, Spoiled,
     testing::Values(T_Spoiled{"", "intarsia"}, T_Spoiled{"", "comb"}, T_Spoiled{"", "waistcoat", true},
                     T_Spoiled{"three_systems", "wrap", true}, T_Spoiled{"solenoid_guides", "stripes"},
-                    T_Spoiled{"solenoid_comb", "comb"}, T_Spoiled{"weaving_guides", "blanket", true}));
+                    T_Spoiled{"solenoid_comb", "comb"}, T_Spoiled{"weaving_guides", "blanket", true},
+                    T_Spoiled{"older_weaving", "blanket", true}));
 
 static bool see_Knot() {
     sim_Panel("input YARN_KNOT_H1 1");

@@ -170,7 +170,11 @@ void dir_Move(const u16* v, bool relative) {
     }
     move.Relative = relative;
     move.Pos_Needle = relative ? i16(v[2]) : Needle_Model_2_Mac(i16(v[2]));
-    const i32 target = relative ? move.Pos_Needle * Cnt.Per_Needle : needle_Pos(move.Pos_Needle);
+    i32 target = relative ? move.Pos_Needle * Cnt.Per_Needle : needle_Pos(move.Pos_Needle);
+    // A cam guide fetches its guide from beside it; in the traps they may stand otherwise.
+    const T_YG* carried = relative && is_YG_type_cam(yg.Type) ? linked_Guide(yg) : nullptr;
+    if (carried && carried->Pos_EndOfPass == carried->Mot.Pos)
+        target += cam_Distance(yg) - (yg.Mot.Pos - carried->Mot.Pos);
     move.Target = to_Count(target + calc_Pass().Dir * speed.Offset * Cnt.Half_Needle);
     append_Move(yg, move);
 }
