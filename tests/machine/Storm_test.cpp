@@ -326,7 +326,8 @@ class Storm : public Machine {
         for (i32 tries = 0; tries < 4 && !is_Idle(); ++tries) {
             reset_AlarmConfirmation();
             pause(2000);
-            if (draw(4) == 0) {
+            const bool taps = draw(4) == 0; // and may press again before the carriage has come to rest
+            if (taps) {
                 tell("taps MAN");
                 sim_Panel("press MAN");
                 pause(static_cast<i64>(50 + draw(500)));
@@ -336,7 +337,7 @@ class Storm : public Machine {
             const bool said = get_Nb_Alarms_Display() > 0;
             told |= said;
             tell("MAN, then AUTO");
-            if (hold_ManAuto() || !said) break;
+            if (hold_ManAuto() || !(said || taps)) break;
         }
         if (!is_Idle()) see(told);
     }
