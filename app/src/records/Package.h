@@ -53,7 +53,7 @@ struct T_PressOnParam {
     i32 YG_Yarning_Length = 260;
     u8 Ask_Autostart_B4_Run = 0;
     Atomic<u8> AutoStartB4Run_2B_Done; // M, C
-    u8 Bounds_Assumed = 0;             // nobody knows whether more hangs beside what is recorded
+    Atomic<u8> Bounds_Assumed;         // nobody knows whether more hangs beside what is recorded
 };
 struct T_PressOn : T_PressOnParam {
     u8 SampleBased = 0; // range from the program, or fixed
