@@ -289,8 +289,6 @@ void runBattery_saveState() {
     Work.Saved_CurrentLevel = pass->CurrentLevel;
     Work.SavedPanel_State = 1;
     if (!BatteryRun_Save_File()) LOG_ERROR("Saved panel not written");
-    YG_All.Mot_Init_Flags[0] = 0; // the guide motors are referenced again before the next run
-    YG_All.Mot_Init_Flags[1] = 0;
 }
 
 bool is_Its_Program(i32 runKind) {
@@ -358,7 +356,7 @@ void keep_Saved_Panel() {
     for (i32 i = 1; i <= YG_All.Nb; i++)
         Work.Saved_YG_End[i].Pos_Stop = known ? YG[i].Pos_Saved.load() : NOT_PLACED;
     save_Placed();
-    YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0;
+    YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0; // referenced again before the next run
 }
 
 u8 is_restored_pass() {

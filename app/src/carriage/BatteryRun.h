@@ -31,11 +31,11 @@ i32 find_Saved_Guides(); // they go where the saved pass left them, and their pl
 i32 begin_Saved_Panel(i32 runKind); // the same; a run that cannot go on with it gives it up
 
 // Calculation thread
-void runBattery_saveState();    // after the stop
+void runBattery_saveState();    // after the stop, as calculated: the power may go before the boards have told
 u8 get_restorePanel_Traverse(); // at a panel start: 1 = the cursor stands behind the saved pass
 u8 is_restored_pass();          // the program cursor stands on the saved pass
 void follow_Saved_Panel();      // until the carriage has set off: now and then
-void keep_Saved_Panel();        // stopped before: the next start brings the guides back once more
+void keep_Saved_Panel();        // with the places that the boards have told: the next start begins there
 
 u8 read_FromTrap_Step(); // the executed pass takes guides out of, or to, their traps
 u8 read_ToTrap_Step();

@@ -260,14 +260,8 @@ static const T_CmdEntry* send(const T_ServiceMove& move) {
 }
 
 u64 await_Watches(const T_CmdEntry* pFirst) {
-    u64 missing = 0;
-    for (i32 n = 0; n < 90; ++n) {
-        missing = 0;
-        for (const T_CmdEntry* pCmd = pFirst; pCmd; pCmd = pCmd->pCmd_Next) missing |= pCmd->Slaves_Waited;
-        if (!missing) break;
-        sleep_ms(10);
-    }
-    return missing;
+    for (i32 n = 0; n < 90 && get_Missing(pFirst); ++n) sleep_ms(10);
+    return get_Missing(pFirst);
 }
 
 i32 tell(i32 comment) {

@@ -155,7 +155,7 @@ static bool has_Error(const T_CmdEntry& cmd) {
     return pAns && pAns->is_Error();
 }
 
-static u64 get_Missing(const T_CmdEntry* pCmd) { // boards that still owe an answer
+u64 get_Missing(const T_CmdEntry* pCmd) {
     u64 Mask = 0;
     find_Cmd(pCmd, [&](const T_CmdEntry& cmd) {
         Mask |= cmd.Slaves_Waited;

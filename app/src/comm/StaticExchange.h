@@ -51,6 +51,7 @@ i32 send_CmdStruct_Static(u32 Timeout); // sends what was built and waits; 0 or 
 void end_CmdStruct_Static();            // last: empties the buffer and gives the turn back
 // Sets the missing handlers, sends, waits, reads the outcome. A null command: 0, nothing is sent.
 i32 run_Exchange(T_CmdEntry* pFirst, u32 Timeout, T_StaticAnswer* pAnswer);
+u64 get_Missing(const T_CmdEntry* pFirst); // boards that still owe an answer to these commands
 
 // ---- While the operator or the carriage takes its time: a chain built into buffer 1 as above (dir: where the
 // carriage goes) is sent, and from then on answers, input reports and send_Now() work against that buffer, until

@@ -248,13 +248,12 @@ void ctrl_EndOfWork() {
         }
         if (current >= 0) wait_LastAnswers();
         give_Up_CutOff(pass);
-        if (!Work.SavedPanel_State) return;
     } else {
         give_Up_CutOff(pass);
         if (begun || YG_All.With_Motor) settle_Guides(pass, PASS_STOPPED);
         update_YG_Pos_EndofWork();
     }
-    if (YG_All.With_Motor && YG_All.Enable) note_Guide_Places();
+    if (YG_All.With_Motor && YG_All.Enable && (stopped || Work.SavedPanel_State)) note_Guide_Places();
     keep_Saved_Panel();
 }
 
