@@ -19,6 +19,7 @@ static void make_Panel() {
     Work.Saved_YG[3].Type = 2;
     std::strcpy(Work.Saved_YG[64].YarnFeeder, "3 4");
     Work.Saved_Racking = {104, -338};
+    Work.Saved_Moved = 0;
     Work.Saved_Trap[32] = {-2, 1};
     Work.Saved_Level[4].Repeat_Done = 77;
     Work.Saved_CurrentLevel = 2;
@@ -55,6 +56,7 @@ TEST(SavedPanel, comes_back_as_it_was) {
     EXPECT_EQ(2, Work.Saved_YG[3].Type);
     EXPECT_STREQ("3 4", Work.Saved_YG[64].YarnFeeder);
     EXPECT_EQ(-338, Work.Saved_Racking.MotPos);
+    EXPECT_EQ(0, Work.Saved_Moved);
     EXPECT_EQ(-2, Work.Saved_Trap[32].Request);
     EXPECT_EQ(77, Work.Saved_Level[4].Repeat_Done);
     EXPECT_EQ(-1, Work.Saved_Course.Needle_L);
@@ -65,6 +67,23 @@ TEST(SavedPanel, comes_back_as_it_was) {
     cancel_Panel_Saved();
     EXPECT_EQ(0, is_File_BatteryRun_Exist());
     EXPECT_EQ(0, BatteryRun_Load_File());
+}
+
+// Guides and racking were moving when the power went.
+TEST(SavedPanel, tells_that_its_places_are_not_known) {
+    make_Panel();
+    Work.Saved_Moved = 1;
+    ASSERT_EQ(1, BatteryRun_Save_File());
+    Work = T_Work();
+    ASSERT_EQ(1, BatteryRun_Load_File());
+    EXPECT_EQ(1, Work.Saved_Moved);
+
+    make_Panel();
+    YG_All.With_Motor = 1;
+    Work.Saved_YG_End[1].Pos_Stop = -32768; // as earlier versions told it
+    ASSERT_EQ(1, BatteryRun_Save_File());
+    ASSERT_EQ(1, BatteryRun_Load_File());
+    EXPECT_EQ(1, Work.Saved_Moved);
 }
 
 TEST(SavedPanel, is_refused_when_damaged) {

@@ -115,6 +115,7 @@ static void image_Work(u8* image, T_Work& w, bool store) {
     c.all(w.RunBattery_With, w.RunBattery_Enable, w.RunBattery_Activated, w.SavedPanel_State,
           w.SavedPanel_Name);
     for (auto& guide : w.Saved_YG_End) c.all(guide.Pos_End, guide.Pos_Stop);
+    c(w.Saved_Moved);
     for (size_t i = 0; i < YG_MAX; i++) {
         c.seek(312 + GUIDE_SIZE * i);
         image_Guide(c, w.Saved_YG[i]);
@@ -149,13 +150,12 @@ i32 cancel_Panel_Saved() {
 
 u8 is_File_BatteryRun_Exist() { return FileExists(SAVED_PANEL_FILE); }
 
-static u8 save_Panel(T_Work& panel) {
+u8 BatteryRun_Save_File() {
     u8 image[FILE_SIZE] = {};
-    image_Work(image, panel, true);
+    image_Work(image, Work, true);
     const auto save = [&] { return replace_File(SAVED_PANEL_FILE, image, FILE_SIZE, 0644) == 0; };
     return save() || (remove_File(SAVED_PANEL_FILE) == 0 && save()); // the one before may give it room
 }
-u8 BatteryRun_Save_File() { return save_Panel(Work); }
 
 u8 BatteryRun_Load_File() {
     const int file = open(SAVED_PANEL_FILE, O_RDONLY | O_CLOEXEC);
@@ -174,6 +174,8 @@ u8 BatteryRun_Load_File() {
     if (loaded->Saved_CurrentLevel < 0 || loaded->Saved_CurrentLevel > 4) return 0;
     if (!std::memchr(loaded->SavedPanel_Name, 0, sizeof loaded->SavedPanel_Name)) return 0;
     image_Work(image, Work, false);
+    // Panels of earlier versions say so in the places.
+    if (YG_All.With_Motor && Work.Saved_YG_End[1].Pos_Stop == -32768) Work.Saved_Moved = 1;
     Work.RunBattery_Enable = 0;
     Work.RunBattery_Activated = 0;
     return 1;
@@ -259,6 +261,13 @@ static void copy_Name(char (&to)[46]) {
     snprintf(to, sizeof to, "%.*s", int(sizeof to) - 1, name.c_str());
 }
 
+// known: guides and racking stand where the panel has them. Else they are found from the beginning.
+static u8 save_Places(bool known) {
+    Work.Saved_Racking = {Racking.Pos, Racking.MotPos};
+    Work.Saved_Moved = !known;
+    return BatteryRun_Save_File();
+}
+
 void runBattery_saveState() {
     const T_CmdStruct* pass = executed_Pass();
     // Nobody goes on with a piece that is finished. The way from one panel to the next is written anew each time:
@@ -278,7 +287,6 @@ void runBattery_saveState() {
     Work.Saved_LoadUp = pass->LoadUp;
     Work.Saved_Racking_MotPos = pass->Racking.MotPos;
     Work.Saved_Racking_Value = pass->Racking.Value;
-    Work.Saved_Racking = {Racking.Pos, Racking.MotPos};
     for (i32 i = 1; i <= YarnTrap.Nb_R + YarnTrap.Nb_L && i < 33; i++) Work.Saved_Trap[i] = pass->Trap[i];
     Work.Saved_Course = *pass;
     Work.Saved_CarPos_R = pass->CarPos_R;
@@ -288,7 +296,7 @@ void runBattery_saveState() {
     for (i32 i = 0; i < 5; i++) Work.Saved_Level[i] = pass->Level[i];
     Work.Saved_CurrentLevel = pass->CurrentLevel;
     Work.SavedPanel_State = 1;
-    if (!BatteryRun_Save_File()) LOG_ERROR("Saved panel not written");
+    if (!save_Places(true)) LOG_ERROR("Saved panel not written");
 }
 
 bool is_Its_Program(i32 runKind) {
@@ -302,60 +310,41 @@ bool hmi_manage_Saved_Panel(i32 runKind) {
            get_Msg_Confirmation(is_Its_Program(runKind) ? 595 : 749, 462, ASK_CHOICE) == 1;
 }
 
-static bool Unplaced = false; // the file has no places
-
-// Guides and racking are about to move. Should the power go meanwhile, they are found from the beginning.
-static void save_Unplaced() {
-    const auto panel = std::make_unique<T_Work>();
-    u8 image[FILE_SIZE] = {};
-    image_Work(image, Work, true);
-    image_Work(image, *panel, false);
-    for (auto& guide : panel->Saved_YG_End) guide.Pos_Stop = NOT_PLACED;
-    panel->Saved_Racking.MotPos = NOT_PLACED;
-    save_Panel(*panel);
-    Unplaced = true;
-}
-static void save_Placed() {
-    BatteryRun_Save_File();
-    Unplaced = false;
-}
-
 i32 find_Saved_Guides() {
     if (!Work.SavedPanel_State || !YG_All.With_Motor) return 0;
     if (YG_All.Mot_Init_Flags[0] && YG_All.Mot_Init_Flags[1]) return 0;
-    save_Unplaced();
+    const u8 moved = Work.Saved_Moved.exchange(1); // should the power go on their way
+    BatteryRun_Save_File();
+    Work.Saved_Moved = moved;
     const i32 status = init_YarnGuides_All(0);
-    save_Placed();
+    BatteryRun_Save_File();
     return status;
 }
 
 i32 begin_Saved_Panel(i32 runKind) {
     disable_Runbattery();
-    if (!Work.SavedPanel_State) return 0;
-    if (const i32 status = find_Saved_Guides()) return status;
-    is_Its_Program(runKind) ? save_Unplaced() : void(cancel_Panel_Saved());
-    return 0;
+    const i32 status = find_Saved_Guides();
+    if (status == 0 && !is_Its_Program(runKind)) cancel_Panel_Saved();
+    return status;
 }
 
 void follow_Saved_Panel() {
     if (!Work.SavedPanel_State) return;
     if (Pass_Begun) {
         cancel_Panel_Saved();
-    } else if (Unplaced && !is_Device_Moving()) {
+    } else if (Work.Saved_Moved && !is_Device_Moving()) {
         const T_CmdStruct& pass = running_Pass();
         for (i32 i = 1; i <= YG_All.Nb; i++)
             if (pass.YG_Pos_StartOfPass[i] != -32768)
                 Work.Saved_YG_End[i].Pos_Stop = pass.YG_Pos_StartOfPass[i];
-        save_Placed();
+        save_Places(true);
     }
 }
 
 void keep_Saved_Panel() {
     if (!Work.SavedPanel_State) return;
-    const bool known = YG_All.Mot.State.Process == YG_MOT_SAVED;
-    for (i32 i = 1; i <= YG_All.Nb; i++)
-        Work.Saved_YG_End[i].Pos_Stop = known ? YG[i].Pos_Saved.load() : NOT_PLACED;
-    save_Placed();
+    for (i32 i = 1; i <= YG_All.Nb; i++) Work.Saved_YG_End[i].Pos_Stop = YG[i].Pos_Saved;
+    save_Places(!YG_All.With_Motor || YG_All.Mot.State.Process == YG_MOT_SAVED);
     YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0; // referenced again before the next run
 }
 
@@ -407,8 +396,7 @@ u8 get_restorePanel_Traverse() {
         YarnTrap.TrapMot[i].Sel_Choice = Work.Saved_Trap[i].Sel_Choice;
     }
     LoadUp.Range = Work.Saved_LoadUp;
-    Racking.Pos = Work.Saved_Racking.Value;
-    Racking.MotPos = Work.Saved_Racking.MotPos;
     Pass_Begun = 0;
+    save_Places(false); // the first pass wants them elsewhere
     return 1;
 }

@@ -254,7 +254,6 @@ i32 manage_Calculation(i16 oldPanel, i16 newPanel) {
             if (restored) count_Passes_On();
             const i32 status = send_First_Pass(restored);
             if (status) return status;
-            if (restored) Work.Saved_Racking = {Racking.Pos, Racking.MotPos};
             first = false;
         } else {
             if (Sel_All.Enable) send_Sel_2Can();

@@ -31,8 +31,6 @@ constexpr u8 STOP_PRODUCTION = 0x10;   // network production: stop after this pa
 constexpr u8 STOP_REPEAT_OUTER = 0x20; // leave the outermost repeat
 constexpr u8 STOP_AND_RESTART = 0x40;  // give the piece up and begin it again
 
-constexpr i16 NOT_PLACED = -32768; // a motor of the saved panel that was moving when the power went
-
 struct T_Work {
     Atomic<u8> RunCalc; // run the prepared work
     Atomic<u8> RunBattery_With, RunBattery_Enable, RunBattery_Activated, SavedPanel_State;
@@ -41,7 +39,8 @@ struct T_Work {
     char SavedPanel_Name[46] = "";
     struct {
         i16 Pos_End, Pos_Stop;
-    } Saved_YG_End[YG_MAX] = {}; // where each guide goes after the saved pass, and stands; maybe NOT_PLACED
+    } Saved_YG_End[YG_MAX] = {}; // where each guide goes after the saved pass, and stands
+    Atomic<u8> Saved_Moved;      // guides and racking may stand elsewhere: they are found from the beginning
     T_YG Saved_YG[YG_MAX];
     struct {
         i32 Value;

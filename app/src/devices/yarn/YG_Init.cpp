@@ -114,7 +114,7 @@ static i32 init_YarnGuides_Mot_Restore_All() {
         T_Chain chain;
         for (i32 i = 1; i <= YG_All.Nb; i++) {
             const u16 motor = YG[i].Mot.ID_St;
-            if (is_Guide_Fitted(i) && Work.Saved_YG_End[i].Pos_Stop != NOT_PLACED)
+            if (is_Guide_Fitted(i) && !Work.Saved_Moved)
                 chain.add(cmd_setMot_Position(buffer, boards_of(motor), ANSWER_WANTED, motor,
                                               Work.Saved_YG_End[i].Pos_Stop));
         }
@@ -123,7 +123,7 @@ static i32 init_YarnGuides_Mot_Restore_All() {
     const i32 status = phase_All(outcome, [&](i32 buffer, i32 guide) {
         T_CmdEntry* move = move_Guide(buffer, guide, outcome.Target[guide], YG_All.Mot.Speed_1);
         then_Save(buffer, move, guide, outcome.Target[guide]);
-        if (Work.Saved_YG_End[guide].Pos_Stop != NOT_PLACED) return move;
+        if (!Work.Saved_Moved) return move;
         const u16 motor = YG[guide].Mot.ID_St;
         T_CmdEntry* find = cmd_Init_Mot_Shifted(buffer, boards_of(motor), ANSWER_WANTED, motor, POS_NOW, 1,
                                                 YG[guide].Mot.Pos);
