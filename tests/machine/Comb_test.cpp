@@ -105,6 +105,22 @@ TEST_F(CombRun, knits_when_its_direction_is_answered_after_it_arrived) {
     knit_Piece();
 }
 
+// Its guides go home before the machine switches itself off, but the fabric still hangs: somebody must take it.
+TEST_F(CombRun, calls_somebody_before_the_machine_goes_off) {
+    begin(2);
+    load("comb");
+    Work.Pieces_ToDo = 1;
+    McState.AutoOff = 1;
+    start_Run();
+    ASSERT_TRUE(wait([] { return !Work.First_Run; }, 60));
+    press_Auto();
+    ASSERT_TRUE(wait([] { return Package.Synth_Panel != 0; }, 600));
+    operator_Key = KEY_NONE;
+    EXPECT_TRUE(wait([] { return sim_Output(STATE_LMP) == 3; }, 100));
+    operator_Key = KEY_OK;
+    ASSERT_TRUE(wait(is_Idle, 60));
+}
+
 // The program may ask for each way by itself: the carriage knits on while the comb is up.
 TEST_F(CombRun, up_now_and_down_later) {
     begin(4);

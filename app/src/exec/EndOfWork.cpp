@@ -358,8 +358,7 @@ void manage_Work_End() {
         if (get_SavedPanel_State() && !is_File_BatteryRun_Exist()) disp_Alarm(52); // no room for it
         call_Operator(748);
     }
-    // The fabric of a comb program still hangs in the machine.
-    if (Work.Sample && !Work.PressOff_Next && !(Work.Stop & STOP_NOW)) call_Operator(279);
+    if (Work.Comb_Holds && !(Work.Stop & STOP_NOW)) call_Operator(279);
     clear_Comment();
     disp_SupplyFault();
 }

@@ -190,7 +190,6 @@ static void begin_Program() {
     init_YG_Mot_Plating();
     init_YG_Mot_Release();
     Work.Nb_Pass = 0;
-    Work.PressOff_Next = !Work.PressOn;
     if (Work.First_Run) Clean_Init_NbPassTodo();
 
     seed_First_Buffer();
@@ -345,7 +344,7 @@ static void begin_Piece_Time() {
 
 // The battery is not for another one, and the comb must be free for it.
 static bool is_Last_Piece() {
-    return (Work.Stop & STOP_PIECE) || get_RunBattery_Activated() || !Work.PressOff_Next;
+    return (Work.Stop & STOP_PIECE) || get_RunBattery_Activated() || Work.Comb_Holds;
 }
 
 // One piece: the program, or a run through the panels of a batch. False when the whole run ends here.
@@ -421,6 +420,7 @@ void* manage_Work(void*) {
     while (McState.Run) { // 0 already when the start-up fails right after this thread was made
         clear_Work_Kind();
         Work.RunCalc = 0;
+        Work.Comb_Holds = 0;
         while (!Work.RunCalc && McState.Run) sleep_ms(50);
         if (!McState.Run) break;
 

@@ -73,11 +73,8 @@ void calc_EndOfPass(u8 kind, u8 goesOn, T_CmdEntry** tail) {
 
     bool decelerate;
     if (toInit) {
-        const bool pressOff =
-            (Sample.Data[Sample.Current].WithComb && Work.PressOff_Next) || NC_is_PressOff_ToBeDone();
-        const bool workEnds = !goesOn && (FnCalc != calc_Knit || !pressOff);
-        last->pFn_AnsOK = workEnds ? manage_CarDecel_EndOfWork : manage_CarDecel_InitSide;
-        decelerate = workEnds || end < Car_Speed.CarDecel_Cnt_R;
+        last->pFn_AnsOK = goesOn ? manage_CarDecel_InitSide : manage_CarDecel_EndOfWork;
+        decelerate = !goesOn || end < Car_Speed.CarDecel_Cnt_R;
     } else {
         last->pFn_AnsOK = manage_CarDecel_OtherSide;
         decelerate = end > Car_Speed.CarDecel_Cnt_L;
@@ -184,11 +181,13 @@ static bool is_Guide_At_Stop() { // a guide was left beside the fabric
     return false;
 }
 
-void settle_ProgramEnd() {
-    if (!current_Sample().WithComb) return;
-    const bool held = is_Guide_At_Stop();
-    if (held) Work.Stop.fetch_or(STOP_PIECE);
-    Work.PressOff_Next = !held && !Work.PressOn;
+bool settle_ProgramEnd() {
+    if (Work.PressOn) return false;
+    if (NC_is_PressOff_ToBeDone()) return true;
+    if (!current_Sample().WithComb) return false;
+    Work.Comb_Holds = is_Guide_At_Stop();
+    if (Work.Comb_Holds) Work.Stop.fetch_or(STOP_PIECE);
+    return !Work.Comb_Holds;
 }
 
 static void start_PressOff() {
@@ -200,16 +199,7 @@ static void start_PressOff() {
 // The guides are in their traps: does the program end here, or does a press-off follow?
 static i32 end_After_ToTrap() {
     std::fill(std::begin(YG_Trap), std::end(YG_Trap), u16(0));
-    const bool pressOffAsked = NC_is_PressOff_ToBeDone();
-    if (Continue || (!Sample.Data[Sample.Current].WithComb && !pressOffAsked)) return Continue;
-    if (Work.PressOn) return 0;
-    if (!is_Guide_At_Stop() || pressOffAsked) {
-        Work.PressOff_Next = 1;
-        start_PressOff();
-    } else {
-        Work.Stop.fetch_or(STOP_PIECE);
-        Work.PressOff_Next = 0;
-    }
+    if (!Continue && settle_ProgramEnd()) start_PressOff();
     return Continue;
 }
 
@@ -350,20 +340,19 @@ i32 calc_Knit() {
     if (can_Give_Up(
             pass)) { // the fabric stays on the needles, and the guides beside it: the start sees to them
         set_Stop_And_Restart(1);
-        Work.PressOff_Next = 0;
         Continue = 0;
         calc_EndOfPass(kind, 0, &tail);
         return 0;
     }
-    const bool comb = Sample.Data[Sample.Current].WithComb != 0;
     if (!Continue && !ToTrap_Step && pass.Dir < 0 && yg_output_possible() && wait_For_Traps()) {
         ToTrap_Step = TO_TRAP_LAST;
         note_Steps(pass);
     }
-    if (!Continue && !ToTrap_Step) settle_ProgramEnd();
-    calc_EndOfPass(kind, ToTrap_Step ? 1 : Continue, &tail);
-    if (!pass.DirIndexMask) Continue = 1; // the program ends on the init side only
-    if (!Continue && !ToTrap_Step && ((comb && Work.PressOff_Next) || NC_is_PressOff_ToBeDone()))
+    const bool pressOff = !Continue && !ToTrap_Step && settle_ProgramEnd();
+    calc_EndOfPass(kind, Continue || ToTrap_Step || pressOff, &tail);
+    if (!pass.DirIndexMask)
+        Continue = 1; // the program ends on the init side only
+    else if (pressOff)
         start_PressOff();
     return ToTrap_Step ? 1 : Continue;
 }

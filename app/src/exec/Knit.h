@@ -31,6 +31,6 @@ void calc_Pos_sendNextBuffer(T_CmdEntry** tail);
 void calc_EndOfPass(u8 kind, u8 goesOn, T_CmdEntry** tail);
 // The program's last pass is about to get its end: does a press-off follow? A comb's fabric stays while a guide is
 // beside it.
-void settle_ProgramEnd();
+bool settle_ProgramEnd();
 // Stitch, cams, sinkers and brushes of every system, in the order in which the systems meet the needles.
 void calc_System_Mvt(T_CmdEntry** tail);

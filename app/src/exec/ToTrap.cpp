@@ -46,8 +46,7 @@ void begin_TrapPass(u8 kind, T_ModDefParam* takeDown) {
 
 void end_TrapPass(bool goesOn, T_CmdEntry** tail) {
     append_Cmd(tail, disable_LoadUp());
-    if (!goesOn) settle_ProgramEnd();
-    calc_EndOfPass(calc_Pass().Kind, goesOn, tail);
+    calc_EndOfPass(calc_Pass().Kind, goesOn || settle_ProgramEnd(), tail);
 }
 
 static u8 knitting_Kind() { return calc_Pass().DirIndexMask ? STEP_RIGHT : STEP_LEFT; }

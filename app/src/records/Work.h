@@ -68,7 +68,7 @@ struct T_Work {
     Atomic<i32> Mode_Run;
     Atomic<u8> Stop;       // STOP_... bits; change with fetch_or and fetch_and only
     Atomic<u8> Stop_Decel; // the stop deceleration is under way
-    u8 PressOff_Next = 0;  // press-off follows in the same run
+    u8 Comb_Holds = 0;     // C: the piece that was knitted last, and no other can begin
     Atomic<u16> Row_Count;
     Atomic<i32> Row_Index;
     Atomic<i32> Nb_Pass;    // passes of the panel
