@@ -84,7 +84,7 @@ static void fabric_As_Recorded() {
     const auto loops = now.Loop[0] | now.Loop[1];
     const auto more = record.Loop[0] & ~(held.Loop[0] | held.Loop[1] | loops);
     const auto before = std::exchange(about_To, more);
-    if (((loops & ~record.Loop[0]).any() && !told(PressOn.Bounds_Assumed)) ||
+    if (((loops & ~record.Loop[0]).any() && !told(PressOff.Maybe_More)) ||
         (!stopped && (more & ~before).any()))
         notice("loops on needles \"%s\", the machine believes \"%s\"", now.ranges().c_str(),
                record.ranges().c_str());

@@ -129,7 +129,7 @@ class Bed : public Machine {
         tell("hangs: " + needles + ", known: " + range(first, last));
         const i32 from = std::atoi(needles.c_str());
         const i32 to = from ? std::atoi(needles.c_str() + needles.rfind('.') + 1) : 0;
-        const bool sure = first != -1 && !PressOn.Bounds_Assumed;
+        const bool sure = first != -1 && !PressOff.Maybe_More;
         EXPECT_TRUE(!from || !sure || (first && first <= from && last >= to));
         const bool same = first == from && last == to;
         EXPECT_TRUE(same || !exact || stopped || !sure);

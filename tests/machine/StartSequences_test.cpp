@@ -278,14 +278,14 @@ TEST_F(StartSequences, frees_what_nobody_knows_of) {
         run(RUN_AUTOSTART_7);
         EXPECT_EQ("259..358", sim_Fabric());
         EXPECT_EQ(259, Press_Off_Read_Bound_R());
-        EXPECT_EQ(0, PressOn.Bounds_Assumed);
+        EXPECT_EQ(0, PressOff.Maybe_More);
         close_DEZ_File(0);
     }
     Press_Off_Set_Bounds(-1, -1, 0);
     load_Batch("pullover");
     knit_Loaded(1);
     ASSERT_TRUE(wait(is_Idle, 2000));
-    EXPECT_EQ(1, PressOn.Bounds_Assumed); // the way from panel to panel frees none
+    EXPECT_EQ(1, PressOff.Maybe_More); // the way from panel to panel frees none
 }
 
 // Two articles side by side: cast on, and what comes before and after them. 0 = nothing is left of a second one.

@@ -14,7 +14,7 @@ static struct T_Old { // of before this program, and no pass has worked on it ye
 
 static T_Fabric recorded() {
     return {PressOff.Bound_R, PressOff.Bound_L, Press_Off_Read_Offset_MA(),
-            PressOff.MultiArticle ? PressOff.Wider_MA.load() : 0, PressOn.Bounds_Assumed};
+            PressOff.MultiArticle ? PressOff.Wider_MA.load() : 0, PressOff.Maybe_More};
 }
 
 static i32 last_Needle(const T_Fabric& fabric) { return fabric.Last + fabric.Offset + fabric.Wider; }
@@ -29,7 +29,7 @@ void begin_Fabric() {
     if (fabric.First > 0) Old[0] = {fabric.First, fabric.Last};
     if (fabric.Offset) Old[1] = {fabric.First + fabric.Offset, last_Needle(fabric)};
     Unknown = {};
-    if (PressOn.Bounds_Assumed || fabric.First == -1) Unknown = {1, Mc.NbNeedles};
+    if (PressOff.Maybe_More || fabric.First == -1) Unknown = {1, Mc.NbNeedles};
 }
 
 static void take_Up(T_Old& old, i32 first, i32 last) {
@@ -47,7 +47,7 @@ static T_Fabric fabric_Of(const T_Course& pass) {
 
 void hang_Again(const T_Course& pass) {
     record(fabric_Of(pass));
-    PressOn.Bounds_Assumed = 1;
+    PressOff.Maybe_More = 1;
 }
 
 static bool brings_Yarn(const T_CmdStruct& pass) {
@@ -61,7 +61,7 @@ static void lose_Loops(const T_Fabric& before) {
     const i32 first = std::max<i32>(PressOff.Bound_R, before.First);
     const i32 last = std::min(Press_Off_Read_Last(), last_Needle(before));
     if (before.First == -1 || PressOff.Bound_R <= 0) return;
-    if (before.Assumed && !Unknown.First && (first != PressOff.Bound_R || last != Press_Off_Read_Last()))
+    if (before.Maybe_More && !Unknown.First && (first != PressOff.Bound_R || last != Press_Off_Read_Last()))
         Unknown = {PressOff.Bound_R, std::min<i32>(Press_Off_Read_Last(), Mc.NbNeedles)}; // they are spared
     if (before.First == 0 || first > last)
         record({0, 0});
@@ -83,13 +83,13 @@ void follow_Fabric(T_CmdStruct& pass) {
     for (const T_Old& old : Old)
         if (old.First && !silent) record({old.First, old.Last}, 1);
     if (!brings_Yarn(pass)) lose_Loops(pass.Fabric_Before);
-    PressOn.Bounds_Assumed = Unknown.First != 0;
-    if (PressOn.Bounds_Assumed && PressOff.Bound_R == 0) record({});
+    PressOff.Maybe_More = Unknown.First != 0;
+    if (PressOff.Maybe_More && PressOff.Bound_R == 0) record({});
     pass.Fabric_After = recorded();
 }
 
 void settle_Fabric(const T_CmdStruct& pass, bool begun, bool stopped) {
     record(begun && !stopped ? pass.Fabric_After : pass.Fabric_Before);
     if (begun && stopped && pass.Fabric_Before.First != -1) record(pass.Fabric_After, 1);
-    PressOn.Bounds_Assumed = (begun && !stopped ? pass.Fabric_After : pass.Fabric_Before).Assumed;
+    PressOff.Maybe_More = (begun && !stopped ? pass.Fabric_After : pass.Fabric_Before).Maybe_More;
 }

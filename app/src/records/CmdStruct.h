@@ -133,8 +133,8 @@ struct T_Course {
 struct T_Fabric {              // what hangs on the needles
     i32 First = -1, Last = -1; // -1 nobody knows, 0 nothing
     i32 Offset = 0,
-        Wider = 0;  // a second article beside the first one: how far away, how much wider; 0 = none
-    u8 Assumed = 0; // nobody knows whether more hangs beside it
+        Wider = 0;     // a second article beside the first one: how far away, how much wider; 0 = none
+    u8 Maybe_More = 0; // nobody knows whether more hangs beside it
 };
 
 struct T_Level {                   // one level of the program cursor

@@ -53,7 +53,6 @@ struct T_PressOnParam {
     i32 YG_Yarning_Length = 260;
     u8 Ask_Autostart_B4_Run = 0;
     Atomic<u8> AutoStartB4Run_2B_Done; // M, C
-    Atomic<u8> Bounds_Assumed;         // nobody knows whether more hangs beside what is recorded
 };
 struct T_PressOn : T_PressOnParam {
     u8 SampleBased = 0; // range from the program, or fixed
@@ -90,6 +89,7 @@ struct T_PressOff {
     i32 FirstNeedle = 1, LastNeedle = 616, Hole_Width = 0;
     i16 Stitch = 300, Car_Speed = 80, TkDw_Up_Speed = 10;
     Atomic<i32> Bound_L = -1, Bound_R = -1; // last fabric; 0, 0 = empty bed. From here: C writes, M reads
+    Atomic<u8> Maybe_More;                  // nobody knows whether more hangs beside it
     Atomic<u8> MultiArticle;
     Atomic<i32> Offset_MA, Wider_MA, Run_First, Run_Last; // Wider: the second article than the first, needles
 };

@@ -52,14 +52,14 @@ static i32 yarning_Passes(i32 first, i32 last, i32 sides, i32 rounding) {
 static bool check_lastPanel_Bounds_Knowned() {
     if (Press_Off_Read_Bound_R() != -1) return true;
     if (!is_Relay_Z_active() && !get_Msg_Confirmation(549, 462, ASK_CHOICE)) return refuse_AutoStart(433);
-    PressOn.Bounds_Assumed = 1;
+    PressOff.Maybe_More = 1;
     return true;
 }
 
 // Nobody knows what hangs beside the program's needles. Those knit it off without yarn, and would take that of a guide
 // that stands there.
 static void clear_Way(T_AutoStart* start) {
-    if (PressOn.Bounds_Assumed) AutoStart_RangeGF(7, start->Unmanaged, start->Positions);
+    if (PressOff.Maybe_More) AutoStart_RangeGF(7, start->Unmanaged, start->Positions);
 }
 
 static bool init_Racking() {

@@ -61,7 +61,7 @@ static bool find_Ranges(T_Ranges* r) {
 
 // Nobody knows what hangs beside the range: those needles are freed first.
 static void free_Unknown_Needles(const T_Ranges& r) {
-    if (PressOn.Bounds_Assumed) AutoStart_PressOff(1, Mc.NbNeedles, 1, r.First, r.Last, 0, is_First_Course());
+    if (PressOff.Maybe_More) AutoStart_PressOff(1, Mc.NbNeedles, 1, r.First, r.Last, 0, is_First_Course());
 }
 
 static void insert_Weaving_Guides(T_AutoStart* start, T_PressOnParam param, i32 first, i32 last) {
@@ -150,7 +150,7 @@ static i32 few_Guides(i32 nb) { return std::min(nb, System.Nb - 1); }
 
 static void free_Unknown_Needles(T_PressOnParam param, const T_Articles& stays) {
     param.YG_Nb = 0;
-    if (PressOn.Bounds_Assumed) AutoStart_PressOff_MultiArticle(param, nullptr, {1, Mc.NbNeedles}, stays, 0);
+    if (PressOff.Maybe_More) AutoStart_PressOff_MultiArticle(param, nullptr, {1, Mc.NbNeedles}, stays, 0);
 }
 
 bool Autostart_Adapt_MA_2_Normal(T_AutoStart* start, u8 adapt, u8 no_press_off) {
