@@ -166,6 +166,7 @@ static void save_Guide_Motors() {
 
 // Stopped on the way, a pass has not taken them all to where it was calculated to leave them.
 static void note_Guide_Places() {
+    if (!YG_All.With_Motor || !YG_All.Enable) return;
     for (i32 i = 0; i < 1000 && is_Device_Moving() && McState.Run; i++) sleep_ms(10);
     save_Guide_Motors();
     if (YG_All.Mot.State.Process != YG_MOT_SAVED) return;
@@ -182,6 +183,7 @@ bool is_Parking() {
 }
 
 void wait_LastAnswers() {
+    if (CmdManage.READ_CurrentIndex < 0) return;
     const T_CmdStruct& pass = running_Pass();
     u32 answers = Nb_Answers;
     for (i32 i = 0; i < 1000 && pass.NbAns_Waited > 0 && McState.Run; i++) {
@@ -204,20 +206,44 @@ static void give_Up_CutOff(const T_CmdStruct& pass) {
         get_Alarm_Confirmation(right ? 118 : 117, 21, ASK_OK);
 }
 
-// The records of the guides are ahead with the calculation, and no motor tells where they are.
+// The records are ahead with the calculation, and no motor tells where solenoid guides stand. Those that the run was to
+// move and has not stand as the one before has left them.
 static void recall_Guides(const T_CmdStruct& pass, bool begun) {
     const i32 before = static_cast<i32>(&pass - CmdStruct + CmdManage.NbStruct - 1) % CmdManage.NbStruct;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
-        const T_YG& guide = (begun ? pass : CmdStruct[before]).YG_Copy[i];
-        YG[i].State = guide.State;
-        YG[i].Pos_EndOfPass = guide.Pos_EndOfPass;
+        if (!YG_All.With_Motor) {
+            const T_YG& guide = (begun ? pass : CmdStruct[before]).YG_Copy[i];
+            YG[i].State = guide.State;
+            YG[i].Pos_EndOfPass = guide.Pos_EndOfPass;
+        }
+        if (YG[i].State <= YG_SIDE_L) YG[i].State = static_cast<T_YGState>(YG[i].State_Copy.load());
     }
 }
 
-// Those that the run was to move and has not stand as the one before has left them.
-static void recall_Unmoved_Guides() {
-    for (i32 i = 1; i <= YG_All.Nb; i++)
-        if (YG[i].State <= YG_SIDE_L) YG[i].State = static_cast<T_YGState>(YG[i].State_Copy.load());
+// On the init side: the pass to there is done, or the one from there has not begun.
+static void settle_Parked(T_CmdStruct& pass) {
+    const bool done = pass.DirIndexMask != 0;
+    settle_Fabric(pass, done, false);
+    recall_Guides(pass, done);
+    McState.Reversal = NoReversal;
+    if (done) {
+        settle_Guides(pass, PASS_PARKED);
+        update_YG_Pos_EndofWork();
+        runBattery_saveState();
+    }
+    wait_LastAnswers();
+    give_Up_CutOff(pass);
+    if (Work.SavedPanel_State) note_Guide_Places();
+}
+
+// In the middle of the pass, or before it.
+static void settle_Stopped(T_CmdStruct& pass) {
+    settle_Fabric(pass, Pass_Begun, true);
+    recall_Guides(pass, Pass_Begun);
+    give_Up_CutOff(pass);
+    if (Pass_Begun || YG_All.With_Motor) settle_Guides(pass, PASS_STOPPED);
+    update_YG_Pos_EndofWork();
+    note_Guide_Places();
 }
 
 void ctrl_EndOfWork() {
@@ -232,28 +258,11 @@ void ctrl_EndOfWork() {
     for (i32 i = 0; i < 200 && McState.CarMvt == CAR_MVT_STOPPING && McState.Run; i++) sleep_ms(10);
     if (!McState.Run) return;
     follow_Saved_Panel();
-    const i32 current = CmdManage.READ_CurrentIndex;
-    T_CmdStruct& pass = CmdStruct[current < 0 ? 0 : current];
-    const bool stopped = McState.CarMvt != CAR_MVT_INITIALIZED;
-    const bool begun = stopped ? Pass_Begun != 0 : pass.DirIndexMask != 0;
-    settle_Fabric(pass, begun, stopped);
-    if (!YG_All.With_Motor) recall_Guides(pass, begun);
-    recall_Unmoved_Guides();
-    if (!stopped) {
-        McState.Reversal = NoReversal;
-        if (pass.DirIndexMask) {
-            settle_Guides(pass, PASS_PARKED);
-            update_YG_Pos_EndofWork();
-            runBattery_saveState();
-        }
-        if (current >= 0) wait_LastAnswers();
-        give_Up_CutOff(pass);
-    } else {
-        give_Up_CutOff(pass);
-        if (begun || YG_All.With_Motor) settle_Guides(pass, PASS_STOPPED);
-        update_YG_Pos_EndofWork();
-    }
-    if (YG_All.With_Motor && YG_All.Enable && (stopped || Work.SavedPanel_State)) note_Guide_Places();
+    T_CmdStruct& pass = CmdStruct[std::max<i32>(CmdManage.READ_CurrentIndex, 0)];
+    if (McState.CarMvt == CAR_MVT_INITIALIZED)
+        settle_Parked(pass);
+    else
+        settle_Stopped(pass);
     keep_Saved_Panel();
 }
 

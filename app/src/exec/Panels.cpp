@@ -209,10 +209,9 @@ u8 Select_Panel(i32* transition, i16 oldPanel, i16 newPanel, u8* abort) {
 void Wait_Adapt_to_Panel(i32 transition) {
     while ((Work.RunCalc || Work.Stop_Decel) && is_Parking()) sleep_ms(10);
     if (!Work.RunCalc) return; // stopped: the end of the work needs the pass as it is
-    const i32 current = CmdManage.READ_CurrentIndex;
     if (McState.CarMvt == CAR_MVT_INITIALIZED) {
         McState.Reversal = NoReversal;
-        if (current >= 0) wait_LastAnswers();
+        wait_LastAnswers();
     }
     if (transition == TRANSITION_START || transition == TRANSITION_END_PANEL) update_YG_Pos_EndofWork();
     reset_Pass_Ring();
