@@ -210,6 +210,14 @@ static bool can_Give_Up(const T_CmdStruct& pass) {
            (!current_Sample().WithComb || Comb.State == 0);
 }
 
+// The fabric stays on the needles, and the guides beside it: the start sees to them.
+static i32 give_Up(u8 kind, T_CmdEntry** tail) {
+    set_Stop_And_Restart(1);
+    Continue = 0;
+    calc_EndOfPass(kind, 0, tail);
+    return 0;
+}
+
 // ---- Snapshots for the saved panel and the run screen
 
 static void note_Before(T_CmdStruct& pass) {
@@ -321,9 +329,8 @@ i32 calc_Knit() {
     const u16 row = Work.Row_Count;
     const i32 row_Index = Work.Row_Index;
     Calc_Knit_Dir();
-    if (!YG_All.With_Motor &&
-        FromTrap_Step == FROM_TRAP_CARRY) { // asked for by this traverse, which comes again afterwards
-        begin_Buffer();
+    if (!YG_All.With_Motor && FromTrap_Step == FROM_TRAP_CARRY) {
+        begin_Buffer(); // this traverse has asked for it, and comes again afterwards
         Work.Row_Count = row;
         Work.Row_Index = row_Index;
         FromTrap_Step = calc_YG_Out_FromTrap(FROM_TRAP_CARRY, YG_Trap);
@@ -337,13 +344,7 @@ i32 calc_Knit() {
     note_After(pass);
 
     Continue = static_cast<u8>(get_Next_Traverse());
-    if (can_Give_Up(
-            pass)) { // the fabric stays on the needles, and the guides beside it: the start sees to them
-        set_Stop_And_Restart(1);
-        Continue = 0;
-        calc_EndOfPass(kind, 0, &tail);
-        return 0;
-    }
+    if (can_Give_Up(pass)) return give_Up(kind, &tail);
     if (!Continue && !ToTrap_Step && pass.Dir < 0 && yg_output_possible() && wait_For_Traps()) {
         ToTrap_Step = TO_TRAP_LAST;
         note_Steps(pass);

@@ -396,8 +396,8 @@ static void follow_Program(i32 kind, T_CmdEntry** tail, const T_ModDefParam& sta
 void calc_LoadUp(i32 kind, T_CmdEntry** tail) {
     static bool worked;
     const bool before = std::exchange(worked, LoadUp.Enable != 0);
-    if (!LoadUp
-             .Enable) { // outputs stay on from pass to pass: those that the operator switches off go up once more
+    // Outputs stay on from pass to pass: those that the operator switches off go up once more.
+    if (!LoadUp.Enable) {
         if (before && !Work.First_Run) rest(tail);
         return;
     }
