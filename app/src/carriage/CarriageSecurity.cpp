@@ -45,33 +45,33 @@ enum T_Next : u8 { // what follows when one reports
     NOT_OURS,      // the same; its module also names who answers
     NO_STOP
 };
-constexpr u8 BY_ITS_MODULE = 255; // watched there from the beginning
+static bool by_Its_Module() { return false; }
 static constexpr struct {
     u16 ID_St;
     T_Next Next;
-    u8 Level = 1, Option = 0; // watched for that level, in this order
-    bool (*Wanted)() = nullptr;
+    bool (*Watched)() = nullptr; // when a run begins, in this order; null: always
+    u8 Level = 1, Option = 0;
 } Run_Inputs[] = {
-    {ALIM_FAULT, NOT_OURS, BY_ITS_MODULE},
-    {ALIM_WARN, NOT_OURS, BY_ITS_MODULE},
-    {CAR_MOT, ARMED_LATER, BY_ITS_MODULE},
-    {LOAD_UP_SEC_R, ARMED_LATER, BY_ITS_MODULE},
-    {LOAD_UP_SEC_L, ARMED_LATER, BY_ITS_MODULE},
-    {LOAD_UP_MOT_SEC_0, ARMED_LATER, BY_ITS_MODULE},
-    {LOAD_UP_MOT_SEC_1, ARMED_LATER, BY_ITS_MODULE},
+    {ALIM_FAULT, NOT_OURS, by_Its_Module},
+    {ALIM_WARN, NOT_OURS, by_Its_Module},
+    {CAR_MOT, ARMED_LATER, by_Its_Module},
+    {LOAD_UP_SEC_R, ARMED_LATER, by_Its_Module},
+    {LOAD_UP_SEC_L, ARMED_LATER, by_Its_Module},
+    {LOAD_UP_MOT_SEC_0, ARMED_LATER, by_Its_Module},
+    {LOAD_UP_MOT_SEC_1, ARMED_LATER, by_Its_Module},
     {POWER_FAULT, ARMED_AGAIN},
     {STOP_EM, ARMED_AGAIN},
     {CAR_FAULT, ARMED_AGAIN},
     {CAR_OVER_RUN, ARMED_AGAIN},
     {RACK_SEC, ARMED_AGAIN},
     {COVER_SEC, ARMED_AGAIN},
-    {POWER_CTRL, ARMED_AGAIN, 0},
+    {POWER_CTRL, ARMED_AGAIN, nullptr, 0},
     {YARN_SEC_H1, ARMED_LATER},
-    {YARN_KNOT_H1, NO_STOP, 1, 0x80},
+    {YARN_KNOT_H1, NO_STOP, nullptr, 1, 0x80},
     {OPTICAL_UP_YARN_SEC, ARMED_AGAIN},
-    {AIR_SEC, ARMED_LATER, 1, 0, [] { return McState.Sec_Air != 0; }},
+    {AIR_SEC, ARMED_LATER, [] { return McState.Sec_Air != 0; }},
     {TKDW_UP_SEC_F_H1, ARMED_LATER},
-    {TKDW_LOW_SEC, ARMED_LATER, 1, 0, [] { return TkDw_Low.Enable != 0; }},
+    {TKDW_LOW_SEC, ARMED_LATER, [] { return TkDw_Low.Enable != 0; }},
     {YARN_FEEDER_SEC_1, ARMED_LATER},
     {YARN_FEEDER_SEC_2, ARMED_LATER},
     {TKDW_UP_SEC_B_H1, ARMED_LATER},
@@ -96,9 +96,7 @@ void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain) {
     // Each input is armed by the answer for the one before, so inputs that are not fitted must be left out.
     T_CmdEntry* pBefore = nullptr;
     for (const auto& watch : Run_Inputs) {
-        if (watch.Level == BY_ITS_MODULE || !component_exists(watch.ID_St) ||
-            (watch.Wanted && !watch.Wanted()))
-            continue;
+        if (!component_exists(watch.ID_St) || (watch.Watched && !watch.Watched())) continue;
         const u8 Function = &watch == std::end(Run_Inputs) - 1 ? u8{0} : ANSWER_WANTED;
         T_CmdEntry* pCmd = cmd_Watch(StructIndex, watch.ID_St, watch.Level, watch.Option, Function, Pos);
         pBefore = pBefore ? after(pBefore, pCmd) : chain.add(pCmd);
