@@ -50,6 +50,27 @@ class GuideRuns : public Machine {
         }
         return !HasFailure();
     }
+    // The supply fails, and the machine is switched off: at the next start the motors know nothing. Somebody has pushed
+    // a guide that the program leaves alone: this one.
+    static std::string switch_Off() {
+        const auto motor = [](i32 guide) { return std::string(get_Component_Name(YG[guide].Mot.ID_St)); };
+        i32 idle = 1;
+        while (Sample.Data[0].YG[idle].Used || YG[idle].Linked) idle++;
+        sim_Panel("push " + motor(idle) + " 38");
+        sim_Panel("supply fault");
+        EXPECT_TRUE(wait(is_Idle, 60));
+        EXPECT_EQ(1, get_SavedPanel_State());
+        for (i32 i = 1; i <= YG_All.Nb; i++)
+            EXPECT_NEAR(Work.Saved_YG_End[i].Pos_Stop, place(i), 2) << YG[i].Name;
+        sim_Panel("supply ok");
+        pause(1000);
+        for (i32 i = 1; i <= YG_All.Nb; i++) {
+            sim_Panel("push " + motor(i) + " 0");
+            YG[i].Mot.State = 0;
+        }
+        YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0;
+        return motor(idle);
+    }
     i32 starts = 0, fed[YG_MAX] = {};
 };
 
@@ -135,21 +156,7 @@ TEST_P(Interrupted, after_a_supply_failure) {
     knit(GetParam().Program);
     const i32 passes = Sample.Data[0].ModParam.NbPass;
     ASSERT_TRUE(watch([] { return Work.Nb_Pass > 20; }, 100));
-    i32 idle = 1; // somebody pushes one that the program leaves alone
-    while (Sample.Data[0].YG[idle].Used || YG[idle].Linked) idle++;
-    sim_Panel("push " + std::string(get_Component_Name(YG[idle].Mot.ID_St)) + " 38");
-    sim_Panel("supply fault");
-    ASSERT_TRUE(wait(is_Idle, 60));
-    ASSERT_EQ(1, get_SavedPanel_State());
-    for (i32 i = 1; i <= YG_All.Nb; i++)
-        EXPECT_NEAR(Work.Saved_YG_End[i].Pos_Stop, place(i), 2) << YG[i].Name;
-    sim_Panel("supply ok");
-    pause(1000);
-    for (i32 i = 1; i <= YG_All.Nb; i++) { // as after the next start: the motors know nothing
-        sim_Panel("push " + std::string(get_Component_Name(YG[i].Mot.ID_St)) + " 0");
-        YG[i].Mot.State = 0;
-    }
-    YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0;
+    switch_Off();
     start(RUN_KNIT);
     pause(1000);
     for (i32 i = 1; i <= YG_All.Nb; i++) // the power may go once more
@@ -163,6 +170,19 @@ INSTANTIATE_TEST_SUITE_P(All, Interrupted,
                                          T_SampleRun{"weaving_guides", "woven"},
                                          T_SampleRun{"older_weaving", "stripes"},
                                          T_SampleRun{"popup_guides", "popup"}));
+
+// One fails on its way there, and the operator tries once more.
+TEST_F(GuideRuns, one_that_does_not_come_back) {
+    ALIM_FAULT_Ctrl = 1;
+    set_RunBattery_With(1);
+    knit("jersey");
+    ASSERT_TRUE(watch([] { return Work.Nb_Pass > 20; }, 100));
+    sim_Panel("fail " + switch_Off() + " 128 1 12");
+    EXPECT_EQ(KEY_ROOT, work_Run_Start(RUN_KNIT));
+    start(RUN_KNIT);
+    press_Auto();
+    EXPECT_TRUE(watch(is_Idle, 600));
+}
 
 // Somebody stops the run, too, in a pass that only takes a guide to its trap: the piece goes on later all the same.
 TEST_F(GuideRuns, stopped_on_battery_on_the_way_to_a_trap) {

@@ -317,6 +317,7 @@ i32 find_Saved_Guides() {
     BatteryRun_Save_File();
     Work.Saved_Moved = moved;
     const i32 status = init_YarnGuides_All(0);
+    if (status) Work.Saved_Moved = 1; // one has stopped somewhere
     BatteryRun_Save_File();
     return status;
 }

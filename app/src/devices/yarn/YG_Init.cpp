@@ -130,11 +130,8 @@ static i32 init_YarnGuides_Mot_Restore_All() {
         after(find, move);
         return find;
     });
-    for (i32 i = 1; i <= YG_All.Nb; i++) {
-        if (!is_Guide_Fitted(i)) continue;
-        if (YG[i].Mot.State == YG_MOT_PHASED) YG[i].Mot.State = YG_MOT_INITIALISED;
-        Work.Saved_YG_End[i].Pos_Stop = Work.Saved_YG_End[i].Pos_End;
-    }
+    for (i32 i = 1; i <= YG_All.Nb; i++)
+        if (is_Guide_Fitted(i)) Work.Saved_YG_End[i].Pos_Stop = Work.Saved_YG_End[i].Pos_End;
     note_Guide_States();
     return status;
 }
