@@ -46,7 +46,7 @@ static void start_Server() {
 }
 
 u16 poll_Operator() {
-    Unread_Until = 0; // he reads fast
+    Unread = {}; // he reads fast
     const u16 key = get_Keycode_DFB(0);
     Operator* op = at_work;
     if (op == nullptr) return key;

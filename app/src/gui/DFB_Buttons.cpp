@@ -1,5 +1,4 @@
 #include "gui/DFB_Buttons.h"
-#include "Clock.h"
 #include "Log.h"
 #include "gui/Draw.h"
 #include "gui/utf8.h"
@@ -315,8 +314,10 @@ void set_button_StartStop(u8 start) {
     if (isub[START_STOP].Img_X == picture) return;
     const bool held = mousepos.Pressed && is_Touched(&isub[START_STOP]);
     if (start != 1 || held) drop_Input(); // who has touched it before meant what it showed then
-    if (start == 1) Stop_Touched = 0;
-    Green_Until = start == 1 ? clock_ms() + FINGERS_REST : 0; // who still taps it to stop does not start
+    if (start == 1) {
+        Stop_Touched = 0;
+        Green_Unread.appear(); // who still taps it to stop does not start
+    }
     DisplayLock lock(mutex_Display);
     dfb_button_set_imgpack(&isub[START_STOP], picture, 15, Theme.SubIcons.Img.W, Theme.SubIcons.Img.H);
 }

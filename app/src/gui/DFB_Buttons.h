@@ -4,6 +4,7 @@
 // normal, active, disabled. A released button puts its key into the key queue. Main thread, under
 // mutex_Display.
 #include "gui/DFB_Theme.h"
+#include "gui/Keycode.h"
 
 struct T_Button {
     u8 Enable = 0;
@@ -102,6 +103,7 @@ void set_button_StartStop(u8 start); // 1 start picture, else stop picture
 bool is_Stop_Shown();
 // A touch on the red key counts whenever it comes: it is kept until somebody has stopped what moves, or asked how.
 inline u8 Stop_Touched = 0;
+inline T_Unread Green_Unread; // the key since it is green
 
 // ---- Value selector: a number between two arrows
 struct T_SelectVal {

@@ -5,6 +5,18 @@
 #include "records/McState.h"
 #include "records/Screen.h"
 
+void T_Unread::appear() { Until = clock_ms() + FINGERS_REST; }
+bool T_Unread::refuses() {
+    const bool early = clock_ms() < Until;
+    if (early) appear();
+    return early;
+}
+
+void await_Reader() {
+    drop_Input();
+    Unread.appear();
+}
+
 void drain_Keys() {
     while (!NC_Display_StopCode() && McState.Run) {
         drop_Input();

@@ -49,7 +49,7 @@ void DFB_Set_Cursor(const char* path, u8 force); // shown when forced, or when t
 inline IDirectFBInputDevice *mouse = nullptr, *keyboard = nullptr;
 inline IDirectFBEventBuffer *ms_buffer = nullptr, *kb_buffer = nullptr;
 
-struct T_MousePos { // last press or release
+struct T_MousePos { // last press or release that was for what is shown
     u32 Pressed = 0;
     u16 X = 0, Y = 0;
 };
@@ -61,15 +61,8 @@ inline i32 _key_fifo_nb = 0;
 void push_Key_Fifo(u16 key); // dropped when the queue is full
 u16 pop_Key_Fifo();          // 65535 when it is empty
 
-u16 read_Touch(); // into `mousepos`: the next press or release that waits. 65535 when none does
-bool drop_Input(); // throws away what waits; true when a touch did. What that means: drain_Keys (gui/Keycode.h)
-constexpr i32 FINGERS_REST = 300; // ms: who pauses shorter goes on tapping
-
-// Until this time (clock_ms) a dialog has just appeared, or what it had covered. Nobody has read it yet, so touches
-// are for what was there before: they are thrown away, and each puts the time off, until the fingers have rested.
-inline i64 Unread_Until = 0;
-void await_Reader();
-inline i64 Green_Until = 0; // the same for the start key alone, which was red before
+u16 read_Touch();  // into `mousepos`: the next press or release that waits. 65535 when none does
+void drop_Input(); // what waits, and a finger that lies on the panel: drain_Keys (gui/Keycode.h)
 
 i32 init_Keyboard_DFB(); // 0; the input devices come with the screen
 i32 close_Keyboard_DFB();

@@ -7,8 +7,6 @@
 #include "gui/Draw.h"
 #include "gui/Keycode.h"
 #include "records/McState.h"
-#include <cstdlib>
-#include <utility>
 
 // ---- Events
 
@@ -25,9 +23,6 @@ bool next_Event(IDirectFBEventBuffer* buffer, bool keys, DFBInputEvent* event) {
     return false;
 }
 
-static bool Goes_On; // the last press: where the one before was, and at once
-static bool Held;    // the finger lay on the panel when all was thrown away: lifting it is no touch
-
 // Several touches may wait, and the cursor stands where the last one was: a panel tells the place of each.
 static void read_Place(const DFBInputEvent& event, int* x, int* y) {
     static i32 told[2] = {-1, -1};
@@ -41,15 +36,9 @@ static void read_Place(const DFBInputEvent& event, int* x, int* y) {
     if (told[1] >= 0) *y = told[1];
 }
 
-static void note_Rhythm(i64 time, i32 x, i32 y) {
-    static i64 last_Time;
-    static i32 last_X, last_Y;
-    if (mousepos.Pressed)
-        Goes_On = std::abs(x - last_X) < 40 && std::abs(y - last_Y) < 40 && time >= last_Time &&
-                  time < last_Time + FINGERS_REST;
-    last_Time = time;
-    last_X = x;
-    last_Y = y;
+static void forget_Touch() { // the red key counts all the same
+    if (mousepos.Pressed && is_Stop_Shown() && is_Touched(&isub[START_STOP])) Stop_Touched = 1;
+    mousepos.Pressed = 0;
 }
 
 u16 read_Touch() {
@@ -57,34 +46,23 @@ u16 read_Touch() {
     while (next_Event(ms_buffer, false, &event)) {
         int x = 0, y = 0;
         read_Place(event, &x, &y);
-        if (event.type != DIET_BUTTONPRESS && event.type != DIET_BUTTONRELEASE) continue;
-        mousepos.Pressed = event.type == DIET_BUTTONPRESS;
-        note_Rhythm(event.timestamp.tv_sec * i64{1000} + event.timestamp.tv_usec / 1000, x, y);
-        if (std::exchange(Held, false) && !mousepos.Pressed) continue;
-        mousepos.X = static_cast<u16>(x);
-        mousepos.Y = static_cast<u16>(y);
-        return mousepos.Pressed ? KEY_TOUCH_PRESS : KEY_TOUCH_RELEASE;
+        const bool press = event.type == DIET_BUTTONPRESS, release = event.type == DIET_BUTTONRELEASE;
+        if (!press && !(release && mousepos.Pressed)) continue; // a forgotten touch has no end
+        mousepos = {press, static_cast<u16>(x), static_cast<u16>(y)};
+        if (!press) return KEY_TOUCH_RELEASE;
+        if (!Unread.refuses()) return KEY_TOUCH_PRESS;
+        forget_Touch();
     }
     return KEY_NONE;
 }
 
-static void note_StopTouch() { // who taps twice to start does not stop
-    if (!Goes_On && is_Stop_Shown() && is_Touched(&isub[START_STOP])) Stop_Touched = 1;
-}
-
-bool drop_Input() {
-    bool any = false;
+void drop_Input() {
     if (kb_buffer != nullptr && kb_buffer != ms_buffer) kb_buffer->Reset(kb_buffer);
-    for (; read_Touch() != KEY_NONE; any = true) note_StopTouch();
-    while (pop_Key_Fifo() != KEY_NONE) any = true;
-    if (mousepos.Pressed && !Held) note_StopTouch(); // nobody will see it lifted
-    Held = mousepos.Pressed;
-    if (any && Held) mousepos.X = mousepos.Y = 0; // it touches nothing
+    do forget_Touch();
+    while (read_Touch() != KEY_NONE);
+    _key_fifo_nb = 0;
     lift_Buttons();
-    return any;
 }
-
-void await_Reader() { Unread_Until = clock_ms() + FINGERS_REST; }
 
 // ---- Keys and places
 

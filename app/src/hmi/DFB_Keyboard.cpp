@@ -40,7 +40,6 @@ void enable_virtual_kbd(i32 x, i32 y, const char* kind) {
     KbdModal.Y = y;
     set_touchMode(7);
     drain_Keys(); // the first poll opens the keyboard
-    wait_Touch_Released();
 }
 
 void disable_virtual_kbd() {

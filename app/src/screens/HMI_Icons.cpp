@@ -1,4 +1,5 @@
 #include "screens/HMI_Icons.h"
+#include "Clock.h"
 #include "Files.h"
 #include "Log.h"
 #include "gui/DFB_Buttons.h"
@@ -87,6 +88,7 @@ void Manage_Icons_Menu(u16* code) {
         else
             manage_Icons_Sub_Menu(key, SETTINGS[key - KEY_ICON_SUB]);
     } else if (key == KEY_ICON_START && !running) {
+        sleep_ms(FINGERS_REST); // who taps twice to start does not stop: it turns red when the fingers rest
         if (loop.Depth == 3 && loop.Level[2] > 200) { // a page behind a function key, to load or save
             loop.Depth = 2;
             prev_Prompt();

@@ -25,9 +25,8 @@ static bool InitLCD = true; // the next poll is the first
 static i64 EnableTS = 0; // last touch, 0 = the touch panel is locked
 static i64 LcdOn = 0;    // last activity, 0 = the light is off
 static i64 DateUpdate = 0;
-static u8 CodeTS = 0;       // step of the unlocking gesture
-static i64 Alarm_Since = 0; // ms: since then an alarm waits; 0 = none does
-static i64 Lock_Told = 0;   // until then a locked panel that was touched says how to unlock it
+static u8 CodeTS = 0;     // step of the unlocking gesture
+static i64 Lock_Told = 0; // until then a locked panel that was touched says how to unlock it
 
 // From 1 on. Whoever sets the calendar clock neither darkens the screen nor locks it.
 static i64 activity_Time() { return clock_ms() / 1000 + 1; }
@@ -150,26 +149,18 @@ static void leave_BreakPoint() {
     McState.Break_Row = 0;
 }
 
-// An alarm that has just appeared was not seen yet: who touches now means something else.
-static bool was_Alarm_Read() {
-    constexpr i32 READING = 500; // ms
-    const i64 now = clock_ms() + 1;
-    if (!is_AlarmWaiting())
-        Alarm_Since = 0;
-    else if (Alarm_Since == 0)
-        Alarm_Since = now;
-    return Alarm_Since != 0 && now > Alarm_Since + READING;
-}
-
 u16 acknowledge_Alarm(u16 key) {
-    const bool read = was_Alarm_Read();
+    static bool waits;
+    static T_Unread unread;
+    if (!std::exchange(waits, is_AlarmWaiting())) unread.appear();
     // An alarm whose cause stays comes back at once. It takes one answer from a question, not every one.
     static bool took_Answer;
     if (Stop_Allowed) took_Answer = false;
-    const bool header = key == KEY_TOUCH_PRESS && read && Header_Pressed();
+    const bool header = key == KEY_TOUCH_PRESS && Header_Pressed();
+    if (!waits || NC_Waiting_StopCode() || (key != KEY_ESC && key != KEY_OK && !header) || unread.refuses())
+        return key;
+    waits = false; // another one may take its place
     if (header) key = KEY_ESC;
-    if ((key != KEY_ESC && key != KEY_OK) || !read || NC_Waiting_StopCode()) return key;
-    Alarm_Since = 0; // another one may take its place
     if (McState.Break_Reached) leave_BreakPoint();
     if (ErrState.Displayed) {
         ErrState.Key = key;

@@ -55,7 +55,8 @@ static u16 alt_Key(DFBInputDeviceKeyIdentifier id) {
 
 static u16 poll_Keys() {
     DFBInputEvent event;
-    if (!next_Event(kb_buffer, true, &event) || event.type != DIET_KEYPRESS || !is_touchMode_Mode_KEYBOARD())
+    if (!next_Event(kb_buffer, true, &event) || event.type != DIET_KEYPRESS || clock_ms() < Unread.Until ||
+        !is_touchMode_Mode_KEYBOARD())
         return KEY_NONE;
     switch (static_cast<i32>(event.modifiers)) {
     case 0: return plain_Key(event.key_id);
@@ -74,7 +75,6 @@ static bool offer_Touch(T_Button* buttons, i32 nb) {
 }
 
 u16 get_Keycode_DFB(u8 no_buttons) {
-    if (clock_ms() < Unread_Until && drop_Input()) await_Reader();
     u16 key = poll_Keys();
     if (key == KEY_NONE) key = read_Touch();
     if (is_Touch(key) && !is_touchMode_Mode_TOUCHSCREEN()) key = KEY_NONE;
@@ -85,10 +85,7 @@ u16 get_Keycode_DFB(u8 no_buttons) {
         if (taken) key = KEY_NONE;
     }
     if (key == KEY_NONE) key = pop_Key_Fifo();
-    if (key == KEY_ICON_START && clock_ms() < Green_Until) {
-        Green_Until = clock_ms() + FINGERS_REST;
-        key = KEY_NONE;
-    }
+    if (key == KEY_ICON_START && !is_Stop_Shown() && Green_Unread.refuses()) key = KEY_NONE;
     manage_stop(&key);
     return key;
 }
