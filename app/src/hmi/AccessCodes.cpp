@@ -14,7 +14,7 @@ static T_Entry enter_Code(i32 max_length, u32* code) {
 
 static u8 judge(T_Entry entry, bool right) {
     right = right && entry == NUMBER;
-    entry == LEFT || right ? clear_Comment() : disp_Comment(205);
+    disp_Comment(entry == LEFT || right ? 0 : 205);
     return right;
 }
 

@@ -88,24 +88,20 @@ void Show_Title_str(const char* texts, i32 count, i32 size_of_each) {
     const T_ZonePos& first = Screen.Menu.Pos[0];
     const i32 x = first.X + (first.Width - WIDTH) / 2;
     const i32 top = first.Y + 5;
-    i32 y = top;
+    i32 y = top + (count > 1 ? 3 : (HEIGHT - 24) / 2 - 2); // one line stands in the middle
     DisplayLock lock(mutex_Display);
-    FillWindowThemeTo(primary, WIDTH, HEIGHT, static_cast<u16>(x), static_cast<u16>(y), 3);
-    if (count > 1)
-        y += 3;
-    else
-        y += (HEIGHT - 24) / 2 - 2; // one line stands in the middle
+    FillWindowThemeTo(primary, WIDTH, HEIGHT, static_cast<u16>(x), static_cast<u16>(top), 3);
     for (i32 i = 0; i < count; i++) {
         const char* text = texts + i * size_of_each;
-        i == 0 ? DFB_Set_XL_Context() : DFB_Set_Default_Context();
-        if (primary) i == 0 ? set_Color(primary, {0, 0, 0}) : set_Color(primary, dflt_ctx.Color_Text);
+        if (i == 0) DFB_Set_XL_Context();
+        if (primary) set_Color(primary, i == 0 ? T_Rgb{} : dflt_ctx.Color_Text);
         u16 height = 0;
         DFB_String_Size("0", nullptr, &height); // whatever the script: pictures stand beside the lines
         DFB_Align_Str_Center(current_ctx, static_cast<u16>(x + WIDTH / 2), static_cast<u16>(y), text);
         y += height;
+        DFB_Set_Default_Context();
     }
     if (_flip && primary) flip_Region(primary, x, top, x + WIDTH, top + HEIGHT, DSFLIP_NONE);
-    DFB_Set_Default_Context();
 }
 
 void Show_Title(const u32* menu_texts, i32 count) {
@@ -285,13 +281,11 @@ static i32 line_At(i32 place) { // -1 none
 static void draw_Slot(i32 slot, i32 line, bool cursor) {
     const T_ZonePos& pos = Screen.Menu.Pos[slot];
     const bool grey = Menu.Zebra == 1 && slot % 2 == 1, shown = line >= 0 && Menu.Enable[line];
-    SGR_Fill(pos.X, pos.Y, Screen_Menu_EndPos_X(), pos.Y_End, cursor ? 1 : grey ? 8 : 0);
+    const u8 ground = cursor ? 1 : grey ? 8 : 0, text = cursor ? 0 : grey ? 9 : 1;
+    SGR_Fill(pos.X, pos.Y, Screen_Menu_EndPos_X(), pos.Y_End, ground);
     if (shown)
         SGR_PutStr(static_cast<u16>(pos.X + LIST_MARGIN), static_cast<u16>(pos.Y + Menu.Offset),
-                   Menu.Text[line].data(),
-                   cursor ? 0
-                   : grey ? 9
-                          : 1);
+                   Menu.Text[line].data(), text);
 }
 
 static void draw_List(i32 choice) {
@@ -305,7 +299,12 @@ static void draw_List(i32 choice) {
     }
 }
 
-static void draw_Page(i32 choice) { Menu.Graphic ? Show_Graphic_Menu() : draw_List(choice); }
+static void draw_Page(i32 choice) {
+    if (Menu.Graphic)
+        Show_Graphic_Menu();
+    else
+        draw_List(choice);
+}
 
 static bool is_Offered(i32 key_index) {
     return key_index >= 0 && key_index < FnKey.Nb && FnKey.Enable[key_index];
@@ -463,9 +462,4 @@ i32 Menu_Edit_Line(u16* code, i32 choice) {
     return line;
 }
 
-void disp_Break_Point() {
-    if (McState.Break_Reached)
-        disp_Comment(278);
-    else
-        clear_Comment();
-}
+void disp_Break_Point() { disp_Comment(McState.Break_Reached ? 278 : 0); }

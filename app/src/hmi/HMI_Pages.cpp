@@ -14,7 +14,7 @@ bool ends_Page(u16 key) {
 
 bool may_Drive() {
     const bool stands = carriage_Stands();
-    if (McState.Run) stands ? clear_Comment() : disp_Comment(177);
+    if (McState.Run) disp_Comment(stands ? 0 : 177);
     return stands;
 }
 
@@ -85,7 +85,8 @@ u16 run_Menu(const T_MenuLook& look, i32* choice, const std::vector<T_MenuEntry>
         Menu_enable(line, entry.Text != 0 && entry.Shown);
         Menu_set_Image(line, entry.Picture);
     }
-    look.Light ? Menu_Graphic_Light(1) : Menu_Graphic(1);
+    Menu_Graphic(1);
+    if (look.Light) Menu_Graphic_Light(1);
     Menu_Graph_Mode(look.Light);
     Menu_Graph_Size(look.Columns, look.Width, look.Height, look.Gap_X, look.Gap_Y);
     Menu_set_Title(1, look.Titles[0]);

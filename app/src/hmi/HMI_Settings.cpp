@@ -156,7 +156,8 @@ u16 T_SettingsPage::run(const std::vector<T_PageLine>& lines) {
     for (size_t i = 0; i < lines.size(); i++) show_Line(static_cast<i32>(i + 1), lines[i]);
 
     u16 code = Menu_manage(&Choice);
-    Kind == CONFIGURATION ? clear_Comment() : disp_Break_Point();
+    clear_Comment();
+    if (Kind != CONFIGURATION) disp_Break_Point();
     const i32 n = Menu_Edit_Line(&code, Choice);
     free_GenericMenu(&menu_gen);
     if (n < 1 || n > static_cast<i32>(lines.size())) return code;

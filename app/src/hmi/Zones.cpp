@@ -184,6 +184,7 @@ void disp_CommentText() {
 }
 
 void disp_Comment_v0(i32 comment) {
+    if (comment == 0) return clear_Comment();
     DisplayLock lock(mutex_Display);
     if (get_TextComment(comment, Screen.Comment.Text) == 0) {
         if (get_TextComment(0, Screen.Comment.Text) > 0)

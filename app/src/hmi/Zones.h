@@ -34,7 +34,7 @@ inline void (*disp_Header)() = disp_Header_v0; // asks for a repaint of header a
 void disp_ScreenFrame();
 inline void (*clear_Menu)() = clear_Menu_v0;
 void disp_Prompt();
-inline void (*disp_Comment)(i32 comment) = disp_Comment_v0;
+inline void (*disp_Comment)(i32 comment) = disp_Comment_v0; // 0 = none
 inline void (*clear_Comment)() = clear_Comment_v0;
 // The next key; KEY_NONE when the application stops or unwinds to the root menu.
 u16 get_Char_FromHMI();

@@ -22,7 +22,6 @@
 #include "screens/HMI_Dispatch.h"
 #include "screens/HMI_Icons.h"
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 
 // ---- Navigation
@@ -120,11 +119,8 @@ u16 hmi_Manage_Loop() {
 
 // ---- Entry
 
-static void name_Param(T_ModDefParam& param, bool menu, i32 text) {
-    if (param.Descr) return;
-    param.Descr = static_cast<char*>(std::calloc(1, TEXT_SIZE));
-    my_assert(param.Descr != nullptr);
-    menu ? get_TextMenu(text, param.Descr, TEXT_SIZE) : get_TextComment(text, param.Descr, TEXT_SIZE);
+static void name_Param(T_ModDefParam& param, const std::string& text) {
+    if (!param.Descr) param.Descr = strdup(text.c_str());
 }
 
 void hmi_Root() {
@@ -137,10 +133,10 @@ void hmi_Root() {
     }
     Refresh_Icon_Menus();
     disp_Header();
-    name_Param(Car_Speed.Standard, false, 221);
-    name_Param(Car_Speed.Trap, false, 221);
-    name_Param(Comb.Torque, true, 129);
-    name_Param(TkDw_Low.Torque, true, 52);
+    name_Param(Car_Speed.Standard, comment_Text(221));
+    name_Param(Car_Speed.Trap, comment_Text(221));
+    name_Param(Comb.Torque, menu_Text(129));
+    name_Param(TkDw_Low.Torque, menu_Text(52));
     DisplayCurrentDate(1);
     if (ctrl_Date_ConfigFile(&Config) == -498) {
         root_Prompt();

@@ -191,5 +191,8 @@ void Check_Header_Msg(i32 notice) {
         comment = comment_Text(notice);
     else if (Screen.Comment.Pending)
         comment = Screen.Comment.Text;
-    Theme.IconMode == 1 ? repaint_Icons(comment, alarm, message) : repaint_Text(comment, alarm, message);
+    if (Theme.IconMode == 1)
+        repaint_Icons(comment, alarm, message);
+    else
+        repaint_Text(comment, alarm, message);
 }

@@ -86,14 +86,16 @@ static void clear_Later_Stops() {
     McState.Break_Pending = 0;
 }
 
-static void ask_Time_Stop() {
-    i16 seconds = 0;
-    if (get_Short_Value_FromHMI(550, &seconds, 0, 30000) && seconds > 0)
-        McState.Break_Time = clock_Time() + seconds;
-}
-static void ask_Row_Stop() {
-    i16 row = 0;
-    if (get_Short_Value_FromHMI(560, &row, 0, 10000) && row > 0) McState.Break_Row = static_cast<u16>(row);
+static i32 text_Later(T_Request what) { return what == AT_TIME ? 550 : 560; }
+
+static void ask_Later_Stop(T_Request what) {
+    clear_Later_Stops();
+    i16 value = 0; // seconds, or a row
+    if (!get_Short_Value_FromHMI(text_Later(what), &value, 0, what == AT_TIME ? 30000 : 10000)) return;
+    if (what == AT_TIME)
+        McState.Break_Time = clock_Time() + value;
+    else
+        McState.Break_Row = static_cast<u16>(value);
 }
 
 // ---- The list page
@@ -139,9 +141,8 @@ static bool act_On_Line(T_Request what) {
     case END_OF_PRODUCTION: Work.Stop.fetch_or(STOP_PRODUCTION); return true;
     case AT_TIME:
     case AT_ROW:
-        clear_Later_Stops();
-        disp_Comment(what == AT_TIME ? 550 : 560);
-        what == AT_TIME ? ask_Time_Stop() : ask_Row_Stop();
+        disp_Comment(text_Later(what));
+        ask_Later_Stop(what);
         clear_Comment();
         return true;
     default: return request(what);
@@ -259,14 +260,6 @@ static void show_Later_Buttons() {
     }
 }
 
-static void ask_Later_Stop(void (*ask)()) {
-    Disallow_Stop();
-    clear_Later_Stops();
-    dfb_remove_modal_stop();
-    ask();
-    Allow_Stop();
-}
-
 void Manage_Stop_Key(u16* key) {
     if (*key < KEY_STOP_FIRST || *key > KEY_STOP_LAST) return;
     const T_Request what = static_cast<T_Request>(*key - KEY_STOP_FIRST);
@@ -284,8 +277,13 @@ void Manage_Stop_Key(u16* key) {
         break;
     case END_OF_PRODUCTION: set_Stop(STOP_PRODUCTION); break;
     case LATER: show_Later_Buttons(); break;
-    case AT_TIME: ask_Later_Stop(ask_Time_Stop); break;
-    case AT_ROW: ask_Later_Stop(ask_Row_Stop); break;
+    case AT_TIME:
+    case AT_ROW:
+        Disallow_Stop();
+        dfb_remove_modal_stop();
+        ask_Later_Stop(what);
+        Allow_Stop();
+        break;
     default: request(what);
     }
     disp_Header();
@@ -316,7 +314,10 @@ void manage_stop(u16* key) {
         dfb_remove_modal_stop();
     } else if (Stop_Touched && Stop_Allowed) { // else when the dialog has closed
         Stop_Touched = 0;
-        StopModal.Shown ? dfb_remove_modal_stop() : dfb_show_modal_stop();
+        if (StopModal.Shown)
+            dfb_remove_modal_stop();
+        else
+            dfb_show_modal_stop();
     } else if (StopModal.Shown && *key != KEY_NONE) {
         const bool touch = *key == KEY_TOUCH_PRESS || *key == KEY_TOUCH_RELEASE;
         if (touch)

@@ -38,22 +38,20 @@ static void put(i32 x, i32 y, const std::string& text) {
     DFB_PutStr(current_ctx, static_cast<u16>(x), static_cast<u16>(y), 1, text.c_str(), -1);
 }
 
+// Blue for the panel in hand, else grey; lighter on the dark ground of the selected row.
 static void set_Row_Color(i32 panel, i32 selected) {
-    const bool chosen = panel == selected;
-    if (panel == Package.Current)
-        chosen ? DFB_Set_Text_Color(128, 128, 255) : DFB_Set_Text_Color(0, 0, 255);
-    else
-        chosen ? DFB_Set_Text_Color(220, 220, 220) : DFB_Set_Text_Color(80, 80, 80);
+    const bool in_hand = panel == Package.Current;
+    const u8 dark = in_hand ? 0 : 80, light = in_hand ? 128 : 220, shade = panel == selected ? light : dark;
+    DFB_Set_Text_Color(shade, shade, in_hand ? 255 : shade);
 }
 
 // Ground of a row from x1 to x2: dark when it is selected, else alternating.
 static void fill_Row(i32 row, bool selected, i32 x1, i32 x2) {
     const i32 y = LIST_Y + row * ROW_H;
+    const u8 ground = selected ? 1 : row % 2 ? 8 : 0;
     if (selected) DFB_Set_Text_Color(90, 90, 90);
     SGR_Fill(static_cast<u16>(x1), static_cast<u16>(y), static_cast<u16>(x2), static_cast<u16>(y + ROW_H - 1),
-             selected  ? 1
-             : row % 2 ? 8
-                       : 0);
+             ground);
 }
 
 static void disp_Batch_Panel_List(i32 first, i32 selected) {
