@@ -4,6 +4,7 @@
 #include "gui/Draw.h"
 #include "gui/Keycode.h"
 #include "gui/utf8.h"
+#include "hmi/HMI_Pages.h"
 #include "hmi/Prompt.h"
 #include "hmi/Zones.h"
 #include "records/CmdStruct.h"
@@ -128,8 +129,8 @@ u16 hmi_Display_Sample() {
     IDirectFBWindow* window = nullptr;
     IDirectFBSurface* surface = nullptr;
     i32 buffer = -1, row = -1; // last shown
-    u16 code = KEY_NONE;
-    for (;;) {
+    u16 key;
+    do {
         const i32 current = CmdManage.READ_CurrentIndex;
         if (Work.RunCalc && current >= 0 && current <= 2 && current != buffer) {
             buffer = current;
@@ -142,17 +143,9 @@ u16 hmi_Display_Sample() {
                                            CmdStruct[current].RowNum);
             }
         }
-        const u16 key = get_Keycode();
-        if (is_IconKey(key)) {
-            code = key;
-            break;
-        }
-        if (key == KEY_ESC || key == KEY_ROOT || Screen.GoRoot || !McState.Run) {
-            code = KEY_ESC;
-            break;
-        }
-        if (Sample.Current != slot) break; // the next panel has begun: show its picture
-    }
+        key = get_Keycode();
+    } while (!ends_Page(key) && Sample.Current == slot);
     dfb_disable_mask_Progress_PNG(window, surface);
-    return code;
+    if (!ends_Page(key)) return KEY_NONE; // the next panel has begun: its picture is shown
+    return is_IconKey(key) ? key : u16{KEY_ESC};
 }

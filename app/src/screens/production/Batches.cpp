@@ -7,6 +7,7 @@
 #include "gui/DFB_Theme.h"
 #include "gui/Keycode.h"
 #include "hmi/DFB_Modal.h"
+#include "hmi/HMI_Pages.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
@@ -324,7 +325,7 @@ u16 hmi_Batches_Gui() {
         view.follow_Current();
         view.Current = Package.Current;
         counters.refresh();
-    } while (!is_IconKey(key) && key != KEY_ESC && key != KEY_ROOT && !Screen.GoRoot && McState.Run);
+    } while (!ends_Page(key));
     {
         DisplayLock lock(mutex_Display);
         free_Page_Buttons();

@@ -5,6 +5,7 @@
 #include "gui/utf8.h"
 #include "hmi/DFB_Modal.h"
 #include "hmi/HMI_Menu.h"
+#include "hmi/HMI_Pages.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/Prompt.h"
 #include "hmi/Zones.h"
@@ -107,7 +108,7 @@ u16 hmi_ModelInfo() {
         const i32 next = scroll(key, first, text_of_Panel().NbLines);
         redraw = next != first;
         first = next;
-    } while (key != KEY_ESC && key != KEY_ROOT && !is_IconKey(key) && !Screen.GoRoot && McState.Run);
+    } while (!ends_Page(key));
     free_Lift();
     return is_IconKey(key) ? key : u16{KEY_ESC};
 }

@@ -2,6 +2,7 @@
 // panel has its own choice of them; "*" marks those that several panels share.
 #include "gui/utf8.h"
 #include "hmi/HMI_Menu.h"
+#include "hmi/HMI_Pages.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/Prompt.h"
 #include "hmi/Zones.h"
@@ -118,8 +119,7 @@ static u16 run_Page(const std::vector<T_ModDefParam*>& list, i32* choice, bool* 
             *again = edit_Param(list[line - 1]);
         else if (pressed == KEY_F3 && Package.Batch)
             *again = choose_Panel(&Package.Param_Panel) != 0;
-    } while (!*again && key != KEY_ESC && key != KEY_ROOT && !is_IconKey(key) && !Screen.GoRoot &&
-             McState.Run);
+    } while (!*again && !ends_Page(key));
     free_GenericMenu(&menu_gen);
     return key;
 }

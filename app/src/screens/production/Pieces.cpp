@@ -5,6 +5,7 @@
 #include "gui/DFB_Theme.h"
 #include "gui/Keycode.h"
 #include "hmi/DFB_Modal.h"
+#include "hmi/HMI_Pages.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/Slots.h"
 #include "hmi/Zones.h"
@@ -139,7 +140,7 @@ static u16 hmi_Pieces_Gui() {
             }
             if (counters.follow() || counters.manage()) break;
         }
-    } while (!is_IconKey(key) && key != KEY_ESC && key != KEY_ROOT && !Screen.GoRoot && McState.Run);
+    } while (!ends_Page(key));
     DisplayLock lock(mutex_Display);
     free_Index_BarGraph(bar);
     DFB_Set_Default_Context();

@@ -9,6 +9,7 @@
 #include "gui/Keycode.h"
 #include "gui/sgr2dfb.h"
 #include "hmi/HMI_Busy.h"
+#include "hmi/HMI_Pages.h"
 #include "hmi/Prompt.h"
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
@@ -78,8 +79,7 @@ u16 hmi_Travail_V1(u32 mode) {
         do key = get_Keycode();
         while (key == KEY_NONE && McState.Run);
         if (key == KEY_TOUCH_PRESS && take_Touch_Before(panel)) break;
-    } while (!is_IconKey(key) && !is_FnKey(key) && key != KEY_ESC && key != KEY_ROOT && !Screen.GoRoot &&
-             McState.Run);
+    } while (!is_FnKey(key) && !ends_Page(key));
     free_Image_B4_Knit();
     return key == KEY_F6 ? stop_Machine() : key;
 }
@@ -130,7 +130,7 @@ u16 hmi_Work_Run_V1(u32 mode) {
             key = change_Param_Dyn_MOTLOW_TORK_Modal();
         else if (key == KEY_TOUCH_PRESS)
             force = take_Touch_Running(panel);
-    } while (!is_IconKey(key) && key != KEY_ESC && key != KEY_ROOT && !Screen.GoRoot && McState.Run);
+    } while (!ends_Page(key));
     if (key == KEY_ESC || (key == KEY_ROOT && !Screen.GoRoot && McState.Run)) key = KEY_NONE;
     free_Image_Infos_Knitting();
     clear_Menu();
