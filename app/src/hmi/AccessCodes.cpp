@@ -4,18 +4,14 @@
 #include <cstdio>
 #include <ctime>
 
-enum T_Entry : u8 { LEFT, NO_NUMBER, NUMBER };
-
-static T_Entry enter_Code(i32 max_length, u32* code) {
-    char text[10] = "---";
-    if (get_String_Value_FromHMI(204, text, max_length, 0, 0) != 1) return LEFT;
-    return std::sscanf(text, "%u", code) == 1 ? NUMBER : NO_NUMBER;
-}
-
-static u8 judge(T_Entry entry, bool right) {
-    right = right && entry == NUMBER;
-    disp_Comment(entry == LEFT || right ? 0 : 205);
-    return right;
+// Who leaves has entered no wrong code.
+static u8 ask_Code(u32 right) {
+    char text[10] = "";
+    u32 code = 0;
+    const bool entered = get_String_Value_FromHMI(204, text, 7, 0, 0) == 1;
+    const bool good = std::sscanf(text, "%u", &code) == 1 && code == right;
+    disp_Comment(entered && !good ? 205 : 0);
+    return good;
 }
 
 static u32 code_OfToday() {
@@ -27,15 +23,8 @@ static u32 code_OfToday() {
 }
 
 u8 ctrl_Conf_PassWord() {
-    if (Screen.Conf_Unlocked) return 1;
-    u32 code = 0;
-    const T_Entry entry = enter_Code(7, &code);
-    if (judge(entry, code == code_OfToday())) Screen.Conf_Unlocked = 1;
+    if (!Screen.Conf_Unlocked) Screen.Conf_Unlocked = ask_Code(code_OfToday());
     return Screen.Conf_Unlocked;
 }
 
-u8 ctrl_TS_PassWord() {
-    u32 code = 0;
-    const T_Entry entry = enter_Code(7, &code);
-    return judge(entry, code == TouchLock_Code);
-}
+u8 ctrl_TS_PassWord() { return ask_Code(TouchLock_Code); }

@@ -248,7 +248,15 @@ static i32 request_TextFile() {
     }
 }
 
-// Makes the working copy from the kept one.
+// Opens the working copy; false when it is not there.
+static bool open_WorkingCopy() {
+    TextLock lock(mutex_Text);
+    if (Text.File) std::fclose(Text.File);
+    Text.File = std::fopen(TEXT_FILE, "rb");
+    return Text.File != nullptr;
+}
+
+// Makes the working copy from the kept one, and opens it.
 static i32 unpack_TextFile() {
     const storage::Mounted kept(TEXT_KEPT);
     std::string text;
@@ -257,15 +265,11 @@ static i32 unpack_TextFile() {
         return -888;
     }
     unlink(TEXT_CACHE);
-    return replace_File(TEXT_FILE, reinterpret_cast<const u8*>(text.data()), static_cast<i32>(text.size()));
-}
-
-// Opens the working copy; false when it is not there.
-static bool open_WorkingCopy() {
-    TextLock lock(mutex_Text);
-    if (Text.File) std::fclose(Text.File);
-    Text.File = std::fopen(TEXT_FILE, "rb");
-    return Text.File != nullptr;
+    const i32 status =
+        replace_File(TEXT_FILE, reinterpret_cast<const u8*>(text.data()), static_cast<i32>(text.size()));
+    if (status != 0 || open_WorkingCopy()) return status;
+    LOG_ERROR("Error : fopen(%s", TEXT_FILE);
+    return -500;
 }
 
 static i32 read_TextFile() {
@@ -280,24 +284,11 @@ static i32 read_TextFile() {
 
 // Only the steps take the lock: alarm lines of other threads hold the display while they read texts.
 i32 open_TextFile(u8 quiet) {
-    i32 status = 0;
-    bool busy = false;
-    const bool from_Kept = !open_WorkingCopy();
-    if (from_Kept) {
-        if (ctrl_FilePresence(TEXT_KEPT) != 1 && rename(TEXT_BEFORE, TEXT_KEPT) != 0) {
-            status = request_TextFile();
-            if (status != 0) return status;
-        }
-        if (quiet == 0) {
-            disp_ProcessRunning();
-            busy = true;
-        }
-        status = unpack_TextFile();
-        if (status == 0 && !open_WorkingCopy()) {
-            LOG_ERROR("Error : fopen(%s", TEXT_FILE);
-            status = -500;
-        }
-    }
+    const bool from_Kept = !open_WorkingCopy(), busy = from_Kept && !quiet;
+    if (from_Kept && ctrl_FilePresence(TEXT_KEPT) != 1 && rename(TEXT_BEFORE, TEXT_KEPT) != 0)
+        if (const i32 refused = request_TextFile()) return refused;
+    if (busy) disp_ProcessRunning();
+    i32 status = from_Kept ? unpack_TextFile() : 0;
     if (status == 0) status = read_TextFile();
     if (busy) {
         end_init();

@@ -18,7 +18,6 @@
 #include "records/Work.h"
 #include "screens/production/LastWork.h"
 #include "screens/service/Service.h"
-#include <array>
 #include <cstdlib>
 #include <tuple>
 
@@ -29,18 +28,14 @@ static void write_Parameters() {
 
 // A zone that the next start would drop is refused here, and so is one in the way of the other.
 static i32 edit_Zone(i32 zone, i16& start, i16& length) {
-    const auto zones = [] {
-        return std::array{Sample.Cut_Start_1, Sample.Cut_Length_1, Sample.Cut_Start_2, Sample.Cut_Length_2};
-    };
-    const i16 old_Start = start, old_Length = length, last = static_cast<i16>(Mc.NbNeedles);
-    if (!get_Cut_Val(static_cast<u32>(zone), &start, &length, 0, last)) return 0;
-    const auto wanted = zones();
+    using T_Zones = std::tuple<i16, i16, i16, i16>;
+    auto zones = std::tie(Sample.Cut_Start_1, Sample.Cut_Length_1, Sample.Cut_Start_2, Sample.Cut_Length_2);
+    const T_Zones before = zones;
+    if (!get_Cut_Val(static_cast<u32>(zone), &start, &length, 0, static_cast<i16>(Mc.NbNeedles))) return 0;
+    const T_Zones wanted = zones;
     check_cut_bounds();
-    if (zones() == wanted) return 1;
-    std::tie(Sample.Cut_Start_1, Sample.Cut_Length_1, Sample.Cut_Start_2, Sample.Cut_Length_2) =
-        std::tuple_cat(wanted);
-    start = old_Start;
-    length = old_Length;
+    if (zones == wanted) return 1;
+    zones = before;
     disp_Comment(174);
     return 0;
 }
@@ -50,9 +45,13 @@ static bool is_Fabric_Placed() {
     return is_Machine_Running() || (get_SavedPanel_State() && is_Its_Program(RUN_KNIT));
 }
 
+static i32 note_Unsaved() { // most of them stand with the program
+    Sample.Unsaved = 1;
+    return 0;
+}
+
 u16 hmi_Parametres(u8* restart) {
-    static T_SettingsPage page{33,
-                               [] { return Sample.Unsaved = 1, 0; }}; // most of them stand with the program
+    static T_SettingsPage page{33, note_Unsaved};
     const bool articles = is_Sample_MultiArticle(Sample.Current);
     const auto line_Cut = [](i32 zone, i16& start, i16& length) {
         return line_Label(comment_Text(603) + " (N°" + std::to_string(zone) + ") " + std::to_string(start) +
