@@ -91,18 +91,20 @@ TEST(StitchMotors, SetTheStitchOfThePassAndPrepareTheNext) {
     front.Set = front.Next_Set = 1;
     front.Value = 700; // beyond the bound
     front.Next_Value = 90;
-    front.Dyn_Nb = 1;
+    front.Dyn_Nb = 2;
     front.Dyn[0] = {150, static_cast<u16>(1000 + 150 * 16), 120};
+    front.Dyn[1] = {200, static_cast<u16>(1000 + 200 * 16), 110};
     cmd_Stitch(&pass.Tail, 0);
     const auto moves = pass.sent(MT_GENERIC_OUT, MOVE, true);
-    ASSERT_EQ(moves.size(), 3u);
+    ASSERT_EQ(moves.size(), 4u);
     EXPECT_EQ(moves[0].Component, 300); // right to left motor, at the reversal
     EXPECT_EQ(moves[0].Position, POS_REVERSAL);
     EXPECT_EQ(moves[0].Value, 600);
     EXPECT_EQ(moves[1].Position, 1000 + 150 * 16 + System.Centre[0] + System.Offset_0_Stitch);
     EXPECT_EQ(moves[1].Value, 120);
-    EXPECT_EQ(moves[2].Component, 301);
-    EXPECT_EQ(moves[2].Value, 90);
+    EXPECT_EQ(moves[2].Value, 110); // on the way of the carriage
+    EXPECT_EQ(moves[3].Component, 301);
+    EXPECT_EQ(moves[3].Value, 90);
 }
 
 TEST(Sinkers, SwitchOnBeforeTheFirstNeedleAndOffBehindTheLast) {

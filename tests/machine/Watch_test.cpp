@@ -49,6 +49,18 @@ TEST_F(Watch, every_frame_twice) {
     EXPECT_EQ(0, get_Nb_Alarms_Display());
 }
 
+// It would run on to the end of its travel, whoever has opened the cover.
+TEST_F(Watch, a_refused_stop) {
+    sim_Panel("fail CAR_MOT 5 1 14");
+    sim_Panel("cover open");
+    EXPECT_TRUE(wait(stands, 1));
+    sim_Panel("cover closed");
+    expect_Stop("(74)");
+    confirm();
+    press_Auto();
+    expect_Passes();
+}
+
 // Asked to stop, the carriage still travels: whoever wants something of a board then leaves the run alone.
 TEST_F(Watch, boards_are_asked_while_it_parks) {
     ctrl_Run_Stop();
@@ -169,6 +181,29 @@ TEST_F(FirstPass, is_stopped_at_once) {
     knit_Loaded(1);
     EXPECT_TRUE(wait(is_Idle, 400));
     EXPECT_EQ(1, Work.Pieces_Done);
+}
+
+// Whatever becomes of one watch, the carriage doesn't run without the others.
+TEST_F(FirstPass, a_board_refuses_to_watch) {
+    load("jersey");
+    Work.Pieces_ToDo = 1;
+    for (const char* trouble : {"fail CAR_FAULT 5 1", "answer CAR_FAULT lost"}) {
+        SCOPED_TRACE(trouble);
+        sim_Panel(trouble);
+        start(RUN_KNIT);
+        pause(30000); // he reads the alarm
+        press_Auto();
+        for (const u16 input : {CAR_FAULT, CAR_OVER_RUN, RACK_SEC, COVER_SEC, YARN_SEC_H1}) {
+            const Sim_Access access;
+            EXPECT_TRUE(watch_Armed(input, 1)) << get_Component_Name(input);
+        }
+        ctrl_Run_Stop();
+        const auto confirmed = [] {
+            reset_AlarmConfirmation();
+            return is_Idle();
+        };
+        ASSERT_TRUE(wait(confirmed, 60));
+    }
 }
 
 // One tension is not set: the operator learns whose, and the piece goes on.

@@ -5,6 +5,7 @@
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
 #include "carriage/GuideStates.h"
+#include "carriage/Matching.h"
 #include "carriage/PowerInputs.h"
 #include "carriage/ServiceMove.h"
 #include "carriage/TakeDownPull.h"
@@ -199,7 +200,10 @@ i32 manage_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) 
     if (manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(Value) == 1) return 0;
     const i32 Mode = McState.CarMode;
     if (Mode == CAR_MODE_STOP) {
-        if (Value && ID_St == MAN_BUTTON && ErrState.Power_On && !ErrState.Displayed) resume_Motors();
+        if (Value && ID_St == MAN_BUTTON && ErrState.Power_On && !ErrState.Displayed) {
+            resume_Motors();
+            repeat_Refused();
+        }
         if (Value == 0 || !can_Start())
             watch_Button(ID_St, Value ^ 1);
         else

@@ -91,16 +91,11 @@ static void install_Handlers() {
 void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain) {
     chain.add(cmd_ResetErr_Internal(StructIndex, Broadcast[CAN_A].Mask, 0));
     // The first pass of a run arms them when it begins. Later it is done at once: between two pieces the reversal
-    // comes when the buffer, and with it the rest of the chain, is gone.
+    // comes when the buffer is gone.
     const u16 Pos = StructIndex == CmdManage.READ_BuildIndex ? POS_NOW : POS_REVERSAL;
-    // Each input is armed by the answer for the one before, so inputs that are not fitted must be left out.
-    T_CmdEntry* pBefore = nullptr;
-    for (const auto& watch : Run_Inputs) {
-        if (!component_exists(watch.ID_St) || (watch.Watched && !watch.Watched())) continue;
-        const u8 Function = &watch == std::end(Run_Inputs) - 1 ? u8{0} : ANSWER_WANTED;
-        T_CmdEntry* pCmd = cmd_Watch(StructIndex, watch.ID_St, watch.Level, watch.Option, Function, Pos);
-        pBefore = pBefore ? after(pBefore, pCmd) : chain.add(pCmd);
-    }
+    for (const auto& watch : Run_Inputs)
+        if (component_exists(watch.ID_St) && (!watch.Watched || watch.Watched()))
+            chain.add(cmd_Watch(StructIndex, watch.ID_St, watch.Level, watch.Option, ANSWER_WANTED, Pos));
     init_Slaves_IntErr_pFn();
     install_Handlers();
 }

@@ -6,7 +6,7 @@
 #include "comm/CmdNow.h"
 #include <functional>
 
-// Arms the inputs one after the other as the boards answer.
+// Arms the inputs, none by the answer for another: one that is lost would leave the rest unwatched.
 void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain);
 
 // After a run or a service movement, when the boards watch nothing any more: the alarms go, but one whose input is still

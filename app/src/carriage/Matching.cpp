@@ -14,11 +14,16 @@
 #include "config/Vocabulary.h"
 #include "devices/Buzzer.h"
 #include "records/Alarms.h"
+#include "records/Knitting.h"
 #include "records/McState.h"
 #include "records/Trouble.h"
 #include "records/Work.h"
+#include <algorithm>
+#include <iterator>
+#include <utility>
+#include <vector>
 
-constexpr u8 ANSWER = 0x80, ANS_ERROR = 0x40;
+constexpr u8 ANSWER = 0x80, ANS_ERROR = 0x40, STOP_MOTOR = 14;
 
 // What the message at hand says, for the log.
 struct T_Received {
@@ -115,6 +120,10 @@ static void count_Answer(i32 StructIndex, T_CmdEntry& cmd, const T_Received& rx)
 
 // A command failed that nobody has made provision for: everything stops and says so.
 static void react_Error(const T_CmdEntry& cmd) {
+    const T_MsgRecord& command = *msg_of(cmd.Msg_Cmd);
+    if (command.MT == MT_GENERIC_OUT && command.FunctionNb() == STOP_MOTOR && command.Word(2) == CAR_MOT)
+        McState.CarMvt = CAR_MVT_MOVING; // it runs on, and is told again
+    Buttons.Man = Buttons.Auto = 0;      // who holds them must press again
     if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
     stop_Now([](i32 Build, T_Chain& chain) {
         chain.add(cmd_Out(Build, AUTO_LMP, 0));
@@ -225,6 +234,42 @@ bool forget_CutOff() {
     });
     Nb_CutOff = 0;
     return any;
+}
+
+// ---- Refused
+
+static bool forms_Stitches(u16 ID_St) {
+    const auto is_In = [=](const auto& list) {
+        return std::find(std::begin(list), std::end(list), ID_St) != std::end(list);
+    };
+    return is_In(SystCams.ID_St_Cmd) || is_In(Sinker.ID_St_Cmd) ||
+           std::any_of(std::begin(Stitch.Mot), std::end(Stitch.Mot),
+                       [=](const T_StitchMot& motor) { return motor.ID_St == ID_St; });
+}
+
+void repeat_Refused() {
+    CmdLock lock;
+    const i32 current = CmdManage.READ_CurrentIndex;
+    if (current < 0) return;
+    std::vector<u16> told; // what the same part was told behind a refused command still holds
+    for (i32 i = 0; i < CmdStruct[current].NbCmd_Used; i++) {
+        T_CmdEntry& cmd = CmdStruct[current].CmdTable[i];
+        const T_MsgRecord *command = msg_of(cmd.Msg_Cmd), *answer = msg_of(cmd.Msg_Ans);
+        if (!command || !cmd.isSent) continue;
+        const bool refused = answer && answer->is_Error();
+        if (command->MT == MT_GENERIC_OUT) {
+            const u16 part = command->Word(2);
+            const bool follows = std::count(told.begin(), told.end(), part) && !cmd.Slaves_Waited;
+            if (!(refused && forms_Stitches(part)) && !follows) continue;
+            told.push_back(part);
+        } else if (!refused || command->MT != MT_ERRORS) {
+            continue;
+        }
+        free_MsgIndex_READ(&cmd.Msg_Ans);
+        T_CmdEntry* next = std::exchange(cmd.pCmd_Next, nullptr); // has gone out with it
+        send_pCmd(current, &cmd);
+        cmd.pCmd_Next = next;
+    }
 }
 
 // ----

@@ -18,3 +18,7 @@ void confirm_CutOff(); // the safety chain has reported; it may be closed again 
 bool is_CutOff();      // some wait for that; any thread
 void resume_CutOff();  // bus reader
 bool forget_CutOff();  // the run ends: true when there were any
+
+// A cam, a sinker or a stitch motor that has refused its command stands as the pass before has left it, and an input
+// is not watched. They are told again before the carriage goes on.
+void repeat_Refused(); // bus reader

@@ -51,6 +51,8 @@ i32 init_CmdStruct_All() {
 
 static bool is_Finished(const T_CmdEntry& cmd) {
     if (!cmd.isSent || &cmd == pCmd_Matched) return false;
+    const T_MsgRecord* answer = msg_of(cmd.Msg_Ans);
+    if (answer && answer->is_Error() && answer->MT == MT_ERRORS) return false; // told again with MAN
     return cmd.Slaves_Sent ? cmd.Slaves_Waited == 0 : !cmd.pCmd_AnsErr && !cmd.pFn_AnsErr;
 }
 

@@ -275,7 +275,7 @@ static i32 pos_End_of_Course(const T_CmdStruct& pass, i32 system, bool front) {
 
 static void move_Bed(T_CmdEntry** tail, const T_CmdStruct& pass, i32 system, bool front) {
     const bool to_right = pass.DirIndexMask != 0;
-    const T_CmdStitch& stitch = front ? pass.S[system].Stitch_F : pass.S[system].Stitch_B;
+    T_CmdStitch stitch = front ? pass.S[system].Stitch_F : pass.S[system].Stitch_B;
     const i32 first = 4 * system + (front ? 0 : 2);
     const u16 working = Stitch.Mot[first + to_right].ID_St, next = Stitch.Mot[first + !to_right].ID_St;
     const i32 base = System.Centre[system] + (to_right ? -System.Offset_0_Stitch : System.Offset_0_Stitch);
@@ -285,7 +285,10 @@ static void move_Bed(T_CmdEntry** tail, const T_CmdStruct& pass, i32 system, boo
         i16 min = 32767, max = -32768;
         i16 at_min = get_ParamValue(static_cast<u16>(stitch.Value)), at_max = at_min;
         bool in_bed = pass.Kind != 9 && pass.Kind != 10;
-        for (i32 i = stitch.Dyn_Nb - 1; i >= 0; i--) {
+        // On the way of the carriage: whatever of them is told again after a stop, the last one holds.
+        std::sort(stitch.Dyn, stitch.Dyn + stitch.Dyn_Nb,
+                  [=](const auto& a, const auto& b) { return to_right ? a.Pos > b.Pos : a.Pos < b.Pos; });
+        for (i32 i = 0; i < stitch.Dyn_Nb; i++) {
             const auto& point = stitch.Dyn[i];
             const i16 position = static_cast<i16>(point.Pos + base);
             const i16 value = get_ParamValue(static_cast<u16>(point.Value));
