@@ -123,9 +123,16 @@ void noticed_Watch() {
 
 // ---- When the power returns, nothing sets off before somebody has pressed a button
 
+static void look_For_Question() { // before the first pass he is asked
+    waits &= !Work.First_Run || (told(Stop_Allowed) && !Screen.Comment.Pending);
+    if (waits) sim_After(5 * MS, look_For_Question);
+}
 void noticed_Power(bool on) {
     static bool before = true;
-    if (on && !before) waits = is_Machine_Running();
+    if (on && !before) {
+        waits = is_Machine_Running();
+        look_For_Question();
+    }
     before = on;
 }
 void noticed_Hand() {

@@ -1,5 +1,8 @@
 // Whatever gets lost or doubled between the application and its boards while it knits: the machine goes on, or it
 // stops, says which board is missing, and the operator can end the run.
+#include "Motors.h"
+#include "Panel.h"
+#include "carriage/PowerInputs.h"
 #include "comm/Component_General.h"
 #include "comm/Component_Static.h"
 #include "machine/Machine_Fixture.h"
@@ -220,3 +223,53 @@ TEST_F(FirstPass, a_feeder_refuses) {
     ASSERT_TRUE(wait(is_Idle, 400));
     EXPECT_EQ(1, Work.Pieces_Done);
 }
+
+// It has ended a run, and is watched all the same when the next one begins.
+TEST_F(FirstPass, comes_after_an_emergency_stop) {
+    knit("jersey");
+    sim_Panel("press STOP");
+    ASSERT_TRUE(wait(stands, 10));
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait(is_Idle, 60));
+    sim_Panel("release STOP");
+    pause(1000);
+    const Sim_Access access;
+    EXPECT_TRUE(watch_Armed(STOP_EM, 1));
+}
+
+// Whoever pressed the emergency stop may still have his hand there when he lets it go.
+class FirstStop : public FirstPass, public testing::WithParamInterface<i64> {
+  protected:
+    inline static i64 hand_Free;
+    inline static bool moved;
+    static void look() {
+        for (u16 id = 0; id < NB_COMPONENT_NAMES; ++id) moved |= motor_Moves(id);
+        if (clock_ms() < hand_Free) sim_After(10 * MS, look);
+    }
+};
+TEST_P(FirstStop, lets_nothing_set_off_by_itself) {
+    ASSERT_EQ(0, send_DisabledError_All(Broadcast[CAN_A].Mask)); // as when the machine starts
+    load("intarsia");
+    Work.Pieces_ToDo = 1;
+    hand_Free = clock_ms() + GetParam() + 2000;
+    get_Keycode = [] {
+        const u16 key = poll_Operator();
+        return clock_ms() < hand_Free ? u16{KEY_NONE} : key;
+    };
+    {
+        const Sim_Access access;
+        sim_After(GetParam() * MS, [] { panel_Do("press STOP"); });
+        sim_After((GetParam() + 200) * MS, [] {
+            panel_Do("release STOP");
+            look();
+        });
+    }
+    start(RUN_KNIT);
+    EXPECT_FALSE(moved);
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 400));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+INSTANTIATE_TEST_SUITE_P(EmergencyStop, FirstStop,
+                         testing::Values(2100,   // between two motors
+                                         8300)); // between the last one and the first pass

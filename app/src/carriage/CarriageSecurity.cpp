@@ -328,7 +328,10 @@ i32 manage_Run_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
 
 // ---- After a run
 
-static i32 manage_Return(u64, u16, u16, T_MsgRecord* pMsg) { return manage_Disp_Alarm_Rm_Msg(pMsg); }
+static i32 manage_Return(u64 slaves, u16 id, u16 value, T_MsgRecord* pMsg) {
+    if (id == STOP_EM) manage_Stop_Static(slaves, id, value, pMsg); // that one is always watched
+    return manage_Disp_Alarm_Rm_Msg(pMsg);
+}
 
 void end_Alarms() {
     std::vector<u16> lasting;

@@ -93,6 +93,12 @@ i32 manage_AlimCtrl_Static(u64, u16, u16 state, T_MsgRecord*) {
     return 0;
 }
 
+i32 manage_Stop_Static(u64, u16 id, u16 pressed, T_MsgRecord*) {
+    if (!pressed) ErrState.Stop_Released = 1;
+    send_Now([=](i32 buffer, T_Chain& chain) { chain.add(cmd_Watch(buffer, id, !pressed, 0)); });
+    return 0;
+}
+
 void cmd_InsSecurity_AlimCtrl(i32 buffer, T_Chain& chain) {
     Component[ALIM_FAULT].Callback = manage_Run_RunBatteryMode;
     chain.add(cmd_Watch(buffer, ALIM_FAULT, 1, 0, ANSWER_WANTED, POS_REVERSAL));
@@ -121,6 +127,7 @@ i32 send_DisabledError_All(u64 Slaves) {
         T_ComponentHandler Handler;
     } Watches[] = {{GENERAL_ON, 1, 0, manage_MachineOff_SecurityIn},
                    {MACHINE_ON, 1, 0, manage_MachineOff_SecurityIn},
+                   {STOP_EM, 1, 1, manage_Stop_Static},
                    {ALIM_FAULT, ALIM_FAULT_Ctrl, pending_Stop == -1, manage_AlimCtrl_Static}};
     for (const auto& Watch : Watches) {
         if (!Watch.With || !component_exists(Watch.ID_St)) continue;

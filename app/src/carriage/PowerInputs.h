@@ -16,13 +16,14 @@ inline bool cuts_Power(u16 id) {
 
 i32 manage_MachineOff_SecurityIn(u64 slaves, u16 id, u16 state, T_MsgRecord* msg);
 i32 manage_AlimCtrl_Static(u64 slaves, u16 id, u16 state, T_MsgRecord* msg);
+i32 manage_Stop_Static(u64 slaves, u16 id, u16 pressed, T_MsgRecord* msg);
 void disp_SupplyFault(); // again, after the alarm line was cleared: tells why the machine is about to end
 // Watches the supply fault in a run: there is a piece to save.
 void cmd_InsSecurity_AlimCtrl(i32 buffer, T_Chain& chain);
 // The same when the carriage sets off for the first time; until then there is none.
 void cmd_Supply_SetOff(i32 buffer, T_Chain& chain);
 
-// Ends every watch of these boards, then watches power and supply again. Main or calculation thread, an
+// Ends every watch of these boards, then watches power, supply and emergency stop again. Main or calculation thread, an
 // exchange: comm/Component_Static.h.
 i32 send_DisabledError_All(u64 slaves);
 inline Atomic<u8> Watches_Kept; // a board gave no answer to that: it may still report what nobody expects

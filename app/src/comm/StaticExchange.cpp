@@ -7,7 +7,9 @@
 #include "comm/MsgPools.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/Questions.h"
+#include "records/Alarms.h"
 #include "records/Bus.h"
+#include "records/McState.h"
 #include "records/Work.h"
 #include <algorithm>
 #include <chrono>
@@ -24,6 +26,13 @@ i32 show_Timeout(i32 status, u64 boards) {
 i32 confirm_Timeout(i32 status, u64 boards) {
     if (show_Timeout(status, boards) == ANS_ERR_TIMEOUT) confirm_Alarm();
     return status;
+}
+
+bool may_Move() {
+    if (!ErrState.Stop_Released) return true;
+    get_Alarm_Confirmation(15, 21, ASK_OK);
+    ErrState.Stop_Released = 0;
+    return McState.Run;
 }
 
 static std::recursive_timed_mutex mutex_Turn;
@@ -71,6 +80,11 @@ static bool Wants_End = false;
 
 static bool is_Reading() { return CmdManage.READ_CurrentIndex >= 0; } // the last handler ends that
 
+void read_Pending() {
+    const u32 Empty = Nb_Empty;
+    for (i32 n = 0; n < 50 && Nb_Empty - Empty < 2 && is_Reading(); ++n) sleep_ms(1);
+}
+
 static void wait_End(u32 Timeout) {
     const u32 Looks = Timeout / 10000;
     if (Looks == 0) return;
@@ -79,9 +93,7 @@ static void wait_End(u32 Timeout) {
     // By the clock, but never in much fewer looks than that: a busy computer is not a silent board.
     const i64 End = clock_us() + Timeout;
     for (u32 n = 0; n < Looks && (n < Looks / 2 || clock_us() < End) && is_Reading(); ++n) sleep_ms(10);
-    // The answer may lie in the device while the reader waits for its turn on the processor.
-    const u32 Empty = Nb_Empty;
-    for (i32 n = 0; n < 50 && Nb_Empty - Empty < 2 && is_Reading(); ++n) sleep_ms(1);
+    read_Pending();
 }
 
 // Whether an answer is awaited. `Kept`: entries that the sender still wants to read afterwards.

@@ -41,6 +41,12 @@ struct T_StaticAnswer { // what came back for the first command that asked for a
     u16 Word(i32 i) const { return static_cast<u16>(P[i] << 8 | P[i + 1]); } // the two bytes from i on
 };
 
+// After an emergency stop nothing sets off by itself: what is about to move motors asks the operator first, unless he
+// has touched the screen since. False when the application stops.
+bool may_Move();
+// What lies in the device has been read: the reader may have waited for its turn on the processor.
+void read_Pending();
+
 inline thread_local bool Is_Work_Thread = false; // the calculation thread
 
 // The parts of exchange_Static, for sequences that need them one by one.
@@ -71,6 +77,7 @@ template <class Build, class Read>
 i32 exchange_Static_Read(u32 Timeout, Build build, Read read, T_StaticAnswer* pAnswer = nullptr,
                          u8 DirIndexMask = 0) {
     if (pAnswer) *pAnswer = {};
+    if (Timeout >= WAIT_TRAVEL && !may_Move()) return ANS_ERR_TIMEOUT;
     if (!init_CmdStruct_Static(DirIndexMask)) return ANS_ERR_TIMEOUT;
     const i32 Status = run_Exchange(build(CmdManage.CALC_CurrentIndex.load()), Timeout, pAnswer);
     read(Status);

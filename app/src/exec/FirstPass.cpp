@@ -9,6 +9,7 @@
 #include "carriage/Rack.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CmdNow.h"
+#include "comm/StaticExchange.h"
 #include "config/Vocabulary.h"
 #include "devices/fabric/Comb.h"
 #include "devices/fabric/LoadUp.h"
@@ -107,6 +108,10 @@ i32 send_First_Pass(u8 restored) {
     while (!make_Current(buffer)) {
         if (!is_Run_Going()) return 0;
         sleep_ms(1);
+    }
+    if (Work.First_Run) {
+        read_Pending();
+        if (!may_Move()) return 0;
     }
     if (Sel_All.Enable) send_Sel_2Can();
     send_pCmd(buffer, pass.CmdTable);

@@ -150,6 +150,7 @@ static void leave_BreakPoint() {
 }
 
 u16 acknowledge_Alarm(u16 key) {
+    if (key != KEY_NONE) ErrState.Stop_Released = 0;
     static bool waits;
     static T_Unread unread;
     if (!std::exchange(waits, is_AlarmWaiting())) unread.appear();

@@ -28,6 +28,7 @@ static i32 set_Torque(i32 torque) { return set_Out_Analog_Static(COMB_MOT_H1, st
 // What a move waits for: 0 it came, FAULT, ANS_ERR_TIMEOUT. input 0: only the time. `drive` adds the commands.
 // ESC ends it when the keys are wanted.
 template <class Drive> static i32 run_Comb(u16 input, i32 level, i64 ms, Drive drive, u16* key = nullptr) {
+    if (!may_Move()) return FAULT;
     EventManage.Event = 0;
     init_CmdStruct_Static(0);
     const i32 build = CmdManage.CALC_CurrentIndex;
