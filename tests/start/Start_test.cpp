@@ -103,9 +103,17 @@ TEST(Start, ConfigurationThatNoStartSurvivesIsReplaced) {
     run_Program({"timeout", "-s", "KILL", "20", "brolta_sim"}, nullptr, &output);
     EXPECT_EQ(read_File(CONFIG), good) << output;
 
-    write_File(CONFIG, "<CONFIG>");
+    // The kept one is no better: however many starts are tried, the newest lies beside it.
+    std::string newest = good;
+    newest.replace(newest.find("<Slaves"), 7, "<Boards");
+    write_File(CONFIG, newest);
+    write_File(CONFIG ".kept", newest + "\n");
+    for (i32 i = 0; i < 3; i++) EXPECT_EQ(start({}), static_cast<u8>(-2)) << output;
+    EXPECT_EQ(read_File(CONFIG ".wrong"), newest);
+    EXPECT_EQ(read_File(CONFIG), newest + "\n");
+    write_File(CONFIG, "<CONFIG>"); // and comes back when there is no other
     start({});
-    EXPECT_FALSE(exists(CONFIG)); // nothing was kept
+    EXPECT_EQ(read_File(CONFIG), newest);
 }
 
 TEST(Start, LogsAreCutAndNeeded) {
@@ -166,7 +174,7 @@ TEST(Start, BoardsThatFailLeaveTheSettingsAlone) {
     write_File(CONFIG ".kept", "earlier");
     std::string own = read_File(CONFIG);
     write_File(CONFIG, own.replace(own.find("Name=\"KELVARN"), 13, "Name=\"TUESDAY"));
-    for (const char* fault : {"fail CAR_Front 5", "silent all -1"}) {
+    for (const char* fault : {"fail CAR_Front 5", "silent all -1", "refuse all"}) {
         setenv("SIM_PANEL", fault, 1);
         for (i32 i = 0; i < 2; i++) start({});
         EXPECT_NE(read_File(CONFIG).find("Name=\"TUESDAY"), own.npos) << fault << output;

@@ -3,6 +3,7 @@
 #include "Log.h"
 #include "comm/CmdLock.h"
 #include "comm/MsgPools.h"
+#include "config/ConfigFile.h"
 #include "records/Bus.h"
 #include <algorithm>
 #include <cstdio>
@@ -22,6 +23,7 @@ static thread_local bool CanRefused = false;
 void check_CanRefused() {
     if (!CanRefused || holds_BusLock()) return;
     CanRefused = false;
+    if (Config_On_Trial) return; // the start names the boards that it doesn't reach
     if (_assert_enabled) my_assert_Text(false, "t");
 }
 

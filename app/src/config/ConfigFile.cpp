@@ -162,10 +162,26 @@ void keep_ConfigFile() {
     close_RamFile(&stored);
 }
 
+static bool is_Readable(const char* path) {
+    T_RamFile file;
+    const bool good = open_ConfigFile(&file, path) == 0 && is_Whole(file);
+    close_RamFile(&file);
+    return good;
+}
+
+static bool bring_Back(const char* earlier) {
+    if (!is_Readable(earlier) || rename(earlier, CONFIG_FILE) != 0) return false;
+    LOG_ERROR("Warning : %s -> %s", earlier, CONFIG_FILE);
+    return true;
+}
+
 bool replace_DamagedConfig() {
     Config.Modified = Settings_Loaded = 0; // the one in memory is not written any more
-    rename(CONFIG_FILE, WRONG_FILE);       // without one, that of an earlier start stays: it may be the last
-    if (rename(KEPT_FILE, CONFIG_FILE) != 0) return false;
-    LOG_ERROR("Warning : %s -> %s", KEPT_FILE, CONFIG_FILE);
-    return true;
+    if (!is_Readable(KEPT_FILE)) {
+        // No start has succeeded since the last exchange: what was set aside then may be the owner's newest.
+        if (is_Readable(CONFIG_FILE)) return false;
+        if (bring_Back(WRONG_FILE)) return true;
+    }
+    rename(CONFIG_FILE, WRONG_FILE);
+    return bring_Back(KEPT_FILE);
 }

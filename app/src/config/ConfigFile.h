@@ -54,6 +54,10 @@ i32 update_ConfigFile();
 
 // The machine has come up with the stored one, or ends in order: a copy is kept for the day when it cannot be used.
 void keep_ConfigFile();
-// "config.txt" is damaged: it becomes "config.txt.wrong", and the kept copy takes its place. False when there is
-// none.
+// "config.txt" cannot be used: it becomes "config.txt.wrong", and the kept copy takes its place. However many
+// starts fail after that, both stay. False when no earlier one has come back.
 bool replace_DamagedConfig();
+
+// While modules and boards are told what it says, a broken invariant of that thread comes from there. What a board, a
+// cable or another file does is no reason to set it aside.
+inline thread_local bool Config_On_Trial;

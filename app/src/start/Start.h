@@ -12,10 +12,7 @@ inline u8 thread_disp_Process_Started = 0, thread_Calc_Started = 0;
 
 inline Atomic<u8> Variables_Ready; // 1 from init_Variables to exit_Variables
 
-// While modules and boards are told what "config.txt" says, a broken invariant of that thread comes from there.
-inline thread_local bool Config_On_Trial;
-
-inline constexpr char CONFIG_IS_BACK[] = "The last good one is back : switch the machine on again";
+inline constexpr char CONFIG_IS_BACK[] = "An earlier one is back : switch the machine on again";
 
 i32 init_All(); // 0, or a negative status: the caller shuts down. Some failures end the process.
 
