@@ -24,6 +24,7 @@ void check_CanRefused() {
     if (!CanRefused || holds_BusLock()) return;
     CanRefused = false;
     if (Config_On_Trial) return; // the start names the boards that it doesn't reach
+    Bus_Refuses = 1;
     if (_assert_enabled) my_assert_Text(false, "t");
 }
 

@@ -2,6 +2,7 @@
 #include "Clock.h"
 #include "Log.h"
 #include "Process.h"
+#include "comm/CanFraming.h"
 #include "comm/CanLink.h"
 #include "config/ConfigFile.h"
 #include "gui/DFB_Buttons.h"
@@ -85,7 +86,9 @@ static void show_Page(bool owns_screen, bool config_back) {
     SGR_Lamp(1);
     SGR_Clear();
     draw_Centred(6, "FATAL INTERNAL APPLICATION ERROR");
-    draw_Centred(7, "Please send the file config.txt to the support of your machine's supplier");
+    draw_Centred(7, Bus_Refuses
+                        ? "The boards cannot be reached : check the cable of the bus"
+                        : "Please send the file config.txt to the support of your machine's supplier");
     if (config_back) draw_Centred(8, CONFIG_IS_BACK);
     draw_Centred(9, "PRESS OK TO SHUTDOWN ...");
     DFB_Fatal_Buttons();
