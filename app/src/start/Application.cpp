@@ -92,7 +92,8 @@ i32 run_Application(int argc, char** argv) {
     }
 
     exit_All(McState.ExitStatus);
-    if (!configuration_run && start_status == 0) keep_ConfigFile();
+    // One that was restored has yet to show that the machine starts with it.
+    if (!configuration_run && start_status == 0 && Settings_Loaded) keep_ConfigFile();
     if (!configuration_run) // last: what could not be saved stands in them
         for (const T_LogFile& log : logs)
             if (log.close() != 0) printf("Erreur main - Fermeture du fichier %s !\n", log.path);
