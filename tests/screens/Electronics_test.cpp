@@ -169,9 +169,12 @@ class MasterUpdate : public Electronics {
   protected:
     void SetUp() override {
         Electronics::SetUp();
-        for (const char* package : {"appl.1.0.7", "appl.1.1.2", "appl.1.2.1", "loader.2.5.0"})
-            write_Archive(std::string("/home/user/save/exe/") + package + ".tar.bz2");
         for (const char* program : {"brolta", "fenwo"}) write_File(std::string(EXE) + program, "x");
+        for (const char* package : {"appl.1.0.7", "appl.1.1.2", "appl.1.2.1", "loader.2.5.0"})
+            pack(package, package[0] == 'a' ? "brolta" : "fenwo");
+    }
+    static void pack(const std::string& package, const char* program) {
+        run_Program({"tar", "-cjf", "/home/user/save/exe/" + package + ".tar.bz2", program}, EXE);
     }
     static i32 install(u16 steps, std::deque<u16> then) { // the application's package behind so many others
         keys_Typed = {KEY_F2, INTERNAL};
@@ -216,6 +219,8 @@ TEST_F(MasterUpdate, ADamagedReport) {
 // The next start could not unpack it, and there would be no program left.
 TEST_F(MasterUpdate, ADamagedPackageIsNotChosen) {
     write_File("/home/user/save/exe/appl.1.0.7.tar.bz2", "x");
+    EXPECT_EQ(0, install(0, {KEY_OK, KEY_F4, KEY_OK, KEY_ESC}));
+    pack("appl.1.0.7", "fenwo"); // sound, but another program's
     EXPECT_EQ(0, install(0, {KEY_OK, KEY_F4, KEY_OK, KEY_ESC}));
     EXPECT_TRUE(has("brolta"));
 }

@@ -2,6 +2,7 @@
 // Installing removes the program; the next start finds it missing and unpacks the package chosen.
 #include "Files.h"
 #include "Log.h"
+#include "Process.h"
 #include "config/LoaderFiles.h"
 #include "config/Version.h"
 #include "gui/Keycode.h"
@@ -122,12 +123,24 @@ i32 Check_Application_Compatibility(const char* name) {
     return 0;
 }
 
+// The next start unpacks it in place of the old program.
+static bool holds_Program(const std::string& package, const char* program) {
+    const storage::Mounted source(INTERNAL_STORAGE);
+    std::string found;
+    return run_Program({"tar", "-tjf", INTERNAL_STORAGE "/exe/" + package + ".tar.bz2", "--no-anchored", program},
+                       nullptr, &found) == 0;
+}
+
 static void choose_Package(T_MasterPage& page) {
     T_MasterSoftware& row = page.Rows[page.Selected];
     char name[FILE_NAME_SIZE];
     utf8_copy(name, row.Prefix, sizeof name);
     u16 key = KEY_NONE;
     row.Package = load_File(name, LOAD_PACKAGE, 1, &key) == 1 ? name : "";
+    if (!row.Package.empty() && !holds_Program(row.Package, row.Program)) {
+        row.Package.clear();
+        get_Confirmation(263, ASK_OK);
+    }
     page.end_ByIcon(key);
 }
 
