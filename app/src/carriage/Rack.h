@@ -8,6 +8,7 @@
 i32 init_Variables_Racking();   // reads the settings
 i32 update_Variables_Racking(); // writes them back, and to the motor's board
 
+i32 rack_MaxSteps(); // of the motor, from the middle to either side
 // Motor position of a racking value, without the correction of a pass.
 i16 rack_MotPos(i32 value);
 i16 rack_MotPos(const T_CmdRacking& racking);    // of a pass, with its correction
