@@ -250,7 +250,8 @@ static void move_Pair(const T_YG* pYG, const T_Mvt_Async& to, T_Last* last) {
     if (!start && before) calc_Pass().pCmdDecel_Curr = before; // what follows waits for the pair
 }
 
-// A damaged program may name any needle. No guide belongs farther out than the traps and the carriage go.
+// A damaged program may name any needle. No guide belongs farther out than the traps and the carriage go, nor beyond
+// the other one on its rail.
 static void check_Rail() {
     const i32 right = std::min(trap_Middle(YarnTrap.Nb_R), get_CarPos_Min()) - cnt_per_Inch();
     const i32 left = std::max(trap_Middle(128 + YarnTrap.Nb_L), get_CarPos_Max()) + cnt_per_Inch();
@@ -258,7 +259,11 @@ static void check_Rail() {
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         const T_YG& yg = YG[i];
         if (!is_Usable(yg)) continue;
-        if (!leaves(yg.Pos_StartOfPass) && !leaves(yg.Pos_EndOfKnit) && !leaves(yg.Pos_EndOfPass)) continue;
+        const T_YG& other = YG[yg.SameTrack];
+        const bool meet =
+            yg.Right && yg.SameTrack && is_Usable(other) && yg.Pos_EndOfPass >= other.Pos_EndOfPass;
+        if (!meet && !leaves(yg.Pos_StartOfPass) && !leaves(yg.Pos_EndOfKnit) && !leaves(yg.Pos_EndOfPass))
+            continue;
         my_assert_Abort(false, "Target of a yarn guide");
         // The records are wrong: the motors must tell.
         YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0;
