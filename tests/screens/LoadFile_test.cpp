@@ -87,18 +87,24 @@ TEST_F(LoadFile, DamagedArchiveReplacesNothing) {
     EXPECT_FALSE(FileExists("/home/user/save/config/.loading"));
 }
 
-// An archive that holds something else: the operator is told, and reads it in the texts that he had.
+// An archive that holds something else, or the texts of an older application: the operator is told, and reads it in the
+// texts that he had.
 TEST_F(LoadFile, ForeignTextsAreRefused) {
     insert_Key();
-    const std::string before = comment_Text(21);
-    write_File("/media/sda1/TEXTS.CSV", "no texts");
-    run_Program({"gzip", "-f", "/media/sda1/TEXTS.CSV"});
-    run_Program({"mv", "/media/sda1/TEXTS.CSV.gz", "/media/sda1/TEXTS.CSV.GZ"});
-    keys_Typed = {USB, KEY_ENTER, KEY_OK};
-    hmi_Load_Texts();
-    EXPECT_TRUE(keys_Typed.empty()) << "nobody asked for his OK";
-    EXPECT_EQ(comment_Text(21), before);
-    EXPECT_FALSE(FileExists("/home/user/save/config/TEXTS.CSV.GZ"));
+    const std::string before = comment_Text(747);
+    std::string older = read_File("/home/user/kelvarn/config/texts.csv");
+    const size_t later = older.find("\n700 ");
+    older.erase(later, older.find("\n[", later) - later);
+    for (const std::string& foreign : {std::string("no texts"), older}) {
+        write_File("/media/sda1/TEXTS.CSV", foreign);
+        run_Program({"gzip", "-f", "/media/sda1/TEXTS.CSV"});
+        run_Program({"mv", "/media/sda1/TEXTS.CSV.gz", "/media/sda1/TEXTS.CSV.GZ"});
+        keys_Typed = {USB, KEY_ENTER, KEY_OK};
+        hmi_Load_Texts();
+        EXPECT_TRUE(keys_Typed.empty()) << "nobody asked for his OK";
+        EXPECT_EQ(comment_Text(747), before);
+        EXPECT_FALSE(FileExists("/home/user/save/config/TEXTS.CSV.GZ"));
+    }
 }
 
 TEST_F(LoadFile, PackagesByTheirName) {

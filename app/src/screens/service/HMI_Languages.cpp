@@ -10,6 +10,7 @@
 #include "hmi/Zones.h"
 #include "screens/HMI_Icons.h"
 #include "screens/production/LoadFile.h"
+#include <algorithm>
 #include <cstring>
 #include <unistd.h>
 
@@ -75,17 +76,34 @@ u16 hmi_Languages() {
     return key;
 }
 
+static size_t nb_Comments() { // without 999, which all files have
+    size_t nb = std::min<size_t>(Text.Comment.size(), 999);
+    while (nb > 0 && Text.Comment[nb - 1].Offset < 1) nb--;
+    return nb;
+}
+
 u16 hmi_Load_Texts() {
     const bool saved = FileExists(TEXT_KEPT) && copy_File(TEXT_KEPT, TEXT_BEFORE) == 0;
+    const size_t comments = nb_Comments(), alarms = Text.Alarm.size();
     char name[FILE_NAME_SIZE] = "";
     u16 key = KEY_NONE;
     if (load_File(name, LOAD_TEXTS, 1, &key) == 1) {
-        close_TextFile();
-        unlink("/home/user/kelvarn/config/texts.csv");
-        unlink("/home/user/kelvarn/config/.struct-texts");
+        const auto forget_WorkingCopy = [] {
+            close_TextFile();
+            unlink("/home/user/kelvarn/config/texts.csv");
+            unlink("/home/user/kelvarn/config/.struct-texts");
+        };
+        forget_WorkingCopy();
         const std::string loaded = std::string("/home/user/save/config/") + name;
         if (loaded != TEXT_KEPT) rename(loaded.c_str(), TEXT_KEPT); // keys may write it large
-        const bool good = open_TextFile(0) == 0 && (!saved || FileExists(TEXT_BEFORE));
+        bool good = open_TextFile(0) == 0 && (!saved || FileExists(TEXT_BEFORE));
+        // Those of an older application: its later questions and alarms would be empty.
+        if (good && saved && (nb_Comments() < comments || Text.Alarm.size() < alarms)) {
+            good = false;
+            forget_WorkingCopy();
+            rename(TEXT_BEFORE, TEXT_KEPT);
+            open_TextFile(0);
+        }
         show_NewTexts();
         if (!good) get_Confirmation(263, ASK_OK); // "The file is damaged"
     }
