@@ -129,6 +129,16 @@ TEST_F(Screens, OrdersStayOnTheirMachine) {
     EXPECT_EQ(3, Package.Panel[1].Done);
 }
 
+// The pullover had four sleeves, and one front was knitted, when its order was written.
+TEST_F(Screens, ABatchDesignedAnewBeginsItsCycleAnew) {
+    write_File(ORDER_FILE, "order(done=2, todo=3, name=\"pullover\")\npanels( 1 1 4 )\n"
+                           "work(file=1, current=1, cycle=1)\nwork(file=3, current=0, cycle=4)\n");
+    load("pullover.bmo", {KEY_ESC});
+    EXPECT_EQ(2, Work.Pieces_Done);
+    EXPECT_EQ(1, Package.Current);
+    EXPECT_EQ(2, Package.Panel[3].Cycle);
+}
+
 // The operator goes to a line and changes it, by one or to the next choice.
 static void edit_Line(i32 line) {
     get_Int_Value_FromHMI = [](i32, i32* value, i32, i32) { return ++*value, 1; };

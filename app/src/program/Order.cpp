@@ -33,12 +33,18 @@ static bool holds(const char* path, const std::string& text) {
     return same;
 }
 
+static std::string text_of_Panels() { // as the batch was designed: with other numbers it begins its cycle anew
+    std::string text = "panels(";
+    for (i32 i = 1; i <= Package.Nb; i++) text += ' ' + std::to_string(Package.Panel[i].Counter);
+    return text + " )\n";
+}
+
 static i32 write_Order() {
     const std::lock_guard lock(mutex_Order);
     std::string text = "order(";
     for (const auto& [key, counter, max] : COUNTERS) text += key + std::to_string(*counter) + ", ";
     text += "name=\"" + name_of_Program() + "\")\n";
-    if (Package.Batch) text += text_of_Work();
+    if (Package.Batch) text += text_of_Panels() + text_of_Work();
     return holds(ORDER_FILE, text) ? 0 : replace_Text(ORDER_FILE, text);
 }
 
@@ -49,7 +55,7 @@ i32 keep_Order() {
 }
 
 bool take_Order() {
-    bool own = false;
+    bool own = false, same = true;
     read_Batch_Text(ORDER_FILE, [&](const char* line) {
         char name[sizeof Sample.Name];
         if (begins_with(line, "order("))
@@ -57,8 +63,10 @@ bool take_Order() {
         if (!own) return false;
         for (const auto& [key, counter, max] : COUNTERS)
             if (begins_with(line, "order(")) get_def_int_param(line, key, counter, 0, max);
-        if (Package.Batch) read_Work(line);
+        if (begins_with(line, "panels(")) same = line == text_of_Panels();
+        if (Package.Batch && same) read_Work(line);
         return true;
     });
+    if (!same) Reset_Batch_Counters();
     return own;
 }

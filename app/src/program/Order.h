@@ -4,6 +4,7 @@
 // operator who loads it again goes on where he was. A program on a key brings no order along.
 //
 //   order(done=3, todo=7, ..., name="pullover")      pieces, or cycles of a batch, and the program that they belong to
+//   panels( 1 1 2 )                                  how many pieces of each a cycle has
 //   work(file=1, current=0, cycle=2, done=14, ...)   a panel, as in the batch's own work.txt
 #include "Types.h"
 
