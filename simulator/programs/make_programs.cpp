@@ -237,6 +237,20 @@ static vector<u8> shared_track() {
     return finish({{"Shared track", "100 needles, guides 6R and 2L in turn"}});
 }
 
+// Guide 5 knits one row, and stays at the left.
+static vector<u8> left_behind() {
+    begin(1, 100, {3, 5});
+    cast_On(3, 1, 100);
+    const i32 all = needles(1, 100);
+    repeat(10, [&] {
+        knit({{3, FRONT, all}});
+        knit({{3, FRONT, all}});
+    });
+    knit({{3, FRONT, all}, {5, FRONT, all}});
+    knit({{3, FRONT, all}});
+    return finish({{"Left behind", "100 needles, guide 5 stays at the left"}});
+}
+
 // Rib, and between the beds the yarn of a weaving guide.
 static vector<u8> woven(i32 weaver) {
     begin(1, 100, {2, weaver});
@@ -559,6 +573,7 @@ int main(int argc, char** argv) {
         write(folder, "stripes", stripes(machine.Guides_R + 1));
         if (machine.Model == 32) { // its guides go only with the carriage
             write(folder, "shared_track", shared_track());
+            write(folder, "left_behind", left_behind());
             write_Batch(folder, "waistcoat", {{"Front", 200, 5, 20, 1}, {"Back", 160, 3, 20, 1}});
         }
         if (machine.Systems == 3) {

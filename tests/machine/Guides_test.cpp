@@ -307,6 +307,17 @@ TEST_F(SharedOutputs, take_one_guide_alone) {
     }
 }
 
+// A program leaves one at the left, where the next piece would not find its yarn: the operator moves it before.
+TEST_F(SharedOutputs, end_the_run_that_leaves_a_guide_behind) {
+    knit("left_behind", 2);
+    ASSERT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+    start(RUN_KNIT);
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(2, Work.Pieces_Done);
+}
+
 // The machine is switched off after a supply failure. Where its guides stand is in the saved panel.
 TEST_F(SharedOutputs, after_a_supply_failure) {
     ALIM_FAULT_Ctrl = 1;

@@ -35,6 +35,7 @@
 #include "devices/yarn/YarnGuides.h"
 #include "devices/yarn/YarnTraps.h"
 #include "exec/Hanging.h"
+#include "exec/StartKnitting.h"
 #include "exec/sequences/Bounds.h"
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
@@ -319,6 +320,11 @@ static void call_Operator(i32 comment) {
     set_Buzzer_Off_Static();
 }
 
+bool is_Yarn_Left() {
+    u8 left[YG_MAX] = {};
+    return Work.Sample && !Package.Batch && Work.Pieces_ToDo > 0 && find_Left_Guides(left);
+}
+
 void manage_Work_End() {
     Component[MAN_BUTTON].Callback = Component[AUTO_BUTTON].Callback = nullptr; // nobody is to set it off now
     McState.CarMode = CAR_MODE_STOP;
@@ -368,6 +374,7 @@ void manage_Work_End() {
         call_Operator(748);
     }
     if (Work.Comb_Holds && !(Work.Stop & STOP_NOW)) call_Operator(279);
+    if (!Work.Stop && is_Yarn_Left()) call_Operator(388);
     clear_Comment();
     disp_SupplyFault();
 }

@@ -403,6 +403,7 @@ static void run_Counted() {
         if (McState.AutoStartEndPanel_2B_Done) continue;
         if (is_Last_Piece()) break;
         if (Package.Batch && (Work.Stop & STOP_BATCH)) break;
+        if (is_Yarn_Left()) break;
     }
     Work.Time_Start = 0;
     keep_Order();

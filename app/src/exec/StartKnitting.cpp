@@ -14,13 +14,17 @@
 #include "devices/knitting/Stitch.h"
 #include "devices/knitting/SystCams.h"
 #include "devices/yarn/YarnTraps.h"
+#include "exec/sequences/Bounds.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
 #include "records/Adapt.h"
 #include "records/McState.h"
+#include "records/Sample.h"
+#include "records/Sides.h"
 #include "records/YarnDevices.h"
+#include <algorithm>
 
 static i32 fail_With_Alarm(i32 alarm) {
     get_Alarm_Confirmation(alarm, 21, ASK_OK);
@@ -116,4 +120,18 @@ i32 init_Tricotage(i32* line) {
         show_Timeout(status, boards);
     }
     return status;
+}
+
+bool find_Left_Guides(u8* left) {
+    i32 first, last;
+    if (YG_All.With_Motor || !YG_All.Enable || calc_Bounds_Yarning(&first, &last)) return false;
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        const T_YG& guide = YG[i];
+        const i32 pos = guide.Pos_EndOfWork;
+        const bool used = current_Sample().YG[i].Used;
+        left[i] = (is_At_Stop(guide) || guide.State == YG_BROKEN_OFF) &&
+                  is_Past(-side_Of(guide), pos, needle_Pos(guide.Right ? first : last)) &&
+                  (used || is_Past(side_Of(guide), pos, needle_Pos(guide.Right ? last : first)));
+    }
+    return std::any_of(left + 1, left + YG_All.Nb + 1, [](u8 one) { return one != 0; });
 }

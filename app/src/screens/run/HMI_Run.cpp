@@ -241,22 +241,10 @@ static bool prepare_Work(u32 mode, u16* savedSlot) {
     return true;
 }
 
-// A solenoid guide that was left over the program's needles is in the way there, and one that the program uses must not
-// stand beyond them either: the operator moves it to its side.
+// The operator moves them to their side.
 static bool check_Left_Guides() {
-    i32 first, last;
-    if (YG_All.With_Motor || !YG_All.Enable || is_AutoStartB4Run_2B_Done() || get_SavedPanel_State())
-        return true;
-    if (calc_Bounds_Yarning(&first, &last)) return true;
     u8 left[YG_MAX] = {};
-    for (i32 i = 1; i <= YG_All.Nb; i++) {
-        const T_YG& guide = YG[i];
-        const i32 pos = guide.Pos_EndOfWork;
-        const bool used = Sample.Data[Sample.Current].YG[i].Used;
-        left[i] = (is_At_Stop(guide) || guide.State == YG_BROKEN_OFF) &&
-                  is_Past(-side_Of(guide), pos, needle_Pos(guide.Right ? first : last)) &&
-                  (used || is_Past(side_Of(guide), pos, needle_Pos(guide.Right ? last : first)));
-    }
+    if (is_AutoStartB4Run_2B_Done() || get_SavedPanel_State() || !find_Left_Guides(left)) return true;
     if (!disp_Unmanaged_YarnGuide(left, ASK_CHOICE)) return false;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         if (!left[i]) continue;
