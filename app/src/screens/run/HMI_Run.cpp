@@ -150,13 +150,14 @@ static bool clear_For_PressOn() {
     return status == 0 || refuse(21);
 }
 
-static bool clear_For_PressOff() {
+// A written program knits the needles between two articles, too.
+static bool clear_For_PressOff(bool written) {
     if (check_Bounds_PressOff()) return true;
     i32 right = 0, left = 0, innerRight = 0, innerLeft = 0;
     if (calc_Bounds_PressOff(&right, &left)) return refuse(430);
     const i16 r = static_cast<i16>(right), l = static_cast<i16>(left);
     i32 status = 0;
-    if (!is_PressOff_MultiArticle())
+    if (written || !is_PressOff_MultiArticle())
         status = mv_YarnGuides_to_Bounds(r, l, 0, nullptr, 9, 0);
     else if (calc_Inner_Bounds_PressOff(&innerRight, &innerLeft, right, left) == 0)
         status = mv_YarnGuides_to_Bounds_MultiArticle(r, static_cast<i16>(innerRight),
@@ -187,7 +188,8 @@ static bool clear_For_AutoStart(u32 mode, u16 slot) {
 
 static bool clear_Bed(u32 mode, u16 previousSlot) {
     if (mode == RUN_PRESSON && !clear_For_PressOn()) return false;
-    if ((mode == RUN_PRESSOFF || mode == RUN_PRESSOFF_PROGRAM) && !clear_For_PressOff()) return false;
+    if (mode == RUN_PRESSOFF && !clear_For_PressOff(false)) return false;
+    if (mode == RUN_PRESSOFF_PROGRAM && !clear_For_PressOff(true)) return false;
     if (mode == RUN_YARNING && !clear_For_Yarning(previousSlot)) return false;
     if ((mode == RUN_AUTOSTART_7 || is_AutoStartB4Run_2B_Done()) && !clear_For_AutoStart(mode, previousSlot))
         return false;
