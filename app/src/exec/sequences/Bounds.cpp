@@ -178,7 +178,9 @@ i32 check_Bounds_PressOff() {
     return articles && !is_PressOff_MultiArticle() ? -4 : 0;
 }
 
-void disp_Bounds_Error_PressOff(i32 code) { show_Message({{-1, 196}, {-2, 256}, {-3, 430}}, code); }
+void disp_Bounds_Error_PressOff(i32 code) {
+    show_Message({{-1, 196}, {-2, 256}, {-3, 430}, {-4, 430}}, code);
+}
 
 // ---- Automatic start
 
