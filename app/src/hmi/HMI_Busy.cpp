@@ -2,6 +2,8 @@
 #include "Clock.h"
 #include "Log.h"
 #include "Platform.h"
+#include "config/ConfigFile.h"
+#include "config/Statistics.h"
 #include "gui/DFB_Image.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/Zones.h"
@@ -109,8 +111,14 @@ void DisplayCurrentDate(u8 on) {
 i64 manage_CurrentDate(i64 time) {
     if (!DispCurrentDate) return 0;
     if (time == 0) return TimeSystem_Prev;
-    // Bit by bit: a run may last for days, and the machine be switched off the moment it ends.
+    // Bit by bit: a run may last for days, and the machine be switched off the moment it ends. Each hour is stored:
+    // the power may be cut.
+    const i32 hours = McState.Stat_CarMove / 3600;
     if (TimeSystem_Prev != 0) McState.Stat_CarMove += static_cast<i32>(time - TimeSystem_Prev);
+    if (McState.Stat_CarMove / 3600 != hours) {
+        update_Statistics_ConfigFile();
+        update_ConfigFile();
+    }
     TimeSystem_Prev = McState.CarMode != CAR_MODE_STOP ? time : 0;
     if (NbLoops > 5) {
         disp_CurrentDate(time);
