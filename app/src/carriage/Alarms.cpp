@@ -492,6 +492,11 @@ i32 manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(u16 state) {
     return 1;
 }
 
+bool ends_Run_Displayed() {
+    const DisplayLock lock(mutex_Display);
+    return Alarms.Current >= 0 && Alarm_Priority[Alarms.Current].Rearm == STOP_RUN && is_Machine_Running();
+}
+
 i32 get_IDSt_Alarm_Current_Display() {
     const DisplayLock lock(mutex_Display);
     return Alarms.Current >= 0 ? Alarm_Priority[Alarms.Current].ID : NB_COMPONENT_NAMES;

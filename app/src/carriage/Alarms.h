@@ -24,5 +24,6 @@ i32 manage_Disp_Alarm_Rm_Diplayed();                          // the shown alarm
 i32 manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(u16 state); // 1 when the button acknowledged an alarm
 
 bool is_Alarm_Raised(u16 component);
+bool ends_Run_Displayed();            // to acknowledge the one shown ends the run
 i32 get_IDSt_Alarm_Current_Display(); // number of the one shown, 442 when none
 u8 is_ID_St_YT_Mot(u16 component);    // a motor of a fitted yarn-trap unit

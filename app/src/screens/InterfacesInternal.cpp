@@ -183,7 +183,8 @@ u16 acknowledge_Alarm(u16 key) {
 static i32 get_Notice() {
     if (EnableTS == 0 && activity_Time() < Lock_Told) return 740;
     if (Screen.Comment.Pending) return 0;
-    if (Screen.Alarm.Pending && (ErrState.Displayed || ErrState.Displayed_Esc)) return 741;
+    if (Screen.Alarm.Pending && (ErrState.Displayed || ErrState.Displayed_Esc))
+        return ends_Run_Displayed() ? 752 : 741;
     if (!is_Machine_Running()) return 0;
     const i32 awaited = carriage_Awaits();
     return Work.Stop & STOP_NOW || (McState.Stop_Asked && !awaited) ? 751 : awaited;
