@@ -248,10 +248,14 @@ static const char* get_Trap_Side(u16 component) {
 }
 u8 is_ID_St_YT_Mot(u16 component) { return get_Trap_Side(component) != nullptr; }
 
-static const char* get_Guide_Name(u16 component) {
+static const char* find_Guide_Name(u16 component) { // of its motor, null = none
     for (i32 i = 1; YG && i <= YG_All.Nb; i++)
         if (YG[i].Mot.ID_St == component) return YG[i].Name;
-    return "-";
+    return nullptr;
+}
+static const char* get_Guide_Name(u16 component) {
+    const char* name = find_Guide_Name(component);
+    return name ? name : "-";
 }
 
 static const char* get_OverCurrent_Name(u16 code) {
@@ -316,7 +320,10 @@ i32 manage_Disp_Alarm_Ins_Msg(const T_MsgRecord* msg) {
     i32 row = find_Row(type, id);
     if (row >= 0 && type == ERR_INTERNAL && msg) note_Motor_Fault(row, id, msg);
     if (row < 0) {
-        if (type == ERR_COMPONENT) disp_Alarm_Component(id);
+        if (type == ERR_COMPONENT && find_Guide_Name(id))
+            disp_Alarm_YarnGuides(id, msg ? static_cast<u8>(msg->Word(7)) : 0);
+        else if (type == ERR_COMPONENT)
+            disp_Alarm_Component(id);
         LOG_ERROR("manage_Disp_Alarm_Ins_Msg - Erreur non geree.");
         LOG_ERROR("Type = %s   ID_Err = %s",
                   type == ERR_INTERNAL    ? "ERR_INTERNAL"
