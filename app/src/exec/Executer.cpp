@@ -339,7 +339,7 @@ static void run_Uncounted() {
 
 static void begin_Piece_Time() {
     Time_Stop_Panel_Init(0);
-    Work.Time_Start = static_cast<i32>(clock_Time());
+    Work.Time_Start = static_cast<i32>(clock_Time()) - (Work.SavedPanel_State ? +Work.Time_Begun : 0);
 }
 
 // The battery is not for another one, and the comb must be free for it.
@@ -386,6 +386,17 @@ static bool run_Piece(i16* oldPanel) {
     return listEnd;
 }
 
+static i32 knitted_Since(i64 start, i64 stop,
+                         i32 stopped) { // stop: the carriage stands since then, 0 = it runs
+    return start ? static_cast<i32>((stop ? stop : clock_Time()) - start) - stopped : 0;
+}
+
+static void note_Begun() {
+    Work.Time_Begun = knitted_Since(Work.Time_Start, Work.Time_Stop_Panel.Start, Work.Time_Stop_Panel.Total);
+    const T_PackagePanel& panel = Package.Panel[Package.Current];
+    Work.Panel_Begun = knitted_Since(panel.Start_Time, panel.Stop_Start, panel.Stop_Total);
+}
+
 static void run_Counted() {
     i16 oldPanel = 0;
     Buzzer.EndOfWork = Buzzer.Enable_1;
@@ -405,6 +416,7 @@ static void run_Counted() {
         if (Package.Batch && (Work.Stop & STOP_BATCH)) break;
         if (is_Yarn_Left()) break;
     }
+    note_Begun();
     Work.Time_Start = 0;
     keep_Order();
 }

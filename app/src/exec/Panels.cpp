@@ -151,7 +151,8 @@ static void keep_Weaving_Guides() {
 }
 
 static bool load_Panel() {
-    Package.Panel[Package.Current].Start_Time = clock_Time();
+    Package.Panel[Package.Current].Start_Time =
+        clock_Time() - (Work.SavedPanel_State ? +Work.Panel_Begun : 0);
     Time_Stop_Panel_Init(Package.Batch);
     if (!Reload_Panel(Sample.Current)) return false;
     if (Package.Batch) NC_Set_Filename(Package.FileName, Package.Panel[Package.Current].ModName);

@@ -16,9 +16,10 @@ static const struct {
     const char* Key;
     Atomic<i32>* Counter;
     i32 Max;
-} COUNTERS[] = {{"done=", &Work.Pieces_Done, 999999},  {"todo=", &Work.Pieces_ToDo, 19999},
-                {"time=", &Work.Time, INT32_MAX},      {"min=", &Work.Minimum, INT32_MAX},
-                {"last=", &Work.Time_Last, INT32_MAX}, {"last_unstop=", &Work.Time_Last_UnStop, INT32_MAX}};
+} COUNTERS[] = {{"done=", &Work.Pieces_Done, 999999},    {"todo=", &Work.Pieces_ToDo, 19999},
+                {"time=", &Work.Time, INT32_MAX},        {"min=", &Work.Minimum, INT32_MAX},
+                {"last=", &Work.Time_Last, INT32_MAX},   {"last_unstop=", &Work.Time_Last_UnStop, INT32_MAX},
+                {"begun=", &Work.Time_Begun, INT32_MAX}, {"panel=", &Work.Panel_Begun, INT32_MAX}};
 
 static std::string name_of_Program() {
     const std::string file = Sample.Name;
@@ -33,7 +34,8 @@ static bool holds(const char* path, const std::string& text) {
     return same;
 }
 
-static std::string text_of_Panels() { // as the batch was designed: with other numbers it begins its cycle anew
+// As the batch was designed: with other numbers it begins its cycle anew.
+static std::string text_of_Panels() {
     std::string text = "panels(";
     for (i32 i = 1; i <= Package.Nb; i++) text += ' ' + std::to_string(Package.Panel[i].Counter);
     return text + " )\n";

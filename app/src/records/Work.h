@@ -59,6 +59,7 @@ struct T_Work {
     Atomic<i32> Pieces_ToDo, Pieces_Done;
     // Piece times, seconds. Time_Start: 0 when no piece is in hand.
     Atomic<i32> Time_Start, Time, Minimum, Time_Last, Time_Last_UnStop;
+    Atomic<i32> Time_Begun, Panel_Begun; // knitted of the saved piece, and panel, before the supply failed
     struct {
         Atomic<i64> Start;
         Atomic<i32> Total;

@@ -127,8 +127,9 @@ i32 Check_Application_Compatibility(const char* name) {
 static bool holds_Program(const std::string& package, const char* program) {
     const storage::Mounted source(INTERNAL_STORAGE);
     std::string found;
-    return run_Program({"tar", "-tjf", INTERNAL_STORAGE "/exe/" + package + ".tar.bz2", "--no-anchored", program},
-                       nullptr, &found) == 0;
+    return run_Program(
+               {"tar", "-tjf", INTERNAL_STORAGE "/exe/" + package + ".tar.bz2", "--no-anchored", program},
+               nullptr, &found) == 0;
 }
 
 static void choose_Package(T_MasterPage& page) {
