@@ -9,6 +9,7 @@
 #include "records/CmdStruct.h"
 #include "records/Fabric.h"
 #include "records/KeyCodes.h"
+#include "records/Machine.h"
 #include "records/Package.h"
 #include "screens/production/Production.h"
 
@@ -17,8 +18,19 @@ static T_CmdStruct* executed_Pass() {
     return current < 0 ? nullptr : &CmdStruct[current];
 }
 
+void store_Param(const T_ModDefParam* param) {
+    const T_Setting torque[] = {{"Torque_Default", &Comb.Torque.Value}},
+                    speed[] = {{"Car_Speed", &Car_Speed.Trap.Value}};
+    if (param == &Comb.Torque)
+        write_Settings({"Comb", "Const"}, torque);
+    else if (param == &Car_Speed.Trap)
+        write_Settings({"YarnTraps", "Const"}, speed);
+    else
+        note_Param_Change();
+}
+
 static u16 edit_Param(T_ModDefParam* param) {
-    if (param && get_MDP_Value_FromHMI(param)) note_Param_Change();
+    if (param && param->Min < param->Max && get_MDP_Value_FromHMI(param)) store_Param(param);
     return KEY_NONE;
 }
 
@@ -45,12 +57,7 @@ u16 change_Param_Dyn_TKDWLOW_TORK_Modal() {
 
 u16 change_Param_Dyn_COMB_TORK_Modal() {
     const T_CmdStruct* pass = executed_Pass();
-    if (!pass || pass->pComb != &Comb.Torque) return edit_Param(pass ? pass->pComb : nullptr);
-    // The machine's own default belongs to its configuration.
-    get_MDP_Value_FromHMI(&Comb.Torque);
-    const T_Setting table[] = {{"Torque_Default", &Comb.Torque.Value}};
-    write_Settings({"Comb", "Const"}, table);
-    return KEY_NONE;
+    return edit_Param(pass ? pass->pComb : nullptr);
 }
 
 u16 change_Param_Dyn_Stitch_Modal(i32 reference) {

@@ -14,5 +14,8 @@ u16 change_Param_Dyn_Stitch_Modal(i32 reference);
 void modify_MDP_MA(T_ModDefParam* param, i32 panel);                 // the same stitch of the other article
 T_ModDefParam* get_pParam_from_Num(i32 type, i32 number, i32 panel); // null = none
 
+// After a change: the machine's own defaults belong to its configuration, the rest to the program.
+void store_Param(const T_ModDefParam* param);
+
 // Asks for a value within its bounds. 1 when it was accepted.
 i32 get_MDP_Value_FromHMI(T_ModDefParam* param);

@@ -6,7 +6,6 @@
 #include "hmi/Questions.h"
 #include "hmi/Slots.h"
 #include "program/Guides.h"
-#include "program/MDP.h"
 #include "program/Package.h"
 #include "records/Fabric.h"
 #include "records/Machine.h"
@@ -27,12 +26,12 @@
 
 // A step towards the touched value.
 static void Smart_Touch_MDP(T_ModDefParam* param, i32 touched, i32 step) {
-    if (!param || !McState.BGraph) return;
+    if (!param || param->Min >= param->Max || !McState.BGraph) return;
     const i32 value = param->Value;
     if (param->Type == 7 && value > 999) touched = touched * 10 + 1000; // tenths
     param->Value = static_cast<i16>(value < touched ? std::min<i32>(value + step, param->Max)
                                                     : std::max<i32>(value - step, param->Min));
-    note_Param_Change();
+    store_Param(param);
 }
 
 u8 BarGraph_Knit_Running_Pressed(i32 bar, i32 value) {
