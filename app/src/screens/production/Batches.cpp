@@ -241,11 +241,9 @@ static void draw_Progress(i32 bar) {
         return;
     }
     const T_PackagePanel& panel = Package.Panel[std::max<i32>(Sample.Current, 0)];
-    const i32 value =
-        panel.Start_Time ? knitting_Time(panel.Start_Time, panel.Stop_Total, panel.Stop_Start) : 0;
-    const i32 last = panel.Last == INT32_MAX || panel.Last < 1 ? 100 : +panel.Last;
-    put_Progress(bar, BAR_X, BAR_Y, value, last, text_of_Time("%6i:%02i'%02i", value),
-                 text_of_Time("%i:%02i'%02i", last));
+    put_Progress(bar, BAR_X, BAR_Y,
+                 panel.Start_Time ? knitting_Time(panel.Start_Time, panel.Stop_Total, panel.Stop_Start) : 0,
+                 panel.Last);
 }
 
 static void reset_Batch() {

@@ -5,7 +5,9 @@
 #include "hmi/HMI_Texts.h"
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
+#include "records/CmdStruct.h"
 #include "records/McState.h"
+#include "records/Sample.h"
 #include "records/Work.h"
 #include "screens/run/Gauges.h"
 #include <algorithm>
@@ -102,8 +104,27 @@ void ask_Reset(void (*reset)()) {
     disp_Function_Nb(KEY_F1, 50, 0);
 }
 
-void put_Progress(i32 bar, i32 x, i32 y, i32 value, i32 total, const std::string& left,
-                  const std::string& right) {
+void put_Progress(i32 bar, i32 x, i32 y, i32 seconds, i32 last) {
+    std::string left, right;
+    i32 value = 0, total = 0;
+    const i32 current = CmdManage.READ_CurrentIndex;
+    if (Work.RunCalc && last != INT32_MAX && last >= 1) {
+        total = last;
+        value = seconds;
+        left = text_of_Time("%6i:%02i'%02i", value);
+        right = text_of_Time("%i:%02i'%02i", total);
+    } else if (Work.RunCalc && current >= 0 && current <= 2) {
+        const i32 pass = static_cast<i32>(CmdStruct[current].PassNum),
+                  passes = Sample.Data[Sample.Current].ModParam.NbPass;
+        if (passes > 0 && pass > 0 && pass < passes) {
+            total = passes;
+            value = pass;
+            char text[12];
+            snprintf(text, sizeof text, "%6i", pass);
+            left = text;
+            right = std::to_string(passes);
+        }
+    }
     DisplayFrame frame;
     set_Progress_BarGraph(bar, total > 0, std::max(total, 1), value);
     DFB_Set_L_Context();

@@ -20,6 +20,6 @@ std::string text_of_Time(const char* format, i32 seconds); // format: hours, min
 i32 knitting_Time(i64 start, i32 stopped, i64 stop);
 i32 piece_Time();                // seconds since the piece in hand was begun, 0 when there is none
 void ask_Reset(void (*reset)()); // function key F1, pressed while the question stands
-// Progress bar of these screens with its texts left and right; total 0 hides it.
-void put_Progress(i32 bar, i32 x, i32 y, i32 value, i32 total, const std::string& left,
-                  const std::string& right);
+// The progress bar of these screens: the seconds of the piece in hand over those of the last one, or its passes while
+// none is known. Hidden when nothing runs.
+void put_Progress(i32 bar, i32 x, i32 y, i32 seconds, i32 last);

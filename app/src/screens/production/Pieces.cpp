@@ -9,10 +9,8 @@
 #include "hmi/HMI_Texts.h"
 #include "hmi/Slots.h"
 #include "hmi/Zones.h"
-#include "records/CmdStruct.h"
 #include "records/McState.h"
 #include "records/Package.h"
-#include "records/Sample.h"
 #include "records/Screen.h"
 #include "records/Work.h"
 #include "screens/production/Batches.h"
@@ -86,29 +84,10 @@ static void draw_Times() {
     DFB_Set_Default_Context();
 }
 
-// By the time of the last piece, or by the passes while none is known.
 static void draw_Progress(i32 bar) {
-    std::string left, right;
-    i32 value = 0, total = 0;
-    const i32 last = Work.Time_Last_UnStop, current = CmdManage.READ_CurrentIndex;
-    if (Work.RunCalc && last != NONE && last >= 1) {
-        total = last;
-        value = knitting_Time(Work.Time_Start, Work.Time_Stop_Panel.Total, Work.Time_Stop_Panel.Start);
-        left = text_of_Time("%6i:%02i'%02i", value);
-        right = text_of_Time("%i:%02i'%02i", total);
-    } else if (Work.RunCalc && current >= 0 && current <= 2) {
-        const i32 pass = static_cast<i32>(CmdStruct[current].PassNum),
-                  passes = Sample.Data[Sample.Current].ModParam.NbPass;
-        if (passes > 0 && pass > 0 && pass < passes) {
-            total = passes;
-            value = pass;
-            char text[12];
-            snprintf(text, sizeof text, "%6i", pass);
-            left = text;
-            right = std::to_string(passes);
-        }
-    }
-    put_Progress(bar, BAR_X, BAR_Y, value, total, left, right);
+    put_Progress(bar, BAR_X, BAR_Y,
+                 knitting_Time(Work.Time_Start, Work.Time_Stop_Panel.Total, Work.Time_Stop_Panel.Start),
+                 Work.Time_Last_UnStop);
 }
 
 static u16 hmi_Pieces_Gui() {
