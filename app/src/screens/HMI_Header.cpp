@@ -158,8 +158,8 @@ static void repaint_Icons(const std::string& text, bool alarm, bool message) {
         DFB_Set_Alarm_Context();
         draw_Box(zone, {230, 0, 0}, {255, 75, 75});
         const i32 x = Display_Alarm_Icon() + 6;
-        put_Message(Screen.Alarm.Text, width - x, zone, x, comment ? 6 : 15);
-        if (comment) put_Message(text.c_str(), width - 2 * x, zone, x, 25);
+        put_Message(Screen.Alarm.Text, width - x, zone, x, comment ? 2 : 15);
+        if (comment) put_Message(text.c_str(), width - 2 * x, zone, x, 27); // leaves the tails above it whole
     } else if (comment) {
         DFB_Set_Comment_Context();
         draw_Box(Screen.Comment.Pos, {230, 230, 0}, {255, 255, 75});
