@@ -42,9 +42,14 @@ static bool load_Program() {
             pass.S[s].YG[2 + s] = 1;
         }
         for (i32 guide : {3, 4, 5}) SetDir(&pass, 1, guide, 1, NEEDLES, 0);
-        for (i32 guide = 6; guide < 19; guide++) // with the three that knit sixteen are on their way
+        // With the three that knit sixteen are on their way; two of a rail have a half of the bed each.
+        for (i32 guide = 1, moving = 3; moving < 16; guide++) {
+            const i32 rail = guide % YG_All.Nb_R, first = guide <= YG_All.Nb_R ? 0 : NEEDLES / 2;
+            if (rail >= 3 && rail <= 5) continue; // theirs
             SetDir(&pass, 24, 100 * (guide % 3 + 1) + guide, direction ? NEEDLES : 1,
-                   direction ? 50 : NEEDLES - 50, 0);
+                   first + (direction ? 50 : NEEDLES / 2 - 50), 0);
+            moving++;
+        }
         CodePass(&pass, 2);
     }
     CodeCycle(30000, 2, 1);
