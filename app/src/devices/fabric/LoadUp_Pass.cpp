@@ -30,6 +30,8 @@ static void raise_Alarm(T_CmdEntry* command, u8 fault) {
     manage_Disp_Alarm_Ins_Msg(msg_of(command->Msg_Cmd));
 }
 
+static void lift_First(const T_CmdEntry* command);
+
 i32 manage_Alarm_LoadUp_Mot(T_CmdEntry* command) {
     static constexpr u8 BUSY = 129;
     const u8 fault = msg_of(command->Msg_Ans)->pP[2];
@@ -37,6 +39,7 @@ i32 manage_Alarm_LoadUp_Mot(T_CmdEntry* command) {
         LOG_ERROR("LOAD_UP_MOT BUSY\n");
         return 0;
     }
+    lift_First(command);
     raise_Alarm(command, fault);
     return 0;
 }
@@ -53,6 +56,11 @@ static T_CmdHandler Go_On; // bus reader
 
 static auto& by_Hand(const T_CmdEntry* command) {
     return By_Hand[component_of(command) == LoadUp.Mot[1].ID_Cmd];
+}
+// It may stand in the way of a guide: before the carriage goes on it is sent up.
+static void lift_First(const T_CmdEntry* command) {
+    const T_LoadUpMot& motor = LoadUp.Mot[component_of(command) == LoadUp.Mot[1].ID_Cmd];
+    by_Hand(command).Place = bound_Pos_LoadUp_Mot(LoadUp.Up_NbSteps, motor.Offset);
 }
 static i32 save_Place(T_CmdEntry* command) {
     const T_MsgRecord* answer = msg_of(command->Msg_Ans);
