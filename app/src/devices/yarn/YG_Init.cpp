@@ -29,11 +29,15 @@ void note_Guide_States() {
     }
 }
 
-// The motor is phased, and its torque taken away until it learns or goes where it belongs.
+// The motor is phased, and its torque taken away until it learns or goes where it belongs, which it only does phased.
 static T_CmdEntry* phase(i32 buffer, i32 guide, T_CmdEntry** last) {
     const u16 motor = YG[guide].Mot.ID_St;
+    const auto release = [=] {
+        return cmd_setMot_EnableTorque(buffer, boards_of(motor), 0, motor, POS_NOW, 0);
+    };
     T_CmdEntry* command = cmd_Mot_Autophasing(buffer, motor);
-    *last = after_Any(command, cmd_setMot_EnableTorque(buffer, boards_of(motor), 0, motor, POS_NOW, 0));
+    *last = after(command, release());
+    command->pCmd_AnsErr = release();
     return command;
 }
 static T_CmdEntry* learn_Position(i32 buffer, i32 guide, i32 position) {
