@@ -40,7 +40,6 @@ static void arm(i32 buffer, T_Chain& chain) {
     McState.SecIn_State = 0;
     chain.add(cmd_ResetErr_Internal(buffer, Broadcast[CAN_A].Mask, 0));
     cmd_InsSecurity_Run(buffer, chain);
-    for (i32 i = 0; i < SystCams.Nb; i++) SystCams.State[i] = 0;
     forget_LoadUp_Places();
     cmd_InsSecurity_Run_SystCams(buffer, chain);
     cmd_InsSecurity_Run_Sinker(buffer, chain);
