@@ -104,6 +104,10 @@ static void execute(Board& board, const Function& function, const BusMessage& me
         if ((fault->component >= 0 && fault->component != id) || (fault->board && fault->board != &board) ||
             (fault->function >= 0 && fault->function != function.number))
             continue;
+        if (fault->spared > 0) {
+            --fault->spared;
+            continue;
+        }
         const Fault now = *fault;
         if (fault->times > 0 && --fault->times == 0) faults.erase(fault);
         if (now.acts || (held && !now.code)) { // a board that is cut off goes on with what it knows

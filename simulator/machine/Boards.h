@@ -78,6 +78,7 @@ struct Fault {
     i32 component = -1;
     const Board* board = nullptr;
     i32 code = 0, times = -1, function = -1;
+    i32 spared = 0; // commands that it lets pass before
     bool acts = false;
     i32 answers = 0;
     i64 late = 0; // us

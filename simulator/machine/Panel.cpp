@@ -183,6 +183,7 @@ static std::string fail(const Words& words) {
     fault.code = number(words, 2, ERROR_MOVE);
     fault.times = number(words, 3, -1);
     fault.function = number(words, 4, -1);
+    fault.spared = number(words, 5, 0);
     return add_Fault(words[1], fault);
 }
 static std::string spoil_Answer(const Words& words) {
@@ -371,8 +372,8 @@ static constexpr struct {
     {"feeder", "NUMBER PERCENT", "a yarn feeder delivers that much of what the needles take", 3, feed},
     {"lose", "NAME STEPS", "steps lost, until its next homing finds them", 3, lose},
     {"silent", "BOARD|COMPONENT|all [TIMES [FUNCTION]]", "no answer; -1 = for good", 2, silence},
-    {"fail", "BOARD|COMPONENT|all [CODE [TIMES [FUNCTION]]]",
-     "answers with an error, 128 = motor does not arrive", 2, fail},
+    {"fail", "BOARD|COMPONENT|all [CODE [TIMES [FUNCTION [SPARED]]]]",
+     "answers with an error, 128 = motor does not arrive; lets that many commands pass before", 2, fail},
     {"answer", "BOARD|COMPONENT|all lost|twice|MS [TIMES]",
      "it acts, but its answer is lost, comes twice or late", 3, spoil_Answer},
     {"refuse", "N|all|none", "frames of the application that the bus does not take", 2, refuse},

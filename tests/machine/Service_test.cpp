@@ -351,6 +351,7 @@ TEST_F(Service, whatever_happens) {
                                           "answer " + part + " twice" + times,
                                           "answer " + part + " " + std::to_string(20 + draw(1500)) + times,
                                           "fail " + part + " 128" + times,
+                                          "fail all 5 1",
                                           "silent " + part + times,
                                           "silent " + part,
                                           "cover open",

@@ -68,6 +68,7 @@ static const struct {
              {"input RACK_SEC 1", "input RACK_SEC free"},
              {"input COMB_SEC_H1 1", "input COMB_SEC_H1 free"}};
 // What breaks, as commands of the panel: PART is any of those, #N a number from 1 to N.
+static constexpr char REFUSAL[] = "fail all 5 1 -1 #300"; // any one command
 static const char* const FAULTS[] = {"answer PART lost #3",
                                      "answer PART twice #3",
                                      "answer PART #1500 #3",
@@ -78,6 +79,7 @@ static const char* const FAULTS[] = {"answer PART lost #3",
                                      "push YG#16_MOT #400",
                                      "lose PART #60",
                                      "shock",
+                                     REFUSAL,
                                      "refuse #3",
                                      "twice #200",
                                      "error CAR_Back #21",
@@ -204,8 +206,7 @@ class Storm : public Machine {
         panel("usb out");
     }
 
-    void break_Something() {
-        std::string command = any(FAULTS);
+    void break_Something(std::string command) {
         if (const size_t at = command.find("PART"); at != command.npos) command.replace(at, 4, any(PARTS));
         for (size_t at; (at = command.find('#')) != command.npos;) {
             size_t end = at + 1;
@@ -220,7 +221,7 @@ class Storm : public Machine {
             broken |= command.find(fault) == 0;
         loses_Steps |= command.find("lose ") == 0;
         for (const char* part : {" all", " IO", " TKDW", " COMB", "refuse"})
-            pulls_Obey &= command.find(part) == command.npos;
+            pulls_Obey &= command.find(part) == command.npos || command.find("fail all 5 1 ") == 0;
         panel(command);
     }
     void silence() {
@@ -293,7 +294,7 @@ class Storm : public Machine {
             &Storm::silence,         &Storm::trip,        &Storm::trip,       &Storm::report_Twice,
             &Storm::stop_AfterPiece, &Storm::fail_Supply, &Storm::save_OnKey, &Storm::cut_Power};
         if (draw(5) < 3)
-            break_Something();
+            break_Something(any(FAULTS));
         else
             (this->*any(OTHERS))();
     }
@@ -343,6 +344,7 @@ class Storm : public Machine {
     }
     void stop_Now() {
         tell("stop now");
+        if (draw(2)) break_Something(REFUSAL);
         ctrl_Run_Stop();
         const auto ends = [] {
             if (ErrState.Displayed) reset_AlarmConfirmation(); // seen
@@ -350,6 +352,19 @@ class Storm : public Machine {
             return is_Idle();
         };
         ASSERT_TRUE(wait(ends, 120)) << "the run does not end";
+    }
+
+    // The start of a run, which may be refused.
+    void begin() {
+        break_Something(REFUSAL);
+        Work.Pieces_ToDo = ORDER;
+        u16 slot = 0;
+        sim_Panel("operator on");
+        const bool begun = work_Run_Knit_Start(RUN_KNIT, &slot) == KEY_NONE;
+        sim_Panel("operator off");
+        if (!begun) return;
+        wait([] { return !Work.First_Run || is_Idle(); }, 60);
+        if (!is_Idle()) go_On();
     }
 
     u32 number = 0;
@@ -393,7 +408,7 @@ TEST_F(Storm, one) {
     if (starts == 0) std::printf("seed %u: %s on %s\n", number, program, *machine ? machine : "two_systems");
     if (!Sample.Name[0]) load_Program();
     if (!ends) {
-        knit_Loaded(ORDER);
+        draw(3) ? knit_Loaded(ORDER) : begin();
         if (draw(4) == 0) pause(static_cast<i64>(draw(is_Batch ? 600000 : 60000))); // to its later courses
     }
     for (size_t left = 1 + draw(4); !ends && left > 0 && !HasFailure(); --left) {
