@@ -111,7 +111,7 @@ TEST_F(Watch, the_sensor_is_not_watched_while_it_parks) {
 }
 
 TEST_F(Watch, a_place_is_refused) {
-    sim_Panel("fail IO 12 1 6");
+    sim_Panel("fail IO 12 2 6"); // it is asked twice
     expect_Stop("(5) :  - ");
     confirm();
     expect_End();

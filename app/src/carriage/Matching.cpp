@@ -140,6 +140,18 @@ static bool is_There(const T_CmdEntry* pCmd) {
     return !pCmd;
 }
 
+// A board that refuses to report a place of the carriage is asked once more.
+static bool ask_Again(i32 StructIndex, T_CmdEntry& cmd) {
+    constexpr u8 SENT_AGAIN = 3;
+    if (msg_of(cmd.Msg_Cmd)->MT != MT_GENERIC_EVENT || cmd.isSent == SENT_AGAIN) return false;
+    CmdLock lock;
+    T_CmdEntry* next = std::exchange(cmd.pCmd_Next, nullptr); // has gone out with it
+    send_pCmd(StructIndex, &cmd);
+    cmd.pCmd_Next = next;
+    cmd.isSent = SENT_AGAIN;
+    return true;
+}
+
 static void run_Outcome(i32 StructIndex, T_CmdEntry& cmd, bool Error) {
     T_CmdEntry* pChain = Error ? cmd.pCmd_AnsErr : cmd.pCmd_AnsOK;
     const T_CmdHandler pFn = Error ? cmd.pFn_AnsErr : cmd.pFn_AnsOK;
@@ -149,7 +161,7 @@ static void run_Outcome(i32 StructIndex, T_CmdEntry& cmd, bool Error) {
         free_MsgIndex_Dynamic_READ(StructIndex);
     }
     if (pFn) pFn(&cmd);
-    if (Error && !pChain && !pFn) react_Error(cmd);
+    if (Error && !pChain && !pFn && !ask_Again(StructIndex, cmd)) react_Error(cmd);
     answered_BeforeAccel(cmd, Error);
 }
 
