@@ -34,16 +34,21 @@
 // ---- Watching
 
 // The board reports a button once, at the given level: after every report it is watched anew.
-static void watch_Button(u16 ID_St, i32 Level, u8 Option = 0x80, u8 Function = 0) {
-    send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Level, Option, Function)); });
+// Told again when the board refuses: the button would be dead.
+static void chain_Watch(i32 Build, T_Chain& chain, u16 ID_St, i32 Level, u8 Option = 0x80) {
+    const auto watch = [=] { return cmd_Watch(Build, ID_St, Level, Option, ANSWER_WANTED); };
+    chain.add(watch())->pCmd_AnsErr = watch();
+}
+static void watch_Button(u16 ID_St, i32 Level, u8 Option = 0x80) {
+    send_Now([=](i32 Build, T_Chain& chain) { chain_Watch(Build, chain, ID_St, Level, Option); });
 }
 
 void cmd_InsCtrl_ManAuto_Buttons(i32 StructIndex, T_Chain& chain) {
     Buttons.Man = 0;
     Buttons.Auto = 0;
     Buttons.Pressed = 0;
-    chain.add(cmd_Watch(StructIndex, AUTO_BUTTON, 0, 0x80));
-    chain.add(cmd_Watch(StructIndex, MAN_BUTTON, 0, 0x80));
+    chain_Watch(StructIndex, chain, AUTO_BUTTON, 0);
+    chain_Watch(StructIndex, chain, MAN_BUTTON, 0);
     Component[MAN_BUTTON].Callback = ManAuto_Handler.load();
     Component[AUTO_BUTTON].Callback = ManAuto_Handler.load();
 }
@@ -216,7 +221,7 @@ i32 manage_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) 
         if (Value)
             set_carriage_AUTO2STOP(ID_St);
         else
-            watch_Button(ID_St, 1, 0x80, ANSWER_WANTED);
+            watch_Button(ID_St, 1);
     }
     return 0;
 }
