@@ -4,6 +4,7 @@
 #include "Devices.h"
 #include "Guides.h"
 #include "Inputs.h"
+#include "Noticed.h"
 #include "Passes.h"
 #include "Simulation.h"
 #include "Traps.h"
@@ -100,6 +101,8 @@ static i32 check(const Board& board, const Function& function, const BusMessage&
 static void execute(Board& board, const Function& function, const BusMessage& message, bool held = false) {
     Command command{&board, message, {}};
     const i32 id = function.how & ID ? message.word(2) : -1;
+    if (message.mt == MT_GENERIC_OUT && (function.number == 0 || function.number == 12))
+        noticed_Order(command.id(), function.number ? message.value(6) : command.byte(6));
     for (auto fault = faults.begin(); fault != faults.end(); ++fault) {
         if ((fault->component >= 0 && fault->component != id) || (fault->board && fault->board != &board) ||
             (fault->function >= 0 && fault->function != function.number))

@@ -1,5 +1,6 @@
 #include "Motors.h"
 #include "Carriage.h"
+#include "ConfigText.h"
 #include "Devices.h"
 #include "Fabric.h"
 #include "Guides.h"
@@ -144,8 +145,13 @@ void motors_Cut() {
         if (motor.end > sim_Now()) motor_Stop(id, ERROR_MOVE);
 }
 
-// How far it can go: a guide on its rail, the selection shaft of a trap unit beside the movement shaft.
+// How far it can go: a guide on its rail, the racked bed, the selection shaft of a trap unit beside the movement
+// shaft.
 static double within_Stops(u16 id, double to) {
+    if (id == RACK_MOT) {
+        static const double end = config_Number("Racking", "Conf", "Pos_Max", 50) * 400 / 5.0;
+        return std::clamp(to - motors[id].lost, -end, end) + motors[id].lost;
+    }
     if (const Guide* guide = guide_OfMotor(id))
         return std::clamp(to - motors[id].lost, steps_of_X(*guide, rail_End_R()),
                           steps_of_X(*guide, rail_End_L())) +

@@ -2,6 +2,7 @@
 #include "Carriage.h"
 #include "Guides.h"
 #include "Inputs.h"
+#include "Motors.h"
 #include "Passes.h"
 #include "Simulation.h"
 #include <algorithm>
@@ -9,6 +10,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
+#include <map>
 #include <set>
 
 using std::string, std::vector;
@@ -123,25 +125,63 @@ void noticed_Pass(const Sim_Pass& pass) {
 
 static constexpr double SINKER_WAY = 54; // mm of the carriage until a sinker has moved
 
+static i32 system_With(const char* part) { // 0: it is none of those
+    for (const char* kind : {"TRANSF_CMD", "CAM_", "SINKER_CMD", "STITCH_"}) {
+        if (std::strncmp(part, kind, std::strlen(kind)) != 0) continue;
+        for (const char* at = part; (at = std::strstr(at, "_S")); ++at)
+            if (at[2] >= '1' && at[2] <= '3' && at[3] == '_') return at[2] - '0';
+    }
+    return 0;
+}
+
 void noticed_Switching(u16 id) {
     const char* name = get_Component_Name(id);
-    const char* system = std::strstr(name, "_S");
-    while (system && (system[2] < '1' || system[2] > '3' || system[3] != '_'))
-        system = std::strstr(system + 1, "_S");
-    if (!system || carriage_Speed() == 0) return;
-    for (const char* kind : {"TRANSF_CMD", "CAM_", "SINKER_CMD", "STITCH_"}) {
-        if (std::strncmp(name, kind, std::strlen(kind)) != 0) continue;
-        const double way = std::strncmp(name, "SINKER_CMD", 10) ? 0 : SINKER_WAY / x_of_Needle(1);
-        const i32 s = system[2] - '0',
-                  under = static_cast<i32>(std::lround(needle_Under(s, carriage_Count()) +
-                                                       (passes.back().direction ? -way : way)));
-        const Needle_Work work = work_Of(passes.back(), s);
-        const auto works = [&](i32 from, i32 to) {
-            for (i32 n = std::max(1, from); n <= std::min(size.Needles, to); ++n)
-                if (work.works(static_cast<size_t>(n))) return true;
-            return false;
-        };
-        if (works(1, under) && works(under, size.Needles))
-            notice("%s changes while system %d stands over needle %d", name, s, under);
+    const i32 s = system_With(name);
+    if (!s || carriage_Speed() == 0) return;
+    const double way = std::strncmp(name, "SINKER_CMD", 10) ? 0 : SINKER_WAY / x_of_Needle(1);
+    const i32 under = static_cast<i32>(
+        std::lround(needle_Under(s, carriage_Count()) + (passes.back().direction ? -way : way)));
+    const Needle_Work work = work_Of(passes.back(), s);
+    const auto works = [&](i32 from, i32 to) {
+        for (i32 n = std::max(1, from); n <= std::min(size.Needles, to); ++n)
+            if (work.works(static_cast<size_t>(n))) return true;
+        return false;
+    };
+    if (works(1, under) && works(under, size.Needles))
+        notice("%s changes while system %d stands over needle %d", name, s, under);
+}
+
+// ---- They stand as they were told, and the beds stand still, where needles work
+
+struct Order {
+    i32 value;
+    i64 time;
+};
+static auto& orders = *new std::map<u16, Order>;
+
+void noticed_Order(u16 id, i32 value) {
+    if (system_With(get_Component_Name(id))) orders[id] = {value, sim_Now()};
+}
+
+static bool works_Now(i32 system) {
+    const i32 under = static_cast<i32>(std::lround(needle_Under(system, carriage_Count())));
+    return under >= 1 && under <= size.Needles &&
+           work_Of(passes.back(), system).works(static_cast<size_t>(under));
+}
+
+void noticed_Needles() {
+    static constexpr i64 STOPS = SECOND; // the carriage, when a board has refused; motors arrive
+    sim_After(20 * MS, noticed_Needles);
+    if (carriage_Speed() == 0) return;
+    for (i32 s = 1; motor_Moves(RACK_MOT) && s <= systems_Nb(); ++s)
+        if (works_Now(s)) notice("the bed is racked while system %d works", s);
+    for (const auto& [id, order] : orders) {
+        const char* name = get_Component_Name(id);
+        const bool motor = !std::strncmp(name, "STITCH_", 7);
+        if (motor && (name[7] == 'L') != (passes.back().direction != 0)) continue; // for the next pass
+        if ((motor ? motor_Position(id) : output_Level(id)) == order.value) continue;
+        if (sim_Now() - order.time < STOPS) continue;
+        const i32 s = system_With(name);
+        if (works_Now(s)) notice("system %d works, and %s stands otherwise than told", s, name);
     }
 }

@@ -16,4 +16,6 @@ void noticed_Hand();        // at a button
 void noticed_Start(u16 id); // a motor sets off
 bool is_Passed(const Sim_Pass& pass, i32 system, i32 needle);
 bool is_Fed(const Sim_Pass& pass, i32 system, i32 needle);
-void noticed_Switching(u16 id); // of a cam, a sinker or a stitch motor: not over working needles
+void noticed_Switching(u16 id);        // of a cam, a sinker or a stitch motor: not over working needles
+void noticed_Order(u16 id, i32 value); // to an output or a motor, whether its board obeys or not
+void noticed_Needles();                // from now on: what they meet

@@ -117,6 +117,7 @@ void sim_Start() {
         boards_Read();
         kept_Restore();
         noticed_Watch();
+        noticed_Needles();
         if (const char* command = std::getenv("SIM_PANEL")) panel_Do(command);
         wake_fd = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
         std::thread(live).detach();

@@ -214,6 +214,22 @@ TEST(Noticed, needles_without_yarn_and_cams_over_needles) {
               noticed().find("system 1 forms stitches without yarn on needles 102 to 120"));
 }
 
+TEST(Noticed, cams_that_disobey_and_beds_that_are_racked_under_the_needles) {
+    const i32 shift = 55, over = 1200 + 4 * 90 + 151 * 2, beyond = 43 * 400 / 5;
+    command(6, 0x10, {0, 9, 0, 81 + shift, 0, 120 + shift, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}, 3);
+    sim_Panel("fail TRANSF_CMD_S1_F 128 1");
+    command(3, 0x40, {0, 1, 0, TRANSF_CMD_S1_F, 0x80, 0, 1, 0});
+    EXPECT_EQ(0xC001, answer(500));
+    EXPECT_EQ(0, answer(1000));
+    command(3, 0x4C, {0, 2, 0, RACK_MOT, high(over), low(over), high(beyond), low(beyond), 0, 100, 0, 0});
+    command(3, 15, {0, 3, 0, CAR_MOT, 0x80, 0, 0, 0, 100, 0});
+    EXPECT_EQ(0xCC02, answer(9000));
+    EXPECT_EQ("pass 1: system 1 works, and TRANSF_CMD_S1_F stands otherwise than told\n"
+              "pass 1: the bed is racked while system 1 works\n"
+              "pass 1: RACK_MOT is driven against its stop\n",
+              noticed());
+}
+
 TEST(Noticed, guides_that_meet_or_leave_their_rail) {
     const auto move = [](u8 index, u16 motor, i32 steps) {
         command(3, 0x4C, {0, index, high(motor), low(motor), 0x80, 0, high(steps), low(steps), 0, 75, 0, 2});

@@ -94,7 +94,8 @@ static constexpr const char* ALLOWED[] = {
     KNITTED_OFF, "lost their loops", "which does not knit",
     "_SEL is driven against its stop"}; // a trap unit's homing turns back there
 static constexpr const char* JUDGED[] = {"pulls on",        "presses on",      "sets off by itself",
-                                         "doesn't say why", "comes to no end", "the machine believes"};
+                                         "doesn't say why", "comes to no end", "the machine believes",
+                                         "than told",       "is racked"};
 
 static constexpr const char* SAVED_PANEL = "/home/user/save/log/savepanel.txt";
 static constexpr i32 ORDER = 2; // pieces
