@@ -184,8 +184,8 @@ TEST_F(PassEnd, racks_on_the_way) {
     } cases[] = {
         {102, 0, " 0C ", " 00 2D "}, // small: on the way
         {106, 0, " 4C ", " 00 7D "}, // the carriage waits
-        {101, 10, " 4C ", " 00 23 "},
-        {98, 10, " 4C ", " FF D3 "},
+        {101, 10, " 4C ", " 00 23 "},   {98, 10, " 4C ", " FF D3 "},
+        {106, 9000, " 4C ", " 09 65 "}, // no farther than 30 mm
     };
     for (const auto& c : cases) {
         run(0, 3000);

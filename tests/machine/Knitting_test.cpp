@@ -105,23 +105,37 @@ TEST_F(SolenoidGuides, left_in_a_row) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// A damaged program sends its guides far beyond their rails: none moves, and the next program finds them where they
-// were.
+// A damaged program sends its guides far beyond their rails, or the bed: none moves, and the next program finds them
+// where they were.
 TEST_F(Knitting, a_pass_that_cannot_be_carried_out) {
-    for (const u16 needle : {4000, 16684}) { // in 16 bits the place of the second one is that of needle 300
+    const i32 partner = (YG[YG[4].SameTrack].Mot.Pos - Cnt.Offset) / Cnt.Per_Needle;
+    const struct {
+        i32 Needle, Racking;
+    } damages[] = {{4000, 100},
+                   {16684, 100},       // in 16 bits its place is that of needle 300
+                   {partner + 5, 100}, // from where the carriage would take it back
+                   {1, 255}};
+    for (const auto& [needle, racking] : damages) {
         load("rib");
         get_First_Traverse();
         T_Step step;
         read_Step(Work.Level[0].Step_Pos, &step);
-        i32 starts = 0;
+        i32 written = 0, position = step.Pos + 5;
+        u8 tag;
+        for (u16 value; next_Triple(step, &position, &tag, &value);) {
+            if (tag != TAG_RACKING) continue;
+            written++;
+            DEZ.CurrentPos = position - 2;
+            write_Word(static_cast<u16>(racking));
+        }
         for (i32 i = 0; i < step.Dir_Nb; i++) {
             if (read_Directive(step, i).Kind != 10) continue;
-            starts++;
+            written++;
             DEZ.CurrentPos = step.Dir_Pos + 10 * i + 4; // its needles
-            write_Word(needle);
-            write_Word(needle);
+            write_Word(static_cast<u16>(needle));
+            write_Word(static_cast<u16>(needle));
         }
-        ASSERT_GT(starts, 0);
+        ASSERT_EQ(2, written);
         ASSERT_EQ(0, save_DEZ_Panel());
         Work.Pieces_ToDo = 1;
         static u16 slot;

@@ -88,6 +88,24 @@ TEST_F(PressOffRun, stopped_in_its_first_pass) {
     EXPECT_EQ(368, Press_Off_Read_Bound_L());
 }
 
+// A guide is left between the two pieces, where the program knits, too.
+class TwoBacks : public PressOffRun {
+    void SetUp() override {
+        ASSERT_EQ(0, change_Machine("three_systems"));
+        PressOffRun::SetUp();
+    }
+};
+TEST_F(TwoBacks, knit_a_program_of_their_own) {
+    may_Notice = "without yarn";
+    knit("two_backs");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    PressOff.SampleBased = 1;
+    start(RUN_PRESSOFF_PROGRAM);
+    press_Auto();
+    EXPECT_TRUE(wait(is_Idle, 400));
+    EXPECT_EQ("", sim_Fabric());
+}
+
 // Pressed off by a program, which also carries loops over from one bed to the other.
 TEST_F(PressOffRun, knits_a_program_of_its_own) {
     may_Notice = "without yarn";

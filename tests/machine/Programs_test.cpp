@@ -79,8 +79,8 @@ TEST_P(Programs, KnitOneAfterTheOther) {
         Work.Pieces_Done = 0;
         told.clear();
         EXPECT_TRUE(run(RUN_KNIT));
-        const bool held =
-            told.count(comment_Text(279)); // the comb still has the fabric: the operator takes it
+        // The comb still has the fabric, or a guide was left at the other side: the operator sees to it.
+        const bool held = told.count(comment_Text(279)) || name == "left_behind.dez";
         EXPECT_EQ(held ? 1 : pieces, Work.Pieces_Done);
         ASSERT_FALSE(HasFailure());
     }

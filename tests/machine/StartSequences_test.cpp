@@ -40,6 +40,19 @@ TEST_F(StartSequences, press_on) {
     EXPECT_EQ(300, Press_Off_Read_Bound_L());
 }
 
+TEST_F(StartSequences, take_the_guides_in_the_owners_order) {
+    may_Notice = KNITTED_OFF;
+    PressOn.YG_List[0] = 5;
+    PressOn.YG_List[1] = 2;
+    PressOn.YG_Nb = 2;
+    for (const u32 mode : {RUN_PRESSON, RUN_AUTOSTART_7}) {
+        load("jersey");
+        run(mode);
+        EXPECT_EQ(5, PressOn.YG_List[0]) << mode;
+        close_DEZ_File(0);
+    }
+}
+
 // Jersey courses of each system, on both beds, while the feeder of guide 2 measures what they take.
 class MeasuredPressOn : public StartSequences {
   protected:

@@ -351,11 +351,10 @@ static void move_Racking() {
     // Small enough to be done on the way?
     const bool OnTheWay = std::abs(running_Pass().Racking.Value - to.Value) < Racking.StopOn_NbHalfNeedle &&
                           to.Overshoot == 0 && !is_Sinker_used(CmdManage.READ_NextIndex);
-    const i32 Target = to.MotPos + (to.Value < 100 ? -to.Overshoot : to.Overshoot);
+    const i16 Target = rack_MotPos(to, to.Value < 100 ? -to.Overshoot : to.Overshoot);
     send_Now([&](i32 Build, T_Chain& chain) {
         chain.add(cmd_Rack_Shock_Off(Build));
-        T_CmdEntry* pCmd =
-            chain.add(cmd_Rack_Move(Build, OnTheWay ? u8{0} : ANSWER_WANTED, static_cast<i16>(Target)));
+        T_CmdEntry* pCmd = chain.add(cmd_Rack_Move(Build, OnTheWay ? u8{0} : ANSWER_WANTED, Target));
         pCmd->pFn_AnsErr = manage_Alarm_Racking;
         if (to.Overshoot != 0) after(pCmd, cmd_Rack_Move(Build, ANSWER_WANTED, to.MotPos));
     });

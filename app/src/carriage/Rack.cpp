@@ -36,16 +36,18 @@
 #include "records/YarnGuides.h"
 #include <algorithm>
 
-i32 rack_MaxSteps() { return Racking.Mot_Steps * Racking.Pos_Max / Racking.Mot_Mm; }
+// From the middle to either side.
+static i32 max_Steps() { return Racking.Mot_Steps * Racking.Pos_Max / Racking.Mot_Mm; }
 
-i16 rack_MotPos(i32 value) {
-    return static_cast<i16>((value - 100) * Racking.Steps_HalfNeedle / 16 + Racking.Offset);
-}
+static i32 steps_Of(i32 value) { return (value - 100) * Racking.Steps_HalfNeedle / 16; }
 
-i16 rack_MotPos(const T_CmdRacking& racking) {
-    const i32 pos = rack_MotPos(racking.Value) + get_ParamValue(static_cast<u16>(racking.Correction));
-    return static_cast<i16>(
-        std::clamp(pos, Racking.Offset - rack_MaxSteps(), Racking.Offset + rack_MaxSteps()));
+bool can_Rack(i32 value) { return std::abs(steps_Of(value)) <= max_Steps(); }
+
+i16 rack_MotPos(i32 value) { return static_cast<i16>(steps_Of(value) + Racking.Offset); }
+
+i16 rack_MotPos(const T_CmdRacking& racking, i32 more) {
+    const i32 steps = steps_Of(racking.Value) + get_ParamValue(static_cast<u16>(racking.Correction)) + more;
+    return static_cast<i16>(Racking.Offset + std::clamp(steps, -max_Steps(), max_Steps()));
 }
 
 T_CmdEntry* cmd_Rack_Shock_Off(i32 StructIndex) {
@@ -227,7 +229,7 @@ static bool is_Offset_Right() {
 // The operator sees the bed move with every value he enters, until he is content.
 static i32 edit_Offset() {
     i16& offset = Racking.Offset;
-    const i32 limit = rack_MaxSteps();
+    const i32 limit = max_Steps();
     if (!component_exists(RACK_MOT)) return get_Short_Value_FromHMI(179, &offset, -limit, limit);
     if (!get_Confirmation(346, ASK_CHOICE)) return 0;
     if (!wait_Power()) return 0;
@@ -341,8 +343,7 @@ u16 hmi_Test_Mot_Racking() {
             status = set_Mot_EnableTorque_Static(RACK_MOT, torque);
         } else if (key <= KEY_F3) {
             i32 distance = 0;
-            if (!get_Int_Value_FromHMI(490, &distance, -rack_MaxSteps(), rack_MaxSteps()) || !distance)
-                return;
+            if (!get_Int_Value_FromHMI(490, &distance, -max_Steps(), max_Steps()) || !distance) return;
             torque = true;
             status = key == KEY_F3 ? hmi_Rack_Loop(static_cast<i16>(distance), KEY_F3)
                                    : move_Rack(distance, key == KEY_F2);

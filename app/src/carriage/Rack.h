@@ -8,10 +8,11 @@
 i32 init_Variables_Racking();   // reads the settings
 i32 update_Variables_Racking(); // writes them back, and to the motor's board
 
-i32 rack_MaxSteps(); // of the motor, from the middle to either side
+bool can_Rack(i32 value); // so far does the bed go
 // Motor position of a racking value, without the correction of a pass.
 i16 rack_MotPos(i32 value);
-i16 rack_MotPos(const T_CmdRacking& racking);    // of a pass, with its correction
+// Of a pass, with its correction, and `more` steps; the bed's end at most.
+i16 rack_MotPos(const T_CmdRacking& racking, i32 more = 0);
 T_CmdEntry* cmd_Rack_Shock_Off(i32 StructIndex); // on the bed that moves
 T_CmdEntry* cmd_Rack_Move(i32 StructIndex, u8 Function, i16 Target);
 

@@ -277,17 +277,6 @@ static void read_Tag(T_CmdStruct& pass, u8 tag, u16 value) {
         read_System_Tag(pass, tag, value);
 }
 
-// A damaged program may name any place. Corrections end where the bed does.
-static void check_Racking(T_CmdRacking& racking) {
-    const i32 steps = std::abs((racking.Value - 100) * Racking.Steps_HalfNeedle / 16), most = rack_MaxSteps();
-    if (!my_assert_Abort(steps <= most, "Racking.Pos_Max")) {
-        racking.Value = 100;
-        racking.Overshoot = 0;
-    }
-    racking.Overshoot =
-        static_cast<i16>(std::clamp<i32>(racking.Overshoot, -most, std::max(most - steps, 0)));
-}
-
 void read_Tags(T_CmdStruct& pass) {
     T_Step step;
     if (!my_assert_Abort(read_Step(Work.Level[Work.CurrentLevel].Step_Pos, &step) == 1, "Step_Pos")) return;
@@ -295,7 +284,8 @@ void read_Tags(T_CmdStruct& pass) {
     u8 tag;
     u16 value;
     while (next_Triple(step, &position, &tag, &value)) read_Tag(pass, tag, value);
-    check_Racking(pass.Racking);
+    // A damaged program may name any place.
+    if (!my_assert_Abort(can_Rack(pass.Racking.Value), "Racking.Pos_Max")) pass.Racking.Value = 100;
 }
 
 void set_Default_Params(T_CmdStruct& pass) {

@@ -255,14 +255,14 @@ static void move_Pair(const T_YG* pYG, const T_Mvt_Async& to, T_Last* last) {
 static void check_Rail() {
     const i32 right = std::min(trap_Middle(YarnTrap.Nb_R), get_CarPos_Min()) - cnt_per_Inch();
     const i32 left = std::max(trap_Middle(128 + YarnTrap.Nb_L), get_CarPos_Max()) + cnt_per_Inch();
-    const auto leaves = [=](i32 pos) { return pos < right || pos > left; };
     for (i32 i = 1; i <= YG_All.Nb; i++) {
-        const T_YG& yg = YG[i];
+        const T_YG &yg = YG[i], &other = YG[yg.SameTrack];
         if (!is_Usable(yg)) continue;
-        const T_YG& other = YG[yg.SameTrack];
-        const bool meet =
-            yg.Right && yg.SameTrack && is_Usable(other) && yg.Pos_EndOfPass >= other.Pos_EndOfPass;
-        if (!meet && !leaves(yg.Pos_StartOfPass) && !leaves(yg.Pos_EndOfKnit) && !leaves(yg.Pos_EndOfPass))
+        const bool shares = yg.Right && yg.SameTrack && is_Usable(other);
+        const auto fits = [&](auto place) {
+            return yg.*place >= right && yg.*place <= left && !(shares && yg.*place >= other.*place);
+        };
+        if (fits(&T_YG::Pos_StartOfPass) && fits(&T_YG::Pos_EndOfKnit) && fits(&T_YG::Pos_EndOfPass))
             continue;
         my_assert_Abort(false, "Target of a yarn guide");
         // The records are wrong: the motors must tell.

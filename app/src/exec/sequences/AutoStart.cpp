@@ -163,9 +163,7 @@ bool has_Start_Guides() { return (PressOn.YG_Nb >= 1 && System.Nb >= 2) || refus
 
 static bool write_Passes(T_AutoStart* start, i32 kind) {
     if ((kind == 7 || kind == 9) && !has_Start_Guides()) return false;
-    // The passes take the right ones first; else the owner's order holds.
-    std::stable_partition(PressOn.YG_List, PressOn.YG_List + PressOn.YG_Nb,
-                          [](i32 g) { return YG[g].Right; });
+    put_Right_First();
     set_Mot_EnableTorque_Static(RACK_MOT, 1);
     if (!init_Racking()) return false;
     if (!YG_All.With_Motor) return start_Solenoid(start, kind);

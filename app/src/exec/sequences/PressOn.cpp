@@ -248,14 +248,15 @@ static void Stitch_Auto(const T_PressOnParam& param, i32 first, i32 last) {
 
 // ---- The program that the operator starts
 
+void put_Right_First() { std::stable_partition(PressOn.YG_List, PressOn.YG_List + PressOn.YG_Nb, is_Right); }
+
 void Create_PressOn() {
     Adapt.First_Pass = Adapt.Before_Knit = Adapt.With_Comb = 0;
     i16 positions[YG_MAX];
     read_Positions(positions);
     take_Guides_over_Bed();
-    i32* const list = PressOn.YG_List;
-    std::sort(list, list + PressOn.YG_Nb);
-    for (i32 k = 0; k < PressOn.YG_Nb; k++) Adapt.Busy_YGs[list[k]] = 1;
+    put_Right_First();
+    for (i32 k = 0; k < PressOn.YG_Nb; k++) Adapt.Busy_YGs[PressOn.YG_List[k]] = 1;
     i32 first, last, parity = count_Right(PressOn) == 0;
     calc_Bounds_PressOn(&first, &last, 0);
     if (measured_Guide(PressOn) < 0) {

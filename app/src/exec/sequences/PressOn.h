@@ -3,7 +3,8 @@
 #include "Types.h"
 #include "records/Package.h"
 
-void Create_PressOn(); // as the operator starts it
+void put_Right_First(); // of the press-on guides, as the passes take them; else the owner's order holds
+void Create_PressOn();  // as the operator starts it
 // use_positions: guides may stand over the bed; standalone: nothing was coded before; step_racking: the racking of
 // the last pass goes back meanwhile.
 void Interlock_Press_On(const T_PressOnParam& param, i32 first, i32 last, i32* parity, u8 use_positions,
