@@ -1,4 +1,5 @@
 // Sample programs knitted to their end, with what the boards were told.
+#include "Motors.h"
 #include "config/Carriage.h"
 #include "machine/Machine_Fixture.h"
 #include "program/Cursor.h"
@@ -151,6 +152,37 @@ TEST_F(Knitting, a_pass_that_cannot_be_carried_out) {
     knit("jersey");
     ASSERT_TRUE(wait(is_Idle, 600));
     EXPECT_EQ(1, Work.Pieces_Done);
+}
+
+// A board refuses the first of two stitch sizes within a row, and the carriage stops behind the second one.
+TEST_F(Knitting, sizes_of_a_row_behind_a_stop) {
+    may_Notice = "changes while"; // that is what it is about
+    load("jersey");
+    T_Step step;
+    for (get_First_Traverse(); get_Next_Traverse();) { // a row's number and its zone make room for them
+        read_Step(Work.Level[Work.CurrentLevel].Step_Pos, &step);
+        for (i32 i = 0; i < step.Dir_Nb; i++) {
+            const u16 kind = read_Directive(step, i).Kind;
+            if (kind != 11 && kind != 23) continue;
+            DEZ.CurrentPos = step.Dir_Pos + 10 * i;
+            for (const i32 word : {4, 1, 1, kind == 11 ? 50 : 60, kind == 11 ? 250 : 260})
+                write_Word(static_cast<u16>(word));
+        }
+    }
+    ASSERT_EQ(0, save_DEZ_Panel());
+    knit_Loaded(1);
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 20 && sim_Passes().back().direction; }, 60));
+    sim_Panel("fail STITCH_RL_MOT_S1_F 5 1 12 1");
+    ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0 && stands(); }, 60));
+    const auto stitch = [] {
+        const Sim_Access access;
+        return motor_Position(STITCH_RL_MOT_S1_F);
+    };
+    EXPECT_EQ(260, stitch());
+    reset_AlarmConfirmation();
+    press_Auto();
+    pause(200);
+    EXPECT_EQ(260, stitch());
 }
 
 // A run that is stopped before it sets off has moved none.

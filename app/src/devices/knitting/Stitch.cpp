@@ -29,6 +29,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <numeric>
 
 // RL front, LR front, RL back, LR back of each system.
 static constexpr u16 MOTORS[3][4] = {
@@ -273,9 +274,19 @@ static i32 pos_End_of_Course(const T_CmdStruct& pass, i32 system, bool front) {
            (to_right ? std::min(shift, 0) : std::max(shift, 0));
 }
 
+// Stitch points on the way of the carriage: whatever of them is told again after a stop, the last one holds. Of two at
+// one place that is the one named first.
+static void sort_Points(const T_CmdStitch& stitch, bool to_right, i32* order) {
+    std::iota(order, order + stitch.Dyn_Nb, 0);
+    std::sort(order, order + stitch.Dyn_Nb, [&](i32 a, i32 b) {
+        const i32 way = static_cast<i16>(stitch.Dyn[b].Pos) - static_cast<i16>(stitch.Dyn[a].Pos);
+        return way ? (way < 0) == to_right : a > b;
+    });
+}
+
 static void move_Bed(T_CmdEntry** tail, const T_CmdStruct& pass, i32 system, bool front) {
     const bool to_right = pass.DirIndexMask != 0;
-    T_CmdStitch stitch = front ? pass.S[system].Stitch_F : pass.S[system].Stitch_B;
+    const T_CmdStitch& stitch = front ? pass.S[system].Stitch_F : pass.S[system].Stitch_B;
     const i32 first = 4 * system + (front ? 0 : 2);
     const u16 working = Stitch.Mot[first + to_right].ID_St, next = Stitch.Mot[first + !to_right].ID_St;
     const i32 base = System.Centre[system] + (to_right ? -System.Offset_0_Stitch : System.Offset_0_Stitch);
@@ -285,11 +296,10 @@ static void move_Bed(T_CmdEntry** tail, const T_CmdStruct& pass, i32 system, boo
         i16 min = 32767, max = -32768;
         i16 at_min = get_ParamValue(static_cast<u16>(stitch.Value)), at_max = at_min;
         bool in_bed = pass.Kind != 9 && pass.Kind != 10;
-        // On the way of the carriage: whatever of them is told again after a stop, the last one holds.
-        std::sort(stitch.Dyn, stitch.Dyn + stitch.Dyn_Nb,
-                  [=](const auto& a, const auto& b) { return to_right ? a.Pos > b.Pos : a.Pos < b.Pos; });
+        i32 order[sizeof stitch.Dyn / sizeof stitch.Dyn[0]];
+        sort_Points(stitch, to_right, order);
         for (i32 i = 0; i < stitch.Dyn_Nb; i++) {
-            const auto& point = stitch.Dyn[i];
+            const auto& point = stitch.Dyn[order[i]];
             const i16 position = static_cast<i16>(point.Pos + base);
             const i16 value = get_ParamValue(static_cast<u16>(point.Value));
             if (point.Pos < Cnt.Pos_First || point.Pos > Cnt.Pos_Last) in_bed = false;
