@@ -83,6 +83,8 @@ TEST(Screen, TextsFit) {
                     << language << " " << n << " " << text_Of(n);
         };
         expect_Widths(comment_ctx, message, Text.Comment, comment_Text);
+        for (const i32 n : {740, 741, 751, 752}) // below an alarm
+            EXPECT_LE(width_of(alarm_ctx, comment_Text(n).c_str()), alarm - 55) << language << " " << n;
         // As a line of a settings page, with its number and a value.
         expect_Widths(dflt_ctx, Screen_Menu_Width() - 14 * 8, Text.Comment, comment_Text);
         expect_Widths(alarm_ctx, alarm, Text.Alarm, [](i32 n) {

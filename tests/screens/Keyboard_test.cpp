@@ -159,6 +159,24 @@ TEST_F(Panel, AlarmsAreAcknowledgedByTheKeyAlone) {
     EXPECT_EQ(press(KEY_OK), KEY_OK);
 }
 
+// The next alarm stands there at once: it waits until the fingers have rested, however long they go on.
+TEST_F(Panel, ASecondAlarmWantsToBeReadToo) {
+    CmdManage.READ_BuildIndex = -1;
+    ErrState.Displayed = 1;
+    press('5');
+    sleep_ms(400);
+    EXPECT_EQ(press(KEY_OK), KEY_NONE);
+    ErrState.Displayed = 1;
+    for (i32 i = 0; i < 4; i++) {
+        EXPECT_EQ(press(KEY_OK), KEY_OK);
+        EXPECT_TRUE(ErrState.Displayed);
+        sleep_ms(200);
+    }
+    sleep_ms(200);
+    EXPECT_EQ(press(KEY_OK), KEY_NONE);
+    EXPECT_FALSE(ErrState.Displayed);
+}
+
 TEST_F(Panel, SwitchesItselfOff) {
     McState.AutoOff = 1;
     McState.AutoOff_Time = clock_Time() - 6;

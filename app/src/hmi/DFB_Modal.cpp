@@ -145,6 +145,7 @@ void open_Dialog_Window(T_Dialog* dialog, i32 x, i32 y, i32 width, i32 height, u
 void show_Dialog_Window(T_Dialog* dialog, u8 opacity) {
     flip_All(dialog->Ctx.Surface);
     show_Window(dialog->Window, opacity);
+    Unread.appear(); // drawing takes its time
 }
 
 void close_Dialog(T_Dialog* dialog) {

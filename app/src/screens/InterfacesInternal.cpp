@@ -151,16 +151,19 @@ static void leave_BreakPoint() {
 
 u16 acknowledge_Alarm(u16 key) {
     if (key != KEY_NONE) ErrState.Stop_Released = 0;
-    static bool waits;
+    constexpr i32 NONE = -1;
+    static i32 shown = NONE; // another one may take its place, after MAN too
     static T_Unread unread;
-    if (!std::exchange(waits, is_AlarmWaiting())) unread.appear();
+    const i32 waits = is_AlarmWaiting() ? get_IDSt_Alarm_Current_Display() : NONE;
+    if (std::exchange(shown, waits) != waits) unread.appear();
     // An alarm whose cause stays comes back at once. It takes one answer from a question, not every one.
     static bool took_Answer;
     if (Stop_Allowed) took_Answer = false;
     const bool header = key == KEY_TOUCH_PRESS && Header_Pressed();
-    if (!waits || NC_Waiting_StopCode() || (key != KEY_ESC && key != KEY_OK && !header) || unread.refuses())
+    if (waits == NONE || NC_Waiting_StopCode() || (key != KEY_ESC && key != KEY_OK && !header) ||
+        unread.refuses())
         return key;
-    waits = false; // another one may take its place
+    shown = NONE;
     if (header) key = KEY_ESC;
     if (McState.Break_Reached) leave_BreakPoint();
     if (ErrState.Displayed) {

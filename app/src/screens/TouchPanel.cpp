@@ -55,8 +55,8 @@ static u16 alt_Key(DFBInputDeviceKeyIdentifier id) {
 
 static u16 poll_Keys() {
     DFBInputEvent event;
-    if (!next_Event(kb_buffer, true, &event) || event.type != DIET_KEYPRESS || clock_ms() < Unread.Until ||
-        !is_touchMode_Mode_KEYBOARD())
+    if (!next_Event(kb_buffer, true, &event) || event.type != DIET_KEYPRESS ||
+        !is_touchMode_Mode_KEYBOARD() || Unread.refuses())
         return KEY_NONE;
     switch (static_cast<i32>(event.modifiers)) {
     case 0: return plain_Key(event.key_id);
@@ -86,6 +86,10 @@ u16 get_Keycode_DFB(u8 no_buttons) {
     }
     if (key == KEY_NONE) key = pop_Key_Fifo();
     if (key == KEY_ICON_START && !is_Stop_Shown() && Green_Unread.refuses()) key = KEY_NONE;
+    if (no_buttons) { // the panel is locked
+        Stop_Touched = 0;
+        dfb_remove_modal_stop();
+    }
     manage_stop(&key);
     return key;
 }
