@@ -1,9 +1,12 @@
 // What the pictures of the running screen and of the control pages show, and what a touch on them does.
 #include "config/Vocabulary.h"
+#include "devices/fabric/TakeDown.h"
 #include "hmi/Slots.h"
 #include "records/CmdStruct.h"
+#include "records/Fabric.h"
 #include "records/Knitting.h"
 #include "records/Package.h"
+#include "records/Params.h"
 #include "screens/Fixture.h"
 #include "screens/run/BeforeKnit.h"
 #include "screens/run/Gauges.h"
@@ -137,6 +140,23 @@ TEST_F(Screens, GaugesFollowTouches) {
     const i32 bottom = BarGraph[g.Bar].Y + BarGraph[g.Bar].Height;
     EXPECT_EQ(bottom - 6, Image[g.Low].Y);
     EXPECT_NEAR(BarGraph[g.Bar].Y - 6, Image[g.High].Y, 2);
+
+    // The machine's own defaults stand in its settings; what the program fixes stays.
+    TkDw_Low.With = 1;
+    CmdStruct[1].pTkDw_Low = &TkDw_Low.Torque;
+    TkDw_Low.Torque.Value = 50;
+    ModDefParams.Modified = 0;
+    BarGraph_Knit_Running_Pressed(index_BarGraph_TkMotLow.Bar, 90);
+    EXPECT_EQ(0, ModDefParams.Modified);
+    TkDw_Low.Torque.Value = 0;
+    init_Variables_TkDw_Low();
+    EXPECT_EQ(70, TkDw_Low.Torque.Value);
+    T_ModDefParam fixed;
+    fixed.Value = 40;
+    CmdStruct[1].pTkDw_Low = &fixed;
+    TkDw_Low.With = 1;
+    BarGraph_Knit_Running_Pressed(index_BarGraph_TkMotLow.Bar, 90);
+    EXPECT_EQ(40, fixed.Value);
 
     CmdStruct[1].TkDw_Open = 1; // the rollers are open
     BarGraph_Knit_Running_Pressed(index_BarGraph_VTkDw.Bar, 60);

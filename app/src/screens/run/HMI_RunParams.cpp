@@ -19,14 +19,20 @@ static T_CmdStruct* executed_Pass() {
 }
 
 void store_Param(const T_ModDefParam* param) {
-    const T_Setting torque[] = {{"Torque_Default", &Comb.Torque.Value}},
-                    speed[] = {{"Car_Speed", &Car_Speed.Trap.Value}};
-    if (param == &Comb.Torque)
-        write_Settings({"Comb", "Const"}, torque);
-    else if (param == &Car_Speed.Trap)
-        write_Settings({"YarnTraps", "Const"}, speed);
-    else
-        note_Param_Change();
+    static const struct {
+        T_ModDefParam* Param;
+        const char* Device;
+        T_Setting Setting[1];
+    } OWN[] = {{&Comb.Torque, "Comb", {{"Torque_Default", &Comb.Torque.Value}}},
+               {&Comb_Pos_2.Torque, "Comb", {{"Torque_Wait", &Comb_Pos_2.Torque.Value}}},
+               {&TkDw_Low.Torque, "TkDw_Low", {{"Torque_Default", &TkDw_Low.Torque.Value}}},
+               {&Car_Speed.Trap, "YarnTraps", {{"Car_Speed", &Car_Speed.Trap.Value}}}};
+    for (const auto& own : OWN)
+        if (param == own.Param) {
+            write_Settings({own.Device, "Const"}, own.Setting);
+            return;
+        }
+    note_Param_Change();
 }
 
 static u16 edit_Param(T_ModDefParam* param) {
