@@ -386,8 +386,8 @@ static bool run_Piece(i16* oldPanel) {
     return listEnd;
 }
 
-static i32 knitted_Since(i64 start, i64 stop,
-                         i32 stopped) { // stop: the carriage stands since then, 0 = it runs
+// stop: the carriage stands since then, 0 = it runs
+static i32 knitted_Since(i64 start, i64 stop, i32 stopped) {
     return start ? static_cast<i32>((stop ? stop : clock_Time()) - start) - stopped : 0;
 }
 

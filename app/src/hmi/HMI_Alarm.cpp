@@ -11,6 +11,7 @@
 #include "records/CmdStruct.h"
 #include "records/Fabric.h"
 #include "records/Machine.h"
+#include "records/Package.h"
 #include "records/Racking.h"
 #include "records/Sample.h"
 #include "records/Work.h"
@@ -72,9 +73,12 @@ void disp_AlarmText() {
     utf8_append(line, LOG_LINE, "%s", Screen.Alarm.Text);
     write_AlarmLog(std::strcat(line, "\n"));
 
-    const char* program = Sample.Data[std::clamp<i32>(Sample.Current, 0, 11)].Name;
-    if (*program != 0 && is_Machine_Running()) {
-        utf8_print(line, LOG_LINE, "   %s : %s", comment_Text(299).c_str(), program);
+    const i32 slot = std::clamp<i32>(Sample.Current, 0, 11);
+    std::string program = Sample.Data[slot].Name;
+    if (program.rfind(".PACK/", 0) == 0)
+        program = std::string(Sample.Name) + ", " + Package.Panel[slot].ModName;
+    if (!program.empty() && is_Machine_Running()) {
+        utf8_print(line, LOG_LINE, "   %s : %s", comment_Text(299).c_str(), program.c_str());
         write_AlarmLog(std::strcat(line, "\n"));
     }
 }
