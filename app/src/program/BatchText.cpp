@@ -7,6 +7,7 @@
 #include "records/Adapt.h"
 #include "records/Package.h"
 #include "records/Sample.h"
+#include "records/Work.h"
 #include <algorithm>
 #include <climits>
 #include <cstring>
@@ -16,7 +17,7 @@ namespace {
 #define DEF_FILE PACK_DIR "/def.txt"
 #define WORK_FILE PACK_DIR "/work.txt"
 constexpr size_t PIECE = 200, TEXT_LIMIT = 120, DATE_LIMIT = 12, GUIDES_LIMIT = 40;
-constexpr i16 PIECES_MAX = 9999, CYCLES_MAX = 200; // that the operator can ask for
+constexpr i16 CYCLES_MAX = 200; // that the operator can ask for
 
 // The numbers among the settings of the transitions, in the order and on the lines in which they are written.
 auto& Param = Adapt.Param;

@@ -16,7 +16,7 @@ static const struct {
     const char* Key;
     Atomic<i32>* Counter;
     i32 Max;
-} COUNTERS[] = {{"done=", &Work.Pieces_Done, 999999},    {"todo=", &Work.Pieces_ToDo, 19999},
+} COUNTERS[] = {{"done=", &Work.Pieces_Done, 999999},    {"todo=", &Work.Pieces_ToDo, PIECES_MAX},
                 {"time=", &Work.Time, INT32_MAX},        {"min=", &Work.Minimum, INT32_MAX},
                 {"last=", &Work.Time_Last, INT32_MAX},   {"last_unstop=", &Work.Time_Last_UnStop, INT32_MAX},
                 {"begun=", &Work.Time_Begun, INT32_MAX}, {"panel=", &Work.Panel_Begun, INT32_MAX}};

@@ -31,6 +31,8 @@ constexpr u8 STOP_PRODUCTION = 0x10;   // network production: stop after this pa
 constexpr u8 STOP_REPEAT_OUTER = 0x20; // leave the outermost repeat
 constexpr u8 STOP_AND_RESTART = 0x40;  // give the piece up and begin it again
 
+constexpr i16 PIECES_MAX = 9999; // to do, of the work and of each panel
+
 struct T_Work {
     Atomic<u8> RunCalc; // run the prepared work
     Atomic<u8> RunBattery_With, RunBattery_Enable, RunBattery_Activated, SavedPanel_State;

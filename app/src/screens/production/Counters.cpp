@@ -29,8 +29,8 @@ void T_Counters::show(i32 x, i32 y, i32 step, const i32 (&titles)[3]) {
     const T_Bounds b = bounds();
     const i32 done = Work.Pieces_Done, to_do = Work.Pieces_ToDo;
     SelectVal_Init(&Done, 0, b.Done_Max, done, 1);
-    SelectVal_Init(&ToDo, b.ToDo_Min, 9999, to_do, 1);
-    SelectVal_Init(&Total, b.Total_Min, 19999, done + to_do, 1);
+    SelectVal_Init(&ToDo, b.ToDo_Min, PIECES_MAX, to_do, 1);
+    SelectVal_Init(&Total, b.Total_Min, done + PIECES_MAX, done + to_do, 1);
     static constexpr i32 LABELS[] = {32, 33, 31};
     T_SelectVal* boxes[] = {&Done, &ToDo, &Total};
     for (i32 i = 0; i < 3; i++) {
@@ -60,8 +60,8 @@ void T_Counters::refresh() {
     const T_Bounds b = bounds();
     const i32 done = Work.Pieces_Done, to_do = Work.Pieces_ToDo;
     set_Box(&Done, 0, b.Done_Max, done);
-    set_Box(&ToDo, b.ToDo_Min, 9999, to_do);
-    set_Box(&Total, b.Total_Min, 19999, done + to_do);
+    set_Box(&ToDo, b.ToDo_Min, PIECES_MAX, to_do);
+    set_Box(&Total, b.Total_Min, done + PIECES_MAX, done + to_do);
 }
 
 bool T_Counters::follow() const {
@@ -71,7 +71,7 @@ bool T_Counters::follow() const {
 bool T_Counters::manage() {
     if (SelectVal_Manage(&Done)) {
         Work.Pieces_Done = Done.Value;
-        Work.Pieces_ToDo = Total.Value - Done.Value;
+        Work.Pieces_ToDo = std::min<i32>(Total.Value - Done.Value, PIECES_MAX);
     } else if (SelectVal_Manage(&ToDo)) {
         Work.Pieces_ToDo = ToDo.Value;
     } else if (SelectVal_Manage(&Total)) { // a run may have counted while he typed

@@ -19,6 +19,7 @@
 #include "records/Work.h"
 #include "screens/production/LoadFile.h"
 #include "screens/production/Production.h"
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <string>
@@ -123,6 +124,7 @@ i32 init_Variables_Knit() {
     my_assert(Config.Length >= 0);
     read_Settings({"Sample"}, NAME);
     read_Settings({"Sample"}, SAMPLE_COUNTERS);
+    Work.Pieces_ToDo = std::clamp<i32>(Work.Pieces_ToDo, 0, PIECES_MAX);
     read_Settings({"Sample"}, SAMPLE_SETTINGS);
     Sample.Current = 0;
     Package.Nb = 0;

@@ -37,11 +37,11 @@ static u8 edit_Pieces(const T_Info_Panel& info) {
     const i32 current = Package.Current;
     if (info.Batch && current >= 1 && current <= Package.Nb) {
         T_PackagePanel& panel = Package.Panel[current];
-        if (get_Short_Value_FromHMI(515, &panel.Cycle, panel.Current, 9999) == 1) choose_Panel_Left();
+        if (get_Short_Value_FromHMI(515, &panel.Cycle, panel.Current, PIECES_MAX) == 1) choose_Panel_Left();
         return 1;
     }
     i32 total = Work.Pieces_ToDo + Work.Pieces_Done;
-    if (get_Int_Value_FromHMI(515, &total, Work.Pieces_Done, 9999) != 1) return 0;
+    if (get_Int_Value_FromHMI(515, &total, Work.Pieces_Done, Work.Pieces_Done + PIECES_MAX) != 1) return 0;
     Work.Pieces_ToDo = total - Work.Pieces_Done;
     return 1;
 }

@@ -59,7 +59,8 @@ u8 BarGraph_Knit_Running_Pressed(i32 bar, i32 value) {
 
 static u8 edit_Total(i32 comment) {
     i32 total = Work.Pieces_ToDo + Work.Pieces_Done;
-    if (get_Int_Value_FromHMI(comment, &total, Work.Pieces_Done + 1, 9999) != 1 || total <= Work.Pieces_Done)
+    const i32 done = Work.Pieces_Done;
+    if (get_Int_Value_FromHMI(comment, &total, done + 1, done + PIECES_MAX) != 1 || total <= Work.Pieces_Done)
         return 0;
     Work.Pieces_ToDo = total - Work.Pieces_Done;
     return 1;
@@ -69,7 +70,7 @@ static u8 edit_Panel_Count(const T_Info_Panel& info) {
     const i32 current = Package.Current;
     if (!info.Batch || current < 1 || current > Package.Nb) return edit_Total(515);
     T_PackagePanel& panel = Package.Panel[current];
-    get_Short_Value_FromHMI(515, &panel.Cycle, panel.Current + 1, 9999);
+    get_Short_Value_FromHMI(515, &panel.Cycle, panel.Current + 1, PIECES_MAX);
     return 1;
 }
 
