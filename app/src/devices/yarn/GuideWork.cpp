@@ -119,16 +119,25 @@ static std::string take_Names(T_GuideOutcome& outcome, i32 alarm = 0) {
     return names;
 }
 
+// The next question says it.
+static void show_Failed(T_GuideOutcome& outcome, i32 alarm, i32 kind = 0) {
+    const std::string names = take_Names(outcome, kind);
+    if (kind && names.empty()) return;
+    DisplayLock lock(mutex_Display);
+    const bool more = Screen.Alarm.Pending && static_cast<i32>(Screen.Alarm.Number) == alarm;
+    const std::string before = more ? Screen.Alarm.Text2 : "";
+    build_AlarmString(alarm);
+    utf8_copy(Screen.Alarm.Text2, (before + names).c_str(), sizeof Screen.Alarm.Text2);
+    disp_AlarmText();
+}
+
 i32 yg_init_answer(T_GuideOutcome& outcome) {
     if (outcome.Status == 0) return 0;
     if (outcome.Status < 0) {
         disp_Alarm_Timeout(outcome.Missing);
         return 1;
     }
-    DisplayLock lock(mutex_Display);
-    build_AlarmString(48);
-    utf8_copy(Screen.Alarm.Text2, take_Names(outcome).c_str(), sizeof Screen.Alarm.Text2);
-    disp_AlarmText();
+    show_Failed(outcome, 48);
     return 1;
 }
 
@@ -142,16 +151,6 @@ i32 yg_init_mvt_process_answer(T_GuideOutcome& outcome) {
         clear_Comment();
         return 0;
     }
-    DisplayLock lock(mutex_Display);
-    i32 line = Screen.Menu.MidLine - 2;
-    for (i32 alarm : {53, 47, 48}) {
-        const std::string names = take_Names(outcome, alarm);
-        const T_ZonePos& pos = Screen.Menu.Pos[std::clamp(line, 0, Screen.Menu.Lines - 1)];
-        line += 2;
-        if (names.empty()) continue;
-        build_AlarmString(alarm);
-        SGR_PutStr(pos.X, static_cast<u16>(pos.Y + 1),
-                   (std::string(Screen.Alarm.Text) + " :" + names).c_str(), 1);
-    }
+    for (i32 alarm : {53, 47, 48}) show_Failed(outcome, alarm, alarm);
     return 1;
 }

@@ -79,4 +79,4 @@ template <class Build> void exchange_Guides(T_GuideOutcome& outcome, Build build
 
 // The operator learns what went wrong in the last exchange; 0 = nothing did.
 i32 yg_init_answer(T_GuideOutcome& outcome);             // 1: he is to be asked next, which shows it
-i32 yg_init_mvt_process_answer(T_GuideOutcome& outcome); // 1: guides failed; -1: no answer, and he gave up
+i32 yg_init_mvt_process_answer(T_GuideOutcome& outcome); // the same; -1: no answer, and he gave up
