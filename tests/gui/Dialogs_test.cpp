@@ -10,6 +10,7 @@
 #include "records/Work.h"
 #include "screens/HMI_Icons.h"
 #include "screens/HMI_Stop.h"
+#include "screens/TouchPanel.h"
 #include <gtest/gtest.h>
 #include <set>
 
@@ -242,7 +243,7 @@ TEST(Dialogs, AQuestionLeavesTheDialogBeneathAlone) {
     EXPECT_TRUE(Stop_Allowed);
 }
 
-// A stop window that was open makes room for a dialog, and cannot be opened over it.
+// A stop window that was open makes room for a dialog, and cannot be opened over it. A locked panel has none.
 TEST(Dialogs, StopWindowMakesRoom) {
     Operator op;
     Work.RunCalc = 1;
@@ -260,5 +261,10 @@ TEST(Dialogs, StopWindowMakesRoom) {
     op.touch_Keyboard("1 OK");
     EXPECT_EQ(dfb_show_modal_MDP(&value, 0), 1);
     EXPECT_FALSE(open);
+    dfb_show_modal_stop();
+    Stop_Touched = 1; // by who wipes it
+    get_Keycode_DFB(1);
+    EXPECT_FALSE(dfb_modal_stop_enabled());
+    EXPECT_FALSE(Stop_Touched);
     Work.RunCalc = 0;
 }
