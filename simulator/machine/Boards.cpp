@@ -4,6 +4,7 @@
 #include "Devices.h"
 #include "Guides.h"
 #include "Inputs.h"
+#include "Motors.h"
 #include "Noticed.h"
 #include "Passes.h"
 #include "Simulation.h"
@@ -118,6 +119,7 @@ static void execute(Board& board, const Function& function, const BusMessage& me
             command.late = now.late;
             break;
         }
+        if (now.code && message.mt == MT_GENERIC_OUT && function.number == 19) motor_WatchFollow(command);
         if (now.code) command.finish(now.code, message.mt == MT_GENERIC_OUT && message.function == 12);
         return;
     }

@@ -45,7 +45,8 @@ struct Motor {
     double from = 0, to = 0; // steps
     i64 start = 0, end = 0;
     std::shared_ptr<Command> under_way;
-    u32 orders = 0; // tells a move from the one before
+    u32 orders = 0;  // tells a move from the one before
+    u32 follows = 0; // the same for orders to follow the carriage
     bool phased = false;
     Follow follow;
     i32 saved = 0; // where it is kept while the machine stands, and whom it follows then
@@ -274,6 +275,23 @@ static void let_Go(u16 id, double end, bool broken_Off = false) {
     go(id, end, travel(id, end - board_Steps(id)), nullptr);
 }
 
+void motor_WatchFollow(const Command& command) {
+    const u16 id = command.id();
+    const Board* board = command.board;
+    const i32 distance = command.message.value(12);
+    carriage_Await(x_of_Count(command.message.value(6)), board->direction == 0, board_Tag(*board),
+                   [=, nb = ++motors[id].follows] {
+                       const Motor& motor = motors[id];
+                       if (motor.follows != nb) return;
+                       const double wanted =
+                           steps_of(id, carriage_Count() +
+                                            (motor.follow.board ? distance_Now(motor.follow) : distance));
+                       const double apart = std::abs(board_Steps(id) - wanted) + std::abs(motor.lost);
+                       if (apart > motor_GetParameter(id, IDP::MaxErrSync, 24) * steps_per_Count(id))
+                           board_Error(*board, ERROR_SYNC, {id >> 8, id, 0, 1});
+                   });
+}
+
 i32 motor_Follow(const Command& command) {
     const u16 id = command.id();
     const Guide* guide = guide_OfMotor(id);
@@ -292,11 +310,7 @@ i32 motor_Follow(const Command& command) {
     const auto following = [id, order = follow.order] {
         return motors[id].follow.board && motors[id].follow.order == order;
     };
-    carriage_Await(x_of_Count(message.value(6)), to_left, board_Tag(*board), [=] {
-        const double apart = std::abs(late_Now(motors[id].follow)) + std::abs(motors[id].lost);
-        if (following() && apart > motor_GetParameter(id, IDP::MaxErrSync, 24) * steps_per_Count(id))
-            board_Error(*board, ERROR_SYNC, {id >> 8, id, 0, 1});
-    });
+    motor_WatchFollow(command);
     carriage_Await(x_of_Count(message.value(8)), to_left, board_Tag(*board), [=] {
         if (following()) let_Go(id, end);
     });

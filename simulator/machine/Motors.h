@@ -14,10 +14,12 @@ void motor_Stop(u16 id, i32 error = 0);           // a move under way ends here,
 void motors_Cut();                                // without power they stay where they are
 i32 motor_Phase(const Command& command);          // LATER
 i32 motor_Follow(const Command& command);         // function 19: with the carriage, then to its place
-void motor_Distance(const Command& command);      // function 21: how far from the carriage
-void motor_Free(u16 id);                          // without torque no guide follows the carriage
-void motors_Turn();                               // nobody follows beyond the reversal
-i32 motor_Save(const Command& command);           // where it stands, or back to there
+// Before the first needle the board looks whether the guide is with the carriage, also when it has refused to follow.
+void motor_WatchFollow(const Command& command);
+void motor_Distance(const Command& command); // function 21: how far from the carriage
+void motor_Free(u16 id);                     // without torque no guide follows the carriage
+void motors_Turn();                          // nobody follows beyond the reversal
+i32 motor_Save(const Command& command);      // where it stands, or back to there
 
 void motor_Parameter(u16 id, u16 parameter, i32 value); // from the configuration
 i32 motor_GetParameter(u16 id, u16 parameter, i32 missing);

@@ -5,6 +5,7 @@
 #include "Motors.h"
 #include "Passes.h"
 #include "Simulation.h"
+#include "records/Work.h"
 #include <algorithm>
 #include <cmath>
 #include <cstdarg>
@@ -172,7 +173,8 @@ static bool works_Now(i32 system) {
 void noticed_Needles() {
     static constexpr i64 STOPS = SECOND; // the carriage, when a board has refused; motors arrive
     sim_After(20 * MS, noticed_Needles);
-    if (carriage_Speed() == 0) return;
+    // On its way to the first pass it goes through a row that was given up, whose needles are still selected.
+    if (carriage_Speed() == 0 || !is_Machine_Running() || Work.First_Run) return;
     for (i32 s = 1; motor_Moves(RACK_MOT) && s <= systems_Nb(); ++s)
         if (works_Now(s)) notice("the bed is racked while system %d works", s);
     for (const auto& [id, order] : orders) {

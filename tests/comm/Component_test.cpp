@@ -24,7 +24,7 @@ TEST_F(Components, inputs_and_outputs) {
     EXPECT_EQ(0, set_Out_Static(CLEAN, 0));
     Component[CLEAN].Mask = board;
     EXPECT_EQ(1, sim_Output(CLEAN));
-    sim_Panel("fail CLEAN 12 1");
+    sim_Panel("fail CLEAN 12 2");
     EXPECT_EQ(-12, set_Out_Static(CLEAN, 0));
     sim_Panel("silent CLEAN 1");
     const i64 start = clock_ms();

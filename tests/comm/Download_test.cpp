@@ -27,7 +27,7 @@ TEST_F(Download, every_board_takes_the_whole_configuration) {
 }
 
 TEST_F(Download, failures_end_the_stage) {
-    sim_Panel("fail IO 4 1");
+    sim_Panel("fail IO 4 2");
     EXPECT_EQ(-1, init_Config_Slaves_MinMaxID());
     EXPECT_EQ(0, init_Config_Slaves_MinMaxID());
     sim_Panel("silent CAR_Back");
@@ -42,7 +42,7 @@ TEST_F(Download, failures_end_the_stage) {
 TEST_F(Download, a_board_that_takes_no_changes_is_told_once) {
     ASSERT_EQ(0, init_Config_Slaves());
     get_Keycode = poll_Operator;
-    sim_Panel("fail IO 5 2");
+    sim_Panel("fail IO 5 4");
     for (i32 i = 0; i < 3; i++) EXPECT_EQ(0, update_Conf_OnSlave(CAR_MOT, IDP::Vel_Num, 235));
     EXPECT_STREQ("", Screen.Alarm.Text); // when the page is left
     EXPECT_TRUE(show_Refusal());

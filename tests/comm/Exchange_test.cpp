@@ -44,7 +44,7 @@ TEST_F(Exchange, ends_with_the_last_answer) {
 
     // Thirteen boards; then a chain whose commands each bring another one forth.
     EXPECT_EQ(0, clear_CmdStruct_Static());
-    sim_Panel("fail CLEAN 7 1");
+    sim_Panel("fail CLEAN 7 2");
     T_CmdEntry* pFollow = nullptr;
     EXPECT_EQ(
         -7, exchange_Static_Read(

@@ -191,7 +191,7 @@ TEST_F(ParkedBatch, GoesOnAfterAFaultOfADevice) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 TEST_F(ParkedBatch, GoesOnAfterARefusedCommand) {
-    sim_Panel("fail AUTO_LMP 1 1");
+    sim_Panel("fail AUTO_LMP 1 2");
     stop_for_Fault();
     pause(2000);
     EXPECT_EQ(1, get_Nb_Alarms_Display());

@@ -3,6 +3,7 @@
 #include "Machine.h"
 #include "Process.h"
 #include "config/Vocabulary.h"
+#include "records/McState.h"
 #include <fstream>
 #include <gtest/gtest.h>
 #include <unistd.h>
@@ -216,6 +217,7 @@ TEST(Noticed, needles_without_yarn_and_cams_over_needles) {
 
 TEST(Noticed, cams_that_disobey_and_beds_that_are_racked_under_the_needles) {
     const i32 shift = 55, over = 1200 + 4 * 90 + 151 * 2, beyond = 43 * 400 / 5;
+    McState.isWorking = 1;
     command(6, 0x10, {0, 9, 0, 81 + shift, 0, 120 + shift, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}, 3);
     sim_Panel("fail TRANSF_CMD_S1_F 128 1");
     command(3, 0x40, {0, 1, 0, TRANSF_CMD_S1_F, 0x80, 0, 1, 0});

@@ -67,7 +67,7 @@ INSTANTIATE_TEST_SUITE_P(, GuideService_Cams,
 using GuideService_Failed = OnMachine<const char*, GuideService>;
 TEST_P(GuideService_Failed, calibration_changes_nothing) {
     const std::vector<T_YG> before(YG, YG + YG_All.Nb + 1);
-    sim_Panel("fail YG3_MOT 3 1 10");
+    sim_Panel("fail YG3_MOT 3 2 10");
     hmi_Calibrate_YarnGuides();
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         EXPECT_EQ(before[size_t(i)].Mot.Offset_R, YG[i].Mot.Offset_R) << YG[i].Name;
@@ -102,7 +102,7 @@ TEST_F(GuideService, adjusted_by_hand_and_by_keys) {
 
 // He gives up before the last question, or a board is silent: the boards work with the old ends.
 TEST_F(GuideService, a_calibration_without_end) {
-    for (const char* fault : {"", "silent YG12_MOT 1 12", "fail YG12_MOT 3 1 10"}) {
+    for (const char* fault : {"", "silent YG12_MOT 1 12", "fail YG12_MOT 3 2 10"}) {
         SCOPED_TRACE(fault);
         if (*fault) sim_Panel(fault);
         hmi_Calibrate_YarnGuides();
@@ -151,7 +151,7 @@ TEST_F(GuideService, a_lost_stop_is_sent_again) {
 // Nor does it when the sensor is not watched for its other edge.
 TEST_F(GuideService, a_watch_that_fails_stops_the_guide) {
     for (const char* fault :
-         {"fail YGS_ADJUSTEMENT_SENSOR_FIRST 3 1", "silent YGS_ADJUSTEMENT_SENSOR_FIRST 1"})
+         {"fail YGS_ADJUSTEMENT_SENSOR_FIRST 3 2", "silent YGS_ADJUSTEMENT_SENSOR_FIRST 1"})
         for (const i64 after : {4400, 5100, 5800}) {
             {
                 const Sim_Access access;

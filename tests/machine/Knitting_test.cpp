@@ -172,7 +172,7 @@ TEST_F(Knitting, sizes_of_a_row_behind_a_stop) {
     ASSERT_EQ(0, save_DEZ_Panel());
     knit_Loaded(1);
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 20 && sim_Passes().back().direction; }, 60));
-    sim_Panel("fail STITCH_RL_MOT_S1_F 5 1 12 1");
+    sim_Panel("fail STITCH_RL_MOT_S1_F 5 2 12 1");
     ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0 && stands(); }, 60));
     const auto stitch = [] {
         const Sim_Access access;

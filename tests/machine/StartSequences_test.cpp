@@ -82,7 +82,7 @@ TEST_F(MeasuredPressOn, survives_a_reading_that_fails) {
     start_Menu(RUN_PRESSON);
     press_Auto();
     ASSERT_TRUE(wait([] { return Work.Nb_Pass >= 60; }, 600));
-    sim_Panel("fail YARN_FEEDER_2 5 1");
+    sim_Panel("fail YARN_FEEDER_2 5 2");
     EXPECT_TRUE(wait(is_Idle, 600)) << Screen.Alarm.Text;
     for (i32 motor = 0; motor < 4 * System.Nb; motor++) EXPECT_NEAR(0, Stitch.Mot[motor].Offset, 3) << motor;
     work_Run_End(RUN_PRESSON);

@@ -68,7 +68,7 @@ static const struct {
              {"input RACK_SEC 1", "input RACK_SEC free"},
              {"input COMB_SEC_H1 1", "input COMB_SEC_H1 free"}};
 // What breaks, as commands of the panel: PART is any of those, #N a number from 1 to N.
-static constexpr char REFUSAL[] = "fail all 5 1 -1 #300"; // any one command
+static constexpr char REFUSAL[] = "fail all 5 #3 -1 #300"; // any command, maybe twice
 static const char* const FAULTS[] = {"answer PART lost #3",
                                      "answer PART twice #3",
                                      "answer PART #1500 #3",
@@ -222,7 +222,7 @@ class Storm : public Machine {
             broken |= command.find(fault) == 0;
         loses_Steps |= command.find("lose ") == 0;
         for (const char* part : {" all", " IO", " TKDW", " COMB", "refuse"})
-            pulls_Obey &= command.find(part) == command.npos || command.find("fail all 5 1 ") == 0;
+            pulls_Obey &= command.find(part) == command.npos || command.find("fail all 5 ") == 0;
         panel(command);
     }
     void silence() {

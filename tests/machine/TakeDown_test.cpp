@@ -83,7 +83,7 @@ TEST_F(TakeDown, slows_down_when_the_carriage_does_not_set_off) {
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
     stop_Row();
     ASSERT_TRUE(wait([] { return sim_Output(TKDW_UP_MOT) == 0; }, TkDw_Up.Slow_Time + 5));
-    sim_Panel("fail CAR_MOT 5 1");
+    sim_Panel("fail CAR_MOT 5 2");
     sim_Panel("press MAN");
     ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 2));
     sim_Panel("release MAN");
@@ -181,7 +181,7 @@ TEST_F(LowerTakeDown, let_go_after_every_stop) {
     pause(1000);
     EXPECT_TRUE(let_Go()); // nobody has set it off yet
     press_Auto();
-    for (const char* cause : {"press AUTO", "fail TRANSF_CMD_S1_F 5 1", "answer TKDW_LOW_MOT lost 1"}) {
+    for (const char* cause : {"press AUTO", "fail TRANSF_CMD_S1_F 5 2", "answer TKDW_LOW_MOT lost 1"}) {
         SCOPED_TRACE(cause);
         ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8 && McState.Reversal == WaitExtend; }, 60));
         sim_Panel(cause);

@@ -54,7 +54,7 @@ TEST_F(Watch, every_frame_twice) {
 
 // It would run on to the end of its travel, whoever has opened the cover.
 TEST_F(Watch, a_refused_stop) {
-    sim_Panel("fail CAR_MOT 5 1 14");
+    sim_Panel("fail CAR_MOT 5 2 14");
     sim_Panel("cover open");
     EXPECT_TRUE(wait(stands, 1));
     sim_Panel("cover closed");
@@ -111,7 +111,7 @@ TEST_F(Watch, the_sensor_is_not_watched_while_it_parks) {
 }
 
 TEST_F(Watch, a_place_is_refused) {
-    sim_Panel("fail IO 12 2 6"); // it is asked twice
+    sim_Panel("fail IO 12 2 6");
     expect_Stop("(5) :  - ");
     confirm();
     expect_End();
@@ -190,7 +190,7 @@ TEST_F(FirstPass, is_stopped_at_once) {
 TEST_F(FirstPass, a_board_refuses_to_watch) {
     load("jersey");
     Work.Pieces_ToDo = 1;
-    for (const char* trouble : {"fail CAR_FAULT 5 1", "answer CAR_FAULT lost"}) {
+    for (const char* trouble : {"fail CAR_FAULT 5 2", "answer CAR_FAULT lost"}) {
         SCOPED_TRACE(trouble);
         sim_Panel(trouble);
         start(RUN_KNIT);

@@ -34,21 +34,17 @@
 // ---- Watching
 
 // The board reports a button once, at the given level: after every report it is watched anew.
-// Told again when the board refuses: the button would be dead.
-static void chain_Watch(i32 Build, T_Chain& chain, u16 ID_St, i32 Level, u8 Option = 0x80) {
-    const auto watch = [=] { return cmd_Watch(Build, ID_St, Level, Option, ANSWER_WANTED); };
-    chain.add(watch())->pCmd_AnsErr = watch();
-}
 static void watch_Button(u16 ID_St, i32 Level, u8 Option = 0x80) {
-    send_Now([=](i32 Build, T_Chain& chain) { chain_Watch(Build, chain, ID_St, Level, Option); });
+    send_Now(
+        [=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Level, Option, ANSWER_WANTED)); });
 }
 
 void cmd_InsCtrl_ManAuto_Buttons(i32 StructIndex, T_Chain& chain) {
     Buttons.Man = 0;
     Buttons.Auto = 0;
     Buttons.Pressed = 0;
-    chain_Watch(StructIndex, chain, AUTO_BUTTON, 0);
-    chain_Watch(StructIndex, chain, MAN_BUTTON, 0);
+    chain.add(cmd_Watch(StructIndex, AUTO_BUTTON, 0, 0x80, ANSWER_WANTED));
+    chain.add(cmd_Watch(StructIndex, MAN_BUTTON, 0, 0x80, ANSWER_WANTED));
     Component[MAN_BUTTON].Callback = ManAuto_Handler.load();
     Component[AUTO_BUTTON].Callback = ManAuto_Handler.load();
 }

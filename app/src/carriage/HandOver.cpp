@@ -41,13 +41,9 @@ i32 send_Cmd_setDir(T_CmdEntry*) {
     if (McState.CarMvt != CAR_MVT_STOP) return 0;
     CmdLock lock;
     if (running_Pass().NbAns_Waited != 0) return 0;
-    const auto turn = [] {
-        return cmd_setDir(CmdManage.READ_BuildIndex, Broadcast[CAN_A].Mask, ANSWER_WANTED, POS_NOW,
-                          next_Pass().DirIndexMask);
-    };
-    T_CmdEntry* pCmd = turn(); // a board that doesn't turn would not tell where the carriage must stop
-    pCmd->pCmd_AnsErr = turn();
-    send_pCmd(CmdManage.READ_CurrentIndex, pCmd);
+    // A board that doesn't turn would not tell where the carriage must stop.
+    send_pCmd(CmdManage.READ_CurrentIndex, cmd_setDir(CmdManage.READ_BuildIndex, Broadcast[CAN_A].Mask,
+                                                      ANSWER_WANTED, POS_NOW, next_Pass().DirIndexMask));
     McState.Reversal = WaitAccel;
     CmdManage.READ_BuildIndex = CmdManage.READ_NextIndex.load();
     settle_Guides(running_Pass(), PASS_TURNED);

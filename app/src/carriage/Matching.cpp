@@ -140,18 +140,6 @@ static bool is_There(const T_CmdEntry* pCmd) {
     return !pCmd;
 }
 
-// A board that refuses to report a place of the carriage is asked once more.
-static bool ask_Again(i32 StructIndex, T_CmdEntry& cmd) {
-    constexpr u8 SENT_AGAIN = 3;
-    if (msg_of(cmd.Msg_Cmd)->MT != MT_GENERIC_EVENT || cmd.isSent == SENT_AGAIN) return false;
-    CmdLock lock;
-    T_CmdEntry* next = std::exchange(cmd.pCmd_Next, nullptr); // has gone out with it
-    send_pCmd(StructIndex, &cmd);
-    cmd.pCmd_Next = next;
-    cmd.isSent = SENT_AGAIN;
-    return true;
-}
-
 static void run_Outcome(i32 StructIndex, T_CmdEntry& cmd, bool Error) {
     T_CmdEntry* pChain = Error ? cmd.pCmd_AnsErr : cmd.pCmd_AnsOK;
     const T_CmdHandler pFn = Error ? cmd.pFn_AnsErr : cmd.pFn_AnsOK;
@@ -161,7 +149,7 @@ static void run_Outcome(i32 StructIndex, T_CmdEntry& cmd, bool Error) {
         free_MsgIndex_Dynamic_READ(StructIndex);
     }
     if (pFn) pFn(&cmd);
-    if (Error && !pChain && !pFn && !ask_Again(StructIndex, cmd)) react_Error(cmd);
+    if (Error && !pChain && !pFn) react_Error(cmd);
     answered_BeforeAccel(cmd, Error);
 }
 
@@ -250,6 +238,21 @@ bool forget_CutOff() {
 
 // ---- Refused
 
+// A board that refuses a command is told once more at once, before anybody hears of it. Motors that fail are another
+// matter.
+static bool tell_Again(T_CmdEntry& cmd, const T_Received& rx) {
+    constexpr u8 MOTOR_FAILS = 128;
+    const T_MsgRecord& answer = *msg_of(cmd.Msg_Ans);
+    if (!(rx.Function & ANS_ERROR) || answer.NbP < 3 || answer.pP[2] >= MOTOR_FAILS ||
+        cmd.Refused & rx.Slaves)
+        return false;
+    CmdLock lock;
+    cmd.Refused |= rx.Slaves;
+    T_MsgRecord again = *msg_of(cmd.Msg_Cmd);
+    again.Slaves = rx.Slaves;
+    return send_Msg(&again) == 0;
+}
+
 static bool forms_Stitches(u16 ID_St) {
     const auto is_In = [=](const auto& list) {
         return std::find(std::begin(list), std::end(list), ID_St) != std::end(list);
@@ -333,6 +336,10 @@ i32 match_Answer(T_MsgRef MsgLocation, const MSG_CAN* pMsgCan) {
     if (!Fits) {
         report_IndexError(rx, pMsgCan, pCmd_RX ? msg_of(pCmd_RX->Msg_Cmd) : nullptr);
         free_MsgIndex_READ(&MsgLocation);
+        return 0;
+    }
+    if (tell_Again(*pCmd_RX, rx)) {
+        pCmd_Matched = nullptr;
         return 0;
     }
     if (rx.Function & ANS_ERROR && may_Be_CutOff(StructIndex, *pCmd_RX)) {

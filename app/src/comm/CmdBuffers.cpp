@@ -139,6 +139,7 @@ void chain_Cmd(T_CmdEntry** pFirst, T_CmdEntry** pLast, T_CmdEntry* pCmd) {
 
 i32 send_pCmd(i32 StructIndex, T_CmdEntry* pCmd) {
     while (pCmd) {
+        pCmd->Refused = 0;
         const T_MsgRecord* pMsg = msg_of(pCmd->Msg_Cmd);
         my_assert_Text(pMsg != nullptr, "pMsg != ((void *)0)");
         T_CmdEntry* pNext = pCmd->pCmd_Next; // once it is sent another thread may take the entry back

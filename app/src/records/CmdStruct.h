@@ -24,6 +24,7 @@ struct T_CmdEntry {
     Atomic<u8> isSent;
     u64 Slaves_Sent = 0;                                    // boards asked for an answer
     Atomic<u64> Slaves_Waited = 0;                          // boards whose answer is still awaited
+    u64 Refused = 0;                                        // R: boards that were told twice
     T_CmdEntry* pCmd_Next = nullptr;                        // next command of the chain
     T_CmdEntry* pCmd_AnsOK = nullptr;                       // chain to send on an OK answer or event
     T_CmdEntry* pCmd_AnsErr = nullptr;                      // chain to send on an error answer
