@@ -205,7 +205,7 @@ void guides_Build() {
             half_Needle * config_Number("Systems", "Conf", "Centre_S" + std::to_string(s + 1), 151 + 192 * s);
     systems.offset = half_Needle * config_Number("YarnGuides", "Conf", "Offset_Std", 44);
     const bool motors = config_Number("YarnGuides", "Conf", "With_Motor", 0) != 0;
-    const i32 nb = config_Number("YarnGuides", "Conf", "Nb", 8),
+    const i32 nb = std::min(config_Number("YarnGuides", "Conf", "Nb", 8), YG_MAX - 1),
               nb_right = config_Number("YarnGuides", "Conf", "Nb_R", 6);
     for (i32 n = 1; n <= nb; ++n) {
         const std::string child = "YG" + std::to_string(n);

@@ -442,10 +442,11 @@ void panel_Serve() {
             answer = panel_Do(line.substr(blank));
         }
         if (!answer.empty() && answer.back() != '\n') answer += '\n';
-        answer += ".\n";
-        const int reply = open((FOLDER + line.substr(0, blank)).c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC);
+        const std::string name = FOLDER + line.substr(0, blank);
+        const int reply = open(name.c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC);
         if (reply < 0) continue;
-        (void)!write(reply, answer.data(), std::min<size_t>(answer.size(), 60000));
+        std::ofstream(name + ".text") << answer; // a pipe holds 64 KiB
+        (void)!write(reply, "\n", 1);
         close(reply);
     }
 }

@@ -40,6 +40,8 @@ TEST(ConfigFile, Opens) {
     }
     write_File(path, "");
     EXPECT_EQ(open_ConfigFile(&Config, path), XML_RET_NO_FILE);
+    write_File(path, read_File(CONFIG_FILE) + std::string(15 << 20, ' '));
+    EXPECT_EQ(open_ConfigFile(&Config, path), XML_RET_DAMAGED);
 }
 
 TEST(ConfigFile, Date) {

@@ -117,6 +117,7 @@ TEST_F(Screens, BackupRestoresAMachine) {
     const std::string saved = member(archive, "config.txt");
     restore({KEY_OK, KEY_OK});
     EXPECT_EQ(0, McState.Run) << "it begins anew with them";
+    EXPECT_TRUE(before == read_File(CONFIG_FILE ".kept")) << "and with these, should it not";
     McState.Stat_CarMove = 5000 * 3600; // of the machine that gets them
     update_Statistics_ConfigFile();     // the last that it writes
     update_ConfigFile();

@@ -220,8 +220,11 @@ TEST_F(MasterUpdate, ADamagedReport) {
 TEST_F(MasterUpdate, ADamagedPackageIsNotChosen) {
     write_File("/home/user/save/exe/appl.1.0.7.tar.bz2", "x");
     EXPECT_EQ(0, install(0, {KEY_OK, KEY_F4, KEY_OK, KEY_ESC}));
-    pack("appl.1.0.7", "fenwo"); // sound, but another program's
-    EXPECT_EQ(0, install(0, {KEY_OK, KEY_F4, KEY_OK, KEY_ESC}));
+    std::filesystem::create_directories(std::string(EXE) + "help/brolta/old_brolta");
+    for (const char* other : {"fenwo", "help"}) { // sound, but without the program
+        pack("appl.1.0.7", other);
+        EXPECT_EQ(0, install(0, {KEY_OK, KEY_F4, KEY_OK, KEY_ESC}));
+    }
     EXPECT_TRUE(has("brolta"));
 }
 

@@ -1,6 +1,8 @@
 // Starts of the program itself that end before it needs a screen.
 #include "Process.h"
+#include "RamFile.h"
 #include "common/Fixture.h"
+#include "config/ConfigFile.h"
 #include "start/Application.h"
 #include <cstring>
 #include <gtest/gtest.h>
@@ -103,15 +105,17 @@ TEST(Start, ConfigurationThatNoStartSurvivesIsReplaced) {
     run_Program({"timeout", "-s", "KILL", "20", "brolta_sim"}, nullptr, &output);
     EXPECT_EQ(read_File(CONFIG), good) << output;
 
-    // The kept one is no better: however many starts are tried, the newest lies beside it.
+    // The kept one is no better: they take turns, however many starts are tried.
     std::string newest = good;
     newest.replace(newest.find("<Slaves"), 7, "<Boards");
     write_File(CONFIG, newest);
     write_File(CONFIG ".kept", newest + "\n");
-    for (i32 i = 0; i < 3; i++) EXPECT_EQ(start({}), static_cast<u8>(-2)) << output;
-    EXPECT_EQ(read_File(CONFIG ".wrong"), newest);
-    EXPECT_EQ(read_File(CONFIG), newest + "\n");
-    write_File(CONFIG, "<CONFIG>"); // and comes back when there is no other
+    for (i32 i = 0; i < 3; i++) {
+        EXPECT_EQ(start({}), static_cast<u8>(-2)) << output;
+        EXPECT_EQ(read_File(i % 2 ? CONFIG ".wrong" : CONFIG), newest + "\n");
+        EXPECT_EQ(read_File(i % 2 ? CONFIG : CONFIG ".wrong"), newest);
+    }
+    for (const char* damaged : {CONFIG, CONFIG ".kept"}) write_File(damaged, "<CONFIG>");
     start({});
     EXPECT_EQ(read_File(CONFIG), newest);
 }
@@ -180,6 +184,16 @@ TEST(Start, BoardsThatFailLeaveTheSettingsAlone) {
         EXPECT_NE(read_File(CONFIG).find("Name=\"TUESDAY"), own.npos) << fault << output;
         EXPECT_EQ(read_File(CONFIG ".kept"), "earlier") << fault << output;
     }
+    // But for one from outside, which may be another machine's: boards that this one doesn't have never answer.
+    write_File("/tmp/foreign", own.replace(own.find("TUESDAY"), 7, "FOREIGN"));
+    T_RamFile foreign;
+    ASSERT_EQ(open_RamFile(&foreign, "/tmp/foreign"), 0);
+    ASSERT_EQ(install_ConfigFile(foreign), 0);
+    start({}); // a cable says nothing
+    EXPECT_NE(read_File(CONFIG).find("Name=\"FOREIGN"), own.npos) << output;
+    setenv("SIM_PANEL", "silent CAR_Front", 1);
+    start({});
+    EXPECT_NE(read_File(CONFIG).find("Name=\"TUESDAY"), own.npos) << output;
 }
 
 TEST(Start, ExitCodesTellTheSupervisorWhatComesNext) {

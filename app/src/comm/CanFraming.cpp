@@ -23,8 +23,8 @@ static thread_local bool CanRefused = false;
 void check_CanRefused() {
     if (!CanRefused || holds_BusLock()) return;
     CanRefused = false;
-    if (Config_On_Trial) return; // the start names the boards that it doesn't reach
     Bus_Refuses = 1;
+    if (Config_On_Trial) return; // the start tells it
     if (_assert_enabled) my_assert_Text(false, "t");
 }
 

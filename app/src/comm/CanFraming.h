@@ -34,7 +34,7 @@ i32 send_Frames(i32 DeviceIndex, u32 CanId, const T_MsgRecord* pMsg);
 // once the thread holds none of the locks of CmdLock.h any more (check_CanRefused), and never a second time.
 i32 send_MsgCan(i32 DeviceIndex, MSG_CAN* pMsgCan);
 void check_CanRefused();
-inline Atomic<u8> Bus_Refuses; // 1 = that ended it
+inline Atomic<u8> Bus_Refuses; // 1 = that ended it, or its start
 
 u64 Id2Mask(i32 DeviceIndex, u32 CanId); // the board that sent it, 0 = unknown
 

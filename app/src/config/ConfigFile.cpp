@@ -16,6 +16,7 @@
 
 namespace {
 constexpr u16 SIGNATURE = 4699;
+constexpr i32 CONFIG_BYTES = 1 << 20; // more is padding, which every search would walk through
 
 std::mutex mutex_Write; // one writer at a time; taken before mutex_Config
 
@@ -55,6 +56,7 @@ i32 find_Stored(struct stat* old) {
 }
 
 i32 open_ConfigFile(T_RamFile* File, const char* Path) {
+    if (File_Size(Path) > CONFIG_BYTES) return XML_RET_DAMAGED;
     ConfigLock lock(mutex_Config);
     i32 result = open_RamFile(File, Path);
     if (result) return result;
@@ -154,13 +156,25 @@ i32 update_ConfigFile() {
 // Both are only renamed: that needs no room on the disk, and whenever the power goes each is still there.
 #define WRONG_FILE CONFIG_FILE ".wrong" // set aside
 #define KEPT_FILE CONFIG_FILE ".kept"   // the last good one
+#define NEW_MARK CONFIG_FILE ".new"     // no start has succeeded with the one from outside
 
-void keep_ConfigFile() {
+i32 keep_ConfigFile() {
     T_RamFile stored;
-    if (open_RamFile(&stored, CONFIG_FILE) != 0) return;
-    if (is_Whole(stored)) replace_File(KEPT_FILE, stored.Data, stored.Length);
+    if (open_RamFile(&stored, CONFIG_FILE) != 0) return 0;
+    const i32 status = is_Whole(stored) ? replace_File(KEPT_FILE, stored.Data, stored.Length) : 0;
     close_RamFile(&stored);
+    unlink(NEW_MARK);
+    return status;
 }
+
+i32 install_ConfigFile(const T_RamFile& File) {
+    i32 status = keep_ConfigFile();
+    if (status == 0) status = replace_File(NEW_MARK, nullptr, 0);
+    if (status == 0) status = replace_File(CONFIG_FILE, File.Data, File.Length);
+    if (status != 0) unlink(NEW_MARK);
+    return status;
+}
+bool is_Config_New() { return FileExists(NEW_MARK); }
 
 static bool is_Readable(const char* path) {
     T_RamFile file;
@@ -169,19 +183,20 @@ static bool is_Readable(const char* path) {
     return good;
 }
 
-static bool bring_Back(const char* earlier) {
-    if (!is_Readable(earlier) || rename(earlier, CONFIG_FILE) != 0) return false;
-    LOG_ERROR("Warning : %s -> %s", earlier, CONFIG_FILE);
-    return true;
-}
-
 bool replace_DamagedConfig() {
     Config.Modified = Settings_Loaded = 0; // the one in memory is not written any more
-    if (!is_Readable(KEPT_FILE)) {
-        // No start has succeeded since the last exchange: what was set aside then may be the owner's newest.
-        if (is_Readable(CONFIG_FILE)) return false;
-        if (bring_Back(WRONG_FILE)) return true;
+    unlink(NEW_MARK);
+    const bool readable = is_Readable(CONFIG_FILE), kept = is_Readable(KEPT_FILE);
+    if (!kept) {
+        // No start has succeeded since the last exchange. The one set aside then gets its turn again: it may be the
+        // owner's newest, and the fault another one.
+        if (is_Readable(WRONG_FILE))
+            rename(WRONG_FILE, KEPT_FILE);
+        else if (readable)
+            return false;
     }
-    rename(CONFIG_FILE, WRONG_FILE);
-    return bring_Back(KEPT_FILE);
+    if (readable || !is_Readable(WRONG_FILE)) rename(CONFIG_FILE, WRONG_FILE);
+    if (!is_Readable(KEPT_FILE) || rename(KEPT_FILE, CONFIG_FILE) != 0) return false;
+    LOG_ERROR("Warning : %s -> %s", KEPT_FILE, CONFIG_FILE);
+    return kept || !readable;
 }

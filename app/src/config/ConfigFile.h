@@ -52,10 +52,15 @@ i32 update_Date_ConfigFile(time_t Time);   // stamps the root with that day
 constexpr u8 CONFIG_NOT_STORED = 2;
 i32 update_ConfigFile();
 
-// The machine has come up with the stored one, or ends in order: a copy is kept for the day when it cannot be used.
-void keep_ConfigFile();
+// The machine has come up with the stored one, or ends in order: a copy is kept for the day when it cannot be used. 0,
+// or -500 and the copy is the earlier one.
+i32 keep_ConfigFile();
+// One from outside takes its place: the copy is kept, and until a start has succeeded boards that don't answer speak
+// against the new one, too: it may be another machine's. 0 or -500.
+i32 install_ConfigFile(const T_RamFile& File);
+bool is_Config_New();
 // "config.txt" cannot be used: it becomes "config.txt.wrong", and the kept copy takes its place. However many
-// starts fail after that, both stay. False when no earlier one has come back.
+// starts fail after that, both stay, and take turns. False when there is no other, or that one has failed, too.
 bool replace_DamagedConfig();
 
 // While modules and boards are told what it says, a broken invariant of that thread comes from there. What a board, a

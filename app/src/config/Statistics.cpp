@@ -15,6 +15,7 @@
 namespace {
 constexpr u32 FAMILY = 4699;
 constexpr i32 MINUTE = 60;
+constexpr char PART[] = ".part";
 
 // The counters that are kept in minutes, in the order of the statistics file.
 struct T_Counter {
@@ -34,8 +35,9 @@ void name_StatFile(char (&path)[130]) {
         if (*p == '/') *p = '_';
 }
 
-FILE* create_File(const char* path) { // with its four header lines
-    FILE* file = fopen(path, "w");
+// Beside the old one, with its four header lines: the power may go meanwhile.
+FILE* create_File(const char* path) {
+    FILE* file = fopen((std::string(path) + PART).c_str(), "w");
     if (!file) return nullptr;
     const time_t now = clock_Time();
     my_assert_Text(now != static_cast<time_t>(-1), "TimeSystem != (time_t) -1");
@@ -50,6 +52,13 @@ FILE* create_File(const char* path) { // with its four header lines
     fprintf(file, "%-12s      # Version of the Application\n", version);
     fprintf(file, "0                 # File format\n");
     return file;
+}
+void close_File(FILE* file, const char* path) {
+    const std::string part = std::string(path) + PART;
+    if (fclose(file) == 0)
+        put_in_Place(part.c_str(), path);
+    else
+        remove(part.c_str());
 }
 }
 
@@ -108,11 +117,12 @@ void write_StatFile() {
                 static_cast<u32>(McState.Stat_CarMove) / MINUTE, McState.Stat_Modif_Nb.load(),
                 static_cast<u32>(McState.Stat_Modif_TurnOn) / MINUTE,
                 static_cast<u32>(McState.Stat_Modif_CarMove) / MINUTE);
-        fclose(file);
+        close_File(file, path);
     }
-    if (FILE* file = create_File("/home/user/A2g.txt")) {
+    constexpr char DISPLAY[] = "/home/user/A2g.txt";
+    if (FILE* file = create_File(DISPLAY)) {
         fprintf(file, "%hu\n", McState.Contrast.load());
-        fclose(file);
+        close_File(file, DISPLAY);
     }
 }
 

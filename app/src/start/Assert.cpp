@@ -7,6 +7,7 @@
 #include "config/ConfigFile.h"
 #include "gui/DFB_Buttons.h"
 #include "gui/DFB_Theme.h"
+#include "gui/Draw.h"
 #include "gui/Keycode.h"
 #include "gui/sgr2dfb.h"
 #include "hmi/Zones.h"
@@ -84,10 +85,11 @@ static void show_Page(bool owns_screen, bool config_back) {
         init_HMI_From_Theme(START_THEME);
     }
     SGR_Lamp(1);
+    if (mwindow) show_Window(mwindow, 255); // over a dialog that waits
     SGR_Clear();
     draw_Centred(6, "FATAL INTERNAL APPLICATION ERROR");
     draw_Centred(7, Bus_Refuses
-                        ? "The boards cannot be reached : check the cable of the bus"
+                        ? CHECK_CABLE
                         : "Please send the file config.txt to the support of your machine's supplier");
     if (config_back) draw_Centred(8, CONFIG_IS_BACK);
     draw_Centred(9, "PRESS OK TO SHUTDOWN ...");

@@ -7,6 +7,7 @@
 #include "carriage/Rack.h"
 #include "carriage/Reader.h"
 #include "carriage/Security.h"
+#include "comm/CanFraming.h"
 #include "comm/CmdBuffers.h"
 #include "comm/DelayedActions.h"
 #include "comm/Download.h"
@@ -355,12 +356,16 @@ i32 init_All() {
     status = run_Step("Starting SLAVES", nullptr, init_Config_Slaves);
     Config_On_Trial = false;
     if (status != 0) {
-        if (!show_Refusal() && !*Screen.Alarm.Text) { // no board is to blame
-            refuse_Config();
-            return status;
+        const bool board = show_Refusal() || *Screen.Alarm.Text; // it is named
+        if (board) {
+            line_y = static_cast<u16>(line_y + 2 * LINE_HEIGHT);
+            draw_StartText(START_X, line_y, Screen.Alarm.Text);
         }
-        draw_StartText(START_X, static_cast<u16>(line_y + 2 * LINE_HEIGHT), Screen.Alarm.Text);
-        sleep_ms(10000);
+        if (Bus_Refuses) draw_StartText(START_X, static_cast<u16>(line_y + LINE_HEIGHT), CHECK_CABLE);
+        if (!Bus_Refuses && (!board || is_Config_New()))
+            refuse_Config();
+        else
+            sleep_ms(10000);
         return status;
     }
     keep_ConfigFile();

@@ -12,7 +12,8 @@ inline u8 thread_disp_Process_Started = 0, thread_Calc_Started = 0;
 
 inline Atomic<u8> Variables_Ready; // 1 from init_Variables to exit_Variables
 
-inline constexpr char CONFIG_IS_BACK[] = "An earlier one is back : switch the machine on again";
+inline constexpr char CONFIG_IS_BACK[] = "An earlier one is back : switch the machine on again",
+                      CHECK_CABLE[] = "The boards cannot be reached : check the cable of the bus";
 
 i32 init_All(); // 0, or a negative status: the caller shuts down. Some failures end the process.
 

@@ -155,7 +155,7 @@ static void install_Config(const std::string& archive) {
     T_RamFile restored;
     const bool usable = restore_File(archive, "config.txt", SCRATCH "config.txt") &&
                         open_ConfigFile(&restored, SCRATCH "config.txt") == 0 && is_Whole(restored);
-    if (usable && replace_File(CONFIG_FILE, restored.Data, restored.Length) == 0) {
+    if (usable && install_ConfigFile(restored) == 0) {
         if (restore_File(archive, "racking.mdp", HOME "save/config/racking.mdp")) RackingCorrections.clear();
         {
             const ConfigLock lock(mutex_Config);

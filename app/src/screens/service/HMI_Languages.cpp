@@ -12,6 +12,7 @@
 #include "screens/production/LoadFile.h"
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <unistd.h>
 
 constexpr i32 NB_LANGUAGES = 11;
@@ -76,36 +77,43 @@ u16 hmi_Languages() {
     return key;
 }
 
-static size_t nb_Comments() { // without 999, which all files have
-    size_t nb = std::min<size_t>(Text.Comment.size(), 999);
-    while (nb > 0 && Text.Comment[nb - 1].Offset < 1) nb--;
-    return nb;
+// How far the sections go, without comment 999, which all files have.
+static std::vector<size_t> get_Ends() {
+    std::vector<size_t> ends;
+    for (const T_TextSection* section : {&Text.Menu, &Text.Function, &Text.Comment, &Text.Alarm}) {
+        size_t end = std::min<size_t>(section->size(), 999);
+        while (end > 0 && (*section)[end - 1].Offset < 1) end--;
+        ends.push_back(end);
+    }
+    return ends;
+}
+
+static void forget_WorkingCopy() {
+    close_TextFile();
+    unlink("/home/user/kelvarn/config/texts.csv");
+    unlink("/home/user/kelvarn/config/.struct-texts");
 }
 
 u16 hmi_Load_Texts() {
     const bool saved = FileExists(TEXT_KEPT) && copy_File(TEXT_KEPT, TEXT_BEFORE) == 0;
-    const size_t comments = nb_Comments(), alarms = Text.Alarm.size();
+    const std::vector<size_t> before = get_Ends();
     char name[FILE_NAME_SIZE] = "";
     u16 key = KEY_NONE;
     if (load_File(name, LOAD_TEXTS, 1, &key) == 1) {
-        const auto forget_WorkingCopy = [] {
-            close_TextFile();
-            unlink("/home/user/kelvarn/config/texts.csv");
-            unlink("/home/user/kelvarn/config/.struct-texts");
-        };
         forget_WorkingCopy();
         const std::string loaded = std::string("/home/user/save/config/") + name;
         if (loaded != TEXT_KEPT) rename(loaded.c_str(), TEXT_KEPT); // keys may write it large
-        bool good = open_TextFile(0) == 0 && (!saved || FileExists(TEXT_BEFORE));
-        // Those of an older application: its later questions and alarms would be empty.
-        if (good && saved && (nb_Comments() < comments || Text.Alarm.size() < alarms)) {
-            good = false;
+        i32 refused = open_TextFile(0) == 0 && (!saved || FileExists(TEXT_BEFORE)) ? 0 : 263; // "damaged"
+        const std::vector<size_t> now = get_Ends();
+        if (!refused && saved &&
+            !std::equal(now.begin(), now.end(), before.begin(), std::greater_equal<>())) {
+            refused = 174; // an older application's: later questions and alarms would be empty
             forget_WorkingCopy();
             rename(TEXT_BEFORE, TEXT_KEPT);
             open_TextFile(0);
         }
         show_NewTexts();
-        if (!good) get_Confirmation(263, ASK_OK); // "The file is damaged"
+        if (refused) get_Confirmation(refused, ASK_OK);
     }
     unlink(TEXT_BEFORE);
     return is_IconKey(key) ? key : KEY_NONE;

@@ -7,6 +7,7 @@
 #include "config/Version.h"
 #include "gui/Keycode.h"
 #include "gui/utf8.h"
+#include "hmi/HMI_Busy.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/Prompt.h"
 #include "hmi/Zones.h"
@@ -123,13 +124,17 @@ i32 Check_Application_Compatibility(const char* name) {
     return 0;
 }
 
-// The next start unpacks it in place of the old program.
-static bool holds_Program(const std::string& package, const char* program) {
+// The next start unpacks it in place of the old program. Folders end in a slash.
+static bool holds_Program(const std::string& package, const std::string& program) {
     const storage::Mounted source(INTERNAL_STORAGE);
-    std::string found;
-    return run_Program(
-               {"tar", "-tjf", INTERNAL_STORAGE "/exe/" + package + ".tar.bz2", "--no-anchored", program},
-               nullptr, &found) == 0;
+    std::string names;
+    disp_ProcessRunning(); // a large one takes its time
+    const i32 status =
+        run_Program({"tar", "-tjf", INTERNAL_STORAGE "/exe/" + package + ".tar.bz2"}, nullptr, &names);
+    end_init();
+    names = "\n" + names;
+    return status == 0 && (names.find("/" + program + "\n") != names.npos ||
+                           names.find("\n" + program + "\n") != names.npos);
 }
 
 static void choose_Package(T_MasterPage& page) {
