@@ -81,6 +81,19 @@ TEST_F(Screens, OffersNoProgramWithANameOfItsOwn) {
     for (const T_FileEntry& entry : list) EXPECT_FALSE(begins_with(entry.Name, "__tmp__")) << entry.Name;
 }
 
+// Those that machines write under these names are not offered.
+TEST_F(Screens, OffersWhatItHasLoadedOnceMore) {
+    for (const std::string name : {"PressOn", "RangeGF"}) {
+        std::filesystem::copy_file(WORK_DIR "jersey.dez", WORK_DIR + name + ".dez");
+        load(name + ".dez");
+        ASSERT_TRUE(is_There(Sample.Name)) << Sample.Name;
+        std::vector<T_FileEntry> list;
+        hm_scandir(WORK_DIR, &list, nullptr, nullptr);
+        EXPECT_TRUE(std::any_of(list.begin(), list.end(),
+                                [](const T_FileEntry& entry) { return !strcmp(entry.Name, Sample.Name); }));
+    }
+}
+
 TEST_F(Screens, WarnsOfANewerProgramAndKeepsIt) {
     bring_Refused();
     load("refused/newer_application.dez", {KEY_OK});

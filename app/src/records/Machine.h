@@ -35,7 +35,7 @@ struct T_Cnt {       // the carriage counter
 inline T_Cnt Cnt;
 
 inline i32 cnt_per_Inch() { return Mc.Gauge * Cnt.Per_Needle; } // carriage counts
-inline i32 cnt_of_mm(i32 mm) { return mm * cnt_per_Inch() * 5 / 127; }
+inline i32 cnt_of_mm(i32 mm) { return static_cast<i32>(i64{mm} * cnt_per_Inch() * 5 / 127); }
 // A place too far for a count stays too far: it must not become one on the needle bed.
 inline i16 to_Count(i32 place) {
     return static_cast<i16>(place < INT16_MIN ? INT16_MIN : place > INT16_MAX ? INT16_MAX : place);

@@ -186,7 +186,10 @@ static void remove_Previous_File(const T_Load& load, const std::string& base) {
 
 // The program fits: it gets its working name.
 static void keep_Program(T_Load* load, bool batch) {
-    const std::string base = without_Extension(load->Chosen), name = base + (batch ? ".bma" : ".pms");
+    std::string base = without_Extension(load->Chosen);
+    const char* kind = batch ? ".bma" : ".pms";
+    if (is_Hidden((base + kind).c_str())) base += '_'; // else it could not be chosen again
+    const std::string name = base + kind;
     load->Chosen = base;
     if (!batch) {
         DEZ.Modified = 1;

@@ -23,11 +23,14 @@ i32 stat_WithPath(const char* name, struct stat* status) {
     return stat(path, status) == 0 ? 0 : lstat(path, status); // a broken link still is an entry
 }
 
+bool is_Hidden(const char* name) {
+    return strcmp(name, "RangeGF.pms") == 0 || strcmp(name, "PressOn.pms") == 0 ||
+           begins_with(name, TMP_NAME ".");
+}
+
 static void add_Entry(std::vector<T_FileEntry>* list, const char* name, T_FileFilter filter) {
     struct stat status {};
-    if (strcmp(name, "RangeGF.pms") == 0 || strcmp(name, "PressOn.pms") == 0 ||
-        begins_with(name, TMP_NAME "."))
-        return; // written by the machine
+    if (is_Hidden(name)) return;
     stat_WithPath(name, &status);
     if (filter && !filter(name, status.st_mode)) return;
     T_FileEntry entry;
