@@ -1,4 +1,5 @@
 // Yarn guides in whole runs: each needle gets its yarn from the guide that the program names.
+#include "carriage/Rack.h"
 #include "machine/Machine_Fixture.h"
 #include "screens/InterfacesInternal.h"
 
@@ -171,14 +172,16 @@ INSTANTIATE_TEST_SUITE_P(All, Interrupted,
                                          T_SampleRun{"older_weaving", "stripes"},
                                          T_SampleRun{"popup_guides", "popup"}));
 
-// One fails on its way there, and the operator tries once more.
+// One fails on its way there, and the operator tries once more. The fabric hangs on both beds: they stay.
 TEST_F(GuideRuns, one_that_does_not_come_back) {
     ALIM_FAULT_Ctrl = 1;
     set_RunBattery_With(1);
-    knit("jersey");
-    ASSERT_TRUE(watch([] { return Work.Nb_Pass > 20; }, 100));
+    knit("rib");
+    ASSERT_TRUE(watch([] { return Work.Nb_Pass > 20 && Racking.Pos == 104; }, 100));
     sim_Panel("fail " + switch_Off() + " 128 1 12");
     EXPECT_EQ(KEY_ROOT, work_Run_Start(RUN_KNIT));
+    EXPECT_EQ(0, init_Rack(nullptr));
+    EXPECT_EQ(104, Racking.Pos);
     start(RUN_KNIT);
     press_Auto();
     EXPECT_TRUE(watch(is_Idle, 600));

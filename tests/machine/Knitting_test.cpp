@@ -1,5 +1,4 @@
 // Sample programs knitted to their end, with what the boards were told.
-#include "Motors.h"
 #include "config/Carriage.h"
 #include "machine/Machine_Fixture.h"
 #include "program/Cursor.h"
@@ -174,15 +173,11 @@ TEST_F(Knitting, sizes_of_a_row_behind_a_stop) {
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 20 && sim_Passes().back().direction; }, 60));
     sim_Panel("fail STITCH_RL_MOT_S1_F 5 2 12 1");
     ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0 && stands(); }, 60));
-    const auto stitch = [] {
-        const Sim_Access access;
-        return motor_Position(STITCH_RL_MOT_S1_F);
-    };
-    EXPECT_EQ(260, stitch());
+    EXPECT_EQ(260, sim_Motor(STITCH_RL_MOT_S1_F));
     reset_AlarmConfirmation();
     press_Auto();
     pause(200);
-    EXPECT_EQ(260, stitch());
+    EXPECT_EQ(260, sim_Motor(STITCH_RL_MOT_S1_F));
 }
 
 // A run that is stopped before it sets off has moved none.

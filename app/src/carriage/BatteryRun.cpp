@@ -261,10 +261,10 @@ static void copy_Name(char (&to)[46]) {
     snprintf(to, sizeof to, "%.*s", int(sizeof to) - 1, name.c_str());
 }
 
-// known: guides and racking stand where the panel has them. Else they are found from the beginning.
-static u8 save_Places(bool known) {
-    Work.Saved_Racking = {Racking.Pos, Racking.MotPos};
-    Work.Saved_Moved = !known;
+// Guides, and a racking, that may not stand where the panel has them are found from the beginning.
+static u8 save_Places(bool guides, bool racking) {
+    Work.Saved_Racking = {Racking.Pos, racking ? Racking.MotPos.load() : i16{-32768}};
+    Work.Saved_Moved = !guides;
     return BatteryRun_Save_File();
 }
 
@@ -296,7 +296,7 @@ void runBattery_saveState() {
     for (i32 i = 0; i < 5; i++) Work.Saved_Level[i] = pass->Level[i];
     Work.Saved_CurrentLevel = pass->CurrentLevel;
     Work.SavedPanel_State = 1;
-    if (!save_Places(true)) LOG_ERROR("Saved panel not written");
+    if (!save_Places(true, true)) LOG_ERROR("Saved panel not written");
 }
 
 bool is_Its_Program(i32 runKind) {
@@ -338,14 +338,14 @@ void follow_Saved_Panel() {
         for (i32 i = 1; i <= YG_All.Nb; i++)
             if (pass.YG_Pos_StartOfPass[i] != -32768)
                 Work.Saved_YG_End[i].Pos_Stop = pass.YG_Pos_StartOfPass[i];
-        save_Places(true);
+        save_Places(true, true);
     }
 }
 
 void keep_Saved_Panel() {
     if (!Work.SavedPanel_State) return;
     for (i32 i = 1; i <= YG_All.Nb; i++) Work.Saved_YG_End[i].Pos_Stop = YG[i].Pos_Saved;
-    save_Places(!YG_All.With_Motor || YG_All.Mot.State.Process == YG_MOT_SAVED);
+    save_Places(!YG_All.With_Motor || YG_All.Mot.State.Process == YG_MOT_SAVED, true);
     YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0; // referenced again before the next run
 }
 
@@ -398,6 +398,6 @@ u8 get_restorePanel_Traverse() {
     }
     LoadUp.Range = Work.Saved_LoadUp;
     Pass_Begun = 0;
-    save_Places(false); // the first pass wants them elsewhere
+    save_Places(false, false); // the first pass wants them elsewhere
     return 1;
 }

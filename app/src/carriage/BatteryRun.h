@@ -5,7 +5,7 @@
 //
 // A saved panel is what hangs in the machine: it ends when the carriage sets off, or when a run that is not its own
 // moves the guides. Until then its places follow the guides and the racking, for the power may go again; while they
-// move, Work.Saved_Moved tells that these must be found from the beginning.
+// move, it says that these must be found from the beginning.
 #include "Types.h"
 
 struct T_MsgRecord;

@@ -146,8 +146,7 @@ static void show_Failure(i32 status) {
 }
 
 i32 init_Rack(i16* value) {
-    if (get_SavedPanel_State() == 1 && !Work.Saved_Moved && Work.Saved_Racking.MotPos != -32768)
-        return init_Rack_Restore();
+    if (get_SavedPanel_State() == 1 && Work.Saved_Racking.MotPos != -32768) return init_Rack_Restore();
     Racking.Init_Needed = 1;
     if (!component_exists(RACK_MOT)) return 0;
     i32 status = init_Mot_Static(RACK_MOT, 0, value);

@@ -42,12 +42,12 @@ struct T_Work {
     struct {
         i16 Pos_End, Pos_Stop;
     } Saved_YG_End[YG_MAX] = {}; // where each guide goes after the saved pass, and stands
-    Atomic<u8> Saved_Moved;      // guides and racking may stand elsewhere: they are found from the beginning
+    Atomic<u8> Saved_Moved;      // they may stand elsewhere, and are found from the beginning
     T_YG Saved_YG[YG_MAX];
     struct {
         i32 Value;
         i16 MotPos;
-    } Saved_Racking = {}; // of the device
+    } Saved_Racking = {}; // of the device; MotPos -32768: it is found from the beginning, too
     T_TrapSaved Saved_Trap[33];
     T_Level Saved_Level[5];
     i32 Saved_CurrentLevel = 0;
