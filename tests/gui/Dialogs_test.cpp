@@ -261,6 +261,12 @@ TEST(Dialogs, StopWindowMakesRoom) {
     op.touch_Keyboard("1 OK");
     EXPECT_EQ(dfb_show_modal_MDP(&value, 0), 1);
     EXPECT_FALSE(open);
+    for (const i64 later : {0, 0, 400}) { // he taps the key twice, and once more to close it
+        sleep_ms(later);
+        Stop_Touched = 1;
+        manage_stop(&key);
+        EXPECT_EQ(later < 400, dfb_modal_stop_enabled());
+    }
     dfb_show_modal_stop();
     Stop_Touched = 1; // by who wipes it
     get_Keycode_DFB(1);

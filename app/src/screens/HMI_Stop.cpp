@@ -174,6 +174,7 @@ static struct {
     T_Button Buttons[NB_REQUESTS];
     i32 Nb_Buttons = 0; // those that take touches
     u8 Shown = 0;
+    T_Unread Unread; // who taps the key twice wants it open
 } StopModal;
 
 u8 dfb_modal_stop_enabled() { return StopModal.Shown; }
@@ -239,6 +240,7 @@ void dfb_show_modal_stop() {
     flip_All(StopModal.Surface);
     StopModal.Nb_Buttons = knit ? NB_REQUESTS : 6; // what lies inside the window
     StopModal.Shown = 1;
+    StopModal.Unread.appear();
 }
 
 void dfb_remove_modal_stop() {
@@ -314,10 +316,10 @@ void manage_stop(u16* key) {
         dfb_remove_modal_stop();
     } else if (Stop_Touched && Stop_Allowed) { // else when the dialog has closed
         Stop_Touched = 0;
-        if (StopModal.Shown)
-            dfb_remove_modal_stop();
-        else
+        if (!StopModal.Shown)
             dfb_show_modal_stop();
+        else if (!StopModal.Unread.refuses())
+            dfb_remove_modal_stop();
     } else if (StopModal.Shown && *key != KEY_NONE) {
         const bool touch = *key == KEY_TOUCH_PRESS || *key == KEY_TOUCH_RELEASE;
         if (touch)
