@@ -91,18 +91,27 @@ TEST_F(LoadFile, DamagedArchiveReplacesNothing) {
 // texts that he had.
 TEST_F(LoadFile, ForeignTextsAreRefused) {
     insert_Key();
-    const std::string before = comment_Text(747);
-    std::string older = read_File("/home/user/kelvarn/config/texts.csv");
-    const size_t later = older.find("\n700 ");
-    older.erase(later, older.find("\n[", later) - later);
-    for (const std::string& foreign : {std::string("no texts"), older}) {
-        write_File("/media/sda1/TEXTS.CSV", foreign);
+    const std::string own = read_File("/home/user/kelvarn/config/texts.csv");
+    i32 last = 998;
+    while (comment_Text(last).empty()) last--;
+    const std::string before = comment_Text(last), number = "\n" + std::to_string(last);
+    const size_t comments = own.find("\n[Comment]"), at = own.find(number + " ", comments),
+                 end = own.find("\n999 ", at);
+    std::string older = own, newer = own;
+    older.erase(at, end - at);
+    newer.insert(end, "\n998 en New");
+    const struct {
+        std::string texts;
+        bool taken;
+    } cases[] = {{"no texts", false}, {older, false}, {newer, true}, {own, true}};
+    for (const auto& c : cases) {
+        write_File("/media/sda1/TEXTS.CSV", c.texts);
         run_Program({"gzip", "-f", "/media/sda1/TEXTS.CSV"});
         run_Program({"mv", "/media/sda1/TEXTS.CSV.gz", "/media/sda1/TEXTS.CSV.GZ"});
         keys_Typed = {USB, KEY_ENTER, KEY_OK};
         hmi_Load_Texts();
-        EXPECT_TRUE(keys_Typed.empty()) << "nobody asked for his OK";
-        EXPECT_EQ(comment_Text(747), before);
+        EXPECT_EQ(keys_Typed.empty(), !c.taken) << "he is asked for his OK when they are refused";
+        EXPECT_EQ(comment_Text(last), before);
         EXPECT_FALSE(FileExists("/home/user/save/config/TEXTS.CSV.GZ"));
     }
 }

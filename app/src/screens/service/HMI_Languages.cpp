@@ -12,7 +12,6 @@
 #include "screens/production/LoadFile.h"
 #include <algorithm>
 #include <cstring>
-#include <functional>
 #include <unistd.h>
 
 constexpr i32 NB_LANGUAGES = 11;
@@ -77,15 +76,17 @@ u16 hmi_Languages() {
     return key;
 }
 
-// How far the sections go, without comment 999, which all files have.
-static std::vector<size_t> get_Ends() {
-    std::vector<size_t> ends;
-    for (const T_TextSection* section : {&Text.Menu, &Text.Function, &Text.Comment, &Text.Alarm}) {
-        size_t end = std::min<size_t>(section->size(), 999);
-        while (end > 0 && (*section)[end - 1].Offset < 1) end--;
-        ends.push_back(end);
-    }
-    return ends;
+// The last texts that this application shows (but for comment 999, which all files have).
+static const struct {
+    const T_TextSection* Section;
+    size_t Last;
+} SHOWN[] = {{&Text.Menu, 195}, {&Text.Function, 64}, {&Text.Comment, 752}, {&Text.Alarm, 124}};
+
+// Its later questions and alarms would be empty.
+static bool is_Of_OlderApplication() {
+    return std::any_of(std::begin(SHOWN), std::end(SHOWN), [](const auto& shown) {
+        return shown.Section->size() <= shown.Last || (*shown.Section)[shown.Last].Offset < 1;
+    });
 }
 
 static void forget_WorkingCopy() {
@@ -96,7 +97,6 @@ static void forget_WorkingCopy() {
 
 u16 hmi_Load_Texts() {
     const bool saved = FileExists(TEXT_KEPT) && copy_File(TEXT_KEPT, TEXT_BEFORE) == 0;
-    const std::vector<size_t> before = get_Ends();
     char name[FILE_NAME_SIZE] = "";
     u16 key = KEY_NONE;
     if (load_File(name, LOAD_TEXTS, 1, &key) == 1) {
@@ -104,10 +104,8 @@ u16 hmi_Load_Texts() {
         const std::string loaded = std::string("/home/user/save/config/") + name;
         if (loaded != TEXT_KEPT) rename(loaded.c_str(), TEXT_KEPT); // keys may write it large
         i32 refused = open_TextFile(0) == 0 && (!saved || FileExists(TEXT_BEFORE)) ? 0 : 263; // "damaged"
-        const std::vector<size_t> now = get_Ends();
-        if (!refused && saved &&
-            !std::equal(now.begin(), now.end(), before.begin(), std::greater_equal<>())) {
-            refused = 174; // an older application's: later questions and alarms would be empty
+        if (!refused && saved && is_Of_OlderApplication()) {
+            refused = 174; // "not possible"
             forget_WorkingCopy();
             rename(TEXT_BEFORE, TEXT_KEPT);
             open_TextFile(0);
