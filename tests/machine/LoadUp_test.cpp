@@ -61,6 +61,8 @@ TEST_P(LoadUpRun, stopped_anywhere) {
         press_Auto();
         ASSERT_TRUE(wait([&] { return Work.Nb_Pass > pass + 4 || is_Idle(); }, 60));
     }
+    ctrl_Run_Stop();
+    EXPECT_TRUE(wait(is_Idle, 60));
     for (i32 alarm : alarms) EXPECT_EQ(COVER, alarm);
 }
 INSTANTIATE_TEST_SUITE_P(

@@ -54,7 +54,7 @@ TEST_F(Watch, every_frame_twice) {
 
 // It would run on to the end of its travel, whoever has opened the cover.
 TEST_F(Watch, a_refused_stop) {
-    sim_Panel("fail CAR_MOT 5 2 14");
+    sim_Panel("fail CAR_MOT 5 3 14");
     sim_Panel("cover open");
     EXPECT_TRUE(wait(stands, 1));
     sim_Panel("cover closed");
@@ -63,6 +63,29 @@ TEST_F(Watch, a_refused_stop) {
     press_Auto();
     expect_Passes();
 }
+
+// Once, it costs nothing; twice, the operator learns it, and the row goes on as it was meant to: the simulated machine
+// looks at that.
+class Refusal : public Machine, public testing::WithParamInterface<const char*> {};
+TEST_P(Refusal, is_told_again) {
+    knit("transfer");
+    sim_Panel(std::string("fail ") + GetParam());
+    ASSERT_TRUE(wait([] { return is_Idle() || ErrState.Displayed; }, 400));
+    if (!is_Idle()) {
+        EXPECT_TRUE(wait(stands, 10));
+        reset_AlarmConfirmation();
+        press_Auto();
+        ASSERT_TRUE(wait(is_Idle, 400));
+    }
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+INSTANTIATE_TEST_SUITE_P(Once, Refusal,
+                         testing::Values("IO 5 1 6",                     // to tell a place
+                                         "CAR_Back 5 1 0",               // to turn
+                                         "SINKER_CTRL_S1_F 5 1 8 2",     // to end a watch
+                                         "SINKER_CMD_S1_F_RL 5 1 0 1")); // to take a sinker back
+INSTANTIATE_TEST_SUITE_P(Twice, Refusal,
+                         testing::Values("TRANSF_CMD_S1_F 5 2 0 7", "STITCH_RL_MOT_S1_F 128 1 12 2"));
 
 // Asked to stop, the carriage still travels: whoever wants something of a board then leaves the run alone.
 TEST_F(Watch, boards_are_asked_while_it_parks) {

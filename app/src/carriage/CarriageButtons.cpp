@@ -35,16 +35,15 @@
 
 // The board reports a button once, at the given level: after every report it is watched anew.
 static void watch_Button(u16 ID_St, i32 Level, u8 Option = 0x80) {
-    send_Now(
-        [=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Level, Option, ANSWER_WANTED)); });
+    send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Level, Option)); });
 }
 
 void cmd_InsCtrl_ManAuto_Buttons(i32 StructIndex, T_Chain& chain) {
     Buttons.Man = 0;
     Buttons.Auto = 0;
     Buttons.Pressed = 0;
-    chain.add(cmd_Watch(StructIndex, AUTO_BUTTON, 0, 0x80, ANSWER_WANTED));
-    chain.add(cmd_Watch(StructIndex, MAN_BUTTON, 0, 0x80, ANSWER_WANTED));
+    chain.add(cmd_Watch(StructIndex, AUTO_BUTTON, 0, 0x80));
+    chain.add(cmd_Watch(StructIndex, MAN_BUTTON, 0, 0x80));
     Component[MAN_BUTTON].Callback = ManAuto_Handler.load();
     Component[AUTO_BUTTON].Callback = ManAuto_Handler.load();
 }
@@ -107,6 +106,7 @@ void go_On_Manual(bool ask_Guides) {
         cmd_Supply_SetOff(Build, chain);
         chain.add(cmd_Car_Move_Man(Build));
     });
+    repeat_Refused(); // behind the cams, which have been set as they stood
     if (Buttons.Auto && McState.Sec_Clear) start_Delay(idxReady4Auto, 1000, set_Ready4Auto);
 }
 
@@ -201,10 +201,7 @@ i32 manage_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) 
     if (manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(Value) == 1) return 0;
     const i32 Mode = McState.CarMode;
     if (Mode == CAR_MODE_STOP) {
-        if (Value && ID_St == MAN_BUTTON && ErrState.Power_On && !ErrState.Displayed) {
-            resume_Motors();
-            repeat_Refused();
-        }
+        if (Value && ID_St == MAN_BUTTON && ErrState.Power_On && !ErrState.Displayed) resume_Motors();
         if (Value == 0 || !can_Start())
             watch_Button(ID_St, Value ^ 1);
         else

@@ -410,7 +410,7 @@ static T_CmdEntry* build_InitStop(i32 Build) {
     T_Chain chain;
     T_CmdEntry* pStop =
         chain.add(cmd_StopMot(Build, boards_of(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, get_Ramp_Auto()));
-    pStop->pFn_AnsOK = pStop->pFn_AnsErr = set_CarInitialized;
+    pStop->pFn_AnsOK = set_CarInitialized;
     // Else it would come at the end of the next piece, too.
     chain.add(cmd_DisableEvent(Build, boards_of(CAR_INIT), 0, CAR_INIT, POS_NOW));
     if (TkDw_Low.With) {

@@ -21,9 +21,8 @@
 #include <algorithm>
 #include <iterator>
 #include <utility>
-#include <vector>
 
-constexpr u8 ANSWER = 0x80, ANS_ERROR = 0x40, STOP_MOTOR = 14;
+constexpr u8 ANSWER = 0x80, ANS_ERROR = 0x40;
 
 // What the message at hand says, for the log.
 struct T_Received {
@@ -118,10 +117,93 @@ static void count_Answer(i32 StructIndex, T_CmdEntry& cmd, const T_Received& rx)
     LOG_ERROR("    StructIndex = %i     NbAns_Waited = %i\n", StructIndex, +NbAns);
 }
 
+// ---- Refused
+
+static bool is_CarStop(const T_MsgRecord& command) {
+    return command.MT == MT_GENERIC_OUT && command.FunctionNb() == STOP_MOTOR && command.Word(2) == CAR_MOT;
+}
+
+// A cam, a sinker, a stitch motor, a load-up foot: what it was told last is what the pass needs.
+static bool stays_AsTold(u16 ID_St) {
+    const auto is_In = [=](const auto& list) {
+        return std::find(std::begin(list), std::end(list), ID_St) != std::end(list);
+    };
+    return is_In(SystCams.ID_St_Cmd) || is_In(Sinker.ID_St_Cmd) || ID_St == LOAD_UP_CMD_R ||
+           ID_St == LOAD_UP_CMD_L ||
+           std::any_of(std::begin(Stitch.Mot), std::end(Stitch.Mot),
+                       [=](const T_StitchMot& motor) { return motor.ID_St == ID_St; });
+}
+
+// Its sender takes any answer, or is an exchange, whose caller hears of it.
+static bool is_Provided(const T_CmdEntry& cmd) {
+    return cmd.pFn_AnsErr && (is_Exchange() || cmd.pFn_AnsErr == cmd.pFn_AnsOK);
+}
+
+// A board that refuses a command is told once more at once, before anybody hears of it. Not a motor that fails, not what
+// another order has overtaken, as a speed by a stop, and not the end of a watch that may be refused: before the second
+// answer the input would report what moves now.
+static bool tell_Again(T_CmdEntry& cmd, const T_Received& rx) {
+    constexpr u8 MOTOR_FAILS = 128;
+    const T_MsgRecord *command = msg_of(cmd.Msg_Cmd), &answer = *msg_of(cmd.Msg_Ans);
+    if (!(rx.Function & ANS_ERROR) || !command || answer.NbP < 3 || answer.pP[2] >= MOTOR_FAILS ||
+        cmd.Refused & rx.Slaves || (command->MT == MT_ERRORS && !is_Exchange() && is_Provided(cmd)))
+        return false;
+    CmdLock lock;
+    if (const i32 order = get_Order(*command); order >= 0 && order != Component[command->Word(2)].Told)
+        return false;
+    cmd.Refused |= rx.Slaves;
+    T_MsgRecord again = *command;
+    again.Slaves = rx.Slaves;
+    return send_Msg(&again) == 0; // it still counts as not answered
+}
+
+static bool is_SamePart(const T_CmdEntry& a, const T_CmdEntry& b) {
+    const T_MsgRecord *one = msg_of(a.Msg_Cmd), *other = msg_of(b.Msg_Cmd);
+    return one && other && one->MT == other->MT && one->Word(2) == other->Word(2);
+}
+
+// For repeat_Refused.
+static void keep_Refused(T_CmdStruct& buffer, T_CmdEntry& cmd) {
+    const T_MsgRecord* command = msg_of(cmd.Msg_Cmd);
+    if (!command || is_Provided(cmd)) return;
+    if (command->MT != MT_ERRORS && !(command->MT == MT_GENERIC_OUT && stays_AsTold(command->Word(2))))
+        return;
+    CmdLock lock;
+    for (i32 i = 0; i < buffer.NbCmd_Used; i++) {
+        T_CmdEntry& before = buffer.CmdTable[i];
+        if (before.isSent == SENT_IN_VAIN && is_SamePart(before, cmd)) before.isSent = 1;
+    }
+    cmd.isSent = SENT_IN_VAIN;
+}
+
+void repeat_Refused() {
+    CmdLock lock;
+    const i32 current = CmdManage.READ_CurrentIndex;
+    if (current < 0) return;
+    T_CmdStruct& pass = CmdStruct[current];
+    for (i32 i = 0; i < pass.NbCmd_Used; i++) {
+        T_CmdEntry& cmd = pass.CmdTable[i];
+        if (cmd.isSent != SENT_IN_VAIN) continue;
+        const auto for_Later = [&](auto use) { // what the same part has been told since
+            for (i32 k = i + 1; k < pass.NbCmd_Used; k++) {
+                const T_CmdEntry& later = pass.CmdTable[k];
+                if (later.isSent == 1 && !later.Slaves_Waited && is_SamePart(later, cmd)) use(later);
+            }
+        };
+        bool obeyed = false;
+        for_Later([&](const T_CmdEntry& later) { obeyed |= later.Slaves_Sent != 0; });
+        cmd.isSent = 1;
+        if (obeyed) continue;
+        T_CmdEntry* next = std::exchange(cmd.pCmd_Next, nullptr); // has gone out with it
+        send_pCmd(current, &cmd);
+        cmd.pCmd_Next = next;
+        for_Later([](const T_CmdEntry& later) { send_Msg(msg_of(later.Msg_Cmd)); }); // it holds after all
+    }
+}
+
 // A command failed that nobody has made provision for: everything stops and says so.
 static void react_Error(const T_CmdEntry& cmd) {
-    const T_MsgRecord& command = *msg_of(cmd.Msg_Cmd);
-    if (command.MT == MT_GENERIC_OUT && command.FunctionNb() == STOP_MOTOR && command.Word(2) == CAR_MOT)
+    if (const T_MsgRecord* command = msg_of(cmd.Msg_Cmd); command && is_CarStop(*command))
         McState.CarMvt = CAR_MVT_MOVING; // it runs on, and is told again
     Buttons.Man = Buttons.Auto = 0;      // who holds them must press again
     if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
@@ -154,9 +236,11 @@ static void run_Outcome(i32 StructIndex, T_CmdEntry& cmd, bool Error) {
 }
 
 static void take_Answer(i32 StructIndex, T_CmdEntry& cmd, const T_Received& rx) {
+    const bool Error = rx.Function & ANS_ERROR;
     pCmd_Matched = &cmd;
     count_Answer(StructIndex, cmd, rx);
-    run_Outcome(StructIndex, cmd, rx.Function & ANS_ERROR);
+    if (Error) keep_Refused(CmdStruct[StructIndex], cmd);
+    run_Outcome(StructIndex, cmd, Error);
     pCmd_Matched = nullptr;
 }
 
@@ -234,57 +318,6 @@ bool forget_CutOff() {
     });
     Nb_CutOff = 0;
     return any;
-}
-
-// ---- Refused
-
-// A board that refuses a command is told once more at once, before anybody hears of it. Motors that fail are another
-// matter.
-static bool tell_Again(T_CmdEntry& cmd, const T_Received& rx) {
-    constexpr u8 MOTOR_FAILS = 128;
-    const T_MsgRecord& answer = *msg_of(cmd.Msg_Ans);
-    if (!(rx.Function & ANS_ERROR) || answer.NbP < 3 || answer.pP[2] >= MOTOR_FAILS ||
-        cmd.Refused & rx.Slaves)
-        return false;
-    CmdLock lock;
-    cmd.Refused |= rx.Slaves;
-    T_MsgRecord again = *msg_of(cmd.Msg_Cmd);
-    again.Slaves = rx.Slaves;
-    return send_Msg(&again) == 0;
-}
-
-static bool forms_Stitches(u16 ID_St) {
-    const auto is_In = [=](const auto& list) {
-        return std::find(std::begin(list), std::end(list), ID_St) != std::end(list);
-    };
-    return is_In(SystCams.ID_St_Cmd) || is_In(Sinker.ID_St_Cmd) ||
-           std::any_of(std::begin(Stitch.Mot), std::end(Stitch.Mot),
-                       [=](const T_StitchMot& motor) { return motor.ID_St == ID_St; });
-}
-
-void repeat_Refused() {
-    CmdLock lock;
-    const i32 current = CmdManage.READ_CurrentIndex;
-    if (current < 0) return;
-    std::vector<u16> told; // what the same part was told behind a refused command still holds
-    for (i32 i = 0; i < CmdStruct[current].NbCmd_Used; i++) {
-        T_CmdEntry& cmd = CmdStruct[current].CmdTable[i];
-        const T_MsgRecord *command = msg_of(cmd.Msg_Cmd), *answer = msg_of(cmd.Msg_Ans);
-        if (!command || !cmd.isSent) continue;
-        const bool refused = answer && answer->is_Error();
-        if (command->MT == MT_GENERIC_OUT) {
-            const u16 part = command->Word(2);
-            const bool follows = std::count(told.begin(), told.end(), part) && !cmd.Slaves_Waited;
-            if (!(refused && forms_Stitches(part)) && !follows) continue;
-            told.push_back(part);
-        } else if (!refused || command->MT != MT_ERRORS) {
-            continue;
-        }
-        free_MsgIndex_READ(&cmd.Msg_Ans);
-        T_CmdEntry* next = std::exchange(cmd.pCmd_Next, nullptr); // has gone out with it
-        send_pCmd(current, &cmd);
-        cmd.pCmd_Next = next;
-    }
 }
 
 // ----

@@ -19,6 +19,7 @@ bool is_CutOff();      // some wait for that; any thread
 void resume_CutOff();  // bus reader
 bool forget_CutOff();  // the run ends: true when there were any
 
-// A cam, a sinker or a stitch motor that has refused its command stands as the pass before has left it, and an input
-// is not watched. They are told again before the carriage goes on.
+// A board that refuses a command is told once more at once. When it refuses again the operator learns it; cams, sinkers,
+// stitch motors and load-up feet then stand as before, and an input is not watched. They are told again when he sends the
+// carriage on.
 void repeat_Refused(); // bus reader

@@ -13,9 +13,6 @@
 #include "records/Racking.h"
 #include <optional>
 
-// Value of isSent of a command whose boards are not fitted: dealt with, though nothing went out.
-constexpr u8 SENT_NOWHERE = 2;
-
 i32 init_CmdBuffers() {
     CmdManage.NbStruct = 3;
     CmdManage.StopIdle = 0;
@@ -50,9 +47,7 @@ i32 init_CmdStruct_All() {
 // ---- Entries
 
 static bool is_Finished(const T_CmdEntry& cmd) {
-    if (!cmd.isSent || &cmd == pCmd_Matched) return false;
-    const T_MsgRecord* answer = msg_of(cmd.Msg_Ans);
-    if (answer && answer->is_Error() && answer->MT == MT_ERRORS) return false; // told again with MAN
+    if (!cmd.isSent || cmd.isSent == SENT_IN_VAIN || &cmd == pCmd_Matched) return false;
     return cmd.Slaves_Sent ? cmd.Slaves_Waited == 0 : !cmd.pCmd_AnsErr && !cmd.pFn_AnsErr;
 }
 
@@ -137,6 +132,17 @@ void chain_Cmd(T_CmdEntry** pFirst, T_CmdEntry** pLast, T_CmdEntry* pCmd) {
 
 // ---- Sending
 
+i32 get_Order(const T_MsgRecord& msg) {
+    if (msg.MT != MT_GENERIC_OUT || msg.NbP < 7 || msg.Word(4) != POS_NOW) return -1;
+    switch (msg.FunctionNb()) {
+    case SET_OUT: return msg.pP[6];
+    case SET_ANALOG: return msg.Word(6);
+    case SET_SPEED: return msg.Word(7);
+    case STOP_MOTOR: return 0;
+    default: return -1;
+    }
+}
+
 i32 send_pCmd(i32 StructIndex, T_CmdEntry* pCmd) {
     while (pCmd) {
         pCmd->Refused = 0;
@@ -155,8 +161,8 @@ i32 send_pCmd(i32 StructIndex, T_CmdEntry* pCmd) {
             }
             if (i32 Status = send_Msg(pMsg); Status != 0) return Status;
             pCmd->isSent = 1;
-            if (pMsg->MT == MT_GENERIC_OUT && pMsg->FunctionNb() == SET_ANALOG)
-                Component[pMsg->Word(2)].Told = pMsg->Word(6);
+            if (const i32 order = get_Order(*pMsg); order >= 0)
+                Component[pMsg->Word(2)].Told = static_cast<u16>(order);
         }
         pCmd = pNext;
     }

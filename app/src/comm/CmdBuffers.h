@@ -23,6 +23,10 @@ inline Atomic<i16> NbCmd_Kept;                     // entries of buffer 1 that a
 // the first message that failed: the rest stays unsent.
 i32 send_pCmd(i32 StructIndex, T_CmdEntry* pCmd);
 
+// The level, torque or speed that a command gives its component from now on; -1: it is another one, or for later. The
+// last one sent is in Component[].Told.
+i32 get_Order(const T_MsgRecord& msg);
+
 i32 free_CmdStruct(i32 StructIndex); // every record back, every field of the pass at its start value
 
 // Makes the bus reader stop reading and gives up the reading indices.

@@ -14,12 +14,12 @@
 #include "comm/MsgPools.h"
 #include "records/Bus.h"
 
-// An output, a watch and its end, a motor as they are needed nearly always: on the component's own boards. Only a
-// move asks for an answer.
+// An output, a watch and its end, a motor as they are needed nearly always: on the component's own boards. A watch and a
+// move ask for an answer: a refused one is told again.
 inline T_CmdEntry* cmd_Out(i32 StructIndex, u16 ID_St, u8 State, u8 Function = 0, u16 Pos = POS_NOW) {
     return cmd_setOut(StructIndex, boards_of(ID_St), Function, ID_St, Pos, State, 0);
 }
-inline T_CmdEntry* cmd_Watch(i32 StructIndex, u16 ID_St, i32 Level, u8 Option, u8 Function = 0,
+inline T_CmdEntry* cmd_Watch(i32 StructIndex, u16 ID_St, i32 Level, u8 Option, u8 Function = ANSWER_WANTED,
                              u16 Pos = POS_NOW) {
     return cmd_EnableErr_In(StructIndex, boards_of(ID_St), Function, ID_St, Pos, static_cast<u8>(Level),
                             Option);

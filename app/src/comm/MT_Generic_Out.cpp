@@ -100,13 +100,13 @@ T_CmdEntry* cmd_MoveMot_Sync(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St
                      {W(ID_St), W(Pos), W(Target), W(Vel), B(board_Ramp(Ramp)), B(Mode), W(Sync)});
 }
 T_CmdEntry* cmd_StopMot(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 Ramp) {
-    return build_Cmd(StructIndex, Slaves, MT_GENERIC_OUT, Function | 14,
+    return build_Cmd(StructIndex, Slaves, MT_GENERIC_OUT, Function | STOP_MOTOR,
                      {W(ID_St), W(Pos), B(board_Ramp(Ramp))});
 }
 T_CmdEntry* cmd_setMot_Vel(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 Dir, u16 Vel,
                            u8 Ramp) {
     my_assert_Text(Dir == 0 || Dir == 1, "(Dir == (BYTE) 0) || (Dir == (BYTE) 1)");
-    return build_Cmd(StructIndex, Slaves, MT_GENERIC_OUT, Function | 15,
+    return build_Cmd(StructIndex, Slaves, MT_GENERIC_OUT, Function | SET_SPEED,
                      {W(ID_St), W(Pos), B(Dir), W(Vel), B(board_Ramp(Ramp))});
 }
 T_CmdEntry* cmd_MoveMot_ToIn(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u16 Input,

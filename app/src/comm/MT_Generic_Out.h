@@ -5,8 +5,8 @@
 // Messages.h.
 #include "Messages.h"
 
-constexpr u8 SET_ANALOG = 2,
-             MOVE_MOTOR = 12; // functions that are looked for among the commands that were sent
+constexpr u8 SET_OUT = 0, SET_ANALOG = 2, MOVE_MOTOR = 12, STOP_MOTOR = 14,
+             SET_SPEED = 15; // functions that are looked for among the commands that were sent
 
 // State: 0 off, 1 on, 2 inverted, 3 blinking. Advance: anticipation by speed, 0 none.
 T_CmdEntry* cmd_setOut(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 State, u8 Advance);

@@ -12,7 +12,7 @@ using T_ComponentHandler = i32 (*)(u64 slaves, u16 id, u16 value, T_MsgRecord* m
 struct T_Component {
     Atomic<u64> Mask = 0;                          // boards that carry it, 0 = not fitted
     Atomic<T_ComponentHandler> Callback = nullptr; // called by the bus reader on an event of its input
-    Atomic<u16> Told;                              // to an analog output: the last value
+    Atomic<u16> Told;                              // the last order (get_Order)
 };
 inline T_Component Component[NB_COMPONENT_NAMES];
 inline u64 boards_of(i32 ID_St) { return Component[ID_St].Mask; }

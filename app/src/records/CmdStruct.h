@@ -18,6 +18,10 @@ struct T_MsgRef { // names a message record: pool and place in it
     i16 Index = 0;
 };
 
+// Values of isSent beside 0 and 1: its boards are not fitted, so nothing went out; its board has refused it, and is told
+// again when the operator sends the carriage on.
+constexpr u8 SENT_NOWHERE = 2, SENT_IN_VAIN = 3;
+
 // One command. Its number in the table travels in the first two data bytes of its message.
 struct T_CmdEntry {
     T_MsgRef Msg_Cmd, Msg_Ans; // the command; the last answer or event it got

@@ -167,8 +167,13 @@ static void watch(T_CmdEntry** tail, u16 input, i32 pos, bool on) {
     const u16 at = static_cast<u16>(pos);
     append_Cmd(tail, on ? cmd_Watch(build, input, 1, 0, 0, at) : cmd_Unwatch(build, input, 0, at));
 }
+// Where the carriage is sure to come by the board answers, and is told again when it refuses.
 static void switch_Output(T_CmdEntry** tail, u16 output, i32 pos, u8 state) {
-    append_Out(tail, output, static_cast<u16>(pos), state);
+    if (!component_exists(output)) return;
+    const T_CmdStruct& pass = calc_Pass();
+    const bool answers = pos == POS_REVERSAL || (pos >= pass.CarPos_R && pos <= pass.CarPos_L);
+    append_Cmd(tail, cmd_Out(CmdManage.CALC_CurrentIndex, output, state, answers ? ANSWER_WANTED : u8{0},
+                             static_cast<u16>(pos)));
 }
 
 static void rest(T_CmdEntry** tail, bool outputs = true) {

@@ -67,7 +67,7 @@ void calc_TakeDown_Up_2(T_CmdEntry** tail) {
     T_CmdStruct& pass = calc_Pass();
     const i32 build = CmdManage.CALC_CurrentIndex;
     if (!Work.First_Run) // else with all the others
-        for (u16 id : {TKDW_UP_SEC_F_H1, TKDW_UP_SEC_B_H1}) append_Cmd(tail, cmd_Watch(build, id, 1, 0));
+        for (u16 id : {TKDW_UP_SEC_F_H1, TKDW_UP_SEC_B_H1}) append_Cmd(tail, cmd_Watch(build, id, 1, 0, 0));
     if (!pass.D29_Delay || !TkDw_Up.Closed) return;
     if (pass.pCmd_FromTrap_Last)
         pass.pCmd_FromTrap_Last->pFn_AnsOK = Work.First_Run && Work.Nb_Pass == 1

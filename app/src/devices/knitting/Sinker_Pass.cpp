@@ -118,7 +118,7 @@ static void switch_System(T_CmdEntry** tail, i32 system, i32 at, i16 control, co
         T_CmdEntry* before = *tail;
         if (watched) {
             append_Cmd(tail, cmd_Unwatch(buffer, input, ANSWER_WANTED, position));
-            if (control != NOWHERE) (*tail)->pFn_AnsOK = manage_Sinker_Ctrl_UNKWN;
+            if (control != NOWHERE) (*tail)->pFn_AnsOK = (*tail)->pFn_AnsErr = manage_Sinker_Ctrl_UNKWN;
         }
         for (i32 i = 0; i < 2; i++) {
             const u16 output = Sinker.ID_St_Cmd[2 * e + i];

@@ -31,9 +31,11 @@ static void cmd_TransfCam(T_CmdEntry** tail, u16 set_position, u16 watch_positio
     if (!component_exists(output)) return;
     const i32 buffer = CmdManage.CALC_CurrentIndex;
     const bool watched = component_exists(input), watched_2 = watched && component_exists(input_2);
-    if (watched)
-        append_Cmd(tail, cmd_Unwatch(buffer, input, ANSWER_WANTED, set_position))->pFn_AnsOK =
-            manage_SystCams_Ctrl_Disable;
+    if (watched) {
+        T_CmdEntry* end = append_Cmd(tail, cmd_Unwatch(buffer, input, ANSWER_WANTED, set_position));
+        end->pFn_AnsOK = end->pFn_AnsErr =
+            manage_SystCams_Ctrl_Disable; // refused: what it reports now is no fault
+    }
     if (watched_2) append_Cmd(tail, cmd_Unwatch(buffer, input_2, ANSWER_WANTED, set_position));
     T_CmdEntry* command = append_Cmd(tail, cmd_Out(buffer, output, value, ANSWER_WANTED, set_position));
     if (!watched) {
@@ -309,7 +311,7 @@ void cmd_SystCams_Velkor(T_CmdEntry** tail, i32 system) {
 // The answers only end the exchange.
 static void remove_Handlers(T_CmdEntry* command) {
     for (; command; command = command->pCmd_Next) {
-        command->pFn_AnsOK = nullptr;
+        command->pFn_AnsOK = command->pFn_AnsErr = nullptr;
         remove_Handlers(command->pCmd_AnsOK);
     }
 }
