@@ -50,6 +50,7 @@ TEST_F(Stops, alarm_over_a_question) {
     for (const u16 key : {u16{KEY_OK}, u16{KEY_OK}, KEY_TOUCH_PRESS}) {
         sim_Panel("input YARN_SEC_H1 1");
         ASSERT_TRUE(wait([] { return ErrState.Displayed == 1; }, 20));
+        EXPECT_FALSE(ends_Run_Displayed());
         mousepos = {1, 400, 30}; // on the alarm
         acknowledge_Alarm(KEY_NONE);
         pause(600); // he reads it
@@ -196,6 +197,7 @@ TEST_F(Stops, with_a_carriage_that_MAN_moves) {
     ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 60));
     sim_Panel("mend");
     pause(500);
+    EXPECT_TRUE(ends_Run_Displayed());
     reset_AlarmConfirmation();
     sim_Panel("press MAN");
     ASSERT_TRUE(wait(is_Idle, 60));
