@@ -1,10 +1,12 @@
 // Whatever gets lost or doubled between the application and its boards while it knits: the machine goes on, or it
 // stops, says which board is missing, and the operator can end the run.
+#include "Fabric.h"
 #include "Motors.h"
 #include "Panel.h"
 #include "carriage/PowerInputs.h"
 #include "comm/Component_General.h"
 #include "comm/Component_Static.h"
+#include "devices/fabric/Comb.h"
 #include "machine/Machine_Fixture.h"
 #include "screens/InterfacesInternal.h"
 
@@ -258,6 +260,33 @@ TEST_F(FirstPass, comes_after_an_emergency_stop) {
     pause(1000);
     const Sim_Access access;
     EXPECT_TRUE(watch_Armed(STOP_EM, 1));
+}
+
+// It was on its way home by hand, and its torque comes back with the power.
+TEST_F(FirstPass, the_comb_stays_where_an_emergency_stop_left_it) {
+    ASSERT_EQ(0, send_DisabledError_All(Broadcast[CAN_A].Mask)); // as when the machine starts
+    ASSERT_EQ(0, set_Out_Static(COMB_DIR_H1, 1));
+    ASSERT_EQ(0, set_Out_Analog_Static(COMB_MOT_H1, 3000));
+    pause(1600);
+    ASSERT_EQ(0, set_Out_Analog_Static(COMB_MOT_H1, 0));
+    static double height;
+    const auto look = [] {
+        const Sim_Access access;
+        return comb_Height();
+    };
+    {
+        const Sim_Access access;
+        sim_After(700 * MS, [] {
+            panel_Do("press STOP");
+            height = comb_Height();
+        });
+        sim_After(900 * MS, [] { panel_Do("release STOP"); });
+    }
+    ASSERT_LT(50, look());
+    u16 key;
+    EXPECT_NE(0, init_Comb(&key));
+    EXPECT_LT(10, height);
+    EXPECT_NEAR(height, look(), 1);
 }
 
 // Whoever pressed the emergency stop may still have his hand there when he lets it go.

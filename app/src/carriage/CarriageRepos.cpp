@@ -4,6 +4,7 @@
 #include "carriage/Alarms.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
+#include "carriage/Matching.h"
 #include "carriage/PowerInputs.h"
 #include "carriage/ServiceMove.h"
 #include "comm/CmdNow.h"
@@ -40,6 +41,7 @@ void cmd_Reposition_InsSecurity(i32 StructIndex, T_Chain& chain) {
 static void chain_Stop(i32 Build, T_Chain& chain) { chain_CarStop(Build, chain, CAR_MOT_RAMP_MAN); }
 
 i32 manage_Reposition_Man_Button(u64, u16, u16 Value, T_MsgRecord*) {
+    if (Value) repeat_Refused();
     send_Now([=](i32 Build, T_Chain& chain) {
         if (!Value) {
             chain_Stop(Build, chain);

@@ -95,7 +95,12 @@ i32 manage_AlimCtrl_Static(u64, u16, u16 state, T_MsgRecord*) {
 
 i32 manage_Stop_Static(u64, u16 id, u16 pressed, T_MsgRecord*) {
     if (!pressed) ErrState.Stop_Released = 1;
-    send_Now([=](i32 buffer, T_Chain& chain) { chain.add(cmd_Watch(buffer, id, !pressed, 0)); });
+    send_Now([=](i32 buffer, T_Chain& chain) {
+        for (const u16 motor : {COMB_MOT_H1, TKDW_LOW_MOT}) // their torque would come back with the power
+            if (component_exists(motor))
+                chain.add(cmd_setOut_Analog(buffer, boards_of(motor), 0, motor, POS_NOW, 0));
+        chain.add(cmd_Watch(buffer, id, !pressed, 0));
+    });
     return 0;
 }
 

@@ -4,6 +4,7 @@
 #include "carriage/CarriageButtons.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
+#include "carriage/Matching.h"
 #include "carriage/PowerInputs.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
@@ -35,6 +36,7 @@ static i32 start_Leg(u32) {
         start_Delay(DelayedAction_Index, 10, start_Leg);
         return 0;
     }
+    repeat_Refused();
     if (Begun.exchange(1)) CalibrationAborted = 1;
     return DelayedAction_pFn.load()(0);
 }
