@@ -153,8 +153,9 @@ TEST_F(Knitting, a_pass_that_cannot_be_carried_out) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// A board refuses the first of two stitch sizes within a row, and the carriage stops behind the second one.
-TEST_F(Knitting, sizes_of_a_row_behind_a_stop) {
+// A board refuses the first of two stitch sizes that follow each other closely: the second one holds, also when it is
+// refused again, and the carriage stops behind both.
+TEST_F(Knitting, sizes_of_a_row) {
     may_Notice = "changes while"; // that is what it is about
     load("jersey");
     T_Step step;
@@ -164,14 +165,22 @@ TEST_F(Knitting, sizes_of_a_row_behind_a_stop) {
             const u16 kind = read_Directive(step, i).Kind;
             if (kind != 11 && kind != 23) continue;
             DEZ.CurrentPos = step.Dir_Pos + 10 * i;
-            for (const i32 word : {4, 1, 1, kind == 11 ? 50 : 60, kind == 11 ? 250 : 260})
+            for (const i32 word : {4, 1, 1, kind == 11 ? 50 : 51, kind == 11 ? 250 : 260})
                 write_Word(static_cast<u16>(word));
         }
     }
     ASSERT_EQ(0, save_DEZ_Panel());
     knit_Loaded(1);
-    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 20 && sim_Passes().back().direction; }, 60));
-    sim_Panel("fail STITCH_RL_MOT_S1_F 5 2 12 1");
+    const auto to_Right = [] { return Work.Nb_Pass > 20 && sim_Passes().back().direction; };
+    ASSERT_TRUE(wait(to_Right, 60));
+    sim_Panel("fail STITCH_RL_MOT_S1_F 5 1 12 1");
+    ASSERT_TRUE(wait([=] { return !to_Right() && sim_Motor(STITCH_RL_MOT_S1_F) == 300; }, 60));
+    ASSERT_TRUE(wait([] { return sim_Motor(STITCH_RL_MOT_S1_F) < 300; }, 60));
+    pause(100);
+    EXPECT_EQ(260, sim_Motor(STITCH_RL_MOT_S1_F));
+
+    ASSERT_TRUE(wait(to_Right, 60));
+    sim_Panel("fail STITCH_RL_MOT_S1_F 5 3 12 1");
     ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0 && stands(); }, 60));
     EXPECT_EQ(260, sim_Motor(STITCH_RL_MOT_S1_F));
     reset_AlarmConfirmation();

@@ -139,10 +139,24 @@ static bool is_Provided(const T_CmdEntry& cmd) {
     return cmd.pFn_AnsErr && (is_Exchange() || cmd.pFn_AnsErr == cmd.pFn_AnsOK);
 }
 
+static bool is_SamePart(const T_CmdEntry& a, const T_CmdEntry& b) {
+    const T_MsgRecord *one = msg_of(a.Msg_Cmd), *other = msg_of(b.Msg_Cmd);
+    return one && other && one->MT == other->MT && one->Word(2) == other->Word(2);
+}
+
+// What the same part has been told since.
+template <class Use> static void for_Later(const T_CmdStruct& pass, const T_CmdEntry& cmd, Use use) {
+    for (const T_CmdEntry* later = &cmd + 1; later < pass.CmdTable + pass.NbCmd_Used; ++later)
+        if (later->isSent == 1 && !later->Slaves_Waited && is_SamePart(*later, cmd)) use(*later);
+}
+static void send_Later(const T_CmdStruct& pass, const T_CmdEntry& cmd) { // it holds after all
+    for_Later(pass, cmd, [](const T_CmdEntry& later) { send_Msg(msg_of(later.Msg_Cmd)); });
+}
+
 // A board that refuses a command is told once more at once, before anybody hears of it. Not a motor that fails, not what
 // another order has overtaken, as a speed by a stop, and not the end of a watch that may be refused: before the second
 // answer the input would report what moves now.
-static bool tell_Again(T_CmdEntry& cmd, const T_Received& rx) {
+static bool tell_Again(const T_CmdStruct& pass, T_CmdEntry& cmd, const T_Received& rx) {
     constexpr u8 MOTOR_FAILS = 128;
     const T_MsgRecord *command = msg_of(cmd.Msg_Cmd), &answer = *msg_of(cmd.Msg_Ans);
     if (!(rx.Function & ANS_ERROR) || !command || answer.NbP < 3 || answer.pP[2] >= MOTOR_FAILS ||
@@ -154,12 +168,11 @@ static bool tell_Again(T_CmdEntry& cmd, const T_Received& rx) {
     cmd.Refused |= rx.Slaves;
     T_MsgRecord again = *command;
     again.Slaves = rx.Slaves;
-    return send_Msg(&again) == 0; // it still counts as not answered
-}
-
-static bool is_SamePart(const T_CmdEntry& a, const T_CmdEntry& b) {
-    const T_MsgRecord *one = msg_of(a.Msg_Cmd), *other = msg_of(b.Msg_Cmd);
-    return one && other && one->MT == other->MT && one->Word(2) == other->Word(2);
+    if (send_Msg(&again) != 0) return false;
+    // Meanwhile the carriage may have come to the next stitch size of the row.
+    if (command->MT == MT_GENERIC_OUT && command->Word(4) != POS_NOW && stays_AsTold(command->Word(2)))
+        send_Later(pass, cmd);
+    return true; // it still counts as not answered
 }
 
 // For repeat_Refused.
@@ -184,20 +197,14 @@ void repeat_Refused() {
     for (i32 i = 0; i < pass.NbCmd_Used; i++) {
         T_CmdEntry& cmd = pass.CmdTable[i];
         if (cmd.isSent != SENT_IN_VAIN) continue;
-        const auto for_Later = [&](auto use) { // what the same part has been told since
-            for (i32 k = i + 1; k < pass.NbCmd_Used; k++) {
-                const T_CmdEntry& later = pass.CmdTable[k];
-                if (later.isSent == 1 && !later.Slaves_Waited && is_SamePart(later, cmd)) use(later);
-            }
-        };
         bool obeyed = false;
-        for_Later([&](const T_CmdEntry& later) { obeyed |= later.Slaves_Sent != 0; });
+        for_Later(pass, cmd, [&](const T_CmdEntry& later) { obeyed |= later.Slaves_Sent != 0; });
         cmd.isSent = 1;
         if (obeyed) continue;
         T_CmdEntry* next = std::exchange(cmd.pCmd_Next, nullptr); // has gone out with it
         send_pCmd(current, &cmd);
         cmd.pCmd_Next = next;
-        for_Later([](const T_CmdEntry& later) { send_Msg(msg_of(later.Msg_Cmd)); }); // it holds after all
+        send_Later(pass, cmd);
     }
 }
 
@@ -371,7 +378,7 @@ i32 match_Answer(T_MsgRef MsgLocation, const MSG_CAN* pMsgCan) {
         free_MsgIndex_READ(&MsgLocation);
         return 0;
     }
-    if (tell_Again(*pCmd_RX, rx)) {
+    if (tell_Again(buffer, *pCmd_RX, rx)) {
         pCmd_Matched = nullptr;
         return 0;
     }
