@@ -175,6 +175,7 @@ i32 install_ConfigFile(const T_RamFile& File) {
     return status;
 }
 bool is_Config_New() { return FileExists(NEW_MARK); }
+void adopt_ConfigFile() { unlink(NEW_MARK); }
 
 static bool is_Readable(const char* path) {
     T_RamFile file;

@@ -59,6 +59,7 @@ i32 keep_ConfigFile();
 // against the new one, too: it may be another machine's. 0 or -500.
 i32 install_ConfigFile(const T_RamFile& File);
 bool is_Config_New();
+void adopt_ConfigFile(); // somebody fits it to this machine: it stays
 // "config.txt" cannot be used: it becomes "config.txt.wrong", and the kept copy takes its place. However many
 // starts fail after that, both stay, and take turns. False when there is no other, or that one has failed, too.
 bool replace_DamagedConfig();

@@ -284,6 +284,7 @@ static i32 load_Settings() {
 static i32 process_LoaderFiles() {
     if (ctrl_FilePresence(EXCHANGE_DIR "loader.errors") == 1) {
         const i32 status = read_Errors_FromL2aFile();
+        if (status != 0 && is_Config_New()) refuse_Config();
         if (status != 0) return status;
     }
     if (ctrl_FilePresence(EXCHANGE_DIR "loader.todo") == 1) {

@@ -2,6 +2,7 @@
 #include "Files.h"
 #include "Log.h"
 #include "config/ApplFiles.h"
+#include "config/ConfigFile.h"
 #include "config/LoaderFiles.h"
 #include "config/Markup.h"
 #include "gui/utf8.h"
@@ -119,6 +120,7 @@ static bool write_States(const T_SlavesInfoTable& table, u8 T_SlavesInfoEntry::*
     for (const T_SlavesInfoEntry& entry : table)
         if (entry.Changes & SLAVE_STATE_CHANGED)
             update_SlaveState_ConfigFile(static_cast<u32>(entry.Index), entry.*state);
+    adopt_ConfigFile();
     return update_ConfigFile() == 0;
 }
 
