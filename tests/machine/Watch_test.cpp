@@ -83,7 +83,7 @@ TEST_P(Refusal, is_told_again) {
 }
 INSTANTIATE_TEST_SUITE_P(Once, Refusal,
                          testing::Values("IO 5 1 6",                     // to tell a place
-                                         "CAR_Back 5 1 0",               // to turn
+                                         "YG_R_1 5 1 0",                 // to turn
                                          "SINKER_CTRL_S1_F 5 1 8 2",     // to end a watch
                                          "SINKER_CMD_S1_F_RL 5 1 0 1")); // to take a sinker back
 INSTANTIATE_TEST_SUITE_P(Twice, Refusal,
