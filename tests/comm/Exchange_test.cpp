@@ -63,6 +63,14 @@ TEST_F(Exchange, ends_with_the_last_answer) {
     EXPECT_EQ(boards_of(CLEAN), answer.Slaves);
     expect_Idle();
 
+    // One board of many refuses for good, and another answers after it.
+    sim_Panel("fail CAR_Front 7 2");
+    sim_Panel("answer CAR_Back 50 1");
+    EXPECT_GT(0, exchange_Static(1000000, [](i32 Buffer) {
+                  return cmd_DisableErr_All(Buffer, Broadcast[CAN_A].Mask, ANSWER_WANTED);
+              }));
+    expect_Idle();
+
     // Nothing asked, nothing waited for.
     const i64 start = clock_ms();
     EXPECT_EQ(0, exchange_Static(1000000, [](i32 Buffer) {

@@ -246,7 +246,10 @@ static void take_Answer(i32 StructIndex, T_CmdEntry& cmd, const T_Received& rx) 
     const bool Error = rx.Function & ANS_ERROR;
     pCmd_Matched = &cmd;
     count_Answer(StructIndex, cmd, rx);
-    if (Error) keep_Refused(CmdStruct[StructIndex], cmd);
+    if (Error)
+        keep_Refused(CmdStruct[StructIndex], cmd);
+    else
+        cmd.Refused &= ~rx.Slaves;
     run_Outcome(StructIndex, cmd, Error);
     pCmd_Matched = nullptr;
 }

@@ -115,9 +115,10 @@ void cmd_Supply_SetOff(i32 buffer, T_Chain& chain) {
 }
 
 i32 send_DisabledError_All(u64 Slaves) {
-    i32 Status = missing_Only(exchange_Static(
-        WAIT_OUTPUT, [&](i32 Buffer) { return cmd_DisableErr_All(Buffer, Slaves, ANSWER_WANTED); }));
+    i32 Status = exchange_Static(
+        WAIT_OUTPUT, [&](i32 Buffer) { return cmd_DisableErr_All(Buffer, Slaves, ANSWER_WANTED); });
     Watches_Kept = Status != 0;
+    Status = missing_Only(Status);
 
     for (i32 ID_St = 0; ID_St < NbComponents; ++ID_St)
         if (boards_of(ID_St) & Slaves) Component[ID_St].Callback = nullptr;

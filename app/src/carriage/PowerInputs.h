@@ -26,4 +26,5 @@ void cmd_Supply_SetOff(i32 buffer, T_Chain& chain);
 // Ends every watch of these boards, then watches power, supply and emergency stop again. Main or calculation thread, an
 // exchange: comm/Component_Static.h.
 i32 send_DisabledError_All(u64 slaves);
-inline Atomic<u8> Watches_Kept; // a board gave no answer to that: it may still report what nobody expects
+inline Atomic<u8>
+    Watches_Kept; // a board has refused that or gave no answer: it may still report what nobody expects

@@ -164,7 +164,7 @@ template <class Test> static const T_CmdEntry* find_Cmd(const T_CmdEntry* pCmd, 
 }
 static bool has_Error(const T_CmdEntry& cmd) {
     const T_MsgRecord* pAns = msg_of(cmd.Msg_Ans);
-    return pAns && pAns->is_Error();
+    return pAns && (pAns->is_Error() || cmd.Refused); // another board may have answered later
 }
 
 u64 get_Missing(const T_CmdEntry* pCmd) {
@@ -185,7 +185,10 @@ i32 run_Exchange(T_CmdEntry* pFirst, u32 Timeout, T_StaticAnswer* pAnswer) {
     i32 Status = send_Exchange(pFirst, Timeout);
     if (Status == ANS_ERR_TIMEOUT) Silent = get_Missing(pFirst);
     const T_CmdEntry* pCmd = Status == 0 ? find_Cmd(pFirst, has_Error) : nullptr;
-    if (pCmd) Status = -std::max<i32>(msg_of(pCmd->Msg_Ans)->pP[2], 1);
+    if (pCmd) {
+        const T_MsgRecord& answer = *msg_of(pCmd->Msg_Ans);
+        Status = answer.is_Error() ? -std::max<i32>(answer.pP[2], 1) : -1;
+    }
     if (!pAnswer) return Status;
     if (!pCmd) pCmd = find_Cmd(pFirst, [](const T_CmdEntry& cmd) { return cmd.Msg_Ans.Type != MSG_FREE; });
     if (const T_MsgRecord* pAns = pCmd ? msg_of(pCmd->Msg_Ans) : nullptr) {
