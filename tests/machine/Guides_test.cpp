@@ -150,6 +150,21 @@ TEST_F(GuideRuns, one_that_does_not_arrive) {
     EXPECT_TRUE(watch(is_Idle, 600));
 }
 
+// Its board refuses to keep where it stands: it isn't taken to the place of the stop before.
+TEST_F(GuideRuns, one_whose_place_is_not_kept) {
+    knit("jersey");
+    for (const char* fault : {"mend", "fail YG3_MOT 5 2 20"}) {
+        const i32 pass = Work.Nb_Pass;
+        ASSERT_TRUE(watch([=] { return Work.Nb_Pass > pass + 8; }, 100));
+        pause(200); // in the row
+        sim_Panel(fault);
+        stop_Row();
+        pause(4000);
+        press_Auto();
+    }
+    EXPECT_TRUE(watch(is_Idle, 600));
+}
+
 // A supply failure in the middle of a pass, and the machine is switched off: the guides come back to where they were.
 TEST_P(Interrupted, after_a_supply_failure) {
     ALIM_FAULT_Ctrl = 1;

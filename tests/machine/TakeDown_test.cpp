@@ -77,6 +77,16 @@ TEST_F(TakeDown, pulls_for_the_operator) {
     give_Up();
 }
 
+// It would pull on at fabric that stands.
+TEST_F(TakeDown, is_told_again_to_stop) {
+    knit("jersey");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
+    sim_Panel("fail TKDW_UP_MOT 5 1 15 1"); // behind the slow pull
+    stop_Row();
+    EXPECT_TRUE(wait([] { return sim_Output(TKDW_UP_MOT) == 0; }, TkDw_Up.Slow_Time + 5));
+    give_Up();
+}
+
 // The carriage is told to set off, and its drive refuses: the rollers don't go on as if it ran.
 TEST_F(TakeDown, slows_down_when_the_carriage_does_not_set_off) {
     knit("jersey");

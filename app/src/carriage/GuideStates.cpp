@@ -68,7 +68,10 @@ static i32 manage_save_YarnGuides_Mot_Pos(T_CmdEntry* command) {
     return 0;
 }
 
-static i32 manage_save_YarnGuides_Mot_State(T_CmdEntry*) {
+static i32 manage_save_YarnGuides_Mot_State(T_CmdEntry* command) {
+    const T_MsgRecord* answer = msg_of(command->Msg_Ans);
+    for (i32 i = 1; i <= YG_All.Nb; i++)
+        if (YG[i].Mot.ID_St == component_of(command)) YG[i].Mot.Not_Saved = answer && answer->is_Error();
     if (--State.NbWait > 0) return 0;
     State.Process = YG_MOT_SAVED;
     if (!Buttons.Man) return 0;
@@ -122,7 +125,8 @@ i32 restore_YarnGuides_Mot_State() {
     i32 n = 0;
     begin(YG_MOT_RESTORING, [&](i32 buffer, T_Chain& chain, i32 guide) {
         T_CmdEntry*& last = before[n++ % 2];
-        T_CmdEntry* restore = cmd_State(buffer, YG[guide].Mot.ID_St, 0);
+        // Where nothing was kept, its board would take it to the place of an earlier stop.
+        T_CmdEntry* restore = cmd_State(buffer, YG[guide].Mot.ID_St, YG[guide].Mot.Not_Saved);
         set_Handler(restore, manage_restore_YarnGuides_Mot_State);
         last ? after_Any(last, restore) : chain.add(restore);
         last = restore;

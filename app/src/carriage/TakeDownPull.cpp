@@ -30,7 +30,7 @@ void chain_Pull(i32 Build, T_Chain& chain) {
 }
 
 void chain_Balance(i32 Build, T_Chain& chain) {
-    if (TkDw_Low.Enable) chain.add(cmd_TkDw_Low_Torque(Build, TkDw_Low.Tork_Balance));
+    if (TkDw_Low.Enable) chain.add(cmd_TkDw_Low_Torque(Build, TkDw_Low.Tork_Balance, ANSWER_WANTED));
 }
 
 static i32 set_TirStop(u32) {

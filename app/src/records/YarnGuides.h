@@ -97,6 +97,7 @@ struct T_YG : T_YarnFeeding_Offsets {
         i16 Offset_R = 0, Offset_L = 0;              // motor steps at Cnt.Pos_First, Cnt.Pos_Last
         i16 Pos_Needle = 0, Pos = 0;                 // park position at the trap: needle, count
         Atomic<u32> State = 0;                       // 0, YG_MOT_PHASED, YG_MOT_INITIALISED
+        Atomic<u8> Not_Saved = 0;                    // its board has refused to keep its place
         u32 Mvt_Async_Nb_Last = 0, Mvt_Async_Nb = 0; // moves of the last pass, of this one
         T_Mvt_Async* Mvt_Async = nullptr;            // own list of 2 * System.Nb + 11
         u8 Release = 0;                              // release swing: asked, every n rows, next row

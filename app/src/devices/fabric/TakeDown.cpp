@@ -59,7 +59,9 @@ u8 check_HD_TkDn_value(T_ModDefParam* param, i16 value) {
     return param->Max <= 1000 || value <= 100 || value >= 1000;
 }
 
+// Who stops it wants to know that it does, or it would pull on at fabric that stands.
 T_CmdEntry* cmd_TkDw_Up_Speed(i32 StructIndex, u8 Dir, u16 Speed, u8 Function, u16 Pos) {
+    if (Speed == 0 && Pos == POS_NOW) Function = ANSWER_WANTED;
     return cmd_setMot_Vel(StructIndex, boards_of(TKDW_UP_MOT), Function, TKDW_UP_MOT, Pos, Dir, Speed,
                           TKDW_UP_MOT_RAMP);
 }
@@ -127,6 +129,7 @@ i32 update_Variables_TkDw_Low() {
 }
 
 T_CmdEntry* cmd_TkDw_Low_Torque(i32 StructIndex, i32 Percent, u8 Function) {
+    if (Percent == 0) Function = ANSWER_WANTED;
     const i32 torque = std::min(TkDw_Low.Torque_Max * std::abs(Percent) / 100, TKDW_LOW_MAX);
     return cmd_setOut_Analog(StructIndex, boards_of(TKDW_LOW_MOT), Function, TKDW_LOW_MOT, POS_NOW,
                              static_cast<u16>(torque));
