@@ -330,29 +330,37 @@ TEST_F(Machine, SavedPanelBelongsToItsBatch) {
     EXPECT_EQ(44, Package.Panel[1].NbPass);
 }
 
-// The supply fails for ten minutes: they are no time of the panel, nor of the piece.
+// The supply fails twice, for ten minutes: they are no time of the panel, nor of the piece.
 TEST_F(Machine, TimesGoOnAfterASupplyFault) {
     may_Notice = KNITTED_OFF;
     set_RunBattery_With(1);
     load_Batch("waistcoat");
     knit_Loaded(1);
     i64 begun = clock_Time();
-    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 20; }, 200));
-    sim_Panel("supply fault");
-    ASSERT_TRUE(wait(is_Idle, 100));
-    ASSERT_EQ(1, get_SavedPanel_State());
-    const i64 knitted = clock_Time() - begun;
-    sim_Panel("supply ok");
-    sleep_ms(600000);
-    Work.Time_Begun = Work.Panel_Begun = 0; // as after the next start
-    ASSERT_TRUE(take_Order());
-    start(RUN_KNIT);
-    press_Auto();
-    begun = clock_Time() - knitted;
+    for (i32 fault = 0; fault < 2; fault++) {
+        ASSERT_TRUE(wait([] { return Work.Nb_Pass > 20; }, 200));
+        sim_Panel("supply fault");
+        ASSERT_TRUE(wait(is_Idle, 100));
+        ASSERT_EQ(1, get_SavedPanel_State());
+        const i64 knitted = clock_Time() - begun;
+        sim_Panel("supply ok");
+        sleep_ms(600000);
+        Work.Time_Begun = Work.Panel_Begun = 0; // as after the next start
+        Package.Panel[1].Start_Time = 0;
+        ASSERT_TRUE(take_Order());
+        static u16 slot; // he starts, and stops at once
+        ASSERT_EQ(KEY_NONE, work_Run_Knit_Start(RUN_KNIT, &slot));
+        ASSERT_TRUE(wait([] { return McState.isWorking == 1; }, 5));
+        ctrl_Run_Stop();
+        ASSERT_TRUE(wait(is_Idle, 100));
+        start(RUN_KNIT);
+        press_Auto();
+        begun = clock_Time() - knitted;
+    }
     ASSERT_TRUE(wait([] { return Package.Panel[1].Done == 1; }, 2000));
-    EXPECT_NEAR(clock_Time() - begun, Package.Panel[1].Last, 10) << knitted;
+    EXPECT_NEAR(clock_Time() - begun, Package.Panel[1].Last, 20);
     ASSERT_TRUE(wait(is_Idle, 2000));
-    EXPECT_NEAR(clock_Time() - begun, Work.Time_Last, 10) << knitted;
+    EXPECT_NEAR(clock_Time() - begun, Work.Time_Last, 20);
     EXPECT_EQ(log().npos, log().find("sans commande")); // no event of one panel comes in the next
 }
 

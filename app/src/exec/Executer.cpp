@@ -386,15 +386,15 @@ static bool run_Piece(i16* oldPanel) {
     return listEnd;
 }
 
-// stop: the carriage stands since then, 0 = it runs
-static i32 knitted_Since(i64 start, i64 stop, i32 stopped) {
-    return start ? static_cast<i32>((stop ? stop : clock_Time()) - start) - stopped : 0;
+// What has not begun in this run keeps the time of the one before. stop: the carriage stands since then, 0 = it runs
+static void note_Time(Atomic<i32>* begun, i64 start, i64 stop, i32 stopped) {
+    if (start) *begun = static_cast<i32>((stop ? stop : clock_Time()) - start) - stopped;
 }
 
 static void note_Begun() {
-    Work.Time_Begun = knitted_Since(Work.Time_Start, Work.Time_Stop_Panel.Start, Work.Time_Stop_Panel.Total);
+    note_Time(&Work.Time_Begun, Work.Time_Start, Work.Time_Stop_Panel.Start, Work.Time_Stop_Panel.Total);
     const T_PackagePanel& panel = Package.Panel[Package.Current];
-    Work.Panel_Begun = knitted_Since(panel.Start_Time, panel.Stop_Start, panel.Stop_Total);
+    note_Time(&Work.Panel_Begun, panel.Start_Time, panel.Stop_Start, panel.Stop_Total);
 }
 
 static void run_Counted() {
