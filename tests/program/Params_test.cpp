@@ -1,5 +1,6 @@
 #include "Fixture.h"
 #include "common/Fixture.h"
+#include "config/ConfigFile.h"
 #include "program/RackingMDP.h"
 #include "records/Adapt.h"
 #include "records/Racking.h"
@@ -137,6 +138,7 @@ TEST_F(Params, ValuesGoOnToTheNextProgram) {
 
 TEST_F(Params, RackingCorrectionsOfTheMachine) {
     const char path[] = "/home/user/save/config/racking.mdp";
+    Settings_Loaded = 1;
     Racking.Racking_Machine_Correction = 1;
     init_Variables_RackingCorrections();
     ASSERT_EQ(load_With({{4, -50, 50, 12, 1}, {4, -50, 50, 0, 2}}), 0);
@@ -164,4 +166,9 @@ TEST_F(Params, RackingCorrectionsOfTheMachine) {
     Delete_Racking_MDP();
     EXPECT_TRUE(std::filesystem::exists(path));
     EXPECT_EQ(read_File(path).size(), 0u);
+
+    write_File(path, "those of a restored backup");
+    Settings_Loaded = 0;
+    Save_Racking_MDP();
+    EXPECT_EQ(read_File(path).size(), 26u);
 }

@@ -188,12 +188,16 @@ TEST(Start, BoardsThatFailLeaveTheSettingsAlone) {
     write_File("/tmp/foreign", own.replace(own.find("TUESDAY"), 7, "FOREIGN"));
     T_RamFile foreign;
     ASSERT_EQ(open_RamFile(&foreign, "/tmp/foreign"), 0);
+    constexpr char RACKING[] = "/home/user/save/config/racking.mdp";
+    write_File(RACKING, "own");
     ASSERT_EQ(install_ConfigFile(foreign), 0);
+    write_File(RACKING, "foreign");
     start({}); // a cable says nothing
     EXPECT_NE(read_File(CONFIG).find("Name=\"FOREIGN"), own.npos) << output;
     setenv("SIM_PANEL", "silent CAR_Front", 1);
     start({});
     EXPECT_NE(read_File(CONFIG).find("Name=\"TUESDAY"), own.npos) << output;
+    EXPECT_EQ(read_File(RACKING), "own");
 }
 
 TEST(Start, ExitCodesTellTheSupervisorWhatComesNext) {

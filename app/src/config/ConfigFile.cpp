@@ -154,9 +154,10 @@ i32 update_ConfigFile() {
 }
 
 // Both are only renamed: that needs no room on the disk, and whenever the power goes each is still there.
-#define WRONG_FILE CONFIG_FILE ".wrong" // set aside
-#define KEPT_FILE CONFIG_FILE ".kept"   // the last good one
-#define NEW_MARK CONFIG_FILE ".new"     // no start has succeeded with the one from outside
+#define WRONG_FILE CONFIG_FILE ".wrong"                   // set aside
+#define KEPT_FILE CONFIG_FILE ".kept"                     // the last good one
+#define NEW_MARK CONFIG_FILE ".new"                       // no start has succeeded with the one from outside
+#define RACKING_FILE "/home/user/save/config/racking.mdp" // that of before it lies in the mark
 
 i32 keep_ConfigFile() {
     T_RamFile stored;
@@ -169,7 +170,10 @@ i32 keep_ConfigFile() {
 
 i32 install_ConfigFile(const T_RamFile& File) {
     i32 status = keep_ConfigFile();
-    if (status == 0) status = replace_File(NEW_MARK, nullptr, 0);
+    T_RamFile racking;
+    open_RamFile(&racking, RACKING_FILE);
+    if (status == 0) status = replace_File(NEW_MARK, racking.Data, racking.Length);
+    close_RamFile(&racking);
     if (status == 0) status = replace_File(CONFIG_FILE, File.Data, File.Length);
     if (status != 0) unlink(NEW_MARK);
     return status;
@@ -186,7 +190,6 @@ static bool is_Readable(const char* path) {
 
 bool replace_DamagedConfig() {
     Config.Modified = Settings_Loaded = 0; // the one in memory is not written any more
-    unlink(NEW_MARK);
     const bool readable = is_Readable(CONFIG_FILE), kept = is_Readable(KEPT_FILE);
     if (!kept) {
         // No start has succeeded since the last exchange. The one set aside then gets its turn again: it may be the
@@ -197,6 +200,7 @@ bool replace_DamagedConfig() {
             return false;
     }
     if (readable || !is_Readable(WRONG_FILE)) rename(CONFIG_FILE, WRONG_FILE);
+    rename(NEW_MARK, RACKING_FILE); // not before: the power may go
     if (!is_Readable(KEPT_FILE) || rename(KEPT_FILE, CONFIG_FILE) != 0) return false;
     LOG_ERROR("Warning : %s -> %s", KEPT_FILE, CONFIG_FILE);
     return kept || !readable;

@@ -55,8 +55,8 @@ i32 update_ConfigFile();
 // The machine has come up with the stored one, or ends in order: a copy is kept for the day when it cannot be used. 0,
 // or -500 and the copy is the earlier one.
 i32 keep_ConfigFile();
-// One from outside takes its place: the copy is kept, and until a start has succeeded boards that don't answer speak
-// against the new one, too: it may be another machine's. 0 or -500.
+// One from outside takes its place: the copy is kept, with "racking.mdp", and until a start has succeeded boards that
+// don't answer speak against the new one, too: it may be another machine's. 0 or -500.
 i32 install_ConfigFile(const T_RamFile& File);
 bool is_Config_New();
 void adopt_ConfigFile(); // somebody fits it to this machine: it stays

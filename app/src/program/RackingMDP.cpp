@@ -1,6 +1,7 @@
 #include "program/RackingMDP.h"
 #include "Files.h"
 #include "Log.h"
+#include "config/ConfigFile.h"
 #include "records/Racking.h"
 #include <algorithm>
 #include <cstdio>
@@ -42,6 +43,7 @@ void Open_Racking_MDP() {
 }
 
 void Save_Racking_MDP() {
+    if (!Settings_Loaded) return; // others have taken their place
     std::vector<u8> bytes(RackingCorrections.size() * MDP_RECORD_SIZE);
     for (size_t i = 0; i < RackingCorrections.size(); i++)
         pack_MDP_Record(RackingCorrections[i], &bytes[i * MDP_RECORD_SIZE]);

@@ -155,8 +155,9 @@ static void install_Config(const std::string& archive) {
     T_RamFile restored;
     const bool usable = restore_File(archive, "config.txt", SCRATCH "config.txt") &&
                         open_ConfigFile(&restored, SCRATCH "config.txt") == 0 && is_Whole(restored);
+    if (Racking.Racking_Machine_Correction) Save_Racking_MDP();
     if (usable && install_ConfigFile(restored) == 0) {
-        if (restore_File(archive, "racking.mdp", HOME "save/config/racking.mdp")) RackingCorrections.clear();
+        restore_File(archive, "racking.mdp", HOME "save/config/racking.mdp");
         {
             const ConfigLock lock(mutex_Config);
             std::swap(Config, restored);
