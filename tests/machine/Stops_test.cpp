@@ -106,6 +106,23 @@ TEST_F(Stops, emergency_stop) {
     give_Up();
 }
 
+// Its boards have turned, and what they should do there got lost: the simulated machine looks at the stitch sizes.
+TEST_F(Machine, emergency_stops_where_it_turns) {
+    knit("transfer");
+    i32 next = 2;
+    const auto turns = [&] { return Work.Nb_Pass >= next && McState.CarMvt == CAR_MVT_STOPPING; };
+    while (wait([&] { return is_Idle() || turns(); }, 100) && !is_Idle()) {
+        pause(30); // they are told the new direction
+        sim_Panel("press STOP");
+        pause(300);
+        sim_Panel("release STOP");
+        pause(3000);
+        next = Work.Nb_Pass + 3;
+        press_Auto();
+    }
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
 // A switch of the safety chain trips for a moment, and the power does not go: the buttons work again.
 TEST_F(Stops, racking_switch_trips_shortly) {
     sim_Panel("input RACK_SEC 1");

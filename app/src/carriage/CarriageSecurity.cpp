@@ -235,7 +235,9 @@ void resume_Motors() {
     if (!ErrState.Motors_Stand.exchange(0)) return;
     resume_CutOff();
     resume_Comb();
-    if (CmdManage.READ_CurrentIndex >= 0) repeat_Moves(running_Pass());
+    // Where the boards have turned already, those of the next pass.
+    const i32 pass = CmdManage.READ_BuildIndex;
+    if (CmdManage.READ_CurrentIndex >= 0 && pass >= 0) repeat_Moves(CmdStruct[pass]);
 }
 
 // The devices that a tripped input concerns.
