@@ -123,6 +123,25 @@ TEST_F(Machine, emergency_stops_where_it_turns) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
+// The board refuses to tell when a switch lets go: MAN asks it once more.
+TEST_F(Stops, a_switch_lets_go_unwatched) {
+    sim_Panel("fail CAR_OVER_RUN 5 2");
+    sim_Panel("input CAR_OVER_RUN 1");
+    ASSERT_TRUE(wait(stands, 10));
+    sim_Panel("mend");
+    pause(1000);
+    for (i32 i = 0; i < 3 && get_Nb_Alarms_Display() > 0; i++) {
+        reset_AlarmConfirmation();
+        sim_Panel("hold 1 MAN");
+        pause(3000);
+    }
+    EXPECT_EQ(0, get_Nb_Alarms_Display());
+    press_Auto();
+    const i32 pass = Work.Nb_Pass;
+    EXPECT_TRUE(wait([=] { return Work.Nb_Pass > pass + 4; }, 30));
+    give_Up();
+}
+
 // A switch of the safety chain trips for a moment, and the power does not go: the buttons work again.
 TEST_F(Stops, racking_switch_trips_shortly) {
     sim_Panel("input RACK_SEC 1");

@@ -202,6 +202,8 @@ i32 manage_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) 
     const i32 Mode = McState.CarMode;
     if (Mode == CAR_MODE_STOP) {
         if (Value && ID_St == MAN_BUTTON && ErrState.Power_On && !ErrState.Displayed) resume_Motors();
+        if (Value && ID_St == MAN_BUTTON && !ErrState.Power_On)
+            repeat_Refused(true); // its return wasn't watched
         if (Value == 0 || !can_Start())
             watch_Button(ID_St, Value ^ 1);
         else

@@ -189,14 +189,14 @@ static void keep_Refused(T_CmdStruct& buffer, T_CmdEntry& cmd) {
     cmd.isSent = SENT_IN_VAIN;
 }
 
-void repeat_Refused() {
+void repeat_Refused(bool watches_Only) {
     CmdLock lock;
     const i32 current = CmdManage.READ_CurrentIndex;
     if (current < 0) return;
     T_CmdStruct& pass = CmdStruct[current];
     for (i32 i = 0; i < pass.NbCmd_Used; i++) {
         T_CmdEntry& cmd = pass.CmdTable[i];
-        if (cmd.isSent != SENT_IN_VAIN) continue;
+        if (cmd.isSent != SENT_IN_VAIN || (watches_Only && msg_of(cmd.Msg_Cmd)->MT != MT_ERRORS)) continue;
         bool obeyed = false;
         for_Later(pass, cmd, [&](const T_CmdEntry& later) { obeyed |= later.Slaves_Sent != 0; });
         cmd.isSent = 1;

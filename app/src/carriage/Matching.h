@@ -21,5 +21,5 @@ bool forget_CutOff();  // the run ends: true when there were any
 
 // A board that refuses a command is told once more at once. When it refuses again the operator learns it; cams, sinkers,
 // stitch motors and load-up feet then stand as before, and an input is not watched. They are told again when he sends the
-// carriage on.
-void repeat_Refused(); // bus reader
+// carriage on; watches already when he wants to and the power seems to be gone.
+void repeat_Refused(bool watches_Only = false); // bus reader
