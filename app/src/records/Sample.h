@@ -60,8 +60,8 @@ struct T_SampleData {
         u8* Idle = nullptr; // as many marks: 1 = nothing but empty passes, in called sequences too
     } Seq;
     i32 NbNeedle_Max = -1; // width, -1 until known
-    u8 WithComb = 0;       // kind of comb
-    u16 Comb_Pass = 0;     // pass that gives the fabric to the comb, 0 none
+    Atomic<u8> WithComb;   // kind of comb
+    Atomic<u16> Comb_Pass; // pass that gives the fabric to the comb, 0 none
     u8 YG_Second = 0;      // has a second guide list
     i32 Dir19_Left = 0, Dir19_Right = 0;
     T_SampleYG* YG = nullptr; // YG_All.Nb + 1 entries
@@ -84,10 +84,10 @@ struct T_Sample {
     u8 Option = 0;
     i16 Cut_Start_1 = 0, Cut_Length_1 = 0, Cut_Start_2 = 0, Cut_Length_2 = 0; // first needle from 1, 0 none
     T_SampleData Data[12];
-    Atomic<i16> Current; // slot that DEZ holds
-    char Name[46] = "";  // loaded file with its extension
+    Atomic<i16> Current;    // slot that DEZ holds
+    char Name[46] = "";     // loaded file with its extension
     char Left_Out[46] = ""; // the one that a power cut ended: it is not loaded by itself
-    u8 Unsaved = 0;      // the operator has changed what stands in it (M)
+    u8 Unsaved = 0;         // the operator has changed what stands in it (M)
 };
 inline T_Sample Sample;
 inline T_SampleData& current_Sample() { return Sample.Data[Sample.Current]; }
