@@ -108,7 +108,8 @@ static void watch_Power() {
 
 void input_Set(u16 id, i32 level) {
     inputs[id].level = static_cast<i16>(level);
-    if (id == MAN_BUTTON || id == AUTO_BUTTON) noticed_Hand();
+    for (const i32 button : {MAN_BUTTON, AUTO_BUTTON, TKDW_UP_BUTTON_CLOSE, TKDW_UP_BUTTON_OPEN})
+        if (id == button) noticed_Hand();
     watch_Power();
     inputs_Changed();
 }

@@ -158,5 +158,10 @@ struct Needle_Bed : Needles {
         for (const auto& d : pass.Dirs) // stops
             if ((d[0] == 1 || d[0] == 15) && d[1] > 0) Place[guide_Of(d)] = pass.Right ? d[2] : d[3];
         moves(false);
+        for (size_t g = 1; i32(g) <= YG_All.Nb_R; g++) { // two on a track cannot pass each other
+            const size_t other = size_t(YG[g].SameTrack);
+            if (other && Place[g] != NOWHERE && Place[other] != NOWHERE && Place[g] >= Place[other])
+                fault("guide " + std::to_string(g) + " stands beyond guide " + std::to_string(other));
+        }
     }
 };

@@ -101,6 +101,10 @@ TEST_F(PressOnPasses, TakeTheGuidesToTheEdges) {
             YG[g].SameTrack = run % 3 == 0 ? (g + 5) % 12 + 1 : 0;
             Positions[g] = rand() % 3 ? YG[g].Mot.Pos : needle_Pos(20 + rand() % 560);
         }
+        for (i32 g = 1; g <= 6; g++) { // two on a track cannot pass each other
+            const i32 other = YG[g].SameTrack;
+            if (other && Positions[g] >= Positions[other]) std::swap(Positions[g], Positions[other]);
+        }
         const i32 first = 100 + rand() % 100, last = first + 100 + rand() % 200;
         const i32 old = first + rand() % 50;
         Needle_Bed b = bed(first, last);

@@ -54,3 +54,16 @@ TEST_F(TrapSelection, cuts_come_first_and_far_openings_are_shared) {
     model = 43;
     EXPECT_EQ("3:2 3:9 | | | ", work(RIGHT, {{2, OPEN}, {9, OPEN}}));
 }
+
+// Whichever system works the traps, its stitch is the one for traps; on a machine with few guides one works them all.
+TEST_F(TrapSelection, sets_the_stitch_of_whoever_works) {
+    for (const i32 farther : {5, 7, 8, 9}) {
+        T_TestPass pass(0x80, 40, 2);
+        make_Guides(MOTORS, 16, 8);
+        YarnTrap.Stitch_Cut = 77;
+        for (const i32 trap : {1, farther}) find_TrapMot(trap)->Request = OPEN;
+        calc_YG_Trap_Sel(&pass.Tail);
+        EXPECT_EQ(1, pass.Pass.S[1].Stitch_F.Set) << farther;
+        EXPECT_EQ(77, pass.Pass.S[1].Stitch_F.Value) << farther;
+    }
+}

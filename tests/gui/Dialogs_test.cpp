@@ -139,6 +139,17 @@ TEST(Dialogs, Text) {
     EXPECT_EQ(dfb_show_modal_Txt(21, host, sizeof host, 2, 0), 0);
     EXPECT_STREQ(host, "");
 
+    op.then([] { // a locked panel: the slide that unlocks it begins on the keyboard
+        run_Program({"xdotool", "mousemove", "40", "460", "mousedown", "1"});
+        sleep_ms(300);
+        EXPECT_EQ(get_Keycode_DFB(1), KEY_TOUCH_PRESS);
+        run_Program({"xdotool", "mouseup", "1"});
+        sleep_ms(300);
+        EXPECT_EQ(get_Keycode_DFB(1), KEY_TOUCH_RELEASE);
+    });
+    op.key("Escape");
+    EXPECT_EQ(dfb_show_modal_Txt(21, host, sizeof host, 2, 0), 0);
+
     op.then([] { McState.Run = 0; });
     EXPECT_EQ(dfb_show_modal_Txt(21, host, sizeof host, 2, 0), 0);
     EXPECT_FALSE(KbdModal.Shown) << "nobody polls keys any more";

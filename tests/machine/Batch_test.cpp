@@ -9,6 +9,7 @@
 #include "program/Package.h"
 #include "program/Placement.h"
 #include "program/Save.h"
+#include "records/Fabric.h"
 #include "screens/HMI.h"
 #include "screens/InterfacesInternal.h"
 #include <cstring>
@@ -46,6 +47,18 @@ TEST_F(Machine, LeadsFromPanelToPanel) {
     }
     ASSERT_TRUE(wait(is_Idle, 4000));
     EXPECT_EQ(3, Work.Pieces_Done);
+}
+
+// Needles are cut out of the panels: the way from one to the next leaves none hanging beside them.
+TEST_F(Machine, LeadsFromPanelToPanelWithoutTheCutNeedles) {
+    may_Notice = KNITTED_OFF;
+    Comb.With = 0; // with one of type 1 nothing is cut
+    load_Batch("pullover");
+    Sample.Cut_Start_1 = 11;
+    Sample.Cut_Length_1 = 10;
+    knit_Loaded(1);
+    ASSERT_TRUE(wait(is_Idle, 2000));
+    EXPECT_EQ(range(279, 338), sim_Fabric());
 }
 
 // A batch may ask for any speed. Too fast, the carriage would run into its buffers; at none it would never arrive.
@@ -135,6 +148,24 @@ TEST_F(Machine, BatchWaitsWhereTheCombHoldsAPanel) {
     EXPECT_TRUE(called);
     EXPECT_EQ(1, Package.Panel[1].Done);
     EXPECT_EQ(2, Package.Current);
+}
+
+// A panel that was once opened alone has settings of its own. What the operator sets for the batch outlasts them.
+TEST_F(Machine, ABatchKeepsItsSettings) {
+    load("jersey");
+    ASSERT_EQ(0, save_DEZ_File());
+    close_DEZ_File(0);
+    ASSERT_EQ(0, run_Program({"sh", "-c",
+                              "mkdir /tmp/opened && cd /tmp/opened && tar -xf " WORK_DIR "pullover.bmo && "
+                              "cp " WORK_DIR "jersey.pms 3.dez && tar -cf " WORK_DIR "opened.bmo *"}));
+    load_Batch("opened");
+    Stitch.Offset_Stitch_Global = -7;
+    ASSERT_EQ(0, save_DEZ_File());
+    close_DEZ_File(0);
+    snprintf(Sample.Name, sizeof Sample.Name, "opened.bma");
+    ASSERT_EQ(2, ctrl_DEZ_File(Sample.Name));
+    ASSERT_EQ(0, open_NewBatch());
+    EXPECT_EQ(-7, Stitch.Offset_Stitch_Global);
 }
 
 // Nobody can have the next piece begin there.

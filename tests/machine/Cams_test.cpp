@@ -127,6 +127,8 @@ TEST_F(CamPage, moves_the_cams_of_a_function) {
     };
     EXPECT_EQ(KEY_ESC, hmi_Control_SystCams_General());
     EXPECT_EQ((std::vector<std::string>{"4 8 | ", "| 5 8 "}), seen);
+    EXPECT_EQ(0, init_SystCams_All()); // nobody watches them any more
+    EXPECT_STREQ("", Screen.Alarm.Text);
 }
 
 // ---- Faults
@@ -161,6 +163,37 @@ TEST_F(CamPage, switched_in_the_middle_of_a_row) {
 }
 
 using DeviceFaults = Machine;
+
+// He tries a sinker that no input watches.
+TEST_F(DeviceFaults, a_sinker_switched_in_the_middle_of_a_row) {
+    Sinker.Control = 0;
+    knit("transfer");
+    const auto holds = [] { return sim_Output(SINKER_CMD_S1_F_RL) == 1 && sim_Carriage() > 2400; };
+    ASSERT_TRUE(wait([&] { return Work.Nb_Pass > 6 && holds(); }, 60));
+    stop_Row();
+    set_Sinker_Out_General(1, 0, 0);
+    pause(500);
+    EXPECT_FALSE(holds());
+    sim_Panel("press MAN");
+    ASSERT_TRUE(wait([] { return sim_Carriage_Speed() != 0; }, 5));
+    EXPECT_TRUE(holds());
+    sim_Panel("release MAN");
+    ctrl_Run_Stop();
+    EXPECT_TRUE(wait(is_Idle, 60));
+}
+
+// The last row cleans, and the run ends before the carriage is home.
+TEST_F(DeviceFaults, the_blower_ends_with_the_run) {
+    Clean.Nb = 1;
+    knit("transfer");
+    ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_TO_INIT; }, 600));
+    EXPECT_EQ(1, sim_Output(CLEAN));
+    stop_Row();
+    EXPECT_TRUE(wait([] { return sim_Output(CLEAN) == 0; }, 5));
+    ctrl_Run_Stop();
+    EXPECT_TRUE(wait(is_Idle, 60));
+    EXPECT_EQ(0, sim_Output(CLEAN));
+}
 
 TEST_F(DeviceFaults, a_cam_that_sticks) {
     EXPECT_EQ(0, init_SystCams_All());

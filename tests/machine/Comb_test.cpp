@@ -156,7 +156,7 @@ TEST_F(CombRun, up_and_then_down) {
     EXPECT_EQ(0, alarm_Shown);
 }
 TEST_F(CombRun, waits_for_a_free_needle_bed) {
-    begin(2);
+    begin(1);
     get_UserConfirmationFn = [](i32, u32) { // somebody who looks, and says so
         sleep_ms(500);
         return 1;

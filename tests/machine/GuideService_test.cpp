@@ -100,6 +100,18 @@ TEST_F(GuideService, adjusted_by_hand_and_by_keys) {
     EXPECT_NEAR(YG[3].Mot.Pos, sim_Motor(YG[3].Mot.ID_St), 2);
 }
 
+// The right end is taken where the left one is: the guide would run the wrong way.
+TEST_F(GuideService, ends_exchanged_by_hand) {
+    ASSERT_EQ(0, init_YarnGuides_All(4));
+    static i32 polls = 0;
+    get_Keycode = []() -> u16 {
+        if (++polls == 20) sim_Panel("push YG3_MOT 15600");
+        return polls == 3 ? u16{KEY_F2} : polls == 40 ? u16{KEY_OK} : polls > 60 ? u16{KEY_ESC} : KEY_NONE;
+    };
+    EXPECT_EQ(-1, ctrl_Adjust_Offsets_YG_Mot(3));
+    check_Ends(3, 0);
+}
+
 // He gives up before the last question, or a board is silent: the boards work with the old ends.
 TEST_F(GuideService, a_calibration_without_end) {
     for (const char* fault : {"", "silent YG12_MOT 1 12", "fail YG12_MOT 3 2 10"}) {

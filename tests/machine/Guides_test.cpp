@@ -325,6 +325,26 @@ TEST_F(SharedOutputs, take_one_guide_alone) {
     }
 }
 
+// One waits where the other one casts on or turns: the operator moves it before, whether there is a program or not.
+TEST_F(SharedOutputs, make_way_for_each_other) {
+    PressOn.SampleBased = PressOn.FinishOnTrap = 0;
+    PressOn.YG_Nb = 1;
+    PressOn.LastNeedle = 358;
+    Sample.Cut_Start_1 = 200; // of programs that are loaded
+    Sample.Cut_Length_1 = 150;
+    for (const i32 guide : {1, 7, 1}) {
+        PressOn.YG_List[0] = guide;
+        PressOn.FirstNeedle = guide == 1 ? 259 : 230;
+        start_Menu(RUN_PRESSON);
+        press_Auto();
+        ASSERT_TRUE(wait(is_Idle, 600));
+        work_Run_End(RUN_PRESSON);
+    }
+    Sample.Cut_Start_1 = Sample.Cut_Length_1 = 0;
+    knit("stripes");
+    EXPECT_TRUE(wait(is_Idle, 600));
+}
+
 // A program leaves one at the left, where the next piece would not find its yarn: the operator moves it before.
 TEST_F(SharedOutputs, end_the_run_that_leaves_a_guide_behind) {
     knit("left_behind", 2);

@@ -79,6 +79,7 @@ TEST_F(SolenoidGuides, left_over_the_needles) {
     operator_Key = KEY_ESC;
     u16 slot = 0;
     EXPECT_EQ(KEY_ROOT, work_Run_Knit_Start(RUN_KNIT, &slot));
+    EXPECT_EQ(KEY_ROOT, work_Run_Start(RUN_PRESSON)); // what was written for it goes again
     operator_Key = KEY_OK;
     const size_t before = sim_Noticed().size();
     start(RUN_KNIT);

@@ -1,7 +1,9 @@
 // Fabric is pressed off on the simulated machine: which needles, and what the machine then knows of its bed.
 #include "exec/sequences/Bounds.h"
+#include "exec/sequences/PressSettings.h"
 #include "machine/Machine_Fixture.h"
 #include "program/Save.h"
+#include "records/Adapt.h"
 
 namespace {
 class PressOffRun : public Machine {
@@ -128,3 +130,34 @@ TEST_F(PressOffRun, knits_a_program_of_its_own) {
     EXPECT_EQ(101, Press_Off_Read_Bound_R()); // it is not sure that all fell off
     EXPECT_EQ(200, Press_Off_Read_Bound_L());
 }
+
+// Somebody looks at the settings of the press-on meanwhile.
+TEST_F(PressOffRun, keeps_the_speed_of_its_transfers) {
+    may_Notice = "without yarn";
+    start(RUN_PRESSOFF_PROGRAM);
+    get_Keycode = press_Slowly;
+    hmi_Const_PressOn();
+    get_Keycode = poll_Operator;
+    EXPECT_EQ(25, Adapt.Std_Params.Speed[1].Value);
+    EXPECT_EQ(-350, Adapt.Std_Params.Stitch[2].Value);
+    ctrl_Run_Stop();
+    EXPECT_TRUE(wait(is_Idle, 60));
+}
+
+// A guide that a stopped piece has left over the needles is pushed aside first: the load-up would meet it.
+using PressOffByHand = OnMachine<std::string>;
+TEST_P(PressOffByHand, finds_no_guide_over_the_needles) {
+    may_Notice = "without yarn";
+    knit("transfer");
+    pause(30000);
+    sim_Panel("cover open");
+    ASSERT_TRUE(wait(stands, 10));
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait(is_Idle, 60));
+    sim_Panel("cover closed");
+    start_Menu(RUN_PRESSOFF_PROGRAM);
+    press_Auto();
+    EXPECT_TRUE(wait(is_Idle, 1000));
+    EXPECT_EQ("", sim_Fabric());
+}
+INSTANTIATE_TEST_SUITE_P(Solenoids, PressOffByHand, testing::Values("solenoid_guides"));

@@ -1,6 +1,7 @@
 // A spoiled piece is given up and knitted again.
 #include "machine/Machine_Fixture.h"
 #include "program/Placement.h"
+#include "records/Fabric.h"
 #include "screens/HMI_Stop.h"
 
 class Restarts : public Machine {
@@ -178,3 +179,23 @@ TEST_P(Unrepeatable, articles_are_not_given_up) {
 INSTANTIATE_TEST_SUITE_P(All, Unrepeatable,
                          testing::Values(T_Unrepeatable{"", "two_fronts", 10},
                                          T_Unrepeatable{"three_systems", "two_backs", 150}));
+
+// Needles are cut out at both ends: neither the start nor the way to the next panel takes them for fabric.
+TEST_F(Restarts, on_the_needles_that_are_there) {
+    Comb.With = 0; // with one of type 1 none are cut out
+    load_Batch("waistcoat");
+    Sample.Cut_Start_1 = 1;
+    Sample.Cut_Length_1 = 15;
+    Sample.Cut_Start_2 = 150;
+    Sample.Cut_Length_2 = 30;
+    knit_Loaded(1);
+    for (const auto& [panel, needles] : {std::pair(1, "231..385"), std::pair(2, "242..375")}) {
+        ASSERT_TRUE(wait([p = panel] { return Sample.Current == p && knits(18); }, 600));
+        EXPECT_EQ(needles, sim_Fabric());
+        touch_Restart();
+        ASSERT_TRUE(wait(is_Starting, 200));
+        ASSERT_TRUE(wait([] { return !is_Starting(); }, 600));
+        EXPECT_EQ(needles, sim_Fabric());
+    }
+    ASSERT_TRUE(wait(is_Idle, 1000));
+}

@@ -113,6 +113,38 @@ TEST_F(Service, a_lost_answer) {
     EXPECT_EQ(1, Cnt.Adjusted);
 }
 
+// Behind the sensor lies the buffer.
+TEST_F(Service, a_lost_stop_is_sent_again) {
+    place(300, 0x80);
+    {
+        const Sim_Access access;
+        carriage_Await(x_of_Needle(200), false, 0xFFFFFFFE, [] { panel_Do("silent CAR_MOT 1 14"); });
+    }
+    EXPECT_EQ(1, ctrl_Car_Reposition());
+    EXPECT_EQ(1, sim_Input(CAR_INIT));
+}
+
+// The carriage stands, but its board says nothing any more, and he is away for a while.
+TEST_F(Service, a_stop_that_is_never_answered) {
+    sim_Panel("operator off");
+    place(300, 0x80);
+    {
+        const Sim_Access access;
+        sim_After(5 * SECOND, [] { panel_Do("press MAN"); });
+        sim_After(6 * SECOND, [] {
+            panel_Do("answer CAR_MOT lost -1");
+            panel_Do("release MAN");
+        });
+    }
+    static i64 back;
+    back = clock_ms() + 600000;
+    get_Keycode = []() -> u16 {
+        if (clock_ms() > back) operator_Key = KEY_ESC;
+        return poll_Operator();
+    };
+    EXPECT_EQ(ANS_ERR_TIMEOUT, ctrl_Car_Reposition());
+}
+
 // The motor's factor comes from the time between two answers.
 TEST_F(Service, a_late_answer) {
     u16 before = 0, after = 0;
@@ -207,6 +239,29 @@ TEST_F(Service, weaving_guides_make_way) {
     YG[1].Mot.Weaving = nullptr;
     EXPECT_EQ(selection + cnt_of_mm(15), sim_Motor(YG[1].Mot.ID_St));
     EXPECT_EQ(selection + cnt_of_mm(15) + 12, sim_Motor(YG[2].Mot.ID_St));
+}
+
+// Who stops it with one hand does not start it with the other one, which has stayed on its button.
+TEST_F(Service, stopped_by_one_hand) {
+    place(300, 0);
+    sim_Panel("operator off");
+    static i64 begun;
+    static size_t next;
+    begun = clock_ms();
+    get_Keycode = [] {
+        static constexpr struct {
+            i32 time;
+            const char* hand;
+        } HANDS[] = {{1000, "press MAN"},    {1000, "press AUTO"},   {3000, "release AUTO"},
+                     {3200, "press AUTO"},   {3600, "release AUTO"}, {4000, "press AUTO"},
+                     {7000, "release AUTO"}, {7000, "release MAN"}};
+        const i64 now = clock_ms() - begun;
+        while (next < std::size(HANDS) && now > HANDS[next].time) sim_Panel(HANDS[next++].hand);
+        EXPECT_TRUE(now < 4000 || sim_Carriage_Speed() == 0) << now;
+        operator_Key = now > 8000 ? u16{KEY_ESC} : u16{KEY_NONE};
+        return poll_Operator();
+    };
+    EXPECT_EQ(-100, ctrl_Init_Carriage());
 }
 
 TEST_F(Service, given_up) {

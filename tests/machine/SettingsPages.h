@@ -64,6 +64,7 @@ inline const struct {
     {"load-up", run<ctrl_Conf_LoadUp>, read<init_Variables_LoadUp>},
     {"load-up in use", run<ctrl_Const_LoadUp>, read<init_Variables_LoadUp>},
     {"lower take-down in use", run<ctrl_Const_TkDw_Low>, read<init_Variables_TkDw_Low>, "1"},
+    {"lower take-down", run<ctrl_Conf_TkDw_Low>, read<init_Variables_TkDw_Low>, "", "solenoid_guides"},
     {"machine", run<ctrl_Conf_Machine>, read<init_Variables_Machine>},
     {"parameters", run<hmi_Parametres>, read<init_Variables_Security, init_Variables_Stitch>},
     {"press-off", run<hmi_Const_PressOff>, read<init_Variables_PressOff>},

@@ -284,6 +284,27 @@ TEST_F(Machine, AStoppedPieceKeepsItsGuides) {
     EXPECT_TRUE(wait(is_Idle, 600));
 }
 
+// A cover's security is switched over while it stands open: the piece that waits goes by it at once.
+TEST_F(Machine, ACoverIsOpenWhenItsSecurityChanges) {
+    McState.Sec_Cover = 0;
+    knit("jersey");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 7; }, 60));
+    stop_Row();
+    sim_Panel("cover open");
+    for (const u8 on : {1, 0}) {
+        open_Pages();
+        Screen.Conf_Unlocked = 1;
+        edit(run<ctrl_Conf_Security>, 0);
+        get_Keycode = poll_Operator;
+        pause(1000);
+        EXPECT_EQ(on, McState.Sec_Cover);
+        EXPECT_EQ(on, get_Nb_Alarms_Display());
+        EXPECT_EQ(!on, McState.Sec_Clear);
+    }
+    press_Auto();
+    EXPECT_TRUE(wait(is_Idle, 600));
+}
+
 // A panel that a supply failure has cut short hangs on its needles: only another program may go elsewhere.
 TEST_F(Machine, ASavedPanelKeepsItsNeedles) {
     ALIM_FAULT_Ctrl = 1;
@@ -323,6 +344,10 @@ TEST_F(Machine, PagesWithRulesOfTheirOwn) {
         edit(run<ctrl_Conf_Comb>, 0);
         EXPECT_EQ(fitted, Comb.Enable);
     }
+
+    restart_Asked = 1; // by another page
+    edit(run<ctrl_Conf_YarnGuides>, 16);
+    EXPECT_EQ(1, restart_Asked);
 
     static const char* typed;
     const auto usual = std::exchange(

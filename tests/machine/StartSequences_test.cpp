@@ -1,8 +1,10 @@
 // Press-on and automatic start, from the operator's start to the end of the run.
+#include "carriage/PowerInputs.h"
 #include "config/GuideLists.h"
 #include "devices/Relay_Z.h"
 #include "devices/knitting/Stitch.h"
 #include "devices/yarn/YarnFeeder.h"
+#include "devices/yarn/YarnTraps.h"
 #include "exec/sequences/Bounds.h"
 #include "exec/sequences/Sequences.h"
 #include "hmi/HMI_Texts.h"
@@ -75,6 +77,17 @@ TEST_F(MeasuredPressOn, settles_the_stitches) {
     EXPECT_EQ(101, Press_Off_Read_Bound_R());
     for (i32 motor = 0; motor < 4 * System.Nb; motor++)
         EXPECT_NEAR(-26, Stitch.Mot[motor].Offset, 3) << motor;
+}
+
+// A left guide comes over to the right for it, and goes home afterwards.
+TEST_F(MeasuredPressOn, settles_the_stitches_with_a_left_guide) {
+    PressOn.YG_List[1] = 12;
+    YG[2].YarnFeeder[0] = 0;
+    sim_Panel("feeder " + std::string(YG[12].YarnFeeder) + " 110");
+    run(RUN_PRESSON);
+    for (i32 motor = 0; motor < 4 * System.Nb; motor++)
+        EXPECT_NEAR(-26, Stitch.Mot[motor].Offset, 3) << motor;
+    EXPECT_LT(300, pos_Needle(pos_actcnt_YG(12)));
 }
 
 // The next reading holds the yarn of that pass, too.
@@ -216,6 +229,18 @@ TEST_F(StartSequences, refused) {
         EXPECT_EQ(0, NbDEZSequences());
         EXPECT_FALSE(Work.PressOn || Work.Sample || Work.Mode_Run);
     }
+}
+
+// What is sent while the emergency stop is held may come when it is just let go, and would move: he is asked before.
+TEST_F(StartSequences, ask_while_the_emergency_stop_is_held) {
+    ASSERT_EQ(0, send_DisabledError_All(Broadcast[CAN_A].Mask));
+    sim_Panel("press STOP");
+    pause(100);
+    questions.clear();
+    get_Keycode = refuse_All;
+    init_YarnPick_All();
+    get_Keycode = poll_Operator;
+    EXPECT_NE("", questions);
 }
 
 struct T_Change {

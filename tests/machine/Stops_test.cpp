@@ -71,6 +71,66 @@ TEST_F(Stops, at_the_end_of_the_piece) {
     EXPECT_EQ(0, Work.Stop & STOP_PIECE);
 }
 
+// Who stops the carriage does not start it: not with a hand that stays on the buttons, and not when he lets go of them
+// while a take-down button is held.
+TEST_F(Stops, by_hands_on_the_buttons) {
+    for (const std::string first : {"MAN", "AUTO"}) {
+        sim_Panel("press " + first);
+        sim_Panel(first == "MAN" ? "press AUTO" : "press MAN");
+        ASSERT_TRUE(wait(stands, 5));
+        pause(6000); // meanwhile the places of the guides are kept
+        EXPECT_TRUE(stands()) << first;
+        sim_Panel("release MAN");
+        sim_Panel("release AUTO");
+        press_Auto();
+    }
+    stop_Row();
+    sim_Panel("press MAN");
+    ASSERT_TRUE(wait([] { return McState.CarMode == CAR_MODE_MANUAL; }, 30));
+    sim_Panel("press AUTO");
+    ASSERT_TRUE(wait([] { return McState.CarMode == CAR_MODE_AUTO; }, 30));
+    for (const char* hand : {"press CLOSE", "release MAN", "release AUTO", "release CLOSE"}) sim_Panel(hand);
+    ASSERT_TRUE(wait(stands, 5));
+    pause(6000);
+    EXPECT_TRUE(stands());
+    press_Auto();
+    give_Up();
+}
+
+// As long as a hand is on one of the take-down buttons, MAN does not set off the carriage; afterwards both stop it again.
+TEST_F(Stops, by_both_take_down_buttons) {
+    for (const char* hand : {"press CLOSE", "press OPEN", "release OPEN", "press MAN"}) {
+        sim_Panel(hand);
+        pause(3000);
+        EXPECT_TRUE(stands()) << hand;
+    }
+    sim_Panel("release CLOSE");
+    sim_Panel("release MAN");
+    press_Auto();
+    sim_Panel("press CLOSE");
+    EXPECT_TRUE(wait(stands, 5));
+    sim_Panel("release CLOSE");
+    sim_Panel("press MAN");
+    ASSERT_TRUE(wait([] { return McState.CarMode == CAR_MODE_MANUAL; }, 30));
+    for (const char* hand : {"press CLOSE", "release CLOSE", "release MAN"}) sim_Panel(hand); // a short tap
+    press_Auto();
+    give_Up();
+}
+
+// The fast pull that AUTO has begun ends there, whatever button is held.
+TEST_F(Stops, emergency_stop_in_a_fast_pull) {
+    stop_Row();
+    for (const char* hand :
+         {"press AUTO", "release AUTO", "press CLOSE", "press STOP", "release CLOSE", "release STOP"}) {
+        sim_Panel(hand);
+        pause(200);
+    }
+    pause(10000);
+    EXPECT_EQ(0, sim_Output(TKDW_UP_MOT));
+    press_Auto();
+    give_Up();
+}
+
 // The cover opens at several moments of a pass; the operator closes it and goes on.
 TEST_F(Stops, cover_opened_and_closed) {
     for (i32 moment : {0, 400, 800, 1300}) {
@@ -525,4 +585,15 @@ TEST_F(Supply, fault_with_battery_at_a_turn) {
     press_Auto();
     ASSERT_TRUE(wait(is_Idle, 60));
     EXPECT_EQ(1, get_SavedPanel_State());
+}
+
+// The devices are initialised between two pieces, and the bed doesn't find its reference: it may stand anywhere.
+TEST_F(Machine, no_reference_for_the_next_piece) {
+    McState.Sec_McInit = 1;
+    knit("rib", 2);
+    ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_TO_INIT; }, 600));
+    sim_Panel("fail RACK_MOT 128 1 9");
+    ASSERT_TRUE(wait(is_Idle, 60));
+    EXPECT_EQ(1, Work.Pieces_Done);
+    EXPECT_EQ(1, Work.Pieces_ToDo);
 }

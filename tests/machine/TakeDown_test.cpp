@@ -1,10 +1,13 @@
 // The take-downs follow the program, and stop the machine when the fabric wraps round a roller.
 #include "carriage/TakeDownPull.h"
 #include "comm/DelayedActions.h"
+#include "devices/Pictures.h"
 #include "devices/fabric/TakeDown.h"
 #include "gui/sgr2dfb.h"
 #include "machine/Machine_Fixture.h"
 #include "screens/InterfacesInternal.h"
+#include "screens/run/Gauges.h"
+#include "screens/run/Running.h"
 
 class TakeDown : public Machine {
   protected:
@@ -74,6 +77,24 @@ TEST_F(TakeDown, pulls_for_the_operator) {
     }
     for (i32 i = 0; i < 2; i++) press();
     EXPECT_LT(sim_Output(TKDW_UP_MOT), get_TkDw_Up_Speed(TkDw_Up.Fast.Value));
+    give_Up();
+}
+
+// What he sets for a run without a program is no speed for fabric that stands.
+TEST_F(TakeDown, pulls_gently_after_a_fast_carriage_run) {
+    start(RUN_STANDARD);
+    press_Auto();
+    ASSERT_TRUE(wait([] { return sim_Carriage_Speed() > 0; }, 10));
+    McState.BGraph = 1;
+    index_BarGraph_VTkDw.Bar = 0;
+    for (i32 i = 0; i < 10; i++) BarGraph_Knit_Running_Pressed(0, 100);
+    EXPECT_TRUE(wait([] { return sim_Output(TKDW_UP_MOT) == get_TkDw_Up_Speed(52); }, 30));
+    give_Up();
+    knit("jersey");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
+    stop_Row();
+    pause(500);
+    EXPECT_EQ(get_TkDw_Up_Speed(2), sim_Output(TKDW_UP_MOT));
     give_Up();
 }
 
@@ -177,6 +198,16 @@ TEST_F(LowerTakeDown, pulls_with_the_torque_of_the_pass) {
     ASSERT_TRUE(wait(stands, 5));
     EXPECT_EQ(0, sim_Output(TKDW_LOW_MOT));
     sim_Panel("mend");
+    give_Up();
+}
+
+// The passes that are calculated already have it pull.
+TEST_F(LowerTakeDown, switched_off_just_before_a_stop) {
+    knit("jersey");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
+    TkDw_Low.Enable = 0;
+    stop_Row();
+    EXPECT_EQ(0, sim_Output(TKDW_LOW_MOT));
     give_Up();
 }
 

@@ -4,6 +4,7 @@
 #include "devices/yarn/TrapUnits.h"
 #include "devices/yarn/YarnTraps.h"
 #include "machine/Machine_Fixture.h"
+#include "screens/InterfacesInternal.h"
 
 class TrapUnits : public Machine {
   protected:
@@ -64,4 +65,22 @@ TEST_F(TrapUnits, one_that_fails_does_not_keep_guides_from_going_home) {
     const Sim_Access access;
     for (const size_t guide : {2, 10})
         EXPECT_NEAR(trap_X(static_cast<i32>(guide)), guide_X(guides_All()[guide - 1]), 2);
+}
+
+// What the stopped run had planned for the unit never came.
+TEST_F(TrapUnits, open_the_trap_that_the_operator_chooses_after_a_stop) {
+    knit("stripes");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass >= 8; }, 600));
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait(is_Idle, 60));
+    work_Run_End(RUN_KNIT);
+    Screen.GoRoot = 0;
+    ASSERT_EQ("2R", sim_Trap_Yarn(2));
+    keys_Pressed = {KEY_NONE, KEY_DOWN, KEY_F1};
+    keys_Pressed.resize(30, KEY_NONE);
+    get_Keycode = press_Slowly;
+    hmi_Control_YarnTrap_Mot();
+    get_Keycode = poll_Operator;
+    EXPECT_EQ("", sim_Trap_Yarn(2));
+    EXPECT_EQ("4R", sim_Trap_Yarn(4));
 }

@@ -99,6 +99,24 @@ TEST_F(Watch, boards_are_asked_while_it_parks) {
     EXPECT_EQ(1, sim_Input(CAR_INIT));
 }
 
+// Soon, though the carriage still reports the places that it comes past, and each time.
+TEST_F(Watch, a_lost_stop_is_sent_again) {
+    for (i32 n = 0; n < 2; n++) {
+        running_Pass().pCarSpeed->Value = 10; // a row takes longer than the application waits
+        ASSERT_TRUE(wait([] { return std::abs(sim_Carriage_Speed()) == 10; }, 60));
+        pause(500);
+        sim_Panel("silent CAR_MOT 1 14");
+        sim_Panel("cover open");
+        EXPECT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_STOP; }, 7));
+        EXPECT_EQ(0, sim_Carriage_Speed());
+        sim_Panel("cover closed");
+        confirm();
+        expect_End();
+        start(RUN_KNIT);
+        press_Auto();
+    }
+}
+
 TEST_F(Watch, a_board_falls_silent) {
     sim_Panel("silent IO");
     expect_Stop("(32) :  - ");
@@ -287,6 +305,73 @@ TEST_F(FirstPass, the_comb_stays_where_an_emergency_stop_left_it) {
     EXPECT_NE(0, init_Comb(&key));
     EXPECT_LT(10, height);
     EXPECT_NEAR(height, look(), 1);
+}
+
+// Nobody expects it to go on when the supply is back.
+TEST_F(FirstPass, the_comb_stays_where_a_supply_fault_left_it) {
+    ALIM_FAULT_Ctrl = 1;
+    ASSERT_EQ(0, send_DisabledError_All(Broadcast[CAN_A].Mask));
+    ASSERT_EQ(0, set_Out_Static(COMB_DIR_H1, 1));
+    ASSERT_EQ(0, set_Out_Analog_Static(COMB_MOT_H1, 3000));
+    pause(500);
+    const auto look = [] {
+        const Sim_Access access;
+        return comb_Height();
+    };
+    sim_Panel("supply fault");
+    pause(500);
+    const double height = look();
+    ASSERT_LT(10, height);
+    sim_Panel("supply ok");
+    pause(1000);
+    EXPECT_EQ(1, sim_Output(POWER_VAL));
+    EXPECT_NEAR(height, look(), 1);
+}
+
+// Outside a run. Whether it came before the fault or with it, the operator still reads what waits for him.
+TEST_F(FirstPass, an_alarm_outlasts_a_supply_fault) {
+    ALIM_FAULT_Ctrl = 1;
+    ASSERT_EQ(0, send_DisabledError_All(Broadcast[CAN_A].Mask));
+    for (const auto& [first, second] :
+         {std::pair{"error CAR_Front 0", "supply fault"}, {"supply fault", "error CAR_Front 0"}}) {
+        for (const char* happening : {first, second, "supply ok"}) {
+            sim_Panel(happening);
+            pause(100);
+        }
+        EXPECT_EQ(1, ErrState.Displayed);
+        EXPECT_EQ(1, Screen.Alarm.Pending);
+        EXPECT_EQ(9u, Screen.Alarm.Number);
+        EXPECT_NE(nullptr, strstr(Screen.Alarm.Text, " : 0")) << Screen.Alarm.Text;
+        ErrState.Displayed = 0;
+    }
+}
+// While it is open AUTO does nothing, and he must know why.
+TEST_F(FirstPass, a_cover_stays_open_behind_an_answered_alarm) {
+    load("jersey");
+    Work.Pieces_ToDo = 1;
+    start(RUN_KNIT);
+    press_Auto();
+    sim_Panel("upcover open");
+    ASSERT_TRUE(wait([] { return ErrState.Displayed && McState.CarMvt == CAR_MVT_STOP; }, 5));
+    reset_AlarmConfirmation();
+    EXPECT_EQ(0, ErrState.Displayed);
+    EXPECT_EQ(1, Screen.Alarm.Pending);
+    EXPECT_EQ(88u, Screen.Alarm.Number);
+    sim_Panel("upcover closed");
+    pause(100);
+    EXPECT_EQ(0, Screen.Alarm.Pending);
+    sim_Panel("cover open");
+    pause(500);
+    EXPECT_EQ(11u, Screen.Alarm.Number);
+    sim_Panel("error CAR_Front 20"); // nobody is in charge of it
+    pause(100);
+    EXPECT_EQ(9u, Screen.Alarm.Number);
+    reset_AlarmConfirmation();
+    EXPECT_EQ(1, Screen.Alarm.Pending);
+    EXPECT_EQ(11u, Screen.Alarm.Number);
+    sim_Panel("cover closed");
+    pause(100);
+    EXPECT_EQ(0, Screen.Alarm.Pending);
 }
 
 // Whoever pressed the emergency stop may still have his hand there when he lets it go.

@@ -1,13 +1,19 @@
 // Terminals on a pseudo-terminal, and the touch panel's housekeeping.
 #include "Clock.h"
+#include "carriage/Alarms.h"
+#include "carriage/ServiceMove.h"
 #include "comm/CanLink.h"
 #include "comm/MsgPools.h"
 #include "config/ConfigFile.h"
+#include "gui/DFB_Buttons.h"
 #include "hmi/Fixture.h"
 #include "records/Alarms.h"
 #include "records/Bus.h"
+#include "records/Trouble.h"
+#include "records/Work.h"
 #include "screens/InterfacesInternal.h"
 #include "screens/InterfacesTtys.h"
+#include "screens/production/Production.h"
 #include "screens/service/HMI_Const.h"
 #include <cstring>
 #include <fcntl.h>
@@ -193,6 +199,29 @@ TEST_F(Panel, SwitchesItselfOff) {
     EXPECT_EQ(McState.Run, 0);
 }
 
+// The MAN button answers alarms, too. The next one waits its whole time for somebody.
+TEST_F(Panel, EveryAlarmWaitsItsWholeTime) {
+    McState.AutoOff = 1;
+    McState.StopAlarm_Delay = 1;
+    for (i32 i = 0; i < 2; i++) {
+        ErrState.Displayed = 1;
+        for (i32 n = 0; n < 3; n++) get_Keycode_Internal();
+        EXPECT_EQ(McState.AutoOff_Time, 0);
+        ErrState.Displayed = 0;
+        get_Keycode_Internal();
+        sleep_ms(62000);
+    }
+    // Also when it takes the place of the one that was answered.
+    manage_Disp_Alarm_Init_All();
+    ErrState.Displayed = 1;
+    get_Keycode_Internal();
+    sleep_ms(62000);
+    ErrState.Displayed = 0;
+    manage_Disp_Alarm_Ins_Appl(APPL_NETWORK);
+    for (i32 n = 0; n < 3; n++) get_Keycode_Internal();
+    EXPECT_EQ(McState.AutoOff_Time, 0);
+}
+
 // Who sets the clock works at the panel: it neither gets dark nor locks itself.
 TEST_F(Panel, StaysOnWhenTheClockIsSet) {
     McState.BackLight = 15;
@@ -206,6 +235,18 @@ TEST_F(Panel, StaysOnWhenTheClockIsSet) {
     sleep_ms(62000);
     get_Keycode_Internal();
     EXPECT_EQ(press('A'), KEY_NONE);
+}
+
+// A touch that lights the screen does nothing else, neither where it begins nor where it ends.
+TEST_F(Panel, ATouchInTheDarkOnlyLights) {
+    McState.BackLight = 1;
+    EXPECT_EQ(press('A'), 'A');
+    sleep_ms(62000);
+    get_Keycode_Internal();
+    mousepos = {1, 400, 300};
+    EXPECT_EQ(get_Keycode_Internal(), KEY_NONE);
+    EXPECT_FALSE(mousepos.Pressed);
+    EXPECT_EQ(press('A'), 'A');
 }
 
 TEST_F(Panel, LocksAndUnlocks) {
@@ -222,4 +263,38 @@ TEST_F(Panel, LocksAndUnlocks) {
     EXPECT_EQ(touch(5, 500), KEY_NONE);
     EXPECT_EQ(touch(5, 100), KEY_NONE); // a slide upwards along the left edge
     EXPECT_EQ(touch(400, 500), 'A');
+    Service_Moving = 1; // ESC stops it
+    for (i32 i = 0; i < 4; i++) {
+        sleep_ms(1000);
+        get_Keycode_Internal();
+    }
+    EXPECT_EQ(touch(400, 500), 'A');
+}
+
+// Somebody wipes the panel while it shows the pieces to knit.
+static void wipe_Pieces() {
+    static i32 touches;
+    touches = 0;
+    McState.Run = 1;
+    Work.Pieces_Done = Work.Pieces_ToDo = 5;
+    get_Keycode = []() -> u16 {
+        const i32 place = touches / 2;
+        if (place == 600) McState.Run = 0;
+        mousepos = {u8(touches++ % 2 == 0), static_cast<u16>(100 + place % 10 * 70), static_cast<u16>(place)};
+        push_Key_Fifo(mousepos.Pressed ? KEY_TOUCH_PRESS : KEY_TOUCH_RELEASE);
+        return get_Keycode_Internal();
+    };
+    hmi_Pieces_Manage();
+}
+TEST_F(Panel, CountsNoPiecesWhileItIsLocked) {
+    McState.BackLight = 0;
+    wipe_Pieces();
+    EXPECT_NE(10, Work.Pieces_Done + Work.Pieces_ToDo);
+    McState.Run = 1;
+    McState.LockTS = 1;
+    sleep_ms(2500);
+    get_Keycode_Internal();
+    wipe_Pieces();
+    EXPECT_EQ(5, Work.Pieces_Done);
+    EXPECT_EQ(5, Work.Pieces_ToDo);
 }

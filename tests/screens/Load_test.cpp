@@ -30,8 +30,11 @@ TEST_F(Screens, LoadsOneProgramAfterTheOther) {
     EXPECT_EQ(500, Work.Time);
     EXPECT_TRUE(is_There("jersey.pms"));
 
+    Sample.Cut_Start_1 = 20; // of the old one
+    Sample.Cut_Length_1 = 30;
     load("rib.dez", {KEY_OK}); // keep the previous program
     EXPECT_STREQ("rib.pms", Sample.Name);
+    EXPECT_EQ(0, Sample.Cut_Start_1);
     EXPECT_TRUE(is_There("jersey.pms"));
     EXPECT_EQ(0, Work.Pieces_Done);
     EXPECT_EQ(INT32_MAX, Work.Minimum);

@@ -1,6 +1,8 @@
 // What the pictures of the running screen and of the control pages show, and what a touch on them does.
+#include "Clock.h"
 #include "config/Vocabulary.h"
 #include "devices/fabric/TakeDown.h"
+#include "gui/DFB_Buttons.h"
 #include "hmi/Slots.h"
 #include "records/CmdStruct.h"
 #include "records/Fabric.h"
@@ -8,6 +10,8 @@
 #include "records/Package.h"
 #include "records/Params.h"
 #include "screens/Fixture.h"
+#include "screens/HMI_Stop.h"
+#include "screens/InterfacesInternal.h"
 #include "screens/run/BeforeKnit.h"
 #include "screens/run/Gauges.h"
 #include "screens/run/HMI_RunInfo.h"
@@ -191,4 +195,35 @@ TEST_F(Screens, CamGridRemembersRequests) {
     disp_SystCams_NV2(3);
     EXPECT_EQ(0, strip_Row(cam));
     free_Image_SystCams_NV2();
+}
+
+// The stop window is never open on a dark screen: who touches the red key there sees what he may choose.
+TEST_F(Screens, TheStopKeyLightsThem) {
+    const auto press = [](u16 key) {
+        push_Key_Fifo(key);
+        return get_Keycode_Internal();
+    };
+    get_Keycode_Internal();
+    set_button_StartStop(0);
+    T_Button& red = isub[START_STOP];
+    red.Ctx = get_dfb_button_ctx();
+    red.Show = 1;
+    red.Width = red.Height = 60;
+    Work.RunCalc = 1;
+    McState.BackLight = 1;
+    for (i32 i = 0; i < 2; i++) {
+        if (i == 0) {
+            EXPECT_EQ(KEY_NONE, press(KEY_ICON_START));
+        } else {
+            mousepos = {1, u16(red.X + 30), u16(red.Y + 30)};
+            EXPECT_EQ(KEY_NONE, get_Keycode_Internal());
+        }
+        get_Keycode_Internal();
+        EXPECT_TRUE(dfb_modal_stop_enabled()) << i;
+        EXPECT_EQ('A', press('A')) << i; // on a dark screen a key only lights it
+        EXPECT_EQ(KEY_NONE, press(KEY_ICON_START));
+        sleep_ms(62000);
+        get_Keycode_Internal();
+        EXPECT_FALSE(dfb_modal_stop_enabled()) << i;
+    }
 }

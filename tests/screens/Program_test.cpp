@@ -7,6 +7,7 @@
 #include "screens/Fixture.h"
 #include "screens/HMI_Icons.h"
 #include "screens/production/Storage.h"
+#include "screens/run/HMI_RunParams.h"
 #include <algorithm>
 
 TEST_F(Screens, ParametersAreListedByNumberAndEdited) {
@@ -26,6 +27,25 @@ TEST_F(Screens, ParametersAreListedByNumberAndEdited) {
     EXPECT_EQ(1, ModDefParams.Modified);
     keys_Typed.clear();
     EXPECT_EQ(KEY_ESC, ctrl_ModelParam(9)); // the program has none of this type
+}
+
+// Who only looks at a stitch of the running program leaves that of the other article alone.
+TEST_F(Screens, StitchesOfTheOtherArticleFollowAChange) {
+    load("jersey.dez");
+    const auto is_Stitch = [](const T_ModDefParam& param) { return param.Type == 1; };
+    T_ModDefParam* end = ModDefParams.Param + ModDefParams.Nb;
+    T_ModDefParam* stitch = std::find_if(ModDefParams.Param, end, is_Stitch);
+    T_ModDefParam* other = std::find_if(stitch + 1, end, is_Stitch);
+    other->Number = stitch->Number + 5000;
+    other->Value = 333;
+    Sample.Data[0].MultiArticle = 1;
+    const i32 reference = 35536 - static_cast<i32>(stitch - ModDefParams.Param);
+    keys_Typed = {KEY_ESC};
+    change_Param_Dyn_Stitch_Modal(reference);
+    EXPECT_EQ(333, other->Value);
+    keys_Typed = {'2', '6', '1', KEY_ENTER};
+    change_Param_Dyn_Stitch_Modal(reference);
+    EXPECT_EQ(261, other->Value);
 }
 
 // The menu of the parameters opens on its first page. One that ended at once would be opened for ever.

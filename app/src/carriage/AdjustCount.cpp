@@ -113,6 +113,7 @@ static void chain_Out(i32 Buffer, T_Chain& chain, i32 mode) {
         // The encoder's own counts.
         chain.add(cmd_setActCnt_Ref_Value(Buffer, Broadcast[CAN_A].Mask, 200, 1, 0));
         Cnt.Adjusted = 0;
+        SelCnt_Calibrated = false;
     }
     AdjCnt.Asked[0] = chain.add(cmd_Reading(Buffer, Cnt.ID_Cnt, needle_A(), get_Value_ActCnt));
     chain_Counting(Buffer, chain);
@@ -169,11 +170,9 @@ static void set_RackingCheck(i32 num, i32 middle, i32 ref) {
 static i32 adjust_Counter(i32 mode) {
     const i32(&V)[4] = AdjCnt.Value;
     const i32 way = Mc.NbNeedles - 4 * Mc.Gauge; // needles from A to B
-    const u16 num =
-        way < 1
-            ? u16{0}
-            : static_cast<u16>((static_cast<u32>(V[1] + V[2] - V[0] - V[3]) << (8 - Cnt.Mantisse_NbBits)) /
-                               static_cast<u32>(way));
+    const u16 num = way < 1 ? u16{0}
+                            : static_cast<u16>(static_cast<u32>(V[1] + V[2] - V[0] - V[3]) * 256 /
+                                               Cnt.Per_Needle / static_cast<u32>(way));
     if (V[0] == V[1] || V[2] == V[3] || num == 0) {
         disp_Alarm(23);
         return -1;

@@ -407,10 +407,12 @@ i32 manage_Disp_Alarm() {
         set_Buzzer_On();
     }
     if (row.Type == ERR_COMPONENT && row.ID == OPTICAL_UP_YARN_SEC)
-        passing = McState.CarMode == CAR_MODE_MANUAL || McState.CarMvt == CAR_MVT_STOP;
+        passing = McState.CarMode == CAR_MODE_MANUAL || McState.CarMvt == CAR_MVT_STOP ||
+                  McState.CarMvt == CAR_MVT_INITIALIZED;
     if (!passing) {
         ErrState.Key = KEY_NONE;
         ErrState.Displayed = 1;
+        McState.StopAlarm_Deadline = 0; // somebody answered the one before
     }
     return 1;
 }
@@ -470,7 +472,9 @@ i32 manage_Disp_Alarm_Rm_Diplayed() {
     const T_AlarmRow* row = nullptr;
     {
         const DisplayLock lock(mutex_Display);
-        if (Alarms.Current >= 0 && Alarms.Active[Alarms.Current]) {
+        // A cover may still be open: its alarm goes when it closes.
+        if (Alarms.Current >= 0 && Alarms.Active[Alarms.Current] &&
+            !(Alarm_Priority[Alarms.Current].How & PASSING)) {
             row = &Alarm_Priority[Alarms.Current];
             clear_Row(Alarms.Current);
         }

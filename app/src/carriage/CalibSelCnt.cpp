@@ -104,11 +104,10 @@ static void chain_Back(i32 Buffer, T_Chain& chain) {
 }
 
 static i32 ctrl_Calibrate_SelCnt() {
-    static bool First_Calibration_OK = false; // each run leaves the counter unadjusted, and may be repeated
-    if (!Cnt.Adjusted && !First_Calibration_OK) return tell(504);
+    if (!Cnt.Adjusted && !SelCnt_Calibrated) return tell(504);
     const i32 level = get_In_Checked(CAR_INIT);
     if (level < 0) return level;
-    First_Calibration_OK = true;
+    SelCnt_Calibrated = true;
     cmd_YarnGuides_Out_All(0);
     cmd_SystCams_All(0);
     for (T_AdjSelCnt& side : AdjSelCnt) side = {};

@@ -19,3 +19,6 @@ u16 hmi_Calibrate_Racking();     // what the racking check compares
 u16 hmi_Calibrate_YarnGuides();  // where the ends of the bed are for each guide's motor
 u16 hmi_Calibrate_SelCnt();      // where the needle sensors stand
 u16 hmi_ctrl_Sensor_SelCnt();    // whether they see every needle
+
+// The counter is not adjusted only because they were calibrated: its scale still holds, and they may be once more.
+inline bool SelCnt_Calibrated = false;

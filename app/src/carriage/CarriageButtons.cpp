@@ -17,6 +17,7 @@
 #include "devices/Device.h"
 #include "devices/fabric/LoadUp.h"
 #include "devices/fabric/TakeDown.h"
+#include "devices/knitting/Sinker.h"
 #include "devices/knitting/SystCams.h"
 #include "devices/yarn/YarnGuides.h"
 #include "hmi/Zones.h"
@@ -78,6 +79,7 @@ i32 carriage_Awaits() {
 T_CmdEntry* cmd_Car_Move_Man(i32 StructIndex) {
     T_Chain chain;
     cmd_SystCams_Restore(StructIndex, chain);
+    cmd_Sinker_Restore(StructIndex, chain);
     chain.add(cmd_Car_Speed(StructIndex, CmdStruct[StructIndex].DirIndexMask, Car_Speed.Vel_Man,
                             CAR_MOT_RAMP_MAN, ANSWER_WANTED));
     chain_Air(StructIndex, chain, 1);
@@ -177,7 +179,15 @@ static void manage_Manual(u16 ID_St, u16 Value) {
 
 // ---- Back to stop
 
+// Who stops the carriage does not start it: a hand that stays on MAN or AUTO, or leaves them while they belong to the
+// take-down, must press again.
+static void forget_ManAuto() {
+    Buttons.Man = Buttons.Auto = 0;
+    cancel_Delay(idxReady4Auto);
+}
+
 void set_carriage_AUTO2STOP(u16 ID_St) {
+    forget_ManAuto();
     stop_Now([=](i32 Build, T_Chain& chain) {
         chain_CarStop(Build, chain, get_Ramp_Auto());
         chain.add(cmd_Out(Build, AUTO_LMP, 0));
@@ -196,11 +206,14 @@ void set_carriage_MAN2STOP(Atomic<i32>* pDelayedAction, u16 ID_St) {
 }
 
 i32 manage_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
+    static bool Holds_On; // to the button with which he stopped automatic running
+    if (!Value) Holds_On = false;
     (ID_St == MAN_BUTTON ? Buttons.Man : Buttons.Auto) = Value;
     manage_Buttons(Slaves, ID_St, Value, pMsg);
     if (manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(Value) == 1) return 0;
     const i32 Mode = McState.CarMode;
     if (Mode == CAR_MODE_STOP) {
+        if (Holds_On && McState.CarMvt == CAR_MVT_STOPPING) forget_ManAuto(); // his other hand
         if (Value && ID_St == MAN_BUTTON && ErrState.Power_On && !ErrState.Displayed) resume_Motors();
         if (Value && ID_St == MAN_BUTTON && !ErrState.Power_On)
             repeat_Refused(true); // its return wasn't watched
@@ -213,6 +226,7 @@ i32 manage_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) 
     } else {
         my_assert_Text(Mode == CAR_MODE_AUTO,
                        "McState.CarMode == CAR_MODE_AUTO"); // it may have stopped since
+        Holds_On = Value;
         if (Value)
             set_carriage_AUTO2STOP(ID_St);
         else
@@ -243,33 +257,31 @@ static void stop_ByButton(u16 ID_St) {
     if (McState.CarMode == CAR_MODE_AUTO) set_carriage_AUTO2STOP(ID_St);
 }
 
-static void route_ManAuto(bool TakeDown) {
-    const T_ComponentHandler pFn = TakeDown ? manage_TkDwUp_Buttons : manage_ManAuto_Buttons;
-    Component[MAN_BUTTON].Callback = pFn;
-    Component[AUTO_BUTTON].Callback = pFn;
+void route_ManAuto() {
+    const bool TakeDown = Buttons.TkDw_Close || Buttons.TkDw_Open;
+    Buttons.Man_Handler = Buttons.Auto_Handler = TakeDown ? 2 : 1;
+    for (const u16 ID_St : {MAN_BUTTON, AUTO_BUTTON})
+        Component[ID_St].Callback = TakeDown ? manage_TkDwUp_Buttons : manage_ManAuto_Buttons;
 }
 
 static void note_TkDw_Button(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
     manage_Buttons(Slaves, ID_St, Value, pMsg);
-    if (ID_St == TKDW_UP_BUTTON_CLOSE) Buttons.TkDw_Close = Value;
-    if (ID_St == TKDW_UP_BUTTON_OPEN) Buttons.TkDw_Open = Value;
+    forget_ManAuto();
+    const bool Held = Value && McState.CarMode != CAR_MODE_MANUAL; // who stops that one is reported once more
+    if (ID_St == TKDW_UP_BUTTON_CLOSE) Buttons.TkDw_Close = Held;
+    if (ID_St == TKDW_UP_BUTTON_OPEN) Buttons.TkDw_Open = Held;
 }
 
 i32 manage_TkDwUp_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
     note_TkDw_Button(Slaves, ID_St, Value, pMsg);
     const bool TakeDown = is_TkDw_Button(ID_St);
-    if (TakeDown) {
-        Buttons.Man_Handler = Buttons.Auto_Handler = Value ? 2 : 1;
-        route_ManAuto(Value);
-    } else if (!Buttons.TkDw_Close && !Buttons.TkDw_Open) {
-        route_ManAuto(false);
-    }
-    if (TakeDown && McState.CarMode != CAR_MODE_STOP) {
-        if (Value) stop_ByButton(ID_St);
+    route_ManAuto();
+    if (TakeDown && Value && McState.CarMode != CAR_MODE_STOP) {
+        stop_ByButton(ID_St);
         return 0;
     }
     watch_Button(ID_St, Value ^ 1);
-    if (TakeDown) jog_TakeDown(Value, ID_St == TKDW_UP_BUTTON_OPEN);
+    if (TakeDown && McState.CarMode == CAR_MODE_STOP) jog_TakeDown(Value, ID_St == TKDW_UP_BUTTON_OPEN);
     return 0;
 }
 

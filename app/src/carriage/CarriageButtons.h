@@ -22,6 +22,7 @@ i32 carriage_Awaits();
 void cmd_InsCtrl_ManAuto_Buttons(i32 StructIndex, T_Chain& chain);
 void cmd_InsCtrl_TkDwUp_Buttons(i32 StructIndex, T_Chain& chain);
 void watch_ManAuto(); // MAN and AUTO at once, unless they control the take-down now
+void route_ManAuto(); // to the take-down while a hand is on one of its buttons, else to the carriage
 
 T_CmdEntry* cmd_Car_Move_Man(i32 StructIndex); // chain that starts a manual move; unsent
 // Bus reader: while MAN is held the standing carriage moves as soon as nothing keeps it. AUTO may be held already.

@@ -438,7 +438,6 @@ i32 manage_CarDecel_InitSide(T_CmdEntry* pCmd) {
         return 0;
     };
     if (TkDw_Up.Closed) TkDw_Up.Speed_State = 0;
-    if (Clean_is_On()) manage_Clean_Off(nullptr);
     if (McState.CarMode == CAR_MODE_AUTO && is_Car_Moving() && !running_Pass().Decel_Set) {
         running_Pass().Decel_Set = 1;
         chain.add(cmd_Position(Build, Car_Speed.CarDecel_Cnt_R, set_CarVel_Decel));
@@ -458,6 +457,7 @@ i32 manage_CarDecel_EndOfWork(T_CmdEntry* pCmd) {
 
 i32 set_CarInitialized(T_CmdEntry*) {
     if (!(Work.Stop & STOP_NOW)) send_DecelChain(); // what the last pass has for its end
+    manage_Clean_Off(nullptr);
     McState.CarMvt = CAR_MVT_INITIALIZED;
     McState.DirMask = 0;
     Car_Speed.Current = 0;

@@ -255,11 +255,11 @@ static void chain_Devices(i32 Build, T_Chain& chain, u16 ID_St) {
         ALIM_WARN_Ctrl = 1;
     }
     const bool Up = ErrState.Motors_Stand || is_TkDw_Up_Sec(ID_St);
-    if (Up && !Buttons.TkDw_Close && !Buttons.TkDw_Open) {
+    if (ErrState.Motors_Stand || (Up && !Buttons.TkDw_Close && !Buttons.TkDw_Open)) {
         chain.add(cmd_TkDw_Up_Speed(Build, 0, 0));
         cancel_Tir();
     }
-    if ((Up || ID_St == TKDW_LOW_SEC) && TkDw_Low.Enable) chain.add(cmd_TkDw_Low_Torque(Build, 0));
+    if ((Up || ID_St == TKDW_LOW_SEC) && TkDw_Low.With) chain.add(cmd_TkDw_Low_Torque(Build, 0));
 }
 
 static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
@@ -312,7 +312,9 @@ i32 manage_Run_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
         (ID_St == COVER_SEC && !McState.Sec_Cover) || (ID_St == OPTICAL_UP_YARN_SEC && !McState.Sec_UpCover);
     const i32 Mode = McState.CarMode;
     const bool Opened = Bit && Value && (Mode == CAR_MODE_STOP || Mode == CAR_MODE_MANUAL);
-    if (Ignored || Opened) {
+    if (Ignored && (McState.SecIn_State & Bit)) { // switched off because of it
+        manage_Normal(ID_St, Value, pMsg);
+    } else if (Ignored || Opened) {
         send_Now([=](i32 Build, T_Chain& chain) {
             chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0x80, 0, POS_REVERSAL));
         });

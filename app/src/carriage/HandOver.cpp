@@ -221,6 +221,7 @@ struct T_Progress { // whatever changes when something goes on
     }
 };
 static T_Progress get_Progress() {
+    if (McState.CarMvt == CAR_MVT_STOPPING) return {0, 0, CAR_MVT_STOPPING}; // whatever it still comes past
     const i32 s = std::max<i32>(CmdManage.READ_CurrentIndex, 0);
     return {McState.Reversal, McState.CarMode, McState.CarMvt, s, CmdStruct[s].NbAns_BeforeAccel, Nb_Answers};
 }
@@ -240,22 +241,23 @@ static u64 report_Missing() {
     return Missing ? Missing : find_Missing(false, log);
 }
 
+static bool Told_Again = false; // the answer to this stop got lost, or its command
+
 static void stop_Waiting() {
-    static bool Told_Again = false; // the answer to a stop got lost, or its command
     ExchangeLock lock;
     if (CmdManage.READ_CurrentIndex < 0 || CmdManage.READ_BuildIndex < 0) return;
     const u64 Missing = report_Missing();
-    if (Service_Moving) return fail_ServiceMove(Missing);
-    if (McState.CarMvt != CAR_MVT_STOPPING) {
-        stop_for_Fault();
-        Told_Again = false;
-    } else if (std::exchange(Told_Again, !Told_Again)) {
-        set_CarStopped(nullptr);
-    } else {
-        if (McState.CarMode != CAR_MODE_STOP) stop_for_Fault();
+    const bool Stopping = McState.CarMvt == CAR_MVT_STOPPING;
+    if (Stopping && !std::exchange(Told_Again, true)) {
+        if (McState.CarMode != CAR_MODE_STOP && !Service_Moving) stop_for_Fault();
         McState.CarMvt = CAR_MVT_MOVING;
         send_Now([](i32 Build, T_Chain& chain) { chain_CarStop(Build, chain, get_Ramp_Stop()); });
+    } else if (Stopping && !Service_Moving) {
+        set_CarStopped(nullptr);
+    } else if (!Service_Moving) {
+        stop_for_Fault();
     }
+    if (Service_Moving) return fail_ServiceMove(Missing);
     manage_Disp_Alarm_Ins_Appl(APPL_NO_ANSWER, Missing);
 }
 
@@ -266,6 +268,7 @@ static void watch_Progress() {
     const i64 Now = clock_ms(), Elapsed = Now - std::exchange(Looked, Now);
     const i32 Patience = get_Patience();
     const T_Progress Progress = get_Progress();
+    if (Progress.Mvt != CAR_MVT_STOPPING) Told_Again = false;
     if (Patience == 0 || !(Progress == Last)) {
         Last = Progress;
         Waited = 0;

@@ -11,12 +11,16 @@
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
 #include "devices/fabric/TakeDown.h"
+#include "gui/utf8.h"
 #include "hmi/Zones.h"
 #include "records/Alarms.h"
 #include "records/Fabric.h"
 #include "records/Knitting.h"
 #include "records/McState.h"
+#include "records/Screen.h"
 #include "records/Work.h"
+#include <string>
+#include <utility>
 
 // How long the supply may stay away outside a run; shorter when a battery has a panel to save.
 constexpr i32 STOP_DELAY = 60000, STOP_DELAY_BATTERY = 10000; // ms
@@ -66,12 +70,36 @@ static i32 stop_Machine_Auto(u32) {
     return 0;
 }
 
+static struct { // the alarm that still waits for the operator behind it
+    u32 Number;
+    std::string Text;
+} covered;
+
 static void tell_SupplyFault() {
+    const DisplayLock lock(mutex_Display);
+    if (ErrState.Displayed && Screen.Alarm.Number != 7) covered = {Screen.Alarm.Number, Screen.Alarm.Text};
     disp_Alarm(7);
     disp_Comment(220);
 }
+static void end_SupplyFault() {
+    const DisplayLock lock(mutex_Display);
+    const auto waiting = std::exchange(covered, {});
+    if (ErrState.Displayed && (!waiting.Number || Screen.Alarm.Number != 7)) return; // a later one is shown
+    clear_Alarm();
+    if (!ErrState.Displayed) return;
+    Screen.Alarm.Number = waiting.Number;
+    utf8_copy(Screen.Alarm.Text, waiting.Text.c_str(), sizeof Screen.Alarm.Text);
+    Screen.Alarm.Pending = 1;
+}
 void disp_SupplyFault() {
     if (pending_Stop != -1) tell_SupplyFault();
+}
+
+// Else they would pull again by themselves as soon as the power is back.
+static void end_Torques(i32 buffer, T_Chain& chain) {
+    for (const u16 motor : {COMB_MOT_H1, TKDW_LOW_MOT})
+        if (component_exists(motor))
+            chain.add(cmd_setOut_Analog(buffer, boards_of(motor), 0, motor, POS_NOW, 0));
 }
 
 i32 manage_AlimCtrl_Static(u64, u16, u16 state, T_MsgRecord*) {
@@ -82,11 +110,12 @@ i32 manage_AlimCtrl_Static(u64, u16, u16 state, T_MsgRecord*) {
         tell_SupplyFault();
     } else if (McState.Run == 1) {
         cancel_Delay(pending_Stop);
-        clear_Alarm();
+        end_SupplyFault();
         get_SavedPanel_State() ? disp_Comment(748) : clear_Comment();
     }
     if (McState.Run == 1)
         send_Now([=](i32 buffer, T_Chain& chain) {
+            if (!power && !is_Machine_Running()) end_Torques(buffer, chain);
             chain.add(cmd_Out(buffer, POWER_VAL, power));
             chain.add(cmd_Watch(buffer, ALIM_FAULT, power, 0));
         });
@@ -94,11 +123,9 @@ i32 manage_AlimCtrl_Static(u64, u16, u16 state, T_MsgRecord*) {
 }
 
 i32 manage_Stop_Static(u64, u16 id, u16 pressed, T_MsgRecord*) {
-    if (!pressed) ErrState.Stop_Released = 1;
+    ErrState.Stop_Released = 1; // pressed, too: what is sent before the release has been reported would move
     send_Now([=](i32 buffer, T_Chain& chain) {
-        for (const u16 motor : {COMB_MOT_H1, TKDW_LOW_MOT}) // their torque would come back with the power
-            if (component_exists(motor))
-                chain.add(cmd_setOut_Analog(buffer, boards_of(motor), 0, motor, POS_NOW, 0));
+        end_Torques(buffer, chain);
         chain.add(cmd_Watch(buffer, id, !pressed, 0));
     });
     return 0;

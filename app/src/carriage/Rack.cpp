@@ -98,6 +98,10 @@ static void take_Old_Check() {
     for (const T_Setting& setting : OLD_CHECK) remove_Attribute(&Config, setting.Name);
 }
 
+static void set_Pos_Max() {
+    Racking.Pos_Max_HalfNeedle = static_cast<u16>(Mc.Gauge * Racking.Pos_Max * 10 / 127);
+}
+
 i32 init_Variables_Racking() {
     set_Defaults(CONF);
     set_Defaults(CONST);
@@ -116,7 +120,7 @@ i32 init_Variables_Racking() {
         read_Components_ConfigFile(RACK_MOT, "Conf", velocity.Param, velocity.Field);
     }
     Racking.Steps_HalfNeedle = Racking.Mot_Steps * 2032 / Mc.Gauge / Racking.Mot_Mm / 10;
-    Racking.Pos_Max_HalfNeedle = static_cast<u16>(Mc.Gauge * Racking.Pos_Max * 10 / 127);
+    set_Pos_Max();
     Racking.Rack_Mul = Racking.Checking_Den * Racking.Steps_HalfNeedle;
     Racking.Rack_Div = Racking.Checking_Num * (Cnt.Per_Needle / 2) * 16;
     Cnt.ID_Cnt = Racking.Front == 1 ? SEL_COUNT_B : SEL_COUNT_F;
@@ -127,6 +131,7 @@ i32 init_Variables_Racking() {
 i32 update_Variables_Racking() {
     my_assert_Text(write_Settings({"Racking", "Conf"}, CONF) == 0, "Status == 0");
     my_assert_Text(write_Settings({"Racking", "Const"}, CONST) == 0, "Status == 0");
+    set_Pos_Max();
     for (const auto& velocity : VELOCITIES) {
         update_Components_ConfigFile(RACK_MOT, "Conf", velocity.Param, velocity.Field);
         if (velocity.Param != IDP::Vel)

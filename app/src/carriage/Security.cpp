@@ -56,12 +56,13 @@ bool read_ShockValues() {
 }
 
 void write_Shock() {
-    const i32 Status = find_Path({"Security", "Shock"});
-    my_assert(Status == 0);
     if (Shock.Type != SHOCK_TYPE) { // detection is off; what stands there may be another machine's
         LOG_ERROR("Error : shock type %u not written", Shock.Type);
         return;
     }
+    Shock.NbValues = 4; // the boards get them now
+    const i32 Status = find_or_insert_Path({"Security", "Shock"});
+    my_assert(Status == 0);
     write_Attributes(SHOCK);
     char text[200];
     snprintf(text, sizeof text, "%u %u %u %u", Shock.Values[0], Shock.Values[1], Shock.Values[2],

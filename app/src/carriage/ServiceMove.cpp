@@ -154,6 +154,7 @@ static u16 get_FaultLevel(u16 ID_St) { return ID_St != POWER_CTRL; }
 
 static i32 manage_Calibrate_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
     stop_Leg();
+    Buttons.Man = Buttons.Auto = 0; // both are pressed anew
     const bool Fault = Value == get_FaultLevel(ID_St);
     if (Fault)
         manage_Disp_Alarm_Ins_Msg(pMsg);
@@ -171,6 +172,7 @@ static i32 manage_Service_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_Ms
     manage_Buttons(Slaves, ID_St, Value, pMsg);
     const bool Stands = McState.CarMode == CAR_MODE_STOP;
     if (Value || Stands) stop_Leg(); // also a start that is pending: both must be held for the whole second
+    if (Value && !Stands) Buttons.Man = Buttons.Auto = 0;                 // his other hand, too
     (ID_St == MAN_BUTTON ? Buttons.Man : Buttons.Auto) = Value && Stands; // who stops it does not start it
     send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0x80)); });
     if (Buttons.Man && Buttons.Auto && !is_AlarmPending()) start_Delay(DelayedAction_Index, 1000, start_Leg);

@@ -19,6 +19,7 @@
 #include "records/McState.h"
 #include "records/Racking.h"
 #include "records/Trouble.h"
+#include "records/Work.h"
 
 static void log_Message(const T_MsgRecord* msg) {
     LOG_ERROR("MT=Errors : Slave=%08llX  Fn=%02X  Index (sans Dir)=%04X\n",
@@ -81,7 +82,7 @@ void init_Slaves_IntErr_pFn() {
 
 i32 manage_ErrInternal(u64, u16 id, u16, T_MsgRecord* msg) {
     if (id == INT_ERR_SHOCK && get_RunBattery_Activated() == 1) return 0;
-    stop_for_Fault();
+    is_Machine_Running() ? stop_for_Fault() : stop_Machine(); // the handler stays when a run has ended
     manage_Disp_Alarm_Ins_Msg(msg);
     return 0;
 }

@@ -58,14 +58,15 @@ static bool ask_Speed(u8* backward, u16* speed) {
 
 // In a run the buttons belong to the take-down as long as the page is open.
 static void route_Buttons(bool page) {
-    if (is_Machine_Running()) {
-        const T_ComponentHandler take_down = page ? manage_TkDwUpManAuto_Buttons : manage_TkDwUp_Buttons;
-        for (u16 id : {MAN_BUTTON, AUTO_BUTTON})
-            Component[id].Callback = page ? manage_TkDwUpManAuto_Buttons : manage_ManAuto_Buttons;
-        if (TkDw_Up.Button_With)
-            for (u16 id : {TKDW_UP_BUTTON_CLOSE, TKDW_UP_BUTTON_OPEN}) Component[id].Callback = take_down;
-    }
     Buttons.Man_Handler = Buttons.Auto_Handler = page && is_Machine_Running() ? 2 : 1;
+    if (!is_Machine_Running()) return;
+    if (page)
+        for (u16 id : {MAN_BUTTON, AUTO_BUTTON}) Component[id].Callback = manage_TkDwUpManAuto_Buttons;
+    else
+        route_ManAuto();
+    if (TkDw_Up.Button_With)
+        for (u16 id : {TKDW_UP_BUTTON_CLOSE, TKDW_UP_BUTTON_OPEN})
+            Component[id].Callback = page ? manage_TkDwUpManAuto_Buttons : manage_TkDwUp_Buttons;
 }
 
 static void stop_Rollers() { set_Mot_Vel_General(TKDW_UP_MOT, 0, 0, TKDW_UP_MOT_RAMP); }
@@ -176,14 +177,16 @@ u16 hmi_Control_TkDw_Low() {
         disp_Title_Ctrl(151);
         disp_Function_Nb(KEY_F2, 21, 0);
     };
-    const auto pressed = [](u16 key) {
+    bool driven = false; // else it holds the fabric of a stopped row
+    const auto pressed = [&](u16 key) {
         i32 percent;
         if (key != KEY_F2 || !may_Drive() || !ask_Torque(&percent)) return;
+        driven = true;
         set_Out_General(TKDW_LOW_VAL, percent >= 0);
         set_Dac_General(TKDW_LOW_MOT, torque_of(percent));
     };
     const u16 key = run_PicturePage({0, build, nullptr, [] {}, nullptr, pressed});
-    if (!while_Driven()) set_Dac_General(TKDW_LOW_MOT, 0);
+    if (driven && !while_Driven()) set_Dac_General(TKDW_LOW_MOT, 0);
     return key;
 }
 

@@ -30,7 +30,9 @@ void chain_Pull(i32 Build, T_Chain& chain) {
 }
 
 void chain_Balance(i32 Build, T_Chain& chain) {
-    if (TkDw_Low.Enable) chain.add(cmd_TkDw_Low_Torque(Build, TkDw_Low.Tork_Balance, ANSWER_WANTED));
+    // Switched off by the operator, it may still have the torque of the passes before.
+    const i32 Percent = TkDw_Low.Enable ? +TkDw_Low.Tork_Balance : 0;
+    if (TkDw_Low.With) chain.add(cmd_TkDw_Low_Torque(Build, Percent, ANSWER_WANTED));
 }
 
 static i32 set_TirStop(u32) {

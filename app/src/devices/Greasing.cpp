@@ -6,6 +6,7 @@
 #include "comm/MsgPools.h"
 #include "config/Components.h"
 #include "config/Settings.h"
+#include "config/Statistics.h"
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
 #include "gui/DFB_Theme.h"
@@ -112,6 +113,7 @@ static void show_Instructions() {
 u16 hmi_Greasing() {
     constexpr char PICTURE[] = "/home/user/save/config/greasing.png";
     Greasing_set_Next_Time(); // the visit counts as a greasing
+    update_Statistics_ConfigFile();
     Screen.Header_Refresh = 1;
     clear_Menu();
     clear_AllFunctions();

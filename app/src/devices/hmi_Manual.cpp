@@ -3,6 +3,7 @@
 #include "comm/CmdNow.h"
 #include "comm/Component_General.h"
 #include "comm/MT_Generic_Out.h"
+#include "comm/StaticExchange.h"
 #include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
@@ -32,6 +33,13 @@ static void home_Motor(u16 ID_St) {
     send_Now([=](i32 Build, T_Chain& chain) {
         chain.add(cmd_Init_Mot(Build, boards_of(ID_St), 0, ID_St, POS_NOW, 1));
     });
+}
+
+// A run tells of a failure by `failed`, an idle machine here; but for a silent board, which has been told of.
+static void drive(u16 ID_St, i16 Target, i16 Vel, u8 Ramp, T_CmdHandler failed) {
+    const bool runs = is_Machine_Running();
+    const i32 status = move_Mot_General(ID_St, Target, Vel, Ramp, 0, failed);
+    if (!runs && status != ANS_ERR_TIMEOUT) confirm_Status(status, ID_St);
 }
 
 // ---- Yarn guides with solenoids: six outputs per system, shared by eight guides
@@ -95,8 +103,8 @@ struct Pick {
 
 static void move_Pick(const Pick& pick) {
     if (component_exists(pick.ID_St))
-        move_Mot_General(pick.ID_St, pick.State == AT_POS_1 ? YarnPick.Pos_1 : YarnPick.Pos_2, YarnPick.Vel,
-                         YPICK_MOT_RAMP, 0, manage_Alarm_Motor);
+        drive(pick.ID_St, pick.State == AT_POS_1 ? YarnPick.Pos_1 : YarnPick.Pos_2, YarnPick.Vel,
+              YPICK_MOT_RAMP, manage_Alarm_Motor);
 }
 
 u16 hmi_Control_YarnPick() {
@@ -122,8 +130,8 @@ u16 hmi_Control_YarnPick() {
     };
     const u16 key =
         run_PicturePage({85, init_Disp_YarnPick_Ctrl, free_Image_YarnPick, draw, nullptr, pressed});
-    for (Pick* pick : {&right, &left}) { // one that was just homed stays there, and the pass has its own
-        if (pick->State == HOMED || (pick->State == AT_POS_2 && while_Driven())) continue;
+    for (Pick* pick : {&right, &left}) { // the others stay where the row has them
+        if (pick->State != AT_POS_1) continue;
         pick->State = AT_POS_2;
         move_Pick(*pick);
     }
@@ -145,8 +153,8 @@ static bool may_Drive_LoadUp() {
 static void move_LoadUp(const T_LoadUpMot& motor, i16 Target) {
     if (!component_exists(motor.ID_Cmd)) return;
     note_LoadUp_Place(motor);
-    move_Mot_General(motor.ID_Cmd, bound_Pos_LoadUp_Mot(Target, motor.Offset), static_cast<i16>(LoadUp.Vel),
-                     LOAD_UP_MOT_RAMP, 0, manage_Alarm_LoadUp_Mot);
+    drive(motor.ID_Cmd, bound_Pos_LoadUp_Mot(Target, motor.Offset), static_cast<i16>(LoadUp.Vel),
+          LOAD_UP_MOT_RAMP, manage_Alarm_LoadUp_Mot);
 }
 
 u16 hmi_Control_LoadUp_Mot() {

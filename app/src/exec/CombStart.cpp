@@ -114,7 +114,7 @@ static i32 ctrl_NeedleBed_Free() {
             chain.add(cmd_Read(build, COMB_SEC_H1, manage_Comb_Sec));
         };
         if (!step(read)) return fail_Showing([] { disp_Alarm_Timeout(boards_of(COMB_SEC_H1)); });
-        if (!Comb.Sec || Comb.Type == 1) return 0; // type 1 comes up whatever hangs there
+        if (!Comb.Sec) return 0;
         if (!ask_for_Free_Bed() || !is_Run_Going()) return give_Up();
         send_Now([](i32 build, T_Chain& chain) {
             chain.add(cmd_Out(build, STATE_LMP, McState.CarMode != CAR_MODE_AUTO));

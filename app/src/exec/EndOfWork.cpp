@@ -330,7 +330,6 @@ void manage_Work_End() {
     McState.CarMode = CAR_MODE_STOP;
     McState.CarMvt = CAR_MVT_STOP;
     McState.Reversal = NoReversal;
-    ErrState.Motors_Stand = 0;
     const bool failed = Work.RunBattery_Activated.exchange(0); // here: the supply may fail between two pieces
     note_CarStop();
     stop_IdleMode();
@@ -340,6 +339,7 @@ void manage_Work_End() {
     cancel_DelayedAction_D29();
     forget_Comb_Mvt();
     send_DisabledError_All(Broadcast[CAN_A].Mask);
+    ErrState.Motors_Stand = 0; // not before: an input may have tripped just now
     if (ALIM_WARN_Ctrl &&
         get_In_Static(ALIM_FAULT) == 0) { // it failed, is back, and nobody has acknowledged it
         set_Out_Static(POWER_VAL, 1);

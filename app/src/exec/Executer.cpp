@@ -83,7 +83,7 @@ i32 calc_Run_Standard() {
     const i32 inch = cnt_per_Inch();
     const i16 right = static_cast<i16>(Cnt.Pos_First), left = static_cast<i16>(Cnt.Pos_Sel_End);
     pass.pCarSpeed = &Car_Speed.Standard;
-    pass.pTkDw_Up = &TkDw_Up.Speed;
+    pass.pTkDw_Up = &TkDw_Up.Run;
     pass.Racking.Value = 100;
     pass.Racking.NewPos = 0;
     pass.Comb_With = 0;
@@ -281,6 +281,7 @@ void manage_Work_Init() {
     if (Work.Sample && Work.Pieces_ToDo < 1) Work.Pieces_ToDo = 1;
     Work.First_Run = 1;
     Work.Stop = 0;
+    TkDw_Up.Run.Value = TkDw_Up.Speed.Value;
     clear_Stop_Controls();
     stop_IdleMode();
     for (u8 direction : {0x80, 0}) {

@@ -261,7 +261,8 @@ static void calc_Devices(T_CmdStruct& pass, u8 kind, T_CmdEntry** tail) {
     for (i32 i = 1; i <= YG_All.Nb; i++)
         pass.Trap_Mvt[i] |= YG[i].Trap.Mvt; // a unit serves them in this pass
     const bool toInit = pass.DirIndexMask != 0;
-    const bool unitAhead = toInit ? is_YT_Mot_R() : is_YT_Mot_L(); // a motorised trap unit on the far side
+    // A motorised trap unit on the far side, or no traps at all: the guides only go home.
+    const bool unitAhead = !machine_has_traps() || (toInit ? is_YT_Mot_R() : is_YT_Mot_L());
     if (yg_output_possible() && !unitAhead)
         ToTrap_Step = calc_YG_ToTrap(TO_TRAP_CHOOSE, Continue, &ToTrap_Side);
     calc_YG_BackToTrap();

@@ -18,11 +18,13 @@
 #include "exec/batch/Batch.h"
 #include "exec/sequences/Bounds.h"
 #include "exec/sequences/Sequences.h"
+#include "hmi/Questions.h"
 #include "network/Network.h"
 #include "program/Guides.h"
 #include "program/Load.h"
 #include "program/Package.h"
 #include "program/PassCoding.h"
+#include "program/Placement.h"
 #include "program/Save.h"
 #include "program/Writer.h"
 #include "records/Adapt.h"
@@ -45,12 +47,15 @@ static bool stopped() { return (Work.Stop & STOP_NOW) || !Work.RunCalc || !McSta
 
 // Every device again in its known state before the panel. False when the run must stop.
 static bool init_Between_Panels() {
-    init_Rack(nullptr);
-    if (init_Stitch_All(1, McState.Sec_McInit_Control)) {
+    const auto fails = [](i32 status) {
+        if (status) confirm_Alarm();
+        return status != 0;
+    };
+    if (fails(init_Rack(nullptr)) || init_Stitch_All(1, McState.Sec_McInit_Control) ||
+        fails(init_LoadUp_All())) {
         Work.Stop.fetch_or(STOP_NOW);
         return false;
     }
-    init_LoadUp_All();
     cmd_YF_Calibrate_Static(YARN_FEEDER_1, boards_of(YARN_FEEDER_1));
     sleep_ms(550);
     return true;
@@ -163,6 +168,7 @@ static bool load_Panel() {
 
 u8 Select_Panel(i32* transition, i16 oldPanel, i16 newPanel, u8* abort) {
     Adapt.New_Panel = Adapt.Slot_Panel[newPanel];
+    cut_Panel(&Adapt.New_Panel);
     Adapt.New_Panel.Bed_Offset = Sample.Data[Sample.Current].Bed_Offset;
     snprintf(Adapt.New_Panel.Name, sizeof Adapt.New_Panel.Name, "%s",
              Package.Batch ? Package.Panel[newPanel].ModName : Sample.Name);

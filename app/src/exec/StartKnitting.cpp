@@ -19,10 +19,13 @@
 #include "hmi/HMI_Busy.h"
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
+#include "program/Tracks.h"
 #include "records/Adapt.h"
 #include "records/McState.h"
+#include "records/Package.h"
 #include "records/Sample.h"
 #include "records/Sides.h"
+#include "records/Work.h"
 #include "records/YarnDevices.h"
 #include <algorithm>
 
@@ -92,8 +95,9 @@ i32 init_Tricotage(i32* line) {
         show_init(line, 499);
         status = init_YarnPick_All();
         end_init();
+        if (status) return status; // it stands in the way of the guides
     }
-    if (status == 0) init_Trap_Motors(line);
+    init_Trap_Motors(line);
 
     // Each step runs only when the one before went well.
     const auto step = [&](i32 text, auto init) {
@@ -102,7 +106,6 @@ i32 init_Tricotage(i32* line) {
         status = init();
         end_init();
     };
-    status = 0;
     step(93, ctrl_Init_Carriage);
     if (status == 0) { // the operator may go on without the cams, but not without the carriage
         step(500, [] { return init_SystCams_All(); });
@@ -122,16 +125,26 @@ i32 init_Tricotage(i32* line) {
     return status;
 }
 
+// A press-on also names guides that only stand there.
+static bool is_To_Knit(i32 guide) {
+    const i32 *list = PressOn.YG_List, *end = list + PressOn.YG_Nb;
+    return Work.PressOn ? std::find(list, end, guide) != end : current_Sample().YG[guide].Used;
+}
+
 bool find_Left_Guides(u8* left) {
+    if (YG_All.With_Motor || !YG_All.Enable) return false;
     i32 first, last;
-    if (YG_All.With_Motor || !YG_All.Enable || calc_Bounds_Yarning(&first, &last)) return false;
+    calc_Program_Range(&first, &last);
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         const T_YG& guide = YG[i];
-        const i32 pos = guide.Pos_EndOfWork;
-        const bool used = current_Sample().YG[i].Used;
+        const i32 pos = guide.Pos_EndOfWork, side = side_Of(guide);
+        const bool used = is_To_Knit(i);
+        // The other one of its track turns beside the needles, and would push it along.
+        const bool blocks = !used && guide.SameTrack && is_To_Knit(guide.SameTrack);
+        const i32 room = blocks ? calc_dist_same_track(i) + YG_All.Selvedge_First * Cnt.Per_Needle : 0;
         left[i] = (is_At_Stop(guide) || guide.State == YG_BROKEN_OFF) &&
-                  is_Past(-side_Of(guide), pos, needle_Pos(guide.Right ? first : last)) &&
-                  (used || is_Past(side_Of(guide), pos, needle_Pos(guide.Right ? last : first)));
+                  is_Past(-side, pos, needle_Pos(guide.Right ? first : last) + side * room) &&
+                  (used || blocks || is_Past(side, pos, needle_Pos(guide.Right ? last : first)));
     }
     return std::any_of(left + 1, left + YG_All.Nb + 1, [](u8 one) { return one != 0; });
 }

@@ -15,6 +15,7 @@ i32 start_Comb();
 // 0 ready, 276 after an alarm that the operator confirmed, else the status of the device that failed.
 i32 init_Tricotage(i32* line);
 
-// A solenoid guide that was left over the loaded program's needles is in the way there, and one that it uses must not
-// stand beyond them either. left: marked by guide. False = there is none. Any thread that owns the run.
+// A solenoid guide that was left over the program's needles, or where the other one of its track turns, is in the way;
+// one that knits must not stand beyond them either. left: marked by guide. False = there is none. Any thread that owns
+// the run.
 bool find_Left_Guides(u8* left);

@@ -198,7 +198,7 @@ i32 calc_YG_Trap_Sel(T_CmdEntry** tail) {
 
     const T_End end = end_Of(side);
     slow_Down(end, lead, tail);
-    if (served.By_Lead) cut_Stitch(side, pass.S[lead].Stitch_F);
+    if (served.By_Lead || served.Second == lead) cut_Stitch(side, pass.S[lead].Stitch_F);
     if (served.By_Second && served.Second != lead) cut_Stitch(side, pass.S[served.Second].Stitch_F);
     enable_cmd_brushes(tail);
     if (YarnTrap.OpenWithAir) {

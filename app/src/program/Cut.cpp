@@ -1,6 +1,7 @@
 #include "program/Cut.h"
 #include "program/Package.h"
 #include "records/Fabric.h"
+#include "records/Package.h"
 #include "records/Work.h"
 #include <algorithm>
 #include <cstring>
@@ -28,7 +29,8 @@ i32 is_cut_enabled() {
     return Sample.Cut_Start_1 || Sample.Cut_Start_2;
 }
 
-i32 is_cut_enabled_knitting() { return is_cut_enabled() && Work.Sample; }
+// Generated programs count the needles that are there.
+i32 is_cut_enabled_knitting() { return is_cut_enabled() && Work.Sample && !Package.Synth_Panel; }
 
 i32 is_needle_2B_cut(i32 needle) {
     auto in_Zone = [&](i32 start, i32 length) {

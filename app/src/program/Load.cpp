@@ -160,6 +160,8 @@ static i32 walk_Sections() {
         case 23: LOG_ERROR("Tag DEZ obsolète : %hu - fichier : %s", tag, data.Name); break;
         case 10:
             data.McParam_Pos = pos;
+            // A panel's own hold until the batch is stored: from then on the common program keeps them.
+            if (Package.Batch && Package.Common_Pms && !is_Reading_Common()) break;
             if (read_McParams() < 0) return -1;
             break;
         case 33:

@@ -36,13 +36,26 @@ i32 get_Current_Sample_Nb_Needle_MAX() {
     return std::max(nb, 0);
 }
 
+static i32 without_Cut(i32 needle) { // the cut needles fall on the first one of their zone
+    for_Cut_Zones([&](const T_Zone& zone) {
+        if (needle > zone.Start) needle = std::max(needle - zone.Length, zone.Start);
+    });
+    return needle;
+}
+
 i16 Needle_Model_2_Mac(i16 needle) {
-    i32 n = needle;
-    if (is_cut_enabled_knitting()) // the cut needles fall on the first one of their zone
-        for_Cut_Zones([&](const T_Zone& zone) {
-            if (n > zone.Start) n = std::max(n - zone.Length, zone.Start);
-        });
-    return i16(slot().Bed_Offset + n);
+    return i16(slot().Bed_Offset + (is_cut_enabled_knitting() ? without_Cut(needle) : needle));
+}
+
+void cut_Panel(T_AdaptPanel* panel) {
+    if (!is_cut_enabled()) return;
+    const auto cut = [](i32& first, i32& last) {
+        first = without_Cut(first);
+        last = without_Cut(last + 1) - 1;
+    };
+    for (auto* bounds : {&panel->Article_Bounds, &panel->Jersey_Bounds, &panel->Knit_Bounds})
+        cut((*bounds)[0], (*bounds)[1]);
+    for (i32 i = 1; i <= panel->Nb_Zones; i++) cut(panel->Zone[i].From, panel->Zone[i].To);
 }
 
 i32 Sel_Model_2_Mac(u16* first, u16* length) {
@@ -56,16 +69,16 @@ i32 Sel_Model_2_Mac(u16* first, u16* length) {
     return 0;
 }
 
-u16 get_Current_Sample_Sel_Offset_FirstRow() {
-    u16 first = slot().Sel.FirstRow_Offset, length = slot().Sel.FirstRow_Length;
-    Sel_Model_2_Mac(&first, &length);
-    return first;
+struct T_Row {
+    u16 First, Length;
+};
+static T_Row first_Row() {
+    T_Row row{slot().Sel.FirstRow_Offset, slot().Sel.FirstRow_Length};
+    if (!Package.Synth_Panel) Sel_Model_2_Mac(&row.First, &row.Length); // that is never cut
+    return row;
 }
-u16 get_Current_Sample_Sel_Length_FirstRow() {
-    u16 first = slot().Sel.FirstRow_Offset, length = slot().Sel.FirstRow_Length;
-    Sel_Model_2_Mac(&first, &length);
-    return length;
-}
+u16 get_Current_Sample_Sel_Offset_FirstRow() { return first_Row().First; }
+u16 get_Current_Sample_Sel_Length_FirstRow() { return first_Row().Length; }
 
 void calc_Bounds_MultiArticle_CurrentSample(i32* first1, i32* last1, i32* first2, i32* last2, i32 slot) {
     const T_SampleData& data = Sample.Data[slot];

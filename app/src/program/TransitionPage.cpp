@@ -47,9 +47,11 @@ static std::string names_of_Guides() {
     return names;
 }
 
-// A generated program that is on its way goes by the new value at once.
+// A transition that is on its way goes by the new value at once. A press-on or press-off ("PR0") has its own.
 static T_PageLine follows(T_PageLine line, T_ModDefParam& record) {
-    return line.changed([value = line.Field.Get, &record] { record.Value = static_cast<i16>(value()); });
+    return line.changed([value = line.Field.Get, &record] {
+        if (record.Code[0] != 'P') record.Value = static_cast<i16>(value());
+    });
 }
 
 u16 hmi_Adaptation() {

@@ -128,7 +128,7 @@ static T_Lines calibrations() {
     return {{78, run<hmi_Calibrate_SelCnt>, true, 58},
             {118, run<hmi_Calibrate_CarResolver>, true, 59},
             {},
-            {148, run<hmi_Calibrate_Racking>, true, 60},
+            {148, run_Moving<hmi_Calibrate_Racking>, true, 60},
             {182, run<hmi_Calibrate_YarnFeeder>, YF_All.Nb > 0 && YF_All.Type == 2, 56},
             {66, run_Moving<hmi_Calibrate_YarnGuides>, YG_All.Auto_Adjust != 0, 49}};
 }

@@ -3,6 +3,7 @@
 #include "carriage/Alarms.h"
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageButtons.h"
+#include "carriage/ServiceMove.h"
 #include "devices/Buzzer.h"
 #include "gui/utf8.h"
 #include "hmi/DFB_Modal.h"
@@ -16,6 +17,7 @@
 #include "records/Trouble.h"
 #include "records/Work.h"
 #include "screens/HMI_Header.h"
+#include "screens/HMI_Stop.h"
 #include "screens/TouchPanel.h"
 #include "screens/service/HMI_Const.h"
 #include <utility>
@@ -39,12 +41,12 @@ static void cancel_AutoOff() {
     McState.AutoOff = 0;
     McState.AutoOff_Time = 0;
     McState.AutoOff_Count = 0;
-    McState.StopAlarm_Deadline = 0;
 }
 
 static bool is_SwitchingOff() { return McState.AutoOff == 1 && McState.AutoOff_Time != 0; }
 
 static void manage_AutoOff(i64 now, bool alarm) {
+    if (!alarm || McState.AutoOff != 1) McState.StopAlarm_Deadline = 0;
     if (McState.AutoOff != 1) return;
     // Nobody came to the alarm: stop the run, once, and count down while the alarm is still shown.
     if (alarm && McState.StopAlarm_Delay != 0 && McState.AutoOff_Time == 0) {
@@ -124,6 +126,7 @@ static void manage_Light(i64 now, bool alarm) {
     } else if (McState.BackLight != 0 && now - LcdOn > McState.BackLight * 60) {
         if (LcdOn != 0) KVR_Light(0);
         LcdOn = 0;
+        dfb_remove_modal_stop(); // who lights the screen again does not stop the machine
     } else if (McState.LockTS != 0 && EnableTS != 0 && now - EnableTS > McState.LockTS) {
         EnableTS = 0;
         CodeTS = 0;
@@ -169,7 +172,6 @@ u16 acknowledge_Alarm(u16 key) {
     if (ErrState.Displayed) {
         ErrState.Key = key;
         ErrState.Displayed = 0;
-        McState.StopAlarm_Deadline = 0;
         manage_Disp_Alarm_Rm_Diplayed();
     } else if (ErrState.Displayed_Esc && key == KEY_ESC) {
         ErrState.Key = KEY_ESC;
@@ -221,13 +223,19 @@ u16 get_Keycode_Internal() {
     manage_Poll();
     u16 key = get_Keycode_DFB(EnableTS == 0);
     if (NC_Display_StopCode()) return KEY_ESC;
+    if (LcdOn == 0 && mousepos.Pressed) { // it only lights the screen; the red key counts all the same
+        drop_Input();
+        key = KEY_TOUCH_PRESS;
+    }
     if (key != KEY_NONE) {
         key = manage_Activity(key, now);
     } else {
         follow_Stop();
         const bool alarm = is_AlarmWaiting();
         manage_AutoOff(clock_Time(), alarm);
-        manage_Light(now, alarm);
+        // Where ESC stops the carriage the panel neither gets dark nor locks itself.
+        if (Service_Moving) EnableTS = now;
+        manage_Light(now, alarm || Service_Moving);
     }
     key = acknowledge_Alarm(key);
     if (key == KEY_NONE) sleep_ms(10); // no finger feels it, and the idle processor rests

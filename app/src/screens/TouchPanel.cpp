@@ -78,7 +78,8 @@ u16 get_Keycode_DFB(u8 no_buttons) {
     u16 key = poll_Keys();
     if (key == KEY_NONE) key = read_Touch();
     if (is_Touch(key) && !is_touchMode_Mode_TOUCHSCREEN()) key = KEY_NONE;
-    manage_vkbd(&key);
+    u16 none = KEY_NONE;
+    manage_vkbd(no_buttons ? &none : &key);
     if (!no_buttons && is_Touch(key)) {
         bool taken = false; // every row sees the touch, also after another row took it
         for_Rows([&](T_Button* row, i32 nb) { taken |= offer_Touch(row, nb); });

@@ -2,9 +2,13 @@
 #include "Clock.h"
 #include "Log.h"
 #include "Process.h"
+#include "carriage/CarriageManage.h"
+#include "carriage/CarriageSecurity.h"
 #include "comm/CanFraming.h"
 #include "comm/CanLink.h"
+#include "comm/CmdNow.h"
 #include "config/ConfigFile.h"
+#include "config/Vocabulary.h"
 #include "gui/DFB_Buttons.h"
 #include "gui/DFB_Theme.h"
 #include "gui/Draw.h"
@@ -40,7 +44,13 @@ static bool take_Screen() {
 }
 
 i32 raise_AssertAlarm() {
-    if (Work.RunCalc) stop_Carriage_Appl_Error();
+    if (Work.RunCalc)
+        stop_Carriage_Appl_Error();
+    else if (is_Car_Moving()) // on its way home, or for a service page
+        stop_Now([](i32 buffer, T_Chain& chain) {
+            chain_CarStop(buffer, chain, CAR_MOT_RAMP_ERR);
+            chain.add(cmd_Out(buffer, AUTO_LMP, 0));
+        });
     static bool tried; // the display of an alarm may be what failed
     if (!tried && Screen_Started && take_Screen()) {
         tried = true;

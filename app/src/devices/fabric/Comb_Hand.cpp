@@ -57,6 +57,8 @@ template <class Drive> static i32 run_Comb(u16 input, i32 level, i64 ms, Drive d
                                                 : ANS_ERR_TIMEOUT;
     EventManage.Event = 0;
     if (status != 0 && input) send_DisabledError(input);
+    if (component_exists(COMB_FAULT_H1))
+        send_DisabledError(COMB_FAULT_H1); // or it would end the next wait for an event
     return status;
 }
 

@@ -199,10 +199,12 @@ i32 is_LoadUp_Disabled() {
     return !LoadUp.Enable || off(LoadUp.Mot[0]) || off(LoadUp.Mot[1]);
 }
 
-bool is_Left(const T_LoadUpMot& motor) { return motor.Type == 0 || motor.Type == 1; }
+bool is_Left(const T_LoadUpMot& motor) { return 2 * motor.Type <= System.Nb; }
 bool is_Usable(const T_LoadUpMot& motor) {
     return motor.With && motor.Enable && component_exists(motor.ID_Cmd);
 }
+// The foot takes 8 mm, and a motor lifts it on the last 13 mm at full speed.
+i32 get_LoadUp_Foot() { return ((LoadUp.With_Motor ? 21 : 8) * 5 * Mc.Gauge + 126) / 127; }
 
 // ---- Initialisation
 
@@ -370,9 +372,11 @@ u16 hmi_Test_Mot_LoadUp() {
     };
     const auto switch_Torque = [&](i32 k) {
         torque = !torque;
-        for (const T_LoadUpMot& motor : LoadUp.Mot)
-            if (motor.With && motor.Enable && status == 0)
-                status = set_Mot_EnableTorque_Static(motor.ID_Cmd, torque);
+        for (i32 i = 0; i < 2 && status == 0; i++) {
+            if (!is_Usable(LoadUp.Mot[i])) continue;
+            k = i; // an alarm names the one that failed
+            status = set_Mot_EnableTorque_Static(LoadUp.Mot[i].ID_Cmd, torque);
+        }
         done(k);
     };
     return run_ListPage(110, &Choice, 2, fill,

@@ -11,6 +11,7 @@ void update_LoadUp_Enable_Flag(); // after a motor was fitted, removed, switched
 i32 is_LoadUp_Disabled();
 bool is_Left(const T_LoadUpMot& motor);   // the side that it works on, as the operator is told
 bool is_Usable(const T_LoadUpMot& motor); // fitted and switched on, its component declared
+i32 get_LoadUp_Foot();                    // needles that it takes beside a guide
 i32 init_LoadUp_All();                    // 0, or a status whose alarm is on the screen
 
 // ---- In a pass; calculation thread

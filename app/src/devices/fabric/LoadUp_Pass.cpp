@@ -216,7 +216,7 @@ static bool find_Worker(i32 side, T_Worker* worker) {
         return true;
     }
     for (const T_LoadUpMot& motor : LoadUp.Mot) {
-        if (!is_Usable(motor) || (motor.Type >= 2) != (side == RIGHT)) continue;
+        if (!is_Usable(motor) || is_Left(motor) == (side == RIGHT)) continue;
         *worker = {&motor, motor.ID_Sec, motor.ID_Cmd, motor.Pos_Cnt};
         return true;
     }
@@ -256,9 +256,9 @@ static void work_Side(T_CmdEntry** tail, i32 side) {
 
     T_Zone zones[2 * YG_MAX + 1]; // of the guides, and the end
     i32 nb = 0;
+    const i32 before = std::max<i32>(YG_All.Selvedge_First, get_LoadUp_Foot()) * Cnt.Per_Needle;
     const auto avoid = [&](i32 guide) {
-        const i32 first = way * guide - YG_All.Selvedge_First * Cnt.Per_Needle,
-                  last = way * guide + LoadUp.Disable_Cnt;
+        const i32 first = way * guide - before, last = way * guide + LoadUp.Disable_Cnt;
         if (first < to && last > from) zones[nb++] = {std::max(first, from), std::min(last, to)};
     };
     const bool between = worker.Mot && worker.Mot->Type % System.Nb;

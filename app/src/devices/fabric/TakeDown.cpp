@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 // ---- Upper
 
@@ -31,7 +32,7 @@ static const T_Setting UP_CONST[] = {
 i32 init_Variables_TkDw_Up() {
     set_Defaults(UP_CONF);
     set_Defaults(UP_CONST);
-    TkDw_Up.Speed.Max = 100;
+    TkDw_Up.Run.Max = 100;
     init_TkDw_Up_Sec();
     read_Settings({"TkDw_Up", "Conf"}, UP_CONF);
     TkDw_Up.Open_Pos_Eff = TkDw_Up.Open_Pos;
@@ -142,12 +143,11 @@ u16 ctrl_Conf_TkDw_Low(u8* restart) {
     if (Comb.With)
         fitted.edit([] {
             get_Confirmation(355, ASK_OK);
-            TkDw_Low.With = 0;
-            return 1;
+            return i32{std::exchange(TkDw_Low.With, u8{0})}; // unchanged, it needs no restart
         });
     return page.run({
         fitted.restarts()
-            .locked([] { return !component_exists(TKDW_LOW_MOT) && is_Machine_Running(); })
+            .locked(is_Machine_Running) // it may hold the fabric
             .changed([] { TkDw_Low.Enable &= TkDw_Low.With; }),
         line_Value(354, TkDw_Low.Torque_Max, 0, TKDW_LOW_MAX).restarts().shown(TkDw_Low.With),
     });

@@ -37,6 +37,8 @@ u8 update_Pass_Bounds(i16 position); // widens the pass being calculated; 0 = re
 u8 is_Sinker_used(i32 buffer);
 u8 is_System_with_Sel(const T_CmdSystem* systems, i32 system);
 i32 cmd_InsSecurity_Run_Sinker(i32 buffer, T_Chain& chain);
+// Those that no input watches stand again as the pass has set them, whatever hands did meanwhile.
+void cmd_Sinker_Restore(i32 buffer, T_Chain& chain);
 
 // At once
 i32 set_Sinker_Out_General(i32 system_1, i32 code, u8 direction); // system from 1

@@ -244,3 +244,18 @@ i32 cmd_InsSecurity_Run_Sinker(i32 buffer, T_Chain& chain) {
     }
     return 0;
 }
+
+void cmd_Sinker_Restore(i32 buffer, T_Chain& chain) {
+    if (!is_Sinker_active() || CmdManage.READ_CurrentIndex < 0) return;
+    const T_CmdStruct& pass = running_Pass();
+    for (u32 e = 0; e < Sinker.Nb; e++) {
+        const u32 bed = e % 2, state = Sinker.State[e];
+        const bool watched = is_Sinker_Sec_With() && component_exists(Sinker.ID_St_Ctrl[e]);
+        if (state == SINKER_UNKNOWN || watched) continue;
+        T_Sinker_Out out;
+        if (state != SINKER_OFF) out = fill_Sinker_Out(pass.S[e / 2].Sinker_Kind, pass.DirIndexMask);
+        const u16* outputs = Sinker.ID_St_Cmd + 2 * e;
+        if (component_exists(outputs[0])) chain.add(cmd_Out(buffer, outputs[0], out.RL[bed]));
+        if (component_exists(outputs[1])) chain.add(cmd_Out(buffer, outputs[1], out.LR[bed]));
+    }
+}

@@ -308,23 +308,15 @@ void cmd_SystCams_Velkor(T_CmdEntry** tail, i32 system) {
 
 // ---- At once, for the function test
 
-// The answers only end the exchange.
-static void remove_Handlers(T_CmdEntry* command) {
-    for (; command; command = command->pCmd_Next) {
-        command->pFn_AnsOK = command->pFn_AnsErr = nullptr;
-        remove_Handlers(command->pCmd_AnsOK);
-    }
-}
-
 static i32 move_Cam_Static(i32 cam, bool value) {
     const u16 output = SystCams.ID_St_Cmd[cam];
     if (!component_exists(output)) return 0;
-    const i32 status = exchange_Static(WAIT_OUTPUT, [&](i32) {
-        T_CmdEntry head;
-        T_CmdEntry* tail = &head;
-        move_Cam(&tail, cam, POS_NOW, 0, value);
-        remove_Handlers(head.pCmd_Next);
-        return head.pCmd_Next;
+    const i32 status = exchange_Static(WAIT_OUTPUT, [&](i32 buffer) {
+        T_Chain chain;
+        for (u16 input : {SystCams.ID_St_Ctrl[cam], SystCams.ID_St_Ctrl_2[cam]})
+            if (component_exists(input)) chain.add(cmd_Unwatch(buffer, input, ANSWER_WANTED));
+        chain.add(cmd_Out(buffer, output, value, ANSWER_WANTED));
+        return chain.pFirst;
     });
     SystCams.State[cam] = status == 0 ? value : NOT_KNOWN;
     if (status != 0) disp_Alarm_SystCams(boards_of(output), output);

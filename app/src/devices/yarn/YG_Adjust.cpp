@@ -184,26 +184,34 @@ static void adjust_Ends(i32 guide, u32 board_soft) {
 }
 
 i32 ctrl_Adjust_Offsets_YG_Mot(i32 guide) {
-    const auto& mot = YG[guide].Mot;
+    auto& mot = YG[guide].Mot;
     clear_Menu();
     if (const i32 refusal = !component_exists(mot.ID_St) ? 296 : mot.State == 0 ? 505 : 0) {
         disp_Menu_Msg(comment_Text(refusal).c_str());
         return -1;
     }
     if (ctrl_Power() != 1) return -1;
+    bool exchanged; // the guide would run the wrong way: the old ends stay
     {
         const T_RawSteps raw;
+        const i16 right = mot.Offset_R, left = mot.Offset_L;
         send_Scale(mot.ID_St, {});
         adjust_Ends(guide, raw.Before);
+        exchanged = mot.Offset_L < mot.Offset_R;
+        if (exchanged) mot.Offset_R = right, mot.Offset_L = left;
         const T_GuideScale scale = calc_GuideScale(guide);
         store_GuideScale(guide, scale);
         send_Scale(mot.ID_St, scale);
         update_Conf_OnSlave(mot.ID_St, IDP::MaxErrSync, YG_All.Mot.MaxErrSync);
     }
     const i32 status = init_Mot_Shifted_Static(mot.ID_St, 1, mot.Pos, nullptr), partner = YG[guide].Linked;
-    if (status != 0 || !is_YG_type_cam(YG[guide].Type) || !partner)
-        return show_Guide_Status(status, mot.ID_St);
-    return show_Guide_Status(go(YG[partner].Mot.ID_St, YG[partner].Mot.Pos), YG[partner].Mot.ID_St);
+    if (status != 0) return show_Guide_Status(status, mot.ID_St);
+    if (is_YG_type_cam(YG[guide].Type) && partner) {
+        const u16 motor = YG[partner].Mot.ID_St;
+        if (const i32 back = go(motor, YG[partner].Mot.Pos); back != 0) return show_Guide_Status(back, motor);
+    }
+    if (exchanged) disp_Menu_Msg(comment_Text(174).c_str());
+    return exchanged ? -1 : 0;
 }
 
 // ---- Test page
@@ -232,8 +240,11 @@ u16 hmi_Test_Mot_YarnGuides() {
     };
     const auto move = [&](i32 line, u8 relative) {
         act(line, [&](i32 guide) {
+            // From its trap to the other end of the bed, or by as much. Farther out its rail ends.
+            const i32 trap = pos_Needle(YG[guide].Mot.Pos), low = std::min(trap, 0),
+                      high = std::max<i32>(trap, Mc.NbNeedles), way = high - low;
             i32 needles = 0;
-            if (!get_Int_Value_FromHMI(493, &needles, -32767, 32767)) return 0;
+            if (!get_Int_Value_FromHMI(493, &needles, relative ? -way : low, relative ? way : high)) return 0;
             clear_Comment();
             return move_Mot_Static_2(YG[guide].Mot.ID_St,
                                      relative ? static_cast<i16>(needles * Cnt.Per_Needle)

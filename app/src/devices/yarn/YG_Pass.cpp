@@ -132,7 +132,7 @@ static i32 release_Pos(const T_Zone& zone, i32 s, i32 dir) {
 }
 
 static void follow_Systems(T_CmdStruct& pass, T_Last* last, T_CmdEntry** tail) {
-    const i32 dir = pass.Dir, tolerance = YG_All.Mot.MaxErrSync * Cnt.Per_Needle / 4;
+    const i32 dir = pass.Dir, tolerance = YG_All.Mot.MaxErrSync;
     for (i32 s = 0; s < System.Nb; s++) {
         for (i32 k = 0; k < pass.S[s].YG_Nb; k++) {
             T_CmdYG_Knit& knit = pass.S[s].YG_List[k];

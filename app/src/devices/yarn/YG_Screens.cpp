@@ -99,7 +99,9 @@ u16 ctrl_Conf_YarnGuides(u8* restart) {
         line_Empty(),
         line_Value(581, YF_All.Nb, 0, 12).locked(is_Machine_Running),
         line_Choice(605, YF_All.Type, {656, 657, 689}),
-        line_YesNo(672, YG_All.Auto_Adjust).changed([=] { *restart = !sensors; }),
+        line_YesNo(672, YG_All.Auto_Adjust).changed([=] {
+            if (!sensors) *restart = 1; // another page may have asked for it, too
+        }),
         line_YesNo(718, YG_All.Popup).shown(YG_All.Auto_Adjust),
     });
 }

@@ -53,7 +53,7 @@ u16 ctrl_Const_YarnFeeder_Coupling() {
 }
 
 u16 ctrl_Const_YarnFeeder_Tension() {
-    static T_SettingsPage page{143, update_Variables_YarnFeeders};
+    static T_SettingsPage page{186, update_Variables_YarnFeeders};
     std::vector<T_PageLine> lines = {
         line_Value(583, YF_All.StByTension, 1, 500),
         line_Text(584, std::to_string(YF_All.WorkTension)), // always the back tension

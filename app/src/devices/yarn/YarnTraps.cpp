@@ -139,6 +139,7 @@ i32 update_Variables_YarnTraps() {
     write_Settings({"YarnTraps", "Conf"}, TRAPS_CONF, "YarnGuides");
     write_Settings({"YarnTraps", "Const"}, TRAPS_CONST);
     calc_TrapZones();
+    if (Cnt.Adjusted) calc_YG_PosPark(); // the guides belong where the traps are
     return 0;
 }
 

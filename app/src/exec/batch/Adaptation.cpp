@@ -7,6 +7,7 @@
 #include "hmi/Questions.h"
 #include "network/Network.h"
 #include "program/Writer.h"
+#include "records/Fabric.h"
 #include "records/Sample.h"
 #include <algorithm>
 
@@ -16,6 +17,7 @@ void set_FloatParam_Adapt() {
     set_StdParams({{params.Speed[0], "ADC0", param.Speed_Car},
                    {params.Speed[3], "ADC3", 35, 145},
                    {params.TkDw[0], "ADT0", param.Speed_TkDw},
+                   {params.TkDw[2], "ADT2", TkDw_Up.Fast.Value, 304}, // old fabric that falls off
                    {params.Stitch[0], "ADS0", param.Stitch_Adaptation},
                    {params.Stitch[1], "ADS1", param.Stitch_Jersey},
                    {params.Stitch[2], "ADS2", param.Stitch_PressOff},
@@ -97,7 +99,7 @@ static bool is_Track_Taken() {
 static i32 lead_Over(T_Transition* t, i32 mode) {
     const bool apart = No_Intersection_Btw_Panels();
     if (!Finish_On_Jersey(Adapt.Old_End_Kind) || Is_Big_Diminution() || apart) mode = INTERLOCK;
-    t->Step_by_Step = Is_Big_Augmentation() && mode != JERSEY; // a jersey edge wanders out alone
+    t->Step_by_Step = Is_Big_Augmentation() && mode == INTERLOCK; // a jersey edge wanders out alone
     i32 written = Ecarter_GFs(t);
     if (NC_Adaptation_without_Knit()) return written;
     if (apart) Demaillage(t);

@@ -201,19 +201,21 @@ void Enter_Adapt_GF_LR(T_Transition* t, T_Range range, bool interlock, bool fron
 }
 
 void Enter_Adapt_GFS(T_Transition* t, T_Range range, bool interlock, bool front) {
-    const T_Range current = current_Limits();
-    if (guide(2) && Adapt.Free_YGs[guide(2)]) { // there is not room for three at once
+    const T_Range current = current_Limits(), window = {current.Low, range.High};
+    // There is not room for three at once. Jersey does not cast on over a hole.
+    if (guide(2) && Adapt.Free_YGs[guide(2)]) {
+        const T_Range alone = interlock ? current : window;
         course(t, 0);
-        enter_Sels(t, 1, guide(2), current, interlock, front);
-        Manage_Adapt_GF_RL(t, current, 1, 2);
-        end_Entering(t, current, current, interlock, front);
+        enter_Sels(t, 1, guide(2), alone, interlock, front);
+        Manage_Adapt_GF_RL(t, alone, 1, 2);
+        end_Entering(t, alone, alone, interlock, front);
         course(t, 1);
-        enter_Sels(t, 1, guide(2), current, interlock, front);
-        feed(t, 1, guide(2), current, away(2), away(2));
+        enter_Sels(t, 1, guide(2), alone, interlock, front);
+        feed(t, 1, guide(2), alone, away(2), away(2));
         end(t, interlock ? 3 : bed_Sinker(front));
     }
-    const bool step = Is_Big_Augmentation();
-    Enter_Adapt_GF_RL(t, step ? current : T_Range{current.Low, range.High}, interlock, front);
+    const bool step = t->Step_by_Step;
+    Enter_Adapt_GF_RL(t, step ? current : window, interlock, front);
     Enter_Adapt_GF_LR(t, step ? current : range, interlock, front);
 }
 

@@ -223,6 +223,8 @@ void Diminutions(T_Transition* t) {
         if (big_Right || big_Left)
             knit_ygs_big_adapt_pass(t, (big_Right ? ON_THE_RIGHT : 0) | (big_Left ? ON_THE_LEFT : 0), left,
                                     half, 1);
+        // Else it stands at the left, in the way of the one on its track.
+        if (left[0] != guide(0) && !big_Right) adapt_yg_pass(t, guide(0), half, half.High, 1);
         adapt_yg_pass(t, left[0], half, next.High, 1);
         if (big_Left) knit_ygs_big_adapt_pass(t, ON_THE_LEFT, own, next, 0);
     }

@@ -14,8 +14,7 @@
 
 static bool is_Program_Loaded() { return Sample.Name[0] != 0; }
 
-// The needles of the first pass that selects.
-static void calc_Program_Range(i32* first, i32* last) {
+void calc_Program_Range(i32* first, i32* last) {
     const i32 before = get_Current_Sample_Sel_Offset_FirstRow() + current_Sample().Bed_Offset;
     *first = before + 1;
     *last = before + get_Current_Sample_Sel_Length_FirstRow();

@@ -17,6 +17,8 @@ u8 is_PressOff_Bounds_MultiArticle();
 u8 Get_NeedleBed_Empty();
 void Set_NeedleBed_Empty(); // the pass being calculated leaves nothing on the needles
 
+void calc_Program_Range(i32* first, i32* last); // what the loaded program's first row selects
+
 // ---- Press-on. mode: 1 with comb
 i32 check_Bounds_PressOn(u8 mode); // 0, -1 no program, -2 nothing selected, -3 the needles set
 void disp_Bounds_Error_PressOn(i32 code);

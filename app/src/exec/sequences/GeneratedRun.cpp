@@ -60,8 +60,8 @@ bool restore_Program(i16 slot) {
     return !current_Sample().Name[0] || Reload_Panel(slot);
 }
 
-static i32 refuse_PressOn() {
-    get_Msg_Confirmation(254, 21, ASK_OK);
+static i32 refuse_PressOn(u8 with_comb) {
+    get_Msg_Confirmation(with_comb ? 254 : 428, 21, ASK_OK);
     return -1;
 }
 
@@ -79,7 +79,7 @@ i32 init_Run_PressOn(u8 with_comb) {
     if (with_comb) {
         if (Create_PressOnWithComb()) {
             free_Adaptation();
-            return refuse_PressOn();
+            return refuse_PressOn(with_comb);
         }
     } else if (is_PressOn_MultiArticle()) {
         Create_Adapt_MultiArticle();
@@ -87,7 +87,7 @@ i32 init_Run_PressOn(u8 with_comb) {
         Create_PressOn();
     }
     if (load_Generated(with_comb ? set_FloatParam_PressOnWithComb : set_FloatParam_PressOn))
-        return refuse_PressOn();
+        return refuse_PressOn(with_comb);
     my_assert(!(Work.PressOn || Work.WithComb || Work.Sample || Work.PressOff));
     Work.PressOn = 1;
     return 0;

@@ -223,6 +223,20 @@ static void Stitch_Auto(const T_PressOnParam& param, i32 first, i32 last) {
             end_Pass(&pass, 0, sequence);
         }
     };
+    // Each pair begins at the right: left guides come over before, and go home afterwards.
+    const auto carry_Left = [&](i32 way, bool front) {
+        for (i32 direction = 0; direction < 2 && !is_Right(guide); direction++) {
+            PassType pass;
+            begin_Pass(&pass, direction, HALF_RACKED, JERSEY_SPEED);
+            for (i32 i = 0; i <= k && direction == way; i++) {
+                if (is_Right(param.YG_List[i])) continue;
+                jersey(&pass, i + 1, param.YG_List[i], front, all, 30002, PASS_UNSET);
+                PressOnDir(&pass, param, first, last, i, 1, nullptr);
+            }
+            end_Pass(&pass, 0, 1);
+        }
+    };
+    carry_Left(1, true);
     const i32 turn = ++Adapt.Seq_Last;
     const auto none = [](PassType*) {};
     if (k > 0) knit_Pair(turn, 1, param.YG_List[0], true, none);
@@ -244,6 +258,7 @@ static void Stitch_Auto(const T_PressOnParam& param, i32 first, i32 last) {
         for (i32 s = 1; s <= System.Nb; s++) CodeCycle(5, start + 2 * s - 1, 1);
         if (front) CodeCycle(1, turn, 1);
     }
+    carry_Left(0, false);
 }
 
 // ---- The program that the operator starts

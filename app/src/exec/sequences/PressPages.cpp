@@ -8,10 +8,12 @@
 #include "hmi/HMI_Settings.h"
 #include "hmi/Questions.h"
 #include "program/GuidePasses.h"
+#include "records/Adapt.h"
 #include "records/Machine.h"
 #include "records/Package.h"
 #include "records/Work.h"
 #include <algorithm>
+#include <cstring>
 
 i32 get_PressOn_YG_List(i32 run_mode) {
     if (run_mode != RUN_PRESSON && run_mode != RUN_AUTOSTART_7 && run_mode != RUN_ARTICLES) return 0;
@@ -63,7 +65,9 @@ u16 hmi_Const_PressOn() {
         line_Stitch(166, p.Transfert.Stitch_Transf).shown(jersey),
         line_Value(608, p.LFA_Value, 0, 1000000).asked(999).shown(LFA_allowed()).locked(is_Machine_Running),
     });
-    if (is_Machine_Running()) set_FloatParam_PressOn();
+    // A press-on that is being knitted goes by them at once; other written programs have values of their own.
+    const bool cast_On = std::strncmp(Adapt.Std_Params.Speed[0].Code, "PR", 2) == 0 && !Work.PressOff_Mode;
+    if (is_Machine_Running() && cast_On) set_FloatParam_PressOn();
     return key;
 }
 

@@ -100,6 +100,7 @@ u16 hmi_ModelInfo() {
         key = get_Touch_LIFT(get_Touch_Function(get_Keycode()));
         if (key == KEY_F3 && Package.Batch) {
             if (choose_Panel(&Package.Info_Panel)) {
+                first = std::min(first, std::max(text_of_Panel().NbLines - Screen.Menu.Lines, 0));
                 clear_Menu();
                 redraw = true;
             }

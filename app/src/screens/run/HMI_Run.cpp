@@ -49,13 +49,10 @@ u16 work_Run_Start(u32 mode) {
     if (!hmi_manage_Saved_Panel(static_cast<i32>(mode))) return KEY_ROOT;
     cat_Prompt(163);
     Update_Sub_Icon_Menu(1);
-    u16 code;
-    if (is_AutoStart_Mode(mode)) {
-        code = work_Run_AutoStart_from_hmi(static_cast<i32>(mode), 0);
-    } else {
-        code = work_Run_Knit_from_hmi(mode, 0);
-        if (code == KEY_ROOT) set_Abort_Production();
-    }
+    const bool written = is_AutoStart_Mode(mode);
+    const u16 code = written ? work_Run_AutoStart_from_hmi(mode, 0) : work_Run_Knit_from_hmi(mode, 0);
+    if (code == KEY_ROOT && mode != RUN_KNIT) work_Run_End(mode); // the loaded program comes back
+    if (code == KEY_ROOT && !written) set_Abort_Production();
     return code == KEY_ESC || code == KEY_ROOT ? code : u16(NAV_ENTRY + 1);
 }
 
@@ -293,8 +290,9 @@ static bool prepare_Run(u32 mode, u16 previousSlot, u16* savedSlot) {
     if (!init_Devices(mode, previousSlot)) return false;
     update_ConfigFile();
     if (!prepare_Work(mode, savedSlot)) return false;
-    if (mode > RUN_PRESSON_COMB) return true;
-    if (!check_Left_Guides()) return false;
+    const bool casts_On = mode <= RUN_PRESSON_COMB;
+    if ((casts_On || mode == RUN_PRESSOFF_PROGRAM) && !check_Left_Guides()) return false;
+    if (!casts_On) return true;
     mark_Guides();
     if (!YG_All.With_Motor || mode == RUN_PRESSON) return true;
     if (mode == RUN_KNIT && is_AutoStartB4Run_2B_Done()) return true;

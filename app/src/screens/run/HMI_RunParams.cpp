@@ -73,8 +73,9 @@ u16 change_Param_Dyn_Stitch_Modal(i32 reference) {
     else if (reference > 30005 && reference <= 35536)
         param = get_MDP_Entry(static_cast<u16>(reference));
     if (!param) return KEY_NONE;
+    const i16 before = param->Value;
     edit_Param(param);
-    modify_MDP_MA(param, Package.Current);
+    if (param->Value != before) modify_MDP_MA(param, Package.Current);
     return KEY_NONE;
 }
 

@@ -45,9 +45,7 @@ static u16 work_Run_Autostart_Start(u32 mode) {
     OldSample = slot;
     if (load_Generated(set_FloatParam_PressOn)) return KEY_ROOT;
     u16 previous = slot;
-    const u16 code = work_Run_Knit_Start(mode, &previous);
-    if (code == KEY_ROOT) work_Run_End(mode);
-    return code;
+    return work_Run_Knit_Start(mode, &previous);
 }
 
 u16 work_Run_AutoStart_from_hmi(u32 mode, u8 end) {

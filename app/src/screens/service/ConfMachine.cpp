@@ -1,6 +1,7 @@
 // The machine itself: identity, needle bed, carriage, knitting systems, covers.
 #include "Log.h"
 #include "carriage/Security.h"
+#include "comm/CmdNow.h"
 #include "config/Carriage.h"
 #include "config/Components.h"
 #include "config/Machine.h"
@@ -138,15 +139,23 @@ u16 ctrl_Conf_System(u8* restart) {
     return key;
 }
 
+// The piece that waits goes by it, too: its board tells whether the cover stands open.
+static void apply_Cover(u16 input) {
+    if (component_exists(input) && is_Machine_Running())
+        send_Now([=](i32 build, T_Chain& chain) { chain.add(cmd_Watch(build, input, 1, 0)); });
+}
+
 u16 ctrl_Conf_Security(u8* restart) {
     static T_SettingsPage page{125, update_Variables_Security, CONFIGURATION, while_Driven};
     page.Restart = restart;
     return page.run({
         line_YesNo(219, McState.Sec_Cover).changed([] {
             LOG_USER(" Cover  Security : %s", McState.Sec_Cover ? "Enable" : "Disable");
+            apply_Cover(COVER_SEC);
         }),
         line_YesNo(458, McState.Sec_UpCover).shown(component_exists(OPTICAL_UP_YARN_SEC)).changed([] {
             LOG_USER(" Upper  Security : %s", McState.Sec_UpCover ? "Enable" : "Disable");
+            apply_Cover(OPTICAL_UP_YARN_SEC);
         }),
     });
 }

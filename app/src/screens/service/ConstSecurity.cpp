@@ -24,7 +24,8 @@
 u16 ctrl_Const_Shock() {
     static T_SettingsPage page{55, update_Variables_Security};
     const bool on = Shock.Enable;
-    std::vector<T_PageLine> lines = {line_YesNo(231, Shock.Enable),
+    const auto choose_Type = [] { Shock.Type = 0; }; // the only one; a machine may never have had any
+    std::vector<T_PageLine> lines = {line_YesNo(231, Shock.Enable).changed(choose_Type),
                                      line_Value(234, Shock.SelCnt_Delay, 0, 255).shown(on),
                                      line_Value(232, Shock.Type, 0, 0).shown(on)};
     for (i32 i = 0; i < 4; i++)

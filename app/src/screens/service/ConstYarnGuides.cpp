@@ -1,10 +1,10 @@
 // General settings of the yarn guides, and which of them work.
 #include "config/GuideLists.h"
+#include "devices/fabric/LoadUp.h"
 #include "devices/yarn/YarnGuides.h"
 #include "exec/sequences/PressSettings.h"
 #include "hmi/HMI_Settings.h"
 #include "hmi/Questions.h"
-#include "records/Fabric.h"
 #include "records/Machine.h"
 #include "records/Package.h"
 #include "records/Screen.h"
@@ -48,8 +48,6 @@ u16 ctrl_Const_YarnGuides_General() {
     static T_SettingsPage page{133, write_All<update_Variables_YarnGuides, update_Variables_PressOn>,
                                CONSTANTS, while_Knitting};
     const i32 longest = Mc.DEZ_Type == 45 ? 70 : 40;
-    // The load-up's foot takes 8 mm beside a guide, and a motor lifts it on the last 13 mm at full speed.
-    const i32 foot = ((LoadUp.With_Motor ? 21 : 8) * 5 * Mc.Gauge + 126) / 127; // needles
     std::string off;
     for (i32 i = 0; i < PressOn.YG_Off_Nb; i++) off += std::string(" ") + YG[PressOn.YG_Off_List[i]].Name;
     char disabled[TEXT_SIZE];
@@ -57,7 +55,7 @@ u16 ctrl_Const_YarnGuides_General() {
     add_etc_at_string(disabled, 50, sizeof disabled);
     return page.run({
         line_YesNo(182, YG_All.Enable).locked(is_Machine_Running), // the fabric would fall off the needles
-        line_Value(184, YG_All.Selvedge_First, foot, 20),
+        line_Value(184, YG_All.Selvedge_First, get_LoadUp_Foot(), 20),
         line_Value(185, YG_All.Selvedge_Next, 1, 20),
         line_Value(284, YG_All.Lengthening, 1, longest).param(longest).asked(464),
         line_Text(389, off).shown(YG_All.With_Motor).edit(switch_Off),
