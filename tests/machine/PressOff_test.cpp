@@ -1,4 +1,5 @@
 // Fabric is pressed off on the simulated machine: which needles, and what the machine then knows of its bed.
+#include "exec/Hanging.h"
 #include "exec/sequences/Bounds.h"
 #include "exec/sequences/PressSettings.h"
 #include "machine/Machine_Fixture.h"
@@ -64,6 +65,24 @@ TEST_F(PressOffRun, clears_the_bed_and_spares_what_comes_next) {
         EXPECT_EQ(std::vector<std::string>(4, c.Needles), run()); // two passes, both beds
         EXPECT_EQ(c.Right, Press_Off_Read_Bound_R());
         EXPECT_EQ(c.Left, Press_Off_Read_Bound_L());
+    }
+}
+
+// No needle takes or loses a loop: neither in a piece nor in a press-off, and a saved panel of such a run has none.
+TEST_F(PressOffRun, needs_the_needle_selection) {
+    may_Notice = "which does not knit";
+    Press_Off_Set_Bounds(0, 0, 0);
+    for (const u8 selected : {0, 1}) {
+        SCOPED_TRACE(+selected);
+        Sel_All.Enable = selected;
+        knit("jersey");
+        ASSERT_TRUE(wait(is_Idle, 600));
+        Sel_All.Enable = 0;
+        hang_Again(CmdStruct[0]);
+        EXPECT_EQ(std::vector<std::string>{}, run());
+        EXPECT_EQ(selected ? 249 : 0, Press_Off_Read_Bound_R());
+        EXPECT_EQ(selected ? 368 : 0, Press_Off_Read_Bound_L());
+        close_DEZ_File(0);
     }
 }
 

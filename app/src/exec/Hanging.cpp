@@ -5,6 +5,7 @@
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Package.h"
+#include "records/Racking.h"
 #include <algorithm>
 
 static struct T_Old { // of before this program, and no pass has worked on it yet; 0 = none
@@ -46,6 +47,7 @@ static T_Fabric fabric_Of(const T_Course& pass) {
 }
 
 void hang_Again(const T_Course& pass) {
+    if (!Sel_All.Enable) return;
     record(fabric_Of(pass));
     PressOff.Maybe_More = 1;
 }
@@ -71,6 +73,7 @@ static void lose_Loops(const T_Fabric& before) {
 
 void follow_Fabric(T_CmdStruct& pass) {
     pass.Fabric_Before = pass.Fabric_After = recorded();
+    if (!Sel_All.Enable) return; // no needle moves: what hangs there stays, and nothing is added
     if (Work.Mode_Run == RUN_AUTOSTART_5 || McState.AutoStartEndPanel_Done) return; // guides go home
     for (i32 s = 0; s < System.Nb; s++)
         for (T_Old* old : {&Old[0], &Old[1], &Unknown})
