@@ -1,11 +1,11 @@
 #include "carriage/CarriageButtons.h"
 #include "Log.h"
 #include "carriage/Alarms.h"
-#include "carriage/CarriageConst.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
 #include "carriage/GuideStates.h"
 #include "carriage/Matching.h"
+#include "carriage/PieceClock.h"
 #include "carriage/PowerInputs.h"
 #include "carriage/ServiceMove.h"
 #include "carriage/TakeDownPull.h"
@@ -147,9 +147,9 @@ i32 set_Ready4Auto(u32) {
         CmdLock lock; // a stop from another thread stays a stop
         if (!McState.Sec_Clear || McState.CarMode != CAR_MODE_MANUAL) return 0;
         McState.CarMode = CAR_MODE_AUTO;
+        Time_Stop_Panel_Manage(2);
     }
     NC_Set_CarMode(CAR_MODE_AUTO);
-    Time_Stop_Panel_Manage(2);
     Buzzer.Armed = 1;
     send_Now([](i32 Build, T_Chain& chain) {
         chain.add(cmd_Out(Build, AUTO_LMP, 1, ANSWER_WANTED));

@@ -1,5 +1,4 @@
 #include "carriage/CarriageConst.h"
-#include "Clock.h"
 #include "Log.h"
 #include "config/Carriage.h"
 #include "config/ConfigFile.h"
@@ -15,7 +14,6 @@
 #include "hmi/Zones.h"
 #include "records/Machine.h"
 #include "records/McState.h"
-#include "records/Package.h"
 #include "records/Screen.h"
 #include "records/Work.h"
 #include <algorithm>
@@ -95,36 +93,4 @@ i32 get_mot_ramp(u8 Ramp, i16) {
     if (P[0] == CONST_ACCEL_RAMP) return slope(1);
     if (P[0] == STEP_RAMP_0 && P[1] > 0) return slope(3 + 4 * (P[1] - 1));
     return 0; // the S shape says nothing about time
-}
-
-// ---- How long the carriage stood
-
-template <class Start, class Total> static void begin_Clock(Start& start, Total& total) {
-    start = McState.CarMode == CAR_MODE_AUTO ? 0 : clock_Time();
-    total = 0;
-}
-template <class Start, class Total> static void run_Clock(Start& start, Total& total, u8 Event) {
-    if (Event == 0 && start == 0) start = clock_Time();
-    if (Event == 2 && start != 0) {
-        total += static_cast<i32>(clock_Time() - start);
-        start = 0;
-    }
-}
-
-static T_PackagePanel* get_Panel() {
-    const i32 i = Package.Current;
-    return i >= 0 && i <= 12 ? &Package.Panel[i] : nullptr;
-}
-
-void Time_Stop_Panel_Init(u8 Batch) {
-    if (!Batch)
-        begin_Clock(Work.Time_Stop_Panel.Start, Work.Time_Stop_Panel.Total);
-    else if (T_PackagePanel* pPanel = get_Panel())
-        begin_Clock(pPanel->Stop_Start, pPanel->Stop_Total);
-}
-
-void Time_Stop_Panel_Manage(u8 Event) {
-    if (T_PackagePanel* pPanel = Package.Batch ? get_Panel() : nullptr)
-        run_Clock(pPanel->Stop_Start, pPanel->Stop_Total, Event);
-    run_Clock(Work.Time_Stop_Panel.Start, Work.Time_Stop_Panel.Total, Event);
 }

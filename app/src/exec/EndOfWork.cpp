@@ -9,6 +9,7 @@
 #include "carriage/GuideStates.h"
 #include "carriage/HandOver.h"
 #include "carriage/Matching.h"
+#include "carriage/PieceClock.h"
 #include "carriage/PowerInputs.h"
 #include "carriage/Restart.h"
 #include "carriage/TakeDownPull.h"
@@ -390,7 +391,7 @@ void count_Panel() {
     panel.Total += time;
     if (time <= panel.Min) panel.Min = time;
     panel.Last = time;
-    panel.Last_Unstop = time - panel.Stop_Total;
+    panel.Last_Unstop = knitting_Time(panel);
     Sample.Data[Sample.Current].ModParam.NbPass = panel.NbPass = Work.Nb_Pass;
     panel.Current++;
 }
@@ -407,7 +408,7 @@ void count_Piece() {
     const i32 time = seconds_Since(Work.Time_Start);
     Work.Time += time;
     if (time <= Work.Minimum) Work.Minimum = time;
-    Work.Time_Last_UnStop = time - Work.Time_Stop_Panel.Total;
+    Work.Time_Last_UnStop = knitting_Time();
     Work.Time_Last = time;
     // The guides go to their traps before the machine goes off.
     if (YG_All.ToTrap_End && McState.AutoOff && !get_RunBattery_Activated() &&

@@ -2,9 +2,9 @@
 #include "Clock.h"
 #include "Log.h"
 #include "carriage/BatteryRun.h"
-#include "carriage/CarriageConst.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/HandOver.h"
+#include "carriage/PieceClock.h"
 #include "carriage/PowerInputs.h"
 #include "carriage/Rack.h"
 #include "carriage/Restart.h"
@@ -387,15 +387,11 @@ static bool run_Piece(i16* oldPanel) {
     return listEnd;
 }
 
-// What has not begun in this run keeps the time of the one before. stop: the carriage stands since then, 0 = it runs
-static void note_Time(Atomic<i32>* begun, i64 start, i64 stop, i32 stopped) {
-    if (start) *begun = static_cast<i32>((stop ? stop : clock_Time()) - start) - stopped;
-}
-
+// What has not begun in this run keeps the time of the one before.
 static void note_Begun() {
-    note_Time(&Work.Time_Begun, Work.Time_Start, Work.Time_Stop_Panel.Start, Work.Time_Stop_Panel.Total);
     const T_PackagePanel& panel = Package.Panel[Package.Current];
-    note_Time(&Work.Panel_Begun, panel.Start_Time, panel.Stop_Start, panel.Stop_Total);
+    if (Work.Time_Start) Work.Time_Begun = knitting_Time();
+    if (panel.Start_Time) Work.Panel_Begun = knitting_Time(panel);
 }
 
 static void run_Counted() {

@@ -3,6 +3,7 @@
 // pieces for this cycle.
 #include "screens/production/Batches.h"
 #include "Clock.h"
+#include "carriage/PieceClock.h"
 #include "gui/DFB_Image.h"
 #include "gui/DFB_Theme.h"
 #include "gui/Keycode.h"
@@ -241,9 +242,7 @@ static void draw_Progress(i32 bar) {
         return;
     }
     const T_PackagePanel& panel = Package.Panel[std::max<i32>(Sample.Current, 0)];
-    put_Progress(bar, BAR_X, BAR_Y,
-                 panel.Start_Time ? knitting_Time(panel.Start_Time, panel.Stop_Total, panel.Stop_Start) : 0,
-                 panel.Last);
+    put_Progress(bar, BAR_X, BAR_Y, knitting_Time(panel), panel.Last);
 }
 
 static void reset_Batch() {

@@ -88,11 +88,6 @@ std::string text_of_Time(const char* format, i32 seconds) {
     return text;
 }
 
-i32 knitting_Time(i64 start, i32 stopped, i64 stop) {
-    const i64 until = McState.CarMode == CAR_MODE_AUTO ? clock_Time() : stop;
-    return until == 0 || start == 0 ? 0 : static_cast<i32>(std::max<i64>(until - start - stopped, 0));
-}
-
 i32 piece_Time() {
     const i32 start = Work.Time_Start;
     return Work.RunCalc && start ? static_cast<i32>(clock_Time() - start) : 0;

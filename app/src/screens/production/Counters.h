@@ -15,9 +15,6 @@ struct T_Counters {
 };
 
 std::string text_of_Time(const char* format, i32 seconds); // format: hours, minutes, seconds
-// Seconds of knitting since `start`, without the stops: `stopped` seconds in all, and the present one from
-// `stop` on (0 = none).
-i32 knitting_Time(i64 start, i32 stopped, i64 stop);
 i32 piece_Time();                // seconds since the piece in hand was begun, 0 when there is none
 void ask_Reset(void (*reset)()); // function key F1, pressed while the question stands
 // The progress bar of these screens: the seconds of the piece in hand over those of the last one, or its passes while

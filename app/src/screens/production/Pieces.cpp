@@ -1,5 +1,6 @@
 // The counter screen of a single program: pieces, times, and how far the piece in hand has come.
 #include "Clock.h"
+#include "carriage/PieceClock.h"
 #include "config/Sample.h"
 #include "gui/DFB_Image.h"
 #include "gui/DFB_Theme.h"
@@ -78,16 +79,12 @@ static void draw_Times() {
     put_Time(2, COLUMN_1, Work.Time_Last);
     put_Time(2, COLUMN_2, std::max<i32>(Work.Time_Last_UnStop, 0));
     put_Time(3, COLUMN_1, running ? piece : NONE);
-    put_Time(3, COLUMN_2,
-             running ? knitting_Time(Work.Time_Start, Work.Time_Stop_Panel.Total, Work.Time_Stop_Panel.Start)
-                     : NONE);
+    put_Time(3, COLUMN_2, running ? knitting_Time() : NONE);
     DFB_Set_Default_Context();
 }
 
 static void draw_Progress(i32 bar) {
-    put_Progress(bar, BAR_X, BAR_Y,
-                 knitting_Time(Work.Time_Start, Work.Time_Stop_Panel.Total, Work.Time_Stop_Panel.Start),
-                 Work.Time_Last_UnStop);
+    put_Progress(bar, BAR_X, BAR_Y, knitting_Time(), Work.Time_Last_UnStop);
 }
 
 static u16 hmi_Pieces_Gui() {

@@ -1,4 +1,5 @@
 #include "screens/run/HMI_RunInfo.h"
+#include "carriage/PieceClock.h"
 #include "config/Machine.h"
 #include "config/Vocabulary.h"
 #include "devices/knitting/PassSel.h"
@@ -275,7 +276,7 @@ static void fill_Batch(T_Info_Panel* panel) {
                        name.c_str());
         else
             utf8_copy(panel->Name, name.c_str(), sizeof panel->Name);
-        if (now.Start_Time) panel->Elapsed = knitting_Time(now.Start_Time, now.Stop_Total, now.Stop_Start);
+        panel->Elapsed = knitting_Time(now);
     }
     if (now.Last_Unstop != INT32_MAX) panel->Ref_Time = std::max(+now.Last_Unstop, 1);
 }
@@ -289,9 +290,7 @@ static void fill_Single(T_Info_Panel* panel) {
         panel->Ref_Time = std::max(last, 1);
     else if (planned)
         panel->Ref_Time = std::max(planned, 1);
-    if (Work.RunCalc)
-        panel->Elapsed =
-            knitting_Time(Work.Time_Start, Work.Time_Stop_Panel.Total, Work.Time_Stop_Panel.Start);
+    if (Work.RunCalc) panel->Elapsed = knitting_Time();
 }
 
 u8 fill_Info_Panel_Running(T_Info_Panel* panel, u32 mode, u8 force) {
