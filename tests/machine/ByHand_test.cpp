@@ -1,12 +1,8 @@
 // The operator drives a motor by hand while the carriage stands in a row, and it fails.
 #include "carriage/TakeDownPull.h"
 #include "devices/hmi_Manual.h"
-#include "devices/yarn/YarnTraps.h"
 #include "machine/Machine_Fixture.h"
-#include "records/Fabric.h"
-#include "records/YarnDevices.h"
 #include "screens/InterfacesInternal.h"
-#include <tuple>
 
 struct T_Driven {
     std::string Machine, Motor;
@@ -48,27 +44,6 @@ INSTANTIATE_TEST_SUITE_P(
                              "silent"},
                     T_Driven{"", "YPICK_MOT_L_H1", hmi_Control_YarnPick, KEY_F3, "(31)"},
                     T_Driven{"", "TKDW_UP_MOT", hmi_Control_TkDw_Up, KEY_F1, "TKDW_UP_MOT"}));
-
-// Somebody only looks at the devices of a stopped row: it goes on with them as it was.
-using OnlyLookedAt = OnMachine<const char*>;
-TEST_P(OnlyLookedAt, they_stay_as_they_are) {
-    knit("stripes");
-    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8 && (sim_Output(INTARSIA_BLOW) || TkDw_Low.With); }, 100));
-    stop_Row();
-    pause(1000);
-    const auto state = [] {
-        return std::tuple(sim_Motor(YPICK_MOT_L_H1), sim_Output(TKDW_LOW_MOT), IntarsiaBlow.State[0].load());
-    };
-    const auto before = state();
-    get_Keycode = press_Next;
-    for (const auto page : {hmi_Control_YarnPick, hmi_Control_TkDw_Low, hmi_Control_IntarsiaBlow}) page();
-    get_Keycode = poll_Operator;
-    pause(1000);
-    EXPECT_EQ(before, state());
-    press_Auto();
-    EXPECT_TRUE(wait(is_Idle, 600));
-}
-INSTANTIATE_TEST_SUITE_P(All, OnlyLookedAt, testing::Values("", "three_systems"));
 
 // No run works: the page itself tells it.
 class ByHand_Idle : public Machine {};

@@ -164,6 +164,28 @@ TEST_F(TakeDown, stays_open_for_the_comb) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
+// On its page AUTO turns the rollers, though they still pull after the stop. He leaves with his hand on it.
+TEST_F(TakeDown, turns_by_a_button_of_the_machine) {
+    open_Screen();
+    knit("jersey");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
+    stop_Row();
+    static i32 polls = 0, turned;
+    get_Keycode = [] {
+        sleep_ms(10);
+        if (++polls == 10) sim_Panel("press AUTO");
+        turned = sim_Output(TKDW_UP_MOT);
+        return polls < 30 ? u16{KEY_NONE} : u16{KEY_ESC};
+    };
+    hmi_Control_TkDw_Up();
+    get_Keycode = poll_Operator;
+    EXPECT_EQ(get_TkDw_Up_Speed(TkDw_Up.Manual_Speed), turned);
+    sim_Panel("release AUTO");
+    pause(100);
+    EXPECT_EQ(0, sim_Output(TKDW_UP_MOT));
+    give_Up();
+}
+
 class LowerTakeDown : public TakeDown {
     void SetUp() override {
         ASSERT_EQ(0, change_Machine("three_systems"));

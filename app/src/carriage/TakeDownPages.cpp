@@ -56,17 +56,28 @@ static bool ask_Speed(u8* backward, u16* speed) {
     return true;
 }
 
+// By hand, since the page was opened; else the rollers hold the fabric of a stopped row.
+static Atomic<bool> Driven;
+
+static i32 turn_By_Button(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
+    if (Value && McState.CarMode == CAR_MODE_STOP) {
+        cancel_Tir(); // what a stop left on would go first
+        Driven = true;
+    }
+    return manage_TkDwUpManAuto_Buttons(Slaves, ID_St, Value, pMsg);
+}
+
 // In a run the buttons belong to the take-down as long as the page is open.
 static void route_Buttons(bool page) {
     Buttons.Man_Handler = Buttons.Auto_Handler = page && is_Machine_Running() ? 2 : 1;
     if (!is_Machine_Running()) return;
     if (page)
-        for (u16 id : {MAN_BUTTON, AUTO_BUTTON}) Component[id].Callback = manage_TkDwUpManAuto_Buttons;
+        for (u16 id : {MAN_BUTTON, AUTO_BUTTON}) Component[id].Callback = turn_By_Button;
     else
         route_ManAuto();
     if (TkDw_Up.Button_With)
         for (u16 id : {TKDW_UP_BUTTON_CLOSE, TKDW_UP_BUTTON_OPEN})
-            Component[id].Callback = page ? manage_TkDwUpManAuto_Buttons : manage_TkDwUp_Buttons;
+            Component[id].Callback = page ? turn_By_Button : manage_TkDwUp_Buttons;
 }
 
 static void stop_Rollers() { set_Mot_Vel_General(TKDW_UP_MOT, 0, 0, TKDW_UP_MOT_RAMP); }
@@ -78,17 +89,19 @@ static void end_Pull() { // that a button or a stop left on
 
 u16 hmi_Control_TkDw_Up() {
     cat_Prompt(117);
-    if (!is_Machine_Running() && !wait_Power()) return KEY_ESC;
+    const bool runs = is_Machine_Running();
+    if (!runs && !wait_Power()) return KEY_ESC;
+    Driven = false;
     route_Buttons(true);
-    u8 torque = 0;
-    const auto set_Torque = [&](u8 on) { set_Mot_Torque_General(TKDW_UP_MOT, torque = on); };
-    if (!while_Driven()) { // else they draw the fabric of the pass
+    u8 torque = runs && can_Pull(); // a run opens them without
+    const auto set_Torque = [&](u8 on) {
+        Driven = true;
         end_Pull();
-        set_Torque(0);
-    }
+        set_Mot_Torque_General(TKDW_UP_MOT, torque = on);
+    };
+    if (!runs) set_Torque(0);
     const auto pressed = [&](u16 key) {
         if (!may_Drive()) return;
-        end_Pull();
         u8 backward;
         u16 speed;
         if (key == KEY_F6) {
@@ -109,7 +122,7 @@ u16 hmi_Control_TkDw_Up() {
     const u16 key =
         run_PicturePage({0, init_Disp_TkDwUp_Ctrl, free_Image_TkDwUp, [&] { disp_TkDwUp_State(!torque); },
                          nullptr, pressed, [&] { return !is_Machine_Running() && jog.look(); }});
-    if (!while_Driven()) {
+    if (Driven && !while_Driven()) {
         stop_Rollers();
         set_Torque(0);
     }
