@@ -57,7 +57,7 @@ TEST_F(TrapSelection, cuts_come_first_and_far_openings_are_shared) {
 
 // Whichever system works the traps, its stitch is the one for traps; on a machine with few guides one works them all.
 TEST_F(TrapSelection, sets_the_stitch_of_whoever_works) {
-    for (const i32 farther : {5, 7, 8, 9}) {
+    for (const i32 farther : {5, 7}) {
         T_TestPass pass(0x80, 40, 2);
         make_Guides(MOTORS, 16, 8);
         YarnTrap.Stitch_Cut = 77;

@@ -67,20 +67,28 @@ TEST_F(TrapUnits, one_that_fails_does_not_keep_guides_from_going_home) {
         EXPECT_NEAR(trap_X(static_cast<i32>(guide)), guide_X(guides_All()[guide - 1]), 2);
 }
 
-// What the stopped run had planned for the unit never came.
-TEST_F(TrapUnits, open_the_trap_that_the_operator_chooses_after_a_stop) {
+// What a stopped run had planned for the unit never came; then somebody tries a motor by itself.
+TEST_F(TrapUnits, open_the_trap_that_the_operator_chooses) {
     knit("stripes");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass >= 8; }, 600));
     ctrl_Run_Stop();
     ASSERT_TRUE(wait(is_Idle, 60));
     work_Run_End(RUN_KNIT);
     Screen.GoRoot = 0;
+    const auto press = [](const std::deque<u16>& keys) {
+        keys_Pressed = keys;
+        keys_Pressed.resize(30, KEY_NONE);
+        get_Keycode = press_Slowly;
+        hmi_Control_YarnTrap_Mot();
+        get_Keycode = poll_Operator;
+    };
     ASSERT_EQ("2R", sim_Trap_Yarn(2));
-    keys_Pressed = {KEY_NONE, KEY_DOWN, KEY_F1};
-    keys_Pressed.resize(30, KEY_NONE);
-    get_Keycode = press_Slowly;
-    hmi_Control_YarnTrap_Mot();
-    get_Keycode = poll_Operator;
+    press({KEY_NONE, KEY_DOWN, KEY_F1});
     EXPECT_EQ("", sim_Trap_Yarn(2));
     EXPECT_EQ("4R", sim_Trap_Yarn(4));
+
+    ASSERT_EQ(0, move_Mot_Static(TRAP_MOT_R_SEL, 637, 500, YG_MOT_RAMP, 1));
+    press({KEY_NONE, KEY_DOWN, KEY_DOWN, KEY_F1});
+    EXPECT_EQ("", sim_Trap_Yarn(4));
+    EXPECT_EQ("5R", sim_Trap_Yarn(5));
 }

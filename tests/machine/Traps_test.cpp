@@ -130,6 +130,17 @@ TEST_P(StoppedTraps, take_the_guides_in) {
 }
 INSTANTIATE_TEST_SUITE_P(All, StoppedTraps, testing::Values(T_TrapRun{""}, T_TrapRun{"solenoid_guides"}));
 
+// A picker that isn't home stands in the way of the guides.
+using StuckPickers = Traps;
+TEST_P(StuckPickers, keep_a_run_from_beginning) {
+    load("stripes");
+    sim_Panel("fail YPICK_MOT_L_H1 128 1");
+    EXPECT_EQ(KEY_ROOT, work_Run_Start(RUN_KNIT));
+    EXPECT_NE(std::string::npos, std::string(Screen.Alarm.Text).find("(31)")) << Screen.Alarm.Text;
+    start(RUN_KNIT);
+}
+INSTANTIATE_TEST_SUITE_P(All, StuckPickers, testing::Values(T_TrapRun{""}));
+
 // Something sticks, or an answer is lost, on the way of guide 2 into its trap. The machine stops and tells what; the
 // operator goes on, or ends the run when it waits for the answer. The next piece is knitted as ever.
 using TrapTroubles = Traps;

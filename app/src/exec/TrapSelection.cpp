@@ -121,7 +121,7 @@ bool serve(i32 side, i32 request, i32 state, T_Served* served, T_CmdEntry** tail
         if (!lowest) lowest = k;
     }
     // Openings far from each other are shared between two systems.
-    const bool spread = request == REQUEST_OPEN && highest - lowest >= 6 && !has_TwinSystems();
+    const bool spread = request == REQUEST_OPEN && highest - lowest >= 6 && served->Second != served->Lead;
     for (i32 k = 1; k <= highest; k++) {
         T_TrapMot& trap = trap_At(side, k);
         if (trap.Request != request) continue;
@@ -198,8 +198,8 @@ i32 calc_YG_Trap_Sel(T_CmdEntry** tail) {
 
     const T_End end = end_Of(side);
     slow_Down(end, lead, tail);
-    if (served.By_Lead || served.Second == lead) cut_Stitch(side, pass.S[lead].Stitch_F);
-    if (served.By_Second && served.Second != lead) cut_Stitch(side, pass.S[served.Second].Stitch_F);
+    if (served.By_Lead) cut_Stitch(side, pass.S[lead].Stitch_F);
+    if (served.By_Second) cut_Stitch(side, pass.S[served.Second].Stitch_F);
     enable_cmd_brushes(tail);
     if (YarnTrap.OpenWithAir) {
         const i32 bound = side == RIGHT ? pass.CarPos_R : pass.CarPos_L;

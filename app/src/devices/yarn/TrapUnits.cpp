@@ -363,19 +363,35 @@ static T_TrapMot* usable_Trap(i32 number) {
     return nullptr;
 }
 
-i32 open_mot_trap(i32 trap) {
-    T_TrapMot* t = usable_Trap(trap);
-    return t ? move_To(*t, OPEN) : -1;
+// Before a trap is worked at once: a stopped run, a failure or a test of one motor has left the motors elsewhere than
+// it was planned, and perhaps a trap half way.
+static i32 find_Motors(T_YarnTrapUnit& unit) {
+    const i32 movement = unit.Pos_Mvt, selection = unit.Pos_Sel;
+    const i32 status = restore_YT_motors(unit, false);
+    const bool there = unit.Pos_Mvt == movement && unit.Pos_Sel == selection;
+    return status != 0 || there ? status : align_all_trap(unit);
 }
-i32 close_mot_trap(i32 trap) {
-    T_TrapMot* t = usable_Trap(trap);
-    return t ? move_To(*t, HOLD) : -1;
+
+template <class Act> static i32 work(i32 number, Act act) {
+    T_TrapMot* trap = usable_Trap(number);
+    if (!trap) return -1;
+    T_YarnTrapUnit& unit = *trap->Unit;
+    i32 status = unit.pLink ? 0 : find_Motors(unit);
+    if (status == 0) status = act(*trap);
+    if (status != 0) unit.Pos_Mvt = -1; // nowhere
+    return status;
 }
-i32 cut_mot_trap(i32 trap) {
-    T_TrapMot* t = usable_Trap(trap);
-    if (!t) return -1;
-    const i32 status = move_To(*t, CUT);
-    return status != 0 ? status : move_To(*t, HOLD);
+i32 open_mot_trap(i32 number) {
+    return work(number, [](T_TrapMot& trap) { return move_To(trap, OPEN); });
+}
+i32 close_mot_trap(i32 number) {
+    return work(number, [](T_TrapMot& trap) { return move_To(trap, HOLD); });
+}
+i32 cut_mot_trap(i32 number) {
+    return work(number, [](T_TrapMot& trap) {
+        const i32 status = move_To(trap, CUT);
+        return status != 0 ? status : move_To(trap, HOLD);
+    });
 }
 
 i32 YarnTrap_Loop() {

@@ -43,13 +43,7 @@ u16 hmi_Control_YarnTrap_Mot() {
         for (i32 i = 1; i <= left; i++) Menu_set_Value_Int(right + i, 630, i);
     };
     const auto act = [&](i32 (*move)(i32 trap)) {
-        return [=](i32 line) {
-            // A stopped run, or a move that failed, has left the motors elsewhere than it was planned.
-            T_YarnTrapUnit& unit = line < right ? YarnTrap.Mot_R : YarnTrap.Mot_L;
-            i32 status = unit.Initialised ? restore_YT_motors(unit, false) : 0;
-            if (status == 0) status = move(line < right ? line + 1 : 129 + line - right);
-            report(status, line < right);
-        };
+        return [=](i32 line) { report(move(line < right ? line + 1 : 129 + line - right), line < right); };
     };
     return run_ListPage(192, &Choice, right + left, fill,
                         {{KEY_F1, 29, act(open_mot_trap)}, {KEY_F2, 51, act(cut_mot_trap)}});
