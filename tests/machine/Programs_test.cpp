@@ -1,6 +1,6 @@
 // Every sample program on every machine: it is loaded as the operator does it and knitted, and an automatic start leads
 // to the next one. What a machine cannot do is refused before the carriage sets off, and the screen says why.
-// PROGRAMS=all knits two pieces of each, on all machines, batches too.
+// PROGRAMS=all knits two pieces of each, on all machines, batches too; without it, machines of other gauges knit a few.
 #include "hmi/HMI_Texts.h"
 #include "machine/Machine_Fixture.h"
 #include <set>
@@ -15,7 +15,9 @@ static std::vector<const char*> machines() {
                                       "three_systems",
                                       "popup_guides",
                                       "weaving_guides",
-                                      "older_weaving"};
+                                      "older_weaving",
+                                      "gauge_5",
+                                      "gauge_18"};
     if (all)
         names.insert(names.end(), {"four_cams", "ten_cams", "eight_cams", "eight_cams_2", "trap_selectors",
                                    "weaving_units"});
@@ -64,6 +66,9 @@ TEST_P(Programs, KnitOneAfterTheOther) {
     i32 knitted = 0;
     for (const std::string& name : list_Files(WORK_DIR)) {
         if (name == "long.dez" || (!all && name.find(".bmo") != name.npos)) continue;
+        if (!all && Mc.Gauge != 12 &&
+            !std::set<std::string>{"comb.dez", "stripes.dez", "transfer.dez"}.count(name))
+            continue;
         SCOPED_TRACE(name);
         told.clear();
         load_File(name);
