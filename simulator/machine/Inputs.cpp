@@ -108,8 +108,7 @@ static void watch_Power() {
 
 void input_Set(u16 id, i32 level) {
     inputs[id].level = static_cast<i16>(level);
-    for (const i32 button : {MAN_BUTTON, AUTO_BUTTON, TKDW_UP_BUTTON_CLOSE, TKDW_UP_BUTTON_OPEN})
-        if (id == button) noticed_Hand();
+    noticed_Hand(id);
     watch_Power();
     inputs_Changed();
 }

@@ -98,14 +98,19 @@ static void knits_on_empty_Needles(const Sim_Pass& pass, i32 system, const Needl
     }
 }
 
-static void yarn_without_Stitches(const Sim_Pass& pass, i32 system, const Needle_Work& work) {
-    bool works = false, begun = false; // a row may be broken off before its first needle
+// A row may be broken off before the first needle that works.
+static bool has_Begun(const Sim_Pass& pass, i32 system, const Needle_Work& work) {
+    bool works = false;
     for (i32 n = 1; n <= size.Needles; ++n) {
         if (!work.works(static_cast<size_t>(n))) continue;
+        if (is_Passed(pass, system, n)) return true;
         works = true;
-        begun |= is_Passed(pass, system, n);
     }
-    if (works && !begun) return;
+    return !works;
+}
+
+static void yarn_without_Stitches(const Sim_Pass& pass, i32 system, const Needle_Work& work) {
+    if (!has_Begun(pass, system, work)) return;
     for (const Sim_Feed& feed : pass.feeds) {
         if (feed.system != system || feed.last - feed.first < 3) continue;
         if (feed.first < 1 || feed.last > size.Needles) continue; // the way to its trap or out of it

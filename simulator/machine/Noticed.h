@@ -12,8 +12,8 @@ void noticed_Pass(const Sim_Pass& pass); // it is over
 void noticed_Watch();                    // from now on, each second
 void noticed_Look();                     // now
 void noticed_Power(bool on);
-void noticed_Hand();        // at a button
-void noticed_Start(u16 id); // a motor sets off
+void noticed_Hand(u16 input); // may be one at a button
+void noticed_Start(u16 id);   // a motor sets off
 bool is_Passed(const Sim_Pass& pass, i32 system, i32 needle);
 bool is_Fed(const Sim_Pass& pass, i32 system, i32 needle);
 void noticed_Switching(u16 id);        // of a cam, a sinker or a stitch motor: not over working needles

@@ -61,7 +61,8 @@ static constexpr struct {
 // ---- After a run
 
 static bool stopped; // the run, on its way
-static bool waits;   // it, for a hand, since the power has returned
+static bool waits;   // it, for a hand on MAN or AUTO, since the power has returned
+static bool jogs;    // meanwhile one was on the buttons of the rollers
 
 // Those of guides that have knitted in it. When it was stopped somebody must see to them anyway.
 static void yarn_In_Traps() {
@@ -131,15 +132,20 @@ void noticed_Power(bool on) {
     static bool before = true;
     if (on && !before) {
         waits = is_Machine_Running();
+        jogs = false;
         look_For_Question();
     }
     before = on;
 }
-void noticed_Hand() {
-    set_Off = sim_Now();
-    waits = false;
+void noticed_Hand(u16 input) {
+    const bool car = input == MAN_BUTTON || input == AUTO_BUTTON,
+               rollers = input == TKDW_UP_BUTTON_CLOSE || input == TKDW_UP_BUTTON_OPEN;
+    if (car || rollers) set_Off = sim_Now();
+    waits &= !car;
+    jogs |= rollers;
 }
 void noticed_Start(u16 id) {
     waits &= is_Machine_Running() && !(Work.Stop & STOP_NOW);
-    if (waits) notice("%s sets off by itself when the power returns", get_Component_Name(id));
+    if (waits && !(jogs && id == TKDW_UP_MOT))
+        notice("%s sets off by itself when the power returns", get_Component_Name(id));
 }
