@@ -3,10 +3,12 @@
 #include "carriage/Calibration.h"
 #include "carriage/CarriageRepos.h"
 #include "carriage/ServiceMove.h"
+#include "carriage/SlaveErrors.h"
 #include "comm/Component_Static.h"
 #include "comm/MT_Generic_Out.h"
 #include "hmi/HMI_Alarm.h"
 #include "machine/Machine_Fixture.h"
+#include "screens/InterfacesInternal.h"
 #include "start/MachineStart.h"
 #include <random>
 
@@ -96,7 +98,6 @@ TEST_F(Service, a_lost_answer) {
         double needle;
         bool out;
     } cases[] = {{"silent CAR_Front 1 0", 10, true},   // the reading where it turns
-                 {"answer CAR_MOT lost", 580, true},   // its stop there
                  {"silent CAR_Front 1 0", 593, false}, // the last reading
                  {"answer CAR_MOT lost", 100, false}}; // the homing
     for (const auto& c : cases) {
@@ -111,6 +112,31 @@ TEST_F(Service, a_lost_answer) {
     }
     EXPECT_EQ(0, ctrl_Adjust_Param_Car(0));
     EXPECT_EQ(1, Cnt.Adjusted);
+}
+
+// A run has been, and it is taken home by hand: what stops it doesn't keep it from going on.
+TEST_F(Service, a_fault_on_its_way_home) {
+    init_Slaves_IntErr_pFn();
+    get_Keycode = []() -> u16 {
+        if (ErrState.Displayed) {
+            pause(1000);
+            EXPECT_EQ(0, sim_Carriage_Speed());
+            reset_AlarmConfirmation();
+        }
+        return poll_Operator();
+    };
+    for (const char* fault : {"shock", "error CAR_Front 1"}) {
+        place(300, 0x80);
+        static const char* what;
+        what = fault;
+        const auto happen = [] { panel_Do(what); };
+        {
+            const Sim_Access access;
+            carriage_Await(x_of_Needle(200), false, 0xFFFFFFFE, happen);
+        }
+        EXPECT_EQ(1, ctrl_Car_Reposition()) << fault;
+        EXPECT_EQ(1, sim_Input(CAR_INIT)) << fault;
+    }
 }
 
 // Behind the sensor lies the buffer.

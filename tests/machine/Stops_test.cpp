@@ -166,6 +166,17 @@ TEST_F(Stops, emergency_stop) {
     give_Up();
 }
 
+// The run ends without anybody who presses MAN: the next one has motors that move.
+TEST_F(Stops, emergency_stop_at_home) {
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_INITIALIZED; }, 60));
+    sim_Panel("press STOP");
+    ASSERT_TRUE(wait(is_Idle, 60));
+    sim_Panel("release STOP");
+    pause(500);
+    knit_Again();
+}
+
 // Its boards have turned, and what they should do there got lost: the simulated machine looks at the stitch sizes.
 TEST_F(Machine, emergency_stops_where_it_turns) {
     knit("transfer");

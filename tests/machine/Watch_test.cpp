@@ -9,6 +9,7 @@
 #include "devices/fabric/Comb.h"
 #include "machine/Machine_Fixture.h"
 #include "screens/InterfacesInternal.h"
+#include "start/Assert.h"
 
 class Watch : public Machine {
   protected:
@@ -99,22 +100,65 @@ TEST_F(Watch, boards_are_asked_while_it_parks) {
     EXPECT_EQ(1, sim_Input(CAR_INIT));
 }
 
-// Soon, though the carriage still reports the places that it comes past, and each time.
-TEST_F(Watch, a_lost_stop_is_sent_again) {
-    for (i32 n = 0; n < 2; n++) {
-        running_Pass().pCarSpeed->Value = 10; // a row takes longer than the application waits
-        ASSERT_TRUE(wait([] { return std::abs(sim_Carriage_Speed()) == 10; }, 60));
-        pause(500);
-        sim_Panel("silent CAR_MOT 1 14");
-        sim_Panel("cover open");
-        EXPECT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_STOP; }, 7));
-        EXPECT_EQ(0, sim_Carriage_Speed());
-        sim_Panel("cover closed");
-        confirm();
-        expect_End();
-        start(RUN_KNIT);
-        press_Auto();
+// Whoever has ordered it, and wherever the carriage is: soon it stands, and afterwards the piece goes on.
+TEST_F(Watch, a_lost_stop_is_told_again) {
+    const std::function<bool()> moments[] = {[] { return sim_Carriage_Speed() < -60; },
+                                             [] { return McState.CarMvt == CAR_MVT_STOPPING; },
+                                             [] { return carriage_Turns(); }};
+    for (const char* cause : {"cover open", "shock", "error CAR_Front 0", "press AUTO"})
+        for (const auto& moment : moments) {
+            SCOPED_TRACE(cause);
+            ASSERT_TRUE(wait(moment, 60));
+            sim_Panel("silent CAR_MOT 3 14");
+            sim_Panel(cause);
+            pause(1500);
+            EXPECT_EQ(CAR_MVT_STOP, McState.CarMvt);
+            EXPECT_EQ(0, sim_Carriage_Speed());
+            sim_Panel("cover closed");
+            sim_Panel("release AUTO");
+            confirm();
+            press_Auto();
+        }
+    expect_Passes();
+}
+
+// The stops at the turns and at home.
+TEST_F(Watch, each_stop_gets_lost) {
+    Work.Pieces_ToDo = 1;
+    const auto runs = [] { return is_Idle() || ErrState.Displayed || std::abs(sim_Carriage_Speed()) > 20; };
+    for (i32 n = 0; wait(runs, 60) && !is_Idle() && !ErrState.Displayed; n++) {
+        sim_Panel(n % 2 ? "answer CAR_MOT lost" : "silent CAR_MOT 1 14");
+        wait([] { return is_Idle() || sim_Carriage_Speed() == 0; }, 60);
     }
+    EXPECT_EQ(1, Work.Pieces_Done);
+    EXPECT_EQ(1, sim_Input(CAR_INIT));
+    EXPECT_EQ(0, get_Nb_Alarms_Display());
+}
+
+// It comes home when something fails for good, even in the thread that reads the answers.
+TEST_F(Watch, the_fatal_page_stops_the_carriage) {
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_TO_INIT; }, 60));
+    sim_Panel("silent CAR_MOT 1 14");
+    set_DelayedAction(
+        0,
+        [](u32) {
+            halt_Machine();
+            return 0;
+        },
+        0);
+    pause(500);
+    EXPECT_EQ(0, sim_Carriage_Speed());
+    expect_End();
+}
+
+// Its way would be long: the valve closes when it stands.
+TEST_F(Watch, switched_off_while_it_runs) {
+    const i32 place = sim_Carriage();
+    sim_Panel("machine off");
+    sleep_ms(500);
+    EXPECT_EQ(0, sim_Carriage_Speed());
+    EXPECT_NEAR(place, sim_Carriage(), cnt_of_mm(100));
 }
 
 TEST_F(Watch, a_board_falls_silent) {

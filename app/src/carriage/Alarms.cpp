@@ -464,7 +464,9 @@ static void rearm(const T_AlarmRow& row) {
     case REARM_WARNING:
         send_Now([](i32 buffer, T_Chain& chain) { chain.add(end_Supply_Warning(buffer)); });
         break;
-    case STOP_RUN: ctrl_Run_Stop(); break;
+    case STOP_RUN:
+        if (is_Machine_Running()) ctrl_Run_Stop(); // else MAN still takes the carriage to its place
+        break;
     }
 }
 

@@ -3,6 +3,7 @@
 #include "carriage/Alarms.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
+#include "carriage/CarriageStop.h"
 #include "carriage/GuideStates.h"
 #include "carriage/Matching.h"
 #include "carriage/PieceClock.h"

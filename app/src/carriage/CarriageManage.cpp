@@ -1,6 +1,7 @@
 #include "carriage/CarriageManage.h"
 #include "Log.h"
 #include "carriage/CarriageSecurity.h"
+#include "carriage/CarriageStop.h"
 #include "carriage/Rack.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CmdLock.h"
@@ -57,18 +58,6 @@ T_CmdEntry* cmd_Car_Speed(i32 StructIndex, u8 DirIndexMask, i16 Speed, u8 Ramp, 
 T_CmdEntry* cmd_Car_Shock(i32 StructIndex, u8 On) {
     const u64 Boards = boards_of(CAR_BOARD_ENC_F) | boards_of(CAR_BOARD_ENC_B);
     return cmd_Enable_Shock(StructIndex, Boards, 0, POS_NOW, On);
-}
-
-void chain_MotStop(i32 Build, T_Chain& chain, u8 Ramp) {
-    // A parked one stays parked: as a stopped one it would go on where it came from, into the buffer.
-    if (McState.CarMvt == CAR_MVT_INITIALIZED) return;
-    chain.add(cmd_Car_Shock(Build, 0));
-    chain.add(cmd_StopMot(Build, boards_of(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, Ramp))->pFn_AnsOK =
-        set_CarStopped;
-    McState.CarMvt = CAR_MVT_STOPPING;
-}
-void chain_CarStop(i32 Build, T_Chain& chain, u8 Ramp) {
-    if (is_Car_Moving()) chain_MotStop(Build, chain, Ramp);
 }
 
 static T_CmdEntry* cmd_Speed(i32 Build, i16 Speed, u8 Ramp) {
@@ -433,7 +422,8 @@ i32 manage_CarDecel_InitSide(T_CmdEntry* pCmd) {
     T_CmdEntry* pEvent = nullptr;
     chain.add(cmd_setEvent_In(Build, boards_of(CAR_INIT), ANSWER_WANTED, CAR_INIT, POS_NOW, 1, &pEvent));
     pEvent->pCmd_AnsOK = pEvent->pCmd_AnsErr = build_InitStop(Build);
-    pEvent->pFn_AnsOK = pEvent->pFn_AnsErr = [](T_CmdEntry*) {
+    pEvent->pFn_AnsOK = pEvent->pFn_AnsErr = [](T_CmdEntry* pArrived) {
+        insist_OnStop(pArrived->pCmd_AnsOK);
         Car_Speed.Current = 0; // nothing slows it down any more, and so lets it run on
         return 0;
     };
@@ -453,7 +443,7 @@ i32 manage_CarDecel_EndOfWork(T_CmdEntry* pCmd) {
     return manage_CarDecel_InitSide(pCmd);
 }
 
-// ---- Answers of the carriage motor
+// ---- The answer
 
 i32 set_CarInitialized(T_CmdEntry*) {
     if (!(Work.Stop & STOP_NOW)) send_DecelChain(); // what the last pass has for its end
@@ -461,14 +451,5 @@ i32 set_CarInitialized(T_CmdEntry*) {
     McState.CarMvt = CAR_MVT_INITIALIZED;
     McState.DirMask = 0;
     Car_Speed.Current = 0;
-    return 0;
-}
-
-i32 set_CarStopped(T_CmdEntry*) {
-    if (McState.CarMvt != CAR_MVT_INITIALIZED) {
-        McState.CarMvt = CAR_MVT_STOP;
-        Car_Speed.Current = 0;
-    }
-    stop_Air();
     return 0;
 }

@@ -24,7 +24,6 @@ i32 manage_CarDecel_Anticipate_Extended(T_CmdEntry*);
 i32 set_CarVel_Decel(T_CmdEntry*);
 i32 set_CarVel_Decel_Battery(T_CmdEntry*);
 i32 set_CarVel_Trap(T_CmdEntry*); // guides are about to leave or enter their traps
-i32 set_CarStopped(T_CmdEntry*);
 i32 set_CarInitialized(T_CmdEntry*);
 
 // For the pass being calculated: its board stops the carriage by itself where it would leave its travel. The end of
@@ -46,7 +45,3 @@ bool is_Car_Moving(); // under power, and not yet stopping
 // piece wants an answer: a drive that refuses would leave the rollers pulling.
 T_CmdEntry* cmd_Car_Speed(i32 StructIndex, u8 DirIndexMask, i16 Speed, u8 Ramp, u8 Function = 0);
 T_CmdEntry* cmd_Car_Shock(i32 StructIndex, u8 On); // shock detection
-// Shock detection off and the motor stop, whose answer runs set_CarStopped.
-void chain_MotStop(i32 Build, T_Chain& chain, u8 Ramp);
-// The same, but nothing when the carriage stands or is stopping.
-void chain_CarStop(i32 Build, T_Chain& chain, u8 Ramp);

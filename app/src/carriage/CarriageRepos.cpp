@@ -4,13 +4,13 @@
 #include "carriage/Alarms.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
+#include "carriage/CarriageStop.h"
 #include "carriage/Matching.h"
 #include "carriage/PowerInputs.h"
 #include "carriage/ServiceMove.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_General.h"
 #include "comm/Component_Static.h"
-#include "comm/DelayedActions.h"
 #include "comm/MT_Generic_Manage.h"
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
@@ -39,24 +39,7 @@ void cmd_Reposition_InsSecurity(i32 StructIndex, T_Chain& chain) {
     }
 }
 
-// Behind the sensors lie the buffers: a stop that gets lost is sent again, but not for ever to a dead board.
-constexpr i32 STOP_AGAIN = 300; // ms
-constexpr u32 STOPS = 10;
-static T_DelaySlot pending_Stop = -1;
-
-static i32 repeat_Stop(u32 Left) {
-    send_Now([=](i32 Build, T_Chain& chain) {
-        if (McState.CarMvt != CAR_MVT_STOPPING) return;
-        chain_MotStop(Build, chain, CAR_MOT_RAMP_MAN);
-        if (Left) start_Delay(pending_Stop, STOP_AGAIN, repeat_Stop, Left - 1);
-    });
-    return 0;
-}
-static void chain_Stop(i32 Build, T_Chain& chain) {
-    if (!is_Car_Moving()) return;
-    chain_MotStop(Build, chain, CAR_MOT_RAMP_MAN);
-    start_Delay(pending_Stop, STOP_AGAIN, repeat_Stop, STOPS);
-}
+static void chain_Stop(i32 Build, T_Chain& chain) { chain_CarStop(Build, chain, CAR_MOT_RAMP_MAN); }
 
 i32 manage_Reposition_Man_Button(u64, u16, u16 Value, T_MsgRecord*) {
     if (Value) repeat_Refused();
@@ -195,9 +178,8 @@ static i32 move_Carriage(u8 DirIndexMask, const T_Place& place) {
     clear_Menu();
     clear_Comment();
     wait_Answers();
-    cancel_Delay(pending_Stop);
     if (i32 Status = end_Move(); Status != 0) return Status;
-    if (missing) return ANS_ERR_TIMEOUT; // shown by then
+    if (missing) return ANS_ERR_TIMEOUT;   // shown by then
     if (!ErrState.Displayed) end_Alarms(); // else he reads first what has stopped it
     const bool AtInit = EventManage.Event && EventManage.ID_St == CAR_INIT;
     EventManage.Event = 0;

@@ -4,6 +4,7 @@
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageButtons.h"
 #include "carriage/CarriageManage.h"
+#include "carriage/CarriageStop.h"
 #include "carriage/GuideStates.h"
 #include "carriage/Matching.h"
 #include "carriage/PieceClock.h"

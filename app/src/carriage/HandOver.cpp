@@ -4,6 +4,7 @@
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageButtons.h"
 #include "carriage/CarriageManage.h"
+#include "carriage/CarriageStop.h"
 #include "carriage/GuideStates.h"
 #include "carriage/Matching.h"
 #include "carriage/Restart.h"
@@ -158,7 +159,7 @@ void ctrl_CmdStruct_BeforeAccel() {
 // the carriage has passed long ago, for the end of a stop. Whenever nothing has moved on for longer than that may
 // take, the carriage stops and the operator learns which board is missing.
 
-constexpr i32 STOP_TIME = 5000, ANSWER_TIME = 8000, DEVICE_TIME = 30000; // ms
+constexpr i32 ANSWER_TIME = 8000, DEVICE_TIME = 30000; // ms
 
 // Calls use(message, boards) for the sent commands that boards owe an answer: those for now, or those for a place,
 // which is owed only when the carriage has been there. The boards of all.
@@ -241,23 +242,13 @@ static u64 report_Missing() {
     return Missing ? Missing : find_Missing(false, log);
 }
 
-static bool Told_Again = false; // the answer to this stop got lost, or its command
-
 static void stop_Waiting() {
     ExchangeLock lock;
     if (CmdManage.READ_CurrentIndex < 0 || CmdManage.READ_BuildIndex < 0) return;
     const u64 Missing = report_Missing();
-    const bool Stopping = McState.CarMvt == CAR_MVT_STOPPING;
-    if (Stopping && !std::exchange(Told_Again, true)) {
-        if (McState.CarMode != CAR_MODE_STOP && !Service_Moving) stop_for_Fault();
-        McState.CarMvt = CAR_MVT_MOVING;
-        send_Now([](i32 Build, T_Chain& chain) { chain_CarStop(Build, chain, get_Ramp_Stop()); });
-    } else if (Stopping && !Service_Moving) {
-        set_CarStopped(nullptr);
-    } else if (!Service_Moving) {
-        stop_for_Fault();
-    }
+    if (McState.CarMvt == CAR_MVT_STOPPING) set_CarStopped(nullptr); // it was told again and again
     if (Service_Moving) return fail_ServiceMove(Missing);
+    stop_for_Fault();
     manage_Disp_Alarm_Ins_Appl(APPL_NO_ANSWER, Missing);
 }
 
@@ -268,7 +259,6 @@ static void watch_Progress() {
     const i64 Now = clock_ms(), Elapsed = Now - std::exchange(Looked, Now);
     const i32 Patience = get_Patience();
     const T_Progress Progress = get_Progress();
-    if (Progress.Mvt != CAR_MVT_STOPPING) Told_Again = false;
     if (Patience == 0 || !(Progress == Last)) {
         Last = Progress;
         Waited = 0;
@@ -283,6 +273,7 @@ static void watch_Progress() {
 // ---- The loop of the reader
 
 void manage_HandOver() {
+    repeat_Stop();
     watch_Progress();
     if (McState.Reversal == NoReversal || ErrState.Motors_Stand) return;
     ExchangeLock lock; // the end of a run takes the buffers away

@@ -2,6 +2,7 @@
 #include "Log.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
+#include "carriage/CarriageStop.h"
 #include "carriage/ServiceMove.h"
 #include "carriage/SlaveErrors.h"
 #include "comm/CanFraming.h"
@@ -76,8 +77,11 @@ static i32 choose_Buffer(const T_Received& rx, const MSG_CAN* pMsgCan) {
 
 static void report_IndexError(const T_Received& rx, const MSG_CAN* pMsgCan, const T_MsgRecord* pCommand) {
     // Outside runs it is the late answer of an exchange, whose caller knows that it was missing, or that of a motor
-    // that was on its way when the last run was stopped.
-    if (!is_Exchange() && !is_Idle() && !Service_Moving) manage_ErrInternal(rx.Slaves, 6, 0, nullptr);
+    // that was on its way when the last run was stopped. Told once more just as it came to rest, the carriage answers
+    // twice.
+    const bool Stop = rx.MT == MT_GENERIC_OUT && (rx.Function & 0x3F) == STOP_MOTOR;
+    if (!is_Exchange() && !is_Idle() && !Service_Moving && !(Stop && rx.Slaves == boards_of(CAR_MOT)))
+        manage_ErrInternal(rx.Slaves, 6, 0, nullptr);
     LOG_ERROR("Erreur d'index : Index (sans Dir)=%04X", rx.Index);
     LOG_ERROR("Recu    : Slave=%08llX  MT=%02i  Fn=%02X", static_cast<unsigned long long>(rx.Slaves), rx.MT,
               rx.Function);
@@ -118,10 +122,6 @@ static void count_Answer(i32 StructIndex, T_CmdEntry& cmd, const T_Received& rx)
 }
 
 // ---- Refused
-
-static bool is_CarStop(const T_MsgRecord& command) {
-    return command.MT == MT_GENERIC_OUT && command.FunctionNb() == STOP_MOTOR && command.Word(2) == CAR_MOT;
-}
 
 // A cam, a sinker, a stitch motor, a load-up foot: what it was told last is what the pass needs.
 static bool stays_AsTold(u16 ID_St) {

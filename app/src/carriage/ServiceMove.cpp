@@ -4,6 +4,7 @@
 #include "carriage/CarriageButtons.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
+#include "carriage/CarriageStop.h"
 #include "carriage/Matching.h"
 #include "carriage/PowerInputs.h"
 #include "comm/CmdNow.h"
@@ -308,14 +309,12 @@ void wait_Event(i32 comment) {
 
 static i32 end_Move(bool* pCompleted) {
     stop_Leg(); // he gave up, or the application ends
-    i32 Status = Missing ? show_Timeout(ANS_ERR_TIMEOUT, Missing) : 0;
-    for (i32 n = 0; McState.CarMvt != CAR_MVT_STOP; ++n) {
-        if (n == 100) { // the answer to the stop got lost
-            Status = show_Timeout(ANS_ERR_TIMEOUT, boards_of(CAR_MOT));
-            set_CarStopped(nullptr);
-        }
-        sleep_ms(50);
+    await_CarStop();
+    if (McState.CarMvt != CAR_MVT_STOP) {
+        Missing.fetch_or(boards_of(CAR_MOT));
+        set_CarStopped(nullptr);
     }
+    const i32 Status = Missing ? show_Timeout(ANS_ERR_TIMEOUT, Missing) : 0;
     Service_Moving = 0;
     cancel_Delay(DelayedAction_Index);
     *pCompleted = Home;

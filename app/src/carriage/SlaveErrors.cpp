@@ -3,6 +3,7 @@
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
+#include "carriage/CarriageStop.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CanFraming.h"
 #include "comm/CmdNow.h"
@@ -27,8 +28,7 @@ static void log_Message(const T_MsgRecord* msg) {
     Error_Disp_Bytes("P :", msg->pP, msg->NbP, "");
 }
 
-// Nobody is in charge: everything that moves stops, and the operator must look.
-static void stop_Machine() {
+void stop_Everything() {
     stop_Now([](i32 buffer, T_Chain& chain) {
         chain.add(cmd_Out(buffer, AUTO_LMP, 0));
         chain_CarStop(buffer, chain, CAR_MOT_RAMP_ERR);
@@ -66,7 +66,7 @@ void manage_Msg_Error(T_MsgRecord* msg) {
         return;
     }
     if (number == MAN_BUTTON || number == AUTO_BUTTON) return;
-    stop_Machine();
+    stop_Everything();
     if (function == ERR_INTERNAL_FN)
         disp_Alarm_Generic(number, msg->Slaves);
     else
@@ -82,7 +82,7 @@ void init_Slaves_IntErr_pFn() {
 
 i32 manage_ErrInternal(u64, u16 id, u16, T_MsgRecord* msg) {
     if (id == INT_ERR_SHOCK && get_RunBattery_Activated() == 1) return 0;
-    is_Machine_Running() ? stop_for_Fault() : stop_Machine(); // the handler stays when a run has ended
+    is_Machine_Running() ? stop_for_Fault() : stop_Everything(); // the handler stays when a run has ended
     manage_Disp_Alarm_Ins_Msg(msg);
     return 0;
 }

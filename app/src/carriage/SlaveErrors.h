@@ -7,4 +7,5 @@
 using T_ErrHandler = T_ComponentHandler;
 
 void manage_Msg_Error(T_MsgRecord* msg);
+void stop_Everything(); // nobody is in charge: everything that moves stops, and the operator must look; any thread
 void init_Slaves_IntErr_pFn(); // the default handler again, for every error that has an alarm of its own

@@ -6,6 +6,7 @@
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
+#include "carriage/CarriageStop.h"
 #include "carriage/GuideStates.h"
 #include "carriage/HandOver.h"
 #include "carriage/Matching.h"
@@ -257,7 +258,7 @@ void ctrl_EndOfWork() {
         if (is_Car_Moving()) stop_Carriage();
     }
     // A cover or a fault may have stopped it only now: it comes to rest before the motors lose their torque.
-    for (i32 i = 0; i < 200 && McState.CarMvt == CAR_MVT_STOPPING && McState.Run; i++) sleep_ms(10);
+    await_CarStop();
     if (!McState.Run) return;
     follow_Saved_Panel();
     T_CmdStruct& pass = CmdStruct[std::max<i32>(CmdManage.READ_CurrentIndex, 0)];

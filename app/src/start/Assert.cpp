@@ -2,13 +2,11 @@
 #include "Clock.h"
 #include "Log.h"
 #include "Process.h"
-#include "carriage/CarriageManage.h"
-#include "carriage/CarriageSecurity.h"
+#include "carriage/CarriageStop.h"
+#include "carriage/SlaveErrors.h"
 #include "comm/CanFraming.h"
 #include "comm/CanLink.h"
-#include "comm/CmdNow.h"
 #include "config/ConfigFile.h"
-#include "config/Vocabulary.h"
 #include "gui/DFB_Buttons.h"
 #include "gui/DFB_Theme.h"
 #include "gui/Draw.h"
@@ -26,6 +24,7 @@
 #include "start/Binding.h"
 #include "start/Start.h"
 #include <thread>
+#include <utility>
 
 [[noreturn]] static void end_Page() {
     _assert_finished = 1;
@@ -43,14 +42,16 @@ static bool take_Screen() {
     return false;
 }
 
+void halt_Machine() {
+    if (!RunRxCanA) return; // nothing has moved yet
+    if (Work.RunCalc) stop_Carriage_Appl_Error();
+    stop_Everything(); // the rollers, too: nobody may be left to end their slow pull
+    await_CarStop();   // the bus reader may be the one that has failed
+}
+
 i32 raise_AssertAlarm() {
-    if (Work.RunCalc)
-        stop_Carriage_Appl_Error();
-    else if (is_Car_Moving()) // on its way home, or for a service page
-        stop_Now([](i32 buffer, T_Chain& chain) {
-            chain_CarStop(buffer, chain, CAR_MOT_RAMP_ERR);
-            chain.add(cmd_Out(buffer, AUTO_LMP, 0));
-        });
+    static bool halted; // that may be what has failed
+    if (!std::exchange(halted, true)) halt_Machine();
     static bool tried; // the display of an alarm may be what failed
     if (!tried && Screen_Started && take_Screen()) {
         tried = true;

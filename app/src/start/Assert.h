@@ -4,3 +4,4 @@
 #include "Types.h"
 
 i32 raise_AssertAlarm(); // bound to `assert_alarm` at the start of a normal run
+void halt_Machine();     // its first step: everything that moves stops
