@@ -418,8 +418,13 @@ TEST_F(FirstPass, a_cover_stays_open_behind_an_answered_alarm) {
     EXPECT_EQ(0, Screen.Alarm.Pending);
 }
 
-// Whoever pressed the emergency stop may still have his hand there when he lets it go.
-class FirstStop : public FirstPass, public testing::WithParamInterface<i64> {
+// Whoever pressed the emergency stop may still have his hand there when he lets it go; nor does anybody expect that the
+// machine goes on when the supply is back.
+struct T_Cut {
+    i64 After;
+    const char *Off, *On;
+};
+class FirstStop : public FirstPass, public testing::WithParamInterface<T_Cut> {
   protected:
     inline static i64 hand_Free;
     inline static bool moved;
@@ -429,19 +434,20 @@ class FirstStop : public FirstPass, public testing::WithParamInterface<i64> {
     }
 };
 TEST_P(FirstStop, lets_nothing_set_off_by_itself) {
+    ALIM_FAULT_Ctrl = 1;
     ASSERT_EQ(0, send_DisabledError_All(Broadcast[CAN_A].Mask)); // as when the machine starts
     load("intarsia");
     Work.Pieces_ToDo = 1;
-    hand_Free = clock_ms() + GetParam() + 2000;
+    hand_Free = clock_ms() + GetParam().After + 2000;
     get_Keycode = [] {
         const u16 key = poll_Operator();
         return clock_ms() < hand_Free ? u16{KEY_NONE} : key;
     };
     {
         const Sim_Access access;
-        sim_After(GetParam() * MS, [] { panel_Do("press STOP"); });
-        sim_After((GetParam() + 200) * MS, [] {
-            panel_Do("release STOP");
+        sim_After(GetParam().After * MS, [] { panel_Do(GetParam().Off); });
+        sim_After((GetParam().After + 200) * MS, [] {
+            panel_Do(GetParam().On);
             look();
         });
     }
@@ -451,6 +457,8 @@ TEST_P(FirstStop, lets_nothing_set_off_by_itself) {
     ASSERT_TRUE(wait(is_Idle, 400));
     EXPECT_EQ(1, Work.Pieces_Done);
 }
-INSTANTIATE_TEST_SUITE_P(EmergencyStop, FirstStop,
-                         testing::Values(2100,   // between two motors
-                                         8300)); // between the last one and the first pass
+INSTANTIATE_TEST_SUITE_P(Between, FirstStop, // two motors; the last one and the first pass
+                         testing::Values(T_Cut{2100, "press STOP", "release STOP"},
+                                         T_Cut{8300, "press STOP", "release STOP"},
+                                         T_Cut{2100, "supply fault", "supply ok"},
+                                         T_Cut{8300, "supply fault", "supply ok"}));

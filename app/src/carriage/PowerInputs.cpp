@@ -2,6 +2,8 @@
 #include "Clock.h"
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageManage.h"
+#include "carriage/CarriageSecurity.h"
+#include "carriage/CarriageStop.h"
 #include "comm/CanLink.h"
 #include "comm/CmdNow.h"
 #include "comm/MT_Errors.h"
@@ -25,6 +27,7 @@
 // How long the supply may stay away outside a run; shorter when a battery has a panel to save.
 constexpr i32 STOP_DELAY = 60000, STOP_DELAY_BATTERY = 10000; // ms
 static T_DelaySlot pending_Stop = -1;
+constexpr u8 ALARM_SUPPLY = 7, ALARM_STOP = 15; // alarm texts
 
 static void switch_Off(u16 component) {
     if (component_exists(component)) send_Out_Now(component, 0);
@@ -48,9 +51,14 @@ i32 manage_MachineOff_SecurityIn(u64, u16 id, u16, T_MsgRecord*) {
         disp_Alarm(13);
 
     if (id == GENERAL_ON || id == MACHINE_ON) {
-        // The carriage comes to rest before the valve closes.
-        if (is_Car_Moving())
-            for (i32 i = 0; i < 100 && McState.CarMvt != CAR_MVT_STOP; i++) sleep_ms(10);
+        // The carriage comes to rest before the valve closes. Its answer would have to be read here.
+        if (is_Car_Moving()) {
+            stop_Now([](i32 buffer, T_Chain& chain) { chain_CarStop(buffer, chain, CAR_MOT_RAMP_ERR); });
+            for (i32 i = 0; i < 100; i++) {
+                sleep_ms(10);
+                repeat_Stop();
+            }
+        }
         switch_Off(POWER_VAL);
         switch_Off(AUTO_LMP);
         stop_TakeDown();
@@ -77,14 +85,16 @@ static struct { // the alarm that still waits for the operator behind it
 
 static void tell_SupplyFault() {
     const DisplayLock lock(mutex_Display);
-    if (ErrState.Displayed && Screen.Alarm.Number != 7) covered = {Screen.Alarm.Number, Screen.Alarm.Text};
-    disp_Alarm(7);
+    if (ErrState.Displayed && Screen.Alarm.Number != ALARM_SUPPLY)
+        covered = {Screen.Alarm.Number, Screen.Alarm.Text};
+    disp_Alarm(ALARM_SUPPLY);
     disp_Comment(220);
 }
 static void end_SupplyFault() {
     const DisplayLock lock(mutex_Display);
     const auto waiting = std::exchange(covered, {});
-    if (ErrState.Displayed && (!waiting.Number || Screen.Alarm.Number != 7)) return; // a later one is shown
+    if (ErrState.Displayed && (!waiting.Number || Screen.Alarm.Number != ALARM_SUPPLY))
+        return; // a later one is shown
     clear_Alarm();
     if (!ErrState.Displayed) return;
     Screen.Alarm.Number = waiting.Number;
@@ -108,6 +118,7 @@ i32 manage_AlimCtrl_Static(u64, u16, u16 state, T_MsgRecord*) {
         const bool battery = get_SavedPanel_State() == 1 || get_RunBattery_Activated();
         start_Delay(pending_Stop, battery ? STOP_DELAY_BATTERY : STOP_DELAY, stop_Machine_Auto);
         tell_SupplyFault();
+        ErrState.Power_Went = ALARM_SUPPLY;
     } else if (McState.Run == 1) {
         cancel_Delay(pending_Stop);
         end_SupplyFault();
@@ -123,7 +134,8 @@ i32 manage_AlimCtrl_Static(u64, u16, u16 state, T_MsgRecord*) {
 }
 
 i32 manage_Stop_Static(u64, u16 id, u16 pressed, T_MsgRecord*) {
-    ErrState.Stop_Released = 1; // pressed, too: what is sent before the release has been reported would move
+    // Pressed, too: what is sent before the release has been reported would move.
+    ErrState.Power_Went = ALARM_STOP;
     send_Now([=](i32 buffer, T_Chain& chain) {
         end_Torques(buffer, chain);
         chain.add(cmd_Watch(buffer, id, !pressed, 0));

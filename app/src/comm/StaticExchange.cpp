@@ -29,9 +29,9 @@ i32 confirm_Timeout(i32 status, u64 boards) {
 }
 
 bool may_Move() {
-    if (!ErrState.Stop_Released) return true;
-    get_Alarm_Confirmation(15, 21, ASK_OK);
-    ErrState.Stop_Released = 0;
+    if (!ErrState.Power_Went) return true;
+    get_Alarm_Confirmation(ErrState.Power_Went, 21, ASK_OK);
+    ErrState.Power_Went = 0;
     return McState.Run;
 }
 

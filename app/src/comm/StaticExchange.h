@@ -41,7 +41,7 @@ struct T_StaticAnswer { // what came back for the first command that asked for a
     u16 Word(i32 i) const { return static_cast<u16>(P[i] << 8 | P[i + 1]); } // the two bytes from i on
 };
 
-// After an emergency stop nothing sets off by itself: what is about to move motors asks the operator first, unless he
+// When the power returns nothing sets off by itself: what is about to move motors asks the operator first, unless he
 // has touched the screen since. False when the application stops.
 bool may_Move();
 // What lies in the device has been read: the reader may have waited for its turn on the processor.

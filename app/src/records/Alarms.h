@@ -9,7 +9,8 @@ struct T_ErrState {
     Atomic<u8> Power_On;
     Atomic<u8>
         Motors_Stand; // the power was gone: until the carriage goes on, no motor does, nor a time limit of one
-    Atomic<u8> Stop_Released; // the emergency stop, outside a run: since then nobody has touched the screen
+    // Outside a run the motors were without power, and nobody has touched the screen since: the alarm that says why.
+    Atomic<u8> Power_Went;
     // An open dialog asks it at every poll; 1 ends the wait.
     i32 (*Confirm_Fn)(u16* key, void* context) = nullptr;
     void* Confirm_Ctx = nullptr;

@@ -153,7 +153,7 @@ static void leave_BreakPoint() {
 }
 
 u16 acknowledge_Alarm(u16 key) {
-    if (key != KEY_NONE) ErrState.Stop_Released = 0;
+    if (key != KEY_NONE) ErrState.Power_Went = 0;
     constexpr i32 NONE = -1;
     static i32 shown = NONE; // another one may take its place, after MAN too
     static T_Unread unread;
