@@ -33,6 +33,39 @@
 #include <algorithm>
 #include <cstdlib>
 
+// ---- Whose they are
+
+static Atomic<i32> idxReady4Auto = -1; // AUTO is held while MAN is: the second has begun
+static Atomic<i32> Old_Hands;          // that were on MAN (1) or AUTO (2) at the last stop, and still are
+
+void forget_ManAuto() {
+    Old_Hands.fetch_or(Buttons.Man.exchange(0) | Buttons.Auto.exchange(0) << 1);
+    cancel_Delay(idxReady4Auto);
+}
+
+void note_ManAuto(u16 ID_St, u16 Value) {
+    const i32 Bit = ID_St == MAN_BUTTON ? 1 : 2;
+    if (!Value)
+        Old_Hands.fetch_and(~Bit);
+    else if (Old_Hands)
+        Old_Hands.fetch_or(Bit);
+    (ID_St == MAN_BUTTON ? Buttons.Man : Buttons.Auto) = Value && !Old_Hands;
+}
+
+static void set_Owner(T_ComponentHandler pFn) {
+    forget_ManAuto();
+    for (const u16 ID_St : {MAN_BUTTON, AUTO_BUTTON}) Component[ID_St].Callback = pFn;
+}
+static T_ComponentHandler get_Owner() {
+    const T_ComponentHandler pFn = ManAuto_Handler;
+    const bool TakeDown = Buttons.TkDw_Page || Buttons.TkDw_Close || Buttons.TkDw_Open;
+    return TakeDown && pFn == manage_ManAuto_Buttons ? manage_TkDwUp_Buttons : pFn;
+}
+void end_ManAuto() { set_Owner(nullptr); }
+void route_ManAuto() {
+    if (Component[MAN_BUTTON].Callback.load()) set_Owner(get_Owner());
+}
+
 // ---- Watching
 
 // The board reports a button once, at the given level: after every report it is watched anew.
@@ -41,18 +74,13 @@ static void watch_Button(u16 ID_St, i32 Level, u8 Option = 0x80) {
 }
 
 void cmd_InsCtrl_ManAuto_Buttons(i32 StructIndex, T_Chain& chain) {
-    Buttons.Man = 0;
-    Buttons.Auto = 0;
     Buttons.Pressed = 0;
     chain.add(cmd_Watch(StructIndex, AUTO_BUTTON, 0, 0x80));
     chain.add(cmd_Watch(StructIndex, MAN_BUTTON, 0, 0x80));
-    Component[MAN_BUTTON].Callback = ManAuto_Handler.load();
-    Component[AUTO_BUTTON].Callback = ManAuto_Handler.load();
+    set_Owner(get_Owner());
 }
 
-void watch_ManAuto() {
-    if (Buttons.Man_Handler != 2 && Buttons.Auto_Handler != 2) send_Now(cmd_InsCtrl_ManAuto_Buttons);
-}
+void watch_ManAuto() { send_Now(cmd_InsCtrl_ManAuto_Buttons); }
 
 void cmd_InsCtrl_TkDwUp_Buttons(i32 StructIndex, T_Chain& chain) {
     if (!TkDw_Up.Button_With) return;
@@ -60,6 +88,7 @@ void cmd_InsCtrl_TkDwUp_Buttons(i32 StructIndex, T_Chain& chain) {
         Buttons.TkDw_Close = 0;
         Buttons.TkDw_Open = 0;
         Buttons.Pressed = 0;
+        route_ManAuto();
         chain.add(cmd_Watch(StructIndex, TKDW_UP_BUTTON_CLOSE, 0, 0x80));
         chain.add(cmd_Watch(StructIndex, TKDW_UP_BUTTON_OPEN, 0, 0x80));
     }
@@ -91,8 +120,6 @@ T_CmdEntry* cmd_Car_Move_Man(i32 StructIndex) {
     NC_Reset_StopCode();
     return chain.pFirst;
 }
-
-static Atomic<i32> idxReady4Auto = -1; // AUTO is held while MAN is: the second has begun
 
 static i32 go_On_Restored(T_CmdEntry*) {
     go_On_Manual(false);
@@ -162,76 +189,58 @@ i32 set_Ready4Auto(u32) {
     return 0;
 }
 
-static void manage_Manual(u16 ID_St, u16 Value) {
-    if (ID_St == MAN_BUTTON) {
-        set_carriage_MAN2STOP(&idxReady4Auto, MAN_BUTTON);
-        return;
-    }
-    u8 Option = 0x80;
-    if (Value) {
-        if (McState.Sec_Clear) start_Delay(idxReady4Auto, 1000, set_Ready4Auto);
-    } else if (idxReady4Auto >= 0) {
-        cancel_Delay(idxReady4Auto);
-    } else {
-        Option = 0;
-    }
-    watch_Button(AUTO_BUTTON, Value ^ 1, Option);
-}
-
 // ---- Back to stop
 
-// Who stops the carriage does not start it: a hand that stays on MAN or AUTO, or leaves them while they belong to the
-// take-down, must press again.
-static void forget_ManAuto() {
-    Buttons.Man = Buttons.Auto = 0;
-    cancel_Delay(idxReady4Auto);
-}
-
-void set_carriage_AUTO2STOP(u16 ID_St) {
-    forget_ManAuto();
-    stop_Now([=](i32 Build, T_Chain& chain) {
+static void set_carriage_AUTO2STOP() {
+    stop_Now([](i32 Build, T_Chain& chain) {
         chain_CarStop(Build, chain, get_Ramp_Auto());
         chain.add(cmd_Out(Build, AUTO_LMP, 0));
-        chain.add(cmd_Watch(Build, ID_St, 0, 0x80, ANSWER_WANTED));
         chain.add(cmd_Out(Build, STATE_LMP, 1));
     });
 }
-
-void set_carriage_MAN2STOP(Atomic<i32>* pDelayedAction, u16 ID_St) {
+static void set_carriage_MAN2STOP() {
     if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
-    if (pDelayedAction) cancel_Delay(*pDelayedAction);
-    stop_Now([=](i32 Build, T_Chain& chain) {
-        chain_CarStop(Build, chain, CAR_MOT_RAMP_MAN);
-        chain.add(cmd_Watch(Build, ID_St, 1, 0x80));
-    });
+    stop_Now([](i32 Build, T_Chain& chain) { chain_CarStop(Build, chain, CAR_MOT_RAMP_MAN); });
+}
+
+// ---- MAN and AUTO
+
+static void manage_Manual(u16 ID_St, u16 Value) {
+    u8 Option = 0x80;
+    if (ID_St == MAN_BUTTON) {
+        if (!Value) set_carriage_MAN2STOP();
+    } else if (Value) {
+        if (McState.Sec_Clear) start_Delay(idxReady4Auto, 1000, set_Ready4Auto);
+    } else if (!cancel_Delay(idxReady4Auto)) {
+        Option = 0;
+    }
+    watch_Button(ID_St, Value ^ 1, Option);
 }
 
 i32 manage_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
-    static bool Holds_On; // to the button with which he stopped automatic running
-    if (!Value) Holds_On = false;
-    (ID_St == MAN_BUTTON ? Buttons.Man : Buttons.Auto) = Value;
+    note_ManAuto(ID_St, Value);
     manage_Buttons(Slaves, ID_St, Value, pMsg);
     if (manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(Value) == 1) return 0;
     const i32 Mode = McState.CarMode;
     if (Mode == CAR_MODE_STOP) {
-        if (Holds_On && McState.CarMvt == CAR_MVT_STOPPING) forget_ManAuto(); // his other hand
-        if (Value && ID_St == MAN_BUTTON && ErrState.Power_On && !ErrState.Displayed) resume_Motors();
-        if (Value && ID_St == MAN_BUTTON && !ErrState.Power_On)
-            repeat_Refused(true); // its return wasn't watched
+        const bool Man = Value && ID_St == MAN_BUTTON;
+        if (Man && !ErrState.Power_On) repeat_Refused(true); // its return wasn't watched
+        if (Man && !Buttons.Man) { // maybe an old hand has let go, and its report got lost
+            watch_ManAuto();
+            return 0;
+        }
+        if (Man && ErrState.Power_On && !ErrState.Displayed) resume_Motors();
         if (Value == 0 || !can_Start())
             watch_Button(ID_St, Value ^ 1);
         else
-            ID_St == MAN_BUTTON ? press_MAN_InStop() : press_AUTO_InStop();
+            Man ? press_MAN_InStop() : press_AUTO_InStop();
     } else if (Mode == CAR_MODE_MANUAL) {
         manage_Manual(ID_St, Value);
     } else {
         my_assert_Text(Mode == CAR_MODE_AUTO,
                        "McState.CarMode == CAR_MODE_AUTO"); // it may have stopped since
-        Holds_On = Value;
-        if (Value)
-            set_carriage_AUTO2STOP(ID_St);
-        else
-            watch_Button(ID_St, 1);
+        if (Value) set_carriage_AUTO2STOP();
+        watch_Button(ID_St, Value ^ 1);
     }
     return 0;
 }
@@ -253,46 +262,25 @@ static void jog_TakeDown(u16 Value, u8 Dir) {
     send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_TkDw_Up_Speed(Build, Dir, Speed)); });
 }
 
-static void stop_ByButton(u16 ID_St) {
-    if (McState.CarMode == CAR_MODE_MANUAL) set_carriage_MAN2STOP(nullptr, ID_St);
-    if (McState.CarMode == CAR_MODE_AUTO) set_carriage_AUTO2STOP(ID_St);
-}
-
-void route_ManAuto() {
-    const bool TakeDown = Buttons.TkDw_Close || Buttons.TkDw_Open;
-    Buttons.Man_Handler = Buttons.Auto_Handler = TakeDown ? 2 : 1;
-    for (const u16 ID_St : {MAN_BUTTON, AUTO_BUTTON})
-        Component[ID_St].Callback = TakeDown ? manage_TkDwUp_Buttons : manage_ManAuto_Buttons;
-}
-
-static void note_TkDw_Button(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
-    manage_Buttons(Slaves, ID_St, Value, pMsg);
-    forget_ManAuto();
-    const bool Held = Value && McState.CarMode != CAR_MODE_MANUAL; // who stops that one is reported once more
-    if (ID_St == TKDW_UP_BUTTON_CLOSE) Buttons.TkDw_Close = Held;
-    if (ID_St == TKDW_UP_BUTTON_OPEN) Buttons.TkDw_Open = Held;
-}
-
 i32 manage_TkDwUp_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
-    note_TkDw_Button(Slaves, ID_St, Value, pMsg);
+    manage_Buttons(Slaves, ID_St, Value, pMsg);
     const bool TakeDown = is_TkDw_Button(ID_St);
+    if (TakeDown)
+        (ID_St == TKDW_UP_BUTTON_CLOSE ? Buttons.TkDw_Close : Buttons.TkDw_Open) = Value;
+    else
+        note_ManAuto(ID_St, Value);
     route_ManAuto();
-    if (TakeDown && Value && McState.CarMode != CAR_MODE_STOP) {
-        stop_ByButton(ID_St);
-        return 0;
+    const i32 Mode = McState.CarMode;
+    if (Mode == CAR_MODE_STOP) {
+        if (Buttons.TkDw_Page && Value) {
+            Buttons.TkDw_Page = 2;
+            cancel_Tir(); // what a stop left on would go first
+        }
+        if (TakeDown || Buttons.TkDw_Page)
+            jog_TakeDown(Value, ID_St == TKDW_UP_BUTTON_OPEN || ID_St == MAN_BUTTON);
+    } else if (Value || !TakeDown) { // MAN may be let go when its page has opened meanwhile
+        Mode == CAR_MODE_MANUAL ? set_carriage_MAN2STOP() : set_carriage_AUTO2STOP();
     }
     watch_Button(ID_St, Value ^ 1);
-    if (TakeDown && McState.CarMode == CAR_MODE_STOP) jog_TakeDown(Value, ID_St == TKDW_UP_BUTTON_OPEN);
-    return 0;
-}
-
-i32 manage_TkDwUpManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
-    note_TkDw_Button(Slaves, ID_St, Value, pMsg);
-    if (McState.CarMode != CAR_MODE_STOP) {
-        stop_ByButton(ID_St);
-        return 0;
-    }
-    watch_Button(ID_St, Value ^ 1);
-    jog_TakeDown(Value, ID_St == TKDW_UP_BUTTON_OPEN || ID_St == MAN_BUTTON);
     return 0;
 }

@@ -134,6 +134,7 @@ void note_CarStop() {
 void stop_Now(const std::function<void(i32 Build, T_Chain& chain)>& build) {
     {
         CmdLock lock;
+        forget_ManAuto();
         const bool Stops = is_Machine_Running() && McState.CarMode != CAR_MODE_STOP;
         if (Stops) cancel_DelayedAction_D29();
         send_Now([&](i32 Build, T_Chain& chain) {
@@ -157,10 +158,7 @@ void stop_Carriage() {
 
 void stop_Carriage_Appl_Error() {
     stop_Carriage();
-    Component[MAN_BUTTON].Callback = nullptr;
-    Component[AUTO_BUTTON].Callback = nullptr;
-    Buttons.Man = 0;
-    Buttons.Auto = 0;
+    end_ManAuto();
     send_Now([](i32 Build, T_Chain& chain) { chain.add(cmd_Out(Build, STATE_LMP, 3)); });
     set_Buzzer_On();
     stop_Air();
@@ -256,7 +254,8 @@ static void chain_Devices(i32 Build, T_Chain& chain, u16 ID_St) {
         ALIM_WARN_Ctrl = 1;
     }
     const bool Up = ErrState.Motors_Stand || is_TkDw_Up_Sec(ID_St);
-    if (ErrState.Motors_Stand || (Up && !Buttons.TkDw_Close && !Buttons.TkDw_Open)) {
+    const bool Held = Buttons.TkDw_Close || Buttons.TkDw_Open;
+    if (ErrState.Motors_Stand || (Up && !Held)) {
         chain.add(cmd_TkDw_Up_Speed(Build, 0, 0));
         cancel_Tir();
     }
@@ -265,15 +264,13 @@ static void chain_Devices(i32 Build, T_Chain& chain, u16 ID_St) {
 
 static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
     if (McState.CarMode != CAR_MODE_STOP) stop_Run();
-    Buttons.Man = 0;
-    Buttons.Auto = 0;
+    forget_ManAuto();
     set_Buzzer_On();
     if (YG_All.Mot.State.idxDelayedAction == -1) delay_Save_YarnGuides();
     if (const i32 Bit = cover_Bit(ID_St)) {
         McState.SecIn_State.fetch_or(Bit);
         McState.Sec_Clear = 0;
-        if (Buttons.Man_Handler != 2) Component[MAN_BUTTON].Callback = manage_ManAuto_Buttons;
-        if (Buttons.Auto_Handler != 2) Component[AUTO_BUTTON].Callback = manage_ManAuto_Buttons;
+        route_ManAuto();
     }
     if (cuts_Power(ID_St)) {
         ErrState.Power_On = 0;

@@ -212,7 +212,6 @@ void repeat_Refused(bool watches_Only) {
 static void react_Error(const T_CmdEntry& cmd) {
     if (const T_MsgRecord* command = msg_of(cmd.Msg_Cmd); command && is_CarStop(*command))
         McState.CarMvt = CAR_MVT_MOVING; // it runs on, and is told again
-    Buttons.Man = Buttons.Auto = 0;      // who holds them must press again
     if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
     stop_Now([](i32 Build, T_Chain& chain) {
         chain.add(cmd_Out(Build, AUTO_LMP, 0));

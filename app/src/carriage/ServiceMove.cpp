@@ -64,14 +64,8 @@ i32 delayed_Service_CarMvt(u32) {
     return 0;
 }
 
-static void end_Buttons() {
-    Component[MAN_BUTTON].Callback = nullptr;
-    Component[AUTO_BUTTON].Callback = nullptr;
-    Buttons.Man = Buttons.Auto = 0;
-}
-
 static i32 set_Calibrate_Completed(T_CmdEntry*) {
-    end_Buttons();
+    end_ManAuto();
     McState.CarMvt = CAR_MVT_STOP;
     McState.CarMode = CAR_MODE_STOP;
     McState.DirMask = 0;
@@ -128,6 +122,7 @@ static i32 delayed_HomeFirst_CarMvt(u32) {
 
 static void stop_Leg() {
     cancel_Delay(DelayedAction_Index);
+    forget_ManAuto();
     if (McState.CarMode == CAR_MODE_STOP) return;
     if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
     stop_Now([](i32 Build, T_Chain& chain) {
@@ -140,7 +135,7 @@ void fail_ServiceMove(u64 missing) {
     Missing = missing;
     CalibrationAborted = 1;
     stop_Leg();
-    end_Buttons();
+    end_ManAuto();
     EventManage.Event = 1;
 }
 
@@ -155,7 +150,6 @@ static u16 get_FaultLevel(u16 ID_St) { return ID_St != POWER_CTRL; }
 
 static i32 manage_Calibrate_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
     stop_Leg();
-    Buttons.Man = Buttons.Auto = 0; // both are pressed anew
     const bool Fault = Value == get_FaultLevel(ID_St);
     if (Fault)
         manage_Disp_Alarm_Ins_Msg(pMsg);
@@ -171,10 +165,11 @@ static bool is_AlarmPending() { return ErrState.Displayed || get_Nb_Alarms_Displ
 
 static i32 manage_Service_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
     manage_Buttons(Slaves, ID_St, Value, pMsg);
-    const bool Stands = McState.CarMode == CAR_MODE_STOP;
-    if (Value || Stands) stop_Leg(); // also a start that is pending: both must be held for the whole second
-    if (Value && !Stands) Buttons.Man = Buttons.Auto = 0;                 // his other hand, too
-    (ID_St == MAN_BUTTON ? Buttons.Man : Buttons.Auto) = Value && Stands; // who stops it does not start it
+    note_ManAuto(ID_St, Value);
+    if (McState.CarMode == CAR_MODE_STOP)
+        cancel_Delay(DelayedAction_Index); // both must be held for the whole second
+    else if (Value)
+        stop_Leg();
     send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0x80)); });
     if (Buttons.Man && Buttons.Auto && !is_AlarmPending()) start_Delay(DelayedAction_Index, 1000, start_Leg);
     return 0;
@@ -319,7 +314,7 @@ static i32 end_Move(bool* pCompleted) {
     cancel_Delay(DelayedAction_Index);
     *pCompleted = Home;
     ManAuto_Handler = manage_ManAuto_Buttons;
-    end_Buttons();
+    end_ManAuto();
     stop_IdleMode();
     McState.Reversal = NoReversal; // it was stopped while it turned
     end_CmdStruct_Static();

@@ -56,28 +56,10 @@ static bool ask_Speed(u8* backward, u16* speed) {
     return true;
 }
 
-// By hand, since the page was opened; else the rollers hold the fabric of a stopped row.
-static Atomic<bool> Driven;
-
-static i32 turn_By_Button(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
-    if (Value && McState.CarMode == CAR_MODE_STOP) {
-        cancel_Tir(); // what a stop left on would go first
-        Driven = true;
-    }
-    return manage_TkDwUpManAuto_Buttons(Slaves, ID_St, Value, pMsg);
-}
-
 // In a run the buttons belong to the take-down as long as the page is open.
 static void route_Buttons(bool page) {
-    Buttons.Man_Handler = Buttons.Auto_Handler = page && is_Machine_Running() ? 2 : 1;
-    if (!is_Machine_Running()) return;
-    if (page)
-        for (u16 id : {MAN_BUTTON, AUTO_BUTTON}) Component[id].Callback = turn_By_Button;
-    else
-        route_ManAuto();
-    if (TkDw_Up.Button_With)
-        for (u16 id : {TKDW_UP_BUTTON_CLOSE, TKDW_UP_BUTTON_OPEN})
-            Component[id].Callback = page ? turn_By_Button : manage_TkDwUp_Buttons;
+    Buttons.TkDw_Page = page && is_Machine_Running();
+    if (is_Machine_Running()) route_ManAuto();
 }
 
 static void stop_Rollers() { set_Mot_Vel_General(TKDW_UP_MOT, 0, 0, TKDW_UP_MOT_RAMP); }
@@ -91,11 +73,11 @@ u16 hmi_Control_TkDw_Up() {
     cat_Prompt(117);
     const bool runs = is_Machine_Running();
     if (!runs && !wait_Power()) return KEY_ESC;
-    Driven = false;
     route_Buttons(true);
+    bool driven = false;            // by hand, since then; else the rollers hold the fabric of a stopped row
     u8 torque = runs && can_Pull(); // a run opens them without
     const auto set_Torque = [&](u8 on) {
-        Driven = true;
+        driven = true;
         end_Pull();
         set_Mot_Torque_General(TKDW_UP_MOT, torque = on);
     };
@@ -122,7 +104,7 @@ u16 hmi_Control_TkDw_Up() {
     const u16 key =
         run_PicturePage({0, init_Disp_TkDwUp_Ctrl, free_Image_TkDwUp, [&] { disp_TkDwUp_State(!torque); },
                          nullptr, pressed, [&] { return !is_Machine_Running() && jog.look(); }});
-    if (Driven && !while_Driven()) {
+    if ((driven || Buttons.TkDw_Page == 2) && !while_Driven()) {
         stop_Rollers();
         set_Torque(0);
     }

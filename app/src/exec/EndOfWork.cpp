@@ -4,6 +4,7 @@
 #include "Log.h"
 #include "carriage/Alarms.h"
 #include "carriage/BatteryRun.h"
+#include "carriage/CarriageButtons.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
 #include "carriage/CarriageStop.h"
@@ -59,10 +60,8 @@
 static bool is_Left_Standing() { return McState.CarMode == CAR_MODE_STOP && McState.CarMvt == CAR_MVT_STOP; }
 
 static i32 stop_Standing() {
-    Component[MAN_BUTTON].Callback = nullptr;
-    Component[AUTO_BUTTON].Callback = nullptr;
-    Buttons.Man = Buttons.Auto = Buttons.TkDw_Close = Buttons.TkDw_Open = 0;
-    Buttons.Man_Handler = Buttons.Auto_Handler = 1;
+    end_ManAuto();
+    Buttons.TkDw_Close = Buttons.TkDw_Open = 0;
     Buttons.Pressed = 0;
     Work.Stop_Decel = 0;
     Work.RunCalc = 0;
@@ -253,8 +252,7 @@ void ctrl_EndOfWork() {
     while (Work.Stop_Decel == 1 && is_Parking()) sleep_ms(10);
     if (McState.CarMvt != CAR_MVT_INITIALIZED) {
         // From here on nobody would stop a carriage that MAN has set off.
-        Component[MAN_BUTTON].Callback = Component[AUTO_BUTTON].Callback = nullptr;
-        Buttons.Man = Buttons.Auto = 0;
+        end_ManAuto();
         if (is_Car_Moving()) stop_Carriage();
     }
     // A cover or a fault may have stopped it only now: it comes to rest before the motors lose their torque.
@@ -328,7 +326,7 @@ bool is_Yarn_Left() {
 }
 
 void manage_Work_End() {
-    Component[MAN_BUTTON].Callback = Component[AUTO_BUTTON].Callback = nullptr; // nobody is to set it off now
+    end_ManAuto(); // nobody is to set it off now
     McState.CarMode = CAR_MODE_STOP;
     McState.CarMvt = CAR_MVT_STOP;
     McState.Reversal = NoReversal;

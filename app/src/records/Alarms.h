@@ -29,8 +29,9 @@ struct T_Alarms {           // under one lock together with the choice of what i
 inline T_Alarms Alarms;
 
 struct T_Buttons {
-    Atomic<u16> Man, Auto, TkDw_Close, TkDw_Open;  // reported state
-    Atomic<u16> Man_Handler = 1, Auto_Handler = 1; // 2 = take-down
-    Atomic<u8> Pressed;                            // a press for the main thread
+    Atomic<u16> Man, Auto; // held, and pressed since the last stop: only such a hand moves the carriage
+    Atomic<u16> TkDw_Close, TkDw_Open; // held
+    Atomic<u8> TkDw_Page; // the take-down's page is open in a run; 2: a button has turned the rollers since
+    Atomic<u8> Pressed;   // a press for the main thread
 };
 inline T_Buttons Buttons;

@@ -1,0 +1,231 @@
+// Hands at the machine's buttons. From a number, the seed, they press MAN, AUTO, the take-down's buttons and the
+// emergency stop, open the cover, and let go again, at any moment of a run and of the carriage's way home. Somebody
+// looks on (`look`) who knows one rule:
+//
+//   The carriage moves slowly as long as a hand is on MAN, and by itself once another one was on AUTO for a second
+//   meanwhile. Whatever stops it, a hand or a fault, has the last word: no press counts before all hands were away.
+//
+// Afterwards every button still does what it is there for, and the piece is knitted to its end.
+//
+// A seed repeats itself exactly:  BUTTONS=1234 ./test debug -R Buttons;  BUTTONS=301-400 plays many.
+#include "Carriage.h"
+#include "Panel.h"
+#include "carriage/Calibration.h"
+#include "machine/Machine_Fixture.h"
+#include "machine/Seeds.h"
+#include "records/Fabric.h"
+#include "screens/InterfacesInternal.h"
+#include <cstring>
+#include <random>
+
+namespace {
+std::mt19937 dice;
+size_t draw(size_t below) { return dice() % below; } // the library's distributions differ
+
+enum { MAN, AUTO, CLOSE, OPEN, STOP, COVER, NB_HANDS };
+struct T_Hand {
+    const char *press, *release;
+    bool on = false, counts = false;
+};
+T_Hand hands[NB_HANDS] = {{"press MAN", "release MAN"},     {"press AUTO", "release AUTO"},
+                          {"press CLOSE", "release CLOSE"}, {"press OPEN", "release OPEN"},
+                          {"press STOP", "release STOP"},   {"cover open", "cover closed"}};
+bool in_Run;   // else on the way home
+bool busy;     // the hands are
+bool judged;   // the machine is
+i64 next_Hand; // when one moves
+
+void tell(const std::string& what) {
+    std::printf("%9.3f s  pass %3i  mode %i  %5.0f mm/s  %s\n", static_cast<double>(sim_Now()) / 1e6,
+                i32{Work.Nb_Pass}, i32{McState.CarMode}, carriage_Speed(), what.c_str());
+}
+
+// ---- Who looks on
+
+bool lit, runs;             // the lamp; the carriage, by itself
+i64 both_Since, both_Until; // the hands on MAN and AUTO counted; for a second or longer
+i64 hand_Moved;             // one was pressed
+double limit;               // mm/s
+i64 limited;                // since when
+
+void stopped() {
+    runs = false;
+    for (T_Hand& hand : hands) hand.counts = false;
+}
+void move_Hand(i32 which) {
+    T_Hand& hand = hands[which];
+    const bool all_New =
+        std::none_of(hands, hands + COVER, [](const T_Hand& h) { return h.on && !h.counts; });
+    hand.on = !hand.on;
+    hand.counts = hand.on && all_New && (which == MAN || which == AUTO);
+    tell(hand.on ? hand.press : hand.release);
+    panel_Do(hand.on ? hand.press : hand.release);
+    if (!hand.on) return;
+    hand_Moved = sim_Now();
+    if (runs || which == CLOSE || which == OPEN || which == STOP) stopped();
+}
+
+void expect(bool is_so, const char* what) {
+    static const char* told; // it may go on for long
+    if (is_so || told == what) return;
+    tell(told = what);
+    ADD_FAILURE() << what;
+}
+void look() {
+    const i64 now = sim_Now();
+    if (!hands[MAN].counts || !hands[AUTO].counts || hands[COVER].on) both_Since = now;
+    if (now - both_Since > 980 * MS) both_Until = now;
+
+    const bool lamp = output_Level(AUTO_LMP) == 1;
+    if (lamp && !lit) {
+        expect(now - both_Until < 100 * MS, "it runs by itself, and nobody has asked for it");
+        runs = true;
+    }
+    if (!lamp && runs) stopped();
+    lit = lamp;
+
+    const double before = limit;
+    limit = runs ? 2000 : hands[MAN].counts ? Car_Speed.Vel_Man * 10 + 5 : 0;
+    if (limit < before) limited = now;
+    const bool slowing_Down = now - limited < 500 * MS;
+    expect(std::abs(carriage_Speed()) <= limit || slowing_Down, "the carriage moves, and no hand sends it");
+
+    static i32 rollers;
+    const i32 pull = output_Level(TKDW_UP_MOT);
+    const bool sent = limit > 0 || slowing_Down || now - hand_Moved < SECOND;
+    expect(rollers || !pull || sent, "the rollers set off, and no hand sends them");
+    rollers = pull;
+}
+
+bool may_Press(i32 which) { // nobody asks for the take-down's buttons on the way home
+    return (which != CLOSE && which != OPEN) ||
+           (in_Run && TkDw_Up.Button_With && component_exists(TKDW_UP_BUTTON_OPEN));
+}
+void all_Away() {
+    for (i32 i = 0; i < NB_HANDS; ++i)
+        if (hands[i].on) move_Hand(i);
+}
+i64 act() {             // until the next one: us
+    static bool starts; // else it would hardly ever run
+    if (std::exchange(starts, draw(12) == 0)) {
+        for (const i32 button : {MAN, AUTO})
+            if (!hands[button].on) move_Hand(button);
+        return (900 + static_cast<i64>(draw(3000))) * MS;
+    }
+    if (starts) {
+        all_Away();
+        return 300 * MS;
+    }
+    static constexpr i32 OFTEN[] = {MAN, MAN, MAN, AUTO, AUTO, AUTO, CLOSE, OPEN, STOP, COVER};
+    i32 which = OFTEN[draw(std::size(OFTEN))];
+    for (const i32 brief : {CLOSE, OPEN, STOP, COVER})
+        if (hands[brief].on && draw(3) == 0) which = brief;
+    if (may_Press(which)) move_Hand(which);
+    return (20 * MS << draw(8)) + static_cast<i64>(draw(20)) * MS;
+}
+void play() { // all the time
+    if (judged) look();
+    static i32 before; // whenever the machine goes over to something else, a hand may be there
+    const i32 state =
+        McState.CarMode + 10 * McState.CarMvt + 100 * McState.Reversal + 1000 * ErrState.Displayed;
+    if (std::exchange(before, state) != state && draw(8) == 0)
+        next_Hand = sim_Now() + static_cast<i64>(draw(30)) * MS;
+    if (busy && sim_Now() > next_Hand) next_Hand = sim_Now() + act();
+    sim_After(10 * MS, play);
+}
+void end_Hands() {
+    busy = false;
+    all_Away();
+    sim_After(5 * SECOND, [] {
+        judged = false;
+        if (!in_Run) panel_Do("operator on");
+    });
+}
+void lay_Hands(bool run) {
+    const Sim_Access access;
+    in_Run = run;
+    lit = runs = output_Level(AUTO_LMP) == 1;
+    busy = judged = true;
+    play();
+    sim_After(static_cast<i64>(5 + draw(40)) * SECOND, end_Hands);
+}
+} // namespace
+
+class Pressed : public Machine {
+  protected:
+    void SetUp() override {
+        const char* seed = std::getenv("BUTTONS");
+        if (!seed || std::strchr(seed, '-')) GTEST_SKIP() << "BUTTONS=1234 plays one";
+        std::setvbuf(stdout, nullptr, _IOLBF, 0);
+        const i32 number = std::atoi(seed);
+        dice.seed(static_cast<u32>(number));
+        const auto& drawn = MACHINES[number % std::size(MACHINES)];
+        program = drawn.program;
+        ASSERT_EQ(0, change_Machine(drawn.machine));
+        Machine::SetUp();
+    }
+    void TearDown() override {
+        if (program) Machine::TearDown();
+    }
+    static constexpr struct {
+        const char *machine, *program;
+    } MACHINES[] = {{"", "jersey"},
+                    {"weaving_guides", "woven"},
+                    {"", "comb"},
+                    {"three_systems", "jersey"},
+                    {"older_weaving", "woven"},
+                    {"solenoid_guides", "jersey"},
+                    {"", "transfer"}};
+    const char* program = nullptr;
+};
+
+TEST_F(Pressed, on_the_way_home) {
+    sim_Panel("carriage " + std::to_string(50 + draw(500)));
+    McState.DirMask = draw(2) ? 0x80 : 0;
+    lay_Hands(false);
+    EXPECT_EQ(0, ctrl_Init_Carriage());
+    EXPECT_EQ(1, sim_Input(CAR_INIT));
+}
+
+TEST_F(Pressed, in_a_run) {
+    load(program);
+    Work.Pieces_ToDo = 1;
+    start(RUN_KNIT);
+    if (draw(4)) {
+        press_Auto();
+        pause(static_cast<i64>(draw(60000)));
+    }
+    lay_Hands(true);
+    const auto see = [] {
+        if (ErrState.Displayed && draw(100) == 0) reset_AlarmConfirmation();
+        return !judged;
+    };
+    ASSERT_TRUE(wait(see, 100));
+    ASSERT_TRUE(wait([&] { return see() && !ErrState.Displayed; }, 10));
+    for (const i32 button : {MAN, AUTO, CLOSE, OPEN}) {
+        if (is_Idle() || !may_Press(button)) break;
+        if (McState.CarMode != CAR_MODE_AUTO) press_Auto();
+        pause(static_cast<i64>(draw(3000)));
+        sim_Panel(hands[button].press);
+        EXPECT_TRUE(wait(stands, 5)) << hands[button].press;
+        sim_Panel(hands[button].release);
+        pause(1000);
+    }
+    if (!is_Idle()) press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 1000));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
+class Presses : public testing::TestWithParam<const char*> {};
+TEST_P(Presses, of_many_seeds) {
+    i32 first = 1, last = 14;
+    if (const char* seeds = std::getenv("BUTTONS"))
+        if (std::sscanf(seeds, "%i-%i", &first, &last) != 2) GTEST_SKIP() << "one alone is played";
+    ASSERT_EQ(0, chdir("/"));
+    ASSERT_EQ(0, std::system("mkdir /new && cp -a /home /var /new"));
+    for (i32 seed = first; seed <= last; ++seed) {
+        ASSERT_EQ(0, std::system("rm -rf /home /var; cp -a /new/. /"));
+        play_Seed("BUTTONS", seed, GetParam());
+    }
+}
+INSTANTIATE_TEST_SUITE_P(All, Presses, testing::Values("Pressed.on_the_way_home", "Pressed.in_a_run"));
