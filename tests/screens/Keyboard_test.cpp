@@ -244,7 +244,7 @@ TEST_F(Panel, ATouchInTheDarkOnlyLights) {
     sleep_ms(62000);
     get_Keycode_Internal();
     mousepos = {1, 400, 300};
-    EXPECT_EQ(get_Keycode_Internal(), KEY_NONE);
+    EXPECT_EQ(press(KEY_TOUCH_PRESS), KEY_NONE);
     EXPECT_FALSE(mousepos.Pressed);
     EXPECT_EQ(press('A'), 'A');
 }

@@ -212,18 +212,15 @@ TEST_F(Screens, TheStopKeyLightsThem) {
     Work.RunCalc = 1;
     McState.BackLight = 1;
     for (i32 i = 0; i < 2; i++) {
-        if (i == 0) {
-            EXPECT_EQ(KEY_NONE, press(KEY_ICON_START));
-        } else {
-            mousepos = {1, u16(red.X + 30), u16(red.Y + 30)};
-            EXPECT_EQ(KEY_NONE, get_Keycode_Internal());
-        }
+        sleep_ms(62000);
+        for (i32 n = 0; n < 2; n++) get_Keycode_Internal();
+        EXPECT_FALSE(dfb_modal_stop_enabled()) << i;
+        mousepos = {1, u16(red.X + 30), u16(red.Y + 30)};
+        EXPECT_EQ(KEY_NONE, press(KEY_TOUCH_PRESS));
         get_Keycode_Internal();
         EXPECT_TRUE(dfb_modal_stop_enabled()) << i;
         EXPECT_EQ('A', press('A')) << i; // on a dark screen a key only lights it
         EXPECT_EQ(KEY_NONE, press(KEY_ICON_START));
-        sleep_ms(62000);
-        get_Keycode_Internal();
-        EXPECT_FALSE(dfb_modal_stop_enabled()) << i;
+        EXPECT_TRUE(dfb_modal_stop_enabled()) << i;
     }
 }

@@ -36,9 +36,11 @@ static void read_Place(const DFBInputEvent& event, int* x, int* y) {
     if (told[1] >= 0) *y = told[1];
 }
 
+static bool lies; // a finger, and who takes the touch learns of its end
+
 static void forget_Touch() { // the red key counts all the same
     if (mousepos.Pressed && is_Stop_Shown() && is_Touched(&isub[START_STOP])) Stop_Touched = 1;
-    mousepos.Pressed = 0;
+    mousepos.Pressed = lies = false;
 }
 
 u16 read_Touch() {
@@ -47,7 +49,8 @@ u16 read_Touch() {
         int x = 0, y = 0;
         read_Place(event, &x, &y);
         const bool press = event.type == DIET_BUTTONPRESS, release = event.type == DIET_BUTTONRELEASE;
-        if (!press && !(release && mousepos.Pressed)) continue; // a forgotten touch has no end
+        if (!press && !(release && lies)) continue; // a forgotten touch has no end
+        lies = press;
         mousepos = {press, static_cast<u16>(x), static_cast<u16>(y)};
         if (!press) return KEY_TOUCH_RELEASE;
         if (!Unread.refuses()) return KEY_TOUCH_PRESS;

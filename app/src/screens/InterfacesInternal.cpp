@@ -17,7 +17,6 @@
 #include "records/Trouble.h"
 #include "records/Work.h"
 #include "screens/HMI_Header.h"
-#include "screens/HMI_Stop.h"
 #include "screens/TouchPanel.h"
 #include "screens/service/HMI_Const.h"
 #include <utility>
@@ -95,6 +94,7 @@ static u16 manage_Activity(u16 key, i64 now) {
     if (EnableTS == 0) Lock_Told = now + 5;
     if (LcdOn == 0) {
         KVR_Light(1);
+        drop_Input(); // it ends where something else is shown; on the red key it counts now that he sees it
         key = KEY_NONE;
     } else if (EnableTS == 0) {
         follow_UnlockGesture(now);
@@ -126,7 +126,6 @@ static void manage_Light(i64 now, bool alarm) {
     } else if (McState.BackLight != 0 && now - LcdOn > McState.BackLight * 60) {
         if (LcdOn != 0) KVR_Light(0);
         LcdOn = 0;
-        dfb_remove_modal_stop(); // who lights the screen again does not stop the machine
     } else if (McState.LockTS != 0 && EnableTS != 0 && now - EnableTS > McState.LockTS) {
         EnableTS = 0;
         CodeTS = 0;
@@ -221,12 +220,9 @@ u16 get_Keycode_Internal() {
         return KEY_NONE;
     }
     manage_Poll();
-    u16 key = get_Keycode_DFB(EnableTS == 0);
+    const bool asleep = LcdOn == 0 || EnableTS == 0; // dark or locked: a touch is for nobody but manage_Activity
+    u16 key = get_Keycode_DFB(asleep);
     if (NC_Display_StopCode()) return KEY_ESC;
-    if (LcdOn == 0 && mousepos.Pressed) { // it only lights the screen; the red key counts all the same
-        drop_Input();
-        key = KEY_TOUCH_PRESS;
-    }
     if (key != KEY_NONE) {
         key = manage_Activity(key, now);
     } else {
@@ -237,6 +233,7 @@ u16 get_Keycode_Internal() {
         if (Service_Moving) EnableTS = now;
         manage_Light(now, alarm || Service_Moving);
     }
+    if (asleep) mousepos.Pressed = 0; // pages look there for a finger, too
     key = acknowledge_Alarm(key);
     if (key == KEY_NONE) sleep_ms(10); // no finger feels it, and the idle processor rests
     return key;

@@ -78,19 +78,19 @@ u16 get_Keycode_DFB(u8 no_buttons) {
     u16 key = poll_Keys();
     if (key == KEY_NONE) key = read_Touch();
     if (is_Touch(key) && !is_touchMode_Mode_TOUCHSCREEN()) key = KEY_NONE;
-    u16 none = KEY_NONE;
-    manage_vkbd(no_buttons ? &none : &key);
-    if (!no_buttons && is_Touch(key)) {
+    if (no_buttons) {
+        Stop_Touched = 0;
+        dfb_remove_modal_stop();
+        return key == KEY_NONE ? pop_Key_Fifo() : key;
+    }
+    manage_vkbd(&key);
+    if (is_Touch(key)) {
         bool taken = false; // every row sees the touch, also after another row took it
         for_Rows([&](T_Button* row, i32 nb) { taken |= offer_Touch(row, nb); });
         if (taken) key = KEY_NONE;
     }
     if (key == KEY_NONE) key = pop_Key_Fifo();
     if (key == KEY_ICON_START && !is_Stop_Shown() && Green_Unread.refuses()) key = KEY_NONE;
-    if (no_buttons) { // the panel is locked
-        Stop_Touched = 0;
-        dfb_remove_modal_stop();
-    }
     manage_stop(&key);
     return key;
 }

@@ -3,5 +3,5 @@
 #include "Types.h"
 
 // One poll: never waits, gives one key at most (65535 = none). With no_buttons, touches reach the caller
-// instead of the buttons.
+// and no button, keyboard or stop window.
 u16 get_Keycode_DFB(u8 no_buttons);

@@ -267,8 +267,7 @@ struct T_View {
 static bool poll(T_View* view, T_Counters* counters, u16* key) {
     *key = get_Touch_Function(get_Keycode());
     const i32 selected = view->Selected;
-    const bool touched = *key == KEY_TOUCH_PRESS; // a locked panel keeps its touches to itself
-    if (touched && Select_Batch_Panel(view->First, &view->Selected)) {
+    if (Select_Batch_Panel(view->First, &view->Selected)) {
         T_PackagePanel& panel = Package.Panel[view->Selected];
         i32 cycle = panel.Cycle;
         if (get_Int_Value_FromHMI(203, &cycle, 0, 99) == 1) panel.Cycle = static_cast<i16>(cycle);
@@ -284,7 +283,7 @@ static bool poll(T_View* view, T_Counters* counters, u16* key) {
     } else if (*key == KEY_PAGE_DOWN) {
         view->First = std::clamp(view->First + ROWS, 1, last_Page());
     } else {
-        return counters->follow() || (touched && counters->manage()) || Package.Current != view->Current;
+        return counters->follow() || counters->manage() || Package.Current != view->Current;
     }
     return true;
 }

@@ -114,8 +114,7 @@ static u16 hmi_Pieces_Gui() {
                 ask_Reset(Reset_Pieces_Counters);
                 break;
             }
-            // A locked panel keeps its touches to itself.
-            if (counters.follow() || (key == KEY_TOUCH_PRESS && counters.manage())) break;
+            if (counters.follow() || counters.manage()) break;
         }
     } while (!ends_Page(key));
     DisplayLock lock(mutex_Display);
