@@ -2,6 +2,7 @@
 #include "Clock.h"
 #include "Process.h"
 #include "carriage/Alarms.h"
+#include "config/ConfigFile.h"
 #include "gui/Operator.h"
 #include "hmi/Modal.h"
 #include "hmi/Questions.h"
@@ -10,6 +11,7 @@
 #include "records/Work.h"
 #include "screens/HMI_Icons.h"
 #include "screens/HMI_Stop.h"
+#include "screens/InterfacesInternal.h"
 #include "screens/TouchPanel.h"
 #include <gtest/gtest.h>
 #include <set>
@@ -139,20 +141,30 @@ TEST(Dialogs, Text) {
     EXPECT_EQ(dfb_show_modal_Txt(21, host, sizeof host, 2, 0), 0);
     EXPECT_STREQ(host, "");
 
-    op.then([] { // a locked panel: the slide that unlocks it begins on the keyboard
-        run_Program({"xdotool", "mousemove", "40", "460", "mousedown", "1"});
-        sleep_ms(300);
-        EXPECT_EQ(get_Keycode_DFB(1), KEY_TOUCH_PRESS);
-        run_Program({"xdotool", "mouseup", "1"});
-        sleep_ms(300);
-        EXPECT_EQ(get_Keycode_DFB(1), KEY_TOUCH_RELEASE);
-    });
-    op.key("Escape");
-    EXPECT_EQ(dfb_show_modal_Txt(21, host, sizeof host, 2, 0), 0);
-
     op.then([] { McState.Run = 0; });
     EXPECT_EQ(dfb_show_modal_Txt(21, host, sizeof host, 2, 0), 0);
     EXPECT_FALSE(KbdModal.Shown) << "nobody polls keys any more";
+}
+
+// It locks itself while a name is entered: a wipe over the keyboard writes nothing, and the slide that unlocks it begins
+// there.
+TEST(Dialogs, OnALockedPanel) {
+    Operator op;
+    ASSERT_EQ(open_ConfigFile(&Config, CONFIG_FILE), 0);
+    get_Keycode_Internal(); // reads the settings
+    McState.LockTS = 1;
+    op.read = get_Keycode_Internal;
+    const auto slide = [](const char* x, const char* to_Y) {
+        run_Program({"xdotool", "mousemove", x, "460", "mousedown", "1", "sleep", "0.1", "mousemove", x, to_Y,
+                     "mouseup", "1"});
+    };
+    char name[17] = "";
+    op.then([] { sleep_ms(2500); });
+    op.then([=] { slide("200", "460"); }).look("locked");
+    op.then([=] { slide("20", "100"); });
+    op.touch_Keyboard("K 7").look("unlocked").touch_Keyboard("Enter");
+    EXPECT_EQ(dfb_show_modal_Txt(21, name, sizeof name, 0, 0), 1);
+    EXPECT_STREQ(name, "K7");
 }
 
 TEST(Dialogs, Values) {

@@ -4,7 +4,6 @@
 #include "hmi/HMI_Texts.h"
 #include "hmi/Zones.h"
 #include "records/McState.h"
-#include "screens/TouchPanel.h"
 #include <chrono>
 #include <csignal>
 #include <cstdlib>
@@ -47,9 +46,9 @@ static void start_Server() {
 
 u16 poll_Operator() {
     Unread = {}; // he reads fast
-    const u16 key = get_Keycode_DFB(0);
     Operator* op = at_work;
-    if (op == nullptr) return key;
+    if (op == nullptr) return get_Keycode_DFB(0);
+    const u16 key = op->read();
     if (key != KEY_NONE) op->keys_seen++;
     if (op->waits_for && op->waits_for()) op->waits_for = nullptr;
     if (key != KEY_NONE) {

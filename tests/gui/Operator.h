@@ -4,6 +4,7 @@
 // Dialogs wait for keys on the calling thread, so the operator lives in the key poll: when nothing has come
 // in for a while, he does the next thing of his list, and goes on once the program has seen it.
 #include "hmi/DFB_Modal.h"
+#include "screens/TouchPanel.h"
 #include <functional>
 #include <string>
 #include <vector>
@@ -25,6 +26,7 @@ class Operator {
     Operator& look(const char* name);
     // Plays all of it without a dialog; the keys that came.
     std::vector<u16> play();
+    u16 (*read)() = [] { return get_Keycode_DFB(0); }; // or get_Keycode_Internal, which may lock the panel
     bool done() const { return next == steps.size() && !waits_for && idle_polls >= 5; }
 
   private:
