@@ -85,6 +85,25 @@ TEST_F(Alarm, TheFirstOfTheTableComesAfterTheShownOne) {
     EXPECT_EQ(get_IDSt_Alarm_Current_Display(), NB_COMPONENT_NAMES);
 }
 
+// Motors tell it in words of their own, also while another alarm waits.
+TEST_F(Alarm, EachKeepsItsLine) {
+    disp_Alarm = disp_Alarm_v0;
+    clear_Alarm = clear_Alarm_v0;
+    disp_Alarm(59);
+    raise(STITCH_RL_MOT_S1_F);
+    disp_Alarm(78);
+    raise(LOAD_UP_MOT_CMD_0);
+    raise(AIR_SEC);
+    disp_Alarm(9);
+    hold_OwnAlarm();
+    for (const u32 number : {9, 55, 59, 78}) {
+        ASSERT_NE(nullptr, shown_Alarm());
+        EXPECT_EQ(number, shown_Alarm()->Number);
+        acknowledge();
+    }
+    EXPECT_EQ(nullptr, shown_Alarm());
+}
+
 TEST_F(Alarm, PassingAlarmsGiveWay) {
     raise(COVER_SEC);
     EXPECT_EQ(ErrState.Displayed, 0);

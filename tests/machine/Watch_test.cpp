@@ -372,50 +372,88 @@ TEST_F(FirstPass, the_comb_stays_where_a_supply_fault_left_it) {
     EXPECT_NEAR(height, look(), 1);
 }
 
-// Outside a run. Whether it came before the fault or with it, the operator still reads what waits for him.
+static u32 alarm_Shown() {
+    const DisplayLock lock(mutex_Display);
+    const T_AlarmLine* line = shown_Alarm();
+    return line ? line->Number : 0;
+}
+// Outside a run. Whether it came before the fault or with it, the operator reads what waits for him until he answers.
 TEST_F(FirstPass, an_alarm_outlasts_a_supply_fault) {
     ALIM_FAULT_Ctrl = 1;
     ASSERT_EQ(0, send_DisabledError_All(Broadcast[CAN_A].Mask));
-    for (const auto& [first, second] :
-         {std::pair{"error CAR_Front 0", "supply fault"}, {"supply fault", "error CAR_Front 0"}}) {
-        for (const char* happening : {first, second, "supply ok"}) {
-            sim_Panel(happening);
-            pause(100);
-        }
-        EXPECT_EQ(1, ErrState.Displayed);
-        EXPECT_EQ(1, Screen.Alarm.Pending);
-        EXPECT_EQ(9u, Screen.Alarm.Number);
-        EXPECT_NE(nullptr, strstr(Screen.Alarm.Text, " : 0")) << Screen.Alarm.Text;
-        ErrState.Displayed = 0;
-    }
+    const auto happens = [](const char* what) {
+        sim_Panel(what);
+        pause(100);
+        return alarm_Shown();
+    };
+    EXPECT_EQ(9u, happens("error CAR_Front 0"));
+    EXPECT_EQ(9u, happens("supply fault"));
+    EXPECT_EQ(9u, happens("supply ok"));
+    EXPECT_EQ(9u, happens("supply fault"));
+    reset_AlarmConfirmation();
+    EXPECT_EQ(7u, alarm_Shown());
+    EXPECT_EQ(9u, happens("error CAR_Front 0"));
+    EXPECT_EQ(9u, happens("supply ok"));
+    reset_AlarmConfirmation();
+    EXPECT_EQ(0u, alarm_Shown());
 }
 // While it is open AUTO does nothing, and he must know why.
 TEST_F(FirstPass, a_cover_stays_open_behind_an_answered_alarm) {
+    ALIM_FAULT_Ctrl = 1;
     load("jersey");
     Work.Pieces_ToDo = 1;
     start(RUN_KNIT);
-    press_Auto();
-    sim_Panel("upcover open");
-    ASSERT_TRUE(wait([] { return ErrState.Displayed && McState.CarMvt == CAR_MVT_STOP; }, 5));
-    reset_AlarmConfirmation();
-    EXPECT_EQ(0, ErrState.Displayed);
-    EXPECT_EQ(1, Screen.Alarm.Pending);
-    EXPECT_EQ(88u, Screen.Alarm.Number);
-    sim_Panel("upcover closed");
-    pause(100);
-    EXPECT_EQ(0, Screen.Alarm.Pending);
-    sim_Panel("cover open");
-    pause(500);
-    EXPECT_EQ(11u, Screen.Alarm.Number);
-    sim_Panel("error CAR_Front 20"); // nobody is in charge of it
-    pause(100);
-    EXPECT_EQ(9u, Screen.Alarm.Number);
-    reset_AlarmConfirmation();
-    EXPECT_EQ(1, Screen.Alarm.Pending);
-    EXPECT_EQ(11u, Screen.Alarm.Number);
-    sim_Panel("cover closed");
-    pause(100);
-    EXPECT_EQ(0, Screen.Alarm.Pending);
+    const auto open_Upper = [] {
+        press_Auto();
+        sim_Panel("upcover open");
+        ASSERT_TRUE(wait([] { return ErrState.Displayed && McState.CarMvt == CAR_MVT_STOP; }, 5));
+        EXPECT_EQ(88u, alarm_Shown());
+    };
+    const auto answer_ByMan = [] {
+        sim_Panel("press MAN");
+        pause(100);
+        sim_Panel("release MAN");
+        pause(100);
+    };
+    const std::function<void()> answers[] = {reset_AlarmConfirmation, answer_ByMan};
+    for (const auto& answer : answers) {
+        open_Upper();
+        answer();
+        EXPECT_EQ(0, ErrState.Displayed);
+        EXPECT_EQ(88u, alarm_Shown());
+        sim_Panel("upcover closed");
+        pause(100);
+        EXPECT_EQ(0u, alarm_Shown());
+        open_Upper();
+        sim_Panel("upcover closed"); // before he answers
+        pause(100);
+        EXPECT_EQ(88u, alarm_Shown());
+        answer();
+        EXPECT_EQ(0u, alarm_Shown());
+    }
+    for (const bool closed_First : {false, true}) {
+        sim_Panel("cover open");
+        pause(500);
+        EXPECT_EQ(11u, alarm_Shown());
+        sim_Panel("error CAR_Front 20"); // nobody is in charge of it
+        pause(100);
+        EXPECT_EQ(9u, alarm_Shown());
+        if (closed_First) sim_Panel("cover closed");
+        pause(100);
+        reset_AlarmConfirmation();
+        EXPECT_EQ(closed_First ? 0u : 11u, alarm_Shown());
+        sim_Panel("cover closed");
+        pause(100);
+        EXPECT_EQ(0u, alarm_Shown());
+    }
+    sim_Panel("cover open"); // it stays so when he gives up, and the supply dips
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait(is_Idle, 60));
+    for (const char* supply : {"supply fault", "supply ok"}) {
+        sim_Panel(supply);
+        pause(100);
+    }
+    EXPECT_EQ(11u, alarm_Shown());
 }
 
 // Whoever pressed the emergency stop may still have his hand there when he lets it go; nor does anybody expect that the

@@ -29,6 +29,7 @@
 #include "records/YarnDevices.h"
 #include "records/YarnGuides.h"
 #include <algorithm>
+#include <map>
 #include <sched.h>
 
 // ---- The table
@@ -45,9 +46,8 @@ enum T_Rearm : u8 {
     STOP_RUN       // the work ends
 };
 enum : u8 {
-    PASSING = 1,    // does not wait for an acknowledgement
-    KEEPS_LINE = 2, // who raised it has written the alarm line already
-    BY_MAN = 4      // the MAN button acknowledges it too
+    PASSING = 1, // does not wait for an acknowledgement
+    BY_MAN = 2   // the MAN button acknowledges it too
 };
 
 struct T_AlarmRow {
@@ -59,6 +59,12 @@ struct T_AlarmRow {
     u8 How = 0;
 };
 
+// Who raised it has written the line, which he alone can word.
+static std::map<i32, T_AlarmLine> Written;
+static void show_Written(i32 row, i32) {
+    static_cast<T_AlarmLine&>(Screen.Alarm) = Written[row];
+    disp_AlarmText();
+}
 static void show_Text(i32, i32 text) { disp_Alarm(text); }
 static void show_Board(i32 row, i32 text) { disp_Alarm_Board(text, Alarms.Slaves[row]); }
 static void show_FB(i32 row, i32 text) { disp_Alarm_FB(text, Alarms.Slaves[row]); }
@@ -90,12 +96,12 @@ static void show_Comb(i32, i32 text) {
 #define C(id, show, text, ...) {ERR_COMPONENT, id, show, text, __VA_ARGS__}
 #define I(id, show, text, ...) {ERR_INTERNAL, id, show, text, __VA_ARGS__}
 #define A(id, show, text, ...) {ERR_APPL, id, show, text, __VA_ARGS__}
-#define FEEDER(n) C(YARN_FEEDER_##n, show_Text, 102, REARM_BUTTONS, KEEPS_LINE)
+#define FEEDER(n) C(YARN_FEEDER_##n, show_Text, 102, REARM_BUTTONS)
 #define CAM(id) C(id, show_Cam, 0, REARM_CAMS)
 #define CAMS(end) CAM(CAM_1_CTRL_##end), CAM(CAM_2_CTRL_##end), CAM(CAM_3_CTRL_##end), CAM(CAM_4_CTRL_##end), \
                   CAM(CAM_5_CTRL_##end), CAM(CAM_6_CTRL_##end), CAM(CAM_7_CTRL_##end), CAM(CAM_8_CTRL_##end)
 #define SINKER(end) C(SINKER_CTRL_##end, show_Sinker, 0, REARM_SINKERS)
-#define MOTOR(id) C(id, nullptr, 0, REARM_BUTTONS, KEEPS_LINE)
+#define MOTOR(id) C(id, show_Written, 0, REARM_BUTTONS)
 #define STITCH(s) MOTOR(STITCH_RL_MOT_##s##_F), MOTOR(STITCH_RL_MOT_##s##_B), \
                   MOTOR(STITCH_LR_MOT_##s##_F), MOTOR(STITCH_LR_MOT_##s##_B)
 
@@ -159,7 +165,7 @@ static const T_AlarmRow Alarm_Priority[] = {
     C(COVER_SEC, show_Text, 11, REARM_NONE, PASSING),
     C(OPTICAL_UP_YARN_SEC, show_Text, 88, REARM_NONE, PASSING | BY_MAN), // waits while the carriage runs
 
-    A(ERR_OTHER, nullptr, 0, STOP_RUN), C(ERR_OTHER, nullptr, 0, REARM_ALL, KEEPS_LINE),
+    A(ERR_OTHER, nullptr, 0, STOP_RUN), C(ERR_OTHER, show_Written, 0, REARM_ALL),
     A(APPL_NETWORK, show_Text, 75, REARM_NONE), {ERR_COMMON, ERR_OTHER, show_Board, 5, STOP_RUN},
     A(APPL_STOP_CODE, show_StopCode, 0, REARM_SECURITY), A(APPL_ASSERTION, show_Assertion, 0, STOP_RUN),
     A(APPL_COMB_STATE, show_Text, 123, STOP_RUN), A(APPL_COMB_UP, show_Text, 120, STOP_RUN),
@@ -187,7 +193,7 @@ static i32 find_Row(u8 type, u16 id) { // -1 = none, and always before the machi
 }
 
 static void clear_Row(i32 row) {
-    Alarms.Active[row] = Alarms.Logged[row] = 0;
+    Alarms.Active[row] = Alarms.Logged[row] = Alarms.Over[row] = 0;
     Alarms.Slaves[row] = 0;
     Alarms.Value[row] = 0;
 }
@@ -334,7 +340,13 @@ i32 manage_Disp_Alarm_Ins_Msg(const T_MsgRecord* msg) {
     }
     if (row >= 0) {
         Alarms.Active[row] = 1;
+        Alarms.Over[row] = 0;
         if (msg) Alarms.Slaves[row] |= msg->Slaves;
+        if (Alarm_Priority[row].Show == show_Written) {
+            if (!Screen.Alarm.Pending) disp_Alarm_Component(id);
+            Written[row] = Screen.Alarm;
+            Alarms.Logged[row] = 1;
+        }
     }
     return manage_Disp_Alarm();
 }
@@ -367,7 +379,9 @@ i32 manage_Disp_Alarm_Rm_Msg(const T_MsgRecord* msg) {
     const i32 row = find_Row(ERR_COMPONENT, component);
     if (row >= 0) {
         hmi_Reset_SystCams_Error(component);
-        if (!ErrState.Displayed || Alarms.Current != row) {
+        if (ErrState.Displayed && Alarms.Current == row) {
+            Alarms.Over[row] = 1;
+        } else {
             Alarms.Active[row] = Alarms.Logged[row] = 0;
             Alarms.Slaves[row] = 0;
         }
@@ -379,6 +393,7 @@ i32 manage_Disp_Alarm_Rm_Msg(const T_MsgRecord* msg) {
 // ---- Choosing and showing
 static i32 show_None() {
     clear_Alarm();
+    disp_SupplyFault();
     send_Out_Now(STATE_LMP, 1);
     set_Buzzer_Off();
     const bool moves = is_Machine_Running() || Service_Moving; // else nobody may set off the carriage
@@ -396,7 +411,7 @@ i32 manage_Disp_Alarm() {
     if (Alarms.Current == NO_ALARM) return show_None();
 
     const T_AlarmRow& row = Alarm_Priority[current];
-    if (!(row.How & KEEPS_LINE)) clear_Alarm();
+    clear_Alarm();
     Screen.Alarm.Logged = Alarms.Logged[current]; // it is shown again whenever another one comes or goes
     if (row.Show) row.Show(current, row.Text);
     Screen.Alarm.Logged = 0;
@@ -410,11 +425,16 @@ i32 manage_Disp_Alarm() {
         passing = McState.CarMode == CAR_MODE_MANUAL || McState.CarMvt == CAR_MVT_STOP ||
                   McState.CarMvt == CAR_MVT_INITIALIZED;
     if (!passing) {
-        ErrState.Key = KEY_NONE;
-        ErrState.Displayed = 1;
+        hold_Alarm();
         McState.StopAlarm_Deadline = 0; // somebody answered the one before
     }
     return 1;
+}
+
+void hold_OwnAlarm() {
+    const DisplayLock lock(mutex_Display);
+    Alarms.Current = NO_ALARM;
+    hold_Alarm();
 }
 
 // ---- Acknowledgement. The boards report a watched input once: it is watched again.
@@ -474,11 +494,13 @@ i32 manage_Disp_Alarm_Rm_Diplayed() {
     const T_AlarmRow* row = nullptr;
     {
         const DisplayLock lock(mutex_Display);
-        // A cover may still be open: its alarm goes when it closes.
-        if (Alarms.Current >= 0 && Alarms.Active[Alarms.Current] &&
-            !(Alarm_Priority[Alarms.Current].How & PASSING)) {
-            row = &Alarm_Priority[Alarms.Current];
-            clear_Row(Alarms.Current);
+        const i32 current = Alarms.Current;
+        const auto lasts = [=] { // the cover is still open, and he must know why AUTO does nothing
+            return (Alarm_Priority[current].How & PASSING) && !Alarms.Over[current];
+        };
+        if (current >= 0 && Alarms.Active[current] && !lasts()) {
+            row = &Alarm_Priority[current];
+            clear_Row(current);
         }
     }
     if (row) {

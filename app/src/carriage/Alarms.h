@@ -23,6 +23,9 @@ i32 manage_Disp_Alarm();                                      // chooses and sho
 i32 manage_Disp_Alarm_Rm_Diplayed();                          // the shown alarm was acknowledged
 i32 manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(u16 state); // 1 when the button acknowledged an alarm
 
+// An alarm of none of its rows was shown and waits for the operator. What waited before comes back behind it.
+void hold_OwnAlarm();
+
 bool is_Alarm_Raised(u16 component);
 bool ends_Run_Displayed();            // to acknowledge the one shown ends the run
 i32 get_IDSt_Alarm_Current_Display(); // number of the one shown, 442 when none

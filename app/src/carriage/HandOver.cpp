@@ -1,6 +1,7 @@
 #include "carriage/HandOver.h"
 #include "Clock.h"
 #include "Log.h"
+#include "carriage/Alarms.h"
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageButtons.h"
 #include "carriage/CarriageManage.h"
@@ -71,8 +72,7 @@ static bool wait_BreakPoint() {
     if (!is_Stop_Due(next_Pass())) return false;
     if (!McState.Break_Reached) {
         stop_BeforePass();
-        ErrState.Key = 65535;
-        ErrState.Displayed = 1;
+        hold_OwnAlarm();
     } else if (!ErrState.Displayed) {
         McState.Break_Reached = 0;
         next_Pass().BreakPoint = 0;

@@ -1,5 +1,6 @@
 #include "carriage/PowerInputs.h"
 #include "Clock.h"
+#include "carriage/Alarms.h"
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
@@ -13,7 +14,6 @@
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
 #include "devices/fabric/TakeDown.h"
-#include "gui/utf8.h"
 #include "hmi/Zones.h"
 #include "records/Alarms.h"
 #include "records/Fabric.h"
@@ -21,8 +21,6 @@
 #include "records/McState.h"
 #include "records/Screen.h"
 #include "records/Work.h"
-#include <string>
-#include <utility>
 
 // How long the supply may stay away outside a run; shorter when a battery has a panel to save.
 constexpr i32 STOP_DELAY = 60000, STOP_DELAY_BATTERY = 10000; // ms
@@ -78,31 +76,16 @@ static i32 stop_Machine_Auto(u32) {
     return 0;
 }
 
-static struct { // the alarm that still waits for the operator behind it
-    u32 Number;
-    std::string Text;
-} covered;
-
 static void tell_SupplyFault() {
-    const DisplayLock lock(mutex_Display);
-    if (ErrState.Displayed && Screen.Alarm.Number != ALARM_SUPPLY)
-        covered = {Screen.Alarm.Number, Screen.Alarm.Text};
     disp_Alarm(ALARM_SUPPLY);
     disp_Comment(220);
 }
-static void end_SupplyFault() {
-    const DisplayLock lock(mutex_Display);
-    const auto waiting = std::exchange(covered, {});
-    if (ErrState.Displayed && (!waiting.Number || Screen.Alarm.Number != ALARM_SUPPLY))
-        return; // a later one is shown
-    clear_Alarm();
-    if (!ErrState.Displayed) return;
-    Screen.Alarm.Number = waiting.Number;
-    utf8_copy(Screen.Alarm.Text, waiting.Text.c_str(), sizeof Screen.Alarm.Text);
-    Screen.Alarm.Pending = 1;
-}
 void disp_SupplyFault() {
-    if (pending_Stop != -1) tell_SupplyFault();
+    const DisplayLock lock(mutex_Display);
+    if (pending_Stop == -1) return;
+    Screen.Alarm.Logged = 1;
+    tell_SupplyFault();
+    Screen.Alarm.Logged = 0;
 }
 
 // Else they would pull again by themselves as soon as the power is back.
@@ -121,7 +104,8 @@ i32 manage_AlimCtrl_Static(u64, u16, u16 state, T_MsgRecord*) {
         ErrState.Power_Went = ALARM_SUPPLY;
     } else if (McState.Run == 1) {
         cancel_Delay(pending_Stop);
-        end_SupplyFault();
+        clear_Alarm();
+        if (get_Nb_Alarms_Display() > 0) manage_Disp_Alarm(); // one that it had covered
         get_SavedPanel_State() ? disp_Comment(748) : clear_Comment();
     }
     if (McState.Run == 1)

@@ -1,5 +1,6 @@
 #include "carriage/SlaveErrors.h"
 #include "Log.h"
+#include "carriage/Alarms.h"
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
@@ -71,7 +72,7 @@ void manage_Msg_Error(T_MsgRecord* msg) {
         disp_Alarm_Generic(number, msg->Slaves);
     else
         disp_Alarm(24);
-    ErrState.Displayed = 1;
+    hold_OwnAlarm();
     log_Message(msg);
 }
 

@@ -2,6 +2,7 @@
 // home. Type 1 then rises over the bed and waits there. The calculation thread takes one step after the other and
 // waits for the answers; every wait ends with the run.
 #include "Clock.h"
+#include "carriage/Alarms.h"
 #include "carriage/CarriageSecurity.h"
 #include "comm/MT_Generic_In.h"
 #include "config/Components.h"
@@ -50,8 +51,7 @@ template <class Show> static i32 fail_Showing(Show show, i32 comment = 21) {
     send_Now([](i32 build, T_Chain& chain) { chain.add(cmd_Comb_Torque(build, 0)); });
     show();
     if (comment) disp_Comment(comment);
-    ErrState.Key = 65535;
-    ErrState.Displayed = 1;
+    hold_OwnAlarm();
     give_Up();
     while (ErrState.Displayed && McState.Run) sleep_ms(20);
     clear_Alarm();

@@ -2,6 +2,7 @@
 #include "Clock.h"
 #include "Log.h"
 #include "config/Components.h"
+#include "gui/Keycode.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/Zones.h"
@@ -81,6 +82,19 @@ void disp_AlarmText() {
         utf8_print(line, LOG_LINE, "   %s : %s", comment_Text(299).c_str(), program.c_str());
         write_AlarmLog(std::strcat(line, "\n"));
     }
+}
+
+void hold_Alarm() {
+    const DisplayLock lock(mutex_Display);
+    Screen.Alarm.Waiting = Screen.Alarm.Pending ? Screen.Alarm : T_AlarmLine();
+    Screen.Header_Refresh = 1;
+    ErrState.Key = KEY_NONE;
+    ErrState.Displayed = 1;
+}
+
+const T_AlarmLine* shown_Alarm() {
+    if (ErrState.Displayed && *Screen.Alarm.Waiting.Text) return &Screen.Alarm.Waiting;
+    return Screen.Alarm.Pending ? &Screen.Alarm : nullptr;
 }
 
 void disp_Alarm_v0(i32 alarm) {

@@ -9,12 +9,14 @@
 //     build_AlarmString(117);
 //     append_AlarmString(" : %s", name);
 //     disp_AlarmText();
-#include "Types.h"
+#include "records/Screen.h"
 #include <string>
 
 void append_AlarmString(const char* format, ...) __attribute__((format(printf, 1, 2)));
 inline void append_AlarmString(const std::string& text) { append_AlarmString("%s", text.c_str()); }
 void disp_AlarmText(); // shows and logs `Screen.Alarm.Text`
+void hold_Alarm(); // what was shown last waits for the operator's answer, and nothing covers it until then
+const T_AlarmLine* shown_Alarm(); // null = none; under `mutex_Display`
 
 i32 get_Nb_Alarms_Display(); // alarms raised
 

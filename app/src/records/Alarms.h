@@ -23,6 +23,7 @@ struct T_Alarms {           // under one lock together with the choice of what i
     i32 Nb = 0;             // NB_ALARMS after the machine start
     i32 Current = NO_ALARM; // row on screen
     u8 Active[NB_ALARMS] = {}, Logged[NB_ALARMS] = {};
+    u8 Over[NB_ALARMS] = {}; // its cause has gone, but it waits for its answer
     u64 Slaves[NB_ALARMS] = {};
     u16 Value[NB_ALARMS] = {};
 };

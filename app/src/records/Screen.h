@@ -12,6 +12,10 @@ struct T_ZonePos { // pixels; X_End = X + Width - 1, Y_End = Y + Height - 1
 constexpr i32 TEXT_SIZE = 241;                         // bytes of a line of text: 80 characters, with its end
 constexpr i32 MENU_LINES_MAX = 27, FUNCTIONS_MAX = 12; // whatever the theme wants
 
+struct T_AlarmLine {
+    char Text[2 * TEXT_SIZE] = "";
+    u32 Number = 0;
+};
 struct T_Screen {
     i32 Lines = 27, Columns = 80;
     u16 CharWidth = 0;
@@ -35,14 +39,14 @@ struct T_Screen {
         T_ZonePos Pos;
         char Text[TEXT_SIZE] = "";
     } Prompt;
-    struct {
-        u32 MaxLen = 0; // characters of an alarm's own text
+    struct : T_AlarmLine { // written last
+        u32 MaxLen = 0;    // characters of an alarm's own text
         T_ZonePos Pos;
         char Format[TEXT_SIZE + 16] = "";
-        char Text[2 * TEXT_SIZE] = "";
         char Text2[TEXT_SIZE] = ""; // second line of some alarms
-        u32 Number = 0;
         Atomic<u8> Pending;
+        T_AlarmLine
+            Waiting;   // for an answer, while ErrState.Displayed is set: it is shown whatever is written
         u8 Logged = 0; // what is shown now was shown before: one line of the log is enough
     } Alarm;
     struct {

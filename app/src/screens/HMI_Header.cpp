@@ -95,7 +95,7 @@ void disp_Header_Panel() {
 
 // ---- Messages
 
-i32 Display_Alarm_Icon() {
+i32 Display_Alarm_Icon(u32 alarm) {
     constexpr i32 WIDTH = 49, HEIGHT = 43;
     static constexpr struct {
         u8 Alarm;
@@ -106,7 +106,7 @@ i32 Display_Alarm_Icon() {
                  {79, 770, 250}, {80, 770, 250}, {81, 770, 250}, {82, 770, 250}};
     u16 x = 670, y = 250;
     for (const auto& icon : ICONS) {
-        if (icon.Alarm != Screen.Alarm.Number) continue;
+        if (icon.Alarm != alarm) continue;
         x = icon.X;
         y = icon.Y;
     }
@@ -137,7 +137,7 @@ static void put_Message(const char* text, i32 width, const T_ZonePos& zone, i32 
     SGR_PutStr(static_cast<u16>(zone.X + dx), static_cast<u16>(zone.Y + dy), line, 0);
 }
 
-static void repaint_Text(std::string comment, bool alarm, bool message) {
+static void repaint_Text(std::string comment, const T_AlarmLine* alarm, bool message) {
     const T_ZonePos &c = Screen.Comment.Pos, &a = Screen.Alarm.Pos;
     SGR_Fill(c.X, c.Y, c.X_End, c.Y_End, 0);
     string_Trunc(comment.data(), c.Width);
@@ -147,18 +147,18 @@ static void repaint_Text(std::string comment, bool alarm, bool message) {
         SGR_PutStr(line.X, line.Y, Screen.Menu.Msg.Text, 1);
     }
     SGR_Fill(a.X, a.Y, a.X_End, a.Y_End, alarm ? 1 : 0);
-    if (alarm) put_Message(Screen.Alarm.Text, a.Width, a, 0, 1);
+    if (alarm) put_Message(alarm->Text, a.Width, a, 0, 1);
 }
 
-static void repaint_Icons(const std::string& text, bool alarm, bool message) {
+static void repaint_Icons(const std::string& text, const T_AlarmLine* alarm, bool message) {
     const i32 width = Screen.Alarm.Pos.Width;
     const bool comment = !text.empty();
     if (alarm) {
         const T_ZonePos& zone = Screen.Alarm.Pos;
         DFB_Set_Alarm_Context();
         draw_Box(zone, {230, 0, 0}, {255, 75, 75});
-        const i32 x = Display_Alarm_Icon() + 6;
-        put_Message(Screen.Alarm.Text, width - x, zone, x, comment ? 2 : 15);
+        const i32 x = Display_Alarm_Icon(alarm->Number) + 6;
+        put_Message(alarm->Text, width - x, zone, x, comment ? 2 : 15);
         if (comment) put_Message(text.c_str(), width - 2 * x, zone, x, 27); // leaves the tails above it whole
     } else if (comment) {
         DFB_Set_Comment_Context();
@@ -185,7 +185,8 @@ void Check_Header_Msg(i32 notice) {
     if (Screen.Header_Refresh.exchange(0) != 1 && notice == shown) return;
     shown = notice;
     DisplayFrame frame;
-    const bool alarm = Screen.Alarm.Pending, message = Screen.Menu.Msg.Shown;
+    const T_AlarmLine* alarm = shown_Alarm();
+    const bool message = Screen.Menu.Msg.Shown;
     std::string comment;
     if (notice)
         comment = comment_Text(notice);

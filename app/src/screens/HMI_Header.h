@@ -7,5 +7,5 @@ void Check_Header_Msg(i32 notice = 0); // notice: a comment text in the place of
 void disp_Header_Panel();              // any thread
 void get_Header_Filename(char* title, size_t size);
 void disp_Header_Hostname(u8 force); // 1: read and measured anew
-i32 Display_Alarm_Icon();            // under mutex_Display; its width
+i32 Display_Alarm_Icon(u32 alarm);   // under mutex_Display; its width
 void string_Trunc_pixel(char* text, i32 width);

@@ -187,8 +187,7 @@ u16 acknowledge_Alarm(u16 key) {
 static i32 get_Notice() {
     if (EnableTS == 0 && activity_Time() < Lock_Told) return 740;
     if (Screen.Comment.Pending) return 0;
-    if (Screen.Alarm.Pending && (ErrState.Displayed || ErrState.Displayed_Esc))
-        return ends_Run_Displayed() ? 752 : 741;
+    if (ErrState.Displayed || ErrState.Displayed_Esc) return ends_Run_Displayed() ? 752 : 741;
     if (!is_Machine_Running()) return 0;
     const i32 awaited = carriage_Awaits();
     return Work.Stop & STOP_NOW || (McState.Stop_Asked && !awaited) ? 751 : awaited;
@@ -220,7 +219,8 @@ u16 get_Keycode_Internal() {
         return KEY_NONE;
     }
     manage_Poll();
-    const bool asleep = LcdOn == 0 || EnableTS == 0; // dark or locked: a touch is for nobody but manage_Activity
+    const bool asleep =
+        LcdOn == 0 || EnableTS == 0; // dark or locked: a touch is for nobody but manage_Activity
     u16 key = get_Keycode_DFB(asleep);
     if (NC_Display_StopCode()) return KEY_ESC;
     if (key != KEY_NONE) {
