@@ -139,6 +139,16 @@ TEST_F(Service, a_fault_on_its_way_home) {
     }
 }
 
+// The page of the work menu sends it to the left; the one under "Service" brings it home all the same.
+TEST_F(Service, a_choice_is_for_one_way) {
+    place(300, 0x80);
+    set_Mode_Run_Std(3);
+    for (const i32 home : {0, 1}) {
+        hmi_Car_Reposition();
+        EXPECT_EQ(home, sim_Input(CAR_INIT));
+    }
+}
+
 // Behind the sensor lies the buffer.
 TEST_F(Service, a_lost_stop_is_sent_again) {
     place(300, 0x80);

@@ -204,7 +204,7 @@ TEST_F(Panel, EveryAlarmWaitsItsWholeTime) {
     McState.AutoOff = 1;
     McState.StopAlarm_Delay = 1;
     for (i32 i = 0; i < 2; i++) {
-        ErrState.Displayed = 1;
+        hold_Alarm();
         for (i32 n = 0; n < 3; n++) get_Keycode_Internal();
         EXPECT_EQ(McState.AutoOff_Time, 0);
         ErrState.Displayed = 0;
@@ -213,11 +213,18 @@ TEST_F(Panel, EveryAlarmWaitsItsWholeTime) {
     }
     // Also when it takes the place of the one that was answered.
     manage_Disp_Alarm_Init_All();
-    ErrState.Displayed = 1;
+    hold_Alarm();
     get_Keycode_Internal();
     sleep_ms(62000);
     ErrState.Displayed = 0;
     manage_Disp_Alarm_Ins_Appl(APPL_NETWORK);
+    for (i32 n = 0; n < 3; n++) get_Keycode_Internal();
+    EXPECT_EQ(McState.AutoOff_Time, 0);
+    // And when "switch off" is asked for while it stands.
+    McState.AutoOff = 0;
+    sleep_ms(62000);
+    get_Keycode_Internal();
+    McState.AutoOff = 1;
     for (i32 n = 0; n < 3; n++) get_Keycode_Internal();
     EXPECT_EQ(McState.AutoOff_Time, 0);
 }
@@ -263,11 +270,18 @@ TEST_F(Panel, LocksAndUnlocks) {
     EXPECT_EQ(touch(5, 500), KEY_NONE);
     EXPECT_EQ(touch(5, 100), KEY_NONE); // a slide upwards along the left edge
     EXPECT_EQ(touch(400, 500), 'A');
-    Service_Moving = 1; // ESC stops it
-    for (i32 i = 0; i < 4; i++) {
-        sleep_ms(1000);
-        get_Keycode_Internal();
-    }
+    const auto pass_Time = [] {
+        for (i32 i = 0; i < 4; i++) {
+            sleep_ms(1000);
+            get_Keycode_Internal();
+        }
+    };
+    Esc_Stops = true;
+    pass_Time();
+    EXPECT_EQ(touch(400, 500), 'A');
+    Esc_Stops = false;
+    mousepos = {1, 400, 500}; // held on a button
+    pass_Time();
     EXPECT_EQ(touch(400, 500), 'A');
 }
 

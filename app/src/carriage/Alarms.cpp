@@ -424,10 +424,7 @@ i32 manage_Disp_Alarm() {
     if (row.Type == ERR_COMPONENT && row.ID == OPTICAL_UP_YARN_SEC)
         passing = McState.CarMode == CAR_MODE_MANUAL || McState.CarMvt == CAR_MVT_STOP ||
                   McState.CarMvt == CAR_MVT_INITIALIZED;
-    if (!passing) {
-        hold_Alarm();
-        McState.StopAlarm_Deadline = 0; // somebody answered the one before
-    }
+    if (!passing) hold_Alarm();
     return 1;
 }
 

@@ -218,6 +218,7 @@ i32 hmi_Car_Reposition() {
     i32 Status = cmd_YarnGuides_Out_All(0);
     if (Status == 0) {
         const i32 Mode = get_Mode_Run_Std();
+        set_Mode_Run_Std(1); // the service page of the carriage goes by the choice, too
         Status = Mode == 3 ? ctrl_Car_RL_LR(0) : Mode == 4 ? ctrl_Car_RL_LR(0x80) : ctrl_Car_Reposition();
     }
     if (Status < 0) confirm_Alarm();

@@ -290,6 +290,7 @@ static i32 confirm_EventManage_Event(u16* pKey, void* pTold) {
 void wait_Event(i32 comment) {
     const u8 start = !is_Stop_Shown();
     set_button_StartStop(0);
+    Esc_Stops = true;
     bool cancelled = false;
     while (!EventManage.Event && !cancelled && McState.Run) {
         T_Told told{comment, text_Now(comment)};
@@ -299,6 +300,7 @@ void wait_Event(i32 comment) {
     }
     ErrState.Confirm_Fn = nullptr;
     ErrState.Confirm_Ctx = nullptr;
+    Esc_Stops = false;
     set_button_StartStop(start);
 }
 

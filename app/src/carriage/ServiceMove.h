@@ -52,3 +52,4 @@ i32 tell(i32 comment); // a comment text in the menu zone; -1, for who refuses w
 // Until EventManage.Event, or until the operator gives up with ESC or the red key: then the caller stops the carriage.
 // A dialog tells him what to do: the comment text, or with 0 what the carriage waits for.
 void wait_Event(i32 comment);
+inline bool Esc_Stops = false; // it waits: the panel must take that touch

@@ -90,6 +90,7 @@ void hold_Alarm() {
     Screen.Header_Refresh = 1;
     ErrState.Key = KEY_NONE;
     ErrState.Displayed = 1;
+    McState.StopAlarm_Deadline = 0; // each has its whole time
 }
 
 const T_AlarmLine* shown_Alarm() {

@@ -45,8 +45,10 @@ static void cancel_AutoOff() {
 static bool is_SwitchingOff() { return McState.AutoOff == 1 && McState.AutoOff_Time != 0; }
 
 static void manage_AutoOff(i64 now, bool alarm) {
-    if (!alarm || McState.AutoOff != 1) McState.StopAlarm_Deadline = 0;
-    if (McState.AutoOff != 1) return;
+    if (McState.AutoOff != 1) {
+        McState.StopAlarm_Deadline = 0;
+        return;
+    }
     // Nobody came to the alarm: stop the run, once, and count down while the alarm is still shown.
     if (alarm && McState.StopAlarm_Delay != 0 && McState.AutoOff_Time == 0) {
         if (McState.StopAlarm_Deadline == 0) {
@@ -229,9 +231,8 @@ u16 get_Keycode_Internal() {
         follow_Stop();
         const bool alarm = is_AlarmWaiting();
         manage_AutoOff(clock_Time(), alarm);
-        // Where ESC stops the carriage the panel neither gets dark nor locks itself.
-        if (Service_Moving) EnableTS = now;
-        manage_Light(now, alarm || Service_Moving);
+        if (Esc_Stops || mousepos.Pressed) EnableTS = now; // a finger that lies on a button gives no key yet
+        manage_Light(now, alarm || Esc_Stops);
     }
     if (asleep) mousepos.Pressed = 0; // pages look there for a finger, too
     key = acknowledge_Alarm(key);

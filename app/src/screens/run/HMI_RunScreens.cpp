@@ -81,8 +81,7 @@ u16 hmi_Travail_V1(u32 mode) {
         if (key == KEY_TOUCH_PRESS && take_Touch_Before(panel)) break;
     } while (!is_FnKey(key) && !ends_Page(key));
     free_Image_B4_Knit();
-    if (mode == RUN_STANDARD && key != KEY_ICON_START)
-        set_Mode_Run_Std(1); // the service page of the carriage goes by the choice, too
+    if (mode == RUN_STANDARD && key != KEY_ICON_START) set_Mode_Run_Std(1); // see hmi_Car_Reposition
     return key == KEY_F6 ? stop_Machine() : key;
 }
 
