@@ -46,17 +46,25 @@ INSTANTIATE_TEST_SUITE_P(
                     T_Driven{"", "TKDW_UP_MOT", hmi_Control_TkDw_Up, KEY_F1, "TKDW_UP_MOT"}));
 
 // No run works: the page itself tells it.
-class ByHand_Idle : public Machine {};
-TEST_F(ByHand_Idle, a_motor_fails) {
-    static bool told;
-    sim_Panel("fail YPICK_MOT_L_H1");
-    keys_Pressed = {KEY_NONE, KEY_F3};
+using ByHand_Idle = OnMachine<T_Driven>;
+TEST_P(ByHand_Idle, the_page_names_it) {
+    static std::string told;
+    setenv("DFBARGS", "system=dummy,no-debug,quiet", 1);
+    init_Screen_DFB();
+    init_HMI_v0();
+    sim_Panel("fail " + GetParam().Motor);
+    keys_Pressed = {KEY_NONE, GetParam().Key};
     keys_Pressed.resize(50, KEY_NONE);
     get_Keycode = [] {
-        told |= std::string(Screen.Alarm.Text).find("128") != std::string::npos;
+        if (*Screen.Alarm.Text) told = Screen.Alarm.Text;
         return press_Slowly();
     };
-    hmi_Control_YarnPick();
+    GetParam().Page();
     get_Keycode = poll_Operator;
-    EXPECT_TRUE(told);
+    EXPECT_NE(std::string::npos, told.find(GetParam().Alarm)) << told;
 }
+INSTANTIATE_TEST_SUITE_P(All, ByHand_Idle,
+                         testing::Values(T_Driven{"", "YPICK_MOT_L_H1", hmi_Control_YarnPick, KEY_F3, "128"},
+                                         T_Driven{"", "TKDW_UP_MOT", hmi_Control_TkDw_Up, KEY_F1, "128"},
+                                         T_Driven{"solenoid_guides", "YG1_CMD_S1", hmi_Control_YarnGuides,
+                                                  KEY_F2, "128"}));

@@ -419,6 +419,27 @@ TEST_F(Service, needle_sensors) {
     EXPECT_EQ(before, passes());
 }
 
+// A calibration may be repeated; but not when a measurement was broken off since: the counter has no scale then.
+TEST_F(Service, needle_sensors_without_a_scale) {
+    static bool moved;
+    get_Keycode = [] {
+        moved |= sim_Carriage_Speed() != 0;
+        operator_Key = EventManage.Event ? KEY_ESC : KEY_OK;
+        return poll_Operator();
+    };
+    const auto calibrates = [] {
+        moved = EventManage.Event = 0;
+        hmi_Calibrate_SelCnt();
+        return moved;
+    };
+    EXPECT_TRUE(calibrates());
+    EXPECT_TRUE(calibrates());
+    EventManage.Event = 0;
+    open_Cover(300, true);
+    ctrl_Adjust_Param_Car(0);
+    EXPECT_FALSE(calibrates());
+}
+
 // Anything may fail at any moment of a service: it comes to an end, and the next one finds its way.
 TEST_F(Service, whatever_happens) {
     sim_Panel("overtravel off");

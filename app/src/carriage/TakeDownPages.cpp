@@ -91,13 +91,14 @@ u16 hmi_Control_TkDw_Up() {
         } else if (key == KEY_F1) {
             stop_Rollers();
             set_Torque(1);
-            move_Mot_General(TKDW_UP_MOT, static_cast<i16>(-TkDw_Up.Open_Pos), 100, TKDW_UP_MOT_RAMP, 1,
-                             manage_Alarm_Motor);
+            confirm_Refusal(move_Mot_General(TKDW_UP_MOT, static_cast<i16>(-TkDw_Up.Open_Pos), 100,
+                                             TKDW_UP_MOT_RAMP, 1, manage_Alarm_Motor),
+                            TKDW_UP_MOT);
         } else if (key == KEY_F2 && is_Machine_Running() && !can_Pull()) {
             disp_Comment(366);
         } else if (key == KEY_F2 && ask_Speed(&backward, &speed)) {
             set_Torque(1);
-            set_Mot_Vel_General(TKDW_UP_MOT, backward, speed, TKDW_UP_MOT_RAMP);
+            confirm_Refusal(set_Mot_Vel_General(TKDW_UP_MOT, backward, speed, TKDW_UP_MOT_RAMP), TKDW_UP_MOT);
         }
     };
     T_Jog jog;
@@ -178,7 +179,7 @@ u16 hmi_Control_TkDw_Low() {
         if (key != KEY_F2 || !may_Drive() || !ask_Torque(&percent)) return;
         driven = true;
         set_Out_General(TKDW_LOW_VAL, percent >= 0);
-        set_Dac_General(TKDW_LOW_MOT, torque_of(percent));
+        confirm_Refusal(set_Dac_General(TKDW_LOW_MOT, torque_of(percent)), TKDW_LOW_MOT);
     };
     const u16 key = run_PicturePage({0, build, nullptr, [] {}, nullptr, pressed});
     if (driven && !while_Driven()) set_Dac_General(TKDW_LOW_MOT, 0);

@@ -100,6 +100,9 @@ i32 confirm_Status(i32 status, u16 component) {
     if (show_Status(status, component) < 0) confirm_Alarm();
     return status;
 }
+i32 confirm_Refusal(i32 status, u16 component) {
+    return is_Machine_Running() || status == ANS_ERR_TIMEOUT ? status : confirm_Status(status, component);
+}
 i32 get_In_Checked(u16 component) { return show_Status(get_In_Static(component), component); }
 i32 get_In_Analog_Checked(u16 component) { return show_Status(get_In_Analog_Static(component), component); }
 i32 set_Out_Checked(u16 component, u8 state) {

@@ -67,7 +67,8 @@ u16 hmi_Control_Relay_Z() {
         for (u32 n = 1; n <= 3; n++) {
             if (Relay_Z.ID[n] != relay) continue;
             modify_Relay_Z_State(n, states);
-            if (set_Out_General(Relay_Z.ID[n], states[n]) == 0) Relay_Z.State[n] = states[n];
+            const i32 status = set_Out_General(Relay_Z.ID[n], states[n]);
+            if (confirm_Refusal(status, Relay_Z.ID[n]) == 0) Relay_Z.State[n] = states[n];
         }
     };
     return run_PicturePage(

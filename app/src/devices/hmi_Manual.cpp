@@ -3,7 +3,6 @@
 #include "comm/CmdNow.h"
 #include "comm/Component_General.h"
 #include "comm/MT_Generic_Out.h"
-#include "comm/StaticExchange.h"
 #include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
@@ -33,13 +32,6 @@ static void home_Motor(u16 ID_St) {
     send_Now([=](i32 Build, T_Chain& chain) {
         chain.add(cmd_Init_Mot(Build, boards_of(ID_St), 0, ID_St, POS_NOW, 1));
     });
-}
-
-// A run tells of a failure by `failed`, an idle machine here; but for a silent board, which has been told of.
-static void drive(u16 ID_St, i16 Target, i16 Vel, u8 Ramp, T_CmdHandler failed) {
-    const bool runs = is_Machine_Running();
-    const i32 status = move_Mot_General(ID_St, Target, Vel, Ramp, 0, failed);
-    if (!runs && status != ANS_ERR_TIMEOUT) confirm_Status(status, ID_St);
 }
 
 // ---- Yarn guides with solenoids: six outputs per system, shared by eight guides
@@ -86,7 +78,8 @@ u16 hmi_Control_YarnGuides() {
         return [=](i32 i) {
             if (!may_Drive()) return;
             show(i, true);
-            set_Out_General(YG[i % OUTPUTS + 1].Out_ID[i / OUTPUTS], on);
+            const u16 output = YG[i % OUTPUTS + 1].Out_ID[i / OUTPUTS];
+            confirm_Refusal(set_Out_General(output, on), output);
         };
     };
     return run_ListPage(66, &Choice, lines, fill, {{KEY_F2, 26, operate(1)}, {KEY_F5, 27, operate(0)}});
@@ -102,9 +95,10 @@ struct Pick {
 };
 
 static void move_Pick(const Pick& pick) {
-    if (component_exists(pick.ID_St))
-        drive(pick.ID_St, pick.State == AT_POS_1 ? YarnPick.Pos_1 : YarnPick.Pos_2, YarnPick.Vel,
-              YPICK_MOT_RAMP, manage_Alarm_Motor);
+    if (!component_exists(pick.ID_St)) return;
+    const i16 target = pick.State == AT_POS_1 ? YarnPick.Pos_1 : YarnPick.Pos_2;
+    confirm_Refusal(move_Mot_General(pick.ID_St, target, YarnPick.Vel, YPICK_MOT_RAMP, 0, manage_Alarm_Motor),
+                    pick.ID_St);
 }
 
 u16 hmi_Control_YarnPick() {
@@ -153,8 +147,10 @@ static bool may_Drive_LoadUp() {
 static void move_LoadUp(const T_LoadUpMot& motor, i16 Target) {
     if (!component_exists(motor.ID_Cmd)) return;
     note_LoadUp_Place(motor);
-    drive(motor.ID_Cmd, bound_Pos_LoadUp_Mot(Target, motor.Offset), static_cast<i16>(LoadUp.Vel),
-          LOAD_UP_MOT_RAMP, manage_Alarm_LoadUp_Mot);
+    confirm_Refusal(move_Mot_General(motor.ID_Cmd, bound_Pos_LoadUp_Mot(Target, motor.Offset),
+                                     static_cast<i16>(LoadUp.Vel), LOAD_UP_MOT_RAMP, 0,
+                                     manage_Alarm_LoadUp_Mot),
+                    motor.ID_Cmd);
 }
 
 u16 hmi_Control_LoadUp_Mot() {

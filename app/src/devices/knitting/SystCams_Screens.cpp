@@ -31,7 +31,7 @@ static u16 hmi_Control_SystCams() {
         for (i32 i = 0; i < SystCams.Nb && i < 6; i++) {
             if (SystCams.ID_St_Cmd[i] != cam) continue;
             modify_SystCams_State(states, i);
-            set_Out_General(SystCams.ID_St_Cmd[i], states[i]);
+            confirm_Refusal(set_Out_General(SystCams.ID_St_Cmd[i], states[i]), SystCams.ID_St_Cmd[i]);
         }
     };
     return run_PicturePage(

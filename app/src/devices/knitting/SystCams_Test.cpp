@@ -50,7 +50,7 @@ struct T_CamList {
             modified = 1;
             show(cam);
         }
-        set_Out_General(SystCams.ID_St_Cmd[cam], on);
+        confirm_Refusal(set_Out_General(SystCams.ID_St_Cmd[cam], on), SystCams.ID_St_Cmd[cam]);
     }
 };
 } // namespace
