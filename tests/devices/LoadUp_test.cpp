@@ -139,6 +139,14 @@ TEST_F(LoadUpPass, MotorsWorkBetweenTheGuidesToo) {
     calc();
     EXPECT_EQ("86!1196 87=20@1196 86.3020 87=0@3020 86!3196 87=20@3196 86.5060 87=0@5060 86.8300 87=0@8800",
               sent(86, 87));
+    SetUp();
+    fit_Motors();
+    System.Nb = 1; // one on each side of it
+    LoadUp.Mot[0].Type = 0;
+    LoadUp.Mot[1].Type = 1;
+    calc();
+    EXPECT_NE(std::string::npos, sent(86, 87).find("87=20"));
+    EXPECT_NE(std::string::npos, sent(89, 90).find("90=20"));
     LoadUp.Bound_Min = 100; // above the upper bound: that one holds
     LoadUp.Bound_Max = 50;
     EXPECT_EQ(50, bound_Pos_LoadUp_Mot(1900, 0));

@@ -290,6 +290,10 @@ class CombByHand : public CombRun {
         EXPECT_EQ(5, Comb.State);
         EXPECT_EQ(0, TkDw_Up.Closed);
         EXPECT_EQ(0, home());
+        sim_Panel("input COMB_FAULT_H1 1"); // nobody waits for it any more
+        sleep_ms(100);
+        EXPECT_EQ(0, EventManage.Event);
+        sim_Panel("mend");
         EXPECT_EQ(0, Comb.State);
         EXPECT_EQ(1, sim_Input(COMB_INIT_H1));
         EXPECT_EQ(0, sim_Output(COMB_MOT_H1));

@@ -88,6 +88,10 @@ TEST_F(TakeDown, pulls_gently_after_a_fast_carriage_run) {
     McState.BGraph = 1;
     index_BarGraph_VTkDw.Bar = 0;
     for (i32 i = 0; i < 10; i++) BarGraph_Knit_Running_Pressed(0, 100);
+    stop_Row(); // in the pass that still has the old speed
+    pause(500);
+    EXPECT_EQ(get_TkDw_Up_Speed(2), sim_Output(TKDW_UP_MOT));
+    press_Auto();
     EXPECT_TRUE(wait([] { return sim_Output(TKDW_UP_MOT) == get_TkDw_Up_Speed(52); }, 30));
     give_Up();
     knit("jersey");
@@ -223,14 +227,23 @@ TEST_F(LowerTakeDown, pulls_with_the_torque_of_the_pass) {
     give_Up();
 }
 
-// The passes that are calculated already have it pull.
-TEST_F(LowerTakeDown, switched_off_just_before_a_stop) {
+// At once, though the next passes are calculated already: the fabric may have wrapped round it.
+TEST_F(LowerTakeDown, switched_off_and_on) {
     knit("jersey");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
     TkDw_Low.Enable = 0;
     stop_Row();
     EXPECT_EQ(0, sim_Output(TKDW_LOW_MOT));
-    give_Up();
+    TkDw_Low.Enable = 1;
+    press_Auto();
+    EXPECT_LT(0, sim_Output(TKDW_LOW_MOT));
+    sim_Panel("input TKDW_LOW_SEC 1");
+    ASSERT_TRUE(wait(stands, 5));
+    TkDw_Low.Enable = 0;
+    reset_AlarmConfirmation();
+    press_Auto();
+    ASSERT_TRUE(wait([] { return sim_Output(TKDW_LOW_MOT) != 0 || is_Idle(); }, 400));
+    EXPECT_EQ(1, Work.Pieces_Done);
 }
 
 // Whoever stops the carriage, and wherever it is: nothing draws the standing fabric for ever.

@@ -128,7 +128,6 @@ void send_BeforeAccel(i32 s) {
     CmdLock lock;
     send_pCmd(s, std::exchange(CmdStruct[s].pCmdAccel, nullptr));
     CmdStruct[s].pCmdAccel_Curr = nullptr;
-    if (McState.CarMode == CAR_MODE_STOP) send_Now(chain_Balance); // the pass has the lower one pull already
     McState.Reversal = WaitEvent2Accel;
 }
 
@@ -144,6 +143,7 @@ static void begin_Pass() {
     Pass_Begun = 0;
     count_Rows_ToKnot(buffer);
     send_pCmd(s, cmd_TakeDown(buffer, s));
+    if (McState.CarMode != CAR_MODE_STOP && (buffer.pTkDw_Low || !TkDw_Low.Enable)) send_Now(chain_Low);
     send_pCmd(s, cmd_CombTorque(buffer, s));
     count_CombLoops(buffer);
     if (Shock.Enable) send_pCmd(s, cmd_Car_Shock(s, 1));

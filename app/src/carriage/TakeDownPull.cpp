@@ -4,7 +4,7 @@
 #include "devices/Device.h"
 #include "records/Fabric.h"
 #include "records/Work.h"
-#include <cstdlib>
+#include <algorithm>
 
 bool can_Pull() { return !Comb.With || TkDw_Up.Closed; }
 
@@ -21,16 +21,22 @@ void chain_Pull(i32 Build, T_Chain& chain) {
         TkDw_Up.Speed_State = update_TkDw_Up_State(pUp->Value);
         chain.add(cmd_TkDw_Up_Speed(Build, 0, get_TkDw_Up_Speed(pUp->Value)));
     }
-    if (!TkDw_Low.Enable) return;
-    const T_ModDefParam* pLow = Current >= 0 ? CmdStruct[Current].pTkDw_Low : nullptr;
-    const i16 Value = pLow ? pLow->Value.load() : TkDw_Low.Torque.Value.load();
-    chain.add(cmd_Watch(Build, TKDW_LOW_SEC, 1, 0));
-    chain.add(cmd_Out(Build, TKDW_LOW_VAL, Value >= 0));
-    chain.add(cmd_TkDw_Low_Torque(Build, std::abs(Value)));
+    chain_Low(Build, chain);
+}
+
+void chain_Low(i32 Build, T_Chain& chain) {
+    if (!TkDw_Low.With) return;
+    const i32 Current = CmdManage.READ_CurrentIndex;
+    const T_ModDefParam* pPass = Current >= 0 ? CmdStruct[Current].pTkDw_Low : nullptr;
+    const i16 Value = !TkDw_Low.Enable ? i16{0} : pPass ? pPass->Value.load() : TkDw_Low.Torque.Value.load();
+    chain.add(cmd_Out(Build, TKDW_LOW_VAL, Value >= 0, ANSWER_WANTED));
+    chain.add(cmd_TkDw_Low_Torque(Build, Value, ANSWER_WANTED));
+    chain.add(TkDw_Low.Enable ? cmd_Watch(Build, TKDW_LOW_SEC, 1, 0, ANSWER_WANTED)
+                              : cmd_Unwatch(Build, TKDW_LOW_SEC));
 }
 
 void chain_Balance(i32 Build, T_Chain& chain) {
-    // Switched off by the operator, it may still have the torque of the passes before.
+    // Switched off by the operator, it may still have the torque of this pass.
     const i32 Percent = TkDw_Low.Enable ? +TkDw_Low.Tork_Balance : 0;
     if (TkDw_Low.With) chain.add(cmd_TkDw_Low_Torque(Build, Percent, ANSWER_WANTED));
 }
@@ -42,7 +48,7 @@ static i32 set_TirStop(u32) {
     return 0;
 }
 
-// A pass that pulls slowly keeps its own speed.
+// A pass that pulls more slowly keeps its own speed.
 static void chain_Slow(i32 Build, T_Chain& chain) {
     cancel_Tir();
     if (TkDw_Up.Speed_State < 1) {
@@ -51,7 +57,7 @@ static void chain_Slow(i32 Build, T_Chain& chain) {
     }
     const i32 Current = CmdManage.READ_CurrentIndex;
     const T_ModDefParam* pPass = Current >= 0 ? CmdStruct[Current].pTkDw_Up : nullptr;
-    const i16 Value = TkDw_Up.Speed_State == 1 && pPass ? pPass->Value.load() : TkDw_Up.Speed.Value.load();
+    const i16 Slow = TkDw_Up.Speed.Value, Value = pPass ? std::min(pPass->Value.load(), Slow) : Slow;
     chain.add(cmd_TkDw_Up_Speed(Build, 0, get_TkDw_Up_Speed(Value)));
     start_Delay(TkDw_Up.idxDelayedAction, TkDw_Up.Slow_Time * 1000, set_TirStop);
 }

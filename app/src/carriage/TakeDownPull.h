@@ -8,6 +8,7 @@
 bool can_Pull(); // not while the rollers are open for the comb
 
 void chain_Pull(i32 Build, T_Chain& chain);     // the carriage sets off: as the pass wants it
+void chain_Low(i32 Build, T_Chain& chain);      // a pass begins: the lower take-down, as it is used now
 void chain_PullStop(i32 Build, T_Chain& chain); // it was stopped, by whomever: slowly, and that ends
 void chain_Balance(i32 Build, T_Chain& chain);  // the lower take-down only holds its place
 void cancel_Tir();                              // neither an end is due, nor the fast pull on

@@ -160,8 +160,8 @@ i32 start_Comb() {
         Component[POWER_CTRL].Callback = manage_Power_Gone;
         send_Now([](i32 build, T_Chain& chain) { chain.add(cmd_Watch(build, POWER_CTRL, 0, 0)); });
     }
-    if (Comb.Type != 1 && ctrl_NeedleBed_Free()) return -1;
-    if (open_Rollers() || ctrl_NeedleBed_Free() || find_Home()) return -1;
+    // Looked at first, too: what hangs there would fall out of the rollers.
+    if (ctrl_NeedleBed_Free() || open_Rollers() || ctrl_NeedleBed_Free() || find_Home()) return -1;
     if (Comb.Type == 1) return rise_Over_Bed();
     calc_Pass().pTkDw_Up = nullptr; // the rollers stay open in the first pass
     return 0;

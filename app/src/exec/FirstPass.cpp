@@ -45,6 +45,7 @@ static void arm(i32 buffer, T_Chain& chain) {
     cmd_InsSecurity_Run_Sinker(buffer, chain);
     cmd_InsCtrl_ManAuto_Buttons(buffer, chain);
     cmd_InsCtrl_TkDwUp_Buttons(buffer, chain);
+    chain_Balance(buffer, chain);
     chain_Racking(buffer, chain);
 }
 
@@ -66,6 +67,7 @@ static void go_On(i32 buffer, T_Chain& chain) {
         chain.add(cmd_TkDw_Up_Speed(buffer, 0, get_TkDw_Up_Speed(value)));
         TkDw_Up.Speed_State = update_TkDw_Up_State(value);
     }
+    chain_Low(buffer, chain);
     McState.CarMvt = CAR_MVT_MOVING;
     Pass_Begun = 1;
 }

@@ -271,7 +271,6 @@ static void calc_Devices(T_CmdStruct& pass, u8 kind, T_CmdEntry** tail) {
         calc_YarnTrap_State_2_Open();
     }
     calc_TakeDown_Up_2(tail);
-    calc_TakeDown_Low();
     cmd_Move_YG(tail);
     if (yg_output_possible() && unitAhead) {
         const i32 step = calc_YG_ToTrap(TO_TRAP_UNIT, Continue, &ToTrap_Side);

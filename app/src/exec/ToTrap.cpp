@@ -40,6 +40,7 @@ void begin_TrapPass(u8 kind, T_ModDefParam* takeDown) {
     pass.Kind = kind;
     pass.pCarSpeed = &Car_Speed.Trap;
     pass.pTkDw_Up = takeDown;
+    pass.pTkDw_Low = nullptr;
     pass.TkDw_Open = pass.Comb_With = 0;
     pass.Racking.NewPos = 0;
 }

@@ -174,7 +174,7 @@ struct T_CmdStruct : T_Course {
     T_ModDefParam* pTkDw_Up = nullptr;                          // upper take-down speed, null = no command
     u8 TkDw_Open = 0;                                           // open the take-down rollers at the start
     T_ModDefParam* pComb = nullptr;                             // comb torque; free: &Comb.Torque
-    T_ModDefParam* pTkDw_Low = nullptr;   // lower take-down torque; free: &TkDw_Low.Torque
+    T_ModDefParam* pTkDw_Low = nullptr;   // torque of the lower one, null = as it is; free: &TkDw_Low.Torque
     u8 Comb_With = 0;                     // the comb takes part; free: Comb.With
     T_Fabric Fabric_Before, Fabric_After; // exec/Hanging.h
     u8 WithComb = 0;                      // the run knits a comb program; mode of the selection cut

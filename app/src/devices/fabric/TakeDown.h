@@ -21,7 +21,6 @@ T_CmdEntry* cmd_TkDw_Low_Torque(i32 StructIndex, i32 Percent, u8 Function = 0);
 
 // Passes (TakeDown_Pass.cpp), calculation thread.
 void calc_TakeDown_Up_2(T_CmdEntry** tail);
-void calc_TakeDown_Low();
 // Any thread: a stop ends the speed that a pass begins with, and so does the end of a run.
 void cancel_DelayedAction_D29();
 // Bus reader: a security input of the rollers tripped. 1 = it has in so many passes that the machine stops.

@@ -1,5 +1,5 @@
-// The take-downs in the passes. The speed of the rollers is sent when a pass begins (carriage/HandOver.cpp); here
-// stand the rest of them and what directive 29 asks for: another speed for some seconds, during which the carriage
+// The upper take-down in the passes. The speed of the rollers is sent when a pass begins (carriage/HandOver.cpp); here
+// stand their securities and what directive 29 asks for: another speed for some seconds, during which the carriage
 // waits at the reversal.
 //
 //   the pass begins, or the last     speed answered                    over: the pass's own speed,
@@ -75,17 +75,6 @@ void calc_TakeDown_Up_2(T_CmdEntry** tail) {
                                                  : manage_EndMvt_4_YGFromTrap;
     else if (!Work.First_Run || Work.Row_Count != 1)
         wait_For(accel(cmd_D29(build, pass)));
-}
-
-void calc_TakeDown_Low() {
-    if (!TkDw_Low.With) return;
-    const T_CmdStruct& pass = calc_Pass();
-    const i32 build = CmdManage.CALC_CurrentIndex;
-    const i32 torque = TkDw_Low.Enable && pass.pTkDw_Low ? +pass.pTkDw_Low->Value : 0;
-    accel(cmd_Out(build, TKDW_LOW_VAL, torque >= 0, ANSWER_WANTED));
-    accel(cmd_TkDw_Low_Torque(build, torque, ANSWER_WANTED));
-    accel(TkDw_Low.Enable ? cmd_Watch(build, TKDW_LOW_SEC, 1, 0, ANSWER_WANTED)
-                          : cmd_Unwatch(build, TKDW_LOW_SEC));
 }
 
 // ---- Security inputs of the rollers: each pass watches them anew
