@@ -61,6 +61,21 @@ TEST_F(Machine, LeadsFromPanelToPanelWithoutTheCutNeedles) {
     EXPECT_EQ(range(279, 338), sim_Fabric());
 }
 
+// The second panel is wider than the bed: the machine says so before it knits the first one.
+TEST_F(Machine, SaysWhichPanelIsTooWide) {
+    static std::string said;
+    get_Keycode = [] {
+        said += Screen.Comment.Text;
+        return poll_Operator();
+    };
+    load_Batch("pullover");
+    Mc.NbNeedles = 110;
+    u16 slot = 0;
+    EXPECT_EQ(KEY_ROOT, work_Run_Knit_Start(RUN_KNIT, &slot));
+    EXPECT_NE(said.npos, said.find("Back: ")) << said;
+    EXPECT_NE(said.npos, said.find("(120 > 110)")) << said;
+}
+
 // A batch may ask for any speed. Too fast, the carriage would run into its buffers; at none it would never arrive.
 TEST_F(Machine, TransitionsKeepToTheSpeedsOfTheMachine) {
     may_Notice = KNITTED_OFF;

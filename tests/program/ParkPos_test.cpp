@@ -38,6 +38,19 @@ TEST_F(Park, RoomAndPlacesOutward) {
     EXPECT_EQ(Sample.Current, 1);
 }
 
+// The operator has taken a panel out that is wider than the bed.
+TEST_F(Park, PanelsThatAreNotKnitted) {
+    Package.Nb = 2;
+    Sample.Data[2].NbNeedle_Max = Sample.Data[2].Article1_Right = 700;
+    Package.Panel[2].Cycle = 0;
+    ASSERT_EQ(Prepare_GFs_Pos(), 0);
+    EXPECT_LT(Adapt.Park_Pos[9], 300);
+    Package.Panel[2].Cycle = 1;
+    i32 status = 0;
+    std::thread([&] { status = Prepare_GFs_Pos(); }).join(); // he is told, and cannot help it
+    EXPECT_EQ(status, -1);
+}
+
 // It knits in another panel than the one that was read last.
 TEST_F(Park, ClearOfThePartnerOnTheTrack) {
     YG[9].SameTrack = 1;

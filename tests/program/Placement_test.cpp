@@ -96,6 +96,15 @@ TEST_F(Placement, OnTheBed) {
     EXPECT_EQ(data.Bed_Offset, 0);
     data.NbNeedle_Max = 617;
     EXPECT_EQ(place(), -1); // wider than the bed
+    set_Cuts(20, 1);
+    data.Dir19_Left = 1;
+    data.Dir19_Right = 617;
+    data.YG_Second = 1;
+    EXPECT_EQ(place(), 0);
+    set_Cuts(1, 617); // nothing is left of it
+    EXPECT_EQ(place(), -1);
+    set_Cuts(0, 0);
+    data.YG_Second = 0;
     data.NbNeedle_Max = 120;
     Sample.Centered = 0;
     Sample.Offset = 496;

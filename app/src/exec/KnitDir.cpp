@@ -146,7 +146,7 @@ static void dir_Row(const u16* v) { // 11: row [0], fabric from needle [2] to [3
     p.RowNum = v[0];
     Work.Row_Count++;
     if (v[2]) p.Needle_R = Needle_Model_2_Mac(i16(v[2]));
-    if (v[3]) p.Needle_L = i16(Needle_Model_2_Mac(i16(v[3] + 1)) - 1); // the last one that is not cut
+    if (v[3]) p.Needle_L = Last_Model_2_Mac(i16(v[3]));
     if (!v[2] && !v[3]) Set_NeedleBed_Empty();
 }
 

@@ -206,7 +206,7 @@ enum { CHECK_RIGHT = 1, CHECK_LEFT = 2 };
 
 // The needle where a guide waits before its trap. One that no guide can reach stops the carriage.
 static i16 waiting_Needle(i32 guide, i32 sides) {
-    const i16 needle = i16(program().YG[guide].Needle_Wait + program().Bed_Offset);
+    const i16 needle = Needle_Model_2_Mac(program().YG[guide].Needle_Wait);
     const i32 right = 2 * YarnPick.Offset_R_Cnt / 3 / Cnt.Per_Needle,
               left = 2 * YarnPick.Offset_L_Cnt / 3 / Cnt.Per_Needle;
     if ((sides & CHECK_RIGHT && needle + right < 0) || (sides & CHECK_LEFT && needle > Mc.NbNeedles + left)) {

@@ -20,6 +20,7 @@
 #include "exec/sequences/Sequences.h"
 #include "hmi/Questions.h"
 #include "network/Network.h"
+#include "program/Cut.h"
 #include "program/Guides.h"
 #include "program/Load.h"
 #include "program/Package.h"
@@ -166,7 +167,18 @@ static bool load_Panel() {
     return true;
 }
 
+// Its needles as they are knitted, without those that are cut out.
+static void cut_Panel(T_AdaptPanel* panel) {
+    for (i32* bounds : {panel->Article_Bounds, panel->Jersey_Bounds, panel->Knit_Bounds})
+        cut_Range(&bounds[0], &bounds[1]);
+    for (i32 i = 1; i <= panel->Nb_Zones; i++) cut_Range(&panel->Zone[i].From, &panel->Zone[i].To);
+}
+
 u8 Select_Panel(i32* transition, i16 oldPanel, i16 newPanel, u8* abort) {
+    if (!fits_Bed(newPanel) && calc_Sample_Offset()) { // it has come back into the cycle meanwhile
+        *abort = 1;
+        return 0;
+    }
     Adapt.New_Panel = Adapt.Slot_Panel[newPanel];
     cut_Panel(&Adapt.New_Panel);
     Adapt.New_Panel.Bed_Offset = Sample.Data[Sample.Current].Bed_Offset;

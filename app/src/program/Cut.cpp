@@ -32,13 +32,21 @@ i32 is_cut_enabled() {
 // Generated programs count the needles that are there.
 i32 is_cut_enabled_knitting() { return is_cut_enabled() && Work.Sample && !Package.Synth_Panel; }
 
-i32 is_needle_2B_cut(i32 needle) {
-    auto in_Zone = [&](i32 start, i32 length) {
-        return start > 0 && needle >= start && needle < start + length;
+i32 without_Cut(i32 needle) {
+    if (!is_cut_enabled()) return needle;
+    const auto leave_Out = [&](i32 start, i32 length) {
+        if (start && needle > start) needle = std::max(needle - length, start);
     };
-    return in_Zone(Sample.Cut_Start_1, Sample.Cut_Length_1) ||
-           in_Zone(Sample.Cut_Start_2, Sample.Cut_Length_2);
+    leave_Out(Sample.Cut_Start_2, Sample.Cut_Length_2); // the needles of the lower zone keep their numbers
+    leave_Out(Sample.Cut_Start_1, Sample.Cut_Length_1);
+    return needle;
 }
+void cut_Range(i32* first, i32* last) {
+    *first = without_Cut(*first);
+    *last = without_Cut(*last + 1) - 1;
+}
+
+i32 is_needle_2B_cut(i32 needle) { return without_Cut(needle) == without_Cut(needle + 1); }
 
 i32 convert_sel_cut(const T_SelSet* from, T_SelSet* to, u8* buffer, i32 size, u8 mode) {
     i32 changed = 0;
@@ -72,11 +80,6 @@ i32 convert_sel_cut(const T_SelSet* from, T_SelSet* to, u8* buffer, i32 size, u8
         to->NbBytes = u32(std::min(used + used % 2, size));
     }
     to->pData = buffer;
-    for (auto [start, length] : {std::pair<i32, i32>(Sample.Cut_Start_2, Sample.Cut_Length_2),
-                                 std::pair<i32, i32>(Sample.Cut_Start_1, Sample.Cut_Length_1)}) {
-        if (start < 1 || to->First + 1 <= start) continue;
-        to->First = u16(std::max(to->First - (std::min(start + length, to->First + 1) - start), 0));
-        changed = 1;
-    }
-    return changed;
+    to->First = u16(without_Cut(from->First + 1) - 1);
+    return changed || to->First != from->First;
 }

@@ -4,6 +4,11 @@
 #include "Types.h"
 #include "records/Sample.h"
 
+// Program needles as they lie without the zones. A cut one falls on the first behind its zone; a range that is cut whole
+// ends before it begins.
+i32 without_Cut(i32 needle);
+void cut_Range(i32* first, i32* last);
+
 i32 check_cut_bounds();        // clears zones that are not allowed; 1 = two articles side by side
 i32 is_cut_enabled();          // a zone is set
 i32 is_cut_enabled_knitting(); // and counts in the present run

@@ -1,6 +1,7 @@
 #include "program/ParkPos.h"
 #include "Log.h"
 #include "network/Network.h"
+#include "program/Cut.h"
 #include "program/Guides.h"
 #include "program/PassCoding.h"
 #include "program/Placement.h"
@@ -52,13 +53,20 @@ struct T_Ranges { // bed needles that the programs take
     }
 };
 
+// The operator may have taken one out of the cycle because it doesn't fit.
+static bool is_Wanted(i32 panel) { return Package.Panel[panel].Cycle > 0 || fits_Bed(panel); }
+
 static T_Ranges find_Ranges() {
     T_Ranges ranges;
     if (Package.Batch) {
         for (i32 i = 1; i <= Package.Nb; i++) {
+            if (!is_Wanted(i)) continue;
             const T_SampleData& data = Sample.Data[i];
-            ranges.add(data.Dir19_Left, data.Dir19_Right, data.Article1_Left, data.Article1_Right,
-                       data.Bed_Offset);
+            i32 jersey[] = {data.Dir19_Left, data.Dir19_Right},
+                article[] = {data.Article1_Left, data.Article1_Right};
+            cut_Range(&jersey[0], &jersey[1]);
+            cut_Range(&article[0], &article[1]);
+            ranges.add(jersey[0], jersey[1], article[0], article[1], data.Bed_Offset);
         }
         return ranges;
     }
@@ -103,7 +111,7 @@ i32 Prepare_GFs_Pos() {
     i32 status = 0;
     for (i16 i = 1; i <= Package.Nb && !status; i++) {
         Sample.Current = i;
-        status = calc_Sample_Offset();
+        if (is_Wanted(i)) status = calc_Sample_Offset();
     }
     Sample.Current = current;
     return status ? -1 : Prepare_Park_Pos_2(to_park);
@@ -169,8 +177,9 @@ i32 Best_Park_Pos(i32 guide, i32, i32, i32 low, i32 high, i32 nb_busier_side) {
         const auto keep_Clear =
             [&](const T_SampleData& data) { // of where the partner knits, if the program says it
                 const T_SampleYG& yg = data.YG[partner];
-                const i32 beside =
-                    yg.Last_Row ? i16(yg.Last_Needle) + data.Bed_Offset + away * distance : beside_All;
+                const i32 beside = yg.Last_Row
+                                       ? without_Cut(i16(yg.Last_Needle)) + data.Bed_Offset + away * distance
+                                       : beside_All;
                 if ((beside - limit) * away > 0) limit = beside;
             };
         if (!Package.Batch && Adapt.New_Panel.YG_Used[partner]) keep_Clear(Sample.Data[Sample.Current]);

@@ -1,6 +1,7 @@
 #include "program/Placement.h"
-#include "gui/sgr2dfb.h"
+#include "gui/utf8.h"
 #include "hmi/HMI_Alarm.h"
+#include "hmi/HMI_Texts.h"
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
 #include "network/Network.h"
@@ -14,58 +15,22 @@
 #include "records/Screen.h"
 #include "records/YarnDevices.h"
 #include <algorithm>
+#include <string>
 
 static T_SampleData& slot() { return Sample.Data[Sample.Current]; }
 
-// The cut zones, the higher one first, so that the needles of the lower one keep their numbers meanwhile.
-struct T_Zone {
-    i32 Start, Length;
-};
-template <class Fn> static void for_Cut_Zones(Fn fn) {
-    for (const T_Zone& zone :
-         {T_Zone{Sample.Cut_Start_2, Sample.Cut_Length_2}, T_Zone{Sample.Cut_Start_1, Sample.Cut_Length_1}})
-        if (zone.Start >= 1 && zone.Length >= 1) fn(zone);
-}
-
-i32 get_Current_Sample_Nb_Needle_MAX() {
-    i32 nb = slot().NbNeedle_Max;
-    if (is_cut_enabled())
-        for_Cut_Zones([&](const T_Zone& zone) {
-            nb -= std::max(0, std::min(zone.Start + zone.Length - 1, nb) - zone.Start + 1);
-        });
-    return std::max(nb, 0);
-}
-
-static i32 without_Cut(i32 needle) { // the cut needles fall on the first one of their zone
-    for_Cut_Zones([&](const T_Zone& zone) {
-        if (needle > zone.Start) needle = std::max(needle - zone.Length, zone.Start);
-    });
-    return needle;
-}
+i32 get_Current_Sample_Nb_Needle_MAX() { return without_Cut(std::max(slot().NbNeedle_Max, 0) + 1) - 1; }
 
 i16 Needle_Model_2_Mac(i16 needle) {
     return i16(slot().Bed_Offset + (is_cut_enabled_knitting() ? without_Cut(needle) : needle));
 }
-
-void cut_Panel(T_AdaptPanel* panel) {
-    if (!is_cut_enabled()) return;
-    const auto cut = [](i32& first, i32& last) {
-        first = without_Cut(first);
-        last = without_Cut(last + 1) - 1;
-    };
-    for (auto* bounds : {&panel->Article_Bounds, &panel->Jersey_Bounds, &panel->Knit_Bounds})
-        cut((*bounds)[0], (*bounds)[1]);
-    for (i32 i = 1; i <= panel->Nb_Zones; i++) cut(panel->Zone[i].From, panel->Zone[i].To);
-}
+i16 Last_Model_2_Mac(i16 needle) { return i16(Needle_Model_2_Mac(i16(needle + 1)) - 1); }
 
 i32 Sel_Model_2_Mac(u16* first, u16* length) {
-    for_Cut_Zones([&](const T_Zone& zone) {
-        const i32 from = *first + 1, end = zone.Start + zone.Length;
-        const i32 overlap = std::min(end - 1, from + *length - 1) - std::max(zone.Start, from);
-        if (overlap >= 0) *length = u16(std::max(*length - (overlap + 1), 0));
-        const i32 before = std::max(std::min(end, from) - zone.Start, 0);
-        *first = u16(std::max(from - before, 1) - 1);
-    });
+    i32 from = *first + 1, to = *first + *length;
+    cut_Range(&from, &to);
+    *first = u16(from - 1);
+    *length = u16(to - from + 1);
     return 0;
 }
 
@@ -96,10 +61,26 @@ static void clear_Menu_Zone() {
     });
 }
 
-static i32 refuse_Too_Wide() {
-    DisplayLock lock(mutex_Display);
-    if (Screen.Menu.Lines > 6)
-        SGR_PutStr(Screen.Menu.Pos[6].X, u16(Screen.Menu.Pos[6].Y + 1), "ERREUR DE CALCUL !!!", 1);
+// Of a batch he learns which panel it is about.
+static bool ask(const std::string& text, i32 second, u32 buttons) {
+    char panel[46] = "";
+    if (Package.Batch) utf8_copy(panel, Package.Panel[Sample.Current].ModName, sizeof panel);
+    return get_Str_Confirmation((*panel ? panel + (": " + text) : text).c_str(), second, buttons);
+}
+static bool ask(i32 text, i32 second, u32 buttons) { return ask(comment_Text(text), second, buttons); }
+
+bool fits_Bed(i32 slot) {
+    const i32 all = Sample.Data[slot].NbNeedle_Max, width = without_Cut(all + 1) - 1;
+    return all <= 0 || (width > 0 && width <= Mc.NbNeedles);
+}
+
+// Wider than the bed, or all of its needles are cut out.
+static i32 refuse_Width(i32 width) {
+    char text[TEXT_SIZE];
+    get_TextAlarm(92, text);
+    ask(width ? text + (" (" + std::to_string(width)) + " > " + std::to_string(Mc.NbNeedles) + ")"
+              : comment_Text(603) + ", " + comment_Text(101) + ": 0",
+        21, ASK_OK);
     return -1;
 }
 
@@ -126,7 +107,7 @@ static void align_On_Comb(u16* offset, bool up) {
 static bool choose_Offset(u16* offset, i32 free) {
     const bool articles = is_Sample_MultiArticle(Sample.Current);
     if (articles && !Sample.Centered) {
-        if (!get_Msg_Confirmation(524, 462, ASK_YES_NO | ASK_CHOICE)) return false;
+        if (!ask(524, 462, ASK_YES_NO | ASK_CHOICE)) return false;
         Sample.Centered = 1;
     }
     if (!Sample.Centered) {
@@ -154,21 +135,24 @@ i32 calc_Sample_Offset() {
               pick_r = YarnPick.Offset_R_Cnt * 2 / 3 / per_needle;
     const i32 pick_both = (YarnPick.Offset_L_Cnt + YarnPick.Offset_R_Cnt) * 2 / 3 / per_needle;
     // How far the guides go beside the program.
-    const i32 guides_low = data.Dir19_Left - park_r, guides_high = data.Dir19_Right + park_l;
+    i32 guides_low = data.Dir19_Left, guides_high = data.Dir19_Right;
+    cut_Range(&guides_low, &guides_high);
+    guides_low -= park_r;
+    guides_high += park_l;
 
     if (!Sample.Name[0]) {
         get_Msg_Confirmation(196, 21, ASK_OK);
         return -1;
     }
+    if (!fits_Bed(Sample.Current)) return refuse_Width(width);
     if (data.YG_Second && guides_high - guides_low > needles + pick_both) {
-        get_Msg_Confirmation(266, 21, ASK_OK);
+        ask(266, 21, ASK_OK);
         return -1;
     }
     if (!choose_Offset(&offset, needles - width)) return -1;
 
     for (;;) {
         enum { FITS, TOO_FAR, MOVED } result = FITS;
-        if (width > needles && (Sample.Centered || data.YG_Second)) return refuse_Too_Wide();
         if (!data.YG_Second) {
             if (offset > needles - width) result = TOO_FAR;
         } else {
@@ -180,7 +164,7 @@ i32 calc_Sample_Offset() {
             align_On_Comb(&offset, false);
             if (offset + guides_low < -pick_r) { // beyond the right end
                 if (result == MOVED) {
-                    get_Msg_Confirmation(266, 21, ASK_OK);
+                    ask(266, 21, ASK_OK);
                     return -1;
                 }
                 result = MOVED;
@@ -188,7 +172,7 @@ i32 calc_Sample_Offset() {
                 align_On_Comb(&offset, true);
             }
             if (offset > needles - width) { // the comb's needles begin too far on
-                get_Msg_Confirmation(267, 21, ASK_OK);
+                ask(267, 21, ASK_OK);
                 return -1;
             }
         }
@@ -198,13 +182,13 @@ i32 calc_Sample_Offset() {
             return 0;
         }
         if (result == MOVED) {
-            if (!get_Msg_Confirmation(267, 265, ASK_CHOICE)) return -1;
+            if (!ask(267, 265, ASK_CHOICE)) return -1;
             Sample.Centered = 0;
             Sample.Offset = offset;
             clear_Menu_Zone();
             return 0;
         }
-        if (!get_Msg_Confirmation(198, 199, ASK_CHOICE)) return -1;
+        if (!ask(198, 199, ASK_CHOICE)) return -1;
         Sample.Centered = 1;
         offset = u16((needles - width) / 2);
         clear_Menu_Zone();

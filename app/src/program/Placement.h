@@ -3,15 +3,14 @@
 // machine needle = Bed_Offset + program needle, less the needles cut out before it.
 #include "Types.h"
 
-struct T_AdaptPanel;
-
 // Computes Bed_Offset of the current program; the operator accepts a changed placement. 0, or -1 when it was
 // refused or is impossible. Main thread, or calculation thread between panels.
 i32 calc_Sample_Offset();
+bool fits_Bed(i32 slot); // it has needles, and no more than the bed
 
 // Calculation thread.
 i16 Needle_Model_2_Mac(i16 needle);
-void cut_Panel(T_AdaptPanel* panel);          // its bounds as they are knitted: without the cut zones
+i16 Last_Model_2_Mac(i16 needle);             // the same for the last one of a range, which may be cut
 i32 Sel_Model_2_Mac(u16* first, u16* length); // takes the cut needles out; first from 0, without Bed_Offset
 
 u16 get_Current_Sample_Sel_Offset_FirstRow(); // from 0, without Bed_Offset

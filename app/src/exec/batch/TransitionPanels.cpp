@@ -12,7 +12,7 @@ u8 New_Panel_With_Comb() { return Adapt.New_Panel.Comb_Kind; }
 u8 has_Hole() {
     const T_AdaptZone* zones = Adapt.Old_Panel.Zone;
     return std::any_of(zones + 1, zones + 1 + Adapt.Old_Panel.Nb_Zones,
-                       [](const T_AdaptZone& zone) { return zone.Hole == 1; });
+                       [](const T_AdaptZone& zone) { return zone.Hole == 1 && zone.From <= zone.To; });
 }
 u8 Finish_On_Jersey(i32 end_kind) {
     return end_kind == 1 || end_kind == 2 || end_kind == 101 || end_kind == 102;

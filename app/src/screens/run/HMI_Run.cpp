@@ -26,6 +26,7 @@
 #include "network/Network.h"
 #include "program/Guides.h"
 #include "program/Package.h"
+#include "program/ParkPos.h"
 #include "program/Placement.h"
 #include "program/Save.h"
 #include "records/Fabric.h"
@@ -128,6 +129,8 @@ static bool place_Program(u32 mode) {
                          (mode == RUN_PRESSON_COMB && PressOnWithComb_SampleBased());
     const bool pressOff = (mode == RUN_PRESSOFF || mode == RUN_PRESSOFF_PROGRAM) && PressOff_SampleBased();
     if (pressOn && NC_Check_on_Update() && !NC_Verify_Update()) return false;
+    // A panel that doesn't fit is told of before the first one is knitted.
+    if (mode == RUN_KNIT && Package.Batch) return Prepare_GFs_Pos() == 0;
     if (mode == RUN_KNIT || pressOn || pressOff) return calc_Sample_Offset() == 0;
     Sample.Data[Sample.Current].Bed_Offset = 0;
     return true;
