@@ -199,3 +199,14 @@ TEST_F(Restarts, on_the_needles_that_are_there) {
     }
     ASSERT_TRUE(wait(is_Idle, 1000));
 }
+
+// Then the way to the next panel. Guides that no panel needs stay in their traps, where nobody runs into them.
+TEST_F(Restarts, leave_other_guides_in_their_traps) {
+    load_Batch("waistcoat");
+    knit_Loaded(1);
+    ASSERT_TRUE(wait([] { return knits(18); }, 600));
+    touch_Restart();
+    ASSERT_TRUE(wait(is_Starting, 200));
+    ASSERT_TRUE(wait([] { return Sample.Current == 2 && knits(5); }, 1000));
+    for (const i32 guide : {4, 6, 7, 8}) EXPECT_EQ(YG[guide].Mot.Pos, YG[guide].Pos_EndOfPass) << guide;
+}

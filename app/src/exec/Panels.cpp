@@ -33,6 +33,7 @@
 #include "records/McState.h"
 #include "records/Package.h"
 #include "records/RamFile.h"
+#include "records/Sides.h"
 #include <algorithm>
 #include <cstdio>
 
@@ -42,6 +43,15 @@ static void note_Free_Guides(bool all_In_Traps) {
     if (all_In_Traps) std::fill(std::begin(Adapt.Free_YGs), std::end(Adapt.Free_YGs), u8(1));
     for (i32 i = 0; i < YG_MAX; i++)
         if (Adapt.Old_Panel.YG_Used[i] && !Adapt.Old_Panel.YG_List2[i]) Adapt.Free_YGs[i] = 0;
+}
+
+// An automatic start has moved any of them.
+static void find_Free_Guides() {
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        const T_End end = end_Of(side_Of(YG[i]));
+        Adapt.Free_YGs[i] = YG_All.With_Motor ? is_Past(end.Side, YG[i].Pos_EndOfWork, end.trap_Limit())
+                                              : YG[i].State == YG_IN_TRAP;
+    }
 }
 
 static bool stopped() { return (Work.Stop & STOP_NOW) || !Work.RunCalc || !McState.Run; }
@@ -100,6 +110,7 @@ static i32 generate_Transition(i32 transition, i16 oldPanel, i16 newPanel, u8* a
         if (*abort) break;
         if (!done) {
             *abort = init_Rack(nullptr) || init_YarnGuides_All(2);
+            find_Free_Guides();
             return 0;
         }
         Adapt.New_Slot = newPanel;
@@ -233,6 +244,7 @@ void Wait_Adapt_to_Panel(i32 transition) {
         wait_LastAnswers();
     }
     if (transition == TRANSITION_START || transition == TRANSITION_END_PANEL) update_YG_Pos_EndofWork();
+    if (transition == TRANSITION_START) find_Free_Guides();
     reset_Pass_Ring();
     Work.Stop_Decel = 0;
     McState.Decel_Reversal = 1;
