@@ -1,6 +1,6 @@
 // Every sample program on every machine: it is loaded as the operator does it and knitted, and an automatic start leads
 // to the next one. What a machine cannot do is refused before the carriage sets off, and the screen says why.
-// PROGRAMS=all knits two pieces of each, on all machines, batches too; without it, machines of other gauges knit a few.
+// PROGRAMS=all knits two pieces of each, on all machines, batches too; without it, those that differ in numbers only knit a few.
 #include "hmi/HMI_Texts.h"
 #include "machine/Machine_Fixture.h"
 #include <set>
@@ -17,7 +17,8 @@ static std::vector<const char*> machines() {
                                       "weaving_guides",
                                       "older_weaving",
                                       "gauge_5",
-                                      "gauge_18"};
+                                      "gauge_18",
+                                      "few_traps"};
     if (all)
         names.insert(names.end(), {"four_cams", "ten_cams", "eight_cams", "eight_cams_2", "trap_selectors",
                                    "weaving_units"});
@@ -63,12 +64,12 @@ class Programs : public OnMachine<const char*> {
 INSTANTIATE_TEST_SUITE_P(All, Programs, testing::ValuesIn(machines()));
 
 TEST_P(Programs, KnitOneAfterTheOther) {
+    const std::set<std::string> numbers = {"gauge_5", "gauge_18", "few_traps"},
+                                few = {"comb.dez", "stripes.dez", "transfer.dez"};
     i32 knitted = 0;
     for (const std::string& name : list_Files(WORK_DIR)) {
         if (name == "long.dez" || (!all && name.find(".bmo") != name.npos)) continue;
-        if (!all && Mc.Gauge != 12 &&
-            !std::set<std::string>{"comb.dez", "stripes.dez", "transfer.dez"}.count(name))
-            continue;
+        if (!all && numbers.count(GetParam()) && !few.count(name)) continue;
         SCOPED_TRACE(name);
         told.clear();
         load_File(name);

@@ -261,8 +261,7 @@ static void calc_Devices(T_CmdStruct& pass, u8 kind, T_CmdEntry** tail) {
     for (i32 i = 1; i <= YG_All.Nb; i++)
         pass.Trap_Mvt[i] |= YG[i].Trap.Mvt; // a unit serves them in this pass
     const bool toInit = pass.DirIndexMask != 0;
-    // A motorised trap unit on the far side, or no traps at all: the guides only go home.
-    const bool unitAhead = !machine_has_traps() || (toInit ? is_YT_Mot_R() : is_YT_Mot_L());
+    const bool unitAhead = toInit ? is_YT_Mot_R() : is_YT_Mot_L(); // a motorised trap unit on the far side
     if (yg_output_possible() && !unitAhead)
         ToTrap_Step = calc_YG_ToTrap(TO_TRAP_CHOOSE, Continue, &ToTrap_Side);
     calc_YG_BackToTrap();
@@ -272,8 +271,9 @@ static void calc_Devices(T_CmdStruct& pass, u8 kind, T_CmdEntry** tail) {
     }
     calc_TakeDown_Up_2(tail);
     cmd_Move_YG(tail);
-    if (yg_output_possible() && unitAhead) {
-        const i32 step = calc_YG_ToTrap(TO_TRAP_UNIT, Continue, &ToTrap_Side);
+    if (yg_output_possible()) { // by the unit, and home without a trap
+        i32 sides = 0;
+        const i32 step = calc_YG_ToTrap(TO_TRAP_UNIT, Continue, &sides);
         if (step != TO_TRAP_UNIT) ToTrap_Step = step;
     }
     calc_YG_Trap_Sel(tail);

@@ -217,6 +217,7 @@ static i16 waiting_Needle(i32 guide, i32 sides) {
 }
 
 static void set_Trap_Movement(T_YG& yg, u16 movement) {
+    if (!YG_All.With_Motor && !find_TrapMot(yg.Trap.Num)) return; // the carriage has nowhere to take it
     yg.Trap.Mvt = movement;
     my_assert_Abort(movement == 1 || movement == 2,
                     "(pYG->Trap.Mvt == (WORD) 1) || (pYG->Trap.Mvt == (WORD) 2)");

@@ -71,7 +71,7 @@ T_ToTrap_List sort_YG_ToTrap(i32 movement) {
     const auto add = [&](i32 guide) {
         const auto& trap = YG[guide].Trap;
         i32* end = list.Guide + list.Nb;
-        if (trap.Mvt == movement && trap_Side(trap.Num) == pass.Dir &&
+        if (trap.Mvt == movement && trap_Side(trap.Num) == pass.Dir && find_TrapMot(trap.Num) &&
             std::find(list.Guide, end, guide) == end)
             list.Guide[list.Nb++] = guide;
     };

@@ -160,22 +160,19 @@ struct T_Tree {
 };
 }
 
-// Without traps those to be cut go home.
-static void go_Home() {
-    const T_ToTrap_List list = sort_YG_ToTrap(TO_CUT);
-    for (i32 i = 0; i < list.Nb; i++) {
-        T_YG& yg = YG[list.Guide[i]];
-        decel(go(list.Guide[i], yg.Pos_EndOfPass, yg.Mot.Pos, HOME).First);
+// Guides without a trap have nobody who would cut or hold their yarns: they only go home.
+static void send_Home() {
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        T_YG& yg = YG[i];
+        if (!yg.Trap.Mvt || find_TrapMot(yg.Trap.Num) || trap_Side(yg.Trap.Num) != calc_Pass().Dir) continue;
+        decel(go(i, yg.Pos_EndOfPass, yg.Mot.Pos, HOME).First);
         stand_Home(yg);
     }
 }
 
 i32 calc_YG_ToTrap_Unit() {
     if (!YG_All.With_Motor || !YG_All.Enable) return TO_TRAP_UNIT;
-    if (!machine_has_traps()) {
-        go_Home();
-        return TO_TRAP_NONE;
-    }
+    send_Home();
     if (!(calc_Pass().Dir == RIGHT ? is_YT_Mot_R() : is_YT_Mot_L())) return TO_TRAP_UNIT;
     T_Tree().build();
     return TO_TRAP_NONE;

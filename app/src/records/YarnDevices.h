@@ -37,8 +37,10 @@ struct T_YarnTrap {
 };
 inline T_YarnTrap YarnTrap;
 inline T_TrapMot* find_TrapMot(i32 trap) { // null = there is no such trap
-    const i32 i = trap > 128 ? YarnTrap.Nb_R + trap - 128 : trap;
-    return YarnTrap.TrapMot && i > 0 && i <= YarnTrap.Nb_R + YarnTrap.Nb_L ? &YarnTrap.TrapMot[i] : nullptr;
+    const bool left = trap > 128;
+    const i32 place = left ? trap - 128 : trap, nb = left ? YarnTrap.Nb_L : YarnTrap.Nb_R;
+    if (!YarnTrap.TrapMot || place < 1 || place > nb) return nullptr;
+    return &YarnTrap.TrapMot[left ? YarnTrap.Nb_R + place : place];
 }
 
 struct T_YarnPick {

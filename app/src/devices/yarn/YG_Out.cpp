@@ -32,10 +32,6 @@ void init_Variables_YarnGuides_Out() {
 static void check_Trap(const T_YG* pYG) {
     my_assert((int)pYG->Trap.Num > 0);
     my_assert((int)pYG->Trap.Num != 128);
-    if (pYG->Trap.Num < 128)
-        my_assert((int)pYG->Trap.Num <= YarnTrap.Nb_R);
-    else
-        my_assert((int)pYG->Trap.Num - 128 <= YarnTrap.Nb_L);
 }
 
 static bool is_Over_Bed(const T_YG& guide) { return is_At_Stop(guide) || guide.State == YG_TO_TRAP; }
