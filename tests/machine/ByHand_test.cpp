@@ -1,6 +1,7 @@
 // The operator drives a motor by hand while the carriage stands in a row, and it fails.
 #include "carriage/TakeDownPull.h"
 #include "devices/hmi_Manual.h"
+#include "devices/yarn/YarnTraps.h"
 #include "machine/Machine_Fixture.h"
 #include "screens/InterfacesInternal.h"
 
@@ -68,3 +69,17 @@ INSTANTIATE_TEST_SUITE_P(All, ByHand_Idle,
                                          T_Driven{"", "TKDW_UP_MOT", hmi_Control_TkDw_Up, KEY_F1, "128"},
                                          T_Driven{"solenoid_guides", "YG1_CMD_S1", hmi_Control_YarnGuides,
                                                   KEY_F2, "128"}));
+
+// Both blowers that he has switched on there.
+TEST_F(Machine, air_by_hand_ends_with_its_page) {
+    static i32 blew;
+    keys_Pressed = {KEY_F1};
+    get_Keycode = [] {
+        blew = sim_Output(INTARSIA_BLOW) & sim_Output(CLEAN);
+        return press_Slowly();
+    };
+    hmi_Control_IntarsiaBlow();
+    get_Keycode = poll_Operator;
+    EXPECT_EQ(1, blew);
+    EXPECT_EQ(0, sim_Output(INTARSIA_BLOW) | sim_Output(CLEAN));
+}

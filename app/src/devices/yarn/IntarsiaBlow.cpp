@@ -147,15 +147,18 @@ i32 manage_Control_IntarsiaBlow(u8 state) {
 u16 hmi_Control_IntarsiaBlow() {
     u8 shown = 0;
     bool by_Hand = false; // else the passes blow as before
+    const auto blow = [](u8 on) {
+        manage_Control_IntarsiaBlow(on);
+        manage_Control_Clean(on);
+    };
     const auto pressed = [&](u16 key) {
         if (key != KEY_F1 && key != KEY_F2) return;
         by_Hand = true;
-        manage_Control_IntarsiaBlow(key == KEY_F1);
-        manage_Control_Clean(key == KEY_F1);
+        blow(key == KEY_F1);
     };
     const u16 key = run_PicturePage({162, init_Disp_Blow_Ctrl, free_Image_Blow,
                                      [&] { disp_Blow_State(shown = IntarsiaBlow.State[0]); }, nullptr,
                                      pressed, [&] { return shown != IntarsiaBlow.State[0]; }});
-    if (by_Hand) manage_Control_IntarsiaBlow(0);
+    if (by_Hand) blow(0);
     return key;
 }
