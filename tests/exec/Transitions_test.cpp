@@ -171,6 +171,19 @@ TEST_F(Transitions, AnyPairOfPanels) {
     RecordProperty("selections", most);
 }
 
+// Two guides knit the jersey edge. The third one waits beside the wider fabric, not over it.
+TEST_F(Transitions, TheThirdGuideMakesWayForAJerseyEdge) {
+    Adapt.Param.Mode = 1;
+    Adapt.Param.Nb_Systems = 3;
+    for (i32 k = 0; k < 3; k++) Adapt.Param.YGs[k] = i16(k + 2);
+    set_Panels({200, 400, 0, {2, 3, 4}}, {100, 400, 0, {2, 3, 4}});
+    EXPECT_EQ(create(), 1);
+    EXPECT_EQ(bed.ranges(), "100..400");
+    EXPECT_EQ(bed.Faults, "");
+    for (const size_t g : {2, 3, 4}) EXPECT_LT(bed.Place[g], 100) << g;
+    free_Adaptation();
+}
+
 // A jersey edge over five hundred needles takes more selections than a program has: interlock leads over.
 TEST_F(Transitions, InterlockWhereTheJerseyEdgeFindsNoRoom) {
     Adapt.Param.Mode = 1;

@@ -84,6 +84,8 @@ struct T_Edge {
             feed(T, 3 - s, guide(1), second, out + beside, out + beside);
         }
         if (!direction) row(T, all_Limits());
+        // A third guide only waits, and makes way when the fabric gets wider.
+        if (guide(2) && first.Low == all_Limits().Low) move(T, 9, guide(2), first.Low - away(2));
         end(T, T->Front ? 1 : 2);
     }
     void enter(T_Range window) const { // in the first course of all
