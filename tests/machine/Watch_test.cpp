@@ -431,6 +431,15 @@ TEST_F(FirstPass, a_cover_stays_open_behind_an_answered_alarm) {
         answer();
         EXPECT_EQ(0u, alarm_Shown());
     }
+    press_Auto();
+    sim_Panel("upcover open");
+    ASSERT_TRUE(wait([] { return ErrState.Displayed != 0; }, 5));
+    EXPECT_NE(CAR_MVT_STOP, McState.CarMvt);
+    reset_AlarmConfirmation(); // before the carriage stands
+    EXPECT_EQ(0, ErrState.Displayed);
+    EXPECT_EQ(88u, alarm_Shown());
+    sim_Panel("upcover closed");
+    ASSERT_TRUE(wait(stands, 5));
     for (const bool closed_First : {false, true}) {
         sim_Panel("cover open");
         pause(500);

@@ -402,7 +402,8 @@ static i32 show_None() {
     return 0;
 }
 
-i32 manage_Disp_Alarm() {
+// answered: the row that he has just seen and whose cause stays. It waits for him no more.
+static i32 show_First(i32 answered) {
     const DisplayLock lock(mutex_Display);
     if (ErrState.Displayed == 1) return 1;
     i32 current = 0;
@@ -424,9 +425,10 @@ i32 manage_Disp_Alarm() {
     if (row.Type == ERR_COMPONENT && row.ID == OPTICAL_UP_YARN_SEC)
         passing = McState.CarMode == CAR_MODE_MANUAL || McState.CarMvt == CAR_MVT_STOP ||
                   McState.CarMvt == CAR_MVT_INITIALIZED;
-    if (!passing) hold_Alarm();
+    if (!passing && current != answered) hold_Alarm();
     return 1;
 }
+i32 manage_Disp_Alarm() { return show_First(NO_ALARM); }
 
 void hold_OwnAlarm() {
     const DisplayLock lock(mutex_Display);
@@ -489,13 +491,13 @@ static void rearm(const T_AlarmRow& row) {
 
 i32 manage_Disp_Alarm_Rm_Diplayed() {
     const T_AlarmRow* row = nullptr;
+    i32 answered = NO_ALARM;
     {
         const DisplayLock lock(mutex_Display);
         const i32 current = Alarms.Current;
-        const auto lasts = [=] { // the cover is still open, and he must know why AUTO does nothing
-            return (Alarm_Priority[current].How & PASSING) && !Alarms.Over[current];
-        };
-        if (current >= 0 && Alarms.Active[current] && !lasts()) {
+        if (current >= 0 && (Alarm_Priority[current].How & PASSING) && !Alarms.Over[current]) {
+            answered = current; // the cover is still open, and he must know why AUTO does nothing
+        } else if (current >= 0 && Alarms.Active[current]) {
             row = &Alarm_Priority[current];
             clear_Row(current);
         }
@@ -504,7 +506,7 @@ i32 manage_Disp_Alarm_Rm_Diplayed() {
         rearm(*row);
         sched_yield(); // an input that is still in error may report now
     }
-    return manage_Disp_Alarm();
+    return show_First(answered);
 }
 
 i32 manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(u16 state) {
