@@ -42,9 +42,10 @@ void repeat_Stop() {
     if (!Last || clock_ms() - Told < STOP_AGAIN) return;
     CmdLock lock;
     const T_CmdEntry* stop = Last;
-    const T_MsgRecord* msg = stop ? msg_of(stop->Msg_Cmd) : nullptr;
-    // Somebody may have sent the carriage on, or the buffer has been emptied.
-    if (!msg || !is_CarStop(*msg) || !stop->Slaves_Waited || McState.CarMvt == CAR_MVT_MOVING) {
+    // Once it is answered, its entry may belong to the pass that is being calculated: only the count is looked at.
+    const bool open = stop && stop->Slaves_Waited && McState.CarMvt != CAR_MVT_MOVING;
+    const T_MsgRecord* msg = open ? msg_of(stop->Msg_Cmd) : nullptr;
+    if (!msg || !is_CarStop(*msg)) {
         Last = nullptr;
         return;
     }
