@@ -1,4 +1,5 @@
 // The take-downs follow the program, and stop the machine when the fabric wraps round a roller.
+#include "Kept.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/DelayedActions.h"
 #include "devices/Pictures.h"
@@ -99,6 +100,35 @@ TEST_F(TakeDown, pulls_gently_after_a_fast_carriage_run) {
     stop_Row();
     pause(500);
     EXPECT_EQ(get_TkDw_Up_Speed(2), sim_Output(TKDW_UP_MOT));
+    give_Up();
+}
+
+// A program has them open over some passes. Turned by hand in a stop they close on fabric that nothing would draw.
+TEST_F(TakeDown, opens_again_for_the_program) {
+    const auto wait_Open = [](i32 passes) {
+        const i32 last = Work.Nb_Pass + passes;
+        const auto open_Next = [=] {
+            for (T_CmdStruct& pass : CmdStruct) {
+                if (&pass == &running_Pass()) continue;
+                pass.TkDw_Open = 1;
+                pass.pTkDw_Up = nullptr;
+            }
+            return Work.Nb_Pass > last;
+        };
+        ASSERT_TRUE(wait(open_Next, 60));
+        EXPECT_FALSE(kept().comb.closed);
+    };
+    knit("jersey");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
+    wait_Open(3);
+    stop_Row();
+    sim_Panel("press CLOSE");
+    pause(300);
+    sim_Panel("release CLOSE");
+    pause(300);
+    EXPECT_TRUE(kept().comb.closed);
+    press_Auto();
+    wait_Open(3);
     give_Up();
 }
 

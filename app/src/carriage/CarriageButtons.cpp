@@ -156,6 +156,7 @@ static void press_AUTO_InStop() {
         if (Begins) chain.add(cmd_TkDw_Up_Speed(Build, 0, get_TkDw_Up_Speed(TkDw_Up.Fast.Value)));
     });
     TkDw_Up.Tir_On = Begins;
+    if (Begins) note_Turned();
     if (Pulls) set_TirSlow(0);
     if (Begins) delay_or_Run(TkDw_Up.idxDelayedAction, TkDw_Up.Fast_Time * 1000, set_TirSlow);
 }
@@ -259,6 +260,7 @@ static void jog_TakeDown(u16 Value, u8 Dir) {
     else if (Value)
         disp_Comment(366);
     const u16 Speed = can_Pull() && Value ? get_TkDw_Up_Speed(TkDw_Up.Manual_Speed) : u16{0};
+    if (Speed && !Dir) note_Turned();
     send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_TkDw_Up_Speed(Build, Dir, Speed)); });
 }
 

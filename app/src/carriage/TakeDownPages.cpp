@@ -98,6 +98,7 @@ u16 hmi_Control_TkDw_Up() {
             disp_Comment(366);
         } else if (key == KEY_F2 && ask_Speed(&backward, &speed)) {
             set_Torque(1);
+            if (speed && !backward) note_Turned();
             confirm_Refusal(set_Mot_Vel_General(TKDW_UP_MOT, backward, speed, TKDW_UP_MOT_RAMP), TKDW_UP_MOT);
         }
     };

@@ -8,6 +8,10 @@
 
 bool can_Pull() { return !Comb.With || TkDw_Up.Closed; }
 
+void note_Turned() {
+    if (TkDw_Up.Speed_State == -1) TkDw_Up.Speed_State = 0;
+}
+
 void cancel_Tir() {
     cancel_Delay(TkDw_Up.idxDelayedAction);
     TkDw_Up.Tir_On = 0;

@@ -11,7 +11,8 @@ void chain_Pull(i32 Build, T_Chain& chain);     // the carriage sets off: as the
 void chain_Low(i32 Build, T_Chain& chain);      // a pass begins: the lower take-down, as it is used now
 void chain_PullStop(i32 Build, T_Chain& chain); // it was stopped, by whomever: slowly, and that ends
 void chain_Balance(i32 Build, T_Chain& chain);  // the lower take-down only holds its place
-void cancel_Tir();                              // neither an end is due, nor the fast pull on
+void note_Turned(); // the rollers, forward by hand: a pass that wants them open opens them again
+void cancel_Tir();  // neither an end is due, nor the fast pull on
 
 i32 set_TirSlow(u32); // delayed action: the fast pull ends
 
