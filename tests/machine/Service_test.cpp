@@ -55,17 +55,20 @@ class Service : public Machine {
     }
 };
 
-TEST_F(Service, measures_counter_and_speed) {
+using AnyGauge = OnMachine<const char*, Service>;
+INSTANTIATE_TEST_SUITE_P(All, AnyGauge, testing::Values("", "gauge_5", "gauge_18"));
+TEST_P(AnyGauge, measures_counter_and_speed) {
     const i32 offset = Cnt.Offset, last = Cnt.Pos_Last;
     Cnt.Adjusted = Cnt.Offset = Cnt.Pos_Last = 0;
+    Cnt.Mantisse_NbBits++; // of the next start, when somebody has entered another gauge
     ASSERT_EQ(0, ctrl_Adjust_Param_Car(0));
     EXPECT_EQ(1, Cnt.Adjusted);
     EXPECT_EQ(1, sim_Input(CAR_INIT));
     EXPECT_EQ(offset, Cnt.Offset);
     EXPECT_EQ(last, Cnt.Pos_Last);
-    EXPECT_NEAR(1354, Racking.Checking_Num, 1); // 5 counts a mm
-    sim_Panel("carriage 616");
-    EXPECT_NEAR(last, sim_Carriage(), 1);
+    EXPECT_NEAR(512 * 5 * 25.4 / cnt_per_Inch(), Racking.Checking_Num, 1); // 5 counts a mm
+    sim_Panel("carriage " + std::to_string(Mc.NbNeedles));
+    EXPECT_NEAR(last, sim_Carriage(), Cnt.Half_Needle); // the factor is a whole number
     u16 factor = 0;
     read_Components_ConfigFile(CAR_MOT, "Const", IDP::Vel_Num, &factor);
     EXPECT_NEAR(235, factor, 10);

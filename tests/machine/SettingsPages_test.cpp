@@ -141,6 +141,23 @@ TEST_P(ChangedSettings, KnitOn) {
     }
 }
 
+// A machine that never had a shock sensor gets one, and has it at the next start, too.
+TEST_F(Machine, AShockSensorIsFitted) {
+    {
+        ConfigCursor cursor;
+        ASSERT_EQ(0, find_Path({"Security", "Shock"}));
+        remove_Markup(&Config, "Shock");
+    }
+    init_Variables_Security();
+    Shock.Enable = 0;
+    open_Pages();
+    edit(run<ctrl_Const_Shock>, 0);
+    EXPECT_EQ(4, Shock.NbValues);
+    init_Variables_Security();
+    EXPECT_EQ(1, Shock.Enable);
+    EXPECT_EQ(4, Shock.NbValues);
+}
+
 // On a weaving machine the guide beside a weaving one carries it, wherever the pair lies.
 TEST_F(Machine, GuidesAreCoupled) {
     open_Pages();
