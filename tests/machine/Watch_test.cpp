@@ -471,6 +471,7 @@ struct T_Cut {
     i64 After;
     const char *Off, *On;
 };
+static void PrintTo(const T_Cut& cut, std::ostream* out) { *out << cut.Off << " after " << cut.After; }
 class FirstStop : public FirstPass, public testing::WithParamInterface<T_Cut> {
   protected:
     inline static i64 hand_Free;
