@@ -114,6 +114,17 @@ INSTANTIATE_TEST_SUITE_P(
                     T_SampleRun{"older_weaving", "stripes"}, T_SampleRun{"popup_guides", "popup"},
                     T_SampleRun{"popup_guides", "stripes"}));
 
+// The last needles are cut out: a cam guide stays beside the guide that it carries.
+using CutNeedles = Samples;
+TEST_P(CutNeedles, bring_cam_guides_nearer_too) {
+    load(GetParam().Program);
+    Sample.Cut_Start_1 = 71;
+    Sample.Cut_Length_1 = 30;
+    knit_Loaded(1);
+    EXPECT_TRUE(watch(is_Idle, 600));
+}
+INSTANTIATE_TEST_SUITE_P(All, CutNeedles, testing::Values(T_SampleRun{"older_weaving", "stripes"}));
+
 // Stopped anywhere, even pushed by hand while the machine stands: they go on as if nothing had been.
 using Interrupted = Samples;
 TEST_P(Interrupted, stopped_and_pushed) {

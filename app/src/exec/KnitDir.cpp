@@ -41,7 +41,7 @@ static void dir_Sync_Distance(const u16* v) {
     if (sync.Dyn_Nb < 32) {
         auto& entry = sync.Dyn[sync.Dyn_Nb++];
         entry.Syst = s;
-        entry.Needle_Start = Needle_Model_2_Mac(i16(v[1]));
+        entry.Needle_Start = guide_Needle(guide, i16(v[1]));
         entry.Needle_End = i16(entry.Needle_Start +
                                (is_Right_Pass() ? -YG_All.Synch_Test_Disable : YG_All.Synch_Test_Disable));
         entry.Pos_Start = needle_Pos(entry.Needle_Start);
@@ -60,14 +60,14 @@ static void dir_Sync_Zone(const u16* v, bool working) {
     T_YGSync& sync = calc_Pass().YGSync[v[0]];
     auto& zone = sync.Zone[s];
     if (!working) {
-        zone.Pos_First = model_Pos(v[2]);
-        zone.Pos_Last = model_Pos(v[3]);
+        zone.Pos_First = needle_Pos(guide_Needle(v[0], i16(v[2])));
+        zone.Pos_Last = needle_Pos(guide_Needle(v[0], i16(v[3])));
         return;
     }
     sync.Zone_Nb++;
     zone.Valid = 1;
-    zone.Needle_Sync_First = Needle_Model_2_Mac(i16(v[2]));
-    zone.Needle_Sync_Last = Needle_Model_2_Mac(i16(v[3]));
+    zone.Needle_Sync_First = guide_Needle(v[0], i16(v[2]));
+    zone.Needle_Sync_Last = guide_Needle(v[0], i16(v[3]));
     zone.Pos_Sync_First = i16(needle_Pos(zone.Needle_Sync_First) - Cnt.Half_Needle);
     zone.Pos_Sync_Last = i16(needle_Pos(zone.Needle_Sync_Last) + Cnt.Half_Needle);
 }

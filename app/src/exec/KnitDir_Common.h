@@ -19,6 +19,7 @@ inline i32 system_Index(i32 number) {
 }
 
 // Yarn guides: stops, moves and offsets.
+i16 guide_Needle(i32 guide, i16 needle);    // where a needle of a guide's own directives lies on the bed
 void dir_Stops(const u16* v);               // 1
 void dir_Start(const u16* v);               // 10
 void dir_Stops_Trap_Speed(const u16* v);    // 15

@@ -79,12 +79,24 @@ static void set_Start_Of_Run(T_YG& yg, i16 pos) {
 
 // ---- Stops, moves and offsets
 
+static i16 Stops[YG_MAX][2]; // of each guide, as the program counts
+
+// Needles that are cut out bring a guide's stops nearer. Its cam guide keeps its distance to the one where it is.
+i16 guide_Needle(i32 guide, i16 needle) {
+    const T_YG& yg = YG[guide];
+    if (!is_YG_type_cam(yg.Type) || !is_Guide(yg.Linked)) return Needle_Model_2_Mac(needle);
+    const auto [right, left] = Stops[yg.Linked];
+    const i16 stop = std::abs(needle - right) < std::abs(needle - left) ? right : left;
+    return i16(Needle_Model_2_Mac(stop) + needle - stop);
+}
+
 void dir_Stops(const u16* v) { // needle [1] after passes to the right, [2] after those to the left
     if (!is_Guide(v[0])) return;
     T_YG& yg = YG[v[0]];
     const bool one_Side = !YG_All.With_Motor && DEZ_Model_Version() < 720 && is_At_Stop(yg);
-    if (!one_Side || is_Right_Pass()) yg.Pos_First = model_Pos(v[1]);
-    if (!one_Side || !is_Right_Pass()) yg.Pos_Last = model_Pos(v[2]);
+    for (const i32 end : {0, 1}) Stops[v[0]][end] = i16(v[1 + end]);
+    if (!one_Side || is_Right_Pass()) yg.Pos_First = needle_Pos(guide_Needle(v[0], i16(v[1])));
+    if (!one_Side || !is_Right_Pass()) yg.Pos_Last = needle_Pos(guide_Needle(v[0], i16(v[2])));
 }
 
 void dir_Stops_Trap_Speed(const u16* v) {
@@ -98,8 +110,8 @@ void dir_Stops_Trap_Speed(const u16* v) {
 void dir_Zone(const u16* v) { // works from needle [1] to [2]
     if (!is_Guide(v[0])) return;
     T_YG& yg = YG[v[0]];
-    yg.Needle_Sync_First = Needle_Model_2_Mac(i16(v[1]));
-    yg.Needle_Sync_Last = Needle_Model_2_Mac(i16(v[2]));
+    yg.Needle_Sync_First = guide_Needle(v[0], i16(v[1]));
+    yg.Needle_Sync_Last = guide_Needle(v[0], i16(v[2]));
     yg.Pos_Sync_First = i16(needle_Pos(yg.Needle_Sync_First) - Cnt.Half_Needle);
     yg.Pos_Sync_Last = i16(needle_Pos(yg.Needle_Sync_Last) + Cnt.Half_Needle);
 }
@@ -159,7 +171,7 @@ void dir_Move(const u16* v, bool relative) {
         move.Syst = system_Index(moment);
         if (move.Syst < 0) return;
         const i32 feeding = is_Right_Pass() ? yg.Offset_YarnFeeding_LR : -yg.Offset_YarnFeeding_RL;
-        move.Needle_Trig = i16(Needle_Model_2_Mac(i16(v[1])) + feeding / 2);
+        move.Needle_Trig = i16(guide_Needle(g, i16(v[1])) + feeding / 2);
         move.Pos_Trig = needle_Pos(move.Needle_Trig);
     } else if (moment >= 9 && moment <= 12) {
         move.Syst = moment;
@@ -169,7 +181,7 @@ void dir_Move(const u16* v, bool relative) {
         return;
     }
     move.Relative = relative;
-    move.Pos_Needle = relative ? i16(v[2]) : Needle_Model_2_Mac(i16(v[2]));
+    move.Pos_Needle = relative ? i16(v[2]) : guide_Needle(g, i16(v[2]));
     i32 target = relative ? move.Pos_Needle * Cnt.Per_Needle : needle_Pos(move.Pos_Needle);
     // A cam guide fetches its guide from beside it; in the traps they may stand otherwise.
     const T_YG* carried = relative && is_YG_type_cam(yg.Type) ? linked_Guide(yg) : nullptr;
