@@ -113,11 +113,11 @@ void guide_Fed(const Guide& guide, double from, double to, double ahead, bool br
     const auto beside = [&](i32 s) { return std::abs(ahead - systems.centre[s] - side() * systems.offset); };
     for (i32 s = 1; s < systems.nb; ++s)
         if (beside(s) < beside(system)) system = s;
-    if (broken_Off) to += ahead - systems.centre[system];
+    if (broken_Off) to = carriage_X() - systems.centre[system];
     const double needle = x_of_Needle(1);
     passes.back().feeds.push_back({guide.name, system + 1,
                                    static_cast<i32>(std::lround(std::min(from, to) / needle)),
-                                   static_cast<i32>(std::lround(std::max(from, to) / needle))});
+                                   static_cast<i32>(std::lround(std::max(from, to) / needle)), broken_Off});
     feeders_Row(guide, passes.back().feeds.back());
     traps_Fed(passes.back().feeds.back());
 }

@@ -39,6 +39,7 @@ struct Sim_Feed { // a guide has brought its yarn to a system, over these needle
     std::string name;
     i32 system; // from 1
     i32 first, last;
+    bool broken_Off = false; // the carriage stood before it was through
 };
 struct Sim_Pass {
     i32 number = 1;

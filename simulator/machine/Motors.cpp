@@ -269,9 +269,11 @@ static constexpr i32 ERROR_SYNC = 18;
 // Ends on its own at a place in steps.
 static void let_Go(u16 id, double end, bool broken_Off = false) {
     const double began = motors[id].follow.began;
+    // As it was told: it may not have caught up yet.
+    const double ahead = x_of_Count(0) - x_of_Count(static_cast<i32>(distance_Now(motors[id].follow)));
     motor_Stop(id);
     const Guide& guide = *guide_OfMotor(id);
-    guide_Fed(guide, began, x_of_Steps(guide, end), carriage_X() - guide_X(guide), broken_Off);
+    guide_Fed(guide, began, x_of_Steps(guide, end), ahead, broken_Off);
     go(id, end, travel(id, end - board_Steps(id)), nullptr);
 }
 

@@ -114,6 +114,7 @@ static void yarn_without_Stitches(const Sim_Pass& pass, i32 system, const Needle
     for (const Sim_Feed& feed : pass.feeds) {
         if (feed.system != system || feed.last - feed.first < 3) continue;
         if (feed.first < 1 || feed.last > size.Needles) continue; // the way to its trap or out of it
+        if (feed.broken_Off) continue;                            // perhaps on that way
         bool any = false;
         for (i32 n = feed.first; n <= feed.last; ++n) any |= work.works(static_cast<size_t>(n));
         if (!any)
