@@ -240,11 +240,15 @@ u16 hmi_Test_Mot_YarnGuides() {
     };
     const auto move = [&](i32 line, u8 relative) {
         act(line, [&](i32 guide) {
-            // From its trap to the other end of the bed, or by as much. Farther out its rail ends.
+            // From its trap to the other end of the bed. Farther out its rail ends.
             const i32 trap = pos_Needle(YG[guide].Mot.Pos), low = std::min(trap, 0),
-                      high = std::max<i32>(trap, Mc.NbNeedles), way = high - low;
+                      high = std::max<i32>(trap, Mc.NbNeedles);
+            i16 place = 0;
+            const i32 status = relative ? get_Mot_Position_Static(YG[guide].Mot.ID_St, &place) : 0;
+            if (status != 0) return status;
+            const i32 from = relative ? std::clamp<i32>(pos_Needle(place), low, high) : 0;
             i32 needles = 0;
-            if (!get_Int_Value_FromHMI(493, &needles, relative ? -way : low, relative ? way : high)) return 0;
+            if (!get_Int_Value_FromHMI(493, &needles, low - from, high - from)) return 0;
             clear_Comment();
             return move_Mot_Static_2(YG[guide].Mot.ID_St,
                                      relative ? static_cast<i16>(needles * Cnt.Per_Needle)
