@@ -1,6 +1,7 @@
 // Yarn guides in whole runs: each needle gets its yarn from the guide that the program names.
 #include "carriage/Rack.h"
 #include "machine/Machine_Fixture.h"
+#include "program/Save.h"
 #include "screens/InterfacesInternal.h"
 
 class GuideRuns : public Machine {
@@ -353,6 +354,25 @@ TEST_F(SharedOutputs, make_way_for_each_other) {
     }
     Sample.Cut_Start_1 = Sample.Cut_Length_1 = 0;
     knit("stripes");
+    EXPECT_TRUE(wait(is_Idle, 600));
+}
+
+// A row is given up in its middle, and the guide stands somewhere over the needles: the next program's load-up would
+// meet it.
+TEST_F(SharedOutputs, of_a_broken_row_are_moved_aside) {
+    knit("rib");
+    const auto in_the_Middle = [] {
+        const i32 needle = sim_Carriage() / Cnt.Per_Needle - Cnt.Offset / Cnt.Per_Needle;
+        return Work.Nb_Pass > 10 && needle > 340 && needle < 370;
+    };
+    ASSERT_TRUE(wait(in_the_Middle, 100));
+    sim_Panel("press STOP");
+    ASSERT_TRUE(wait(stands, 10));
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait(is_Idle, 60));
+    sim_Panel("release STOP");
+    close_DEZ_File(0);
+    knit("jersey");
     EXPECT_TRUE(wait(is_Idle, 600));
 }
 

@@ -142,9 +142,11 @@ bool find_Left_Guides(u8* left) {
         // The other one of its track turns beside the needles, and would push it along.
         const bool blocks = !used && guide.SameTrack && is_To_Knit(guide.SameTrack);
         const i32 room = blocks ? calc_dist_same_track(i) + YG_All.Selvedge_First * Cnt.Per_Needle : 0;
-        left[i] = (is_At_Stop(guide) || guide.State == YG_BROKEN_OFF) &&
-                  is_Past(-side, pos, needle_Pos(guide.Right ? first : last) + side * room) &&
-                  (used || blocks || is_Past(side, pos, needle_Pos(guide.Right ? last : first)));
+        const bool on_Its_Way = guide.State == YG_BROKEN_OFF; // anywhere from its side up to there
+        left[i] =
+            (is_At_Stop(guide) || on_Its_Way) &&
+            is_Past(-side, pos, needle_Pos(guide.Right ? first : last) + side * room) &&
+            (used || blocks || on_Its_Way || is_Past(side, pos, needle_Pos(guide.Right ? last : first)));
     }
     return std::any_of(left + 1, left + YG_All.Nb + 1, [](u8 one) { return one != 0; });
 }
