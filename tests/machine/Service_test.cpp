@@ -303,6 +303,24 @@ TEST_F(Service, stopped_by_one_hand) {
     EXPECT_EQ(-100, ctrl_Init_Carriage());
 }
 
+// A board misses that it is to tell when AUTO is let go. The next press asks once more, and he gets it home.
+TEST_F(Service, stopped_by_a_hand_that_lets_go_unheard) {
+    place(500, 0x80);
+    static bool stopped;
+    {
+        const Sim_Access access;
+        carriage_Await(x_of_Needle(300), false, 0xFFFFFFFE, [] {
+            for (const char* hand : {"operator off", "silent AUTO_BUTTON", "press AUTO"}) panel_Do(hand);
+            sim_After(SECOND, [] {
+                stopped = carriage_Speed() == 0;
+                for (const char* hand : {"release AUTO", "mend", "hold 1 MAN", "operator on"}) panel_Do(hand);
+            });
+        });
+    }
+    EXPECT_EQ(0, ctrl_Init_Carriage());
+    EXPECT_TRUE(stopped);
+}
+
 TEST_F(Service, given_up) {
     place(300, 0);
     sim_Panel("operator off");

@@ -117,6 +117,23 @@ TEST_F(Stops, by_both_take_down_buttons) {
     give_Up();
 }
 
+// Its board misses that it is to tell when AUTO is let go: the first press of MAN asks once more.
+TEST_F(Stops, by_a_hand_that_lets_go_unheard) {
+    sim_Panel("silent AUTO_BUTTON");
+    sim_Panel("press AUTO");
+    ASSERT_TRUE(wait(stands, 5));
+    sim_Panel("release AUTO");
+    pause(100);
+    sim_Panel("mend");
+    pause(3000);
+    reset_AlarmConfirmation();
+    sim_Panel("hold 1 MAN");
+    pause(3000);
+    press_Auto();
+    stop_Row();
+    give_Up();
+}
+
 // The fast pull that AUTO has begun ends there, whatever button is held.
 TEST_F(Stops, emergency_stop_in_a_fast_pull) {
     stop_Row();

@@ -82,6 +82,12 @@ void cmd_InsCtrl_ManAuto_Buttons(i32 StructIndex, T_Chain& chain) {
 
 void watch_ManAuto() { send_Now(cmd_InsCtrl_ManAuto_Buttons); }
 
+bool ask_Old_Hands(u16 Value) {
+    if (!Value || !Old_Hands || McState.CarMode != CAR_MODE_STOP) return false;
+    watch_ManAuto();
+    return true;
+}
+
 void cmd_InsCtrl_TkDwUp_Buttons(i32 StructIndex, T_Chain& chain) {
     if (!TkDw_Up.Button_With) return;
     if (component_exists(TKDW_UP_BUTTON_CLOSE) && component_exists(TKDW_UP_BUTTON_OPEN)) {
@@ -226,10 +232,7 @@ i32 manage_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) 
     if (Mode == CAR_MODE_STOP) {
         const bool Man = Value && ID_St == MAN_BUTTON;
         if (Man && !ErrState.Power_On) repeat_Refused(true); // its return wasn't watched
-        if (Man && !Buttons.Man) { // maybe an old hand has let go, and its report got lost
-            watch_ManAuto();
-            return 0;
-        }
+        if (ask_Old_Hands(Value)) return 0;
         if (Man && ErrState.Power_On && !ErrState.Displayed) resume_Motors();
         if (Value == 0 || !can_Start())
             watch_Button(ID_St, Value ^ 1);

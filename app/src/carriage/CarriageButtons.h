@@ -17,8 +17,10 @@ i32 manage_TkDwUp_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg);
 inline Atomic<T_ComponentHandler> ManAuto_Handler = manage_ManAuto_Buttons;
 
 void note_ManAuto(u16 ID_St, u16 Value); // a report, for who moves the carriage
-void forget_ManAuto();                   // the hands that are on them
-void end_ManAuto();                      // nobody answers them until they are watched again
+// A press that doesn't count: both are watched anew, as their board may have failed to tell that a hand let go.
+bool ask_Old_Hands(u16 Value);
+void forget_ManAuto(); // the hands that are on them
+void end_ManAuto();    // nobody answers them until they are watched again
 // To the take-down while its page is open or a hand is on one of its buttons, else to who moves the carriage.
 void route_ManAuto();
 

@@ -170,6 +170,7 @@ static i32 manage_Service_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_Ms
         cancel_Delay(DelayedAction_Index); // both must be held for the whole second
     else if (Value)
         stop_Leg();
+    if (ask_Old_Hands(Value)) return 0;
     send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0x80)); });
     if (Buttons.Man && Buttons.Auto && !is_AlarmPending()) start_Delay(DelayedAction_Index, 1000, start_Leg);
     return 0;
