@@ -171,6 +171,17 @@ TEST_F(Transitions, AnyPairOfPanels) {
     RecordProperty("selections", most);
 }
 
+// Beside a panel as wide as the bed a guide finds room only in its trap: there its yarn is held.
+TEST_F(Transitions, AGuideWithoutRoomGoesToItsTrap) {
+    for (const i32 place : {50, -50}) {
+        set_Panels({101, 300, 0, {5}}, {101, 300, 0, {6}});
+        Adapt.Park_Pos[5] = place;
+        create();
+        EXPECT_EQ(place < 0, program_Text().find(" 42(") != std::string::npos) << place;
+        free_Adaptation();
+    }
+}
+
 // Two guides knit the jersey edge. The third one waits beside the wider fabric, not over it.
 TEST_F(Transitions, TheThirdGuideMakesWayForAJerseyEdge) {
     Adapt.Param.Mode = 1;

@@ -615,13 +615,21 @@ TEST_F(Supply, fault_with_battery_at_a_turn) {
     EXPECT_EQ(1, get_SavedPanel_State());
 }
 
-// The devices are initialised between two pieces, and the bed doesn't find its reference: it may stand anywhere.
-TEST_F(Machine, no_reference_for_the_next_piece) {
+// The devices are initialised between two pieces, and one doesn't find its reference: it may stand anywhere.
+struct T_Lost {
+    const char *Machine, *Motor;
+};
+void PrintTo(const T_Lost& lost, std::ostream* out) { *out << lost.Motor; }
+using Reference = OnMachine<T_Lost>;
+TEST_P(Reference, is_missing_for_the_next_piece) {
     McState.Sec_McInit = 1;
     knit("rib", 2);
     ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_TO_INIT; }, 600));
-    sim_Panel("fail RACK_MOT 128 1 9");
+    sim_Panel(std::string("fail ") + GetParam().Motor + " 128 1 9");
     ASSERT_TRUE(wait(is_Idle, 60));
     EXPECT_EQ(1, Work.Pieces_Done);
     EXPECT_EQ(1, Work.Pieces_ToDo);
 }
+INSTANTIATE_TEST_SUITE_P(All, Reference,
+                         testing::Values(T_Lost{"", "RACK_MOT"},
+                                         T_Lost{"three_systems", "LOAD_UP_MOT_CMD_0"}));
