@@ -107,11 +107,24 @@ TEST_F(StandardRun, moves_by_hand_while_MAN_is_held) {
     EXPECT_TRUE(sim_Wait([] { return McState.CarMvt == CAR_MVT_STOP && sim_Carriage_Speed() == 0; }, 2000));
 }
 
-TEST_F(StandardRun, a_lost_answer_stops_it_with_an_alarm) {
+// The stop where it turns, or only the answer: told again, it costs a moment.
+TEST_F(StandardRun, a_lost_stop_is_told_again) {
+    ASSERT_TRUE(begin_Run());
+    for (const char* trouble : {"silent CAR_MOT 1 14", "answer CAR_MOT lost 2"}) {
+        ASSERT_TRUE(run_Passes(2)) << trouble;
+        ASSERT_TRUE(sim_Wait([] { return sim_Carriage_Speed() > 50; }, 30000));
+        sim_Panel(trouble);
+        EXPECT_TRUE(run_Passes(3)) << trouble;
+        EXPECT_EQ(0, get_Nb_Alarms_Display());
+    }
+}
+
+// Nothing that it is told would stop the carriage any more.
+TEST_F(StandardRun, a_silent_drive_is_reported) {
     ASSERT_TRUE(begin_Run());
     ASSERT_TRUE(run_Passes(2));
     ASSERT_TRUE(sim_Wait([] { return sim_Carriage_Speed() > 50; }, 30000));
-    sim_Panel("silent CAR_MOT 1"); // the stop at the next reversal
+    sim_Panel("silent CAR_MOT");
     may_Notice = "left buffer";
     EXPECT_TRUE(sim_Wait([] { return get_Nb_Alarms_Display() > 0; }, 30000));
     EXPECT_TRUE(sim_Wait(is_Stopped, 30000));
