@@ -1,4 +1,5 @@
 // The take-downs follow the program, and stop the machine when the fabric wraps round a roller.
+#include "carriage/CarriageButtons.h"
 #include "Kept.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/DelayedActions.h"
@@ -204,6 +205,14 @@ TEST_F(TakeDown, turns_by_a_button_of_the_machine) {
     knit("jersey");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
     stop_Row();
+    for (const auto& [button, told] : {std::pair("CLOSE", 364), std::pair("OPEN", 365)}) { // one may be stuck
+        sim_Panel(std::string("press ") + button);
+        pause(100);
+        EXPECT_EQ(told, carriage_Awaits());
+        sim_Panel(std::string("release ") + button);
+        pause(100);
+        EXPECT_EQ(82, carriage_Awaits());
+    }
     static i32 polls = 0, turned;
     get_Keycode = [] {
         sleep_ms(10);

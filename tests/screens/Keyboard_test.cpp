@@ -7,10 +7,13 @@
 #include "config/ConfigFile.h"
 #include "gui/DFB_Buttons.h"
 #include "hmi/Fixture.h"
+#include "program/Order.h"
 #include "records/Alarms.h"
 #include "records/Bus.h"
+#include "records/Sample.h"
 #include "records/Trouble.h"
 #include "records/Work.h"
+#include "screens/HMI.h"
 #include "screens/InterfacesInternal.h"
 #include "screens/InterfacesTtys.h"
 #include "screens/production/Production.h"
@@ -283,6 +286,17 @@ TEST_F(Panel, LocksAndUnlocks) {
     mousepos = {1, 400, 500}; // held on a button
     pass_Time();
     EXPECT_EQ(touch(400, 500), 'A');
+}
+
+// He stays on the page where he has typed how many pieces he wants, and the power may go.
+TEST_F(Panel, KeepsWhatAStandingPageHasChanged) {
+    hmi_loop_str.Depth = 1;
+    snprintf(Sample.Name, sizeof Sample.Name, "scarf.pms");
+    Work.Pieces_ToDo = 20;
+    press('A');
+    sleep_ms(4000);
+    get_Keycode_Internal();
+    EXPECT_NE(std::string::npos, read_File(ORDER_FILE).find("todo=20,"));
 }
 
 // Somebody wipes the panel while it shows the pieces to knit.

@@ -104,10 +104,12 @@ void cmd_InsCtrl_TkDwUp_Buttons(i32 StructIndex, T_Chain& chain) {
 
 i32 carriage_Awaits() {
     const T_ComponentHandler served = ManAuto_Handler;
-    if (McState.CarMode != CAR_MODE_STOP || !(is_Machine_Running() || Service_Moving) ||
-        Component[MAN_BUTTON].Callback != served || Component[AUTO_BUTTON].Callback != served)
+    if (McState.CarMode != CAR_MODE_STOP || !(is_Machine_Running() || Service_Moving) || ErrState.Displayed ||
+        ErrState.Displayed_Esc || get_Nb_Alarms_Display() > 0)
         return 0;
-    return ErrState.Displayed || ErrState.Displayed_Esc || get_Nb_Alarms_Display() > 0 ? 0 : 82;
+    if (Buttons.TkDw_Close || Buttons.TkDw_Open) // one that is stuck keeps MAN and AUTO from the carriage
+        return Buttons.TkDw_Close ? 364 : 365;
+    return Component[MAN_BUTTON].Callback == served && Component[AUTO_BUTTON].Callback == served ? 82 : 0;
 }
 
 // ---- From stop to manual

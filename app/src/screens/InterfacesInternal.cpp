@@ -16,6 +16,7 @@
 #include "records/McState.h"
 #include "records/Trouble.h"
 #include "records/Work.h"
+#include "screens/HMI.h"
 #include "screens/HMI_Header.h"
 #include "screens/TouchPanel.h"
 #include "screens/service/HMI_Const.h"
@@ -28,6 +29,7 @@ static i64 LcdOn = 0;    // last activity, 0 = the light is off
 static i64 DateUpdate = 0;
 static u8 CodeTS = 0;     // step of the unlocking gesture
 static i64 Lock_Told = 0; // until then a locked panel that was touched says how to unlock it
+static i64 Unkept = 0;    // last touch, 0 = what it has changed is stored
 
 // From 1 on. Whoever sets the calendar clock neither darkens the screen nor locks it.
 static i64 activity_Time() { return clock_ms() / 1000 + 1; }
@@ -112,9 +114,16 @@ static u16 manage_Activity(u16 key, i64 now) {
             key = KEY_NONE;
         }
     }
-    LcdOn = now;
+    LcdOn = Unkept = now;
     if (Buzzer.State) set_Buzzer_Off();
     return key;
+}
+
+// A page may stand for days, and its changes are not to wait until he leaves it.
+static void keep_Idle(i64 now) {
+    if (Unkept == 0 || now - Unkept < 3 || !Stop_Allowed || Esc_Stops || hmi_loop_str.Depth == 0) return;
+    Unkept = 0;
+    keep_Changes();
 }
 
 static void manage_Light(i64 now, bool alarm) {
@@ -233,6 +242,7 @@ u16 get_Keycode_Internal() {
         manage_AutoOff(clock_Time(), alarm);
         if (Esc_Stops || mousepos.Pressed) EnableTS = now; // a finger that lies on a button gives no key yet
         manage_Light(now, alarm || Esc_Stops);
+        keep_Idle(now);
     }
     if (asleep) mousepos.Pressed = 0; // pages look there for a finger, too
     key = acknowledge_Alarm(key);

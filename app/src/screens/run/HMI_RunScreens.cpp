@@ -116,13 +116,10 @@ u16 hmi_Work_Run_V1(u32 mode) {
     }
     u8 force = 1;
     u16 key;
-    i32 idle = 0;
     do {
         if (fill_Info_Panel_Running(&panel, mode, force)) force = 0;
         draw(disp_Infos_Knitting, panel); // what is touched meanwhile counts
         key = wait_Running(panel);
-        idle = key == KEY_NONE ? idle + 1 : 0;
-        if (idle == 5) keep_Changes(); // the page may stand for days
         if (key == KEY_F1)
             key = change_Param_Dyn_V_CAR_Modal();
         else if (key == KEY_F2)
