@@ -181,6 +181,18 @@ TEST_F(Watch, answers_get_lost) {
     }
 }
 
+// Stopped at the turn. Who presses MAN and AUTO again and again, and nothing moves, learns why.
+TEST_F(Watch, an_answer_gets_lost_and_he_presses_on) {
+    pause(300);
+    sim_Panel("answer all lost");
+    ASSERT_TRUE(wait(carriage_Turns, 60));
+    stop_Row();
+    sim_Panel("operator on");
+    expect_Stop("(32) :  - ");
+    confirm();
+    expect_End();
+}
+
 TEST_F(Watch, one_command_is_lost) {
     sim_Panel("silent IO 1");
     expect_Stop("(32) :  - ");

@@ -216,15 +216,21 @@ static bool is_Device_Busy(i32 Waited) {
 struct T_Progress { // whatever changes when something goes on
     i32 Reversal = 0, Mode = 0, Mvt = 0, Buffer = 0, NbBefore = 0;
     u32 NbAns = 0;
-    bool operator==(const T_Progress& p) const {
-        return Reversal == p.Reversal && Mode == p.Mode && Mvt == p.Mvt && Buffer == p.Buffer &&
-               NbAns == p.NbAns && NbBefore == p.NbBefore;
+    i32 Owed = 0; // only fewer are any progress
+    bool is_Further(const T_Progress& p) const {
+        return Reversal != p.Reversal || Mode != p.Mode || Mvt != p.Mvt || Buffer != p.Buffer ||
+               NbAns != p.NbAns || NbBefore != p.NbBefore || Owed < p.Owed;
     }
 };
 static T_Progress get_Progress() {
     if (McState.CarMvt == CAR_MVT_STOPPING) return {0, 0, CAR_MVT_STOPPING}; // whatever it still comes past
     const i32 s = std::max<i32>(CmdManage.READ_CurrentIndex, 0);
-    return {McState.Reversal, McState.CarMode, McState.CarMvt, s, CmdStruct[s].NbAns_BeforeAccel, Nb_Answers};
+    T_Progress Now{McState.Reversal, McState.CarMode, McState.CarMvt, s, CmdStruct[s].NbAns_BeforeAccel};
+    if (Now.Mode == CAR_MODE_STOP && is_Turn_Held())
+        Now.Owed = CmdStruct[s].NbAns_Waited; // whoever presses MAN and AUTO meanwhile has answers of his own
+    else
+        Now.NbAns = Nb_Answers;
+    return Now;
 }
 
 static u64 report_Missing() {
@@ -259,7 +265,7 @@ static void watch_Progress() {
     const i64 Now = clock_ms(), Elapsed = Now - std::exchange(Looked, Now);
     const i32 Patience = get_Patience();
     const T_Progress Progress = get_Progress();
-    if (Patience == 0 || !(Progress == Last)) {
+    if (Patience == 0 || Progress.is_Further(Last)) {
         Last = Progress;
         Waited = 0;
         return;
