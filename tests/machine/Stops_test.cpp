@@ -561,9 +561,11 @@ TEST_F(Supply, fault_with_battery) {
     EXPECT_EQ(0, passes % 2);
     sim_Panel("supply ok");
     pause(1000);
+    YG[1].Advance = 30; // a setting that he changes meanwhile
 
     start(RUN_KNIT); // the operator says yes to going on
     press_Auto();
+    EXPECT_EQ(30, YG[1].Advance);
     const T_CmdStruct& first = CmdStruct[CmdManage.READ_CurrentIndex]; // four passes of cast-on, then pairs
     EXPECT_GE(first.Repeats[0].Repeat_Done, (passes - 4) / 2);
     ASSERT_TRUE(wait([] { return Work.Pieces_Done == 1; }, 400));

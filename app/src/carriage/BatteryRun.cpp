@@ -25,6 +25,7 @@
 #include "records/Trouble.h"
 #include "records/Work.h"
 #include "records/YarnDevices.h"
+#include <algorithm>
 #include <cstring>
 #include <fcntl.h>
 #include <memory>
@@ -367,6 +368,25 @@ static bool find_Saved_Pass() {
     return get_Next_Traverse();
 }
 
+// Where it is and what the program has asked of it. Its settings stay: they may have been changed meanwhile.
+static void go_On(T_YG& guide, const T_YG& saved) {
+    const auto take = [&](auto... fields) { ((guide.*fields = saved.*fields), ...); };
+    take(&T_YG::Pos_EndOfWork, &T_YG::Pos_Saved, &T_YG::State_Copy, &T_YG::Pos_EndOfWork_Copy,
+         &T_YG::Pos_First_Copy, &T_YG::Pos_Last_Copy, &T_YG::Pos_StartOfPass, &T_YG::Pos_EndOfPass,
+         &T_YG::Pos_EndOfKnit, &T_YG::Pos_First, &T_YG::Pos_Last, &T_YG::Needle_Sync_First,
+         &T_YG::Pos_Sync_First, &T_YG::Needle_Sync_Last, &T_YG::Pos_Sync_Last, &T_YG::State, &T_YG::ToTrap,
+         &T_YG::FromTrap_Request, &T_YG::FromTrap_Needle, &T_YG::FromTrap_Target, &T_YG::FromTrap_Vel,
+         &T_YG::FromTrap_Mode);
+    guide.Trap.Mvt = saved.Trap.Mvt;
+    auto& motor = guide.Mot;
+    motor.Mvt_Async_Nb_Last = motor.Mvt_Async_Nb = 0;
+    motor.Release = saved.Mot.Release;
+    motor.Release_Rows = saved.Mot.Release_Rows;
+    motor.Release_Row = saved.Mot.Release_Row;
+    std::copy_n(saved.Mot.Plating_RL, 3, motor.Plating_RL);
+    std::copy_n(saved.Mot.Plating_LR, 3, motor.Plating_LR);
+}
+
 u8 get_restorePanel_Traverse() {
     if (Work.SavedPanel_State != 1) return 0;
     if (!find_Saved_Pass()) {
@@ -385,13 +405,7 @@ u8 get_restorePanel_Traverse() {
     before.CarPos_R = Work.Saved_CarPos_R;
     Work.Row_Count = Work.Saved_Row_Count;
     Work.Row_Index = Work.Saved_Row_Index;
-    for (i32 i = 1; i <= YG_All.Nb; i++) {
-        const auto moves = YG[i].Mot.Mvt_Async;
-        const auto weaving = YG[i].Mot.Weaving;
-        YG[i] = Work.Saved_YG[i];
-        YG[i].Mot.Mvt_Async = moves;
-        YG[i].Mot.Weaving = weaving;
-    }
+    for (i32 i = 1; i <= YG_All.Nb; i++) go_On(YG[i], Work.Saved_YG[i]);
     for (i32 i = 1; i <= YarnTrap.Nb_R + YarnTrap.Nb_L && i < 33; i++) {
         YarnTrap.TrapMot[i].Request = static_cast<u16>(Work.Saved_Trap[i].Request);
         YarnTrap.TrapMot[i].Sel_Choice = Work.Saved_Trap[i].Sel_Choice;
