@@ -4,6 +4,7 @@
 #include "gui/sgr2dfb.h"
 #include "hmi/DFB_Modal.h"
 #include "machine/Machine_Fixture.h"
+#include "program/Save.h"
 #include "screens/HMI_Dispatch.h"
 #include "screens/InterfacesInternal.h"
 #include "screens/production/Counters.h"
@@ -571,6 +572,26 @@ TEST_F(Supply, fault_with_battery) {
     ASSERT_TRUE(wait([] { return Work.Pieces_Done == 1; }, 400));
     EXPECT_EQ(104, Sample.Data[0].ModParam.NbPass) << "none lost, none twice";
     give_Up();
+}
+
+// Meanwhile another version of the program was loaded, and the saved pass is not in it: it would begin on the fabric.
+TEST_F(Supply, fault_with_battery_and_a_changed_program) {
+    set_RunBattery_With(1);
+    knit_Until_Fault();
+    ASSERT_TRUE(wait(is_Idle, 60));
+    sim_Panel("supply ok");
+    pause(1000);
+    close_DEZ_File(0);
+    std::filesystem::copy_file(WORK_DIR "stripes.dez", WORK_DIR "jersey.dez",
+                               std::filesystem::copy_options::overwrite_existing);
+    load("jersey");
+    operator_Key = KEY_ESC;
+    EXPECT_FALSE(hmi_manage_Saved_Panel(RUN_KNIT));
+    EXPECT_EQ(1, get_SavedPanel_State());
+    operator_Key = KEY_OK;
+    EXPECT_TRUE(hmi_manage_Saved_Panel(RUN_KNIT)); // he gives it up
+    EXPECT_EQ(0, begin_Saved_Panel(RUN_KNIT));
+    EXPECT_EQ(0, get_SavedPanel_State());
 }
 
 // A hand or a cover stops it on its last way: who takes the carriage home all the same has the piece saved.

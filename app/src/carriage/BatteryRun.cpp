@@ -17,6 +17,7 @@
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
 #include "program/Cursor.h"
+#include "program/Package.h"
 #include "records/Fabric.h"
 #include "records/McState.h"
 #include "records/Package.h"
@@ -306,9 +307,26 @@ bool is_Its_Program(i32 runKind) {
     return runKind == RUN_KNIT && Work.SavedPanel_Name[0] && !std::strcmp(Work.SavedPanel_Name, name);
 }
 
+// Moves the program cursor behind the saved pass. False when the program does not hold it.
+static bool find_Saved_Pass() {
+    while (!is_restored_pass())
+        if (!get_Next_Traverse()) return false;
+    return get_Next_Traverse();
+}
+
+// Another version of the program may have its name.
+static bool holds_Saved_Pass() {
+    if (Package.Batch && !Reload_Panel(Sample.Current)) return false;
+    get_First_Traverse();
+    return find_Saved_Pass();
+}
+
 bool hmi_manage_Saved_Panel(i32 runKind) {
-    return !Work.SavedPanel_State ||
-           get_Msg_Confirmation(is_Its_Program(runKind) ? 595 : 749, 462, ASK_CHOICE) == 1;
+    if (!Work.SavedPanel_State) return true;
+    const bool named = is_Its_Program(runKind), goes_On = named && holds_Saved_Pass();
+    if (get_Msg_Confirmation(goes_On ? 595 : 749, 462, ASK_CHOICE) != 1) return false;
+    if (named && !goes_On) Work.SavedPanel_Name[0] = 0; // the run that follows is another program's
+    return true;
 }
 
 i32 find_Saved_Guides() {
@@ -359,13 +377,6 @@ u8 is_restored_pass() {
             return 0;
     }
     return 1;
-}
-
-// Moves the program cursor behind the saved pass. False when the program does not hold it.
-static bool find_Saved_Pass() {
-    while (!is_restored_pass())
-        if (!get_Next_Traverse()) return false;
-    return get_Next_Traverse();
 }
 
 // Where it is and what the program has asked of it. Its settings stay: they may have been changed meanwhile.
