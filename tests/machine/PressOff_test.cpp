@@ -180,3 +180,5 @@ TEST_P(PressOffByHand, finds_no_guide_over_the_needles) {
     EXPECT_EQ("", sim_Fabric());
 }
 INSTANTIATE_TEST_SUITE_P(Solenoids, PressOffByHand, testing::Values("solenoid_guides"));
+// Its cams know fewer transfers than others.
+INSTANTIATE_TEST_SUITE_P(Cams, PressOffByHand, testing::Values("eight_cams_2"));

@@ -2,6 +2,12 @@
 #include "exec/sequences/Courses.h"
 #include "exec/sequences/Sequences.h"
 
+// To the front bed or the back one. Model 45 knows no transfers by all systems at once.
+static i32 transfer_Code(bool front) {
+    if (Mc.DEZ_Type == 45) return front ? 2 : 1;
+    return front ? 21 : 23;
+}
+
 // Six passes: back bed, transfer, empty; front bed, transfer, empty. cleared: what hung there has fallen off then.
 static void code_Block(i32 first, i32 last, i32 sequence, bool cleared = false) {
     const i32 sel = new_Sel(first, last);
@@ -27,7 +33,7 @@ static void code_Block(i32 first, i32 last, i32 sequence, bool cleared = false) 
             system.Stitch_F = STITCHES[front][s - 1][0];
             system.Stitch_B = STITCHES[front][s - 1][1];
         }
-        pass.S[front ? 2 : 1].Code = front ? 21 : 23;
+        pass.S[front ? 2 : 1].Code = transfer_Code(front);
     };
     const auto end = [&] { end_Pass(&pass, 0, sequence); };
 
