@@ -243,6 +243,20 @@ TEST_F(StartSequences, ask_while_the_emergency_stop_is_held) {
     EXPECT_NE("", questions);
 }
 
+// Guides 6R and 2L share a track, and 6R has no trap to wait in while the other one knits.
+using FewTraps = OnMachine<const char*, StartSequences>;
+TEST_P(FewTraps, are_told_before_guides_meet) {
+    YarnTrap.Nb_R = 3;
+    load("shared_track");
+    sim_Panel("operator on");
+    questions.clear();
+    get_Keycode = refuse_All;
+    EXPECT_EQ(KEY_ROOT, work_Run_Start(RUN_KNIT));
+    get_Keycode = poll_Operator;
+    EXPECT_NE(questions.npos, questions.find(": 6R 2L)")) << questions;
+}
+INSTANTIATE_TEST_SUITE_P(All, FewTraps, testing::Values("solenoid_guides"));
+
 struct T_Change {
     const char *Machine, *Old, *New;
 };

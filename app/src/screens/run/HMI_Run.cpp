@@ -35,6 +35,7 @@
 #include "records/Package.h"
 #include "records/Screen.h"
 #include "records/Sides.h"
+#include "records/YarnDevices.h"
 #include "screens/HMI_Icons.h"
 #include "screens/production/Production.h"
 #include <algorithm>
@@ -106,6 +107,25 @@ static bool check_Disabled_Guides(u32 mode) {
     return get_Str_Confirmation(text, 21, ASK_CHOICE | ASK_ALARM) == 1;
 }
 
+// Of two guides that the carriage takes along on one track, one waits in its trap while the other one knits. Without
+// the trap they would meet, unless each keeps to needles of its own: the operator decides.
+static bool check_Tracks() {
+    const auto is_Used = [](i32 guide) {
+        const T_SampleData *first = Sample.Data + (Package.Batch ? 1 : 0),
+                           *last = Sample.Data + (Package.Batch ? i32{Package.Nb} : 0);
+        return std::any_of(first, last + 1, [=](const T_SampleData& data) { return data.YG[guide].Used; });
+    };
+    std::string guides;
+    for (i32 i = 1; i <= YG_All.Nb && !YG_All.With_Motor && YG_All.Enable; i++) {
+        const i32 partner = YG[i].SameTrack;
+        if (partner <= i || !is_Used(i) || !is_Used(partner)) continue;
+        if (!find_TrapMot(YG[i].Trap.Num) || !find_TrapMot(YG[partner].Trap.Num))
+            guides += std::string(" ") + YG[i].Name + " " + YG[partner].Name;
+    }
+    const std::string question = comment_Text(331) + " (" + menu_Text(116) + ":" + guides + ")";
+    return guides.empty() || get_Str_Confirmation(question.c_str(), 21, ASK_CHOICE | ASK_ALARM) == 1;
+}
+
 static bool check_Comb_Enabled() {
     if (Comb.Enable) return true;
     my_assert(Comb.With);
@@ -121,7 +141,7 @@ static bool check_Machine(u32 mode, bool initialise) {
     if (!initialise) return true;
     if (Greasing_Procedure()) return false;
     check_Idle_Guides();
-    return check_Disabled_Guides(mode);
+    return check_Disabled_Guides(mode) && (mode != RUN_KNIT || check_Tracks());
 }
 
 static bool place_Program(u32 mode) {
