@@ -193,6 +193,20 @@ TEST_F(Watch, an_answer_gets_lost_and_he_presses_on) {
     expect_End();
 }
 
+// The same between two panels: the next one begins without it.
+TEST_F(Machine, he_presses_on_between_panels) {
+    load_Batch("poncho");
+    knit_Loaded(1);
+    ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_TO_INIT; }, 600));
+    sim_Panel("answer all lost 2");
+    ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_INITIALIZED; }, 60));
+    stop_Row();
+    sim_Panel("operator on");
+    EXPECT_TRUE(wait([] { return Package.Synth_Panel && Work.Nb_Pass > 3; }, 100));
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait(is_Idle, 60));
+}
+
 TEST_F(Watch, one_command_is_lost) {
     sim_Panel("silent IO 1");
     expect_Stop("(32) :  - ");

@@ -187,13 +187,13 @@ bool is_Parking() {
 void wait_LastAnswers() {
     if (CmdManage.READ_CurrentIndex < 0) return;
     const T_CmdStruct& pass = running_Pass();
-    u32 answers = Nb_Answers;
+    i32 fewest = pass.NbAns_Waited; // whoever presses buttons meanwhile has answers of his own
     for (i32 i = 0; i < 1000 && pass.NbAns_Waited > 0 && McState.Run; i++) {
         sleep_ms(10);
         const bool waits = is_CutOff(); // for the operator, who lets it go on by MAN
         if (waits && Work.Stop & STOP_NOW) break;
-        if (waits || answers != Nb_Answers) i = 0;
-        answers = Nb_Answers;
+        if (waits || pass.NbAns_Waited < fewest) i = 0;
+        fewest = std::min<i32>(fewest, pass.NbAns_Waited);
     }
 }
 
