@@ -100,9 +100,9 @@ TEST_F(Service, a_lost_answer) {
         const char* what;
         double needle;
         bool out;
-    } cases[] = {{"silent CAR_Front 1 0", 10, true},   // the reading where it turns
-                 {"silent CAR_Front 1 0", 593, false}, // the last reading
-                 {"answer CAR_MOT lost", 100, false}}; // the homing
+    } cases[] = {{"silent SEL_COUNT_F 1 0", 10, true},   // the reading where it turns
+                 {"silent SEL_COUNT_F 1 0", 593, false}, // the last reading
+                 {"answer CAR_MOT lost", 100, false}};   // the homing
     for (const auto& c : cases) {
         SCOPED_TRACE(std::string(c.what) + std::to_string(c.needle));
         happens(c.needle, c.out, [&] { panel_Do(c.what); });
@@ -198,7 +198,7 @@ TEST_F(Service, a_late_answer) {
 // Nothing would stop it: it doesn't set off, and the operator learns which board is missing.
 TEST_F(Service, an_input_that_is_not_watched) {
     for (const char* input : {"COVER_SEC", "STOP_EM"}) {
-        sim_Panel("silent " + std::string(input) + " 1");
+        sim_Panel("silent " + std::string(input) + " 2");
         const size_t passes = sim_Passes().size();
         EXPECT_EQ(ANS_ERR_TIMEOUT, ctrl_Adjust_Param_Car(0)) << input;
         EXPECT_NE(std::string::npos, std::string(Screen.Alarm.Text).find("(3) : ")) << Screen.Alarm.Text;

@@ -90,6 +90,33 @@ INSTANTIATE_TEST_SUITE_P(Once, Refusal,
 INSTANTIATE_TEST_SUITE_P(Twice, Refusal,
                          testing::Values("TRANSF_CMD_S1_F 5 2 0 7", "STITCH_RL_MOT_S1_F 128 1 12 2"));
 
+// Once, it costs nothing: the return of the power, the turn of a board, a guide that is taken back, a button.
+TEST_F(Watch, what_gets_lost_is_told_again) {
+    for (const char* trouble : {"silent POWER_CTRL 1 3", "answer POWER_CTRL lost", "silent YG_R_1 1 0",
+                                "silent YG3_MOT 1 20", "answer AUTO_BUTTON lost"}) {
+        SCOPED_TRACE(trouble);
+        sim_Panel(trouble);
+        sim_Panel("press STOP");
+        ASSERT_TRUE(wait(stands, 5));
+        sim_Panel("release STOP");
+        pause(3000);
+        press_Auto();
+        const i32 pass = Work.Nb_Pass;
+        EXPECT_TRUE(wait([=] { return Work.Nb_Pass > pass + 4; }, 60));
+        EXPECT_EQ(0, get_Nb_Alarms_Display());
+    }
+    expect_Passes();
+}
+
+// Nobody has to press MAN in vain first.
+TEST_F(Watch, a_guide_whose_board_is_silent) {
+    sim_Panel("silent YG3_MOT -1 20");
+    stop_Row();
+    expect_Stop("(32) :  - ");
+    confirm();
+    expect_End();
+}
+
 // Asked to stop, the carriage still travels: whoever wants something of a board then leaves the run alone.
 TEST_F(Watch, boards_are_asked_while_it_parks) {
     ctrl_Run_Stop();

@@ -1,5 +1,4 @@
 #include "carriage/GuideStates.h"
-#include "Clock.h"
 #include "Log.h"
 #include "carriage/CarriageButtons.h"
 #include "carriage/HandOver.h"
@@ -15,8 +14,7 @@
 #include <cstdlib>
 
 static auto& State = YG_All.Mot.State;
-constexpr i32 DELAY = 1500, PATIENCE = 10000; // ms; the second for boards that stay silent
-static Atomic<i64> Begun;
+constexpr i32 DELAY = 1500; // ms
 
 static i32 save_YarnGuides_Mot_State_Delayed(u32) {
     if (State.Process != YG_MOT_READY || State.NbWait != 0) return 0;
@@ -43,7 +41,6 @@ template <class Build> static void begin(i32 step, Build build) {
         for (i32 i = 1; i <= YG_All.Nb; i++)
             if (is_Guide_Fitted(i) && YG[i].Mot.State == YG_MOT_INITIALISED) nb += build(buffer, chain, i);
         if (!nb) return;
-        Begun = clock_ms();
         State.NbWait = nb;
         State.Process = step;
     });
@@ -139,6 +136,14 @@ i32 restore_YarnGuides_Mot_State() {
     return 0;
 }
 
+bool are_Guides_Asked() { return State.Process == YG_MOT_SAVING || State.Process == YG_MOT_RESTORING; }
+
+void give_Up_Guides() {
+    if (!are_Guides_Asked()) return;
+    State.NbWait = 0;
+    State.Process = YG_MOT_READY;
+}
+
 bool are_Guides_Ready() {
     if (!YG_All.With_Motor || !YG_All.Enable) return true;
     if (State.Process == YG_MOT_SAVED) {
@@ -146,13 +151,7 @@ bool are_Guides_Ready() {
         restore_YarnGuides_Mot_State();
         return false;
     }
-    if (State.Process != YG_MOT_READY) {
-        if (clock_ms() - Begun < PATIENCE) return false;
-        manage_Disp_Alarm_Ins_Appl(APPL_NO_ANSWER); // a board is silent; the next press goes on without it
-        State.NbWait = 0;
-        State.Process = YG_MOT_READY;
-        return false;
-    }
+    if (State.Process != YG_MOT_READY) return false;
     cancel_Delay(State.idxDelayedAction);
     if (!Pass_Begun) save_YarnGuides_Mot_State(); // which tells whether all have got to their places
     return State.Process == YG_MOT_READY;

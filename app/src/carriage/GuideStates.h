@@ -17,6 +17,8 @@ void delay_Save_YarnGuides();    // 1.5 s after the carriage was stopped
 i32 save_YarnGuides_Mot_State(); // now; bus reader, or calculation thread at the end of the work
 i32 restore_YarnGuides_Mot_State();
 bool are_Guides_Ready(); // bus reader: the carriage may move. Else what must come first is under way, if possible
+bool are_Guides_Asked(); // by one of the two; their boards owe answers
+void give_Up_Guides();   // a board is silent
 
 // Those that knitted in the pass stand where it left them: at its end, parked at the end of the work, or wherever the
 // carriage was stopped.

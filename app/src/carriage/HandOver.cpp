@@ -202,7 +202,8 @@ static i32 get_Patience() {
     if (Mode == CAR_MODE_MANUAL) return 0; // somebody holds the button
     const bool Late = Mode != CAR_MODE_STOP && McState.Reversal == WaitNextBuffer;
     if (is_Car_Moving() || Late) return get_LongestPass();
-    return (Mode != CAR_MODE_STOP && carriage_Turns()) || is_Turn_Held() ? ANSWER_TIME : 0;
+    return (Mode != CAR_MODE_STOP && carriage_Turns()) || is_Turn_Held() || are_Guides_Asked() ? ANSWER_TIME
+                                                                                               : 0;
 }
 
 // Devices that take longer before the carriage sets off have limits of their own.
@@ -253,6 +254,7 @@ static void stop_Waiting() {
     if (CmdManage.READ_CurrentIndex < 0 || CmdManage.READ_BuildIndex < 0) return;
     const u64 Missing = report_Missing();
     if (McState.CarMvt == CAR_MVT_STOPPING) set_CarStopped(nullptr); // it was told again and again
+    give_Up_Guides();
     if (Service_Moving) return fail_ServiceMove(Missing);
     stop_for_Fault();
     manage_Disp_Alarm_Ins_Appl(APPL_NO_ANSWER, Missing);
@@ -280,6 +282,7 @@ static void watch_Progress() {
 
 void manage_HandOver() {
     repeat_Stop();
+    repeat_Unanswered();
     watch_Progress();
     if (McState.Reversal == NoReversal || ErrState.Motors_Stand) return;
     ExchangeLock lock; // the end of a run takes the buffers away

@@ -1,4 +1,5 @@
 #include "carriage/Matching.h"
+#include "Clock.h"
 #include "Log.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
@@ -9,6 +10,7 @@
 #include "comm/CanLink.h"
 #include "comm/CmdNow.h"
 #include "comm/DelayedActions.h"
+#include "comm/LastTold.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/PassCommands.h"
 #include "comm/StaticExchange.h"
@@ -22,6 +24,7 @@
 #include <algorithm>
 #include <iterator>
 #include <utility>
+#include <vector>
 
 constexpr u8 ANSWER = 0x80, ANS_ERROR = 0x40;
 
@@ -175,6 +178,64 @@ static bool tell_Again(const T_CmdStruct& pass, T_CmdEntry& cmd, const T_Receive
     return true; // it still counts as not answered
 }
 
+// ---- Not answered
+
+// What a board does at once, however often it is told.
+static bool is_DoneAtOnce(const T_MsgRecord& msg) {
+    constexpr u8 SET_DIRECTION = 0, GET_POSITION = 10, GUIDE_STATE = 20, INVERTED = 2;
+    if (msg.NbP < 6 || msg.Word(4) != POS_NOW) return false;
+    if (msg.MT == MT_ERRORS) return true;
+    if (msg.MT == MT_GENERIC_MANAGE) return msg.FunctionNb() == SET_DIRECTION;
+    if (msg.MT != MT_GENERIC_OUT) return false;
+    switch (msg.FunctionNb()) {
+    case SET_OUT: return msg.pP[6] != INVERTED;
+    case SET_ANALOG:
+    case GET_POSITION:
+    case GUIDE_STATE: return true;
+    default: return false;
+    }
+}
+
+static void repeat_Unanswered(i32 s, T_CmdEntry& cmd, const T_MsgRecord& msg) {
+    if (msg.MT == MT_GENERIC_MANAGE || Last_Told[msg.Word(2)] == &cmd) {
+        T_MsgRecord again = msg;
+        again.Slaves = cmd.Slaves_Waited & ~cmd.Refused;
+        cmd.Refused |= again.Slaves;
+        send_Msg(&again);
+    } else if (!cmd.pFn_AnsOK && !cmd.pCmd_AnsOK && !cmd.BeforeAccel) { // it doesn't hold any more
+        for (u64 boards = cmd.Slaves_Waited; boards; boards &= boards - 1)
+            count_Answer(s, cmd, {boards & ~(boards - 1), msg.MT, msg.Function, 0, msg.Word(0)});
+    }
+}
+
+void repeat_Unanswered() {
+    constexpr i32 ROUND = 300; // ms
+    static i64 next;
+    static std::vector<const T_CmdEntry*> missing, before; // in this round and in the last one
+    if (clock_ms() < next || !(is_Machine_Running() || Service_Moving)) return;
+    next = clock_ms() + ROUND;
+    ExchangeLock lock_Exchange;
+    CmdLock lock;
+    const i32 current = CmdManage.READ_CurrentIndex, build = CmdManage.READ_BuildIndex;
+    if (current < 0 || build < 0 || is_Exchange()) return;
+    before.swap(missing);
+    missing.clear();
+    for (i32 s = current;; s = build) {
+        T_CmdStruct& pass = CmdStruct[s];
+        for (i32 i = 0; pass.NbAns_Waited > 0 && i < pass.NbCmd_Used; i++) {
+            T_CmdEntry& cmd = pass.CmdTable[i];
+            const T_MsgRecord* msg = msg_of(cmd.Msg_Cmd);
+            if (!(cmd.Slaves_Waited & ~cmd.Refused) || cmd.isSent != 1 || !msg || !is_DoneAtOnce(*msg))
+                continue;
+            if (std::find(before.begin(), before.end(), &cmd) == before.end())
+                missing.push_back(&cmd);
+            else
+                repeat_Unanswered(s, cmd, *msg);
+        }
+        if (s == build) break;
+    }
+}
+
 // For repeat_Refused.
 static void keep_Refused(T_CmdStruct& buffer, T_CmdEntry& cmd) {
     const T_MsgRecord* command = msg_of(cmd.Msg_Cmd);
@@ -251,6 +312,19 @@ static void take_Answer(i32 StructIndex, T_CmdEntry& cmd, const T_Received& rx) 
         cmd.Refused &= ~rx.Slaves;
     run_Outcome(StructIndex, cmd, Error);
     pCmd_Matched = nullptr;
+}
+
+void match_Report(const T_MsgRecord& report) {
+    if (is_Exchange()) return;
+    for (const i32 s : {+CmdManage.READ_CurrentIndex, +CmdManage.READ_BuildIndex}) {
+        const u16 index = report.Word(0) & 0x7FFF;
+        if (s < 0 || CmdStruct[s].DirIndexMask != (report.pP[0] & 0x80) || index >= NB_CMD) continue;
+        T_CmdEntry& cmd = CmdStruct[s].CmdTable[index];
+        const T_MsgRecord* watch = msg_of(cmd.Msg_Cmd);
+        if (watch && watch->MT == MT_ERRORS && watch->NbP >= 4 && watch->Word(2) == report.Word(2) &&
+            cmd.Slaves_Waited & report.Slaves)
+            return take_Answer(s, cmd, {report.Slaves, MT_ERRORS, ANSWER, 0, index});
+    }
 }
 
 // ---- Cut off

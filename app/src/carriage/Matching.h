@@ -23,3 +23,9 @@ bool forget_CutOff();  // the run ends: true when there were any
 // stitch motors and load-up feet then stand as before, and an input is not watched. They are told again when he sends the
 // carriage on; watches already when he wants to and the power seems to be gone.
 void repeat_Refused(bool watches_Only = false); // bus reader
+
+// A frame may get lost on the bus. What a board does at once, as to watch a button or the power, it is told once more when
+// no answer comes.
+void repeat_Unanswered(); // bus reader, in each round
+// An input reports: so it is watched, even if its board's answer to that got lost.
+void match_Report(const T_MsgRecord& report);

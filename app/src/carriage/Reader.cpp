@@ -60,6 +60,7 @@ static void manage_Error(T_MsgRecord* pMsg) {
         });
         return;
     }
+    if (pMsg->FunctionNb() != ERR_INTERNAL_FN) match_Report(*pMsg);
     manage_Msg_Error(pMsg);
     if (pMsg->Function & ANSWER_WANTED) acknowledge_Error(pMsg);
 }

@@ -3,6 +3,7 @@
 #include "Log.h"
 #include "comm/CanLink.h"
 #include "comm/CmdLock.h"
+#include "comm/LastTold.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/Messages.h"
 #include "comm/MsgPools.h"
@@ -143,6 +144,12 @@ i32 get_Order(const T_MsgRecord& msg) {
     }
 }
 
+static void note_Told(const T_MsgRecord& msg, const T_CmdEntry* pCmd) {
+    const bool Names = msg.MT == MT_ERRORS || msg.MT == MT_GENERIC_OUT; // a component
+    if (Names && msg.NbP >= 6 && msg.Word(4) == POS_NOW && msg.Word(2) < NB_COMPONENT_NAMES)
+        Last_Told[msg.Word(2)] = pCmd;
+}
+
 i32 send_pCmd(i32 StructIndex, T_CmdEntry* pCmd) {
     while (pCmd) {
         pCmd->Refused = 0;
@@ -161,6 +168,7 @@ i32 send_pCmd(i32 StructIndex, T_CmdEntry* pCmd) {
             }
             if (i32 Status = send_Msg(pMsg); Status != 0) return Status;
             pCmd->isSent = 1;
+            note_Told(*pMsg, pCmd);
             if (const i32 order = get_Order(*pMsg); order >= 0)
                 Component[pMsg->Word(2)].Told = static_cast<u16>(order);
         }
