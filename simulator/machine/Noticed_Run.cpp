@@ -42,7 +42,8 @@ static bool stands_Silent() {
                               Component[AUTO_BUTTON].Callback == served;
     const bool alarm = std::any_of(std::begin(Alarms.Active), std::end(Alarms.Active),
                                    [](const u8& active) { return told(active) != 0; });
-    const bool takeDown = Buttons.TkDw_Close || Buttons.TkDw_Open; // they are told instead
+    const bool takeDown =
+        Buttons.TkDw_Page || Buttons.TkDw_Close || Buttons.TkDw_Open; // which is told instead
     return !awaits_Hands && !takeDown && !alarm && !ErrState.Displayed && !ErrState.Displayed_Esc &&
            !Screen.Alarm.Pending && !Screen.Comment.Pending && told(Stop_Allowed);
 }
