@@ -301,6 +301,11 @@ TEST(Sample, CrashMarker) {
     EXPECT_EQ(init_Variables_Knit(), 0);
     EXPECT_STREQ(Sample.Name, "");
     EXPECT_EQ(Work.Pieces_Done, 0);
+    for (const bool cut_Again : {true, false}) { // he is told until he has loaded it
+        if (!cut_Again) remove(CRASH_MARKER);
+        EXPECT_EQ(init_Variables_Knit(), 0);
+        EXPECT_STREQ(Sample.Left_Out, "model1.pms");
+    }
 
     remove(CRASH_MARKER);
     write_File("/var/kelvarn/config/appl.conf", "boards");

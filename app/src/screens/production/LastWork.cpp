@@ -29,7 +29,8 @@ namespace {
 constexpr const char* NETWORK_WORK = "NetControl";
 constexpr i32 DEZ_BATCH = 2, NO_PARAMETERS = -2, COMMENT_CUT = 603;
 
-const T_Setting NAME[] = {{"Name", &Sample.Name, "", SET_DIRECT}};
+const T_Setting NAME[] = {{"Name", &Sample.Name, "", SET_DIRECT},
+                          {"Left_Out", &Sample.Left_Out, "", SET_DIRECT}};
 
 void reset_Work() {
     Sample.Current = 0;
@@ -115,7 +116,9 @@ i32 init_Variables_Knit() {
     remove_Halves();
     if (ctrl_FilePresence(CRASH_MARKER) == 1) { // the last run did not end in order: its program may be why
         read_Settings({"Sample"}, NAME);
-        std::swap(Sample.Left_Out, Sample.Name);
+        if (Sample.Name[0])
+            std::swap(Sample.Left_Out, Sample.Name); // else it was cut again before he loaded it
+        Sample.Name[0] = 0;
         update_Variables_Knit();
         return 0;
     }

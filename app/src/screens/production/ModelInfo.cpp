@@ -117,7 +117,8 @@ u16 hmi_ModelInfo() {
 i32 update_Variables_Knit() {
     char name[sizeof Sample.Name];
     snprintf(name, sizeof name, "%s", NC_Production_Enabled() ? "NetControl" : Sample.Name);
-    const T_Setting table[] = {{"Name", &name, ""}};
+    if (Sample.Name[0]) Sample.Left_Out[0] = 0;
+    const T_Setting table[] = {{"Name", &name, ""}, {"Left_Out", &Sample.Left_Out, ""}};
     const i32 status = write_Settings({"Sample"}, table);
     my_assert_Text(status == 0, "Sample");
     return 0;
