@@ -19,6 +19,7 @@ static void make_Panel() {
     Work.Saved_YG[3].Type = 2;
     std::strcpy(Work.Saved_YG[64].YarnFeeder, "3 4");
     Work.Saved_Racking = {104, -338};
+    Work.Saved_Place = 72;
     Work.Saved_Moved = 0;
     Work.Saved_Trap[32] = {-2, 1};
     Work.Saved_Level[4].Repeat_Done = 77;
@@ -56,6 +57,7 @@ TEST(SavedPanel, comes_back_as_it_was) {
     EXPECT_EQ(2, Work.Saved_YG[3].Type);
     EXPECT_STREQ("3 4", Work.Saved_YG[64].YarnFeeder);
     EXPECT_EQ(-338, Work.Saved_Racking.MotPos);
+    EXPECT_EQ(72, Work.Saved_Place);
     EXPECT_EQ(0, Work.Saved_Moved);
     EXPECT_EQ(-2, Work.Saved_Trap[32].Request);
     EXPECT_EQ(77, Work.Saved_Level[4].Repeat_Done);

@@ -562,7 +562,8 @@ TEST_F(Supply, fault_with_battery) {
     EXPECT_EQ(0, passes % 2);
     sim_Panel("supply ok");
     pause(1000);
-    YG[1].Advance = 30; // a setting that he changes meanwhile
+    YG[1].Advance = 30; // what he sets meanwhile, and where another program was to lie
+    Sample.Centered = 0;
 
     start(RUN_KNIT); // the operator says yes to going on
     press_Auto();

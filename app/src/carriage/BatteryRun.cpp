@@ -18,6 +18,7 @@
 #include "hmi/Zones.h"
 #include "program/Cursor.h"
 #include "program/Package.h"
+#include "program/Placement.h"
 #include "records/Fabric.h"
 #include "records/McState.h"
 #include "records/Package.h"
@@ -123,7 +124,7 @@ static void image_Work(u8* image, T_Work& w, bool store) {
         image_Guide(c, w.Saved_YG[i]);
     }
     c.seek(16172);
-    c.all(w.Saved_Racking.Value, w.Saved_Racking.MotPos);
+    c.all(w.Saved_Racking.Value, w.Saved_Racking.MotPos, w.Saved_Place);
     for (size_t i = 0; i < 33; i++) {
         c.seek(16180 + 8 * i);
         c(w.Saved_Trap[i].Request);
@@ -256,13 +257,6 @@ i32 manage_Run_RunBatteryMode(u64 slaves, u16 id, u16 value, T_MsgRecord* messag
 
 // ---- Saving and going on
 
-// The panels of all batches are called the same.
-static void copy_Name(char (&to)[46]) {
-    const std::string name = Package.Batch ? std::to_string(Sample.Current) + " " + Sample.Name
-                                           : std::string(Sample.Data[Sample.Current].Name);
-    snprintf(to, sizeof to, "%.*s", int(sizeof to) - 1, name.c_str());
-}
-
 // Guides, and a racking, that may not stand where the panel has them are found from the beginning.
 static u8 save_Places(bool guides, bool racking) {
     Work.Saved_Racking = {Racking.Pos, racking ? Racking.MotPos.load() : i16{-32768}};
@@ -278,7 +272,8 @@ void runBattery_saveState() {
     if (Work.RunBattery_Activated != 1 || !(Work.Stop & STOP_NOW) || !Work.RunBattery_Enable || !pass ||
         !is_trap_clear())
         return;
-    copy_Name(Work.SavedPanel_Name);
+    snprintf(Work.SavedPanel_Name, sizeof Work.SavedPanel_Name, "%s", name_of_Panel().c_str());
+    Work.Saved_Place = static_cast<u16>(current_Sample().Bed_Offset + 1);
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         Work.Saved_YG_End[i] = {pass->YG_Pos_EndOfPass[i], pass->YG_Pos_EndOfKnit[i]};
         Work.Saved_YG[i] = pass->YG_Copy[i];
@@ -302,9 +297,7 @@ void runBattery_saveState() {
 }
 
 bool is_Its_Program(i32 runKind) {
-    char name[46];
-    copy_Name(name);
-    return runKind == RUN_KNIT && Work.SavedPanel_Name[0] && !std::strcmp(Work.SavedPanel_Name, name);
+    return runKind == RUN_KNIT && Work.SavedPanel_Name[0] && name_of_Panel() == Work.SavedPanel_Name;
 }
 
 // Moves the program cursor behind the saved pass. False when the program does not hold it.

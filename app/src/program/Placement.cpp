@@ -13,6 +13,7 @@
 #include "records/Package.h"
 #include "records/Sample.h"
 #include "records/Screen.h"
+#include "records/Work.h"
 #include "records/YarnDevices.h"
 #include <algorithm>
 #include <string>
@@ -124,6 +125,19 @@ static bool choose_Offset(u16* offset, i32 free) {
     return true;
 }
 
+std::string name_of_Panel() {
+    const std::string name =
+        Package.Batch ? std::to_string(Sample.Current) + " " + Sample.Name : std::string(slot().Name);
+    return name.substr(0, sizeof Work.SavedPanel_Name - 1);
+}
+
+// What a power failure has cut short goes on where it hangs, wherever the settings have programs now.
+static bool hangs_There(u16* offset) {
+    if (!Work.SavedPanel_State || !Work.Saved_Place || name_of_Panel() != Work.SavedPanel_Name) return false;
+    *offset = u16(Work.Saved_Place - 1);
+    return true;
+}
+
 i32 calc_Sample_Offset() {
     T_SampleData& data = slot();
     u16& offset = data.Bed_Offset; // a negative one is a very large one, and does not fit
@@ -149,6 +163,7 @@ i32 calc_Sample_Offset() {
         ask(266, 21, ASK_OK);
         return -1;
     }
+    if (hangs_There(&offset)) return 0;
     if (!choose_Offset(&offset, needles - width)) return -1;
 
     for (;;) {

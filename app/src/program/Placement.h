@@ -2,11 +2,13 @@
 // Where the program lies on the needle bed. Program needles count from 1 over the program's own width;
 // machine needle = Bed_Offset + program needle, less the needles cut out before it.
 #include "Types.h"
+#include <string>
 
 // Computes Bed_Offset of the current program; the operator accepts a changed placement. 0, or -1 when it was
 // refused or is impossible. Main thread, or calculation thread between panels.
 i32 calc_Sample_Offset();
 bool fits_Bed(i32 slot); // it has needles, and no more than the bed
+std::string name_of_Panel(); // the current one's, in a batch with its number: they are all called the same
 
 // Calculation thread.
 i16 Needle_Model_2_Mac(i16 needle);
