@@ -180,20 +180,16 @@ static bool tell_Again(const T_CmdStruct& pass, T_CmdEntry& cmd, const T_Receive
 
 // ---- Not answered
 
-// What a board does at once, however often it is told.
-static bool is_DoneAtOnce(const T_MsgRecord& msg) {
+// After how long a command that may be given any number of times is told again, ms; 0 = never.
+static i32 get_Patience(const T_MsgRecord& msg) {
     constexpr u8 SET_DIRECTION = 0, GET_POSITION = 10, GUIDE_STATE = 20, INVERTED = 2;
-    if (msg.NbP < 6 || msg.Word(4) != POS_NOW) return false;
-    if (msg.MT == MT_ERRORS) return true;
-    if (msg.MT == MT_GENERIC_MANAGE) return msg.FunctionNb() == SET_DIRECTION;
-    if (msg.MT != MT_GENERIC_OUT) return false;
-    switch (msg.FunctionNb()) {
-    case SET_OUT: return msg.pP[6] != INVERTED;
-    case SET_ANALOG:
-    case GET_POSITION:
-    case GUIDE_STATE: return true;
-    default: return false;
-    }
+    constexpr i32 AT_ONCE = 300, GUIDE_BACK = 4000; // a guide that was pushed has a long way
+    if (msg.NbP < 6 || msg.Word(4) != POS_NOW) return 0;
+    const u8 fn = msg.FunctionNb();
+    if (msg.MT == MT_ERRORS || (msg.MT == MT_GENERIC_MANAGE && fn == SET_DIRECTION)) return AT_ONCE;
+    if (msg.MT != MT_GENERIC_OUT) return 0;
+    if (fn == GUIDE_STATE) return msg.pP[6] ? AT_ONCE : GUIDE_BACK;
+    return fn == SET_ANALOG || fn == GET_POSITION || (fn == SET_OUT && msg.pP[6] != INVERTED) ? AT_ONCE : 0;
 }
 
 static void repeat_Unanswered(i32 s, T_CmdEntry& cmd, const T_MsgRecord& msg) {
@@ -209,11 +205,12 @@ static void repeat_Unanswered(i32 s, T_CmdEntry& cmd, const T_MsgRecord& msg) {
 }
 
 void repeat_Unanswered() {
-    constexpr i32 ROUND = 300; // ms
+    constexpr i32 ROUND = 100; // ms
     static i64 next;
-    static std::vector<const T_CmdEntry*> missing, before; // in this round and in the last one
-    if (clock_ms() < next || !(is_Machine_Running() || Service_Moving)) return;
-    next = clock_ms() + ROUND;
+    static std::vector<std::pair<const T_CmdEntry*, i64>> missing, before; // since when; last round's
+    const i64 now = clock_ms();
+    if (now < next || !(is_Machine_Running() || Service_Moving)) return;
+    next = now + ROUND;
     ExchangeLock lock_Exchange;
     CmdLock lock;
     const i32 current = CmdManage.READ_CurrentIndex, build = CmdManage.READ_BuildIndex;
@@ -225,10 +222,13 @@ void repeat_Unanswered() {
         for (i32 i = 0; pass.NbAns_Waited > 0 && i < pass.NbCmd_Used; i++) {
             T_CmdEntry& cmd = pass.CmdTable[i];
             const T_MsgRecord* msg = msg_of(cmd.Msg_Cmd);
-            if (!(cmd.Slaves_Waited & ~cmd.Refused) || cmd.isSent != 1 || !msg || !is_DoneAtOnce(*msg))
+            if (!(cmd.Slaves_Waited & ~cmd.Refused) || cmd.isSent != 1 || !msg || !get_Patience(*msg))
                 continue;
-            if (std::find(before.begin(), before.end(), &cmd) == before.end())
-                missing.push_back(&cmd);
+            const auto known = std::find_if(before.begin(), before.end(),
+                                            [&](const auto& entry) { return entry.first == &cmd; });
+            const i64 since = known == before.end() ? now : known->second;
+            if (now - since < get_Patience(*msg))
+                missing.emplace_back(&cmd, since);
             else
                 repeat_Unanswered(s, cmd, *msg);
         }
