@@ -67,6 +67,16 @@ TEST_F(TrapUnits, one_that_fails_does_not_keep_guides_from_going_home) {
         EXPECT_NEAR(trap_X(static_cast<i32>(guide)), guide_X(guides_All()[guide - 1]), 2);
 }
 
+// The program brings it to its trap all the same, and the operator has agreed to knit without it.
+TEST_F(TrapUnits, leave_a_guide_out_of_service_where_it_is) {
+    may_Notice += "|stitches without yarn|lost their loops";
+    YG[3].Enabled = 0;
+    knit("stripes");
+    ASSERT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+    EXPECT_TRUE(moves_of(YG[3].Mot.ID_St).empty());
+}
+
 // What a stopped run had planned for the unit never came; then somebody tries a motor by itself.
 TEST_F(TrapUnits, open_the_trap_that_the_operator_chooses) {
     knit("stripes");

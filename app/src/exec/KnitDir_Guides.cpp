@@ -229,7 +229,8 @@ static i16 waiting_Needle(i32 guide, i32 sides) {
 }
 
 static void set_Trap_Movement(T_YG& yg, u16 movement) {
-    if (!YG_All.With_Motor && !find_TrapMot(yg.Trap.Num)) return; // the carriage has nowhere to take it
+    // One out of service stays where it is; without motors the carriage needs a trap to take it to.
+    if (YG_All.With_Motor ? !yg.Enabled : !find_TrapMot(yg.Trap.Num)) return;
     yg.Trap.Mvt = movement;
     my_assert_Abort(movement == 1 || movement == 2,
                     "(pYG->Trap.Mvt == (WORD) 1) || (pYG->Trap.Mvt == (WORD) 2)");
