@@ -55,6 +55,17 @@ TEST_F(StartSequences, take_the_guides_in_the_owners_order) {
     }
 }
 
+// However far beside the fabric the owner wants the guides: next to the bed others on their tracks are in their traps.
+using WholeBed = OnMachine<const char*, StartSequences>;
+TEST_P(WholeBed, is_cast_on) {
+    YG_All.Selvedge_First = YG_All.Selvedge_Next = 20;
+    PressOn.SampleBased = 0;
+    PressOn.Interlock.NbCycles = 2;
+    run(RUN_PRESSON);
+    EXPECT_EQ(range(1, Mc.NbNeedles), sim_Fabric());
+}
+INSTANTIATE_TEST_SUITE_P(All, WholeBed, testing::Values("", "gauge_5"));
+
 // Jersey courses of each system, on both beds, while the feeder of guide 2 measures what they take.
 class MeasuredPressOn : public StartSequences {
   protected:

@@ -35,6 +35,12 @@ i32 new_Sel_Within(i32 first, i32 last, const std::function<bool(i32)>& wanted) 
     return Adapt.Sel_Last;
 }
 
+i32 before_Traps(i32 needle) {
+    const auto room = [](i32 millimetres) { return millimetres * Mc.Gauge * 5 / 127; };
+    return std::clamp(needle, 1 - room(YarnTrap.Offset_First_R),
+                      Mc.NbNeedles + room(YarnTrap.Offset_First_L));
+}
+
 // ---- Passes
 
 void begin_Pass(PassType* pass, i32 direction, i32 racking, i32 speed) {
@@ -223,6 +229,8 @@ u8 invert_sel(const T_RackStep& state) {
 void press_On_Course(PassType* pass, i32 guide, i32 first, i32 last, i32 right, i32 left, i32 mode,
                      T_YG_Conflicts* record, bool solenoid) {
     if (mode != 1 && mode != 3) return;
+    right = before_Traps(right);
+    left = before_Traps(left);
     const i32 s = get_system_yg_active_in_pass(*pass, guide);
     if (mode == 1) {
         knit_pass(pass, s, guide, first, last, right, left, record);
@@ -260,7 +268,7 @@ void PressOnDir_One_by_One(PassType* pass, const T_PressOnParam& param, i32 firs
     }
     if (mode == 3 && YG_All.With_Motor) { // it waits half a place further out, where the pass begins
         i32& start = pass->Direction ? left : right;
-        start += (pass->Direction ? 1 : -1) * (YG_All.Selvedge_Next / 2);
+        start = before_Traps(start + (pass->Direction ? 1 : -1) * (YG_All.Selvedge_Next / 2));
         SetDir(pass, 33, guide, 0, start, 10);
     }
     press_On_Course(pass, guide, first, last, right, left, mode, record);

@@ -68,7 +68,8 @@ static void place_Guides(const T_PressOn_Work& work, PassType (&pass)[2], bool u
     const i32 first = work.First + work.Rack.Offset_First, last = work.Last + work.Rack.Offset_Last;
     for (i32 k = 0; k < work.Nb; k++) {
         const i32 guide = work.Param.YG_List[k];
-        const i32 needle = is_Right(guide) ? right_of(first, k) : left_of(last, work.Nb - 1 - k);
+        const i32 needle =
+            before_Traps(is_Right(guide) ? right_of(first, k) : left_of(last, work.Nb - 1 - k));
         const bool out = !use_Positions || is_Out(work, guide);
         const bool second = !is_Right(guide) && use_Positions && (out || !standalone);
         if (!out) {
@@ -247,7 +248,9 @@ static void Stitch_Auto(const T_PressOnParam& param, i32 first, i32 last) {
         const i32 start = Adapt.Seq_Last + 1;
         for (i32 s = 1; s <= System.Nb; s++) {
             knit_Pair(++Adapt.Seq_Last, s, guide, front, [&](PassType* pass) {
-                if (front) SetDir(pass, 1, guide, right_of(first, k), left_of(last, k), 3);
+                if (front)
+                    SetDir(pass, 1, guide, before_Traps(right_of(first, k)), before_Traps(left_of(last, k)),
+                           3);
                 SetDir(pass, 60, guide, 0, 0, 0);
             });
             knit_Pair(++Adapt.Seq_Last, s, guide, front, [&](PassType* pass) {
