@@ -206,7 +206,7 @@ TEST_F(CombRun, is_not_answered_over_the_bed) {
     begin(4);
     knit("comb");
     ASSERT_TRUE(wait([] { return Comb.State == 4; }, 60));
-    sim_Panel("answer COMB_POS_H1 lost 1");
+    sim_Panel("answer COMB_POS_H1 lost -1");
     ASSERT_TRUE(wait([] { return ErrState.Displayed; }, 60));
     pause(20000);
     EXPECT_GE(400, sim_Output(COMB_MOT_H1));

@@ -296,7 +296,7 @@ TEST_F(LowerTakeDown, let_go_after_every_stop) {
     pause(1000);
     EXPECT_TRUE(let_Go()); // nobody has set it off yet
     press_Auto();
-    for (const char* cause : {"press AUTO", "fail TRANSF_CMD_S1_F 5 2", "answer TKDW_LOW_MOT lost 1"}) {
+    for (const char* cause : {"press AUTO", "fail TRANSF_CMD_S1_F 5 2", "answer TKDW_LOW_MOT lost 2"}) {
         SCOPED_TRACE(cause);
         ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8 && McState.Reversal == WaitExtend; }, 60));
         sim_Panel(cause);

@@ -1,7 +1,7 @@
 #include "carriage/CarriageStop.h"
 #include "Clock.h"
 #include "carriage/CarriageManage.h"
-#include "comm/CanLink.h"
+#include "carriage/Matching.h"
 #include "comm/CmdLock.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/MsgPools.h"
@@ -50,7 +50,7 @@ void repeat_Stop() {
         return;
     }
     Told = clock_ms();
-    send_Msg(msg); // the same one: whatever its answer sets off comes once
+    tell_Twice(*msg); // the same one: whatever its answer sets off comes once
 }
 
 void await_CarStop() {

@@ -78,12 +78,30 @@ static i32 choose_Buffer(const T_Received& rx, const MSG_CAN* pMsgCan) {
     return -1;
 }
 
+static struct T_Twice {
+    u64 Slaves;
+    u16 Index; // with the direction
+    u8 MT, FunctionNb;
+} Twice[16]; // told last; under the command lock
+
+void tell_Twice(const T_MsgRecord& msg) {
+    std::copy_backward(Twice, std::end(Twice) - 1, std::end(Twice));
+    Twice[0] = {msg.Slaves, msg.Word(0), msg.MT, msg.FunctionNb()};
+    send_Msg(&msg);
+}
+
+static bool is_SecondAnswer(const T_Received& rx) {
+    CmdLock lock;
+    return std::any_of(Twice, std::end(Twice), [&](const T_Twice& told) {
+        return told.Slaves & rx.Slaves && told.Index == (rx.Dir << 8 | rx.Index) && told.MT == rx.MT &&
+               told.FunctionNb == (rx.Function & 0x3F);
+    });
+}
+
 static void report_IndexError(const T_Received& rx, const MSG_CAN* pMsgCan, const T_MsgRecord* pCommand) {
     // Outside runs it is the late answer of an exchange, whose caller knows that it was missing, or that of a motor
-    // that was on its way when the last run was stopped. Told once more just as it came to rest, the carriage answers
-    // twice.
-    const bool Stop = rx.MT == MT_GENERIC_OUT && (rx.Function & 0x3F) == STOP_MOTOR;
-    if (!is_Exchange() && !is_Idle() && !Service_Moving && !(Stop && rx.Slaves == boards_of(CAR_MOT)))
+    // that was on its way when the last run was stopped.
+    if (!is_Exchange() && !is_Idle() && !Service_Moving && !is_SecondAnswer(rx))
         manage_ErrInternal(rx.Slaves, 6, 0, nullptr);
     LOG_ERROR("Erreur d'index : Index (sans Dir)=%04X", rx.Index);
     LOG_ERROR("Recu    : Slave=%08llX  MT=%02i  Fn=%02X", static_cast<unsigned long long>(rx.Slaves), rx.MT,
@@ -197,7 +215,7 @@ static void repeat_Unanswered(i32 s, T_CmdEntry& cmd, const T_MsgRecord& msg) {
         T_MsgRecord again = msg;
         again.Slaves = cmd.Slaves_Waited & ~cmd.Refused;
         cmd.Refused |= again.Slaves;
-        send_Msg(&again);
+        tell_Twice(again);
     } else if (!cmd.pFn_AnsOK && !cmd.pCmd_AnsOK && !cmd.BeforeAccel) { // it doesn't hold any more
         for (u64 boards = cmd.Slaves_Waited; boards; boards &= boards - 1)
             count_Answer(s, cmd, {boards & ~(boards - 1), msg.MT, msg.Function, 0, msg.Word(0)});

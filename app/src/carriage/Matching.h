@@ -27,5 +27,8 @@ void repeat_Refused(bool watches_Only = false); // bus reader
 // A frame may get lost on the bus. What a board does at once, as to watch a button or the power, it is told once more when
 // no answer comes.
 void repeat_Unanswered(); // bus reader, in each round
+// Sends it once more, command lock held. A board that was only late answers a second time, maybe when nobody knows the
+// command any more.
+void tell_Twice(const T_MsgRecord& msg);
 // An input reports: so it is watched, even if its board's answer to that got lost.
 void match_Report(const T_MsgRecord& report);
