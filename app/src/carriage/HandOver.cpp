@@ -188,8 +188,7 @@ static i32 get_LongestPass() { // the whole way at the present speed
 }
 
 // Stopped while it turned, it first finishes the turn; no button moves it before.
-static bool is_Turn_Held() { // by an answer
-    const T_CmdStruct& pass = running_Pass();
+static bool is_Turn_Held(const T_CmdStruct& pass) { // by an answer
     if (McState.Reversal == WaitEvent2Accel) return pass.NbAns_BeforeAccel != 0;
     return carriage_Turns() && !McState.Break_Reached && pass.NbAns_Waited != 0;
 }
@@ -202,8 +201,8 @@ static i32 get_Patience() {
     if (Mode == CAR_MODE_MANUAL) return 0; // somebody holds the button
     const bool Late = Mode != CAR_MODE_STOP && McState.Reversal == WaitNextBuffer;
     if (is_Car_Moving() || Late) return get_LongestPass();
-    return (Mode != CAR_MODE_STOP && carriage_Turns()) || is_Turn_Held() || are_Guides_Asked() ? ANSWER_TIME
-                                                                                               : 0;
+    const bool Turns = (Mode != CAR_MODE_STOP && carriage_Turns()) || is_Turn_Held(CmdStruct[Current]);
+    return Turns || are_Guides_Asked() ? ANSWER_TIME : 0;
 }
 
 // Devices that take longer before the carriage sets off have limits of their own.
@@ -227,7 +226,7 @@ static T_Progress get_Progress() {
     if (McState.CarMvt == CAR_MVT_STOPPING) return {0, 0, CAR_MVT_STOPPING}; // whatever it still comes past
     const i32 s = std::max<i32>(CmdManage.READ_CurrentIndex, 0);
     T_Progress Now{McState.Reversal, McState.CarMode, McState.CarMvt, s, CmdStruct[s].NbAns_BeforeAccel};
-    if (Now.Mode == CAR_MODE_STOP && is_Turn_Held())
+    if (Now.Mode == CAR_MODE_STOP && is_Turn_Held(CmdStruct[s]))
         Now.Owed = CmdStruct[s].NbAns_Waited; // whoever presses MAN and AUTO meanwhile has answers of his own
     else
         Now.NbAns = Nb_Answers;
