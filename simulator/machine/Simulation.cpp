@@ -82,7 +82,7 @@ Sim_Access::~Sim_Access() {
 
 static void live() {
     pthread_setname_np(pthread_self(), "machine"); // what it takes is not the application's
-    sigset_t pipe; // whoever asked the panel may be gone when it answers
+    sigset_t pipe;                                 // whoever asked the panel may be gone when it answers
     sigemptyset(&pipe);
     sigaddset(&pipe, SIGPIPE);
     pthread_sigmask(SIG_BLOCK, &pipe, nullptr);

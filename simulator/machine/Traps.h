@@ -10,4 +10,4 @@ void traps_Begin();                   // a run: what was left loose before it is
 void traps_Fed(const Sim_Feed& feed); // a guide has knitted
 // Guides that a run has brought to their trap, which does not hold their yarn. Between runs the operator sees to it.
 std::vector<std::string> traps_Loose();
-void traps_Turn();  // the guides that went along have arrived
+void traps_Turn(); // the guides that went along have arrived

@@ -1,6 +1,6 @@
 // The take-downs follow the program, and stop the machine when the fabric wraps round a roller.
-#include "carriage/CarriageButtons.h"
 #include "Kept.h"
+#include "carriage/CarriageButtons.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/DelayedActions.h"
 #include "devices/Pictures.h"

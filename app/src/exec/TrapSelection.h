@@ -21,7 +21,7 @@ enum T_ToTrapStep : i32 { // the way to the traps
 };
 // One step: the next one. `more`: the program goes on; `sides`: bit 1 right, bit 2 left.
 i32 calc_YG_ToTrap(i32 step, i32 more, i32* sides);
-bool wait_For_Traps();     // solenoid guides are still to go, when the program has ended: TO_TRAP_LAST
+bool wait_For_Traps(); // solenoid guides are still to go, when the program has ended: TO_TRAP_LAST
 // TO_TRAP_UNIT: the whole way by the unit of the side that the pass runs to. Guides without a trap go home.
 i32 calc_YG_ToTrap_Unit();
 

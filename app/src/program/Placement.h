@@ -7,7 +7,7 @@
 // Computes Bed_Offset of the current program; the operator accepts a changed placement. 0, or -1 when it was
 // refused or is impossible. Main thread, or calculation thread between panels.
 i32 calc_Sample_Offset();
-bool fits_Bed(i32 slot); // it has needles, and no more than the bed
+bool fits_Bed(i32 slot);     // it has needles, and no more than the bed
 std::string name_of_Panel(); // the current one's, in a batch with its number: they are all called the same
 
 // Calculation thread.

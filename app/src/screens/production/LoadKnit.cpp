@@ -147,7 +147,8 @@ static i32 replace_Program(T_Load* load, bool batch) {
     load->Previous = Sample.Name;
     MDP_Save_Current();
     close_DEZ_File(1); // with its order, which is in hand until another program is in its place
-    Sample.Cut_Start_1 = Sample.Cut_Length_1 = Sample.Cut_Start_2 = Sample.Cut_Length_2 = 0; // unless it names some
+    // Unless it names some.
+    Sample.Cut_Start_1 = Sample.Cut_Length_1 = Sample.Cut_Start_2 = Sample.Cut_Length_2 = 0;
     set_SampleName(TMP_NAME ".pms");
     Package.Batch_Prev = Package.Batch;
     remove(PREVIEW_FILE);
