@@ -123,8 +123,9 @@ i64 act() {             // until the next one: us
     if (may_Press(which)) move_Hand(which);
     return (20 * MS << draw(8)) + static_cast<i64>(draw(20)) * MS;
 }
-void play() { // all the time
-    if (judged) look();
+void play() { // as long as the machine is judged
+    if (!judged) return;
+    look();
     static i32 before; // whenever the machine goes over to something else, a hand may be there
     const i32 state =
         McState.CarMode + 10 * McState.CarMvt + 100 * McState.Reversal + 1000 * ErrState.Displayed;
@@ -197,8 +198,14 @@ TEST_F(Pressed, in_a_run) {
     }
     lay_Hands(true);
     const auto see = [] {
-        if (ErrState.Displayed && draw(100) == 0) reset_AlarmConfirmation();
-        return !judged;
+        bool answers, over;
+        {
+            const Sim_Access access;
+            answers = ErrState.Displayed && draw(100) == 0;
+            over = !judged;
+        }
+        if (answers) reset_AlarmConfirmation();
+        return over;
     };
     ASSERT_TRUE(wait(see, 100));
     ASSERT_TRUE(wait([&] { return see() && !ErrState.Displayed; }, 10));
