@@ -76,6 +76,41 @@ TEST_F(Machine, SaysWhichPanelIsTooWide) {
     EXPECT_NE(said.npos, said.find("(120 > 110)")) << said;
 }
 
+// The next panel's program is gone from the disk.
+TEST_F(Machine, SaysWhichPanelCannotBeRead) {
+    static std::string said;
+    get_Keycode = [] {
+        said += Screen.Comment.Text;
+        return poll_Operator();
+    };
+    may_Notice = KNITTED_OFF;
+    load_Batch("waistcoat");
+    knit_Loaded(1);
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 10; }, 200));
+    std::filesystem::remove(WORK_DIR ".PACK/2.pms");
+    ASSERT_TRUE(wait(is_Idle, 2000));
+    EXPECT_EQ(1, Package.Panel[1].Done);
+    EXPECT_NE(said.npos, said.find("Back: ")) << said;
+}
+
+// The bed does not go as far as the program wants it.
+TEST_F(Machine, SaysWhichProgramRacksTooFar) {
+    static std::string said;
+    get_Keycode = [] {
+        said += Screen.Comment.Text;
+        return poll_Operator();
+    };
+    load("rib");
+    Racking.Pos_Max = 4;
+    u16 slot = 0;
+    EXPECT_EQ(KEY_ROOT, work_Run_Knit_Start(RUN_KNIT, &slot));
+    EXPECT_NE(said.npos, said.find("(5 > 4)")) << said;
+    Racking.Pos_Max = 5;
+    knit_Loaded(1);
+    ASSERT_TRUE(wait(is_Idle, 2000));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
 // A batch may ask for any speed. Too fast, the carriage would run into its buffers; at none it would never arrive.
 TEST_F(Machine, TransitionsKeepToTheSpeedsOfTheMachine) {
     may_Notice = KNITTED_OFF;
@@ -536,6 +571,24 @@ TEST_F(Machine, AGuideWaitsBesideAWiderPanel) {
     ASSERT_TRUE(wait(is_Idle, 4000));
     EXPECT_EQ(1, Work.Pieces_Done);
 }
+
+// However far beside the fabric the owner wants the guides: at both ends of the bed others are in their traps.
+using EndsOfTheBed = OnMachine<const char*>;
+TEST_P(EndsOfTheBed, LeadFromPanelToPanel) {
+    may_Notice = KNITTED_OFF + std::string("|the machine believes"); // the first piece still hangs there
+    load_Batch("waistcoat");
+    YG_All.Selvedge_First = YG_All.Selvedge_Next = 20;
+    Adapt.Param.Nb_Systems = 2;
+    Adapt.Param.YGs[1] = 2;
+    Sample.Centered = 0;
+    for (const i32 place : {0, Mc.NbNeedles - 200}) {
+        Sample.Offset = static_cast<u16>(place);
+        knit_Loaded(1);
+        ASSERT_TRUE(wait(is_Idle, 4000));
+        EXPECT_EQ(1, Work.Pieces_Done) << place;
+    }
+}
+INSTANTIATE_TEST_SUITE_P(All, EndsOfTheBed, testing::Values("", "gauge_5"));
 
 // Every kind of machine gets there.
 using AnyMachine = OnMachine<const char*>;

@@ -48,7 +48,7 @@ static constexpr const char *ROWS = "/rows", *END = "/end";
 
 // One start of the machine. What happens in it: POWER_LEG = "program pass milliseconds how", with how
 //   none      the piece is knitted to its end
-//   failure   the supply fails so many milliseconds after that pass was calculated, and the machine switches itself off
+//   failure   the supply fails so many milliseconds after that pass of the run, and the machine switches itself off
 //   dip       it is back a second later
 //   waiting   the power goes before the carriage has set off
 //   stop      the operator thinks better of it, and begins again
@@ -124,6 +124,15 @@ class Power : public Machine {
             seconds);
     }
     static void end_As(const char* what) { std::ofstream(END) << what; }
+    // The old fabric off, new loops on.
+    void begin_Anew() {
+        const u32 mode = YG_All.With_Motor ? RUN_AUTOSTART_7 : RUN_PRESSON;
+        start_Menu(mode);
+        press_Auto();
+        ASSERT_TRUE(wait(is_Idle, 2000));
+        work_Run_End(mode);
+        noted = last_Pass();
+    }
 
     std::string program, how;
     i32 pass = 0, later = 0, noted = 0;
@@ -132,14 +141,9 @@ class Power : public Machine {
 };
 
 TEST_F(Power, leg) {
-    if (how == "anew") {
-        start_Menu(YG_All.With_Motor ? RUN_AUTOSTART_7 : RUN_PRESSON);
-        press_Auto();
-        ASSERT_TRUE(wait(is_Idle, 2000));
-        work_Run_End(YG_All.With_Motor ? RUN_AUTOSTART_7 : RUN_PRESSON);
-        noted = last_Pass();
-        unlink(ROWS);
-    }
+    if (how == "anew") unlink(ROWS);
+    // Between two panels nothing was saved.
+    if (how == "anew" || (!get_SavedPanel_State() && !sim_Fabric().empty())) begin_Anew();
     if (how == "waiting" || how == "stop") {
         start(RUN_KNIT);
         pause(later);
@@ -158,7 +162,8 @@ TEST_F(Power, leg) {
     start(RUN_KNIT);
     press_Auto();
     if (how == "failure" || how == "dip") {
-        ASSERT_TRUE(look([&] { return Work.Nb_Pass >= pass || is_Idle(); }, 2000));
+        const i32 begin = noted;
+        ASSERT_TRUE(look([&] { return last_Pass() >= begin + pass || is_Idle(); }, 4000));
         const i64 then = clock_ms() + later;
         look([&] { return clock_ms() >= then || is_Idle(); }, 2000);
         sim_Panel("supply fault");
@@ -184,6 +189,7 @@ TEST_F(Power, leg) {
     note_Rows();
     work_Run_End(RUN_KNIT);
     if (how == "dip" && !Work.Pieces_Done) {
+        if (!get_SavedPanel_State()) begin_Anew();
         start(RUN_KNIT);
         press_Auto();
         ASSERT_TRUE(look(is_Idle, 2000));

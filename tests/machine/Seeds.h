@@ -6,8 +6,8 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <string>
+#include <sys/resource.h>
 #include <sys/wait.h>
-#include <thread>
 #include <unistd.h>
 
 // This process begins anew as one test of this program, in the room as it is: whatever it was doing is cut off.
@@ -18,11 +18,16 @@
     _exit(127);
 }
 
-// Plays one test of this program with VARIABLE=seed, in the room as it is. It has five minutes: the PC may be busy.
+// Plays one test of this program with VARIABLE=seed, in the room as it is. Its computing may take five minutes, however
+// long that is on a busy PC.
 inline void play_Seed(const char* variable, i32 seed, const char* test) {
     const std::string output = "/tmp/played";
+    std::printf("%s=%i\n", variable, seed); // the last one is under way when this program is ended
+    std::fflush(stdout);
     const pid_t child = fork();
     if (child == 0) {
+        const rlimit computing{300, 310};
+        setrlimit(RLIMIT_CPU, &computing);
         setenv(variable, std::to_string(seed).c_str(), 1);
         const int file = open(output.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0644);
         dup2(file, 1);
@@ -30,14 +35,11 @@ inline void play_Seed(const char* variable, i32 seed, const char* test) {
         begin_Again(test);
     }
     int status = 0;
-    i32 tenths = 0;
-    while (waitpid(child, &status, WNOHANG) == 0) {
-        if (++tenths == 3000) kill(child, SIGABRT);
-        std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    }
+    waitpid(child, &status, 0);
     if (status == 0) return;
+    const bool hangs = WIFSIGNALED(status) && WTERMSIG(status) == SIGXCPU;
     const std::string text = read_File(output);
-    ADD_FAILURE() << variable << "=" << seed << (tenths >= 3000 ? " hangs\n" : "\n") << text.substr(0, 1500)
+    ADD_FAILURE() << variable << "=" << seed << (hangs ? " hangs\n" : "\n") << text.substr(0, 1500)
                   << "\n...\n"
                   << text.substr(std::max<size_t>(text.size(), 2500) - 2500);
 }

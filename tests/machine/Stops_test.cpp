@@ -5,6 +5,7 @@
 #include "hmi/DFB_Modal.h"
 #include "machine/Machine_Fixture.h"
 #include "program/Save.h"
+#include "records/Fabric.h"
 #include "screens/HMI_Dispatch.h"
 #include "screens/InterfacesInternal.h"
 #include "screens/production/Counters.h"
@@ -573,6 +574,32 @@ TEST_F(Supply, fault_with_battery) {
     ASSERT_TRUE(wait([] { return Work.Pieces_Done == 1; }, 400));
     EXPECT_EQ(104, Sample.Data[0].ModParam.NbPass) << "none lost, none twice";
     give_Up();
+}
+
+// He loads the program as it was delivered, in which none are cut out.
+TEST_F(Supply, fault_with_battery_and_cut_needles) {
+    set_RunBattery_With(1);
+    Comb.With = 0;
+    Sample.Cut_Start_1 = 11;
+    Sample.Cut_Length_1 = 10;
+    knit_Until_Fault();
+    ASSERT_TRUE(wait(is_Idle, 60));
+    ASSERT_EQ(1, get_SavedPanel_State());
+    const auto width = [] {
+        const Sim_Selection row = knitted_Passes().back().selections.at(0);
+        return row.last - row.first + 1;
+    };
+    const i32 needles = width();
+    sim_Panel("supply ok");
+    pause(1000);
+    Work = T_Work();
+    ASSERT_EQ(1, BatteryRun_Load_File());
+    Sample.Cut_Start_1 = Sample.Cut_Length_1 = 0;
+    ASSERT_TRUE(hmi_manage_Saved_Panel(RUN_KNIT));
+    knit_Loaded(1);
+    ASSERT_TRUE(wait(is_Idle, 400));
+    EXPECT_EQ(1, Work.Pieces_Done);
+    EXPECT_EQ(needles, width());
 }
 
 // Meanwhile another version of the program was loaded, and the saved pass is not in it: it would begin on the fabric.

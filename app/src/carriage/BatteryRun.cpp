@@ -28,6 +28,7 @@
 #include "records/Work.h"
 #include "records/YarnDevices.h"
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <fcntl.h>
 #include <memory>
@@ -124,8 +125,8 @@ static void image_Work(u8* image, T_Work& w, bool store) {
         image_Guide(c, w.Saved_YG[i]);
     }
     c.seek(16172);
-    c.all(w.Saved_Racking.Value, w.Saved_Racking.MotPos, w.Saved_Place);
-    for (size_t i = 0; i < 33; i++) {
+    c.all(w.Saved_Racking.Value, w.Saved_Racking.MotPos, w.Saved_Place, w.Saved_Cut);
+    for (size_t i = 1; i < 33; i++) {
         c.seek(16180 + 8 * i);
         c(w.Saved_Trap[i].Request);
         c.At += 2;
@@ -257,6 +258,10 @@ i32 manage_Run_RunBatteryMode(u64 slaves, u16 id, u16 value, T_MsgRecord* messag
 
 // ---- Saving and going on
 
+static std::array<i16*, 4> cut_Zones() {
+    return {&Sample.Cut_Start_1, &Sample.Cut_Length_1, &Sample.Cut_Start_2, &Sample.Cut_Length_2};
+}
+
 // Guides, and a racking, that may not stand where the panel has them are found from the beginning.
 static u8 save_Places(bool guides, bool racking) {
     Work.Saved_Racking = {Racking.Pos, racking ? Racking.MotPos.load() : i16{-32768}};
@@ -274,6 +279,8 @@ void runBattery_saveState() {
         return;
     snprintf(Work.SavedPanel_Name, sizeof Work.SavedPanel_Name, "%s", name_of_Panel().c_str());
     Work.Saved_Place = static_cast<u16>(current_Sample().Bed_Offset + 1);
+    const auto cut = cut_Zones();
+    for (size_t i = 0; i < 4; i++) Work.Saved_Cut[i] = static_cast<i16>(*cut[i] + !i);
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         Work.Saved_YG_End[i] = {pass->YG_Pos_EndOfPass[i], pass->YG_Pos_EndOfKnit[i]};
         Work.Saved_YG[i] = pass->YG_Copy[i];
@@ -300,6 +307,12 @@ bool is_Its_Program(i32 runKind) {
     return runKind == RUN_KNIT && Work.SavedPanel_Name[0] && name_of_Panel() == Work.SavedPanel_Name;
 }
 
+// As it was delivered, a program has none.
+static void cut_Saved_Needles() {
+    const auto cut = cut_Zones();
+    for (size_t i = 0; i < 4 && Work.Saved_Cut[0]; i++) *cut[i] = static_cast<i16>(Work.Saved_Cut[i] - !i);
+}
+
 // Moves the program cursor behind the saved pass. False when the program does not hold it.
 static bool find_Saved_Pass() {
     while (!is_restored_pass())
@@ -319,6 +332,7 @@ bool hmi_manage_Saved_Panel(i32 runKind) {
     const bool named = is_Its_Program(runKind), goes_On = named && holds_Saved_Pass();
     if (get_Msg_Confirmation(goes_On ? 595 : 749, 462, ASK_CHOICE) != 1) return false;
     if (named && !goes_On) Work.SavedPanel_Name[0] = 0; // the run that follows is another program's
+    if (goes_On) cut_Saved_Needles();
     return true;
 }
 

@@ -42,6 +42,9 @@ static i32 max_Steps() { return Racking.Mot_Steps * Racking.Pos_Max / Racking.Mo
 static i32 steps_Of(i32 value) { return (value - 100) * Racking.Steps_HalfNeedle / 16; }
 
 bool can_Rack(i32 value) { return std::abs(steps_Of(value)) <= max_Steps(); }
+i32 rack_Mm(i32 value) {
+    return (std::abs(steps_Of(value)) * Racking.Mot_Mm + Racking.Mot_Steps - 1) / Racking.Mot_Steps;
+}
 
 i16 rack_MotPos(i32 value) { return static_cast<i16>(steps_Of(value) + Racking.Offset); }
 
@@ -200,7 +203,7 @@ u16 ctrl_Conf_Racking(u8*) {
         line_YesNo(128, Racking.Front).locked(),
         line_Value(129, Racking.Mot_Mm, 0, 0).locked(),
         line_Value(130, Racking.Mot_Steps, 0, 0).locked(),
-        line_Value(131, Racking.Pos_Max, 0, 50),
+        line_Value(131, Racking.Pos_Max, 0, 50).locked(is_Machine_Running),
         line_Value(228, Racking.Vel, 1000, 6000),
         line_Value(227, Racking.Vel_Init, 1000, 6000),
         line_Value(229, Racking.Vel_StartStop, 250, 6000),

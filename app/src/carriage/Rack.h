@@ -9,6 +9,7 @@ i32 init_Variables_Racking();   // reads the settings
 i32 update_Variables_Racking(); // writes them back, and to the motor's board
 
 bool can_Rack(i32 value); // so far does the bed go
+i32 rack_Mm(i32 value);   // how far it is from the middle, rounded up
 // Motor position of a racking value, without the correction of a pass.
 i16 rack_MotPos(i32 value);
 // Of a pass, with its correction, and `more` steps; the bed's end at most.

@@ -18,6 +18,7 @@
 #include "exec/batch/Batch.h"
 #include "exec/sequences/Bounds.h"
 #include "exec/sequences/Sequences.h"
+#include "hmi/HMI_Texts.h"
 #include "hmi/Questions.h"
 #include "network/Network.h"
 #include "program/Cut.h"
@@ -185,6 +186,11 @@ static void cut_Panel(T_AdaptPanel* panel) {
     for (i32 i = 1; i <= panel->Nb_Zones; i++) cut_Range(&panel->Zone[i].From, &panel->Zone[i].To);
 }
 
+// Its working copy is gone, or cut short.
+static void refuse_Panel() {
+    get_Str_Confirmation((Adapt.New_Panel.Name + (": " + comment_Text(263))).c_str(), 21, ASK_OK);
+}
+
 u8 Select_Panel(i32* transition, i16 oldPanel, i16 newPanel, u8* abort) {
     if (!fits_Bed(newPanel) && calc_Sample_Offset()) { // it has come back into the cycle meanwhile
         *abort = 1;
@@ -219,6 +225,7 @@ u8 Select_Panel(i32* transition, i16 oldPanel, i16 newPanel, u8* abort) {
     if (!selected) {
         if (Package.Batch || !DEZ.Data || NC_Adaptation() || McState.AutoStartEndPanel_Done) {
             if (!load_Panel()) {
+                refuse_Panel();
                 *abort = 1;
                 return 0;
             }

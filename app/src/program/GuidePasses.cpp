@@ -2,12 +2,21 @@
 #include "config/Machine.h"
 #include "program/Guides.h"
 #include "program/PassCoding.h"
+#include "records/Adapt.h"
 #include "records/Knitting.h"
 #include "records/Machine.h"
 #include "records/Package.h"
 #include "records/Sides.h"
+#include <algorithm>
 
 constexpr i32 SPEED_WITH_AIR = 30004; // standard parameter
+
+i32 before_Traps(i32 needle) {
+    const auto room = [](i32 millimetres) { return millimetres * Mc.Gauge * 5 / 127; };
+    return std::clamp(needle + Adapt.Needle_Offset, 1 - room(YarnTrap.Offset_First_R),
+                      Mc.NbNeedles + room(YarnTrap.Offset_First_L)) -
+           Adapt.Needle_Offset;
+}
 
 struct T_GuidePass {
     i32 System, Guide, K1, K2, Z1, Z2;
@@ -67,11 +76,12 @@ static void clear_Opposite(PassType* pass, T_YG_Conflicts* record, i32 guide) {
 
 static void generic_yg_pass(PassType* pass, const T_GuidePass& p, T_YG_Conflicts* record) {
     const i32 dir = pass->Direction ? -1 : 1, g = p.Guide;
-    const i32 in = dir > 0 ? p.Z1 : p.Z2, out = dir > 0 ? p.Z2 : p.Z1;
+    const i32 low = before_Traps(p.Z1), high = before_Traps(p.Z2);
+    const i32 in = dir > 0 ? low : high, out = dir > 0 ? high : low;
     const i32 more = p.Second ? -(475 * Mc.Gauge / 127) : 0;
     auto& guides = pass->S[p.System].YG;
     guides[g] = 1;
-    SetDir(pass, p.Air ? 15 : 1, g, p.Z1, p.Z2, 3);
+    SetDir(pass, p.Air ? 15 : 1, g, low, high, 3);
     if (!YG_All.With_Motor) record = nullptr;
     if (YG_All.With_Motor) {
         SetDir(pass, 23, g, p.K1, p.K2, 0);
@@ -84,7 +94,7 @@ static void generic_yg_pass(PassType* pass, const T_GuidePass& p, T_YG_Conflicts
         const i32 moment = 100 * (dir > 0 ? p.System : System.Nb - p.System + 1);
         guides[cam] = 1;
         SetDir(pass, 24, moment + cam, in - dir * c.Before, in + c.With, 30);
-        SetDir(pass, 1, cam, p.Z1 + c.With, p.Z2 + c.With, 3);
+        SetDir(pass, 1, cam, low + c.With, high + c.With, 3);
         SetDir(pass, 23, cam, p.K1 + c.With, p.K2 + c.With, 0);
         SetDir(pass, 37, cam, more - dir * c.With, 0, 0);
         SetDir(pass, 24, moment + cam, out + dir * c.Behind, out + c.Rest, 30);

@@ -4,6 +4,9 @@
 // be null; without motors it is not looked at.
 #include "program/Tracks.h"
 
+// Beside the bed guides wait in their traps: others on their tracks go no farther than to the first trap.
+i32 before_Traps(i32 needle);
+
 void knit_pass(PassType* pass, i32 system, i32 guide, i32 k1, i32 k2, i32 z1, i32 z2, T_YG_Conflicts* record);
 void knit_pass_with_air(PassType* pass, i32 system, i32 guide, i32 k1, i32 k2, i32 z1, i32 z2,
                         T_YG_Conflicts* record);

@@ -4,6 +4,7 @@
 #include "records/Sample.h"
 #include "records/Work.h"
 #include <algorithm>
+#include <cstdlib>
 #include <vector>
 
 constexpr u8 MAX_LEVELS = sizeof Work.Level / sizeof Work.Level[0];
@@ -37,6 +38,14 @@ i32 find_SeqNext() {
     }
 }
 
+// The bed must go as far as any pass wants it.
+static void find_Racking(const T_Step& pass) {
+    i32 at = pass.Pos + 5, &farthest = current_Sample().Racking;
+    u8 tag;
+    for (u16 value; next_Triple(pass, &at, &tag, &value);)
+        if (tag == TAG_RACKING && std::abs(value - 100) > std::abs(farthest - 100)) farthest = value;
+}
+
 static i32 called_Sequence(const T_Step& cycle) {
     i32 called = 0, at = cycle.Pos + 5;
     u8 tag;
@@ -54,7 +63,10 @@ static u8 count_Levels(i32 sequence, u8 left, std::vector<u8>& known) {
     u8 levels = 1, has_pass = 0;
     T_Step step;
     for (i32 pos = current_Sample().Seq.Pos[sequence] + 2; read_Step(pos, &step) == 1; pos = step.Next) {
-        if (is_Pass_Step(step.Kind)) has_pass = 0x80;
+        if (is_Pass_Step(step.Kind)) {
+            has_pass = 0x80;
+            find_Racking(step);
+        }
         if (step.Kind != STEP_CYCLE) continue;
         u8 below = count_Levels(called_Sequence(step), u8(left - 1), known);
         if (!below) return 0;
@@ -68,6 +80,7 @@ i32 read_SeqPos() {
     T_SampleData& data = current_Sample();
     if (data.Seq.DEZ_Pos < data.EndHeader_Pos || data.Seq.Pos) return -1;
     data.Seq.NumMax = 0;
+    data.Racking = 100;
     for (i32 pass = 0; pass < 2; pass++) {
         DEZ.CurrentPos = data.Seq.DEZ_Pos;
         for (;;) {

@@ -17,6 +17,7 @@ void init_Adaptation_Struct() {
     Adapt.Sel_Last = 0;
     Adapt.Seq_Last = 1;
     Adapt.First_Pass = Adapt.Before_Knit = Adapt.With_Comb = 0;
+    Adapt.Needle_Offset = 0;
     std::fill(std::begin(Adapt.Sel), std::end(Adapt.Sel), nullptr);
     std::fill(std::begin(Adapt.Seq), std::end(Adapt.Seq), nullptr);
     std::fill(std::begin(Adapt.Seq_Repeat), std::end(Adapt.Seq_Repeat), 1);

@@ -47,8 +47,9 @@ struct T_Work {
     struct {
         i32 Value;
         i16 MotPos;
-    } Saved_Racking = {}; // of the device; MotPos -32768: it is found from the beginning, too
-    u16 Saved_Place = 0;  // of the panel: its Bed_Offset + 1, 0 not known
+    } Saved_Racking = {};  // of the device; MotPos -32768: it is found from the beginning, too
+    u16 Saved_Place = 0;   // of the panel: its Bed_Offset + 1, 0 not known
+    i16 Saved_Cut[4] = {}; // its cut needles as in Sample, the first start plus 1: 0 not known
     T_TrapSaved Saved_Trap[33];
     T_Level Saved_Level[5];
     i32 Saved_CurrentLevel = 0;

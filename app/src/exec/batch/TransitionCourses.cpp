@@ -67,7 +67,8 @@ i32 index_Of(i32 g) {
 
 void feed(T_Transition* t, i32 s, i32 g, T_Range range, i32 low, i32 high, bool fetch) {
     const i32 from = range.Low - low, to = range.High + high;
-    if (fetch && YG_All.With_Motor) SetDir_24(&t->Pass, 24, g, 0, t->Pass.Direction ? to : from, 0);
+    if (fetch && YG_All.With_Motor)
+        SetDir_24(&t->Pass, 24, g, 0, before_Traps(t->Pass.Direction ? to : from), 0);
     knit_pass(&t->Pass, s, g, range.Low, range.High, from, to, t->Record);
 }
 
@@ -78,6 +79,7 @@ static void put(T_Transition* t, i32 g, i16 pos) {
 }
 void move(T_Transition* t, i32 when, i32 g, i32 needle) {
     if (!YG_All.With_Motor) return;
+    needle = before_Traps(needle);
     SetDir_24(&t->Pass, 24, when * 100 + g, 0, needle, 0);
     put(t, g, needle_Pos(needle + Adapt.Needle_Offset));
 }
@@ -87,7 +89,7 @@ void send_To_Trap(T_Transition* t, i32 g, i32 when) {
 }
 
 void from_Trap(T_Transition* t, i32 s, i32 g, T_Range range, i32 low, i32 high, i32 seconds) {
-    const i32 from = range.Low - low, to = range.High + high;
+    const i32 from = before_Traps(range.Low - low), to = before_Traps(range.High + high);
     if (YG_All.With_Motor) {
         SetDir(&t->Pass, 33, g, 0, t->Pass.Direction ? to : from, 10);
         if (LoadUp.With_Motor) SetDir(&t->Pass, 29, seconds, 100, 0, 0);

@@ -170,7 +170,7 @@ static void Manage_Adapt_GF_RL(T_Transition* t, T_Range range, i32 s, i32 k) {
     if (comes)
         from_Trap(t, s, g, range, a, a);
     else if (YG_All.With_Motor)
-        SetDir_24(&t->Pass, 24, g, 0, range.Low - a, 0);
+        SetDir_24(&t->Pass, 24, g, 0, before_Traps(range.Low - a), 0);
 }
 
 // Odd and even needles by system, so that the beds complete each other; or one bed.

@@ -187,7 +187,6 @@ i32 AutoStart(i32 kind, u8* abort) {
     T_AutoStart start;
     read_Positions(start.Positions);
     std::fill_n(Adapt.Busy_YGs, YG_MAX, u8{0});
-    Adapt.Needle_Offset = 0;
     find_Comb();
     if (!write_Passes(&start, kind)) {
         if (abort && (kind == 7 || kind == 8)) *abort = 1;

@@ -35,12 +35,6 @@ i32 new_Sel_Within(i32 first, i32 last, const std::function<bool(i32)>& wanted) 
     return Adapt.Sel_Last;
 }
 
-i32 before_Traps(i32 needle) {
-    const auto room = [](i32 millimetres) { return millimetres * Mc.Gauge * 5 / 127; };
-    return std::clamp(needle, 1 - room(YarnTrap.Offset_First_R),
-                      Mc.NbNeedles + room(YarnTrap.Offset_First_L));
-}
-
 // ---- Passes
 
 void begin_Pass(PassType* pass, i32 direction, i32 racking, i32 speed) {
@@ -229,15 +223,13 @@ u8 invert_sel(const T_RackStep& state) {
 void press_On_Course(PassType* pass, i32 guide, i32 first, i32 last, i32 right, i32 left, i32 mode,
                      T_YG_Conflicts* record, bool solenoid) {
     if (mode != 1 && mode != 3) return;
-    right = before_Traps(right);
-    left = before_Traps(left);
     const i32 s = get_system_yg_active_in_pass(*pass, guide);
     if (mode == 1) {
         knit_pass(pass, s, guide, first, last, right, left, record);
     } else if (!solenoid) {
         knit_pass_with_air(pass, s, guide, first, last, right, left, record);
     } else {
-        SetDir(pass, 3, guide, right, left, 3);
+        SetDir(pass, 3, guide, before_Traps(right), before_Traps(left), 3);
         SetDir(pass, 8, guide, 5, 1, 1);
         SetDir(pass, 13, first, last, 1, 0);
     }

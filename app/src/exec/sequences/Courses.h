@@ -20,8 +20,6 @@ i32 new_Sel_Within(i32 first, i32 last, const std::function<bool(i32)>& wanted);
 // Place k = 0, 1, .. for guides beside an edge.
 inline i32 right_of(i32 needle, i32 k) { return needle - YG_All.Selvedge_First - k * YG_All.Selvedge_Next; }
 inline i32 left_of(i32 needle, i32 k) { return needle + YG_All.Selvedge_First + k * YG_All.Selvedge_Next; }
-// Beside the bed guides wait in their traps: others on their tracks go no farther than to the first trap.
-i32 before_Traps(i32 needle);
 
 // ---- Passes
 void begin_Pass(PassType* pass, i32 direction, i32 racking,

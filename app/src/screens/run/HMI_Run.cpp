@@ -33,6 +33,7 @@
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Package.h"
+#include "records/Racking.h"
 #include "records/Screen.h"
 #include "records/Sides.h"
 #include "records/YarnDevices.h"
@@ -124,6 +125,20 @@ static bool check_Tracks() {
     }
     const std::string question = comment_Text(331) + " (" + menu_Text(116) + ":" + guides + ")";
     return guides.empty() || get_Str_Confirmation(question.c_str(), 21, ASK_CHOICE | ASK_ALARM) == 1;
+}
+
+// Else the run would end in mid-fabric. The bed's way is a setting.
+static bool check_Racking() {
+    for (i32 slot = Package.Batch ? 1 : 0; slot <= (Package.Batch ? i32{Package.Nb} : 0); slot++) {
+        const i32 racking = Sample.Data[slot].Racking;
+        if ((Package.Batch && !Package.Panel[slot].Cycle) || can_Rack(racking)) continue;
+        const std::string name = Package.Batch ? Package.Panel[slot].ModName + std::string(": ") : "";
+        const std::string numbers =
+            " (" + std::to_string(rack_Mm(racking)) + " > " + std::to_string(Racking.Pos_Max) + ")";
+        get_Str_Confirmation((name + comment_Text(131) + numbers).c_str(), 21, ASK_OK);
+        return false;
+    }
+    return true;
 }
 
 static bool check_Comb_Enabled() {
@@ -305,6 +320,7 @@ static bool prepare_Run(u32 mode, u16 previousSlot, u16* savedSlot) {
     const bool initialise = NC_Machine_Init() == 1;
     if (!check_Machine(mode, initialise)) return false;
     if (mode == RUN_PRESSON_COMB && !check_Comb_Enabled()) return false;
+    if (mode == RUN_KNIT && !check_Racking()) return false;
     if (!place_Program(mode)) return false;
     if (mode == RUN_KNIT && !initialise) {
         init_Run_Knit();
