@@ -284,6 +284,20 @@ static i32 read_Yarn(Command& c) {
     return DONE;
 }
 
+static struct { i32 mode, slots[4]; } tensions[12];
+static i32 set_Tension(Command& c) {
+    if (yarn_Counter(c.id())) tensions[c.id() - YARN_FEEDER_1].slots[c.byte(8) & 3] = c.message.word(6);
+    return DONE;
+}
+static i32 set_FeederMode(Command& c) {
+    if (yarn_Counter(c.id())) tensions[c.id() - YARN_FEEDER_1].mode = c.byte(6) & 3;
+    return DONE;
+}
+i32 sim_Tension(i32 feeder) {
+    const Sim_Access access;
+    return tensions[feeder - 1].slots[tensions[feeder - 1].mode];
+}
+
 static i32 calibrate_Feeder(Command& c) {
     sim_After(300 * MS, [c] { c.finish(); });
     return LATER;
@@ -351,8 +365,8 @@ static constexpr Function FUNCTIONS[] = {
     {MT_CARRIAGE, 7, ID | ANSWERS, count_Needles},
 
     {MT_YARN_FEEDER, 0},
-    {MT_YARN_FEEDER, 3, AT | ID},
-    {MT_YARN_FEEDER, 4, AT | ID},
+    {MT_YARN_FEEDER, 3, AT | ID, set_Tension},
+    {MT_YARN_FEEDER, 4, AT | ID, set_FeederMode},
     {MT_YARN_FEEDER, 6, AT | ID, reset_Yarn},
     {MT_YARN_FEEDER, 7, AT | ID, read_Yarn},
     {MT_YARN_FEEDER, 9, AT | ID, calibrate_Feeder},

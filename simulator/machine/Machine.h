@@ -54,6 +54,7 @@ std::vector<Sim_Pass> sim_Passes(); // oldest first, the last one under way
 
 std::string sim_Fabric(); // needles with loops, "101..200 301..400", whichever bed
 
+i32 sim_Tension(i32 feeder);           // of the slot that its mode uses
 std::string sim_Trap_Yarn(i32 number); // the guide whose yarn a trap holds; right ones 1.., left ones 129..
 
 std::vector<std::string> sim_Noticed(); // what would break a real machine (Noticed.h)

@@ -19,7 +19,7 @@ static constexpr struct {
     u16 first, last;
     i32 speed, homing_ms;
 } KINDS[] = {
-    {RACK_MOT, RACK_MOT, 2000, 800},
+    {RACK_MOT, RACK_MOT, 5000, 800},
     {TKDW_UP_MOT, TKDW_UP_MOT, 200, 500},
     {YPICK_MOT_R_H1, YPICK_MOT_L_H1, 1000, 500},
     {STITCH_RL_MOT_S1_F, STITCH_LR_INIT_S3_B, 3000, 500},

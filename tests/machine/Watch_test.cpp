@@ -8,6 +8,7 @@
 #include "comm/Component_Static.h"
 #include "devices/fabric/Comb.h"
 #include "machine/Machine_Fixture.h"
+#include "records/YarnDevices.h"
 #include "screens/InterfacesInternal.h"
 #include "start/Assert.h"
 
@@ -362,6 +363,21 @@ TEST_F(FirstPass, a_feeder_refuses) {
     press_Auto();
     ASSERT_TRUE(wait(is_Idle, 400));
     EXPECT_EQ(1, Work.Pieces_Done);
+}
+
+// Another tension in a run, refused twice: it is set when the operator sends the carriage on.
+TEST_F(FirstPass, a_feeder_keeps_its_tension) {
+    knit("jersey");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass == 10; }, 100));
+    sim_Panel("fail YARN_FEEDER_3 5 2");
+    YF_All.BackTension = 90;
+    ASSERT_TRUE(wait([] { return stands() && ErrState.Displayed; }, 60));
+    EXPECT_EQ(60, sim_Tension(3));
+    reset_AlarmConfirmation();
+    press_Auto();
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass == 20; }, 100));
+    EXPECT_EQ(90, sim_Tension(3));
+    ASSERT_TRUE(wait(is_Idle, 400));
 }
 
 // It has ended a run, and is watched all the same when the next one begins.

@@ -144,8 +144,14 @@ static void count_Answer(i32 StructIndex, T_CmdEntry& cmd, const T_Received& rx)
 
 // ---- Refused
 
-// A cam, a sinker, a stitch motor, a load-up foot: what it was told last is what the pass needs.
-static bool stays_AsTold(u16 ID_St) {
+constexpr u8 FEEDER_TENSION = 3, FEEDER_MODE = 4;
+
+// A cam, a sinker, a stitch motor, a load-up foot, a yarn feeder: what it was told last is what the pass needs.
+static bool stays_AsTold(const T_MsgRecord& msg) {
+    if (msg.MT == MT_YARN_FEEDER)
+        return msg.FunctionNb() == FEEDER_TENSION || msg.FunctionNb() == FEEDER_MODE;
+    if (msg.MT != MT_GENERIC_OUT) return false;
+    const u16 ID_St = msg.Word(2);
     const auto is_In = [=](const auto& list) {
         return std::find(std::begin(list), std::end(list), ID_St) != std::end(list);
     };
@@ -162,7 +168,10 @@ static bool is_Provided(const T_CmdEntry& cmd) {
 
 static bool is_SamePart(const T_CmdEntry& a, const T_CmdEntry& b) {
     const T_MsgRecord *one = msg_of(a.Msg_Cmd), *other = msg_of(b.Msg_Cmd);
-    return one && other && one->MT == other->MT && one->Word(2) == other->Word(2);
+    if (!one || !other || one->MT != other->MT || one->Word(2) != other->Word(2)) return false;
+    if (one->MT != MT_YARN_FEEDER) return true; // of a feeder its mode, and the tension of each slot
+    return one->FunctionNb() == other->FunctionNb() &&
+           (one->FunctionNb() != FEEDER_TENSION || one->pP[8] == other->pP[8]);
 }
 
 // What the same part has been told since.
@@ -191,8 +200,7 @@ static bool tell_Again(const T_CmdStruct& pass, T_CmdEntry& cmd, const T_Receive
     again.Slaves = rx.Slaves;
     if (send_Msg(&again) != 0) return false;
     // Meanwhile the carriage may have come to the next stitch size of the row.
-    if (command->MT == MT_GENERIC_OUT && command->Word(4) != POS_NOW && stays_AsTold(command->Word(2)))
-        send_Later(pass, cmd);
+    if (stays_AsTold(*command) && command->Word(4) != POS_NOW) send_Later(pass, cmd);
     return true; // it still counts as not answered
 }
 
@@ -258,8 +266,7 @@ void repeat_Unanswered() {
 static void keep_Refused(T_CmdStruct& buffer, T_CmdEntry& cmd) {
     const T_MsgRecord* command = msg_of(cmd.Msg_Cmd);
     if (!command || is_Provided(cmd)) return;
-    if (command->MT != MT_ERRORS && !(command->MT == MT_GENERIC_OUT && stays_AsTold(command->Word(2))))
-        return;
+    if (command->MT != MT_ERRORS && !stays_AsTold(*command)) return;
     CmdLock lock;
     for (i32 i = 0; i < buffer.NbCmd_Used; i++) {
         T_CmdEntry& before = buffer.CmdTable[i];

@@ -20,8 +20,8 @@ void resume_CutOff();  // bus reader
 bool forget_CutOff();  // the run ends: true when there were any
 
 // A board that refuses a command is told once more at once. When it refuses again the operator learns it; cams, sinkers,
-// stitch motors and load-up feet then stand as before, and an input is not watched. They are told again when he sends the
-// carriage on; watches already when he wants to and the power seems to be gone.
+// stitch motors, load-up feet and yarn feeders then stay as before, and an input is not watched. They are told again when
+// he sends the carriage on; watches already when he wants to and the power seems to be gone.
 void repeat_Refused(bool watches_Only = false); // bus reader
 
 // A frame may get lost on the bus. What a board does at once, as to watch a button or the power, it is told once more when
