@@ -303,6 +303,45 @@ TEST_F(Service, stopped_by_one_hand) {
     EXPECT_EQ(-100, ctrl_Init_Carriage());
 }
 
+// Its boards are slow to turn, and there a hand is on MAN alone.
+TEST_F(Service, stopped_where_it_turns) {
+    static bool stops;
+    stops = false;
+    get_Keycode = [] {
+        if (!stops && McState.Reversal >= WaitExtend) {
+            stops = true;
+            for (const char* hand : {"operator off", "answer all 1200 40", "hold 0.1 AUTO"}) sim_Panel(hand);
+            const Sim_Access access;
+            sim_After(200 * MS, [] { panel_Do("hold 3 MAN"); });
+            sim_After(4 * SECOND, [] {
+                stood = carriage_Speed() == 0;
+                panel_Do("operator on");
+            });
+        }
+        return poll_Operator();
+    };
+    hmi_Calibrate_SelCnt();
+    EXPECT_TRUE(stood);
+}
+
+// While both buttons are held, but before it sets off.
+TEST_F(Service, stopped_by_a_fault_in_the_last_second) {
+    place(300, 0);
+    sim_Panel("operator off");
+    {
+        const Sim_Access access;
+        sim_After(3 * SECOND, [] { panel_Do("hold 5 MAN AUTO"); });
+        sim_After(3500 * MS, [] { panel_Do("error CAR_Front 3"); });
+        sim_After(5 * SECOND, [] {
+            stood = carriage_Speed() == 0;
+            operator_Key = KEY_ESC;
+        });
+    }
+    operator_Key = KEY_NONE;
+    EXPECT_EQ(-100, ctrl_Init_Carriage());
+    EXPECT_TRUE(stood);
+}
+
 // A board misses that it is to tell when AUTO is let go. The next press asks once more, and he gets it home.
 TEST_F(Service, stopped_by_a_hand_that_lets_go_unheard) {
     place(500, 0x80);

@@ -1,4 +1,5 @@
 // Everything that can end a run before its program does: the machine stops, says why, and can start again.
+#include "carriage/CarriageButtons.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/PowerInputs.h"
 #include "gui/sgr2dfb.h"
@@ -82,6 +83,7 @@ TEST_F(Stops, by_hands_on_the_buttons) {
         ASSERT_TRUE(wait(stands, 5));
         pause(6000); // meanwhile the places of the guides are kept
         EXPECT_TRUE(stands()) << first;
+        EXPECT_EQ(753, carriage_Awaits()); // that he lets go
         sim_Panel("release MAN");
         sim_Panel("release AUTO");
         press_Auto();
@@ -97,6 +99,26 @@ TEST_F(Stops, by_hands_on_the_buttons) {
     EXPECT_TRUE(stands());
     press_Auto();
     give_Up();
+}
+
+// He presses MAN again before the carriage has come to rest.
+using AnyGuides = OnMachine<const char*>;
+INSTANTIATE_TEST_SUITE_P(All, AnyGuides, testing::Values("", "solenoid_guides"));
+TEST_P(AnyGuides, go_on_at_once) {
+    const auto moves = [] { return McState.CarMode == CAR_MODE_MANUAL; };
+    knit("jersey");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
+    stop_Row();
+    sim_Panel("press MAN");
+    ASSERT_TRUE(wait(moves, 5));
+    pause(1000);
+    sim_Panel("release MAN");
+    pause(20);
+    sim_Panel("press MAN");
+    EXPECT_TRUE(wait(moves, 5));
+    sim_Panel("release MAN");
+    press_Auto();
+    EXPECT_TRUE(wait(is_Idle, 600));
 }
 
 // As long as a hand is on one of the take-down buttons, MAN does not set off the carriage; afterwards both stop it again.

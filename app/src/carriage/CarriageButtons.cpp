@@ -35,12 +35,11 @@
 
 // ---- Whose they are
 
-static Atomic<i32> idxReady4Auto = -1; // AUTO is held while MAN is: the second has begun
-static Atomic<i32> Old_Hands;          // that were on MAN (1) or AUTO (2) at the last stop, and still are
+static Atomic<i32> Old_Hands; // that were on MAN (1) or AUTO (2) at the last stop, and still are
 
 void forget_ManAuto() {
     Old_Hands.fetch_or(Buttons.Man.exchange(0) | Buttons.Auto.exchange(0) << 1);
-    cancel_Delay(idxReady4Auto);
+    cancel_Delay(Both_Held);
 }
 
 void note_ManAuto(u16 ID_St, u16 Value) {
@@ -109,7 +108,8 @@ i32 carriage_Awaits() {
         return 0;
     if (Buttons.TkDw_Close || Buttons.TkDw_Open) // one that is stuck keeps MAN and AUTO from the carriage
         return Buttons.TkDw_Close ? 364 : 365;
-    return Component[MAN_BUTTON].Callback == served && Component[AUTO_BUTTON].Callback == served ? 82 : 0;
+    if (Component[MAN_BUTTON].Callback != served || Component[AUTO_BUTTON].Callback != served) return 0;
+    return Old_Hands ? 753 : 82;
 }
 
 // ---- From stop to manual
@@ -136,7 +136,8 @@ static i32 go_On_Restored(T_CmdEntry*) {
 
 void go_On_Manual(bool ask_Guides) {
     const bool ends = Work.Stop & STOP_NOW && !Work.RunBattery_Activated; // nobody would stop the carriage
-    if (!Buttons.Man || McState.CarMode != CAR_MODE_STOP || ErrState.Displayed || ErrState.Displayed_Esc ||
+    if (!Buttons.Man || Component[MAN_BUTTON].Callback != manage_ManAuto_Buttons ||
+        McState.CarMode != CAR_MODE_STOP || ErrState.Displayed || ErrState.Displayed_Esc ||
         McState.Break_Reached || !ErrState.Power_On || carriage_Turns() || ends ||
         (ask_Guides && !are_Guides_Ready()) || restore_LoadUp(go_On_Restored))
         return;
@@ -145,7 +146,7 @@ void go_On_Manual(bool ask_Guides) {
         chain.add(cmd_Car_Move_Man(Build));
     });
     repeat_Refused(); // behind the cams, which have been set as they stood
-    if (Buttons.Auto && McState.Sec_Clear) start_Delay(idxReady4Auto, 1000, set_Ready4Auto);
+    if (Buttons.Auto && McState.Sec_Clear) start_Delay(Both_Held, 1000, set_Ready4Auto);
 }
 
 static void press_MAN_InStop() {
@@ -219,8 +220,8 @@ static void manage_Manual(u16 ID_St, u16 Value) {
     if (ID_St == MAN_BUTTON) {
         if (!Value) set_carriage_MAN2STOP();
     } else if (Value) {
-        if (McState.Sec_Clear) start_Delay(idxReady4Auto, 1000, set_Ready4Auto);
-    } else if (!cancel_Delay(idxReady4Auto)) {
+        if (McState.Sec_Clear) start_Delay(Both_Held, 1000, set_Ready4Auto);
+    } else if (!cancel_Delay(Both_Held)) {
         Option = 0;
     }
     watch_Button(ID_St, Value ^ 1, Option);

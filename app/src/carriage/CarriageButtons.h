@@ -7,6 +7,7 @@
 // on MAN and AUTO (Buttons.Man, Buttons.Auto). No press counts before all of them have let go.
 #include "Types.h"
 #include "comm/CmdBuffers.h"
+#include "comm/DelayedActions.h"
 #include "records/Bus.h"
 
 // Input handlers (Component[].Callback); Value 1 = pressed.
@@ -16,6 +17,7 @@ i32 manage_TkDwUp_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg);
 // Who moves the carriage with MAN and AUTO: in a service movement somebody else.
 inline Atomic<T_ComponentHandler> ManAuto_Handler = manage_ManAuto_Buttons;
 
+inline T_DelaySlot Both_Held = -1;       // the second has begun in which both must stay
 void note_ManAuto(u16 ID_St, u16 Value); // a report, for who moves the carriage
 // A press that doesn't count: both are watched anew, as their board may have failed to tell that a hand let go.
 bool ask_Old_Hands(u16 Value);
@@ -24,8 +26,8 @@ void end_ManAuto();    // nobody answers them until they are watched again
 // To the take-down while its page is open or a hand is on one of its buttons, else to who moves the carriage.
 void route_ManAuto();
 
-// What the standing carriage waits for, as a comment text: somebody who holds the buttons. 0 when that would not move
-// it, or an alarm says why it stands. Any thread.
+// What the standing carriage waits for, as a comment text: somebody who holds the buttons, or first lets go of them.
+// 0 when that would not move it, or an alarm says why it stands. Any thread.
 i32 carriage_Awaits();
 
 // Watch the buttons.

@@ -1,5 +1,6 @@
 #include "carriage/CarriageStop.h"
 #include "Clock.h"
+#include "carriage/CarriageButtons.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/Matching.h"
 #include "comm/CmdLock.h"
@@ -60,11 +61,12 @@ void await_CarStop() {
     }
 }
 
-i32 set_CarStopped(T_CmdEntry*) {
+i32 set_CarStopped(T_CmdEntry* pStop) {
     if (McState.CarMvt != CAR_MVT_INITIALIZED) {
         McState.CarMvt = CAR_MVT_STOP;
         Car_Speed.Current = 0;
     }
     stop_Air();
+    if (pStop) go_On_Manual(); // MAN was pressed too early
     return 0;
 }

@@ -24,17 +24,16 @@
 #include "records/Trouble.h"
 #include <utility>
 
-static T_DelaySlot DelayedAction_Index = -1; // both buttons are held
-static Atomic<u8> Begun, Home;               // it has moved; it has arrived
-static Atomic<u64> Missing;                  // boards that did not answer
-static T_DelayedFn Start;                    // the way out, when it must come home first ...
-static T_CmdEntry* pHeld;                    // ... and its commands
+static Atomic<u8> Begun, Home; // it has moved; it has arrived
+static Atomic<u64> Missing;    // boards that did not answer
+static T_DelayedFn Start;      // the way out, when it must come home first ...
+static T_CmdEntry* pHeld;      // ... and its commands
 
 // ---- Legs
 
 static i32 start_Leg(u32) {
     if (McState.CarMvt == CAR_MVT_STOPPING) { // its answer would make a moving carriage count as standing
-        start_Delay(DelayedAction_Index, 10, start_Leg);
+        start_Delay(Both_Held, 10, start_Leg);
         return 0;
     }
     repeat_Refused();
@@ -121,7 +120,6 @@ static i32 delayed_HomeFirst_CarMvt(u32) {
 // ---- Stops
 
 static void stop_Leg() {
-    cancel_Delay(DelayedAction_Index);
     forget_ManAuto();
     if (McState.CarMode == CAR_MODE_STOP) return;
     if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
@@ -167,12 +165,12 @@ static i32 manage_Service_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_Ms
     manage_Buttons(Slaves, ID_St, Value, pMsg);
     note_ManAuto(ID_St, Value);
     if (McState.CarMode == CAR_MODE_STOP)
-        cancel_Delay(DelayedAction_Index); // both must be held for the whole second
+        cancel_Delay(Both_Held); // both must be held for the whole second
     else if (Value)
         stop_Leg();
     if (ask_Old_Hands(Value)) return 0;
     send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0x80)); });
-    if (Buttons.Man && Buttons.Auto && !is_AlarmPending()) start_Delay(DelayedAction_Index, 1000, start_Leg);
+    if (Buttons.Man && Buttons.Auto && !is_AlarmPending()) start_Delay(Both_Held, 1000, start_Leg);
     return 0;
 }
 
@@ -314,7 +312,6 @@ static i32 end_Move(bool* pCompleted) {
     }
     const i32 Status = Missing ? show_Timeout(ANS_ERR_TIMEOUT, Missing) : 0;
     Service_Moving = 0;
-    cancel_Delay(DelayedAction_Index);
     *pCompleted = Home;
     ManAuto_Handler = manage_ManAuto_Buttons;
     end_ManAuto();

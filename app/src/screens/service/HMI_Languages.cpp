@@ -80,7 +80,7 @@ u16 hmi_Languages() {
 static const struct {
     const T_TextSection* Section;
     size_t Last;
-} SHOWN[] = {{&Text.Menu, 195}, {&Text.Function, 64}, {&Text.Comment, 752}, {&Text.Alarm, 124}};
+} SHOWN[] = {{&Text.Menu, 195}, {&Text.Function, 64}, {&Text.Comment, 753}, {&Text.Alarm, 124}};
 
 // Its later questions and alarms would be empty.
 static bool is_Of_OlderApplication() {
