@@ -85,6 +85,10 @@ static void receive(const MSG_CAN& frame) {
 }
 
 void bus_ToApplication(const MSG_CAN& frame) {
+    if (bus_faults.lost > 0) {
+        --bus_faults.lost;
+        return;
+    }
     receive(frame);
     if (bus_faults.twice == 0) return;
     if (bus_faults.twice > 0) --bus_faults.twice;

@@ -27,6 +27,7 @@ void bus_ToApplication(const MSG_CAN& frame);      // one frame as it is, for ga
 struct BusFaults {
     i32 refuse = 0;       // frames of the application that find the transmit buffer busy; -1 = all
     i32 twice = 0;        // frames received twice; -1 = all
+    i32 lost = 0;         // frames that are never received
     i32 repeat = 0;       // reports of inputs that come twice
     bool overrun = false; // the next frame received comes with the controller's overrun
 };

@@ -213,6 +213,10 @@ static std::string repeat_Reports(const Words& words) {
     bus_faults.repeat = number(words, 1, 1);
     return "";
 }
+static std::string lose_Frames(const Words& words) {
+    bus_faults.lost = number(words, 1, 1);
+    return "";
+}
 static std::string overrun(const Words&) {
     bus_faults.overrun = true;
     return "";
@@ -379,6 +383,7 @@ static constexpr struct {
     {"refuse", "N|all|none", "frames of the application that the bus does not take", 2, refuse},
     {"twice", "N|all|none", "frames to the application that come twice", 2, repeat},
     {"repeat", "N", "the next N reports of inputs come twice", 2, repeat_Reports},
+    {"lost", "N", "the next N frames to the application get lost", 2, lose_Frames},
     {"overrun", "", "the next frame to the application comes with an overrun", 1, overrun},
     {"acks", "on|off", "boards repeat their reports of inputs until they are acknowledged", 2, set_Acks},
     {"frame", "ID BYTES...", "any frame to the application, hexadecimal", 2, raw_Frame},

@@ -94,8 +94,6 @@ TEST_F(Service, a_cover_at_any_moment) {
 
 // Nobody waits for ever: it stops, and the operator learns which board is missing.
 TEST_F(Service, a_lost_answer) {
-    sim_Panel("overtravel off");
-    may_Notice = "buffer at 40"; // where it does not turn: the travel is not known yet
     const struct {
         const char* what;
         double needle;

@@ -94,7 +94,8 @@ INSTANTIATE_TEST_SUITE_P(Twice, Refusal,
 // Once, it costs nothing: the return of the power, the turn of a board, a guide that is taken back, a button.
 TEST_F(Watch, what_gets_lost_is_told_again) {
     for (const char* trouble : {"silent POWER_CTRL 1 3", "answer POWER_CTRL lost", "silent YG_R_1 1 0",
-                                "silent YG3_MOT 1 20", "answer AUTO_BUTTON lost"}) {
+                                "silent YG3_MOT 1 20", "answer AUTO_BUTTON lost", "silent CAR_MOT 1 15",
+                                "answer CAR_MOT lost"}) {
         SCOPED_TRACE(trouble);
         sim_Panel(trouble);
         sim_Panel("press STOP");
@@ -105,6 +106,33 @@ TEST_F(Watch, what_gets_lost_is_told_again) {
         const i32 pass = Work.Nb_Pass;
         EXPECT_TRUE(wait([=] { return Work.Nb_Pass > pass + 4; }, 60));
         EXPECT_EQ(0, get_Nb_Alarms_Display());
+    }
+    expect_Passes();
+}
+
+// Of the watches that begin and end in a row.
+TEST_F(Machine, answers_for_a_place_get_lost) {
+    knit("transfer");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
+    sim_Panel("answer SINKER_CTRL_S1_F lost 2");
+    ASSERT_TRUE(wait([] { return is_Idle() || ErrState.Displayed; }, 400));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
+// Of two buttons that are held, one is asked when the other one reports.
+TEST_F(Watch, a_press_gets_lost) {
+    for (const std::string first : {"MAN", "AUTO"}) {
+        stop_Row();
+        pause(3000);
+        const std::string other = first == "MAN" ? "AUTO" : "MAN";
+        sim_Panel("lost 2"); // frames of the report
+        sim_Panel("press " + first);
+        pause(100);
+        sim_Panel("press " + other);
+        EXPECT_TRUE(wait([] { return McState.CarMode == CAR_MODE_AUTO; }, 5)) << first;
+        sim_Panel("release AUTO");
+        sim_Panel("release MAN");
+        pause(1000);
     }
     expect_Passes();
 }

@@ -108,10 +108,15 @@ static void chain_Counting(i32 Buffer, T_Chain& chain) {
     pCmd->pFn_AnsOK = pCmd->pFn_AnsErr = get_InitSelCnt;
 }
 
+// Boards don't answer to it, and one that has missed it would do everything at a wrong place: they are told twice.
+static void chain_Scale(i32 Buffer, T_Chain& chain, u16 ref, u16 factor, u16 shift) {
+    for (i32 i = 0; i < 2; i++)
+        chain.add(cmd_setActCnt_Ref_Value(Buffer, Broadcast[CAN_A].Mask, ref, factor, shift));
+}
+
 static void chain_Out(i32 Buffer, T_Chain& chain, i32 mode) {
     if (mode != 1) {
-        // The encoder's own counts.
-        chain.add(cmd_setActCnt_Ref_Value(Buffer, Broadcast[CAN_A].Mask, 200, 1, 0));
+        chain_Scale(Buffer, chain, 200, 1, 0); // the encoder's own counts
         Cnt.Adjusted = 0;
         SelCnt_Calibrated = false;
     }
@@ -190,7 +195,9 @@ static i32 adjust_Counter(i32 mode) {
                                      static_cast<i32>(static_cast<u32>(middle * 512) / num));
     set_RackingCheck(num, middle, ref);
     exchange_Static(WAIT_CONF, [=](i32 Buffer) {
-        return cmd_setActCnt_Ref_Value(Buffer, Broadcast[CAN_A].Mask, ref, num, 9);
+        T_Chain chain;
+        chain_Scale(Buffer, chain, ref, num, 9);
+        return chain.pFirst;
     });
     Cnt.Ref = static_cast<u16>(Mc.Gauge * Cnt.Half_Needle + ref);
     Cnt.Adjusted = 1;

@@ -237,6 +237,8 @@ i32 manage_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) 
         if (Man && !ErrState.Power_On) repeat_Refused(true); // its return wasn't watched
         if (ask_Old_Hands(Value)) return 0;
         if (Man && ErrState.Power_On && !ErrState.Displayed) resume_Motors();
+        // The other one may be held too, and its report lost.
+        if (Value && !(Man ? Buttons.Auto : Buttons.Man)) watch_Button(Man ? AUTO_BUTTON : MAN_BUTTON, 1);
         if (Value == 0 || !can_Start())
             watch_Button(ID_St, Value ^ 1);
         else

@@ -422,8 +422,7 @@ i32 manage_CarDecel_InitSide(T_CmdEntry* pCmd) {
     T_CmdEntry* pEvent = nullptr;
     chain.add(cmd_setEvent_In(Build, boards_of(CAR_INIT), ANSWER_WANTED, CAR_INIT, POS_NOW, 1, &pEvent));
     pEvent->pCmd_AnsOK = pEvent->pCmd_AnsErr = build_InitStop(Build);
-    pEvent->pFn_AnsOK = pEvent->pFn_AnsErr = [](T_CmdEntry* pArrived) {
-        insist_OnStop(pArrived->pCmd_AnsOK);
+    pEvent->pFn_AnsOK = pEvent->pFn_AnsErr = [](T_CmdEntry*) {
         Car_Speed.Current = 0; // nothing slows it down any more, and so lets it run on
         return 0;
     };

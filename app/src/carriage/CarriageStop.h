@@ -4,8 +4,8 @@
 //   chain_CarStop -> CAR_MVT_STOPPING -> answer -> set_CarStopped -> CAR_MVT_STOP
 //
 // A frame may get lost on the bus, and the carriage would run on, behind an open cover or into its buffer. So whoever
-// has ordered it, a stop that isn't answered is told again until it is. When the board says nothing for STOP_TIME the
-// watch in HandOver.h gives up, and names it.
+// has ordered it, a stop that isn't answered is told again until it is (repeat_Unanswered, Matching.h). When the board
+// says nothing for STOP_TIME the watch in HandOver.h gives up, and names it.
 #include "comm/CmdBuffers.h"
 
 constexpr i32 STOP_TIME = 5000; // ms
@@ -16,8 +16,6 @@ void chain_MotStop(i32 Build, T_Chain& chain, u8 Ramp);
 void chain_CarStop(i32 Build, T_Chain& chain, u8 Ramp);
 
 bool is_CarStop(const T_MsgRecord& msg); // the order or its answer
-void insist_OnStop(T_CmdEntry* pStop);   // a stop built elsewhere has just been sent; bus reader
-void repeat_Stop();   // the bus reader in each round, and who waits for the stop: when it is time
-void await_CarStop(); // until the carriage stands, but not longer than STOP_TIME
+void await_CarStop();                    // until the carriage stands, but not longer than STOP_TIME
 
 i32 set_CarStopped(T_CmdEntry*); // handler of the answer

@@ -280,7 +280,6 @@ static void watch_Progress() {
 // ---- The loop of the reader
 
 void manage_HandOver() {
-    repeat_Stop();
     repeat_Unanswered();
     watch_Progress();
     if (McState.Reversal == NoReversal || ErrState.Motors_Stand) return;

@@ -43,6 +43,26 @@ static bool is_Exchange() { return NbCmd_Kept > 0 && CmdManage.READ_CurrentIndex
 
 static bool is_Idle() { return Idle_Reading && CmdManage.READ_CurrentIndex == 0; }
 
+// Told once more, or no longer waited for: a board that was only late answers when nobody knows the command any more.
+static struct T_Late {
+    u64 Slaves;
+    u16 Index; // with the direction
+    u8 MT, FunctionNb;
+} Late[16]; // the last ones; under the command lock
+
+static void expect_Late(const T_MsgRecord& msg) {
+    std::copy_backward(Late, std::end(Late) - 1, std::end(Late));
+    Late[0] = {msg.Slaves, msg.Word(0), msg.MT, msg.FunctionNb()};
+}
+
+static bool is_Late(const T_Received& rx) {
+    CmdLock lock;
+    return std::any_of(Late, std::end(Late), [&](const T_Late& told) {
+        return told.Slaves & rx.Slaves && told.Index == (rx.Dir << 8 | rx.Index) && told.MT == rx.MT &&
+               told.FunctionNb == (rx.Function & 0x3F);
+    });
+}
+
 // Buffer for the direction of the message, -1 = none.
 static i32 choose_Buffer(const T_Received& rx, const MSG_CAN* pMsgCan) {
     const i32 Current = CmdManage.READ_CurrentIndex;
@@ -62,7 +82,7 @@ static i32 choose_Buffer(const T_Received& rx, const MSG_CAN* pMsgCan) {
     // Event-time commands that went out before an exchange are answered during it.
     if (is_Exchange() && CmdStruct[0].DirIndexMask == rx.Dir) return 0;
     // The late answer of an exchange that gave up; a run makes some before its first pass.
-    if (Work.RunCalc != 1 || is_Exchange() || is_Idle()) return -1;
+    if (Work.RunCalc != 1 || is_Exchange() || is_Idle() || is_Late(rx)) return -1;
     LOG_ERROR("FCL_ Work.RunCalc = %i McState.isWorking = %i\n", +Work.RunCalc, +McState.isWorking);
     LOG_ERROR("FCL_ Work.Stop = %i McState.isWorking = %i\n", +Work.Stop, +McState.isWorking);
     LOG_ERROR(
@@ -78,30 +98,10 @@ static i32 choose_Buffer(const T_Received& rx, const MSG_CAN* pMsgCan) {
     return -1;
 }
 
-static struct T_Twice {
-    u64 Slaves;
-    u16 Index; // with the direction
-    u8 MT, FunctionNb;
-} Twice[16]; // told last; under the command lock
-
-void tell_Twice(const T_MsgRecord& msg) {
-    std::copy_backward(Twice, std::end(Twice) - 1, std::end(Twice));
-    Twice[0] = {msg.Slaves, msg.Word(0), msg.MT, msg.FunctionNb()};
-    send_Msg(&msg);
-}
-
-static bool is_SecondAnswer(const T_Received& rx) {
-    CmdLock lock;
-    return std::any_of(Twice, std::end(Twice), [&](const T_Twice& told) {
-        return told.Slaves & rx.Slaves && told.Index == (rx.Dir << 8 | rx.Index) && told.MT == rx.MT &&
-               told.FunctionNb == (rx.Function & 0x3F);
-    });
-}
-
 static void report_IndexError(const T_Received& rx, const MSG_CAN* pMsgCan, const T_MsgRecord* pCommand) {
     // Outside runs it is the late answer of an exchange, whose caller knows that it was missing, or that of a motor
     // that was on its way when the last run was stopped.
-    if (!is_Exchange() && !is_Idle() && !Service_Moving && !is_SecondAnswer(rx))
+    if (!is_Exchange() && !is_Idle() && !Service_Moving && !is_Late(rx))
         manage_ErrInternal(rx.Slaves, 6, 0, nullptr);
     LOG_ERROR("Erreur d'index : Index (sans Dir)=%04X", rx.Index);
     LOG_ERROR("Recu    : Slave=%08llX  MT=%02i  Fn=%02X", static_cast<unsigned long long>(rx.Slaves), rx.MT,
@@ -208,23 +208,52 @@ static bool tell_Again(const T_CmdStruct& pass, T_CmdEntry& cmd, const T_Receive
 
 // After how long a command that may be given any number of times is told again, ms; 0 = never.
 static i32 get_Patience(const T_MsgRecord& msg) {
-    constexpr u8 SET_DIRECTION = 0, GET_POSITION = 10, GUIDE_STATE = 20, INVERTED = 2;
-    constexpr i32 AT_ONCE = 300, GUIDE_BACK = 4000; // a guide that was pushed has a long way
-    if (msg.NbP < 6 || msg.Word(4) != POS_NOW) return 0;
+    constexpr u8 SET_DIRECTION = 0, GET_POSITION = 10, GUIDE_STATE = 20, INVERTED = 2, RELATIVE = 1;
+    constexpr i32 AT_ONCE = 300, ON_ITS_WAY = 4000; // a guide that was pushed has a long one
+    if (msg.NbP < 6) return 0;
+    // What was lost of a row's cams and motors has spoilt it; what was to be watched can be so from its end on.
+    const bool ended = McState.Reversal == WaitExtend && McState.CarMvt == CAR_MVT_STOP;
+    if (msg.Word(4) != POS_NOW) return msg.MT == MT_ERRORS && ended ? AT_ONCE : 0;
     const u8 fn = msg.FunctionNb();
     if (msg.MT == MT_ERRORS || (msg.MT == MT_GENERIC_MANAGE && fn == SET_DIRECTION)) return AT_ONCE;
     if (msg.MT != MT_GENERIC_OUT) return 0;
-    if (fn == GUIDE_STATE) return msg.pP[6] ? AT_ONCE : GUIDE_BACK;
-    return fn == SET_ANALOG || fn == GET_POSITION || (fn == SET_OUT && msg.pP[6] != INVERTED) ? AT_ONCE : 0;
+    const bool sets_Off = fn == MOVE_MOTOR || (fn == SET_SPEED && msg.Word(7) != 0);
+    if (sets_Off && (McState.CarMode == CAR_MODE_STOP || ErrState.Motors_Stand)) return 0; // not by itself
+    switch (fn) {
+    case SET_OUT: return msg.pP[6] != INVERTED ? AT_ONCE : 0;
+    case SET_ANALOG:
+    case GET_POSITION:
+    case SET_SPEED:
+    case STOP_MOTOR: return AT_ONCE;
+    case GUIDE_STATE: return msg.pP[6] ? AT_ONCE : ON_ITS_WAY;
+    case MOVE_MOTOR: return msg.pP[11] & RELATIVE ? 0 : ON_ITS_WAY;
+    default: return 0;
+    }
+}
+
+// Once, but a stop of the carriage until it is answered.
+static u64 get_Silent(const T_CmdEntry& cmd, const T_MsgRecord& msg) {
+    return is_CarStop(msg) ? cmd.Slaves_Waited.load() : cmd.Slaves_Waited & ~cmd.Refused;
+}
+
+static bool is_Overtaken(const T_CmdStruct& pass, const T_CmdEntry& cmd, const T_MsgRecord& msg) {
+    if (msg.MT == MT_GENERIC_MANAGE) return false;
+    if (msg.Word(4) == POS_NOW) return Last_Told[msg.Word(2)] != &cmd;
+    bool later = false;
+    for_Later(pass, cmd, [&](const T_CmdEntry&) { later = true; });
+    return later;
 }
 
 static void repeat_Unanswered(i32 s, T_CmdEntry& cmd, const T_MsgRecord& msg) {
-    if (msg.MT == MT_GENERIC_MANAGE || Last_Told[msg.Word(2)] == &cmd) {
+    if (!is_Overtaken(CmdStruct[s], cmd, msg)) {
+        expect_Late(msg);
         T_MsgRecord again = msg;
-        again.Slaves = cmd.Slaves_Waited & ~cmd.Refused;
+        again.Slaves = get_Silent(cmd, msg);
         cmd.Refused |= again.Slaves;
-        tell_Twice(again);
-    } else if (!cmd.pFn_AnsOK && !cmd.pCmd_AnsOK && !cmd.BeforeAccel) { // it doesn't hold any more
+        send_Msg(&again);
+    } else if ((!cmd.pFn_AnsOK || msg.Word(4) != POS_NOW || is_CarStop(msg)) && !cmd.pCmd_AnsOK &&
+               !cmd.BeforeAccel) { // it doesn't hold any more
+        expect_Late(msg);
         for (u64 boards = cmd.Slaves_Waited; boards; boards &= boards - 1)
             count_Answer(s, cmd, {boards & ~(boards - 1), msg.MT, msg.Function, 0, msg.Word(0)});
     }
@@ -232,15 +261,16 @@ static void repeat_Unanswered(i32 s, T_CmdEntry& cmd, const T_MsgRecord& msg) {
 
 void repeat_Unanswered() {
     constexpr i32 ROUND = 100; // ms
-    static i64 next;
+    static Atomic<i64> next;
     static std::vector<std::pair<const T_CmdEntry*, i64>> missing, before; // since when; last round's
     const i64 now = clock_ms();
-    if (now < next || !(is_Machine_Running() || Service_Moving)) return;
-    next = now + ROUND;
+    if (now < next) return;
     ExchangeLock lock_Exchange;
     CmdLock lock;
+    next = now + ROUND;
     const i32 current = CmdManage.READ_CurrentIndex, build = CmdManage.READ_BuildIndex;
-    if (current < 0 || build < 0 || is_Exchange()) return;
+    if (current < 0 || build < 0) return;
+    const bool stops_Only = is_Exchange() || !(is_Machine_Running() || Service_Moving);
     before.swap(missing);
     missing.clear();
     for (i32 s = current;; s = build) {
@@ -248,7 +278,8 @@ void repeat_Unanswered() {
         for (i32 i = 0; pass.NbAns_Waited > 0 && i < pass.NbCmd_Used; i++) {
             T_CmdEntry& cmd = pass.CmdTable[i];
             const T_MsgRecord* msg = msg_of(cmd.Msg_Cmd);
-            if (!(cmd.Slaves_Waited & ~cmd.Refused) || cmd.isSent != 1 || !msg || !get_Patience(*msg))
+            if (!msg || cmd.isSent != 1 || cmd.CutOff || !get_Silent(cmd, *msg) || !get_Patience(*msg) ||
+                (stops_Only && !is_CarStop(*msg)))
                 continue;
             const auto known = std::find_if(before.begin(), before.end(),
                                             [&](const auto& entry) { return entry.first == &cmd; });

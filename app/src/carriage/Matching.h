@@ -24,11 +24,8 @@ bool forget_CutOff();  // the run ends: true when there were any
 // he sends the carriage on; watches already when he wants to and the power seems to be gone.
 void repeat_Refused(bool watches_Only = false); // bus reader
 
-// A frame may get lost on the bus. What a board does at once, as to watch a button or the power, it is told once more when
-// no answer comes.
-void repeat_Unanswered(); // bus reader, in each round
-// Sends it once more, command lock held. A board that was only late answers a second time, maybe when nobody knows the
-// command any more.
-void tell_Twice(const T_MsgRecord& msg);
+// A frame may get lost on the bus. What a board does at once, as to watch a button or to move a motor, it is told once more
+// when no answer comes; a stop of the carriage again and again. So is at the turn what it was to watch from a place on.
+void repeat_Unanswered(); // the bus reader in each round, and who waits for a stop
 // An input reports: so it is watched, even if its board's answer to that got lost.
 void match_Report(const T_MsgRecord& report);

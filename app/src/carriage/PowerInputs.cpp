@@ -5,6 +5,7 @@
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
 #include "carriage/CarriageStop.h"
+#include "carriage/Matching.h"
 #include "comm/CanLink.h"
 #include "comm/CmdNow.h"
 #include "comm/MT_Errors.h"
@@ -54,7 +55,7 @@ i32 manage_MachineOff_SecurityIn(u64, u16 id, u16, T_MsgRecord*) {
             stop_Now([](i32 buffer, T_Chain& chain) { chain_CarStop(buffer, chain, CAR_MOT_RAMP_ERR); });
             for (i32 i = 0; i < 100; i++) {
                 sleep_ms(10);
-                repeat_Stop();
+                repeat_Unanswered();
             }
         }
         switch_Off(POWER_VAL);

@@ -195,9 +195,26 @@ static void init_Pass(T_CmdStruct& buffer, u8 DirIndexMask) {
     buffer.Comb_With = 0;
 }
 
-// Its end may get lost on the bus.
+// Some board has not told that it came past the place before.
+static i32 stop_AtSensor(u64, u16, u16, T_MsgRecord*) {
+    if (DelayedAction_pFn == delayed_Home_CarMvt) return 0; // that ends there
+    u64 missing = 0;
+    const T_CmdStruct& pass = running_Pass();
+    for (i32 i = 0; i < pass.NbCmd_Used; ++i) missing |= pass.CmdTable[i].Slaves_Waited;
+    fail_ServiceMove(missing);
+    return 0;
+}
+
+// Its end may get lost on the bus. Before its counts are known only the sensors tell where that is.
 static void chain_LastStop(i32 Buffer, T_Chain& chain) {
-    if (Cnt.Adjusted) chain.add(cmd_LastStop(Buffer, CmdStruct[Buffer].DirIndexMask));
+    const bool back = CmdStruct[Buffer].DirIndexMask;
+    const u16 sensor = back ? CAR_INIT : CAR_END;
+    if (Cnt.Adjusted) {
+        chain.add(cmd_LastStop(Buffer, CmdStruct[Buffer].DirIndexMask));
+    } else if (component_exists(sensor)) {
+        chain.add(cmd_Watch(Buffer, sensor, 1, 0, ANSWER_WANTED, back ? POS_REVERSAL : POS_NOW));
+        Component[sensor].Callback = stop_AtSensor;
+    }
 }
 
 void add_ServicePass(void (*build)(i32 Buffer, T_Chain& chain)) {

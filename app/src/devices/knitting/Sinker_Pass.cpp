@@ -115,16 +115,18 @@ static void switch_System(T_CmdEntry** tail, i32 system, i32 at, i16 control, co
         const i32 e = 2 * system + bed;
         const u16 input = Sinker.ID_St_Ctrl[e];
         const bool watched = is_Sinker_Sec_With() && component_exists(input);
+        const T_CmdHandler switches = watched && control != NOWHERE ? manage_Sinker_Ctrl_UNKWN : nullptr;
         T_CmdEntry* before = *tail;
         if (watched) {
             append_Cmd(tail, cmd_Unwatch(buffer, input, ANSWER_WANTED, position));
-            if (control != NOWHERE) (*tail)->pFn_AnsOK = (*tail)->pFn_AnsErr = manage_Sinker_Ctrl_UNKWN;
+            (*tail)->pFn_AnsOK = (*tail)->pFn_AnsErr = switches;
         }
         for (i32 i = 0; i < 2; i++) {
             const u16 output = Sinker.ID_St_Cmd[2 * e + i];
             if (component_exists(output))
                 append_Cmd(tail, cmd_Out(buffer, output, i == 0 ? out.RL[bed] : out.LR[bed], ANSWER_WANTED,
-                                         position));
+                                         position))
+                    ->pFn_AnsOK = switches; // the end of the watch may have got lost
         }
         if (watched && control != NOWHERE)
             append_Cmd(tail, cmd_Watch(buffer, input, out.State[bed] == SINKER_OFF, 0, ANSWER_WANTED,
