@@ -64,17 +64,17 @@ TEST_F(OnTheBus, PieceTimesCountAStopOnce) {
     Package.Batch = 1;
     Package.Current = 2;
     McState.CarMode = CAR_MODE_AUTO;
-    Time_Stop_Panel_Init(0);
-    Time_Stop_Panel_Init(1);
-    Time_Stop_Panel_Manage(2); // nothing was open
-    EXPECT_EQ(0, Work.Time_Stop_Panel.Total);
-    Time_Stop_Panel_Manage(0);
+    begin_PieceClock();
+    begin_PanelClock();
+    run_PieceClock(); // nothing was open
+    EXPECT_EQ(0, Work.Stops.Total);
+    stop_PieceClock();
     sleep_ms(3000);
-    Time_Stop_Panel_Manage(0); // still the same stop
+    stop_PieceClock(); // still the same stop
     sleep_ms(3000);
-    Time_Stop_Panel_Manage(2);
-    Time_Stop_Panel_Manage(2);
-    EXPECT_GE(Work.Time_Stop_Panel.Total, 5);
-    EXPECT_EQ(Work.Time_Stop_Panel.Total, Package.Panel[2].Stop_Total);
-    EXPECT_EQ(0, Work.Time_Stop_Panel.Start);
+    run_PieceClock();
+    run_PieceClock();
+    EXPECT_GE(Work.Stops.Total, 5);
+    EXPECT_EQ(Work.Stops.Total, Package.Panel[2].Stops.Total);
+    EXPECT_EQ(0, Work.Stops.Since);
 }

@@ -184,7 +184,7 @@ INSTANTIATE_TEST_SUITE_P(
                               "its stop|neither held nor cut"},
                     T_TrapRun{"three_systems", "fail TRAP_MOT_R_SEL 128 1", "TRAP_MOT_R_SEL",
                               "its stop|neither held nor cut"},
-                    T_TrapRun{"three_systems", "answer TRAP_MOT_R_MVT lost", "TRAP_MOT_R_MVT"},
+                    T_TrapRun{"three_systems", "answer TRAP_MOT_R_MVT lost -1", "TRAP_MOT_R_MVT"},
                     T_TrapRun{"solenoid_guides", "fail YPICK_MOT_R_H1 128 1 12"},
                     T_TrapRun{"solenoid_guides", "answer YPICK_MOT_R_H1 lost"},
                     T_TrapRun{"weaving_guides", "fail YG3_MOT 128 1 12", "YG3_MOT", "without its cam"},

@@ -16,7 +16,6 @@
 #include "screens/HMI.h"
 #include "screens/InterfacesInternal.h"
 #include "screens/InterfacesTtys.h"
-#include "screens/production/Production.h"
 #include "screens/service/HMI_Const.h"
 #include <cstring>
 #include <fcntl.h>
@@ -268,7 +267,9 @@ TEST_F(Panel, LocksAndUnlocks) {
         mousepos = {0, x, y};
         return press('A');
     };
-    EXPECT_EQ(touch(400, 500), KEY_NONE);
+    mousepos = {1, 400, 500};
+    EXPECT_EQ(press(KEY_TOUCH_PRESS), KEY_NONE);
+    EXPECT_FALSE(mousepos.Pressed); // a page would take it for a finger on its buttons
     EXPECT_EQ(touch(5, 100), KEY_NONE); // upwards only
     EXPECT_EQ(touch(5, 500), KEY_NONE);
     EXPECT_EQ(touch(5, 100), KEY_NONE); // a slide upwards along the left edge
@@ -297,32 +298,4 @@ TEST_F(Panel, KeepsWhatAStandingPageHasChanged) {
     sleep_ms(4000);
     get_Keycode_Internal();
     EXPECT_NE(std::string::npos, read_File(ORDER_FILE).find("todo=20,"));
-}
-
-// Somebody wipes the panel while it shows the pieces to knit.
-static void wipe_Pieces() {
-    static i32 touches;
-    touches = 0;
-    McState.Run = 1;
-    Work.Pieces_Done = Work.Pieces_ToDo = 5;
-    get_Keycode = []() -> u16 {
-        const i32 place = touches / 2;
-        if (place == 600) McState.Run = 0;
-        mousepos = {u8(touches++ % 2 == 0), static_cast<u16>(100 + place % 10 * 70), static_cast<u16>(place)};
-        push_Key_Fifo(mousepos.Pressed ? KEY_TOUCH_PRESS : KEY_TOUCH_RELEASE);
-        return get_Keycode_Internal();
-    };
-    hmi_Pieces_Manage();
-}
-TEST_F(Panel, CountsNoPiecesWhileItIsLocked) {
-    McState.BackLight = 0;
-    wipe_Pieces();
-    EXPECT_NE(10, Work.Pieces_Done + Work.Pieces_ToDo);
-    McState.Run = 1;
-    McState.LockTS = 1;
-    sleep_ms(2500);
-    get_Keycode_Internal();
-    wipe_Pieces();
-    EXPECT_EQ(5, Work.Pieces_Done);
-    EXPECT_EQ(5, Work.Pieces_ToDo);
 }

@@ -20,5 +20,6 @@ u16 hmi_Calibrate_YarnGuides();  // where the ends of the bed are for each guide
 u16 hmi_Calibrate_SelCnt();      // where the needle sensors stand
 u16 hmi_ctrl_Sensor_SelCnt();    // whether they see every needle
 
-// The counter is not adjusted only because they were calibrated: its scale still holds, and they may be once more.
+// Calibrating the needle sensors leaves the counter "not adjusted", though its scale still holds. Then they may be
+// calibrated once more.
 inline bool SelCnt_Calibrated = false;

@@ -33,16 +33,16 @@
 #include <algorithm>
 #include <cstdlib>
 
-// ---- Whose they are
+// ---- Hands, and who is told of them
 
 static Atomic<i32> Old_Hands; // that were on MAN (1) or AUTO (2) at the last stop, and still are
 
-void forget_ManAuto() {
+void forget_Hands() {
     Old_Hands.fetch_or(Buttons.Man.exchange(0) | Buttons.Auto.exchange(0) << 1);
     cancel_Delay(Both_Held);
 }
 
-void note_ManAuto(u16 ID_St, u16 Value) {
+void note_Hand(u16 ID_St, u16 Value) {
     const i32 Bit = ID_St == MAN_BUTTON ? 1 : 2;
     if (!Value)
         Old_Hands.fetch_and(~Bit);
@@ -52,7 +52,7 @@ void note_ManAuto(u16 ID_St, u16 Value) {
 }
 
 static void set_Owner(T_ComponentHandler pFn) {
-    forget_ManAuto();
+    forget_Hands();
     for (const u16 ID_St : {MAN_BUTTON, AUTO_BUTTON}) Component[ID_St].Callback = pFn;
 }
 static T_ComponentHandler get_Owner() {
@@ -60,7 +60,7 @@ static T_ComponentHandler get_Owner() {
     const bool TakeDown = Buttons.TkDw_Page || Buttons.TkDw_Close || Buttons.TkDw_Open;
     return TakeDown && pFn == manage_ManAuto_Buttons ? manage_TkDwUp_Buttons : pFn;
 }
-void end_ManAuto() { set_Owner(nullptr); }
+void release_ManAuto() { set_Owner(nullptr); }
 void route_ManAuto() {
     if (Component[MAN_BUTTON].Callback.load()) set_Owner(get_Owner());
 }
@@ -81,7 +81,7 @@ void cmd_InsCtrl_ManAuto_Buttons(i32 StructIndex, T_Chain& chain) {
 
 void watch_ManAuto() { send_Now(cmd_InsCtrl_ManAuto_Buttons); }
 
-bool ask_Old_Hands(u16 Value) {
+bool refuse_Old_Hand(u16 Value) {
     if (!Value || !Old_Hands || McState.CarMode != CAR_MODE_STOP) return false;
     watch_ManAuto();
     return true;
@@ -185,7 +185,7 @@ i32 set_Ready4Auto(u32) {
         CmdLock lock; // a stop from another thread stays a stop
         if (!McState.Sec_Clear || McState.CarMode != CAR_MODE_MANUAL) return 0;
         McState.CarMode = CAR_MODE_AUTO;
-        Time_Stop_Panel_Manage(2);
+        run_PieceClock();
     }
     NC_Set_CarMode(CAR_MODE_AUTO);
     Buzzer.Armed = 1;
@@ -199,26 +199,12 @@ i32 set_Ready4Auto(u32) {
     return 0;
 }
 
-// ---- Back to stop
-
-static void set_carriage_AUTO2STOP() {
-    stop_Now([](i32 Build, T_Chain& chain) {
-        chain_CarStop(Build, chain, get_Ramp_Auto());
-        chain.add(cmd_Out(Build, AUTO_LMP, 0));
-        chain.add(cmd_Out(Build, STATE_LMP, 1));
-    });
-}
-static void set_carriage_MAN2STOP() {
-    if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
-    stop_Now([](i32 Build, T_Chain& chain) { chain_CarStop(Build, chain, CAR_MOT_RAMP_MAN); });
-}
-
 // ---- MAN and AUTO
 
 static void manage_Manual(u16 ID_St, u16 Value) {
     u8 Option = 0x80;
     if (ID_St == MAN_BUTTON) {
-        if (!Value) set_carriage_MAN2STOP();
+        if (!Value) stop_Now();
     } else if (Value) {
         if (McState.Sec_Clear) start_Delay(Both_Held, 1000, set_Ready4Auto);
     } else if (!cancel_Delay(Both_Held)) {
@@ -228,14 +214,14 @@ static void manage_Manual(u16 ID_St, u16 Value) {
 }
 
 i32 manage_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
-    note_ManAuto(ID_St, Value);
+    note_Hand(ID_St, Value);
     manage_Buttons(Slaves, ID_St, Value, pMsg);
     if (manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(Value) == 1) return 0;
     const i32 Mode = McState.CarMode;
     if (Mode == CAR_MODE_STOP) {
         const bool Man = Value && ID_St == MAN_BUTTON;
         if (Man && !ErrState.Power_On) repeat_Refused(true); // its return wasn't watched
-        if (ask_Old_Hands(Value)) return 0;
+        if (refuse_Old_Hand(Value)) return 0;
         if (Man && ErrState.Power_On && !ErrState.Displayed) resume_Motors();
         // The other one may be held too, and its report lost.
         if (Value && !(Man ? Buttons.Auto : Buttons.Man)) watch_Button(Man ? AUTO_BUTTON : MAN_BUTTON, 1);
@@ -248,7 +234,7 @@ i32 manage_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) 
     } else {
         my_assert_Text(Mode == CAR_MODE_AUTO,
                        "McState.CarMode == CAR_MODE_AUTO"); // it may have stopped since
-        if (Value) set_carriage_AUTO2STOP();
+        if (Value) stop_Now(GENTLY, 1);
         watch_Button(ID_St, Value ^ 1);
     }
     return 0;
@@ -278,18 +264,18 @@ i32 manage_TkDwUp_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
     if (TakeDown)
         (ID_St == TKDW_UP_BUTTON_CLOSE ? Buttons.TkDw_Close : Buttons.TkDw_Open) = Value;
     else
-        note_ManAuto(ID_St, Value);
+        note_Hand(ID_St, Value);
     route_ManAuto();
     const i32 Mode = McState.CarMode;
     if (Mode == CAR_MODE_STOP) {
         if (Buttons.TkDw_Page && Value) {
-            Buttons.TkDw_Page = 2;
+            Buttons.TkDw_Driven = 1;
             cancel_Tir(); // what a stop left on would go first
         }
         if (TakeDown || Buttons.TkDw_Page)
             jog_TakeDown(Value, ID_St == TKDW_UP_BUTTON_OPEN || ID_St == MAN_BUTTON);
     } else if (Value || !TakeDown) { // MAN may be let go when its page has opened meanwhile
-        Mode == CAR_MODE_MANUAL ? set_carriage_MAN2STOP() : set_carriage_AUTO2STOP();
+        stop_Now(GENTLY, 1);
     }
     watch_Button(ID_St, Value ^ 1);
     return 0;

@@ -18,13 +18,16 @@ i32 manage_TkDwUp_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg);
 inline Atomic<T_ComponentHandler> ManAuto_Handler = manage_ManAuto_Buttons;
 
 inline T_DelaySlot Both_Held = -1;       // the second has begun in which both must stay
-void note_ManAuto(u16 ID_St, u16 Value); // a report, for who moves the carriage
-// A press that doesn't count: both are watched anew, as their board may have failed to tell that a hand let go.
-bool ask_Old_Hands(u16 Value);
-void forget_ManAuto(); // the hands that are on them
-void end_ManAuto();    // nobody answers them until they are watched again
-// To the take-down while its page is open or a hand is on one of its buttons, else to who moves the carriage.
+void forget_Hands();
+void note_Hand(u16 ID_St, u16 Value); // MAN or AUTO reports
+// True for a press that doesn't count. Both buttons are then watched anew: their board may have failed to tell that a
+// hand let go.
+bool refuse_Old_Hand(u16 Value);
+
+// Who is told of MAN and AUTO: the take-down while its page is open or a hand is on one of its buttons, else
+// ManAuto_Handler.
 void route_ManAuto();
+void release_ManAuto(); // nobody, until they are watched again
 
 // What the standing carriage waits for, as a comment text: somebody who holds the buttons, or first lets go of them.
 // 0 when that would not move it, or an alarm says why it stands. Any thread.

@@ -39,17 +39,14 @@ void cmd_Reposition_InsSecurity(i32 StructIndex, T_Chain& chain) {
     }
 }
 
-static void chain_Stop(i32 Build, T_Chain& chain) { chain_CarStop(Build, chain, CAR_MOT_RAMP_MAN); }
-
 i32 manage_Reposition_Man_Button(u64, u16, u16 Value, T_MsgRecord*) {
-    if (Value) repeat_Refused();
-    send_Now([=](i32 Build, T_Chain& chain) {
-        if (!Value) {
-            chain_Stop(Build, chain);
-            McState.CarMode = CAR_MODE_STOP;
-            chain.add(cmd_Watch(Build, MAN_BUTTON, 1, 0x80));
-            return;
-        }
+    if (!Value) {
+        stop_Now();
+        send_Now([](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, MAN_BUTTON, 1, 0x80)); });
+        return 0;
+    }
+    repeat_Refused();
+    send_Now([](i32 Build, T_Chain& chain) {
         chain.add(cmd_Watch(Build, MAN_BUTTON, 0, 0));
         if (McState.CarMvt == CAR_MVT_STOP) {
             chain.add(
@@ -62,16 +59,14 @@ i32 manage_Reposition_Man_Button(u64, u16, u16 Value, T_MsgRecord*) {
 }
 
 i32 manage_Reposition_InitEnd(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
-    send_Now(chain_Stop);
-    McState.CarMode = CAR_MODE_STOP;
+    stop_Now();
     Component[MAN_BUTTON].Callback = nullptr;
     return manage_Event(0, ID_St, Value, pMsg);
 }
 
 i32 manage_Reposition_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
-    send_Now(chain_Stop);
+    stop_Now();
     if (Value != get_NormalLevel(ID_St)) {
-        McState.CarMode = CAR_MODE_STOP;
         Component[MAN_BUTTON].Callback = nullptr;
         manage_Disp_Alarm_Ins_Msg(pMsg);
         send_Now([=](i32 Build, T_Chain& chain) {
@@ -174,7 +169,7 @@ static i32 move_Carriage(u8 DirIndexMask, const T_Place& place) {
     const u64 missing = await_Watches(pWatches);
     if (!missing) wait_Event(80); // a sensor
     Component[MAN_BUTTON].Callback = nullptr;
-    if (McState.CarMode != CAR_MODE_STOP) stop_Now(chain_Stop); // he gave up with MAN in his hand
+    if (McState.CarMode != CAR_MODE_STOP) stop_Now(); // he gave up with MAN in his hand
     clear_Menu();
     clear_Comment();
     wait_Answers();

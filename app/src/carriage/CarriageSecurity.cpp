@@ -7,7 +7,6 @@
 #include "carriage/CarriageStop.h"
 #include "carriage/GuideStates.h"
 #include "carriage/Matching.h"
-#include "carriage/PieceClock.h"
 #include "carriage/PowerInputs.h"
 #include "carriage/Restart.h"
 #include "carriage/SlaveErrors.h"
@@ -28,7 +27,6 @@
 #include "devices/knitting/Sinker.h"
 #include "devices/knitting/SystCams.h"
 #include "devices/yarn/YarnGuides.h"
-#include "network/Network.h"
 #include "records/Alarms.h"
 #include "records/Fabric.h"
 #include "records/McState.h"
@@ -126,42 +124,13 @@ i32 stop_Air() {
     return 0;
 }
 
-void note_CarStop() {
-    NC_Set_CarMode(CAR_MODE_STOP);
-    Time_Stop_Panel_Manage(0);
-}
-
-void stop_Now(const std::function<void(i32 Build, T_Chain& chain)>& build) {
-    {
-        CmdLock lock;
-        forget_ManAuto();
-        const bool Stops = is_Machine_Running() && McState.CarMode != CAR_MODE_STOP;
-        if (Stops) cancel_DelayedAction_D29();
-        send_Now([&](i32 Build, T_Chain& chain) {
-            build(Build, chain);
-            if (Stops) chain_PullStop(Build, chain);
-        });
-        McState.CarMode = CAR_MODE_STOP;
-        if (!Stops) return;
-    }
-    if (McState.CarMvt != CAR_MVT_INITIALIZED) delay_Save_YarnGuides();
-    note_CarStop();
-}
-
 void stop_Carriage() {
-    if (!is_Machine_Running()) return;
-    stop_Now([](i32 Build, T_Chain& chain) {
-        chain.add(cmd_Out(Build, AUTO_LMP, 0, ANSWER_WANTED));
-        chain_CarStop(Build, chain, get_Ramp_Stop());
-    });
+    if (is_Machine_Running()) stop_Now();
 }
 
 void stop_Carriage_Appl_Error() {
-    stop_Carriage();
-    end_ManAuto();
-    send_Now([](i32 Build, T_Chain& chain) { chain.add(cmd_Out(Build, STATE_LMP, 3)); });
-    set_Buzzer_On();
-    stop_Air();
+    stop_for_Fault();
+    release_ManAuto();
     manage_Clean_Off(nullptr);
     YarnPick.Vac_R = 0;
     YarnPick.Vac_L = 0;
@@ -170,12 +139,7 @@ void stop_Carriage_Appl_Error() {
 
 void abort_Work() {
     if (Is_Work_Thread) Work.Pass_Aborted = 1;
-    stop_Now([](i32 Build, T_Chain& chain) {
-        // In stop mode the release of MAN would no longer stop it.
-        if (McState.CarMode == CAR_MODE_MANUAL) chain_CarStop(Build, chain, CAR_MOT_RAMP_MAN);
-        chain.add(cmd_Out(Build, AUTO_LMP, 0));
-        chain.add(cmd_Out(Build, STATE_LMP, 1));
-    });
+    stop_Now(IF_BY_HAND, 1);
     set_Buzzer_Off();
 }
 
@@ -200,14 +164,6 @@ static bool is_Fault(u16 ID_St, u16 Value) {
     if (is_TkDw_Up_Sec(ID_St)) return is_TkDw_Up_Sec_In_Error(ID_St);
     if (ID_St == AIR_SEC) return McState.Sec_Air != 0;
     return next_Of(ID_St) != NO_STOP;
-}
-
-static void stop_Run() {
-    if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
-    stop_Now([](i32 Build, T_Chain& chain) {
-        chain_CarStop(Build, chain, get_Ramp_Stop());
-        chain.add(cmd_Out(Build, AUTO_LMP, 0));
-    });
 }
 
 // ---- Without power
@@ -263,8 +219,8 @@ static void chain_Devices(i32 Build, T_Chain& chain, u16 ID_St) {
 }
 
 static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
-    if (McState.CarMode != CAR_MODE_STOP) stop_Run();
-    forget_ManAuto();
+    if (McState.CarMode != CAR_MODE_STOP) stop_Now();
+    forget_Hands();
     set_Buzzer_On();
     if (YG_All.Mot.State.idxDelayedAction == -1) delay_Save_YarnGuides();
     if (const i32 Bit = cover_Bit(ID_St)) {

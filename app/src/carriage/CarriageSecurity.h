@@ -4,7 +4,6 @@
 // records/Trouble.h.
 #include "Types.h"
 #include "comm/CmdNow.h"
-#include <functional>
 
 // Arms the inputs, none by the answer for another: one that is lost would leave the rest unwatched.
 void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain);
@@ -21,9 +20,4 @@ void resume_Motors();
 // one that parks after the last pass goes on to the init side.
 void abort_Work();
 
-// Every stop, whoever asks for it: `build` adds the commands that are particular to it. They and the change of the mode
-// go together: no other thread starts or speeds up the carriage in between. In a run the take-downs slow down with it,
-// and the boards keep the places of the guides; a machine that is stopped once more has done that already.
-void stop_Now(const std::function<void(i32 Build, T_Chain& chain)>& build);
 void chain_Air(i32 Build, T_Chain& chain, u8 State); // the air outputs recorded as on
-void note_CarStop();                                 // network and stop times learn that the carriage stands

@@ -2,36 +2,34 @@
 #include "Clock.h"
 #include "carriage/CarriageButtons.h"
 #include "carriage/CarriageManage.h"
+#include "carriage/CarriageSecurity.h"
+#include "carriage/GuideStates.h"
 #include "carriage/Matching.h"
+#include "carriage/PieceClock.h"
+#include "carriage/TakeDownPull.h"
+#include "comm/CmdNow.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/MsgPools.h"
 #include "config/Vocabulary.h"
+#include "network/Network.h"
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Trouble.h"
+#include "records/Work.h"
+
+// ---- The motor
 
 bool is_CarStop(const T_MsgRecord& msg) {
     return msg.MT == MT_GENERIC_OUT && msg.FunctionNb() == STOP_MOTOR && msg.Word(2) == CAR_MOT;
 }
 
-void chain_MotStop(i32 Build, T_Chain& chain, u8 Ramp) {
-    // A parked one stays parked: as a stopped one it would go on where it came from, into the buffer.
-    if (McState.CarMvt == CAR_MVT_INITIALIZED) return;
+void chain_CarStop(i32 Build, T_Chain& chain, u8 Ramp) {
+    if (!is_Car_Moving()) return;
     chain.add(cmd_Car_Shock(Build, 0));
     T_CmdEntry* pStop =
         chain.add(cmd_StopMot(Build, boards_of(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, Ramp));
     pStop->pFn_AnsOK = set_CarStopped;
     McState.CarMvt = CAR_MVT_STOPPING;
-}
-void chain_CarStop(i32 Build, T_Chain& chain, u8 Ramp) {
-    if (is_Car_Moving()) chain_MotStop(Build, chain, Ramp);
-}
-
-void await_CarStop() {
-    for (i32 n = 0; n < STOP_TIME / 10 && McState.Run && McState.CarMvt == CAR_MVT_STOPPING; n++) {
-        sleep_ms(10);
-        repeat_Unanswered(); // the bus reader may be the one that waits
-    }
 }
 
 i32 set_CarStopped(T_CmdEntry* pStop) {
@@ -42,4 +40,40 @@ i32 set_CarStopped(T_CmdEntry* pStop) {
     stop_Air();
     if (pStop) go_On_Manual(); // MAN was pressed too early
     return 0;
+}
+
+// ---- All that follows it
+
+void note_CarStop() {
+    NC_Set_CarMode(CAR_MODE_STOP);
+    stop_PieceClock();
+}
+
+void stop_Now(T_StopHow how, i32 state_Lamp) {
+    if (McState.CarMvt == CAR_MVT_STOP || McState.CarMvt == CAR_MVT_INITIALIZED)
+        stop_Air(); // else when the carriage has come to rest
+    {
+        CmdLock lock;
+        forget_Hands();
+        const bool Stops = is_Machine_Running() && McState.CarMode != CAR_MODE_STOP;
+        if (Stops) cancel_DelayedAction_D29();
+        send_Now([&](i32 Build, T_Chain& chain) {
+            if (how != IF_BY_HAND || McState.CarMode == CAR_MODE_MANUAL)
+                chain_CarStop(Build, chain, how == HARD ? u8{CAR_MOT_RAMP_ERR} : get_Ramp_Stop());
+            chain.add(cmd_Out(Build, AUTO_LMP, 0, ANSWER_WANTED));
+            if (state_Lamp != AS_IT_IS) chain.add(cmd_Out(Build, STATE_LMP, static_cast<u8>(state_Lamp)));
+            if (Stops) chain_PullStop(Build, chain);
+        });
+        McState.CarMode = CAR_MODE_STOP;
+        if (!Stops) return;
+    }
+    if (McState.CarMvt != CAR_MVT_INITIALIZED) delay_Save_YarnGuides();
+    note_CarStop();
+}
+
+void await_CarStop(i32 ms) {
+    for (i32 n = 0; n < ms / 10 && McState.Run && McState.CarMvt == CAR_MVT_STOPPING; n++) {
+        sleep_ms(10);
+        repeat_Unanswered(); // the bus reader may be the one that waits
+    }
 }

@@ -1,7 +1,7 @@
 #pragma once
-// The stops of the carriage motor. Its board answers when the carriage stands:
+// Every stop of the carriage, whoever asks for it. Its board answers when it stands:
 //
-//   chain_CarStop -> CAR_MVT_STOPPING -> answer -> set_CarStopped -> CAR_MVT_STOP
+//   stop_Now -> CAR_MVT_STOPPING -> answer -> set_CarStopped -> CAR_MVT_STOP
 //
 // A frame may get lost on the bus, and the carriage would run on, behind an open cover or into its buffer. So whoever
 // has ordered it, a stop that isn't answered is told again until it is (repeat_Unanswered, Matching.h). When the board
@@ -10,12 +10,21 @@
 
 constexpr i32 STOP_TIME = 5000; // ms
 
-// For a chain that is sent at once, command lock held: shock detection off and the motor stop.
-void chain_MotStop(i32 Build, T_Chain& chain, u8 Ramp);
-// The same, but nothing when the carriage stands or is stopping.
+// The carriage, the lamps and the change of the mode go together: no other thread starts or speeds up the carriage in
+// between. In a run the take-downs slow down with it, and the boards keep the places of the guides; a machine that is
+// stopped once more has done that already. Any thread.
+enum T_StopHow : u8 {
+    GENTLY,
+    HARD,
+    IF_BY_HAND // gently what MAN moves; a carriage that runs by itself goes on to where it parks
+};
+constexpr i32 AS_IT_IS = -1;
+void stop_Now(T_StopHow how = GENTLY, i32 state_Lamp = AS_IT_IS);
+void await_CarStop(i32 ms = STOP_TIME); // until the carriage stands, but not longer
+void note_CarStop();                    // network and stop times learn that it stands
+
+// The motor alone, as where it turns: for a chain that is sent at once, command lock held. Nothing when the carriage
+// stands, has parked or is stopping.
 void chain_CarStop(i32 Build, T_Chain& chain, u8 Ramp);
-
 bool is_CarStop(const T_MsgRecord& msg); // the order or its answer
-void await_CarStop();                    // until the carriage stands, but not longer than STOP_TIME
-
-i32 set_CarStopped(T_CmdEntry*); // handler of the answer
+i32 set_CarStopped(T_CmdEntry*);         // handler of the answer

@@ -60,8 +60,7 @@ static bool is_Stop_Due(const T_CmdStruct& buffer) {
 }
 
 static void stop_BeforePass() {
-    stop_Carriage();
-    send_Now([](i32 Build, T_Chain& chain) { chain.add(cmd_Out(Build, STATE_LMP, 3)); });
+    stop_Now(GENTLY, 3);
     set_Buzzer_On();
     disp_Comment(278);
     McState.Break_Reached = 1;

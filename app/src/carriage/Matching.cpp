@@ -10,7 +10,6 @@
 #include "comm/CanLink.h"
 #include "comm/CmdNow.h"
 #include "comm/DelayedActions.h"
-#include "comm/LastTold.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/PassCommands.h"
 #include "comm/StaticExchange.h"
@@ -24,7 +23,6 @@
 #include <algorithm>
 #include <iterator>
 #include <utility>
-#include <vector>
 
 constexpr u8 ANSWER = 0x80, ANS_ERROR = 0x40;
 
@@ -190,12 +188,12 @@ static bool tell_Again(const T_CmdStruct& pass, T_CmdEntry& cmd, const T_Receive
     constexpr u8 MOTOR_FAILS = 128;
     const T_MsgRecord *command = msg_of(cmd.Msg_Cmd), &answer = *msg_of(cmd.Msg_Ans);
     if (!(rx.Function & ANS_ERROR) || !command || answer.NbP < 3 || answer.pP[2] >= MOTOR_FAILS ||
-        cmd.Refused & rx.Slaves || (command->MT == MT_ERRORS && !is_Exchange() && is_Provided(cmd)))
+        cmd.Told_Twice & rx.Slaves || (command->MT == MT_ERRORS && !is_Exchange() && is_Provided(cmd)))
         return false;
     CmdLock lock;
     if (const i32 order = get_Order(*command); order >= 0 && order != Component[command->Word(2)].Told)
         return false;
-    cmd.Refused |= rx.Slaves;
+    cmd.Told_Twice |= rx.Slaves;
     T_MsgRecord again = *command;
     again.Slaves = rx.Slaves;
     if (send_Msg(&again) != 0) return false;
@@ -206,7 +204,9 @@ static bool tell_Again(const T_CmdStruct& pass, T_CmdEntry& cmd, const T_Receive
 
 // ---- Not answered
 
-// After how long a command that may be given any number of times is told again, ms; 0 = never.
+constexpr i32 ROUND = 100; // ms between two looks
+
+// How long the answer to a command that may be given any number of times is waited for, ms; 0 = for ever.
 static i32 get_Patience(const T_MsgRecord& msg) {
     constexpr u8 SET_DIRECTION = 0, GET_POSITION = 10, GUIDE_STATE = 20, INVERTED = 2, RELATIVE = 1;
     constexpr i32 AT_ONCE = 300, ON_ITS_WAY = 4000; // a guide that was pushed has a long one
@@ -233,62 +233,50 @@ static i32 get_Patience(const T_MsgRecord& msg) {
 
 // Once, but a stop of the carriage until it is answered.
 static u64 get_Silent(const T_CmdEntry& cmd, const T_MsgRecord& msg) {
-    return is_CarStop(msg) ? cmd.Slaves_Waited.load() : cmd.Slaves_Waited & ~cmd.Refused;
+    return is_CarStop(msg) ? cmd.Slaves_Waited.load() : cmd.Slaves_Waited & ~cmd.Told_Twice;
 }
 
 static bool is_Overtaken(const T_CmdStruct& pass, const T_CmdEntry& cmd, const T_MsgRecord& msg) {
     if (msg.MT == MT_GENERIC_MANAGE) return false;
-    if (msg.Word(4) == POS_NOW) return Last_Told[msg.Word(2)] != &cmd;
+    if (msg.Word(4) == POS_NOW) return Component[msg.Word(2)].Last != &cmd;
     bool later = false;
     for_Later(pass, cmd, [&](const T_CmdEntry&) { later = true; });
     return later;
 }
 
-static void repeat_Unanswered(i32 s, T_CmdEntry& cmd, const T_MsgRecord& msg) {
-    if (!is_Overtaken(CmdStruct[s], cmd, msg)) {
-        expect_Late(msg);
-        T_MsgRecord again = msg;
-        again.Slaves = get_Silent(cmd, msg);
-        cmd.Refused |= again.Slaves;
+static void look_For_Answer(i32 s, T_CmdEntry& cmd, bool stops_Only) {
+    const T_MsgRecord* msg = msg_of(cmd.Msg_Cmd);
+    if (!msg || cmd.isSent != 1 || cmd.CutOff || (stops_Only && !is_CarStop(*msg))) return;
+    const u64 silent = get_Silent(cmd, *msg);
+    if (!silent || !get_Patience(*msg) || ++cmd.Late * ROUND <= get_Patience(*msg)) return;
+    cmd.Late = 0;
+    if (!is_Overtaken(CmdStruct[s], cmd, *msg)) {
+        expect_Late(*msg);
+        T_MsgRecord again = *msg;
+        again.Slaves = silent;
+        cmd.Told_Twice |= silent;
         send_Msg(&again);
-    } else if ((!cmd.pFn_AnsOK || msg.Word(4) != POS_NOW || is_CarStop(msg)) && !cmd.pCmd_AnsOK &&
+    } else if ((!cmd.pFn_AnsOK || msg->Word(4) != POS_NOW || is_CarStop(*msg)) && !cmd.pCmd_AnsOK &&
                !cmd.BeforeAccel) { // it doesn't hold any more
-        expect_Late(msg);
+        expect_Late(*msg);
         for (u64 boards = cmd.Slaves_Waited; boards; boards &= boards - 1)
-            count_Answer(s, cmd, {boards & ~(boards - 1), msg.MT, msg.Function, 0, msg.Word(0)});
+            count_Answer(s, cmd, {boards & ~(boards - 1), msg->MT, msg->Function, 0, msg->Word(0)});
     }
 }
 
 void repeat_Unanswered() {
-    constexpr i32 ROUND = 100; // ms
     static Atomic<i64> next;
-    static std::vector<std::pair<const T_CmdEntry*, i64>> missing, before; // since when; last round's
-    const i64 now = clock_ms();
-    if (now < next) return;
+    if (clock_ms() < next) return;
     ExchangeLock lock_Exchange;
     CmdLock lock;
-    next = now + ROUND;
+    next = clock_ms() + ROUND;
     const i32 current = CmdManage.READ_CurrentIndex, build = CmdManage.READ_BuildIndex;
     if (current < 0 || build < 0) return;
     const bool stops_Only = is_Exchange() || !(is_Machine_Running() || Service_Moving);
-    before.swap(missing);
-    missing.clear();
     for (i32 s = current;; s = build) {
         T_CmdStruct& pass = CmdStruct[s];
-        for (i32 i = 0; pass.NbAns_Waited > 0 && i < pass.NbCmd_Used; i++) {
-            T_CmdEntry& cmd = pass.CmdTable[i];
-            const T_MsgRecord* msg = msg_of(cmd.Msg_Cmd);
-            if (!msg || cmd.isSent != 1 || cmd.CutOff || !get_Silent(cmd, *msg) || !get_Patience(*msg) ||
-                (stops_Only && !is_CarStop(*msg)))
-                continue;
-            const auto known = std::find_if(before.begin(), before.end(),
-                                            [&](const auto& entry) { return entry.first == &cmd; });
-            const i64 since = known == before.end() ? now : known->second;
-            if (now - since < get_Patience(*msg))
-                missing.emplace_back(&cmd, since);
-            else
-                repeat_Unanswered(s, cmd, *msg);
-        }
+        for (i32 i = 0; pass.NbAns_Waited > 0 && i < pass.NbCmd_Used; i++)
+            look_For_Answer(s, pass.CmdTable[i], stops_Only);
         if (s == build) break;
     }
 }
@@ -327,16 +315,12 @@ void repeat_Refused(bool watches_Only) {
 
 // A command failed that nobody has made provision for: everything stops and says so.
 static void react_Error(const T_CmdEntry& cmd) {
-    if (const T_MsgRecord* command = msg_of(cmd.Msg_Cmd); command && is_CarStop(*command))
-        McState.CarMvt = CAR_MVT_MOVING; // it runs on, and is told again
-    if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
-    stop_Now([](i32 Build, T_Chain& chain) {
-        chain.add(cmd_Out(Build, AUTO_LMP, 0));
-        if (McState.CarMvt != CAR_MVT_STOPPING) chain_MotStop(Build, chain, CAR_MOT_RAMP_ERR);
-        chain.add(cmd_Out(Build, STATE_LMP, 3));
-    });
+    const T_MsgRecord* command = msg_of(cmd.Msg_Cmd);
+    if (McState.CarMvt == CAR_MVT_STOP || (command && is_CarStop(*command)))
+        McState.CarMvt = CAR_MVT_MOVING; // it may run on, and is told again
+    stop_Now(HARD, 3);
     set_Buzzer_On();
-    manage_Disp_Alarm_Ins_Msg(msg_of(cmd.Msg_Cmd));
+    manage_Disp_Alarm_Ins_Msg(command);
 }
 
 // A frame that the bus delivers twice may find the follow-up done and its entries taken back.
@@ -365,7 +349,7 @@ static void take_Answer(i32 StructIndex, T_CmdEntry& cmd, const T_Received& rx) 
     if (Error)
         keep_Refused(CmdStruct[StructIndex], cmd);
     else
-        cmd.Refused &= ~rx.Slaves;
+        cmd.Told_Twice &= ~rx.Slaves;
     run_Outcome(StructIndex, cmd, Error);
     pCmd_Matched = nullptr;
 }

@@ -5,8 +5,10 @@
 
 struct T_PackagePanel;
 
-void Time_Stop_Panel_Init(u8 Batch);   // 0 the piece, else the current panel of the batch
-void Time_Stop_Panel_Manage(u8 Event); // 0 a stop begins, 2 automatic running begins
+void begin_PieceClock(); // of the piece
+void begin_PanelClock(); // of the current panel of the batch
+void stop_PieceClock();  // both; the carriage stands
+void run_PieceClock();   // both; it runs automatically
 
 // Seconds, 0 when it has not begun.
 i32 knitting_Time();

@@ -3,7 +3,6 @@
 #include "carriage/Alarms.h"
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageManage.h"
-#include "carriage/CarriageSecurity.h"
 #include "carriage/CarriageStop.h"
 #include "carriage/Matching.h"
 #include "comm/CanLink.h"
@@ -52,11 +51,8 @@ i32 manage_MachineOff_SecurityIn(u64, u16 id, u16, T_MsgRecord*) {
     if (id == GENERAL_ON || id == MACHINE_ON) {
         // The carriage comes to rest before the valve closes. Its answer would have to be read here.
         if (is_Car_Moving()) {
-            stop_Now([](i32 buffer, T_Chain& chain) { chain_CarStop(buffer, chain, CAR_MOT_RAMP_ERR); });
-            for (i32 i = 0; i < 100; i++) {
-                sleep_ms(10);
-                repeat_Unanswered();
-            }
+            stop_Now(HARD);
+            await_CarStop(1000);
         }
         switch_Off(POWER_VAL);
         switch_Off(AUTO_LMP);

@@ -64,7 +64,7 @@ i32 delayed_Service_CarMvt(u32) {
 }
 
 static i32 set_Calibrate_Completed(T_CmdEntry*) {
-    end_ManAuto();
+    release_ManAuto();
     McState.CarMvt = CAR_MVT_STOP;
     McState.CarMode = CAR_MODE_STOP;
     McState.DirMask = 0;
@@ -120,20 +120,15 @@ static i32 delayed_HomeFirst_CarMvt(u32) {
 // ---- Stops
 
 static void stop_Leg() {
-    forget_ManAuto();
-    if (McState.CarMode == CAR_MODE_STOP) return;
-    if (McState.CarMvt == CAR_MVT_STOP) stop_Air();
-    stop_Now([](i32 Build, T_Chain& chain) {
-        chain_CarStop(Build, chain, get_Ramp_Auto());
-        chain.add(cmd_Out(Build, AUTO_LMP, 0));
-    });
+    forget_Hands();
+    if (McState.CarMode != CAR_MODE_STOP) stop_Now();
 }
 
 void fail_ServiceMove(u64 missing) {
     Missing = missing;
     CalibrationAborted = 1;
     stop_Leg();
-    end_ManAuto();
+    release_ManAuto();
     EventManage.Event = 1;
 }
 
@@ -163,12 +158,12 @@ static bool is_AlarmPending() { return ErrState.Displayed || get_Nb_Alarms_Displ
 
 static i32 manage_Service_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
     manage_Buttons(Slaves, ID_St, Value, pMsg);
-    note_ManAuto(ID_St, Value);
+    note_Hand(ID_St, Value);
     if (McState.CarMode == CAR_MODE_STOP)
         cancel_Delay(Both_Held); // both must be held for the whole second
     else if (Value)
         stop_Leg();
-    if (ask_Old_Hands(Value)) return 0;
+    if (refuse_Old_Hand(Value)) return 0;
     send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0x80)); });
     if (Buttons.Man && Buttons.Auto && !is_AlarmPending()) start_Delay(Both_Held, 1000, start_Leg);
     return 0;
@@ -331,7 +326,7 @@ static i32 end_Move(bool* pCompleted) {
     Service_Moving = 0;
     *pCompleted = Home;
     ManAuto_Handler = manage_ManAuto_Buttons;
-    end_ManAuto();
+    release_ManAuto();
     stop_IdleMode();
     McState.Reversal = NoReversal; // it was stopped while it turned
     end_CmdStruct_Static();

@@ -2,8 +2,6 @@
 #include "Log.h"
 #include "carriage/Alarms.h"
 #include "carriage/BatteryRun.h"
-#include "carriage/CarriageManage.h"
-#include "carriage/CarriageSecurity.h"
 #include "carriage/CarriageStop.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CanFraming.h"
@@ -18,7 +16,6 @@
 #include "devices/fabric/TakeDown.h"
 #include "hmi/HMI_Alarm.h"
 #include "records/Alarms.h"
-#include "records/McState.h"
 #include "records/Racking.h"
 #include "records/Trouble.h"
 #include "records/Work.h"
@@ -30,14 +27,9 @@ static void log_Message(const T_MsgRecord* msg) {
 }
 
 void stop_Everything() {
-    stop_Now([](i32 buffer, T_Chain& chain) {
-        chain.add(cmd_Out(buffer, AUTO_LMP, 0));
-        chain_CarStop(buffer, chain, CAR_MOT_RAMP_ERR);
-        chain.add(cmd_Out(buffer, STATE_LMP, 3));
-    });
+    stop_Now(HARD, 3);
     cancel_Tir();
     send_Now([](i32 buffer, T_Chain& chain) { chain.add(cmd_TkDw_Up_Speed(buffer, 0, 0)); });
-    if (McState.CarMvt == CAR_MVT_STOP || McState.CarMvt == CAR_MVT_INITIALIZED) stop_Air();
     set_Buzzer_On();
 }
 

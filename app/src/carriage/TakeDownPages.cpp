@@ -59,6 +59,7 @@ static bool ask_Speed(u8* backward, u16* speed) {
 // In a run the buttons belong to the take-down as long as the page is open.
 static void route_Buttons(bool page) {
     Buttons.TkDw_Page = page && is_Machine_Running();
+    Buttons.TkDw_Driven = 0;
     if (is_Machine_Running()) route_ManAuto();
 }
 
@@ -74,10 +75,9 @@ u16 hmi_Control_TkDw_Up() {
     const bool runs = is_Machine_Running();
     if (!runs && !wait_Power()) return KEY_ESC;
     route_Buttons(true);
-    bool driven = false;            // by hand, since then; else the rollers hold the fabric of a stopped row
     u8 torque = runs && can_Pull(); // a run opens them without
     const auto set_Torque = [&](u8 on) {
-        driven = true;
+        Buttons.TkDw_Driven = 1;
         end_Pull();
         set_Mot_Torque_General(TKDW_UP_MOT, torque = on);
     };
@@ -106,7 +106,7 @@ u16 hmi_Control_TkDw_Up() {
     const u16 key =
         run_PicturePage({0, init_Disp_TkDwUp_Ctrl, free_Image_TkDwUp, [&] { disp_TkDwUp_State(!torque); },
                          nullptr, pressed, [&] { return !is_Machine_Running() && jog.look(); }});
-    if ((driven || Buttons.TkDw_Page == 2) && !while_Driven()) {
+    if (Buttons.TkDw_Driven && !while_Driven()) { // else they hold the fabric of a stopped row
         stop_Rollers();
         set_Torque(0);
     }

@@ -3,7 +3,6 @@
 #include "Log.h"
 #include "comm/CanLink.h"
 #include "comm/CmdLock.h"
-#include "comm/LastTold.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/Messages.h"
 #include "comm/MsgPools.h"
@@ -147,12 +146,13 @@ i32 get_Order(const T_MsgRecord& msg) {
 static void note_Told(const T_MsgRecord& msg, const T_CmdEntry* pCmd) {
     const bool Names = msg.MT == MT_ERRORS || msg.MT == MT_GENERIC_OUT; // a component
     if (Names && msg.NbP >= 6 && msg.Word(4) == POS_NOW && msg.Word(2) < NB_COMPONENT_NAMES)
-        Last_Told[msg.Word(2)] = pCmd;
+        Component[msg.Word(2)].Last = pCmd;
 }
 
 i32 send_pCmd(i32 StructIndex, T_CmdEntry* pCmd) {
     while (pCmd) {
-        pCmd->Refused = 0;
+        pCmd->Told_Twice = 0;
+        pCmd->Late = 0;
         const T_MsgRecord* pMsg = msg_of(pCmd->Msg_Cmd);
         my_assert_Text(pMsg != nullptr, "pMsg != ((void *)0)");
         T_CmdEntry* pNext = pCmd->pCmd_Next; // once it is sent another thread may take the entry back

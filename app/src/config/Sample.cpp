@@ -2,6 +2,6 @@
 
 void reset_Counters() {
     set_Defaults(SAMPLE_COUNTERS);
-    Work.Time_Stop_Panel.Start = 0;
-    Work.Time_Stop_Panel.Total = 0;
+    Work.Stops.Since = 0;
+    Work.Stops.Total = 0;
 }

@@ -61,8 +61,8 @@ void write_MotorParams(const T_MotorParams& params, u16 motor);
 i32 show_Status(i32 status, u16 component);
 i32 show_Failure(i32 status, u64 boards);      // the same, of an exchange with several
 i32 confirm_Status(i32 status, u16 component); // and the operator confirms it
-// The same of a device that he drives by hand (comm/Component_General.h): a run tells of it, and of a silent board he
-// has been told.
+// The same after a device was driven by hand (comm/Component_General.h). Nothing more is shown in a run, which raises an
+// alarm itself, or for a silent board, which was shown already.
 i32 confirm_Refusal(i32 status, u16 component);
 // The level of an input, or a negative status that has been shown.
 i32 get_In_Checked(u16 component);

@@ -60,7 +60,7 @@
 static bool is_Left_Standing() { return McState.CarMode == CAR_MODE_STOP && McState.CarMvt == CAR_MVT_STOP; }
 
 static i32 stop_Standing() {
-    end_ManAuto();
+    release_ManAuto();
     Buttons.TkDw_Close = Buttons.TkDw_Open = 0;
     Buttons.Pressed = 0;
     Work.Stop_Decel = 0;
@@ -252,7 +252,7 @@ void ctrl_EndOfWork() {
     while (Work.Stop_Decel == 1 && is_Parking()) sleep_ms(10);
     if (McState.CarMvt != CAR_MVT_INITIALIZED) {
         // From here on nobody would stop a carriage that MAN has set off.
-        end_ManAuto();
+        release_ManAuto();
         if (is_Car_Moving()) stop_Carriage();
     }
     // A cover or a fault may have stopped it only now: it comes to rest before the motors lose their torque.
@@ -326,7 +326,7 @@ bool is_Yarn_Left() {
 }
 
 void manage_Work_End() {
-    end_ManAuto(); // nobody is to set it off now
+    release_ManAuto(); // nobody is to set it off now
     McState.CarMode = CAR_MODE_STOP;
     McState.CarMvt = CAR_MVT_STOP;
     McState.Reversal = NoReversal;

@@ -83,7 +83,7 @@ i32 calc_Run_Standard() {
     const i32 inch = cnt_per_Inch();
     const i16 right = static_cast<i16>(Cnt.Pos_First), left = static_cast<i16>(Cnt.Pos_Sel_End);
     pass.pCarSpeed = &Car_Speed.Standard;
-    pass.pTkDw_Up = &TkDw_Up.Run;
+    pass.pTkDw_Up = &TkDw_Up.Standard;
     pass.Racking.Value = 100;
     pass.Racking.NewPos = 0;
     pass.Comb_With = 0;
@@ -281,7 +281,7 @@ void manage_Work_Init() {
     if (Work.Sample && Work.Pieces_ToDo < 1) Work.Pieces_ToDo = 1;
     Work.First_Run = 1;
     Work.Stop = 0;
-    TkDw_Up.Run.Value = TkDw_Up.Speed.Value;
+    TkDw_Up.Standard.Value = TkDw_Up.Speed.Value;
     clear_Stop_Controls();
     stop_IdleMode();
     for (u8 direction : {0x80, 0}) {
@@ -339,7 +339,7 @@ static void run_Uncounted() {
 }
 
 static void begin_Piece_Time() {
-    Time_Stop_Panel_Init(0);
+    begin_PieceClock();
     Work.Time_Start = static_cast<i32>(clock_Time()) - (Work.SavedPanel_State ? +Work.Time_Begun : 0);
 }
 

@@ -69,10 +69,10 @@ i32 calc_YG_Out_FromTrap(i32 step, u16* guides) {
     T_CmdEntry* tail = nullptr;
     i32 next = step == FROM_TRAP_BACK ? FROM_TRAP_FINISH : FROM_TRAP_CARRY;
     if (step == FROM_TRAP_CARRY) {
-        begin_TrapPass(right ? STEP_RIGHT : STEP_LEFT, &TkDw_Up.Run);
+        begin_TrapPass(right ? STEP_RIGHT : STEP_LEFT, &TkDw_Up.Standard);
         next = carry(guides, &tail);
     } else {
-        begin_TrapPass(right ? STEP_EMPTY_RIGHT : STEP_EMPTY_LEFT, &TkDw_Up.Run);
+        begin_TrapPass(right ? STEP_EMPTY_RIGHT : STEP_EMPTY_LEFT, &TkDw_Up.Standard);
         calc_Pos_sendNextBuffer(&tail);
         if (calc_YG_BackToTrap()) cmd_Move_YG(&tail);
     }

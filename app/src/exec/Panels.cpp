@@ -171,7 +171,7 @@ static void keep_Weaving_Guides() {
 static bool load_Panel() {
     Package.Panel[Package.Current].Start_Time =
         clock_Time() - (Work.SavedPanel_State ? +Work.Panel_Begun : 0);
-    if (Package.Batch) Time_Stop_Panel_Init(1); // the piece's clock runs since before its start
+    begin_PanelClock(); // the piece's clock runs since before its start
     if (!Reload_Panel(Sample.Current)) return false;
     if (Package.Batch) NC_Set_Filename(Package.FileName, Package.Panel[Package.Current].ModName);
     NC_Set_State(2);

@@ -36,11 +36,11 @@ static void read_Place(const DFBInputEvent& event, int* x, int* y) {
     if (told[1] >= 0) *y = told[1];
 }
 
-static bool lies; // a finger, and who takes the touch learns of its end
+static bool tells_Release; // a touch was handed out: its end follows, whatever has become of mousepos.Pressed
 
 static void forget_Touch() { // the red key counts all the same
     if (mousepos.Pressed && is_Stop_Shown() && is_Touched(&isub[START_STOP])) Stop_Touched = 1;
-    mousepos.Pressed = lies = false;
+    mousepos.Pressed = tells_Release = false;
 }
 
 u16 read_Touch() {
@@ -49,8 +49,8 @@ u16 read_Touch() {
         int x = 0, y = 0;
         read_Place(event, &x, &y);
         const bool press = event.type == DIET_BUTTONPRESS, release = event.type == DIET_BUTTONRELEASE;
-        if (!press && !(release && lies)) continue; // a forgotten touch has no end
-        lies = press;
+        if (!press && !(release && tells_Release)) continue; // a forgotten touch has no end
+        tells_Release = press;
         mousepos = {press, static_cast<u16>(x), static_cast<u16>(y)};
         if (!press) return KEY_TOUCH_RELEASE;
         if (!Unread.refuses()) return KEY_TOUCH_PRESS;

@@ -20,7 +20,8 @@
 
 static T_SampleData& slot() { return Sample.Data[Sample.Current]; }
 
-i32 get_Current_Sample_Nb_Needle_MAX() { return without_Cut(std::max(slot().NbNeedle_Max, 0) + 1) - 1; }
+static i32 width_of(i32 slot) { return without_Cut(std::max(Sample.Data[slot].NbNeedle_Max, 0) + 1) - 1; }
+i32 get_Current_Sample_Nb_Needle_MAX() { return width_of(Sample.Current); }
 
 i16 Needle_Model_2_Mac(i16 needle) {
     return i16(slot().Bed_Offset + (is_cut_enabled_knitting() ? without_Cut(needle) : needle));
@@ -71,8 +72,8 @@ static bool ask(const std::string& text, i32 second, u32 buttons) {
 static bool ask(i32 text, i32 second, u32 buttons) { return ask(comment_Text(text), second, buttons); }
 
 bool fits_Bed(i32 slot) {
-    const i32 all = Sample.Data[slot].NbNeedle_Max, width = without_Cut(all + 1) - 1;
-    return all <= 0 || (width > 0 && width <= Mc.NbNeedles);
+    const i32 width = width_of(slot);
+    return Sample.Data[slot].NbNeedle_Max <= 0 || (width > 0 && width <= Mc.NbNeedles);
 }
 
 // Wider than the bed, or all of its needles are cut out.

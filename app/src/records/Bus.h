@@ -5,6 +5,7 @@
 #include "Types.h"
 #include <pthread.h>
 
+struct T_CmdEntry;
 struct T_MsgRecord;
 
 constexpr i32 NB_COMPONENT_NAMES = 442;
@@ -13,6 +14,7 @@ struct T_Component {
     Atomic<u64> Mask = 0;                          // boards that carry it, 0 = not fitted
     Atomic<T_ComponentHandler> Callback = nullptr; // called by the bus reader on an event of its input
     Atomic<u16> Told;                              // the last order (get_Order)
+    const T_CmdEntry* Last = nullptr;              // the last command for now; under the command lock
 };
 inline T_Component Component[NB_COMPONENT_NAMES];
 inline u64 boards_of(i32 ID_St) { return Component[ID_St].Mask; }

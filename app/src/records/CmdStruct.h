@@ -26,12 +26,13 @@ constexpr u8 SENT_NOWHERE = 2, SENT_IN_VAIN = 3;
 struct T_CmdEntry {
     T_MsgRef Msg_Cmd, Msg_Ans; // the command; the last answer or event it got
     Atomic<u8> isSent;
-    u64 Slaves_Sent = 0;                                    // boards asked for an answer
-    Atomic<u64> Slaves_Waited = 0;                          // boards whose answer is still awaited
-    u64 Refused = 0;                                        // R: boards that were told twice
-    T_CmdEntry* pCmd_Next = nullptr;                        // next command of the chain
-    T_CmdEntry* pCmd_AnsOK = nullptr;                       // chain to send on an OK answer or event
-    T_CmdEntry* pCmd_AnsErr = nullptr;                      // chain to send on an error answer
+    u64 Slaves_Sent = 0;               // boards asked for an answer
+    Atomic<u64> Slaves_Waited = 0;     // boards whose answer is still awaited
+    u64 Told_Twice = 0;                // R: boards that got it once more, and have not obeyed
+    i32 Late = 0;                      // R: how often its answer was looked for (Matching.cpp)
+    T_CmdEntry* pCmd_Next = nullptr;   // next command of the chain
+    T_CmdEntry* pCmd_AnsOK = nullptr;  // chain to send on an OK answer or event
+    T_CmdEntry* pCmd_AnsErr = nullptr; // chain to send on an error answer
     T_CmdHandler pFn_AnsOK = nullptr, pFn_AnsErr = nullptr; // called by R
     u8 BeforeAccel = 0; // the carriage waits for its answer (comm/PassCommands.h)
     u8 CutOff = 0;      // R: its motor had no power (carriage/Matching.h)

@@ -4,14 +4,18 @@
 #include "Atomic.h"
 #include "Types.h"
 
-struct T_PackagePanel { // M, C; R the two fields of the stop
+struct T_Stops {       // of the carriage, in a piece or a panel; carriage/PieceClock.h
+    Atomic<i64> Since; // 0 = it runs
+    Atomic<i32> Total; // seconds, of those that are over
+};
+struct T_PackagePanel { // M, C; R the stops
     char ModName[121] = "", Info[121] = "";
     i16 Counter = 1, Cycle = 1, Current = 0;
     u16* DefParams = nullptr;                         // 65535 none
     Atomic<i32> Done, NbPass, Total, Min = INT32_MAX; // C counts, the screens read
     Atomic<i64> Start_Time;
-    Atomic<i32> Last = INT32_MAX, Last_Unstop = INT32_MAX, Stop_Total;
-    Atomic<i64> Stop_Start;
+    Atomic<i32> Last = INT32_MAX, Last_Unstop = INT32_MAX;
+    T_Stops Stops;
 };
 struct T_Package {
     i16 Nb = 0;               // panels, up to 10

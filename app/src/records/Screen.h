@@ -45,9 +45,8 @@ struct T_Screen {
         char Format[TEXT_SIZE + 16] = "";
         char Text2[TEXT_SIZE] = ""; // second line of some alarms
         Atomic<u8> Pending;
-        T_AlarmLine
-            Waiting;   // for an answer, while ErrState.Displayed is set: it is shown whatever is written
-        u8 Logged = 0; // what is shown now was shown before: one line of the log is enough
+        T_AlarmLine Waiting; // for an answer. Shown instead of the one above while ErrState.Displayed is set
+        u8 Logged = 0;       // this one was shown before: one line of the log is enough
     } Alarm;
     struct {
         T_ZonePos Pos;

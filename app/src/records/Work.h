@@ -5,6 +5,7 @@
 #include "Types.h"
 #include "records/CmdStruct.h"
 #include "records/McState.h"
+#include "records/Package.h"
 
 // What the operator starts.
 enum RunMode : u32 {
@@ -64,11 +65,8 @@ struct T_Work {
     // Piece times, seconds. Time_Start: 0 when no piece is in hand.
     Atomic<i32> Time_Start, Time, Minimum, Time_Last, Time_Last_UnStop;
     Atomic<i32> Time_Begun, Panel_Begun; // knitted of the saved piece, and panel, before the supply failed
-    struct {
-        Atomic<i64> Start;
-        Atomic<i32> Total;
-    } Time_Stop_Panel;    // carriage stops of the piece
-    Atomic<u8> First_Run; // first run after the machine initialisation
+    T_Stops Stops;                       // of the piece
+    Atomic<u8> First_Run;                // first run after the machine initialisation
     Atomic<u8> PressOn, WithComb, Sample, PressOff, PressOff_Mode; // kind of the run, one is set
     Atomic<i32> Mode_Run;
     Atomic<u8> Stop;       // STOP_... bits; change with fetch_or and fetch_and only

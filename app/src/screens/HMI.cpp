@@ -135,7 +135,7 @@ void hmi_Root() {
     disp_Header();
     name_Param(Car_Speed.Standard, comment_Text(221));
     name_Param(Car_Speed.Trap, comment_Text(221));
-    name_Param(TkDw_Up.Run, menu_Text(117));
+    name_Param(TkDw_Up.Standard, menu_Text(117));
     name_Param(Comb.Torque, menu_Text(129));
     name_Param(TkDw_Low.Torque, menu_Text(52));
     DisplayCurrentDate(1);

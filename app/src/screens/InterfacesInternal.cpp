@@ -119,9 +119,9 @@ static u16 manage_Activity(u16 key, i64 now) {
     return key;
 }
 
-// A page may stand for days, and its changes are not to wait until he leaves it.
+// A page may stand for days, and its changes are not to wait until he leaves it. A dialog is not finished yet.
 static void keep_Idle(i64 now) {
-    if (Unkept == 0 || now - Unkept < 3 || !Stop_Allowed || Esc_Stops || hmi_loop_str.Depth == 0) return;
+    if (Unkept == 0 || now - Unkept < 3 || !Stop_Allowed || hmi_loop_str.Depth == 0) return;
     Unkept = 0;
     keep_Changes();
 }
@@ -230,8 +230,7 @@ u16 get_Keycode_Internal() {
         return KEY_NONE;
     }
     manage_Poll();
-    const bool asleep =
-        LcdOn == 0 || EnableTS == 0; // dark or locked: a touch is for nobody but manage_Activity
+    const bool asleep = LcdOn == 0 || EnableTS == 0; // only manage_Activity gets a touch then
     u16 key = get_Keycode_DFB(asleep);
     if (NC_Display_StopCode()) return KEY_ESC;
     if (key != KEY_NONE) {

@@ -32,7 +32,7 @@ static const T_Setting UP_CONST[] = {
 i32 init_Variables_TkDw_Up() {
     set_Defaults(UP_CONF);
     set_Defaults(UP_CONST);
-    TkDw_Up.Run.Max = 100;
+    TkDw_Up.Standard.Max = 100;
     init_TkDw_Up_Sec();
     read_Settings({"TkDw_Up", "Conf"}, UP_CONF);
     TkDw_Up.Open_Pos_Eff = TkDw_Up.Open_Pos;

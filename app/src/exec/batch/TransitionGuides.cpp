@@ -10,7 +10,7 @@ static i32 bed_Sinker(bool front) { return front ? 1 : 2; }
 static i32 park_Needle(i32 g) { return Adapt.Park_Pos[g] - Adapt.Needle_Offset; }
 
 // One that the new panel doesn't need waits in its trap when the order says so, or when there is no other room for it.
-static bool leaves_For_Trap(i32 g) {
+static bool waits_In_Trap(i32 g) {
     const T_End end = end_Of(side_Of(YG[g]));
     const bool beyond = YG_All.With_Motor && Adapt.Park_Pos[g] != -1 &&
                         is_Past(end.Side, needle_Pos(Adapt.Park_Pos[g]), end.trap_Limit());
@@ -49,7 +49,7 @@ static void choose_Traps(u8* to_trap, bool work) {
     const bool all = New_Panel_With_Comb() || No_Intersection_Btw_Panels(),
                knitted = !NC_Adaptation_without_Knit();
     for (i32 g = 1; g <= YG_All.Nb; g++) {
-        const bool leaves = leaves_For_Trap(g);
+        const bool leaves = waits_In_Trap(g);
         const bool second = Adapt.Busy_YGs[g] && Adapt.New_Panel.YG_Used[g] && Adapt.New_Panel.YG_List2[g];
         if (!all && !((leaves || second) && !(work && is_An_Adapt_YGs(g)))) continue;
         to_trap[g] = knitted;
@@ -230,7 +230,7 @@ void Enter_Adapt_GFS(T_Transition* t, T_Range range, bool interlock, bool front)
 
 // ---- ... and out again
 
-static bool leaves_To_Trap(i32 g) { return Adapt.New_Panel.YG_List2[g] || leaves_For_Trap(g); }
+static bool leaves_To_Trap(i32 g) { return Adapt.New_Panel.YG_List2[g] || waits_In_Trap(g); }
 static i32 rest_Needle(i32 g, bool big) {
     if (Adapt.Out_YGs[g]) return park_Needle(g);
     return (big ? Adapt.Limits_New[0] : Adapt.Park_Ref[0]) - Adapt.Sep_Pos[g];

@@ -116,8 +116,7 @@ i32 init_Variables_Knit() {
     remove_Halves();
     if (ctrl_FilePresence(CRASH_MARKER) == 1) { // the last run did not end in order: its program may be why
         read_Settings({"Sample"}, NAME);
-        if (Sample.Name[0])
-            std::swap(Sample.Left_Out, Sample.Name); // else it was cut again before he loaded it
+        if (Sample.Name[0]) std::strcpy(Sample.Left_Out, Sample.Name); // else he has not loaded it again yet
         Sample.Name[0] = 0;
         update_Variables_Knit();
         return 0;
