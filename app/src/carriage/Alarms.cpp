@@ -34,16 +34,16 @@
 
 // ---- The table
 enum T_Rearm : u8 {
-    REARM_NONE,
-    REARM_BUTTONS,  // the MAN and AUTO buttons are watched again
-    REARM_SECURITY, // the safety inputs of the run too
-    REARM_CAMS,     // the control inputs of the cams, then the buttons
-    REARM_SINKERS,
-    REARM_ALL,     // after an error of unknown kind
-    REARM_BOARDS,  // the boards forget their internal errors
-    REARM_SUPPLY,  // power on again, supply fault watched
-    REARM_WARNING, // the supply warning is no longer watched
-    STOP_RUN       // the work ends
+    REARM_NONE = 0,
+    REARM_BUTTONS = 1,                  // the MAN and AUTO buttons are watched again
+    REARM_SECURITY = 2 | REARM_BUTTONS, // the safety inputs of the run too
+    REARM_CAMS = 4 | REARM_BUTTONS,     // the control inputs of the cams, then the buttons
+    REARM_SINKERS = 8 | REARM_BUTTONS,
+    REARM_BOARDS = 16,                 // the boards forget their internal errors
+    REARM_ALL = 31,                    // after an error of unknown kind
+    REARM_WARNING = 32,                // the supply warning is no longer watched
+    REARM_SUPPLY = 64 | REARM_WARNING, // power on again, supply fault watched
+    STOP_RUN = 128                     // the work ends
 };
 enum : u8 {
     PASSING = 1, // does not wait for an acknowledgement
@@ -437,56 +437,26 @@ void hold_OwnAlarm() {
 }
 
 // ---- Acknowledgement. The boards report a watched input once: it is watched again.
-static void reset_Boards() {
-    send_Now([](i32 buffer, T_Chain& chain) {
-        chain.add(cmd_ResetErr_Internal(buffer, Broadcast[CAN_A].Mask, 0));
-    });
-}
-static T_CmdEntry* end_Supply_Warning(i32 buffer) {
-    Component[ALIM_WARN].Callback = nullptr;
-    return cmd_Unwatch(buffer, ALIM_WARN);
-}
-
 static void rearm(const T_AlarmRow& row) {
-    switch (row.Rearm) {
-    case REARM_NONE: break;
-    case REARM_BUTTONS: watch_ManAuto(); break;
-    case REARM_SECURITY:
-        send_Now(cmd_InsSecurity_Run);
-        watch_ManAuto();
-        break;
-    case REARM_CAMS:
-        send_Now(cmd_InsSecurity_Run_SystCams);
-        hmi_Reset_SystCams_Error(row.ID);
-        watch_ManAuto();
-        break;
-    case REARM_SINKERS:
-        send_Now(cmd_InsSecurity_Run_Sinker);
-        watch_ManAuto();
-        break;
-    case REARM_ALL:
-        reset_Boards();
-        send_Now(cmd_InsSecurity_Run_SystCams);
-        send_Now(cmd_InsSecurity_Run);
-        send_Now(cmd_InsSecurity_Run_Sinker);
-        watch_ManAuto();
-        break;
-    case REARM_BOARDS: reset_Boards(); break;
-    case REARM_SUPPLY:
-        send_Now([](i32 buffer, T_Chain& chain) {
+    const auto has = [&](T_Rearm what) { return (row.Rearm & what) == what; };
+    send_Now([&](i32 buffer, T_Chain& chain) {
+        if (has(REARM_BOARDS)) chain.add(cmd_ResetErr_Internal(buffer, Broadcast[CAN_A].Mask, 0));
+        if (has(REARM_CAMS)) cmd_InsSecurity_Run_SystCams(buffer, chain);
+        if (has(REARM_SECURITY)) cmd_InsSecurity_Run(buffer, chain);
+        if (has(REARM_SINKERS)) cmd_InsSecurity_Run_Sinker(buffer, chain);
+        if (has(REARM_SUPPLY)) {
             cmd_InsSecurity_AlimCtrl(buffer, chain);
             chain.add(cmd_Out(buffer, POWER_VAL, 1));
-            chain.add(end_Supply_Warning(buffer));
-        });
-        ALIM_WARN_Ctrl = 0;
-        break;
-    case REARM_WARNING:
-        send_Now([](i32 buffer, T_Chain& chain) { chain.add(end_Supply_Warning(buffer)); });
-        break;
-    case STOP_RUN:
-        if (is_Machine_Running()) ctrl_Run_Stop(); // else MAN still takes the carriage to its place
-        break;
-    }
+        }
+        if (!has(REARM_WARNING)) return;
+        Component[ALIM_WARN].Callback = nullptr;
+        chain.add(cmd_Unwatch(buffer, ALIM_WARN));
+    });
+    if (has(REARM_SUPPLY)) ALIM_WARN_Ctrl = 0;
+    if (has(REARM_CAMS)) hmi_Reset_SystCams_Error(row.ID);
+    if (has(REARM_BUTTONS)) watch_ManAuto();
+    // After a run MAN still takes the carriage to its place.
+    if (has(STOP_RUN) && is_Machine_Running()) ctrl_Run_Stop();
 }
 
 i32 manage_Disp_Alarm_Rm_Diplayed() {

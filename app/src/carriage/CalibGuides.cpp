@@ -78,7 +78,6 @@ static struct { // bus reader, while the exchange is open; then the main thread
     u16 Sensor;
     i32 Edge;                // edges seen
     const T_CmdEntry* Event; // the one that is awaited
-    T_CmdEntry* Stop;        // not yet answered
     i32 Nb, Sum;             // places read
     bool Failed;             // one of them was not
 } measure;
@@ -100,28 +99,9 @@ static T_CmdEntry* move(i32 buffer, i32 guide, i32 target, u16 velocity, u8 mode
         cmd_Move(buffer, YG[guide].Mot.ID_St, static_cast<i16>(target), velocity, YG_MOT_RAMP, mode));
 }
 
-// Without its stop the guide would run on to the end of its rail: the command is sent until it is answered.
-constexpr i32 STOP_AGAIN = 100; // ms
-static T_DelaySlot pending_Stop = -1;
-static i32 repeat_Stop(u32) {
-    CmdLock lock;
-    if (!measure.Stop || CmdManage.READ_BuildIndex != STATIC_BUFFER) return 0;
-    send_pCmd(STATIC_BUFFER, measure.Stop);
-    start_Delay(pending_Stop, STOP_AGAIN, repeat_Stop);
-    return 0;
-}
-static i32 note_Stopped(T_CmdEntry* command) {
-    measure.Stop = nullptr;
-    cancel_Delay(pending_Stop);
-    return send_CmdStruct_ToCalc_Static(command);
-}
-static T_CmdEntry* stop(i32 buffer, i32 guide) { // last of its row
+static T_CmdEntry* stop(i32 buffer, i32 guide) {
     const u16 motor = YG[guide].Mot.ID_St;
-    T_CmdEntry* command = cmd_StopMot(buffer, boards_of(motor), ANSWER_WANTED, motor, POS_NOW, YG_MOT_RAMP);
-    command->pFn_AnsOK = command->pFn_AnsErr = note_Stopped;
-    measure.Stop = command;
-    start_Delay(pending_Stop, STOP_AGAIN, repeat_Stop);
-    return command;
+    return awaited(cmd_StopMot(buffer, boards_of(motor), ANSWER_WANTED, motor, POS_NOW, YG_MOT_RAMP));
 }
 
 // Nothing would stop a guide whose sensor is not watched: it is stopped now.
@@ -205,7 +185,6 @@ static i32 run_Past(i32 guide, u16 velocity, u8 level, T_CmdHandler seen) {
     return exchange_Static_Read(WAIT_GUIDE, build, [](i32) {
         CmdLock lock; // the buffer is emptied next
         measure.Event = nullptr;
-        measure.Stop = nullptr;
     });
 }
 

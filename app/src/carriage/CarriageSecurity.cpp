@@ -6,7 +6,6 @@
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageStop.h"
 #include "carriage/GuideStates.h"
-#include "carriage/Matching.h"
 #include "carriage/PowerInputs.h"
 #include "carriage/Restart.h"
 #include "carriage/SlaveErrors.h"
@@ -14,6 +13,7 @@
 #include "comm/CanLink.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
+#include "comm/Delivery.h"
 #include "comm/MT_Errors.h"
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
@@ -173,26 +173,10 @@ static void halt_Motors() {
     rest_Comb();
 }
 
-// Moves that nobody asks an answer for got lost when they were due meanwhile: those for a place, too, over which the
-// carriage rolled out. Their boards still do them there, or at once where it is past. Guides have their own way back.
-static void repeat_Moves(const T_CmdStruct& pass) {
-    CmdLock lock;
-    for (i32 i = 0; i < pass.NbCmd_Used; ++i) {
-        const T_CmdEntry& cmd = pass.CmdTable[i];
-        const T_MsgRecord* pMsg = msg_of(cmd.Msg_Cmd);
-        if (pMsg && cmd.isSent && pMsg->Slaves && pMsg->MT == MT_GENERIC_OUT &&
-            pMsg->Function == MOVE_MOTOR && !(pMsg->Word(2) >= YG1_MOT && pMsg->Word(2) <= YG64_MOT))
-            send_Msg(pMsg);
-    }
-}
-
 void resume_Motors() {
     if (!ErrState.Motors_Stand.exchange(0)) return;
-    resume_CutOff();
+    resume_Moves();
     resume_Comb();
-    // Where the boards have turned already, those of the next pass.
-    const i32 pass = CmdManage.READ_BuildIndex;
-    if (CmdManage.READ_CurrentIndex >= 0 && pass >= 0) repeat_Moves(CmdStruct[pass]);
 }
 
 // The devices that a tripped input concerns.

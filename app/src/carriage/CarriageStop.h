@@ -4,7 +4,7 @@
 //   stop_Now -> CAR_MVT_STOPPING -> answer -> set_CarStopped -> CAR_MVT_STOP
 //
 // A frame may get lost on the bus, and the carriage would run on, behind an open cover or into its buffer. So whoever
-// has ordered it, a stop that isn't answered is told again until it is (repeat_Unanswered, Matching.h). When the board
+// has ordered it, a stop that isn't answered is told again until it is (comm/Delivery.h). When the board
 // says nothing for STOP_TIME the watch in HandOver.h gives up, and names it.
 #include "comm/CmdBuffers.h"
 

@@ -4,7 +4,6 @@
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageStop.h"
-#include "carriage/Matching.h"
 #include "comm/CanLink.h"
 #include "comm/CmdNow.h"
 #include "comm/MT_Errors.h"

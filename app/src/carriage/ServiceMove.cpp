@@ -5,10 +5,10 @@
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
 #include "carriage/CarriageStop.h"
-#include "carriage/Matching.h"
 #include "carriage/PowerInputs.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
+#include "comm/Delivery.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
@@ -22,6 +22,7 @@
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Trouble.h"
+#include "records/Work.h"
 #include <utility>
 
 static Atomic<u8> Begun, Home; // it has moved; it has arrived

@@ -42,7 +42,6 @@ void add_ServicePass(void (*build)(i32 Buffer, T_Chain& chain));
 
 // There is no point in going on: it stops and ends, not completed. missing: boards that owe an answer.
 void fail_ServiceMove(u64 missing = 0);
-inline Atomic<u8> Service_Moving; // the watch of HandOver.cpp looks after it, too
 
 // What stops the carriage must be watched before it moves: the boards that have not answered these commands after
 // 0.9 s; it takes a second to start it with the buttons.

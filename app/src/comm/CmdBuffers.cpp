@@ -98,7 +98,7 @@ i32 get_CmdIndex(i32 StructIndex) {
     cmd.Slaves_Waited = 0;
     cmd.pCmd_Next = cmd.pCmd_AnsOK = cmd.pCmd_AnsErr = nullptr;
     cmd.pFn_AnsOK = cmd.pFn_AnsErr = nullptr;
-    cmd.BeforeAccel = cmd.CutOff = 0;
+    cmd.BeforeAccel = 0;
     return i;
 }
 

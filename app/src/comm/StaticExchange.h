@@ -28,6 +28,7 @@ inline i32 missing_Only(i32 Status) { return Status == ANS_ERR_TIMEOUT ? Status 
 constexpr u32 WAIT_INPUT = 100000, WAIT_OUTPUT = 1000000, WAIT_CONF = 5000000, WAIT_TRAVEL = 30000000,
               WAIT_ROW = 100000000;
 constexpr i32 STATIC_BUFFER = 1;
+inline bool is_Exchange() { return NbCmd_Kept > 0 && CmdManage.READ_CurrentIndex == STATIC_BUFFER; }
 
 // What a board did not answer is shown as the alarm of that board; other statuses are the caller's affair. Both
 // hand the status on: if (confirm_Timeout(set_Out_Static(...), boards_of(CLEAN)) != 0) return;

@@ -18,9 +18,11 @@ struct T_MsgRef { // names a message record: pool and place in it
     i16 Index = 0;
 };
 
-// Values of isSent beside 0 and 1: its boards are not fitted, so nothing went out; its board has refused it, and is told
-// again when the operator sends the carriage on.
-constexpr u8 SENT_NOWHERE = 2, SENT_IN_VAIN = 3;
+// Values of isSent beside 0 and 1. What the last three wait for: comm/Delivery.h.
+constexpr u8 SENT_NOWHERE = 2, // its boards are not fitted, so nothing went out
+    SENT_IN_VAIN = 3,          // its board has refused it
+    CUT_OFF = 4,               // its motor had no power
+    MAYBE_CUT_OFF = 5;         // or has failed: the safety chain is about to say so
 
 // One command. Its number in the table travels in the first two data bytes of its message.
 struct T_CmdEntry {
@@ -29,13 +31,12 @@ struct T_CmdEntry {
     u64 Slaves_Sent = 0;               // boards asked for an answer
     Atomic<u64> Slaves_Waited = 0;     // boards whose answer is still awaited
     u64 Told_Twice = 0;                // R: boards that got it once more, and have not obeyed
-    i32 Late = 0;                      // R: how often its answer was looked for (Matching.cpp)
+    i32 Late = 0;                      // R: how often its answer was looked for
     T_CmdEntry* pCmd_Next = nullptr;   // next command of the chain
     T_CmdEntry* pCmd_AnsOK = nullptr;  // chain to send on an OK answer or event
     T_CmdEntry* pCmd_AnsErr = nullptr; // chain to send on an error answer
     T_CmdHandler pFn_AnsOK = nullptr, pFn_AnsErr = nullptr; // called by R
     u8 BeforeAccel = 0; // the carriage waits for its answer (comm/PassCommands.h)
-    u8 CutOff = 0;      // R: its motor had no power (carriage/Matching.h)
 };
 constexpr i32 NB_CMD = 1024;
 

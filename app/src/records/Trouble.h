@@ -3,12 +3,14 @@
 // process. Only here does a folder reach what stands below it; the linker finds the bodies. Any thread.
 #include "Types.h"
 
+struct T_CmdEntry;
 struct T_MsgRecord;
 
 // ---- The carriage stops (carriage/CarriageSecurity.cpp)
 void stop_Carriage();            // during a run: carriage, lamp and take-down
 void stop_Carriage_Appl_Error(); // the same with lamp, buzzer and dead buttons, after a fault of our own
 i32 stop_Air();                  // every air output off that is on; what was on stays recorded
+void react_Error(const T_CmdEntry& cmd); // a command that failed without provision (Matching.cpp)
 // Handler of the inputs that stop a run; bus reader. pMsg: the board's report.
 i32 manage_Run_SecurityIn(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg);
 

@@ -1,0 +1,398 @@
+#include "comm/Delivery.h"
+#include "Clock.h"
+#include "Log.h"
+#include "comm/CanFraming.h"
+#include "comm/CanLink.h"
+#include "comm/CmdBuffers.h"
+#include "comm/CmdLock.h"
+#include "comm/DelayedActions.h"
+#include "comm/MT_Generic_Out.h"
+#include "comm/MsgPools.h"
+#include "comm/PassCommands.h"
+#include "comm/StaticExchange.h"
+#include "config/Vocabulary.h"
+#include "records/Alarms.h"
+#include "records/Bus.h"
+#include "records/Knitting.h"
+#include "records/McState.h"
+#include "records/Trouble.h"
+#include "records/Work.h"
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+// ---- The rules
+
+constexpr u8 ANY = 0xFF, SET_DIRECTION = 0, HOME_MOTOR = 9, GET_POSITION = 10, GUIDE_STATE = 20;
+constexpr i32 NEVER = 0, AT_ONCE = 300, ON_ITS_WAY = 4000; // ms; a guide that was pushed has a long way
+
+// What the data of a command say.
+static bool is_Level(const T_MsgRecord& out) { return out.pP[6] != 2; } // else it is inverted
+static bool is_Zero(const T_MsgRecord& speed) { return speed.Word(7) == 0; }
+static bool is_Saved(const T_MsgRecord& place) { return place.pP[6] != 0; } // else the guide goes back there
+static bool is_Absolute(const T_MsgRecord& move) { return !(move.pP[11] & 1); }
+static bool turns_Rollers(const T_MsgRecord& move) { return move.Word(2) == TKDW_UP_MOT; } // against a stop
+
+enum : u8 {
+    INSISTS = 1,  // told again until it is answered; the others once
+    SETS_OFF = 2, // not while the carriage is stopped or the motors stand: nothing moves by itself
+    GOES_ON = 4   // cut off it waits for MAN
+};
+
+// How long an answer may take before the command is told again. The first row that fits holds; without one a command is
+// told again only when it is refused, for the second time would be too much: a way would be twice as long.
+static constexpr struct T_Rule {
+    u8 MT, Function;
+    i32 Patience;
+    u8 How = 0;
+    bool (*Fits)(const T_MsgRecord&) = nullptr;
+} Rules[] = {
+    {MT_ERRORS, ANY, AT_ONCE},
+    {MT_GENERIC_MANAGE, SET_DIRECTION, AT_ONCE},
+    {MT_GENERIC_OUT, SET_OUT, AT_ONCE, 0, is_Level},
+    {MT_GENERIC_OUT, SET_ANALOG, AT_ONCE},
+    {MT_GENERIC_OUT, GET_POSITION, AT_ONCE},
+    {MT_GENERIC_OUT, STOP_MOTOR, AT_ONCE, INSISTS},
+    {MT_GENERIC_OUT, SET_SPEED, AT_ONCE, 0, is_Zero},
+    {MT_GENERIC_OUT, SET_SPEED, AT_ONCE, SETS_OFF},
+    {MT_GENERIC_OUT, GUIDE_STATE, AT_ONCE, 0, is_Saved},
+    {MT_GENERIC_OUT, GUIDE_STATE, ON_ITS_WAY},
+    {MT_GENERIC_OUT, MOVE_MOTOR, ON_ITS_WAY, SETS_OFF | GOES_ON, is_Absolute},
+    {MT_GENERIC_OUT, MOVE_MOTOR, NEVER, GOES_ON, turns_Rollers},
+    {MT_GENERIC_OUT, HOME_MOTOR, NEVER, GOES_ON},
+};
+
+static T_Rule get_Rule(const T_MsgRecord& msg) {
+    // What was lost of a row's cams and motors has spoilt it; what was to be watched can be so from its end on.
+    const bool ended = McState.Reversal == WaitExtend && McState.CarMvt == CAR_MVT_STOP;
+    if (msg.NbP >= 6 && (msg.Word(4) == POS_NOW || (msg.MT == MT_ERRORS && ended)))
+        for (const T_Rule& rule : Rules)
+            if (rule.MT == msg.MT && (rule.Function == ANY || rule.Function == msg.FunctionNb()) &&
+                (!rule.Fits || rule.Fits(msg)))
+                return rule;
+    return {};
+}
+
+// ---- What a part was told
+
+constexpr u8 FEEDER_TENSION = 3, FEEDER_MODE = 4;
+
+// A cam, a sinker, a stitch motor, a load-up foot, a yarn feeder: what it was told last is what the pass needs.
+static bool stays_AsTold(const T_MsgRecord& msg) {
+    if (msg.MT == MT_YARN_FEEDER)
+        return msg.FunctionNb() == FEEDER_TENSION || msg.FunctionNb() == FEEDER_MODE;
+    if (msg.MT != MT_GENERIC_OUT) return false;
+    const u16 ID_St = msg.Word(2);
+    const auto is_In = [=](const auto& list) {
+        return std::find(std::begin(list), std::end(list), ID_St) != std::end(list);
+    };
+    return is_In(SystCams.ID_St_Cmd) || is_In(Sinker.ID_St_Cmd) || ID_St == LOAD_UP_CMD_R ||
+           ID_St == LOAD_UP_CMD_L ||
+           std::any_of(std::begin(Stitch.Mot), std::end(Stitch.Mot),
+                       [=](const T_StitchMot& motor) { return motor.ID_St == ID_St; });
+}
+
+static bool is_SamePart(const T_CmdEntry& a, const T_CmdEntry& b) {
+    const T_MsgRecord *one = msg_of(a.Msg_Cmd), *other = msg_of(b.Msg_Cmd);
+    if (!one || !other || one->MT != other->MT || one->Word(2) != other->Word(2)) return false;
+    if (one->MT != MT_YARN_FEEDER) return true; // of a feeder its mode, and the tension of each slot
+    return one->FunctionNb() == other->FunctionNb() &&
+           (one->FunctionNb() != FEEDER_TENSION || one->pP[8] == other->pP[8]);
+}
+
+template <class Use> static void for_All(i32 StructIndex, Use use) {
+    if (StructIndex < 0) return;
+    T_CmdStruct& pass = CmdStruct[StructIndex];
+    for (i32 i = 0; i < pass.NbCmd_Used; i++) use(pass.CmdTable[i]);
+}
+
+// What the same part has been told since.
+template <class Use> static void for_Later(i32 StructIndex, const T_CmdEntry& cmd, Use use) {
+    for_All(StructIndex, [&](const T_CmdEntry& later) {
+        if (&later > &cmd && later.isSent == 1 && !later.Slaves_Waited && is_SamePart(later, cmd)) use(later);
+    });
+}
+static void send_Later(i32 StructIndex, const T_CmdEntry& cmd) { // it holds after all
+    for_Later(StructIndex, cmd, [](const T_CmdEntry& later) { send_Msg(msg_of(later.Msg_Cmd)); });
+}
+
+// ---- Refused
+
+static bool tell_Again(T_CmdEntry& cmd, u64 boards) {
+    T_MsgRecord again = *msg_of(cmd.Msg_Cmd);
+    again.Slaves = boards;
+    cmd.Told_Twice |= boards;
+    return send_Msg(&again) == 0;
+}
+
+// Its sender takes any answer, or is an exchange, whose caller hears of it.
+static bool is_Provided(const T_CmdEntry& cmd) {
+    return cmd.pFn_AnsErr && (is_Exchange() || cmd.pFn_AnsErr == cmd.pFn_AnsOK);
+}
+
+// Not a motor that fails, not what another order has overtaken, as a speed by a stop, and not the end of a watch that may
+// be refused: before the second answer the input would report what moves now.
+static bool repeat_AtOnce(i32 StructIndex, T_CmdEntry& cmd, const T_MsgRecord& answer) {
+    constexpr u8 MOTOR_FAILS = 128;
+    const T_MsgRecord& command = *msg_of(cmd.Msg_Cmd);
+    if (answer.NbP < 3 || answer.pP[2] >= MOTOR_FAILS || cmd.Told_Twice & answer.Slaves ||
+        (command.MT == MT_ERRORS && !is_Exchange() && is_Provided(cmd)))
+        return false;
+    CmdLock lock;
+    if (const i32 order = get_Order(command); order >= 0 && order != Component[command.Word(2)].Told)
+        return false;
+    if (!tell_Again(cmd, answer.Slaves)) return false;
+    // Meanwhile the carriage may have come to the next stitch size of the row.
+    if (stays_AsTold(command) && command.Word(4) != POS_NOW) send_Later(StructIndex, cmd);
+    return true;
+}
+
+// For repeat_Refused.
+static void keep_Refused(i32 StructIndex, T_CmdEntry& cmd) {
+    const T_MsgRecord* command = msg_of(cmd.Msg_Cmd);
+    if (!command || is_Provided(cmd) || (command->MT != MT_ERRORS && !stays_AsTold(*command))) return;
+    CmdLock lock;
+    for_All(StructIndex, [&](T_CmdEntry& before) {
+        if (before.isSent == SENT_IN_VAIN && is_SamePart(before, cmd)) before.isSent = 1;
+    });
+    cmd.isSent = SENT_IN_VAIN;
+}
+
+void repeat_Refused(bool watches_Only) {
+    CmdLock lock;
+    const i32 s = CmdManage.READ_CurrentIndex;
+    for_All(s, [=](T_CmdEntry& cmd) {
+        if (cmd.isSent != SENT_IN_VAIN || (watches_Only && msg_of(cmd.Msg_Cmd)->MT != MT_ERRORS)) return;
+        bool obeyed = false;
+        for_Later(s, cmd, [&](const T_CmdEntry& later) { obeyed |= later.Slaves_Sent != 0; });
+        cmd.isSent = 1;
+        if (obeyed) return;
+        T_CmdEntry* next = std::exchange(cmd.pCmd_Next, nullptr); // has gone out with it
+        send_pCmd(s, &cmd);
+        cmd.pCmd_Next = next;
+        send_Later(s, cmd);
+    });
+}
+
+// ---- Done or failed
+
+static void log_NotAwaited(i32 Nb, const T_CmdEntry& cmd, u64 boards, const T_MsgRecord* rx) {
+    LOG_ERROR("Message non attendu %i: Slave=%08llX  Slave_RX=%08llX\n", Nb,
+              static_cast<unsigned long long>(boards), static_cast<unsigned long long>(cmd.Slaves_Waited));
+    if (rx)
+        LOG_ERROR("    MT=%i  Fn=%02X   Index (sans Dir)=%04X", rx->MT, rx->Function, rx->Word(0) & 0x7FFF);
+}
+
+static void count_Answer(i32 StructIndex, T_CmdEntry& cmd, u64 boards) {
+    if (!(cmd.Slaves_Waited & boards)) return;
+    cmd.Slaves_Waited.fetch_xor(boards);
+    ++Nb_Answers;
+    std::lock_guard lock(mutex_NbAns_Waited);
+    Atomic<i16>& NbAns = CmdStruct[StructIndex].NbAns_Waited;
+    if (NbAns > 0) {
+        --NbAns;
+        return;
+    }
+    log_NotAwaited(4, cmd, boards, msg_of(cmd.Msg_Ans));
+    LOG_ERROR("    StructIndex = %i     NbAns_Waited = %i\n", StructIndex, +NbAns);
+}
+
+// A frame that the bus delivers twice may find the follow-up done and its entries taken back.
+static bool is_There(const T_CmdEntry* pCmd) {
+    while (pCmd && msg_of(pCmd->Msg_Cmd)) pCmd = pCmd->pCmd_Next;
+    return !pCmd;
+}
+
+void take_Outcome(i32 StructIndex, T_CmdEntry& cmd, u64 boards, bool failed) {
+    pCmd_Matched = &cmd;
+    count_Answer(StructIndex, cmd, boards);
+    if (failed)
+        keep_Refused(StructIndex, cmd);
+    else
+        cmd.Told_Twice &= ~boards;
+    T_CmdEntry* pChain = failed ? cmd.pCmd_AnsErr : cmd.pCmd_AnsOK;
+    const T_CmdHandler pFn = failed ? cmd.pFn_AnsErr : cmd.pFn_AnsOK;
+    if (pChain) {
+        CmdLock lock;
+        if (is_There(pChain)) send_pCmd(StructIndex, pChain);
+        free_MsgIndex_Dynamic_READ(StructIndex);
+    }
+    if (pFn) pFn(&cmd);
+    if (failed && !pChain && !pFn) react_Error(cmd);
+    answered_BeforeAccel(cmd, failed);
+    pCmd_Matched = nullptr;
+}
+
+// ---- Lost
+
+constexpr i32 ROUND = 100; // ms between two looks
+
+// What was told once more, or is no longer waited for: a board that was only late answers when nobody knows the command.
+static struct T_Late {
+    u64 Slaves;
+    u16 Index; // with the direction
+    u8 MT, FunctionNb;
+} Late[16]; // the last ones; under the command lock
+
+static void expect_Late(const T_MsgRecord& msg) {
+    std::copy_backward(Late, std::end(Late) - 1, std::end(Late));
+    Late[0] = {msg.Slaves, msg.Word(0), msg.MT, msg.FunctionNb()};
+}
+
+bool is_Late(const T_MsgRecord& answer) {
+    CmdLock lock;
+    return std::any_of(Late, std::end(Late), [&](const T_Late& told) {
+        return told.Slaves & answer.Slaves && told.Index == answer.Word(0) && told.MT == answer.MT &&
+               told.FunctionNb == answer.FunctionNb();
+    });
+}
+
+static bool is_Overtaken(i32 StructIndex, const T_CmdEntry& cmd, const T_MsgRecord& msg) {
+    if (msg.MT == MT_GENERIC_MANAGE) return false;
+    if (msg.Word(4) == POS_NOW) return Component[msg.Word(2)].Last != &cmd;
+    bool later = false;
+    for_Later(StructIndex, cmd, [&](const T_CmdEntry&) { later = true; });
+    return later;
+}
+
+static void look_For_Answer(i32 StructIndex, T_CmdEntry& cmd, bool stops_Only) {
+    const T_MsgRecord* msg = msg_of(cmd.Msg_Cmd);
+    if (!msg || cmd.isSent != 1 || !cmd.Slaves_Waited) return;
+    const T_Rule rule = get_Rule(*msg);
+    const bool insists = rule.How & INSISTS;
+    const bool must_Stand =
+        rule.How & SETS_OFF && (McState.CarMode == CAR_MODE_STOP || ErrState.Motors_Stand);
+    const u64 silent = cmd.Slaves_Waited & ~(insists ? 0 : cmd.Told_Twice);
+    if (!silent || (stops_Only && !insists) || must_Stand || rule.Patience == NEVER ||
+        ++cmd.Late * ROUND <= rule.Patience)
+        return;
+    cmd.Late = 0;
+    if (!is_Overtaken(StructIndex, cmd, *msg)) {
+        expect_Late(*msg);
+        tell_Again(cmd, silent);
+    } else if ((!cmd.pFn_AnsOK || msg->Word(4) != POS_NOW || insists) && !cmd.pCmd_AnsOK &&
+               !cmd.BeforeAccel) {
+        expect_Late(*msg); // it doesn't hold any more
+        for (u64 boards = cmd.Slaves_Waited; boards; boards &= boards - 1)
+            count_Answer(StructIndex, cmd, boards & ~(boards - 1));
+    }
+}
+
+void repeat_Unanswered() {
+    static Atomic<i64> next;
+    if (clock_ms() < next) return;
+    ExchangeLock lock_Exchange;
+    CmdLock lock;
+    next = clock_ms() + ROUND;
+    const i32 current = CmdManage.READ_CurrentIndex, build = CmdManage.READ_BuildIndex;
+    if (current < 0 || build < 0) return;
+    const bool stops_Only = is_Exchange() || !(is_Machine_Running() || Service_Moving);
+    for (i32 s = current;; s = build) {
+        for_All(s, [=](T_CmdEntry& cmd) {
+            if (CmdStruct[s].NbAns_Waited > 0) look_For_Answer(s, cmd, stops_Only);
+        });
+        if (s == build) break;
+    }
+}
+
+// ---- Cut off: motors without power, of the pass under way
+
+template <class Use> static void for_CutOff(Use use) {
+    for_All(CmdManage.READ_CurrentIndex, [=](T_CmdEntry& cmd) {
+        if (cmd.isSent >= CUT_OFF) use(cmd);
+    });
+}
+
+void confirm_CutOff() {
+    CmdLock lock;
+    for_CutOff([](T_CmdEntry& cmd) { cmd.isSent = CUT_OFF; });
+}
+
+// By now the safety chain has reported. With the power still there they are ordinary failures.
+static i32 judge_CutOff(u32) {
+    ExchangeLock lock;
+    const bool power = ErrState.Power_On;
+    for_CutOff([=](T_CmdEntry& cmd) {
+        if (cmd.isSent == CUT_OFF) return;
+        cmd.isSent = power ? 1 : CUT_OFF;
+        if (power) take_Outcome(CmdManage.READ_CurrentIndex, cmd, msg_of(cmd.Msg_Ans)->Slaves, true);
+    });
+    return 0;
+}
+
+// The motor may answer before the safety chain reports.
+static bool waits_For_Power(i32 StructIndex, T_CmdEntry& cmd) {
+    static T_DelaySlot judgement = -1;
+    const T_MsgRecord& command = *msg_of(cmd.Msg_Cmd);
+    if (!is_Machine_Running() || is_Exchange() || StructIndex != CmdManage.READ_CurrentIndex ||
+        !(command.Function & ANSWER_WANTED) || !(get_Rule(command).How & GOES_ON))
+        return false;
+    cmd.isSent = ErrState.Power_On ? MAYBE_CUT_OFF : CUT_OFF;
+    if (ErrState.Power_On) delay_or_Run(judgement, 100, judge_CutOff);
+    return true;
+}
+
+bool is_CutOff() {
+    CmdLock lock;
+    bool any = false;
+    for_CutOff([&any](T_CmdEntry&) { any = true; });
+    return any;
+}
+
+bool forget_CutOff() {
+    CmdLock lock;
+    const bool any = is_CutOff();
+    for_CutOff([](T_CmdEntry& cmd) {
+        cmd.isSent = 1;
+        cmd.Slaves_Waited = 0;
+    });
+    return any;
+}
+
+// Moves that nobody asks an answer for got lost when they were due meanwhile: those for a place, too, over which the
+// carriage rolled out. Their boards still do them there, or at once where it is past. Guides have their own way back.
+static bool may_Be_Lost(const T_CmdEntry& cmd) {
+    const T_MsgRecord* msg = msg_of(cmd.Msg_Cmd);
+    return msg && cmd.isSent && msg->Slaves && msg->MT == MT_GENERIC_OUT && msg->Function == MOVE_MOTOR &&
+           !(msg->Word(2) >= YG1_MOT && msg->Word(2) <= YG64_MOT);
+}
+
+void resume_Moves() {
+    CmdLock lock;
+    for_CutOff([](T_CmdEntry& cmd) {
+        cmd.isSent = 1;
+        send_Msg(msg_of(cmd.Msg_Cmd));
+    });
+    if (CmdManage.READ_CurrentIndex < 0) return;
+    // Where the boards have turned already, those of the next pass.
+    for_All(CmdManage.READ_BuildIndex, [](const T_CmdEntry& cmd) {
+        if (may_Be_Lost(cmd)) send_Msg(msg_of(cmd.Msg_Cmd));
+    });
+}
+
+// ---- An answer comes
+
+// The bus may deliver an answer twice: a command takes one from each board that it asked. What a board tells
+// without having been asked, events above all, is always taken.
+static bool is_Repeated(const T_CmdEntry& cmd, const T_MsgRecord& rx) {
+    return rx.Function & 0x80 && cmd.Slaves_Sent && !(cmd.Slaves_Waited & rx.Slaves);
+}
+
+void take_Answer(i32 StructIndex, T_CmdEntry& cmd, T_MsgRef answer) {
+    const T_MsgRecord& rx = *msg_of(answer);
+    {
+        CmdLock lock;
+        if (is_Repeated(cmd, rx)) {
+            log_NotAwaited(3, cmd, rx.Slaves, &rx);
+            Error_Disp_Bytes("P :", rx.pP, rx.NbP);
+            free_MsgIndex_READ(&answer);
+            return;
+        }
+        free_MsgIndex_READ(&cmd.Msg_Ans);
+        cmd.Msg_Ans = answer;
+    }
+    if (rx.is_Error() && msg_of(cmd.Msg_Cmd) &&
+        (repeat_AtOnce(StructIndex, cmd, rx) || waits_For_Power(StructIndex, cmd)))
+        return; // it still counts as not answered
+    take_Outcome(StructIndex, cmd, rx.Slaves, rx.is_Error());
+}
