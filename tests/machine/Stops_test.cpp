@@ -65,6 +65,25 @@ TEST_F(Stops, alarm_over_a_question) {
     give_Up();
 }
 
+// He stops it so late on its way home that it rolls past the end of the pass, and takes it on by hand at once. When he
+// lets go it stands.
+TEST_F(Stops, at_the_end_of_the_last_pass) {
+    ctrl_Run_Stop();
+    const auto arrives = [] {
+        return Work.Stop_Decel && McState.DirMask && sim_Carriage() < running_Pass().CarPos_R + 40;
+    };
+    ASSERT_TRUE(wait(arrives, 60));
+    for (const char* hand : {"press AUTO", "release AUTO", "press MAN"}) {
+        sim_Panel(hand);
+        pause(30);
+    }
+    pause(1000);
+    sim_Panel("release MAN");
+    pause(1000);
+    EXPECT_TRUE(stands());
+    give_Up();
+}
+
 TEST_F(Stops, at_the_end_of_the_piece) {
     Work.Stop.fetch_or(STOP_PIECE);
     ASSERT_TRUE(wait(is_Idle, 400));
@@ -413,11 +432,31 @@ TEST_F(Aborts, while_parking) {
     ctrl_Run_Stop();
     ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_TO_INIT; }, 60));
     sim_Panel("overrun");
-    sim_Panel("press OPEN"); // a report, for the frame that comes with it
-    sim_Panel("release OPEN");
+    watch_ManAuto(); // the answer comes with it
     ASSERT_TRUE(wait(is_Idle, 60));
     EXPECT_NE(std::string::npos, log().find("can_ReceiveNoBlock"));
     EXPECT_EQ(1, sim_Input(CAR_INIT));
+}
+
+// And on this way, too, it stops for a cover and for a hand.
+TEST_F(Aborts, while_parking_by_itself) {
+    for (const char* comes : {"cover open", "press AUTO"}) {
+        ctrl_Run_Stop();
+        ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_TO_INIT; }, 60));
+        sim_Panel("overrun");
+        watch_ManAuto();
+        ASSERT_TRUE(wait([] { return McState.CarMode == CAR_MODE_STOP; }, 2));
+        EXPECT_TRUE(is_Car_Moving());
+        sim_Panel(comes);
+        EXPECT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_STOP; }, 2)) << comes;
+        EXPECT_EQ(0, sim_Input(CAR_INIT)) << comes;
+        sim_Panel("cover closed");
+        sim_Panel("release AUTO");
+        reset_AlarmConfirmation();
+        give_Up();
+        knit_Loaded(3);
+        ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
+    }
 }
 
 class Supply : public Stops {

@@ -3,7 +3,7 @@
 #include "carriage/Alarms.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
-#include "carriage/CarriageStop.h"
+#include "carriage/CarriageState.h"
 #include "carriage/GuideStates.h"
 #include "carriage/PieceClock.h"
 #include "carriage/PowerInputs.h"
@@ -118,13 +118,10 @@ T_CmdEntry* cmd_Car_Move_Man(i32 StructIndex) {
     T_Chain chain;
     cmd_SystCams_Restore(StructIndex, chain);
     cmd_Sinker_Restore(StructIndex, chain);
-    chain.add(cmd_Car_Speed(StructIndex, CmdStruct[StructIndex].DirIndexMask, Car_Speed.Vel_Man,
-                            CAR_MOT_RAMP_MAN, ANSWER_WANTED));
+    set_Off(BY_MAN, CAR_MODE_MANUAL);
+    chain.add(cmd_Way(StructIndex));
     chain_Air(StructIndex, chain, 1);
     chain_Pull(StructIndex, chain);
-    McState.CarMode = CAR_MODE_MANUAL;
-    McState.CarMvt = CAR_MVT_MOVING;
-    Pass_Begun = 1;
     NC_Reset_StopCode();
     return chain.pFirst;
 }
@@ -135,18 +132,14 @@ static i32 go_On_Restored(T_CmdEntry*) {
 }
 
 void go_On_Manual(bool ask_Guides) {
-    const bool ends = Work.Stop & STOP_NOW && !Work.RunBattery_Activated; // nobody would stop the carriage
-    if (!Buttons.Man || Component[MAN_BUTTON].Callback != manage_ManAuto_Buttons ||
-        McState.CarMode != CAR_MODE_STOP || ErrState.Displayed || ErrState.Displayed_Esc ||
-        McState.Break_Reached || !ErrState.Power_On || carriage_Turns() || ends ||
-        (ask_Guides && !are_Guides_Ready()) || restore_LoadUp(go_On_Restored))
-        return;
+    CmdLock lock;
+    if (!may_Set_Off(BY_MAN) || (ask_Guides && !are_Guides_Ready()) || restore_LoadUp(go_On_Restored)) return;
     send_Now([](i32 Build, T_Chain& chain) {
         cmd_Supply_SetOff(Build, chain);
         chain.add(cmd_Car_Move_Man(Build));
     });
     repeat_Refused(); // behind the cams, which have been set as they stood
-    if (Buttons.Auto && McState.Sec_Clear) start_Delay(Both_Held, 1000, set_Ready4Auto);
+    if (Buttons.Auto && may_Set_Off(BY_AUTO)) start_Delay(Both_Held, 1000, set_Ready4Auto);
 }
 
 static void press_MAN_InStop() {
@@ -170,21 +163,12 @@ static void press_AUTO_InStop() {
     if (Begins) delay_or_Run(TkDw_Up.idxDelayedAction, TkDw_Up.Fast_Time * 1000, set_TirSlow);
 }
 
-static bool can_Start() {
-    const i32 Mvt = McState.CarMvt, Build = CmdManage.READ_BuildIndex;
-    if (Mvt != CAR_MVT_STOP && Mvt != CAR_MVT_TO_INIT && Mvt != CAR_MVT_INITIALIZED) return false;
-    if (Mvt == CAR_MVT_INITIALIZED && Build >= 0 && CmdStruct[Build].DirIndexMask)
-        return false; // into the stop
-    return ErrState.Power_On && !ErrState.Displayed && !McState.Break_Reached;
-}
-
 // ---- From manual to automatic
 
 i32 set_Ready4Auto(u32) {
     {
         CmdLock lock; // a stop from another thread stays a stop
-        if (!McState.Sec_Clear || McState.CarMode != CAR_MODE_MANUAL) return 0;
-        McState.CarMode = CAR_MODE_AUTO;
+        if (!set_Off(BY_AUTO, CAR_MODE_AUTO)) return 0;
         run_PieceClock();
     }
     NC_Set_CarMode(CAR_MODE_AUTO);
@@ -206,7 +190,7 @@ static void manage_Manual(u16 ID_St, u16 Value) {
     if (ID_St == MAN_BUTTON) {
         if (!Value) stop_Now();
     } else if (Value) {
-        if (McState.Sec_Clear) start_Delay(Both_Held, 1000, set_Ready4Auto);
+        if (may_Set_Off(BY_AUTO)) start_Delay(Both_Held, 1000, set_Ready4Auto);
     } else if (!cancel_Delay(Both_Held)) {
         Option = 0;
     }
@@ -217,23 +201,20 @@ i32 manage_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) 
     note_Hand(ID_St, Value);
     manage_Buttons(Slaves, ID_St, Value, pMsg);
     if (manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(Value) == 1) return 0;
-    const i32 Mode = McState.CarMode;
-    if (Mode == CAR_MODE_STOP) {
+    if (carriage_Stands()) {
         const bool Man = Value && ID_St == MAN_BUTTON;
         if (Man && !ErrState.Power_On) repeat_Refused(true); // its return wasn't watched
         if (refuse_Old_Hand(Value)) return 0;
         if (Man && ErrState.Power_On && !ErrState.Displayed) resume_Motors();
         // The other one may be held too, and its report lost.
         if (Value && !(Man ? Buttons.Auto : Buttons.Man)) watch_Button(Man ? AUTO_BUTTON : MAN_BUTTON, 1);
-        if (Value == 0 || !can_Start())
+        if (Value == 0 || !obeys_Hands())
             watch_Button(ID_St, Value ^ 1);
         else
             Man ? press_MAN_InStop() : press_AUTO_InStop();
-    } else if (Mode == CAR_MODE_MANUAL) {
+    } else if (McState.CarMode == CAR_MODE_MANUAL) {
         manage_Manual(ID_St, Value);
     } else {
-        my_assert_Text(Mode == CAR_MODE_AUTO,
-                       "McState.CarMode == CAR_MODE_AUTO"); // it may have stopped since
         if (Value) stop_Now(GENTLY, 1);
         watch_Button(ID_St, Value ^ 1);
     }
@@ -266,8 +247,7 @@ i32 manage_TkDwUp_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
     else
         note_Hand(ID_St, Value);
     route_ManAuto();
-    const i32 Mode = McState.CarMode;
-    if (Mode == CAR_MODE_STOP) {
+    if (carriage_Stands()) {
         if (Buttons.TkDw_Page && Value) {
             Buttons.TkDw_Driven = 1;
             cancel_Tir(); // what a stop left on would go first

@@ -1,7 +1,7 @@
 #include "carriage/CarriageManage.h"
 #include "Log.h"
 #include "carriage/CarriageSecurity.h"
-#include "carriage/CarriageStop.h"
+#include "carriage/CarriageState.h"
 #include "carriage/Rack.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CmdLock.h"
@@ -30,11 +30,6 @@
 #include <cstdlib>
 
 static bool is_ToInitSide() { return running_Pass().DirIndexMask != 0; }
-
-bool is_Car_Moving() {
-    const i32 Mvt = McState.CarMvt;
-    return Mvt == CAR_MVT_MOVING || Mvt == CAR_MVT_TO_INIT;
-}
 
 u8 get_Ramp_Auto() {
     return Car_Speed.RampType == -1 ? u8{CAR_MOT_RAMP_AUTO}
@@ -279,11 +274,8 @@ i32 manage_CarMvt_Extended() {
     if (chain.add(pDecel)) pDecel->pFn_AnsOK = pDecel->pFn_AnsErr = set_CarVel_Decel;
     chain.add(cmd_Position(Build, is_ToInitSide() ? running_Pass().CarPos_R : running_Pass().CarPos_L,
                            is_ToInitSide() ? manage_CarDecel_InitSide : manage_CarDecel_OtherSide));
-    const i32 Mode = McState.CarMode;
-    if (McState.CarMvt == CAR_MVT_STOP && (Mode == CAR_MODE_MANUAL || Mode == CAR_MODE_AUTO)) {
+    if (McState.CarMvt == CAR_MVT_STOP && set_Off(ON_ITS_WAY)) // it had to wait here
         chain.add(cmd_Speed(Build, Car_Speed.Vel_Man, CAR_MOT_RAMP_MAN));
-        McState.CarMvt = CAR_MVT_MOVING;
-    }
     send_pCmd(Build, chain.pFirst);
     return 1;
 }
@@ -368,11 +360,11 @@ static void send_DecelChain() {
 
 i32 manage_CarDecel_OtherSide(T_CmdEntry*) {
     if (CmdManage.READ_NextIndex < 0) {
-        McState.Reversal = WaitNextBuffer; // the reader comes back here when it is there
+        turn_Awaits(WaitNextBuffer); // the reader comes back here when it is there
         send_DecelChain();
         return 0;
     }
-    McState.Reversal = NoReversal;
+    turn_Awaits(NoReversal);
     if (next_Pass().CarPos_L > get_CarPos_Max() || next_Pass().CarPos_R < get_CarPos_Min()) {
         stop_Carriage_Appl_Error();
         manage_Disp_Alarm_Ins_Appl(APPL_OUT_OF_BOUNDS);
@@ -385,7 +377,7 @@ i32 manage_CarDecel_OtherSide(T_CmdEntry*) {
     }
     const i32 Extended = manage_CarMvt_Extended();
     if (!Extended) {
-        McState.Reversal = WaitExtend;
+        turn_Awaits(WaitExtend);
         stop_AtReversal();
     }
     send_DecelChain();
@@ -433,12 +425,12 @@ i32 manage_CarDecel_InitSide(T_CmdEntry* pCmd) {
     }
     send_pCmd(Build, chain.pFirst);
     free_MsgIndex_Dynamic_READ(Build);
-    McState.CarMvt = CAR_MVT_TO_INIT;
+    go_Park();
     return 0;
 }
 
 i32 manage_CarDecel_EndOfWork(T_CmdEntry* pCmd) {
-    McState.Decel_Reversal = 0;
+    park_AtEnd(true);
     return manage_CarDecel_InitSide(pCmd);
 }
 
@@ -447,8 +439,6 @@ i32 manage_CarDecel_EndOfWork(T_CmdEntry* pCmd) {
 i32 set_CarInitialized(T_CmdEntry*) {
     if (!(Work.Stop & STOP_NOW)) send_DecelChain(); // what the last pass has for its end
     manage_Clean_Off(nullptr);
-    McState.CarMvt = CAR_MVT_INITIALIZED;
-    McState.DirMask = 0;
-    Car_Speed.Current = 0;
+    note_AtInit();
     return 0;
 }

@@ -40,7 +40,6 @@ i32 can_CarDecel_Anticipated_Extended(i16 Speed);
 i16 deceleration_length_carriage(i16 Speed); // counts to come down from a speed
 i16 carriage_anticipation_length(i16 Speed); // counts before the end at which to begin, 0 = not at all
 
-bool is_Car_Moving(); // under power, and not yet stopping
 // The carriage motor at a speed, which is noted as the present one, in the direction of a pass. Who sets off with a
 // piece wants an answer: a drive that refuses would leave the rollers pulling.
 T_CmdEntry* cmd_Car_Speed(i32 StructIndex, u8 DirIndexMask, i16 Speed, u8 Ramp, u8 Function = 0);

@@ -4,7 +4,7 @@
 #include "carriage/Alarms.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
-#include "carriage/CarriageStop.h"
+#include "carriage/CarriageState.h"
 #include "carriage/PowerInputs.h"
 #include "carriage/ServiceMove.h"
 #include "comm/CmdNow.h"
@@ -48,12 +48,9 @@ i32 manage_Reposition_Man_Button(u64, u16, u16 Value, T_MsgRecord*) {
     repeat_Refused();
     send_Now([](i32 Build, T_Chain& chain) {
         chain.add(cmd_Watch(Build, MAN_BUTTON, 0, 0));
-        if (McState.CarMvt == CAR_MVT_STOP) {
+        if (set_Off(TO_SENSOR, CAR_MODE_MANUAL))
             chain.add(
                 cmd_Car_Speed(Build, CmdStruct[Build].DirIndexMask, Car_Speed.Vel_Man, CAR_MOT_RAMP_INIT));
-            McState.CarMvt = CAR_MVT_MOVING;
-        }
-        McState.CarMode = CAR_MODE_MANUAL;
     });
     return 0;
 }

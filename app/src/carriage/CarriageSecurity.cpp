@@ -4,7 +4,7 @@
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageButtons.h"
 #include "carriage/CarriageManage.h"
-#include "carriage/CarriageStop.h"
+#include "carriage/CarriageState.h"
 #include "carriage/GuideStates.h"
 #include "carriage/PowerInputs.h"
 #include "carriage/Restart.h"
@@ -203,8 +203,7 @@ static void chain_Devices(i32 Build, T_Chain& chain, u16 ID_St) {
 }
 
 static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
-    if (McState.CarMode != CAR_MODE_STOP) stop_Now();
-    forget_Hands();
+    stop_Now();
     set_Buzzer_On();
     if (YG_All.Mot.State.idxDelayedAction == -1) delay_Save_YarnGuides();
     if (const i32 Bit = cover_Bit(ID_St)) {
@@ -254,8 +253,7 @@ i32 manage_Run_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
     const i32 Bit = cover_Bit(ID_St);
     const bool Ignored =
         (ID_St == COVER_SEC && !McState.Sec_Cover) || (ID_St == OPTICAL_UP_YARN_SEC && !McState.Sec_UpCover);
-    const i32 Mode = McState.CarMode;
-    const bool Opened = Bit && Value && (Mode == CAR_MODE_STOP || Mode == CAR_MODE_MANUAL);
+    const bool Opened = Bit && Value && (carriage_Stands() || McState.CarMode == CAR_MODE_MANUAL);
     if (Ignored && (McState.SecIn_State & Bit)) { // switched off because of it
         manage_Normal(ID_St, Value, pMsg);
     } else if (Ignored || Opened) {

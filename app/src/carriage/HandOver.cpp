@@ -2,10 +2,9 @@
 #include "Clock.h"
 #include "Log.h"
 #include "carriage/Alarms.h"
-#include "carriage/BatteryRun.h"
 #include "carriage/CarriageButtons.h"
 #include "carriage/CarriageManage.h"
-#include "carriage/CarriageStop.h"
+#include "carriage/CarriageState.h"
 #include "carriage/GuideStates.h"
 #include "carriage/Restart.h"
 #include "carriage/ServiceMove.h"
@@ -37,7 +36,6 @@
 // ---- The finished pass is closed, the boards change direction
 
 i32 send_Cmd_setDir(T_CmdEntry*) {
-    McState.Reversal = WaitExtend;
     my_assert(CmdManage.READ_NextIndex >= 0);
     my_assert(!CmdStruct[CmdManage.READ_NextIndex].Racking.NewPos);
     if (McState.CarMvt != CAR_MVT_STOP) return 0;
@@ -46,7 +44,7 @@ i32 send_Cmd_setDir(T_CmdEntry*) {
     // A board that doesn't turn would not tell where the carriage must stop.
     send_pCmd(CmdManage.READ_CurrentIndex, cmd_setDir(CmdManage.READ_BuildIndex, Broadcast[CAN_A].Mask,
                                                       ANSWER_WANTED, POS_NOW, next_Pass().DirIndexMask));
-    McState.Reversal = WaitAccel;
+    turn_Awaits(WaitAccel);
     CmdManage.READ_BuildIndex = CmdManage.READ_NextIndex.load();
     settle_Guides(running_Pass(), PASS_TURNED);
     return 0;
@@ -110,24 +108,18 @@ static void count_CombLoops(const T_CmdStruct& buffer) {
         if (buffer.S[s].YG_Nb > 0) --Comb.Loop_Nb;
 }
 
-void start_Carriage() {
+static void end_Turn() {
     CmdLock lock; // a stop from another thread comes before or after, never in between
-    const i32 Mode = McState.CarMode;
-    if (Mode == CAR_MODE_STOP) return;
-    const T_CmdStruct& buffer = running_Pass();
-    const i32 Build = CmdManage.READ_BuildIndex;
-    const bool Slow = Mode == CAR_MODE_MANUAL || (Mode == CAR_MODE_AUTO && get_RunBattery_Activated());
-    const i16 Vel = Slow || !buffer.pCarSpeed ? Car_Speed.Vel_Man.load() : buffer.pCarSpeed->Value.load();
-    McState.CarMvt = CAR_MVT_MOVING;
-    Pass_Begun = 1;
-    send_pCmd(Build, cmd_Car_Speed(Build, buffer.DirIndexMask, Vel, get_Ramp_Mode(), ANSWER_WANTED));
+    const i32 s = CmdManage.READ_CurrentIndex;
+    turn_Awaits(NoReversal);
+    if (set_Off(ON_ITS_WAY)) send_pCmd(s, cmd_Way(s));
 }
 
 void send_BeforeAccel(i32 s) {
     CmdLock lock;
     send_pCmd(s, std::exchange(CmdStruct[s].pCmdAccel, nullptr));
     CmdStruct[s].pCmdAccel_Curr = nullptr;
-    McState.Reversal = WaitEvent2Accel;
+    turn_Awaits(WaitEvent2Accel);
 }
 
 static void begin_Pass() {
@@ -290,15 +282,14 @@ void manage_HandOver() {
         // Stopped while it ran on for a late pass: none will come, the carriage parks.
         const bool Parks = !Next && !Work.RunCalc && !McState.Decel_Reversal && is_Car_Moving() && ToInitSide;
         if (Next || Parks) {
-            McState.Reversal = NoReversal;
+            turn_Awaits(NoReversal);
             ToInitSide ? manage_CarDecel_InitSide(nullptr) : manage_CarDecel_OtherSide(nullptr);
         }
     }
     if (McState.Reversal == WaitExtend && Next) send_Cmd_setDir(nullptr);
     if (McState.Reversal == WaitAccel && Next) ctrl_CmdStruct_BeforeAccel();
     if (McState.Reversal == WaitEvent2Accel && running_Pass().NbAns_BeforeAccel == 0) {
-        start_Carriage();
-        McState.Reversal = NoReversal;
+        end_Turn();
         go_On_Manual(); // MAN was pressed too early
     }
 }

@@ -17,6 +17,4 @@ void send_BeforeAccel(i32 buffer);
 // Handler of a position event: the calculation may hand over its next buffer.
 i32 send_NextCmdStruct(T_CmdEntry*);
 
-// Sends the carriage on its way in the direction of the current buffer, with the speed and ramp of the mode.
-void start_Carriage();
 bool is_Device_Moving(); // of the running pass, an answer is due now: guides may be on their way into traps

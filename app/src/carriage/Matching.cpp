@@ -1,6 +1,6 @@
 #include "carriage/Matching.h"
 #include "Log.h"
-#include "carriage/CarriageStop.h"
+#include "carriage/CarriageState.h"
 #include "comm/CanFraming.h"
 #include "comm/CmdLock.h"
 #include "comm/Delivery.h"
@@ -77,8 +77,7 @@ static void report_IndexError(const T_MsgRecord& rx, const MSG_CAN* pMsgCan, con
 // A command failed that nobody has made provision for: everything stops and says so.
 void react_Error(const T_CmdEntry& cmd) {
     const T_MsgRecord* command = msg_of(cmd.Msg_Cmd);
-    if (McState.CarMvt == CAR_MVT_STOP || (command && is_CarStop(*command)))
-        McState.CarMvt = CAR_MVT_MOVING; // it may run on, and is told again
+    if (McState.CarMvt == CAR_MVT_STOP || (command && is_CarStop(*command))) doubt_CarStop();
     stop_Now(HARD, 3);
     set_Buzzer_On();
     manage_Disp_Alarm_Ins_Msg(command);

@@ -3,7 +3,7 @@
 #include "carriage/Alarms.h"
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageManage.h"
-#include "carriage/CarriageStop.h"
+#include "carriage/CarriageState.h"
 #include "comm/CanLink.h"
 #include "comm/CmdNow.h"
 #include "comm/MT_Errors.h"
@@ -47,20 +47,15 @@ i32 manage_MachineOff_SecurityIn(u64, u16 id, u16, T_MsgRecord*) {
     else if (id == GENERAL_ON)
         disp_Alarm(13);
 
+    if (!carriage_Stands()) stop_Now(HARD);
     if (id == GENERAL_ON || id == MACHINE_ON) {
-        // The carriage comes to rest before the valve closes. Its answer would have to be read here.
-        if (is_Car_Moving()) {
-            stop_Now(HARD);
-            await_CarStop(1000);
-        }
+        await_CarStop(1000); // before the valve closes. Its answer would have to be read here
         switch_Off(POWER_VAL);
         switch_Off(AUTO_LMP);
         stop_TakeDown();
     } else if (id == ALIM_WARN) {
         RunRxCanA = 0;
     }
-    McState.Reversal = NoReversal;
-    McState.CarMode = CAR_MODE_STOP;
     Work.RunCalc = 0;
     McState.Run = 0;
     Component[POWER_VAL].Mask = 0; // nothing switches the power on again, the shut-down included

@@ -4,7 +4,7 @@
 #include "carriage/CarriageButtons.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
-#include "carriage/CarriageStop.h"
+#include "carriage/CarriageState.h"
 #include "carriage/PowerInputs.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
@@ -44,17 +44,12 @@ static i32 start_Leg(u32) {
 
 static void start_Now(i32 Mode, T_CmdEntry* (*drive)(i32 Build)) {
     send_Now([=](i32 Build, T_Chain& chain) {
-        McState.CarMode = Mode;
+        if (!set_Off(IN_SERVICE, Mode)) return;
         chain.add(cmd_Out(Build, AUTO_LMP, 1));
-        if (carriage_Turns()) return; // stopped while it turned: the turn sends it on its way
-        chain.add(drive(Build));
-        McState.CarMvt = CAR_MVT_MOVING;
+        if (!carriage_Turns()) chain.add(drive(Build));
     });
 }
 
-static T_CmdEntry* cmd_Way(i32 Build) {
-    return cmd_Car_Speed(Build, CmdStruct[Build].DirIndexMask, Car_Speed.Service.Value, get_Ramp_Mode());
-}
 i32 delayed_Calibrate_CarMvt(u32) {
     start_Now(CAR_MODE_SERVICE, cmd_Way);
     return 0;
@@ -65,9 +60,7 @@ i32 delayed_Service_CarMvt(u32) {
 }
 
 static i32 set_Calibrate_Completed(T_CmdEntry*) {
-    release_ManAuto();
-    McState.CarMvt = CAR_MVT_STOP;
-    McState.CarMode = CAR_MODE_STOP;
+    end_Drive();
     McState.DirMask = 0;
     Home = 1;
     EventManage.Event = 1;
@@ -86,7 +79,7 @@ i32 delayed_Home_CarMvt(u32) {
 
 i32 begin_Home(T_CmdEntry*) {
     DelayedAction_pFn = delayed_Home_CarMvt;
-    if (McState.CarMode != CAR_MODE_STOP && is_Car_Moving()) delayed_Home_CarMvt(0);
+    if (is_Car_Moving()) delayed_Home_CarMvt(0);
     return 0;
 }
 
@@ -106,7 +99,7 @@ static i32 set_Service_CarInitialized(T_CmdEntry*) {
     DelayedAction_pFn = Start;
     CalibrationAborted = 0;
     send_pCmd(Build, std::exchange(pHeld, nullptr));
-    if (McState.CarMode != CAR_MODE_STOP && is_Car_Moving()) delayed_Service_CarMvt(0);
+    if (is_Car_Moving()) delayed_Service_CarMvt(0);
     return 0;
 }
 static i32 delayed_HomeFirst_CarMvt(u32) {
@@ -327,9 +320,8 @@ static i32 end_Move(bool* pCompleted) {
     Service_Moving = 0;
     *pCompleted = Home;
     ManAuto_Handler = manage_ManAuto_Buttons;
-    release_ManAuto();
+    end_Drive();
     stop_IdleMode();
-    McState.Reversal = NoReversal; // it was stopped while it turned
     end_CmdStruct_Static();
     const u64 All = Broadcast[CAN_A].Mask;
     i32 Ended = clear_CmdStruct_Static();

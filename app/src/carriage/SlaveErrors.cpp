@@ -2,7 +2,7 @@
 #include "Log.h"
 #include "carriage/Alarms.h"
 #include "carriage/BatteryRun.h"
-#include "carriage/CarriageStop.h"
+#include "carriage/CarriageState.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CanFraming.h"
 #include "comm/CmdNow.h"

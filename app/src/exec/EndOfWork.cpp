@@ -7,7 +7,7 @@
 #include "carriage/CarriageButtons.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
-#include "carriage/CarriageStop.h"
+#include "carriage/CarriageState.h"
 #include "carriage/GuideStates.h"
 #include "carriage/HandOver.h"
 #include "carriage/PieceClock.h"
@@ -66,8 +66,8 @@ static i32 stop_Standing() {
     Work.Stop_Decel = 0;
     Work.RunCalc = 0;
     Work.Stop.fetch_or(STOP_NOW);
-    McState.Decel_Reversal = 0;
-    McState.Reversal = NoReversal;
+    park_AtEnd(true);
+    turn_Awaits(NoReversal);
     return 0;
 }
 
@@ -123,7 +123,7 @@ i32 ctrl_Run_Stop() {
         McState.Stop_Asked = 1;
         return 0;
     }
-    McState.Decel_Reversal = 0;
+    park_AtEnd(true);
     add_Decel_Event();
     Work.Stop_Decel = 1;
     Work.RunCalc = 0;
@@ -227,7 +227,6 @@ static void settle_Parked(T_CmdStruct& pass) {
     const bool done = pass.DirIndexMask != 0;
     settle_Fabric(pass, done, false);
     recall_Guides(pass, done);
-    McState.Reversal = NoReversal;
     if (done) {
         settle_Guides(pass, PASS_PARKED);
         update_YG_Pos_EndofWork();
@@ -326,12 +325,8 @@ bool is_Yarn_Left() {
 }
 
 void manage_Work_End() {
-    release_ManAuto(); // nobody is to set it off now
-    McState.CarMode = CAR_MODE_STOP;
-    McState.CarMvt = CAR_MVT_STOP;
-    McState.Reversal = NoReversal;
+    end_Drive();
     const bool failed = Work.RunBattery_Activated.exchange(0); // here: the supply may fail between two pieces
-    note_CarStop();
     stop_IdleMode();
     CmdManage.CALC_CurrentIndex = 0;
 

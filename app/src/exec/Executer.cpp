@@ -3,6 +3,7 @@
 #include "Log.h"
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageManage.h"
+#include "carriage/CarriageState.h"
 #include "carriage/HandOver.h"
 #include "carriage/PieceClock.h"
 #include "carriage/PowerInputs.h"
@@ -185,7 +186,7 @@ static void restore_Panel(i32 transition, i16 newPanel) {
 
 static void begin_Program() {
     Work.Stop_Decel = 0;
-    McState.Decel_Reversal = 1;
+    park_AtEnd(false);
     Work.Stop.fetch_and(static_cast<u8>(~(STOP_REPEAT_INNER | STOP_REPEAT_OUTER)));
     init_YG_Mot_Plating();
     init_YG_Mot_Release();

@@ -2,8 +2,8 @@
 #include "Clock.h"
 #include "Log.h"
 #include "carriage/CarriageButtons.h"
-#include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
+#include "carriage/CarriageState.h"
 #include "carriage/GuideStates.h"
 #include "carriage/HandOver.h"
 #include "carriage/Rack.h"
@@ -54,22 +54,13 @@ static void go_On(i32 buffer, T_Chain& chain) {
     const T_CmdStruct& pass = CmdStruct[buffer];
     chain_Racking(buffer, chain);
     if (NC_Adaptation()) cmd_InsCtrl_ManAuto_Buttons(buffer, chain);
-    const i32 mode = McState.CarMode;
-    if (mode == CAR_MODE_STOP) return;
-    McState.Decel_Reversal = 1;
-    if (!pass.pCmdAccel) {
-        my_assert_Text(mode == CAR_MODE_AUTO || mode == CAR_MODE_MANUAL, "0");
-        const i16 speed = mode == CAR_MODE_AUTO ? pass.pCarSpeed->Value : Car_Speed.Vel_Man;
-        chain.add(cmd_Car_Speed(buffer, pass.DirIndexMask, speed, get_Ramp_Mode(), ANSWER_WANTED));
-    }
+    if (!set_Off(ON_ITS_WAY)) return;
     if ((!Comb.Enable || (TkDw_Up.Closed && TkDw_Up.Speed_State != -1)) && pass.pTkDw_Up) {
         const i16 value = pass.pTkDw_Up->Value;
         chain.add(cmd_TkDw_Up_Speed(buffer, 0, get_TkDw_Up_Speed(value)));
         TkDw_Up.Speed_State = update_TkDw_Up_State(value);
     }
     chain_Low(buffer, chain);
-    McState.CarMvt = CAR_MVT_MOVING;
-    Pass_Begun = 1;
 }
 
 // The comb over the needle bed or in the fabric goes down with the first pass.
@@ -131,6 +122,6 @@ i32 send_First_Pass(u8 restored) {
         go_On(buffer, chain);
     chain_Comb_Down(buffer, chain);
     send_pCmd(buffer, chain.pFirst);
-    if (pass.pCmdAccel || McState.CarMode == CAR_MODE_STOP) send_BeforeAccel(buffer);
+    send_BeforeAccel(buffer);
     return 0;
 }

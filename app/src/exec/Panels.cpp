@@ -3,6 +3,7 @@
 #include "Clock.h"
 #include "Log.h"
 #include "carriage/BatteryRun.h"
+#include "carriage/CarriageState.h"
 #include "carriage/PieceClock.h"
 #include "carriage/Rack.h"
 #include "carriage/Restart.h"
@@ -246,15 +247,12 @@ u8 Select_Panel(i32* transition, i16 oldPanel, i16 newPanel, u8* abort) {
 void Wait_Adapt_to_Panel(i32 transition) {
     while ((Work.RunCalc || Work.Stop_Decel) && is_Parking()) sleep_ms(10);
     if (!Work.RunCalc) return; // stopped: the end of the work needs the pass as it is
-    if (McState.CarMvt == CAR_MVT_INITIALIZED) {
-        McState.Reversal = NoReversal;
-        wait_LastAnswers();
-    }
+    if (McState.CarMvt == CAR_MVT_INITIALIZED) wait_LastAnswers();
     if (transition == TRANSITION_START || transition == TRANSITION_END_PANEL) update_YG_Pos_EndofWork();
     if (transition == TRANSITION_START) find_Free_Guides();
     reset_Pass_Ring();
     Work.Stop_Decel = 0;
-    McState.Decel_Reversal = 1;
+    park_AtEnd(false);
     seed_First_Buffer();
     Work.Stop.fetch_and(static_cast<u8>(~(STOP_REPEAT_INNER | STOP_REPEAT_OUTER)));
     if (get_Stop_And_Restart_Node_Absorbed()) set_Stop_And_Restart(0); // no piece is spoiled

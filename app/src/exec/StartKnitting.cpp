@@ -65,7 +65,6 @@ static void init_Trap_Motors(i32* line) {
 }
 
 i32 init_Tricotage(i32* line) {
-    McState.Reversal = NoReversal;
     McState.AutoStartEndPanel_2B_Done = 0;
     McState.AutoStartEndPanel_Done = 0;
     set_RunBattery_Activated(0);

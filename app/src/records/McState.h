@@ -57,5 +57,8 @@ constexpr i32 CAR_MVT_TO_INIT = 4;     // on the way to the init sensor, where i
 constexpr i32 CAR_MVT_INITIALIZED = 5; // parked there
 // It stands for the reversal and goes on by itself.
 inline bool carriage_Turns() { return McState.Reversal > WaitNextBuffer; }
-// The operator may switch devices by hand.
-inline bool carriage_Stands() { return McState.Run && McState.CarMode == CAR_MODE_STOP; }
+inline bool is_Car_Moving() { // under power, and not yet stopping
+    return McState.CarMvt == CAR_MVT_MOVING || McState.CarMvt == CAR_MVT_TO_INIT;
+}
+// The operator may switch devices by hand. After a failure of the work the carriage still parks by itself.
+inline bool carriage_Stands() { return McState.Run && McState.CarMode == CAR_MODE_STOP && !is_Car_Moving(); }

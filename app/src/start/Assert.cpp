@@ -2,7 +2,7 @@
 #include "Clock.h"
 #include "Log.h"
 #include "Process.h"
-#include "carriage/CarriageStop.h"
+#include "carriage/CarriageState.h"
 #include "carriage/SlaveErrors.h"
 #include "comm/CanFraming.h"
 #include "comm/CanLink.h"
@@ -129,7 +129,6 @@ void disp_Assert_Error() {
         end_Page();
     }).detach();
     RunRxCanA = 0;
-    McState.Reversal = NoReversal;
     Work.RunCalc = 0;
     McState.Run = 0;
     sleep_ms(2000);

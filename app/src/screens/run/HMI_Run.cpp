@@ -346,7 +346,6 @@ u16 work_Run_Knit_Start(u32 mode, u16* savedSlot) {
         disp_SupplyFault();
         return KEY_ROOT;
     }
-    McState.Decel_Reversal = 1;
     Work.RunCalc = 1; // from here on the calculation thread owns the run
     for (i32 n = 0; n < 200 && !McState.isWorking; ++n) sleep_ms(1); // only what it has taken can be stopped
     Update_Icon_Menu();

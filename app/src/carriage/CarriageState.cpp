@@ -1,4 +1,4 @@
-#include "carriage/CarriageStop.h"
+#include "carriage/CarriageState.h"
 #include "Clock.h"
 #include "carriage/CarriageButtons.h"
 #include "carriage/CarriageManage.h"
@@ -12,12 +12,59 @@
 #include "comm/MsgPools.h"
 #include "config/Vocabulary.h"
 #include "network/Network.h"
+#include "records/Alarms.h"
 #include "records/Machine.h"
-#include "records/McState.h"
 #include "records/Trouble.h"
 #include "records/Work.h"
 
-// ---- The motor
+// ---- It sets off
+
+bool obeys_Hands() {
+    const i32 Mvt = McState.CarMvt, Build = CmdManage.READ_BuildIndex;
+    const bool Into_Stop = Mvt == CAR_MVT_INITIALIZED && Build >= 0 && CmdStruct[Build].DirIndexMask;
+    return carriage_Stands() && Mvt != CAR_MVT_STOPPING && !Into_Stop && ErrState.Power_On &&
+           !ErrState.Displayed && !ErrState.Displayed_Esc && !McState.Break_Reached;
+}
+
+bool may_Set_Off(T_Start who) {
+    const bool Driven = McState.CarMode != CAR_MODE_STOP; // what would keep it has stopped it
+    if (who == BY_AUTO) return McState.CarMode == CAR_MODE_MANUAL && McState.Sec_Clear;
+    // The answer to its stop would make a moving carriage count as standing.
+    if (!McState.Run || McState.CarMvt == CAR_MVT_STOPPING || ErrState.Motors_Stand) return false;
+    if (who == ON_ITS_WAY) return Driven;
+    if (who == IN_SERVICE) return Driven || (Buttons.Man && Buttons.Auto && !ErrState.Displayed);
+    if (who == TO_SENSOR) return McState.CarMvt == CAR_MVT_STOP && !ErrState.Displayed;
+    const bool Ends = Work.Stop & STOP_NOW && !Work.RunBattery_Activated; // nobody would stop it
+    return Buttons.Man && Component[MAN_BUTTON].Callback == manage_ManAuto_Buttons && obeys_Hands() &&
+           !carriage_Turns() && !Ends;
+}
+
+bool set_Off(T_Start who, i32 Mode) {
+    CmdLock lock;
+    if (!may_Set_Off(who)) return false;
+    McState.CarMode = Mode;
+    if (who == BY_AUTO || carriage_Turns()) return true;
+    McState.CarMvt = CAR_MVT_MOVING;
+    Pass_Begun = 1;
+    return true;
+}
+
+T_CmdEntry* cmd_Way(i32 buffer) {
+    const T_CmdStruct& pass = CmdStruct[buffer];
+    const i32 Mode = McState.CarMode;
+    const bool Slow = Mode == CAR_MODE_MANUAL || (Mode == CAR_MODE_AUTO && Work.RunBattery_Activated);
+    const i16 Vel = Slow || !pass.pCarSpeed ? Car_Speed.Vel_Man.load() : pass.pCarSpeed->Value.load();
+    return cmd_Car_Speed(buffer, pass.DirIndexMask, Vel, get_Ramp_Mode(), ANSWER_WANTED);
+}
+
+void note_AtInit() {
+    McState.CarMvt = CAR_MVT_INITIALIZED;
+    McState.Reversal = NoReversal;
+    McState.DirMask = 0;
+    Car_Speed.Current = 0;
+}
+
+// ---- The motor stops
 
 bool is_CarStop(const T_MsgRecord& msg) {
     return msg.MT == MT_GENERIC_OUT && msg.FunctionNb() == STOP_MOTOR && msg.Word(2) == CAR_MOT;
@@ -44,7 +91,7 @@ i32 set_CarStopped(T_CmdEntry* pStop) {
 
 // ---- All that follows it
 
-void note_CarStop() {
+static void note_CarStop() { // network and stop times learn that it stands
     NC_Set_CarMode(CAR_MODE_STOP);
     stop_PieceClock();
 }
@@ -76,4 +123,12 @@ void await_CarStop(i32 ms) {
         sleep_ms(10);
         repeat_Unanswered(); // the bus reader may be the one that waits
     }
+}
+
+void end_Drive() {
+    release_ManAuto();
+    McState.CarMode = CAR_MODE_STOP;
+    McState.CarMvt = CAR_MVT_STOP;
+    McState.Reversal = NoReversal;
+    note_CarStop();
 }
