@@ -1,4 +1,5 @@
 // The power goes in the middle of a row: the next start finds everything where it stood, and boards that know nothing.
+#include "carriage/CarriageRepos.h"
 #include "machine/Machine_Fixture.h"
 #include "machine/Seeds.h"
 #include <regex>
@@ -33,4 +34,22 @@ TEST(Kept, where_everything_stood) {
     EXPECT_EQ(0, sim_Carriage());
     EXPECT_EQ(0, sim_Motor(YG2_MOT));
     EXPECT_NE("", sim_Fabric());
+}
+
+// No motor tells where a guide stands: the operator is asked to push it aside. Else a row would lack its yarn.
+TEST_F(Cut, with_solenoid_guides) {
+    const char* start = std::getenv("CUT");
+    if (!start) GTEST_SKIP() << "the other test plays it";
+    sim_Panel("operator on");
+    for (i32 i = 0; i < 2 && !sim_Input(CAR_INIT); ++i) ctrl_Car_Reposition();
+    sim_Panel("operator off");
+    knit("transfer");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass == 8; }, 60));
+    pause(100);
+    if (*start == '1') _exit(0);
+    ASSERT_TRUE(wait(is_Idle, 400));
+}
+TEST(Kept, a_guide_over_the_needles) {
+    ASSERT_EQ(0, change_Machine("solenoid_guides"));
+    for (const i32 start : {1, 2}) play_Seed("CUT", start, "Cut.with_solenoid_guides");
 }

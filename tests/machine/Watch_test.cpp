@@ -378,7 +378,7 @@ TEST_F(FirstPass, a_board_refuses_to_watch) {
     }
 }
 
-// One tension is not set: the operator learns whose, and the piece goes on.
+// The operator learns whose tension is not set. He mends it, and the piece is knitted with it.
 TEST_F(FirstPass, a_feeder_refuses) {
     sim_Panel("fail YARN_FEEDER_3 5");
     load("jersey");
@@ -389,6 +389,8 @@ TEST_F(FirstPass, a_feeder_refuses) {
     sim_Panel("mend");
     reset_AlarmConfirmation();
     press_Auto();
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass == 20; }, 100));
+    EXPECT_EQ(60, sim_Tension(3));
     ASSERT_TRUE(wait(is_Idle, 400));
     EXPECT_EQ(1, Work.Pieces_Done);
 }

@@ -225,9 +225,7 @@ static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
 }
 
 static void manage_Normal(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
-    const bool Listed = std::any_of(std::begin(Run_Inputs), std::end(Run_Inputs),
-                                    [=](const auto& input) { return input.ID_St == ID_St; });
-    if (!Listed && !is_Alarm_Raised(ID_St)) { // a cam or sinker that has meanwhile got where it belongs
+    if (next_Of(ID_St) == NO_STOP && !is_Alarm_Raised(ID_St)) { // a cam or sinker that has got where it belongs
         send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0)); });
         return;
     }

@@ -362,6 +362,7 @@ void manage_Work_End() {
         disable_Tork_YarnGuides_Mot_All();
     else
         cmd_YarnGuides_Out_All(0);
+    keep_Guide_Places();
     end_Alarms();
 
     if (failed) {

@@ -95,6 +95,11 @@ static void read_Guide(i32 guide) { // the cursor stands in its markup
         {"Type", &yg.Type},
     };
     read_Attributes(table);
+    if (!YG_All.With_Motor) {
+        const T_Setting place[] = {{"State", &yg.State}, {"Pos_EndOfWork", &yg.Pos_EndOfWork}};
+        read_Attributes(place);
+        yg.State_Copy = yg.State;
+    }
     if (!yg.Name[0]) set_Default_Name(guide);
     if (yg.Linked < 1 || yg.Linked > YG_All.Nb || yg.Linked == guide) yg.Linked = 0;
     if (YG_All.With_Motor) {
@@ -144,6 +149,19 @@ static void write_Guide(i32 guide) {
     write(all);
     write(YG_All.With_Motor ? T_Settings(motor) : T_Settings(solenoid));
     if (YG_All.With_Motor && is_YG_Weaving(guide)) write(weaving);
+}
+
+void keep_Guide_Places() {
+    for (i32 i = 1; !YG_All.With_Motor && i <= YG_All.Nb; i++) {
+        Atomic<u8> state = YG[i].State;
+        i16 pos = YG[i].Pos_EndOfWork;
+        if (state == YG_SIDE_R || state == YG_SIDE_L) { // a run begins, which may take it anywhere
+            state = YG_BROKEN_OFF;
+            pos = static_cast<i16>(YG[i].Right ? Cnt.Pos_Last : Cnt.Pos_First);
+        }
+        const T_Setting place[] = {{"State", &state}, {"Pos_EndOfWork", &pos}};
+        write_Settings({"YarnGuides", ("YG" + std::to_string(i)).c_str()}, place);
+    }
 }
 
 // The two sensors that the calibration needs, one at each end of the bed.

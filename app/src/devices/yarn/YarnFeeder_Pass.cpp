@@ -17,6 +17,7 @@
 #include "records/Sample.h"
 #include "records/Work.h"
 #include "records/YarnGuides.h"
+#include <utility>
 
 static bool is_Fitted(i32 feeder) { return component_exists(YARN_FEEDER_1 + feeder - 1); }
 static i32 value_of(i32 tension) { return get_ParamValue(static_cast<u16>(tension)); }
@@ -85,13 +86,17 @@ static void build_Start(i32 buffer, i32 f, bool with_length, T_Chain& chain) {
     set_YF_LFA_Value(f, 0);
 }
 
+static bool Start_Refused; // C: some didn't take their first setting; the first pass tells it again
+
 i32 init_YarnFeeder_4_Knitting() {
+    Start_Refused = false;
     if (!YF_All.With || !YF_All.Coupled) return 0;
     constexpr u32 EACH = 20000000, MORE = 100000000; // sixths of microseconds
     bool told = false;
     const auto tell = [&](i32 status) { // once: the machine knits on without them
         if (status != 0 && !told) get_Msg_Confirmation(580, 21, ASK_ESC);
         told |= status != 0;
+        Start_Refused = told;
     };
     for (const u16 board : {YARN_FEEDER_1, YARN_FEEDER_7}) {
         if (!component_exists(board)) continue;
@@ -237,8 +242,10 @@ static void read_Length(T_CmdEntry** tail, i32 f) {
 
 i32 calc_YarnFeeder(T_CmdEntry** tail) {
     if (!YF_All.With || !YF_All.Coupled) return 0;
+    const bool again = std::exchange(Start_Refused, false);
     for (i32 f = 1; f <= YF_All.Nb; f++) {
         if (!YF[f].Coupled || !has_Guide(YF[f])) continue;
+        if (again) send_Setting(tail, f, std::exchange(YF[f].State, {YF_MODE_NONE, -1, -1, -1}));
         if (!is_Guide_Working(YF[f].YG)) {
             rest(tail, f);
             continue;

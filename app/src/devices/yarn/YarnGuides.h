@@ -22,6 +22,9 @@
 i32 init_Variables_YarnGuides();   // reads the settings, binds the slots below
 i32 update_Variables_YarnGuides(); // writes them back; 0
 void exit_Variables_YarnGuides();
+// Solenoid guides, when a run begins and when it has ended: no motor tells where they stand when the machine is switched
+// on again.
+void keep_Guide_Places();
 
 // Bound to the solenoid or the motorised variant.
 void init_Variables_YarnGuides_Out(); // binds them

@@ -299,6 +299,7 @@ static void mark_Guides() {
         if (program.YG && program.YG[i].Used && YG[i].State != YG_IN_TRAP)
             YG[i].State = i <= YG_All.Nb_R ? YG_SIDE_R : YG_SIDE_L;
     }
+    keep_Guide_Places();
 }
 
 static bool prepare_Run(u32 mode, u16 previousSlot, u16* savedSlot) {
