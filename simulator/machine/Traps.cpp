@@ -81,10 +81,11 @@ void traps_Selector(const Sim_Trap& switched) {
         return;
     }
     const auto [from, to] = std::minmax(on_At, x);
+    const double play = pitch / 4; // the measured scale is a whole number: a long bed's end is 2 mm off
     bool any = false;
     for (Trap& trap : traps) {
         const double start = trap.x + (trap.number < 128 ? pitch : -pitch) / 2;
-        if (start < from - 1 || start > to + 1) continue;
+        if (start < from - play || start > to + play) continue;
         any = trap.worked = true;
     }
     if (!any) notice("a selector works beside the traps, at %d mm", static_cast<i32>(x));

@@ -56,6 +56,7 @@ void move_Hand(i32 which) {
     T_Hand& hand = hands[which];
     const bool all_New =
         std::none_of(hands, hands + COVER, [](const T_Hand& h) { return h.on && !h.counts; });
+    if (which == MAN && hand.counts) limited = sim_Now(); // maybe nobody has looked since it was pressed
     hand.on = !hand.on;
     hand.counts = hand.on && all_New && (which == MAN || which == AUTO);
     tell(hand.on ? hand.press : hand.release);

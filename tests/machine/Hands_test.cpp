@@ -17,6 +17,7 @@
 #include "hmi/DFB_Modal.h"
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
+#include "machine/Machines.h"
 #include "machine/Seeds.h"
 #include "records/McState.h"
 #include "records/Trouble.h"
@@ -345,8 +346,6 @@ TEST(Hands, one) {
 
 class ManyHands : public testing::TestWithParam<i32> {};
 TEST_P(ManyHands, of_many_seeds) {
-    static const char* const MACHINES[] = {
-        "", "weaving_guides", "three_systems", "solenoid_guides", "popup_guides", "older_weaving"};
     static const char* const LANGUAGES[] = {"en", "fr", "it", "pt", "es", "de", "tr", "pl", "ru", "cn", "cs"};
     i32 first = 1, last = 6;
     if (const char* seeds = std::getenv("HANDS"))
@@ -355,7 +354,7 @@ TEST_P(ManyHands, of_many_seeds) {
     ASSERT_EQ(0, std::system("mkdir /new && cp -a /home /var /new"));
     for (i32 seed = first + GetParam(); seed <= last; seed += 6) {
         const std::string furnish = std::string("rm -rf /home /var /media; cp -a /new/. /; MACHINE=") +
-                                    MACHINES[seed % 6] +
+                                    ALL_MACHINES[seed % std::size(ALL_MACHINES)] +
                                     " /project/simulator/furnish / && sed -i 's/Language=\"en\"/Language=\"" +
                                     LANGUAGES[seed % 11] + "\"/' /home/user/save/config/config.txt";
         ASSERT_EQ(0, std::system(furnish.c_str()));

@@ -3,27 +3,10 @@
 // PROGRAMS=all knits two pieces of each, on all machines, batches too; without it, those that differ in numbers only knit a few.
 #include "hmi/HMI_Texts.h"
 #include "machine/Machine_Fixture.h"
+#include "machine/Machines.h"
 #include <set>
 
 static const bool all = std::getenv("PROGRAMS");
-
-static std::vector<const char*> machines() {
-    std::vector<const char*> names = {"",
-                                      "one_system",
-                                      "solenoid_guides",
-                                      "solenoid_comb",
-                                      "three_systems",
-                                      "popup_guides",
-                                      "weaving_guides",
-                                      "older_weaving",
-                                      "gauge_5",
-                                      "gauge_18",
-                                      "few_traps"};
-    if (all)
-        names.insert(names.end(), {"four_cams", "ten_cams", "eight_cams", "eight_cams_2", "trap_selectors",
-                                   "weaving_units"});
-    return names;
-}
 
 class Programs : public OnMachine<const char*> {
   protected:
@@ -61,7 +44,9 @@ class Programs : public OnMachine<const char*> {
     static bool is_Told() { return told.size() > told.count(comment_Text(21)); }
     static inline std::set<std::string> told;
 };
-INSTANTIATE_TEST_SUITE_P(All, Programs, testing::ValuesIn(machines()));
+INSTANTIATE_TEST_SUITE_P(All, Programs,
+                         testing::ValuesIn(ALL_MACHINES,
+                                           ALL_MACHINES + (all ? std::size(ALL_MACHINES) : MOST_DIFFERENT)));
 
 TEST_P(Programs, KnitOneAfterTheOther) {
     const std::set<std::string> numbers = {"gauge_5", "gauge_18", "few_traps"},

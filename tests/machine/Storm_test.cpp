@@ -11,11 +11,13 @@
 //   - config.txt and a saved panel are whole
 //
 // A seed repeats itself exactly:  STORM=1234 ./test debug -R Storm;  STORM=301-1000 plays many.
+// STORM_MACHINE=eight_cams and STORM_PROGRAM=transfer.dez choose what else is drawn.
 //
 // A new device joins with lines in PARTS (what can fail), HANDS (what can be pressed or opened) or PAGES
 // (SettingsPages.h).
 #include "carriage/BatteryRun.h"
 #include "machine/Machine_Fixture.h"
+#include "machine/Machines.h"
 #include "machine/Seeds.h"
 #include "machine/SettingsPages.h"
 #include "program/Save.h"
@@ -25,17 +27,6 @@
 #include <random>
 #include <set>
 #include <unistd.h>
-
-static const struct {
-    const char* name; // "": two_systems
-    std::vector<const char*> programs;
-} MACHINES[] = {
-    {"", {"jersey", "transfer", "rib", "intarsia", "sleeve", "comb", "waistcoat.bmo", "pullover.bmo"}},
-    {"weaving_guides", {"woven", "stripes", "two_backs"}},
-    {"three_systems", {"jersey", "transfer"}},
-    {"solenoid_guides", {"jersey", "transfer"}},
-    {"popup_guides", {"popup", "stripes"}},
-    {"older_weaving", {"woven", "stripes"}}};
 
 // Not every machine has all.
 // clang-format off
@@ -102,7 +93,8 @@ static constexpr i32 ORDER = 2; // pieces
 
 // From one start of the machine to the next:
 static constexpr const char *NEEDLES = "/var/storm.needles", *CONFIG = "/var/storm.config",
-                            *STARTS = "STORM_STARTS", *LAST = "STORM_LAST";
+                            *MACHINE = "STORM_MACHINE", *PROGRAM = "STORM_PROGRAM", *STARTS = "STORM_STARTS",
+                            *LAST = "STORM_LAST";
 static constexpr i32 MOST_CUTS = 3;
 
 class Storm : public Machine {
@@ -112,16 +104,16 @@ class Storm : public Machine {
         if (!seed || std::strchr(seed, '-')) GTEST_SKIP() << "STORM=1234 plays one";
         std::setvbuf(stdout, nullptr, _IOLBF, 0);
         number = static_cast<u32>(std::atoi(seed));
-        random.seed(number);
-        const auto& drawn = any(MACHINES);
-        machine = drawn.name;
-        program = drawn.programs[draw(drawn.programs.size())];
         if (const char* before = std::getenv(STARTS)) starts = std::atoi(before);
         random.seed(number + 1000000 * static_cast<u32>(starts));
+        setenv(MACHINE, any(ALL_MACHINES), 0);
+        machine = std::getenv(MACHINE);
         if (starts == 0) {
             ASSERT_EQ(0, change_Machine(machine));
         }
         Machine::SetUp();
+        if (starts == 0) draw_Program();
+        program = std::getenv(PROGRAM);
         if (starts > 0) power_Up();
         get_Keycode = [] { // a key now and then: pages drop what was typed before they opened
             static std::minstd_rand moments;
@@ -135,6 +127,12 @@ class Storm : public Machine {
 
     size_t draw(size_t below) { return random() % below; } // the library's distributions differ
     template <class T, size_t N> T any(T (&list)[N]) { return list[draw(N)]; }
+    void draw_Program() { // one that is made for this machine, and knitted in a day
+        std::vector<std::string> programs;
+        for (const std::string& name : list_Files(WORK_DIR))
+            if (name != "long.dez" && ctrl_DEZ_File(name.c_str()) > 0) programs.push_back(name);
+        setenv(PROGRAM, programs[draw(programs.size())].c_str(), 0);
+    }
     static void tell(const std::string& what) {
         std::printf("%8.1f s  pass %3i  %s\n", static_cast<double>(clock_ms()) / 1000, i32{Work.Nb_Pass},
                     what.c_str());
@@ -189,6 +187,14 @@ class Storm : public Machine {
         EXPECT_EQ(0, init_Machine());
         sim_Panel("operator off");
         EXPECT_EQ(1, sim_Input(CAR_INIT));
+    }
+
+    // Switched on anew, the machine has forgotten where its solenoid guides are. The operator sees them.
+    void take_Aside() {
+        if (starts == 0 || YG_All.With_Motor) return;
+        for (i32 i = 1; i <= YG_All.Nb; ++i)
+            sim_Panel(std::string("guide ") + YG[i].Name + ' ' +
+                      std::to_string(YG[i].Right ? -20 : Mc.NbNeedles + 20));
     }
 
     // The program is saved on a key, which is pulled before, meanwhile or after.
@@ -311,7 +317,7 @@ class Storm : public Machine {
         tell(is_Idle() ? "idle"
                        : "stands: mode " + std::to_string(McState.CarMode) + ", reversal " +
                              std::to_string(McState.Reversal) + ", alarms " +
-                             std::to_string(get_Nb_Alarms_Display()));
+                             std::to_string(get_Nb_Alarms_Display()) + ' ' + Screen.Alarm.Text);
         EXPECT_TRUE(asked_ToStand || ErrState.Displayed || get_Nb_Alarms_Display() > 0 ||
                     (ended && is_Idle()))
             << "it stands and does not say why";
@@ -375,6 +381,8 @@ class Storm : public Machine {
         const RunMode mode = any(RUNS);
         if (mode == RUN_AUTOSTART_7 && !YG_All.With_Motor) return;
         tell("run " + std::to_string(mode));
+        PressOn.SampleBased = 1; // beside a fabric as wide as the bed two articles have no room
+
         sim_Panel("operator on"); // until the carriage is at its place
         const bool begun = work_Run_Start(mode) != KEY_ROOT;
         sim_Panel("operator off");
@@ -401,8 +409,8 @@ class Storm : public Machine {
 TEST_F(Storm, one) {
     const bool is_Batch = std::strstr(program, ".bmo");
     const auto load_Program = [&] {
-        const std::string name = program;
-        is_Batch ? load_Batch(name.substr(0, name.find('.'))) : load(name);
+        const std::string name = std::string(program, std::strcspn(program, "."));
+        is_Batch ? load_Batch(name) : load(name);
     };
     ALIM_FAULT_Ctrl = 1;
     const bool ends = std::getenv(LAST); // only the new piece is left
@@ -460,13 +468,14 @@ TEST_F(Storm, one) {
     }
     Work.Pieces_ToDo = 1 + is_Batch;
     Work.Pieces_Done = 0;
+    take_Aside();
     start(RUN_KNIT);
     press_Auto();
     for (i32 i = 0; i < 60 && !is_Idle(); ++i) {
         wait(is_Idle, 60);
         remember_Needles();
     }
-    EXPECT_TRUE(is_Idle());
+    EXPECT_TRUE(is_Idle()) << Screen.Alarm.Text;
     EXPECT_EQ(1 + is_Batch, Work.Pieces_Done);
     for (const auto& needles : before) EXPECT_TRUE(selected.count(needles)) << "needles that no pass names";
 
