@@ -1,5 +1,4 @@
-// From a frame of a board to the end of the handler that it sets off. The bus carries under 8000 frames a
-// second.
+// From the arrival of a board's answer to the end of its handler. The bus carries less than 8000 frames a second.
 #include "carriage/Matching.h"
 #include "comm/CanFraming.h"
 #include "comm/CmdBuffers.h"

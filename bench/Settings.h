@@ -1,4 +1,4 @@
 #pragma once
 
-// The variables of the machine whose room this is, without its threads; at the first call only.
+// Loads the settings of the room's machine, without starting threads. Further calls do nothing. False: failed.
 bool init_Settings();

@@ -1,4 +1,4 @@
-// Fixed pieces of work, measured beside what they are the measure of: how fast this PC is just now.
+// Fixed pieces of work that tell how fast this PC is at the moment. bench/run sets its limits as multiples of them.
 #include "common/Fixture.h"
 #include <algorithm>
 #include <array>

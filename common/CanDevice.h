@@ -30,9 +30,9 @@ i32 can_GetErrorCounter(i32 fd); // receive errors * 256 + transmit errors
 i32 can_Receive(i32 fd, MSG_CAN* msg);
 i32 can_Send(i32 fd, MSG_CAN* msg);
 i32 can_ReceiveNoBlock(i32 fd, MSG_CAN* msg);
-i32 can_SetOut(i32 fd, i32 value);
+i32 can_SetOut(i32 fd, i32 value); // this, can_ResOut and can_GetInp have no effect in the driver
 i32 can_ResOut(i32 fd, i32 value);
-i32 can_SysTimer(i32 fd, i32* ticks);
+i32 can_SysTimer(i32 fd, i32* ticks); // the clock of MSG_CAN.timestamp
 i32 can_GetInp(i32 fd);
 i32 can_WaitRx(i32 fd, i32 ticks); // ticks left (10 ms each), 0 at the time-out or when a frame waits already
 i32 can_SendNoBlock(i32 fd, MSG_CAN* msg);

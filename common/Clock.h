@@ -13,4 +13,4 @@ inline i64 clock_ms() { return clock_us() / 1000; }
 
 // Calendar time in seconds, as time(nullptr) gives it, running at the machine's speed.
 std::time_t clock_Time();
-i32 set_Clock(std::time_t time); // 0, or -1 when it cannot be set
+i32 set_Clock(std::time_t time); // also the hardware clock; 0, or -1 when it cannot be set

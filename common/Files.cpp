@@ -15,8 +15,8 @@
 
 struct T_Storage {
     const char* root;
-    const char* listed; // what "/proc/mounts" shows
-    std::vector<std::string> mount, umount;
+    const char* listed;                     // the mount point in "/proc/mounts"
+    std::vector<std::string> mount, umount; // commands
 };
 
 // The mountable storage that a path lies in, null = none.
@@ -204,7 +204,7 @@ std::vector<std::string> list_Files(const char* directory) {
 void remove_Tree(const char* path) {
     std::error_code error;
     std::filesystem::remove_all(path, error);
-    // A folder from outside may keep even its owner out.
+    // An unpacked archive may contain folders without write permission for their owner.
     if (error && run_Program({"chmod", "-R", "u+rwx", path}) == 0) std::filesystem::remove_all(path, error);
 }
 
@@ -215,7 +215,7 @@ void remove_DirContent(const char* path) {
         remove_Tree(entry->path().c_str());
 }
 
-// The board's script mounts a key without a character set; ours gives file names in UTF-8.
+// The board's script mounts USB keys without a character set; the copy asks for file names in UTF-8.
 void Check_USBMount() {
     const char* own = "/home/user/usbmount";
     const std::string command = "  mount -t vfat $USBDEV $1";
@@ -245,6 +245,7 @@ static bool write_All(int file, const u8* data, i32 length) {
     return true;
 }
 
+// Logs a step that has failed, with its errno; returns `good`.
 static bool done(bool good, const char* step) {
     if (!good) LOG_ERROR("%s : %s", step, strerror(errno));
     return good;
@@ -256,7 +257,7 @@ static bool flush(const char* path) {
     return good;
 }
 
-static void flush_Folder(const char* path) { // so that the change of names lasts, too
+static void flush_Folder(const char* path) { // a rename or removal is only on the disk after this
     const std::string target = path;
     flush(target.substr(0, target.rfind('/') + 1).c_str());
 }

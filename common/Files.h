@@ -7,8 +7,8 @@
 //   /mnt/net                network share          /mnt/net
 //   /home/user/kelvarn      root file system       always
 //
-// A path belongs to a root when it begins with the root's text. Operations that say so mount the storage of
-// their paths for the time of the call and leave a storage that was mounted before as it is.
+// A path belongs to a root when it begins with the root's text. Functions that are said to mount do so for the
+// time of the call only; a storage that was mounted before stays mounted.
 #include "Types.h"
 #include <cstdio>
 #include <string>
@@ -48,7 +48,7 @@ namespace storage {           // the C library has functions of these names
 i32 mount(const char* root);  // 0 or -997; anything but a mountable root does nothing
 i32 umount(const char* path); // 0 or -996; any path inside a root will do
 
-// The storage of a path, mounted while the object lives. What was mounted before stays so.
+// Mounts the storage of a path while the object lives. A storage that was mounted before stays mounted.
 class Mounted {
   public:
     explicit Mounted(const char* path, const char* error_word = "Error"); // first word of its log lines
@@ -63,12 +63,13 @@ class Mounted {
 };
 }
 
-// Writes a file whole or leaves the old one, whenever the power goes: beside it first, then in its place. mode: of
-// the new one, 0 = the usual. 0 or -500.
+// Replaces a file. A power failure at any moment leaves either the old or the new content: a temporary file in the
+// same folder is written first, then renamed. mode: permissions of the new file, 0 = default. 0 or -500.
 i32 replace_File(const char* path, const u8* data, i32 length, u32 mode = 0);
-// The same for a file that stands written beside it. 0, or -500 and it is removed.
+// The second half of replace_File, for a caller that has written the temporary file `part` itself. 0, or -500 and
+// `part` is removed.
 i32 put_in_Place(const char* part, const char* path);
-i32 remove_File(const char* path); // 0 = it is gone, also when the power goes at once
+i32 remove_File(const char* path); // 0 = removed, and the folder flushed to the disk; else -1
 
 // Copies what is left of a stream and closes both. False when a step failed; `to` may be null.
 bool copy_Rest(std::FILE* from, std::FILE* to);
@@ -79,7 +80,7 @@ i32 ctrl_FilePresence(const char* path);               // 1 there, 0 not, -997
 i32 make_Dir(const char* path);                        // 0 (also when it is there), -997, -994
 
 std::vector<std::string> list_Files(const char* directory); // names as a shell's "*" gives them, in order
-void remove_Tree(const char* path);       // a directory with all in it, or a file; missing is fine
-void remove_DirContent(const char* path); // all in it; the directory stays
+void remove_Tree(const char* path);       // a file, or a directory with its content; it may be missing
+void remove_DirContent(const char* path); // the content of a directory; the directory stays
 
-void Check_USBMount(); // makes "/home/user/usbmount" from the board's script when missing
+void Check_USBMount(); // makes the mount script "/home/user/usbmount" from the board's own when it is missing

@@ -1,5 +1,5 @@
-// Every line is built first and written with one call. The lock keeps a log from being closed under a thread
-// that writes: its descriptor may belong to another file at once.
+// Every line is built first and written with one call. The lock keeps a thread from closing a log while another
+// one writes to it: the descriptor may already belong to another file.
 #include "Log.h"
 #include "Clock.h"
 #include "Files.h"
@@ -21,7 +21,7 @@ i32 (*assert_alarm)() = nullptr;
 static Atomic<pthread_t> asserting_thread{};
 static char AlarmFilename[141];
 static const i32 console = STDERR_FILENO;
-static bool error_log_used; // the configuration run never opens one: its errors go to the console
+static bool error_log_used; // the configuration run never opens the error log: its errors go to the console
 
 constexpr size_t LINE_SIZE = 141, MESSAGE_SIZE = 120, DATE_LENGTH = 20;
 
@@ -42,11 +42,11 @@ i32 ErrorTail(const char* path, i32 max) {
 static std::mutex mutex_Log;
 
 // A machine may stay on for months: a log that has grown to a megabyte is cut to its last lines.
-static void limit(i32 file) {
-    constexpr off_t GROWN = 1000000;
+static void trim(i32 file) {
+    constexpr off_t LIMIT = 1000000;
     static char tail[50000];
     const off_t size = lseek(file, 0, SEEK_CUR);
-    if (size < GROWN || pread(file, tail, sizeof tail, size - off_t{sizeof tail}) != sizeof tail) return;
+    if (size < LIMIT || pread(file, tail, sizeof tail, size - off_t{sizeof tail}) != sizeof tail) return;
     const char* line = static_cast<const char*>(memchr(tail, '\n', sizeof tail));
     const char* from = line ? line + 1 : tail;
     if (ftruncate(file, 0) != 0) return;
@@ -57,7 +57,7 @@ static void put(const i32& file, const char* text, size_t length) {
     const std::lock_guard lock(mutex_Log);
     if (file < 0) return;
     [[maybe_unused]] const ssize_t written = write(file, text, length); // what cannot be written is lost
-    if (file != console) limit(file);
+    if (file != console) trim(file);
 }
 
 static std::string now_Text() { // "Fri Dec 25 10:12:01 2026\n"
@@ -142,8 +142,8 @@ void write_UserLog_Raw(const char* text) { put(UserFile, text, strlen(text)); }
 void write_AlarmLog(const char* text) { put(AlarmFile, text, strlen(text)); }
 
 // Only the first failure of the process opens the fatal page. Another thread that fails meanwhile waits until
-// the page has cleaned up. When the page's own thread fails again, it is called a second time, to leave out
-// what failed.
+// the page has cleaned up. When the thread of the page itself fails, the page is called once more: it then leaves
+// out the step that failed.
 void assert_Failed(const char* file, int line, const char* expression) {
     printf("my_assert : ../src/%s %i %s\n", file_Name(file), line, expression);
     if (!_assert_enabled.compare_exchange(1, 0)) {

@@ -10,7 +10,7 @@
 
 extern i32 ErrorFile, UserFile, AlarmFile; // descriptors, -1 while closed
 extern Atomic<u8> _assert_enabled;         // 1 until the first broken invariant of the process
-extern Atomic<u8> _assert_finished;        // 1 once the fatal page has cleaned up
+extern Atomic<u8> _assert_finished;        // 1 once the fatal page has cleaned up: the process may end
 
 // Cuts a file to its last `max` bytes. 0, or -1 when cutting failed (the file stays whole).
 i32 ErrorTail(const char* path, i32 max);
@@ -26,7 +26,7 @@ const char* GetAlarmFilename();
 void write_ErrorLog(const char* file, int line, const char* format, ...)
     __attribute__((format(printf, 3, 4)));
 void write_UserLog(const char* file, int line, const char* format, ...) __attribute__((format(printf, 3, 4)));
-// Text as it stands, without place, date or line end.
+// Without place, date and line end.
 void write_ErrorLog_Raw(const char* text);
 void write_UserLog_Raw(const char* text);
 void write_AlarmLog(const char* text);
@@ -34,8 +34,8 @@ void write_AlarmLog(const char* text);
 #define LOG_ERROR(...) write_ErrorLog(__FILE__, __LINE__, __VA_ARGS__)
 #define LOG_USER(...) write_UserLog(__FILE__, __LINE__, __VA_ARGS__)
 
-// What the first broken invariant does after its log line: set by the application to the fatal page.
-// When it returns, the process ends all the same.
+// Called by the first broken invariant after its log line. The application sets it to the fatal page. When it
+// returns, the process ends.
 extern i32 (*assert_alarm)();
 constexpr i32 EXIT_ASSERTION = -100;
 

@@ -2,12 +2,11 @@
 // What differs between the board and a PC: the display, its contrast, the priority of the bus reader.
 #include "Types.h"
 
-// Whether there is a display to start on. The display library must not be tried without: when it finds none,
-// a thread of its own brings the whole process down.
+// Whether the computer has a display. Ask before starting the display library: without a display, one of the
+// library's own threads ends the whole process.
 bool platform_Has_Display();
 
-// Raises the calling thread by the given nice difference (the bus reader asks for -19). 0, or -1 when
-// refused.
+// Adds to the nice value of the calling thread; -19 gives the bus reader a high priority. 0, or -1 when refused.
 i32 platform_Thread_Priority(i32 nice);
 
 // The four contrast registers (control, duty cycle, period, clock). 0, or -1 when they cannot be reached;

@@ -43,7 +43,7 @@ i32 run_Program(const std::vector<std::string>& args, const char* directory, std
     while (waitpid(pid, &status, 0) < 0 && errno == EINTR) {
     }
     if (output && output->size() >= OUTPUT_MAX)
-        return 128 + SIGPIPE; // what it last wrote may have fitted the pipe
+        return 128 + SIGPIPE; // the program itself may have ended well: its last bytes fitted into the pipe
     return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
 }
 

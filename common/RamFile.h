@@ -4,6 +4,6 @@
 #include "records/RamFile.h"
 
 // The record must be unloaded. 0; -500 when the file is missing, empty or cannot be read whole.
-// `Version` stays as it was: its owner reads it from the content.
+// `Version` is not set: the caller reads it from the content.
 i32 open_RamFile(T_RamFile* file, const char* path);
 void close_RamFile(T_RamFile* file); // frees the content; the record is unloaded again

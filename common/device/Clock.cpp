@@ -14,5 +14,5 @@ std::time_t clock_Time() { return std::time(nullptr); }
 i32 set_Clock(std::time_t time) {
     const timespec now = {time, 0};
     if (clock_settime(CLOCK_REALTIME, &now) != 0) return -1;
-    return run_Program({"hwclock", "-w"}) == 0 ? 0 : -1; // the one that runs on while the machine is off
+    return run_Program({"hwclock", "-w"}) == 0 ? 0 : -1; // the hardware clock runs while the machine is off
 }

@@ -22,14 +22,14 @@ i32 platform_Thread_Priority(i32 difference) {
 #if defined(__arm__)
 static constexpr bool ON_BOARD = true;
 #else
-static constexpr bool ON_BOARD = false; // elsewhere something else lies at these addresses
+static constexpr bool ON_BOARD = false; // other processors have other registers at these addresses
 #endif
 static constexpr off_t PULSE_PAGE = 0x40C00000, CLOCK_PAGE = 0x41340000;
 static constexpr std::size_t PAGE = 4096;
 enum { CR3 = 0x10 / 4, DCR3 = 0x14 / 4, PCR3 = 0x18 / 4, CREG = 0x10 / 4 }; // in 32-bit words
 static constexpr u32 CLOCK_ON = 2;
 
-// Maps both pages, lets `use` work on them, and undoes everything. Without them the contrast stays as it is.
+// Maps both register pages, calls `use` and unmaps them again. -1 when they cannot be mapped; `use` isn't called.
 template <class Use> static i32 with_Registers(Use use) {
     const int memory = ON_BOARD ? open("/dev/mem", O_RDWR | O_SYNC) : -1;
     if (memory < 0) return -1;
@@ -63,7 +63,7 @@ i32 platform_Contrast_Read(u32* values) {
 
 i32 platform_Contrast_Write(const u32* values) {
     return with_Registers([=](volatile u32* pulse, volatile u32* clock) {
-        clock[CREG] = clock[CREG] & ~CLOCK_ON; // stands still while it is set
+        clock[CREG] = clock[CREG] & ~CLOCK_ON; // the pulse unit stands while its registers change
         pulse[CR3] = values[0];
         pulse[PCR3] = values[2];
         pulse[DCR3] = values[1];

@@ -84,7 +84,7 @@ void Command::finish(i32 error, bool always) const {
 
 // ---- Execution
 
-// The error a board answers with when it was not told what the command names.
+// Error answer to a command that names a component or ramp which the board was not configured with.
 static i32 check(const Board& board, const Function& function, const BusMessage& message) {
     if (!board.configured) return 0;
     if ((function.how & ID) && !board.components.count(message.word(2))) return ERROR_COMPONENT;
@@ -98,7 +98,7 @@ static i32 check(const Board& board, const Function& function, const BusMessage&
     return 0;
 }
 
-// `held`: it came in time and waited for its place.
+// held: the command was stored until the carriage reached its place.
 static void execute(Board& board, const Function& function, const BusMessage& message, bool held = false) {
     Command command{&board, message, {}};
     const i32 id = function.how & ID ? message.word(2) : -1;
@@ -114,7 +114,7 @@ static void execute(Board& board, const Function& function, const BusMessage& me
         }
         const Fault now = *fault;
         if (fault->times > 0 && --fault->times == 0) faults.erase(fault);
-        if (now.acts || (held && !now.code)) { // a board that is cut off goes on with what it knows
+        if (now.acts || (held && !now.code)) { // a silent board still executes what it has stored
             command.answers = now.answers;
             command.late = now.late;
             break;
@@ -130,7 +130,7 @@ static void execute(Board& board, const Function& function, const BusMessage& me
 
 u16 board_Tag(const Board& board) { return static_cast<u16>(board.AdFn << 5 | board.BN); }
 
-// A command for the direction the carriage runs in: at its place, or at once when that is passed.
+// Executes a command for the present direction at its place of the carriage; at once when that is passed.
 static void place(Board& board, const BusMessage& message) {
     const Function& function = *find_Function(message.mt, message.function & 0x3F);
     const bool to_left = board.direction == 0;

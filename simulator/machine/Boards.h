@@ -1,7 +1,7 @@
 #pragma once
-// The boards on the bus, as config.txt lists them; without one there, a board comes into being when it is
-// first addressed. A board puts messages together, keeps commands that wait for a place of the carriage in
-// two stores, one for each direction, and answers when a command has been executed.
+// The boards on the bus, as config.txt lists them. Without config.txt a board is created when it is first addressed. A
+// board puts messages together, stores commands that wait for a place of the carriage, separately for each direction,
+// and answers when a command has been executed.
 #include "Bus.h"
 #include <initializer_list>
 #include <list>
@@ -32,7 +32,7 @@ void board_Error(const Board& board, i32 error, const std::vector<i32>& bytes); 
 Board* board_Find(const std::string& name); // or by "AdFn.BN"; null = none
 Board& board_At(u8 AdFn, u8 BN);            // made when missing
 const std::list<Board>& boards_All();
-// Its number in the record of what was knitted, and the tag of what it waits for until the reversal (carriage_Await).
+// Identifies the board in the records of passes, and tags its commands that wait for the carriage (carriage_Await).
 u16 board_Tag(const Board& board);
 
 void board_Turn(Board& board, u8 direction);   // positions after the reversal count from here
@@ -71,14 +71,14 @@ enum : u8 { AT = 1, ID = 2, ANSWERS = 4 };
 const Function* find_Function(u8 mt, u8 number);
 void yarn_Delivered(u16 id, i32 length); // by a feeder
 
-// Faults of a component, a board or everything, `times` times (-1 = for good), on one function or on all of them:
-// it does nothing and does not answer; it fails with an error code; or it acts, and the answer is lost, late or
-// comes twice.
+// A fault that the panel has set: for one component, one board or all, for one function or all, for `times` commands
+// (-1 = all). Without a code the command is ignored; with a code it fails; with `acts` it is executed, and its answer
+// is lost, late or sent twice.
 struct Fault {
     i32 component = -1;
     const Board* board = nullptr;
     i32 code = 0, times = -1, function = -1;
-    i32 spared = 0; // commands that it lets pass before
+    i32 spared = 0; // commands that are still executed before
     bool acts = false;
     i32 answers = 0;
     i64 late = 0; // us

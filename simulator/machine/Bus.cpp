@@ -20,7 +20,7 @@ BusFaults bus_faults;
 // ---- Log: > 17008010 43 00 00 00 16 00 16
 
 static constexpr const char* LOG = "/var/log/bus.log";
-static constexpr off_t LOG_MAX = 64 << 20; // then the older half goes to bus.log.1
+static constexpr off_t LOG_MAX = 64 << 20; // then it becomes bus.log.1, and a new one begins
 
 static void log_Frame(char way, const MSG_CAN& frame) {
     static std::mutex lock;
@@ -163,14 +163,14 @@ i32 can_ReceiveNoBlock(i32, MSG_CAN* msg) {
         const std::lock_guard guard(ring.lock);
         if (const i32 status = take_Frame(msg); status != CAN_ERR_EMPTY) return status;
     }
-    // On a busy PC the machine's own thread may be late: a board that has answered by now is not silent.
+    // On a busy PC the simulation's thread may be late: let everything happen that is due, then look again.
     { const Sim_Access machine; }
     const std::lock_guard guard(ring.lock);
     return take_Frame(msg);
 }
 
-// Until a frame is there or that time has come. The ring is locked, but never by a thread that sleeps: in free
-// time nobody can fill it between the look and the wait.
+// Waits for a frame until the given time. The ring's lock is released meanwhile; in free time no other thread runs
+// between that and free_Wait.
 static void wait_Frame(std::unique_lock<std::mutex>& guard, i64 until) {
     for (i64 left; ring.nb == 0 && (left = until - clock_us()) > 0;) {
         if (free_Time()) {

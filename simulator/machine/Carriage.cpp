@@ -49,7 +49,7 @@ void carriage_Scale(i32 reference, i32 factor, i32 shift) {
     scale.raw_at_0 = reference / per_raw - x * RAW_PER_MM;
 }
 
-// ---- Who waits for a place
+// ---- Waiting for a place
 
 struct Wait {
     double x;
@@ -99,7 +99,7 @@ static void plan() {
     planned = next;
     if (next != NEVER)
         sim_At(next, [next] {
-            if (next == planned) arrive(); // else the carriage has changed its mind
+            if (next == planned) arrive(); // else the carriage has got another speed meanwhile
         });
 }
 
@@ -114,7 +114,7 @@ void carriage_Forget(u32 tag) {
 
 // ---- Motion
 
-static u32 drives; // tells a stop from the one ordered before
+static u32 drives; // counts the drive commands: an older stop has no effect
 static auto& at_stop = *new std::vector<std::function<void()>>;
 
 static void stopped() {
@@ -180,7 +180,7 @@ static void watch_Edge(double x, bool to_left) {
 }
 static void watch_Buffer(double x, bool to_left) {
     carriage_Await(x, to_left, RAILS, [=] {
-        if (carriage_Speed() != 0) // it may have been left there
+        if (carriage_Speed() != 0) // else it already stood there
             notice("the carriage runs into its %s buffer at %.0f cm/s", to_left ? "left" : "right",
                    std::abs(carriage_Speed()) / 10);
         set_Run(x, 0, 0);

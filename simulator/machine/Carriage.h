@@ -9,8 +9,9 @@
 #include <functional>
 
 struct Machine_Size {
-    i32 Gauge, Needles,
-        SelCnt_Dist;        // needles per inch, per bed; needles from the bed's end to that of selection
+    i32 Gauge;              // needles per inch
+    i32 Needles;            // of a bed
+    i32 SelCnt_Dist;        // needles from the end of the bed to the end of selection
     i32 Extend_R, Extend_L; // mm of travel beyond the bed
     i32 Per_Needle;         // counts
     i32 Model;              // DEZ_Type
@@ -32,17 +33,16 @@ double mm_per_Count();
 double x_of_Init(); // edge of the sensor at the right end
 
 void carriage_Drive(double mm_per_s); // speeds up or slows down to it
-void carriage_Place(double x);        // lifted there by hand
-void carriage_Found(double x);        // by boards that count from 0 when they get current
-void carriage_Scale(i32 reference, i32 factor,
-                    i32 shift); // count here = reference, from now on in that scale
-// What runs once the carriage stands; at once when it does. A new drive command lets it run too.
+void carriage_Place(double x);        // put there by hand
+void carriage_Found(double x);        // stands there after a power cut; the boards count from 0
+// The boards get a new scale, in which the carriage now stands at `reference`.
+void carriage_Scale(i32 reference, i32 factor, i32 shift);
+// Calls `act` once the carriage stands, at once if it does; also when a new drive command comes first.
 void carriage_WhenStopped(std::function<void()> act);
 
-// Runs `act` once the carriage is at x or beyond it in that direction, at once when it already is. The tag
-// allows to forget it.
+// Calls `act` once the carriage is at x or beyond it in that direction, at once if it already is. carriage_Forget
+// drops all calls with that tag.
 void carriage_Await(double x, bool to_left, u32 tag, std::function<void()> act);
 void carriage_Forget(u32 tag);
 
-extern bool
-    carriage_Overrun; // lets the carriage trip CAR_OVER_RUN at its hard stops; else it just stops there
+extern bool carriage_Overrun; // whether the carriage trips CAR_OVER_RUN at its hard stops

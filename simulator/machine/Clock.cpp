@@ -1,8 +1,7 @@
 // Machine time: free (FreeTime.h), or real time multiplied by SIM_SPEED (1 to 50, default 1).
 //
-// A PC that is busy elsewhere would make a fast machine miss its time-outs: half a second of machine time is
-// over in 10 ms. So fast time is carried on by a thread, and stands still while that thread does not get its
-// turn.
+// At 50 times real time a time-out of half a second is over in 10 ms, and a busy PC would miss it. So a thread
+// advances fast time, and the time stands still while that thread gets no processor.
 #include "Clock.h"
 #include "FreeTime.h"
 #include "SimClock.h"
@@ -32,8 +31,8 @@ i64 sim_speed() {
     return factor;
 }
 
-static constexpr i64 TURN = 200; // real us: how often it is carried on ...
-static i64 late = 1000;          // ... and how far it goes without
+static constexpr i64 TURN = 200; // real us between two advances
+static i64 late = 1000;          // real us that the time runs on without the thread
 
 static std::mutex fast_lock;
 static i64 fast_time, fast_since; // machine time at a real time
@@ -46,7 +45,7 @@ i64 clock_us() {
     static std::once_flag once;
     std::call_once(once, [] {
         fast_since = real_us();
-        // A forked process has no such thread: there time runs by itself.
+        // A forked process does not have the thread: there the time runs on by itself.
         pthread_atfork([] { fast_lock.lock(); }, [] { fast_lock.unlock(); },
                        [] {
                            late = INT64_MAX / 100;

@@ -1,5 +1,5 @@
 #pragma once
-// The room's config.txt as the one who built the machine reads it, apart from the application's own reader.
+// Reads the room's config.txt for the simulated machine, independently of the application's own reader.
 #include "Types.h"
 #include <string>
 #include <vector>

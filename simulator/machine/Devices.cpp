@@ -13,7 +13,7 @@
 #include <cmath>
 #include <sstream>
 
-// ---- Trap units: one window in which the selection shaft stands right to the movement shaft
+// ---- Trap units: the sensor is on while the selection shaft is ahead of the movement shaft by this window
 
 static constexpr i32 WINDOW = 150, WINDOW_LENGTH = 400; // steps
 
@@ -58,9 +58,9 @@ void feeders_Row(const Guide& guide, const Sim_Feed& feed) {
                            static_cast<i32>(std::lround(yarn * percent[feeder - 1] / 100)));
 }
 
-// ---- Load-up: two feet of the carriage that press on the fabric. The security of a foot trips when it runs against
-// something. A motor holds its foot down; one of an output gives way, unless the settings have it switched for each
-// guide.
+// ---- Load-up: two feet of the carriage that press on the fabric. The security input of a foot trips when it runs
+// against something. A foot with a motor is rigid; one with an output gives way, unless the settings have it switched
+// for each guide.
 
 struct Foot {
     u16 lowers, security;
@@ -87,7 +87,7 @@ template <i32 foot> static i32 is_Blocked() {
     return carriage_Speed() != 0 && is_Down(feet[foot]) && guide_Under(feet[foot]);
 }
 
-// True while one is down on its way, and somebody cares.
+// True while a foot is down on the moving carriage and either hard or watched.
 static bool feet_Work() {
     static constexpr double AT_TRAPS = 40; // mm
     bool down = false;

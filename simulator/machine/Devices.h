@@ -6,7 +6,7 @@
 #include "Machine.h"
 
 void devices_Build();
-void devices_Look(); // something that a sensor sees begins to move, or somebody begins to watch
+void devices_Look(); // call when such a device begins to move, or an input to be watched
 
-void feeders_Row(const Guide& guide, const Sim_Feed& feed); // the guide's feeders give the yarn for it
-void feeder_Delivers(i32 feeder, i32 percent);              // of what is needed; 1 to 12
+void feeders_Row(const Guide& guide, const Sim_Feed& feed); // its feeders deliver the yarn of a row
+void feeder_Delivers(i32 feeder, i32 percent);              // of what is needed; feeder 1 to 12

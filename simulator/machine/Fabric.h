@@ -3,10 +3,10 @@
 #include "Types.h"
 
 void fabric_Build();
-bool comb_Moves();    // looks again; true while it does
+bool comb_Moves();    // moves the comb on to the present time; true while it moves
 double comb_Height(); // 0 home, 100 over the needles
-bool comb_Presses();  // with much torque, and does not move
+bool comb_Presses();  // pushes with much torque against a stop
 
-void fabric_Output(u16 id, i32 level); // of a board switched, or turns the rollers
-void rollers_Turned(double steps);     // by a move: forward closes them, backward opens them
+void fabric_Output(u16 id, i32 level); // an output of a board has changed
+void rollers_Turned(double steps);     // by a motor move: forward closes them, backward opens them
 void fabric_Pass(bool knitted);        // the carriage has turned

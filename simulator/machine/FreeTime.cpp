@@ -1,5 +1,5 @@
-// Built without the thread sanitizer: one that saw how the threads take turns would take everything for
-// ordered, and find nothing. So nothing here may go through the locks and atomics of instrumented code.
+// Built without the thread sanitizer: if it saw how the threads take turns, it would consider all accesses ordered and
+// find no race. So nothing here may use the locks and atomics of instrumented code.
 #include "FreeTime.h"
 #include <algorithm>
 #include <cerrno>
@@ -24,7 +24,7 @@ struct Past { // what a thread had done when it last waited in that moment
 struct Place {
     Place* next = nullptr;
     i64 time = FOR_EVER; // when the thread wants to go on
-    u64 order = 0;       // of those with one time the first come
+    u64 order = 0;       // among equal times the lowest goes first
     const void* awaits = nullptr;
     bool waits = false;
     i32 turn = 0;
@@ -246,14 +246,14 @@ int __wrap_pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, cons
     return mine ? lock_Until(mutex, machine_Time(clock, end))
                 : __real_pthread_mutex_clocklock(mutex, clock, end);
 }
-// Who waited goes first: a thread that gives a lock back and takes it again at once would keep it for ever.
+// Threads that wait for the lock go first: one that releases it and takes it again at once would keep it for ever.
 int __wrap_pthread_mutex_unlock(pthread_mutex_t* mutex) {
     const int error = __real_pthread_mutex_unlock(mutex);
     if (mine && waiting_For_Locks > 0 && free_Wake(mutex)) free_Wait(now);
     return error;
 }
 
-// Who waits for something without sleeping lets the others work, and a little time go by.
+// A thread that polls without sleeping lets the others work and 100 us pass.
 int __wrap_sched_yield() {
     if (!mine) return __real_sched_yield();
     free_Wait(now + 100);

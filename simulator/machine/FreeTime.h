@@ -3,17 +3,16 @@
 // next moment at which one wants to go on. So a run takes as long as its computing, however busy the PC is, and
 // repeats itself to the byte.
 //
-//   One thread works at a time. Who sleeps, waits for a lock or joins another takes its place among the
-//   waiting; the earliest of them goes on, of those with one time the first come.
+//   One thread works at a time. A thread that sleeps, waits for a lock or joins another one lines up with the time at
+//   which it wants to go on. The earliest goes next, among equal times the one that came first.
 //
-// The application need not know: the linker leads its locks, joins and new threads here (CMakeLists.txt).
-// What comes from outside the process has a time of its own: with a screen, and for simulator/panel, the clock
-// is paced.
+// The application is not changed for it: the linker redirects its locks, joins and new threads to FreeTime.cpp
+// (CMakeLists.txt). It needs a process without outside input: with a screen or simulator/panel use a paced clock.
 #include "Types.h"
 
 bool free_Time(); // decided at the first look at the clock
 i64 free_us();
 
-// Until that time, or until another thread wakes those who wait for `what`.
+// Waits until that time, or until free_Wake is called for `what`.
 void free_Wait(i64 until, const void* what = nullptr);
-bool free_Wake(const void* what); // whether there were any
+bool free_Wake(const void* what); // false: no thread waits for it

@@ -64,7 +64,7 @@ static i32 conf_Complete(Command& c) {
     return whole ? DONE : ERROR_CONFIG;
 }
 static i32 conf_Scale(Command& c) {
-    static i64 last = -1; // all boards hear it, the carriage counts once
+    static i64 last = -1; // sent to all boards, but there is one carriage
     if (last != sim_Now()) carriage_Scale(c.message.word(2), c.message.word(4), c.message.word(6));
     last = sim_Now();
     return DONE;
@@ -303,7 +303,7 @@ static i32 calibrate_Feeder(Command& c) {
     return LATER;
 }
 
-// Every function that the boards know; most of them change nothing that anybody can see.
+// Every function that the boards know. Those without a handler are only answered.
 static constexpr Function FUNCTIONS[] = {
     {MT_ERRORS, 0},
     {MT_ERRORS, 1},

@@ -127,7 +127,7 @@ void guide_Fed(const Guide& guide, double from, double to, double ahead, bool br
 static constexpr u16 SYSTEM_2 = YG1_CMD_S2 - YG1_CMD_S1;
 static constexpr double CATCHES = 3; // mm
 
-// The carriage has taken it to where it is.
+// Notes where the carriage has taken the guide, and which needles it has fed on the way.
 static void guide_Brought(Guide& guide) {
     const double from = guide.x;
     guide.x = guide_X(guide);

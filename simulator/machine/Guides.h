@@ -12,8 +12,8 @@ struct Guide {
     i32 number = 0;            // from 1
     std::string name, feeders; // "3 4"
     bool right = false;
-    bool cam = false;    // it carries the guide beside it, and no yarn
-    bool popup = false;  // so does this one, in another way
+    bool cam = false;    // a cam guide: carries the guide beside it, has no yarn
+    bool popup = false;  // a cam guide for a popup guide
     i32 carried_By = 0;  // its cam guide, 0 none
     i32 rail_Mate = 0;   // the guide that shares its rail, 0 none
     u16 motor = 0;       // 0: it has none
@@ -22,7 +22,7 @@ struct Guide {
     double x = 0;        // without motor: where it stands, or stood when it was taken along
     double taken_At = 0; // the carriage's place then
     i32 taken_By = -1;   // system, from 0
-    bool held = false;   // since the pass before, its solenoid still on
+    bool held = false;   // taken along since the pass before, the solenoid still on
 };
 
 void guides_Build();
@@ -36,9 +36,9 @@ double rail_End_R();       // beyond the outermost traps
 double rail_End_L();
 void guide_Push(Guide& guide, double x); // by hand
 void guides_Output(u16 id, bool on);     // a solenoid of the carriage
-void guides_Turn();                      // so does the carriage
+void guides_Turn();                      // at each reversal of the carriage
 bool guides_Seen(bool left);             // one stands in front of the sensor at that end of the bed
-void guide_Arrived(const Guide& guide);  // it stands, or begins to move: nobody else may be there
+void guide_Arrived(const Guide& guide);  // after a move: notices guides that meet
 
 // Motor steps grow to the left; a right guide has its zero right of the bed, a left one left of it.
 double x_of_Steps(const Guide& guide, double steps);
@@ -47,6 +47,6 @@ double steps_of_X(const Guide& guide, double x);
 i32 systems_Nb();
 double system_Centre(i32 system); // from 1: how far the carriage's needle 0 is ahead of it
 
-// A guide has run with the carriage from place to place, with the carriage's needle 0 that far ahead of it: it
-// fed the system nearest to it. `broken_Off`: it was still behind it; the yarn reaches to the system.
+// Notes that a guide has run with the carriage from one place to another and fed the system nearest to it. ahead: mm
+// from the guide to the carriage's needle 0. broken_Off: the way ended early, and the yarn reaches to the system.
 void guide_Fed(const Guide& guide, double from, double to, double ahead, bool broken_Off = false);

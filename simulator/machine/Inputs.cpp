@@ -138,7 +138,7 @@ i32 output_Level(u16 id) { return id < NB_COMPONENT_NAMES ? outputs[id] : 0; }
 void output_Set(u16 id, i32 level) {
     if (id >= NB_COMPONENT_NAMES) return;
     if (level == 2) level = !outputs[id];
-    // Without power a motor takes less, and no more: that is lost.
+    // Without power a lower value of a motor takes effect, a higher one is lost.
     if ((id == COMB_MOT_H1 || id == TKDW_UP_MOT || id == TKDW_LOW_MOT) && !motors_Powered())
         level = std::min(level, outputs[id]);
     if (outputs[id] != level) noticed_Switching(id);

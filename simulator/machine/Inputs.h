@@ -7,26 +7,26 @@
 
 struct Board;
 
-void inputs_Build(); // tables of what follows what
+void inputs_Build(); // which input follows which output
 
 i32 input_Level(u16 id);
-void input_Set(u16 id, i32 level);       // buttons, covers, supply: their level until set again
-void input_Hold(u16 id, i32 level);      // stuck, whatever drives it; -1 = free again
-void input_Rule(u16 id, i32 (*level)()); // follows the machine
-void inputs_Changed();                   // tells the boards that watch; after whatever may change a level
+void input_Set(u16 id, i32 level);       // by hand: buttons, covers, supply
+void input_Hold(u16 id, i32 level);      // stuck at a level; -1 = free again
+void input_Rule(u16 id, i32 (*level)()); // from now on `level` gives it
+void inputs_Changed();                   // call after anything that may change a level: the boards report
 i32 input_Analog(u16 id);
 
 i32 output_Level(u16 id); // 0 off, 1 on, 2 inverted, 3 blinking; analog outputs their value
 void output_Set(u16 id, i32 level);
 bool motors_Powered(); // switched on, and no emergency stop
 
-// What a board was told to look out for. The index is the one the report carries.
-void watch_Arm(const Board* board, u16 id, i32 level,
-               u16 index); // reports once, at once when it is so already
+// What a board watches. A watch reports the level once, at once if the input already has it; an event reports every
+// change to the level. index: returned in the report.
+void watch_Arm(const Board* board, u16 id, i32 level, u16 index);
 void watch_Disarm(const Board* board, u16 id);
 bool watch_Armed(u16 id, i32 level);
-bool input_Watched(u16 id);                                       // by a watch or an event
-void event_Arm(const Board* board, u16 id, i32 level, u16 index); // tells each change to that level
+bool input_Watched(u16 id); // by a watch or an event
+void event_Arm(const Board* board, u16 id, i32 level, u16 index);
 void event_Disarm(const Board* board, u16 id);
 constexpr u16 ALL = 0xFFFF;
 

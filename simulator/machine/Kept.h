@@ -1,16 +1,17 @@
 #pragma once
-// What stays as it is while the machine has no current: ROOM/var/run/machine.state. The next start finds it there, and
-// boards that count from 0 again. Comb, traps and needles live in it; what moves is written down as it goes.
+// The machine's state that outlives a power cut, mapped from the file ROOM/var/run/machine.state. Comb, traps and
+// needles use it directly; the places of carriage, motors and guides are copied to it all the time. After a power cut
+// the boards count from 0 again.
 #include "Needles.h"
 #include "config/Vocabulary.h"
 
 struct T_KeptTrap {
-    i32 yarn;   // of that guide; 0 it is empty
-    bool open;  // by its unit
-    bool loose; // its guide has knitted since
+    i32 yarn;   // number of the guide whose yarn it holds, 0 none
+    bool open;  // opened by its trap unit
+    bool loose; // the guide has knitted since, and its yarn is loose
 };
 struct T_Kept {
-    bool known;                                            // else the machine is new
+    bool known;                                            // false: a new machine
     double carriage, motor[NB_COMPONENT_NAMES], guide[65]; // mm, steps, mm
     struct {
         double height;

@@ -117,7 +117,7 @@ void motor_Stand(u16 id, double at) {
     motor.start = motor.end = sim_Now();
     motor.follow = {};
 }
-// The board is told where it stands; it stays there.
+// The board gets a new position value; the motor does not move.
 void motor_SetPosition(u16 id, i32 position) {
     const double stands = motor_Steps(id);
     motor_Stand(id, steps_of(id, position));
@@ -132,10 +132,11 @@ void motor_Push(u16 id, i32 by) { motor_Stand(id, board_Steps(id) + by * steps_p
 void motor_Lose(u16 id, i32 lost) { motors[id].lost = lost; }
 
 void motor_Stop(u16 id, i32 error) {
-    static constexpr double ADJUSTS = 12; // steps: a guide that is put right by a millimetre has gone nowhere
+    // Steps; a guide that is corrected by a millimetre counts as not moved.
+    static constexpr double ADJUSTS = 12;
     const bool moved = std::abs(motors[id].from - motors[id].to) > ADJUSTS || motors[id].follow.board;
     motor_Stand(id, board_Steps(id));
-    motors[id].saved = motor_Position(id); // its board sent it there, and sends it back when it is pushed
+    motors[id].saved = motor_Position(id); // its board brings it back there when it was pushed
     motors[id].saved_Follow = {};
     if (const Guide* guide = guide_OfMotor(id); guide && moved) guide_Arrived(*guide);
     if (const auto command = std::move(motors[id].under_way)) command->finish(error);
@@ -165,7 +166,7 @@ static double within_Stops(u16 id, double to) {
 // Sends the motor to a place in steps; what was under way ends. A command given answers on arrival.
 static void go(u16 id, double to, i64 us, const Command* command) {
     motor_Stop(id);
-    if (!motors_Powered()) { // the carriage still rolls, and lets a guide go
+    if (!motors_Powered()) { // the carriage may still roll out and let a guide go
         if (command) command->finish(ERROR_MOVE);
         return;
     }
@@ -200,7 +201,7 @@ i32 motor_Home(const Command& command, i32 then) {
     if (command.message.len >= pair) answer.reply.put(id);
     motor_Stop(id);
     if (is_Guide(id))
-        motor_Stand(id, motor_Steps(id)); // it learns where it stands on its way
+        motor_Stand(id, motor_Steps(id)); // a guide finds its true place on the way
     else
         motor_Stand(id, 0);
     motor.lost = 0;
@@ -251,7 +252,7 @@ i32 motor_Save(const Command& command) {
         motors[id].saved_Follow = motors[id].follow;
         return DONE;
     }
-    // It was pushed meanwhile.
+    // Back to the saved place: it may have been pushed meanwhile.
     if (Follow follow = motors[id].saved_Follow; follow.board) {
         catch_Up(id, follow);
         sim_After(follow.caught - sim_Now(), [command] { command.finish(); });

@@ -4,11 +4,11 @@
 #include "Boards.h"
 #include <vector>
 
-i32 motor_Position(u16 id); // as the boards tell it
+i32 motor_Position(u16 id); // as its board counts
 void motor_SetPosition(u16 id, i32 position);
-bool motor_HasPlace(u16 id);                      // that matters to others
-void motor_Found(u16 id, double steps);           // by its board, which counts from 0 when it gets current
-i32 motor_Home(const Command& command, i32 then); // to 0, then on; LATER
+bool motor_HasPlace(u16 id);                      // whether other parts depend on where it stands
+void motor_Found(u16 id, double steps);           // stands there after a power cut; its board counts from 0
+i32 motor_Home(const Command& command, i32 then); // to 0, then to `then`; LATER
 i32 motor_Move(const Command& command);           // function 12; LATER
 void motor_Stop(u16 id, i32 error = 0);           // a move under way ends here, and answers
 void motors_Cut();                                // without power they stay where they are
@@ -18,13 +18,13 @@ i32 motor_Follow(const Command& command);         // function 19: with the carri
 void motor_WatchFollow(const Command& command);
 void motor_Distance(const Command& command); // function 21: how far from the carriage
 void motor_Free(u16 id);                     // without torque no guide follows the carriage
-void motors_Turn();                          // nobody follows beyond the reversal
-i32 motor_Save(const Command& command);      // where it stands, or back to there
+void motors_Turn();                          // at each reversal: guides no longer follow the carriage
+i32 motor_Save(const Command& command);      // saves its place, or brings it back there
 
 void motor_Parameter(u16 id, u16 parameter, i32 value); // from the configuration
 i32 motor_GetParameter(u16 id, u16 parameter, i32 missing);
 
-double motor_Steps(u16 id); // where it stands in truth
+double motor_Steps(u16 id); // true place
 void motor_Stand(u16 id, double steps);
 std::vector<u16> motors_Used();
 bool motor_Moves(u16 id);

@@ -49,7 +49,7 @@ void needles_Begin() {
 Needles needles_Now() {
     Needles now = needles;
     if (carriage_Speed() != 0 || (carriage_X() > 0 && carriage_X() < x_of_Needle(size.Needles))) return now;
-    Sim_Pass pass = passes.back(); // over, but that nobody has turned the carriage
+    Sim_Pass pass = passes.back(); // this pass is over, though the carriage has not turned yet
     pass.to = carriage_Count();
     knit(now, pass);
     return now;

@@ -1,5 +1,5 @@
 #pragma once
-// What hangs on the needles of both beds.
+// The loops on the needles of both beds.
 #include "Types.h"
 #include <algorithm>
 #include <bitset>
@@ -24,7 +24,7 @@ struct Needles {
     std::string ranges(i32 bed = -1) const; // "101..200 301..400"; -1 whichever bed
 };
 
-void needles_Pass(const Sim_Pass& pass); // it is over
-const Needles& needles_Held();           // those that worked since a run began on an empty bed
-void needles_Begin();                    // a run does
-Needles needles_Now();                   // a pass counts once the carriage is beside the needles again
+void needles_Pass(const Sim_Pass& pass); // after each pass
+const Needles& needles_Held();           // needles that have worked since a run began on an empty bed
+void needles_Begin();                    // at the start of a run
+Needles needles_Now();                   // includes the last pass once the carriage is beside the needles

@@ -56,7 +56,7 @@ bool is_Passed(const Sim_Pass& pass, i32 system, i32 needle) {
 // A needle that knits without yarn loses its loop; one that tucks keeps it, and comes forward so before a transfer.
 // That is also how fabric is knitted off: the next rule is the one that tells a fault for certain.
 static void stitches_without_Yarn(const Sim_Pass& pass, i32 system, const Needle_Work& work) {
-    static bool guides_Work; // a machine whose guides nobody moves has nothing to say about them
+    static bool guides_Work; // tests that never move a guide are not judged by yarn
     guides_Work |= !pass.feeds.empty();
     if (!guides_Work) return;
     i32 first = 0, last = 0;
@@ -165,7 +165,7 @@ void noticed_Switching(u16 id) {
         notice("%s changes while system %d stands over needle %d", name, s, under);
 }
 
-// ---- They stand as they were told, and the beds stand still, where needles work
+// ---- Over working needles, cams, sinkers and stitch motors stand as ordered, and the beds are not racked
 
 struct Order {
     i32 value;
@@ -184,7 +184,8 @@ static bool works_Now(i32 system) {
 }
 
 void noticed_Needles() {
-    static constexpr i64 STOPS = SECOND; // the carriage, when a board has refused; motors arrive
+    // Time for motors to arrive, or for the carriage to stop after a refusal.
+    static constexpr i64 STOPS = SECOND;
     sim_After(20 * MS, noticed_Needles);
     // On its way to the first pass it goes through a row that was given up, whose needles are still selected.
     if (carriage_Speed() == 0 || !is_Machine_Running() || Work.First_Run) return;

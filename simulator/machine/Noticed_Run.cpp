@@ -1,4 +1,4 @@
-// What lasts too long, and what a run leaves behind: the machine is looked at each second.
+// Checks each second what lasts too long, and after a run what it leaves behind.
 #include "Carriage.h"
 #include "Fabric.h"
 #include "Inputs.h"
@@ -18,7 +18,7 @@
 #include <algorithm>
 #include <utility>
 
-// What the application believes is read as it stands there, as somebody reads a screen.
+// Reads a variable of the application without its lock. The thread sanitizer does not look.
 template <class T> __attribute__((noinline, no_sanitize("thread"))) static T told(const T& field) {
     return field;
 }
@@ -34,7 +34,7 @@ static bool pulls_Standing() {
            (output_Level(TKDW_UP_MOT) != 0 || output_Level(TKDW_LOW_MOT) > holds);
 }
 
-// No alarm, no question, no comment, and nobody waits for MAN and AUTO. The comb has 20 s of its own.
+// The run stands without an alarm, a question or a comment, and does not wait for MAN and AUTO. The comb may take 20 s.
 static bool stands_Silent() {
     if (!is_Machine_Running() || Work.First_Run || carriage_Speed() != 0) return false;
     const T_ComponentHandler served = ManAuto_Handler;
@@ -62,24 +62,24 @@ static constexpr struct {
 
 // ---- After a run
 
-static bool stopped; // the run, on its way
-static bool waits;   // it, for a hand on MAN or AUTO, since the power has returned
-static bool jogs;    // meanwhile one was on the buttons of the rollers
+static bool stopped; // the run was stopped before its end
+static bool waits;   // the power has returned, and nobody has pressed MAN or AUTO since
+static bool jogs;    // meanwhile a button of the rollers was pressed
 
-// Those of guides that have knitted in it. When it was stopped somebody must see to them anyway.
+// The traps hold the yarns of all guides that have knitted. After a stop the operator sees to them.
 static void yarn_In_Traps() {
     if (stopped) return;
     for (const std::string& guide : traps_Loose())
         notice("the yarn of guide %s is neither held nor cut in its trap", guide.c_str());
 }
 
-// All that hangs there is in the record of the fabric, unless that says that there may be more. It may still hold what
-// has fallen off in this run, and what a stopped one, or one before, was about to knit.
+// The application's record of the fabric (PressOff) covers all loops, unless it says that there may be more. It may
+// also cover needles whose loops have fallen off in this run, or that a stopped run was about to knit.
 static void fabric_As_Recorded() {
     static auto about_To = Needles().Loop[0];
     const i32 right = PressOff.Bound_R, left = PressOff.Bound_L,
               second = PressOff.MultiArticle ? PressOff.Offset_MA.load() : 0;
-    if (right < 0) return; // it doesn't know
+    if (right < 0) return; // the application does not know what hangs there
     Needles record;
     if (right) record.put(right, left);
     if (second) record.put(right + second, left + second + PressOff.Wider_MA);
@@ -98,7 +98,8 @@ static constexpr void (*AFTER_RUN[])() = {yarn_In_Traps, fabric_As_Recorded};
 // ---- All
 
 void noticed_Look() {
-    static i32 pull; // slow from when the machine notices that the carriage stands, which may be late
+    // Speed of the rollers at the last look; it changes some time after the carriage has stopped.
+    static i32 pull;
     const i32 before = std::exchange(pull, output_Level(TKDW_UP_MOT));
     if (carriage_Speed() != 0 || pull != before) set_Off = sim_Now();
     static i32 lasted[std::size(LASTING)];
@@ -126,7 +127,7 @@ void noticed_Watch() {
 
 // ---- When the power returns, nothing sets off before somebody has pressed a button
 
-static void look_For_Question() { // before the first pass he is asked
+static void look_For_Question() { // before the first pass a question takes the place of the buttons
     waits &= !Work.First_Run || (told(Stop_Allowed) && !Screen.Comment.Pending);
     if (waits) sim_After(5 * MS, look_For_Question);
 }

@@ -88,12 +88,13 @@ static std::string hold(const Words& words) {
     return "";
 }
 
-// Somebody who holds MAN and AUTO whenever the carriage stands, not only to turn, and both are waited for. MAN alone
-// where that takes it to its place.
+// The automatic operator ("operator on"). Every two seconds: when the carriage stands, not only to turn, and the
+// boards watch MAN and AUTO, it holds both; when only MAN is watched, to bring the carriage to its place, it holds
+// that.
 static u32 operators;
 static void operate(u32 self) {
     if (self != operators) return;
-    static i32 looks; // at a carriage that stands, though a lamp that failed is still lit
+    static i32 looks; // how often the carriage stood; after 30 times a lit AUTO lamp counts as faulty
     looks = carriage_Speed() == 0 ? looks + 1 : 0;
     if (looks > 0 && (!output_Level(AUTO_LMP) || looks > 30) && watch_Armed(MAN_BUTTON, 1)) {
         if (watch_Armed(AUTO_BUTTON, 1))
@@ -265,7 +266,7 @@ static std::string overtravel(const Words& words) {
     return "";
 }
 
-// What the room's mount script and the application look at; the key's files lie in /media/sda1.
+// Changes what the room's mount script and the application look at. The key's files lie in /media/sda1.
 static std::string usb(const Words& words) {
     const bool in = words[1] == "in";
     std::ifstream old("/proc/partitions");

@@ -1,6 +1,6 @@
 #pragma once
-// What was knitted: one record a carriage pass, with the needles that the selectors were given, every
-// output that switched and every motor that moved. Tests read it; the oldest passes are forgotten.
+// What was knitted: one record per pass of the carriage, with the needles sent to the selectors, every output that
+// switched and every motor that moved. Tests read it; only the last PASSES_KEPT are kept.
 #include "Machine.h"
 #include <deque>
 
@@ -11,7 +11,7 @@ void passes_Selection(u8 direction, const Sim_Selection& selection); // may belo
 void passes_Output(u16 id, i32 level);
 void passes_Move(u16 id, i32 target);
 void passes_Turn(u8 direction);
-void passes_Cancel(u8 direction); // the boards forget what was to come in it
+void passes_Cancel(u8 direction); // drops what was sent for the next pass
 
 // The counters of the selectors are ahead of the needles, each by its own shift.
 i32 selector_Shift(u8 code, bool back, u8 direction);

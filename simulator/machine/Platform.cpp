@@ -10,7 +10,8 @@
 
 static u32 contrast[4];
 
-// A server on this PC answers at its socket, a file or a name of the kernel's; others are taken on trust.
+// Whether the X server can be reached. A local one is tried at its socket, a file or an abstract name; others are
+// assumed to run.
 static bool answers(const std::string& display) {
     if (display.empty() || display[0] != ':') return !display.empty();
     const std::string path = "/tmp/.X11-unix/X" + std::to_string(atoi(display.c_str() + 1));

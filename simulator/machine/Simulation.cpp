@@ -46,7 +46,7 @@ void sim_At(i64 time, std::function<void()> act) {
 
 // Lets everything happen that is due, each at its own time. Returns the time of the next.
 static i64 catch_up() {
-    static bool under_way; // a happening may look at the machine through the same door as everybody
+    static bool under_way; // an event may use Sim_Access itself
     if (under_way) return NEVER;
     under_way = true;
     const i64 clock = clock_us();
@@ -81,7 +81,7 @@ Sim_Access::~Sim_Access() {
 }
 
 static void live() {
-    pthread_setname_np(pthread_self(), "machine"); // what it takes is not the application's
+    pthread_setname_np(pthread_self(), "machine"); // so that its processor time can be told apart
     sigset_t pipe;                                 // whoever asked the panel may be gone when it answers
     sigemptyset(&pipe);
     sigaddset(&pipe, SIGPIPE);

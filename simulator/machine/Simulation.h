@@ -5,16 +5,16 @@
 //   Bus       the wire, the driver's ring, the log of all frames
 //   Boards    messages, configuration, the two command stores of every board, faults
 //   Functions what a board does on each command: a table
-//   Carriage  the one thing that moves by itself; "tell me when it is there"
-//   Motors    everything that is sent somewhere and arrives
+//   Carriage  its motion, and what waits for it to reach a place
+//   Motors    all other motors
 //   Guides    yarn guides on their rails: where each stands, which system it feeds
 //   Traps     whose yarn each one holds
 //   Inputs    levels of inputs, what they follow, watches and events
 //   Devices   traps, yarn guides in front of a sensor, feeders
 //   Fabric    comb and take-down
 //   Passes    what was knitted
-//   Needles   what hangs on them
-//   Kept      what it finds again after the power was off
+//   Needles   the loops on them
+//   Kept      what outlives a power cut
 //   Noticed   what would have broken a real machine
 //   Panel     the commands of simulator/panel
 #include "Types.h"
@@ -26,10 +26,10 @@ extern std::recursive_mutex sim_lock;
 constexpr i64 MS = 1000, SECOND = 1000000, NEVER = INT64_MAX;
 
 void sim_Start();  // switches the machine on, once
-bool sim_InRoom(); // else this PC's own files stay as they are
+bool sim_InRoom(); // false: outside a room the PC's files are not touched
 
-// Whoever looks at the machine or changes it from outside holds one of these: everything due has happened
-// then.
+// Any access from outside the simulation needs one of these: it holds the lock, and first lets everything happen that
+// is due.
 class Sim_Access {
   public:
     Sim_Access();

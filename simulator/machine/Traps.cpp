@@ -20,7 +20,7 @@ struct Trap {
 static auto& traps = *new std::vector<Trap>;
 static double pitch;
 
-static const Guide* guide_At(const Trap& trap) { // it lies in the trap, or stands behind it
+static const Guide* guide_At(const Trap& trap) { // whose yarn lies in the trap
     const Guide* nearest = nullptr;
     double distance = 0.75 * pitch;
     for (const Guide& guide : guides_All()) {
@@ -36,7 +36,7 @@ static bool is_Its(const Guide& guide, const Trap& trap) {
     return std::abs(guide.trap - trap.x) < 0.75 * pitch;
 }
 
-// It lets go what it held, and takes the yarn that lies in it.
+// The trap releases the yarn that it held, and takes the one that lies in it.
 static void work(Trap& trap) {
     const Guide* guide = guide_At(trap);
     trap.state.yarn = guide ? guide->number : 0;

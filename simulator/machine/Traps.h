@@ -4,9 +4,9 @@
 #include "Machine.h"
 
 void traps_Build();
-void traps_Selector(const Sim_Trap& switched); // beside the bed, where the carriage is
+void traps_Selector(const Sim_Trap& switched); // a selector was switched beside the bed
 void traps_Unit(u16 motor, i32 to);   // the movement shaft of a unit goes there, and what is coupled with it
-void traps_Begin();                   // a run: what was left loose before it is seen to
+void traps_Begin();                   // a run begins: yarns left loose before do not count
 void traps_Fed(const Sim_Feed& feed); // a guide has knitted
 // Guides that a run has brought to their trap, which does not hold their yarn. Between runs the operator sees to it.
 std::vector<std::string> traps_Loose();

@@ -154,7 +154,7 @@ static vector<u8> two_backs(i32 guide, const vector<i32>& beside = {}) {
 }
 
 // The comb comes up to take the first courses, and draws them down. In a series all guides go back to their traps: the
-// fabric is pressed off, and the next panel begins by itself. Else the comb holds it for somebody to take.
+// fabric is pressed off, and the next panel begins by itself. Else the comb holds it until the operator takes it out.
 static vector<u8> with_comb(bool series = false) {
     begin(1, 120, {3}, {4});
     with_Comb();

@@ -1,4 +1,4 @@
-// The alarm line is replaced by a record of what it was asked to show.
+// Which alarms reach the alarm line, and in which order. The line itself is replaced by a record of the calls.
 #include "Log.h"
 #include "carriage/Alarms.h"
 #include "carriage/PowerInputs.h"
@@ -61,7 +61,8 @@ class Alarm : public testing::Test {
         ErrState.Displayed = 0;
         return manage_Disp_Alarm_Rm_Diplayed();
     }
-    // Alarms with details stand in the alarm line, here without their texts.
+    // All alarms shown since the last call, by number. Those with details are read from the alarm line; no texts are
+    // loaded here.
     static std::string take() {
         if (Screen.Alarm.Pending) shown += Screen.Alarm.Text;
         Screen.Alarm.Pending = 0;
@@ -69,7 +70,7 @@ class Alarm : public testing::Test {
     }
 };
 
-TEST_F(Alarm, TheFirstOfTheTableComesAfterTheShownOne) {
+TEST_F(Alarm, NextOneIsTheFirstOfTheTable) {
     raise(YARN_SEC_H1);
     EXPECT_EQ(take(), " 25");
     manage_Disp_Alarm_Ins_Appl(8);
@@ -85,8 +86,8 @@ TEST_F(Alarm, TheFirstOfTheTableComesAfterTheShownOne) {
     EXPECT_EQ(get_IDSt_Alarm_Current_Display(), NB_COMPONENT_NAMES);
 }
 
-// Motors tell it in words of their own, also while another alarm waits.
-TEST_F(Alarm, EachKeepsItsLine) {
+// An alarm shows its own text when its turn comes, whatever was written into the alarm line meanwhile.
+TEST_F(Alarm, WaitingAlarmsKeepTheirTexts) {
     disp_Alarm = disp_Alarm_v0;
     clear_Alarm = clear_Alarm_v0;
     disp_Alarm(59);
@@ -104,7 +105,7 @@ TEST_F(Alarm, EachKeepsItsLine) {
     EXPECT_EQ(nullptr, shown_Alarm());
 }
 
-TEST_F(Alarm, PassingAlarmsGiveWay) {
+TEST_F(Alarm, AlarmsWhoseCauseHasGoneAreRemoved) {
     raise(COVER_SEC);
     EXPECT_EQ(ErrState.Displayed, 0);
     raise(STOP_EM);
@@ -124,7 +125,7 @@ TEST_F(Alarm, PassingAlarmsGiveWay) {
     EXPECT_EQ(get_Nb_Alarms_Display(), 1);
 }
 
-TEST_F(Alarm, OneThatStaysIsLoggedOnce) {
+TEST_F(Alarm, PersistingAlarmIsLoggedOnce) {
     ASSERT_GE(AlarmInit("/tmp/alarm.log"), 0);
     disp_Alarm = disp_Alarm_v0;
     const auto lines = [] {
@@ -133,7 +134,7 @@ TEST_F(Alarm, OneThatStaysIsLoggedOnce) {
     };
     const auto before = lines();
     raise(STOP_EM);
-    raise(POWER_CTRL); // follows from it, and stands below it
+    raise(POWER_CTRL); // a consequence, with a lower priority
     raise(CAR_OVER_RUN);
     manage_Disp_Alarm_Rm_Msg(report(4, CAR_OVER_RUN));
     EXPECT_NE(std::string::npos, take().find("(15)")) << "again on screen";
@@ -144,7 +145,8 @@ TEST_F(Alarm, OneThatStaysIsLoggedOnce) {
     AlarmClose();
 }
 
-TEST_F(Alarm, NothingIsLost) {
+// Reports of unknown errors and components, and messages without a report, raise an alarm too.
+TEST_F(Alarm, UnknownReportsAreShown) {
     const struct {
         T_MsgRecord* (*message)();
         const char* text;
@@ -160,10 +162,10 @@ TEST_F(Alarm, NothingIsLost) {
         manage_Disp_Alarm_Rm_All();
     }
     manage_Disp_Alarm_Ins_Appl(99);
-    EXPECT_EQ(take(), " (N° = 65535)"); // the line has no room without a screen
+    EXPECT_EQ(take(), " (N° = 65535)"); // without a screen the line has no room for a text
 }
 
-TEST_F(Alarm, TrapMotorsHaveTheirOwn) {
+TEST_F(Alarm, TrapMotorsHaveTheirOwnText) {
     static T_YG guides[4];
     YG = guides;
     YG_All.Nb = 3;
@@ -181,7 +183,7 @@ TEST_F(Alarm, TrapMotorsHaveTheirOwn) {
     EXPECT_EQ(take(), " (56) :  : 3R");
 }
 
-TEST_F(Alarm, ManButtonAcknowledgesSomeOfThem) {
+TEST_F(Alarm, ManButtonAcknowledgesSomeAlarms) {
     raise(AIR_SEC);
     EXPECT_EQ(manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(1), 0);
     acknowledge();

@@ -1,4 +1,4 @@
-// The saved panel: what was written comes back, and nothing damaged is taken for a panel.
+// The file of the saved panel: it is read back as written, and damaged files are refused.
 #include "carriage/BatteryRun.h"
 #include "records/Machine.h"
 #include "records/Sample.h"
@@ -71,8 +71,8 @@ TEST(SavedPanel, comes_back_as_it_was) {
     EXPECT_EQ(0, BatteryRun_Load_File());
 }
 
-// Guides and racking were moving when the power went.
-TEST(SavedPanel, tells_that_its_places_are_not_known) {
+// Guides and needle bed were moving at the power cut.
+TEST(SavedPanel, marks_unknown_places) {
     make_Panel();
     Work.Saved_Moved = 1;
     ASSERT_EQ(1, BatteryRun_Save_File());
@@ -82,7 +82,7 @@ TEST(SavedPanel, tells_that_its_places_are_not_known) {
 
     make_Panel();
     YG_All.With_Motor = 1;
-    Work.Saved_YG_End[1].Pos_Stop = -32768; // as earlier versions told it
+    Work.Saved_YG_End[1].Pos_Stop = -32768; // how earlier versions marked an unknown place
     ASSERT_EQ(1, BatteryRun_Save_File());
     ASSERT_EQ(1, BatteryRun_Load_File());
     EXPECT_EQ(1, Work.Saved_Moved);

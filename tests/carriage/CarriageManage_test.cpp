@@ -1,5 +1,5 @@
-// The carriage's decisions near the end of a pass: the handlers are called by hand, the bus log tells what
-// they sent.
+// What the carriage does near the end of a pass. The event handlers are called directly; the bus log shows what they
+// sent.
 #include "carriage/Alarms.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
@@ -21,7 +21,7 @@ class PassEnd : public OnTheBus {
     void SetUp() override {
         OnTheBus::SetUp();
         manage_Disp_Alarm_Init_All();
-        stop_IdleMode(); // the reader stays out of this
+        stop_IdleMode(); // without the bus reader
         lock.emplace();
         Mc.Gauge = 12;
         Cnt.Per_Needle = 8;
@@ -64,7 +64,7 @@ class PassEnd : public OnTheBus {
     BusLog bus;
     std::optional<ExchangeLock> lock;
 };
-static const char* const STOP = " 4E "; // and what else the carriage is told
+static const char* const STOP = " 4E "; // a stop; other frames set its speed
 static const char* const SPEED = " 0F 81 ";
 static const char* const POSITION = " 46 ";
 
@@ -88,7 +88,7 @@ TEST_F(PassEnd, slows_down_only) {
     set_CarVel_Decel(nullptr);
     EXPECT_EQ(1u, bus.sent(SPEED).size());
     EXPECT_EQ(Car_Speed.CarDecel_Vel, Car_Speed.Current);
-    set_CarVel_Decel(nullptr); // no faster, no second time
+    set_CarVel_Decel(nullptr); // slower only, and only once
     Car_Speed.Current = 100;
     McState.CarMode = CAR_MODE_MANUAL;
     set_CarVel_Decel(nullptr);
@@ -99,14 +99,14 @@ TEST_F(PassEnd, slows_down_only) {
 }
 
 TEST_F(PassEnd, counts_as_moving_until_the_motor_has_stopped) {
-    abort_Work(); // it parks, or was stopped before
+    abort_Work(); // the carriage parks, or was stopped before
     EXPECT_EQ(0u, bus.sent(STOP).size());
     EXPECT_EQ(CAR_MODE_STOP, McState.CarMode);
     EXPECT_EQ(CAR_MVT_MOVING, McState.CarMvt);
     McState.CarMode = CAR_MODE_MANUAL;
     abort_Work();
     EXPECT_EQ(1u, bus.sent(STOP).size());
-    EXPECT_EQ(CAR_MVT_STOPPING, McState.CarMvt); // a start now would outrun the stop's answer
+    EXPECT_EQ(CAR_MVT_STOPPING, McState.CarMvt); // a start now would overtake the answer to the stop
     McState.CarMode = CAR_MODE_MANUAL;
     abort_Work();
     EXPECT_EQ(0u, bus.sent(STOP).size());
@@ -134,7 +134,7 @@ TEST_F(PassEnd, waits_for_a_late_pass) {
     manage_CarDecel_OtherSide(nullptr);
     EXPECT_EQ(0u, bus.sent().size());
     EXPECT_EQ(WaitNextBuffer, McState.Reversal);
-    // It stood meanwhile, and the pass asks for more travel: on, slowly.
+    // The carriage has stopped, and the late pass needs more travel: it goes on slowly.
     McState.CarMvt = CAR_MVT_STOP;
     follow(3400);
     manage_CarDecel_OtherSide(nullptr);

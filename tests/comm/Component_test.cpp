@@ -1,4 +1,4 @@
-// Commands to single components, from the call to the simulated board and back.
+// Commands to single components, through to the simulated boards and back.
 #include "carriage/PowerInputs.h"
 #include "comm/Component_General.h"
 #include "comm/Component_Static.h"
@@ -51,7 +51,7 @@ TEST_F(Components, motors) {
     EXPECT_EQ(77, sim_Motor(RACK_MOT));
     EXPECT_EQ(0, Mot_Autophasing_Static(CAR_MOT));
     EXPECT_EQ(0, Mot_Autophasing_Static(YARN_KNOT_H1 + 1000)); // not fitted
-    // The carriage's homing ends on its own answer.
+    // The homing of the carriage ends with an answer of its own.
     sim_Panel("carriage 3");
     EXPECT_EQ(0, init_Mot_Static(CAR_MOT, 1, nullptr));
     EXPECT_EQ(1, sim_Input(CAR_INIT));

@@ -39,12 +39,12 @@ TEST_F(Download, failures_end_the_stage) {
     EXPECT_EQ(0, init_Config_Slaves()); // again after a restart of the application
 }
 
-TEST_F(Download, a_board_that_takes_no_changes_is_told_once) {
+TEST_F(Download, a_board_that_refuses_changes_is_reported_once) {
     ASSERT_EQ(0, init_Config_Slaves());
     get_Keycode = poll_Operator;
     sim_Panel("fail IO 5 4");
     for (i32 i = 0; i < 3; i++) EXPECT_EQ(0, update_Conf_OnSlave(CAR_MOT, IDP::Vel_Num, 235));
-    EXPECT_STREQ("", Screen.Alarm.Text); // when the page is left
+    EXPECT_STREQ("", Screen.Alarm.Text); // shown only when the page is left
     EXPECT_TRUE(show_Refusal());
     EXPECT_NE(nullptr, strstr(Screen.Alarm.Text, " : 5")) << Screen.Alarm.Text;
     EXPECT_FALSE(show_Refusal());

@@ -1,4 +1,4 @@
-// Exchanges with the boards, events and delayed actions, with the bus reader at work.
+// Exchanges with the boards, events and delayed actions, with the bus reader running.
 #include "Bus.h"
 #include "carriage/Alarms.h"
 #include "comm/CanFraming.h"
@@ -80,7 +80,7 @@ TEST_F(Exchange, ends_with_the_last_answer) {
     expect_Idle();
 }
 
-TEST_F(Exchange, a_late_answer_disturbs_nobody) {
+TEST_F(Exchange, a_late_answer_does_not_disturb_the_next_exchange) {
     manage_Disp_Alarm_Init_All();
     // The board answers after 5 ms of the machine, this exchange gives up at once.
     i32 given_up = 0;
@@ -107,7 +107,7 @@ TEST_F(Exchange, an_answer_with_a_receive_warning_counts) {
 
 static Atomic<i32> events;
 
-TEST_F(Exchange, garbage_and_floods_are_survived) {
+TEST_F(Exchange, ignores_garbage_and_floods) {
     manage_Disp_Alarm_Init_All();
     std::thread gremlin([] {
         std::srand(3);
@@ -129,8 +129,8 @@ TEST_F(Exchange, garbage_and_floods_are_survived) {
     EXPECT_EQ(1, sim_Output(CLEAN));
 }
 
-// A report that is none, or that ends before its component, is not about number 0: the main switch.
-TEST_F(Exchange, reports_that_make_no_sense) {
+// A malformed report, or one that ends before its component, must not be taken for component 0, the main switch.
+TEST_F(Exchange, ignores_malformed_reports) {
     manage_Disp_Alarm_Init_All();
     events = 0;
     Component[GENERAL_ON].Callback = [](u64, u16, u16, T_MsgRecord*) -> i32 { return ++events; };
@@ -156,8 +156,8 @@ TEST_F(Exchange, reports_that_make_no_sense) {
     Component[GENERAL_ON].Callback = nullptr;
 }
 
-// The bus may deliver a frame twice: the command takes one answer.
-TEST_F(Exchange, an_answer_that_comes_twice) {
+// The bus may deliver a frame twice: the second answer to a command is ignored.
+TEST_F(Exchange, takes_a_doubled_answer_once) {
     manage_Disp_Alarm_Init_All();
     events = 0;
     u8 Index = 0;
@@ -186,7 +186,7 @@ TEST_F(Exchange, an_answer_that_comes_twice) {
     Work.RunCalc = 0;
 }
 
-// What the main thread, the calculation thread and the reader do at the same time.
+// Main thread, calculation thread and bus reader use the command buffers at the same time.
 TEST_F(Exchange, together_with_events_and_delayed_actions) {
     manage_Disp_Alarm_Init_All();
     Component[MAN_BUTTON].Callback = [](u64, u16 ID_St, u16 Value, T_MsgRecord*) -> i32 {

@@ -1,4 +1,4 @@
-// Messages to frames and back, and what a disturbed bus makes of them.
+// Messages are cut into frames and put together again, also on a disturbed bus.
 #include "Bus.h"
 #include "Clock.h"
 #include "Log.h"
@@ -177,7 +177,7 @@ TEST_F(Framing, a_frame_that_comes_twice_counts_once) {
     EXPECT_EQ(0, take(&ref, frame(true, {0x82, 0, 1})));
 }
 
-TEST_F(Framing, garbage_is_survived) {
+TEST_F(Framing, ignores_garbage) {
     std::srand(7);
     i32 messages = 0;
     for (i32 n = 0; n < 200000; ++n) {
@@ -194,11 +194,11 @@ TEST_F(Framing, garbage_is_survived) {
     }
     EXPECT_GT(messages, 500);
     init_MsgIncomplete();
-    for (i32 i = 0; i < 2047; ++i) ASSERT_GE(get_MsgIndex_READ(MSG_SHORT), 0); // none was lost
+    for (i32 i = 0; i < 2047; ++i) ASSERT_GE(get_MsgIndex_READ(MSG_SHORT), 0); // no buffer was lost
 }
 
-// The fatal page stops the machine with messages of its own: they must neither wait for a lock that the
-// failed thread holds nor fail in turn.
+// The fatal page sends messages too, to stop the machine. They must not wait for a lock that the failed thread holds,
+// nor fail again.
 static i32 fatal_Page() {
     const T_MsgRecord msg = message(1, 12);
     CmdLock lock;

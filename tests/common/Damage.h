@@ -1,6 +1,6 @@
 #pragma once
-// Files as a failing storage, a power cut or an unkind hand may leave them. Each damage follows from its number; that of
-// the last one is printed, so that it is known when the process ends in it. To try more of them:
+// Damages files at random, as a failing storage, a power cut or an attacker may do. Each damage follows from a number,
+// which is printed first, so that it is known when the process crashes. To try more of them:
 //     FUZZ_SEED=1000 FUZZ_RUNS=100000 simulator/enter --new build/asan/bin/test_screens --gtest_filter='Damaged*'
 #include "Types.h"
 #include <algorithm>
@@ -16,7 +16,7 @@ inline std::string damage(std::string bytes, u32 number) {
     const auto any_Place = [&] { // often at the head, where counts and sizes stand
         return below(below(2) ? bytes.size() : std::min<size_t>(bytes.size(), 32));
     };
-    const auto change_Number = [&](bool text) { // to one that nobody expects
+    const auto change_Number = [&](bool text) { // to an unlikely value
         static const char DIGITS[] = "0123456789";
         static const char* const NUMBERS[] = {"99999999999", "-1", "-2147483648", "0", "32768"};
         static const char* const WORDS[] = {"\xFF\xFF", "\x7F\xFF", "\x80\x01", "\x01\x01"};
@@ -28,7 +28,7 @@ inline std::string damage(std::string bytes, u32 number) {
         else
             bytes.replace(first, 2, WORDS[below(4)]);
     };
-    if (below(2)) { // all else stays sound
+    if (below(2)) { // only this number is damaged
         change_Number(below(2));
         return bytes;
     }
@@ -49,7 +49,7 @@ inline std::string damage(std::string bytes, u32 number) {
     return bytes;
 }
 
-// Gives that many damages of a good file to `open`; how many of them it accepted.
+// Calls `open` with `nb` damaged versions of a good file. Returns how many it accepted.
 template <class Open> i32 open_Damaged(const std::string& good, i32 nb, Open open) {
     const char *runs = std::getenv("FUZZ_RUNS"), *seed = std::getenv("FUZZ_SEED");
     if (runs) nb = std::atoi(runs);

@@ -30,7 +30,7 @@ TEST(Files, SearchesText) {
     EXPECT_EQ(grep("x", "missing", 0), 0);
 }
 
-// Names come from USB keys and shares: none may be taken for an option or a command.
+// File names come from USB keys and network shares: none may act as an option or a command.
 TEST(Files, CopiesWhateverTheNameIs) {
     for (const char* name :
          {"plain", "with blank", "-rf", "a\"b$(touch hacked)`touch hacked`", "semi;colon'"}) {
@@ -63,7 +63,7 @@ TEST(Files, MountsForTheTimeOfTheCall) {
     EXPECT_EQ(read_File(WORK_DIR "file"), "on the key");
     EXPECT_EQ(ctrl_mount("/mnt/removable"), 0);
 
-    EXPECT_EQ(storage::mount("/mnt/removable/folder"), 0); // not a root: nothing happens
+    EXPECT_EQ(storage::mount("/mnt/removable/folder"), 0); // not a mount point: nothing to do
     EXPECT_EQ(ctrl_mount("/mnt/removable"), 0);
     EXPECT_EQ(storage::mount("/mnt/removable"), 0);
     EXPECT_EQ(ctrl_FilePresence("/mnt/removable/other"), 0);
@@ -116,7 +116,7 @@ TEST(RamFile, LoadsWithRoomForEdits) {
     EXPECT_EQ(file.Data, nullptr);
 }
 
-TEST(Process, EndsWhoeverPrintsWithoutEnd) {
+TEST(Process, EndsAProgramThatPrintsWithoutEnd) {
     std::string output;
     EXPECT_NE(0, run_Program({"cat", "/dev/zero"}, nullptr, &output));
     EXPECT_LT(output.size(), 17u << 20);

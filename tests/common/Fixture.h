@@ -34,7 +34,7 @@ inline void insert_Key() {
     sim_Panel("usb in");
 }
 
-// While it lives no file can grow beyond so many bytes.
+// While it exists, no file can grow beyond this size in bytes.
 class FullDisk {
   public:
     explicit FullDisk(rlim_t room) {

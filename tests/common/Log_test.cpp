@@ -64,7 +64,7 @@ TEST(Log, LinesOfThreadsDoNotMix) {
     ErrorClose();
 }
 
-// The fatal page may fail itself, and other threads fail meanwhile: the process ends all the same.
+// The fatal page may fail itself, and other threads may fail meanwhile: the process must end all the same.
 TEST(Assertion, EndsTheProcessOnce) {
     ErrorInit(path);
     EXPECT_EXIT(my_assert(path == nullptr), testing::ExitedWithCode(156), "");

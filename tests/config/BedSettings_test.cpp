@@ -50,7 +50,7 @@ TEST(BedSettings, OldSettingsOfTheRackingCheckMove) {
     Racking.Checking_Offset = -32768;
     Racking.Checking_Den = Racking.Checking_Num = 1;
     Racking.Checking_Hysteresis_LR = Racking.Checking_Hysteresis_RL = 0;
-    for (i32 start = 0; start < 2; start++) { // the second time there is nothing left to take
+    for (i32 start = 0; start < 2; start++) { // at the second start they have been moved already
         if (start == 0) set_Config(MOTOR + OLD);
         init_Variables_Racking();
         EXPECT_EQ(1, Racking.Check_Enable);
@@ -61,7 +61,7 @@ TEST(BedSettings, OldSettingsOfTheRackingCheckMove) {
         EXPECT_EQ(std::string::npos, get_Text(Config).find("Checking_"));
         EXPECT_NE(std::string::npos, get_Text(Config).find("Offset=\"3\""));
     }
-    // What stands under the needle bed counts more.
+    // Settings in the section of the needle bed have priority.
     Racking.Checking_Offset = 20;
     set_Config(MOTOR + OLD);
     init_Variables_Racking();
@@ -85,7 +85,7 @@ TEST(BedSettings, SelectorShiftsKeepTheirSign) {
 
     Selector[1].SelCnt_Shift = -2;
     for (i32 i = 0; i < 8; i++) Selector[i].Mask = i < 4; // the back bed has no board
-    Selector[0].Mask = Selector[4].Mask = 0;              // nobody to tell
+    Selector[0].Mask = Selector[4].Mask = 0;              // no board to send to
     update_Variables_Selectors();
     Selector[1].SelCnt_Shift = Selector[2].SelCnt_Shift = 0;
     ASSERT_EQ(0, init_Variables_Selector());

@@ -79,7 +79,7 @@ TEST(ConfigFile, WritesBackWhatWasEdited) {
     EXPECT_EQ(info.st_mode & 0777, 0640u);
 }
 
-// Devices are added one after the other without the machine being switched off in between.
+// Several pages add devices one after the other, without a restart in between.
 TEST(ConfigFile, GrowsFromPageToPage) {
     ASSERT_EQ(open_ConfigFile(&Config, CONFIG_FILE), 0);
     const i32 length = Config.Length;
@@ -95,13 +95,13 @@ TEST(ConfigFile, FailedWriteKeepsFileAndChanges) {
     const std::string stored = read_File(CONFIG_FILE);
     ASSERT_EQ(open_ConfigFile(&Config, CONFIG_FILE), 0);
     Config.Modified = 1;
-    ASSERT_EQ(mkdir(NEW_FILE, 0700), 0); // in the way of the new file
+    ASSERT_EQ(mkdir(NEW_FILE, 0700), 0); // a folder where the new file would be written
     EXPECT_EQ(update_ConfigFile(), XML_RET_NO_FILE);
     EXPECT_EQ(Config.Modified, CONFIG_NOT_STORED);
     EXPECT_EQ(get_Difference(stored, read_File(CONFIG_FILE)), "");
     rmdir(NEW_FILE);
 
-    unlink(CONFIG_FILE); // never made anew: the machine then asks for its commissioning
+    unlink(CONFIG_FILE); // a missing file is not created: the machine must then be commissioned
     EXPECT_EQ(update_ConfigFile(), XML_RET_NO_FILE);
     EXPECT_EQ(access(CONFIG_FILE, F_OK), -1);
     EXPECT_EQ(Config.Modified, CONFIG_NOT_STORED);

@@ -1,5 +1,5 @@
-// "config.txt" as a failing storage, an editor or a power cut may leave it. Whatever stands there: a status,
-// or the orderly end of a broken invariant, never more.
+// A damaged "config.txt", as a failing storage, an editor or a power cut may leave it. Reading it may fail with a
+// status or with an assertion, but must not crash.
 #include "Fixture.h"
 #include "carriage/Security.h"
 #include "common/Damage.h"
@@ -51,7 +51,7 @@ void use_All() {
                          YF_1_ENC, YARN_FEEDER_SEC_1);
 }
 
-bool is_Quiet(const std::string& text) { // false: the end of a broken invariant
+bool is_Quiet(const std::string& text) { // false: an assertion has failed
     forget_Tables();
     catch_Asserts();
     write_File("/home/user/damaged.txt", text);
@@ -71,7 +71,7 @@ TEST(Damaged, RandomDamage) {
     EXPECT_GT(open_Damaged(machine, 200, is_Quiet), 50); // most damage hits a value or a comment
 }
 
-// A start that meets a damaged file changes nothing stored.
+// A start with a damaged file does not change the stored file.
 TEST(Damaged, StoredFileSurvives) {
     std::string text = read_File(CONFIG_FILE);
     text.resize(text.size() / 2);

@@ -301,7 +301,8 @@ TEST(Sample, CrashMarker) {
     EXPECT_EQ(init_Variables_Knit(), 0);
     EXPECT_STREQ(Sample.Name, "");
     EXPECT_EQ(Work.Pieces_Done, 0);
-    for (const bool cut_Again : {true, false}) { // he is told until he has loaded it
+    // The name stays until the operator has loaded the program again.
+    for (const bool cut_Again : {true, false}) {
         if (!cut_Again) remove(CRASH_MARKER);
         EXPECT_EQ(init_Variables_Knit(), 0);
         EXPECT_STREQ(Sample.Left_Out, "model1.pms");
@@ -309,7 +310,8 @@ TEST(Sample, CrashMarker) {
 
     remove(CRASH_MARKER);
     write_File("/var/kelvarn/config/appl.conf", "boards");
-    EXPECT_EQ(init_Variables_Knit(), 0); // the program is gone: forgotten, the counters stay
+    // The program's file is missing: its name is dropped, the counters stay.
+    EXPECT_EQ(init_Variables_Knit(), 0);
     EXPECT_EQ(read_File(CRASH_MARKER), "boards");
     EXPECT_STREQ(Sample.Name, "");
     EXPECT_EQ(Work.Pieces_Done, 12);

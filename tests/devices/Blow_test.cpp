@@ -36,7 +36,7 @@ TEST(Blow, goes_on_before_the_guides_and_off_behind_them) {
                          {0, needle_Pos(needle) + 200}}),
                   blown(test));
 
-        // The program: from the pass bound into the guide's zone, and cleaning, which gives way.
+        // Zones of the program: one that overlaps the guide's zone, and one for cleaning, which has a lower priority.
         test.Pass.Elem_Nb = 2;
         test.Pass.Elem[0] = {10000, static_cast<i16>(needle), 0, 0, 1};
         test.Pass.Elem[1] = {1, 2, 0, 0, 2};

@@ -47,9 +47,9 @@ struct Feeders : testing::Test {
 };
 
 TEST_F(Feeders, follow_their_guide) {
-    EXPECT_EQ(pass(), (Sent{{YF_BACK, 60}})); // it works: from standby to the settings
+    EXPECT_EQ(pass(), (Sent{{YF_BACK, 60}})); // the guide knits: its feeder leaves standby
     EXPECT_EQ(pass(), Sent{});
-    Test.Pass.YG_Pos_EndOfPass[2] = 0; // it rests
+    Test.Pass.YG_Pos_EndOfPass[2] = 0; // the guide rests
     EXPECT_EQ(pass(), (Sent{{YF_BACK, 20}}));
     Test.Pass.YG_Pos_EndOfPass[2] = 5000;
     YF[1].OffsetTension = 5;

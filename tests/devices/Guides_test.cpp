@@ -1,4 +1,4 @@
-// The yarn guides as the settings describe them: names, traps, partners, positions, who may knit.
+// Yarn guides from their settings: names, traps, partners, positions, and which of them may knit.
 #include "Guides.h"
 #include "config/GuideMotors.h"
 #include "records/Adapt.h"
@@ -60,7 +60,7 @@ TEST(Guides, motors) {
     EXPECT_STREQ("3", YG[3].Name);
     EXPECT_EQ(4, YG[3].Offset_10th_mm_Cnt);
     EXPECT_EQ(-4, YG[4].Offset_10th_mm_Cnt);
-    EXPECT_EQ(0, YG[4].Linked); // itself, or nobody
+    EXPECT_EQ(0, YG[4].Linked); // a link to itself or to a missing guide is dropped
     EXPECT_EQ(0, YG[5].Linked);
     EXPECT_EQ(6, YG_All.Selvedge_Next);
     EXPECT_EQ(35, YG_All.Nb_Motor);
@@ -173,7 +173,7 @@ TEST(Guides, where_they_start_and_return) {
     EXPECT_EQ(YG_STOP_L, YG[9].State);
 }
 
-// Those that knit last wait nearest to the fabric, and clear of a partner that still works on their track.
+// The guides that knit last wait nearest to the fabric, and clear of a partner that still works on their track.
 TEST(Guides, waiting_needles) {
     Mc.DEZ_Type = 40;
     make_Guides(MOTORS, 12, 6);

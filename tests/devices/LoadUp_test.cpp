@@ -1,4 +1,5 @@
-// What the load-up sends in a pass: "81+1496" on, "81-" off, "80!" watched, "80." not any more, "87=20@" moved.
+// The commands of the load-up in a pass, as text: "81+1496" output on at a place, "81-" off, "80!" input watched,
+// "80." no longer watched, "87=20@" motor moved.
 #include "Pass.h"
 #include "comm/Messages.h"
 #include "devices/fabric/LoadUp.h"
@@ -90,7 +91,7 @@ TEST_F(LoadUpPass, WorksBetweenTheGuides) {
     EXPECT_EQ("81+5304 81-3480 80!5304 80.3480 81+3304 81-1400 80!3304 80.1400 80.608 81-300", sent(80, 81));
 }
 
-// Without Move both are down from one end of the bed to the other, and only the inputs follow the guides.
+// Without the setting Move both feet stay down over the whole bed, and only their inputs are switched for the guides.
 TEST_F(LoadUpPass, StaysDownOverTheBed) {
     LoadUp.Move = 0;
     LoadUp.Range.Set = 0;

@@ -1,5 +1,6 @@
 #pragma once
-// A pass to calculate into, on a machine whose components all stand on one board, and what came out of it.
+// An empty pass buffer for the calculation of one pass, on a machine with a single board, and the commands written
+// into it.
 #include "comm/CmdBuffers.h"
 #include "comm/MsgPools.h"
 #include "config/Components.h"

@@ -1,4 +1,4 @@
-// Racking check: which measurements a pass gets, and what its answers lead to.
+// Racking check: the measurements ordered in a pass, and the evaluation of the answers.
 #include "carriage/Alarms.h"
 #include "comm/CmdBuffers.h"
 #include "comm/MsgPools.h"

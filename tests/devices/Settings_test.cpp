@@ -72,7 +72,7 @@ TEST(Settings, sinkers_are_declared_when_they_are_switched_on) {
     EXPECT_EQ(0, update_Variables_Sinker());
 }
 
-// Comb and lower take-down take the same places on the board.
+// Comb and lower take-down use the same connections of the board.
 TEST(Settings, comb_and_lower_take_down_exclude_each_other) {
     T_TestPass pass;
     init_Variables_Comb();
@@ -95,7 +95,7 @@ TEST(Settings, comb_and_lower_take_down_exclude_each_other) {
     EXPECT_EQ(0, TkDw_Low.With + TkDw_Low.Enable);
 }
 
-// Outputs or motors: what the machine no longer has goes, and the motors are called after their places.
+// Changing between outputs and motors removes the components that are no longer fitted, and names the motors by place.
 TEST(Settings, load_up_changes_its_kind) {
     T_TestPass pass;
     Component[LOAD_UP_MOT_CMD_0].Mask = Component[LOAD_UP_MOT_CMD_1].Mask = 0; // no board yet to tell

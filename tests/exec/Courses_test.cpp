@@ -2,7 +2,7 @@
 #include "records/Racking.h"
 #include <gtest/gtest.h>
 
-// The bed comes back by a needle every eight feeds; what is left of it widens the courses on one side.
+// The needle bed racks back by one needle every eight feeds; the rest of the racking widens the courses on one side.
 TEST(Courses, BringTheRackingBack) {
     System.Nb = 3;
     YG_All.Nb = 8;

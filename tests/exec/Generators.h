@@ -1,5 +1,6 @@
 #pragma once
-// The parts of generated programs on a bed of 600 needles, 3 systems, 6 motorised guides a side, all at their traps.
+// Fixture for the functions that generate passes: 600 needles, 3 systems, 6 guides with motors on each side, all at
+// their traps.
 #include "NeedleBed.h"
 #include "exec/sequences/Sequences.h"
 #include "program/Fixture.h"
@@ -39,7 +40,7 @@ struct Generators : Program {
         Program::TearDown();
     }
 
-    // Knitted from where the guides stand.
+    // A bed with fabric on these needles, the guides at `Positions`.
     Needle_Bed bed(i32 first = 0, i32 last = -1) const {
         Needle_Bed b;
         b.put(first, last);

@@ -1,5 +1,6 @@
 #pragma once
-// What a generator has coded into `Adapt`, as text, and knitted on a bed of needles that knows where every loop is.
+// Passes that were generated into `Adapt`: as text, and knitted on a simple model of the needle bed that knows where
+// every loop is.
 //
 //   Needle_Bed bed;
 //   bed.put(101, 300);              // what hangs there before, on the front bed
@@ -82,7 +83,7 @@ struct Needle_Bed : Needles {
     static constexpr i32 NOWHERE = -9999, FAR = 100;
     i32 Passes = 0;
     bool Last_Right = true; // a program begins to the left
-    std::string Faults;     // what a machine could not do, a line each
+    std::string Faults;     // what a machine could not do, one line each
 
     Needle_Bed() { Place.fill(NOWHERE); }
 

@@ -28,7 +28,7 @@ TEST_F(Generators, PressOffLeavesTheHole) {
               std::string::npos);
 }
 
-TEST_F(Generators, AGuideHoldsWhatStays) {
+TEST_F(Generators, AGuideKnitsTheRemainingFabric) {
     EXPECT_EQ(AutoStart_PressOff_with_YG(&Parity, Positions, 1, 400, 101, 300), 0); // never the first course
     PassType pass;
     struct {
@@ -70,7 +70,7 @@ TEST_F(Generators, GuidesAreParked) {
     } const cases[] = {
         {7, {}, "", 0},
         {7, {{2, 100}, {3, 250}, {8, 300}}, "2 3 8 ", 2},
-        {7, {{2, 100}}, "2 ", 2},           // to the left first, with nobody
+        {7, {{2, 100}}, "2 ", 2},           // first a pass to the left without guides
         {9, {{2, 100}, {3, 250}}, "3 ", 2}, // the program uses 2 ..
         {6, {{2, 100}, {4, 250}}, "4 ", 2}, // .. and 4 in its second list
         {1, {{2, 100}}, "", 0},
@@ -105,7 +105,8 @@ TEST_F(Generators, GuidesAreParked) {
     EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), 6) << text;
 }
 
-// Without motors the state of the last work tells who stands where; two go in a pair of passes.
+// Without motors, the places of the guides follow from the state after the last run. Two guides move per pair of
+// passes.
 TEST_F(Generators, SolenoidGuidesAreParked) {
     YG_All.With_Motor = 0;
     const auto stand = [](i32 g, i32 outward, u8 state) {
@@ -115,7 +116,7 @@ TEST_F(Generators, SolenoidGuidesAreParked) {
     };
     const i32 pick = YarnPick.Offset_R_Cnt;
     stand(1, pick - 5, YG_STOP_R); // outside the bed
-    stand(2, pick - 5, YG_STOP_L); // nobody can reach it
+    stand(2, pick - 5, YG_STOP_L); // out of reach for the carriage
     stand(3, -400, YG_STOP_L);
     stand(4, pick + 5, YG_STOP_L); // at the traps
     stand(5, pick + 5, YG_IN_TRAP);

@@ -10,7 +10,7 @@ struct PressOnPasses : Generators {
     }
 };
 
-// Whatever guides cast on and wherever the racking stands: interlock or jersey over the range, guides in their traps.
+// Any guides, any racking: the result is interlock or jersey over the range, and the guides are in their traps.
 TEST_F(PressOnPasses, CastOn) {
     struct {
         const char* name;
@@ -87,7 +87,7 @@ TEST_F(PressOnPasses, ChooseTheCoverGuide) {
     EXPECT_EQ(calc_Pos_AutoStart_GF_2_Edge_and_Cover(600, 0, 10), 0);
 }
 
-// Wherever the guides stand: afterwards they are beside the range, each on its own side.
+// From any place the guides go beside the range, each to its own side.
 TEST_F(PressOnPasses, TakeTheGuidesToTheEdges) {
     srand(1);
     YG_All.Dist_SameTrack_Cnt = static_cast<u16>(cnt_of_mm(100));

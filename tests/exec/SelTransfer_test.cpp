@@ -1,4 +1,4 @@
-// Needle selections as the carriage boards get them.
+// The frames with needle selections for the carriage boards.
 #include "comm/BusLog.h"
 #include "config/Vocabulary.h"
 #include "exec/Executer.h"

@@ -171,7 +171,7 @@ TEST_F(Transitions, AnyPairOfPanels) {
     RecordProperty("selections", most);
 }
 
-// Beside a panel as wide as the bed a guide finds room only in its trap: there its yarn is held.
+// Beside a panel as wide as the bed a guide has room only in its trap, which then holds its yarn.
 TEST_F(Transitions, AGuideWithoutRoomGoesToItsTrap) {
     for (const i32 place : {50, -50}) {
         set_Panels({101, 300, 0, {5}}, {101, 300, 0, {6}});
@@ -253,7 +253,7 @@ TEST_F(WeavingTransitions, AnyPairOfPanels) {
     }
 }
 
-// A weaving guide whose yarn is in the fabric blocks the track of a transition guide: the operator is told.
+// A weaving guide whose yarn is in the fabric blocks the track of a transition guide: the run ends with a message.
 TEST_F(WeavingTransitions, EndsTheRunWhenATrackIsTaken) {
     YG[1].SameTrack = 14;
     YG[14].SameTrack = 1;

@@ -1,4 +1,4 @@
-// Which traps act in a pass, and which system works each of them: 12 traps a side, 3 systems.
+// Which traps are worked in a pass, and by which system: 12 traps on each side, 3 systems.
 #include "comm/Messages.h"
 #include "devices/Guides.h"
 #include "devices/Pass.h"
@@ -55,8 +55,9 @@ TEST_F(TrapSelection, cuts_come_first_and_far_openings_are_shared) {
     EXPECT_EQ("3:2 3:9 | | | ", work(RIGHT, {{2, OPEN}, {9, OPEN}}));
 }
 
-// Whichever system works the traps, its stitch is the one for traps; on a machine with few guides one works them all.
-TEST_F(TrapSelection, sets_the_stitch_of_whoever_works) {
+// The system that works the traps gets the stitch size for traps. On a machine with few guides one system works them
+// all.
+TEST_F(TrapSelection, sets_the_stitch_of_the_working_system) {
     for (const i32 farther : {5, 7}) {
         T_TestPass pass(0x80, 40, 2);
         make_Guides(MOTORS, 16, 8);

@@ -42,7 +42,7 @@ TEST_F(Articles, AreCastOnTogether) {
         {{2}, {}, 4 + 2 + 40 + 2, "3 9 "},
         {{}, {}, 4 + 2 + 40 + 2, "2 3 8 9 "},
         {{2, 4}, {}, 4 + 2 + 40 + 2 + 2 + 2, "3 9 "},                     // 4 comes in afterwards
-        {{2, 3}, {{2, 80}, {3, 86}, {8, 280}, {9, 286}}, 2 + 2 + 40, ""}, // nobody at the traps
+        {{2, 3}, {{2, 80}, {3, 86}, {8, 280}, {9, 286}}, 2 + 2 + 40, ""}, // no guide at the traps
         {{2, 3}, {{2, 80}, {3, 86}, {8, 280}}, 2 + 2 + 2 + 40, ""},       // one partner
         {{2, 3}, {{8, 280}, {9, 286}}, 4 + 2 + 40, ""},
     };
@@ -116,8 +116,9 @@ TEST_F(Articles, ReplaceOldWork) {
     }
 }
 
-// All of it: interlock over old and new needles, the old ones off, and the program's guides in.
-TEST_F(Articles, FollowArticles) {
+// The whole change from two articles to two others: interlock over old and new needles, press-off of the old ones, the
+// program's guides brought in.
+TEST_F(Articles, ReplaceArticles) {
     for (const bool weaving : {false, true}) {
         free_Adaptation();
         init_Adaptation_Struct();
@@ -134,8 +135,8 @@ TEST_F(Articles, FollowArticles) {
     }
 }
 
-// A weaving guide of either side beside a ground guide of either side.
-TEST_F(Articles, OrOneAreWoven) {
+// One article with a weaving guide: each combination of sides for the weaving and the ground guide.
+TEST_F(Articles, WeavingGuideIsBroughtIn) {
     couple_Weavers();
     struct {
         i32 ground, weaver, passes;
@@ -164,8 +165,8 @@ TEST_F(Articles, OrOneAreWoven) {
         }
 }
 
-// Guides over both articles, each with its partner: one pair covers the fabric, and all go home.
-TEST_F(Articles, LoseTheirGuides) {
+// Guides stand over both articles, each with its partner. One pair covers the fabric, then all leave it.
+TEST_F(Articles, GuidesLeaveTheFabric) {
     struct {
         std::vector<i32> over; // needles of guides 2, 3 ..
         u8 left_home;

@@ -32,7 +32,7 @@ TEST(Dialogs, Confirmation) {
     EXPECT_EQ(dfb_show_modal_confirmation(one, 1, 0), KEY_OK);
     EXPECT_EQ(dfb_show_modal_confirmation(nullptr, 1, 0), KEY_NONE);
 
-    // Where the next one stands, once.
+    // Sets the place of the next dialog only.
     i32 x = 0;
     dfb_set_modal_position(-10, 0, 200);
     op.then([&] { x = but[6].Ctx->Origin.X; }).key("Escape");
@@ -42,7 +42,7 @@ TEST(Dialogs, Confirmation) {
     dfb_show_modal_confirmation(one, 1, 0);
     EXPECT_EQ(x, (800 - 350) / 2);
 
-    // A prompt with a callback ends by it, and when what it was about is over.
+    // A prompt with a callback ends when the callback says so.
     static i32 polls;
     polls = 0;
     ErrState.Confirm_Fn = [](u16* key, void*) {
@@ -59,9 +59,9 @@ TEST(Dialogs, Confirmation) {
     EXPECT_EQ(dfb_show_modal_confirmation(one, 3, 0), KEY_ESC);
 }
 
-// Fingers are faster than the machine. What they did before a question appeared does not answer it, not even the one
-// that is lifted only then; but a touch on the red stop key counts, whatever was touched after it.
-TEST(Dialogs, NothingFromBeforeAnswers) {
+// Touches from before a question appeared must not answer it, nor may a finger that is lifted only afterwards. A
+// touch of the red stop key still counts, whatever was touched after it.
+TEST(Dialogs, EarlierTouchesAreDropped) {
     Operator op;
     Create_Main_Menu_icons();
     set_button_StartStop(0);
@@ -74,8 +74,9 @@ TEST(Dialogs, NothingFromBeforeAnswers) {
     EXPECT_TRUE(Stop_Touched);
 }
 
-// Who still taps the red key as it turns green does not start; a menu opens at once.
-TEST(Dialogs, StartKeyThatWasRed) {
+// The red stop key turns into the green start key: a touch that was meant for the red one must not start. Menus react
+// at once.
+TEST(Dialogs, StartKeyIgnoresTouchesMeantForStop) {
     Operator op;
     Create_Main_Menu_icons();
     set_button_StartStop(0);
@@ -146,8 +147,8 @@ TEST(Dialogs, Text) {
     EXPECT_FALSE(KbdModal.Shown) << "nobody polls keys any more";
 }
 
-// It locks itself while a name is entered: a wipe over the keyboard writes nothing, and the slide that unlocks it begins
-// there.
+// The panel locks itself while a name is entered. Touches then write nothing, and the unlocking slide can begin on the
+// keyboard.
 TEST(Dialogs, OnALockedPanel) {
     Operator op;
     ASSERT_EQ(open_ConfigFile(&Config, CONFIG_FILE), 0);
@@ -213,7 +214,7 @@ static std::set<u32> colors_of(IDirectFBSurface* surface, i32 w, i32 h) {
     return colors;
 }
 
-TEST(Dialogs, TheCursorLeavesNothing) {
+TEST(Dialogs, CursorLeavesNoTraces) {
     Operator op;
     T_TextCtx ctx = make_Ctx({0, 0, 0}, {255, 255, 255}, 0);
     IDirectFBWindow* window = open_Window(100, 100, 60, 40, &ctx);
@@ -230,8 +231,7 @@ TEST(Dialogs, TheCursorLeavesNothing) {
     close_Window(window, ctx.Surface);
 }
 
-// A question comes while the operator is busy with another dialog, as from another thread: he answers it, and
-// goes on where he was.
+// A question of another thread opens over a dialog. Once it is answered, the dialog goes on unchanged.
 TEST(Dialogs, AQuestionLeavesTheDialogBeneathAlone) {
     Operator op;
     const char* question[] = {"The yarn of guide 3 is broken.", nullptr};
@@ -249,7 +249,7 @@ TEST(Dialogs, AQuestionLeavesTheDialogBeneathAlone) {
     op.then(choose).touch(ilist[1]).touch(ilist[2]);
     EXPECT_EQ(dfb_show_listbox(items, 0, 400, 560), 2u);
 
-    // What ends the wait of one dialog is no business of the other.
+    // The callback of one dialog must not end the other one.
     static i32 polls;
     polls = 0;
     ErrState.Confirm_Fn = [](u16* key, void*) {
@@ -266,7 +266,7 @@ TEST(Dialogs, AQuestionLeavesTheDialogBeneathAlone) {
     EXPECT_TRUE(Stop_Allowed);
 }
 
-// A stop window that was open makes room for a dialog, and cannot be opened over it. A locked panel has none.
+// A dialog closes the open stop window, which cannot be opened over it, nor on a locked panel.
 TEST(Dialogs, StopWindowMakesRoom) {
     Operator op;
     Work.RunCalc = 1;
@@ -284,14 +284,14 @@ TEST(Dialogs, StopWindowMakesRoom) {
     op.touch_Keyboard("1 OK");
     EXPECT_EQ(dfb_show_modal_MDP(&value, 0), 1);
     EXPECT_FALSE(open);
-    for (const i64 later : {0, 0, 400}) { // he taps the key twice, and once more to close it
+    for (const i64 later : {0, 0, 400}) { // a double tap opens the window, a later touch closes it
         sleep_ms(later);
         Stop_Touched = 1;
         manage_stop(&key);
         EXPECT_EQ(later < 400, dfb_modal_stop_enabled());
     }
     dfb_show_modal_stop();
-    Stop_Touched = 1; // by who wipes it
+    Stop_Touched = 1; // set by wiping over the locked panel
     get_Keycode_DFB(1);
     EXPECT_FALSE(dfb_modal_stop_enabled());
     EXPECT_FALSE(Stop_Touched);

@@ -45,7 +45,7 @@ static void start_Server() {
 }
 
 u16 poll_Operator() {
-    Unread = {}; // he reads fast
+    Touch_Pause = {}; // this operator needs no time to read
     Operator* op = at_work;
     if (op == nullptr) return get_Keycode_DFB(0);
     const u16 key = op->read();
@@ -60,7 +60,7 @@ u16 poll_Operator() {
     if (op->waits_for && !late) return key;
     EXPECT_FALSE(late && op->waits_for) << "The program did not see step " << op->next;
     op->waits_for = nullptr;
-    // A dialog that opens drops what was typed before: let it get past that.
+    // A dialog that opens drops earlier keys: wait until it has done so.
     if (++op->idle_polls < 5) return key;
     if (op->next < op->steps.size()) {
         const Operator::Step& step = op->steps[op->next++];
@@ -123,7 +123,7 @@ Operator& Operator::release() {
     steps.push_back({[] { xdotool({"mouseup", "1"}); }, is_Released});
     return *this;
 }
-// Seen once a poll found it pressed and a later one released: each poll takes one of them.
+// True once the touch was polled: one poll takes the press, a later one the release.
 static std::function<bool()> was_Touched() {
     return [pressed = false]() mutable {
         pressed |= mousepos.Pressed != 0;

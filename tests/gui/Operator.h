@@ -1,8 +1,8 @@
 #pragma once
-// A screen of its own for a test, and an operator who plays it through the X server with touches and keys.
+// A screen for a test, with an X server of its own, and an operator who sends touches and keys through that server.
 //
 // Dialogs wait for keys on the calling thread, so the operator lives in the key poll: when nothing has come
-// in for a while, he does the next thing of his list, and goes on once the program has seen it.
+// in for a while, the next step of the list is done, and the one after it once the program has seen it.
 #include "hmi/DFB_Modal.h"
 #include "screens/TouchPanel.h"
 #include <functional>
@@ -15,7 +15,7 @@ class Operator {
     ~Operator();
 
     Operator& touch(i32 x, i32 y);
-    Operator& touch(const T_Button& button);    // where it lies by then
+    Operator& touch(const T_Button& button);    // at its place at that time
     Operator& touch_Keyboard(const char* keys); // of the on-screen keyboard, separated by blanks
     Operator& press(i32 x, i32 y);              // and hold
     Operator& release();
@@ -24,7 +24,7 @@ class Operator {
     Operator& then(std::function<void()> step);
     // Keeps a picture of the screen when the variable GALLERY names a folder.
     Operator& look(const char* name);
-    // Plays all of it without a dialog; the keys that came.
+    // Plays all steps without a dialog. Returns the keys that the program got.
     std::vector<u16> play();
     u16 (*read)() = [] { return get_Keycode_DFB(0); }; // or get_Keycode_Internal, which may lock the panel
     bool done() const { return next == steps.size() && !waits_for && idle_polls >= 5; }

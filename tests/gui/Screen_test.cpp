@@ -1,4 +1,4 @@
-// The open screen: keys and touches, buttons, drawing, the small widgets.
+// Keys, touches, buttons, drawing and small widgets on an open screen.
 #include "gui/DFB_Image.h"
 #include "gui/Draw.h"
 #include "gui/Operator.h"
@@ -30,7 +30,7 @@ TEST(Screen, KeysAndIcons) {
     EXPECT_EQ(dfb_fn_get_state(KEY_F1 + 2), 1);
     EXPECT_EQ(dfb_fn_get_state(KEY_F1 + 9), -1);
 
-    // What an unwanted device sends is thrown away, not kept.
+    // Input of a device that is switched off is dropped, not kept for later.
     set_touchMode(2);
     op.dead_Key("5").play();
     set_touchMode(3);

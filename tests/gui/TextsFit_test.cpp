@@ -1,4 +1,4 @@
-// The machine's own texts with its own fonts and theme, each measured where it stands.
+// All texts of the machine, in its fonts and theme, fit into the places where they are shown.
 #include "gui/DFB_Theme.h"
 #include "gui/Draw.h"
 #include "gui/Keycode.h"
@@ -94,7 +94,7 @@ TEST(Screen, TextsFit) {
     }
 }
 
-// Where the texts of a page stand that is drawn once: none may touch another.
+// Places of all texts of a page: they must not overlap.
 static std::vector<std::pair<std::string, DFBRegion>> written;
 static IDirectFBSurface plain;
 

@@ -87,7 +87,7 @@ TEST(Theme, ReadsItsFile) {
     EXPECT_EQ(rgb(current_ctx->Color_Text), "1,2,3");
 }
 
-// What the icon layout asserts of the delivered theme, and no line that is read in two pieces.
+// The delivered themes have what the icon layout asserts, and no line too long for the reader.
 TEST(Theme, DeliveredFiles) {
     for (const char* path : {"/home/user/save/config/theme_V2.txt", "/home/user/save/config/theme2_V2.txt"}) {
         init_Theme_Values();

@@ -48,7 +48,7 @@ TEST(Utf8, CountsAndReads) {
     std::fclose(file);
 }
 
-// Formats come from translations: nothing in them may reach memory that is not the caller's.
+// Formats come from translations: no format may read or write outside the caller's memory.
 TEST(Utf8, FormatsSafely) {
     char out[32];
     const auto format = [&](const char* text, auto... args) {

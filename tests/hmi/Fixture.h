@@ -1,5 +1,5 @@
 #pragma once
-// The machine's texts, and an operator who types what a test gives him.
+// The machine's texts, and an operator who types the keys of a list.
 #include "Files.h"
 #include "common/Fixture.h"
 #include "gui/Keycode.h"
@@ -11,7 +11,7 @@
 #include <string>
 #include <sys/stat.h>
 
-// When he has typed everything he switches the machine off, so that no page waits for ever.
+// After the last key the machine is switched off, so that no page waits for ever.
 inline u16 type_Key() {
     if (keys_Typed.empty()) {
         McState.Run = 0;
@@ -21,7 +21,7 @@ inline u16 type_Key() {
     keys_Typed.pop_front();
     return key;
 }
-// Pages throw away what was typed before they opened: the leading KEY_NONE ends that.
+// Pages drop keys pressed before they opened, up to the first KEY_NONE.
 inline void type_Keys(std::initializer_list<u16> keys) {
     keys_Typed.assign(1, KEY_NONE);
     keys_Typed.insert(keys_Typed.end(), keys);

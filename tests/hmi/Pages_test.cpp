@@ -162,10 +162,10 @@ TEST_F(Hmi, SettingsPage) {
     EXPECT_EQ(written, 1);
     run(2, 3);
     EXPECT_EQ(counts, 24);
-    EXPECT_EQ(restart, 1); // the writer said so
+    EXPECT_EQ(restart, 1); // asked for by the writer
     restart = 0;
     written = 0;
-    run(5, 4); // the line says so
+    run(5, 4); // asked for by the line
     EXPECT_EQ(square, 16);
     EXPECT_EQ(restart, 1);
     run(6, 61);
@@ -221,7 +221,7 @@ TEST_F(Hmi, PicturePage) {
     std::vector<u16> pressed;
     T_PicturePage page{27, [] { pictures++; }, [] { pictures--; }, [&] { drawn++; }};
     type_Keys({KEY_F2, KEY_ESC});
-    EXPECT_EQ(run_PicturePage(page), KEY_F2); // nobody takes it
+    EXPECT_EQ(run_PicturePage(page), KEY_F2); // a key that the page does not handle
     page.Pressed = [&](u16 key) { pressed.push_back(key); };
     page.Idle = [&] { return ++polls == 2; };
     type_Keys({KEY_F2, KEY_NONE, KEY_F3, KEY_ESC});
@@ -251,7 +251,7 @@ TEST_F(Hmi, AccessCodes) {
         typed_Text = wrong;
         EXPECT_FALSE(ctrl_Conf_PassWord());
         EXPECT_FALSE(ctrl_TS_PassWord());
-        EXPECT_EQ(Screen.Comment.Pending, !typed_Text.empty()); // ESC is no mistake
+        EXPECT_EQ(Screen.Comment.Pending, !typed_Text.empty()); // ESC is not a wrong code
     }
     typed_Text = right;
     EXPECT_TRUE(ctrl_Conf_PassWord());

@@ -25,9 +25,10 @@ TEST_F(Hmi, QuestionsOfOtherThreadsAreAskedByTheMainThread) {
     first.join();
     second.join();
     EXPECT_EQ(sum, 11);
-    EXPECT_EQ(ask_Operator([] { return 5; }), 5); // here at once
+    EXPECT_EQ(ask_Operator([] { return 5; }), 5); // on the main thread it is asked at once
 
-    std::thread late([&] { sum = ask_Operator([] { return 1; }, -7); }); // nobody asks any more
+    // The main thread no longer serves it.
+    std::thread late([&] { sum = ask_Operator([] { return 1; }, -7); });
     sleep_ms(50);
     McState.Run = 0;
     late.join();

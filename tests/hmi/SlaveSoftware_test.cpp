@@ -1,4 +1,4 @@
-// The boards' software against a reference version.
+// Comparison of the boards' software with a reference version.
 #include "config/ConfigFile.h"
 #include "hmi/Fixture.h"
 #include "hmi/SlaveSoftware.h"
@@ -30,7 +30,7 @@ TEST_F(Hmi, boards_with_software_recent_enough) {
     };
     for (const auto& c : cases)
         EXPECT_EQ(c.result, check_Slave_Software(c.type, c.reference, c.mode, 0)) << c.reference << c.mode;
-    // The feeders' boards have MJRNO_01.1.6.12: what another family needs says nothing about them.
+    // The feeders' boards have MJRNO_01.1.6.12: the version required of another family does not matter to them.
     EXPECT_TRUE(has_Software(6, {"MJRNO_01.1.6.12", "MJRNO_02.1.0.1"}));
     EXPECT_FALSE(has_Software(6, {"MJRNO_01.1.7.13", "MJRNO_02.1.0.1"}));
     EXPECT_TRUE(has_Software(6, {"MJRNO_00.9.9.99"}));

@@ -67,7 +67,7 @@ TEST(Texts, SelectedLanguageWinsAndEnglishFillsTheGaps) {
 }
 
 TEST(Texts, BadFilesNeverEndTheMachineForGood) {
-    // A kept copy that is no texts file goes, so that the next start asks for a key.
+    // A stored copy that is not a texts file is removed, so that the next start asks for a USB key.
     for (const std::string& text :
          {std::string("4698 1 1\n") + SECTIONS + "[Comment]\n", HEAD + std::string(SECTIONS)}) {
         keep(text);
@@ -79,7 +79,7 @@ TEST(Texts, BadFilesNeverEndTheMachineForGood) {
     EXPECT_EQ(open_TextFile(1), -888);
     EXPECT_FALSE(is_There(TEXT_KEPT));
 
-    // What was there before others were tried comes back at once.
+    // If new texts cannot be used, the ones before them are restored at once.
     keep(std::string(HEAD) + SECTIONS + "[Comment]\n1 en Knit\n");
     std::rename(TEXT_KEPT, TEXT_BEFORE);
     keep(HEAD + std::string(20 << 20, ' ')); // small as an archive

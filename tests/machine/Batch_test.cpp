@@ -1,4 +1,4 @@
-// A batch of panels on the machine, from its first to its last, without a hand.
+// Batches of panels on the machine, from the first panel to the last.
 #include "Guides.h"
 #include "Process.h"
 #include "carriage/BatteryRun.h"
@@ -26,8 +26,8 @@ TEST_F(Machine, KnitsTheBatchPanelAfterPanel) {
     EXPECT_EQ(1, Package.Current);
 }
 
-// Panels of 200 and 160 needles, each with a guide of its own, one from the right and one from the left. The machine
-// knits from one to the next: the guide that leaves waits in its place, and the next one is out of its trap.
+// Panels of 200 and 160 needles, knitted by a right and a left guide in turn. In the transition the old guide goes to
+// its waiting place, and the next one comes out of its trap.
 TEST_F(Machine, LeadsFromPanelToPanel) {
     may_Notice = KNITTED_OFF;
     load_Batch("waistcoat");
@@ -49,10 +49,10 @@ TEST_F(Machine, LeadsFromPanelToPanel) {
     EXPECT_EQ(3, Work.Pieces_Done);
 }
 
-// Needles are cut out of the panels: the way from one to the next leaves none hanging beside them.
+// With needles cut out of the panels, the transition leaves no loops beside them.
 TEST_F(Machine, LeadsFromPanelToPanelWithoutTheCutNeedles) {
     may_Notice = KNITTED_OFF;
-    Comb.With = 0; // with one of type 1 nothing is cut
+    Comb.With = 0; // with a comb of type 1 no needles are cut
     load_Batch("pullover");
     Sample.Cut_Start_1 = 11;
     Sample.Cut_Length_1 = 10;
@@ -61,7 +61,7 @@ TEST_F(Machine, LeadsFromPanelToPanelWithoutTheCutNeedles) {
     EXPECT_EQ(range(279, 338), sim_Fabric());
 }
 
-// The second panel is wider than the bed: the machine says so before it knits the first one.
+// The second panel is wider than the bed: the start of the batch is refused with its name.
 TEST_F(Machine, SaysWhichPanelIsTooWide) {
     static std::string said;
     get_Keycode = [] {
@@ -76,7 +76,7 @@ TEST_F(Machine, SaysWhichPanelIsTooWide) {
     EXPECT_NE(said.npos, said.find("(120 > 110)")) << said;
 }
 
-// The next panel's program is gone from the disk.
+// The program of the second panel disappears from the disk during the first one: the batch ends with a message.
 TEST_F(Machine, SaysWhichPanelCannotBeRead) {
     static std::string said;
     get_Keycode = [] {
@@ -93,7 +93,7 @@ TEST_F(Machine, SaysWhichPanelCannotBeRead) {
     EXPECT_NE(said.npos, said.find("Back: ")) << said;
 }
 
-// The bed does not go as far as the program wants it.
+// The program racks farther than the bed may move: the start is refused.
 TEST_F(Machine, SaysWhichProgramRacksTooFar) {
     static std::string said;
     get_Keycode = [] {
@@ -111,7 +111,7 @@ TEST_F(Machine, SaysWhichProgramRacksTooFar) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// A batch may ask for any speed. Too fast, the carriage would run into its buffers; at none it would never arrive.
+// The speed of transitions comes from the batch and may be any number: it is limited to what the machine can do.
 TEST_F(Machine, TransitionsKeepToTheSpeedsOfTheMachine) {
     may_Notice = KNITTED_OFF;
     for (const i16 speed : {0, 30000}) {
@@ -124,8 +124,8 @@ TEST_F(Machine, TransitionsKeepToTheSpeedsOfTheMachine) {
     }
 }
 
-// The power goes while a panel is knitted: the panels before it are counted for good.
-TEST_F(Machine, EachPanelOfABatchIsCountedForGood) {
+// A power cut in the middle of a panel: the panels before it stay counted.
+TEST_F(Machine, FinishedPanelsStayCountedAfterAPowerCut) {
     may_Notice = KNITTED_OFF;
     load_Batch("pullover");
     knit_Loaded(2);
@@ -143,7 +143,7 @@ TEST_F(Machine, EachPanelOfABatchIsCountedForGood) {
     }
 }
 
-// Nothing more fits on the disk. The machine knits on, and the operator learns of it: at once, and when he comes back.
+// The disk is full. The machine knits on, and the operator is told at once and again later.
 TEST_F(Machine, BatchKnitsOnWithAFullDisk) {
     may_Notice = KNITTED_OFF;
     load_Batch("waistcoat");
@@ -162,7 +162,7 @@ TEST_F(Machine, BatchKnitsOnWithAFullDisk) {
     EXPECT_NE(before, read_File(ORDER_FILE));
 }
 
-// The operator lets the machine stop after a panel, and goes on later; then after the whole batch.
+// The operator stops the machine after a panel and continues later; then after the whole batch.
 TEST_F(Machine, BatchStopsWhereTheOperatorWantsAndGoesOn) {
     may_Notice = KNITTED_OFF;
     load_Batch("pullover");
@@ -185,7 +185,7 @@ TEST_F(Machine, BatchStopsWhereTheOperatorWantsAndGoesOn) {
     EXPECT_EQ(4, Work.Pieces_ToDo);
 }
 
-// The comb still holds a panel at its end: the operator is called to take it off, and the next panel is due.
+// The comb still holds the finished panel: the run ends so that the operator can take it off. The next panel is due.
 TEST_F(Machine, BatchWaitsWhereTheCombHoldsAPanel) {
     ASSERT_EQ(0, run_Program({"sh", "-c",
                               "mkdir /tmp/held && cd /tmp/held && tar -xf " WORK_DIR "pullover.bmo && "
@@ -200,7 +200,7 @@ TEST_F(Machine, BatchWaitsWhereTheCombHoldsAPanel) {
     EXPECT_EQ(2, Package.Current);
 }
 
-// A panel that was once opened alone has settings of its own. What the operator sets for the batch outlasts them.
+// A panel that was once loaded alone has stored settings of its own. They must not replace those of the batch.
 TEST_F(Machine, ABatchKeepsItsSettings) {
     load("jersey");
     ASSERT_EQ(0, save_DEZ_File());
@@ -218,7 +218,7 @@ TEST_F(Machine, ABatchKeepsItsSettings) {
     EXPECT_EQ(-7, Stitch.Offset_Stitch_Global);
 }
 
-// Nobody can have the next piece begin there.
+// The comb still holds the piece, so the next one cannot begin.
 TEST_F(Machine, ThePieceThatTheCombHoldsIsTheLast) {
     knit("comb", 2);
     ASSERT_TRUE(wait([] { return Work.Stop & STOP_PIECE; }, 600));
@@ -227,7 +227,7 @@ TEST_F(Machine, ThePieceThatTheCombHoldsIsTheLast) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-struct ParkedBatch : Machine { // the carriage stands in its place between two panels
+struct ParkedBatch : Machine { // the carriage has parked between two panels
     void SetUp() override {
         Machine::SetUp();
         may_Notice = KNITTED_OFF;
@@ -238,8 +238,8 @@ struct ParkedBatch : Machine { // the carriage stands in its place between two p
     }
 };
 
-// MAN is pressed there. It goes on to the left from there.
-TEST_F(ParkedBatch, IsHalted) {
+// A press of MAN stops the parked carriage; MAN and AUTO send it on.
+TEST_F(ParkedBatch, GoesOnAfterAPressOfMAN) {
     ASSERT_EQ(CAR_MVT_INITIALIZED, McState.CarMvt);
     sim_Panel("press MAN");
     pause(200);
@@ -250,7 +250,6 @@ TEST_F(ParkedBatch, IsHalted) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// So does it when a cover was opened meanwhile.
 TEST_F(ParkedBatch, GoesOnAfterACover) {
     sim_Panel("cover open");
     pause(2000);
@@ -262,7 +261,6 @@ TEST_F(ParkedBatch, GoesOnAfterACover) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// And when a device failed there, or a board reported what nobody answers for.
 TEST_F(ParkedBatch, GoesOnAfterAFaultOfADevice) {
     stop_for_Fault();
     pause(2000);
@@ -295,7 +293,7 @@ TEST_F(ParkedBatch, GoesOnAfterAnUnknownReport) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// The operator stops it at the very moment when one panel is done and the way to the next not written yet.
+// The stop comes when one panel is finished and the transition to the next one is not generated yet.
 TEST_F(Machine, BatchStopsBetweenPanelsAndGoesOn) {
     load_Batch("waistcoat");
     knit_Loaded(1);
@@ -303,7 +301,7 @@ TEST_F(Machine, BatchStopsBetweenPanelsAndGoesOn) {
     ctrl_Run_Stop();
     ASSERT_TRUE(wait(is_Idle, 100));
     EXPECT_EQ(0, Package.Panel[2].Done);
-    EXPECT_LT(0, Press_Off_Read_Bound_R()); // an automatic start needs them
+    EXPECT_LT(0, Press_Off_Read_Bound_R()); // the bounds stay known for an automatic start
     start(RUN_KNIT);
     press_Auto();
     ASSERT_TRUE(wait(is_Idle, 2000));
@@ -312,7 +310,7 @@ TEST_F(Machine, BatchStopsBetweenPanelsAndGoesOn) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// On battery the carriage stops in the way from one panel to the next: the next one begins from its first row.
+// The supply fails at the end of a panel, and the carriage stops on battery: the next panel begins with its first row.
 TEST_F(Machine, BatchGoesOnAfterASupplyFaultBetweenPanels) {
     set_RunBattery_With(1);
     load_Batch("waistcoat");
@@ -330,8 +328,8 @@ TEST_F(Machine, BatchGoesOnAfterASupplyFaultBetweenPanels) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// The supply fails in the way itself. Nobody is there: the machine stands until it is back, or the battery warns.
-struct SupplyFaultInTheWay : Machine {
+// The supply fails during the transition: the machine stops and waits until it is back, or until the battery warns.
+struct SupplyFaultInTransition : Machine {
     void SetUp() override {
         Machine::SetUp();
         may_Notice = KNITTED_OFF;
@@ -347,7 +345,7 @@ struct SupplyFaultInTheWay : Machine {
         EXPECT_EQ(1, Work.RunCalc);
     }
 };
-TEST_F(SupplyFaultInTheWay, GoesOnWhenItIsBack) {
+TEST_F(SupplyFaultInTransition, GoesOnWhenTheSupplyIsBack) {
     sim_Panel("supply ok");
     reset_AlarmConfirmation();
     pause(2000);
@@ -355,12 +353,12 @@ TEST_F(SupplyFaultInTheWay, GoesOnWhenItIsBack) {
     ASSERT_TRUE(wait(is_Idle, 2000));
     EXPECT_EQ(1, Work.Pieces_Done);
 }
-TEST_F(SupplyFaultInTheWay, EndsInOrderWhenTheBatteryWarns) {
+TEST_F(SupplyFaultInTransition, SwitchesOffWhenTheBatteryWarns) {
     sim_Panel("supply warning");
     EXPECT_TRUE(wait([] { return !McState.Run; }, 10));
 }
 
-// The first pass of that way waits for him, too.
+// An emergency stop just before the first pass of the transition: the machine waits for the operator.
 TEST_F(Machine, BatchStandsAfterAnEmergencyStopBetweenPanels) {
     may_Notice = KNITTED_OFF;
     load_Batch("waistcoat");
@@ -377,7 +375,8 @@ TEST_F(Machine, BatchStandsAfterAnEmergencyStopBetweenPanels) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// The operator takes the last panel out of the cycle while it is knitted, and the power goes: the cycle is done.
+// The operator takes the last panel out of the cycle while it is knitted; then the power is cut. The cycle is
+// complete.
 TEST_F(Machine, BatchCountsACycleWhoseLastPanelIsTakenOut) {
     load_Batch("waistcoat");
     Work.Pieces_ToDo = 2;
@@ -393,7 +392,7 @@ TEST_F(Machine, BatchCountsACycleWhoseLastPanelIsTakenOut) {
     EXPECT_EQ(1, Package.Panel[2].Cycle);
 }
 
-// A panel that was saved on battery is not taken for the one with its number in another batch.
+// A panel saved at a supply failure is not continued in another batch, though the panel number is the same.
 TEST_F(Machine, SavedPanelBelongsToItsBatch) {
     set_RunBattery_With(1);
     load_Batch("waistcoat");
@@ -411,7 +410,7 @@ TEST_F(Machine, SavedPanelBelongsToItsBatch) {
     EXPECT_EQ(44, Package.Panel[1].NbPass);
 }
 
-// The supply fails twice, for ten minutes: they are no time of the panel, nor of the piece.
+// Two supply failures of ten minutes: they don't count as knitting time of the panel or the piece.
 TEST_F(Machine, TimesGoOnAfterASupplyFault) {
     may_Notice = KNITTED_OFF;
     set_RunBattery_With(1);
@@ -429,7 +428,7 @@ TEST_F(Machine, TimesGoOnAfterASupplyFault) {
         Work.Time_Begun = Work.Panel_Begun = 0; // as after the next start
         Package.Panel[1].Start_Time = 0;
         ASSERT_TRUE(take_Order());
-        static u16 slot; // he starts, and stops at once
+        static u16 slot; // a start that is stopped at once
         ASSERT_EQ(KEY_NONE, work_Run_Knit_Start(RUN_KNIT, &slot));
         ASSERT_TRUE(wait([] { return McState.isWorking == 1; }, 5));
         ctrl_Run_Stop();
@@ -442,11 +441,12 @@ TEST_F(Machine, TimesGoOnAfterASupplyFault) {
     EXPECT_NEAR(clock_Time() - begun, Package.Panel[1].Last, 20);
     ASSERT_TRUE(wait(is_Idle, 2000));
     EXPECT_NEAR(clock_Time() - begun, Work.Time_Last, 20);
-    EXPECT_EQ(log().npos, log().find("sans commande")); // no event of one panel comes in the next
+    EXPECT_EQ(log().npos, log().find("sans commande")); // no late event of the panel before
 }
 
-// The operator looks at the counters while a press-on runs, and takes the first panel out.
-TEST_F(Machine, BatchOutlivesAPressOnThatEndsUnderItsCounters) {
+// The counters page is open while a press-on ends, and the operator has taken out the first panel: the batch continues
+// with the second one.
+TEST_F(Machine, PressOnEndsWhileTheCountersAreOpen) {
     load_Batch("waistcoat");
     PressOn.SampleBased = 0;
     PressOn.FirstNeedle = 101;
@@ -501,8 +501,8 @@ TEST_F(ThreeSystems, KnitPiecesOfUnequalWidthSideBySide) {
     EXPECT_EQ(2, Work.Pieces_Done);
 }
 
-// The operator stops the machine in the first passes from one panel to the next, which only move guides. It knows what
-// hangs on its needles, and an automatic start leads to the next panel.
+// The machine is stopped in the first passes of a transition, which only move guides. It knows what hangs on its
+// needles, and an automatic start leads to the next panel.
 TEST_F(Machine, AutomaticStartGoesOnFromBetweenPanels) {
     may_Notice = KNITTED_OFF;
     load_Batch("waistcoat");
@@ -518,11 +518,11 @@ TEST_F(Machine, AutomaticStartGoesOnFromBetweenPanels) {
     EXPECT_EQ(panel_Needles(2), sim_Fabric());
 }
 
-// The operator's other ways from panel to panel, with one guide or two.
+// Transitions with other settings, and with one or two guides.
 struct T_Way {
     i16 Mode, Big, Guides;
     u8 Jersey;
-    bool Track = false; // both panels have a left guide, on the track of the one that leads over
+    bool Track = false; // both panels have a left guide on the track of the transition's guide
 };
 void PrintTo(const T_Way& way, std::ostream* out) {
     *out << (way.Mode ? "jersey" : "interlock") << (way.Big ? " step by step" : "") << " with " << way.Guides
@@ -533,8 +533,7 @@ TEST_P(Ways, LeadFromPanelToPanel) {
     may_Notice = KNITTED_OFF;
     const T_Way& way = GetParam();
     load_Batch(way.Track ? "vest" : "waistcoat");
-    for (i32 panel : {1, 2})
-        Adapt.Slot_Panel[panel].End_Kind = 1; // else a jersey edge has nothing to begin with
+    for (i32 panel : {1, 2}) Adapt.Slot_Panel[panel].End_Kind = 1; // needed for a jersey edge
     Adapt.Param.Mode = way.Mode;
     Adapt.BigAdaptOffset = way.Big;
     Adapt.Param.With_Jersey = way.Jersey;
@@ -551,7 +550,7 @@ INSTANTIATE_TEST_SUITE_P(All, Ways,
                                          T_Way{1, 0, 1, 1, true}, T_Way{0, 10, 1, 1, true},
                                          T_Way{0, 10, 2, 0, true}));
 
-// A much narrower panel, whose guide runs on the track of the old one's. Two guides knit the way there.
+// The next panel is much narrower, and its guide shares a track with the old one. Two guides knit the transition.
 TEST_F(Machine, LeadsToAMuchNarrowerPanel) {
     may_Notice = KNITTED_OFF;
     load_Batch("poncho");
@@ -563,7 +562,7 @@ TEST_F(Machine, LeadsToAMuchNarrowerPanel) {
     EXPECT_EQ(2, Work.Pieces_Done);
 }
 
-// The guide of the first panel comes out of its trap again in the third one. The second is wider: it makes way for it.
+// The guide of the first and third panel makes way for the second one, which is wider.
 TEST_F(Machine, AGuideWaitsBesideAWiderPanel) {
     may_Notice = KNITTED_OFF;
     load_Batch("dress");
@@ -572,7 +571,7 @@ TEST_F(Machine, AGuideWaitsBesideAWiderPanel) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// However far beside the fabric the owner wants the guides: at both ends of the bed others are in their traps.
+// The distance of the guides from the fabric is set to its maximum: at both ends of the bed the traps limit it.
 using EndsOfTheBed = OnMachine<const char*>;
 TEST_P(EndsOfTheBed, LeadFromPanelToPanel) {
     may_Notice = KNITTED_OFF + std::string("|the machine believes"); // the first piece still hangs there
@@ -590,7 +589,7 @@ TEST_P(EndsOfTheBed, LeadFromPanelToPanel) {
 }
 INSTANTIATE_TEST_SUITE_P(All, EndsOfTheBed, testing::Values("", "gauge_5"));
 
-// Every kind of machine gets there.
+// The same on every kind of machine.
 using AnyMachine = OnMachine<const char*>;
 TEST_P(AnyMachine, LeadsFromPanelToPanel) {
     const std::string machine = GetParam();
@@ -606,7 +605,7 @@ INSTANTIATE_TEST_SUITE_P(All, AnyMachine,
                                          "three_systems", "trap_selectors", "weaving_guides", "weaving_units",
                                          "solenoid_guides", "solenoid_comb"));
 
-// What the operator changes while it knits is stored at once, and the run reads on in its program.
+// Changes made during the run are stored at once, while the run goes on reading the program.
 TEST_F(Machine, ProgramsAreSavedWhileTheyKnit) {
     may_Notice = KNITTED_OFF;
     for (const bool batch : {false, true}) {

@@ -1,6 +1,5 @@
-// What the machine knows of the fabric on its needles, against the loops that hang there. From a number, the seed, a
-// machine is drawn and runs of all kinds, one after the other: finished, stopped, given up and begun again, refused.
-// Whatever happened:
+// Compares the machine's record of the fabric with the loops on its needles. A seed selects a machine and random runs
+// of all kinds, one after the other: finished, stopped, restarted, refused. Afterwards:
 //   - each loop hangs where the next start looks for it; that looks everywhere when it doesn't know
 //   - after runs that came to their end, nothing else is looked for
 //   - a guide that stands over the needles is known to stand there
@@ -38,12 +37,12 @@ class Bed : public Machine {
         random.seed(static_cast<u32>(std::atoi(seed)));
         machine = &MACHINES[draw(std::size(MACHINES))];
         ASSERT_EQ(0, change_Machine(machine->Name));
-        may_Notice = "pass"; // nobody looks after the yarn
+        may_Notice = "pass"; // yarn is not checked here
         Machine::SetUp();
         std::filesystem::create_directory("/home/user/kelvarn/config");
         ASSERT_EQ(0, open_TextFile(1));
         Press_Off_Set_Bounds(0, 0, 0);
-        get_Keycode = [] { // he moves the guides that a question names before the start
+        get_Keycode = [] { // the operator moves the guides that a question names before the start
             const u16 key = poll_Operator();
             if (key != KEY_NONE && Screen.Comment.Text[0] && !YG_All.With_Motor && !is_Machine_Running()) {
                 const Sim_Access access;
@@ -104,7 +103,7 @@ class Bed : public Machine {
         tell("run " + std::to_string(mode));
         stopped = false;
         Work.Pieces_ToDo = 1;
-        if (!sim_Input(CAR_INIT)) sim_Panel("operator on"); // it must find its place first
+        if (!sim_Input(CAR_INIT)) sim_Panel("operator on"); // the carriage must find its place first
         const u16 code = work_Run_Start(mode);
         sim_Panel("operator off");
         if (code == KEY_ROOT) {
@@ -146,8 +145,8 @@ class Bed : public Machine {
 
     std::mt19937 random;
     decltype(&MACHINES[0]) machine = nullptr;
-    bool stopped = false; // what a pass would have brought, or taken away, may hang there
-    bool exact = true;    // so far
+    bool stopped = false; // the loops of the interrupted pass are uncertain
+    bool exact = true;    // no uncertain run yet
 };
 
 TEST_F(Bed, one) {

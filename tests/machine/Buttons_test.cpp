@@ -1,11 +1,11 @@
-// Hands at the machine's buttons. From a number, the seed, they press MAN, AUTO, the take-down's buttons and the
-// emergency stop, open the cover, and let go again, at any moment of a run and of the carriage's way home. Somebody
-// looks on (`look`) who knows one rule:
+// Random hands at the machine's buttons. Controlled by a seed, they press and release MAN, AUTO, the take-down
+// buttons and the emergency stop, and open the cover, at any moment of a run or of the carriage's way home. `look`
+// checks one rule:
 //
 //   The carriage moves slowly as long as a hand is on MAN, and by itself once another one was on AUTO for a second
 //   meanwhile. Whatever stops it, a hand or a fault, has the last word: no press counts before all hands were away.
 //
-// Afterwards every button still does what it is there for, and the piece is knitted to its end.
+// Afterwards every button still works, and the piece is knitted to its end.
 //
 // A seed repeats itself exactly:  BUTTONS=1234 ./test debug -R Buttons;  BUTTONS=301-400 plays many.
 #include "Carriage.h"
@@ -31,20 +31,20 @@ T_Hand hands[NB_HANDS] = {{"press MAN", "release MAN"},     {"press AUTO", "rele
                           {"press CLOSE", "release CLOSE"}, {"press OPEN", "release OPEN"},
                           {"press STOP", "release STOP"},   {"cover open", "cover closed"}};
 bool in_Run;   // else on the way home
-bool busy;     // the hands are
-bool judged;   // the machine is
-i64 next_Hand; // when one moves
+bool busy;     // the hands are at work
+bool judged;   // the rule is checked
+i64 next_Hand; // time of the next press or release
 
 void tell(const std::string& what) {
     std::printf("%9.3f s  pass %3i  mode %i  %5.0f mm/s  %s\n", static_cast<double>(sim_Now()) / 1e6,
                 i32{Work.Nb_Pass}, i32{McState.CarMode}, carriage_Speed(), what.c_str());
 }
 
-// ---- Who looks on
+// ---- The check
 
-bool lit, runs;             // the lamp; the carriage, by itself
-i64 both_Since, both_Until; // the hands on MAN and AUTO counted; for a second or longer
-i64 hand_Moved;             // one was pressed
+bool lit, runs;             // the AUTO lamp is on; the carriage runs by itself
+i64 both_Since, both_Until; // when MAN and AUTO began to be held together, and until when, after a second
+i64 hand_Moved;             // last press of a button
 double limit;               // mm/s
 i64 limited;                // since when
 
@@ -98,7 +98,7 @@ void look() {
     rollers = pull;
 }
 
-bool may_Press(i32 which) { // nobody asks for the take-down's buttons on the way home
+bool may_Press(i32 which) { // on the way home the take-down buttons are not used
     return (which != CLOSE && which != OPEN) ||
            (in_Run && TkDw_Up.Button_With && component_exists(TKDW_UP_BUTTON_OPEN));
 }
@@ -106,7 +106,7 @@ void all_Away() {
     for (i32 i = 0; i < NB_HANDS; ++i)
         if (hands[i].on) move_Hand(i);
 }
-i64 act() {             // until the next one: us
+i64 act() {             // one press or release; returns the time until the next one, us
     static bool starts; // else it would hardly ever run
     if (std::exchange(starts, draw(12) == 0)) {
         for (const i32 button : {MAN, AUTO})
@@ -127,7 +127,7 @@ i64 act() {             // until the next one: us
 void play() { // as long as the machine is judged
     if (!judged) return;
     look();
-    static i32 before; // whenever the machine goes over to something else, a hand may be there
+    static i32 before; // a hand may also move just when the state of the machine changes
     const i32 state =
         McState.CarMode + 10 * McState.CarMvt + 100 * McState.Reversal + 1000 * ErrState.Displayed;
     if (std::exchange(before, state) != state && draw(8) == 0)

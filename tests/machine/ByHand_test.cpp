@@ -1,4 +1,4 @@
-// The operator drives a motor by hand while the carriage stands in a row, and it fails.
+// A motor fails while the operator drives it from a service page.
 #include "carriage/TakeDownPull.h"
 #include "devices/hmi_Manual.h"
 #include "devices/yarn/YarnTraps.h"
@@ -17,7 +17,7 @@ void PrintTo(const T_Driven& driven, std::ostream* out) {
 }
 
 using ByHand = OnMachine<T_Driven>;
-TEST_P(ByHand, the_alarm_names_it_and_the_run_goes_on) {
+TEST_P(ByHand, an_alarm_names_the_motor_and_the_run_goes_on) {
     knit("stripes");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
     stop_Row();
@@ -46,9 +46,9 @@ INSTANTIATE_TEST_SUITE_P(
                     T_Driven{"", "YPICK_MOT_L_H1", hmi_Control_YarnPick, KEY_F3, "(31)"},
                     T_Driven{"", "TKDW_UP_MOT", hmi_Control_TkDw_Up, KEY_F1, "TKDW_UP_MOT"}));
 
-// No run works: the page itself tells it.
+// Outside a run the page itself names the motor.
 using ByHand_Idle = OnMachine<T_Driven>;
-TEST_P(ByHand_Idle, the_page_names_it) {
+TEST_P(ByHand_Idle, the_page_names_the_motor) {
     static std::string told;
     setenv("DFBARGS", "system=dummy,no-debug,quiet", 1);
     init_Screen_DFB();
@@ -70,8 +70,8 @@ INSTANTIATE_TEST_SUITE_P(All, ByHand_Idle,
                                          T_Driven{"solenoid_guides", "YG1_CMD_S1", hmi_Control_YarnGuides,
                                                   KEY_F2, "128"}));
 
-// Both blowers that he has switched on there.
-TEST_F(Machine, air_by_hand_ends_with_its_page) {
+// Leaving the page switches off both blowers that were switched on there.
+TEST_F(Machine, air_switched_on_by_hand_ends_with_its_page) {
     static i32 blew;
     keys_Pressed = {KEY_F1};
     get_Keycode = [] {

@@ -12,7 +12,7 @@
 #include "screens/InterfacesInternal.h"
 #include "screens/service/Service.h"
 
-// Which cams of a bed are out, by their numbers.
+// Numbers of the cams that are out, for each bed.
 struct T_Beds {
     const char *Front, *Back;
 };
@@ -63,7 +63,7 @@ TEST_P(Cams, of_every_pass) {
                                       : (left ? machine.Knit_Left : machine.Knit_Right);
         EXPECT_EQ(cams.Front, cams_Out(passes[i], system, 0));
         EXPECT_EQ(cams.Back, cams_Out(passes[i], system, 1));
-        if (Mc.DEZ_Type == 37) continue; // has no sinkers
+        if (Mc.DEZ_Type == 37) continue; // this machine has no sinkers
         EXPECT_EQ(!transfer && i > 3, sinker_Used(passes[i], system, 0));
         EXPECT_EQ(row == 6 || row == 7, sinker_Used(passes[i], system, 1));
     }
@@ -121,20 +121,20 @@ TEST_F(CamPage, moves_the_cams_of_a_function) {
     get_Keycode = [] {
         static constexpr u16 KEYS[] = {KEY_F1, '2', KEY_F5, KEY_F2, '1', KEY_F5};
         static size_t next = 0, polls = 0;
-        if (++polls % 10 != 0) return u16{KEY_NONE}; // lists drop what was typed before they opened
+        if (++polls % 10 != 0) return u16{KEY_NONE}; // lists drop keys pressed before they opened
         if (next > 0 && KEYS[next - 1] == KEY_F5) seen.push_back(cams_Out(0) + "| " + cams_Out(1));
         return next < std::size(KEYS) ? KEYS[next++] : u16{KEY_ESC};
     };
     EXPECT_EQ(KEY_ESC, hmi_Control_SystCams_General());
     EXPECT_EQ((std::vector<std::string>{"4 8 | ", "| 5 8 "}), seen);
-    EXPECT_EQ(0, init_SystCams_All()); // nobody watches them any more
+    EXPECT_EQ(0, init_SystCams_All()); // the inputs of the cams are no longer watched
     EXPECT_STREQ("", Screen.Alarm.Text);
 }
 
 // ---- Faults
 
-// The operator tries a cam while the carriage stands in the middle of a row, and knits on: a cam that is watched is an
-// alarm until it stands as before, any other is put back.
+// The operator switches a cam while the carriage stands in the middle of a row, and knits on. A watched cam raises an
+// alarm until it is back in its place; any other is switched back.
 TEST_F(CamPage, switched_in_the_middle_of_a_row) {
     get_Keycode = poll_Operator;
     knit("transfer");
@@ -164,7 +164,7 @@ TEST_F(CamPage, switched_in_the_middle_of_a_row) {
 
 using DeviceFaults = Machine;
 
-// He tries a sinker that no input watches.
+// The same with a sinker whose input is not watched.
 TEST_F(DeviceFaults, a_sinker_switched_in_the_middle_of_a_row) {
     Sinker.Control = 0;
     knit("transfer");
@@ -182,7 +182,7 @@ TEST_F(DeviceFaults, a_sinker_switched_in_the_middle_of_a_row) {
     EXPECT_TRUE(wait(is_Idle, 60));
 }
 
-// The last row cleans, and the run ends before the carriage is home.
+// The blower works in the last row, and the run ends before the carriage is home: it must be switched off.
 TEST_F(DeviceFaults, the_blower_ends_with_the_run) {
     Clean.Nb = 1;
     knit("transfer");
@@ -197,7 +197,7 @@ TEST_F(DeviceFaults, the_blower_ends_with_the_run) {
 
 TEST_F(DeviceFaults, a_cam_that_sticks) {
     EXPECT_EQ(0, init_SystCams_All());
-    for (const char* level : {"0", "2"}) { // does not come out; an answer that no input gives
+    for (const char* level : {"0", "2"}) { // the cam does not come out; an impossible level
         sim_Panel("input TRANSF_CTRL_S2_B " + std::string(level));
         EXPECT_EQ(-1, init_SystCams_All());
         EXPECT_EQ(255, SystCams.State[3]);
@@ -219,7 +219,7 @@ TEST_F(DeviceFaults, a_cam_that_sticks) {
 TEST_F(DeviceFaults, a_stitch_motor) {
     sim_Panel("lose STITCH_RL_MOT_S1_B 40");
     EXPECT_EQ(0, init_Stitch_All(1, 0));
-    EXPECT_EQ(40, Stitch.Mot[2].Lost_Steps); // between panels the operator decides about them
+    EXPECT_EQ(40, Stitch.Mot[2].Lost_Steps); // the operator decides about lost steps between two panels
     EXPECT_EQ(0, init_Stitch_All(1, 1));
     sim_Panel("fail STITCH_RL_MOT_S2_F 128");
     EXPECT_EQ(-1, init_Stitch_All(1, 0));
@@ -257,11 +257,11 @@ TEST_F(DeviceFaults, a_board_that_refuses) {
     sim_Panel("fail TRANSF_CMD_S1_F 5");
     EXPECT_EQ(-1, init_SystCams_All());
     EXPECT_EQ(255, SystCams.State[0]);
-    EXPECT_EQ(255, SystCams.State[2]); // behind it on the same bed
+    EXPECT_EQ(255, SystCams.State[2]); // the next cam of the same bed
     EXPECT_EQ(0, SystCams.State[1]);
     sim_Panel("mend");
 
-    sim_Panel("input SINKER_CTRL_S2_F 1"); // does not go back
+    sim_Panel("input SINKER_CTRL_S2_F 1"); // the sinker does not go back
     EXPECT_EQ(-1, init_Sinker_Out_All());
     EXPECT_EQ(0u, Sinker.State[0]);
     EXPECT_NE(0u, Sinker.State[2]);
@@ -269,14 +269,14 @@ TEST_F(DeviceFaults, a_board_that_refuses) {
     EXPECT_EQ(0, init_Sinker_Out_All());
 }
 
-// Sounds, pauses, and sounds again until a key ends it. An alarm in the pause begins a new sounding.
-TEST_F(DeviceFaults, the_buzzer_tells) {
+// The buzzer sounds, pauses and sounds again until a key is pressed. An alarm during the pause starts it at once.
+TEST_F(DeviceFaults, start_the_buzzer) {
     Buzzer.Enable = Buzzer.Timeout.Enable = Buzzer.Repeat.Enable = 1;
     Buzzer.Timeout.Time = Buzzer.Repeat.Time = 3;
     const auto comes = [](i32 level) {
         return sim_Wait([=] { return sim_Output(STATE_BUZZER) == level; }, 5000);
     };
-    set_Buzzer_On(); // not armed
+    set_Buzzer_On(); // not enabled
     EXPECT_EQ(0, sim_Output(STATE_BUZZER));
     Buzzer.Armed = 1;
     set_Buzzer_On();

@@ -1,4 +1,4 @@
-// The simulated carriage, driven over the bus as the application does it.
+// The simulated machine itself: commands over the bus, and what its boards, carriage and sensors do.
 #include "Bus.h"
 #include "Machine.h"
 #include "Process.h"
@@ -36,7 +36,7 @@ static i32 answer(i64 ms) {
 TEST(Carriage, commands_wait_for_their_place_and_direction) {
     const i32 start = sim_Carriage();
     EXPECT_EQ(1, sim_Input(CAR_INIT));
-    command(2, 0x46, {0, 1, 0, 0, high(2000), low(2000)});    // when it passes 2000 to the left
+    command(2, 0x46, {0, 1, 0, 0, high(2000), low(2000)});    // when the carriage passes 2000 to the left
     command(2, 0x46, {0x80, 2, 0, 0, high(1900), low(1900)}); // on the way back
     command(3, 0, {0, 3, 0, CLEAN, high(1500), low(1500), 1, 0});
     command(0, 3, {0, 4, 0, CAR_INIT, 0x80, 0, 0, 0});         // report when it leaves the sensor
@@ -64,7 +64,7 @@ TEST(Carriage, commands_wait_for_their_place_and_direction) {
     EXPECT_NEAR(start, sim_Carriage(), 30);
 }
 
-TEST(Carriage, nobody_stops_it) {
+TEST(Carriage, runs_into_its_buffers_when_not_stopped) {
     command(3, 15, {0, 5, 0, CAR_MOT, 0x80, 0, 0, 0, 130, 0});
     EXPECT_TRUE(sim_Wait([] { return sim_Input(CAR_END) == 1; }, 10000));
     EXPECT_TRUE(sim_Wait([] { return sim_Carriage_Speed() == 0; }, 1000));
@@ -73,7 +73,7 @@ TEST(Carriage, nobody_stops_it) {
     EXPECT_EQ(1, sim_Input(CAR_OVER_RUN));
 }
 
-TEST(Inputs, reported_once_and_at_once_when_they_stand_so) {
+TEST(Inputs, are_reported_once_and_at_once_if_already_set) {
     command(0, 0x43, {0, 1, 0, MAN_BUTTON, 0x80, 0, 0, 0});
     EXPECT_EQ(0x8301, answer(500));
     EXPECT_EQ(0x0401, answer(500));
@@ -86,7 +86,7 @@ TEST(Inputs, reported_once_and_at_once_when_they_stand_so) {
     EXPECT_EQ(0, answer(50));
 }
 
-TEST(Faults, as_the_panel_sets_them) {
+TEST(Faults, are_set_by_the_panel) {
     command(3, 0x40, {0, 1, 0, CLEAN, 0x80, 0, 1, 0});
     EXPECT_EQ(0x8001, answer(500));
     sim_Panel("fail CLEAN 12 1");
@@ -155,16 +155,16 @@ TEST(Guides, follow_the_carriage) {
     EXPECT_EQ(1, feed.system);
     EXPECT_NEAR(-3, feed.first, 1);
     EXPECT_NEAR(100, feed.last, 1);
-    EXPECT_EQ(0, answer(100)); // it was in time
+    EXPECT_EQ(0, answer(100)); // no error report: the guide was in time
 
-    sim_Panel("lose YG3_MOT 700"); // and is 29 needles beside its place now
+    sim_Panel("lose YG3_MOT 700"); // the guide is now 29 needles beside its place
     command(3, 19,
             {0, 7, YG3_MOT >> 8, low(YG3_MOT), 0x80, 0, 0, 0, high(9000), low(9000), 0, 0, high(-drag),
              low(-drag), 13, 1});
     EXPECT_EQ(0x0900, answer(1000));
 }
 
-// Driven past the sensor at the right end it covers it for a while.
+// A guide driven past the sensor at the right end covers it for a while.
 TEST(Guides, are_seen_at_the_ends_of_the_bed) {
     command(3, 0x4D, {0, 1, YG3_MOT >> 8, low(YG3_MOT), 0x80, 0, 1, high(300), low(300)});
     EXPECT_EQ(0x8D01, answer(2000));
@@ -253,7 +253,7 @@ TEST(Comb, rises_past_its_marks_and_falls_home) {
         EXPECT_EQ(0x0404, answer(2000));
     }
     EXPECT_EQ(0, sim_Input(COMB_INIT_H1));
-    sim_Panel("carriage 300"); // in a run it hangs in the fabric then, until it is pulled home
+    sim_Panel("carriage 300"); // as in a run: the comb hangs in the fabric until it is pulled home
     command(3, 0, {0, 3, 0, COMB_DIR_H1, 0x80, 0, 0, 0});
     EXPECT_FALSE(sim_Wait([] { return sim_Input(COMB_INIT_H1) == 1; }, 2000));
     command(3, 2, {0, 2, 0, COMB_MOT_H1, 0x80, 0, high(4000), low(4000)});

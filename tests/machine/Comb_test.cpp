@@ -22,8 +22,8 @@ class CombRun : public Machine {
         static u16 slot;
         ASSERT_EQ(KEY_NONE, work_Run_Knit_Start(RUN_KNIT, &slot));
     }
-    // The piece is finished, and the comb went its way: type 1 is up already, type 3 counts pulses, type 4 sinks past
-    // the upper mark at once.
+    // Waits for the end of the piece and compares the places that the comb has reported. Type 1 is up already, type 3
+    // counts pulses, type 4 passes the upper mark at once.
     static void knit_Piece() {
         static const std::string WAYS[] = {"", "543210", "01234543210", "012354310", "0123453210"};
         const i32 done = Work.Pieces_Done;
@@ -43,7 +43,7 @@ class CombRun : public Machine {
         EXPECT_EQ(0, sim_Output(COMB_MOT_H1));
         EXPECT_EQ(1, TkDw_Up.Closed);
     }
-    // The fault is seen, the operator ends the run, and the next one knits.
+    // The fault raises this alarm, the operator ends the run, and the next run knits.
     static void survive(i32 alarm) {
         ASSERT_TRUE(wait([&] { return alarm_Shown == alarm && ErrState.Displayed; }, 100)) << alarm_Shown;
         EXPECT_TRUE(wait([] { return sim_Carriage_Speed() == 0; }, 5));
@@ -68,7 +68,7 @@ TEST_F(CombRun, type_1) {
     knit("comb");
     knit_Piece();
 }
-// Up, and once more up and on up there for the dance.
+// Type 2 is switched upwards three times: once to rise, and twice more above the needles.
 TEST_F(CombRun, type_2) {
     begin(2);
     knit("comb");
@@ -105,8 +105,9 @@ TEST_F(CombRun, knits_when_its_direction_is_answered_after_it_arrived) {
     knit_Piece();
 }
 
-// Its guides go home before the machine switches itself off, but the fabric still hangs: somebody must take it.
-TEST_F(CombRun, calls_somebody_before_the_machine_goes_off) {
+// Before the machine switches itself off, the guides go to their traps. The comb still holds the fabric, so the
+// machine calls the operator (the lamp blinks) and waits.
+TEST_F(CombRun, calls_the_operator_before_the_machine_goes_off) {
     begin(2);
     load("comb");
     Work.Pieces_ToDo = 1;
@@ -121,13 +122,13 @@ TEST_F(CombRun, calls_somebody_before_the_machine_goes_off) {
     ASSERT_TRUE(wait(is_Idle, 60));
 }
 
-// The program may ask for each way by itself: the carriage knits on while the comb is up.
-TEST_F(CombRun, up_now_and_down_later) {
+// The program may order the two moves separately: the carriage knits on while the comb is up.
+TEST_F(CombRun, moves_up_and_later_down) {
     begin(4);
     knit("comb");
     ASSERT_TRUE(wait([] { return Comb.State == 0 && Work.Nb_Pass > 60; }, 200));
     const auto move = [](Atomic<u8>& request, i32 place) {
-        for (i32 pass : {1, 2}) { // the second one asks in vain
+        for (i32 pass : {1, 2}) { // the second order has no effect
             request = 1;
             ASSERT_TRUE(wait([&] { return !request; }, 30)) << pass;
         }
@@ -140,8 +141,8 @@ TEST_F(CombRun, up_now_and_down_later) {
     move(Comb.Move_UnderNeedleBed, 3);
     EXPECT_EQ(0, alarm_Shown);
 }
-// One pass after the other, before it has moved at all.
-TEST_F(CombRun, up_and_then_down) {
+// Both moves are ordered in successive passes, the second one before the comb has moved.
+TEST_F(CombRun, moves_up_then_down_at_once) {
     begin(2);
     knit("comb");
     ASSERT_TRUE(wait([] { return Comb.State == 0 && Work.Nb_Pass > 60; }, 200));
@@ -157,7 +158,7 @@ TEST_F(CombRun, up_and_then_down) {
 }
 TEST_F(CombRun, waits_for_a_free_needle_bed) {
     begin(1);
-    get_UserConfirmationFn = [](i32, u32) { // somebody who looks, and says so
+    get_UserConfirmationFn = [](i32, u32) { // the operator looks, and confirms
         sleep_ms(500);
         return 1;
     };
@@ -167,7 +168,7 @@ TEST_F(CombRun, waits_for_a_free_needle_bed) {
     ASSERT_TRUE(wait([] { return alarm_Shown == 39; }, 60));
     EXPECT_NE(0, Work.First_Run);
     sim_Panel("input COMB_SEC_H1 free");
-    EXPECT_TRUE(wait([] { return !Work.First_Run; }, 20)); // the operator said: look again
+    EXPECT_TRUE(wait([] { return !Work.First_Run; }, 20)); // checked again after the operator's OK
 }
 
 TEST_F(CombRun, sticks_before_the_first_pass) {
@@ -201,8 +202,8 @@ TEST_F(CombRun, sticks_on_its_way_up) {
     knit("comb");
     survive(43);
 }
-// It is up, and nothing tells it to go down: it doesn't press on against its stop.
-TEST_F(CombRun, is_not_answered_over_the_bed) {
+// The comb is up, but its reports get lost: the motor must not press on against the stop.
+TEST_F(CombRun, does_not_press_on_when_its_reports_get_lost) {
     begin(4);
     knit("comb");
     ASSERT_TRUE(wait([] { return Comb.State == 4; }, 60));
@@ -234,8 +235,8 @@ TEST_F(CombRun, comes_down_too_early) {
     survive(122);
 }
 
-// The power goes while it is half way, where no panel can be kept: the next start finds it, and knits.
-TEST_F(CombRun, loses_its_power_half_way) {
+// The supply fails while the comb is half-way up, where no panel can be saved. The next run finds the comb and knits.
+TEST_F(CombRun, supply_fails_half_way) {
     begin(2);
     ALIM_FAULT_Ctrl = 1;
     set_RunBattery_With(1);
@@ -249,7 +250,8 @@ TEST_F(CombRun, loses_its_power_half_way) {
     survive(7);
 }
 
-// An emergency stop on its way up and on its way down, longer than those may take: it goes on with the carriage, and not before.
+// An emergency stop during each move of the comb, longer than the move may take. The comb goes on when the operator
+// sends the carriage on, not before.
 TEST_F(CombRun, stands_without_power) {
     begin(2);
     knit("comb");
@@ -290,7 +292,7 @@ class CombByHand : public CombRun {
         EXPECT_EQ(5, Comb.State);
         EXPECT_EQ(0, TkDw_Up.Closed);
         EXPECT_EQ(0, home());
-        sim_Panel("input COMB_FAULT_H1 1"); // nobody waits for it any more
+        sim_Panel("input COMB_FAULT_H1 1"); // a fault after the move must not matter
         sleep_ms(100);
         EXPECT_EQ(0, EventManage.Event);
         sim_Panel("mend");

@@ -1,5 +1,5 @@
-// A damaged program that loads is knitted as far as it goes: an alarm, a refusal, a strange piece, but never the end of the
-// machine.
+// Damaged programs that can still be loaded are knitted. They may end in an alarm, a refusal or a strange piece, but
+// must not crash the application.
 #include "common/Damage.h"
 #include "machine/Machine_Fixture.h"
 #include "program/MDP.h"

@@ -1,4 +1,4 @@
-// The yarn guides learn where the ends of the needle bed are: by themselves, by keys and by hand.
+// Calibration of the yarn guides at the ends of the needle bed: automatic, by keys, and by pushing them.
 #include "Panel.h"
 #include "carriage/Calibration.h"
 #include "carriage/Rack.h"
@@ -10,7 +10,7 @@
 
 class GuideService : public Machine {
   protected:
-    // What the simulated machine was built with.
+    // The ends of the guide are those of the simulated machine.
     static void check_Ends(i32 guide, i32 tolerance) {
         const bool right = guide <= YG_All.Nb_R;
         EXPECT_NEAR(right ? 500 : -15500, YG[guide].Mot.Offset_R, tolerance) << YG[guide].Name;
@@ -33,7 +33,7 @@ TEST_F(GuideService, calibration_finds_the_ends_of_the_bed) {
     EXPECT_TRUE(wait(is_Idle, 600));
 }
 
-// Switched off meanwhile, the machine does not go on for minutes, and keeps the old ends.
+// Switching the machine off ends the calibration within seconds, and the old ends stay.
 TEST_F(GuideService, a_calibration_ends_when_the_machine_goes_off) {
     const i16 before = YG[1].Mot.Offset_R = 570;
     update_Variables_YarnGuides();
@@ -49,7 +49,7 @@ TEST_F(GuideService, a_calibration_ends_when_the_machine_goes_off) {
 
 using GuideService_Cams = OnMachine<const char*, GuideService>;
 
-TEST_P(GuideService_Cams, calibration_finds_cam_guides_by_those_that_they_carry) {
+TEST_P(GuideService_Cams, calibration_includes_cam_guides) {
     may_Notice = "moves without its cam guide";
     const std::vector<T_YG> before(YG, YG + YG_All.Nb + 1);
     for (i32 i = 1; i <= YG_All.Nb; i++) YG[i].Mot.Offset_R = YG[i].Mot.Offset_L = 0;
@@ -63,7 +63,7 @@ TEST_P(GuideService_Cams, calibration_finds_cam_guides_by_those_that_they_carry)
 INSTANTIATE_TEST_SUITE_P(, GuideService_Cams,
                          testing::Values("weaving_guides", "older_weaving", "popup_guides", "ten_cams"));
 
-// A place that could not be read: all guides keep their old ends, as they were corrected.
+// The place of one guide cannot be read: all guides keep their old ends.
 using GuideService_Failed = OnMachine<const char*, GuideService>;
 TEST_P(GuideService_Failed, calibration_changes_nothing) {
     const std::vector<T_YG> before(YG, YG + YG_All.Nb + 1);
@@ -76,7 +76,7 @@ TEST_P(GuideService_Failed, calibration_changes_nothing) {
 }
 INSTANTIATE_TEST_SUITE_P(, GuideService_Failed, testing::Values("ten_cams"));
 
-// Pushed wrong by hand, stepped back with the keys: the same ends again, whatever was told to the board meanwhile.
+// A guide is pushed away by hand and stepped back with the keys: the ends are found again.
 TEST_F(GuideService, adjusted_by_hand_and_by_keys) {
     ASSERT_EQ(0, init_YarnGuides_All(4));
     get_Keycode = press_Slowly;
@@ -100,7 +100,7 @@ TEST_F(GuideService, adjusted_by_hand_and_by_keys) {
     EXPECT_NEAR(YG[3].Mot.Pos, sim_Motor(YG[3].Mot.ID_St), 2);
 }
 
-// The right end is taken where the left one is: the guide would run the wrong way.
+// Right and left end are exchanged by mistake: refused, since the guide would run the wrong way.
 TEST_F(GuideService, ends_exchanged_by_hand) {
     ASSERT_EQ(0, init_YarnGuides_All(4));
     static i32 polls = 0;
@@ -112,8 +112,8 @@ TEST_F(GuideService, ends_exchanged_by_hand) {
     check_Ends(3, 0);
 }
 
-// He gives up before the last question, or a board is silent: the boards work with the old ends.
-TEST_F(GuideService, a_calibration_without_end) {
+// The calibration is not completed, or a board does not answer: the boards work on with the old ends.
+TEST_F(GuideService, an_incomplete_calibration) {
     for (const char* fault : {"", "silent YG12_MOT 1 12", "fail YG12_MOT 3 2 10"}) {
         SCOPED_TRACE(fault);
         if (*fault) sim_Panel(fault);
@@ -125,14 +125,14 @@ TEST_F(GuideService, a_calibration_without_end) {
     }
 }
 
-static std::string told; // the alarms that somebody has read
+static std::string told; // all alarms shown so far
 static u16 poll_Reader() {
     if (const std::string alarm = Screen.Alarm.Text; !alarm.empty() && told.find(alarm) == told.npos)
         told += alarm;
     return poll_Operator();
 }
 
-// While the guides are phased, and while they are measured: he is told, and the old ends stay.
+// During the phasing and during the measurement: an alarm tells the reason, and the old ends stay.
 TEST_F(GuideService, an_emergency_stop_ends_the_calibration) {
     get_Keycode = poll_Reader;
     for (const i64 after : {3, 40, 150}) {
@@ -152,7 +152,7 @@ TEST_F(GuideService, an_emergency_stop_ends_the_calibration) {
     }
 }
 
-// Else the guide runs on to the end of its rail.
+// Three stops of a guide get lost: without a repetition it would run to the end of its rail.
 TEST_F(GuideService, a_lost_stop_is_sent_again) {
     sim_Panel("silent YG3_MOT 3 14");
     hmi_Calibrate_YarnGuides();
@@ -160,7 +160,7 @@ TEST_F(GuideService, a_lost_stop_is_sent_again) {
     EXPECT_EQ(1, YG_All.Mot_Init_Flags[1]);
 }
 
-// Nor does it when the sensor is not watched for its other edge.
+// The board fails to watch the second edge of the sensor: the guide is stopped, and the old ends stay.
 TEST_F(GuideService, a_watch_that_fails_stops_the_guide) {
     for (const char* fault :
          {"fail YGS_ADJUSTEMENT_SENSOR_FIRST 3 2", "silent YGS_ADJUSTEMENT_SENSOR_FIRST 1"})
@@ -184,7 +184,7 @@ TEST_P(GuideService_Outputs, a_silent_board_is_named) {
 }
 INSTANTIATE_TEST_SUITE_P(, GuideService_Outputs, testing::Values("solenoid_guides"));
 
-// Without power the guide does not follow the keys: what it did not do does not count.
+// Without power the guide does not follow the keys: such steps are not counted.
 TEST_F(GuideService, keys_without_power) {
     ASSERT_EQ(0, init_YarnGuides_All(4));
     told.clear();

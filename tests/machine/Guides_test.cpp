@@ -35,7 +35,7 @@ class GuideRuns : public Machine {
     bool watch(const std::function<bool()>& isSo, i64 seconds) {
         i32 buffer = CmdManage.READ_CurrentIndex;
         u32 before = running_Pass().PassNum;
-        bool inserted = false; // the program doesn't know of the pass
+        bool inserted = false; // a pass that is not in the program
         for (const i64 end = clock_ms() + seconds * 1000; !isSo() && !HasFailure();) {
             if (clock_ms() > end) return false;
             serve_Questions();
@@ -52,8 +52,8 @@ class GuideRuns : public Machine {
         }
         return !HasFailure();
     }
-    // The supply fails, and the machine is switched off: at the next start the motors know nothing. Somebody has pushed
-    // a guide that the program leaves alone: this one.
+    // A supply failure, then the machine is switched off: at the next start the motors have lost their places.
+    // Returns the motor of a guide that the program does not use, and that was pushed meanwhile.
     static std::string switch_Off() {
         const auto motor = [](i32 guide) { return std::string(get_Component_Name(YG[guide].Mot.ID_St)); };
         i32 idle = 1;
@@ -85,7 +85,7 @@ void PrintTo(const T_SampleRun& sample, std::ostream* out) {
 
 using Samples = OnMachine<T_SampleRun, GuideRuns>;
 
-// To their end. What the simulated machine notices also tells of needles that got no yarn, or that of another guide.
+// Whole programs. The simulated machine also notices needles without yarn, or with that of another guide.
 TEST_P(Samples, guides_feed_every_needle) {
     knit(GetParam().Program);
     EXPECT_EQ(1, YG_Type_Check());
@@ -115,9 +115,9 @@ INSTANTIATE_TEST_SUITE_P(
                     T_SampleRun{"older_weaving", "stripes"}, T_SampleRun{"popup_guides", "popup"},
                     T_SampleRun{"popup_guides", "stripes"}));
 
-// The last needles are cut out: a cam guide stays beside the guide that it carries.
+// The last needles are cut out, so guides stop earlier. A cam guide stays beside the guide that it carries.
 using CutNeedles = Samples;
-TEST_P(CutNeedles, bring_cam_guides_nearer_too) {
+TEST_P(CutNeedles, move_cam_guides_too) {
     load(GetParam().Program);
     Sample.Cut_Start_1 = 71;
     Sample.Cut_Length_1 = 30;
@@ -126,10 +126,10 @@ TEST_P(CutNeedles, bring_cam_guides_nearer_too) {
 }
 INSTANTIATE_TEST_SUITE_P(All, CutNeedles, testing::Values(T_SampleRun{"older_weaving", "stripes"}));
 
-// Stopped anywhere, even pushed by hand while the machine stands: they go on as if nothing had been.
+// The carriage is stopped anywhere, and a guide is pushed by hand: it returns to its place before the run goes on.
 using Interrupted = Samples;
 TEST_P(Interrupted, stopped_and_pushed) {
-    may_Notice = "guide 3R moves without its cam guide"; // he pushes it alone
+    may_Notice = "guide 3R moves without its cam guide"; // the operator pushes it alone
     knit(GetParam().Program);
     for (i32 moment : {100, 500, 900, 1300}) {
         SCOPED_TRACE(moment);
@@ -145,8 +145,7 @@ TEST_P(Interrupted, stopped_and_pushed) {
     EXPECT_TRUE(watch(is_Idle, 600));
 }
 
-// A guide fails on its way to where the pass begins: the machine says which one, and sends it again when the operator
-// goes on.
+// A guide fails on its way to the start of a pass. The alarm names it, and it is sent again when the operator goes on.
 TEST_F(GuideRuns, one_that_does_not_arrive) {
     knit("intarsia");
     ASSERT_TRUE(watch([] { return Work.Nb_Pass > 20; }, 100));
@@ -162,7 +161,8 @@ TEST_F(GuideRuns, one_that_does_not_arrive) {
     EXPECT_TRUE(watch(is_Idle, 600));
 }
 
-// Its board refuses to keep where it stands: it isn't taken to the place of the stop before.
+// At a second stop the board refuses to save the guide's place: the guide must not return to the place of the first
+// stop.
 TEST_F(GuideRuns, one_whose_place_is_not_kept) {
     knit("jersey");
     for (const char* fault : {"mend", "fail YG3_MOT 5 2 20"}) {
@@ -177,7 +177,7 @@ TEST_F(GuideRuns, one_whose_place_is_not_kept) {
     EXPECT_TRUE(watch(is_Idle, 600));
 }
 
-// A supply failure in the middle of a pass, and the machine is switched off: the guides come back to where they were.
+// A supply failure in the middle of a pass, then a restart: the guides return to their places.
 TEST_P(Interrupted, after_a_supply_failure) {
     ALIM_FAULT_Ctrl = 1;
     set_RunBattery_With(1);
@@ -187,7 +187,7 @@ TEST_P(Interrupted, after_a_supply_failure) {
     switch_Off();
     start(RUN_KNIT);
     pause(1000);
-    for (i32 i = 1; i <= YG_All.Nb; i++) // the power may go once more
+    for (i32 i = 1; i <= YG_All.Nb; i++) // they stay saved for another power cut
         EXPECT_NEAR(Work.Saved_YG_End[i].Pos_Stop, place(i), 2) << YG[i].Name;
     press_Auto();
     EXPECT_TRUE(watch(is_Idle, 600));
@@ -199,7 +199,7 @@ INSTANTIATE_TEST_SUITE_P(All, Interrupted,
                                          T_SampleRun{"older_weaving", "stripes"},
                                          T_SampleRun{"popup_guides", "popup"}));
 
-// One fails on its way there, and the operator tries once more. The fabric hangs on both beds: they stay.
+// A guide fails on its way back, and the operator tries again. Fabric hangs on both beds, so the racking must stay.
 TEST_F(GuideRuns, one_that_does_not_come_back) {
     ALIM_FAULT_Ctrl = 1;
     set_RunBattery_With(1);
@@ -214,7 +214,8 @@ TEST_F(GuideRuns, one_that_does_not_come_back) {
     EXPECT_TRUE(watch(is_Idle, 600));
 }
 
-// Somebody stops the run, too, in a pass that only takes a guide to its trap: the piece goes on later all the same.
+// The supply fails and the operator stops the run, in a pass that only takes a guide to its trap. The piece is saved
+// and can be continued.
 TEST_F(GuideRuns, stopped_on_battery_on_the_way_to_a_trap) {
     ALIM_FAULT_Ctrl = 1;
     set_RunBattery_With(1);
@@ -233,9 +234,9 @@ TEST_F(GuideRuns, stopped_on_battery_on_the_way_to_a_trap) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// Without motors only the saved panel tells where they were left: who gives it up is asked to move them.
-using Left = Samples;
-TEST_P(Left, where_the_saved_panel_has_them) {
+// After a restart only the saved panel knows where solenoid guides were left.
+using LeftGuides = Samples;
+TEST_P(LeftGuides, are_known_from_the_saved_panel) {
     ALIM_FAULT_Ctrl = 1;
     set_RunBattery_With(1);
     knit(GetParam().Program);
@@ -256,9 +257,9 @@ TEST_P(Left, where_the_saved_panel_has_them) {
         EXPECT_EQ(places[static_cast<size_t>(i - 1)], is_At_Stop(YG[i]) ? YG[i].Pos_EndOfWork.load() : 0)
             << YG[i].Name;
 }
-INSTANTIATE_TEST_SUITE_P(All, Left, testing::Values(T_SampleRun{"solenoid_guides", "stripes"}));
+INSTANTIATE_TEST_SUITE_P(All, LeftGuides, testing::Values(T_SampleRun{"solenoid_guides", "stripes"}));
 
-// After a power cut nobody knows where they stand: a guide at the fabric goes home beside its cam guide.
+// After a power cut the places of the guides are unknown: a guide goes home together with its cam guide.
 class Carried : public Samples {
   protected:
     static i32 look(u32) {
@@ -281,7 +282,7 @@ TEST_P(Carried, guides_find_home_with_their_cam_guides) {
     cancel_Delay(next_Look);
     EXPECT_LT(farthest, std::abs(place(3) - from) / 4);
 
-    // So it does when the next run begins at the fabric, whoever else is sent there.
+    // Also on the way back to the fabric for the next run, when other guides go there too.
     const i32 home = place(3);
     YG_All.Mot.State.Process = YG_MOT_READY;
     for (i32 guide : {2, 3}) YG[guide].Pos_EndOfWork = needle_Pos(250);
@@ -296,9 +297,8 @@ INSTANTIATE_TEST_SUITE_P(All, Carried,
                          testing::Values(T_SampleRun{"weaving_guides", "woven"},
                                          T_SampleRun{"popup_guides", "popup"}));
 
-// Two guides of a track were stopped on their way, each where it would be in the other's way. Before the next run they
-// get to the ends of it.
-TEST_F(GuideRuns, of_one_track_let_each_other_go) {
+// Two guides of one track return to places where each would be in the other's way: they are sent in the right order.
+TEST_F(GuideRuns, guides_of_one_track_make_way) {
     knit("jersey");
     ASSERT_TRUE(wait(is_Idle, 600));
     ASSERT_EQ(0, init_YarnGuides_All(1)); // to their traps
@@ -322,7 +322,7 @@ class SharedOutputs : public Machine {
     }
 };
 
-// One waits in its trap beside the last needles, where the other one turns.
+// One guide knits up to the last needles of the bed, beside which the other one waits in its trap.
 TEST_F(SharedOutputs, take_one_guide_alone) {
     PressOn.SampleBased = 0;
     PressOn.YG_Nb = 1;
@@ -337,12 +337,13 @@ TEST_F(SharedOutputs, take_one_guide_alone) {
     }
 }
 
-// One waits where the other one casts on or turns: the operator moves it before, whether there is a program or not.
+// One guide waits where the other one casts on or turns: the operator is asked to move it first, with or without a
+// program.
 TEST_F(SharedOutputs, make_way_for_each_other) {
     PressOn.SampleBased = PressOn.FinishOnTrap = 0;
     PressOn.YG_Nb = 1;
     PressOn.LastNeedle = 358;
-    Sample.Cut_Start_1 = 200; // of programs that are loaded
+    Sample.Cut_Start_1 = 200; // only for loaded programs, not for a press-on
     Sample.Cut_Length_1 = 150;
     for (const i32 guide : {1, 7, 1}) {
         PressOn.YG_List[0] = guide;
@@ -357,9 +358,9 @@ TEST_F(SharedOutputs, make_way_for_each_other) {
     EXPECT_TRUE(wait(is_Idle, 600));
 }
 
-// A row is given up in its middle, and the guide stands somewhere over the needles: the next program's load-up would
-// meet it.
-TEST_F(SharedOutputs, of_a_broken_row_are_moved_aside) {
+// A run ends in the middle of a row, with the guide over the needles. The operator is asked to move it, or the
+// load-up of the next program would hit it.
+TEST_F(SharedOutputs, guides_over_the_needles_are_moved_aside) {
     knit("rib");
     const auto in_the_Middle = [] {
         const i32 needle = sim_Carriage() / Cnt.Per_Needle - Cnt.Offset / Cnt.Per_Needle;
@@ -376,8 +377,8 @@ TEST_F(SharedOutputs, of_a_broken_row_are_moved_aside) {
     EXPECT_TRUE(wait(is_Idle, 600));
 }
 
-// A program leaves one at the left, where the next piece would not find its yarn: the operator moves it before.
-TEST_F(SharedOutputs, end_the_run_that_leaves_a_guide_behind) {
+// The program leaves a guide at the left, where the next piece cannot start: the run ends after the first piece.
+TEST_F(SharedOutputs, a_guide_left_behind_ends_the_run) {
     knit("left_behind", 2);
     ASSERT_TRUE(wait(is_Idle, 600));
     EXPECT_EQ(1, Work.Pieces_Done);
@@ -387,7 +388,7 @@ TEST_F(SharedOutputs, end_the_run_that_leaves_a_guide_behind) {
     EXPECT_EQ(2, Work.Pieces_Done);
 }
 
-// The machine is switched off after a supply failure. Where its guides stand is in the saved panel.
+// The machine is switched off after a supply failure. The places of its guides come from the saved panel.
 TEST_F(SharedOutputs, after_a_supply_failure) {
     ALIM_FAULT_Ctrl = 1;
     set_RunBattery_With(1);

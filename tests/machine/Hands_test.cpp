@@ -1,14 +1,14 @@
-// Hands that do anything. From a number, the seed, somebody touches buttons,
-// fields and lines of the real screen, on whatever page that leads to, presses
-// keys, types numbers and texts, starts and stops runs, presses the machine's
-// buttons, pulls the USB key and cuts the power. Whatever it was:
+// A random operator. Controlled by a seed, it touches buttons, fields and
+// lines of the real screen on any page, presses keys, types numbers and texts,
+// starts and stops runs, presses the machine's buttons, pulls out the USB key
+// and cuts the power. Afterwards:
 //   - the application lives, and starts again with what it has stored
-//   - no question stays for ever: it finds back to its main menu
-//   - no number is taken that lies beyond the limits it shows
+//   - no question stays for ever: the main menu can be reached
+//   - no number was accepted outside the limits shown
 //
 // A seed repeats itself exactly:  HANDS=1234 ./test debug -R Hands;
 // HANDS=301-400 plays many. HANDS_PICTURES=FOLDER keeps pictures of every page
-// they come to.
+// that was opened.
 #include "Clock.h"
 #include "Machine.h"
 #include "gui/DFB_Buttons.h"
@@ -48,7 +48,7 @@ void tell(const std::string& what) {
     std::printf("%8.1f s  %-9s %s\n", static_cast<double>(clock_ms()) / 1000, where().c_str(), what.c_str());
 }
 
-// ---- What is on its way to keyboard and touch panel
+// ---- Events on their way to keyboard and touch panel
 
 struct T_Event {
     i64 At;
@@ -58,7 +58,7 @@ struct T_Event {
 };
 std::deque<T_Event> events;
 T_Event last_Touch;
-i64 busy_Until; // the hands
+i64 busy_Until; // until then the hands rest
 
 void press(i32 key, int modifiers = 0) {
     events.push_back({busy_Until, DIET_KEYPRESS, static_cast<Key>(key), modifiers, 0, 0});
@@ -150,7 +150,7 @@ std::vector<const T_Button*> buttons_Shown() {
     if (!Stop_Allowed) return all; // a question lies over the rest
     add(but, std::min(DFB_Nb_Buttons, 6));
     add(ifn, DFB_Nb_ifn);
-    if (!draw(4)) add(imenu, DFB_Nb_imenu); // else no page would be looked at for long
+    if (!draw(4)) add(imenu, DFB_Nb_imenu); // seldom, or no page would stay open for long
     if (!draw(3)) add(isub, DFB_Nb_isub);
     return all;
 }
@@ -202,10 +202,11 @@ void act() {
     const auto buttons = buttons_Shown();
     if (what < 50 && !buttons.empty()) {
         const T_Button& b = *buttons[draw(buttons.size())];
-        if (b.Key == KEY_F6 && hmi_loop_str.Level[0] == 1 && draw(15)) return; // switches the machine off
+        // "Switch off" of the work menu: seldom
+        if (b.Key == KEY_F6 && hmi_loop_str.Level[0] == 1 && draw(15)) return;
         tell("touch " + std::to_string(b.Key) + " " + (b.Text ? b.Text : ""));
         touch(b);
-        if (!draw(6)) touch(b); // in haste
+        if (!draw(6)) touch(b); // a double tap
     } else if (what < 80) {
         const T_ZonePos& line = Screen.Menu.Pos[draw(std::max<size_t>(Screen.Menu.Lines, 1))];
         const bool list = what < 66;
@@ -226,12 +227,12 @@ void act() {
     } else {
         tell("the power is cut");
         std::fflush(stdout);
-        _exit(0); // the next session finds what is left
+        _exit(0); // the next session starts with the stored data
     }
     busy_Until += static_cast<i64>(draw(4) ? 30 + draw(400) : draw(5000));
 }
 
-// The way home, then the machine is switched off.
+// Goes back to the main menu and switches the machine off.
 void leave() {
     static const i64 since = clock_ms();
     if (since == clock_ms()) put_Right();
@@ -252,7 +253,7 @@ void leave() {
     busy_Until += 500;
 }
 
-// ---- Pictures: of the first times on a page, fewer and fewer
+// ---- Pictures of the pages, fewer and fewer of the same one
 
 void keep_Picture() {
     static std::map<std::string, u32> seen;
@@ -262,7 +263,8 @@ void keep_Picture() {
     IDirectFBSurface* screen;
     if (!folder || (number & (number - 1)) != 0) return;
     dlayer->SetCooperativeLevel(dlayer,
-                                DLSCL_ADMINISTRATIVE); // what it was; the library wants to hear it again
+                                // The level it had: the library needs it to be set again.
+                                DLSCL_ADMINISTRATIVE);
     if (dlayer->GetSurface(dlayer, &screen) != DFB_OK) return;
     void* data;
     int pitch;
@@ -315,7 +317,7 @@ template <bool KEYS> IDirectFBEventBuffer* make_Buffer() {
     };
     return &buffer;
 }
-void lay_Hands() { // the first header of the touch layout is drawn
+void lay_Hands() { // called when the touch layout draws its first header
     disp_Header = disp_Header_v0;
     kb_buffer = make_Buffer<true>();
     ms_buffer = make_Buffer<false>();
@@ -334,7 +336,7 @@ TEST(Hands, one) {
     std::setvbuf(stdout, nullptr, _IOLBF, 0);
     setenv("DFBARGS", "system=dummy,mode=800x600,no-debug,quiet,no-sighandler", 1);
     dice.seed(static_cast<u32>(std::atoi(seed)));
-    if (draw(4)) busy_Until = 30000; // the carriage finds its place
+    if (draw(4)) busy_Until = 30000; // time for the carriage to find its place
     disp_Header = lay_Hands;
     get_Int_Value_FromHMI = ask_Number;
     get_String_Value_FromHMI = ask_Text;

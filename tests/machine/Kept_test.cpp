@@ -4,7 +4,7 @@
 #include "machine/Seeds.h"
 #include <regex>
 
-// Places of carriage, guide and comb, in whole needles, the loops, and whose yarns are held.
+// Places of carriage, guides and comb, the loops on the needles, and the yarns held by the traps.
 static std::string places() {
     const std::string state = sim_Panel("state");
     std::string text = sim_Fabric();

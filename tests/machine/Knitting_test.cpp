@@ -19,7 +19,7 @@ TEST_F(Knitting, a_program_to_its_end) {
     EXPECT_EQ(1, sim_Input(CAR_INIT));
 }
 
-// The settings let it slow down only beyond its travel, and not at all: it stops before its buffers.
+// With these settings the carriage would slow down too late or not at all. It must stop before its buffers.
 TEST_F(Knitting, with_settings_at_their_limits) {
     Car_Speed.CarDecel_Pos_R = -100;
     Car_Speed.CarDecel_Pos_L = static_cast<i16>(Mc.NbNeedles + Sel_All.SelCnt_Dist + 100);
@@ -53,12 +53,12 @@ class SolenoidGuides : public Machine {
     }
 };
 
-// A row in which its guide stays behind is no knitted-off edge: the needles knit on.
+// The simulated machine notices a row without yarn, since the needles knit on afterwards.
 TEST_F(SolenoidGuides, leave_a_row_without_yarn) {
     may_Notice = "on needles";
     knit("jersey");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 20; }, 60));
-    sim_Panel("guide 3R 100"); // pushed away, and put back where the next pass looks for it
+    sim_Panel("guide 3R 100"); // pushed away, then put back where the next pass needs it
     ASSERT_TRUE(wait([] { return !sim_Noticed().empty(); }, 60));
     sim_Panel(sim_Passes().back().direction ? "guide 3R 374" : "guide 3R 243");
     ASSERT_TRUE(wait(is_Idle, 600));
@@ -68,8 +68,8 @@ TEST_F(SolenoidGuides, leave_a_row_without_yarn) {
     }));
 }
 
-// Stopped in the middle of a program, a guide stands where the next start would find it too late: the operator is
-// asked to put it aside.
+// The run is stopped with a guide over the needles, where the next run could not take it along: the operator is asked
+// to move it.
 TEST_F(SolenoidGuides, left_over_the_needles) {
     may_Notice = KNITTED_OFF;
     knit("stripes");
@@ -79,7 +79,7 @@ TEST_F(SolenoidGuides, left_over_the_needles) {
     operator_Key = KEY_ESC;
     u16 slot = 0;
     EXPECT_EQ(KEY_ROOT, work_Run_Knit_Start(RUN_KNIT, &slot));
-    EXPECT_EQ(KEY_ROOT, work_Run_Start(RUN_PRESSON)); // what was written for it goes again
+    EXPECT_EQ(KEY_ROOT, work_Run_Start(RUN_PRESSON)); // the generated program is removed again
     operator_Key = KEY_OK;
     const size_t before = sim_Noticed().size();
     start(RUN_KNIT);
@@ -89,7 +89,7 @@ TEST_F(SolenoidGuides, left_over_the_needles) {
     EXPECT_EQ(before, sim_Noticed().size());
 }
 
-// Given up in the middle of a row: every needle of the next piece gets its yarn.
+// The run is stopped in the middle of a row. In the next piece every needle gets its yarn.
 TEST_F(SolenoidGuides, left_in_a_row) {
     load("jersey");
     for (const i64 moment : {0, 300, 1200}) {
@@ -106,15 +106,14 @@ TEST_F(SolenoidGuides, left_in_a_row) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// A damaged program sends its guides far beyond their rails, or the bed: none moves, and the next program finds them
-// where they were.
+// A damaged program sends guides beyond their rails, or racks too far: the pass is refused before anything moves.
 TEST_F(Knitting, a_pass_that_cannot_be_carried_out) {
     const i32 partner = (YG[YG[4].SameTrack].Mot.Pos - Cnt.Offset) / Cnt.Per_Needle;
     const struct {
         i32 Needle, Racking;
     } damages[] = {{4000, 100},
-                   {16684, 100},       // in 16 bits its place is that of needle 300
-                   {partner + 5, 100}, // from where the carriage would take it back
+                   {16684, 100},       // as a 16-bit position this equals needle 300
+                   {partner + 5, 100}, // behind its partner, where the carriage would take it back
                    {1, 255}};
     for (const auto& [needle, racking] : damages) {
         load("rib");
@@ -132,7 +131,7 @@ TEST_F(Knitting, a_pass_that_cannot_be_carried_out) {
         for (i32 i = 0; i < step.Dir_Nb; i++) {
             if (read_Directive(step, i).Kind != 10) continue;
             written++;
-            DEZ.CurrentPos = step.Dir_Pos + 10 * i + 4; // its needles
+            DEZ.CurrentPos = step.Dir_Pos + 10 * i + 4; // the needles of the directive
             write_Word(static_cast<u16>(needle));
             write_Word(static_cast<u16>(needle));
         }
@@ -154,13 +153,13 @@ TEST_F(Knitting, a_pass_that_cannot_be_carried_out) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// A board refuses the first of two stitch sizes that follow each other closely: the second one holds, also when it is
-// refused again, and the carriage stops behind both.
-TEST_F(Knitting, sizes_of_a_row) {
-    may_Notice = "changes while"; // that is what it is about
+// A row has two stitch sizes close to each other, and the board refuses the first one once or twice. In the end the
+// second size holds, also when the carriage is stopped in between.
+TEST_F(Knitting, a_stitch_size_is_refused) {
+    may_Notice = "changes while"; // the change over working needles is intended here
     load("jersey");
     T_Step step;
-    for (get_First_Traverse(); get_Next_Traverse();) { // a row's number and its zone make room for them
+    for (get_First_Traverse(); get_Next_Traverse();) { // the directives for row number and zone are replaced
         read_Step(Work.Level[Work.CurrentLevel].Step_Pos, &step);
         for (i32 i = 0; i < step.Dir_Nb; i++) {
             const u16 kind = read_Directive(step, i).Kind;
@@ -190,8 +189,8 @@ TEST_F(Knitting, sizes_of_a_row) {
     EXPECT_EQ(260, sim_Motor(STITCH_RL_MOT_S1_F));
 }
 
-// A run that is stopped before it sets off has moved none.
-TEST_F(SolenoidGuides, stand_where_the_last_run_left_them) {
+// A run is stopped before the carriage starts: the guides are still where the last run left them.
+TEST_F(SolenoidGuides, stay_when_a_run_is_stopped_at_once) {
     knit("transfer");
     ASSERT_TRUE(wait(is_Idle, 600));
     ASSERT_EQ(YG_STOP_R, YG[3].State);
@@ -201,7 +200,7 @@ TEST_F(SolenoidGuides, stand_where_the_last_run_left_them) {
     EXPECT_EQ(YG_STOP_R, YG[3].State);
 }
 
-// Behind the last pass of a program with comb the fabric is pressed off.
+// After the last pass of a program with comb the fabric is pressed off.
 TEST_F(Knitting, a_program_with_comb) {
     knit("comb");
     ASSERT_TRUE(wait(is_Idle, 600)) << Work.Nb_Pass;
@@ -239,7 +238,7 @@ TEST_F(Knitting, needles_and_racking_of_every_pass) {
     }
 }
 
-// The operator learns which motor it was. No row is knitted with the bed beside its place.
+// The alarm names the motor, and no row is knitted with the bed beside its place.
 TEST_F(Knitting, a_racking_motor_that_fails) {
     knit("rib");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 20; }, 100));
@@ -258,7 +257,7 @@ TEST_F(Knitting, a_racking_motor_that_fails) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// With the racking check on, nothing is found while the beds stand right. One pass tells when they do not.
+// The racking check finds no error while the beds stand right, and a wrong racking within one pass.
 TEST_F(Knitting, racking_check) {
     load("rib");
     Work.Pieces_ToDo = 1;
@@ -288,8 +287,7 @@ TEST_F(Knitting, racking_check) {
     EXPECT_TRUE(wait(is_Idle, 60));
 }
 
-// Ten thousand passes: nothing stops the carriage for good, none is late, nothing grows. A sanitizer sees in the
-// first hundreds what it would see in all.
+// Ten thousand passes without a stop, a late pass or growing memory. Under a sanitizer a few hundred are enough.
 TEST_F(Knitting, long_program) {
 #if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
     constexpr i32 ENOUGH = 300;
@@ -317,7 +315,7 @@ TEST_F(Knitting, long_program) {
     }
     EXPECT_EQ(ENOUGH, passes);
     EXPECT_EQ(0, get_Nb_Alarms_Display());
-#if !defined __SANITIZE_ADDRESS__ && !defined __SANITIZE_THREAD__ // their own records grow
+#if !defined __SANITIZE_ADDRESS__ && !defined __SANITIZE_THREAD__ // the sanitizers' own records grow
     EXPECT_LT(memory() - before, 1 << 20);
 #endif
     ctrl_Run_Stop();

@@ -10,7 +10,7 @@
 
 struct T_LoadUpRun {
     std::string Machine, Program;
-    bool Move = false; // its outputs are switched for each guide
+    bool Move = false; // the setting that switches the feet for each guide
 };
 void PrintTo(const T_LoadUpRun& run, std::ostream* out) { *out << run.Machine << ' ' << run.Program; }
 
@@ -86,7 +86,7 @@ class LoadUpProgram : public Machine {
         bytes.push_back(static_cast<u8>(word >> 8));
         bytes.push_back(static_cast<u8>(word));
     }
-    // For the motor behind so many systems: down over needles 10 to 40, and 60 to 90.
+    // A block for the motor behind this number of systems: down over needles 10 to 40 and 60 to 90.
     static void put_Block(std::vector<u8>& bytes, i32 systems, i32 up, bool left) {
         for (i32 word : {0xFFF6 - systems, 4, 4}) put_Word(bytes, word);
         for (const auto& [needle, value] : {std::pair{10, 30}, {40, up}, {60, 25}, {90, up}}) {
@@ -94,7 +94,7 @@ class LoadUpProgram : public Machine {
             put_Word(bytes, value);
         }
     }
-    // The program with a parameter for the load-up, and blocks for both motors in each pass.
+    // Loads the program and adds a parameter for the load-up, and a block for each motor to every pass.
     static void add_Places(const std::string& program) {
         load(program);
         const std::vector<u8> file(DEZ.Data, DEZ.Data + DEZ.Length);
@@ -144,11 +144,11 @@ TEST_F(LoadUpProgram, knits_a_piece) {
     }
 }
 
-// ---- Troubles
+// ---- Faults
 
 struct T_Trouble {
     std::string Machine, Happens;
-    i32 Alarm; // text; 0: one that names the motor
+    i32 Alarm; // its text; 0: any that names the motor
 };
 void PrintTo(const T_Trouble& trouble, std::ostream* out) { *out << trouble.Happens; }
 
@@ -177,7 +177,7 @@ INSTANTIATE_TEST_SUITE_P(All, LoadUpTrouble,
                                          T_Trouble{"three_systems", "input LOAD_UP_MOT_SEC_1 1", 81},
                                          T_Trouble{"three_systems", "fail LOAD_UP_MOT_CMD_0 128 1", 0}));
 
-// The operator switches it off while the run stands in a row.
+// The operator switches the load-up off while the carriage stands in a row.
 using LoadUpOff = OnMachine<std::string>;
 TEST_P(LoadUpOff, goes_up) {
     knit("jersey");
@@ -196,7 +196,7 @@ TEST_P(LoadUpOff, goes_up) {
 }
 INSTANTIATE_TEST_SUITE_P(All, LoadUpOff, testing::Values("", "three_systems"));
 
-// ---- Hands at the motors while the carriage stands in a row
+// ---- Motors driven by hand while the carriage stands in a row
 
 class LoadUpByHand : public Machine {
   protected:
@@ -204,7 +204,7 @@ class LoadUpByHand : public Machine {
         ASSERT_EQ(0, change_Machine("three_systems"));
         Machine::SetUp();
     }
-    // Stopped in a row while it has the first motor down, or behind that.
+    // Stops in a row while the first motor is down, or after it has gone up.
     static void stop_Row(bool down) {
         const auto is_Down = [] { return sim_Motor(LOAD_UP_MOT_CMD_0) > 0; };
         const i32 pass = Work.Nb_Pass;
@@ -215,7 +215,7 @@ class LoadUpByHand : public Machine {
     }
 };
 
-// It goes on as the row has them: with the page still open, and after it.
+// The motors return to where the row needs them, with the page still open or closed.
 TEST_F(LoadUpByHand, a_row_goes_on_as_it_was) {
     knit("stripes", 2);
     for (const bool down : {false, true}) {

@@ -1,5 +1,5 @@
-// While the machine stands in a row somebody opens every page that its icons and menus offer, looks, and leaves. All
-// must be as it was: a new page is looked at without a line here.
+// While the carriage stands in a row, every page that icons and menus offer is opened and left again. Nothing may
+// change. New pages are covered without a line here.
 #include "gui/DFB_Buttons.h"
 #include "hmi/HMI_Menu.h"
 #include "machine/Machine_Fixture.h"
@@ -13,7 +13,7 @@
 #include "screens/HMI_Icons.h"
 #include <map>
 
-static std::vector<u8> lines; // of the menu that he sees: which are shown
+static std::vector<u8> lines; // for each line of the open menu: 1 = shown
 static u16 leave_By;
 static u16 look_On() {
     const auto& menu = menu_gen.Menu;
@@ -23,7 +23,7 @@ static u16 look_On() {
     return press_Slowly();
 }
 
-// Other threads may write meanwhile: the thread sanitizer looks away.
+// Without the thread sanitizer: other threads may write meanwhile.
 __attribute__((no_sanitize("thread"))) static void copy(std::string* to, const void* from, size_t length) {
     for (size_t i = 0; i < length; i++) (*to)[to->size() - length + i] = static_cast<const char*>(from)[i];
 }
@@ -33,7 +33,7 @@ template <class... Record> static std::string bytes(const Record&... records) {
     return all;
 }
 
-// What the machine knows, does and keeps.
+// Records of the application, outputs of the machine and stored files, by name.
 static std::map<std::string, std::string> state() {
     std::map<std::string, std::string> all = {
         {"work",
@@ -73,7 +73,7 @@ class Looks : public OnMachine<T_Stopped> {
         init_HMI_From_Theme("/home/user/save/config/theme2_V2.txt");
         Create_Main_Menu_icons();
     }
-    // A line of the menu where he is, and all that lie behind it.
+    // Opens a line of the present menu, and all pages behind it.
     static void look(i32 line) {
         static auto before = state();
         const auto menu = hmi_loop_str;
@@ -109,8 +109,8 @@ class Looks : public OnMachine<T_Stopped> {
 };
 
 TEST_P(Looks, change_nothing) {
-    may_Notice = "without yarn"; // loops fall off
-    TkDw_Up.Slow_Time = 10000;   // they pull on all the while
+    may_Notice = "without yarn"; // panels that get narrower lose loops
+    TkDw_Up.Slow_Time = 10000;   // the take-down pulls during the whole test
     const T_Stopped& stopped = GetParam();
     FileExists((WORK_DIR + stopped.Program + ".bmo").c_str()) ? load_Batch(stopped.Program)
                                                               : load(stopped.Program);

@@ -59,13 +59,14 @@
 #include <sstream>
 #include <string>
 
-// The room gets another machine's settings and programs, before anything reads them; "" leaves its own. 0 when done.
+// Gives the room the settings and programs of another machine; to be called before anything reads them. "" keeps
+// those of the room. 0 = done.
 inline i32 change_Machine(const std::string& machine) {
     if (machine.empty()) return 0;
     return std::system(("MACHINE=" + machine + " /project/simulator/furnish /").c_str());
 }
 
-// "Yarn guides not parked 3R 4R": he pushes them beside the needles.
+// Answers a question like "Yarn guides not parked 3R 4R": pushes these guides beside the needles.
 inline void park_Guides() {
     std::string question;
     {
@@ -78,8 +79,8 @@ inline void park_Guides() {
             sim_Panel("guide " + name + (YG[i].Right ? " -20" : ' ' + std::to_string(Mc.NbNeedles + 20)));
 }
 
-// Serves questions from other threads as the real key poll does, and says OK to everything. Between two keys he
-// lets go, as those expect who wait for it.
+// The usual operator, as `get_Keycode`: serves questions from other threads as the real key poll does, and answers
+// all with `operator_Key`. Every second poll gives no key, for pages that wait until the key is released.
 inline u16 operator_Key = KEY_OK;
 inline u16 poll_Operator() {
     static bool pressed;
@@ -94,7 +95,7 @@ inline void pause(i64 milliseconds) {
     for (const i64 end = clock_ms() + milliseconds; clock_ms() < end;) poll_Operator();
 }
 
-// Gives the keys of a list, one a poll, and leaves behind the last.
+// Gives the keys of the list, one per poll, then ESC.
 inline std::deque<u16> keys_Pressed;
 inline u16 press_Next() {
     sleep_ms(10);
@@ -103,13 +104,13 @@ inline u16 press_Next() {
     keys_Pressed.pop_front();
     return key;
 }
-// The same where pages drop what comes too early.
+// The same for pages that drop keys pressed too early.
 inline u16 press_Slowly() {
     static i32 polls = 0;
     return ++polls % 4 ? u16{KEY_NONE} : press_Next();
 }
 
-// What the service page measures by two runs over the bed: where the needles lie in carriage counts.
+// Sets what the service page would measure by two runs over the bed: the place of the needles in carriage counts.
 inline void place_Needles() {
     const i32 p = Cnt.Per_Needle;
     Cnt.Offset = static_cast<u16>(p * Mc.Gauge * 25);
@@ -135,12 +136,12 @@ class OnTheBus : public testing::Test {
         ASSERT_EQ(0, open_Can(CAN_A));
         update_DeviceFile();
     }
-    static void hide_Menu() { // pages draw into a menu zone that nobody sees
+    static void hide_Menu() { // gives pages a menu zone to draw into, without a screen
         for (T_ZonePos& line : Screen.Menu.Pos) line = {};
         Screen.Menu.Lines = MENU_LINES_MAX;
     }
     virtual void read_Settings() {
-        // Alarms and comments are written down, and nobody draws them.
+        // Alarms and comments are only stored in `Screen`.
         hide_Menu();
         init_Variables_Machine();
         init_Variables_NeedleBed();
@@ -149,7 +150,7 @@ class OnTheBus : public testing::Test {
     void TearDown() override { close_Can(CAN_A); }
 };
 
-// Needles that lose their loops, as where a panel gets narrower. Those that knit on afterwards are told of in other words.
+// What the simulated machine notices when needles lose their loops on purpose, as where a panel gets narrower.
 constexpr char KNITTED_OFF[] = "forms stitches without yarn";
 
 class Machine : public OnTheBus {
@@ -171,16 +172,16 @@ class Machine : public OnTheBus {
     }
     void TearDown() override {
         if (HasFailure()) std::system("tail -n 30 /var/log/errors.log; tail -n 40 /var/log/bus.log");
-        sim_Noticed(); // what the last run has left behind
+        sim_Noticed(); // checks what the last run has left behind
         McState.Run = 0;
         pthread_join(thread_Calc, nullptr);
         OnTheBus::TearDown();
-        // Nothing else would have broken a real machine. On a busy PC a paced one is late now and then.
+        // Nothing may have been noticed but what the test allows. Not with a paced clock: on a busy PC it can be late.
         if (!free_Time()) return;
         for (const std::string& line : sim_Noticed())
             if (!may_Be(line)) ADD_FAILURE() << "noticed: " << line;
     }
-    std::string may_Notice; // parts of lines, with a | between
+    std::string may_Notice; // parts of allowed lines, separated by |
 
   private:
     virtual bool may_Be(const std::string& line) const {
@@ -191,10 +192,10 @@ class Machine : public OnTheBus {
     }
 
   protected:
-    // And tells the boards where the carriage is.
+    // The same, and gives the boards the scale of the counter.
     static void adjust_Counter() {
         place_Needles();
-        Racking.Check_Enable = 0; // compares what only the service page measures
+        Racking.Check_Enable = 0; // needs values that only the service page measures
         const double perMm = Cnt.Per_Needle * Mc.Gauge / 25.4;
         double x;
         {
@@ -210,7 +211,7 @@ class Machine : public OnTheBus {
         calc_YG_PosPark();
     }
 
-    // The main thread meanwhile: questions are answered. False after that time.
+    // Waits until `isSo`, and answers questions as the main thread does. False after this time.
     static bool wait(const std::function<bool()>& isSo, i64 seconds) {
         const i64 end = clock_ms() + seconds * 1000;
         while (!isSo()) {
@@ -219,7 +220,7 @@ class Machine : public OnTheBus {
         }
         return true;
     }
-    // The carriage starts automatic running: MAN is held until it moves, then AUTO too. False when it does not.
+    // Starts the carriage: holds MAN until it moves, then AUTO too. False when it does not run by itself.
     static bool hold_ManAuto() {
         const auto reaches = [](i32 mode) { return wait([=] { return McState.CarMode == mode; }, 30); };
         sim_Panel("press MAN");
@@ -240,13 +241,13 @@ class Machine : public OnTheBus {
         EXPECT_TRUE(wait(watched, 60));
         ASSERT_TRUE(hold_ManAuto());
     }
-    // AUTO, while the carriage runs: it stands in the middle of a row.
+    // Stops the running carriage by AUTO, in the middle of a row.
     static void stop_Row() {
         sim_Panel("press AUTO");
         ASSERT_TRUE(wait(stands, 5));
         sim_Panel("release AUTO");
     }
-    // As the load screen does it, from the work folder.
+    // Loads a program of the work folder as the load screen does.
     static void load(const std::string& name) {
         const std::string work = WORK_DIR + name;
         std::filesystem::copy_file(work + ".dez", work + ".pms",
@@ -271,14 +272,14 @@ class Machine : public OnTheBus {
         sim_Panel("operator off");
         ASSERT_TRUE(wait([] { return McState.isWorking && !Work.First_Run; }, 60));
     }
-    // Any run of the work menu.
+    // Starts any run of the work menu.
     static void start_Menu(u32 mode) {
         if (!sim_Input(CAR_INIT)) sim_Panel("operator on");
         ASSERT_NE(KEY_ROOT, work_Run_Start(mode));
         sim_Panel("operator off");
         ASSERT_TRUE(wait([] { return McState.isWorking && !Work.First_Run; }, 60));
     }
-    // A fresh order of this many pieces, the carriage on its way.
+    // Loads a program and starts an order of this many pieces; returns when the carriage runs.
     static void knit(const std::string& program, i32 pieces = 1) {
         load(program);
         knit_Loaded(pieces);
@@ -293,14 +294,14 @@ class Machine : public OnTheBus {
     static bool stands() { return sim_Carriage_Speed() == 0 && McState.CarMode == CAR_MODE_STOP; }
     static bool is_Idle() {
         if (is_Machine_Running()) return false;
-        sim_Noticed(); // what the run has left behind, before the next one begins
+        sim_Noticed(); // checks what this run has left behind, before the next one begins
         return true;
     }
 };
 
 inline std::string range(i32 first, i32 last) { return std::to_string(first) + ".." + std::to_string(last); }
 
-// The passes in which needles were selected.
+// All passes in which needles were selected.
 inline std::vector<Sim_Pass> knitted_Passes() {
     std::vector<Sim_Pass> passes = sim_Passes();
     passes.erase(std::remove_if(passes.begin(), passes.end(),
@@ -309,7 +310,7 @@ inline std::vector<Sim_Pass> knitted_Passes() {
     return passes;
 }
 
-// Where a motor was sent, in all passes; moves to 0 at the beginning belong to its homing.
+// The targets of a motor in all passes, without the moves to 0 of its homing.
 inline std::vector<i32> moves_of(u16 motor) {
     std::vector<i32> targets;
     for (const Sim_Pass& pass : sim_Passes())
@@ -318,7 +319,7 @@ inline std::vector<i32> moves_of(u16 motor) {
     return targets;
 }
 
-// On the machine that each case names: the case is its name, or has a field `Machine`.
+// Tests with parameters on other machines. The parameter is the name of the machine, or has a field `Machine`.
 template <class Case, class Fixture = Machine>
 class OnMachine : public Fixture, public testing::WithParamInterface<Case> {
   protected:

@@ -1,5 +1,5 @@
-// Two pullovers are ordered, and the power goes twice meanwhile. Each time the operator loads the batch again, has the
-// old fabric taken off, and knits on: nothing is lost but the panel that was in hand.
+// Two pullovers are ordered, with two power cuts on the way. Each time the operator loads the batch again, removes
+// the old fabric and knits on: only the unfinished panel is lost.
 #include "carriage/CarriageRepos.h"
 #include "devices/yarn/YarnGuides.h"
 #include "machine/Machine_Fixture.h"
@@ -8,7 +8,7 @@
 #include "screens/HMI.h"
 #include "screens/production/LastWork.h"
 
-static const char* const PANELS = "PANELS"; // so many are done when the power goes
+static const char* const PANELS = "PANELS"; // variable: number of finished panels at which the power is cut
 
 class Order : public Machine {
   protected:
@@ -54,7 +54,7 @@ TEST_F(Order, goes_on) {
     tuned.Value = static_cast<i16>(tuned.Min + last);
     note_Param_Change();
     keep_Changes();
-    write_File(CRASH_MARKER, ""); // stands there while the machine is on
+    write_File(CRASH_MARKER, ""); // exists while the application runs
     if (!is_Idle()) _exit(HasFailure());
     EXPECT_EQ(2, Work.Pieces_Done);
     EXPECT_EQ(2, Package.Panel[1].Done);

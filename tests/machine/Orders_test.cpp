@@ -1,5 +1,5 @@
-// Runs of every kind in any order, on each machine: whatever the last one was, the next one finds its needles and
-// guides, ends, and leaves the loaded program in its place.
+// Runs of all kinds in random order, on each machine: each one finds its needles and guides, comes to its end, and
+// leaves the loaded program as it was.
 #include "carriage/Rack.h"
 #include "exec/sequences/Bounds.h"
 #include "machine/Machine_Fixture.h"
@@ -24,7 +24,7 @@ class Orders : public Machine, public testing::WithParamInterface<i32> {
         static const char* const PROGRAMS[] = {"jersey", "transfer", "rib", "intarsia", "sleeve", "comb"};
         if (Sample.Name[0]) close_DEZ_File(0);
         Package.Batch = 0;
-        const size_t n = draw(machine.empty() ? 7 : 2); // the others have only the first two
+        const size_t n = draw(machine.empty() ? 7 : 2); // the other machines have only the first two
         n < 6 ? load(PROGRAMS[n]) : load_Batch("waistcoat");
     }
     void run(RunMode mode, bool stop) {
@@ -32,7 +32,8 @@ class Orders : public Machine, public testing::WithParamInterface<i32> {
         Work.Pieces_ToDo = 1;
         Work.Pieces_Done = 0;
         if (!sim_Input(CAR_INIT)) sim_Panel("operator on");
-        const bool started = work_Run_Start(mode) != KEY_ROOT; // there may be nothing to do
+        // A run may be refused when there is nothing to do.
+        const bool started = work_Run_Start(mode) != KEY_ROOT;
         sim_Panel("operator off");
         if (started) {
             ASSERT_TRUE(wait([] { return McState.isWorking && !Work.First_Run; }, 60));

@@ -1,4 +1,4 @@
-// How long a piece has been knitted: the clock stands with the carriage, whatever stopped it.
+// The knitting time of a piece: its clock stops whenever the carriage stands.
 #include "carriage/PieceClock.h"
 #include "carriage/Restart.h"
 #include "machine/Machine_Fixture.h"
@@ -66,11 +66,11 @@ TEST_F(OnTheBus, PieceTimesCountAStopOnce) {
     McState.CarMode = CAR_MODE_AUTO;
     begin_PieceClock();
     begin_PanelClock();
-    run_PieceClock(); // nothing was open
+    run_PieceClock(); // the clock was not stopped
     EXPECT_EQ(0, Work.Stops.Total);
     stop_PieceClock();
     sleep_ms(3000);
-    stop_PieceClock(); // still the same stop
+    stop_PieceClock(); // belongs to the same stop
     sleep_ms(3000);
     run_PieceClock();
     run_PieceClock();

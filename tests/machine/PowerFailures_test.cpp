@@ -1,5 +1,5 @@
-// The supply fails while a piece is knitted, the machine goes off, and somebody goes on with the piece later: all its
-// rows are there once, with the needles, guides and racking of a piece that nothing has disturbed.
+// The supply fails while a piece is knitted, the machine switches off, and the piece is continued later. Every row
+// must be knitted exactly once, with the same needles, guides and racking as in an undisturbed piece.
 //
 // POWER=1234 plays one seed, POWER=301-1000 many. Each start of the machine is a process of its own, in the same room.
 #include "carriage/BatteryRun.h"
@@ -50,9 +50,9 @@ static constexpr const char *ROWS = "/rows", *END = "/end";
 //   none      the piece is knitted to its end
 //   failure   the supply fails so many milliseconds after that pass of the run, and the machine switches itself off
 //   dip       it is back a second later
-//   waiting   the power goes before the carriage has set off
-//   stop      the operator thinks better of it, and begins again
-//   anew      he gives the saved panel up
+//   waiting   the supply fails before the carriage has started
+//   stop      the operator stops the run, and starts it again
+//   anew      the operator gives the saved panel up
 class Power : public Machine {
   protected:
     void SetUp() override {
@@ -65,7 +65,7 @@ class Power : public Machine {
         set_RunBattery_With(1);
         McState.Battery_With = 1;
         sim_Panel("operator on");
-        init_LoadUp_All(); // it may have been down when the power went
+        init_LoadUp_All(); // its feet may have been down at the power cut
         for (i32 i = 0; i < 2 && !sim_Input(CAR_INIT); ++i) ctrl_Car_Reposition();
         sim_Panel("operator off");
         if (!get_SavedPanel_State()) init_YarnGuides_All(3);
@@ -85,7 +85,7 @@ class Power : public Machine {
         std::rename((WORK_DIR + name + ".bma").c_str(), (WORK_DIR + program).c_str()); // with its order
         load_Batch(name);
     }
-    // What each row was: needles, yarn, racking.
+    // Writes needles, yarn and racking of each row to a file.
     void note_Rows() {
         std::ofstream rows(ROWS, std::ios::app);
         for (const Sim_Pass& p : sim_Passes()) {
@@ -117,14 +117,15 @@ class Power : public Machine {
             [&] {
                 const i32 needle = (sim_Carriage() - Cnt.Offset) / Cnt.Per_Needle, number = last_Pass();
                 if (needle > 400 && needle < 450) rack[number] = sim_Motor(RACK_MOT); // the systems knit
-                if (needle > 0) between[number] = Package.Synth_Panel != 0;           // it is not parked
+                // The carriage is over the bed.
+                if (needle > 0) between[number] = Package.Synth_Panel != 0;
                 if (number > noted + 100) note_Rows();
                 return isSo();
             },
             seconds);
     }
     static void end_As(const char* what) { std::ofstream(END) << what; }
-    // The old fabric off, new loops on.
+    // Removes the old fabric and casts on again.
     void begin_Anew() {
         const u32 mode = YG_All.With_Motor ? RUN_AUTOSTART_7 : RUN_PRESSON;
         start_Menu(mode);
@@ -195,7 +196,7 @@ TEST_F(Power, leg) {
         ASSERT_TRUE(look(is_Idle, 2000));
         note_Rows();
     }
-    // Between two panels nothing has to be saved: the rows tell whether any is lost.
+    // Between two panels there is nothing to save: the rows show whether one is missing.
     end_As(Work.Pieces_Done ? "done" : get_SavedPanel_State() ? "saved" : Package.Batch ? "cut" : "lost");
     if (how == "failure") {
         EXPECT_TRUE(wait([] { return !McState.Run; }, 70)) << "it stays on without supply";
@@ -238,7 +239,7 @@ static void play_Power(i32 seed) {
         saved = end == "saved";
         if (!saved && end != "cut") break;
     }
-    // Who gives up a panel of a batch keeps those before it.
+    // After giving up a panel of a batch, the panels before it stay finished.
     const bool later_Panels = std::strstr(work.program, ".bmo") && legs.find("anew") != legs.npos;
     const std::string due = later_Panels ? "tail -n $(cat /rows | wc -l) " : "cat ";
     if (end == "done" && std::system((due + known + " | diff -U2 - /rows > /difference").c_str()) == 0)

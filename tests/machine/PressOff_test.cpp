@@ -1,4 +1,4 @@
-// Fabric is pressed off on the simulated machine: which needles, and what the machine then knows of its bed.
+// Press-off runs: the needles that are cleared, and what the application then knows of the fabric.
 #include "exec/Hanging.h"
 #include "exec/sequences/Bounds.h"
 #include "exec/sequences/PressSettings.h"
@@ -21,7 +21,7 @@ class PressOffRun : public Machine {
             for (const Sim_Selection& selection : all[i].selections) passes.push_back(needles_of(selection));
         return passes;
     }
-    // Its places are those of the selector, which stands beside the system.
+    // The selection is stored by places of the selector, which is beside the knitting system.
     static std::string needles_of(const Sim_Selection& selection) {
         std::string text;
         const auto has = [&](i32 i) { return selection.bits[size_t(i / 8)] >> i % 8 & 1; };
@@ -54,7 +54,7 @@ TEST_F(PressOffRun, clears_the_bed_and_spares_what_comes_next) {
     } cases[] = {
         {1, 1, 616, "249..258, 359..368", 259, 358},
         {0, 1, 300, "1..300", 301, 358},
-        {0, 200, 400, "200..400", -1, -1}, // nobody has looked beyond
+        {0, 200, 400, "200..400", -1, -1}, // the rest of the bed is still unknown
         {0, 1, 616, "1..616", 0, 0},
     };
     for (const auto& c : cases) {
@@ -68,7 +68,7 @@ TEST_F(PressOffRun, clears_the_bed_and_spares_what_comes_next) {
     }
 }
 
-// No needle takes or loses a loop: neither in a piece nor in a press-off, and a saved panel of such a run has none.
+// With the needle selection switched off no loop is formed or lost, in a piece, in a press-off, or in a saved panel.
 TEST_F(PressOffRun, needs_the_needle_selection) {
     may_Notice = "which does not knit";
     Press_Off_Set_Bounds(0, 0, 0);
@@ -78,7 +78,7 @@ TEST_F(PressOffRun, needs_the_needle_selection) {
         knit("jersey");
         ASSERT_TRUE(wait(is_Idle, 600));
         Sel_All.Enable = 0;
-        hang_Again(CmdStruct[0]);
+        restore_Fabric(CmdStruct[0]);
         EXPECT_EQ(std::vector<std::string>{}, run());
         EXPECT_EQ(selected ? 249 : 0, Press_Off_Read_Bound_R());
         EXPECT_EQ(selected ? 368 : 0, Press_Off_Read_Bound_L());
@@ -86,7 +86,7 @@ TEST_F(PressOffRun, needs_the_needle_selection) {
     }
 }
 
-// Stopped before it is through, it leaves fabric that the next start has to know of.
+// A press-off is stopped before its end: the remaining fabric stays known for the next start.
 TEST_F(PressOffRun, stopped_in_its_first_pass) {
     may_Notice = "without yarn";
     knit("jersey");
@@ -99,8 +99,8 @@ TEST_F(PressOffRun, stopped_in_its_first_pass) {
     pause(2000);
     ASSERT_EQ(0, McState.DirMask);
     EXPECT_EQ(0,
-              CmdStruct[CmdManage.READ_CurrentIndex].Repeats[0].Repeat_Nb); // those of the program are over
-    sim_Panel("cover open");                                                // it stands where it is
+              CmdStruct[CmdManage.READ_CurrentIndex].Repeats[0].Repeat_Nb); // not those of the program before
+    sim_Panel("cover open");                                                // stops the carriage where it is
     ASSERT_TRUE(wait(stands, 10));
     sim_Panel("cover closed");
     ctrl_Run_Stop();
@@ -109,7 +109,7 @@ TEST_F(PressOffRun, stopped_in_its_first_pass) {
     EXPECT_EQ(368, Press_Off_Read_Bound_L());
 }
 
-// A guide is left between the two pieces, where the program knits, too.
+// A guide stands between the two pieces, where the generated press-off program knits too.
 class TwoBacks : public PressOffRun {
     void SetUp() override {
         ASSERT_EQ(0, change_Machine("three_systems"));
@@ -127,7 +127,7 @@ TEST_F(TwoBacks, knit_a_program_of_their_own) {
     EXPECT_EQ("", sim_Fabric());
 }
 
-// Pressed off by a program, which also carries loops over from one bed to the other.
+// Press-off by a generated program, which also transfers loops between the beds.
 TEST_F(PressOffRun, knits_a_program_of_its_own) {
     may_Notice = "without yarn";
     PressOff.SampleBased = 0;
@@ -146,11 +146,11 @@ TEST_F(PressOffRun, knits_a_program_of_its_own) {
     }
     const std::string block = " <B100 >F100F100 >F100 <B100B100";
     EXPECT_EQ(block + block + block + block, passes);
-    EXPECT_EQ(101, Press_Off_Read_Bound_R()); // it is not sure that all fell off
+    EXPECT_EQ(101, Press_Off_Read_Bound_R()); // not certain that all loops fell off
     EXPECT_EQ(200, Press_Off_Read_Bound_L());
 }
 
-// Somebody looks at the settings of the press-on meanwhile.
+// The settings page of the press-on is opened meanwhile.
 TEST_F(PressOffRun, keeps_the_speed_of_its_transfers) {
     may_Notice = "without yarn";
     start(RUN_PRESSOFF_PROGRAM);
@@ -163,7 +163,7 @@ TEST_F(PressOffRun, keeps_the_speed_of_its_transfers) {
     EXPECT_TRUE(wait(is_Idle, 60));
 }
 
-// A guide that a stopped piece has left over the needles is pushed aside first: the load-up would meet it.
+// A stopped piece has left a guide over the needles. It must be moved aside first, or the load-up would hit it.
 using PressOffByHand = OnMachine<std::string>;
 TEST_P(PressOffByHand, finds_no_guide_over_the_needles) {
     may_Notice = "without yarn";
@@ -180,5 +180,5 @@ TEST_P(PressOffByHand, finds_no_guide_over_the_needles) {
     EXPECT_EQ("", sim_Fabric());
 }
 INSTANTIATE_TEST_SUITE_P(Solenoids, PressOffByHand, testing::Values("solenoid_guides"));
-// Its cams know fewer transfers than others.
+// The cams of this machine have fewer transfer functions.
 INSTANTIATE_TEST_SUITE_P(Cams, PressOffByHand, testing::Values("eight_cams_2"));

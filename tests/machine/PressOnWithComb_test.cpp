@@ -29,7 +29,8 @@ TEST_P(PressOnWithCombRun, casts_on) {
     EXPECT_EQ(101, Press_Off_Read_Bound_R());
     EXPECT_EQ(300, Press_Off_Read_Bound_L());
     if (!YG_All.With_Motor) return;
-    for (i32 guide : {GetParam().Hanging, GetParam().Ravelling}) { // each waits on its side of the piece
+    // Each guide waits on its own side of the piece.
+    for (i32 guide : {GetParam().Hanging, GetParam().Ravelling}) {
         const i32 needle = pos_Needle(pos_actcnt_YG(guide));
         EXPECT_TRUE(YG[guide].Right ? needle > 80 && needle < 101 : needle > 300 && needle < 321) << needle;
     }

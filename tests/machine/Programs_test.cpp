@@ -18,11 +18,11 @@ class Programs : public OnMachine<const char*> {
             if (Screen.Comment.Pending) told.insert(Screen.Comment.Text);
             return poll_Operator();
         };
-        // Guides without motors go aside with a system that does not knit.
+        // Solenoid guides go aside with a system that does not knit.
         may_Notice = YG_All.With_Motor ? KNITTED_OFF : " system ";
     }
     static void load_File(const std::string& name) {
-        Screen.GoRoot = 0; // the end of a run leads there
+        Screen.GoRoot = 0; // set by the end of a run
         std::filesystem::create_directory(WORK_DIR ".prod");
         std::filesystem::copy_file(WORK_DIR + name, WORK_DIR ".prod/" + name);
         hmi_Load_Knit(name.c_str());
@@ -40,7 +40,7 @@ class Programs : public OnMachine<const char*> {
         work_Run_End(mode);
         return begun;
     }
-    // Somebody has read more than that OK is the answer.
+    // Whether a message was shown, not only the request to press OK.
     static bool is_Told() { return told.size() > told.count(comment_Text(21)); }
     static inline std::set<std::string> told;
 };
@@ -70,7 +70,7 @@ TEST_P(Programs, KnitOneAfterTheOther) {
         Work.Pieces_Done = 0;
         told.clear();
         EXPECT_TRUE(run(RUN_KNIT));
-        // The comb still has the fabric, or a guide was left at the other side: the operator sees to it.
+        // The order ends after one piece when the comb still holds the fabric, or a guide was left at the other side.
         const bool held = told.count(comment_Text(279)) || name == "left_behind.dez";
         EXPECT_EQ(held ? 1 : pieces, Work.Pieces_Done);
         ASSERT_FALSE(HasFailure());

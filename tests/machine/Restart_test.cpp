@@ -1,4 +1,4 @@
-// A spoiled piece is given up and knitted again.
+// "Stop and restart": a spoiled piece is given up and knitted again.
 #include "machine/Machine_Fixture.h"
 #include "program/Placement.h"
 #include "records/Fabric.h"
@@ -24,8 +24,8 @@ struct T_Spoiled {
 };
 void PrintTo(const T_Spoiled& c, std::ostream* out) { *out << c.Machine << ' ' << c.Work; }
 
-// In each panel, in its first row and later: it begins again on its own needles, or on an empty bed when the comb
-// takes the fabric, and counts once.
+// A restart in each panel, in its first row and later. The panel begins again on its own needles, or on an empty bed
+// if it uses the comb, and is counted once.
 using Spoiled = OnMachine<T_Spoiled, Restarts>;
 TEST_P(Spoiled, pieces_begin_again) {
     GetParam().Batch ? load_Batch(GetParam().Work) : load(GetParam().Work);
@@ -62,7 +62,7 @@ static bool see_Knot() {
     return (Work.Stop & STOP_AND_RESTART) != 0;
 }
 
-// A knot comes to the fabric after some rows, maybe in the next piece: that one is spoiled.
+// A knot reaches the fabric some rows after its report. If that is in the next piece, the next piece is given up.
 TEST_F(Restarts, when_a_knot_has_come) {
     knit("jersey", 2);
     ASSERT_TRUE(wait([] { return knits(20); }, 100));
@@ -82,8 +82,8 @@ TEST_F(Restarts, when_a_knot_has_come) {
     EXPECT_EQ(2, Work.Pieces_Done);
 }
 
-// Whoever thinks better of it in time has lost nothing. Later he can stop the machine, wherever it is by then.
-TEST_F(Restarts, can_be_stopped) {
+// A second touch takes the restart back in time. Later the run can be stopped, wherever it is.
+TEST_F(Restarts, can_be_taken_back_or_stopped) {
     knit("jersey");
     ASSERT_TRUE(wait([] { return knits(20); }, 100));
     touch_Restart();
@@ -104,7 +104,7 @@ TEST_F(Restarts, can_be_stopped) {
     }
 }
 
-// The last piece has just ended, and nothing is left of what is touched then.
+// The last piece has just ended: a restart or stop asked for now must not affect the next run.
 TEST_F(Restarts, come_too_late_for_the_last_piece) {
     knit("jersey");
     ASSERT_TRUE(wait([] { return Work.Pieces_Done == 1; }, 600));
@@ -116,7 +116,7 @@ TEST_F(Restarts, come_too_late_for_the_last_piece) {
     EXPECT_EQ(0, Work.Stop);
 }
 
-// Both are on their way at once. The first one spoils this piece, the second one the next.
+// Two knots are reported before the first one reaches the fabric. Each of them spoils a piece.
 TEST_F(Restarts, when_two_knots_have_come) {
     StopAndRestart.NbRowToWait = 95;
     PressOn.Interlock.NbCycles = 2;
@@ -135,8 +135,8 @@ TEST_F(Restarts, when_two_knots_have_come) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// Without guides that cast on, or room for all of them beside the fabric, nothing could begin again: who asks for it is
-// told, and the piece goes on. A knot ends the run with the reason, and the piece isn't counted.
+// Without guides to cast on, or without room for them beside the fabric, a new piece cannot begin. The operator's
+// request is refused and the piece goes on; a knot ends the run, and the piece is not counted.
 TEST_F(Restarts, need_guides_that_cast_on) {
     StopAndRestart.NbRowToWait = 10;
     knit("jersey", 2);
@@ -165,7 +165,7 @@ struct T_Unrepeatable {
 };
 void PrintTo(const T_Unrepeatable& c, std::ostream* out) { *out << c.Machine << ' ' << c.Work; }
 
-// Two articles are cast on with pairs of guides in three systems, and one of each pair stands between them.
+// Two articles need three systems and pairs of guides, with room for one guide of each pair between the articles.
 using Unrepeatable = OnMachine<T_Unrepeatable, Restarts>;
 TEST_P(Unrepeatable, articles_are_not_given_up) {
     YG_All.Selvedge_First = GetParam().Distance;
@@ -180,9 +180,9 @@ INSTANTIATE_TEST_SUITE_P(All, Unrepeatable,
                          testing::Values(T_Unrepeatable{"", "two_fronts", 10},
                                          T_Unrepeatable{"three_systems", "two_backs", 150}));
 
-// Needles are cut out at both ends: neither the start nor the way to the next panel takes them for fabric.
-TEST_F(Restarts, on_the_needles_that_are_there) {
-    Comb.With = 0; // with one of type 1 none are cut out
+// Needles are cut out at both ends: neither the restart nor the transition to the next panel uses them.
+TEST_F(Restarts, leave_out_cut_needles) {
+    Comb.With = 0; // with a comb of type 1 no needles are cut
     load_Batch("waistcoat");
     Sample.Cut_Start_1 = 1;
     Sample.Cut_Length_1 = 15;
@@ -200,7 +200,7 @@ TEST_F(Restarts, on_the_needles_that_are_there) {
     ASSERT_TRUE(wait(is_Idle, 1000));
 }
 
-// Then the way to the next panel. Guides that no panel needs stay in their traps, where nobody runs into them.
+// A restart, then the transition to the next panel: guides that no panel needs stay in their traps.
 TEST_F(Restarts, leave_other_guides_in_their_traps) {
     load_Batch("waistcoat");
     knit_Loaded(1);

@@ -1,5 +1,5 @@
 #pragma once
-// Tests that draw what happens from a number, the seed: each number is played in a process of its own.
+// For tests whose random events follow from a seed: each seed runs in a process of its own.
 #include "common/Fixture.h"
 #include <csignal>
 #include <cstdlib>
@@ -10,7 +10,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-// This process begins anew as one test of this program, in the room as it is: whatever it was doing is cut off.
+// Replaces this process by one test of this program, in the same room: like a power cut and a new start.
 [[noreturn]] inline void begin_Again(const char* test) {
     std::fflush(stdout);
     execl("/proc/self/exe", testing::internal::GetArgvs()[0].c_str(),
@@ -18,11 +18,10 @@
     _exit(127);
 }
 
-// Plays one test of this program with VARIABLE=seed, in the room as it is. Its computing may take five minutes, however
-// long that is on a busy PC.
+// Runs one test of this program with VARIABLE=seed, in the same room. Limited to five minutes of processor time.
 inline void play_Seed(const char* variable, i32 seed, const char* test) {
     const std::string output = "/tmp/played";
-    std::printf("%s=%i\n", variable, seed); // the last one is under way when this program is ended
+    std::printf("%s=%i\n", variable, seed); // printed first, so that it is known when the test hangs
     std::fflush(stdout);
     const pid_t child = fork();
     if (child == 0) {

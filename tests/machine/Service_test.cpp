@@ -1,4 +1,4 @@
-// The carriage outside knitting: it finds its place and measures its counter. Somebody holds the buttons.
+// The carriage outside a run: it finds its place and measures its counter. An automatic operator holds the buttons.
 #include "Panel.h"
 #include "carriage/Calibration.h"
 #include "carriage/CarriageRepos.h"
@@ -12,7 +12,7 @@
 #include "start/MachineStart.h"
 #include <random>
 
-static bool stood; // while the cover was open
+static bool stood; // the carriage, while the cover was open
 
 class Service : public Machine {
   protected:
@@ -20,7 +20,7 @@ class Service : public Machine {
         Machine::SetUp();
         get_Int_Value_FromHMI = [](i32, i32*, i32, i32) { return 1; };
         sim_Panel("operator on");
-        sim_Panel("overtravel on"); // nobody else stops it at its ends
+        sim_Panel("overtravel on"); // a carriage that nobody stops trips CAR_OVER_RUN, see TearDown
     }
     void TearDown() override {
         EXPECT_EQ(0, sim_Carriage_Speed());
@@ -29,7 +29,7 @@ class Service : public Machine {
         EXPECT_EQ(0, sim_Output(AUTO_LMP));
         Machine::TearDown();
     }
-    // At a needle of the way out or back.
+    // Calls `what` when the carriage is at a needle, on its way out or back.
     static void happens(double needle, bool out, const std::function<void()>& what) {
         static constexpr u32 HAND = 0xFFFFFFFE;
         const Sim_Access access;
@@ -39,7 +39,7 @@ class Service : public Machine {
             carriage_Await(x_of_Needle(580), true, HAND,
                            [=] { carriage_Await(x_of_Needle(needle), false, HAND, what); });
     }
-    // For two seconds.
+    // Opens the cover there for two seconds.
     static void open_Cover(double needle, bool out) {
         happens(needle, out, [] {
             panel_Do("cover open");
@@ -60,7 +60,7 @@ INSTANTIATE_TEST_SUITE_P(All, AnyGauge, testing::Values("", "gauge_5", "gauge_18
 TEST_P(AnyGauge, measures_counter_and_speed) {
     const i32 offset = Cnt.Offset, last = Cnt.Pos_Last;
     Cnt.Adjusted = Cnt.Offset = Cnt.Pos_Last = 0;
-    Cnt.Mantisse_NbBits++; // of the next start, when somebody has entered another gauge
+    Cnt.Mantisse_NbBits++; // as after a change of the gauge, before the next start
     ASSERT_EQ(0, ctrl_Adjust_Param_Car(0));
     EXPECT_EQ(1, Cnt.Adjusted);
     EXPECT_EQ(1, sim_Input(CAR_INIT));
@@ -74,7 +74,7 @@ TEST_P(AnyGauge, measures_counter_and_speed) {
     EXPECT_NEAR(235, factor, 10);
 }
 
-// Wherever it is stopped, it goes on from there and comes home; but what it has measured is worthless.
+// A cover stops the carriage anywhere: it goes on and comes home, but the measurement is discarded.
 TEST_F(Service, a_cover_at_any_moment) {
     const struct {
         double needle;
@@ -92,7 +92,7 @@ TEST_F(Service, a_cover_at_any_moment) {
     }
 }
 
-// Nobody waits for ever: it stops, and the operator learns which board is missing.
+// The carriage stops, and the alarm names the board that does not answer.
 TEST_F(Service, a_lost_answer) {
     const struct {
         const char* what;
@@ -115,8 +115,8 @@ TEST_F(Service, a_lost_answer) {
     EXPECT_EQ(1, Cnt.Adjusted);
 }
 
-// A run has been, and it is taken home by hand: what stops it doesn't keep it from going on.
-TEST_F(Service, a_fault_on_its_way_home) {
+// A fault stops the carriage on its way home by hand. Once it is answered, the carriage goes on.
+TEST_F(Service, a_fault_on_the_way_home) {
     init_Slaves_IntErr_pFn();
     get_Keycode = []() -> u16 {
         if (ErrState.Displayed) {
@@ -140,8 +140,8 @@ TEST_F(Service, a_fault_on_its_way_home) {
     }
 }
 
-// The page of the work menu sends it to the left; the one under "Service" brings it home all the same.
-TEST_F(Service, a_choice_is_for_one_way) {
+// The work menu can send the carriage to the left. That choice holds for one move: the next one goes home.
+TEST_F(Service, a_chosen_direction_holds_once) {
     place(300, 0x80);
     set_Mode_Run_Std(3);
     for (const i32 home : {0, 1}) {
@@ -150,7 +150,7 @@ TEST_F(Service, a_choice_is_for_one_way) {
     }
 }
 
-// Behind the sensor lies the buffer.
+// The stop at the sensor gets lost, shortly before the buffer.
 TEST_F(Service, a_lost_stop_is_sent_again) {
     place(300, 0x80);
     {
@@ -161,7 +161,7 @@ TEST_F(Service, a_lost_stop_is_sent_again) {
     EXPECT_EQ(1, sim_Input(CAR_INIT));
 }
 
-// The carriage stands, but its board says nothing any more, and he is away for a while.
+// The carriage stands, but its board no longer answers, and the operator is away for ten minutes.
 TEST_F(Service, a_stop_that_is_never_answered) {
     sim_Panel("operator off");
     place(300, 0x80);
@@ -182,7 +182,7 @@ TEST_F(Service, a_stop_that_is_never_answered) {
     EXPECT_EQ(ANS_ERR_TIMEOUT, ctrl_Car_Reposition());
 }
 
-// The motor's factor comes from the time between two answers.
+// The speed factor of the motor is calculated from the time between two answers: a late one must not change it.
 TEST_F(Service, a_late_answer) {
     u16 before = 0, after = 0;
     read_Components_ConfigFile(CAR_MOT, "Const", IDP::Vel_Num, &before);
@@ -193,7 +193,7 @@ TEST_F(Service, a_late_answer) {
     EXPECT_EQ(before, after);
 }
 
-// Nothing would stop it: it doesn't set off, and the operator learns which board is missing.
+// Nothing would stop the carriage: it does not start, and the alarm names the board.
 TEST_F(Service, an_input_that_is_not_watched) {
     for (const char* input : {"COVER_SEC", "STOP_EM"}) {
         sim_Panel("silent " + std::string(input) + " 2");
@@ -212,7 +212,7 @@ TEST_F(Service, an_input_that_is_not_watched) {
     EXPECT_EQ(1, ctrl_Car_Reposition());
 }
 
-// Its board stops the carriage before the end of its travel.
+// The motor's board does not answer any more: the carriage stops before the end of its travel.
 TEST_F(Service, a_silent_motor) {
     for (bool out : {true, false}) {
         happens(300, out, [] { panel_Do("silent CAR_MOT"); });
@@ -240,13 +240,13 @@ TEST_F(Service, finds_its_place) {
             EXPECT_EQ(0, McState.DirMask);
         }
     Cnt.Adjusted = 0;
-    EXPECT_EQ(0, ctrl_Init_Carriage()); // it is there
+    EXPECT_EQ(0, ctrl_Init_Carriage()); // already there
     place(300, 0);
     EXPECT_EQ(-1, ctrl_Init_Carriage());
 }
 
-// Switched off in the middle of the bed: the next start doesn't know its counts yet.
-TEST_F(Service, finds_its_place_before_it_counts) {
+// The machine was switched off with the carriage over the bed: at the next start its counter has no scale yet.
+TEST_F(Service, finds_its_place_without_a_scale) {
     place(300, 255);
     Cnt.Adjusted = 0;
     EXPECT_EQ(1, ctrl_Car_Reposition());
@@ -255,7 +255,7 @@ TEST_F(Service, finds_its_place_before_it_counts) {
     EXPECT_EQ(1, Cnt.Adjusted);
 }
 
-// One that stands between a system and its selection would be hit: it goes beyond, with its partner.
+// A weaving guide between a system and its selection would be hit: it moves out of the way, with its partner.
 TEST_F(Service, weaving_guides_make_way) {
     ASSERT_EQ(0, init_YarnGuides_All(3));
     const auto move = [](u16 motor, i32 target) {
@@ -278,7 +278,7 @@ TEST_F(Service, weaving_guides_make_way) {
     EXPECT_EQ(selection + cnt_of_mm(15) + 12, sim_Motor(YG[2].Mot.ID_St));
 }
 
-// Who stops it with one hand does not start it with the other one, which has stayed on its button.
+// One hand stops the carriage by AUTO while the other one stays on MAN. Pressing AUTO again does not start it.
 TEST_F(Service, stopped_by_one_hand) {
     place(300, 0);
     sim_Panel("operator off");
@@ -301,8 +301,8 @@ TEST_F(Service, stopped_by_one_hand) {
     EXPECT_EQ(-100, ctrl_Init_Carriage());
 }
 
-// Its boards are slow to turn, and there a hand is on MAN alone.
-TEST_F(Service, stopped_where_it_turns) {
+// The boards answer the reversal late. AUTO stops the carriage there, and a hand on MAN alone does not move it.
+TEST_F(Service, stopped_at_the_turn) {
     static bool stops;
     stops = false;
     get_Keycode = [] {
@@ -322,7 +322,7 @@ TEST_F(Service, stopped_where_it_turns) {
     EXPECT_TRUE(stood);
 }
 
-// While both buttons are held, but before it sets off.
+// The fault comes while both buttons are held, before the carriage moves.
 TEST_F(Service, stopped_by_a_fault_in_the_last_second) {
     place(300, 0);
     sim_Panel("operator off");
@@ -340,8 +340,9 @@ TEST_F(Service, stopped_by_a_fault_in_the_last_second) {
     EXPECT_TRUE(stood);
 }
 
-// A board misses that it is to tell when AUTO is let go. The next press asks once more, and he gets it home.
-TEST_F(Service, stopped_by_a_hand_that_lets_go_unheard) {
+// The board misses the command to report the release of AUTO. The next press sends it again, and the carriage gets
+// home.
+TEST_F(Service, stopped_by_a_button_whose_release_is_not_reported) {
     place(500, 0x80);
     static bool stopped;
     {
@@ -366,7 +367,7 @@ TEST_F(Service, given_up) {
     EXPECT_EQ(0, sim_Input(CAR_INIT));
 }
 
-// The cover is open, and stays so: that is still told.
+// The alarm of a cover that is still open stays on the screen.
 TEST_F(Service, given_up_for_an_alarm) {
     place(300, 0);
     sim_Panel("operator off");
@@ -381,7 +382,7 @@ TEST_F(Service, given_up_for_an_alarm) {
     EXPECT_TRUE(wait([] { return get_Nb_Alarms_Display() == 0; }, 5));
 }
 
-TEST_F(Service, given_up_on_its_way) {
+TEST_F(Service, given_up_on_the_way) {
     place(300, 0);
     get_Keycode = [] {
         operator_Key = sim_Carriage_Speed() == 0 ? KEY_OK : KEY_ESC;
@@ -393,7 +394,7 @@ TEST_F(Service, given_up_on_its_way) {
 }
 
 TEST_F(Service, a_run_from_anywhere) {
-    sim_Panel("overtravel off"); // a busy PC is late
+    sim_Panel("overtravel off"); // on a busy PC the stop may come late
     place(620, 0);
     knit("jersey");
     EXPECT_TRUE(wait([] { return Work.Nb_Pass > 5; }, 60));
@@ -401,7 +402,7 @@ TEST_F(Service, a_run_from_anywhere) {
     EXPECT_TRUE(wait(is_Idle, 60));
 }
 
-// What the calibration has measured is what the check finds while the beds stand right.
+// After the calibration, the racking check of a run finds no error while the beds stand right.
 using RackingCalibration = OnMachine<const char*, Service>;
 INSTANTIATE_TEST_SUITE_P(All, RackingCalibration, testing::Values("", "three_systems", "solenoid_guides"));
 TEST_P(RackingCalibration, the_check_finds_what_it_measured) {
@@ -440,13 +441,13 @@ TEST_F(Service, a_racking_calibration_given_up) {
 
 TEST_F(Service, half_a_racking_calibration) {
     Racking.Checking_Offset = 5;
-    happens(300, true, [] { panel_Do("answer SEL_COUNT_B lost"); }); // that of the way back
+    happens(300, true, [] { panel_Do("answer SEL_COUNT_B lost"); }); // the reading on the way back
     EXPECT_EQ(ANS_ERR_TIMEOUT, ctrl_Adjust_Param_Car(2));
     EXPECT_EQ(5, Racking.Checking_Offset);
     EXPECT_NE(std::string::npos, std::string(Screen.Alarm.Text).find("(3) : ")) << Screen.Alarm.Text;
 }
 
-// From its init sensor, and from elsewhere; stopped on its way home, too.
+// From the init sensor and from the middle of the bed; there a cover stops the carriage on its way home.
 TEST_F(Service, needle_sensors) {
     get_Keycode = [] { // looks at the result
         operator_Key = EventManage.Event ? KEY_ESC : KEY_OK;
@@ -472,12 +473,13 @@ TEST_F(Service, needle_sensors) {
     EXPECT_EQ(0, sim_Input(CAR_INIT)); // it stopped at once
 
     const size_t before = passes();
-    get_Int_Value_FromHMI = [](i32, i32*, i32, i32) { return 0; }; // he leaves at the first question
+    // the operator leaves at the first question
+    get_Int_Value_FromHMI = [](i32, i32*, i32, i32) { return 0; };
     hmi_ctrl_Sensor_SelCnt();
     EXPECT_EQ(before, passes());
 }
 
-// A calibration may be repeated; but not when a measurement was broken off since: the counter has no scale then.
+// The calibration can be repeated, but not after a measurement was broken off: the counter has no scale then.
 TEST_F(Service, needle_sensors_without_a_scale) {
     static bool moved;
     get_Keycode = [] {
@@ -498,12 +500,12 @@ TEST_F(Service, needle_sensors_without_a_scale) {
     EXPECT_FALSE(calibrates());
 }
 
-// Anything may fail at any moment of a service: it comes to an end, and the next one finds its way.
-TEST_F(Service, whatever_happens) {
+// Random faults at any moment of a service procedure: it ends, and the next one works.
+TEST_F(Service, random_faults) {
     sim_Panel("overtravel off");
-    may_Notice = "buffer at"; // a motor that was deaf
+    may_Notice = "buffer at"; // when the carriage's motor did not obey
     static i64 patience, leaves;
-    get_Keycode = [] { // gives up in the end, or wants another page
+    get_Keycode = [] { // the operator gives up in the end, or opens another page
         operator_Key = clock_ms() > leaves && clock_ms() < leaves + 3000 ? KEY_ICON_MAIN + 1
                        : clock_ms() > patience                           ? KEY_ESC
                                                                          : KEY_OK;
@@ -548,7 +550,7 @@ TEST_F(Service, whatever_happens) {
         exchange_Static(WAIT_TRAVEL, [](i32 Buffer) {
             return cmd_StopMot(Buffer, boards_of(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, 2);
         });
-        set_Out_Static(AUTO_LMP, 0); // it tells the operator that the carriage runs
+        set_Out_Static(AUTO_LMP, 0); // the lamp that is on while the carriage runs
         sim_Panel("carriage init");
         patience = clock_ms() + 90000;
         EXPECT_EQ(0, ctrl_Adjust_Param_Car(0));
@@ -556,8 +558,8 @@ TEST_F(Service, whatever_happens) {
     }
 }
 
-// One board doesn't answer what all are asked: the start ends there, and names it.
-TEST_F(Service, a_start_without_one_answer) {
+// One board does not answer a command to all boards: the start of the machine ends with an alarm that names it.
+TEST_F(Service, a_board_is_silent_at_the_start) {
     static std::string told;
     get_Keycode = [] {
         told += Screen.Alarm.Text;
@@ -569,7 +571,7 @@ TEST_F(Service, a_start_without_one_answer) {
     EXPECT_NE(told.npos, told.find(Screen.Alarm.Text)) << told;
 }
 
-// Who switches off at the wall, too, is told one day to grease.
+// Stored after each run, so that greasing becomes due even if the machine is always switched off at the mains.
 TEST_F(Machine, OperatingTimesAreStoredAfterARun) {
     load("jersey");
     McState.Stat_CarMove = 7200;
@@ -587,7 +589,7 @@ class WithoutStatistics : public Machine {
         Machine::SetUp();
     }
 };
-TEST_F(WithoutStatistics, ARunEnds) {
+TEST_F(WithoutStatistics, RunEnds) {
     knit("jersey");
     ASSERT_TRUE(wait(is_Idle, 600));
     u16 slot = 0;

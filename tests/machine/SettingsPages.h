@@ -1,5 +1,5 @@
 #pragma once
-// Every settings page, and a hand that changes their lines. A new page is a line of PAGES.
+// A table of all settings pages, and functions that change their lines. A new page is a line of PAGES.
 #include "machine/Machine_Fixture.h"
 
 #include "carriage/CarriageConst.h"
@@ -30,7 +30,7 @@
 #include <sys/stat.h>
 
 namespace pages {
-inline u8 restart_Asked; // what a page asks for
+inline u8 restart_Asked; // set by pages whose changes need a restart
 template <auto Page> u16 run() {
     if constexpr (std::is_invocable_v<decltype(Page), u8*>)
         return Page(&restart_Asked);
@@ -49,7 +49,7 @@ inline const struct {
     const char* Name;
     u16 (*Page)();
     void (*Read)();
-    const char* Skipped = ""; // lines whose own editor does more than ask: "13"
+    const char* Skipped = ""; // lines that have an editor of their own, as "13"
     const char* Machine = "";
 } PAGES[] = {
     {"air", run<ctrl_Const_AirCheck>, read<init_Variables_Security>},
@@ -68,7 +68,7 @@ inline const struct {
     {"machine", run<ctrl_Conf_Machine>, read<init_Variables_Machine>},
     {"parameters", run<hmi_Parametres>, read<init_Variables_Security, init_Variables_Stitch>},
     {"press-off", run<hmi_Const_PressOff>, read<init_Variables_PressOff>},
-    {"press-on", run<hmi_Const_PressOn>, read<init_Variables_PressOn>, "4C"}, // C is not kept
+    {"press-on", run<hmi_Const_PressOn>, read<init_Variables_PressOn>, "4C"}, // C is not stored
     {"automatic start", run<hmi_Const_Autostart>, read<init_Variables_PressOn>},
     {"program files", run<ctrl_FileManage_Pref>, read<init_Variables_FileManage>},
     {"racking", run<ctrl_Conf_Racking>, read<init_Variables_Racking>},
@@ -83,7 +83,7 @@ inline const struct {
      "="},
     {"upper take-down", run<ctrl_Conf_TkDw_Up>, read<init_Variables_TkDw_Up>},
     {"upper take-down in use", run<ctrl_Const_TkDw_Up>, read<init_Variables_TkDw_Up>},
-    {"yarn guides", run<ctrl_Conf_YarnGuides>, read_Guides, "B"}, // nobody keeps 18
+    {"yarn guides", run<ctrl_Conf_YarnGuides>, read_Guides, "B"}, // value 18 is not stored
     {"yarn guides in use", run<ctrl_Const_YarnGuides_General>, read_Guides},
     {"solenoid guides", run<ctrl_Conf_YarnGuides>, read_Guides, "B", "solenoid_guides"},
     {"anticipations", run<ctrl_Const_YarnGuides_Anticipations>, read_Guides, "", "solenoid_guides"},
@@ -92,15 +92,15 @@ inline const struct {
     {"plating", run<ctrl_Const_YarnGuides_Mot_OffsetsPlating>, read_Guides},
     {"weaving", run<ctrl_Const_YarnGuides_Mot_OffsetsWeawed>, read_Guides},
     {"needle bed", run<ctrl_Conf_NeedleBed>,
-     read<init_Variables_NeedleBed>}, // last: it is another machine then
+     read<init_Variables_NeedleBed>}, // last, since it makes another machine
 };
 
 inline std::vector<std::string> shown; // the lines of the page, hidden ones empty
 inline u16 key;
-// Pages drop what was typed before they opened: every second poll has nothing.
+// The next key of the list. Every second poll gives none, since pages drop keys pressed before they opened.
 inline u16 press() {
     static bool idle = false;
-    if (!menu_gen.Menu.Text.empty()) shown.clear(); // else a question behind the page
+    if (!menu_gen.Menu.Text.empty()) shown.clear(); // else it is a question of the page
     for (size_t i = 0; i < menu_gen.Menu.Text.size(); i++)
         shown.push_back(menu_gen.Menu.Enable[i] ? menu_gen.Menu.Text[i].data() : "");
     return (idle = !idle) ? KEY_NONE : key;
@@ -112,7 +112,7 @@ inline std::vector<std::string> look(u16 (*page)()) {
 }
 inline void edit(u16 (*page)(), size_t line) {
     key = static_cast<u16>(line < 9 ? '1' + line : 'A' + line - 9);
-    page(); // the cursor goes there
+    page(); // places the cursor
     key = KEY_F1;
     page();
 }

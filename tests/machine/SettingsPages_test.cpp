@@ -24,7 +24,7 @@ TEST_P(SettingsPages, KeepWhatTheyShow) {
         const size_t nb = look(p.Page).size();
         i32 changed = 0;
         const std::vector<u16> fitted = fitted_Components();
-        // From below and twice, since flags show and hide what follows them.
+        // From the last line to the first, twice: a flag shows and hides the lines below it.
         for (size_t i = 2 * nb; i-- > 0;) {
             const size_t line = i % nb;
             Screen.Conf_Unlocked = 1;
@@ -33,7 +33,7 @@ TEST_P(SettingsPages, KeepWhatTheyShow) {
             edit(p.Page, line);
             const std::vector<std::string> after = look(p.Page);
             changed += after[line] != before;
-            NbComponents = 0; // a device may have declared components of its own
+            NbComponents = 0; // devices may have declared new components
             init_Variables_Components();
             p.Read();
             EXPECT_EQ(look(p.Page), after) << p.Name << ", line " << line + 1 << ", " << before;
@@ -46,8 +46,8 @@ TEST_P(SettingsPages, KeepWhatTheyShow) {
     }
 }
 
-// ---- A line is changed in a stopped piece: the machine knits it to its end, and the next one. SETTINGS=all tries each line
-// of each page on every machine.
+// ---- A setting is changed while a piece is stopped. The machine finishes the piece and knits the next one.
+// SETTINGS=all tries each line of each page on every machine.
 
 struct T_Changed {
     const char *Machine, *Program, *Page;
@@ -73,7 +73,7 @@ static std::vector<T_Changed> all_Changes() {
 }
 
 struct ChangedSettings : OnMachine<T_Changed> {
-    static inline std::optional<i32> old_Value; // to go back to
+    static inline std::optional<i32> old_Value; // the next change restores it
     static inline bool to_Max;
     static inline i32 polls;
     static i32 answer(i32* value, i32 other) {
@@ -102,7 +102,7 @@ struct ChangedSettings : OnMachine<T_Changed> {
         std::printf("%s -> %s\n", before[line].c_str(), look(page)[line].c_str());
         get_Keycode = poll_Operator;
     }
-    // A value that does not go with this machine ends in an alarm, and the operator takes it back.
+    // A value that does not suit this machine leads to an alarm, and the operator restores the old one.
     static void knit_On(u16 (*page)()) {
         if (!wait(is_Idle, 600)) {
             std::printf("Alarm : %s\n", Screen.Alarm.Text);
@@ -122,7 +122,7 @@ TEST_P(ChangedSettings, KnitOn) {
     const std::vector<std::string> lines = look(page.Page);
     if (lines.size() <= GetParam().Line || lines[GetParam().Line].empty()) GTEST_SKIP();
     get_Keycode = poll_Operator;
-    may_Notice = ":"; // what is measured wrongly is knitted wrongly
+    may_Notice = ":"; // with wrong measures the fabric is wrong too
     load(GetParam().Program);
     for (const bool max : {false, true}) {
         to_Max = max;
@@ -137,11 +137,11 @@ TEST_P(ChangedSettings, KnitOn) {
         knit_Loaded(1);
         knit_On(page.Page);
         change(page.Page);
-        if (restart_Asked || DEZ.Length <= 0) return; // the machine can no longer knit it
+        if (restart_Asked || DEZ.Length <= 0) return; // the program no longer fits the machine
     }
 }
 
-// A machine that never had a shock sensor gets one, and has it at the next start, too.
+// A shock sensor is switched on for a machine that had none. It works at once and after the next start.
 TEST_F(Machine, AShockSensorIsFitted) {
     {
         ConfigCursor cursor;
@@ -158,11 +158,11 @@ TEST_F(Machine, AShockSensorIsFitted) {
     EXPECT_EQ(4, Shock.NbValues);
 }
 
-// On a weaving machine the guide beside a weaving one carries it, wherever the pair lies.
+// On a weaving machine a weaving guide is carried by the guide beside it, whatever the numbers.
 TEST_F(Machine, GuidesAreCoupled) {
     open_Pages();
     Mc.DEZ_Type = 41;
-    YG_All.Nb = 15; // the last one has nobody beside it
+    YG_All.Nb = 15; // the last one has no guide beside it
     const auto change = [](size_t guide) {
         Screen.Conf_Unlocked = 1;
         edit(run<ctrl_Const_YarnGuides_Type>, guide - 1);
@@ -182,13 +182,13 @@ TEST_F(Machine, GuidesAreCoupled) {
     edit(run<ctrl_Const_YarnGuides_Mot_OffsetsYarnFeeding>, 1);
     EXPECT_EQ(28, YG[3].Offset_YarnFeeding_LR);
     EXPECT_EQ(28 * Cnt.Half_Needle, YG[4].Offset_YarnFeeding_LR_Cnt);
-    change(4); // a cam guide is not asked
+    change(4); // the type of a cam guide cannot be chosen
     change(3);
     EXPECT_EQ(std::make_pair(0, 0), pair(3));
     EXPECT_EQ(std::make_pair(0, 0), pair(4));
 }
 
-// The offset of a guide without a motor, tuned while the carriage runs: the guide is taken along and left that much beside.
+// The offset of a solenoid guide is changed while the carriage runs: the guide is released at the new place.
 class SolenoidPages : public Machine {
     void SetUp() override {
         ASSERT_EQ(0, change_Machine("solenoid_guides"));
@@ -222,7 +222,8 @@ TEST_F(SolenoidPages, TuneAGuideInARun) {
     }
 }
 
-// As near to the fabric as the page lets guides wait, at full speed: the load-up is up when it comes to them.
+// Guides wait as near to the fabric as the page allows, the carriage runs at full speed: the load-up foot is up in
+// time.
 class LoadUpPages : public Machine {
     void SetUp() override {
         ASSERT_EQ(0, change_Machine("three_systems"));
@@ -245,7 +246,7 @@ TEST_F(LoadUpPages, KeepGuidesOutOfItsWay) {
     ASSERT_TRUE(wait(is_Idle, 600));
 }
 
-// What would disturb the run is refused while it works, and the rest is not.
+// During a run, pages refuse the changes that would disturb it, and accept the others.
 TEST_F(Machine, PagesDoNotDisturbTheRun) {
     knit("jersey");
     open_Pages();
@@ -267,7 +268,7 @@ TEST_F(Machine, PagesDoNotDisturbTheRun) {
         {run<ctrl_Conf_LoadUp>, {1, 2}, 0},
         {run<ctrl_Conf_YarnGuides>, {3, 5}, 8},
     };
-    YF[1].Prog_Set = 1; // the program has set its tension
+    YF[1].Prog_Set = 1; // the tension comes from the program
     for (const auto& p : pages) {
         Screen.Conf_Unlocked = 1;
         const std::vector<std::string> before = look(p.Page);
@@ -283,7 +284,7 @@ TEST_F(Machine, PagesDoNotDisturbTheRun) {
     EXPECT_TRUE(wait(is_Idle, 600));
 }
 
-// The carriage stands, and the piece still needs its guides.
+// A stopped piece still needs its guides: they cannot be switched off.
 TEST_F(Machine, AStoppedPieceKeepsItsGuides) {
     knit("jersey");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 7; }, 60));
@@ -301,7 +302,7 @@ TEST_F(Machine, AStoppedPieceKeepsItsGuides) {
     EXPECT_TRUE(wait(is_Idle, 600));
 }
 
-// A cover's security is switched over while it stands open: the piece that waits goes by it at once.
+// The security of a cover is switched on or off while the cover is open: a stopped piece follows at once.
 TEST_F(Machine, ACoverIsOpenWhenItsSecurityChanges) {
     McState.Sec_Cover = 0;
     knit("jersey");
@@ -322,7 +323,8 @@ TEST_F(Machine, ACoverIsOpenWhenItsSecurityChanges) {
     EXPECT_TRUE(wait(is_Idle, 600));
 }
 
-// A panel that a supply failure has cut short hangs on its needles: only another program may go elsewhere.
+// A panel saved at a supply failure still hangs on its needles: its place cannot be changed, that of another program
+// can.
 TEST_F(Machine, ASavedPanelKeepsItsNeedles) {
     ALIM_FAULT_Ctrl = 1;
     set_RunBattery_With(1);
@@ -343,7 +345,7 @@ TEST_F(Machine, ASavedPanelKeepsItsNeedles) {
     }
 }
 
-// Switched off, the rows of a stop are kept; a speed beyond the motor's is not taken.
+// The number of rows before a stop is kept while the function is off. A speed above the motor's limit is refused.
 TEST_F(Machine, PagesWithRulesOfTheirOwn) {
     open_Pages();
     Screen.Conf_Unlocked = 1;
@@ -362,7 +364,7 @@ TEST_F(Machine, PagesWithRulesOfTheirOwn) {
         EXPECT_EQ(fitted, Comb.Enable);
     }
 
-    restart_Asked = 1; // by another page
+    restart_Asked = 1; // asked for by another page
     edit(run<ctrl_Conf_YarnGuides>, 16);
     EXPECT_EQ(1, restart_Asked);
 
@@ -379,7 +381,7 @@ TEST_F(Machine, PagesWithRulesOfTheirOwn) {
                      {10, "20 4", 10, 20},
                      {9, "17 4", 10, 20},
                      {9, "0 0", 0, 20}};
-    Comb.With = 0; // this one allows none
+    Comb.With = 0; // this comb allows no cut needles
     for (const auto& zone : cut_Zones) {
         typed = zone.Typed;
         edit(run<hmi_Parametres>, zone.Line);
@@ -398,7 +400,7 @@ TEST_F(Machine, PagesWithRulesOfTheirOwn) {
     }
 }
 
-// A lower top speed holds at once, for the programs that are loaded or generated too.
+// A lower maximum speed takes effect at once, in loaded and generated programs too.
 TEST_F(Machine, ATopSpeedHoldsAtOnce) {
     Car_Speed.Standard.Value = Adapt.Std_Params.Speed[0].Value = 110;
     Car_Speed.Vel_Max = 45;
@@ -417,7 +419,7 @@ TEST_F(Machine, ATopSpeedHoldsAtOnce) {
     EXPECT_LE(fastest, 46);
 }
 
-// The operating times are set to others, and the next greasing with them.
+// A correction of the operating times also moves the next greasing.
 TEST_F(Machine, OperatingTimesAreCorrected) {
     open_Pages();
     static i32 entered;

@@ -7,7 +7,7 @@
 
 using StandardRun = Machine;
 
-// Stopped for good. Between two passes the carriage stands too, but the run goes on by itself.
+// The run was stopped. Between two passes the carriage stands too, but goes on by itself.
 static bool is_Stopped() { return McState.CarMode == CAR_MODE_STOP && McState.CarMvt == CAR_MVT_STOP; }
 
 static bool start_Automatic() {
@@ -20,7 +20,7 @@ static bool start_Automatic() {
     return automatic;
 }
 
-// Lets the carriage turn so many times; false when it leaves automatic running or takes too long.
+// Waits for this many reversals; false when automatic running ends or it takes too long.
 static bool run_Passes(i32 passes) {
     u8 direction = McState.DirMask;
     i32 turns = 0;
@@ -48,7 +48,7 @@ TEST_F(StandardRun, reverses_steadily) {
 }
 
 TEST_F(StandardRun, parks_at_the_right_when_asked_to_stop) {
-    for (i32 run = 0; run < 2; ++run) { // and goes again
+    for (i32 run = 0; run < 2; ++run) { // and again
         ASSERT_TRUE(begin_Run()) << run;
         ASSERT_TRUE(run_Passes(2));
         ctrl_Run_Stop();
@@ -59,8 +59,7 @@ TEST_F(StandardRun, parks_at_the_right_when_asked_to_stop) {
     }
 }
 
-// Whatever stops the carriage, in the middle of a pass or while it turns: it stands, and MAN and AUTO take it
-// on from there.
+// Anything stops the carriage, in the middle of a pass or at the turn: MAN and AUTO send it on from there.
 struct Stop {
     const char *trip, *mend;
     i32 alarms;
@@ -80,7 +79,7 @@ TEST_P(Stopped, goes_on_from_there) {
         sim_Panel(GetParam().mend);
         EXPECT_TRUE(sim_Wait([] { return get_Nb_Alarms_Display() == 0; }, 1000));
         pause(2000);
-        EXPECT_EQ(1, ErrState.Power_On); // it went with the emergency stop
+        EXPECT_EQ(1, ErrState.Power_On); // the power is back after the emergency stop
         ASSERT_TRUE(start_Automatic());
     }
     EXPECT_TRUE(run_Passes(3));
@@ -98,7 +97,7 @@ TEST_F(StandardRun, moves_by_hand_while_MAN_is_held) {
     ASSERT_TRUE(sim_Wait(is_Stopped, 3000));
     sim_Panel("press MAN");
     EXPECT_TRUE(sim_Wait([] { return sim_Carriage_Speed() != 0; }, 1000));
-    sim_Panel("press AUTO"); // let go before the second is over
+    sim_Panel("press AUTO"); // released in less than a second
     pause(500);
     sim_Panel("release AUTO");
     pause(1500);
@@ -107,8 +106,8 @@ TEST_F(StandardRun, moves_by_hand_while_MAN_is_held) {
     EXPECT_TRUE(sim_Wait([] { return McState.CarMvt == CAR_MVT_STOP && sim_Carriage_Speed() == 0; }, 2000));
 }
 
-// The stop where it turns, or only the answer: told again, it costs a moment.
-TEST_F(StandardRun, a_lost_stop_is_told_again) {
+// The stop at the turn gets lost, or only its answer: it is sent again, and the run goes on.
+TEST_F(StandardRun, a_lost_stop_is_sent_again) {
     ASSERT_TRUE(begin_Run());
     for (const char* trouble : {"silent CAR_MOT 1 14", "answer CAR_MOT lost 2"}) {
         ASSERT_TRUE(run_Passes(2)) << trouble;
@@ -119,7 +118,7 @@ TEST_F(StandardRun, a_lost_stop_is_told_again) {
     }
 }
 
-// Nothing that it is told would stop the carriage any more.
+// The drive of the carriage does not answer any more: it could not be stopped either.
 TEST_F(StandardRun, a_silent_drive_is_reported) {
     ASSERT_TRUE(begin_Run());
     ASSERT_TRUE(run_Passes(2));
@@ -143,10 +142,10 @@ TEST_F(StandardRun, a_missing_answer_holds_the_reversal_and_is_reported) {
     EXPECT_EQ(0, sim_Carriage_Speed());
 }
 
-TEST_F(StandardRun, stops_before_a_pass_until_the_operator_has_seen_it) {
+TEST_F(StandardRun, waits_before_a_pass_for_the_operator) {
     ASSERT_TRUE(begin_Run());
     ASSERT_TRUE(run_Passes(2));
-    McState.Break_Pending = 1; // the time that he asked for has come
+    McState.Break_Pending = 1; // the stop time set by the operator has come
     ASSERT_TRUE(sim_Wait([] { return McState.Break_Reached != 0; }, 30000));
     EXPECT_EQ(CAR_MODE_STOP, McState.CarMode);
     EXPECT_EQ(3, sim_Output(STATE_LMP));
@@ -169,7 +168,7 @@ TEST_F(StandardRun, repositioning_by_hand) {
     std::thread operator_([] {
         const auto arrived = [] { return EventManage.Event != 0 || McState.DirMask == 0; };
         sim_Wait([] { return Component[MAN_BUTTON].Callback != nullptr; }, 60000);
-        // The boards watch the button only a moment later: who presses too early presses again.
+        // The boards begin to watch the button a moment later: an early press is repeated.
         for (i32 i = 0; i < 20 && !arrived(); i++) {
             sim_Panel("press MAN");
             if (sim_Wait([=] { return McState.CarMode == CAR_MODE_MANUAL || arrived(); }, 3000))

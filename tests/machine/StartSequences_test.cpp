@@ -17,7 +17,7 @@
 
 class StartSequences : public Machine {
   protected:
-    // Started as from the work menu, knitted to its end, the loaded program back in its place.
+    // Starts a run of the work menu, waits for its end, and checks that the loaded program is restored.
     void run(u32 mode) {
         const std::string name = Sample.Data[0].Name;
         start_Menu(mode);
@@ -55,7 +55,7 @@ TEST_F(StartSequences, take_the_guides_in_the_owners_order) {
     }
 }
 
-// However far beside the fabric the owner wants the guides: next to the bed others on their tracks are in their traps.
+// The distance of the guides from the fabric is set to its maximum: at the ends of the bed the traps limit it.
 using WholeBed = OnMachine<const char*, StartSequences>;
 TEST_P(WholeBed, is_cast_on) {
     YG_All.Selvedge_First = YG_All.Selvedge_Next = 20;
@@ -66,7 +66,7 @@ TEST_P(WholeBed, is_cast_on) {
 }
 INSTANTIATE_TEST_SUITE_P(All, WholeBed, testing::Values("", "gauge_5"));
 
-// Jersey courses of each system, on both beds, while the feeder of guide 2 measures what they take.
+// Each system knits jersey courses on both beds, while the feeder of guide 2 measures the yarn.
 class MeasuredPressOn : public StartSequences {
   protected:
     void SetUp() override {
@@ -80,7 +80,7 @@ class MeasuredPressOn : public StartSequences {
     }
 };
 
-// Every stitch motor ends where its loops take what they should.
+// Every stitch motor ends where the loops take the wanted length of yarn.
 TEST_F(MeasuredPressOn, settles_the_stitches) {
     sim_Panel("feeder 2 110"); // percent
     run(RUN_PRESSON);
@@ -90,7 +90,7 @@ TEST_F(MeasuredPressOn, settles_the_stitches) {
         EXPECT_NEAR(-26, Stitch.Mot[motor].Offset, 3) << motor;
 }
 
-// A left guide comes over to the right for it, and goes home afterwards.
+// A left guide comes over to the right to be measured, and goes home afterwards.
 TEST_F(MeasuredPressOn, settles_the_stitches_with_a_left_guide) {
     PressOn.YG_List[1] = 12;
     YG[2].YarnFeeder[0] = 0;
@@ -101,8 +101,8 @@ TEST_F(MeasuredPressOn, settles_the_stitches_with_a_left_guide) {
     EXPECT_LT(300, pos_Needle(pos_actcnt_YG(12)));
 }
 
-// The next reading holds the yarn of that pass, too.
-TEST_F(MeasuredPressOn, survives_a_reading_that_fails) {
+// A reading of the feeder fails. The next one includes the yarn of that pass.
+TEST_F(MeasuredPressOn, a_reading_fails) {
     start_Menu(RUN_PRESSON);
     press_Auto();
     ASSERT_TRUE(wait([] { return Work.Nb_Pass >= 60; }, 600));
@@ -112,7 +112,7 @@ TEST_F(MeasuredPressOn, survives_a_reading_that_fails) {
     work_Run_End(RUN_PRESSON);
 }
 
-TEST_F(MeasuredPressOn, stops_where_no_stitch_could_make_up_for_it) {
+TEST_F(MeasuredPressOn, stops_when_the_error_is_too_large) {
     start_Menu(RUN_PRESSON);
     press_Auto();
     sim_Panel("feeder 2 40");
@@ -124,7 +124,7 @@ TEST_F(MeasuredPressOn, stops_where_no_stitch_could_make_up_for_it) {
     work_Run_End(RUN_PRESSON);
 }
 
-// The operator has asked the machine to switch itself off after the piece: its guides go to their traps first.
+// The machine is to switch itself off after the piece: the guides go to their traps first.
 TEST_F(StartSequences, guides_go_home_before_the_machine_goes_off) {
     knit("jersey");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 20; }, 100));
@@ -135,8 +135,8 @@ TEST_F(StartSequences, guides_go_home_before_the_machine_goes_off) {
     EXPECT_EQ(249, Press_Off_Read_Bound_R());
 }
 
-// Stopped on that way, it has not forgotten what was ordered.
-TEST_F(StartSequences, guides_on_their_way_home_change_no_order) {
+// The run is stopped on that way: the number of ordered pieces stays.
+TEST_F(StartSequences, stop_on_the_way_home_keeps_the_order) {
     knit("jersey", 7);
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 20; }, 100));
     McState.AutoOff = 1;
@@ -170,7 +170,7 @@ TEST_F(StartSequences, before_the_first_piece) {
 
 static std::string questions;
 static u16 refuse_All() {
-    static i32 polls; // since it appeared: it drops what was typed before
+    static i32 polls; // since the question appeared, which drops keys pressed before
     sleep_ms(10);
     polls = Screen.Comment.Pending ? polls + 1 : 0;
     if (polls < 3) return KEY_NONE;
@@ -179,12 +179,12 @@ static u16 refuse_All() {
     return KEY_ESC;
 }
 
-// Each reason not to start is told, and the loaded program is as it was.
+// Each reason to refuse a start is shown, and the loaded program is unchanged.
 TEST_F(StartSequences, refused) {
     std::filesystem::create_directory("/home/user/kelvarn/config");
     ASSERT_EQ(0, open_TextFile(1));
     YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 1;
-    Relay_Z.Enable = 0; // it would answer for him
+    Relay_Z.Enable = 0; // with relays these questions are not asked
     const std::string told = " Press OK to confirm\n", asked = " Press OK to continue\n";
     for (u32 mode : {RUN_AUTOSTART_7, RUN_YARNING}) { // without a program
         questions.clear();
@@ -234,7 +234,7 @@ TEST_F(StartSequences, refused) {
         get_Keycode = poll_Operator;
         EXPECT_EQ(t.questions, questions);
         System.Nb = 2;
-        work_Run_End(t.mode); // the menu unwinds
+        work_Run_End(t.mode); // as the menu does when it goes back
         EXPECT_EQ(0, Sample.Current);
         EXPECT_EQ(program, std::vector<u8>(DEZ.Data, DEZ.Data + DEZ.Length));
         EXPECT_EQ(0, NbDEZSequences());
@@ -242,7 +242,8 @@ TEST_F(StartSequences, refused) {
     }
 }
 
-// What is sent while the emergency stop is held may come when it is just let go, and would move: he is asked before.
+// A command sent while the emergency stop is pressed might move a motor just after its release: the operator is asked
+// first.
 TEST_F(StartSequences, ask_while_the_emergency_stop_is_held) {
     ASSERT_EQ(0, send_DisabledError_All(Broadcast[CAN_A].Mask));
     sim_Panel("press STOP");
@@ -254,9 +255,10 @@ TEST_F(StartSequences, ask_while_the_emergency_stop_is_held) {
     EXPECT_NE("", questions);
 }
 
-// Guides 6R and 2L share a track, and 6R has no trap to wait in while the other one knits.
+// Guides 6R and 2L share a track, and 6R has no trap to wait in while the other one knits: the operator is asked
+// first.
 using FewTraps = OnMachine<const char*, StartSequences>;
-TEST_P(FewTraps, are_told_before_guides_meet) {
+TEST_P(FewTraps, are_reported_before_guides_meet) {
     YarnTrap.Nb_R = 3;
     load("shared_track");
     sim_Panel("operator on");
@@ -283,14 +285,15 @@ class Changes : public OnMachine<T_Change, StartSequences> {
         EXPECT_EQ(first, Press_Off_Read_Bound_R());
         EXPECT_EQ(last, Press_Off_Read_Bound_L());
         for (i32 g = 1; YG_All.With_Motor && first && g <= YG_All.Nb; g++) {
-            if (is_YG_type_cam(YG[g].Type)) continue; // it rests ahead of its guide, over the needles
+            // Rests ahead of the guide that it carries, over the needles.
+            if (is_YG_type_cam(YG[g].Type)) continue;
             const i32 needle = pos_Needle(pos_actcnt_YG(g));
             EXPECT_TRUE(YG[g].Right ? needle < first : needle > last) << YG[g].Name << " at " << needle;
         }
     }
 };
 
-// The old fabric goes, the new program finds its needles and guides, its yarns come in; then it is knitted.
+// Press-off of the old fabric, automatic start for the new program, its yarns brought in; then it is knitted.
 TEST_P(Changes, from_one_program_to_the_next) {
     may_Notice = KNITTED_OFF;
     knit(GetParam().Old);
@@ -322,9 +325,9 @@ INSTANTIATE_TEST_SUITE_P(All, Changes,
                                          T_Change{"solenoid_guides", "rib", "jersey"},
                                          T_Change{"weaving_guides", "stripes", "woven"}));
 
-// Switched on with old fabric on the needles, it knows of what it knits itself. The next automatic start frees the
-// others, whatever was knitted before.
-TEST_F(StartSequences, frees_what_nobody_knows_of) {
+// The machine was switched on with old fabric on the needles, of which it knows nothing. The next automatic start
+// clears these needles too, whatever was knitted before.
+TEST_F(StartSequences, clears_unknown_fabric) {
     may_Notice = KNITTED_OFF;
     for (const bool knits : {false, true}) {
         knit("jersey");
@@ -348,10 +351,10 @@ TEST_F(StartSequences, frees_what_nobody_knows_of) {
     load_Batch("pullover");
     knit_Loaded(1);
     ASSERT_TRUE(wait(is_Idle, 2000));
-    EXPECT_EQ(1, PressOff.Maybe_More); // the way from panel to panel frees none
+    EXPECT_EQ(1, PressOff.Maybe_More); // the transition between panels does not clear them
 }
 
-// Two articles side by side: cast on, and what comes before and after them. 0 = nothing is left of a second one.
+// Two articles side by side, and runs with a single one before and after them.
 class Articles : public StartSequences {
   protected:
     std::string machine = "three_systems";
@@ -387,8 +390,9 @@ TEST_F(Articles, are_cast_on) {
     EXPECT_EQ(200, Press_Off_Read_Offset_MA());
 }
 
-// Stopped when all else has been freed, what hangs there is known.
-TEST_F(Articles, stay_when_nobody_knows_of_them) {
+// The machine does not know of the articles on its needles. An automatic start clears the rest of the bed and is then
+// stopped: from then on they are known.
+TEST_F(Articles, are_known_again_after_a_stopped_start) {
     knit("two_backs");
     ASSERT_TRUE(wait(is_Idle, 600));
     Press_Off_Set_Bounds(-1, -1, 0);
@@ -424,7 +428,7 @@ TEST_F(Articles, come_and_go) {
     change("two_backs", "jersey", 0);
 }
 
-// Each as wide as the program says, whatever hung there, and all of it comes off again.
+// Articles of any width, whatever was on the needles before, and all of them are pressed off again.
 TEST_F(Articles, differ_in_width) {
     knit("jersey");
     ASSERT_TRUE(wait(is_Idle, 600));
@@ -433,7 +437,7 @@ TEST_F(Articles, differ_in_width) {
         close_DEZ_File(0);
         load("two_backs");
         Sample.Data[0].Article2_Right += wider;
-        if (wider == 40) Press_Off_Set_Bounds(-1, -1, 0); // nobody knows what hangs there
+        if (wider == 40) Press_Off_Set_Bounds(-1, -1, 0); // the machine does not know what hangs there
         run(RUN_AUTOSTART_7);
         const i32 first = Press_Off_Read_Bound_R();
         EXPECT_EQ(range(first, first + 59) + " " + range(first + 200, first + 259 + wider), sim_Fabric());
@@ -443,7 +447,7 @@ TEST_F(Articles, differ_in_width) {
     EXPECT_EQ("", sim_Fabric());
 }
 
-// Stopped in a pass, both guides of a track stand over the needles; the carriage goes back without them.
+// After a stop in a pass both guides of a track stand over the needles, and the carriage goes home without them.
 TEST_F(Articles, start_again_after_a_stop) {
     for (const i32 moment : {2000, 4000, 6000}) {
         SCOPED_TRACE(moment);
@@ -461,7 +465,7 @@ TEST_F(Articles, start_again_after_a_stop) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// Between two panels the transition's guides lead over. Only a right guide has a partner.
+// A transition needs a pair of guides, and only guides of the right side have a partner.
 TEST_F(Articles, are_not_followed_without_a_pair_of_guides) {
     knit("two_backs");
     ASSERT_TRUE(wait(is_Idle, 600));
@@ -486,7 +490,7 @@ class WovenArticles : public Articles {
 TEST_F(WovenArticles, come_and_go) {
     change("woven", "two_backs", 200);
     const std::vector<Sim_Pass> passed = sim_Passes();
-    for (const char* weaver : {"3R", "3L"}) // its yarn is in
+    for (const char* weaver : {"3R", "3L"}) // the weaving guide has come to the fabric
         EXPECT_TRUE(std::any_of(passed.end() - passes, passed.end(), [=](const Sim_Pass& pass) {
             return std::any_of(pass.feeds.begin(), pass.feeds.end(),
                                [=](const Sim_Feed& feed) { return feed.name == weaver; });
@@ -494,7 +498,7 @@ TEST_F(WovenArticles, come_and_go) {
     change("two_backs", "woven", 0);
 }
 
-// The last guide of either side shares a rail, whatever its number.
+// The last guides of both sides share a rail, though their numbers differ.
 TEST(PressOnGuides, one_of_a_track) {
     ASSERT_EQ(0, change_Machine("solenoid_guides"));
     ASSERT_EQ(0, init_Variables());

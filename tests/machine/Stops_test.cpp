@@ -18,7 +18,7 @@ class Stops : public Machine {
         knit("jersey", 3);
         ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
     }
-    // The operator gives up: one request, wherever the carriage stands.
+    // "Stop now": one request ends the run, wherever the carriage is.
     static void give_Up() {
         ctrl_Run_Stop();
         ASSERT_TRUE(wait(is_Idle, 60));
@@ -41,12 +41,12 @@ TEST_F(Stops, now) {
     EXPECT_EQ(0, Work.Pieces_Done);
     EXPECT_EQ(3, Work.Pieces_ToDo);
     start(RUN_STANDARD);
-    EXPECT_EQ(0, piece_Time()); // no piece is in hand
+    EXPECT_EQ(0, piece_Time()); // no piece has begun
     give_Up();
     knit_Again();
 }
 
-// The cause of an alarm stays, so it comes back at once. A question can be answered all the same.
+// The cause of an alarm persists, so the alarm comes back at once. An open question can be answered all the same.
 TEST_F(Stops, alarm_over_a_question) {
     Stop_Allowed = 0;
     i32 taken = 0;
@@ -56,7 +56,7 @@ TEST_F(Stops, alarm_over_a_question) {
         EXPECT_FALSE(ends_Run_Displayed());
         mousepos = {1, 400, 30}; // on the alarm
         acknowledge_Alarm(KEY_NONE);
-        pause(600); // he reads it
+        pause(600); // time to read it
         taken += acknowledge_Alarm(key) == KEY_NONE;
         EXPECT_EQ(key == KEY_TOUCH_PRESS ? 2 : 1, taken);
     }
@@ -93,7 +93,7 @@ TEST_F(Stops, at_the_end_of_the_piece) {
     EXPECT_EQ(0, Work.Stop & STOP_PIECE);
 }
 
-// Who stops the carriage does not start it: not with a hand that stays on the buttons, and not when he lets go of them
+// Hands that have stopped the carriage don't start it again: neither by staying on MAN and AUTO, nor by releasing them
 // while a take-down button is held.
 TEST_F(Stops, by_hands_on_the_buttons) {
     for (const std::string first : {"MAN", "AUTO"}) {
@@ -102,7 +102,7 @@ TEST_F(Stops, by_hands_on_the_buttons) {
         ASSERT_TRUE(wait(stands, 5));
         pause(6000); // meanwhile the places of the guides are kept
         EXPECT_TRUE(stands()) << first;
-        EXPECT_EQ(753, carriage_Awaits()); // that he lets go
+        EXPECT_EQ(753, carriage_Awaits()); // the message line asks to release the buttons
         sim_Panel("release MAN");
         sim_Panel("release AUTO");
         press_Auto();
@@ -120,10 +120,10 @@ TEST_F(Stops, by_hands_on_the_buttons) {
     give_Up();
 }
 
-// He presses MAN again before the carriage has come to rest.
+// The operator releases MAN and presses it again before the carriage has come to rest.
 using AnyGuides = OnMachine<const char*>;
 INSTANTIATE_TEST_SUITE_P(All, AnyGuides, testing::Values("", "solenoid_guides"));
-TEST_P(AnyGuides, go_on_at_once) {
+TEST_P(AnyGuides, MAN_is_pressed_again_at_once) {
     const auto moves = [] { return McState.CarMode == CAR_MODE_MANUAL; };
     knit("jersey");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
@@ -140,7 +140,8 @@ TEST_P(AnyGuides, go_on_at_once) {
     EXPECT_TRUE(wait(is_Idle, 600));
 }
 
-// As long as a hand is on one of the take-down buttons, MAN does not set off the carriage; afterwards both stop it again.
+// MAN does not move the carriage while a take-down button is held. Once released, each of these buttons stops it
+// again.
 TEST_F(Stops, by_both_take_down_buttons) {
     for (const char* hand : {"press CLOSE", "press OPEN", "release OPEN", "press MAN"}) {
         sim_Panel(hand);
@@ -160,8 +161,8 @@ TEST_F(Stops, by_both_take_down_buttons) {
     give_Up();
 }
 
-// Its board misses that it is to tell when AUTO is let go: the first press of MAN asks once more.
-TEST_F(Stops, by_a_hand_that_lets_go_unheard) {
+// The board misses the command to report the release of AUTO. The first press of MAN sends it again.
+TEST_F(Stops, by_a_button_whose_release_is_not_reported) {
     sim_Panel("silent AUTO_BUTTON");
     sim_Panel("press AUTO");
     ASSERT_TRUE(wait(stands, 5));
@@ -177,7 +178,7 @@ TEST_F(Stops, by_a_hand_that_lets_go_unheard) {
     give_Up();
 }
 
-// The fast pull that AUTO has begun ends there, whatever button is held.
+// AUTO has started the fast pull of the take-down. The emergency stop ends it for good, whatever button is held.
 TEST_F(Stops, emergency_stop_in_a_fast_pull) {
     stop_Row();
     for (const char* hand :
@@ -226,7 +227,7 @@ TEST_F(Stops, emergency_stop) {
     give_Up();
 }
 
-// The run ends without anybody who presses MAN: the next one has motors that move.
+// The run ends without a press of MAN. In the next one the motors have power again.
 TEST_F(Stops, emergency_stop_at_home) {
     ctrl_Run_Stop();
     ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_INITIALIZED; }, 60));
@@ -237,13 +238,14 @@ TEST_F(Stops, emergency_stop_at_home) {
     knit_Again();
 }
 
-// Its boards have turned, and what they should do there got lost: the simulated machine looks at the stitch sizes.
-TEST_F(Machine, emergency_stops_where_it_turns) {
+// The boards already have the new direction, and lose what they should do at the turn. The simulated machine checks
+// the stitch sizes of the next row.
+TEST_F(Machine, emergency_stops_at_the_turn) {
     knit("transfer");
     i32 next = 2;
     const auto turns = [&] { return Work.Nb_Pass >= next && McState.CarMvt == CAR_MVT_STOPPING; };
     while (wait([&] { return is_Idle() || turns(); }, 100) && !is_Idle()) {
-        pause(30); // they are told the new direction
+        pause(30); // the boards get the new direction
         sim_Panel("press STOP");
         pause(300);
         sim_Panel("release STOP");
@@ -254,8 +256,8 @@ TEST_F(Machine, emergency_stops_where_it_turns) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// The board refuses to tell when a switch lets go: MAN asks it once more.
-TEST_F(Stops, a_switch_lets_go_unwatched) {
+// The board refuses to report when a switch is released. MAN sends the command again.
+TEST_F(Stops, release_of_a_switch_is_not_watched) {
     sim_Panel("fail CAR_OVER_RUN 5 2");
     sim_Panel("input CAR_OVER_RUN 1");
     ASSERT_TRUE(wait(stands, 10));
@@ -273,8 +275,8 @@ TEST_F(Stops, a_switch_lets_go_unwatched) {
     give_Up();
 }
 
-// A switch of the safety chain trips for a moment, and the power does not go: the buttons work again.
-TEST_F(Stops, racking_switch_trips_shortly) {
+// A switch of the safety chain trips for a moment, the power stays on: afterwards the buttons work again.
+TEST_F(Stops, racking_switch_trips_for_a_moment) {
     sim_Panel("input RACK_SEC 1");
     ASSERT_TRUE(wait(stands, 10));
     sim_Panel("input RACK_SEC free");
@@ -285,7 +287,7 @@ TEST_F(Stops, racking_switch_trips_shortly) {
     give_Up();
 }
 
-// AUTO is pressed while there is no power, and another fault stands when it returns: the button still works.
+// AUTO is pressed without power, and another alarm is active when the power returns: the button works again.
 TEST_F(Stops, button_pressed_without_power) {
     sim_Panel("input RACK_SEC 1");
     ASSERT_TRUE(wait(stands, 10));
@@ -303,7 +305,7 @@ TEST_F(Stops, button_pressed_without_power) {
     give_Up();
 }
 
-// The emergency stop is let go while another alarm stands: the next one is noticed all the same.
+// The emergency stop is released while another alarm is shown: the next emergency stop is noticed all the same.
 TEST_F(Stops, emergency_stop_after_another_alarm) {
     for (const char* input : {"STOP_EM", "RACK_SEC"}) {
         sim_Panel(std::string("input ") + input + " 1");
@@ -325,7 +327,7 @@ TEST_F(Stops, emergency_stop_after_another_alarm) {
     give_Up();
 }
 
-// Something trips while the carriage stands between two pieces: afterwards all is watched again.
+// A switch trips while the carriage stands between two pieces: afterwards all switches are watched again.
 TEST_F(Stops, switches_trip_between_pieces) {
     for (const u16 input : {RACK_SEC, YARN_SEC_H1}) {
         const std::string name = COMPONENTS_TABLE_Names[input];
@@ -346,7 +348,7 @@ TEST_F(Stops, switches_trip_between_pieces) {
     give_Up();
 }
 
-// An answer is lost: the pass cannot be closed, and the machine says which board it waits for.
+// A board does not answer: the pass cannot end, and the alarm names the board.
 TEST_F(Stops, answer_lost) {
     sim_Panel("silent TRANSF_CMD_S1_F");
     ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 60));
@@ -357,9 +359,9 @@ TEST_F(Stops, answer_lost) {
     knit_Again();
 }
 
-// He has seen the alarm that ends the run, and presses MAN while the guides are still saved: the carriage stops with
-// the run.
-TEST_F(Stops, with_a_carriage_that_MAN_moves) {
+// The operator answers the alarm that ends the run, and holds MAN while the run still saves the guides' places: the
+// carriage stops when the run ends.
+TEST_F(Stops, MAN_is_held_while_the_run_ends) {
     sim_Panel("silent TRANSF_CMD_S1_F");
     ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 60));
     sim_Panel("mend");
@@ -372,8 +374,8 @@ TEST_F(Stops, with_a_carriage_that_MAN_moves) {
     sim_Panel("release MAN");
 }
 
-// The power returns while a stopped run still comes to its end: MAN sets nothing off any more.
-TEST_F(Stops, with_MAN_after_the_power_has_returned) {
+// The power returns while a stopped run is about to end: MAN no longer moves the carriage.
+TEST_F(Stops, MAN_is_pressed_when_the_power_returns) {
     for (const i32 moment : {0, 300, 600, 900}) {
         sim_Panel("input RACK_SEC 1");
         ASSERT_TRUE(wait(stands, 10));
@@ -394,7 +396,7 @@ TEST_F(Stops, with_MAN_after_the_power_has_returned) {
     give_Up();
 }
 
-// A fault of the program ends the work, wherever the carriage is, when the operator has seen it.
+// A fault in the program ends the run once the operator has answered the alarm, wherever the carriage is.
 class Aborts : public Stops {
   protected:
     // The calculation thread reads it meanwhile.
@@ -410,7 +412,7 @@ class Aborts : public Stops {
         ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 60));
         set_Selections(selections);
         EXPECT_TRUE(wait(rests, 3));
-        pause(6000); // an answer that got lost would be missed by now
+        pause(6000); // a missing answer would raise an alarm by now
         EXPECT_FALSE(is_Idle());
         EXPECT_EQ(1, get_Nb_Alarms_Display());
         EXPECT_EQ(std::string::npos, log().find("Timeout CAN"));
@@ -427,7 +429,7 @@ TEST_F(Aborts, between_two_pieces) {
     spoil_and_See();
 }
 
-// A frame is lost while the carriage parks: it parks all the same.
+// A frame gets lost while the carriage parks: it parks all the same.
 TEST_F(Aborts, while_parking) {
     ctrl_Run_Stop();
     ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_TO_INIT; }, 60));
@@ -482,7 +484,7 @@ TEST_F(Supply, fault_without_battery) {
     EXPECT_EQ(0, get_SavedPanel_State());
 }
 
-// The operator ends the run without a look at the alarm: the next one has power all the same.
+// The operator ends the run without answering the alarm: the next run has power all the same.
 TEST_F(Supply, returns_unseen) {
     set_RunBattery_With(0);
     knit_Until_Fault();
@@ -493,7 +495,7 @@ TEST_F(Supply, returns_unseen) {
     EXPECT_EQ(1, sim_Output(POWER_VAL));
 }
 
-// It stands on its last way home when the supply fails: nobody takes it there on battery.
+// The supply fails while the carriage stands still on its way home: it is not moved on battery.
 TEST_F(Supply, fault_while_it_stands_on_the_way_home) {
     set_RunBattery_With(1);
     start(RUN_KNIT);
@@ -510,7 +512,7 @@ TEST_F(Supply, fault_while_it_stands_on_the_way_home) {
     knit_Again();
 }
 
-// The last pass is calculated already: no next piece begins on battery, nor the guides' way into their traps.
+// The supply fails in the last pass: on battery neither the next piece begins, nor do the guides go to their traps.
 TEST_F(Supply, fault_before_the_last_pass) {
     set_RunBattery_With(1);
     Work.Pieces_ToDo = 3;
@@ -524,7 +526,7 @@ TEST_F(Supply, fault_before_the_last_pass) {
     EXPECT_EQ(0, get_SavedPanel_State());
 }
 
-// The run waits for MAN: there is no piece to save yet. The machine goes off after a minute, as outside a run.
+// The run waits for MAN, and there is no piece to save yet. The machine switches off after a minute, as outside a run.
 TEST_F(Supply, fault_before_the_carriage_sets_off) {
     set_RunBattery_With(1);
     start(RUN_KNIT);
@@ -546,7 +548,7 @@ TEST_F(Supply, fault_before_the_carriage_sets_off) {
     EXPECT_TRUE(wait([] { return !McState.Run; }, 70));
 }
 
-// Nobody takes a carriage that stands in mid-piece home on battery.
+// The carriage stands in the middle of a row: it is not moved on battery. The machine waits for the battery's warning.
 TEST_F(Supply, fault_while_it_stands_in_a_row) {
     set_RunBattery_With(1);
     McState.Battery_With = 1;
@@ -561,7 +563,7 @@ TEST_F(Supply, fault_while_it_stands_in_a_row) {
     EXPECT_TRUE(wait([] { return !McState.Run; }, 10));
 }
 
-// It comes back while the boards are told anew what to watch.
+// The supply returns while the boards are told again what to watch.
 TEST_F(Supply, returns_between_two_watches) {
     for (i32 moment = 0; moment < 20; ++moment) {
         sim_Panel("supply fault");
@@ -576,7 +578,7 @@ TEST_F(Supply, returns_between_two_watches) {
     }
 }
 
-// There is no room for the saved panel, and the operator leaves it as it is: it goes on from memory.
+// The disk has no room for the saved panel. It stays in memory until the operator continues it.
 TEST_F(Supply, dip_on_a_full_disk) {
     static Atomic<u8> told;
     disp_Alarm = [](i32 number) {
@@ -596,7 +598,7 @@ TEST_F(Supply, dip_on_a_full_disk) {
         EXPECT_EQ(KEY_ROOT, work_Run_Start(mode));
         EXPECT_EQ(1, get_SavedPanel_State());
     }
-    for (const char* page : {"4-2-4-1", "4-3-5", "4-3-7"}) { // they move racking and guides
+    for (const char* page : {"4-2-4-1", "4-3-5", "4-3-7"}) { // these move the needle bed or the guides
         EXPECT_EQ(KEY_ESC, run_MenuPath(page, nullptr));
         EXPECT_EQ(1, get_SavedPanel_State()) << page;
     }
@@ -608,7 +610,7 @@ TEST_F(Supply, dip_on_a_full_disk) {
     EXPECT_EQ(104, Sample.Data[0].ModParam.NbPass) << "none lost, none twice";
 }
 
-// On battery the carriage goes on to a pass where it can stop; the next run goes on behind that pass.
+// On battery the carriage runs on to a pass where it can stop. The next run continues behind that pass.
 TEST_F(Supply, fault_with_battery) {
     static Atomic<i32> alarm;
     disp_Alarm = [](i32 number) { alarm = number; };
@@ -616,7 +618,7 @@ TEST_F(Supply, fault_with_battery) {
     set_RunBattery_With(1);
     knit_Until_Fault();
     ASSERT_TRUE(wait(is_Idle, 60));
-    EXPECT_EQ(7, alarm); // the end of the work leaves it standing: it says why the machine will end
+    EXPECT_EQ(7, alarm); // still shown after the end of the run: it tells why the machine will switch off
     EXPECT_EQ(1, sim_Input(CAR_INIT));
     ASSERT_EQ(1, get_SavedPanel_State());
     const i32 passes = static_cast<i32>(Work.Saved_Course.PassNum);
@@ -624,10 +626,10 @@ TEST_F(Supply, fault_with_battery) {
     EXPECT_EQ(0, passes % 2);
     sim_Panel("supply ok");
     pause(1000);
-    YG[1].Advance = 30; // what he sets meanwhile, and where another program was to lie
+    YG[1].Advance = 30; // changed by the operator meanwhile, like the place for other programs
     Sample.Centered = 0;
 
-    start(RUN_KNIT); // the operator says yes to going on
+    start(RUN_KNIT); // the operator agrees to continue the saved panel
     press_Auto();
     EXPECT_EQ(30, YG[1].Advance);
     const T_CmdStruct& first = CmdStruct[CmdManage.READ_CurrentIndex]; // four passes of cast-on, then pairs
@@ -637,7 +639,7 @@ TEST_F(Supply, fault_with_battery) {
     give_Up();
 }
 
-// He loads the program as it was delivered, in which none are cut out.
+// The operator loads the program as it was delivered, without cut needles. The piece continues with the cut.
 TEST_F(Supply, fault_with_battery_and_cut_needles) {
     set_RunBattery_With(1);
     Comb.With = 0;
@@ -663,7 +665,7 @@ TEST_F(Supply, fault_with_battery_and_cut_needles) {
     EXPECT_EQ(needles, width());
 }
 
-// Meanwhile another version of the program was loaded, and the saved pass is not in it: it would begin on the fabric.
+// The program was replaced by another version, which does not contain the saved pass: the panel cannot be continued.
 TEST_F(Supply, fault_with_battery_and_a_changed_program) {
     set_RunBattery_With(1);
     knit_Until_Fault();
@@ -678,12 +680,12 @@ TEST_F(Supply, fault_with_battery_and_a_changed_program) {
     EXPECT_FALSE(hmi_manage_Saved_Panel(RUN_KNIT));
     EXPECT_EQ(1, get_SavedPanel_State());
     operator_Key = KEY_OK;
-    EXPECT_TRUE(hmi_manage_Saved_Panel(RUN_KNIT)); // he gives it up
+    EXPECT_TRUE(hmi_manage_Saved_Panel(RUN_KNIT)); // the operator gives the saved panel up
     EXPECT_EQ(0, begin_Saved_Panel(RUN_KNIT));
     EXPECT_EQ(0, get_SavedPanel_State());
 }
 
-// A hand or a cover stops it on its last way: who takes the carriage home all the same has the piece saved.
+// A hand or a cover stops the carriage on its last way on battery. If the operator sends it home, the panel is saved.
 TEST_F(Supply, fault_with_battery_and_a_stop_in_the_row) {
     set_RunBattery_With(1);
     static const char* const HANDS[][2] = {{"press AUTO", "release AUTO"}, {"cover open", "cover closed"}};
@@ -710,7 +712,7 @@ TEST_F(Supply, fault_with_battery_and_a_stop_in_the_row) {
     EXPECT_EQ(0, get_SavedPanel_State());
 }
 
-// It fails while the carriage turns back from home: nobody has asked for a stop that a cover would end.
+// The supply fails while the carriage turns, before the stop was requested; a cover then stops it. The panel is saved.
 TEST_F(Supply, fault_with_battery_at_a_turn) {
     set_RunBattery_With(1);
     start(RUN_KNIT);
@@ -727,7 +729,7 @@ TEST_F(Supply, fault_with_battery_at_a_turn) {
     EXPECT_EQ(1, get_SavedPanel_State());
 }
 
-// The devices are initialised between two pieces, and one doesn't find its reference: it may stand anywhere.
+// Devices are initialised between two pieces. One that doesn't find its reference may stand anywhere: the run ends.
 struct T_Lost {
     const char *Machine, *Motor;
 };

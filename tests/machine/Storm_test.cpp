@@ -58,7 +58,7 @@ static const struct {
              {"input LOAD_UP_MOT_SEC_0 1", "input LOAD_UP_MOT_SEC_0 free"},
              {"input RACK_SEC 1", "input RACK_SEC free"},
              {"input COMB_SEC_H1 1", "input COMB_SEC_H1 free"}};
-// What breaks, as commands of the panel: PART is any of those, #N a number from 1 to N.
+// Faults, as commands of the panel: PART is any of those above, #N a number from 1 to N.
 static constexpr char REFUSAL[] = "fail all 5 #3 -1 #300"; // any command, maybe twice
 static const char* const FAULTS[] = {"answer PART lost #3",
                                      "answer PART twice #3",
@@ -76,11 +76,12 @@ static const char* const FAULTS[] = {"answer PART lost #3",
                                      "error CAR_Back #21",
                                      "error IO #21"};
 
-// What somebody may start before the next piece.
+// Runs that the operator may start before the next piece.
 static constexpr RunMode RUNS[] = {RUN_AUTOSTART_7, RUN_PRESSON, RUN_PRESSOFF};
 
-// Of what the simulated machine notices: what a whole one may do, which knits old fabric off, begins on the empty
-// needles, and has forgotten its solenoid guides when it was switched off; what a broken one must not do either.
+// Of what the simulated machine notices. ALLOWED: a machine without faults may do this too, since it knits off old
+// fabric, begins on empty needles, and has forgotten its solenoid guides after a power cut. JUDGED: forbidden even
+// with faults.
 static constexpr const char* ALLOWED[] = {
     KNITTED_OFF, "lost their loops", "which does not knit",
     "_SEL is driven against its stop"}; // a trap unit's homing turns back there
@@ -115,7 +116,7 @@ class Storm : public Machine {
         if (starts == 0) draw_Program();
         program = std::getenv(PROGRAM);
         if (starts > 0) power_Up();
-        get_Keycode = [] { // a key now and then: pages drop what was typed before they opened
+        get_Keycode = [] { // a key now and then, since pages drop keys pressed before they opened
             static std::minstd_rand moments;
             const u16 key = poll_Operator();
             return moments() % 10 ? u16{KEY_NONE} : key;
@@ -141,7 +142,7 @@ class Storm : public Machine {
     static void panel(const std::string& command) {
         tell(command);
         const std::string answer = sim_Panel(command);
-        if (!answer.empty()) tell(answer); // this machine has none
+        if (!answer.empty()) tell(answer); // a refusal: this machine does not have the part
     }
     void remember_Needles() {
         for (const Sim_Pass& pass : sim_Passes())
@@ -158,7 +159,7 @@ class Storm : public Machine {
             return std::any_of(std::begin(ALLOWED), std::end(ALLOWED), tells);
         return !pulls_Obey || std::none_of(std::begin(JUDGED), std::end(JUDGED), tells);
     }
-    void mend() { // motors that have lost steps don't know it
+    void mend() { // lost steps stay: the application does not know of them
         if (!broken || loses_Steps) return;
         for (const std::string& line : sim_Noticed()) excused.insert(line);
         broken = false;
@@ -224,7 +225,7 @@ class Storm : public Machine {
         break_Part(command);
     }
     void break_Part(const std::string& command) {
-        for (const char* fault : {"fail", "silent", "push", "lose"}) // the others only talk wrongly
+        for (const char* fault : {"fail", "silent", "push", "lose"}) // the other faults only disturb answers
             broken |= command.find(fault) == 0;
         loses_Steps |= command.find("lose ") == 0;
         for (const char* part : {" all", " IO", " TKDW", " COMB", "refuse"})
@@ -240,10 +241,10 @@ class Storm : public Machine {
         const auto& hand = any(HANDS);
         panel(hand.trip);
         asked_ToStand = true;
-        pause(std::max<i64>(10, static_cast<i64>(draw(4000)))); // no hand is quicker
+        pause(std::max<i64>(10, static_cast<i64>(draw(4000)))); // no hand is faster
         panel(hand.release);
     }
-    void report_Twice() { // that of a hand
+    void report_Twice() { // the report of a hand
         panel("repeat " + std::to_string(1 + draw(3)));
         asked_ToStand = true;
         panel("press AUTO");
@@ -253,7 +254,7 @@ class Storm : public Machine {
     void stop_AfterPiece() {
         tell("stop at the end of the piece");
         asked_ToStand = true;
-        last_Piece = count_Knitted() + 1; // a fault may stop it before, and it goes on to there
+        last_Piece = count_Knitted() + 1; // a fault may stop the run earlier; it then goes on to there
         Work.Stop.fetch_or(STOP_PIECE);
     }
     static i32 count_Knitted() { // pieces, and panels of a batch
@@ -265,7 +266,7 @@ class Storm : public Machine {
         supply_Failed = asked_ToStand = true;
         panel("supply fault");
     }
-    // Each line of a page gets another value, where the machine allows it.
+    // Changes every line of a settings page, as far as the machine allows it.
     void change_Settings() {
         const auto& page = any(pages::PAGES);
         if (*page.Machine && std::strcmp(page.Machine, machine) != 0) return;
@@ -306,14 +307,14 @@ class Storm : public Machine {
             (this->*any(OTHERS))();
     }
 
-    // The machine goes on, or it stands and says why. ended: what it has said before may end the run.
+    // The machine goes on, or it stands and shows why. ended: an alarm shown before may end the run.
     void see(bool ended = false) {
         const i32 pass = Work.Nb_Pass, pieces = Work.Pieces_Done;
         const auto goes_On = [&] { return std::abs(Work.Nb_Pass - pass) > 3 || Work.Pieces_Done != pieces; };
         wait([&] { return goes_On() || is_Idle(); }, 90);
         if (goes_On()) return;
         if (is_Idle() && (pieces == ORDER || count_Knitted() >= last_Piece))
-            return; // its end may come just now
+            return; // the run may be about to end
         tell(is_Idle() ? "idle"
                        : "stands: mode " + std::to_string(McState.CarMode) + ", reversal " +
                              std::to_string(McState.Reversal) + ", alarms " +
@@ -323,18 +324,19 @@ class Storm : public Machine {
             << "it stands and does not say why";
     }
 
-    // The operator mends it, sees what it says, and holds MAN and AUTO.
+    // The operator mends all faults, answers the alarms, and holds MAN and AUTO.
     void go_On() {
         panel("mend");
         panel("supply ok");
-        asked_ToStand = supply_Failed; // such a run is kept and ends
+        asked_ToStand = supply_Failed; // such a run is saved and ends
 
         // A press may only acknowledge the next alarm.
         bool told = get_Nb_Alarms_Display() > 0;
         for (i32 tries = 0; tries < 4 && !is_Idle(); ++tries) {
             reset_AlarmConfirmation();
             pause(2000);
-            const bool taps = draw(4) == 0; // and may press again before the carriage has come to rest
+            // Releases MAN and presses it again before the carriage has come to rest.
+            const bool taps = draw(4) == 0;
             if (taps) {
                 tell("taps MAN");
                 sim_Panel("press MAN");
@@ -361,7 +363,7 @@ class Storm : public Machine {
         ASSERT_TRUE(wait(ends, 120)) << "the run does not end";
     }
 
-    // The start of a run, which may be refused.
+    // Starts a run, which may be refused.
     void begin() {
         break_Something(REFUSAL);
         Work.Pieces_ToDo = ORDER;
@@ -389,7 +391,7 @@ class Storm : public Machine {
         if (begun) {
             ASSERT_TRUE(wait([] { return McState.isWorking && !Work.First_Run; }, 60));
             press_Auto();
-            // Maybe a guide that was pushed is in its way.
+            // A guide that was pushed may be in the way.
             const auto is_Told = [] { return stands() && get_Nb_Alarms_Display() > 0; };
             ASSERT_TRUE(wait([&] { return is_Idle() || is_Told(); }, 1000)) << "the run does not end";
             if (!is_Idle()) stop_Now();
@@ -399,7 +401,7 @@ class Storm : public Machine {
 
     i32 starts = 0; // of the machine, before this one
     bool broken = false, loses_Steps = false;
-    std::set<std::string> excused; // what was noticed while it was broken
+    std::set<std::string> excused; // noticed while there were faults
     bool pulls_Obey = true;        // comb and take-downs have got every command
     bool asked_ToStand = false, supply_Failed = false;
     i32 last_Piece = INT32_MAX; // of count_Knitted: the run was asked to end after it
@@ -413,7 +415,7 @@ TEST_F(Storm, one) {
         is_Batch ? load_Batch(name) : load(name);
     };
     ALIM_FAULT_Ctrl = 1;
-    const bool ends = std::getenv(LAST); // only the new piece is left
+    const bool ends = std::getenv(LAST); // only the new piece is left to do
     if (starts == 0) std::printf("seed %u: %s on %s\n", number, program, *machine ? machine : "two_systems");
     if (!Sample.Name[0]) load_Program();
     if (!ends) {
@@ -442,7 +444,7 @@ TEST_F(Storm, one) {
     panel("mend");
     panel("supply ok");
     pause(3000);
-    if (!McState.Run) { // without supply it switches itself off after a while, maybe at this very moment
+    if (!McState.Run) { // without supply the machine switches itself off after a while, perhaps just now
         EXPECT_TRUE(supply_Failed) << "it has switched itself off";
         return;
     }
@@ -455,7 +457,7 @@ TEST_F(Storm, one) {
     if (draw(3) == 0) run_Other();
     const bool saved_Panel = get_SavedPanel_State();
     if (saved_Panel)
-        rename(SAVED_PANEL, "/tmp/panel"); // looked at in the end: to load it is to go on with it
+        rename(SAVED_PANEL, "/tmp/panel"); // checked at the end, since loading it means to continue it
     cancel_Panel_Saved();
     const auto before = std::move(selected);
     selected.clear();
@@ -489,7 +491,7 @@ TEST_F(Storm, one) {
     }
 }
 
-// ---- Many of them: each in a process of its own, in a room that is as new
+// ---- Many storms, each in a process and a fresh room of its own
 
 static void play(i32 seed) {
     if (std::system("rm -rf /home /var; cp -a /new/. /") != 0) return ADD_FAILURE();

@@ -20,7 +20,7 @@ class TakeDown : public Machine {
         EXPECT_EQ(0, sim_Output(TKDW_UP_MOT));
         EXPECT_EQ(0, sim_Output(TKDW_LOW_MOT));
     }
-    static void open_Screen() { // before a page of the take-downs is entered
+    static void open_Screen() { // the layout that the take-down pages need
         setenv("DFBARGS", "system=dummy,no-debug,quiet", 1);
         init_Screen_DFB();
         init_HMI_v0();
@@ -28,7 +28,8 @@ class TakeDown : public Machine {
     }
 };
 
-// Directive 29: another speed for three seconds while the carriage waits, then the pass's own.
+// Directive 29: the take-down turns at another speed for three seconds while the carriage waits, then at that of the
+// pass.
 TEST_F(TakeDown, draws_tight_before_a_pass) {
     knit("sleeve");
     const i32 own = get_TkDw_Up_Speed(30), tight = get_TkDw_Up_Speed(50);
@@ -42,7 +43,7 @@ TEST_F(TakeDown, draws_tight_before_a_pass) {
     give_Up();
 }
 
-// A stop in these seconds: the carriage is not held for ever.
+// A stop during these seconds must not hold the carriage for ever.
 TEST_F(TakeDown, stopped_while_it_draws) {
     knit("sleeve");
     ASSERT_TRUE(wait([] { return sim_Output(TKDW_UP_MOT) == get_TkDw_Up_Speed(50); }, 60));
@@ -56,8 +57,8 @@ TEST_F(TakeDown, stopped_while_it_draws) {
     give_Up();
 }
 
-// AUTO, pressed while the carriage stands, pulls fast until it is pressed again: also when no delayed action is free
-// that would end the pull.
+// While the carriage stands, AUTO starts a fast pull, and ends it when pressed again. Also when no delayed action is
+// free that would end the pull.
 TEST_F(TakeDown, pulls_for_the_operator) {
     knit("jersey");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
@@ -82,15 +83,15 @@ TEST_F(TakeDown, pulls_for_the_operator) {
     give_Up();
 }
 
-// What he sets for a run without a program is no speed for fabric that stands.
-TEST_F(TakeDown, pulls_gently_after_a_fast_carriage_run) {
+// The speed set for a run without a program must not pull on standing fabric.
+TEST_F(TakeDown, pulls_slowly_after_a_fast_run_without_program) {
     start(RUN_STANDARD);
     press_Auto();
     ASSERT_TRUE(wait([] { return sim_Carriage_Speed() > 0; }, 10));
     McState.BGraph = 1;
     index_BarGraph_VTkDw.Bar = 0;
     for (i32 i = 0; i < 10; i++) BarGraph_Knit_Running_Pressed(0, 100);
-    stop_Row(); // in the pass that still has the old speed
+    stop_Row(); // the pass under way still has the old speed
     pause(500);
     EXPECT_EQ(get_TkDw_Up_Speed(2), sim_Output(TKDW_UP_MOT));
     press_Auto();
@@ -104,7 +105,8 @@ TEST_F(TakeDown, pulls_gently_after_a_fast_carriage_run) {
     give_Up();
 }
 
-// A program has them open over some passes. Turned by hand in a stop they close on fabric that nothing would draw.
+// The program keeps the rollers open for some passes. The operator turns them during a stop, which closes them: they
+// open again when the program goes on.
 TEST_F(TakeDown, opens_again_for_the_program) {
     const auto wait_Open = [](i32 passes) {
         const i32 last = Work.Nb_Pass + passes;
@@ -133,17 +135,17 @@ TEST_F(TakeDown, opens_again_for_the_program) {
     give_Up();
 }
 
-// It would pull on at fabric that stands.
-TEST_F(TakeDown, is_told_again_to_stop) {
+// The board refuses the stop of the rollers, which would pull on standing fabric.
+TEST_F(TakeDown, refused_stop_is_sent_again) {
     knit("jersey");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
-    sim_Panel("fail TKDW_UP_MOT 5 1 15 1"); // behind the slow pull
+    sim_Panel("fail TKDW_UP_MOT 5 1 15 1"); // the command after the slow pull
     stop_Row();
     EXPECT_TRUE(wait([] { return sim_Output(TKDW_UP_MOT) == 0; }, TkDw_Up.Slow_Time + 5));
     give_Up();
 }
 
-// The carriage is told to set off, and its drive refuses: the rollers don't go on as if it ran.
+// The carriage's drive refuses to start: the rollers must not go on as if the carriage ran.
 TEST_F(TakeDown, slows_down_when_the_carriage_does_not_set_off) {
     knit("jersey");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
@@ -162,7 +164,7 @@ TEST_F(TakeDown, slows_down_when_the_carriage_does_not_set_off) {
     give_Up();
 }
 
-TEST_F(TakeDown, stops_after_so_many_passes_with_a_trip) {
+TEST_F(TakeDown, stops_the_run_after_several_passes_with_a_trip) {
     TkDw_Up.Sec_Threshold = 3;
     knit("jersey");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
@@ -183,7 +185,7 @@ TEST_F(TakeDown, stops_after_so_many_passes_with_a_trip) {
     give_Up();
 }
 
-// The comb hangs between the open rollers: a speed asked for by hand would close them on it.
+// The comb hangs between the open rollers: a speed set by hand would close them on it.
 TEST_F(TakeDown, stays_open_for_the_comb) {
     open_Screen();
     knit("comb");
@@ -199,13 +201,15 @@ TEST_F(TakeDown, stays_open_for_the_comb) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// On its page AUTO turns the rollers, though they still pull after the stop. He leaves with his hand on it.
+// On the take-down page AUTO turns the rollers, even while they still pull after a stop. They stop when the page is
+// left with AUTO held.
 TEST_F(TakeDown, turns_by_a_button_of_the_machine) {
     open_Screen();
     knit("jersey");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
     stop_Row();
-    for (const auto& [button, told] : {std::pair("CLOSE", 364), std::pair("OPEN", 365)}) { // one may be stuck
+    // The message line names the button that is held.
+    for (const auto& [button, told] : {std::pair("CLOSE", 364), std::pair("OPEN", 365)}) {
         sim_Panel(std::string("press ") + button);
         pause(100);
         EXPECT_EQ(told, carriage_Awaits());
@@ -236,8 +240,8 @@ class LowerTakeDown : public TakeDown {
     }
 };
 
-// Directive 29 in the first pass: stopped before the carriage sets off, nothing of it reaches into the next run.
-TEST_F(LowerTakeDown, has_drawn_tight_when_the_run_ends) {
+// Directive 29 in the first pass, and the run is stopped before the carriage moves: no delayed action is left of it.
+TEST_F(LowerTakeDown, run_ends_while_it_draws_tight) {
     ASSERT_EQ(0, init_YarnGuides_All(3)); // they are in their traps
     load("jersey");
     start_Menu(RUN_PRESSON);
@@ -256,7 +260,7 @@ TEST_F(LowerTakeDown, pulls_with_the_torque_of_the_pass) {
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
     EXPECT_EQ(1, sim_Output(TKDW_LOW_VAL));
     EXPECT_EQ(TkDw_Low.Torque_Max / 2, sim_Output(TKDW_LOW_MOT));
-    TkDw_Low.Torque.Value = -40; // the valve turns it round
+    TkDw_Low.Torque.Value = -40; // negative: the valve reverses the direction
     EXPECT_TRUE(wait([] { return sim_Output(TKDW_LOW_MOT) == TkDw_Low.Torque_Max * 40 / 100; }, 10));
     EXPECT_EQ(0, sim_Output(TKDW_LOW_VAL));
     sim_Panel("input TKDW_LOW_SEC 1");
@@ -266,7 +270,7 @@ TEST_F(LowerTakeDown, pulls_with_the_torque_of_the_pass) {
     give_Up();
 }
 
-// At once, though the next passes are calculated already: the fabric may have wrapped round it.
+// Takes effect at once, though the next passes are calculated already: the fabric may have wrapped round the roller.
 TEST_F(LowerTakeDown, switched_off_and_on) {
     knit("jersey");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
@@ -285,8 +289,8 @@ TEST_F(LowerTakeDown, switched_off_and_on) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// Whoever stops the carriage, and wherever it is: nothing draws the standing fabric for ever.
-TEST_F(LowerTakeDown, let_go_after_every_stop) {
+// Whatever stops the carriage, and wherever: the take-down must not pull on the standing fabric for ever.
+TEST_F(LowerTakeDown, releases_the_fabric_after_every_stop) {
     const auto let_Go = [] {
         return sim_Output(TKDW_UP_MOT) == 0 &&
                sim_Output(TKDW_LOW_MOT) == TkDw_Low.Torque_Max * TkDw_Low.Tork_Balance / 100;
@@ -294,7 +298,7 @@ TEST_F(LowerTakeDown, let_go_after_every_stop) {
     load("jersey");
     start(RUN_KNIT);
     pause(1000);
-    EXPECT_TRUE(let_Go()); // nobody has set it off yet
+    EXPECT_TRUE(let_Go()); // the carriage has not started yet
     press_Auto();
     for (const char* cause : {"press AUTO", "fail TRANSF_CMD_S1_F 5 2", "answer TKDW_LOW_MOT lost 2"}) {
         SCOPED_TRACE(cause);
@@ -315,7 +319,7 @@ TEST_F(LowerTakeDown, let_go_after_every_stop) {
     }
 }
 
-// Somebody only looks at their pages: the fabric is drawn all the while.
+// Opening the take-down pages in a run does not stop the pull.
 TEST_F(LowerTakeDown, pages_opened_in_a_run) {
     open_Screen();
     knit("jersey");
@@ -331,9 +335,9 @@ TEST_F(LowerTakeDown, pages_opened_in_a_run) {
     give_Up();
 }
 
-// Driven by hand, and left just when its board misses a command.
+// The lower take-down is driven by hand, and its board misses a command just as the page is left.
 using TakeDownPage = OnMachine<const char*>;
-TEST_P(TakeDownPage, the_lower_one_does_not_pull_on) {
+TEST_P(TakeDownPage, does_not_pull_on_when_it_is_left) {
     static i32 torque;
     get_Int_Value_FromHMI = [](i32, i32* value, i32, i32) {
         *value = 50;

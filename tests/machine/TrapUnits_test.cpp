@@ -10,10 +10,10 @@ class TrapUnits : public Machine {
   protected:
     void SetUp() override {
         ASSERT_EQ(0, change_Machine("three_systems"));
-        may_Notice = "driven against its stop"; // the search turns back there
+        may_Notice = "driven against its stop"; // the search for the reference turns back at the stops
         Machine::SetUp();
     }
-    // Where the motors stand is where the unit believes them to be.
+    // The motors stand where the application believes them to be.
     static void expect_Places(const T_YarnTrapUnit& unit, const char* when) {
         i16 movement = 0, selection = 0;
         EXPECT_EQ(0, get_Mot_Position_Static(static_cast<u16>(unit.ID_Mvt), &movement));
@@ -24,7 +24,7 @@ class TrapUnits : public Machine {
 };
 
 TEST_F(TrapUnits, find_their_place_and_work_the_traps) {
-    for (i32 round = 0; round < 2; round++) { // the second time from anywhere
+    for (i32 round = 0; round < 2; round++) { // the second time from another place
         ASSERT_EQ(0, init_YT_MOT());
         EXPECT_TRUE(is_YT_Mot_Init());
         expect_Places(YarnTrap.Mot_R, "homed");
@@ -51,7 +51,7 @@ TEST_F(TrapUnits, one_that_cannot_home_is_not_used) {
     EXPECT_EQ(-1, open_mot_trap(1));
 }
 
-// It fails while two guides wait to be taken in.
+// The unit fails while two guides wait to be taken in.
 TEST_F(TrapUnits, one_that_fails_does_not_keep_guides_from_going_home) {
     may_Notice += "|neither held nor cut";
     knit("stripes");
@@ -67,7 +67,7 @@ TEST_F(TrapUnits, one_that_fails_does_not_keep_guides_from_going_home) {
         EXPECT_NEAR(trap_X(static_cast<i32>(guide)), guide_X(guides_All()[guide - 1]), 2);
 }
 
-// The program brings it to its trap all the same, and the operator has agreed to knit without it.
+// The program sends the guide to its trap all the same; the operator has agreed to knit without it.
 TEST_F(TrapUnits, leave_a_guide_out_of_service_where_it_is) {
     may_Notice += "|stitches without yarn|lost their loops";
     YG[3].Enabled = 0;
@@ -77,7 +77,7 @@ TEST_F(TrapUnits, leave_a_guide_out_of_service_where_it_is) {
     EXPECT_TRUE(moves_of(YG[3].Mot.ID_St).empty());
 }
 
-// What a stopped run had planned for the unit never came; then somebody tries a motor by itself.
+// A stopped run has left orders for the unit, and a motor was moved by itself on its test page.
 TEST_F(TrapUnits, open_the_trap_that_the_operator_chooses) {
     knit("stripes");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass >= 8; }, 600));

@@ -7,7 +7,7 @@
 struct T_TrapRun {
     const char* Machine;
     const char *Trouble = "", *Told = "",
-               *Notice = ""; // a panel command; what the log says; what comes of it
+               *Notice = ""; // a panel command; part of the log line; what may be noticed
 };
 void PrintTo(const T_TrapRun& run, std::ostream* out) { *out << run.Machine << ' ' << run.Trouble; }
 
@@ -18,14 +18,14 @@ class Traps : public OnMachine<T_TrapRun> {
             const i32 trap = YG[i].Trap.Num;
             const Sim_Access access;
             const Guide& guide = guides_All()[static_cast<size_t>(i - 1)];
-            if (guide.cam) continue; // it stands beside its guide
+            if (guide.cam) continue; // stands beside the guide that it carries
             EXPECT_NEAR(trap_X(trap), guide_X(guide), 2) << guide.name;
             EXPECT_EQ(guide.name, sim_Trap_Yarn(trap));
         }
     }
 };
 
-// The trap lets the yarn of a guide go once it knits.
+// Each trap releases the yarn when its guide begins to knit, and holds it again in the end.
 TEST_P(Traps, hold_the_yarns_of_guides_that_have_knitted) {
     knit("stripes");
     bool let_Go[YG_MAX] = {};
@@ -45,9 +45,9 @@ INSTANTIATE_TEST_SUITE_P(All, Traps,
                                          T_TrapRun{"weaving_guides"}, T_TrapRun{"weaving_units"},
                                          T_TrapRun{"older_weaving"}, T_TrapRun{"popup_guides"}));
 
-// Traps far from each other are worked in one pass, by two systems: as their guides come out, and as they go in.
+// Two traps far apart are worked in one pass by two systems, when their guides come out and when they go in.
 using SharedTraps = Traps;
-TEST_P(SharedTraps, have_a_system_each) {
+TEST_P(SharedTraps, are_worked_by_a_system_each) {
     knit("stripes");
     ASSERT_TRUE(wait(is_Idle, 600));
     i32 shared = 0;
@@ -59,7 +59,7 @@ TEST_P(SharedTraps, have_a_system_each) {
 }
 INSTANTIATE_TEST_SUITE_P(All, SharedTraps, testing::Values(T_TrapRun{"trap_selectors"}));
 
-// A guide that waits while another one is cut is in its trap before the one on its track comes out.
+// Two guides share a track. The one that must wait for its trap is in it before the other one comes out.
 using SharedTracks = Traps;
 TEST_P(SharedTracks, are_free_for_the_other_guide) {
     knit("shared_track");
@@ -69,10 +69,10 @@ TEST_P(SharedTracks, are_free_for_the_other_guide) {
 }
 INSTANTIATE_TEST_SUITE_P(All, SharedTracks, testing::Values(T_TrapRun{"solenoid_guides"}));
 
-// The emergency stop is pressed while a unit takes guides in. They stand where they are until the operator goes on; then
-// the rest is done, and every yarn is cut or held.
+// The emergency stop interrupts a trap unit that takes guides in. They stop where they are; when the operator goes
+// on, the rest is done, and every yarn is cut or held.
 using CutOff = Traps;
-TEST_P(CutOff, goes_on_where_it_was) {
+TEST_P(CutOff, resumes_after_an_emergency_stop) {
     knit("stripes");
     const auto is_Parked = [] { return McState.CarMvt == CAR_MVT_INITIALIZED; };
     const auto takes_In = [=] {
@@ -85,7 +85,7 @@ TEST_P(CutOff, goes_on_where_it_was) {
         if (is_Idle()) break;
         pause(moment);
         sim_Panel("press STOP");
-        pause(moment > 3000 ? 1000 : 60); // hardly touched, too
+        pause(moment > 3000 ? 1000 : 60); // also pressed only for a moment
         sim_Panel("release STOP");
         const i32 moves = static_cast<i32>(sim_Passes().back().moves.size());
         pause(3000);
@@ -98,8 +98,8 @@ TEST_P(CutOff, goes_on_where_it_was) {
 }
 INSTANTIATE_TEST_SUITE_P(All, CutOff, testing::Values(T_TrapRun{"three_systems"}, T_TrapRun{"popup_guides"}));
 
-// The run is stopped while guides are on their way into traps that the carriage works: they go in first, also when
-// AUTO stops the carriage meanwhile and the operator sends it on.
+// The run is stopped while guides are on their way into their traps. They go in first, even if AUTO stops the carriage
+// meanwhile and the operator sends it on.
 using StoppedTraps = Traps;
 TEST_P(StoppedTraps, take_the_guides_in) {
     load("stripes");
@@ -141,10 +141,10 @@ TEST_P(StuckPickers, keep_a_run_from_beginning) {
 }
 INSTANTIATE_TEST_SUITE_P(All, StuckPickers, testing::Values(T_TrapRun{""}));
 
-// Something sticks, or an answer is lost, on the way of guide 2 into its trap. The machine stops and tells what; the
-// operator goes on, or ends the run when it waits for the answer. The next piece is knitted as ever.
-using TrapTroubles = Traps;
-TEST_P(TrapTroubles, are_told_and_survived) {
+// A part sticks, or an answer gets lost, while guide 2 goes into its trap. The machine stops with an alarm that names
+// the part; the operator goes on, or ends the run if an answer is missing. The next piece is knitted as usual.
+using TrapFaults = Traps;
+TEST_P(TrapFaults, stop_with_an_alarm_and_are_overcome) {
     const std::string trouble = GetParam().Trouble;
     may_Notice = GetParam().Notice;
     knit("stripes");
@@ -160,7 +160,8 @@ TEST_P(TrapTroubles, are_told_and_survived) {
         ctrl_Run_Stop();
         wait(is_Idle, 60);
     }
-    for (i32 i = 0; i < 5 && !wait(is_Idle, 1); i++) { // a guide that is not at its place is told next
+    // The next alarm may be of a guide that is not at its place.
+    for (i32 i = 0; i < 5 && !wait(is_Idle, 1); i++) {
         reset_AlarmConfirmation();
         press_Auto();
         wait([&] { return is_Idle() || is_Told(); }, 600);
@@ -175,7 +176,7 @@ TEST_P(TrapTroubles, are_told_and_survived) {
     expect_All_Home();
 }
 INSTANTIATE_TEST_SUITE_P(
-    All, TrapTroubles,
+    All, TrapFaults,
     testing::Values(T_TrapRun{"", "fail YG2_MOT 128 1 12", "YG2_MOT", "brings yarn"},
                     T_TrapRun{"", "answer YG2_MOT lost -1", "YG2_MOT"},
                     T_TrapRun{"", "fail YPICK_MOT_R_H1 128 1 12"},

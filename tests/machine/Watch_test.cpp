@@ -20,7 +20,7 @@ class Watch : public Machine {
         ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
         ASSERT_TRUE(wait([] { return sim_Carriage_Speed() > 50; }, 30)); // to the left
     }
-    // Text: number of the alarm, and one board. No texts are loaded here.
+    // The machine stops with an alarm. text: part of the alarm line, its number and one board (no texts are loaded).
     static void expect_Stop(const std::string& text) {
         ASSERT_TRUE(wait([] { return ErrState.Displayed; }, 60));
         EXPECT_NE(std::string::npos, std::string(Screen.Alarm.Text).find(text)) << Screen.Alarm.Text;
@@ -56,7 +56,7 @@ TEST_F(Watch, every_frame_twice) {
     EXPECT_EQ(0, get_Nb_Alarms_Display());
 }
 
-// It would run on to the end of its travel, whoever has opened the cover.
+// The carriage's board refuses the stop: the carriage would run on although the cover is open.
 TEST_F(Watch, a_refused_stop) {
     sim_Panel("fail CAR_MOT 5 3 14");
     sim_Panel("cover open");
@@ -68,10 +68,10 @@ TEST_F(Watch, a_refused_stop) {
     expect_Passes();
 }
 
-// Once, it costs nothing; twice, the operator learns it, and the row goes on as it was meant to: the simulated machine
-// looks at that.
+// A board refuses a command. Refused once, it is sent again without an alarm. Refused twice, the operator sees an
+// alarm, and the row is then knitted as planned, which the simulated machine checks.
 class Refusal : public Machine, public testing::WithParamInterface<const char*> {};
-TEST_P(Refusal, is_told_again) {
+TEST_P(Refusal, is_sent_again) {
     knit("transfer");
     sim_Panel(std::string("fail ") + GetParam());
     ASSERT_TRUE(wait([] { return is_Idle() || ErrState.Displayed; }, 400));
@@ -84,15 +84,15 @@ TEST_P(Refusal, is_told_again) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 INSTANTIATE_TEST_SUITE_P(Once, Refusal,
-                         testing::Values("IO 5 1 6",                     // to tell a place
-                                         "YG_R_1 5 1 0",                 // to turn
-                                         "SINKER_CTRL_S1_F 5 1 8 2",     // to end a watch
-                                         "SINKER_CMD_S1_F_RL 5 1 0 1")); // to take a sinker back
+                         testing::Values("IO 5 1 6",                     // a count event
+                                         "YG_R_1 5 1 0",                 // a new direction
+                                         "SINKER_CTRL_S1_F 5 1 8 2",     // the end of a watch
+                                         "SINKER_CMD_S1_F_RL 5 1 0 1")); // a sinker switched off
 INSTANTIATE_TEST_SUITE_P(Twice, Refusal,
                          testing::Values("TRANSF_CMD_S1_F 5 2 0 7", "STITCH_RL_MOT_S1_F 128 1 12 2"));
 
-// Once, it costs nothing: the return of the power, the turn of a board, a guide that is taken back, a button.
-TEST_F(Watch, what_gets_lost_is_told_again) {
+// A command or its answer gets lost once, around an emergency stop: it is sent again, without an alarm.
+TEST_F(Watch, lost_commands_are_sent_again) {
     for (const char* trouble : {"silent POWER_CTRL 1 3", "answer POWER_CTRL lost", "silent YG_R_1 1 0",
                                 "silent YG3_MOT 1 20", "answer AUTO_BUTTON lost", "silent CAR_MOT 1 15",
                                 "answer CAR_MOT lost"}) {
@@ -110,8 +110,8 @@ TEST_F(Watch, what_gets_lost_is_told_again) {
     expect_Passes();
 }
 
-// Of the watches that begin and end in a row.
-TEST_F(Machine, answers_for_a_place_get_lost) {
+// Two answers about watches that begin and end in the middle of a row.
+TEST_F(Machine, answers_about_watches_get_lost) {
     knit("transfer");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
     sim_Panel("answer SINKER_CTRL_S1_F lost 2");
@@ -119,8 +119,8 @@ TEST_F(Machine, answers_for_a_place_get_lost) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// Of two buttons that are held, one is asked when the other one reports.
-TEST_F(Watch, a_press_gets_lost) {
+// The report of the first button gets lost. When the second one reports, the first is read, and both count.
+TEST_F(Watch, report_of_a_button_gets_lost) {
     for (const std::string first : {"MAN", "AUTO"}) {
         stop_Row();
         pause(3000);
@@ -137,8 +137,8 @@ TEST_F(Watch, a_press_gets_lost) {
     expect_Passes();
 }
 
-// Nobody has to press MAN in vain first.
-TEST_F(Watch, a_guide_whose_board_is_silent) {
+// The machine names the board by itself, before the operator presses MAN.
+TEST_F(Watch, board_of_a_guide_is_silent) {
     sim_Panel("silent YG3_MOT -1 20");
     stop_Row();
     expect_Stop("(32) :  - ");
@@ -146,7 +146,7 @@ TEST_F(Watch, a_guide_whose_board_is_silent) {
     expect_End();
 }
 
-// Asked to stop, the carriage still travels: whoever wants something of a board then leaves the run alone.
+// After a stop request the carriage still travels. Commands to the boards must not disturb the run then.
 TEST_F(Watch, boards_are_asked_while_it_parks) {
     ctrl_Run_Stop();
     ASSERT_FALSE(is_Idle());
@@ -156,8 +156,9 @@ TEST_F(Watch, boards_are_asked_while_it_parks) {
     EXPECT_EQ(1, sim_Input(CAR_INIT));
 }
 
-// Whoever has ordered it, and wherever the carriage is: soon it stands, and afterwards the piece goes on.
-TEST_F(Watch, a_lost_stop_is_told_again) {
+// Three stop commands in a row get lost, for each cause of a stop and at several moments. The carriage stops all the
+// same, and the piece goes on afterwards.
+TEST_F(Watch, lost_stops_are_sent_again) {
     const std::function<bool()> moments[] = {[] { return sim_Carriage_Speed() < -60; },
                                              [] { return McState.CarMvt == CAR_MVT_STOPPING; },
                                              [] { return carriage_Turns(); }};
@@ -178,8 +179,8 @@ TEST_F(Watch, a_lost_stop_is_told_again) {
     expect_Passes();
 }
 
-// The stops at the turns and at home.
-TEST_F(Watch, each_stop_gets_lost) {
+// The stop at every turn and at home, or its answer.
+TEST_F(Watch, every_stop_gets_lost) {
     Work.Pieces_ToDo = 1;
     const auto runs = [] { return is_Idle() || ErrState.Displayed || std::abs(sim_Carriage_Speed()) > 20; };
     for (i32 n = 0; wait(runs, 60) && !is_Idle() && !ErrState.Displayed; n++) {
@@ -191,7 +192,7 @@ TEST_F(Watch, each_stop_gets_lost) {
     EXPECT_EQ(0, get_Nb_Alarms_Display());
 }
 
-// It comes home when something fails for good, even in the thread that reads the answers.
+// The fatal page opens in the bus reader's thread while the carriage is on its way home.
 TEST_F(Watch, the_fatal_page_stops_the_carriage) {
     ctrl_Run_Stop();
     ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_TO_INIT; }, 60));
@@ -208,8 +209,8 @@ TEST_F(Watch, the_fatal_page_stops_the_carriage) {
     expect_End();
 }
 
-// Its way would be long: the valve closes when it stands.
-TEST_F(Watch, switched_off_while_it_runs) {
+// The main switch stops the carriage within 10 cm: without power it would roll on.
+TEST_F(Watch, switched_off_while_the_carriage_runs) {
     const i32 place = sim_Carriage();
     sim_Panel("machine off");
     sleep_ms(500);
@@ -237,8 +238,9 @@ TEST_F(Watch, answers_get_lost) {
     }
 }
 
-// Stopped at the turn. Who presses MAN and AUTO again and again, and nothing moves, learns why.
-TEST_F(Watch, an_answer_gets_lost_and_he_presses_on) {
+// The carriage stands at the turn and waits for a lost answer. The operator keeps pressing MAN and AUTO, and gets an
+// alarm that names the board.
+TEST_F(Watch, buttons_are_pressed_while_an_answer_is_missing) {
     pause(300);
     sim_Panel("answer all lost");
     ASSERT_TRUE(wait(carriage_Turns, 60));
@@ -249,8 +251,8 @@ TEST_F(Watch, an_answer_gets_lost_and_he_presses_on) {
     expect_End();
 }
 
-// The same between two panels: the next one begins without it.
-TEST_F(Machine, he_presses_on_between_panels) {
+// The same between two panels: the next one begins without the answer.
+TEST_F(Machine, buttons_are_pressed_while_an_answer_is_missing_between_panels) {
     load_Batch("poncho");
     knit_Loaded(1);
     ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_TO_INIT; }, 600));
@@ -266,7 +268,7 @@ TEST_F(Machine, he_presses_on_between_panels) {
 TEST_F(Watch, one_command_is_lost) {
     sim_Panel("silent IO 1");
     expect_Stop("(32) :  - ");
-    ctrl_Run_Stop(); // without a look at the alarm
+    ctrl_Run_Stop(); // the alarm stays unanswered
     expect_End();
 }
 
@@ -274,19 +276,19 @@ TEST_F(Watch, the_sensor_is_not_watched_while_it_parks) {
     ctrl_Run_Stop();
     sim_Panel("silent CAR_INIT 1");
     expect_Stop("(32) :  - ");
-    EXPECT_FALSE(is_Idle()); // until somebody has seen it
+    EXPECT_FALSE(is_Idle()); // not before the operator has seen the alarm
     confirm();
     expect_End();
 }
 
-TEST_F(Watch, a_place_is_refused) {
+TEST_F(Watch, a_count_event_is_refused) {
     sim_Panel("fail IO 12 2 6");
     expect_Stop("(5) :  - ");
     confirm();
     expect_End();
 }
 
-// One board goes on watching what the next start moves.
+// A board misses the end of all watches, and still watches an input that the next start changes.
 TEST_F(Watch, a_board_misses_the_end) {
     ctrl_Run_Stop();
     sim_Panel("silent CAR_Front 1 8");
@@ -297,7 +299,7 @@ TEST_F(Watch, a_board_misses_the_end) {
     expect_Passes();
 }
 
-// Nobody takes the carriage to its place any more.
+// The run ends, and the carriage stays where it has stopped.
 TEST_F(Watch, a_cover_opens_while_it_parks) {
     ctrl_Run_Stop();
     sim_Panel("cover open");
@@ -329,7 +331,7 @@ TEST_F(Watch, greasing_is_not_answered) {
     expect_End();
 }
 
-// The carriage has not started yet, and no button could start it.
+// Faults between the start of a run and its first pass.
 using FirstPass = Machine;
 TEST_F(FirstPass, a_feeder_is_silent) {
     sim_Panel("answer YARN_FEEDER_3 lost -1");
@@ -342,7 +344,7 @@ TEST_F(FirstPass, a_feeder_is_silent) {
     EXPECT_TRUE(wait(is_Idle, 60));
 }
 
-// The red key was touched while the machine made ready.
+// The operator touches the red stop key while the machine prepares the run.
 TEST_F(FirstPass, is_stopped_at_once) {
     load("jersey");
     Work.Pieces_ToDo = 1;
@@ -355,7 +357,7 @@ TEST_F(FirstPass, is_stopped_at_once) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// Whatever becomes of one watch, the carriage doesn't run without the others.
+// One watch fails: the carriage must not run without the others.
 TEST_F(FirstPass, a_board_refuses_to_watch) {
     load("jersey");
     Work.Pieces_ToDo = 1;
@@ -363,7 +365,7 @@ TEST_F(FirstPass, a_board_refuses_to_watch) {
         SCOPED_TRACE(trouble);
         sim_Panel(trouble);
         start(RUN_KNIT);
-        pause(30000); // he reads the alarm
+        pause(30000); // the operator reads the alarm
         press_Auto();
         for (const u16 input : {CAR_FAULT, CAR_OVER_RUN, RACK_SEC, COVER_SEC, YARN_SEC_H1}) {
             const Sim_Access access;
@@ -395,7 +397,7 @@ TEST_F(FirstPass, a_feeder_refuses) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// Another tension in a run, refused twice: it is set when the operator sends the carriage on.
+// A feeder refuses a new tension twice during a run. It is set when the operator sends the carriage on.
 TEST_F(FirstPass, a_feeder_keeps_its_tension) {
     knit("jersey");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass == 10; }, 100));
@@ -410,7 +412,7 @@ TEST_F(FirstPass, a_feeder_keeps_its_tension) {
     ASSERT_TRUE(wait(is_Idle, 400));
 }
 
-// It has ended a run, and is watched all the same when the next one begins.
+// An emergency stop has ended a run. Its switch is watched again when the next run begins.
 TEST_F(FirstPass, comes_after_an_emergency_stop) {
     knit("jersey");
     sim_Panel("press STOP");
@@ -423,7 +425,8 @@ TEST_F(FirstPass, comes_after_an_emergency_stop) {
     EXPECT_TRUE(watch_Armed(STOP_EM, 1));
 }
 
-// It was on its way home by hand, and its torque comes back with the power.
+// Outside a run: the comb is on its way home when the emergency stop is pressed. It must not move on when that is
+// released.
 TEST_F(FirstPass, the_comb_stays_where_an_emergency_stop_left_it) {
     ASSERT_EQ(0, send_DisabledError_All(Broadcast[CAN_A].Mask)); // as when the machine starts
     ASSERT_EQ(0, set_Out_Static(COMB_DIR_H1, 1));
@@ -450,7 +453,7 @@ TEST_F(FirstPass, the_comb_stays_where_an_emergency_stop_left_it) {
     EXPECT_NEAR(height, look(), 1);
 }
 
-// Nobody expects it to go on when the supply is back.
+// The same when the supply fails and returns.
 TEST_F(FirstPass, the_comb_stays_where_a_supply_fault_left_it) {
     ALIM_FAULT_Ctrl = 1;
     ASSERT_EQ(0, send_DisabledError_All(Broadcast[CAN_A].Mask));
@@ -476,7 +479,7 @@ static u32 alarm_Shown() {
     const T_AlarmLine* line = shown_Alarm();
     return line ? line->Number : 0;
 }
-// Outside a run. Whether it came before the fault or with it, the operator reads what waits for him until he answers.
+// Outside a run: an alarm raised before or during a supply fault stays on the screen until the operator answers it.
 TEST_F(FirstPass, an_alarm_outlasts_a_supply_fault) {
     ALIM_FAULT_Ctrl = 1;
     ASSERT_EQ(0, send_DisabledError_All(Broadcast[CAN_A].Mask));
@@ -496,7 +499,7 @@ TEST_F(FirstPass, an_alarm_outlasts_a_supply_fault) {
     reset_AlarmConfirmation();
     EXPECT_EQ(0u, alarm_Shown());
 }
-// While it is open AUTO does nothing, and he must know why.
+// AUTO does nothing while a cover is open, so its alarm stays on the screen although it was answered.
 TEST_F(FirstPass, a_cover_stays_open_behind_an_answered_alarm) {
     ALIM_FAULT_Ctrl = 1;
     load("jersey");
@@ -524,7 +527,7 @@ TEST_F(FirstPass, a_cover_stays_open_behind_an_answered_alarm) {
         pause(100);
         EXPECT_EQ(0u, alarm_Shown());
         open_Upper();
-        sim_Panel("upcover closed"); // before he answers
+        sim_Panel("upcover closed"); // before the answer
         pause(100);
         EXPECT_EQ(88u, alarm_Shown());
         answer();
@@ -543,7 +546,7 @@ TEST_F(FirstPass, a_cover_stays_open_behind_an_answered_alarm) {
         sim_Panel("cover open");
         pause(500);
         EXPECT_EQ(11u, alarm_Shown());
-        sim_Panel("error CAR_Front 20"); // nobody is in charge of it
+        sim_Panel("error CAR_Front 20"); // an error without a handler
         pause(100);
         EXPECT_EQ(9u, alarm_Shown());
         if (closed_First) sim_Panel("cover closed");
@@ -554,7 +557,7 @@ TEST_F(FirstPass, a_cover_stays_open_behind_an_answered_alarm) {
         pause(100);
         EXPECT_EQ(0u, alarm_Shown());
     }
-    sim_Panel("cover open"); // it stays so when he gives up, and the supply dips
+    sim_Panel("cover open"); // still open after the run and after a dip of the supply
     ctrl_Run_Stop();
     ASSERT_TRUE(wait(is_Idle, 60));
     for (const char* supply : {"supply fault", "supply ok"}) {
@@ -564,8 +567,8 @@ TEST_F(FirstPass, a_cover_stays_open_behind_an_answered_alarm) {
     EXPECT_EQ(11u, alarm_Shown());
 }
 
-// Whoever pressed the emergency stop may still have his hand there when he lets it go; nor does anybody expect that the
-// machine goes on when the supply is back.
+// The emergency stop is pressed and released, or the supply fails and returns, while a run starts. A hand may be near
+// the machine: nothing moves before the operator answers.
 struct T_Cut {
     i64 After;
     const char *Off, *On;
@@ -580,7 +583,7 @@ class FirstStop : public FirstPass, public testing::WithParamInterface<T_Cut> {
         if (clock_ms() < hand_Free) sim_After(10 * MS, look);
     }
 };
-TEST_P(FirstStop, lets_nothing_set_off_by_itself) {
+TEST_P(FirstStop, nothing_moves_by_itself) {
     ALIM_FAULT_Ctrl = 1;
     ASSERT_EQ(0, send_DisabledError_All(Broadcast[CAN_A].Mask)); // as when the machine starts
     load("intarsia");
@@ -604,7 +607,7 @@ TEST_P(FirstStop, lets_nothing_set_off_by_itself) {
     ASSERT_TRUE(wait(is_Idle, 400));
     EXPECT_EQ(1, Work.Pieces_Done);
 }
-INSTANTIATE_TEST_SUITE_P(Between, FirstStop, // two motors; the last one and the first pass
+INSTANTIATE_TEST_SUITE_P(Between, FirstStop, // two motors; the last motor and the first pass
                          testing::Values(T_Cut{2100, "press STOP", "release STOP"},
                                          T_Cut{8300, "press STOP", "release STOP"},
                                          T_Cut{2100, "supply fault", "supply ok"},

@@ -1,4 +1,4 @@
-// Weaving guides on the ways that the machine writes itself.
+// Weaving guides in the passes that the machine generates itself.
 #include "machine/Machine_Fixture.h"
 #include "program/Save.h"
 #include "program/Tracks.h"
@@ -11,7 +11,7 @@ class Weaving : public Machine {
     }
 };
 
-// The second panel is woven: its weaving guide leaves the trap on the way there.
+// The second panel is woven: its weaving guide leaves the trap in the transition.
 TEST_F(Weaving, a_guide_comes_in_between_two_panels) {
     may_Notice = KNITTED_OFF;
     load_Batch("blanket");
@@ -24,7 +24,7 @@ TEST_F(Weaving, a_guide_comes_in_between_two_panels) {
     EXPECT_EQ(2, Work.Pieces_Done);
 }
 
-// With jersey between the panels too: those that have come in for one are at the fabric afterwards.
+// Also with jersey between the panels. Guides that a panel needs are beside the fabric afterwards.
 TEST_F(Weaving, guides_keep_apart_between_panels) {
     may_Notice = KNITTED_OFF;
     load_Batch("blanket");
@@ -34,7 +34,7 @@ TEST_F(Weaving, guides_keep_apart_between_panels) {
     EXPECT_EQ(2, Work.Pieces_Done);
 }
 
-// An automatic start is stopped while it moves guides, and begins anew: it finds them where they stand.
+// An automatic start is stopped while it moves guides. The next one continues from where they stand.
 TEST_F(Weaving, guides_of_a_stopped_start) {
     may_Notice = KNITTED_OFF;
     knit("woven");
@@ -54,7 +54,7 @@ TEST_F(Weaving, guides_of_a_stopped_start) {
     work_Run_End(RUN_AUTOSTART_7);
 }
 
-// Everybody stands beside a woven piece when a wider one is pressed on: the weaving guide makes way with its cam guide.
+// A wider piece is pressed on after a woven one: the weaving guide and its cam guide make way.
 TEST_F(Weaving, guides_make_way_for_a_press_on) {
     knit("woven");
     ASSERT_TRUE(wait(is_Idle, 600));

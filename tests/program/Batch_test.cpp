@@ -1,4 +1,4 @@
-// A batch without the machine: whose turn it is, the numbers of its parameters, its texts.
+// Batches without a running machine: order of the panels, numbers of the parameters, description text.
 #include "Fixture.h"
 #include "common/Fixture.h"
 #include "program/BatchText.h"
@@ -21,7 +21,7 @@ struct Batch : Program {
         Package.Current = 1;
         choose_Next_Panel();
     }
-    // Knits that many panels: "13" and a stroke after the last of a cycle.
+    // Counts this many panels as knitted. Returns their numbers, with a "|" after each cycle.
     static std::string knit(i32 panels) {
         std::string order;
         while (panels--) {
@@ -43,9 +43,9 @@ TEST_F(Batch, PanelsInTheirOrder) {
     choose_Next_Panel();
     EXPECT_EQ("3|113|", knit(4));
     EXPECT_EQ("11", knit(2));
-    Package.Panel[1].Cycle = 3; // one was spoiled, as is seen when its turn is over
+    Package.Panel[1].Cycle = 3; // one piece was spoiled, noticed when the next panel had begun
     EXPECT_EQ("31|113|", knit(5));
-    for (i32 i = 1; i <= 3; i++) Package.Panel[i].Cycle = 0; // he takes away all of them
+    for (i32 i = 1; i <= 3; i++) Package.Panel[i].Cycle = 0; // the operator removes all panels
     choose_Next_Panel();
     EXPECT_EQ("113|", knit(3));
 
@@ -120,7 +120,7 @@ TEST_F(Batch, PanelsTakeOverTheCommonNumbers) {
     EXPECT_EQ(1, DEZ.Modified);
 }
 
-// An archive from a key that would fill the storage, or leave there what nobody can remove.
+// Archives from a USB key that would fill the storage, or leave files that cannot be removed.
 TEST_F(Batch, HostileArchivesLeaveNothing) {
     const std::string folder = "/tmp/batch/", bulk = folder + "bulk";
     std::filesystem::create_directory(folder);

@@ -32,7 +32,7 @@ struct Cursor : Program {
         CodeSelection(1, 1, 1, 10, 0);
     }
     static void work(i32 sequence, i32 number) { code_Step(sequence, number % 2, number, 1); }
-    static void empty(i32 sequence, i32 number) { // a directive keeps the writer from dropping it
+    static void empty(i32 sequence, i32 number) { // with a directive, or the writer would drop the pass
         PassType pass;
         NullPass(&pass, number % 2);
         pass.Speed = number;
@@ -64,7 +64,7 @@ TEST_F(Cursor, RepeatsOfNothingAreSkipped) { // but an odd number of empty passe
     EXPECT_EQ(walk().size(), 3u);
 }
 
-// More passes than anybody could knit: loading ends, though the comb's pass is looked for, and walking does.
+// More passes than could ever be knitted: loading, which looks for the comb's pass, and walking must end.
 TEST_F(Cursor, EndlessRepeatsEnd) {
     Comb.Type = 3;
     Adapt.With_Comb = 1;

@@ -62,7 +62,7 @@ struct Program : testing::Test {
         DEZ.MaxLength = DEZ.Length * 12 / 10;
         DEZ.Data = static_cast<u8*>(std::malloc(size_t(DEZ.MaxLength)));
         std::memcpy(DEZ.Data, bytes.data(), bytes.size());
-        i32 status = -1; // a question to the operator that comes from another thread ends at once
+        i32 status = -1; // on another thread, so that a question to the operator ends at once
         std::thread([&] { status = reload_DEZ_Header(&DEZ) == 1 ? manage_DEZ_File() : -1; }).join();
         return status;
     }

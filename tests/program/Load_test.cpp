@@ -213,7 +213,7 @@ TEST_F(Program, FeedersFollowTheProgram) {
     EXPECT_EQ(YF[4].Coupled, 0); // its guide is the program's now
 }
 
-// A program from a key may hold anything. Whatever is changed in a good one, it is loaded or refused.
+// A program from a USB key may contain anything. Random changes of a good one: it is loaded or refused.
 TEST_F(Program, SurvivesAnyDamage) {
     CmdManage.CALC_CurrentIndex = 1;
     Stitch.Nb_Mot = 2;

@@ -87,7 +87,7 @@ TEST_F(Params, EditedValuesAreSaved) {
     EXPECT_EQ(Sample.Data[0].ModParam.NbPass, 9);
 }
 
-// A full storage: the program that was there stays, whole, and nothing else is left behind.
+// The disk is full: the old file stays complete, and no other file is left behind.
 TEST_F(Params, AFailedSaveKeepsTheOldFile) {
     ASSERT_EQ(load_With({{6, 20, 130, 60, 3}}), 0);
     const std::string path = std::string(WORK) + "test.pms";

@@ -38,7 +38,7 @@ TEST_F(Park, RoomAndPlacesOutward) {
     EXPECT_EQ(Sample.Current, 1);
 }
 
-// The operator has taken a panel out that is wider than the bed.
+// A panel wider than the bed does not matter when the operator has taken it out.
 TEST_F(Park, PanelsThatAreNotKnitted) {
     Package.Nb = 2;
     Sample.Data[2].NbNeedle_Max = Sample.Data[2].Article1_Right = 700;
@@ -47,7 +47,7 @@ TEST_F(Park, PanelsThatAreNotKnitted) {
     EXPECT_LT(Adapt.Park_Pos[9], 300);
     Package.Panel[2].Cycle = 1;
     i32 status = 0;
-    std::thread([&] { status = Prepare_GFs_Pos(); }).join(); // he is told, and cannot help it
+    std::thread([&] { status = Prepare_GFs_Pos(); }).join(); // the operator only gets a message
     EXPECT_EQ(status, -1);
 }
 

@@ -19,7 +19,7 @@ struct Placement : Program {
         Sample.Cut_Start_2 = start_2;
         Sample.Cut_Length_2 = length_2;
     }
-    static i32 place() { // refuses every question
+    static i32 place() { // the operator refuses every question
         i32 status = 0;
         std::thread([&] { status = calc_Sample_Offset(); }).join();
         return status;

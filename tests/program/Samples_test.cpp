@@ -1,4 +1,4 @@
-// The programs that lie in the room: what the machine knits in every other test, and what it must refuse.
+// The sample programs of the room, which other tests knit, and the programs that the machine must refuse.
 #include "Fixture.h"
 #include "Process.h"
 #include "common/Fixture.h"

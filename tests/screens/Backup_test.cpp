@@ -1,4 +1,4 @@
-// The backup that the operator takes along on a key.
+// Backup of the machine to a USB key, and restore.
 #include "Process.h"
 #include "common/Fixture.h"
 #include "config/Statistics.h"
@@ -48,7 +48,7 @@ TEST_F(Screens, BackupOnAKey) {
     EXPECT_TRUE(list_Files("/home/user/kelvarn/tmp").empty());
     EXPECT_EQ(0, ctrl_mount(USB_KEY));
 
-    // A full key: he is told, and the one he has stays.
+    // The key is full: the operator is told, and the older backup stays.
     const std::string before = read_File(archive);
     {
         const FullDisk full(before.size() / 2);
@@ -70,7 +70,7 @@ TEST_F(Screens, BackupOnAKey) {
     EXPECT_EQ(KEY_ICON_MAIN, hmi_Save_Load_Config(0));
 }
 
-// He is told, and what is on the key when it comes back is no archive.
+// The operator is told, and no incomplete archive is left on the key.
 TEST_F(Screens, KeyPulledDuringTheBackup) {
     insert_Key();
     keys_Typed = {'2', KEY_OK, KEY_NONE};
@@ -84,7 +84,7 @@ TEST_F(Screens, KeyPulledDuringTheBackup) {
     EXPECT_TRUE(ends_with(only_File().c_str(), ".part"));
 }
 
-// Another machine gets it; what is damaged or no configuration changes nothing.
+// Restore on another machine. Damaged archives, or archives without a configuration, change nothing.
 TEST_F(Screens, BackupRestoresAMachine) {
     insert_Key();
     Adapt.Param.Edge = 77;

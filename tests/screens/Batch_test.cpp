@@ -1,4 +1,4 @@
-// Batches on their way through the machine: loaded, counted, stored, and what happens to broken ones.
+// Batches are loaded, counted and stored; broken ones are refused.
 #include "Process.h"
 #include "common/Fixture.h"
 #include "hmi/Questions.h"
@@ -68,7 +68,8 @@ TEST_F(Screens, BatchIsLoadedAndComesBack) {
     EXPECT_EQ(44, count_Passes(3));
 }
 
-// The power goes in the middle of an order of five, and once more before the operator has loaded the program again.
+// A power cut in the middle of an order of five pieces, and another one before the operator has loaded the program
+// again.
 TEST_F(Screens, OrdersOutliveAPowerCut) {
     const auto expect_Counted = [](i32 done, i32 to_do) {
         EXPECT_EQ(done, Work.Pieces_Done);
@@ -347,8 +348,7 @@ TEST_F(Screens, FullDiskLosesNoBatch) {
     EXPECT_GT(saves, 3);
 }
 
-// The machine goes off while it knits a press-on that it has written for itself. What the operator had changed in his
-// program is stored.
+// The machine is switched off during a generated press-on. Changes of the operator's program are stored all the same.
 static void go_Off_In_Generated() {
     ModDefParams.Param[0].Value = 444;
     ModDefParams.Modified = 1;

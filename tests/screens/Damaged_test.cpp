@@ -1,5 +1,5 @@
-// What a key may bring: programs, batches, texts and pictures with any damage. They are opened as the machine opens them,
-// shown and looked through, or refused; the machine goes on.
+// Randomly damaged programs, batches, texts and pictures, as a USB key may bring them. They are opened and shown as
+// in the machine, or refused; the application must not crash.
 #include "common/Damage.h"
 #include "common/Fixture.h"
 #include "gui/utf8.h"
@@ -55,7 +55,7 @@ TEST_P(Damaged, Programs) {
     }
 }
 
-// One member is damaged, and the archive is sound again. A picture that it brings along is nobody's.
+// One member of the archive is damaged; the archive itself is valid.
 TEST_P(Damaged, Batches) {
     const char* const folder = "/tmp/batch";
     std::filesystem::create_directory(folder);
@@ -101,7 +101,7 @@ TEST_F(Screens, DamagedTexts) {
     EXPECT_GT(open_Damaged(texts, 100, open), 10);
 }
 
-// Whatever the sums of its blocks say: who means harm writes the right ones.
+// The checksums of the blocks are made valid again, as an attacker would do.
 TEST_F(Screens, DamagedPictures) {
     const auto show = [](std::string bytes) {
         const auto long_At = [&](size_t pos) {

@@ -1,4 +1,5 @@
-// The boards and the master: what the pages make of the loader's files, and what they leave for it.
+// The pages of the boards and of the master: what they read from the loader's files, and what they write for the
+// loader.
 #include "common/Fixture.h"
 #include "config/LoaderFiles.h"
 #include "hmi/AccessCodes.h"
@@ -94,7 +95,7 @@ TEST_F(Electronics, ABoardIsSwitchedOffAndOn) {
     EXPECT_EQ(3, state(2));
 }
 
-// The carriage would run on without anybody to stop it.
+// The application must not end while the carriage runs.
 TEST_F(Electronics, NothingIsAppliedWhileItKnits) {
     Work.RunCalc = 1;
     EXPECT_EQ(0, slaves(0, {KEY_DOWN, KEY_F1, KEY_F4, KEY_OK, KEY_ESC}));
@@ -216,7 +217,7 @@ TEST_F(MasterUpdate, ADamagedReport) {
     EXPECT_FALSE(has("brolta"));
 }
 
-// The next start could not unpack it, and there would be no program left.
+// The next start could not unpack the package, and no program would be left.
 TEST_F(MasterUpdate, ADamagedPackageIsNotChosen) {
     write_File("/home/user/save/exe/appl.1.0.7.tar.bz2", "x");
     EXPECT_EQ(0, install(0, {KEY_OK, KEY_F4, KEY_OK, KEY_ESC}));
@@ -228,7 +229,7 @@ TEST_F(MasterUpdate, ADamagedPackageIsNotChosen) {
     EXPECT_TRUE(has("brolta"));
 }
 
-// Else the next start would unpack whatever package it finds.
+// The choice cannot be stored: the next start would unpack any package that it finds.
 TEST_F(MasterUpdate, AChoiceThatCannotBeWritten) {
     mkdir("/home/user/save/exe/appl.txt", 0777);
     EXPECT_EQ(0, install(0, {KEY_F4, KEY_OK, KEY_OK, KEY_ESC}));

@@ -1,6 +1,5 @@
 #pragma once
-// The machine with its settings and programs, on a screen that nobody sees, and an operator who types what a
-// test gives him.
+// The machine with its settings and programs, an invisible screen, and an operator who types the keys of a list.
 #include "Files.h"
 #include "config/ConfigFile.h"
 #include "config/Markup.h"
@@ -40,7 +39,7 @@ class Screens : public testing::Test {
         std::thread(disp_SignalProcessing).detach();
         get_Keycode = type_Patiently;
     }
-    // The way to a file of the machine's own storage, "refused/gauge_14.dez": down the sorted lists.
+    // Types the keys that choose a file of the internal storage, as "refused/gauge_14.dez", in the sorted lists.
     static void choose(const std::string& path, std::deque<u16> then) {
         keys_Typed = {'1'};
         std::string directory = WORK_DIR;

@@ -157,7 +157,7 @@ TEST_F(Panel, ContrastKeysKeepTheCursorOfASearch) {
 TEST_F(Panel, AlarmsAreAcknowledgedByTheKeyAlone) {
     CmdManage.READ_BuildIndex = -1; // nothing for the boards
     ErrState.Displayed = 1;
-    EXPECT_EQ(press(KEY_OK), KEY_OK); // meant for what was there before it
+    EXPECT_EQ(press(KEY_OK), KEY_OK); // pressed before the alarm could be read
     sleep_ms(600);
     EXPECT_EQ(press('5'), '5');
     EXPECT_TRUE(ErrState.Displayed);
@@ -167,7 +167,7 @@ TEST_F(Panel, AlarmsAreAcknowledgedByTheKeyAlone) {
     EXPECT_EQ(press(KEY_OK), KEY_OK);
 }
 
-// The next alarm stands there at once: it waits until the fingers have rested, however long they go on.
+// The next alarm appears at once, and takes no answer before the fingers have rested.
 TEST_F(Panel, ASecondAlarmWantsToBeReadToo) {
     CmdManage.READ_BuildIndex = -1;
     ErrState.Displayed = 1;
@@ -201,7 +201,7 @@ TEST_F(Panel, SwitchesItselfOff) {
     EXPECT_EQ(McState.Run, 0);
 }
 
-// The MAN button answers alarms, too. The next one waits its whole time for somebody.
+// An alarm was answered, here by the MAN button. The next one waits its whole time before the machine switches off.
 TEST_F(Panel, EveryAlarmWaitsItsWholeTime) {
     McState.AutoOff = 1;
     McState.StopAlarm_Delay = 1;
@@ -231,7 +231,7 @@ TEST_F(Panel, EveryAlarmWaitsItsWholeTime) {
     EXPECT_EQ(McState.AutoOff_Time, 0);
 }
 
-// Who sets the clock works at the panel: it neither gets dark nor locks itself.
+// Setting the clock must neither darken the screen nor lock it.
 TEST_F(Panel, StaysOnWhenTheClockIsSet) {
     McState.BackLight = 15;
     McState.LockTS = 60;
@@ -269,7 +269,7 @@ TEST_F(Panel, LocksAndUnlocks) {
     };
     mousepos = {1, 400, 500};
     EXPECT_EQ(press(KEY_TOUCH_PRESS), KEY_NONE);
-    EXPECT_FALSE(mousepos.Pressed); // a page would take it for a finger on its buttons
+    EXPECT_FALSE(mousepos.Pressed);     // a page would take it for a finger on its buttons
     EXPECT_EQ(touch(5, 100), KEY_NONE); // upwards only
     EXPECT_EQ(touch(5, 500), KEY_NONE);
     EXPECT_EQ(touch(5, 100), KEY_NONE); // a slide upwards along the left edge
@@ -289,7 +289,7 @@ TEST_F(Panel, LocksAndUnlocks) {
     EXPECT_EQ(touch(400, 500), 'A');
 }
 
-// He stays on the page where he has typed how many pieces he wants, and the power may go.
+// A changed number of pieces is stored while its page stays open, since the power may fail.
 TEST_F(Panel, KeepsWhatAStandingPageHasChanged) {
     hmi_loop_str.Depth = 1;
     snprintf(Sample.Name, sizeof Sample.Name, "scarf.pms");

@@ -1,4 +1,4 @@
-// The operator's way through device menu and browser, played by keys on a screen that nobody sees.
+// Choosing files in the device menu and the browser, by keys on an invisible screen.
 #include "Files.h"
 #include "Process.h"
 #include "common/Fixture.h"
@@ -72,7 +72,7 @@ TEST_F(LoadFile, TakesAProgramFromTheKey) {
     EXPECT_STREQ(name, "keep");
 }
 
-// A failed load must not cost the good file that is there.
+// A load that fails must not destroy the file that it would replace.
 TEST_F(LoadFile, DamagedArchiveReplacesNothing) {
     insert_Key();
     const char* texts = "/home/user/save/config/texts.csv.gz";
@@ -87,8 +87,7 @@ TEST_F(LoadFile, DamagedArchiveReplacesNothing) {
     EXPECT_FALSE(FileExists("/home/user/save/config/.loading"));
 }
 
-// An archive that holds something else, or the texts of an older application: the operator is told, and reads it in the
-// texts that he had.
+// An archive without texts, or with those of an older application: refused with a message, and the old texts stay.
 TEST_F(LoadFile, ForeignTextsAreRefused) {
     insert_Key();
     const std::string own = read_File("/home/user/kelvarn/config/texts.csv");

@@ -52,7 +52,7 @@ TEST_F(Screens, LoadsOneProgramAfterTheOther) {
     EXPECT_STREQ("long.pms", name); // opened again at the next start
 }
 
-// What is refused by its header leaves the loaded program alone; what fails later leaves none.
+// A program refused by its header leaves the loaded program alone. One that fails later leaves no program loaded.
 TEST_F(Screens, RefusesWhatDoesNotFit) {
     const struct {
         const char* Name;
@@ -74,8 +74,8 @@ TEST_F(Screens, RefusesWhatDoesNotFit) {
     }
 }
 
-// A program may be called like the copy that every load begins with: it would be overwritten by the next one.
-TEST_F(Screens, OffersNoProgramWithANameOfItsOwn) {
+// Programs named like the temporary copy of a load are not listed: the next load would overwrite them.
+TEST_F(Screens, DoesNotListTemporaryNames) {
     std::vector<T_FileEntry> list;
     for (const char* name : {"__tmp__.dez", "__tmp__.pms"})
         std::filesystem::copy_file(WORK_DIR "jersey.dez", WORK_DIR + std::string(name));
@@ -84,8 +84,8 @@ TEST_F(Screens, OffersNoProgramWithANameOfItsOwn) {
     for (const T_FileEntry& entry : list) EXPECT_FALSE(begins_with(entry.Name, "__tmp__")) << entry.Name;
 }
 
-// Those that machines write under these names are not offered.
-TEST_F(Screens, OffersWhatItHasLoadedOnceMore) {
+// Programs with the names of generated ones get another name when loaded, or the browser would not list them.
+TEST_F(Screens, RenamesProgramsNamedLikeGeneratedOnes) {
     for (const std::string name : {"PressOn", "RangeGF"}) {
         std::filesystem::copy_file(WORK_DIR "jersey.dez", WORK_DIR + name + ".dez");
         load(name + ".dez");

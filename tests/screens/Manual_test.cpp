@@ -1,4 +1,4 @@
-// The manual control pages, with an operator who presses keys in order.
+// The pages that drive devices by hand, operated by a list of keys.
 #include "machine/Machine_Fixture.h"
 
 #include "config/Vocabulary.h"
@@ -31,7 +31,7 @@ TEST_F(Manual, yarn_picks) {
     EXPECT_EQ(10001, hmi_Control_YarnPick());
 }
 
-// While the carriage moves no key does anything, and he learns why.
+// While the carriage moves, keys have no effect, and a message tells why.
 TEST_F(Manual, waits_for_the_carriage) {
     static i32 told;
     told = 0;

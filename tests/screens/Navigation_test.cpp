@@ -1,4 +1,4 @@
-// The operator walks through the menus with the real screens: where he stands after his last key.
+// Walks through the menus with the real screens, and checks the path after the last key.
 #include "Clock.h"
 #include "Log.h"
 #include "config/ConfigFile.h"
@@ -69,7 +69,7 @@ TEST_F(Hmi, WalksThroughTheMenus) {
     for (const auto& c : cases) EXPECT_EQ(walk(c.Keys), c.Path) << "after " << c.Keys.size() << " keys";
 }
 
-// What was changed outlives a power cut as soon as its page has been left. When the disk is full he is told, once.
+// Changes are stored when their page is left. A full disk is reported once.
 TEST_F(Hmi, ChangesAreKept) {
     ASSERT_EQ(0, open_ConfigFile(&Config, CONFIG_FILE));
     const auto stored = [] {
@@ -89,7 +89,7 @@ TEST_F(Hmi, ChangesAreKept) {
 TEST_F(Hmi, IconsMoveTheStack) {
     hmi_loop_str.Level[0] = 1;
     hmi_loop_str.Depth = 2;
-    u16 code = 10102; // automatic start: the settings menu then opens on its settings
+    u16 code = 10102; // automatic start: the settings menu then opens with its settings
     Manage_Icons_Menu(&code);
     EXPECT_EQ(code, KEY_NONE);
     EXPECT_EQ(hmi_loop_str.Level[1], 2);
@@ -121,7 +121,7 @@ TEST_F(Hmi, IconsMoveTheStack) {
     code = KEY_ICON_START;
     Manage_Icons_Menu(&code);
     EXPECT_EQ(code, KEY_NONE);
-    // The run has ended under its page: that is closed first, which brings the program back.
+    // The run has ended while its page was open: the page is closed first, which restores the program.
     Work.RunCalc = 0;
     Screen.GoRoot = 1;
     hmi_loop_str.Level[0] = 1;
@@ -164,7 +164,7 @@ TEST_F(Hmi, RunningMachineKeepsItsScreen) {
     sub_Last(1) = 9;
     EXPECT_EQ(find_Current_Knitting_Context(), RUN_NONE);
 
-    // The alarms of the past lead there too, and end nothing.
+    // The page of the alarm log also leads back there, and does not end the run.
     AlarmInit("/tmp/alarm.log");
     keys_Typed = {KEY_ROOT};
     get_Keycode = type_Key;

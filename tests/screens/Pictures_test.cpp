@@ -197,8 +197,8 @@ TEST_F(Screens, CamGridRemembersRequests) {
     free_Image_SystCams_NV2();
 }
 
-// The stop window is never open on a dark screen: who touches the red key there sees what he may choose.
-TEST_F(Screens, TheStopKeyLightsThem) {
+// A touch of the red stop key on a dark screen lights it and opens the stop window.
+TEST_F(Screens, TheStopKeyLightsTheScreen) {
     const auto press = [](u16 key) {
         push_Key_Fifo(key);
         return get_Keycode_Internal();

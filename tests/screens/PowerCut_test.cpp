@@ -1,5 +1,5 @@
-// The power goes while another batch is loaded, at each change of a file: there is the old one with its order, or the
-// new one, and never half of one.
+// A power cut at each file operation while another batch is loaded: afterwards the old batch with its order is there,
+// or the new one, but never a part of one.
 #include "Process.h"
 #include "machine/Seeds.h"
 #include "program/Order.h"
@@ -9,7 +9,7 @@
 #include "screens/production/Storage.h"
 #include <sys/syscall.h>
 
-static i32 changes_Left = -1; // until the power goes
+static i32 changes_Left = -1; // file operations until the power cut
 static void change_File() {
     if (changes_Left >= 0 && changes_Left-- == 0) _exit(0);
 }

@@ -1,4 +1,4 @@
-// The loaded program's parameters, and its way out on a USB key.
+// Parameters of the loaded program, and saving it on a USB key.
 #include "common/Fixture.h"
 #include "program/Save.h"
 #include "records/Package.h"
@@ -29,7 +29,7 @@ TEST_F(Screens, ParametersAreListedByNumberAndEdited) {
     EXPECT_EQ(KEY_ESC, ctrl_ModelParam(9)); // the program has none of this type
 }
 
-// Who only looks at a stitch of the running program leaves that of the other article alone.
+// Opening a stitch value without changing it must not change the other article.
 TEST_F(Screens, StitchesOfTheOtherArticleFollowAChange) {
     load("jersey.dez");
     const auto is_Stitch = [](const T_ModDefParam& param) { return param.Type == 1; };
@@ -48,7 +48,7 @@ TEST_F(Screens, StitchesOfTheOtherArticleFollowAChange) {
     EXPECT_EQ(261, other->Value);
 }
 
-// The menu of the parameters opens on its first page. One that ended at once would be opened for ever.
+// The parameter menu opens its first page with entries. An empty page would end and be opened again for ever.
 TEST_F(Screens, ParametersHaveAPageToOpen) {
     init_HMI_From_Theme("/home/user/save/config/theme2_V2.txt");
     Create_Main_Menu_icons();
@@ -81,7 +81,7 @@ TEST_F(Screens, SavesTheChangedProgramOnAKey) {
     EXPECT_EQ(0, ctrl_mount("/mnt/removable")); // the key can be taken out
     ASSERT_EQ(0, cp("/media/sda1/jersey.pms", WORK_DIR "copy.pms"));
 
-    // The key is full: he is told, and the copy that it holds stays.
+    // The key is full: the operator is told, and the older copy stays.
     std::filesystem::create_symlink("/dev/full", "/media/sda1/jersey.pms.part");
     keys_Typed = {'1', '2', KEY_OK, KEY_NONE};
     hmi_Save_Knit();

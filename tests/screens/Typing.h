@@ -8,8 +8,7 @@
 
 inline std::deque<u16> keys_Typed;
 
-// Pages drop what was typed before they opened, so each key waits until the page has polled for a while. When
-// the list is done the operator leaves.
+// Pages drop keys pressed before they opened, so each key comes after some polls. After the last key: ESC.
 inline u16 type_Patiently() {
     static i32 polls = 0;
     std::this_thread::sleep_for(std::chrono::microseconds(20));

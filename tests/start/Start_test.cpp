@@ -40,7 +40,7 @@ TEST(Start, ConfigurationRunWritesTheExchangeFiles) {
     EXPECT_EQ(read_File(CONFIG), config);
 }
 
-// A configuration that cannot be used is set aside, and never takes the last good copy with it.
+// An unusable configuration is set aside, and the last good copy stays.
 TEST(Start, DamagedConfigurationIsKept) {
     const std::string good = read_File(CONFIG);
     for (const std::string& damaged : {std::string("<CONFIG Signature=\"1\">\n</CONFIG>\n"),
@@ -54,7 +54,7 @@ TEST(Start, DamagedConfigurationIsKept) {
     }
     EXPECT_NE(read_File("/home/user/save/log/appl.log").find("Procédure de mise en route nécessaire"),
               std::string::npos);
-    // The loader's run changes nothing: the start after it is the one that tells.
+    // The configuration run (-c) changes nothing: the start after it reports the fault.
     write_File(CONFIG, good.substr(0, 9000));
     write_File(CONFIG ".kept", good);
     EXPECT_EQ(start({"-c"}), 131);
@@ -74,7 +74,7 @@ TEST(Start, NeedsTheLoadersVersion) {
               std::string::npos);
 }
 
-// Settings with which no start would ever succeed: the last good ones come back, or the key is asked for.
+// Settings with which the machine cannot start: the last good ones are restored, or a USB key is asked for.
 TEST(Start, ConfigurationThatNoStartSurvivesIsReplaced) {
     setenv("DFBARGS", "system=dummy,no-debug,quiet", 1);
     setenv("SIM_SPEED", "50", 1);
@@ -97,7 +97,7 @@ TEST(Start, ConfigurationThatNoStartSurvivesIsReplaced) {
         EXPECT_EQ(read_File(CONFIG), good) << c.to << output;
         EXPECT_EQ(read_File(CONFIG ".wrong"), bad) << c.to;
     }
-    // Only the boards are told of it. The page waits for somebody.
+    // A fault that only the boards notice. The page waits for the operator.
     std::string bad = good;
     bad.replace(bad.find(" Ramp=\""), 7, " Ramp=\"NO_");
     write_File(CONFIG, bad);
@@ -105,7 +105,7 @@ TEST(Start, ConfigurationThatNoStartSurvivesIsReplaced) {
     run_Program({"timeout", "-s", "KILL", "20", "brolta_sim"}, nullptr, &output);
     EXPECT_EQ(read_File(CONFIG), good) << output;
 
-    // The kept one is no better: they take turns, however many starts are tried.
+    // The kept copy is faulty too: the two take turns at every start.
     std::string newest = good;
     newest.replace(newest.find("<Slaves"), 7, "<Boards");
     write_File(CONFIG, newest);
@@ -134,7 +134,7 @@ TEST(Start, LogsAreCutAndNeeded) {
     EXPECT_NE(output.find("Opening file /home/user/save/log/user.log!"), std::string::npos);
 }
 
-// The whole way: every board configured, every device initialised, then the machine is switched off.
+// A complete start: all boards configured, all devices initialised; then the machine is switched off.
 TEST(Start, MachineComesUpAndGoesDown) {
     setenv("DFBARGS", "system=dummy,no-debug,quiet", 1);
     setenv("SIM_SPEED", "10", 1);
@@ -171,7 +171,7 @@ TEST(Start, NamesTheBoardThatCannotBeConfigured) {
     EXPECT_NE(alarms.find("No answer from board "), std::string::npos) << alarms;
 }
 
-// A loose cable or a defective board: the settings are good, and those of an earlier day stay where they are.
+// With a loose cable or a defective board the settings are not at fault, and the kept copy must not replace them.
 TEST(Start, BoardsThatFailLeaveTheSettingsAlone) {
     setenv("DFBARGS", "system=dummy,no-debug,quiet", 1);
     setenv("SIM_SPEED", "50", 1);
@@ -184,7 +184,7 @@ TEST(Start, BoardsThatFailLeaveTheSettingsAlone) {
         EXPECT_NE(read_File(CONFIG).find("Name=\"TUESDAY"), own.npos) << fault << output;
         EXPECT_EQ(read_File(CONFIG ".kept"), "earlier") << fault << output;
     }
-    // But for one from outside, which may be another machine's: boards that this one doesn't have never answer.
+    // Except for a restored configuration, which may belong to another machine with other boards.
     write_File("/tmp/foreign", own.replace(own.find("TUESDAY"), 7, "FOREIGN"));
     T_RamFile foreign;
     ASSERT_EQ(open_RamFile(&foreign, "/tmp/foreign"), 0);
@@ -192,7 +192,7 @@ TEST(Start, BoardsThatFailLeaveTheSettingsAlone) {
     write_File(RACKING, "own");
     ASSERT_EQ(install_ConfigFile(foreign), 0);
     write_File(RACKING, "foreign");
-    start({}); // a cable says nothing
+    start({}); // a loose cable is no proof
     EXPECT_NE(read_File(CONFIG).find("Name=\"FOREIGN"), own.npos) << output;
     setenv("SIM_PANEL", "silent CAR_Front", 1);
     start({});

@@ -13,7 +13,7 @@
 #include <cstring>
 #include <unistd.h>
 
-// ---- Reading a record; what it does not have counts as 0
+// ---- Reading a record; bytes beyond its end count as 0
 
 static i32 byte(const T_MsgRecord* pMsg, i32 i) { return pMsg->pP && i < pMsg->NbP ? pMsg->pP[i] : 0; }
 static i32 word(const T_MsgRecord* pMsg, i32 i) { return byte(pMsg, i) << 8 | byte(pMsg, i + 1); }
@@ -71,7 +71,7 @@ static constexpr T_Decoder CARRIAGE = {"Specific Carriage",
                                        {"getActCnt_OnSelCnt", "getTimes_SelCnt", "setOut_Sel",
                                         "setOut_AllSel", "Reset_SelCnt", "SetConf_Shock", "EnableShock"}};
 
-// The function number.
+// Writes title, kind, function and component. Returns the function number.
 static i32 decode(const T_Decoder& decoder, const T_MsgRecord* pMsg, bool with_component = true) {
     static constexpr const char* KINDS[] = {"demande sans réponse  ", "demande avec réponse  ",
                                             "reponse OK            ", "reponse avec erreur   "};
@@ -86,7 +86,7 @@ static i32 decode(const T_Decoder& decoder, const T_MsgRecord* pMsg, bool with_c
     return function;
 }
 
-// ---- What they have of their own
+// ---- Details of each message type
 
 static void position(i32 row, const char* text, i16 Pos) {
     ROW(row, "%s", text);

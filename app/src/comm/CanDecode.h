@@ -1,7 +1,6 @@
 #pragma once
-// Turns a message to or from a board into text, for the error log when answers are missing, and for a person
-// at the screen. All functions share the ten lines of MC_Line; the reader thread and the main thread do not
-// decode at the same time.
+// Turns a message to or from a board into text, for the error log and for a service page. All functions write into the
+// ten lines of MC_Line, so only one thread may decode at a time: the bus reader during a run, else the main thread.
 #include "Types.h"
 
 struct T_MsgRecord;

@@ -24,7 +24,7 @@ void check_CanRefused() {
     if (!CanRefused || holds_BusLock()) return;
     CanRefused = false;
     Bus_Refuses = 1;
-    if (Config_On_Trial) return; // the start tells it
+    if (Config_On_Trial) return; // the start of the application reports it (Bus_Refuses)
     if (_assert_enabled) my_assert_Text(false, "t");
 }
 
@@ -131,9 +131,9 @@ u64 Id2Mask(i32 DeviceIndex, u32 CanId) {
     return Broadcast[DeviceIndex].Mask;
 }
 
-// The messages of which frames are still missing. A board that lost a frame leaves a torso behind: it keeps
-// its place, refused by its own next frames, until the board begins such a message anew or the place is
-// needed. A frame that the bus delivers twice counts once.
+// Messages of which frames are still missing. When a frame was lost, the incomplete message stays in the table, and the
+// rest of its frames are dropped, until the board begins such a message anew or the place is needed. A frame that
+// arrives twice counts once.
 struct T_MsgIncomplete {
     T_MsgRef Msg;
     u8 WaitedMsgLength; // frames still to come
@@ -191,7 +191,7 @@ static void log_Key(u64 Slaves, u8 MT, u8 Function) {
     LOG_ERROR("MT = %i   Slaves = %li   Function = %i", MT, static_cast<long>(Slaves & 0xFFFFFFFF), Function);
 }
 
-// The frame is the last one that was appended.
+// Whether this frame has the same data as the last one that was appended.
 static bool is_Repeated(const T_MsgIncomplete& whole, const MSG_CAN* pMsgCan) {
     const T_MsgRecord* pMsg = msg_of(whole.Msg);
     const i32 Nb = pMsgCan->len - 2;
@@ -202,7 +202,7 @@ static void begin_Chain(u64 Slaves, u8 MT, const MSG_CAN* pMsgCan) {
     const u8 Function = pMsgCan->data[0];
     const i32 n = pMsgCan->data[1] & 0x7F, i = find_IndexMsgIncomplete(Slaves, MT, Function);
     if (pMsgCan->len != 8 || n == 0) {
-        if (i >= 0) drop_MsgIncomplete(i); // what follows would complete it
+        if (i >= 0) drop_MsgIncomplete(i); // else the next frames would be appended to the old message
         LOG_ERROR("Debut de chaine incorrect (%i octets, reste %i)", pMsgCan->len, n);
         log_Key(Slaves, MT, Function);
         return;
@@ -211,7 +211,7 @@ static void begin_Chain(u64 Slaves, u8 MT, const MSG_CAN* pMsgCan) {
         if (MsgIncomplete[i].WaitedMsgLength == n && is_Repeated(MsgIncomplete[i], pMsgCan)) return;
         LOG_ERROR("Il existe deja un msg dans la queue avec ces parametres");
         log_Key(Slaves, MT, Function);
-        drop_MsgIncomplete(i); // its other frames will not come any more
+        drop_MsgIncomplete(i); // the old message: its missing frames won't come any more
     }
     if (NbMsgIncomplete == NB_MSG_INCOMPLETE_MAX) {
         LOG_ERROR("Plus de place dans la queue des messages incomplets");
@@ -248,7 +248,7 @@ i32 manage_MsgCan(T_MsgRef* pMsgLocation, u64 Slaves, const MSG_CAN* pMsgCan) {
     T_MsgIncomplete& whole = MsgIncomplete[i];
     if (pMsgCan->data[1] == whole.WaitedMsgLength && is_Repeated(whole, pMsgCan)) return 0;
     const i32 Left = --whole.WaitedMsgLength;
-    if (clock_ms() - whole.Time > 1000) whole.Broken = true; // the rest of one whose first frame was lost
+    if (clock_ms() - whole.Time > 1000) whole.Broken = true; // of a later message whose first frame was lost
     whole.Time = clock_ms();
     if (pMsgCan->len < 2 || pMsgCan->data[1] != Left || whole.Broken) {
         whole.Broken = true;

@@ -1,5 +1,5 @@
 #pragma once
-// Cuts messages into CAN frames and puts received frames together again.
+// Splits messages into CAN frames, and joins received frames to messages.
 //
 // 29-bit identifier:
 //
@@ -14,7 +14,7 @@
 //   [ function ][ 0x80 | n ][ bytes 0..5  ]        n frames follow, at most 127
 //   [ function ][ n - 1    ][ bytes 6..11 ]  ...  [ function ][ 0 ][ the rest ]
 //
-// Any thread may send. The receiving half belongs to the reader thread.
+// Any thread may send. The functions for reception are for the bus reader only.
 #include "CanDevice.h"
 #include "Types.h"
 #include "records/CmdStruct.h"
@@ -24,19 +24,19 @@ constexpr i32 NB_BYTES_MAX = 6 + 6 * 127;
 
 u32 make_CanA_IdMask(u32 BN_Dest, u32 AdFn_Dest, u32 BN_Src, u32 AdFn_Src); // the address bits
 
-i32 send_Msg2Can(i32 DeviceIndex, u64 Slaves, const T_MsgRecord* pMsg);    // 0 or the frame's failure
+i32 send_Msg2Can(i32 DeviceIndex, u64 Slaves, const T_MsgRecord* pMsg);    // 0, or the status of send_MsgCan
 i32 split_Msg2MsgCan(i32 DeviceIndex, u32 CanId, const T_MsgRecord* pMsg); // the same, for one identifier
-// The same for many long messages in a row: frames of other threads may come between, and check_CanRefused is
-// the caller's.
+// The same for callers that send many long messages in a row: takes no lock, so frames of other threads may come
+// between, and the caller must call check_CanRefused afterwards.
 i32 send_Frames(i32 DeviceIndex, u32 CanId, const T_MsgRecord* pMsg);
 
-// 0, or -10002 when the bus took the frame at none of 1000 tries. That also breaks an invariant, but only
-// once the thread holds none of the locks of CmdLock.h any more (check_CanRefused), and never a second time.
+// 0, or -10002 when the controller has refused the frame at 1000 tries. This is a broken invariant, which
+// check_CanRefused reports as soon as the thread holds none of the locks of CmdLock.h; only once in a process.
 i32 send_MsgCan(i32 DeviceIndex, MSG_CAN* pMsgCan);
 void check_CanRefused();
-inline Atomic<u8> Bus_Refuses; // 1 = that ended it, or its start
+inline Atomic<u8> Bus_Refuses; // 1 = check_CanRefused has found a refused frame
 
-u64 Id2Mask(i32 DeviceIndex, u32 CanId); // the board that sent it, 0 = unknown
+u64 Id2Mask(i32 DeviceIndex, u32 CanId); // the board that sent a frame, 0 = unknown
 
 // Takes one received frame; 1 when it completes a message, whose record pMsgLocation then names.
 void init_MsgIncomplete();

@@ -68,7 +68,7 @@ void reclaim_Cmds(i32 StructIndex) {
     }
 }
 
-// An entry further down whose command is finished; -1 = none.
+// Frees the lowest entry whose command is finished; -1 = there is none.
 static i32 find_FinishedCmd(i32 StructIndex) {
     for (i32 i = first_Free(StructIndex); i < CmdStruct[StructIndex].NbCmd_Used; ++i) {
         T_CmdEntry& cmd = CmdStruct[StructIndex].CmdTable[i];
@@ -84,8 +84,8 @@ i32 get_CmdIndex(i32 StructIndex) {
     CmdLock lock;
     T_CmdStruct& buffer = CmdStruct[StructIndex];
     i32 i = -1;
-    // Between runs nobody empties the buffer for event-time commands, and a command that waits for its answer
-    // may lie on top of all that are finished.
+    // Between runs nobody empties the buffer for event-time commands. reclaim_Cmds stops at the first command that still
+    // waits for its answer; then a finished one below it must do.
     if (StructIndex == CmdManage.READ_BuildIndex && buffer.NbCmd_Used >= NB_CMD / 2) {
         reclaim_Cmds(StructIndex);
         if (buffer.NbCmd_Used >= NB_CMD / 2) i = find_FinishedCmd(StructIndex);
@@ -143,9 +143,10 @@ i32 get_Order(const T_MsgRecord& msg) {
     }
 }
 
-static void note_Told(const T_MsgRecord& msg, const T_CmdEntry* pCmd) {
-    const bool Names = msg.MT == MT_ERRORS || msg.MT == MT_GENERIC_OUT; // a component
-    if (Names && msg.NbP >= 6 && msg.Word(4) == POS_NOW && msg.Word(2) < NB_COMPONENT_NAMES)
+// Component[].Last
+static void note_Last(const T_MsgRecord& msg, const T_CmdEntry* pCmd) {
+    const bool has_Component = msg.MT == MT_ERRORS || msg.MT == MT_GENERIC_OUT;
+    if (has_Component && msg.NbP >= 6 && msg.Word(4) == POS_NOW && msg.Word(2) < NB_COMPONENT_NAMES)
         Component[msg.Word(2)].Last = pCmd;
 }
 
@@ -155,12 +156,13 @@ i32 send_pCmd(i32 StructIndex, T_CmdEntry* pCmd) {
         pCmd->Late = 0;
         const T_MsgRecord* pMsg = msg_of(pCmd->Msg_Cmd);
         my_assert_Text(pMsg != nullptr, "pMsg != ((void *)0)");
-        T_CmdEntry* pNext = pCmd->pCmd_Next; // once it is sent another thread may take the entry back
+        T_CmdEntry* pNext = pCmd->pCmd_Next; // read it now: once sent, the entry may be taken back and reused
         if (pMsg->Slaves == 0) {
             pCmd->isSent = SENT_NOWHERE;
         } else {
             if (pMsg->Function & ANSWER_WANTED) {
-                // A follow-up goes out with every answer that it hangs on: each board owes one all the same.
+                // A follow-up row is sent after each board's answer, so this command may go out several times. A board
+                // that owes an answer already is not counted twice.
                 const u64 New = pMsg->Slaves & ~pCmd->Slaves_Waited.fetch_or(pMsg->Slaves);
                 pCmd->Slaves_Sent = pMsg->Slaves;
                 std::lock_guard lock(mutex_NbAns_Waited);
@@ -168,7 +170,7 @@ i32 send_pCmd(i32 StructIndex, T_CmdEntry* pCmd) {
             }
             if (i32 Status = send_Msg(pMsg); Status != 0) return Status;
             pCmd->isSent = 1;
-            note_Told(*pMsg, pCmd);
+            note_Last(*pMsg, pCmd);
             if (const i32 order = get_Order(*pMsg); order >= 0)
                 Component[pMsg->Word(2)].Told = static_cast<u16>(order);
         }
@@ -266,10 +268,10 @@ i32 free_CmdStruct(i32 StructIndex) {
     return 0;
 }
 
-// ---- Who reads what
+// ---- Which buffer the bus reader uses
 
-// A run has ended. Its commands may still be answered, and a carriage that is pushed by hand still passes the
-// positions that the boards know: nothing of the run may come alive again by that.
+// After a run: removes the handlers of its commands. Late answers may still come, and so may events of positions when
+// somebody pushes the carriage by hand; none of them may continue the run.
 static void forget_Handlers(T_CmdStruct& buffer) {
     CmdLock lock;
     for (i32 i = 0; i < buffer.NbCmd_Used; ++i) {
@@ -284,7 +286,7 @@ void stop_IdleMode() {
         CmdManage.StopIdle = 1;
         while (CmdManage.READ_CurrentIndex >= 0 && McState.Run && RunRxCanA) sleep_us(100);
     }
-    ExchangeLock lock; // no handler is left that builds into the old buffer
+    ExchangeLock lock; // waits for a handler that may still build commands into the old buffer
     CmdManage.StopIdle = 0;
     if (!Idle_Reading) forget_Handlers(CmdStruct[0]);
     Idle_Reading = 0;
@@ -295,10 +297,10 @@ void stop_IdleMode() {
 
 void start_IdleMode() {
     ExchangeLock lock;
-    // Answers to an exchange that gave up come with direction 0: they fit no buffer and are dropped.
+    // Late answers to an exchange have direction 0 in their index: with 0x80 here they match no buffer and are dropped.
     CmdStruct[0].DirIndexMask = 0x80;
     CmdStruct[0].Dir = -1;
-    CmdStruct[0].Kind = 0; // the screen of the next run finds no pass of the last one
+    CmdStruct[0].Kind = 0; // so that the screen of the next run doesn't show the last pass of this one
     CmdManage.READ_BuildIndex = 0;
     CmdManage.READ_CurrentIndex = 0;
     Idle_Reading = 1;

@@ -1,6 +1,6 @@
 #pragma once
-// Life of the three command buffers (records/CmdStruct.h): taking entries, sending chains, emptying. See
-// exec/Executer.h for how a run passes them on.
+// Use of the three command buffers (records/CmdStruct.h): taking entries, linking them to chains, sending, emptying.
+// exec/Executer.h describes how a run hands the buffers over.
 #include "Types.h"
 #include "records/CmdStruct.h"
 #include <mutex>
@@ -16,37 +16,37 @@ i32 get_CmdIndex(i32 StructIndex);
 
 // Takes back finished commands from the top of the table down to the first that is not; command lock held.
 void reclaim_Cmds(i32 StructIndex);
-inline Atomic<T_CmdEntry*> pCmd_Matched = nullptr; // its handler runs: not to be taken back
-inline Atomic<i16> NbCmd_Kept;                     // entries of buffer 1 that an exchange still wants to read
+inline Atomic<T_CmdEntry*> pCmd_Matched = nullptr; // entry whose handler runs: it isn't taken back
+inline Atomic<i16> NbCmd_Kept;                     // entries of buffer 1 that an exchange still needs to read
 
 // Sends a chain. The answers it asks for are counted in NbAns_Waited of the named buffer. 0, or the status of
 // the first message that failed: the rest stays unsent.
 i32 send_pCmd(i32 StructIndex, T_CmdEntry* pCmd);
 
-// The level, torque or speed that a command gives its component from now on; -1: it is another one, or for later. The
-// last one sent is in Component[].Told.
+// The level, torque or speed that a command sets at once; -1 for other commands, and for those with a later CMD_POS.
+// send_pCmd keeps it in Component[].Told.
 i32 get_Order(const T_MsgRecord& msg);
 
-i32 free_CmdStruct(i32 StructIndex); // every record back, every field of the pass at its start value
+i32 free_CmdStruct(i32 StructIndex); // frees the message records and resets the fields of the pass
 
 // Makes the bus reader stop reading and gives up the reading indices.
 void stop_IdleMode();
-void start_IdleMode();          // the reader reads again, against buffer 0
-inline Atomic<u8> Idle_Reading; // no pass is under way, and no exchange
+void start_IdleMode();          // the bus reader reads again, and looks for commands in buffer 0
+inline Atomic<u8> Idle_Reading; // 1 = it does that: neither a pass nor an exchange is under way
 
-// Handlers.
+// Handlers, run by the bus reader.
 i32 inc_NbAns_Waited(T_CmdEntry* pCmd);                                // one more answer to wait for
-i32 manage_Event(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg); // an input event into EventManage
+i32 manage_Event(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg); // stores an input event in EventManage
 
-// ---- Commands stand in rows. A row (pCmd_Next) is sent together; the next row hangs on the OK answer of one
-// command (pCmd_AnsOK). Whatever is added goes to the end of its row, never over a command that is there.
+// ---- Linking commands. Commands linked by pCmd_Next form a row, which is sent at once. pCmd_AnsOK of a command is the
+// row that is sent after its OK answer. A new command always goes to the end of its row.
 
-// Into the row of a command, or into the row behind its answer. Gives the added command back.
+// Append a command to the row of pWith, or to the row that follows the answer of pBefore. Return the new command.
 T_CmdEntry* together(T_CmdEntry* pWith, T_CmdEntry* pCmd);
 T_CmdEntry* after(T_CmdEntry* pBefore, T_CmdEntry* pCmd);
-T_CmdEntry* after_Any(T_CmdEntry* pBefore, T_CmdEntry* pCmd); // behind an error answer as well
+T_CmdEntry* after_Any(T_CmdEntry* pBefore, T_CmdEntry* pCmd); // follows an error answer as well
 
-// A row by its first and last command, both null at first. Takes a whole row too; null is left out.
+// Appends a command, or a whole row, to the row from *pFirst to *pLast; both are null at first. A null pCmd is ignored.
 void chain_Cmd(T_CmdEntry** pFirst, T_CmdEntry** pLast, T_CmdEntry* pCmd);
 struct T_Chain { // the same as an object; the rows of a pass: PassCommands.h
     T_CmdEntry *pFirst = nullptr, *pLast = nullptr;

@@ -5,8 +5,8 @@
 //   counters)
 //
 // Command lock: main thread, calculation thread and bus reader all build event-time commands into the buffer
-// CmdManage.READ_BuildIndex. Whoever does holds it from the first entry taken until the chain is sent, and
-// draws nothing meanwhile:
+// CmdManage.READ_BuildIndex. Hold the lock from the first entry taken until the chain is sent, and draw nothing in
+// between:
 //
 //   {
 //       CmdLock lock;
@@ -16,12 +16,12 @@
 //
 // The pass buffers of the calculation thread need no lock, nor do immediate exchanges (StaticExchange.h).
 //
-// Exchange lock: held by the sender of an immediate exchange while its commands go out, and by the bus reader
-// from counting an answer to the end of its handler. Handlers may draw, so nobody starts an exchange while
-// holding mutex_Display or the command lock.
+// Exchange lock: held by the sender of an immediate exchange while it sends its commands, and by the bus reader from
+// counting an answer to the end of its handler. Handlers may draw, so don't start an exchange while holding
+// mutex_Display or the command lock.
 //
-// Both are recursive. While a broken invariant is being handled they no longer wait: the thread that shows
-// the fatal page must get through whatever another one held.
+// Both locks are recursive. After a broken invariant they don't wait any more: the thread that shows the fatal page
+// must not hang on a lock that another thread holds.
 #include <mutex>
 
 inline std::recursive_timed_mutex mutex_Cmd, mutex_Exchange;

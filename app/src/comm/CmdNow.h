@@ -1,12 +1,13 @@
 #pragma once
-// Commands for now: built into the buffer for event-time commands and sent in one go, under the command lock.
+// Commands that are sent at once, also during a run: built into the buffer for event-time commands and sent together,
+// under the command lock.
 //
 //     send_Now([](i32 Build, T_Chain& chain) {
 //         chain.add(cmd_Out(Build, STATE_LMP, 3));
 //     });
 //
-// The callback neither waits nor draws. Nothing happens while no buffer takes commands (READ_BuildIndex -1:
-// between two exchanges, at the start of a run); false then.
+// The callback must neither wait nor draw. send_Now returns false and sends nothing while no buffer takes commands
+// (READ_BuildIndex -1: between two exchanges, at the start of a run).
 #include "comm/CmdBuffers.h"
 #include "comm/CmdLock.h"
 #include "comm/MT_Errors.h"
@@ -14,8 +15,8 @@
 #include "comm/MsgPools.h"
 #include "records/Bus.h"
 
-// An output, a watch and its end, a motor as they are needed nearly always: on the component's own boards. A watch and a
-// move ask for an answer: a refused one is told again.
+// Short forms of the usual commands, for the component's own boards: an output, the begin and end of the watch over an
+// input, a motor move. Watches and moves ask for an answer, so that a refused one is sent again.
 inline T_CmdEntry* cmd_Out(i32 StructIndex, u16 ID_St, u8 State, u8 Function = 0, u16 Pos = POS_NOW) {
     return cmd_setOut(StructIndex, boards_of(ID_St), Function, ID_St, Pos, State, 0);
 }

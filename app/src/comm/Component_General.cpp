@@ -12,7 +12,7 @@
 #include "records/Racking.h"
 #include "records/Work.h"
 
-// Running: what build() gives leaves at once. -1 while a run is starting and no buffer takes commands.
+// During a run: sends what build() returns. -1 while the run is starting and no buffer takes commands.
 template <class Build> static i32 send_AtOnce(Build build) {
     return send_Now([&](i32 Buffer, T_Chain& chain) { chain.add(build(Buffer)); }) ? 0 : -1;
 }
@@ -37,7 +37,7 @@ i32 move_Mot_General(u16 ID_St, i16 Target, i16 Vel, u8 Ramp, u8 Mode, T_CmdHand
         return confirm_Timeout(move_Mot_Static(ID_St, Target, Vel, Ramp, Mode != 0), Slaves);
     return send_AtOnce([&](i32 Buffer) {
         T_CmdEntry* move = cmd_Move(Buffer, ID_St, Target, static_cast<u16>(Vel), Ramp, Mode, 0);
-        // With a handler it keeps its entry until the pass ends: in a long stop they must not fill the buffer.
+        // A command with a handler keeps its entry until the pass ends: in a long stop many moves would fill the buffer.
         if (CmdStruct[Buffer].NbCmd_Used < NB_CMD / 2) move->pFn_AnsErr = failed;
         return move;
     });
@@ -59,7 +59,7 @@ i32 set_Mot_Vel_General(u16 ID_St, u8 Dir, u16 Vel, u8 Ramp) {
 
 // ---- Shock sensor
 
-// A shock near the ends of the bed is the carriage itself, so the boards watch the needles between only.
+// Near the ends of the bed the reversing carriage itself causes shocks, so the boards watch only the needles between.
 static T_CmdEntry* build_Conf_Shock(i32 Buffer, u16 Encoder) {
     const u64 Slaves = boards_of(Encoder);
     const bool front = (Slaves & boards_of(SEL_COUNT_F)) != 0;

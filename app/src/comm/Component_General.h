@@ -1,13 +1,13 @@
 #pragma once
-// The same commands whether the machine stands or knits: idle, an exchange that waits for the board and tells
-// the operator when it does not answer; during a run, a command sent at once that asks for no answer (0).
-// Main and calculation thread. Status, ramp, direction, mode: Component_Static.h.
+// Commands to one component that work both outside runs and during one. Outside, they wait for the board's answer and
+// tell the operator when none comes; during a run they are sent at once and ask for no answer (result 0). Main and
+// calculation thread. Status, ramp, direction, mode: Component_Static.h.
 #include "Types.h"
 #include "comm/CmdBuffers.h"
 
 i32 set_Out_General(u16 ID_St, u8 State);
 i32 set_Dac_General(u16 ID_St, i16 Value);
-// Boards report a move that fails though nobody asked: `failed` is the handler of that during a run.
+// failed: handler for a failure during a run; boards report that even when no answer was asked for.
 i32 move_Mot_General(u16 ID_St, i16 Target, i16 Vel, u8 Ramp, u8 Mode, T_CmdHandler failed);
 i32 set_Mot_Torque_General(u16 ID_St, u8 On);
 i32 set_Mot_Vel_General(u16 ID_St, u8 Dir, u16 Vel, u8 Ramp);

@@ -85,8 +85,8 @@ i32 Mot_Autophasing_Static(u16 ID_St) {
     });
 }
 
-// Homing. The handler that the builder hangs on the carriage motor is for passes; here the exchange's own
-// ends the wait.
+// Homing. For the carriage motor the builder sets a handler that is meant for passes: it is removed, so that
+// exchange_Static sets its own, which ends the wait.
 template <class Build> static i32 home(u16 ID_St, i16* pValue, bool last_word, Build build) {
     T_StaticAnswer Answer;
     const i32 Status = ask(

@@ -1,7 +1,6 @@
 #pragma once
-// One component, one command, wait for its outcome: for screens, initialisations, and the start and end of a
-// run. Called on the main or the calculation thread, never while passes are under way and never two at a
-// time.
+// Sends one command to one component and waits for the result: for screens, initialisations, and the start and end of a
+// run. Main or calculation thread, never while passes are under way.
 //
 // Status: 0 done; -1 to -255 the board's error code, negated; ANS_ERR_TIMEOUT (-491) no answer; -898 the
 // component is not on exactly one board. Ramp, direction and mode as in
@@ -19,9 +18,9 @@ i32 Mot_Autophasing_Static(u16 ID_St);
 // Homing; pValue gets the 16-bit value of the board's answer (lost steps), 0 without a good answer.
 i32 init_Mot_Static(u16 ID_St, u8 Dir, i16* pValue);
 i32 init_Mot_Shifted_Static(u16 ID_St, u8 Dir, i16 Target, i16* pValue);
-// Here pValue gets the last two bytes of the answer: the motor that found its home.
+// pValue gets the last two bytes of the answer: which of the two motors has found its home.
 i32 init_Mot_Shifted_Sync_Static(u16 ID_St, u16 Sync, u8 Dir, i16 Target, i16* pValue);
-// The motor takes the given position as its own, then holds it with torque.
+// Tells the motor that it is at this position, and switches its torque on.
 i32 init_Mot_Restore_Static(u16 ID_St, i16 Position);
 
 // Moves. Those of the racking motor keep Racking.MotPos up to date.

@@ -22,7 +22,7 @@ i32 exit_DelayedAction() {
     return 0;
 }
 
-// ---- Lock held
+// ---- These are called with the lock held
 
 static i32 get_DelayedAction_Index() {
     for (i32 n = 0; n < NB_DELAYED_ACTIONS; ++n) {
@@ -96,7 +96,7 @@ i32 manage_DelayedAction() {
         lock.unlock();
         slot.pFn(slot.Arg);
         lock.lock();
-        if (place.Nb == slot.Nb) place = {}; // else somebody has taken the slot meanwhile
+        if (place.Nb == slot.Nb) place = {}; // else the slot has a new action already
     }
     return 0;
 }

@@ -2,13 +2,13 @@
 // Delayed actions: a function that the bus reader runs once, some milliseconds from now, between two frames.
 // An action must not wait. Any thread may start and cancel them.
 //
-//     static T_DelaySlot pending = -1;                 // which one is pending, -1 = none
+//     static T_DelaySlot pending = -1;                 // slot of the action while it is pending, else -1
 //     start_Delay(pending, 1500, stop_Pull);
 //     cancel_Delay(pending);
 //
-// `pending` is free when the action begins: the action may start itself anew, and forgets nothing.
+// `pending` becomes -1 before the action runs, so the action may start itself again.
 //
-// Motor: the time is that of a motor, and stands while the motors do for lack of power.
+// Motor true: a time limit for a motor. It doesn't run while the motors have no power (ErrState.Motors_Stand).
 #include "Atomic.h"
 #include "Types.h"
 
@@ -22,7 +22,7 @@ struct T_DelayedActionSlot {
     T_DelayedFn pFn = nullptr; // null = free
     u32 Arg = 0;
     T_DelaySlot* pPending = nullptr; // where its owner keeps its number
-    u32 Nb = 0;                      // of the registration
+    u32 Nb = 0;                      // number of the registration: tells whether the slot was reused
     bool Motor = false;
 };
 struct T_DelayedAction { // under a lock of the module
@@ -33,14 +33,14 @@ struct T_DelayedAction { // under a lock of the module
 };
 inline T_DelayedAction DelayedAction;
 
-// False when one is pending already, or when all sixteen are taken.
+// Delay in milliseconds. False when `pending` has an action already, or all sixteen slots are taken.
 bool start_Delay(T_DelaySlot& pending, i32 Delay, T_DelayedFn pFn, u32 Arg = 0, bool Motor = false);
-bool cancel_Delay(T_DelaySlot& pending); // true when one was pending
-// Bus reader, for what the carriage waits for: replaces one that is pending, and when all sixteen are taken the
-// action runs at once. The carriage must not wait for ever.
+bool cancel_Delay(T_DelaySlot& pending); // true when an action was pending
+// Bus reader, for actions that the carriage waits for: replaces a pending action. When all slots are taken the action
+// runs at once, so that the carriage doesn't wait for ever.
 void delay_or_Run(T_DelaySlot& pending, i32 Delay, T_DelayedFn pFn, bool Motor = false);
 
-// For actions that nobody cancels: the number of its slot, or -1 when all are taken.
+// For actions that nobody cancels. Returns the number of the slot, or -1 when all are taken.
 i32 set_DelayedAction(i32 Delay, T_DelayedFn pFn, u32 Arg);
 i32 del_DelayedAction(i32 Index); // numbers that name no slot are ignored
 

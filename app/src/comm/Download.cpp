@@ -33,7 +33,7 @@ struct Chain : T_Chain {
     void add(T_CmdEntry* pCmd) { T_Chain::add(pCmd)->pFn_AnsErr = manage_Init_ConfigErr; }
 };
 
-// Who refused a setting, until it is told.
+// Boards that have refused a setting, until show_Refusal.
 static struct {
     u64 Boards;
     u16 Error;
@@ -78,7 +78,7 @@ constexpr i32 SEL_TIME_SPUP = 7, SEL_TIME_OFF = 8;
 static constexpr ParamKind GEN_KINDS[NB_PARAM_GEN_DEF] = {PARAM_BYTE, PARAM_BYTE,      PARAM_WORD, PARAM_WORD,
                                                           PARAM_BYTE, PARAM_COMPONENT, PARAM_WORD};
 
-// An attribute of the markup at the cursor. Bytes written.
+// Reads an attribute of the markup at the cursor. Returns the number of bytes written.
 static i32 read_Value(u8* pOut, const char* Name, ParamKind Kind) {
     char Text[40];
     u16 Word = 0;
@@ -132,7 +132,7 @@ i32 get_Conf_IDParam_Comp(u8* pOut, i32 Param_Nb, const char* Child, const char*
     return Nb;
 }
 
-// The cursor stands at a section or component: its children in the order in which they count.
+// Asks the children of the section or component at the cursor one after the other; the first with a value counts.
 template <class Get> static i32 read_Children(u8* pOut, Get get) {
     const ConfigCursor here;
     for (const char* Child : {"Conf", "Const", "Param"}) {
@@ -170,7 +170,7 @@ static void find_Component(i32 ID_St) {
 
 i32 init_Config_Slaves_NbID() {
     Status_Static = 0;
-    // Counted before anything is built, since a wrong name ends the stage.
+    // Count before building any command: a wrong name ends the function.
     struct T_Count {
         u64 Mask;
         u16 Nb[NB_COMP_GROUPS_DEF];
@@ -302,7 +302,7 @@ i32 init_Config_Slaves_MotRamp() {
     return 0;
 }
 
-// ---- 5. General parameters, then: is that all?
+// ---- 5. General parameters; then the boards confirm that their configuration is complete
 
 // From the section of the board kind, else from that of the machine.
 static i32 read_General(u8* pOut, i32 Param, const char* BoardMnemo) {
@@ -354,7 +354,7 @@ i32 update_Conf_OnSlave(i32 ID_St, u32 ID_P, u16 Value) {
         send_Now([&](i32 Buffer, T_Chain& chain) { chain.add(build(Buffer)); });
         return 0;
     }
-    // A page changes many settings in a row: a silent board is waited for and told once, not for each.
+    // A page may change many settings in a row: wait for a silent board, and show its alarm, only once.
     static struct {
         u64 Boards;
         i64 Until;

@@ -1,7 +1,7 @@
 #pragma once
-// Message types 22 and 24: state of a board and information about it. These fill a record that the caller
-// brings (with room for 8 data bytes) and sends with send_Msg; there is no command index, and answers are
-// matched to no buffer. 0 on return.
+// Message types 22 and 24: state of a board and information about it. These functions fill the caller's record (with
+// room for 8 data bytes), which is then sent with send_Msg. The messages have no command index, so their answers belong
+// to no command buffer. Always 0.
 #include "Messages.h"
 
 i32 cmd_getBoardState(T_MsgRecord* pMsg, u64 Slaves, u16 Value);

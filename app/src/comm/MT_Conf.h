@@ -1,6 +1,6 @@
 #pragma once
-// Message type 23: what a board is told about itself at every start (comm/Download.h). Every one but
-// cmd_setActCnt_Ref_Value asks for an answer. Calling rules: Messages.h.
+// Message type 23: configuration of a board, sent at every start (comm/Download.h). All but cmd_setActCnt_Ref_Value ask
+// for an answer. Calling rules: Messages.h.
 #include "Messages.h"
 
 T_CmdEntry* cmd_setConf(i32 StructIndex, u64 Slaves, u16 ID_Conf, const u8* pBytes, i32 Nb);
@@ -14,5 +14,5 @@ T_CmdEntry* cmd_getConf_ID(i32 StructIndex, u64 Slaves, u16 ID_St);
 T_CmdEntry* cmd_setConf_IDParam(i32 StructIndex, u64 Slaves, u16 ID_St, u16 ID_Param, const u8* pBytes,
                                 i32 Nb);
 T_CmdEntry* cmd_getConf_IDParam(i32 StructIndex, u64 Slaves, u16 ID_St, u16 ID_Param);
-// Reference of the carriage counter, scaled by Mul and a shift to the right.
+// Reference value of the carriage counter; the boards multiply it by Mul and shift it right by Shift bits.
 T_CmdEntry* cmd_setActCnt_Ref_Value(i32 StructIndex, u64 Slaves, u16 Ref, u16 Mul, u16 Shift);

@@ -1,11 +1,11 @@
 #pragma once
-// Message type 0: what the boards supervise. An armed input is reported once, when it has or gets the given
-// level; the report runs the handler in Component[ID_St].Callback. Calling rules: Messages.h.
+// Message type 0: supervision by the boards. A board reports a watched input once, when it has or gets the given level;
+// the bus reader then calls Component[ID_St].Callback. Calling rules: Messages.h.
 #include "Messages.h"
 
 constexpr u8 ERR_IN_FN = 4, ERR_ANALOG_FN = 6, ERR_INTERNAL_FN = 9; // functions of the reports
 
-enum T_InternalError : u16 { // those with a meaning of their own
+enum T_InternalError : u16 { // internal errors of a board that the application handles
     INT_ERR_SELECTOR = 1,
     INT_ERR_SELECTOR_SHORT = 2,
     INT_ERR_RESTARTED = 5, // reported without asking for an acknowledgement

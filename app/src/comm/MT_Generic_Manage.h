@@ -4,7 +4,7 @@
 // Messages.h.
 #include "Messages.h"
 
-// Makes the store of that direction the active one; positions after the reversal count from here.
+// Makes the store of this direction the active one. Positions given with POS_REVERSAL count from this moment.
 T_CmdEntry* cmd_setDir(i32 StructIndex, u64 Slaves, u8 Function, u16 Pos, u8 DirIndexMask);
 T_CmdEntry* cmd_getDir(i32 StructIndex, u64 Slaves);
 // Drops the waiting commands of one direction.

@@ -5,10 +5,10 @@
 // Messages.h.
 #include "Messages.h"
 
-constexpr u8 SET_OUT = 0, SET_ANALOG = 2, MOVE_MOTOR = 12, STOP_MOTOR = 14,
-             SET_SPEED = 15; // functions that are looked for among the commands that were sent
+// Function numbers, for code that looks through the commands that were sent.
+constexpr u8 SET_OUT = 0, SET_ANALOG = 2, MOVE_MOTOR = 12, STOP_MOTOR = 14, SET_SPEED = 15;
 
-// State: 0 off, 1 on, 2 inverted, 3 blinking. Advance: anticipation by speed, 0 none.
+// State: 0 off, 1 on, 2 inverted, 3 blinking. Advance: how much earlier the output switches at higher speed, 0 = not.
 T_CmdEntry* cmd_setOut(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 State, u8 Advance);
 T_CmdEntry* cmd_getOut(i32 StructIndex, u64 Slaves, u16 ID_St, u16 Pos);
 T_CmdEntry* cmd_setOut_Analog(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u16 Value);
@@ -23,7 +23,7 @@ T_CmdEntry* cmd_getConf_MotRamp(i32 StructIndex, u64 Slaves, u8 Ramp);
 T_CmdEntry* cmd_EnableMot(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 Value);
 T_CmdEntry* cmd_setMot_EnableTorque(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 On);
 
-// Homing. Done, the carriage motor is as fast as after a deceleration.
+// Homing. For the carriage motor the OK answer sets Car_Speed.Current to the speed after a deceleration.
 T_CmdEntry* cmd_Init_Mot(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 Dir);
 T_CmdEntry* cmd_Init_Mot_Sync(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Sync, u16 Pos, u8 Dir);
 T_CmdEntry* cmd_Init_Mot_Shifted(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 Dir,
@@ -34,7 +34,7 @@ T_CmdEntry* cmd_Init_Mot_Shifted_Sync(i32 StructIndex, u64 Slaves, u8 Function, 
 T_CmdEntry* cmd_getMot_Position(i32 StructIndex, u64 Slaves, u16 ID_St, u16 Pos);
 T_CmdEntry* cmd_setMot_Position(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, i16 Position);
 
-// Moves of yarn-guide motors go through cmd_MoveMot_2 by themselves.
+// Calls cmd_MoveMot_2 for the motor of a yarn guide.
 T_CmdEntry* cmd_MoveMot(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, i16 Target, u16 Vel,
                         u8 Ramp, u8 Mode);
 // With the guide's number gf (1 to 64): counts become motor steps where the boards want steps.

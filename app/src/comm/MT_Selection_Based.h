@@ -1,6 +1,6 @@
 #pragma once
-// Message type 6: needle selection as one message. The function byte is the selector's code, so there is no
-// answer. (The selections of a pass travel as raw frames: SelTransfer.h.) Calling rules: Messages.h.
+// Message type 6: needle selection as one message. The function byte holds the selector's code, so no answer can be
+// asked for. The selections of a pass are sent by exec/SelTransfer.h instead. Calling rules: Messages.h.
 #include "Messages.h"
 
 // Selector_Nb: index of Selector[]. SelSet: index of a selection set of the current program.

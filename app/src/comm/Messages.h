@@ -13,8 +13,8 @@
 //   CMD_POS    when to execute: POS_NOW, POS_REVERSAL + counts after the next reversal, or a carriage count.
 //
 // Function byte: bits 0-5 the function within the message type; 0x40 asks for an answer. A board answers with
-// 0x80 (done) or 0xC0 (failed, error code in byte 2) and the command's own CMD_INDEX. What a board tells on
-// its own comes with bit 7 clear.
+// 0x80 (done) or 0xC0 (failed, error code in byte 2) and the CMD_INDEX of the command. Reports that a board sends on
+// its own have bit 7 clear.
 //
 // Every builder (cmd_...) takes first the command buffer and the mask of the boards. It fills a free entry of
 // that buffer and returns it with its chains and handlers empty, neither linked nor sent. The headers MT_*.h
@@ -33,7 +33,7 @@ enum MessageType : u8 {
     MT_GENERIC_MANAGE = 4,
     MT_SELECTION = 6,
     MT_CARRIAGE = 7,
-    MT_YARN_FEEDER = 8, // to a terminal on a serial interface: text for its screen
+    MT_YARN_FEEDER = 8, // on a serial interface: text for a terminal's screen
     MT_BOARD_STATE = 22,
     MT_CONF = 23,
     MT_INFO = 24,
@@ -54,5 +54,5 @@ constexpr MsgField B(i32 value) { return {static_cast<u8>(value), 1}; }
 T_CmdEntry* build_Cmd(i32 StructIndex, u64 Slaves, u8 MT, i32 Function,
                       std::initializer_list<MsgField> fields, const u8* block = nullptr, i32 block_len = 0);
 
-// The two bytes by which a board names a command or an event.
+// Writes CMD_INDEX, the two bytes by which a board names a command or an event.
 void put_CmdIndex(u8* pData, i32 StructIndex, i32 CmdIndex);

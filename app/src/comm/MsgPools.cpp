@@ -6,7 +6,7 @@
 #include "records/Work.h"
 #include <array>
 
-// The free records of a pool lie on a stack; the last one always stays.
+// The free records of a pool are on a stack. The last one is never taken.
 template <i32 NB, i32 LENGTH> struct Pool {
     std::array<T_MsgRecord, NB> Record;
     std::array<std::array<u8, LENGTH>, NB> Data{};
@@ -43,8 +43,8 @@ static i32 take_Index(i32 MsgType) { // -1 when the pool is empty
     return manage.NbFree > 1 ? manage.pFree[--manage.NbFree] : -1;
 }
 
-// Waits while the pool is empty, and takes back finished commands: whoever builds event-time commands holds the
-// lock that the reader needs to do that.
+// While the pool is empty, waits and frees finished commands. The bus reader can't do that meanwhile: the caller may
+// hold the command lock.
 static i32 get_MsgIndex(i32 MsgType, bool Read) {
     i32 Index = take_Index(MsgType);
     if (Index >= 0) return Index;

@@ -1,7 +1,7 @@
 #pragma once
-// Every message to or from a board lives in a record of one of two pools, made once: MSG_SHORT for up to 12
-// data bytes, MSG_LONG for up to 768. A record belongs to whoever holds its reference, mostly a command
-// entry. Any thread may take and give back. _SEND: commands to the boards; _READ: what they sent.
+// Every message to or from a board is in a record of one of two pools, which are allocated once: MSG_SHORT for up to 12
+// data bytes, MSG_LONG for up to 768. A record belongs to the holder of its reference (T_MsgRef), mostly a command
+// entry, which must free it. Any thread. Names with _SEND: messages to the boards; with _READ: from the boards.
 #include "Types.h"
 #include "records/CmdStruct.h"
 
@@ -21,18 +21,18 @@ inline T_MsgRecord* MsgTable[MSG_NB_TYPE];
 struct T_MsgManage {
     u16 BufLength = 0; // longest message of the pool
     i16 NbFree = 0;
-    i16* pFree = nullptr; // NbFree records
+    i16* pFree = nullptr; // indices of the NbFree free records
 };
 inline T_MsgManage MsgManage[MSG_NB_TYPE];
 
 i32 init_MsgBuffers();
 void exit_MsgBuffers();
 
-// A record index, or -1 after 5 s without one.
+// Take a record: its index, or -1 when none has become free within 5 s.
 i32 get_MsgIndex_SEND(i32 MsgType);
 i32 get_MsgIndex_READ(i32 MsgType);
-i32 free_MsgIndex_SEND(T_MsgRef* pRef); // a reference without record breaks an invariant
-i32 free_MsgIndex_READ(T_MsgRef* pRef); // and here is accepted
+i32 free_MsgIndex_SEND(T_MsgRef* pRef); // an empty reference is a broken invariant
+i32 free_MsgIndex_READ(T_MsgRef* pRef); // does nothing for an empty reference
 
 inline T_MsgRecord* msg_of(const T_MsgRef& Ref) { // null for a reference without record
     return Ref.Type == MSG_FREE ? nullptr : &MsgTable[Ref.Type][Ref.Index];

@@ -19,7 +19,7 @@ static Atomic<u64> Silent; // boards that owed an answer when an exchange last t
 
 i32 show_Timeout(i32 status, u64 boards) {
     if (status != ANS_ERR_TIMEOUT) return status;
-    const u64 silent = boards & Silent; // several were asked at once
+    const u64 silent = boards & Silent; // of several boards, those that did not answer
     disp_Alarm_Timeout(silent ? silent : boards);
     return status;
 }
@@ -47,8 +47,8 @@ static bool take_Turn() {
     return false;
 }
 
-// Where the commands of an exchange begin. After a time-out that is behind those that failed: their late answers
-// find no command any more.
+// First entry of the present exchange. After a time-out the next exchange begins behind the entries of the failed one,
+// so that late answers match none of its commands.
 static i16 First_Cmd = 0;
 
 bool init_CmdStruct_Static(u8 DirIndexMask) {
@@ -75,10 +75,10 @@ void end_CmdStruct_Static() {
     mutex_Turn.unlock();
 }
 
-// A handler wanted to end the exchange, but an answer was still awaited. Bus reader, exchange lock.
+// True after a handler has tried to end the exchange while other answers were still missing. Bus reader, exchange lock.
 static bool Wants_End = false;
 
-static bool is_Reading() { return CmdManage.READ_CurrentIndex >= 0; } // the last handler ends that
+static bool is_Reading() { return CmdManage.READ_CurrentIndex >= 0; } // until the last answer's handler
 
 void read_Pending() {
     const u32 Empty = Nb_Empty;
@@ -90,19 +90,20 @@ static void wait_End(u32 Timeout) {
     if (Looks == 0) return;
     // Boards mostly answer at once, and a start makes hundreds of exchanges.
     for (i32 n = 0; n < 10 && is_Reading(); ++n) sleep_ms(1);
-    // By the clock, but never in much fewer looks than that: a busy computer is not a silent board.
+    // The time-out needs the time and half of the polls: when the processor was busy, the board isn't silent.
     const i64 End = clock_us() + Timeout;
     for (u32 n = 0; n < Looks && (n < Looks / 2 || clock_us() < End) && is_Reading(); ++n) sleep_ms(10);
     read_Pending();
 }
 
-// Whether an answer is awaited. `Kept`: entries that the sender still wants to read afterwards.
+// Sends the row. Kept: number of entries that the caller still needs to read afterwards. Returns whether the boards owe
+// an answer.
 static bool open(T_CmdEntry* pFirst, i16 Kept) {
     my_assert(CmdManage.READ_CurrentIndex != 1);
     my_assert(CmdManage.CALC_CurrentIndex == 1);
     CmdManage.CALC_CurrentIndex = -1;
     stop_IdleMode();
-    // The reader gets to the first answer only when the whole chain is out and counted.
+    // The lock keeps the bus reader from the first answer until the whole chain has been sent and counted.
     ExchangeLock lock;
     NbCmd_Kept = Kept;
     Wants_End = false;
@@ -129,7 +130,7 @@ static i32 send_Exchange(T_CmdEntry* pFirst, u32 Timeout) {
     if (Status != 0) {
         LOG_ERROR("send_CmdStruct_Static - Timeout");
         First_Cmd = CmdStruct[STATIC_BUFFER].NbCmd_Used;
-        if (First_Cmd > NB_CMD / 2) First_Cmd = 0; // long ago
+        if (First_Cmd > NB_CMD / 2) First_Cmd = 0; // the first commands are too old for late answers
     }
     start_IdleMode();
     return Status;
@@ -150,7 +151,7 @@ static void set_Handlers(T_CmdEntry* pCmd) {
         }
         set_Handlers(pCmd->pCmd_AnsOK);
         if (pCmd->pCmd_AnsErr != pCmd->pCmd_AnsOK)
-            set_Handlers(pCmd->pCmd_AnsErr); // else each row doubles them
+            set_Handlers(pCmd->pCmd_AnsErr); // not twice: the effort would double with every row
     }
 }
 

@@ -1,21 +1,21 @@
 #pragma once
-// Immediate exchanges: commands that are executed at once and whose answers are waited for, outside runs.
-// They use command buffer 1, on the main or the calculation thread. The caller holds neither mutex_Display nor
-// the command lock: an answer handler may need them.
+// Immediate exchanges: commands that the boards execute at once, and whose answers the caller waits for. Outside runs,
+// in command buffer 1, on the main or the calculation thread. The caller must hold neither mutex_Display nor the
+// command lock: an answer handler may need them.
 //
-// One at a time: who comes second waits until the first has ended. While the machine runs the buffers belong to
-// the run: an exchange of any other thread comes back at once with ANS_ERR_TIMEOUT, and nothing is sent.
+// Only one exchange at a time: a second caller waits. During a run the buffers belong to the calculation thread; on any
+// other thread an exchange then returns ANS_ERR_TIMEOUT at once and sends nothing.
 //
-// Nearly always this is all it takes:
+// The usual call:
 //
 //   T_StaticAnswer Answer;
 //   i32 Status = exchange_Static(WAIT_OUTPUT, [&](i32 Buffer) {
 //       return cmd_setOut(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, State, 0);
 //   }, &Answer);
 //
-// The callback builds one command, or a chain linked by pCmd_Next, and returns the first. Whatever asks for
-// an answer and has no handler of its own gets send_CmdStruct_ToCalc_Static; a handler of the caller's ends
-// by calling that too. The result is 0, ANS_ERR_TIMEOUT, or the first error code of a board, negated.
+// The callback builds one command, or a chain linked by pCmd_Next, and returns the first. Commands that ask for an
+// answer and have no handler get send_CmdStruct_ToCalc_Static; a handler of the caller's own must call it at its end.
+// The result is 0, ANS_ERR_TIMEOUT, or the first error code of a board, negated.
 #include "Types.h"
 #include "comm/CmdBuffers.h"
 
@@ -30,8 +30,8 @@ constexpr u32 WAIT_INPUT = 100000, WAIT_OUTPUT = 1000000, WAIT_CONF = 5000000, W
 constexpr i32 STATIC_BUFFER = 1;
 inline bool is_Exchange() { return NbCmd_Kept > 0 && CmdManage.READ_CurrentIndex == STATIC_BUFFER; }
 
-// What a board did not answer is shown as the alarm of that board; other statuses are the caller's affair. Both
-// hand the status on: if (confirm_Timeout(set_Out_Static(...), boards_of(CLEAN)) != 0) return;
+// Show the alarm of a board that did not answer; do nothing for other statuses. Both return the status:
+// if (confirm_Timeout(set_Out_Static(...), boards_of(CLEAN)) != 0) return;
 i32 show_Timeout(i32 status, u64 boards);
 i32 confirm_Timeout(i32 status, u64 boards); // and the operator confirms it
 
@@ -42,27 +42,27 @@ struct T_StaticAnswer { // what came back for the first command that asked for a
     u16 Word(i32 i) const { return static_cast<u16>(P[i] << 8 | P[i + 1]); } // the two bytes from i on
 };
 
-// When the power returns nothing sets off by itself: what is about to move motors asks the operator first, unless he
-// has touched the screen since. False when the application stops.
+// Call it before motors move. After a power failure nothing may start by itself: asks the operator, unless he has
+// touched the screen since the power returned. False when the application stops.
 bool may_Move();
-// What lies in the device has been read: the reader may have waited for its turn on the processor.
+// Waits until the bus reader has read all frames that have arrived; on a busy processor it may be late.
 void read_Pending();
 
-inline thread_local bool Is_Work_Thread = false; // the calculation thread
+inline thread_local bool Is_Work_Thread = false; // true on the calculation thread
 
-// The parts of exchange_Static, for sequences that need them one by one.
-// First: takes the turn. DirIndexMask: whose store of commands the boards are to use, 0 or 0x80. False = the
-// machine runs.
+// ---- The steps of exchange_Static, for sequences that need them one by one.
+// First step: waits for other exchanges to end. DirIndexMask: direction whose command store the boards use, 0 or 0x80.
+// False = a run is on.
 bool init_CmdStruct_Static(u8 DirIndexMask);
-i32 send_CmdStruct_Static(u32 Timeout); // sends what was built and waits; 0 or ANS_ERR_TIMEOUT
-void end_CmdStruct_Static();            // last: empties the buffer and gives the turn back
+i32 send_CmdStruct_Static(u32 Timeout); // sends the commands in the buffer and waits; 0 or ANS_ERR_TIMEOUT
+void end_CmdStruct_Static();            // last step: empties the buffer and lets other exchanges begin
 // Sets the missing handlers, sends, waits, reads the outcome. A null command: 0, nothing is sent.
 i32 run_Exchange(T_CmdEntry* pFirst, u32 Timeout, T_StaticAnswer* pAnswer);
 u64 get_Missing(const T_CmdEntry* pFirst); // boards that still owe an answer to these commands
 
-// ---- While the operator or the carriage takes its time: a chain built into buffer 1 as above (dir: where the
-// carriage goes) is sent, and from then on answers, input reports and send_Now() work against that buffer, until
-// it is closed. The answers stay readable until then.
+// ---- An exchange that stays open, for steps that depend on the operator or the carriage. It sends a chain built into
+// buffer 1 as above (dir: direction of the carriage). Until it is closed, answers, input reports and send_Now() use
+// that buffer, and the answers can be read.
 //
 //     if (!init_CmdStruct_Static(dir)) return ...;
 //     ...                                  build
@@ -72,8 +72,8 @@ u64 get_Missing(const T_CmdEntry* pFirst); // boards that still owe an answer to
 void open_Exchange(T_CmdEntry* pFirst);
 void close_Exchange();
 
-// For chains whose answers are wanted one by one: read(Status) runs before the buffer is emptied and finds
-// them in the entries' Msg_Ans (msg_of in MsgPools.h).
+// For chains of which each answer is needed: read(Status) runs before the buffer is emptied, and finds the answers in
+// Msg_Ans of the entries (msg_of in MsgPools.h).
 template <class Build, class Read>
 i32 exchange_Static_Read(u32 Timeout, Build build, Read read, T_StaticAnswer* pAnswer = nullptr,
                          u8 DirIndexMask = 0) {
@@ -97,7 +97,8 @@ i32 clear_CmdStruct_Static();
 // Answer handlers, run by the bus reader.
 i32 send_CmdStruct_ToCalc_Static(T_CmdEntry* pCmd); // the last answer ends the exchange: 1, else 0
 
-// For the matching: lamp and buzzer commands of the reader may be answered last, and have no such handler.
+// For carriage/Matching.cpp, after each answer. The last answer may belong to a lamp or buzzer command of the bus
+// reader, which has no handler that ends the exchange.
 void end_Exchange_AfterOthers();
 
 i32 get_Cmd_Static_Error(const T_CmdEntry* pCmd); // first error code in a tree of commands, negated; 0 = none

@@ -39,7 +39,7 @@ i32 close_A2l_File() {
     return written && status == 0 ? 0 : -1;
 }
 
-// A number of the entry at the cursor. Absent attributes give `absent`; -1 there means that it must exist.
+// A number of the entry at the cursor. A missing attribute gives `absent`; with absent -1 it must exist.
 static u32 read_Number(const char* name, u32 max, i64 absent) {
     u32 value = 0;
     const i32 status = read_AttributeContent_Dword(&Config, name, &value);
@@ -98,7 +98,7 @@ i32 create_ApplConf_File() {
     i32 next_AdPhys = 128;
     for (SlaveDefs def; def.next();) write_Board(&next_AdPhys);
     const i32 status = close_A2l_File();
-    if (status != 0) remove(EXCHANGE_DIR "appl.conf"); // half a list of boards is worse than none
+    if (status != 0) remove(EXCHANGE_DIR "appl.conf"); // the loader must not work on half a list of boards
     return status;
 }
 

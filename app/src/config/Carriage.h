@@ -6,7 +6,7 @@
 
 i32 init_Variables_Carriage(); // after init_Variables_NeedleBed
 void init_Variables_Car_Speed();
-i32 update_Variables_Carriage(); // changed positions hold at once
+i32 update_Variables_Carriage(); // writes them back; changed positions and speeds take effect at once
 
 i16 get_CarPos_Min(); // travel limits in counts
 i16 get_CarPos_Max();

@@ -37,7 +37,7 @@ i32 make_BoardMnemoTable(std::vector<T_BoardMnemoEntry>* Table) {
         if ((state & MASK_ACTIVE) != MASK_ACTIVE) continue;
         T_BoardMnemoEntry entry;
         Status = read_AttributeContent_String(&Config, "BoardMnemo", entry.BoardMnemo);
-        if (Status == XML_RET_ATTR_NOT_FOUND) continue; // screen and keys: no components refer to them
+        if (Status == XML_RET_ATTR_NOT_FOUND) continue; // screen and keys carry no components
         my_assert(Status == 0);
         const size_t StrLen = strlen(entry.BoardMnemo);
         my_assert(StrLen > 0);
@@ -59,7 +59,7 @@ i32 make_BoardMnemoTable(std::vector<T_BoardMnemoEntry>* Table) {
     return static_cast<i32>(Table->size());
 }
 
-// One walk through the section instead of a search per name: the first entry of a name counts.
+// One walk through the section is much faster than a search per name. The first entry of a name counts.
 i32 init_Variables_Components() {
     ConfigLock lock(mutex_Config);
     create_Components_Temp();
@@ -220,7 +220,7 @@ i32 insert_Main_Markup(const char* Name, const char* Anchor) {
 }
 
 namespace {
-// Type and model are read by nobody: the boards get them straight from the file.
+// Type and Model have no field in the application: only the download to the boards reads them (comm/Download.cpp).
 ParamKind kind_Parameter(u32 ID_P) {
     return ID_P == IDP::Type || ID_P == IDP::Model ? PARAM_NONE : PARAM_COMP_Kinds[ID_P];
 }

@@ -1,7 +1,7 @@
 #pragma once
 // The components fitted to this machine: section Components of "config.txt", and the table `Component` that
 // gives every component its boards (`Mask`) and the handler of its events. Built at the start by the main
-// thread; entries that are inserted or removed later count from the next start on.
+// thread; entries that are inserted or removed later take effect at the next start.
 //
 //   <COVER_SEC BoardMnemo="IO" ID_SubGroup="IN" ID_Si="3">      the board, the kind, its number there
 //     <Conf Invert="0"/>                                        parameters: config/Vocabulary.h
@@ -25,21 +25,22 @@ struct T_BoardMnemoEntry {
 };
 
 i32 init_Variables_Components();
-i32 make_BoardMnemoTable(std::vector<T_BoardMnemoEntry>* Table); // the number of names
-i32 create_Components_Temp();                                    // temperature inputs that older files lack
+i32 make_BoardMnemoTable(std::vector<T_BoardMnemoEntry>* Table); // returns the number of names
+i32 create_Components_Temp(); // inserts the temperature inputs, which older files lack
 
-// Inserts an entry in front of that of the component Anchor. -1 inserted (it counts after a restart), 1
-// present already, 0 nothing inserted.
+// Inserts the entry of a component in front of that of the component Anchor. -1 inserted (it takes effect after a
+// restart), 1 present already, 0 nothing inserted.
 i32 insert_Component(u32 ID_St, u32 Anchor, const char* BoardMnemo, const char* SubGroup, i32 ID_Si);
 i32 insert_Component_Form(u32 ID_St, u32 Anchor, const char* BoardMnemo, const char* SubGroup, i32 ID_Si,
                           u8 Closed); // Closed 1: <.../> without children
-// On the board "IO" with its parameters; the two *_707 values hold on a board of circuit 707.
+// The same for a component on the board "IO", with its parameters. The values ending in _707 are taken when that
+// board has circuit 707.
 i32 insert_Component_2(u32 ID_St, u32 Anchor, const char* SubGroup, i32 Num, i32 Den, i32 ID_Si_707,
                        i32 Invert_707, i32 ID_Si, i32 Invert);
 // Entries that a device on the board "IO" needs once it is fitted, in front of that of the component Anchor:
 //   static constexpr T_IO_Component BUTTONS[] = {{TKDW_UP_BUTTON_CLOSE, "IN", 30, 0, 0, 0}, ...
 //   return insert_Components(TKDW_UP_MOT, BUTTONS) ? -1 : 0;
-// True when one was missing: the boards learn it at the next start.
+// True when one was missing: the application must start again to tell the boards.
 struct T_IO_Component {
     u16 ID_St;
     const char* SubGroup;              // IN, OUT or DAC
@@ -56,10 +57,9 @@ i32 remove_Component(u32 ID_St); // 0, -499 when the entry has no end
 // A section of the root, made in front of the section Anchor when missing. 0, or -1 when it is still missing.
 i32 insert_Main_Markup(const char* Name, const char* Anchor);
 
-// One parameter of a component, e.g. (RACK_MOT, "Conf", IDP::Vel, &Racking.Vel). 0; -9 missing,
-// the value stays; -499 not a number, it becomes 0; without entry or child the status of the search: nothing
-// is read or written. Ramp and component names give their
-// id, both as value and as result.
+// One parameter of a component, e.g. (RACK_MOT, "Conf", IDP::Vel, &Racking.Vel). Results: 0; -9 the attribute is
+// missing, Value stays; -499 not a number, Value becomes 0; when the entry or its child is missing, the status of
+// that search. Names of ramps and components give their id, as Value and as result.
 i32 read_Components_ConfigFile(u32 ID_St, const char* Child, u32 ID_P, T_Field Value);
 i32 update_Components_ConfigFile(u32 ID_St, const char* Child, u32 ID_P, T_Field Value); // numbers only
 

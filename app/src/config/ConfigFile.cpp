@@ -16,7 +16,7 @@
 
 namespace {
 constexpr u16 SIGNATURE = 4699;
-constexpr i32 CONFIG_BYTES = 1 << 20; // more is padding, which every search would walk through
+constexpr i32 CONFIG_BYTES = 1 << 20; // a larger file is refused: every search would take too long
 
 std::mutex mutex_Write; // one writer at a time; taken before mutex_Config
 
@@ -26,7 +26,7 @@ void format_Date(time_t Time, char (&text)[16]) {
     if (!strftime(text, sizeof text, "%Y%m%d", &date)) text[0] = 0;
 }
 
-// Every page may insert up to a fifth of the text, however much those before it have inserted.
+// Gives the buffer a fifth of the text as spare room again: earlier insertions have used some of it.
 void renew_Room(T_RamFile* file) {
     const i32 capacity = file->Length / 10 * 12;
     if (capacity <= file->MaxLength) return;
@@ -123,7 +123,7 @@ i32 update_ConfigFile() {
     if (!Config.Modified) return 0;
     {
         ConfigLock lock(mutex_Config);
-        if (!Config.Data) { // released as damaged: the stored one is better
+        if (!Config.Data) { // a search has released it as damaged: keep the stored file
             LOG_ERROR("Error : no configuration to write");
             return XML_RET_NO_FILE;
         }
@@ -153,11 +153,12 @@ i32 update_ConfigFile() {
     return result;
 }
 
-// Both are only renamed: that needs no room on the disk, and whenever the power goes each is still there.
-#define WRONG_FILE CONFIG_FILE ".wrong"                   // set aside
-#define KEPT_FILE CONFIG_FILE ".kept"                     // the last good one
-#define NEW_MARK CONFIG_FILE ".new"                       // no start has succeeded with the one from outside
-#define RACKING_FILE "/home/user/save/config/racking.mdp" // that of before it lies in the mark
+// These files change places by renaming only: that needs no room on the disk, and a power failure loses none of them.
+#define WRONG_FILE CONFIG_FILE ".wrong" // could not be used
+#define KEPT_FILE CONFIG_FILE ".kept"   // copy of the last good configuration
+// Exists while no start has succeeded with a file from outside; holds the "racking.mdp" of the old configuration.
+#define NEW_MARK CONFIG_FILE ".new"
+#define RACKING_FILE "/home/user/save/config/racking.mdp"
 
 i32 keep_ConfigFile() {
     T_RamFile stored;
@@ -189,18 +190,18 @@ static bool is_Readable(const char* path) {
 }
 
 bool replace_DamagedConfig() {
-    Config.Modified = Settings_Loaded = 0; // the one in memory is not written any more
+    Config.Modified = Settings_Loaded = 0; // the configuration in memory must not be written any more
     const bool readable = is_Readable(CONFIG_FILE), kept = is_Readable(KEPT_FILE);
     if (!kept) {
-        // No start has succeeded since the last exchange. The one set aside then gets its turn again: it may be the
-        // owner's newest, and the fault another one.
+        // No start has succeeded since the last exchange: try the other file again. It may be the newest one, and the
+        // fault may lie elsewhere.
         if (is_Readable(WRONG_FILE))
             rename(WRONG_FILE, KEPT_FILE);
         else if (readable)
             return false;
     }
     if (readable || !is_Readable(WRONG_FILE)) rename(CONFIG_FILE, WRONG_FILE);
-    rename(NEW_MARK, RACKING_FILE); // not before: the power may go
+    rename(NEW_MARK, RACKING_FILE); // not earlier: a power failure before this line must leave the mark
     if (!is_Readable(KEPT_FILE) || rename(KEPT_FILE, CONFIG_FILE) != 0) return false;
     LOG_ERROR("Warning : %s -> %s", KEPT_FILE, CONFIG_FILE);
     return kept || !readable;

@@ -37,33 +37,36 @@ class ConfigCursor {
     i32 pos;
 };
 
-// 1 once every setting has been read: until then nothing may be written back, it would be the start values.
+// 1 once every setting has been read. Before, the fields hold their defaults and must not be written to the file.
 inline Atomic<u8> Settings_Loaded;
 inline i32 BalisePos = 0; // bookmark of a long search; main thread, start-up
 
 i32 open_ConfigFile(T_RamFile* File, const char* Path); // 0, -500 not readable, -499 not a configuration
-// A file that was cut lacks the end of its root; a search for a missing section would run off its end.
+// False when the end tag of the root is missing: the file was cut off.
 bool is_Whole(const T_RamFile& File);
 i32 ctrl_Date_ConfigFile(T_RamFile* File); // 0, -498 written later than today, -499 no date
 i32 update_Date_ConfigFile(time_t Time);   // stamps the root with that day
-// Writes `Config` back when it was modified: 0; -500 when a step failed, -996 when the storage cannot be
-// mounted. The stored file is then the old one, whole, and `Modified` stays set, as
-// CONFIG_NOT_STORED until something else changes. Any thread but the CAN reader.
+// Writes `Config` to its file when it was modified: 0; -500 when a step failed, -996 when the storage cannot be
+// mounted. After a failure the old file is still there, and `Modified` stays set: CONFIG_NOT_STORED until the next
+// change. Any thread but the bus reader.
 constexpr u8 CONFIG_NOT_STORED = 2;
 i32 update_ConfigFile();
 
-// The machine has come up with the stored one, or ends in order: a copy is kept for the day when it cannot be used. 0,
-// or -500 and the copy is the earlier one.
+// ---- The backup copy "config.txt.kept"
+// Makes the copy. Called when "config.txt" has proved good: after a successful start and at an orderly end. 0, or -500
+// and the earlier copy stays.
 i32 keep_ConfigFile();
-// One from outside takes its place: the copy is kept, with "racking.mdp", and until a start has succeeded boards that
-// don't answer speak against the new one, too: it may be another machine's. 0 or -500.
+// Replaces "config.txt" by a file from outside, after making the copy, also of "racking.mdp". The new file may belong
+// to another machine: until a start has succeeded with it (is_Config_New), silent boards count as a fault of the file
+// and the copy comes back. 0 or -500.
 i32 install_ConfigFile(const T_RamFile& File);
 bool is_Config_New();
-void adopt_ConfigFile(); // somebody fits it to this machine: it stays
-// "config.txt" cannot be used: it becomes "config.txt.wrong", and the kept copy takes its place. However many
-// starts fail after that, both stay, and take turns. False when there is no other, or that one has failed, too.
+void adopt_ConfigFile(); // the operator adapts the new file to this machine: silent boards don't undo it any more
+// For a "config.txt" that cannot be used: renames it to "config.txt.wrong" and puts the copy in its place. When the
+// copy fails as well, the two are exchanged, at each failed start again. False when there is no other usable file, or
+// when both have failed.
 bool replace_DamagedConfig();
 
-// While modules and boards are told what it says, a broken invariant of that thread comes from there. What a board, a
-// cable or another file does is no reason to set it aside.
+// True while this thread sets up modules and boards from "config.txt": a broken invariant is then a fault of the file,
+// which is replaced. A fault of a board, a cable or another file is no reason to replace it.
 inline thread_local bool Config_On_Trial;

@@ -1,6 +1,6 @@
 #pragma once
-// Lists of yarn guides, as "config.txt" and the settings pages have them: "2 3 5". The editor of one is
-// choose_Guides in hmi/Questions.h.
+// Lists of yarn guides, written "2 3 5" in "config.txt" and on the settings pages. Their editor: choose_Guides in
+// hmi/Questions.h.
 //
 //     char text[250];
 //     if (read_Attribute("YG_List", SET_TEXT, &text) == 0)
@@ -14,11 +14,11 @@
 std::vector<i32> guides_of_Text(const char* text);
 std::string text_of_Guides(const std::vector<i32>& guides);
 
-// What a list may hold: guides that exist, none twice, at most `limit`; with one_per_Track only the first of
-// two guides that share a track (1R and 1L).
+// The valid entries of a list: guides that exist, none twice, at most `limit`. one_per_Track: of two guides that share
+// a track (1R and 1L) only the first.
 std::vector<i32> fit_Guides(const std::vector<i32>& guides, i32 limit, bool one_per_Track);
 
-// Into the field of a record and its count; the rest of the field becomes 0.
+// Stores a list in the array of a record, with its count; the rest of the array becomes 0.
 template <class T, std::size_t N, class Count>
 void store_Guides(T (&field)[N], Count& count, const std::vector<i32>& guides) {
     std::fill(field, field + N, T{});

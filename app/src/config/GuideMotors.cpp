@@ -2,7 +2,7 @@
 #include "records/Machine.h"
 #include "records/YarnGuides.h"
 
-// Known at the two ends of the bed.
+// Linear between the two ends of the bed, where the motor's steps are configured.
 static i32 steps(i32 counts, i32 first, i32 guide) {
     const auto& mot = YG[guide].Mot;
     const i32 bed = static_cast<i16>(Cnt.Pos_Last) - static_cast<i16>(Cnt.Pos_First);

@@ -1,8 +1,9 @@
 #pragma once
-// The motors of the yarn guides 1 to 64.
+// Component numbers and scale of the yarn guides' motors, guides 1 to 64.
 #include "config/Vocabulary.h"
 
-// Their numbers lie in three runs; in the first, the boards' own components stand between them.
+// The numbers are in three ranges. In the first one, every two motors are followed by two other components of their
+// board.
 constexpr u16 guide_Motor(i32 guide) {
     return static_cast<u16>(guide > 32   ? YG33_MOT + guide - 33
                             : guide > 16 ? YG17_MOT + guide - 17
@@ -14,6 +15,6 @@ constexpr i32 motor_Guide(u16 ID_St) { // 0 = no motor of a guide
     return 0;
 }
 
-// Carriage counts as steps of the motor, for boards that want steps.
+// Converts carriage counts to steps of a guide's motor: a position, and a distance.
 i32 ActCnt_2_YGStep(i16 position, i32 guide);
 i32 ActCnt_2_YGStep_Rel(i16 distance, i32 guide);

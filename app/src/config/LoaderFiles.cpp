@@ -107,8 +107,8 @@ i32 read_Loader_Version(char* version, size_t size, u16* format_min, u16* format
 }
 
 // ---- loader.conf
-// The fields of an information line in their order. An item that the board leaves empty adds no word, so the
-// words are taken one after the other; reading ends at one that should be a number and is none.
+// The fields of an information line in their order. The loader writes no word for an item that the board leaves empty,
+// so the words are taken one after the other. Reading ends at a word that should be a number and is none.
 struct T_Item {
     void* field;
     i32 size; // of a text, with its end; 0 = u16, -1 = u32
@@ -142,7 +142,7 @@ static void read_HwLine(char* line, T_SlaveHwSwInfo* info) {
     char* words;
     strtok_r(line, " \t\r\n", &words); // the tag
     if (read_Items(&words, {info->HwName, info->HwPcbPrefix, info->HwPcbNum}) != 3) return;
-    // Without a revision letter the next word is already the number that follows it.
+    // The revision letter may be missing: then the next word is already a number.
     const char* next = words + strspn(words, " \t\r\n");
     if (*next >= '0' && *next <= '9') {
         info->HwPcbRev = ' ';
@@ -184,7 +184,7 @@ static i32 read_Board(T_SlaveHwSwInfo* info) {
     return 0;
 }
 
-// Opens a file that the caller has seen, and checks its format.
+// Opens a file that the caller knows to exist, and checks its format.
 static i32 open_Present(const char* path) {
     my_assert_Text(ctrl_FilePresence(path) == 1, "Status == 1");
     close_L2aFile();

@@ -26,7 +26,7 @@ const T_Setting FILE_MANAGE[] = {
     {"Keep_MDP_Confirm", SET_BOOL, &FileManage.Keep_MDP_Confirm, 1},
 };
 constexpr u16 MDP_NEVER = 0, MDP_ALWAYS = 1, MDP_BY_NAME = 2;
-constexpr u16 MDP_LEN_ALWAYS = 30, MDP_LEN_DEFAULT = 5; // files without a mode: the length said it
+constexpr u16 MDP_LEN_ALWAYS = 30, MDP_LEN_DEFAULT = 5; // older files have no mode: their length tells it
 }
 
 i32 init_Variables_Machine() {
@@ -45,7 +45,7 @@ i32 init_Variables_Machine() {
     read_Settings({"Machine", "User"}, USER);
     read_Statistics();
     if (find_Path({"Machine", "Conf"}) == 0) {
-        replace_Attribute(&Config, "ModelType", "DEZ_Type"); // its name in older files
+        replace_Attribute(&Config, "ModelType", "DEZ_Type"); // older files have the old name
         read_Attributes(CONF);
     }
     read_StatFile();

@@ -1,6 +1,6 @@
 #pragma once
-// Who the machine is: section Machine of "config.txt" into `Mc`, `FileManage` and the statistics of
-// `McState`. Main thread; first of all settings readers.
+// Identity of the machine: reads section Machine of "config.txt" into `Mc`, `FileManage` and the statistics of
+// `McState`. Main thread. Runs before all other settings readers, which need the model.
 #include "Types.h"
 #include "records/Machine.h"
 

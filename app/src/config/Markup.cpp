@@ -9,7 +9,7 @@ bool is_Blank(u8 c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }
 bool ends_Tag(u8 c) { return c == '/' || c == '>'; }
 bool is_Quote(u8 c) { return c == '"' || c == '\''; }
 
-// All of `word` stands at `pos`, and a character after it.
+// True when `word` is at `pos` and at least one more character follows.
 bool is_At(const T_RamFile* File, i32 pos, const char* word, size_t length) {
     return static_cast<size_t>(pos) + length < static_cast<size_t>(File->Length) &&
            memcmp(File->Data + pos, word, length) == 0;
@@ -27,8 +27,8 @@ i32 next_Char(const T_RamFile* File, i32 pos, char c) { // the end of the data w
     return found ? static_cast<i32>(found - File->Data) : File->Length;
 }
 
-// A text that ends in the middle of a search cannot be trusted any more, nor written back over the stored
-// file.
+// The text has ended in the middle of a search, so it is damaged. Frees it, so that nobody uses it or writes it over
+// the stored file.
 i32 release(T_RamFile* File, const char* searched) {
     LOG_ERROR("Error : the text ends while searching %s", searched);
     free(File->Data);

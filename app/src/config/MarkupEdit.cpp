@@ -13,7 +13,7 @@ bool is_Quote(u8 c) { return c == '"' || c == '\''; }
 constexpr const char* ROOM_INSERT = "pFile->Length < pFile->MaxLength";
 constexpr const char* ROOM_REPLACE = "pFile->Length - LengthOld + LengthNew < pFile->MaxLength";
 
-// `nb_old` bytes at `pos` become the text.
+// Replaces `nb_old` bytes at `pos` by the text.
 void replace_Bytes(T_RamFile* File, i32 pos, i32 nb_old, const char* text, i32 nb_new,
                    const char* room = ROOM_INSERT) {
     my_assert_Text(nb_new <= nb_old || File->Length - nb_old + nb_new < File->MaxLength, room);
@@ -55,8 +55,8 @@ i32 modify_AttributeContent_String(T_RamFile* File, const char* Value) {
     }
     const i32 length = static_cast<i32>(strlen(Value));
     replace_Bytes(File, first, last - first, Value, length, ROOM_REPLACE);
-    for (i32 i = first; i < first + length;
-         ++i) // nothing is escaped: these would end the value or damage the file
+    // Nothing is escaped in the file: these characters would end the value or damage the file.
+    for (i32 i = first; i < first + length; ++i)
         if (File->Data[i] == quote || is_Break(File->Data[i]) || File->Data[i] == 0xFF) File->Data[i] = ' ';
     File->CurrentPos = last;
     return 0;
@@ -149,7 +149,7 @@ i32 remove_Attribute(T_RamFile* File, const char* Name) {
 }
 
 namespace {
-// The child comes a column deeper than its parent; a parent without children gets its end tag first:
+// The child is indented by one column more than its parent. A parent without children gets an end tag first:
 //   <P a="1" />   becomes     <P a="1">
 //                              <Name />
 //                            </P>
@@ -174,7 +174,7 @@ i32 insert_Child(T_RamFile* File, const char* Name, u8 Closed, bool at_end) {
     char text[200];
     const i32 end = find_TagEnd(File, File->CurrentPos);
     if (end < 0) return end;
-    i32 line; // a line break: the child follows it
+    i32 line; // the line break behind which the child is inserted
     if (File->Data[end] == '/') {
         i32 gap = end;
         while (gap > 0 && is_Blank(File->Data[gap - 1])) --gap;

@@ -42,8 +42,8 @@ void reset_Check() {
         *counter = 0;
 }
 
-// Needles that the counter of a carriage board must reach; traps on the bed lie on the side that does not
-// rack.
+// Writes how far the counter of a carriage board must count. with_traps: on this bed's side, traps on the bed come on
+// top; that is the bed that does not rack.
 void write_Range(const char* board, bool with_traps) {
     const i32 Status = find_Path({board, "Conf"});
     my_assert(Status == 0);

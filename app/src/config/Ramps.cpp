@@ -6,7 +6,7 @@
 #include <cstring>
 
 namespace {
-constexpr i32 MAX_STEPS = 190; // fill the block
+constexpr i32 MAX_STEPS = 190; // as many as the block holds
 constexpr u8 MAX_SHAPE_STEPS = 10;
 
 i32 read_Word(const char* Name, u8* bytes) {

@@ -14,11 +14,11 @@
 constexpr i32 MOT_RAMP_PARAMS_SIZE = 765;
 using T_MotRampParams = u8[MOT_RAMP_PARAMS_SIZE];
 
-// Reads the ramp whose start tag holds the cursor (find its name under Ramps first) into a zero-filled block.
-// Length of the block; 0 for an unknown type; a negative status when the entry is broken.
+// Reads the ramp at the configuration's cursor (first search its name in the section Ramps) into a zero-filled block.
+// Returns the length of the block, 0 for an unknown type, a negative status when the entry is damaged.
 i32 get_Mot_Ramp_Params(T_MotRampParams& Params);
 
-// Inserts a ramp in front of the ramp Anchor: -1 inserted, 1 present already, 0 nothing inserted (also while
-// a work runs). It reaches the boards at the next start.
+// Insert a ramp in front of the ramp Anchor: -1 inserted, 1 present already, 0 nothing inserted (always while a run is
+// on). The boards get it at the next start.
 i32 insert_const_ramp(u32 Ramp, u32 Anchor, i32 Delta_Velocity, i32 Delta_Time);
 i32 insert_shape_ramp(u32 Ramp, u32 Anchor, i32 NbSteps, const char* Ramp_Values);

@@ -1,14 +1,16 @@
 #pragma once
-// The work in progress across restarts: section Sample of "config.txt". Main thread.
+// Counters, times and placement of the loaded program, kept across restarts in section Sample of "config.txt". Main
+// thread.
 #include "Types.h"
 #include "config/Settings.h"
 #include "records/Knitting.h"
 #include "records/Sample.h"
 #include "records/Work.h"
 
-void reset_Counters(); // pieces and times of the work
+void reset_Counters(); // sets pieces and times of the work to their defaults
 
-// What the section holds beside the program's name; written with the statistics.
+// The section also has the program's name (screens/production/LastWork.cpp). Both tables are written with the
+// statistics (config/Statistics.h).
 inline const T_Setting SAMPLE_COUNTERS[] = {
     {"Pieces_Done", &Work.Pieces_Done, 0},
     {"Pieces_ToDo", &Work.Pieces_ToDo, 0},

@@ -29,7 +29,7 @@ void set_Text(const T_Field& Field, const char* Text) {
     if (Field.Size) snprintf(Field.text(), static_cast<size_t>(Field.Size), "%s", Text);
 }
 
-// Past the children of the markup at the cursor.
+// Moves the cursor behind the children of the markup where it is.
 void skip_Children(const char* Name) {
     char end[90];
     const size_t length = static_cast<size_t>(snprintf(end, sizeof end, "</%s", Name));
@@ -45,7 +45,7 @@ void skip_Children(const char* Name) {
     }
 }
 
-// The section, not a markup of the same name inside an earlier one: Stitches also stands in Adaptation.
+// Finds a section, but no markup of the same name inside another section: Adaptation also has a Stitches.
 i32 find_Section(const char* Name) {
     i32 status = find_Markup(&Config, CONFIG_MARKUP_ROOT, CONFIG_MARKUP_ROOT);
     if (status) return status;

@@ -1,6 +1,6 @@
 #pragma once
-// Settings of a module in "config.txt", from a table: one line per attribute, in the order of writing. One
-// reader and one writer serve every module, so a settings module is its tables and what is particular to it.
+// Reads and writes the settings of a module in "config.txt" by a table: one line per attribute, in the order in which
+// they are written.
 //
 //   <Clean>                                      static const T_Setting CLEAN_CONST[] = {
 //     <Const Enable="1" Nb="40"/>                    {"Enable", SET_BOOL, &Clean.Enable, 1},
@@ -12,16 +12,16 @@
 //   }
 //   i32 update_Variables_Clean() { return write_Settings({"Clean", "Const"}, CLEAN_CONST, "Sample"); }
 //
-// - A field is any integer, Atomic<integer> or char array, and tells how its value stands in the file. A kind
-//   stands in the table only where the file differs, and for flags (SET_BOOL).
+// - A field is any integer, Atomic<integer> or char array. Its type gives the kind of the value in the file; the
+//   table names a kind only where the file differs, and for flags (SET_BOOL).
 // - A default that depends on other settings: write NO_DEFAULT in the table and set the field between
 //   set_Defaults and read_Settings.
 // - Records in arrays, or units that differ from the file's: make the table inside the function, with the
 //   addresses of that record or of local variables: const T_Setting table[] = {{"Pos", SET_SHORT,
 //   &Mot[i].Pos}};
 // - Attributes that are written under a condition stand in a table of their own.
-// - What is derived from settings (counts of millimetres, addresses) is computed by one function of the module,
-//   called after reading and after writing, so that no page has to think of it.
+// - Values derived from settings (counts of millimetres, addresses) are computed by one function of the module,
+//   called after reading and after writing, so that the pages need not do it.
 // - Parameters of a component: read_Components_ConfigFile and its sister in config/Components.h.
 //
 // All functions take the lock of the configuration and put the cursor back, unless they say otherwise.
@@ -32,7 +32,7 @@
 #include "config/MarkupEdit.h"
 #include <type_traits>
 
-// How the value stands in the file. The numbers are decimal; SET_INT also reads 0x10 and 010.
+// Kind of a value in the file. Numbers are decimal; SET_INT also reads 0x10 and 010.
 enum SettingKind : u8 {
     SET_BYTE,  // 0..255; anything else is a broken invariant
     SET_BOOL,  // as SET_BYTE, stored as 0 or 1
@@ -44,9 +44,9 @@ enum SettingKind : u8 {
 };
 
 enum : u8 {
-    SET_READ_ONLY = 1,  // set when the machine is made: never written
+    SET_READ_ONLY = 1,  // never written: set when the machine is made
     SET_WRITE_ONLY = 2, // never read
-    SET_DIRECT = 4 // a text that is no number gives 0 (else the field keeps its value, as when it is missing)
+    SET_DIRECT = 4      // a text that is no number gives 0; without this flag the field keeps its value
 };
 
 constexpr i64 NO_DEFAULT = INT64_MIN;
@@ -124,22 +124,23 @@ i32 read_Settings(T_MarkupPath Path, T_Settings Table);
 // insertion or write is a broken invariant.
 i32 write_Settings(T_MarkupPath Path, T_Settings Table, const char* Anchor = nullptr);
 
-// For what the tables don't cover. Hold the lock (ConfigCursor) around them and what follows.
-//
-// Searches from the top and leaves the cursor after the name of the last markup. Unlike find_Markup it never
-// runs out of a markup without children: that gives -10.
+// ---- The steps of these functions, for settings that no table covers. Hold the lock (ConfigCursor) from the first
+// call until the cursor isn't needed any more.
+
+// Searches from the top and leaves the cursor after the name of the last markup. Unlike find_Markup it doesn't search
+// beyond a markup that has no children, but gives -10.
 i32 find_Path(T_MarkupPath Path);
-bool has_Children(); // the markup at the cursor has an end tag: its children can be searched
-i32 find_Child(const char* Name, const char* Parent); // of the markup at the cursor; as find_Path
+bool has_Children(); // the markup at the cursor has an end tag, so it can have children
+i32 find_Child(const char* Name, const char* Parent); // Parent: the markup at the cursor; as find_Path
 // Puts a text in front of a markup's start tag; the cursor then stands on its first character. false when the
 // markup is missing.
 bool insert_Before(T_MarkupPath Path, const char* Text, i32 Length);
-i32 find_or_insert_Path(T_MarkupPath Path, const char* Anchor = nullptr);
-// The markup at the cursor; the cursor stays there.
+i32 find_or_insert_Path(T_MarkupPath Path, const char* Anchor = nullptr); // Anchor as in write_Settings
+// All attributes of a table, at the markup where the cursor is. The cursor stays there.
 void read_Attributes(T_Settings Table);
 void write_Attributes(T_Settings Table);
-// One attribute of the markup at the cursor. read: status of the typed readers of config/Markup.h, which also
-// rule what becomes of the field. write: inserted when missing.
+// One attribute of the markup at the cursor. Reading: status and effect on the field as for the typed readers of
+// config/Markup.h. Writing inserts it when missing.
 i32 read_Attribute(const char* Name, SettingKind Kind, T_Field Field);
 void write_Attribute(const char* Name, SettingKind Kind, i64 Value);
 void write_Attribute(const char* Name, const char* Text);

@@ -26,7 +26,7 @@ bool SlaveDefs::next() {
 }
 
 namespace {
-// The cursor stands in the Def of that Index.
+// Moves the cursor to the Def with this Index. 0, or the status of the search.
 i32 find_Def(SlaveDefs* defs, i32 Index) {
     while (defs->next()) {
         i32 index = 0;
@@ -74,7 +74,7 @@ i32 update_SlaveInfo_ConfigFile(i32 SlavePos, const T_SlaveHwSwInfo* Info) {
 }
 
 namespace {
-// Position in front of the comment line above `pos`, and of the character before it; -1 when there is none.
+// Position of the character in front of the comment above `pos`; -1 when there is no comment.
 i32 above_Comment(const T_RamFile* File, i32 pos) {
     while (pos > 0 && !(File->Data[pos] == '<' && File->Data[pos + 1] == '!')) --pos;
     return pos - 1;
@@ -86,7 +86,7 @@ void insert_Text(T_RamFile* File, i32 pos, const char* text, i32 length) {
     memcpy(File->Data + pos, text, static_cast<size_t>(length));
 }
 
-// Screen and keys come last: each moves up by one number. Their new numbers.
+// Makes room for a new board: screen and keys, which come last, get the next higher number. Both are returned.
 bool renumber_Internals(i32* Screen, i32* Keys) {
     *Screen = *Keys = -1;
     SlaveDefs def;
@@ -104,7 +104,7 @@ bool renumber_Internals(i32* Screen, i32* Keys) {
     return *Screen >= 0 && *Keys >= 0;
 }
 
-// The section that names the board's counter, in front of the comment above Machine.
+// Inserts the section that names the board's counter, in front of the comment above section Machine.
 bool insert_BoardSection(T_RamFile* File, const char* BoardMnemo, const char* Counter) {
     const i32 Status = find_Path({"Machine"});
     my_assert(Status == 0);
@@ -132,7 +132,7 @@ i32 find_or_insert_board(T_RamFile* File, const T_NewBoard& Board, u32 ID_St_Cou
         read_AttributeContent_String(File, "BoardMnemo", name);
         if (number == Board.HwPcbNum && strncmp(name, Board.BoardMnemo, name_length) == 0) return 1;
     }
-    // Everything is checked before the first change: half a board would stop the next start.
+    // Check everything before the first change: with half a board inserted the next start would fail.
     if (is_Machine_Running()) return 0;
     const i32 place = before_last < 0 ? -1 : above_Comment(File, before_last);
     if (place < 0 || find_Path({"Machine"}) || above_Comment(File, File->CurrentPos) < 0) {
@@ -144,7 +144,7 @@ i32 find_or_insert_board(T_RamFile* File, const T_NewBoard& Board, u32 ID_St_Cou
     const bool renumbered = renumber_Internals(&screen, &keys);
     my_assert(renumbered);
 
-    // Renumbering may have lengthened the entries: the place again.
+    // Renumbering may have lengthened the entries: search the place again.
     SlaveDefs def;
     for (last = -1; def.next(); last = File->CurrentPos) before_last = last;
     char text[600];

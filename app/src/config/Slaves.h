@@ -1,6 +1,6 @@
 #pragma once
-// The slave boards of the machine: section Slaves of "config.txt", one Def per board. Main thread. Nothing
-// here writes the file: update_ConfigFile does.
+// The slave boards of the machine: section Slaves of "config.txt", one Def per board. Changes are made in memory;
+// update_ConfigFile writes the file. Main thread.
 //
 //   <!--  input and output board -->
 //   <Def Index="1" State="3" BoardMnemo="IO" CommentNum="730"       State: 1 in use + 2 started = active
@@ -63,10 +63,9 @@ struct T_NewBoard {
     i32 HwPcbNum;
     const char *HwSerialNum, *SwMnemo, *SwVersion, *SwSubVer, *SwComp;
 };
-// Adds a board with its counter and its input, unless one of that name and circuit is there. 1 there already,
-// -1 inserted (it counts after a restart), 0 refused: a work runs or the file has no place for it.
+// Inserts a board with its counter and its input. -1 inserted (it takes effect after a restart), 1 a board of that
+// name and circuit is there already, 0 refused: a run is on, or the file has no place for it.
 i32 find_or_insert_board(T_RamFile* File, const T_NewBoard& Board, u32 ID_St_Counter, u32 ID_St_In);
 
-i32 find_Slave(u8 device, u8 AdFn,
-               u8 AdFnBN);              // its place in `Slave`, -1 when no board in use has the address
-i32 get_DeviceIndex(const char* pName); // of an interface: 1..7 by the beginning of the text, or -898
+i32 find_Slave(u8 device, u8 AdFn, u8 AdFnBN); // index in `Slave`; -1 = no board in use has this address
+i32 get_DeviceIndex(const char* pName);        // of an interface: 1..7 by the beginning of the text, or -898

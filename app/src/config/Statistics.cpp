@@ -28,14 +28,14 @@ const T_Counter TURN_ON{"mn_TurnOn", &McState.Stat_TurnOn}, CAR_MOVE{"mn_CarMove
 
 void raise(Atomic<i32>* counter, i32 value) { *counter = std::max<i32>(*counter, value); }
 
-// A type name with a slash would leave the folder.
+// Path of the statistics file. A slash in the type name would lead to another folder.
 void name_StatFile(char (&path)[130]) {
     snprintf(path, sizeof path, "/home/user/%s-%05u.txt", Mc.McType, Mc.SN);
     for (char* p = path + strlen("/home/user/"); *p; ++p)
         if (*p == '/') *p = '_';
 }
 
-// Beside the old one, with its four header lines: the power may go meanwhile.
+// Begins a new file beside the old one, with its four header lines; close_File puts it in place.
 FILE* create_File(const char* path) {
     FILE* file = fopen((std::string(path) + PART).c_str(), "w");
     if (!file) return nullptr;
@@ -93,12 +93,11 @@ static void write_Counters() {
 }
 
 i32 update_Statistics_ConfigFile() {
-    // Until every setting has been read, the counters hold their start values: they would wipe out the stored
-    // ones.
+    // Until every setting has been read, the counters hold their defaults and must not be written.
     if (McState.Time_StartMc == 0 || !Settings_Loaded) return 0;
     {
         ConfigCursor cursor;
-        // Written after every run: a section that is missing must not end the application each time.
+        // A missing section is no broken invariant here: this runs after every run.
         if (find_Path({"Machine", "Stat"}) == 0) write_Counters();
         if (find_Path({"Sample"}) == 0) {
             write_Attributes(SAMPLE_COUNTERS);

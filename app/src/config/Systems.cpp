@@ -9,7 +9,7 @@ const char* const CENTRE[] = {"Centre_S1", "Centre_S2", "Centre_S3"};
 const char* const ALIGN[] = {"Align_S1_L", "Align_S1_R", "Align_S2_L",
                              "Align_S2_R", "Align_S3_L", "Align_S3_R"};
 
-// The names of older files: the value is taken over and the attribute renamed.
+// Older files have another name: takes the value and renames the attribute.
 void take_Old(const char* old_name, i32 align) {
     if (read_Attribute(old_name, SET_WORD, &System.Align[align]) == 0)
         replace_Attribute(&Config, old_name, ALIGN[align]);

@@ -1,7 +1,7 @@
 #pragma once
-// The words that "config.txt", the slave boards and the device modules share: components with their
-// sub-groups and parameters, motor ramps. The file holds the names, frames and tables in memory the indices.
-// Constants, so any thread may look.
+// The names that "config.txt", the slave boards and the device modules share: components with their sub-groups and
+// parameters, motor ramps. "config.txt" has the names; bus messages and tables in memory have the indices. Only
+// constants: any thread.
 #include "Types.h"
 #include "records/Bus.h"
 
@@ -100,8 +100,8 @@ enum ComponentId : u16 { COMPONENTS(COMPONENT_ID) };
 namespace SUBGROUP { enum : u32 { SUB_GROUPS(COMPONENT_ID) }; }
 constexpr i32 NB_COMP_SUB_GROUPS_DEF = 12, NB_COMP_GROUPS_DEF = 6;
 
-// Parameters of a component, IDP::Vel and "Vel" in its Conf or Const, and how each stands in the file and goes to
-// the boards: ramps and components by name in the file.
+// Parameters of a component: IDP::Vel is "Vel" in its Conf or Const. The kind is how a parameter is sent to the boards;
+// in the file, ramps and components are given by name.
 enum ParamKind : u8 { PARAM_NONE, PARAM_BYTE, PARAM_WORD, PARAM_SHORT, PARAM_RAMP, PARAM_COMPONENT };
 #define COMP_PARAMS(X) \
     X(Invert, BYTE) X(Num, WORD) X(Den, WORD) X(Offset, SHORT) X(Freq, WORD) X(Nb_Samples, WORD) \

@@ -41,7 +41,7 @@ static bool usable() { return Buzzer.Enable && component_exists(STATE_BUZZER); }
 
 static i32 timeout_Buzzer_On(u32 unused);
 
-// Start of a sounding, seen from the cycle: sounds for Timeout.Time, pauses for Repeat.Time, and so on.
+// The buzzer was switched on: starts its cycle, Timeout.Time seconds of sound and Repeat.Time seconds of pause.
 static void start_Cycle() {
     Buzzer.State = 1;
     Buzzer.Armed = 0;
@@ -58,8 +58,8 @@ static void end_Cycle() {
     cancel_Delay(Buzzer.Repeat.idxDelayedAction);
 }
 
-// While an immediate exchange is under way no commands can be built: the switching comes a little later, to
-// the state that holds by then.
+// While an immediate exchange is under way no commands can be built: the buzzer is switched 10 ms later, to the state
+// recorded by then.
 static i32 switch_Later(u32) {
     if (!send_Out_Now(STATE_BUZZER, Buzzer.State == 1)) set_DelayedAction(10, switch_Later, 0);
     return 0;
@@ -70,7 +70,7 @@ static void switch_Buzzer(u8 state) {
 
 void set_Buzzer_On() {
     if (!usable() || !Buzzer.Armed) return;
-    const CmdLock lock; // as everywhere here: an end of the cycle on the bus reader waits until this is whole
+    const CmdLock lock; // here and below: against the delayed actions of the bus reader
     switch_Buzzer(1);
     start_Cycle();
 }
@@ -93,8 +93,8 @@ void set_Buzzer_Off_Static() {
     end_Cycle();
 }
 
-// The delayed action of `slot` ends a sounding (state 2) or a pause (1). False when the cycle does not go on
-// now: the action comes again, or the buzzer was switched off in the settings meanwhile.
+// Switches the buzzer to the next part of its cycle: 1 sound, 2 pause. False when the cycle does not go on now: no
+// command could be sent and `action` is called again in 10 ms, or the buzzer was switched off in the settings.
 static bool enter_State(u8 state, T_DelaySlot& slot, T_DelayedFn action) {
     const bool wanted = usable();
     if (wanted && !send_Out_Now(STATE_BUZZER, state == 1)) {

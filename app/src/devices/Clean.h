@@ -1,7 +1,6 @@
 #pragma once
-// The cleaning blower on the carriage. It blows every Clean.Nb passes, and whenever the program asks
-// for it, from one inch behind the reversal on until the carriage stops: carriage/CarriageManage.cpp switches it
-// off there, with the other air.
+// The cleaning blower on the carriage. It blows in every Clean.Nb-th pass, and in passes whose program asks for it:
+// from one inch after the reversal until the carriage stops, where carriage/CarriageManage.cpp switches all air off.
 #include "Types.h"
 #include "records/CmdStruct.h"
 #include "records/Knitting.h"
@@ -10,7 +9,7 @@ i32 init_Variables_Clean();
 i32 update_Variables_Clean();
 u8 Clean_is_On();
 void Clean_Init_NbPassTodo();
-void Clean_Delay_Pass(i32 n);       // the last pass due moves n passes on
+void Clean_Delay_Pass(i32 n);       // a cleaning due in the next pass is put off by n passes
 void calc_Clean(T_CmdEntry** tail); // calculation thread, once a pass
 u16 ctrl_Const_Clean();
 

@@ -93,7 +93,7 @@ i32 show_Failure(i32 status, u64 boards) {
 }
 i32 show_Status(i32 value, u16 component) {
     if (value >= -255 || value == ANS_ERR_TIMEOUT) return show_Failure(value, boards_of(component));
-    disp_Alarm_Component(component); // not on one board
+    disp_Alarm_Component(component); // the component isn't on exactly one board
     return value;
 }
 i32 confirm_Status(i32 status, u16 component) {
@@ -110,7 +110,7 @@ i32 set_Out_Checked(u16 component, u8 state) {
 }
 void end_Pull(u16 motor, i32 torque) {
     const auto set = [=] { return set_Out_Analog_Static(motor, static_cast<i16>(torque)); };
-    if (set() == 0 || (is_Machine_Running() && !Is_Work_Thread)) return; // a run has its own
+    if (set() == 0 || (is_Machine_Running() && !Is_Work_Thread)) return; // a run repeats lost commands itself
     confirm_Status(set(), motor);
 }
 

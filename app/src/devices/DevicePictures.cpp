@@ -1,6 +1,6 @@
-// Pictures and keys of the control pages: yarn pickers, carriage travel, intarsia blow, upper take-down, Z
-// relays. Here is only what they look like; the pages themselves stand with their devices. A page builds its
-// picture, draws the states in a loop under mutex_Display, and frees it when it closes.
+// Pictures and keys of the control pages: yarn pickers, carriage travel, intarsia blow, upper take-down, Z relays. The
+// pages themselves stand with their devices. A page calls init_Disp_X, then disp_X_State in a loop under mutex_Display,
+// and free_Image_X when it closes.
 #include "config/Vocabulary.h"
 #include "devices/Pictures.h"
 #include "gui/DFB_Theme.h"
@@ -26,7 +26,7 @@ static void init_State_Picture(i32* slot, const T_PackRect& picture, i32 x, i32 
     show_Picture(*slot, 1);
 }
 
-// ---- Keys of the page; they send F1, F2 ... in their order unless the key is given.
+// ---- Keys of the page. They send F1, F2 ... in the order in which they are added, unless `key` is given.
 
 constexpr T_PackRect NO_ICON = {0, 0, 0, 0}, ICON_ON = {422, 224, 22, 22}, ICON_OFF = {444, 224, 22, 22};
 

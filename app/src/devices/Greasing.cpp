@@ -44,8 +44,8 @@ u8 Greasing_Procedure() {
     return 1;
 }
 
-// ---- The pulse of a pass: both outputs are on for 10 ms while the carriage stands at the reversal. The answer
-// of the second one starts the time, its end lets the carriage go.
+// ---- In a pass both outputs are on for 10 ms while the carriage stands at the reversal. The time starts with the
+// answer of the second output; when it is over both are switched off and the carriage may go on.
 
 static i32 set_Greasing_Done(u32) {
     const i32 running = CmdManage.READ_CurrentIndex;

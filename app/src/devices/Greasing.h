@@ -6,7 +6,7 @@
 
 i32 init_Variables_Greasing();  // -499 stops the start
 u8 Greasing_Delay_Overpassed(); // 1 = due
-u8 Greasing_Procedure();        // before a run; 1 = the run is given up
+u8 Greasing_Procedure();        // before a run, without pump: 1 = greasing is due, no run starts
 void calc_Greasing(T_CmdEntry** tail);
 i32 set_Greasing_Out_All_General(u8 state);
 u16 hmi_Greasing();

@@ -49,7 +49,7 @@ void init_Disp_SystCams_Ctrl_NV2();
 void disp_Update_State_SystCams_NV2();
 void Get_Image_Cam_Ctrl_NV2(i32 column);
 void disp_SystCams_NV2(i32 column);
-i32 Set_Image_Cam_State_NV2(i32 picture, i32 column); // the column chosen now
+i32 Set_Image_Cam_State_NV2(i32 picture, i32 column); // a touch: switches a cam, or chooses the column
 void Set_Image_Cam_Ctrl_Error_NV2(i32 component);
 void Reset_Image_Cam_Ctrl_Error_NV2(i32 component); // -1 = all
 void free_Image_SystCams_NV2();

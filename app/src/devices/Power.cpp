@@ -40,7 +40,7 @@ i32 ctrl_Alim() {
     i32 level = get_In_Checked(ALIM_FAULT);
     if (level == 1) {
         get_Alarm_Confirmation(7, 21, ASK_OK);
-        ALIM_FAULT_Ctrl = 0; // a fault that stands already is not watched for
+        ALIM_FAULT_Ctrl = 0; // the input reports a fault already: it can't be watched
         return 0;
     }
     if (level < 0 || !get_Battery_With() || !component_exists(ALIM_WARN)) return level;

@@ -42,7 +42,7 @@ void hmi_Control_YG_Str(i32 i, char* pText, size_t Size, u8 Marked) {
     const i32 system = i / OUTPUTS, output = i % OUTPUTS;
     char Word[TEXT_SIZE] = "", Guides[40];
     get_TextMenu(74, Word);
-    const i32 also = output == 0 ? 7 : output == OUTPUTS - 1 ? 8 : 0; // the guides that share the output
+    const i32 also = output == 0 ? 7 : output == OUTPUTS - 1 ? 8 : 0; // the second guide of an output
     if (also && also <= YG_All.Nb)
         utf8_sprintf(Guides, " : %s %s", YG[output + 1].Name, YG[also].Name);
     else
@@ -53,7 +53,7 @@ void hmi_Control_YG_Str(i32 i, char* pText, size_t Size, u8 Marked) {
     const i32 length = utf8_strlen(pText);
     Width = std::max(Width, length);
     if (!Marked) return;
-    // The mark stands in the middle of what the longest line leaves free.
+    // The mark stands in the middle between the longest line and the right edge of the screen.
     get_TextComment(52, Word);
     const i32 blanks = std::max(0, (Screen.Columns + Width - utf8_strlen(Word) - 2) / 2 - length);
     utf8_append(pText, Size, "%*s%s", blanks, "", Word);
@@ -62,7 +62,7 @@ void hmi_Control_YG_Str(i32 i, char* pText, size_t Size, u8 Marked) {
 u16 hmi_Control_YarnGuides() {
     static i32 Choice;
     const i32 lines = System.Nb * OUTPUTS,
-              fitted = std::min(System.Nb, 2) * OUTPUTS; // a third system has none
+              fitted = std::min(System.Nb, 2) * OUTPUTS; // a third system has no guide outputs
     const auto show = [](i32 i, bool marked) {
         char line[TEXT_SIZE];
         hmi_Control_YG_Str(i, line, sizeof line, marked);
@@ -124,7 +124,7 @@ u16 hmi_Control_YarnPick() {
     };
     const u16 key =
         run_PicturePage({85, init_Disp_YarnPick_Ctrl, free_Image_YarnPick, draw, nullptr, pressed});
-    for (Pick* pick : {&right, &left}) { // the others stay where the row has them
+    for (Pick* pick : {&right, &left}) { // out of the first position; the others stand as the row needs them
         if (pick->State != AT_POS_1) continue;
         pick->State = AT_POS_2;
         move_Pick(*pick);
@@ -134,7 +134,7 @@ u16 hmi_Control_YarnPick() {
 
 // ---- Load-up motors
 
-// Until the carriage has come to rest its row moves them.
+// The row moves the motors until the carriage has come to rest.
 static bool has_Row_LoadUp() {
     return while_Driven() || (is_Machine_Running() && McState.CarMvt == CAR_MVT_STOPPING);
 }
@@ -178,7 +178,7 @@ u16 hmi_Control_LoadUp_Mot() {
         note_LoadUp_Place(LoadUp.Mot[m]);
         home_Motor(LoadUp.Mot[m].ID_Cmd);
     };
-    const auto repeat = [&](i32 m) { // a line that was only chosen goes to the last target
+    const auto repeat = [&](i32 m) { // ENTER on a line: its motor goes to the target chosen last
         if (may_Drive_LoadUp()) move_LoadUp(LoadUp.Mot[m], Target);
     };
     const u16 key = run_ListPage(0, &Choice, 2, fill,

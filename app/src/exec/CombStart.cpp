@@ -1,6 +1,6 @@
-// Before the first pass of a piece with comb: the take-down rollers open, the needle bed is free, the comb is at
-// home. Type 1 then rises over the bed and waits there. The calculation thread takes one step after the other and
-// waits for the answers; every wait ends with the run.
+// Before the first pass of a piece with comb: opens the take-down rollers, checks that the needle bed is free, and
+// brings the comb home. Type 1 then rises over the bed and waits there. The calculation thread takes one step after the
+// other and waits for the answers; every wait ends with the run.
 #include "Clock.h"
 #include "carriage/Alarms.h"
 #include "carriage/CarriageSecurity.h"
@@ -16,7 +16,7 @@
 #include "records/Alarms.h"
 #include "records/Machine.h"
 
-// Before the first pass of a run nobody else watches the power: without it the run doesn't begin.
+// Before the first pass of a run the power input isn't watched yet: start_Comb arms a watch of its own.
 static i32 manage_Power_Gone(u64, u16, u16, T_MsgRecord*) {
     ErrState.Power_On = 0;
     rest_Comb();
@@ -24,19 +24,19 @@ static i32 manage_Power_Gone(u64, u16, u16, T_MsgRecord*) {
 }
 static bool is_Cut_Off() { return Work.First_Run && !ErrState.Power_On; }
 
-// Ten seconds at most; false also when the run ends.
-template <class IsSo> static bool comes(IsSo isSo) {
+// Waits for ten seconds at most, without the time in which motors have no power. False also when the run ends.
+template <class Condition> static bool wait_Until(Condition met) {
     for (i32 i = 0; i < 500 && is_Run_Going() && !is_Cut_Off(); i += !ErrState.Motors_Stand) {
-        if (isSo()) return true;
+        if (met()) return true;
         sleep_ms(20);
     }
     return false;
 }
-// Commands whose answers clear Comb.Wait.
+// Sends commands whose answers clear Comb.Wait, and waits for that.
 template <class Build> static bool step(Build build) {
     Comb.Wait = 1;
     send_Now(build);
-    return comes([] { return !Comb.Wait; });
+    return wait_Until([] { return !Comb.Wait; });
 }
 
 static i32 give_Up() {
@@ -45,7 +45,8 @@ static i32 give_Up() {
     return -1;
 }
 
-// The alarm stands until the operator has seen it, and nothing presses on against what holds the comb.
+// Switches the comb's torque off, in case something blocks it, shows an alarm until the operator has confirmed it, and
+// ends the run.
 template <class Show> static i32 fail_Showing(Show show, i32 comment = 21) {
     if (!is_Run_Going()) return give_Up();
     send_Now([](i32 build, T_Chain& chain) { chain.add(cmd_Comb_Torque(build, 0)); });
@@ -87,7 +88,7 @@ static T_CmdEntry* cmd_Read(i32 build, u16 id, T_CmdHandler answered) {
 
 static i32 manage_Comb_Sec(T_CmdEntry* read) {
     const T_MsgRecord* answer = msg_of(read->Msg_Ans);
-    Comb.Sec = answer->is_Error() || (answer->pP[2] & 1); // a board that cannot say has not said "free"
+    Comb.Sec = answer->is_Error() || (answer->pP[2] & 1); // after an error answer the bed counts as not free
     Comb.Wait = 0;
     return 0;
 }
@@ -124,7 +125,7 @@ static i32 ctrl_NeedleBed_Free() {
 
 static i32 manage_Comb_Init(T_CmdEntry* read) {
     const T_MsgRecord* answer = msg_of(read->Msg_Ans);
-    if (answer->is_Error()) return 0; // nobody knows where it is: the time limit ends the start
+    if (answer->is_Error()) return 0; // the place isn't known: step runs into its time limit
     if (answer->pP[2] & 1)
         manage_Comb_Pos_Down(0, COMB_INIT_H1, 1, nullptr);
     else
@@ -145,7 +146,7 @@ static i32 rise_Over_Bed() {
         chain_Comb_Up(build, chain);
         chain.add(cmd_Comb_Drive(build, 1, Comb.Tork_Rise));
     });
-    if (!comes([] { return Comb.State == COMB_OVER_BED; })) return fail(43);
+    if (!wait_Until([] { return Comb.State == COMB_OVER_BED; })) return fail(43);
     Comb.Mvt = 2;
     LoadUp.Recalc = 1;
     return 0;
@@ -154,13 +155,13 @@ static i32 rise_Over_Bed() {
 i32 start_Comb() {
     if (!ErrState.Power_On)
         return fail_Showing([] {
-            if (Work.First_Run) disp_Alarm(2); // later the watched input has told
+            if (Work.First_Run) disp_Alarm(2); // later the watch of the input has shown it already
         });
     if (Work.First_Run) {
         Component[POWER_CTRL].Callback = manage_Power_Gone;
         send_Now([](i32 build, T_Chain& chain) { chain.add(cmd_Watch(build, POWER_CTRL, 0, 0)); });
     }
-    // Looked at first, too: what hangs there would fall out of the rollers.
+    // The bed is checked before the rollers open, too: fabric that hangs there would fall out of them.
     if (ctrl_NeedleBed_Free() || open_Rollers() || ctrl_NeedleBed_Free() || find_Home()) return -1;
     if (Comb.Type == 1) return rise_Over_Bed();
     calc_Pass().pTkDw_Up = nullptr; // the rollers stay open in the first pass

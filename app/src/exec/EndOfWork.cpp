@@ -57,7 +57,9 @@
 
 // ---- Stop request
 
-static bool is_Left_Standing() { return McState.CarMode == CAR_MODE_STOP && McState.CarMvt == CAR_MVT_STOP; }
+static bool is_Carriage_Stopped() {
+    return McState.CarMode == CAR_MODE_STOP && McState.CarMvt == CAR_MVT_STOP;
+}
 
 static i32 stop_Standing() {
     release_ManAuto();
@@ -82,9 +84,9 @@ static void add_Decel_Event() {
     send_pCmd(build, cmd_Position(build, Car_Speed.CarDecel_Cnt_R, set_CarVel_Decel));
 }
 
-// The carriage is parked between two programs. False when the next one has just set it off.
+// Stops the run while the carriage is parked between two programs. False when the next one has started it just now.
 static bool stop_Parked() {
-    CmdLock lock; // the first pass holds it while it sends the carriage away
+    CmdLock lock; // send_First_Pass holds it while it starts the carriage
     if (McState.CarMvt != CAR_MVT_INITIALIZED) return false;
     Work.Stop_Decel = 1;
     Work.RunCalc = 0;
@@ -92,8 +94,8 @@ static bool stop_Parked() {
     return true;
 }
 
-// The carriage runs to the init side, and after this pass no guide waits before its trap, its yarn neither held nor cut.
-// On battery the piece goes on later: it must be a pass from which it can.
+// The run can end with this pass: the carriage runs to the init side, and no guide will wait before its trap with a
+// yarn that is neither held nor cut. On battery the piece goes on later, so the pass must be one from which it can.
 static bool can_Park() {
     const i32 current = CmdManage.READ_CurrentIndex;
     if (McState.CarMvt == CAR_MVT_STOP || !McState.DirMask || carriage_Turns() || current < 0) return false;
@@ -107,12 +109,12 @@ i32 ctrl_Run_Stop() {
         program.WithComb && McState.CarMvt == CAR_MVT_STOP && Work.Row_Count <= program.Comb_Pass;
     McState.Stop_Asked = 0;
     if (combPhase || McState.CarMode == CAR_MODE_STOP) {
-        ErrState.Displayed = 0; // what had stopped it was seen
+        ErrState.Displayed = 0; // the operator has seen the alarm that stopped the carriage
         ErrState.Displayed_Esc = 0;
         return stop_Standing();
     }
     if (Work.Stop_Decel) {
-        const bool again = get_Stop_And_Restart(); // what follows is no end, but the same piece once more
+        const bool again = get_Stop_And_Restart(); // the piece was given up, and begins again after this pass
         if (again) Work.RunCalc = 0;
         Work.Stop.fetch_or(again ? STOP_NOW : STOP_PIECE);
         return 0;
@@ -131,8 +133,9 @@ i32 ctrl_Run_Stop() {
     return 0;
 }
 
-// Something else has stopped the carriage before it could park: the operator has yet to see what, or to send guides on
-// into their traps. Another stop gives them up.
+// An alarm or a button has stopped the carriage before it could park. The stop request waits until the operator has
+// seen the alarm, and has sent the carriage on if guides are on their way into their traps. A second request ends the
+// run at once.
 static bool is_Stop_Held() {
     return McState.CarMode == CAR_MODE_STOP && (ErrState.Displayed || read_ToTrap_Step());
 }
@@ -144,12 +147,12 @@ void follow_Stop() {
 
 // ---- After the last pass
 
-// The boards keep the positions of the guide motors.
+// Lets the boards save the positions of the guide motors.
 static void save_Guide_Motors() {
     auto& state = YG_All.Mot.State;
     disp_Comment(690);
     if (!Pass_Begun && state.Process == YG_MOT_SAVED)
-        state.Process = YG_MOT_READY; // the pass has moved them since
+        state.Process = YG_MOT_READY; // the guides have moved since they were saved
     for (i32 i = 0;; i++) {
         if (state.Process == YG_MOT_READY) {
             cancel_Delay(state.idxDelayedAction);
@@ -166,7 +169,7 @@ static void save_Guide_Motors() {
     clear_Comment();
 }
 
-// Stopped on the way, a pass has not taken them all to where it was calculated to leave them.
+// Takes the motors' positions over into the guides' records: a stopped pass has not moved all guides as calculated.
 static void note_Guide_Places() {
     if (!YG_All.With_Motor || !YG_All.Enable) return;
     for (i32 i = 0; i < 1000 && is_Device_Moving() && McState.Run; i++) sleep_ms(10);
@@ -177,28 +180,30 @@ static void note_Guide_Places() {
             YG[i].Pos_EndOfWork = YG[i].Pos_Saved;
 }
 
-// A cover, a button or a fault may stop it on its way. When the stop was asked for nobody takes it there any
-// more: it is done once an alarm that waits for the operator was seen. On battery he does, or the piece is lost.
+// A cover, a button or a fault may stop the carriage on its way. If the run was to stop anyway, the wait then ends as
+// soon as the operator has seen a pending alarm. On battery it goes on: the operator must send the carriage there, or
+// the piece is lost.
 bool is_Parking() {
     if (!McState.Run || McState.CarMvt == CAR_MVT_INITIALIZED) return false;
-    return !(Work.Stop & STOP_NOW) || !is_Left_Standing() || ErrState.Displayed || Work.RunBattery_Activated;
+    return !(Work.Stop & STOP_NOW) || !is_Carriage_Stopped() || ErrState.Displayed ||
+           Work.RunBattery_Activated;
 }
 
 void wait_LastAnswers() {
     if (CmdManage.READ_CurrentIndex < 0) return;
     const T_CmdStruct& pass = running_Pass();
-    i32 fewest = pass.NbAns_Waited; // whoever presses buttons meanwhile has answers of his own
+    i32 fewest = pass.NbAns_Waited; // pressed buttons add answers of their own: only a new minimum counts
     for (i32 i = 0; i < 1000 && pass.NbAns_Waited > 0 && McState.Run; i++) {
         sleep_ms(10);
-        const bool waits = is_CutOff(); // for the operator, who lets it go on by MAN
+        const bool waits = is_CutOff(); // a motor without power waits for the operator's MAN
         if (waits && Work.Stop & STOP_NOW) break;
         if (waits || pass.NbAns_Waited < fewest) i = 0;
         fewest = std::min<i32>(fewest, pass.NbAns_Waited);
     }
 }
 
-// Guides were on their way into their traps when the power went, and the run ends all the same: somebody must look at
-// the yarns.
+// Gives up moves that a power cut has interrupted. If guides were on their way into the traps of a unit, the operator
+// gets an alarm, because their yarns may be neither held nor cut.
 static void give_Up_CutOff(const T_CmdStruct& pass) {
     const bool right = pass.DirIndexMask != 0;
     const auto any = [&] {
@@ -208,8 +213,8 @@ static void give_Up_CutOff(const T_CmdStruct& pass) {
         get_Alarm_Confirmation(right ? 118 : 117, 21, ASK_OK);
 }
 
-// The records are ahead with the calculation, and no motor tells where solenoid guides stand. Those that the run was to
-// move and has not stand as the one before has left them.
+// Sets the records of the guides back to the pass that was executed last: they run ahead with the calculation, and for
+// solenoid guides no motor tells the position. Guides that the run has not moved keep the state of the run before.
 static void recall_Guides(const T_CmdStruct& pass, bool begun) {
     const i32 before = static_cast<i32>(&pass - CmdStruct + CmdManage.NbStruct - 1) % CmdManage.NbStruct;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
@@ -222,7 +227,7 @@ static void recall_Guides(const T_CmdStruct& pass, bool begun) {
     }
 }
 
-// On the init side: the pass to there is done, or the one from there has not begun.
+// The carriage stands on the init side: the pass to there is done, or the next one has not begun.
 static void settle_Parked(T_CmdStruct& pass) {
     const bool done = pass.DirIndexMask != 0;
     settle_Fabric(pass, done, false);
@@ -237,7 +242,7 @@ static void settle_Parked(T_CmdStruct& pass) {
     if (Work.SavedPanel_State) note_Guide_Places();
 }
 
-// In the middle of the pass, or before it.
+// The carriage stands in the middle of the pass, or before it.
 static void settle_Stopped(T_CmdStruct& pass) {
     settle_Fabric(pass, Pass_Begun, true);
     recall_Guides(pass, Pass_Begun);
@@ -250,11 +255,11 @@ static void settle_Stopped(T_CmdStruct& pass) {
 void ctrl_EndOfWork() {
     while (Work.Stop_Decel == 1 && is_Parking()) sleep_ms(10);
     if (McState.CarMvt != CAR_MVT_INITIALIZED) {
-        // From here on nobody would stop a carriage that MAN has set off.
+        // From here on nothing would stop a carriage that is started by MAN.
         release_ManAuto();
         if (is_Car_Moving()) stop_Carriage();
     }
-    // A cover or a fault may have stopped it only now: it comes to rest before the motors lose their torque.
+    // A cover or a fault may have stopped the carriage just now: it must stand before the motors lose their torque.
     await_CarStop();
     if (!McState.Run) return;
     follow_Saved_Panel();
@@ -309,7 +314,7 @@ static T_CmdEntry* build_All_Off(i32 buffer) {
     return chain.pFirst;
 }
 
-// Somebody must come, and reads why.
+// Calls the operator with lamp and buzzer, and shows the reason until a key is pressed.
 static void call_Operator(i32 comment) {
     disp_Comment(comment);
     set_Out_Static(STATE_LMP, 3);
@@ -319,9 +324,9 @@ static void call_Operator(i32 comment) {
     set_Buzzer_Off_Static();
 }
 
-bool is_Yarn_Left() {
-    u8 left[YG_MAX] = {};
-    return Work.Sample && !Package.Batch && Work.Pieces_ToDo > 0 && find_Left_Guides(left);
+bool is_Guide_Misplaced() {
+    u8 misplaced[YG_MAX] = {};
+    return Work.Sample && !Package.Batch && Work.Pieces_ToDo > 0 && find_Misplaced_Guides(misplaced);
 }
 
 void manage_Work_End() {
@@ -334,9 +339,8 @@ void manage_Work_End() {
     cancel_DelayedAction_D29();
     forget_Comb_Mvt();
     send_DisabledError_All(Broadcast[CAN_A].Mask);
-    ErrState.Motors_Stand = 0; // not before: an input may have tripped just now
-    if (ALIM_WARN_Ctrl &&
-        get_In_Static(ALIM_FAULT) == 0) { // it failed, is back, and nobody has acknowledged it
+    ErrState.Motors_Stand = 0; // after the end of all watches: until then an input could set it again
+    if (ALIM_WARN_Ctrl && get_In_Static(ALIM_FAULT) == 0) { // failed and back, but not acknowledged yet
         set_Out_Static(POWER_VAL, 1);
         ALIM_WARN_Ctrl = 0;
     }
@@ -370,7 +374,7 @@ void manage_Work_End() {
         call_Operator(748);
     }
     if (Work.Comb_Holds && !(Work.Stop & STOP_NOW)) call_Operator(279);
-    if (!Work.Stop && is_Yarn_Left()) call_Operator(388);
+    if (!Work.Stop && is_Guide_Misplaced()) call_Operator(388);
     clear_Comment();
     disp_SupplyFault();
 }
@@ -405,7 +409,7 @@ void count_Piece() {
     if (time <= Work.Minimum) Work.Minimum = time;
     Work.Time_Last_UnStop = knitting_Time();
     Work.Time_Last = time;
-    // The guides go to their traps before the machine goes off.
+    // Before the machine switches itself off the guides go to their traps.
     if (YG_All.ToTrap_End && McState.AutoOff && !get_RunBattery_Activated() &&
         (!NC_Production_Enabled() || (Work.Stop & STOP_PIECE)))
         McState.AutoStartEndPanel_2B_Done =

@@ -165,15 +165,14 @@ static i32 choose_Transition(i16* oldPanel) {
     return transition;
 }
 
-// The generated program is knitted; the panel itself comes next.
+// A generated program is knitted; the panel's own program comes next.
 static void end_Transition(i32* transition, i16 newPanel) {
     drop_Generated(newPanel);
     *transition = TRANSITION_NONE;
     Work.Nb_Pass = 0;
 }
 
-// After the pass loop of a counted run: the loaded program is the panel's own again. It still is when the stop came
-// before the transition was written.
+// After the pass loop of a counted run: loads the panel's own program again, if a generated one has replaced it.
 static void restore_Panel(i32 transition, i16 newPanel) {
     if (Package.Batch) Reset_DEZ();
     if (!transition) return;
@@ -203,7 +202,8 @@ static void begin_Program() {
     }
 }
 
-// The next program of a counted run is ready, its cursor on the first step. 0 there is none, -1 the run ends.
+// Loads the next program of a counted run and sets its cursor to the first step. 1 done, 0 there is none, -1 the run
+// ends.
 static i32 select_Program(i32* transition, i16 oldPanel, i16 newPanel) {
     const bool endPanelDone = McState.AutoStartEndPanel_Done;
     if (endPanelDone) *transition = TRANSITION_NONE;
@@ -217,7 +217,7 @@ static i32 select_Program(i32* transition, i16 oldPanel, i16 newPanel) {
     return 1;
 }
 
-// The passes before the power failure belong to the piece: else its progress, and that of the next ones, is wrong.
+// After a power failure: the passes knitted before it count for the piece, or its progress would be shown wrongly.
 static void count_Passes_On() {
     Work.Nb_Pass += static_cast<i32>(Work.Saved_Course.PassNum);
     CmdStruct[Work.Last_CalcIndex].PassNum = static_cast<u32>(Work.Nb_Pass);
@@ -243,7 +243,7 @@ i32 manage_Calculation(i16 oldPanel, i16 newPanel) {
         const bool goesOn = FnCalc() != 0;
         follow_Fabric(calc_Pass());
         std::copy_n(YG, YG_All.Nb + 1, calc_Pass().YG_Copy);
-        // A pass that cannot be carried out is not handed over: the run ends when the operator has seen why.
+        // An aborted pass is not handed over: this waits until the operator has seen the alarm, which ends the run.
         while (is_Run_Going() && (CmdManage.READ_NextIndex != -1 || Work.Pass_Aborted)) {
             follow_Saved_Panel();
             sleep_ms(20);
@@ -331,7 +331,7 @@ static void run_Uncounted() {
         ctrl_EndOfWork();
         return;
     }
-    // Stopped before it began: only what is under way comes to its end.
+    // Stopped before it began: waits for the answers to commands that were sent already.
     for (i32 i = 0; i < 500 && McState.Run; i++) {
         const i32 buffer = CmdManage.READ_BuildIndex;
         if (buffer < 0 || CmdStruct[buffer].NbAns_Waited == 0) break;
@@ -344,7 +344,7 @@ static void begin_Piece_Time() {
     Work.Time_Start = static_cast<i32>(clock_Time()) - (Work.SavedPanel_State ? +Work.Time_Begun : 0);
 }
 
-// The battery is not for another one, and the comb must be free for it.
+// No further piece begins after a stop request, on battery, or while the comb still holds the fabric.
 static bool is_Last_Piece() {
     return (Work.Stop & STOP_PIECE) || get_RunBattery_Activated() || Work.Comb_Holds;
 }
@@ -366,7 +366,7 @@ static bool run_Piece(i16* oldPanel) {
             set_Stop_And_Restart(0);
             set_AutoStartB4Run_2B_Done(1);
             *oldPanel = 0;
-            Work.Stop_Decel = 0; // see run_Counted
+            Work.Stop_Decel = 0; // run_Counted says why
             if (!Package.Batch) begin_Piece_Time();
             continue;
         }
@@ -381,14 +381,15 @@ static bool run_Piece(i16* oldPanel) {
         count_Panel();
         listEnd = choose_Next_Panel();
         if (!listEnd) keep_Order();
-        Work.Stop_Decel = 0; // see run_Counted
+        Work.Stop_Decel = 0; // run_Counted says why
         if (listEnd || is_Last_Piece()) break;
     }
     if ((Work.Stop & STOP_NOW) || !is_Run_Going() || result == -1) return false;
     return listEnd;
 }
 
-// What has not begun in this run keeps the time of the one before.
+// Notes the knitting times of the piece and the panel under way, for a saved panel. One that has not begun in this run
+// keeps its time.
 static void note_Begun() {
     const T_PackagePanel& panel = Package.Panel[Package.Current];
     if (Work.Time_Start) Work.Time_Begun = knitting_Time();
@@ -412,7 +413,7 @@ static void run_Counted() {
         if (McState.AutoStartEndPanel_2B_Done) continue;
         if (is_Last_Piece()) break;
         if (Package.Batch && (Work.Stop & STOP_BATCH)) break;
-        if (is_Yarn_Left()) break;
+        if (is_Guide_Misplaced()) break;
     }
     note_Begun();
     Work.Time_Start = 0;
@@ -444,8 +445,7 @@ void* manage_Work(void*) {
         if (!NC_Production_Started()) manage_Work_End();
         Screen.GoRoot = 1;
         clear_Stop_Controls();
-        if (!NC_Production_Enabled())
-            Work.Stop.fetch_and(STOP_NOW); // with what was touched since the last pass
+        if (!NC_Production_Enabled()) Work.Stop.fetch_and(STOP_NOW); // the other requests were for this run
         forget_Stop_And_Restart();
         McState.isWorking = 0;
     }

@@ -30,7 +30,7 @@ void manage_Work_Init();  // before the first run after a machine initialisation
 // Knits one program: 0 at its end or after a stop, else the run cannot go on. Old panel: 0 before the first.
 i32 manage_Calculation(i16 oldPanel, i16 newPanel);
 void reset_Pass_Ring();   // empties boards and buffers before a program is knitted
-void seed_First_Buffer(); // buffer 0 stands for the pass before the first
-void prepare_Buffer();    // the next one of the ring, ready for FnCalc
-void begin_Buffer();      // the same one from the beginning: emptied, turned round, with what carries over
-bool is_Run_Going();      // neither stopped nor does the application end
+void seed_First_Buffer(); // fills buffer 0 as if it were the pass before the first one
+void prepare_Buffer();    // goes on to the next buffer of the ring, and begins it
+void begin_Buffer();      // empties it, turns it round, copies what carries over from the last pass
+bool is_Run_Going();      // the run is not stopped, and the application doesn't end

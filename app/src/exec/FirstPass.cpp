@@ -33,7 +33,7 @@ static void chain_Racking(i32 buffer, T_Chain& chain) {
     chain.add(cmd_Rack_Move(buffer, 0, CmdStruct[buffer].Racking.MotPos));
 }
 
-// The first pass of a run: everything is watched from now on, and the operator starts the carriage.
+// The first pass of a run: arms all watches, also of the buttons by which the operator starts the carriage.
 static void arm(i32 buffer, T_Chain& chain) {
     Work.First_Run = 0;
     McState.Sec_Clear = 1;
@@ -49,7 +49,7 @@ static void arm(i32 buffer, T_Chain& chain) {
     chain_Racking(buffer, chain);
 }
 
-// A further program of the run: the carriage goes on in the mode it is in.
+// A further program of the run: the carriage goes on in its present mode (manual or automatic).
 static void go_On(i32 buffer, T_Chain& chain) {
     const T_CmdStruct& pass = CmdStruct[buffer];
     chain_Racking(buffer, chain);
@@ -63,7 +63,7 @@ static void go_On(i32 buffer, T_Chain& chain) {
     chain_Low(buffer, chain);
 }
 
-// The comb over the needle bed or in the fabric goes down with the first pass.
+// With the first pass the comb goes home, unless it is there or over the needle bed.
 static void chain_Comb_Down(i32 buffer, T_Chain& chain) {
     const T_CmdStruct& pass = CmdStruct[buffer];
     if (!Comb.With || !Comb.Enable || Comb.State == 0 || Comb.State == 5 || !pass.Comb_With) return;
@@ -81,8 +81,8 @@ static i32 move_Comb(u8 restored) {
     return start_Comb();
 }
 
-// False while the parked carriage is being stopped: the answer belongs to the buffer of before, and would get
-// lost. And while motors wait for the operator: this pass would move some.
+// Makes the buffer the executed one. False = not yet: the parked carriage is being stopped, and the answer belongs to
+// the old buffer; or motors wait for the operator, and this pass would move some.
 static bool make_Current(i32 buffer) {
     CmdLock lock;
     if (McState.CarMvt == CAR_MVT_STOPPING || ErrState.Motors_Stand) return false;
@@ -96,7 +96,7 @@ static bool make_Current(i32 buffer) {
 i32 send_First_Pass(u8 restored) {
     const i32 buffer = Work.Last_CalcIndex;
     T_CmdStruct& pass = CmdStruct[buffer];
-    // First the indices: boards may answer at once, and the reader must know the buffer by then.
+    // Before anything is sent: boards may answer at once, and the bus reader must know the buffer by then.
     while (!make_Current(buffer)) {
         if (!is_Run_Going()) return 0;
         sleep_ms(1);
@@ -110,7 +110,7 @@ i32 send_First_Pass(u8 restored) {
     if (const i32 status = move_Comb(restored)) return status;
 
     CmdLock lock;
-    if (!is_Run_Going()) return 0; // stopped while the carriage still stood: it must not set off any more
+    if (!is_Run_Going()) return 0; // stopped in the meantime: the carriage must not start any more
     pass.Racking.NewPos = 0;
     pass.Racking.MotPos = rack_MotPos(pass.Racking);
     Racking.Pos = pass.Racking.Value;

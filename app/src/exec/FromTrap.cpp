@@ -1,10 +1,9 @@
 // Motorised guides leave their traps while the carriage stands before a pass, two of a side at a time:
 //
 //     guide(s) to a point before the picker - picker out of the way - guide(s) to their places - tension
-//     right pair 1 ------------------------> right pair 2, with it ...
-//     left pair 1, with the first right one
 //
-// The carriage waits for the last command of each guide. A cam guide goes along with its guide.
+// The next pair of a side sets off with the last moves of the pair before; the first left pair together with the first
+// right one. The carriage waits for the last command of each guide. A cam guide goes along with its guide.
 #include "comm/PassCommands.h"
 #include "config/Components.h"
 #include "config/Vocabulary.h"
@@ -43,7 +42,7 @@ T_CmdEntry* move(i32 guide, i32 target, const T_YG& speed) {
     return move_Guide(buffer(), guide, target, speed.FromTrap_Vel);
 }
 
-// To the point where it waits for the picker.
+// Moves the guide to the point where it waits until the picker is out of the way.
 T_Moves to_Waiting_Point(i32 guide, i32 place) {
     const T_YG& yg = YG[guide];
     if (!cam_Of(yg)) {
@@ -62,7 +61,8 @@ void stand_At(T_YG& yg, i32 place) {
     yg.Pos_StartOfPass = yg.Pos_EndOfKnit = yg.Pos_EndOfPass = pos;
 }
 
-// On to its place. First is what the next guide may set off with.
+// Moves the cam guide along and sets the yarn tension; `go` moves the guide itself to its place. Result.First: the next
+// guide may set off together with this command.
 T_Moves to_Place(i32 guide, T_CmdEntry* go) {
     T_YG& yg = YG[guide];
     const i32 target = yg.FromTrap_Target;
@@ -81,7 +81,8 @@ T_Moves to_Place(i32 guide, T_CmdEntry* go) {
     return moves;
 }
 
-// While the comb comes up and goes down again before the pass, they wait until it is under the needle bed.
+// Starts the sequence before the pass. When the comb rises and goes down again there, the guides wait until it is under
+// the needle bed.
 void set_Off(T_CmdEntry* first) {
     if (Comb.With && Comb.Type > 1 && Comb.Move_OverNeedleBed && Comb.Move_UnderNeedleBed)
         Comb.pCmd_UnderBed = first;
@@ -89,7 +90,8 @@ void set_Off(T_CmdEntry* first) {
         accel(first);
 }
 
-// One guide or two, the nearer trap first. with: the command to set off with, null = at the beginning.
+// One or two guides of a side leave their traps; a: the one with the inner trap, b: 0 = none. with: the command
+// together with which they set off, null = the first of the sequence.
 T_Moves leave(i32 side, i32 a, i32 b, T_CmdEntry* with) {
     const T_End end = end_Of(side);
     if (T_TrapMot* trap = find_TrapMot(YG[a].Trap.Num)) trap->State = 4;
@@ -126,7 +128,7 @@ void calc_YG_Mot_FromTrap(i32 step, i32 sides) {
         yg.FromTrap_Request = 0;
         waiting[left][nb[left]++] = i;
     }
-    // Who goes farthest over the bed leaves first.
+    // The guide that goes farthest over the bed leaves first.
     for (const i32 left : {0, 1})
         std::stable_sort(waiting[left], waiting[left] + nb[left], [left](i32 a, i32 b) {
             const i32 way = YG[a].FromTrap_Needle - YG[b].FromTrap_Needle;

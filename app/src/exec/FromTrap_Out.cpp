@@ -1,8 +1,8 @@
-// The carriage takes solenoid guides out of their traps, before the traverse that asks for them. One or two of
-// different distance to their system go at a time:
+// The carriage takes solenoid guides out of their traps, in passes before the traverse that asks for them. One guide
+// goes at a time, or two that stand at different distances to their system:
 //
-//     CARRY  a short pass away from the traps: they stop beside the fabric
-//     BACK   an empty one back; when others wait (BACK_MORE), CARRY again, else the traverse begins
+//     CARRY  short pass away from the traps: the guides stop beside the fabric
+//     BACK   empty pass back; when others wait (BACK_MORE), CARRY again, else the traverse begins
 #include "Log.h"
 #include "comm/PassCommands.h"
 #include "config/Components.h"
@@ -16,7 +16,7 @@
 #include "records/Fabric.h"
 #include <algorithm>
 
-// Where the picker waits afterwards: the yarns of traps that are not ready lie in its way home.
+// Position where the picker waits afterwards. ready: false = the yarns of some traps lie in its way home.
 static i16 picker_Rest(bool ready) {
     const i16 clear = ready ? YarnPick.Pos_2 : YarnPick.Pos_3;
     if (Comb.With && Comb.Type == 1) return Comb.Mvt == 0 || !ready ? clear : i16{0};

@@ -8,10 +8,10 @@
 #include "records/Racking.h"
 #include <algorithm>
 
-static struct T_Old { // of before this program, and no pass has worked on it yet; 0 = none
+static struct T_Old { // needles with fabric of an earlier program that no pass has selected yet; 0 = none
     i32 First, Last;
-} Old[2], // articles
-    Unknown;
+} Old[2],    // its articles
+    Unknown; // needles where fabric may hang that nobody has recorded
 
 static T_Fabric recorded() {
     return {PressOff.Bound_R, PressOff.Bound_L, Press_Off_Read_Offset_MA(),
@@ -33,6 +33,7 @@ void begin_Fabric() {
     if (PressOff.Maybe_More || fabric.First == -1) Unknown = {1, Mc.NbNeedles};
 }
 
+// Removes the needles that a pass selects from the range.
 static void take_Up(T_Old& old, i32 first, i32 last) {
     if (first > last || first > old.Last || last < old.First) return;
     if (first <= old.First) old.First = last + 1;
@@ -46,7 +47,7 @@ static T_Fabric fabric_Of(const T_Course& pass) {
             pass.Art2_Last - pass.Art2_First - (pass.Art1_Last - pass.Art1_First)};
 }
 
-void hang_Again(const T_Course& pass) {
+void restore_Fabric(const T_Course& pass) {
     if (!Sel_All.Enable) return;
     record(fabric_Of(pass));
     PressOff.Maybe_More = 1;
@@ -58,13 +59,13 @@ static bool brings_Yarn(const T_CmdStruct& pass) {
     });
 }
 
-// Without yarn no needle gets a loop that had none.
+// After a pass without yarn: only needles that had loops before it can still have some.
 static void lose_Loops(const T_Fabric& before) {
     const i32 first = std::max<i32>(PressOff.Bound_R, before.First);
     const i32 last = std::min(Press_Off_Read_Last(), last_Needle(before));
     if (before.First == -1 || PressOff.Bound_R <= 0) return;
     if (before.Maybe_More && !Unknown.First && (first != PressOff.Bound_R || last != Press_Off_Read_Last()))
-        Unknown = {PressOff.Bound_R, std::min<i32>(Press_Off_Read_Last(), Mc.NbNeedles)}; // they are spared
+        Unknown = {PressOff.Bound_R, std::min<i32>(Press_Off_Read_Last(), Mc.NbNeedles)}; // may have loops
     if (before.First == 0 || first > last)
         record({0, 0});
     else if (first != PressOff.Bound_R || last != Press_Off_Read_Last())
@@ -73,13 +74,13 @@ static void lose_Loops(const T_Fabric& before) {
 
 void follow_Fabric(T_CmdStruct& pass) {
     pass.Fabric_Before = pass.Fabric_After = recorded();
-    if (!Sel_All.Enable) return; // no needle moves: what hangs there stays, and nothing is added
+    if (!Sel_All.Enable) return; // selectors switched off: no needle moves, the fabric stays as it is
     if (Work.Mode_Run == RUN_AUTOSTART_5 || McState.AutoStartEndPanel_Done) return; // guides go home
     for (i32 s = 0; s < System.Nb; s++)
         for (T_Old* old : {&Old[0], &Old[1], &Unknown})
             take_Up(*old, pass.S[s].Sel_First, pass.S[s].Sel_Last);
 
-    // Without a word begin a press-off, a run without a program, and programs that first move guides.
+    // Passes that don't say where their fabric is: press-off, a run without a program, programs that first move guides.
     const bool silent = pass.Needle_R == -1 && pass.Needle_L == -1;
     if (silent && (FnCalc != calc_Knit || Work.Nb_Pass == 0 || Package.Synth_Panel)) return;
     record(fabric_Of(pass));

@@ -36,7 +36,7 @@
 #include "records/YarnDevices.h"
 #include <algorithm>
 
-static u8 Continue = 1; // another pass follows, as the last traverse of the program left it
+static u8 Continue = 1; // 0 after the program's last traverse: no further pass follows
 
 // ---- The events that frame a pass
 
@@ -115,7 +115,7 @@ static void check_Kind(u8 kind, i32 dir) {
 
 static i32 next_Trap_Guide(i32 i) { return i < 4 ? YG_Trap[i] : 0; }
 
-// The guides of the inserted passes go out with this pass.
+// The guides that the inserted passes have taken out of their traps now come with the regular pass.
 static void finish_FromTrap(T_CmdStruct& pass) {
     FromTrap_Step = FROM_TRAP_NONE;
     pass.pCarSpeed = &Car_Speed.Trap;
@@ -149,7 +149,8 @@ static void add_YarnPick(T_CmdStruct& pass, i32 system, i32 trap, T_CmdEntry** t
     append_Out(tail, YARN_VAC_R, static_cast<u16>(align + position), 0, manage_YarnPick_Off);
 }
 
-// The traps let the yarns go under the carriage: neighbouring traps in one stretch.
+// The selectors of the carriage open the traps in passing, so that they release the yarns: neighbouring traps in one
+// stretch.
 static void finish_FromTrap_Sel(T_CmdStruct& pass, T_CmdEntry** tail) {
     FromTrap_Step = FROM_TRAP_NONE;
     const i32 system = pass.DirIndexMask ? System.Nb - 1 : 0;
@@ -175,7 +176,7 @@ static void finish_FromTrap_Sel(T_CmdStruct& pass, T_CmdEntry** tail) {
 
 // ---- End of the program
 
-static bool is_Guide_At_Stop() { // a guide was left beside the fabric
+static bool is_Guide_At_Stop() { // a guide stands beside the fabric
     for (i32 i = 1; i <= YG_All.Nb; i++)
         if (is_At_Stop(YG[i])) return true;
     return false;
@@ -203,14 +204,15 @@ static i32 end_After_ToTrap() {
     return Continue;
 }
 
-// Between two ways from or to the traps, and with the comb at home, a spoiled piece may end.
+// A piece that the operator has given up may end with this pass: to the init side, no guide on its way from or to a
+// trap, the comb at home.
 static bool can_Give_Up(const T_CmdStruct& pass) {
     return get_Stop_And_Restart_Node_Absorbed() && Work.Sample && !Package.Synth_Panel && pass.DirIndexMask &&
            FromTrap_Step == FROM_TRAP_NONE && ToTrap_Step == TO_TRAP_NONE &&
            (!current_Sample().WithComb || Comb.State == 0);
 }
 
-// The fabric stays on the needles, and the guides beside it: the start sees to them.
+// Ends the piece here. Fabric and guides stay where they are: the automatic start that follows takes care of them.
 static i32 give_Up(u8 kind, T_CmdEntry** tail) {
     set_Stop_And_Restart(1);
     Continue = 0;
@@ -259,7 +261,7 @@ static void note_After(T_CmdStruct& pass) {
 
 static void calc_Devices(T_CmdStruct& pass, u8 kind, T_CmdEntry** tail) {
     for (i32 i = 1; i <= YG_All.Nb; i++)
-        pass.Trap_Mvt[i] |= YG[i].Trap.Mvt; // a unit serves them in this pass
+        pass.Trap_Mvt[i] |= YG[i].Trap.Mvt; // a trap unit takes them in during this pass
     const bool toInit = pass.DirIndexMask != 0;
     const bool unitAhead = toInit ? is_YT_Mot_R() : is_YT_Mot_L(); // a motorised trap unit on the far side
     if (yg_output_possible() && !unitAhead)
@@ -271,7 +273,7 @@ static void calc_Devices(T_CmdStruct& pass, u8 kind, T_CmdEntry** tail) {
     }
     calc_TakeDown_Up_2(tail);
     cmd_Move_YG(tail);
-    if (yg_output_possible()) { // by the unit, and home without a trap
+    if (yg_output_possible()) { // guides that a trap unit takes in, and those without a trap
         i32 sides = 0;
         const i32 step = calc_YG_ToTrap(TO_TRAP_UNIT, Continue, &sides);
         if (step != TO_TRAP_UNIT) ToTrap_Step = step;
@@ -330,7 +332,7 @@ i32 calc_Knit() {
     const i32 row_Index = Work.Row_Index;
     Calc_Knit_Dir();
     if (!YG_All.With_Motor && FromTrap_Step == FROM_TRAP_CARRY) {
-        begin_Buffer(); // this traverse has asked for it, and comes again afterwards
+        begin_Buffer(); // inserted passes come first; then this traverse is read again
         Work.Row_Count = row;
         Work.Row_Index = row_Index;
         FromTrap_Step = calc_YG_Out_FromTrap(FROM_TRAP_CARRY, YG_Trap);

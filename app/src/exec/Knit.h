@@ -29,8 +29,8 @@ void select_Needles(T_CmdStruct& pass, i32 system, bool front, bool tuck, i32 se
 void calc_Pos_sendNextBuffer(T_CmdEntry** tail);
 // Events near and at the end of the pass: slow down, reverse, or end the work (`goesOn` 0).
 void calc_EndOfPass(u8 kind, u8 goesOn, T_CmdEntry** tail);
-// The program's last pass is about to get its end: does a press-off follow? A comb's fabric stays while a guide is
-// beside it.
+// When the end of the program's last pass is calculated: true = a press-off follows. After a program with comb the
+// fabric stays on the needles while a guide stands beside it; then the run ends after this piece (Work.Comb_Holds).
 bool settle_ProgramEnd();
 // Stitch, cams, sinkers and brushes of every system, in the order in which the systems meet the needles.
 void calc_System_Mvt(T_CmdEntry** tail);

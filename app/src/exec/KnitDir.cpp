@@ -100,7 +100,7 @@ static void dir_Tension(const u16* v) {
     for (i32 i = 0; i < feeders.Nb; i++) {
         if (!feeds_Yarn(feeders.List[i], v[0])) continue;
         T_YF_Pass& feeder = calc_Pass().YF[feeders.List[i]];
-        const i32 place = std::min(feeder.Nb, 19); // a further one replaces the last
+        const i32 place = std::min(feeder.Nb, 19); // when the table is full the last entry is replaced
         T_YF_Setting& setting = feeder.Set[place];
         setting.Mode = YF_All.Type == 1 && v[1] ? 1 : v[1];
         setting_Value(setting) = v[3];

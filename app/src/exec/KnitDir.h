@@ -14,8 +14,8 @@ void calc_Knit_Dir_33_43(const u16* record, i32 kind);
 // A move of a motorised guide that does not follow a system; KnitDir_Guides.cpp lists the moments.
 T_Mvt_Async move_To(i32 moment, i32 pos, u16 speed);
 void append_Move(T_YG& yg, const T_Mvt_Async& move, bool linked = false);
-// To a place beside the fabric at the end of the pass (9) or before it (-9), a cam guide along.
+// Moves a guide with its cam guide to a place beside the fabric: moment 9 at the end of the pass, -9 before it.
 void move_Aside(T_YG& yg, i32 moment, i32 pos, u16 speed);
 
-// The start of a guide that stands beyond its trap is its way out of it. 1 when that was done.
+// Start of a guide (10) that still stands beyond its trap: carried out as 33, out of the trap. 1 when that was done.
 i32 replace_Dir10_by_Dir33(const u16* record, i32 kind);

@@ -1,10 +1,9 @@
-// Directives of the yarn guides. They fill the guide records; the move calculation of the pass makes motor
-// moves or output commands of them.
+// Directives of the yarn guides. They fill the guide records, from which cmd_Move_YG makes motor moves or output
+// commands later in the same pass.
 //
-// A move that does not follow a system stands in the guide's own list, with the moment when it is made:
+// A move that does not follow a system stands in the guide's own list (Mvt_Async), with the moment when it is made:
 //    0..8   when system s passes the trigger needle        -9   before the pass         9  at its end
-//  -12..-10 and 10..12  the same for a guide that a cam guide carries: step after step, so that the two never
-//  lose each other.
+//  -12..-10 and 10..12  the same for a guide and its cam guide, in steps: each waits until both have arrived.
 #include "devices/yarn/YarnGuides.h"
 #include "devices/yarn/YarnTraps.h"
 #include "exec/Knit.h"
@@ -28,7 +27,7 @@ static bool has_Room(const T_YG& yg, bool linked = false) {
 }
 
 void append_Move(T_YG& yg, const T_Mvt_Async& move, bool linked) {
-    if (!YG_All.With_Motor || !has_Room(yg, linked)) return; // the carriage takes the others along
+    if (!YG_All.With_Motor || !has_Room(yg, linked)) return; // solenoid guides only move with the carriage
     yg.Mot.Mvt_Async[yg.Mot.Mvt_Async_Nb++] = move;
     has_Room(yg, linked);
 }
@@ -79,9 +78,10 @@ static void set_Start_Of_Run(T_YG& yg, i16 pos) {
 
 // ---- Stops, moves and offsets
 
-static i16 Stops[YG_MAX][2]; // of each guide, as the program counts
+static i16 Stops[YG_MAX][2]; // right and left stop of each guide, in needles of the program
 
-// Needles that are cut out bring a guide's stops nearer. Its cam guide keeps its distance to the one where it is.
+// Needles that are cut out move a guide's stops on the bed. A cam guide keeps its distance to the nearer stop of its
+// guide.
 i16 guide_Needle(i32 guide, i16 needle) {
     const T_YG& yg = YG[guide];
     if (!is_YG_type_cam(yg.Type) || !is_Guide(yg.Linked)) return Needle_Model_2_Mac(needle);
@@ -183,7 +183,7 @@ void dir_Move(const u16* v, bool relative) {
     move.Relative = relative;
     move.Pos_Needle = relative ? i16(v[2]) : guide_Needle(g, i16(v[2]));
     i32 target = relative ? move.Pos_Needle * Cnt.Per_Needle : needle_Pos(move.Pos_Needle);
-    // A cam guide fetches its guide from beside it; in the traps they may stand otherwise.
+    // The program's move assumes the usual distance between cam guide and guide; in their traps it may be another one.
     const T_YG* carried = relative && is_YG_type_cam(yg.Type) ? linked_Guide(yg) : nullptr;
     if (carried && carried->Pos_EndOfPass == carried->Mot.Pos)
         target += cam_Distance(yg) - (yg.Mot.Pos - carried->Mot.Pos);
@@ -229,7 +229,7 @@ static i16 waiting_Needle(i32 guide, i32 sides) {
 }
 
 static void set_Trap_Movement(T_YG& yg, u16 movement) {
-    // One out of service stays where it is; without motors the carriage needs a trap to take it to.
+    // A guide out of service stays where it is; a solenoid guide needs a trap that the carriage can take it to.
     if (YG_All.With_Motor ? !yg.Enabled : !find_TrapMot(yg.Trap.Num)) return;
     yg.Trap.Mvt = movement;
     my_assert_Abort(movement == 1 || movement == 2,
@@ -277,8 +277,7 @@ void dir_Trap_Action(const u16* v) { // action [1]; [3] 0: with the second selec
     trap->Sel_Choice = v[3] == 0;
 }
 
-// While no guide may go out over the fabric, the guide first goes to its waiting needle; a cam guide goes
-// along.
+// While guides may not enter their traps, this one goes to its waiting needle first, together with its cam guide.
 void dir_To_Trap_Waiting(const u16* v) {
     const i32 g = v[0] % 100;
     if (!is_Guide(g) || is_YG_type_cam(YG[g].Type)) return;
@@ -292,8 +291,8 @@ void dir_To_Trap_Waiting(const u16* v) {
     set_Trap_Movement(yg, v[1]);
 }
 
-// 33 and 43: out of the trap to needle [2]. A guide that was about to go into it goes there straight away at
-// the end of the pass.
+// 33 and 43: out of the trap to needle [2]. A guide that has not gone into its trap yet moves to the needle at the end
+// of the pass instead.
 void calc_Knit_Dir_33_43(const u16* v, i32 kind) {
     const i32 g = v[0] % 100;
     if (!is_Guide(g)) return;

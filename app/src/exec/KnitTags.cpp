@@ -256,7 +256,7 @@ static void read_Tag(T_CmdStruct& pass, u8 tag, u16 value) {
     case TAG_RACKING_OVERSHOOT:
         pass.Racking.Overshoot = static_cast<i16>(static_cast<i16>(value) * Racking.Steps_HalfNeedle / 16);
         return;
-    case 10: // these say nothing to the carriage
+    case 10: // tags without effect on a pass
     case 11:
     case 17:
     case 19:

@@ -39,15 +39,15 @@
 #include <algorithm>
 #include <cstdio>
 
-// The old panel has left its guides at the fabric, but for those that it sends back to their traps. All others are where
-// they were before it: in their traps, or waiting for a later panel.
+// Updates Adapt.Free_YGs, the guides that are in their traps: those that the old panel has used stand at the fabric
+// now, except the ones that it sends back. All others are where they were. all_In_Traps: they were in their traps.
 static void note_Free_Guides(bool all_In_Traps) {
     if (all_In_Traps) std::fill(std::begin(Adapt.Free_YGs), std::end(Adapt.Free_YGs), u8(1));
     for (i32 i = 0; i < YG_MAX; i++)
         if (Adapt.Old_Panel.YG_Used[i] && !Adapt.Old_Panel.YG_List2[i]) Adapt.Free_YGs[i] = 0;
 }
 
-// An automatic start has moved any of them.
+// The same from the present positions, after an automatic start, which may have moved any guide.
 static void find_Free_Guides() {
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         const T_End end = end_Of(side_Of(YG[i]));
@@ -123,7 +123,7 @@ static i32 generate_Transition(i32 transition, i16 oldPanel, i16 newPanel, u8* a
         const bool done = written(AutoStart(5, abort));
         if (*abort) break;
         McState.AutoStartEndPanel_2B_Done = 0;
-        McState.AutoStartEndPanel_Done = 1; // in advance
+        McState.AutoStartEndPanel_Done = 1; // set before the end panel is knitted
         if (!done) {
             if (NC_Production_Enabled()) NC_set_PanelDone_2_NbFiles();
             return -1;
@@ -139,7 +139,7 @@ static i32 generate_Transition(i32 transition, i16 oldPanel, i16 newPanel, u8* a
 
 // The written program becomes the loaded one, in the slot behind the panels.
 static bool load_Transition() {
-    const T_AdaptPanel panel = Adapt.New_Panel; // reading a program describes it there
+    const T_AdaptPanel panel = Adapt.New_Panel; // loading a program overwrites it
     if (Package.Batch) NC_Set_Filename(Package.FileName, Package.Panel[Package.Current].ModName);
     NC_Set_State(3);
     const i32 status = load_Generated([] {}); // its parameters are set already
@@ -148,8 +148,8 @@ static bool load_Transition() {
     return status == 0;
 }
 
-// Weaving guides that a transition left in work although the panel does not use them go on with a swing now
-// and then, and count as used.
+// Weaving guides that a transition has left in the fabric although the panel doesn't use them: their cam guides swing
+// every 16 rows, and they count as used.
 static void keep_Weaving_Guides() {
     if (!Adapt.Old_Valid) return;
     T_SampleYG* program = Sample.Data[Sample.Current].YG;
@@ -172,7 +172,7 @@ static void keep_Weaving_Guides() {
 static bool load_Panel() {
     Package.Panel[Package.Current].Start_Time =
         clock_Time() - (Work.SavedPanel_State ? +Work.Panel_Begun : 0);
-    begin_PanelClock(); // the piece's clock runs since before its start
+    begin_PanelClock(); // the piece's clock was started before
     if (!Reload_Panel(Sample.Current)) return false;
     if (Package.Batch) NC_Set_Filename(Package.FileName, Package.Panel[Package.Current].ModName);
     NC_Set_State(2);
@@ -180,20 +180,20 @@ static bool load_Panel() {
     return true;
 }
 
-// Its needles as they are knitted, without those that are cut out.
+// Converts the needles of a panel to those that are knitted, without the ones that are cut out.
 static void cut_Panel(T_AdaptPanel* panel) {
     for (i32* bounds : {panel->Article_Bounds, panel->Jersey_Bounds, panel->Knit_Bounds})
         cut_Range(&bounds[0], &bounds[1]);
     for (i32 i = 1; i <= panel->Nb_Zones; i++) cut_Range(&panel->Zone[i].From, &panel->Zone[i].To);
 }
 
-// Its working copy is gone, or cut short.
+// Tells the operator that the panel can't be read: its working copy is missing or damaged.
 static void refuse_Panel() {
     get_Str_Confirmation((Adapt.New_Panel.Name + (": " + comment_Text(263))).c_str(), 21, ASK_OK);
 }
 
 u8 Select_Panel(i32* transition, i16 oldPanel, i16 newPanel, u8* abort) {
-    if (!fits_Bed(newPanel) && calc_Sample_Offset()) { // it has come back into the cycle meanwhile
+    if (!fits_Bed(newPanel) && calc_Sample_Offset()) { // it was put back into the batch meanwhile
         *abort = 1;
         return 0;
     }
@@ -255,5 +255,5 @@ void Wait_Adapt_to_Panel(i32 transition) {
     park_AtEnd(false);
     seed_First_Buffer();
     Work.Stop.fetch_and(static_cast<u8>(~(STOP_REPEAT_INNER | STOP_REPEAT_OUTER)));
-    if (get_Stop_And_Restart_Node_Absorbed()) set_Stop_And_Restart(0); // no piece is spoiled
+    if (get_Stop_And_Restart_Node_Absorbed()) set_Stop_And_Restart(0); // there is no piece to give up
 }

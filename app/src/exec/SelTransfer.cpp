@@ -24,7 +24,7 @@ static u32 get_CanId(const T_Selector& selector) {
 
 static i32 get_NbSelectors() { return Sel_All.NbSelectors + Sel_All.NbSelectors_p; }
 
-static i32 init_Transfer() { // most selections of a pass
+static i32 init_Transfer() { // returns how many selections a pass can have
     for (i32 i = 0; i < get_NbSelectors(); ++i)
         if (Selector[i].Mask) Selector[i].CanId = get_CanId(Selector[i]);
     return std::min(get_NbSelectors() / 2, NB_CMD_SEL);

@@ -1,6 +1,6 @@
 #pragma once
-// Needle selections of a pass, sent to the carriage boards without message records: long and many as they are,
-// they would hold the pool's records until the pass is over. One message of type 6 for each selection: first
+// Sends the needle selections of a pass to the carriage boards. They use no message records, because they are many and
+// long, and would hold the records of the pool until the pass is over. One message of type 6 for each selection: first
 // and last position, then a bit for every needle. No board answers.
 #include "Types.h"
 

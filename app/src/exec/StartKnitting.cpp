@@ -34,14 +34,14 @@ static i32 fail_With_Alarm(i32 alarm) {
     return KEY_ROOT;
 }
 
-// 0 there is air, or nobody asks for it.
+// 0 when there is air pressure, or when it isn't checked.
 static i32 check_Air() {
     if (!component_exists(AIR_SEC) || !McState.Sec_Air) return 0;
     const i32 state = confirm_Timeout(get_In_Static(AIR_SEC), boards_of(AIR_SEC));
     return state == 1 ? fail_With_Alarm(55) : state == ANS_ERR_TIMEOUT ? state : 0;
 }
 
-// The comb must be at home. Its alarms are its own.
+// The comb must be at home. 0, or a status whose alarm the operator has confirmed.
 static i32 check_Comb(i32* line) {
     if (!Comb.With || !component_exists(COMB_INIT_H1) || Comb.State == 0) return 0;
     i32 status = 0;
@@ -94,7 +94,7 @@ i32 init_Tricotage(i32* line) {
         show_init(line, 499);
         status = init_YarnPick_All();
         end_init();
-        if (status) return status; // it stands in the way of the guides
+        if (status) return status; // the picker stands in the way of the guides
     }
     init_Trap_Motors(line);
 
@@ -124,13 +124,13 @@ i32 init_Tricotage(i32* line) {
     return status;
 }
 
-// A press-on also names guides that only stand there.
+// The program knits with the guide. In a press-on only the guides of its list knit: the others are just moved.
 static bool is_To_Knit(i32 guide) {
     const i32 *list = PressOn.YG_List, *end = list + PressOn.YG_Nb;
     return Work.PressOn ? std::find(list, end, guide) != end : current_Sample().YG[guide].Used;
 }
 
-bool find_Left_Guides(u8* left) {
+bool find_Misplaced_Guides(u8* misplaced) {
     if (YG_All.With_Motor || !YG_All.Enable) return false;
     i32 first, last;
     calc_Program_Range(&first, &last);
@@ -138,14 +138,14 @@ bool find_Left_Guides(u8* left) {
         const T_YG& guide = YG[i];
         const i32 pos = guide.Pos_EndOfWork, side = side_Of(guide);
         const bool used = is_To_Knit(i);
-        // The other one of its track turns beside the needles, and would push it along.
+        // The other guide of its track knits: it turns beside the needles, and would push this one along.
         const bool blocks = !used && guide.SameTrack && is_To_Knit(guide.SameTrack);
         const i32 room = blocks ? calc_dist_same_track(i) + YG_All.Selvedge_First * Cnt.Per_Needle : 0;
-        const bool on_Its_Way = guide.State == YG_BROKEN_OFF; // anywhere from its side up to there
-        left[i] =
+        const bool on_Its_Way = guide.State == YG_BROKEN_OFF; // stands anywhere between its side and `pos`
+        misplaced[i] =
             (is_At_Stop(guide) || on_Its_Way) &&
             is_Past(-side, pos, needle_Pos(guide.Right ? first : last) + side * room) &&
             (used || blocks || on_Its_Way || is_Past(side, pos, needle_Pos(guide.Right ? last : first)));
     }
-    return std::any_of(left + 1, left + YG_All.Nb + 1, [](u8 one) { return one != 0; });
+    return std::any_of(misplaced + 1, misplaced + YG_All.Nb + 1, [](u8 one) { return one != 0; });
 }

@@ -1,21 +1,21 @@
 #pragma once
-// Before the passes of a program: the devices get ready, then the comb; the first pass sets off. Calculation thread,
-// unless told otherwise.
+// Start of a program: initialises the knitting devices, prepares the comb, sends the first pass. Calculation thread
+// unless said otherwise.
 #include "Types.h"
 
-// Sends the first pass of a program and makes it the executed one at once. restored: it goes on behind a
-// saved panel. 0, or the status of the comb.
+// Sends the first pass of a program and makes it the executed one at once. restored: the program continues a saved
+// panel. 0, or the status of the comb.
 i32 send_First_Pass(u8 restored);
 
-// The first pass of a piece with comb lies on the boards: take-down rollers open, needle bed free, comb at home.
-// 0, or -1 when the run cannot begin; the operator knows why.
+// Prepares the comb after the first pass of a piece was sent: opens the take-down rollers, checks that the needle bed
+// is free, brings the comb home. 0, or -1 when the run can't begin; the operator has seen why.
 i32 start_Comb();
 
 // Brings every device into its state for knitting; main thread. `line`: place of the progress texts.
 // 0 ready, 276 after an alarm that the operator confirmed, else the status of the device that failed.
 i32 init_Tricotage(i32* line);
 
-// A solenoid guide that was left over the program's needles, or where the other one of its track turns, is in the way;
-// one that knits must not stand beyond them either. left: marked by guide. False = there is none. Any thread that owns
-// the run.
-bool find_Left_Guides(u8* left);
+// Finds solenoid guides that stand where the program can't begin: over its needles, where the other guide of their
+// track turns, or, if the program uses them, beyond the needles on the far side. misplaced: flag by guide. False =
+// there are none. Any thread that owns the run.
+bool find_Misplaced_Guides(u8* misplaced);

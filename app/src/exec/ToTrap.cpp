@@ -1,13 +1,14 @@
-// Guides go into their traps, where their yarns are cut or held. The carriage takes them there in passes that the
-// program doesn't know of; `>` runs towards the traps, `<` away from them:
+// Guides go into their traps, where their yarns are cut or held. The carriage takes them there in inserted passes,
+// which the program doesn't know of; `>` runs towards the traps, `<` away from them:
 //
 //     program's pass >  CHOOSE    one or two guides stop between the picker and the traps
-//                    <  APPROACH  a short one: the picker makes room
-//                    >  ENTER     they follow a system into their traps, which it works; solenoid guides one by one
-//                    <  NEXT      others wait: ENTER again
-//                    <  LAST      the program has ended, and a solenoid guide still stands beyond the middle of its
-//                    >  LAST_BACK trap, where the next pass would have put it; or others are still to go: CHOOSE again.
-//                       So too while the program goes on, when one that waits is in the way of another on its track
+//                    <  APPROACH  short pass: the picker makes room
+//                    >  ENTER     the guides follow a system into their traps, which it works; solenoid guides singly
+//                    <  NEXT      other guides wait: ENTER again
+//                    <  LAST      only solenoid guides. After the program's end: one stands beyond the middle of its
+//                    >  LAST_BACK trap, and no regular pass follows that would take it back there; or others must
+//                                 still go in: CHOOSE again. Also before its end, when a waiting guide blocks the
+//                                 other one of its track
 //
 // On a side with a trap unit the carriage only turns: ToTrap_Unit.cpp.
 #include "Log.h"
@@ -52,10 +53,10 @@ void end_TrapPass(bool goesOn, T_CmdEntry** tail) {
 
 static u8 knitting_Kind() { return calc_Pass().DirIndexMask ? STEP_RIGHT : STEP_LEFT; }
 
-// ---- Who goes
+// ---- Choice of the guides
 
 static T_ToTrap_List Cut, Hold;
-static i32 Group[2]; // those that wait near their traps, in the order in which they go in; 0 none
+static i32 Group[2]; // guides that wait near their traps, in the order in which they go in; 0 none
 
 i32 T_ToTrap_List::take(i32 place) {
     const i32 guide = Guide[place];
@@ -86,7 +87,8 @@ T_ToTrap_List sort_YG_ToTrap(i32 movement) {
     return list;
 }
 
-// Two motorised guides go in together when the trap of the second one is that far from the outermost of its side.
+// Two motorised guides go in together when the trap of the second one lies more than this many traps further in than
+// the outermost of its side.
 static i32 get_Margin(i32 side) {
     const bool fine = Mc.Gauge >= 9, right = side == RIGHT;
     if (has_TwinSystems()) return right ? YarnTrap.Nb_R : YarnTrap.Nb_L;
@@ -99,7 +101,7 @@ static i32 get_Margin(i32 side) {
     default: return fine ? 3 : 5;
     }
 }
-// A byte on purpose: on a side with fewer traps than the margin any guide can.
+// The cast to a byte is intended: on a side with fewer traps than the margin every guide can go second.
 static bool can_Go_Second(i32 guide) {
     const i32 side = calc_Pass().Dir, traps = side == RIGHT ? YarnTrap.Nb_R : YarnTrap.Nb_L;
     return System.Nb > 1 && YG[guide].Trap.Num % 128 < static_cast<u8>(traps - get_Margin(side));
@@ -113,7 +115,7 @@ static void choose_Motors() {
     Group[0] = list.take(0);
 }
 
-// A guide that doesn't knit in the pass goes along with a system that has none of the group yet.
+// A guide that doesn't knit in the pass follows the first system that doesn't take `other` along.
 static void take_Along(i32 guide, i32 other) {
     T_CmdStruct& pass = calc_Pass();
     for (i32 i = 0; i < System.Nb; i++) {
@@ -137,7 +139,7 @@ static void choose_Solenoids() {
     if (Group[1] && YG[Group[1]].Trap.Num < YG[Group[0]].Trap.Num) std::swap(Group[0], Group[1]);
 }
 
-// ---- Where they wait: beside each other between picker and traps, that of the outer trap farther out
+// ---- Waiting places: side by side between picker and traps, further out for the guide of the outer trap
 
 static i16 waiting_Place(i32 guide) {
     const T_End end = end_Of(trap_Side(YG[guide].Trap.Num));
@@ -146,7 +148,7 @@ static i16 waiting_Place(i32 guide) {
     return end.at(end.Pick + (YG[guide].Trap.Num > YG[other].Trap.Num ? 2 : 1) * way / 3);
 }
 
-// Motorised guides go there while the carriage stands: at the end of the pass (9), or before it (-9).
+// Sends motorised guides to their waiting places while the carriage stands: moment 9 at the end of the pass, -9 before.
 static void send_Group(i32 moment) {
     for (const i32 guide : Group) {
         if (!guide) continue;
@@ -186,7 +188,7 @@ static i32 choose_Group(i32* sides) {
 
 static i32 count_NotReady() { return nb_StateYarnTrap_NotReady_4_YarnPickInit(calc_Pass().DirIndexMask); }
 
-// At the end of the pass: the take-down stops, the picker lets the guides by and waits for their yarns.
+// At the end of the pass the take-down stops, and the picker moves out of the guides' way and waits for their yarns.
 static T_CmdEntry* open_Way(u16 motor, i32 pos) {
     T_CmdEntry* stop = cmd_TkDw_Up_Speed(buffer(), 0, 0, 0, static_cast<u16>(pos));
     T_CmdEntry* clear = together(stop, move_YarnPick(motor, YarnPick.Pos_1, pos));
@@ -224,7 +226,7 @@ static i32 calc_Short_Pass(i32 step, i32 more) {
         cmd_Move_YG(&tail);
     } else {
         if (step == TO_TRAP_LAST && more)
-            next = TO_TRAP_LAST_BACK; // the program goes on from the side that it knows of
+            next = TO_TRAP_LAST_BACK; // the program expects the carriage on the other side
         else if (!to_Group)
             next = choose_Group(&sides);
         if (calc_YG_BackToTrap() || next == TO_TRAP_APPROACH) cmd_Move_YG(&tail);
@@ -240,7 +242,7 @@ static i32 calc_Short_Pass(i32 step, i32 more) {
 
 // ---- Into the traps
 
-// The system does nothing but take this guide along; its trap works.
+// The system only takes this guide along, with the stitch that works its trap.
 static void take_To_Trap(T_CmdSystem& system, i32 guide) {
     const i32 movement = YG[guide].Trap.Mvt;
     system.Stitch_F.Set = 1;
@@ -268,7 +270,7 @@ static void select_Trap(T_CmdEntry** tail, i32 system, i32 number) {
         cmd_Sel_YarnTrap(buffer(), tail, system, trap ? trap->Sel_Choice : 1, number, on);
 }
 
-// The yarn ends are sucked away until the picker is home again. While it can't go there, for a moment only.
+// Sucks the yarn ends away until the picker is home again; when it can't go home, just for a moment.
 static void suck(T_CmdEntry** tail, bool home) {
     const T_CmdStruct& pass = calc_Pass();
     const bool right = pass.Dir == RIGHT && component_exists(YPICK_MOT_R_H1);
@@ -287,13 +289,14 @@ static void suck(T_CmdEntry** tail, bool home) {
     }
 }
 
-// The program has ended at the right, and no further piece takes the guide back to the middle of its trap.
+// No further piece follows whose passes would take the guide back to the middle of its trap.
 static bool ends_Beyond_Trap() {
     if (!Work.Sample) return calc_Pass().Dir == RIGHT;
     return !current_Sample().WithComb && (Work.Pieces_ToDo < 2 || Work.Stop & STOP_PIECE);
 }
 
-// One that still waits here shares its output with a guide of the program: the carriage would take both along.
+// A guide that still waits on this side shares its output with a guide of the program: the carriage would take both
+// along.
 static bool blocks_Track() {
     return std::any_of(YG + 1, YG + YG_All.Nb + 1, [](const T_YG& yg) {
         return yg.Trap.Mvt && trap_Side(yg.Trap.Num) == calc_Pass().Dir && yg.SameTrack &&

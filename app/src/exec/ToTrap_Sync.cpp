@@ -1,5 +1,5 @@
-// A motorised guide follows a system into a trap that a selector works. It runs through the trap, a bit further for
-// the yarn to lie in it, and goes back to the middle on its own:
+// A motorised guide follows a system into a trap that a selector works. It runs through the trap and a bit further, so
+// that the yarn lies in it, and then moves back to the middle of the trap:
 //
 //     bed  |   picker   waiting place   [ trap, as long as the pitch ] lengthening
 //               ------------------------>--------------------------->|
@@ -34,7 +34,7 @@ void calc_YG_Mvt_Sync_To_Trap(i32 system, i32 guide) {
         trap->Sel_Choice = 1;
     }
     const T_End end = end_Of(side);
-    const i32 k = yg.Trap.Num % 128 - 1; // traps further in
+    const i32 k = yg.Trap.Num % 128 - 1; // number of traps nearer to the bed
     const i32 inner = end.at(cnt_of_mm((2 * end.First_Trap + (2 * k - 1) * YarnTrap.Offset_Next) / 2));
     set_Zone(&yg, side, inner, inner + side * pitch);
     const auto go_Back = [&](T_YG& who, bool linked) {
@@ -52,7 +52,7 @@ void calc_YG_Mvt_Sync_To_Trap(i32 system, i32 guide) {
     const i32 along = weaving_Counts(cam, WEAVING_ALONG), in_Trap = weaving_Counts(cam, WEAVING_IN_TRAP);
     set_Zone(&cam, side, inner + along, inner + side * pitch + in_Trap);
     T_YGSync& sync = pass.YGSync[yg.Linked];
-    if (yg.Type == 2 && sync.Dyn_Nb < 32) { // it gives way where the trap takes the yarn
+    if (yg.Type == 2 && sync.Dyn_Nb < 32) { // the cam guide makes room where the trap takes the yarn
         const i32 nearer = YG_All.Offset_OnTrap * Cnt.Half_Needle - yg.Knit_Offset_Cnt;
         const i16 from = static_cast<i16>(inner + side * (pitch / 2 + nearer));
         const i16 to = static_cast<i16>(from + side * YG_All.Synch_Test_Disable_Cnt);

@@ -1,11 +1,11 @@
-// A trap unit takes guides in while the carriage turns. All moves are one tree, each row sent when the one before has
-// arrived; of every two guides:
+// A trap unit takes guides in while the carriage turns. All moves form one tree of commands, in which each step is sent
+// when the one before is done. For every two guides:
 //
 //     all to waiting places -> both near the traps -> picker out of the way
 //         -> trap of the first opens -> guide beyond it -> trap cuts, or holds -> guide to its middle
 //         -> the same for the second one, and with its last move the next two
 //
-// Those to be cut come first; then the picker goes home.
+// Guides whose yarns are cut come first; then the picker goes home, and those whose yarns are held follow.
 #include "Log.h"
 #include "comm/PassCommands.h"
 #include "config/Components.h"
@@ -24,7 +24,7 @@ static i32 buffer() { return CmdManage.CALC_CurrentIndex; }
 
 // ---- A guide, and the cam guide that carries it
 
-struct T_Distances { // of the cam guide to its guide: on the way, and where both stand
+struct T_Distances { // of the cam guide to its guide, in counts: while they move, and when they stand
     i32 Way, Rest;
 };
 static T_Distances distances_Of(const T_YG& yg, i32 guide, bool mirrored) {
@@ -42,9 +42,9 @@ static T_Moves go(i32 guide, i32 from, i32 to, T_Where where = BESIDE, bool mirr
         return {alone, alone};
     }
     const T_Distances apart = distances_Of(yg, guide, mirrored);
-    const T_Dance d = dance(buffer(), guide, from + apart.Way, to, to + apart.Way,
-                            where == HOME ? cam->Mot.Pos : to + apart.Rest, yg.FromTrap_Vel);
-    return {d.Fetch, d.Settle};
+    const T_CarriedMove move = move_Carried(buffer(), guide, from + apart.Way, to, to + apart.Way,
+                                            where == HOME ? cam->Mot.Pos : to + apart.Rest, yg.FromTrap_Vel);
+    return {move.Fetch, move.Settle};
 }
 
 static void stand_Home(T_YG& yg) {
@@ -65,11 +65,11 @@ struct T_Tree {
     const T_End End = end_Of(Side);
     T_YarnTrapUnit& Unit = Side == RIGHT ? YarnTrap.Mot_R : YarnTrap.Mot_L;
     const T_ToTrap_List Cut = sort_YG_ToTrap(TO_CUT), Hold = sort_YG_ToTrap(TO_HOLD);
-    T_CmdEntry* Last = nullptr; // what follows waits for it
+    T_CmdEntry* Last = nullptr; // the next step waits for this command
 
     i32 guide(i32 i) const { return i < Cut.Nb ? Cut.Guide[i] : Hold.Guide[i - Cut.Nb]; }
 
-    // Two between picker and traps, the others over the bed.
+    // Waiting places, slot from 1: two between picker and traps, the others over the bed.
     i32 place(i32 slot) const {
         if (slot < 3 && (slot <= Cut.Nb || Cut.Nb == 0))
             return End.at(End.Pick + (3 - slot) * (End.Traps - End.Pick) / 3);
@@ -96,7 +96,7 @@ struct T_Tree {
         Unit.pLink = &first;
         Unit.pChain_Tail = nullptr;
         act(trap);
-        if (!first) return; // it is there already
+        if (!first) return; // the trap is in that position already
         after(Last, first);
         for (Last = first; Last->pCmd_AnsOK;) Last = Last->pCmd_AnsOK;
     }
@@ -130,7 +130,7 @@ struct T_Tree {
                 const i32 to = place(k % 2 + 1);
                 const T_Moves moves = go(guide(k), place(k + 1), to);
                 near        ? together(near, moves.First)
-                : i > first ? together(Last, moves.First)
+                : i > first ? together(Last, moves.First) // with the last move of the two before
                             : after(Last, moves.First);
                 near = moves.Last;
                 const T_YG& yg = YG[guide(k)];
@@ -146,7 +146,8 @@ struct T_Tree {
     void build() {
         const i32 nb = Cut.Nb + Hold.Nb;
         if (nb == 0) return;
-        // The operator is told. The guides go home all the same: outside they would be in the way of the others.
+        // A unit that isn't homed can't work its traps: this call only shows the alarm. The guides go home all the
+        // same, because outside their traps they would be in the way of the others.
         if (!Unit.Initialised) open_mot_trap(YG[guide(0)].Trap.Num);
         Unit.ToTrap_Pending = 1;
         wait_Aside();
@@ -154,13 +155,13 @@ struct T_Tree {
         if (Cut.Nb && YarnPick.Enable && component_exists(YPICK_MOT_L_H1))
             Last = together(Last, home_YarnPick(YPICK_MOT_L_H1));
         take_In(Cut.Nb, nb);
-        Unit.pLink = &Last->pCmd_AnsOK; // the traps that the program asks to work follow
+        Unit.pLink = &Last->pCmd_AnsOK; // calc_YG_Trap_Sel adds the traps that the program asks to work
         Unit.pLink_Next = nullptr;
     }
 };
 }
 
-// Guides without a trap have nobody who would cut or hold their yarns: they only go home.
+// Guides without a trap go home with their yarn neither cut nor held.
 static void send_Home() {
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         T_YG& yg = YG[i];

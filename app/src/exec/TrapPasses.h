@@ -1,26 +1,27 @@
 #pragma once
-// Between the files that bring guides into and out of their traps; calculation thread.
+// Shared by the files that bring guides into their traps and out of them (ToTrap*.cpp, FromTrap*.cpp). Calculation
+// thread.
 #include "Types.h"
 #include "records/CmdStruct.h"
 #include "records/Sides.h"
 
 // ---- Inserted passes: the program doesn't know of them, and nothing is knitted
 void begin_TrapPass(u8 kind, T_ModDefParam* takeDown = nullptr);
-void end_TrapPass(bool goesOn, T_CmdEntry** tail); // behind the moves of the guides; the load-up keeps away
+void end_TrapPass(bool goesOn, T_CmdEntry** tail); // after the moves of the guides; the load-up stays raised
 
-// ---- Who is to go into a trap of the side that the pass runs to
+// ---- Guides that must go into a trap on the side to which the pass runs
 constexpr i32 TO_CUT = 1, TO_HOLD = 2; // T_YG::Trap.Mvt, and the trap's state afterwards
 struct T_ToTrap_List {
-    i32 Guide[YG_MAX] = {}, Nb = 0; // the outermost trap first
-    i32 Working = 0;                // before these stand solenoid guides that the pass takes along anyway
-    i32 take(i32 place);
+    i32 Guide[YG_MAX] = {}, Nb = 0; // first `Working` ones, then the others, the outermost trap first
+    i32 Working = 0;                // how many follow a system of the pass anyway
+    i32 take(i32 place);            // removes the guide at that place and returns it
 };
 T_ToTrap_List sort_YG_ToTrap(i32 movement);
 
 // ---- Motorised guides
-// With a system of the pass into its trap.
+// The guide follows a system of the pass into its trap.
 void calc_YG_Mvt_Sync_To_Trap(i32 system, i32 guide);
-// As long as it lives the guide follows the carriage at the distance that the traps need; 0 = no guide.
+// While an object lives the guide follows the carriage at the distance that the traps need; 0 = no guide.
 struct T_OnTrap_Offsets {
     const i32 Guide;
     explicit T_OnTrap_Offsets(i32 guide);
@@ -30,9 +31,9 @@ struct T_OnTrap_Offsets {
 };
 
 // Moves while the carriage stands. A cam guide goes along with its guide.
-T_YG* cam_Of(const T_YG& guide); // null: it is moved alone
-// Behind `last` the picker lets the guides by and waits where they leave it room: its last command.
+T_YG* cam_Of(const T_YG& guide); // null: the guide has none in service, and moves alone
+// After command `last` the picker moves out of the guides' way. Returns its last command; without a picker `last`.
 T_CmdEntry* clear_Picker(i32 side, u16 motor, T_CmdEntry* last);
-struct T_Moves {
+struct T_Moves { // first and last command of a sequence
     T_CmdEntry *First, *Last;
 };

@@ -1,6 +1,6 @@
-// Which yarn traps act in a pass. The program asks a trap to cut its yarn or to open; served are the traps of the side
-// that the pass runs to: by their unit while the carriage turns, else by selectors of the carriage that work them in
-// passing. The cuts come first, the openings in the next pass there.
+// Works yarn traps in a pass. The program asks a trap to cut its yarn or to open. A pass serves the traps on the side
+// to which it runs: a trap unit works them while the carriage turns, else selectors of the carriage work them in
+// passing. The latter cut first, and open in the next pass to that side.
 #include "exec/TrapSelection.h"
 #include "Log.h"
 #include "carriage/CarriageManage.h"
@@ -59,7 +59,7 @@ static bool work_Unit(i32 side) {
     if (!(side == RIGHT ? is_YT_Mot_R() : is_YT_Mot_L()) || nb_Traps(side) == 0) return false;
     T_CmdStruct& pass = calc_Pass();
     T_YarnTrapUnit& unit = side == RIGHT ? YarnTrap.Mot_R : YarnTrap.Mot_L;
-    if (!unit.ToTrap_Pending || !unit.pLink) { // else behind the guides that it takes in
+    if (!unit.ToTrap_Pending || !unit.pLink) { // else after the guides that the unit takes in
         unit.pLink = pass.pCmdDecel ? &pass.pCmdDecel_Curr->pCmd_Next : &pass.pCmdDecel;
         unit.pChain_Tail = &pass.pCmdDecel_Curr;
         unit.pLink_Next = nullptr;
@@ -142,7 +142,7 @@ void slow_Down(const T_End& end, i32 lead, T_CmdEntry** tail) {
     i32 place = static_cast<i16>(end.Bed + selector.SelCnt_Shift * Cnt.Per_Needle);
     if (!is_Past(end.Side, decel, place)) place = decel - end.Side * Cnt.Per_Needle;
     append_Event(tail, place, set_CarVel_Trap);
-    reach(calc_Pass(), -end.Side, place); // the fabric may be so narrow that the pass would begin behind it
+    reach(calc_Pass(), -end.Side, place); // with narrow fabric the pass might begin beyond that place
 }
 
 // The yarn is cut with a stitch of its own, an inch beyond the bed.

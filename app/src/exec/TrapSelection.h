@@ -3,9 +3,10 @@
 #include "Types.h"
 #include "records/CmdStruct.h"
 
-void calc_YarnTrap_State_2_Open();       // first: traps that are asked to open are not at rest
-i32 calc_YG_Trap_Sel(T_CmdEntry** tail); // cuts or opens those of the side that the pass runs to
-// One selector of a system goes on where the trap's zone begins, off where it ends; the pass reaches that far.
+void calc_YarnTrap_State_2_Open();       // first: traps that the program asks to open count as not ready
+i32 calc_YG_Trap_Sel(T_CmdEntry** tail); // works the requested traps on the side to which the pass runs
+// Switches a selector of a system on where the trap's zone begins, or off where it ends, and widens the pass to there.
+// choice: first or second selector of the system.
 i32 cmd_Sel_YarnTrap(i32 buffer, T_CmdEntry** tail, i32 system, i32 choice, i32 trap, u8 on);
 
 // ---- Guides into their traps (ToTrap.cpp says how)
@@ -19,13 +20,14 @@ enum T_ToTrapStep : i32 { // the way to the traps
     TO_TRAP_LAST_BACK,
     TO_TRAP_UNIT // after the moves of a regular pass towards a motorised trap unit: all at the reversal
 };
-// One step: the next one. `more`: the program goes on; `sides`: bit 1 right, bit 2 left.
+// Calculates a step and returns the next one. more: the program goes on. sides: set to the sides where guides go in, a
+// mask of 1 right, 2 left.
 i32 calc_YG_ToTrap(i32 step, i32 more, i32* sides);
-bool wait_For_Traps(); // solenoid guides are still to go, when the program has ended: TO_TRAP_LAST
-// TO_TRAP_UNIT: the whole way by the unit of the side that the pass runs to. Guides without a trap go home.
+bool wait_For_Traps(); // solenoid guides have not gone into their traps yet
+// TO_TRAP_UNIT: a trap unit on the side to which the pass runs takes all guides in. Guides without a trap go home.
 i32 calc_YG_ToTrap_Unit();
 
-// ---- Guides out of them
+// ---- Guides out of their traps
 enum T_FromTrapStep : i32 { // the way of solenoid guides out of their traps, in inserted passes
     FROM_TRAP_NONE,
     FROM_TRAP_CARRY,     // short pass that takes one or two of them along
@@ -35,6 +37,6 @@ enum T_FromTrapStep : i32 { // the way of solenoid guides out of their traps, in
     FROM_TRAP_SELECT     // ... and opens their traps
 };
 i32 calc_YG_Out_FromTrap(i32 step, u16* guides); // solenoid guides, up to four; next step
-// Motorised guides that the program asks out of their traps leave before the pass, but on the sides where others go in
-// (step, sides: of the way to the traps).
+// Motorised guides leave their traps before the pass, as the program has asked; not on a side where others go in (step
+// and sides of calc_YG_ToTrap).
 void calc_YG_Mot_FromTrap(i32 step, i32 sides);

@@ -44,7 +44,7 @@ void dfb_button_clear(T_Button* b) {
     if (back == nullptr || b->Ctx->Back_Mode != 1) {
         set_Color(to, b->Ctx->Color_Back);
         to->FillRectangle(to, b->X, b->Y, b->Width, b->Height);
-    } else if (back != to) { // a dialog's buttons are drawn over themselves
+    } else if (back != to) { // a dialog has no background picture: its buttons are drawn over their old look
         blit(to, back, b->X, b->Y, b->Width, b->Height, b->X, b->Y);
     }
 }
@@ -298,7 +298,7 @@ i32 dfb_button_manage(T_Button* b) {
     return inside;
 }
 
-void lift_Buttons() {
+void release_Buttons() {
     for_Rows([](T_Button* row, i32 nb) {
         for (T_Button* b = row; b < row + nb; b++)
             if (std::exchange(b->Pressed, u8{0})) dfb_button_draw(b);
@@ -313,10 +313,10 @@ void set_button_StartStop(u8 start) {
     const u16 picture = start == 1 ? START_PICTURE : STOP_PICTURE;
     if (isub[START_STOP].Img_X == picture) return;
     const bool held = mousepos.Pressed && is_Touched(&isub[START_STOP]);
-    if (start != 1 || held) drop_Input(); // who has touched it before meant what it showed then
+    if (start != 1 || held) drop_Input(); // earlier touches were meant for the other key
     if (start == 1) {
         Stop_Touched = 0;
-        Green_Unread.appear(); // who still taps it to stop does not start
+        Start_Pause.begin(); // further taps that were meant to stop must not start a run
     }
     DisplayLock lock(mutex_Display);
     dfb_button_set_imgpack(&isub[START_STOP], picture, 15, Theme.SubIcons.Img.W, Theme.SubIcons.Img.H);
@@ -327,7 +327,7 @@ bool is_Stop_Shown() { return isub[START_STOP].Show && isub[START_STOP].Img_X ==
 // ---- The picture pack and the general buttons
 
 void dfb_load_image_pack(const char* file) {
-    // Every theme loads it, and unpacking takes long.
+    // Every theme loads the pack, and decoding takes long: only when the file has changed.
     static struct stat loaded;
     struct stat now = {};
     stat(file, &now);

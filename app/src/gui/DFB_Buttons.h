@@ -10,7 +10,7 @@ struct T_Button {
     u8 Enable = 0;
     u8 Show = 0;
     i32 State = 0;  // 1 = active
-    u8 ImgPack = 0; // the picture belongs to the pack
+    u8 ImgPack = 0; // 1 = its picture is in the pack, at Img_X, Img_Y
     u16 Img_X = 0, Img_Y = 0;
     i32 X = 0, Y = 0, Width = 0, Height = 0; // in the context's surface
     T_Rgb Color_Back = {};
@@ -39,8 +39,8 @@ inline IDirectFBSurface* MultiSurface = nullptr; // the picture pack
 // But[0..5] general buttons of the theme, 6 and 7 those of the dialogs. The counts say how many are live.
 inline T_Button but[10], imenu[6], isub[10], ifn[10], ilist[64];
 inline i32 DFB_Nb_Buttons = 0, DFB_Nb_imenu = 0, DFB_Nb_isub = 0, DFB_Nb_ifn = 0, DFB_Nb_ilist = 0;
-inline i32 _dfb_button_field = 0;
-template <class Use> void for_Rows(Use use) { // use(buttons, number)
+inline i32 _dfb_button_field = 0;             // argument of the last set_button_field
+template <class Use> void for_Rows(Use use) { // calls use(buttons, their number) for each of these arrays
     use(but, DFB_Nb_Buttons);
     use(imenu, DFB_Nb_imenu);
     use(isub, DFB_Nb_isub);
@@ -51,7 +51,7 @@ template <class Use> void for_Rows(Use use) { // use(buttons, number)
 void dfb_init_button(T_TextCtx* ctx, T_Button* button);
 void dfb_destroy_button(T_Button* button);
 
-// Each draws the button again when something visible changed.
+// These draw the button again when something visible has changed.
 void dfb_button_show(T_Button* button, u8 show);
 void dfb_button_enable(T_Button* button, u8 enable);
 void dfb_button_set_state(T_Button* button, i32 state);
@@ -75,14 +75,15 @@ void dfb_button_set_key(T_Button* button, u16 key);
 void dfb_button_clear(T_Button* button);
 void dfb_button_draw(T_Button* button);
 bool is_Touched(const T_Button* button); // the last touch lies on it
-i32 dfb_button_manage(T_Button* button); // offers the last touch; 1 when it lies on the button
-void lift_Buttons();                     // none looks pressed any more
+i32 dfb_button_manage(T_Button* button); // takes the last touch when it lies on the button: 1, else 0
+void release_Buttons();                  // draws every pressed button as released; no key follows
 void dfb_calc_positions(T_Button* button);
 i16 get_max_strlen_width(const T_Button* button, i32 width);
 
 void dfb_load_image_pack(const char* file);
 void dfb_destroy_image_pack();
-// Stretches a picture but not its corners. The library's results, or-ed.
+// Draws a picture in another size: its edges and middle are stretched, its corners are not. Returns the library's
+// results, or-ed.
 i32 ResizeBlit(IDirectFBSurface* to, IDirectFBSurface* from, i32 sx, i32 sy, i32 sw, i32 sh, i32 x, i32 y,
                i32 w, i32 h, i32 corner_w, i32 corner_h);
 inline i32 ResizeBlit(IDirectFBSurface* to, IDirectFBSurface* from, i32 sx, i32 sy, i32 sw, i32 sh, i32 x,
@@ -97,13 +98,14 @@ i32 is_menu_active(i32 index);
 i32 is_submenu_active(i32 index);
 T_Button* dfb_get_menu_button(u16 key); // function key, null when it has no button
 
-// ---- The key at the top right: it starts, or it is red and stops what moves.
+// ---- The key at the top right: green it starts a run, red it stops what moves.
 constexpr i32 START_STOP = 8;        // its index in `isub`
 void set_button_StartStop(u8 start); // 1 start picture, else stop picture
 bool is_Stop_Shown();
-// A touch on the red key counts whenever it comes: it is kept until somebody has stopped what moves, or asked how.
+// 1 = the red key was touched when other touches are dropped. Kept until the stop, or the question how to stop, has
+// followed.
 inline u8 Stop_Touched = 0;
-inline T_Unread Green_Unread; // the key since it is green
+inline T_TouchPause Start_Pause; // begins when the key turns green
 
 // ---- Value selector: a number between two arrows
 struct T_SelectVal {

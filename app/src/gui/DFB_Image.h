@@ -1,6 +1,6 @@
 #pragma once
-// Pictures and bar graphs of the machine screens. A screen takes slots when it opens, keeps their numbers and
-// frees them when it closes. Main thread, under mutex_Display.
+// Pictures and bar graphs on the pages that show the machine. A page takes slots when it opens, keeps their numbers
+// and frees them when it closes. Main thread, under mutex_Display.
 #include "gui/DFB_Buttons.h"
 
 // Three pictures of one size: empty, full, full for values drawn from the middle. Stacked for a horizontal
@@ -24,7 +24,7 @@ inline u8 flag_BarGraph_Free[7] = {};
 
 struct T_ImageEntry {
     u8 Show = 0;
-    u8 ClearMode = 1; // hiding and moving erase it
+    u8 ClearMode = 1; // 1 = hiding erases the picture
     u8 ImgPack = 0;
     u16 Img0_X = 0, Img0_Y = 0; // first picture of a strip of states, for the screen that owns the entry
     u16 Img_X = 0, Img_Y = 0;   // in the picture pack

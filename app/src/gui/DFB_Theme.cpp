@@ -11,7 +11,7 @@ static constexpr T_Rgb DFB_ColorInit[8] = {{0, 0, 0},     {255, 255, 255}, {255,
 static constexpr T_Rgb BLACK = {}, WHITE = {255, 255, 255};
 
 void init_Theme_Values() {
-    // What the defaults leave alone: an earlier file's picture path, buttons and one glow colour.
+    // These have no defaults and keep the values of an earlier file: picture path, buttons, one glow colour.
     T_Theme t;
     std::memcpy(t.BG_Image, Theme.BG_Image, sizeof t.BG_Image);
     t.SubIcons.Color_Glow = Theme.SubIcons.Color_Glow;
@@ -60,7 +60,7 @@ static T_Rgb rgb(const u16* v) {
 }
 static T_ThemeImg img(const u16* v) { return {v[0], v[1], v[3], v[2], v[4], v[5]}; } // x y w h dx dy
 
-// Colours and the background picture allow any blanks between key and value, also none ...
+// Lines with colours and the background picture may have any number of blanks between key and value, also none ...
 static const char* after_Equals(const char* line, const char* key) {
     if (!begins_with(line, key)) return nullptr;
     line += std::strlen(key);
@@ -68,14 +68,14 @@ static const char* after_Equals(const char* line, const char* key) {
     return *line == '=' ? line + 1 : nullptr;
 }
 
-// ... all other keys must stand there to the letter. What follows "KEYKIND = ", null in another key's line.
+// ... all others must begin exactly with "KEYKIND = ". Returns the text behind it, null for a line with another key.
 static const char* value_of(const char* line, const char* key, const char* kind) {
     char prefix[30];
     std::snprintf(prefix, sizeof prefix, "%s%s = ", key, kind);
     return begins_with(line, prefix) ? line + std::strlen(prefix) : nullptr;
 }
 
-// Reads the numbers of a line; what the pattern has before them must stand there to the letter. The count read.
+// Reads the numbers of a line by a pattern whose text must match exactly. Returns how many were read.
 template <class T> static i32 scan(const char* line, const char* pattern, T (&v)[13]) {
     const std::size_t prefix = std::strcspn(pattern, "%");
     if (std::strncmp(line, pattern, prefix) != 0) return 0;
@@ -104,7 +104,7 @@ static void load_Font(const char* value, IDirectFBFont** font, T_TextCtx* ctx) {
     if (std::sscanf(value, "%99s %hu %hu %i", name, &height, &advance, &offset) < 2) return;
     std::snprintf(path, sizeof path, "%s/%s", "/home/user/save/config//fonts", name);
     IDirectFBFont* created = create_Font(path, height, advance);
-    if (created == nullptr) return; // the context keeps the one it has
+    if (created == nullptr) return; // the context keeps its font
     if (*font != nullptr) (*font)->Release(*font);
     *font = ctx->Font = created;
     ctx->Y_Offset = offset;
@@ -117,7 +117,7 @@ i32 read_font(const char* line, const char* key, IDirectFBFont** font, T_TextCtx
         u16 v[13];
         const i32 nb = scan(value, "%hu,%hu,%hu %hu,%hu,%hu %hu", v);
         if (nb < 3) return 0;
-        if (nb < 7) { // the complement behind the text, erased by the background picture
+        if (nb < 7) { // no background colour: the complement of the text's, and the background picture erases
             for (i32 i = 0; i < 3; i++) v[3 + i] = static_cast<u16>(255 - v[i]);
             v[6] = 1;
         }
@@ -299,7 +299,7 @@ static void read_Names(const char* line) {
 void init_DFB_Theme_From_File(const char* path) {
     std::FILE* file = std::fopen(path, "r");
     if (file == nullptr) return;
-    DisplayLock lock(mutex_Display); // others draw with the fonts that are replaced
+    DisplayLock lock(mutex_Display); // other threads draw with the fonts that are replaced here
     for (char line[100]; std::fgets(line, sizeof line, file) != nullptr;)
         for (const auto read :
              {read_Colors, read_Zones, read_Pictures, read_Button, read_Fonts, read_Dialogs, read_Names})
@@ -307,7 +307,7 @@ void init_DFB_Theme_From_File(const char* path) {
     std::fclose(file);
 }
 
-// ---- What others take from the theme
+// ---- Theme values for other modules
 
 static i32 copy_Zone(const T_ThemeZone& from, T_ZonePos* to) {
     to->X = from.X;
@@ -427,7 +427,7 @@ T_TextCtx* get_dfb_button_ctx() { return &but_ctx; }
 
 // width 0: the whole picture.
 i32 DFB_Load_Columns(const char* path, i32 x, i32 width, IDirectFBSurface** surface) {
-    DisplayLock lock(mutex_Display); // others may draw with the surface that is replaced
+    DisplayLock lock(mutex_Display); // other threads may draw with the surface that is replaced here
     IDirectFBImageProvider* provider = nullptr;
     if (dfb == nullptr || dfb->CreateImageProvider(dfb, path, &provider) != DFB_OK) {
         LOG_ERROR("Error : picture %s", path);

@@ -1,6 +1,6 @@
 #pragma once
-// The look of the screen: theme files fill the record `Theme` (records/Screen.h) and the text contexts that
-// all drawing goes through. Theme: main thread. Contexts: any thread that holds mutex_Display.
+// The look of the screen. Theme files fill the record `Theme` (records/Screen.h) and the text contexts, which give
+// every text its font and colours. Theme: main thread. Contexts: any thread that holds mutex_Display.
 #include "gui/sgr2dfb.h"
 
 // Where and how a text is drawn.
@@ -21,14 +21,14 @@ struct T_TextCtx {
 
 inline T_TextCtx dflt_ctx, date_ctx, hdr_ctx, but_ctx, alarm_ctx, prompt_ctx, comment_ctx, S_ctx, M_ctx,
     L_ctx, XL_ctx;
-inline T_TextCtx* current_ctx = &dflt_ctx; // of the calls that name none
+inline T_TextCtx* current_ctx = &dflt_ctx; // used by drawing calls without a context argument
 inline IDirectFBSurface* bgnd = nullptr;   // background picture, null = none
 
 // ---- Theme files
-#define START_THEME "/home/user/save/config/theme_V2.txt"  // text layout, until the machine start
-#define TOUCH_THEME "/home/user/save/config/theme2_V2.txt" // touch layout, then
-void init_Theme_Values();                                  // the defaults
-void init_DFB_Theme_From_File(const char* path);           // over what stands; no file = no change
+#define START_THEME "/home/user/save/config/theme_V2.txt"  // text layout, until the machine is initialised
+#define TOUCH_THEME "/home/user/save/config/theme2_V2.txt" // touch layout, afterwards
+void init_Theme_Values();                                  // sets the defaults
+void init_DFB_Theme_From_File(const char* path);           // changes what the file names; it may be missing
 void read_color(const char* line, const char* key, i32 slot);
 void read_bg_image(const char* line, const char* key);
 i32 read_font(const char* line, const char* key, IDirectFBFont** font, T_TextCtx* ctx);
@@ -69,8 +69,8 @@ void DFB_Cpy_Text_ButtonColor();
 void DFB_Set_Theme_Background(); // loads Theme.BG_Image into `bgnd`
 T_TextCtx* get_dfb_button_ctx();
 
-// A picture file into a surface: the one that is there when it has the picture's size, else a new one in its
-// place. 0, or -1: then the surface that is there stays.
+// Loads a picture file into *surface, which is replaced by a new one unless it has the picture's size. 0, or -1 and
+// the old surface stays.
 i32 DFB_Load_Image(const char* path, IDirectFBSurface** surface);
-// Only a part as wide as `width` from x on, with the picture's height: large sheets fill the memory.
+// Loads only the columns from x on, `width` pixels wide: a large sheet of pictures would fill the memory.
 i32 DFB_Load_Columns(const char* path, i32 x, i32 width, IDirectFBSurface** surface);

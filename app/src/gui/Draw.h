@@ -10,7 +10,7 @@ inline void set_Color(IDirectFBSurface* s, const T_Rgb& c, u8 alpha = 255) {
 
 inline IDirectFBSurface* surface_of(const T_TextCtx* ctx) { return ctx->Surface ? ctx->Surface : primary; }
 
-// Pictures are laid over what stands there; the background, which has no holes, is copied.
+// Pictures may be transparent and are blended; the background picture isn't and is copied, which is faster.
 inline void set_Blending(IDirectFBSurface* to, IDirectFBSurface* from) {
     to->SetBlittingFlags(to, from == bgnd ? DSBLIT_NOFX : DSBLIT_BLEND_ALPHACHANNEL);
 }
@@ -44,6 +44,6 @@ IDirectFBWindow* open_Window(i32 x, i32 y, i32 width, i32 height, IDirectFBSurfa
 void show_Window(IDirectFBWindow* window, u8 opacity);
 void close_Window(IDirectFBWindow* window, IDirectFBSurface* surface);
 
-// The next event that waits, a key's or a touch's. Both buffers may listen to one device: the other kind is
-// passed over.
+// Takes the next waiting event: of a key, or of a touch. Both buffers may get the events of one device, so events of
+// the other kind are skipped.
 bool next_Event(IDirectFBEventBuffer* buffer, bool keys, DFBInputEvent* event);

@@ -5,22 +5,22 @@
 #include "records/McState.h"
 #include "records/Screen.h"
 
-void T_Unread::appear() { Until = clock_ms() + FINGERS_REST; }
-bool T_Unread::refuses() {
+void T_TouchPause::begin() { Until = clock_ms() + TOUCH_PAUSE; }
+bool T_TouchPause::refuses() {
     const bool early = clock_ms() < Until;
-    if (early) appear();
+    if (early) begin();
     return early;
 }
 
-void await_Reader() {
+void begin_TouchPause() {
     drop_Input();
-    Unread.appear();
+    Touch_Pause.begin();
 }
 
 void drain_Keys() {
     while (!NC_Display_StopCode() && McState.Run) {
         drop_Input();
-        if (get_Keycode() == KEY_NONE) break; // a terminal has keys of its own
+        if (get_Keycode() == KEY_NONE) break; // drop_Input doesn't reach the keys of a serial terminal
         sleep_us(1);
     }
 }

@@ -1,28 +1,30 @@
 #pragma once
-// The keys of the operator, whatever keyboard there is. Main thread only.
+// Reads the operator's keys, from whichever keyboard is in use, and keeps touches away from pages that they weren't
+// meant for. Main thread only.
 #include "Atomic.h"
 #include "records/KeyCodes.h"
 
 u16 get_NoKey();                                  // 65535 after 1 ms
-inline Atomic<u16 (*)()> get_Keycode = get_NoKey; // polls the next key, 65535 = none; paces its own polling
+inline Atomic<u16 (*)()> get_Keycode = get_NoKey; // polls the next key, 65535 = none; sleeps a little itself
 
-// The next key; KEY_NONE when the application stops or everything unwinds to the root menu first.
+// Waits for the next key. KEY_NONE when the application stops or all pages close down to the root menu.
 u16 wait_Key();
 
-// ---- A touch is for what was shown when it began
-// Only the red stop key always counts (gui/DFB_Buttons.h).
+// ---- A touch counts only for the page that was shown when it began. Exception: the red stop key always counts
+// (gui/DFB_Buttons.h).
 
-// Whoever shows something new calls it: no key and no touch from before reaches it, and to lift a finger that still
-// lies on the panel is no touch. All is left while a stop code is to be entered.
+// Every page and dialog calls this when it appears: drops all keys and touches that came before, and the release of a
+// finger that still lies on the panel. Does nothing while a stop code is to be entered.
 void drain_Keys();
 
-// Fingers are faster than eyes: what must be read first takes no touch within 0.3 s after it has appeared, nor one
-// that follows another without such a pause.
-constexpr i32 FINGERS_REST = 300; // ms
-struct T_Unread {
+// For pages that the operator must read before he touches them: touches are refused for 0.3 s after the page has
+// appeared. A refused touch begins the pause anew, so quick tapping does nothing.
+constexpr i32 TOUCH_PAUSE = 300; // ms
+struct T_TouchPause {
     i64 Until = 0; // clock_ms
-    void appear();
-    bool refuses(); // a touch now
+    void begin();
+    bool refuses(); // a touch that comes now
 };
-inline T_Unread Unread; // a dialog, what it had covered, a page whose touches act at once
-void await_Reader();    // one of these appears
+// Of dialogs, of the page that a closed dialog has covered, and of pages whose touches drive devices.
+inline T_TouchPause Touch_Pause;
+void begin_TouchPause(); // such a page appears: also drops earlier touches and keys

@@ -68,7 +68,7 @@ static void open_Input(DFBInputDeviceID id, IDirectFBInputDevice** device, IDire
 }
 
 i32 init_Screen_DFB() {
-    mallopt(M_MMAP_THRESHOLD, 1 << 20); // the memory of a large picture goes back to the system with it
+    mallopt(M_MMAP_THRESHOLD, 1 << 20); // so that freeing a large picture returns its memory to the system
     init_Theme_Values();
     init_DFB_Theme_From_File(START_THEME);
 
@@ -161,7 +161,7 @@ IDirectFBWindow* open_Window(i32 x, i32 y, i32 width, i32 height, IDirectFBSurfa
     my_assert(dlayer->CreateWindow(dlayer, &desc, &window) == DFB_OK);
     my_assert(window->GetSurface(window, surface) == DFB_OK);
     window->MoveTo(window, x, y);
-    (*surface)->Clear(*surface, 255, 255, 255, 0); // white: see through without a trace
+    (*surface)->Clear(*surface, 255, 255, 255, 0); // transparent white: other colours would shine through
     return window;
 }
 
@@ -210,7 +210,7 @@ static bool next_Run(const char** text, T_Run* run) {
     return true;
 }
 
-// y: top of Latin text. Both fonts stand on the same line.
+// y: top of Latin text. Both fonts get the same baseline.
 static void draw_Run(IDirectFBSurface* to, const T_TextCtx* ctx, const T_Run& run, const char* text,
                      i32 bytes, i32 x, i32 y) {
     int up = 0;

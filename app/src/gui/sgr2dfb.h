@@ -1,13 +1,13 @@
 #pragma once
-// The operator's 800 x 600 screen and its touch panel, over DirectFB: what opens it, what draws on it, what
-// reads it. Main thread, except the drawing calls (SGR_, DFB_): any thread makes those while it holds
-// mutex_Display. Coordinates are screen pixels; rectangles given by two corners include both corners.
+// The operator's 800 x 600 screen and its touch panel, over DirectFB: opening, drawing, reading touches. Main thread;
+// the drawing calls (SGR_, DFB_) may be made by any thread that holds mutex_Display. Coordinates are screen pixels;
+// rectangles given by two corners include both corners.
 #include "Types.h"
 #include "records/KeyCodes.h"
 #include "records/Screen.h"
 #include <mutex>
 
-// Who calls the display library himself includes <directfb.h>.
+// Sources that call the display library themselves include <directfb.h>.
 typedef struct _IDirectFB IDirectFB;
 typedef struct _IDirectFBDisplayLayer IDirectFBDisplayLayer;
 typedef struct _IDirectFBWindow IDirectFBWindow;
@@ -39,17 +39,16 @@ inline IDirectFBFont *dflt_font = nullptr, *date_font = nullptr, *alarm_font = n
 inline IDirectFBFont *chinese = nullptr, *but_chi = nullptr, *S_chi = nullptr, *M_chi = nullptr,
                      *L_chi = nullptr, *XL_chi = nullptr;
 
-i32 init_Screen_DFB();  // 0. Without a display, or without a font, the process ends: nobody could run the
-                        // machine
-i32 close_Screen_DFB(); // 0. Everything but `dfb`
-void Release_DFB();     // the last call of the process
+i32 init_Screen_DFB();                           // 0, or a failure: there is no display, or a font is missing
+i32 close_Screen_DFB();                          // releases everything but `dfb`; 0
+void Release_DFB();                              // the last call of the process
 void DFB_Set_Cursor(const char* path, u8 force); // shown when forced, or when there is no touch panel
 
 // ---- Keys and touches
 inline IDirectFBInputDevice *mouse = nullptr, *keyboard = nullptr;
 inline IDirectFBEventBuffer *ms_buffer = nullptr, *kb_buffer = nullptr;
 
-struct T_MousePos { // last press or release that was for what is shown
+struct T_MousePos { // last press or release that counted for the page shown
     u32 Pressed = 0;
     u16 X = 0, Y = 0;
 };
@@ -61,8 +60,8 @@ inline i32 _key_fifo_nb = 0;
 void push_Key_Fifo(u16 key); // dropped when the queue is full
 u16 pop_Key_Fifo();          // 65535 when it is empty
 
-u16 read_Touch();  // into `mousepos`: the next press or release that waits. 65535 when none does
-void drop_Input(); // what waits, and a finger that lies on the panel: drain_Keys (gui/Keycode.h)
+u16 read_Touch();  // the next waiting press or release, its place in `mousepos`; 65535 when none waits
+void drop_Input(); // drops waiting keys and touches, also one that hasn't ended; pages use drain_Keys
 
 i32 init_Keyboard_DFB(); // 0; the input devices come with the screen
 i32 close_Keyboard_DFB();
@@ -91,8 +90,8 @@ void SGR_PutStr2(T_TextCtx* ctx, u16 x, u16 y, const char* text, u8 mode);
 void SGR_PutStr(u16 x, u16 y, const char* text, u8 mode);
 void SGR_Line(u16 x1, u16 y1, u16 x2, u16 y2, u8 slot); // slot of Theme.Color
 void SGR_HLine(u16 x1, u16 x2, u16 y, u8 slot);
-void DFB_Enable_Flip_Mode(u8 on); // 0 = collect what is drawn; 1 = show it, in one go
-struct DisplayFrame { // holds the display's lock; what is drawn meanwhile appears at once, when it ends
+void DFB_Enable_Flip_Mode(u8 on); // 0 = drawing calls don't show their result yet; 1 = shows it all at once
+struct DisplayFrame {             // what is drawn during its life appears at once at its end; holds the lock
     DisplayFrame() { DFB_Enable_Flip_Mode(0); }
     ~DisplayFrame() { DFB_Enable_Flip_Mode(1); }
     DisplayLock lock{mutex_Display};

@@ -1,4 +1,4 @@
-// What comes from panel and keyboard: events, the queue of keys, where the panel was touched last. The poll:
+// Input from touch panel and keyboard: events, the key queue, the last touch. The key poll that uses them is in
 // screens/TouchPanel.cpp.
 #include "Clock.h"
 #include "Files.h"
@@ -23,24 +23,26 @@ bool next_Event(IDirectFBEventBuffer* buffer, bool keys, DFBInputEvent* event) {
     return false;
 }
 
-// Several touches may wait, and the cursor stands where the last one was: a panel tells the place of each.
+// Place of a touch. A panel reports it in events before the press. The cursor, which a mouse moves, isn't enough: when
+// several touches wait, it is already at the last one.
 static void read_Place(const DFBInputEvent& event, int* x, int* y) {
-    static i32 told[2] = {-1, -1};
+    static i32 reported[2] = {-1, -1};
     if (event.type == DIET_AXISMOTION && (event.flags & DIEF_AXISABS) && event.axis <= DIAI_Y) {
         const i32 range = event.max - event.min, size = event.axis == DIAI_X ? SCREEN_W : SCREEN_H;
-        told[event.axis] =
+        reported[event.axis] =
             range > 0 ? (event.axisabs - event.min) * (size - 1) / range : std::max(event.axisabs, 0);
     }
     dlayer->GetCursorPosition(dlayer, x, y);
-    if (told[0] >= 0) *x = told[0];
-    if (told[1] >= 0) *y = told[1];
+    if (reported[0] >= 0) *x = reported[0];
+    if (reported[1] >= 0) *y = reported[1];
 }
 
-static bool tells_Release; // a touch was handed out: its end follows, whatever has become of mousepos.Pressed
+static bool release_Due; // read_Touch has returned a press, so it also returns the release
 
-static void forget_Touch() { // the red key counts all the same
+// Drops the touch that hasn't ended; one on the red key is noted, because it always counts.
+static void forget_Touch() {
     if (mousepos.Pressed && is_Stop_Shown() && is_Touched(&isub[START_STOP])) Stop_Touched = 1;
-    mousepos.Pressed = tells_Release = false;
+    mousepos.Pressed = release_Due = false;
 }
 
 u16 read_Touch() {
@@ -49,11 +51,11 @@ u16 read_Touch() {
         int x = 0, y = 0;
         read_Place(event, &x, &y);
         const bool press = event.type == DIET_BUTTONPRESS, release = event.type == DIET_BUTTONRELEASE;
-        if (!press && !(release && tells_Release)) continue; // a forgotten touch has no end
-        tells_Release = press;
+        if (!press && !(release && release_Due)) continue; // the release of a dropped touch
+        release_Due = press;
         mousepos = {press, static_cast<u16>(x), static_cast<u16>(y)};
         if (!press) return KEY_TOUCH_RELEASE;
-        if (!Unread.refuses()) return KEY_TOUCH_PRESS;
+        if (!Touch_Pause.refuses()) return KEY_TOUCH_PRESS;
         forget_Touch();
     }
     return KEY_NONE;
@@ -64,7 +66,7 @@ void drop_Input() {
     do forget_Touch();
     while (read_Touch() != KEY_NONE);
     _key_fifo_nb = 0;
-    lift_Buttons();
+    release_Buttons();
 }
 
 // ---- Keys and places

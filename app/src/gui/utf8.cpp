@@ -3,7 +3,7 @@
 #include <cstdarg>
 #include <cstring>
 
-// By the high four bits of a first byte. F8 and above begin no character either.
+// Bytes of a character by the high four bits of its first byte; 0 = none begins so. F8 and above begin none either.
 static constexpr u8 utf8_lengths[16] = {1, 1, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0, 2, 2, 3, 4};
 
 static i32 length_of(u8 first) { return first >= 0xF8 ? 0 : utf8_lengths[first >> 4]; }

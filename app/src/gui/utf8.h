@@ -1,6 +1,6 @@
 #pragma once
-// UTF-8 texts: counting, copying, reading from a file, and filling a text of the text store with values.
-// No state; any thread. A text that ends inside a character ends there for all of these.
+// UTF-8 texts: counting, copying, reading from a file, and filling translated texts with values. No state; any thread.
+// The last character of a text may be incomplete: no function reads beyond the end of the text.
 #include "Types.h"
 #include <cstdio>
 
@@ -23,7 +23,7 @@ u16 utf8_getwc(const char* c, u8* length); // code point; 65535 or 0 (length unc
 // A line, its newline kept, or its first n characters. Null at the end of the file and on a bad byte.
 char* utf8_fgets(char* buffer, i32 n, std::FILE* file); // 4 n + 1 bytes
 
-// A value for a text. 32 bits are all a directive takes.
+// A value for a directive of a text: a number of 32 bits, or a text.
 struct T_Utf8_Arg {
     T_Utf8_Arg(i32 v) : Number(static_cast<u32>(v)) {}
     T_Utf8_Arg(u32 v) : Number(v) {}

@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <ctime>
 
-// Who leaves has entered no wrong code.
+// 1 when the right code was entered. ESC shows no "wrong code".
 static u8 ask_Code(u32 right) {
     char text[10] = "";
     u32 code = 0;

@@ -1,7 +1,8 @@
 #pragma once
-// Access codes; 1 = right. The configuration pages open with a code that follows from the date: the last seven
-// digits of YYYYMMDD * 3 + 17 (783692 on 25.12.2026), once for as long as the operator stays in the machine menu.
-// Another machine may have other numbers in "config.txt" (HMI/Screen); none of the three is written there.
+// Asks the operator for an access code; 1 = correct. The code of the configuration pages changes daily: the last seven
+// digits of YYYYMMDD * Conf_Code_Factor + Conf_Code_Offset (783692 on 25.12.2026). It is asked only once until the
+// operator leaves the machine menu. "config.txt" (HMI/Screen) may give other values for the three numbers below; they
+// are never written there. Main thread.
 #include "Types.h"
 
 u8 ctrl_Conf_PassWord();

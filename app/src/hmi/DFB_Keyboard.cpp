@@ -1,4 +1,4 @@
-// The on-screen keyboard. A dialog only asks for it; the key poll opens, serves and closes it.
+// The on-screen keyboard. Dialogs only switch it on and off; the key poll opens, serves and closes it (manage_vkbd).
 #include "hmi/Modal.h"
 #include <cstring>
 

@@ -91,7 +91,7 @@ T_TextCtx make_Ctx(const T_Rgb& text, const T_Rgb& back, u8 back_mode) {
 IDirectFBWindow* open_Window(i32 x, i32 y, i32 width, i32 height, T_TextCtx* ctx) {
     IDirectFBWindow* window = open_Window(x, y, width, height, &ctx->Surface);
     ctx->Back_Surface = ctx->Surface;
-    ctx->Origin = {x, y}; // buttons find their touches
+    ctx->Origin = {x, y}; // for is_Touched: touches come in screen coordinates
     return window;
 }
 
@@ -101,7 +101,7 @@ i32 widest_of(const T_TextCtx& ctx, const char* const* texts, i32* nb) {
     return widest;
 }
 
-// The buttons move as they are: their labels and pictures go with them.
+// Moves live buttons into `to`, with their labels and pictures, and leaves empty ones.
 static void set_Aside(T_Button* buttons, i32 nb, std::vector<T_Button>* to) {
     to->assign(buttons, buttons + std::max(nb, 0));
     std::fill_n(buttons, to->size(), T_Button());
@@ -116,7 +116,7 @@ void take_Touches(T_TouchState* before) {
     before->Keyboard = std::exchange(KbdModal, T_KbdModal());
     before->Mode = std::exchange(_touchMode, 3);
     before->Stop = std::exchange(Stop_Allowed, 0);
-    await_Reader();
+    begin_TouchPause();
 }
 
 void give_Back_Touches(T_TouchState* before) {
@@ -128,7 +128,7 @@ void give_Back_Touches(T_TouchState* before) {
     KbdModal = before->Keyboard;
     _touchMode = before->Mode;
     Stop_Allowed = before->Stop;
-    await_Reader();
+    begin_TouchPause();
 }
 
 void open_Dialog(T_Dialog* dialog, const T_Rgb& text, const T_Rgb& back, u8 back_mode) {
@@ -145,7 +145,7 @@ void open_Dialog_Window(T_Dialog* dialog, i32 x, i32 y, i32 width, i32 height, u
 void show_Dialog_Window(T_Dialog* dialog, u8 opacity) {
     flip_All(dialog->Ctx.Surface);
     show_Window(dialog->Window, opacity);
-    Unread.appear(); // drawing takes its time
+    Touch_Pause.begin(); // anew: drawing has taken some time
 }
 
 void close_Dialog(T_Dialog* dialog) {
@@ -162,7 +162,7 @@ void put_Cell(T_TextCtx* ctx, i32 x, i32 y, const char* text) {
     SGR_PutStr2(ctx, static_cast<u16>(x), static_cast<u16>(y), text, 1);
 }
 
-// A bar, not a letter: letters reach over the edge of their cell, and their rest would stay.
+// The cursor is a bar below the text. A character of the font could reach beyond its cell and leave a rest behind.
 static void put_Cursor(const T_TextCtx* ctx, i32 x, i32 y, bool on) {
     IDirectFBSurface* to = surface_of(ctx);
     if (to == nullptr) return;
@@ -190,7 +190,7 @@ u16 wait_Key_At_Cursor(T_TextCtx* ctx, i32 x, i32 y) {
 
 // ---- Confirmation
 
-struct T_Alarm_State { // a prompt with a callback ends when any of these changes
+struct T_Alarm_State { // a dialog with a callback (ErrState.Confirm_Fn) closes when any of these changes
     i32 Nb = get_Nb_Alarms_Display();
     u8 Displayed = ErrState.Displayed, Displayed_Esc = ErrState.Displayed_Esc, Power_On = ErrState.Power_On;
     bool operator!=(const T_Alarm_State& o) const {
@@ -237,7 +237,7 @@ static u16 wait_Answer(const T_Alarm_State& before, i32 (*confirm)(u16*, void*),
 u16 dfb_show_modal_confirmation(const char* const* lines, u16 flags, i32 parameter) {
     if (lines == nullptr) return KEY_NONE;
     const bool alarm = (flags & 4) != 0, list = flags == 16;
-    // Both are meant for this dialog, not for one that comes over it.
+    // Callback and position are for this dialog only, not for another one that opens over it.
     const auto confirm = std::exchange(ErrState.Confirm_Fn, nullptr);
     void* const context = ErrState.Confirm_Ctx;
     const T_Modal_Position wanted = std::exchange(Modal_Position, T_Modal_Position());
@@ -275,7 +275,7 @@ u16 dfb_show_modal_confirmation(const char* const* lines, u16 flags, i32 paramet
                   : wait_Answer(before, confirm, context);
     if (!McState.Run) key = KEY_ESC;
     {
-        DisplayLock lock(mutex_Display); // the page of a failed assertion goes through the buttons
+        DisplayLock lock(mutex_Display); // the fatal page of another thread may read the buttons
         dfb_destroy_button(&but[6]);
         dfb_destroy_button(&but[7]);
         DFB_Nb_Buttons = DIALOG_BUTTONS;

@@ -1,6 +1,6 @@
 #pragma once
-// Dialogs: each lies over a dark veil, forbids the stop-request window, reads keys through get_Keycode only,
-// and ends when the application stops. Main thread; never called with mutex_Display held, since they wait.
+// Dialogs. Each darkens the screen behind it, keeps the stop window from opening, reads keys through get_Keycode only,
+// and ends when the application stops. Main thread; they wait, so never call them with mutex_Display held.
 #include "gui/DFB_Buttons.h"
 
 struct T_ModDefParam;
@@ -17,7 +17,7 @@ inline u8 Stop_Allowed = 1; // the stop window (screens/HMI_Stop.h) may open: no
 inline void Allow_Stop() { Stop_Allowed = 1; }
 inline void Disallow_Stop() { Stop_Allowed = 0; }
 
-void dfb_show_back_modal(IDirectFBWindow** window, IDirectFBSurface** surface); // the veil
+void dfb_show_back_modal(IDirectFBWindow** window, IDirectFBSurface** surface); // darkens the screen
 void dfb_disable_back_modal(IDirectFBWindow* window, IDirectFBSurface* surface);
 // Framed panel. style: 0 dialog, 1 alarm dialog, 2 to 4 panels. The caller flips.
 void FillWindowThemeTo(IDirectFBSurface* to, u16 width, u16 height, u16 x, u16 y, u16 style);
@@ -57,7 +57,7 @@ void disp_Lift_V(i32 first, i32 visible, i32 total); // first counts from 1; hid
 void set_Lift(i32 index, i32 first, i32 visible, i32 total);
 u16 Screen_Menu_EndPos_X(); // where menu texts must end
 u16 manage_Lift_Pressed(i32 index, i32 value);
-u16 get_Touch_LIFT(u16 key); // a touch beside the thumb becomes page down (278) or page up (279)
+u16 get_Touch_LIFT(u16 key); // makes page down (278) or page up (279) of a touch beside the bar's thumb
 
 // ---- On-screen keyboard
 struct T_KbdModal {

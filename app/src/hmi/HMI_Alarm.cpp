@@ -45,7 +45,7 @@ void build_AlarmString(i32 alarm) {
     if (line.MaxLen == 0) { // first alarm, or another language
         disp_Header_v0();
         get_TextAlarm(0, text);
-        std::string plain; // a translation is no format
+        std::string plain; // the text becomes part of a format: double its percent signs
         for (const char* c = text; *c != 0; c++) plain.append(*c == '%' ? 2 : 1, *c);
         utf8_print(line.Format, sizeof line.Format, "%s (%%d) : %%s", plain.c_str());
         line.MaxLen = static_cast<u32>(std::max(1, Screen.Columns - utf8_strlen(line.Format) - 5));
@@ -90,7 +90,7 @@ void hold_Alarm() {
     Screen.Header_Refresh = 1;
     ErrState.Key = KEY_NONE;
     ErrState.Displayed = 1;
-    McState.StopAlarm_Deadline = 0; // each has its whole time
+    McState.StopAlarm_Deadline = 0; // the time for an answer begins anew with each alarm
 }
 
 const T_AlarmLine* shown_Alarm() {
@@ -167,7 +167,7 @@ void disp_Alarm_FB(i32 alarm, u64 slaves) {
     DisplayLock lock(mutex_Display);
     build_AlarmString(alarm);
     const bool front = (boards_of(CAR_BOARD_ENC_F) & slaves) != 0;
-    if (front || (boards_of(CAR_BOARD_ENC_B) & slaves) != 0) { // any board may report what is theirs
+    if (front || (boards_of(CAR_BOARD_ENC_B) & slaves) != 0) { // other boards have neither front nor back
         const size_t length = std::strlen(Screen.Alarm.Text);
         if (length == 0 || Screen.Alarm.Text[length - 1] != ' ') append_AlarmString(" ");
         append_AlarmString(menu_Text(front ? MENU_FRONT : MENU_BACK));

@@ -18,8 +18,8 @@ void disp_SignalProcessing() {
         ErrorClose();
         _exit(static_cast<u8>(-887));
     }
-    i32 k = 0;              // frame; the next job goes on with the next one
-    constexpr i32 LOOK = 5; // ms; whoever stops the spinner waits for it
+    i32 k = 0;              // picture of the wheel; the next job goes on from there
+    constexpr i32 POLL = 5; // ms; end_init waits that long for the spinner's end
     while (McState.Run) {
         if (!DispProcess.Active) {
             sleep_ms(100);
@@ -28,7 +28,7 @@ void disp_SignalProcessing() {
         DispProcess.Ack = 0;
         const u16 x = DispProcess.X, y = DispProcess.Y, top = static_cast<u16>(y - 4);
         const bool pictures = DispProcess.Pictures;
-        bool drawn = false; // else the job is over, and something else may stand here
+        bool drawn = false; // false = the job ended first: there is nothing of ours to erase
         for (; DispProcess.Active && McState.Run; k = (k + 1) % 8) {
             {
                 DisplayLock lock(mutex_Display);
@@ -41,8 +41,8 @@ void disp_SignalProcessing() {
                 }
             }
             drawn = true;
-            for (i32 ms = pictures ? 80 : 200; ms > 0 && DispProcess.Active && McState.Run; ms -= LOOK)
-                sleep_ms(LOOK);
+            for (i32 ms = pictures ? 80 : 200; ms > 0 && DispProcess.Active && McState.Run; ms -= POLL)
+                sleep_ms(POLL);
         }
         if (pictures && drawn) {
             DisplayLock lock(mutex_Display);
@@ -66,7 +66,7 @@ void end_init() {
 }
 
 void disp_ProcessRunning() {
-    end_init(); // a spinner that still runs elsewhere would not move
+    end_init(); // a spinner that runs at another place must stop first
     clear_Comment();
     clear_Menu();
     const auto& menu = Theme.Menu;
@@ -99,7 +99,7 @@ void show_init(i32* line, i32 comment) {
 // ---- Date and carriage time
 
 static Atomic<u8> DispCurrentDate;
-static Atomic<i64> TimeSystem_Prev; // until when its movement is counted, 0 = the carriage stands
+static Atomic<i64> TimeSystem_Prev; // movement is counted up to this time; 0 = the carriage stands
 static i32 NbLoops = 0;             // calls since the date was drawn
 
 void DisplayCurrentDate(u8 on) {
@@ -110,8 +110,8 @@ void DisplayCurrentDate(u8 on) {
 i64 manage_CurrentDate(i64 time) {
     if (!DispCurrentDate) return 0;
     if (time == 0) return TimeSystem_Prev;
-    // Bit by bit: a run may last for days, and the machine be switched off the moment it ends. Each hour is stored:
-    // the power may be cut.
+    // Counted at every call, not at the end of the movement: a run may last for days. Stored once an hour, in case the
+    // power fails.
     const i32 hours = McState.Stat_CarMove / 3600;
     if (TimeSystem_Prev != 0) McState.Stat_CarMove += static_cast<i32>(time - TimeSystem_Prev);
     if (McState.Stat_CarMove / 3600 != hours) write_StatFile();

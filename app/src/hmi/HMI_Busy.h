@@ -1,6 +1,6 @@
 #pragma once
-// What runs beside the screens: the spinner that shows that a long job is at work (a thread of its own), the
-// date in the header, and the time that the carriage has moved.
+// The busy indicator of long jobs, a spinner with a thread of its own; the date in the header; the time that the
+// carriage has moved.
 //
 // `DispProcess.Active` 1 starts the spinner at X, Y; `end_init` stops it and waits until it has been erased.
 #include "Types.h"
@@ -12,7 +12,7 @@ void show_init(i32* line, i32 comment);
 void end_init();
 
 void DisplayCurrentDate(u8 on);
-// time: counts the carriage's time, now and then redraws the date, gives 0. 0: until when the current
-// movement is counted, 0 when the carriage stands.
+// Called by the key poll with the time: adds to the carriage's moving time, redraws the date now and then, returns 0.
+// Called with 0: the time up to which the present movement has been added, 0 when the carriage stands.
 i64 manage_CurrentDate(i64 time);
-i32 CarMov_Minutes(); // carriage time, the current movement included
+i32 CarMov_Minutes(); // moving time of the carriage, with the present movement

@@ -96,7 +96,7 @@ void Show_Title_str(const char* texts, i32 count, i32 size_of_each) {
         if (i == 0) DFB_Set_XL_Context();
         if (primary) set_Color(primary, i == 0 ? T_Rgb{} : dflt_ctx.Color_Text);
         u16 height = 0;
-        DFB_String_Size("0", nullptr, &height); // whatever the script: pictures stand beside the lines
+        DFB_String_Size("0", nullptr, &height); // the same height for every script
         DFB_Align_Str_Center(current_ctx, static_cast<u16>(x + WIDTH / 2), static_cast<u16>(y), text);
         y += height;
         DFB_Set_Default_Context();
@@ -196,7 +196,7 @@ static T_Grid Get_Graphic_Grid() {
     return grid;
 }
 
-// The places fill column by column.
+// Places are numbered column by column.
 static T_ZonePos Get_Graphic_Element_Pos(const T_Grid& grid, i32 place) {
     const i32 x = grid.X + place / grid.Rows * grid.Step_X, y = grid.Y + place % grid.Rows * grid.Step_Y;
     return {static_cast<u16>(std::max(x, 0)),     static_cast<u16>(std::max(y, 0)),
@@ -232,7 +232,7 @@ static void Show_Graphic_Menu() {
     Show_Title(Menu.Title, 2);
 }
 
-// Without function keys the grid reaches down to where other pages have theirs.
+// Erases the zone of the function keys, which a grid without such keys also uses.
 static void clear_Below_Menu() {
     const T_ZonePos& last = Screen.Menu.Pos[Screen.Menu.Lines - 1];
     DisplayLock lock(mutex_Display);
@@ -263,8 +263,8 @@ static i32 seek_Shown(i32 line, i32 step) {
 static i32 first_Shown() { return seek_Shown(0, 1); }
 static i32 last_Shown() { return seek_Shown(Menu.Nb - 1, -1); }
 
-// A hidden line keeps its place on the page, so that the others stay where they are; but lines that fit on one
-// page stand on one.
+// A hidden line keeps its place on the page, so that the others don't move. Exception: a list of several pages whose
+// shown lines fit on one page is "folded" into that page.
 static i32 shown_Before(i32 line) {
     return line - static_cast<i32>(std::count(Menu.Enable.begin(), Menu.Enable.begin() + line, 0));
 }
@@ -277,7 +277,7 @@ static i32 line_At(i32 place) { // -1 none
     return line < Menu.Nb ? line : -1;
 }
 
-// A slot of the page: a line of the list, or nothing (line -1).
+// Draws a row of the page with a line of the list; line -1 leaves it empty.
 static void draw_Slot(i32 slot, i32 line, bool cursor) {
     const T_ZonePos& pos = Screen.Menu.Pos[slot];
     const bool grey = Menu.Zebra == 1 && slot % 2 == 1, shown = line >= 0 && Menu.Enable[line];
@@ -318,11 +318,11 @@ struct T_Cursor {
 
 constexpr i32 NO_MOVE = INT32_MIN;
 
-// Where a key leads from a line; outside the list = nowhere, NO_MOVE = it moves no cursor.
+// The line to which a key moves the cursor; outside the list = the cursor stays, NO_MOVE = no cursor key.
 static i32 target_Of(u16 key, i32 line) {
     const i32 lines = Screen.Menu.Lines, last = Menu.Nb - 1;
     switch (key) {
-    case KEY_TOUCH_PRESS: return line; // is there already
+    case KEY_TOUCH_PRESS: return line; // take_ListTouch has set it
     case KEY_UP: return seek_Shown(line - 1, -1);
     case KEY_LEFT:
     case KEY_PAGE_UP: {
@@ -354,7 +354,7 @@ static void move_Cursor(T_Cursor* cursor, i32 target) {
     }
 }
 
-// The first touch on a line puts the cursor there, the next one chooses it when it ends.
+// The first touch on a line moves the cursor there. The second one chooses the line when the finger is lifted.
 static u16 take_ListTouch(u16 key, T_Cursor* cursor) {
     i32 key_index, slot;
     if (!get_touch_lines(&key_index, &slot)) return key;
@@ -370,7 +370,7 @@ static u16 take_ListTouch(u16 key, T_Cursor* cursor) {
     return key;
 }
 
-// Makes a key of a touch where one stands for it; KEY_NONE = the touch means nothing.
+// Turns a touch into the key that it stands for; KEY_NONE = none. Other keys are returned unchanged.
 static u16 take_Touch(u16 key, T_Cursor* cursor) {
     if (Menu.Graphic && key == KEY_TOUCH_PRESS) {
         const i32 line = get_graphic_lines();
@@ -384,7 +384,7 @@ static u16 take_Touch(u16 key, T_Cursor* cursor) {
     return key == KEY_TOUCH_RELEASE ? KEY_NONE : key;
 }
 
-// The code with which the key ends the page; KEY_NONE = the page goes on.
+// Carries out a key. Returns the code with which it ends the page; KEY_NONE = the page goes on.
 static u16 act_On_Key(u16 key, T_Cursor* cursor) {
     if (is_IconKey(key) || key == KEY_ESC || key == KEY_ROOT) return key;
     if (key == KEY_ENTER || key == KEY_ENTER_PAD || key == KEY_OK)

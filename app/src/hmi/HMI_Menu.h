@@ -1,7 +1,7 @@
 #pragma once
-// The list page: numbered lines in the menu zone, a cursor, function keys. Every menu, control and test
-// screen fills the one object `menu_gen`, runs it and frees it (settings pages: hmi/HMI_Settings.h does all
-// of it). Main thread, one page at a time.
+// The list page: numbered lines in the menu zone, a cursor, function keys. Every menu, control and test page fills the
+// one object `menu_gen`, runs it and frees it; hmi/HMI_Settings.h does that for settings pages. Main thread, one page
+// at a time.
 //
 //     static i32 Choice;                        // the cursor stays between two visits
 //     cat_Prompt(104);
@@ -23,7 +23,7 @@ constexpr i32 LIST_MARGIN = 10;   // pixels before the text of a line
 struct T_menu_gen {
     struct {
         i32 Nb = 0;
-        std::vector<u8> Enable; // per line: 1 shown, 0 left empty and passed over
+        std::vector<u8> Enable; // per line: 1 shown, 0 left empty and skipped by the cursor
         std::vector<std::array<char, TEXT_SIZE>> Text;
         u16 Offset = 4;                   // pixels above the text of a line
         u8 Zebra = 1;                     // every second line on grey
@@ -52,17 +52,17 @@ inline T_menu_gen menu_gen;
 void init_GenericMenu(T_menu_gen* page, i32 lines, i32 keys);
 void free_GenericMenu(T_menu_gen* page);
 
-// Runs the page. 48 + line (Enter, touch, digit, letter), KEY_F1 + k for an offered key (KEY_F1 also for
-// Enter when F1 is offered), KEY_ESC, KEY_ROOT, an icon key. *choice = cursor line from 0.
+// Runs the page and returns the code that ended it: 48 + line (Enter, touch, digit, letter), KEY_F1 + k for an enabled
+// function key (when F1 is enabled, Enter gives KEY_F1), KEY_ESC, KEY_ROOT, an icon key. *choice: line from 0.
 u16 Menu_manage(i32* choice);
-u16 Menu_manage_Generic(i32* choice, u8 mode); // mode 1: any key ends it, so does a moving carriage
-// The line to edit, from 1, and 0 when the code asks for none. A code that asked for a line becomes KEY_NONE.
+u16 Menu_manage_Generic(i32* choice, u8 mode); // mode 1: ends at any key, and when the carriage moves
+// The line that the operator wants to edit, from 1, by the code that ended the page; that code becomes KEY_NONE.
+// 0 = none, and the code stays.
 i32 Menu_Edit_Line(u16* code, i32 choice);
-void disp_Break_Point(); // comment line of settings pages: "Stop point reached" while the machine stands at
-                         // one
+void disp_Break_Point(); // shows "Stop point reached" in the comment line while the machine stands at one
 
-// Lines count from 1. The text is "%2i) " and the menu or comment text, then " : " and the value.
-void Menu_set_Line(i32 line, const char* text); // as it is
+// Set the text of a line, from 1: its number "%2i) ", the menu or comment text, then " : " and the value.
+void Menu_set_Line(i32 line, const char* text); // without number and value
 void Menu_set_Text(i32 line, i32 menu_text);
 void Menu_set_Text_Str(i32 line, i32 menu_text, const char* value);
 void Menu_set_Value_Int(i32 line, i32 comment, i32 value);

@@ -54,7 +54,7 @@ u16 run_PicturePage(const T_PicturePage& page) {
     clear_AllFunctions();
     if (page.Prompt) cat_Prompt(page.Prompt);
     page.Build();
-    await_Reader(); // its pictures drive devices at once
+    begin_TouchPause(); // its pictures drive devices at once
     u16 key;
     do {
         {

@@ -1,6 +1,6 @@
 #pragma once
-// The pages that are no settings: menus of buttons, and pages where the operator drives a device by hand, as a
-// list with keys or as a picture. All return the key that ended them. Main thread.
+// Pages other than settings pages: menus of buttons, and pages on which the operator drives a device by hand, either a
+// list with function keys or a picture. All return the key that ended them. Main thread.
 //
 //     u16 hmi_Test_Mot_YarnPick() {
 //         static i32 Choice;                       // the cursor stays between two visits
@@ -15,8 +15,8 @@
 #include <initializer_list>
 #include <vector>
 
-bool may_Drive();        // devices by hand: while the carriage stands, else the operator is told
-bool ends_Page(u16 key); // ESC, back to the root, an icon; or everything unwinds, or the application stops
+bool may_Drive();        // devices may be driven by hand: the carriage stands. Else tells the operator
+bool ends_Page(u16 key); // ESC, back to the root, an icon key; or all pages close, or the application stops
 
 // A key of a list page. Its label is shown pressed while the action runs; the line counts from 0.
 struct T_PageKey {
@@ -25,8 +25,8 @@ struct T_PageKey {
     std::function<void(i32 line)> Action;
 };
 
-// prompt: menu text, 0 = the page added it itself, before it asked for power, say. fill: called once, sets the
-// texts of the lines and which are shown (hmi/HMI_Menu.h).
+// prompt: menu text for the path line, 0 = the caller has added it already. fill: called once, sets the texts of the
+// lines and which are shown (hmi/HMI_Menu.h).
 u16 run_ListPage(i32 prompt, i32* choice, i32 lines, const std::function<void()>& fill,
                  const std::vector<T_PageKey>& keys);
 
@@ -37,11 +37,11 @@ u16 run_ListPage(i32 prompt, i32* choice, i32 lines, const std::function<void()>
 struct T_PicturePage {
     i32 Prompt;                                 // menu text, or 0 as above
     void (*Build)();                            // takes pictures and buttons
-    void (*Free)();                             // gives them back, null = nothing
-    std::function<void()> Draw;                 // the states of the device; after every key
-    std::function<void(i32)> Touched = nullptr; // a picture, while the carriage stands
-    std::function<void(u16)> Pressed = nullptr; // KEY_F1 and on; without it they end the page
-    std::function<bool()> Idle = nullptr;       // while no key comes; true = draw anew
+    void (*Free)();                             // frees them, null = nothing to free
+    std::function<void()> Draw;                 // shows the states of the device; called after every key
+    std::function<void(i32)> Touched = nullptr; // a picture was touched; only while the carriage stands
+    std::function<void(u16)> Pressed = nullptr; // a function key; null = function keys end the page
+    std::function<bool()> Idle = nullptr;       // called while no key comes; true = Draw is needed
 };
 u16 run_PicturePage(const T_PicturePage& page);
 
@@ -53,7 +53,7 @@ struct T_MenuEntry {
     u32 Picture = 0;
 };
 struct T_MenuLook {
-    u8 Light; // closes up over hidden lines, shows no numbers
+    u8 Light; // 1 = no gaps for hidden lines, no numbers
     u16 Columns, Width, Height, Gap_X, Gap_Y;
     u32 Titles[2]; // in the box above, 0 none
 };

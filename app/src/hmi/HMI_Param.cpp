@@ -15,7 +15,7 @@ T_ModDefParam* get_Param_OfValue(u16 value) {
     return &ModDefParams.Param[LAST_PARAM - value];
 }
 
-// The short name fills its field: it may have no end.
+// A short name of eight characters has no terminating 0.
 static std::string code_Of(const T_ModDefParam& param) {
     return {param.Code, strnlen(param.Code, sizeof param.Code)};
 }

@@ -1,5 +1,5 @@
 #pragma once
-// A value of a knitting program as text: the number itself, or the parameter that it names (from 30001).
+// Texts for a value of a knitting program, which is a number or a reference to a parameter (program/MDP.h).
 #include "Types.h"
 #include "records/Params.h"
 

@@ -42,7 +42,7 @@ void init_Mac_Images() {
         if (!FileExists(variant.c_str())) continue;
         const bool ours = std::find(v.Types, v.Types + 3, Mc.DEZ_Type) != v.Types + 3 &&
                           (v.Gauge == 0 || v.Gauge == Mc.Gauge);
-        // Used once; a copy that failed is tried again at the next start.
+        // A variant is needed only once. When copying failed it stays, for the next start.
         if (!ours || cp(variant.c_str(), (folder + v.Generic).c_str()) == 0) unlink(variant.c_str());
     }
 }

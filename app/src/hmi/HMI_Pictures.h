@@ -3,7 +3,7 @@
 #include "Types.h"
 #include "gui/sgr2dfb.h"
 
-void init_Mac_Images();   // once at the start, before the theme loads them
+void init_Mac_Images();   // installs the pictures of this model; at the start, before the theme loads them
 u16 hmi_Display_Sample(); // page "3-5"
 
 // Darkens the part of a picture that is still to be knitted. The caller keeps window and surface (null at

@@ -80,7 +80,7 @@ static std::string text_Of(const T_PageLine& line) {
     if (!line.Label.empty() || line.Comment == 0) return line.Label;
     const std::string format = comment_Text(line.Comment);
     if (line.Param.empty()) return format;
-    // The parameter fits whichever directive the text has.
+    // A translation may have %d or %s.
     char text[TEXT_SIZE];
     if (const size_t directive = format.find('%') + 1; directive < format.size() && format[directive] != 's')
         utf8_sprintf(text, format.c_str(), std::atoi(line.Param.c_str()));
@@ -115,7 +115,7 @@ static void show_Line(i32 n, const T_PageLine& line) {
     Menu_enable(n, line.Shown);
 }
 
-// Number of changes.
+// Lets the operator edit the line. Returns the number of changes.
 static i32 edit_Line(const T_PageLine& line) {
     struct T_Title {
         explicit T_Title(const std::string& param) { Title_Param = param; }
@@ -136,7 +136,7 @@ static i32 edit_Line(const T_PageLine& line) {
                                             static_cast<i32>(line.Choices.size()));
     }
     if (!accepted) return 0;
-    if (value == before) return line.Any_Answer; // a value in whole units keeps its fraction
+    if (value == before) return line.Any_Answer; // not set: line_Value with a unit would lose the fraction
     return line.Field.Set(value);
 }
 

@@ -1,7 +1,7 @@
 #pragma once
-// Settings pages as a table: what stands on each line, which value it edits, within which bounds, when it is
-// offered. `run` shows the page once, edits the line that the operator chose, writes the settings back when
-// something changed, and returns the code for the navigation, which shows the page again. Main thread.
+// Settings pages by a table: the text of each line, the value that it edits, bounds, conditions. `run` shows the page
+// once, edits the line that the operator chooses, writes the settings back when something has changed, and returns the
+// code for the navigation, which then shows the page again. Main thread.
 //
 //     u16 ctrl_Const_Clean() {
 //         static T_SettingsPage page{138, update_Variables_Clean}; // menu text of the title; its writer
@@ -21,9 +21,9 @@
 //         });
 //     }
 //
-// - The table is built anew at each showing: bounds and `shown` are plain expressions of the moment. Only a
-//   refusal is a function, asked when the line is chosen, since the carriage may have started meanwhile.
-// - What is to happen after every visit stands behind `run`: const u16 key = page.run(...).
+// - The table is built anew each time the page is shown, so bounds and `shown` are plain expressions. `locked` may be
+//   a function: it is called when the line is chosen, because the carriage may have started in the meantime.
+// - For actions after every visit, call `run` first: const u16 key = page.run(...).
 // - tests/machine/SettingsPages_test.cpp changes every line of a page and reads the file again: add the page.
 // - The writer derives counts and the like from the values (config/Settings.h), so a page never does.
 #include "Types.h"
@@ -32,8 +32,8 @@
 #include <string>
 #include <vector>
 
-// What a line edits. Made from any integer field, atomic or not, or from two functions: {get, set}. A `set`
-// that returns false refused the value, and has said why.
+// The value that a line edits. Made from any integer field, atomic or not, or from two functions: {get, set}. `set`
+// returns false when it refuses the value; it then tells the operator why.
 struct T_LineValue {
     std::function<i32()> Get;
     std::function<bool(i32)> Set;
@@ -57,9 +57,9 @@ struct T_LineValue {
           }) {}
 };
 
-// Refusals, for lines and whole pages. The first is is_Machine_Running (records/Work.h): a run is on.
-bool while_Driven();   // and the carriage is not in mode stop
-bool while_Knitting(); // and the carriage moves
+// Conditions for `locked`, of lines and whole pages, beside is_Machine_Running (records/Work.h):
+bool while_Driven();   // a run is on, and the carriage is not in mode stop
+bool while_Knitting(); // a run is on, and the carriage moves
 
 struct T_PageLine {
     enum T_Kind : u8 { EMPTY, TEXT, YES_NO, VALUE, CHOICE } Kind = EMPTY;
@@ -115,16 +115,16 @@ T_PageLine line_Car_Speed(i32 comment, T_LineValue value);
 T_PageLine line_TkDw(i32 comment, T_LineValue value);
 T_PageLine line_Jersey(i32 comment, u8& with, u8& front); // none, front, back; none keeps `front`
 
-// Constants are the operator's; a configuration asks for the access code before an edit.
+// Anybody may change constants; a configuration asks for the access code before an edit.
 enum T_PageKind : u8 { CONSTANTS, CONFIGURATION };
 
 struct T_SettingsPage {
-    i32 Title;           // menu text, 0 = the page before stays in the path
+    i32 Title;           // menu text for the path line, 0 = none
     i32 (*Write_Back)(); // after a change; -1 = the application must start again
     T_PageKind Kind = CONSTANTS;
     std::function<bool()> Locked = nullptr; // refuses every line, as T_PageLine::Locked
-    u8* Restart = nullptr;                  // flag that the navigation handed over
-    i32 Choice = 0;                         // the cursor, which is why pages are static
+    u8* Restart = nullptr;                  // flag of the navigation: becomes 1 when a restart is needed
+    i32 Choice = 0;                         // line of the cursor; pages are static to keep it
 
     u16 run(const std::vector<T_PageLine>& lines);
 };

@@ -24,11 +24,10 @@ constexpr char TEXT_USB[] = "/mnt/removable/texts.csv.gz";
 constexpr i32 TEXT_SIGNATURE = 4699;
 constexpr i32 TEXT_NUMBER_MAX = 9999;     // above: a typing error
 constexpr i32 TEXT_LINE_CHARS = 240;      // number, language and line feed included
-constexpr i64 TEXT_FILE_BYTES = 16 << 20; // more is no texts file: it is read whole
-constexpr i32 TEXT_COUNTS_BYTES = 20;     // completion word of the cache
+constexpr i64 TEXT_FILE_BYTES = 16 << 20; // a larger file is refused: it would be read into memory
+constexpr i32 TEXT_COUNTS_BYTES = 20;     // completion word of the cache, written last
 
-// One file position for all threads: every reading seeks first. Never held while drawing: mutex_Display comes
-// first.
+// All threads share the file and its position. Don't draw while holding this lock: mutex_Display must be taken first.
 static std::recursive_mutex mutex_Text;
 using TextLock = std::lock_guard<std::recursive_mutex>;
 
@@ -64,7 +63,8 @@ static bool is_Utf8(std::string_view text) {
     return true;
 }
 
-// A line such as "12 de Text" of a section, which stands at an offset of the file. English fills the gaps.
+// Enters a line such as "12 de Text" into the index; offset: of the line in the file. English texts are entered where
+// the selected language has none so far.
 static void index_Line(T_TextSection* section, std::string_view line, size_t offset) {
     const std::string head(line.substr(0, 63));
     i32 number = 0;
@@ -80,7 +80,7 @@ static void index_Line(T_TextSection* section, std::string_view line, size_t off
     size_t start = line.find_first_not_of(BLANKS);
     for (i32 field = 0; field < 2; field++)
         start = line.find_first_not_of(BLANKS, line.find_first_of(BLANKS, start));
-    size_t end = 0; // of what is read of the line
+    size_t end = 0; // the line counts up to here
     for (i32 nb = 1; nb < TEXT_LINE_CHARS && end < line.size(); nb++)
         end += static_cast<size_t>(std::max(1, utf8_char_size(&line[end])));
     if (start >= end || line[start] == '\r') return; // no text
@@ -278,11 +278,12 @@ static i32 read_TextFile() {
         if (!read_Header()) return -499;
         for (T_TextSection* section : SECTIONS) section->clear();
     }
-    // The power may have gone while the cache was written.
+    // The cache may be missing or incomplete: a power failure while it was written.
     return FileExists(TEXT_CACHE) && read_StructTextsFile() == 0 ? 0 : init_TextTable_All();
 }
 
-// Only the steps take the lock: alarm lines of other threads hold the display while they read texts.
+// Takes mutex_Text only for its single steps: it also draws, and other threads hold mutex_Display while they read
+// texts.
 i32 open_TextFile(u8 quiet) {
     const bool from_Kept = !open_WorkingCopy(), busy = from_Kept && !quiet;
     if (from_Kept && ctrl_FilePresence(TEXT_KEPT) != 1 && rename(TEXT_BEFORE, TEXT_KEPT) != 0)
@@ -301,15 +302,15 @@ i32 open_TextFile(u8 quiet) {
     unlink(TEXT_FILE);
     if (!from_Kept) return status;
     if (rename(TEXT_BEFORE, TEXT_KEPT) == 0) return open_TextFile(quiet);
-    // The kept copy itself is no texts file: without it the next start asks for a key. A full disk is no reason to
-    // lose the only texts.
+    // The packed file is damaged: without it the next start asks for a USB key. Status -500 may be a full disk: then
+    // keep the only texts.
     if (status != -500) unlink(TEXT_KEPT);
     return status;
 }
 
 // ---- Reading
 
-// Replaces the buffer's content.
+// Reads a text into the buffer. text_0: a number that doesn't exist gives text 0.
 static i32 read_Text(const T_TextSection& section, i32 n, bool text_0, char* buffer, size_t size) {
     if (size == 0) return 0;
     buffer[0] = 0;

@@ -1,7 +1,7 @@
 #pragma once
-// The texts that the operator reads: numbered entries of five sections of "texts.csv", which holds all
-// languages. The file stays open; an index for the selected language tells where each text stands, English
-// filling the gaps, and is cached in ".struct-texts". Any thread may read texts.
+// The texts that the operator reads: numbered entries in five sections of "texts.csv", which has all languages. The
+// file stays open. An index of the selected language gives the place of each text, English where the language has
+// none; it is cached in ".struct-texts". Any thread may read texts.
 //
 //     4699 1 1
 //     [Comment]
@@ -27,9 +27,8 @@ struct T_Text {
 };
 inline T_Text Text;
 
-// Texts from a key take the place of the kept ones to be tried. These stand beside them until then, and come back when
-// the new ones are damaged, at a start too.
-constexpr char TEXT_KEPT[] = "/home/user/save/config/texts.csv.gz";
+constexpr char TEXT_KEPT[] = "/home/user/save/config/texts.csv.gz"; // "texts.csv" is unpacked from it
+// The former file, from the loading of new texts until they have been read; it comes back when they are damaged.
 constexpr char TEXT_BEFORE[] = "/home/user/save/config/texts.csv.gz.before";
 
 // 0; -894 given up by the operator, -888 not unpacked, -500 not readable, -499 not a texts file. quiet 0
@@ -47,8 +46,7 @@ i32 get_TextComment(i32 n, char* buffer, size_t size);
 i32 get_TextFunction(i32 n, char* buffer, size_t size);
 i32 get_TextAlarm(i32 n, char* buffer, size_t size);
 i32 get_TextButton(i32 n, char* buffer, size_t size);
-// Appended to the line that stands in the buffer, which is then cut to the width of the menu zone. Length of
-// all.
+// These append to the text in the buffer and cut the result to the width of the menu zone. They return its length.
 i32 get_TextMenu(i32 n, char* buffer, size_t size);
 i32 get_Text_Str(const char* text, char* buffer, size_t size);
 i32 get_Text_Str_len(const char* text, i32 max_bytes, char* buffer, size_t size);
@@ -66,9 +64,9 @@ inline std::string comment_Text(i32 n) {
     get_TextComment(n, text);
     return text;
 }
-// For the %s or %d in the title of a dialog; who opens the dialog sets it, and empties it afterwards.
+// Replaces the %s or %d in a dialog's title. Set it before opening the dialog, and empty it afterwards.
 inline std::string Title_Param;
-std::string title_Text(i32 n);
+std::string title_Text(i32 n); // comment text with Title_Param
 inline std::string menu_Text(i32 n) {
     char text[TEXT_SIZE] = "";
     get_TextMenu(n, text);

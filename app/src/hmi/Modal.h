@@ -1,17 +1,17 @@
 #pragma once
-// What the dialogs of this folder share.
+// Shared by the dialogs of this folder: window, touch buttons, text entry. Main thread.
 #include "gui/Draw.h"
 #include "gui/Keycode.h"
 #include "hmi/DFB_Modal.h"
 #include "records/McState.h"
 #include <vector>
 
-// Default fonts and these colours. Measures texts at once, draws when a window is opened for it.
+// A context with the default fonts and these colours. It can measure texts at once, and draw after open_Window.
 T_TextCtx make_Ctx(const T_Rgb& text, const T_Rgb& back, u8 back_mode);
 IDirectFBWindow* open_Window(i32 x, i32 y, i32 width, i32 height, T_TextCtx* ctx);
 
-// Who takes touches and keys: the dialog on top. It takes over from what lies beneath, a page or another dialog,
-// and gives all of it back when it closes; so a question may come at any moment.
+// Touches and keys belong to the dialog on top. When it opens it saves the state of the page or dialog beneath, and
+// restores it when it closes; so a question may appear at any moment.
 struct T_TouchState {
     std::vector<T_Button> Buttons, List; // the live ones of `but` from DIALOG_BUTTONS on, and of `ilist`
     T_KbdModal Keyboard;
@@ -28,13 +28,13 @@ struct T_Dialog {
     IDirectFBSurface* Back_Surface = nullptr;
     T_TextCtx Ctx; // texts and buttons in the window
 };
-// Takes the touches, forbids the stop window and lays the veil; close_Dialog undoes all of it.
+// Takes the touches, keeps the stop window from opening and darkens the screen; close_Dialog undoes all of it.
 void open_Dialog(T_Dialog* dialog, const T_Rgb& text, const T_Rgb& back, u8 back_mode);
 void open_Dialog_Window(T_Dialog* dialog, i32 x, i32 y, i32 width, i32 height, u16 frame);
-void show_Dialog_Window(T_Dialog* dialog, u8 opacity = 255); // with all that was drawn so far
+void show_Dialog_Window(T_Dialog* dialog, u8 opacity = 255); // after everything has been drawn into it
 void close_Dialog(T_Dialog* dialog);
 
-// Of texts with null after the last; nb: their number.
+// Width in pixels of the widest text. texts: null after the last; *nb becomes their number.
 i32 widest_of(const T_TextCtx& ctx, const char* const* texts, i32* nb);
 
 // Comment texts of the entry dialogs.
@@ -42,4 +42,4 @@ constexpr i32 COMMENT_CURRENT = 470, COMMENT_MIN = 471, COMMENT_MAX = 472, COMME
 
 // The next key, with a blinking cursor at x, y meanwhile. KEY_NONE when the application stops or unwinds.
 u16 wait_Key_At_Cursor(T_TextCtx* ctx, i32 x, i32 y);
-void put_Cell(T_TextCtx* ctx, i32 x, i32 y, const char* text); // on the dialog's ground, shown at once
+void put_Cell(T_TextCtx* ctx, i32 x, i32 y, const char* text); // on the dialog's background, shown at once

@@ -1,8 +1,8 @@
 #pragma once
-// The path line above the menu: texts of the levels, "Settings Devices >". Off with the icon layout. Main thread.
+// The path line above the menu, one text per open level: "Settings Devices >". The icon layout has none. Main thread.
 #include "Types.h"
 
-void init_Prompt();
-void root_Prompt();
-void cat_Prompt(i32 menu_text); // one more level: every screen, once, when it opens
-void prev_Prompt();
+void init_Prompt();             // empties the line
+void root_Prompt();             // only the root menu is open
+void cat_Prompt(i32 menu_text); // adds a level; every page calls it once, when it opens
+void prev_Prompt();             // removes the last level

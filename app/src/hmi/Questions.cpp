@@ -1,4 +1,3 @@
-// Questions to the operator, most of them in the windows of the toolkit.
 #include "hmi/Questions.h"
 #include "Clock.h"
 #include "Log.h"
@@ -17,7 +16,7 @@
 #include <thread>
 #include <vector>
 
-// ---- Hand-over slot
+// ---- The slot in which other threads hand their questions to the main thread
 //
 //   another thread                                    main thread, in its key poll
 //     takes the slot (one question at a time)
@@ -65,7 +64,7 @@ void serve_Questions() {
     const std::function<i32()>* ask = nullptr;
     {
         std::lock_guard<std::mutex> lock(slot.Mutex);
-        if (slot.State != POSTED) return; // also while a question's own dialog polls keys
+        if (slot.State != POSTED) return; // also ASKING: the question's own dialog polls keys
         slot.State = ASKING;
         ask = slot.Ask;
     }
@@ -234,7 +233,7 @@ u8 NoComponents() {
 u16 wait_Key_Pressed() {
     const auto wait = []() -> i32 {
         drain_Keys();
-        await_Reader();
+        begin_TouchPause();
         u16 key;
         do key = get_Keycode();
         while (key == KEY_NONE && McState.Run);
@@ -276,13 +275,13 @@ i32 get_YesNo_Value_FromHMI_v1(i32 comment, u8* value) {
     return ask_Operator([=]() -> i32 {
         const std::string line = title_Text(comment) + " : " + menu_Text(*value ? 32 : 31);
         const u8 answer = show_Lines({line}, ASK_YES_NO, 0) != KEY_ESC;
-        if (!McState.Run || answer == *value) return 0; // a stop is no "no"
+        if (!McState.Run || answer == *value) return 0; // the end of the application isn't a "no"
         *value = answer;
         return 1;
     });
 }
 
-// The editor empties its text when the operator gives up; the caller's stays.
+// Works on a copy: the dialog empties its text when the operator gives up.
 static i32 edit_Text(i32 comment, char* text, i32 max_length, u8 kind, u8 option) {
     return ask_Operator([=]() -> i32 {
         std::vector<char> buffer(static_cast<size_t>(max_length) + 1);

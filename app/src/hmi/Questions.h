@@ -1,7 +1,6 @@
 #pragma once
-// Questions to the operator: confirmations, choices, values. Every function returns when he has answered or
-// when the application stops. They may be called from any thread: the main thread asks, the caller waits
-// (`ask_Operator`).
+// Questions to the operator: confirmations, choices, values. Every function returns when the operator has answered or
+// the application stops. Any thread may call them: the main thread asks, the caller waits (`ask_Operator`).
 //
 // Comment texts are given by number; in choices an id from 1001 stands for menu text id - 1000.
 #include "Types.h"
@@ -9,8 +8,8 @@
 #include <functional>
 #include <vector>
 
-// Runs `question` on the main thread, between two of its key polls, and gives its result; on the main thread
-// at once. `stopped`: the result when the application stops before the question was asked.
+// Has the main thread run `question` at its next key poll, waits, and returns the result. Called on the main thread it
+// runs `question` itself. `stopped`: the result when the application stops before the question was asked.
 i32 ask_Operator(const std::function<i32()>& question, i32 stopped = 0);
 void serve_Questions(); // called by the key poll of the main thread
 
@@ -23,7 +22,7 @@ inline i32 (*get_UserConfirmationFn)(i32 comment, u32 mode) = get_UserConfirmati
 
 // These three show a pending alarm, menu message or comment above the question.
 i32 get_UserConfirmation(i32 comment = 21);  // OK only; 21: "Press OK to confirm"
-void confirm_Alarm();                        // the same after an alarm was shown, which then goes
+void confirm_Alarm();                        // the same for the alarm shown last, which is then cleared
 i32 get_UserCancel(i32 comment);             // ESC only; 1 = the operator cancelled
 i32 get_UserConfirmationChoice(i32 comment); // OK or ESC
 
@@ -32,17 +31,17 @@ i32 get_Confirmation(i32 comment, u32 buttons);
 i32 get_Msg_Confirmation(i32 comment, i32 second, u32 buttons);
 i32 get_Alarm_Confirmation(i32 alarm, i32 second, u32 buttons);
 i32 get_Str_Confirmation(const char* text, i32 second, u32 buttons);
-u16 get_UserConfirmation_String(); // shows `Screen.Comment.Text`; the key
-u16 get_UserConfirmation_Modal(i32 text, i32 second, u32 buttons, u8 is_alarm); // the key
+u16 get_UserConfirmation_String(); // shows `Screen.Comment.Text`; returns the key
+u16 get_UserConfirmation_Modal(i32 text, i32 second, u32 buttons, u8 is_alarm); // returns the key
 
 u8 NoComponents();      // 1 after telling the operator that no component is configured
 u16 wait_Key_Pressed(); // any key; KEY_NONE when the application stops
 
-// Ends a line of more than n bytes at a blank and copies the rest; what is left to copy, or null.
+// Ends a text of more than n bytes at a blank and copies what follows to `rest`. Returns `rest`, or null when the text
+// was short enough.
 char* split_txt_if_necessary(char* text, char* rest, i32 n);
 
-// ---- Values. Result 1 = accepted; those typed by their C type only when the value is another one than
-// before.
+// ---- Values. Result 1 = accepted. get_Short_... and get_WORD_... give 1 only when the value has changed.
 i32 get_Int_Value_FromHMI_v1(i32 comment, i32* value, i32 min, i32 max);
 i32 get_YesNo_Value_FromHMI_v1(i32 comment, u8* value); // 1 when it changed
 i32 get_Choice_Value_FromHMI_v1(i32 comment, i32* index, const i32* texts, i32 count);
@@ -53,7 +52,7 @@ inline i32 (*get_YesNo_Value_FromHMI)(i32 comment, u8* value) = get_YesNo_Value_
 inline i32 (*get_Choice_Value_FromHMI)(i32 comment, i32* index, const i32* texts,
                                        i32 count) =
     get_Choice_Value_FromHMI_v1; // at most five texts, 0 = none
-// shown 1: the text as it stands, 0: hidden (access codes). max_length in bytes, the buffer one more.
+// shown 0: typed characters are masked (access codes). max_length in bytes; the buffer has one more.
 inline i32 (*get_String_Value_FromHMI)(i32 comment, char* text, i32 max_length, u8 shown,
                                        u8 option) = get_String_Value_FromHMI_v1;
 i32 get_IP(u16* address, i32 comment); // four parts
@@ -71,6 +70,6 @@ i32 get_Yarn_Guide_FromHMI(i32 comment, i32* guide, u8 able_to_knit, u8 enabled,
                            u8 sides, u8 required);
 i32 get_Yarn_Guides_FromHMI(i32 comment, i32* flags, u8 able_to_knit, u8 enabled, u8 no_weaving_partner,
                             u8 sides, u8 required);
-// The set as a list, in ascending order (config/GuideLists.h). knitting: only guides that can, at least one.
-// True when it changed.
+// The same for a list of guides in ascending order (config/GuideLists.h). knitting: only guides that are able to knit,
+// and at least one. True when the list has changed.
 bool choose_Guides(i32 comment, std::vector<i32>& guides, bool knitting, u8 sides = 3);

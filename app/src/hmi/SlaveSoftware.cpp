@@ -14,7 +14,7 @@ static bool read_Version(const char* text, i32 (&number)[4]) {
 
 i32 cmp_software_version(const char* a, const char* b) {
     i32 A[4], B[4];
-    if (!read_Version(a, A) || !read_Version(b, B)) return -1; // no version: not even the oldest
+    if (!read_Version(a, A) || !read_Version(b, B)) return -1; // a text that is no version
     bool smaller = false, same = true;
     for (i32 i = 0; i < 4; i++) {
         smaller |= A[i] < B[i];
@@ -28,7 +28,7 @@ static bool is_Met(i32 mode, const char* reference, const char* version) {
     return mode == 0 ? order == 0 : mode == 1 ? order != -1 : mode != -1 || order != 1;
 }
 
-// The version of the board in whose Def the cursor stands. False when none is noted.
+// Reads the version of the board whose Def is at the configuration's cursor. False when the Def has none.
 static bool read_Board(char (&version)[46]) {
     char mnemo[26];
     u16 number[3];
@@ -42,7 +42,7 @@ static bool read_Board(char (&version)[46]) {
     return true;
 }
 
-// Comment text with the name of the first board that fails, negative = none.
+// Number of the comment text with the name of the first board for which `met` is false; negative = all met.
 template <class Met> static i32 find_Board(u8 type, Met met) {
     for (SlaveDefs def; def.next();) {
         u8 TypeID;

@@ -1,8 +1,7 @@
 #pragma once
-// Pictures that a screen holds while it is open. Each is an entry of the table `Image` (gui/DFB_Image.h),
-// named by a global that is -1 while it is not held; everything here passes over -1, so a full table costs
-// pictures, never the screen. A touch finds the lowest slot: what shall be touched first is taken first. Main
-// thread.
+// Pictures that a page shows and moves while it is open. Each takes an entry of the table `Image` (gui/DFB_Image.h);
+// a global variable holds its number, -1 = none. All functions ignore -1, so when the table is full only pictures are
+// missing. Where pictures overlap, a touch goes to the one that was taken first. Main thread.
 #include "Types.h"
 #include "gui/DFB_Image.h"
 #include "records/CmdStruct.h"
@@ -11,21 +10,21 @@ struct T_PackRect { // in the picture pack
     u16 X, Y, Width, Height;
 };
 
-i32 take_Picture(i32* slot); // 1, or 0 and -1 in *slot; hidden, without a picture
+i32 take_Picture(i32* slot); // 1, or 0 and *slot -1 when the table is full. The entry is hidden and empty
 void free_Picture(i32* slot);
 void set_Picture(i32 slot, const T_PackRect& rect); // draws nothing
 void move_Picture(i32 slot, i32 x, i32 y);
 void show_Picture(i32 slot, u8 show);
-void change_Picture(i32 slot, const T_PackRect& rect);              // hides, sets and shows it
-void place_Picture(i32 slot, const T_PackRect& rect, i32 x, i32 y); // shown there; nothing when it is already
-void draw_Once(const T_PackRect& rect, i32 x, i32 y);               // not held, cannot be touched
+void change_Picture(i32 slot, const T_PackRect& rect);              // shows another picture at its place
+void place_Picture(i32 slot, const T_PackRect& rect, i32 x, i32 y); // shows it there, if it isn't yet
+void draw_Once(const T_PackRect& rect, i32 x, i32 y);               // without an entry: can't be touched
 
-// Strips: the pictures of the states -1 (unknown), 0, 1, 2 one below the other.
+// Pictures of a device's states -1 (unknown), 0, 1, 2, one below the other in the pack.
 void dfb_Image_set_Pos_Source(T_ImageEntry* image, u16 x, u16 y, u16 width, u16 height);
 void dfb_Display_Image_State(T_ImageEntry* image, u16 x, u16 y, i32 state, u8 show);
 void dfb_Image_State_show(T_ImageEntry* image, i32 state, u8 show);
 
-// Left and top of the menu zone, and of something that stands in its middle.
+// Left and top of the menu zone, and of a picture in its middle.
 i32 menu_X();
 i32 menu_Y();
 i32 centre_X(i32 width);

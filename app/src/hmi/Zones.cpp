@@ -1,4 +1,3 @@
-// Zones, and the display slots that draw into them.
 #include "hmi/Zones.h"
 #include "Files.h"
 #include "Log.h"
@@ -18,7 +17,7 @@
 i32 string_Trunc(char* text, i32 width) {
     const i32 all = SGR_StrWidth(text);
     if (all <= width) return all;
-    // Characters of one font are wide or narrow: measure the growing text, not single characters.
+    // Measures the growing text: widths of single characters don't add up exactly.
     i32 used = 0;
     for (char* c = text; *c != 0;) {
         char* next = c + std::max(1, utf8_char_size(c));

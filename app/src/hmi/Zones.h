@@ -1,7 +1,7 @@
 #pragma once
-// The display slots through which every module draws, and the zones of the screen they draw into. Callers
-// never test which display stands behind a slot: the text layout at first, from `init_Machine` on the touch
-// layout (suffix _v1). All are callable at any time, and take `mutex_Display` themselves.
+// The zones of the screen (header, menu, comment, alarm, function keys) and the functions that draw into them. Most are
+// function pointers, the "display slots": first they point to the text layout (suffix _v0), from `init_Machine` on to
+// the touch layout (_v1). They may be called at any time, and take `mutex_Display` themselves.
 //
 // Comment and alarm lines are only stored by their setters, from any thread; the main thread's key poll draws
 // them (screens/HMI_Header.h). Everything else here belongs to the main thread.
@@ -13,7 +13,7 @@
 
 struct T_menu_gen;
 
-// ---- First bindings; call the slots below instead.
+// ---- The functions behind the slots. Call the slots below instead.
 void disp_Header_v0();
 void clear_Menu_v0();
 void disp_Comment_v0(i32 comment);
@@ -36,7 +36,7 @@ inline void (*clear_Menu)() = clear_Menu_v0;
 void disp_Prompt();
 inline void (*disp_Comment)(i32 comment) = disp_Comment_v0; // 0 = none
 inline void (*clear_Comment)() = clear_Comment_v0;
-// The next key; KEY_NONE when the application stops or unwinds to the root menu.
+// Waits for the next key; KEY_NONE when the application stops or all pages close down to the root menu.
 u16 get_Char_FromHMI();
 // Function keys: key code from KEY_F1, label or function text, shown pressed when `active` is not 0 (pages
 // use 8). `function` chooses the pictogram, -1 keeps it.
@@ -58,13 +58,13 @@ i32 init_HMI_v0();                         // lays out the zones, empties the te
 i32 init_HMI_From_Theme(const char* path); // picture pack, theme file, zones; 0 or the theme reader's status
 i32 Screen_Menu_Width();                   // pixels
 void set_HMI_Menu_Lines(i32 lines);        // 1 to the theme's own count; the zone keeps its height
-void reset_HMI_Menu_Lines();               // every page that changed it, when it leaves
+void reset_HMI_Menu_Lines();               // a page that has changed the number calls this when it closes
 void set_HMI_Menu_Pos();
 
 u8 Board_V2(); // 1 on the second generation of the computer module
 
 void disp_CommentText(); // shows what stands in `Screen.Comment.Text`
-bool is_Refused();       // not while the machine works; the operator has been told
+bool is_Refused();       // a run is on: tells the operator that this is not possible now
 void put_MenuLine(i32 line, i32 indent, const std::string& text); // pixels; lines from 0
 void disp_Menu_Msg(const char* text);                             // a message in the middle of the menu zone
 

@@ -1,4 +1,3 @@
-// The three rows of picture buttons of the icon layout.
 #include "hmi/sgr2dfb_Menu.h"
 #include "Log.h"
 #include "gui/DFB_Buttons.h"

@@ -1,5 +1,5 @@
 #pragma once
-// Function keys, and the captions of picture buttons. Main thread, under mutex_Display.
+// Function keys of the touch layout, and captions of buttons. Main thread, under mutex_Display.
 #include "gui/DFB_Buttons.h"
 
 struct T_menu_gen;

@@ -1,6 +1,6 @@
 #pragma once
-// Production over the network is off on this machine: every question answers "no", every order does nothing.
-// Any thread may call these.
+// Interface to production over the network, which this machine doesn't have: questions answer "no", other functions do
+// nothing. Any thread may call these.
 #include "Types.h"
 
 struct T_MsgRecord;
@@ -65,7 +65,7 @@ u8 NC_Redisplay();
 u16 NC_Prod_Display(i32 mode);
 i32 set_Abort_Production();
 
-// Levels of a network production run: without one each start leads down to the next level and so to the run.
+// Levels of a network production. Here each _Start function only leads on to the next level, and so to the run.
 u16 work_Prod_Start();
 u16 work_Prod_End();
 u16 work_Prod_NewProdStart();

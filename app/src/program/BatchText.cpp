@@ -82,7 +82,7 @@ u8 get_def_str_param(const char* line, const char* key, char* text, size_t limit
 
 // ---- Reading
 
-// The panel that a statement names, 0 = none of the batch. False when it names none.
+// The panel number of a statement ("file="); 0 when the batch can't have this number. False without a number.
 static bool get_Panel(const char* line, i32* panel) {
     i32 number;
     if (!get_def_int_param(line, "file=", &number)) return false;
@@ -103,7 +103,7 @@ static void read_Panel(const char* line, i32* number) {
     get_def_str_param(line, "info=", panel.Info, TEXT_LIMIT);
 }
 
-// [1,2,3]: numbers of the program. One that names no guide for it is passed over.
+// Reads the guides of the transition, "[1,2,3]": numbers as the program gives them. Unsuitable guides are left out.
 static void read_Guides(const char* list) {
     bool first = true;
     for (const char* text = list; text && *text && *text != ']'; first = false) {
@@ -192,7 +192,7 @@ i32 read_DEF_File() {
 
 // ---- Writing
 
-// The number that the batch gives to a guide of the machine, 0 none.
+// The program's number of a machine guide, 0 = none.
 static i32 program_Number(i32 guide) {
     for (i32 number = 1; number <= Sample.Data[0].NbYG; number++)
         if (get_yg_model_to_motor(number) == guide) return number;

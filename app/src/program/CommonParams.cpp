@@ -17,7 +17,7 @@ bool is_Reference(u8 tag) {
     return false;
 }
 
-// The argument of a directive that may be a reference, -1 none.
+// Index of the directive's argument that may be a parameter reference, -1 = none.
 i32 find_Reference(const T_Directive& directive) {
     switch (directive.Kind) {
     case 4:
@@ -49,7 +49,7 @@ void correct_Step(const T_Step& step) {
         for (i32 i = 0; i < step.Bour_Nb[block]; i++) correct_Word(step.Bour_Pos[block] + 4 * i + 2);
 }
 
-// What the machine itself goes by is used, whatever the steps say.
+// Speeds and take-down speeds that the machine itself uses count as used, even if no step refers to them.
 void mark_Standard_Params() {
     for (i32 i = 0; i < ModDefParams.Nb; i++) {
         const T_ModDefParam& param = ModDefParams.Param[i];

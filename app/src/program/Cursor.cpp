@@ -3,8 +3,8 @@
 //   level 0   sequence 1   pass  pass  [cycle: sequence 2, 10 times]  pass ...
 //   level 1   sequence 2                  pass  pass  [cycle ...]
 //
-// Two requests of the operator, bits of Work.Stop, leave a repeat at the end of its current run: the
-// innermost one, or that of level 0. Entering a cycle or ending a repeat takes them back.
+// Two requests of the operator, bits of Work.Stop, end a repeat early, after its current run: STOP_REPEAT_INNER the
+// innermost one, STOP_REPEAT_OUTER that of level 0. They are cleared when a cycle is entered or a repeat ends.
 #include "program/Cursor.h"
 #include "program/Image.h"
 #include "program/MDP.h"
@@ -15,7 +15,7 @@
 #include "records/Screen.h"
 #include "records/Work.h"
 
-// No program has as many steps in a row without a pass: repeats of empty sequences, in a damaged program.
+// No sound program has this many steps in a row without a pass. A damaged one may repeat empty sequences.
 constexpr i32 MAX_STEPS_WITHOUT_PASS = 1000000;
 
 struct T_Saved_Cursor {
@@ -43,8 +43,8 @@ static i32 sequence_Start(i32 number) { // -1 when there is none
     return sequences.Pos[number] + 2;
 }
 
-// Here all of 30001 to 35536 names entries of the parameter table. Of runs in which nothing happens only
-// oddness matters: empty passes cancel out in pairs.
+// How often a cycle is run. Unlike elsewhere, 30001 to 30007 also refer to the parameter table here. A sequence
+// without any work is run at most twice: pairs of empty passes cancel out, so only odd or even matters.
 static i32 repeat_Count(const T_Level& cycle) {
     i32 count = u16(cycle.Repeat_Nb);
     if (count >= 30001 && count <= 35536) {
@@ -76,9 +76,9 @@ static i32 next_Pos(const T_Level& level) {
     return step.Next;
 }
 
-// Goes on from `pos` at the current level to the next pass step: 1, or 0 at the end of the program.
-// *served: the requests to leave a repeat that were taken back on the way; the caller clears them.
-// first: a cycle is entered whatever its count.
+// Moves the cursor from `pos` at the current level to the next pass step: 1, or 0 at the end of the program.
+// *served: the requests to end a repeat that were fulfilled on the way; the caller clears them in Work.Stop.
+// first: enters cycles even if their count is 0.
 static i32 walk(i32 pos, bool first, u8* served) {
     u8 stop = Work.Stop;
     auto take_Back = [&](i32 level) {
@@ -133,7 +133,7 @@ static i32 walk(i32 pos, bool first, u8* served) {
 static void clear_Served(u8 served) {
     if (!served) return;
     Work.Stop.fetch_and(u8(~served));
-    Screen.Header_Refresh = 1; // it shows the requests
+    Screen.Header_Refresh = 1; // the header shows the requests
 }
 
 i32 get_First_Traverse() {
@@ -158,8 +158,8 @@ i32 get_Next_Step() {
     return result;
 }
 
-// Of empty passes in a row every two cancel out; the last of an odd number is knitted, so that the carriage
-// ends on the side where the next pass begins.
+// Leaves out empty passes in pairs. The last one of an odd number is carried out, so that the carriage ends on the
+// side where the next pass begins.
 i32 get_Next_Traverse() {
     auto is_Empty = [] { return Work.Level[Work.CurrentLevel].Kind >= STEP_EMPTY_LEFT; };
     for (i32 pairs = 0; pairs < MAX_STEPS_WITHOUT_PASS; pairs++) {

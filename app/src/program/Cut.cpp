@@ -6,7 +6,8 @@
 #include <algorithm>
 #include <cstring>
 
-// Written only when there is something to clear: the calculation asks in every pass, while others read them.
+// Writes only when there is something to clear: the calculation thread checks the bounds in every pass, while other
+// threads read these fields.
 static void clear_Zone(i16& start, i16& length) {
     if (start != 0) start = 0;
     if (length != 0) length = 0;
@@ -29,7 +30,7 @@ i32 is_cut_enabled() {
     return Sample.Cut_Start_1 || Sample.Cut_Start_2;
 }
 
-// Generated programs count the needles that are there.
+// Generated programs are made for the narrower panel.
 i32 is_cut_enabled_knitting() { return is_cut_enabled() && Work.Sample && !Package.Synth_Panel; }
 
 i32 without_Cut(i32 needle) {

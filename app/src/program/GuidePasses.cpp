@@ -24,8 +24,8 @@ struct T_GuidePass {
     bool Air;
 };
 
-// How a cam guide goes with its guide, in needles: it comes to `with` `before` the guide sets out, and goes to
-// `rest` `behind` its end.
+// Moves of a cam guide with its guide, in needles. `Before` needles ahead of the guide's start it goes to the distance
+// `With` from the guide, `Behind` needles after the guide's end to the distance `Rest`.
 struct T_CamPlaces {
     i32 With = 0, Rest = 0, Before = 0, Behind = 0;
 };
@@ -58,7 +58,7 @@ static void put_Aside(PassType* pass, T_YG_Conflicts* record, i32 guide) {
     SetDir_24(pass, 24, guide, 0, pos_Needle(record->Pos_Work[guide]) - record->Needle_Offset, 0);
 }
 
-// A weaving guide of the other side that stands just where this one ends goes out of its way.
+// Moves a weaving guide of the other side away when it stands just where this guide ends.
 static void clear_Opposite(PassType* pass, T_YG_Conflicts* record, i32 guide) {
     const bool right = guide <= YG_All.Nb_R;
     const i32 side = right ? LEFT : RIGHT, needle = Cnt.Per_Needle;

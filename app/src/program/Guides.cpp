@@ -1,6 +1,6 @@
-// Names of the yarn guides: number and side, "3R"; a cam guide is called after the guide that it carries, "C3R".
-// Programs number their own guides, positive, and negative their cam guides; they lie in the middle of those of
-// the machine's side.
+// Names of the yarn guides: number and side, "3R"; a cam guide has the name of the guide that it moves, "C3R".
+// A program has numbers of its own: positive for guides, negative for cam guides. Its guides of one side are placed in
+// the middle of the machine's guides of that side.
 #include "program/Guides.h"
 #include "Log.h"
 #include "config/Machine.h"
@@ -94,7 +94,7 @@ i32 get_yg_model_to_motor(i32 number) {
     const bool right = n <= data.NbYG_Right;
     i32 place = right ? n + (YG_All.Nb_Motor_R - data.NbYG_Right) / 2
                       : n - data.NbYG_Right + (YG_All.Nb_Motor_L - (data.NbYG - data.NbYG_Right)) / 2;
-    if (!YG_All.With_Motor) { // their names tell the rails
+    if (!YG_All.With_Motor) { // solenoid guides are named after their rails, so count them
         const i32 guide = right ? place : YG_All.Nb_R + place;
         return guide >= 1 && guide <= YG_All.Nb ? guide : 0;
     }
@@ -194,7 +194,7 @@ u8 is_YG_to_be_introduced(i32 guide, i32 kind, u8 at_trap, const i16* positions)
     return !is_Past(-end.Side, positions[guide], end.at(end.Pick));
 }
 
-// The guide is taken out of a list of guides; how many entries are left.
+// Removes the guide from a list. Returns the number of entries left.
 template <class T, size_t N> static i32 remove_Guide(T (&list)[N], i32 nb, i32 guide) {
     T* end = std::remove(list, list + std::min(nb, static_cast<i32>(N)), static_cast<T>(guide));
     std::fill(end, list + N, T(0));

@@ -1,5 +1,5 @@
-// The loaded program and the yarn guides: where they wait for the way to their traps, and whether they are the
-// ones that it needs.
+// For the loaded program: where the yarn guides wait for their way to the traps, and whether the machine has the guides
+// that the program needs.
 #include "program/Guides.h"
 #include "records/Fabric.h"
 #include "records/Machine.h"
@@ -11,7 +11,7 @@
 
 // ---- Waiting needles. Rows are compared unsigned; a guide that the program does not use has none.
 
-// Nobody else is on the guide's track while it works.
+// Whether no other guide on the same track is in use at the same time.
 static bool YG_Alone(const T_SampleYG* program, i32 guide) {
     const i32 partner = YG[guide].SameTrack;
     return partner < 1 || !program[partner].First_Row ||
@@ -20,7 +20,7 @@ static bool YG_Alone(const T_SampleYG* program, i32 guide) {
 static bool is_After_Comb(const T_SampleData& data, i32 guide) {
     return data.YG[guide].First_Row && data.Comb_Pass <= data.YG[guide].Last_Row;
 }
-// Guide a waits nearer to the fabric than b.
+// Whether guide a must wait nearer to the fabric than b.
 static bool YG_Closer(const T_SampleData& data, i32 a, i32 b) {
     const T_SampleYG &yg_a = data.YG[a], &yg_b = data.YG[b];
     if (!yg_a.First_Row) return false;
@@ -31,7 +31,8 @@ static bool YG_Closer(const T_SampleData& data, i32 a, i32 b) {
     return alone_a != alone_b ? alone_a : yg_a.Last_Row > yg_b.Last_Row;
 }
 
-// The guides of one side wait outside the start zone, one grid apart, and clear of partners that still knit.
+// Places the guides of one side beside the start zone, one step of the grid apart, where partners on the same track
+// that still knit don't reach them.
 static void place_Side(T_SampleData& data, i32 side, i32 first, i32 last) {
     i32 order[YG_MAX];
     std::iota(order, order + YG_MAX, 0);

@@ -1,7 +1,7 @@
 #pragma once
-// Reading and patching the program image `DEZ`: big-endian 16-bit words at the cursor DEZ.CurrentPos.
-// A program file may come from anywhere, so nothing here reads or writes outside the image.
-// Used by one thread at a time: the main thread outside runs, the calculation thread in a run.
+// Reads and changes the program image `DEZ`: big-endian 16-bit words at the cursor DEZ.CurrentPos. Program files may be
+// damaged, so nothing here reads or writes outside the image. One thread at a time: the main thread outside runs, the
+// calculation thread in a run.
 #include "Types.h"
 #include "records/RamFile.h"
 
@@ -9,8 +9,8 @@ u16 read_Word(); // 0xFFFF, which ends every list, outside the image; the cursor
 void write_Word(u16 value, T_RamFile* image = &DEZ); // Modified is set only when the image changes
 void write_Byte(u8 value, T_RamFile* image = &DEZ);
 
-// Reads a stretch of the image that must not be left, usually one section. The first read beyond its end
-// clears Ok; from then on everything reads as 0 and the position stands still.
+// Reads a part of the image, usually one section, and never beyond its end. The first attempt to do so clears Ok; from
+// then on every read gives 0 and the position doesn't change.
 struct T_ImageReader {
     i32 Pos, End;
     const T_RamFile* Image;
@@ -26,7 +26,7 @@ struct T_ImageReader {
     }
     u8 byte() { return skip(1) ? Image->Data[Pos - 1] : u8(0); }
     u16 word() { return skip(2) ? u16(Image->Data[Pos - 2] << 8 | Image->Data[Pos - 1]) : u16(0); }
-    // The stretch of a section whose length word stands here; this reader moves behind it.
+    // A reader for the section whose length word is at this position; this reader moves behind the section.
     T_ImageReader section() {
         i32 length = word(), start = Pos;
         return skip(length) ? T_ImageReader(start, start + length, Image) : T_ImageReader(-1, -1, Image);
@@ -88,17 +88,17 @@ enum T_SystemTag : u8 {
 };
 constexpr i32 TAG_SYSTEMS = 30, TAGS_A_SYSTEM = 27;
 constexpr i32 tag_of(i32 system, T_SystemTag what) { return TAG_SYSTEMS + TAGS_A_SYSTEM * system + what; }
-// System 0 to 2 of a tag, -1 = it belongs to none; and what it says of it.
+// The system 0 to 2 that a tag belongs to, -1 = none; and its meaning there.
 constexpr i32 tag_System(u8 tag) {
     return tag < TAG_SYSTEMS || tag >= TAG_SYSTEMS + 3 * TAGS_A_SYSTEM ? -1
                                                                        : (tag - TAG_SYSTEMS) / TAGS_A_SYSTEM;
 }
 constexpr T_SystemTag tag_What(u8 tag) { return T_SystemTag((tag - TAG_SYSTEMS) % TAGS_A_SYSTEM); }
 
-// The step whose number word stands at pos: 1, 0 when the sequence ends there (Next = behind its end word),
+// Reads the step whose number word is at pos: 1, 0 when the sequence ends there (Next = behind its end word),
 // -1 when it is damaged.
 i32 read_Step(i32 pos, T_Step* step);
-// The next triple of a step, from *pos on (start with Pos + 5): false at the end of the triples.
+// Reads the next triple of a step, from *pos on (start with Pos + 5). False at the end of the triples.
 bool next_Triple(const T_Step& step, i32* pos, u8* tag, u16* value);
 
 struct T_Directive {

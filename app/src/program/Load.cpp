@@ -127,11 +127,11 @@ static void write_Preview(const T_ImageReader& picture) {
     std::fclose(file);
 }
 
-// A batch's common program holds what its panels share: the parameters and the settings of the machine.
+// The common program of a batch holds the parameters and machine settings that its panels share.
 static bool is_Reading_Common() { return Package.Batch == 1 && Package.Reading_Common == 1; }
 
-// From the header to the end tag. Each section stands at most once; the last one may be section 10, because
-// the machine lets it grow there.
+// Reads all sections, from the header to the end tag. Each may occur once. Section 10 may be the last one: there the
+// machine can let it grow.
 static i32 walk_Sections() {
     T_SampleData& data = current_Sample();
     T_ImageReader image(data.EndHeader_Pos, DEZ.Length);
@@ -160,7 +160,7 @@ static i32 walk_Sections() {
         case 23: LOG_ERROR("Tag DEZ obsolète : %hu - fichier : %s", tag, data.Name); break;
         case 10:
             data.McParam_Pos = pos;
-            // A panel's own hold until the batch is stored: from then on the common program keeps them.
+            // A delivered panel has settings of its own; once the batch is stored, those of the common program count.
             if (Package.Batch && Package.Common_Pms && !is_Reading_Common()) break;
             if (read_McParams() < 0) return -1;
             break;

@@ -1,8 +1,8 @@
 #pragma once
-// Loading a knitting program: the header is compared with the machine, the file is read whole into `DEZ` and
-// its sections are located and read into the current slot of `Sample`.
-// Runs on the caller's thread (main thread outside runs, calculation thread between passes); never two of
-// these at once, nor one of these beside a function of Save.h.
+// Loads a knitting program: compares its header with the machine, reads the file into `DEZ`, and reads its sections
+// into the current slot of `Sample`.
+// Main thread outside runs, calculation thread between passes. Only one function of this header and of Save.h may run
+// at a time.
 //
 // A program is a header of 34 bytes, sections opened by a tag word, and the end tag. Words are big-endian.
 //    2 needle selections    10 settings made at the machine   14 sequences     33 model parameters
@@ -16,11 +16,11 @@
 constexpr i32 DEZ_HEADER_SIZE = 34;
 constexpr u16 DEZ_MAGIC = 0x5F44;
 
-// Header check. 1 fits the machine, 0 does not (DEZ_Header_Verify says why), -1 too old a format, 2 no
-// program, -2 file cannot be opened.
+// Check the header: 1 the program fits the machine, 0 it does not (DEZ_Header_Verify has the details), -1 the format is
+// too old, 2 the file is no program, -2 it cannot be opened.
 i32 reload_DEZ_Header(T_RamFile* file);
 i32 verify_DEZ_Header(const char* path);
-// The same for a file in "/home/user/save/work"; what is no program is checked as a batch archive.
+// The same for a file in "/home/user/save/work"; a file that is no program is checked as a batch archive.
 i32 ctrl_DEZ_File(const char* name);
 
 // Loads the program that the current slot names. 0, -500 not readable, -1 damaged or not for this machine:

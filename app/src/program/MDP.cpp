@@ -42,7 +42,7 @@ void forget_Program_Params(T_SampleData* program) {
     program->Param_Comb = &Comb.Torque;
 }
 
-// The program's own record of a kind: what passes without a reference of their own use.
+// Passes without a reference of their own use these records.
 void keep_Program_Param(T_SampleData* program, T_ModDefParam* param) {
     T_SampleData& data = *program;
     const struct {
@@ -56,7 +56,7 @@ void keep_Program_Param(T_SampleData* program, T_ModDefParam* param) {
         if (record.Type == param->Type && record.Number == param->Number) *record.Slot = param;
 }
 
-// The machine's own limits hold over the program's.
+// Limits a parameter of the program to the bounds of the machine.
 static void limit_Param(T_ModDefParam* param) {
     i16 min = param->Min, value = param->Value, max = param->Max;
     auto clamp_All = [&](i16 low, i16 high) {
@@ -86,7 +86,7 @@ static void limit_Param(T_ModDefParam* param) {
     param->Max = max;
 }
 
-// Items behind the number, up to the byte 0 that ends the entry.
+// Skips the items behind the number, up to the byte 0 that ends the entry.
 static bool skip_Further_Items(T_ImageReader* section) {
     for (u8 marker; (marker = section->byte()) != 0;)
         if (marker > 2 || !section->skip(marker)) return false;
@@ -138,7 +138,7 @@ i32 read_ModDefParams() {
     for (; ModDefParams.Nb < nb; ModDefParams.Nb++) {
         T_ModDefParam* param = &ModDefParams.Param[ModDefParams.Nb];
         if (!read_Param(&section, param)) {
-            ModDefParams.Nb++; // its text is to be freed, too
+            ModDefParams.Nb++; // so that its text is freed with the table
             return -1;
         }
         std::snprintf(param->Code, sizeof param->Code, " %d", param->Number);

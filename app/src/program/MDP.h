@@ -4,7 +4,7 @@
 // A 16-bit program value is a reference from 30001 to 35536, else a literal (signed):
 //   30001..30007  standard stitch record of generated programs (Adapt.Std_Params.Stitch)
 //   30008..35536  entry 35536 - value of ModDefParams.Param
-// Speed and take-down tags and repeat counts read 30001..30007 in their own way: see Knit and Cursor.
+// Exceptions: speed and take-down tags (exec/KnitTags.cpp) and repeat counts (Cursor.cpp) treat 30001..30007 otherwise.
 #include "Types.h"
 #include "records/Params.h"
 #include "records/RamFile.h"
@@ -20,9 +20,10 @@ u16 get_MDP_Param(u16 value, char buffer[20]); // "B3 : " for a reference, "" fo
 i32 read_ModDefParams(); // the section at ModDefParams.DEZ_Pos. 0, or -1 when it is damaged
 void update_ModDefParams(T_RamFile* image); // writes the values back
 void Reset_ModDefParams();
-void note_Param_Change();                          // the operator's: it is stored with the program
-void forget_Program_Params(T_SampleData* program); // the machine's own speeds and torques hold
-void keep_Program_Param(T_SampleData* program, T_ModDefParam* param); // if it is a speed or torque to go by
+void note_Param_Change();                          // after the operator has changed a value
+void forget_Program_Params(T_SampleData* program); // the machine's own speeds and torques are used again
+// Lets the program's own speed, take-down or torque parameter replace that of the machine; other ones are ignored.
+void keep_Program_Param(T_SampleData* program, T_ModDefParam* param);
 
 // The values of the program loaded last are kept in "save.mdp" while the next one is loaded.
 void MDP_Save_Current();

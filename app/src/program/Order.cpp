@@ -34,7 +34,7 @@ static bool holds(const char* path, const std::string& text) {
     return same;
 }
 
-// As the batch was designed: with other numbers it begins its cycle anew.
+// The designed pieces per cycle. When they differ from the file's, the batch has been changed: its cycle begins anew.
 static std::string text_of_Panels() {
     std::string text = "panels(";
     for (i32 i = 1; i <= Package.Nb; i++) text += ' ' + std::to_string(Package.Panel[i].Counter);

@@ -16,7 +16,7 @@
 #include <vector>
 
 namespace fs = std::filesystem;
-// The programs hold the pictures, and only those are checked before they are shown.
+// Pictures are left out: the programs contain them, and only pictures from programs are checked before they are shown.
 constexpr const char* NO_PICTURES = "--exclude=sample*.png";
 constexpr u32 MEMBER_MAX = 50000000, BLOCK = 4096; // bytes; even an empty file takes a block
 
@@ -34,15 +34,14 @@ u8 has_gzip_header(const char* path) {
     return gzip;
 }
 
-// The working program of a member, else the delivered one; "" when there is neither.
+// File of a member: the working copy if there is one, else the delivered program; "" when there is neither.
 static std::string find_Member(const std::string& name) {
     for (const char* kind : {".pms", ".dez"})
         if (FileExists((name + kind).c_str())) return name + kind;
     return "";
 }
 
-// A small archive can hold more than the storage, or a file larger than the memory. The third field of its list tells
-// the size.
+// Whether the unpacked archive fits into the storage, and each file into memory. The list's third field is the size.
 static bool has_Room(const std::string& list) {
     u64 needed = 0, total, available;
     std::istringstream members(list);
@@ -54,7 +53,7 @@ static bool has_Room(const std::string& list) {
     return FS_Size(WORK_DIR, &total, &available) == 0 && needed < available;
 }
 
-// Anything but plain files, a link for instance, would lead out of the folder.
+// Other members, links for instance, could lead out of the folder.
 static bool has_only_Files(const char* directory) {
     std::error_code error;
     for (fs::directory_iterator entry(directory, error), end; !error && entry != end; entry.increment(error))
@@ -125,8 +124,8 @@ static void reset_Panels() {
     }
 }
 
-// Reads the current slot's program. What the machine changes in a delivered one must be stored, or the next
-// reading would find its old numbers.
+// Reads the program of the current slot. A delivered program is stored at once: reading has changed its parameter
+// numbers.
 static i32 open_Member() {
     i32 status = open_DEZ_File();
     if (!status && !Package.Common_Pms) status = save_DEZ_Panel();
@@ -174,7 +173,7 @@ i32 open_PACK_Files() {
         if (Package.Panel[i].Counter > 0) any_Piece = true;
     }
     if (!any_Piece) return -1;
-    Package.Common_Pms = 0; // programs that the machine generates are read like delivered ones
+    Package.Common_Pms = 0; // generated programs have their own parameter numbers, too
     choose_First_Panel();
     return 0;
 }

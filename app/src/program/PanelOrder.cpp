@@ -8,7 +8,8 @@
 
 static bool is_Due(const T_PackagePanel& panel) { return panel.Current < panel.Cycle; }
 
-// Pieces that the operator has asked for belong to this cycle, also of a panel whose turn is over.
+// Searches from the current panel on, then from the first one: the operator may have asked for more pieces of a panel
+// whose turn is over.
 i32 get_Next_Panel(u8 reset) {
     for (const i32 from : {std::max<i32>(Package.Current, 1), 1})
         for (i32 i = from; i <= Package.Nb; i++) {
@@ -69,7 +70,7 @@ void Reset_Batch_Counters() {
     }
 }
 
-// The selections point into the image: a working copy that is missing or shorter than the program is useless.
+// The needle selections of the slot point into the image, so it must be complete.
 u8 Reload_Panel(i32 slot) {
     Sample.Current = static_cast<i16>(slot);
     Reset_DEZ();

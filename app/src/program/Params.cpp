@@ -41,7 +41,7 @@ i32 read_McParams() {
     }
     u16 values[MCPARAM_NB + 1] = {};
     bool given[MCPARAM_NB + 1] = {false, false, false, false, false,
-                                  true,  true,  true,  true}; // no cut by default
+                                  true,  true,  true,  true}; // defaults for missing entries: no cut
     for (i32 i = 0; i < nb; i++) {
         u16 id = section.word();
         u8 type = section.byte();
@@ -59,8 +59,8 @@ i32 read_McParams() {
     return 0;
 }
 
-// The section is made anew from its own entries, in their order, with the present values; what was missing
-// is appended. Nothing but the end tag stands behind it.
+// Writes the section anew: its own entries in their order, with the present values, then the missing ones. Only the end
+// tag follows this section.
 void update_McParams(T_SampleData* program, T_RamFile* image) {
     T_SampleData& data = *program;
     i32 start = data.McParam_Pos - 2;

@@ -53,7 +53,8 @@ struct T_Ranges { // bed needles that the programs take
     }
 };
 
-// The operator may have taken one out of the cycle because it doesn't fit.
+// A panel that the operator has taken out of the cycle counts only if it fits the bed: it may have been taken out
+// because it doesn't.
 static bool is_Wanted(i32 panel) { return Package.Panel[panel].Cycle > 0 || fits_Bed(panel); }
 
 static T_Ranges find_Ranges() {
@@ -125,7 +126,7 @@ i32 Prepare_Park_Pos_2(u8* to_park) {
     i32 right = 1 + nb_Further_Adapt_YGs(), left = 0;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         if (!panel.YG_Used[i]) continue;
-        // It knits; but in a batch another panel may follow that does without it.
+        // The guide knits in this panel. In a batch it may still have to wait, in a panel that doesn't use it.
         if (!panel.YG_List2[i] && (!Package.Batch || Package.Nb < 2)) to_park[i] = 0;
         if (Adapt.Free_YGs[i] || YG[i].Type == 2 || is_YG_type_cam(YG[i].Type)) continue;
         if (!YG[i].Right)
@@ -138,7 +139,7 @@ i32 Prepare_Park_Pos_2(u8* to_park) {
                       std::max(left, right));
         to_park[guide] = 0;
     };
-    // Who comes first parks nearest to the fabric.
+    // Guides with lower numbers park nearer to the fabric.
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         if (!to_park[i]) continue;
         if (YG[i].Type == 2)
@@ -172,10 +173,10 @@ i32 Best_Park_Pos(i32 guide, i32, i32, i32 low, i32 high, i32 nb_busier_side) {
     const i32 partner = YG[guide].SameTrack;
     if (partner >= 1 && partner <= YG_All.Nb) {
         const i32 distance = calc_dist_same_track(guide) / std::max<i32>(Cnt.Per_Needle, 1);
-        const i32 beside_All = pos + away * distance; // it may work all along the fabric
+        const i32 beside_All = pos + away * distance; // when the partner may knit over the whole width
         if (is_An_Adapt_YGs(partner)) limit = beside_All;
         const auto keep_Clear =
-            [&](const T_SampleData& data) { // of where the partner knits, if the program says it
+            [&](const T_SampleData& data) { // beside the partner's last needle, if the program gives one
                 const T_SampleYG& yg = data.YG[partner];
                 const i32 beside = yg.Last_Row
                                        ? without_Cut(i16(yg.Last_Needle)) + data.Bed_Offset + away * distance

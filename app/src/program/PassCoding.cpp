@@ -204,7 +204,8 @@ static i32 store_Selection(i32 selection) {
     return bytes + (bytes & 1);
 }
 
-// From entry `turn` on the other parity. False without mode and parity: the range stays the previous one.
+// Chooses the needles of a range. From entry `turn` on, the other parity. False when neither mode nor parity is given:
+// the range of the previous selection then stays.
 static bool choose_Needles(i32 mode, i32 first, i32 last, i32 parity, i32 turn) {
     if (mode != 1 && parity <= 0) return false;
     set_Range(first, last);

@@ -1,7 +1,7 @@
 #pragma once
-// What generators compose a program with: a pass record is filled, gets its directives and is coded as a step
-// of a sequence; needle selections are coded into numbered slots. All goes into the work area of `Adapt`
-// (see Writer.h). Needles count from 1; ranges include both ends. Guide sets: u8[65] by machine guide number.
+// Builds a generated program pass by pass: fill a pass record, add its directives, code it as a step of a sequence.
+// Needle selections are coded into numbered slots. Everything is stored in the work area `Adapt`; Writer.h makes a
+// program image of it. Needles count from 1; ranges include both ends. Guide sets: u8[65] by machine guide number.
 #include "Types.h"
 #include "records/Adapt.h"
 

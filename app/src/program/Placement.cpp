@@ -41,7 +41,7 @@ struct T_Row {
 };
 static T_Row first_Row() {
     T_Row row{slot().Sel.FirstRow_Offset, slot().Sel.FirstRow_Length};
-    if (!Package.Synth_Panel) Sel_Model_2_Mac(&row.First, &row.Length); // that is never cut
+    if (!Package.Synth_Panel) Sel_Model_2_Mac(&row.First, &row.Length); // generated programs are never cut
     return row;
 }
 u16 get_Current_Sample_Sel_Offset_FirstRow() { return first_Row().First; }
@@ -63,7 +63,7 @@ static void clear_Menu_Zone() {
     });
 }
 
-// Of a batch he learns which panel it is about.
+// Asks the operator; in a batch the question begins with the panel's name.
 static bool ask(const std::string& text, i32 second, u32 buttons) {
     char panel[46] = "";
     if (Package.Batch) utf8_copy(panel, Package.Panel[Sample.Current].ModName, sizeof panel);
@@ -76,7 +76,7 @@ bool fits_Bed(i32 slot) {
     return Sample.Data[slot].NbNeedle_Max <= 0 || (width > 0 && width <= Mc.NbNeedles);
 }
 
-// Wider than the bed, or all of its needles are cut out.
+// Tells the operator that the program is wider than the bed, or, with width 0, that all of its needles are cut out.
 static i32 refuse_Width(i32 width) {
     char text[TEXT_SIZE];
     get_TextAlarm(92, text);
@@ -104,8 +104,8 @@ static void align_On_Comb(u16* offset, bool up) {
         *offset = u16(*offset + grid - rest);
 }
 
-// Where the operator wants it, before guides and comb are asked. free: needles that it leaves. False: refused, and he
-// knows why.
+// The placement by the operator's settings, without regard to guides and comb. free: needles of the bed that the
+// program leaves free. False = not possible, or refused; the operator has been told.
 static bool choose_Offset(u16* offset, i32 free) {
     const bool articles = is_Sample_MultiArticle(Sample.Current);
     if (articles && !Sample.Centered) {
@@ -132,8 +132,9 @@ std::string name_of_Panel() {
     return name.substr(0, sizeof Work.SavedPanel_Name - 1);
 }
 
-// What a power failure has cut short goes on where it hangs, wherever the settings have programs now.
-static bool hangs_There(u16* offset) {
+// A panel that a power failure has interrupted still hangs on its needles: it keeps its place, whatever the settings
+// say now.
+static bool take_Saved_Place(u16* offset) {
     if (!Work.SavedPanel_State || !Work.Saved_Place || name_of_Panel() != Work.SavedPanel_Name) return false;
     *offset = u16(Work.Saved_Place - 1);
     return true;
@@ -164,7 +165,7 @@ i32 calc_Sample_Offset() {
         ask(266, 21, ASK_OK);
         return -1;
     }
-    if (hangs_There(&offset)) return 0;
+    if (take_Saved_Place(&offset)) return 0;
     if (!choose_Offset(&offset, needles - width)) return -1;
 
     for (;;) {
@@ -187,7 +188,7 @@ i32 calc_Sample_Offset() {
                 offset = u16(-guides_low - pick_r);
                 align_On_Comb(&offset, true);
             }
-            if (offset > needles - width) { // the comb's needles begin too far on
+            if (offset > needles - width) { // aligned on the comb, the program doesn't fit any more
                 ask(267, 21, ASK_OK);
                 return -1;
             }

@@ -1,19 +1,19 @@
 #pragma once
-// Where the program lies on the needle bed. Program needles count from 1 over the program's own width;
-// machine needle = Bed_Offset + program needle, less the needles cut out before it.
+// Places the program on the needle bed. Program needles count from 1 over the program's own width; machine needle =
+// Bed_Offset + program needle, less the needles cut out before it.
 #include "Types.h"
 #include <string>
 
-// Computes Bed_Offset of the current program; the operator accepts a changed placement. 0, or -1 when it was
-// refused or is impossible. Main thread, or calculation thread between panels.
+// Computes Bed_Offset of the current program. When guides or comb need another placement than the settings say, the
+// operator is asked. 0, or -1 when he refuses or there is no place. Main thread, or calculation thread between panels.
 i32 calc_Sample_Offset();
-bool fits_Bed(i32 slot);     // it has needles, and no more than the bed
-std::string name_of_Panel(); // the current one's, in a batch with its number: they are all called the same
+bool fits_Bed(i32 slot);     // the program has needles, and not more than the bed
+std::string name_of_Panel(); // current program; in a batch with its number, since the names may be the same
 
 // Calculation thread.
-i16 Needle_Model_2_Mac(i16 needle);
-i16 Last_Model_2_Mac(i16 needle);             // the same for the last one of a range, which may be cut
-i32 Sel_Model_2_Mac(u16* first, u16* length); // takes the cut needles out; first from 0, without Bed_Offset
+i16 Needle_Model_2_Mac(i16 needle);           // machine needle of a program needle
+i16 Last_Model_2_Mac(i16 needle);             // the same for the last needle of a range, which may be cut out
+i32 Sel_Model_2_Mac(u16* first, u16* length); // removes the cut needles; first from 0, without Bed_Offset
 
 u16 get_Current_Sample_Sel_Offset_FirstRow(); // from 0, without Bed_Offset
 u16 get_Current_Sample_Sel_Length_FirstRow();

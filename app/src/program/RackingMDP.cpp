@@ -43,7 +43,7 @@ void Open_Racking_MDP() {
 }
 
 void Save_Racking_MDP() {
-    if (!Settings_Loaded) return; // others have taken their place
+    if (!Settings_Loaded) return; // the file may have been replaced with the configuration
     std::vector<u8> bytes(RackingCorrections.size() * MDP_RECORD_SIZE);
     for (size_t i = 0; i < RackingCorrections.size(); i++)
         pack_MDP_Record(RackingCorrections[i], &bytes[i * MDP_RECORD_SIZE]);

@@ -83,7 +83,7 @@ std::string working_Copy(const T_SampleData& program) {
 }
 
 static i32 save_Image(T_SampleData* program, T_RamFile* image) {
-    // Slot 0 holds what the parameters belong to: the single program or the batch's common one.
+    // Parameters belong to slot 0: the single program, or the common program of a batch.
     const bool common = program == &Sample.Data[0];
     if (!Package.Batch || Package.Reading_Common == 1 || common) update_McParams(program, image);
     if (program->ModParam.Modified) {
@@ -107,7 +107,8 @@ i32 save_DEZ_Panel() {
     return DEZ.Length == -1 || !current_Sample().Name[0] ? 0 : save_Image(&current_Sample(), &DEZ);
 }
 
-// `DEZ` holds something else, or a run reads from it. It is saved later, and has yet to get the changes too.
+// Writes the changes of slot 0 into its file without using `DEZ`, which holds another program or is read by a run. The
+// marks of change stay set: the image in memory still lacks the changes.
 static i32 save_Stored_Program() {
     T_SampleData& program = Sample.Data[0];
     const u8 params = ModDefParams.Modified, passes = program.ModParam.Modified;

@@ -17,7 +17,7 @@ static void find_Width(const T_Step& step) {
     }
 }
 
-// A pass step must end its triples inside its length; a step of another kind than these is no program.
+// Whether the step is of a known kind, and its triples end inside its length.
 static bool is_Step_Sound(const T_Step& step) {
     if (step.Kind == STEP_SKIP) return true;
     if (!is_Pass_Step(step.Kind) && step.Kind != STEP_CYCLE) return false;
@@ -38,7 +38,7 @@ i32 find_SeqNext() {
     }
 }
 
-// The bed must go as far as any pass wants it.
+// Finds the farthest racking of all passes.
 static void find_Racking(const T_Step& pass) {
     i32 at = pass.Pos + 5, &farthest = current_Sample().Racking;
     u8 tag;
@@ -95,7 +95,8 @@ i32 read_SeqPos() {
         if (!data.Seq.NumMax) return -1;
         if (!pass) data.Seq.Pos = new i32[data.Seq.NumMax + 1u]();
     }
-    // The cursor relies on this: at least one pass, no missing sequence, no more levels than it has.
+    // The cursor relies on these: there is at least one pass, no called sequence is missing, cycles nest in no more
+    // levels than it has.
     i32 end = DEZ.CurrentPos;
     DEZ.CurrentPos = data.Seq.DEZ_Pos;
     std::vector<u8> known(data.Seq.NumMax + 1u);
@@ -136,7 +137,7 @@ void mark_EmptyTraverses() {
     }
 }
 
-// Moving the comb is work, though the pass is empty.
+// Whether the step does nothing. An empty pass that moves the comb does something.
 static bool is_Idle_Step(const T_Step& step, const u8* idle) {
     if (step.Kind == STEP_CYCLE) {
         const i32 called = called_Sequence(step);
@@ -148,7 +149,7 @@ static bool is_Idle_Step(const T_Step& step, const u8* idle) {
     return true;
 }
 
-// All begin as idle; each round finds those that work through a sequence found before, one level up.
+// First all sequences are marked idle. Each round then finds the sequences that call one with work, one level up.
 void mark_IdleSequences() {
     auto& sequences = current_Sample().Seq;
     delete[] sequences.Idle;

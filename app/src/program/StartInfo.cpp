@@ -43,7 +43,7 @@ static void read_YF_List(T_ImageReader* section, T_YF_List* list) {
     current_Sample().YF_Lists = 1;
 }
 
-// The guides of a list, as the program numbers them. What to do with each: see the tags.
+// Reads a list of guides with the program's numbers. The tag says what the list means.
 static bool read_YG_List(T_ImageReader* section, u8 tag) {
     T_SampleData& data = current_Sample();
     i32 nb = section->byte();
@@ -201,7 +201,7 @@ static bool go_On() {
     return true;
 }
 
-// The needles that the first selecting pass takes; it stands among the first twelve.
+// Finds the needles of the first pass that selects any; it must be one of the first twelve passes.
 static void find_First_Row() {
     auto& sel = current_Sample().Sel;
     sel.FirstRow_Offset = u16(Mc.NbNeedles);
@@ -224,7 +224,7 @@ static void find_First_Row() {
     }
 }
 
-// Feeders follow the guides that the program couples them to.
+// Couples the yarn feeders with the guides that the program names for them.
 static void couple_Feeders() {
     const T_SampleData& data = current_Sample();
     if (!data.YF_Lists || !YF_All.With) return;

@@ -15,10 +15,10 @@
 static auto& Param = Adapt.Param;
 constexpr i32 INTERLOCK = 307, JERSEY = 350, WITH_COMB = 306, BIG_OFFSET_LINE = 19;
 
-// A batch brings these settings along; over the network they are the machine's own.
+// Whether the page edits the settings of the loaded batch, or those of the machine.
 static bool belongs_to_Batch() { return NC_Enabled() ? NC_Production_Started() : Package.Batch.load(); }
 
-// The transition knits with guides that the work has in its hands anyway.
+// A transition may only use guides that a panel of the batch uses.
 static bool is_At_Hand(i32 guide) {
     if (NC_Production_Enabled()) return true;
     if (!Package.Batch) return NC_Enabled();
@@ -47,7 +47,8 @@ static std::string names_of_Guides() {
     return names;
 }
 
-// A transition that is on its way goes by the new value at once. A press-on or press-off ("PR0") has its own.
+// A transition that is being knitted uses the new value at once. When the record belongs to a press-on or press-off
+// ("PR0"), it stays.
 static T_PageLine follows(T_PageLine line, T_ModDefParam& record) {
     return line.changed([value = line.Field.Get, &record] {
         if (record.Code[0] != 'P') record.Value = static_cast<i16>(value());

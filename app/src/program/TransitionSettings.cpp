@@ -29,13 +29,13 @@ const T_Setting TYPE[] = {{"Mode", &Param.Mode, 0},
                           {"With_Jersey", SET_BOOL, &Param.With_Jersey, 1},
                           {"Jersey_Front", SET_BOOL, &Param.Jersey_Front, 1},
                           {"Edge", &Param.Edge}};
-// These two are the machine's own.
+// These two belong to the machine; a batch doesn't have them.
 const T_Setting BIG_CYCLES[] = {{"ShortInterlock", &Param.Cycles_ShortInterlock, 40}};
 const T_Setting BIG_TYPE[] = {{"BigAdaptOffset", &Adapt.BigAdaptOffset, 0}};
 const struct {
     const char* Name;
     T_Settings Table;
-    bool of_Batch = true; // it brings them along
+    bool of_Batch = true; // a batch has its own
 } GROUPS[] = {{"Speed", SPEED},
               {"Cycles", CYCLES},
               {"Stitches", STITCHES},

@@ -1,13 +1,13 @@
 #pragma once
-// How the machine knits from one panel of a batch to the next: Adapt.Param. From "config.txt" at the start; a batch
-// brings its own and takes them along again. Main thread.
+// Settings of the transition from one panel of a batch to the next: Adapt.Param. They are read from "config.txt" at the
+// start; a batch has settings of its own, which are stored with it. Main thread.
 #include "Types.h"
 
-i32 init_Adapt_Config(); // Always 0
-// Defaults, then what is stored. 0, 1 = with weaving guides there is only one mode, or the section is missing
+i32 init_Adapt_Config(); // at the start; always 0
+// Sets the defaults, then reads "config.txt". 0, or 1 = the section is missing, or weaving guides allow only one mode.
 i32 load_Adaptation_Config();
-// Writes them back; `all` = also those that a batch brings along.
+// Writes them to "config.txt"; all false = only those that a batch doesn't have.
 i32 update_Adaptation_Config(bool all = true);
-void set_Right_YGs(); // Adapt.Right_YGs: those that stand aside on the right
-void init_OldPanel(); // no panel was knitted last
+void set_Right_YGs(); // sets Adapt.Right_YGs
+void init_OldPanel(); // clears Adapt.Old_Panel: no panel has been knitted yet
 u16 hmi_Adaptation(); // the settings page

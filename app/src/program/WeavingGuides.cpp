@@ -31,7 +31,7 @@ i32 nb_YG_Weaving_to_Manage(T_Weaving_YG_List* list, i32 mode, i32 sides) {
         listed[is_yg_front(g)]++;
         busy[is_yg_front(g)] += !Adapt.Free_YGs[g];
     }
-    // One half stands further out: the back one, unless only back guides are in the fabric already.
+    // The guides of one bar stand further out: the back ones, unless only back guides are in the fabric already.
     const i32 outer = busy[0] && !busy[1], step = static_cast<i16>(Mc.Gauge * 50 / 127);
     for (i32 i = 1; i <= list->Nb; i++) {
         const i32 g = list->YG[i];

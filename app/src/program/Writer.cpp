@@ -100,7 +100,7 @@ void WriteDEZHeader() {
         DEZPutInt(value);
 }
 
-// The guides of a set as the program numbers them.
+// Writes a set of guides with the program's numbers.
 static void put_Guides(u8 tag, const u8* set) {
     DEZPutByte(tag);
     DEZPutByte(3);

@@ -1,5 +1,5 @@
 #pragma once
-// Turns a program composed in memory into an image like that of a program file. Generators call
+// Makes the image of a program file from a generated program. Generators call
 //   init_Adaptation_Struct, the coding functions of PassCoding.h, Reset_DEZ, BuildDEZ(&DEZ), free_Adaptation
 // and then read the image like a file: DEZ.CurrentPos = 0, reload_DEZ_Header, manage_DEZ_File.
 // One program at a time, on the generator's thread.

@@ -1,26 +1,26 @@
 #pragma once
-// Work area of generated programs: transitions between panels, start and end sequences. The main thread uses
-// it (settings, loading, start sequences) and the calculation thread (transitions), never both at a time.
+// Work area of generated programs: transitions between panels, start and end sequences. Used by the main thread
+// (settings, loading, start sequences) and by the calculation thread (transitions), never by both at a time.
 // Guide sets: u8[65] by guide number, 1 = member. Bounds: {low needle, high needle}.
 #include "Types.h"
 #include "records/Params.h"
 #include "records/YarnGuides.h"
 #include <vector>
 
-struct T_AdaptZone {
+struct T_AdaptZone { // program needles without fabric
     i32 From = 0, To = 0;
-    u8 Hole = 0;
+    u8 Hole = 0; // 1 = inside the panel, 0 = at its edge
 };
-struct T_AdaptPanel {
+struct T_AdaptPanel { // what a transition needs to know of a panel; needles of its program
     i32 Article_Bounds[2] = {}, Jersey_Bounds[2] = {};
-    i32 End_Kind = 0;
+    i32 End_Kind = 0; // last rows: 1, 101 jersey on the front bed; 2, 102 on the back bed; else no jersey
     i32 Knit_Bounds[2] = {};
     i32 Nb_Zones = 0;
-    T_AdaptZone Zone[11];
-    u8 YG_Used[YG_MAX] = {}, YG_List2[YG_MAX] = {};
+    T_AdaptZone Zone[11];                           // entry 0 is not used
+    u8 YG_Used[YG_MAX] = {}, YG_List2[YG_MAX] = {}; // guides of the program, and of its second guide list
     char Name[122] = "";
     i32 Bed_Offset = 0, Nb_YG = 0;
-    u8 Comb_Kind = 0;
+    u8 Comb_Kind = 0; // 0 = knitted without the comb
 };
 
 struct Seq_List; // one coded sequence, see the program writer
@@ -34,11 +34,11 @@ struct T_Adapt {
             Stitch_PressOff = 0, Speed_TkDw = 0, Speed_Car = 0;
         i16 YGs[3] = {};
     } Param;
-    u8 Right_YGs[YG_MAX] = {};
-    u8 Comb_Panel = 0;
-    i16 BigAdaptOffset = 0;
-    T_AdaptPanel Old_Panel, New_Panel;
-    u8 Old_Valid = 0;
+    u8 Right_YGs[YG_MAX] = {};         // guides that step aside to the right
+    u8 Comb_Panel = 0;                 // a panel of the batch uses the comb: then there are no transitions
+    i16 BigAdaptOffset = 0;            // needles from which a transition counts as big, 0 = none does
+    T_AdaptPanel Old_Panel, New_Panel; // knitted last; to come
+    u8 Old_Valid = 0;                  // Old_Panel is set
 
     // Used by the program writer and the pass coding.
     u8 First_Pass = 0;  // the next pass coded is the first and gets the start directives
@@ -51,24 +51,27 @@ struct T_Adapt {
     u8* Sel[500] = {};       // coded selections of 176 bytes, owned
     Seq_List* Seq[20] = {};  // owned
     i32 Seq_Repeat[20] = {}; // count with which each sequence is called
-    // What does not fit into these tables ends the application; with Spare_Full it is left out and noted in Full.
+    // An entry that does not fit into these tables ends the application. With Spare_Full 1 it is left out instead,
+    // and Full becomes 1.
     u8 Spare_Full = 0, Full = 0;
 
-    i32 Limits_All[2] = {}, Park_Ref[2] = {};
-    u8 Busy_YGs[YG_MAX] = {}, Out_YGs[YG_MAX] = {};
-    i32 Limits_New[2] = {}, Limits_Jersey[2] = {}, Limits_Current[2] = {};
-    i32 Needle_Offset = 0;
-    i32 Park_Pos[YG_MAX] = {};
-    i32 Park_Width_Right = 0, Park_Width_Left = 0;
-    i32 Sep_Pos[YG_MAX] = {};
-    i32 Adapt_YG_Pos[4] = {};
-    u8 Free_YGs[YG_MAX] = {};
-    i32 Old_End_Kind = 0;
+    // Needles of the transition: machine needle = Needle_Offset + needle.
+    i32 Limits_All[2] = {}, Park_Ref[2] = {};       // Current and New together; where Sep_Pos counts from
+    u8 Busy_YGs[YG_MAX] = {}, Out_YGs[YG_MAX] = {}; // guides in the fabric; of these, to be taken out
+    i32 Limits_New[2] = {}, Limits_Jersey[2] = {};  // bounds of the new panel
+    i32 Limits_Current[2] = {};                     // where fabric hangs at this point of the program
+    i32 Needle_Offset = 0;                          // the smaller Bed_Offset of both panels
+    i32 Park_Pos[YG_MAX] = {};                      // machine needle at which each guide waits
+    i32 Park_Width_Right = 0, Park_Width_Left = 0;  // needles that the waiting guides take
+    i32 Sep_Pos[YG_MAX] = {};                       // distance from Park_Ref of each guide put aside
+    i32 Adapt_YG_Pos[4] = {};                       // the same of the transition's guides 1 to 3
+    u8 Free_YGs[YG_MAX] = {};                       // guides that are not in the fabric
+    i32 Old_End_Kind = 0;                           // End_Kind of the old panel
     struct {
         T_ModDefParam Speed[5], TkDw[5], Stitch[7];
-    } Std_Params;
-    T_AdaptPanel Slot_Panel[12];
-    i32 New_Slot = 0;
+    } Std_Params;                // records that generated programs refer to (program/MDP.h)
+    T_AdaptPanel Slot_Panel[12]; // by slot of `Sample`, as its program was read
+    i32 New_Slot = 0;            // slot of the panel to come
 };
 inline T_Adapt Adapt;
 

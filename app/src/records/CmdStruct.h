@@ -42,14 +42,14 @@ constexpr i32 NB_CMD = 1024;
 
 struct T_CmdRacking {
     u8 NewPos = 1;                     // a racking move is due
-    i32 Value = 0;                     // 100 = none
-    i16 MotPos = 0;                    // target
+    i32 Value = 0;                     // the program's racking value, 100 = not racked
+    i16 MotPos = 0;                    // motor position for it
     i16 Correction = 0, Overshoot = 0; // Correction: parameter reference
-    struct T_Reading {
+    struct T_Reading { // racking check (devices/knitting/RackCheck.cpp): carriage count at a needle
         i32 Needle = 0;
-        i16 Pos = 0, Asked = 0;
-        u8 Rx = 0;
-        u16 Meas = 0;
+        i16 Pos = 0, Asked = 0; // expected: count, and count in the scale of the calibration
+        u8 Rx = 0;              // the board has answered
+        u16 Meas = 0;           // with this count
     };
     struct {
         u8 Pending = 0, Pos1_Ok = 0, Meas1_Ok = 0, Pos2_Ok = 0, Meas2_Ok = 0;
@@ -57,12 +57,12 @@ struct T_CmdRacking {
     } Check;
 };
 
-struct T_CmdStitch {
+struct T_CmdStitch { // stitch size of one bed
     u8 Set = 0;
     i16 Value = 0; // may be a parameter reference: those are unsigned, cast to u16 to resolve them
     u8 Next_Set = 0;
     i16 Next_Value = 0;
-    i32 Dyn_Nb = 0;
+    i32 Dyn_Nb = 0; // changes within the row
     struct {
         i16 Needle;
         u16 Pos;
@@ -138,10 +138,10 @@ struct T_Course {
 };
 
 struct T_Fabric {              // what hangs on the needles
-    i32 First = -1, Last = -1; // -1 nobody knows, 0 nothing
+    i32 First = -1, Last = -1; // needles; -1 = not known, 0 = nothing hangs there
     i32 Offset = 0,
-        Wider = 0;     // a second article beside the first one: how far away, how much wider; 0 = none
-    u8 Maybe_More = 0; // nobody knows whether more hangs beside it
+        Wider = 0;     // second article: distance from the first one, difference of width; needles, 0 = none
+    u8 Maybe_More = 0; // 1 = there may be more fabric beside it
 };
 
 struct T_Level {                   // one level of the program cursor
@@ -165,7 +165,8 @@ struct T_LoadUpRange {
     u8 Set = 0;
 };
 
-// The comment gives the value after free_CmdStruct where it differs from the start value; "kept" = untouched.
+// One command buffer. "free:" gives the value after free_CmdStruct where it differs from the initial value; "kept" =
+// free_CmdStruct doesn't touch the field.
 struct T_CmdStruct : T_Course {
     u8 DirIndexMask = 0x80; // 0 to the left, 0x80 to the right; or'ed into every command index; kept
     i32 Dir = -1;           // +1 for mask 0, -1 for 0x80; kept
@@ -181,9 +182,9 @@ struct T_CmdStruct : T_Course {
     T_Fabric Fabric_Before, Fabric_After; // exec/Hanging.h
     u8 WithComb = 0;                      // the run knits a comb program; mode of the selection cut
     T_CmdRacking Racking;
-    u8 YG_Trap_Speed[YG_MAX] = {}; // guide moves at trap speed: blow wanted
-    u8 YG_Out_Trap[YG_MAX] = {};   // guide has left its trap, until it knits
-    // Where the guides stand when the carriage sets off, after the pass, before their moves at the reversal.
+    u8 YG_Trap_Speed[YG_MAX] = {}; // guide moves at trap speed: the air blow has to help
+    u8 YG_Out_Trap[YG_MAX] = {};   // guide has left its trap and has not knitted since
+    // Place of each guide when the carriage sets off, after the pass, and before the moves at the reversal.
     i16 YG_Pos_StartOfPass[YG_MAX] = {}, YG_Pos_EndOfPass[YG_MAX] = {},
         YG_Pos_EndOfKnit[YG_MAX] = {}; // free: -32768
     T_YGSync YGSync[YG_MAX];
@@ -194,9 +195,9 @@ struct T_CmdStruct : T_Course {
     u8 Relay_Z[4] = {};
     T_YF_Pass YF[13];
     i32 Elem_Nb = 0;
-    struct { // 1 blow zone, 2 cleaning, 0 consumed; kept
+    struct { // zones of the pass; kept
         i16 From, To, From_Cnt, To_Cnt;
-        i32 Kind;
+        i32 Kind; // 1 air blow, 2 cleaning, 0 done
     } Elem[3] = {};
     Atomic<u8> BreakPoint; // stop before this pass
 
@@ -205,7 +206,7 @@ struct T_CmdStruct : T_Course {
     u16 Seq_Num = 0;     // sequence of the current level
     T_Level Level[5];
     i32 CurrentLevel = 0;
-    Atomic<i32> Trap_Steps[4]; // from-trap, to-trap step before; the same after
+    Atomic<i32> Trap_Steps[4]; // step of the way from the traps, to the traps: before the pass, after it
     T_LoadUpRange LoadUp;
     u16 Row_Count = 0;
     i32 Row_Index = 0;
@@ -241,7 +242,7 @@ inline T_CmdStruct& calc_Pass() { return CmdStruct[CmdManage.CALC_CurrentIndex];
 inline T_CmdStruct& running_Pass() { return CmdStruct[CmdManage.READ_CurrentIndex]; } // under the carriage
 inline T_CmdStruct& next_Pass() { return CmdStruct[CmdManage.READ_NextIndex]; }       // handed over
 
-struct T_EventManage { // an event for a screen or a waiting loop to pick up
+struct T_EventManage { // event of an input, noted by R (manage_Event) for a screen or a waiting loop
     Atomic<u8> Event;  // stored last
     u64 Slaves = 0;
     u16 ID_St = 0, Value = 0, CmdIndex = 0, Extra = 0;

@@ -1,6 +1,6 @@
 #pragma once
-// What holds and draws the fabric: comb, upper and lower take-down, load-up. M main thread, C calculation
-// thread, R bus reader; without a name the main thread writes and every thread reads.
+// What holds and draws the fabric: comb, upper and lower take-down, load-up. Letters name the threads that use a
+// field: M main thread, C calculation thread, R bus reader. Without a letter M writes and every thread reads.
 #include "Atomic.h"
 #include "Types.h"
 #include "records/CmdStruct.h"
@@ -15,7 +15,7 @@ struct T_Comb {
     i32 PressOff_Nb = 10;
     u8 Enable = 0;
     u16 Tork_Balance = 0, Tork_Init = 50, Tork_Min = 50, Tork_Rise = 0; // 0..4000
-    Atomic<u8> Wait, Sec;        // the run start waits; the security tripped (C, R)
+    Atomic<u8> Wait, Sec;        // the start of the run waits for the comb; its safety input tripped (C, R)
     Atomic<i32> Mvt, State = -1; // phase of the run; place: -1, 0 home, 1..4, 5 over the bed (M, C, R)
     Atomic<i32> Pulse_Count, Pulse_Skip;                // type 3 (C, R)
     Atomic<u8> Move_OverNeedleBed, Move_UnderNeedleBed; // requests (C, R)

@@ -1,10 +1,10 @@
 #pragma once
-// The knitting systems' actuators and the small devices around them. M main thread, C calculation thread,
-// R bus reader; without a name the main thread writes and every thread reads.
+// The knitting systems' actuators and the small devices around them. Letters name the threads that use a field:
+// M main thread, C calculation thread, R bus reader. Without a letter M writes and every thread reads.
 #include "Atomic.h"
 #include "Types.h"
 
-constexpr u8 NOT_KNOWN = 255; // a device's state, else 0 off, 1 on
+constexpr u8 NOT_KNOWN = 255; // state of a device; else 0 off, 1 on
 
 struct T_StitchMot { // RL front, LR front, RL back, LR back of each system
     u16 ID_St = 0;

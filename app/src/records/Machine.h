@@ -17,11 +17,11 @@ struct T_Mc {
     } User;
 };
 inline T_Mc Mc;
-// Families of models. What belongs to one of them is asked here, what a single model has by its number.
-// Ten cams a system, and selectors of their own for transfers.
+// Families of models. Code that concerns a family asks these; code that concerns one model compares DEZ_Type.
+// Ten cams per system, and selectors of their own for transfers.
 inline bool has_Ten_Cams() { return Mc.DEZ_Type == 43 || Mc.DEZ_Type == 49; }
 inline bool has_Short_Carriage() { return Mc.DEZ_Type == 42 || Mc.DEZ_Type == 44 || Mc.DEZ_Type == 45; }
-// Both: their cams hand stitches over from one system to the other, and the leading system works all traps.
+// Both families: their cams pass stitches from one system to the other, and the leading system works all traps.
 inline bool has_TwinSystems() { return has_Ten_Cams() || has_Short_Carriage(); }
 
 struct T_Cnt {       // the carriage counter
@@ -36,7 +36,7 @@ inline T_Cnt Cnt;
 
 inline i32 cnt_per_Inch() { return Mc.Gauge * Cnt.Per_Needle; } // carriage counts
 inline i32 cnt_of_mm(i32 mm) { return static_cast<i32>(i64{mm} * cnt_per_Inch() * 5 / 127); }
-// A place too far for a count stays too far: it must not become one on the needle bed.
+// Limits a place to 16 bits: a place far beyond the bed must not wrap round to one on the bed.
 inline i16 to_Count(i32 place) {
     return static_cast<i16>(place < INT16_MIN ? INT16_MIN : place > INT16_MAX ? INT16_MAX : place);
 }

@@ -6,10 +6,10 @@
 // What the carriage waits for at the end of a pass, in this order.
 enum T_Reversal : u8 {
     NoReversal,
-    WaitNextBuffer,  // the next pass is late; the carriage keeps its motion
-    WaitExtend,      // it stands and all is answered: then the boards get the new direction
-    WaitAccel,       // the next pass may begin
-    WaitEvent2Accel, // what must happen before the carriage accelerates
+    WaitNextBuffer,  // the next pass, which isn't calculated yet; the carriage still moves
+    WaitExtend,      // its standstill and the last answers of the pass; then the boards get the new direction
+    WaitAccel,       // the permission to begin the next pass
+    WaitEvent2Accel, // the commands that must be done before it accelerates
 };
 
 struct T_McState {
@@ -48,14 +48,15 @@ struct T_McState {
 };
 inline T_McState McState;
 
-// `ExitStatus`: what the supervisor does next. Every other code powers off. RELOAD: the loader runs, then we.
+// Values of `ExitStatus`: what the supervisor does next. RELOAD runs the loader, then the application again; any
+// other code powers the machine off.
 constexpr i32 HALT_REQUEST = -99, EXIT_REBOOT = -98, EXIT_RELOAD = -97, EXIT_RESTART = -96, EXIT_STOP = -95;
 
 constexpr i32 CAR_MODE_STOP = 0, CAR_MODE_MANUAL = 1, CAR_MODE_AUTO = 2, CAR_MODE_SERVICE = 3;
 constexpr i32 CAR_MVT_STOP = 0, CAR_MVT_MOVING = 1, CAR_MVT_STOPPING = 3;
 constexpr i32 CAR_MVT_TO_INIT = 4;     // on the way to the init sensor, where it parks
 constexpr i32 CAR_MVT_INITIALIZED = 5; // parked there
-// It stands for the reversal and goes on by itself.
+// The carriage stands for the reversal and will go on by itself.
 inline bool carriage_Turns() { return McState.Reversal > WaitNextBuffer; }
 inline bool is_Car_Moving() { // under power, and not yet stopping
     return McState.CarMvt == CAR_MVT_MOVING || McState.CarMvt == CAR_MVT_TO_INIT;

@@ -4,17 +4,18 @@
 #include "Atomic.h"
 #include "Types.h"
 
-struct T_Stops {       // of the carriage, in a piece or a panel; carriage/PieceClock.h
-    Atomic<i64> Since; // 0 = it runs
-    Atomic<i32> Total; // seconds, of those that are over
+struct T_Stops {       // time that the carriage stood during a piece or a panel; carriage/PieceClock.h
+    Atomic<i64> Since; // when it stopped, 0 = it runs
+    Atomic<i32> Total; // seconds of the stops that are over
 };
-struct T_PackagePanel { // M, C; R the stops
+// One panel. Times in seconds, INT32_MAX = none yet. Written by M and C, Stops also by R.
+struct T_PackagePanel {
     char ModName[121] = "", Info[121] = "";
-    i16 Counter = 1, Cycle = 1, Current = 0;
-    u16* DefParams = nullptr;                         // 65535 none
-    Atomic<i32> Done, NbPass, Total, Min = INT32_MAX; // C counts, the screens read
-    Atomic<i64> Start_Time;
-    Atomic<i32> Last = INT32_MAX, Last_Unstop = INT32_MAX;
+    i16 Counter = 1, Cycle = 1, Current = 0; // pieces: designed for a cycle, due in this one, done in it
+    u16* DefParams = nullptr;                // by own parameter: its place in the common table, 65535 none
+    Atomic<i32> Done, NbPass, Total, Min = INT32_MAX; // pieces; passes of the last; time of all, shortest
+    Atomic<i64> Start_Time;                           // of the piece in hand, 0 = none
+    Atomic<i32> Last = INT32_MAX, Last_Unstop = INT32_MAX; // last piece, and without its stops
     T_Stops Stops;
 };
 struct T_Package {
@@ -26,13 +27,13 @@ struct T_Package {
     Atomic<u8> Batch;                                          // batch loaded
     u8 Batch_Prev = 0;                                         // before the load
     u8 Reading_Common = 0;
-    Atomic<u8> Synth_Panel;              // a generated program is loaded
-    u8 Common_Pms = 0;                   // delivered as .pms
+    Atomic<u8> Synth_Panel; // a generated program is loaded
+    u8 Common_Pms = 0; // the program being opened is a working copy: its parameters have the common numbers
     i16 Info_Panel = 0, Param_Panel = 0; // panel on the screens
 };
 inline T_Package Package;
 
-struct T_PressOnParam {
+struct T_PressOnParam {  // cast-on
     u8 FinishOnTrap = 1; // guides end in their traps
     i32 YG_List[3] = {2, 3, 0};
     i32 YG_Nb = 2;
@@ -92,17 +93,19 @@ struct T_PressOff {
     u8 SampleBased = 0; // 0 fixed, 1 last panel, 2 both articles
     i32 FirstNeedle = 1, LastNeedle = 616, Hole_Width = 0;
     i16 Stitch = 300, Car_Speed = 80, TkDw_Up_Speed = 10;
-    Atomic<i32> Bound_L = -1, Bound_R = -1; // last fabric; 0, 0 = empty bed. From here: C writes, M reads
-    Atomic<u8> Maybe_More;                  // nobody knows whether more hangs beside it
+    // What hangs on the needles, as in T_Fabric (records/CmdStruct.h). C writes, M reads.
+    Atomic<i32> Bound_L = -1, Bound_R = -1; // 0, 0 = empty bed
+    Atomic<u8> Maybe_More;                  // 1 = there may be more fabric beside it
     Atomic<u8> MultiArticle;
-    Atomic<i32> Offset_MA, Wider_MA, Run_First, Run_Last; // Wider: the second article than the first, needles
+    Atomic<i32> Offset_MA, Wider_MA; // second article: distance from the first one, difference of width
+    Atomic<i32> Run_First, Run_Last; // needles that this press-off takes
 };
 inline T_PressOff PressOff;
 
 struct T_Header_Pair {
     u32 Machine = 0, Program = 0;
 };
-struct T_DEZ_Header_Verify { // what machine and program each say (M, C)
+struct T_DEZ_Header_Verify { // what the machine has and what the loaded program requires (M, C)
     T_Header_Pair Gauge, NbNeedles, NbSystems, NbHeads, NbYG, NbYG_R, NbYG_L, DEZ_Type, Appl_Version,
         Format_Min, Comb, Sinker;
     T_Header_Pair YG_Type[65];

@@ -24,13 +24,13 @@ struct T_Racking {
     Atomic<i32> Back_1_LR_Rx, Back_1_LR_NotOK, Back_1_RL_Rx, Back_1_RL_NotOK;
     Atomic<i32> Back_2_LR_Rx, Back_2_LR_NotOK, Back_2_RL_Rx, Back_2_RL_NotOK;
     Atomic<i32> Pos = INT32_MIN; // racking last commanded, 100 = none
-    Atomic<i16> MotPos = -32768; // its motor position
+    Atomic<i16> MotPos = -32768; // its motor position, -32768 = not known
     i32 Steps_HalfNeedle = 0;    // sixteenths of a step per half needle
     Atomic<u8> Init_Needed = 1;
 };
 inline T_Racking Racking;
 
-struct T_Sel_All {
+struct T_Sel_All {                          // settings of all needle selectors
     i32 NbSelectors = 0, NbSelectors_p = 0; // 8 * System.Nb; 8 on models 43 and 49
     i32 SelCnt_Dist = 316;                  // needles
     u16 Sel_Time_Off = 30, Sel_Time_SpUp = 200;
@@ -39,7 +39,7 @@ struct T_Sel_All {
 };
 inline T_Sel_All Sel_All;
 
-struct T_Selector {
+struct T_Selector { // one selector: its board, and how its selections are sent
     u64 Mask = 0;
     u32 CanId = 0;
     i32 SelCnt_Shift = 0; // needles

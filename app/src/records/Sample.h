@@ -1,7 +1,7 @@
 #pragma once
 // The loaded knitting programs. Slot 0 holds a single program or the common program of a batch, slots 1 to
-// Package.Nb its panels, slot Package.Nb + 1 a generated program. Main thread changes them while no run
-// works, the calculation thread during a run.
+// Package.Nb its panels, slot Package.Nb + 1 a generated program. The main thread changes them outside runs, the
+// calculation thread during a run.
 #include "Atomic.h"
 #include "Types.h"
 #include "records/Params.h"
@@ -18,7 +18,7 @@ struct T_SampleYG { // the program's view of one yarn guide
     u8 Used = 0, Second = 0;
     u16 First_Row = 0;
     u32 First_Needle = 0;
-    u16 Last_Row = 0, Last_Needle = 0; // read the needles signed
+    u16 Last_Row = 0, Last_Needle = 0; // needles are signed values: cast them to i16
     u16 Start_Left = 0, Start_Left_Cnt = 0, Start_Right = 0, Start_Right_Cnt = 0;
     u32 Req_Type = 0; // guide type that the program requires
     u32 KnitMode = 0; // 1 plating, 2 weave
@@ -79,16 +79,17 @@ struct T_SampleData {
 };
 
 struct T_Sample {
-    u8 Centered = 0;
-    i16 Offset_Center = 0;
+    u8 Centered = 0;       // 1 = in the middle of the bed, 0 = Offset needles from its right end
+    i16 Offset_Center = 0; // needles by which two articles lie beside the middle
     u16 Offset = 0;
-    u8 Option = 0;
-    i16 Cut_Start_1 = 0, Cut_Length_1 = 0, Cut_Start_2 = 0, Cut_Length_2 = 0; // first needle from 1, 0 none
+    u8 Option = 0; // the program's stop points (directive 38) are in use
+    // Two zones of needles that are left out (program/Cut.h): first needle from 1, 0 = none; number of needles.
+    i16 Cut_Start_1 = 0, Cut_Length_1 = 0, Cut_Start_2 = 0, Cut_Length_2 = 0;
     T_SampleData Data[12];
     Atomic<i16> Current;    // slot that DEZ holds
     char Name[46] = "";     // loaded file with its extension
-    char Left_Out[46] = ""; // the one that a power cut ended: it is not loaded by itself
-    u8 Unsaved = 0;         // the operator has changed what stands in it (M)
+    char Left_Out[46] = ""; // file of a run that a power failure or crash has ended: not loaded at the start
+    u8 Unsaved = 0;         // the operator has changed parameters that its file doesn't have yet (M)
 };
 inline T_Sample Sample;
 inline T_SampleData& current_Sample() { return Sample.Data[Sample.Current]; }

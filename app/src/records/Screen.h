@@ -39,14 +39,14 @@ struct T_Screen {
         T_ZonePos Pos;
         char Text[TEXT_SIZE] = "";
     } Prompt;
-    struct : T_AlarmLine { // written last
+    struct : T_AlarmLine { // the newest alarm text
         u32 MaxLen = 0;    // characters of an alarm's own text
         T_ZonePos Pos;
         char Format[TEXT_SIZE + 16] = "";
         char Text2[TEXT_SIZE] = ""; // second line of some alarms
         Atomic<u8> Pending;
-        T_AlarmLine Waiting; // for an answer. Shown instead of the one above while ErrState.Displayed is set
-        u8 Logged = 0;       // this one was shown before: one line of the log is enough
+        T_AlarmLine Waiting; // waits for the operator's answer: shown instead while ErrState.Displayed is set
+        u8 Logged = 0;       // shown before: it needs no second line in the log
     } Alarm;
     struct {
         T_ZonePos Pos;
@@ -147,9 +147,9 @@ struct T_Theme {
 };
 inline T_Theme Theme;
 
-struct T_DispProcess { // handshake with the busy indicator's thread
-    Atomic<u8> Active; // main thread
-    Atomic<u8> Ack = 1;
+struct T_DispProcess {  // handshake with the busy indicator's thread (hmi/HMI_Busy.h)
+    Atomic<u8> Active;  // main thread: 1 = show it
+    Atomic<u8> Ack = 1; // its own thread: 1 = it is erased
     u16 X = 0, Y = 0;
     u8 Pictures = 0; // a turning wheel; else a character
     char Text1[240] = "", Text2[240] = "";

@@ -1,7 +1,7 @@
 #pragma once
-// The two ends of the needle bed, as one: a side is RIGHT (-1, low counts) or LEFT (+1), and "outward" is side *
-// position. Every pair of formulas for guides, traps and pickers is one formula with the side in it. A pass has
-// Dir, which is the side that it runs to. Positions and distances in carriage counts, kept to 16 bits.
+// One formula for both ends of the needle bed. A side is RIGHT (-1, low counts) or LEFT (+1), so side * position
+// grows outward on both. T_CmdStruct::Dir is the side that a pass runs to. Positions and distances are carriage
+// counts of 16 bits.
 #include "Types.h"
 #include "records/CmdStruct.h"
 #include "records/Machine.h"
@@ -14,7 +14,7 @@ inline bool is_Past(i32 side, i32 pos, i32 limit) { return side * pos > side * l
 inline i32 nearer(i32 side, i32 a, i32 b) { return is_Past(side, a, b) ? b : a; } // to the middle of the bed
 inline i32 farther(i32 side, i32 a, i32 b) { return is_Past(side, a, b) ? a : b; }
 
-inline i32 side_Of(const T_YG& guide) { return guide.Right ? RIGHT : LEFT; } // as its name says
+inline i32 side_Of(const T_YG& guide) { return guide.Right ? RIGHT : LEFT; } // where its trap is
 inline i32 trap_Side(i32 trap) { return trap > 128 ? LEFT : RIGHT; }
 
 struct T_End {
@@ -23,7 +23,7 @@ struct T_End {
     i16 Pick, Traps; // outward from there: yarn pick, first trap
     i32 First_Trap;  // the same in mm
     i16 at(i32 outward) const { return static_cast<i16>(Bed + Side * outward); }
-    // Whoever stands farther out is parked at the traps.
+    // A guide that stands farther out than this is parked at the traps.
     i16 trap_Limit() const { return at(Traps - static_cast<i16>(YarnTrap.Offset_Next_Cnt) / 2); }
 };
 inline T_End end_Of(i32 side) {
@@ -41,7 +41,7 @@ inline i16 trap_Middle(i32 trap, i32 more = 0) {
     return end.at(cnt_of_mm(end.First_Trap + (2 * k + 1) * YarnTrap.Offset_Next / 2) + more);
 }
 
-// The pass goes at least as far as that, on one side.
+// Makes the pass reach at least this position on one side.
 inline void reach(T_CmdStruct& pass, i32 side, i32 pos) {
     i16& bound = side == RIGHT ? pass.CarPos_R : pass.CarPos_L;
     bound = static_cast<i16>(farther(side, bound, pos));

@@ -1,6 +1,6 @@
 #pragma once
-// What every module may call when it is in trouble: stop the carriage, raise an alarm, end the run or the
-// process. Only here does a folder reach what stands below it; the linker finds the bodies. Any thread.
+// Functions for every module, on any thread, when something goes wrong: stop the carriage, raise an alarm, end the
+// run or the process. Their bodies are in folders further down; only through this header may a module call downwards.
 #include "Types.h"
 
 struct T_CmdEntry;
@@ -44,16 +44,18 @@ i32 manage_Disp_Alarm_Ins_Msg(const T_MsgRecord* msg);      // what a board repo
 i32 manage_ErrInternal(u64 slaves, u16 id, u16 state, T_MsgRecord* msg);
 
 // ---- The run ends
-// A broken limit in the program: logs it, stops the carriage, shows alarm 13 and ends the work. The pass is
-// still computed to its end. my_assert_Abort gives the condition, so that callers can leave the table alone.
+// The program breaks a limit: logs it, stops the carriage, shows alarm 13 and ends the work. The calculation of the
+// pass still goes on to its end, so my_assert_Abort returns the condition: where it is false, the caller must not
+// write into its table.
 void abort_Pass(const char* file, int line, const char* expression);
 #define my_assert_Abort(condition, text) ((condition) ? true : (abort_Pass(__FILE__, __LINE__, text), false))
 // Stop request. The first slows the carriage down and lets it stop on the init side, as soon as it runs there; a second
 // one asks for the stop at the end of the piece. Always 0.
 i32 ctrl_Run_Stop();
-void follow_Stop(); // key poll: a stop that waits for the carriage, or for a pass on battery that may end
+// Key poll of the main thread: carries out a stop that waits for the carriage, or for the end of a pass on battery.
+void follow_Stop();
 
-i32 cancel_Panel_Saved(); // nobody goes on any more where a supply failure ended the run: removes the file
+i32 cancel_Panel_Saved(); // forgets the panel saved at a power failure and removes its file
 
 // ---- The process ends (start/)
 [[noreturn]] void disp_Assert_Error(); // a broken invariant: the fatal page
@@ -61,6 +63,6 @@ i32 cancel_Panel_Saved(); // nobody goes on any more where a supply failure ende
 // the process with this code.
 [[noreturn]] void end_Start(i32 code);
 [[noreturn]] void end_Unknown(i32 status); // the same for a status that should not occur
-// Saves statistics and "config.txt", frees every pool. Also the last step of every early end of the process;
-// a second call does nothing.
+// Saves statistics and "config.txt" and frees every pool: the last step before the process ends. A second call does
+// nothing.
 i32 exit_Variables();

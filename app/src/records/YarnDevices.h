@@ -1,6 +1,6 @@
 #pragma once
-// Yarn traps, pickers, feeders, brushes and the intarsia air blow. Main thread writes the settings, every
-// thread reads; what changes in a run names its thread: C calculation, R bus reader, M main.
+// Yarn traps, pickers, feeders, brushes and the intarsia air blow. The main thread writes the settings, every thread
+// reads them. Fields that change in a run name their threads: M main thread, C calculation thread, R bus reader.
 #include "Atomic.h"
 #include "Types.h"
 #include "records/CmdStruct.h"
@@ -9,8 +9,8 @@ struct T_YarnTrapUnit { // a motor unit that works several traps; one thread at 
     u32 ID_Mvt = 0, ID_Sel = 0, ID_In = 0;
     i32 Pos_Mvt = 0, Pos_Sel = 0;
     T_CmdEntry **pLink = nullptr,
-               **pLink_Next = nullptr;  // where the next move of a pass goes, null = moves at once
-    T_CmdEntry** pChain_Tail = nullptr; // tail of the row that it belongs to
+               **pLink_Next = nullptr;  // where the next move of a pass is linked, null = moves at once
+    T_CmdEntry** pChain_Tail = nullptr; // tail of that row of commands
     u8 Initialised = 0, Is_Right = 0, ToTrap_Pending = 0, Sel_Pending = 0;
 };
 

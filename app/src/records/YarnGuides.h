@@ -17,8 +17,8 @@ enum T_YGState : u8 { // YG.State: where a run has left the guide
     YG_BROKEN_OFF // the run was stopped in the middle of a pass
 };
 constexpr i32 YG_MOT_PHASED = 1, YG_MOT_INITIALISED = 2; // YG.Mot.State; 0 not phased
-// YG_All.Mot.State.Process: the boards keep the states of the guide motors while the machine stands. A manual move
-// needs them back first.
+// YG_All.Mot.State.Process. While the machine stands, the boards save the states of the guide motors; before a manual
+// move they must have restored them.
 constexpr i32 YG_MOT_READY = 0, YG_MOT_SAVING = 1, YG_MOT_SAVED = 2, YG_MOT_RESTORING = 3;
 
 // Main thread writes (start, settings pages), every thread reads, unless a line says otherwise.
@@ -46,7 +46,7 @@ struct T_YG_All {
     Atomic<u16> Extend_R_Cnt, Extend_L_Cnt; // the same in counts
     u16 Dist_SameTrack_Cnt = 0, Lengthening_Cnt = 0;
     Atomic<u8> Enable = 1;                              // guides are moved
-    Atomic<i32> Selvedge_First = 10, Selvedge_Next = 6; // park distances, needles
+    Atomic<i32> Selvedge_First = 10, Selvedge_Next = 6; // needles: fabric to parked guide, to the next
     i32 Side_Limits[4] = {};      // outermost guides: right first, last, left first, last
     u8 ToTrap_End = 1;            // guides go to the traps at the end of work
     Atomic<u8> Mot_Init_Flags[2]; // phased, initialised
@@ -75,8 +75,8 @@ struct T_YarnFeeding_Offsets {
     u16 Offset_YarnFeeding_LR_Cnt = 0;
 };
 
-// How far a cam guide is from its weaving guide: {mm, needles, counts}. Only guides of types 2, 4 and 8 have the
-// table; weaving_Needles and weaving_Counts (program/Tracks.h) read it.
+// Distance of a cam guide from its weaving guide as {mm, needles, counts}, by what the weaving guide does. Only guides
+// of types 2, 4 and 8 have this table; weaving_Needles and weaving_Counts (program/Tracks.h) read it.
 enum T_WeavingPlace {
     WEAVING_ALONG,
     WEAVING_IN_TRAP,
@@ -97,7 +97,7 @@ struct T_YG : T_YarnFeeding_Offsets {
         i16 Offset_R = 0, Offset_L = 0;              // motor steps at Cnt.Pos_First, Cnt.Pos_Last
         i16 Pos_Needle = 0, Pos = 0;                 // park position at the trap: needle, count
         Atomic<u32> State = 0;                       // 0, YG_MOT_PHASED, YG_MOT_INITIALISED
-        Atomic<u8> Not_Saved = 0;                    // its board has refused to keep its place
+        Atomic<u8> Not_Saved = 0;                    // the board refused to save the motor's state
         u32 Mvt_Async_Nb_Last = 0, Mvt_Async_Nb = 0; // moves of the last pass, of this one
         T_Mvt_Async* Mvt_Async = nullptr;            // own list of 2 * System.Nb + 11
         u8 Release = 0;                              // release swing: asked, every n rows, next row

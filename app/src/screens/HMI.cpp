@@ -70,11 +70,11 @@ static void navigate(u16 code) {
 
 void keep_Changes() {
     static i32 failure;
-    const bool changed = Config.Modified == 1; // since it could not be stored: he is told again
+    const bool changed = Config.Modified == 1; // since the last write failed: report it again
     const i32 before = failure, config = update_ConfigFile(), order = keep_Order(), program = save_Changes();
     failure = config ? 76 : order || program ? 253 : 0;
     if (failure && (!before || changed)) get_Confirmation(failure, ASK_OK);
-    if (show_Refusal()) confirm_Alarm(); // else the next start would end with it
+    if (show_Refusal()) confirm_Alarm(); // a setting that a board refuses would end the next start
 }
 
 u16 hmi_Manage_Loop() {
@@ -93,12 +93,13 @@ u16 hmi_Manage_Loop() {
         char path[PATH_SIZE];
         make_Path(path);
         if (*path != '6') Screen.Conf_Unlocked = 0;
-        if (restart && *path != '5' && *path != '6' && !is_Machine_Running()) { // a run is knitted to its end
+        // A setting that needs a restart of the application waits for the end of the run.
+        if (restart && *path != '5' && *path != '6' && !is_Machine_Running()) {
             restart = 0;
             get_Msg_Confirmation(220, 21, ASK_OK);
             McState.Run = 0;
         }
-        if (loop.Depth > 1) Update_Icons(); // a main menu may have led on to another entry than the last
+        if (loop.Depth > 1) Update_Icons(); // the main menu may have opened another entry than the last one
         code = hmi_Display_Menu_V1(path, &restart);
         keep_Changes();
         if (NC_Display_StopCode()) {

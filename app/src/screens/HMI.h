@@ -18,14 +18,14 @@
 struct T_hmi_loop_str {
     i32 Depth = 0;        // levels in use
     i32 Level[20] = {};   // [0] main menu 1..6, [1] its entry, deeper: lines from 1, keys
-    u8 Root_Request = 0;  // unwinding, a level a cycle
-    u16 Icon_Then = 0;    // at the end of a run: the main icon that is opened when all is unwound, 0 none
+    u8 Root_Request = 0;  // 1 = going back to the root, one level per cycle
+    u16 Icon_Then = 0;    // key of the main icon to open when the root is reached, 0 none
     i32 Main_Last = 0;    // main icon shown selected, 0 none
     i32 Sub_Selected = 0; // sub icon shown selected; -1 = rebuild the row
     i32 Sub_Last[6] = {}; // last entry of each main menu, in the order of sub_Last()
 };
 inline T_hmi_loop_str hmi_loop_str;
-void go_Root(); // the operator wants the root menu, and stays there
+void go_Root(); // leaves all levels and shows the root menu
 
 constexpr i32 PATH_SIZE = 100;
 void make_Path(char* path); // "5-2-3"
@@ -33,7 +33,9 @@ void make_Path(char* path); // "5-2-3"
 // Last entry chosen in main menu 1..6; that of menu 1 tells what kind of knitting is in hand.
 i32& sub_Last(i32 menu);
 
-void keep_Changes(); // what the operator has changed outlives a power cut. A disk that is full is told once
+// Stores what the operator has changed in settings, order and program, so that it survives a power cut. A full disk is
+// reported once.
+void keep_Changes();
 
 void hmi_Root(); // called by `main` after the start-up; returns when the application ends
 u16 hmi_Manage_Loop();

@@ -108,9 +108,9 @@ static i32 work_Entry(const char* path, const char** tail) {
     return path[2] - '0';
 }
 
-// The whole interface goes back to the root: whatever the path began is ended.
+// One step back to the root (`Screen.GoRoot`): ends what the screen of this path has begun.
 static u16 end_Path(char* path) {
-    if (loop.Level[0] != 1) { // he was elsewhere, and finds himself there again
+    if (loop.Level[0] != 1) { // the operator was in another main menu, which is opened again at the end
         if (!loop.Icon_Then) loop.Icon_Then = static_cast<u16>(KEY_ICON_MAIN - 1 + loop.Level[0]);
         Update_MainPath(path);
     }

@@ -50,7 +50,8 @@ struct T_Line {
 };
 using T_Lines = std::vector<T_Line>;
 
-// It moves what a saved panel needs where it is: that one is given up, or the page isn't opened.
+// For pages that move the needle bed or yarn guides. A panel saved at a power failure needs them where they are: the
+// operator gives it up, or the page is not opened.
 template <u16 (*Page)()> static u16 run_Moving(u8*) {
     if (hmi_manage_Saved_Panel(RUN_NONE)) return Page();
     cat_Prompt(163);
@@ -64,7 +65,7 @@ static u16 init_Feeders(u8*) { return YF_All.With ? hmi_Init_YarnFeeder_All() : 
 
 static u16 configure_Comb(u8* restart) {
     const u16 code = ctrl_Conf_Comb(restart);
-    if (Comb.With) init_Variables_PressOnWithComb(); // it may be another one now
+    if (Comb.With) init_Variables_PressOnWithComb(); // its type may have changed
     return code;
 }
 
@@ -202,7 +203,8 @@ static T_Lines network() {
             {191, run<hmi_Net_Auto>, true, 16}};
 }
 
-enum T_Boards : u8 { NO_BOARDS, BOARDS_FIRST, BOARDS_FOR_LINES }; // without any configured it ends there
+// What needs configured boards: nothing, the menu itself, or only its lines.
+enum T_Boards : u8 { NO_BOARDS, BOARDS_FIRST, BOARDS_FOR_LINES };
 static struct {
     const char* Path;
     T_MenuLook Look;
@@ -210,7 +212,7 @@ static struct {
     T_Boards Needs = NO_BOARDS;
     u16 Key = 0; // a function key, if any
     i32 Function = 0;
-    i32 Choice = 0; // the cursor stays between two visits
+    i32 Choice = 0; // line of the cursor, kept between two visits
 } MENUS[] = {
     {"4-1", {1, 2, 155, 65, 45, 15, {75, 0}}, controls, BOARDS_FOR_LINES},
     {"4-2", {1, 1, 400, 60, 25, 15, {37, 0}}, tests, BOARDS_FIRST},

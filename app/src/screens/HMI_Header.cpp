@@ -70,7 +70,7 @@ void disp_Header_Hostname(u8 force) {
 }
 
 void disp_Header_Panel() {
-    char user[12], title[TEXT_SIZE]; // any name fits: a part of its ending would not be dropped
+    char user[12], title[TEXT_SIZE]; // room for any name: get_Header_Filename drops only a complete extension
     std::snprintf(user, sizeof user, "%11.11s", Mc.User.Name);
     get_Header_Filename(title, sizeof title);
     disp_ScreenFrame();
@@ -159,7 +159,8 @@ static void repaint_Icons(const std::string& text, const T_AlarmLine* alarm, boo
         draw_Box(zone, {230, 0, 0}, {255, 75, 75});
         const i32 x = Display_Alarm_Icon(alarm->Number) + 6;
         put_Message(alarm->Text, width - x, zone, x, comment ? 2 : 15);
-        if (comment) put_Message(text.c_str(), width - 2 * x, zone, x, 27); // leaves the tails above it whole
+        // Below the descenders of the line above.
+        if (comment) put_Message(text.c_str(), width - 2 * x, zone, x, 27);
     } else if (comment) {
         DFB_Set_Comment_Context();
         draw_Box(Screen.Comment.Pos, {230, 230, 0}, {255, 255, 75});
@@ -181,7 +182,7 @@ static void repaint_Icons(const std::string& text, const T_AlarmLine* alarm, boo
 
 void Check_Header_Msg(i32 notice) {
     static i32 shown = 0;
-    // First the request, then the flags: what is set in between raises a new request.
+    // The request is cleared before the flags are read: a flag set in between raises a new request.
     if (Screen.Header_Refresh.exchange(0) != 1 && notice == shown) return;
     shown = notice;
     DisplayFrame frame;

@@ -70,7 +70,7 @@ void Manage_Icons_Menu(u16* code) {
     const u16 key = *code;
     const bool running = is_Machine_Running();
     *code = KEY_NONE;
-    if (!running && Screen.GoRoot) { // a run has just ended: the way back through its pages closes it first
+    if (!running && Screen.GoRoot) { // a run has just ended: its pages are left first, which closes it
         if (key < KEY_ICON_MAIN + 6) loop.Icon_Then = key;
         return;
     }
@@ -88,7 +88,7 @@ void Manage_Icons_Menu(u16* code) {
         else
             manage_Icons_Sub_Menu(key, SETTINGS[key - KEY_ICON_SUB]);
     } else if (key == KEY_ICON_START && !running) {
-        sleep_ms(FINGERS_REST); // who taps twice to start does not stop: it turns red when the fingers rest
+        sleep_ms(TOUCH_PAUSE); // who taps twice to start does not stop: it turns red when the fingers rest
         if (loop.Depth == 3 && loop.Level[2] > 200) { // a page behind a function key, to load or save
             loop.Depth = 2;
             prev_Prompt();
@@ -221,7 +221,7 @@ void Update_Sub_Icon_Menu(i32 menu) {
 void Update_Icons() {
     DisplayLock lock(mutex_Display);
     if (loop.Level[0] != loop.Main_Last) loop.Sub_Selected = -1;
-    Update_Icon_Menu(); // also when the page that was left has closed the program
+    Update_Icon_Menu(); // the page just left may have closed the program
     if (loop.Level[1] == STOP_ENTRY) {
         if (DFB_Nb_isub > START_STOP) dfb_button_set_state(&isub[START_STOP], 1);
     } else if (loop.Level[1] != loop.Sub_Selected) {

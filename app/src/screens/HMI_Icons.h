@@ -3,7 +3,7 @@
 // move the navigation stack (screens/HMI.h) directly, and remember the last entry of each main menu. Main thread.
 #include "Types.h"
 
-void Manage_Icons_Menu(u16* code); // acts on an icon key and replaces it
+void Manage_Icons_Menu(u16* code); // acts on an icon key and replaces it by a navigation code
 void manage_Icons_Sub_Menu(u16 code, i32 settings_entry);
 void Update_Icons();                 // after every screen
 void Update_Icon_Menu();             // main row: what is selected and what may be chosen

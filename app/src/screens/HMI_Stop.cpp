@@ -67,7 +67,7 @@ static void set_Stop(u8 bit) {
     McState.AutoOff = 0;
 }
 
-// What list and window do alike. False when there is no repeat to leave.
+// Requests that the list page and the window handle alike. False: there is no repeat to leave.
 static bool request(T_Request what) {
     switch (what) {
     case END_OF_REPEAT: return request_Repeat(0);
@@ -129,7 +129,7 @@ static void fill_Stop_Page(u32 mode) {
     Menu_enable(7, mode == RUN_KNIT);
 }
 
-// False: the choice had no effect, and the line's own code goes back.
+// False: the choice had no effect, and the page returns the line's own code.
 static bool act_On_Line(T_Request what) {
     switch (what) {
     case NOW:
@@ -174,7 +174,7 @@ static struct {
     T_Button Buttons[NB_REQUESTS];
     i32 Nb_Buttons = 0; // those that take touches
     u8 Shown = 0;
-    T_Unread Unread; // who taps the key twice wants it open
+    T_TouchPause Pause; // a second quick tap on the red key must not close the window
 } StopModal;
 
 u8 dfb_modal_stop_enabled() { return StopModal.Shown; }
@@ -193,7 +193,7 @@ static void enable_Stop_Buttons(u32 mode) {
     enable(NOW, true);
     switch (mode) {
     case RUN_KNIT:
-        enable(AND_RESTART, !Package.Synth_Panel); // a start is not begun again
+        enable(AND_RESTART, !Package.Synth_Panel); // a generated start cannot be restarted
         for (const T_Request what : {END_OF_REPEAT, END_OF_OUTER_REPEAT, END_OF_PIECE, LATER})
             enable(what, true);
         enable(END_OF_BATCH, Package.Batch && !(Work.Stop & STOP_BATCH));
@@ -240,7 +240,7 @@ void dfb_show_modal_stop() {
     flip_All(StopModal.Surface);
     StopModal.Nb_Buttons = knit ? NB_REQUESTS : 6; // what lies inside the window
     StopModal.Shown = 1;
-    StopModal.Unread.appear();
+    StopModal.Pause.begin();
 }
 
 void dfb_remove_modal_stop() {
@@ -272,7 +272,7 @@ void Manage_Stop_Key(u16* key) {
         clear_Alarm();
         break;
     case AND_RESTART:
-        // Nobody gives a piece up that could not begin again.
+        // A restart gives the piece up: accepted only when the next one can begin.
         if ((Work.Stop & STOP_AND_RESTART) || (has_Start_Guides() && has_Start_Room()))
             toggle_Stop_And_Restart();
         McState.AutoOff = 0;
@@ -306,7 +306,7 @@ static void offer_Touch_To_Window(u16* key) {
 }
 
 void manage_stop(u16* key) {
-    if (!Stop_Allowed) dfb_remove_modal_stop(); // a dialog came over it
+    if (!Stop_Allowed) dfb_remove_modal_stop(); // a dialog has opened over it
     const bool running = is_Machine_Running();
     if (*key == KEY_ICON_START && is_Stop_Shown()) {
         Stop_Touched = 1;
@@ -314,11 +314,11 @@ void manage_stop(u16* key) {
     }
     if (NC_Waiting_StopCode() || !running) {
         dfb_remove_modal_stop();
-    } else if (Stop_Touched && Stop_Allowed) { // else when the dialog has closed
+    } else if (Stop_Touched && Stop_Allowed) { // while a dialog is open, the touch waits
         Stop_Touched = 0;
         if (!StopModal.Shown)
             dfb_show_modal_stop();
-        else if (!StopModal.Unread.refuses())
+        else if (!StopModal.Pause.refuses())
             dfb_remove_modal_stop();
     } else if (StopModal.Shown && *key != KEY_NONE) {
         const bool touch = *key == KEY_TOUCH_PRESS || *key == KEY_TOUCH_RELEASE;

@@ -14,4 +14,6 @@ void dfb_show_modal_stop();
 void dfb_remove_modal_stop();
 u8 dfb_modal_stop_enabled(); // the window is open
 
-i32 Header_Top_Icons(); // pending requests in the header; under mutex_Display. The place that they leave ends there
+// Draws the icons of pending requests into the header, from right to left, under mutex_Display. Returns the x where
+// the room for the title ends.
+i32 Header_Top_Icons();

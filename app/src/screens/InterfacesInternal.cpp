@@ -28,10 +28,10 @@ static i64 EnableTS = 0; // last touch, 0 = the touch panel is locked
 static i64 LcdOn = 0;    // last activity, 0 = the light is off
 static i64 DateUpdate = 0;
 static u8 CodeTS = 0;     // step of the unlocking gesture
-static i64 Lock_Told = 0; // until then a locked panel that was touched says how to unlock it
-static i64 Unkept = 0;    // last touch, 0 = what it has changed is stored
+static i64 Lock_Told = 0; // until then the message line says how to unlock the panel
+static i64 Unkept = 0;    // last touch whose changes are not stored yet, 0 = all stored
 
-// From 1 on. Whoever sets the calendar clock neither darkens the screen nor locks it.
+// Seconds, from 1 on. Not the calendar clock: setting that must neither darken the screen nor lock it.
 static i64 activity_Time() { return clock_ms() / 1000 + 1; }
 
 // ---- Switching off by itself
@@ -51,7 +51,7 @@ static void manage_AutoOff(i64 now, bool alarm) {
         McState.StopAlarm_Deadline = 0;
         return;
     }
-    // Nobody came to the alarm: stop the run, once, and count down while the alarm is still shown.
+    // Nobody has answered the alarm in time: stop the run once, and count down while the alarm is still shown.
     if (alarm && McState.StopAlarm_Delay != 0 && McState.AutoOff_Time == 0) {
         if (McState.StopAlarm_Deadline == 0) {
             McState.StopAlarm_Deadline = now + McState.StopAlarm_Delay * 60;
@@ -98,7 +98,7 @@ static u16 manage_Activity(u16 key, i64 now) {
     if (EnableTS == 0) Lock_Told = now + 5;
     if (LcdOn == 0) {
         KVR_Light(1);
-        drop_Input(); // it ends where something else is shown; on the red key it counts now that he sees it
+        drop_Input(); // the touch that lights the screen does nothing else, except on the red stop key
         key = KEY_NONE;
     } else if (EnableTS == 0) {
         follow_UnlockGesture(now);
@@ -119,7 +119,8 @@ static u16 manage_Activity(u16 key, i64 now) {
     return key;
 }
 
-// A page may stand for days, and its changes are not to wait until he leaves it. A dialog is not finished yet.
+// Stores the changes of a page that stays open, 3 s after the last touch. Not while a dialog is open: its value is not
+// final yet.
 static void keep_Idle(i64 now) {
     if (Unkept == 0 || now - Unkept < 3 || !Stop_Allowed || hmi_loop_str.Depth == 0) return;
     Unkept = 0;
@@ -166,15 +167,15 @@ u16 acknowledge_Alarm(u16 key) {
     if (key != KEY_NONE) ErrState.Power_Went = 0;
     constexpr i32 NONE = -1;
     static i32 shown = NONE; // another one may take its place, after MAN too
-    static T_Unread unread;
+    static T_TouchPause pause;
     const i32 waits = is_AlarmWaiting() ? get_IDSt_Alarm_Current_Display() : NONE;
-    if (std::exchange(shown, waits) != waits) unread.appear();
+    if (std::exchange(shown, waits) != waits) pause.begin();
     // An alarm whose cause stays comes back at once. It takes one answer from a question, not every one.
     static bool took_Answer;
     if (Stop_Allowed) took_Answer = false;
     const bool header = key == KEY_TOUCH_PRESS && Header_Pressed();
     if (waits == NONE || NC_Waiting_StopCode() || (key != KEY_ESC && key != KEY_OK && !header) ||
-        unread.refuses())
+        pause.refuses())
         return key;
     shown = NONE;
     if (header) key = KEY_ESC;
@@ -194,7 +195,8 @@ u16 acknowledge_Alarm(u16 key) {
 
 // ---- Poll
 
-// In the message line: what the machine says before all comments, or when there is none.
+// Comment text for the message line: notices that come before the pages' own comments, or that are shown when there is
+// none. 0 = none.
 static i32 get_Notice() {
     if (EnableTS == 0 && activity_Time() < Lock_Told) return 740;
     if (Screen.Comment.Pending) return 0;
@@ -243,9 +245,9 @@ u16 get_Keycode_Internal() {
         manage_Light(now, alarm || Esc_Stops);
         keep_Idle(now);
     }
-    if (asleep) mousepos.Pressed = 0; // pages look there for a finger, too
+    if (asleep) mousepos.Pressed = 0; // pages read it as well
     key = acknowledge_Alarm(key);
-    if (key == KEY_NONE) sleep_ms(10); // no finger feels it, and the idle processor rests
+    if (key == KEY_NONE) sleep_ms(10); // too short to be felt, long enough to keep the processor idle
     return key;
 }
 

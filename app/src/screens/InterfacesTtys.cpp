@@ -103,7 +103,7 @@ static u16 find_Sequence(const std::string& chars) {
     return found == table + nb ? u16{KEY_UNKNOWN} : found->Code;
 }
 
-// Terminals send more keys than we know; all of such a sequence must be read, or its end would count as typed.
+// Terminals send unknown keys too. Their sequences must be read to the end, or the rest would count as typed.
 // "[" and digits go on to the first letter or "~", "O", "K" and "[[" to the next character.
 static bool is_Complete(const std::string& chars) {
     const char first = chars[0], last = chars.back();
@@ -287,7 +287,7 @@ i32 move_Cursor(u8 line, u8 column) {
     my_assert(line < 100 && column < 100);
     char sequence[16];
     std::snprintf(sequence, sizeof sequence, "\x1b[%02i;%02iH", line, column);
-    return write_Screen(sequence, 9); // its end goes out too: terminals pass over it
+    return write_Screen(sequence, 9); // 8 characters and the final 0, which terminals ignore
 }
 
 void move_CursorLineDown(u8 count) {

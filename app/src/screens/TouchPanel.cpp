@@ -56,7 +56,7 @@ static u16 alt_Key(DFBInputDeviceKeyIdentifier id) {
 static u16 poll_Keys() {
     DFBInputEvent event;
     if (!next_Event(kb_buffer, true, &event) || event.type != DIET_KEYPRESS ||
-        !is_touchMode_Mode_KEYBOARD() || Unread.refuses())
+        !is_touchMode_Mode_KEYBOARD() || Touch_Pause.refuses())
         return KEY_NONE;
     switch (static_cast<i32>(event.modifiers)) {
     case 0: return plain_Key(event.key_id);
@@ -90,7 +90,7 @@ u16 get_Keycode_DFB(u8 no_buttons) {
         if (taken) key = KEY_NONE;
     }
     if (key == KEY_NONE) key = pop_Key_Fifo();
-    if (key == KEY_ICON_START && !is_Stop_Shown() && Green_Unread.refuses()) key = KEY_NONE;
+    if (key == KEY_ICON_START && !is_Stop_Shown() && Start_Pause.refuses()) key = KEY_NONE;
     manage_stop(&key);
     return key;
 }

@@ -88,13 +88,13 @@ i32 run_Application(int argc, char** argv) {
     } else {
         McState.ExitStatus = start_status;
         McState.Run = 0;
-        sleep_ms(2000); // every thread that runs already sees the flag
+        sleep_ms(2000); // time for the running threads to see the flag
     }
 
     exit_All(McState.ExitStatus);
-    // One that was restored has yet to show that the machine starts with it.
+    // A configuration that was restored in this run becomes the kept copy only once the machine has started with it.
     if (!configuration_run && start_status == 0 && Settings_Loaded) keep_ConfigFile();
-    if (!configuration_run) // last: what could not be saved stands in them
+    if (!configuration_run) // closed last, since they tell what could not be saved
         for (const T_LogFile& log : logs)
             if (log.close() != 0) printf("Erreur main - Fermeture du fichier %s !\n", log.path);
 

@@ -45,7 +45,7 @@ static bool take_Screen() {
 void halt_Machine() {
     if (!RunRxCanA) return; // nothing has moved yet
     if (Work.RunCalc) stop_Carriage_Appl_Error();
-    stop_Everything(); // the rollers, too: nobody may be left to end their slow pull
+    stop_Everything(); // the rollers too: no thread may be left to end their slow pull
     await_CarStop();   // the bus reader may be the one that has failed
 }
 
@@ -67,8 +67,8 @@ static void draw_Centred(i32 line, const char* text) {
     SGR_PutStr(static_cast<u16>(width < 800 ? (800 - width) / 2 : 0), y, text, 1);
 }
 
-// The bare key: the usual polls also switch lights, acknowledge alarms and serve questions, for which they
-// talk with boards and threads that may wait for us.
+// Reads a key and nothing else. The usual polls also switch lights, acknowledge alarms and serve questions: for that
+// they talk to boards and threads that may wait for this one.
 static u16 get_BareKey() {
     const u16 key = close_Keyboard == close_Keyboard_ttyS ? read_Ring() : get_Keycode_DFB(0);
     if (key == KEY_NONE) sleep_ms(10);
@@ -76,12 +76,12 @@ static u16 get_BareKey() {
 }
 
 static void wait_Operator() {
-    // The keys are ours alone now; who polls the slot meanwhile finds none.
+    // From here on only this thread reads keys; others that poll get none.
     if (get_Keycode.exchange(get_NoKey) == get_NoKey) {
-        sleep_ms(10000); // nobody can answer
+        sleep_ms(10000); // there is no keyboard yet: nobody can answer
         return;
     }
-    await_Reader();
+    begin_TouchPause();
     while (get_BareKey() != KEY_NONE) {
     }
     while (McState.Run) {
@@ -91,12 +91,12 @@ static void wait_Operator() {
 }
 
 static void show_Page(bool owns_screen, bool config_back) {
-    if (owns_screen) { // these wait for the lock
+    if (owns_screen) { // both take the drawing lock
         dfb_remove_modal_stop();
         init_HMI_From_Theme(START_THEME);
     }
     SGR_Lamp(1);
-    if (mwindow) show_Window(mwindow, 255); // over a dialog that waits
+    if (mwindow) show_Window(mwindow, 255); // brings the main window in front of an open dialog
     SGR_Clear();
     draw_Centred(6, "FATAL INTERNAL APPLICATION ERROR");
     draw_Centred(7, Bus_Refuses

@@ -15,7 +15,7 @@
 
 constexpr i32 ERR_SECTION = -497, ERR_DAMAGED = -499, ERR_INTERFACE = -898;
 
-struct T_Device_Texts { // what the log says, before the status, when a step of the search fails
+struct T_Device_Texts { // log text of each step of the search that can fail; the status follows it
     const char *section, *markup, *index, *version;
     const char* no_slave; // null = nothing
 };
@@ -111,7 +111,7 @@ static i32 read_HMI_Settings() {
     Config.CurrentPos = 0;
     i32 status = find_Markup(&Config, "HMI", CONFIG_MARKUP_ROOT);
     if (status != 0) return fail(status, ERR_SECTION, "Erreur : Status = ");
-    i32 version = 0; // there is one generation to begin with, whatever its number
+    i32 version = 0; // checked to be a number, otherwise unused
     status = read_AttributeContent_Int(&Config, "Version", &version);
     if (status != 0 && status != XML_RET_ATTR_NOT_FOUND) return fail(status, status, "Erreur : Status = ");
     char language[8];

@@ -1,8 +1,7 @@
 #pragma once
-// Who is reached how: from the boards of "config.txt" to the tables of records/Bus.h. Every command goes to a
-// set of boards, a 64-bit mask with one bit per board; frames carry bus addresses. Built once at the start by
-// the main thread, read by every thread without a lock, freed at the end by exit_Variables_Slaves (both with
-// delete[]).
+// Builds the tables of records/Bus.h from the boards in "config.txt". A command names its boards by a 64-bit mask, one
+// bit per board; the tables translate it to the bus addresses that frames carry. Built by the main thread during the
+// start, read by every thread without a lock, freed at the end by exit_Variables_Slaves.
 //
 //   Slave[k]      board k, mask bit k; boards of one interface stand together, in the order of their Index
 //   Broadcast[n]  0 all boards, 1..7 those of interface n, from 8 one group per board type

@@ -85,7 +85,8 @@ static i32 find_Carriage() {
     if (status < 0) return status;
     drain_Keys();
     status = ctrl_Car_Reposition();
-    if (status == 0) status = ctrl_Car_Reposition(); // the first time may only have shown where it stands
+    // The first call may have ended at the other end of the bed.
+    if (status == 0) status = ctrl_Car_Reposition();
     if (status == 0) clear_Alarm();
     return status == 1 ? 0 : status == 0 ? -1 : status;
 }

@@ -108,7 +108,7 @@ i32 exit_Variables() {
     }
     exit_MsgBuffers();
     if (normal_run) {
-        // The machine may go off while it knits a program of its own: the operator's is saved all the same.
+        // While a generated program is loaded, the operator's program is reloaded, so that it is saved too.
         const bool loaded = !Package.Synth_Panel || Package.Batch || Reload_Panel(0);
         close_DEZ_File(loaded);
         remove(CRASH_MARKER);

@@ -88,7 +88,7 @@ void end_Start(i32 code) {
     exit_Threads();
     exit_Interfaces();
     exit_Variables();
-    ErrorClose(); // last: what could not be saved stands in it
+    ErrorClose(); // closed last, since the log tells what could not be saved
     end_Process(code);
 }
 
@@ -120,9 +120,10 @@ i32 init_Directories() {
 
 i32 init_Config() { return open_ConfigFile(&Config, CONFIG_FILE) == 0 && is_Whole(Config) ? 0 : -893; }
 
-// The machine cannot come up with this configuration: it is set aside, and the operator reads what to do.
+// The machine cannot start with this configuration: sets it aside, restores the kept copy if there is one, and shows
+// the operator what to do.
 static void refuse_Config() {
-    if (ProgArg == 1) return; // the start that follows tells him
+    if (ProgArg == 1) return; // the start that follows reports it
     const bool kept = replace_DamagedConfig();
     open_AnyScreen();
     if (!Screen_Started) return;
@@ -132,7 +133,7 @@ static void refuse_Config() {
     sleep_ms(10000);
 }
 
-// Of screen and keyboard: their sections, not the devices.
+// Whether a status of init_Screen or init_Keyboard means a fault of "config.txt", not of the device.
 static bool is_Damage(i32 status) { return status == -497 || status == XML_RET_DAMAGED; }
 
 static void* run_DispProcess(void*) {
@@ -205,7 +206,7 @@ static i32 (*const settings_Readers[])() = {
     init_Variables_Relay_Z,
     init_Variables_BatteryRun,
     [] {
-        if (get_SavedPanel_State()) hang_Again(Work.Saved_Course);
+        if (get_SavedPanel_State()) restore_Fabric(Work.Saved_Course);
         return 0;
     },
     init_Variables_Greasing,
@@ -213,8 +214,8 @@ static i32 (*const settings_Readers[])() = {
 
 i32 init_Config_Master() {
     for (const auto read : settings_Readers) {
-        read();                                   // what is missing keeps its default
-        if (!Config.Data) return XML_RET_DAMAGED; // its text ended too early
+        read();                                   // missing settings keep their defaults
+        if (!Config.Data) return XML_RET_DAMAGED; // a truncated file was released by its reader
     }
     Settings_Loaded = 1;
     return 0;
@@ -343,7 +344,7 @@ i32 init_All() {
     if (status == 0) status = run_Step("Starting HMI", "init_HMI", init_HMI);
     if (status != 0) return status;
 
-    // These may open pages of their own, so the busy indicator stays off.
+    // May open pages of its own, so without the busy indicator.
     draw_StartText(START_X, line_y, "Processing loader's information");
     status = process_LoaderFiles();
     if (status != 0) return status;
@@ -357,7 +358,7 @@ i32 init_All() {
     status = run_Step("Starting SLAVES", nullptr, init_Config_Slaves);
     Config_On_Trial = false;
     if (status != 0) {
-        const bool board = show_Refusal() || *Screen.Alarm.Text; // it is named
+        const bool board = show_Refusal() || *Screen.Alarm.Text; // the alarm names a board
         if (board) {
             line_y = static_cast<u16>(line_y + 2 * LINE_HEIGHT);
             draw_StartText(START_X, line_y, Screen.Alarm.Text);

@@ -20,7 +20,7 @@ static const T_Setting COMB_CONST[] = {
     {"Enable", SET_BOOL, &Comb.Enable, 0},
     {"Tork_Balance", &Comb.Tork_Balance, 0},
     {"Tork_Init", &Comb.Tork_Init, 50},
-    {"Tork_Min", &Comb.Tork_Min}, // the same unless the file names another
+    {"Tork_Min", &Comb.Tork_Min}, // Tork_Init, unless the file has a value of its own
     {"Tork_Rise", &Comb.Tork_Rise, 0},
     {"Torque_Wait", &Comb_Pos_2.Torque.Value},
     {"Nb_Wait", &Comb_Pos_2.Nb_Wait, 16},
@@ -68,7 +68,7 @@ static bool declare_Components() {
     static constexpr T_IO_Component GRIP[] = {{COMB_GRIP, "OUT", 5, 1, 5, 1}};
     static constexpr T_IO_Component MARKS[] = {{COMB_BLOW, "OUT", 4, 1, 26, 1},
                                                {COMB_POS_2_H1, "IN", 2, 0, 13, 0}};
-    for (u32 id = TKDW_LOW_MOT; id <= TKDW_LOW_SEC; id++) remove_Component(id); // they take the same places
+    for (u32 id = TKDW_LOW_MOT; id <= TKDW_LOW_SEC; id++) remove_Component(id); // on the same pins
     bool added = insert_Components(COMB_INIT_H1, OWN);
     if (Comb.Type >= 3) added |= insert_Components(COMB_INIT_H1, GRIP);
     return insert_Components(COMB_POS_H1, MARKS) || added;
@@ -104,7 +104,7 @@ u8 Comb_Check() {
 
 // ---- Pages
 
-// A finer gauge has other needles between the teeth.
+// How many needles lie between two teeth of the comb depends on the gauge.
 static void preset_Selection() {
     if (Comb.Type < 3) return;
     const i32 gauge = Mc.Gauge;

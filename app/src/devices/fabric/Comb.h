@@ -8,9 +8,9 @@
 // There are four types (Comb.Type). Type 1 rises before the first pass and goes down with the first guide that
 // knits; the others move when the program says so (directive 41). Their modules:
 //
-//   Comb.cpp             settings, pages, which programs suit
-//   Comb_Pass.cpp        what a pass asks of it
-//   Comb_Move.cpp        its way, told by three inputs (bus reader)
+//   Comb.cpp             settings, pages, which programs suit it
+//   Comb_Pass.cpp        commands of a pass
+//   Comb_Move.cpp        its moves, followed by three inputs (bus reader)
 //   exec/CombStart.cpp   before the first pass of a piece
 //   Comb_Hand.cpp        moves outside runs: initialisation, test
 #include "Types.h"
@@ -28,21 +28,21 @@ u8 is_comb_type_compatible(u8 machine, u8 program); // a program without comb su
 void begin_Comb_Run();                  // before the first pass of a program is calculated
 void calc_Comb_Mvt(T_CmdEntry** tail);  // every pass
 void calc_Comb_Blow(T_CmdEntry** tail); // the pass that presses off
-void forget_Comb_Mvt();                 // the run is over: no move or time-out is due any more
+void forget_Comb_Mvt();                 // the run is over: cancels delayed moves and time-outs
 
-// Bus reader: it stands without power, and goes on with the torque that it had.
+// Bus reader: the motors lose their power (torque 0), and go on later (the torque of before).
 void rest_Comb();
 void resume_Comb();
 
 // Torque of a pass: so much per hundred needles of its fabric.
 u16 get_Comb_Torque(const T_CmdStruct& pass, const T_ModDefParam& param);
 T_CmdEntry* cmd_Comb_Torque(i32 build, i32 torque);                        // at once
-i32 manage_Comb_Pos_Down(u64 slaves, u16 id, u16 level, T_MsgRecord* msg); // input handler while it sinks
+i32 manage_Comb_Pos_Down(u64 slaves, u16 id, u16 level, T_MsgRecord* msg); // its inputs, while it goes down
 
-// Main thread. The key: pressed meanwhile, KEY_NONE without one. 0 home, 1 it was there already, -1 given up or
-// motor fault, else a status.
+// Main thread. Brings the comb home: 0 done, 1 it was there already, -1 given up or motor fault, else a status. `key`:
+// the one pressed meanwhile, or KEY_NONE.
 i32 init_Comb(u16* key);
-i32 read_Comb_Home(); // 1 it is there, 0 not, or the status of a board that does not say: its alarm is shown
+i32 read_Comb_Home(); // 1 at home, 0 not, negative: no answer from its board, whose alarm is shown
 u16 hmi_Init_Comb();
 u16 hmi_Test_Mot_Comb();
 u16 ctrl_Conf_Comb(u8* restart);

@@ -1,5 +1,5 @@
-// The comb outside runs: brought home, raised over the needle bed step by step, its test page. Main thread. A move
-// lasts until an input has its level, five seconds at most.
+// The comb outside runs: moves home and up over the needle bed, and the test page. Main thread. A move ends when an
+// input has the expected level, after five seconds at most.
 #include "Clock.h"
 #include "comm/Component_General.h"
 #include "comm/Component_Static.h"
@@ -25,8 +25,8 @@ constexpr i32 FAULT = -1; // of the motor, or the operator gave up
 
 static i32 set_Torque(i32 torque) { return set_Out_Analog_Static(COMB_MOT_H1, static_cast<i16>(torque)); }
 
-// What a move waits for: 0 it came, FAULT, ANS_ERR_TIMEOUT. input 0: only the time. `drive` adds the commands.
-// ESC ends it when the keys are wanted.
+// Sends the commands that `drive` adds, and waits until `input` has `level`: 0, FAULT or ANS_ERR_TIMEOUT. input 0: just
+// waits for `ms`. With `key` the keys are read meanwhile, and ESC ends the wait.
 template <class Drive> static i32 run_Comb(u16 input, i32 level, i64 ms, Drive drive, u16* key = nullptr) {
     if (!may_Move()) return FAULT;
     EventManage.Event = 0;
@@ -79,7 +79,7 @@ i32 read_Comb_Home() {
 
 static i32 drive_Home(u16* key) {
     const auto drive = [](i32 build, T_Chain& chain) {
-        if (Comb.Type >= 3) { // what it holds is let go; a short push up frees its hooks
+        if (Comb.Type >= 3) { // releases the fabric: the grip opens, a short push up frees the hooks
             chain.add(cmd_Out(build, COMB_GRIP, 0, ANSWER_WANTED));
             chain.add(cmd_Rollers_Open(build));
             chain.add(cmd_Comb_Drive(build, 1, Comb.Tork_Init));
@@ -118,7 +118,7 @@ u16 hmi_Init_Comb() {
 static i32 move_Comb(u8 up, i32 torque, u16 input, i32 level, i64 ms = 5000) {
     i32 status = run_Comb(input, level, ms,
                           [=](i32 build, T_Chain& chain) { chain.add(cmd_Comb_Drive(build, up, torque)); });
-    if (!input && status == ANS_ERR_TIMEOUT) status = 0; // it held that long
+    if (!input && status == ANS_ERR_TIMEOUT) status = 0; // a move by time: it lasted as long as asked
     sleep_ms(50);
     end_Pull(COMB_MOT_H1, Comb.Tork_Balance);
     if (status != 0) disp_Alarm(status == FAULT ? 16 : 43);
@@ -128,7 +128,7 @@ static i32 move_Comb(u8 up, i32 torque, u16 input, i32 level, i64 ms = 5000) {
 static i32 rise_from_Home() {
     static constexpr struct {
         u16 Input;
-        i32 Level, Before; // the place, when it does not come
+        i32 Level, Before; // Comb.State when the input doesn't get that level
     } MARKS[] = {{COMB_POS_H1, 1, 1},   {COMB_POS_H1, 0, 1},   {COMB_POS_H1, 1, 1}, {COMB_POS_H1, 0, 1},
                  {COMB_POS_H1, 1, 3},   {COMB_POS_H1, 0, 3}, // the first two: only with a third mark
                  {COMB_POS_2_H1, 1, 1}, {COMB_POS_2_H1, 0, 2}, {COMB_POS_H1, 1, -1}}; // type 4
@@ -149,7 +149,7 @@ static i32 rise_Comb() {
     if (home == 0) status = move_Comb(0, Comb.Tork_Init, COMB_INIT_H1, 1);
     if (status != 0) return status;
     Comb.State = COMB_HOME;
-    if (!component_exists(COMB_POS_H1)) return 0; // nothing would tell how high it is
+    if (!component_exists(COMB_POS_H1)) return 0; // no input that tells how high the comb is
     status = rise_from_Home();
     if (Comb.State > 2) TkDw_Up.Closed = 0;
     return status;
@@ -179,7 +179,7 @@ static i32 hmi_Rise_Comb() {
 static bool ends_Loop(u16 key) {
     return key == KEY_F6 || ends_Page(key) || ErrState.Displayed || ErrState.Displayed_Esc;
 }
-// Home and up, until a key or a failure ends it; it ends at home.
+// Moves the comb home and up, until a key or a failure ends the loop; then home.
 static i32 hmi_Comb_Loop() {
     drain_Keys();
     i32 status;
@@ -207,7 +207,7 @@ static bool open_Rollers() {
     return false;
 }
 
-// Below 0 it goes up.
+// Drives the comb with a torque that the operator enters; a negative one drives it up.
 static i32 drive_Comb() {
     i32 torque = 0;
     if (!get_Int_Value_FromHMI(487, &torque, -4096, 4096) || torque == 0) return 0;

@@ -1,11 +1,11 @@
-// The comb's way, as its inputs report it. A report is a way (up or down), an input and a level: with the place
-// before it gives the new place, and what happens then belongs to the place. All of this runs on the bus reader,
-// the time-outs too, so it needs no lock.
+// Moves of the comb, followed by its inputs. A report consists of an input and its level; together with the direction
+// and the place before (Comb.State) it gives the new place. What happens on arrival stands in the arrive_ functions.
+// All of this runs on the bus reader, the time-outs too, so it needs no lock.
 //
-//        home input      marks of the position input                    over the bed: it settles, then the
-//   up   0 --------> 1 --------> 2 --------> 3 --------> 4 --------> 5  balance torque, or the way down
+//        home input      marks of the position input                    over the bed: the comb settles, then gets
+//   up   0 --------> 1 --------> 2 --------> 3 --------> 4 --------> 5  the balance torque, or goes down
 //
-//        full torque     waits so many rows       hangs in the fabric
+//        full torque     waits Nb_Wait rows       hangs in the fabric
 //   down 0 <-------- 1 <-------- 2 <-------- 3 <-------- 4 <-------- 5
 //                          the rollers close
 //
@@ -21,21 +21,21 @@
 #include <algorithm>
 
 static constexpr struct {
-    i32 Settle;             // ms over the bed
-    u8 Sinks;               // level of the position input that tells that it has left from there
-    u16 Late_Down, Late_Up; // alarms
+    i32 Settle;             // ms that the comb stands over the bed before it goes on
+    u8 Sinks;               // level of the position input when the comb has left the place over the bed
+    u16 Late_Down, Late_Up; // alarms when it doesn't arrive in time
 } TYPES[] = {{},
              {0, 1, APPL_COMB, APPL_COMB},
              {500, 1, APPL_COMB, APPL_COMB},
              {500, 1, APPL_COMB, APPL_COMB},
              {1500, 0, APPL_COMB_DOWN, APPL_COMB_UP}};
 
-// The place after a report of the position input on the way up, [place before][level]. Another level than the
-// expected one tells that an edge passed unseen.
+// The place after a report of the position input on the way up, [place before][level]. A level other than the expected
+// one means that an edge was missed.
 static constexpr u8 UP[5][2] = {{1, 2}, {3, 2}, {3, 4}, {5, 4}, {5, 5}};
 static constexpr u8 UP_3[5][2] = {{2, 1}, {2, 3}, {4, 3}, {5, 5}, {5, 4}}; // type 3: a pulse is a place
 
-static T_DelaySlot Comb_idxDelayedAction = -1; // what follows when it has settled
+static T_DelaySlot Comb_idxDelayedAction = -1; // what the comb does after it has settled
 static T_DelaySlot Comb_idxTimeout = -1;
 static bool Comb_DownAfterOut = false; // the rise under way is followed by the way down
 
@@ -64,8 +64,8 @@ T_CmdEntry* cmd_Rollers_Open(i32 build, T_CmdEntry* next) {
     return open;
 }
 
-// The last report of each input: its command and its level. One that comes again although its level has not been
-// asked for anew is the same one, delivered twice.
+// The last report of each input: index of the watch command, and level. The same report again, without a new watch, was
+// delivered twice and is ignored.
 constexpr i32 NO_REPORT = -1;
 static Atomic<i32>& last_Report(u16 id) {
     static Atomic<i32> reports[] = {NO_REPORT, NO_REPORT, NO_REPORT};
@@ -77,7 +77,7 @@ static bool is_Repeated(u16 id, u16 level, const T_MsgRecord* msg) {
     return last_Report(id).exchange(report) == report;
 }
 
-// A level that an input has already is reported too: however fast the comb is, no edge gets lost.
+// The board also reports a level that the input has already: no edge gets lost, however fast the comb is.
 static T_CmdEntry* watch(i32 build, u16 id, i32 level, T_ComponentHandler handler, u16 pos = POS_NOW) {
     if (!component_exists(id)) return nullptr;
     if ((last_Report(id) & 1) == level) last_Report(id) = NO_REPORT;
@@ -93,7 +93,7 @@ void chain_Comb_Up(i32 build, T_Chain& chain) {
     if (Comb.Type == 4) chain.add(watch(build, COMB_POS_2_H1, 1, manage_Comb_Pos_Up));
 }
 void chain_Comb_Home(i32 build, T_Chain& chain) {
-    // Watched once the torque is on: what the report switches off must stay off.
+    // The watch comes after the torque: the report switches the torque off, and it must stay off.
     T_CmdEntry* drive = chain.add(cmd_Comb_Drive(build, 0, Comb.Tork_Init));
     after(drive, watch(build, COMB_INIT_H1, 1, manage_Comb_Pos_Down));
 }
@@ -121,7 +121,7 @@ void resume_Comb() {
         });
 }
 
-// ---- What is due later. All of it takes power.
+// ---- Delayed actions. All of them need the motor supply: their time stands while the power is gone.
 
 static void later(T_DelaySlot& slot, i32 delay, T_DelayedFn action) {
     delay_or_Run(slot, delay, action, true);
@@ -132,7 +132,7 @@ void forget_Comb_Mvt() {
     cancel_Delay(Comb_idxTimeout);
 }
 
-// It did not arrive. The carriage waits on and its buttons are dead: the operator ends the run.
+// The comb did not arrive. The carriage stays where it is and MAN and AUTO don't move it: the operator ends the run.
 static i32 timeout_Comb_Mvt(u32 up) {
     cancel_Delay(Comb_idxDelayedAction);
     stop_Carriage_Appl_Error();
@@ -143,19 +143,19 @@ static i32 timeout_Comb_Mvt(u32 up) {
     });
     return 0;
 }
-// Before a way begins: any of its answers may get lost.
+// Starts the time limit of a move, before its first command: any answer may get lost.
 static void limit_Way(u32 up) {
     cancel_Delay(Comb_idxTimeout);
     start_Delay(Comb_idxTimeout, 20000, timeout_Comb_Mvt, up, true);
 }
 
-// ---- Reports that fit nothing
+// ---- Unexpected reports
 
 static i32 ignore_Report(u16 id, u16 level) {
     LOG_ERROR("Comb : %s = %u at place %i", get_Component_Name(id), level, +Comb.State);
     return 0;
 }
-// Type 4 knows its marks apart: what contradicts its way is a fault. The report is handled all the same.
+// Type 4 has an input for each mark, so a report that contradicts the direction is a fault. It is handled all the same.
 static void manage_comb_state(u8 ok, const T_MsgRecord* msg, u8 quit) {
     if (ok) return;
     LOG_ERROR("manage_comb_state (quit = %i) pMsg->MT = %i, pMsg->Slaves = %llu\n", quit, msg->MT,
@@ -173,7 +173,7 @@ T_CmdEntry* cmd_Comb_Down(i32 build, const T_CmdStruct& pass, u16 pos) {
     return first;
 }
 
-// It hangs in the fabric.
+// The comb hangs in the fabric.
 static void arrive_UnderBed() {
     Comb.State = COMB_UNDER_BED;
     Comb.Loop_Nb = Comb.PressOff_Nb;
@@ -182,7 +182,7 @@ static void arrive_UnderBed() {
         for (u16 id : {COMB_POS_H1, COMB_INIT_H1}) chain.add(watch(build, id, 1, manage_Comb_Pos_Down));
         if (Comb.Type == 4) chain.add(watch(build, COMB_POS_2_H1, 1, manage_Comb_Pos_Down));
     });
-    if (Comb.Type == 1) { // the finished pass waits for it
+    if (Comb.Type == 1) { // the pass that lowered it waits for its arrival
         std::lock_guard lock(mutex_NbAns_Waited);
         T_CmdStruct& pass = running_Pass();
         if (pass.NbAns_Waited > 0) --pass.NbAns_Waited;
@@ -201,13 +201,13 @@ u16 get_Comb_Row() {
     const i32 index = Work.Row_Index;
     return static_cast<u16>(index != -1 ? index + 1 : Work.Row_Count.load());
 }
-// The fabric is long enough for the rollers; the comb still holds it for some rows.
+// The fabric reaches the take-down rollers; the comb holds it for Comb_Pos_2.Nb_Wait more rows.
 static void begin_Wait() {
     Comb_Pos_2.Cnt_Wait = 0;
     Comb_Pos_2.Row_Last = get_Comb_Row();
     Comb_Pos_2.Active = 1; // last: the calculation counts from then on
 }
-// Type 2 has an input of its own for that place.
+// Type 2 has a second position input at that place.
 static i32 manage_Comb_Pos_2(u64, u16, u16, T_MsgRecord*) {
     begin_Wait();
     send_Now([](i32 build, T_Chain& chain) {
@@ -230,7 +230,7 @@ static void arrive_Home() {
     Comb_Pos_2.Active = 0;
     Comb_Pos_2.Cnt_Wait = 0;
     Comb.Pulse_Count = 0;
-    TkDw_Up.Closed = 1; // any turn forward closes them
+    TkDw_Up.Closed = 1; // the rollers close with any forward turn
     send_Now([](i32 build, T_Chain& chain) {
         chain.add(cmd_Comb_Torque(build, 0));
         for (u16 id : {COMB_POS_H1, COMB_POS_2_H1}) chain.add(cmd_Unwatch(build, id));
@@ -239,12 +239,12 @@ static void arrive_Home() {
         else
             chain.add(watch(build, COMB_INIT_H1, 0, manage_Comb_Pos_Up));
     });
-    Comb.Wait = 0; // of the run start
+    Comb.Wait = 0; // exec/CombStart.cpp waits for it
 }
 
 bool has_Third_Mark() { return Comb.Type == 3 && has_Short_Carriage(); }
 
-// Where it is after a mark below the bed.
+// The place after a report of a mark below the bed.
 static i32 place_Down(i32 before, u16 level) {
     if (Comb.Type == 3) {
         if (!level) --Comb.Pulse_Count;
@@ -277,7 +277,7 @@ i32 manage_Comb_Pos_Down(u64, u16 id, u16 level, T_MsgRecord* msg) {
         if (place > 1) watch_Now(id, !level, manage_Comb_Pos_Down);
         if (place == COMB_LOWER_MARK && place != before) arrive_LowerMark();
     }
-    if (Comb.Loop_Left > 0 && !Comb.Loop_Active) { // a dance that was asked for is due
+    if (Comb.Loop_Left > 0 && !Comb.Loop_Active) { // the next pass makes the dance (Comb_Pass.cpp)
         --Comb.Loop_Left;
         Comb.Loop_Active = 1;
     }
@@ -295,7 +295,7 @@ static i32 wait_Comb_OverBed(u32) {
     limit_Way(0);
     send_Now([](i32 build, T_Chain& chain) {
         chain.add(
-            cmd_Comb_Torque(build, Comb.Tork_Balance)); // should an answer get lost, it doesn't press on
+            cmd_Comb_Torque(build, Comb.Tork_Balance)); // in case a later command gets lost: no push upwards
         chain.add(cmd_Comb_Down(build, running_Pass()));
     });
     return 0;
@@ -303,7 +303,7 @@ static i32 wait_Comb_OverBed(u32) {
 
 static void arrive_OverBed() {
     Comb.State = COMB_OVER_BED;
-    TkDw_Up.Closed = 0; // the arrival home may have been later than the calculation of this rise
+    TkDw_Up.Closed = 0; // arrive_Home may have set it after the calculation of this rise had cleared it
     if (Comb.Type == 1) {
         set_BalanceTorque(0);
         return;
@@ -345,9 +345,9 @@ static i32 manage_Comb_Pos_Up(u64, u16 id, u16 level, T_MsgRecord* msg) {
     }
     if (id == COMB_INIT_H1) {
         if (level) return ignore_Report(id, level);
-        // At once when it rises from under the bed: then it is further up already.
+        // When the comb rises from under the bed this report comes at once, and its place is higher already.
         if (Comb.Type != 3) Comb.State = std::max(before, 1);
-        if (Comb.Type != 4) watch_Now(id, 1, manage_Comb_Pos_Down); // it may fall back
+        if (Comb.Type != 4) watch_Now(id, 1, manage_Comb_Pos_Down); // the comb may fall back
         return 0;
     }
     const i32 place = place_Up(std::min(before, COMB_UPPER_MARK), id, level);
@@ -364,9 +364,9 @@ static i32 manage_Comb_Pos_Up(u64, u16 id, u16 level, T_MsgRecord* msg) {
 }
 
 static i32 begin_Rise(bool andDown) {
-    hold_Carriage(); // until it is over the bed, or back under it
+    hold_Carriage(); // until the comb is over the bed, or back under it
     Comb_DownAfterOut = andDown;
-    if (Comb.State == COMB_OVER_BED) { // the pass before asked too
+    if (Comb.State == COMB_OVER_BED) { // the pass before has raised it
         arrive_OverBed();
         return 0;
     }
@@ -381,13 +381,13 @@ static i32 begin_Rise(bool andDown) {
 i32 begin_Comb_Rise(T_CmdEntry*) { return begin_Rise(false); }
 i32 begin_Comb_Rise_Down(T_CmdEntry*) { return begin_Rise(true); }
 i32 begin_Comb_Lowering(T_CmdEntry*) {
-    if (Comb.State <= COMB_UNDER_BED) return 0; // it is not up there
+    if (Comb.State <= COMB_UNDER_BED) return 0; // it is down already
     hold_Carriage();
     return wait_Comb_OverBed(0);
 }
 
-// ---- The dance of type 2: after its wait it rises once more from home, holds, and goes back, to shake off what
-// still hangs on it. The place stays "home" all the while.
+// ---- The dance of type 2: after it has left the fabric the comb rises once more from home, stops for a moment, and
+// goes back, to shake off yarn that still hangs on it. Comb.State stays COMB_HOME meanwhile.
 
 static i32 wait_dance_with_comb_down(u32) {
     send_Now(chain_Comb_Home);
@@ -401,15 +401,15 @@ static i32 set_WaitUp_Comb_Dance_Mvt(T_CmdEntry*) {
 static void dance_with_comb_wait_up() {
     cancel_Delay(Comb_idxTimeout);
     send_Now([](i32 build, T_Chain& chain) {
-        chain.add(cmd_Comb_Torque(build, Comb.Tork_Balance)); // at once: it must not rise on into the rollers
+        chain.add(cmd_Comb_Torque(build, Comb.Tork_Balance)); // it must not rise into the rollers
         chain.add(cmd_Out(build, COMB_DIR_H1, 1, ANSWER_WANTED))->pFn_AnsOK = set_WaitUp_Comb_Dance_Mvt;
     });
 }
-static i32 timeout_Comb_Dance_Mvt(u32) { // as good as the second position
+static i32 timeout_Comb_Dance_Mvt(u32) { // without a report of the second position the time ends the rise
     dance_with_comb_wait_up();
     return 0;
 }
-static i32 set_Timeout_Comb_Dance_Mvt(T_CmdEntry*) { // from here on it has its torque
+static i32 set_Timeout_Comb_Dance_Mvt(T_CmdEntry*) { // the comb gets its torque now
     later(Comb_idxTimeout, 1200, timeout_Comb_Dance_Mvt);
     return 0;
 }

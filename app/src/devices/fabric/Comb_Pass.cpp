@@ -1,5 +1,5 @@
-// What a pass asks of the comb. Its commands go out while the carriage stands at the reversal, and hold it there
-// with the pass's count of answers until the comb is where it was sent.
+// Commands for the comb in a pass. They go out while the carriage stands at the reversal, and the carriage waits there
+// until the comb has arrived.
 #include "Log.h"
 #include "comm/MT_Generic_In.h"
 #include "config/Vocabulary.h"
@@ -35,7 +35,7 @@ static void lower_with_First_Guide(T_CmdEntry** tail) {
     Comb.Mvt = 0;
 }
 
-// ---- The others move when the program says so
+// ---- Types 2 to 4 move when the program says so
 
 static void rise() {
     T_CmdStruct& pass = calc_Pass();
@@ -47,22 +47,22 @@ static void rise() {
     pass.pTkDw_Up = nullptr;
     T_CmdEntry* stop = cmd_TkDw_Up_Speed(CmdManage.CALC_CurrentIndex, 0, 0, ANSWER_WANTED);
     wait_For(accel(stop))->pFn_AnsOK = both ? begin_Comb_Rise_Down : begin_Comb_Rise;
-    // The carriage turns outside the place of the load-up.
+    // The carriage turns beyond the bed, by the distance of the load-up.
     if (pass.DirIndexMask)
         pass.CarPos_L = std::max(pass.CarPos_L, static_cast<i16>(Cnt.Pos_Last + LoadUp.Pos_R_Cnt));
     else
         pass.CarPos_R = std::min(pass.CarPos_R, static_cast<i16>(Cnt.Pos_First - LoadUp.Pos_L_Cnt));
 }
 
-// Its commands are built when the pass begins: the rise of the pass before may still be to come, whose reports need
-// their own handler.
+// begin_Comb_Lowering builds the commands when the pass begins, not now: the comb may still have to rise in the pass
+// before, and the reports of that move need the handler for the way up. The input is read only to get an answer.
 static void lower() {
     if (Comb.Type == 4) LOG_ERROR("calc_Comb_Mvt_V4: Comb.Move_UnderNeedleBed = 1\n");
     T_CmdEntry* ask = cmd_getIn(CmdManage.CALC_CurrentIndex, boards_of(COMB_POS_H1), COMB_POS_H1, POS_NOW);
     wait_For(accel(ask))->pFn_AnsOK = begin_Comb_Lowering;
 }
 
-// The rollers have the fabric: after so many rows the comb leaves it and goes home.
+// The rollers hold the fabric: after Comb_Pos_2.Nb_Wait rows the comb leaves it and goes home.
 static void count_Wait() {
     if (!Comb_Pos_2.Active) return;
     T_CmdStruct& pass = calc_Pass();
@@ -81,7 +81,7 @@ static void count_Wait() {
     Comb_Pos_2.Cnt_Wait = 0;
     pass.Comb_With = 0;
     accel(cmd_Comb_Torque(build, COMB_TORQUE_MAX));
-    if (Comb.Type == 2) { // in this order: the reader takes over what is left
+    if (Comb.Type == 2) { // Loop_Left last: the bus reader acts on it
         Comb.Loop_Active = 0;
         Comb.Loop_Left = 1;
     }

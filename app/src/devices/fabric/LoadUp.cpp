@@ -109,7 +109,7 @@ i32 init_Variables_LoadUp() {
     return status;
 }
 
-// A motor is called after the systems that it stands between.
+// A motor is named after the two systems that it stands between: "S12"; "L" and "R" outside of them.
 static void name_Motor(T_LoadUpMot& motor) {
     if (!motor.With) return;
     i16 type = 0;
@@ -123,7 +123,7 @@ static void name_Motor(T_LoadUpMot& motor) {
 
 // ---- Components: those of the other kind go, missing ones are inserted
 
-// They stand before the first transfer cam. Machines with other cams have none.
+// New components are inserted before the first transfer cam, or before a stitch motor where there are no such cams.
 static u16 anchor(u16 cam) { return component_exists(cam) ? cam : u16{STITCH_RL_MOT_S1_B}; }
 
 static bool declare_Outputs() {
@@ -292,7 +292,7 @@ static i32 edit_Offset(T_LoadUpMot& motor) {
     if (status == 0) return 0;
     show_Failure(status, motor);
     confirm_Alarm();
-    return 0; // it stands with the component
+    return 0; // nothing for the page to write: the offset is stored with the component
 }
 
 u16 ctrl_Const_LoadUp() {

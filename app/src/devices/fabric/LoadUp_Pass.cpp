@@ -1,6 +1,6 @@
-// What the load-up does in a pass. A device stands beside the carriage's own place, so what it is to do somewhere
-// over the bed is sent for that much further. Places are multiplied by the way of the carriage (+1 to the left, -1
-// to the right): from then on both ways read the same.
+// Commands for the load-up in a pass. A device is mounted beside the carriage's reference point, so the commands for a
+// place over the bed carry that place plus the device's distance. Calculations use place * way, `way` being the
+// direction of the carriage (+1 to the left, -1 to the right): so they read the same for both directions.
 #include "Log.h"
 #include "comm/CmdNow.h"
 #include "comm/PassCommands.h"
@@ -44,20 +44,20 @@ i32 manage_Alarm_LoadUp_Mot(T_CmdEntry* command) {
     return 0;
 }
 
-// ---- Hands at the motors
+// ---- Motors moved by hand
 
-static constexpr i32 UNTOUCHED = 1 << 16, PATIENCE = 3000; // ms
+static constexpr i32 UNTOUCHED = 1 << 16, ANSWER_TIME = 3000; // ms
 static struct {
-    Atomic<i32> Place = UNTOUCHED; // where the row had it
-    Atomic<u8> Moved;              // since it was last sent back there
-    T_DelaySlot Pending = -1;      // its board owes an answer
+    Atomic<i32> Place = UNTOUCHED; // where the row needs the motor
+    Atomic<u8> Moved;              // by hand, since it was last sent back there
+    T_DelaySlot Pending = -1;      // time limit of the answer that is awaited
 } By_Hand[2];
-static T_CmdHandler Go_On; // bus reader
+static T_CmdHandler Go_On; // bus reader: what follows when all motors are back
 
 static auto& by_Hand(const T_CmdEntry* command) {
     return By_Hand[component_of(command) == LoadUp.Mot[1].ID_Cmd];
 }
-// It may stand in the way of a guide: before the carriage goes on it is sent up.
+// The failed motor may stand in the way of a guide: restore_LoadUp will send it up before the carriage goes on.
 static void lift_First(const T_CmdEntry* command) {
     const T_LoadUpMot& motor = LoadUp.Mot[component_of(command) == LoadUp.Mot[1].ID_Cmd];
     by_Hand(command).Place = bound_Pos_LoadUp_Mot(LoadUp.Up_NbSteps, motor.Offset);
@@ -72,8 +72,8 @@ static i32 save_Place(T_CmdEntry* command) {
 
 static i32 note_Back(T_CmdEntry* command);
 
-// The pass would wait for ever for an answer that got lost.
-static T_CmdEntry* find_Owed(u32 motor, T_CmdStruct** in) {
+// A command of this section whose answer is missing, and its buffer.
+static T_CmdEntry* find_Unanswered(u32 motor, T_CmdStruct** in) {
     CmdLock lock;
     for (const i32 s : {+CmdManage.READ_CurrentIndex, +CmdManage.READ_BuildIndex}) {
         if (s < 0) continue;
@@ -88,9 +88,10 @@ static T_CmdEntry* find_Owed(u32 motor, T_CmdStruct** in) {
     }
     return nullptr;
 }
+// The answers are lost: without this the pass would wait for them for ever.
 static void give_Up(u32 motor, bool tell) {
     T_CmdStruct* buffer;
-    while (T_CmdEntry* command = find_Owed(motor, &buffer)) {
+    while (T_CmdEntry* command = find_Unanswered(motor, &buffer)) {
         if (tell) raise_Alarm(command, 0);
         std::lock_guard lock(mutex_NbAns_Waited);
         buffer->NbAns_Waited -= static_cast<i16>(get_NbSlavesFromMask(command->Slaves_Waited.exchange(0)));
@@ -106,13 +107,13 @@ void note_LoadUp_Place(const T_LoadUpMot& motor) {
     auto& hand = By_Hand[&motor - LoadUp.Mot];
     hand.Moved = 1;
     if (hand.Place != UNTOUCHED) return;
-    hand.Place = bound_Pos_LoadUp_Mot(LoadUp.Up_NbSteps, motor.Offset); // should its board not answer
+    hand.Place = bound_Pos_LoadUp_Mot(LoadUp.Up_NbSteps, motor.Offset); // up, unless the board answers
     send_Now([&](i32 buffer, T_Chain& chain) {
         T_CmdEntry* read =
             chain.add(cmd_getMot_Position(buffer, boards_of(motor.ID_Cmd), motor.ID_Cmd, POS_NOW));
         read->pFn_AnsOK = read->pFn_AnsErr = save_Place;
     });
-    start_Delay(hand.Pending, PATIENCE, miss_Answer, static_cast<u32>(&hand - By_Hand), true);
+    start_Delay(hand.Pending, ANSWER_TIME, miss_Answer, static_cast<u32>(&hand - By_Hand), true);
 }
 
 static void end_Wait(const T_CmdEntry* command) {
@@ -143,7 +144,7 @@ bool restore_LoadUp(T_CmdHandler go_On) {
             back->pFn_AnsErr = fail_Back;
         });
         cancel_Delay(By_Hand[k].Pending);
-        start_Delay(By_Hand[k].Pending, PATIENCE, miss_Answer, static_cast<u32>(k), true);
+        start_Delay(By_Hand[k].Pending, ANSWER_TIME, miss_Answer, static_cast<u32>(k), true);
         return true;
     }
     return false;
@@ -167,7 +168,7 @@ static void watch(T_CmdEntry** tail, u16 input, i32 pos, bool on) {
     const u16 at = static_cast<u16>(pos);
     append_Cmd(tail, on ? cmd_Watch(build, input, 1, 0, 0, at) : cmd_Unwatch(build, input, 0, at));
 }
-// Where the carriage is sure to come by the board answers, and is told again when it refuses.
+// An answer is asked for only where the carriage certainly passes: with it, a refused command is repeated.
 static void switch_Output(T_CmdEntry** tail, u16 output, i32 pos, u8 state) {
     if (!component_exists(output)) return;
     const T_CmdStruct& pass = calc_Pass();
@@ -176,6 +177,7 @@ static void switch_Output(T_CmdEntry** tail, u16 output, i32 pos, u8 state) {
                              static_cast<u16>(pos)));
 }
 
+// The load-up stays raised in the whole pass, and its inputs aren't watched. outputs: false = these stay as they are.
 static void rest(T_CmdEntry** tail, bool outputs = true) {
     if (LoadUp.With_Motor) {
         for (const T_LoadUpMot& motor : LoadUp.Mot) {
@@ -202,7 +204,7 @@ namespace {
 struct T_Worker {
     const T_LoadUpMot* Mot; // null: an output
     u16 Input, Output;
-    i16 Place; // beside the carriage's own
+    i16 Place; // distance to the carriage's reference point, counts
 };
 struct T_Zone {
     i32 From, To;
@@ -223,6 +225,7 @@ static bool find_Worker(i32 side, T_Worker* worker) {
     return false;
 }
 
+// The device works from `from` to `to` (places over the bed).
 static void work(T_CmdEntry** tail, const T_Worker& worker, i32 from, i32 to) {
     from += worker.Place;
     to += worker.Place;
@@ -241,8 +244,8 @@ static void work(T_CmdEntry** tail, const T_Worker& worker, i32 from, i32 to) {
     watch(tail, worker.Input, to, false);
 }
 
-// The device ahead finds the guides where they stood, the one behind where their systems leave them; a motor between
-// two systems may find each of them at either place.
+// The device works between the guides. The one ahead of the systems meets the guides where they stand at the start of
+// the pass, the one behind where the systems leave them; a motor between two systems may meet them at either place.
 static void work_Side(T_CmdEntry** tail, i32 side) {
     const T_CmdStruct& pass = calc_Pass();
     const i32 way = pass.Dir;
@@ -266,7 +269,7 @@ static void work_Side(T_CmdEntry** tail, i32 side) {
         if (side == way || between) avoid(YG[i].Pos_StartOfPass);
         if (side != way || between) avoid(YG[i].Pos_EndOfKnit);
     }
-    // With a range of the program's own, and no guide in it, any length is worth it.
+    // When the program gives a range and no guide stands in it, the device works however short it is.
     const i32 shortest = nb == 0 && LoadUp.Range.Set ? 1 : std::max<i32>(LoadUp.Min_Cnt, 1);
     std::sort(zones, zones + nb, [](const T_Zone& a, const T_Zone& b) { return a.From < b.From; });
     zones[nb++] = {to, to};
@@ -277,7 +280,7 @@ static void work_Side(T_CmdEntry** tail, i32 side) {
     }
 }
 
-// `beyond` the traps the motors are up again.
+// The motors go up when they pass the traps; `beyond`: that much earlier, counts.
 static void raise_Motors(T_CmdEntry** tail, i32 beyond) {
     const T_End end = end_Of(calc_Pass().Dir);
     for (const T_LoadUpMot& motor : LoadUp.Mot)
@@ -285,6 +288,7 @@ static void raise_Motors(T_CmdEntry** tail, i32 beyond) {
             move_Motor(tail, motor, end.at(end.Traps - beyond) + motor.Pos_Cnt, LoadUp.Up_NbSteps);
 }
 
+// Where the carriage leaves the bed the watches end; then the motors go up, or the outputs are switched.
 static void finish(T_CmdEntry** tail) {
     const i32 way = calc_Pass().Dir, trap = YarnTrap.Offset_Next_Cnt;
     const T_End start = end_Of(-way), end = end_Of(way);
@@ -326,8 +330,8 @@ static void avoid_Guides(i32 kind, T_CmdEntry** tail) {
     finish(tail);
 }
 
-// ---- Motors as the program says: a start value, and in the pass's step a block for each motor with the needles
-// where it takes another one
+// ---- Motors driven by the program: a start value for the pass, and in the step a block for each motor that lists
+// needles and the value from there on
 
 static constexpr i32 MAX_ENTRIES = 199;
 
@@ -409,7 +413,7 @@ static void follow_Program(i32 kind, T_CmdEntry** tail, const T_ModDefParam& sta
 void calc_LoadUp(i32 kind, T_CmdEntry** tail) {
     static bool worked;
     const bool before = std::exchange(worked, LoadUp.Enable != 0);
-    // Outputs stay on from pass to pass: those that the operator switches off go up once more.
+    // Outputs keep their state from pass to pass: after the operator has switched the load-up off it is raised once.
     if (!LoadUp.Enable) {
         if (before && !Work.First_Run) rest(tail);
         return;

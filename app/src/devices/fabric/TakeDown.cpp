@@ -1,4 +1,4 @@
-// Settings of both take-downs and their pages; what a speed and a torque mean to the motors.
+// Settings of both take-downs and their pages; conversion of speeds and torques for the motors.
 #include "devices/fabric/TakeDown.h"
 #include "comm/CmdNow.h"
 #include "config/Components.h"
@@ -60,7 +60,7 @@ u8 check_HD_TkDn_value(T_ModDefParam* param, i16 value) {
     return param->Max <= 1000 || value <= 100 || value >= 1000;
 }
 
-// Who stops it wants to know that it does, or it would pull on at fabric that stands.
+// A stop is always answered, and so repeated when it gets lost: else the rollers would pull at fabric that stands.
 T_CmdEntry* cmd_TkDw_Up_Speed(i32 StructIndex, u8 Dir, u16 Speed, u8 Function, u16 Pos) {
     if (Speed == 0 && Pos == POS_NOW) Function = ANSWER_WANTED;
     return cmd_setMot_Vel(StructIndex, boards_of(TKDW_UP_MOT), Function, TKDW_UP_MOT, Pos, Dir, Speed,
@@ -125,7 +125,7 @@ i32 update_Variables_TkDw_Low() {
     write_Settings({"TkDw_Low", "Conf"}, LOW_CONF, "TkDw_Up");
     write_Settings({"TkDw_Low", "Const"}, LOW_CONST, "TkDw_Up");
     if (!TkDw_Low.With || Comb.With) return 0;
-    for (u32 id = COMB_MOT_H1; id <= COMB_SEC_H1; id++) remove_Component(id); // they take the same places
+    for (u32 id = COMB_MOT_H1; id <= COMB_SEC_H1; id++) remove_Component(id); // on the same pins
     return insert_Components(TKDW_UP_MOT, OWN) ? -1 : 0;
 }
 

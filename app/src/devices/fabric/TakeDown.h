@@ -1,6 +1,6 @@
 #pragma once
-// The upper take-down draws the fabric between two rollers, whose speed each pass gives; the lower one pulls it
-// below with a torque. A machine with comb has no lower take-down: they take the same place.
+// The upper take-down draws the fabric between two rollers, at a speed that each pass sets; the lower one pulls it
+// further down with a torque. A machine has either a comb or a lower take-down: both use the same outputs and inputs.
 //
 // Speeds, as programs and settings name them: up to 999 tenths of TkDw_Up.Freq, from 1000 on per cent of it.
 // Torque of the lower one: per cent of its highest; below 0 the valve turns it round.
@@ -21,11 +21,11 @@ T_CmdEntry* cmd_TkDw_Low_Torque(i32 StructIndex, i32 Percent, u8 Function = 0);
 
 // Passes (TakeDown_Pass.cpp), calculation thread.
 void calc_TakeDown_Up_2(T_CmdEntry** tail);
-// Any thread: a stop ends the speed that a pass begins with, and so does the end of a run.
+// Any thread, at a stop and at the end of a run: ends the temporary speed of directive 29.
 void cancel_DelayedAction_D29();
-// Bus reader: a security input of the rollers tripped. 1 = it has in so many passes that the machine stops.
+// Bus reader: a security input of the rollers tripped. 1 = in TkDw_Up.Sec_Threshold passes in a row: stop the machine.
 u8 is_TkDw_Up_Sec_In_Error(i32 component);
-void init_TkDw_Up_Sec(); // none has, before a panel
+void init_TkDw_Up_Sec(); // before a panel: counts the tripped passes from 0
 
 u16 ctrl_Conf_TkDw_Up(u8* restart);
 u16 ctrl_Const_TkDw_Up();

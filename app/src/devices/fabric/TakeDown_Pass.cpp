@@ -1,9 +1,8 @@
-// The upper take-down in the passes. The speed of the rollers is sent when a pass begins (carriage/HandOver.cpp); here
-// stand their securities and what directive 29 asks for: another speed for some seconds, during which the carriage
-// waits at the reversal.
+// The upper take-down in a pass: its security inputs, and directive 29, which turns the rollers at another speed for
+// some seconds while the carriage waits at the reversal. The normal speed of a pass is sent by carriage/HandOver.cpp.
 //
-//   the pass begins, or the last     speed answered                    over: the pass's own speed,
-//   guide has left its trap ------>  the seconds begin ------------->  the carriage goes
+//   the pass begins, or the last     the board has answered            the pass's own speed,
+//   guide has left its trap ------>  the seconds begin ------------->  the carriage goes on
 #include "comm/CmdNow.h"
 #include "comm/DelayedActions.h"
 #include "comm/PassCommands.h"
@@ -42,7 +41,7 @@ static T_CmdEntry* cmd_D29(i32 build, const T_CmdStruct& pass) {
     return speed;
 }
 
-// The last guide has left its trap. Its own handler comes last: it may let the carriage go.
+// The last guide has left its trap. The handler that its command had before comes last: it may let the carriage go on.
 static i32 begin_after_Trap(T_CmdEntry* command, bool wanted) {
     T_CmdStruct& pass = running_Pass();
     if (wanted && pass.D29_Delay && TkDw_Up.Closed)
@@ -54,7 +53,7 @@ static i32 begin_after_Trap(T_CmdEntry* command, bool wanted) {
 static i32 manage_EndMvt_4_YGFromTrap(T_CmdEntry* command) {
     return begin_after_Trap(command, McState.CarMode != CAR_MODE_STOP);
 }
-// In the very first pass the operator has not started the carriage yet.
+// In the first pass of a run the operator has not started the carriage yet: McState.CarMode is still CAR_MODE_STOP.
 static i32 manage_EndMvt_4_YGFromTrap_FirstPass(T_CmdEntry* command) {
     i16& seconds = running_Pass().D29_Delay;
     if (seconds) seconds = static_cast<i16>(seconds + 2);
@@ -66,7 +65,7 @@ static i32 manage_EndMvt_4_YGFromTrap_FirstPass(T_CmdEntry* command) {
 void calc_TakeDown_Up_2(T_CmdEntry** tail) {
     T_CmdStruct& pass = calc_Pass();
     const i32 build = CmdManage.CALC_CurrentIndex;
-    if (!Work.First_Run) // else with all the others
+    if (!Work.First_Run) // the first pass of a run watches all security inputs (exec/FirstPass.cpp)
         for (u16 id : {TKDW_UP_SEC_F_H1, TKDW_UP_SEC_B_H1}) append_Cmd(tail, cmd_Watch(build, id, 1, 0, 0));
     if (!pass.D29_Delay || !TkDw_Up.Closed) return;
     if (pass.pCmd_FromTrap_Last)
@@ -77,7 +76,7 @@ void calc_TakeDown_Up_2(T_CmdEntry** tail) {
         wait_For(accel(cmd_D29(build, pass)));
 }
 
-// ---- Security inputs of the rollers: each pass watches them anew
+// ---- Security inputs of the rollers. Each pass arms their watch again.
 
 void init_TkDw_Up_Sec() {
     TkDw_Up.Sec_F_Count = TkDw_Up.Sec_B_Count = 0;

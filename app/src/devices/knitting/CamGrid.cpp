@@ -22,7 +22,7 @@ constexpr i32 ROWS = 6, COLUMNS = 6, UNKNOWN = -1, MISMATCH = 2;
 constexpr u16 GRID_TOP = 186;
 
 namespace {
-// What is atomic, the bus reader uses too: with the answers of the cams, with alarms.
+// The bus reader writes the atomic fields too, when cams answer or raise an alarm.
 struct T_St_SystCams_NV2 {
     i32 Img;
     Atomic<i32> State[COLUMNS], Cmd[COLUMNS];
@@ -120,7 +120,7 @@ void init_Disp_SystCams_Ctrl_NV2() {
     disp_Update_State_SystCams_NV2();
 }
 
-// Where the cam module knows the cams to be.
+// Takes the states of the cams over from SystCams.State. Main thread and bus reader.
 void disp_Update_State_SystCams_NV2() {
     for (T_St_SystCams_NV2& row : St_SystCams_NV2)
         for (i32 c = 0; c < nb_Columns(); c++)
@@ -132,7 +132,7 @@ void disp_Update_State_SystCams_NV2() {
             }
 }
 
-// Takes time when a board is silent, and may then open a dialog: never under mutex_Display.
+// Reads the control inputs. Never under mutex_Display: a board that doesn't answer takes time and opens a dialog.
 void Get_Image_Cam_Ctrl_NV2(i32 column) {
     const bool running = is_Machine_Running();
     for (T_St_SystCams_NV2& row : St_SystCams_NV2)

@@ -74,7 +74,7 @@ i32 Report_Dir(i32 buffer, i32 system) {
 
 i32 yg_output_possible() {
     const i32 kind = current_Sample().WithComb, state = Comb.State;
-    if (Comb.KeepOnNeedleBed) { // the comb holds the fabric away from its home
+    if (Comb.KeepOnNeedleBed) { // away from home the comb holds the fabric: guides stay in their traps
         if (kind == 1 && state != 0) return 0;
         if (kind == 2 && state != 0 && !(state == 1 && Comb_Pos_2.Cnt_Wait > 0)) return 0;
         if ((kind == 3 || kind == 4) && state > 0) return 0;

@@ -1,5 +1,5 @@
 #pragma once
-// Questions about the pass being computed: its needle selections, what its cams do, whether guides may go out.
+// Reads the pass being calculated: its needle selections, its cam codes, whether guides may leave their traps.
 #include "Types.h"
 #include "records/CmdStruct.h"
 
@@ -20,4 +20,4 @@ i32 Get_Selection_Type(i32 system);     // 1 front bed, 2 back bed, or both
 i32 Report_Dir(i32 buffer, i32 system); // transfer code 0..11; any thread
 i32 yg_output_possible();               // 1 = guides may leave or enter their traps in this pass
 i32 is_P1(u8 code);                     // the cam code is a punch action
-i32 is_pass_with_poinc(i32 buffer);     // the pass has one
+i32 is_pass_with_poinc(i32 buffer);     // a system of the pass makes a punch action

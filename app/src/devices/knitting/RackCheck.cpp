@@ -1,6 +1,6 @@
-// Racking check: near the start of a pass both carriages report the carriage position at which their
-// selection counters pass a chosen needle, and once more an inch further on. The front reading tells whether
-// the carriage position is right, the difference of front and back where the beds really stand. One good
+// Racking check: near the start of a pass the front and the back board of the carriage report the carriage position at
+// which their selection counters pass a chosen needle, and once more an inch further on. The front reading tells
+// whether the carriage position is right, the difference of front and back where the beds really stand. One good
 // measurement of the two is enough.
 #include "Log.h"
 #include "comm/MT_Specific_Carriage.h"
@@ -85,7 +85,7 @@ u8 is_Pos_not_ok(u16 reading, u16 asked) {
     return std::abs(reading - asked - hysteresis()) >= Racking.Delta_Pos_Max;
 }
 
-// Where the beds stand, in motor steps.
+// The racking that the readings show, in motor steps.
 static i32 measured_Racking(u16 front, u16 back, u16 frontAsked, u16 backAsked) {
     const i32 shift = Racking.Checking_Offset - ((back - front) + (frontAsked - backAsked));
     return Racking.Rack_Mul * shift / Racking.Rack_Div - Racking.Steps_HalfNeedle / 16;
@@ -108,7 +108,7 @@ static void fail(const char* text, u16 alarm) {
     manage_Disp_Alarm_Ins_Appl(alarm);
 }
 
-// A measurement went wrong. One good one of the two is enough, so the first leaves it to the second.
+// A measurement is bad. The alarm comes only when both are: a bad first one waits for the second.
 static void miss(bool second, const char* text, u16 alarm) {
     auto& check = running_Pass().Racking.Check;
     const bool otherGood = second ? check.Pos1_Ok && check.Meas1_Ok : check.Pos2_Ok && check.Meas2_Ok;
@@ -138,7 +138,7 @@ static i32 take_Reading(T_CmdEntry* cmd, bool second) {
     const T_Counters backCount = second ? COUNTERS(Back_2) : COUNTERS(Back_1);
     const T_MsgRecord &request = *msg_of(cmd->Msg_Cmd), &answer = *msg_of(cmd->Msg_Ans);
     const u16 reading = answer.Word(4);
-    const bool judged = Cnt.ID_Cnt == SEL_COUNT_F; // the fixed bed is the reference
+    const bool judged = Cnt.ID_Cnt == SEL_COUNT_F; // the position is counted on the front bed
 
     if (request.Word(2) == SEL_COUNT_B) {
         backCount.Rx++;

@@ -82,7 +82,7 @@ i32 init_Variables_Selector() {
     return 0;
 }
 
-// The carriage boards switch the selectors by these times.
+// Sends the switching times of the selectors to the carriage boards.
 static void send_Timings() {
     const u64 boards = Selector[0].Mask | Selector[4].Mask;
     if (!boards) return;
@@ -115,7 +115,7 @@ i32 update_Variables_Selectors() {
 
 // ---- Pages
 
-// The shift as the operator knows it: counted from the needle before for the way to the right.
+// The selector's shift as shown to the operator: for the direction to the right it is one more than the stored value.
 static T_PageLine line_Shift(i32 comment, i32 selector, i32 param) {
     const i32 more = is_ToRight(selector) ? 1 : 0;
     const auto get = [=] { return Selector[selector].SelCnt_Shift + more; };
@@ -163,7 +163,7 @@ static u64 boards_of_Selectors() {
     return boards;
 }
 
-// All selectors on, a second for a board to complain, all off. False after a failure, which is shown.
+// All selectors on, one second for the boards to report errors, all off. False after a failure, which is shown.
 static bool test_Cycle(u64 boards, u8 direction) {
     const auto switch_All = [&](u8 state) {
         T_StaticAnswer answer;
@@ -192,7 +192,7 @@ static i32 manage_IntErr_Test_Sel_Static(u64 slaves, u16 id, u16 state, T_MsgRec
     send_Now([=](i32 buffer, T_Chain& chain) {
         chain.add(cmd_setOut_AllSel(buffer, boards, ANSWER_WANTED, POS_NOW, 0));
     });
-    if (EventManage.Event) { // the test ends with the first error; nobody may ever take this one
+    if (EventManage.Event) { // the test ends with the first error and shows only that
         LOG_ERROR("Selector test : error %u of slave %08llX not shown", id,
                   static_cast<unsigned long long>(slaves));
         return 0;
@@ -232,7 +232,7 @@ u16 hmi_Test_Sel() {
             DisplayLock lock(mutex_Display);
             SGR_PutStr(static_cast<u16>(line.X + line.Width / 2), line.Y, text, 1);
         }
-        do key = get_Keycode(); // a cycle is long: an icon's touch and its key count together
+        do key = get_Keycode(); // skips touches: the key of a touched icon follows them
         while (key == KEY_TOUCH_PRESS || key == KEY_TOUCH_RELEASE);
     }
     Slaves_IntErr[INT_ERR_SELECTOR] = Slaves_IntErr[INT_ERR_SELECTOR_SHORT] = nullptr;

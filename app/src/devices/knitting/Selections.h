@@ -1,6 +1,6 @@
 #pragma once
-// Needle selectors: their settings, pages and test; and the check, on every pass, that the beds stand where
-// the program put them (each carriage reports where its selection counter passes chosen needles).
+// Needle selectors: their settings, pages and test; and the racking check, which measures in every pass whether the
+// beds stand where the program put them (RackCheck.cpp).
 #include "Types.h"
 #include "records/CmdStruct.h"
 

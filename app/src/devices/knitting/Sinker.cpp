@@ -1,4 +1,4 @@
-// Sinkers: settings, states as the answers tell them, initialisation and the check of the loaded program.
+// Sinkers: settings, states (from the boards' answers), initialisation and the check of the loaded program.
 #include "devices/knitting/Sinker.h"
 #include "Clock.h"
 #include "Log.h"
@@ -79,7 +79,7 @@ i32 update_Variables_Sinker() {
     if (!YG_All.With_Motor) return 0;
     write_Settings({"Sinker", "Conf"}, SINKER_CONF, "Systems");
     if (!Sinker.With) return 0;
-    bool restart = Sinker.Nb == 0; // switched on since the start: the tables are still to be made
+    bool restart = Sinker.Nb == 0; // switched on since the start: init_Variables_Sinker must fill the tables
     const i32 type = Mc.DEZ_Type;
     const bool single = is_Machine_uses_sinker_with_EV1(), watched = Sinker.Enable && Sinker.Control;
     const i32 column = type == 43 || type == 44 || type == 45 || type == 49 ? 1 : single ? 2 : 0;
@@ -173,7 +173,7 @@ i32 disp_Alarm_Sinker(u16 component) {
 
 // ---- At once
 
-// A board that does not answer is told once and then left alone: its mask goes into `silent`.
+// Boards that don't answer are added to `silent`, and get no further commands.
 static i32 set_Outputs(i32 sys, i32 code, u8 direction, u64& silent) {
     my_assert((sys > 0) && (sys <= System.Nb));
     const T_Sinker_Out out = fill_Sinker_Out(code, direction);
@@ -223,7 +223,7 @@ static i32 check_State_Sinker_All_Static(i32 beds) {
     return 0;
 }
 
-// Every sinker must be seen off; the first that is not ends the check.
+// Checks that all sinkers are off; ends at the first one that isn't, and returns -1.
 static i32 verify_Off() {
     for (u32 e = 0; e < Sinker.Nb; e++) Sinker.State[e] = SINKER_LR;
     for (u32 e = 0; e < Sinker.Nb; e++) {
@@ -254,7 +254,7 @@ i32 init_Sinker_OFF_All() {
     return verify_Off();
 }
 
-// A program may ask for sinkers; one that does not care fits every machine.
+// Sinker_Req 0 = the program fits machines with and without sinkers.
 u8 Sinker_Check() {
     if (is_Weaving_Machine()) return 1;
     T_Header_Pair& pair = DEZ_Header_Verify.Sinker;

@@ -1,6 +1,7 @@
 #pragma once
-// Sinkers hold the fabric down between the needles. `code`: movement, 0 none, 1 front, 2 back, 3 both;
-// `direction`: 0 or 0x80; `system` from 0 unless said.
+// Sinkers hold the fabric down between the needles. Each bed of a system has one, with an output for each direction of
+// the carriage and perhaps a control input. `code`: movement, 0 none, 1 front, 2 back, 3 both; `direction`: 0 (to the
+// left) or 0x80; `system` from 0 unless said otherwise.
 #include "Types.h"
 #include "comm/CmdBuffers.h"
 #include "records/Knitting.h"
@@ -36,8 +37,9 @@ T_Sinker_Out fill_Sinker_Out(i32 code, u8 direction);
 u8 update_Pass_Bounds(i16 position); // widens the pass being calculated; 0 = refused
 u8 is_Sinker_used(i32 buffer);
 u8 is_System_with_Sel(const T_CmdSystem* systems, i32 system);
-i32 cmd_InsSecurity_Run_Sinker(i32 buffer, T_Chain& chain);
-// Those that no input watches stand again as the pass has set them, whatever hands did meanwhile.
+i32 cmd_InsSecurity_Run_Sinker(i32 buffer, T_Chain& chain); // arms the watch of the control inputs
+// Before the carriage goes on: sends the state of the pass to all sinkers without a control input, because they may
+// have been switched by hand.
 void cmd_Sinker_Restore(i32 buffer, T_Chain& chain);
 
 // At once

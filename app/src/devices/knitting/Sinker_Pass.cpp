@@ -4,6 +4,7 @@
 //
 //     direction 0, counts growing:   A ---> P2  | first needle ... last needle |  Q1 ---> Q2 ---> E
 //                                 start   on?                                    off      off?    end
+// "?": control point, where the input must show the state.
 #include "comm/CmdNow.h"
 #include "comm/MT_Generic_Out.h"
 #include "config/Carriage.h"
@@ -104,8 +105,8 @@ void calc_Intro_With_Sinker() {
     }
 }
 
-// While the outputs switch a sinker's state is unknown; it is known again when the watch of its input is
-// armed.
+// Switches the sinkers of a system when the carriage is at `at`. From `control` on their inputs are watched for the new
+// state; in between the state is unknown.
 static void switch_System(T_CmdEntry** tail, i32 system, i32 at, i16 control, const T_Sinker_Out& out) {
     static constexpr T_CmdHandler HANDLERS[] = {manage_Sinker_Ctrl_OFF, manage_Sinker_Ctrl_RL,
                                                 manage_Sinker_Ctrl_LR};
@@ -126,7 +127,7 @@ static void switch_System(T_CmdEntry** tail, i32 system, i32 at, i16 control, co
             if (component_exists(output))
                 append_Cmd(tail, cmd_Out(buffer, output, i == 0 ? out.RL[bed] : out.LR[bed], ANSWER_WANTED,
                                          position))
-                    ->pFn_AnsOK = switches; // the end of the watch may have got lost
+                    ->pFn_AnsOK = switches; // the answer to the unwatch command may get lost
         }
         if (watched && control != NOWHERE)
             append_Cmd(tail, cmd_Watch(buffer, input, out.State[bed] == SINKER_OFF, 0, ANSWER_WANTED,
@@ -135,7 +136,7 @@ static void switch_System(T_CmdEntry** tail, i32 system, i32 at, i16 control, co
     }
 }
 
-// The bounds of what the system selects, else of the pass.
+// First and last needle that the system selects; without a selection those of the pass.
 static i32 first_Needle(const T_CmdStruct& pass, const T_CmdSystem& s) {
     return s.Sel_First != Mc.NbNeedles + 1 ? s.Sel_First : pass.Needle_R;
 }
@@ -143,13 +144,12 @@ static i32 last_Needle(const T_CmdStruct& pass, const T_CmdSystem& s) {
     return s.Sel_Last != 0 ? s.Sel_Last : pass.Needle_L;
 }
 
-// Widens the pass to a point, as long as none was refused.
+// Widens the pass to `position`. inside: turns false when that is beyond the travel; then nothing more is widened.
 static void check_Point(bool& inside, i32 position) {
     if (inside) inside = update_Pass_Bounds(static_cast<i16>(position));
 }
 
-// Where the sinkers must have arrived. In all of this `way` is +1 when the counts grow during the pass, else
-// -1.
+// Position where the sinkers must be on. Here and below `way` is +1 when the counts grow during the pass, else -1.
 static i16 point_On(const T_CmdStruct& pass, i32 system, bool& inside) {
     const T_CmdSystem& s = pass.S[system];
     const i32 way = pass.Dir, centre = System.Centre[system] - way * System.Offset_0_Stitch,
@@ -160,7 +160,7 @@ static i16 point_On(const T_CmdStruct& pass, i32 system, bool& inside) {
     check_Point(inside, point - before);
     check_Point(inside, point);
     if (inside || given) return point;
-    // Too close to the end of the travel: start there.
+    // Too close to the end of the travel: the sinkers start to move there, and the point lies as much further on.
     const i16 start =
         static_cast<i16>(way > 0 ? get_CarPos_Min() + N : Cnt.Pos_Last + YG_All.Extend_L_Cnt - N);
     point = static_cast<i16>(start + before);
@@ -170,7 +170,7 @@ static i16 point_On(const T_CmdStruct& pass, i32 system, bool& inside) {
     return point;
 }
 
-// Counts from the last needle to the switching off.
+// Distance from the last needle to the point where the sinkers switch off, counts.
 static i32 shift_Off(i32 system) {
     if (is_Sinker_CALCPass_2_Optimize(system)) {
         if (Mc.Gauge == 16) set_Sinker_optimization(0);
@@ -201,7 +201,7 @@ static void switch_Off(T_CmdEntry** tail, const T_CmdStruct& pass, i32 system, b
     switch_System(tail, system, off, control, {});
 
     i32 end = limit;
-    if (control != NOWHERE) { // runs out, not beyond the bed, but for half an inch at least
+    if (control != NOWHERE) { // runs on to the end of the bed at most, but at least half an inch
         const i32 to_bed_end = way * ((way > 0 ? Cnt.Pos_Last : Cnt.Pos_First) + C + way * O - control);
         end = control +
               way * std::max(std::min(cnt_of_mm(sinker_disable_lemgth_mm()), to_bed_end), cnt_per_Inch() / 2);
@@ -220,7 +220,7 @@ void cmd_Sinker_mvt(T_CmdEntry** tail, i32 system) {
     const T_CmdStruct& pass = calc_Pass();
     const i32 code = pass.S[system].Sinker_Kind;
     const T_Sinker_Out on = fill_Sinker_Out(code, pass.DirIndexMask);
-    // A sinker that stays off must not move.
+    // Sinkers that stay off in this pass are watched from its start.
     for (i32 bed = 0; bed < 2; bed++) {
         const u16 input = Sinker.ID_St_Ctrl[2 * system + bed];
         if (on.State[bed] != SINKER_OFF || !is_Sinker_Sec_With() || !component_exists(input)) continue;

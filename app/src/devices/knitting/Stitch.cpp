@@ -124,8 +124,7 @@ i32 update_Variables_Stitch() {
 
 static Atomic<u64> InitStitch_TimeOut_Slave; // boards whose motors gave no answer
 
-// Between two panels the operator decides about lost steps, unless the covers are switched off: then he may
-// only refuse.
+// Asks the operator whether to go on although a motor has lost steps. While a cover is not watched he can only refuse.
 static bool accept_Lost_Steps(const T_StitchMot& motor) {
     const i32 lost = motor.Lost_Steps;
     const char* name = COMPONENTS_TABLE_Names[motor.ID_St];
@@ -189,7 +188,7 @@ static T_CmdEntry* reference_Motor(i32 buffer, u16 component) {
     return home;
 }
 
-// Front and back motor of one direction together, one direction and one system after the other.
+// References the front and the back motor of a direction together; the directions and systems one after the other.
 i32 init_Stitch_All(u8 display, u8 check) {
     InitStitch_TimeOut_Slave = 0;
     for (i32 i = 0; i < nb_Motors(); i++) Stitch.Mot[i].Init_Status = Stitch.Mot[i].Lost_Steps = 0;
@@ -216,7 +215,7 @@ i32 init_Stitch_All(u8 display, u8 check) {
 
 // ---- Names for alarm texts
 
-static i32 index_of(u16 component) { // the last one for any other component
+static i32 index_of(u16 component) { // 11 for a component that isn't a stitch motor
     i32 i = 0;
     while (i < 11 && MOTORS[i / 4][i % 4] != component) i++;
     return i;
@@ -252,8 +251,8 @@ static void append_Stitch(T_CmdEntry** tail, u16 component, i32 position, i16 va
         ->pFn_AnsErr = manage_Alarm_Stitch;
 }
 
-// Where the stitch goes back to `Stitch.Offset`: a configured way behind the last needle that the system
-// knits, which the racking of the bed shifts outwards.
+// Position where the stitch goes back to `Stitch.Offset`: Stitch.PosMvtTo_0 behind the last needle that the system
+// knits, and further out when the bed is racked that way.
 static i32 pos_End_of_Course(const T_CmdStruct& pass, i32 system, bool front) {
     const bool to_right = pass.DirIndexMask != 0;
     const i32 side = 2 * system + !to_right;
@@ -274,8 +273,8 @@ static i32 pos_End_of_Course(const T_CmdStruct& pass, i32 system, bool front) {
            (to_right ? std::min(shift, 0) : std::max(shift, 0));
 }
 
-// Stitch points on the way of the carriage: whatever of them is told again after a stop, the last one holds. Of two at
-// one place that is the one named first.
+// Sorts the stitch points along the way of the carriage: when several are sent again after a stop, the last one holds.
+// Of two points at one place the first in the program is sent last.
 static void sort_Points(const T_CmdStitch& stitch, bool to_right, i32* order) {
     std::iota(order, order + stitch.Dyn_Nb, 0);
     std::sort(order, order + stitch.Dyn_Nb, [&](i32 a, i32 b) {

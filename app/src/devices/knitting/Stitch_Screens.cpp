@@ -72,7 +72,7 @@ u16 ctrl_Conf_Stitch(u8*) {
     return page.run(lines);
 }
 
-// True when the motor did as it was told; else the operator learns why not.
+// True when the motor has carried out its command; else shows why not, and waits for the operator.
 static bool check_Answer(i32 status, u16 component) {
     if (status == 0) return true;
     if (show_Timeout(status, boards_of(component)) != ANS_ERR_TIMEOUT)
@@ -85,7 +85,7 @@ static i32 move_Motor(u16 component, i32 target, u8 mode) {
                            mode);
 }
 
-// References the motor (with one motor per bed that of the other direction), then brings it to 0.
+// References the motor, then moves it to 0. With one motor per bed the entry of direction RL is referenced.
 static void test_Reference(i32 index) {
     const u16 component = Stitch.Mot[index].ID_St;
     const u16 referenced = Stitch.Mot[Stitch.Nb_Mot == 1 ? index & ~1 : index].ID_St;

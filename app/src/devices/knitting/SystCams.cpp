@@ -1,5 +1,5 @@
-// Stitch cams: which a machine has, their initialisation, the watch of their control inputs, and what the
-// answers of the boards say about their positions.
+// Stitch cams: which ones a machine has, their initialisation, the watch of their control inputs, and their states as
+// the boards' answers tell them.
 #include "devices/knitting/SystCams.h"
 #include "Clock.h"
 #include "Log.h"
@@ -181,7 +181,7 @@ i32 update_Variables_SystCams() {
 
 // ---- All cams at once
 
-static u32 exchange_Time() { // newer machines, except those with one transfer cam a bed, take longer
+static u32 exchange_Time() { // models 42 to 45 and 49 take longer
     const i32 type = Mc.DEZ_Type;
     return type >= 42 && (type < 46 || type > 48) ? 2 * WAIT_ROW : WAIT_TRAVEL;
 }
@@ -265,8 +265,8 @@ static void list_Failed(const std::vector<u8>& failed) {
     clear_Alarm();
 }
 
-// All cams in; those without a control input once out and in; those with one as well, their inputs read after
-// each move. A cam passes when its input followed both times.
+// Moves all cams in, then those without a control input out and in, then those with one out and in. The inputs are read
+// after each move: a cam has failed when its input didn't follow.
 i32 init_SystCams_All() {
     std::fill_n(SystCams.State, SystCams.Nb, NOT_KNOWN);
     std::vector<u8> failed(SystCams.Nb, 0);

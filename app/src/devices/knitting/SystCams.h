@@ -30,7 +30,8 @@ i32 cmd_SystCams_All(u8 state);
 
 // Watch of the control inputs during a run
 void cmd_InsSecurity_Run_SystCams(i32 buffer, T_Chain& chain);
-// The cams that no input watches stand again as the pass has set them, whatever hands did meanwhile.
+// Before the carriage goes on: sends the state of the pass to all cams without a control input, because they may have
+// been switched by hand.
 void cmd_SystCams_Restore(i32 buffer, T_Chain& chain);
 u8 is_ID_St_SystCams_With_Diff_State(u16 component, u8 level);
 

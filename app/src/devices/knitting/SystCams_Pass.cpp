@@ -34,7 +34,7 @@ static void cmd_TransfCam(T_CmdEntry** tail, u16 set_position, u16 watch_positio
     if (watched) {
         T_CmdEntry* end = append_Cmd(tail, cmd_Unwatch(buffer, input, ANSWER_WANTED, set_position));
         end->pFn_AnsOK = end->pFn_AnsErr =
-            manage_SystCams_Ctrl_Disable; // refused: what it reports now is no fault
+            manage_SystCams_Ctrl_Disable; // after a refusal too: while the cam moves no report is a fault
     }
     if (watched_2) append_Cmd(tail, cmd_Unwatch(buffer, input_2, ANSWER_WANTED, set_position));
     T_CmdEntry* command = append_Cmd(tail, cmd_Out(buffer, output, value, ANSWER_WANTED, set_position));
@@ -51,7 +51,7 @@ static void move_Cam(T_CmdEntry** tail, i32 cam, u16 set_position, u16 watch_pos
                   SystCams.ID_St_Ctrl_2[cam], value);
 }
 
-// Nothing to transfer: the pass has no travel on its way, or the system selects no needle.
+// The system does nothing in the pass: the pass has no travel, or the system selects no needle.
 static bool pass_Empty(const T_CmdStruct& pass, i32 system) {
     const bool no_travel = pass.DirIndexMask ? pass.CarPos_R == NO_POS_R : pass.CarPos_L == NO_POS_L;
     return no_travel || pass.S[system].Sel_Last < pass.S[system].Sel_First;

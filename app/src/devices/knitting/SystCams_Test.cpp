@@ -137,9 +137,9 @@ static T_CamTest make_Test() {
     return test;
 }
 
-// ---- Its picture
+// ---- Picture of the function test
 
-// Cells of the shown system at rest and in every function. 15 MB: it is there only while the screen shows it.
+// Pictures of the shown system at rest and in every function. 15 MB, so it is loaded only while the page is open.
 static IDirectFBSurface* ImageCams = nullptr;
 static i32 System_of_ImageCams = -1;
 
@@ -186,7 +186,7 @@ static void disp_SysCams(const T_CamTest& test) {
     }
 }
 
-// ---- Its keys
+// ---- Keys of the function test
 
 static void set_Caption(u16 key, const std::string& text) {
     const i32 index = key - KEY_F1;
@@ -240,8 +240,8 @@ static bool hmi_SysCams_Loop_exit(u16 start_key) {
     return key == start_key || ends_Page(key);
 }
 
-// Every function of every system and direction in turn, each followed by the way back, until a movement fails
-// or a key ends it.
+// Moves the cams through all functions of all systems and directions, back to rest after each, until a movement fails
+// or a key ends the loop.
 static void hmi_SysCams_Loop(u16 start_key) {
     drain_Keys();
     while (true)

@@ -57,14 +57,15 @@ T_CmdEntry* move_and_Save(i32 buffer, i32 guide, i32 target) {
     return move;
 }
 
-T_Dance dance(i32 buffer, i32 guide, i32 fetch, i32 target, i32 along, i32 settle, u16 velocity) {
+T_CarriedMove move_Carried(i32 buffer, i32 guide, i32 fetch, i32 target, i32 along, i32 settle,
+                           u16 velocity) {
     const i32 cam = YG[guide].Linked;
-    T_Dance d;
-    d.Fetch = move_Guide(buffer, cam, fetch, velocity);
-    d.Go = after(d.Fetch, move_Guide(buffer, guide, target, velocity));
-    d.Along = together(d.Go, move_Guide(buffer, cam, along, velocity));
-    d.Settle = after(d.Along, move_Guide(buffer, cam, settle, velocity));
-    return d;
+    T_CarriedMove move;
+    move.Fetch = move_Guide(buffer, cam, fetch, velocity);
+    move.Go = after(move.Fetch, move_Guide(buffer, guide, target, velocity));
+    move.Along = together(move.Go, move_Guide(buffer, cam, along, velocity));
+    move.Settle = after(move.Along, move_Guide(buffer, cam, settle, velocity));
+    return move;
 }
 
 // ---- Outcome
@@ -91,7 +92,7 @@ static void take_Answer(T_GuideOutcome& outcome, i32 guide, const T_MsgRecord& a
     }
 }
 
-// Every command of the exchange stands in the table, however they hang together.
+// Goes through the whole command table of the exchange: so it finds every command, however they are chained.
 void read_Guide_Answers(T_GuideOutcome& outcome, i32 status) {
     outcome.Status = 0;
     for (i32 i = 0; i < NbCmd_Kept; i++) {
@@ -108,7 +109,8 @@ void read_Guide_Answers(T_GuideOutcome& outcome, i32 status) {
     if (status == ANS_ERR_TIMEOUT) outcome.Status = -1;
 }
 
-// " 3R 5R", those that failed in that way and that the operator doesn't know of, as many as fit.
+// Names of the guides that failed with that alarm (0 = any) and that the operator hasn't seen yet: " 3R 5R". As many as
+// fit; all are marked as told.
 static std::string take_Names(T_GuideOutcome& outcome, i32 alarm = 0) {
     std::string names;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
@@ -119,7 +121,7 @@ static std::string take_Names(T_GuideOutcome& outcome, i32 alarm = 0) {
     return names;
 }
 
-// The next question says it.
+// Puts the names on the alarm line, which the next question shows. They are added to a pending alarm of that number.
 static void show_Failed(T_GuideOutcome& outcome, i32 alarm, i32 kind = 0) {
     const std::string names = take_Names(outcome, kind);
     if (kind && names.empty()) return;

@@ -120,7 +120,7 @@ static void show_Window_YG(const T_YG_Question& q, const T_YG_Layout& l, T_Dialo
     }
     DFB_Nb_Buttons = BUTTON_DEL + nb;
 
-    for (i32 i = 0; i < YG_All.Nb; i++) dfb_init_button(list, &ilist[i]); // cam guides have none
+    for (i32 i = 0; i < YG_All.Nb; i++) dfb_init_button(list, &ilist[i]); // cam guides keep an empty one
     for (size_t k = 0; k < l.Right.size(); k++) show_Guide(q, l, list, l.Right[k], static_cast<i32>(k));
     for (size_t k = 0; k < l.Left.size(); k++) show_Guide(q, l, list, l.Left[k], static_cast<i32>(k));
     DFB_Nb_ilist = YG_All.Nb;

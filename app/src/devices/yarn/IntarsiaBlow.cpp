@@ -1,5 +1,5 @@
-// Air between two systems of the carriage keeps the yarns of resting guides out of the needles. It blows where the
-// guides of a pass work or move, and where the program says so.
+// Air blown between the systems of the carriage keeps the yarns of resting guides out of the needles. It blows where
+// guides move at trap speed in the pass (YG_Trap_Speed), and where the program asks for it.
 #include "config/Components.h"
 #include "config/Slaves.h"
 #include "config/Vocabulary.h"
@@ -31,7 +31,8 @@ i32 manage_IntarsiaBlow_Off(T_CmdEntry*) {
     return 0;
 }
 
-// ---- The pass. Places are counted along the way of the carriage: Dir * count.
+// ---- In a pass. Positions are stored as Dir * count, so that they grow along the way of the carriage. gap 0: between
+// systems 1 and 2.
 
 namespace {
 struct T_Zone {
@@ -48,14 +49,15 @@ struct T_Blow {
     void add(i32 on, i32 off) { Zones[Nb++] = {Dir * static_cast<i16>(on), Dir * static_cast<i16>(off)}; }
     i32 middle(i32 gap) const { return (System.Centre[gap] + System.Centre[gap + 1]) / 2; }
 
-    // From two inches before the guide works at that place until the gap has passed it.
+    // Blows from two inches before the system takes the guide at `place` until the gap has passed `place`.
     void add_Guide(i32 first_Zone, i32 gap, i32 system, i32 place) {
         if (Nb == first_Zone + ZONES_MAX) Nb--; // a further one replaces the last
         const i32 behind = Cnt.Half_Needle * YG_All.Offset_Std;
         add(System.Centre[system] + Dir * (behind - 2 * cnt_per_Inch()) + place, middle(gap) + place);
     }
 
-    // Places between the bounds of the pass; the two ends are told apart by their order.
+    // Carriage position where the gap passes a needle of the program, which counts from the fabric's right edge.
+    // BOUND_OF_PASS: where the pass starts or ends.
     i32 place(i16 bound, i32 gap, bool start) const {
         if (bound == BOUND_OF_PASS) return start == (Dir > 0) ? Pass.CarPos_R : Pass.CarPos_L;
         return needle_Pos(std::clamp(bound + Pass.Needle_R, 0, Mc.NbNeedles + 1)) + middle(gap);
@@ -146,7 +148,7 @@ i32 manage_Control_IntarsiaBlow(u8 state) {
 
 u16 hmi_Control_IntarsiaBlow() {
     u8 shown = 0;
-    bool by_Hand = false; // else the passes blow as before
+    bool by_Hand = false; // only then the blowers are switched off when the page closes
     const auto blow = [](u8 on) {
         manage_Control_IntarsiaBlow(on);
         manage_Control_Clean(on);

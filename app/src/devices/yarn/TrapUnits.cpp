@@ -57,7 +57,7 @@ void set_YT_Mot_static_mode() {
 void reset_YT_action() {
     T_YarnTrapUnit& unit = calc_Pass().DirIndexMask ? YarnTrap.Mot_R : YarnTrap.Mot_L;
     unit.ToTrap_Pending = unit.Sel_Pending = 0;
-    set_YT_Mot_static_mode(); // the links would lead into a pass that is over
+    set_YT_Mot_static_mode(); // the links point into this pass
 }
 
 // ---- Which trap is coupled
@@ -86,15 +86,15 @@ static T_YarnTrapUnit* unit_Of(const T_CmdEntry& command) {
     return nullptr;
 }
 
-// Out of a row that is not sent yet, and of all that hangs on it.
+// Removes the commands of trap units from a chain that is not sent yet, and from the chains that follow its answers.
 static void take_Out_Units(T_CmdEntry** row) {
     while (*row && unit_Of(**row)) *row = (*row)->pCmd_AnsOK;
     for (T_CmdEntry* command = *row; command; command = command->pCmd_Next)
         if (command->pCmd_AnsOK) take_Out_Units(&command->pCmd_AnsOK);
 }
 
-// In a pass. Where the motors stand is known again once the unit is homed: its other moves are not sent any more. The
-// guides that wait for it over the fabric go home all the same.
+// Error answer in a pass. The positions of the motors are unknown until the unit is homed, so its other moves are not
+// sent. The moves of the guides are: they must not stay over the fabric.
 static i32 manage_Alarm_TrapUnit(T_CmdEntry* command) {
     unit_Of(*command)->Initialised = 0;
     stop_for_Fault();
@@ -108,7 +108,7 @@ static i32 manage_Alarm_TrapUnit(T_CmdEntry* command) {
 static void link(T_YarnTrapUnit& unit, T_CmdEntry* command) {
     command->pFn_AnsErr = manage_Alarm_TrapUnit;
     T_CmdEntry** tail = unit.pChain_Tail;
-    const bool at_end = tail && (!*tail || !(*tail)->pCmd_Next); // before the move itself hangs there
+    const bool at_end = tail && (!*tail || !(*tail)->pCmd_Next); // checked before the command is linked
     *unit.pLink = command;
     if (at_end) *tail = command;
     unit.pLink = unit.pLink_Next = &command->pCmd_AnsOK;
@@ -178,7 +178,7 @@ static i32 couple(T_YarnTrapUnit& unit, i32 index) {
     return move_Selection(unit, target, FAST);
 }
 
-// Nothing is coupled: brings the selection motor back into its range.
+// With no trap coupled: brings the selection motor back into its range.
 static i32 shift_Free(T_YarnTrapUnit& unit) {
     if (coupled(unit) != 0) return -1;
     i32 shift = 0;
@@ -187,7 +187,7 @@ static i32 shift_Free(T_YarnTrapUnit& unit) {
     return move_Selection(unit, unit.Pos_Sel + shift, SLOW);
 }
 
-// ---- Alignment: all traps against both stops, then to hold
+// ---- Alignment: moves all traps against both stops, then to hold
 
 static i32 select_all_trap(T_YarnTrapUnit& unit) {
     constexpr i32 hold = 6929;
@@ -233,8 +233,8 @@ i32 restore_YT_motors(T_YarnTrapUnit& unit, bool align) {
 }
 
 // ---- Homing
-// The input reads 1 while selection and movement motor stand in a certain place to each other. Its middle is
-// searched with the selection motor, which turns back where it cannot go on.
+// The input reads 1 in a small range of the distance between selection and movement motor. The selection motor searches
+// the middle of that range, and turns back when it is blocked.
 
 static i32 find_Window(T_YarnTrapUnit& unit) {
     constexpr i32 STEPS_MAX = 1500, SEARCH_STEP = 40, BLOCKED = -128, SILENT_MAX = 5;
@@ -279,7 +279,7 @@ static i32 home_Motors(const T_YarnTrapUnit& unit) {
     const auto is_Movement = [&] { return static_cast<u16>(found) == movement; };
 
     i32 status = both(1);
-    if (status == 0 && static_cast<u16>(found) == selection) { // from the other side
+    if (status == 0 && static_cast<u16>(found) == selection) { // the wrong one: try the other direction
         status = both(0);
         if (status == 0) status = hold();
         if (status == 0 && is_Movement()) {
@@ -312,7 +312,7 @@ i32 init_YT_motors(T_YarnTrapUnit& unit) {
     return status;
 }
 
-// Right, then left: 1 when the right one failed, 2 the left one.
+// Calls `act` for both units. Result: a mask, 1 the right one failed, 2 the left one.
 template <class Act> static i32 on_Units(Act act) {
     set_YT_Mot_static_mode();
     const i32 right = is_YT_Mot_R() && act(YarnTrap.Mot_R) != 0,
@@ -352,7 +352,7 @@ static i32 move_To(T_TrapMot& trap, i32 position) {
     return status;
 }
 
-// The trap, when its unit can be used.
+// Null when the trap's unit can't be used; the operator is told when it isn't homed.
 static T_TrapMot* usable_Trap(i32 number) {
     T_TrapMot* trap = get_mot_trap(number);
     if (!trap || trap->Unit->Initialised) return trap;
@@ -363,8 +363,8 @@ static T_TrapMot* usable_Trap(i32 number) {
     return nullptr;
 }
 
-// Before a trap is worked at once: a stopped run, a failure or a test of one motor has left the motors elsewhere than
-// it was planned, and perhaps a trap half way.
+// Before a unit works at once: a stopped run, a failure or a test of one motor may have left the motors at other
+// positions than recorded, and a trap half way. Then all traps are aligned.
 static i32 find_Motors(T_YarnTrapUnit& unit) {
     const i32 movement = unit.Pos_Mvt, selection = unit.Pos_Sel;
     const i32 status = restore_YT_motors(unit, false);
@@ -378,7 +378,7 @@ template <class Act> static i32 work(i32 number, Act act) {
     T_YarnTrapUnit& unit = *trap->Unit;
     i32 status = unit.pLink ? 0 : find_Motors(unit);
     if (status == 0) status = act(*trap);
-    if (status != 0) unit.Pos_Mvt = -1; // nowhere
+    if (status != 0) unit.Pos_Mvt = -1; // no valid position: the next call aligns all traps
     return status;
 }
 i32 open_mot_trap(i32 number) {

@@ -49,7 +49,7 @@ u16 hmi_Control_YarnTrap_Mot() {
                         {{KEY_F1, 29, act(open_mot_trap)}, {KEY_F2, 51, act(cut_mot_trap)}});
 }
 
-// All traps of all units, again and again, until a key or a failure.
+// Works all traps of all units again and again, until a key or a failure ends it.
 static i32 hmi_YarnTrap_Loop() {
     drain_Keys();
     i32 status = 0;

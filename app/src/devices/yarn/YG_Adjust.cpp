@@ -1,4 +1,4 @@
-// The motors of the yarn guides by hand: where the ends of the bed are for each, and the test page.
+// Yarn guide motors by hand: the adjustment of their positions at both ends of the bed, and the test page.
 #include "Clock.h"
 #include "comm/Component_Static.h"
 #include "comm/Download.h"
@@ -21,7 +21,7 @@
 
 // ---- The scale
 
-static i32 rounded(i32 value, i32 divisor) { // the half of it away from zero
+static i32 rounded(i32 value, i32 divisor) { // halves away from zero
     return (value + (value > 0 ? divisor : -divisor) / 2) / divisor;
 }
 
@@ -59,7 +59,7 @@ static i32 go(u16 motor, i32 target, u8 relative = 0) {
     return move_Mot_Static(motor, static_cast<i16>(target), static_cast<i16>(YG_All.Mot.Vel_Init),
                            YG_MOT_RAMP, relative);
 }
-// There from the side where it comes from, and always from the same distance.
+// Moves by `away`, then to the target: so the target is always approached from the same distance, without play.
 static i32 approach(u16 motor, i32 target, i32 away) {
     const i32 status = go(motor, away, 1);
     return status != 0 ? status : go(motor, target);
@@ -74,7 +74,7 @@ static bool is_Taken(i32 position) {
     return get_Str_Confirmation(position_Text(position).c_str(), 506, ASK_CHOICE) == 1;
 }
 
-// The motor follows the keys; the operator sees whether it stands right.
+// The operator moves the guide to the end of the bed by keys, in motor steps.
 static void step_Guide(u16 motor, i16& offset, i32 slack) {
     static constexpr struct {
         const char* Label;
@@ -98,7 +98,7 @@ static void step_Guide(u16 motor, i16& offset, i32 slack) {
                                 confirm_Alarm();
                             show();
                         }});
-    const u16 key = run_ListPage(0, &choice, 1, fill, keys); // an icon leads away, too
+    const u16 key = run_ListPage(0, &choice, 1, fill, keys);
     if (key != KEY_ROOT && McState.Run && position != offset && is_Taken(position))
         offset = static_cast<i16>(position);
 }
@@ -116,13 +116,13 @@ static i32 is_Pushed(u16*, void* context) {
     return 1;
 }
 
-// The operator pushes it there. False: he gave up.
+// The operator pushes the guide to the end of the bed. False: he gave up.
 static bool push_Guide(u16 motor, i16& offset, i32 slack) {
     set_Mot_EnableTorque_Static(motor, 0);
     T_Pushed guide{motor, offset};
     i16 shown;
     bool taken;
-    do { // the question is asked anew with each place
+    do { // the question shows the position: it is asked again whenever the guide has moved
         shown = guide.Position;
         ErrState.Confirm_Ctx = &guide;
         ErrState.Confirm_Fn = is_Pushed;
@@ -139,7 +139,7 @@ static bool push_Guide(u16 motor, i16& offset, i32 slack) {
     return true;
 }
 
-// The cam guide can only be seen together with the guide that it carries.
+// A cam guide is adjusted by the guide that it carries: that one goes to the same needle.
 static void bring_Partner(i32 guide, i32 needle, u32 board_soft) {
     const i32 partner = YG[guide].Linked;
     if (!is_YG_type_cam(YG[guide].Type) || !partner) return;
@@ -156,7 +156,7 @@ static void adjust_Ends(i32 guide, u32 board_soft) {
                         : type == 4 || type == 8 ? 395
                         : type == 6              ? 619
                         : type == 7              ? 617
-                                                 : 286; // the left end's is the next one
+                                                 : 286; // right end; the text of the left end follows it
     bool steps = mot.State == YG_MOT_INITIALISED;
     i32 choice = 0, at = -1;
     for (u16 code = KEY_NONE; !ends_Page(code);) {
@@ -191,7 +191,7 @@ i32 ctrl_Adjust_Offsets_YG_Mot(i32 guide) {
         return -1;
     }
     if (ctrl_Power() != 1) return -1;
-    bool exchanged; // the guide would run the wrong way: the old ends stay
+    bool exchanged; // the ends are the wrong way round: the old ones are kept
     {
         const T_RawSteps raw;
         const i16 right = mot.Offset_R, left = mot.Offset_L;
@@ -229,7 +229,7 @@ u16 hmi_Test_Mot_YarnGuides() {
             Menu_enable(i, component_exists(YG[i].Mot.ID_St));
         }
     };
-    // What the guide did, then it can be pushed.
+    // Runs `action`, shows its failure, and switches the torque off so that the guide can be pushed.
     const auto act = [](i32 line, const std::function<i32(i32 guide)>& action) {
         const u16 motor = YG[line + 1].Mot.ID_St;
         if (!component_exists(motor)) return;
@@ -240,7 +240,7 @@ u16 hmi_Test_Mot_YarnGuides() {
     };
     const auto move = [&](i32 line, u8 relative) {
         act(line, [&](i32 guide) {
-            // From its trap to the other end of the bed. Farther out its rail ends.
+            // Allowed is the range from its trap to the other end of the bed: the rail ends beyond.
             const i32 trap = pos_Needle(YG[guide].Mot.Pos), low = std::min(trap, 0),
                       high = std::max<i32>(trap, Mc.NbNeedles);
             i16 place = 0;

@@ -1,5 +1,5 @@
-// The yarn guides before a run: all go once to where the records have them, and those in the way of what will be
-// knitted park beside it.
+// The yarn guides before a run: all go to the positions of their records, and those in the way of the needles that will
+// be knitted park beside them.
 #include "Log.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
@@ -13,7 +13,7 @@
 #include "records/Sides.h"
 #include <algorithm>
 
-// ---- To where they belong
+// ---- To the positions of the records
 
 i32 get_Static_pos_YG_All(i16* table, i32 size) {
     std::fill(table, table + std::min(size, YG_All.Nb + 1), i16(-32768));
@@ -46,7 +46,7 @@ static bool find_Positions(bool from_records, i16* place) {
     return true;
 }
 
-// Two at a time; a cam guide goes along with its guide.
+// Two guides move at a time; a cam guide goes along with its guide.
 template <class Choose> static T_CmdEntry* move_Guides(i32 buffer, const i16* target, Choose choose) {
     T_Chain chain;
     T_CmdEntry* before[2] = {};
@@ -76,8 +76,8 @@ i32 save_restore_pos_YG_Mot_All_Static(u8 from_records) {
     const bool known = find_Positions(from_records == 1, outcome.Target);
     T_GuideWork work;
     if (!known) return -1;
-    // A run that was stopped in a pass has left them on their way. Who shares a track must not run into the other:
-    // first those that go away from the bed.
+    // A run that was stopped in a pass has left the guides on their way. Those that go away from the bed move first, so
+    // that two guides of one track don't collide.
     u8 away[YG_MAX] = {};
     for (i32 i = 1; i <= YG_All.Nb; i++)
         away[i] = is_Past(side_Of(YG[i]), outcome.Target[i], YG[i].Pos_Saved);
@@ -94,17 +94,17 @@ i32 save_restore_pos_YG_Mot_All_Static(u8 from_records) {
     return 0;
 }
 
-// ---- Out of the way
+// ---- Out of the way of the needles
 //
-//   bound | first places: for the reserved guides | 1 | 2 | 3 ...  picker  traps
-//         D(0) is the last of them                  one place for every guide that must go
+//   bound | places of the reserved guides | 1 | 2 | 3 ...  picker  traps
+//         the last of them is place(0)      one place for each guide that must go
 
 struct T_Clearing {
-    i16 Bound[2]; // needles, right and left
+    i16 Bound[2]; // last needles to be kept free, right and left
     i32 Reserved_Nb;
-    const i32* Reserved;
-    i32 Type;      // 9 = all
-    bool To_Traps; // the zone reaches to the traps, else to the places that are needed
+    const i32* Reserved; // guides that need the places nearest to the bounds
+    i32 Type;            // of the guides that must go; 9 = all
+    bool To_Traps;       // the zone to clear reaches to the traps, else to the last place that is needed
     i16 Now[YG_MAX] = {}, Target[YG_MAX] = {};
     u8 Moves[YG_MAX] = {};
 
@@ -122,7 +122,8 @@ static bool is_Selected(const T_Clearing& c, i32 guide) {
             std::find(off, off + PressOn.YG_Off_Nb, guide) != off + PressOn.YG_Off_Nb);
 }
 
-// The more guides must go, the more places they need, and the more stand in the way there.
+// Marks the guides that must move. Each needs a place, and guides that stand on these places must move too: repeated
+// until the number of guides stays the same.
 static void choose_Moving(T_Clearing& c) {
     i32 needed[2] = {1, 1};
     for (i32 n = 0; n <= 100; n++) {
@@ -187,13 +188,15 @@ static T_CmdEntry* clear_Away(i32 buffer, const T_Clearing& c, i32 guide, bool w
     const i32 cam = YG[guide].Linked, target = c.Target[guide];
     if (!with_Cam) return move_and_Save(buffer, guide, target);
     const i32 distance = get_yg_came_offset_ActCnt(guide);
-    const T_Dance d = dance(buffer, guide, c.Now[guide] + distance, target, target + distance, c.Target[cam]);
-    then_Save(buffer, d.Go, guide, target);
-    then_Save(buffer, d.Settle, cam, c.Target[cam]);
-    return d.Fetch;
+    const T_CarriedMove move =
+        move_Carried(buffer, guide, c.Now[guide] + distance, target, target + distance, c.Target[cam]);
+    then_Save(buffer, move.Go, guide, target);
+    then_Save(buffer, move.Settle, cam, c.Target[cam]);
+    return move.Fetch;
 }
 
-// First those that go away from the bed, then those that come nearer; then everybody else once more to his place.
+// First the guides that go away from the bed, then those that come nearer. In the second round all others get the
+// command for their target once more.
 static i32 move_All(T_Clearing& c) {
     const auto moves = [&](i32 i) { return i && !is_YG_type_cam(YG[i].Type) && c.Moves[i]; };
     for (i32 i = 1; i <= YG_All.Nb; i++) c.Moves[i] = c.Target[i] != c.Now[i];
@@ -229,7 +232,7 @@ i32 mv_YarnGuides_to_Bounds(i16 right, i16 left, i32 nb, i32* tab_yg, i32 type, 
     return move_All(c);
 }
 
-// ---- The bounds of the other kinds of runs. Here a side is told by the guide's number.
+// ---- Bounds for other kinds of runs. Here the guide's number tells its side.
 
 // Guides that stand where the pickers work are packed at the ends of the bed, with all that are not in their traps.
 i32 mv_YarnGuides_to_Bounds_YarnTrap(i32 type) {

@@ -73,7 +73,7 @@ u8 add_etc_at_string(char* text, i32 n, i32 size) {
     return 1;
 }
 
-// Takes the guides of a set out of a list of three and closes the gaps; how many there were.
+// Removes the guides of a set from a list of three and closes the gaps. Returns how many were removed.
 template <class T> static i32 remove_from_List(T (&list)[3], const u8* set) {
     const auto end = std::remove_if(list, list + 3, [=](T guide) { return guide > 0 && set[guide]; });
     const i32 removed = static_cast<i32>(list + 3 - end);
@@ -87,7 +87,7 @@ void update_adapt_presson_ygs(const u8* set) {
               press_on = remove_from_List(PressOn.YG_List, set);
     Adapt.Param.Nb_Systems = static_cast<i16>(Adapt.Param.Nb_Systems - adapt);
     PressOn.YG_Nb -= press_on;
-    i32 other = 1; // steps in for a list that is empty now
+    i32 other = 1; // first usable guide: replaces the entries of a list that is empty now
     while (other <= YG_All.Nb && (is_Disabled(other) || !is_YG_able_to_knit(other))) other++;
     if (other > YG_All.Nb) other = 0;
     if (Adapt.Param.Nb_Systems < 1) {

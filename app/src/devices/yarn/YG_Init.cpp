@@ -1,4 +1,5 @@
-// The guide motors are phased and learn where they stand; later starts only bring the guides back to their traps.
+// Initialisation of the guide motors: phasing, then homing. When that was done once, later starts only bring the guides
+// back to their traps.
 #include "Log.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
@@ -29,7 +30,8 @@ void note_Guide_States() {
     }
 }
 
-// The motor is phased, and its torque taken away until it learns or goes where it belongs, which it only does phased.
+// Phases the motor and switches its torque off until the next command. When phasing fails that next command isn't sent.
+// last: the command after which it can follow.
 static T_CmdEntry* phase(i32 buffer, i32 guide, T_CmdEntry** last) {
     const u16 motor = YG[guide].Mot.ID_St;
     const auto release = [=] {
@@ -40,6 +42,7 @@ static T_CmdEntry* phase(i32 buffer, i32 guide, T_CmdEntry** last) {
     command->pCmd_AnsErr = release();
     return command;
 }
+// Homes the motor; then the guide goes to `position`.
 static T_CmdEntry* learn_Position(i32 buffer, i32 guide, i32 position) {
     const u16 motor = YG[guide].Mot.ID_St;
     T_CmdEntry* command = cmd_Init_Mot_Shifted(buffer, boards_of(motor), ANSWER_WANTED, motor, POS_NOW, 1,
@@ -48,10 +51,10 @@ static T_CmdEntry* learn_Position(i32 buffer, i32 guide, i32 position) {
     return command;
 }
 
-// ---- From the beginning
+// ---- Complete initialisation
 
-// Not all at once, for the sake of the supply: every fourth guide of both sides. A guide that hangs at the fabric goes
-// home together with the cam guide beside it.
+// Not all motors at once, because the supply couldn't feed them: every fourth guide of both sides forms a group. A cam
+// guide is in the group of its guide.
 static std::vector<std::vector<i32>> phasing_Groups() {
     std::vector<std::vector<i32>> groups(4);
     for (i32 place = 1; place <= std::max(YG_All.Nb_R, YG_All.Nb_L); place++) {
@@ -67,7 +70,7 @@ static std::vector<std::vector<i32>> phasing_Groups() {
     return groups;
 }
 
-// `settle` gives what a phased guide does next. 0, or -1 when something failed.
+// `settle` returns the commands that follow the phasing of a guide. 0, or -1 when something failed.
 template <class Settle> static i32 phase_All(T_GuideOutcome& outcome, Settle settle) {
     i32 status = 0;
     for (const auto& group : phasing_Groups()) {
@@ -105,7 +108,7 @@ static i32 init_Full_YarnGuides_Mot_All() {
     return is_Ready() ? phase_Guides([](i32 guide) { return YG[guide].Mot.Pos; }) : 0;
 }
 
-// After a supply failure: the guides stand where the saved pass left them, or was leaving them.
+// After a power failure. The guides stand where the saved pass left them, or on their way there.
 static i32 init_YarnGuides_Mot_Restore_All() {
     if (!is_Ready()) return 0;
     T_GuideWork work;
@@ -142,8 +145,7 @@ static i32 init_YarnGuides_Mot_Restore_All() {
 
 // ---- Back to the traps
 
-// Where the motors stand; -32768 = that is not known. The records follow, but for mode 3 where the boards are
-// asked.
+// Positions of the guides; -32768 = not known. Mode 3 asks the boards, the other modes take and update the records.
 static void find_Guides(i32 mode, i16* place) {
     const bool saved = YG_All.Mot.State.Process == YG_MOT_SAVED;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
@@ -159,9 +161,9 @@ static void find_Guides(i32 mode, i16* place) {
     }
 }
 
-// Sets `stays` for the guides that are left alone: before a run (mode 0) those that stand between the traps, at a
-// panel change (2) those that the program uses; in any case those that are at their trap, and cam guides that go
-// along with their guide.
+// Sets `stays` for the guides that don't move: before a run (mode 0) those between the right and the left traps, at a
+// panel change (mode 2) those that the program uses; in both modes those at their trap. Also cam guides that go along
+// with their guide.
 static void choose_YG_to_park(i32 mode, u8* stays, const i16* place) {
     const T_SampleYG* program = Sample.Data[Sample.Current].YG;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
@@ -182,7 +184,7 @@ static void choose_YG_to_park(i32 mode, u8* stays, const i16* place) {
     }
 }
 
-// Of a pair the cam guide comes first.
+// The i-th guide in the order of initialisation: of a guide and its cam guide the cam guide comes first.
 static i32 in_Turn(i32 i) {
     const T_YG& yg = YG[i];
     const bool change = yg.Linked && (is_YG_type_with_cam(yg.Type) ? yg.Linked > i
@@ -198,13 +200,14 @@ static T_CmdEntry* go_Back(i32 buffer, i32 guide, i16 place) {
     if (!with_Cam) return move_and_Save(buffer, guide, yg.Mot.Pos);
     const bool beside = yg.Type == 2 || (cam.Right ? is_YT_Mot_R() : is_YT_Mot_L());
     const i32 distance = beside ? get_yg_came_offset_ActCnt(guide) : 0;
-    const T_Dance d = dance(buffer, guide, place + distance, yg.Mot.Pos, yg.Mot.Pos + distance, cam.Mot.Pos);
-    then_Save(buffer, d.Go, guide, yg.Mot.Pos);
-    then_Save(buffer, d.Settle, yg.Linked, cam.Mot.Pos);
-    return d.Fetch;
+    const T_CarriedMove move =
+        move_Carried(buffer, guide, place + distance, yg.Mot.Pos, yg.Mot.Pos + distance, cam.Mot.Pos);
+    then_Save(buffer, move.Go, guide, yg.Mot.Pos);
+    then_Save(buffer, move.Settle, yg.Linked, cam.Mot.Pos);
+    return move.Fetch;
 }
 
-// The next guide of a side in that state, 0 = none.
+// The next guide of a side whose motor is in that state, 0 = none.
 static i32 next_Guide(const T_GuideOutcome& outcome, u8 right, u32 state) {
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         const i32 guide = in_Turn(i);
@@ -216,7 +219,7 @@ static i32 next_Guide(const T_GuideOutcome& outcome, u8 right, u32 state) {
     return 0;
 }
 
-// In waves: in each a guide of either side is phased, one learns its position, and one goes to its trap.
+// Each exchange takes up to three guides of each side: one is phased, one homed, one goes to its trap.
 static i32 resync_YarnGuides_Mot_All(i32 mode) {
     if (!is_Ready()) return 0;
     i16 place[YG_MAX];

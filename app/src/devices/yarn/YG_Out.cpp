@@ -1,5 +1,5 @@
-// Yarn guides without motors. While a guide's output is on, the carriage takes it along; each knitting system has
-// an output of its own for it. Guides on one track, right and left, share an output.
+// Solenoid guides. While a guide's output is on, the carriage takes the guide along. Every knitting system has an
+// output for each guide; the right and the left guide of a track share it.
 #include "Clock.h"
 #include "Log.h"
 #include "comm/CmdNow.h"
@@ -40,23 +40,24 @@ static i32 place_Of(const T_YG& guide) {
     return trap_Middle(guide.Trap.Num, guide.Trap.Num < 128 ? Cnt.Pos_First - Cnt.Offset : 0);
 }
 
-// Where the carriage takes the guide, which stands ahead of the system.
+// Carriage position where the system takes the guide: the output is switched on there.
 static i16 ActCnt_Move_YG(i32 dir, i32 centre, const T_YG& guide) {
     if (guide.State == YG_IN_TRAP)
         check_Trap(&guide);
-    else if (!is_Over_Bed(guide)) // nobody knows: from the end of its track
+    else if (!is_Over_Bed(guide)) // position not known: the output is on from the end of the guide's track
         return static_cast<i16>(dir > 0 ? Cnt.Pos_First - YG_All.Extend_R_Cnt
                                         : Cnt.Pos_Sel_End + YG_All.Extend_L_Cnt);
     const i32 system = centre + guide.Offset_10th_mm_Cnt, place = place_Of(guide);
     const i32 on = system - guide.Knit_Offset_Cnt * dir + place;
     if (!guide.SameTrack) return static_cast<i16>(on);
-    // The output takes whichever guide of its track comes first. One that stands just before this one must be passed.
+    // The output takes whichever guide of the track the system meets first. When the partner stands before this guide,
+    // the output is switched on only between the two.
     const i32 partner = place_Of(YG[guide.SameTrack]);
     const i32 between = system + guide.Knit_Offset_Cnt * dir + (partner + place) / 2;
     return static_cast<i16>(is_Past(dir, place, partner) ? farther(dir, on, between) : on);
 }
 
-// Where it leaves the guide: at its stop, or in its trap.
+// Carriage position where the system leaves the guide: the output is switched off there. Updates the guide's record.
 static i16 ActCnt_Stop_YG(i32 dir, i32 centre, T_YG& guide) {
     guide.State = guide.State == YG_TO_TRAP ? YG_IN_TRAP : dir < 0 ? YG_STOP_R : YG_STOP_L;
     guide.Pos_EndOfPass = guide.Pos_EndOfKnit = dir < 0 ? guide.Pos_First : guide.Pos_Last;
@@ -87,9 +88,9 @@ i32 cmd_Move_YG_Out(T_CmdEntry** tail) {
     return 0;
 }
 
-// ---- All of them
+// ---- All guides
 
-// Every output goes on and off three times; two at a time, the outer three and the inner three of a system.
+// Switches every output on and off three times. Two work at a time: one of a system's first three and one of its last.
 i32 init_YarnGuides_Out_All(i32) {
     if (!YG_All.Enable) return 0;
     T_StaticAnswer answer;

@@ -1,11 +1,11 @@
-// What the motorised yarn guides do in a pass.
+// Moves of the motorised yarn guides in a pass. A move that doesn't follow a system has a moment (T_Mvt_Async::Syst):
 //
 //   carriage   stands -----------------> runs --------------------------> stands
 //   moves      -14 .. -9 before it       behind a system, with changes    9 .. 14 at the reversal
 //                                        of distance; 0 .. at system s
 //
-// A guide may be told several things; the last one on the way of the carriage decides where it stands in the end.
-// Everything is written for a pass to the left; Dir turns it round.
+// A guide may have several moves; the last one on the way of the carriage decides where the guide stands in the end.
+// The formulas are written for a pass to the left; Dir adapts them to the other direction.
 #include "Log.h"
 #include "comm/CmdNow.h"
 #include "config/Carriage.h"
@@ -21,11 +21,11 @@
 #include <cstdlib>
 
 constexpr i32 NO_MARK = INT32_MIN;
-constexpr i32 AT_START = 0, AT_REVERSAL = 900; // priorities; on the way 50 to 350
+constexpr i32 AT_START = 0, AT_REVERSAL = 900; // priorities; while the carriage runs 50 to 350
 
-struct T_Last {         // of what the guide was told so far
+struct T_Last {         // of the moves of a guide calculated so far
     i32 Priority = -1;  // of the move that decides its end position
-    i32 Mark = NO_MARK; // where the carriage is when the guide gets its last order on the way
+    i32 Mark = NO_MARK; // carriage position of its last move while the carriage runs
 };
 
 // Systems in the order in which they meet the needles, from 0.
@@ -43,7 +43,7 @@ static T_CmdEntry* cmd_Guide(const T_YG& yg, const T_Mvt_Async& to, u8 function 
                     function, pos);
 }
 
-// ---- The cam guide of a weaving guide that rests swings now and then, so that the yarn stays free.
+// ---- While a weaving guide rests, its cam guide swings every Release_Rows rows, so that the yarn stays free
 
 static void append_Swing(T_YG* pYG_Linked, i32 moment, i32 distance) {
     if (!my_assert_Abort(pYG_Linked->Mot.Mvt_Async_Nb < static_cast<u32>(2 * System.Nb + 11),
@@ -119,7 +119,7 @@ static T_Zone zone_Of(const T_CmdStruct& pass, i32 guide, i32 s) {
     return zone;
 }
 
-// Where the carriage is when it lets go of the guide: behind the last needle, as soon as the system is through.
+// Carriage position where the guide stops following: behind the last needle, as soon as the system has passed it.
 static i32 release_Pos(const T_Zone& zone, i32 s, i32 dir) {
     const i32 centre = System.Centre[s], needle = Cnt.Per_Needle;
     const i32 selvedge = Sample.Data[Sample.Current].ModParam.Selvedge;
@@ -139,7 +139,7 @@ static void follow_Systems(T_CmdStruct& pass, T_Last* last, T_CmdEntry** tail) {
             T_YG& yg = YG[knit.YG];
             const T_Zone zone = zone_Of(pass, knit.YG, s);
             if (is_Usable(yg)) {
-                const bool cam = is_YG_type_cam(yg.Type) && yg.Linked; // it is let go with its guide
+                const bool cam = is_YG_type_cam(yg.Type) && yg.Linked; // stops following when its guide does
                 const i32 release = release_Pos(cam ? zone_Of(pass, yg.Linked, s) : zone, s, dir);
                 append_Cmd(tail,
                            cmd_Move_Mot_Sync_2(CmdManage.CALC_CurrentIndex, boards_of(yg.Mot.ID_St), 0,
@@ -162,7 +162,7 @@ static void follow_Systems(T_CmdStruct& pass, T_Last* last, T_CmdEntry** tail) {
     }
 }
 
-// ---- Moves of their own
+// ---- Moves that don't follow a system
 
 static void move_At_System(T_CmdStruct& pass, T_YG& yg, T_Mvt_Async& to, T_Last& last, T_CmdEntry** tail) {
     const T_Mvt_Async* pMvt_Async = &to;
@@ -250,8 +250,8 @@ static void move_Pair(const T_YG* pYG, const T_Mvt_Async& to, T_Last* last) {
     if (!start && before) calc_Pass().pCmdDecel_Curr = before; // what follows waits for the pair
 }
 
-// A damaged program may name any needle. No guide belongs farther out than the traps and the carriage go, nor beyond
-// the other one on its rail.
+// Aborts the pass when a guide would move further out than the traps and the carriage's travel, or beyond the other
+// guide of its track: a damaged program may name any needle.
 static void check_Rail() {
     const i32 right = std::min(trap_Middle(YarnTrap.Nb_R), get_CarPos_Min()) - cnt_per_Inch();
     const i32 left = std::max(trap_Middle(128 + YarnTrap.Nb_L), get_CarPos_Max()) + cnt_per_Inch();
@@ -265,7 +265,7 @@ static void check_Rail() {
         if (fits(&T_YG::Pos_StartOfPass) && fits(&T_YG::Pos_EndOfKnit) && fits(&T_YG::Pos_EndOfPass))
             continue;
         my_assert_Abort(false, "Target of a yarn guide");
-        // The records are wrong: the motors must tell.
+        // The guides' records are wrong now: the next start must initialise the motors.
         YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0;
     }
 }

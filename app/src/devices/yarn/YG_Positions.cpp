@@ -1,4 +1,4 @@
-// Where yarn guides stand, and where they belong. All sums are kept to 16 bits.
+// Positions of the yarn guides: trap positions, present ones, and distances to the carriage. Sums are cut to 16 bits.
 #include "devices/yarn/YarnGuides.h"
 #include "devices/yarn/YarnTraps.h"
 #include "records/CmdStruct.h"
@@ -8,7 +8,7 @@
 
 // ---- Places
 
-// The counter has been calibrated: every guide belongs to its trap, cam guides beside the guide that they carry.
+// YG.Mot.Pos: the middle of the guide's trap; a cam guide stands beside the guide that it carries.
 void calc_YG_PosPark() {
     if (!YG_All.With_Motor) return;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
@@ -40,7 +40,7 @@ void update_YG_Pos_EndofWork() {
 
 // ---- Behind a system
 
-// A knit offset of its own takes the place of the feeding offset.
+// A plating offset within the knit offset replaces the feeding offset.
 static bool has_YG_Knit_Offset(const T_YG& guide, i32 system, i32 dir) {
     const T_YG& yg = is_YG_type_cam(guide.Type) ? YG[guide.Linked] : guide;
     const i16 offset = (dir > 0 ? yg.Mot.Plating_RL : yg.Mot.Plating_LR)[system].Counts;
@@ -93,7 +93,7 @@ T_YG* calc_YG_BackToTrap() {
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         T_YG& yg = YG[i];
         if (!yg.ToTrap || trap_Side(yg.Trap.Num) != -pass.Dir) continue;
-        if (is_Taken_Along(pass, i)) { // the next piece begins with it
+        if (is_Taken_Along(pass, i)) { // a system needs the guide: it doesn't go back
             yg.ToTrap = 0;
             yg.State = pass.Dir > 0 ? YG_STOP_R : YG_STOP_L;
             continue;

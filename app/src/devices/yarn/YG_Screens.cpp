@@ -28,7 +28,7 @@ u16 hmi_Init_YarnGuides_All() {
 
 static i32 write_Configuration() {
     u8 restart = 0;
-    if (!is_Machine_Running()) calc_Variables_YarnFeeder(); // it forgets what the program has told them
+    if (!is_Machine_Running()) calc_Variables_YarnFeeder(); // it also clears the tensions set by a program
     if (YF_All.Nb > 0) ctrl_Conf_Board_YarnFedeer(&restart);
     update_Variables_YarnGuides();
     update_Variables_YarnFeeders();
@@ -43,7 +43,7 @@ static void tell_Motors(u32 parameter, u16 value) {
     }
 }
 
-// "30 75 120": each at least as fast as the one before; what is none stays.
+// The three speeds as text, "30 75 120". Each must be at least as fast as the one before; an invalid one isn't changed.
 static i32 edit_Speeds() {
     auto& mot = YG_All.Mot;
     char text[13];
@@ -81,7 +81,7 @@ u16 ctrl_Conf_YarnGuides(u8* restart) {
         line_Value(113, YG_All.Nb, 0, 64).locked(),
         (Mc.DEZ_Type == 46 ? line_Value(114, YG_All.Offset_Std, -20 * gauge, 20 * gauge)
                            : line_Value(114, YG_All.Offset_Std, 2 * gauge, 12 * gauge))
-            .locked(is_Machine_Running), // passes on their way reckon with it, as with the next ones
+            .locked(is_Machine_Running), // used by passes that are calculated already
         line_Value(115, YG_All.Offset_Plating, 2 * gauge, 12 * gauge)
             .shown(!motors)
             .locked(is_Machine_Running),
@@ -100,7 +100,7 @@ u16 ctrl_Conf_YarnGuides(u8* restart) {
         line_Value(581, YF_All.Nb, 0, 12).locked(is_Machine_Running),
         line_Choice(605, YF_All.Type, {656, 657, 689}),
         line_YesNo(672, YG_All.Auto_Adjust).changed([=] {
-            if (!sensors) *restart = 1; // another page may have asked for it, too
+            if (!sensors) *restart = 1; // only ever set: another page may have asked for a restart
         }),
         line_YesNo(718, YG_All.Popup).shown(YG_All.Auto_Adjust),
     });
@@ -113,7 +113,7 @@ static std::string tenths_Text(i32 tenths) {
            std::to_string(std::abs(tenths) % 10);
 }
 
-// "-2.5" mm is -25; what is no number, or farther than 5 mm, is none.
+// An offset in mm, stored in tenths: "-2.5" gives -25. No number, or more than 5 mm, changes nothing.
 static i32 edit_Offset_10th(T_YG& yg) {
     char text[6];
     const i32 old = yg.Offset_10th_mm;
@@ -143,7 +143,7 @@ static i32 adjust_Guide(i32 guide) {
         confirm_Alarm();
         clear_Menu();
     }
-    return 1; // the boards have what is to stand in the file
+    return 1; // "config.txt" must be written: the boards have the new values already
 }
 
 static u16 ctrl_Const_YarnGuides_Mot_Offsets() {
@@ -197,7 +197,7 @@ static i32 name_of_Type(i32 type) { // menu text
 
 static i32 beside(i32 guide) { return guide % 2 ? guide + 1 : guide - 1; }
 
-// The guide beside it becomes its cam guide, or is one no more.
+// Sets the type. For a type with cam guide the neighbour becomes the cam guide; else the old cam guide is released.
 static void couple(i32 guide, i32 type) {
     const i32 partner = beside(guide), old_type = YG[guide].Type, old_partner = YG[guide].Linked;
     YG[guide].Type = type;
@@ -262,7 +262,7 @@ u16 ctrl_Const_YarnGuides_Type() {
     return key;
 }
 
-// ---- How far the guides feed beside their place, by the direction of the carriage
+// ---- Feeding offsets, one for each direction of the carriage
 
 static i32 widest() { return 150 * Mc.Gauge / 127 * 2; } // 30 mm as half needles
 

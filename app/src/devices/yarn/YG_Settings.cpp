@@ -1,4 +1,4 @@
-// Settings of the yarn guides, and what follows from them: motors, traps, partners on a track, offsets.
+// Settings of the yarn guides, and the values calculated from them: motors, traps, partners on a track, offsets.
 #include "Log.h"
 #include "config/Components.h"
 #include "config/GuideMotors.h"
@@ -67,7 +67,7 @@ static i32 read_General(char (&disabled)[200]) {
     } else if (status == 0) {
         YG_All.ToTrap_End = 0;
     }
-    if (YG_All.Selvedge_Next < 1) YG_All.Selvedge_Next = 6; // a grid that positions are rounded to
+    if (YG_All.Selvedge_Next < 1) YG_All.Selvedge_Next = 6; // positions are rounded to this grid: not 0
     return status;
 }
 
@@ -108,7 +108,7 @@ static void read_Guide(i32 guide) { // the cursor stands in its markup
     }
 }
 
-static void count_Guide(i32 guide) { // cam guides are none of the program's
+static void count_Guide(i32 guide) { // without cam guides, which programs don't know
     if (motor_is_came_model(guide)) return;
     YG_All.Nb_Motor++;
     (guide <= YG_All.Nb_R ? YG_All.Nb_Motor_R : YG_All.Nb_Motor_L)++;
@@ -177,7 +177,7 @@ static void calc_Counts() {
     YG_All.Extend_L_Cnt = static_cast<u16>(cnt_of_mm(YG_All.Extend_L));
     YG_All.Lengthening_Cnt = static_cast<u16>(cnt_of_mm(YG_All.Lengthening));
     YG_All.Dist_SameTrack_Cnt = static_cast<u16>(cnt_of_mm(YG_All.Dist_SameTrack));
-    const bool runs = is_Machine_Running(); // its passes copy the guides: only what was changed is written
+    const bool runs = is_Machine_Running(); // the run copies the guides: write only what has changed
     if (!runs) YG_All.Nb_L = YG_All.Nb - YG_All.Nb_R;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         const i16 offset = static_cast<i16>(static_cast<i16>(cnt_of_mm(YG[i].Offset_10th_mm)) / 10);
@@ -208,9 +208,9 @@ i32 update_Variables_YarnGuides() {
     return 0;
 }
 
-// ---- What follows from them
+// ---- Values calculated from the settings
 
-// Millimetres between a cam guide and the guide that it carries: {mm, needles, counts} for six occasions.
+// Distances of a cam guide to the guide that it carries: {mm, needles, counts} for each of the six WEAVING_ cases.
 static void fill_Weaving(i32 guide) {
     const bool new_bars = is_Machine_With_New_Bars(), right = guide <= YG_All.Nb_R;
     const i32 inner = right ? YG_All.Nb_R / 2 : YG_All.Nb_R + (YG_All.Nb - YG_All.Nb_R) / 2;
@@ -244,7 +244,8 @@ static void set_Weaving() {
     }
 }
 
-// Guides of one number on both sides run on one track; without motors those that share an output.
+// The right and the left guide of the same number ("3R", "3L") run on one track; solenoid guides: those that share an
+// output.
 static bool are_On_One_Track(const T_YG& a, const T_YG& b) {
     if (!YG_All.With_Motor && a.Out_ID[0]) return a.Out_ID[0] == b.Out_ID[0];
     const size_t length = strlen(a.Name);
@@ -262,8 +263,8 @@ static void pair_Tracks() {
     }
 }
 
-// The guides feed beside their place where the program plates or weaves, and weaving guides always do: each as it is
-// set, its cam guide like it.
+// Sets the feeding offsets of all guides: the general ones for plating and weaving guides of the program, the guide's
+// own for type 2, else 0. A cam guide gets those of its guide.
 void set_YG_PlatingWeawed_Offset_Cste_YarnFeeding() {
     if (!YG_All.With_Motor) return;
     for (i32 i = 1; i <= YG_All.Nb; i++) {

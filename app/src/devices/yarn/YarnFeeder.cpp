@@ -20,7 +20,7 @@ static const T_Setting FEEDERS_CONST[] = {{"StByTension", &YF_All.StByTension, 2
                                           {"BackTension", &YF_All.BackTension, 60},
                                           {"OffsetTension", &YF_All.OffsetTension, 0}};
 
-// A feeder works with its back tension; the file keeps both.
+// Feeders work with their back tension: "config.txt" has a work tension too, with the same value.
 static void take_WorkTension() {
     YF_All.WorkTension = YF_All.BackTension;
     for (T_YF& feeder : YF) feeder.WorkTension = feeder.BackTension;
@@ -32,7 +32,7 @@ static void hold_Bounds() {
     for (T_YF& feeder : YF) feeder.YarnNum = std::clamp(feeder.YarnNum, 1, 2);
 }
 
-// ---- Older files have it all in the section of the yarn guides
+// ---- Older files have the feeders' settings in the section of the yarn guides: they are moved
 
 static bool take_Old(const char* name, T_Field field, bool wanted = true) { // the cursor stands in its markup
     {
@@ -67,7 +67,7 @@ static bool take_Old_Settings() {
     return found;
 }
 
-// ---- The section of their own
+// ---- Settings of each feeder
 
 struct T_OwnSettings {
     char Name[8];
@@ -155,7 +155,7 @@ i32 calc_Variables_YarnFeeder() {
         feeder.Evol = {};
     }
     for (i32 f = 1; f <= YF_All.Nb; f++) YF[f].Exists = 1;
-    for (i32 g = YG ? YG_All.Nb : 0; g >= 1; g--) { // the lowest of several guides has it
+    for (i32 g = YG ? YG_All.Nb : 0; g >= 1; g--) { // a feeder that several guides list belongs to the lowest
         i32 feeders[NB_FEEDERS];
         const i32 nb = get_YF_from_Str(YG[g].YarnFeeder, feeders);
         for (i32 i = 0; i < nb; i++) {

@@ -1,6 +1,6 @@
 #pragma once
-// Yarn feeders: six on a board, up to two boards. Each gives the yarn of one guide under a tension that its board
-// keeps in three slots (standby, work, back), and counts the length it gave. And the brushes of the carriage.
+// Yarn feeders: six on a board, up to two boards. Each feeds the yarn of one guide with a tension, of which its board
+// keeps three (the slots standby, work and back), and measures the length. Also the brushes of the carriage.
 //
 //   YarnFeeder.cpp          settings; which feeder serves which guide
 //   YarnFeeder_Cmd.cpp      what the boards understand (message type 8)
@@ -60,7 +60,8 @@ i32 OffsetTension_YF(i32 feeder, i32 tension); // what the feeder's settings add
 i32 init_YarnFeeder(i32 slot, u8 answer);      // all to one slot and its mode; the first failure
 i32 init_YarnFeeder_4_Knitting();              // at the start of every program; calculation thread
 i32 calc_YarnFeeder(T_CmdEntry** tail);        // the pass; calculation thread
-// The tension of a guide's feeder for its way to (0) or from (1) its trap, into the link. 1 when there is one.
+// Builds the command that sets the feeder's tension for a guide's way to (0) or from (1) its trap, and stores it in
+// `link`. 0 = the guide has no feeder.
 u8 set_YarnFeeder_tension(T_CmdEntry** link, i32 guide, u8 from_trap);
 
 // ---- Yarn length

@@ -10,7 +10,7 @@
 #include "records/Work.h"
 
 static constexpr u32 WAIT_SET_UP = 15000000, WAIT_FEEDER = 10000000;
-static constexpr i32 LENGTH_COUNTER = 2; // what Set_LFA and Get_LFA are about
+static constexpr i32 LENGTH_COUNTER = 2; // the value that Reset_LFA and Read_LFA address
 
 static u16 id_of(i32 feeder) { return static_cast<u16>(YARN_FEEDER_1 + feeder - 1); }
 
@@ -39,7 +39,7 @@ T_CmdEntry* cmd_YF_Calibrate(i32 buffer, u8 function, u16 component) {
     return build(buffer, component, function | 9, W(component), W(POS_NOW));
 }
 
-// ---- Now
+// ---- Immediate exchanges
 
 i32 cmd_YF_Set_Conf_Static(u16 component, i32 nb) {
     if (!component_exists(component)) return 0;
@@ -65,7 +65,7 @@ i32 cmd_YF_Read_LFA_Static(i32 feeder, i32* value) {
     return status;
 }
 
-// During a run it leaves at once, and nobody waits for what the board says.
+// Outside runs waits for the board's answer. During a run the command is sent at once, and the result is always 0.
 template <class Build> static i32 exchange_General(u8 answer, Build command, u32 timeout = WAIT_FEEDER) {
     if (!is_Machine_Running() || Is_Work_Thread)
         return exchange_Static(timeout, [&](i32 buffer) { return command(buffer, ANSWER_WANTED); });
@@ -80,8 +80,8 @@ i32 set_Conf_YF_General(u8 answer) {
         const auto command = [&](i32 buffer, u8 function) {
             return cmd_YF_Set_Conf(buffer, function, component, YF_All.Nb);
         };
-        const i32 its = exchange_General(answer, command, WAIT_SET_UP);
-        if (status == 0) status = its;
+        const i32 board_Status = exchange_General(answer, command, WAIT_SET_UP);
+        if (status == 0) status = board_Status;
     }
     return status;
 }
@@ -118,7 +118,7 @@ i32 read_YF_LFA_General(i32 feeder, i32* value) {
 
 template <class Set> static i32 set_All(Set set) {
     i32 result = 0;
-    u64 silent = 0; // the others of that board would be waited for as long
+    u64 silent = 0; // boards that didn't answer: each of their feeders would cost the full waiting time
     for (i32 f = 1; f <= YF_All.Nb; f++) {
         if (!component_exists(id_of(f)) || boards_of(id_of(f)) & silent) continue;
         const i32 status = set(f);
@@ -138,8 +138,8 @@ i32 set_YF_Tension_All_General(i32 slot, i32 tension, u8 answer) {
 
 i32 set_YF_Mode_All_General(i32 mode, u8 answer) {
     return set_All([&](i32 f) {
-        const i32 its = YF[f].Coupled ? mode : 0, status = set_YF_Mode_General(f, its, answer);
-        if (status == 0) YF[f].State.Mode = its;
+        const i32 own_Mode = YF[f].Coupled ? mode : 0, status = set_YF_Mode_General(f, own_Mode, answer);
+        if (status == 0) YF[f].State.Mode = own_Mode;
         return status;
     });
 }

@@ -1,5 +1,5 @@
-// The yarn that a pass has taken, against what the program expects of it: a deviation moves the stitch motor that
-// made the loops. Bus reader.
+// Compares the yarn length that a pass has taken with the length that the program expects, and corrects the offset of
+// the stitch motor that made the loops. Bus reader.
 #include "Log.h"
 #include "comm/MsgPools.h"
 #include "config/Vocabulary.h"
@@ -11,11 +11,11 @@
 #include "records/Trouble.h"
 
 static constexpr i32 CORRECTION_MAX = 99;
-// The last reading failed: the next one holds the yarn of several passes.
+// YF.LFA after a failed reading: the next one covers several passes, and only sets the reference.
 static constexpr i32 NO_REFERENCE = -1;
 static constexpr i32 STITCH_TO_ADJUST = 30002; // only loops knitted with this parameter are corrected
 
-// The feeder that answered, 0 = none: said in the log.
+// The feeder that answered; 0 after an error, which is logged.
 static i32 read_LFA_Value(const T_CmdEntry* command, i32* value) {
     const T_MsgRecord* answer = msg_of(command->Msg_Ans);
     const i32 component = component_of(command);

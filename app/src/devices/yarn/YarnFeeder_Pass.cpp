@@ -1,6 +1,6 @@
-// What the feeders are told in a run. While its guide rests, a feeder holds the yarn back with the standby
-// tension. While it works, it takes what the program put into the pass, else the next value of a running ramp,
-// else its settings. Only what differs from what was sent last goes out.
+// Tensions and modes of the feeders in a run. While its guide rests, a feeder holds the yarn with the standby tension.
+// While the guide works, the tension comes from the program's directives in the pass, else from a running ramp, else
+// from the settings. Only values that differ from the last ones are sent.
 #include "Clock.h"
 #include "Log.h"
 #include "comm/PassCommands.h"
@@ -93,7 +93,7 @@ i32 init_YarnFeeder_4_Knitting() {
     if (!YF_All.With || !YF_All.Coupled) return 0;
     constexpr u32 EACH = 20000000, MORE = 100000000; // sixths of microseconds
     bool told = false;
-    const auto tell = [&](i32 status) { // once: the machine knits on without them
+    const auto tell = [&](i32 status) { // only the first failure; the machine knits without the feeders
         if (status != 0 && !told) get_Msg_Confirmation(580, 21, ASK_ESC);
         told |= status != 0;
         Start_Refused = told;
@@ -163,8 +163,8 @@ static void set_Alone(T_YF_Pass& pass, const T_YF_Setting& state, i32 tension) {
     pass.Nb = 1;
 }
 
-// The tension goes from Start_Value to the target while the rows pass. False: the ramp was of no length, and
-// this pass sends nothing.
+// The tension changes row by row from Start_Value to the target. False: the ramp has no rows, and this pass sends
+// nothing.
 static bool advance_Ramp(T_YF& feeder, T_YF_Pass& pass) {
     auto& ramp = feeder.Evol;
     const i32 row = Work.Row_Count;
@@ -229,7 +229,7 @@ static void send_Setting(T_CmdEntry** tail, i32 f, const T_YF_Setting& wanted) {
     if (wanted.Mode != YF_MODE_NONE && wanted.Mode != state.Mode) send_Mode(tail, f, position, wanted.Mode);
 }
 
-// The counter is read where the pass ends.
+// Reads the length counter at the end of the pass, if the program measures the yarn.
 static void read_Length(T_CmdEntry** tail, i32 f) {
     const T_CmdStruct& pass = calc_Pass();
     const i32 mode = pass.YF[f].LFA_Mode;

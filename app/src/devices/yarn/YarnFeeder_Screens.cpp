@@ -88,7 +88,7 @@ u16 hmi_Calibrate_YarnFeeder() {
     return KEY_ESC;
 }
 
-// F2 sets a feeder's counter to zero, F3 reads it after some seconds; meanwhile it holds the yarn as in knitting.
+// F2 resets a feeder's length counter, F3 reads it after some seconds. Meanwhile the feeder has its knitting tension.
 u16 hmi_Test_LFA() {
     if (!set_Up(cmd_YF_Set_Conf_Static(YARN_FEEDER_1, YF_All.Nb))) return KEY_ESC;
     sleep_ms(500);

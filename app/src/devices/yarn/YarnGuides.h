@@ -1,16 +1,17 @@
 #pragma once
-// Yarn guides: settings, positions, moves of every pass, initialisation and pages. Motorised guides stand on
-// motors of their own; solenoid guides are taken along by the carriage. Guide numbers 1..YG_All.Nb.
+// Yarn guides: settings, positions, moves of every pass, initialisation and pages. Each motorised guide has a motor of
+// its own; solenoid guides are taken along by the carriage. Guides are numbered 1..YG_All.Nb. Guides of some types, the
+// weaving ones above all, are carried by a second guide, their cam guide (T_YG::Linked).
 //
-// What else belongs to a guide:
-//   records/YarnGuides.h     its record and its states; records/Sides.h: right and left as one formula
-//   config/GuideMotors.h     its motor
-//   program/Guides.h         types, names, and what the loaded program does with it
-//   program/Tracks.h         its distance to the others; program/GuidePasses.h: its part of generated passes
-//   GuideWork.h              its motor while no run works; carriage/GuideStates.h: while the carriage stands
-//   exec/KnitDir_Guides.cpp  what the directives of a pass say to it
-//   exec/TrapSelection.h     its ways into its trap and out of it, in a pass
-//   YarnTraps.h              its trap, and the yarn picker; YarnFeeder.h: feeders, tension, brushes
+// Other files about guides:
+//   records/YarnGuides.h     record and states; records/Sides.h: one formula for right and left
+//   config/GuideMotors.h     the motor of a guide
+//   program/Guides.h         types, names, and how the loaded program uses the guides
+//   program/Tracks.h         distances between guides; program/GuidePasses.h: guides in generated passes
+//   GuideWork.h              motor moves outside passes; carriage/GuideStates.h: while the carriage stands in a run
+//   exec/KnitDir_Guides.cpp  directives of a pass for guides
+//   exec/TrapSelection.h     ways into the traps and out of them, in a pass
+//   YarnTraps.h              traps and yarn pickers; YarnFeeder.h: feeders, tension, brushes
 //   YG_Screens.cpp           settings pages; HMI_YarnGuides.cpp: the window to choose guides
 //   hmi_Manual.cpp           solenoid guides by hand
 #include "Types.h"
@@ -26,35 +27,36 @@ void exit_Variables_YarnGuides();
 // on again.
 void keep_Guide_Places();
 
-// Bound to the solenoid or the motorised variant.
-void init_Variables_YarnGuides_Out(); // binds them
+// Two variants of initialisation and pass moves: _Out for solenoid guides, _Mot for motorised ones. Call them through
+// init_YarnGuides_All and cmd_Move_YG, which init_Variables_YarnGuides binds.
+void init_Variables_YarnGuides_Out(); // solenoid guides: outputs, and the binding
 i32 init_YarnGuides_Out_All(i32 mode);
 i32 cmd_Move_YG_Out(T_CmdEntry** tail);
 i32 cmd_Move_YG_Mot(T_CmdEntry** tail);
-// mode: 3 start of the machine, 0 to 2 before a run or a panel, 4 from the beginning
+// mode: 3 start of the machine, 0 to 2 before a run or a panel, 4 complete initialisation
 i32 init_YarnGuides_Mot_All(i32 mode);
 inline i32 (*init_YarnGuides_All)(i32 mode) = init_YarnGuides_Out_All; // 0 on success
 inline i32 (*cmd_Move_YG)(T_CmdEntry** tail) = cmd_Move_YG_Out;        // moves of the pass
 
-void calc_YG_Partners(); // after a change of types, links or names: tracks, traps, places
+void calc_YG_Partners(); // after a change of types, links or names: finds tracks, traps, trap positions
 
 // ---- Out of service (YG.Enabled 0)
 u8 has_Disabled_YG();
-u8 has_Disabled_YG_in_context(i32 run_mode); // one that the run would use
+u8 has_Disabled_YG_in_context(i32 run_mode); // the run would use a disabled guide
 void Disabled_YG_List(char* text, i32 size); // "3 11", for the settings
 void Disabled_YG_Name_List(char* text, i32 size);
-void Disable_YG(char* text);                       // exactly those of the list, which is cut up
+void Disable_YG(char* text);                       // disables exactly the listed guides; cuts the text up
 u8 add_etc_at_string(char* text, i32 n, i32 size); // 1: cut to whole names within n bytes, and " ..."
-void update_adapt_presson_ygs(const u8* set);      // takes them off the lists of transition and press-on
+void update_adapt_presson_ygs(const u8* set);      // removes them from the lists of transition and press-on
 
 // ---- Positions, in carriage counts
-void calc_YG_PosPark();       // the counter is calibrated: YG.Mot.Pos
-i16 pos_actcnt_YG(i32 guide); // where it will start from, outside runs
-// Ahead of the carriage while it follows a system (from 0) in a pass of that Dir.
+void calc_YG_PosPark();       // trap positions (YG.Mot.Pos), after the calibration of the counter
+i16 pos_actcnt_YG(i32 guide); // position of a guide outside runs
+// Distance of a guide ahead of the carriage while it follows a system (from 0) in a pass of direction `dir`.
 i16 pos_synch_YG_Mot(const T_YG& guide, i32 system, i32 dir);
-bool is_Taken_Along(const T_CmdStruct& pass, i32 guide); // by one of the systems
-void follow_System(T_CmdSystem& system, i32 guide);      // in this pass
-T_YG* calc_YG_BackToTrap(); // the guide that goes back to its trap after the pass, null none
+bool is_Taken_Along(const T_CmdStruct& pass, i32 guide); // the guide follows a system in the pass
+void follow_System(T_CmdSystem& system, i32 guide);      // lets the guide follow the system in its pass
+T_YG* calc_YG_BackToTrap(); // lets a guide go back to its trap behind the last system; null = there is none
 void update_YG_Pos_EndofWork();
 void set_Offset_YarnFeeding_for_YG_Type(T_YG& guide);
 void set_YG_PlatingWeawed_Offset_Cste_YarnFeeding();

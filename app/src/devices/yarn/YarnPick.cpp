@@ -1,4 +1,4 @@
-// Pickers suck the ends of the yarns.
+// Yarn pickers: arms on both sides of the bed that suck the yarn ends away.
 #include "Clock.h"
 #include "Log.h"
 #include "comm/CmdNow.h"
@@ -116,8 +116,8 @@ u16 hmi_Test_Mot_YarnPick() {
 }
 
 // ---- Where the carriage turns
-// A guide's way to or from its trap asks that the pass ends where the picker can take the yarn. Beyond the bed that
-// depends on the machine's carriage, within it is the load-up's travel.
+// When a guide goes into its trap or leaves it, the pass must end where the picker can take the yarn. For an end beyond
+// the bed that place depends on the type of carriage, within the bed on the distance of the load-up.
 
 namespace {
 enum T_Carriage { WITH_SINKER_VALVES, WIDE, SHORT, PLAIN };
@@ -137,6 +137,7 @@ T_Carriage kind_of_Carriage() {
     }
 }
 
+// Set the left and the right end of the pass to `place`, when it has none or one between `from` and `to`.
 void set_Max(i32 from, i32 to, i32 place) { // from <= bound < to
     i16& bound = calc_Pass().CarPos_L;
     if (bound == NO_POS_L || (bound >= from && bound < to)) bound = static_cast<i16>(place);

@@ -57,8 +57,8 @@ i32 init_Variables_YarnTrap() {
 }
 void exit_Variables_YarnTrap() { YarnTrap.TrapMot = nullptr; }
 
-// The distances in counts, and where on the way of the carriage each trap is selected. The requests of the traps stay:
-// the calculation may be reading them.
+// Calculates the distances in counts, and the zone in which each trap is selected. Leaves the traps' requests alone:
+// the calculation thread may be reading them.
 static void calc_TrapZones() {
     if (YG_All.Lengthening == 0) {
         YG_All.Lengthening = (YarnTrap.Offset_Next + 1) / 2;
@@ -161,7 +161,7 @@ i32 update_Variables_YarnPicks() {
     return 0;
 }
 
-// A speed of both picker motors that only the boards need.
+// Settings line of a speed that only the boards of the picker motors use: stored with the components, not in YarnPick.
 static T_PageLine line_PickSpeed(i32 comment, u32 parameter) {
     const auto get = [parameter] {
         u16 value = 0;

@@ -1,5 +1,6 @@
 #pragma once
-// Yarn traps hold the yarns of guides that do not knit; pickers suck the ends; the air blow of intarsia.
+// Yarn traps beside the needle bed cut or hold the yarns of guides that don't knit. Yarn pickers, one on each side,
+// suck the yarn ends away. Also the air blow of intarsia.
 #include "Types.h"
 #include "comm/Messages.h"
 #include "records/CmdStruct.h"
@@ -11,8 +12,9 @@ void init_Variables_YarnTrap_Pos(); // distances and selection zones, after a ch
 inline u8 machine_has_traps() {
     return (YarnTrap.With_OnBed || YarnTrap.With_UnderBed) && (YarnTrap.Nb_R >= 1 || YarnTrap.Nb_L >= 1);
 }
-i32 init_YarnTraps_All(); // 1 when no trap was in use
-// Traps of the side to which passes of that direction byte run that are not ready: the picker must not go home.
+i32 init_YarnTraps_All(); // clears requests and states; 1 when no trap had a request
+// Number of traps that are not ready, on the side to which passes of that direction (0, 0x80) run. While there are any,
+// the picker must not go home: their yarns lie in its way.
 i32 nb_StateYarnTrap_NotReady_4_YarnPickInit(u8 direction);
 i32 init_YT_MOT(); // 0, or a mask: 1 right failed, 2 left failed
 i32 align_YT_MOT();
@@ -22,7 +24,7 @@ u8 is_YT_Mot_R_Init();
 u8 is_YT_Mot_L_Init();
 u8 is_YT_Mot_Init();
 
-void reset_YT_action(); // the pass is calculated: its moves are linked
+void reset_YT_action(); // after the traps of a pass: later moves don't belong to it any more
 
 u16 hmi_Init_YT_MOT();
 u16 hmi_Control_YarnTrap_Mot();
@@ -33,8 +35,8 @@ u16 ctrl_Const_YarnTraps();
 // Pickers
 i32 init_Variables_YarnPick();
 i32 init_YarnPick_All();
-void calc_CarPos_ForYarnPick(); // widens the pass so that it reaches the pickers
-// Commands of the pass being calculated; an error of the motor stops the run.
+void calc_CarPos_ForYarnPick(); // sets the ends of the pass so that the pickers can take the yarns
+// Build commands for the pass being calculated; an error of the motor stops the carriage.
 T_CmdEntry* move_YarnPick(u16 motor, i16 target, i32 position = POS_NOW);
 T_CmdEntry* home_YarnPick(u16 motor, i32 position = POS_NOW);
 i32 manage_YarnPick_On(T_CmdEntry* command); // bus reader: a vacuum is on, off

@@ -17,7 +17,7 @@ void set_FloatParam_Adapt() {
     set_StdParams({{params.Speed[0], "ADC0", param.Speed_Car},
                    {params.Speed[3], "ADC3", 35, 145},
                    {params.TkDw[0], "ADT0", param.Speed_TkDw},
-                   {params.TkDw[2], "ADT2", TkDw_Up.Fast.Value, 304}, // old fabric that falls off
+                   {params.TkDw[2], "ADT2", TkDw_Up.Fast.Value, 304}, // while old fabric falls off
                    {params.Stitch[0], "ADS0", param.Stitch_Adaptation},
                    {params.Stitch[1], "ADS1", param.Stitch_Jersey},
                    {params.Stitch[2], "ADS2", param.Stitch_PressOff},
@@ -51,7 +51,7 @@ static i32 Adaptation_Jersey(T_Transition* t) {
     if (!starts_Anew()) {
         if (Augmentation_Prevue() || (has_Hole() && !wants_Guides())) {
             JerseyExec(t, all_Limits(), shift);
-            if (Diminution_Prevue()) FinAdaptationJersey(t); // it has left loops on both beds
+            if (Diminution_Prevue()) FinAdaptationJersey(t); // JerseyExec has left loops on both beds then
             return 1;
         }
         if (!wants_Guides()) return 0;
@@ -67,7 +67,7 @@ static i32 Adaptation_Jersey(T_Transition* t) {
     return 1;
 }
 
-// Bounds and guide sets of both panels, needles from the lower bed offset on.
+// Takes the bounds and guide sets of both panels into the work area.
 static void compare_Panels() {
     const T_AdaptPanel &old = Adapt.Old_Panel, &next = Adapt.New_Panel;
     std::copy_n(next.Knit_Bounds, 2, Adapt.Limits_New);
@@ -79,6 +79,7 @@ static void compare_Panels() {
     Adapt.Busy_YGs[0] = 0; // no guide
     Gf_Compl(Adapt.Busy_YGs, next.YG_Used, Adapt.Out_YGs);
 }
+// Lets all needles count from the lower bed offset of the two panels.
 static void align_Panels(i32 slot) {
     const i32 old = Adapt.Old_Panel.Bed_Offset, next = Sample.Data[slot].Bed_Offset,
               base = std::min(old, next);
@@ -99,7 +100,7 @@ static bool is_Track_Taken() {
 static i32 lead_Over(T_Transition* t, i32 mode) {
     const bool apart = No_Intersection_Btw_Panels();
     if (!Finish_On_Jersey(Adapt.Old_End_Kind) || Is_Big_Diminution() || apart) mode = INTERLOCK;
-    t->Step_by_Step = Is_Big_Augmentation() && mode == INTERLOCK; // a jersey edge wanders out alone
+    t->Step_by_Step = Is_Big_Augmentation() && mode == INTERLOCK; // a jersey edge needs no waiting guides
     i32 written = Ecarter_GFs(t);
     if (NC_Adaptation_without_Knit()) return written;
     if (apart) Demaillage(t);
@@ -107,7 +108,7 @@ static i32 lead_Over(T_Transition* t, i32 mode) {
     if (mode == JERSEY) written |= Adaptation_Jersey(t);
     const bool weaving = Introduction_Trameur_Prevue();
     if (Diminution_Prevue() || weaving) {
-        if (Adapt.Free_YGs[guide(0)]) Enter_Adapt_GFS(t, current_Limits(), true, false); // it knits them
+        if (Adapt.Free_YGs[guide(0)]) Enter_Adapt_GFS(t, current_Limits(), true, false); // guide 0 knits
         written = 1;
     }
     if (Diminution_Prevue()) Diminutions(t);
@@ -159,7 +160,7 @@ static i32 plan(i32 old_slot, i32 new_slot, i32 mode, u8* abort) {
         if (YG_All.With_Motor) t.Record = &record;
         written = lead_Over(&t, mode);
     }
-    if (t.Last == 0) { // the panel begins to the left
+    if (t.Last == 0) { // the panel begins with a pass to the left
         course(&t, 1);
         end(&t, 0);
     }
@@ -172,7 +173,7 @@ i32 Create_Adaptation(i32 old_slot, i32 new_slot, u8* abort) {
     std::copy_n(Adapt.Free_YGs, YG_MAX, free_Guides);
     Adapt.Spare_Full = 1;
     i32 written = 0;
-    for (i32 mode : {i32(Adapt.Param.Mode), i32(INTERLOCK)}) { // interlock takes the fewest selections
+    for (i32 mode : {i32(Adapt.Param.Mode), i32(INTERLOCK)}) { // interlock needs the fewest selections
         Adapt.Full = 0;
         written = plan(old_slot, new_slot, mode, abort);
         if (!Adapt.Full) break;

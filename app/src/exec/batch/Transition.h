@@ -32,24 +32,24 @@ enum : i32 { ON_THE_RIGHT = 1, ON_THE_LEFT = 2 }; // sides, as bits
 struct T_Transition {
     PassType Pass;                         // the course being made
     i32 Last = 1;                          // direction of the course before
-    i32 Sequence = 1;                      // where it goes
+    i32 Sequence = 1;                      // to which courses are written
     i32 Parity = 0;                        // of the next interlock feed
     bool Front = Adapt.Param.Jersey_Front; // bed of a jersey course: where the fabric hangs
     T_YG_Conflicts* Record = nullptr;      // where the guides stand; null: not followed
-    bool Step_by_Step = false;             // it gets much wider, and the waiting guides go along
+    bool Step_by_Step = false;             // the fabric gets much wider: waiting guides move along
 };
 
 // ---- The two panels (TransitionPanels.cpp)
 u8 New_Panel_With_Comb();
 u8 Finish_On_Jersey(i32 end_kind);
-u8 Augmentation_Prevue();  // it gets wider
-u8 Diminution_Prevue();    // narrower; both when the panels overlap
-bool is_Introduced(i32 g); // the new panel needs this guide, and it is not in the fabric
-u8 Introduction_Prevue();  // there are such guides
-u8 Introduction_Trameur_Prevue();
-u8 Adaptation_Work();
+u8 Augmentation_Prevue();         // the new panel has needles that the old one has not
+u8 Diminution_Prevue();           // the old panel has needles that the new one has not
+bool is_Introduced(i32 g);        // the new panel needs this guide, and it is not in the fabric
+u8 Introduction_Prevue();         // there are such guides
+u8 Introduction_Trameur_Prevue(); // there are such weaving guides
+u8 Adaptation_Work();             // fabric must be knitted between the panels
 u8 get_last_panel_bounds(i32* lower, i32* upper); // of the old panel, bed needles. 1 when there are any
-// By Adapt.BigAdaptOffset needles or more on one side: the guides then go step by step.
+// "Big": by Adapt.BigAdaptOffset needles or more on one side; the width then changes step by step.
 u8 Is_Big_Augmentation();
 u8 Is_Big_Diminution();
 u8 Is_Big_Right_Diminution();
@@ -59,16 +59,16 @@ u8 No_Intersection_Btw_Panels();
 
 // ---- Courses
 i32 use_Sel(T_Range range, i32 parity = 0); // as new_Sel; equal selections are coded once
-// A carriage goes there and back: when the last course went the same way, an empty one comes before.
+// Begins a course. When the last one ran in the same direction an empty pass is written before it.
 void course(T_Transition* t, i32 direction, i32 racking = 100);
-void row(T_Transition* t, T_Range fabric); // counts one, and tells where the fabric is
-void end(T_Transition* t, i32 sinker);     // 0 none, 1 front, 2 back, 3 both beds
-template <class Fn> void repeat(T_Transition* t, i32 count, Fn courses);
+void row(T_Transition* t, T_Range fabric); // counts a row; `fabric`: needles with fabric after it
+void end(T_Transition* t, i32 sinker);     // writes the course; sinkers 0 none, 1 front, 2 back, 3 both beds
+template <class Fn> void repeat(T_Transition* t, i32 count, Fn courses); // `courses` writes them
 
-// Selections of system s; the guide knits the odd needles on one bed, the even ones on the other ...
+// Guide g knits the range in system s: odd needles on one bed, even ones on the other.
 void halves(T_Transition* t, i32 s, i32 g, T_Range range, bool odd_front);
-void code_knit_sel(T_Transition* t, i32 s, i32 g, T_Range range); // ... or jersey, as the fabric then is
-void knit_Off(T_Transition* t, i32 s, T_Range range);
+void code_knit_sel(T_Transition* t, i32 s, i32 g, T_Range range); // the same, or jersey on jersey
+void knit_Off(T_Transition* t, i32 s, T_Range range);             // without yarn: the loops fall off
 
 // ---- Guides of a course
 inline i32 guide(i32 k) { return adapt_YG(k); } // transition guide k = 0, 1, 2; 0 none
@@ -79,42 +79,48 @@ inline i32 away(i32 k) { return Adapt.Adapt_YG_Pos[k + 1]; } // its distance fro
 void feed(T_Transition* t, i32 s, i32 g, T_Range range, i32 low, i32 high, bool fetch = false);
 void move(T_Transition* t, i32 when, i32 g, i32 needle); // 0 before the pass, 9 after it
 void send_To_Trap(T_Transition* t, i32 g, i32 when);
-// Its yarn comes along for the first time; it stops `low` and `high` needles beside the range.
+// The guide leaves its trap for this course, and stops `low` and `high` needles beside the range. seconds: extra pull
+// of the take-down (directive 29).
 void from_Trap(T_Transition* t, i32 s, i32 g, T_Range range, i32 low, i32 high, i32 seconds = 5);
-void restore_Partner(T_Transition* t, i32 g);
-// The new panel's guides of a side that only wait keep their distance from an edge. from: the first such guide.
+void restore_Partner(T_Transition* t, i32 g); // the other guide of its track goes back to its place
+// Moves the waiting guides of the new panel on one side, so that they keep their distance to an edge. from: the first
+// guide to move.
 void keep_Distance(T_Transition* t, i32 side, i32 when, i32 edge, i32 from = 1);
 inline bool is_In_Fabric(i32 g) { return Adapt.New_Panel.YG_Used[g] && !Adapt.Free_YGs[g]; }
 
-// ---- Generators. 1 = courses were written.
-i32 Ecarter_GFs(T_Transition* t);
+// ---- Generators
+i32 Ecarter_GFs(T_Transition* t); // the old panel's guides go aside or to their traps. 1 = written
+// Transition guides come in and knit the range: all of them, or only in a course to the left (RL) or to the right (LR).
 void Enter_Adapt_GFS(T_Transition* t, T_Range range, bool interlock, bool front);
 void Enter_Adapt_GF_RL(T_Transition* t, T_Range range, bool interlock, bool front);
 void Enter_Adapt_GF_LR(T_Transition* t, T_Range range, bool interlock, bool front);
-void Sortir_Adapt_GFs(T_Transition* t, T_Range range);
-// Guide g knits the range, needles beyond the cut go off: those below it to the left, those above it to the right.
+void Sortir_Adapt_GFs(T_Transition* t, T_Range range); // transition guides go out again
+// Guide g knits the range; needles beyond `cut` are knitted off: in a course to the left those below it, to the right
+// those above it.
 void adapt_yg_pass(T_Transition* t, i32 g, T_Range range, i32 cut, i32 direction);
-void Insert_YGs(T_Transition* t);
+void Insert_YGs(T_Transition* t); // guides of the new panel come in
 
-void Augmentation(T_Transition* t, i32 cycles);
-void Diminutions(T_Transition* t);
+void Augmentation(T_Transition* t, i32 cycles); // interlock over the needles of both panels
+void Diminutions(T_Transition* t);              // knits the needles off that the new panel doesn't have
 
+// Weaving guides: a short tube before they weave, their courses, and those of the new panel come in.
 void adapt_yg_weaving_prep_tub(T_Transition* t, T_Range range, bool to_back, bool single, bool full);
 enum T_Weaving_Kind { WEAVE_RIGHT = 1, WEAVE_BACK = 2, WEAVE_LEFT = 3 };
 void adapt_ygs_weavings_pass(T_Transition* t, T_Weaving_Kind kind, const T_Weaving_YG_List& list,
                              T_Range range, i32 cut);
 void Insert_Weaving_YGs(T_Transition* t);
 
-void Demaillage(T_Transition* t);
-void FinAdaptationJersey(T_Transition* t);
-void JerseyExec(T_Transition* t, T_Range range, i32 shift); // shift: of the old panel's zones
+void Demaillage(T_Transition* t);          // knits the whole old fabric off
+void FinAdaptationJersey(T_Transition* t); // ends the transition with jersey, if the settings say so
+// Widens jersey fabric to the range: a narrow edge moves over the empty needles. shift: of the old panel's zones.
+void JerseyExec(T_Transition* t, T_Range range, i32 shift);
 
 // ----
 
 template <class Fn> void repeat(T_Transition* t, i32 count, Fn courses) {
     if (count == 1) courses();
     if (count <= 1) return;
-    const auto close = [t] { // what is repeated begins to the left
+    const auto close = [t] { // a repeated sequence must begin with a course to the left
         if (t->Last == 1) return;
         course(t, 1);
         end(t, 0);

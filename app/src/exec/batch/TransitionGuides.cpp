@@ -1,4 +1,5 @@
-// Yarn guides aside before a transition; the guides that knit it in and out; the new panel's guides in.
+// Yarn guides of a transition: those of the old panel go aside, those that knit the transition come in and go out,
+// those of the new panel come in.
 #include "Log.h"
 #include "exec/batch/Transition.h"
 #include "network/Network.h"
@@ -9,7 +10,7 @@
 static i32 bed_Sinker(bool front) { return front ? 1 : 2; }
 static i32 park_Needle(i32 g) { return Adapt.Park_Pos[g] - Adapt.Needle_Offset; }
 
-// One that the new panel doesn't need waits in its trap when the order says so, or when there is no other room for it.
+// A guide that the new panel doesn't need waits in its trap when the order says so, or when no other place has room.
 static bool waits_In_Trap(i32 g) {
     const T_End end = end_Of(side_Of(YG[g]));
     const bool beyond = YG_All.With_Motor && Adapt.Park_Pos[g] != -1 &&
@@ -57,7 +58,7 @@ static void choose_Traps(u8* to_trap, bool work) {
     }
 }
 
-// Pairs of passes in which the guides go.
+// A pair of passes, to the left and to the right, in which guides go aside.
 struct T_Aside {
     T_Transition Left, Right;
     i32 System = 1, Moves = 0, Written = 0;
@@ -79,7 +80,7 @@ struct T_Aside {
     }
 };
 
-// Where a guide is to stand; the present place when it may stay.
+// Needle beside which a guide is to stand; `now` when it may stay.
 static i32 aside_Needle(const T_Aside& aside, i32 g, i32 now) {
     const bool right = Adapt.Right_YGs[g], out = Adapt.Out_YGs[g], wider = aside.Left.Step_by_Step;
     const bool parked = Adapt.Park_Pos[g] != -1;
@@ -87,14 +88,14 @@ static i32 aside_Needle(const T_Aside& aside, i32 g, i32 now) {
     const i32 own = index_Of(g);
     if (own < 3 && aside.Work && !NC_Adaptation_without_Knit())
         return right ? current - away(own) : current + away(own);
-    if (out && wider && parked) return park_Needle(g); // anywhere else the new panel may knit
+    if (out && wider && parked) return park_Needle(g); // the new panel may knit at any other place
     const i32 edge = wider || is_An_Adapt_YGs(g) ? current : reference;
     if (!right) {
         if (!out) return edge + Adapt.Sep_Pos[g];
         return parked ? park_Needle(g) : now;
     }
     const i32 beside = edge - Adapt.Sep_Pos[g];
-    bool taken = out; // somebody is parked that near: each goes to its own park needle
+    bool taken = out; // another guide is parked as near to the fabric: all go to their own park needles
     for (i32 k = 1; k <= YG_All.Nb_R && !Is_Big_Adaptation(); k++)
         taken |= Adapt.Park_Pos[k] != -1 && park_Needle(k) >= beside;
     return taken ? park_Needle(g) : beside;
@@ -211,7 +212,7 @@ void Enter_Adapt_GF_LR(T_Transition* t, T_Range range, bool interlock, bool fron
 
 void Enter_Adapt_GFS(T_Transition* t, T_Range range, bool interlock, bool front) {
     const T_Range current = current_Limits(), window = {current.Low, range.High};
-    // There is not room for three at once. Jersey does not cast on over a hole.
+    // Three guides have no room in one course: the third comes in alone. Jersey can't cast on over a hole.
     if (guide(2) && Adapt.Free_YGs[guide(2)]) {
         const T_Range alone = interlock ? current : window;
         course(t, 0);
@@ -228,7 +229,7 @@ void Enter_Adapt_GFS(T_Transition* t, T_Range range, bool interlock, bool front)
     Enter_Adapt_GF_LR(t, step ? current : range, interlock, front);
 }
 
-// ---- ... and out again
+// ---- The guides that have knitted the transition go out
 
 static bool leaves_To_Trap(i32 g) { return Adapt.New_Panel.YG_List2[g] || waits_In_Trap(g); }
 static i32 rest_Needle(i32 g, bool big) {
@@ -267,11 +268,11 @@ void Sortir_Adapt_GFs(T_Transition* t, T_Range range) {
     const i32 n = nb_Guides();
     bool any = false;
     for (i32 k = 0; k < n; k++) {
-        if (Adapt.Free_YGs[guide(k)]) return; // nothing was knitted with them
+        if (Adapt.Free_YGs[guide(k)]) return; // in its trap: these guides have not knitted
         any |= Adapt.Out_YGs[guide(k)] || Adapt.New_Panel.YG_List2[guide(k)];
     }
     if (!any) return;
-    // Guides without motors go nowhere but with a system.
+    // Solenoid guides can only move with a system, which then knits.
     if (Is_Big_Adaptation() && YG_All.With_Motor) {
         course(t, 1);
         for (i32 k = n - 1; k >= 0; k--) Move_Adapt_YG(t, k);
@@ -292,7 +293,7 @@ void Sortir_Adapt_GFs(T_Transition* t, T_Range range) {
 }
 
 void adapt_yg_pass(T_Transition* t, i32 g, T_Range range, i32 cut, i32 direction) {
-    const bool alone = System.Nb < 2; // the needles go off on the way back
+    const bool alone = System.Nb < 2; // one system: the needles are knitted off in the next pass
     const i32 s = direction && !alone ? 2 : 1;
     const T_Range off = direction ? T_Range{cut + 1, range.High} : T_Range{range.Low, cut - 1};
     course(t, direction);
@@ -311,8 +312,8 @@ void adapt_yg_pass(T_Transition* t, i32 g, T_Range range, i32 cut, i32 direction
 
 // ---- The new panel's guides
 
-// One or two guides of a side, as many as there are systems: out of the trap over the fabric, and back to where they
-// wait for the panel.
+// One or two guides of a side, as many as there are systems, knit from their traps over the fabric, and back to the
+// place where they wait for the panel.
 static void insert_two_yg_pass(T_Transition* t, const i32 (&pair)[2], T_Range range) {
     const bool right = YG[pair[0]].Right;
     const i32 next = YG_All.Selvedge_Next;
@@ -343,7 +344,7 @@ void Insert_YGs(T_Transition* t) {
         i32 list[YG_MAX + 1] = {}, nb = 0;
         for (i32 g = right ? YG_All.Nb_R : YG_All.Nb; g > (right ? 0 : YG_All.Nb_R); g--)
             if (is_Introduced(g) && YG[g].Type != 2 && !is_YG_type_cam(YG[g].Type)) list[nb++] = g;
-        T_Range edge = whole; // a few needles are enough, unless the guides would then stand over the fabric
+        T_Range edge = whole; // a few needles; all, if the guides would stand over the fabric
         for (i32 i = 0; i < nb; i += step) {
             if (right) {
                 edge.High = std::min(edge.High, edge.Low + i + 20);

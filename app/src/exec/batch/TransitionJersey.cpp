@@ -1,5 +1,5 @@
-// The old fabric off the needles, the jersey that ends a transition, and the jersey edge that wanders over the empty
-// bed where the new panel is wider.
+// Courses of a transition that knit the old fabric off, that end the transition with jersey, and that widen jersey
+// fabric: a narrow edge moves needle by needle over the empty bed where the new panel is wider.
 #include "exec/batch/Transition.h"
 #include <algorithm>
 
@@ -31,7 +31,7 @@ static void PassageJersey(T_Transition* t) {
     for (i32 direction : {0, 1}) { // each bed once
         course(t, direction);
         jersey(&t->Pass, 1, guide(0), !direction, every);
-        feed(t, 1, guide(0), all, away(0), away(0), !direction); // after a big step it may stand anywhere
+        feed(t, 1, guide(0), all, away(0), away(0), !direction); // fetched first: it may stand anywhere
         row(t, all);
         end(t, direction ? 2 : 1);
     }
@@ -43,7 +43,7 @@ static void PassageJersey(T_Transition* t) {
     course(t, 1, PASS_UNSET);
     transfer(&t->Pass, 1, front, use_Sel(all, 2));
     end(t, 0);
-    if (System.Nb < 2) { // it has only opened the needles in the first course
+    if (System.Nb < 2) { // system 2 is missing: the first half is still to be transferred
         course(t, 0, PASS_UNSET);
         transfer(&t->Pass, 1, front, use_Sel(all, 1));
         end(t, 0);
@@ -65,7 +65,7 @@ void FinAdaptationJersey(T_Transition* t) {
     if (Adapt.Param.With_Jersey) PassageJersey(t);
 }
 
-// ---- The edge that wanders
+// ---- The moving edge
 
 struct T_Edge {
     T_Transition* T;
@@ -84,11 +84,11 @@ struct T_Edge {
             feed(T, 3 - s, guide(1), second, out + beside, out + beside);
         }
         if (!direction) row(T, all_Limits());
-        // A third guide only waits, and makes way when the fabric gets wider.
+        // A third guide doesn't knit: it moves outwards when the fabric gets wider.
         if (guide(2) && first.Low == all_Limits().Low) move(T, 9, guide(2), first.Low - away(2));
         end(T, T->Front ? 1 : 2);
     }
-    void enter(T_Range window) const { // in the first course of all
+    void enter(T_Range window) const { // before the first course of the program the guides come in
         if (Adapt.Before_Knit) Enter_Adapt_GFS(T, window, false, T->Front);
     }
 };
@@ -158,7 +158,7 @@ void JerseyExec(T_Transition* t, T_Range range, i32 shift) {
     const i32 last = std::max(range.High, current.High);
 
     T_Range w = pieces[0];
-    const auto widen = [&](i32 count, bool up) { // the edge gets its width first, and then wanders
+    const auto widen = [&](i32 count, bool up) { // first the edge gets its full width, then it moves
         const i32 missing = std::clamp(Adapt.Param.Edge - (w.High - w.Low + 1), 0, count);
         if (missing) w = JAugmSpec(edge, w, missing, up);
         count -= missing;

@@ -1,4 +1,4 @@
-// What the panel on the needles and the next one have in common.
+// Compares the panel on the needles with the next one: width, position, guides.
 #include "exec/batch/Transition.h"
 #include <algorithm>
 

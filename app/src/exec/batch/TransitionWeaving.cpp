@@ -1,9 +1,9 @@
-// Courses for weaving guides: a short tube prepares the edge, then each of them weaves while the first transition guide
-// knits, and that guide comes back alone.
+// Courses for weaving guides. A short tube prepares the edge. Then each weaving guide weaves in a course that the first
+// transition guide knits, and that guide knits the course back alone.
 #include "Log.h"
 #include "exec/batch/Transition.h"
 
-// Both beds, without the outermost needle of one of them: it is where the guide's own bar is not.
+// Selections of both beds, each without one outermost needle. f: 1 when the transition guide is on the front bar.
 struct T_EdgeSels {
     i32 Front, Back;
 };
@@ -12,7 +12,7 @@ static T_EdgeSels edge_Sels(T_Range range, i32 f) {
 }
 static i32 leading_System(const T_Transition& t) { return t.Pass.Direction ? 2 : 1; }
 
-// One bed, the guide's own or the other.
+// A course of the tube, on the bed of the guide's bar (own) or on the other one.
 static void tube(T_Transition* t, T_Range range, bool own) {
     const i32 g = guide(0), f = is_yg_front(g), s = leading_System(*t);
     const bool front = own == bool(f);
@@ -57,12 +57,12 @@ static void knit_Back(T_Transition* t, i32 direction, T_Range range) {
     end(t, 3);
 }
 
-// Needles beyond the cut go off in the other system.
+// The system that doesn't weave knits needles off: those beyond the cut.
 static void weave_Off(T_Transition* t, T_Range front, T_Range back) {
     yarn(&t->Pass, 3 - leading_System(*t), 0, use_Sel(front), use_Sel(back), 30003, 30003);
 }
 
-// All guides but the last, each there and back.
+// All guides but the last one: each weaves a course, and the transition guide knits back.
 static void adapt_yg_weaving_pass(T_Transition* t, const T_Weaving_YG_List& list, T_Range range,
                                   i32 direction) {
     const i32 count = direction ? list.Nb - 1 : list.Nb_Right - 1;
@@ -139,7 +139,7 @@ void adapt_ygs_weavings_pass(T_Transition* t, T_Weaving_Kind kind, const T_Weavi
     }
 }
 
-// ---- New ones
+// ---- Weaving guides of the new panel come in
 
 static void insert_yg_weaving_pass(T_Transition* t, i32 weaver, T_Range range, i32 direction) {
     for (const bool comes : {true, false}) {

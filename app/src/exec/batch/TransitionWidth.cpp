@@ -1,5 +1,5 @@
-// Interlock over both panels, and the needles off that the new panel does not have. When a side moves by many needles,
-// the guides that wait beside the fabric go along step by step.
+// Courses of a transition that change the width: interlock over the needles of both panels, and knitting off those that
+// the new panel doesn't have. When an edge moves by many needles, the guides that wait beside it move along in steps.
 #include "Log.h"
 #include "exec/batch/Transition.h"
 #include <algorithm>
@@ -29,7 +29,7 @@ static void AugmentationPass(T_Transition* t, bool first) {
     }
 }
 
-// As many rows with one guide as with three.
+// Number of passes there and back: about as many rows whether one, two or three guides knit.
 static i32 passes_Of(i32 cycles) {
     const i32 n = nb_Guides();
     my_assert_Text(n >= 1 && n <= 3, "0");
@@ -43,7 +43,7 @@ static void Augmentation_Cycle(T_Transition* t, i32 cycles) {
     repeat(t, passes_Of(cycles), [t] { AugmentationPass(t, false); });
 }
 
-// ---- Guides that knit along in a big step
+// ---- Guides that knit over the fabric when an edge moves by many needles
 
 static void knit_yg_big_adapt_pass(T_Transition* t, i32 s, i32 g, T_Range range, i32* spacing) {
     i32 low = 0, high = 0;
@@ -60,7 +60,8 @@ static void knit_yg_big_adapt_pass(T_Transition* t, i32 s, i32 g, T_Range range,
     feed(t, s, g, range, low, high, true);
 }
 
-// The new panel's guides that are in the fabric, of some sides, and transition guides that another one stands for.
+// A course for each of the new panel's guides in the fabric, on the given sides, and for transition guides that are
+// replaced by another one in `list`.
 static void knit_ygs_big_adapt_pass(T_Transition* t, i32 sides, const T_Guides& list, T_Range range,
                                     i32 direction) {
     const auto is_Listed = [&](i32 g) { return std::find(list, list + 3, g) != list + 3; };
@@ -223,7 +224,7 @@ void Diminutions(T_Transition* t) {
         if (big_Right || big_Left)
             knit_ygs_big_adapt_pass(t, (big_Right ? ON_THE_RIGHT : 0) | (big_Left ? ON_THE_LEFT : 0), left,
                                     half, 1);
-        // Else it stands at the left, in the way of the one on its track.
+        // Otherwise transition guide 0 would stand on the left, in the way of the left guide on its track.
         if (left[0] != guide(0) && !big_Right) adapt_yg_pass(t, guide(0), half, half.High, 1);
         adapt_yg_pass(t, left[0], half, next.High, 1);
         if (big_Left) knit_ygs_big_adapt_pass(t, ON_THE_LEFT, own, next, 0);

@@ -1,4 +1,4 @@
-// The automatic start: writes the passes that lead from what the last work left to the start of the loaded program.
+// The automatic start writes the passes that lead from the fabric and guides of the last work to the loaded program.
 #include "exec/sequences/AutoStart.h"
 #include "carriage/Rack.h"
 #include "comm/Component_Static.h"
@@ -26,7 +26,7 @@
 #include <algorithm>
 #include <string>
 
-// ---- How long the guides knit until their yarn is in
+// ---- How long the guides knit until their yarns hold
 
 i32 calc_nb_pass_Yarning(u8 right, u8 left) {
     const i32 length = get_Current_Sample_Sel_Length_FirstRow();
@@ -47,7 +47,7 @@ static i32 yarning_Passes(i32 first, i32 last, i32 sides, i32 rounding) {
     return std::clamp((needles / (2 * length) + rounding) / 10, 0, 200);
 }
 
-// ---- What must be known before
+// ---- Checks before the start
 
 static bool check_lastPanel_Bounds_Knowned() {
     if (Press_Off_Read_Bound_R() != -1) return true;
@@ -56,8 +56,8 @@ static bool check_lastPanel_Bounds_Knowned() {
     return true;
 }
 
-// Nobody knows what hangs beside the program's needles. Those knit it off without yarn, and would take that of a guide
-// that stands there.
+// When fabric of unknown width may hang on the bed all needles are knitted off without yarn. Guides over the bed go to
+// their traps before, or the needles would catch their yarns.
 static void clear_Way(T_AutoStart* start) {
     if (PressOff.Maybe_More) AutoStart_RangeGF(7, start->Unmanaged, start->Positions);
 }
@@ -67,7 +67,7 @@ static bool init_Racking() {
     return (is_Relay_Z_active() || get_Msg_Confirmation(461, 462, ASK_CHOICE)) && init_Rack(nullptr) == 0;
 }
 
-// A weaving guide that has to come in cannot pass the first press-on guide on its track.
+// False when a weaving guide must come in on the track of the first press-on guide: it can't pass that one.
 static bool check_Weaving_Tracks(const T_AutoStart& start) {
     for (i32 g = 1; g <= YG_All.Nb; g++) {
         if (YG[g].Type != 2 || !is_YG_to_be_introduced(g, 7, 1, start.Positions) ||
@@ -135,7 +135,7 @@ static bool start_Program(T_AutoStart* start) {
                                                             : Autostart_Adapt_Normal_2_COMB(start);
 }
 
-// All yarns of the program into a piece, once through.
+// Brings all yarns of the program in once, without knitting the program.
 static bool start_Yarning(T_AutoStart* start) {
     if (calc_Sample_Offset()) return false;
     if (is_Any_MultiArticle()) return refuse_AutoStart(428);

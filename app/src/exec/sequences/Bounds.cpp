@@ -29,7 +29,7 @@ static bool is_Range_Usable(i32 first, i32 last) {
 void Press_Off_Set_Bounds(i32 left, i32 right, u8 merge, i32 offset, i32 wider) {
     if (merge && PressOff.Bound_R > 0) {
         if (right <= 0) return;
-        if ((offset != 0) != (PressOff.MultiArticle != 0)) { // all needles from the first to the last
+        if ((offset != 0) != (PressOff.MultiArticle != 0)) { // one and two articles: merged to a single range
             PressOff.Bound_L = Press_Off_Read_Last();
             left += offset + wider;
             offset = wider = 0;
@@ -147,7 +147,7 @@ i32 calc_Bounds_PressOff(i32* first, i32* last) {
     return PressOff.MultiArticle && *last > Mc.NbNeedles ? -1 : 0;
 }
 
-// The program that comes next keeps its needles, or what hangs between two articles stays.
+// True when a press-off spares needles inside its range: those of the next program, or those between two articles.
 u8 is_PressOff_with_Inner_Bounds() {
     const bool next = !Work.Sample && PressOff.SampleBased == 1 && !current_Sample().WithComb;
     return next || (PressOff.SampleBased == 2 && is_PressOff_MultiArticle());

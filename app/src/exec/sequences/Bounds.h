@@ -6,13 +6,14 @@
 #include "records/Package.h"
 
 // ---- The fabric of the last panel, as exec/Hanging.h records it
-// merge: the larger range stays. offset: to the second article, 0 without; wider: that one than the first.
+// merge: the range grows, it never shrinks. offset: distance to the second article, 0 = there is none; wider: by how
+// many needles that one is wider than the first.
 void Press_Off_Set_Bounds(i32 left, i32 right, u8 merge, i32 offset = 0, i32 wider = 0);
 void Press_Off_Set_Bounds_MA(i32 left, i32 right, i32 offset, i32 wider = 0);
 i32 Press_Off_Read_Bound_R(); // -1 not known, 0 the bed is empty
 i32 Press_Off_Read_Bound_L();
 i32 Press_Off_Read_Offset_MA(); // to the second article, 0 without
-i32 Press_Off_Read_Last();      // needle of all that hangs there
+i32 Press_Off_Read_Last();      // last needle with fabric, of both articles
 u8 is_PressOff_Bounds_MultiArticle();
 u8 Get_NeedleBed_Empty();
 void Set_NeedleBed_Empty(); // the pass being calculated leaves nothing on the needles
@@ -28,8 +29,8 @@ i32 calc_Bounds_PressOn_MultiArticle(i32* first1, i32* last1, i32* first2, i32* 
 i32 calc_Bounds_PressOn_Gen(i32* first1, i32* last1, i32* first2, i32* last2, u8 mode);
 u8 is_PressOn_MultiArticle();
 u8 check_PressOn_MultiArticle_Available();
-u8 check_YGs_PressOn(u8 mode); // 0 = no; what is wrong with the guides is said
-// The guides of two articles side by side: right ones, each with a partner for the second article.
+u8 check_YGs_PressOn(u8 mode); // 0 = the press-on guides don't fit; the operator has seen why
+// 1 when all press-on guides are right ones with a partner, as two articles side by side need.
 u8 check_YG_Right_MultiArticle(const T_PressOnParam& param);
 
 // ---- Press-off
@@ -39,7 +40,7 @@ i32 calc_Bounds_PressOff(i32* first, i32* last); // -1 beyond the bed; always gi
 u8 is_PressOff_MultiArticle();
 // Needles inside the range that stay as they are: the next program's, or those between two articles.
 u8 is_PressOff_with_Inner_Bounds();
-i32 calc_Inner_Bounds_PressOff(i32* first, i32* last, i32 lowest, i32 highest); // 0, else there are none
+i32 calc_Inner_Bounds_PressOff(i32* first, i32* last, i32 lowest, i32 highest); // 0; not 0 = there are none
 
 // ---- Automatic start: old fabric and new program together
 i32 calc_Bounds_Yarning(i32* first, i32* last); // the program's; -1 none loaded

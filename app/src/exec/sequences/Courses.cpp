@@ -258,7 +258,7 @@ void PressOnDir_One_by_One(PassType* pass, const T_PressOnParam& param, i32 firs
             static_cast<i16>(Mc.Gauge * ((is_Right ? YG_All.Nb_R : YG_All.Nb) - guide) * 10 / 127);
         (is_Right ? right : left) += is_Right ? -away : away;
     }
-    if (mode == 3 && YG_All.With_Motor) { // it waits half a place further out, where the pass begins
+    if (mode == 3 && YG_All.With_Motor) { // the guide starts half a place further out than its stop
         i32& start = pass->Direction ? left : right;
         start = before_Traps(start + (pass->Direction ? 1 : -1) * (YG_All.Selvedge_Next / 2));
         SetDir(pass, 33, guide, 0, start, 10);

@@ -11,11 +11,11 @@
 #include <functional>
 
 // ---- Needles
-// Codes the next selection and gives its number. parity: 0 every needle, 1 the odd ones, 2 the even ones.
+// Writes a new selection and returns its number. parity: 0 every needle, 1 the odd ones, 2 the even ones.
 i32 new_Sel(i32 first, i32 last, i32 parity = 0);
-// Of first..last those needles that `wanted` says; 0 when there is none.
+// Selects the needles of first..last for which `wanted` is true; returns 0 when there is none.
 i32 new_Sel_Where(i32 first, i32 last, const std::function<bool(i32)>& wanted);
-// The same, but it reaches from first to last whether these are wanted or not.
+// The same, but the range of the selection is first..last even when these two needles aren't wanted.
 i32 new_Sel_Within(i32 first, i32 last, const std::function<bool(i32)>& wanted);
 // Place k = 0, 1, .. for guides beside an edge.
 inline i32 right_of(i32 needle, i32 k) { return needle - YG_All.Selvedge_First - k * YG_All.Selvedge_Next; }
@@ -24,7 +24,7 @@ inline i32 left_of(i32 needle, i32 k) { return needle + YG_All.Selvedge_First + 
 // ---- Passes
 void begin_Pass(PassType* pass, i32 direction, i32 racking,
                 i32 speed = 30001); // speed of carriage and take-down
-// Sinkers (0 none), coded; the record is cleared for the next pass in its direction.
+// Writes the pass to a sequence, with its sinkers (0 none), and clears the record; its direction stays.
 void end_Pass(PassType* pass, i32 sinker, i32 sequence);
 i32 course_Racking(); // half a needle aside when the sinkers need it
 i32 get_system_yg_active_in_pass(const PassType& pass, i32 guide); // 0 none
@@ -34,11 +34,11 @@ struct T_Articles {
     i32 First = 0, Last = 0, First_2 = 0, Last_2 = 0; // 0 = there is no second one
 };
 inline i32 last_Needle(const T_Articles& work) { return work.First_2 ? work.Last_2 : work.Last; }
-// The work on the bed from this pass on.
+// Notes in the pass which needles have fabric from then on.
 void mark_Work(PassType* pass, const T_Articles& work);
-// The same in the program's first pass. beds: where the loops will hang, 1 front, 2 back, 3 both.
+// The same for the first pass of a program. beds: where the loops will hang, 1 front, 2 back, 3 both.
 void open_Program(PassType* pass, const T_Articles& work, i32 beds = 3);
-inline i32 beds_After(const T_PressOnParam& param) { // that press-on
+inline i32 beds_After(const T_PressOnParam& param) { // beds with loops after that press-on
     return !param.Jersey.With ? 3 : param.Jersey.Front ? 1 : 2;
 }
 
@@ -50,10 +50,11 @@ void interlock(PassType* pass, i32 s, i32 g, i32 odd, i32 even, i32 parity, i32 
 // One bed; `other`: stitch of the other one.
 void jersey(PassType* pass, i32 s, i32 g, bool front, i32 sel, i32 stitch = 30002, i32 other = 0);
 void transfer(PassType* pass, i32 s, bool to_front, i32 sel);
-// The first half of a bed's loops goes over in system 2. The needles that take them open before it.
+// Transfers the first half of a bed's loops in system 2. System 1 opens the needles that take them.
 void first_Transfer(PassType* pass, bool to_front, i32 all, i32 half);
 
-// A guide knits round: a course on its own bed, one on the other, first + front..last and first..last - 1 + front.
+// A guide knits a tube: a course on its own bed, then one on the other. Needles of the back bed: first + Front..last,
+// of the front bed: first..last - 1 + Front.
 struct T_Tube {
     i32 Guide, First, Last;
     bool Front; // the front bed is its own
@@ -61,39 +62,40 @@ struct T_Tube {
 };
 T_Tube new_Tube(i32 guide, i32 first, i32 last); // codes the selections
 void tube(PassType* pass, i32 s, const T_Tube& t, bool own_bed, T_YG_Conflicts* record);
-i32 needle_Beside(const T_Tube& t); // that the first course on the other bed leaves out
-// How far out a weaving guide waits, in needles.
+i32 needle_Beside(const T_Tube& t); // the needle that the first course on the other bed leaves out
+// Distance from the fabric to the place where a weaving guide waits, in needles.
 inline i32 waiting_Distance() { return 50 * Mc.Gauge / 127; }
 
 // ---- Guides
 void read_Positions(i16 (&positions)[YG_MAX]); // where they stand now; -32768 = there is none
-// To its trap. when: 0 before the pass, 9 after it, motorised guides only. Its place in the record follows.
+// Sends a guide to its trap, and updates its position in the record. when, for motorised guides: 0 before the pass, 9
+// after it.
 void to_Trap(PassType* pass, i32 guide, i32 when, T_YG_Conflicts* record);
-void follow(T_YG_Conflicts* record, i32 guide, i16 pos); // it and its cam guide stand there
-void place(PassType* pass, i32 guide, i32 needle);
-// The program's guides are those that stand over the bed, or nearer than the first trap.
+void follow(T_YG_Conflicts* record, i32 guide, i16 pos); // notes a new position, also of its cam guide
+void place(PassType* pass, i32 guide, i32 needle);       // the guide starts the pass at that needle
+// Sets Adapt.Busy_YGs, the guides of the generated program: all that stand over the bed or before the first trap.
 void take_Guides_over_Bed();
-// Whoever stands over the bed and isn't one of `ours` (a guide set) stays at its needle.
+// All guides over the bed that aren't in the guide set `ours` stay at their needles.
 void hold_Others(PassType* pass, const i16* positions, const u8* ours);
 
-// ---- The racking of the last pass knitted is brought back while the next courses are knitted: a needle every
-// `Period` guide feeds. As long as a difference remains, the courses reach further on one side.
+// ---- The racking of the last pass is taken back while the next courses are knitted, by one needle every `Period`
+// guide feeds. As long as a difference remains, the courses reach further on one side.
 struct T_RackStep {
     u8 Active = 0;
     i32 Current = 100, Target = 100; // 100 none
     i32 Offset_First = 0, Offset_Last = 0;
     i32 Count = 0, Period = 8;
 };
-i32 fabric_Racking(u8 step); // to stay there: of the last pass, in whole needles; 100 without `step`
+i32 fabric_Racking(u8 step); // step 1: the racking of the last pass, in whole needles; step 0: 100
 T_RackStep start_Racking(bool step, i32 period = 8);
 void round_racking_pos(T_RackStep* state);
 void update_racking_YG_Offset(T_RackStep* state);
 void update_Pos_Rack(const PassType& pass,
                      T_RackStep* state); // after the pass was filled, before it is coded
-u8 invert_sel(const T_RackStep& state);  // the back bed takes the other parity
+u8 invert_sel(const T_RackStep& state);  // 1: with this racking the back bed needs the other parity
 
-// ---- The course of a guide over first..last. mode 3: it comes from its trap, with air; 1: it knits already.
-// The system's flag of the guide is set before. Solenoid guides have a directive of their own to leave a trap.
+// ---- Directives for a guide that knits first..last. mode 3: it comes from its trap, with air; 1: it knits already.
+// The guide's flag in its system must be set before. Solenoid guides have a directive of their own to leave a trap.
 void press_On_Course(PassType* pass, i32 guide, i32 first, i32 last, i32 right, i32 left, i32 mode,
                      T_YG_Conflicts* record, bool solenoid = !YG_All.With_Motor);
 // ... of press-on guide k

@@ -1,6 +1,6 @@
 #pragma once
-// Passes that take yarn guides to the edges of the next work, one after the other to the left and to the right. For
-// Edges.cpp and EdgesArticles.cpp.
+// Writes passes that take yarn guides to the edges of the next work; their directions alternate. For Edges.cpp and
+// EdgesArticles.cpp.
 #include "exec/sequences/Courses.h"
 #include "exec/sequences/Edges.h"
 #include "records/Sides.h"
@@ -13,17 +13,17 @@ struct T_Edges {
     T_RackStep Rack;
     T_YG_Conflicts Conflicts;
     PassType Pass;     // being written
-    i32 Coded = 0;     // how many are
-    i32 Taken[2] = {}; // places at the right and the left edge
+    i32 Coded = 0;     // number of passes written
+    i32 Taken[2] = {}; // number of places taken at the right and the left edge
 };
 void begin_Edges(T_Edges& edges, i32 first, i32 last, i32* parity, i16* positions, u8 step_racking);
-void code(T_Edges& edges, i32 sinker); // the pass; the next one runs back
-void end_Edges(T_Edges& edges,
-               bool written); // moves without a course get a pass, and the last one runs to the right
+void code(T_Edges& edges, i32 sinker); // writes the pass, and begins the next one in the other direction
+// Writes a pass for moves that had none, and one more if the last pass has run to the left.
+void end_Edges(T_Edges& edges, bool written);
 
-// The guide that covers the old fabric. 0 = there is none: the middle of the needles stands for it in Now[0].
+// Chooses the guide that covers the old fabric. 0 = there is none: then Now[0] is the middle of the needles.
 i32 choose_Cover(T_Edges& edges, i32 cover_first, i32 cover_last, bool two_articles);
 inline bool is_Before_Traps(i32 side, i16 pos) { return !is_Past(side, pos, end_Of(side).trap_Limit()); }
-bool park(T_Edges& edges, i32 guide, i32 side); // the next place at that edge; false = there is no room
-void arrive(T_Edges& edges, i32 guide);         // it has come to its place
-void carry_Cams(T_Edges& edges);                // cam guides get places beside their guides
+bool park(T_Edges& edges, i32 guide, i32 side); // chooses the next place at that edge; false = no room
+void arrive(T_Edges& edges, i32 guide);         // the passes written so far take the guide to its place
+void carry_Cams(T_Edges& edges);                // gives cam guides places beside their guides

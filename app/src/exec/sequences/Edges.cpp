@@ -7,7 +7,7 @@
 
 // ---- Places
 
-// Guides up to `nb` that stand over the needles and can knit, from the first needle on.
+// Guides 1..nb that stand over the needles and can knit, sorted by position.
 static std::vector<i32> covering_Guides(i32 first, i32 last, const i16* positions, i32 nb) {
     std::vector<i32> guides;
     for (i32 g = 1; g <= nb; g++)
@@ -97,7 +97,7 @@ i32 choose_Cover(T_Edges& edges, i32 cover_first, i32 cover_last, bool two_artic
     i32 cover = find(cover_first, cover_last, edges.Now);
     if (cover) return cover;
     const i32 nb = two_articles ? YG_All.Nb_R : YG_All.Nb;
-    for (i32 g = 1, best = INT16_MAX; g <= nb; g++) { // the nearest one beside it, on its own side
+    for (i32 g = 1, best = INT16_MAX; g <= nb; g++) { // the guide nearest to the fabric, on its own side
         const bool right = g <= YG_All.Nb_R;
         const i32 side = right ? RIGHT : LEFT, edge = needle_Pos(right ? cover_first : cover_last);
         const i32 away = side * (edges.Now[g] - edge);
@@ -112,8 +112,8 @@ i32 choose_Cover(T_Edges& edges, i32 cover_first, i32 cover_last, bool two_artic
     return cover;
 }
 
-// Every guide over the bed gets a place beyond an edge: those behind the cover guide, as seen from their own side, at
-// the far one. False = there is no room.
+// Every guide over the bed gets a place beyond an edge: on its own side, or on the other side if it would have to pass
+// the cover guide. False = there is no room.
 static bool park_Guides(T_Edges& edges, const u8* out, i32 cover) {
     const auto side = [](i32 g) { return side_Of(YG[g]); };
     const auto far = [&](i32 g) {
@@ -128,7 +128,7 @@ static bool park_Guides(T_Edges& edges, const u8* out, i32 cover) {
     return true;
 }
 
-// Guides that must give way on their track: they go to another place first.
+// Marks guides that must make room for the other one of their track: they go to another place first.
 static void find_Conflicts(T_Edges& edges, u8* out, u8* conflict) {
     T_YG_Conflicts& record = edges.Conflicts;
     init_conflicts(edges.Positions, &record, 0);
@@ -149,7 +149,7 @@ static void find_Conflicts(T_Edges& edges, u8* out, u8* conflict) {
 static void cover_Fabric(T_Edges& edges, i32 cover, i32 odd, i32 even) {
     const bool right = YG[cover].Right;
     const i32 from = pos_Needle(edges.Now[cover]), to = pos_Needle(edges.Positions[cover]);
-    if (!right) code(edges, 0); // its way begins at the left
+    if (!right) code(edges, 0); // a left guide starts with a pass to the right
     PassType& pass = edges.Pass;
     const i32 s = right ? 1 : System.Nb;
     interlock(&pass, s, cover, odd, even, *edges.Parity, invert_sel(edges.Rack));
@@ -166,7 +166,7 @@ static void cover_Fabric(T_Edges& edges, i32 cover, i32 odd, i32 even) {
     arrive(edges, cover);
 }
 
-// ---- Home: every guide to its own side
+// ---- Every guide goes to its own side
 
 static bool find_Home_Places(T_Edges& edges, u8* home) {
     for (i32 g = 1; g <= YG_All.Nb; g++) {
@@ -180,7 +180,7 @@ static bool find_Home_Places(T_Edges& edges, u8* home) {
     return true;
 }
 
-// Who stands outside the needles already goes to its place without knitting.
+// Guides that already stand outside the needles go to their places without knitting.
 static bool move_Outer_Guides(T_Edges& edges, u8* home, const u8* conflict) {
     bool any = false;
     for (i32 g = 1; g <= YG_All.Nb; g++) {
@@ -203,7 +203,7 @@ static i32 count_Home(const u8* home) {
     return static_cast<i32>(std::count(home + 1, home + YG_All.Nb + 1, 1));
 }
 
-// One pass brings up to one guide less than there are systems home, each with a course over all needles.
+// Up to System.Nb - 1 guides go home in the pass, each with a course over all needles. Returns how many.
 static i32 bring_Home(T_Edges& edges, u8* home, u8* conflict, i32 cover, i32 odd, i32 even) {
     PassType& pass = edges.Pass;
     const bool right = edges.Pass.Direction == 1;

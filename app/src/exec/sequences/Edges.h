@@ -12,7 +12,7 @@ i16 calc_Pos_AutoStart_GF_2_Edge_and_Cover(i32 needle, u8 right, i32 rank);
 // Two articles: each guide stands on the side of its own one.
 u8 check_Pos_YG_Adapt_MA(const i16* positions, i32 first, i32 last, i32 offset);
 
-// Takes all guides off the needles to their sides; one covers the old fabric. 1 written, -1 no room at the edges.
-// taken: places that others will need there.
+// Writes passes that take all guides off the needles to their sides, while one covers the old fabric. 1 written, -1 no
+// room at the edges. left_taken, right_taken: places there that other guides will need.
 i32 AutoStart_GF_2_Edge_and_Cover(i32 first, i32 last, i32 cover_first, i32 cover_last, i32* parity,
                                   i16* positions, i32 left_taken, i32 right_taken, u8 step_racking);

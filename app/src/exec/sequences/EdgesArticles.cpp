@@ -1,4 +1,4 @@
-// As AutoStart_GF_2_Edge_and_Cover, for two articles: a guide and its partner make every move together.
+// AutoStart_GF_2_Edge_and_Cover for two articles: a guide and its partner make every move together.
 #include "exec/sequences/EdgePasses.h"
 #include "exec/sequences/TwoArticles.h"
 #include "program/Guides.h"
@@ -7,7 +7,7 @@
 struct T_Pairs : T_Edges {
     T_Articles Work;
     i32 Offset, Offset_Last; // from the edges of the first one to those of the second, needles
-    bool Left_Home;          // the left guides get an edge of their own afterwards
+    bool Left_Home;          // the left guides go to the left edge of the second article afterwards
     bool Written = false;
     u8 To_Move[YG_MAX] = {};
 };
@@ -36,7 +36,7 @@ static void code_Pass(T_Pairs& pairs, bool fed) {
 
 // ---- Places
 
-// The partner stands to its article as the guide does, at this side of it; a weaving one may wait on the left instead.
+// The partner gets the same place beside its article as the guide has; a weaving partner may wait on the left instead.
 static void park_Partner(T_Pairs& pairs, i32 guide, i32 side, i32 rank) {
     if (!has_Partner(guide)) return;
     const i32 p = partner_Of(guide), offset = side == LEFT ? pairs.Offset_Last : pairs.Offset;
@@ -56,7 +56,8 @@ static void find_Guides(T_Pairs& pairs, i32 side) {
     }
 }
 
-// All of them get places; those behind the cover guide at the left of their articles. False = there is no room.
+// Gives all these guides places right of their articles; those that stand left of the cover guide get places on the
+// left. False = there is no room.
 static bool park_Pairs(T_Pairs& pairs, i32 cover) {
     const auto far = [&](i32 g) { return YG[g].Type != 2 && pairs.Now[g] > pairs.Now[cover]; };
     if (cover) {
@@ -111,7 +112,7 @@ static void cover_Articles(T_Pairs& pairs, i32 cover, const T_Sels& sels, const 
     code_Pass(pairs, true);
 }
 
-// Who stands outside the articles on his side already goes to his place without knitting.
+// Guides that already stand outside the articles, on their own side, go to their places without knitting.
 static void move_Outer(T_Pairs& pairs, i32 side) {
     const i32 edge = needle_Pos(side == RIGHT ? pairs.First : pairs.Last);
     const bool homeward = pairs.Pass.Direction == (side == RIGHT);
@@ -130,7 +131,7 @@ static void move_Outer(T_Pairs& pairs, i32 side) {
     }
 }
 
-// A course over all needles on the way to its place.
+// The guide knits a course over all needles on the way to its place.
 static void knit_Home(T_Pairs& pairs, i32 guide, i32 s, const T_Sels& sels, i32 first, i32 last) {
     const i32 from = pos_Needle(pairs.Now[guide]), to = pos_Needle(pairs.Positions[guide]);
     const bool right = pairs.Pass.Direction == 1;
@@ -140,7 +141,7 @@ static void knit_Home(T_Pairs& pairs, i32 guide, i32 s, const T_Sels& sels, i32 
     arrive(pairs, guide);
 }
 
-// The guides of a side go home: right ones a pair in a pass, left ones as many as there are systems beside one.
+// The guides of a side go home: right ones one pair in a pass, left ones up to System.Nb - 1.
 static void go_Home(T_Pairs& pairs, i32 side, i32 cover, const T_Sels& sels, const T_Sels& sels_2) {
     u8 *begin = pairs.To_Move, *end = begin + YG_All.Nb + 1;
     for (i32 i = 0; i <= 100 && std::count(begin, end, 1); i++) {
@@ -201,7 +202,7 @@ i32 AutoStart_GF_2_Edge_and_Cover_MultiArticle(const T_Articles& work, i32 cover
         }
         cover_Articles(pairs, cover, beyond, beyond_2);
         pairs.Written = true;
-    } else { // their way home begins there
+    } else { // without a cover guide they go home from the places chosen above
         for (i32 g = 1; g <= YG_All.Nb_R; g++)
             if (pairs.To_Move[g]) for_Both(g, [&](i32 i) { arrive(pairs, i); });
     }

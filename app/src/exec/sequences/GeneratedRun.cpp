@@ -1,4 +1,4 @@
-// A program that the machine writes for itself stands in the slot behind the panels and is knitted like any other.
+// Programs that the machine writes itself: they are loaded into the slot behind the panels and knitted like any other.
 #include "Log.h"
 #include "carriage/BatteryRun.h"
 #include "devices/Relay_Z.h"
@@ -16,7 +16,7 @@
 #include "records/Work.h"
 
 i32 prepare_Generated() {
-    if (System.Nb < 2) { // nearly all passes need the second one
+    if (System.Nb < 2) { // nearly all generated passes need a second system
         disp_Bounds_Error_PressOn(-2);
         return -1;
     }

@@ -1,4 +1,4 @@
-// The guides that the last work has left at or over the needle beds go to the traps of their sides.
+// Writes passes that take the guides at or over the needle bed to the traps of their sides.
 #include "devices/yarn/YarnTraps.h"
 #include "exec/sequences/Courses.h"
 #include "exec/sequences/Sequences.h"
@@ -20,7 +20,7 @@ static T_Standing standing(const T_YG& guide) {
     return outside || is_Past(side, edge, pos) ? OVER_THE_BED : AT_THE_EDGE;
 }
 
-// As the last work has left them: its moves may have been planned anew since.
+// Sets the guides' records back to the end of the last work: later calculations may have changed them.
 static void restore_EndOfWork() {
     const i32 middle = needle_Pos(Mc.NbNeedles / 2);
     for (i32 g = 1; g <= YG_All.Nb; g++) {
@@ -43,7 +43,7 @@ static void restore_EndOfWork() {
         Adapt.Busy_YGs[g] = pos > 0 && state != YG_IN_TRAP;
         Adapt.Free_YGs[g] = 0;
     }
-    // Behind its partner on the same track a right guide cannot stand.
+    // A right guide can't stand beyond the left guide of its track.
     for (i32 g = 1; g <= YG_All.Nb_R; g++) {
         T_YG& guide = YG[g];
         const T_YG& partner = YG[guide.SameTrack];
@@ -152,7 +152,7 @@ static u8 park_Motorised(const T_Articles& work, bool first, i32 kind, i16* posi
 }
 
 u8 AutoStart_RangeGF(i32 kind, u8* unmanaged, i16* positions) {
-    T_Articles work; // the coming one
+    T_Articles work; // needles of the program that follows
     calc_Bounds_PressOn(&work.First, &work.Last, 0);
     const bool first = is_First_Course();
     std::fill_n(unmanaged, YG_MAX, u8(0));

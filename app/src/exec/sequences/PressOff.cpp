@@ -51,7 +51,7 @@ static void choose_Needles(i32 first, i32 last) {
     mark_Needles(first, last, true);
 }
 
-// What the next program needs, or what hangs between two articles.
+// Spares the needles of the next program, or the fabric between two articles.
 static void spare_Program() {
     i32 first, last, first2 = 0, last2 = -1;
     if (calc_Inner_Bounds_PressOff(&first, &last, PressOff.Run_First, PressOff.Run_Last) == 0)
@@ -62,7 +62,7 @@ static void spare_Program() {
     mark_Needles(first2, last2, false);
 }
 
-// The yarns of the guides beside the fabric hang there. -1: nobody knows where they are.
+// Spares needles around guides beside the fabric, because their yarns hang there. -1: their positions aren't known.
 static i32 spare_Guides() {
     const auto any = [](auto is) { return std::any_of(YG + 1, YG + YG_All.Nb + 1, is); };
     if (any([](const T_YG& guide) { return guide.State == YG_BROKEN_OFF; })) return -1;
@@ -110,8 +110,8 @@ static void set_Stitches(T_CmdSystem& system) {
     }
 }
 
-// What still hangs there after the last pass: beside the range, and where it was spared. Unknown fabric is gone with
-// the whole bed only.
+// Notes in the last pass what fabric is left: beside the range, and on spared needles. Fabric of unknown width counts
+// as gone only when the whole bed was knitted off.
 static void note_Fabric(T_CmdStruct& pass) {
     const i32 right = PressOff.Bound_R, left = PressOff.Bound_L, second = right + Press_Off_Read_Offset_MA();
     const i32 from = right > 0 ? right : 1, to = right > 0 ? Press_Off_Read_Last() : i32{Mc.NbNeedles};

@@ -1,5 +1,5 @@
-// Old fabric is knitted off where it or the coming work has two articles. When both have, a press-on guide and its
-// partner knit over what stays, and take weaving guides along that stand beside the articles.
+// Knits old fabric off when it or the next program has two articles. When both have two, a press-on guide and its
+// partner knit over the fabric that stays, and take weaving guides along that stand beside the articles.
 #include "exec/sequences/TwoArticles.h"
 #include "program/Guides.h"
 #include "program/Tracks.h"
@@ -8,8 +8,8 @@
 
 static bool is_In(i32 n, i32 first, i32 last) { return n >= first && n <= last; }
 
-// Whether an old needle is knitted off: on the way to the left those at the right of the new articles, then those at
-// the left; needles that are clear of them both times.
+// Whether an old needle is knitted off in a pass: in the one to the left (right = true) needles right of the new
+// articles, in the other one those left of them; needles apart from the new articles in both.
 static bool is_To_Go(i32 n, const T_Articles& old, const T_Articles& coming, bool right) {
     const bool second = old.First_2 && n >= old.First_2;
     const i32 first = second ? old.First_2 : old.First, last = second ? old.Last_2 : old.Last;
@@ -19,13 +19,13 @@ static bool is_To_Go(i32 n, const T_Articles& old, const T_Articles& coming, boo
         if (is_In(n, from, to)) return false;
         return right ? !is_In(from, first, last) || n < from : !is_In(to, first, last) || n > to;
     }
-    if (old.First_2) // a single successor counts only when it fits in
+    if (old.First_2) // the single new article keeps its needles only if it lies within the old ones
         return coming.First < old.First || coming.Last > old.Last_2 || !is_In(n, coming.First, coming.Last);
     if (!coming.First_2 && (coming.First > old.Last || coming.Last < old.First)) return false;
     return !is_In(n, coming.First, coming.Last) && !is_In(n, coming.First_2, coming.Last_2);
 }
 
-// Weaving guides that stand right of the old articles, each with its partner right of the second one.
+// Weaving guides right of the first old article whose partners stand right of the second one; two at most.
 static void find_Weavers(const i16* positions, const T_Articles& old, i32* weavers) {
     const T_End end = end_Of(RIGHT);
     i32 nb = 0;
@@ -36,7 +36,7 @@ static void find_Weavers(const i16* positions, const T_Articles& old, i32* weave
             weavers[nb++] = w;
 }
 
-// Each article gets an edge, and the weaving guides come to it.
+// Each article gets a tube as edge for the weaving, and the weaving guides come to their waiting places.
 static void prep_tub_MA(i32 ground, i32 weaver, const T_Articles& work, i16* positions) {
     const i32 ground_2 = partner_Of(ground), weaver_2 = partner_Of(weaver), away = waiting_Distance();
     const T_Tube t = new_Tube(ground, work.First, work.Last);
@@ -133,7 +133,7 @@ u8 AutoStart_PressOff_MultiArticle(const T_PressOnParam& param, i16* positions, 
             knit(weavers[1], way ? away + next : away, away + next);
         }
         if (off[way]) yarn(&pass, way ? 1 : 3, 0, off[way], off[way], 30003, 30003);
-        if (way == 1 || !old.First_2) mark_Work(&pass, coming); // one article has gone after the first pass
+        if (way == 1 || !old.First_2) mark_Work(&pass, coming); // a single one is off after the first pass
         end_Pass(&pass, 3, 1);
     }
     return 1;

@@ -1,4 +1,4 @@
-// Old fabric is knitted off by passes of an automatic start.
+// Passes of an automatic start that knit old fabric off.
 #include "comm/Component_Static.h"
 #include "config/Components.h"
 #include "config/Machine.h"
@@ -12,7 +12,7 @@
 void find_Comb() {
     if (!Comb.With || !component_exists(COMB_INIT_H1) || Comb.State != -1) return;
     if (Comb.Type == 4 && get_In_Static(COMB_POS_H1) != 0) manage_Disp_Alarm_Ins_Appl(APPL_COMB_STATE);
-    if (get_In_Static(COMB_INIT_H1) == 1) Comb.State = 0; // no answer: it stays unknown
+    if (get_In_Static(COMB_INIT_H1) == 1) Comb.State = 0; // without an answer the place stays unknown
 }
 
 u8 is_Comb_in_the_Way() { return Comb.With && (Comb.State < 0 || Comb.State > 4); }
@@ -35,7 +35,7 @@ u8 AutoStart_PressOff(i32 first, i32 last, u8 hole, i32 hole_first, i32 hole_las
             SetDir(&pass, 11, 1, 1, hole ? hole_first : 0, hole ? hole_last : 0);
             if (!hole) SetDir(&pass, 12, 1, 0, 0, 0);
         } else if (!hole) {
-            pass.TakeDown = 30003; // nothing holds the fabric any more
+            pass.TakeDown = 30003; // fast: the fabric is off the needles
         }
         SetDir(&pass, 13, first, last, 1, 0);
         if (direction == 1 && !hole && first == 1 && last == Mc.NbNeedles) SetDir(&pass, 29, 5, 100, 0, 0);
@@ -44,7 +44,7 @@ u8 AutoStart_PressOff(i32 first, i32 last, u8 hole, i32 hole_first, i32 hole_las
     return 1;
 }
 
-// Needles of a course, and of those beside it that are knitted off meanwhile; their selections.
+// Needles of a course, needles beside it that are knitted off in the same pass, and the selections of both.
 struct T_Beside {
     i32 First, Last, Off_First, Off_Last;
     i32 Sel[4];
@@ -70,7 +70,7 @@ i32 AutoStart_PressOff_with_YG(i32* parity, i16* positions, i32 first, i32 last,
     if (record) init_conflicts(positions, record, 0);
     const bool right = YG[g].Right, with_jersey = PressOn.Jersey.With && !is_Weaving_Machine();
     const i32 from = std::max(first, zone_first), to = std::min(last, zone_last);
-    // The guide comes in over the whole fabric and goes back over what it leaves on its own side.
+    // The guide knits over the whole fabric, and back over the part that isn't knitted off on its own side.
     T_Beside courses[2] = {{first, last, first, from - 1}, {from, last, to + 1, last}};
     if (!right) {
         courses[0] = {first, last, to + 1, last};

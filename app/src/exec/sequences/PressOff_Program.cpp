@@ -1,14 +1,16 @@
-// Press-off as a program: each bed is knitted off, and loops that still hang are carried over and knitted off there.
+// Press-off as a written program: each bed is knitted off; loops that still hang are transferred to the other bed and
+// knitted off there.
 #include "exec/sequences/Courses.h"
 #include "exec/sequences/Sequences.h"
 
-// To the front bed or the back one. Model 45 knows no transfers by all systems at once.
+// Transfer code, to the front or to the back bed. Model 45 has no codes for a transfer by all systems at once.
 static i32 transfer_Code(bool front) {
     if (Mc.DEZ_Type == 45) return front ? 2 : 1;
     return front ? 21 : 23;
 }
 
-// Six passes: back bed, transfer, empty; front bed, transfer, empty. cleared: what hung there has fallen off then.
+// Six passes: knit off the back bed, transfer, empty pass; the same for the front bed. cleared: afterwards the needles
+// count as empty.
 static void code_Block(i32 first, i32 last, i32 sequence, bool cleared = false) {
     const i32 sel = new_Sel(first, last);
     PassType pass;

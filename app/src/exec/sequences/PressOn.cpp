@@ -1,5 +1,6 @@
-// The press-on: guides come in one after the other with interlock on both beds, the racking that is left goes back
-// meanwhile; interlock, then jersey on one bed when it is wanted; at the end the guides go to their traps.
+// Writes the press-on: the guides come in one after the other with interlock on both beds, while the racking of the
+// last work is taken back; then interlock with all guides, and jersey on one bed if the settings say so. At the end the
+// guides go to their traps, if wanted.
 #include "exec/sequences/PressOn.h"
 #include "devices/yarn/YarnFeeder.h"
 #include "devices/yarn/YarnGuides.h"
@@ -41,7 +42,8 @@ static void feed(T_PressOn_Work& work, PassType* pass, i32 s, i32 guide) {
 
 // ---- The guides come in
 
-// Who knits in a system, -1 nobody. When the guides of one side fill all systems, one of them waits for the others.
+// Place in the guide list of the guide that knits in a system, -1 none. When the guides of one side need all systems,
+// one of them comes in later.
 static i32 entering_Guide(const T_PressOn_Work& work, i32 pass, i32 s) {
     const i32 right = count_Right(work.Param), left = work.Nb - right;
     i32 k = s - 1, from = 0, to = work.Nb - 1;
@@ -62,7 +64,7 @@ static i32 entering_Guide(const T_PressOn_Work& work, i32 pass, i32 s) {
     return k >= from && k <= to ? k : -1;
 }
 
-// Where the guides begin. Those that are still out wait beside the needles for their first pass.
+// Start positions of the guides. Those that are still at their traps come to a place beside the needles.
 static void place_Guides(const T_PressOn_Work& work, PassType (&pass)[2], bool use_Positions,
                          bool standalone) {
     const i32 first = work.First + work.Rack.Offset_First, last = work.Last + work.Rack.Offset_Last;
@@ -111,7 +113,8 @@ static void bring_In(T_PressOn_Work& work, PassType (&pass)[2], bool use_Positio
 
 // ---- All guides knit
 
-// One way. jersey: its selection, 0 = interlock. At the end the guides of the side that the pass runs to are done.
+// A course with all guides. all: selection of a jersey course, 0 = interlock. end: the last pair of courses, in which
+// the guides go to their sides.
 static void knit_Course(T_PressOn_Work& work, i32 direction, i32 all, bool end, i32 sequence) {
     const T_PressOnParam& param = work.Param;
     const bool front = param.Jersey.Front;
@@ -196,7 +199,7 @@ void Interlock_Press_On(const T_PressOnParam& param, i32 first, i32 last, i32* p
     for (i32 direction : {0, 1}) knit_Course(work, direction, all, true, 1);
 }
 
-// ---- Jersey during which a yarn feeder measures what the stitches take
+// ---- Jersey courses in which a yarn feeder measures the yarn length, to correct the stitches
 
 // The first press-on guide with a feeder that can measure: its place in the list, or -1.
 static i32 measured_Guide(const T_PressOnParam& param) {
@@ -224,7 +227,7 @@ static void Stitch_Auto(const T_PressOnParam& param, i32 first, i32 last) {
             end_Pass(&pass, 0, sequence);
         }
     };
-    // Each pair begins at the right: left guides come over before, and go home afterwards.
+    // Each pair begins on the right: a left guide must be brought over before, and back afterwards.
     const auto carry_Left = [&](i32 way, bool front) {
         for (i32 direction = 0; direction < 2 && !is_Right(guide); direction++) {
             PassType pass;
@@ -244,7 +247,7 @@ static void Stitch_Auto(const T_PressOnParam& param, i32 first, i32 last) {
     transfer_Pair(turn, false, all, odd, even);
     if (k > 0) knit_Pair(turn, 1, param.YG_List[0], false, none);
 
-    for (bool front : {true, false}) { // each system knits by itself; only the first one's start is run
+    for (bool front : {true, false}) { // each system alone; only the first one's start is run
         const i32 start = Adapt.Seq_Last + 1;
         for (i32 s = 1; s <= System.Nb; s++) {
             knit_Pair(++Adapt.Seq_Last, s, guide, front, [&](PassType* pass) {

@@ -34,7 +34,7 @@ struct T_Hanging { // the work while its passes are composed
         knit(PressOnWithComb.Ravelling.YG, sel, 30003);
     }
     void from_Trap(i32 guide) {
-        const i32 speed = Pass.Speed; // its own, also with air
+        const i32 speed = Pass.Speed; // PressOnDir_One_by_One changes it
         T_PressOnParam alone;
         alone.YG_List[0] = guide;
         alone.YG_Nb = 1;
@@ -59,9 +59,9 @@ static void code_Hanging(i32 first, i32 last) {
     work.begin();
     work.Pass.Racking = 100;
     open_Program(&work.Pass, {first, last}, 1);
-    for (i32 guide : {hanging, ravelling}) // it has a place to wait in while the comb holds the fabric
+    for (i32 guide : {hanging, ravelling}) // needle where the guide waits while the comb holds the fabric
         SetDir(&work.Pass, 20, get_motor_to_yg_model(guide), 1, first, 0);
-    if (is_Left(hanging)) work.end(); // it sets off from the left
+    if (is_Left(hanging)) work.end(); // a left guide starts with a pass to the right
 
     // Over the grid, and back over every second needle of it.
     i32 from = start + grid * ((first + grid - start) / grid),
@@ -78,7 +78,7 @@ static void code_Hanging(i32 first, i32 last) {
                 left_of(last, 0) + (is_Left(hanging) ? away : 0));
     work.end();
 
-    // The ravelling guide fills up what is between, then the needles beside it.
+    // The ravelling guide knits the needles between, then also those beside them.
     if (is_Left(ravelling) != (work.Direction == 1)) work.end();
     for (bool again : {false, true}) {
         const bool right = work.Direction == 1;

@@ -1,6 +1,5 @@
-// How an automatic start casts on, and how the other guides of the program enter the piece: in groups of one side,
-// one guide less than there are systems. Each knits a few needles at its edge and stays beside it or goes back to its
-// trap.
+// Passes of an automatic start that cast on, and that bring the program's other guides in: in groups of System.Nb - 1
+// guides of one side. Each guide knits a few needles at its edge, and stays beside it or goes back to its trap.
 #include "config/Machine.h"
 #include "exec/sequences/Courses.h"
 #include "exec/sequences/PressOn.h"
@@ -57,7 +56,8 @@ static void enter(T_Group& group, PassType* pass, i32 s, i32 k) {
     if (LoadUp.With_Motor) SetDir(pass, 29, 5, 100, 0, 0);
 }
 
-// Its last course, on the way to its side. checked: beside the picker there is no place, it goes to its trap.
+// The guide's last course, to its own side. checked: if its place there would be beside the picker, the guide goes to
+// its trap.
 static void leave(T_Group& group, PassType* pass, i32 s, i32 k, bool checked) {
     const i32 g = group.guide(k), place = k + group.Taken;
     const T_End end = end_Of(RIGHT);
@@ -103,7 +103,7 @@ static void bring_In(T_Group& group) {
     if (group.Right)
         begin(&pass, 0);
     else
-        NullPass(&pass, 0); // the carriage goes to their side
+        NullPass(&pass, 0); // empty pass: the carriage must start on their side
     if (is_First_Course()) open_Program(&pass, {group.First, group.Last}, beds_After(param));
     for (i32 k = 0; group.Right && k < nb; k++) enter(group, &pass, k + 1, k);
     end_Pass(&pass, 3, 1);
@@ -143,7 +143,7 @@ static void bring_In(T_Group& group) {
     }
 }
 
-// Both ends of what a side's guides knit: with a few guides a few needles at their edge.
+// Sets the needles that the group knits. narrow: only some at the edge of its side, the more the more guides have come.
 static void choose_Needles(T_Group& group, bool narrow, i32 taken, i32 all_Left) {
     const i32 offset = get_Current_Sample_Sel_Offset_FirstRow() + current_Sample().Bed_Offset;
     const i32 first = offset + 1, last = offset + get_Current_Sample_Sel_Length_FirstRow();
@@ -216,7 +216,7 @@ static i32 press_On(T_PressOnParam& param, i32* parity, i16* positions, u8 finis
 
 i32 AutoStart_PressOn(i32* parity, i16* positions, u8 finish_on_trap, i32 first, i32 last, u8 adapt) {
     T_PressOnParam param = PressOn;
-    if (is_Weaving_Machine()) param.Jersey.With = 0; // it comes after the weaving guides
+    if (is_Weaving_Machine()) param.Jersey.With = 0; // jersey comes after the weaving guides
     if (adapt) use_Adaptation_Guides(&param, Adapt.Param.Cycles_Interlock);
     return press_On(param, parity, positions, finish_on_trap, first, last);
 }

@@ -37,7 +37,7 @@ u16 hmi_Const_PressOn() {
     static T_SettingsPage page{120, update_Variables_PressOn};
     T_PressOn& p = PressOn;
     const bool fixed = !p.SampleBased, jersey = p.Jersey.With;
-    // What shapes the program cannot change while it is knitted.
+    // Settings that determine the passes are locked while a program is knitted.
     const auto refuse_Sinker = [] {
         if (Mc.DEZ_Type == 45) PressOn.Sinker = 0;
         return Mc.DEZ_Type == 45 || is_Machine_Running();
@@ -65,7 +65,7 @@ u16 hmi_Const_PressOn() {
         line_Stitch(166, p.Transfert.Stitch_Transf).shown(jersey),
         line_Value(608, p.LFA_Value, 0, 1000000).asked(999).shown(LFA_allowed()).locked(is_Machine_Running),
     });
-    // A press-on that is being knitted goes by them at once; other written programs have values of their own.
+    // A press-on that is being knitted uses the new values at once; other generated programs have their own.
     const bool cast_On = std::strncmp(Adapt.Std_Params.Speed[0].Code, "PR", 2) == 0 && !Work.PressOff_Mode;
     if (is_Machine_Running() && cast_On) set_FloatParam_PressOn();
     return key;

@@ -1,4 +1,4 @@
-// What the passes of a written press-on or press-off knit with, from the settings.
+// Sets the speeds and stitches of a written press-on or press-off from the settings.
 #include "exec/StdParams.h"
 #include "exec/sequences/Sequences.h"
 #include "records/Adapt.h"
@@ -9,7 +9,7 @@ static auto& Speed = Adapt.Std_Params.Speed;
 static auto& TkDw = Adapt.Std_Params.TkDw;
 static auto& Stitch = Adapt.Std_Params.Stitch;
 
-// What press-on and press-on with comb knit alike. codes: of the records 0 to 4 of each kind
+// Parameters that press-on and press-on with comb share. codes: names of the entries 0 to 4 of each kind.
 template <class Record> static void set_Courses(const Record& p, const char* const (&codes)[5]) {
     set_StdParams({{Speed[0], codes[0], p.Interlock.Car_Speed, 145},
                    {Speed[1], codes[1], p.Jersey.Car_Speed, 162},

@@ -9,9 +9,9 @@
 #include <algorithm>
 #include <utility>
 
-// ---- What press-on and press-on with comb have alike
+// ---- Shared by press-on and press-on with comb
 
-// For each group of values its table: run(table, path of its markup).
+// Calls run(path of the markup, table) for each group of values.
 template <class Record, class Run>
 static void each_Group(Record& record, const char* section, const Run& run) {
     const T_Setting interlock[] = {{"Stitch", &record.Interlock.Stitch},
@@ -31,7 +31,7 @@ static void each_Group(Record& record, const char* section, const Run& run) {
     run(T_MarkupPath{{section, "Const", "Transfert"}}, transfer);
 }
 
-// How often a program repeats a sequence; a higher count would name a parameter.
+// Limits the repeats of a sequence: in a program a higher count would be a parameter reference.
 static void limit_Cycles(i32& cycles) { cycles = std::clamp(cycles, 1, 9999); }
 
 template <class Record> static i32 read_Groups(Record& record, const char* section) {
@@ -123,7 +123,7 @@ u8 set_PressOn_LastNeedle(i32 needle) { return store_Changed(PressOn.LastNeedle,
 
 // ---- Press-on with comb
 
-// The comb guides of the machines that have some of their own; others use their last guide.
+// Guides that can hang the yarn on the comb. Models without such guides use the last one.
 static bool is_Hanging_Guide(i32 guide) {
     if (guide > YG_All.Nb) return false;
     switch (Mc.DEZ_Type) {

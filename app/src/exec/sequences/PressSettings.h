@@ -4,7 +4,7 @@
 #include "Types.h"
 
 i32 init_Variables_PressOn();
-i32 init_Variables_PressOnWithComb(); // only with a comb; nobody writes this section back
+i32 init_Variables_PressOnWithComb(); // only with a comb; no function writes this section back
 i32 init_Variables_PressOff();
 i32 update_Variables_PressOn();
 i32 update_Variables_PressOff();

@@ -7,16 +7,18 @@
 #include "records/Package.h"
 #include "records/Sample.h"
 
-// Automatic start: kind 5, 7 or 8; not 0 when a program was written. `abort` may be null.
+// Writes an automatic start; not 0 when there is a program to knit. kind: 5 only takes guides to their traps, 7 leads
+// to the loaded program, 8 to the next panel, 9 brings all yarns in. abort: set when the run can't go on; may be null.
 i32 AutoStart(i32 kind, u8* abort);
 u8 is_Autostart_Available();
 u8 is_AutoStartB4Run_2B_Done();
 void set_AutoStartB4Run_2B_Done(u8 done);
 u8 ask_4_Run_Autostart(i32 run_mode);
-bool has_Start_Guides(); // that cast on; false = there are none, and the operator knows
-// In a run: guides and racking allow the program to begin again, and there is room beside the fabric; else the same.
+bool has_Start_Guides(); // there are guides to cast on; false: there are none, and the operator was told
+// Before a piece is given up in a run: true when the program can begin again, which needs the right guides, hardly any
+// racking, and room beside the fabric. False: the operator was told.
 bool has_Start_Room();
-// Names the guides that the operator must move himself, if there are any. False = he says no.
+// Names the guides that the operator must move himself, if there are any. False = he refuses.
 bool disp_Unmanaged_YarnGuide(const u8* unmanaged, u32 buttons);
 
 // A program that the machine writes for itself takes the place of the loaded one until its run ends:
@@ -24,8 +26,8 @@ bool disp_Unmanaged_YarnGuide(const u8* unmanaged, u32 buttons);
 i32 prepare_Generated(); // saves the loaded program. -1 refused, and the operator knows why
 // -1 nothing was written: the loaded program stays; -2 the new one cannot be read.
 i32 load_Generated(void (*set_params)());
-void drop_Generated(i16 slot);  // the loaded program's slot is current again, without its image
-bool restore_Program(i16 slot); // and with it, when one was displaced. False: the working copy is damaged
+void drop_Generated(i16 slot);  // makes the displaced program's slot current again, without loading its image
+bool restore_Program(i16 slot); // the same, and loads the program. False: its working copy is damaged
 
 // Runs that the operator starts: 0 ready, -1 refused, and he knows why.
 i32 init_Run_PressOn(u8 with_comb);
@@ -41,26 +43,27 @@ void set_FloatParam_PressOff();
 i32 set_Param_PressOff();
 i32 calc_PressOff();
 
-// ---- What the generated programs are made of: each appends its passes to sequence 1 of the work area. Numbers of
-// selections and sequences go on from Adapt.Sel_Last and Adapt.Seq_Last. `positions`: carriage counts by guide, they
-// follow the guides; `parity`: of the next interlock feed, 0 or 1. The first pass of a program opens it.
+// ---- Parts of generated programs. Each appends its passes to sequence 1 of the work area. Numbers of selections and
+// sequences continue from Adapt.Sel_Last and Adapt.Seq_Last. `positions`: carriage counts by guide, updated by each
+// part; `parity`: of the next interlock feed, 0 or 1. The first pass of a program must have open_Program.
 inline bool is_First_Course() { return !Adapt.Seq[1]; }
 
-void find_Comb();        // whether it is at home, when nobody knows
-u8 is_Comb_in_the_Way(); // over the bed, or nobody knows where
+void find_Comb();        // if the comb's place isn't known: reads whether it is at home
+u8 is_Comb_in_the_Way(); // the comb is over the bed, or its place isn't known
 
 // One article
 i32 Create_PressOnWithComb(); // the whole program; -1 = the range is no good
 void Create_PressOff();       // the whole program
-// Knits first..last off without yarn, but for a hole. step_racking: as the last pass has left it.
+// Knits first..last off without yarn, except the needles of a hole. step_racking: keeps the racking of the last pass.
 u8 AutoStart_PressOff(i32 first, i32 last, u8 hole, i32 hole_first, i32 hole_last, u8 step_racking,
                       u8 opening);
-// The same, while the first press-on guide knits over what stays.
+// Knits off the needles outside the zone, while the first press-on guide knits over the fabric that stays.
 i32 AutoStart_PressOff_with_YG(i32* parity, i16* positions, i32 first, i32 last, i32 zone_first,
                                i32 zone_last);
-// Guides that the last work has left at or over the bed go to their traps. kind: of the start; 6 after a press-on.
-// unmanaged: the guides it leaves.
+// Takes guides at or over the bed to their traps. kind: as for AutoStart, or 6 after a press-on. unmanaged: set for
+// guides that the operator must move.
 u8 AutoStart_RangeGF(i32 kind, u8* unmanaged, i16* positions);
+// A weaving guide (YG_List[1]) comes in, while guide YG_List[0] knits.
 void Ins_YG_Weaving(const T_PressOnParam& param, i32 first, i32 last, i16* positions);
 
 // Two articles

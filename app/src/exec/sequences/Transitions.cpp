@@ -1,5 +1,5 @@
-// Old fabric off, guides aside, press-on of the new program, its other guides in: the order depends on what hangs on
-// the needles and on what comes.
+// Passes from old fabric to a new program: guides go aside, the press-on joins both, old fabric is knitted off, the
+// program's other guides come in. The order depends on the old fabric and on the program.
 #include "config/Machine.h"
 #include "exec/batch/Batch.h"
 #include "exec/sequences/AutoStart.h"
@@ -23,9 +23,9 @@ bool refuse_AutoStart(i32 comment) {
     return false;
 }
 
-// ---- Steps that they share
+// ---- Steps that all kinds share
 
-struct T_Places { // beside the needles
+struct T_Places { // number of places beside the needles
     i32 Right = 0, Left = 0;
     void add(i32 guide) { (YG[guide].Right ? Right : Left)++; }
 };
@@ -36,7 +36,7 @@ static T_Places press_On_Guides() {
     return places;
 }
 
-// For the press-on guides on both sides, and for all that come in after them.
+// Places needed by the press-on guides, on both sides, and by all guides that come in after them.
 static T_Places places_ToCome(const T_AutoStart& start) {
     T_Places places{PressOn.YG_Nb, PressOn.YG_Nb};
     const i32* list = PressOn.YG_List;
@@ -52,14 +52,14 @@ struct T_Ranges {
 static bool find_Ranges(T_Ranges* r) {
     const i32 status =
         calc_Bounds_Autostart(&r->First, &r->Last, &r->Old_Right, &r->Old_Left, &r->New_First, &r->New_Last);
-    if (status == -2) { // what may hang on the program's own needles
+    if (status == -2) { // old fabric not known: it may hang on the program's needles
         r->Old_Right = r->First;
         r->Old_Left = r->Last;
     }
     return status != -1;
 }
 
-// Nobody knows what hangs beside the range: those needles are freed first.
+// When fabric of unknown width may hang beside the range, those needles are knitted off first.
 static void free_Unknown_Needles(const T_Ranges& r) {
     if (PressOff.Maybe_More) AutoStart_PressOff(1, Mc.NbNeedles, 1, r.First, r.Last, 0, is_First_Course());
 }
@@ -83,8 +83,8 @@ static void introduce_Guides(T_AutoStart* start, u8 no_jersey) {
 
 // ---- One article before and after
 
-// Casts on over the old fabric and the new program's needles, then knits off what the program does not use. places:
-// for those that come in afterwards.
+// Casts on over the old fabric and the new program's needles, then knits off the needles that the program doesn't use.
+// places: to keep free for guides that come in afterwards.
 static bool join_Program(T_AutoStart* start, const T_Places& places, T_Ranges* r) {
     if (!find_Ranges(r)) return refuse_AutoStart(433);
     i16* const positions = start->Positions;
@@ -155,7 +155,7 @@ static void free_Unknown_Needles(T_PressOnParam param, const T_Articles& stays) 
 
 bool Autostart_Adapt_MA_2_Normal(T_AutoStart* start, u8 adapt, u8 no_press_off) {
     const T_Articles fabric = old_Articles(), coming = new_Articles();
-    // Where nothing is known to hang there is nothing to cover, but guides may stand where the new program begins.
+    // Without known fabric there is nothing to cover, but guides may stand over the needles of the new program.
     const T_Articles old = fabric.First <= 0 ? T_Articles{coming.First, last_Needle(coming)} : fabric;
     i16* const positions = start->Positions;
     i32* const parity = &start->Parity;
@@ -193,7 +193,7 @@ bool Autostart_Adapt_MA_2_Normal(T_AutoStart* start, u8 adapt, u8 no_press_off) 
     return true;
 }
 
-// Each article with its successor; false = they cannot hang side by side.
+// Merges each old article with the new one; false = the results overlap or don't fit on the bed.
 static bool merge_Articles(const T_Articles& old, const T_Articles& coming, T_Articles* both) {
     if (old.First <= 0 || old.Last <= 0) return false;
     *both = {std::min(old.First, coming.First), std::max(old.Last, coming.Last),
@@ -207,7 +207,7 @@ bool Autostart_Adapt_MA_2_MA(T_AutoStart* start, u8 adapt) {
     if (!adapt && !is_Racking_Small()) return disp_racking_incompatible();
     T_Articles both;
     const bool fit = merge_Articles(old, coming, &both);
-    const auto is_All = [&](const T_Articles& work) { // nothing of the other one lies outside
+    const auto is_All = [&](const T_Articles& work) { // the other articles lie within these
         return both.First == work.First && both.Last == work.Last && both.First_2 == work.First_2 &&
                both.Last_2 == work.Last_2;
     };
@@ -230,9 +230,9 @@ bool Autostart_Adapt_MA_2_MA(T_AutoStart* start, u8 adapt) {
     return true;
 }
 
-// ---- Before a piece is given up
+// ---- Before a piece is given up in a run
 
-// Two articles: right guides cast them on, with partners that stand between them.
+// For two articles: the press-on guides are right ones with partners, and these have room between the articles.
 static bool can_Start_Articles(const T_Articles& work, i32 right) {
     T_PressOnParam param = PressOn;
     param.YG_Nb = few_Guides(param.YG_Nb);

@@ -26,17 +26,17 @@ i32 fill_PressOn_YG_FromTrap_MA(const T_PressOnParam& param, const i16* position
     return nb;
 }
 
-// From the trap the guide comes to where its first course begins.
+// The guide leaves its trap and moves to the needle where its first course begins.
 static void leave_Trap(PassType* pass, i32 guide, i32 needle) {
     SetDir(pass, 33, guide, 0, needle, 10);
     SetDir(pass, 8, guide, 5, 1, 1);
 }
 
-// All at once. alternate: the second article begins with the other needles.
+// All press-on guides come in, one pair of passes for each. alternate: the second article starts with the other parity.
 static void bring_In(const T_PressOnParam& param, const T_Articles& work, i32* parity, const i16* positions,
                      bool alternate) {
     const i32 n = param.YG_Nb, racking = course_Racking();
-    bool right_Traps = n > 1, left_Traps = n > 1; // all of them
+    bool right_Traps = n > 1, left_Traps = n > 1; // all guides, all partners are at their traps
     u8 ours[YG_MAX] = {};
     for (i32 k = 0; k < n; k++) {
         const i32 g = param.YG_List[k], p = partner_Of(g);
@@ -46,7 +46,7 @@ static void bring_In(const T_PressOnParam& param, const T_Articles& work, i32* p
     }
     const T_Sels article = new_Sels(work.First, work.Last), article_2 = new_Sels(work.First_2, work.Last_2);
 
-    // Without guides at the traps the second entry comes in with the interlock that follows.
+    // When neither all guides nor all partners are at their traps, the second pair comes in with the interlock below.
     for (i32 k = right_Traps || left_Traps ? 1 : 0; k >= 0; k--) {
         const i32 g = param.YG_List[k], p = partner_Of(g);
         const bool trap = is_At_Trap(g, positions), trap_2 = is_At_Trap(p, positions);
@@ -62,7 +62,7 @@ static void bring_In(const T_PressOnParam& param, const T_Articles& work, i32* p
             place(&pass, p, right_of(work.First_2, k));
             PressOnDir_MultiArticle(&pass, param, work.First_2, work.Last_2, k, 1, nullptr);
         }
-        if (k == 1) { // whose turn comes next
+        if (k == 1) { // the guide of the next pair of passes goes to its start position
             const i32 next = param.YG_List[0];
             if (!is_At_Trap(next, positions)) place(&pass, next, right_of(work.First, 0));
             if (!is_At_Trap(partner_Of(next), positions))
@@ -91,7 +91,7 @@ static void YG_Ins_Press_On_MultiArticle(const T_PressOnParam& param, const T_Ar
         bring_In(param, work, parity, positions, alternate);
         return;
     }
-    // One partner only stands at its trap: that entry first.
+    // Only one of the partners stands at its trap: that guide and partner come in first.
     for (i32 k : {flags[1] ? 1 : 0, flags[1] ? 0 : 1}) {
         T_PressOnParam one = param;
         one.YG_Nb = 1;
@@ -106,7 +106,8 @@ static void Interlock_Press_On_MultiArticle(const T_PressOnParam& param, const T
                                             i32* parity) {
     const i32 n = param.YG_Nb, racking = course_Racking();
     const T_Sels article_2 = new_Sels(work.First_2, work.Last_2);
-    // What system 2 knits: with two entries a guide on the first article and a partner on the second.
+    // Selections for system 2: with two press-on guides it knits with one on the first article, and with a partner on
+    // the second one.
     T_Sels middle = {Adapt.Sel_Last + 1, Adapt.Sel_Last + 2}, article;
     if (n == 1) {
         middle = new_Sels(work.First, work.Last);
@@ -146,7 +147,7 @@ static void Interlock_Press_On_MultiArticle(const T_PressOnParam& param, const T
     }
 }
 
-// ---- Press-on guides that the program does not use go back to their traps. How many
+// ---- Press-on guides that the program doesn't use go back to their traps. Returns how many.
 
 static i32 YG_Remove_Press_On_MultiArticle(i16* positions, const T_PressOnParam& param,
                                            const T_Articles& work, i32 parity) {
@@ -163,7 +164,7 @@ static i32 YG_Remove_Press_On_MultiArticle(i16* positions, const T_PressOnParam&
     const T_Sels article_2 = new_Sels(work.First_2, work.Last_2);
     PassType pass;
     begin_Pass(&pass, 0, course_Racking());
-    for (i32 i = 0; i < nb; i++) { // the partner knits once more on its way
+    for (i32 i = 0; i < nb; i++) { // the partners knit a last course on their way
         const i32 p = partner_Of(param.YG_List[removed[i]]);
         feed(&pass, removed[i] + 1, p, article_2, parity);
         parity = 1 - parity;
@@ -190,7 +191,7 @@ struct T_Start {
     }
 };
 
-// The program's guides will wait beyond the press-on guides, weaving ones first.
+// Chooses needles where the program's other guides wait: beyond the press-on guides, weaving ones first.
 static void park_Needles(T_Start* start, const T_Articles& work) {
     i32 place = 2;
     for (const bool weaving : {true, false})
@@ -224,7 +225,7 @@ static bool is_To_Come(const T_Start& start, i32 guide, i32 kind) {
 
 // Weaving guides, then the program's other guides; press-on guides that it does not use leave.
 static void finish_Articles(T_Start* start, const T_Articles& work) {
-    i32 last = 0; // who came in last
+    i32 last = 0; // the guide that came in last
     for (i32 g = 1; g <= YG_All.Nb_R; g++) {
         if (YG[g].Type != 2 || !is_To_Come(*start, g, 7)) continue;
         last = start->Param.YG_List[0];

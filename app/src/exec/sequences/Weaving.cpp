@@ -15,7 +15,7 @@ static void weave(PassType* pass, i32 s, i32 weaver, const T_Tube& ground, T_YG_
     weaving_pass(pass, s, ground.Guide, weaver, ground.First, ground.Last, d, d, edge, edge, record);
 }
 
-// The needle that the first course leaves out, knitted off on the other bed.
+// Knits off the needle that the first course of the tube leaves out.
 static void knit_Off(PassType* pass, i32 s, const T_Tube& t, i32 sel) { jersey(pass, s, 0, !t.Front, sel); }
 
 void Ins_YG_Weaving(const T_PressOnParam& param, i32 first, i32 last, i16* positions) {
@@ -28,7 +28,7 @@ void Ins_YG_Weaving(const T_PressOnParam& param, i32 first, i32 last, i16* posit
     const i32 beside = new_Sel(needle_Beside(t), needle_Beside(t));
     const T_Tube woven = new_Tube(ground, first, last);
 
-    // Left guides come in with a pass to the right, right ones with a pass to the left: all the rest is mirrored.
+    // Left guides come in with a pass to the right, right ones with a pass to the left; everything else is mirrored.
     const bool right = YG[weaver].Right, apart = YG[ground].Right != YG[weaver].Right;
     const auto system = [&](i32 s) { return right ? System.Nb + 1 - s : s; };
     PassType pass;

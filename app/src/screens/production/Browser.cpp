@@ -52,7 +52,7 @@ static i32 read_List(T_Browser* page, T_FileFilter filter) {
 }
 
 // ---- Drawing
-// What stands in the date column; the clock of the network server is not ours.
+// Text of the date column. Files on the network share are dated by the server's clock.
 static void get_Date(const T_Browser& page, const T_FileEntry& entry, char (&date)[21]) {
     std::time_t time = entry.MTime;
     if (begins_with(page.start, NET_SHARE)) time += McState.TZ_Offset * 3600;
@@ -217,7 +217,7 @@ static void preselect(T_Browser* page, const char* name) {
         }
 }
 
-// The loaded program's own working copy stays. True when the file was removed.
+// Asks, then removes the selected file, but never the working copy of the loaded program. True when it was removed.
 static bool delete_File(const T_Browser& page) {
     if (page.selected < 0) return false;
     const T_FileEntry& entry = page.list[static_cast<size_t>(page.selected)];
@@ -288,7 +288,7 @@ static T_Next act_on_Key(T_Browser* page, u16 key, u8 deletable, char* directory
     case KEY_ROOT: return NEXT_LEFT;
     case KEY_F2:
         if (deletable && delete_File(*page)) return NEXT_LIST;
-        draw_Page(page); // the question may have stood on it
+        draw_Page(page); // the question may have covered it
         return NEXT_KEY;
     case KEY_F6:
         FileSorting.SortByName = !FileSorting.SortByName;
@@ -312,7 +312,7 @@ static T_Next browse_Files(T_Browser* page, bool may_be_empty, u8 deletable, cha
         may_be_empty = true;
         preselect(page, name);
         draw_Page(page);
-        await_Reader();
+        begin_TouchPause();
         do next = act_on_Key(page, read_Key(), deletable, directory, name, key);
         while (next == NEXT_KEY);
     }
@@ -422,7 +422,7 @@ i32 select_Directory(char* directory, u16* key) {
             break;
         }
         preselect(&page, "");
-        await_Reader();
+        begin_TouchPause();
         do {
             draw_Page(&page);
             next = act_on_Key(&page, read_Key(), &touched, key);

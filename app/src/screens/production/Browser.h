@@ -1,6 +1,6 @@
 #pragma once
-// Full-screen lists in which the operator walks through the directories of a storage. Main thread; one at a
-// time. They never leave the starting directory upwards.
+// Full-screen lists in which the operator walks through the directories of a storage, never above the starting
+// one. Main thread; one at a time.
 #include "screens/production/Storage.h"
 
 // context: FILES_... of screens/production/Storage.h. directory: DEVICE_PATH_SIZE bytes, name: FILE_NAME_SIZE

@@ -74,7 +74,7 @@ bool T_Counters::manage() {
         Work.Pieces_ToDo = std::min<i32>(Total.Value - Done.Value, PIECES_MAX);
     } else if (SelectVal_Manage(&ToDo)) {
         Work.Pieces_ToDo = ToDo.Value;
-    } else if (SelectVal_Manage(&Total)) { // a run may have counted while he typed
+    } else if (SelectVal_Manage(&Total)) { // a run may have counted on during the entry
         Work.Pieces_ToDo = std::max(Total.Value - Work.Pieces_Done, bounds().ToDo_Min);
     } else {
         return false;

@@ -9,14 +9,14 @@ struct T_Counters {
 
     // titles: comment texts of the entry by number: done, to do, total. x: of the first box, on the screen.
     void show(i32 x, i32 y, i32 step, const i32 (&titles)[3]);
-    void refresh();      // what `Work` counts now
+    void refresh();      // shows the current counters of `Work`
     bool follow() const; // a run has counted on since the boxes were drawn
     bool manage();       // at every key poll; true when the operator changed a counter
 };
 
 std::string text_of_Time(const char* format, i32 seconds); // format: hours, minutes, seconds
 i32 piece_Time();                // seconds since the piece in hand was begun, 0 when there is none
-void ask_Reset(void (*reset)()); // function key F1, pressed while the question stands
+void ask_Reset(void (*reset)()); // function key F1: asks, then calls `reset`
 // The progress bar of these screens: the seconds of the piece in hand over those of the last one, or its passes while
 // none is known. Hidden when nothing runs.
 void put_Progress(i32 bar, i32 x, i32 y, i32 seconds, i32 last);

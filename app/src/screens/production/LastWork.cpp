@@ -65,14 +65,14 @@ void start_NetworkProduction() {
     }
 }
 
-// What the check left of the last work: 0 nothing, else the kind of file.
+// Kind of the last work's file; 0 = it cannot be opened, and is forgotten.
 i32 check_LastWork() {
     if (!strchr(Sample.Name, '.') && strlen(Sample.Name) + 4 < sizeof Sample.Name)
         strcat(Sample.Name, ".pms");
-    const bool inside = !strchr(Sample.Name, '/'); // a name that leaves the work folder is nobody's program
+    const bool inside = !strchr(Sample.Name, '/'); // a name with a path is not a program of the work folder
     const i32 kind = inside ? ctrl_DEZ_File(Sample.Name) : 0;
     if (kind >= 1) return kind;
-    forget_Work(); // the file stays: the machine may only have been configured anew
+    forget_Work(); // the file is kept: perhaps only the machine's configuration has changed
     NC_Set_Filename("", "");
     if (NC_Production_Enabled()) NC_Enable_Production(0);
     update_Variables_Knit();
@@ -114,9 +114,11 @@ i32 open_LastWork() {
 i32 init_Variables_Knit() {
     reset_Work();
     remove_Halves();
-    if (ctrl_FilePresence(CRASH_MARKER) == 1) { // the last run did not end in order: its program may be why
+    // The application has crashed, perhaps because of this program.
+    if (ctrl_FilePresence(CRASH_MARKER) == 1) {
         read_Settings({"Sample"}, NAME);
-        if (Sample.Name[0]) std::strcpy(Sample.Left_Out, Sample.Name); // else he has not loaded it again yet
+        // Without a name the one noted earlier stays: that program was not loaded again yet.
+        if (Sample.Name[0]) std::strcpy(Sample.Left_Out, Sample.Name);
         Sample.Name[0] = 0;
         update_Variables_Knit();
         return 0;

@@ -58,7 +58,8 @@ static bool bring_File(const std::string& source, const std::string& directory, 
     return false;
 }
 
-// Who unpacks it later looks for it with its ending in small letters; a key may have it in any.
+// Name under which the file is stored. Its ending gets lower case, as the next start expects it; on a USB key it may
+// have any.
 static std::string stored_Name(const T_Load& load, const char* name) {
     std::string stored = name;
     for (size_t i = stored.size() - load.suffix; i < stored.size(); i++)
@@ -66,11 +67,12 @@ static std::string stored_Name(const T_Load& load, const char* name) {
     return stored;
 }
 
-// Tests the chosen file and takes it to where its kind belongs. The comment that tells the failure, 0 = done.
+// Tests the chosen file and copies it to the folder of its kind. 0, or the comment text that names the failure.
 static i32 take_File(const T_Load& load, u8 kind, const std::string& source, const char* name) {
     if (load.test && run_Program({load.test, "-t", safe_Argument(source)}) != 0) return 263;
     const std::string stored = stored_Name(load, name);
-    if (kind != LOAD_PROGRAM && source == std::string(load.target) + "/" + stored) return 0; // is there
+    // Chosen from the folder where it belongs.
+    if (kind != LOAD_PROGRAM && source == std::string(load.target) + "/" + stored) return 0;
     if (!has_Room(File_Size(source.c_str()))) return 76;
     if (kind == LOAD_PROGRAM) {
         if (cp(source.c_str(), TMP_FILE) == 0) return 0;

@@ -10,6 +10,6 @@ constexpr u8 LOAD_PACKAGE = 0, LOAD_SLAVE_SW = 1, LOAD_PROGRAM = 2, LOAD_CONFIG 
 // production cannot be started, 0 otherwise. *key: what ended the menu or the browser without a choice.
 i32 load_File(char* name, u8 kind, u8 icon_mode, u16* key);
 
-void remove_Halves();         // of what a power cut interrupted: they may fill the storage
+void remove_Halves();         // incomplete files that a power cut has left: they would fill the storage
 void ctrl_Clear_Production(); // cached production files that are not needed
 u16 ctrl_Clear_AllDEZ();      // the page that removes all programs; KEY_ESC

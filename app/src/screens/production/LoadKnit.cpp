@@ -49,7 +49,7 @@ enum LoadResult : i32 {
     LOAD_DAMAGED = -2,
     LOAD_COMB = -3,
     LOAD_GUIDES = -5,
-    LOAD_NEW_SOFTWARE = -6, // installed all the same, like the next
+    LOAD_NEW_SOFTWARE = -6, // a warning: the program is installed, as with the next one
     LOAD_OLD_FORMAT = -7,
     LOAD_SINKER = -8
 };
@@ -146,15 +146,15 @@ static i32 open_Program() {
 static i32 replace_Program(T_Load* load, bool batch) {
     load->Previous = Sample.Name;
     MDP_Save_Current();
-    close_DEZ_File(1); // with its order, which is in hand until another program is in its place
-    // Unless it names some.
+    close_DEZ_File(1); // saves it with its order
+    // Until the new program names its own.
     Sample.Cut_Start_1 = Sample.Cut_Length_1 = Sample.Cut_Start_2 = Sample.Cut_Length_2 = 0;
     set_SampleName(TMP_NAME ".pms");
     Package.Batch_Prev = Package.Batch;
     remove(PREVIEW_FILE);
     Package.Current = 0;
     i32 result = batch ? open_NewBatch() : open_Program();
-    // Each of them notes what does not fit, so all are asked.
+    // Each check records what does not fit, for the operator's list: all of them run.
     if (!Comb_Check()) result = LOAD_COMB;
     if (!YG_Type_Check()) result = LOAD_GUIDES;
     if (!Sinker_Check()) result = LOAD_SINKER;
@@ -190,7 +190,7 @@ static void remove_Previous_File(const T_Load& load, const std::string& base) {
 static void keep_Program(T_Load* load, bool batch) {
     std::string base = without_Extension(load->Chosen);
     const char* kind = batch ? ".bma" : ".pms";
-    if (is_Hidden((base + kind).c_str())) base += '_'; // else it could not be chosen again
+    if (is_Hidden((base + kind).c_str())) base += '_'; // the browser would not list it
     const std::string name = base + kind;
     load->Chosen = base;
     if (!batch) {
@@ -212,7 +212,7 @@ static void keep_Program(T_Load* load, bool batch) {
     if (format > FORMAT_WITH_LEVEL && level.Machine < level.Program) load->Result = LOAD_NEW_SOFTWARE;
 }
 
-// The program goes on with its order, when it is the one in hand.
+// Continues the stored order if it belongs to this program, else begins a new one.
 static void begin_Order() {
     if (!take_Order()) {
         reset_Counters();
@@ -278,7 +278,7 @@ static void show_Result(T_Load* load) {
     case LOAD_OLD_FORMAT:
         snprintf(version, sizeof version, "%u.%u", FORMAT_MIN / 100, FORMAT_MIN % 100);
         confirm_Comment(425, version);
-        return; // the key stays
+        return; // load->Key stays
     default: return;
     }
     load->Key = KEY_ESC;

@@ -5,11 +5,11 @@
 #include <string>
 
 u16 hmi_Load_Knit(const char* production_file); // null or empty: the operator chooses
-i32 open_NewBatch(); // what ctrl_DEZ_File unpacked becomes the batch. 0 or a failure
+i32 open_NewBatch(); // opens the batch that ctrl_DEZ_File has unpacked; 0 or a failure
 u16 hmi_Save_Knit();
-// The operator chooses where on the USB key or the network share, `write` makes the file there (0 or a failure, which
-// he is told). An earlier one of that name stays until the new one is whole. An icon key that ended the choice, else
-// KEY_ESC.
+// The operator chooses a USB key or a folder of the network share; `write` creates the file there and returns 0 or a
+// failure, which is shown. An existing file of that name is replaced once the new one is complete. Returns the icon
+// key that ended the choice, else KEY_ESC.
 u16 save_on_Device(const char* folder_on_Share, const std::string& name,
                    const std::function<i32(const std::string& path)>& write);
 i32 init_Run_Knit();                                 // marks the run as knitting of the loaded program

@@ -21,7 +21,7 @@
 #include <ctime>
 #include <string>
 
-// No longer than the names that can be loaded again.
+// The name with date and time, short enough to be loaded again.
 static std::string dated_Name(const std::string& base) {
     const std::time_t now = clock_Time();
     std::tm date{};
@@ -75,7 +75,8 @@ static i32 save_To(char* device, u16* key, const std::string& name,
         LOG_ERROR("Erreur : umount");
         status = FILE_ERR_UMOUNT;
     }
-    if (to_key && Detect_USB_State() != 2) status = FILE_ERR_COPY; // pulled: its last blocks may be missing
+    // The key was pulled out: the last blocks may be missing.
+    if (to_key && Detect_USB_State() != 2) status = FILE_ERR_COPY;
     end_init();
     clear_Menu();
     return status;
@@ -98,7 +99,7 @@ u16 hmi_Save_Knit() {
     if (!Sample.Name[0]) return KEY_ESC;
     cat_Prompt(128);
     clear_Comment();
-    if (save_DEZ_File() != 0) { // what would be copied is the old program
+    if (save_DEZ_File() != 0) { // the stored copy is still the old program
         get_Confirmation(76, ASK_OK);
         prev_Prompt();
         return KEY_ESC;

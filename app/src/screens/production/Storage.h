@@ -39,7 +39,7 @@ using T_FileFilter = u8 (*)(const char* name, u32 mode);
 using T_FileOrder = i32 (*)(const T_FileEntry& a, const T_FileEntry& b);
 
 i32 hm_scandir(const char* directory, std::vector<T_FileEntry>* list, T_FileFilter filter, T_FileOrder order);
-bool is_Hidden(const char* name); // the machine writes such programs itself: none is listed
+bool is_Hidden(const char* name); // programs that the machine writes itself: not listed
 u8 hm_select_FileName(const char* name, u32 mode);
 u8 hm_select_DirName(const char* name, u32 mode);
 i32 hm_sort_FileName(const T_FileEntry& a, const T_FileEntry& b);

@@ -37,7 +37,7 @@
 namespace {
 struct T_Part {
     i32* Slot;
-    T_PackRect Picture; // those of the needle bed are set up there
+    T_PackRect Picture; // {} = set up by NeedleBedPicture.cpp
     i32 X, Y;           // in the menu zone; 0, 0 = placed at each refresh
 };
 } // namespace
@@ -149,7 +149,7 @@ static void disp_Context(const T_Info_Panel& info) {
     const i32 box = (Screen.Menu.Pos[0].X_End + menu_X() - 389) / 2, width = SGR_StrWidth(lines[1]);
     show_Picture(index_Image_Context, 0);
     move_Picture(index_Image_Context, box + 157 - width / 2, menu_Y() + 32);
-    Show_Title_str(lines[0], 2, sizeof lines[0]); // over the ground that the picture left
+    Show_Title_str(lines[0], 2, sizeof lines[0]); // over the background where the picture was
     if (index_Image_Context >= 0) dfb_Image_set_clearMode(&Image[index_Image_Context], 0);
     show_Picture(index_Image_Context, 1);
     if (time >= 1)
@@ -300,7 +300,7 @@ static void disp_YGSet(i32 nb, const i32* guides, i32 x, i32 y, i32 slot, T_Pack
     }
     DFB_Set_Default_Context();
     picture.X = static_cast<u16>(picture.X + shift);
-    place_Picture(slot, picture, x, y); // it reaches into the needle bed: never erased in vain
+    place_Picture(slot, picture, x, y); // overlaps the needle bed: erased only when it changes
 }
 
 static i32 image_X(i32 slot) { return slot < 0 ? 0 : Image[slot].X; }

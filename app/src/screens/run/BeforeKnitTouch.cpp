@@ -48,7 +48,7 @@ static u8 edit_Pieces(const T_Info_Panel& info) {
 
 // ---- Needle bounds
 
-// A needle of its own takes the place of the program's bounds. The number of settings changed.
+// The entered needle replaces the bound taken from the program. Returns the number of settings changed.
 static i32 edit_Needle(i32 mode, bool last) {
     const bool on = mode == RUN_PRESSON;
     if (!on && !is_PressOff(mode)) return 0;

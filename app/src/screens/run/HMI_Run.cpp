@@ -54,7 +54,7 @@ u16 work_Run_Start(u32 mode) {
     Update_Sub_Icon_Menu(1);
     const bool written = is_AutoStart_Mode(mode);
     const u16 code = written ? work_Run_AutoStart_from_hmi(mode, 0) : work_Run_Knit_from_hmi(mode, 0);
-    if (code == KEY_ROOT && mode != RUN_KNIT) work_Run_End(mode); // the loaded program comes back
+    if (code == KEY_ROOT && mode != RUN_KNIT) work_Run_End(mode); // restores the loaded program
     if (code == KEY_ROOT && !written) set_Abort_Production();
     return code == KEY_ESC || code == KEY_ROOT ? code : u16(NAV_ENTRY + 1);
 }
@@ -69,7 +69,7 @@ u16 work_Run_Knit_from_hmi(u32 mode, u8 end) {
     return end ? work_Run_Knit_End(mode, &OldSample) : work_Run_Knit_Start(mode, &OldSample);
 }
 
-// ---- Checks before a run. Each says itself what is wrong.
+// ---- Checks before a run. A check that fails shows the reason and returns false: no run.
 
 static bool refuse(i32 comment) {
     get_UserConfirmation(comment);
@@ -127,7 +127,7 @@ static bool check_Tracks() {
     return guides.empty() || get_Str_Confirmation(question.c_str(), 21, ASK_CHOICE | ASK_ALARM) == 1;
 }
 
-// Else the run would end in mid-fabric. The bed's way is a setting.
+// Refuses a program that racks the needle bed farther than it may go (a setting): the run would end in mid-fabric.
 static bool check_Racking() {
     for (i32 slot = Package.Batch ? 1 : 0; slot <= (Package.Batch ? i32{Package.Nb} : 0); slot++) {
         const i32 racking = Sample.Data[slot].Racking;
@@ -164,14 +164,14 @@ static bool place_Program(u32 mode) {
                          (mode == RUN_PRESSON_COMB && PressOnWithComb_SampleBased());
     const bool pressOff = (mode == RUN_PRESSOFF || mode == RUN_PRESSOFF_PROGRAM) && PressOff_SampleBased();
     if (pressOn && NC_Check_on_Update() && !NC_Verify_Update()) return false;
-    // A panel that doesn't fit is told of before the first one is knitted.
+    // All panels are checked before the first one is knitted.
     if (mode == RUN_KNIT && Package.Batch) return Prepare_GFs_Pos() == 0;
     if (mode == RUN_KNIT || pressOn || pressOff) return calc_Sample_Offset() == 0;
     Sample.Data[Sample.Current].Bed_Offset = 0;
     return true;
 }
 
-// ---- Guides out of the way. Every case that applies moves them; false = no run.
+// ---- Moving guides away from the needles of the run. False = failed, no run.
 
 static bool clear_For_PressOn() {
     i32 right = 0, left = 0, innerRight = 0, innerLeft = 0;
@@ -185,7 +185,7 @@ static bool clear_For_PressOn() {
     return status == 0 || refuse(21);
 }
 
-// A written program knits the needles between two articles, too.
+// written: by a generated program, which also knits the needles between two articles.
 static bool clear_For_PressOff(bool written) {
     if (check_Bounds_PressOff()) return true;
     i32 right = 0, left = 0, innerRight = 0, innerLeft = 0;
@@ -247,14 +247,14 @@ static bool init_Devices(u32 mode, u16 previousSlot) {
     if (status) return false;
 
     show_init(&line, 496);
-    // A saved panel has them where its next pass wants them.
+    // Those of a saved panel already stand where its next pass needs them.
     if (YG_All.With_Motor && !get_SavedPanel_State()) status = save_restore_pos_YG_Mot_All_Static(1);
     end_init();
     if (status || init_YarnGuides_All(0)) return refuse(21);
     return !YG_All.With_Motor || clear_Bed(mode, previousSlot);
 }
 
-// Marks what the calculation thread is to do.
+// Tells the calculation thread which kind of run comes.
 static bool prepare_Work(u32 mode, u16* savedSlot) {
     switch (mode) {
     case RUN_KNIT:
@@ -278,10 +278,10 @@ static bool prepare_Work(u32 mode, u16* savedSlot) {
     return true;
 }
 
-// The operator moves them to their side.
+// Asks the operator to move guides that were left on the wrong side back to their own. False = no run.
 static bool check_Left_Guides() {
     u8 left[YG_MAX] = {};
-    if (is_AutoStartB4Run_2B_Done() || get_SavedPanel_State() || !find_Left_Guides(left)) return true;
+    if (is_AutoStartB4Run_2B_Done() || get_SavedPanel_State() || !find_Misplaced_Guides(left)) return true;
     if (!disp_Unmanaged_YarnGuide(left, ASK_CHOICE)) return false;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         if (!left[i]) continue;
@@ -305,7 +305,7 @@ static void mark_Guides() {
 static bool prepare_Run(u32 mode, u16 previousSlot, u16* savedSlot) {
     if (NoComponents()) return false;
     clear_Menu();
-    clear_AllFunctions(); // nobody serves them until the run stands
+    clear_AllFunctions(); // their keys would do nothing until the run has started
     clear_Comment();
     manage_Disp_Alarm_Rm_All();
     if (!Cnt.Adjusted) {
@@ -348,7 +348,8 @@ u16 work_Run_Knit_Start(u32 mode, u16* savedSlot) {
         return KEY_ROOT;
     }
     Work.RunCalc = 1; // from here on the calculation thread owns the run
-    for (i32 n = 0; n < 200 && !McState.isWorking; ++n) sleep_ms(1); // only what it has taken can be stopped
+    // A stop only reaches a run that this thread has taken over.
+    for (i32 n = 0; n < 200 && !McState.isWorking; ++n) sleep_ms(1);
     Update_Icon_Menu();
     return KEY_NONE;
 }

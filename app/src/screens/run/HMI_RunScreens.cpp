@@ -26,7 +26,7 @@
 #include <algorithm>
 #include <cstring>
 
-// Draws many things that appear at once.
+// Draws a whole picture and shows it in one step.
 static void draw(void (*picture)(const T_Info_Panel&), const T_Info_Panel& panel) {
     DisplayFrame frame;
     picture(panel);
@@ -45,7 +45,7 @@ u16 stop_Machine() {
     return KEY_ESC;
 }
 
-// A touch that a picture of the screen takes ends it, so that the new state is drawn.
+// True when a picture has handled the touch. The screen then ends, and is opened again with the new state.
 static bool take_Touch_Before(const T_Info_Panel& panel) {
     i32 index = 0, value = 0;
     if (get_Touch_Index_BarGraph(&index, &value) && BarGraph_B4_Knit_Pressed(index, value, panel))
@@ -118,7 +118,7 @@ u16 hmi_Work_Run_V1(u32 mode) {
     u16 key;
     do {
         if (fill_Info_Panel_Running(&panel, mode, force)) force = 0;
-        draw(disp_Infos_Knitting, panel); // what is touched meanwhile counts
+        draw(disp_Infos_Knitting, panel); // touches during the drawing are kept
         key = wait_Running(panel);
         if (key == KEY_F1)
             key = change_Param_Dyn_V_CAR_Modal();

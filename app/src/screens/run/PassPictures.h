@@ -15,6 +15,6 @@ void disp_YGs_exe(const T_Info_Panel& info);
 void free_disp_YGs_exe();
 void show_carriage_dir(u8 direction);
 
-// The two yarns of a guide: values that name a parameter.
+// Of the yarn tensions of a guide (two at most), those that refer to a program parameter: how many, and the first one.
 i32 yf_get_nb_mdp_in_pass(const T_Info_Panel& info, i32 guide);
 i32 yf_first_mdp_in_pass(const T_Info_Panel& info, i32 guide); // 0, 1, or -1

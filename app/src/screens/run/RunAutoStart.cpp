@@ -1,5 +1,5 @@
-// The automatic start that the operator asks for: it is written for what stands on the machine, takes the place of the
-// loaded program and is knitted like one.
+// Automatic start from the menu. A program is generated for the fabric on the needles; it replaces the loaded program
+// and is knitted like it.
 #include "carriage/BatteryRun.h"
 #include "carriage/Calibration.h"
 #include "exec/batch/Batch.h"

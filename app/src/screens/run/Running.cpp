@@ -158,7 +158,7 @@ static void draw_Progress(const T_Info_Panel& info) {
     const bool time = mode_BarGraph_Progress == 1 && info.Mode == RUN_KNIT && !Package.Synth_Panel;
     const i32 value = time ? info.Elapsed : info.Pass_Nb, total = time ? info.Ref_Time : info.Pass_Total;
     put(left, y, (time ? text_of_Time("%i:%02i'%02i", value) : std::to_string(value) + "         ").c_str());
-    // What stands at the right is always ten characters wide, so that nothing older looks out beside it.
+    // Always ten characters wide, to cover the text before it.
     std::string goal(10, ' ');
     if (total >= 1) {
         const std::string text = time ? text_of_Time("%4i:%02i'%02i", total) : std::to_string(total);

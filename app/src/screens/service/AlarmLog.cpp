@@ -1,4 +1,4 @@
-// The alarms of the past, as they stand in their log. It opens where the newest are.
+// Shows the alarm log page by page, beginning with the newest entries.
 #include "Log.h"
 #include "gui/Keycode.h"
 #include "gui/utf8.h"
@@ -54,7 +54,7 @@ u16 hmi_Display_LogsAlarm() {
         if (key == KEY_PAGE_UP || key == KEY_LEFT) page = std::max(page - 1, 0);
         if (key == KEY_PAGE_DOWN || key == KEY_RIGHT) page = std::min(page + 1, pages - 1);
     } while (!ends_Page(key));
-    if (key == KEY_ROOT && !is_Machine_Running()) go_Root(); // it would end the run's screens
+    if (key == KEY_ROOT && !is_Machine_Running()) go_Root(); // in a run this would leave its screens
     free_Lift();
     return key;
 }

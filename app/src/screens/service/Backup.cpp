@@ -1,4 +1,4 @@
-// What a replacement machine, or the people who service this one, need of it: one archive on a USB key or the share.
+// Backup and restore: one archive on a USB key or the network share, for a replacement machine or for service.
 #include "Clock.h"
 #include "Files.h"
 #include "Log.h"
@@ -65,14 +65,14 @@ static std::string archive_Name(const char* kind) {
     return name;
 }
 
-// A link will do: tar follows it, and a full disk cannot cut the file.
+// Adds a file to the folder that is packed. As a link: tar follows it, and it needs no room on a full disk.
 static void take_File(const std::string& path) {
     const std::string name = path.substr(path.rfind('/') + 1);
     if (FileExists(path.c_str()) && symlink(path.c_str(), (SCRATCH + name).c_str()) != 0)
         LOG_ERROR("Erreur : %s", path.c_str());
 }
 
-// The scripts that mount the share, without the password in them: the archive leaves the house.
+// Adds a script that mounts the network share, without its password: the archive leaves the company.
 static void take_NetScript(const std::string& path) {
     std::ifstream script(HOME + path);
     if (!script) return;
@@ -107,7 +107,7 @@ static i32 archive_Config(const std::string& archive) {
     return status;
 }
 
-// Their copies take the scripts' places in the archive.
+// Packs all files. The copies without password take the place of the network scripts.
 static i32 archive_All(const std::string& archive) {
     std::vector<std::string> tar = {"tar", "-cjf", archive};
     remove_DirContent(SCRATCH);
@@ -135,22 +135,22 @@ u16 save_Config(i32 kind) {
         cp("/proc/meminfo", HOME "save/log/meminfo");
         const i32 status = all ? archive_All(archive) : archive_Config(archive);
         for (const char* file : {HOME "save/log/can", HOME "save/log/meminfo"}) remove(file);
-        return status == 1 ? 0 : status; // a log has grown meanwhile
+        return status == 1 ? 0 : status; // 1: a log has grown meanwhile
     });
     prev_Prompt();
     return key;
 }
 
-// ---- Back into a machine, this one or its replacement
+// ---- Restore
 
-// A member of the archive takes the place of the machine's own file.
+// Replaces the file `target` by a member of the archive.
 static bool restore_File(const std::string& archive, const char* name, const char* target) {
     std::string text;
     return run_Program({"tar", "-xOzf", archive, name}, SCRATCH, &text) == 0 &&
            replace_File(target, reinterpret_cast<const u8*>(text.data()), static_cast<i32>(text.size())) == 0;
 }
 
-// What the boards and the rest of the application go by is read at the start, so the machine goes off.
+// Replaces "config.txt". Boards and devices get their settings only at a start, so the machine switches off.
 static void install_Config(const std::string& archive) {
     T_RamFile restored;
     const bool usable = restore_File(archive, "config.txt", SCRATCH "config.txt") &&
@@ -161,7 +161,7 @@ static void install_Config(const std::string& archive) {
         {
             const ConfigLock lock(mutex_Config);
             std::swap(Config, restored);
-            Settings_Loaded = 0; // those in memory are the old ones
+            Settings_Loaded = 0; // the records still hold the old settings: do not store them
         }
         get_Msg_Confirmation(220, 21, ASK_OK);
         McState.Run = 0;

@@ -1,5 +1,5 @@
-// How long the machine has been on in its life, and how long its carriage has moved. Who touches the very corner of
-// the screen may correct both.
+// Total operating time of the machine and of its carriage. A touch of the top right corner opens the page that
+// corrects them.
 #include "Clock.h"
 #include "gui/Keycode.h"
 #include "gui/utf8.h"

@@ -27,7 +27,7 @@
 u16 ctrl_Conf_Machine(u8*) {
     static T_SettingsPage page{112, update_Variables_Machine, CONFIGURATION};
     const T_LineValue number = {[] { return static_cast<i32>(Mc.SN); },
-                                [](i32 value) { // each number has its own operating times
+                                [](i32 value) { // operating times are stored by serial number
                                     write_StatFile();
                                     Mc.SN = static_cast<u32>(value);
                                     read_StatFile();
@@ -43,7 +43,7 @@ u16 ctrl_Conf_Machine(u8*) {
     });
 }
 
-// The boards are told of the bed from the machine's own section.
+// Section Machine holds a copy of gauge and needles, from which the boards are configured.
 static i32 write_NeedleBed() {
     const T_Setting bed[] = {{"Gauge", &Mc.Gauge}, {"NbNeedles", &Mc.NbNeedles}};
     write_Settings({"Machine", "Conf"}, bed);
@@ -60,7 +60,7 @@ u16 ctrl_Conf_NeedleBed(u8* restart) {
     });
 }
 
-// Beyond 130 only with a motor that is geared for it.
+// Above 130 cm/s only when the carriage motor is geared for it.
 static bool set_Vel_Max(i32 speed) {
     u16 factor = 0;
     if (speed > 130) {
@@ -139,7 +139,7 @@ u16 ctrl_Conf_System(u8* restart) {
     return key;
 }
 
-// The piece that waits goes by it, too: its board tells whether the cover stands open.
+// In a run the cover's input is watched anew: a cover that is already open is reported at once.
 static void apply_Cover(u16 input) {
     if (component_exists(input) && is_Machine_Running())
         send_Now([=](i32 build, T_Chain& chain) { chain.add(cmd_Watch(build, input, 1, 0)); });

@@ -1,4 +1,4 @@
-// Shock sensor, air, what becomes of program files, and the corrected operating times.
+// Settings pages: shock sensor, air pressure, program files, operating times.
 #include "Log.h"
 #include "carriage/Security.h"
 #include "comm/CmdNow.h"
@@ -24,7 +24,7 @@
 u16 ctrl_Const_Shock() {
     static T_SettingsPage page{55, update_Variables_Security};
     const bool on = Shock.Enable;
-    const auto choose_Type = [] { Shock.Type = 0; }; // the only one; a machine may never have had any
+    const auto choose_Type = [] { Shock.Type = 0; }; // the only type; unset on a machine that had no sensor
     std::vector<T_PageLine> lines = {line_YesNo(231, Shock.Enable).changed(choose_Type),
                                      line_Value(234, Shock.SelCnt_Delay, 0, 255).shown(on),
                                      line_Value(232, Shock.Type, 0, 0).shown(on)};
@@ -33,7 +33,7 @@ u16 ctrl_Const_Shock() {
     return page.run(lines);
 }
 
-// The board watches it from now on, or no more.
+// In a run the board begins or ends to watch the air pressure at once.
 static void apply_Air() {
     LOG_USER(" Air Security : %s", McState.Sec_Air ? "Enable" : "Disable");
     if (component_exists(AIR_SEC) && is_Machine_Running())
@@ -45,7 +45,7 @@ static void apply_Air() {
 u16 ctrl_Const_AirCheck(u8* restart) {
     static T_SettingsPage page{147, update_Variables_Security};
     page.Restart = restart;
-    const auto is_Unknown = [] { // to the boards, until the next start
+    const auto is_Unknown = [] { // the boards learn of this input at the next start
         return !component_exists(AIR_SEC) && is_Machine_Running() && !McState.Sec_Air;
     };
     return page.run({line_YesNo(342, McState.Sec_Air).locked(is_Unknown).changed(apply_Air)});

@@ -12,7 +12,7 @@
 #include "screens/service/Service.h"
 #include <algorithm>
 
-// Both choices keep the guides out of the sequences that the machine writes itself.
+// Removes guides from the sequences that the machine generates itself.
 static i32 take_OutOfSequences(const std::vector<i32>& guides) {
     u8 set[YG_MAX] = {};
     for (i32 guide : guides) set[guide] = 1;
@@ -36,11 +36,12 @@ static i32 take_OutOfService() {
         return std::find(chosen.begin(), chosen.end(), guide) != chosen.end();
     };
     for (i32 i = 1; i <= YG_All.Nb; i++) {
-        if (is_YG_type_cam(YG[i].Type)) continue; // goes with its guide
+        if (is_YG_type_cam(YG[i].Type)) continue; // switched with the guide that it carries
         YG[i].Enabled = !is_Chosen(i);
         if (is_YG_type_with_cam(YG[i].Type)) YG[YG[i].Linked].Enabled = YG[i].Enabled;
     }
-    YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0; // the next start is a full one
+    // The next run phases and initialises all guides again.
+    YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0;
     return take_OutOfSequences(chosen);
 }
 

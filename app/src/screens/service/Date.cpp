@@ -22,7 +22,7 @@ static std::string text_Of(const std::tm& date, const char* format) {
     return text;
 }
 
-// False for the 31st of June and the like. The operating time of this run stays what it is.
+// False for dates that do not exist, as 31 June. The operating time since switching on is not affected.
 static bool set_Date(const std::tm& wanted) {
     std::tm local = wanted;
     local.tm_isdst = -1;

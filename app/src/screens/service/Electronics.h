@@ -1,12 +1,13 @@
 #pragma once
-// What the pages of the boards have in common, those that the start opens when something is wrong with them, too.
-// Main thread.
+// Common parts of the pages about boards and their software. They are opened from the service menu, or by the start
+// when it finds a fault. Main thread.
 #include "Types.h"
 #include "records/KeyCodes.h"
 #include <algorithm>
 #include <string>
 
-// How a page goes on and ends. Opened by the start it cannot be left with ESC: something must be done first.
+// Decides whether a page stays open. ESC does not end one that the start has opened: the fault must be dealt with
+// first.
 struct T_ElectronicsPage {
     i32 Mode; // 0 from the menu, else why the start opened it
     bool Leave = false;
@@ -19,11 +20,11 @@ struct T_ElectronicsPage {
 };
 
 void open_StartPage();        // an empty screen with its path
-void show_Buttons(i32 field); // of set_button_field, over what has been drawn meanwhile
+void show_Buttons(i32 field); // field: as for set_button_field; draws the buttons again
 bool confirm_Halt();          // "Switch off": true when the operator means it; the application then ends
 void end_Application(i32 exit_status);
 
-// What the menu is told when a page ends with an icon or the exit status of the application.
+// Navigation code for the menu, from the result of a page: an icon key or the exit status of the application.
 u16 end_ElectronicsPage(i32 result);
 
 // Texts on line `line` of the menu zone; x in pixels from its left end.
@@ -36,9 +37,10 @@ void put_Centred(i32 line, const T_Column& column, const std::string& text, bool
 void put_Label(i32 line, i32 x_end, const std::string& text); // ends there
 void fill_Row(i32 line, bool selected);
 void put_Status(i32 line, const T_Column& column, i32 comment); // in a box of its own
-void put_BoardZone();                                       // what stands below belongs to the selected board
+// Line and title above the details of the selected board.
+void put_BoardZone();
 i32 width_of_Comments(std::initializer_list<i32> comments); // the widest
 
-// The page's next key: touches of function keys and of the scroll bar are keys, too. row: the line of the zone that
-// was touched, else -1.
+// Waits for the next key; touches of function keys and of the scroll bar count as keys. row: the touched line of the
+// menu zone, else -1.
 u16 read_PageKey(i32* row);

@@ -65,7 +65,7 @@ void set_Contrast(i32 percent) {
 
 void store_Contrast() {
     ConfigLock lock(mutex_Config);
-    // A screen may be in the middle of a search while the keys are polled: its cursor moves with the text.
+    // A screen may poll keys in the middle of a search: the cursor of the search must move with the text.
     const i32 cursor = Config.CurrentPos, length = Config.Length;
     my_assert(find_Path({"HMI", "Screen"}) == 0);
     const i32 edited = Config.CurrentPos;
@@ -84,7 +84,7 @@ i32 ts_calibrate() {
 
 i32 confirm_Delay(u16*, void* deadline) { return clock_Time() > *static_cast<std::time_t*>(deadline); }
 
-// Again and again until the operator reaches the OK button: a wrong calibration could not be undone by touch.
+// Repeats the calibration until the operator can touch the OK button: a wrong one could not be corrected by touch.
 static i32 calibrate_Touch() {
     std::time_t deadline;
     do {
@@ -100,7 +100,7 @@ static i32 calibrate_Touch() {
 }
 
 static i32 edit_TouchLock() {
-    constexpr u16 SHORTEST = 20; // s: time to do anything at all
+    constexpr u16 SHORTEST = 20; // s; with less the operator could not do anything
     u16 seconds = McState.LockTS;
     if (!ctrl_TS_PassWord() || !get_WORD_Value_FromHMI(503, &seconds, 0, 3600)) return 0;
     McState.LockTS = seconds == 0 ? u16{0} : std::max(seconds, SHORTEST);
@@ -142,7 +142,7 @@ void Show_MainLight() {
 void manage_Control_MainLight(u8 on) {
     if (!component_exists(MAIN_LIGHT)) return;
     i32 status = 0;
-    if (Idle_Reading) // no run of any kind has the bus
+    if (Idle_Reading) // no run uses the bus
         status = set_Out_Static(MAIN_LIGHT, on);
     else if (!send_Out_Now(MAIN_LIGHT, on))
         return;

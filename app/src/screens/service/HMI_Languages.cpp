@@ -67,7 +67,7 @@ u16 hmi_Languages() {
         if (std::strcmp(code, Text.Language) != 0) change_Language(code);
         key = KEY_NONE;
     } else if (key == KEY_F2) {
-        // What the busy indicator says while there are no texts.
+        // For the busy indicator, while no texts are loaded.
         get_TextComment(271, DispProcess.Text1);
         get_TextComment(272, DispProcess.Text2);
         hmi_Load_Texts();
@@ -82,7 +82,7 @@ static const struct {
     size_t Last;
 } SHOWN[] = {{&Text.Menu, 195}, {&Text.Function, 64}, {&Text.Comment, 753}, {&Text.Alarm, 124}};
 
-// Its later questions and alarms would be empty.
+// Whether the texts loaded are those of an older application: this one would show empty questions and alarms.
 static bool is_Of_OlderApplication() {
     return std::any_of(std::begin(SHOWN), std::end(SHOWN), [](const auto& shown) {
         return shown.Section->size() <= shown.Last || (*shown.Section)[shown.Last].Offset < 1;
@@ -102,7 +102,7 @@ u16 hmi_Load_Texts() {
     if (load_File(name, LOAD_TEXTS, 1, &key) == 1) {
         forget_WorkingCopy();
         const std::string loaded = std::string("/home/user/save/config/") + name;
-        if (loaded != TEXT_KEPT) rename(loaded.c_str(), TEXT_KEPT); // keys may write it large
+        if (loaded != TEXT_KEPT) rename(loaded.c_str(), TEXT_KEPT); // a USB key may have the name in capitals
         i32 refused = open_TextFile(0) == 0 && (!saved || FileExists(TEXT_BEFORE)) ? 0 : 263; // "damaged"
         if (!refused && saved && is_Of_OlderApplication()) {
             refused = 174; // "not possible"

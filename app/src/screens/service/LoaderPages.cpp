@@ -1,4 +1,4 @@
-// What the loader has found wrong: pages of the start, before there is a bus.
+// Pages for the faults that the loader reports. Shown during the start, before the bus is open.
 #include "Log.h"
 #include "config/LoaderFiles.h"
 #include "config/Markup.h"
@@ -59,7 +59,7 @@ static i32 read_Boards(u16 count, std::vector<std::string>* names) {
     return 0;
 }
 
-// As many as there are lines; each confirmation shows the next ones.
+// Lists the boards page by page; OK shows the next page.
 static void list_Boards(i32 title, const std::vector<std::string>& names) {
     const size_t lines = static_cast<size_t>(std::max(Screen.Menu.Lines - 3, 1));
     for (size_t first = 0; first < std::max<size_t>(names.size(), 1) && McState.Run; first += lines) {

@@ -1,5 +1,5 @@
-// What runs on the master board, and its update: the operator chooses packages of the loader and of the application.
-// Installing removes the program; the next start finds it missing and unpacks the package chosen.
+// Software of the master board, and its update. The operator chooses packages of the loader and of the application.
+// Installing removes the old program; the next start finds it missing and unpacks the chosen package.
 #include "Files.h"
 #include "Log.h"
 #include "Process.h"
@@ -124,11 +124,11 @@ i32 Check_Application_Compatibility(const char* name) {
     return 0;
 }
 
-// The next start unpacks it in place of the old program. Folders end in a slash.
+// Whether the package contains the program, which the next start would unpack. In the listing folders end in a slash.
 static bool holds_Program(const std::string& package, const std::string& program) {
     const storage::Mounted source(INTERNAL_STORAGE);
     std::string names;
-    disp_ProcessRunning(); // a large one takes its time
+    disp_ProcessRunning(); // takes long for a large package
     const i32 status =
         run_Program({"tar", "-tjf", INTERNAL_STORAGE "/exe/" + package + ".tar.bz2"}, nullptr, &names);
     end_init();
@@ -150,7 +150,7 @@ static void choose_Package(T_MasterPage& page) {
     page.end_ByIcon(key);
 }
 
-// First all that tells the next start what to unpack. Only then a program goes.
+// Writes down which packages the next start unpacks. Done before any program is removed.
 static bool write_Choices(const T_MasterPage& page) {
     const storage::Mounted target(INTERNAL_STORAGE);
     if (target.status != 0) return false;

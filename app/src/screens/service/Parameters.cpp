@@ -1,4 +1,4 @@
-// What the operator sets for the program at hand and for the next runs, and the battery.
+// Settings pages: parameters of the loaded program and of the next runs; the battery.
 #include "carriage/BatteryRun.h"
 #include "carriage/Security.h"
 #include "config/Machine.h"
@@ -26,7 +26,7 @@ static void write_Parameters() {
     update_Variables_Stitch();
 }
 
-// A zone that the next start would drop is refused here, and so is one in the way of the other.
+// Asks for a zone of cut needles. Refuses one that the next start would drop, or that overlaps the other one.
 static i32 edit_Zone(i32 zone, i16& start, i16& length) {
     using T_Zones = std::tuple<i16, i16, i16, i16>;
     auto zones = std::tie(Sample.Cut_Start_1, Sample.Cut_Length_1, Sample.Cut_Start_2, Sample.Cut_Length_2);
@@ -40,12 +40,12 @@ static i32 edit_Zone(i32 zone, i16& start, i16& length) {
     return 0;
 }
 
-// What hangs in the machine goes on where it is.
+// Whether fabric of this program hangs on the needles: its place on the bed is fixed then.
 static bool is_Fabric_Placed() {
     return is_Machine_Running() || (get_SavedPanel_State() && is_Its_Program(RUN_KNIT));
 }
 
-static i32 note_Unsaved() { // most of them stand with the program
+static i32 note_Unsaved() { // most of these settings are stored with the program
     Sample.Unsaved = 1;
     return 0;
 }

@@ -15,8 +15,8 @@ i32 disp_ReplaceMaster(); // -99, the halt request
 // The next section of the report that is open: 0 boards of the same address, 1 silent ones, 2 to be replaced.
 i32 disp_LoaderSlavesErrors(i32 context);
 std::string read_SlaveTemp(u8 AdFn, u8 AdFnBN); // "25.3 °C"; "-" without a sensor
-i32 Check_Application_Compatibility(
-    const char* package);      // 1 it may be installed, 0 not, and the operator knows
+// 1 when the package may be installed, else 0, and the operator was told.
+i32 Check_Application_Compatibility(const char* package);
 i32 MemInfo(const char* path); // MB of memory, in classes, from a file like /proc/meminfo
 u16 hmi_Service_MasterState();
 u16 hmi_Service_SlavesState();
@@ -36,7 +36,7 @@ u16 ctrl_Const_YarnGuides_General();
 u16 ctrl_Const_Shock();
 u16 ctrl_Const_AirCheck(u8* restart);
 u16 ctrl_FileManage_Pref();
-u16 save_Config(i32 kind); // 0 what makes this machine, 1 all of it
-// The operating times, in hours: after a repair, say, they are set to others. KEY_NONE without the access code.
+u16 save_Config(i32 kind); // kind: 0 configuration and logs, 1 all files
+// Corrects the operating times, for example after a repair. Both in hours. KEY_NONE without the access code.
 u16 ctrl_TimeStat_Modify(i32 turned_on, i32 moved);
 u16 hmi_Save_Load_Config(i32 mode);

@@ -1,5 +1,5 @@
-// The slave boards: which the machine uses, and which software each is to run. The operator chooses, then applies
-// all of it at once; the loader does it when the application has ended.
+// The slave boards: which of them the machine uses, and which software each runs. The operator applies all changes at
+// once; the loader carries them out when the application has ended.
 #include "Files.h"
 #include "Log.h"
 #include "comm/Component_Static.h"
@@ -150,7 +150,8 @@ static void draw_Page(T_SlavesPage& page) {
 // ---- What the keys do
 
 static void set_State(T_SlavesPage& page, T_SlavesInfoEntry& entry, u8 state) {
-    const bool panel = entry.Device == LCD || entry.Device == KEYPAD; // the operator's own
+    // The operator's own screen and keys are always in use.
+    const bool panel = entry.Device == LCD || entry.Device == KEYPAD;
     entry.NewState = panel ? u8{3} : state;
     entry.Changes &= static_cast<u8>(~SLAVE_STATE_CHANGED);
     if (entry.NewState != entry.State) entry.Changes |= SLAVE_STATE_CHANGED;

@@ -89,7 +89,7 @@ i32 read_SlavesInfoTable(T_SlavesInfoTable* table, u64 new_boards, u64 missing_p
                                         [&](const T_SlavesInfoEntry& e) { return is_At(board, e); });
         if (entry != table->end())
             add_Report(&*entry, board, new_boards, missing_packages);
-        else // of a configuration that was replaced since
+        else // the configuration was replaced since
             LOG_ERROR("Error : no entry for board %s %i %i", DEVICE_Names[board.Device], board.AdFn,
                       board.AdFnBN);
     }

@@ -31,13 +31,13 @@ using T_SlavesInfoTable = std::vector<T_SlavesInfoEntry>;
 // By address. The masks name boards of the table `Slave`. 0, or the status of a report that cannot be read.
 i32 read_SlavesInfoTable(T_SlavesInfoTable* table, u64 new_boards, u64 missing_packages);
 
-// Writes what was changed: requests to the loader, states into "config.txt". The exit code that makes it happen, 0
-// when there was nothing to do; 1 when it could not be written: then nothing has changed.
+// Writes the changes: software requests for the loader, states into "config.txt". Returns the exit code with which the
+// application must end to apply them, 0 when there are none, 1 when writing has failed: then nothing is changed.
 i32 apply_SlaveChanges(const T_SlavesInfoTable& table);
-// New boards that are in use are known from now on.
+// Stores the identity of new boards that are in use in "config.txt".
 void accept_NewSlaves(const T_SlavesInfoTable& table);
 
-// Whether a package may be installed over the software found: 1, or 0, and the operator has been told when it is
-// the right family. Some versions must be reached step by step.
+// 1 when a package may be installed over the software found, else 0. The operator is told why, unless the package
+// belongs to another family. Some versions must be installed step by step.
 i32 Check_Slaves_Compatibility(const char* found, const char* chosen);
 i32 mult_n_version(i32 major, i32 minor, i32 patch); // one number to compare
