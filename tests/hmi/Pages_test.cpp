@@ -154,7 +154,7 @@ TEST_F(Hmi, SettingsPage) {
     run(1, 60); // the same again
     run(1, 131);
     run(3, 5);
-    EXPECT_STREQ(Screen.Comment.Text, comment_Text(174).c_str());
+    EXPECT_STREQ(Screen.Comment.Text, comment_Text(TXT_CHANGE_NOT_POSSIBLE).c_str());
     run(4, 5);
     run(5, 5); // refused by the setter
     run(2, 2); // 17 / 8: the rest of a unit stays
@@ -171,7 +171,7 @@ TEST_F(Hmi, SettingsPage) {
     run(6, 61);
     EXPECT_EQ(speed, 61);
     run(6, 62);
-    EXPECT_STREQ(Screen.Comment.Text, comment_Text(177).c_str());
+    EXPECT_STREQ(Screen.Comment.Text, comment_Text(TXT_CARRIAGE_MOVES).c_str());
     refused = true;
     run(1, 70);
     EXPECT_EQ(speed, 61);

@@ -99,19 +99,20 @@ TEST(Texts, BadFilesNeverEndTheMachineForGood) {
 }
 
 TEST_F(Hmi, MachineTextsAreWhole) {
-    EXPECT_EQ(comment(21), "Press OK to confirm");
-    for (const i32 n : {14, 16}) EXPECT_TRUE(std::islower(comment(n)[0])) << n; // capitalised by a screen
-    EXPECT_EQ(comment(579).substr(comment(579).size() - 3), " %s");
+    EXPECT_EQ(comment(TXT_PRESS_OK), "Press OK to confirm");
+    for (const i32 n : {TXT_TO_RIGHT, TXT_TO_LEFT})
+        EXPECT_TRUE(std::islower(comment(n)[0])) << n; // capitalised by a screen
+    EXPECT_EQ(comment(TXT_YARN_FEEDER_NAMED).substr(comment(TXT_YARN_FEEDER_NAMED).size() - 3), " %s");
     for (const T_TextSection* section :
          {&Text.Menu, &Text.Function, &Text.Comment, &Text.Alarm, &Text.Buttons})
         EXPECT_GT(section->size(), 40u);
 }
 
-// The machine's own texts: every language says everything that English does, with the same values in the same order.
-TEST(Texts, EveryLanguageIsComplete) {
-    static const char* const languages[] = {"en", "fr", "it", "pt", "es", "de", "tr", "pl", "ru", "cn", "cs"};
+// The machine's own texts by section and number, then by language.
+using T_Texts = std::map<std::string, std::map<std::string, std::string>>;
+static T_Texts read_Texts() {
     std::ifstream file("/project/simulator/room/home/user/save/config/texts.csv");
-    std::map<std::string, std::map<std::string, std::string>> texts; // section and number, language
+    T_Texts texts;
     std::string section, line;
     while (std::getline(file, line)) {
         if (line[0] == '[') section = line;
@@ -121,6 +122,32 @@ TEST(Texts, EveryLanguageIsComplete) {
         std::getline(words >> std::ws, text);
         if (!section.empty() && !language.empty()) texts[section + number][language] = text;
     }
+    return texts;
+}
+
+// The application knows them by name: for each text one line of the header, with what it says in English.
+TEST(Texts, EveryTextHasItsName) {
+    std::map<std::string, std::string> named, written;
+    std::ifstream header("/project/app/src/hmi/TextNames.h");
+    std::string section, line;
+    while (std::getline(header, line)) {
+        if (line.find("// [") == 0) section = line.substr(3, line.find(']') - 2);
+        const size_t number = line.find(" = "), text = line.find("// ");
+        if (line.find("    ") == 0 && number < text && text != line.npos)
+            named[section + std::to_string(std::atoi(&line[number + 3]))] = line.substr(text + 3);
+    }
+    for (auto& [place, text] : read_Texts()) {
+        const std::string& english = text["en"];
+        written[place] = english.substr(0, english.find_last_not_of(' ') + 1);
+    }
+    for (const auto& [place, text] : written) named.insert({place, "(no name)"});
+    for (const auto& [place, text] : named) EXPECT_EQ(text, written[place]) << place;
+}
+
+// Every language says everything that English does, with the same values in the same order.
+TEST(Texts, EveryLanguageIsComplete) {
+    static const char* const languages[] = {"en", "fr", "it", "pt", "es", "de", "tr", "pl", "ru", "cn", "cs"};
+    T_Texts texts = read_Texts();
     ASSERT_GT(texts.size(), 800u);
     const auto values = [](const std::string& text) {
         std::string found;

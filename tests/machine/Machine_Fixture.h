@@ -73,7 +73,7 @@ inline void park_Guides() {
         DisplayLock lock(mutex_Display);
         if (Screen.Comment.Pending) question = std::string(Screen.Comment.Text) + ' ';
     }
-    if (question.find(comment_Text(388) + ' ') != 0) return;
+    if (question.find(comment_Text(TXT_GUIDES_NOT_PARKED) + ' ') != 0) return;
     for (i32 i = 1; i <= YG_All.Nb; i++)
         if (const std::string name = YG[i].Name; question.find(' ' + name + ' ') != question.npos)
             sim_Panel("guide " + name + (YG[i].Right ? " -20" : ' ' + std::to_string(Mc.NbNeedles + 20)));

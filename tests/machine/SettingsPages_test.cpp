@@ -294,7 +294,7 @@ TEST_F(Machine, AStoppedPieceKeepsItsGuides) {
     for (const size_t line : {0, 5, 1}) {
         Screen.Comment.Text[0] = 0;
         edit(run<ctrl_Const_YarnGuides_General>, line);
-        EXPECT_EQ(line == 1 ? "" : comment_Text(174), Screen.Comment.Text) << line;
+        EXPECT_EQ(line == 1 ? "" : comment_Text(TXT_CHANGE_NOT_POSSIBLE), Screen.Comment.Text) << line;
     }
     EXPECT_EQ(1, YG_All.Enable);
     get_Keycode = poll_Operator;

@@ -179,7 +179,7 @@ static i32 adjust_Counter(i32 mode) {
                             : static_cast<u16>(static_cast<u32>(V[1] + V[2] - V[0] - V[3]) * 256 /
                                                Cnt.Per_Needle / static_cast<u32>(way));
     if (V[0] == V[1] || V[2] == V[3] || num == 0) {
-        disp_Alarm(23);
+        disp_Alarm(ALARM_COUNTER_STANDS);
         return -1;
     }
     const i32 encoder = get_In_Analog_Checked(CAR_ENC);
@@ -236,7 +236,7 @@ static void adjust_Speed() {
         for (i32 i : {0, 2})
             LOG_ERROR("AdjVel_Car.Value[%i] = %i, AdjVel_Car.Value[%i] = %i\n", i, static_cast<i32>(T[i]),
                       i + 1, static_cast<i32>(T[i + 1]));
-        tell(84);
+        tell(TXT_STOPPED_WITHOUT_RESULT);
     } else if (200 * std::abs(value - old) > value + old) {
         write_VelNum(static_cast<u16>(value));
     }
@@ -245,11 +245,11 @@ static void adjust_Speed() {
 // ---- The whole
 
 i32 ctrl_Adjust_Param_Car(i32 mode) {
-    if (!component_exists(Cnt.ID_Cnt)) return tell(83);
-    if (mode == 2 && !component_exists(other_Counter())) return tell(345);
+    if (!component_exists(Cnt.ID_Cnt)) return tell(TXT_NO_SELECTION_COUNTER);
+    if (mode == 2 && !component_exists(other_Counter())) return tell(TXT_NO_SECOND_COUNTER);
     const i32 level = get_In_Checked(CAR_INIT);
     if (level < 0) return level;
-    if (level == 0) return tell(92);
+    if (level == 0) return tell(TXT_CARRIAGE_NOT_AT_START);
 
     AdjCnt = {};
     McState.DirMask = 0;
@@ -264,7 +264,7 @@ i32 ctrl_Adjust_Param_Car(i32 mode) {
 
     if (AdjCnt.NoNeedles) {
         clear_Comment();
-        disp_Alarm(106);
+        disp_Alarm(ALARM_COUNTER_WITHOUT_NEEDLES);
         return -1;
     }
     if (AdjCnt.Error != 0) {
@@ -274,7 +274,7 @@ i32 ctrl_Adjust_Param_Car(i32 mode) {
     if (end.Status != 0) return end.Status;
     if (!end.Completed || CalibrationAborted) {
         if (!end.Completed && mode != 1) return 0; // given up
-        tell(84);
+        tell(TXT_STOPPED_WITHOUT_RESULT);
         if (mode == 1) return -2;
         get_UserConfirmation();
         return 0;
@@ -287,5 +287,5 @@ i32 ctrl_Adjust_Param_Car(i32 mode) {
 }
 
 u16 hmi_Init_ActCnt() {
-    return hmi_Init_Device(78, [] { return ctrl_Adjust_Param_Car(0); });
+    return hmi_Init_Device(MENU_COUNTERS, [] { return ctrl_Adjust_Param_Car(0); });
 }

@@ -246,7 +246,7 @@ i32 manage_Run_RunBatteryMode(u64 slaves, u16 id, u16 value, T_MsgRecord* messag
     if (stands || !can_go_in_BatteryRun_mode()) return manage_Run_SecurityIn(slaves, id, value, message);
     if (value && id == ALIM_FAULT && !Work.RunBattery_Activated) {
         LOG_USER("Power failure in row %i", running_Pass().RowNum);
-        disp_Comment(598);
+        disp_Comment(TXT_STOPPING_ON_BATTERY);
         Work.RunBattery_Activated = 1;
         set_CarVel_Decel_Battery(nullptr);
     }
@@ -330,7 +330,9 @@ static bool holds_Saved_Pass() {
 bool hmi_manage_Saved_Panel(i32 runKind) {
     if (!Work.SavedPanel_State) return true;
     const bool named = is_Its_Program(runKind), goes_On = named && holds_Saved_Pass();
-    if (get_Msg_Confirmation(goes_On ? 595 : 749, 462, ASK_CHOICE) != 1) return false;
+    if (get_Msg_Confirmation(goes_On ? TXT_RESUME_AFTER_POWER_FAILURE : TXT_GIVE_UP_PIECE,
+                             TXT_PRESS_OK_TO_GO_ON, ASK_CHOICE) != 1)
+        return false;
     if (named && !goes_On) Work.SavedPanel_Name[0] = 0; // the run that follows is another program's
     if (goes_On) cut_Saved_Needles();
     return true;

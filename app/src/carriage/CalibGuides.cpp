@@ -229,7 +229,7 @@ static i32 measure_Guide(i32 guide, bool left) {
     measure.Sensor = left ? YGS_ADJUSTEMENT_SENSOR_LAST : YGS_ADJUSTEMENT_SENSOR_FIRST;
     const auto is_Free = [] {
         if (get_In_Static(measure.Sensor) != 0) return true;
-        get_Alarm_Confirmation(124, 462, ASK_OK);
+        get_Alarm_Confirmation(ALARM_GUIDE_SENSOR_COVERED, TXT_PRESS_OK_TO_GO_ON, ASK_OK);
         return false;
     };
     if (!is_Free()) return -1;
@@ -297,19 +297,20 @@ static i32 measure_Ends(i32* line) {
         return status;
     };
     i32 status = set_Scales([](i32) { return T_GuideScale(); });
-    if (status == 0) status = step(496, [] { return phase_Guides(park_Place); });
+    if (status == 0) status = step(TXT_INIT_GUIDES, [] { return phase_Guides(park_Place); });
     if (status != 0) return status;
     const bool cams = is_Machine_With_Weaving_YG() || is_Machine_With_Popup_YG();
     for (const bool cam : {false, true}) {
         if (cam && !cams) break;
         for (const bool left : {false, true}) {
-            if (cam == left && !is_Confirmed(671, 462)) return -1;
-            status = step(700 + 2 * cam + left, [=] { return measure_Guides(cam, left); });
+            if (cam == left && !is_Confirmed(TXT_CAN_GUIDES_MOVE, TXT_PRESS_OK_TO_GO_ON)) return -1;
+            status =
+                step(TXT_MEASURING_GUIDES_RIGHT + 2 * cam + left, [=] { return measure_Guides(cam, left); });
             if (status != 0) return status;
         }
     }
     correct_Ends();
-    step(690, update_Variables_YarnGuides);
+    step(TXT_SAVING_GUIDE_POSITIONS, update_Variables_YarnGuides);
     return set_Measured_Scales();
 }
 
@@ -317,26 +318,28 @@ static i32 ygs_needles_adjustement() {
     if (!component_exists(YGS_ADJUSTEMENT_SENSOR_FIRST) && !component_exists(YGS_ADJUSTEMENT_SENSOR_LAST))
         return 0;
     if (!component_exists(RACK_MOT)) {
-        get_Msg_Confirmation(296, 21, ASK_OK);
+        get_Msg_Confirmation(TXT_MOTOR_NOT_FITTED, TXT_PRESS_OK, ASK_OK);
         return -1;
     }
-    if (!YG_All.Enable || !has_Power() || !is_Counter_Adjusted() || !is_Confirmed(346, 21)) return -1;
+    if (!YG_All.Enable || !has_Power() || !is_Counter_Adjusted() ||
+        !is_Confirmed(TXT_BED_WILL_MOVE, TXT_PRESS_OK))
+        return -1;
     i32 line = 0;
-    show_init(&line, 699);
+    show_init(&line, TXT_RACKING_ADJUSTMENT);
     rack_Aside(); // says itself what fails: the guides do not depend on it
-    if (!is_Confirmed(349, 21)) return -1;
+    if (!is_Confirmed(TXT_IS_RACKING_CORRECT, TXT_PRESS_OK)) return -1;
     if (const i32 status = measure_Ends(&line); status != 0) {
         YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0; // nobody knows where the guides are
         return status;
     }
-    show_init(&line, 496);
+    show_init(&line, TXT_INIT_GUIDES);
     const i32 status = init_YarnGuides_All(4);
     end_init();
     return status;
 }
 
 u16 hmi_Calibrate_YarnGuides() {
-    cat_Prompt(66);
+    cat_Prompt(MENU_YARN_GUIDE);
     clear_Menu();
     clear_Comment();
     if (const i32 status = ygs_needles_adjustement(); status != 0) {

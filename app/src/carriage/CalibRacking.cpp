@@ -20,32 +20,34 @@
 static i32 find_Phase() {
     end_init();
     if (ctrl_Power() != 1) return -1;
-    tell(156);
+    tell(TXT_PHASING_CAMS_OFF);
     if (YG_All.With_Motor) cmd_YarnGuides_Out_All(0);
     cmd_SystCams_All(0);
-    if (!get_UserConfirmationChoice(21)) return 0;
-    tell(157);
+    if (!get_UserConfirmationChoice(TXT_PRESS_OK)) return 0;
+    tell(TXT_PHASING_IN_PROGRESS);
     get_Keycode();
     return show_Status(
         exchange_Static(WAIT_TRAVEL, [](i32 Buffer) { return cmd_Mot_Autophasing(Buffer, CAR_MOT); }),
         CAR_MOT);
 }
-u16 hmi_Calibrate_CarResolver() { return hmi_Init_Device(118, find_Phase, 30); }
+u16 hmi_Calibrate_CarResolver() { return hmi_Init_Device(MENU_MOTOR_PHASING, find_Phase, MENU_CALIBRATION); }
 
 // The bed stands half a needle beside its place, so that the operator sees it; then both counters are read. An
 // old calibration holds until the new one is complete.
 static i32 calibrate_Racking() {
     end_init();
     if (!component_exists(RACK_MOT)) {
-        get_Msg_Confirmation(296, 21, ASK_CHOICE);
+        get_Msg_Confirmation(TXT_MOTOR_NOT_FITTED, TXT_PRESS_OK, ASK_CHOICE);
         return 0;
     }
-    if (!get_Msg_Confirmation(346, 21, ASK_CHOICE)) return 0;
+    if (!get_Msg_Confirmation(TXT_BED_WILL_MOVE, TXT_PRESS_OK, ASK_CHOICE)) return 0;
     if (const i32 status = rack_Aside(); status != 0) return status;
-    if (!get_Msg_Confirmation(349, 21, ASK_CHOICE)) return 0;
+    if (!get_Msg_Confirmation(TXT_IS_RACKING_CORRECT, TXT_PRESS_OK, ASK_CHOICE)) return 0;
     const i32 status = ctrl_Adjust_Param_Car(2);
     if (status != 0 || !Cnt.Adjusted) return status;
     Racking.Offset_Init = Racking.Offset;
     return update_Variables_NeedleBed();
 }
-u16 hmi_Calibrate_Racking() { return hmi_Init_Device(150, calibrate_Racking, 30); }
+u16 hmi_Calibrate_Racking() {
+    return hmi_Init_Device(MENU_CHECKING_RACKING, calibrate_Racking, MENU_CALIBRATION);
+}

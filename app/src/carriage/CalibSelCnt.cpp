@@ -50,7 +50,7 @@ static T_CmdEntry* cmd_Times(i32 Buffer, u16 counter) {
 // D in hundredths of a millimetre; the mark says whether the sensor stands well.
 static void draw_Sensor(const T_AdjSelCnt& side, bool in_tolerance, i32 y) {
     if (side.Sensor == 0) {
-        DFB_Align_Str_Right(&dflt_ctx, 279, static_cast<u16>(y + 5), comment_Text(311).c_str());
+        DFB_Align_Str_Right(&dflt_ctx, 279, static_cast<u16>(y + 5), comment_Text(TXT_ON_NEEDLE).c_str());
         return;
     }
     const i32 D = side.Sensor * 2540 / Mc.Gauge / side.Needle;
@@ -69,9 +69,11 @@ static void draw_Side(const T_AdjSelCnt& side, i32 line, i32 name, i32 expected,
     put_MenuLine(line, 50, menu_Text(name));
     if (side.Needle == 0) return;
     const bool in_tolerance = std::abs(side.Shift + offset - expected) < 5;
-    const i32 where = in_tolerance ? 569 + !side.Behind : 85 + side.Behind;
+    const i32 where =
+        in_tolerance ? TXT_JUST_BEFORE_NEEDLE + !side.Behind : TXT_SENSOR_BEFORE_NEEDLE + side.Behind;
     put_MenuLine(line + 1, 50,
-                 comment_Text(87) + ": " + std::to_string(side.Shift + (in_tolerance ? offset : 0)) +
+                 comment_Text(TXT_SHIFT_OF_SELECTOR) + ": " +
+                     std::to_string(side.Shift + (in_tolerance ? offset : 0)) +
                      (side.Sensor ? ". " + comment_Text(where) : ""));
     draw_Sensor(side, in_tolerance, y);
 }
@@ -81,12 +83,12 @@ static void draw_Result() {
     T_AdjSelCnt& counting = AdjSelCnt[Racking.Front != 0];
     counting.Shift += traps - (Racking.Front ? Sel_All.Offset_B : Sel_All.Offset_F);
     const DisplayFrame frame;
-    draw_Side(AdjSelCnt[1], 2, 57, Selector[4].SelCnt_Shift, Sel_All.Offset_B, 240);
+    draw_Side(AdjSelCnt[1], 2, MENU_BACK, Selector[4].SelCnt_Shift, Sel_All.Offset_B, 240);
     Show_Img_Part(909, 1125, 325, 167, 270, 250);
-    draw_Side(AdjSelCnt[0], 14, 56, Selector[0].SelCnt_Shift, Sel_All.Offset_F - traps, 402);
+    draw_Side(AdjSelCnt[0], 14, MENU_FRONT, Selector[0].SelCnt_Shift, Sel_All.Offset_F - traps, 402);
     put_MenuLine(17, 50,
-                 comment_Text(88) + ": " + std::to_string(Selector[0].SelCnt_Shift) + ", " +
-                     std::to_string(Sel_All.SelCnt_Dist));
+                 comment_Text(TXT_SHIFT_AND_DISTANCE) + ": " + std::to_string(Selector[0].SelCnt_Shift) +
+                     ", " + std::to_string(Sel_All.SelCnt_Dist));
 }
 
 // ---- The run
@@ -104,7 +106,7 @@ static void chain_Back(i32 Buffer, T_Chain& chain) {
 }
 
 static i32 ctrl_Calibrate_SelCnt() {
-    if (!Cnt.Adjusted && !SelCnt_Calibrated) return tell(504);
+    if (!Cnt.Adjusted && !SelCnt_Calibrated) return tell(TXT_COUNTER_NOT_ADJUSTED);
     const i32 level = get_In_Checked(CAR_INIT);
     if (level < 0) return level;
     SelCnt_Calibrated = true;
@@ -116,13 +118,13 @@ static i32 ctrl_Calibrate_SelCnt() {
     if (!end.Completed || end.Status != 0) return end.Status;
     clear_Menu();
     if (CalibrationAborted)
-        tell(84);
+        tell(TXT_STOPPED_WITHOUT_RESULT);
     else
         draw_Result();
     Cnt.Adjusted = 0;
-    if (Sel_All.SelCnt_Dist == 0) get_Confirmation(607, ASK_OK);
+    if (Sel_All.SelCnt_Dist == 0) get_Confirmation(TXT_COUNTER_DISTANCE_NOT_SET, ASK_OK);
     wait_Key_Pressed();
     return 0;
 }
 
-u16 hmi_Calibrate_SelCnt() { return hmi_Init_Device(78, ctrl_Calibrate_SelCnt, 30); }
+u16 hmi_Calibrate_SelCnt() { return hmi_Init_Device(MENU_COUNTERS, ctrl_Calibrate_SelCnt, MENU_CALIBRATION); }

@@ -107,9 +107,9 @@ i32 carriage_Awaits() {
         ErrState.Displayed_Esc || get_Nb_Alarms_Display() > 0)
         return 0;
     if (Buttons.TkDw_Close || Buttons.TkDw_Open) // one that is stuck keeps MAN and AUTO from the carriage
-        return Buttons.TkDw_Close ? 364 : 365;
+        return Buttons.TkDw_Close ? TXT_BUTTON_TAKES_FORWARD : TXT_BUTTON_TAKES_BACKWARD;
     if (Component[MAN_BUTTON].Callback != served || Component[AUTO_BUTTON].Callback != served) return 0;
-    return Old_Hands ? 753 : 82;
+    return Old_Hands ? TXT_LET_GO_FIRST : TXT_HOLD_MAN_AND_AUTO;
 }
 
 // ---- From stop to manual
@@ -233,7 +233,7 @@ static void jog_TakeDown(u16 Value, u8 Dir) {
     if (can_Pull())
         clear_Comment();
     else if (Value)
-        disp_Comment(366);
+        disp_Comment(TXT_ROLLERS_OPEN);
     const u16 Speed = can_Pull() && Value ? get_TkDw_Up_Speed(TkDw_Up.Manual_Speed) : u16{0};
     if (Speed && !Dir) note_Turned();
     send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_TkDw_Up_Speed(Build, Dir, Speed)); });

@@ -38,12 +38,12 @@ static bool insert_Ramps() {
         insert_const_ramp(CAR_MOT_RAMP_AUTO_3, CAR_MOT_RAMP_ERR, 10, 2),
     };
     const bool whole = std::count(std::begin(results), std::end(results), 0) == 0;
-    if (!whole) get_Alarm_Confirmation(119, 664, ASK_OK);
+    if (!whole) get_Alarm_Confirmation(ALARM_NO_CARRIAGE_RAMP, TXT_NO_NEW_RAMPS, ASK_OK);
     return whole;
 }
 
 u16 ctrl_Const_Carriage(u8* pRestart) {
-    static T_SettingsPage page{27, update_Variables_Carriage};
+    static T_SettingsPage page{MENU_CARRIAGE, update_Variables_Carriage};
     const auto set_RampChoice = [=](i32 i) {
         if (Car_Speed.RampType == -1) { // the boards get them at the next start
             if (!insert_Ramps()) return false;
@@ -54,13 +54,15 @@ u16 ctrl_Const_Carriage(u8* pRestart) {
     };
     const auto is_Ramp_Locked = [] { return is_Machine_Running() && Car_Speed.RampType == -1; };
     return page.run({
-        line_Value(434, Car_Extend.Lengthening, 0, 100).locked(while_Driven).changed([] {
+        line_Value(TXT_CARRIAGE_LENGTHENING, Car_Extend.Lengthening, 0, 100).locked(while_Driven).changed([] {
             Car_Extend.Lengthening_Cnt = static_cast<i16>(Car_Extend.Lengthening * Cnt.Per_Needle);
         }),
-        line_YesNo(538, Car_Speed.Anticipate),
-        line_Value(538, Car_Speed.Decel_Coef, 0, 500).shown(false),
-        line_Value(538, Car_Speed.Anticipate_Vel, 20, 160).shown(false),
-        line_Choice(691, {get_RampChoice, set_RampChoice}, {692, 693, 694, 695}).locked(is_Ramp_Locked),
+        line_YesNo(TXT_ANTICIPATED_DECELERATION, Car_Speed.Anticipate),
+        line_Value(TXT_ANTICIPATED_DECELERATION, Car_Speed.Decel_Coef, 0, 500).shown(false),
+        line_Value(TXT_ANTICIPATED_DECELERATION, Car_Speed.Anticipate_Vel, 20, 160).shown(false),
+        line_Choice(TXT_CARRIAGE_RAMP, {get_RampChoice, set_RampChoice},
+                    {TXT_RAMP_SOFT, TXT_RAMP_STANDARD, TXT_RAMP_QUICK, TXT_RAMP_VERY_QUICK})
+            .locked(is_Ramp_Locked),
     });
 }
 
@@ -70,7 +72,7 @@ u16 hmi_Control_Carriage() {
     const auto pressed = [](u16 key) {
         if ((key == KEY_F1 || key == KEY_F2) && may_Drive()) Car_Extend.Off = key == KEY_F1;
     };
-    return run_PicturePage({27, init_Disp_CarLength_Ctrl, free_Image_CarLength,
+    return run_PicturePage({MENU_CARRIAGE, init_Disp_CarLength_Ctrl, free_Image_CarLength,
                             [] { disp_CarLength_State(Car_Extend.Off); }, nullptr, pressed});
 }
 

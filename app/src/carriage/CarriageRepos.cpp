@@ -107,7 +107,8 @@ static T_Place read_Place() {
 }
 
 static bool confirm_Direction(u8 DirIndexMask) {
-    return get_Msg_Confirmation(DirIndexMask ? 25 : 24, 21, ASK_CHOICE) == 1;
+    return get_Msg_Confirmation(DirIndexMask ? TXT_MOVE_CARRIAGE_RIGHT : TXT_MOVE_CARRIAGE_LEFT, TXT_PRESS_OK,
+                                ASK_CHOICE) == 1;
 }
 
 static const T_CmdEntry* arm_Move(u8 DirIndexMask, const T_Place& place) {
@@ -164,7 +165,7 @@ static i32 move_Carriage(u8 DirIndexMask, const T_Place& place) {
     const T_CmdEntry* pWatches = arm_Move(DirIndexMask, place);
     if (!pWatches) return ANS_ERR_TIMEOUT;
     const u64 missing = await_Watches(pWatches);
-    if (!missing) wait_Event(80); // a sensor
+    if (!missing) wait_Event(TXT_HOLD_MAN); // a sensor
     Component[MAN_BUTTON].Callback = nullptr;
     if (McState.CarMode != CAR_MODE_STOP) stop_Now(); // he gave up with MAN in his hand
     clear_Menu();
@@ -202,7 +203,7 @@ i32 ctrl_Car_RL_LR(u8 DirIndexMask) {
 }
 
 i32 hmi_Car_Reposition() {
-    cat_Prompt(82);
+    cat_Prompt(MENU_START_UP);
     if (NoComponents()) return KEY_ESC;
     clear_Comment();
     clear_Alarm();

@@ -60,7 +60,7 @@ static bool is_Stop_Due(const T_CmdStruct& buffer) {
 static void stop_BeforePass() {
     stop_Now(GENTLY, 3);
     set_Buzzer_On();
-    disp_Comment(278);
+    disp_Comment(TXT_STOP_POINT_REACHED);
     McState.Break_Reached = 1;
 }
 

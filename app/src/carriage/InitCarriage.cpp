@@ -86,9 +86,11 @@ i32 ctrl_Init_Carriage() {
     }
     end_init();
     clear_Menu();
-    tell(93);
+    tell(TXT_INIT_CARRIAGE);
     if (!Cnt.Adjusted) {
-        for (i32 i : {0, 1}) put_MenuLine(Screen.Menu.MidLine + 5 + i, 100, comment_Text(i == 0 ? 92 : 504));
+        for (i32 i : {0, 1})
+            put_MenuLine(Screen.Menu.MidLine + 5 + i, 100,
+                         comment_Text(i == 0 ? TXT_CARRIAGE_NOT_AT_START : TXT_COUNTER_NOT_ADJUSTED));
         return -1;
     }
     my_assert_Text(McState.DirMask != 255, "McState.DirMask != (BYTE) -1");
@@ -112,8 +114,8 @@ i32 ctrl_Init_Carriage() {
         note_Parked();
         return end.Status;
     }
-    tell(84);
+    tell(TXT_STOPPED_WITHOUT_RESULT);
     return -100;
 }
 
-u16 hmi_Init_Carriage() { return hmi_Init_Device(27, ctrl_Init_Carriage); }
+u16 hmi_Init_Carriage() { return hmi_Init_Device(MENU_CARRIAGE, ctrl_Init_Carriage); }

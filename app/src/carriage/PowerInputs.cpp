@@ -24,7 +24,6 @@
 // How long the supply may stay away outside a run; shorter when a battery has a panel to save.
 constexpr i32 STOP_DELAY = 60000, STOP_DELAY_BATTERY = 10000; // ms
 static T_DelaySlot pending_Stop = -1;
-constexpr u8 ALARM_SUPPLY = 7, ALARM_STOP = 15; // alarm texts
 
 static void switch_Off(u16 component) {
     if (component_exists(component)) send_Out_Now(component, 0);
@@ -41,11 +40,11 @@ static void stop_TakeDown() {
 
 i32 manage_MachineOff_SecurityIn(u64, u16 id, u16, T_MsgRecord*) {
     if (id == MACHINE_ON)
-        disp_Alarm(14);
+        disp_Alarm(ALARM_MACHINE_OFF);
     else if (id == ALIM_WARN)
-        disp_Alarm(8);
+        disp_Alarm(ALARM_SUPPLY_WARNING);
     else if (id == GENERAL_ON)
-        disp_Alarm(13);
+        disp_Alarm(ALARM_GENERAL_SWITCH_OFF);
 
     if (!carriage_Stands()) stop_Now(HARD);
     if (id == GENERAL_ON || id == MACHINE_ON) {
@@ -68,8 +67,8 @@ static i32 stop_Machine_Auto(u32) {
 }
 
 static void tell_SupplyFault() {
-    disp_Alarm(ALARM_SUPPLY);
-    disp_Comment(220);
+    disp_Alarm(ALARM_SUPPLY_FAULT);
+    disp_Comment(TXT_SWITCHING_OFF);
 }
 void disp_SupplyFault() {
     const DisplayLock lock(mutex_Display);
@@ -92,12 +91,12 @@ i32 manage_AlimCtrl_Static(u64, u16, u16 state, T_MsgRecord*) {
         const bool battery = get_SavedPanel_State() == 1 || get_RunBattery_Activated();
         start_Delay(pending_Stop, battery ? STOP_DELAY_BATTERY : STOP_DELAY, stop_Machine_Auto);
         tell_SupplyFault();
-        ErrState.Power_Went = ALARM_SUPPLY;
+        ErrState.Power_Went = ALARM_SUPPLY_FAULT;
     } else if (McState.Run == 1) {
         cancel_Delay(pending_Stop);
         clear_Alarm();
         if (get_Nb_Alarms_Display() > 0) manage_Disp_Alarm(); // one that it had covered
-        get_SavedPanel_State() ? disp_Comment(748) : clear_Comment();
+        get_SavedPanel_State() ? disp_Comment(TXT_POWER_FAILURE) : clear_Comment();
     }
     if (McState.Run == 1)
         send_Now([=](i32 buffer, T_Chain& chain) {
@@ -110,7 +109,7 @@ i32 manage_AlimCtrl_Static(u64, u16, u16 state, T_MsgRecord*) {
 
 i32 manage_Stop_Static(u64, u16 id, u16 pressed, T_MsgRecord*) {
     // Pressed, too: what is sent before the release has been reported would move.
-    ErrState.Power_Went = ALARM_STOP;
+    ErrState.Power_Went = ALARM_EMERGENCY_STOP;
     send_Now([=](i32 buffer, T_Chain& chain) {
         end_Torques(buffer, chain);
         chain.add(cmd_Watch(buffer, id, !pressed, 0));

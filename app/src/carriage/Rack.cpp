@@ -190,7 +190,7 @@ i32 init_Rack_Restore() {
 // ---- Pages
 
 u16 hmi_Init_Rack() {
-    return hmi_Init_Device(22, [] {
+    return hmi_Init_Device(MENU_RACKING, [] {
         if (ctrl_Power() != 1) return -1;
         cancel_Panel_Saved();
         return init_Rack(nullptr);
@@ -198,15 +198,15 @@ u16 hmi_Init_Rack() {
 }
 
 u16 ctrl_Conf_Racking(u8*) {
-    static T_SettingsPage page{22, update_Variables_Racking, CONFIGURATION};
+    static T_SettingsPage page{MENU_RACKING, update_Variables_Racking, CONFIGURATION};
     return page.run({
-        line_YesNo(128, Racking.Front).locked(),
-        line_Value(129, Racking.Mot_Mm, 0, 0).locked(),
-        line_Value(130, Racking.Mot_Steps, 0, 0).locked(),
-        line_Value(131, Racking.Pos_Max, 0, 50).locked(is_Machine_Running),
-        line_Value(228, Racking.Vel, 1000, 6000),
-        line_Value(227, Racking.Vel_Init, 1000, 6000),
-        line_Value(229, Racking.Vel_StartStop, 250, 6000),
+        line_YesNo(TXT_FRONT_BED_RACKS, Racking.Front).locked(),
+        line_Value(TXT_RACKING_TRAVEL, Racking.Mot_Mm, 0, 0).locked(),
+        line_Value(TXT_RACKING_STEPS, Racking.Mot_Steps, 0, 0).locked(),
+        line_Value(TXT_LARGEST_RACKING, Racking.Pos_Max, 0, 50).locked(is_Machine_Running),
+        line_Value(TXT_SPEED, Racking.Vel, 1000, 6000),
+        line_Value(TXT_MOTOR_INIT_SPEED, Racking.Vel_Init, 1000, 6000),
+        line_Value(TXT_START_STOP_SPEED, Racking.Vel_StartStop, 250, 6000),
     });
 }
 
@@ -228,22 +228,23 @@ static bool moves_Or_Confirm(i32 status) {
 
 static bool is_Offset_Right() {
     char text[TEXT_SIZE];
-    const i32 length = get_TextComment(699, text);
+    const i32 length = get_TextComment(TXT_RACKING_ADJUSTMENT, text);
     utf8_print(text + length, sizeof text - static_cast<size_t>(length), " %d", Racking.Offset);
-    return get_Str_Confirmation(text, 349, ASK_CHOICE) == 1;
+    return get_Str_Confirmation(text, TXT_IS_RACKING_CORRECT, ASK_CHOICE) == 1;
 }
 
 // The operator sees the bed move with every value he enters, until he is content.
 static i32 edit_Offset() {
     i16& offset = Racking.Offset;
     const i32 limit = max_Steps();
-    if (!component_exists(RACK_MOT)) return get_Short_Value_FromHMI(179, &offset, -limit, limit);
-    if (!get_Confirmation(346, ASK_CHOICE)) return 0;
+    if (!component_exists(RACK_MOT))
+        return get_Short_Value_FromHMI(TXT_RACKING_OFFSET, &offset, -limit, limit);
+    if (!get_Confirmation(TXT_BED_WILL_MOVE, ASK_CHOICE)) return 0;
     if (!wait_Power()) return 0;
     if (!moves_Or_Confirm(rack_Aside())) return 0;
     i32 changes = 0;
     do {
-        changes += get_Short_Value_FromHMI(179, &offset, -limit, limit);
+        changes += get_Short_Value_FromHMI(TXT_RACKING_OFFSET, &offset, -limit, limit);
         if (!moves_Or_Confirm(rack_Aside())) break;
     } while (!is_Offset_Right() && McState.Run);
     moves_Or_Confirm(init_Rack(nullptr));
@@ -252,13 +253,13 @@ static i32 edit_Offset() {
 
 static i32 edit_Corrections() {
     if (FileManage.Keep_MDP_Mode) {
-        get_UserConfirmation(675);
+        get_UserConfirmation(TXT_NOT_WHILE_CARRIED_OVER);
         return 0;
     }
-    if (!get_YesNo_Value_FromHMI(673, &Racking.Racking_Machine_Correction)) return 0;
+    if (!get_YesNo_Value_FromHMI(TXT_KEEP_RACKING_CORRECTIONS, &Racking.Racking_Machine_Correction)) return 0;
     if (Racking.Racking_Machine_Correction)
         Open_Racking_MDP();
-    else if (get_Confirmation(674, ASK_YES_NO))
+    else if (get_Confirmation(TXT_DELETE_RACKING_CORRECTIONS, ASK_YES_NO))
         Delete_Racking_MDP();
     else
         exit_Variables_RackingCorrections();
@@ -266,11 +267,11 @@ static i32 edit_Corrections() {
 }
 
 u16 ctrl_Const_Racking() {
-    static T_SettingsPage page{22, update_Variables_Racking, CONSTANTS, while_Knitting};
+    static T_SettingsPage page{MENU_RACKING, update_Variables_Racking, CONSTANTS, while_Knitting};
     return page.run({
-        line_Value(179, Racking.Offset, 0, 0).locked(is_Machine_Running).edit(edit_Offset),
-        line_Value(180, Racking.StopOn_NbHalfNeedle, 0, Racking.Pos_Max_HalfNeedle),
-        line_YesNo(673, Racking.Racking_Machine_Correction).edit(edit_Corrections),
+        line_Value(TXT_RACKING_OFFSET, Racking.Offset, 0, 0).locked(is_Machine_Running).edit(edit_Offset),
+        line_Value(TXT_RACKING_WAITED_FOR, Racking.StopOn_NbHalfNeedle, 0, Racking.Pos_Max_HalfNeedle),
+        line_YesNo(TXT_KEEP_RACKING_CORRECTIONS, Racking.Racking_Machine_Correction).edit(edit_Corrections),
     });
 }
 
@@ -286,16 +287,16 @@ static bool can_Boards_Check() {
 static i32 edit_Check() {
     const bool can = can_Boards_Check() || Racking.Check_Enable;
     if (!can || Racking.Checking_Offset == -32768) return 0; // -32768: not calibrated yet
-    if (!get_YesNo_Value_FromHMI(347, &Racking.Check_Enable)) return 0;
+    if (!get_YesNo_Value_FromHMI(TXT_RACKING_CHECK, &Racking.Check_Enable)) return 0;
     LOG_USER(" Racking Check Security : %s", Racking.Check_Enable ? "Enable" : "Disable");
     return 1;
 }
 
 u16 ctrl_Const_NeedleBed() {
-    static T_SettingsPage page{115, update_Variables_NeedleBed, CONSTANTS, while_Knitting};
+    static T_SettingsPage page{MENU_NEEDLE_BED, update_Variables_NeedleBed, CONSTANTS, while_Knitting};
     return page.run({
-        line_YesNo(347, Racking.Check_Enable).edit(edit_Check),
-        line_Text(348, std::to_string(Racking.Checking_Offset)),
+        line_YesNo(TXT_RACKING_CHECK, Racking.Check_Enable).edit(edit_Check),
+        line_Text(TXT_RACKING_CHECK_OFFSET, std::to_string(Racking.Checking_Offset)),
     });
 }
 
@@ -328,16 +329,16 @@ static i32 test_Reference() {
 }
 
 u16 hmi_Test_Mot_Racking() {
-    cat_Prompt(22);
+    cat_Prompt(MENU_RACKING);
     cancel_Panel_Saved();
     if (!component_exists(RACK_MOT) || !has_Power()) return KEY_ESC;
     const auto build = [] {
-        static constexpr u32 TITLES[] = {18, 22};
+        static constexpr u32 TITLES[] = {MENU_MOTORS, MENU_RACKING};
         Show_Title(TITLES, 2);
-        disp_Function_Nb(KEY_F1, 15, 0);
-        disp_Function_Nb(KEY_F2, 16, 0);
-        disp_Function_Nb(KEY_F3, 42, 0);
-        disp_Function_Nb(KEY_F4, 18, 0);
+        disp_Function_Nb(KEY_F1, FN_MOVE_TO, 0);
+        disp_Function_Nb(KEY_F2, FN_MOVE_BY, 0);
+        disp_Function_Nb(KEY_F3, FN_CYCLE, 0);
+        disp_Function_Nb(KEY_F4, FN_INITIALISE, 0);
     };
     bool torque = false;
     i32 status = 0;
@@ -350,7 +351,8 @@ u16 hmi_Test_Mot_Racking() {
             status = set_Mot_EnableTorque_Static(RACK_MOT, torque);
         } else if (key <= KEY_F3) {
             i32 distance = 0;
-            if (!get_Int_Value_FromHMI(490, &distance, -max_Steps(), max_Steps()) || !distance) return;
+            if (!get_Int_Value_FromHMI(TXT_RACKING, &distance, -max_Steps(), max_Steps()) || !distance)
+                return;
             torque = true;
             status = key == KEY_F3 ? hmi_Rack_Loop(static_cast<i16>(distance), KEY_F3)
                                    : move_Rack(distance, key == KEY_F2);
@@ -361,7 +363,9 @@ u16 hmi_Test_Mot_Racking() {
         show_Failure(status);
         confirm_Alarm();
     };
-    const auto show_Torque = [&] { disp_Function_Nb(KEY_F6, torque ? 22 : 23, !torque); };
+    const auto show_Torque = [&] {
+        disp_Function_Nb(KEY_F6, torque ? FN_TORQUE_ON : FN_TORQUE_OFF, !torque);
+    };
     const u16 key = run_PicturePage({0, build, nullptr, show_Torque, nullptr, pressed});
     if (torque && status == 0) set_Mot_EnableTorque_Static(RACK_MOT, 0);
     return key;

@@ -111,7 +111,7 @@ static void report_Failure(i32 Status) {
         stop_Carriage_Appl_Error();
         manage_Disp_Alarm_Ins_Appl(APPL_RECEPTION);
     } else {
-        disp_Alarm(51);
+        disp_Alarm(ALARM_BUS_RECEPTION);
     }
     LOG_ERROR("can_ReceiveNoBlock() = %i", Status);
     ExchangeLock lock;

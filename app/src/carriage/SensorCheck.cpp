@@ -85,24 +85,24 @@ static void draw_Count(i32 count, i32 x, i32 y, bool out) {
 
 static void display_result() {
     const DisplayFrame frame;
-    put_MenuLine(4, 50, menu_Text(57));
+    put_MenuLine(4, 50, menu_Text(MENU_BACK));
     for (i32 board : {0, 1})
         for (i32 out : {0, 1})
             for (i32 i : {0, 1})
                 draw_Count(SensorCheck.Count[board][out][i], i == 0 ? 290 : 630,
                            250 + (board == 0 ? 152 : -20) + 20 * out, out);
     Show_Img_Part(909, 1125, 325, 167, 270, 250);
-    put_MenuLine(13, 50, menu_Text(56));
+    put_MenuLine(13, 50, menu_Text(MENU_FRONT));
     char text[TEXT_SIZE];
-    utf8_sprintf(text, comment_Text(604).c_str(), Mc.NbNeedles);
+    utf8_sprintf(text, comment_Text(TXT_NEEDLES_EXPECTED).c_str(), Mc.NbNeedles);
     put_MenuLine(16, 50, text);
 }
 
 static i32 ctrl_Sensor_SelCnt() {
     end_init();
-    if (!Cnt.Adjusted) return tell(504);
+    if (!Cnt.Adjusted) return tell(TXT_COUNTER_NOT_ADJUSTED);
     SensorCheck.Nb = 1;
-    if (!get_Int_Value_FromHMI(610, &SensorCheck.Nb, 1, 9999)) return 0;
+    if (!get_Int_Value_FromHMI(TXT_NB_RUNS, &SensorCheck.Nb, 1, 9999)) return 0;
     cmd_YarnGuides_Out_All(0);
     cmd_SystCams_All(0);
     const u8 shock = Shock.Enable;
@@ -117,7 +117,7 @@ static i32 ctrl_Sensor_SelCnt() {
         if (level < 0) break;
         end = run_ServiceMove(
             {Car_Speed.Vel_Adjust_Cpt, delayed_Calibrate_CarMvt, chain_Pass, chain_Pass, level == 0});
-    } while (end.Status != 0 && get_UserConfirmationChoice(21));
+    } while (end.Status != 0 && get_UserConfirmationChoice(TXT_PRESS_OK));
     Shock.Enable = shock;
     if (end.Status != 0) return end.Status;
 
@@ -132,4 +132,4 @@ static i32 ctrl_Sensor_SelCnt() {
     return 0;
 }
 
-u16 hmi_ctrl_Sensor_SelCnt() { return hmi_Init_Device(78, ctrl_Sensor_SelCnt, 37); }
+u16 hmi_ctrl_Sensor_SelCnt() { return hmi_Init_Device(MENU_COUNTERS, ctrl_Sensor_SelCnt, MENU_TESTS); }

@@ -275,9 +275,9 @@ i32 tell(i32 comment) {
 }
 
 static i32 text_Now(i32 comment) {
-    if (is_AlarmPending()) return 670;
+    if (is_AlarmPending()) return TXT_ALARM_ESC_CANCELS;
     if (comment == 0) comment = carriage_Awaits();
-    return comment ? comment : 739;
+    return comment ? comment : TXT_ESC_STOPS_CARRIAGE;
 }
 
 struct T_Told { // what the dialog says; another one takes its place when that is no longer true

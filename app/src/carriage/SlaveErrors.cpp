@@ -63,7 +63,7 @@ void manage_Msg_Error(T_MsgRecord* msg) {
     if (function == ERR_INTERNAL_FN)
         disp_Alarm_Generic(number, msg->Slaves);
     else
-        disp_Alarm(24);
+        disp_Alarm(ALARM_UNEXPECTED_INPUT);
     hold_OwnAlarm();
     log_Message(msg);
 }

@@ -50,7 +50,7 @@ class T_Jog {
 
 static bool ask_Speed(u8* backward, u16* speed) {
     i32 value = 0;
-    if (!get_Int_Value_FromHMI(304, &value, -50, 100)) return false;
+    if (!get_Int_Value_FromHMI(TXT_TAKE_DOWN_SPEED, &value, -50, 100)) return false;
     *backward = value < 0;
     *speed = get_TkDw_Up_Speed(static_cast<i16>(std::abs(value)));
     return true;
@@ -71,7 +71,7 @@ static void end_Pull() { // that a button or a stop left on
 }
 
 u16 hmi_Control_TkDw_Up() {
-    cat_Prompt(117);
+    cat_Prompt(MENU_UPPER_TAKE_DOWN);
     const bool runs = is_Machine_Running();
     if (!runs && !wait_Power()) return KEY_ESC;
     route_Buttons(true);
@@ -95,7 +95,7 @@ u16 hmi_Control_TkDw_Up() {
                                              TKDW_UP_MOT_RAMP, 1, manage_Alarm_Motor),
                             TKDW_UP_MOT);
         } else if (key == KEY_F2 && is_Machine_Running() && !can_Pull()) {
-            disp_Comment(366);
+            disp_Comment(TXT_ROLLERS_OPEN);
         } else if (key == KEY_F2 && ask_Speed(&backward, &speed)) {
             set_Torque(1);
             if (speed && !backward) note_Turned();
@@ -115,21 +115,22 @@ u16 hmi_Control_TkDw_Up() {
 }
 
 u16 hmi_Test_Mot_TkDw_Up() {
-    cat_Prompt(117);
+    cat_Prompt(MENU_UPPER_TAKE_DOWN);
     if (!component_exists(TKDW_UP_MOT) || !has_Power()) return KEY_ESC;
     u8 torque = 1;
     const auto set_Speed = [=](u8 backward, u16 speed) {
         return set_Mot_Vel_Static(TKDW_UP_MOT, backward, speed, TKDW_UP_MOT_RAMP);
     };
     const auto build = [] {
-        static constexpr u32 TITLES[] = {18, 117};
+        static constexpr u32 TITLES[] = {MENU_MOTORS, MENU_UPPER_TAKE_DOWN};
         Show_Title(TITLES, 2);
-        disp_Function_Nb(KEY_F1, 19, 0);
-        disp_Function_Nb(KEY_F2, 20, 0);
+        disp_Function_Nb(KEY_F1, FN_OPENING, 0);
+        disp_Function_Nb(KEY_F2, FN_SPEED, 0);
         DisplayFrame frame;
         for (i32 i : {0, 1}) {
             const T_ZonePos& line = Screen.Menu.Pos[5 + 2 * i];
-            SGR_PutStr2(current_ctx, line.X, static_cast<u16>(line.Y + 1), comment_Text(364 + i).c_str(), 1);
+            SGR_PutStr2(current_ctx, line.X, static_cast<u16>(line.Y + 1),
+                        comment_Text(TXT_BUTTON_TAKES_FORWARD + i).c_str(), 1);
         }
     };
     const auto pressed = [&](u16 key) {
@@ -142,7 +143,7 @@ u16 hmi_Test_Mot_TkDw_Up() {
         } else if (key == KEY_F2 && ask_Speed(&backward, &speed)) {
             torque = 1;
             status = set_Speed(backward, speed);
-        } else if (key == KEY_F1 && get_Int_Value_FromHMI(226, &way, -1000, 1000)) {
+        } else if (key == KEY_F1 && get_Int_Value_FromHMI(TXT_ROLLER_OPENING, &way, -1000, 1000)) {
             torque = 1;
             status = set_Speed(0, 0);
             if (status == 0)
@@ -151,9 +152,10 @@ u16 hmi_Test_Mot_TkDw_Up() {
         confirm_Status(status, TKDW_UP_MOT);
     };
     T_Jog jog;
-    const u16 key = run_PicturePage({0, build, nullptr,
-                                     [&] { disp_Function_Nb(KEY_F6, torque ? 22 : 23, torque ? 0 : 8); },
-                                     nullptr, pressed, [&] { return jog.look(); }});
+    const u16 key = run_PicturePage(
+        {0, build, nullptr,
+         [&] { disp_Function_Nb(KEY_F6, torque ? FN_TORQUE_ON : FN_TORQUE_OFF, torque ? 0 : 8); }, nullptr,
+         pressed, [&] { return jog.look(); }});
     confirm_Status(set_Speed(1, 0), TKDW_UP_MOT); // else they may turn on
     set_Mot_EnableTorque_Static(TKDW_UP_MOT, 0);
     return key;
@@ -163,16 +165,16 @@ u16 hmi_Test_Mot_TkDw_Up() {
 
 static bool ask_Torque(i32* percent) {
     *percent = 0;
-    return get_Int_Value_FromHMI(358, percent, -100, 100);
+    return get_Int_Value_FromHMI(TXT_LOWER_TORQUE, percent, -100, 100);
 }
 static i16 torque_of(i32 percent) { return static_cast<i16>(TkDw_Low.Torque_Max * std::abs(percent) / 100); }
 
 u16 hmi_Control_TkDw_Low() {
-    cat_Prompt(151);
+    cat_Prompt(MENU_LOWER_TAKE_DOWN);
     if (!is_Machine_Running() && !wait_Power()) return KEY_ESC;
     const auto build = [] {
-        disp_Title_Ctrl(151);
-        disp_Function_Nb(KEY_F2, 21, 0);
+        disp_Title_Ctrl(MENU_LOWER_TAKE_DOWN);
+        disp_Function_Nb(KEY_F2, FN_TORQUE, 0);
     };
     bool driven = false; // else it holds the fabric of a stopped row
     const auto pressed = [&](u16 key) {
@@ -188,15 +190,15 @@ u16 hmi_Control_TkDw_Low() {
 }
 
 u16 hmi_Test_Mot_TkDw_Low() {
-    cat_Prompt(151);
+    cat_Prompt(MENU_LOWER_TAKE_DOWN);
     if (component_exists(TKDW_LOW_SEC) && get_In_Static(TKDW_LOW_SEC) == 1)
-        get_Msg_Confirmation(356, 21, ASK_OK);
+        get_Msg_Confirmation(TXT_LOWER_SECURITY_ACTIVE, TXT_PRESS_OK, ASK_OK);
     if (!component_exists(TKDW_LOW_MOT) || !has_Power()) return KEY_ESC;
     const u64 board = boards_of(TKDW_LOW_MOT);
     const auto build = [] {
-        static constexpr u32 TITLES[] = {18, 151};
+        static constexpr u32 TITLES[] = {MENU_MOTORS, MENU_LOWER_TAKE_DOWN};
         Show_Title(TITLES, 2);
-        disp_Function_Nb(KEY_F1, 21, 0);
+        disp_Function_Nb(KEY_F1, FN_TORQUE, 0);
     };
     const auto pressed = [=](u16 key) {
         i32 percent;

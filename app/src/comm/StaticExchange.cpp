@@ -30,7 +30,7 @@ i32 confirm_Timeout(i32 status, u64 boards) {
 
 bool may_Move() {
     if (!ErrState.Power_Went) return true;
-    get_Alarm_Confirmation(ErrState.Power_Went, 21, ASK_OK);
+    get_Alarm_Confirmation(ErrState.Power_Went, TXT_PRESS_OK, ASK_OK);
     ErrState.Power_Went = 0;
     return McState.Run;
 }

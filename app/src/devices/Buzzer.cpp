@@ -124,7 +124,7 @@ static i32 timeout_Buzzer_On(u32) {
 }
 
 u16 ctrl_Conf_Buzzer(u8* restart) {
-    static T_SettingsPage page{142, update_Variables_Buzzer};
+    static T_SettingsPage page{MENU_BUZZER, update_Variables_Buzzer};
     page.Restart = restart;
     const bool timed = Buzzer.Enable && Buzzer.Timeout.Enable, repeated = timed && Buzzer.Repeat.Enable;
     // The sign of Max_Duration switches the limit off and keeps its value.
@@ -134,13 +134,13 @@ u16 ctrl_Conf_Buzzer(u8* restart) {
         Buzzer.Max_Duration = on ? duration : -duration;
     };
     return page.run({
-        line_YesNo(312, Buzzer.Enable),
-        line_YesNo(317, Buzzer.Enable_1).shown(Buzzer.Enable),
-        line_YesNo(313, Buzzer.Timeout.Enable).shown(Buzzer.Enable),
-        line_Value(314, Buzzer.Timeout.Time, 1, 32767).shown(timed),
-        line_YesNo(315, Buzzer.Repeat.Enable).shown(timed),
-        line_Value(316, Buzzer.Repeat.Time, 1, 32767).shown(repeated),
-        line_YesNo(714, {is_Limited, limit}).asked(713).shown(repeated),
-        line_Value(713, Buzzer.Max_Duration, 1, 32767).shown(repeated && is_Limited()),
+        line_YesNo(TXT_BUZZER_IN_USE, Buzzer.Enable),
+        line_YesNo(TXT_SOUND_AT_END, Buzzer.Enable_1).shown(Buzzer.Enable),
+        line_YesNo(TXT_LIMIT_SOUND, Buzzer.Timeout.Enable).shown(Buzzer.Enable),
+        line_Value(TXT_SOUND_TIME, Buzzer.Timeout.Time, 1, 32767).shown(timed),
+        line_YesNo(TXT_REPEAT_AFTER_PAUSE, Buzzer.Repeat.Enable).shown(timed),
+        line_Value(TXT_PAUSE, Buzzer.Repeat.Time, 1, 32767).shown(repeated),
+        line_YesNo(TXT_LIMIT_DURATION, {is_Limited, limit}).asked(TXT_DURATION_LIMIT).shown(repeated),
+        line_Value(TXT_DURATION_LIMIT, Buzzer.Max_Duration, 1, 32767).shown(repeated && is_Limited()),
     });
 }

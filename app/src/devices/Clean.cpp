@@ -57,9 +57,9 @@ i32 manage_Control_Clean(u8 state) {
 }
 
 u16 ctrl_Const_Clean() {
-    static T_SettingsPage page{138, update_Variables_Clean};
+    static T_SettingsPage page{MENU_CLEANING, update_Variables_Clean};
     return page.run({
-        line_YesNo(309, Clean.Enable),
-        line_Value(310, Clean.Nb, 1, 1000).shown(Clean.Enable),
+        line_YesNo(TXT_PERIODIC_CLEANING, Clean.Enable),
+        line_Value(TXT_CLEANING_PASSES, Clean.Nb, 1, 1000).shown(Clean.Enable),
     });
 }

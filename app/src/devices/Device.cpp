@@ -124,7 +124,7 @@ i32 change_Motor_Offset(u16 motor, i16 offset, i16 rest, u16 velocity, u8 ramp) 
 }
 
 void confirm_Lost_Steps(i16 steps) {
-    get_Str_Confirmation((comment_Text(230) + " : " + std::to_string(steps)).c_str(), 0, ASK_OK);
+    get_Str_Confirmation((comment_Text(TXT_LOST_STEPS) + " : " + std::to_string(steps)).c_str(), 0, ASK_OK);
 }
 
 u16 hmi_Init_Device(i32 menu_text, i32 (*init)(), u32 menu) {
@@ -133,7 +133,7 @@ u16 hmi_Init_Device(i32 menu_text, i32 (*init)(), u32 menu) {
     const u32 titles[] = {menu, static_cast<u32>(menu_text)};
     Show_Title(titles, 2);
     i32 line = 3;
-    show_init(&line, 271); // boards and motors take their time
+    show_init(&line, TXT_PLEASE_WAIT); // boards and motors take their time
     const i32 status = init();
     end_init();
     if (status != 0) confirm_Alarm();

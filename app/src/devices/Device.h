@@ -16,6 +16,7 @@
 #include "comm/DelayedActions.h"
 #include "comm/Messages.h"
 #include "comm/PassCommands.h"
+#include "hmi/TextNames.h"
 #include <functional>
 #include <initializer_list>
 

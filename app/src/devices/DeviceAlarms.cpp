@@ -16,8 +16,6 @@
 #include <algorithm>
 #include <string>
 
-constexpr i32 MENU_RIGHT = 53, MENU_LEFT = 54, MENU_FRONT = 56, MENU_BACK = 57, MENU_SYSTEM = 74;
-
 // ---- Stitch cams and motors
 
 struct T_Range {
@@ -38,7 +36,7 @@ void build_Alarm_SystCams(u64, u16 component) {
     static constexpr T_Range NUMBERED[] = {{252, 283}};
 
     DisplayLock lock(mutex_Display);
-    build_AlarmString(18);
+    build_AlarmString(ALARM_STITCH_CAM);
     append_AlarmString(" %d ", within(component, SYSTEM_2) ? 2 : within(component, SYSTEM_3) ? 3 : 1);
     append_AlarmString(menu_Text(within(component, FRONT) ? MENU_FRONT : MENU_BACK));
     if (within(component, RIGHT)) append_AlarmString(" " + menu_Text(MENU_RIGHT));
@@ -60,7 +58,7 @@ static void append_Stitch_Mot(u16 component) {
 
 void disp_Alarm_Stitch_Init(u64, u16 component) {
     DisplayLock lock(mutex_Display);
-    build_AlarmString(19);
+    build_AlarmString(ALARM_STITCH_MOTOR_NOT_READY);
     append_Stitch_Mot(component);
     disp_AlarmText();
 }
@@ -71,7 +69,7 @@ static void build_MotorFault(i32 motor_alarm, u8 fault) {
         build_AlarmString(motor_alarm);
         return;
     }
-    build_AlarmString(fault == 128 ? 53 : 58);
+    build_AlarmString(fault == 128 ? ALARM_MOVEMENT_TIME_OUT : ALARM_MOTOR_BUSY);
     char text[TEXT_SIZE];
     get_TextAlarm(motor_alarm, text);
     append_AlarmString(" %s", text);
@@ -79,28 +77,28 @@ static void build_MotorFault(i32 motor_alarm, u8 fault) {
 
 void disp_Alarm_Stitch(u16 component, u8 fault) {
     DisplayLock lock(mutex_Display);
-    build_MotorFault(59, fault);
+    build_MotorFault(ALARM_STITCH_MOTOR, fault);
     append_Stitch_Mot(component);
     disp_AlarmText();
 }
 
 void disp_Alarm_LoadUp_Mot_Init(u64, u16 component) {
     DisplayLock lock(mutex_Display);
-    build_AlarmString(77);
+    build_AlarmString(ALARM_LOAD_UP_NOT_READY);
     append_AlarmString("%s", LoadUp.Mot[component == LOAD_UP_MOT_CMD_1 ? 1 : 0].Name);
     disp_AlarmText();
 }
 
 void disp_Alarm_LoadUp_Mot(u16 component, u8 fault) {
     DisplayLock lock(mutex_Display);
-    build_MotorFault(78, fault);
+    build_MotorFault(ALARM_LOAD_UP_MOTOR, fault);
     const T_LoadUpMot& motor =
         LoadUp.Mot[LoadUp.Mot[1].ID_Cmd == component && LoadUp.Mot[0].ID_Cmd != component];
     append_AlarmString(" " + menu_Text(is_Left(motor) ? MENU_LEFT : MENU_RIGHT) + " ");
     disp_AlarmText();
 }
 
-void disp_Alarm_Rack_Init() { disp_Alarm_v0(20); }
+void disp_Alarm_Rack_Init() { disp_Alarm_v0(ALARM_RACKING_INIT); }
 
 // ---- Yarn guides and traps
 
@@ -118,10 +116,10 @@ static void disp_YG(i32 alarm, u16 component) {
     disp_AlarmText();
 }
 void disp_Alarm_YarnGuides(u16 component, u8 fault) {
-    disp_YG(fault == 18 || fault == 146 ? 47 : 48, component);
+    disp_YG(fault == 18 || fault == 146 ? ALARM_GUIDE_PHASING : ALARM_GUIDE_MOTOR, component);
 }
-void disp_Alarm_YG_OverCurrent(u16 component) { disp_YG(54, component); }
-void disp_Alarm_YG_Sync(u16 component) { disp_YG(56, component); }
+void disp_Alarm_YG_OverCurrent(u16 component) { disp_YG(ALARM_OVER_CURRENT, component); }
+void disp_Alarm_YG_Sync(u16 component) { disp_YG(ALARM_MOTOR_SYNC, component); }
 
 static void disp_YT(i32 alarm, u32 component) {
     const auto is_of = [component](const T_YarnTrapUnit& unit) {
@@ -130,17 +128,17 @@ static void disp_YT(i32 alarm, u32 component) {
     const bool left = is_YT_Mot_L() && is_of(YarnTrap.Mot_L), right = is_YT_Mot_R() && is_of(YarnTrap.Mot_R);
     DisplayLock lock(mutex_Display);
     build_AlarmString(alarm);
-    if (left) append_AlarmString(" : " + comment_Text(630));
-    if (right) append_AlarmString((left ? ", " : " : ") + comment_Text(622));
+    if (left) append_AlarmString(" : " + comment_Text(TXT_LEFT_TRAP));
+    if (right) append_AlarmString((left ? ", " : " : ") + comment_Text(TXT_RIGHT_TRAP));
     disp_AlarmText();
 }
-void disp_Alarm_YT_OverCurrent(u32 component) { disp_YT(54, component); }
-void disp_Alarm_YT_Sync(u32 component) { disp_YT(56, component); }
+void disp_Alarm_YT_OverCurrent(u32 component) { disp_YT(ALARM_OVER_CURRENT, component); }
+void disp_Alarm_YT_Sync(u32 component) { disp_YT(ALARM_MOTOR_SYNC, component); }
 
 // ---- Selectors, shock, carriage, program
 
 void disp_Alarm_Sel_SC(u64 slaves, u16 fault) {
-    disp_Alarm_v0(21);
+    disp_Alarm_v0(ALARM_SELECTOR_SHORT);
     clear_Menu();
     const bool front = (boards_of(CAR_BOARD_ENC_F) & slaves) != 0;
     i32 line = 4;
@@ -148,10 +146,11 @@ void disp_Alarm_Sel_SC(u64 slaves, u16 fault) {
         if ((fault & 1 << bit) == 0 || line >= Screen.Menu.Lines) continue;
         const i32 system = (bit < 4) == front ? 1 : 2;
         const bool first_direction = (bit % 4 < 2) == front;
-        const std::string text = menu_Text(MENU_SYSTEM) + " " + std::to_string(system) + " " +
-                                 menu_Text(front ? MENU_FRONT : MENU_BACK) + " " +
-                                 comment_Text(first_direction ? 78 : 79) + " " +
-                                 comment_Text(bit == 0 || bit == 3 || bit == 4 || bit == 7 ? 90 : 91);
+        const std::string text =
+            menu_Text(MENU_SYSTEM) + " " + std::to_string(system) + " " +
+            menu_Text(front ? MENU_FRONT : MENU_BACK) + " " +
+            comment_Text(first_direction ? TXT_RL : TXT_LR) + " " +
+            comment_Text(bit == 0 || bit == 3 || bit == 4 || bit == 7 ? TXT_FIRST : TXT_SECOND);
 
         const T_ZonePos& zone = Screen.Menu.Pos[line++];
         DisplayLock lock(mutex_Display);
@@ -168,7 +167,7 @@ void disp_Alarm_Shock() {
     const u16 pos = Shock.Pos;
     const i32 correction = static_cast<u16>(half) / 2 > pos ? 0 : Sel_All.SelCnt_Dist;
     DisplayLock lock(mutex_Display);
-    build_AlarmString(front ? 37 : 38);
+    build_AlarmString(front ? ALARM_SHOCK_FRONT : ALARM_SHOCK_BACK);
     append_AlarmString(" %d (%d%%)", static_cast<u16>(pos - offset - correction),
                        static_cast<i32>(Shock.Level));
     disp_AlarmText();
@@ -181,7 +180,7 @@ static void cut_AlarmLine() {
 
 void disp_Alarm_Appl(u16 number) {
     DisplayLock lock(mutex_Display);
-    build_AlarmString(50);
+    build_AlarmString(ALARM_APPLICATION);
     cut_AlarmLine();
     append_AlarmString(" (N° = %hu)", number);
     disp_AlarmText();
@@ -194,7 +193,7 @@ static const T_CmdStruct& alarm_Pass() {
 
 void disp_Alarm_Car_OutOfBounds() {
     DisplayLock lock(mutex_Display);
-    build_AlarmString(49);
+    build_AlarmString(ALARM_TRAVEL_OUT_OF_RANGE);
     cut_AlarmLine();
     append_AlarmString(" (Rxy = %hu)", static_cast<u16>(alarm_Pass().RowNum));
     disp_AlarmText();
@@ -202,7 +201,7 @@ void disp_Alarm_Car_OutOfBounds() {
 
 void disp_Alarm_Datatag() {
     DisplayLock lock(mutex_Display);
-    build_AlarmString(76);
+    build_AlarmString(ALARM_PROGRAM_DATA);
     cut_AlarmLine();
     append_AlarmString(alarm_Pass().DirIndexMask == 0x80 ? " (Rxy = %hu -->)" : " (Rxy = %hu <--)",
                        static_cast<u16>(alarm_Pass().RowNum));

@@ -14,7 +14,7 @@ static i32 index_YP_L = -1, index_YP_R = -1, index_CarLength = -1, index_Blow = 
 static i32 index_Relay_Z[4] = {-1, -1, -1, -1}; // relays 1 to 3
 
 void disp_Title_Ctrl(i32 text) {
-    const u32 texts[] = {75, static_cast<u32>(text)};
+    const u32 texts[] = {MENU_CONTROLS, static_cast<u32>(text)};
     Show_Title(texts, 2);
 }
 
@@ -54,8 +54,8 @@ static void free_Keys() {
     for (i32 i = 0; i < nb; i++) dfb_destroy_button(&ilist[i]);
 }
 static void add_OnOff(i32 x, i32 y) {
-    add_Key(x, y, 26, ICON_ON);
-    add_Key(x + 208, y, 27, ICON_OFF);
+    add_Key(x, y, FN_ON, ICON_ON);
+    add_Key(x + 208, y, FN_OFF, ICON_OFF);
 }
 static void show_OnOff(bool on) {
     dfb_button_set_state(&ilist[0], on);
@@ -74,12 +74,12 @@ static void set_State_YarnPick_Ctrl(i32 slot, u8 state) {
 
 void init_Disp_YarnPick_Ctrl() {
     const i32 x = centre_X(345), y = centre_Y(160);
-    disp_Title_Ctrl(85);
+    disp_Title_Ctrl(MENU_YARN_PICKERS);
     draw_Once({835, 260, 345, 160}, x, y);
     for (i32 side : {x - 154, x + 395}) {
-        add_Key(side, y + 145, 18, {505, 224, 19, 22});
-        add_Key(side, y + 55, 28, {486, 224, 19, 22});
-        add_Key(side, y - 45, 38, {467, 224, 19, 22});
+        add_Key(side, y + 145, FN_INITIALISE, {505, 224, 19, 22});
+        add_Key(side, y + 55, FN_DOWN, {486, 224, 19, 22});
+        add_Key(side, y - 45, FN_UP, {467, 224, 19, 22});
     }
     DisplayLock lock(mutex_Display);
     for (i32* slot : {&index_YP_L, &index_YP_R}) {
@@ -108,7 +108,7 @@ static T_PackRect picture_of_CarLength(u8 long_travel) {
     return {823, static_cast<u16>(long_travel ? 1442 : 1292), 500, 150};
 }
 void init_Disp_CarLength_Ctrl() {
-    disp_Title_Ctrl(168);
+    disp_Title_Ctrl(MENU_CARRIAGE_TRAVEL);
     add_OnOff(centre_X(312), centre_Y(150) + 200);
     init_State_Picture(&index_CarLength, picture_of_CarLength(1), centre_X(500), centre_Y(150));
 }
@@ -125,7 +125,7 @@ void free_Image_CarLength() {
 
 static T_PackRect picture_of_Blow(u8 on) { return {1400, static_cast<u16>(on ? 74 : 0), 98, 74}; }
 void init_Disp_Blow_Ctrl() {
-    disp_Title_Ctrl(162);
+    disp_Title_Ctrl(MENU_INTARSIA_BLOW);
     draw_Once({823, 1126, 500, 166}, centre_X(500), centre_Y(166));
     add_OnOff(centre_X(312), centre_Y(166) + 216);
     init_State_Picture(&index_Blow, picture_of_Blow(1), centre_X(98), centre_Y(74));
@@ -142,18 +142,18 @@ void free_Image_Blow() {
 // ---- Upper take-down
 
 void init_Disp_TkDwUp_Ctrl() {
-    disp_Title_Ctrl(117);
+    disp_Title_Ctrl(MENU_UPPER_TAKE_DOWN);
     const T_ZonePos& zone = Screen.Menu.Pos[0];
     const i32 x = zone.X, y = zone.Y + 16, q = (zone.X_End - x - 636) / 4, keys_Y = y + 9 * q + 227;
     draw_Once({840, 571, 318, 122}, x + q, y + 5 * q);
     draw_Once({840, 449, 318, 122}, x + 3 * q + 318, y + 5 * q);
     draw_Once({1020, 700, 140, 105}, centre_X(140), y + 9 * q + 122);
-    add_Key(centre_X(104), keys_Y, 29);
-    add_Key(x + 104, keys_Y, 20);
-    add_Key(zone.X_End - 208, keys_Y, 23, NO_ICON, KEY_F6);
+    add_Key(centre_X(104), keys_Y, FN_OPEN);
+    add_Key(x + 104, keys_Y, FN_SPEED);
+    add_Key(zone.X_End - 208, keys_Y, FN_TORQUE_OFF, NO_ICON, KEY_F6);
 }
 void disp_TkDwUp_State(u8 released) {
-    set_Label(&ilist[2], released == 1 ? 22 : 23);
+    set_Label(&ilist[2], released == 1 ? FN_TORQUE_ON : FN_TORQUE_OFF);
     dfb_button_set_state(&ilist[2], released);
 }
 void free_Image_TkDwUp() { free_Keys(); }
@@ -164,7 +164,7 @@ static T_PackRect picture_of_Relay(u8 state) {
     return {1370, static_cast<u16>(state == 0 ? 580 : state == NOT_KNOWN ? 495 : 665), 86, 85};
 }
 void init_Disp_Relay_Z_Ctrl() {
-    disp_Title_Ctrl(178);
+    disp_Title_Ctrl(MENU_Z_RELAYS);
     const i32 x = centre_X(430), y = centre_Y(85);
     for (i32 i = 0; i < 3; i++) {
         init_State_Picture(&index_Relay_Z[i + 1], picture_of_Relay(NOT_KNOWN), x + 172 * i, y);

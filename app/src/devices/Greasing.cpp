@@ -40,7 +40,7 @@ u8 Greasing_Delay_Overpassed() { return Greasing.Delay != 0 && Greasing.Next <= 
 
 u8 Greasing_Procedure() {
     if (Greasing.With || !Greasing_Delay_Overpassed()) return 0;
-    get_Alarm_Confirmation(101, 21, ASK_OK | ASK_ALARM);
+    get_Alarm_Confirmation(ALARM_GREASING_DUE, TXT_PRESS_OK, ASK_OK | ASK_ALARM);
     return 1;
 }
 
@@ -97,12 +97,15 @@ static void show_Instructions() {
     static constexpr struct {
         i32 Comment;
         u16 Y;
-    } LINES[] = {{574, 185}, {575, 210}, {576, 230}, {577, 505}};
+    } LINES[] = {{TXT_GREASE_RAILS, 185},
+                 {TXT_MOVE_TO_EACH_END, 210},
+                 {TXT_WIPE_GREASE, 230},
+                 {TXT_GREASING_DONE, 505}};
     T_TextCtx title = L_ctx, line = M_ctx; // other pages leave their colours in these
     for (u8& part : title.Color_Text) part = 0;
     for (u8& part : line.Color_Text) part = 0;
     char text[TEXT_SIZE];
-    get_TextComment(573, text);
+    get_TextComment(TXT_GREASING, text);
     DFB_Align_Str_Center(&title, 450, 140, text);
     for (const auto& [comment, y] : LINES) {
         get_TextComment(comment, text);

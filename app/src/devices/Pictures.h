@@ -2,6 +2,7 @@
 // Pictures of the machine and its devices on the run and control screens. Main thread, under mutex_Display
 // where a function draws.
 #include "Types.h"
+#include "hmi/TextNames.h"
 #include "records/CmdStruct.h"
 
 struct T_Info_Panel; // hmi: what the run screens show

@@ -14,7 +14,7 @@ i32 ctrl_Power() {
     const i32 level = get_In_Checked(POWER_CTRL);
     if (level < 0) return level;
     ErrState.Power_On = level == 1;
-    if (level == 0) disp_Alarm(2);
+    if (level == 0) disp_Alarm(ALARM_POWER_OFF);
     return level;
 }
 
@@ -26,7 +26,7 @@ bool has_Power() {
 
 bool wait_Power() {
     while (ctrl_Power() != 1) {
-        const bool again = get_UserConfirmationChoice(21);
+        const bool again = get_UserConfirmationChoice(TXT_PRESS_OK);
         clear_Alarm();
         if (!again || !McState.Run) return false;
     }
@@ -39,12 +39,12 @@ i32 ctrl_Alim() {
     if (!component_exists(ALIM_FAULT)) return 0;
     i32 level = get_In_Checked(ALIM_FAULT);
     if (level == 1) {
-        get_Alarm_Confirmation(7, 21, ASK_OK);
+        get_Alarm_Confirmation(ALARM_SUPPLY_FAULT, TXT_PRESS_OK, ASK_OK);
         ALIM_FAULT_Ctrl = 0; // the input reports a fault already: it can't be watched
         return 0;
     }
     if (level < 0 || !get_Battery_With() || !component_exists(ALIM_WARN)) return level;
     level = get_In_Checked(ALIM_WARN);
-    if (level == 1) get_Alarm_Confirmation(8, 21, ASK_OK);
+    if (level == 1) get_Alarm_Confirmation(ALARM_SUPPLY_WARNING, TXT_PRESS_OK, ASK_OK);
     return level < 0 ? level : 0;
 }

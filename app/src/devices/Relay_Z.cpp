@@ -71,6 +71,6 @@ u16 hmi_Control_Relay_Z() {
             if (confirm_Refusal(status, Relay_Z.ID[n]) == 0) Relay_Z.State[n] = states[n];
         }
     };
-    return run_PicturePage(
-        {178, init_Disp_Relay_Z_Ctrl, free_Image_Relay_Z, [&] { disp_Relay_Z_State(states); }, touched});
+    return run_PicturePage({MENU_Z_RELAYS, init_Disp_Relay_Z_Ctrl, free_Image_Relay_Z,
+                            [&] { disp_Relay_Z_State(states); }, touched});
 }

@@ -41,7 +41,7 @@ static constexpr i32 OUTPUTS = 6;
 void hmi_Control_YG_Str(i32 i, char* pText, size_t Size, u8 Marked) {
     const i32 system = i / OUTPUTS, output = i % OUTPUTS;
     char Word[TEXT_SIZE] = "", Guides[40];
-    get_TextMenu(74, Word);
+    get_TextMenu(MENU_SYSTEM, Word);
     const i32 also = output == 0 ? 7 : output == OUTPUTS - 1 ? 8 : 0; // the second guide of an output
     if (also && also <= YG_All.Nb)
         utf8_sprintf(Guides, " : %s %s", YG[output + 1].Name, YG[also].Name);
@@ -54,7 +54,7 @@ void hmi_Control_YG_Str(i32 i, char* pText, size_t Size, u8 Marked) {
     Width = std::max(Width, length);
     if (!Marked) return;
     // The mark stands in the middle between the longest line and the right edge of the screen.
-    get_TextComment(52, Word);
+    get_TextComment(TXT_CHANGED, Word);
     const i32 blanks = std::max(0, (Screen.Columns + Width - utf8_strlen(Word) - 2) / 2 - length);
     utf8_append(pText, Size, "%*s%s", blanks, "", Word);
 }
@@ -82,7 +82,8 @@ u16 hmi_Control_YarnGuides() {
             confirm_Refusal(set_Out_General(output, on), output);
         };
     };
-    return run_ListPage(66, &Choice, lines, fill, {{KEY_F2, 26, operate(1)}, {KEY_F5, 27, operate(0)}});
+    return run_ListPage(MENU_YARN_GUIDE, &Choice, lines, fill,
+                        {{KEY_F2, FN_ON, operate(1)}, {KEY_F5, FN_OFF, operate(0)}});
 }
 
 // ---- Yarn picks
@@ -122,8 +123,8 @@ u16 hmi_Control_YarnPick() {
         sleep_ms(300);
         pick.State = HOMED;
     };
-    const u16 key =
-        run_PicturePage({85, init_Disp_YarnPick_Ctrl, free_Image_YarnPick, draw, nullptr, pressed});
+    const u16 key = run_PicturePage(
+        {MENU_YARN_PICKERS, init_Disp_YarnPick_Ctrl, free_Image_YarnPick, draw, nullptr, pressed});
     for (Pick* pick : {&right, &left}) { // out of the first position; the others stand as the row needs them
         if (pick->State != AT_POS_1) continue;
         pick->State = AT_POS_2;
@@ -140,7 +141,7 @@ static bool has_Row_LoadUp() {
 }
 static bool may_Drive_LoadUp() {
     if (!has_Row_LoadUp()) return may_Drive();
-    disp_Comment(177);
+    disp_Comment(TXT_CARRIAGE_MOVES);
     return false;
 }
 
@@ -155,12 +156,12 @@ static void move_LoadUp(const T_LoadUpMot& motor, i16 Target) {
 
 u16 hmi_Control_LoadUp_Mot() {
     static i32 Choice;
-    cat_Prompt(110);
+    cat_Prompt(MENU_LOAD_UP);
     if (!LoadUp.With_Motor) return KEY_NONE;
     const auto fill = [] {
         for (i32 m = 0; m < 2; ++m) {
             const T_LoadUpMot& motor = LoadUp.Mot[m];
-            Menu_set_Text(m + 1, is_Left(motor) ? 54 : 53);
+            Menu_set_Text(m + 1, is_Left(motor) ? MENU_LEFT : MENU_RIGHT);
             Menu_enable(m + 1, is_Usable(motor));
         }
     };
@@ -182,9 +183,9 @@ u16 hmi_Control_LoadUp_Mot() {
         if (may_Drive_LoadUp()) move_LoadUp(LoadUp.Mot[m], Target);
     };
     const u16 key = run_ListPage(0, &Choice, 2, fill,
-                                 {{KEY_F2, 28, move_To(LoadUp.Down_NbSteps)},
-                                  {KEY_F4, 18, home},
-                                  {KEY_F5, 38, move_To(LoadUp.Up_NbSteps)},
+                                 {{KEY_F2, FN_DOWN, move_To(LoadUp.Down_NbSteps)},
+                                  {KEY_F4, FN_INITIALISE, home},
+                                  {KEY_F5, FN_UP, move_To(LoadUp.Up_NbSteps)},
                                   {KEY_ENTER, 0, repeat}});
     for (i32 m = 0; m < 2; ++m)
         if (Moved[m] && !has_Row_LoadUp()) move_LoadUp(LoadUp.Mot[m], LoadUp.Up_NbSteps);

@@ -47,7 +47,7 @@ static i32 give_Up() {
 
 // Switches the comb's torque off, in case something blocks it, shows an alarm until the operator has confirmed it, and
 // ends the run.
-template <class Show> static i32 fail_Showing(Show show, i32 comment = 21) {
+template <class Show> static i32 fail_Showing(Show show, i32 comment = TXT_PRESS_OK) {
     if (!is_Run_Going()) return give_Up();
     send_Now([](i32 build, T_Chain& chain) { chain.add(cmd_Comb_Torque(build, 0)); });
     show();
@@ -59,8 +59,8 @@ template <class Show> static i32 fail_Showing(Show show, i32 comment = 21) {
     clear_Comment();
     return -1;
 }
-static i32 fail(i32 alarm, i32 comment = 21) {
-    return fail_Showing([=] { disp_Alarm(is_Cut_Off() ? 2 : alarm); }, comment);
+static i32 fail(i32 alarm, i32 comment = TXT_PRESS_OK) {
+    return fail_Showing([=] { disp_Alarm(is_Cut_Off() ? ALARM_POWER_OFF : alarm); }, comment);
 }
 
 // ---- The steps: 0, or -1 when the run cannot begin
@@ -77,7 +77,7 @@ static i32 open_Rollers() {
         rollers->pCmd_AnsOK->pFn_AnsOK = rollers->pCmd_AnsOK->pFn_AnsErr = manage_Comb_TkDw_Open;
         if (Comb.Type >= 3) chain.add(cmd_Out(build, COMB_GRIP, 0));
     });
-    return open ? 0 : fail(40);
+    return open ? 0 : fail(ALARM_TAKE_DOWN_NOT_OPEN);
 }
 
 static T_CmdEntry* cmd_Read(i32 build, u16 id, T_CmdHandler answered) {
@@ -99,9 +99,9 @@ static bool ask_for_Free_Bed() {
     Buzzer.Armed = 1;
     set_Buzzer_On();
     send_Now([](i32 build, T_Chain& chain) { chain.add(cmd_Out(build, STATE_LMP, 3)); });
-    disp_Alarm(39);
+    disp_Alarm(ALARM_BED_NOT_FREE);
     ErrState.Confirm_Fn = confirm_Needlebed_Free;
-    const bool again = get_UserConfirmationChoice(89) == 1;
+    const bool again = get_UserConfirmationChoice(TXT_CONTINUE) == 1;
     ErrState.Confirm_Fn = nullptr;
     clear_Alarm();
     clear_Comment();
@@ -109,7 +109,7 @@ static bool ask_for_Free_Bed() {
 }
 
 static i32 ctrl_NeedleBed_Free() {
-    if (!component_exists(COMB_SEC_H1)) return Comb.Type == 1 ? 0 : fail(39);
+    if (!component_exists(COMB_SEC_H1)) return Comb.Type == 1 ? 0 : fail(ALARM_BED_NOT_FREE);
     for (;;) {
         const auto read = [](i32 build, T_Chain& chain) {
             chain.add(cmd_Read(build, COMB_SEC_H1, manage_Comb_Sec));
@@ -137,7 +137,7 @@ static i32 find_Home() {
     const auto read = [](i32 build, T_Chain& chain) {
         chain.add(cmd_Read(build, COMB_INIT_H1, manage_Comb_Init));
     };
-    return step(read) ? 0 : fail(42, 0);
+    return step(read) ? 0 : fail(ALARM_COMB_NOT_HOME, 0);
 }
 
 static i32 rise_Over_Bed() {
@@ -146,7 +146,7 @@ static i32 rise_Over_Bed() {
         chain_Comb_Up(build, chain);
         chain.add(cmd_Comb_Drive(build, 1, Comb.Tork_Rise));
     });
-    if (!wait_Until([] { return Comb.State == COMB_OVER_BED; })) return fail(43);
+    if (!wait_Until([] { return Comb.State == COMB_OVER_BED; })) return fail(ALARM_COMB_MOVEMENT);
     Comb.Mvt = 2;
     LoadUp.Recalc = 1;
     return 0;
@@ -155,7 +155,8 @@ static i32 rise_Over_Bed() {
 i32 start_Comb() {
     if (!ErrState.Power_On)
         return fail_Showing([] {
-            if (Work.First_Run) disp_Alarm(2); // later the watch of the input has shown it already
+            if (Work.First_Run)
+                disp_Alarm(ALARM_POWER_OFF); // later the watch of the input has shown it already
         });
     if (Work.First_Run) {
         Component[POWER_CTRL].Callback = manage_Power_Gone;

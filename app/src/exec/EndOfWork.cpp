@@ -150,7 +150,7 @@ void follow_Stop() {
 // Lets the boards save the positions of the guide motors.
 static void save_Guide_Motors() {
     auto& state = YG_All.Mot.State;
-    disp_Comment(690);
+    disp_Comment(TXT_SAVING_GUIDE_POSITIONS);
     if (!Pass_Begun && state.Process == YG_MOT_SAVED)
         state.Process = YG_MOT_READY; // the guides have moved since they were saved
     for (i32 i = 0;; i++) {
@@ -161,7 +161,7 @@ static void save_Guide_Motors() {
         }
         if (state.Process == YG_MOT_SAVED) break;
         if (i > 500) {
-            get_Alarm_Confirmation(32, 21, ASK_OK);
+            get_Alarm_Confirmation(ALARM_BOARDS_SILENT, TXT_PRESS_OK, ASK_OK);
             break;
         }
         sleep_ms(10);
@@ -210,7 +210,7 @@ static void give_Up_CutOff(const T_CmdStruct& pass) {
         return std::any_of(pass.Trap_Mvt, pass.Trap_Mvt + YG_MAX, [](i32 mvt) { return mvt != 0; });
     };
     if (forget_CutOff() && (right ? is_YT_Mot_R() : is_YT_Mot_L()) && any())
-        get_Alarm_Confirmation(right ? 118 : 117, 21, ASK_OK);
+        get_Alarm_Confirmation(right ? ALARM_RIGHT_TRAP_MOTOR : ALARM_LEFT_TRAP_MOTOR, TXT_PRESS_OK, ASK_OK);
 }
 
 // Sets the records of the guides back to the pass that was executed last: they run ahead with the calculation, and for
@@ -370,11 +370,12 @@ void manage_Work_End() {
     end_Alarms();
 
     if (failed) {
-        if (get_SavedPanel_State() && !is_File_BatteryRun_Exist()) disp_Alarm(52); // no room for it
-        call_Operator(748);
+        if (get_SavedPanel_State() && !is_File_BatteryRun_Exist())
+            disp_Alarm(ALARM_STORAGE_FULL); // no room for it
+        call_Operator(TXT_POWER_FAILURE);
     }
-    if (Work.Comb_Holds && !(Work.Stop & STOP_NOW)) call_Operator(279);
-    if (!Work.Stop && is_Guide_Misplaced()) call_Operator(388);
+    if (Work.Comb_Holds && !(Work.Stop & STOP_NOW)) call_Operator(TXT_COMB_HOLDS_FABRIC);
+    if (!Work.Stop && is_Guide_Misplaced()) call_Operator(TXT_GUIDES_NOT_PARKED);
     clear_Comment();
     disp_SupplyFault();
 }

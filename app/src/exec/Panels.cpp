@@ -189,7 +189,8 @@ static void cut_Panel(T_AdaptPanel* panel) {
 
 // Tells the operator that the panel can't be read: its working copy is missing or damaged.
 static void refuse_Panel() {
-    get_Str_Confirmation((Adapt.New_Panel.Name + (": " + comment_Text(263))).c_str(), 21, ASK_OK);
+    get_Str_Confirmation((Adapt.New_Panel.Name + (": " + comment_Text(TXT_FILE_DAMAGED))).c_str(),
+                         TXT_PRESS_OK, ASK_OK);
 }
 
 u8 Select_Panel(i32* transition, i16 oldPanel, i16 newPanel, u8* abort) {

@@ -30,7 +30,7 @@
 #include <algorithm>
 
 static i32 fail_With_Alarm(i32 alarm) {
-    get_Alarm_Confirmation(alarm, 21, ASK_OK);
+    get_Alarm_Confirmation(alarm, TXT_PRESS_OK, ASK_OK);
     return KEY_ROOT;
 }
 
@@ -38,14 +38,14 @@ static i32 fail_With_Alarm(i32 alarm) {
 static i32 check_Air() {
     if (!component_exists(AIR_SEC) || !McState.Sec_Air) return 0;
     const i32 state = confirm_Timeout(get_In_Static(AIR_SEC), boards_of(AIR_SEC));
-    return state == 1 ? fail_With_Alarm(55) : state == ANS_ERR_TIMEOUT ? state : 0;
+    return state == 1 ? fail_With_Alarm(ALARM_AIR_PRESSURE) : state == ANS_ERR_TIMEOUT ? state : 0;
 }
 
 // The comb must be at home. 0, or a status whose alarm the operator has confirmed.
 static i32 check_Comb(i32* line) {
     if (!Comb.With || !component_exists(COMB_INIT_H1) || Comb.State == 0) return 0;
     i32 status = 0;
-    show_init(line, 495);
+    show_init(line, TXT_INIT_COMB);
     if (Comb.Type >= 3) {
         u16 key;
         status = std::min(init_Comb(&key), 0);
@@ -58,10 +58,13 @@ static i32 check_Comb(i32* line) {
 
 static void init_Trap_Motors(i32* line) {
     if (!is_YT_Mot_L() && !is_YT_Mot_R()) return;
-    show_init(line, 634);
+    show_init(line, TXT_INIT_TRAP_MOTORS);
     const i32 result = is_YT_Mot_Init() ? align_YT_MOT() : init_YT_MOT();
     end_init();
-    if (result) disp_Alarm(result == 1 ? 118 : result == 2 ? 117 : 1); // the start goes on
+    if (result)
+        disp_Alarm(result == 1   ? ALARM_RIGHT_TRAP_MOTOR
+                   : result == 2 ? ALARM_LEFT_TRAP_MOTOR
+                                 : ALARM_UNSPECIFIED); // the start goes on
 }
 
 i32 init_Tricotage(i32* line) {
@@ -79,19 +82,19 @@ i32 init_Tricotage(i32* line) {
     const u64 boards = Broadcast[CAN_A].Mask;
     if (Watches_Kept && show_Timeout(send_DisabledError_All(boards), boards) != 0) return KEY_ROOT;
 
-    show_init(line, 494);
+    show_init(line, TXT_INIT_LOAD_UP);
     status = init_LoadUp_All();
     end_init();
     if (status) return KEY_ROOT;
-    if (init_Sinker_OFF_All()) return fail_With_Alarm(93);
+    if (init_Sinker_OFF_All()) return fail_With_Alarm(ALARM_SINKERS_NOT_IN_POSITION);
     if (YF_All.With) {
-        show_init(line, 580);
+        show_init(line, TXT_INIT_FEEDERS);
         end_init();
     }
-    if (init_Relay_Z_OFF()) return fail_With_Alarm(96);
+    if (init_Relay_Z_OFF()) return fail_With_Alarm(ALARM_Z_RELAYS_STAY_ON);
 
     if (init_YarnTraps_All() == 1) {
-        show_init(line, 499);
+        show_init(line, TXT_INIT_PICKERS);
         status = init_YarnPick_All();
         end_init();
         if (status) return status; // the picker stands in the way of the guides
@@ -105,12 +108,12 @@ i32 init_Tricotage(i32* line) {
         status = init();
         end_init();
     };
-    step(93, ctrl_Init_Carriage);
+    step(TXT_INIT_CARRIAGE, ctrl_Init_Carriage);
     if (status == 0) { // the operator may go on without the cams, but not without the carriage
-        step(500, [] { return init_SystCams_All(); });
-        if (status == -1 && get_Confirmation(422, ASK_CHOICE)) status = 0;
+        step(TXT_INIT_CAMS, [] { return init_SystCams_All(); });
+        if (status == -1 && get_Confirmation(TXT_CAMS_NOT_IN_POSITION, ASK_CHOICE)) status = 0;
     }
-    step(497, [] { return init_Stitch_All(1, 0); });
+    step(TXT_INIT_STITCH_MOTORS, [] { return init_Stitch_All(1, 0); });
     if (status == 0) status = check_Comb(line);
     if (!Comb.With || Comb.State == 0) {
         TkDw_Up.Closed = 1;

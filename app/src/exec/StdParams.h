@@ -6,6 +6,7 @@
 //     set_StdParams({{std.Speed[0], "PR0", PressOn.Interlock.Car_Speed, 145},  // described by a comment text
 //                    {std.Stitch[0], "PR0", PressOn.Interlock.Stitch, "Interlock"}});
 #include "Types.h"
+#include "hmi/TextNames.h"
 #include "records/Params.h"
 #include <initializer_list>
 

@@ -8,9 +8,9 @@
 static u8 ask_Code(u32 right) {
     char text[10] = "";
     u32 code = 0;
-    const bool entered = get_String_Value_FromHMI(204, text, 7, 0, 0) == 1;
+    const bool entered = get_String_Value_FromHMI(TXT_ACCESS_CODE, text, 7, 0, 0) == 1;
     const bool good = std::sscanf(text, "%u", &code) == 1 && code == right;
-    disp_Comment(entered && !good ? 205 : 0);
+    disp_Comment(entered && !good ? TXT_WRONG_CODE : 0);
     return good;
 }
 

@@ -69,8 +69,7 @@ void DFB_Clear_Txt_Zone(u16 x, u16 y, i32 characters, i32 anchor) {
 }
 
 void Show_Alarm_Icon(IDirectFBSurface* to, i32 alarm) {
-    constexpr i32 GREASING = 101;
-    if (alarm == GREASING)
+    if (alarm == ALARM_GREASING_DUE)
         blit(to, MultiSurface, 773, 350, 44, 44, 20, 32);
     else
         blit(to, MultiSurface, 200, 165, 44, 44, 20, 32);
@@ -211,7 +210,7 @@ static void show_Dialog_Buttons(T_TextCtx* ctx, u16 kind, bool alarm, i32 width,
         T_Button* b = &but[6 + i];
         const bool ok = i == 0 && kind != 2;
         char caption[TEXT_SIZE] = "";
-        if (yes_no) get_TextMenu(ok ? 32 : 31, caption);
+        if (yes_no) get_TextMenu(ok ? MENU_YES : MENU_NO, caption);
         dfb_init_button(ctx, b);
         dfb_button_set_imgpack(b, alarm ? 172 : 88, 251, 79, 117);
         dfb_button_set_key(b, ok ? KEY_OK : KEY_ESC);
@@ -301,12 +300,12 @@ i32 dfb_show_modal_Txt(i32 title_text, char* text, i32 size, u8 mode, u8 option)
     const i32 field = (size + 1) * width_of(dialog.Ctx, "*");
     i32 inner = width_of(dialog.Ctx, line), entry_x;
     if (current) {
-        for (i32 comment = COMMENT_CURRENT; comment <= COMMENT_NEW; comment++) {
+        for (i32 comment = TXT_CURRENT_VALUE; comment <= TXT_NEW_VALUE; comment++) {
             get_TextComment(comment, label);
             utf8_sprintf(line, "%s : ", label);
             inner = std::max(inner, field + width_of(dialog.Ctx, line));
         }
-        entry_x = layout.Text_X + width_of(dialog.Ctx, line); // behind COMMENT_NEW
+        entry_x = layout.Text_X + width_of(dialog.Ctx, line); // behind TXT_NEW_VALUE
     } else {
         inner = std::max(inner, field);
         entry_x = (inner - field + 50) / 2;
@@ -323,10 +322,10 @@ i32 dfb_show_modal_Txt(i32 title_text, char* text, i32 size, u8 mode, u8 option)
         };
         if (current) {
             put(top, title);
-            get_TextComment(COMMENT_CURRENT, label);
+            get_TextComment(TXT_CURRENT_VALUE, label);
             utf8_sprintf(line, "%s : %s", label, text);
             put(top + layout.LineHeight, line);
-            get_TextComment(COMMENT_NEW, label);
+            get_TextComment(TXT_NEW_VALUE, label);
             utf8_sprintf(line, "%s : ", label);
             put(entry_y, line);
         } else {

@@ -50,7 +50,7 @@ i32 dfb_show_modal_MDP(T_ValueRequest* request, u8 kind) {
     char label[TEXT_SIZE], line[TEXT_SIZE + 20];
     const char* longest = !number ? "255.255.255.255" : request->Max <= 100000000 ? "+999999" : "999999999";
     i32 inner = title.Width;
-    for (i32 comment = number ? COMMENT_CURRENT : COMMENT_NEW; comment <= COMMENT_NEW; comment++) {
+    for (i32 comment = number ? TXT_CURRENT_VALUE : TXT_NEW_VALUE; comment <= TXT_NEW_VALUE; comment++) {
         get_TextComment(comment, label);
         utf8_sprintf(line, "%s : %s", label, longest);
         inner = std::max(inner, width_of(dialog.Ctx, line));
@@ -81,15 +81,15 @@ i32 dfb_show_modal_MDP(T_ValueRequest* request, u8 kind) {
         y += layout.LineHeight;
         if (number) {
             set_Color(dialog.Ctx.Surface, {10, 85, 160});
-            put_Value(COMMENT_CURRENT, request->Value);
+            put_Value(TXT_CURRENT_VALUE, request->Value);
             set_Color(dialog.Ctx.Surface, layout.Color_Label);
             y += layout.LineHeight;
-            put_Value(COMMENT_MIN, request->Min);
+            put_Value(TXT_MINIMUM, request->Min);
             y += layout.Gap;
-            put_Value(COMMENT_MAX, request->Max);
+            put_Value(TXT_MAXIMUM, request->Max);
             y += layout.LineHeight;
         }
-        get_TextComment(COMMENT_NEW, label);
+        get_TextComment(TXT_NEW_VALUE, label);
         utf8_sprintf(line, "%s : ", label);
         put(line);
         entry_x = layout.Text_X + width_of(dialog.Ctx, line);
@@ -183,7 +183,7 @@ i32 get_IP_Value_OnModal(T_TextCtx* ctx, u16 x, u16 y, u16* address) {
             clear_Comment();
             std::sscanf(line, " %3hu.%3hu.%3hu.%3hu", &parts[0], &parts[1], &parts[2], &parts[3]);
             if (*std::max_element(parts, parts + 4) > 255) {
-                disp_Comment(72);
+                disp_Comment(TXT_PART_0_TO_255);
                 continue;
             }
             changed = !std::equal(parts, parts + 4, address);

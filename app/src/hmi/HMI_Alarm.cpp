@@ -24,8 +24,6 @@
 #include <ctime>
 #include <string>
 
-constexpr i32 MENU_FRONT = 56, MENU_BACK = 57;
-
 void append_AlarmString(const char* format, ...) {
     char text[1024];
     va_list args;
@@ -50,7 +48,7 @@ void build_AlarmString(i32 alarm) {
         utf8_print(line.Format, sizeof line.Format, "%s (%%d) : %%s", plain.c_str());
         line.MaxLen = static_cast<u32>(std::max(1, Screen.Columns - utf8_strlen(line.Format) - 5));
     }
-    if (get_TextAlarm(alarm, text) == 0) get_TextAlarm(1, text);
+    if (get_TextAlarm(alarm, text) == 0) get_TextAlarm(ALARM_UNSPECIFIED, text);
     char cut[4 * TEXT_SIZE + 1];
     utf8_strncpy(cut, text, static_cast<i32>(std::min<u32>(line.MaxLen, TEXT_SIZE)));
     utf8_snprintf(line.Text, TEXT_SIZE, line.Format, alarm, cut);
@@ -79,7 +77,7 @@ void disp_AlarmText() {
     if (program.rfind(".PACK/", 0) == 0)
         program = std::string(Sample.Name) + ", " + Package.Panel[slot].ModName;
     if (!program.empty() && is_Machine_Running()) {
-        utf8_print(line, LOG_LINE, "   %s : %s", comment_Text(299).c_str(), program.c_str());
+        utf8_print(line, LOG_LINE, "   %s : %s", comment_Text(TXT_RUNNING).c_str(), program.c_str());
         write_AlarmLog(std::strcat(line, "\n"));
     }
 }
@@ -132,12 +130,12 @@ static void disp_Error(i32 alarm, u16 error, u64 slaves) {
     if (const T_Slave* slave = one_Slave(slaves)) append_AlarmString(" - " + comment_Text(slave->CommentNum));
     disp_AlarmText();
 }
-void disp_Alarm_Generic(u16 error, u64 slaves) { disp_Error(9, error, slaves); }
-void disp_Alarm_Internal(u16 error, u64 slaves) { disp_Error(45, error, slaves); }
+void disp_Alarm_Generic(u16 error, u64 slaves) { disp_Error(ALARM_BOARD, error, slaves); }
+void disp_Alarm_Internal(u16 error, u64 slaves) { disp_Error(ALARM_BOARD_INTERNAL_NUMBER, error, slaves); }
 
 void disp_Alarm_Component(u16 component) {
     DisplayLock lock(mutex_Display);
-    build_AlarmString(46);
+    build_AlarmString(ALARM_COMPONENT);
     if (component < NbComponents && component < NB_COMPONENT_NAMES)
         append_AlarmString(" : %s", COMPONENTS_TABLE_Names[component]);
     else
@@ -147,7 +145,7 @@ void disp_Alarm_Component(u16 component) {
 
 void disp_Alarm_Timeout(u64 slaves) {
     DisplayLock lock(mutex_Display);
-    build_AlarmString(3);
+    build_AlarmString(ALARM_NO_ANSWER);
     if (const T_Slave* slave = one_Slave(slaves)) {
         char text[80];
         get_TextComment(slave->CommentNum, text);

@@ -8,6 +8,7 @@
 //     build_AlarmString(117);
 //     append_AlarmString(" : %s", name);
 //     disp_AlarmText();
+#include "hmi/TextNames.h"
 #include "records/Screen.h"
 #include <string>
 

@@ -73,7 +73,7 @@ void disp_ProcessRunning() {
     const i32 left = Screen.Menu.Pos[Screen.Menu.MidLine > 0 ? Screen.Menu.MidLine - 1 : 0].X,
               width = Screen_Menu_Width();
     const i32 y = menu.Pos.Y + static_cast<i32>(menu.Lines) * menu.Pos.LineHeight / 2;
-    std::string wait = comment_Text(271), working = comment_Text(272);
+    std::string wait = comment_Text(TXT_PLEASE_WAIT), working = comment_Text(TXT_WORKING);
     if (wait.empty()) wait = DispProcess.Text1;
     if (working.empty()) working = DispProcess.Text2;
 

@@ -4,6 +4,7 @@
 //
 // `DispProcess.Active` 1 starts the spinner at X, Y; `end_init` stops it and waits until it has been erased.
 #include "Types.h"
+#include "hmi/TextNames.h"
 
 void disp_SignalProcessing(); // body of the spinner's thread; ends with `McState.Run`
 void disp_ProcessRunning();   // "Please wait" in the middle of the menu zone, with the spinner

@@ -13,8 +13,6 @@
 static auto& Menu = menu_gen.Menu;
 static auto& FnKey = menu_gen.FnKey;
 
-constexpr i32 MENU_NO = 31, MENU_YES = 32;
-
 // ---- The object
 
 void init_GenericMenu(T_menu_gen* page, i32 lines, i32 keys) {
@@ -124,16 +122,18 @@ static T_ThemeImg find_Picture(u32 n) {
         static constexpr u32 ROWS[] = {444, 394, 339};
         return img(COLUMNS[(n - 1) % 5], ROWS[(n - 1) / 5], 48, 48);
     }
-    if (n == 16) return img(368, 495, 48, 48);
-    if (n >= 20 && n <= 30) return img(420 + (n - 20) % 3 * 47, 548 + (n - 20) / 3 * 28, 47, 28);
-    if (n >= 40 && n <= 44) return img(1200, 500 + (n - 40) * 50, 49, 49);
-    if (n >= 45 && n <= 47) return img(1250, 550 + (n - 45) * 50, 49, 49);
-    if (n >= 48 && n <= 49) return img(1300, 550 + (n - 48) * 50, 49, 49);
-    if (n >= 50 && n <= 51) return img(COLUMNS[n - 50], 495, 48, 48);
+    if (n == ICON_NETWORK_SETUP) return img(368, 495, 48, 48);
+    if (n >= ICON_FRENCH && n <= ICON_CZECH)
+        return img(420 + (n - ICON_FRENCH) % 3 * 47, 548 + (n - ICON_FRENCH) / 3 * 28, 47, 28);
+    if (n >= ICON_CAMS && n <= ICON_BLOW) return img(1200, 500 + (n - ICON_CAMS) * 50, 49, 49);
+    if (n >= ICON_LOAD_UP && n <= ICON_RELAYS) return img(1250, 550 + (n - ICON_LOAD_UP) * 50, 49, 49);
+    if (n == ICON_TRAPS || n == ICON_GUIDE_ADJUST) return img(1300, 550 + (n - ICON_TRAPS) * 50, 49, 49);
+    if (n == ICON_USB_NO_DRIVER || n == ICON_USB_NONE)
+        return img(COLUMNS[n - ICON_USB_NO_DRIVER], 495, 48, 48);
     if (n == 52) return img(1250, 500, 48, 48);
     if (n == 53) return img(1300, 500, 48, 48);
     if (n == 54) return img(1250, 700, 48, 48);
-    if (n >= 56 && n <= 60) return img(1475, 500 + (n - 56) * 50, 48, 48);
+    if (n >= ICON_FEEDER && n <= ICON_SENSOR) return img(1475, 500 + (n - ICON_FEEDER) * 50, 48, 48);
     return {};
 }
 
@@ -462,4 +462,4 @@ i32 Menu_Edit_Line(u16* code, i32 choice) {
     return line;
 }
 
-void disp_Break_Point() { disp_Comment(McState.Break_Reached ? 278 : 0); }
+void disp_Break_Point() { disp_Comment(McState.Break_Reached ? TXT_STOP_POINT_REACHED : 0); }

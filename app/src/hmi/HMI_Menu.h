@@ -4,15 +4,17 @@
 // at a time.
 //
 //     static i32 Choice;                        // the cursor stays between two visits
-//     cat_Prompt(104);
+//     cat_Prompt(MENU_STATE);
 //     init_GenericMenu(&menu_gen, 2, 0);
-//     Menu_set_Text(1, 105);
-//     Menu_set_Text(2, 106);
+//     Menu_set_Text(1, MENU_MASTER_ELECTRONICS);
+//     Menu_set_Text(2, MENU_SLAVE_BOARDS);
 //     u16 code = Menu_manage(&Choice);          // 49, 50, KEY_ESC, KEY_ROOT, an icon key
 //     free_GenericMenu(&menu_gen);
 //     return code;
 #include "Types.h"
 #include "gui/Keycode.h"
+#include "hmi/MenuPictures.h"
+#include "hmi/TextNames.h"
 #include "records/Screen.h"
 #include <array>
 #include <vector>

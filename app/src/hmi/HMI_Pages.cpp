@@ -14,7 +14,7 @@ bool ends_Page(u16 key) {
 
 bool may_Drive() {
     const bool stands = carriage_Stands();
-    if (McState.Run) disp_Comment(stands ? 0 : 177);
+    if (McState.Run) disp_Comment(stands ? 0 : TXT_CARRIAGE_MOVES);
     return stands;
 }
 

@@ -5,12 +5,15 @@
 //     u16 hmi_Test_Mot_YarnPick() {
 //         static i32 Choice;                       // the cursor stays between two visits
 //         const auto fill = [] {
-//             Menu_set_Text(1, 53);
-//             Menu_set_Text(2, 54);
+//             Menu_set_Text(1, MENU_RIGHT);
+//             Menu_set_Text(2, MENU_LEFT);
 //         };
-//         return run_ListPage(85, &Choice, 2, fill, {{KEY_F1, 15, move_Pick}, {KEY_F4, 18, home_Pick}});
+//         return run_ListPage(MENU_YARN_PICKERS, &Choice, 2, fill,
+//                             {{KEY_F1, FN_MOVE_TO, move_Pick}, {KEY_F4, FN_INITIALISE, home_Pick}});
 //     }
 #include "Types.h"
+#include "hmi/MenuPictures.h"
+#include "hmi/TextNames.h"
 #include <functional>
 #include <initializer_list>
 #include <vector>
@@ -32,7 +35,7 @@ u16 run_ListPage(i32 prompt, i32* choice, i32 lines, const std::function<void()>
 
 // A page that shows the device itself and waits for touches and keys.
 //
-//     return run_PicturePage({178, init_Disp_Relay_Z_Ctrl, free_Image_Relay_Z,
+//     return run_PicturePage({MENU_Z_RELAYS, init_Disp_Relay_Z_Ctrl, free_Image_Relay_Z,
 //                             [&] { disp_Relay_Z_State(states); }, touched});
 struct T_PicturePage {
     i32 Prompt;                                 // menu text, or 0 as above

@@ -120,7 +120,7 @@ static T_Place draw_Picture() {
 }
 
 u16 hmi_Display_Sample() {
-    cat_Prompt(163);
+    cat_Prompt(MENU_PROGRAM);
     const i16 slot = Sample.Current;
     clear_Menu();
     clear_AllFunctions();

@@ -70,7 +70,8 @@ T_PageLine line_Jersey(i32 comment, u8& with, u8& front) {
         with = choice != 0;
         if (with) front = choice == 1;
     };
-    return line_Choice(comment, {get, set}, {1031, 1056, 1057});
+    return line_Choice(comment, {get, set},
+                       {FROM_MENU + MENU_NO, FROM_MENU + MENU_FRONT, FROM_MENU + MENU_BACK});
 }
 
 bool while_Driven() { return is_Machine_Running() && McState.CarMode != CAR_MODE_STOP; }
@@ -95,7 +96,8 @@ static std::string label_Of(const T_PageLine& line) {
 
 static std::string value_Of(const T_PageLine& line) {
     switch (line.Kind) {
-    case T_PageLine::YES_NO: return choice_Text(line.Field.Get() != 0 ? 1032 : 1031);
+    case T_PageLine::YES_NO:
+        return choice_Text(line.Field.Get() != 0 ? FROM_MENU + MENU_YES : FROM_MENU + MENU_NO);
     case T_PageLine::VALUE: return std::to_string(line.Field.Get());
     case T_PageLine::CHOICE: {
         const i32 i = line.Field.Get();
@@ -143,7 +145,7 @@ static i32 edit_Line(const T_PageLine& line) {
 static bool is_Allowed(const T_SettingsPage& page, const T_PageLine& line) {
     const bool locked = line.Locked && line.Locked();
     if (locked || (line.Kind == T_PageLine::TEXT && !line.Edit) || (page.Locked && page.Locked())) {
-        disp_Comment(locked ? line.Locked_Comment : 174);
+        disp_Comment(locked ? line.Locked_Comment : TXT_CHANGE_NOT_POSSIBLE);
         return false;
     }
     return page.Kind == CONSTANTS || ctrl_Conf_PassWord();
@@ -152,7 +154,7 @@ static bool is_Allowed(const T_SettingsPage& page, const T_PageLine& line) {
 u16 T_SettingsPage::run(const std::vector<T_PageLine>& lines) {
     if (Title) cat_Prompt(Title);
     init_GenericMenu(&menu_gen, static_cast<i32>(lines.size()), 1);
-    dfb_fn_enable(&menu_gen, 13, KEY_F1);
+    dfb_fn_enable(&menu_gen, FN_EDIT, KEY_F1);
     for (size_t i = 0; i < lines.size(); i++) show_Line(static_cast<i32>(i + 1), lines[i]);
 
     u16 code = Menu_manage(&Choice);

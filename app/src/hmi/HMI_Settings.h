@@ -4,20 +4,21 @@
 // code for the navigation, which then shows the page again. Main thread.
 //
 //     u16 ctrl_Const_Clean() {
-//         static T_SettingsPage page{138, update_Variables_Clean}; // menu text of the title; its writer
+//         static T_SettingsPage page{MENU_CLEANING, update_Variables_Clean}; // its title, its writer
 //         return page.run({
-//             line_YesNo(309, Clean.Enable),                        // comment text, field
-//             line_Value(310, Clean.Nb, 1, 1000).shown(Clean.Enable),
+//             line_YesNo(TXT_PERIODIC_CLEANING, Clean.Enable), // text, field
+//             line_Value(TXT_CLEANING_PASSES, Clean.Nb, 1, 1000).shown(Clean.Enable),
 //         });
 //     }
 //
 //     u16 ctrl_Conf_YarnTraps(u8* restart) {
-//         static T_SettingsPage page{
-//             116, write_All<update_Variables_YarnTraps, update_Variables_YarnPicks>, CONFIGURATION};
+//         static T_SettingsPage page{MENU_YARN_TRAPS,
+//                                    write_All<update_Variables_YarnTraps, update_Variables_YarnPicks>,
+//                                    CONFIGURATION};
 //         page.Restart = restart;
 //         return page.run({
-//             line_YesNo(120, YarnTrap.With_OnBed).locked(),
-//             line_Value(122, YarnTrap.Nb_L, 0, 16).locked(is_Machine_Running).restarts(),
+//             line_YesNo(TXT_TRAPS_ON_BED, YarnTrap.With_OnBed).locked(),
+//             line_Value(TXT_NB_LEFT_TRAPS, YarnTrap.Nb_L, 0, 16).locked(is_Machine_Running).restarts(),
 //         });
 //     }
 //
@@ -28,6 +29,7 @@
 // - The writer derives counts and the like from the values (config/Settings.h), so a page never does.
 #include "Types.h"
 #include "config/Settings.h"
+#include "hmi/TextNames.h"
 #include <functional>
 #include <string>
 #include <vector>
@@ -67,22 +69,22 @@ struct T_PageLine {
     i32 Edit_Comment = 0; // title of the dialog, 0 = the same
     T_LineValue Field;
     i32 Min = 0, Max = 0;
-    std::vector<i32> Choices;      // text ids as for get_Choice_Value_FromHMI
-    std::string Label, Value;      // TEXT: what is shown; Label replaces the comment text
-    std::string Param, Behind;     // for the %s or %d of the comment text; text behind it
-    bool Shown = true;             // hidden lines cannot be chosen
-    std::function<bool()> Locked;  // asked when the line is chosen
-    i32 Locked_Comment = 174;      // "This change is not possible"
-    bool Any_Answer = false;       // counts as a change also when the value stayed the same
-    bool Restarts = false;         // after a change the application must start again
-    std::function<i32()> Edit;     // own editor instead of the dialog; number of changes
-    std::function<void()> Changed; // after a change of this line
+    std::vector<i32> Choices;                     // text ids as for get_Choice_Value_FromHMI
+    std::string Label, Value;                     // TEXT: what is shown; Label replaces the comment text
+    std::string Param, Behind;                    // for the %s or %d of the comment text; text behind it
+    bool Shown = true;                            // hidden lines cannot be chosen
+    std::function<bool()> Locked;                 // asked when the line is chosen
+    i32 Locked_Comment = TXT_CHANGE_NOT_POSSIBLE; // "This change is not possible"
+    bool Any_Answer = false;                      // counts as a change also when the value stayed the same
+    bool Restarts = false;                        // after a change the application must start again
+    std::function<i32()> Edit;                    // own editor instead of the dialog; number of changes
+    std::function<void()> Changed;                // after a change of this line
 
     T_PageLine& shown(bool on) { return Shown = on, *this; }
     T_PageLine& locked() {
         return locked([] { return true; });
     }
-    T_PageLine& locked(std::function<bool()> when, i32 comment = 174) {
+    T_PageLine& locked(std::function<bool()> when, i32 comment = TXT_CHANGE_NOT_POSSIBLE) {
         Locked = std::move(when);
         Locked_Comment = comment;
         return *this;

@@ -353,7 +353,7 @@ i32 get_Text_Str(const char* text, char* buffer, size_t size) {
 }
 
 i32 get_TextMenu(i32 n, char* buffer, size_t size) {
-    if (n < 0 || n >= static_cast<i32>(Text.Menu.size())) disp_Comment(255);
+    if (n < 0 || n >= static_cast<i32>(Text.Menu.size())) disp_Comment(TXT_MENU_TEXT_MISSING);
     char text[TEXT_SIZE];
     read_Text(Text.Menu, n, true, text, sizeof text);
     return get_Text_Str(text, buffer, size);

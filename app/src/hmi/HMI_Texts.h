@@ -8,6 +8,7 @@
 //     21 en Press OK to confirm
 //     21 de Mit OK bestätigen
 #include "Types.h"
+#include "hmi/TextNames.h"
 #include "records/Screen.h"
 #include <cstdio>
 #include <string>
@@ -51,7 +52,7 @@ i32 get_TextMenu(i32 n, char* buffer, size_t size);
 i32 get_Text_Str(const char* text, char* buffer, size_t size);
 i32 get_Text_Str_len(const char* text, i32 max_bytes, char* buffer, size_t size);
 
-// For arrays: get_TextComment(21, line).
+// For arrays: get_TextComment(TXT_PRESS_OK, line).
 template <size_t N> i32 get_TextComment(i32 n, char (&buffer)[N]) { return get_TextComment(n, buffer, N); }
 template <size_t N> i32 get_TextFunction(i32 n, char (&buffer)[N]) { return get_TextFunction(n, buffer, N); }
 template <size_t N> i32 get_TextAlarm(i32 n, char (&buffer)[N]) { return get_TextAlarm(n, buffer, N); }
@@ -77,8 +78,10 @@ inline std::string function_Text(i32 n) {
     get_TextFunction(n, text);
     return text;
 }
-// Choices mix comment and menu texts: an id from 1001 stands for menu text id - 1000.
-inline std::string choice_Text(i32 id) { return id > 1000 ? menu_Text(id - 1000) : comment_Text(id); }
+// Choices mix comment and menu texts.
+inline std::string choice_Text(i32 id) {
+    return id > FROM_MENU ? menu_Text(id - FROM_MENU) : comment_Text(id);
+}
 
 u16 hmi_Languages();  // page "6-5"
 u16 hmi_Load_Texts(); // a new texts file from a key

@@ -37,9 +37,6 @@ void close_Dialog(T_Dialog* dialog);
 // Width in pixels of the widest text. texts: null after the last; *nb becomes their number.
 i32 widest_of(const T_TextCtx& ctx, const char* const* texts, i32* nb);
 
-// Comment texts of the entry dialogs.
-constexpr i32 COMMENT_CURRENT = 470, COMMENT_MIN = 471, COMMENT_MAX = 472, COMMENT_NEW = 473;
-
 // The next key, with a blinking cursor at x, y meanwhile. KEY_NONE when the application stops or unwinds.
 u16 wait_Key_At_Cursor(T_TextCtx* ctx, i32 x, i32 y);
 void put_Cell(T_TextCtx* ctx, i32 x, i32 y, const char* text); // on the dialog's background, shown at once

@@ -9,7 +9,7 @@
 //
 // Prompt.Len[level] = bytes of the line while that level is the last.
 
-constexpr i32 PROMPT_LEVELS = 13, MENU_ROOT = 75;
+constexpr i32 PROMPT_LEVELS = 13;
 static auto& Prompt = Screen.Prompt;
 
 void init_Prompt() {
@@ -20,7 +20,7 @@ void init_Prompt() {
 
 void root_Prompt() {
     init_Prompt();
-    get_TextMenu(MENU_ROOT, Prompt.Text, TEXT_SIZE);
+    get_TextMenu(MENU_CONTROLS, Prompt.Text, TEXT_SIZE);
     Prompt.Len[0] = utf8_append(Prompt.Text, TEXT_SIZE, " >");
     disp_Prompt();
 }

@@ -1,6 +1,7 @@
 #pragma once
 // The path line above the menu, one text per open level: "Settings Devices >". The icon layout has none. Main thread.
 #include "Types.h"
+#include "hmi/TextNames.h"
 
 void init_Prompt();             // empties the line
 void root_Prompt();             // only the root menu is open

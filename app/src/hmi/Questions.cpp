@@ -225,7 +225,7 @@ void confirm_Alarm() {
 
 u8 NoComponents() {
     if (!McState.NoComponents) return 0;
-    disp_Alarm(6);
+    disp_Alarm(ALARM_NO_COMPONENT);
     confirm_Alarm();
     return 1;
 }
@@ -273,7 +273,7 @@ i32 get_WORD_Value_FromHMI(i32 comment, u16* value, i32 min, i32 max) {
 
 i32 get_YesNo_Value_FromHMI_v1(i32 comment, u8* value) {
     return ask_Operator([=]() -> i32 {
-        const std::string line = title_Text(comment) + " : " + menu_Text(*value ? 32 : 31);
+        const std::string line = title_Text(comment) + " : " + menu_Text(*value ? MENU_YES : MENU_NO);
         const u8 answer = show_Lines({line}, ASK_YES_NO, 0) != KEY_ESC;
         if (!McState.Run || answer == *value) return 0; // the end of the application isn't a "no"
         *value = answer;

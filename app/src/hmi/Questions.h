@@ -2,8 +2,9 @@
 // Questions to the operator: confirmations, choices, values. Every function returns when the operator has answered or
 // the application stops. Any thread may call them: the main thread asks, the caller waits (`ask_Operator`).
 //
-// Comment texts are given by number; in choices an id from 1001 stands for menu text id - 1000.
+// Texts: hmi/TextNames.h. Comment texts, unless a parameter says otherwise; in choices also FROM_MENU + a menu text.
 #include "Types.h"
+#include "hmi/TextNames.h"
 #include "records/Params.h"
 #include <functional>
 #include <vector>
@@ -21,7 +22,7 @@ i32 get_UserConfirmationFn_v1(i32 comment, u32 mode);
 inline i32 (*get_UserConfirmationFn)(i32 comment, u32 mode) = get_UserConfirmationFn_v0;
 
 // These three show a pending alarm, menu message or comment above the question.
-i32 get_UserConfirmation(i32 comment = 21);  // OK only; 21: "Press OK to confirm"
+i32 get_UserConfirmation(i32 comment = TXT_PRESS_OK); // OK only; 21: "Press OK to confirm"
 void confirm_Alarm();                        // the same for the alarm shown last, which is then cleared
 i32 get_UserCancel(i32 comment);             // ESC only; 1 = the operator cancelled
 i32 get_UserConfirmationChoice(i32 comment); // OK or ESC

@@ -68,8 +68,8 @@ i32 check_Slave_Software(u8 type, const char* reference, i32 mode, u8 show) {
     if (show) {
         {
             const DisplayLock lock(mutex_Display);
-            utf8_sprintf(Screen.Comment.Text, comment_Text(360 + mode).c_str(), comment_Text(name).c_str(),
-                         reference);
+            utf8_sprintf(Screen.Comment.Text, comment_Text(TXT_SOFTWARE_EXACTLY + mode).c_str(),
+                         comment_Text(name).c_str(), reference);
         }
         get_UserConfirmation_String();
     }

@@ -196,7 +196,7 @@ void disp_Comment_v0(i32 comment) {
 
 bool is_Refused() {
     if (!is_Machine_Running()) return false;
-    disp_Comment(174);
+    disp_Comment(TXT_CHANGE_NOT_POSSIBLE);
     return true;
 }
 

@@ -25,7 +25,8 @@ void dfb_fn_enable_v1(T_menu_gen* menu, i32 text, u16 key) {
 }
 
 void dfb_fn_icon(T_Button* button, i32 icon) {
-    static constexpr i32 WITH_PICTOGRAM[] = {1, 3, 2, 13, 9, 52}; // function texts, in the strip's order
+    static constexpr i32 WITH_PICTOGRAM[] = {FN_SWITCH_OFF, FN_SAVE, FN_LOAD, FN_EDIT,
+                                             FN_APPLY,      FN_USER}; // function texts, in the strip's order
     if (icon == -1) return;
     const auto& strip = Theme.Functions.Icon;
     const auto* found = std::find(std::begin(WITH_PICTOGRAM), std::end(WITH_PICTOGRAM), icon);

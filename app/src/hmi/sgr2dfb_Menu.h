@@ -1,6 +1,7 @@
 #pragma once
 // Function keys of the touch layout, and captions of buttons. Main thread, under mutex_Display.
 #include "gui/DFB_Buttons.h"
+#include "hmi/TextNames.h"
 
 struct T_menu_gen;
 

@@ -4,6 +4,7 @@
 #include "program/Guides.h"
 #include "Log.h"
 #include "config/Machine.h"
+#include "hmi/TextNames.h"
 #include "records/Adapt.h"
 #include "records/Machine.h"
 #include "records/Package.h"
@@ -39,15 +40,15 @@ i32 get_cam_type(i32 type) {
 
 void fill_choices(i32 (&choices)[9], i32 type) {
     std::fill(std::begin(choices), std::end(choices), 0);
-    const i32 weaving = is_Weaving_Machine() ? 390 : 0;
+    const i32 weaving = is_Weaving_Machine() ? TXT_WEAVING : 0;
     if (!is_Machine_With_New_Bars()) {
-        choices[0] = 338;
+        choices[0] = TXT_STANDARD;
         choices[2] = weaving;
     } else if (is_YG_type_cam(type) || is_YG_type_with_cam(type)) {
         choices[2] = weaving;
-        choices[6] = 545;
+        choices[6] = TXT_POP_UP;
     } else {
-        choices[0] = 338;
+        choices[0] = TXT_STANDARD;
     }
 }
 

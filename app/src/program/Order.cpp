@@ -52,7 +52,7 @@ static i32 write_Order() {
 
 i32 keep_Order() {
     if (!Sample.Name[0] || write_Order() == 0) return 0;
-    disp_Comment(253);
+    disp_Comment(TXT_PROGRAM_NOT_SAVED);
     return -1;
 }
 

@@ -36,7 +36,7 @@ i32 read_McParams() {
     u16 signature = section.word();
     if (!section.Ok) return -1;
     if (signature != MCPARAM_SIGNATURE) {
-        get_Confirmation(191, ASK_OK);
+        get_Confirmation(TXT_SETTINGS_NOT_READABLE, ASK_OK);
         return 0;
     }
     u16 values[MCPARAM_NB + 1] = {};

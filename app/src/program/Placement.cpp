@@ -79,10 +79,10 @@ bool fits_Bed(i32 slot) {
 // Tells the operator that the program is wider than the bed, or, with width 0, that all of its needles are cut out.
 static i32 refuse_Width(i32 width) {
     char text[TEXT_SIZE];
-    get_TextAlarm(92, text);
+    get_TextAlarm(ALARM_PROGRAM_BEYOND_BED, text);
     ask(width ? text + (" (" + std::to_string(width)) + " > " + std::to_string(Mc.NbNeedles) + ")"
-              : comment_Text(603) + ", " + comment_Text(101) + ": 0",
-        21, ASK_OK);
+              : comment_Text(TXT_CUT_ZONE) + ", " + comment_Text(TXT_NEEDLES) + ": 0",
+        TXT_PRESS_OK, ASK_OK);
     return -1;
 }
 
@@ -109,7 +109,7 @@ static void align_On_Comb(u16* offset, bool up) {
 static bool choose_Offset(u16* offset, i32 free) {
     const bool articles = is_Sample_MultiArticle(Sample.Current);
     if (articles && !Sample.Centered) {
-        if (!ask(524, 462, ASK_YES_NO | ASK_CHOICE)) return false;
+        if (!ask(TXT_CENTRE_MULTI_ARTICLE, TXT_PRESS_OK_TO_GO_ON, ASK_YES_NO | ASK_CHOICE)) return false;
         Sample.Centered = 1;
     }
     if (!Sample.Centered) {
@@ -118,7 +118,7 @@ static bool choose_Offset(u16* offset, i32 free) {
     }
     const i32 place = free / 2 + (articles ? +Sample.Offset_Center : 0);
     if (articles && (place < 0 || place > free)) {
-        disp_Alarm(92);
+        disp_Alarm(ALARM_PROGRAM_BEYOND_BED);
         confirm_Alarm();
         return false;
     }
@@ -157,12 +157,12 @@ i32 calc_Sample_Offset() {
     guides_high += park_l;
 
     if (!Sample.Name[0]) {
-        get_Msg_Confirmation(196, 21, ASK_OK);
+        get_Msg_Confirmation(TXT_NO_PROGRAM, TXT_PRESS_OK, ASK_OK);
         return -1;
     }
     if (!fits_Bed(Sample.Current)) return refuse_Width(width);
     if (data.YG_Second && guides_high - guides_low > needles + pick_both) {
-        ask(266, 21, ASK_OK);
+        ask(TXT_GUIDES_NEED_ROOM, TXT_PRESS_OK, ASK_OK);
         return -1;
     }
     if (take_Saved_Place(&offset)) return 0;
@@ -181,7 +181,7 @@ i32 calc_Sample_Offset() {
             align_On_Comb(&offset, false);
             if (offset + guides_low < -pick_r) { // beyond the right end
                 if (result == MOVED) {
-                    ask(266, 21, ASK_OK);
+                    ask(TXT_GUIDES_NEED_ROOM, TXT_PRESS_OK, ASK_OK);
                     return -1;
                 }
                 result = MOVED;
@@ -189,7 +189,7 @@ i32 calc_Sample_Offset() {
                 align_On_Comb(&offset, true);
             }
             if (offset > needles - width) { // aligned on the comb, the program doesn't fit any more
-                ask(267, 21, ASK_OK);
+                ask(TXT_PROGRAM_DOES_NOT_FIT, TXT_PRESS_OK, ASK_OK);
                 return -1;
             }
         }
@@ -199,13 +199,13 @@ i32 calc_Sample_Offset() {
             return 0;
         }
         if (result == MOVED) {
-            if (!ask(267, 265, ASK_CHOICE)) return -1;
+            if (!ask(TXT_PROGRAM_DOES_NOT_FIT, TXT_MOVE_TO_NEAREST, ASK_CHOICE)) return -1;
             Sample.Centered = 0;
             Sample.Offset = offset;
             clear_Menu_Zone();
             return 0;
         }
-        if (!ask(198, 199, ASK_CHOICE)) return -1;
+        if (!ask(TXT_PROGRAM_MISPLACED, TXT_CENTRE_PROGRAM, ASK_CHOICE)) return -1;
         Sample.Centered = 1;
         offset = u16((needles - width) / 2);
         clear_Menu_Zone();

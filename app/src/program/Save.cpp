@@ -73,7 +73,7 @@ i32 close_DEZ_File(u8 save) {
 
 void close_Unfit_Program(bool fits) {
     if (fits || is_Machine_Running() || DEZ.Length <= 0) return;
-    get_Confirmation(331, ASK_OK);
+    get_Confirmation(TXT_PROGRAM_OF_OTHER_MACHINE, ASK_OK);
     close_DEZ_File(1);
     disp_Header();
 }
@@ -139,7 +139,7 @@ static i32 save_Program() {
 
 i32 save_DEZ_File() {
     const i32 status = save_Program();
-    if (status && McState.Run) get_Confirmation(253, ASK_OK);
+    if (status && McState.Run) get_Confirmation(TXT_PROGRAM_NOT_SAVED, ASK_OK);
     return status;
 }
 

@@ -13,7 +13,7 @@
 #include "records/Sample.h"
 
 static auto& Param = Adapt.Param;
-constexpr i32 INTERLOCK = 307, JERSEY = 350, WITH_COMB = 306, BIG_OFFSET_LINE = 19;
+constexpr i32 BIG_OFFSET_LINE = 19;
 
 // Whether the page edits the settings of the loaded batch, or those of the machine.
 static bool belongs_to_Batch() { return NC_Enabled() ? NC_Production_Started() : Package.Batch.load(); }
@@ -31,7 +31,7 @@ static i32 edit_Adapt_YGs() {
     std::vector<i32> guides;
     for (i32 i = 0; i < Param.Nb_Systems; i++)
         if (Param.YGs[i]) guides.push_back(Param.YGs[i]);
-    if (!choose_Guides(303, guides, true, 2)) return 0;
+    if (!choose_Guides(TXT_TRANSITION_GUIDES, guides, true, 2)) return 0;
     guides.erase(std::remove_if(guides.begin(), guides.end(), [](i32 guide) { return !is_At_Hand(guide); }),
                  guides.end());
     if (guides.empty()) return 0;
@@ -56,14 +56,15 @@ static T_PageLine follows(T_PageLine line, T_ModDefParam& record) {
 }
 
 u16 hmi_Adaptation() {
-    static T_SettingsPage page{137, [] {
+    static T_SettingsPage page{MENU_TRANSITION, [] {
                                    if (Package.Batch) Sample.Unsaved = 1;
                                    return update_Adaptation_Config(NC_Enabled());
                                }};
-    std::vector<i32> modes = {INTERLOCK, JERSEY};
+    std::vector<i32> modes = {TXT_INTERLOCK, TXT_JERSEY_TRANSITION};
     if (is_Machine_With_Weaving_YG()) modes.pop_back();
-    if (Package.Batch && Adapt.Comb_Panel) modes[0] = WITH_COMB;
-    const T_PageLine mode = line_Choice(300, Param.Mode, modes).any_answer().locked(belongs_to_Batch);
+    if (Package.Batch && Adapt.Comb_Panel) modes[0] = TXT_WITH_COMB;
+    const T_PageLine mode =
+        line_Choice(TXT_TRANSITION, Param.Mode, modes).any_answer().locked(belongs_to_Batch);
     if (Package.Batch && Adapt.Comb_Panel) return page.run({mode});
 
     auto& records = Adapt.Std_Params;
@@ -76,26 +77,29 @@ u16 hmi_Adaptation() {
     };
     std::vector<T_PageLine> lines = {
         mode,
-        line_Text(303, names_of_Guides()).edit(edit_Adapt_YGs).locked(belongs_to_Batch),
-        line_Value(301, Param.Cycles_Interlock, 1, 200).shown(interlock),
-        line_Value(680, Param.Cycles_ShortInterlock, 1, 200).shown(interlock && big),
-        line_Value(302, Param.Cycles_ProtLock, 1, 50).shown(knits),
-        follows(line_Stitch(144, Param.Stitch_Adaptation).shown(knits), records.Stitch[0]),
-        follows(line_Stitch(160, Param.Stitch_PressOff).shown(knits), records.Stitch[2]),
-        follows(line_Value(221, Param.Speed_Car, 20, Car_Speed.Vel_Max).shown(knits), records.Speed[0]),
-        follows(line_TkDw(304, Param.Speed_TkDw).shown(knits), records.TkDw[0]),
+        line_Text(TXT_TRANSITION_GUIDES, names_of_Guides()).edit(edit_Adapt_YGs).locked(belongs_to_Batch),
+        line_Value(TXT_INTERLOCK_CYCLES, Param.Cycles_Interlock, 1, 200).shown(interlock),
+        line_Value(TXT_SHORT_INTERLOCK_CYCLES, Param.Cycles_ShortInterlock, 1, 200).shown(interlock && big),
+        line_Value(TXT_PROTECTION_CYCLES, Param.Cycles_ProtLock, 1, 50).shown(knits),
+        follows(line_Stitch(TXT_INTERLOCK_STITCH, Param.Stitch_Adaptation).shown(knits), records.Stitch[0]),
+        follows(line_Stitch(TXT_PRESS_OFF_STITCH, Param.Stitch_PressOff).shown(knits), records.Stitch[2]),
+        follows(line_Value(TXT_CARRIAGE_SPEED, Param.Speed_Car, 20, Car_Speed.Vel_Max).shown(knits),
+                records.Speed[0]),
+        follows(line_TkDw(TXT_TAKE_DOWN_SPEED, Param.Speed_TkDw).shown(knits), records.TkDw[0]),
         line_Empty(),
         line_Text(0, "").edit([] { return 0; }).locked(belongs_to_Batch),
-        line_Jersey(146, Param.With_Jersey, Param.Jersey_Front)
+        line_Jersey(TXT_JERSEY, Param.With_Jersey, Param.Jersey_Front)
             .shown(interlock || jersey)
             .locked(belongs_to_Batch),
-        line_Value(305, Param.Cycles_Jersey, 1, 200).shown(ends_in_Jersey),
-        follows(line_Stitch(149, Param.Stitch_Jersey).shown(ends_in_Jersey), records.Stitch[1]),
-        follows(line_Stitch(165, Param.Stitch_Reception).shown(transfers), records.Stitch[3]),
-        follows(line_Stitch(166, Param.Stitch_Transmission).shown(transfers), records.Stitch[4]),
-        line_Value(351, Param.Edge, 10, 100).shown(jersey),
-        line_YesNo(712, {[] { return Adapt.BigAdaptOffset != 0; }, set_Big}),
+        line_Value(TXT_JERSEY_CYCLES, Param.Cycles_Jersey, 1, 200).shown(ends_in_Jersey),
+        follows(line_Stitch(TXT_JERSEY_STITCH, Param.Stitch_Jersey).shown(ends_in_Jersey), records.Stitch[1]),
+        follows(line_Stitch(TXT_RECEPTION_STITCH, Param.Stitch_Reception).shown(transfers),
+                records.Stitch[3]),
+        follows(line_Stitch(TXT_TRANSFER_STITCH, Param.Stitch_Transmission).shown(transfers),
+                records.Stitch[4]),
+        line_Value(TXT_JERSEY_EDGE_WIDTH, Param.Edge, 10, 100).shown(jersey),
+        line_YesNo(TXT_BIG_TRANSITIONS, {[] { return Adapt.BigAdaptOffset != 0; }, set_Big}),
     };
-    if (big) lines.push_back(line_Value(677, Adapt.BigAdaptOffset, 1, Mc.NbNeedles));
+    if (big) lines.push_back(line_Value(TXT_BIG_TRANSITION_FROM, Adapt.BigAdaptOffset, 1, Mc.NbNeedles));
     return page.run(lines);
 }

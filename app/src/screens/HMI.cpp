@@ -72,7 +72,7 @@ void keep_Changes() {
     static i32 failure;
     const bool changed = Config.Modified == 1; // since the last write failed: report it again
     const i32 before = failure, config = update_ConfigFile(), order = keep_Order(), program = save_Changes();
-    failure = config ? 76 : order || program ? 253 : 0;
+    failure = config ? TXT_COPYING_FAILED : order || program ? TXT_PROGRAM_NOT_SAVED : 0;
     if (failure && (!before || changed)) get_Confirmation(failure, ASK_OK);
     if (show_Refusal()) confirm_Alarm(); // a setting that a board refuses would end the next start
 }
@@ -96,7 +96,7 @@ u16 hmi_Manage_Loop() {
         // A setting that needs a restart of the application waits for the end of the run.
         if (restart && *path != '5' && *path != '6' && !is_Machine_Running()) {
             restart = 0;
-            get_Msg_Confirmation(220, 21, ASK_OK);
+            get_Msg_Confirmation(TXT_SWITCHING_OFF, TXT_PRESS_OK, ASK_OK);
             McState.Run = 0;
         }
         if (loop.Depth > 1) Update_Icons(); // the main menu may have opened another entry than the last one
@@ -134,15 +134,15 @@ void hmi_Root() {
     }
     Refresh_Icon_Menus();
     disp_Header();
-    name_Param(Car_Speed.Standard, comment_Text(221));
-    name_Param(Car_Speed.Trap, comment_Text(221));
-    name_Param(TkDw_Up.Standard, menu_Text(117));
-    name_Param(Comb.Torque, menu_Text(129));
-    name_Param(TkDw_Low.Torque, menu_Text(52));
+    name_Param(Car_Speed.Standard, comment_Text(TXT_CARRIAGE_SPEED));
+    name_Param(Car_Speed.Trap, comment_Text(TXT_CARRIAGE_SPEED));
+    name_Param(TkDw_Up.Standard, menu_Text(MENU_UPPER_TAKE_DOWN));
+    name_Param(Comb.Torque, menu_Text(MENU_COMB_TORQUE));
+    name_Param(TkDw_Low.Torque, menu_Text(MENU_LOWER_TORQUE));
     DisplayCurrentDate(1);
     if (ctrl_Date_ConfigFile(&Config) == -498) {
         root_Prompt();
-        get_Msg_Confirmation(261, 21, ASK_OK);
+        get_Msg_Confirmation(TXT_CONFIGURATION_FROM_FUTURE, TXT_PRESS_OK, ASK_OK);
     }
     NC_Net_Alarm_Display(1);
     NC_Set_State(0);

@@ -22,7 +22,6 @@
 #include <utility>
 
 static auto& loop = hmi_loop_str;
-constexpr i32 MENU_PLACEHOLDER = 163;
 
 // ---- Tables
 
@@ -114,7 +113,7 @@ static u16 end_Path(char* path) {
         if (!loop.Icon_Then) loop.Icon_Then = static_cast<u16>(KEY_ICON_MAIN - 1 + loop.Level[0]);
         Update_MainPath(path);
     }
-    cat_Prompt(MENU_PLACEHOLDER);
+    cat_Prompt(MENU_PROGRAM);
     static const T_Screen_Path ENDS[] = {
         {"1-1", run<work_Prod_End>},
         {"1-1-1", run<work_Prod_NewProd_End>},
@@ -189,7 +188,7 @@ u16 hmi_Display_Menu_V1(char* path, u8* restart) {
     if (Screen.GoRoot) return end_Path(path);
     if (loop.Root_Request) {
         if (!is_UnwindEnd(path)) {
-            cat_Prompt(MENU_PLACEHOLDER);
+            cat_Prompt(MENU_PROGRAM);
             return KEY_ESC;
         }
         loop.Root_Request = 0;

@@ -25,7 +25,7 @@ void string_Trunc_pixel(char* text, i32 width) {
 // ---- Header bar
 
 void get_Header_Filename(char* title, size_t size) {
-    const std::string batch = function_Text(35);
+    const std::string batch = function_Text(FN_BATCH);
     if (NC_Production_Enabled() != 1) {
         if (strstr_case(Sample.Name, ".bma", 0))
             utf8_print(title, size, "%s : %s", batch.c_str(), Sample.Name);
@@ -100,10 +100,16 @@ i32 Display_Alarm_Icon(u32 alarm) {
     static constexpr struct {
         u8 Alarm;
         u16 X, Y;
-    } ICONS[] = {{2, 670, 300},  {7, 670, 300},  {12, 670, 300}, {15, 670, 350}, {55, 670, 400},
-                 {39, 670, 450}, {30, 720, 250}, {31, 720, 250}, {28, 720, 350}, {29, 720, 350},
-                 {11, 720, 400}, {88, 720, 400}, {25, 720, 450}, {26, 770, 250}, {27, 770, 250},
-                 {79, 770, 250}, {80, 770, 250}, {81, 770, 250}, {82, 770, 250}};
+    } ICONS[] = {{ALARM_POWER_OFF, 670, 300},       {ALARM_SUPPLY_FAULT, 670, 300},
+                 {ALARM_MOTOR_POWER, 670, 300},     {ALARM_EMERGENCY_STOP, 670, 350},
+                 {ALARM_AIR_PRESSURE, 670, 400},    {ALARM_BED_NOT_FREE, 670, 450},
+                 {ALARM_RIGHT_PICKER, 720, 250},    {ALARM_LEFT_PICKER, 720, 250},
+                 {ALARM_TAKE_DOWN_FRONT, 720, 350}, {ALARM_TAKE_DOWN_BACK, 720, 350},
+                 {ALARM_COVER_OPEN, 720, 400},      {ALARM_UPPER_COVER_OPEN, 720, 400},
+                 {ALARM_YARN_BREAK, 720, 450},      {ALARM_LOAD_UP_RIGHT, 770, 250},
+                 {ALARM_LOAD_UP_LEFT, 770, 250},    {ALARM_LOAD_UP_BEFORE_1, 770, 250},
+                 {ALARM_LOAD_UP_AFTER_1, 770, 250}, {ALARM_LOAD_UP_AFTER_2, 770, 250},
+                 {ALARM_LOAD_UP_AFTER_3, 770, 250}};
     u16 x = 670, y = 250;
     for (const auto& icon : ICONS) {
         if (icon.Alarm != alarm) continue;

@@ -145,14 +145,26 @@ struct T_SubIcon {
 };
 
 static std::vector<T_SubIcon> work_Icons(bool special) {
-    std::vector<T_SubIcon> icons{{7}, {43}, {9}, {10}, {35}, {11}, {12}, {special ? 55 : 0}};
+    std::vector<T_SubIcon> icons{
+        {BUTTON_KNIT},      {BUTTON_AUTO_START}, {BUTTON_PRESS_ON}, {BUTTON_PRESS_OFF},
+        {BUTTON_PANEL_END}, {BUTTON_YARNING},    {BUTTON_CARRIAGE}, {special ? BUTTON_KNIT_OFF : 0}};
     if (is_Machine_Running() || loop.Depth > 2)
         for (i32 i = 0; i < NB_SUB; i++) icons[static_cast<size_t>(i)].Enabled = loop.Level[1] == i + 1;
     return icons;
 }
 
 static std::vector<T_SubIcon> param_Icons() {
-    static constexpr i32 CAPTIONS[11] = {0, 34, 39, 38, 40, 33, 36, 37, 38, 41, 52}; // by parameter type
+    static constexpr i32 CAPTIONS[11] = {0,
+                                         BUTTON_STITCH,
+                                         BUTTON_MAIN_CYCLE,
+                                         BUTTON_TORQUE,
+                                         BUTTON_RACKING,
+                                         BUTTON_CYCLE,
+                                         BUTTON_SPEED,
+                                         BUTTON_TAKE_DOWN,
+                                         BUTTON_TORQUE,
+                                         BUTTON_LOAD_UP,
+                                         BUTTON_OTHERS}; // by parameter type
     std::vector<T_SubIcon> icons(NB_SUB, {-1, false});
     const i32 types = list_Shown_Types();
     for (i32 i = 0; i < types; i++) icons[static_cast<size_t>(i)] = {CAPTIONS[ModDefParams.Shown[i]], true};
@@ -160,12 +172,12 @@ static std::vector<T_SubIcon> param_Icons() {
 }
 
 static std::vector<T_SubIcon> production_Icons() {
-    return {{17},
-            {26},
-            {27, NC_Production_Enabled() && *Sample.Name != 0},
-            {47},
-            {49, FileExists("/var/kelvarn/sample.png") != 0},
-            {54, Stats_enable() && ctrl_FilePresence(GetAlarmFilename()) == 1}};
+    return {{BUTTON_PIECE},
+            {BUTTON_INFO},
+            {BUTTON_ORDER, NC_Production_Enabled() && *Sample.Name != 0},
+            {BUTTON_TIME},
+            {BUTTON_PICTURE, FileExists("/var/kelvarn/sample.png") != 0},
+            {BUTTON_ALARMS, Stats_enable() && ctrl_FilePresence(GetAlarmFilename()) == 1}};
 }
 
 static std::vector<T_SubIcon> sub_Icons(i32 menu, bool special) {
@@ -174,9 +186,14 @@ static std::vector<T_SubIcon> sub_Icons(i32 menu, bool special) {
     case 1: return work_Icons(special);
     case 2: return param_Icons();
     case 3: return production_Icons();
-    case 4: return {{18}, {15, idle}, {23, idle}, {22, idle}};
-    case 5: return {{21}, {14}, {9}, {10}, {11}, {8}};
-    case 6: return {{29}, {20}, {30}, {16}, {24}, {19, NC_Enabled() != 0}};
+    case 4:
+        return {{BUTTON_CONTROLS}, {BUTTON_TESTS, idle}, {BUTTON_INITIALISE, idle}, {BUTTON_CALIBRATE, idle}};
+    case 5:
+        return {{BUTTON_KNITTING_SETTINGS}, {BUTTON_DEVICES}, {BUTTON_PRESS_ON},
+                {BUTTON_PRESS_OFF},         {BUTTON_YARNING}, {BUTTON_TRANSITION}};
+    case 6:
+        return {{BUTTON_CONFIGURE}, {BUTTON_STATE},    {BUTTON_FILES},
+                {BUTTON_DATE},      {BUTTON_LANGUAGE}, {BUTTON_NETWORK, NC_Enabled() != 0}};
     default: return {};
     }
 }

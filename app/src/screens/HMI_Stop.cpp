@@ -86,7 +86,7 @@ static void clear_Later_Stops() {
     McState.Break_Pending = 0;
 }
 
-static i32 text_Later(T_Request what) { return what == AT_TIME ? 550 : 560; }
+static i32 text_Later(T_Request what) { return what == AT_TIME ? TXT_STOP_AFTER : TXT_STOP_AT_ROW; }
 
 static void ask_Later_Stop(T_Request what) {
     clear_Later_Stops();
@@ -110,9 +110,9 @@ u16 key_return_Stop() {
 static constexpr struct {
     T_Request Request;
     i32 Text;
-} LINES[] = {{NOW, 49},          {END_OF_REPEAT, 64}, {END_OF_OUTER_REPEAT, 39},
-             {END_OF_PIECE, 71}, {END_OF_BATCH, 98},  {END_OF_PRODUCTION, 122},
-             {POWER_OFF, 112},   {AT_TIME, 170},      {AT_ROW, 92}};
+} LINES[] = {{NOW, MENU_STOP},           {END_OF_REPEAT, MENU_CYCLE}, {END_OF_OUTER_REPEAT, MENU_STANDARD},
+             {END_OF_PIECE, MENU_PIECE}, {END_OF_BATCH, MENU_BATCH},  {END_OF_PRODUCTION, MENU_PRODUCTION},
+             {POWER_OFF, MENU_MACHINE},  {AT_TIME, MENU_TIME},        {AT_ROW, MENU_ROW}};
 constexpr i32 NB_LINES = std::size(LINES);
 
 static void fill_Stop_Page(u32 mode) {
@@ -133,7 +133,7 @@ static void fill_Stop_Page(u32 mode) {
 static bool act_On_Line(T_Request what) {
     switch (what) {
     case NOW:
-        cat_Prompt(49);
+        cat_Prompt(MENU_STOP);
         cancel_Panel_Saved();
         request_Now();
         prev_Prompt();
@@ -151,7 +151,7 @@ static bool act_On_Line(T_Request what) {
 
 u16 hmi_Work_Run_Stop(u32 mode) {
     static i32 Choice;
-    cat_Prompt(49);
+    cat_Prompt(MENU_STOP);
     fill_Stop_Page(mode);
     u16 code = Menu_manage(&Choice);
     if (code > NAV_ENTRY && code <= NAV_ENTRY + NB_LINES && act_On_Line(LINES[code - NAV_ENTRY - 1].Request))
@@ -185,7 +185,7 @@ static void draw_Stop_Title() {
     set_Color(StopModal.Surface, {20, 20, 20});
     StopModal.Surface->FillRectangle(StopModal.Surface, COLUMN_X, 0, COLUMN_W, TITLE_H);
     set_Color(StopModal.Surface, Theme.StopText.Color);
-    DFB_Align_Str_Center(&StopModal.Ctx, COLUMN_X + COLUMN_W / 2, 2, menu_Text(49).c_str());
+    DFB_Align_Str_Center(&StopModal.Ctx, COLUMN_X + COLUMN_W / 2, 2, menu_Text(MENU_STOP).c_str());
 }
 
 static void enable_Stop_Buttons(u32 mode) {
@@ -209,7 +209,9 @@ static void enable_Stop_Buttons(u32 mode) {
 }
 
 void dfb_show_modal_stop() {
-    static constexpr i32 TEXTS[NB_REQUESTS] = {32, 56, 33, 39, 17, 25, 27, 48, 50, 47, 51};
+    static constexpr i32 TEXTS[NB_REQUESTS] = {
+        BUTTON_STOP_NOW, BUTTON_RESTART,    BUTTON_CYCLE, BUTTON_MAIN_CYCLE, BUTTON_PIECE, BUTTON_BATCH,
+        BUTTON_ORDER,    BUTTON_SWITCH_OFF, BUTTON_MORE,  BUTTON_TIME,       BUTTON_ROW};
     if (StopModal.Shown) return;
     const u32 mode = static_cast<u32>(find_Current_Knitting_Context());
     const bool knit = mode == RUN_KNIT;

@@ -66,7 +66,7 @@ static void manage_AutoOff(i64 now, bool alarm) {
     {
         DisplayLock lock(mutex_Display);
         char format[TEXT_SIZE];
-        get_TextComment(539, format);
+        get_TextComment(TXT_SWITCHES_OFF_IN, format);
         utf8_snprintf(Screen.Comment.Text, TEXT_SIZE, format, OFF_STEPS * OFF_STEP - OFF_STEP * steps);
         disp_CommentText();
     }
@@ -198,12 +198,13 @@ u16 acknowledge_Alarm(u16 key) {
 // Comment text for the message line: notices that come before the pages' own comments, or that are shown when there is
 // none. 0 = none.
 static i32 get_Notice() {
-    if (EnableTS == 0 && activity_Time() < Lock_Told) return 740;
+    if (EnableTS == 0 && activity_Time() < Lock_Told) return TXT_LOCKED_SLIDE_UP;
     if (Screen.Comment.Pending) return 0;
-    if (ErrState.Displayed || ErrState.Displayed_Esc) return ends_Run_Displayed() ? 752 : 741;
+    if (ErrState.Displayed || ErrState.Displayed_Esc)
+        return ends_Run_Displayed() ? TXT_TOUCH_TO_END : TXT_TOUCH_TO_GO_ON;
     if (!is_Machine_Running()) return 0;
     const i32 awaited = carriage_Awaits();
-    return Work.Stop & STOP_NOW || (McState.Stop_Asked && !awaited) ? 751 : awaited;
+    return Work.Stop & STOP_NOW || (McState.Stop_Asked && !awaited) ? TXT_MACHINE_STOPS : awaited;
 }
 
 void manage_Poll() {

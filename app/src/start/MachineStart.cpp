@@ -39,7 +39,7 @@
 void check_CF_Full() {
     u64 total, available;
     if (FS_Size(WORK_DIR, &total, &available) != 0 || available <= total / 10 || available <= 8000000)
-        get_Alarm_Confirmation(52, 21, ASK_OK);
+        get_Alarm_Confirmation(ALARM_STORAGE_FULL, TXT_PRESS_OK, ASK_OK);
 }
 
 // From the text layout of the start to the touch layout, which stays.
@@ -74,7 +74,7 @@ static i32 check_Components() {
     for (const T_Component& component : Component) any = any || component.Mask;
     if (!any) McState.NoComponents = 1;
     if (any && component_exists(CAR_INIT)) return 0;
-    disp_Alarm(6);
+    disp_Alarm(ALARM_NO_COMPONENT);
     return -1;
 }
 
@@ -148,23 +148,24 @@ i32 init_Machine() {
         end_init();
     };
     const auto init_Guides = [] { return init_YarnGuides_All(3); };
-    run(!YG_All.With_Motor, 496, init_Guides);
-    run(true, 580, [] {
+    run(!YG_All.With_Motor, TXT_INIT_GUIDES, init_Guides);
+    run(true, TXT_INIT_FEEDERS, [] {
         init_YarnFeeder(0, 1); // the machine knits without them
         return 0;
     });
-    run(true, 494, [] { return init_LoadUp_All(); });
-    run(is_Sinker_active(), 512, init_Sinker_Out_All);
-    run(true, 499, init_YarnPick_All);
-    run(component_exists(CAR_INIT), 93, find_Carriage);
-    run(true, 500, init_SystCams_All);
-    run(true, 497, [] { return init_Stitch_All(1, 0); });
+    run(true, TXT_INIT_LOAD_UP, [] { return init_LoadUp_All(); });
+    run(is_Sinker_active(), TXT_INIT_SINKERS, init_Sinker_Out_All);
+    run(true, TXT_INIT_PICKERS, init_YarnPick_All);
+    run(component_exists(CAR_INIT), TXT_INIT_CARRIAGE, find_Carriage);
+    run(true, TXT_INIT_CAMS, init_SystCams_All);
+    run(true, TXT_INIT_STITCH_MOTORS, [] { return init_Stitch_All(1, 0); });
     drain_Keys();
-    run(true, 502, [] { return ctrl_Adjust_Param_Car(0); });
-    run((is_YT_Mot_R() || is_YT_Mot_L()) && status == 0 && ctrl_Power() == 1, 634, init_TrapMotors);
+    run(true, TXT_ADJUST_COUNTER, [] { return ctrl_Adjust_Param_Car(0); });
+    run((is_YT_Mot_R() || is_YT_Mot_L()) && status == 0 && ctrl_Power() == 1, TXT_INIT_TRAP_MOTORS,
+        init_TrapMotors);
     run(!get_SavedPanel_State() && YG_All.With_Motor && Cnt.Adjusted && YG_All.Enable && status == 0 &&
             ctrl_Power() == 1,
-        496, init_Guides);
+        TXT_INIT_GUIDES, init_Guides);
     if (status == 0) status = release_Drives();
 
     if (status != 0) confirm_Alarm();

@@ -118,10 +118,10 @@ static void preset_Selection() {
 }
 
 static T_PageLine line_Fitted() {
-    T_PageLine line = line_YesNo(119, Comb.With);
+    T_PageLine line = line_YesNo(TXT_COMB_FITTED, Comb.With);
     if (TkDw_Low.With)
         line.edit([] {
-            get_Confirmation(355, ASK_YES_NO);
+            get_Confirmation(TXT_COMB_OR_LOWER_TAKE_DOWN, ASK_YES_NO);
             Comb.With = 0;
             return 1;
         });
@@ -129,7 +129,7 @@ static T_PageLine line_Fitted() {
 }
 
 u16 ctrl_Conf_Comb(u8* restart) {
-    static T_SettingsPage page{89, update_Variables_Comb, CONFIGURATION};
+    static T_SettingsPage page{MENU_COMB, update_Variables_Comb, CONFIGURATION};
     page.Restart = restart;
     const bool grid = Comb.Type == 1;
     const T_LineValue type = {[] { return Comb.Type - 1; },
@@ -141,16 +141,17 @@ u16 ctrl_Conf_Comb(u8* restart) {
                                   }};
     const u16 key = page.run({
         line_Fitted().locked(is_Machine_Running), // it may hold the fabric
-        line_Choice(328, type, {476, 477, 593, 636})
+        line_Choice(TXT_COMB_TYPE, type, {TXT_TYPE_1, TXT_TYPE_2, TXT_TYPE_3, TXT_TYPE_4})
             .any_answer()
             .changed(preset_Selection)
             .shown(Comb.With)
             .locked(is_Machine_Running),
-        (grid ? line_Value(268, Comb.FirstNeedle, 1, Mc.NbNeedles) : line_Value(326, Comb.Offset, 0, 32))
+        (grid ? line_Value(TXT_FIRST_COMB_NEEDLE, Comb.FirstNeedle, 1, Mc.NbNeedles)
+              : line_Value(TXT_COMB_OFFSET, Comb.Offset, 0, 32))
             .any_answer()
             .shown(Comb.With),
-        (grid ? line_Value(269, distance, 2, 4)
-              : line_Value(327, Comb.Sel_Length, Comb.Type == 2 ? 4 : 1, 32))
+        (grid ? line_Value(TXT_COMB_NEEDLE_DISTANCE, distance, 2, 4)
+              : line_Value(TXT_COMB_SELECTION_LENGTH, Comb.Sel_Length, Comb.Type == 2 ? 4 : 1, 32))
             .any_answer()
             .shown(Comb.With),
     });
@@ -159,18 +160,20 @@ u16 ctrl_Conf_Comb(u8* restart) {
 }
 
 u16 ctrl_Const_Comb() {
-    static T_SettingsPage page{89, update_Variables_Comb};
+    static T_SettingsPage page{MENU_COMB, update_Variables_Comb};
     const bool waits = Comb.Type != 1;
     return page.run({
-        line_YesNo(181, Comb.Enable).locked(),
-        line_Value(241, Comb.Tork_Balance, 0, COMB_TORQUE_MAX),
-        line_Value(225, Comb.Tork_Init, 0, COMB_TORQUE_MAX),
-        line_Value(242, Comb.Tork_Rise, 0, COMB_TORQUE_MAX),
-        line_Value(320, Comb_Pos_2.Torque.Value, 0, Comb_Pos_2.Torque.Max).shown(waits),
-        line_Value(323, Comb_Pos_2.Nb_Wait, 0, 500).any_answer().shown(waits),
-        line_Value(324, Comb.PressOff_Nb, 0, 100).any_answer(),
-        line_Value(325, Comb.Torque.Value, 0, Comb.Torque.Max).asked(465).param(Comb.Torque.Max),
-        line_Value(387, Comb.Tork_Min, 0, COMB_TORQUE_MAX),
-        line_YesNo(543, Comb.KeepOnNeedleBed),
+        line_YesNo(TXT_COMB_IN_USE, Comb.Enable).locked(),
+        line_Value(TXT_COMB_HOLDING_TORQUE, Comb.Tork_Balance, 0, COMB_TORQUE_MAX),
+        line_Value(TXT_COMB_INIT_TORQUE, Comb.Tork_Init, 0, COMB_TORQUE_MAX),
+        line_Value(TXT_COMB_RISING_TORQUE, Comb.Tork_Rise, 0, COMB_TORQUE_MAX),
+        line_Value(TXT_COMB_SECOND_TORQUE, Comb_Pos_2.Torque.Value, 0, Comb_Pos_2.Torque.Max).shown(waits),
+        line_Value(TXT_SECOND_POSITION_ROWS, Comb_Pos_2.Nb_Wait, 0, 500).any_answer().shown(waits),
+        line_Value(TXT_PASSES_BEFORE_COMB_DOWN, Comb.PressOff_Nb, 0, 100).any_answer(),
+        line_Value(TXT_COMB_TORQUE_MAX, Comb.Torque.Value, 0, Comb.Torque.Max)
+            .asked(TXT_COMB_TORQUE)
+            .param(Comb.Torque.Max),
+        line_Value(TXT_LOWEST_COMB_TORQUE, Comb.Tork_Min, 0, COMB_TORQUE_MAX),
+        line_YesNo(TXT_COMB_STAYS_ON_BED, Comb.KeepOnNeedleBed),
     });
 }

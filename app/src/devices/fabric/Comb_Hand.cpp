@@ -90,9 +90,9 @@ static i32 drive_Home(u16* key) {
     if (status == 0)
         Comb.State = COMB_HOME;
     else if (status == ANS_ERR_TIMEOUT)
-        get_Alarm_Confirmation(42, 21, ASK_OK | ASK_ALARM);
+        get_Alarm_Confirmation(ALARM_COMB_NOT_HOME, TXT_PRESS_OK, ASK_OK | ASK_ALARM);
     else if (*key != KEY_ESC)
-        get_Alarm_Confirmation(16, 21, ASK_OK | ASK_ALARM);
+        get_Alarm_Confirmation(ALARM_COMB_MOTOR, TXT_PRESS_OK, ASK_OK | ASK_ALARM);
     return status;
 }
 
@@ -107,7 +107,7 @@ i32 init_Comb(u16* key) {
 }
 
 u16 hmi_Init_Comb() {
-    cat_Prompt(89);
+    cat_Prompt(MENU_COMB);
     u16 key;
     init_Comb(&key);
     return KEY_ESC;
@@ -121,7 +121,7 @@ static i32 move_Comb(u8 up, i32 torque, u16 input, i32 level, i64 ms = 5000) {
     if (!input && status == ANS_ERR_TIMEOUT) status = 0; // a move by time: it lasted as long as asked
     sleep_ms(50);
     end_Pull(COMB_MOT_H1, Comb.Tork_Balance);
-    if (status != 0) disp_Alarm(status == FAULT ? 16 : 43);
+    if (status != 0) disp_Alarm(status == FAULT ? ALARM_COMB_MOTOR : ALARM_COMB_MOVEMENT);
     return status;
 }
 
@@ -163,7 +163,7 @@ static i32 hmi_Rise_Comb() {
         status = rise_Comb();
     } else if (status == 1) {
         clear_Menu();
-        disp_Menu_Msg(comment_Text(222).c_str());
+        disp_Menu_Msg(comment_Text(TXT_BED_NOT_FREE).c_str());
     } else {
         disp_Alarm_Timeout(board);
     }
@@ -202,7 +202,7 @@ static i32 hmi_Comb_Loop() {
 static bool open_Rollers() {
     const i32 status = exchange_Static(WAIT_TRAVEL, [](i32 build) { return cmd_Rollers_Open(build); });
     if (status == 0) return true;
-    disp_Alarm(40);
+    disp_Alarm(ALARM_TAKE_DOWN_NOT_OPEN);
     confirm_Alarm();
     return false;
 }
@@ -210,32 +210,32 @@ static bool open_Rollers() {
 // Drives the comb with a torque that the operator enters; a negative one drives it up.
 static i32 drive_Comb() {
     i32 torque = 0;
-    if (!get_Int_Value_FromHMI(487, &torque, -4096, 4096) || torque == 0) return 0;
+    if (!get_Int_Value_FromHMI(TXT_COMB_TORQUE_SIGNED, &torque, -4096, 4096) || torque == 0) return 0;
     const i32 status = set_Out_Static(COMB_DIR_H1, torque < 0);
     return status ? status : set_Torque(std::abs(torque));
 }
 
 u16 hmi_Test_Mot_Comb() {
-    cat_Prompt(89);
+    cat_Prompt(MENU_COMB);
     clear_Menu();
     if (component_exists(COMB_SEC_H1) && get_In_Static(COMB_SEC_H1) == 1)
-        get_Msg_Confirmation(222, 21, ASK_OK);
+        get_Msg_Confirmation(TXT_BED_NOT_FREE, TXT_PRESS_OK, ASK_OK);
     if (!component_exists(COMB_MOT_H1) || !has_Power()) return KEY_ESC;
     if (!open_Rollers()) return KEY_ESC;
     u8 grip = 0;
     const auto set_Grip = [&](u8 on) { set_Out_General(COMB_GRIP, grip = on); };
     set_Grip(0);
     const auto build = [] {
-        static constexpr u32 TITLES[] = {18, 89};
+        static constexpr u32 TITLES[] = {MENU_MOTORS, MENU_COMB};
         Show_Title(TITLES, 2);
     };
     static constexpr struct {
         u16 Key;
         i32 Label;
-    } ACTIONS[] = {{KEY_F1, 21}, {KEY_F4, 18}, {KEY_F5, 24}, {KEY_F6, 42}};
+    } ACTIONS[] = {{KEY_F1, FN_TORQUE}, {KEY_F4, FN_INITIALISE}, {KEY_F5, FN_COMB_UP}, {KEY_F6, FN_CYCLE}};
     const auto draw = [&] {
         for (const auto& [key, label] : ACTIONS) disp_Function_Nb(key, label, 0);
-        disp_Function_Nb(KEY_F3, grip ? 29 : 51, grip ? 8 : 0);
+        disp_Function_Nb(KEY_F3, grip ? FN_OPEN : FN_CLOSE, grip ? 8 : 0);
     };
     const auto pressed = [&](u16 key) {
         i32 status = 0;

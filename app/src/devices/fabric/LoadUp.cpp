@@ -236,7 +236,7 @@ i32 init_LoadUp_All() {
     return 0;
 }
 
-u16 hmi_Init_LoadUp_All() { return hmi_Init_Device(110, init_LoadUp_All); }
+u16 hmi_Init_LoadUp_All() { return hmi_Init_Device(MENU_LOAD_UP, init_LoadUp_All); }
 
 // ---- Pages of settings
 
@@ -246,46 +246,55 @@ static void flags_Changed() {
 }
 
 u16 ctrl_Conf_LoadUp(u8* restart) {
-    static T_SettingsPage page{110, update_Variables_LoadUp, CONFIGURATION};
+    static T_SettingsPage page{MENU_LOAD_UP, update_Variables_LoadUp, CONFIGURATION};
     page.Restart = restart;
     const bool motors = LoadUp.With_Motor;
     std::vector<T_PageLine> lines = {
-        line_YesNo(402, LoadUp.With_Motor).shown(YG_All.With_Motor).locked(is_Machine_Running).changed([] {
-            if (LoadUp.With_Motor) flags_Changed();
-        }),
-        line_Value(117, LoadUp.Pos_L, -100, 100).any_answer().shown(!motors).locked(is_Machine_Running),
-        line_Value(118, LoadUp.Pos_R, 0, 1000).any_answer().shown(!motors).locked(is_Machine_Running),
-        motors ? line_Value(228, LoadUp.Vel, 500, 2000)
-               : line_Value(187, LoadUp.Disable_Length, Mc.Gauge / 2, 6 * Mc.Gauge),
-        line_Value(227, LoadUp.Vel_Init, 500, 2000).shown(motors),
-        line_Value(229, LoadUp.Vel_StartStop, 500, 2000).shown(motors),
-        line_Value(340, LoadUp.Bound_Min, -2000, 2000).shown(motors).changed([] {
+        line_YesNo(TXT_LOAD_UP_WITH_MOTORS, LoadUp.With_Motor)
+            .shown(YG_All.With_Motor)
+            .locked(is_Machine_Running)
+            .changed([] {
+                if (LoadUp.With_Motor) flags_Changed();
+            }),
+        line_Value(TXT_LOAD_UP_EXTENSION_LEFT, LoadUp.Pos_L, -100, 100)
+            .any_answer()
+            .shown(!motors)
+            .locked(is_Machine_Running),
+        line_Value(TXT_LOAD_UP_EXTENSION_RIGHT, LoadUp.Pos_R, 0, 1000)
+            .any_answer()
+            .shown(!motors)
+            .locked(is_Machine_Running),
+        motors ? line_Value(TXT_SPEED, LoadUp.Vel, 500, 2000)
+               : line_Value(TXT_LOAD_UP_DISABLE_NEEDLES, LoadUp.Disable_Length, Mc.Gauge / 2, 6 * Mc.Gauge),
+        line_Value(TXT_MOTOR_INIT_SPEED, LoadUp.Vel_Init, 500, 2000).shown(motors),
+        line_Value(TXT_START_STOP_SPEED, LoadUp.Vel_StartStop, 500, 2000).shown(motors),
+        line_Value(TXT_LOWEST_MOTOR_POSITION, LoadUp.Bound_Min, -2000, 2000).shown(motors).changed([] {
             LoadUp.Bound_Max = std::max(LoadUp.Bound_Max, LoadUp.Bound_Min);
         }),
-        line_Value(341, LoadUp.Bound_Max, 0, 2000).shown(motors).changed([] {
+        line_Value(TXT_HIGHEST_MOTOR_POSITION, LoadUp.Bound_Max, 0, 2000).shown(motors).changed([] {
             LoadUp.Bound_Min = std::min(LoadUp.Bound_Min, LoadUp.Bound_Max);
         }),
     };
     for (i32 k : {0, 1}) {
         T_LoadUpMot& motor = LoadUp.Mot[k];
-        lines.push_back(line_YesNo(403, motor.With)
+        lines.push_back(line_YesNo(TXT_WITH_LOAD_UP_MOTOR, motor.With)
                             .param(k + 1)
                             .shown(motors)
                             .locked(is_Machine_Running)
                             .changed(flags_Changed));
-        lines.push_back(line_Value(406, motor.Pos, -1000, 10000)
+        lines.push_back(line_Value(TXT_LOAD_UP_MOTOR_MM, motor.Pos, -1000, 10000)
                             .param(k + 1)
                             .shown(motors && motor.With)
                             .locked(is_Machine_Running));
     }
-    lines.push_back(line_Value(413, LoadUp.Disable_Length, 0, 200).shown(motors));
-    lines.push_back(line_Value(412, LoadUp.Length_Min, 0, 200).shown(motors));
+    lines.push_back(line_Value(TXT_LOAD_UP_DISABLE_MM, LoadUp.Disable_Length, 0, 200).shown(motors));
+    lines.push_back(line_Value(TXT_SHORTEST_LOAD_UP, LoadUp.Length_Min, 0, 200).shown(motors));
     return page.run(lines);
 }
 
 static i32 edit_Offset(T_LoadUpMot& motor) {
     i32 offset = motor.Offset;
-    if (!get_Int_Value_FromHMI(489, &offset, -2000, 2000)) return 0;
+    if (!get_Int_Value_FromHMI(TXT_LOAD_UP_MOTOR_OFFSET, &offset, -2000, 2000)) return 0;
     motor.Offset = static_cast<i16>(offset);
     const i16 zero = bound_Pos_LoadUp_Mot(0, motor.Offset);
     const i32 status = change_Motor_Offset(motor.ID_Cmd, motor.Offset, zero, LoadUp.Vel, LOAD_UP_MOT_RAMP);
@@ -296,24 +305,27 @@ static i32 edit_Offset(T_LoadUpMot& motor) {
 }
 
 u16 ctrl_Const_LoadUp() {
-    static T_SettingsPage page{110, update_Variables_LoadUp, CONSTANTS, while_Knitting};
+    static T_SettingsPage page{MENU_LOAD_UP, update_Variables_LoadUp, CONSTANTS, while_Knitting};
     if (!LoadUp.With_Motor)
         return page.run({
-            line_YesNo(186, LoadUp.Enable).changed(flags_Changed),
-            line_YesNo(530, LoadUp.Move).shown(LoadUp.Enable),
+            line_YesNo(TXT_LOAD_UP_IN_USE, LoadUp.Enable).changed(flags_Changed),
+            line_YesNo(TXT_LOAD_UP_FOLLOWS_FABRIC, LoadUp.Move).shown(LoadUp.Enable),
         });
     std::vector<T_PageLine> lines;
     for (T_LoadUpMot& motor : LoadUp.Mot) {
-        const std::string side = comment_Text(is_Left(motor) ? 16 : 14);
-        lines.push_back(
-            line_YesNo(404, motor.Enable).asked(488).param(side).shown(motor.With).changed(flags_Changed));
-        lines.push_back(line_Value(405, motor.Offset, -2000, 2000)
+        const std::string side = comment_Text(is_Left(motor) ? TXT_TO_LEFT : TXT_TO_RIGHT);
+        lines.push_back(line_YesNo(TXT_USE_THIS_LOAD_UP_MOTOR, motor.Enable)
+                            .asked(TXT_USE_LOAD_UP_MOTOR)
+                            .param(side)
+                            .shown(motor.With)
+                            .changed(flags_Changed));
+        lines.push_back(line_Value(TXT_THIS_LOAD_UP_MOTOR_OFFSET, motor.Offset, -2000, 2000)
                             .param(side)
                             .shown(motor.With && motor.Enable)
                             .edit([&motor] { return edit_Offset(motor); }));
     }
-    lines.push_back(line_Value(409, LoadUp.Down_NbSteps, -2000, 2000));
-    lines.push_back(line_Value(410, LoadUp.Up_NbSteps, -2000, 2000));
+    lines.push_back(line_Value(TXT_DOWN_POSITION, LoadUp.Down_NbSteps, -2000, 2000));
+    lines.push_back(line_Value(TXT_UP_POSITION, LoadUp.Up_NbSteps, -2000, 2000));
     return page.run(lines);
 }
 
@@ -324,12 +336,12 @@ u16 hmi_Test_Mot_LoadUp() {
     bool torque = true;
     i32 status = 0;
     const auto show_Torque = [&] {
-        dfb_fn_enable(&menu_gen, torque ? 22 : 23, KEY_F6);
+        dfb_fn_enable(&menu_gen, torque ? FN_TORQUE_ON : FN_TORQUE_OFF, KEY_F6);
         menu_gen.FnKey.DispMode[KEY_F6 - KEY_F1] = torque ? 0 : 8;
     };
     const auto fill = [&] {
         for (i32 k = 0; k < 2; k++) {
-            Menu_set_Text(k + 1, is_Left(LoadUp.Mot[k]) ? 54 : 53);
+            Menu_set_Text(k + 1, is_Left(LoadUp.Mot[k]) ? MENU_LEFT : MENU_RIGHT);
             Menu_enable(k + 1, LoadUp.Mot[k].With && component_exists(LoadUp.Mot[k].ID_Cmd));
         }
         show_Torque();
@@ -349,8 +361,8 @@ u16 hmi_Test_Mot_LoadUp() {
     const auto asked_Move = [&](u8 relative) {
         return [&, relative](i32 k) {
             i32 value = 0;
-            if (!component_exists(LoadUp.Mot[k].ID_Cmd) || !get_Int_Value_FromHMI(485, &value, -2000, 2000) ||
-                value == 0)
+            if (!component_exists(LoadUp.Mot[k].ID_Cmd) ||
+                !get_Int_Value_FromHMI(TXT_LOAD_UP_MOTOR_STEPS, &value, -2000, 2000) || value == 0)
                 return;
             torque = true;
             status = move(k, static_cast<i16>(value), relative);
@@ -379,10 +391,10 @@ u16 hmi_Test_Mot_LoadUp() {
         }
         done(k);
     };
-    return run_ListPage(110, &Choice, 2, fill,
-                        {{KEY_F1, 15, asked_Move(0)},
-                         {KEY_F2, 16, asked_Move(1)},
-                         {KEY_F4, 18, home},
-                         {KEY_F6, 22, switch_Torque},
+    return run_ListPage(MENU_LOAD_UP, &Choice, 2, fill,
+                        {{KEY_F1, FN_MOVE_TO, asked_Move(0)},
+                         {KEY_F2, FN_MOVE_BY, asked_Move(1)},
+                         {KEY_F4, FN_INITIALISE, home},
+                         {KEY_F6, FN_TORQUE_ON, switch_Torque},
                          {KEY_ENTER, 0, asked_Move(1)}});
 }

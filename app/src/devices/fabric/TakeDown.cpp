@@ -68,27 +68,27 @@ T_CmdEntry* cmd_TkDw_Up_Speed(i32 StructIndex, u8 Dir, u16 Speed, u8 Function, u
 }
 
 u16 ctrl_Conf_TkDw_Up(u8* restart) {
-    static T_SettingsPage page{117, update_Variables_TkDw_Up, CONFIGURATION};
+    static T_SettingsPage page{MENU_UPPER_TAKE_DOWN, update_Variables_TkDw_Up, CONFIGURATION};
     page.Restart = restart;
     return page.run({
-        line_Value(200, TkDw_Up.Freq, 50, 160),
-        line_Value(206, TkDw_Up.Fast.Value, 0, 100),
-        line_Value(207, TkDw_Up.Fast_Time, 1, 30),
-        line_Value(226, TkDw_Up.Open_Pos, 0, 500),
-        line_YesNo(362, TkDw_Up.Button_With).changed([] {
+        line_Value(TXT_SPEED_FACTOR, TkDw_Up.Freq, 50, 160),
+        line_Value(TXT_FAST_SPEED, TkDw_Up.Fast.Value, 0, 100),
+        line_Value(TXT_FAST_PULL_TIME, TkDw_Up.Fast_Time, 1, 30),
+        line_Value(TXT_ROLLER_OPENING, TkDw_Up.Open_Pos, 0, 500),
+        line_YesNo(TXT_TAKE_DOWN_BUTTONS_FITTED, TkDw_Up.Button_With).changed([] {
             if (read_HwPcbNum("IO") == 707) TkDw_Up.Button_With = 0; // that board has no inputs for them
         }),
-        line_Value(666, TkDw_Up.Sec_Threshold, 1, 20),
+        line_Value(TXT_SECURITY_TRIP_PASSES, TkDw_Up.Sec_Threshold, 1, 20),
     });
 }
 
 u16 ctrl_Const_TkDw_Up() {
-    static T_SettingsPage page{117, update_Variables_TkDw_Up};
+    static T_SettingsPage page{MENU_UPPER_TAKE_DOWN, update_Variables_TkDw_Up};
     return page.run({
-        line_Value(201, TkDw_Up.Speed.Value, 0, 100),
-        line_Value(202, TkDw_Up.Slow_Time, 1, 300),
-        line_Value(276, TkDw_Up.Open_Pos_Eff, 0, TkDw_Up.Open_Pos).bounded(),
-        line_Value(363, TkDw_Up.Manual_Speed, 0, 100).shown(TkDw_Up.Button_With),
+        line_Value(TXT_SLOW_SPEED, TkDw_Up.Speed.Value, 0, 100),
+        line_Value(TXT_SLOW_PULL_TIME, TkDw_Up.Slow_Time, 1, 300),
+        line_Value(TXT_ROLLER_OPENING_IN_USE, TkDw_Up.Open_Pos_Eff, 0, TkDw_Up.Open_Pos).bounded(),
+        line_Value(TXT_TAKE_DOWN_MANUAL_SPEED, TkDw_Up.Manual_Speed, 0, 100).shown(TkDw_Up.Button_With),
     });
 }
 
@@ -137,27 +137,29 @@ T_CmdEntry* cmd_TkDw_Low_Torque(i32 StructIndex, i32 Percent, u8 Function) {
 }
 
 u16 ctrl_Conf_TkDw_Low(u8* restart) {
-    static T_SettingsPage page{151, update_Variables_TkDw_Low, CONFIGURATION};
+    static T_SettingsPage page{MENU_LOWER_TAKE_DOWN, update_Variables_TkDw_Low, CONFIGURATION};
     page.Restart = restart;
-    T_PageLine fitted = line_YesNo(353, TkDw_Low.With);
+    T_PageLine fitted = line_YesNo(TXT_LOWER_TAKE_DOWN_FITTED, TkDw_Low.With);
     if (Comb.With)
         fitted.edit([] {
-            get_Confirmation(355, ASK_OK);
+            get_Confirmation(TXT_COMB_OR_LOWER_TAKE_DOWN, ASK_OK);
             return i32{std::exchange(TkDw_Low.With, u8{0})}; // unchanged, it needs no restart
         });
     return page.run({
         fitted.restarts()
             .locked(is_Machine_Running) // it may hold the fabric
             .changed([] { TkDw_Low.Enable &= TkDw_Low.With; }),
-        line_Value(354, TkDw_Low.Torque_Max, 0, TKDW_LOW_MAX).restarts().shown(TkDw_Low.With),
+        line_Value(TXT_LOWER_HIGHEST_TORQUE, TkDw_Low.Torque_Max, 0, TKDW_LOW_MAX)
+            .restarts()
+            .shown(TkDw_Low.With),
     });
 }
 
 u16 ctrl_Const_TkDw_Low() {
-    static T_SettingsPage page{151, update_Variables_TkDw_Low};
+    static T_SettingsPage page{MENU_LOWER_TAKE_DOWN, update_Variables_TkDw_Low};
     return page.run({
-        line_YesNo(352, TkDw_Low.Enable),
-        line_Value(357, TkDw_Low.Tork_Balance, 1, 100),
-        line_Value(358, TkDw_Low.Torque.Value, 1, 100),
+        line_YesNo(TXT_LOWER_TAKE_DOWN_IN_USE, TkDw_Low.Enable),
+        line_Value(TXT_LOWER_HOLDING_TORQUE, TkDw_Low.Tork_Balance, 1, 100),
+        line_Value(TXT_LOWER_TORQUE, TkDw_Low.Torque.Value, 1, 100),
     });
 }

@@ -91,7 +91,7 @@ static T_PackRect picture_of_Tab(i32 column, i32 selected) {
 }
 
 void init_Disp_SystCams_Ctrl_NV2() {
-    disp_Title_Ctrl(73);
+    disp_Title_Ctrl(MENU_STITCH_CAMS);
     DisplayLock lock(mutex_Display);
     for (i32 r = 0; r < ROWS; r++) {
         if (!take_Picture(&St_SystCams_NV2[r].Img)) continue;

@@ -55,7 +55,7 @@ void free_Image_SystCams() {
 
 void init_Disp_SystCams_Ctrl() {
     const i32 x = centre_X(BACK_WIDTH), y = centre_Y(BACK_HEIGHT);
-    disp_Title_Ctrl(73);
+    disp_Title_Ctrl(MENU_STITCH_CAMS);
     disp_SystCam_Background(x, y);
     init_Disp_SystCams(x, y);
 }

@@ -124,37 +124,41 @@ static T_PageLine line_Shift(i32 comment, i32 selector, i32 param) {
         if (!has_Ten_Cams()) Selector[selector + 4].SelCnt_Shift = value - more; // back bed alike
     };
     return line_Value(comment, {get, set}, 0, Sel_All.SelCnt_Dist)
-        .asked(469)
+        .asked(TXT_SELECTOR_SHIFT)
         .param(param)
         .shown(Selector[selector].Mask != 0);
 }
 
 u16 ctrl_Conf_Selectors(u8* restart) {
-    static T_SettingsPage page{21, write_All<update_Variables_Selectors, update_Variables_NeedleBed>,
+    static T_SettingsPage page{MENU_SELECTORS,
+                               write_All<update_Variables_Selectors, update_Variables_NeedleBed>,
                                CONFIGURATION, is_Machine_Running};
     page.Restart = restart;
     const i32 distance = Sel_All.SelCnt_Dist;
     std::vector<T_PageLine> lines = {
-        line_Value(132, Sel_All.SelCnt_Dist, 1, Mc.NbNeedles).any_answer().restarts(),
-        line_Value(133, Sel_All.Sel_Time_Off, 14, 500),
-        line_Value(134, Sel_All.Sel_Time_SpUp, 14, 500),
-        line_Value(288, Sel_All.Offset_F, -distance, distance).any_answer(),
-        line_Value(289, Sel_All.Offset_B, -distance, distance).any_answer(),
+        line_Value(TXT_SELECTION_COUNTER_DISTANCE, Sel_All.SelCnt_Dist, 1, Mc.NbNeedles)
+            .any_answer()
+            .restarts(),
+        line_Value(TXT_SELECTOR_OFF_TIME, Sel_All.Sel_Time_Off, 14, 500),
+        line_Value(TXT_SELECTOR_SPEED_UP_TIME, Sel_All.Sel_Time_SpUp, 14, 500),
+        line_Value(TXT_FRONT_SELECTION_OFFSET, Sel_All.Offset_F, -distance, distance).any_answer(),
+        line_Value(TXT_BACK_SELECTION_OFFSET, Sel_All.Offset_B, -distance, distance).any_answer(),
     };
     const bool all = has_Ten_Cams();
     for (i32 i = 0; i < 8 * System.Nb; i++) {
         if (all)
-            lines.push_back(line_Shift(681 + i % 8, i, i / 8 + 1));
+            lines.push_back(line_Shift(TXT_SHIFT_KNIT_RL_FRONT + i % 8, i, i / 8 + 1));
         else if (!is_Back(i))
-            lines.push_back(line_Shift(135 + i % 8, i, i / 8 + 1));
+            lines.push_back(line_Shift(TXT_SHIFT_KNIT_RL + i % 8, i, i / 8 + 1));
     }
-    for (i32 i = 24; i < nb_Selectors(); i++) lines.push_back(line_Shift(638 + i - 24, i, 0));
+    for (i32 i = 24; i < nb_Selectors(); i++)
+        lines.push_back(line_Shift(TXT_SHIFT_STK_RL_FRONT + i - 24, i, 0));
     return page.run(lines);
 }
 
 u16 ctrl_Const_Selectors() {
-    static T_SettingsPage page{21, update_Variables_Selectors};
-    return page.run({line_YesNo(183, Sel_All.Enable).locked(is_Machine_Running)});
+    static T_SettingsPage page{MENU_SELECTORS, update_Variables_Selectors};
+    return page.run({line_YesNo(TXT_SELECTION_IN_USE, Sel_All.Enable).locked(is_Machine_Running)});
 }
 
 static u64 boards_of_Selectors() {
@@ -179,7 +183,7 @@ static bool test_Cycle(u64 boards, u8 direction) {
         if (EventManage.ID_St == 2)
             disp_Alarm_Sel_SC(EventManage.Slaves, EventManage.Value);
         else
-            disp_Alarm_FB(22, EventManage.Slaves);
+            disp_Alarm_FB(ALARM_SELECTOR_BOARD, EventManage.Slaves);
         EventManage.Event = 0;
         return false;
     }
@@ -205,13 +209,13 @@ static i32 manage_IntErr_Test_Sel_Static(u64 slaves, u16 id, u16 state, T_MsgRec
 }
 
 u16 hmi_Test_Sel() {
-    cat_Prompt(21);
+    cat_Prompt(MENU_SELECTORS);
     const u64 boards = boards_of_Selectors();
     if (!boards) return KEY_ESC;
     clear_Menu();
     clear_Comment();
     clear_Alarm();
-    static constexpr u32 TITLES[] = {37, 21};
+    static constexpr u32 TITLES[] = {MENU_TESTS, MENU_SELECTORS};
     Show_Title(TITLES, 2);
     EventManage.Event = 0;
     Slaves_IntErr[INT_ERR_SELECTOR] = Slaves_IntErr[INT_ERR_SELECTOR_SHORT] = manage_IntErr_Test_Sel_Static;

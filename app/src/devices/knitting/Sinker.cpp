@@ -158,10 +158,10 @@ i32 manage_Sinker_Ctrl_UNKWN(T_CmdEntry* command) {
 
 static void build_Alarm_Sinker(u16 component) {
     char system[TEXT_SIZE] = "", side[TEXT_SIZE] = "";
-    get_TextMenu(74, system);
-    get_TextMenu(is_Sinker_ID_St_Front(component) ? 56 : 57, side);
+    get_TextMenu(MENU_SYSTEM, system);
+    get_TextMenu(is_Sinker_ID_St_Front(component) ? MENU_FRONT : MENU_BACK, side);
     DisplayLock lock(mutex_Display);
-    build_AlarmString(93);
+    build_AlarmString(ALARM_SINKERS_NOT_IN_POSITION);
     append_AlarmString("%s %d %s", system, num_Syst_Sinker(component), side);
 }
 i32 disp_Alarm_Sinker(u16 component) {

@@ -78,7 +78,7 @@ void disp_Sinker_State_Traverse(const T_CmdSystem* systems, u8 direction) {
 
 void init_Disp_Sinker_Ctrl() {
     const i32 x = centre_X(BACK_WIDTH), y = centre_Y(BACK_HEIGHT);
-    disp_Title_Ctrl(96);
+    disp_Title_Ctrl(MENU_SINKER_CONTROL);
     disp_SystCam_Background(x, y);
     init_Disp_Sinker(x, y);
     init_Disp_SystCams(x, y); // after the sinkers, so that a touch finds these first

@@ -11,7 +11,7 @@
 #include "records/Machine.h"
 #include "records/Work.h"
 
-u16 hmi_Init_Sinker_All() { return hmi_Init_Device(167, init_Sinker_Out_All); }
+u16 hmi_Init_Sinker_All() { return hmi_Init_Device(MENU_SINKERS, init_Sinker_Out_All); }
 
 // Codes of the screen: 0 off, 1 front, 2 back, 3 both, 11 unknown, -1 invalid.
 static void read_Codes(i32* codes) {
@@ -53,6 +53,6 @@ u16 hmi_Control_Sinker() {
         sleep_ms(250);
         read_Codes(codes);
     };
-    return run_PicturePage({73, init_Disp_Sinker_Ctrl, free_Image_Sinker_Ctrl,
+    return run_PicturePage({MENU_STITCH_CAMS, init_Disp_Sinker_Ctrl, free_Image_Sinker_Ctrl,
                             [&] { disp_Sinker_State_Ctrl(codes, direction); }, touched});
 }

@@ -130,10 +130,10 @@ static bool accept_Lost_Steps(const T_StitchMot& motor) {
     const char* name = COMPONENTS_TABLE_Names[motor.ID_St];
     LOG_ERROR("Init Stitch Btw Panel : System %s Step = %i \n", name, lost);
     char format[TEXT_SIZE], alarm[TEXT_SIZE], question[TEXT_SIZE], text[TEXT_SIZE];
-    get_TextAlarm(59, alarm);
-    get_TextComment(667, format);
+    get_TextAlarm(ALARM_STITCH_MOTOR, alarm);
+    get_TextComment(TXT_STEPS_LOST, format);
     utf8_sprintf(text, format, lost, name);
-    get_TextComment(668, question);
+    get_TextComment(TXT_CHECK_STITCH_MOTOR, question);
     const char* lines[] = {alarm, text, question, nullptr};
     const u16 flags = McState.Sec_Cover && McState.Sec_UpCover ? 7 : 6;
     return ask_Operator([&] { return i32{dfb_show_modal_confirmation(lines, flags, 0)}; }, KEY_ESC) == KEY_OK;
@@ -221,8 +221,8 @@ static i32 index_of(u16 component) { // 11 for a component that isn't a stitch m
     return i;
 }
 static i32 get_Stitch_Mot_Syst_No(u16 component) { return index_of(component) / 4 + 1; }
-i32 get_Stitch_Mot_Side(u16 component) { return index_of(component) % 4 < 2 ? 56 : 57; }
-i32 get_Stitch_Mot_Dir(u16 component) { return index_of(component) % 2 == 0 ? 78 : 79; }
+i32 get_Stitch_Mot_Side(u16 component) { return index_of(component) % 4 < 2 ? MENU_FRONT : MENU_BACK; }
+i32 get_Stitch_Mot_Dir(u16 component) { return index_of(component) % 2 == 0 ? TXT_RL : TXT_LR; }
 
 i32 add_Stitch_Mot_Name(char* text, u16 component) {
     char side[TEXT_SIZE] = "", direction[TEXT_SIZE];

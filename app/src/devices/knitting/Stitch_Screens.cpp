@@ -23,38 +23,38 @@
 #include <cstdio>
 
 u16 hmi_Init_Stitch_All() {
-    return hmi_Init_Device(23, [] { return init_Stitch_All(1, 0); });
+    return hmi_Init_Device(MENU_STITCH, [] { return init_Stitch_All(1, 0); });
 }
 
 u16 ctrl_Const_Stitch_Corrections() {
-    static T_SettingsPage page{23, nullptr}; // each correction is stored with its motor
+    static T_SettingsPage page{MENU_STITCH, nullptr}; // each correction is stored with its motor
     std::vector<T_PageLine> lines;
     for (i32 i = 0; i < 4 * System.Nb; i++)
-        lines.push_back(line_Value(151 + i % 4, Stitch.Mot[i].Offset, -2000, 2000)
-                            .asked(463)
+        lines.push_back(line_Value(TXT_STITCH_FRONT_RL + i % 4, Stitch.Mot[i].Offset, -2000, 2000)
+                            .asked(TXT_NEW_STITCH_CORRECTION)
                             .param(i / 4 + 1)
-                            .locked(while_Knitting, 177)
+                            .locked(while_Knitting, TXT_CARRIAGE_MOVES)
                             .changed([i] { stitch_Apply_Corrections(i); }));
     return page.run(lines);
 }
 
 u16 ctrl_Conf_Stitch(u8*) {
-    static T_SettingsPage page{23, update_Variables_Stitch, CONFIGURATION};
+    static T_SettingsPage page{MENU_STITCH, update_Variables_Stitch, CONFIGURATION};
     const i32 unit = std::max<i32>(Cnt.Half_Needle, 1);
     const bool end_of_course = Stitch.EndOfCourse_0;
     std::vector<T_PageLine> lines = {
-        line_Value(116, Stitch.Nb_Mot, 1, 2).locked(),
-        line_Value(228, Stitch.Vel, 500, 4000),
-        line_Value(227, Stitch.Vel_Init, 500, 4000),
-        line_Value(229, Stitch.Vel_StartStop, 500, 4000),
-        line_Value(614, Stitch.IDP_CurrMax, 1000, 2000),
-        line_Value(340, Stitch.Bound_Min, -2000, 2000).changed([] {
+        line_Value(TXT_STITCH_MOTORS_PER_BED, Stitch.Nb_Mot, 1, 2).locked(),
+        line_Value(TXT_SPEED, Stitch.Vel, 500, 4000),
+        line_Value(TXT_MOTOR_INIT_SPEED, Stitch.Vel_Init, 500, 4000),
+        line_Value(TXT_START_STOP_SPEED, Stitch.Vel_StartStop, 500, 4000),
+        line_Value(TXT_HIGHEST_CURRENT, Stitch.IDP_CurrMax, 1000, 2000),
+        line_Value(TXT_LOWEST_MOTOR_POSITION, Stitch.Bound_Min, -2000, 2000).changed([] {
             Stitch.Bound_Max = std::max(Stitch.Bound_Max, Stitch.Bound_Min);
         }),
-        line_Value(341, Stitch.Bound_Max, 0, 2000).changed([] {
+        line_Value(TXT_HIGHEST_MOTOR_POSITION, Stitch.Bound_Max, 0, 2000).changed([] {
             Stitch.Bound_Min = std::min(Stitch.Bound_Min, Stitch.Bound_Max);
         }),
-        line_YesNo(257, Stitch.EndOfCourse_0),
+        line_YesNo(TXT_END_MOVE, Stitch.EndOfCourse_0),
     };
     for (i32 i = 0; i < 6; i++) {
         if (i >= 2 * System.Nb) {
@@ -62,13 +62,14 @@ u16 ctrl_Conf_Stitch(u8*) {
             continue;
         }
         const i32 system = i / 2;
-        lines.push_back(line_Value(258 + i % 2, Stitch.PosMvtTo_0[i], System.Align[2 * system] / unit,
-                                   System.Align[2 * system + 1] / unit, unit)
-                            .asked(258)
+        lines.push_back(line_Value(TXT_END_MOVE_LEFT + i % 2, Stitch.PosMvtTo_0[i],
+                                   System.Align[2 * system] / unit, System.Align[2 * system + 1] / unit, unit)
+                            .asked(TXT_END_MOVE_LEFT)
                             .param(system + 1)
                             .shown(end_of_course));
     }
-    lines.push_back(line_Value(274, Stitch.Offset, Stitch.Bound_Min, Stitch.Bound_Max).shown(end_of_course));
+    lines.push_back(line_Value(TXT_STITCH_AT_COURSE_END, Stitch.Offset, Stitch.Bound_Min, Stitch.Bound_Max)
+                        .shown(end_of_course));
     return page.run(lines);
 }
 
@@ -101,7 +102,7 @@ static void test_Move(i32 index, bool relative) {
     const u16 component = Stitch.Mot[index].ID_St;
     clear_Comment();
     i32 value = 0;
-    if (!get_Int_Value_FromHMI(536, &value, Stitch.Bound_Min, Stitch.Bound_Max)) return;
+    if (!get_Int_Value_FromHMI(TXT_STITCH_VALUE, &value, Stitch.Bound_Min, Stitch.Bound_Max)) return;
     clear_Comment();
     check_Answer(move_Motor(component, value, relative), component);
 }
@@ -111,7 +112,8 @@ static void list_Motors() {
         const u16 component = Stitch.Mot[i].ID_St;
         char line[TEXT_SIZE];
         utf8_sprintf(line, "%2d) %s %s %d %s", i + 1, menu_Text(get_Stitch_Mot_Side(component)).c_str(),
-                     menu_Text(74).c_str(), i / 4 + 1, comment_Text(get_Stitch_Mot_Dir(component)).c_str());
+                     menu_Text(MENU_SYSTEM).c_str(), i / 4 + 1,
+                     comment_Text(get_Stitch_Mot_Dir(component)).c_str());
         Menu_set_Line(i + 1, line);
         Menu_enable(i + 1, component_exists(component));
     }
@@ -119,8 +121,8 @@ static void list_Motors() {
 
 u16 hmi_Test_Mot_Stitch() {
     static i32 Choice;
-    return run_ListPage(23, &Choice, 4 * System.Nb, list_Motors,
-                        {{KEY_F1, 15, [](i32 motor) { test_Move(motor, false); }},
-                         {KEY_F2, 16, [](i32 motor) { test_Move(motor, true); }},
-                         {KEY_F4, 18, test_Reference}});
+    return run_ListPage(MENU_STITCH, &Choice, 4 * System.Nb, list_Motors,
+                        {{KEY_F1, FN_MOVE_TO, [](i32 motor) { test_Move(motor, false); }},
+                         {KEY_F2, FN_MOVE_BY, [](i32 motor) { test_Move(motor, true); }},
+                         {KEY_F4, FN_INITIALISE, test_Reference}});
 }

@@ -15,7 +15,7 @@
 #include "records/Screen.h"
 #include "records/Work.h"
 
-u16 hmi_Init_SystCams_All() { return hmi_Init_Device(73, init_SystCams_All); }
+u16 hmi_Init_SystCams_All() { return hmi_Init_Device(MENU_STITCH_CAMS, init_SystCams_All); }
 
 void hmi_Set_SystCams_Error(i32 component) { Set_Image_Cam_Ctrl_Error_NV2(component); }
 void hmi_Reset_SystCams_Error(i32 component) { Reset_Image_Cam_Ctrl_Error_NV2(component); }
@@ -34,8 +34,8 @@ static u16 hmi_Control_SystCams() {
             confirm_Refusal(set_Out_General(SystCams.ID_St_Cmd[i], states[i]), SystCams.ID_St_Cmd[i]);
         }
     };
-    return run_PicturePage(
-        {73, init_Disp_SystCams_Ctrl, free_Image_SystCams, [&] { disp_SystCams_State(states); }, touched});
+    return run_PicturePage({MENU_STITCH_CAMS, init_Disp_SystCams_Ctrl, free_Image_SystCams,
+                            [&] { disp_SystCams_State(states); }, touched});
 }
 
 // ---- Grid
@@ -52,7 +52,7 @@ static u16 wait_Key_or_Refresh() {
 static u16 hmi_Control_SystCams_NV2() {
     clear_Menu();
     clear_AllFunctions();
-    cat_Prompt(73);
+    cat_Prompt(MENU_STITCH_CAMS);
     init_Disp_SystCams_Ctrl_NV2();
     i32 column = 0;
     u16 key;

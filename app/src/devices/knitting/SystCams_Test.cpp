@@ -65,8 +65,9 @@ u16 hmi_Control_SystCams_OBX() {
             if (may_Drive()) list.switch_Cam(cam, on);
         };
     };
-    return run_ListPage(73, &List_Choice, SystCams.Nb, [&] { list.show_All(); },
-                        {{KEY_F2, 26, operate(1)}, {KEY_F5, 27, operate(0)}, {KEY_ENTER, 0, operate(0)}});
+    return run_ListPage(
+        MENU_STITCH_CAMS, &List_Choice, SystCams.Nb, [&] { list.show_All(); },
+        {{KEY_F2, FN_ON, operate(1)}, {KEY_F5, FN_OFF, operate(0)}, {KEY_ENTER, 0, operate(0)}});
 }
 
 // ---- Function test
@@ -77,10 +78,12 @@ constexpr struct {
     i32 Name; // function text
     i8 Codes[2][2];
 } FUNCTIONS[] = {
-    {60, {{0, 0}, {0, 0}}}, // the list of outputs
-    {54, {{0, 0}, {0, 0}}},     {57, {{1, 1}, {1, 1}}},     {58, {{-1, 13}, {14, -1}}},
-    {59, {{16, -1}, {-1, 15}}}, {61, {{-1, -1}, {20, -1}}}, // from here on ten-cam systems only
-    {62, {{-1, 22}, {-1, -1}}}, {63, {{23, 23}, {23, 23}}}, {64, {{21, 21}, {21, 21}}},
+    {FN_LIST, {{0, 0}, {0, 0}}}, // the list of outputs
+    {FN_NO_TRANSFER, {{0, 0}, {0, 0}}},    {FN_TRANSFER, {{1, 1}, {1, 1}}},
+    {FN_CODE_13_14, {{-1, 13}, {14, -1}}}, {FN_CODE_15_16, {{16, -1}, {-1, 15}}},
+    {FN_CODE_20, {{-1, -1}, {20, -1}}}, // from here on ten-cam systems only
+    {FN_CODE_22, {{-1, 22}, {-1, -1}}},    {FN_CODE_23, {{23, 23}, {23, 23}}},
+    {FN_CODE_21, {{21, 21}, {21, 21}}},
 };
 
 // What the operator chooses with F1, F2 and F3.
@@ -124,7 +127,7 @@ static T_CamTest make_Test() {
     T_CamTest test;
     for (i32 i = 0; i < nb_Functions(); i++)
         test.Names[FUNCTION].push_back(name_of(get_TextFunction, FUNCTIONS[i].Name, 30));
-    for (i32 text : {14, 16}) {
+    for (i32 text : {TXT_TO_RIGHT, TXT_TO_LEFT}) {
         std::string name = name_of(get_TextComment, text, 20);
         if (!name.empty() && name[0] >= 'a' && name[0] <= 'z') name[0] = static_cast<char>(name[0] - 32);
         test.Names[SYSTEM].push_back(name);
@@ -165,7 +168,7 @@ static void disp_SysCams(const T_CamTest& test) {
     const i32 function = test.On ? test.Chosen[FUNCTION] : 0, system = test.Chosen[SYSTEM],
               direction = test.Chosen[DIRECTION];
     DisplayFrame frame;
-    disp_Title_Ctrl(73);
+    disp_Title_Ctrl(MENU_STITCH_CAMS);
     clear_ImageBackground();
     init_HMI_SysCams(system, test.Width);
     if (!ImageCams) return;
@@ -227,7 +230,7 @@ static void choose(T_CamTest& test, u16 key) {
     test.Chosen[what] = static_cast<i32>(choice);
     set_Caption(key, names[choice]);
     if (test.lists_Outputs() != listed) {
-        cat_Prompt(73);
+        cat_Prompt(MENU_STITCH_CAMS);
         clear_Menu();
     }
     rest_All(test);
@@ -287,15 +290,15 @@ static bool touches_Picture(const T_CamTest& test) {
 
 u16 hmi_Control_SystCams_GUI() {
     my_assert(SystCams.Nb > 0);
-    cat_Prompt(73);
+    cat_Prompt(MENU_STITCH_CAMS);
     clear_Menu();
     clear_AllFunctions();
     T_CamTest test = make_Test();
     init_GenericMenu(&menu_gen, SystCams.Nb, 6);
     for (u16 key : {KEY_F1, KEY_F2, KEY_F3}) set_Caption(key, test.Names[key - KEY_F1][0]);
-    dfb_fn_enable(&menu_gen, 42, KEY_F4);
-    dfb_fn_enable(&menu_gen, 26, KEY_F5);
-    dfb_fn_enable(&menu_gen, 27, KEY_F6);
+    dfb_fn_enable(&menu_gen, FN_CYCLE, KEY_F4);
+    dfb_fn_enable(&menu_gen, FN_ON, KEY_F5);
+    dfb_fn_enable(&menu_gen, FN_OFF, KEY_F6);
     T_CamList list;
     list.show_All();
 

@@ -75,4 +75,4 @@ i32 init_Brushes_Out_All() {
     return status != 0 ? status : cmd_Brushes_Out_All(0);
 }
 
-u16 hmi_Init_Brushes_All() { return hmi_Init_Device(25, init_Brushes_Out_All); }
+u16 hmi_Init_Brushes_All() { return hmi_Init_Device(MENU_BRUSHES, init_Brushes_Out_All); }

@@ -16,7 +16,7 @@
 constexpr i32 INT_ERR_CURRENT = 17; // of a guide motor
 
 bool is_Counter_Adjusted() {
-    if (!Cnt.Adjusted) get_Msg_Confirmation(504, 21, ASK_OK);
+    if (!Cnt.Adjusted) get_Msg_Confirmation(TXT_COUNTER_NOT_ADJUSTED, TXT_PRESS_OK, ASK_OK);
     return Cnt.Adjusted;
 }
 
@@ -82,7 +82,9 @@ static void take_Answer(T_GuideOutcome& outcome, i32 guide, const T_MsgRecord& a
     T_YG& yg = YG[guide];
     if (answer.is_Error()) {
         outcome.Status = 1;
-        outcome.Failed[guide] = answer.pP[2] == 128 ? 53 : phasing ? 47 : 48;
+        outcome.Failed[guide] = answer.pP[2] == 128 ? ALARM_MOVEMENT_TIME_OUT
+                                : phasing           ? ALARM_GUIDE_PHASING
+                                                    : ALARM_GUIDE_MOTOR;
     } else if (phasing) {
         yg.Mot.State = YG_MOT_PHASED;
     } else {
@@ -139,7 +141,7 @@ i32 yg_init_answer(T_GuideOutcome& outcome) {
         disp_Alarm_Timeout(outcome.Missing);
         return 1;
     }
-    show_Failed(outcome, 48);
+    show_Failed(outcome, ALARM_GUIDE_MOTOR);
     return 1;
 }
 
@@ -148,11 +150,12 @@ i32 yg_init_mvt_process_answer(T_GuideOutcome& outcome) {
     if (outcome.Status < 0) {
         if (!outcome.Missing) return -1; // the machine runs, or the bus is dead
         disp_Alarm_Timeout(outcome.Missing);
-        if (!get_UserConfirmationChoice(89)) return -1;
+        if (!get_UserConfirmationChoice(TXT_CONTINUE)) return -1;
         clear_Alarm();
         clear_Comment();
         return 0;
     }
-    for (i32 alarm : {53, 47, 48}) show_Failed(outcome, alarm, alarm);
+    for (i32 alarm : {ALARM_MOVEMENT_TIME_OUT, ALARM_GUIDE_PHASING, ALARM_GUIDE_MOTOR})
+        show_Failed(outcome, alarm, alarm);
     return 1;
 }

@@ -13,7 +13,6 @@
 #include <vector>
 
 constexpr i32 ROWS = 8, ROW_HEIGHT = 36, GAP = 30, TOP = 66;
-constexpr i32 COMMENT_LEFT = 32, COMMENT_RIGHT = 33;
 constexpr i32 BUTTON_DEL = 6, BUTTON_ESC = 7, BUTTON_OK = 8; // in `but`
 
 struct T_YG_Question {
@@ -39,8 +38,8 @@ static T_YG_Layout make_Layout(const T_YG_Question& q) {
     }
     utf8_copy(l.Title, title_Text(q.Comment).c_str(), sizeof l.Title);
     utf8_append(l.Title, sizeof l.Title, " : ");
-    get_TextComment(COMMENT_RIGHT, l.Caption_R);
-    get_TextComment(COMMENT_LEFT, l.Caption_L);
+    get_TextComment(TXT_RIGHT, l.Caption_R);
+    get_TextComment(TXT_LEFT, l.Caption_L);
 
     const bool right = (q.Sides & 2) && YG_All.Nb_R > 0, left = (q.Sides & 1) && YG_All.Nb > YG_All.Nb_R;
     const i32 nb = static_cast<i32>(std::max(l.Right.size(), l.Left.size()));

@@ -158,7 +158,7 @@ u16 hmi_Control_IntarsiaBlow() {
         by_Hand = true;
         blow(key == KEY_F1);
     };
-    const u16 key = run_PicturePage({162, init_Disp_Blow_Ctrl, free_Image_Blow,
+    const u16 key = run_PicturePage({MENU_INTARSIA_BLOW, init_Disp_Blow_Ctrl, free_Image_Blow,
                                      [&] { disp_Blow_State(shown = IntarsiaBlow.State[0]); }, nullptr,
                                      pressed, [&] { return shown != IntarsiaBlow.State[0]; }});
     if (by_Hand) blow(0);

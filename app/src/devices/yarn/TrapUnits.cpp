@@ -357,9 +357,9 @@ static T_TrapMot* usable_Trap(i32 number) {
     T_TrapMot* trap = get_mot_trap(number);
     if (!trap || trap->Unit->Initialised) return trap;
     if (Is_Work_Thread)
-        disp_Alarm(trap->Unit->Is_Right ? 118 : 117);
+        disp_Alarm(trap->Unit->Is_Right ? ALARM_RIGHT_TRAP_MOTOR : ALARM_LEFT_TRAP_MOTOR);
     else
-        get_Msg_Confirmation(661, 21, ASK_OK);
+        get_Msg_Confirmation(TXT_TRAP_MOTORS_NOT_READY, TXT_PRESS_OK, ASK_OK);
     return nullptr;
 }
 

@@ -17,7 +17,7 @@
 #include "records/McState.h"
 
 static void show_Failure(bool right) {
-    disp_Alarm(right ? 118 : 117);
+    disp_Alarm(right ? ALARM_RIGHT_TRAP_MOTOR : ALARM_LEFT_TRAP_MOTOR);
     confirm_Alarm();
 }
 static void report(i32 status, bool right) {
@@ -28,7 +28,7 @@ static void report(i32 status, bool right) {
 }
 
 u16 hmi_Init_YT_MOT() {
-    cat_Prompt(192);
+    cat_Prompt(MENU_TRAP_MOTORS);
     if (init_YT_MOT() != 0) show_Failure(!is_YT_Mot_R_Init());
     return KEY_ESC;
 }
@@ -39,14 +39,14 @@ u16 hmi_Control_YarnTrap_Mot() {
     if (right + left == 0) return KEY_ESC;
     set_YT_Mot_static_mode();
     const auto fill = [&] {
-        for (i32 i = 1; i <= right; i++) Menu_set_Value_Int(i, 622, i);
-        for (i32 i = 1; i <= left; i++) Menu_set_Value_Int(right + i, 630, i);
+        for (i32 i = 1; i <= right; i++) Menu_set_Value_Int(i, TXT_RIGHT_TRAP, i);
+        for (i32 i = 1; i <= left; i++) Menu_set_Value_Int(right + i, TXT_LEFT_TRAP, i);
     };
     const auto act = [&](i32 (*move)(i32 trap)) {
         return [=](i32 line) { report(move(line < right ? line + 1 : 129 + line - right), line < right); };
     };
-    return run_ListPage(192, &Choice, right + left, fill,
-                        {{KEY_F1, 29, act(open_mot_trap)}, {KEY_F2, 51, act(cut_mot_trap)}});
+    return run_ListPage(MENU_TRAP_MOTORS, &Choice, right + left, fill,
+                        {{KEY_F1, FN_OPEN, act(open_mot_trap)}, {KEY_F2, FN_CLOSE, act(cut_mot_trap)}});
 }
 
 // Works all traps of all units again and again, until a key or a failure ends it.
@@ -68,13 +68,16 @@ u16 hmi_Test_Mot_YarnTrap() {
     set_YT_Mot_static_mode();
     const auto fill = [] {
         for (i32 line = 1; line <= 4; line++) {
-            Menu_set_Text_Str(line, line % 2 ? 189 : 190, line <= 2 ? "RIGHT" : "LEFT");
+            Menu_set_Text_Str(line, line % 2 ? MENU_MOVEMENT_MOTOR : MENU_SELECTION_MOTOR,
+                              line <= 2 ? "RIGHT" : "LEFT");
             Menu_enable(line, line <= 2 ? is_YT_Mot_R() : is_YT_Mot_L());
         }
     };
     const auto move = [](i32 line, bool relative) {
         i16 value = 0;
-        if (get_Short_Value_FromHMI(491, &value, relative ? -32767 : 0, 32767) != 1 || value == 0) return;
+        if (get_Short_Value_FromHMI(TXT_MOTOR_POSITION, &value, relative ? -32767 : 0, 32767) != 1 ||
+            value == 0)
+            return;
         report(move_Mot_Static(MOTORS[line], value, 500, YG_MOT_RAMP, relative), line < 2);
     };
     const auto home = [](i32 line, bool again) {
@@ -82,12 +85,12 @@ u16 hmi_Test_Mot_YarnTrap() {
         if (!component_exists(MOTORS[line])) return;
         report(again || !unit.Initialised ? init_YT_motors(unit) : restore_YT_motors(unit, true), line < 2);
     };
-    return run_ListPage(85, &Choice, 4, fill,
-                        {{KEY_F1, 15, [&](i32 line) { move(line, false); }},
-                         {KEY_F2, 16, [&](i32 line) { move(line, true); }},
-                         {KEY_F4, 18, [&](i32 line) { home(line, true); }},
-                         {KEY_F5, 50, [&](i32 line) { home(line, false); }},
-                         {KEY_F6, 42, [&](i32 line) {
+    return run_ListPage(MENU_YARN_PICKERS, &Choice, 4, fill,
+                        {{KEY_F1, FN_MOVE_TO, [&](i32 line) { move(line, false); }},
+                         {KEY_F2, FN_MOVE_BY, [&](i32 line) { move(line, true); }},
+                         {KEY_F4, FN_INITIALISE, [&](i32 line) { home(line, true); }},
+                         {KEY_F5, FN_RESET, [&](i32 line) { home(line, false); }},
+                         {KEY_F6, FN_CYCLE, [&](i32 line) {
                               report(hmi_YarnTrap_Loop(), line < 2);
                               clear_Menu();
                           }}});

@@ -67,11 +67,11 @@ static i32 approach(u16 motor, i32 target, i32 away) {
 
 static std::string position_Text(i32 position) {
     char text[TEXT_SIZE];
-    utf8_sprintf(text, comment_Text(423).c_str(), position);
+    utf8_sprintf(text, comment_Text(TXT_MOTOR_POSITION_IS).c_str(), position);
     return text;
 }
 static bool is_Taken(i32 position) {
-    return get_Str_Confirmation(position_Text(position).c_str(), 506, ASK_CHOICE) == 1;
+    return get_Str_Confirmation(position_Text(position).c_str(), TXT_TAKE_THIS_POSITION, ASK_CHOICE) == 1;
 }
 
 // The operator moves the guide to the end of the bed by keys, in motor steps.
@@ -152,11 +152,11 @@ static void bring_Partner(i32 guide, i32 needle, u32 board_soft) {
 static void adjust_Ends(i32 guide, u32 board_soft) {
     auto& mot = YG[guide].Mot;
     const i32 type = YG[guide].Type, slack = std::abs(mot.Offset_L - mot.Offset_R) / 50;
-    const i32 comment = type == 2                ? 397
-                        : type == 4 || type == 8 ? 395
-                        : type == 6              ? 619
-                        : type == 7              ? 617
-                                                 : 286; // right end; the text of the left end follows it
+    const i32 comment = type == 2                ? TXT_WEAVING_GUIDE_RIGHT_END
+                        : type == 4 || type == 8 ? TXT_WEAVING_CAM_RIGHT_END
+                        : type == 6              ? TXT_POP_UP_GUIDE_RIGHT_END
+                        : type == 7              ? TXT_POP_UP_CAM_RIGHT_END
+                                    : TXT_GUIDE_RIGHT_END; // right end; the text of the left end follows it
     bool steps = mot.State == YG_MOT_INITIALISED;
     i32 choice = 0, at = -1;
     for (u16 code = KEY_NONE; !ends_Page(code);) {
@@ -167,8 +167,8 @@ static void adjust_Ends(i32 guide, u32 board_soft) {
             utf8_sprintf(label, comment_Text(comment + end).c_str(), YG[guide].Name);
             Menu_set_Str_Int(end + 1, label, *offsets[end]);
         }
-        if (steps) dfb_fn_enable(&menu_gen, 13, KEY_F1);
-        dfb_fn_enable(&menu_gen, 43, KEY_F2);
+        if (steps) dfb_fn_enable(&menu_gen, FN_EDIT, KEY_F1);
+        dfb_fn_enable(&menu_gen, FN_BY_HAND, KEY_F2);
         code = Menu_manage(&choice);
         free_GenericMenu(&menu_gen);
         if (code != KEY_F1 && code != KEY_F2) continue;
@@ -186,7 +186,9 @@ static void adjust_Ends(i32 guide, u32 board_soft) {
 i32 ctrl_Adjust_Offsets_YG_Mot(i32 guide) {
     auto& mot = YG[guide].Mot;
     clear_Menu();
-    if (const i32 refusal = !component_exists(mot.ID_St) ? 296 : mot.State == 0 ? 505 : 0) {
+    if (const i32 refusal = !component_exists(mot.ID_St) ? TXT_MOTOR_NOT_FITTED
+                            : mot.State == 0             ? TXT_MOTOR_NOT_PHASED
+                                                         : 0) {
         disp_Menu_Msg(comment_Text(refusal).c_str());
         return -1;
     }
@@ -210,7 +212,7 @@ i32 ctrl_Adjust_Offsets_YG_Mot(i32 guide) {
         const u16 motor = YG[partner].Mot.ID_St;
         if (const i32 back = go(motor, YG[partner].Mot.Pos); back != 0) return show_Guide_Status(back, motor);
     }
-    if (exchanged) disp_Menu_Msg(comment_Text(174).c_str());
+    if (exchanged) disp_Menu_Msg(comment_Text(TXT_CHANGE_NOT_POSSIBLE).c_str());
     return exchanged ? -1 : 0;
 }
 
@@ -218,13 +220,13 @@ i32 ctrl_Adjust_Offsets_YG_Mot(i32 guide) {
 
 u16 hmi_Test_Mot_YarnGuides() {
     static i32 Choice;
-    cat_Prompt(66);
+    cat_Prompt(MENU_YARN_GUIDE);
     if (!has_Power()) return KEY_ESC;
     u16 velocity = YG_All.Mot.Vel_Init;
     const auto fill = [] {
         for (i32 i = 1; i <= YG_All.Nb; i++) {
             char line[TEXT_SIZE];
-            utf8_print(line, sizeof line, "%2i) %s %s", i, menu_Text(66).c_str(), YG[i].Name);
+            utf8_print(line, sizeof line, "%2i) %s %s", i, menu_Text(MENU_YARN_GUIDE).c_str(), YG[i].Name);
             Menu_set_Line(i, line);
             Menu_enable(i, component_exists(YG[i].Mot.ID_St));
         }
@@ -248,7 +250,7 @@ u16 hmi_Test_Mot_YarnGuides() {
             if (status != 0) return status;
             const i32 from = relative ? std::clamp<i32>(pos_Needle(place), low, high) : 0;
             i32 needles = 0;
-            if (!get_Int_Value_FromHMI(493, &needles, low - from, high - from)) return 0;
+            if (!get_Int_Value_FromHMI(TXT_NEEDLE, &needles, low - from, high - from)) return 0;
             clear_Comment();
             return move_Mot_Static_2(YG[guide].Mot.ID_St,
                                      relative ? static_cast<i16>(needles * Cnt.Per_Needle)
@@ -257,7 +259,7 @@ u16 hmi_Test_Mot_YarnGuides() {
         });
     };
     const auto ask_Velocity = [&](i32) {
-        get_WORD_Value_FromHMI(492, &velocity, 10, 200);
+        get_WORD_Value_FromHMI(TXT_GUIDE_SPEED, &velocity, 10, 200);
         return 0;
     };
     const auto learn = [](i32 guide) {
@@ -271,11 +273,11 @@ u16 hmi_Test_Mot_YarnGuides() {
         return status;
     };
     const u16 code = run_ListPage(0, &Choice, YG_All.Nb, fill,
-                                  {{KEY_F1, 15, [&](i32 line) { move(line, 0); }},
-                                   {KEY_F2, 16, [&](i32 line) { move(line, 1); }},
-                                   {KEY_F4, 18, [&](i32 line) { act(line, learn); }},
-                                   {KEY_F5, 20, [&](i32 line) { act(line, ask_Velocity); }},
-                                   {KEY_F6, 34, [&](i32 line) { act(line, phase); }}});
+                                  {{KEY_F1, FN_MOVE_TO, [&](i32 line) { move(line, 0); }},
+                                   {KEY_F2, FN_MOVE_BY, [&](i32 line) { move(line, 1); }},
+                                   {KEY_F4, FN_INITIALISE, [&](i32 line) { act(line, learn); }},
+                                   {KEY_F5, FN_SPEED, [&](i32 line) { act(line, ask_Velocity); }},
+                                   {KEY_F6, FN_PHASING, [&](i32 line) { act(line, phase); }}});
     note_Guide_States();
     return code;
 }

@@ -99,9 +99,9 @@ void update_adapt_presson_ygs(const u8* set) {
         PressOn.YG_Nb = 1;
     }
     if (adapt && press_on)
-        get_Alarm_Confirmation(116, 660, ASK_OK);
+        get_Alarm_Confirmation(ALARM_GUIDES_UNUSABLE, TXT_CHECK_BOTH_GUIDES, ASK_OK);
     else if (adapt)
-        get_Alarm_Confirmation(111, 658, ASK_OK);
+        get_Alarm_Confirmation(ALARM_GUIDE_UNUSABLE, TXT_CHECK_TRANSITION_GUIDES, ASK_OK);
     else if (press_on)
-        get_Alarm_Confirmation(115, 659, ASK_OK);
+        get_Alarm_Confirmation(ALARM_PRESS_ON_GUIDE_UNUSABLE, TXT_CHECK_PRESS_ON_GUIDES, ASK_OK);
 }

@@ -86,7 +86,7 @@ template <class Settle> static i32 phase_All(T_GuideOutcome& outcome, Settle set
         });
         if (yg_init_answer(outcome) == 0) continue;
         status = -1;
-        if (!get_UserConfirmationChoice(89)) break;
+        if (!get_UserConfirmationChoice(TXT_CONTINUE)) break;
     }
     return status;
 }

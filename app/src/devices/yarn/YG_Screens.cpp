@@ -21,7 +21,7 @@
 #include <cstdlib>
 
 u16 hmi_Init_YarnGuides_All() {
-    return hmi_Init_Device(66, [] { return init_YarnGuides_All(4); });
+    return hmi_Init_Device(MENU_YARN_GUIDE, [] { return init_YarnGuides_All(4); });
 }
 
 // ---- Configuration
@@ -48,7 +48,7 @@ static i32 edit_Speeds() {
     auto& mot = YG_All.Mot;
     char text[13];
     snprintf(text, sizeof text, "%u %u %u", mot.Speed_1, mot.Speed_2, mot.Speed_3);
-    if (get_String_Value_FromHMI(411, text, sizeof text - 1, 1, 0) != 1) return 0;
+    if (get_String_Value_FromHMI(TXT_GUIDE_SPEEDS, text, sizeof text - 1, 1, 0) != 1) return 0;
     i32 entered[3] = {-1, -1, -1}, lowest = 10, changes = 0;
     sscanf(text, "%i %i %i", &entered[0], &entered[1], &entered[2]);
     u16* const speeds[] = {&mot.Speed_1, &mot.Speed_2, &mot.Speed_3};
@@ -63,7 +63,7 @@ static i32 edit_Speeds() {
 }
 
 u16 ctrl_Conf_YarnGuides(u8* restart) {
-    static T_SettingsPage page{66, write_Configuration, CONFIGURATION};
+    static T_SettingsPage page{MENU_YARN_GUIDE, write_Configuration, CONFIGURATION};
     page.Restart = restart;
     const bool motors = YG_All.With_Motor;
     const i32 gauge = Mc.Gauge;
@@ -77,32 +77,37 @@ u16 ctrl_Conf_YarnGuides(u8* restart) {
     const bool sensors =
         component_exists(YGS_ADJUSTEMENT_SENSOR_FIRST) && component_exists(YGS_ADJUSTEMENT_SENSOR_LAST);
     return page.run({
-        line_YesNo(112, solenoids).locked(),
-        line_Value(113, YG_All.Nb, 0, 64).locked(),
-        (Mc.DEZ_Type == 46 ? line_Value(114, YG_All.Offset_Std, -20 * gauge, 20 * gauge)
-                           : line_Value(114, YG_All.Offset_Std, 2 * gauge, 12 * gauge))
+        line_YesNo(TXT_SOLENOID_GUIDES, solenoids).locked(),
+        line_Value(TXT_NB_GUIDES, YG_All.Nb, 0, 64).locked(),
+        (Mc.DEZ_Type == 46 ? line_Value(TXT_GUIDE_OFFSET, YG_All.Offset_Std, -20 * gauge, 20 * gauge)
+                           : line_Value(TXT_GUIDE_OFFSET, YG_All.Offset_Std, 2 * gauge, 12 * gauge))
             .locked(is_Machine_Running), // used by passes that are calculated already
-        line_Value(115, YG_All.Offset_Plating, 2 * gauge, 12 * gauge)
+        line_Value(TXT_PLATING_GUIDE_OFFSET, YG_All.Offset_Plating, 2 * gauge, 12 * gauge)
             .shown(!motors)
             .locked(is_Machine_Running),
-        line_Value(motors ? 439 : 189, YG_All.Extend_R, 0, 1000).locked(is_Machine_Running),
-        line_Value(motors ? 440 : 190, YG_All.Extend_L, 0, 1000).locked(is_Machine_Running),
-        line_Value(321, YG_All.Dist_SameTrack, 0, 1000),
-        line_Value(103, YG_All.Mot.Vel_Init, 10, 130).shown(motors).changed([] {
+        line_Value(motors ? TXT_GUIDES_BEYOND_RIGHT : TXT_CARRIAGE_BEYOND_RIGHT, YG_All.Extend_R, 0, 1000)
+            .locked(is_Machine_Running),
+        line_Value(motors ? TXT_GUIDES_BEYOND_LEFT : TXT_CARRIAGE_BEYOND_LEFT, YG_All.Extend_L, 0, 1000)
+            .locked(is_Machine_Running),
+        line_Value(TXT_TRACK_DISTANCE, YG_All.Dist_SameTrack, 0, 1000),
+        line_Value(TXT_INIT_SPEED, YG_All.Mot.Vel_Init, 10, 130).shown(motors).changed([] {
             tell_Motors(IDP::Vel_Init, YG_All.Mot.Vel_Init);
         }),
-        line_Value(343, error_Quarters, 2, 4 * gauge).shown(motors).changed(tell_Error),
+        line_Value(TXT_LARGEST_SYNC_ERROR, error_Quarters, 2, 4 * gauge).shown(motors).changed(tell_Error),
         line_Empty(),
-        line_Value(392, YG_All.Offset_OnTrap, has_Ten_Cams() ? -4 * gauge : gauge, 12 * gauge).shown(motors),
-        line_Value(401, YG_All.Synch_Test_Disable, 0, 50).shown(motors),
-        line_Text(411, speeds).shown(motors).edit(edit_Speeds),
+        line_Value(TXT_OFFSET_OVER_TRAP, YG_All.Offset_OnTrap, has_Ten_Cams() ? -4 * gauge : gauge,
+                   12 * gauge)
+            .shown(motors),
+        line_Value(TXT_OFFSET_CHANGE_WIDTH, YG_All.Synch_Test_Disable, 0, 50).shown(motors),
+        line_Text(TXT_GUIDE_SPEEDS, speeds).shown(motors).edit(edit_Speeds),
         line_Empty(),
-        line_Value(581, YF_All.Nb, 0, 12).locked(is_Machine_Running),
-        line_Choice(605, YF_All.Type, {656, 657, 689}),
-        line_YesNo(672, YG_All.Auto_Adjust).changed([=] {
+        line_Value(TXT_NB_FEEDERS, YF_All.Nb, 0, 12).locked(is_Machine_Running),
+        line_Choice(TXT_YARN_FEEDER, YF_All.Type,
+                    {TXT_WITHOUT_LENGTH, TXT_WITH_LENGTH, TXT_WITH_LENGTH_AND_CALIBRATION}),
+        line_YesNo(TXT_AUTOMATIC_GUIDE_ADJUSTMENT, YG_All.Auto_Adjust).changed([=] {
             if (!sensors) *restart = 1; // only ever set: another page may have asked for a restart
         }),
-        line_YesNo(718, YG_All.Popup).shown(YG_All.Auto_Adjust),
+        line_YesNo(TXT_CORRECT_POP_UP_CAMS, YG_All.Popup).shown(YG_All.Auto_Adjust),
     });
 }
 
@@ -118,7 +123,7 @@ static i32 edit_Offset_10th(T_YG& yg) {
     char text[6];
     const i32 old = yg.Offset_10th_mm;
     snprintf(text, sizeof text, "%s", tenths_Text(old).c_str());
-    if (get_String_Value_FromHMI(510, text, sizeof text - 1, 1, 0) != 1) return 0;
+    if (get_String_Value_FromHMI(TXT_GUIDE_OFFSET_MM, text, sizeof text - 1, 1, 0) != 1) return 0;
     char* end;
     const double mm = std::strtod(text, &end);
     if (end == text || mm > 5 || mm < -5) return 0;
@@ -127,12 +132,13 @@ static i32 edit_Offset_10th(T_YG& yg) {
 }
 
 static u16 ctrl_Const_YarnGuides_Out_Offsets() {
-    static T_SettingsPage page{136, update_Variables_YarnGuides};
+    static T_SettingsPage page{MENU_OFFSETS, update_Variables_YarnGuides};
     std::vector<T_PageLine> lines;
     for (i32 i = 1; i <= YG_All.Nb; i++)
-        lines.push_back(line_Text(510, tenths_Text(YG[i].Offset_10th_mm)).behind(YG[i].Name).edit([i] {
-            return edit_Offset_10th(YG[i]);
-        }));
+        lines.push_back(
+            line_Text(TXT_GUIDE_OFFSET_MM, tenths_Text(YG[i].Offset_10th_mm)).behind(YG[i].Name).edit([i] {
+                return edit_Offset_10th(YG[i]);
+            }));
     return page.run(lines);
 }
 
@@ -147,19 +153,19 @@ static i32 adjust_Guide(i32 guide) {
 }
 
 static u16 ctrl_Const_YarnGuides_Mot_Offsets() {
-    static T_SettingsPage page{136, update_Variables_YarnGuides, CONSTANTS, is_Machine_Running};
+    static T_SettingsPage page{MENU_OFFSETS, update_Variables_YarnGuides, CONSTANTS, is_Machine_Running};
     std::vector<T_PageLine> lines;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         const T_YG& yg = YG[i];
         const auto& mot = yg.Mot;
-        const i32 comment = yg.Type == 2                   ? 400
-                            : yg.Type == 4 || yg.Type == 8 ? 399
-                            : yg.Type == 6                 ? 616
-                            : yg.Type == 7                 ? 615
-                                                           : 295;
+        const i32 comment = yg.Type == 2                   ? TXT_WEAVING_GUIDE_BOTH_ENDS
+                            : yg.Type == 4 || yg.Type == 8 ? TXT_WEAVING_CAM_BOTH_ENDS
+                            : yg.Type == 6                 ? TXT_POP_UP_GUIDE_BOTH_ENDS
+                            : yg.Type == 7                 ? TXT_POP_UP_CAM_BOTH_ENDS
+                                                           : TXT_GUIDE_BOTH_ENDS;
         const std::string value = mot.State == YG_MOT_INITIALISED
                                       ? std::to_string(mot.Offset_L) + " " + std::to_string(mot.Offset_R)
-                                      : comment_Text(39);
+                                      : comment_Text(TXT_NOT_OK);
         lines.push_back(line_Text(comment, value).param(yg.Name).shown(component_exists(mot.ID_St)).edit([i] {
             return adjust_Guide(i);
         }));
@@ -172,10 +178,10 @@ u16 ctrl_Const_YarnGuides_Offsets() {
 }
 
 u16 ctrl_Const_YarnGuides_Anticipations() {
-    static T_SettingsPage page{134, update_Variables_YarnGuides};
+    static T_SettingsPage page{MENU_ANTICIPATIONS, update_Variables_YarnGuides};
     std::vector<T_PageLine> lines;
     for (i32 i = 1; i <= YG_All.Nb; i++)
-        lines.push_back(line_Value(223, YG[i].Advance, 0, 255).behind(YG[i].Name));
+        lines.push_back(line_Value(TXT_GUIDE_ANTICIPATION, YG[i].Advance, 0, 255).behind(YG[i].Name));
     return page.run(lines);
 }
 
@@ -183,15 +189,15 @@ u16 ctrl_Const_YarnGuides_Anticipations() {
 
 static i32 name_of_Type(i32 type) { // menu text
     switch (type) {
-    case 1: return 145;
-    case 2: return 156;
+    case 1: return MENU_PLATING;
+    case 2: return MENU_WEAVING;
     case 3:
-    case 6: return 179;
+    case 6: return MENU_POP_UP;
     case 4:
-    case 8: return 157;
-    case 5: return 183;
-    case 7: return 188;
-    default: return 39;
+    case 8: return MENU_WEAVING_CAM;
+    case 5: return MENU_WEAVE_KNITTING;
+    case 7: return MENU_POP_UP_CAM;
+    default: return MENU_STANDARD;
     }
 }
 
@@ -220,7 +226,7 @@ static i32 edit_Type_Mot(i32 guide) {
     if (!ctrl_Conf_PassWord()) return 0;
     T_YG& yg = YG[guide];
     if (is_YG_type_cam(yg.Type)) {
-        disp_Comment(77);
+        disp_Comment(TXT_NOT_AVAILABLE);
         return 0;
     }
     i32 offered[9], texts[9], types[9], nb = 0, choice = 0;
@@ -231,7 +237,7 @@ static i32 edit_Type_Mot(i32 guide) {
         texts[nb] = offered[type];
         types[nb++] = type;
     }
-    if (!get_Choice_Value_FromHMI(330, &choice, texts, nb)) return 0;
+    if (!get_Choice_Value_FromHMI(TXT_YARN_GUIDE, &choice, texts, nb)) return 0;
     const i32 type = types[choice];
     if (type == yg.Type || (is_YG_type_with_cam(type) && beside(guide) > YG_All.Nb)) return 0;
     if (type == 2) {
@@ -246,14 +252,15 @@ static i32 edit_Type_Mot(i32 guide) {
 
 u16 ctrl_Const_YarnGuides_Type() {
     if (is_Refused()) return KEY_ESC;
-    static T_SettingsPage page{146, update_Variables_YarnGuides};
+    static T_SettingsPage page{MENU_TYPES, update_Variables_YarnGuides};
     std::vector<T_PageLine> lines;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         T_YG& yg = YG[i];
-        lines.push_back(YG_All.With_Motor ? line_Text(330, menu_Text(name_of_Type(yg.Type))).edit([i] {
-            return edit_Type_Mot(i);
-        })
-                                          : line_Choice(330, yg.Type, {338, 339}));
+        lines.push_back(YG_All.With_Motor
+                            ? line_Text(TXT_YARN_GUIDE, menu_Text(name_of_Type(yg.Type))).edit([i] {
+                                  return edit_Type_Mot(i);
+                              })
+                            : line_Choice(TXT_YARN_GUIDE, yg.Type, {TXT_STANDARD, TXT_PLATING}));
         lines.back().behind(yg.Name);
     }
     const u16 key = page.run(lines);
@@ -269,7 +276,9 @@ static i32 widest() { return 150 * Mc.Gauge / 127 * 2; } // 30 mm as half needle
 i32 edit_YarnGuides_Mot_OffsetsPlating(i32 direction) {
     i16& offset = direction == 1 ? YG_All.Offset_Plating_RL : YG_All.Offset_Plating_LR;
     const i32 most = Mc.DEZ_Type == 46 ? 50 : Mc.Gauge;
-    if (!get_Short_Value_FromHMI(direction == 1 ? 445 : 446, &offset, -most, most)) return 0;
+    if (!get_Short_Value_FromHMI(direction == 1 ? TXT_PLATING_OFFSET_RL : TXT_PLATING_OFFSET_LR, &offset,
+                                 -most, most))
+        return 0;
     set_YG_PlatingWeawed_Offset_Cste_YarnFeeding();
     update_Variables_YarnGuides();
     return 1;
@@ -278,7 +287,9 @@ i32 edit_YarnGuides_Mot_OffsetsPlating(i32 direction) {
 i32 edit_YarnGuides_Mot_OffsetsYarnFeeding(i32 guide, i32 direction, u8 write) {
     T_YarnFeeding_Offsets& offsets = YG[guide];
     i16& offset = direction == 1 ? offsets.Offset_YarnFeeding_RL : offsets.Offset_YarnFeeding_LR;
-    if (!get_Short_Value_FromHMI(direction == 1 ? 426 : 427, &offset, -9, widest())) return 0;
+    if (!get_Short_Value_FromHMI(direction == 1 ? TXT_WEAVING_OFFSET_RL : TXT_WEAVING_OFFSET_LR, &offset, -9,
+                                 widest()))
+        return 0;
     offsets.Offset_YarnFeeding_RL_Cnt = static_cast<u16>(offsets.Offset_YarnFeeding_RL * Cnt.Half_Needle);
     offsets.Offset_YarnFeeding_LR_Cnt = static_cast<u16>(offsets.Offset_YarnFeeding_LR * Cnt.Half_Needle);
     if (const i32 cam = YG[guide].Linked) static_cast<T_YarnFeeding_Offsets&>(YG[cam]) = offsets;
@@ -287,32 +298,33 @@ i32 edit_YarnGuides_Mot_OffsetsYarnFeeding(i32 guide, i32 direction, u8 write) {
 }
 
 u16 ctrl_Const_YarnGuides_Mot_OffsetsPlating() {
-    static T_SettingsPage page{165, nullptr, CONSTANTS, while_Knitting};
+    static T_SettingsPage page{MENU_PLATING_OFFSETS, nullptr, CONSTANTS, while_Knitting};
     return page.run({
-        line_Text(445, std::to_string(YG_All.Offset_Plating_RL)).edit([] {
+        line_Text(TXT_PLATING_OFFSET_RL, std::to_string(YG_All.Offset_Plating_RL)).edit([] {
             return edit_YarnGuides_Mot_OffsetsPlating(1);
         }),
-        line_Text(446, std::to_string(YG_All.Offset_Plating_LR)).edit([] {
+        line_Text(TXT_PLATING_OFFSET_LR, std::to_string(YG_All.Offset_Plating_LR)).edit([] {
             return edit_YarnGuides_Mot_OffsetsPlating(2);
         }),
     });
 }
 
 u16 ctrl_Const_YarnGuides_Mot_OffsetsWeawed() {
-    static T_SettingsPage page{183, update_Variables_YarnGuides, CONSTANTS, while_Knitting};
+    static T_SettingsPage page{MENU_WEAVE_KNITTING, update_Variables_YarnGuides, CONSTANTS, while_Knitting};
     const auto apply = set_YG_PlatingWeawed_Offset_Cste_YarnFeeding;
-    return page.run({line_Value(591, YG_All.Offset_Weawed_RL, -9, widest()).changed(apply),
-                     line_Value(592, YG_All.Offset_Weawed_LR, -9, widest()).changed(apply)});
+    return page.run(
+        {line_Value(TXT_WEAVE_KNITTING_OFFSET_RL, YG_All.Offset_Weawed_RL, -9, widest()).changed(apply),
+         line_Value(TXT_WEAVE_KNITTING_OFFSET_LR, YG_All.Offset_Weawed_LR, -9, widest()).changed(apply)});
 }
 
 u16 ctrl_Const_YarnGuides_Mot_OffsetsYarnFeeding() {
-    static T_SettingsPage page{161, update_Variables_YarnGuides, CONSTANTS, while_Knitting};
+    static T_SettingsPage page{MENU_WEAVING_OFFSETS, update_Variables_YarnGuides, CONSTANTS, while_Knitting};
     std::vector<T_PageLine> lines;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         if (YG[i].Type != 2) continue;
         for (i32 direction : {1, 2})
             lines.push_back(
-                line_Text(direction == 1 ? 426 : 427,
+                line_Text(direction == 1 ? TXT_WEAVING_OFFSET_RL : TXT_WEAVING_OFFSET_LR,
                           std::to_string(direction == 1 ? YG[i].Offset_YarnFeeding_RL
                                                         : YG[i].Offset_YarnFeeding_LR))
                     .param(YG[i].Name)

@@ -56,10 +56,10 @@ i32 init_YarnFeeder(i32 slot, u8 answer) {
 }
 
 u16 hmi_Init_YarnFeeder_All() {
-    return hmi_Init_Device(182, [] {
+    return hmi_Init_Device(MENU_YARN_FEEDERS, [] {
         const i32 status = init_YarnFeeder(YF_STANDBY, 1);
         end_init();
-        if (status != 0) get_Msg_Confirmation(580, 21, ASK_ESC);
+        if (status != 0) get_Msg_Confirmation(TXT_INIT_FEEDERS, TXT_PRESS_OK, ASK_ESC);
         return 0;
     });
 }
@@ -94,7 +94,7 @@ i32 init_YarnFeeder_4_Knitting() {
     constexpr u32 EACH = 20000000, MORE = 100000000; // sixths of microseconds
     bool told = false;
     const auto tell = [&](i32 status) { // only the first failure; the machine knits without the feeders
-        if (status != 0 && !told) get_Msg_Confirmation(580, 21, ASK_ESC);
+        if (status != 0 && !told) get_Msg_Confirmation(TXT_INIT_FEEDERS, TXT_PRESS_OK, ASK_ESC);
         told |= status != 0;
         Start_Refused = told;
     };

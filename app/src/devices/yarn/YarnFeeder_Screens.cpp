@@ -25,14 +25,14 @@ static i32 write_Coupling() {
 
 static i32 couple(i32 f) {
     T_YF& feeder = YF[f];
-    const i32 chosen = get_Yarn_Guide_FromHMI(579, &feeder.YG, 0, 0, 0, 3, 0);
+    const i32 chosen = get_Yarn_Guide_FromHMI(TXT_YARN_FEEDER_NAMED, &feeder.YG, 0, 0, 0, 3, 0);
     i32 changes = chosen == 1;
     if (!feeder.YG) {
         feeder.YarnNum = 1;
     } else if (chosen == 1) {
-        const i32 yarns[] = {612, 613};
+        const i32 yarns[] = {TXT_YARN_1, TXT_YARN_2};
         i32 yarn = feeder.YarnNum - 1;
-        if (get_Choice_Value_FromHMI(611, &yarn, yarns, 2)) changes++, feeder.YarnNum = yarn + 1;
+        if (get_Choice_Value_FromHMI(TXT_YARN, &yarn, yarns, 2)) changes++, feeder.YarnNum = yarn + 1;
     }
     feeder.Coupled = feeder.YG != 0;
     return changes;
@@ -40,35 +40,38 @@ static i32 couple(i32 f) {
 
 u16 ctrl_Const_YarnFeeder_Coupling() {
     if (is_Refused()) return KEY_ESC;
-    static T_SettingsPage page{185, write_Coupling};
+    static T_SettingsPage page{MENU_GUIDE_COUPLING, write_Coupling};
     std::vector<T_PageLine> lines;
     for (i32 f = 1; f <= YF_All.Nb; f++) {
         char yarn[TEXT_SIZE] = "";
-        if (YF[f].YG > 0) get_TextComment(YF[f].YarnNum == 1 ? 612 : 613, yarn);
-        lines.push_back(line_Text(579, YF[f].YG > 0 ? YG[YF[f].YG].Name + std::string("-") + yarn : "0")
-                            .param(feeder_Label(f))
-                            .edit([f] { return couple(f); }));
+        if (YF[f].YG > 0) get_TextComment(YF[f].YarnNum == 1 ? TXT_YARN_1 : TXT_YARN_2, yarn);
+        lines.push_back(
+            line_Text(TXT_YARN_FEEDER_NAMED, YF[f].YG > 0 ? YG[YF[f].YG].Name + std::string("-") + yarn : "0")
+                .param(feeder_Label(f))
+                .edit([f] { return couple(f); }));
     }
     return page.run(lines);
 }
 
 u16 ctrl_Const_YarnFeeder_Tension() {
-    static T_SettingsPage page{186, update_Variables_YarnFeeders};
+    static T_SettingsPage page{MENU_TENSIONS, update_Variables_YarnFeeders};
     std::vector<T_PageLine> lines = {
-        line_Value(583, YF_All.StByTension, 1, 500),
-        line_Text(584, std::to_string(YF_All.WorkTension)), // always the back tension
-        line_Value(585, YF_All.BackTension, 1, 500)};
+        line_Value(TXT_STANDBY_TENSION, YF_All.StByTension, 1, 500),
+        line_Text(TXT_WORK_TENSION, std::to_string(YF_All.WorkTension)), // always the back tension
+        line_Value(TXT_BACK_TENSION, YF_All.BackTension, 1, 500)};
     for (i32 f = 1; f <= YF_All.Nb; f++)
-        lines.push_back(line_Value(594, YF[f].BackTension, 0, 500).param(feeder_Label(f)));
+        lines.push_back(
+            line_Value(TXT_FEEDER_BACK_TENSION, YF[f].BackTension, 0, 500).param(feeder_Label(f)));
     return page.run(lines);
 }
 
 u16 ctrl_Const_YarnFeeder_Offset() {
-    static T_SettingsPage page{136, update_Variables_YarnFeeders};
-    std::vector<T_PageLine> lines = {line_Value(601, YF_All.OffsetTension, -20, 20), line_Empty(),
-                                     line_Empty()};
+    static T_SettingsPage page{MENU_OFFSETS, update_Variables_YarnFeeders};
+    std::vector<T_PageLine> lines = {line_Value(TXT_GENERAL_TENSION_OFFSET, YF_All.OffsetTension, -20, 20),
+                                     line_Empty(), line_Empty()};
     for (i32 f = 1; f <= YF_All.Nb; f++)
-        lines.push_back(line_Value(602, YF[f].OffsetTension, -20, 20).param(feeder_Label(f)));
+        lines.push_back(
+            line_Value(TXT_FEEDER_TENSION_OFFSET, YF[f].OffsetTension, -20, 20).param(feeder_Label(f)));
     return page.run(lines);
 }
 
@@ -76,7 +79,7 @@ u16 ctrl_Const_YarnFeeder_Offset() {
 
 static bool set_Up(i32 status) {
     if (status == 0) return true;
-    get_Msg_Confirmation(580, 21, ASK_ESC);
+    get_Msg_Confirmation(TXT_INIT_FEEDERS, TXT_PRESS_OK, ASK_ESC);
     return false;
 }
 
@@ -97,7 +100,7 @@ u16 hmi_Test_LFA() {
     i32 lengths[13] = {}, seconds = 0;
     const auto fill = [&] {
         char format[TEXT_SIZE], line[2 * TEXT_SIZE];
-        get_TextComment(605, format);
+        get_TextComment(TXT_YARN_FEEDER, format);
         for (i32 f = 1; f <= YF_All.Nb; f++) {
             snprintf(line, sizeof line, "%2i) %s %s : %i", f, format, feeder_Label(f).c_str(), lengths[f]);
             Menu_set_Line(f, line);
@@ -115,13 +118,14 @@ u16 hmi_Test_LFA() {
     const auto reset = [&](i32 line) { with_Tension(line, [](i32 f) { reset_YF_LFA_General(f); }); };
     const auto measure = [&](i32 line) {
         with_Tension(line, [&](i32 f) {
-            get_Int_Value_FromHMI(249, &seconds, 1, 60);
+            get_Int_Value_FromHMI(TXT_TIME, &seconds, 1, 60);
             if (!seconds) return;
             for (i32 i = 0; i < seconds && McState.Run; i++) sleep_ms(1000);
             read_YF_LFA_General(f, &lengths[f]);
         });
         fill();
     };
-    run_ListPage(194, &Choice, YF_All.Nb, fill, {{KEY_F2, 50, reset}, {KEY_F3, 12, measure}});
+    run_ListPage(MENU_YARN_LENGTH, &Choice, YF_All.Nb, fill,
+                 {{KEY_F2, FN_RESET, reset}, {KEY_F3, FN_STATE, measure}});
     return KEY_ESC;
 }

@@ -60,7 +60,8 @@ static i32 init_YarnPick(i32 side) {
         sleep_ms(50);
         status = move_Mot_Static(motor, 0, YarnPick.Vel, YPICK_MOT_RAMP, 0);
     }
-    if (status != 0 && show_Timeout(status, boards_of(motor)) != ANS_ERR_TIMEOUT) disp_Alarm(30 + side);
+    if (status != 0 && show_Timeout(status, boards_of(motor)) != ANS_ERR_TIMEOUT)
+        disp_Alarm(ALARM_RIGHT_PICKER + side);
     return status;
 }
 
@@ -72,25 +73,26 @@ i32 init_YarnPick_All() {
     return status;
 }
 
-u16 hmi_Init_YarnPick_All() { return hmi_Init_Device(85, init_YarnPick_All); }
+u16 hmi_Init_YarnPick_All() { return hmi_Init_Device(MENU_YARN_PICKERS, init_YarnPick_All); }
 
 u16 hmi_Test_Mot_YarnPick() {
     static i32 Choice;
     bool torque = true;
     const auto set_Torque = [&](bool on) {
         torque = on;
-        dfb_fn_enable(&menu_gen, on ? 22 : 23, KEY_F6);
+        dfb_fn_enable(&menu_gen, on ? FN_TORQUE_ON : FN_TORQUE_OFF, KEY_F6);
         menu_gen.FnKey.DispMode[KEY_F6 - KEY_F1] = on ? 0 : 8;
     };
     const auto fill = [&] {
         for (i32 side : {0, 1}) {
-            Menu_set_Text(side + 1, 53 + side);
+            Menu_set_Text(side + 1, MENU_RIGHT + side);
             Menu_enable(side + 1, component_exists(MOTORS[side]));
         }
     };
     const auto move = [&](i32 side, bool relative) {
         i16 value = 0;
-        if (get_Short_Value_FromHMI(491, &value, relative ? -YarnPick.Pos_Max : 0, YarnPick.Pos_Max) != 1 ||
+        if (get_Short_Value_FromHMI(TXT_MOTOR_POSITION, &value, relative ? -YarnPick.Pos_Max : 0,
+                                    YarnPick.Pos_Max) != 1 ||
             value == 0)
             return;
         confirm_Status(move_Mot_Static(MOTORS[side], value, YarnPick.Vel, YPICK_MOT_RAMP, relative),
@@ -98,15 +100,15 @@ u16 hmi_Test_Mot_YarnPick() {
         set_Torque(true);
     };
     return run_ListPage(
-        85, &Choice, 2, fill,
-        {{KEY_F1, 15, [&](i32 side) { move(side, false); }},
-         {KEY_F2, 16, [&](i32 side) { move(side, true); }},
-         {KEY_F4, 18,
+        MENU_YARN_PICKERS, &Choice, 2, fill,
+        {{KEY_F1, FN_MOVE_TO, [&](i32 side) { move(side, false); }},
+         {KEY_F2, FN_MOVE_BY, [&](i32 side) { move(side, true); }},
+         {KEY_F4, FN_INITIALISE,
           [&](i32 side) {
               if (init_YarnPick(side) == ANS_ERR_TIMEOUT) confirm_Alarm();
               set_Torque(true);
           }},
-         {KEY_F6, 22, [&](i32) {
+         {KEY_F6, FN_TORQUE_ON, [&](i32) {
               set_Torque(!torque);
               for (const u16 motor : MOTORS)
                   if (component_exists(motor) &&

@@ -181,41 +181,50 @@ static T_PageLine line_PickSpeed(i32 comment, u32 parameter) {
 
 u16 ctrl_Conf_YarnTraps(u8* restart) {
     static T_SettingsPage page{
-        116, write_All<update_Variables_YarnTraps, update_Variables_YarnPicks, update_Variables_NeedleBed>,
+        MENU_YARN_TRAPS,
+        write_All<update_Variables_YarnTraps, update_Variables_YarnPicks, update_Variables_NeedleBed>,
         CONFIGURATION};
     page.Restart = restart;
     const bool on_Bed = YarnTrap.With_OnBed, picks = component_exists(YPICK_MOT_R_H1);
     return page.run({
-        line_YesNo(120, YarnTrap.With_OnBed).locked(),
-        line_YesNo(121, YarnTrap.With_UnderBed).shown(false),
-        line_Value(122, YarnTrap.Nb_L, 0, TRAPS_MAX).shown(on_Bed).locked(is_Machine_Running).restarts(),
-        line_Value(123, YarnTrap.Offset_First_L, 0, 500).shown(on_Bed && YarnTrap.Nb_L),
-        line_Value(124, YarnTrap.Nb_R, 0, TRAPS_MAX).shown(on_Bed).locked(is_Machine_Running).restarts(),
-        line_Value(125, YarnTrap.Offset_First_R, 0, 500).shown(on_Bed && YarnTrap.Nb_R),
-        line_Value(126, YarnTrap.Offset_Next, 0, 50).shown(on_Bed),
-        line_Value(127, YarnTrap.Sel_Length, 0, std::max(YarnTrap.Offset_Next - 1, 0)).shown(on_Bed),
-        line_Value(211, YarnPick.Offset_R, 0, YarnTrap.Offset_First_R).shown(picks),
-        line_Value(212, YarnPick.Offset_L, 0, YarnTrap.Offset_First_L).shown(picks),
-        line_Value(213, YarnPick.Pos_Max, 0, 2000).shown(picks),
-        line_Value(218, YarnPick.Vel, 100, 2000).shown(picks),
-        line_PickSpeed(227, IDP::Vel_Init).shown(picks),
-        line_PickSpeed(229, IDP::Vel_StartStop).shown(picks),
+        line_YesNo(TXT_TRAPS_ON_BED, YarnTrap.With_OnBed).locked(),
+        line_YesNo(TXT_TRAPS_UNDER_BED, YarnTrap.With_UnderBed).shown(false),
+        line_Value(TXT_NB_LEFT_TRAPS, YarnTrap.Nb_L, 0, TRAPS_MAX)
+            .shown(on_Bed)
+            .locked(is_Machine_Running)
+            .restarts(),
+        line_Value(TXT_FIRST_LEFT_TRAP, YarnTrap.Offset_First_L, 0, 500).shown(on_Bed && YarnTrap.Nb_L),
+        line_Value(TXT_NB_RIGHT_TRAPS, YarnTrap.Nb_R, 0, TRAPS_MAX)
+            .shown(on_Bed)
+            .locked(is_Machine_Running)
+            .restarts(),
+        line_Value(TXT_FIRST_RIGHT_TRAP, YarnTrap.Offset_First_R, 0, 500).shown(on_Bed && YarnTrap.Nb_R),
+        line_Value(TXT_TRAP_DISTANCE, YarnTrap.Offset_Next, 0, 50).shown(on_Bed),
+        line_Value(TXT_TRAP_SELECTION_LENGTH, YarnTrap.Sel_Length, 0, std::max(YarnTrap.Offset_Next - 1, 0))
+            .shown(on_Bed),
+        line_Value(TXT_RIGHT_PICKER_DISTANCE, YarnPick.Offset_R, 0, YarnTrap.Offset_First_R).shown(picks),
+        line_Value(TXT_LEFT_PICKER_DISTANCE, YarnPick.Offset_L, 0, YarnTrap.Offset_First_L).shown(picks),
+        line_Value(TXT_LARGEST_PICKER_POSITION, YarnPick.Pos_Max, 0, 2000).shown(picks),
+        line_Value(TXT_PICKER_SPEED, YarnPick.Vel, 100, 2000).shown(picks),
+        line_PickSpeed(TXT_MOTOR_INIT_SPEED, IDP::Vel_Init).shown(picks),
+        line_PickSpeed(TXT_START_STOP_SPEED, IDP::Vel_StartStop).shown(picks),
     });
 }
 
 u16 ctrl_Const_YarnTraps() {
-    static T_SettingsPage page{116, write_All<update_Variables_YarnTraps, update_Variables_YarnPicks>};
+    static T_SettingsPage page{MENU_YARN_TRAPS,
+                               write_All<update_Variables_YarnTraps, update_Variables_YarnPicks>};
     const bool on_Bed = YarnTrap.With_OnBed, picks = component_exists(YPICK_MOT_R_H1),
                used = picks && YarnPick.Enable;
     return page.run({
-        line_Car_Speed(221, Car_Speed.Trap.Value).shown(on_Bed),
-        line_Stitch(214, YarnTrap.Stitch_Hold).shown(on_Bed),
-        line_Stitch(215, YarnTrap.Stitch_Cut).shown(on_Bed),
-        line_YesNo(224, YarnPick.Enable).shown(on_Bed && picks),
-        line_Value(217, YarnPick.Pos_2, 0, YarnPick.Pos_Max).shown(used),
-        line_Value(270, YarnPick.Pos_3, 0, YarnPick.Pos_Max)
+        line_Car_Speed(TXT_CARRIAGE_SPEED, Car_Speed.Trap.Value).shown(on_Bed),
+        line_Stitch(TXT_STITCH_TRAP_HOLDS, YarnTrap.Stitch_Hold).shown(on_Bed),
+        line_Stitch(TXT_STITCH_TRAP_CUTS, YarnTrap.Stitch_Cut).shown(on_Bed),
+        line_YesNo(TXT_PICKERS_IN_USE, YarnPick.Enable).shown(on_Bed && picks),
+        line_Value(TXT_PICKER_POSITION_2, YarnPick.Pos_2, 0, YarnPick.Pos_Max).shown(used),
+        line_Value(TXT_PICKER_POSITION_3, YarnPick.Pos_3, 0, YarnPick.Pos_Max)
             .shown(used && Comb.KeepOnNeedleBed && Comb.Type <= 2),
-        line_Value(216, YarnPick.Pos_1, 0, YarnPick.Pos_Max).shown(used),
-        line_YesNo(273, YarnTrap.OpenWithAir).shown(on_Bed),
+        line_Value(TXT_PICKER_POSITION_1, YarnPick.Pos_1, 0, YarnPick.Pos_Max).shown(used),
+        line_YesNo(TXT_OPEN_TRAPS_WITH_AIR, YarnTrap.OpenWithAir).shown(on_Bed),
     });
 }

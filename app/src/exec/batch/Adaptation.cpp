@@ -14,15 +14,16 @@
 void set_FloatParam_Adapt() {
     const auto& param = Adapt.Param;
     auto& params = Adapt.Std_Params;
-    set_StdParams({{params.Speed[0], "ADC0", param.Speed_Car},
-                   {params.Speed[3], "ADC3", 35, 145},
-                   {params.TkDw[0], "ADT0", param.Speed_TkDw},
-                   {params.TkDw[2], "ADT2", TkDw_Up.Fast.Value, 304}, // while old fabric falls off
-                   {params.Stitch[0], "ADS0", param.Stitch_Adaptation},
-                   {params.Stitch[1], "ADS1", param.Stitch_Jersey},
-                   {params.Stitch[2], "ADS2", param.Stitch_PressOff},
-                   {params.Stitch[3], "ADS3", param.Stitch_Reception},
-                   {params.Stitch[4], "ADS4", param.Stitch_Transmission}});
+    set_StdParams(
+        {{params.Speed[0], "ADC0", param.Speed_Car},
+         {params.Speed[3], "ADC3", 35, TXT_INTERLOCK_CARRIAGE_SPEED},
+         {params.TkDw[0], "ADT0", param.Speed_TkDw},
+         {params.TkDw[2], "ADT2", TkDw_Up.Fast.Value, TXT_TAKE_DOWN_SPEED}, // while old fabric falls off
+         {params.Stitch[0], "ADS0", param.Stitch_Adaptation},
+         {params.Stitch[1], "ADS1", param.Stitch_Jersey},
+         {params.Stitch[2], "ADS2", param.Stitch_PressOff},
+         {params.Stitch[3], "ADS3", param.Stitch_Reception},
+         {params.Stitch[4], "ADS4", param.Stitch_Transmission}});
 }
 
 enum T_Block { INTERLOCK, JERSEY }; // how the fabric is separated; any other value: not at all
@@ -134,7 +135,7 @@ static i32 plan(i32 old_slot, i32 new_slot, i32 mode, u8* abort) {
     compare_Panels();
     if (is_Track_Taken()) {
         abort_Work();
-        get_Alarm_Confirmation(111, 635, ASK_OK);
+        get_Alarm_Confirmation(ALARM_GUIDE_UNUSABLE, TXT_WEAVING_ON_SAME_TRACK, ASK_OK);
         set_Abort_Production();
         *abort = 1;
         return 0;

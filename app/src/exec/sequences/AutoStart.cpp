@@ -51,7 +51,9 @@ static i32 yarning_Passes(i32 first, i32 last, i32 sides, i32 rounding) {
 
 static bool check_lastPanel_Bounds_Knowned() {
     if (Press_Off_Read_Bound_R() != -1) return true;
-    if (!is_Relay_Z_active() && !get_Msg_Confirmation(549, 462, ASK_CHOICE)) return refuse_AutoStart(433);
+    if (!is_Relay_Z_active() &&
+        !get_Msg_Confirmation(TXT_LAST_PANEL_UNKNOWN, TXT_PRESS_OK_TO_GO_ON, ASK_CHOICE))
+        return refuse_AutoStart(TXT_NO_START_RANGE_UNKNOWN);
     PressOff.Maybe_More = 1;
     return true;
 }
@@ -64,7 +66,9 @@ static void clear_Way(T_AutoStart* start) {
 
 static bool init_Racking() {
     if (!Racking.Init_Needed) return true;
-    return (is_Relay_Z_active() || get_Msg_Confirmation(461, 462, ASK_CHOICE)) && init_Rack(nullptr) == 0;
+    return (is_Relay_Z_active() ||
+            get_Msg_Confirmation(TXT_INIT_RACKING_NOW, TXT_PRESS_OK_TO_GO_ON, ASK_CHOICE)) &&
+           init_Rack(nullptr) == 0;
 }
 
 // False when a weaving guide must come in on the track of the first press-on guide: it can't pass that one.
@@ -73,7 +77,7 @@ static bool check_Weaving_Tracks(const T_AutoStart& start) {
         if (YG[g].Type != 2 || !is_YG_to_be_introduced(g, 7, 1, start.Positions) ||
             !are_YGs_onSameTrack(g, PressOn.YG_List[0]))
             continue;
-        get_Alarm_Confirmation(111, 635, ASK_OK);
+        get_Alarm_Confirmation(ALARM_GUIDE_UNUSABLE, TXT_WEAVING_ON_SAME_TRACK, ASK_OK);
         if (NC_Enabled() && NC_Production_Enabled() && NC_Production_Started()) {
             set_Abort_Production();
             Screen.GoRoot = 0;
@@ -138,7 +142,7 @@ static bool start_Program(T_AutoStart* start) {
 // Brings all yarns of the program in once, without knitting the program.
 static bool start_Yarning(T_AutoStart* start) {
     if (calc_Sample_Offset()) return false;
-    if (is_Any_MultiArticle()) return refuse_AutoStart(428);
+    if (is_Any_MultiArticle()) return refuse_AutoStart(TXT_NO_PRESS_ON_POSSIBLE);
     i32* const parity = &start->Parity;
     i16* const positions = start->Positions;
     if (current_Sample().WithComb) {
@@ -159,7 +163,9 @@ static bool start_Yarning(T_AutoStart* start) {
     return true;
 }
 
-bool has_Start_Guides() { return (PressOn.YG_Nb >= 1 && System.Nb >= 2) || refuse_AutoStart(428); }
+bool has_Start_Guides() {
+    return (PressOn.YG_Nb >= 1 && System.Nb >= 2) || refuse_AutoStart(TXT_NO_PRESS_ON_POSSIBLE);
+}
 
 static bool write_Passes(T_AutoStart* start, i32 kind) {
     if ((kind == 7 || kind == 9) && !has_Start_Guides()) return false;
@@ -180,7 +186,8 @@ bool disp_Unmanaged_YarnGuide(const u8* unmanaged, u32 buttons) {
     std::string names;
     for (i32 g = 1; g <= YG_All.Nb; g++)
         if (unmanaged[g]) names += " " + std::string(YG[g].Name).substr(0, 3);
-    return names.empty() || get_Str_Confirmation((comment_Text(388) + names).c_str(), 21, buttons);
+    return names.empty() ||
+           get_Str_Confirmation((comment_Text(TXT_GUIDES_NOT_PARKED) + names).c_str(), TXT_PRESS_OK, buttons);
 }
 
 i32 AutoStart(i32 kind, u8* abort) {
@@ -194,6 +201,7 @@ i32 AutoStart(i32 kind, u8* abort) {
     }
     disp_Unmanaged_YarnGuide(start.Unmanaged, ASK_OK);
     if (!is_First_Course()) return 1;
-    if (!abort) get_Msg_Confirmation(746, 21, ASK_OK); // the operator has asked for it
+    if (!abort)
+        get_Msg_Confirmation(TXT_NOTHING_TO_DO, TXT_PRESS_OK, ASK_OK); // the operator has asked for it
     return 0;
 }

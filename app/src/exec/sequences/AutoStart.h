@@ -2,6 +2,7 @@
 // Passes of the automatic start, which lead from the old fabric to the loaded program. Calculation thread between
 // panels, else the main thread.
 #include "Types.h"
+#include "hmi/TextNames.h"
 #include "records/Package.h"
 #include "records/YarnGuides.h"
 
@@ -21,8 +22,8 @@ bool Autostart_Adapt_MA_2_MA(T_AutoStart* start, u8 adapt);
 bool Autostart_Adapt_MA_2_Normal(T_AutoStart* start, u8 adapt, u8 no_press_off);
 
 bool refuse_AutoStart(i32 comment); // shows the comment; always false
-inline bool disp_not_enough_space() { return refuse_AutoStart(432); }
-inline bool disp_racking_incompatible() { return refuse_AutoStart(435); }
+inline bool disp_not_enough_space() { return refuse_AutoStart(TXT_NO_ROOM_FOR_GUIDES); }
+inline bool disp_racking_incompatible() { return refuse_AutoStart(TXT_NO_START_FROM_RACKING); }
 
 // How many times the program's guides must knit there and back until their yarns hold (PressOn.YG_Yarning_Length).
 // right, left: 1 = the way beside the program on that side counts too.

@@ -109,7 +109,7 @@ u8 check_YG_Right_MultiArticle(const T_PressOnParam& param) {
 u8 check_YGs_PressOn(u8 mode) {
     if (!is_PressOn_MultiArticle()) return 1;
     if (check_YG_Right_MultiArticle(PressOn)) return mode == 0; // the comb holds one article only
-    get_Confirmation(483, ASK_OK);
+    get_Confirmation(TXT_MULTI_ARTICLE_NEEDS, ASK_OK);
     return 0;
 }
 
@@ -118,10 +118,13 @@ struct T_Message {
 };
 template <std::size_t N> static void show_Message(const T_Message (&messages)[N], i32 code) {
     for (const T_Message& message : messages)
-        if (message.Code == code) get_Msg_Confirmation(message.Comment, 21, ASK_OK);
+        if (message.Code == code) get_Msg_Confirmation(message.Comment, TXT_PRESS_OK, ASK_OK);
 }
 
-void disp_Bounds_Error_PressOn(i32 code) { show_Message({{-1, 196}, {-2, 428}, {-3, 429}}, code); }
+void disp_Bounds_Error_PressOn(i32 code) {
+    show_Message({{-1, TXT_NO_PROGRAM}, {-2, TXT_NO_PRESS_ON_POSSIBLE}, {-3, TXT_PRESS_ON_RANGE_UNUSABLE}},
+                 code);
+}
 
 // ---- Press-off
 
@@ -178,7 +181,11 @@ i32 check_Bounds_PressOff() {
 }
 
 void disp_Bounds_Error_PressOff(i32 code) {
-    show_Message({{-1, 196}, {-2, 256}, {-3, 430}, {-4, 430}}, code);
+    show_Message({{-1, TXT_NO_PROGRAM},
+                  {-2, TXT_PROGRAM_COVERS_BED},
+                  {-3, TXT_PRESS_OFF_RANGE_UNUSABLE},
+                  {-4, TXT_PRESS_OFF_RANGE_UNUSABLE}},
+                 code);
 }
 
 // ---- Automatic start

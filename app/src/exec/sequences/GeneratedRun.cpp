@@ -21,7 +21,7 @@ i32 prepare_Generated() {
         return -1;
     }
     if (!Package.Batch && save_DEZ_Panel()) {
-        get_Msg_Confirmation(253, 21, ASK_OK);
+        get_Msg_Confirmation(TXT_PROGRAM_NOT_SAVED, TXT_PRESS_OK, ASK_OK);
         return -1;
     }
     init_Adaptation_Struct();
@@ -61,7 +61,8 @@ bool restore_Program(i16 slot) {
 }
 
 static i32 refuse_PressOn(u8 with_comb) {
-    get_Msg_Confirmation(with_comb ? 254 : 428, 21, ASK_OK);
+    get_Msg_Confirmation(with_comb ? TXT_RANGE_TOO_NARROW_FOR_COMB : TXT_NO_PRESS_ON_POSSIBLE, TXT_PRESS_OK,
+                         ASK_OK);
     return -1;
 }
 
@@ -104,6 +105,7 @@ u8 ask_4_Run_Autostart(i32 run_mode) {
                        is_Autostart_Available() && NC_Enabled() && NC_Production_Enabled() &&
                        NC_Production_Started();
     PressOn.AutoStartB4Run_2B_Done =
-        asked && (is_Relay_Z_active() || get_Msg_Confirmation(460, 462, ASK_CHOICE));
+        asked && (is_Relay_Z_active() ||
+                  get_Msg_Confirmation(TXT_START_AUTOMATICALLY, TXT_PRESS_OK_TO_GO_ON, ASK_CHOICE));
     return PressOn.AutoStartB4Run_2B_Done;
 }

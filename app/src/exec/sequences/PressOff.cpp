@@ -173,14 +173,16 @@ i32 init_Run_PressOff(u8 mode) {
         if (prepare_Generated()) return -1;
         Create_PressOff();
         if (load_Generated(set_FloatParam_PressOff)) {
-            get_Msg_Confirmation(254, 21, ASK_OK);
+            get_Msg_Confirmation(TXT_RANGE_TOO_NARROW_FOR_COMB, TXT_PRESS_OK, ASK_OK);
             return -1;
         }
         begin_Run(Work.PressOn, mode);
         return 0;
     }
     const bool sure = set_Param_PressOff() == 0 && PressOff.SampleBased != 0;
-    if (!sure && !YG_All.With_Motor && get_Msg_Confirmation(210, 21, ASK_CHOICE) != 1) return -1;
+    if (!sure && !YG_All.With_Motor &&
+        get_Msg_Confirmation(TXT_GUIDES_IN_PRESS_OFF_RANGE, TXT_PRESS_OK, ASK_CHOICE) != 1)
+        return -1;
     NC_Set_State(3);
     begin_Run(Work.PressOff, 0);
     return 0;

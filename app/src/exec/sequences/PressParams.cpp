@@ -11,10 +11,10 @@ static auto& Stitch = Adapt.Std_Params.Stitch;
 
 // Parameters that press-on and press-on with comb share. codes: names of the entries 0 to 4 of each kind.
 template <class Record> static void set_Courses(const Record& p, const char* const (&codes)[5]) {
-    set_StdParams({{Speed[0], codes[0], p.Interlock.Car_Speed, 145},
-                   {Speed[1], codes[1], p.Jersey.Car_Speed, 162},
-                   {TkDw[0], codes[0], p.Interlock.TkDw_Up_Speed, 155},
-                   {TkDw[1], codes[1], p.Jersey.TkDw_Up_Speed, 163},
+    set_StdParams({{Speed[0], codes[0], p.Interlock.Car_Speed, TXT_INTERLOCK_CARRIAGE_SPEED},
+                   {Speed[1], codes[1], p.Jersey.Car_Speed, TXT_JERSEY_CARRIAGE_SPEED},
+                   {TkDw[0], codes[0], p.Interlock.TkDw_Up_Speed, TXT_INTERLOCK_TAKE_DOWN_SPEED},
+                   {TkDw[1], codes[1], p.Jersey.TkDw_Up_Speed, TXT_JERSEY_TAKE_DOWN_SPEED},
                    {Stitch[0], codes[0], p.Interlock.Stitch, "Interlock"},
                    {Stitch[1], codes[1], p.Jersey.Stitch, "Jersey"},
                    {Stitch[2], codes[2], p.Slack.Stitch, "Slack"},
@@ -24,33 +24,34 @@ template <class Record> static void set_Courses(const Record& p, const char* con
 
 void set_FloatParam_PressOn() {
     set_Courses(PressOn, {"PR0", "PR1", "PR2", "PR3", "PR4"});
-    set_StdParams({{Speed[3], "PR3", 35, 145}, {TkDw[2], "PR2", TkDw_Up.Fast.Value, 304}});
+    set_StdParams({{Speed[3], "PR3", 35, TXT_INTERLOCK_CARRIAGE_SPEED},
+                   {TkDw[2], "PR2", TkDw_Up.Fast.Value, TXT_TAKE_DOWN_SPEED}});
 }
 
 void set_FloatParam_PressOnWithComb() {
     const T_PressOnWithComb& p = PressOnWithComb;
     if (Comb.Type == 1) {
-        set_StdParams({{Speed[0], "PC0", p.Hanging.Car_Speed, 170},
-                       {Speed[1], "PC1", p.Ravelling.Car_Speed, 237},
-                       {Speed[3], "PC3", 80, 206},
-                       {TkDw[0], "PC0", p.Ravelling.TkDw_Up_Speed, 239},
+        set_StdParams({{Speed[0], "PC0", p.Hanging.Car_Speed, TXT_HANGING_CARRIAGE_SPEED},
+                       {Speed[1], "PC1", p.Ravelling.Car_Speed, TXT_RAVELLING_CARRIAGE_SPEED},
+                       {Speed[3], "PC3", 80, TXT_FAST_SPEED},
+                       {TkDw[0], "PC0", p.Ravelling.TkDw_Up_Speed, TXT_RAVELLING_TAKE_DOWN_SPEED},
                        {Stitch[0], "PC0", p.Hanging.Stitch, "Hanging"},
                        {Stitch[1], "PC1", p.Hanging.Stitch_Jersey, "Hanging2"},
                        {Stitch[2], "PC2", p.Ravelling.Stitch, "Jersey"}});
         return;
     }
     set_Courses(p, {"PC0", "PC1", "PC2", "PC3", "PC4"});
-    set_StdParams({{Speed[2], "PC2", p.Hanging.Car_Speed, 170},
-                   {Speed[3], "PC3", 80, 304},
-                   {TkDw[2], "PC2", p.Jersey.TkDw_Up_Speed, 163},
+    set_StdParams({{Speed[2], "PC2", p.Hanging.Car_Speed, TXT_HANGING_CARRIAGE_SPEED},
+                   {Speed[3], "PC3", 80, TXT_TAKE_DOWN_SPEED},
+                   {TkDw[2], "PC2", p.Jersey.TkDw_Up_Speed, TXT_JERSEY_TAKE_DOWN_SPEED},
                    {Stitch[5], "PC5", p.Hanging.Stitch, "Hanging"}});
 }
 
 void set_FloatParam_PressOff() {
-    set_StdParams({{Speed[0], "PR0", PressOn.Interlock.Car_Speed, 145},
+    set_StdParams({{Speed[0], "PR0", PressOn.Interlock.Car_Speed, TXT_INTERLOCK_CARRIAGE_SPEED},
                    {Speed[1], "PR1", 25, "Transfert Speed"},
                    {Speed[2], "PR2", 65, "Empty Pass Speed"},
-                   {TkDw[0], "PR0", PressOn.Interlock.TkDw_Up_Speed, 155},
+                   {TkDw[0], "PR0", PressOn.Interlock.TkDw_Up_Speed, TXT_INTERLOCK_TAKE_DOWN_SPEED},
                    {TkDw[1], "PR1", TkDw_Up.Speed.Value, "Slow Speed"},
                    {TkDw[2], "PR2", TkDw_Up.Fast.Value, "Fast Speed"},
                    {Stitch[0], "PR0", 100, "Transfert 1.1"},

@@ -19,7 +19,7 @@
 #include <algorithm>
 
 bool refuse_AutoStart(i32 comment) {
-    get_Msg_Confirmation(comment, 21, ASK_OK);
+    get_Msg_Confirmation(comment, TXT_PRESS_OK, ASK_OK);
     return false;
 }
 
@@ -86,7 +86,7 @@ static void introduce_Guides(T_AutoStart* start, u8 no_jersey) {
 // Casts on over the old fabric and the new program's needles, then knits off the needles that the program doesn't use.
 // places: to keep free for guides that come in afterwards.
 static bool join_Program(T_AutoStart* start, const T_Places& places, T_Ranges* r) {
-    if (!find_Ranges(r)) return refuse_AutoStart(433);
+    if (!find_Ranges(r)) return refuse_AutoStart(TXT_NO_START_RANGE_UNKNOWN);
     i16* const positions = start->Positions;
     i32* const parity = &start->Parity;
     free_Unknown_Needles(*r);
@@ -111,7 +111,7 @@ bool Autostart_Adapt_Normal_2_Normal(T_AutoStart* start) {
 bool Autostart_Adapt_Normal_2_COMB(T_AutoStart* start) {
     if (Get_NeedleBed_Empty()) return true;
     T_Ranges r;
-    if (!find_Ranges(&r)) return refuse_AutoStart(433);
+    if (!find_Ranges(&r)) return refuse_AutoStart(TXT_NO_START_RANGE_UNKNOWN);
     if (Press_Off_Read_Bound_R() != -1) {
         const T_Places places = places_ToCome(*start);
         if (AutoStart_GF_2_Edge_and_Cover(r.Old_Right, r.Old_Left, r.Old_Right, r.Old_Left, &start->Parity,
@@ -182,7 +182,7 @@ bool Autostart_Adapt_MA_2_Normal(T_AutoStart* start, u8 adapt, u8 no_press_off) 
         param.YG_Nb = few_Guides(adapt ? Adapt.Param.Nb_Systems : PressOn.YG_Nb);
     }
     if (is_Sample_MultiArticle(Sample.Current)) {
-        if (!check_YG_Right_MultiArticle(param)) return refuse_AutoStart(483);
+        if (!check_YG_Right_MultiArticle(param)) return refuse_AutoStart(TXT_MULTI_ARTICLE_NEEDS);
         Interlock_InsYG_MultiArticle(param, positions, coming);
         return true;
     }
@@ -219,7 +219,7 @@ bool Autostart_Adapt_MA_2_MA(T_AutoStart* start, u8 adapt) {
     if (adapt)
         use_Adaptation_Guides(&param, !is_All(old) || has_Hole() ? Adapt.Param.Cycles_Interlock
                                                                  : Adapt.Param.Cycles_ProtLock);
-    if (!check_YG_Right_MultiArticle(param)) return refuse_AutoStart(483);
+    if (!check_YG_Right_MultiArticle(param)) return refuse_AutoStart(TXT_MULTI_ARTICLE_NEEDS);
     i16* const positions = start->Positions;
     const u8 swapped = fill_PressOn_YG_FromTrap_MA(param, positions, nullptr, 0) & 1;
     if (!adapt) free_Unknown_Needles(param, both);
@@ -236,7 +236,7 @@ bool Autostart_Adapt_MA_2_MA(T_AutoStart* start, u8 adapt) {
 static bool can_Start_Articles(const T_Articles& work, i32 right) {
     T_PressOnParam param = PressOn;
     param.YG_Nb = few_Guides(param.YG_Nb);
-    if (!check_YG_Right_MultiArticle(param)) return refuse_AutoStart(483);
+    if (!check_YG_Right_MultiArticle(param)) return refuse_AutoStart(TXT_MULTI_ARTICLE_NEEDS);
     if (!is_Racking_Small()) return disp_racking_incompatible();
     return calc_Pos_AutoStart_GF_2_Edge_and_Cover(work.First_2, 1, right) > needle_Pos(work.Last) ||
            disp_not_enough_space();

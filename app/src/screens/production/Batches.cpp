@@ -74,7 +74,7 @@ static void disp_Batch_Panel_List(i32 first, i32 selected) {
     }
     Show_V_Line(LINE_X, LIST_Y, 200);
     char label[TEXT_SIZE] = "";
-    get_TextMenu(98, label);
+    get_TextMenu(MENU_BATCH, label);
     DFB_Set_Text_Color(0, 0, 0);
     SGR_PutStr(NAME_X, FOOTER_Y + 1, label, 1);
     DFB_Set_Default_Context();
@@ -193,22 +193,22 @@ static void draw_Headings() {
     const struct {
         std::string Text;
         u16 Middle;
-    } headings[] = {{function_Text(42), 455},
-                    {comment_Text(249), 535},
-                    {comment_Text(750), 605},
-                    {function_Text(32), 665},
-                    {function_Text(31), 725}};
+    } headings[] = {{function_Text(FN_CYCLE), 455},
+                    {comment_Text(TXT_TIME), 535},
+                    {comment_Text(TXT_AVERAGE), 605},
+                    {function_Text(FN_DONE), 665},
+                    {function_Text(FN_TOTAL), 725}};
     DFB_Set_M_Context();
-    put_Comment(NAME_X, HEADINGS_Y, 526);
+    put_Comment(NAME_X, HEADINGS_Y, TXT_PANELS);
     for (const auto& h : headings) DFB_Align_Str_Center(current_ctx, h.Middle, HEADINGS_Y, h.Text.c_str());
 }
 
 static void draw_Frame(i32 x, i32 y) {
     DisplayLock lock(mutex_Display);
     DFB_Set_M_Context();
-    put_Comment(x + 25, y, 298); // small enough to stand above the names of the boxes
+    put_Comment(x + 25, y, TXT_BATCHES); // small enough to stand above the names of the boxes
     DFB_Set_L_Context();
-    if (Work.RunCalc) put_Comment(x + 25, 498, 299); // draw_Title clears what lies below
+    if (Work.RunCalc) put_Comment(x + 25, 498, TXT_RUNNING); // draw_Title clears what lies below
     draw_Headings();
     DFB_Set_Default_Context();
     Show_H_Line(static_cast<u16>(x + 25), LIST_Y - 2);
@@ -270,7 +270,7 @@ static bool poll(T_View* view, T_Counters* counters, u16* key) {
     if (Select_Batch_Panel(view->First, &view->Selected)) {
         T_PackagePanel& panel = Package.Panel[view->Selected];
         i32 cycle = panel.Cycle;
-        if (get_Int_Value_FromHMI(203, &cycle, 0, 99) == 1) panel.Cycle = static_cast<i16>(cycle);
+        if (get_Int_Value_FromHMI(TXT_PIECES, &cycle, 0, 99) == 1) panel.Cycle = static_cast<i16>(cycle);
         *key = KEY_NONE;
         return true;
     }
@@ -298,13 +298,13 @@ u16 hmi_Batches_Gui() {
     init_Page_Buttons();
     draw_Frame(x, y);
     T_Counters counters;
-    counters.show(x + 25, y + 40, 235, {516, 517, 518});
+    counters.show(x + 25, y + 40, 235, {TXT_BATCHES_DONE, TXT_BATCHES_TO_DO, TXT_TOTAL_BATCHES});
     i32 bar;
     {
         DisplayLock lock(mutex_Display);
         bar = Prepare_Progress_BarGraph(BAR_X, BAR_Y);
     }
-    if (!Work.RunCalc) disp_Function_Nb(KEY_F1, 50, 0);
+    if (!Work.RunCalc) disp_Function_Nb(KEY_F1, FN_RESET, 0);
     bool redraw = true;
     u16 key;
     do {

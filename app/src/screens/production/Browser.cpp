@@ -222,15 +222,16 @@ static bool delete_File(const T_Browser& page) {
     if (page.selected < 0) return false;
     const T_FileEntry& entry = page.list[static_cast<size_t>(page.selected)];
     if (!S_ISREG(entry.Mode)) return false;
-    disp_Function_Nb(KEY_F2, 8, 8);
+    disp_Function_Nb(KEY_F2, FN_DELETE, 8);
     const bool loaded = strcmp(entry.Name, Sample.Name) == 0;
-    const bool wanted =
-        get_Str_Confirmation(entry.Name, loaded ? 744 : 743, loaded ? ASK_OK : ASK_CHOICE) == 1 && !loaded;
+    const bool wanted = get_Str_Confirmation(entry.Name, loaded ? TXT_IS_LOADED : TXT_OK_DELETES,
+                                             loaded ? ASK_OK : ASK_CHOICE) == 1 &&
+                        !loaded;
     if (wanted) {
         remove((std::string(page.current) + entry.Name).c_str());
         sleep_ms(100);
     }
-    disp_Function_Nb(KEY_F2, 8, 0);
+    disp_Function_Nb(KEY_F2, FN_DELETE, 0);
     return wanted;
 }
 
@@ -292,7 +293,8 @@ static T_Next act_on_Key(T_Browser* page, u16 key, u8 deletable, char* directory
         return NEXT_KEY;
     case KEY_F6:
         FileSorting.SortByName = !FileSorting.SortByName;
-        disp_Function_Nb(KEY_F6, FileSorting.SortByName ? 11 : 10, FileSorting.SortByName ? 0 : 8);
+        disp_Function_Nb(KEY_F6, FileSorting.SortByName ? FN_BY_NAME : FN_BY_DATE,
+                         FileSorting.SortByName ? 0 : 8);
         return NEXT_LIST;
     default: return NEXT_KEY;
     }
@@ -306,7 +308,7 @@ static T_Next browse_Files(T_Browser* page, bool may_be_empty, u8 deletable, cha
         if (nb < 0) return NEXT_FAILED;
         if (nb == 0 && !may_be_empty) {
             StoredPath[0] = '\0';
-            get_Alarm_Confirmation(89, 21, ASK_OK);
+            get_Alarm_Confirmation(ALARM_NO_FILE, TXT_PRESS_OK, ASK_OK);
             return NEXT_LEFT;
         }
         may_be_empty = true;
@@ -326,8 +328,8 @@ i32 get_FileName(i32 context, u8 icon_mode, char* directory, char* name, u16* ke
     start_Browser(&page, start, icon_mode ? ICON_LINES : Screen.Menu.Lines);
     set_Filter(context, name);
     const u8 deletable = context == FILES_PROGRAMS && begins_with(start, INTERNAL_STORAGE);
-    disp_Function_Nb(KEY_F6, 11, 0);
-    if (deletable) disp_Function_Nb(KEY_F2, 8, 0);
+    disp_Function_Nb(KEY_F6, FN_BY_NAME, 0);
+    if (deletable) disp_Function_Nb(KEY_F2, FN_DELETE, 0);
 
     const bool restored = context == FILES_PROGRAMS && FileManage.Keep_Path == 1 &&
                           strcmp(start, OldPath) == 0 && begins_with(StoredPath, page.current) &&
@@ -351,7 +353,7 @@ i32 get_FileName(i32 context, u8 icon_mode, char* directory, char* name, u16* ke
     if (icon_mode) Menu_Effects(8, 1);
 
     const T_Next end = browse_Files(&page, restored, deletable, directory, name, key);
-    if (end == NEXT_FAILED) get_Alarm_Confirmation(90, 21, ASK_OK);
+    if (end == NEXT_FAILED) get_Alarm_Confirmation(ALARM_FOLDER_NOT_READABLE, TXT_PRESS_OK, ASK_OK);
     {
         const std::lock_guard lock(mutex_Display);
         set_button_field(buttons);
@@ -406,7 +408,7 @@ i32 select_Directory(char* directory, u16* key) {
     FileSorting.Context = FILES_ANY;
     FileSorting.SortByName = 1;
     FileSorting.NameStart[0] = '\0';
-    disp_Function_Nb(KEY_F2, 7, 0);
+    disp_Function_Nb(KEY_F2, FN_SELECT, 0);
     clear_Menu();
     init_Lift();
     set_HMI_Menu_Lines(page.lines);

@@ -31,7 +31,7 @@ void T_Counters::show(i32 x, i32 y, i32 step, const i32 (&titles)[3]) {
     SelectVal_Init(&Done, 0, b.Done_Max, done, 1);
     SelectVal_Init(&ToDo, b.ToDo_Min, PIECES_MAX, to_do, 1);
     SelectVal_Init(&Total, b.Total_Min, done + PIECES_MAX, done + to_do, 1);
-    static constexpr i32 LABELS[] = {32, 33, 31};
+    static constexpr i32 LABELS[] = {FN_DONE, FN_TO_DO, FN_TOTAL};
     T_SelectVal* boxes[] = {&Done, &ToDo, &Total};
     for (i32 i = 0; i < 3; i++) {
         const i32 left = x + i * step;
@@ -94,9 +94,9 @@ i32 piece_Time() {
 }
 
 void ask_Reset(void (*reset)()) {
-    disp_Function_Nb(KEY_F1, 50, 8);
-    if (get_Str_Confirmation(function_Text(50).c_str(), 21, ASK_CHOICE) == 1) reset();
-    disp_Function_Nb(KEY_F1, 50, 0);
+    disp_Function_Nb(KEY_F1, FN_RESET, 8);
+    if (get_Str_Confirmation(function_Text(FN_RESET).c_str(), TXT_PRESS_OK, ASK_CHOICE) == 1) reset();
+    disp_Function_Nb(KEY_F1, FN_RESET, 0);
 }
 
 void put_Progress(i32 bar, i32 x, i32 y, i32 seconds, i32 last) {

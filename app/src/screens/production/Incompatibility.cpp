@@ -12,15 +12,15 @@ void init_Incompatibility_Check() { DEZ_Header_Verify = T_DEZ_Header_Verify(); }
 
 static i32 text_of_GuideType(u32 type) {
     switch (type) {
-    case 1: return 339;
+    case 1: return TXT_PLATING;
     case 2:
     case 4:
     case 5:
-    case 8: return 390;
+    case 8: return TXT_WEAVING;
     case 3:
     case 6:
-    case 7: return 545;
-    default: return 338;
+    case 7: return TXT_POP_UP;
+    default: return TXT_STANDARD;
     }
 }
 
@@ -45,7 +45,7 @@ struct T_Table {
         Rows++;
     }
     void frame() const {
-        put(0, comment_Text(332), comment_Text(333), comment_Text(334));
+        put(0, comment_Text(TXT_ITEM), comment_Text(TXT_MACHINE), comment_Text(TXT_PROGRAM));
         const T_ZonePos& last = Pos[Screen.Menu.Lines - 1];
         for (i32 c = 1; c < 3; c++) {
             const u16 x = static_cast<u16>(X + c * Width / 3);
@@ -60,11 +60,11 @@ struct T_Table {
         const struct {
             const T_Header_Pair& Pair;
             i32 Text;
-        } items[] = {{verify.Gauge, 100},
-                     {verify.NbNeedles, 101},
-                     {verify.NbSystems, 106},
-                     {verify.NbHeads, 99},
-                     {verify.DEZ_Type, 329}};
+        } items[] = {{verify.Gauge, TXT_GAUGE},
+                     {verify.NbNeedles, TXT_NEEDLES},
+                     {verify.NbSystems, TXT_KNITTING_SYSTEMS},
+                     {verify.NbHeads, TXT_HEADS},
+                     {verify.DEZ_Type, TXT_PROGRAM_TYPE}};
         for (const auto& item : items)
             if (item.Pair.Machine != item.Pair.Program)
                 row(comment_Text(item.Text), " " + std::to_string(item.Pair.Machine),
@@ -72,19 +72,21 @@ struct T_Table {
     }
     void add_Sinker() {
         const T_Header_Pair& sinker = DEZ_Header_Verify.Sinker;
-        row(comment_Text(542), comment_Text(sinker.Machine ? 73 : 74),
-            comment_Text(sinker.Program ? 73 : 74));
+        row(comment_Text(TXT_SINKERS), comment_Text(sinker.Machine ? TXT_YES : TXT_NO),
+            comment_Text(sinker.Program ? TXT_YES : TXT_NO));
     }
     void add_Comb_and_Guides() {
         const T_Header_Pair& comb = DEZ_Header_Verify.Comb;
         if (comb.Machine != comb.Program)
-            row(comment_Text(328),
-                comb.Machine ? comment_Text(337) + " " + std::to_string(comb.Machine) : comment_Text(336),
-                comment_Text(337) + " " + std::to_string(comb.Program));
+            row(comment_Text(TXT_COMB_TYPE),
+                comb.Machine ? comment_Text(TXT_TYPE) + " " + std::to_string(comb.Machine)
+                             : comment_Text(TXT_NONE),
+                comment_Text(TXT_TYPE) + " " + std::to_string(comb.Program));
         for (i32 g = 1; g <= YG_All.Nb; g++) {
             const T_Header_Pair& type = DEZ_Header_Verify.YG_Type[g];
             if (type.Machine != type.Program)
-                row(comment_Text(330) + " " + YG[g].Name, comment_Text(text_of_GuideType(type.Machine)),
+                row(comment_Text(TXT_YARN_GUIDE) + " " + YG[g].Name,
+                    comment_Text(text_of_GuideType(type.Machine)),
                     comment_Text(text_of_GuideType(type.Program)));
         }
     }

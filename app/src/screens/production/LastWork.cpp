@@ -27,7 +27,7 @@
 
 namespace {
 constexpr const char* NETWORK_WORK = "NetControl";
-constexpr i32 DEZ_BATCH = 2, NO_PARAMETERS = -2, COMMENT_CUT = 603;
+constexpr i32 DEZ_BATCH = 2, NO_PARAMETERS = -2;
 
 const T_Setting NAME[] = {{"Name", &Sample.Name, "", SET_DIRECT},
                           {"Left_Out", &Sample.Left_Out, "", SET_DIRECT}};
@@ -149,7 +149,7 @@ i32 init_Variables_Knit() {
 u32 get_Cut_Val(u32 Num, i16* Start, i16* Length, i16 Start_Min, i16 Needle_Last) {
     char text[40];
     snprintf(text, sizeof text, "(N°%u) %i %i", Num, *Start, *Length);
-    if (get_String_Value_FromHMI(COMMENT_CUT, text, 10, 1, 0) != 1) return 0;
+    if (get_String_Value_FromHMI(TXT_CUT_ZONE, text, 10, 1, 0) != 1) return 0;
     i16 start = 0, length = 0;
     if (sscanf(text, "%hd %hd", &start, &length) != 2) return 0;
     if (start < 0 || start < Start_Min || length < 0 || start + length - 1 > Needle_Last) return 0;

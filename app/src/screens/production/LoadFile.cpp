@@ -69,18 +69,18 @@ static std::string stored_Name(const T_Load& load, const char* name) {
 
 // Tests the chosen file and copies it to the folder of its kind. 0, or the comment text that names the failure.
 static i32 take_File(const T_Load& load, u8 kind, const std::string& source, const char* name) {
-    if (load.test && run_Program({load.test, "-t", safe_Argument(source)}) != 0) return 263;
+    if (load.test && run_Program({load.test, "-t", safe_Argument(source)}) != 0) return TXT_FILE_DAMAGED;
     const std::string stored = stored_Name(load, name);
     // Chosen from the folder where it belongs.
     if (kind != LOAD_PROGRAM && source == std::string(load.target) + "/" + stored) return 0;
-    if (!has_Room(File_Size(source.c_str()))) return 76;
+    if (!has_Room(File_Size(source.c_str()))) return TXT_COPYING_FAILED;
     if (kind == LOAD_PROGRAM) {
         if (cp(source.c_str(), TMP_FILE) == 0) return 0;
         remove(TMP_FILE);
-        return 76;
+        return TXT_COPYING_FAILED;
     }
     if (kind == LOAD_CONFIG) remove_DirContent(load.target);
-    return bring_File(source, load.target, stored.c_str()) ? 0 : 76;
+    return bring_File(source, load.target, stored.c_str()) ? 0 : TXT_COPYING_FAILED;
 }
 
 // Asks for the device until one can be mounted. 0 none, 1 a device, 2 network production.
@@ -97,7 +97,7 @@ static i32 choose_Device(u8 kind, u8 icon_mode, char* device, u16* key, bool* mo
             return choice;
         }
         end_init();
-        disp_Comment(77);
+        disp_Comment(TXT_NOT_AVAILABLE);
         if (choice == 1) prev_Prompt();
     }
 }
@@ -133,7 +133,7 @@ static i32 choose_File(const T_Load& load, u8 kind, u8 icon_mode, const char* de
     clear_Menu();
     if (!present) {
         if (!production) prev_Prompt();
-        get_Alarm_Confirmation(90, 21, ASK_OK);
+        get_Alarm_Confirmation(ALARM_FOLDER_NOT_READABLE, TXT_PRESS_OK, ASK_OK);
         return 0;
     }
     char directory[DEVICE_PATH_SIZE];
@@ -156,7 +156,7 @@ i32 load_File(char* name, u8 kind, u8 icon_mode, u16* key) {
     const T_Load& load = loads[kind];
     char chosen[FILE_NAME_SIZE], device[DEVICE_PATH_SIZE];
     snprintf(chosen, sizeof chosen, "%s", name);
-    if (kind != LOAD_CONFIG) cat_Prompt(123);
+    if (kind != LOAD_CONFIG) cat_Prompt(MENU_LOAD);
     clear_Comment();
 
     bool mounted_here = false;
@@ -164,7 +164,7 @@ i32 load_File(char* name, u8 kind, u8 icon_mode, u16* key) {
     i32 result = 0;
     if (choice == 2 && !start_NetworkProduction()) {
         end_init();
-        get_Alarm_Confirmation(66, 21, ASK_OK);
+        get_Alarm_Confirmation(ALARM_NO_NETWORK_PRODUCTION, TXT_PRESS_OK, ASK_OK);
         result = 2;
     } else if (choice != 0) {
         const bool production = choice == 2 && NC_Production_Enabled();
@@ -214,7 +214,7 @@ static void clear_WorkDir() {
     clear_Menu();
     const T_ZonePos& pos = Screen.Menu.Pos[Screen.Menu.Lines / 2];
     char text[TEXT_SIZE];
-    get_TextComment(281, text);
+    get_TextComment(TXT_DELETING, text);
     string_Trunc(text, Screen_Menu_Width());
     const i32 offset = SGR_StrWidth(text) + SGR_StrWidth(" "),
               width = Screen_Menu_Width() - offset - SGR_StrWidth(" ");
@@ -242,12 +242,13 @@ static void clear_WorkDir() {
 }
 
 u16 ctrl_Clear_AllDEZ() {
-    cat_Prompt(131);
+    cat_Prompt(MENU_DELETE_PROGRAMS);
     bool any = false;
     for_each_Entry(WORK_DIR, [&](const char*) { return !(any = true); });
     if (!any) return KEY_ESC;
     clear_Comment();
-    if (get_Msg_Confirmation(282, 21, ASK_CHOICE | ASK_YES_NO) == 1) clear_WorkDir();
+    if (get_Msg_Confirmation(TXT_DELETE_ALL_PROGRAMS, TXT_PRESS_OK, ASK_CHOICE | ASK_YES_NO) == 1)
+        clear_WorkDir();
     clear_Comment();
     clear_Menu();
     if (Sample.Name[0]) { // its working copy must exist

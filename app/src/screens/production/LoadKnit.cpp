@@ -92,7 +92,7 @@ static void forget_Sample() {
 static void choose_Program(T_Load* load) {
     char name[FILE_NAME_SIZE] = "";
     u16 key = KEY_ESC;
-    cat_Prompt(163);
+    cat_Prompt(MENU_PROGRAM);
     load->Result = load_File(name, LOAD_PROGRAM, 1, &key);
     load->Chosen = name;
     clear_AllFunctions(); // those of the browser
@@ -102,7 +102,7 @@ static void choose_Program(T_Load* load) {
     if (load->Production_Before) forget_Sample();
     if (NC_Production_Enabled()) {
         NC_Enable_Production(0);
-        get_Alarm_Confirmation(66, 21, ASK_OK);
+        get_Alarm_Confirmation(ALARM_NO_NETWORK_PRODUCTION, TXT_PRESS_OK, ASK_OK);
         disp_Header();
     }
 }
@@ -175,8 +175,9 @@ static void remove_Previous_File(const T_Load& load, const std::string& base) {
     case 2:
         remove_It = true;
         if (!load.Production_Before && load.Interactive) {
-            const std::string question = load.Previous + ": " + comment_Text(280) + " ?";
-            remove_It = get_Str_Confirmation(question.c_str(), 742, ASK_CHOICE) != 1 &&
+            const std::string question =
+                load.Previous + ": " + comment_Text(TXT_KEEP_PREVIOUS_PROGRAM) + " ?";
+            remove_It = get_Str_Confirmation(question.c_str(), TXT_OK_KEEPS_CHANGES, ASK_CHOICE) != 1 &&
                         McState.Run; // not when the machine went off before anybody answered
         }
         break;
@@ -258,26 +259,26 @@ static void show_Result(T_Load* load) {
     switch (load->Result) {
     case LOAD_MISMATCH: {
         const bool shown = Aff_Incompatibility_Config_DEZ(load->Result) >= 1;
-        get_Confirmation(shown ? 331 : 158, ASK_OK);
+        get_Confirmation(shown ? TXT_PROGRAM_OF_OTHER_MACHINE : TXT_NO_USABLE_PROGRAM, ASK_OK);
         break;
     }
     case LOAD_COMB:
     case LOAD_GUIDES:
     case LOAD_SINKER:
         Aff_Incompatibility_Config_DEZ(load->Result);
-        get_UserConfirmation(331);
+        get_UserConfirmation(TXT_PROGRAM_OF_OTHER_MACHINE);
         break;
-    case LOAD_OLD_MODEL: confirm_Comment(111, FORMAT_MODEL / 100, FORMAT_MODEL % 100); break;
-    case LOAD_DAMAGED: get_Confirmation(158, ASK_OK); break;
+    case LOAD_OLD_MODEL: confirm_Comment(TXT_PROGRAM_TOO_OLD, FORMAT_MODEL / 100, FORMAT_MODEL % 100); break;
+    case LOAD_DAMAGED: get_Confirmation(TXT_NO_USABLE_PROGRAM, ASK_OK); break;
     case LOAD_NEW_SOFTWARE: {
         const u32 level = DEZ_Header_Verify.Appl_Version.Program;
         snprintf(version, sizeof version, "%u.%u.1", level / 100, level % 100);
-        confirm_Comment(421, version);
+        confirm_Comment(TXT_NEEDS_NEWER_APPLICATION, version);
         break;
     }
     case LOAD_OLD_FORMAT:
         snprintf(version, sizeof version, "%u.%u", FORMAT_MIN / 100, FORMAT_MIN % 100);
-        confirm_Comment(425, version);
+        confirm_Comment(TXT_FORMAT_TOO_OLD, version);
         return; // load->Key stays
     default: return;
     }
@@ -292,10 +293,11 @@ static void carry_Parameters(const T_Load& load) {
     bool carry = true;
     if (!NC_Production_Started() && !Package.Batch) {
         char text[TEXT_SIZE], question[TEXT_SIZE + 20];
-        get_TextComment(547, text);
+        get_TextComment(TXT_CONFIRM_CARRY_OVER, text);
         snprintf(question, sizeof question, "%s (%i)", text, count);
         carry = FileManage.Keep_MDP_Confirm == 0 ||
-                (FileManage.Keep_MDP_Confirm == 1 && get_Str_Confirmation(question, 21, ASK_CHOICE) == 1);
+                (FileManage.Keep_MDP_Confirm == 1 &&
+                 get_Str_Confirmation(question, TXT_PRESS_OK, ASK_CHOICE) == 1);
     }
     if (carry) MDP_Check_Update(1, &count);
 }

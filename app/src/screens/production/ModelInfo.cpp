@@ -22,7 +22,7 @@
 #include <vector>
 
 void get_Panel_Label(i32 panel, char* label, size_t size) {
-    get_TextFunction(panel == 0 ? 35 : 17, label, size);
+    get_TextFunction(panel == 0 ? FN_BATCH : FN_PANEL, label, size);
     if (panel != 0) utf8_append(label, size, " %i", panel);
 }
 
@@ -80,7 +80,7 @@ static i32 scroll(u16 key, i32 first, i32 total) {
 }
 
 u16 hmi_ModelInfo() {
-    cat_Prompt(69);
+    cat_Prompt(MENU_INFORMATION);
     clear_Menu();
     clear_AllFunctions();
     init_Lift();

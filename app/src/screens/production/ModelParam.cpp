@@ -87,7 +87,7 @@ static std::string line_of_Param(const T_ModDefParam& param) {
 static bool edit_Param(T_ModDefParam* param) {
     const i32 panel = Package.Param_Panel;
     if (Package.Batch && panel == 0 && is_Sample_MultiArticle(0)) { // only its panels can be changed
-        disp_Comment(174);
+        disp_Comment(TXT_CHANGE_NOT_POSSIBLE);
         return false;
     }
     if (get_MDP_Value_FromHMI(param) != 1) return false;
@@ -100,7 +100,7 @@ static bool edit_Param(T_ModDefParam* param) {
 // One page; *again is set when it is to be shown anew.
 static u16 run_Page(const std::vector<T_ModDefParam*>& list, i32* choice, bool* again) {
     init_GenericMenu(&menu_gen, static_cast<i32>(list.size()), Package.Batch ? 7 : 1);
-    dfb_fn_enable(&menu_gen, 13, KEY_F1);
+    dfb_fn_enable(&menu_gen, FN_EDIT, KEY_F1);
     if (Package.Batch) {
         menu_gen.FnKey.Enable[KEY_F3 - KEY_F1] = 1;
         char label[TEXT_SIZE];
@@ -125,7 +125,16 @@ static u16 run_Page(const std::vector<T_ModDefParam*>& list, i32* choice, bool* 
 }
 
 u16 ctrl_ModelParam(u8 type) {
-    static constexpr i32 TITLES[] = {0, 23, 64, 129, 22, 65, 50, 51, 52, 159};
+    static constexpr i32 TITLES[] = {0,
+                                     MENU_STITCH,
+                                     MENU_CYCLE,
+                                     MENU_COMB_TORQUE,
+                                     MENU_RACKING,
+                                     MENU_MAIN_CYCLE,
+                                     MENU_CARRIAGE_SPEED,
+                                     MENU_TAKE_DOWN_SPEED,
+                                     MENU_LOWER_TORQUE,
+                                     MENU_LOAD_UP_VALUES};
     static i32 Choice;
     if (type >= 1 && type <= 9) cat_Prompt(TITLES[type]);
     if (ModDefParams.Nb == 0 || type < 1 || type > 10) return KEY_ESC;

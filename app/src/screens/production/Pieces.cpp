@@ -40,13 +40,13 @@ static void Reset_Pieces_Counters() {
 static void draw_Frame() {
     DisplayLock lock(mutex_Display);
     DFB_Set_XL_Context();
-    put_Comment(25, 2, 203);
-    put_Comment(25, TIMES_Y - 2, 519);
-    if (Work.RunCalc) put_Comment(25, RUNNING_Y + 4, 299);
+    put_Comment(25, 2, TXT_PIECES);
+    put_Comment(25, TIMES_Y - 2, TXT_TIMES);
+    if (Work.RunCalc) put_Comment(25, RUNNING_Y + 4, TXT_RUNNING);
     DFB_Set_L_Context();
-    put_Comment(0, TIMES_Y, 520, COLUMN_1);
-    put_Comment(0, TIMES_Y, 521, COLUMN_2);
-    static constexpr i32 LABELS[] = {249, 250, 436, 252};
+    put_Comment(0, TIMES_Y, TXT_WITH_STOPS, COLUMN_1);
+    put_Comment(0, TIMES_Y, TXT_WITHOUT_STOPS, COLUMN_2);
+    static constexpr i32 LABELS[] = {TXT_TIME, TXT_AVERAGE_PIECE_TIME, TXT_LAST_PIECE, TXT_CURRENT_PIECE};
     for (i32 i = 0; i < 4; i++) put_Comment(40, LINE_Y + i * LINE_H, LABELS[i]);
     DFB_Set_Default_Context();
     Show_H_Line(static_cast<u16>(menu_X() + 25), static_cast<u16>(menu_Y() + TIMES_Y - 8));
@@ -90,10 +90,11 @@ static void draw_Progress(i32 bar) {
 static u16 hmi_Pieces_Gui() {
     clear_Menu();
     clear_AllFunctions();
-    if (!is_Machine_Running()) disp_Function_Nb(KEY_F1, 50, 0);
+    if (!is_Machine_Running()) disp_Function_Nb(KEY_F1, FN_RESET, 0);
     draw_Frame();
     T_Counters counters;
-    counters.show(menu_X() + 30, menu_Y() + BOXES_Y, 230, {513, 514, 515});
+    counters.show(menu_X() + 30, menu_Y() + BOXES_Y, 230,
+                  {TXT_PIECES_DONE, TXT_PIECES_TO_DO, TXT_TOTAL_PIECES});
     i32 bar;
     {
         DisplayLock lock(mutex_Display);

@@ -41,9 +41,9 @@ static i32 choose_Name(const std::string& own, const std::string& dated, u16* ke
     Menu_set_Line(2, (" 2) " + dated).c_str());
     Menu_Graphic(1);
     Menu_Graph_Size(1, 335, 65, 30, 15);
-    for (i32 line : {1, 2}) Menu_set_Image(line, 8);
-    Menu_set_Title(1, 128);
-    Menu_set_Title(2, 171);
+    for (i32 line : {1, 2}) Menu_set_Image(line, ICON_SAVE);
+    Menu_set_Title(1, MENU_SAVE);
+    Menu_set_Title(2, MENU_SAVED_PROGRAM);
     *key = Menu_manage(&Choice);
     const i32 line = Menu_Edit_Line(key, Choice);
     free_GenericMenu(&menu_gen);
@@ -91,16 +91,16 @@ u16 save_on_Device(const char* folder_on_Share, const std::string& name,
         const size_t length = std::strlen(device);
         snprintf(device + length, sizeof device - length, "%s", folder_on_Share);
     }
-    if (save_To(device, &key, name, write) != 0) get_Confirmation(76, ASK_OK);
+    if (save_To(device, &key, name, write) != 0) get_Confirmation(TXT_COPYING_FAILED, ASK_OK);
     return is_IconKey(key) ? key : u16{KEY_ESC};
 }
 
 u16 hmi_Save_Knit() {
     if (!Sample.Name[0]) return KEY_ESC;
-    cat_Prompt(128);
+    cat_Prompt(MENU_SAVE);
     clear_Comment();
     if (save_DEZ_File() != 0) { // the stored copy is still the old program
-        get_Confirmation(76, ASK_OK);
+        get_Confirmation(TXT_COPYING_FAILED, ASK_OK);
         prev_Prompt();
         return KEY_ESC;
     }

@@ -92,7 +92,7 @@ i32 hm_sort_FileName(const T_FileEntry& a, const T_FileEntry& b) {
 enum { LINE_INTERNAL = 1, LINE_USB, LINE_NET, LINE_PRODUCTION, LINE_PROGRAMS };
 
 void Update_Device_List() {
-    static const u32 usb_pictures[] = {50, 51, 2};
+    static const u32 usb_pictures[] = {ICON_USB_NO_DRIVER, ICON_USB_NONE, ICON_USB};
     Menu_enable(LINE_USB, 1);
     Menu_set_Image(LINE_USB, usb_pictures[Detect_USB_State()]);
     const i32 state = Net_Get_State();
@@ -107,20 +107,20 @@ static void make_Menu(u8 with_internal, u8 for_programs, u8 title_save, u8 icon_
     menu_gen.Refresh.Period = 1;
     menu_gen.Refresh.Fn = Update_Device_List;
     menu_gen.Refresh.Data = for_programs;
-    Menu_set_Text(LINE_INTERNAL, 112);
+    Menu_set_Text(LINE_INTERNAL, MENU_MACHINE);
     Menu_enable(LINE_INTERNAL, with_internal);
-    Menu_set_Text(LINE_USB, 113);
-    Menu_set_Text(LINE_NET, 81);
+    Menu_set_Text(LINE_USB, MENU_USB_KEY);
+    Menu_set_Text(LINE_NET, MENU_NETWORK);
     if (NC_Enabled() == 1 && for_programs) {
-        Menu_set_Text(LINE_PRODUCTION, 122);
-        Menu_set_Text(LINE_PROGRAMS, 164);
+        Menu_set_Text(LINE_PRODUCTION, MENU_PRODUCTION);
+        Menu_set_Text(LINE_PROGRAMS, MENU_PRODUCTION_FOLDER);
     }
     if (icon_mode) {
         Menu_Graphic(1);
         Menu_Graph_Size(1, 335, 60, 30, 15);
         for (i32 line = 1; line <= 5; line++) Menu_set_Image(line, static_cast<u32>(line));
-        Menu_set_Title(1, title_save ? 128 : 123);
-        Menu_set_Title(2, 173);
+        Menu_set_Title(1, title_save ? MENU_SAVE : MENU_LOAD);
+        Menu_set_Title(2, MENU_STORAGE_DEVICE);
     } else {
         Menu_Effects(1, 0);
     }
@@ -135,7 +135,7 @@ i32 select_Device(char* device, u8 with_internal, u8 for_programs, u16* key, u8 
     do {
         code = Menu_manage(&Choice);
         if (code != NAV_ENTRY + LINE_USB || Detect_USB_State() == 2) continue;
-        get_Confirmation(747, ASK_OK);
+        get_Confirmation(TXT_INSERT_USB_KEY, ASK_OK);
         code = KEY_NONE;
     } while (code == KEY_NONE && McState.Run == 1);
     free_GenericMenu(&menu_gen);
@@ -147,10 +147,10 @@ i32 select_Device(char* device, u8 with_internal, u8 for_programs, u16* key, u8 
         return 1;
     };
     switch (code - NAV_ENTRY) {
-    case LINE_INTERNAL: return choose(INTERNAL_STORAGE, 112);
-    case LINE_USB: return choose(USB_KEY, 113);
-    case LINE_NET: return choose(NET_SHARE, 81);
-    case LINE_PROGRAMS: return choose(NC_DEZ_Path(), 164);
+    case LINE_INTERNAL: return choose(INTERNAL_STORAGE, MENU_MACHINE);
+    case LINE_USB: return choose(USB_KEY, MENU_USB_KEY);
+    case LINE_NET: return choose(NET_SHARE, MENU_NETWORK);
+    case LINE_PROGRAMS: return choose(NC_DEZ_Path(), MENU_PRODUCTION_FOLDER);
     case LINE_PRODUCTION:
         if (NC_Enabled() != 1 || !for_programs) return 0;
         snprintf(device, DEVICE_PATH_SIZE, NET_SHARE);

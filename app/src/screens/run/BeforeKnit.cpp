@@ -107,26 +107,29 @@ i32 free_Image_B4_Knit() {
 
 static i32 title_of_Run(i32 mode) {
     switch (mode) {
-    case RUN_PRESSON: return 63;
-    case RUN_PRESSOFF: return 62;
-    case RUN_STANDARD: return 19;
-    case RUN_AUTOSTART_5: return 169;
-    case RUN_AUTOSTART_7: return 140;
-    case RUN_YARNING: return 154;
-    case RUN_PRESSOFF_PROGRAM: return 195;
-    default: return 34;
+    case RUN_PRESSON: return MENU_PRESS_ON;
+    case RUN_PRESSOFF: return MENU_PRESS_OFF;
+    case RUN_STANDARD: return MENU_CARRIAGE_RUN;
+    case RUN_AUTOSTART_5: return MENU_END_OF_PANEL;
+    case RUN_AUTOSTART_7: return MENU_AUTOMATIC_START;
+    case RUN_YARNING: return MENU_YARNING;
+    case RUN_PRESSOFF_PROGRAM: return MENU_KNIT_OFF;
+    default: return MENU_KNITTING;
     }
 }
 
 static std::string second_Line(const T_Info_Panel& info) {
     switch (info.Mode) {
-    case RUN_PRESSON: return PressOn_SampleBased() ? comment_Text(139) : "";
+    case RUN_PRESSON: return PressOn_SampleBased() ? comment_Text(TXT_RANGE_FROM_PROGRAM) : "";
     case RUN_PRESSOFF:
     case RUN_PRESSOFF_PROGRAM: {
         const u8 mode = PressOff_SampleBased_Mode();
-        return PressOff_SampleBased() ? menu_Text(mode == 2 ? 124 : mode == 1 ? 79 : 31) : "";
+        return PressOff_SampleBased() ? menu_Text(mode == 2   ? MENU_MULTI_ARTICLE
+                                                  : mode == 1 ? MENU_LAST_PANEL
+                                                              : MENU_NO)
+                                      : "";
     }
-    case RUN_STANDARD: return comment_Text(info.Mode_Run_Std == 1 ? 338 : 474);
+    case RUN_STANDARD: return comment_Text(info.Mode_Run_Std == 1 ? TXT_STANDARD : TXT_CARRIAGE_MOVEMENT);
     default: return "";
     }
 }
@@ -186,37 +189,38 @@ static std::string with_Sign(const char* before, i32 value) {
 }
 
 static T_Group security_Off() {
-    T_Group group{comment_Text(448), {}};
-    group.add(is_LoadUp_Disabled(), comment_Text(449));
-    group.add(!Shock.Enable, comment_Text(450));
-    group.add(!McState.Sec_Cover || !McState.Sec_UpCover, comment_Text(451));
-    group.add(!Racking.Check_Enable, comment_Text(452));
-    group.add(!McState.Sec_Air, comment_Text(453));
+    T_Group group{comment_Text(TXT_SECURITY_OFF), {}};
+    group.add(is_LoadUp_Disabled(), comment_Text(TXT_LOAD_UP_OFF));
+    group.add(!Shock.Enable, comment_Text(TXT_SHOCK_SENSOR_OFF));
+    group.add(!McState.Sec_Cover || !McState.Sec_UpCover, comment_Text(TXT_COVER_SECURITY_OFF));
+    group.add(!Racking.Check_Enable, comment_Text(TXT_RACKING_CHECK_OFF));
+    group.add(!McState.Sec_Air, comment_Text(TXT_AIR_SECURITY_OFF));
     return group;
 }
 
 static T_Group program_Changed() {
-    T_Group group{menu_Text(33), {}};
-    group.add(Sample.Left_Out[0] && !Sample.Name[0], comment_Text(745) + ": " + Sample.Left_Out);
-    group.add(get_SavedPanel_State(), comment_Text(748));
+    T_Group group{menu_Text(MENU_KNITTING_SETTINGS), {}};
+    group.add(Sample.Left_Out[0] && !Sample.Name[0],
+              comment_Text(TXT_LOAD_PROGRAM_AGAIN) + ": " + Sample.Left_Out);
+    group.add(get_SavedPanel_State(), comment_Text(TXT_POWER_FAILURE));
     const i32 all = Stitch.Offset_Stitch_Global, left = Stitch.Offset_L, right = Stitch.Offset_R;
     if (is_Sample_MultiArticle(Sample.Current))
-        group.add(all || left || right, comment_Text(535) + with_Sign(": ", all) + with_Sign(" (", left) +
-                                            with_Sign(" ", right) + ")");
+        group.add(all || left || right, comment_Text(TXT_STITCH_CORRECTIONS) + with_Sign(": ", all) +
+                                            with_Sign(" (", left) + with_Sign(" ", right) + ")");
     else
-        group.add(all != 0, comment_Text(456) + with_Sign(": ", all));
+        group.add(all != 0, comment_Text(TXT_STITCH_CORRECTION) + with_Sign(": ", all));
     char zones[40];
     snprintf(zones, sizeof zones, " %i %i - %i %i", Sample.Cut_Start_1, Sample.Cut_Length_1,
              Sample.Cut_Start_2, Sample.Cut_Length_2);
-    group.add(is_cut_enabled() != 0, comment_Text(603) + zones);
-    group.add(Sample.Option != 0, comment_Text(277));
+    group.add(is_cut_enabled() != 0, comment_Text(TXT_CUT_ZONE) + zones);
+    group.add(Sample.Option != 0, comment_Text(TXT_STOP_AT_BREAK_POINTS));
     return group;
 }
 
 static T_Group functions_Off() {
-    T_Group group{menu_Text(36), {}};
-    group.add(!Sel_All.Enable, comment_Text(454));
-    group.add(!YG_All.Enable, comment_Text(455));
+    T_Group group{menu_Text(MENU_DEVICE_SETTINGS), {}};
+    group.add(!Sel_All.Enable, comment_Text(TXT_SELECTION_OFF));
+    group.add(!YG_All.Enable, comment_Text(TXT_GUIDES_OFF));
     return group;
 }
 

@@ -37,11 +37,13 @@ static u8 edit_Pieces(const T_Info_Panel& info) {
     const i32 current = Package.Current;
     if (info.Batch && current >= 1 && current <= Package.Nb) {
         T_PackagePanel& panel = Package.Panel[current];
-        if (get_Short_Value_FromHMI(515, &panel.Cycle, panel.Current, PIECES_MAX) == 1) choose_Panel_Left();
+        if (get_Short_Value_FromHMI(TXT_TOTAL_PIECES, &panel.Cycle, panel.Current, PIECES_MAX) == 1)
+            choose_Panel_Left();
         return 1;
     }
     i32 total = Work.Pieces_ToDo + Work.Pieces_Done;
-    if (get_Int_Value_FromHMI(515, &total, Work.Pieces_Done, Work.Pieces_Done + PIECES_MAX) != 1) return 0;
+    if (get_Int_Value_FromHMI(TXT_TOTAL_PIECES, &total, Work.Pieces_Done, Work.Pieces_Done + PIECES_MAX) != 1)
+        return 0;
     Work.Pieces_ToDo = total - Work.Pieces_Done;
     return 1;
 }
@@ -54,7 +56,8 @@ static i32 edit_Needle(i32 mode, bool last) {
     if (!on && !is_PressOff(mode)) return 0;
     i32 needle = on ? (last ? PressOn.LastNeedle : PressOn.FirstNeedle)
                     : (last ? PressOff.LastNeedle : PressOff.FirstNeedle);
-    if (get_Int_Value_FromHMI(last ? 466 : 140, &needle, 1, Mc.NbNeedles) != 1) return 0;
+    if (get_Int_Value_FromHMI(last ? TXT_LAST_NEEDLE : TXT_FIRST_NEEDLE, &needle, 1, Mc.NbNeedles) != 1)
+        return 0;
     if (on)
         return (last ? set_PressOn_LastNeedle : set_PressOn_FirstNeedle)(needle) + set_PressOn_SampleBased(0);
     return (last ? set_PressOff_LastNeedle : set_PressOff_FirstNeedle)(needle) + set_PressOff_SampleBased(0);

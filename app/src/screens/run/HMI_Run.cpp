@@ -50,7 +50,7 @@ static bool is_AutoStart_Mode(u32 mode) {
 
 u16 work_Run_Start(u32 mode) {
     if (!hmi_manage_Saved_Panel(static_cast<i32>(mode))) return KEY_ROOT;
-    cat_Prompt(163);
+    cat_Prompt(MENU_PROGRAM);
     Update_Sub_Icon_Menu(1);
     const bool written = is_AutoStart_Mode(mode);
     const u16 code = written ? work_Run_AutoStart_from_hmi(mode, 0) : work_Run_Knit_from_hmi(mode, 0);
@@ -90,7 +90,7 @@ static void check_Idle_Guides() {
         if (is_YG_able_to_knit(i) || is_YG_type_cam(YG[i].Type)) continue;
         const i16 position = pos_actcnt_YG(i);
         if (YG[i].Right ? position <= from : position >= to) continue;
-        if (!is_Relay_Z_active()) get_UserConfirmation(431);
+        if (!is_Relay_Z_active()) get_UserConfirmation(TXT_GUIDE_IN_KNITTING_RANGE);
         return;
     }
 }
@@ -103,9 +103,9 @@ static bool check_Disabled_Guides(u32 mode) {
     char names[YG_MAX * 6 + 8] = "", text[TEXT_SIZE];
     Disabled_YG_Name_List(names, sizeof names - 5);
     if (strlen(names) > 15) strcpy(names + 15, " ...");
-    const i32 length = get_TextComment(558, text);
+    const i32 length = get_TextComment(TXT_GUIDES_OUT_OF_SERVICE, text);
     utf8_print(text + length, sizeof text - static_cast<size_t>(length), " %s", names);
-    return get_Str_Confirmation(text, 21, ASK_CHOICE | ASK_ALARM) == 1;
+    return get_Str_Confirmation(text, TXT_PRESS_OK, ASK_CHOICE | ASK_ALARM) == 1;
 }
 
 // Of two guides that the carriage takes along on one track, one waits in its trap while the other one knits. Without
@@ -123,8 +123,10 @@ static bool check_Tracks() {
         if (!find_TrapMot(YG[i].Trap.Num) || !find_TrapMot(YG[partner].Trap.Num))
             guides += std::string(" ") + YG[i].Name + " " + YG[partner].Name;
     }
-    const std::string question = comment_Text(331) + " (" + menu_Text(116) + ":" + guides + ")";
-    return guides.empty() || get_Str_Confirmation(question.c_str(), 21, ASK_CHOICE | ASK_ALARM) == 1;
+    const std::string question =
+        comment_Text(TXT_PROGRAM_OF_OTHER_MACHINE) + " (" + menu_Text(MENU_YARN_TRAPS) + ":" + guides + ")";
+    return guides.empty() ||
+           get_Str_Confirmation(question.c_str(), TXT_PRESS_OK, ASK_CHOICE | ASK_ALARM) == 1;
 }
 
 // Refuses a program that racks the needle bed farther than it may go (a setting): the run would end in mid-fabric.
@@ -135,7 +137,8 @@ static bool check_Racking() {
         const std::string name = Package.Batch ? Package.Panel[slot].ModName + std::string(": ") : "";
         const std::string numbers =
             " (" + std::to_string(rack_Mm(racking)) + " > " + std::to_string(Racking.Pos_Max) + ")";
-        get_Str_Confirmation((name + comment_Text(131) + numbers).c_str(), 21, ASK_OK);
+        get_Str_Confirmation((name + comment_Text(TXT_LARGEST_RACKING) + numbers).c_str(), TXT_PRESS_OK,
+                             ASK_OK);
         return false;
     }
     return true;
@@ -144,13 +147,13 @@ static bool check_Racking() {
 static bool check_Comb_Enabled() {
     if (Comb.Enable) return true;
     my_assert(Comb.With);
-    get_Msg_Confirmation(150, 21, ASK_OK);
+    get_Msg_Confirmation(TXT_COMB_NOT_IN_USE, TXT_PRESS_OK, ASK_OK);
     return false;
 }
 
 static bool check_Machine(u32 mode, bool initialise) {
     if (mode != RUN_KNIT || initialise) {
-        if (ctrl_Power() != 1) return refuse_Alarm(21);
+        if (ctrl_Power() != 1) return refuse_Alarm(TXT_PRESS_OK);
         ctrl_Alim();
     }
     if (!initialise) return true;
@@ -182,14 +185,14 @@ static bool clear_For_PressOn() {
                                  r, l, static_cast<i16>(innerRight), static_cast<i16>(innerLeft),
                                  std::min(System.Nb - 1, PressOn.YG_Nb), PressOn.YG_List, 9)
                            : mv_YarnGuides_to_Bounds(r, l, PressOn.YG_Nb, PressOn.YG_List, 9, 1);
-    return status == 0 || refuse(21);
+    return status == 0 || refuse(TXT_PRESS_OK);
 }
 
 // written: by a generated program, which also knits the needles between two articles.
 static bool clear_For_PressOff(bool written) {
     if (check_Bounds_PressOff()) return true;
     i32 right = 0, left = 0, innerRight = 0, innerLeft = 0;
-    if (calc_Bounds_PressOff(&right, &left)) return refuse(430);
+    if (calc_Bounds_PressOff(&right, &left)) return refuse(TXT_PRESS_OFF_RANGE_UNUSABLE);
     const i16 r = static_cast<i16>(right), l = static_cast<i16>(left);
     i32 status = 0;
     if (written || !is_PressOff_MultiArticle())
@@ -197,14 +200,14 @@ static bool clear_For_PressOff(bool written) {
     else if (calc_Inner_Bounds_PressOff(&innerRight, &innerLeft, right, left) == 0)
         status = mv_YarnGuides_to_Bounds_MultiArticle(r, static_cast<i16>(innerRight),
                                                       static_cast<i16>(innerLeft), l, 0, nullptr, 9);
-    return status == 0 || refuse(21);
+    return status == 0 || refuse(TXT_PRESS_OK);
 }
 
 static bool clear_For_Yarning(u16 slot) {
     i32 right = 0, left = 0;
-    if (calc_YG_Bounds_Yarning(&right, &left, slot)) return refuse(21);
+    if (calc_YG_Bounds_Yarning(&right, &left, slot)) return refuse(TXT_PRESS_OK);
     return mv_YarnGuides_to_Bounds(static_cast<i16>(right), static_cast<i16>(left), 0, nullptr, 2, 1) == 0 ||
-           refuse(21);
+           refuse(TXT_PRESS_OK);
 }
 
 static bool clear_For_AutoStart(u32 mode, u16 slot) {
@@ -214,11 +217,11 @@ static bool clear_For_AutoStart(u32 mode, u16 slot) {
         right = 1; // the whole bed
         left = Mc.NbNeedles;
     } else if (status == -1) {
-        return refuse(21);
+        return refuse(TXT_PRESS_OK);
     }
     return mv_YarnGuides_to_Bounds_AutoStart(static_cast<i16>(right), static_cast<i16>(left),
                                              is_SameType_Current_Last_PanelMA(slot)) == 0 ||
-           refuse(21);
+           refuse(TXT_PRESS_OK);
 }
 
 static bool clear_Bed(u32 mode, u16 previousSlot) {
@@ -228,7 +231,7 @@ static bool clear_Bed(u32 mode, u16 previousSlot) {
     if (mode == RUN_YARNING && !clear_For_Yarning(previousSlot)) return false;
     if ((mode == RUN_AUTOSTART_7 || is_AutoStartB4Run_2B_Done()) && !clear_For_AutoStart(mode, previousSlot))
         return false;
-    return mode != RUN_AUTOSTART_5 || mv_YarnGuides_to_Bounds_YarnTrap(9) == 0 || refuse(21);
+    return mode != RUN_AUTOSTART_5 || mv_YarnGuides_to_Bounds_YarnTrap(9) == 0 || refuse(TXT_PRESS_OK);
 }
 
 // ---- Start
@@ -237,20 +240,20 @@ static bool init_Devices(u32 mode, u16 previousSlot) {
     i32 line = 3;
     ask_4_Run_Autostart(static_cast<i32>(mode));
     if (init_Tricotage(&line)) return false;
-    if (begin_Saved_Panel(static_cast<i32>(mode))) return refuse(21);
+    if (begin_Saved_Panel(static_cast<i32>(mode))) return refuse(TXT_PRESS_OK);
 
     i32 status = 0;
-    show_init(&line, 501);
+    show_init(&line, TXT_INIT_RACKING);
     if (mode != RUN_AUTOSTART_5 && mode != RUN_AUTOSTART_7 && !is_AutoStartB4Run_2B_Done())
         status = init_Rack(nullptr);
     end_init();
     if (status) return false;
 
-    show_init(&line, 496);
+    show_init(&line, TXT_INIT_GUIDES);
     // Those of a saved panel already stand where its next pass needs them.
     if (YG_All.With_Motor && !get_SavedPanel_State()) status = save_restore_pos_YG_Mot_All_Static(1);
     end_init();
-    if (status || init_YarnGuides_All(0)) return refuse(21);
+    if (status || init_YarnGuides_All(0)) return refuse(TXT_PRESS_OK);
     return !YG_All.With_Motor || clear_Bed(mode, previousSlot);
 }
 
@@ -310,10 +313,11 @@ static bool prepare_Run(u32 mode, u16 previousSlot, u16* savedSlot) {
     manage_Disp_Alarm_Rm_All();
     if (!Cnt.Adjusted) {
         char service[TEXT_SIZE], initialise[TEXT_SIZE];
-        get_TextButton(4, service);
-        get_TextButton(23, initialise);
-        const std::string where = service + std::string(", ") + initialise + ", " + menu_Text(78);
-        get_Str_Confirmation((comment_Text(504) + " (" + where + ")").c_str(), 21, ASK_OK);
+        get_TextButton(BUTTON_SERVICE, service);
+        get_TextButton(BUTTON_INITIALISE, initialise);
+        const std::string where = service + std::string(", ") + initialise + ", " + menu_Text(MENU_COUNTERS);
+        get_Str_Confirmation((comment_Text(TXT_COUNTER_NOT_ADJUSTED) + " (" + where + ")").c_str(),
+                             TXT_PRESS_OK, ASK_OK);
         clear_Alarm();
         return false;
     }
@@ -336,7 +340,7 @@ static bool prepare_Run(u32 mode, u16 previousSlot, u16* savedSlot) {
     mark_Guides();
     if (!YG_All.With_Motor || mode == RUN_PRESSON) return true;
     if (mode == RUN_KNIT && is_AutoStartB4Run_2B_Done()) return true;
-    return init_YarnGuides_All(mode == RUN_KNIT ? 2 : 1) == 0 || refuse(21);
+    return init_YarnGuides_All(mode == RUN_KNIT ? 2 : 1) == 0 || refuse(TXT_PRESS_OK);
 }
 
 u16 work_Run_Knit_Start(u32 mode, u16* savedSlot) {

@@ -48,7 +48,7 @@ u16 change_Param_Dyn_V_CAR_Modal() {
 u16 change_Param_Dyn_V_TKDWUP_Modal() {
     const T_CmdStruct* pass = executed_Pass();
     if (!pass || !pass->TkDw_Open) return edit_Param(pass ? pass->pTkDw_Up : nullptr);
-    get_Confirmation(275, ASK_OK); // the rollers are open: there is no speed
+    get_Confirmation(TXT_TAKE_DOWN_SPEED_FIXED, ASK_OK); // the rollers are open: there is no speed
     return KEY_NONE;
 }
 

@@ -33,8 +33,8 @@ static void draw(void (*picture)(const T_Info_Panel&), const T_Info_Panel& panel
 }
 
 u16 stop_Machine() {
-    disp_Function_Nb(KEY_F6, 1, 8);
-    const bool off = get_Msg_Confirmation(220, 21, ASK_CHOICE) == 1;
+    disp_Function_Nb(KEY_F6, FN_SWITCH_OFF, 8);
+    const bool off = get_Msg_Confirmation(TXT_SWITCHING_OFF, TXT_PRESS_OK, ASK_CHOICE) == 1;
     clear_Comment();
     if (!off) return KEY_ESC;
     manage_CurrentDate(clock_Time());
@@ -61,15 +61,15 @@ u16 hmi_Travail_V1(u32 mode) {
     clear_AllFunctions();
     if (mode == RUN_STANDARD) set_Mode_Run_Std(1);
     if (hmi_loop_str.Level[1] == 1) {
-        disp_Function_Nb(KEY_F2, 2, 0);
-        if (Sample.Name[0] && !NC_Production_Enabled()) disp_Function_Nb(KEY_F3, 3, 0);
+        disp_Function_Nb(KEY_F2, FN_LOAD, 0);
+        if (Sample.Name[0] && !NC_Production_Enabled()) disp_Function_Nb(KEY_F3, FN_SAVE, 0);
     }
-    if (NC_Enabled()) disp_Function_Nb(KEY_F4, 52, 0);
-    disp_Function_Nb(KEY_F6, 1, 0);
+    if (NC_Enabled()) disp_Function_Nb(KEY_F4, FN_USER, 0);
+    disp_Function_Nb(KEY_F6, FN_SWITCH_OFF, 0);
     Screen.GoRoot = 0;
     hmi_loop_str.Root_Request = 0;
     Update_Sub_Icon_Menu(1);
-    cat_Prompt(34);
+    cat_Prompt(MENU_KNITTING);
 
     u16 key = KEY_NONE;
     do {

@@ -109,7 +109,8 @@ static void set_State_YG_exe(i32 slot, i32 guides, i32 transfer, i32 x, i32 y) {
 }
 
 static void disp_text_knit_func(i32 transfer, i32 x, i32 y) {
-    static constexpr u16 TEXTS[12] = {0, 0, 0, 0, 704, 705, 704, 705, 706, 706, 707, 707};
+    static constexpr u16 TEXTS[12] = {0,       0,       0,       0,       TXT_TR1, TXT_TR2,
+                                      TXT_TR1, TXT_TR2, TXT_TR3, TXT_TR3, TXT_TR4, TXT_TR4};
     if (transfer < 0 || transfer >= 12 || !TEXTS[transfer]) return;
     char text[TEXT_SIZE];
     get_TextComment(TEXTS[transfer], text);
@@ -204,12 +205,12 @@ void disp_Corrections(const T_Info_Panel& info) {
     char racking[TEXT_SIZE], stitch[TEXT_SIZE], param[20];
     const i32 correction = get_ParamValue(info.Racking_Corr);
     get_MDP_Param(info.Racking_Corr, param);
-    get_TextComment(490, racking);
+    get_TextComment(TXT_RACKING, racking);
     utf8_append(racking, sizeof racking, correction < 0 ? " : %d (%s%d)" : " : %d (%s+%d)", info.Racking - 99,
                 param, correction);
 
     const bool two_articles = is_Sample_MultiArticle(Sample.Current) != 0;
-    get_TextComment(two_articles ? 535 : 456, stitch);
+    get_TextComment(two_articles ? TXT_STITCH_CORRECTIONS : TXT_STITCH_CORRECTION, stitch);
     utf8_append(stitch, sizeof stitch, " : %+d", i32{Stitch.Offset_Stitch_Global});
     if (two_articles)
         utf8_append(stitch, sizeof stitch, " (%+d %+d)", i32{Stitch.Offset_L}, i32{Stitch.Offset_R});

@@ -29,7 +29,7 @@ static bool is_Possible(u32 mode) {
     }
     if (find_Saved_Guides()) return false;
     if (!YG_All.With_Motor || (YG_All.Mot_Init_Flags[0] && YG_All.Mot_Init_Flags[1])) return true;
-    get_Alarm_Confirmation(47, 21, ASK_OK);
+    get_Alarm_Confirmation(ALARM_GUIDE_PHASING, TXT_PRESS_OK, ASK_OK);
     return false;
 }
 

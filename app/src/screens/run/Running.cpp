@@ -128,10 +128,10 @@ static void draw_Counters(const T_Info_Panel& info) {
     DFB_Set_BG_Color(252, 199, 95, 0); // that of the badges
     i32 row = 2;
     if (info.Batch) {
-        draw_Count(index_Image_Counting_Batch, row, 479, info.Batch_Done, info.Batch_Total);
+        draw_Count(index_Image_Counting_Batch, row, TXT_COUNT_OF_BATCHES, info.Batch_Done, info.Batch_Total);
         row += 2;
     }
-    draw_Count(index_Image_Counting_Panel, row, 478, info.Count_Done, info.Count_Total);
+    draw_Count(index_Image_Counting_Panel, row, TXT_COUNT_OF_PIECES, info.Count_Done, info.Count_Total);
     DFB_Set_Default_Context();
 }
 
@@ -147,8 +147,8 @@ static void draw_Position(const T_Info_Panel& info) {
     char text[40];
     snprintf(text, sizeof text, info.RowNum ? "Rxy     : %4u        " : "Rxy     :           ", info.RowNum);
     put(menu_X() + RIGHT, row_Y(2), text);
-    draw_Repeat(3, 481, 43, info.RepNb_Out, info.Rep_Out);
-    draw_Repeat(4, 480, 46, info.RepNb_In, info.Rep_In);
+    draw_Repeat(3, TXT_MAIN_CYCLE, 43, info.RepNb_Out, info.Rep_Out);
+    draw_Repeat(4, TXT_CYCLE, 46, info.RepNb_In, info.Rep_In);
 }
 
 static void draw_Progress(const T_Info_Panel& info) {

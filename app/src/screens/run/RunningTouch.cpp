@@ -68,9 +68,9 @@ static u8 edit_Total(i32 comment) {
 
 static u8 edit_Panel_Count(const T_Info_Panel& info) {
     const i32 current = Package.Current;
-    if (!info.Batch || current < 1 || current > Package.Nb) return edit_Total(515);
+    if (!info.Batch || current < 1 || current > Package.Nb) return edit_Total(TXT_TOTAL_PIECES);
     T_PackagePanel& panel = Package.Panel[current];
-    get_Short_Value_FromHMI(515, &panel.Cycle, panel.Current + 1, PIECES_MAX);
+    get_Short_Value_FromHMI(TXT_TOTAL_PIECES, &panel.Cycle, panel.Current + 1, PIECES_MAX);
     return 1;
 }
 
@@ -81,7 +81,8 @@ static void edit_Stitch(i32 value) { change_Param_Dyn_Stitch_Modal(static_cast<u
 static i32 choose_Guide(const std::vector<i32>& guides) {
     i32 index = 0;
     const i32 nb = std::min<i32>(static_cast<i32>(guides.size()), 8); // all that the choice takes
-    if (nb > 1 && get_Choice_Enum_YGs_FromHMI_v1(589, 590, &index, guides.data(), nb) != 1) index = 0;
+    if (nb > 1 && get_Choice_Enum_YGs_FromHMI_v1(TXT_CHOOSE_GUIDE, TXT_GUIDE, &index, guides.data(), nb) != 1)
+        index = 0;
     return guides[index];
 }
 
@@ -89,9 +90,9 @@ static u8 edit_Tension(const T_Info_Panel& info, i32 guide, bool ask) {
     i32 yarn = yf_first_mdp_in_pass(info, guide);
     if (yarn < 0) return 0;
     if (ask && yf_get_nb_mdp_in_pass(info, guide) == 2) {
-        const i32 texts[] = {612, 613};
+        const i32 texts[] = {TXT_YARN_1, TXT_YARN_2};
         yarn = 0;
-        if (get_Choice_Value_FromHMI(611, &yarn, texts, 2) != 1) yarn = 0;
+        if (get_Choice_Value_FromHMI(TXT_YARN, &yarn, texts, 2) != 1) yarn = 0;
     }
     if (info.YF_Tension[guide][yarn] <= 0) return 0;
     edit_Stitch(info.YF_Tension[guide][yarn]);
@@ -117,7 +118,7 @@ static bool edit_Guides(const T_Info_Panel& info, i32 system, u8* changed) {
     i32 kind = static_cast<i32>(std::find(has, has + 3, true) - has);
     const bool several = has[0] + has[1] + has[2] > 1;
     if (several) {
-        static constexpr i32 TEXTS[3] = {68, 161, 165};
+        static constexpr i32 TEXTS[3] = {MENU_YARN_FEEDER, MENU_WEAVING_OFFSETS, MENU_PLATING_OFFSETS};
         std::array<char[TEXT_SIZE], 3> texts{};
         const char* entries[3];
         for (size_t i = 0; i < 3; i++) {
@@ -148,7 +149,7 @@ u8 Image_Knit_Running_Pressed(i32 picture, const T_Info_Panel& info) {
         return change_Param_Dyn_V_TKDWUP_Modal(), u8(1);
     if (is({index_BarGraph_TkMotLow.Value, index_Image_TouchTorkDown}))
         return change_Param_Dyn_MOTLOW_TORK_Modal(), u8(1);
-    if (picture == index_Image_Counting_Batch) return info.Batch ? edit_Total(298) : u8(0);
+    if (picture == index_Image_Counting_Batch) return info.Batch ? edit_Total(TXT_BATCHES) : u8(0);
     if (picture == index_Image_Counting_Panel) return edit_Panel_Count(info);
     for (i32 s = 0; s < 3; s++) {
         const bool front = picture == *SYSTCAMS_SLOTS[2 * s], back = picture == *SYSTCAMS_SLOTS[2 * s + 1];

@@ -40,7 +40,7 @@ static void draw_Page(const std::vector<std::string>& log, i32 page, i32 pages, 
 }
 
 u16 hmi_Display_LogsAlarm() {
-    cat_Prompt(69);
+    cat_Prompt(MENU_INFORMATION);
     clear_AllFunctions();
     init_Lift();
     const std::vector<std::string> log = read_Log();

@@ -127,7 +127,7 @@ static i32 archive_All(const std::string& archive) {
 u16 save_Config(i32 kind) {
     const bool all = kind == 1;
     clear_Comment();
-    cat_Prompt(all ? 35 : 43);
+    cat_Prompt(all ? MENU_COMPLETE_SYSTEM : MENU_CONFIGURATION);
     const std::string name = archive_Name(all ? "CF" : "config") + (all ? ".tar.bz2" : ".tar.gz");
     update_ConfigFile();
     const u16 key = save_on_Device("", name, [&](const std::string& archive) {
@@ -163,10 +163,10 @@ static void install_Config(const std::string& archive) {
             std::swap(Config, restored);
             Settings_Loaded = 0; // the records still hold the old settings: do not store them
         }
-        get_Msg_Confirmation(220, 21, ASK_OK);
+        get_Msg_Confirmation(TXT_SWITCHING_OFF, TXT_PRESS_OK, ASK_OK);
         McState.Run = 0;
     } else {
-        get_Confirmation(usable ? 76 : 263, ASK_OK);
+        get_Confirmation(usable ? TXT_COPYING_FAILED : TXT_FILE_DAMAGED, ASK_OK);
     }
     if (restored.Data) close_RamFile(&restored);
 }
@@ -175,8 +175,8 @@ static u16 load_Config() {
     char name[FILE_NAME_SIZE] = "";
     u16 key = KEY_ESC;
     if (!is_Refused() && ctrl_Conf_PassWord() && load_File(name, LOAD_CONFIG, 1, &key) == 1) {
-        const std::string question = menu_Text(43) + " : " + name + " ?";
-        if (get_Str_Confirmation(question.c_str(), 21, ASK_CHOICE) == 1)
+        const std::string question = menu_Text(MENU_CONFIGURATION) + " : " + name + " ?";
+        if (get_Str_Confirmation(question.c_str(), TXT_PRESS_OK, ASK_CHOICE) == 1)
             install_Config(SCRATCH + std::string(name) + ".tar.gz");
         remove_DirContent(SCRATCH);
     }
@@ -185,13 +185,14 @@ static u16 load_Config() {
 
 u16 hmi_Save_Load_Config(i32) {
     static i32 Choice;
-    cat_Prompt(128);
+    cat_Prompt(MENU_SAVE);
     clear_Comment();
     update_Statistics_ConfigFile();
     update_ConfigFile();
     save_DEZ_File();
-    u16 key =
-        run_Menu({0, 1, 335, 65, 30, 15, {128, 172}}, &Choice, {{43, true, 9}, {35, true, 9}}, KEY_F2, 2);
+    u16 key = run_Menu({0, 1, 335, 65, 30, 15, {MENU_SAVE, MENU_BACKUP}}, &Choice,
+                       {{MENU_CONFIGURATION, true, ICON_BACKUP}, {MENU_COMPLETE_SYSTEM, true, ICON_BACKUP}},
+                       KEY_F2, FN_LOAD);
     if (key == KEY_F2) return load_Config();
     const i32 line = Menu_Edit_Line(&key, Choice);
     return line ? save_Config(line - 1) : key;

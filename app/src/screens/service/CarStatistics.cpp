@@ -28,9 +28,9 @@ static bool is_Corner() {
 }
 
 u16 hmi_Service_CarriageStatistics() {
-    cat_Prompt(27);
+    cat_Prompt(MENU_CARRIAGE);
     const i64 seconds = McState.Stat_TurnOn + clock_Time() - McState.Time_StartMc + 30;
-    const std::string labels[] = {comment_Text(94), comment_Text(95)};
+    const std::string labels[] = {comment_Text(TXT_TIME_SWITCHED_ON), comment_Text(TXT_TIME_CARRIAGE_RUN)};
     const i32 middle = Screen.Menu.Lines / 2,
               x = 50 + std::max(SGR_StrWidth(labels[0].c_str()), SGR_StrWidth(labels[1].c_str()));
     {

@@ -37,11 +37,11 @@ u16 ctrl_Conf_Comp(T_Declared& component, u8* restart) {
     u16 key;
     do {
         key = page.run({
-            line_Text(376, component.Name),
-            line_Text(44, component.Board),
-            line_Text(337, component.SubGroup),
-            line_Value(374, component.Number, 0, 255).any_answer().restarts(),
-            line_Value(375, component.Invert, 0, 1).any_answer().restarts(),
+            line_Text(TXT_COMPONENT, component.Name),
+            line_Text(TXT_BOARD, component.Board),
+            line_Text(TXT_TYPE, component.SubGroup),
+            line_Value(TXT_INDEX, component.Number, 0, 255).any_answer().restarts(),
+            line_Value(TXT_INVERTED, component.Invert, 0, 1).any_answer().restarts(),
         });
     } while (!ends_Page(key));
     if (*restart) {
@@ -54,17 +54,17 @@ u16 ctrl_Conf_Comp(T_Declared& component, u8* restart) {
 }
 
 u16 hmi_Conf_Components(u8* restart) {
-    cat_Prompt(152);
+    cat_Prompt(MENU_COMPONENTS);
     std::vector<T_Declared> components = declared_Components();
     if (components.empty()) {
-        get_Alarm_Confirmation(6, 21, ASK_OK);
+        get_Alarm_Confirmation(ALARM_NO_COMPONENT, TXT_PRESS_OK, ASK_OK);
         return KEY_ESC;
     }
     static i32 Choice;
     u16 key;
     do {
         init_GenericMenu(&menu_gen, static_cast<i32>(components.size()), 1);
-        dfb_fn_enable(&menu_gen, 13, KEY_F1);
+        dfb_fn_enable(&menu_gen, FN_EDIT, KEY_F1);
         for (size_t i = 0; i < components.size(); i++) {
             const T_Declared& c = components[i];
             char line[TEXT_SIZE];

@@ -25,7 +25,7 @@
 #include <algorithm>
 
 u16 ctrl_Conf_Machine(u8*) {
-    static T_SettingsPage page{112, update_Variables_Machine, CONFIGURATION};
+    static T_SettingsPage page{MENU_MACHINE, update_Variables_Machine, CONFIGURATION};
     const T_LineValue number = {[] { return static_cast<i32>(Mc.SN); },
                                 [](i32 value) { // operating times are stored by serial number
                                     write_StatFile();
@@ -35,11 +35,11 @@ u16 ctrl_Conf_Machine(u8*) {
     char type[40];
     snprintf(type, sizeof type, "%s%02i", Mc.McType, Mc.Gauge);
     return page.run({
-        line_Text(96, type),
-        line_Text(99, std::to_string(Mc.NbHeads)),
+        line_Text(TXT_MACHINE_TYPE, type),
+        line_Text(TXT_HEADS, std::to_string(Mc.NbHeads)),
         line_Empty(),
-        line_Value(97, number, 1, 999999999),
-        line_Value(98, Mc.Year, 2000, 2050),
+        line_Value(TXT_SERIAL_NUMBER, number, 1, 999999999),
+        line_Value(TXT_YEAR, Mc.Year, 2000, 2050),
     });
 }
 
@@ -52,11 +52,11 @@ static i32 write_NeedleBed() {
 
 u16 ctrl_Conf_NeedleBed(u8* restart) {
     constexpr i32 MOST_NEEDLES = 1350; // of a selection
-    static T_SettingsPage page{115, write_NeedleBed, CONFIGURATION, is_Machine_Running};
+    static T_SettingsPage page{MENU_NEEDLE_BED, write_NeedleBed, CONFIGURATION, is_Machine_Running};
     page.Restart = restart;
     return page.run({
-        line_Value(100, Mc.Gauge, 5, 18).any_answer().restarts(),
-        line_Value(101, Mc.NbNeedles, 1, MOST_NEEDLES).any_answer().restarts(),
+        line_Value(TXT_GAUGE, Mc.Gauge, 5, 18).any_answer().restarts(),
+        line_Value(TXT_NEEDLES, Mc.NbNeedles, 1, MOST_NEEDLES).any_answer().restarts(),
     });
 }
 
@@ -66,7 +66,7 @@ static bool set_Vel_Max(i32 speed) {
     if (speed > 130) {
         if (read_Components_ConfigFile(CAR_MOT, "Const", IDP::Vel_Num, &factor) != 0) return false;
         if (factor >= 200) {
-            disp_Comment(174);
+            disp_Comment(TXT_CHANGE_NOT_POSSIBLE);
             return false;
         }
     }
@@ -75,18 +75,22 @@ static bool set_Vel_Max(i32 speed) {
 }
 
 u16 ctrl_Conf_Carriage(u8*) {
-    static T_SettingsPage page{27, update_Variables_Carriage, CONFIGURATION};
+    static T_SettingsPage page{MENU_CARRIAGE, update_Variables_Carriage, CONFIGURATION};
     const i32 fastest = Car_Speed.Vel_Max, last = Mc.NbNeedles + Sel_All.SelCnt_Dist + 100;
     return page.run({
-        line_Value(102, {[] { return Car_Speed.Vel_Max; }, set_Vel_Max}, 20, 160).bounded(),
-        line_Value(193, Car_Speed.Vel_Man, 20, fastest).bounded(),
-        line_Value(103, Car_Speed.Vel_Init, 20, fastest).bounded(),
-        line_Value(104, Car_Speed.Vel_Init_Cpt, 20, fastest).bounded(),
-        line_Value(105, Car_Speed.Vel_Adjust_Cpt, 20, 35).bounded(),
-        line_Value(290, Car_Speed.CarDecel_Pos_R, -100, last).bounded().locked(is_Machine_Running),
-        line_Value(291, Car_Speed.CarDecel_Pos_L, -100, last).bounded().locked(is_Machine_Running),
-        line_Value(292, Car_Speed.CarDecel_Vel, 20, fastest).bounded(),
-        line_Value(293, Car_Speed.CarDecel_RampLimit, 20, fastest).bounded(),
+        line_Value(TXT_MAX_SPEED, {[] { return Car_Speed.Vel_Max; }, set_Vel_Max}, 20, 160).bounded(),
+        line_Value(TXT_CARRIAGE_MANUAL_SPEED, Car_Speed.Vel_Man, 20, fastest).bounded(),
+        line_Value(TXT_INIT_SPEED, Car_Speed.Vel_Init, 20, fastest).bounded(),
+        line_Value(TXT_COUNTER_SPEED, Car_Speed.Vel_Init_Cpt, 20, fastest).bounded(),
+        line_Value(TXT_CALIBRATION_SPEED, Car_Speed.Vel_Adjust_Cpt, 20, 35).bounded(),
+        line_Value(TXT_DECELERATION_RIGHT, Car_Speed.CarDecel_Pos_R, -100, last)
+            .bounded()
+            .locked(is_Machine_Running),
+        line_Value(TXT_DECELERATION_LEFT, Car_Speed.CarDecel_Pos_L, -100, last)
+            .bounded()
+            .locked(is_Machine_Running),
+        line_Value(TXT_DECELERATION_SPEED, Car_Speed.CarDecel_Vel, 20, fastest).bounded(),
+        line_Value(TXT_DECELERATION_RAMP_LIMIT, Car_Speed.CarDecel_RampLimit, 20, fastest).bounded(),
     });
 }
 
@@ -97,7 +101,7 @@ static bool can_Have_Sinkers() {
 }
 
 u16 ctrl_Conf_System(u8* restart) {
-    static T_SettingsPage page{74,
+    static T_SettingsPage page{MENU_SYSTEM,
                                write_All<update_Variables_SystCams, update_Variables_System,
                                          update_Variables_Brushes, update_Variables_Sinker>,
                                CONFIGURATION, is_Machine_Running};
@@ -115,25 +119,28 @@ u16 ctrl_Conf_System(u8* restart) {
                               [](i32 on) { return set_TransfCam_Kind(on != 0) != 0; }};
 
     std::vector<T_PageLine> lines = {
-        line_Text(106, std::to_string(System.Nb)),
-        line_YesNo(260, brushes),
-        half_Needles(192, System.Offset_0_Stitch, 0,
+        line_Text(TXT_KNITTING_SYSTEMS, std::to_string(System.Nb)),
+        line_YesNo(TXT_BRUSHES_FITTED, brushes),
+        half_Needles(TXT_STITCH_ZERO_OFFSET, System.Offset_0_Stitch, 0,
                      std::max(0, (System.Centre[0] - System.Align[0]) / half)),
     };
     for (i32 s = 0; s < 3; s++)
-        lines.push_back(
-            half_Needles(107, System.Centre[s], 0, width).param(s + 1).asked(467).shown(s < System.Nb));
+        lines.push_back(half_Needles(TXT_SYSTEM_CENTRE, System.Centre[s], 0, width)
+                            .param(s + 1)
+                            .asked(TXT_THIS_SYSTEM_CENTRE)
+                            .shown(s < System.Nb));
     for (i32 i = 0; i < 6; i++)
-        lines.push_back(half_Needles(108 + i % 2, System.Align[i], -2 * inch, width + 2 * inch)
-                            .param(i / 2 + 1)
-                            .asked(468)
-                            .shown(i / 2 < System.Nb));
+        lines.push_back(
+            half_Needles(TXT_SYSTEM_ALIGN_LEFT + i % 2, System.Align[i], -2 * inch, width + 2 * inch)
+                .param(i / 2 + 1)
+                .asked(TXT_THIS_SYSTEM_ALIGN)
+                .shown(i / 2 < System.Nb));
     const bool active = is_Sinker_active();
-    lines.push_back(line_YesNo(511, sinkers).shown(can_Have_Sinkers()));
-    lines.push_back(line_YesNo(537, Sinker.Control).shown(active));
-    lines.push_back(
-        line_Choice(633, point, {90, 91, 336}).shown(active && is_Weaving_Machine() && Mc.Gauge != 16));
-    lines.push_back(line_YesNo(540, cams).shown(is_Mc_with_Came_Simple()));
+    lines.push_back(line_YesNo(TXT_SINKERS_FITTED, sinkers).shown(can_Have_Sinkers()));
+    lines.push_back(line_YesNo(TXT_SINKER_INPUTS_FITTED, Sinker.Control).shown(active));
+    lines.push_back(line_Choice(TXT_SINKER_OPTIMISATION, point, {TXT_FIRST, TXT_SECOND, TXT_NONE})
+                        .shown(active && is_Weaving_Machine() && Mc.Gauge != 16));
+    lines.push_back(line_YesNo(TXT_PLAIN_TRANSFER_CAMS, cams).shown(is_Mc_with_Came_Simple()));
     const u16 key = page.run(lines);
     close_Unfit_Program(Sinker_Check());
     return key;
@@ -146,16 +153,18 @@ static void apply_Cover(u16 input) {
 }
 
 u16 ctrl_Conf_Security(u8* restart) {
-    static T_SettingsPage page{125, update_Variables_Security, CONFIGURATION, while_Driven};
+    static T_SettingsPage page{MENU_SECURITY, update_Variables_Security, CONFIGURATION, while_Driven};
     page.Restart = restart;
     return page.run({
-        line_YesNo(219, McState.Sec_Cover).changed([] {
+        line_YesNo(TXT_COVER_SECURITY, McState.Sec_Cover).changed([] {
             LOG_USER(" Cover  Security : %s", McState.Sec_Cover ? "Enable" : "Disable");
             apply_Cover(COVER_SEC);
         }),
-        line_YesNo(458, McState.Sec_UpCover).shown(component_exists(OPTICAL_UP_YARN_SEC)).changed([] {
-            LOG_USER(" Upper  Security : %s", McState.Sec_UpCover ? "Enable" : "Disable");
-            apply_Cover(OPTICAL_UP_YARN_SEC);
-        }),
+        line_YesNo(TXT_UPPER_COVER_SECURITY, McState.Sec_UpCover)
+            .shown(component_exists(OPTICAL_UP_YARN_SEC))
+            .changed([] {
+                LOG_USER(" Upper  Security : %s", McState.Sec_UpCover ? "Enable" : "Disable");
+                apply_Cover(OPTICAL_UP_YARN_SEC);
+            }),
     });
 }

@@ -22,14 +22,15 @@
 #include <algorithm>
 
 u16 ctrl_Const_Shock() {
-    static T_SettingsPage page{55, update_Variables_Security};
+    static T_SettingsPage page{MENU_SHOCK_SENSOR, update_Variables_Security};
     const bool on = Shock.Enable;
     const auto choose_Type = [] { Shock.Type = 0; }; // the only type; unset on a machine that had no sensor
-    std::vector<T_PageLine> lines = {line_YesNo(231, Shock.Enable).changed(choose_Type),
-                                     line_Value(234, Shock.SelCnt_Delay, 0, 255).shown(on),
-                                     line_Value(232, Shock.Type, 0, 0).shown(on)};
+    std::vector<T_PageLine> lines = {line_YesNo(TXT_SHOCK_SENSOR_IN_USE, Shock.Enable).changed(choose_Type),
+                                     line_Value(TXT_DELAY, Shock.SelCnt_Delay, 0, 255).shown(on),
+                                     line_Value(TXT_SENSOR_TYPE, Shock.Type, 0, 0).shown(on)};
     for (i32 i = 0; i < 4; i++)
-        lines.push_back(line_Value(233, Shock.Values[i], 0, 127).behind(std::to_string(i + 1)).shown(on));
+        lines.push_back(
+            line_Value(TXT_THRESHOLD, Shock.Values[i], 0, 127).behind(std::to_string(i + 1)).shown(on));
     return page.run(lines);
 }
 
@@ -43,34 +44,39 @@ static void apply_Air() {
 }
 
 u16 ctrl_Const_AirCheck(u8* restart) {
-    static T_SettingsPage page{147, update_Variables_Security};
+    static T_SettingsPage page{MENU_AIR_PRESSURE, update_Variables_Security};
     page.Restart = restart;
     const auto is_Unknown = [] { // the boards learn of this input at the next start
         return !component_exists(AIR_SEC) && is_Machine_Running() && !McState.Sec_Air;
     };
-    return page.run({line_YesNo(342, McState.Sec_Air).locked(is_Unknown).changed(apply_Air)});
+    return page.run({line_YesNo(TXT_AIR_SECURITY, McState.Sec_Air).locked(is_Unknown).changed(apply_Air)});
 }
 
 u16 ctrl_FileManage_Pref() {
     constexpr u16 BY_NAME = 2;
-    static T_SettingsPage page{132, update_Variables_Machine};
+    static T_SettingsPage page{MENU_PREFERENCES, update_Variables_Machine};
     const bool by_name = FileManage.Keep_MDP_Mode == BY_NAME;
-    T_PageLine keep = line_Choice(697, FileManage.Keep_MDP_Mode, {74, 73, 698}).any_answer().changed([] {
-        const u16 length = FileManage.Keep_MDP_Len;
-        FileManage.Keep_MDP_Len = FileManage.Keep_MDP_Mode != BY_NAME ? u16{0} : length ? length : u16{5};
-        FileManage.Keep_MDP_Confirm = 1;
-    });
+    T_PageLine keep =
+        line_Choice(TXT_CARRY_OVER_VALUES, FileManage.Keep_MDP_Mode, {TXT_NO, TXT_YES, TXT_SAME_NAME})
+            .any_answer()
+            .changed([] {
+                const u16 length = FileManage.Keep_MDP_Len;
+                FileManage.Keep_MDP_Len = FileManage.Keep_MDP_Mode != BY_NAME ? u16{0}
+                                          : length                            ? length
+                                                                              : u16{5};
+                FileManage.Keep_MDP_Confirm = 1;
+            });
     if (Racking.Racking_Machine_Correction)
         keep.edit([] {
-            get_Confirmation(676, ASK_OK);
+            get_Confirmation(TXT_NOT_WHILE_RACKING_KEPT, ASK_OK);
             return 0;
         });
     return page.run({
-        line_Choice(280, FileManage.Keep_DEZ_Files, {74, 73, 572}),
-        line_YesNo(482, FileManage.Keep_Path),
+        line_Choice(TXT_KEEP_PREVIOUS_PROGRAM, FileManage.Keep_DEZ_Files, {TXT_NO, TXT_YES, TXT_ASK}),
+        line_YesNo(TXT_REMEMBER_FOLDER, FileManage.Keep_Path),
         keep,
-        line_Value(546, FileManage.Keep_MDP_Len, 1, 29).shown(by_name),
-        line_YesNo(547, FileManage.Keep_MDP_Confirm).shown(by_name),
+        line_Value(TXT_CHARACTERS_TO_COMPARE, FileManage.Keep_MDP_Len, 1, 29).shown(by_name),
+        line_YesNo(TXT_CONFIRM_CARRY_OVER, FileManage.Keep_MDP_Confirm).shown(by_name),
     });
 }
 
@@ -79,17 +85,20 @@ u16 ctrl_TimeStat_Modify(i32 turned_on, i32 moved) {
     clear_Comment();
     i32 on = turned_on, car = moved, entries = 0, choice = 0;
     const auto fill = [&] {
-        Menu_set_Value_Int(1, 94, on);
-        Menu_set_Value_Int(2, 95, car);
+        Menu_set_Value_Int(1, TXT_TIME_SWITCHED_ON, on);
+        Menu_set_Value_Int(2, TXT_TIME_CARRIAGE_RUN, car);
     };
     const auto edit = [&](i32 line) {
-        entries += line == 0 ? get_Int_Value_FromHMI(94, &on, moved, turned_on + 40)
-                             : get_Int_Value_FromHMI(95, &car, 0, std::min(moved + 40, on));
+        entries += line == 0
+                       ? get_Int_Value_FromHMI(TXT_TIME_SWITCHED_ON, &on, moved, turned_on + 40)
+                       : get_Int_Value_FromHMI(TXT_TIME_CARRIAGE_RUN, &car, 0, std::min(moved + 40, on));
         fill();
     };
-    const u16 key = run_ListPage(0, &choice, 2, fill, {{KEY_F1, 13, edit}});
+    const u16 key = run_ListPage(0, &choice, 2, fill, {{KEY_F1, FN_EDIT, edit}});
     Screen.Conf_Unlocked = 0;
-    if (entries == 0 || !get_Str_Confirmation(menu_Text(127).c_str(), 21, ASK_CHOICE)) return key;
+    if (entries == 0 ||
+        !get_Str_Confirmation(menu_Text(MENU_CARRIAGE_STATISTICS).c_str(), TXT_PRESS_OK, ASK_CHOICE))
+        return key;
     const i32 less_On = turned_on - on, less_Car = moved - car;
     McState.Stat_TurnOn -= 3600 * less_On;
     McState.Stat_Modif_TurnOn += 3600 * less_On;

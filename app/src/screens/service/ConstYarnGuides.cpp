@@ -22,7 +22,7 @@ static i32 take_OutOfSequences(const std::vector<i32>& guides) {
 
 static i32 switch_Off() {
     std::vector<i32> off(PressOn.YG_Off_List, PressOn.YG_Off_List + PressOn.YG_Off_Nb);
-    if (!choose_Guides(389, off, false)) return 0;
+    if (!choose_Guides(TXT_GUIDES_SWITCHED_OFF, off, false)) return 0;
     store_Guides(PressOn.YG_Off_List, PressOn.YG_Off_Nb, off);
     return take_OutOfSequences(off);
 }
@@ -31,7 +31,7 @@ static i32 take_OutOfService() {
     std::vector<i32> chosen;
     for (i32 i = 1; i <= YG_All.Nb; i++)
         if (!YG[i].Enabled) chosen.push_back(i);
-    if (!choose_Guides(552, chosen, false)) return 0;
+    if (!choose_Guides(TXT_OUT_OF_SERVICE, chosen, false)) return 0;
     const auto is_Chosen = [&](i32 guide) {
         return std::find(chosen.begin(), chosen.end(), guide) != chosen.end();
     };
@@ -46,7 +46,7 @@ static i32 take_OutOfService() {
 }
 
 u16 ctrl_Const_YarnGuides_General() {
-    static T_SettingsPage page{133, write_All<update_Variables_YarnGuides, update_Variables_PressOn>,
+    static T_SettingsPage page{MENU_GENERAL, write_All<update_Variables_YarnGuides, update_Variables_PressOn>,
                                CONSTANTS, while_Knitting};
     const i32 longest = Mc.DEZ_Type == 45 ? 70 : 40;
     std::string off;
@@ -55,11 +55,17 @@ u16 ctrl_Const_YarnGuides_General() {
     Disabled_YG_Name_List(disabled, sizeof disabled);
     add_etc_at_string(disabled, 50, sizeof disabled);
     return page.run({
-        line_YesNo(182, YG_All.Enable).locked(is_Machine_Running), // the fabric would fall off the needles
-        line_Value(184, YG_All.Selvedge_First, get_LoadUp_Foot(), 20),
-        line_Value(185, YG_All.Selvedge_Next, 1, 20),
-        line_Value(284, YG_All.Lengthening, 1, longest).param(longest).asked(464),
-        line_Text(389, off).shown(YG_All.With_Motor).edit(switch_Off),
-        line_Text(552, disabled).shown(YG_All.With_Motor).edit(take_OutOfService).locked(is_Machine_Running),
+        line_YesNo(TXT_GUIDES_IN_USE, YG_All.Enable)
+            .locked(is_Machine_Running), // the fabric would fall off the needles
+        line_Value(TXT_FIRST_GUIDE_DISTANCE, YG_All.Selvedge_First, get_LoadUp_Foot(), 20),
+        line_Value(TXT_PARKED_GUIDE_DISTANCE, YG_All.Selvedge_Next, 1, 20),
+        line_Value(TXT_YARN_LENGTHENING_MAX, YG_All.Lengthening, 1, longest)
+            .param(longest)
+            .asked(TXT_YARN_LENGTHENING),
+        line_Text(TXT_GUIDES_SWITCHED_OFF, off).shown(YG_All.With_Motor).edit(switch_Off),
+        line_Text(TXT_OUT_OF_SERVICE, disabled)
+            .shown(YG_All.With_Motor)
+            .edit(take_OutOfService)
+            .locked(is_Machine_Running),
     });
 }

@@ -41,15 +41,16 @@ static i32 edit_Date(i32 comment, const char* format) {
     if (get_String_Value_FromHMI(comment, text, 10, 1, 0) != 1) return 0;
     date.tm_sec = 0;
     const char* end = strptime(text, format, &date);
-    if (!end || *end || date.tm_year < 100 || date.tm_year > 199 || !set_Date(date)) disp_Comment(174);
+    if (!end || *end || date.tm_year < 100 || date.tm_year > 199 || !set_Date(date))
+        disp_Comment(TXT_CHANGE_NOT_POSSIBLE);
     return 1;
 }
 
 u16 hmi_Date() {
-    static T_SettingsPage page{170, nullptr, CONSTANTS, is_Machine_Running};
+    static T_SettingsPage page{MENU_TIME, nullptr, CONSTANTS, is_Machine_Running};
     const std::tm now = local_Time();
     const auto line = [&](i32 comment, const char* format) {
         return line_Text(comment, text_Of(now, format)).edit([=] { return edit_Date(comment, format); });
     };
-    return page.run({line(737, "%d.%m.%Y"), line(738, "%H.%M")});
+    return page.run({line(TXT_DATE, "%d.%m.%Y"), line(TXT_TIME_OF_DAY, "%H.%M")});
 }

@@ -12,8 +12,8 @@ void open_StartPage() {
     SGR_Clear();
     disp_ScreenFrame();
     init_Prompt();
-    cat_Prompt(82);
-    cat_Prompt(106);
+    cat_Prompt(MENU_START_UP);
+    cat_Prompt(MENU_SLAVE_BOARDS);
 }
 
 void show_Buttons(i32 field) {
@@ -27,7 +27,7 @@ void end_Application(i32 exit_status) {
     McState.Run = 0;
 }
 bool confirm_Halt() {
-    if (get_Msg_Confirmation(220, 21, ASK_CHOICE) != 1) return false;
+    if (get_Msg_Confirmation(TXT_SWITCHING_OFF, TXT_PRESS_OK, ASK_CHOICE) != 1) return false;
     end_Application(HALT_REQUEST);
     return true;
 }
@@ -79,7 +79,7 @@ void put_BoardZone() {
     const i32 line = Screen.Menu.Lines - 5;
     const T_ZonePos& zone = Screen.Menu.Pos[line];
     SGR_HLine(zone.X, Screen_Menu_EndPos_X(), static_cast<u16>(zone.Y - zone.Height / 2), 1);
-    put_Centred(line, {0, Screen_Menu_Width()}, comment_Text(42));
+    put_Centred(line, {0, Screen_Menu_Width()}, comment_Text(TXT_SELECTED_BOARD));
 }
 
 i32 width_of_Comments(std::initializer_list<i32> comments) {

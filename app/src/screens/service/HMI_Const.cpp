@@ -93,7 +93,7 @@ static i32 calibrate_Touch() {
         deadline = clock_Time() + 15;
         ErrState.Confirm_Ctx = &deadline;
         ErrState.Confirm_Fn = confirm_Delay;
-    } while (!get_Confirmation(21, ASK_OK) && McState.Run);
+    } while (!get_Confirmation(TXT_PRESS_OK, ASK_OK) && McState.Run);
     ErrState.Confirm_Fn = nullptr;
     ErrState.Confirm_Ctx = nullptr;
     return 0;
@@ -102,30 +102,30 @@ static i32 calibrate_Touch() {
 static i32 edit_TouchLock() {
     constexpr u16 SHORTEST = 20; // s; with less the operator could not do anything
     u16 seconds = McState.LockTS;
-    if (!ctrl_TS_PassWord() || !get_WORD_Value_FromHMI(503, &seconds, 0, 3600)) return 0;
+    if (!ctrl_TS_PassWord() || !get_WORD_Value_FromHMI(TXT_PANEL_LOCKED_AFTER, &seconds, 0, 3600)) return 0;
     McState.LockTS = seconds == 0 ? u16{0} : std::max(seconds, SHORTEST);
     return 1;
 }
 
 u16 ctrl_Const_Display() {
-    static T_SettingsPage page{166, update_Const_Display};
+    static T_SettingsPage page{MENU_DISPLAY, update_Const_Display};
     return page.run({
-        line_Value(459, McState.BackLight, 0, 60),
-        line_Value(503, McState.LockTS, 0, 3600).edit(edit_TouchLock),
+        line_Value(TXT_SCREEN_OFF_AFTER, McState.BackLight, 0, 60),
+        line_Value(TXT_PANEL_LOCKED_AFTER, McState.LockTS, 0, 3600).edit(edit_TouchLock),
         line_Empty(),
         line_Label("Touchscreen Calibration").edit(calibrate_Touch),
-        line_YesNo(548, McState.BGraph),
-        line_Value(559, {get_Contrast, set_Contrast}, 10, 100).shown(Board_V2()),
-        line_YesNo(609, McState.AO_Light).shown(component_exists(MAIN_LIGHT)),
+        line_YesNo(TXT_TOUCH_GAUGES, McState.BGraph),
+        line_Value(TXT_CONTRAST, {get_Contrast, set_Contrast}, 10, 100).shown(Board_V2()),
+        line_YesNo(TXT_LIGHT_FOLLOWS_SCREEN, McState.AO_Light).shown(component_exists(MAIN_LIGHT)),
     });
 }
 
 u16 ctrl_Const_Machine() {
-    static T_SettingsPage page{112, update_Const_Machine};
+    static T_SettingsPage page{MENU_MACHINE, update_Const_Machine};
     return page.run({
-        line_YesNo(553, YG_All.ToTrap_End).shown(YG_All.With_Motor),
-        line_Value(578, McState.StopAlarm_Delay, 0, 600),
-        line_Value(571, Greasing.Delay, 1, 1000),
+        line_YesNo(TXT_GUIDES_TO_TRAPS_AT_END, YG_All.ToTrap_End).shown(YG_All.With_Motor),
+        line_Value(TXT_SWITCH_OFF_AFTER_ALARM, McState.StopAlarm_Delay, 0, 600),
+        line_Value(TXT_GREASING_INTERVAL, Greasing.Delay, 1, 1000),
     });
 }
 

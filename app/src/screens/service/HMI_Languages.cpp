@@ -18,8 +18,10 @@ constexpr i32 NB_LANGUAGES = 11;
 static const struct {
     char Code[3];
     u32 Flag; // picture of the list page
-} LANGUAGES[NB_LANGUAGES] = {{"fr", 20}, {"en", 21}, {"it", 22}, {"pt", 23}, {"es", 24}, {"de", 25},
-                             {"tr", 26}, {"pl", 29}, {"ru", 28}, {"cn", 27}, {"cs", 30}};
+} LANGUAGES[NB_LANGUAGES] = {{"fr", ICON_FRENCH},     {"en", ICON_ENGLISH}, {"it", ICON_ITALIAN},
+                             {"pt", ICON_PORTUGUESE}, {"es", ICON_SPANISH}, {"de", ICON_GERMAN},
+                             {"tr", ICON_TURKISH},    {"pl", ICON_POLISH},  {"ru", ICON_RUSSIAN},
+                             {"cn", ICON_CHINESE},    {"cs", ICON_CZECH}};
 constexpr i32 ENGLISH = 1;
 
 static void show_NewTexts() {
@@ -46,9 +48,9 @@ static void change_Language(const char* code) {
 
 u16 hmi_Languages() {
     static i32 Choice;
-    cat_Prompt(111);
+    cat_Prompt(MENU_LANGUAGES);
     init_GenericMenu(&menu_gen, NB_LANGUAGES, 2);
-    dfb_fn_enable(&menu_gen, 2, KEY_F2);
+    dfb_fn_enable(&menu_gen, FN_LOAD, KEY_F2);
     Choice = ENGLISH;
     for (i32 i = 0; i < NB_LANGUAGES; i++) {
         Menu_set_Text(i + 1, i + 1);
@@ -58,7 +60,7 @@ u16 hmi_Languages() {
     Menu_Graphic(1);
     Menu_Graph_Size(3, 100, 60, 40, 12);
     Menu_Graph_Mode(1);
-    Menu_set_Title(1, 111);
+    Menu_set_Title(1, MENU_LANGUAGES);
     u16 key = Menu_manage(&Choice);
     free_GenericMenu(&menu_gen);
 
@@ -68,24 +70,25 @@ u16 hmi_Languages() {
         key = KEY_NONE;
     } else if (key == KEY_F2) {
         // For the busy indicator, while no texts are loaded.
-        get_TextComment(271, DispProcess.Text1);
-        get_TextComment(272, DispProcess.Text2);
+        get_TextComment(TXT_PLEASE_WAIT, DispProcess.Text1);
+        get_TextComment(TXT_WORKING, DispProcess.Text2);
         hmi_Load_Texts();
         key = KEY_NONE;
     }
     return key;
 }
 
-// The last texts that this application shows (but for comment 999, which all files have).
+// Where the texts that this application knows end.
 static const struct {
     const T_TextSection* Section;
-    size_t Last;
-} SHOWN[] = {{&Text.Menu, 195}, {&Text.Function, 64}, {&Text.Comment, 753}, {&Text.Alarm, 124}};
+    size_t End;
+} KNOWN[] = {
+    {&Text.Menu, MENU_END}, {&Text.Function, FN_END}, {&Text.Comment, TXT_END}, {&Text.Alarm, ALARM_END}};
 
 // Whether the texts loaded are those of an older application: this one would show empty questions and alarms.
 static bool is_Of_OlderApplication() {
-    return std::any_of(std::begin(SHOWN), std::end(SHOWN), [](const auto& shown) {
-        return shown.Section->size() <= shown.Last || (*shown.Section)[shown.Last].Offset < 1;
+    return std::any_of(std::begin(KNOWN), std::end(KNOWN), [](const auto& known) {
+        return known.Section->size() < known.End || (*known.Section)[known.End - 1].Offset < 1;
     });
 }
 
@@ -103,9 +106,10 @@ u16 hmi_Load_Texts() {
         forget_WorkingCopy();
         const std::string loaded = std::string("/home/user/save/config/") + name;
         if (loaded != TEXT_KEPT) rename(loaded.c_str(), TEXT_KEPT); // a USB key may have the name in capitals
-        i32 refused = open_TextFile(0) == 0 && (!saved || FileExists(TEXT_BEFORE)) ? 0 : 263; // "damaged"
+        i32 refused =
+            open_TextFile(0) == 0 && (!saved || FileExists(TEXT_BEFORE)) ? 0 : TXT_FILE_DAMAGED; // "damaged"
         if (!refused && saved && is_Of_OlderApplication()) {
-            refused = 174; // "not possible"
+            refused = TXT_CHANGE_NOT_POSSIBLE;
             forget_WorkingCopy();
             rename(TEXT_BEFORE, TEXT_KEPT);
             open_TextFile(0);

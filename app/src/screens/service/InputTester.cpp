@@ -92,10 +92,10 @@ static void draw_Page(const T_TesterInLine* first, const T_TesterInLine* last, b
 }
 
 u16 hmi_Test_IN() {
-    cat_Prompt(46);
+    cat_Prompt(MENU_INPUTS);
     std::vector<T_TesterInLine> inputs = find_Inputs();
     if (inputs.empty()) {
-        get_Alarm_Confirmation(6, 21, ASK_OK);
+        get_Alarm_Confirmation(ALARM_NO_COMPONENT, TXT_PRESS_OK, ASK_OK);
         return KEY_ESC;
     }
     const i32 total = static_cast<i32>(inputs.size()), lines = Screen.Menu.Lines - 2;

@@ -13,8 +13,8 @@
 
 i32 disp_ReplaceMaster() {
     open_StartPage();
-    disp_Alarm(4);
-    get_Msg_Confirmation(48, 21, ASK_OK);
+    disp_Alarm(ALARM_MASTER);
+    get_Msg_Confirmation(TXT_REPLACE_MASTER, TXT_PRESS_OK, ASK_OK);
     return HALT_REQUEST;
 }
 
@@ -69,7 +69,7 @@ static void list_Boards(i32 title, const std::vector<std::string>& names) {
             put_At(1, 0, comment_Text(title));
             for (size_t i = first; i < std::min(first + lines, names.size()); i++)
                 put_At(static_cast<i32>(3 + i - first), 0, names[i]);
-        } while (!get_UserConfirmationChoice(21) && McState.Run);
+        } while (!get_UserConfirmationChoice(TXT_PRESS_OK) && McState.Run);
     }
 }
 
@@ -89,8 +89,8 @@ i32 disp_LoaderSlavesErrors(i32 context) {
         const i32 status = read_Boards(count, &names);
         if (status != 0) return status;
         open_StartPage();
-        disp_Alarm(5);
-        list_Boards(context == 0 ? 55 : 57, names);
+        disp_Alarm(ALARM_SLAVE_BOARD);
+        list_Boards(context == 0 ? TXT_SAME_ADDRESS : TXT_REPLACE_BOARDS, names);
     }
     McState.ExitStatus = HALT_REQUEST;
     return HALT_REQUEST;

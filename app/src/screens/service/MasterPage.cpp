@@ -84,34 +84,35 @@ static void read_Versions(T_MasterPage& page) {
 static void draw_Page(const T_MasterPage& page) {
     const DisplayFrame frame;
     const i32 c = Screen.CharWidth, last = Screen.Menu.Lines;
-    const T_Column status{0, width_of_Comments({52, 39}) + 4 * c};
+    const T_Column status{0, width_of_Comments({TXT_CHANGED, TXT_NOT_OK}) + 4 * c};
     const i32 name = status.end() + 2 * c, version = name + 22 * c, package = version + 14 * c;
     clear_Menu();
     disp_ScreenFrame();
     if (page.Mode == 1) show_Buttons(7);
-    put_At(0, version, comment_Text(61));
+    put_At(0, version, comment_Text(TXT_VERSION));
     for (i32 i = 0; i < 3; i++) {
         const T_MasterSoftware& row = page.Rows[i];
         const bool selected = i == page.Selected;
         fill_Row(2 + i, selected);
-        if (!row.Package.empty() || !row.UpToDate) put_Status(2 + i, status, row.Package.empty() ? 39 : 52);
+        if (!row.Package.empty() || !row.UpToDate)
+            put_Status(2 + i, status, row.Package.empty() ? TXT_NOT_OK : TXT_CHANGED);
         put_At(2 + i, name, row.Name, selected);
         put_At(2 + i, version, row.Version, selected);
         put_At(2 + i, package, row.Package, selected);
     }
     put_BoardZone();
-    const std::string hardware = comment_Text(47) + " :";
+    const std::string hardware = comment_Text(TXT_HARDWARE) + " :";
     const i32 label_end = std::max(SGR_StrWidth(hardware.c_str()), SGR_StrWidth("S/N :"));
     put_Label(last - 3, label_end, hardware);
     put_At(last - 3, label_end + c, "Processor Board");
-    put_At(last - 3, Screen_Menu_Width() / 2, comment_Text(522) + " : " + page.Flash);
+    put_At(last - 3, Screen_Menu_Width() / 2, comment_Text(TXT_FLASH_USED) + " : " + page.Flash);
     put_Label(last - 2, label_end, "S/N :");
     put_At(last - 2, label_end + c, page.Serial);
 
     clear_AllFunctions();
-    disp_Function_Nb(KEY_F2, 2, 0);
-    if (page.is_Any_Chosen()) disp_Function_Nb(KEY_F4, 9, 0);
-    if (page.Mode == 1) disp_Function_Nb(KEY_F6, 1, 0);
+    disp_Function_Nb(KEY_F2, FN_LOAD, 0);
+    if (page.is_Any_Chosen()) disp_Function_Nb(KEY_F4, FN_APPLY, 0);
+    if (page.Mode == 1) disp_Function_Nb(KEY_F6, FN_SWITCH_OFF, 0);
 }
 
 // ---- Update
@@ -120,7 +121,7 @@ i32 Check_Application_Compatibility(const char* name) {
     i32 major, minor, patch;
     if (std::sscanf(name, "%*4[aplAPL].%i.%i.%i", &major, &minor, &patch) != 3) return 0;
     if ((major == APPL_VERSION_MAJOR && minor == APPL_VERSION_MINOR) || patch == 1) return 1;
-    get_Confirmation(174, ASK_OK);
+    get_Confirmation(TXT_CHANGE_NOT_POSSIBLE, ASK_OK);
     return 0;
 }
 
@@ -145,7 +146,7 @@ static void choose_Package(T_MasterPage& page) {
     row.Package = load_File(name, LOAD_PACKAGE, 1, &key) == 1 ? name : "";
     if (!row.Package.empty() && !holds_Program(row.Package, row.Program)) {
         row.Package.clear();
-        get_Confirmation(263, ASK_OK);
+        get_Confirmation(TXT_FILE_DAMAGED, ASK_OK);
     }
     page.end_ByIcon(key);
 }
@@ -179,9 +180,9 @@ static void install(T_MasterPage& page) {
     const std::string& application = page.Rows[2].Package;
     if (!page.is_Any_Chosen() || is_Refused()) return;
     if (!application.empty() && !Check_Application_Compatibility(application.c_str())) return;
-    if (!get_Str_Confirmation(function_Text(9).c_str(), 21, ASK_CHOICE)) return;
+    if (!get_Str_Confirmation(function_Text(FN_APPLY).c_str(), TXT_PRESS_OK, ASK_CHOICE)) return;
     bool any = false;
-    if (!write_Choices(page) || !remove_Programs(page, &any)) get_Confirmation(76, ASK_OK);
+    if (!write_Choices(page) || !remove_Programs(page, &any)) get_Confirmation(TXT_COPYING_FAILED, ASK_OK);
     if (!any) return;
     std::remove("/home/user/kelvarn/config/.struct-texts");
     end_Application(EXIT_REBOOT);
@@ -211,8 +212,8 @@ i32 manage_MasterElectronics(i32 mode) {
     read_Versions(page);
     if (mode == 1) {
         open_StartPage();
-        disp_Alarm(4);
-        disp_Comment(60);
+        disp_Alarm(ALARM_MASTER);
+        disp_Comment(TXT_UPDATE_MASTER);
         page.Rows[1].UpToDate = page.Rows[2].UpToDate = 0;
     }
     while (page.is_Open()) {
@@ -229,6 +230,6 @@ i32 manage_MasterElectronics(i32 mode) {
 }
 
 u16 hmi_Service_MasterState() {
-    cat_Prompt(105);
+    cat_Prompt(MENU_MASTER_ELECTRONICS);
     return end_ElectronicsPage(manage_MasterElectronics(0));
 }

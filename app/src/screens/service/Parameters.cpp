@@ -36,7 +36,7 @@ static i32 edit_Zone(i32 zone, i16& start, i16& length) {
     check_cut_bounds();
     if (zones == wanted) return 1;
     zones = before;
-    disp_Comment(174);
+    disp_Comment(TXT_CHANGE_NOT_POSSIBLE);
     return 0;
 }
 
@@ -51,11 +51,11 @@ static i32 note_Unsaved() { // most of these settings are stored with the progra
 }
 
 u16 hmi_Parametres(u8* restart) {
-    static T_SettingsPage page{33, note_Unsaved};
+    static T_SettingsPage page{MENU_KNITTING_SETTINGS, note_Unsaved};
     const bool articles = is_Sample_MultiArticle(Sample.Current);
     const auto line_Cut = [](i32 zone, i16& start, i16& length) {
-        return line_Label(comment_Text(603) + " (N°" + std::to_string(zone) + ") " + std::to_string(start) +
-                          " " + std::to_string(length))
+        return line_Label(comment_Text(TXT_CUT_ZONE) + " (N°" + std::to_string(zone) + ") " +
+                          std::to_string(start) + " " + std::to_string(length))
             .locked(is_Fabric_Placed)
             .edit([=, &start, &length] { return edit_Zone(zone, start, length); });
     };
@@ -68,23 +68,31 @@ u16 hmi_Parametres(u8* restart) {
                                }};
     const i32 needles = Mc.NbNeedles;
     const u16 key = page.run({
-        line_YesNo(194, Sample.Centered).locked(is_Fabric_Placed),
-        (Sample.Centered && articles ? line_Value(534, Sample.Offset_Center, -needles, needles)
-                                     : line_Value(195, Sample.Offset, 0, needles).shown(!Sample.Centered))
+        line_YesNo(TXT_PROGRAM_CENTRED, Sample.Centered).locked(is_Fabric_Placed),
+        (Sample.Centered && articles
+             ? line_Value(TXT_SHIFT_FROM_CENTRE, Sample.Offset_Center, -needles, needles)
+             : line_Value(TXT_PROGRAM_POSITION, Sample.Offset, 0, needles).shown(!Sample.Centered))
             .locked(is_Fabric_Placed),
-        line_Value(197, Stitch.Offset_Stitch_Global, -99, 99),
-        line_YesNo(277, Sample.Option),
+        line_Value(TXT_STITCH_CORRECTION_ALL, Stitch.Offset_Stitch_Global, -99, 99),
+        line_YesNo(TXT_STOP_AT_BREAK_POINTS, Sample.Option),
         line_Empty(),
-        line_YesNo(528, McState.Sec_McInit).changed(write_Parameters),
-        line_YesNo(669, McState.Sec_McInit_Control).shown(McState.Sec_McInit).changed(write_Parameters),
-        line_Value(532, Stitch.Offset_R, -99, 99).shown(articles).changed(write_Parameters),
-        line_Value(533, Stitch.Offset_L, -99, 99).shown(articles).changed(write_Parameters),
+        line_YesNo(TXT_INIT_BEFORE_EACH_PANEL, McState.Sec_McInit).changed(write_Parameters),
+        line_YesNo(TXT_CHECK_THIS_INIT, McState.Sec_McInit_Control)
+            .shown(McState.Sec_McInit)
+            .changed(write_Parameters),
+        line_Value(TXT_STITCH_RIGHT_ARTICLE, Stitch.Offset_R, -99, 99)
+            .shown(articles)
+            .changed(write_Parameters),
+        line_Value(TXT_STITCH_LEFT_ARTICLE, Stitch.Offset_L, -99, 99)
+            .shown(articles)
+            .changed(write_Parameters),
         line_Cut(1, Sample.Cut_Start_1, Sample.Cut_Length_1),
         line_Cut(2, Sample.Cut_Start_2, Sample.Cut_Length_2),
         line_Empty(),
-        line_YesNo(716, stops).changed(write_Parameters),
-        line_Value(717, {[&] { return std::abs(i32{rows}); }, [&](i32 nb) { rows = static_cast<i16>(nb); }},
-                   1, 1000)
+        line_YesNo(TXT_STOP_AND_RESTART, stops).changed(write_Parameters),
+        line_Value(TXT_ROWS_BEFORE_RESTART,
+                   {[&] { return std::abs(i32{rows}); }, [&](i32 nb) { rows = static_cast<i16>(nb); }}, 1,
+                   1000)
             .shown(rows >= 0)
             .changed(write_Parameters),
     });
@@ -93,7 +101,7 @@ u16 hmi_Parametres(u8* restart) {
 }
 
 u16 hmi_Conf_Battery(u8* restart) {
-    static T_SettingsPage page{184, update_Variables_Battery, CONFIGURATION};
+    static T_SettingsPage page{MENU_BATTERY, update_Variables_Battery, CONFIGURATION};
     page.Restart = restart;
     const T_LineValue battery = {[] { return get_RunBattery_With() ? 2
                                              : get_Battery_With()  ? 1
@@ -102,5 +110,6 @@ u16 hmi_Conf_Battery(u8* restart) {
                                      set_Battery_With(state > 0);
                                      set_RunBattery_With(state == 2);
                                  }};
-    return page.run({line_Choice(621, battery, {336, 621, 596}).any_answer()});
+    return page.run(
+        {line_Choice(TXT_BATTERY, battery, {TXT_NONE, TXT_BATTERY, TXT_BATTERY_WITH_RUN}).any_answer()});
 }

@@ -38,16 +38,18 @@ static i32 rows() { return std::max(Screen.Menu.Lines - 8, 1); }
 
 static void set_Columns(T_SlavesPage& page) {
     const i32 c = Screen.CharWidth;
-    page.Status = {0, width_of_Comments({38, 39, 40, 52}) + 4 * c};
-    const i32 state = std::max<i32>(SGR_StrWidth(function_Text(12).c_str()), width_of_Comments({37, 36, 34}));
+    page.Status = {0, width_of_Comments({TXT_OK, TXT_NOT_OK, TXT_NEW, TXT_CHANGED}) + 4 * c};
+    const i32 state = std::max<i32>(SGR_StrWidth(function_Text(FN_STATE).c_str()),
+                                    width_of_Comments({TXT_NOT_USED, TXT_OFF, TXT_ON}));
     page.State = {page.Status.end(), state + 4 * c};
     i32 name = 0;
     for (const T_SlavesInfoEntry& entry : page.Table)
         name = std::max(name, width_of_Comments({entry.CommentNum}));
     page.Name = {page.State.end() + 2 * c, name};
-    page.Number = {page.Name.end() + 4 * c, std::max(2 * c, width_of_Comments({45}))};
+    page.Number = {page.Name.end() + 4 * c, std::max(2 * c, width_of_Comments({TXT_NUMBER}))};
     page.Software = {page.Number.end() + 4 * c, 0};
-    page.Value_X = std::max<i32>(SGR_StrWidth("S/N :"), width_of_Comments({47, 438})) + 3 * c;
+    page.Value_X =
+        std::max<i32>(SGR_StrWidth("S/N :"), width_of_Comments({TXT_HARDWARE, TXT_TEMPERATURE})) + 3 * c;
 }
 
 // Whether others of the same family differ from the selected board.
@@ -65,11 +67,11 @@ static bool can_Copy(T_SlavesPage& page) {
 static void offer_Keys(T_SlavesPage& page) {
     page.Copy_Offered = can_Copy(page);
     clear_AllFunctions();
-    disp_Function_Nb(KEY_F1, 12, 0);
-    if (page.Mode != NO_ANSWER && page.entry().is_Updatable()) disp_Function_Nb(KEY_F2, 2, 0);
-    if (page.Copy_Offered) disp_Function_Nb(KEY_F3, 36, 0);
-    if (page.Modified) disp_Function_Nb(KEY_F4, 9, 0);
-    if (page.Mode != SERVICE) disp_Function_Nb(KEY_F6, 1, 0);
+    disp_Function_Nb(KEY_F1, FN_STATE, 0);
+    if (page.Mode != NO_ANSWER && page.entry().is_Updatable()) disp_Function_Nb(KEY_F2, FN_LOAD, 0);
+    if (page.Copy_Offered) disp_Function_Nb(KEY_F3, FN_COPY_TO_ALL, 0);
+    if (page.Modified) disp_Function_Nb(KEY_F4, FN_APPLY, 0);
+    if (page.Mode != SERVICE) disp_Function_Nb(KEY_F6, FN_SWITCH_OFF, 0);
 }
 
 static void draw_Frame(const T_SlavesPage& page) {
@@ -78,28 +80,31 @@ static void draw_Frame(const T_SlavesPage& page) {
     disp_ScreenFrame();
     show_Buttons(page.Mode == SERVICE ? 0 : 6); // the scroll bar turns the pages
     disp_Lift_V(page.First + 1, std::min(rows(), page.count()), page.count());
-    put_Centred(0, page.State, comment_Text(43));
-    put_Centred(0, page.Name, comment_Text(44));
-    put_Centred(0, page.Number, comment_Text(45));
-    put_At(0, page.Software.X, comment_Text(46));
+    put_Centred(0, page.State, comment_Text(TXT_STATE));
+    put_Centred(0, page.Name, comment_Text(TXT_BOARD));
+    put_Centred(0, page.Number, comment_Text(TXT_NUMBER));
+    put_At(0, page.Software.X, comment_Text(TXT_SOFTWARE));
     const i32 right = Screen_Menu_EndPos_X() - Screen.Menu.Pos[0].X;
     put_Label(0, right - 5 * c - 1, std::to_string(page.Selected / rows() + 1));
     put_At(0, right - 4 * c - 1, "/ " + std::to_string(pages));
     put_BoardZone();
-    put_Label(last - 3, page.Value_X - c, comment_Text(47) + " :");
+    put_Label(last - 3, page.Value_X - c, comment_Text(TXT_HARDWARE) + " :");
     put_Label(last - 2, page.Value_X - c, "S/N :");
-    put_Label(last - 1, page.Value_X - c, comment_Text(438) + " :");
+    put_Label(last - 1, page.Value_X - c, comment_Text(TXT_TEMPERATURE) + " :");
 }
 
 static void draw_Row(const T_SlavesPage& page, i32 line, const T_SlavesInfoEntry& entry, bool selected) {
     fill_Row(line, selected);
     if (entry.Changes)
-        put_Status(line, page.Status, 52);
+        put_Status(line, page.Status, TXT_CHANGED);
     else if ((entry.Info & SLAVE_PRESENT) && !(entry.Info & (SLAVE_NEW | SLAVE_PACKAGE)))
-        put_Status(line, page.Status, 39);
+        put_Status(line, page.Status, TXT_NOT_OK);
     else if (entry.Info & SLAVE_PRESENT)
-        put_Centred(line, page.Status, comment_Text(entry.Info & SLAVE_NEW ? 40 : 38), selected);
-    const i32 state = entry.NewState == 3 ? 34 : entry.NewState == 1 ? 36 : entry.NewState == 0 ? 37 : 0;
+        put_Centred(line, page.Status, comment_Text(entry.Info & SLAVE_NEW ? TXT_NEW : TXT_OK), selected);
+    const i32 state = entry.NewState == 3   ? TXT_ON
+                      : entry.NewState == 1 ? TXT_OFF
+                      : entry.NewState == 0 ? TXT_NOT_USED
+                                            : 0;
     put_Centred(line, page.State, state ? comment_Text(state) : "?", selected);
     put_Centred(line, page.Name, comment_Text(entry.CommentNum), selected);
     char number[8];
@@ -196,10 +201,10 @@ static void copy_ToFamily(T_SlavesPage& page) {
 
 static void apply(T_SlavesPage& page) {
     if (!page.Modified || is_Refused()) return;
-    if (!get_Str_Confirmation(function_Text(9).c_str(), 21, ASK_CHOICE)) return;
+    if (!get_Str_Confirmation(function_Text(FN_APPLY).c_str(), TXT_PRESS_OK, ASK_CHOICE)) return;
     const i32 status = apply_SlaveChanges(page.Table);
     if (status == 1) {
-        get_Confirmation(76, ASK_OK);
+        get_Confirmation(TXT_COPYING_FAILED, ASK_OK);
         return;
     }
     if (status != 0) end_Application(status);
@@ -241,8 +246,8 @@ static void act(T_SlavesPage& page, u16 key, i32 row) {
 
 // The boards that the loader has listed as silent have no software that could be seen.
 static void mark_Silent(T_SlavesInfoTable& table) {
-    disp_Alarm(5);
-    disp_Comment(56);
+    disp_Alarm(ALARM_SLAVE_BOARD);
+    disp_Comment(TXT_BOARDS_SILENT);
     for (T_SlavesInfoEntry& entry : table) {
         const i32 status = get_TimeoutStatus_FromL2aFile(entry.Device, entry.AdFn, entry.BN);
         my_assert(status >= 0);
@@ -280,6 +285,6 @@ i32 manage_SlavesElectronics(i32 mode, u64 new_boards, u64 missing_packages) {
 }
 
 u16 hmi_Service_SlavesState() {
-    cat_Prompt(106);
+    cat_Prompt(MENU_SLAVE_BOARDS);
     return end_ElectronicsPage(manage_SlavesElectronics(SERVICE, 0, 0));
 }

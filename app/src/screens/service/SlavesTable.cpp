@@ -173,9 +173,9 @@ static bool read_Version(const std::string& mnemo, const char* text, T_SwVersion
 
 static i32 refuse_Before(const std::string& mnemo, const T_SwVersion& first) {
     char text[TEXT_SIZE];
-    utf8_print(text, sizeof text, "%s%s.%i.%i.%i", comment_Text(441).c_str(), mnemo.c_str(), first.major,
-               first.minor, first.patch);
-    get_Str_Confirmation(text, 174, ASK_OK | ASK_ALARM);
+    utf8_print(text, sizeof text, "%s%s.%i.%i.%i", comment_Text(TXT_INSTALL_FIRST).c_str(), mnemo.c_str(),
+               first.major, first.minor, first.patch);
+    get_Str_Confirmation(text, TXT_CHANGE_NOT_POSSIBLE, ASK_OK | ASK_ALARM);
     return 0;
 }
 
@@ -192,7 +192,7 @@ i32 Check_Slaves_Compatibility(const char* found, const char* chosen) {
     const T_SwVersion v121{1, 2, 1}, v124{1, 2, 4};
     const i32 a = from.number(), b = to.number();
     if (a >= v124.number() && b < v124.number()) {
-        get_Confirmation(174, ASK_OK);
+        get_Confirmation(TXT_CHANGE_NOT_POSSIBLE, ASK_OK);
         return 0;
     }
     if (a == v121.number() && b != v121.number() && b != v124.number()) return refuse_Before(mnemo, v124);
