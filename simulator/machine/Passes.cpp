@@ -2,7 +2,6 @@
 #include "Boards.h"
 #include "Carriage.h"
 #include "ConfigText.h"
-#include "Devices.h"
 #include "Fabric.h"
 #include "Guides.h"
 #include "Inputs.h"

@@ -6,7 +6,6 @@
 #include "program/Guides.h"
 #include "program/Image.h"
 #include "program/Load.h"
-#include "program/MDP.h"
 #include "program/Params.h"
 #include "program/PassCoding.h"
 #include "program/Save.h"

@@ -1,4 +1,5 @@
-// The power goes in the middle of a row: the next start finds everything where it stood, and boards that know nothing.
+// A power cut in the middle of a row: at the next start the simulated machine stands as before, and its boards have
+// lost their settings.
 #include "carriage/CarriageRepos.h"
 #include "machine/Machine_Fixture.h"
 #include "machine/Seeds.h"

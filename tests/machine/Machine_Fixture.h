@@ -81,7 +81,7 @@ inline void park_Guides() {
 
 // The usual operator, as `get_Keycode`: serves questions from other threads as the real key poll does, and answers
 // all with `operator_Key`. Every second poll gives no key, for pages that wait until the key is released.
-inline u16 operator_Key = KEY_OK;
+inline Atomic<u16> operator_Key = KEY_OK;
 inline u16 poll_Operator() {
     static bool pressed;
     serve_Questions();
@@ -89,7 +89,7 @@ inline u16 poll_Operator() {
     if (!YG_All.With_Motor) park_Guides();
     sleep_ms(10);
     pressed = !pressed;
-    return pressed ? operator_Key : u16{KEY_NONE};
+    return pressed ? operator_Key.load() : u16{KEY_NONE};
 }
 inline void pause(i64 milliseconds) {
     for (const i64 end = clock_ms() + milliseconds; clock_ms() < end;) poll_Operator();

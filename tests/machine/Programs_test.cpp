@@ -41,7 +41,7 @@ class Programs : public OnMachine<const char*> {
         return begun;
     }
     // Whether a message was shown, not only the request to press OK.
-    static bool is_Told() { return told.size() > told.count(comment_Text(21)); }
+    static bool is_Told() { return told.size() > told.count(comment_Text(TXT_PRESS_OK)); }
     static inline std::set<std::string> told;
 };
 INSTANTIATE_TEST_SUITE_P(All, Programs,
@@ -71,7 +71,7 @@ TEST_P(Programs, KnitOneAfterTheOther) {
         told.clear();
         EXPECT_TRUE(run(RUN_KNIT));
         // The order ends after one piece when the comb still holds the fabric, or a guide was left at the other side.
-        const bool held = told.count(comment_Text(279)) || name == "left_behind.dez";
+        const bool held = told.count(comment_Text(TXT_COMB_HOLDS_FABRIC)) || name == "left_behind.dez";
         EXPECT_EQ(held ? 1 : pieces, Work.Pieces_Done);
         ASSERT_FALSE(HasFailure());
     }

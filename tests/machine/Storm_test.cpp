@@ -28,7 +28,7 @@
 #include <set>
 #include <unistd.h>
 
-// Not every machine has all.
+// Parts that can fail. Not every machine has all of them.
 // clang-format off
 static const char* const PARTS[] = {
     "all", "IO", "CAR_Front", "CAR_Back", "CAR_MOT", "RACK_MOT", "CAR_INIT", "AUTO_LMP",
@@ -198,7 +198,7 @@ class Storm : public Machine {
                       std::to_string(YG[i].Right ? -20 : Mc.NbNeedles + 20));
     }
 
-    // The program is saved on a key, which is pulled before, meanwhile or after.
+    // Saves the program on a USB key, which is pulled out before, meanwhile or afterwards.
     void save_OnKey() {
         tell("saves on a key");
         insert_Key();
@@ -385,7 +385,7 @@ class Storm : public Machine {
         tell("run " + std::to_string(mode));
         PressOn.SampleBased = 1; // beside a fabric as wide as the bed two articles have no room
 
-        sim_Panel("operator on"); // until the carriage is at its place
+        sim_Panel("operator on"); // takes the carriage to its place
         const bool begun = work_Run_Start(mode) != KEY_ROOT;
         sim_Panel("operator off");
         if (begun) {

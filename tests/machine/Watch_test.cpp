@@ -93,9 +93,9 @@ INSTANTIATE_TEST_SUITE_P(Twice, Refusal,
 
 // A command or its answer gets lost once, around an emergency stop: it is sent again, without an alarm.
 TEST_F(Watch, lost_commands_are_sent_again) {
-    for (const char* trouble : {"silent POWER_CTRL 1 3", "answer POWER_CTRL lost", "silent YG_R_1 1 0",
-                                "silent YG3_MOT 1 20", "answer AUTO_BUTTON lost", "silent CAR_MOT 1 15",
-                                "answer CAR_MOT lost"}) {
+    for (const char* trouble :
+         {"silent POWER_CTRL 1 3", "answer POWER_CTRL lost", "silent YG_R_1 1 0", "silent YG3_MOT 1 20",
+          "answer AUTO_BUTTON lost", "silent CAR_MOT 1 15", "answer CAR_MOT lost"}) {
         SCOPED_TRACE(trouble);
         sim_Panel(trouble);
         sim_Panel("press STOP");
@@ -380,7 +380,7 @@ TEST_F(FirstPass, a_board_refuses_to_watch) {
     }
 }
 
-// The operator learns whose tension is not set. He mends it, and the piece is knitted with it.
+// An alarm names the feeder whose tension could not be set. The operator mends it, and the piece is knitted with it.
 TEST_F(FirstPass, a_feeder_refuses) {
     sim_Panel("fail YARN_FEEDER_3 5");
     load("jersey");

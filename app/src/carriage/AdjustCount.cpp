@@ -1,21 +1,19 @@
-// How many counts of the carriage's own encoder make a needle, and where the bed begins. A selection counter
-// counts the needles as the carriage passes; at two of them the boards tell what the encoder shows, on the way
-// out and on the way back:
+// Measures how many counts of the carriage's encoder there are from needle to needle, and where the bed begins. A
+// selection counter counts the needles as the carriage passes. At needles A and B its board reports the count of the
+// encoder, on the way out and on the way back:
 //
 //    init   needle 1     A                                      B      needle N
 //     |--------|---------|======================================|---------|
 //                       [0] ------------------------------->   [1]  turn
 //     home <------------[3] <-------------------------------   [2]
 //
-// The time between them gives the speed factor of the carriage motor. For the racking check the counter of the
-// other bed is read too, at A on the way out and at B on the way back.
+// The time between these readings gives the speed factor of the carriage motor. For the racking check the counter of
+// the other bed is read too, at A on the way out and at B on the way back.
 #include "Clock.h"
 #include "Log.h"
 #include "carriage/Calibration.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/ServiceMove.h"
-#include "comm/CmdNow.h"
-#include "comm/Component_Static.h"
 #include "comm/Download.h"
 #include "comm/MT_Conf.h"
 #include "comm/MT_Specific_Carriage.h"
@@ -25,7 +23,6 @@
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
 #include "devices/yarn/YarnGuides.h"
-#include "hmi/HMI_Texts.h"
 #include "hmi/SlaveSoftware.h"
 #include "hmi/Zones.h"
 #include "records/Machine.h"
@@ -35,20 +32,20 @@
 #include <cstdlib>
 #include <iterator>
 
-// The readings; bus reader until the movement has ended.
+// The readings. Written by the bus reader during the movement, then read by the main thread.
 static struct {
-    T_CmdEntry* Asked[4]; // which command each belongs to
-    i32 Value[4];
-    i64 Time[4]; // ms
-    i32 Other[2];
+    T_CmdEntry* Asked[4]; // their commands
+    i32 Value[4];         // counts of the encoder
+    i64 Time[4];          // ms
+    i32 Other[2];         // the counter of the other bed: out, back
     bool Other_Came[2];
-    i32 Error; // of the first that failed
-    bool NoNeedles;
+    i32 Error;      // error code of the first reading that failed
+    bool NoNeedles; // the selection counter doesn't count
 } AdjCnt;
 
 // ---- Readings (bus reader)
 
-// The carriage count in an answer. 0 and noted when it is an error.
+// The carriage count in an answer. For an error answer 0; AdjCnt.Error keeps the first one.
 static i32 read_Answer(const T_CmdEntry* pCmd) {
     const T_MsgRecord* pAns = msg_of(pCmd->Msg_Ans);
     if (!pAns->is_Error()) return pAns->Word(2);
@@ -59,7 +56,7 @@ static i32 read_Answer(const T_CmdEntry* pCmd) {
 static i32 get_Value_ActCnt(T_CmdEntry* pCmd) {
     const i64 i = std::find(std::begin(AdjCnt.Asked), std::end(AdjCnt.Asked), pCmd) - AdjCnt.Asked;
     if (i == 4) return 0;
-    AdjCnt.Asked[i] = nullptr; // a frame may be delivered twice
+    AdjCnt.Asked[i] = nullptr; // ignores an answer that the bus delivers twice
     AdjCnt.Value[i] = read_Answer(pCmd);
     AdjCnt.Time[i] = clock_ms();
     if (i == 1 && Mc.DEZ_Type != 45) manage_CarDecel_OtherSide(pCmd);
@@ -100,7 +97,7 @@ static i32 needle_A() { return 2 * Mc.Gauge; }
 static i32 needle_B() { return Mc.NbNeedles - 2 * Mc.Gauge; }
 static u16 other_Counter() { return Cnt.ID_Cnt == SEL_COUNT_F ? SEL_COUNT_B : SEL_COUNT_F; }
 
-// Whether it counts needles at all, at the beginning of the way out.
+// Early on the way out, checks whether the selection counter counts at all.
 static void chain_Counting(i32 Buffer, T_Chain& chain) {
     if (!can_Boards_Count()) return;
     chain.add(cmd_reset_SelCnt(Buffer, boards_of(SEL_COUNT_F) | boards_of(SEL_COUNT_B), 0, POS_NOW));
@@ -108,7 +105,8 @@ static void chain_Counting(i32 Buffer, T_Chain& chain) {
     pCmd->pFn_AnsOK = pCmd->pFn_AnsErr = get_InitSelCnt;
 }
 
-// Boards don't answer to it, and one that has missed it would do everything at a wrong place: they are told twice.
+// Sends the scale twice, because boards don't answer this command. A board that missed it would execute every command
+// at a wrong carriage position.
 static void chain_Scale(i32 Buffer, T_Chain& chain, u16 ref, u16 factor, u16 shift) {
     for (i32 i = 0; i < 2; i++)
         chain.add(cmd_setActCnt_Ref_Value(Buffer, Broadcast[CAN_A].Mask, ref, factor, shift));
@@ -125,7 +123,7 @@ static void chain_Out(i32 Buffer, T_Chain& chain, i32 mode) {
     if (mode == 2) chain.add(cmd_Reading(Buffer, other_Counter(), needle_A(), get_Value_Encoder));
     AdjCnt.Asked[1] = cmd_Reading(Buffer, Cnt.ID_Cnt, needle_B(), get_Value_ActCnt);
     after_Any(AdjCnt.Asked[0], AdjCnt.Asked[1]);
-    if (Mc.DEZ_Type == 45) // turns at the last place that the counter reaches
+    if (Mc.DEZ_Type == 45) // the carriage turns at the last needle that the counter reaches
         after_Any(AdjCnt.Asked[1],
                   cmd_Reading(Buffer, Cnt.ID_Cnt,
                               Mc.NbNeedles + Sel_All.SelCnt_Dist - 1 - get_Offset(Cnt.ID_Cnt),
@@ -154,8 +152,8 @@ static void set_Positions() {
     calc_YG_PosPark();
 }
 
-// What the racking check compares. num: 512 times the encoder's counts for one of ours; middle: its count at A;
-// ref: the count that the carriage gets where it stands.
+// Values that the racking check compares with. num: encoder counts per carriage count, times 512; middle: the encoder
+// at A, relative to where the carriage stands now; ref: the carriage count where it stands now.
 static void set_RackingCheck(i32 num, i32 middle, i32 ref) {
     const i32 needle = Cnt.Per_Needle, play = (AdjCnt.Value[3] - AdjCnt.Value[0]) / 2;
     const i32 origin = static_cast<i32>(static_cast<u32>((Cnt.Offset + 2 * cnt_per_Inch()) * num) >> 9) -
@@ -171,7 +169,7 @@ static void set_RackingCheck(i32 num, i32 middle, i32 ref) {
     if (fine && Mc.Gauge <= 4) Racking.Delta_Rack_Max_max /= 2;
 }
 
-// 0, or -1 with an alarm on the screen.
+// Calculates the new scale and sends it to the boards. 0, or a negative number with an alarm on the screen.
 static i32 adjust_Counter(i32 mode) {
     const i32(&V)[4] = AdjCnt.Value;
     const i32 way = Mc.NbNeedles - 4 * Mc.Gauge; // needles from A to B
@@ -221,15 +219,15 @@ static void write_VelNum(u16 value) {
 }
 static bool is_VelNum(i64 value) { return value >= VEL_NUM_MIN && value <= VEL_NUM_MAX; }
 
-// The motor's factor, corrected by the time that the two ways took.
+// Corrects the speed factor of the carriage motor by the time that the way out and the way back have taken.
 static void adjust_Speed() {
     const i64(&T)[4] = AdjCnt.Time;
     const i32 old = read_VelNum();
-    // Expected: 50.8 mm an inch, both ways together.
+    // Both ways together are 50.8 mm per inch of the bed.
     const i64 out = T[1] - T[0], back = T[3] - T[2], time = out + back;
     const i64 value =
         time * Mc.Gauge * Car_Speed.Vel_Init_Cpt * old / 5080 / std::max(Mc.NbNeedles - 4 * Mc.Gauge, 1);
-    const bool late = 20 * std::abs(out - back) > time; // an answer: both ways take as long
+    const bool late = 20 * std::abs(out - back) > time; // a late answer: both ways should take equally long
     if (late || !is_VelNum(value)) {
         LOG_ERROR("Initialisation comptage. Vel_Num CAR_MOT : Num = %i\n", static_cast<i32>(value));
         LOG_ERROR("NumOld = %i, Car_Speed.InitCpt = %i\n", old, Car_Speed.Vel_Init_Cpt);
@@ -242,7 +240,7 @@ static void adjust_Speed() {
     }
 }
 
-// ---- The whole
+// ---- The calibration
 
 i32 ctrl_Adjust_Param_Car(i32 mode) {
     if (!component_exists(Cnt.ID_Cnt)) return tell(TXT_NO_SELECTION_COUNTER);
@@ -255,7 +253,7 @@ i32 ctrl_Adjust_Param_Car(i32 mode) {
     McState.DirMask = 0;
     if (!is_VelNum(read_VelNum())) write_VelNum(VEL_NUM_STANDARD);
     const u8 shock = Shock.Enable;
-    Shock.Enable = 0; // as much as the turn would switch it on
+    Shock.Enable = 0; // otherwise the reversal would switch on the shock detection
     const T_ServiceEnd end =
         run_ServiceMove({Car_Speed.Vel_Init_Cpt, delayed_Calibrate_CarMvt,
                          [=](i32 Buffer, T_Chain& chain) { chain_Out(Buffer, chain, mode); },
@@ -273,13 +271,13 @@ i32 ctrl_Adjust_Param_Car(i32 mode) {
     }
     if (end.Status != 0) return end.Status;
     if (!end.Completed || CalibrationAborted) {
-        if (!end.Completed && mode != 1) return 0; // given up
+        if (!end.Completed && mode != 1) return 0; // the operator gave up
         tell(TXT_STOPPED_WITHOUT_RESULT);
         if (mode == 1) return -2;
         get_UserConfirmation();
         return 0;
     }
-    if (mode == 2 && !(AdjCnt.Other_Came[0] && AdjCnt.Other_Came[1])) // nothing on its way waits for them
+    if (mode == 2 && !(AdjCnt.Other_Came[0] && AdjCnt.Other_Came[1])) // the movement doesn't wait for these
         return show_Timeout(ANS_ERR_TIMEOUT, boards_of(other_Counter()));
     const i32 status = mode == 1 ? 0 : adjust_Counter(mode);
     if (status == 0) adjust_Speed();

@@ -1,15 +1,12 @@
-// The table below holds, for every alarm in order of priority, how it is shown and what its acknowledgement
-// sets off. One lock, the drawing lock, covers the table, the choice and the showing: all of them end in the
-// alarm line.
+// The table below says for every alarm how it is shown and what happens after its acknowledgement. The first row has
+// the highest priority.
 #include "carriage/Alarms.h"
 #include "Log.h"
 #include "carriage/CarriageButtons.h"
 #include "carriage/CarriageSecurity.h"
 #include "carriage/PowerInputs.h"
-#include "carriage/ServiceMove.h"
 #include "comm/CmdNow.h"
 #include "comm/MT_Errors.h"
-#include "comm/MT_Generic_Out.h"
 #include "config/Vocabulary.h"
 #include "devices/Buzzer.h"
 #include "devices/Device.h"
@@ -33,7 +30,7 @@
 #include <sched.h>
 
 // ---- The table
-enum T_Rearm : u8 {
+enum T_Rearm : u8 { // what the acknowledgement does
     REARM_NONE = 0,
     REARM_BUTTONS = 1,                  // the MAN and AUTO buttons are watched again
     REARM_SECURITY = 2 | REARM_BUTTONS, // the safety inputs of the run too
@@ -59,7 +56,7 @@ struct T_AlarmRow {
     u8 How = 0;
 };
 
-// Who raised it has written the line, which he alone can word.
+// For alarms whose text the device's module has written into the alarm line before it raised them.
 static std::map<i32, T_AlarmLine> Written;
 static void show_Written(i32 row, i32) {
     static_cast<T_AlarmLine&>(Screen.Alarm) = Written[row];
@@ -326,13 +323,13 @@ static u8 read_Alarm(const T_MsgRecord* msg, u16* id) {
     }
     *id = msg->Word(2);
     if (msg->MT != MT_ERRORS || msg->FunctionNb() != ERR_INTERNAL_FN) return ERR_COMPONENT;
-    if (*id == INT_ERR_SHOCK) { // the carriage bumped into something: told with the alarm
+    if (*id == INT_ERR_SHOCK) { // the alarm shows where the carriage has hit something
         Shock.Mask = static_cast<u32>(msg->Slaves);
         Shock.Pos = msg->Word(6);
         Shock.Info = msg->pP[8];
         Shock.Level = msg->pP[9];
     }
-    // The boards tell the motors of yarn traps from those of guides only by their number.
+    // The boards report motors of yarn traps with the errors of guide motors; only the component differs.
     if (is_ID_St_YT_Mot(msg->Word(6))) {
         if (*id == INT_ERR_YG_OVERCURRENT) *id = INT_ERR_YT_OVERCURRENT;
         if (*id == INT_ERR_YG_SYNC) *id = INT_ERR_YT_SYNC;
@@ -385,7 +382,7 @@ i32 manage_Disp_Alarm_Ins_Appl(u16 number, u64 boards) {
     return manage_Disp_Alarm();
 }
 
-// After a short trip the power may never have gone, so it does not report its return.
+// After a short trip of the safety chain POWER_CTRL may not report the return of the power.
 static void note_Power(u16 component) {
     const auto is_Tripped = [](u16 id) { return Alarms.Active[find_Row(ERR_COMPONENT, id)] != 0; };
     if (cuts_Power(component) && std::none_of(std::begin(Power_Chain), std::end(Power_Chain), is_Tripped))
@@ -417,13 +414,13 @@ static i32 show_None() {
     disp_SupplyFault();
     send_Out_Now(STATE_LMP, 1);
     set_Buzzer_Off();
-    const bool moves = is_Machine_Running() || Service_Moving; // else nobody may set off the carriage
+    const bool moves = is_Machine_Running() || Service_Moving; // otherwise MAN and AUTO must do nothing
     if (moves && (!Component[MAN_BUTTON].Callback.load() || !Component[AUTO_BUTTON].Callback.load()))
         send_Now(cmd_InsCtrl_ManAuto_Buttons);
     return 0;
 }
 
-// answered: the row that he has just seen and whose cause stays. It waits for him no more.
+// answered: a row that was just acknowledged while its cause lasts. It is shown again, but doesn't block.
 static i32 show_First(i32 answered) {
     const DisplayLock lock(mutex_Display);
     if (ErrState.Displayed == 1) return 1;
@@ -434,7 +431,7 @@ static i32 show_First(i32 answered) {
 
     const T_AlarmRow& row = Alarm_Priority[current];
     clear_Alarm();
-    Screen.Alarm.Logged = Alarms.Logged[current]; // it is shown again whenever another one comes or goes
+    Screen.Alarm.Logged = Alarms.Logged[current]; // logged once, though shown after every change of the table
     if (row.Show) row.Show(current, row.Text);
     Screen.Alarm.Logged = 0;
     Alarms.Logged[current] = 1;
@@ -457,7 +454,7 @@ void hold_OwnAlarm() {
     hold_Alarm();
 }
 
-// ---- Acknowledgement. The boards report a watched input once: it is watched again.
+// ---- Acknowledgement. The boards report a watched input only once, so it must be watched again.
 static void rearm(const T_AlarmRow& row) {
     const auto has = [&](T_Rearm what) { return (row.Rearm & what) == what; };
     send_Now([&](i32 buffer, T_Chain& chain) {
@@ -476,7 +473,7 @@ static void rearm(const T_AlarmRow& row) {
     if (has(REARM_SUPPLY)) ALIM_WARN_Ctrl = 0;
     if (has(REARM_CAMS)) hmi_Reset_SystCams_Error(row.ID);
     if (has(REARM_BUTTONS)) watch_ManAuto();
-    // After a run MAN still takes the carriage to its place.
+    // Only during a run: after it, MAN may still have to move the carriage to its place.
     if (has(STOP_RUN) && is_Machine_Running()) ctrl_Run_Stop();
 }
 
@@ -487,7 +484,7 @@ i32 manage_Disp_Alarm_Rm_Diplayed() {
         const DisplayLock lock(mutex_Display);
         const i32 current = Alarms.Current;
         if (current >= 0 && (Alarm_Priority[current].How & PASSING) && !Alarms.Over[current]) {
-            answered = current; // the cover is still open, and he must know why AUTO does nothing
+            answered = current; // for instance an open cover: the text still says why AUTO does nothing
         } else if (current >= 0 && Alarms.Active[current]) {
             row = &Alarm_Priority[current];
             clear_Row(current);

@@ -1,32 +1,32 @@
 #pragma once
-// Every alarm of the machine: one table in order of priority, of which at most one row is shown. Raised and
-// removed from any thread (mostly the bus reader), acknowledged on the main thread; one lock serves the
-// table and the choice of what to show.
+// The alarms of the machine: a table in order of priority, of which the first active row is shown. Any thread, mostly
+// the bus reader, raises and removes alarms; the main thread acknowledges them. mutex_Display protects the table.
 //
-// A blocking alarm keeps the screen (`ErrState.Displayed` 1) until the operator acknowledges it.
+// A blocking alarm stays on the screen (`ErrState.Displayed` 1) until the operator acknowledges it.
 #include "records/Alarms.h"
 #include <vector>
 
 struct T_MsgRecord;
 
 constexpr u8 ERR_COMMON = 0, ERR_INTERNAL = 1, ERR_COMPONENT = 2, ERR_APPL = 3;
-constexpr u16 ERR_OTHER = 65535; // row of a kind that takes every number without a row of its own
+constexpr u16 ERR_OTHER = 65535; // the row for all numbers of a kind that have no row of their own
 
-i32 manage_Disp_Alarm_Init_All(); // clears; the first call makes the table
-i32 manage_Disp_Alarm_Rm_All();   // clears table, alarm line and cam marks
-// The same, but those of these components that are raised stay.
-void keep_Alarms(std::vector<u16> components);
+i32 manage_Disp_Alarm_Init_All();              // once at the start; before it no alarm has a row
+i32 manage_Disp_Alarm_Rm_All();                // removes all alarms, the alarm line and the marks at the cams
+void keep_Alarms(std::vector<u16> components); // removes all alarms except those of these components
 
-// The results of these tell whether an alarm is shown: 1 or 0.
-i32 manage_Disp_Alarm_Rm_Msg(const T_MsgRecord* msg);         // a component is back to normal
-i32 manage_Disp_Alarm();                                      // chooses and shows
-i32 manage_Disp_Alarm_Rm_Diplayed();                          // the shown alarm was acknowledged
-i32 manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(u16 state); // 1 when the button acknowledged an alarm
+// These return 1 when an alarm is shown, else 0.
+i32 manage_Disp_Alarm_Rm_Msg(const T_MsgRecord* msg); // a component is back to normal
+i32 manage_Disp_Alarm();                              // shows the first active alarm
+i32 manage_Disp_Alarm_Rm_Diplayed();                  // the operator has acknowledged the shown alarm
 
-// An alarm of none of its rows was shown and waits for the operator. What waited before comes back behind it.
+i32 manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(u16 state); // 1 when MAN has acknowledged the shown alarm
+
+// Makes an alarm blocking that the caller has written into the alarm line itself, without a row of the table. After its
+// acknowledgement the first active row is shown again.
 void hold_OwnAlarm();
 
 bool is_Alarm_Raised(u16 component);
-bool ends_Run_Displayed();            // to acknowledge the one shown ends the run
-i32 get_IDSt_Alarm_Current_Display(); // number of the one shown, 442 when none
+bool ends_Run_Displayed();            // acknowledging the shown alarm ends the run
+i32 get_IDSt_Alarm_Current_Display(); // number of the shown alarm, NB_COMPONENT_NAMES when none
 u8 is_ID_St_YT_Mot(u16 component);    // a motor of a fitted yarn-trap unit

@@ -2,7 +2,6 @@
 #include "Files.h"
 #include "Log.h"
 #include "carriage/CarriageManage.h"
-#include "carriage/CarriageSecurity.h"
 #include "carriage/GuideStates.h"
 #include "carriage/HandOver.h"
 #include "carriage/Security.h"
@@ -47,7 +46,8 @@ void enable_RunBattery() { Work.RunBattery_Enable = Work.RunBattery_With == 1; }
 void disable_Runbattery() { Work.RunBattery_Enable = 0; }
 
 // ---- The file
-// A fixed image, little-endian. One function describes it; it writes or reads by the direction of the cursor.
+// An image of fixed size, little-endian. image_Work describes it, both for writing and for reading
+// (T_ImageCursor.Store).
 
 constexpr size_t FILE_SIZE = 16872, GUIDE_SIZE = 244;
 
@@ -85,7 +85,7 @@ struct T_ImageCursor {
             o.Offset_YarnFeeding_LR_Cnt);
     }
     template <class... T> void all(T&... fields) { (((*this)(fields)), ...); }
-    template <class T> void word(T& field) { // a smaller field that takes 32 bits
+    template <class T> void word(T& field) { // a smaller field that takes 32 bits in the file
         i32 value = static_cast<i32>(field);
         (*this)(value);
         if (!Store) field = static_cast<T>(value);
@@ -158,7 +158,7 @@ u8 BatteryRun_Save_File() {
     u8 image[FILE_SIZE] = {};
     image_Work(image, Work, true);
     const auto save = [&] { return replace_File(SAVED_PANEL_FILE, image, FILE_SIZE, 0644) == 0; };
-    return save() || (remove_File(SAVED_PANEL_FILE) == 0 && save()); // the one before may give it room
+    return save() || (remove_File(SAVED_PANEL_FILE) == 0 && save()); // on a full disk the old file makes room
 }
 
 u8 BatteryRun_Load_File() {
@@ -172,13 +172,13 @@ u8 BatteryRun_Load_File() {
         done += static_cast<size_t>(n);
     }
     close(file);
-    if (done != FILE_SIZE) return 0; // cut off when the supply went, or no saved panel at all
+    if (done != FILE_SIZE) return 0; // incomplete, or another file
     const auto loaded = std::make_unique<T_Work>();
     image_Work(image, *loaded, false);
     if (loaded->Saved_CurrentLevel < 0 || loaded->Saved_CurrentLevel > 4) return 0;
     if (!std::memchr(loaded->SavedPanel_Name, 0, sizeof loaded->SavedPanel_Name)) return 0;
     image_Work(image, Work, false);
-    // Panels of earlier versions say so in the places.
+    // Older versions marked unknown guide positions in this way.
     if (YG_All.With_Motor && Work.Saved_YG_End[1].Pos_Stop == -32768) Work.Saved_Moved = 1;
     Work.RunBattery_Enable = 0;
     Work.RunBattery_Activated = 0;
@@ -198,7 +198,7 @@ i32 init_Variables_BatteryRun() {
     set_Defaults(BATTERY_RUN);
     const i32 status = read_Settings({"Security", "BatteryRun"}, BATTERY_RUN);
     if (!Work.RunBattery_With || !BatteryRun_Load_File()) cancel_Panel_Saved();
-    const bool only_Saved = Work.SavedPanel_State && !YG_All.With_Motor; // no motor tells where they stand
+    const bool only_Saved = Work.SavedPanel_State && !YG_All.With_Motor; // no motor knows the positions
     for (i32 i = 1; only_Saved && i <= YG_All.Nb; i++) {
         YG[i].State = YG[i].State_Copy = Work.Saved_YG[i].State;
         YG[i].Pos_EndOfWork = YG[i].Pos_EndOfPass = Work.Saved_YG[i].Pos_EndOfPass;
@@ -262,7 +262,7 @@ static std::array<i16*, 4> cut_Zones() {
     return {&Sample.Cut_Start_1, &Sample.Cut_Length_1, &Sample.Cut_Start_2, &Sample.Cut_Length_2};
 }
 
-// Guides, and a racking, that may not stand where the panel has them are found from the beginning.
+// guides, racking: their recorded positions are right. Otherwise they are referenced before the panel goes on.
 static u8 save_Places(bool guides, bool racking) {
     Work.Saved_Racking = {Racking.Pos, racking ? Racking.MotPos.load() : i16{-32768}};
     Work.Saved_Moved = !guides;
@@ -271,9 +271,9 @@ static u8 save_Places(bool guides, bool racking) {
 
 void runBattery_saveState() {
     const T_CmdStruct* pass = executed_Pass();
-    // Nobody goes on with a piece that is finished. The way from one panel to the next is written anew each time:
-    // nobody finds a pass of it again. Nor is an inserted pass in the program: the run ends in one when the power went
-    // only after somebody had stopped it.
+    // Only a pass that can be found again in the program is saved: not after the last pass of a piece, and not in the
+    // passes between two panels, which are generated each time. Nor passes that were inserted for yarn traps; a run may
+    // end in one when the power fails after the operator has stopped it.
     if (Work.RunBattery_Activated != 1 || !(Work.Stop & STOP_NOW) || !Work.RunBattery_Enable || !pass ||
         !is_trap_clear())
         return;
@@ -307,20 +307,20 @@ bool is_Its_Program(i32 runKind) {
     return runKind == RUN_KNIT && Work.SavedPanel_Name[0] && name_of_Panel() == Work.SavedPanel_Name;
 }
 
-// As it was delivered, a program has none.
+// Restores the zone of cut needles, which is not in the program file.
 static void cut_Saved_Needles() {
     const auto cut = cut_Zones();
     for (size_t i = 0; i < 4 && Work.Saved_Cut[0]; i++) *cut[i] = static_cast<i16>(Work.Saved_Cut[i] - !i);
 }
 
-// Moves the program cursor behind the saved pass. False when the program does not hold it.
+// Moves the program cursor to the pass after the saved one. False when the program doesn't contain it.
 static bool find_Saved_Pass() {
     while (!is_restored_pass())
         if (!get_Next_Traverse()) return false;
     return get_Next_Traverse();
 }
 
-// Another version of the program may have its name.
+// Whether the loaded program contains the saved pass: it may be another version with the same name.
 static bool holds_Saved_Pass() {
     if (Package.Batch && !Reload_Panel(Sample.Current)) return false;
     get_First_Traverse();
@@ -333,7 +333,7 @@ bool hmi_manage_Saved_Panel(i32 runKind) {
     if (get_Msg_Confirmation(goes_On ? TXT_RESUME_AFTER_POWER_FAILURE : TXT_GIVE_UP_PIECE,
                              TXT_PRESS_OK_TO_GO_ON, ASK_CHOICE) != 1)
         return false;
-    if (named && !goes_On) Work.SavedPanel_Name[0] = 0; // the run that follows is another program's
+    if (named && !goes_On) Work.SavedPanel_Name[0] = 0; // the next run counts as another program's
     if (goes_On) cut_Saved_Needles();
     return true;
 }
@@ -341,11 +341,11 @@ bool hmi_manage_Saved_Panel(i32 runKind) {
 i32 find_Saved_Guides() {
     if (!Work.SavedPanel_State || !YG_All.With_Motor) return 0;
     if (YG_All.Mot_Init_Flags[0] && YG_All.Mot_Init_Flags[1]) return 0;
-    const u8 moved = Work.Saved_Moved.exchange(1); // should the power go on their way
+    const u8 moved = Work.Saved_Moved.exchange(1); // in the file, in case the power fails while they move
     BatteryRun_Save_File();
     Work.Saved_Moved = moved;
     const i32 status = init_YarnGuides_All(0);
-    if (status) Work.Saved_Moved = 1; // one has stopped somewhere
+    if (status) Work.Saved_Moved = 1; // the position of a guide is unknown
     BatteryRun_Save_File();
     return status;
 }
@@ -388,7 +388,7 @@ u8 is_restored_pass() {
     return 1;
 }
 
-// Where it is and what the program has asked of it. Its settings stay: they may have been changed meanwhile.
+// Restores the position of a guide and what the program had set. Its settings stay: they may have been changed since.
 static void go_On(T_YG& guide, const T_YG& saved) {
     const auto take = [&](auto... fields) { ((guide.*fields = saved.*fields), ...); };
     take(&T_YG::Pos_EndOfWork, &T_YG::Pos_Saved, &T_YG::State_Copy, &T_YG::Pos_EndOfWork_Copy,
@@ -432,6 +432,6 @@ u8 get_restorePanel_Traverse() {
     }
     LoadUp.Range = Work.Saved_LoadUp;
     Pass_Begun = 0;
-    save_Places(false, false); // the first pass wants them elsewhere
+    save_Places(false, false); // the first pass moves the guides and the bed
     return 1;
 }

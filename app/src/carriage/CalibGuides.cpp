@@ -1,10 +1,11 @@
-// Where the ends of the needle bed are for the motor of each yarn guide. A sensor stands at either end; every guide
-// runs past both, and slowly there and back again. The middle of the four edges is the place of the sensor:
+// Measures the motor positions of each yarn guide at the ends of the needle bed. There is a sensor at either end. Every
+// guide runs past it, then slowly back and past it again. The mean of the four positions read at the edges is that of
+// the sensor:
 //
 //   guide            sensor
-//    |----- search ---->==--|      0, 1: it has passed
+//    |----- search ---->==--|      input 0, then 1: the guide has passed
 //    |       |<--read--==<--|      0, 1
-//            |--read-->==-->|      0, 1: the guide goes back to its place
+//            |--read-->==-->|      0, 1: the guide returns to its place
 #include "carriage/Calibration.h"
 #include "carriage/Rack.h"
 #include "comm/CmdNow.h"
@@ -17,7 +18,6 @@
 #include "devices/Power.h"
 #include "devices/yarn/GuideWork.h"
 #include "devices/yarn/YarnGuides.h"
-#include "gui/Keycode.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/Prompt.h"
 #include "hmi/Questions.h"
@@ -25,11 +25,11 @@
 #include "records/Machine.h"
 #include "records/McState.h"
 
-constexpr u32 WAIT_GUIDE = 40000000;                    // past a sensor and back, at the far end, too
+constexpr u32 WAIT_GUIDE = 40000000;                    // microseconds, enough for the far sensor
 constexpr i32 SEARCH = 32500, RUN = 20000, ROOM = 1200; // steps
 constexpr u16 VEL_RELEASE = 50, VEL_SEARCH = 30, VEL_RUN = 10;
 constexpr u8 RELATIVE = 1;
-constexpr i32 NOT_SEEN = -128; // the guide did not come where it should: as its board would say
+constexpr i32 NOT_SEEN = -128; // the guide didn't pass the sensor: the same status as a failure of its motor
 
 // ---- The scales of the boards
 
@@ -73,13 +73,13 @@ static i32 restore_Scales() {
 
 // ---- One guide at one sensor
 
-static struct { // bus reader, while the exchange is open; then the main thread
+static struct { // written by the bus reader while the exchange is open, then read by the main thread
     i32 Guide;
     u16 Sensor;
     i32 Edge;                // edges seen
-    const T_CmdEntry* Event; // the one that is awaited
-    i32 Nb, Sum;             // places read
-    bool Failed;             // one of them was not
+    const T_CmdEntry* Event; // the event that is awaited
+    i32 Nb, Sum;             // positions read: their number and sum
+    bool Failed;             // a position could not be read
 } measure;
 
 static i32 towards_Bed(i32 guide) { return YG[guide].Right ? 1 : -1; }
@@ -89,7 +89,7 @@ static i32 park_Place(i32 guide) {
     return towards_Bed(guide) * steps;
 }
 
-// Whatever is sent here asks for an answer, which keeps the exchange open.
+// Every command here asks for an answer: the exchange stays open until all answers have come.
 static T_CmdEntry* awaited(T_CmdEntry* command) {
     command->pFn_AnsOK = command->pFn_AnsErr = send_CmdStruct_ToCalc_Static;
     return command;
@@ -104,7 +104,8 @@ static T_CmdEntry* stop(i32 buffer, i32 guide) {
     return awaited(cmd_StopMot(buffer, boards_of(motor), ANSWER_WANTED, motor, POS_NOW, YG_MOT_RAMP));
 }
 
-// Nothing would stop a guide whose sensor is not watched: it is stopped now.
+// A guide whose sensor isn't watched would not stop there. So it is stopped when the board hasn't confirmed the watch
+// after ARMED_WITHIN.
 constexpr i32 ARMED_WITHIN = 100; // ms
 static T_DelaySlot pending_Watch = -1;
 static i32 stop_Unwatched(u32) {
@@ -152,7 +153,7 @@ static T_CmdEntry* read_Place(i32 buffer) {
 }
 
 static i32 manage_Edge(T_CmdEntry* event) {
-    if (event != measure.Event) return 0; // told twice
+    if (event != measure.Event) return 0; // delivered twice
     const i32 edge = measure.Edge++, guide = measure.Guide, on = towards_Bed(guide);
     send_Now([=](i32 buffer, T_Chain& chain) {
         if (edge >= 2) chain.add(read_Place(buffer));
@@ -178,7 +179,7 @@ static i32 manage_Edge(T_CmdEntry* event) {
 
 static i32 run_Past(i32 guide, u16 velocity, u8 level, T_CmdHandler seen) {
     const auto build = [=](i32 buffer) {
-        T_CmdEntry* armed = arm(buffer, level, seen); // else nothing would stop the guide
+        T_CmdEntry* armed = arm(buffer, level, seen); // first, because the event stops the guide
         after(armed, move(buffer, guide, towards_Bed(guide) * SEARCH, velocity, RELATIVE));
         return armed;
     };
@@ -197,8 +198,8 @@ static i32 stop_Released(T_CmdEntry* event) {
     return 0;
 }
 
-// The sensors do not see a cam guide, but the arm of the guide that it carries: the cam lifts it on the way past, and
-// lets it down while it stands just there.
+// The sensors don't see a cam guide, only the arm of its partner, which the cam lifts when it passes. So the partner is
+// moved to the sensor first, and the cam guide runs past once to let its arm down.
 static i32 bring_Partner(i32 guide, bool left) {
     const auto& partner = YG[YG[guide].Linked].Mot;
     const i32 status = move_Mot_Static(partner.ID_St, left ? partner.Offset_L : partner.Offset_R,
@@ -209,7 +210,8 @@ static i32 bring_Partner(i32 guide, bool left) {
     return 0;
 }
 
-// At the far sensor stand the guides that share a rail with it and with its partner: they make room, and come back.
+// At the far sensor stand the guides that share a rail with `guide` or its partner. Moves them away from it by `aside`
+// steps; 0 moves them back.
 static i32 place_Neighbours(i32 guide, bool left, i32 aside) {
     if ((YG[guide].Right != 0) != left) return 0;
     const i32 partner = is_YG_type_cam(YG[guide].Type) ? YG[guide].Linked : 0;
@@ -238,7 +240,7 @@ static i32 measure_Guide(i32 guide, bool left) {
         if (!is_Free()) return -1;
     }
     if (const i32 status = run_Past(guide, VEL_SEARCH, 0, manage_Edge); status != 0) return status;
-    if (measure.Failed) return ANS_ERR_TIMEOUT; // its old ends would be corrected once more with the new ones
+    if (measure.Failed) return ANS_ERR_TIMEOUT; // otherwise correct_Ends would correct the old values again
     if (measure.Nb < 4) return NOT_SEEN;
     (left ? YG[guide].Mot.Offset_L : YG[guide].Mot.Offset_R) = static_cast<i16>(measure.Sum / 4);
     return 0;
@@ -252,7 +254,7 @@ static i32 measure_Guides(bool cams, bool left) {
         if (status == 0) status = measure_Guide(i, left);
         if (status == 0) status = place_Neighbours(i, left, 0);
         if (status == 0) continue;
-        if (status == -1) return -1; // he knows
+        if (status == -1) return -1; // the alarm was shown and confirmed
         show_Guide_Status(status, YG[i].Mot.ID_St);
         confirm_Alarm();
         return -1;
@@ -260,15 +262,15 @@ static i32 measure_Guides(bool cams, bool left) {
     return 0;
 }
 
-// ---- All of them
+// ---- All guides
 
-// Some sensors do not stand exactly at the first and the last needle.
+// On some machines the sensors aren't exactly at the first and the last needle.
 static void correct_Ends() {
     const i32 needles = Mc.NbNeedles, gauge = Mc.Gauge;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         if (!is_Guide_Fitted(i)) continue;
         auto& mot = YG[i].Mot;
-        if (has_Ten_Cams()) { // two inches beyond the bed
+        if (has_Ten_Cams()) { // the sensors are two inches beyond the bed
             const i32 inwards = 2 * gauge * (mot.Offset_L - mot.Offset_R) / (needles + 4 * gauge - 1);
             mot.Offset_R = static_cast<i16>(mot.Offset_R + inwards);
             mot.Offset_L = static_cast<i16>(mot.Offset_L - inwards);
@@ -287,7 +289,7 @@ static bool is_Confirmed(i32 comment, i32 second) {
     return get_Msg_Confirmation(comment, second, ASK_CHOICE) != 0;
 }
 
-// The motors count steps meanwhile.
+// The motors count in steps meanwhile, not in counts of the carriage.
 static i32 measure_Ends(i32* line) {
     const T_RawSteps raw;
     const auto step = [&](i32 comment, const std::function<i32()>& act) {
@@ -326,10 +328,10 @@ static i32 ygs_needles_adjustement() {
         return -1;
     i32 line = 0;
     show_init(&line, TXT_RACKING_ADJUSTMENT);
-    rack_Aside(); // says itself what fails: the guides do not depend on it
+    rack_Aside(); // shows its own alarm; the guides can be measured without it
     if (!is_Confirmed(TXT_IS_RACKING_CORRECT, TXT_PRESS_OK)) return -1;
     if (const i32 status = measure_Ends(&line); status != 0) {
-        YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0; // nobody knows where the guides are
+        YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0; // their positions are unknown
         return status;
     }
     show_init(&line, TXT_INIT_GUIDES);

@@ -1,4 +1,4 @@
-// Two calibrations: the phase of the carriage motor, and what the racking check compares.
+// Two calibrations: the phase of the carriage motor, and the reference of the racking check.
 #include "carriage/Calibration.h"
 #include "carriage/Rack.h"
 #include "carriage/ServiceMove.h"
@@ -32,8 +32,8 @@ static i32 find_Phase() {
 }
 u16 hmi_Calibrate_CarResolver() { return hmi_Init_Device(MENU_MOTOR_PHASING, find_Phase, MENU_CALIBRATION); }
 
-// The bed stands half a needle beside its place, so that the operator sees it; then both counters are read. An
-// old calibration holds until the new one is complete.
+// Racks the bed half a needle aside, where the operator can see whether its offset is right, then moves the carriage to
+// read the counters of both beds. The old calibration holds until the new one is complete.
 static i32 calibrate_Racking() {
     end_init();
     if (!component_exists(RACK_MOT)) {

@@ -1,5 +1,5 @@
-// Where the sensors of the selection counters stand: one run over the bed and back, in which both carriage
-// boards measure how the needles pass their sensor. It shows and writes nothing else.
+// Measures the positions of the needle sensors: in one run over the bed and back both carriage boards time the needles
+// that pass their sensor. The result is shown, no setting is changed.
 #include "carriage/Calibration.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/ServiceMove.h"
@@ -19,11 +19,11 @@
 #include "records/YarnDevices.h"
 #include <cstdlib>
 
-// What a board has measured; bus reader until the movement has ended.
+// The result of one board. Written by the bus reader during the movement, then read by the main thread.
 struct T_AdjSelCnt {
     i32 Needle;  // counts from needle to needle, 0 = nothing measured
-    i32 Sensor;  // counts from the needle to the sensor ...
-    bool Behind; // ... and to which side
+    i32 Sensor;  // counts between needle and sensor
+    bool Behind; // the sensor is behind the needle, not before it
     i32 Shift;   // needles from the sensor to the selector
 };
 static T_AdjSelCnt AdjSelCnt[2]; // front, back
@@ -47,7 +47,7 @@ static T_CmdEntry* cmd_Times(i32 Buffer, u16 counter) {
 
 // ---- The result
 
-// D in hundredths of a millimetre; the mark says whether the sensor stands well.
+// Shows the distance D between needle and sensor (1/100 mm) and a mark: is it within the tolerance?
 static void draw_Sensor(const T_AdjSelCnt& side, bool in_tolerance, i32 y) {
     if (side.Sensor == 0) {
         DFB_Align_Str_Right(&dflt_ctx, 279, static_cast<u16>(y + 5), comment_Text(TXT_ON_NEEDLE).c_str());
@@ -64,7 +64,7 @@ static void draw_Sensor(const T_AdjSelCnt& side, bool in_tolerance, i32 y) {
         DFB_Align_Str_Left(&dflt_ctx, 590, static_cast<u16>(y + 5), text);
 }
 
-// expected: the shift that the selector has in the settings; offset: between that and what the board tells.
+// expected: the selector's shift in the settings; offset: difference between the settings' scale and the board's.
 static void draw_Side(const T_AdjSelCnt& side, i32 line, i32 name, i32 expected, i32 offset, i32 y) {
     put_MenuLine(line, 50, menu_Text(name));
     if (side.Needle == 0) return;

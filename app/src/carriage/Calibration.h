@@ -1,25 +1,25 @@
 #pragma once
-// The runs of the carriage outside knitting (ServiceMove.h): it finds itself, it is measured. Main thread. A
-// negative result has been shown, and waits for the operator's confirmation. Pages return the key that ended
-// them.
+// Initialisation, calibration and tests that move the carriage outside knitting (ServiceMove.h). Main thread. A
+// negative result: the alarm or text is on the screen, and the caller lets the operator confirm it. The hmi_ functions
+// are pages and return the key that ended them.
 #include "Types.h"
 
-// Brings the carriage to its init sensor. 0 it stands there; -100 the operator gave up.
+// Moves the carriage to its sensor CAR_INIT. 0 = it stands there, -100 = the operator gave up.
 i32 ctrl_Init_Carriage();
 u16 hmi_Init_Carriage();
 
-// Two runs over the needle bed give the scale of the carriage counter and the speed factor of its motor.
-// 0 counter and speed; 2 also what the racking check compares; 1 the speed only. The result is 0 also after a
-// stop: Cnt.Adjusted tells.
+// Measures the scale of the carriage counter and the speed factor of the carriage motor, in one run over the needle bed
+// and back. mode 0: both; 1: only the speed; 2: both, and the reference of the racking check. The result is 0 also when
+// the operator has stopped it: see Cnt.Adjusted.
 i32 ctrl_Adjust_Param_Car(i32 mode);
 u16 hmi_Init_ActCnt();
 
 u16 hmi_Calibrate_CarResolver(); // the phase of the carriage motor
-u16 hmi_Calibrate_Racking();     // what the racking check compares
-u16 hmi_Calibrate_YarnGuides();  // where the ends of the bed are for each guide's motor
-u16 hmi_Calibrate_SelCnt();      // where the needle sensors stand
-u16 hmi_ctrl_Sensor_SelCnt();    // whether they see every needle
+u16 hmi_Calibrate_Racking();     // the reference of the racking check
+u16 hmi_Calibrate_YarnGuides();  // the motor positions of each yarn guide at the ends of the bed
+u16 hmi_Calibrate_SelCnt();      // the positions of the needle sensors
+u16 hmi_ctrl_Sensor_SelCnt();    // test: do the needle sensors see every needle?
 
-// Calibrating the needle sensors leaves the counter "not adjusted", though its scale still holds. Then they may be
-// calibrated once more.
+// The calibration of the needle sensors sets the counter to "not adjusted", though its scale is still right. This
+// allows a second calibration without adjusting the counter first.
 inline bool SelCnt_Calibrated = false;

@@ -1,5 +1,4 @@
 #include "carriage/CarriageButtons.h"
-#include "Log.h"
 #include "carriage/Alarms.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
@@ -7,7 +6,6 @@
 #include "carriage/GuideStates.h"
 #include "carriage/PieceClock.h"
 #include "carriage/PowerInputs.h"
-#include "carriage/ServiceMove.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
@@ -15,12 +13,10 @@
 #include "comm/MT_Errors.h"
 #include "config/Components.h"
 #include "config/Vocabulary.h"
-#include "devices/Device.h"
 #include "devices/fabric/LoadUp.h"
 #include "devices/fabric/TakeDown.h"
 #include "devices/knitting/Sinker.h"
 #include "devices/knitting/SystCams.h"
-#include "devices/yarn/YarnGuides.h"
 #include "hmi/Zones.h"
 #include "network/Network.h"
 #include "records/Alarms.h"
@@ -28,31 +24,30 @@
 #include "records/Knitting.h"
 #include "records/Machine.h"
 #include "records/McState.h"
-#include "records/Trouble.h"
 #include "records/Work.h"
 #include <algorithm>
 #include <cstdlib>
 
-// ---- Hands, and who is told of them
+// ---- Which buttons count, and which module handles them
 
-static Atomic<i32> Old_Hands; // that were on MAN (1) or AUTO (2) at the last stop, and still are
+static Atomic<i32> Held_SinceStop; // MAN (1) and AUTO (2), while they have been held since the last stop
 
-void forget_Hands() {
-    Old_Hands.fetch_or(Buttons.Man.exchange(0) | Buttons.Auto.exchange(0) << 1);
+void forget_Buttons() {
+    Held_SinceStop.fetch_or(Buttons.Man.exchange(0) | Buttons.Auto.exchange(0) << 1);
     cancel_Delay(Both_Held);
 }
 
-void note_Hand(u16 ID_St, u16 Value) {
+void note_Button(u16 ID_St, u16 Value) {
     const i32 Bit = ID_St == MAN_BUTTON ? 1 : 2;
     if (!Value)
-        Old_Hands.fetch_and(~Bit);
-    else if (Old_Hands)
-        Old_Hands.fetch_or(Bit);
-    (ID_St == MAN_BUTTON ? Buttons.Man : Buttons.Auto) = Value && !Old_Hands;
+        Held_SinceStop.fetch_and(~Bit);
+    else if (Held_SinceStop)
+        Held_SinceStop.fetch_or(Bit);
+    (ID_St == MAN_BUTTON ? Buttons.Man : Buttons.Auto) = Value && !Held_SinceStop;
 }
 
 static void set_Owner(T_ComponentHandler pFn) {
-    forget_Hands();
+    forget_Buttons();
     for (const u16 ID_St : {MAN_BUTTON, AUTO_BUTTON}) Component[ID_St].Callback = pFn;
 }
 static T_ComponentHandler get_Owner() {
@@ -67,7 +62,7 @@ void route_ManAuto() {
 
 // ---- Watching
 
-// The board reports a button once, at the given level: after every report it is watched anew.
+// The board reports once that the button has the given level. Call this after every report.
 static void watch_Button(u16 ID_St, i32 Level, u8 Option = 0x80) {
     send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Level, Option)); });
 }
@@ -81,8 +76,8 @@ void cmd_InsCtrl_ManAuto_Buttons(i32 StructIndex, T_Chain& chain) {
 
 void watch_ManAuto() { send_Now(cmd_InsCtrl_ManAuto_Buttons); }
 
-bool refuse_Old_Hand(u16 Value) {
-    if (!Value || !Old_Hands || McState.CarMode != CAR_MODE_STOP) return false;
+bool refuse_HeldButton(u16 Value) {
+    if (!Value || !Held_SinceStop || McState.CarMode != CAR_MODE_STOP) return false;
     watch_ManAuto();
     return true;
 }
@@ -106,10 +101,10 @@ i32 carriage_Awaits() {
     if (McState.CarMode != CAR_MODE_STOP || !(is_Machine_Running() || Service_Moving) || ErrState.Displayed ||
         ErrState.Displayed_Esc || get_Nb_Alarms_Display() > 0)
         return 0;
-    if (Buttons.TkDw_Close || Buttons.TkDw_Open) // one that is stuck keeps MAN and AUTO from the carriage
+    if (Buttons.TkDw_Close || Buttons.TkDw_Open) // held or stuck: MAN and AUTO turn the rollers meanwhile
         return Buttons.TkDw_Close ? TXT_BUTTON_TAKES_FORWARD : TXT_BUTTON_TAKES_BACKWARD;
     if (Component[MAN_BUTTON].Callback != served || Component[AUTO_BUTTON].Callback != served) return 0;
-    return Old_Hands ? TXT_LET_GO_FIRST : TXT_HOLD_MAN_AND_AUTO;
+    return Held_SinceStop ? TXT_LET_GO_FIRST : TXT_HOLD_MAN_AND_AUTO;
 }
 
 // ---- From stop to manual
@@ -118,8 +113,8 @@ T_CmdEntry* cmd_Car_Move_Man(i32 StructIndex) {
     T_Chain chain;
     cmd_SystCams_Restore(StructIndex, chain);
     cmd_Sinker_Restore(StructIndex, chain);
-    set_Off(BY_MAN, CAR_MODE_MANUAL);
-    chain.add(cmd_Way(StructIndex));
+    set_Off(START_MANUAL, CAR_MODE_MANUAL);
+    chain.add(cmd_Car_Drive(StructIndex));
     chain_Air(StructIndex, chain, 1);
     chain_Pull(StructIndex, chain);
     NC_Reset_StopCode();
@@ -133,13 +128,14 @@ static i32 go_On_Restored(T_CmdEntry*) {
 
 void go_On_Manual(bool ask_Guides) {
     CmdLock lock;
-    if (!may_Set_Off(BY_MAN) || (ask_Guides && !are_Guides_Ready()) || restore_LoadUp(go_On_Restored)) return;
+    if (!may_Set_Off(START_MANUAL) || (ask_Guides && !are_Guides_Ready()) || restore_LoadUp(go_On_Restored))
+        return;
     send_Now([](i32 Build, T_Chain& chain) {
         cmd_Supply_SetOff(Build, chain);
         chain.add(cmd_Car_Move_Man(Build));
     });
-    repeat_Refused(); // behind the cams, which have been set as they stood
-    if (Buttons.Auto && may_Set_Off(BY_AUTO)) start_Delay(Both_Held, 1000, set_Ready4Auto);
+    repeat_Refused(); // after cmd_Car_Move_Man, which has set the cams to their recorded state
+    if (Buttons.Auto && may_Set_Off(START_AUTO)) start_Delay(Both_Held, 1000, set_Ready4Auto);
 }
 
 static void press_MAN_InStop() {
@@ -148,7 +144,7 @@ static void press_MAN_InStop() {
 }
 
 static void press_AUTO_InStop() {
-    if (Buttons.Man && YG_All.Mot.State.Process != YG_MOT_READY) { // MAN is about to move the carriage
+    if (Buttons.Man && YG_All.Mot.State.Process != YG_MOT_READY) { // the carriage is about to start
         watch_Button(AUTO_BUTTON, 0, 0x80);
         return;
     }
@@ -167,8 +163,8 @@ static void press_AUTO_InStop() {
 
 i32 set_Ready4Auto(u32) {
     {
-        CmdLock lock; // a stop from another thread stays a stop
-        if (!set_Off(BY_AUTO, CAR_MODE_AUTO)) return 0;
+        CmdLock lock; // no stop from another thread in between
+        if (!set_Off(START_AUTO, CAR_MODE_AUTO)) return 0;
         run_PieceClock();
     }
     NC_Set_CarMode(CAR_MODE_AUTO);
@@ -190,7 +186,7 @@ static void manage_Manual(u16 ID_St, u16 Value) {
     if (ID_St == MAN_BUTTON) {
         if (!Value) stop_Now();
     } else if (Value) {
-        if (may_Set_Off(BY_AUTO)) start_Delay(Both_Held, 1000, set_Ready4Auto);
+        if (may_Set_Off(START_AUTO)) start_Delay(Both_Held, 1000, set_Ready4Auto);
     } else if (!cancel_Delay(Both_Held)) {
         Option = 0;
     }
@@ -198,17 +194,17 @@ static void manage_Manual(u16 ID_St, u16 Value) {
 }
 
 i32 manage_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
-    note_Hand(ID_St, Value);
+    note_Button(ID_St, Value);
     manage_Buttons(Slaves, ID_St, Value, pMsg);
     if (manage_Disp_Alarm_Rm_Diplayed_From_MAN_Button(Value) == 1) return 0;
     if (carriage_Stands()) {
         const bool Man = Value && ID_St == MAN_BUTTON;
-        if (Man && !ErrState.Power_On) repeat_Refused(true); // its return wasn't watched
-        if (refuse_Old_Hand(Value)) return 0;
+        if (Man && !ErrState.Power_On) repeat_Refused(true); // perhaps the watch for the power was refused
+        if (refuse_HeldButton(Value)) return 0;
         if (Man && ErrState.Power_On && !ErrState.Displayed) resume_Motors();
-        // The other one may be held too, and its report lost.
+        // The other button may be held, too, and its report lost: ask for it.
         if (Value && !(Man ? Buttons.Auto : Buttons.Man)) watch_Button(Man ? AUTO_BUTTON : MAN_BUTTON, 1);
-        if (Value == 0 || !obeys_Hands())
+        if (Value == 0 || !obeys_Buttons())
             watch_Button(ID_St, Value ^ 1);
         else
             Man ? press_MAN_InStop() : press_AUTO_InStop();
@@ -245,16 +241,16 @@ i32 manage_TkDwUp_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
     if (TakeDown)
         (ID_St == TKDW_UP_BUTTON_CLOSE ? Buttons.TkDw_Close : Buttons.TkDw_Open) = Value;
     else
-        note_Hand(ID_St, Value);
+        note_Button(ID_St, Value);
     route_ManAuto();
     if (carriage_Stands()) {
         if (Buttons.TkDw_Page && Value) {
             Buttons.TkDw_Driven = 1;
-            cancel_Tir(); // what a stop left on would go first
+            cancel_Tir(); // the slow pull after a stop would keep the buttons from the rollers
         }
         if (TakeDown || Buttons.TkDw_Page)
             jog_TakeDown(Value, ID_St == TKDW_UP_BUTTON_OPEN || ID_St == MAN_BUTTON);
-    } else if (Value || !TakeDown) { // MAN may be let go when its page has opened meanwhile
+    } else if (Value || !TakeDown) { // a release of MAN, too: the page may have opened while it was held
         stop_Now(GENTLY, 1);
     }
     watch_Button(ID_St, Value ^ 1);

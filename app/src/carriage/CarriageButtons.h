@@ -1,10 +1,10 @@
 #pragma once
-// The carriage's buttons. MAN held moves it slowly; AUTO held for a second meanwhile starts automatic
-// running; any button stops that again. In stop mode AUTO and the take-down buttons turn the take-down
-// rollers. All handlers run on the bus reader.
+// The buttons MAN, AUTO and those of the take-down. While the operator holds MAN, the carriage moves slowly. When he
+// has held AUTO with it for a second, the machine runs automatically; then any button stops it. While the carriage
+// stands, AUTO and the take-down buttons turn the take-down rollers. All handlers run on the bus reader.
 //
-// Who stops the carriage does not start it: every stop, and whoever takes the buttons over, forgets the hands that are
-// on MAN and AUTO (Buttons.Man, Buttons.Auto). No press counts before all of them have let go.
+// A button that was held when the carriage stopped doesn't start it again: after every stop, and after every change of
+// the module that handles the buttons, MAN and AUTO must both be released before a press counts (Buttons.Man, .Auto).
 #include "Types.h"
 #include "comm/CmdBuffers.h"
 #include "comm/DelayedActions.h"
@@ -14,31 +14,32 @@
 i32 manage_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg);
 i32 manage_TkDwUp_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg);
 
-// Who moves the carriage with MAN and AUTO: in a service movement somebody else.
+// The handler that moves the carriage with MAN and AUTO; service movements have their own.
 inline Atomic<T_ComponentHandler> ManAuto_Handler = manage_ManAuto_Buttons;
 
-inline T_DelaySlot Both_Held = -1;       // the second has begun in which both must stay
-void forget_Hands();
-void note_Hand(u16 ID_St, u16 Value); // MAN or AUTO reports
-// True for a press that doesn't count. Both buttons are then watched anew: their board may have failed to tell that a
-// hand let go.
-bool refuse_Old_Hand(u16 Value);
+inline T_DelaySlot Both_Held = -1;      // the delayed action for MAN and AUTO held for a second
+void forget_Buttons();                  // the carriage stops: buttons that are held must be released first
+void note_Button(u16 ID_St, u16 Value); // a report of MAN or AUTO
+// True for a press that doesn't count, because a button is still held since the last stop. Watches both buttons again:
+// the report of a release may have got lost.
+bool refuse_HeldButton(u16 Value);
 
-// Who is told of MAN and AUTO: the take-down while its page is open or a hand is on one of its buttons, else
+// Chooses the handler of MAN and AUTO: the take-down's while its page is open or one of its buttons is held, else
 // ManAuto_Handler.
 void route_ManAuto();
-void release_ManAuto(); // nobody, until they are watched again
+void release_ManAuto(); // MAN and AUTO do nothing until they are watched again
 
-// What the standing carriage waits for, as a comment text: somebody who holds the buttons, or first lets go of them.
-// 0 when that would not move it, or an alarm says why it stands. Any thread.
+// The comment text that tells the operator how to start the standing carriage: hold MAN and AUTO, or release them
+// first. 0 when the buttons wouldn't start it, or an alarm says why it stands. Any thread.
 i32 carriage_Awaits();
 
-// Watch the buttons.
+// Add the commands that watch the buttons.
 void cmd_InsCtrl_ManAuto_Buttons(i32 StructIndex, T_Chain& chain);
 void cmd_InsCtrl_TkDwUp_Buttons(i32 StructIndex, T_Chain& chain);
-void watch_ManAuto(); // at once
+void watch_ManAuto(); // sends those for MAN and AUTO at once
 
 T_CmdEntry* cmd_Car_Move_Man(i32 StructIndex); // chain that starts a manual move; unsent
-// Bus reader: while MAN is held the standing carriage moves as soon as nothing keeps it. AUTO may be held already.
+// Starts the carriage if MAN is held and nothing prevents it; call this when something that did has ended. ask_Guides:
+// the yarn guides must first return to where they were at the stop (GuideStates.h). Bus reader.
 void go_On_Manual(bool ask_Guides = true);
-i32 set_Ready4Auto(u32); // delayed action: into automatic mode
+i32 set_Ready4Auto(u32); // delayed action: changes to automatic running

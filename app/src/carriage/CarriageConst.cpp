@@ -27,10 +27,10 @@ static constexpr i16 Ramp_Types[] = {1, 0, 2, 3};
 static i32 get_RampChoice() {
     for (i32 i = 0; i < 4; ++i)
         if (Ramp_Types[i] == Car_Speed.RampType) return i;
-    return 1; // never chosen: the standard ramp
+    return 1; // -1, never chosen: the standard ramp
 }
 
-// The ramps that the choice offers come into the configuration with the first choice.
+// Adds the ramps of the page to "config.txt", when the operator chooses one for the first time.
 static bool insert_Ramps() {
     const i32 results[] = {
         insert_shape_ramp(CAR_MOT_RAMP_AUTO_1, CAR_MOT_RAMP_ERR, 4, "4 10 20 10 10 40 16 10 90 24 10 1024"),
@@ -45,7 +45,7 @@ static bool insert_Ramps() {
 u16 ctrl_Const_Carriage(u8* pRestart) {
     static T_SettingsPage page{MENU_CARRIAGE, update_Variables_Carriage};
     const auto set_RampChoice = [=](i32 i) {
-        if (Car_Speed.RampType == -1) { // the boards get them at the next start
+        if (Car_Speed.RampType == -1) { // the boards get the new ramps at the next start
             if (!insert_Ramps()) return false;
             *pRestart = 1;
         }
@@ -94,5 +94,5 @@ i32 get_mot_ramp(u8 Ramp, i16) {
     };
     if (P[0] == CONST_ACCEL_RAMP) return slope(1);
     if (P[0] == STEP_RAMP_0 && P[1] > 0) return slope(3 + 4 * (P[1] - 1));
-    return 0; // the S shape says nothing about time
+    return 0; // an S shape has no single acceleration
 }

@@ -45,7 +45,7 @@ u8 get_Ramp_Stop() { return McState.CarMode == CAR_MODE_MANUAL ? u8{CAR_MOT_RAMP
 // ---- Pieces of chains
 
 T_CmdEntry* cmd_Car_Speed(i32 StructIndex, u8 DirIndexMask, i16 Speed, u8 Ramp, u8 Function) {
-    Speed = std::min(Speed, Car_Speed.Vel_Max); // a program may be older than that limit
+    Speed = std::min(Speed, Car_Speed.Vel_Max); // it may have been lowered since the program was checked
     Car_Speed.Current = Speed;
     return cmd_setMot_Vel(StructIndex, boards_of(CAR_MOT), Function, CAR_MOT, POS_NOW, DirIndexMask >> 7,
                           static_cast<u16>(Speed), Ramp);
@@ -59,8 +59,8 @@ static T_CmdEntry* cmd_Speed(i32 Build, i16 Speed, u8 Ramp) {
     return cmd_Car_Speed(Build, running_Pass().DirIndexMask, Speed, Ramp);
 }
 
-// A stop may come from any thread. Whoever decides on a speed holds the command lock until it is sent, or the
-// carriage would run on after the stop.
+// The caller holds the command lock from the moment it decides on the speed. Otherwise a stop from another thread could
+// come in between, and this command would start the carriage again.
 static void send_Speed(i16 Speed, u8 Ramp) {
     send_Now([=](i32 Build, T_Chain& chain) {
         chain.add(cmd_Car_Shock(Build, 0));
@@ -68,7 +68,7 @@ static void send_Speed(i16 Speed, u8 Ramp) {
     });
 }
 
-// ---- Slower
+// ---- Slowing down
 
 static i32 lower_Speed(i16 Speed) {
     CmdLock lock;
@@ -114,10 +114,10 @@ static T_CmdEntry* cmd_TravelStop(i32 buffer, i32 place) {
     return cmd_StopMot(buffer, boards_of(CAR_MOT), 0, CAR_MOT, static_cast<u16>(place), get_Ramp_Auto());
 }
 
-// Slow enough to stop within a few millimetres, whatever the settings say.
+// cm/s at which the carriage stops within a few millimetres.
 static i16 get_SlowSpeed() { return std::min<i16>(Car_Speed.CarDecel_Vel, Car_Speed.Anticipate_Vel); }
 
-// CAR_INIT may lie beyond the travel, which is that of the guides.
+// The travel is that of the yarn guides: the sensor CAR_INIT may lie beyond it.
 T_CmdEntry* cmd_LastStop(i32 buffer, u8 DirIndexMask) {
     const i32 beyond = cnt_per_Inch() / 2;
     return cmd_TravelStop(buffer, DirIndexMask ? std::min(get_CarPos_Min(), Cnt.Pos_Parked) - beyond
@@ -129,8 +129,8 @@ void note_Parked() {
     if (const i32 count = get_In_Analog_Static(CAR_ENC); count >= 0) Cnt.Pos_Parked = static_cast<i16>(count);
 }
 
-// A fast carriage is stopped early enough for its speed. It goes on slowly when its pass leads further or it parks;
-// for a late pass it waits here.
+// Position event: a fast carriage has come to where it must brake to stop at the end of its travel. If its pass ends
+// further on, or it parks, it goes on slowly. If the next pass isn't calculated yet, it stops here.
 static i32 manage_TravelStop(T_CmdEntry*) {
     send_Now([](i32 Build, T_Chain& chain) {
         if (McState.Reversal == WaitNextBuffer) return chain_CarStop(Build, chain, get_Ramp_Mode());
@@ -157,9 +157,9 @@ void append_TravelStop(T_CmdEntry** tail) {
     append_Cmd(tail, cmd_TravelStop(buffer, place));
 }
 
-// ---- Slower before the end, when the next pass does not ask the carriage to go on
+// ---- Slowing down early, unless the next pass begins beyond the end of this one
 
-// Where the next pass begins, as the running one sees it.
+// Where the next pass begins, for the direction of the running one.
 static i16 get_NextStart() {
     const i16 R = next_Pass().CarPos_R, L = next_Pass().CarPos_L;
     if (is_ToInitSide()) return R == NO_POS_R && L != NO_POS_L ? static_cast<i16>(L - 2 * cnt_per_Inch()) : R;
@@ -214,10 +214,10 @@ i32 manage_CarDecel_Anticipate_Extended(T_CmdEntry*) {
     return 0;
 }
 
-// ---- Further than the end
+// ---- Beyond the end of the pass
 
-// The running pass ends at Pos instead. When that leads past the deceleration point for the first time, the
-// event for it, not yet sent.
+// Moves the end of the running pass to Pos. When the pass now reaches the deceleration point for the first time,
+// returns the event for it, not yet sent; else null.
 static T_CmdEntry* move_End(i16 Pos) {
     T_CmdStruct& pass = running_Pass();
     (is_ToInitSide() ? pass.CarPos_R : pass.CarPos_L) = Pos;
@@ -227,7 +227,7 @@ static T_CmdEntry* move_End(i16 Pos) {
     return cmd_Position(CmdManage.READ_BuildIndex, Decel, nullptr);
 }
 
-// End of the running pass with the lengthening of the settings, or its present one.
+// Where the running pass ends with the lengthening of the settings; its present end when there is no room for that.
 static i16 get_LengthenedEnd_R() {
     const i16 R = running_Pass().CarPos_R, Limit = static_cast<i16>(get_CarPos_Min() + 1);
     if (Car_Extend.Off) return McState.CarMode != CAR_MODE_AUTO ? Limit : R;
@@ -274,7 +274,7 @@ i32 manage_CarMvt_Extended() {
     if (chain.add(pDecel)) pDecel->pFn_AnsOK = pDecel->pFn_AnsErr = set_CarVel_Decel;
     chain.add(cmd_Position(Build, is_ToInitSide() ? running_Pass().CarPos_R : running_Pass().CarPos_L,
                            is_ToInitSide() ? manage_CarDecel_InitSide : manage_CarDecel_OtherSide));
-    if (McState.CarMvt == CAR_MVT_STOP && set_Off(ON_ITS_WAY)) // it had to wait here
+    if (McState.CarMvt == CAR_MVT_STOP && set_Off(START_GO_ON)) // it has waited for the next pass
         chain.add(cmd_Speed(Build, Car_Speed.Vel_Man, CAR_MOT_RAMP_MAN));
     send_pCmd(Build, chain.pFirst);
     return 1;
@@ -282,8 +282,8 @@ i32 manage_CarMvt_Extended() {
 
 // ---- The reversal
 
-// Machines with ten cams a system: those that must be in before the carriage turns. Their control inputs are
-// no longer watched, or the move would stop the carriage; the next pass sets and watches them anew.
+// On machines with ten cams per system, switches off the cams that must be in before the reversal. Their control inputs
+// are no longer watched, because they would report a fault; the next pass sets and watches the cams again.
 static void send_Cams_In() {
     if (!has_Ten_Cams()) return;
     static constexpr u16 Outputs[] = {CAM_4_CMD_S1_F, CAM_3_CMD_S1_F, CAM_5_CMD_S1_F, CAM_4_CMD_S1_B,
@@ -307,7 +307,8 @@ static void send_Cams_In() {
     });
 }
 
-// The bed stands anywhere. It is moved once more before the next pass, and in any case at the reversal after that.
+// The racking motor has failed, and the position of the bed is unknown. Sends the move once more before the next pass.
+// Racking.MotPos -32768 makes sure that the next reversal racks again.
 static i32 manage_Alarm_Racking(T_CmdEntry* command) {
     manage_Alarm_Motor(command);
     const i16 place = Racking.MotPos.exchange(-32768);
@@ -329,7 +330,7 @@ static void move_Racking() {
     Racking.Pos = to.Value;
     Racking.MotPos = to.MotPos;
 
-    // Small enough to be done on the way?
+    // The carriage needn't wait for the end of a small move.
     const bool OnTheWay = std::abs(running_Pass().Racking.Value - to.Value) < Racking.StopOn_NbHalfNeedle &&
                           to.Overshoot == 0 && !is_Sinker_used(CmdManage.READ_NextIndex);
     const i16 Target = rack_MotPos(to, to.Value < 100 ? -to.Overshoot : to.Overshoot);
@@ -360,11 +361,11 @@ static void send_DecelChain() {
 
 i32 manage_CarDecel_OtherSide(T_CmdEntry*) {
     if (CmdManage.READ_NextIndex < 0) {
-        turn_Awaits(WaitNextBuffer); // the reader comes back here when it is there
+        set_Reversal(WaitNextBuffer); // manage_HandOver calls this function again when the next pass is there
         send_DecelChain();
         return 0;
     }
-    turn_Awaits(NoReversal);
+    set_Reversal(NoReversal);
     if (next_Pass().CarPos_L > get_CarPos_Max() || next_Pass().CarPos_R < get_CarPos_Min()) {
         stop_Carriage_Appl_Error();
         manage_Disp_Alarm_Ins_Appl(APPL_OUT_OF_BOUNDS);
@@ -377,7 +378,7 @@ i32 manage_CarDecel_OtherSide(T_CmdEntry*) {
     }
     const i32 Extended = manage_CarMvt_Extended();
     if (!Extended) {
-        turn_Awaits(WaitExtend);
+        set_Reversal(WaitExtend);
         stop_AtReversal();
     }
     send_DecelChain();
@@ -386,13 +387,13 @@ i32 manage_CarDecel_OtherSide(T_CmdEntry*) {
 
 // ---- The end of the work
 
-// What is sent when the carriage reaches CAR_INIT: it stops there, and with it all that follows the carriage.
+// The commands to send when the carriage reaches CAR_INIT: the carriage, the take-downs and the air stop.
 static T_CmdEntry* build_InitStop(i32 Build) {
     T_Chain chain;
     T_CmdEntry* pStop =
         chain.add(cmd_StopMot(Build, boards_of(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, get_Ramp_Auto()));
     pStop->pFn_AnsOK = set_CarInitialized;
-    // Else it would come at the end of the next piece, too.
+    // Otherwise the event would come at the end of the next piece, too.
     chain.add(cmd_DisableEvent(Build, boards_of(CAR_INIT), 0, CAR_INIT, POS_NOW));
     if (TkDw_Low.With) {
         chain.add(cmd_TkDw_Low_Torque(Build, 0));
@@ -415,7 +416,7 @@ i32 manage_CarDecel_InitSide(T_CmdEntry* pCmd) {
     chain.add(cmd_setEvent_In(Build, boards_of(CAR_INIT), ANSWER_WANTED, CAR_INIT, POS_NOW, 1, &pEvent));
     pEvent->pCmd_AnsOK = pEvent->pCmd_AnsErr = build_InitStop(Build);
     pEvent->pFn_AnsOK = pEvent->pFn_AnsErr = [](T_CmdEntry*) {
-        Car_Speed.Current = 0; // nothing slows it down any more, and so lets it run on
+        Car_Speed.Current = 0; // no later event may send it a new speed
         return 0;
     };
     if (TkDw_Up.Closed) TkDw_Up.Speed_State = 0;
@@ -434,10 +435,8 @@ i32 manage_CarDecel_EndOfWork(T_CmdEntry* pCmd) {
     return manage_CarDecel_InitSide(pCmd);
 }
 
-// ---- The answer
-
 i32 set_CarInitialized(T_CmdEntry*) {
-    if (!(Work.Stop & STOP_NOW)) send_DecelChain(); // what the last pass has for its end
+    if (!(Work.Stop & STOP_NOW)) send_DecelChain();
     manage_Clean_Off(nullptr);
     note_AtInit();
     return 0;

@@ -1,6 +1,5 @@
 #include "carriage/CarriageRepos.h"
 #include "Clock.h"
-#include "Log.h"
 #include "carriage/Alarms.h"
 #include "carriage/CarriageManage.h"
 #include "carriage/CarriageSecurity.h"
@@ -11,7 +10,6 @@
 #include "comm/Component_General.h"
 #include "comm/Component_Static.h"
 #include "comm/Delivery.h"
-#include "comm/MT_Generic_Manage.h"
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
 #include "config/Vocabulary.h"
@@ -48,7 +46,7 @@ i32 manage_Reposition_Man_Button(u64, u16, u16 Value, T_MsgRecord*) {
     repeat_Refused();
     send_Now([](i32 Build, T_Chain& chain) {
         chain.add(cmd_Watch(Build, MAN_BUTTON, 0, 0));
-        if (set_Off(TO_SENSOR, CAR_MODE_MANUAL))
+        if (set_Off(START_TO_SENSOR, CAR_MODE_MANUAL))
             chain.add(
                 cmd_Car_Speed(Build, CmdStruct[Build].DirIndexMask, Car_Speed.Vel_Man, CAR_MOT_RAMP_INIT));
     });
@@ -82,7 +80,7 @@ i32 manage_Reposition_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
 
 // ---- The procedure (main thread)
 
-struct T_Place { // what the sensors at the ends of the bed say
+struct T_Place { // the sensors at the ends of the bed
     i32 Status = 0;
     bool Init = false, End = false;
 };
@@ -128,7 +126,7 @@ static const T_CmdEntry* arm_Move(u8 DirIndexMask, const T_Place& place) {
     return chain.pFirst;
 }
 
-// The stop of the carriage is among the answers: without it the carriage would count as stopping for ever.
+// Waits for all answers, among them that to the stop of the carriage, 5 s at most.
 static void wait_Answers() {
     for (i32 n = 0; CmdStruct[STATIC_BUFFER].NbAns_Waited > 0 && McState.Run; ++n) {
         if (n == 500) {
@@ -152,7 +150,7 @@ static i32 end_Move() {
     if ((Status = set_Dir_Static(0)) != 0) return Status;
     Status = set_Mot_EnableTorque_Static(CAR_MOT, 0);
     if (Status != 0) return show_Timeout(Status, boards_of(CAR_MOT));
-    if (McState.CarMvt == CAR_MVT_STOPPING) set_CarStopped(nullptr); // that answer got lost
+    if (McState.CarMvt == CAR_MVT_STOPPING) set_CarStopped(nullptr); // the answer to the stop is missing
     return 0;
 }
 
@@ -165,15 +163,15 @@ static i32 move_Carriage(u8 DirIndexMask, const T_Place& place) {
     const T_CmdEntry* pWatches = arm_Move(DirIndexMask, place);
     if (!pWatches) return ANS_ERR_TIMEOUT;
     const u64 missing = await_Watches(pWatches);
-    if (!missing) wait_Event(TXT_HOLD_MAN); // a sensor
+    if (!missing) wait_Event(TXT_HOLD_MAN); // until a sensor is reached
     Component[MAN_BUTTON].Callback = nullptr;
-    if (McState.CarMode != CAR_MODE_STOP) stop_Now(); // he gave up with MAN in his hand
+    if (McState.CarMode != CAR_MODE_STOP) stop_Now(); // the operator gave up while holding MAN
     clear_Menu();
     clear_Comment();
     wait_Answers();
     if (i32 Status = end_Move(); Status != 0) return Status;
-    if (missing) return ANS_ERR_TIMEOUT;   // shown by then
-    if (!ErrState.Displayed) end_Alarms(); // else he reads first what has stopped it
+    if (missing) return ANS_ERR_TIMEOUT;
+    if (!ErrState.Displayed) end_Alarms(); // a blocking alarm stays until the operator has read it
     const bool AtInit = EventManage.Event && EventManage.ID_St == CAR_INIT;
     EventManage.Event = 0;
     return AtInit;
@@ -211,7 +209,7 @@ i32 hmi_Car_Reposition() {
     i32 Status = cmd_YarnGuides_Out_All(0);
     if (Status == 0) {
         const i32 Mode = get_Mode_Run_Std();
-        set_Mode_Run_Std(1); // the service page of the carriage goes by the choice, too
+        set_Mode_Run_Std(1); // it holds once: the carriage's service page reads it, too
         Status = Mode == 3 ? ctrl_Car_RL_LR(0) : Mode == 4 ? ctrl_Car_RL_LR(0x80) : ctrl_Car_Reposition();
     }
     if (Status < 0) confirm_Alarm();

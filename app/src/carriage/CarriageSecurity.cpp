@@ -3,14 +3,12 @@
 #include "carriage/Alarms.h"
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageButtons.h"
-#include "carriage/CarriageManage.h"
 #include "carriage/CarriageState.h"
 #include "carriage/GuideStates.h"
 #include "carriage/PowerInputs.h"
 #include "carriage/Restart.h"
 #include "carriage/SlaveErrors.h"
 #include "carriage/TakeDownPull.h"
-#include "comm/CanLink.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "comm/Delivery.h"
@@ -26,11 +24,9 @@
 #include "devices/fabric/TakeDown.h"
 #include "devices/knitting/Sinker.h"
 #include "devices/knitting/SystCams.h"
-#include "devices/yarn/YarnGuides.h"
 #include "records/Alarms.h"
 #include "records/Fabric.h"
 #include "records/McState.h"
-#include "records/Sample.h"
 #include "records/Trouble.h"
 #include "records/Work.h"
 #include "records/YarnDevices.h"
@@ -38,26 +34,26 @@
 
 // ---- The inputs of a run
 
-enum T_Next : u8 { // what follows when one reports
-    ARMED_AGAIN,   // it stops the run, and is watched at once, to tell when it is over
-    ARMED_LATER,   // it stops the run; its own module watches it again, or the next run does
-    NOT_OURS,      // the same; its module also names who answers
+enum T_Next : u8 { // what a report of the input does
+    ARMED_AGAIN,   // stops the run; the input is watched at once for its return to normal
+    ARMED_LATER,   // stops the run; the input is watched again by its own module or in the next run
+    OWN_HANDLER,   // the same, but its module installs the handler
     NO_STOP
 };
-static bool by_Its_Module() { return false; }
+static bool never() { return false; }
 static constexpr struct {
     u16 ID_St;
     T_Next Next;
-    bool (*Watched)() = nullptr; // when a run begins, in this order; null: always
+    bool (*Watched)() = nullptr; // at the start of a run; null: always, never: by its own module
     u8 Level = 1, Option = 0;
 } Run_Inputs[] = {
-    {ALIM_FAULT, NOT_OURS, by_Its_Module},
-    {ALIM_WARN, NOT_OURS, by_Its_Module},
-    {CAR_MOT, ARMED_LATER, by_Its_Module},
-    {LOAD_UP_SEC_R, ARMED_LATER, by_Its_Module},
-    {LOAD_UP_SEC_L, ARMED_LATER, by_Its_Module},
-    {LOAD_UP_MOT_SEC_0, ARMED_LATER, by_Its_Module},
-    {LOAD_UP_MOT_SEC_1, ARMED_LATER, by_Its_Module},
+    {ALIM_FAULT, OWN_HANDLER, never},
+    {ALIM_WARN, OWN_HANDLER, never},
+    {CAR_MOT, ARMED_LATER, never},
+    {LOAD_UP_SEC_R, ARMED_LATER, never},
+    {LOAD_UP_SEC_L, ARMED_LATER, never},
+    {LOAD_UP_MOT_SEC_0, ARMED_LATER, never},
+    {LOAD_UP_MOT_SEC_1, ARMED_LATER, never},
     {POWER_FAULT, ARMED_AGAIN},
     {STOP_EM, ARMED_AGAIN},
     {CAR_FAULT, ARMED_AGAIN},
@@ -83,14 +79,14 @@ static T_Next next_Of(u16 ID_St) {
 
 static void install_Handlers() {
     for (const auto& input : Run_Inputs)
-        if (input.Next < NOT_OURS) Component[input.ID_St].Callback = manage_Run_SecurityIn;
+        if (input.Next < OWN_HANDLER) Component[input.ID_St].Callback = manage_Run_SecurityIn;
     Component[YARN_KNOT_H1].Callback = manage_stop_and_restart_ext;
 }
 
 void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain) {
     chain.add(cmd_ResetErr_Internal(StructIndex, Broadcast[CAN_A].Mask, 0));
-    // The first pass of a run arms them when it begins. Later it is done at once: between two pieces the reversal
-    // comes when the buffer is gone.
+    // In the first pass of a run the watches begin with the pass. Later they begin at once: between two pieces the
+    // buffer is emptied before the reversal.
     const u16 Pos = StructIndex == CmdManage.READ_BuildIndex ? POS_NOW : POS_REVERSAL;
     for (const auto& watch : Run_Inputs)
         if (component_exists(watch.ID_St) && (!watch.Watched || watch.Watched()))
@@ -139,7 +135,7 @@ void stop_Carriage_Appl_Error() {
 
 void abort_Work() {
     if (Is_Work_Thread) Work.Pass_Aborted = 1;
-    stop_Now(IF_BY_HAND, 1);
+    stop_Now(IF_MANUAL, 1);
     set_Buzzer_Off();
 }
 
@@ -166,7 +162,7 @@ static bool is_Fault(u16 ID_St, u16 Value) {
     return next_Of(ID_St) != NO_STOP;
 }
 
-// ---- Without power
+// ---- Loss of power
 
 static void halt_Motors() {
     ErrState.Motors_Stand = 1;
@@ -179,7 +175,7 @@ void resume_Motors() {
     resume_Comb();
 }
 
-// The devices that a tripped input concerns.
+// Adds the commands that stop the devices concerned by a tripped input.
 static void chain_Devices(i32 Build, T_Chain& chain, u16 ID_St) {
     const auto watch_Supply = [&](T_ComponentHandler pFn) {
         Component[ALIM_WARN].Callback = pFn;
@@ -225,15 +221,15 @@ static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
 }
 
 static void manage_Normal(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
-    if (next_Of(ID_St) == NO_STOP && !is_Alarm_Raised(ID_St)) { // a cam or sinker that has got where it belongs
+    if (next_Of(ID_St) == NO_STOP && !is_Alarm_Raised(ID_St)) { // a cam or sinker has reached its position
         send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0)); });
         return;
     }
-    if (ErrState.Motors_Stand) rest_Comb(); // an answer that was on its way may have had it driven again
+    if (ErrState.Motors_Stand) rest_Comb(); // the handler of a late answer may have driven the comb meanwhile
     const i32 Bit = cover_Bit(ID_St);
     if (Bit && (McState.SecIn_State.fetch_and(~Bit) & ~Bit) == 0) McState.Sec_Clear = 1;
     if (manage_Disp_Alarm_Rm_Msg(pMsg) != 0) {
-        // Another alarm stands, and its acknowledgement need not arm this input.
+        // Another alarm is shown, and its acknowledgement may not watch this input again.
         if (next_Of(ID_St) == ARMED_AGAIN)
             send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0)); });
         return;
@@ -252,7 +248,7 @@ i32 manage_Run_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
     const bool Ignored =
         (ID_St == COVER_SEC && !McState.Sec_Cover) || (ID_St == OPTICAL_UP_YARN_SEC && !McState.Sec_UpCover);
     const bool Opened = Bit && Value && (carriage_Stands() || McState.CarMode == CAR_MODE_MANUAL);
-    if (Ignored && (McState.SecIn_State & Bit)) { // switched off because of it
+    if (Ignored && (McState.SecIn_State & Bit)) { // the check was switched off while the cover was open
         manage_Normal(ID_St, Value, pMsg);
     } else if (Ignored || Opened) {
         send_Now([=](i32 Build, T_Chain& chain) {
@@ -273,7 +269,7 @@ i32 manage_Run_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
 // ---- After a run
 
 static i32 manage_Return(u64 slaves, u16 id, u16 value, T_MsgRecord* pMsg) {
-    if (id == STOP_EM) manage_Stop_Static(slaves, id, value, pMsg); // that one is always watched
+    if (id == STOP_EM) manage_Stop_Static(slaves, id, value, pMsg); // watches the emergency stop again
     return manage_Disp_Alarm_Rm_Msg(pMsg);
 }
 

@@ -1,23 +1,24 @@
 #pragma once
-// The safety inputs of a run. A tripped input stops carriage and devices, shows its alarm and is watched for its
-// return; when the last alarm has gone, everything is armed anew. What every module may call when it is in trouble:
-// records/Trouble.h.
+// The safety inputs of a run: emergency stop, covers, power, yarn breaks, take-downs. A tripped input stops the
+// carriage and the devices and raises an alarm; then the boards watch for its return to normal. After the last alarm
+// all inputs are watched again. Any module can stop the machine with the functions of records/Trouble.h.
 #include "Types.h"
 #include "comm/CmdNow.h"
 
-// Arms the inputs, none by the answer for another: one that is lost would leave the rest unwatched.
+// Adds the commands that watch all safety inputs. They are independent of each other's answers, so that one lost answer
+// leaves no other input unwatched.
 void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain);
 
-// After a run or a service movement, when the boards watch nothing any more: the alarms go, but one whose input is still
-// tripped stays until that is over.
+// After a run or a service movement, when the boards watch no inputs any more: removes the alarms, except those whose
+// input is still tripped. These go when their input returns to normal. Main or calculation thread.
 void end_Alarms();
 
-// Without power nothing moves. When it returns, what had moved by itself stands until somebody sends the carriage on:
-// then (bus reader) it is told once more what it was told last.
+// After the return of the power no motor moves by itself. When the operator starts the carriage, this sends the moves
+// that were interrupted and the torque of the comb again. Bus reader.
 void resume_Motors();
 
-// Ends the work after a failure of its own: lamp and buzzer are quiet. The caller has stopped the carriage, but
-// one that parks after the last pass goes on to the init side.
+// Ends the work after an error of the calculation. A carriage that MAN moves is stopped; one that runs by itself goes
+// on to the init side and parks.
 void abort_Work();
 
-void chain_Air(i32 Build, T_Chain& chain, u8 State); // the air outputs recorded as on
+void chain_Air(i32 Build, T_Chain& chain, u8 State); // switches the air outputs that the records have as on

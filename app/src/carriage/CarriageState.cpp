@@ -2,7 +2,6 @@
 #include "Clock.h"
 #include "carriage/CarriageButtons.h"
 #include "carriage/CarriageManage.h"
-#include "carriage/CarriageSecurity.h"
 #include "carriage/GuideStates.h"
 #include "carriage/PieceClock.h"
 #include "carriage/TakeDownPull.h"
@@ -17,39 +16,39 @@
 #include "records/Trouble.h"
 #include "records/Work.h"
 
-// ---- It sets off
+// ---- Starting
 
-bool obeys_Hands() {
+bool obeys_Buttons() {
     const i32 Mvt = McState.CarMvt, Build = CmdManage.READ_BuildIndex;
     const bool Into_Stop = Mvt == CAR_MVT_INITIALIZED && Build >= 0 && CmdStruct[Build].DirIndexMask;
     return carriage_Stands() && Mvt != CAR_MVT_STOPPING && !Into_Stop && ErrState.Power_On &&
            !ErrState.Displayed && !ErrState.Displayed_Esc && !McState.Break_Reached;
 }
 
-bool may_Set_Off(T_Start who) {
-    const bool Driven = McState.CarMode != CAR_MODE_STOP; // what would keep it has stopped it
-    if (who == BY_AUTO) return McState.CarMode == CAR_MODE_MANUAL && McState.Sec_Clear;
-    // The answer to its stop would make a moving carriage count as standing.
+bool may_Set_Off(T_Start start) {
+    const bool Driven = McState.CarMode != CAR_MODE_STOP; // any fault or open cover would have ended the mode
+    if (start == START_AUTO) return McState.CarMode == CAR_MODE_MANUAL && McState.Sec_Clear;
+    // While it is stopping it may not start: the answer to the stop would set a moving carriage to CAR_MVT_STOP.
     if (!McState.Run || McState.CarMvt == CAR_MVT_STOPPING || ErrState.Motors_Stand) return false;
-    if (who == ON_ITS_WAY) return Driven;
-    if (who == IN_SERVICE) return Driven || (Buttons.Man && Buttons.Auto && !ErrState.Displayed);
-    if (who == TO_SENSOR) return McState.CarMvt == CAR_MVT_STOP && !ErrState.Displayed;
-    const bool Ends = Work.Stop & STOP_NOW && !Work.RunBattery_Activated; // nobody would stop it
-    return Buttons.Man && Component[MAN_BUTTON].Callback == manage_ManAuto_Buttons && obeys_Hands() &&
+    if (start == START_GO_ON) return Driven;
+    if (start == START_SERVICE) return Driven || (Buttons.Man && Buttons.Auto && !ErrState.Displayed);
+    if (start == START_TO_SENSOR) return McState.CarMvt == CAR_MVT_STOP && !ErrState.Displayed;
+    const bool Ends = Work.Stop & STOP_NOW && !Work.RunBattery_Activated; // nothing would stop the carriage
+    return Buttons.Man && Component[MAN_BUTTON].Callback == manage_ManAuto_Buttons && obeys_Buttons() &&
            !carriage_Turns() && !Ends;
 }
 
-bool set_Off(T_Start who, i32 Mode) {
+bool set_Off(T_Start start, i32 Mode) {
     CmdLock lock;
-    if (!may_Set_Off(who)) return false;
+    if (!may_Set_Off(start)) return false;
     McState.CarMode = Mode;
-    if (who == BY_AUTO || carriage_Turns()) return true;
+    if (start == START_AUTO || carriage_Turns()) return true;
     McState.CarMvt = CAR_MVT_MOVING;
     Pass_Begun = 1;
     return true;
 }
 
-T_CmdEntry* cmd_Way(i32 buffer) {
+T_CmdEntry* cmd_Car_Drive(i32 buffer) {
     const T_CmdStruct& pass = CmdStruct[buffer];
     const i32 Mode = McState.CarMode;
     const bool Slow = Mode == CAR_MODE_MANUAL || (Mode == CAR_MODE_AUTO && Work.RunBattery_Activated);
@@ -64,7 +63,7 @@ void note_AtInit() {
     Car_Speed.Current = 0;
 }
 
-// ---- The motor stops
+// ---- Stopping the motor
 
 bool is_CarStop(const T_MsgRecord& msg) {
     return msg.MT == MT_GENERIC_OUT && msg.FunctionNb() == STOP_MOTOR && msg.Word(2) == CAR_MOT;
@@ -85,30 +84,30 @@ i32 set_CarStopped(T_CmdEntry* pStop) {
         Car_Speed.Current = 0;
     }
     stop_Air();
-    if (pStop) go_On_Manual(); // MAN was pressed too early
+    if (pStop) go_On_Manual(); // MAN may have been pressed while the carriage came to rest
     return 0;
 }
 
-// ---- All that follows it
+// ---- Stopping everything that follows the carriage
 
-static void note_CarStop() { // network and stop times learn that it stands
+static void note_CarStop() {
     NC_Set_CarMode(CAR_MODE_STOP);
     stop_PieceClock();
 }
 
 void stop_Now(T_StopHow how, i32 state_Lamp) {
     if (McState.CarMvt == CAR_MVT_STOP || McState.CarMvt == CAR_MVT_INITIALIZED)
-        stop_Air(); // else when the carriage has come to rest
+        stop_Air(); // a moving carriage: set_CarStopped does it
     {
         CmdLock lock;
-        forget_Hands();
-        const bool Stops = is_Machine_Running() && McState.CarMode != CAR_MODE_STOP;
+        forget_Buttons();
+        const bool Stops = is_Machine_Running() && McState.CarMode != CAR_MODE_STOP; // not for a second stop
         if (Stops) cancel_DelayedAction_D29();
         send_Now([&](i32 Build, T_Chain& chain) {
-            if (how != IF_BY_HAND || McState.CarMode == CAR_MODE_MANUAL)
+            if (how != IF_MANUAL || McState.CarMode == CAR_MODE_MANUAL)
                 chain_CarStop(Build, chain, how == HARD ? u8{CAR_MOT_RAMP_ERR} : get_Ramp_Stop());
             chain.add(cmd_Out(Build, AUTO_LMP, 0, ANSWER_WANTED));
-            if (state_Lamp != AS_IT_IS) chain.add(cmd_Out(Build, STATE_LMP, static_cast<u8>(state_Lamp)));
+            if (state_Lamp != KEEP_LAMP) chain.add(cmd_Out(Build, STATE_LMP, static_cast<u8>(state_Lamp)));
             if (Stops) chain_PullStop(Build, chain);
         });
         McState.CarMode = CAR_MODE_STOP;
@@ -121,7 +120,7 @@ void stop_Now(T_StopHow how, i32 state_Lamp) {
 void await_CarStop(i32 ms) {
     for (i32 n = 0; n < ms / 10 && McState.Run && McState.CarMvt == CAR_MVT_STOPPING; n++) {
         sleep_ms(10);
-        repeat_Unanswered(); // the bus reader may be the one that waits
+        repeat_Unanswered(); // this may be the bus reader, which does it otherwise
     }
 }
 

@@ -1,59 +1,75 @@
 #pragma once
-// What the carriage does: every start and every stop of it, whoever asks. Only here are McState.CarMvt, CarMode, Reversal
-// and Decel_Reversal written; all others say what happens.
+// Starts and stops the carriage, and keeps its state: only this module writes McState.CarMvt, CarMode, Reversal and
+// Decel_Reversal.
 //
-//   CarMvt    STOP --sets off--> MOVING --parks--> TO_INIT --arrives--> INITIALIZED --sets off--> MOVING
-//               ^                  | stop, turn       |
-//               '--- answer --- STOPPING <------------'
-//   CarMode   STOP --MAN--> MANUAL --AUTO, too--> AUTO; in service movements SERVICE or AUTO. Every stop: STOP
-//   Reversal  at the end of a pass, what it waits for before it sets off again (HandOver.h)
+// CarMvt says whether the carriage moves:
+//
+//             set_Off            go_Park             note_AtInit                 set_Off
+//       STOP ---------> MOVING ---------> TO_INIT -------------> INITIALIZED ---------> MOVING
+//         ^                |                 |
+//         |                '--------+--------'   the stop command is sent (chain_CarStop)
+//         |                         v
+//         '--------------------- STOPPING
+//            set_CarStopped: the board has answered that the carriage stands
+//
+// CarMode says what moves it: MANUAL, while the operator holds MAN; AUTO, the program; SERVICE or AUTO, a service
+// movement (ServiceMove.h). stop_Now sets it to STOP. At the end of a pass the carriage stands too, but keeps its mode
+// and goes on by itself; Reversal is the step that it has reached there (HandOver.h).
 #include "comm/CmdBuffers.h"
 #include "records/McState.h"
 
-enum T_Start : u8 { // who wants it to set off
-    BY_MAN,         // held in a run
-    BY_AUTO,        // held, too, for a second: from now on it runs by itself
-    ON_ITS_WAY,     // it is driven: the next pass or program
-    IN_SERVICE,     // it is driven: the next leg; or MAN and AUTO were held for a second
-    TO_SENSOR       // it is looked for: MAN is held
-};
-bool may_Set_Off(T_Start who);
-// When it may; a carriage that turns sets off at the end of that. Whoever drives the motor holds the command lock around
-// both: then no stop comes in between.
-bool set_Off(T_Start who, i32 Mode = McState.CarMode);
-T_CmdEntry* cmd_Way(i32 buffer); // with the speed and ramp of its mode, in the direction of this pass
-bool obeys_Hands();              // it stands, and nothing keeps it
+// ---- Starting
 
-inline void turn_Awaits(T_Reversal next) { McState.Reversal = next; }
-// A pass to the init side ends at CAR_INIT, or with a turn.
+enum T_Start : u8 { // the reason
+    START_MANUAL,   // in a run the operator holds MAN
+    START_AUTO,     // ... and has held AUTO with it for a second: the carriage now runs automatically
+    START_GO_ON,    // the next pass or program begins in the present mode
+    START_SERVICE,  // service movement: MAN and AUTO were held for a second, or the next leg begins
+    START_TO_SENSOR // repositioning: the operator holds MAN until a sensor is reached (CarriageRepos.h)
+};
+bool may_Set_Off(T_Start start);
+
+// Sets mode and movement if the carriage may start, and returns whether it may. The caller then sends the command that
+// drives the motor, and holds the command lock around both, so that no stop from another thread comes in between.
+// During a reversal only the mode changes: the carriage starts when the reversal is complete.
+bool set_Off(T_Start start, i32 Mode = McState.CarMode);
+T_CmdEntry* cmd_Car_Drive(i32 buffer); // that command: direction of the pass, speed and ramp of the mode
+bool obeys_Buttons(); // the carriage stands, and no alarm, break point or missing power keeps it there
+
+inline void set_Reversal(T_Reversal step) { McState.Reversal = step; }
+// Whether the next pass to the right ends at the sensor CAR_INIT, where the carriage parks, or with a reversal.
 inline void park_AtEnd(bool parks) { McState.Decel_Reversal = !parks; }
-inline void go_Park() { // or it only rolls past there, and its stop has yet to be answered
+// The carriage runs on to CAR_INIT. One that is already stopping stays in that state until the stop is answered.
+inline void go_Park() {
     if (is_Car_Moving()) McState.CarMvt = CAR_MVT_TO_INIT;
 }
-void note_AtInit();
+void note_AtInit(); // it has parked
 
-// ---- It stops. Its board answers when it stands. A frame may get lost on the bus, and the carriage would run on, behind
-// an open cover or into its buffer: a stop that isn't answered is told again until it is (comm/Delivery.h).
-// When the board says nothing for STOP_TIME the watch in HandOver.h gives up, and names it.
+// ---- Stopping. The carriage's board answers the stop command when the carriage stands. If the command got lost on the
+// bus, the carriage would run on, behind an open cover or against the end of its rail: comm/Delivery.h repeats the
+// command until it is answered. After STOP_TIME the watch in HandOver.cpp gives up and names the board.
 
 constexpr i32 STOP_TIME = 5000; // ms
 
-// The carriage, the lamps and the change of the mode go together: no other thread starts or speeds up the carriage in
-// between. In a run the take-downs slow down with it, and the boards keep the places of the guides; a machine that is
-// stopped once more has done that already. Any thread.
 enum T_StopHow : u8 {
     GENTLY,
-    HARD,
-    IF_BY_HAND // gently what MAN moves; a carriage that runs by itself goes on to where it parks
+    HARD,     // with the ramp for faults
+    IF_MANUAL // gently in mode MANUAL; in the other modes the carriage runs on to where it parks
 };
-constexpr i32 AS_IT_IS = -1;
-void stop_Now(T_StopHow how = GENTLY, i32 state_Lamp = AS_IT_IS);
-void await_CarStop(i32 ms = STOP_TIME);                          // until the carriage stands, but not longer
-void end_Drive();                                                // it stands, and no button moves it any more
-inline void doubt_CarStop() { McState.CarMvt = CAR_MVT_MOVING; } // it may run on: the next stop is told again
+constexpr i32 KEEP_LAMP = -1;
+// Stops the carriage, sets the lamps (state_Lamp: value for STATE_LMP) and ends the mode, all under the command lock.
+// If a run was moving the carriage, also slows down the take-downs and lets the boards save the positions of the yarn
+// guides. Any thread.
+void stop_Now(T_StopHow how = GENTLY, i32 state_Lamp = KEEP_LAMP);
+void await_CarStop(i32 ms = STOP_TIME); // waits until the carriage stands, `ms` at most; any thread
+void end_Drive(); // after a run or service movement: resets the state; MAN and AUTO do nothing from here on
 
-// The motor alone, as where it turns: for a chain that is sent at once, command lock held. Nothing when the carriage
-// stands, has parked or is stopping.
+// chain_CarStop sends nothing to a carriage that counts as standing. After a fault that leaves this in doubt, call this
+// first.
+inline void assume_CarMoving() { McState.CarMvt = CAR_MVT_MOVING; }
+
+// Adds the stop of the motor to a chain that is sent at once; the mode stays. Does nothing unless the carriage is
+// moving. The caller holds the command lock.
 void chain_CarStop(i32 Build, T_Chain& chain, u8 Ramp);
-bool is_CarStop(const T_MsgRecord& msg); // the order or its answer
-i32 set_CarStopped(T_CmdEntry*);         // handler of the answer
+bool is_CarStop(const T_MsgRecord& msg); // the stop command of the carriage, or its answer
+i32 set_CarStopped(T_CmdEntry*);         // handler of that answer; null: the wait for it was given up

@@ -3,7 +3,6 @@
 #include "carriage/CarriageButtons.h"
 #include "carriage/HandOver.h"
 #include "comm/CmdNow.h"
-#include "config/Components.h"
 #include "devices/Device.h"
 #include "devices/yarn/GuideWork.h"
 #include "records/Alarms.h"
@@ -34,7 +33,8 @@ void delay_Save_YarnGuides() {
     start_Delay(State.idxDelayedAction, DELAY, save_YarnGuides_Mot_State_Delayed);
 }
 
-// Builds the commands of all guides and sends the first. `build` gives how many answers will be counted.
+// Calls `build` for each guide and sends the commands that it adds. `build` returns how many answers to count in
+// NbWait.
 template <class Build> static void begin(i32 step, Build build) {
     send_Now([&](i32 buffer, T_Chain& chain) {
         i32 nb = 0;
@@ -52,14 +52,14 @@ static T_CmdEntry* cmd_State(i32 buffer, u16 motor, u8 save) {
     return cmd_saveMot_State(buffer, boards_of(motor), ANSWER_WANTED, motor, POS_NOW, save);
 }
 
-// ---- Kept, one guide after the other
+// ---- Saving, one guide after the other
 
 static i32 manage_save_YarnGuides_Mot_Pos(T_CmdEntry* command) {
     const T_MsgRecord* answer = msg_of(command->Msg_Ans);
     if (!answer) return 0;
     const u16 motor = component_of(command);
     for (i32 i = 1; i <= YG_All.Nb; i++)
-        if (YG[i].Mot.ID_St == motor) // one that refuses to tell is believed where its pass has it
+        if (YG[i].Mot.ID_St == motor) // after an error answer the calculated position holds
             YG[i].Pos_Saved =
                 answer->is_Error() ? YG[i].Pos_EndOfWork.load() : static_cast<i16>(answer->Word(2));
     return 0;
@@ -94,7 +94,7 @@ i32 save_YarnGuides_Mot_State() {
     return 0;
 }
 
-// ---- Taken back, two at a time
+// ---- Restoring, two guides at a time
 
 static i32 manage_restore_YarnGuides_Mot_State(T_CmdEntry* command) {
     if (const T_MsgRecord* answer = msg_of(command->Msg_Ans); answer && answer->is_Error())
@@ -108,7 +108,7 @@ static i32 manage_restore_YarnGuides_Mot_State(T_CmdEntry* command) {
     return 0;
 }
 
-// Where the guide must still go before the pass can begin.
+// Whether the guide must still move before the pass can begin; `start`: its position then.
 static bool has_Strayed(i32 guide, i16* start) {
     const i32 current = CmdManage.READ_CurrentIndex;
     if (Pass_Begun || current < 0) return false;
@@ -122,7 +122,7 @@ i32 restore_YarnGuides_Mot_State() {
     i32 n = 0;
     begin(YG_MOT_RESTORING, [&](i32 buffer, T_Chain& chain, i32 guide) {
         T_CmdEntry*& last = before[n++ % 2];
-        // Where nothing was kept, its board would take it to the place of an earlier stop.
+        // If saving has failed, the board would move the guide to the position of an earlier stop: save instead.
         T_CmdEntry* restore = cmd_State(buffer, YG[guide].Mot.ID_St, YG[guide].Mot.Not_Saved);
         set_Handler(restore, manage_restore_YarnGuides_Mot_State);
         last ? after_Any(last, restore) : chain.add(restore);
@@ -153,7 +153,7 @@ bool are_Guides_Ready() {
     }
     if (State.Process != YG_MOT_READY) return false;
     cancel_Delay(State.idxDelayedAction);
-    if (!Pass_Begun) save_YarnGuides_Mot_State(); // which tells whether all have got to their places
+    if (!Pass_Begun) save_YarnGuides_Mot_State(); // reads where they are: some may not have arrived
     return State.Process == YG_MOT_READY;
 }
 

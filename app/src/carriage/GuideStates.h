@@ -1,26 +1,27 @@
 #pragma once
-// When the carriage has stopped, the boards keep the positions of the yarn guides, which may be pushed by hand then.
-// Before MAN moves it again they take them back:
+// While the carriage is stopped, the operator may push the yarn guides aside. So the boards save the positions of the
+// guides after a stop and move the guides back before MAN starts the carriage. YG_All.Mot.State.Process:
 //
-//     0 hold them -- saving 1 --> 2 kept -- MAN: taking back 3 --> 0
+//     READY 0 --stop--> SAVING 1 --> SAVED 2 --MAN--> RESTORING 3 --> READY 0: the carriage starts
 //
-// YG_All.Mot.State.Process is the step. A guide that fails doesn't keep the others from going on.
+// A guide that fails doesn't prevent the others from being saved or restored.
 //
-// While the carriage has not moved in its pass yet, guides that did not get to their places are sent there again.
+// If the carriage hasn't moved in its pass yet, guides that didn't reach their start positions are moved there, too.
 #include "Atomic.h"
 #include "Types.h"
 #include "records/CmdStruct.h"
 
 inline Atomic<u8> Pass_Begun = 1; // the carriage has moved in its pass; bus reader, and the start of a run
 
-void delay_Save_YarnGuides();    // 1.5 s after the carriage was stopped
-i32 save_YarnGuides_Mot_State(); // now; bus reader, or calculation thread at the end of the work
+void delay_Save_YarnGuides();    // saves the positions in 1.5 s
+i32 save_YarnGuides_Mot_State(); // saves them now; bus reader, or calculation thread at the end of the work
 i32 restore_YarnGuides_Mot_State();
-bool are_Guides_Ready(); // bus reader: the carriage may move. Else what must come first is under way, if possible
-bool are_Guides_Asked(); // by one of the two; their boards owe answers
-void give_Up_Guides();   // a board is silent
+// True when the carriage may start. Otherwise begins what must be done first; go_On_Manual is called when it is done.
+// Bus reader.
+bool are_Guides_Ready();
+bool are_Guides_Asked(); // saving or restoring: boards owe answers
+void give_Up_Guides();   // a board doesn't answer: ends saving or restoring
 
-// Those that knitted in the pass stand where it left them: at its end, parked at the end of the work, or wherever the
-// carriage was stopped.
+// Records where the guides stand that knitted in the pass. `end`: a reversal, the carriage has parked, or was stopped.
 enum T_PassEnd { PASS_TURNED, PASS_PARKED, PASS_STOPPED };
 void settle_Guides(T_CmdStruct& pass, T_PassEnd end);

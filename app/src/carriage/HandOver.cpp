@@ -13,8 +13,6 @@
 #include "comm/CmdNow.h"
 #include "comm/Delivery.h"
 #include "comm/MT_Generic_Manage.h"
-#include "comm/MT_Generic_Out.h"
-#include "comm/MT_Specific_Carriage.h"
 #include "config/Carriage.h"
 #include "config/Machine.h"
 #include "config/Vocabulary.h"
@@ -27,13 +25,12 @@
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Sample.h"
-#include "records/Screen.h"
 #include "records/Trouble.h"
 #include "records/Work.h"
 #include <algorithm>
 #include <utility>
 
-// ---- The finished pass is closed, the boards change direction
+// ---- The finished pass ends, the boards change direction
 
 i32 send_Cmd_setDir(T_CmdEntry*) {
     my_assert(CmdManage.READ_NextIndex >= 0);
@@ -41,10 +38,10 @@ i32 send_Cmd_setDir(T_CmdEntry*) {
     if (McState.CarMvt != CAR_MVT_STOP) return 0;
     CmdLock lock;
     if (running_Pass().NbAns_Waited != 0) return 0;
-    // A board that doesn't turn would not tell where the carriage must stop.
+    // With answers: a board that missed the new direction would not report the place where the carriage must stop.
     send_pCmd(CmdManage.READ_CurrentIndex, cmd_setDir(CmdManage.READ_BuildIndex, Broadcast[CAN_A].Mask,
                                                       ANSWER_WANTED, POS_NOW, next_Pass().DirIndexMask));
-    turn_Awaits(WaitAccel);
+    set_Reversal(WaitAccel);
     CmdManage.READ_BuildIndex = CmdManage.READ_NextIndex.load();
     settle_Guides(running_Pass(), PASS_TURNED);
     return 0;
@@ -64,7 +61,7 @@ static void stop_BeforePass() {
     McState.Break_Reached = 1;
 }
 
-// True while the machine stands before the next pass until the operator has seen why.
+// True while the machine stands at a break point: until the operator has acknowledged it.
 static bool wait_BreakPoint() {
     if (!is_Stop_Due(next_Pass())) return false;
     if (!McState.Break_Reached) {
@@ -109,17 +106,17 @@ static void count_CombLoops(const T_CmdStruct& buffer) {
 }
 
 static void end_Turn() {
-    CmdLock lock; // a stop from another thread comes before or after, never in between
+    CmdLock lock; // no stop from another thread between set_Off and the command
     const i32 s = CmdManage.READ_CurrentIndex;
-    turn_Awaits(NoReversal);
-    if (set_Off(ON_ITS_WAY)) send_pCmd(s, cmd_Way(s));
+    set_Reversal(NoReversal);
+    if (set_Off(START_GO_ON)) send_pCmd(s, cmd_Car_Drive(s));
 }
 
 void send_BeforeAccel(i32 s) {
     CmdLock lock;
     send_pCmd(s, std::exchange(CmdStruct[s].pCmdAccel, nullptr));
     CmdStruct[s].pCmdAccel_Curr = nullptr;
-    turn_Awaits(WaitEvent2Accel);
+    set_Reversal(WaitEvent2Accel);
 }
 
 static void begin_Pass() {
@@ -146,14 +143,14 @@ void ctrl_CmdStruct_BeforeAccel() {
     if (running_Pass().NbAns_Waited == 0) begin_Pass();
 }
 
-// ---- The watch. A board that says nothing would be waited for without a word: for an answer, for a place that
-// the carriage has passed long ago, for the end of a stop. Whenever nothing has moved on for longer than that may
-// take, the carriage stops and the operator learns which board is missing.
+// ---- The watch for silent boards. A board that fails sends no answer, no position event and no end of a stop, and the
+// machine would wait for ever. When nothing goes on for longer than the present state may take, the carriage stops and
+// an alarm names the boards that owe an answer.
 
 constexpr i32 ANSWER_TIME = 8000, DEVICE_TIME = 30000; // ms
 
-// Calls use(message, boards) for the sent commands that boards owe an answer: those for now, or those for a place,
-// which is owed only when the carriage has been there. The boards of all.
+// Calls use(message, boards) for each unanswered command of the running pass, and returns the boards of all of them.
+// AtOnce: commands to be done at once; else those for a carriage position, whose answer is due only after it.
 template <class Use> static u64 find_Missing(bool AtOnce, Use use) {
     CmdLock lock;
     const T_CmdStruct& buffer = running_Pass();
@@ -173,30 +170,31 @@ bool is_Device_Moving() {
     return find_Missing(true, [](const T_MsgRecord*, u32) {}) != 0;
 }
 
-static i32 get_LongestPass() { // the whole way at the present speed
+static i32 get_LongestPass() { // ms for the whole travel at the present speed
     const i32 mm = (get_CarPos_Max() - get_CarPos_Min()) * 254 / 10 / cnt_per_Inch();
     return 10000 + std::max(mm, 0) * 100 / std::max<i32>(Car_Speed.Current, Car_Speed.Vel_Min);
 }
 
-// Stopped while it turned, it first finishes the turn; no button moves it before.
-static bool is_Turn_Held(const T_CmdStruct& pass) { // by an answer
+// A reversal waits for an answer. Also after a stop during the reversal: the buttons start the carriage only when the
+// reversal is complete.
+static bool is_Turn_Held(const T_CmdStruct& pass) {
     if (McState.Reversal == WaitEvent2Accel) return pass.NbAns_BeforeAccel != 0;
     return carriage_Turns() && !McState.Break_Reached && pass.NbAns_Waited != 0;
 }
 
-// How long the present state may last; 0 = for ever.
+// How many milliseconds the present state may last; 0 = any time.
 static i32 get_Patience() {
     const i32 Mode = McState.CarMode, Mvt = McState.CarMvt, Current = CmdManage.READ_CurrentIndex;
     if ((!is_Machine_Running() && !Service_Moving) || Current < 0 || ErrState.Motors_Stand) return 0;
     if (Mvt == CAR_MVT_STOPPING) return STOP_TIME;
-    if (Mode == CAR_MODE_MANUAL) return 0; // somebody holds the button
+    if (Mode == CAR_MODE_MANUAL) return 0; // the operator watches it and holds MAN
     const bool Late = Mode != CAR_MODE_STOP && McState.Reversal == WaitNextBuffer;
     if (is_Car_Moving() || Late) return get_LongestPass();
     const bool Turns = (Mode != CAR_MODE_STOP && carriage_Turns()) || is_Turn_Held(CmdStruct[Current]);
     return Turns || are_Guides_Asked() ? ANSWER_TIME : 0;
 }
 
-// Devices that take longer before the carriage sets off have limits of their own.
+// Before the carriage starts, a device may take longer than other commands, DEVICE_TIME at most.
 static bool is_Device_Busy(i32 Waited) {
     ExchangeLock lock;
     return McState.Reversal == WaitEvent2Accel && CmdManage.READ_CurrentIndex >= 0 &&
@@ -204,21 +202,21 @@ static bool is_Device_Busy(i32 Waited) {
            !find_Missing(true, [](const T_MsgRecord*, u32) {});
 }
 
-struct T_Progress { // whatever changes when something goes on
+struct T_Progress { // changes whenever something goes on
     i32 Reversal = 0, Mode = 0, Mvt = 0, Buffer = 0, NbBefore = 0;
     u32 NbAns = 0;
-    i32 Owed = 0; // only fewer are any progress
+    i32 Owed = 0; // answers; only a smaller number is progress
     bool is_Further(const T_Progress& p) const {
         return Reversal != p.Reversal || Mode != p.Mode || Mvt != p.Mvt || Buffer != p.Buffer ||
                NbAns != p.NbAns || NbBefore != p.NbBefore || Owed < p.Owed;
     }
 };
 static T_Progress get_Progress() {
-    if (McState.CarMvt == CAR_MVT_STOPPING) return {0, 0, CAR_MVT_STOPPING}; // whatever it still comes past
+    if (McState.CarMvt == CAR_MVT_STOPPING) return {0, 0, CAR_MVT_STOPPING}; // only its end is progress
     const i32 s = std::max<i32>(CmdManage.READ_CurrentIndex, 0);
     T_Progress Now{McState.Reversal, McState.CarMode, McState.CarMvt, s, CmdStruct[s].NbAns_BeforeAccel};
     if (Now.Mode == CAR_MODE_STOP && is_Turn_Held(CmdStruct[s]))
-        Now.Owed = CmdStruct[s].NbAns_Waited; // whoever presses MAN and AUTO meanwhile has answers of his own
+        Now.Owed = CmdStruct[s].NbAns_Waited; // Nb_Answers would also count those to presses of MAN and AUTO
     else
         Now.NbAns = Nb_Answers;
     return Now;
@@ -243,7 +241,7 @@ static void stop_Waiting() {
     ExchangeLock lock;
     if (CmdManage.READ_CurrentIndex < 0 || CmdManage.READ_BuildIndex < 0) return;
     const u64 Missing = report_Missing();
-    if (McState.CarMvt == CAR_MVT_STOPPING) set_CarStopped(nullptr); // it was told again and again
+    if (McState.CarMvt == CAR_MVT_STOPPING) set_CarStopped(nullptr); // the stop was repeated in vain
     give_Up_Guides();
     if (Service_Moving) return fail_ServiceMove(Missing);
     stop_for_Fault();
@@ -262,7 +260,7 @@ static void watch_Progress() {
         Waited = 0;
         return;
     }
-    Waited += Elapsed > 100 ? 1 : static_cast<i32>(Elapsed); // a gap: the computer was busy elsewhere
+    Waited += Elapsed > 100 ? 1 : static_cast<i32>(Elapsed); // longer gaps: this thread got no processor time
     if (Waited < Patience || is_Device_Busy(Waited)) return;
     Waited = 0;
     stop_Waiting();
@@ -274,15 +272,15 @@ void manage_HandOver() {
     repeat_Unanswered();
     watch_Progress();
     if (McState.Reversal == NoReversal || ErrState.Motors_Stand) return;
-    ExchangeLock lock; // the end of a run takes the buffers away
+    ExchangeLock lock; // against the end of a run, which frees the buffers
     if (CmdManage.READ_CurrentIndex < 0 || CmdManage.READ_BuildIndex < 0) return;
     const bool Next = CmdManage.READ_NextIndex >= 0;
     if (McState.Reversal == WaitNextBuffer) {
         const bool ToInitSide = running_Pass().DirIndexMask != 0;
-        // Stopped while it ran on for a late pass: none will come, the carriage parks.
+        // The run was stopped while the carriage waited for the next pass: none will come, it parks.
         const bool Parks = !Next && !Work.RunCalc && !McState.Decel_Reversal && is_Car_Moving() && ToInitSide;
         if (Next || Parks) {
-            turn_Awaits(NoReversal);
+            set_Reversal(NoReversal);
             ToInitSide ? manage_CarDecel_InitSide(nullptr) : manage_CarDecel_OtherSide(nullptr);
         }
     }
@@ -290,14 +288,14 @@ void manage_HandOver() {
     if (McState.Reversal == WaitAccel && Next) ctrl_CmdStruct_BeforeAccel();
     if (McState.Reversal == WaitEvent2Accel && running_Pass().NbAns_BeforeAccel == 0) {
         end_Turn();
-        go_On_Manual(); // MAN was pressed too early
+        go_On_Manual(); // MAN may have been pressed during the reversal
     }
 }
 
 i32 send_NextCmdStruct(T_CmdEntry*) {
     if (CmdManage.READ_NextIndex == -2)
         CmdManage.READ_NextIndex = -1;
-    else // a board reports what has not happened yet
+    else // the event came twice, or before the pass had begun
         LOG_ERROR("Evenement inattendu : READ_NextIndex = %i", +CmdManage.READ_NextIndex);
     return 0;
 }

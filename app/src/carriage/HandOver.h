@@ -1,20 +1,25 @@
 #pragma once
-// The reversal, as far as the command buffers are concerned. Once the carriage stands and the finished pass
-// has all its answers, the boards get the new direction; then the next buffer becomes the current one, what
-// must happen before the carriage moves is sent, and the carriage starts. Bus reader only; it tries each step
-// again until it succeeds, and stops the carriage when nothing goes on any more.
+// From one pass to the next. When the carriage stands at the end of a pass and all its commands are answered:
+//
+//   1. The boards get the new direction, and begin with the commands that they have stored for the next pass.
+//   2. The buffer of the next pass becomes the current one.
+//   3. The commands that must be done before the carriage moves are sent and answered.
+//   4. The carriage starts.
+//
+// McState.Reversal is the step that is waited for. The bus reader calls manage_HandOver again and again; each call does
+// every step that is possible. When nothing goes on for too long, it stops the carriage and names the silent boards.
 #include "Types.h"
 #include "records/CmdStruct.h"
 
-void manage_HandOver(); // one round: every step that is due
+void manage_HandOver();
 
-i32 send_Cmd_setDir(T_CmdEntry*);
-void ctrl_CmdStruct_BeforeAccel();
+i32 send_Cmd_setDir(T_CmdEntry*);  // step 1
+void ctrl_CmdStruct_BeforeAccel(); // steps 2 and 3, unless the machine stops before the next pass
+void send_BeforeAccel(i32 buffer); // step 3; also for the first pass of a run
 
-// What the pass of a buffer has for before the carriage sets off.
-void send_BeforeAccel(i32 buffer);
-
-// Handler of a position event: the calculation may hand over its next buffer.
+// Handler of a position event in the running pass: from now on the calculation thread may hand over the next buffer.
 i32 send_NextCmdStruct(T_CmdEntry*);
 
-bool is_Device_Moving(); // of the running pass, an answer is due now: guides may be on their way into traps
+// A board still owes the answer to a command that was due at once: a device may be moving, for instance a yarn guide on
+// its way into a trap. Any thread.
+bool is_Device_Moving();

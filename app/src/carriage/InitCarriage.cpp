@@ -1,5 +1,5 @@
-// The carriage finds its init sensor. To the left of it are the yarn guides: after a pass to the left it first
-// runs on until its systems are past those that they have taken along.
+// Moves the carriage home, to its sensor CAR_INIT at the right. After a pass to the left it first runs on to the left,
+// until its knitting systems have passed the yarn guides that they carry along.
 #include "Clock.h"
 #include "Log.h"
 #include "carriage/Calibration.h"
@@ -34,8 +34,8 @@ static T_CmdEntry* cmd_Guide(i32 Buffer, i32 guide, i32 target) {
     return cmd_Move(Buffer, YG[guide].Mot.ID_St, static_cast<i16>(target), YG_All.Mot.Speed_1, YG_MOT_RAMP);
 }
 
-// Where a weaving guide must go that stands between a system's centre and its needle selection. False: it is in
-// nobody's way.
+// A weaving guide between the centre of a system and its needle selection must be moved aside, to pTarget. False: the
+// guide is in no such place.
 static bool get_Target(i16 carriage, i16 guide, i16* pTarget) {
     const bool left = McState.DirMask == 0;
     for (i32 s = 0; s < System.Nb; s++) {
@@ -48,7 +48,8 @@ static bool get_Target(i16 carriage, i16 guide, i16* pTarget) {
     return false;
 }
 
-// Weaving guides over the bed, each with its partner at the distance that weaving needs.
+// Puts the partner of each weaving guide over the bed at the distance that weaving needs, and lists the guides that
+// must be moved aside.
 static i32 find_Guides(i16 carriage, std::vector<T_GuideMove>* moves) {
     const i32 margin = cnt_per_Inch() / 2;
     for (i32 i = 1; i <= YG_All.Nb; i++) {

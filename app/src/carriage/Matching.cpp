@@ -37,9 +37,9 @@ static i32 choose_Buffer(const T_MsgRecord& rx, const MSG_CAN* pMsgCan) {
         log_Received(rx);
         return -1;
     }
-    // Event-time commands that went out before an exchange are answered during it.
+    // Commands that were sent to buffer 0 before an exchange may be answered during it.
     if (is_Exchange() && CmdStruct[0].DirIndexMask == dir_of(rx)) return 0;
-    // The late answer of an exchange that gave up; a run makes some before its first pass.
+    // A late answer to an exchange that has timed out is no fault.
     if (Work.RunCalc != 1 || is_Exchange() || is_Idle() || is_Late(rx)) return -1;
     LOG_ERROR("FCL_ Work.RunCalc = %i McState.isWorking = %i\n", +Work.RunCalc, +McState.isWorking);
     LOG_ERROR("FCL_ Work.Stop = %i McState.isWorking = %i\n", +Work.Stop, +McState.isWorking);
@@ -57,8 +57,8 @@ static i32 choose_Buffer(const T_MsgRecord& rx, const MSG_CAN* pMsgCan) {
 }
 
 static void report_IndexError(const T_MsgRecord& rx, const MSG_CAN* pMsgCan, const T_MsgRecord* pCommand) {
-    // Outside runs it is the late answer of an exchange, whose caller knows that it was missing, or that of a motor
-    // that was on its way when the last run was stopped.
+    // Outside runs this is no fault: a late answer to an exchange, whose caller has got a time-out, or that of a motor
+    // that was moving when the last run was stopped.
     if (!is_Exchange() && !is_Idle() && !Service_Moving && !is_Late(rx))
         manage_ErrInternal(rx.Slaves, 6, 0, nullptr);
     LOG_ERROR("Erreur d'index : Index (sans Dir)=%04X", index_of(rx));
@@ -74,10 +74,10 @@ static void report_IndexError(const T_MsgRecord& rx, const MSG_CAN* pMsgCan, con
     Error_Disp_Msg(pCommand);
 }
 
-// A command failed that nobody has made provision for: everything stops and says so.
+// A command has failed that has neither a chain nor a handler for this: stops the machine and raises an alarm.
 void react_Error(const T_CmdEntry& cmd) {
     const T_MsgRecord* command = msg_of(cmd.Msg_Cmd);
-    if (McState.CarMvt == CAR_MVT_STOP || (command && is_CarStop(*command))) doubt_CarStop();
+    if (McState.CarMvt == CAR_MVT_STOP || (command && is_CarStop(*command))) assume_CarMoving();
     stop_Now(HARD, 3);
     set_Buzzer_On();
     manage_Disp_Alarm_Ins_Msg(command);
@@ -102,7 +102,7 @@ i32 match_Answer(T_MsgRef MsgLocation, const MSG_CAN* pMsgCan) {
         return 0;
     }
 
-    ExchangeLock lock_Exchange; // until the handler has run: nobody takes the buffer away
+    ExchangeLock lock_Exchange; // keeps the buffer until the handler has run
     const i32 StructIndex = choose_Buffer(rx, pMsgCan);
     if (StructIndex < 0) {
         free_MsgIndex_READ(&MsgLocation);
@@ -116,7 +116,7 @@ i32 match_Answer(T_MsgRef MsgLocation, const MSG_CAN* pMsgCan) {
         const T_MsgRecord* pCommand = pCmd_RX ? msg_of(pCmd_RX->Msg_Cmd) : nullptr;
         if (rx.MT == MT_GENERIC_EVENT &&
             (index_of(rx) >= buffer.NbCmd_Used || (pCommand && pCommand->MT != MT_GENERIC_EVENT))) {
-            // An event of an earlier pass: the entry is free, still with that pass's handlers, or has become
+            // An event of an earlier pass. Its entry is free, though it may still have the old handlers, or holds
             // another command.
             LOG_ERROR("Evenement sans commande : Slave=%08llX", static_cast<unsigned long long>(rx.Slaves));
             log_Received(rx);

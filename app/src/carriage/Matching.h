@@ -1,10 +1,10 @@
 #pragma once
-// Which command an answer, an event or a report belongs to: it names the command's index, and by its direction the buffer.
-// What follows from it: comm/Delivery.h. Bus reader only.
+// Finds the command that an answer, an event or a report belongs to. The message has the index of the command in its
+// buffer, and the direction of the pass, which tells the buffer. What happens then: comm/Delivery.h. Bus reader only.
 #include "CanDevice.h"
 #include "records/CmdStruct.h"
 
-// Takes the record over. 1 when no buffer fits the message: the reader then starts over at once.
+// Becomes the owner of the record. 1 when no buffer fits the message: the reader then reads the next frame at once.
 i32 match_Answer(T_MsgRef MsgLocation, const MSG_CAN* pMsgCan);
-// An input reports: so it is watched, even if its board's answer to that got lost.
+// A watched input reports. If the answer to its watch is still missing, it got lost: the watch counts as done.
 void match_Report(const T_MsgRecord& report);

@@ -1,8 +1,6 @@
 #include "carriage/PowerInputs.h"
-#include "Clock.h"
 #include "carriage/Alarms.h"
 #include "carriage/BatteryRun.h"
-#include "carriage/CarriageManage.h"
 #include "carriage/CarriageState.h"
 #include "comm/CanLink.h"
 #include "comm/CmdNow.h"
@@ -21,7 +19,7 @@
 #include "records/Screen.h"
 #include "records/Work.h"
 
-// How long the supply may stay away outside a run; shorter when a battery has a panel to save.
+// How long a supply fault may last outside a run before the application ends; shorter when a panel was saved.
 constexpr i32 STOP_DELAY = 60000, STOP_DELAY_BATTERY = 10000; // ms
 static T_DelaySlot pending_Stop = -1;
 
@@ -48,7 +46,9 @@ i32 manage_MachineOff_SecurityIn(u64, u16 id, u16, T_MsgRecord*) {
 
     if (!carriage_Stands()) stop_Now(HARD);
     if (id == GENERAL_ON || id == MACHINE_ON) {
-        await_CarStop(1000); // before the valve closes. Its answer would have to be read here
+        // The carriage must stand before POWER_VAL is switched off. This is the bus reader, which can't receive the
+        // answer to the stop here: it waits the whole second.
+        await_CarStop(1000);
         switch_Off(POWER_VAL);
         switch_Off(AUTO_LMP);
         stop_TakeDown();
@@ -57,7 +57,7 @@ i32 manage_MachineOff_SecurityIn(u64, u16 id, u16, T_MsgRecord*) {
     }
     Work.RunCalc = 0;
     McState.Run = 0;
-    Component[POWER_VAL].Mask = 0; // nothing switches the power on again, the shut-down included
+    Component[POWER_VAL].Mask = 0; // prevents every later command from switching the power on again
     return 0;
 }
 
@@ -78,7 +78,7 @@ void disp_SupplyFault() {
     Screen.Alarm.Logged = 0;
 }
 
-// Else they would pull again by themselves as soon as the power is back.
+// Otherwise these motors would pull by themselves as soon as the power is back.
 static void end_Torques(i32 buffer, T_Chain& chain) {
     for (const u16 motor : {COMB_MOT_H1, TKDW_LOW_MOT})
         if (component_exists(motor))
@@ -95,7 +95,7 @@ i32 manage_AlimCtrl_Static(u64, u16, u16 state, T_MsgRecord*) {
     } else if (McState.Run == 1) {
         cancel_Delay(pending_Stop);
         clear_Alarm();
-        if (get_Nb_Alarms_Display() > 0) manage_Disp_Alarm(); // one that it had covered
+        if (get_Nb_Alarms_Display() > 0) manage_Disp_Alarm(); // an alarm that the supply fault had covered
         get_SavedPanel_State() ? disp_Comment(TXT_POWER_FAILURE) : clear_Comment();
     }
     if (McState.Run == 1)
@@ -108,7 +108,7 @@ i32 manage_AlimCtrl_Static(u64, u16, u16 state, T_MsgRecord*) {
 }
 
 i32 manage_Stop_Static(u64, u16 id, u16 pressed, T_MsgRecord*) {
-    // Pressed, too: what is sent before the release has been reported would move.
+    // Also when it is pressed: torques sent before its release is reported would take effect with the power.
     ErrState.Power_Went = ALARM_EMERGENCY_STOP;
     send_Now([=](i32 buffer, T_Chain& chain) {
         end_Torques(buffer, chain);
@@ -137,8 +137,8 @@ i32 send_DisabledError_All(u64 Slaves) {
         if (boards_of(ID_St) & Slaves) Component[ID_St].Callback = nullptr;
     for (i32 i = 0; i < SystCams.Nb; ++i) SystCams.State[i] = NOT_KNOWN;
 
-    // What must never go unwatched, not even when some other board was silent. The handler is there first: an
-    // input that has its level already is reported with the answer.
+    // These inputs must always be watched, even if another board didn't answer. The handler is installed first, because
+    // an input that has the level already is reported at once.
     const struct {
         u16 ID_St;
         u8 With;

@@ -1,7 +1,7 @@
 #pragma once
-// Inputs that tell that the machine loses its power: switched off (the application ends at once) or a supply
-// fault (power output off, the application ends after a delay unless the supply returns).
-// Handlers run on the bus reader thread.
+// The inputs that report a loss of power. When the machine is switched off, the application ends at once. On a supply
+// fault it switches the power output off and ends after a delay, unless the supply returns. The manage_ functions are
+// input handlers and run on the bus reader.
 #include "comm/CmdBuffers.h"
 #include "config/Vocabulary.h"
 #include <algorithm>
@@ -17,14 +17,13 @@ inline bool cuts_Power(u16 id) {
 i32 manage_MachineOff_SecurityIn(u64 slaves, u16 id, u16 state, T_MsgRecord* msg);
 i32 manage_AlimCtrl_Static(u64 slaves, u16 id, u16 state, T_MsgRecord* msg);
 i32 manage_Stop_Static(u64 slaves, u16 id, u16 pressed, T_MsgRecord* msg);
-void disp_SupplyFault(); // again, after the alarm line was cleared: tells why the machine is about to end
-// Watches the supply fault in a run: there is a piece to save.
+void disp_SupplyFault(); // shows a lasting supply fault again after the alarm line was cleared
+// Watches the supply fault with the handler of a run, which saves the piece (BatteryRun.h).
 void cmd_InsSecurity_AlimCtrl(i32 buffer, T_Chain& chain);
-// The same when the carriage sets off for the first time; until then there is none.
+// The same when the carriage first starts in a run: before that there is no piece to save.
 void cmd_Supply_SetOff(i32 buffer, T_Chain& chain);
 
-// Ends every watch of these boards, then watches power, supply and emergency stop again. Main or calculation thread, an
-// exchange: comm/Component_Static.h.
+// Makes the boards end all watches of inputs, then watches power, supply and emergency stop again. An immediate
+// exchange, on the main or the calculation thread.
 i32 send_DisabledError_All(u64 slaves);
-inline Atomic<u8>
-    Watches_Kept; // a board has refused that or gave no answer: it may still report what nobody expects
+inline Atomic<u8> Watches_Kept; // a board hasn't confirmed that, and may report inputs without a handler

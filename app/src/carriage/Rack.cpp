@@ -5,7 +5,6 @@
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
 #include "comm/Download.h"
-#include "comm/MT_Generic_Out.h"
 #include "comm/MT_Specific_Carriage.h"
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
@@ -36,7 +35,7 @@
 #include "records/YarnGuides.h"
 #include <algorithm>
 
-// From the middle to either side.
+// Motor steps from the middle to either end.
 static i32 max_Steps() { return Racking.Mot_Steps * Racking.Pos_Max / Racking.Mot_Mm; }
 
 static i32 steps_Of(i32 value) { return (value - 100) * Racking.Steps_HalfNeedle / 16; }
@@ -233,7 +232,7 @@ static bool is_Offset_Right() {
     return get_Str_Confirmation(text, TXT_IS_RACKING_CORRECT, ASK_CHOICE) == 1;
 }
 
-// The operator sees the bed move with every value he enters, until he is content.
+// Moves the bed after every value that the operator enters, until he confirms that the racking is right.
 static i32 edit_Offset() {
     i16& offset = Racking.Offset;
     const i32 limit = max_Steps();

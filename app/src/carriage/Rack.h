@@ -8,20 +8,20 @@
 i32 init_Variables_Racking();   // reads the settings
 i32 update_Variables_Racking(); // writes them back, and to the motor's board
 
-bool can_Rack(i32 value); // so far does the bed go
-i32 rack_Mm(i32 value);   // how far it is from the middle, rounded up
+bool can_Rack(i32 value); // the bed can be racked so far
+i32 rack_Mm(i32 value);   // distance from the middle, rounded up
 // Motor position of a racking value, without the correction of a pass.
 i16 rack_MotPos(i32 value);
-// Of a pass, with its correction, and `more` steps; the bed's end at most.
+// Motor position for a pass, with its correction and `more` steps, limited to the travel of the bed.
 i16 rack_MotPos(const T_CmdRacking& racking, i32 more = 0);
-T_CmdEntry* cmd_Rack_Shock_Off(i32 StructIndex); // on the bed that moves
+T_CmdEntry* cmd_Rack_Shock_Off(i32 StructIndex); // switches off the shock sensor of the bed that is racked
 T_CmdEntry* cmd_Rack_Move(i32 StructIndex, u8 Function, i16 Target);
 
 // References the motor and moves it to racking 100; after a battery run restores its saved position instead.
 // 0, -491 no answer, -128 motor error; shows the alarm itself. `value`: what the motor reported, or null.
 i32 init_Rack(i16* value);
 i32 init_Rack_Restore();
-// References the motor and stops one half needle short of racking 100: there a wrong offset shows best.
+// References the motor and stops half a needle short of racking 100, where the operator sees a wrong offset best.
 i32 rack_Aside();
 
 // Pages (main thread). Result: the key that ended the page.

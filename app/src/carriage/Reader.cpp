@@ -13,7 +13,6 @@
 #include "comm/CmdNow.h"
 #include "comm/DelayedActions.h"
 #include "comm/MT_Errors.h"
-#include "devices/knitting/PassSel.h"
 #include "hmi/HMI_Alarm.h"
 #include "records/Bus.h"
 #include "records/Trouble.h"
@@ -22,9 +21,10 @@
 #include <cstdlib>
 #include <unistd.h>
 
-constexpr i64 IDLE_MIN = 100, IDLE_MAX = 1000, IDLE_REST = 10000; // microseconds between two looks
+// Microseconds between two attempts to read: after a frame, and after a long silence in a run or outside runs.
+constexpr i64 IDLE_MIN = 100, IDLE_MAX = 1000, IDLE_REST = 10000;
 
-static void init_Reader() { // what must hold before the thread starts
+static void init_Reader() { // before the thread starts
     init_MsgIncomplete();
     start_IdleMode();
     RunRxCanA = 1;
@@ -38,7 +38,7 @@ static void acknowledge_Error(const T_MsgRecord* pMsg) {
     send_Msg(&Answer);
 }
 
-// Whether it is a report at all, and long enough to say what about: number 0 is the machine's main switch.
+// Whether the message is a complete report. In a short one the missing number would read as 0, the main switch.
 static bool is_Report(const T_MsgRecord* pMsg) {
     const u8 Function = pMsg->FunctionNb();
     return pMsg->NbP >= 4 &&
@@ -53,7 +53,7 @@ static void manage_Error(T_MsgRecord* pMsg) {
         return;
     }
     const u16 Error = pMsg->Word(2);
-    ExchangeLock lock_Exchange; // handlers build into the buffer that an exchange may be about to give up
+    ExchangeLock lock_Exchange; // no exchange may end and free the buffer that a handler builds commands into
     if (pMsg->Function == ERR_INTERNAL_FN && Error == INT_ERR_RESTARTED) {
         send_Now([](i32 Build, T_Chain& chain) {
             chain.add(cmd_ResetErr_Internal(Build, Broadcast[CAN_A].Mask, 0));
@@ -65,7 +65,7 @@ static void manage_Error(T_MsgRecord* pMsg) {
     if (pMsg->Function & ANSWER_WANTED) acknowledge_Error(pMsg);
 }
 
-static i32 manage_Msg(T_MsgRef Location, const MSG_CAN* pMsgCan) { // 1 = start over at once
+static i32 manage_Msg(T_MsgRef Location, const MSG_CAN* pMsgCan) { // 1 = read the next frame at once
     T_MsgRecord* pMsg = msg_of(Location);
     if (pMsg->MT == MT_GENERIC_EVENT || pMsg->Function & 0x80) return match_Answer(Location, pMsgCan);
     if (pMsg->MT == MT_ERRORS) manage_Error(pMsg);
@@ -80,9 +80,9 @@ static i32 manage_Frame(const MSG_CAN* pMsgCan) {
     return manage_Msg(Location, pMsgCan);
 }
 
-// ---- One pass of the loop
+// ---- One round of the loop
 
-// These two warnings come with a good frame, which may be an answer or the report of a safety input.
+// The last two are warnings that come with a good frame.
 static bool has_Frame(i32 Status) {
     return Status == 0 || Status == CAN_ERR_BUSY || Status == CAN_ERR_OVERRUN;
 }
@@ -91,7 +91,7 @@ static i32 read_Frame(i32 File, MSG_CAN* pMsgCan) {
     if (CmdManage.READ_CurrentIndex == -1) return CAN_ERR_EMPTY;
     const i32 Status = can_ReceiveNoBlock(File, pMsgCan);
     if (Status == CAN_ERR_EMPTY) ++Nb_Empty;
-    if (!has_Frame(Status) && CmdManage.StopIdle) { // also when the device is broken: somebody waits for it
+    if (!has_Frame(Status) && CmdManage.StopIdle) { // stop_IdleMode waits for this, even on a failure
         ExchangeLock lock;
         if (CmdManage.StopIdle) {
             CmdManage.StopIdle = 0;
@@ -102,7 +102,7 @@ static i32 read_Frame(i32 File, MSG_CAN* pMsgCan) {
 }
 
 static void report_Failure(i32 Status) {
-    static i64 Next = 0; // a device that is broken for good fails a thousand times a second
+    static i64 Next = 0; // reports a lasting failure only once per second
     if (!has_Frame(Status)) {
         if (clock_ms() < Next) return;
         Next = clock_ms() + 1000;
@@ -120,7 +120,7 @@ static void report_Failure(i32 Status) {
 
 static void run_DelayedActions() {
     ExchangeLock lock;
-    // Between two exchanges there is no buffer for their commands: they wait these few milliseconds.
+    // Between two exchanges there is no buffer for their commands: the actions wait a few milliseconds.
     if (CmdManage.READ_BuildIndex >= 0) manage_DelayedAction();
 }
 
@@ -136,7 +136,7 @@ static void* read_CanA(void*) {
         const i32 Status = read_Frame(File, &msgCan);
         if (Status == CAN_ERR_EMPTY) {
             run_DelayedActions();
-            // A standing machine that has been silent for a while is waited for in the driver.
+            // Outside runs, after a while without frames, the driver waits for the next one.
             if (Idle > IDLE_MAX && CmdManage.READ_CurrentIndex != -1)
                 can_WaitRx(File, 1);
             else

@@ -1,15 +1,14 @@
 #include "carriage/Restart.h"
 #include "comm/CmdNow.h"
 #include "config/Machine.h"
-#include "devices/Device.h"
 #include "hmi/Zones.h"
 #include "records/Machine.h"
 #include "records/Work.h"
-#include "records/YarnDevices.h"
 #include <algorithm>
 #include <bitset>
 
-static std::bitset<1001> Behind; // knots that follow the first one, by the rows they have left. Command lock
+// The knots behind the first one: bit n = n rows until it is knitted in. Under the command lock.
+static std::bitset<1001> Behind;
 
 static bool is_Requested() { return Work.Stop & STOP_AND_RESTART; }
 
@@ -80,5 +79,5 @@ void count_Rows_ToKnot(const T_CmdStruct& pass) {
     }
     StopAndRestart.Rows_Left = static_cast<i16>(StopAndRestart.Rows_Left - rows);
     Behind >>= static_cast<size_t>(rows);
-    Behind.reset(0); // it lies with the first one
+    Behind.reset(0); // knitted in together with the first one
 }

@@ -4,9 +4,7 @@
 #include "comm/Component_General.h"
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
-#include "config/Machine.h"
 #include "config/Slaves.h"
-#include "hmi/HMI_Alarm.h"
 #include "hmi/Questions.h"
 #include "records/McState.h"
 #include "records/Work.h"
@@ -41,7 +39,7 @@ const T_Child CHILDREN[] = {{"Cover", COVER},     {"UpCover", UP_COVER}, {"Air",
                             {"Display", DISPLAY}, {"Mc_Init", MC_INIT},  {"YarnKnot", YARN_KNOT},
                             {"Battery", BATTERY}};
 
-// Detection works with a known type and its thresholds only.
+// Reads the thresholds of the shock sensor. False for an unknown type: detection must be off then.
 bool read_ShockValues() {
     u8 type = 0;
     char text[200];
@@ -56,11 +54,11 @@ bool read_ShockValues() {
 }
 
 void write_Shock() {
-    if (Shock.Type != SHOCK_TYPE) { // detection is off; what stands there may be another machine's
+    if (Shock.Type != SHOCK_TYPE) { // detection is off, and the thresholds of the unknown type are kept
         LOG_ERROR("Error : shock type %u not written", Shock.Type);
         return;
     }
-    Shock.NbValues = 4; // the boards get them now
+    Shock.NbValues = 4; // set_Conf_Shock sends them
     const i32 Status = find_or_insert_Path({"Security", "Shock"});
     my_assert(Status == 0);
     write_Attributes(SHOCK);
@@ -70,7 +68,7 @@ void write_Shock() {
     write_Attribute("Values", text);
 }
 
-// Older configurations have no air input: -1 when it was missing.
+// Adds the air input, which older configurations lack. -1 when it was missing.
 i32 insert_AirInput() {
     ConfigCursor cursor;
     if (is_Machine_Running() || find_Path({"Components"}) ||
@@ -119,7 +117,7 @@ i32 update_Variables_Security() {
         write_Settings({"Security", "BatteryRun"}, run);
         write_Shock();
     }
-    // Without the configuration's lock: the bus reader, whose answers this waits for, uses it too.
+    // Not under the configuration's lock: this waits for answers, and the bus reader needs the lock, too.
     if (set_Conf_Shock() == ANS_ERR_TIMEOUT) confirm_Alarm();
     return insert_AirInput();
 }

@@ -1,6 +1,5 @@
-// Whether the needle sensors see every needle. The carriage runs to and fro as often as the operator wants, and
-// each board tells after each pass how many needles its two sensors have counted. The first wrong count stops
-// it.
+// Tests whether the needle sensors see every needle. The carriage runs to and fro as often as the operator wants. After
+// each pass both carriage boards report how many needles their two sensors have counted. A wrong count ends the test.
 //
 //     lo  needle 1 ..................... needle N   hi
 //      |-- [out] counter 0, count lo to hi --------->|  turn
@@ -36,7 +35,7 @@ static i32 get_SelCnt(T_CmdEntry* pCmd) {
     const T_MsgRecord* pAns = msg_of(pCmd->Msg_Ans);
     if (pAns->is_Error()) return 0;
     const bool front = pAns->Slaves == boards_of(SEL_COUNT_F), out = !(pAns->pP[0] & 0x80);
-    const i32 traps[2] = {YarnTrap.Nb_L, YarnTrap.Nb_R}; // on the front bed, and counted too
+    const i32 traps[2] = {YarnTrap.Nb_L, YarnTrap.Nb_R}; // yarn traps on the front bed are counted, too
     bool wrong = false;
     for (i32 i = 0; i < 2; i++) {
         i32& count = SensorCheck.Count[!front][out][i] = pAns->Word(2 + 2 * i);
@@ -49,7 +48,8 @@ static i32 get_SelCnt(T_CmdEntry* pCmd) {
 
 static void chain_Pass(i32 Buffer, T_Chain& chain);
 
-// The end of a pass. The next one is built here, but for the first that turns: it lies ready.
+// Position event at the end of a pass. Builds the next pass, unless it is ready: run_ServiceMove has built the first
+// two.
 static i32 manage_carriage_transition(T_CmdEntry* pCmd) {
     if (CmdManage.READ_NextIndex < 0) add_ServicePass(chain_Pass);
     return manage_CarDecel_OtherSide(pCmd);
@@ -108,7 +108,7 @@ static i32 ctrl_Sensor_SelCnt() {
     const u8 shock = Shock.Enable;
     Shock.Enable = 0;
     T_ServiceEnd end;
-    do { // until the boards have taken its end, too
+    do { // again when the movement has failed and the operator wants it
         SensorCheck.Done = 0;
         for (auto& board : SensorCheck.Count)
             for (auto& way : board) way[0] = way[1] = -1;

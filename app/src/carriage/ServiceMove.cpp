@@ -13,8 +13,6 @@
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
 #include "config/Vocabulary.h"
-#include "devices/Device.h"
-#include "gui/Keycode.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/Zones.h"
@@ -25,15 +23,15 @@
 #include "records/Work.h"
 #include <utility>
 
-static Atomic<u8> Begun, Home; // it has moved; it has arrived
-static Atomic<u64> Missing;    // boards that did not answer
-static T_DelayedFn Start;      // the way out, when it must come home first ...
-static T_CmdEntry* pHeld;      // ... and its commands
+static Atomic<u8> Begun, Home; // the carriage has moved; it has reached CAR_INIT
+static Atomic<u64> Missing;    // boards that didn't answer
+static T_DelayedFn Start;      // with Home_First: the first leg after that ...
+static T_CmdEntry* pHeld;      // ... and its commands, not yet sent
 
 // ---- Legs
 
 static i32 start_Leg(u32) {
-    if (McState.CarMvt == CAR_MVT_STOPPING) { // its answer would make a moving carriage count as standing
+    if (McState.CarMvt == CAR_MVT_STOPPING) { // may_Set_Off would refuse: try again when it stands
         start_Delay(Both_Held, 10, start_Leg);
         return 0;
     }
@@ -44,18 +42,18 @@ static i32 start_Leg(u32) {
 
 static void start_Now(i32 Mode, T_CmdEntry* (*drive)(i32 Build)) {
     send_Now([=](i32 Build, T_Chain& chain) {
-        if (!set_Off(IN_SERVICE, Mode)) return;
+        if (!set_Off(START_SERVICE, Mode)) return;
         chain.add(cmd_Out(Build, AUTO_LMP, 1));
         if (!carriage_Turns()) chain.add(drive(Build));
     });
 }
 
 i32 delayed_Calibrate_CarMvt(u32) {
-    start_Now(CAR_MODE_SERVICE, cmd_Way);
+    start_Now(CAR_MODE_SERVICE, cmd_Car_Drive);
     return 0;
 }
 i32 delayed_Service_CarMvt(u32) {
-    start_Now(CAR_MODE_AUTO, cmd_Way);
+    start_Now(CAR_MODE_AUTO, cmd_Car_Drive);
     return 0;
 }
 
@@ -83,9 +81,9 @@ i32 begin_Home(T_CmdEntry*) {
     return 0;
 }
 
-// ---- Home first
+// ---- Home_First: to CAR_INIT before the way out
 
-// Homings that were stopped on their way never answer: the turn would wait for them.
+// The commands of homings that were stopped are never answered, and the reversal would wait for them.
 static void forget_Answers(T_CmdStruct& buffer) {
     std::lock_guard lock(mutex_NbAns_Waited);
     for (i32 i = 0; i < buffer.NbCmd_Used; ++i) buffer.CmdTable[i].Slaves_Waited = 0;
@@ -114,7 +112,7 @@ static i32 delayed_HomeFirst_CarMvt(u32) {
 // ---- Stops
 
 static void stop_Leg() {
-    forget_Hands();
+    forget_Buttons();
     if (McState.CarMode != CAR_MODE_STOP) stop_Now();
 }
 
@@ -126,10 +124,10 @@ void fail_ServiceMove(u64 missing) {
     EventManage.Event = 1;
 }
 
-// What stops the carriage, and under which setting.
+// The inputs that stop the carriage.
 static constexpr struct {
     u16 ID_St;
-    Atomic<u8>* Wanted;
+    Atomic<u8>* Wanted; // the setting that enables it; null: always
 } Inputs[] = {{POWER_CTRL, nullptr},           {STOP_EM, nullptr},
               {CAR_OVER_RUN, nullptr},         {CAR_FAULT, nullptr},
               {COVER_SEC, &McState.Sec_Cover}, {OPTICAL_UP_YARN_SEC, &McState.Sec_UpCover}};
@@ -152,12 +150,12 @@ static bool is_AlarmPending() { return ErrState.Displayed || get_Nb_Alarms_Displ
 
 static i32 manage_Service_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
     manage_Buttons(Slaves, ID_St, Value, pMsg);
-    note_Hand(ID_St, Value);
+    note_Button(ID_St, Value);
     if (McState.CarMode == CAR_MODE_STOP)
-        cancel_Delay(Both_Held); // both must be held for the whole second
+        cancel_Delay(Both_Held); // the second begins again
     else if (Value)
         stop_Leg();
-    if (refuse_Old_Hand(Value)) return 0;
+    if (refuse_HeldButton(Value)) return 0;
     send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0x80)); });
     if (Buttons.Man && Buttons.Auto && !is_AlarmPending()) start_Delay(Both_Held, 1000, start_Leg);
     return 0;
@@ -179,14 +177,14 @@ static void init_Pass(T_CmdStruct& buffer, u8 DirIndexMask) {
     buffer.DirIndexMask = DirIndexMask;
     buffer.Dir = DirIndexMask ? -1 : 1;
     buffer.pCarSpeed = &Car_Speed.Service;
-    buffer.Racking.NewPos = 0; // the bed stays where it is, and the comb has no torque
+    buffer.Racking.NewPos = 0; // no racking, and no torque for the comb
     buffer.Racking.Value = 100;
     buffer.Comb_With = 0;
 }
 
-// Some board has not told that it came past the place before.
+// The carriage has reached the sensor behind the end of its way: a board didn't report the position event there.
 static i32 stop_AtSensor(u64, u16, u16, T_MsgRecord*) {
-    if (DelayedAction_pFn == delayed_Home_CarMvt) return 0; // that ends there
+    if (DelayedAction_pFn == delayed_Home_CarMvt) return 0; // homing ends at this sensor
     u64 missing = 0;
     const T_CmdStruct& pass = running_Pass();
     for (i32 i = 0; i < pass.NbCmd_Used; ++i) missing |= pass.CmdTable[i].Slaves_Waited;
@@ -194,7 +192,8 @@ static i32 stop_AtSensor(u64, u16, u16, T_MsgRecord*) {
     return 0;
 }
 
-// Its end may get lost on the bus. Before its counts are known only the sensors tell where that is.
+// Stops the carriage behind the end of its way, in case the event there gets lost on the bus. Before the counter is
+// adjusted only the sensors at the ends of the bed can do this.
 static void chain_LastStop(i32 Buffer, T_Chain& chain) {
     const bool back = CmdStruct[Buffer].DirIndexMask;
     const u16 sensor = back ? CAR_INIT : CAR_END;
@@ -225,7 +224,7 @@ static void prepare(const T_ServiceMove& move) {
     Car_Speed.Service.Value = move.Speed;
     manage_Disp_Alarm_Rm_All();
     ManAuto_Handler = manage_Service_ManAuto_Buttons;
-    for (auto& pFn : Slaves_IntErr) pFn = nullptr; // without a run they stop the machine
+    for (auto& pFn : Slaves_IntErr) pFn = nullptr; // internal errors of the boards stop the machine
     Begun = Home = CalibrationAborted = 0;
     Missing = 0;
     EventManage.Event = 0;
@@ -239,7 +238,7 @@ static void prepare(const T_ServiceMove& move) {
     init_Pass(CmdStruct[2], 0x80);
 }
 
-// The commands that watch what stops the carriage.
+// Builds and sends the commands. Returns those that watch the safety inputs.
 static const T_CmdEntry* send(const T_ServiceMove& move) {
     T_Chain watches, out, back;
     cmd_Calibrate_SecurityIn(1, watches);
@@ -252,7 +251,7 @@ static const T_CmdEntry* send(const T_ServiceMove& move) {
         chain_LastStop(2, back);
     }
     pHeld = move.Home_First ? out.pFirst : nullptr;
-    ExchangeLock lock; // the first answers find everything in place
+    ExchangeLock lock; // the bus reader handles no answer before everything is set
     CmdManage.CALC_CurrentIndex = -1;
     CmdManage.READ_BuildIndex = 1;
     CmdManage.READ_CurrentIndex = 1;
@@ -280,13 +279,13 @@ static i32 text_Now(i32 comment) {
     return comment ? comment : TXT_ESC_STOPS_CARRIAGE;
 }
 
-struct T_Told { // what the dialog says; another one takes its place when that is no longer true
+struct T_Shown { // the dialog of wait_Event; it is replaced when text_Now gives another text
     i32 Comment, Text;
 };
-static i32 confirm_EventManage_Event(u16* pKey, void* pTold) {
-    const T_Told& told = *static_cast<T_Told*>(pTold);
+static i32 confirm_EventManage_Event(u16* pKey, void* pShown) {
+    const T_Shown& shown = *static_cast<T_Shown*>(pShown);
     if (*pKey != KEY_ICON_START && !Stop_Touched)
-        return EventManage.Event || text_Now(told.Comment) != told.Text;
+        return EventManage.Event || text_Now(shown.Comment) != shown.Text;
     Stop_Touched = 0;
     *pKey = KEY_ESC;
     return 1;
@@ -298,10 +297,10 @@ void wait_Event(i32 comment) {
     Esc_Stops = true;
     bool cancelled = false;
     while (!EventManage.Event && !cancelled && McState.Run) {
-        T_Told told{comment, text_Now(comment)};
+        T_Shown shown{comment, text_Now(comment)};
         ErrState.Confirm_Fn = confirm_EventManage_Event;
-        ErrState.Confirm_Ctx = &told;
-        cancelled = get_UserCancel(told.Text);
+        ErrState.Confirm_Ctx = &shown;
+        cancelled = get_UserCancel(shown.Text);
     }
     ErrState.Confirm_Fn = nullptr;
     ErrState.Confirm_Ctx = nullptr;
@@ -310,7 +309,7 @@ void wait_Event(i32 comment) {
 }
 
 static i32 end_Move(bool* pCompleted) {
-    stop_Leg(); // he gave up, or the application ends
+    stop_Leg(); // if the carriage still moves: the operator gave up, or the application ends
     await_CarStop();
     if (McState.CarMvt != CAR_MVT_STOP) {
         Missing.fetch_or(boards_of(CAR_MOT));
@@ -336,14 +335,14 @@ T_ServiceEnd run_ServiceMove(const T_ServiceMove& move) {
     T_ServiceEnd result;
     end_init();
     note_Parked();
-    // Empties the boards' stores, too. Positions after the reversal count from here.
+    // Also clears the commands that boards keep for carriage positions.
     result.Status = show_Timeout(clear_CmdStruct_Static(), Broadcast[CAN_A].Mask);
-    if (result.Status != 0 || !init_CmdStruct_Static(0)) return result; // from here on the bus is ours
+    if (result.Status != 0 || !init_CmdStruct_Static(0)) return result; // no other exchange from here on
     prepare(move);
     if (const u64 missing = await_Watches(send(move))) fail_ServiceMove(missing);
     wait_Event(0);
     clear_Comment();
     result.Status = end_Move(&result.Completed);
-    if (result.Status == 0) end_Alarms(); // else he reads what has failed at the end
+    if (result.Status == 0) end_Alarms(); // otherwise the operator must read the alarm
     return result;
 }

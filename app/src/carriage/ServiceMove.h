@@ -1,13 +1,15 @@
 #pragma once
-// The carriage moved outside knitting: to find itself, to be measured, to be tested. One movement serves all.
-// The operator starts it with the machine's buttons:
+// Service movements: the carriage moves outside knitting, to be initialised, calibrated or tested. The operator starts
+// a movement by holding MAN and AUTO for a second. It consists of legs: out to the left, the ordinary reversal, back to
+// the right, and home to the sensor CAR_INIT.
 //
-//   wait --MAN+AUTO 1 s--> leg: out, the ordinary reversal, back, home --> completed
-//     ^                     | button, cover, emergency stop, failed command
-//     +------ stands <------+           ESC, or the red key --> stopped and ended
+//   waits --MAN and AUTO, 1 s--> moves: out, back, home --> completed
+//     ^                            |
+//     '----------------------------'  a button, an open cover, the emergency stop, a failed command
 //
-// The way out lies in buffer 1, the way back in buffer 2. The buttons always go on with the leg under way:
-// what begins a leg sets DelayedAction_pFn. Main thread: run_ServiceMove; all the rest runs on the bus reader.
+// ESC or the red key ends the movement at any time. After a stop the buttons continue the present leg: its start
+// function is in DelayedAction_pFn. The commands of the way out are in buffer 1, those of the way back in buffer 2.
+// run_ServiceMove is called on the main thread, everything else runs on the bus reader unless said otherwise.
 #include "Types.h"
 #include "comm/CmdBuffers.h"
 #include "comm/DelayedActions.h"
@@ -16,39 +18,39 @@
 struct T_ServiceMove {
     i16 Speed;         // cm/s
     T_DelayedFn Start; // the first leg
-    // Commands of the two ways, behind the watches of inputs and buttons. Without Back nothing turns.
+    // Add the commands for the way out and the way back. Without Back there is no reversal.
     std::function<void(i32 Buffer, T_Chain&chain)> Out, Back = nullptr;
-    bool Home_First = false; // it does not stand at its init sensor: the way out waits until it does
+    bool Home_First = false; // the carriage isn't at CAR_INIT: it first moves there, then the way out begins
 };
 struct T_ServiceEnd {
-    i32 Status = 0;         // of the exchanges around it; a failure has been shown
-    bool Completed = false; // the carriage stands at its init sensor
+    i32 Status = 0;         // a silent board or a failed exchange, whose alarm is shown; 0 = none
+    bool Completed = false; // the carriage has reached CAR_INIT
 };
 T_ServiceEnd run_ServiceMove(const T_ServiceMove& move);
 
-// The movement was stopped and went on, or is to end without result: what it measured is worthless.
+// The movement was stopped on its way or has failed: its measurements are useless.
 inline Atomic<u8> CalibrationAborted;
 
-// Legs.
-inline Atomic<T_DelayedFn> DelayedAction_pFn = nullptr;
-i32 delayed_Calibrate_CarMvt(u32); // in the direction of the buffer, with the gentle ramp
-i32 delayed_Service_CarMvt(u32);   // with the ramp of automatic running
-i32 delayed_Home_CarMvt(u32);      // to the init sensor: completed
-// The last position is reached: the homing begins. One that was stopped meanwhile stands until the buttons.
+// ---- Legs. Each function starts the carriage; after a stop it is called again.
+inline Atomic<T_DelayedFn> DelayedAction_pFn = nullptr; // the present leg
+i32 delayed_Calibrate_CarMvt(u32);                      // in the direction of the pass, with the gentle ramp
+i32 delayed_Service_CarMvt(u32);                        // the same with the ramp of automatic running
+i32 delayed_Home_CarMvt(u32);                           // to CAR_INIT, where the movement is completed
+// Position event: from here the carriage goes home. If it was stopped meanwhile, it waits for the buttons.
 i32 begin_Home(T_CmdEntry*);
 
-// At the end of a pass, when none lies ready: the next one, the other way. Then manage_CarDecel_OtherSide turns.
+// Builds one more pass, in the other direction. Call it at the end of a pass, before manage_CarDecel_OtherSide.
 void add_ServicePass(void (*build)(i32 Buffer, T_Chain& chain));
 
-// There is no point in going on: it stops and ends, not completed. missing: boards that owe an answer.
+// Stops and ends the movement as not completed. missing: boards that owe an answer. Any thread.
 void fail_ServiceMove(u64 missing = 0);
 
-// What stops the carriage must be watched before it moves: the boards that have not answered these commands after
-// 0.9 s; it takes a second to start it with the buttons.
+// Waits for the answers to the commands that watch the safety inputs, and returns the boards that are still silent
+// after 0.9 s: before the buttons, which must be held for a second, can start the carriage. Main thread.
 u64 await_Watches(const T_CmdEntry* pFirst);
 
-i32 tell(i32 comment); // a comment text in the menu zone; -1, for who refuses with it
-// Until EventManage.Event, or until the operator gives up with ESC or the red key: then the caller stops the carriage.
-// A dialog tells him what to do: the comment text, or with 0 what the carriage waits for.
+i32 tell(i32 comment); // shows a comment text in the menu zone; returns -1, so that callers can return it
+// Waits for EventManage.Event, or until the operator gives up with ESC or the red key; then the caller must stop the
+// carriage. A dialog shows the comment text meanwhile, or with 0 what the carriage waits for. Main thread.
 void wait_Event(i32 comment);
-inline bool Esc_Stops = false; // it waits: the panel must take that touch
+inline bool Esc_Stops = false; // wait_Event waits: the panel must not lock, because ESC stops the carriage

@@ -7,8 +7,6 @@
 #include "comm/CanFraming.h"
 #include "comm/CmdNow.h"
 #include "comm/MT_Errors.h"
-#include "comm/MT_Generic_Out.h"
-#include "comm/MT_Specific_Carriage.h"
 #include "comm/MsgPools.h"
 #include "config/Components.h"
 #include "devices/Buzzer.h"
@@ -16,7 +14,6 @@
 #include "devices/fabric/TakeDown.h"
 #include "hmi/HMI_Alarm.h"
 #include "records/Alarms.h"
-#include "records/Racking.h"
 #include "records/Trouble.h"
 #include "records/Work.h"
 
@@ -70,7 +67,7 @@ void manage_Msg_Error(T_MsgRecord* msg) {
 
 void init_Slaves_IntErr_pFn() {
     for (i32 i = 0; i < NB_INTERNAL_ERRORS; i++)
-        if (i != 20) Slaves_IntErr[i] = manage_ErrInternal; // 20 has no alarm of its own
+        if (i != 20) Slaves_IntErr[i] = manage_ErrInternal; // 20 has no alarm
 }
 
 i32 manage_ErrInternal(u64, u16 id, u16, T_MsgRecord* msg) {

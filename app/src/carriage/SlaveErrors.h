@@ -1,11 +1,12 @@
 #pragma once
-// Trouble reported by the boards (message type 0): finds the handler in charge, else stops the machine.
-// Everything here runs on the bus reader thread.
+// Reports of the boards (message type 0): a watched input has changed, or a board has an internal error. Calls the
+// handler for it (Component[].Callback, Slaves_IntErr); without one the machine stops. Bus reader, unless said
+// otherwise.
 #include "records/Bus.h"
 
 // Arguments: boards that report, internal error or component, value or level, the message (may be null).
 using T_ErrHandler = T_ComponentHandler;
 
 void manage_Msg_Error(T_MsgRecord* msg);
-void stop_Everything(); // nobody is in charge: everything that moves stops, and the operator must look; any thread
-void init_Slaves_IntErr_pFn(); // the default handler again, for every error that has an alarm of its own
+void stop_Everything();        // stops carriage and take-down, switches on lamp and buzzer; any thread
+void init_Slaves_IntErr_pFn(); // installs the default handler for all internal errors that have an alarm

@@ -1,4 +1,4 @@
-// The operator drives the take-downs by hand: control pages while a run stands too, test pages of the motors.
+// Pages to drive the take-downs by hand: control pages, which also work in a stopped run, and test pages of the motors.
 #include "carriage/CarriageButtons.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CmdNow.h"
@@ -24,11 +24,11 @@
 
 // ---- Upper: rollers
 
-// The buttons at the machine turn them while the page is open and no run has the buttons.
+// Outside runs the buttons of the machine turn the rollers while the page is open.
 namespace {
 class T_Jog {
   public:
-    bool look() { // as an idle action of a page
+    bool look() { // reads the buttons; the page calls it again and again
         const i32 way = pressed(TKDW_UP_BUTTON_CLOSE) || pressed(AUTO_BUTTON) ? 1
                         : pressed(TKDW_UP_BUTTON_OPEN) || pressed(MAN_BUTTON) ? -1
                                                                               : 0;
@@ -64,7 +64,7 @@ static void route_Buttons(bool page) {
 }
 
 static void stop_Rollers() { set_Mot_Vel_General(TKDW_UP_MOT, 0, 0, TKDW_UP_MOT_RAMP); }
-static void end_Pull() { // that a button or a stop left on
+static void end_Pull() { // which a button or a stop of the carriage has begun
     if (!is_Machine_Running() || TkDw_Up.idxDelayedAction == -1) return;
     cancel_Tir();
     stop_Rollers();
@@ -75,7 +75,7 @@ u16 hmi_Control_TkDw_Up() {
     const bool runs = is_Machine_Running();
     if (!runs && !wait_Power()) return KEY_ESC;
     route_Buttons(true);
-    u8 torque = runs && can_Pull(); // a run opens them without
+    u8 torque = runs && can_Pull(); // open rollers have no torque
     const auto set_Torque = [&](u8 on) {
         Buttons.TkDw_Driven = 1;
         end_Pull();
@@ -106,7 +106,7 @@ u16 hmi_Control_TkDw_Up() {
     const u16 key =
         run_PicturePage({0, init_Disp_TkDwUp_Ctrl, free_Image_TkDwUp, [&] { disp_TkDwUp_State(!torque); },
                          nullptr, pressed, [&] { return !is_Machine_Running() && jog.look(); }});
-    if (Buttons.TkDw_Driven && !while_Driven()) { // else they hold the fabric of a stopped row
+    if (Buttons.TkDw_Driven && !while_Driven()) { // rollers that weren't driven go on holding the fabric
         stop_Rollers();
         set_Torque(0);
     }
@@ -156,7 +156,7 @@ u16 hmi_Test_Mot_TkDw_Up() {
         {0, build, nullptr,
          [&] { disp_Function_Nb(KEY_F6, torque ? FN_TORQUE_ON : FN_TORQUE_OFF, torque ? 0 : 8); }, nullptr,
          pressed, [&] { return jog.look(); }});
-    confirm_Status(set_Speed(1, 0), TKDW_UP_MOT); // else they may turn on
+    confirm_Status(set_Speed(1, 0), TKDW_UP_MOT); // stops the rollers
     set_Mot_EnableTorque_Static(TKDW_UP_MOT, 0);
     return key;
 }
@@ -176,7 +176,7 @@ u16 hmi_Control_TkDw_Low() {
         disp_Title_Ctrl(MENU_LOWER_TAKE_DOWN);
         disp_Function_Nb(KEY_F2, FN_TORQUE, 0);
     };
-    bool driven = false; // else it holds the fabric of a stopped row
+    bool driven = false; // a take-down that wasn't driven goes on holding the fabric
     const auto pressed = [&](u16 key) {
         i32 percent;
         if (key != KEY_F2 || !may_Drive() || !ask_Torque(&percent)) return;

@@ -40,7 +40,7 @@ void chain_Low(i32 Build, T_Chain& chain) {
 }
 
 void chain_Balance(i32 Build, T_Chain& chain) {
-    // Switched off by the operator, it may still have the torque of this pass.
+    // Torque 0 when the operator has switched it off during this pass.
     const i32 Percent = TkDw_Low.Enable ? +TkDw_Low.Tork_Balance : 0;
     if (TkDw_Low.With) chain.add(cmd_TkDw_Low_Torque(Build, Percent, ANSWER_WANTED));
 }
@@ -52,7 +52,7 @@ static i32 set_TirStop(u32) {
     return 0;
 }
 
-// A pass that pulls more slowly keeps its own speed.
+// Pulls with the slow speed of the settings, or with that of the pass if it is lower, for Slow_Time seconds.
 static void chain_Slow(i32 Build, T_Chain& chain) {
     cancel_Tir();
     if (TkDw_Up.Speed_State < 1) {

@@ -1,20 +1,22 @@
 #pragma once
-// The take-downs beside the passes: they follow the carriage's starts and stops. The upper one pulls on slowly for a
-// while after every stop, and fast while the operator asks for it.
+// The take-downs follow the starts and stops of the carriage. After every stop the upper one pulls on slowly for a
+// while; while the carriage stands, the operator can make it pull fast (button AUTO).
 #include "Types.h"
 #include "comm/CmdBuffers.h"
 #include "devices/fabric/TakeDown.h"
 
-bool can_Pull(); // not while the rollers are open for the comb
+bool can_Pull(); // false while the rollers are open for the comb
 
-void chain_Pull(i32 Build, T_Chain& chain);     // the carriage sets off: as the pass wants it
-void chain_Low(i32 Build, T_Chain& chain);      // a pass begins: the lower take-down, as it is used now
-void chain_PullStop(i32 Build, T_Chain& chain); // it was stopped, by whomever: slowly, and that ends
-void chain_Balance(i32 Build, T_Chain& chain);  // the lower take-down only holds its place
-void note_Turned(); // the rollers, forward by hand: a pass that wants them open opens them again
-void cancel_Tir();  // neither an end is due, nor the fast pull on
+// Add the commands for the take-downs.
+void chain_Pull(i32 Build, T_Chain& chain);     // the carriage starts: both pull as the pass wants it
+void chain_Low(i32 Build, T_Chain& chain);      // a pass begins: torque of the lower take-down
+void chain_PullStop(i32 Build, T_Chain& chain); // the carriage stops: the upper one pulls slowly for a while
+void chain_Balance(i32 Build, T_Chain& chain);  // the lower take-down only holds the fabric
 
-i32 set_TirSlow(u32); // delayed action: the fast pull ends
+void note_Turned(); // the operator has turned the rollers, which closes them: a pass may open them again
+void cancel_Tir();  // ends the fast or slow pull: the caller sets the speed
+
+i32 set_TirSlow(u32); // delayed action: after the fast pull comes the slow one
 
 // Pages (TakeDownPages.cpp), main thread.
 u16 hmi_Control_TkDw_Up();

@@ -1,6 +1,4 @@
 #include "comm/CanLink.h"
-#include "CanDevice.h"
-#include "Files.h"
 #include "Log.h"
 #include "comm/CanFraming.h"
 #include "comm/MsgPools.h"

@@ -84,8 +84,8 @@ i32 get_CmdIndex(i32 StructIndex) {
     CmdLock lock;
     T_CmdStruct& buffer = CmdStruct[StructIndex];
     i32 i = -1;
-    // Between runs nobody empties the buffer for event-time commands. reclaim_Cmds stops at the first command that still
-    // waits for its answer; then a finished one below it must do.
+    // Between runs the buffer for event-time commands is never emptied. reclaim_Cmds stops at the first command that
+    // still waits for its answer; then a finished one below it is used again.
     if (StructIndex == CmdManage.READ_BuildIndex && buffer.NbCmd_Used >= NB_CMD / 2) {
         reclaim_Cmds(StructIndex);
         if (buffer.NbCmd_Used >= NB_CMD / 2) i = find_FinishedCmd(StructIndex);
@@ -152,7 +152,7 @@ static void note_Last(const T_MsgRecord& msg, const T_CmdEntry* pCmd) {
 
 i32 send_pCmd(i32 StructIndex, T_CmdEntry* pCmd) {
     while (pCmd) {
-        pCmd->Told_Twice = 0;
+        pCmd->Sent_Twice = 0;
         pCmd->Late = 0;
         const T_MsgRecord* pMsg = msg_of(pCmd->Msg_Cmd);
         my_assert_Text(pMsg != nullptr, "pMsg != ((void *)0)");
@@ -172,7 +172,7 @@ i32 send_pCmd(i32 StructIndex, T_CmdEntry* pCmd) {
             pCmd->isSent = 1;
             note_Last(*pMsg, pCmd);
             if (const i32 order = get_Order(*pMsg); order >= 0)
-                Component[pMsg->Word(2)].Told = static_cast<u16>(order);
+                Component[pMsg->Word(2)].Last_Order = static_cast<u16>(order);
         }
         pCmd = pNext;
     }
@@ -270,8 +270,8 @@ i32 free_CmdStruct(i32 StructIndex) {
 
 // ---- Which buffer the bus reader uses
 
-// After a run: removes the handlers of its commands. Late answers may still come, and so may events of positions when
-// somebody pushes the carriage by hand; none of them may continue the run.
+// After a run: removes the handlers of its commands. Late answers may still come, and position events when the operator
+// pushes the carriage by hand; none of them may continue the run.
 static void forget_Handlers(T_CmdStruct& buffer) {
     CmdLock lock;
     for (i32 i = 0; i < buffer.NbCmd_Used; ++i) {

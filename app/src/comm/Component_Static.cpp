@@ -8,9 +8,7 @@
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
 #include "records/Alarms.h"
-#include "records/Knitting.h"
 #include "records/Racking.h"
-#include "records/YarnDevices.h"
 
 // One command to one board.
 template <class Build>

@@ -40,7 +40,7 @@ bool cancel_Delay(T_DelaySlot& pending); // true when an action was pending
 // runs at once, so that the carriage doesn't wait for ever.
 void delay_or_Run(T_DelaySlot& pending, i32 Delay, T_DelayedFn pFn, bool Motor = false);
 
-// For actions that nobody cancels. Returns the number of the slot, or -1 when all are taken.
+// For actions that are never cancelled. Returns the number of the slot, or -1 when all are taken.
 i32 set_DelayedAction(i32 Delay, T_DelayedFn pFn, u32 Arg);
 i32 del_DelayedAction(i32 Index); // numbers that name no slot are ignored
 

@@ -21,49 +21,54 @@
 #include <iterator>
 #include <utility>
 
-// ---- The rules
+// ---- Which commands are repeated
 
 constexpr u8 ANY = 0xFF, SET_DIRECTION = 0, HOME_MOTOR = 9, GET_POSITION = 10, GUIDE_STATE = 20;
-constexpr i32 NEVER = 0, AT_ONCE = 300, ON_ITS_WAY = 4000; // ms; a guide that was pushed has a long way
+// Milliseconds. QUICK: a yarn guide that misses its stop soon reaches the end of its rail. TRAVEL: the answer comes
+// when the motor has arrived.
+constexpr i32 NEVER = 0, QUICK = 100, NORMAL = 300, TRAVEL = 4000;
 
-// What the data of a command say.
-static bool is_Level(const T_MsgRecord& out) { return out.pP[6] != 2; } // else it is inverted
+// Conditions of the table below.
+static bool is_Level(const T_MsgRecord& out) { return out.pP[6] != 2; } // 2 inverts the output
+static bool is_Guide(const T_MsgRecord& stop) { return stop.Word(2) != CAR_MOT; }
 static bool is_Zero(const T_MsgRecord& speed) { return speed.Word(7) == 0; }
-static bool is_Saved(const T_MsgRecord& place) { return place.pP[6] != 0; } // else the guide goes back there
+static bool is_Saved(const T_MsgRecord& state) { return state.pP[6] != 0; } // 0: the guide is moved back
 static bool is_Absolute(const T_MsgRecord& move) { return !(move.pP[11] & 1); }
-static bool turns_Rollers(const T_MsgRecord& move) { return move.Word(2) == TKDW_UP_MOT; } // against a stop
+static bool turns_Rollers(const T_MsgRecord& move) { return move.Word(2) == TKDW_UP_MOT; } // up to their stop
 
 enum : u8 {
-    INSISTS = 1,  // told again until it is answered; the others once
-    SETS_OFF = 2, // not while the carriage is stopped or the motors stand: nothing moves by itself
-    GOES_ON = 4   // cut off it waits for MAN
+    REPEAT_ALWAYS = 1,  // until it is answered; the others are repeated once
+    STARTS_MOTION = 2,  // not repeated while the carriage is stopped or the motors have no power
+    WAITS_FOR_POWER = 4 // cut off by the emergency stop, it is sent again when the operator presses MAN
 };
 
-// How long an answer may take before the command is told again. The first row that fits holds; without one a command is
-// told again only when it is refused, for the second time would be too much: a way would be twice as long.
+// Wait: how long an answer may take before the command is repeated. The first row that fits holds. Commands without a
+// row are repeated only when they are refused.
 static constexpr struct T_Rule {
     u8 MT, Function;
-    i32 Patience;
-    u8 How = 0;
+    i32 Wait;
+    u8 Flags = 0;
     bool (*Fits)(const T_MsgRecord&) = nullptr;
 } Rules[] = {
-    {MT_ERRORS, ANY, AT_ONCE},
-    {MT_GENERIC_MANAGE, SET_DIRECTION, AT_ONCE},
-    {MT_GENERIC_OUT, SET_OUT, AT_ONCE, 0, is_Level},
-    {MT_GENERIC_OUT, SET_ANALOG, AT_ONCE},
-    {MT_GENERIC_OUT, GET_POSITION, AT_ONCE},
-    {MT_GENERIC_OUT, STOP_MOTOR, AT_ONCE, INSISTS},
-    {MT_GENERIC_OUT, SET_SPEED, AT_ONCE, 0, is_Zero},
-    {MT_GENERIC_OUT, SET_SPEED, AT_ONCE, SETS_OFF},
-    {MT_GENERIC_OUT, GUIDE_STATE, AT_ONCE, 0, is_Saved},
-    {MT_GENERIC_OUT, GUIDE_STATE, ON_ITS_WAY},
-    {MT_GENERIC_OUT, MOVE_MOTOR, ON_ITS_WAY, SETS_OFF | GOES_ON, is_Absolute},
-    {MT_GENERIC_OUT, MOVE_MOTOR, NEVER, GOES_ON, turns_Rollers},
-    {MT_GENERIC_OUT, HOME_MOTOR, NEVER, GOES_ON},
+    {MT_ERRORS, ANY, NORMAL},
+    {MT_GENERIC_MANAGE, SET_DIRECTION, NORMAL},
+    {MT_GENERIC_OUT, SET_OUT, NORMAL, 0, is_Level},
+    {MT_GENERIC_OUT, SET_ANALOG, NORMAL},
+    {MT_GENERIC_OUT, GET_POSITION, NORMAL},
+    {MT_GENERIC_OUT, STOP_MOTOR, QUICK, REPEAT_ALWAYS, is_Guide},
+    {MT_GENERIC_OUT, STOP_MOTOR, NORMAL, REPEAT_ALWAYS},
+    {MT_GENERIC_OUT, SET_SPEED, NORMAL, 0, is_Zero},
+    {MT_GENERIC_OUT, SET_SPEED, NORMAL, STARTS_MOTION},
+    {MT_GENERIC_OUT, GUIDE_STATE, NORMAL, 0, is_Saved},
+    {MT_GENERIC_OUT, GUIDE_STATE, TRAVEL},
+    {MT_GENERIC_OUT, MOVE_MOTOR, TRAVEL, STARTS_MOTION | WAITS_FOR_POWER, is_Absolute},
+    {MT_GENERIC_OUT, MOVE_MOTOR, NEVER, WAITS_FOR_POWER, turns_Rollers},
+    {MT_GENERIC_OUT, HOME_MOTOR, NEVER, WAITS_FOR_POWER},
 };
 
 static T_Rule get_Rule(const T_MsgRecord& msg) {
-    // What was lost of a row's cams and motors has spoilt it; what was to be watched can be so from its end on.
+    // Commands for a carriage position aren't repeated: it may have been passed. Only watches of inputs are, at the end
+    // of the pass, because they are useful from then on, too.
     const bool ended = McState.Reversal == WaitExtend && McState.CarMvt == CAR_MVT_STOP;
     if (msg.NbP >= 6 && (msg.Word(4) == POS_NOW || (msg.MT == MT_ERRORS && ended)))
         for (const T_Rule& rule : Rules)
@@ -73,12 +78,12 @@ static T_Rule get_Rule(const T_MsgRecord& msg) {
     return {};
 }
 
-// ---- What a part was told
+// ---- Other commands to the same component
 
 constexpr u8 FEEDER_TENSION = 3, FEEDER_MODE = 4;
 
-// A cam, a sinker, a stitch motor, a load-up foot, a yarn feeder: what it was told last is what the pass needs.
-static bool stays_AsTold(const T_MsgRecord& msg) {
+// The command sets a cam, sinker, stitch motor, load-up foot or yarn feeder, which must stay like that during the pass.
+static bool is_Setting(const T_MsgRecord& msg) {
     if (msg.MT == MT_YARN_FEEDER)
         return msg.FunctionNb() == FEEDER_TENSION || msg.FunctionNb() == FEEDER_MODE;
     if (msg.MT != MT_GENERIC_OUT) return false;
@@ -95,7 +100,7 @@ static bool stays_AsTold(const T_MsgRecord& msg) {
 static bool is_SamePart(const T_CmdEntry& a, const T_CmdEntry& b) {
     const T_MsgRecord *one = msg_of(a.Msg_Cmd), *other = msg_of(b.Msg_Cmd);
     if (!one || !other || one->MT != other->MT || one->Word(2) != other->Word(2)) return false;
-    if (one->MT != MT_YARN_FEEDER) return true; // of a feeder its mode, and the tension of each slot
+    if (one->MT != MT_YARN_FEEDER) return true; // a feeder's mode and each of its tensions count separately
     return one->FunctionNb() == other->FunctionNb() &&
            (one->FunctionNb() != FEEDER_TENSION || one->pP[8] == other->pP[8]);
 }
@@ -106,51 +111,53 @@ template <class Use> static void for_All(i32 StructIndex, Use use) {
     for (i32 i = 0; i < pass.NbCmd_Used; i++) use(pass.CmdTable[i]);
 }
 
-// What the same part has been told since.
+// Calls use(later) for each newer command to the same component that was sent and owes no answer.
 template <class Use> static void for_Later(i32 StructIndex, const T_CmdEntry& cmd, Use use) {
     for_All(StructIndex, [&](const T_CmdEntry& later) {
         if (&later > &cmd && later.isSent == 1 && !later.Slaves_Waited && is_SamePart(later, cmd)) use(later);
     });
 }
-static void send_Later(i32 StructIndex, const T_CmdEntry& cmd) { // it holds after all
+// Repeats the newer commands, too, so that the component ends with their value and not with that of `cmd`.
+static void send_Later(i32 StructIndex, const T_CmdEntry& cmd) {
     for_Later(StructIndex, cmd, [](const T_CmdEntry& later) { send_Msg(msg_of(later.Msg_Cmd)); });
 }
 
 // ---- Refused
 
-static bool tell_Again(T_CmdEntry& cmd, u64 boards) {
+static bool send_Again(T_CmdEntry& cmd, u64 boards) {
     T_MsgRecord again = *msg_of(cmd.Msg_Cmd);
     again.Slaves = boards;
-    cmd.Told_Twice |= boards;
+    cmd.Sent_Twice |= boards;
     return send_Msg(&again) == 0;
 }
 
-// Its sender takes any answer, or is an exchange, whose caller hears of it.
-static bool is_Provided(const T_CmdEntry& cmd) {
+// The sender accepts a refusal (one handler for both outcomes), or it is an exchange, which returns the error.
+static bool sender_Handles_Error(const T_CmdEntry& cmd) {
     return cmd.pFn_AnsErr && (is_Exchange() || cmd.pFn_AnsErr == cmd.pFn_AnsOK);
 }
 
-// Not a motor that fails, not what another order has overtaken, as a speed by a stop, and not the end of a watch that may
-// be refused: before the second answer the input would report what moves now.
+// False when the refusal counts as a failure: a motor has failed, the command was repeated before, or a newer order
+// holds (a stop after a speed). Nor is the end of a watch repeated whose refusal the sender accepts: until the second
+// answer the input could report the next movement.
 static bool repeat_AtOnce(i32 StructIndex, T_CmdEntry& cmd, const T_MsgRecord& answer) {
     constexpr u8 MOTOR_FAILS = 128;
     const T_MsgRecord& command = *msg_of(cmd.Msg_Cmd);
-    if (answer.NbP < 3 || answer.pP[2] >= MOTOR_FAILS || cmd.Told_Twice & answer.Slaves ||
-        (command.MT == MT_ERRORS && !is_Exchange() && is_Provided(cmd)))
+    if (answer.NbP < 3 || answer.pP[2] >= MOTOR_FAILS || cmd.Sent_Twice & answer.Slaves ||
+        (command.MT == MT_ERRORS && !is_Exchange() && sender_Handles_Error(cmd)))
         return false;
     CmdLock lock;
-    if (const i32 order = get_Order(command); order >= 0 && order != Component[command.Word(2)].Told)
+    if (const i32 order = get_Order(command); order >= 0 && order != Component[command.Word(2)].Last_Order)
         return false;
-    if (!tell_Again(cmd, answer.Slaves)) return false;
-    // Meanwhile the carriage may have come to the next stitch size of the row.
-    if (stays_AsTold(command) && command.Word(4) != POS_NOW) send_Later(StructIndex, cmd);
+    if (!send_Again(cmd, answer.Slaves)) return false;
+    // The carriage may have passed the place of the next stitch size of this row meanwhile.
+    if (is_Setting(command) && command.Word(4) != POS_NOW) send_Later(StructIndex, cmd);
     return true;
 }
 
-// For repeat_Refused.
+// Marks a command that was refused twice, for repeat_Refused. Only the last one of each component stays marked.
 static void keep_Refused(i32 StructIndex, T_CmdEntry& cmd) {
     const T_MsgRecord* command = msg_of(cmd.Msg_Cmd);
-    if (!command || is_Provided(cmd) || (command->MT != MT_ERRORS && !stays_AsTold(*command))) return;
+    if (!command || sender_Handles_Error(cmd) || (command->MT != MT_ERRORS && !is_Setting(*command))) return;
     CmdLock lock;
     for_All(StructIndex, [&](T_CmdEntry& before) {
         if (before.isSent == SENT_IN_VAIN && is_SamePart(before, cmd)) before.isSent = 1;
@@ -167,7 +174,7 @@ void repeat_Refused(bool watches_Only) {
         for_Later(s, cmd, [&](const T_CmdEntry& later) { obeyed |= later.Slaves_Sent != 0; });
         cmd.isSent = 1;
         if (obeyed) return;
-        T_CmdEntry* next = std::exchange(cmd.pCmd_Next, nullptr); // has gone out with it
+        T_CmdEntry* next = std::exchange(cmd.pCmd_Next, nullptr); // the rest of its row was sent already
         send_pCmd(s, &cmd);
         cmd.pCmd_Next = next;
         send_Later(s, cmd);
@@ -197,7 +204,8 @@ static void count_Answer(i32 StructIndex, T_CmdEntry& cmd, u64 boards) {
     LOG_ERROR("    StructIndex = %i     NbAns_Waited = %i\n", StructIndex, +NbAns);
 }
 
-// A frame that the bus delivers twice may find the follow-up done and its entries taken back.
+// Whether the entries of a chain still hold their commands. When the bus delivers an answer twice, the chain behind it
+// may have been sent, answered and taken back.
 static bool is_There(const T_CmdEntry* pCmd) {
     while (pCmd && msg_of(pCmd->Msg_Cmd)) pCmd = pCmd->pCmd_Next;
     return !pCmd;
@@ -209,7 +217,7 @@ void take_Outcome(i32 StructIndex, T_CmdEntry& cmd, u64 boards, bool failed) {
     if (failed)
         keep_Refused(StructIndex, cmd);
     else
-        cmd.Told_Twice &= ~boards;
+        cmd.Sent_Twice &= ~boards;
     T_CmdEntry* pChain = failed ? cmd.pCmd_AnsErr : cmd.pCmd_AnsOK;
     const T_CmdHandler pFn = failed ? cmd.pFn_AnsErr : cmd.pFn_AnsOK;
     if (pChain) {
@@ -223,16 +231,17 @@ void take_Outcome(i32 StructIndex, T_CmdEntry& cmd, u64 boards, bool failed) {
     pCmd_Matched = nullptr;
 }
 
-// ---- Lost
+// ---- No answer
 
-constexpr i32 ROUND = 100; // ms between two looks
+constexpr i32 ROUND = 100; // ms between two checks
 
-// What was told once more, or is no longer waited for: a board that was only late answers when nobody knows the command.
+// Commands that were repeated or are no longer waited for. The answer of a board that was only slow may come when the
+// entry of the command holds another one.
 static struct T_Late {
     u64 Slaves;
     u16 Index; // with the direction
     u8 MT, FunctionNb;
-} Late[16]; // the last ones; under the command lock
+} Late[16]; // the newest first; under the command lock
 
 static void expect_Late(const T_MsgRecord& msg) {
     std::copy_backward(Late, std::end(Late) - 1, std::end(Late));
@@ -259,20 +268,19 @@ static void look_For_Answer(i32 StructIndex, T_CmdEntry& cmd, bool stops_Only) {
     const T_MsgRecord* msg = msg_of(cmd.Msg_Cmd);
     if (!msg || cmd.isSent != 1 || !cmd.Slaves_Waited) return;
     const T_Rule rule = get_Rule(*msg);
-    const bool insists = rule.How & INSISTS;
+    const bool always = rule.Flags & REPEAT_ALWAYS;
     const bool must_Stand =
-        rule.How & SETS_OFF && (McState.CarMode == CAR_MODE_STOP || ErrState.Motors_Stand);
-    const u64 silent = cmd.Slaves_Waited & ~(insists ? 0 : cmd.Told_Twice);
-    if (!silent || (stops_Only && !insists) || must_Stand || rule.Patience == NEVER ||
-        ++cmd.Late * ROUND <= rule.Patience)
+        rule.Flags & STARTS_MOTION && (McState.CarMode == CAR_MODE_STOP || ErrState.Motors_Stand);
+    const u64 silent = cmd.Slaves_Waited & ~(always ? 0 : cmd.Sent_Twice);
+    if (!silent || (stops_Only && !always) || must_Stand || rule.Wait == NEVER ||
+        ++cmd.Late * ROUND <= rule.Wait)
         return;
     cmd.Late = 0;
     if (!is_Overtaken(StructIndex, cmd, *msg)) {
         expect_Late(*msg);
-        tell_Again(cmd, silent);
-    } else if ((!cmd.pFn_AnsOK || msg->Word(4) != POS_NOW || insists) && !cmd.pCmd_AnsOK &&
-               !cmd.BeforeAccel) {
-        expect_Late(*msg); // it doesn't hold any more
+        send_Again(cmd, silent);
+    } else if ((!cmd.pFn_AnsOK || msg->Word(4) != POS_NOW || always) && !cmd.pCmd_AnsOK && !cmd.BeforeAccel) {
+        expect_Late(*msg); // a newer command holds: stop waiting for this one
         for (u64 boards = cmd.Slaves_Waited; boards; boards &= boards - 1)
             count_Answer(StructIndex, cmd, boards & ~(boards - 1));
     }
@@ -295,7 +303,7 @@ void repeat_Unanswered() {
     }
 }
 
-// ---- Cut off: motors without power, of the pass under way
+// ---- Cut off: commands of the running pass to motors without power
 
 template <class Use> static void for_CutOff(Use use) {
     for_All(CmdManage.READ_CurrentIndex, [=](T_CmdEntry& cmd) {
@@ -308,7 +316,7 @@ void confirm_CutOff() {
     for_CutOff([](T_CmdEntry& cmd) { cmd.isSent = CUT_OFF; });
 }
 
-// By now the safety chain has reported. With the power still there they are ordinary failures.
+// Delayed action: by now the safety chain would have reported a loss of power. Without one the motors have failed.
 static i32 judge_CutOff(u32) {
     ExchangeLock lock;
     const bool power = ErrState.Power_On;
@@ -320,12 +328,13 @@ static i32 judge_CutOff(u32) {
     return 0;
 }
 
-// The motor may answer before the safety chain reports.
+// Whether a failed command may have been cut off. The motor may report before the safety chain does: this is decided
+// 100 ms later.
 static bool waits_For_Power(i32 StructIndex, T_CmdEntry& cmd) {
     static T_DelaySlot judgement = -1;
     const T_MsgRecord& command = *msg_of(cmd.Msg_Cmd);
     if (!is_Machine_Running() || is_Exchange() || StructIndex != CmdManage.READ_CurrentIndex ||
-        !(command.Function & ANSWER_WANTED) || !(get_Rule(command).How & GOES_ON))
+        !(command.Function & ANSWER_WANTED) || !(get_Rule(command).Flags & WAITS_FOR_POWER))
         return false;
     cmd.isSent = ErrState.Power_On ? MAYBE_CUT_OFF : CUT_OFF;
     if (ErrState.Power_On) delay_or_Run(judgement, 100, judge_CutOff);
@@ -349,8 +358,9 @@ bool forget_CutOff() {
     return any;
 }
 
-// Moves that nobody asks an answer for got lost when they were due meanwhile: those for a place, too, over which the
-// carriage rolled out. Their boards still do them there, or at once where it is past. Guides have their own way back.
+// A move without an answer that was due while the power was off, for instance at a position that the carriage passed
+// while it came to rest. Sent again, the board does it at that position, or at once when the carriage is past it. Yarn
+// guides are left out: GuideStates.h brings them back.
 static bool may_Be_Lost(const T_CmdEntry& cmd) {
     const T_MsgRecord* msg = msg_of(cmd.Msg_Cmd);
     return msg && cmd.isSent && msg->Slaves && msg->MT == MT_GENERIC_OUT && msg->Function == MOVE_MOTOR &&
@@ -364,16 +374,16 @@ void resume_Moves() {
         send_Msg(msg_of(cmd.Msg_Cmd));
     });
     if (CmdManage.READ_CurrentIndex < 0) return;
-    // Where the boards have turned already, those of the next pass.
+    // The build buffer: during a reversal the boards may already have the direction of the next pass.
     for_All(CmdManage.READ_BuildIndex, [](const T_CmdEntry& cmd) {
         if (may_Be_Lost(cmd)) send_Msg(msg_of(cmd.Msg_Cmd));
     });
 }
 
-// ---- An answer comes
+// ---- Answers
 
-// The bus may deliver an answer twice: a command takes one from each board that it asked. What a board tells
-// without having been asked, events above all, is always taken.
+// Whether the board has answered this command before: the bus may deliver a frame twice. Messages that were not asked
+// for, above all events, are never repeated.
 static bool is_Repeated(const T_CmdEntry& cmd, const T_MsgRecord& rx) {
     return rx.Function & 0x80 && cmd.Slaves_Sent && !(cmd.Slaves_Waited & rx.Slaves);
 }
@@ -393,6 +403,6 @@ void take_Answer(i32 StructIndex, T_CmdEntry& cmd, T_MsgRef answer) {
     }
     if (rx.is_Error() && msg_of(cmd.Msg_Cmd) &&
         (repeat_AtOnce(StructIndex, cmd, rx) || waits_For_Power(StructIndex, cmd)))
-        return; // it still counts as not answered
+        return; // the answer is still awaited
     take_Outcome(StructIndex, cmd, rx.Slaves, rx.is_Error());
 }

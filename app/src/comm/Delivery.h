@@ -1,37 +1,45 @@
 #pragma once
-// Sees to it that a command gets to its board. Whoever has sent it (send_pCmd) hears only how it ended, done or failed, by
-// the row and the handler behind that answer. What may happen in between:
+// Delivery of commands to the boards. A module sends a command with send_pCmd (CmdBuffers.h) and learns only how it
+// ended: done (pCmd_AnsOK, pFn_AnsOK) or failed (pCmd_AnsErr, pFn_AnsErr; react_Error when both are null). What can go
+// wrong in between is handled here:
 //
-//   refused    It is told once more at once. Refused again it has failed; cams, sinkers, stitch motors, load-up feet,
-//              yarn feeders and watches are told again when the operator sends the carriage on.
-//   lost       No answer comes, whichever of the two was lost: it is told once more, a stop until it is answered. Not
-//              what would be too much the second time, nor what a row has needed at its place.
-//   late       The board answers twice then, and nobody wonders at the second answer.
-//   doubled    The first answer of each board counts.
-//   overtaken  The same part has been told something else since: it is not told again.
-//   cut off    The emergency stop has taken the motor's power. That is no failure: it is told again when the power is back
-//              and the operator presses MAN. So nothing that hangs on it gets lost, as the yarns of guides on their way
-//              into their traps.
+//   refused    The board answers with an error. The command is sent once more at once; refused again, it has failed.
+//              Settings that the pass needs (cams, sinkers, stitch motors, load-up feet, yarn feeders) and watches of
+//              inputs are sent again when the operator next starts the carriage.
+//   no answer  The command or its answer got lost. After a time limit the command is sent once more; the stop of a
+//              motor is repeated until it is answered. Never repeated: moves by a distance, which would be done twice,
+//              and commands for a carriage position, which may have been passed.
+//   late       The board was only slow, and answers the repeated command, too: the second answer is ignored.
+//   doubled    The bus delivers an answer twice: only the first answer of each board counts.
+//   overtaken  The same component has got a newer command: the old one isn't repeated.
+//   cut off    The emergency stop has cut the power of the motor, whose board reports a failure. The command doesn't
+//              fail: it waits, and is sent again when the power is back and the operator presses MAN. So a yarn guide
+//              on its way into a trap still gets there.
 //
-// Which command, after how long: the table in Delivery.cpp. In an exchange (StaticExchange.h) only a stop is lost: another
-// command's second answer might be taken for one to the next exchange. Whoever stays silent is named by the watch in
-// carriage/HandOver.h.
+// The table in Delivery.cpp says which commands are repeated, and after how many milliseconds. During an immediate
+// exchange (StaticExchange.h) only stops are: the next exchange might take the second answer to another command for its
+// own. A board that never answers is named by the watch in carriage/HandOver.cpp.
 #include "Atomic.h"
 #include "Types.h"
 #include "records/CmdStruct.h"
 
-// For the matching of answers; bus reader, exchange lock.
-void take_Answer(i32 StructIndex, T_CmdEntry& cmd, T_MsgRef answer);          // takes the record over
-void take_Outcome(i32 StructIndex, T_CmdEntry& cmd, u64 boards, bool failed); // known without an answer
-bool is_Late(const T_MsgRecord& answer); // to a command that was told again, or isn't waited for any more
-inline Atomic<u32> Nb_Answers;           // taken so far: who waits for a row of them sees that it goes on
+// ---- Answers. carriage/Matching.cpp calls these on the bus reader, exchange lock held. StructIndex is the buffer of
+// the command.
+void take_Answer(i32 StructIndex, T_CmdEntry& cmd, T_MsgRef answer); // also events; takes over the record
+// The command is done or has failed, as if `boards` had answered. Also for a watch whose input reports while the answer
+// is missing: the report shows that the board has got the command.
+void take_Outcome(i32 StructIndex, T_CmdEntry& cmd, u64 boards, bool failed);
+bool is_Late(const T_MsgRecord& answer); // to a command that was repeated or is no longer waited for
+inline Atomic<u32> Nb_Answers;           // awaited answers received since the start: a sign of progress
 
-// What is to be told again; bus reader.
-void repeat_Unanswered(); // in each of its rounds; also who waits for a stop, on any thread
-void repeat_Refused(bool watches_Only = false); // he sends the carriage on; watches: he wants to
-void resume_Moves();                            // the power is back, and he presses MAN
+// ---- Repeating commands. Bus reader.
+void repeat_Unanswered(); // call it again and again; any thread that waits for a stop calls it, too
+// The operator starts the carriage: repeats what was refused. watches_Only: MAN was pressed while the power is off;
+// only watches are repeated, because the one for the return of the power may be among them.
+void repeat_Refused(bool watches_Only = false);
+void resume_Moves(); // the power is back and the operator has pressed MAN: repeats what was cut off
 
-// What is cut off.
-void confirm_CutOff(); // the safety chain has reported; it may be closed again at once
-bool is_CutOff();      // some wait for the operator; any thread
-bool forget_CutOff();  // the run ends: true when there were any
+// ---- Commands that are cut off
+void confirm_CutOff(); // bus reader: the safety chain reports that the power is off, if only for a moment
+bool is_CutOff();      // any thread: some commands wait for the power and the operator
+bool forget_CutOff();  // the run ends, and nothing waits any more; true when something did

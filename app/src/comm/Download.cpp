@@ -12,7 +12,6 @@
 #include "config/Ramps.h"
 #include "config/Settings.h"
 #include "hmi/HMI_Alarm.h"
-#include "hmi/Zones.h"
 #include "records/Machine.h"
 #include "records/Racking.h"
 #include "records/Work.h"

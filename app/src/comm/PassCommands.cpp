@@ -1,6 +1,5 @@
 #include "comm/PassCommands.h"
 #include "comm/CmdNow.h"
-#include "comm/Component_Static.h"
 #include "comm/MT_Generic_Event.h"
 #include "config/Components.h"
 #include "config/Vocabulary.h"

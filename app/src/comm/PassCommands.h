@@ -44,6 +44,6 @@ T_CmdEntry* wait_For_Now(T_CmdEntry* command);
 void hold_Carriage();
 void release_Carriage();
 
-// For carriage/Matching.cpp: the command has been answered. Also removes the reasons of the commands that would have
+// For comm/Delivery.cpp: the command has been answered. Also removes the reasons of the commands that would have
 // followed the other answer and are never sent.
 void answered_BeforeAccel(T_CmdEntry& command, bool failed);

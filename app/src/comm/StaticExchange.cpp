@@ -165,7 +165,7 @@ template <class Test> static const T_CmdEntry* find_Cmd(const T_CmdEntry* pCmd, 
 }
 static bool has_Error(const T_CmdEntry& cmd) {
     const T_MsgRecord* pAns = msg_of(cmd.Msg_Ans);
-    return pAns && (pAns->is_Error() || cmd.Told_Twice); // another board may have answered later
+    return pAns && (pAns->is_Error() || cmd.Sent_Twice); // another board may have answered later
 }
 
 u64 get_Missing(const T_CmdEntry* pCmd) {

@@ -3,7 +3,6 @@
 #include "Files.h"
 #include "Log.h"
 #include "RamFile.h"
-#include "config/MarkupEdit.h"
 #include "config/Settings.h"
 #include <cerrno>
 #include <cstdio>

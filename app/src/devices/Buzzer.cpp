@@ -3,7 +3,6 @@
 #include "comm/MsgPools.h"
 #include "config/Components.h"
 #include "config/Settings.h"
-#include "config/Slaves.h"
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
 #include "hmi/HMI_Settings.h"

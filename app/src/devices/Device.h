@@ -80,4 +80,4 @@ void confirm_Lost_Steps(i16 steps); // shown after a homing by hand
 
 // Page of a menu entry that initialises a device: shows the title, runs `init`, and waits for the operator when it
 // fails. `menu`: text of the menu that the entry stands in. Returns KEY_ESC.
-u16 hmi_Init_Device(i32 menu_text, i32 (*init)(), u32 menu = 29);
+u16 hmi_Init_Device(i32 menu_text, i32 (*init)(), u32 menu = MENU_INITIALISATION);

@@ -1,5 +1,4 @@
 #include "devices/DeviceAlarms.h"
-#include "Log.h"
 #include "config/Vocabulary.h"
 #include "devices/fabric/LoadUp.h"
 #include "devices/knitting/Stitch.h"

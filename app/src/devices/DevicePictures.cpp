@@ -1,7 +1,6 @@
 // Pictures and keys of the control pages: yarn pickers, carriage travel, intarsia blow, upper take-down, Z relays. The
 // pages themselves stand with their devices. A page calls init_Disp_X, then disp_X_State in a loop under mutex_Display,
 // and free_Image_X when it closes.
-#include "config/Vocabulary.h"
 #include "devices/Pictures.h"
 #include "gui/DFB_Theme.h"
 #include "hmi/HMI_Menu.h"

@@ -1,5 +1,4 @@
 #include "devices/Power.h"
-#include "comm/Component_Static.h"
 #include "config/Components.h"
 #include "config/Machine.h"
 #include "config/Vocabulary.h"

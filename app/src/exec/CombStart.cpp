@@ -14,7 +14,6 @@
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
 #include "records/Alarms.h"
-#include "records/Machine.h"
 
 // Before the first pass of a run the power input isn't watched yet: start_Comb arms a watch of its own.
 static i32 manage_Power_Gone(u64, u16, u16, T_MsgRecord*) {

@@ -1,7 +1,6 @@
 // Stop requests, the end of a run, and what is counted when a piece is finished.
 #include "exec/EndOfWork.h"
 #include "Clock.h"
-#include "Log.h"
 #include "carriage/Alarms.h"
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageButtons.h"
@@ -39,7 +38,6 @@
 #include "devices/yarn/YarnTraps.h"
 #include "exec/Hanging.h"
 #include "exec/StartKnitting.h"
-#include "exec/sequences/Bounds.h"
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
 #include "network/Network.h"
@@ -69,7 +67,7 @@ static i32 stop_Standing() {
     Work.RunCalc = 0;
     Work.Stop.fetch_or(STOP_NOW);
     park_AtEnd(true);
-    turn_Awaits(NoReversal);
+    set_Reversal(NoReversal);
     return 0;
 }
 

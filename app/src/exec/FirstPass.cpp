@@ -1,6 +1,5 @@
 // The first pass of a program sets the machine in motion, or arms it for the operator's AUTO.
 #include "Clock.h"
-#include "Log.h"
 #include "carriage/CarriageButtons.h"
 #include "carriage/CarriageSecurity.h"
 #include "carriage/CarriageState.h"
@@ -22,7 +21,6 @@
 #include "network/Network.h"
 #include "records/Alarms.h"
 #include "records/Fabric.h"
-#include "records/Knitting.h"
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Racking.h"
@@ -54,7 +52,7 @@ static void go_On(i32 buffer, T_Chain& chain) {
     const T_CmdStruct& pass = CmdStruct[buffer];
     chain_Racking(buffer, chain);
     if (NC_Adaptation()) cmd_InsCtrl_ManAuto_Buttons(buffer, chain);
-    if (!set_Off(ON_ITS_WAY)) return;
+    if (!set_Off(START_GO_ON)) return;
     if ((!Comb.Enable || (TkDw_Up.Closed && TkDw_Up.Speed_State != -1)) && pass.pTkDw_Up) {
         const i16 value = pass.pTkDw_Up->Value;
         chain.add(cmd_TkDw_Up_Speed(buffer, 0, get_TkDw_Up_Speed(value)));

@@ -11,7 +11,7 @@
 static struct T_Old { // needles with fabric of an earlier program that no pass has selected yet; 0 = none
     i32 First, Last;
 } Old[2],    // its articles
-    Unknown; // needles where fabric may hang that nobody has recorded
+    Unknown; // needles where fabric may hang without a record of it
 
 static T_Fabric recorded() {
     return {PressOff.Bound_R, PressOff.Bound_L, Press_Off_Read_Offset_MA(),

@@ -3,7 +3,6 @@
 #include "Log.h"
 #include "carriage/CarriageSecurity.h"
 #include "carriage/Rack.h"
-#include "devices/Device.h"
 #include "devices/knitting/PassSel.h"
 #include "devices/yarn/YarnGuides.h"
 #include "exec/Executer.h"

@@ -24,11 +24,8 @@
 #include "network/Network.h"
 #include "program/Cut.h"
 #include "program/Guides.h"
-#include "program/Load.h"
 #include "program/Package.h"
-#include "program/PassCoding.h"
 #include "program/Placement.h"
-#include "program/Save.h"
 #include "program/Writer.h"
 #include "records/Adapt.h"
 #include "records/Bus.h"
@@ -247,7 +244,7 @@ u8 Select_Panel(i32* transition, i16 oldPanel, i16 newPanel, u8* abort) {
 
 void Wait_Adapt_to_Panel(i32 transition) {
     while ((Work.RunCalc || Work.Stop_Decel) && is_Parking()) sleep_ms(10);
-    if (!Work.RunCalc) return; // stopped: the end of the work needs the pass as it is
+    if (!Work.RunCalc) return; // stopped: ctrl_EndOfWork needs the pass as it is
     if (McState.CarMvt == CAR_MVT_INITIALIZED) wait_LastAnswers();
     if (transition == TRANSITION_START || transition == TRANSITION_END_PANEL) update_YG_Pos_EndofWork();
     if (transition == TRANSITION_START) find_Free_Guides();

@@ -4,8 +4,6 @@
 #include "exec/TrapSelection.h"
 #include "Log.h"
 #include "carriage/CarriageManage.h"
-#include "comm/CmdNow.h"
-#include "comm/MT_Generic_Out.h"
 #include "comm/MT_Specific_Carriage.h"
 #include "comm/PassCommands.h"
 #include "config/Components.h"

@@ -3,7 +3,6 @@
 #include "hmi/HMI_Texts.h"
 #include "hmi/Modal.h"
 #include "hmi/Zones.h"
-#include "records/Params.h"
 #include <cstdio>
 #include <cstring>
 

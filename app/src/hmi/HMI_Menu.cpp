@@ -1,6 +1,5 @@
 #include "hmi/HMI_Menu.h"
 #include "Clock.h"
-#include "Log.h"
 #include "gui/Draw.h"
 #include "gui/utf8.h"
 #include "hmi/DFB_Modal.h"

@@ -22,7 +22,7 @@ i32 get_UserConfirmationFn_v1(i32 comment, u32 mode);
 inline i32 (*get_UserConfirmationFn)(i32 comment, u32 mode) = get_UserConfirmationFn_v0;
 
 // These three show a pending alarm, menu message or comment above the question.
-i32 get_UserConfirmation(i32 comment = TXT_PRESS_OK); // OK only; 21: "Press OK to confirm"
+i32 get_UserConfirmation(i32 comment = TXT_PRESS_OK); // OK only
 void confirm_Alarm();                        // the same for the alarm shown last, which is then cleared
 i32 get_UserCancel(i32 comment);             // ESC only; 1 = the operator cancelled
 i32 get_UserConfirmationChoice(i32 comment); // OK or ESC

@@ -5,7 +5,6 @@
 #include "gui/Keycode.h"
 #include "gui/utf8.h"
 #include "hmi/DFB_Modal.h"
-#include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Texts.h"
 #include "records/Work.h"
 #include <algorithm>

@@ -2,8 +2,6 @@
 #include "Clock.h"
 #include "records/KeyCodes.h"
 #include "records/McState.h"
-#include "records/Screen.h"
-#include "records/Work.h"
 
 i32 exit_Network() { return 0; }
 i32 init_Net_Auto() { return 0; }

@@ -155,7 +155,7 @@ void rename_ygs(i32 guide, i32 cam) {
         set_Name(i, get_yg_name_id(i) + (coupled ? -1 : 1), motor_is_came_model(i));
 }
 
-// ---- Who takes part in a generated program
+// ---- Which guides take part in a generated program
 
 u8 is_yg_front(i32 guide) {
     return guide <= (YG[guide].Right ? YG_All.Nb_R / 2 : YG_All.Nb_R + YG_All.Nb_L / 2);

@@ -1,7 +1,7 @@
 #include "program/MDP.h"
 #include "Log.h"
+#include "hmi/HMI_Param.h"
 #include "program/Image.h"
-#include "records/Adapt.h"
 #include "records/Fabric.h"
 #include "records/Knitting.h"
 #include "records/Machine.h"
@@ -18,10 +18,7 @@ T_ModDefParam* get_MDP_Entry(u16 value) {
     return entry >= 0 && entry < ModDefParams.Nb ? &ModDefParams.Param[entry] : nullptr;
 }
 
-T_ModDefParam* get_p_ParamValue(u16 value) {
-    if (value < 30001 || value > 35536) return nullptr;
-    return value <= 30007 ? &Adapt.Std_Params.Stitch[value - 30001] : get_MDP_Entry(value);
-}
+T_ModDefParam* get_p_ParamValue(u16 value) { return get_Param_OfValue(value); }
 
 i16 get_ParamValue(u16 value) {
     if (value < 30001 || value > 35536) return i16(value);

@@ -1,7 +1,6 @@
 #include "program/Package.h"
 #include "Log.h"
 #include "Process.h"
-#include "hmi/Zones.h"
 #include "program/BatchText.h"
 #include "program/Load.h"
 #include "program/MDP.h"

@@ -2,7 +2,6 @@
 #include "Log.h"
 #include "hmi/Questions.h"
 #include "program/Image.h"
-#include "program/Load.h"
 #include "records/Knitting.h"
 #include "records/Sample.h"
 #include <algorithm>

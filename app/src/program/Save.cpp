@@ -5,7 +5,6 @@
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
 #include "program/BatchText.h"
-#include "program/Load.h"
 #include "program/MDP.h"
 #include "program/Order.h"
 #include "program/Package.h"

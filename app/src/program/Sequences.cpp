@@ -1,6 +1,5 @@
 #include "program/Sequences.h"
 #include "program/Image.h"
-#include "program/Load.h"
 #include "records/Sample.h"
 #include "records/Work.h"
 #include <algorithm>

@@ -4,7 +4,6 @@
 #include "program/Cursor.h"
 #include "program/Guides.h"
 #include "program/Image.h"
-#include "program/Load.h"
 #include "records/Adapt.h"
 #include "records/Fabric.h"
 #include "records/Machine.h"

@@ -13,7 +13,7 @@ using T_ComponentHandler = i32 (*)(u64 slaves, u16 id, u16 value, T_MsgRecord* m
 struct T_Component {
     Atomic<u64> Mask = 0;                          // boards that carry it, 0 = not fitted
     Atomic<T_ComponentHandler> Callback = nullptr; // called by the bus reader on an event of its input
-    Atomic<u16> Told;                              // value last sent (get_Order, comm/CmdBuffers.h)
+    Atomic<u16> Last_Order;                        // value last sent (get_Order, comm/CmdBuffers.h)
     const T_CmdEntry* Last = nullptr;              // command last sent with POS_NOW; under the command lock
 };
 inline T_Component Component[NB_COMPONENT_NAMES];

@@ -18,11 +18,11 @@ struct T_MsgRef { // names a message record: pool and place in it
     i16 Index = 0;
 };
 
-// Values of isSent beside 0 and 1. What the last three wait for: comm/Delivery.h.
+// Values of isSent besides 0 and 1. comm/Delivery.h says when the last three are sent again.
 constexpr u8 SENT_NOWHERE = 2, // its boards are not fitted, so nothing went out
     SENT_IN_VAIN = 3,          // its board has refused it
     CUT_OFF = 4,               // its motor had no power
-    MAYBE_CUT_OFF = 5;         // or has failed: the safety chain is about to say so
+    MAYBE_CUT_OFF = 5;         // its motor has failed or had no power: the report of the safety chain decides
 
 // One command. Its number in the table travels in the first two data bytes of its message.
 struct T_CmdEntry {
@@ -30,8 +30,8 @@ struct T_CmdEntry {
     Atomic<u8> isSent;
     u64 Slaves_Sent = 0;               // boards asked for an answer
     Atomic<u64> Slaves_Waited = 0;     // boards whose answer is still awaited
-    u64 Told_Twice = 0;                // R: boards that got it once more, and have not obeyed
-    i32 Late = 0;                      // R: how often its answer was looked for
+    u64 Sent_Twice = 0;                // R: boards to which it was repeated, and that haven't done it yet
+    i32 Late = 0;                      // R: checks, 100 ms apart, that found no answer
     T_CmdEntry* pCmd_Next = nullptr;   // next command of the chain
     T_CmdEntry* pCmd_AnsOK = nullptr;  // chain to send on an OK answer or event
     T_CmdEntry* pCmd_AnsErr = nullptr; // chain to send on an error answer

@@ -61,5 +61,5 @@ inline bool carriage_Turns() { return McState.Reversal > WaitNextBuffer; }
 inline bool is_Car_Moving() { // under power, and not yet stopping
     return McState.CarMvt == CAR_MVT_MOVING || McState.CarMvt == CAR_MVT_TO_INIT;
 }
-// The operator may switch devices by hand. After a failure of the work the carriage still parks by itself.
+// The carriage has been stopped, and doesn't park by itself either: the operator may switch devices by hand.
 inline bool carriage_Stands() { return McState.Run && McState.CarMode == CAR_MODE_STOP && !is_Car_Moving(); }

@@ -7,10 +7,10 @@ struct T_CmdEntry;
 struct T_MsgRecord;
 
 // ---- The carriage stops (carriage/CarriageSecurity.cpp)
-void stop_Carriage();            // during a run: carriage, lamp and take-down
-void stop_Carriage_Appl_Error(); // the same with lamp, buzzer and dead buttons, after a fault of our own
-i32 stop_Air();                  // every air output off that is on; what was on stays recorded
-void react_Error(const T_CmdEntry& cmd); // a command that failed without provision (Matching.cpp)
+void stop_Carriage();            // during a run: stops carriage and take-down, sets the lamp
+void stop_Carriage_Appl_Error(); // the same after a fault of the application: with buzzer, and buttons disabled
+i32 stop_Air(); // switches off every air output that is on; the records keep which ones were on
+void react_Error(const T_CmdEntry& cmd); // a command has failed, and its sender has provided nothing for that
 // Handler of the inputs that stop a run; bus reader. pMsg: the board's report.
 i32 manage_Run_SecurityIn(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg);
 

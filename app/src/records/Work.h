@@ -91,9 +91,8 @@ struct T_StopAndRestart {
 };
 inline T_StopAndRestart StopAndRestart;
 
-inline u8 is_Machine_Running() {
-    return Work.RunCalc || McState.isWorking;
-} // a run is asked for or under way
+// A run has been started and hasn't ended yet.
+inline u8 is_Machine_Running() { return Work.RunCalc || McState.isWorking; }
 inline Atomic<u8> Service_Moving; // the carriage moves outside runs (carriage/ServiceMove.h)
 
 // Choice for the standard run: 1 run, 2 to the start, 3 to the left, 4 to the right. Main thread.

@@ -14,7 +14,6 @@
 #include "network/Network.h"
 #include "program/Order.h"
 #include "program/Save.h"
-#include "records/Bus.h"
 #include "records/Fabric.h"
 #include "records/Machine.h"
 #include "records/McState.h"

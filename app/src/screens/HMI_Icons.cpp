@@ -3,7 +3,6 @@
 #include "Files.h"
 #include "Log.h"
 #include "gui/DFB_Buttons.h"
-#include "gui/utf8.h"
 #include "hmi/Prompt.h"
 #include "hmi/sgr2dfb_Menu.h"
 #include "network/Network.h"
@@ -88,7 +87,7 @@ void Manage_Icons_Menu(u16* code) {
         else
             manage_Icons_Sub_Menu(key, SETTINGS[key - KEY_ICON_SUB]);
     } else if (key == KEY_ICON_START && !running) {
-        sleep_ms(TOUCH_PAUSE); // who taps twice to start does not stop: it turns red when the fingers rest
+        sleep_ms(TOUCH_PAUSE); // before the key turns red: a double tap must not stop the run at once
         if (loop.Depth == 3 && loop.Level[2] > 200) { // a page behind a function key, to load or save
             loop.Depth = 2;
             prev_Prompt();
@@ -156,10 +155,10 @@ static std::vector<T_SubIcon> work_Icons(bool special) {
 static std::vector<T_SubIcon> param_Icons() {
     static constexpr i32 CAPTIONS[11] = {0,
                                          BUTTON_STITCH,
-                                         BUTTON_MAIN_CYCLE,
+                                         BUTTON_CYCLE,
                                          BUTTON_TORQUE,
                                          BUTTON_RACKING,
-                                         BUTTON_CYCLE,
+                                         BUTTON_MAIN_CYCLE,
                                          BUTTON_SPEED,
                                          BUTTON_TAKE_DOWN,
                                          BUTTON_TORQUE,

@@ -24,7 +24,6 @@
 #include "records/Work.h"
 #include "screens/HMI.h"
 #include "screens/HMI_Icons.h"
-#include "screens/run/HMI_Run.h"
 
 // ---- Requests
 
@@ -110,7 +109,7 @@ u16 key_return_Stop() {
 static constexpr struct {
     T_Request Request;
     i32 Text;
-} LINES[] = {{NOW, MENU_STOP},           {END_OF_REPEAT, MENU_CYCLE}, {END_OF_OUTER_REPEAT, MENU_STANDARD},
+} LINES[] = {{NOW, MENU_STOP},           {END_OF_REPEAT, MENU_CYCLE}, {END_OF_OUTER_REPEAT, MENU_MAIN_CYCLE},
              {END_OF_PIECE, MENU_PIECE}, {END_OF_BATCH, MENU_BATCH},  {END_OF_PRODUCTION, MENU_PRODUCTION},
              {POWER_OFF, MENU_MACHINE},  {AT_TIME, MENU_TIME},        {AT_ROW, MENU_ROW}};
 constexpr i32 NB_LINES = std::size(LINES);
@@ -174,7 +173,7 @@ static struct {
     T_Button Buttons[NB_REQUESTS];
     i32 Nb_Buttons = 0; // those that take touches
     u8 Shown = 0;
-    T_TouchPause Pause; // a second quick tap on the red key must not close the window
+    T_TouchPause Pause; // ignores the second touch of a double tap, which would close the window
 } StopModal;
 
 u8 dfb_modal_stop_enabled() { return StopModal.Shown; }

@@ -1,7 +1,6 @@
 #include "screens/InterfacesInternal.h"
 #include "Clock.h"
 #include "carriage/Alarms.h"
-#include "carriage/BatteryRun.h"
 #include "carriage/CarriageButtons.h"
 #include "carriage/ServiceMove.h"
 #include "devices/Buzzer.h"
@@ -166,11 +165,12 @@ static void leave_BreakPoint() {
 u16 acknowledge_Alarm(u16 key) {
     if (key != KEY_NONE) ErrState.Power_Went = 0;
     constexpr i32 NONE = -1;
-    static i32 shown = NONE; // another one may take its place, after MAN too
+    static i32 shown = NONE; // alarm on the screen; the next one must be read before a key answers it
     static T_TouchPause pause;
     const i32 waits = is_AlarmWaiting() ? get_IDSt_Alarm_Current_Display() : NONE;
     if (std::exchange(shown, waits) != waits) pause.begin();
-    // An alarm whose cause stays comes back at once. It takes one answer from a question, not every one.
+    // An alarm whose cause persists comes back at once. Over an open question it takes only the first answer: the
+    // next one answers the question.
     static bool took_Answer;
     if (Stop_Allowed) took_Answer = false;
     const bool header = key == KEY_TOUCH_PRESS && Header_Pressed();

@@ -180,7 +180,7 @@ void transf_Keycode(u16 code) {
     T_KeyCode_Transf& ring = KeyCode_Transf;
     const i16 write = ring.Write, next = static_cast<i16>((write + 1) & ring.Mask);
     while (next == ring.Read) {
-        if (!Keyboard_Continue) return; // nobody will read any more
+        if (!Keyboard_Continue) return; // the main thread reads no more keys
         sleep_us(1);
     }
     ring.Code[write] = code;

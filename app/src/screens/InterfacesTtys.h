@@ -1,6 +1,6 @@
 #pragma once
-// A text terminal on a serial port, as keyboard, as screen, or both on one port. Its keys come in on a thread
-// of their own and reach the main thread through a ring; screen messages are written by whoever sends them.
+// A text terminal on a serial port, as keyboard, as screen, or both on one port. A thread of its own reads the keys and
+// passes them to the main thread through a ring; screen messages are written on the thread that sends them.
 #include "Atomic.h"
 #include "Types.h"
 

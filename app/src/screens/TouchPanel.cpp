@@ -1,5 +1,4 @@
 #include "screens/TouchPanel.h"
-#include "Clock.h"
 #include "gui/DFB_Buttons.h"
 #include "gui/Draw.h"
 #include "hmi/DFB_Modal.h"

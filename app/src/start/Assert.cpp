@@ -78,7 +78,7 @@ static u16 get_BareKey() {
 static void wait_Operator() {
     // From here on only this thread reads keys; others that poll get none.
     if (get_Keycode.exchange(get_NoKey) == get_NoKey) {
-        sleep_ms(10000); // there is no keyboard yet: nobody can answer
+        sleep_ms(10000); // there is no keyboard yet: the operator can only read the page
         return;
     }
     begin_TouchPause();

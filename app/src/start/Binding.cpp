@@ -1,5 +1,4 @@
 #include "start/Binding.h"
-#include "Clock.h"
 #include "Files.h"
 #include "Log.h"
 #include "config/ConfigFile.h"

@@ -26,15 +26,12 @@
 #include "hmi/HMI_Busy.h"
 #include "hmi/Prompt.h"
 #include "hmi/Zones.h"
-#include "network/Network.h"
 #include "records/Bus.h"
 #include "records/Machine.h"
 #include "records/McState.h"
-#include "records/YarnDevices.h"
 #include "records/YarnGuides.h"
 #include "screens/HMI_Icons.h"
 #include "screens/service/HMI_Const.h"
-#include "start/Application.h"
 
 void check_CF_Full() {
     u64 total, available;

@@ -17,7 +17,6 @@
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
 #include "records/Alarms.h"
-#include "records/Machine.h"
 #include "records/McState.h"
 #include <cstdlib>
 

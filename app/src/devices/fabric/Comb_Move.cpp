@@ -110,14 +110,14 @@ u16 get_Comb_Torque(const T_CmdStruct& pass, const T_ModDefParam& param) {
 void rest_Comb() {
     if (!Comb.With) return;
     CmdLock lock;
-    const u16 torque = Component[COMB_MOT_H1].Told;
+    const u16 torque = Component[COMB_MOT_H1].Last_Order;
     send_Now([](i32 build, T_Chain& chain) { chain.add(cmd_Comb_Torque(build, 0)); });
-    Component[COMB_MOT_H1].Told = torque;
+    Component[COMB_MOT_H1].Last_Order = torque;
 }
 void resume_Comb() {
     if (Comb.With)
         send_Now([](i32 build, T_Chain& chain) {
-            chain.add(cmd_Comb_Torque(build, Component[COMB_MOT_H1].Told));
+            chain.add(cmd_Comb_Torque(build, Component[COMB_MOT_H1].Last_Order));
         });
 }
 

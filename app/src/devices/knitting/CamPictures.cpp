@@ -1,6 +1,5 @@
 // Transfer cams, one per system and bed: on their control page, on that of the sinkers, and on the running
 // screen.
-#include "config/Vocabulary.h"
 #include "devices/Pictures.h"
 #include "hmi/HMI_Param.h"
 #include "hmi/Slots.h"

@@ -11,7 +11,6 @@
 #include "config/NeedleBed.h"
 #include "config/Settings.h"
 #include "config/Vocabulary.h"
-#include "devices/Device.h"
 #include "devices/DeviceAlarms.h"
 #include "gui/Keycode.h"
 #include "gui/sgr2dfb.h"

@@ -1,10 +1,7 @@
 // Settings and referencing of the stitch motors, and their moves in every pass.
 #include "devices/knitting/Stitch.h"
-#include "Clock.h"
 #include "Log.h"
 #include "comm/CmdNow.h"
-#include "comm/Component_Static.h"
-#include "comm/Download.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/MsgPools.h"
 #include "comm/StaticExchange.h"

@@ -1,6 +1,5 @@
 // Pages of the stitch motors: corrections, configuration, test.
 #include "Clock.h"
-#include "Log.h"
 #include "comm/Component_Static.h"
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
@@ -9,7 +8,6 @@
 #include "devices/DeviceAlarms.h"
 #include "devices/knitting/Stitch.h"
 #include "gui/utf8.h"
-#include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Pages.h"
 #include "hmi/HMI_Settings.h"
@@ -18,7 +16,6 @@
 #include "hmi/Zones.h"
 #include "records/Machine.h"
 #include "records/Screen.h"
-#include "records/Work.h"
 #include <algorithm>
 #include <cstdio>
 

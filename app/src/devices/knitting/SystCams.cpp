@@ -5,7 +5,6 @@
 #include "Log.h"
 #include "comm/CmdNow.h"
 #include "comm/MT_Generic_In.h"
-#include "comm/MT_Generic_Out.h"
 #include "comm/MsgPools.h"
 #include "comm/StaticExchange.h"
 #include "config/Components.h"

@@ -6,7 +6,6 @@
 #include "hmi/Modal.h"
 #include "hmi/Questions.h"
 #include "program/Guides.h"
-#include "records/Alarms.h"
 #include "records/YarnGuides.h"
 #include <algorithm>
 #include <cstring>

@@ -1,7 +1,6 @@
 // Trap units by hand: initialisation, every trap on a line, and the motors one by one.
 #include "Clock.h"
 #include "comm/Component_Static.h"
-#include "comm/StaticExchange.h"
 #include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/yarn/TrapUnits.h"
@@ -9,7 +8,6 @@
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Pages.h"
-#include "hmi/HMI_Texts.h"
 #include "hmi/Prompt.h"
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"

@@ -12,7 +12,6 @@
 #include "hmi/HMI_Busy.h"
 #include "hmi/Questions.h"
 #include "program/MDP.h"
-#include "records/KeyCodes.h"
 #include "records/Machine.h"
 #include "records/Sample.h"
 #include "records/Work.h"

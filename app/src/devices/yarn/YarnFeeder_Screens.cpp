@@ -1,6 +1,4 @@
 #include "Clock.h"
-#include "comm/StaticExchange.h"
-#include "config/Components.h"
 #include "config/Vocabulary.h"
 #include "devices/yarn/YarnFeeder.h"
 #include "devices/yarn/YarnGuides.h"
@@ -8,11 +6,9 @@
 #include "hmi/HMI_Pages.h"
 #include "hmi/HMI_Settings.h"
 #include "hmi/HMI_Texts.h"
-#include "hmi/Prompt.h"
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
 #include "records/McState.h"
-#include "records/Work.h"
 
 // ---- Settings
 

@@ -3,7 +3,6 @@
 #include "Log.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
-#include "comm/MsgPools.h"
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
 #include "config/Vocabulary.h"
@@ -19,7 +18,6 @@
 #include "records/Fabric.h"
 #include "records/Machine.h"
 #include "records/McState.h"
-#include "records/Trouble.h"
 #include "records/YarnDevices.h"
 
 T_CmdEntry* move_YarnPick(u16 motor, i16 target, i32 position) {

@@ -10,7 +10,6 @@
 #include "exec/sequences/Edges.h"
 #include "exec/sequences/PressOn.h"
 #include "exec/sequences/Sequences.h"
-#include "gui/utf8.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/Questions.h"
 #include "network/Network.h"

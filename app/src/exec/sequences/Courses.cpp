@@ -1,6 +1,5 @@
 #include "exec/sequences/Courses.h"
 #include "devices/yarn/YarnGuides.h"
-#include "exec/batch/Batch.h"
 #include "program/Guides.h"
 #include "program/Package.h"
 #include "records/Racking.h"

@@ -3,11 +3,8 @@
 // guides go to their traps, if wanted.
 #include "exec/sequences/PressOn.h"
 #include "devices/yarn/YarnFeeder.h"
-#include "devices/yarn/YarnGuides.h"
 #include "exec/sequences/Bounds.h"
 #include "exec/sequences/Courses.h"
-#include "exec/sequences/Sequences.h"
-#include "program/Guides.h"
 #include "records/Adapt.h"
 #include "records/Fabric.h"
 #include "records/Sides.h"

@@ -3,7 +3,6 @@
 #include "config/Machine.h"
 #include "config/Settings.h"
 #include "program/GuidePasses.h"
-#include "records/Knitting.h"
 #include "records/Machine.h"
 #include "records/Package.h"
 #include <algorithm>

@@ -29,7 +29,7 @@ i32 load_Generated(void (*set_params)());
 void drop_Generated(i16 slot);  // makes the displaced program's slot current again, without loading its image
 bool restore_Program(i16 slot); // the same, and loads the program. False: its working copy is damaged
 
-// Runs that the operator starts: 0 ready, -1 refused, and he knows why.
+// Runs that the operator starts: 0 = ready, -1 = refused, and the operator was told why.
 i32 init_Run_PressOn(u8 with_comb);
 i32 init_Run_PressOff(u8 mode); // 0 per pass, 1 a written program
 

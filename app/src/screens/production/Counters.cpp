@@ -6,7 +6,6 @@
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
 #include "records/CmdStruct.h"
-#include "records/McState.h"
 #include "records/Sample.h"
 #include "records/Work.h"
 #include "screens/run/Gauges.h"

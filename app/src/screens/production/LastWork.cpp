@@ -12,8 +12,6 @@
 #include "program/Order.h"
 #include "program/Package.h"
 #include "program/Save.h"
-#include "records/Fabric.h"
-#include "records/Knitting.h"
 #include "records/Package.h"
 #include "records/Params.h"
 #include "records/Work.h"

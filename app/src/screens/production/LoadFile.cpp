@@ -6,7 +6,6 @@
 #include "gui/sgr2dfb.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Busy.h"
-#include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/Prompt.h"
 #include "hmi/Zones.h"
@@ -46,7 +45,7 @@ static const T_Load loads[] = {
 static bool has_Room(i32 size) { return size > 0 && size <= INT_MAX / 7 && verify_CF_Size(7 * size) == 0; }
 
 // Copies beside the old file and then takes its place, so that a failure loses nothing. The name of the copy
-// begins with a dot: nobody takes it for a package.
+// begins with a dot, so that it isn't listed as a package.
 constexpr const char* HALF = "/.loading";
 static bool bring_File(const std::string& source, const std::string& directory, const char* name) {
     const std::string copy = directory + HALF;

@@ -10,7 +10,6 @@
 #include "hmi/Prompt.h"
 #include "hmi/Zones.h"
 #include "network/Network.h"
-#include "records/McState.h"
 #include "records/Package.h"
 #include "records/Sample.h"
 #include "records/Screen.h"

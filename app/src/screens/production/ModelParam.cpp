@@ -3,7 +3,6 @@
 #include "gui/utf8.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Pages.h"
-#include "hmi/HMI_Texts.h"
 #include "hmi/Prompt.h"
 #include "hmi/Zones.h"
 #include "program/MDP.h"

@@ -5,7 +5,6 @@
 #include "gui/DFB_Image.h"
 #include "gui/DFB_Theme.h"
 #include "gui/Keycode.h"
-#include "hmi/DFB_Modal.h"
 #include "hmi/HMI_Pages.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/Slots.h"

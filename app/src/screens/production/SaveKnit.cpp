@@ -9,7 +9,6 @@
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
 #include "network/Network.h"
-#include "program/Load.h"
 #include "program/Save.h"
 #include "records/Package.h"
 #include "records/Sample.h"

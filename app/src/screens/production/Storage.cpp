@@ -1,7 +1,6 @@
 #include "screens/production/Storage.h"
 #include "Files.h"
 #include "Log.h"
-#include "gui/Keycode.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/Prompt.h"
 #include "hmi/Questions.h"

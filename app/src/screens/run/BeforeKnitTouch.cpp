@@ -1,16 +1,13 @@
 // What a touch on the screen before a run changes: where the run takes its needles from, the kind of standard
 // run, the pieces, the guides and needle bounds of press-on and press-off.
 #include "devices/Pictures.h"
-#include "exec/sequences/Bounds.h"
 #include "exec/sequences/PressSettings.h"
 #include "hmi/Questions.h"
 #include "program/Package.h"
 #include "records/Machine.h"
 #include "records/Package.h"
 #include "records/Work.h"
-#include "screens/production/Production.h"
 #include "screens/run/BeforeKnit.h"
-#include "screens/run/HMI_Run.h"
 #include "screens/run/HMI_RunInfo.h"
 #include "screens/run/NeedleBedPicture.h"
 

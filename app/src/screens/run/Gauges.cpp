@@ -1,5 +1,4 @@
 #include "screens/run/Gauges.h"
-#include "hmi/DFB_Modal.h"
 #include "hmi/Slots.h"
 #include "screens/run/NeedleBedPicture.h"
 #include <cstdio>

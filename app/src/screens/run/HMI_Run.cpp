@@ -35,7 +35,6 @@
 #include "records/Package.h"
 #include "records/Racking.h"
 #include "records/Screen.h"
-#include "records/Sides.h"
 #include "records/YarnDevices.h"
 #include "screens/HMI_Icons.h"
 #include "screens/production/Production.h"

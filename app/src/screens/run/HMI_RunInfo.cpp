@@ -1,7 +1,6 @@
 #include "screens/run/HMI_RunInfo.h"
 #include "carriage/PieceClock.h"
 #include "config/Machine.h"
-#include "config/Vocabulary.h"
 #include "devices/knitting/PassSel.h"
 #include "devices/yarn/YarnFeeder.h"
 #include "exec/sequences/Bounds.h"
@@ -18,8 +17,6 @@
 #include "records/Sample.h"
 #include "records/Work.h"
 #include "records/YarnDevices.h"
-#include "screens/production/Counters.h"
-#include "screens/run/HMI_Run.h"
 #include <algorithm>
 #include <cstring>
 #include <string>

@@ -20,7 +20,6 @@
 #include "records/Work.h"
 #include "screens/HMI.h"
 #include "screens/HMI_Icons.h"
-#include "screens/run/HMI_Run.h"
 #include "screens/run/HMI_RunInfo.h"
 #include "screens/run/HMI_RunParams.h"
 #include <algorithm>

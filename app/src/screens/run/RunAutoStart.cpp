@@ -2,7 +2,6 @@
 // and is knitted like it.
 #include "carriage/BatteryRun.h"
 #include "carriage/Calibration.h"
-#include "exec/batch/Batch.h"
 #include "exec/sequences/Sequences.h"
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"

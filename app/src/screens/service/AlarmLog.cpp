@@ -3,7 +3,6 @@
 #include "gui/Keycode.h"
 #include "gui/utf8.h"
 #include "hmi/DFB_Modal.h"
-#include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Pages.h"
 #include "hmi/Prompt.h"
 #include "hmi/Zones.h"

@@ -6,7 +6,6 @@
 #include "RamFile.h"
 #include "config/ConfigFile.h"
 #include "config/Statistics.h"
-#include "gui/Keycode.h"
 #include "hmi/AccessCodes.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Pages.h"
@@ -22,7 +21,6 @@
 #include "records/Sample.h"
 #include "screens/production/LoadFile.h"
 #include "screens/production/Production.h"
-#include "screens/service/Electronics.h"
 #include "screens/service/Service.h"
 #include <cctype>
 #include <ctime>

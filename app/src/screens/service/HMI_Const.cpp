@@ -3,9 +3,7 @@
 #include "Files.h"
 #include "Log.h"
 #include "Process.h"
-#include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
-#include "comm/StaticExchange.h"
 #include "config/Components.h"
 #include "config/Settings.h"
 #include "config/Vocabulary.h"
@@ -15,10 +13,8 @@
 #include "hmi/HMI_Settings.h"
 #include "hmi/Zones.h"
 #include "records/Alarms.h"
-#include "records/Bus.h"
 #include "records/Knitting.h"
 #include "records/McState.h"
-#include "records/Work.h"
 #include "records/YarnGuides.h"
 #include <algorithm>
 

@@ -106,8 +106,7 @@ u16 hmi_Load_Texts() {
         forget_WorkingCopy();
         const std::string loaded = std::string("/home/user/save/config/") + name;
         if (loaded != TEXT_KEPT) rename(loaded.c_str(), TEXT_KEPT); // a USB key may have the name in capitals
-        i32 refused =
-            open_TextFile(0) == 0 && (!saved || FileExists(TEXT_BEFORE)) ? 0 : TXT_FILE_DAMAGED; // "damaged"
+        i32 refused = open_TextFile(0) == 0 && (!saved || FileExists(TEXT_BEFORE)) ? 0 : TXT_FILE_DAMAGED;
         if (!refused && saved && is_Of_OlderApplication()) {
             refused = TXT_CHANGE_NOT_POSSIBLE;
             forget_WorkingCopy();

@@ -5,7 +5,6 @@
 #include "Process.h"
 #include "config/LoaderFiles.h"
 #include "config/Version.h"
-#include "gui/Keycode.h"
 #include "gui/utf8.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_Texts.h"

@@ -14,7 +14,6 @@
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Sample.h"
-#include "records/Screen.h"
 #include "records/Work.h"
 #include "screens/production/LastWork.h"
 #include "screens/service/Service.h"

@@ -6,7 +6,6 @@
 #include "config/Components.h"
 #include "config/LoaderFiles.h"
 #include "config/Vocabulary.h"
-#include "gui/Keycode.h"
 #include "gui/utf8.h"
 #include "hmi/DFB_Modal.h"
 #include "hmi/HMI_Texts.h"
