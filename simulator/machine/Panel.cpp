@@ -356,51 +356,84 @@ static std::string show_Noticed(const Words&) {
 
 static std::string show_Help(const Words&);
 
+// What "help" shows, in its order. Rows without a function are headings, or belong to SWITCHES.
 static constexpr struct {
     const char *name, *arguments, *meaning;
-    size_t words;
-    std::string (*act)(const Words&);
+    size_t words = 0; // needed, with the name
+    std::string (*act)(const Words&) = nullptr;
 } COMMANDS[] = {
-    {"help", "", "this list", 1, show_Help},
-    {"state", "", "carriage, inputs, outputs, motors, boards, faults", 1, show_State},
-    {"passes", "[N]", "the last N passes: needles of the selectors, outputs that switched, who fed what", 1,
-     show_Passes},
-    {"noticed", "", "what would have broken a real machine", 1, show_Noticed},
-    {"hold", "SECONDS BUTTON...", "presses buttons together and releases them", 3, hold},
-    {"operator", "on|off", "somebody who holds MAN and AUTO whenever the machine waits for it", 2,
+    {"", "", "Buttons, covers, supply"},
+    {"press", "BUTTON...",
+     "MAN AUTO: start the carriage while both are held; CLOSE OPEN: take-down rollers;"},
+    {"release", "BUTTON...", "STOP: emergency stop; ACK: not used"},
+    {"hold", "SECONDS BUTTON...", "presses buttons together, and releases them after that time", 3, hold},
+    {"operator", "on|off", "an automatic operator holds MAN and AUTO whenever the machine waits for that", 2,
      set_Operator},
-    {"input", "NAME [LEVEL|free]", "shows an input; holds it at a level whatever drives it", 2, set_Input},
-    {"output", "NAME", "shows an output", 2, show_Output},
-    {"motor", "NAME", "shows a motor's position", 2, show_Motor},
-    {"push", "NAME BY", "moves a motor by hand", 3, push},
-    {"guide", "NAME [NEEDLE]", "where a yarn guide stands; pushes it there", 2, show_Guide},
-    {"feeder", "NUMBER PERCENT", "a yarn feeder delivers that much of what the needles take", 3, feed},
-    {"lose", "NAME STEPS", "steps lost, until its next homing finds them", 3, lose},
-    {"silent", "BOARD|COMPONENT|all [TIMES [FUNCTION]]", "no answer; -1 = for good", 2, silence},
-    {"fail", "BOARD|COMPONENT|all [CODE [TIMES [FUNCTION [SPARED]]]]",
-     "answers with an error, 128 = motor does not arrive; lets that many commands pass before", 2, fail},
-    {"answer", "BOARD|COMPONENT|all lost|twice|MS [TIMES]",
-     "it acts, but its answer is lost, comes twice or late", 3, spoil_Answer},
-    {"refuse", "N|all|none", "frames of the application that the bus does not take", 2, refuse},
-    {"twice", "N|all|none", "frames to the application that come twice", 2, repeat},
-    {"repeat", "N", "the next N reports of inputs come twice", 2, repeat_Reports},
-    {"lost", "N", "the next N frames to the application get lost", 2, lose_Frames},
+    {"cover", "open|closed", "the cover of the carriage's way"},
+    {"upcover", "open|closed", "the upper cover"},
+    {"air", "on|off", "compressed air"},
+    {"general", "on|off", "general switch"},
+    {"machine", "on|off", "machine switch"},
+    {"supply", "ok|warning|fault", "mains: overloaded; failed, the battery takes over"},
+    {"usb", "in|out", "a USB key; its files lie in ROOM/media/sda1", 2, usb},
+
+    {"", "", "Looking at the machine"},
+    {"state", "", "carriage, inputs, outputs, motors, yarn guides, boards, faults set here", 1, show_State},
+    {"passes", "[N]", "the last N passes: selected needles, outputs that switched, yarn that guides brought",
+     1, show_Passes},
+    {"noticed", "", "what would have broken a real machine or spoilt its fabric", 1, show_Noticed},
+    {"input", "NAME", "level of an input", 2, set_Input},
+    {"output", "NAME", "0 off, 1 on, 3 blinking; of an analog output its value", 2, show_Output},
+    {"motor", "NAME", "position, as its board counts", 2, show_Motor},
+    {"guide", "GUIDE", "needle at which a yarn guide stands; GUIDE as in \"state\"", 2, show_Guide},
+
+    {"", "", "Moving parts by hand"},
+    {"carriage", "init|end|NEEDLE", "puts the carriage at its right end, its left end or a needle", 2,
+     place_Carriage},
+    {"guide", "GUIDE NEEDLE", "pushes a yarn guide to a needle"},
+    {"push", "NAME BY", "turns a motor by that many counts of its board", 3, push},
+
+    {"", "", "Breaking parts"},
+    {"input", "NAME LEVEL|free", "an input is stuck at a level, until \"free\""},
+    {"lose", "NAME STEPS", "a motor has lost steps; its board learns of them at the next homing", 3, lose},
+    {"feeder", "NUMBER PERCENT", "yarn feeder 1 to 12 delivers that much of what the needles take", 3, feed},
+    {"shock", "[PERCENT]", "the carriage hits something", 1, shock},
+    {"overtravel", "on|off", "whether the carriage trips its overrun switches at the ends of the rails", 2,
+     overtravel},
+
+    {"", "",
+     "Breaking boards. WHO: a board, a component or \"all\"; TIMES: number of commands, -1 = for good"},
+    {"silent", "WHO [TIMES [FUNCTION]]", "ignores commands; with a number only those of that function", 2,
+     silence},
+    {"fail", "WHO [CODE [TIMES [FUNCTION [SPARED]]]]",
+     "refuses commands with an error code (128: the motor does not arrive), after SPARED good ones", 2, fail},
+    {"answer", "WHO lost|twice|MS [TIMES]",
+     "obeys, but its answer is lost, comes twice or that many milliseconds late", 3, spoil_Answer},
+    {"error", "BOARD NUMBER [BYTES...]", "a board reports an internal error", 3, report_Error},
+
+    {"", "", "Breaking the bus. N: number of frames"},
+    {"refuse", "N|all|none", "frames of the application are not taken", 2, refuse},
+    {"lost", "N", "frames to the application are lost", 2, lose_Frames},
+    {"twice", "N|all|none", "frames to the application come twice", 2, repeat},
+    {"repeat", "N", "reports of inputs come twice, the second time 20 ms later", 2, repeat_Reports},
     {"overrun", "", "the next frame to the application comes with an overrun", 1, overrun},
     {"acks", "on|off", "boards repeat their reports of inputs until they are acknowledged", 2, set_Acks},
-    {"frame", "ID BYTES...", "any frame to the application, hexadecimal", 2, raw_Frame},
-    {"error", "BOARD NUMBER [BYTES...]",
-     "a board reports an internal error (5 gives no alarm: the boards are told to forget)", 3, report_Error},
-    {"shock", "[PERCENT]", "the carriage hits something", 1, shock},
-    {"mend", "", "ends all faults", 1, mend},
-    {"carriage", "init|end|NEEDLE", "puts the carriage there", 2, place_Carriage},
-    {"overtravel", "on|off", "the carriage trips its overrun switch when nobody stops it", 2, overtravel},
-    {"usb", "in|out", "a USB key; its files lie in ROOM/media/sda1", 2, usb},
+    {"frame", "ID BYTES...", "sends any frame to the application; hexadecimal", 2, raw_Frame},
+
+    {"", "", ""},
+    {"mend", "", "ends all faults of parts stuck, boards and bus", 1, mend},
+    {"help", "", "this list", 1, show_Help},
 };
 
 static std::string show_Help(const Words&) {
-    std::string text = "press|release MAN|AUTO|CLOSE|OPEN|ACK|STOP\ncover|upcover open|closed\n"
-                       "air|general on|off\nsupply ok|warning|fault\n";
-    for (const auto& row : COMMANDS) print(text, "%s %s: %s\n", row.name, row.arguments, row.meaning);
+    std::string text =
+        "NAME is a component, such as YARN_SEC_H1 or RACK_MOT, and BOARD a board, such as CAR_Front:\n"
+        "section Components of the machine's config.txt lists both.\n";
+    for (const auto& row : COMMANDS)
+        if (*row.name)
+            print(text, "  %-42s %s\n", (std::string(row.name) + " " + row.arguments).c_str(), row.meaning);
+        else
+            print(text, "\n%s%s", row.meaning, *row.meaning ? "\n" : "");
     return text;
 }
 
@@ -409,7 +442,7 @@ std::string panel_Do(const std::string& command) {
     const Words words{std::istream_iterator<std::string>(stream), {}};
     if (words.empty()) return "? help lists the commands";
     for (const auto& row : COMMANDS)
-        if (words[0] == row.name)
+        if (row.act && words[0] == row.name)
             return words.size() < row.words ? std::string("? ") + row.name + " " + row.arguments
                                             : row.act(words);
     for (size_t i = 1; i < words.size(); ++i) {
