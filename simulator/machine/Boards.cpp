@@ -23,6 +23,16 @@ static u32 application; // its address, as destination
 
 const std::list<Board>& boards_All() { return boards; }
 
+static Board& board_At(u8 AdFn, u8 BN) { // made when missing
+    for (Board& board : boards)
+        if (board.AdFn == AdFn && board.BN == BN) return board;
+    Board& board = boards.emplace_back();
+    board.AdFn = AdFn;
+    board.BN = BN;
+    board.name = std::to_string(AdFn) + "." + std::to_string(BN);
+    return board;
+}
+
 void boards_Read() {
     inputs_Build();
     guides_Build();
@@ -37,15 +47,6 @@ void boards_Read() {
     listed = !boards.empty();
 }
 
-Board& board_At(u8 AdFn, u8 BN) {
-    for (Board& board : boards)
-        if (board.AdFn == AdFn && board.BN == BN) return board;
-    Board& board = boards.emplace_back();
-    board.AdFn = AdFn;
-    board.BN = BN;
-    board.name = std::to_string(AdFn) + "." + std::to_string(BN);
-    return board;
-}
 Board* board_Find(const std::string& name) {
     for (Board& board : boards)
         if (board.name == name || std::to_string(board.AdFn) + "." + std::to_string(board.BN) == name)

@@ -30,7 +30,6 @@ void boards_Frame(const MSG_CAN& frame);                                        
 void board_Send(const Board& board, BusMessage m, i64 late = 0);                // of its own accord; us
 void board_Error(const Board& board, i32 error, const std::vector<i32>& bytes); // reports an internal one
 Board* board_Find(const std::string& name); // or by "AdFn.BN"; null = none
-Board& board_At(u8 AdFn, u8 BN);            // made when missing
 const std::list<Board>& boards_All();
 // Identifies the board in the records of passes, and tags its commands that wait for the carriage (carriage_Await).
 u16 board_Tag(const Board& board);

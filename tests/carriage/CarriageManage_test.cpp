@@ -68,7 +68,7 @@ static const char* const STOP = " 4E "; // a stop; other frames set its speed
 static const char* const SPEED = " 0F 81 ";
 static const char* const POSITION = " 46 ";
 
-TEST_F(PassEnd, lengths) {
+TEST_F(PassEnd, slows_down_in_time_for_each_speed_and_ramp) {
     const struct {
         i16 Speed, RampType;
         i32 Length; // counts, 8 * 12 to an inch

@@ -10,7 +10,7 @@
 
 using Components = OnTheBus;
 
-TEST_F(Components, inputs_and_outputs) {
+TEST_F(Components, are_read_and_switched) {
     EXPECT_EQ(1, get_In_Static(CAR_INIT));
     EXPECT_EQ(0, get_In_Static(CAR_END));
     EXPECT_EQ(sim_Carriage(), get_In_Analog_Static(CAR_ENC));
@@ -33,7 +33,7 @@ TEST_F(Components, inputs_and_outputs) {
     EXPECT_EQ(0, set_Out_Static(CLEAN, 0));
 }
 
-TEST_F(Components, motors) {
+TEST_F(Components, are_moved_and_homed) {
     i16 value = -1;
     EXPECT_EQ(0, move_Mot_Static(RACK_MOT, 40, 5000, RACK_MOT_RAMP, 0));
     EXPECT_EQ(40, Racking.MotPos);
@@ -57,7 +57,7 @@ TEST_F(Components, motors) {
     EXPECT_EQ(1, sim_Input(CAR_INIT));
 }
 
-TEST_F(Components, watches_after_a_clean_up) {
+TEST_F(Components, the_main_switches_stay_watched_after_a_clean_up) {
     Component[COVER_SEC].Callback = manage_DisabledError;
     EXPECT_EQ(0, send_DisabledError_All(Broadcast[CAN_A].Mask));
     EXPECT_EQ(nullptr, Component[COVER_SEC].Callback.load());
@@ -72,7 +72,7 @@ TEST_F(Components, a_silent_board_does_not_hide_that_the_machine_is_switched_off
     EXPECT_TRUE(sim_Wait([] { return !McState.Run; }, 2000));
 }
 
-TEST_F(Components, general_commands) {
+TEST_F(Components, take_commands_during_a_run_without_waiting) {
     EXPECT_EQ(0, set_Out_General(CLEAN, 1));
     EXPECT_EQ(1, sim_Output(CLEAN));
     Work.RunCalc = 1; // no answer is waited for

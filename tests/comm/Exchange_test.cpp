@@ -186,8 +186,8 @@ TEST_F(Exchange, takes_a_doubled_answer_once) {
     Work.RunCalc = 0;
 }
 
-// Main thread, calculation thread and bus reader use the command buffers at the same time.
-TEST_F(Exchange, together_with_events_and_delayed_actions) {
+// On the main thread, the calculation thread and the bus reader, which use the command buffers at the same time.
+TEST_F(Exchange, works_beside_events_and_delayed_actions) {
     manage_Disp_Alarm_Init_All();
     Component[MAN_BUTTON].Callback = [](u64, u16 ID_St, u16 Value, T_MsgRecord*) -> i32 {
         ++events;

@@ -23,7 +23,7 @@ void load_Machine() {
 bool holds(const std::string& text) { return get_Text(Config).find(text) != std::string::npos; }
 }
 
-TEST(BusTables, OrderMasksAndGroups) {
+TEST(BusTables, OrderTheBoardsAndGroupThemByType) {
     const char* board = " State=\"3\" Device=\"cana\" CommentNum=\"1\" ";
     set_Config("<Master>\n <Interface Device=\"cana\" AdFn=\"3\" AdFnBN=\"2\"/>\n</Master>\n" +
                slaves(def((std::string("Index=\"5\" AdFn=\"2\" AdFnBN=\"1\"") + board).c_str()) +
@@ -87,7 +87,7 @@ TEST(BusTables, RefusesFaultyConfigurations) {
     }
 }
 
-TEST(BusTables, BoardsBeyondTheMask) {
+TEST(BusTables, BoardsBeyondTheMaskAreNotAddressed) {
     std::string many;
     for (i32 i = 0; i < 100; ++i)
         many += "<Def Index=\"" + std::to_string(i) +
@@ -100,7 +100,7 @@ TEST(BusTables, BoardsBeyondTheMask) {
     EXPECT_EQ(Broadcast[CAN_A].Mask, ~u64{0});
 }
 
-TEST(Components, TableOfTheMachine) {
+TEST(Components, FillTheTableOfTheMachine) {
     load_Machine();
     EXPECT_GT(NbComponents, YG16_MOT);
     EXPECT_NE(boards_of(static_cast<u16>(NbComponents - 1)), 0u) << "it ends with the last one";
@@ -121,7 +121,7 @@ TEST(Components, TableOfTheMachine) {
     EXPECT_EQ(get_ID_St_in_Group(NbComponents, 3, -1, nullptr), NbComponents + 1);
 }
 
-TEST(Components, Vocabulary) {
+TEST(Components, HaveTheNumbersOfTheBusProtocol) {
     u32 parameter = 99;
     EXPECT_EQ(get_CompSubGroup_Param(&parameter, SUBGROUP::MOT, 15), 16);
     EXPECT_EQ(parameter, IDP::MaxErrSync);
@@ -135,7 +135,7 @@ TEST(Components, Vocabulary) {
     EXPECT_EQ(MOT_List[81], YG64_MOT);
 }
 
-TEST(Components, Parameters) {
+TEST(Components, KeepTheirParametersInTheFile) {
     load_Machine();
     u16 velocity = 7;
     EXPECT_EQ(read_Components_ConfigFile(RACK_MOT, "Conf", IDP::Vel_Init, &velocity), 0);
@@ -156,7 +156,7 @@ TEST(Components, Parameters) {
     EXPECT_EQ(velocity, before);
 }
 
-TEST(Components, InsertAndRemove) {
+TEST(Components, AreInsertedAndRemovedOutsideRunsOnly) {
     const std::string sections =
         "<Components>\n  <COVER_SEC BoardMnemo=\"IO\">\n  </COVER_SEC>\n  <YF_2_ENC ID_Si=\"0\"/>\n"
         "  <CLEAN>\n    <Conf Invert=\"0\"/>\n  </CLEAN>\n</Components>\n";
@@ -191,7 +191,7 @@ TEST(Components, InsertAndRemove) {
     EXPECT_TRUE(holds("<COVER_SEC"));
 }
 
-TEST(Components, TemperaturesOfOlderFiles) {
+TEST(Components, OlderFilesGetTheirTemperatures) {
     set_Config(slaves(def("Index=\"1\" State=\"3\" BoardMnemo=\"IO\" HwPcbNum=\"812\"")) +
                "<Components>\n  <TEMP_CAR_F/>\n  <CAR_MOT>\n  </CAR_MOT>\n</Components>\n");
     create_Components_Temp();
@@ -203,7 +203,7 @@ TEST(Components, TemperaturesOfOlderFiles) {
     EXPECT_TRUE(holds("<TEMP_CAR_B BoardMnemo=\"CAR_Back\""));
 }
 
-TEST(Ramps, Blocks) {
+TEST(Ramps, AreSentAsTheBoardsTakeThem) {
     struct Case {
         const char* ramp;
         i32 length;
@@ -235,7 +235,7 @@ TEST(Ramps, Blocks) {
     EXPECT_BROKEN(get_Mot_Ramp_Params(params));
 }
 
-TEST(Ramps, Insert) {
+TEST(Ramps, AreInsertedOnce) {
     set_Config("<Ramps>\n  <CAR_MOT_RAMP_ERR/>\n</Ramps>\n");
     EXPECT_EQ(insert_shape_ramp(CAR_MOT_RAMP_AUTO_1, CAR_MOT_RAMP_ERR, 1, "4 10 20"), -1);
     EXPECT_EQ(insert_const_ramp(CAR_MOT_RAMP_AUTO_2, CAR_MOT_RAMP_ERR, 10, 4), -1);
@@ -248,7 +248,7 @@ TEST(Ramps, Insert) {
         << get_Text(Config);
 }
 
-TEST(Slaves, IdentityOfTheBoards) {
+TEST(Slaves, KeepTheIdentityOfABoard) {
     load_Machine();
     EXPECT_EQ(read_HwPcbNum("IO"), 812);
     EXPECT_EQ(read_HwPcbNum("I"), -1);
@@ -265,7 +265,7 @@ TEST(Slaves, IdentityOfTheBoards) {
                       "SwSubVer=\"0\" SwComp=\"0\"/>"));
 }
 
-TEST(Slaves, InsertBoard) {
+TEST(Slaves, ABoardIsInsertedOnce) {
     const T_NewBoard board = {"YF [1 , 6] on Can A",
                               "YF_9",
                               "586",

@@ -24,7 +24,7 @@ std::string with_Date(std::string text, const std::string& date) {
 }
 }
 
-TEST(ConfigFile, Opens) {
+TEST(ConfigFile, OpensOnlyAWholeFile) {
     EXPECT_EQ(open_ConfigFile(&Config, "/missing"), XML_RET_NO_FILE);
     ASSERT_EQ(open_ConfigFile(&Config, CONFIG_FILE), 0);
     EXPECT_EQ(Config.Version, 1);
@@ -44,7 +44,7 @@ TEST(ConfigFile, Opens) {
     EXPECT_EQ(open_ConfigFile(&Config, path), XML_RET_DAMAGED);
 }
 
-TEST(ConfigFile, Date) {
+TEST(ConfigFile, RefusesADateInTheFuture) {
     struct Case {
         std::string date;
         i32 status;

@@ -35,7 +35,7 @@ TEST(Markup, SearchFollowsLinesNotNesting) {
     EXPECT_EQ(find_Markup(&file, "CONFIG", "CONFIG"), 0); // from the top again
 }
 
-TEST(Markup, TextThatEndsInASearchIsReleased) {
+TEST(Markup, ATextThatEndsInASearchIsReleased) {
     catch_Asserts();
     T_RamFile file;
     set_Text(&file, "<CONFIG>\n<Clean>\n</CONFIG>\n");
@@ -45,7 +45,7 @@ TEST(Markup, TextThatEndsInASearchIsReleased) {
     EXPECT_BROKEN(find_Markup(&file, "Const", "Clean"));
 }
 
-TEST(Markup, NextMarkupAndContent) {
+TEST(Markup, WalksFromMarkupToMarkup) {
     T_RamFile file;
     set_Text(&file, "<CONFIG>\n<A>some text\n <Name/>\n <B c=\"1\">\n</A>\n</CONFIG>\n");
     char name[20] = "CONFIG";
@@ -65,7 +65,7 @@ TEST(Markup, NextMarkupAndContent) {
     EXPECT_EQ(file.CurrentPos, pos);
 }
 
-TEST(Markup, Numbers) {
+TEST(Markup, ReadsNumbersInEveryNotation) {
     struct Case {
         const char* value;
         i32 status, as_int, as_short, as_word;
@@ -91,7 +91,7 @@ TEST(Markup, Numbers) {
     }
 }
 
-TEST(Markup, Bytes) {
+TEST(Markup, RefusesAValueThatIsNoByte) {
     T_RamFile file;
     u8 byte = 7;
     auto set = [&](const char* value) {
@@ -109,7 +109,7 @@ TEST(Markup, Bytes) {
     EXPECT_EQ(byte, 1);
 }
 
-TEST(Markup, BrokenValues) {
+TEST(Markup, SurvivesBrokenValues) {
     for (const char* tag :
          {"<M a=\"1\n\" v=\"2\"/>\n", "<M a=\"1\xFF\" v=\"2\"/>\n", "<M v=\"2", "<M \xFF v=\"2\"/>\n"}) {
         T_RamFile file;
@@ -146,7 +146,7 @@ std::string edit(const std::string& text, const std::function<void(T_RamFile*)>&
 }
 }
 
-TEST(MarkupEdit, Attributes) {
+TEST(MarkupEdit, InsertsAndRenamesAttributes) {
     const auto insert = [](const char* name) {
         return [=](T_RamFile* f) { EXPECT_EQ(insert_Attribute(f, name), 0); };
     };
@@ -182,7 +182,7 @@ TEST(MarkupEdit, Attributes) {
               "<M NewName=\"1\" b=\"2\"/>\n");
 }
 
-TEST(MarkupEdit, Values) {
+TEST(MarkupEdit, ReplacesValuesOfAnyLength) {
     const auto write = [](const char* value) {
         return [=](T_RamFile* f) {
             ASSERT_EQ(find_Attribute(f, "v"), 0);
@@ -207,7 +207,7 @@ TEST(MarkupEdit, Values) {
     EXPECT_EQ(get_Text(file), "<M v=\"12/>\n");
 }
 
-TEST(MarkupEdit, Markups) {
+TEST(MarkupEdit, InsertsAndRemovesMarkups) {
     const auto insert = [](u8 closed, bool at_end) {
         return [=](T_RamFile* f) {
             EXPECT_EQ((at_end ? insert_Markup_at_end : insert_Markup)(f, "Name", closed), 0);

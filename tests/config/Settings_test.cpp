@@ -84,7 +84,7 @@ TEST(Settings, TableReadsAndWrites) {
     EXPECT_EQ(number, -3);
 }
 
-TEST(Settings, SectionBeforeNestedNamesake) {
+TEST(Settings, ASectionComesBeforeANestedNamesake) {
     set_Config("<Adaptation>\n <Const>\n  <Stitches Jersey=\"1\"/>\n </Const>\n</Adaptation>\n"
                "<Stitches>\n <Conf Nb=\"2\"/>\n</Stitches>\n<HMI>\n <Screen Nb=\"3\"/>\n</HMI>\n");
     i32 nb = 0;
@@ -94,8 +94,7 @@ TEST(Settings, SectionBeforeNestedNamesake) {
     EXPECT_EQ(read_Settings({"Screen"}, table), XML_RET_MARKUP_NOT_FOUND); // no section
 }
 
-// What is read and written back unchanged leaves every byte of the file as it was.
-TEST(Settings, SurviveReadAndWrite) {
+TEST(Settings, ReadAndWrittenBackLeaveTheFileAsItWas) {
     for (const char* machine :
          {"room", "machines/three_systems", "machines/solenoid_guides", "machines/weaving_guides"}) {
         const std::string stored = read_File(machine_File(machine));
@@ -126,7 +125,7 @@ TEST(Settings, StoredMachinesAreWhatTheirSourceMakes) {
     EXPECT_EQ(run_Program({"python3", "/project/simulator/machines/make", "--check"}), 0);
 }
 
-TEST(Settings, DefaultsWithoutSections) {
+TEST(Settings, HaveDefaultsWithoutSections) {
     set_Config("");
     read_All();
     EXPECT_STREQ(Mc.McType, "QX");
@@ -146,7 +145,7 @@ TEST(Settings, DefaultsWithoutSections) {
     EXPECT_EQ(Work.Minimum, INT32_MAX);
 }
 
-TEST(Machine, OldFilesAndFilePreferences) {
+TEST(Machine, ReadsOldFilesAndFilePreferences) {
     set_Config("<Machine>\n <Conf ModelType=\"45\" McType=\"12345678901234567890\"/>\n <User "
                "Name=\"123456789012345\"/>\n"
                " <FileManage Keep_MDP_Len=\"30\"/>\n</Machine>\n");
@@ -174,7 +173,7 @@ TEST(Machine, OldFilesAndFilePreferences) {
     }
 }
 
-TEST(NeedleBed, CounterScale) {
+TEST(NeedleBed, TheScaleOfTheCounterFollowsTheGauge) {
     struct Case {
         const char* conf;
         i32 per_needle, mask, half;
@@ -213,7 +212,7 @@ TEST(NeedleBed, RangeAndComb) {
     EXPECT_NE(text.find("Offset_Init=\"-32768\""), std::string::npos);
 }
 
-TEST(Systems, OldAlignments) {
+TEST(Systems, OldAlignmentsAreConverted) {
     struct Case {
         const char* conf;
         i32 align[6];
@@ -235,7 +234,7 @@ TEST(Systems, OldAlignments) {
     }
 }
 
-TEST(Systems, ScaleThatChanged) {
+TEST(Systems, PositionsSurviveANewGauge) {
     set_Config("<Systems>\n <Conf Nb=\"1\" Offset_0_Stitch=\"61\" Centre_S1=\"151\"/>\n</Systems>\n");
     Cnt.Half_Needle = 2;
     init_Variables_System();
@@ -252,7 +251,7 @@ TEST(Systems, ScaleThatChanged) {
     EXPECT_EQ(get_Text(Config), text);
 }
 
-TEST(Security, Shock) {
+TEST(Security, LimitsTheThresholdsOfTheShockSensor) {
     struct Case {
         const char* conf;
         i32 enable, nb, values[4];
@@ -280,7 +279,7 @@ TEST(Security, Shock) {
     EXPECT_EQ(text.find("UpCover"), std::string::npos);
 }
 
-TEST(Security, AirInputOfOlderFiles) {
+TEST(Security, OlderFilesGetTheirAirInput) {
     set_Config(
         "<Slaves>\n <Def Index=\"1\" BoardMnemo=\"IO\" HwPcbNum=\"707\"/>\n</Slaves>\n<Security>\n <Cover/>\n"
         " <Shock Type=\"0\" Values=\"1 2 3 4\"/>\n</Security>\n<Components>\n  "
@@ -295,7 +294,7 @@ TEST(Security, AirInputOfOlderFiles) {
     EXPECT_EQ(update_Variables_Security(), 0);
 }
 
-TEST(Sample, CrashMarker) {
+TEST(Sample, AfterACrashNoProgramIsLoaded) {
     set_Config("<Sample Name=\"model1.pms\" Pieces_Done=\"12\"/>\n");
     write_File(CRASH_MARKER, "x");
     EXPECT_EQ(init_Variables_Knit(), 0);
@@ -317,7 +316,7 @@ TEST(Sample, CrashMarker) {
     EXPECT_EQ(Work.Pieces_Done, 12);
 }
 
-TEST(Sample, CutWindow) {
+TEST(Sample, AZoneOfCutNeedlesMustLieOnTheBed) {
     static const char* answer;
     get_String_Value_FromHMI = [](i32, char* text, i32, u8, u8) -> i32 {
         EXPECT_STREQ(text, "(N°1) 10 20");
@@ -371,7 +370,7 @@ TEST(Statistics, FileRaisesTheCounters) {
     EXPECT_EQ(McState.Stat_TurnOn, 9000);
 }
 
-TEST(Settings, GuideLists) {
+TEST(Settings, ListsOfGuidesAreFilledUpWithZeros) {
     static T_YG guides[9];
     YG = guides;
     YG_All.Nb = 8;

@@ -55,7 +55,7 @@ struct Directives : Program {
     static i32 at(i32 needle) { return needle * 4 + 1000; }
 };
 
-TEST_F(Directives, StopsAndZonesOfGuides) {
+TEST_F(Directives, SetStopsAndZonesOfGuides) {
     EXPECT_TRUE(run({{1, 3, 10, 200, 0}, {23, 3, 20, 30, 0}, {15, 4, 5, 6, 30}}));
     EXPECT_EQ(YG[3].Pos_First, at(10));
     EXPECT_EQ(YG[3].Pos_Last, at(200));
@@ -69,7 +69,7 @@ TEST_F(Directives, StopsAndZonesOfGuides) {
     EXPECT_EQ(pass.NbCmd_Used, 0); // the commands of the abort do not begin the pass
 }
 
-TEST_F(Directives, MovesOfAGuide) {
+TEST_F(Directives, SendAGuideToItsPlaces) {
     to_Right();
     YG[5].Offset_YarnFeeding_LR = 7;
     EXPECT_TRUE(run({{24, 205, 100, 180, 21},
@@ -96,8 +96,8 @@ TEST_F(Directives, MovesOfAGuide) {
     EXPECT_EQ(YG[6].Mot.Mvt_Async_Nb, 15u); // the table is full, no more
 }
 
-// A guide that a cam guide carries moves in steps: fetched, taken along, let go at its distance.
-TEST_F(Directives, GuidesWithACamGuide) {
+// The cam guide fetches the guide, takes it along, and goes to its own distance.
+TEST_F(Directives, SendAGuideWithItsCamGuideInSteps) {
     YG[3].Type = 6;
     YG[3].Linked = 4;
     YG[4].Type = 7;
@@ -117,7 +117,7 @@ TEST_F(Directives, GuidesWithACamGuide) {
     EXPECT_EQ(YG[4].Pos_Saved, at(20) - cnt_of_mm(20)); // its distance, outward
 }
 
-TEST_F(Directives, Traps) {
+TEST_F(Directives, SendGuidesToTheirTrapsAndOut) {
     YarnTrap.With_OnBed = 1;
     YarnTrap.Nb_R = 6;
     YarnTrap.Nb_L = 2;
@@ -151,7 +151,7 @@ TEST_F(Directives, Traps) {
     YarnTrap.TrapMot = nullptr;
 }
 
-TEST_F(Directives, StitchesAndSynchronousGuides) {
+TEST_F(Directives, ChangeStitchesAndDistancesWithinTheRow) {
     to_Right();
     std::vector<Directive> stitches(31, {4, 1, 1, 50, 300});
     EXPECT_TRUE(run(stitches));
@@ -178,7 +178,7 @@ TEST_F(Directives, StitchesAndSynchronousGuides) {
     EXPECT_EQ(pass.YGSync[4].Zone[0].Pos_Sync_First, at(20) - 2);
 }
 
-TEST_F(Directives, YarnFeeders) {
+TEST_F(Directives, SetTheTensionsOfTheFeeders) {
     YF_All.Nb = 4;
     std::strcpy(YG[3].YarnFeeder, "1 2");
     YF[2].YarnNum = 2;
@@ -195,7 +195,7 @@ TEST_F(Directives, YarnFeeders) {
     EXPECT_EQ(YF[1].Evol.Active, 0);
 }
 
-TEST_F(Directives, RowsAndDevices) {
+TEST_F(Directives, CountRowsAndWorkTheDevices) {
     Work.Row_Count = 0;
     EXPECT_TRUE(run({{11, 5, 0, 3, 120}, {11, 4, 0, 0, 110}, {12, 1, 1, 60, 0},   {12, 2, 71, 130, 0},
                      {7, 1, 200, 50, 0}, {7, 2, 200, 50, 0}, {7, 1, 10000, 5, 0}, {7, 1, 1, 1, 0},
@@ -219,7 +219,7 @@ TEST_F(Directives, RowsAndDevices) {
     EXPECT_EQ(LoadUp.Range.Last, at(30));
 }
 
-TEST_F(Directives, CombTorqueAndMoves) {
+TEST_F(Directives, OrderTorqueAndMovesOfTheComb) {
     Comb.Enable = pass.WithComb = 1;
     pass.pComb = &Comb.Torque;
     EXPECT_TRUE(run({{6, 4, 500, 0, 0}, {6, 4, 36000, 0, 0}, {41, 1, 0, 0, 0}})); // a program without comb
@@ -232,8 +232,8 @@ TEST_F(Directives, CombTorqueAndMoves) {
     EXPECT_TRUE(Comb.Move_UnderNeedleBed && !Comb.Move_OverNeedleBed);
 }
 
-// A program may say anything: nothing is written outside the tables.
-TEST_F(Directives, AnyWords) {
+// A program may say anything.
+TEST_F(Directives, NeverWriteOutsideTheTables) {
     T_TrapMot traps[9];
     YarnTrap.TrapMot = traps;
     YarnTrap.With_OnBed = 1;

@@ -6,7 +6,7 @@
 #include "machine/Machine_Fixture.h"
 #include "records/Racking.h"
 
-TEST_F(OnTheBus, selections_of_a_pass) {
+TEST_F(OnTheBus, the_selections_of_a_pass_reach_the_carriage_boards) {
     static T_Selector selectors[4];
     Selector = selectors;
     Sel_All.NbSelectors = 4;

@@ -46,7 +46,7 @@ class Cams : public OnMachine<T_CamMachine> {
 
 // The program: four passes of cast-on, then six times four passes on the front bed, two that transfer to the
 // back bed, two on both beds, and two that transfer back. One system works at a time: the one that leads.
-TEST_P(Cams, of_every_pass) {
+TEST_P(Cams, follow_the_program_in_every_pass) {
     const T_CamMachine& machine = GetParam();
     knit("transfer");
     ASSERT_TRUE(wait(is_Idle, 600)) << Work.Nb_Pass;
@@ -133,9 +133,8 @@ TEST_F(CamPage, moves_the_cams_of_a_function) {
 
 // ---- Faults
 
-// The operator switches a cam while the carriage stands in the middle of a row, and knits on. A watched cam raises an
-// alarm until it is back in its place; any other is switched back.
-TEST_F(CamPage, switched_in_the_middle_of_a_row) {
+// A watched cam raises an alarm until it is back in its place; any other one is switched back.
+TEST_F(CamPage, a_cam_switched_in_a_stopped_row_is_back_before_it_goes_on) {
     get_Keycode = poll_Operator;
     knit("transfer");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8 && sim_Carriage() > 2700 && sim_Carriage() < 3000; }, 60));
@@ -164,8 +163,8 @@ TEST_F(CamPage, switched_in_the_middle_of_a_row) {
 
 using DeviceFaults = Machine;
 
-// The same with a sinker whose input is not watched.
-TEST_F(DeviceFaults, a_sinker_switched_in_the_middle_of_a_row) {
+// Its input is not watched.
+TEST_F(DeviceFaults, a_sinker_switched_in_a_stopped_row_is_back_before_it_goes_on) {
     Sinker.Control = 0;
     knit("transfer");
     const auto holds = [] { return sim_Output(SINKER_CMD_S1_F_RL) == 1 && sim_Carriage() > 2400; };
@@ -195,7 +194,7 @@ TEST_F(DeviceFaults, the_blower_ends_with_the_run) {
     EXPECT_EQ(0, sim_Output(CLEAN));
 }
 
-TEST_F(DeviceFaults, a_cam_that_sticks) {
+TEST_F(DeviceFaults, a_cam_that_sticks_stops_the_run) {
     EXPECT_EQ(0, init_SystCams_All());
     for (const char* level : {"0", "2"}) { // the cam does not come out; an impossible level
         sim_Panel("input TRANSF_CTRL_S2_B " + std::string(level));
@@ -216,7 +215,7 @@ TEST_F(DeviceFaults, a_cam_that_sticks) {
     EXPECT_EQ(0, init_SystCams_All());
 }
 
-TEST_F(DeviceFaults, a_stitch_motor) {
+TEST_F(DeviceFaults, a_stitch_motor_that_fails_stops_the_run) {
     sim_Panel("lose STITCH_RL_MOT_S1_B 40");
     EXPECT_EQ(0, init_Stitch_All(1, 0));
     EXPECT_EQ(40, Stitch.Mot[2].Lost_Steps); // the operator decides about lost steps between two panels
@@ -236,7 +235,7 @@ TEST_F(DeviceFaults, a_stitch_motor) {
     EXPECT_TRUE(wait(is_Idle, 60));
 }
 
-TEST_F(DeviceFaults, a_board_that_stays_silent) {
+TEST_F(DeviceFaults, a_silent_board_is_named) {
     sim_Panel("silent CAR_Back");
     EXPECT_EQ(ANS_ERR_TIMEOUT, init_SystCams_All());
     const std::string told = Screen.Alarm.Text;
@@ -252,8 +251,8 @@ TEST_F(DeviceFaults, a_board_that_stays_silent) {
     EXPECT_EQ(0, init_Sinker_Out_All());
 }
 
-// An output that the board refuses is a failed cam, not one that moved.
-TEST_F(DeviceFaults, a_board_that_refuses) {
+// It has failed, not moved.
+TEST_F(DeviceFaults, a_cam_that_its_board_refuses_counts_as_unknown) {
     sim_Panel("fail TRANSF_CMD_S1_F 5");
     EXPECT_EQ(-1, init_SystCams_All());
     EXPECT_EQ(255, SystCams.State[0]);
@@ -270,7 +269,7 @@ TEST_F(DeviceFaults, a_board_that_refuses) {
 }
 
 // The buzzer sounds, pauses and sounds again until a key is pressed. An alarm during the pause starts it at once.
-TEST_F(DeviceFaults, start_the_buzzer) {
+TEST_F(DeviceFaults, start_the_buzzer_again_and_again) {
     Buzzer.Enable = Buzzer.Timeout.Enable = Buzzer.Repeat.Enable = 1;
     Buzzer.Timeout.Time = Buzzer.Repeat.Time = 3;
     const auto comes = [](i32 level) {

@@ -198,7 +198,7 @@ static std::string noticed() {
     return text;
 }
 
-TEST(Noticed, needles_without_yarn_and_cams_over_needles) {
+TEST(Noticed, are_needles_without_yarn_and_cams_that_change_over_needles) {
     const i32 shift = 55; // of the selector
     command(6, 0x10, {0, 9, 0, 81 + shift, 0, 120 + shift, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}, 3);
     const i32 over = 1200 + 4 * 90 + 151 * 2;
@@ -215,7 +215,7 @@ TEST(Noticed, needles_without_yarn_and_cams_over_needles) {
               noticed().find("system 1 forms stitches without yarn on needles 102 to 120"));
 }
 
-TEST(Noticed, cams_that_disobey_and_beds_that_are_racked_under_the_needles) {
+TEST(Noticed, are_cams_that_disobey_and_beds_racked_under_the_needles) {
     const i32 shift = 55, over = 1200 + 4 * 90 + 151 * 2, beyond = 43 * 400 / 5;
     McState.isWorking = 1;
     command(6, 0x10, {0, 9, 0, 81 + shift, 0, 120 + shift, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}, 3);
@@ -232,7 +232,7 @@ TEST(Noticed, cams_that_disobey_and_beds_that_are_racked_under_the_needles) {
               noticed());
 }
 
-TEST(Noticed, guides_that_meet_or_leave_their_rail) {
+TEST(Noticed, are_guides_that_meet_or_leave_their_rail) {
     const auto move = [](u8 index, u16 motor, i32 steps) {
         command(3, 0x4C, {0, index, high(motor), low(motor), 0x80, 0, high(steps), low(steps), 0, 75, 0, 2});
     };
@@ -276,7 +276,7 @@ TEST(Usb, key_goes_in_and_out) {
     EXPECT_EQ(0, access("/media/sda1/a.txt", F_OK));
 }
 
-TEST(Reports, repeated_until_acknowledged) {
+TEST(Reports, are_repeated_until_acknowledged) {
     sim_Panel("acks on");
     command(0, 3, {0, 7, 0, COVER_SEC, 0x80, 0, 0, 0});
     EXPECT_EQ(0x4407, answer(200));

@@ -63,13 +63,13 @@ class CombRun : public Machine {
     }
 };
 
-TEST_F(CombRun, type_1) {
+TEST_F(CombRun, type_1_knits_a_piece) {
     begin(1);
     knit("comb");
     knit_Piece();
 }
-// Type 2 is switched upwards three times: once to rise, and twice more above the needles.
-TEST_F(CombRun, type_2) {
+// This type is switched upwards three times: once to rise, and twice more above the needles.
+TEST_F(CombRun, type_2_knits_a_piece) {
     begin(2);
     knit("comb");
     knit_Piece();
@@ -78,12 +78,12 @@ TEST_F(CombRun, type_2) {
         for (const Sim_Switching& output : pass.outputs) up += output.id == COMB_DIR_H1 && output.level == 1;
     EXPECT_EQ(3, up);
 }
-TEST_F(CombRun, type_3) {
+TEST_F(CombRun, type_3_knits_a_piece) {
     begin(3);
     knit("comb");
     knit_Piece();
 }
-TEST_F(CombRun, type_4) {
+TEST_F(CombRun, type_4_knits_a_piece) {
     begin(4);
     knit("comb");
     knit_Piece();
@@ -122,8 +122,8 @@ TEST_F(CombRun, calls_the_operator_before_the_machine_goes_off) {
     ASSERT_TRUE(wait(is_Idle, 60));
 }
 
-// The program may order the two moves separately: the carriage knits on while the comb is up.
-TEST_F(CombRun, moves_up_and_later_down) {
+// The program may order the two moves separately.
+TEST_F(CombRun, knits_on_while_the_comb_is_up) {
     begin(4);
     knit("comb");
     ASSERT_TRUE(wait([] { return Comb.State == 0 && Work.Nb_Pass > 60; }, 200));
@@ -141,8 +141,8 @@ TEST_F(CombRun, moves_up_and_later_down) {
     move(Comb.Move_UnderNeedleBed, 3);
     EXPECT_EQ(0, alarm_Shown);
 }
-// Both moves are ordered in successive passes, the second one before the comb has moved.
-TEST_F(CombRun, moves_up_then_down_at_once) {
+// In successive passes, the second one before the comb has moved.
+TEST_F(CombRun, moves_up_and_down_when_both_are_ordered_at_once) {
     begin(2);
     knit("comb");
     ASSERT_TRUE(wait([] { return Comb.State == 0 && Work.Nb_Pass > 60; }, 200));
@@ -171,14 +171,14 @@ TEST_F(CombRun, waits_for_a_free_needle_bed) {
     EXPECT_TRUE(wait([] { return !Work.First_Run; }, 20)); // checked again after the operator's OK
 }
 
-TEST_F(CombRun, sticks_before_the_first_pass) {
+TEST_F(CombRun, sticks_before_the_first_pass_and_the_next_run_knits) {
     begin(1);
     sim_Panel("input COMB_POS_H1 0");
     load("comb");
     start_Run();
     survive(43);
 }
-TEST_F(CombRun, loses_its_power_before_the_first_pass) {
+TEST_F(CombRun, loses_its_power_before_the_first_pass_and_the_next_run_knits) {
     begin(1);
     load("comb");
     start_Run();
@@ -188,7 +188,7 @@ TEST_F(CombRun, loses_its_power_before_the_first_pass) {
     sim_Panel("release STOP");
     survive(2);
 }
-TEST_F(CombRun, cannot_say_whether_it_is_home) {
+TEST_F(CombRun, cannot_say_whether_it_is_home_and_the_next_run_knits) {
     begin(2);
     Comb.State = 0; // as the last run left it
     sim_Panel("fail COMB_INIT_H1 5");
@@ -196,7 +196,7 @@ TEST_F(CombRun, cannot_say_whether_it_is_home) {
     start_Run();
     survive(42);
 }
-TEST_F(CombRun, sticks_on_its_way_up) {
+TEST_F(CombRun, sticks_on_its_way_up_and_the_next_run_knits) {
     begin(2);
     sim_Panel("input COMB_POS_H1 0");
     knit("comb");
@@ -212,21 +212,21 @@ TEST_F(CombRun, does_not_press_on_when_its_reports_get_lost) {
     pause(20000);
     EXPECT_GE(400, sim_Output(COMB_MOT_H1));
 }
-TEST_F(CombRun, sticks_on_its_way_down) {
+TEST_F(CombRun, sticks_on_its_way_down_and_the_next_run_knits) {
     begin(4);
     knit("comb");
     ASSERT_TRUE(wait([] { return Comb.State == 5; }, 60));
     sim_Panel("input COMB_POS_H1 1");
     survive(121);
 }
-TEST_F(CombRun, reports_a_mark_that_it_cannot_have_reached) {
+TEST_F(CombRun, reports_an_impossible_mark_and_the_next_run_knits) {
     begin(4);
     knit("comb");
     ASSERT_TRUE(wait([] { return Comb.State == 3 && Work.Nb_Pass > 26; }, 60));
     sim_Panel("input COMB_POS_H1 1");
     survive(123);
 }
-TEST_F(CombRun, comes_down_too_early) {
+TEST_F(CombRun, comes_down_too_early_and_the_next_run_knits) {
     begin(3);
     const i32 passes = std::exchange(Comb.PressOff_Nb, 60);
     knit("comb");
@@ -235,8 +235,8 @@ TEST_F(CombRun, comes_down_too_early) {
     survive(122);
 }
 
-// The supply fails while the comb is half-way up, where no panel can be saved. The next run finds the comb and knits.
-TEST_F(CombRun, supply_fails_half_way) {
+// No panel can be saved there.
+TEST_F(CombRun, is_found_again_when_the_supply_has_failed_half_way) {
     begin(2);
     ALIM_FAULT_Ctrl = 1;
     set_RunBattery_With(1);
@@ -250,9 +250,8 @@ TEST_F(CombRun, supply_fails_half_way) {
     survive(7);
 }
 
-// An emergency stop during each move of the comb, longer than the move may take. The comb goes on when the operator
-// sends the carriage on, not before.
-TEST_F(CombRun, stands_without_power) {
+// The stop lasts longer than the comb's move may take, during each of its moves.
+TEST_F(CombRun, goes_on_after_an_emergency_stop_when_the_carriage_does) {
     begin(2);
     knit("comb");
     for (const i32 place : {1, 2}) {
@@ -314,7 +313,7 @@ TEST_F(CombByHand, up_and_home_by_three_inputs) {
     up_and_Home();
 }
 
-TEST_F(CombByHand, does_not_arrive) {
+TEST_F(CombByHand, says_when_it_does_not_arrive) {
     begin(1);
     sim_Panel("input COMB_POS_H1 0");
     keys_Pressed = {KEY_F5};

@@ -33,8 +33,8 @@ TEST_F(GuideService, calibration_finds_the_ends_of_the_bed) {
     EXPECT_TRUE(wait(is_Idle, 600));
 }
 
-// Switching the machine off ends the calibration within seconds, and the old ends stay.
-TEST_F(GuideService, a_calibration_ends_when_the_machine_goes_off) {
+// Within seconds.
+TEST_F(GuideService, switching_off_ends_the_calibration_and_keeps_the_old_ends) {
     const i16 before = YG[1].Mot.Offset_R = 570;
     update_Variables_YarnGuides();
     {
@@ -65,7 +65,7 @@ INSTANTIATE_TEST_SUITE_P(, GuideService_Cams,
 
 // The place of one guide cannot be read: all guides keep their old ends.
 using GuideService_Failed = OnMachine<const char*, GuideService>;
-TEST_P(GuideService_Failed, calibration_changes_nothing) {
+TEST_P(GuideService_Failed, a_failed_calibration_changes_nothing) {
     const std::vector<T_YG> before(YG, YG + YG_All.Nb + 1);
     sim_Panel("fail YG3_MOT 3 2 10");
     hmi_Calibrate_YarnGuides();
@@ -76,8 +76,8 @@ TEST_P(GuideService_Failed, calibration_changes_nothing) {
 }
 INSTANTIATE_TEST_SUITE_P(, GuideService_Failed, testing::Values("ten_cams"));
 
-// A guide is pushed away by hand and stepped back with the keys: the ends are found again.
-TEST_F(GuideService, adjusted_by_hand_and_by_keys) {
+// The guide was pushed away by hand, or stepped back with the keys.
+TEST_F(GuideService, the_ends_are_found_by_hand_and_by_keys) {
     ASSERT_EQ(0, init_YarnGuides_All(4));
     get_Keycode = press_Slowly;
     keys_Pressed = {KEY_F1,                          // the right end, by keys
@@ -100,8 +100,8 @@ TEST_F(GuideService, adjusted_by_hand_and_by_keys) {
     EXPECT_NEAR(YG[3].Mot.Pos, sim_Motor(YG[3].Mot.ID_St), 2);
 }
 
-// Right and left end are exchanged by mistake: refused, since the guide would run the wrong way.
-TEST_F(GuideService, ends_exchanged_by_hand) {
+// With right and left end exchanged by mistake the guide would run the wrong way.
+TEST_F(GuideService, exchanged_ends_are_refused) {
     ASSERT_EQ(0, init_YarnGuides_All(4));
     static i32 polls = 0;
     get_Keycode = []() -> u16 {
@@ -112,8 +112,8 @@ TEST_F(GuideService, ends_exchanged_by_hand) {
     check_Ends(3, 0);
 }
 
-// The calibration is not completed, or a board does not answer: the boards work on with the old ends.
-TEST_F(GuideService, an_incomplete_calibration) {
+// The operator gives it up, or a board does not answer.
+TEST_F(GuideService, an_incomplete_calibration_keeps_the_old_ends) {
     for (const char* fault : {"", "silent YG12_MOT 1 12", "fail YG12_MOT 3 2 10"}) {
         SCOPED_TRACE(fault);
         if (*fault) sim_Panel(fault);
@@ -184,8 +184,8 @@ TEST_P(GuideService_Outputs, a_silent_board_is_named) {
 }
 INSTANTIATE_TEST_SUITE_P(, GuideService_Outputs, testing::Values("solenoid_guides"));
 
-// Without power the guide does not follow the keys: such steps are not counted.
-TEST_F(GuideService, keys_without_power) {
+// The guide does not follow the keys.
+TEST_F(GuideService, steps_without_power_do_not_count) {
     ASSERT_EQ(0, init_YarnGuides_All(4));
     told.clear();
     get_Keycode = []() -> u16 {

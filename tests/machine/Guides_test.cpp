@@ -128,7 +128,7 @@ INSTANTIATE_TEST_SUITE_P(All, CutNeedles, testing::Values(T_SampleRun{"older_wea
 
 // The carriage is stopped anywhere, and a guide is pushed by hand: it returns to its place before the run goes on.
 using Interrupted = Samples;
-TEST_P(Interrupted, stopped_and_pushed) {
+TEST_P(Interrupted, guides_pushed_in_a_stopped_row_feed_on) {
     may_Notice = "guide 3R moves without its cam guide"; // the operator pushes it alone
     knit(GetParam().Program);
     for (i32 moment : {100, 500, 900, 1300}) {
@@ -145,8 +145,8 @@ TEST_P(Interrupted, stopped_and_pushed) {
     EXPECT_TRUE(watch(is_Idle, 600));
 }
 
-// A guide fails on its way to the start of a pass. The alarm names it, and it is sent again when the operator goes on.
-TEST_F(GuideRuns, one_that_does_not_arrive) {
+// It fails on its way to the start of a pass.
+TEST_F(GuideRuns, a_guide_that_does_not_arrive_is_named_and_sent_again) {
     knit("intarsia");
     ASSERT_TRUE(watch([] { return Work.Nb_Pass > 20; }, 100));
     sim_Panel("fail YG12_MOT 128 2 12");
@@ -161,9 +161,8 @@ TEST_F(GuideRuns, one_that_does_not_arrive) {
     EXPECT_TRUE(watch(is_Idle, 600));
 }
 
-// At a second stop the board refuses to save the guide's place: the guide must not return to the place of the first
-// stop.
-TEST_F(GuideRuns, one_whose_place_is_not_kept) {
+// At a second stop the board refuses to save the guide's place: it must not return to that of the first stop.
+TEST_F(GuideRuns, a_guide_whose_place_was_not_saved_stays_where_it_is) {
     knit("jersey");
     for (const char* fault : {"mend", "fail YG3_MOT 5 2 20"}) {
         const i32 pass = Work.Nb_Pass;
@@ -177,8 +176,8 @@ TEST_F(GuideRuns, one_whose_place_is_not_kept) {
     EXPECT_TRUE(watch(is_Idle, 600));
 }
 
-// A supply failure in the middle of a pass, then a restart: the guides return to their places.
-TEST_P(Interrupted, after_a_supply_failure) {
+// The supply fails in the middle of a pass, and the machine starts again.
+TEST_P(Interrupted, guides_return_to_their_places_after_a_supply_failure) {
     ALIM_FAULT_Ctrl = 1;
     set_RunBattery_With(1);
     knit(GetParam().Program);
@@ -199,8 +198,8 @@ INSTANTIATE_TEST_SUITE_P(All, Interrupted,
                                          T_SampleRun{"older_weaving", "stripes"},
                                          T_SampleRun{"popup_guides", "popup"}));
 
-// A guide fails on its way back, and the operator tries again. Fabric hangs on both beds, so the racking must stay.
-TEST_F(GuideRuns, one_that_does_not_come_back) {
+// The operator tries again. Fabric hangs on both beds.
+TEST_F(GuideRuns, the_racking_stays_while_a_guide_fails_to_return) {
     ALIM_FAULT_Ctrl = 1;
     set_RunBattery_With(1);
     knit("rib");
@@ -214,9 +213,8 @@ TEST_F(GuideRuns, one_that_does_not_come_back) {
     EXPECT_TRUE(watch(is_Idle, 600));
 }
 
-// The supply fails and the operator stops the run, in a pass that only takes a guide to its trap. The piece is saved
-// and can be continued.
-TEST_F(GuideRuns, stopped_on_battery_on_the_way_to_a_trap) {
+// The supply fails, and the operator stops the run in a pass that only takes a guide to its trap.
+TEST_F(GuideRuns, a_piece_stopped_on_battery_on_the_way_to_a_trap_goes_on) {
     ALIM_FAULT_Ctrl = 1;
     set_RunBattery_With(1);
     knit("stripes");
@@ -297,8 +295,8 @@ INSTANTIATE_TEST_SUITE_P(All, Carried,
                          testing::Values(T_SampleRun{"weaving_guides", "woven"},
                                          T_SampleRun{"popup_guides", "popup"}));
 
-// Two guides of one track return to places where each would be in the other's way: they are sent in the right order.
-TEST_F(GuideRuns, guides_of_one_track_make_way) {
+// Each would be in the other's way: they are sent in the right order.
+TEST_F(GuideRuns, guides_of_one_track_make_way_for_each_other) {
     knit("jersey");
     ASSERT_TRUE(wait(is_Idle, 600));
     ASSERT_EQ(0, init_YarnGuides_All(1)); // to their traps
@@ -322,8 +320,8 @@ class SharedOutputs : public Machine {
     }
 };
 
-// One guide knits up to the last needles of the bed, beside which the other one waits in its trap.
-TEST_F(SharedOutputs, take_one_guide_alone) {
+// One guide knits up to the last needles of the bed, beside which the other one waits.
+TEST_F(SharedOutputs, take_one_guide_along_and_leave_the_other_in_its_trap) {
     PressOn.SampleBased = 0;
     PressOn.YG_Nb = 1;
     for (const i32 guide : {1, 7}) {
@@ -337,9 +335,8 @@ TEST_F(SharedOutputs, take_one_guide_alone) {
     }
 }
 
-// One guide waits where the other one casts on or turns: the operator is asked to move it first, with or without a
-// program.
-TEST_F(SharedOutputs, make_way_for_each_other) {
+// It waits where the other one of its track casts on or turns. The operator is asked, with or without a program.
+TEST_F(SharedOutputs, a_guide_that_would_be_in_the_way_is_moved_first) {
     PressOn.SampleBased = PressOn.FinishOnTrap = 0;
     PressOn.YG_Nb = 1;
     PressOn.LastNeedle = 358;
@@ -358,9 +355,8 @@ TEST_F(SharedOutputs, make_way_for_each_other) {
     EXPECT_TRUE(wait(is_Idle, 600));
 }
 
-// A run ends in the middle of a row, with the guide over the needles. The operator is asked to move it, or the
-// load-up of the next program would hit it.
-TEST_F(SharedOutputs, guides_over_the_needles_are_moved_aside) {
+// A run ends in the middle of a row. The load-up of the next program would hit the guide.
+TEST_F(SharedOutputs, a_guide_left_over_the_needles_is_moved_aside) {
     knit("rib");
     const auto in_the_Middle = [] {
         const i32 needle = sim_Carriage() / Cnt.Per_Needle - Cnt.Offset / Cnt.Per_Needle;
@@ -388,8 +384,8 @@ TEST_F(SharedOutputs, a_guide_left_behind_ends_the_run) {
     EXPECT_EQ(2, Work.Pieces_Done);
 }
 
-// The machine is switched off after a supply failure. The places of its guides come from the saved panel.
-TEST_F(SharedOutputs, after_a_supply_failure) {
+// The machine is switched off after a supply failure.
+TEST_F(SharedOutputs, the_places_of_guides_come_from_the_saved_panel) {
     ALIM_FAULT_Ctrl = 1;
     set_RunBattery_With(1);
     knit("stripes");

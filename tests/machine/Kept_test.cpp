@@ -29,7 +29,7 @@ TEST_F(Cut, in_a_row) {
     write_File("/tmp/places", places());
     _exit(0);
 }
-TEST(Kept, where_everything_stood) {
+TEST(Kept, everything_stands_where_it_was_before_the_power_cut) {
     play_Seed("CUT", 1, "Cut.in_a_row");
     EXPECT_EQ(read_File("/tmp/places"), places());
     EXPECT_EQ(0, sim_Carriage());
@@ -50,7 +50,7 @@ TEST_F(Cut, with_solenoid_guides) {
     if (*start == '1') _exit(0);
     ASSERT_TRUE(wait(is_Idle, 400));
 }
-TEST(Kept, a_guide_over_the_needles) {
+TEST(Kept, a_guide_over_the_needles_is_pushed_aside_after_a_power_cut) {
     ASSERT_EQ(0, change_Machine("solenoid_guides"));
     for (const i32 start : {1, 2}) play_Seed("CUT", start, "Cut.with_solenoid_guides");
 }

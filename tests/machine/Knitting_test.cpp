@@ -10,7 +10,7 @@
 
 using Knitting = Machine;
 
-TEST_F(Knitting, a_program_to_its_end) {
+TEST_F(Knitting, a_program_is_knitted_to_its_end) {
     knit("jersey");
     ASSERT_TRUE(wait(is_Idle, 600)) << sim_Passes().size();
     EXPECT_EQ(1, Work.Pieces_Done);
@@ -19,8 +19,8 @@ TEST_F(Knitting, a_program_to_its_end) {
     EXPECT_EQ(1, sim_Input(CAR_INIT));
 }
 
-// With these settings the carriage would slow down too late or not at all. It must stop before its buffers.
-TEST_F(Knitting, with_settings_at_their_limits) {
+// With these settings it would slow down too late or not at all.
+TEST_F(Knitting, the_carriage_stops_before_its_buffers_at_any_setting) {
     Car_Speed.CarDecel_Pos_R = -100;
     Car_Speed.CarDecel_Pos_L = static_cast<i16>(Mc.NbNeedles + Sel_All.SelCnt_Dist + 100);
     Car_Speed.CarDecel_Vel = Car_Speed.Vel_Max;
@@ -53,8 +53,8 @@ class SolenoidGuides : public Machine {
     }
 };
 
-// The simulated machine notices a row without yarn, since the needles knit on afterwards.
-TEST_F(SolenoidGuides, leave_a_row_without_yarn) {
+// By the simulated machine, since the needles knit on afterwards.
+TEST_F(SolenoidGuides, a_row_without_yarn_is_noticed) {
     may_Notice = "on needles";
     knit("jersey");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 20; }, 60));
@@ -68,9 +68,8 @@ TEST_F(SolenoidGuides, leave_a_row_without_yarn) {
     }));
 }
 
-// The run is stopped with a guide over the needles, where the next run could not take it along: the operator is asked
-// to move it.
-TEST_F(SolenoidGuides, left_over_the_needles) {
+// The next run could not take it along.
+TEST_F(SolenoidGuides, the_operator_moves_a_guide_left_over_the_needles) {
     may_Notice = KNITTED_OFF;
     knit("stripes");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 16; }, 100)); // 1L knits
@@ -89,8 +88,7 @@ TEST_F(SolenoidGuides, left_over_the_needles) {
     EXPECT_EQ(before, sim_Noticed().size());
 }
 
-// The run is stopped in the middle of a row. In the next piece every needle gets its yarn.
-TEST_F(SolenoidGuides, left_in_a_row) {
+TEST_F(SolenoidGuides, every_needle_gets_its_yarn_after_a_stop_in_a_row) {
     load("jersey");
     for (const i64 moment : {0, 300, 1200}) {
         knit_Loaded(1);
@@ -106,8 +104,8 @@ TEST_F(SolenoidGuides, left_in_a_row) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// A damaged program sends guides beyond their rails, or racks too far: the pass is refused before anything moves.
-TEST_F(Knitting, a_pass_that_cannot_be_carried_out) {
+// A damaged program sends guides beyond their rails, or racks too far.
+TEST_F(Knitting, a_pass_that_cannot_be_carried_out_is_refused_before_anything_moves) {
     const i32 partner = (YG[YG[4].SameTrack].Mot.Pos - Cnt.Offset) / Cnt.Per_Needle;
     const struct {
         i32 Needle, Racking;
@@ -153,9 +151,8 @@ TEST_F(Knitting, a_pass_that_cannot_be_carried_out) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// A row has two stitch sizes close to each other, and the board refuses the first one once or twice. In the end the
-// second size holds, also when the carriage is stopped in between.
-TEST_F(Knitting, a_stitch_size_is_refused) {
+// Both lie close to each other. Also when the carriage is stopped in between.
+TEST_F(Knitting, the_second_stitch_size_of_a_row_holds_when_the_first_is_refused) {
     may_Notice = "changes while"; // the change over working needles is intended here
     load("jersey");
     T_Step step;
@@ -200,8 +197,7 @@ TEST_F(SolenoidGuides, stay_when_a_run_is_stopped_at_once) {
     EXPECT_EQ(YG_STOP_R, YG[3].State);
 }
 
-// After the last pass of a program with comb the fabric is pressed off.
-TEST_F(Knitting, a_program_with_comb) {
+TEST_F(Knitting, the_fabric_is_pressed_off_after_a_program_with_comb) {
     knit("comb");
     ASSERT_TRUE(wait(is_Idle, 600)) << Work.Nb_Pass;
     EXPECT_EQ(1, Work.Pieces_Done);
@@ -209,7 +205,7 @@ TEST_F(Knitting, a_program_with_comb) {
     EXPECT_EQ(0, get_Nb_Alarms_Display());
 }
 
-TEST_F(Knitting, needles_and_racking_of_every_pass) {
+TEST_F(Knitting, every_pass_has_its_needles_and_its_racking) {
     knit("rib");
     ASSERT_TRUE(wait(is_Idle, 600));
     EXPECT_EQ(100, Work.Nb_Pass);
@@ -238,8 +234,8 @@ TEST_F(Knitting, needles_and_racking_of_every_pass) {
     }
 }
 
-// The alarm names the motor, and no row is knitted with the bed beside its place.
-TEST_F(Knitting, a_racking_motor_that_fails) {
+// The racking motor fails, and the alarm names it.
+TEST_F(Knitting, no_row_is_knitted_with_the_bed_beside_its_place) {
     knit("rib");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 20; }, 100));
     sim_Panel("fail RACK_MOT 128 1");
@@ -257,8 +253,8 @@ TEST_F(Knitting, a_racking_motor_that_fails) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// The racking check finds no error while the beds stand right, and a wrong racking within one pass.
-TEST_F(Knitting, racking_check) {
+// Within one pass.
+TEST_F(Knitting, the_racking_check_finds_a_wrong_racking_and_no_other) {
     load("rib");
     Work.Pieces_ToDo = 1;
     const i32 num = 1355, den = 512, steps = Racking.Steps_HalfNeedle; // as the service page measures them
@@ -287,8 +283,8 @@ TEST_F(Knitting, racking_check) {
     EXPECT_TRUE(wait(is_Idle, 60));
 }
 
-// Ten thousand passes without a stop, a late pass or growing memory. Under a sanitizer a few hundred are enough.
-TEST_F(Knitting, long_program) {
+// Ten thousand passes, without a stop or a late pass. Under a sanitizer a few hundred are enough.
+TEST_F(Knitting, a_long_program_needs_no_more_memory) {
 #if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
     constexpr i32 ENOUGH = 300;
 #else

@@ -43,12 +43,12 @@ class LoadUpRun : public Machine, public testing::WithParamInterface<T_LoadUpRun
     }
 };
 
-TEST_P(LoadUpRun, whole_piece) {
+TEST_P(LoadUpRun, works_in_a_whole_piece_without_an_alarm) {
     ASSERT_TRUE(wait(is_Idle, 4000)) << Work.Nb_Pass;
     EXPECT_EQ(std::vector<i32>{}, alarms);
     for (u16 foot : feet()) EXPECT_LT(5, times_Down(foot)) << get_Component_Name(foot);
 }
-TEST_P(LoadUpRun, stopped_anywhere) {
+TEST_P(LoadUpRun, goes_on_after_a_stop_anywhere) {
     for (i32 moment : {0, 400, 800, 1300, 1700, 2300}) {
         SCOPED_TRACE(moment);
         const i32 pass = Work.Nb_Pass;
@@ -179,7 +179,7 @@ INSTANTIATE_TEST_SUITE_P(All, LoadUpTrouble,
 
 // The operator switches the load-up off while the carriage stands in a row.
 using LoadUpOff = OnMachine<std::string>;
-TEST_P(LoadUpOff, goes_up) {
+TEST_P(LoadUpOff, goes_up_when_it_is_switched_off_in_a_row) {
     knit("jersey");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8 && sim_Carriage_Speed() > 50; }, 60));
     stop_Row();
@@ -252,7 +252,7 @@ TEST_F(LoadUpByHand, a_row_goes_on_as_it_was) {
     EXPECT_EQ(2, Work.Pieces_Done);
 }
 
-TEST_F(LoadUpByHand, not_before_the_carriage_has_come_to_rest) {
+TEST_F(LoadUpByHand, does_not_move_before_the_carriage_has_come_to_rest) {
     knit("stripes");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8 && sim_Motor(LOAD_UP_MOT_CMD_0) > 0; }, 60));
     ASSERT_TRUE(wait([] { return sim_Motor(LOAD_UP_MOT_CMD_0) == 0; }, 60));

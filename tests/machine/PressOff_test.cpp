@@ -68,8 +68,8 @@ TEST_F(PressOffRun, clears_the_bed_and_spares_what_comes_next) {
     }
 }
 
-// With the needle selection switched off no loop is formed or lost, in a piece, in a press-off, or in a saved panel.
-TEST_F(PressOffRun, needs_the_needle_selection) {
+// In a piece, in a press-off, or in a saved panel.
+TEST_F(PressOffRun, without_needle_selection_no_loop_is_formed_or_lost) {
     may_Notice = "which does not knit";
     Press_Off_Set_Bounds(0, 0, 0);
     for (const u8 selected : {0, 1}) {
@@ -86,8 +86,7 @@ TEST_F(PressOffRun, needs_the_needle_selection) {
     }
 }
 
-// A press-off is stopped before its end: the remaining fabric stays known for the next start.
-TEST_F(PressOffRun, stopped_in_its_first_pass) {
+TEST_F(PressOffRun, a_stopped_press_off_leaves_its_fabric_known) {
     may_Notice = "without yarn";
     knit("jersey");
     ASSERT_TRUE(wait(is_Idle, 600));
@@ -150,8 +149,7 @@ TEST_F(PressOffRun, knits_a_program_of_its_own) {
     EXPECT_EQ(200, Press_Off_Read_Bound_L());
 }
 
-// The settings page of the press-on is opened meanwhile.
-TEST_F(PressOffRun, keeps_the_speed_of_its_transfers) {
+TEST_F(PressOffRun, keeps_its_speeds_when_the_page_of_the_press_on_is_opened) {
     may_Notice = "without yarn";
     start(RUN_PRESSOFF_PROGRAM);
     get_Keycode = press_Slowly;

@@ -75,7 +75,7 @@ TEST_P(AnyGauge, measures_counter_and_speed) {
 }
 
 // A cover stops the carriage anywhere: it goes on and comes home, but the measurement is discarded.
-TEST_F(Service, a_cover_at_any_moment) {
+TEST_F(Service, a_cover_discards_the_measurement_and_the_carriage_comes_home) {
     const struct {
         double needle;
         bool out;
@@ -92,8 +92,7 @@ TEST_F(Service, a_cover_at_any_moment) {
     }
 }
 
-// The carriage stops, and the alarm names the board that does not answer.
-TEST_F(Service, a_lost_answer) {
+TEST_F(Service, a_lost_answer_stops_the_carriage_and_names_the_board) {
     const struct {
         const char* what;
         double needle;
@@ -115,8 +114,7 @@ TEST_F(Service, a_lost_answer) {
     EXPECT_EQ(1, Cnt.Adjusted);
 }
 
-// A fault stops the carriage on its way home by hand. Once it is answered, the carriage goes on.
-TEST_F(Service, a_fault_on_the_way_home) {
+TEST_F(Service, the_carriage_gets_home_once_a_fault_is_answered) {
     init_Slaves_IntErr_pFn();
     get_Keycode = []() -> u16 {
         if (ErrState.Displayed) {
@@ -162,7 +160,7 @@ TEST_F(Service, a_lost_stop_is_sent_again) {
 }
 
 // The carriage stands, but its board no longer answers, and the operator is away for ten minutes.
-TEST_F(Service, a_stop_that_is_never_answered) {
+TEST_F(Service, a_stop_that_is_never_answered_ends_with_an_alarm) {
     sim_Panel("operator off");
     place(300, 0x80);
     {
@@ -182,8 +180,8 @@ TEST_F(Service, a_stop_that_is_never_answered) {
     EXPECT_EQ(ANS_ERR_TIMEOUT, ctrl_Car_Reposition());
 }
 
-// The speed factor of the motor is calculated from the time between two answers: a late one must not change it.
-TEST_F(Service, a_late_answer) {
+// The factor is calculated from the time between two answers.
+TEST_F(Service, a_late_answer_does_not_change_the_speed_factor) {
     u16 before = 0, after = 0;
     read_Components_ConfigFile(CAR_MOT, "Const", IDP::Vel_Num, &before);
     sim_Panel("answer SEL_COUNT_F 1500");
@@ -193,8 +191,8 @@ TEST_F(Service, a_late_answer) {
     EXPECT_EQ(before, after);
 }
 
-// Nothing would stop the carriage: it does not start, and the alarm names the board.
-TEST_F(Service, an_input_that_is_not_watched) {
+// Nothing would stop it. The alarm names the board.
+TEST_F(Service, the_carriage_does_not_start_when_an_input_is_not_watched) {
     for (const char* input : {"COVER_SEC", "STOP_EM"}) {
         sim_Panel("silent " + std::string(input) + " 2");
         const size_t passes = sim_Passes().size();
@@ -212,8 +210,8 @@ TEST_F(Service, an_input_that_is_not_watched) {
     EXPECT_EQ(1, ctrl_Car_Reposition());
 }
 
-// The motor's board does not answer any more: the carriage stops before the end of its travel.
-TEST_F(Service, a_silent_motor) {
+// Before the end of its travel.
+TEST_F(Service, the_carriage_stops_when_its_motor_falls_silent) {
     for (bool out : {true, false}) {
         happens(300, out, [] { panel_Do("silent CAR_MOT"); });
         hmi_Calibrate_SelCnt();
@@ -223,14 +221,14 @@ TEST_F(Service, a_silent_motor) {
     }
 }
 
-TEST_F(Service, a_counter_that_does_not_count) {
+TEST_F(Service, a_counter_that_does_not_count_is_not_adjusted) {
     sim_Panel("input SEL_COUNT_F 0");
     EXPECT_EQ(-1, ctrl_Adjust_Param_Car(0));
     EXPECT_EQ(0, Cnt.Adjusted);
     EXPECT_EQ(0, sim_Carriage_Speed());
 }
 
-TEST_F(Service, finds_its_place) {
+TEST_F(Service, the_carriage_finds_home_from_anywhere) {
     for (u8 direction : {0, 0x80})
         for (i32 needle : {1, 300, 620, 1000}) {
             SCOPED_TRACE(needle);
@@ -245,8 +243,8 @@ TEST_F(Service, finds_its_place) {
     EXPECT_EQ(-1, ctrl_Init_Carriage());
 }
 
-// The machine was switched off with the carriage over the bed: at the next start its counter has no scale yet.
-TEST_F(Service, finds_its_place_without_a_scale) {
+// The machine was switched off with the carriage over the bed.
+TEST_F(Service, the_carriage_finds_home_before_its_counter_has_a_scale) {
     place(300, 255);
     Cnt.Adjusted = 0;
     EXPECT_EQ(1, ctrl_Car_Reposition());
@@ -278,8 +276,8 @@ TEST_F(Service, weaving_guides_make_way) {
     EXPECT_EQ(selection + cnt_of_mm(15) + 12, sim_Motor(YG[2].Mot.ID_St));
 }
 
-// One hand stops the carriage by AUTO while the other one stays on MAN. Pressing AUTO again does not start it.
-TEST_F(Service, stopped_by_one_hand) {
+// The other one stops it by AUTO. Pressing AUTO again does not start it either.
+TEST_F(Service, one_hand_on_MAN_does_not_start_the_carriage_again) {
     place(300, 0);
     sim_Panel("operator off");
     static i64 begun;
@@ -301,8 +299,8 @@ TEST_F(Service, stopped_by_one_hand) {
     EXPECT_EQ(-100, ctrl_Init_Carriage());
 }
 
-// The boards answer the reversal late. AUTO stops the carriage there, and a hand on MAN alone does not move it.
-TEST_F(Service, stopped_at_the_turn) {
+// The boards answer the reversal late, and AUTO stops the carriage there.
+TEST_F(Service, MAN_alone_does_not_move_a_carriage_that_was_stopped_at_the_turn) {
     static bool stops;
     stops = false;
     get_Keycode = [] {
@@ -322,8 +320,8 @@ TEST_F(Service, stopped_at_the_turn) {
     EXPECT_TRUE(stood);
 }
 
-// The fault comes while both buttons are held, before the carriage moves.
-TEST_F(Service, stopped_by_a_fault_in_the_last_second) {
+// Both buttons are held already.
+TEST_F(Service, a_fault_keeps_the_carriage_from_starting_in_the_last_second) {
     place(300, 0);
     sim_Panel("operator off");
     {
@@ -340,9 +338,8 @@ TEST_F(Service, stopped_by_a_fault_in_the_last_second) {
     EXPECT_TRUE(stood);
 }
 
-// The board misses the command to report the release of AUTO. The next press sends it again, and the carriage gets
-// home.
-TEST_F(Service, stopped_by_a_button_whose_release_is_not_reported) {
+// The board misses the command to report the release of AUTO. The next press sends it again.
+TEST_F(Service, the_carriage_gets_home_after_a_release_that_was_not_reported) {
     place(500, 0x80);
     static bool stopped;
     {
@@ -359,7 +356,7 @@ TEST_F(Service, stopped_by_a_button_whose_release_is_not_reported) {
     EXPECT_TRUE(stopped);
 }
 
-TEST_F(Service, given_up) {
+TEST_F(Service, ESC_leaves_the_carriage_where_it_stands) {
     place(300, 0);
     sim_Panel("operator off");
     operator_Key = KEY_ESC;
@@ -367,8 +364,7 @@ TEST_F(Service, given_up) {
     EXPECT_EQ(0, sim_Input(CAR_INIT));
 }
 
-// The alarm of a cover that is still open stays on the screen.
-TEST_F(Service, given_up_for_an_alarm) {
+TEST_F(Service, the_alarm_of_an_open_cover_stays_when_the_operator_gives_up) {
     place(300, 0);
     sim_Panel("operator off");
     sim_Panel("cover open");
@@ -382,7 +378,7 @@ TEST_F(Service, given_up_for_an_alarm) {
     EXPECT_TRUE(wait([] { return get_Nb_Alarms_Display() == 0; }, 5));
 }
 
-TEST_F(Service, given_up_on_the_way) {
+TEST_F(Service, ESC_stops_the_carriage_on_its_way) {
     place(300, 0);
     get_Keycode = [] {
         operator_Key = sim_Carriage_Speed() == 0 ? KEY_OK : KEY_ESC;
@@ -393,7 +389,7 @@ TEST_F(Service, given_up_on_the_way) {
     EXPECT_EQ(0, sim_Input(CAR_INIT));
 }
 
-TEST_F(Service, a_run_from_anywhere) {
+TEST_F(Service, a_run_begins_wherever_the_carriage_stands) {
     sim_Panel("overtravel off"); // on a busy PC the stop may come late
     place(620, 0);
     knit("jersey");
@@ -405,7 +401,7 @@ TEST_F(Service, a_run_from_anywhere) {
 // After the calibration, the racking check of a run finds no error while the beds stand right.
 using RackingCalibration = OnMachine<const char*, Service>;
 INSTANTIATE_TEST_SUITE_P(All, RackingCalibration, testing::Values("", "three_systems", "solenoid_guides"));
-TEST_P(RackingCalibration, the_check_finds_what_it_measured) {
+TEST_P(RackingCalibration, the_check_of_a_run_finds_the_beds_where_it_measured_them) {
     const i32 none = -32768, stored = std::exchange(Racking.Checking_Offset, none);
     EXPECT_EQ(KEY_ESC, hmi_Calibrate_Racking());
     EXPECT_EQ(stored != none ? stored : Racking.Checking_Offset, Racking.Checking_Offset);
@@ -422,7 +418,7 @@ TEST_P(RackingCalibration, the_check_finds_what_it_measured) {
                      Racking.Front_2_RL_NotOK);
 }
 
-TEST_F(Service, a_racking_calibration_given_up) {
+TEST_F(Service, a_racking_calibration_that_is_given_up_changes_nothing) {
     Racking.Checking_Offset = 5;
     Racking.Offset_Init = -32768;
     Racking.Check_Enable = 1;
@@ -439,7 +435,7 @@ TEST_F(Service, a_racking_calibration_given_up) {
     }
 }
 
-TEST_F(Service, half_a_racking_calibration) {
+TEST_F(Service, half_a_racking_calibration_changes_nothing_and_names_the_board) {
     Racking.Checking_Offset = 5;
     happens(300, true, [] { panel_Do("answer SEL_COUNT_B lost"); }); // the reading on the way back
     EXPECT_EQ(ANS_ERR_TIMEOUT, ctrl_Adjust_Param_Car(2));
@@ -448,7 +444,7 @@ TEST_F(Service, half_a_racking_calibration) {
 }
 
 // From the init sensor and from the middle of the bed; there a cover stops the carriage on its way home.
-TEST_F(Service, needle_sensors) {
+TEST_F(Service, needle_sensors_are_measured_in_two_passes_from_anywhere) {
     get_Keycode = [] { // looks at the result
         operator_Key = EventManage.Event ? KEY_ESC : KEY_OK;
         return poll_Operator();
@@ -479,8 +475,8 @@ TEST_F(Service, needle_sensors) {
     EXPECT_EQ(before, passes());
 }
 
-// The calibration can be repeated, but not after a measurement was broken off: the counter has no scale then.
-TEST_F(Service, needle_sensors_without_a_scale) {
+// The calibration can be repeated, but not after a measurement was broken off.
+TEST_F(Service, needle_sensors_are_not_measured_without_a_scale) {
     static bool moved;
     get_Keycode = [] {
         moved |= sim_Carriage_Speed() != 0;
@@ -500,8 +496,8 @@ TEST_F(Service, needle_sensors_without_a_scale) {
     EXPECT_FALSE(calibrates());
 }
 
-// Random faults at any moment of a service procedure: it ends, and the next one works.
-TEST_F(Service, random_faults) {
+// Random faults at any moment of a service procedure.
+TEST_F(Service, the_next_procedure_works_after_any_fault) {
     sim_Panel("overtravel off");
     may_Notice = "buffer at"; // when the carriage's motor did not obey
     static i64 patience, leaves;
@@ -558,8 +554,8 @@ TEST_F(Service, random_faults) {
     }
 }
 
-// One board does not answer a command to all boards: the start of the machine ends with an alarm that names it.
-TEST_F(Service, a_board_is_silent_at_the_start) {
+// It does not answer a command to all boards.
+TEST_F(Service, a_board_that_is_silent_at_the_start_is_named) {
     static std::string told;
     get_Keycode = [] {
         told += Screen.Alarm.Text;
@@ -589,7 +585,7 @@ class WithoutStatistics : public Machine {
         Machine::SetUp();
     }
 };
-TEST_F(WithoutStatistics, RunEnds) {
+TEST_F(WithoutStatistics, ARunEndsLikeAnyOther) {
     knit("jersey");
     ASSERT_TRUE(wait(is_Idle, 600));
     u16 slot = 0;

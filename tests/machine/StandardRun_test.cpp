@@ -158,8 +158,8 @@ TEST_F(StandardRun, waits_before_a_pass_for_the_operator) {
     EXPECT_TRUE(run_Passes(2));
 }
 
-// The operator holds MAN until the carriage has reached the sensor.
-TEST_F(StandardRun, repositioning_by_hand) {
+// The operator holds it until the carriage has reached the sensor.
+TEST_F(StandardRun, MAN_brings_the_carriage_home) {
     get_Keycode = [] {
         sleep_ms(10);
         return u16{KEY_NONE};

@@ -33,7 +33,7 @@ class StartSequences : public Machine {
     i32 passes = 0;
 };
 
-TEST_F(StartSequences, press_on) {
+TEST_F(StartSequences, a_press_on_casts_on_the_needles_that_were_set) {
     PressOn.SampleBased = 0;
     PressOn.FirstNeedle = 101;
     PressOn.LastNeedle = 300;
@@ -42,7 +42,7 @@ TEST_F(StartSequences, press_on) {
     EXPECT_EQ(300, Press_Off_Read_Bound_L());
 }
 
-TEST_F(StartSequences, take_the_guides_in_the_owners_order) {
+TEST_F(StartSequences, the_guides_stay_in_the_owners_order) {
     may_Notice = KNITTED_OFF;
     PressOn.YG_List[0] = 5;
     PressOn.YG_List[1] = 2;
@@ -101,8 +101,8 @@ TEST_F(MeasuredPressOn, settles_the_stitches_with_a_left_guide) {
     EXPECT_LT(300, pos_Needle(pos_actcnt_YG(12)));
 }
 
-// A reading of the feeder fails. The next one includes the yarn of that pass.
-TEST_F(MeasuredPressOn, a_reading_fails) {
+// The next one includes the yarn of that pass.
+TEST_F(MeasuredPressOn, a_failed_reading_does_not_spoil_the_stitches) {
     start_Menu(RUN_PRESSON);
     press_Auto();
     ASSERT_TRUE(wait([] { return Work.Nb_Pass >= 60; }, 600));
@@ -135,8 +135,8 @@ TEST_F(StartSequences, guides_go_home_before_the_machine_goes_off) {
     EXPECT_EQ(249, Press_Off_Read_Bound_R());
 }
 
-// The run is stopped on that way: the number of ordered pieces stays.
-TEST_F(StartSequences, stop_on_the_way_home_keeps_the_order) {
+// The number of pieces still to do.
+TEST_F(StartSequences, a_stop_on_the_way_home_keeps_the_order) {
     knit("jersey", 7);
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 20; }, 100));
     McState.AutoOff = 1;
@@ -148,8 +148,8 @@ TEST_F(StartSequences, stop_on_the_way_home_keeps_the_order) {
     EXPECT_EQ(6, Work.Pieces_ToDo);
 }
 
-// The automatic start as the first part of the run, as a production over the network asks for it.
-TEST_F(StartSequences, before_the_first_piece) {
+// As a production over the network asks for it.
+TEST_F(StartSequences, an_automatic_start_comes_before_the_first_piece) {
     may_Notice = KNITTED_OFF;
     knit("jersey");
     ASSERT_TRUE(wait(is_Idle, 600));
@@ -180,7 +180,7 @@ static u16 refuse_All() {
 }
 
 // Each reason to refuse a start is shown, and the loaded program is unchanged.
-TEST_F(StartSequences, refused) {
+TEST_F(StartSequences, a_refused_start_says_why_and_leaves_the_program_alone) {
     std::filesystem::create_directory("/home/user/kelvarn/config");
     ASSERT_EQ(0, open_TextFile(1));
     YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 1;
@@ -242,9 +242,8 @@ TEST_F(StartSequences, refused) {
     }
 }
 
-// A command sent while the emergency stop is pressed might move a motor just after its release: the operator is asked
-// first.
-TEST_F(StartSequences, ask_while_the_emergency_stop_is_held) {
+// A motor might move just after its release. The operator is asked first.
+TEST_F(StartSequences, nothing_is_sent_to_motors_while_the_emergency_stop_is_held) {
     ASSERT_EQ(0, send_DisabledError_All(Broadcast[CAN_A].Mask));
     sim_Panel("press STOP");
     pause(100);
@@ -294,7 +293,7 @@ class Changes : public OnMachine<T_Change, StartSequences> {
 };
 
 // Press-off of the old fabric, automatic start for the new program, its yarns brought in; then it is knitted.
-TEST_P(Changes, from_one_program_to_the_next) {
+TEST_P(Changes, lead_from_one_program_to_the_next) {
     may_Notice = KNITTED_OFF;
     knit(GetParam().Old);
     ASSERT_TRUE(wait(is_Idle, 600));
@@ -325,9 +324,8 @@ INSTANTIATE_TEST_SUITE_P(All, Changes,
                                          T_Change{"solenoid_guides", "rib", "jersey"},
                                          T_Change{"weaving_guides", "stripes", "woven"}));
 
-// The machine was switched on with old fabric on the needles, of which it knows nothing. The next automatic start
-// clears these needles too, whatever was knitted before.
-TEST_F(StartSequences, clears_unknown_fabric) {
+// The machine was switched on with old fabric on the needles, whatever was knitted since.
+TEST_F(StartSequences, an_automatic_start_clears_unknown_fabric) {
     may_Notice = KNITTED_OFF;
     for (const bool knits : {false, true}) {
         knit("jersey");
@@ -476,7 +474,7 @@ TEST_F(Articles, are_not_followed_without_a_pair_of_guides) {
         Adapt.Param.YGs[0] = guide;
         init_Adaptation_Struct();
         u8 abort = 0;
-        EXPECT_EQ(guide == 2, AutoStart(8, &abort));
+        EXPECT_EQ(guide == 2, AutoStart(RUN_ARTICLES, &abort));
         EXPECT_EQ(guide != 2, abort);
         free_Adaptation();
     }
@@ -499,7 +497,7 @@ TEST_F(WovenArticles, come_and_go) {
 }
 
 // The last guides of both sides share a rail, though their numbers differ.
-TEST(PressOnGuides, one_of_a_track) {
+TEST(PressOnGuides, one_guide_of_each_track_is_taken) {
     ASSERT_EQ(0, change_Machine("solenoid_guides"));
     ASSERT_EQ(0, init_Variables());
     ASSERT_EQ(0, init_Config());

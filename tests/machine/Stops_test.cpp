@@ -34,7 +34,7 @@ class Stops : public Machine {
     }
 };
 
-TEST_F(Stops, now) {
+TEST_F(Stops, now_parks_the_carriage_and_keeps_the_order) {
     ctrl_Run_Stop();
     ASSERT_TRUE(wait(is_Idle, 60));
     EXPECT_EQ(1, sim_Input(CAR_INIT)); // parked, not left on the bed
@@ -46,8 +46,8 @@ TEST_F(Stops, now) {
     knit_Again();
 }
 
-// The cause of an alarm persists, so the alarm comes back at once. An open question can be answered all the same.
-TEST_F(Stops, alarm_over_a_question) {
+// The cause of the alarm persists, so the alarm comes back at once.
+TEST_F(Stops, an_alarm_over_a_question_leaves_it_answerable) {
     Stop_Allowed = 0;
     i32 taken = 0;
     for (const u16 key : {u16{KEY_OK}, u16{KEY_OK}, KEY_TOUCH_PRESS}) {
@@ -65,9 +65,9 @@ TEST_F(Stops, alarm_over_a_question) {
     give_Up();
 }
 
-// He stops it so late on its way home that it rolls past the end of the pass, and takes it on by hand at once. When he
-// lets go it stands.
-TEST_F(Stops, at_the_end_of_the_last_pass) {
+// The operator stops the carriage so late on its way home that it rolls past the end of the pass, and then takes it on
+// by hand at once.
+TEST_F(Stops, the_carriage_stands_when_MAN_is_released_at_the_end_of_the_last_pass) {
     ctrl_Run_Stop();
     const auto arrives = [] {
         return Work.Stop_Decel && McState.DirMask && sim_Carriage() < running_Pass().CarPos_R + 40;
@@ -84,7 +84,7 @@ TEST_F(Stops, at_the_end_of_the_last_pass) {
     give_Up();
 }
 
-TEST_F(Stops, at_the_end_of_the_piece) {
+TEST_F(Stops, after_a_piece_leaves_the_others_to_do) {
     Work.Stop.fetch_or(STOP_PIECE);
     ASSERT_TRUE(wait(is_Idle, 400));
     EXPECT_EQ(1, Work.Pieces_Done);
@@ -93,9 +93,8 @@ TEST_F(Stops, at_the_end_of_the_piece) {
     EXPECT_EQ(0, Work.Stop & STOP_PIECE);
 }
 
-// Hands that have stopped the carriage don't start it again: neither by staying on MAN and AUTO, nor by releasing them
-// while a take-down button is held.
-TEST_F(Stops, by_hands_on_the_buttons) {
+// Neither by staying on MAN and AUTO, nor by releasing them while a take-down button is held.
+TEST_F(Stops, hands_that_have_stopped_the_carriage_do_not_start_it_again) {
     for (const std::string first : {"MAN", "AUTO"}) {
         sim_Panel("press " + first);
         sim_Panel(first == "MAN" ? "press AUTO" : "press MAN");
@@ -123,7 +122,7 @@ TEST_F(Stops, by_hands_on_the_buttons) {
 // The operator releases MAN and presses it again before the carriage has come to rest.
 using AnyGuides = OnMachine<const char*>;
 INSTANTIATE_TEST_SUITE_P(All, AnyGuides, testing::Values("", "solenoid_guides"));
-TEST_P(AnyGuides, MAN_is_pressed_again_at_once) {
+TEST_P(AnyGuides, move_on_when_MAN_is_pressed_again_at_once) {
     const auto moves = [] { return McState.CarMode == CAR_MODE_MANUAL; };
     knit("jersey");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
@@ -140,9 +139,8 @@ TEST_P(AnyGuides, MAN_is_pressed_again_at_once) {
     EXPECT_TRUE(wait(is_Idle, 600));
 }
 
-// MAN does not move the carriage while a take-down button is held. Once released, each of these buttons stops it
-// again.
-TEST_F(Stops, by_both_take_down_buttons) {
+// Once released, each of these buttons stops it again.
+TEST_F(Stops, a_held_take_down_button_keeps_the_carriage_standing) {
     for (const char* hand : {"press CLOSE", "press OPEN", "release OPEN", "press MAN"}) {
         sim_Panel(hand);
         pause(3000);
@@ -162,7 +160,7 @@ TEST_F(Stops, by_both_take_down_buttons) {
 }
 
 // The board misses the command to report the release of AUTO. The first press of MAN sends it again.
-TEST_F(Stops, by_a_button_whose_release_is_not_reported) {
+TEST_F(Stops, the_next_press_mends_a_button_whose_release_was_not_reported) {
     sim_Panel("silent AUTO_BUTTON");
     sim_Panel("press AUTO");
     ASSERT_TRUE(wait(stands, 5));
@@ -178,8 +176,8 @@ TEST_F(Stops, by_a_button_whose_release_is_not_reported) {
     give_Up();
 }
 
-// AUTO has started the fast pull of the take-down. The emergency stop ends it for good, whatever button is held.
-TEST_F(Stops, emergency_stop_in_a_fast_pull) {
+// AUTO has started the fast pull of the take-down. No button that is held brings it back.
+TEST_F(Stops, an_emergency_stop_ends_a_fast_pull_for_good) {
     stop_Row();
     for (const char* hand :
          {"press AUTO", "release AUTO", "press CLOSE", "press STOP", "release CLOSE", "release STOP"}) {
@@ -192,8 +190,8 @@ TEST_F(Stops, emergency_stop_in_a_fast_pull) {
     give_Up();
 }
 
-// The cover opens at several moments of a pass; the operator closes it and goes on.
-TEST_F(Stops, cover_opened_and_closed) {
+// The cover opens at several moments of a pass.
+TEST_F(Stops, a_run_goes_on_once_the_cover_is_closed) {
     for (i32 moment : {0, 400, 800, 1300}) {
         SCOPED_TRACE(moment);
         const i32 pass = Work.Nb_Pass;
@@ -210,7 +208,7 @@ TEST_F(Stops, cover_opened_and_closed) {
     give_Up();
 }
 
-TEST_F(Stops, cover_opened_and_given_up) {
+TEST_F(Stops, an_open_cover_stays_on_the_screen_when_the_run_is_given_up) {
     sim_Panel("cover open");
     ASSERT_TRUE(wait(stands, 10));
     give_Up();
@@ -220,15 +218,15 @@ TEST_F(Stops, cover_opened_and_given_up) {
     knit_Again();
 }
 
-TEST_F(Stops, emergency_stop) {
+TEST_F(Stops, an_emergency_stop_leaves_a_run_that_can_end) {
     sim_Panel("press STOP");
     ASSERT_TRUE(wait(stands, 10));
     EXPECT_EQ(0, ErrState.Power_On);
     give_Up();
 }
 
-// The run ends without a press of MAN. In the next one the motors have power again.
-TEST_F(Stops, emergency_stop_at_home) {
+// The run ends without a press of MAN.
+TEST_F(Stops, the_next_run_has_power_after_an_emergency_stop_at_home) {
     ctrl_Run_Stop();
     ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_INITIALIZED; }, 60));
     sim_Panel("press STOP");
@@ -240,7 +238,7 @@ TEST_F(Stops, emergency_stop_at_home) {
 
 // The boards already have the new direction, and lose what they should do at the turn. The simulated machine checks
 // the stitch sizes of the next row.
-TEST_F(Machine, emergency_stops_at_the_turn) {
+TEST_F(Machine, the_next_row_is_whole_after_an_emergency_stop_at_the_turn) {
     knit("transfer");
     i32 next = 2;
     const auto turns = [&] { return Work.Nb_Pass >= next && McState.CarMvt == CAR_MVT_STOPPING; };
@@ -256,8 +254,8 @@ TEST_F(Machine, emergency_stops_at_the_turn) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// The board refuses to report when a switch is released. MAN sends the command again.
-TEST_F(Stops, release_of_a_switch_is_not_watched) {
+// The board refuses to report when a switch is released.
+TEST_F(Stops, MAN_sends_again_what_a_board_refused_to_watch) {
     sim_Panel("fail CAR_OVER_RUN 5 2");
     sim_Panel("input CAR_OVER_RUN 1");
     ASSERT_TRUE(wait(stands, 10));
@@ -275,8 +273,8 @@ TEST_F(Stops, release_of_a_switch_is_not_watched) {
     give_Up();
 }
 
-// A switch of the safety chain trips for a moment, the power stays on: afterwards the buttons work again.
-TEST_F(Stops, racking_switch_trips_for_a_moment) {
+// A switch of the safety chain; the power stays on.
+TEST_F(Stops, buttons_work_after_a_switch_has_tripped_for_a_moment) {
     sim_Panel("input RACK_SEC 1");
     ASSERT_TRUE(wait(stands, 10));
     sim_Panel("input RACK_SEC free");
@@ -287,8 +285,8 @@ TEST_F(Stops, racking_switch_trips_for_a_moment) {
     give_Up();
 }
 
-// AUTO is pressed without power, and another alarm is active when the power returns: the button works again.
-TEST_F(Stops, button_pressed_without_power) {
+// Another alarm is active when the power returns.
+TEST_F(Stops, a_button_pressed_without_power_works_afterwards) {
     sim_Panel("input RACK_SEC 1");
     ASSERT_TRUE(wait(stands, 10));
     sim_Panel("press AUTO");
@@ -305,8 +303,8 @@ TEST_F(Stops, button_pressed_without_power) {
     give_Up();
 }
 
-// The emergency stop is released while another alarm is shown: the next emergency stop is noticed all the same.
-TEST_F(Stops, emergency_stop_after_another_alarm) {
+// The first one is released while the other alarm is shown.
+TEST_F(Stops, a_second_emergency_stop_is_noticed_behind_another_alarm) {
     for (const char* input : {"STOP_EM", "RACK_SEC"}) {
         sim_Panel(std::string("input ") + input + " 1");
         ASSERT_TRUE(wait(stands, 10));
@@ -327,8 +325,7 @@ TEST_F(Stops, emergency_stop_after_another_alarm) {
     give_Up();
 }
 
-// A switch trips while the carriage stands between two pieces: afterwards all switches are watched again.
-TEST_F(Stops, switches_trip_between_pieces) {
+TEST_F(Stops, switches_that_trip_between_pieces_are_watched_again) {
     for (const u16 input : {RACK_SEC, YARN_SEC_H1}) {
         const std::string name = COMPONENTS_TABLE_Names[input];
         const i32 done = Work.Pieces_Done;
@@ -348,8 +345,7 @@ TEST_F(Stops, switches_trip_between_pieces) {
     give_Up();
 }
 
-// A board does not answer: the pass cannot end, and the alarm names the board.
-TEST_F(Stops, answer_lost) {
+TEST_F(Stops, a_missing_answer_stops_the_carriage_with_an_alarm) {
     sim_Panel("silent TRANSF_CMD_S1_F");
     ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 60));
     EXPECT_EQ(CAR_MODE_STOP, McState.CarMode);
@@ -359,9 +355,8 @@ TEST_F(Stops, answer_lost) {
     knit_Again();
 }
 
-// The operator answers the alarm that ends the run, and holds MAN while the run still saves the guides' places: the
-// carriage stops when the run ends.
-TEST_F(Stops, MAN_is_held_while_the_run_ends) {
+// The operator answers the alarm that ends the run, and holds MAN while the run still saves the guides' places.
+TEST_F(Stops, the_carriage_stands_after_a_run_that_ends_while_MAN_is_held) {
     sim_Panel("silent TRANSF_CMD_S1_F");
     ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 60));
     sim_Panel("mend");
@@ -374,8 +369,8 @@ TEST_F(Stops, MAN_is_held_while_the_run_ends) {
     sim_Panel("release MAN");
 }
 
-// The power returns while a stopped run is about to end: MAN no longer moves the carriage.
-TEST_F(Stops, MAN_is_pressed_when_the_power_returns) {
+// The power returns at several moments after the stop request.
+TEST_F(Stops, MAN_does_not_move_the_carriage_of_a_run_that_is_about_to_end) {
     for (const i32 moment : {0, 300, 600, 900}) {
         sim_Panel("input RACK_SEC 1");
         ASSERT_TRUE(wait(stands, 10));
@@ -422,15 +417,14 @@ class Aborts : public Stops {
     }
 };
 
-TEST_F(Aborts, in_a_run) { spoil_and_See(); }
+TEST_F(Aborts, a_faulty_program_ends_the_run_once_its_alarm_is_answered) { spoil_and_See(); }
 
-TEST_F(Aborts, between_two_pieces) {
+TEST_F(Aborts, a_faulty_program_ends_the_run_between_two_pieces_too) {
     ASSERT_TRUE(wait([] { return Work.Nb_Pass == 104; }, 400));
     spoil_and_See();
 }
 
-// A frame gets lost while the carriage parks: it parks all the same.
-TEST_F(Aborts, while_parking) {
+TEST_F(Aborts, a_lost_frame_does_not_keep_the_carriage_from_parking) {
     ctrl_Run_Stop();
     ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_TO_INIT; }, 60));
     sim_Panel("overrun");
@@ -440,8 +434,7 @@ TEST_F(Aborts, while_parking) {
     EXPECT_EQ(1, sim_Input(CAR_INIT));
 }
 
-// And on this way, too, it stops for a cover and for a hand.
-TEST_F(Aborts, while_parking_by_itself) {
+TEST_F(Aborts, cover_and_AUTO_stop_a_carriage_that_parks_after_a_lost_frame) {
     for (const char* comes : {"cover open", "press AUTO"}) {
         ctrl_Run_Stop();
         ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_TO_INIT; }, 60));
@@ -476,7 +469,7 @@ class Supply : public Stops {
     }
 };
 
-TEST_F(Supply, fault_without_battery) {
+TEST_F(Supply, a_fault_without_battery_saves_no_panel) {
     set_RunBattery_With(0);
     knit_Until_Fault();
     ASSERT_TRUE(wait(stands, 10));
@@ -484,8 +477,7 @@ TEST_F(Supply, fault_without_battery) {
     EXPECT_EQ(0, get_SavedPanel_State());
 }
 
-// The operator ends the run without answering the alarm: the next run has power all the same.
-TEST_F(Supply, returns_unseen) {
+TEST_F(Supply, the_next_run_has_power_after_a_fault_that_nobody_answered) {
     set_RunBattery_With(0);
     knit_Until_Fault();
     ASSERT_TRUE(wait(stands, 10));
@@ -495,8 +487,7 @@ TEST_F(Supply, returns_unseen) {
     EXPECT_EQ(1, sim_Output(POWER_VAL));
 }
 
-// The supply fails while the carriage stands still on its way home: it is not moved on battery.
-TEST_F(Supply, fault_while_it_stands_on_the_way_home) {
+TEST_F(Supply, a_fault_does_not_move_a_carriage_that_stands_on_its_way_home) {
     set_RunBattery_With(1);
     start(RUN_KNIT);
     press_Auto();
@@ -512,8 +503,8 @@ TEST_F(Supply, fault_while_it_stands_on_the_way_home) {
     knit_Again();
 }
 
-// The supply fails in the last pass: on battery neither the next piece begins, nor do the guides go to their traps.
-TEST_F(Supply, fault_before_the_last_pass) {
+// The supply fails in the last pass of a piece. The guides don't go to their traps either.
+TEST_F(Supply, no_piece_begins_on_battery) {
     set_RunBattery_With(1);
     Work.Pieces_ToDo = 3;
     start(RUN_KNIT);
@@ -526,8 +517,8 @@ TEST_F(Supply, fault_before_the_last_pass) {
     EXPECT_EQ(0, get_SavedPanel_State());
 }
 
-// The run waits for MAN, and there is no piece to save yet. The machine switches off after a minute, as outside a run.
-TEST_F(Supply, fault_before_the_carriage_sets_off) {
+// The run waits for MAN, and there is no piece to save yet: as outside a run.
+TEST_F(Supply, a_fault_before_the_carriage_sets_off_switches_off_after_a_minute) {
     set_RunBattery_With(1);
     start(RUN_KNIT);
     sim_Panel("supply fault");
@@ -548,8 +539,7 @@ TEST_F(Supply, fault_before_the_carriage_sets_off) {
     EXPECT_TRUE(wait([] { return !McState.Run; }, 70));
 }
 
-// The carriage stands in the middle of a row: it is not moved on battery. The machine waits for the battery's warning.
-TEST_F(Supply, fault_while_it_stands_in_a_row) {
+TEST_F(Supply, a_carriage_that_stands_in_a_row_waits_for_the_warning_of_the_battery) {
     set_RunBattery_With(1);
     McState.Battery_With = 1;
     start(RUN_KNIT);
@@ -563,8 +553,8 @@ TEST_F(Supply, fault_while_it_stands_in_a_row) {
     EXPECT_TRUE(wait([] { return !McState.Run; }, 10));
 }
 
-// The supply returns while the boards are told again what to watch.
-TEST_F(Supply, returns_between_two_watches) {
+// The boards are told again what to watch meanwhile.
+TEST_F(Supply, the_power_is_on_when_the_supply_returns_between_two_watches) {
     for (i32 moment = 0; moment < 20; ++moment) {
         sim_Panel("supply fault");
         pause(100);
@@ -578,8 +568,8 @@ TEST_F(Supply, returns_between_two_watches) {
     }
 }
 
-// The disk has no room for the saved panel. It stays in memory until the operator continues it.
-TEST_F(Supply, dip_on_a_full_disk) {
+// It stays in memory until the operator continues it.
+TEST_F(Supply, a_full_disk_loses_no_saved_panel) {
     static Atomic<u8> told;
     disp_Alarm = [](i32 number) {
         if (number == 52) told = 1;
@@ -610,8 +600,8 @@ TEST_F(Supply, dip_on_a_full_disk) {
     EXPECT_EQ(104, Sample.Data[0].ModParam.NbPass) << "none lost, none twice";
 }
 
-// On battery the carriage runs on to a pass where it can stop. The next run continues behind that pass.
-TEST_F(Supply, fault_with_battery) {
+// On battery the carriage runs on to a pass where it can stop.
+TEST_F(Supply, a_panel_saved_on_battery_goes_on_behind_its_last_pass) {
     static Atomic<i32> alarm;
     disp_Alarm = [](i32 number) { alarm = number; };
     clear_Alarm = [] { alarm = 0; };
@@ -639,8 +629,8 @@ TEST_F(Supply, fault_with_battery) {
     give_Up();
 }
 
-// The operator loads the program as it was delivered, without cut needles. The piece continues with the cut.
-TEST_F(Supply, fault_with_battery_and_cut_needles) {
+// The operator loads the program as it was delivered, without cut needles.
+TEST_F(Supply, a_saved_panel_keeps_its_cut_needles) {
     set_RunBattery_With(1);
     Comb.With = 0;
     Sample.Cut_Start_1 = 11;
@@ -665,8 +655,8 @@ TEST_F(Supply, fault_with_battery_and_cut_needles) {
     EXPECT_EQ(needles, width());
 }
 
-// The program was replaced by another version, which does not contain the saved pass: the panel cannot be continued.
-TEST_F(Supply, fault_with_battery_and_a_changed_program) {
+// That version does not contain the saved pass.
+TEST_F(Supply, a_saved_panel_does_not_go_on_in_another_version_of_its_program) {
     set_RunBattery_With(1);
     knit_Until_Fault();
     ASSERT_TRUE(wait(is_Idle, 60));
@@ -685,8 +675,8 @@ TEST_F(Supply, fault_with_battery_and_a_changed_program) {
     EXPECT_EQ(0, get_SavedPanel_State());
 }
 
-// A hand or a cover stops the carriage on its last way on battery. If the operator sends it home, the panel is saved.
-TEST_F(Supply, fault_with_battery_and_a_stop_in_the_row) {
+// A hand or a cover stops the carriage on its last way on battery.
+TEST_F(Supply, a_panel_is_saved_only_if_the_stopped_carriage_is_sent_home) {
     set_RunBattery_With(1);
     static const char* const HANDS[][2] = {{"press AUTO", "release AUTO"}, {"cover open", "cover closed"}};
     for (const auto& [trip, release] : HANDS) {
@@ -712,8 +702,8 @@ TEST_F(Supply, fault_with_battery_and_a_stop_in_the_row) {
     EXPECT_EQ(0, get_SavedPanel_State());
 }
 
-// The supply fails while the carriage turns, before the stop was requested; a cover then stops it. The panel is saved.
-TEST_F(Supply, fault_with_battery_at_a_turn) {
+// The stop was not requested yet, and a cover then stops the carriage.
+TEST_F(Supply, a_panel_is_saved_when_the_supply_fails_at_a_turn) {
     set_RunBattery_With(1);
     start(RUN_KNIT);
     press_Auto();
@@ -735,7 +725,7 @@ struct T_Lost {
 };
 void PrintTo(const T_Lost& lost, std::ostream* out) { *out << lost.Motor; }
 using Reference = OnMachine<T_Lost>;
-TEST_P(Reference, is_missing_for_the_next_piece) {
+TEST_P(Reference, a_missing_one_ends_the_run_before_the_next_piece) {
     McState.Sec_McInit = 1;
     knit("rib", 2);
     ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_TO_INIT; }, 600));

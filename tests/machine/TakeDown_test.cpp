@@ -3,7 +3,6 @@
 #include "carriage/CarriageButtons.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/DelayedActions.h"
-#include "devices/Pictures.h"
 #include "devices/fabric/TakeDown.h"
 #include "gui/sgr2dfb.h"
 #include "machine/Machine_Fixture.h"
@@ -43,8 +42,7 @@ TEST_F(TakeDown, draws_tight_before_a_pass) {
     give_Up();
 }
 
-// A stop during these seconds must not hold the carriage for ever.
-TEST_F(TakeDown, stopped_while_it_draws) {
+TEST_F(TakeDown, a_stop_while_it_draws_does_not_hold_the_carriage) {
     knit("sleeve");
     ASSERT_TRUE(wait([] { return sim_Output(TKDW_UP_MOT) == get_TkDw_Up_Speed(50); }, 60));
     sim_Panel("cover open");
@@ -135,8 +133,8 @@ TEST_F(TakeDown, opens_again_for_the_program) {
     give_Up();
 }
 
-// The board refuses the stop of the rollers, which would pull on standing fabric.
-TEST_F(TakeDown, refused_stop_is_sent_again) {
+// The rollers would pull on standing fabric.
+TEST_F(TakeDown, a_refused_stop_is_sent_again) {
     knit("jersey");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
     sim_Panel("fail TKDW_UP_MOT 5 1 15 1"); // the command after the slow pull
@@ -240,8 +238,8 @@ class LowerTakeDown : public TakeDown {
     }
 };
 
-// Directive 29 in the first pass, and the run is stopped before the carriage moves: no delayed action is left of it.
-TEST_F(LowerTakeDown, run_ends_while_it_draws_tight) {
+// Directive 29 in the first pass, and the run is stopped before the carriage moves.
+TEST_F(LowerTakeDown, no_delayed_action_is_left_when_the_run_ends_while_it_draws_tight) {
     ASSERT_EQ(0, init_YarnGuides_All(3)); // they are in their traps
     load("jersey");
     start_Menu(RUN_PRESSON);
@@ -270,8 +268,8 @@ TEST_F(LowerTakeDown, pulls_with_the_torque_of_the_pass) {
     give_Up();
 }
 
-// Takes effect at once, though the next passes are calculated already: the fabric may have wrapped round the roller.
-TEST_F(LowerTakeDown, switched_off_and_on) {
+// Though the next passes are calculated already: the fabric may have wrapped round the roller.
+TEST_F(LowerTakeDown, switched_off_it_lets_go_at_once) {
     knit("jersey");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
     TkDw_Low.Enable = 0;
@@ -319,8 +317,7 @@ TEST_F(LowerTakeDown, releases_the_fabric_after_every_stop) {
     }
 }
 
-// Opening the take-down pages in a run does not stop the pull.
-TEST_F(LowerTakeDown, pages_opened_in_a_run) {
+TEST_F(LowerTakeDown, pages_opened_in_a_run_do_not_stop_the_pull) {
     open_Screen();
     knit("jersey");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8 && sim_Carriage_Speed() > 50; }, 60));

@@ -48,7 +48,7 @@ class Watch : public Machine {
     }
 };
 
-TEST_F(Watch, every_frame_twice) {
+TEST_F(Watch, a_piece_is_knitted_when_every_frame_comes_twice) {
     sim_Panel("twice all");
     Work.Stop.fetch_or(STOP_PIECE);
     ASSERT_TRUE(wait(is_Idle, 400));
@@ -57,7 +57,7 @@ TEST_F(Watch, every_frame_twice) {
 }
 
 // The carriage's board refuses the stop: the carriage would run on although the cover is open.
-TEST_F(Watch, a_refused_stop) {
+TEST_F(Watch, a_refused_stop_is_sent_again) {
     sim_Panel("fail CAR_MOT 5 3 14");
     sim_Panel("cover open");
     EXPECT_TRUE(wait(stands, 1));
@@ -111,7 +111,7 @@ TEST_F(Watch, lost_commands_are_sent_again) {
 }
 
 // Two answers about watches that begin and end in the middle of a row.
-TEST_F(Machine, answers_about_watches_get_lost) {
+TEST_F(Machine, a_piece_is_knitted_when_answers_about_watches_get_lost) {
     knit("transfer");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
     sim_Panel("answer SINKER_CTRL_S1_F lost 2");
@@ -119,8 +119,8 @@ TEST_F(Machine, answers_about_watches_get_lost) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// The report of the first button gets lost. When the second one reports, the first is read, and both count.
-TEST_F(Watch, report_of_a_button_gets_lost) {
+// When the second one reports, the first one is read.
+TEST_F(Watch, both_buttons_count_when_the_report_of_the_first_is_lost) {
     for (const std::string first : {"MAN", "AUTO"}) {
         stop_Row();
         pause(3000);
@@ -137,8 +137,7 @@ TEST_F(Watch, report_of_a_button_gets_lost) {
     expect_Passes();
 }
 
-// The machine names the board by itself, before the operator presses MAN.
-TEST_F(Watch, board_of_a_guide_is_silent) {
+TEST_F(Watch, the_silent_board_of_a_guide_is_named_before_MAN_is_pressed) {
     sim_Panel("silent YG3_MOT -1 20");
     stop_Row();
     expect_Stop("(32) :  - ");
@@ -146,8 +145,7 @@ TEST_F(Watch, board_of_a_guide_is_silent) {
     expect_End();
 }
 
-// After a stop request the carriage still travels. Commands to the boards must not disturb the run then.
-TEST_F(Watch, boards_are_asked_while_it_parks) {
+TEST_F(Watch, commands_to_the_boards_do_not_disturb_a_carriage_that_parks) {
     ctrl_Run_Stop();
     ASSERT_FALSE(is_Idle());
     EXPECT_EQ(0, set_Out_General(CLEAN, 1));
@@ -180,7 +178,7 @@ TEST_F(Watch, lost_stops_are_sent_again) {
 }
 
 // The stop at every turn and at home, or its answer.
-TEST_F(Watch, every_stop_gets_lost) {
+TEST_F(Watch, a_piece_is_knitted_when_every_stop_gets_lost) {
     Work.Pieces_ToDo = 1;
     const auto runs = [] { return is_Idle() || ErrState.Displayed || std::abs(sim_Carriage_Speed()) > 20; };
     for (i32 n = 0; wait(runs, 60) && !is_Idle() && !ErrState.Displayed; n++) {
@@ -209,8 +207,8 @@ TEST_F(Watch, the_fatal_page_stops_the_carriage) {
     expect_End();
 }
 
-// The main switch stops the carriage within 10 cm: without power it would roll on.
-TEST_F(Watch, switched_off_while_the_carriage_runs) {
+// Without power it would roll on.
+TEST_F(Watch, the_main_switch_stops_the_carriage_within_10_cm) {
     const i32 place = sim_Carriage();
     sim_Panel("machine off");
     sleep_ms(500);
@@ -218,14 +216,14 @@ TEST_F(Watch, switched_off_while_the_carriage_runs) {
     EXPECT_NEAR(place, sim_Carriage(), cnt_of_mm(100));
 }
 
-TEST_F(Watch, a_board_falls_silent) {
+TEST_F(Watch, a_board_that_falls_silent_is_named) {
     sim_Panel("silent IO");
     expect_Stop("(32) :  - ");
     confirm();
     expect_End();
 }
 
-TEST_F(Watch, answers_get_lost) {
+TEST_F(Watch, a_run_without_answers_ends_with_an_alarm) {
     for (const char* board : {"IO", "CAR_MOT"}) {
         sim_Panel(std::string("answer ") + board + " lost -1");
         ASSERT_TRUE(wait([] { return ErrState.Displayed; }, 60)) << board;
@@ -240,7 +238,7 @@ TEST_F(Watch, answers_get_lost) {
 
 // The carriage stands at the turn and waits for a lost answer. The operator keeps pressing MAN and AUTO, and gets an
 // alarm that names the board.
-TEST_F(Watch, buttons_are_pressed_while_an_answer_is_missing) {
+TEST_F(Watch, pressed_buttons_do_not_hide_that_an_answer_is_missing) {
     pause(300);
     sim_Panel("answer all lost");
     ASSERT_TRUE(wait(carriage_Turns, 60));
@@ -251,8 +249,8 @@ TEST_F(Watch, buttons_are_pressed_while_an_answer_is_missing) {
     expect_End();
 }
 
-// The same between two panels: the next one begins without the answer.
-TEST_F(Machine, buttons_are_pressed_while_an_answer_is_missing_between_panels) {
+// It gets lost between two panels, where the operator keeps pressing MAN and AUTO.
+TEST_F(Machine, the_next_panel_begins_without_an_answer) {
     load_Batch("poncho");
     knit_Loaded(1);
     ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_TO_INIT; }, 600));
@@ -265,14 +263,14 @@ TEST_F(Machine, buttons_are_pressed_while_an_answer_is_missing_between_panels) {
     ASSERT_TRUE(wait(is_Idle, 60));
 }
 
-TEST_F(Watch, one_command_is_lost) {
+TEST_F(Watch, a_run_can_end_while_the_alarm_of_a_lost_command_is_shown) {
     sim_Panel("silent IO 1");
     expect_Stop("(32) :  - ");
     ctrl_Run_Stop(); // the alarm stays unanswered
     expect_End();
 }
 
-TEST_F(Watch, the_sensor_is_not_watched_while_it_parks) {
+TEST_F(Watch, a_carriage_that_no_sensor_would_stop_is_stopped_with_an_alarm) {
     ctrl_Run_Stop();
     sim_Panel("silent CAR_INIT 1");
     expect_Stop("(32) :  - ");
@@ -281,15 +279,15 @@ TEST_F(Watch, the_sensor_is_not_watched_while_it_parks) {
     expect_End();
 }
 
-TEST_F(Watch, a_count_event_is_refused) {
+TEST_F(Watch, a_refused_count_event_stops_the_carriage_with_an_alarm) {
     sim_Panel("fail IO 12 2 6");
     expect_Stop("(5) :  - ");
     confirm();
     expect_End();
 }
 
-// A board misses the end of all watches, and still watches an input that the next start changes.
-TEST_F(Watch, a_board_misses_the_end) {
+// It still watches an input that the next start changes.
+TEST_F(Watch, the_next_run_begins_without_an_alarm_after_a_board_has_missed_the_end) {
     ctrl_Run_Stop();
     sim_Panel("silent CAR_Front 1 8");
     expect_End();
@@ -300,21 +298,21 @@ TEST_F(Watch, a_board_misses_the_end) {
 }
 
 // The run ends, and the carriage stays where it has stopped.
-TEST_F(Watch, a_cover_opens_while_it_parks) {
+TEST_F(Watch, an_open_cover_stops_a_carriage_that_parks) {
     ctrl_Run_Stop();
     sim_Panel("cover open");
     expect_End();
     EXPECT_EQ(0, sim_Input(CAR_INIT));
 }
 
-TEST_F(Watch, greasing) {
+TEST_F(Watch, greasing_goes_on_and_off_while_it_knits) {
     grease();
     ASSERT_TRUE(wait([] { return Greasing.Next > 0; }, 30));
     expect_Passes();
     EXPECT_EQ(0, sim_Output(GREASING_BACK));
 }
 
-TEST_F(Watch, greasing_fails) {
+TEST_F(Watch, a_run_goes_on_after_a_fault_of_the_greasing) {
     sim_Panel("fail GREASING_BACK 7");
     grease();
     expect_Stop("GREASING_BACK");
@@ -323,7 +321,7 @@ TEST_F(Watch, greasing_fails) {
     expect_Passes();
 }
 
-TEST_F(Watch, greasing_is_not_answered) {
+TEST_F(Watch, greasing_that_is_not_answered_stops_the_carriage_and_names_the_board) {
     sim_Panel("silent GREASING_BACK");
     grease();
     expect_Stop("(32) :  - ");
@@ -333,7 +331,7 @@ TEST_F(Watch, greasing_is_not_answered) {
 
 // Faults between the start of a run and its first pass.
 using FirstPass = Machine;
-TEST_F(FirstPass, a_feeder_is_silent) {
+TEST_F(FirstPass, a_silent_feeder_ends_the_run_with_an_alarm) {
     sim_Panel("answer YARN_FEEDER_3 lost -1");
     load("jersey");
     Work.Pieces_ToDo = 1;
@@ -345,7 +343,7 @@ TEST_F(FirstPass, a_feeder_is_silent) {
 }
 
 // The operator touches the red stop key while the machine prepares the run.
-TEST_F(FirstPass, is_stopped_at_once) {
+TEST_F(FirstPass, a_run_stopped_at_once_ends_and_the_next_one_knits) {
     load("jersey");
     Work.Pieces_ToDo = 1;
     u16 slot = 0;
@@ -357,8 +355,8 @@ TEST_F(FirstPass, is_stopped_at_once) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// One watch fails: the carriage must not run without the others.
-TEST_F(FirstPass, a_board_refuses_to_watch) {
+// One of the watches fails at first.
+TEST_F(FirstPass, the_carriage_runs_only_when_all_inputs_are_watched) {
     load("jersey");
     Work.Pieces_ToDo = 1;
     for (const char* trouble : {"fail CAR_FAULT 5 2", "answer CAR_FAULT lost"}) {
@@ -380,8 +378,8 @@ TEST_F(FirstPass, a_board_refuses_to_watch) {
     }
 }
 
-// An alarm names the feeder whose tension could not be set. The operator mends it, and the piece is knitted with it.
-TEST_F(FirstPass, a_feeder_refuses) {
+// The alarm names it.
+TEST_F(FirstPass, a_feeder_that_refused_gets_its_tension_once_it_is_mended) {
     sim_Panel("fail YARN_FEEDER_3 5");
     load("jersey");
     Work.Pieces_ToDo = 1;
@@ -397,8 +395,7 @@ TEST_F(FirstPass, a_feeder_refuses) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// A feeder refuses a new tension twice during a run. It is set when the operator sends the carriage on.
-TEST_F(FirstPass, a_feeder_keeps_its_tension) {
+TEST_F(FirstPass, a_refused_tension_is_set_when_the_operator_sends_the_carriage_on) {
     knit("jersey");
     ASSERT_TRUE(wait([] { return Work.Nb_Pass == 10; }, 100));
     sim_Panel("fail YARN_FEEDER_3 5 2");
@@ -412,8 +409,7 @@ TEST_F(FirstPass, a_feeder_keeps_its_tension) {
     ASSERT_TRUE(wait(is_Idle, 400));
 }
 
-// An emergency stop has ended a run. Its switch is watched again when the next run begins.
-TEST_F(FirstPass, comes_after_an_emergency_stop) {
+TEST_F(FirstPass, the_next_run_watches_the_emergency_stop_that_ended_the_last_one) {
     knit("jersey");
     sim_Panel("press STOP");
     ASSERT_TRUE(wait(stands, 10));
@@ -425,8 +421,7 @@ TEST_F(FirstPass, comes_after_an_emergency_stop) {
     EXPECT_TRUE(watch_Armed(STOP_EM, 1));
 }
 
-// Outside a run: the comb is on its way home when the emergency stop is pressed. It must not move on when that is
-// released.
+// Outside a run, on its way home.
 TEST_F(FirstPass, the_comb_stays_where_an_emergency_stop_left_it) {
     ASSERT_EQ(0, send_DisabledError_All(Broadcast[CAN_A].Mask)); // as when the machine starts
     ASSERT_EQ(0, set_Out_Static(COMB_DIR_H1, 1));
@@ -499,8 +494,8 @@ TEST_F(FirstPass, an_alarm_outlasts_a_supply_fault) {
     reset_AlarmConfirmation();
     EXPECT_EQ(0u, alarm_Shown());
 }
-// AUTO does nothing while a cover is open, so its alarm stays on the screen although it was answered.
-TEST_F(FirstPass, a_cover_stays_open_behind_an_answered_alarm) {
+// AUTO does nothing while a cover is open.
+TEST_F(FirstPass, the_alarm_of_an_open_cover_stays_when_it_is_answered) {
     ALIM_FAULT_Ctrl = 1;
     load("jersey");
     Work.Pieces_ToDo = 1;

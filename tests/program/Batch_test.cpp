@@ -34,7 +34,7 @@ struct Batch : Program {
     }
 };
 
-TEST_F(Batch, PanelsInTheirOrder) {
+TEST_F(Batch, PanelsAreKnittedInTheirOrder) {
     set_Counters({2, 0, 1});
     EXPECT_EQ("113|113|1", knit(7));
     Package.Panel[3].Cycle = 3; // asked for by the operator, for this cycle
@@ -144,7 +144,7 @@ TEST_F(Batch, HostileArchivesLeaveNothing) {
     EXPECT_FALSE(std::filesystem::exists(PACK_TEST_DIR));
 }
 
-TEST(BatchText, Values) {
+TEST(BatchText, ValuesAreReadFromALine) {
     i16 number = 7;
     u8 flag = 7;
     char text[10] = "old";

@@ -41,7 +41,7 @@ struct Cursor : Program {
     }
 };
 
-TEST_F(Cursor, NestedCycles) {
+TEST_F(Cursor, WalksThroughNestedCycles) {
     work(1, 1);
     CodeCycle(3, 2, 1);
     work(1, 9);
@@ -90,7 +90,7 @@ TEST_F(Cursor, FirstCycleIsEnteredWhateverItsCount) {
     EXPECT_EQ(walk(), (Passes{2, 9}));
 }
 
-TEST_F(Cursor, CountFromAParameter) {
+TEST_F(Cursor, TakesACountFromAParameter) {
     work(1, 1);
     CodeCycle(35536 - 1, 2, 1);
     work(2, 2);

@@ -45,7 +45,7 @@ TEST_F(Program, HeaderCheckNamesWhatDiffers) {
 }
 
 // The last section may end where the file does: nothing stands behind the end tag.
-TEST_F(Program, SelectionsIndexedByNumber) {
+TEST_F(Program, SelectionsAreFoundByTheirNumber) {
     std::vector<u8> sections;
     put(sections, {2, 1, 6, 0, 8, 0xFF00, 5, 6, 10, 9, 0xFF01, 9, 6, 20, 16, 0xAAAA, 0xFFFF});
     ASSERT_EQ(load(make_Program(sections)), 0);
@@ -127,7 +127,7 @@ TEST_F(Program, SettingsKeepForeignEntriesAndOrder) {
     EXPECT_EQ(load(followed), -1);
 }
 
-TEST_F(Program, InformationTextInRows) {
+TEST_F(Program, InformationTextIsReadRowByRow) {
     std::vector<u8> text;
     put(text, {36, 2 + 3 + 10 + 3 + 31 + 3, 3});
     for (size_t length : {10, 31, 0}) {
@@ -150,7 +150,7 @@ static std::vector<u8> dirs(std::initializer_list<std::initializer_list<i32>> li
     return bytes;
 }
 
-TEST_F(Program, StartInformation) {
+TEST_F(Program, StartInformationTellsTheGuidesAndTheirPlaces) {
     //                  right guides     used       selvedge     second    comb
     const std::vector<u8> params = {0, 5, 2, 3, 8, 1, 2,  3,  4, 5, 6, 7,  8, 3, 3,
                                     2, 1, 9, 7, 2, 0, 12, 16, 3, 1, 9, 21, 1, 3};
@@ -190,7 +190,7 @@ TEST_F(Program, StartInformation) {
     EXPECT_EQ(load(make_Program({}, {0, 1, 13, 1, 5})), -1);    // wrong type
 }
 
-TEST_F(Program, TenZonesAtMost) {
+TEST_F(Program, ReadsTenZonesAtMost) {
     std::vector<u8> directives;
     for (i32 i = 1; i <= 14; i++) put(directives, {21, i, i + 1, i % 2, 0});
     ASSERT_EQ(load(make_Program({}, {0, 0}, directives)), 0);

@@ -60,7 +60,7 @@ TEST_F(Params, LimitsOfTheMachineHold) {
     EXPECT_EQ(Sample.Data[0].Param_TkDw_Up, &ModDefParams.Param[1]);
 }
 
-TEST_F(Params, References) {
+TEST_F(Params, ReferencesLeadToTheirValues) {
     ASSERT_EQ(load_With({{6, 20, 130, 60, 3}, {1, 0, 800, 333, 2}}), 0);
     Adapt.Std_Params.Stitch[0].Value = 111;
     for (auto [reference, value] :
@@ -136,7 +136,7 @@ TEST_F(Params, ValuesGoOnToTheNextProgram) {
     EXPECT_EQ(MDP_Check_Update(1, &differing), 0);
 }
 
-TEST_F(Params, RackingCorrectionsOfTheMachine) {
+TEST_F(Params, RackingCorrectionsStayOnTheMachine) {
     const char path[] = "/home/user/save/config/racking.mdp";
     Settings_Loaded = 1;
     Racking.Racking_Machine_Correction = 1;

@@ -24,7 +24,7 @@ struct Park : Program {
     void TearDown() override { Package.Batch = 0; }
 };
 
-TEST_F(Park, RoomAndPlacesOutward) {
+TEST_F(Park, GuidesWaitSideBySideOutward) {
     Adapt.New_Panel.YG_Used[1] = 1;
     for (i32 guide : {2, 3, 9}) Adapt.New_Panel.YG_Used[guide] = 0; // another panel's guides
     ASSERT_EQ(Prepare_GFs_Pos(), 0);
@@ -38,8 +38,7 @@ TEST_F(Park, RoomAndPlacesOutward) {
     EXPECT_EQ(Sample.Current, 1);
 }
 
-// A panel wider than the bed does not matter when the operator has taken it out.
-TEST_F(Park, PanelsThatAreNotKnitted) {
+TEST_F(Park, PanelsThatAreNotKnittedMayBeTooWide) {
     Package.Nb = 2;
     Sample.Data[2].NbNeedle_Max = Sample.Data[2].Article1_Right = 700;
     Package.Panel[2].Cycle = 0;
@@ -51,8 +50,8 @@ TEST_F(Park, PanelsThatAreNotKnitted) {
     EXPECT_EQ(status, -1);
 }
 
-// It knits in another panel than the one that was read last.
-TEST_F(Park, ClearOfThePartnerOnTheTrack) {
+// The partner knits in another panel than the one that was read last.
+TEST_F(Park, AGuideWaitsClearOfItsPartnerOnTheTrack) {
     YG[9].SameTrack = 1;
     YG[1].SameTrack = 9;
     YG_All.Dist_SameTrack_Cnt = 200;
@@ -65,7 +64,7 @@ TEST_F(Park, ClearOfThePartnerOnTheTrack) {
     EXPECT_GE(Adapt.Park_Pos[9], 100 + 156 + 50);
 }
 
-TEST_F(Park, TransitionGuides) {
+TEST_F(Park, TransitionGuidesAreFoundInTheirRows) {
     Adapt.Param.Nb_Systems = 2;
     Adapt.Param.YGs[0] = 4;
     Adapt.Param.YGs[1] = 0;
@@ -81,7 +80,7 @@ TEST_F(Park, TransitionGuides) {
     EXPECT_EQ(Row_Min(9), 0);
 }
 
-TEST_F(Park, BoundsFromTheOldPanelsZones) {
+TEST_F(Park, BoundsFollowTheOldPanelsZones) {
     Adapt.Limits_Current[1] = 300;
     Adapt.Old_Panel.Nb_Zones = 3;
     Adapt.Old_Panel.Zone[1] = {1, 20, 0};

@@ -45,7 +45,7 @@ TEST_F(Placement, NeedlesMoveUpToTheCut) {
     EXPECT_EQ(Needle_Model_2_Mac(13), 113);
 }
 
-TEST_F(Placement, CutZonesThatAreNotAllowed) {
+TEST_F(Placement, CutZonesThatAreNotAllowedAreDropped) {
     set_Cuts(10, 3, 13, 2); // the second must begin behind the first
     EXPECT_TRUE(is_cut_enabled());
     EXPECT_EQ(Sample.Cut_Start_1, 10);
@@ -61,7 +61,7 @@ TEST_F(Placement, CutZonesThatAreNotAllowed) {
     EXPECT_FALSE(is_cut_enabled());
 }
 
-TEST_F(Placement, SelectionsWithoutTheCutNeedles) {
+TEST_F(Placement, SelectionsLoseTheCutNeedles) {
     u8 pattern[] = {0b10110101, 0b11000011}, buffer[8];
     T_SelSet set, cut;
     set.NbNeedles = 16;
@@ -87,7 +87,7 @@ TEST_F(Placement, SelectionsWithoutTheCutNeedles) {
     EXPECT_LE(cut.NbBytes, 2u);
 }
 
-TEST_F(Placement, OnTheBed) {
+TEST_F(Placement, AProgramIsPlacedOnTheBedIfItFits) {
     Sample.Centered = 1;
     EXPECT_EQ(place(), 0);
     EXPECT_EQ(data.Bed_Offset, (616 - 120) / 2);
@@ -136,7 +136,7 @@ TEST_F(Placement, OnTheBed) {
     EXPECT_EQ(place(), -1);
 }
 
-TEST_F(Placement, SelectionsOfAPass) {
+TEST_F(Placement, TheSelectionsOfAPassAreFound) {
     CmdManage.CALC_CurrentIndex = 1;
     T_CmdStruct& pass = CmdStruct[1];
     T_Selector selectors[32];

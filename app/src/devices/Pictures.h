@@ -1,24 +1,9 @@
 #pragma once
-// Pictures of the machine and its devices on the run and control screens. Main thread, under mutex_Display
-// where a function draws.
+// Pictures of the devices on their control pages and on the running screen. Main thread, under mutex_Display where a
+// function draws.
 #include "Types.h"
 #include "hmi/TextNames.h"
 #include "records/CmdStruct.h"
-
-struct T_Info_Panel; // hmi: what the run screens show
-
-// Before knitting and while knitting
-u8 init_Image_B4_Knit(); // 1 when all picture slots were taken
-i32 free_Image_B4_Knit();
-void disp_Infos_B4_Knit(const T_Info_Panel& info);
-u8 BarGraph_B4_Knit_Pressed(i32 bar, i32 value, const T_Info_Panel& info);
-u8 Image_B4_Knit_Pressed(i32 picture, const T_Info_Panel& info);
-void init_Image_Infos_Knitting();
-void free_Image_Infos_Knitting();
-void disp_Infos_Knitting(const T_Info_Panel& info);
-u8 BarGraph_Knit_Running_Pressed(i32 bar, i32 value);
-u8 Image_Knit_Running_Pressed(i32 picture, const T_Info_Panel& info);
-void disp_Corrections(const T_Info_Panel& info);
 
 // Control pages
 void disp_Title_Ctrl(i32 text);

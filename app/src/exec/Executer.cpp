@@ -278,7 +278,7 @@ i32 manage_Calculation(i16 oldPanel, i16 newPanel) {
 
 // ---- The thread
 
-void manage_Work_Init() {
+static void manage_Work_Init() {
     if (Work.Sample && Work.Pieces_ToDo < 1) Work.Pieces_ToDo = 1;
     Work.First_Run = 1;
     Work.Stop = 0;

@@ -26,8 +26,8 @@ inline T_SelSet* pSelSet = nullptr; // selection sets of the program being knitt
 
 void clear_Work_Kind();   // no run is prepared
 void* manage_Work(void*); // body of the calculation thread; ends when McState.Run is 0
-void manage_Work_Init();  // before the first run after a machine initialisation
-// Knits one program: 0 at its end or after a stop, else the run cannot go on. Old panel: 0 before the first.
+// Knits a panel, after the generated program that leads to it, if one is needed. The panels are slots of `Sample`;
+// oldPanel 0 = none was knitted before. 0 at its end or after a stop, else the run cannot go on.
 i32 manage_Calculation(i16 oldPanel, i16 newPanel);
 void reset_Pass_Ring();   // empties boards and buffers before a program is knitted
 void seed_First_Buffer(); // fills buffer 0 as if it were the pass before the first one

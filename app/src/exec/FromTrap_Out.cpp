@@ -1,8 +1,8 @@
-// The carriage takes solenoid guides out of their traps, in passes before the traverse that asks for them. One guide
-// goes at a time, or two that stand at different distances to their system:
+// The carriage takes solenoid guides out of their traps, in passes before the step of the program that asks for them.
+// One guide goes at a time, or two that stand at different distances to their system:
 //
 //     CARRY  short pass away from the traps: the guides stop beside the fabric
-//     BACK   empty pass back; when others wait (BACK_MORE), CARRY again, else the traverse begins
+//     BACK   empty pass back; when others wait (BACK_MORE), CARRY again, else the program goes on
 #include "Log.h"
 #include "comm/PassCommands.h"
 #include "config/Components.h"

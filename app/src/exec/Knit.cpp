@@ -36,7 +36,10 @@
 #include "records/YarnDevices.h"
 #include <algorithm>
 
-static u8 Continue = 1; // 0 after the program's last traverse: no further pass follows
+static u8 Continue = 1; // 0 after the program's last step: no further pass follows
+// Guides on their way into their traps.
+static i32 ToTrap_Step = TO_TRAP_NONE; // T_ToTrapStep
+static i32 ToTrap_Side = 0;            // sides of these traps, a mask of 1 right, 2 left
 
 // ---- The events that frame a pass
 
@@ -332,7 +335,7 @@ i32 calc_Knit() {
     const i32 row_Index = Work.Row_Index;
     Calc_Knit_Dir();
     if (!YG_All.With_Motor && FromTrap_Step == FROM_TRAP_CARRY) {
-        begin_Buffer(); // inserted passes come first; then this traverse is read again
+        begin_Buffer(); // inserted passes come first; then this step is read again
         Work.Row_Count = row;
         Work.Row_Index = row_Index;
         FromTrap_Step = calc_YG_Out_FromTrap(FROM_TRAP_CARRY, YG_Trap);

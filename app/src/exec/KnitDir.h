@@ -16,6 +16,3 @@ T_Mvt_Async move_To(i32 moment, i32 pos, u16 speed);
 void append_Move(T_YG& yg, const T_Mvt_Async& move, bool linked = false);
 // Moves a guide with its cam guide to a place beside the fabric: moment 9 at the end of the pass, -9 before it.
 void move_Aside(T_YG& yg, i32 moment, i32 pos, u16 speed);
-
-// Start of a guide (10) that still stands beyond its trap: carried out as 33, out of the trap. 1 when that was done.
-i32 replace_Dir10_by_Dir33(const u16* record, i32 kind);

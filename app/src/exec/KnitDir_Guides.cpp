@@ -116,6 +116,22 @@ void dir_Zone(const u16* v) { // works from needle [1] to [2]
     yg.Pos_Sync_Last = i16(needle_Pos(yg.Needle_Sync_Last) + Cnt.Half_Needle);
 }
 
+// A guide that still stands beyond its trap at its start comes out of the trap, as with directive 33. True when that
+// was done.
+static bool replace_Dir10_by_Dir33(const u16* v) {
+    if (!Work.First_Run || !YG_All.With_Motor || Work.Row_Count >= 2) return false;
+    const i32 g = v[0];
+    const T_YG& yg = YG[g];
+    const i32 pos = pos_actcnt_YG(g), pitch = i16(YarnTrap.Offset_Next_Cnt);
+    const bool beyond =
+        yg.Right ? pos < Cnt.Pos_First - i16(YarnTrap.Offset_First_R_Cnt) - (yg.Trap.Num - 1) * pitch
+                 : pos > Cnt.Pos_Last + i16(YarnTrap.Offset_First_L_Cnt) + (yg.Trap.Num - 129) * pitch;
+    if (!beyond) return false;
+    const u16 record[4] = {u16(g), 0, g > YG_All.Nb_R ? v[2] : v[1], 0};
+    calc_Knit_Dir_33_43(record, 33);
+    return true;
+}
+
 // The guide goes to its start needle before the pass: [1] for right guides, [2] for left ones. With a cam
 // guide in three steps: the cam guide fetches it, both go, the cam guide takes its distance.
 void dir_Start(const u16* v) {
@@ -126,7 +142,7 @@ void dir_Start(const u16* v) {
     const i16 start = model_Pos(yg.Right ? v[1] : v[2]);
     T_YG* cam = linked_Guide(yg);
 
-    if (replace_Dir10_by_Dir33(v, 10)) {
+    if (replace_Dir10_by_Dir33(v)) {
         if (!first_Row || is_YG_type_cam(yg.Type)) return;
         set_Start_Of_Run(yg, start);
         if (cam && (yg.Type == 2 || yg.Type == 6))
@@ -327,19 +343,4 @@ void calc_Knit_Dir_33_43(const u16* v, i32 kind) {
     append_Move(*cam, last, true);
     cam->Trap.Mvt = 0;
     if (first_Row) set_Start_Of_Run(*cam, last.Target);
-}
-
-i32 replace_Dir10_by_Dir33(const u16* v, i32 kind) {
-    if (kind != 10 || !Work.First_Run || !YG_All.With_Motor || Work.Row_Count >= 2 || !is_Guide(v[0]))
-        return 0;
-    const i32 g = v[0];
-    const T_YG& yg = YG[g];
-    const i32 pos = pos_actcnt_YG(g), pitch = i16(YarnTrap.Offset_Next_Cnt);
-    const bool beyond =
-        yg.Right ? pos < Cnt.Pos_First - i16(YarnTrap.Offset_First_R_Cnt) - (yg.Trap.Num - 1) * pitch
-                 : pos > Cnt.Pos_Last + i16(YarnTrap.Offset_First_L_Cnt) + (yg.Trap.Num - 129) * pitch;
-    if (!beyond) return 0;
-    const u16 record[4] = {u16(g), 0, g > YG_All.Nb_R ? v[2] : v[1], 0};
-    calc_Knit_Dir_33_43(record, 33);
-    return 1;
 }

@@ -179,7 +179,7 @@ static void add_Transfer(T_CmdStruct& pass, i32 system, u16 code) {
     if (code < 5) s.Brush_F = s.Brush_B = 1;
 }
 
-// ---- Tags of the traverse
+// ---- Tags of the step
 
 // Guides that knit with a system: one bit each, the program's guides from `first` to `last`.
 static void add_Guides(T_CmdSystem& s, u16 bits, i32 first, i32 last) {

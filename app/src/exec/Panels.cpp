@@ -98,13 +98,13 @@ static i32 generate_Transition(i32 transition, i16 oldPanel, i16 newPanel, u8* a
     case TRANSITION_PANELS:
         if (!is_Sample_MultiArticle(Sample.Current) && !is_PressOff_Bounds_MultiArticle())
             return written(Create_Adaptation(oldPanel, newPanel, abort));
-        if (!written(AutoStart(8, abort))) break;
+        if (!written(AutoStart(RUN_ARTICLES, abort))) break;
         Adapt.New_Slot = newPanel;
         set_FloatParam_Adapt();
         note_Free_Guides(true);
         return 1;
     case TRANSITION_START: {
-        const bool done = written(AutoStart(7, abort));
+        const bool done = written(AutoStart(RUN_AUTOSTART_7, abort));
         set_AutoStartB4Run_2B_Done(0);
         if (*abort) break;
         if (!done) {
@@ -117,7 +117,7 @@ static i32 generate_Transition(i32 transition, i16 oldPanel, i16 newPanel, u8* a
         return 1;
     }
     case TRANSITION_END_PANEL: {
-        const bool done = written(AutoStart(5, abort));
+        const bool done = written(AutoStart(RUN_AUTOSTART_5, abort));
         if (*abort) break;
         McState.AutoStartEndPanel_2B_Done = 0;
         McState.AutoStartEndPanel_Done = 1; // set before the end panel is knitted

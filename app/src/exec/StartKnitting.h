@@ -11,8 +11,8 @@ i32 send_First_Pass(u8 restored);
 // is free, brings the comb home. 0, or -1 when the run can't begin; the operator has seen why.
 i32 start_Comb();
 
-// Brings every device into its state for knitting; main thread. `line`: place of the progress texts.
-// 0 ready, 276 after an alarm that the operator confirmed, else the status of the device that failed.
+// Brings every device into its state for knitting; main thread. `line`: line of the screen for the next progress text.
+// 0 ready, KEY_ROOT after an alarm that the operator confirmed, else the status of the device that failed.
 i32 init_Tricotage(i32* line);
 
 // Finds solenoid guides that stand where the program can't begin: over its needles, where the other guide of their

@@ -6,6 +6,7 @@
 #include "records/Sides.h"
 
 // ---- Inserted passes: the program doesn't know of them, and nothing is knitted
+// kind: STEP_... (program/Image.h). takeDown: its speed, null = it stays as it is.
 void begin_TrapPass(u8 kind, T_ModDefParam* takeDown = nullptr);
 void end_TrapPass(bool goesOn, T_CmdEntry** tail); // after the moves of the guides; the load-up stays raised
 

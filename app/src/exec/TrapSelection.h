@@ -1,5 +1,6 @@
 #pragma once
-// The yarn traps that act in a pass. Calculation thread.
+// Yarn traps (devices/yarn/YarnTraps.h) in a pass: they cut, hold or release yarns, and guides go into them and come
+// out. Each function works on the pass being calculated. Calculation thread.
 #include "Types.h"
 #include "records/CmdStruct.h"
 

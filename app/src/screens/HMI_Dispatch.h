@@ -3,7 +3,8 @@
 #include "Types.h"
 #include <type_traits>
 
-// restart: set to 1 by settings that need the application to start again.
+// Runs the screen of that path and returns its navigation code. restart: set to 1 by settings that need the application
+// to start again.
 u16 hmi_Display_Menu_V1(char* path, u8* restart);
 u16 run_MenuPath(const char* path, u8* restart); // a menu, or a line of one; NAV_NO_SCREEN for another path
 

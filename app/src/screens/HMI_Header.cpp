@@ -13,7 +13,7 @@
 #include <cstring>
 #include <string>
 
-void string_Trunc_pixel(char* text, i32 width) {
+static void string_Trunc_pixel(char* text, i32 width) {
     size_t length = std::strlen(text);
     while (length > 0 && SGR_StrWidth(text) > width) {
         do length--;
@@ -43,7 +43,7 @@ void get_Header_Filename(char* title, size_t size) {
         title[length - 4] = 0;
 }
 
-void disp_Header_Hostname(u8 force) {
+static void disp_Header_Hostname(u8 force) {
     static void (*const SIZES[])() = {DFB_Set_XL_Context, DFB_Set_L_Context, DFB_Set_M_Context,
                                       DFB_Set_S_Context};
     static u16 x = 0;
@@ -69,7 +69,7 @@ void disp_Header_Hostname(u8 force) {
     DFB_Set_Default_Context();
 }
 
-void disp_Header_Panel() {
+static void disp_Header_Panel() {
     char user[12], title[TEXT_SIZE]; // room for any name: get_Header_Filename drops only a complete extension
     std::snprintf(user, sizeof user, "%11.11s", Mc.User.Name);
     get_Header_Filename(title, sizeof title);
@@ -95,7 +95,7 @@ void disp_Header_Panel() {
 
 // ---- Messages
 
-i32 Display_Alarm_Icon(u32 alarm) {
+static i32 Display_Alarm_Icon(u32 alarm) {
     constexpr i32 WIDTH = 49, HEIGHT = 43;
     static constexpr struct {
         u8 Alarm;

@@ -38,7 +38,7 @@ void Update_MainPath(char* path) {
 
 // ---- Keys
 
-void manage_Icons_Sub_Menu(u16 code, i32 settings_entry) {
+static void manage_Icons_Sub_Menu(u16 code, i32 settings_entry) {
     const i32 entry = code - KEY_ICON_SUB + 1;
     if (loop.Level[0] > 1 && loop.Depth > 2 && loop.Level[1] == entry) {
         loop.Depth--;
@@ -109,7 +109,7 @@ void Refresh_Icon_Menus() {
     }
 }
 
-void Check_MDP_Displayed_Type(u8 type) {
+static void Check_MDP_Displayed_Type(u8 type) {
     if (type >= 11 || ModDefParams.Nb_Type[type] == 0 || ModDefParams.Shown_Nb >= NB_SUB) return;
     ModDefParams.Shown[ModDefParams.Shown_Nb++] = type;
 }

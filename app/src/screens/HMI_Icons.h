@@ -3,18 +3,15 @@
 // move the navigation stack (screens/HMI.h) directly, and remember the last entry of each main menu. Main thread.
 #include "Types.h"
 
-void Manage_Icons_Menu(u16* code); // acts on an icon key and replaces it by a navigation code
-void manage_Icons_Sub_Menu(u16 code, i32 settings_entry);
+void Manage_Icons_Menu(u16* code);   // acts on an icon key and replaces it by a navigation code
 void Update_Icons();                 // after every screen
 void Update_Icon_Menu();             // main row: what is selected and what may be chosen
 bool has_Pages(i32 menu);            // main menus 2 and 3 show the loaded program
 void Update_Sub_Icon_Menu(i32 menu); // builds the sub row of a main menu
 void Refresh_Icon_Menus();           // after the screen was cleared
-void Update_MainPath(char* path);    // to the running screen of the work in hand; path may be null
-void Check_MDP_Displayed_Type(u8 type);
+void Update_MainPath(char* path);    // goes to the running screen of the work in hand; path may be null
 
-// The kind of run that the remembered entry of the work menu stands for; 10 = none.
-i32 find_Current_Knitting_Context();
+i32 find_Current_Knitting_Context(); // RunMode of the work menu's last entry
 
 void Create_Main_Menu_icons(); // and the function keys
 void Set_Main_Icons_Text();    // again after a change of language

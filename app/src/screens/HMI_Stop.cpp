@@ -99,7 +99,7 @@ static void ask_Later_Stop(T_Request what) {
 
 // ---- The list page
 
-u16 key_return_Stop() {
+static u16 key_return_Stop() {
     const i32 menu = hmi_loop_str.Main_Last;
     if (menu < 2 || menu > 5) return KEY_ESC;
     const i32 code = KEY_ICON_SUB - 1 + sub_Last(menu);
@@ -148,7 +148,7 @@ static bool act_On_Line(T_Request what) {
     }
 }
 
-u16 hmi_Work_Run_Stop(u32 mode) {
+static u16 hmi_Work_Run_Stop(u32 mode) {
     static i32 Choice;
     cat_Prompt(MENU_STOP);
     fill_Stop_Page(mode);

@@ -22,7 +22,7 @@
 
 static termios OriginalTermios; // of the port, before we took it
 
-i32 open_HMI_ttyS(i32 slave_index) {
+static i32 open_HMI_ttyS(i32 slave_index) {
     const u8 device = Slave[slave_index].Device;
     if (device != TTYS0 && device != TTYS1) {
         LOG_ERROR("Error : Device inconnu =  %i", device);
@@ -135,6 +135,17 @@ static i32 read_Byte(i32 fd, i64 timeout_us, u8* byte) {
     return -1;
 }
 
+static void transf_Keycode(u16 code) {
+    T_KeyCode_Transf& ring = KeyCode_Transf;
+    const i16 write = ring.Write, next = static_cast<i16>((write + 1) & ring.Mask);
+    while (next == ring.Read) {
+        if (!Keyboard_Continue) return; // the main thread reads no more keys
+        sleep_us(1);
+    }
+    ring.Code[write] = code;
+    ring.Write = next;
+}
+
 static void deliver(u16 code) {
     if (code != KEY_UNKNOWN) transf_Keycode(code);
 }
@@ -159,7 +170,7 @@ static i32 read_Sequence(i32 fd) {
     return 0;
 }
 
-void read_Keyboard_ttyS() {
+static void read_Keyboard_ttyS() {
     const i32 fd = Slave[Keyboard_SlaveIndex].File;
     while (Keyboard_Continue) {
         u8 byte;
@@ -174,17 +185,6 @@ void read_Keyboard_ttyS() {
         while (again == 1) again = read_Sequence(fd);
         if (again < 0) return;
     }
-}
-
-void transf_Keycode(u16 code) {
-    T_KeyCode_Transf& ring = KeyCode_Transf;
-    const i16 write = ring.Write, next = static_cast<i16>((write + 1) & ring.Mask);
-    while (next == ring.Read) {
-        if (!Keyboard_Continue) return; // the main thread reads no more keys
-        sleep_us(1);
-    }
-    ring.Code[write] = code;
-    ring.Write = next;
 }
 
 u16 read_Ring() {
@@ -251,50 +251,18 @@ static i32 write_Screen(const std::string& text) { return write_Screen(text.data
 
 constexpr char HOME[] = "\x1b[1;1H", CLEAR_DOWN[] = "\x1b[J", CLEAR_LINE[] = "\x1b[K", NORMAL[] = "\x1b[0m";
 
-i32 init_Screen_ttyS(i32 kind) {
-    std::printf("Debut init_Screen_ttyS : ScreenType = %i\n", kind);
-    T_Slave& screen = Slave[Screen_SlaveIndex];
-    if (screen.Device == STDOUT) {
-        screen.File = STDOUT_FILENO;
-    } else {
-        const i32 status = open_HMI_ttyS(Screen_SlaveIndex);
-        if (status != 0) return status;
-        screen.File = Device[screen.Device].File;
-    }
-    Screen.Lines = kind == 2 ? 25 : 24;
-    Screen.Columns = 80;
-    switch (screen.Device) {
-    case STDOUT:
-    case TTYS0: send_Msg2TtyS0 = send_Msg2Screen; break;
-    case TTYS1: send_Msg2TtyS1 = send_Msg2Screen; break;
-    default: LOG_ERROR("Error : Unknown serial device =  %i", screen.Device);
-    }
-    write_Screen(std::string(HOME) + CLEAR_DOWN);
-    return 0;
-}
-
-i32 close_Screen_ttyS() {
-    T_Slave& screen = Slave[Screen_SlaveIndex];
-    if (screen.File < 0) return 0;
-    tcflush(screen.File, TCIOFLUSH);
-    const i32 status = close_Port(screen.File, 100);
-    Device[screen.Device].File = NOT_OPEN;
-    screen.File = NOT_OPEN;
-    return status;
-}
-
-i32 move_Cursor(u8 line, u8 column) {
+static i32 move_Cursor(u8 line, u8 column) {
     my_assert(line < 100 && column < 100);
     char sequence[16];
     std::snprintf(sequence, sizeof sequence, "\x1b[%02i;%02iH", line, column);
     return write_Screen(sequence, 9); // 8 characters and the final 0, which terminals ignore
 }
 
-void move_CursorLineDown(u8 count) {
+static void move_CursorLineDown(u8 count) {
     for (; count > 0; count--) write_Screen("\x1b[1B");
 }
 
-void set_TextMode(u8 mode) {
+static void set_TextMode(u8 mode) {
     static constexpr struct {
         u8 Bit;
         char Parameter;
@@ -318,7 +286,7 @@ void set_TextMode(u8 mode) {
     write_Screen(sequence + 'm');
 }
 
-i32 write_Text(u8 mode, u8 length, const char* text) {
+static i32 write_Text(u8 mode, u8 length, const char* text) {
     set_TextMode(mode);
     std::string line(text);
     line.resize(length, ' ');
@@ -334,7 +302,7 @@ static void write_MessageText(const T_MsgRecord* msg, i32 at) {
                std::string(text, strnlen(text, static_cast<size_t>(msg->NbP - at - 2))).c_str());
 }
 
-i32 send_Msg2Screen(const T_MsgRecord* msg) {
+static i32 send_Msg2Screen(const T_MsgRecord* msg) {
     my_assert(msg->MT == 8);
     const auto data = [msg](i32 i) { return i < msg->NbP ? msg->pP[i] : u8{0}; };
     const u8 sub = data(0);
@@ -375,4 +343,36 @@ i32 send_Msg2Screen(const T_MsgRecord* msg) {
                             EXISTS_ELSEWHERE[msg->Function].find(static_cast<char>(sub)) != std::string::npos;
     LOG_ERROR(impossible ? "Erreur : Function impossible !" : "Erreur : Function inconnu !");
     return -898;
+}
+
+i32 init_Screen_ttyS(i32 kind) {
+    std::printf("Debut init_Screen_ttyS : ScreenType = %i\n", kind);
+    T_Slave& screen = Slave[Screen_SlaveIndex];
+    if (screen.Device == STDOUT) {
+        screen.File = STDOUT_FILENO;
+    } else {
+        const i32 status = open_HMI_ttyS(Screen_SlaveIndex);
+        if (status != 0) return status;
+        screen.File = Device[screen.Device].File;
+    }
+    Screen.Lines = kind == 2 ? 25 : 24;
+    Screen.Columns = 80;
+    switch (screen.Device) {
+    case STDOUT:
+    case TTYS0: send_Msg2TtyS0 = send_Msg2Screen; break;
+    case TTYS1: send_Msg2TtyS1 = send_Msg2Screen; break;
+    default: LOG_ERROR("Error : Unknown serial device =  %i", screen.Device);
+    }
+    write_Screen(std::string(HOME) + CLEAR_DOWN);
+    return 0;
+}
+
+i32 close_Screen_ttyS() {
+    T_Slave& screen = Slave[Screen_SlaveIndex];
+    if (screen.File < 0) return 0;
+    tcflush(screen.File, TCIOFLUSH);
+    const i32 status = close_Port(screen.File, 100);
+    Device[screen.Device].File = NOT_OPEN;
+    screen.File = NOT_OPEN;
+    return status;
 }

@@ -16,21 +16,12 @@ struct T_KeyCode_Transf { // reader thread writes, main thread reads; seven keys
 inline T_KeyCode_Transf KeyCode_Transf;
 inline Atomic<u8> Keyboard_Continue; // 0 ends the reader thread
 
-i32 open_HMI_ttyS(i32 slave_index); // 0, -891, -887
-
 // Keyboard. kind: 2 "Unix", else "Kelvarn".
 i32 init_Keyboard_ttyS(i32 kind);
 i32 close_Keyboard_ttyS();
-void read_Keyboard_ttyS(); // thread body
-void transf_Keycode(u16 code);
 u16 get_Keycode_Buffer();
 u16 read_Ring(); // only the key: no alarm, question or light is served
 
 // Screen. kind: 2 "Wyse", else 24 lines.
 i32 init_Screen_ttyS(i32 kind);
 i32 close_Screen_ttyS();
-i32 send_Msg2Screen(const T_MsgRecord* msg);
-i32 move_Cursor(u8 line, u8 column);
-void move_CursorLineDown(u8 count);
-i32 write_Text(u8 mode, u8 length, const char* text);
-void set_TextMode(u8 mode);

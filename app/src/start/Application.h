@@ -4,5 +4,6 @@
 
 inline i32 ProgArg = 0; // 0 normal run, 1 configuration run ("-c")
 
-i32 get_ProcessStatus(i32 exit_status);     // internal code -> 2 reboot, 1 reload, 3 restart, 4 stop, else 0
+// Status of the process for the supervisor, from `ExitStatus`: 1 reload, 2 reboot, 3 restart, 4 stop, else 0.
+i32 get_ProcessStatus(i32 exit_status);
 i32 run_Application(int argc, char** argv); // what `main` does and returns

@@ -46,6 +46,15 @@ i32 read_Slave(T_Slave* slave) {
     return XML_RET_DAMAGED;
 }
 
+void swap_Slave(T_Slave* a, T_Slave* b) {
+    if (a == b) return;
+    std::swap(a->Index, b->Index);
+    std::swap(a->Device, b->Device);
+    std::swap(a->AdFn, b->AdFn);
+    std::swap(a->AdFnBN, b->AdFnBN);
+    std::swap(a->CommentNum, b->CommentNum);
+}
+
 // Boards of one interface together, in the order in which the interfaces first occur; then each run by Index.
 void sort_Slaves() {
     i32 first = 0, smallest = 32767;
@@ -139,15 +148,6 @@ i32 init_Variables_Slaves() {
     }
     sort_Slaves();
     return 0;
-}
-
-void swap_Slave(T_Slave* a, T_Slave* b) {
-    if (a == b) return;
-    std::swap(a->Index, b->Index);
-    std::swap(a->Device, b->Device);
-    std::swap(a->AdFn, b->AdFn);
-    std::swap(a->AdFnBN, b->AdFnBN);
-    std::swap(a->CommentNum, b->CommentNum);
 }
 
 void init_Variables_Broadcasts() {

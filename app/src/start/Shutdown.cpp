@@ -38,6 +38,31 @@ static const char* get_Message(i32 exit_status) {
     }
 }
 
+static i32 exit_Keyboard() {
+    if (Keyboard_SlaveIndex >= 0) {
+        T_Device& device = Device[Slave[Keyboard_SlaveIndex].Device];
+        if (close_Keyboard == close_Keyboard_ttyS && device.Thread) {
+            Keyboard_Continue = 0;
+            pthread_join(device.Thread, nullptr);
+            device.Thread = 0;
+        }
+    }
+    get_Keycode = get_NoKey;
+    return close_Keyboard();
+}
+
+static void exit_Screen() {
+    if (Screen_Started) close_Screen();
+    Screen_Started = 0;
+}
+
+static void exit_Variables_Slaves() {
+    delete[] Slave;
+    delete[] Broadcast;
+    Slave = nullptr;
+    Broadcast = nullptr;
+}
+
 i32 exit_All(i32 exit_status) {
     if (ProgArg == 1) return exit_Variables();
     if (Screen_Started) {
@@ -65,34 +90,9 @@ i32 exit_Threads() {
     return 0;
 }
 
-i32 exit_Keyboard() {
-    if (Keyboard_SlaveIndex >= 0) {
-        T_Device& device = Device[Slave[Keyboard_SlaveIndex].Device];
-        if (close_Keyboard == close_Keyboard_ttyS && device.Thread) {
-            Keyboard_Continue = 0;
-            pthread_join(device.Thread, nullptr);
-            device.Thread = 0;
-        }
-    }
-    get_Keycode = get_NoKey;
-    return close_Keyboard();
-}
-
 void exit_Interfaces() {
     my_assert(Device[STDIN].File < 0);
     if (Broadcast && Broadcast[CAN_A].Mask && Device[CAN_A].File >= 0) close_Can(CAN_A);
-}
-
-void exit_Screen() {
-    if (Screen_Started) close_Screen();
-    Screen_Started = 0;
-}
-
-void exit_Variables_Slaves() {
-    delete[] Slave;
-    delete[] Broadcast;
-    Slave = nullptr;
-    Broadcast = nullptr;
 }
 
 i32 exit_Variables() {

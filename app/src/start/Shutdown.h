@@ -3,9 +3,6 @@
 // stopped anywhere. Main thread, with `McState.Run` 0.
 #include "Types.h"
 
-i32 exit_All(i32 exit_status); // internal exit code: chooses the message shown
-i32 exit_Threads();
-i32 exit_Keyboard();
-void exit_Interfaces();
-void exit_Screen();
-void exit_Variables_Slaves();
+i32 exit_All(i32 exit_status); // everything in order; exit_status chooses the message shown
+i32 exit_Threads();            // waits until busy indicator and calculation thread have ended
+void exit_Interfaces();        // closes the bus

@@ -155,7 +155,7 @@ i32 init_Threads() {
     return 0;
 }
 
-i32 init_Interfaces() {
+static i32 init_Interfaces() {
     for (i32 i = 1; i < NB_INTERFACES; i++) {
         if (!Broadcast[i].Mask || i == Slave[Screen_SlaveIndex].Device ||
             i == Slave[Keyboard_SlaveIndex].Device)

@@ -21,7 +21,6 @@ i32 init_Variables();
 i32 init_Directories(); // 0 or -994
 i32 init_Config();      // 0 or -893
 i32 init_Threads();
-i32 init_Interfaces();    // 0, -898 or the error of the bus
 i32 init_Config_Master(); // 0 or -499
 i32 init_Config_Slaves(); // 0 or the status of the first step that failed
 

@@ -22,6 +22,7 @@
 #include "records/Racking.h"
 #include "records/Sample.h"
 #include "records/Screen.h"
+#include "records/Work.h"
 #include <algorithm>
 #include <string>
 
@@ -60,7 +61,7 @@ static bool check_lastPanel_Bounds_Knowned() {
 // When fabric of unknown width may hang on the bed all needles are knitted off without yarn. Guides over the bed go to
 // their traps before, or the needles would catch their yarns.
 static void clear_Way(T_AutoStart* start) {
-    if (PressOff.Maybe_More) AutoStart_RangeGF(7, start->Unmanaged, start->Positions);
+    if (PressOff.Maybe_More) AutoStart_RangeGF(RUN_AUTOSTART_7, start->Unmanaged, start->Positions);
 }
 
 static bool init_Racking() {
@@ -91,9 +92,9 @@ static bool check_Weaving_Tracks(const T_AutoStart& start) {
 static bool start_Solenoid(T_AutoStart* start, i32 kind) {
     AutoStart_RangeGF(kind, start->Unmanaged, start->Positions);
     const u8 comb = current_Sample().WithComb;
-    if (kind == 7 && comb && !Get_NeedleBed_Empty())
+    if (kind == RUN_AUTOSTART_7 && comb && !Get_NeedleBed_Empty())
         AutoStart_PressOff(1, Mc.NbNeedles, 0, 0, 0, 0, is_First_Course());
-    if (kind != 9 && (kind != 7 || comb)) return true;
+    if (kind != RUN_YARNING && (kind != RUN_AUTOSTART_7 || comb)) return true;
     if (calc_Sample_Offset()) return false;
     i32 first = 0, last = 0;
     calc_Bounds_Yarning(&first, &last);
@@ -101,7 +102,7 @@ static bool start_Solenoid(T_AutoStart* start, i32 kind) {
     i16* const positions = start->Positions;
     AutoStart_PressOff(1, Mc.NbNeedles, 1, first, last, 0, is_First_Course());
     if (AutoStart_PressOn(parity, positions, 1, first, last, 0) < 0) return disp_racking_incompatible();
-    if (kind == 7) {
+    if (kind == RUN_AUTOSTART_7) {
         AutoStart_YGs_In(0, 0, 0, parity, 0, positions, 0, 0, 0);
     } else if (!comb) {
         AutoStart_YGs_In(yarning_Passes(first, last, 2, 5), 1, 1, parity, 1, positions, 0, 0, 0);
@@ -156,7 +157,7 @@ static bool start_Yarning(T_AutoStart* start) {
     if (calc_Bounds_Yarning(&first, &last)) return false;
     if (AutoStart_GF_2_Edge_and_Cover(first, last, first, last, parity, positions, 2, 2, 0) < 0)
         return disp_not_enough_space();
-    AutoStart_RangeGF(9, start->Unmanaged, positions);
+    AutoStart_RangeGF(RUN_YARNING, start->Unmanaged, positions);
     AutoStart_YGs_In(calc_nb_pass_Yarning(0, 1), 1, 1, parity, 1, positions, 1, 0, 0);
     AutoStart_YGs_In(calc_nb_pass_Yarning(0, 0), 0, 0, parity, 1, positions, 1, 0, 0);
     return true;
@@ -167,15 +168,15 @@ bool has_Start_Guides() {
 }
 
 static bool write_Passes(T_AutoStart* start, i32 kind) {
-    if ((kind == 7 || kind == 9) && !has_Start_Guides()) return false;
+    if ((kind == RUN_AUTOSTART_7 || kind == RUN_YARNING) && !has_Start_Guides()) return false;
     put_Right_First();
     set_Mot_EnableTorque_Static(RACK_MOT, 1);
     if (!init_Racking()) return false;
     if (!YG_All.With_Motor) return start_Solenoid(start, kind);
     switch (kind) {
-    case 7: return start_Program(start);
-    case 8: return start_Panel(start);
-    case 9: return start_Yarning(start);
+    case RUN_AUTOSTART_7: return start_Program(start);
+    case RUN_ARTICLES: return start_Panel(start);
+    case RUN_YARNING: return start_Yarning(start);
     }
     AutoStart_RangeGF(kind, start->Unmanaged, start->Positions);
     return true;
@@ -195,7 +196,7 @@ i32 AutoStart(i32 kind, u8* abort) {
     std::fill_n(Adapt.Busy_YGs, YG_MAX, u8{0});
     find_Comb();
     if (!write_Passes(&start, kind)) {
-        if (abort && (kind == 7 || kind == 8)) *abort = 1;
+        if (abort && (kind == RUN_AUTOSTART_7 || kind == RUN_ARTICLES)) *abort = 1;
         return 0;
     }
     disp_Unmanaged_YarnGuide(start.Unmanaged, ASK_OK);

@@ -9,7 +9,7 @@
 struct T_AutoStart {
     i16 Positions[YG_MAX];     // where the guides stand after the passes written so far
     u8 Unmanaged[YG_MAX] = {}; // guides that the operator must move himself
-    i32 Parity = 0;            // of the next interlock feed
+    i32 Parity = 0;            // of the next interlock course
 };
 
 // Write the passes that are needed, if any. Normal: one article; MA: two articles. False = refused: the passes written

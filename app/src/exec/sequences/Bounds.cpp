@@ -67,7 +67,7 @@ void Set_NeedleBed_Empty() {
 // ---- Press-on
 
 u8 is_PressOn_MultiArticle() { return PressOn_SampleBased() && is_Sample_MultiArticle(Sample.Current); }
-u8 check_PressOn_MultiArticle_Available() { return is_Program_Loaded() && !current_Sample().WithComb; }
+static u8 check_PressOn_MultiArticle_Available() { return is_Program_Loaded() && !current_Sample().WithComb; }
 
 i32 check_Bounds_PressOn(u8 mode) {
     if (!PressOn.SampleBased && !is_Range_Usable(PressOn.FirstNeedle, PressOn.LastNeedle)) return -3;
@@ -87,7 +87,7 @@ i32 calc_Bounds_PressOn(i32* first, i32* last, u8 mode) {
     return check_Bounds_PressOn(mode);
 }
 
-i32 calc_Bounds_PressOn_MultiArticle(i32* first1, i32* last1, i32* first2, i32* last2) {
+static i32 calc_Bounds_PressOn_MultiArticle(i32* first1, i32* last1, i32* first2, i32* last2) {
     if (!check_PressOn_MultiArticle_Available() || !check_YGs_PressOn(0)) return -1;
     calc_Bounds_MultiArticle_CurrentSample(first1, last1, first2, last2, Sample.Current);
     return 0;

@@ -1,6 +1,7 @@
 #pragma once
-// Where the fabric hangs on the needles, and where press-on, press-off and automatic start work. Needles count
-// from 1, first <= last; right is the lower one. Slots: see records/Sample.h.
+// Where the fabric hangs on the needles, and where press-on, press-off and automatic start work. The fabric is one
+// piece, or two side by side: "articles". Needles count from 1, first <= last; right is the lower one. Slots: see
+// records/Sample.h.
 #include "Types.h"
 #include "records/CmdStruct.h"
 #include "records/Package.h"
@@ -24,11 +25,9 @@ void calc_Program_Range(i32* first, i32* last); // what the loaded program's fir
 i32 check_Bounds_PressOn(u8 mode); // 0, -1 no program, -2 nothing selected, -3 the needles set
 void disp_Bounds_Error_PressOn(i32 code);
 i32 calc_Bounds_PressOn(i32* first, i32* last, u8 mode); // the same codes; always gives the range
-i32 calc_Bounds_PressOn_MultiArticle(i32* first1, i32* last1, i32* first2, i32* last2);
 // One article or two: the second range is set for two only.
 i32 calc_Bounds_PressOn_Gen(i32* first1, i32* last1, i32* first2, i32* last2, u8 mode);
 u8 is_PressOn_MultiArticle();
-u8 check_PressOn_MultiArticle_Available();
 u8 check_YGs_PressOn(u8 mode); // 0 = the press-on guides don't fit; the operator has seen why
 // 1 when all press-on guides are right ones with a partner, as two articles side by side need.
 u8 check_YG_Right_MultiArticle(const T_PressOnParam& param);

@@ -50,7 +50,7 @@ void end_Pass(PassType* pass, i32 sinker, i32 sequence) {
 
 i32 course_Racking() { return is_PressOn_Sinker_active() && odd(sinker_type()) ? 99 : 100; }
 
-i32 get_system_yg_active_in_pass(const PassType& pass, i32 guide) {
+static i32 get_system_yg_active_in_pass(const PassType& pass, i32 guide) {
     for (i32 s = 1; s <= System.Nb; s++)
         if (pass.S[s].YG[guide]) return s;
     return 0;
@@ -169,11 +169,11 @@ void hold_Others(PassType* pass, const i16* positions, const u8* ours) {
 
 // ---- Racking
 
-void round_racking_pos(T_RackStep* state) {
+static void round_racking_pos(T_RackStep* state) {
     state->Current = state->Target + (state->Current - state->Target) / 2 * 2;
 }
 
-void update_racking_YG_Offset(T_RackStep* state) {
+static void update_racking_YG_Offset(T_RackStep* state) {
     const i32 needles = state->Active ? (state->Target - state->Current) / 2 : 0;
     state->Offset_First = std::min(needles, 0);
     state->Offset_Last = std::max(needles, 0);

@@ -27,7 +27,6 @@ void begin_Pass(PassType* pass, i32 direction, i32 racking,
 // Writes the pass to a sequence, with its sinkers (0 none), and clears the record; its direction stays.
 void end_Pass(PassType* pass, i32 sinker, i32 sequence);
 i32 course_Racking(); // half a needle aside when the sinkers need it
-i32 get_system_yg_active_in_pass(const PassType& pass, i32 guide); // 0 none
 
 // Needles of an article, or of two side by side: guide g knits the first, its partner g + YG_All.Nb_R the second.
 struct T_Articles {
@@ -44,7 +43,7 @@ inline i32 beds_After(const T_PressOnParam& param) { // beds with loops after th
 
 // ---- Courses: system s with guide g; g = 0: the needles are knitted off
 void yarn(PassType* pass, i32 s, i32 g, i32 sel_f, i32 sel_b, i32 stitch_f, i32 stitch_b);
-// Odd needles on one bed, even ones on the other; the caller turns the parity after each feed.
+// Odd needles on one bed, even ones on the other; the caller turns the parity after each course.
 // invert: see invert_sel.
 void interlock(PassType* pass, i32 s, i32 g, i32 odd, i32 even, i32 parity, i32 invert = 0);
 // One bed; `other`: stitch of the other one.
@@ -79,7 +78,7 @@ void take_Guides_over_Bed();
 void hold_Others(PassType* pass, const i16* positions, const u8* ours);
 
 // ---- The racking of the last pass is taken back while the next courses are knitted, by one needle every `Period`
-// guide feeds. As long as a difference remains, the courses reach further on one side.
+// courses. As long as a difference remains, the courses reach further on one side.
 struct T_RackStep {
     u8 Active = 0;
     i32 Current = 100, Target = 100; // 100 none
@@ -88,8 +87,6 @@ struct T_RackStep {
 };
 i32 fabric_Racking(u8 step); // step 1: the racking of the last pass, in whole needles; step 0: 100
 T_RackStep start_Racking(bool step, i32 period = 8);
-void round_racking_pos(T_RackStep* state);
-void update_racking_YG_Offset(T_RackStep* state);
 void update_Pos_Rack(const PassType& pass,
                      T_RackStep* state); // after the pass was filled, before it is coded
 u8 invert_sel(const T_RackStep& state);  // 1: with this racking the back bed needs the other parity

@@ -4,6 +4,7 @@
 #include "exec/sequences/Sequences.h"
 #include "program/Guides.h"
 #include "records/Sides.h"
+#include "records/Work.h"
 #include <algorithm>
 
 // ---- Solenoid guides: two go in a pair of passes.
@@ -96,11 +97,11 @@ static u8 park_Solenoid(const T_Articles& work, bool first, u8* unmanaged) {
 static bool wants_Parking(i32 guide, i32 kind) {
     const T_SampleYG& in_program = Sample.Data[Sample.Current].YG[guide];
     switch (kind) {
-    case 5:
-    case 7:
-    case 8: return true;
-    case 6: return !in_program.Used || in_program.Second;
-    case 9: return !in_program.Used;
+    case RUN_AUTOSTART_5:
+    case RUN_AUTOSTART_7:
+    case RUN_ARTICLES: return true;
+    case RUN_GENERATED: return !in_program.Used || in_program.Second;
+    case RUN_YARNING: return !in_program.Used;
     default: return false;
     }
 }

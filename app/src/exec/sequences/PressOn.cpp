@@ -17,7 +17,7 @@ struct T_PressOn_Work {
     i32 First, Last; // needles
     i32 Nb;          // guides, each in the system of its place in the list
     i32 Odd, Even;   // selections
-    i32* Parity;     // of the next feed
+    i32* Parity;     // of the next course
     T_RackStep Rack;
     i16* Positions;
     T_YG_Conflicts* Conflicts; // null: positions are not followed

@@ -1,5 +1,6 @@
 #pragma once
-// Programs that the machine writes itself: automatic start, press-on, press-off.
+// Programs that the machine writes itself: press-on casts a piece on, press-off knits fabric off the needles without
+// yarn, and the automatic start leads from the fabric that hangs on the needles to the loaded program.
 #include "Types.h"
 #include "exec/sequences/Bounds.h"
 #include "exec/sequences/Courses.h"
@@ -7,13 +8,15 @@
 #include "records/Package.h"
 #include "records/Sample.h"
 
-// Writes an automatic start; not 0 when there is a program to knit. kind: 5 only takes guides to their traps, 7 leads
-// to the loaded program, 8 to the next panel, 9 brings all yarns in. abort: set when the run can't go on; may be null.
+// Writes an automatic start; not 0 when there is a program to knit. kind: RUN_AUTOSTART_5 only takes guides to their
+// traps, RUN_AUTOSTART_7 leads to the loaded program, RUN_ARTICLES to the next panel, RUN_YARNING brings all yarns in.
+// abort: set when the run can't go on; may be null.
 i32 AutoStart(i32 kind, u8* abort);
 u8 is_Autostart_Available();
-u8 is_AutoStartB4Run_2B_Done();
-void set_AutoStartB4Run_2B_Done(u8 done);
+// An automatic start before the first piece of a run: asks the operator for it, if the settings say so.
 u8 ask_4_Run_Autostart(i32 run_mode);
+u8 is_AutoStartB4Run_2B_Done(); // it is still to be knitted
+void set_AutoStartB4Run_2B_Done(u8 done);
 bool has_Start_Guides(); // there are guides to cast on; false: there are none, and the operator was told
 // Before a piece is given up in a run: true when the program can begin again, which needs the right guides, hardly any
 // racking, and room beside the fabric. False: the operator was told.
@@ -38,14 +41,15 @@ void set_FloatParam_PressOn();
 void set_FloatParam_PressOnWithComb();
 void set_FloatParam_PressOff();
 
-// Press-off without a program: pass generator, calculation thread. Before it the range, speeds and needles, from
-// the settings; -1 = no guide is known to stand beside the needles.
+// Press-off without a program; calculation thread. set_Param_PressOff takes range, speeds and needles from the
+// settings; -1 = it isn't known where the guides stand. Then calc_PressOff makes pass after pass, as `FnCalc`.
 i32 set_Param_PressOff();
 i32 calc_PressOff();
 
 // ---- Parts of generated programs. Each appends its passes to sequence 1 of the work area. Numbers of selections and
 // sequences continue from Adapt.Sel_Last and Adapt.Seq_Last. `positions`: carriage counts by guide, updated by each
-// part; `parity`: of the next interlock feed, 0 or 1. The first pass of a program must have open_Program.
+// part. `parity`: 0 = the next interlock course knits the odd needles on the front bed and the even ones on the back
+// bed, 1 = the other way round. The first pass of a program must have open_Program.
 inline bool is_First_Course() { return !Adapt.Seq[1]; }
 
 void find_Comb();        // if the comb's place isn't known: reads whether it is at home
@@ -55,13 +59,14 @@ u8 is_Comb_in_the_Way(); // the comb is over the bed, or its place isn't known
 i32 Create_PressOnWithComb(); // the whole program; -1 = the range is no good
 void Create_PressOff();       // the whole program
 // Knits first..last off without yarn, except the needles of a hole. step_racking: keeps the racking of the last pass.
+// opening: the program begins with it.
 u8 AutoStart_PressOff(i32 first, i32 last, u8 hole, i32 hole_first, i32 hole_last, u8 step_racking,
                       u8 opening);
 // Knits off the needles outside the zone, while the first press-on guide knits over the fabric that stays.
 i32 AutoStart_PressOff_with_YG(i32* parity, i16* positions, i32 first, i32 last, i32 zone_first,
                                i32 zone_last);
-// Takes guides at or over the bed to their traps. kind: as for AutoStart, or 6 after a press-on. unmanaged: set for
-// guides that the operator must move.
+// Takes guides at or over the bed to their traps. kind: as for AutoStart, or RUN_GENERATED after a press-on. unmanaged:
+// set for guides that the operator must move.
 u8 AutoStart_RangeGF(i32 kind, u8* unmanaged, i16* positions);
 // A weaving guide (YG_List[1]) comes in, while guide YG_List[0] knits.
 void Ins_YG_Weaving(const T_PressOnParam& param, i32 first, i32 last, i16* positions);

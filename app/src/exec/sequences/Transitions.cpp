@@ -16,6 +16,7 @@
 #include "records/Machine.h"
 #include "records/Racking.h"
 #include "records/Sample.h"
+#include "records/Work.h"
 #include <algorithm>
 
 bool refuse_AutoStart(i32 comment) {
@@ -77,7 +78,7 @@ static void insert_Weaving_Guides(T_AutoStart* start, T_PressOnParam param, i32 
 
 static void introduce_Guides(T_AutoStart* start, u8 no_jersey) {
     const T_Places taken = press_On_Guides();
-    AutoStart_RangeGF(6, start->Unmanaged, start->Positions);
+    AutoStart_RangeGF(RUN_GENERATED, start->Unmanaged, start->Positions);
     AutoStart_YGs_In(0, 0, 0, &start->Parity, 0, start->Positions, no_jersey, taken.Left, taken.Right);
 }
 
@@ -120,7 +121,7 @@ bool Autostart_Adapt_Normal_2_COMB(T_AutoStart* start) {
         if (AutoStart_PressOn(&start->Parity, start->Positions, 1, r.Old_Right, r.Old_Left, 0) < 0)
             return disp_racking_incompatible();
     }
-    AutoStart_RangeGF(7, start->Unmanaged, start->Positions);
+    AutoStart_RangeGF(RUN_AUTOSTART_7, start->Unmanaged, start->Positions);
     AutoStart_PressOff(1, Mc.NbNeedles, 0, r.Old_Right, r.Old_Left, 0, 1);
     return true;
 }
@@ -128,7 +129,7 @@ bool Autostart_Adapt_Normal_2_COMB(T_AutoStart* start) {
 bool Autostart_Adapt_Normal_2_Yarning(T_AutoStart* start) {
     T_Ranges r;
     if (!join_Program(start, {PressOn.YG_Nb, PressOn.YG_Nb}, &r)) return false;
-    AutoStart_RangeGF(9, start->Unmanaged, start->Positions);
+    AutoStart_RangeGF(RUN_YARNING, start->Unmanaged, start->Positions);
     return true;
 }
 
@@ -172,7 +173,7 @@ bool Autostart_Adapt_MA_2_Normal(T_AutoStart* start, u8 adapt, u8 no_press_off) 
                                 : AutoStart_GF_2_Edge_and_Cover(old.First, old.Last, fabric.First,
                                                                 fabric.Last, parity, positions, nb, nb, 1);
         if (cleared < 0) return disp_not_enough_space();
-        AutoStart_RangeGF(7, start->Unmanaged, positions);
+        AutoStart_RangeGF(RUN_AUTOSTART_7, start->Unmanaged, positions);
         if (current_Sample().WithComb) {
             AutoStart_PressOff(1, Mc.NbNeedles, 0, 0, 0, 1, is_First_Course());
             return true;

@@ -90,7 +90,7 @@ i32 hm_sort_FileName(const T_FileEntry& a, const T_FileEntry& b) {
 // ---- Device menu
 enum { LINE_INTERNAL = 1, LINE_USB, LINE_NET, LINE_PRODUCTION, LINE_PROGRAMS };
 
-void Update_Device_List() {
+static void Update_Device_List() {
     static const u32 usb_pictures[] = {ICON_USB_NO_DRIVER, ICON_USB_NONE, ICON_USB};
     Menu_enable(LINE_USB, 1);
     Menu_set_Image(LINE_USB, usb_pictures[Detect_USB_State()]);

@@ -48,4 +48,3 @@ i32 stat_WithPath(const char* name, struct stat* status); // of an entry of `Fil
 // Lets the operator choose. device: DEVICE_PATH_SIZE bytes. 0 none (*key ended the menu), 1 chosen,
 // 2 network production.
 i32 select_Device(char* device, u8 with_internal, u8 for_programs, u16* key, u8 title_save, u8 icon_mode);
-void Update_Device_List();

@@ -2,7 +2,6 @@
 // everything that is switched off or changed.
 #include "screens/run/BeforeKnit.h"
 #include "carriage/BatteryRun.h"
-#include "devices/Pictures.h"
 #include "devices/fabric/LoadUp.h"
 #include "exec/sequences/Bounds.h"
 #include "exec/sequences/PressSettings.h"

@@ -1,6 +1,5 @@
 // What a touch on the screen before a run changes: where the run takes its needles from, the kind of standard
 // run, the pieces, the guides and needle bounds of press-on and press-off.
-#include "devices/Pictures.h"
 #include "exec/sequences/PressSettings.h"
 #include "hmi/Questions.h"
 #include "program/Package.h"
@@ -8,7 +7,6 @@
 #include "records/Package.h"
 #include "records/Work.h"
 #include "screens/run/BeforeKnit.h"
-#include "screens/run/HMI_RunInfo.h"
 #include "screens/run/NeedleBedPicture.h"
 
 static void change_Run_Mode(const T_Info_Panel& info) {

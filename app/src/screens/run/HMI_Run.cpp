@@ -47,6 +47,10 @@ static bool is_AutoStart_Mode(u32 mode) {
     return mode == RUN_AUTOSTART_5 || mode == RUN_AUTOSTART_7 || mode == RUN_YARNING;
 }
 
+static u16 work_Run_Knit_from_hmi(u32 mode, u8 end) {
+    return end ? work_Run_Knit_End(mode, &OldSample) : work_Run_Knit_Start(mode, &OldSample);
+}
+
 u16 work_Run_Start(u32 mode) {
     if (!hmi_manage_Saved_Panel(static_cast<i32>(mode))) return KEY_ROOT;
     cat_Prompt(MENU_PROGRAM);
@@ -62,10 +66,6 @@ u16 work_Run_End(u32 mode) {
     if (mode != RUN_KNIT) Screen.GoRoot = 0;
     if (is_AutoStart_Mode(mode)) return work_Run_AutoStart_from_hmi(static_cast<i32>(mode), 1);
     return work_Run_Knit_from_hmi(mode, 1);
-}
-
-u16 work_Run_Knit_from_hmi(u32 mode, u8 end) {
-    return end ? work_Run_Knit_End(mode, &OldSample) : work_Run_Knit_Start(mode, &OldSample);
 }
 
 // ---- Checks before a run. A check that fails shows the reason and returns false: no run.

@@ -10,11 +10,11 @@ constexpr RunMode work_Mode(i32 entry) { // of the work menu's entries 1 to 8
     return entry >= 1 && entry <= 8 ? MODES[entry - 1] : RUN_NONE;
 }
 
-// Codes for the navigation (screens/HMI.h): NAV_ENTRY + 1 leads to the running screen.
+// Start a run and tidy up after it. They return codes for the navigation (screens/HMI.h): NAV_ENTRY + 1 leads to the
+// running screen. mode: RunMode.
 u16 work_Run_Start(u32 mode);
 u16 work_Run_End(u32 mode);
-u16 work_Run_Knit_from_hmi(u32 mode, u8 end);
-u16 work_Run_AutoStart_from_hmi(u32 mode, u8 end);
+u16 work_Run_AutoStart_from_hmi(u32 mode, u8 end); // the same for an automatic start; end 0 starts it
 // `savedSlot` keeps the program slot that was current before a generated program took its place.
 u16 work_Run_Knit_Start(u32 mode, u16* savedSlot); // KEY_NONE = running, KEY_ROOT = not started
 u16 work_Run_Knit_End(u32 mode, u16* savedSlot);

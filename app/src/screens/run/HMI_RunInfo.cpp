@@ -25,7 +25,7 @@
 
 void init_Info_Panel(T_Info_Panel* panel) { *panel = T_Info_Panel(); }
 
-void init_Info_Panel_Running(T_Info_Panel* panel) { static_cast<T_Info_Pass&>(*panel) = {}; }
+static void init_Info_Panel_Running(T_Info_Panel* panel) { static_cast<T_Info_Pass&>(*panel) = {}; }
 
 // ---- Before the run
 

@@ -1,6 +1,6 @@
 #pragma once
-// What the screens around a run show: the chosen run before its start, the pass under the carriage while it
-// knits. The screens of screens/run/HMI_RunScreens.h fill the record, those of screens/ draw it. Main thread.
+// What the two screens around a run show: the chosen run before its start, the pass under the carriage while it knits.
+// The screens (screens/run/HMI_RunScreens.h) fill the record, BeforeKnit.cpp and Running.cpp draw it. Main thread.
 #include "Types.h"
 #include "records/CmdStruct.h"
 
@@ -23,7 +23,7 @@ struct T_Info_Pass {     // the pass under the carriage
 
 // Needle numbers are bed needles, 1 on the right. R = right, L = left.
 struct T_Info_Panel : T_Info_Pass {
-    i32 Mode = 0;                 // kind of run
+    i32 Mode = 0;                 // RunMode
     i32 Mode_Run_Std = 0;         // choice on the screen before the run, 1..4, 0 none
     i32 Knit_R = 0, Knit_L = 0;   // needles of the program
     i32 Bound_R = 0, Bound_L = 0; // outer bounds of the sequence, or of the articles
@@ -48,6 +48,5 @@ struct T_Info_Panel : T_Info_Pass {
 };
 
 void init_Info_Panel(T_Info_Panel* panel);
-void init_Info_Panel_Running(T_Info_Panel* panel);
 void fill_Info_Panel(T_Info_Panel* panel, u32 mode);
 u8 fill_Info_Panel_Running(T_Info_Panel* panel, u32 mode, u8 force); // 1 = the pass fields are new

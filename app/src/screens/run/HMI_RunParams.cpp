@@ -52,18 +52,18 @@ u16 change_Param_Dyn_V_TKDWUP_Modal() {
     return KEY_NONE;
 }
 
-u16 change_Param_Dyn_MOTLOW_TORK_Modal() {
-    return TkDw_Low.With ? change_Param_Dyn_TKDWLOW_TORK_Modal() : change_Param_Dyn_COMB_TORK_Modal();
-}
-
-u16 change_Param_Dyn_TKDWLOW_TORK_Modal() {
+static u16 change_Param_Dyn_TKDWLOW_TORK_Modal() {
     const T_CmdStruct* pass = executed_Pass();
     return edit_Param(pass ? pass->pTkDw_Low : nullptr);
 }
 
-u16 change_Param_Dyn_COMB_TORK_Modal() {
+static u16 change_Param_Dyn_COMB_TORK_Modal() {
     const T_CmdStruct* pass = executed_Pass();
     return edit_Param(pass ? pass->pComb : nullptr);
+}
+
+u16 change_Param_Dyn_MOTLOW_TORK_Modal() {
+    return TkDw_Low.With ? change_Param_Dyn_TKDWLOW_TORK_Modal() : change_Param_Dyn_COMB_TORK_Modal();
 }
 
 u16 change_Param_Dyn_Stitch_Modal(i32 reference) {

@@ -8,8 +8,6 @@
 u16 change_Param_Dyn_V_CAR_Modal();       // carriage speed of the pass
 u16 change_Param_Dyn_V_TKDWUP_Modal();    // take-down speed
 u16 change_Param_Dyn_MOTLOW_TORK_Modal(); // lower torque: take-down when fitted, else comb
-u16 change_Param_Dyn_TKDWLOW_TORK_Modal();
-u16 change_Param_Dyn_COMB_TORK_Modal();
 u16 change_Param_Dyn_Stitch_Modal(i32 reference);
 void modify_MDP_MA(T_ModDefParam* param, i32 panel);                 // the same stitch of the other article
 T_ModDefParam* get_pParam_from_Num(i32 type, i32 number, i32 panel); // null = none

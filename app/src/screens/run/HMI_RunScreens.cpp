@@ -4,7 +4,6 @@
 #include "comm/Component_Static.h"
 #include "config/Components.h"
 #include "config/Vocabulary.h"
-#include "devices/Pictures.h"
 #include "gui/DFB_Image.h"
 #include "gui/Keycode.h"
 #include "gui/sgr2dfb.h"
@@ -20,8 +19,9 @@
 #include "records/Work.h"
 #include "screens/HMI.h"
 #include "screens/HMI_Icons.h"
-#include "screens/run/HMI_RunInfo.h"
+#include "screens/run/BeforeKnit.h"
 #include "screens/run/HMI_RunParams.h"
+#include "screens/run/Running.h"
 #include <algorithm>
 #include <cstring>
 
@@ -31,7 +31,7 @@ static void draw(void (*picture)(const T_Info_Panel&), const T_Info_Panel& panel
     picture(panel);
 }
 
-u16 stop_Machine() {
+static u16 stop_Machine() {
     disp_Function_Nb(KEY_F6, FN_SWITCH_OFF, 8);
     const bool off = get_Msg_Confirmation(TXT_SWITCHING_OFF, TXT_PRESS_OK, ASK_CHOICE) == 1;
     clear_Comment();

@@ -8,7 +8,7 @@ inline i32 index_Image_Mark_Up_R = -1, index_Image_Mark_Up_L = -1;
 inline i32 index_Image_Mark_Down_R = -1, index_Image_Mark_Down_L = -1;
 inline i32 index_Image_Mark_Down_R_Inner = -1, index_Image_Mark_Down_L_Inner = -1;
 
-void init_Working_NeedleBed(); // each sets up the pictures of the slots that are held
+void init_Working_NeedleBed(); // each sets up the pictures that there was room for
 void init_BoundMark_Up();
 void init_BoundMark_Lower(u8 right);
 void init_BoundMark_Lower_Inner();

@@ -1,6 +1,5 @@
 #include "screens/run/PassPictures.h"
 #include "config/Machine.h"
-#include "devices/Pictures.h"
 #include "gui/DFB_Theme.h"
 #include "gui/utf8.h"
 #include "hmi/DFB_Modal.h"

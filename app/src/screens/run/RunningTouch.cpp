@@ -1,6 +1,5 @@
 // What a touch on the running screen changes: parameters of the running program, counters, yarn guides. Every
 // pass buffer points to the parameters that it uses, so a new value counts from the next use on.
-#include "devices/Pictures.h"
 #include "devices/yarn/YarnGuides.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/Questions.h"
@@ -14,7 +13,6 @@
 #include "records/Sample.h"
 #include "records/Work.h"
 #include "screens/run/Gauges.h"
-#include "screens/run/HMI_RunInfo.h"
 #include "screens/run/HMI_RunParams.h"
 #include "screens/run/PassPictures.h"
 #include "screens/run/Running.h"

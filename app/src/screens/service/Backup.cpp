@@ -122,7 +122,7 @@ static i32 archive_All(const std::string& archive) {
     return status;
 }
 
-u16 save_Config(i32 kind) {
+static u16 save_Config(i32 kind) {
     const bool all = kind == 1;
     clear_Comment();
     cat_Prompt(all ? MENU_COMPLETE_SYSTEM : MENU_CONFIGURATION);

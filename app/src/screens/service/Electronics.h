@@ -9,7 +9,7 @@
 // Decides whether a page stays open. ESC does not end one that the start has opened: the fault must be dealt with
 // first.
 struct T_ElectronicsPage {
-    i32 Mode; // 0 from the menu, else why the start opened it
+    i32 Mode; // 0 from the menu, else why the start has opened it (service/Service.h)
     bool Leave = false;
     u16 Key = KEY_NONE; // the icon that ended it
 

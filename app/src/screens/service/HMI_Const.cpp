@@ -43,7 +43,7 @@ void init_Const_Display() {
     set_Contrast(McState.Contrast);
 }
 
-i32 update_Const_Display() {
+static i32 update_Const_Display() {
     my_assert(write_Settings({"HMI", "Screen"}, DISPLAY) == 0);
     return 0;
 }
@@ -73,12 +73,12 @@ void store_Contrast() {
 
 static i32 get_Contrast() { return McState.Contrast; }
 
-i32 ts_calibrate() {
+static i32 ts_calibrate() {
     const char* own = "/home/user/ts_calibrate";
     return run_Program({FileExists(own) ? own : "/bin/ts_calibrate"});
 }
 
-i32 confirm_Delay(u16*, void* deadline) { return clock_Time() > *static_cast<std::time_t*>(deadline); }
+static i32 confirm_Delay(u16*, void* deadline) { return clock_Time() > *static_cast<std::time_t*>(deadline); }
 
 // Repeats the calibration until the operator can touch the OK button: a wrong one could not be corrected by touch.
 static i32 calibrate_Touch() {

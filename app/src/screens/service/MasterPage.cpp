@@ -116,7 +116,7 @@ static void draw_Page(const T_MasterPage& page) {
 
 // ---- Update
 
-i32 Check_Application_Compatibility(const char* name) {
+static i32 Check_Application_Compatibility(const char* name) {
     i32 major, minor, patch;
     if (std::sscanf(name, "%*4[aplAPL].%i.%i.%i", &major, &minor, &patch) != 3) return 0;
     if ((major == APPL_VERSION_MAJOR && minor == APPL_VERSION_MINOR) || patch == 1) return 1;

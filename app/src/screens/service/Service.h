@@ -6,18 +6,17 @@
 
 u16 hmi_Test_IN();
 
-// The boards and their software. Mode 0 from the menu; 1 and 2 at the start, when the loader found boards without
-// software, or silent ones; of the master also 1, for a fault of its software. The icon key that ended the page, or
-// the exit status of the application, 0 = it goes on.
+// The pages of the slave boards and of the master board, with their software. mode 0: from the menu. At the start the
+// loader's reports open them: 1 when boards lack their software, or the master's is faulty; 2 when slave boards are
+// silent. They return the icon key that ended the page, or the exit status of the application, 0 = it goes on.
 i32 manage_SlavesElectronics(i32 mode, u64 new_boards, u64 missing_packages);
 i32 manage_MasterElectronics(i32 mode);
-i32 disp_ReplaceMaster(); // -99, the halt request
-// The next section of the report that is open: 0 boards of the same address, 1 silent ones, 2 to be replaced.
+i32 disp_ReplaceMaster(); // returns HALT_REQUEST
+// Shows the next section of the loader's report that is open: 0 boards with the same address, 1 silent ones, 2 those to
+// be replaced.
 i32 disp_LoaderSlavesErrors(i32 context);
-std::string read_SlaveTemp(u8 AdFn, u8 AdFnBN); // "25.3 °C"; "-" without a sensor
 // 1 when the package may be installed, else 0, and the operator was told.
-i32 Check_Application_Compatibility(const char* package);
-i32 MemInfo(const char* path); // MB of memory, in classes, from a file like /proc/meminfo
+i32 MemInfo(const char* path); // size of the memory from a file like /proc/meminfo: 128, 16 or 8 MB
 u16 hmi_Service_MasterState();
 u16 hmi_Service_SlavesState();
 u16 hmi_Service_CarriageStatistics();
@@ -36,7 +35,6 @@ u16 ctrl_Const_YarnGuides_General();
 u16 ctrl_Const_Shock();
 u16 ctrl_Const_AirCheck(u8* restart);
 u16 ctrl_FileManage_Pref();
-u16 save_Config(i32 kind); // kind: 0 configuration and logs, 1 all files
 // Corrects the operating times, for example after a repair. Both in hours. KEY_NONE without the access code.
 u16 ctrl_TimeStat_Modify(i32 turned_on, i32 moved);
 u16 hmi_Save_Load_Config(i32 mode);

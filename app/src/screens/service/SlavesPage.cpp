@@ -123,7 +123,7 @@ static i32 find_TempSensor(u8 AdFn, u8 AdFnBN) {
     return TEMP_IO;
 }
 
-std::string read_SlaveTemp(u8 AdFn, u8 AdFnBN) {
+static std::string read_SlaveTemp(u8 AdFn, u8 AdFnBN) {
     const i32 sensor = find_TempSensor(AdFn, AdFnBN);
     if (AdFn >= 128 || !component_exists(sensor)) return "-";
     const i32 value = get_In_Analog_Static(static_cast<u16>(sensor));

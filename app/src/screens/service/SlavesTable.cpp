@@ -159,7 +159,7 @@ void accept_NewSlaves(const T_SlavesInfoTable& table) {
 
 // ---- Compatibility
 
-i32 mult_n_version(i32 major, i32 minor, i32 patch) { return 100000 * major + 1000 * minor + patch; }
+static i32 mult_n_version(i32 major, i32 minor, i32 patch) { return 100000 * major + 1000 * minor + patch; }
 
 struct T_SwVersion {
     i32 major = 0, minor = 0, patch = 0;

@@ -40,4 +40,3 @@ void accept_NewSlaves(const T_SlavesInfoTable& table);
 // 1 when a package may be installed over the software found, else 0. The operator is told why, unless the package
 // belongs to another family. Some versions must be installed step by step.
 i32 Check_Slaves_Compatibility(const char* found, const char* chosen);
-i32 mult_n_version(i32 major, i32 minor, i32 patch); // one number to compare
