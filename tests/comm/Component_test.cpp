@@ -10,7 +10,7 @@
 
 using Components = OnTheBus;
 
-TEST_F(Components, are_read_and_switched) {
+TEST_F(Components, are_read_and_switched_and_failures_are_told) {
     EXPECT_EQ(1, get_In_Static(CAR_INIT));
     EXPECT_EQ(0, get_In_Static(CAR_END));
     EXPECT_EQ(sim_Carriage(), get_In_Analog_Static(CAR_ENC));
@@ -33,7 +33,7 @@ TEST_F(Components, are_read_and_switched) {
     EXPECT_EQ(0, set_Out_Static(CLEAN, 0));
 }
 
-TEST_F(Components, are_moved_and_homed) {
+TEST_F(Components, are_moved_and_homed_and_the_place_is_known) {
     i16 value = -1;
     EXPECT_EQ(0, move_Mot_Static(RACK_MOT, 40, 5000, RACK_MOT_RAMP, 0));
     EXPECT_EQ(40, Racking.MotPos);

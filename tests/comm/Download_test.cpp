@@ -58,7 +58,7 @@ TEST_F(Download, a_board_that_refuses_changes_is_reported_once) {
     EXPECT_EQ(0, update_Conf_OnSlave(CAR_MOT, IDP::Vel_Num, 235));
 }
 
-TEST_F(Download, values_as_the_boards_take_them) {
+TEST_F(Download, settings_become_the_bytes_that_boards_take) {
     u8 value[2] = {};
     ASSERT_EQ(0, find_Path({{"Components", "CAR_MOT"}}));
     const i32 at = Config.CurrentPos;
@@ -81,8 +81,7 @@ TEST_F(Download, values_as_the_boards_take_them) {
     }
 }
 
-// With an automatic ramp the boards get no ramps to choose from.
-TEST_F(Download, ramps_of_the_carriage) {
+TEST_F(Download, an_automatic_ramp_leaves_the_boards_none_to_choose) {
     Car_Speed.RampType = 2;
     ASSERT_EQ(0, init_Config_Slaves());
     EXPECT_EQ(6, MotRamps[CAR_MOT_RAMP_ERR]);

@@ -249,7 +249,7 @@ TEST_F(Exchange, event_time_commands_never_fill_the_table) {
     EXPECT_LE(CmdStruct[0].NbCmd_Used, NB_CMD);
 }
 
-TEST_F(Exchange, delayed_actions) {
+TEST_F(Exchange, delayed_actions_run_in_the_order_of_their_times) {
     static std::vector<i32> ran; // under the lock that the reader holds
     const auto note = [](u32 Arg) -> i32 {
         ran.push_back(static_cast<i32>(Arg));

@@ -177,7 +177,7 @@ TEST_F(Framing, a_frame_that_comes_twice_counts_once) {
     EXPECT_EQ(0, take(&ref, frame(true, {0x82, 0, 1})));
 }
 
-TEST_F(Framing, ignores_garbage) {
+TEST_F(Framing, random_frames_cost_no_buffer) {
     std::srand(7);
     i32 messages = 0;
     for (i32 n = 0; n < 200000; ++n) {

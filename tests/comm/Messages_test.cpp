@@ -43,7 +43,7 @@ class Messages : public testing::Test {
     }
 };
 
-TEST_F(Messages, bytes) {
+TEST_F(Messages, every_command_has_its_bytes) {
     static const u8 bytes[] = {9, 8, 7};
     Shock.SelCnt_Delay = 24;
     Shock.Type = 0;
@@ -119,7 +119,7 @@ TEST_F(Messages, index_names_slot_and_direction) {
     EXPECT_EQ("2 40: 00 18 80 00 00 0B 01", text(pCmd));
 }
 
-TEST_F(Messages, yarn_guide_moves) {
+TEST_F(Messages, guide_moves_have_their_bytes_and_impossible_commands_end_the_process) {
     const auto target = [](u16 ID_St, u8 Mode) {
         return text(cmd_MoveMot(0, 1, 0, ID_St, POS_NOW, 100, 30, 13, Mode));
     };
@@ -133,7 +133,7 @@ TEST_F(Messages, yarn_guide_moves) {
         cmd_setDir(0, 1, 0, POS_NOW, 0x40), [](int) { return true; }, "");
 }
 
-TEST_F(Messages, selection) {
+TEST_F(Messages, needles_begin_at_the_count_of_the_selector) {
     static u8 needles[10] = {0xA5};
     static T_SelSet set;
     static T_Selector selector;
@@ -150,7 +150,7 @@ TEST_F(Messages, selection) {
     EXPECT_EQ("6 21: 00 1C 00 6B A5 00 00 00 00 00 00 00 00 00", text(cmd_Selection(0, 0, 0, 0)));
 }
 
-TEST_F(Messages, records_without_buffer) {
+TEST_F(Messages, commands_of_the_loader_fill_a_record_of_the_caller) {
     u8 data[8] = {};
     T_MsgRecord msg;
     msg.pP = data;
@@ -165,7 +165,7 @@ TEST_F(Messages, records_without_buffer) {
     EXPECT_EQ(9, data[0]);
 }
 
-TEST_F(Messages, as_text) {
+TEST_F(Messages, are_logged_as_text) {
     Cnt.Offset = 1200;
     Cnt.Per_Needle = 4;
     const auto lines = [](u32 Slaves, const T_CmdEntry* pCmd) {

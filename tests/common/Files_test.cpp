@@ -6,7 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-TEST(Files, ArchiveNames) {
+TEST(Files, TellsPackedFilesByTheirEnding) {
     const struct {
         const char* name;
         u8 gz, bz2;
@@ -18,7 +18,7 @@ TEST(Files, ArchiveNames) {
     }
 }
 
-TEST(Files, SearchesText) {
+TEST(Files, FindsTextInStringsAndFiles) {
     EXPECT_STREQ(stristr("The Needle", "needle"), "Needle");
     EXPECT_STREQ(stristr("aaab", "AAB"), "aab");
     EXPECT_STREQ(stristr("text", ""), "text");
@@ -81,7 +81,7 @@ TEST(Files, MountsForTheTimeOfTheCall) {
     EXPECT_EQ(ctrl_mount("/home/user/save"), 0);
 }
 
-TEST(Files, FreeSpace) {
+TEST(Files, AMissingFolderHasNoFreeSpace) {
     EXPECT_EQ(verify_CF_Size(1), 0);
     EXPECT_EQ(verify_CF_Size(-1), -1);
     u64 total = 7, available = 7;

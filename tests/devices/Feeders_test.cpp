@@ -77,7 +77,7 @@ TEST_F(Feeders, ramp_up_row_by_row) {
     EXPECT_FALSE(YF[1].Evol.Active);
 }
 
-TEST_F(Feeders, lists_and_corrections) {
+TEST_F(Feeders, reads_lists_of_feeders_and_turns_yarn_lengths_into_stitches) {
     i32 feeders[12];
     YF_All.Nb = 12;
     ASSERT_EQ(get_YF_from_Str("2 13 0 x 5 ", feeders), 2);

@@ -22,7 +22,7 @@ static std::vector<i32> traps() {
 using Numbers = std::vector<i32>;
 using Names = std::vector<std::string>;
 
-TEST(Guides, without_settings) {
+TEST(Guides, missing_settings_give_the_eight_guides_of_the_standard_machine) {
     Mc.DEZ_Type = 32;
     set_Config("<Other/>\n");
     EXPECT_NE(0, init_Variables_YarnGuides());
@@ -43,7 +43,7 @@ TEST(Guides, without_settings) {
     EXPECT_TRUE(YG[6].Right && !YG[7].Right);
 }
 
-TEST(Guides, motors) {
+TEST(Guides, motors_get_places_and_speeds_from_the_settings) {
     Mc.DEZ_Type = 40;
     make_Guides(std::string(MOTORS) + "Offset_Std=\"-100\" Speed_2=\"70\"", 36, 18,
                 {{3, "Type=\"3\" Name=\"\" Offset_10th_mm=\"25\" Offset_R=\"500\" Offset_L=\"15500\""},
@@ -108,7 +108,7 @@ TEST(Guides, coupled_guides_share_a_trap) {
     EXPECT_EQ(545, choices[6]);
 }
 
-TEST(Guides, names_of_programs_and_machine) {
+TEST(Guides, numbers_of_a_program_lead_to_the_guides_of_the_machine) {
     Mc.DEZ_Type = 40;
     make_Guides(MOTORS, 12, 6, {{12, "Name=\"C5L\""}, {2, "Name=\"C2R\""}, {3, "Name=\"2R\""}});
     T_SampleData& data = Sample.Data[Sample.Current];
@@ -139,7 +139,7 @@ TEST(Guides, names_of_programs_and_machine) {
               names());
 }
 
-TEST(Guides, where_they_start_and_return) {
+TEST(Guides, start_where_they_were_left_and_return_to_their_traps) {
     Mc.DEZ_Type = 40;
     make_Guides(MOTORS, 12, 6);
     YG[1].Pos_EndOfWork = 1400;
@@ -174,7 +174,7 @@ TEST(Guides, where_they_start_and_return) {
 }
 
 // The guides that knit last wait nearest to the fabric, and clear of a partner that still works on their track.
-TEST(Guides, waiting_needles) {
+TEST(Guides, wait_beside_the_fabric_in_the_order_of_their_work) {
     Mc.DEZ_Type = 40;
     make_Guides(MOTORS, 12, 6);
     T_SampleData& data = Sample.Data[Sample.Current];
@@ -207,7 +207,7 @@ TEST(Guides, waiting_needles) {
     EXPECT_EQ(300, data.YG[12].Needle_Wait);
 }
 
-TEST(Guides, out_of_service) {
+TEST(Guides, a_disabled_guide_is_found_and_replaced) {
     Mc.DEZ_Type = 40;
     make_Guides(MOTORS, 12, 6);
     EXPECT_FALSE(has_Disabled_YG());

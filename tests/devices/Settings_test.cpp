@@ -136,7 +136,7 @@ TEST(Settings, load_up_changes_its_kind) {
     EXPECT_EQ("", place_of("LOAD_UP_MOT_CMD_1"));
 }
 
-TEST(Settings, which_programs_suit_the_comb) {
+TEST(Settings, a_comb_suits_only_programs_made_for_its_kind) {
     std::string suits;
     for (u8 type = 1; type <= 4; type++)
         for (u8 kind = 1; kind <= 3; kind++) suits += is_comb_type_compatible(type, kind) ? '1' : '0';

@@ -16,7 +16,7 @@
 #include <gtest/gtest.h>
 #include <set>
 
-TEST(Dialogs, Confirmation) {
+TEST(Dialogs, AConfirmationGivesTheAnswerThatWasChosen) {
     Operator op;
     const char* one[] = {"Switch the machine off?", nullptr};
     const char* four[] = {"The yarn of guide 3 is broken.", "Thread it again, then",
@@ -94,7 +94,7 @@ TEST(Dialogs, StartKeyIgnoresTouchesMeantForStop) {
     EXPECT_EQ(op.touch(isub[START_STOP]).play(), std::vector<u16>{KEY_ICON_START});
 }
 
-TEST(Dialogs, Lists) {
+TEST(Dialogs, AListGivesTheEntryThatWasChosen) {
     Operator op;
     const char* modes[] = {"Direction", "To the left", "To the right", "Both", nullptr};
     op.look("list").touch(ilist[2]);
@@ -119,7 +119,7 @@ TEST(Dialogs, Lists) {
     EXPECT_EQ(static_cast<u16>(dfb_show_listbox(items.data() + 13, 0, 400, 560)), KEY_NONE);
 }
 
-TEST(Dialogs, Text) {
+TEST(Dialogs, ATextIsTypedWithKeysAndTouches) {
     Operator op;
     char text[41] = "Anna";
     // Small and capital letters, a correction, then the name stands.
@@ -149,7 +149,7 @@ TEST(Dialogs, Text) {
 
 // The panel locks itself while a name is entered. Touches then write nothing, and the unlocking slide can begin on the
 // keyboard.
-TEST(Dialogs, OnALockedPanel) {
+TEST(Dialogs, ALockedPanelTakesNoTextUntilItIsUnlocked) {
     Operator op;
     ASSERT_EQ(open_ConfigFile(&Config, CONFIG_FILE), 0);
     get_Keycode_Internal(); // reads the settings
@@ -168,7 +168,7 @@ TEST(Dialogs, OnALockedPanel) {
     EXPECT_STREQ(name, "K7");
 }
 
-TEST(Dialogs, Values) {
+TEST(Dialogs, AValueOutsideItsRangeIsRefused) {
     Operator op;
     const struct {
         i32 Min, Max;

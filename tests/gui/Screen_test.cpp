@@ -9,7 +9,7 @@
 
 using Keys = std::vector<u16>;
 
-TEST(Screen, KeysAndIcons) {
+TEST(Screen, KeysAndIconsGiveTheirCodes) {
     Operator op;
     Create_Main_Menu_icons();
     EXPECT_EQ(op.key("Escape Return KP_Enter Insert Delete BackSpace Up Page_Down a 7 F1 F12").play(),
@@ -37,7 +37,7 @@ TEST(Screen, KeysAndIcons) {
     EXPECT_EQ(op.key("6").play(), Keys{'6'});
 }
 
-TEST(Screen, Buttons) {
+TEST(Screen, AButtonGivesItsKeyWhenItIsReleased) {
     Operator op;
     T_Button* b = &but[3];
     dfb_init_button(&dflt_ctx, b);
@@ -82,7 +82,7 @@ static i32 ink(i32 x, i32 y, i32 w, i32 h) {
         std::count_if(colors.begin(), colors.end(), [](u32 c) { return (c & 0xFF) < 0x80; }));
 }
 
-TEST(Screen, TextsAndRectangles) {
+TEST(Screen, TextsOfAllLanguagesAreWritten) {
     Operator op;
     DFB_Set_Default_Context();
     i32 y = 140;
@@ -131,7 +131,7 @@ TEST(Screen, TextsAndRectangles) {
     EXPECT_EQ(pixel(205, 405), 0xE8ECF0u);
 }
 
-TEST(Screen, SelectorAndCheckBox) {
+TEST(Screen, SelectorAndCheckBoxFollowTouches) {
     Operator op;
     T_SelectVal day, month;
     static const char* const MONTHS[] = {"", "January", "February", "March"};

@@ -87,8 +87,7 @@ TEST(Theme, ReadsItsFile) {
     EXPECT_EQ(rgb(current_ctx->Color_Text), "1,2,3");
 }
 
-// The delivered themes have what the icon layout asserts, and no line too long for the reader.
-TEST(Theme, DeliveredFiles) {
+TEST(Theme, DeliveredThemesAreComplete) {
     for (const char* path : {"/home/user/save/config/theme_V2.txt", "/home/user/save/config/theme2_V2.txt"}) {
         init_Theme_Values();
         init_DFB_Theme_From_File(path);
@@ -103,7 +102,7 @@ TEST(Theme, DeliveredFiles) {
     EXPECT_LE(Theme.Functions.Nb, 9u);
 }
 
-TEST(Widgets, BarGraphs) {
+TEST(Widgets, ABarBeginsAtItsEndOrInTheMiddle) {
     init_Index_BarGraph();
     T_BarGraphEntry bar;
     dfb_init_BarGraph(nullptr, &bar);
@@ -150,7 +149,7 @@ TEST(Widgets, BarGraphs) {
     EXPECT_FALSE(free_Index_Image(50));
 }
 
-TEST(Widgets, ListScrollBar) {
+TEST(Widgets, TheScrollBarShowsThePageAndTurnsIt) {
     for (u16 i = 0; i < 18; i++) Screen.Menu.Pos[i] = {110, static_cast<u16>(120 + 24 * i), 789, 0, 680, 24};
     init_Index_BarGraph();
     init_Lift();
@@ -173,7 +172,7 @@ TEST(Widgets, ListScrollBar) {
     EXPECT_EQ(get_Touch_LIFT(KEY_TOUCH_PRESS), KEY_TOUCH_PRESS);
 }
 
-TEST(Widgets, Contrast) {
+TEST(Widgets, ContrastSetsTheDutyOfTheLamp) {
     u32 registers[4];
     for (const auto& [level, duty] : {std::pair{10, 900u}, {100, 0u}, {150, 0u}, {0, 1000u}}) {
         SGR_Contrast(level);

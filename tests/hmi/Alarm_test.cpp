@@ -17,7 +17,7 @@ static std::string behind(i32 alarm) { // what stands behind the alarm's own tex
     return line.substr(std::min(start.size(), line.size()));
 }
 
-TEST_F(Hmi, AlarmDetails) {
+TEST_F(Hmi, AlarmsNameTheBoardOrPart) {
     static T_Slave boards[2];
     Slave = boards;
     NbSlaves = 2;
@@ -56,7 +56,7 @@ TEST_F(Hmi, AlarmDetails) {
     NbSlaves = 0;
 }
 
-TEST_F(Hmi, AlarmLineOfAnotherLanguageAndLog) {
+TEST_F(Hmi, AlarmsThatAreTooLongAreCutBetweenCharacters) {
     write_File("/home/user/kelvarn/config/texts.csv",
                "4699 1 1\n[Menu]\n[Function]\n[Comment]\n[Alarm]\n0 en " + std::string(70, 'A') +
                    "\n1 en Ölstand\n");
@@ -73,7 +73,7 @@ TEST_F(Hmi, AlarmLineOfAnotherLanguageAndLog) {
     EXPECT_EQ(log.substr(at - 16, 16).find_first_not_of("0123456789.: "), std::string::npos); // date and time
 }
 
-TEST_F(Hmi, HeaderTitle) {
+TEST_F(Hmi, TheHeaderNamesTheProgram) {
     const struct {
         const char *Name, *Title;
     } cases[] = {{"sweater.bma", "Batch : sweater"},
@@ -89,7 +89,7 @@ TEST_F(Hmi, HeaderTitle) {
     }
 }
 
-TEST_F(Hmi, ParameterTexts) {
+TEST_F(Hmi, ParametersAreShownWithValueAndName) {
     static T_ModDefParam table[2];
     std::memcpy(table[0].Code, "STITCHES", 8); // fills the field
     table[0].Value = 120;

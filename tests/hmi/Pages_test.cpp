@@ -21,7 +21,7 @@ struct PageCase {
     bool Edit = false;
 };
 
-TEST_F(Hmi, ListPageKeys) {
+TEST_F(Hmi, KeysMoveTheCursorOfAList) {
     const i32 lines = Screen.Menu.Lines;
     ASSERT_EQ(lines, 18);
     const PageCase cases[] = {
@@ -56,7 +56,7 @@ TEST_F(Hmi, ListPageKeys) {
     }
 }
 
-TEST_F(Hmi, ListPageTouches) {
+TEST_F(Hmi, ASecondTouchChoosesTheLine) {
     get_touch_lines = [](i32* key, i32* line) -> i32 { // always the fourth line
         *key = -1;
         *line = 3;
@@ -88,7 +88,7 @@ TEST_F(Hmi, ListPageTouches) {
     free_GenericMenu(&menu_gen);
 }
 
-TEST_F(Hmi, ListPageWithoutAnyShownLine) {
+TEST_F(Hmi, AListWithoutShownLinesChoosesNone) {
     init_GenericMenu(&menu_gen, 3, 0);
     for (i32 line = 1; line <= 3; line++) Menu_enable(line, 0);
     type_Keys({KEY_LEFT, KEY_RIGHT, KEY_PAGE_UP, KEY_PAGE_DOWN, KEY_END, KEY_UP, KEY_DOWN, KEY_ENTER});
@@ -98,7 +98,7 @@ TEST_F(Hmi, ListPageWithoutAnyShownLine) {
     free_GenericMenu(&menu_gen);
 }
 
-TEST_F(Hmi, LineToEdit) {
+TEST_F(Hmi, OnlyAPageThatEditsGivesALineToEdit) {
     init_GenericMenu(&menu_gen, 5, 1);
     const struct {
         u8 Edit;
@@ -127,7 +127,7 @@ static i32 enter_Value(i32, i32* value, i32 min, i32 max) {
 static i32 written;
 static i32 write_Back() { return written++ == 0 ? 0 : -1; }
 
-TEST_F(Hmi, SettingsPage) {
+TEST_F(Hmi, ASettingIsStoredOnlyWhenItChanges) {
     get_Int_Value_FromHMI = enter_Value;
     i16 speed = 40;
     Atomic<u16> counts = 17; // shown in units of 8
@@ -177,7 +177,7 @@ TEST_F(Hmi, SettingsPage) {
     EXPECT_EQ(speed, 61);
 }
 
-TEST_F(Hmi, SettingsLines) {
+TEST_F(Hmi, AJerseyLineSetsWhetherAndOnWhichSide) {
     u8 with = 0, front = 1;
     T_PageLine jersey = line_Jersey(146, with, front);
     const struct {
@@ -196,7 +196,7 @@ TEST_F(Hmi, SettingsLines) {
 
 // ---- Control and test pages
 
-TEST_F(Hmi, ListPageWithKeys) {
+TEST_F(Hmi, FunctionKeysActOnTheLineOfTheCursor) {
     std::string done;
     const auto note = [&](const char* what) {
         return [&done, what](i32 line) { done += what + std::to_string(line) + ' '; };
@@ -216,7 +216,7 @@ TEST_F(Hmi, ListPageWithKeys) {
 
 static i32 pictures;
 
-TEST_F(Hmi, PicturePage) {
+TEST_F(Hmi, APicturePageIsDrawnAnewAfterAChange) {
     i32 drawn = 0, polls = 0;
     std::vector<u16> pressed;
     T_PicturePage page{27, [] { pictures++; }, [] { pictures--; }, [&] { drawn++; }};
@@ -241,7 +241,7 @@ static i32 enter_Text(i32, char* text, i32 max_length, u8, u8) {
     return 1;
 }
 
-TEST_F(Hmi, AccessCodes) {
+TEST_F(Hmi, PagesOpenWithTheirCodeOnly) {
     get_String_Value_FromHMI = enter_Text;
     char today[9];
     const std::time_t now = clock_Time();

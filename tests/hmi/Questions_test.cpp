@@ -36,7 +36,7 @@ TEST_F(Hmi, QuestionsOfOtherThreadsAreAskedByTheMainThread) {
     serve_Questions(); // withdrawn
 }
 
-TEST_F(Hmi, YesNo) {
+TEST_F(Hmi, EscMeansNoAndOkYes) {
     const struct {
         u8 Before;
         std::initializer_list<u16> Keys;

@@ -17,7 +17,7 @@ TEST(Version, each_number_counts_for_itself) {
 }
 
 // Two boards of type 3 with 1.9.3, eight of type 2 with HKTWB_01.1.4.1, none of type 9.
-TEST_F(Hmi, boards_with_software_recent_enough) {
+TEST_F(Hmi, too_old_software_of_a_board_is_refused) {
     ASSERT_EQ(0, open_ConfigFile(&Config, CONFIG_FILE));
     const struct {
         u8 type;

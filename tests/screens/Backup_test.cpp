@@ -25,7 +25,7 @@ static u16 back_Up(u16 line, std::deque<u16> then = {}) {
     return hmi_Save_Load_Config(0);
 }
 
-TEST_F(Screens, BackupOnAKey) {
+TEST_F(Screens, ABackupHoldsTheSettingsButNoPassword) {
     insert_Key();
     std::filesystem::create_directories("/home/user/save/exe");
     const std::string script = "#!/bin/sh\nmount -o user=k,Password=secret,rw //a/b\npass the rest\n";
@@ -54,7 +54,7 @@ TEST_F(Screens, BackupOnAKey) {
         const FullDisk full(before.size() / 2);
         back_Up('1', {KEY_OK, KEY_NONE});
     }
-    EXPECT_EQ(1u, keys_Typed.size()) << "nobody asked for his OK";
+    EXPECT_EQ(1u, keys_Typed.size()) << "the operator was not asked to confirm";
     EXPECT_TRUE(before == read_File(only_File()));
 
     remove(archive.c_str());
@@ -71,7 +71,7 @@ TEST_F(Screens, BackupOnAKey) {
 }
 
 // The operator is told, and no incomplete archive is left on the key.
-TEST_F(Screens, KeyPulledDuringTheBackup) {
+TEST_F(Screens, AKeyPulledDuringTheBackupGetsNoArchive) {
     insert_Key();
     keys_Typed = {'2', KEY_OK, KEY_NONE};
     save_on_Device("", "config_1.tar.gz", [](const std::string& archive) {
@@ -79,7 +79,7 @@ TEST_F(Screens, KeyPulledDuringTheBackup) {
         sim_Panel("usb out");
         return 0;
     });
-    EXPECT_EQ(1u, keys_Typed.size()) << "nobody asked for his OK";
+    EXPECT_EQ(1u, keys_Typed.size()) << "the operator was not asked to confirm";
     insert_Key();
     EXPECT_TRUE(ends_with(only_File().c_str(), ".part"));
 }

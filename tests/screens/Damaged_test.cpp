@@ -78,7 +78,7 @@ TEST_P(Damaged, Batches) {
 }
 
 // In English only, so that most of it is read.
-TEST_F(Screens, DamagedTexts) {
+TEST_F(Screens, DamagedTextsDoNoHarm) {
     std::ifstream file("/project/simulator/room/home/user/save/config/texts.csv");
     std::string texts;
     for (std::string line; std::getline(file, line);)
@@ -102,7 +102,7 @@ TEST_F(Screens, DamagedTexts) {
 }
 
 // The checksums of the blocks are made valid again, as an attacker would do.
-TEST_F(Screens, DamagedPictures) {
+TEST_F(Screens, DamagedPicturesDoNoHarm) {
     const auto show = [](std::string bytes) {
         const auto long_At = [&](size_t pos) {
             u32 value = 0;

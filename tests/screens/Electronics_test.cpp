@@ -47,7 +47,7 @@ class Electronics : public Screens {
 };
 constexpr u16 INTERNAL = '1';
 
-TEST_F(Electronics, WhichPackageMayFollow) {
+TEST_F(Electronics, APackageIsRefusedWhenAnotherMustComeFirst) {
     const struct {
         const char *found, *chosen;
         i32 accepted;
@@ -70,13 +70,13 @@ TEST_F(Electronics, WhichPackageMayFollow) {
 }
 
 // The first board is the one of the inputs and outputs.
-TEST_F(Electronics, SoftwareForABoard) {
+TEST_F(Electronics, ChosenSoftwareIsOrderedForTheBoard) {
     EXPECT_EQ(EXIT_RELOAD, slaves(0, {KEY_F2, INTERNAL, KEY_DOWN, KEY_ENTER, KEY_F4, KEY_OK}));
     EXPECT_EQ(0, McState.Run);
     EXPECT_EQ("cana       002 000 PZE_01.1.4.9\n", requests());
 }
 
-TEST_F(Electronics, AFamilyGetsTheSame) {
+TEST_F(Electronics, F3OrdersTheSameForTheWholeFamily) {
     EXPECT_EQ(EXIT_RELOAD,
               slaves(0, {KEY_DOWN, KEY_F2, INTERNAL, KEY_DOWN, KEY_ENTER, KEY_F3, KEY_F4, KEY_OK}));
     EXPECT_EQ("cana       003 000 QDRT_03.1.9.7\ncana       008 000 QDRT_03.1.9.7\n", requests());
@@ -136,7 +136,7 @@ TEST_F(Electronics, AFullDiskChangesNothing) {
 }
 
 // Another board stands where the loader had found one before, and the master has no software for it.
-TEST_F(Electronics, AReplacedBoard) {
+TEST_F(Electronics, AReplacedBoardGetsTheSoftwareThatIsChosen) {
     write_File(EXCHANGE "loader.todo", header + "000  OK\n1 #\ncana 008 000\n1 #\ncana 008 000\n");
     keys_Typed = {KEY_ESC,  KEY_DOWN, KEY_DOWN, KEY_DOWN, KEY_DOWN, KEY_DOWN,  KEY_DOWN, KEY_DOWN, KEY_DOWN,
                   KEY_DOWN, KEY_DOWN, KEY_F2,   INTERNAL, KEY_DOWN, KEY_ENTER, KEY_F4,   KEY_OK};
@@ -152,7 +152,7 @@ TEST_F(Electronics, ASilentBoardStopsTheStart) {
     EXPECT_EQ(HALT_REQUEST, McState.ExitStatus);
 }
 
-TEST_F(Electronics, BoardsWithTheSameAddress) {
+TEST_F(Electronics, BoardsWithTheSameAddressStopTheStart) {
     write_File(EXCHANGE "loader.errors", header + "000  OK\n2 #\ncana 003 000\nnothing 1 2\n0 #\n0 #\n");
     keys_Typed = {KEY_ESC, KEY_OK};
     EXPECT_EQ(HALT_REQUEST, read_Errors_FromL2aFile());
@@ -188,7 +188,7 @@ class MasterUpdate : public Electronics {
     static constexpr const char* EXE = "/home/user/kelvarn/exe/";
 };
 
-TEST_F(MasterUpdate, BothPrograms) {
+TEST_F(MasterUpdate, BothProgramsAreRemovedForTheNextStart) {
     EXPECT_EQ(0, install(1, {KEY_F4, KEY_OK, KEY_ESC})); // 1.1.2: its line begins with 1.1.1
     EXPECT_TRUE(has("brolta"));
     EXPECT_EQ(EXIT_REBOOT, install(2, {KEY_UP, KEY_F2, INTERNAL, KEY_ENTER, KEY_F4, KEY_OK}));
@@ -199,7 +199,7 @@ TEST_F(MasterUpdate, BothPrograms) {
 }
 
 // With a damaged report of the loader the page of the boards leads here. What is chosen then is what happens.
-TEST_F(MasterUpdate, ADamagedReport) {
+TEST_F(MasterUpdate, ADamagedReportOfTheLoaderLeadsToTheUpdate) {
     write_File(EXCHANGE "loader.conf", "x");
     const auto open = [](std::deque<u16> typed) {
         McState.Run = 1;
@@ -230,14 +230,14 @@ TEST_F(MasterUpdate, ADamagedPackageIsNotChosen) {
 }
 
 // The choice cannot be stored: the next start would unpack any package that it finds.
-TEST_F(MasterUpdate, AChoiceThatCannotBeWritten) {
+TEST_F(MasterUpdate, AChoiceThatCannotBeWrittenRemovesNothing) {
     mkdir("/home/user/save/exe/appl.txt", 0777);
     EXPECT_EQ(0, install(0, {KEY_F4, KEY_OK, KEY_OK, KEY_ESC}));
     EXPECT_TRUE(has("brolta"));
     EXPECT_EQ(1, McState.Run);
 }
 
-TEST_F(MasterUpdate, MemoryInClasses) {
+TEST_F(MasterUpdate, TheMemoryIsToldInItsUsualSizes) {
     const struct {
         i32 kB, MB;
     } cases[] = {{100001, 128}, {100000, 16}, {9001, 16}, {9000, 8}, {4001, 8}, {4000, 4000}};

@@ -64,7 +64,7 @@ class Terminal : public testing::Test {
     }
 };
 
-TEST_F(Terminal, Keys) {
+TEST_F(Terminal, SequencesOfATerminalBecomeKeys) {
     ASSERT_EQ(init_Keyboard_ttyS(2), 0);
     type("a.-7\x1b[A\x1b[28~\x1b[X");
     for (const char* unknown : {"\x1b[15~", "\x1b[1;5B", "\x1b[[A", "\x1bOP", "\x1bx"}) type(unknown);
@@ -89,7 +89,7 @@ TEST_F(Terminal, Keys) {
     EXPECT_EQ(close_Keyboard_ttyS(), 0);
 }
 
-TEST_F(Terminal, Screen) {
+TEST_F(Terminal, DrawingBecomesSequencesOfATerminal) {
     ASSERT_EQ(init_Screen_ttyS(2), 0);
     EXPECT_EQ(Screen.Lines, 25);
     EXPECT_EQ(received(), "\x1b[1;1H\x1b[J");

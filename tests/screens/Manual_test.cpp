@@ -19,7 +19,7 @@ class Manual : public OnTheBus {
     }
 };
 
-TEST_F(Manual, yarn_picks) {
+TEST_F(Manual, yarn_picks_are_moved_and_go_home_on_leaving) {
     YarnPick.Pos_1 = 300;
     YarnPick.Pos_2 = 100;
     // Left pick to its first position, right pick home; on leaving only the left one returns.
@@ -45,7 +45,7 @@ TEST_F(Manual, waits_for_the_carriage) {
     McState.CarMode = CAR_MODE_STOP;
 }
 
-TEST_F(Manual, yarn_guide_lines) {
+TEST_F(Manual, lines_name_the_guides_that_share_an_output) {
     static T_YG guides[9];
     YG = guides;
     YG_All.Nb = 8;

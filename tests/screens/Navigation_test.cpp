@@ -200,7 +200,7 @@ TEST_F(Hmi, TheClockIsSet) {
     EXPECT_NEAR(1000, clock_Time() - McState.Time_StartMc, 3);
 }
 
-TEST_F(Hmi, PathLine) {
+TEST_F(Hmi, ThePathLineFollowsTheLevels) {
     Theme.PromptPath = 1;
     root_Prompt();
     const std::string root = Screen.Prompt.Text;
@@ -216,7 +216,7 @@ TEST_F(Hmi, PathLine) {
     EXPECT_EQ(Screen.Prompt.Level, 12);
 }
 
-TEST_F(Hmi, CarriageTimeAndSpinner) {
+TEST_F(Hmi, TheTimeOfTheCarriageCountsWhileItRuns) {
     McState.Run = 1;
     McState.Stat_CarMove = 0;
     DisplayCurrentDate(1);

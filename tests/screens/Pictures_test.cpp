@@ -52,7 +52,7 @@ TEST_F(Screens, PicturesAreGivenBack) {
 }
 
 // State of the front left, front right, back left, back right half by movement and direction; x unknown.
-TEST_F(Screens, SinkersOfThePass) {
+TEST_F(Screens, SinkersAreShownAsThePassSetsThem) {
     const struct {
         i32 Kind;
         const char *Left, *Right, *None;
@@ -86,7 +86,7 @@ TEST_F(Screens, SinkersOfThePass) {
     }
 }
 
-TEST_F(Screens, SinkerPageCodes) {
+TEST_F(Screens, ATouchSetsTheCodeOfASinker) {
     init_Disp_Sinker_Ctrl();
     i32 codes[3] = {0, 1, 11};
     u8 direction = 0;

@@ -61,7 +61,7 @@ TEST(ApplFiles, TellsAFullDisk) {
     EXPECT_EQ(A2lFile, nullptr);
 }
 
-TEST(ApplFiles, SoftwareRequests) {
+TEST(ApplFiles, OrdersSoftwareFromTheLoader) {
     open_ApplTodo_File();
     add_Todo2File(CAN_A, 17, 1, "MJRNO_01.1.5.3");
     EXPECT_EQ(close_A2l_File(), 0);

@@ -120,7 +120,7 @@ TEST(Start, ConfigurationThatNoStartSurvivesIsReplaced) {
     EXPECT_EQ(read_File(CONFIG), newest);
 }
 
-TEST(Start, LogsAreCutAndNeeded) {
+TEST(Start, LongLogsAreCutAndAStartWithoutThemEnds) {
     unlink(EXCHANGE "loader.versions"); // ends right after the logs were opened
     write_File("/home/user/save/log/appl.log", std::string(60000, 'x'));
     start({});
