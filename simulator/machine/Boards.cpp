@@ -99,8 +99,8 @@ static i32 check(const Board& board, const Function& function, const BusMessage&
     return 0;
 }
 
-// held: the command was stored until the carriage reached its place.
-static void execute(Board& board, const Function& function, const BusMessage& message, bool held = false) {
+// `stored`: the board has kept the command until the carriage reached its place.
+static void execute(Board& board, const Function& function, const BusMessage& message, bool stored = false) {
     Command command{&board, message, {}};
     const i32 id = function.how & ID ? message.word(2) : -1;
     if (message.mt == MT_GENERIC_OUT && (function.number == 0 || function.number == 12))
@@ -115,7 +115,7 @@ static void execute(Board& board, const Function& function, const BusMessage& me
         }
         const Fault now = *fault;
         if (fault->times > 0 && --fault->times == 0) faults.erase(fault);
-        if (now.acts || (held && !now.code)) { // a silent board still executes what it has stored
+        if (now.acts || (stored && !now.code)) { // a silent board still executes what it has stored
             command.answers = now.answers;
             command.late = now.late;
             break;

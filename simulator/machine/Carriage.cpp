@@ -58,7 +58,7 @@ struct Wait {
     std::shared_ptr<std::function<void()>> act;
 };
 static auto& waits = *new std::vector<Wait>;
-static i64 planned = NEVER; // when the next of them is due
+static i64 planned = NEVER; // when the next wait is over
 
 // The first time from now on at which the carriage is at x or beyond.
 static i64 when(double x, bool to_left) {

@@ -64,7 +64,7 @@ void feeders_Row(const Guide& guide, const Sim_Feed& feed) {
 
 struct Foot {
     u16 lowers, security;
-    double behind; // mm, the carriage's needle 0
+    double behind; // mm that the foot is to the right of carriage_X()
 };
 static Foot feet[2];
 static struct {
@@ -145,7 +145,7 @@ static void look() {
 void devices_Look() {
     if (looking) return;
     looking = true;
-    comb_Moves(); // from now on
+    comb_Moves(); // its movement counts from now on
     sim_After(5 * MS, look);
 }
 

@@ -152,7 +152,7 @@ void guides_Output(u16 id, bool on) {
         if (!on || guide.taken_By >= 0) continue;
         const double bolt = systems.centre[system] + side() * systems.offset; // behind the carriage
         carriage_Await(guide.x + bolt, side() > 0, tag, [&guide, system, bolt] {
-            if (std::abs(carriage_X() - bolt - guide.x) > CATCHES) return; // it came down too late
+            if (std::abs(carriage_X() - bolt - guide.x) > CATCHES) return; // the bolt came down too late
             guide.taken_At = carriage_X();
             guide.taken_By = system;
             guide.held = false;

@@ -15,9 +15,9 @@
 #include <vector>
 
 struct Input {
-    i16 level = 0, held = -1;
-    i32 (*rule)() = nullptr;
-    u16 outputs[2] = {ALL, ALL}; // on while one of them is
+    i16 level = 0, held = -1;    // held: stuck at this level, -1 = free
+    i32 (*rule)() = nullptr;     // gives the level, if any
+    u16 outputs[2] = {ALL, ALL}; // the input is on while one of these is; ALL = none
 };
 static Input inputs[NB_COMPONENT_NAMES];
 static i32 outputs[NB_COMPONENT_NAMES];
@@ -103,7 +103,8 @@ static void watch_Power() {
     if (motors_Powered()) return;
     carriage_Drive(0);
     motors_Cut();
-    outputs[TKDW_UP_MOT] = 0; // its board sees it stand; a torque comes back with the power
+    outputs[TKDW_UP_MOT] =
+        0; // must be started anew; motors that only hold a torque pull again with the power
 }
 
 void input_Set(u16 id, i32 level) {
@@ -160,7 +161,7 @@ struct Watch {
     u16 id;
     i32 level;
     u16 index;
-    i32 last; // events: the level they saw last
+    i32 last; // of an event: the level at the last look
 };
 static auto& watches = *new std::vector<Watch>;
 static auto& events = *new std::vector<Watch>;
@@ -210,7 +211,7 @@ void inputs_Changed() {
         report(MT_ERRORS, watches[i]);
         watches.erase(watches.begin() + static_cast<std::ptrdiff_t>(i));
     }
-    for (size_t i = 0; i < events.size(); ++i) { // these stay armed
+    for (size_t i = 0; i < events.size(); ++i) { // events stay armed
         const i32 level = input_Level(events[i].id), before = events[i].last;
         events[i].last = level;
         if (level != before && level == events[i].level) report(MT_GENERIC_EVENT, events[i]);
@@ -231,7 +232,7 @@ void watch_Arm(const Board* board, u16 id, i32 level, u16 index) {
     inputs_Changed();
 }
 void event_Arm(const Board* board, u16 id, i32 level, u16 index) {
-    // A carriage that stands at the end already will not come there again.
+    // A carriage that stands at its end already is reported at once: it won't arrive there again.
     const bool now = id == CAR_INIT || id == CAR_END;
     disarm(events, board, id);
     events.push_back({board, id, level, index, now ? !level : input_Level(id)});

@@ -14,7 +14,7 @@
 #include <map>
 #include <memory>
 
-// How fast they are: steps a second, and the time that a homing takes.
+// Speed of the motors `first` to `last` in steps a second, and the time that a homing takes.
 static constexpr struct {
     u16 first, last;
     i32 speed, homing_ms;
@@ -29,29 +29,28 @@ static constexpr struct {
 };
 static constexpr i32 GUIDE_SPEED = 100; // steps a second, for each unit of the speed that a command names
 
-// A guide that follows the carriage: it stands at the carriage's count and `distance`. The distance can change
-// to `next` between two places of the carriage. Where the guide was not at its place when the carriage came by,
-// it catches up.
+// A guide that follows the carriage at a distance, in counts. The distance changes to `next` while the carriage goes
+// from the count `from` to `to`. A guide that wasn't at its place when the carriage came by catches up.
 struct Follow {
     const Board* board = nullptr; // null: it does not follow
-    u32 order = 0;                // tells it from the one before
+    u32 order = 0;                // number of the order, of Motor::orders
     i32 distance = 0, next = 0, from = 0, to = 0;
-    double late = 0; // steps, at `start`; made up for at `caught`
+    double late = 0; // steps that it is behind at the time `start`; none any more at `caught`
     i64 start = 0, caught = 0;
-    double began = 0; // mm
+    double began = 0; // mm, where it began to follow
 };
 
 struct Motor {
     double from = 0, to = 0; // steps
     i64 start = 0, end = 0;
     std::shared_ptr<Command> under_way;
-    u32 orders = 0;  // tells a move from the one before
-    u32 follows = 0; // the same for orders to follow the carriage
+    u32 orders = 0;  // counts moves: one that a later move has replaced never arrives
+    u32 follows = 0; // counts checks whether the guide follows; the latest one counts
     bool phased = false;
     Follow follow;
-    i32 saved = 0; // where it is kept while the machine stands, and whom it follows then
+    i32 saved = 0; // where its board keeps it while the machine stands, and how it follows the carriage then
     Follow saved_Follow;
-    bool homed = true; // since it has current
+    bool homed = true; // since it got current
     i32 lost = 0;      // steps that the board does not know of, until the next homing
     std::map<u16, i32> parameters;
 };
@@ -72,6 +71,7 @@ i32 motor_GetParameter(u16 id, u16 parameter, i32 missing) {
 
 // Yarn guides: steps for a count, Num steps per 4 * 2^Den counts.
 static bool is_Guide(u16 id) { return id >= YG1_MOT && id <= YG64_MOT; }
+// Motors whose movement sensors see.
 static bool is_Seen(u16 id) { return is_Guide(id) || (id >= TRAP_MOT_R_MVT && id <= TRAP_MOT_L_IN); }
 static double steps_per_Count(u16 id) {
     if (!is_Guide(id)) return 1;
@@ -163,7 +163,7 @@ static double within_Stops(u16 id, double to) {
     return std::clamp(to, movement - 1600, movement + 18800);
 }
 
-// Sends the motor to a place in steps; what was under way ends. A command given answers on arrival.
+// Sends the motor to a place in steps, and ends the move that was under way. `command`, if any, is answered on arrival.
 static void go(u16 id, double to, i64 us, const Command* command) {
     motor_Stop(id);
     if (!motors_Powered()) { // the carriage may still roll out and let a guide go
@@ -267,10 +267,10 @@ i32 motor_Save(const Command& command) {
 
 static constexpr i32 ERROR_SYNC = 18;
 
-// Ends on its own at a place in steps.
+// The guide no longer follows, and goes on to the place `end`, in steps.
 static void let_Go(u16 id, double end, bool broken_Off = false) {
     const double began = motors[id].follow.began;
-    // As it was told: it may not have caught up yet.
+    // The distance that was ordered: the guide may not have caught up yet.
     const double ahead = x_of_Count(0) - x_of_Count(static_cast<i32>(distance_Now(motors[id].follow)));
     motor_Stop(id);
     const Guide& guide = *guide_OfMotor(id);

@@ -53,10 +53,10 @@ bool is_Passed(const Sim_Pass& pass, i32 system, i32 needle) {
     return needle >= from && needle <= to;
 }
 
-// A needle that knits without yarn loses its loop; one that tucks keeps it, and comes forward so before a transfer.
-// That is also how fabric is knitted off: the next rule is the one that tells a fault for certain.
+// A needle that knits without yarn loses its loop. One that tucks keeps it: needles do so before a transfer. Fabric is
+// also knitted off in this way on purpose, so tests may allow what this rule finds; the next one finds only faults.
 static void stitches_without_Yarn(const Sim_Pass& pass, i32 system, const Needle_Work& work) {
-    static bool guides_Work; // tests that never move a guide are not judged by yarn
+    static bool guides_Work; // false in tests that never move a guide: there no needle gets yarn
     guides_Work |= !pass.feeds.empty();
     if (!guides_Work) return;
     i32 first = 0, last = 0;
@@ -79,7 +79,7 @@ static void knits_on_empty_Needles(const Sim_Pass& pass, i32 system, const Needl
     static auto* const empty = new std::set<i32>[2]; // by bed
     for (const i32 bed : {0, 1}) {
         i32 first = 0, last = 0;
-        bool before = false; // so does the needle before
+        bool before = false; // `begins` of the needle before
         for (i32 n = 1; n <= size.Needles; ++n) {
             const size_t at = static_cast<size_t>(n);
             const bool knits = work.stitches(at) && work.knit[bed][at],
@@ -114,7 +114,7 @@ static void yarn_without_Stitches(const Sim_Pass& pass, i32 system, const Needle
     for (const Sim_Feed& feed : pass.feeds) {
         if (feed.system != system || feed.last - feed.first < 3) continue;
         if (feed.first < 1 || feed.last > size.Needles) continue; // the way to its trap or out of it
-        if (feed.broken_Off) continue;                            // perhaps on that way
+        if (feed.broken_Off) continue;                            // it may have been on that way
         bool any = false;
         for (i32 n = feed.first; n <= feed.last; ++n) any |= work.works(static_cast<size_t>(n));
         if (!any)
@@ -128,7 +128,7 @@ static constexpr void (*PASS_RULES[])(const Sim_Pass&, i32 system, const Needle_
 
 void noticed_Pass(const Sim_Pass& pass) {
     if (pass.selections.empty() && pass.feeds.empty()) return;
-    for (i32 i = 1; i <= systems_Nb(); ++i) { // as the needles meet them
+    for (i32 i = 1; i <= systems_Nb(); ++i) { // in the order in which they pass a needle
         const i32 system = pass.direction ? systems_Nb() + 1 - i : i;
         const Needle_Work work = work_Of(pass, system);
         for (const auto rule : PASS_RULES) rule(pass, system, work);
@@ -139,7 +139,8 @@ void noticed_Pass(const Sim_Pass& pass) {
 
 static constexpr double SINKER_WAY = 54; // mm of the carriage until a sinker has moved
 
-static i32 system_With(const char* part) { // 0: it is none of those
+// The system that a cam, sinker or stitch motor belongs to; 0 for any other part.
+static i32 system_With(const char* part) {
     for (const char* kind : {"TRANSF_CMD", "CAM_", "SINKER_CMD", "STITCH_"}) {
         if (std::strncmp(part, kind, std::strlen(kind)) != 0) continue;
         for (const char* at = part; (at = std::strstr(at, "_S")); ++at)
@@ -187,14 +188,14 @@ void noticed_Needles() {
     // Time for motors to arrive, or for the carriage to stop after a refusal.
     static constexpr i64 STOPS = SECOND;
     sim_After(20 * MS, noticed_Needles);
-    // On its way to the first pass it goes through a row that was given up, whose needles are still selected.
+    // On its way to the first pass the carriage crosses a row that was given up, whose needles are still selected.
     if (carriage_Speed() == 0 || !is_Machine_Running() || Work.First_Run) return;
     for (i32 s = 1; motor_Moves(RACK_MOT) && s <= systems_Nb(); ++s)
         if (works_Now(s)) notice("the bed is racked while system %d works", s);
     for (const auto& [id, order] : orders) {
         const char* name = get_Component_Name(id);
         const bool motor = !std::strncmp(name, "STITCH_", 7);
-        if (motor && (name[7] == 'L') != (passes.back().direction != 0)) continue; // for the next pass
+        if (motor && (name[7] == 'L') != (passes.back().direction != 0)) continue; // set for the next pass
         if ((motor ? motor_Position(id) : output_Level(id)) == order.value) continue;
         if (sim_Now() - order.time < STOPS) continue;
         const i32 s = system_With(name);

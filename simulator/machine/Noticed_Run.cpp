@@ -19,18 +19,19 @@
 #include <utility>
 
 // Reads a variable of the application without its lock. The thread sanitizer does not look.
-template <class T> __attribute__((noinline, no_sanitize("thread"))) static T told(const T& field) {
+template <class T> __attribute__((noinline, no_sanitize("thread"))) static T peek(const T& field) {
     return field;
 }
 
-static i64 set_Off; // when the carriage moved last, the rollers' speed changed, or somebody pressed a button
+static i64
+    last_Action; // when the carriage moved last, the rollers' speed changed, or somebody pressed a button
 
 // ---- Too long
 
 static bool pulls_Standing() {
-    const i64 slow_Pull = told(TkDw_Up.Slow_Time) * SECOND;
-    const i32 holds = TKDW_LOW_MAX * told(TkDw_Low.Tork_Balance) / 100;
-    return sim_Now() - set_Off > slow_Pull &&
+    const i64 slow_Pull = peek(TkDw_Up.Slow_Time) * SECOND;
+    const i32 holds = TKDW_LOW_MAX * peek(TkDw_Low.Tork_Balance) / 100;
+    return sim_Now() - last_Action > slow_Pull &&
            (output_Level(TKDW_UP_MOT) != 0 || output_Level(TKDW_LOW_MOT) > holds);
 }
 
@@ -41,14 +42,15 @@ static bool stands_Silent() {
     const bool awaits_Hands = McState.CarMode == CAR_MODE_STOP && Component[MAN_BUTTON].Callback == served &&
                               Component[AUTO_BUTTON].Callback == served;
     const bool alarm = std::any_of(std::begin(Alarms.Active), std::end(Alarms.Active),
-                                   [](const u8& active) { return told(active) != 0; });
+                                   [](const u8& active) { return peek(active) != 0; });
     const bool takeDown =
-        Buttons.TkDw_Page || Buttons.TkDw_Close || Buttons.TkDw_Open; // which is told instead
+        Buttons.TkDw_Page || Buttons.TkDw_Close || Buttons.TkDw_Open; // the screen shows that instead
     return !awaits_Hands && !takeDown && !alarm && !ErrState.Displayed && !ErrState.Displayed_Esc &&
-           !Screen.Alarm.Pending && !Screen.Comment.Pending && told(Stop_Allowed);
+           !Screen.Alarm.Pending && !Screen.Comment.Pending && peek(Stop_Allowed);
 }
 
-// A run that was told to stop shows "The machine stops", and does so: the way to the sensor has half a minute.
+// The same, and nobody has asked the run to stop. While a run stops, the screen shows "The machine stops"; the carriage
+// may need half a minute to reach its sensor.
 static bool stands_Untold() { return stands_Silent() && !McState.Stop_Asked && !(Work.Stop & STOP_NOW); }
 
 static constexpr struct {
@@ -87,7 +89,7 @@ static void fabric_As_Recorded() {
     const auto loops = now.Loop[0] | now.Loop[1];
     const auto more = record.Loop[0] & ~(held.Loop[0] | held.Loop[1] | loops);
     const auto before = std::exchange(about_To, more);
-    if (((loops & ~record.Loop[0]).any() && !told(PressOff.Maybe_More)) ||
+    if (((loops & ~record.Loop[0]).any() && !peek(PressOff.Maybe_More)) ||
         (!stopped && (more & ~before).any()))
         notice("loops on needles \"%s\", the machine believes \"%s\"", now.ranges().c_str(),
                record.ranges().c_str());
@@ -101,7 +103,7 @@ void noticed_Look() {
     // Speed of the rollers at the last look; it changes some time after the carriage has stopped.
     static i32 pull;
     const i32 before = std::exchange(pull, output_Level(TKDW_UP_MOT));
-    if (carriage_Speed() != 0 || pull != before) set_Off = sim_Now();
+    if (carriage_Speed() != 0 || pull != before) last_Action = sim_Now();
     static i32 lasted[std::size(LASTING)];
     for (size_t i = 0; i < std::size(LASTING); ++i) {
         lasted[i] = LASTING[i].is_So() ? lasted[i] + 1 : 0;
@@ -128,7 +130,7 @@ void noticed_Watch() {
 // ---- When the power returns, nothing sets off before somebody has pressed a button
 
 static void look_For_Question() { // before the first pass a question takes the place of the buttons
-    waits &= !Work.First_Run || (told(Stop_Allowed) && !Screen.Comment.Pending);
+    waits &= !Work.First_Run || (peek(Stop_Allowed) && !Screen.Comment.Pending);
     if (waits) sim_After(5 * MS, look_For_Question);
 }
 void noticed_Power(bool on) {
@@ -143,7 +145,7 @@ void noticed_Power(bool on) {
 void noticed_Hand(u16 input) {
     const bool car = input == MAN_BUTTON || input == AUTO_BUTTON,
                rollers = input == TKDW_UP_BUTTON_CLOSE || input == TKDW_UP_BUTTON_OPEN;
-    if (car || rollers) set_Off = sim_Now();
+    if (car || rollers) last_Action = sim_Now();
     waits &= !car;
     jogs |= rollers;
 }

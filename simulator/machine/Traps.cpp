@@ -20,7 +20,8 @@ struct Trap {
 static auto& traps = *new std::vector<Trap>;
 static double pitch;
 
-static const Guide* guide_At(const Trap& trap) { // whose yarn lies in the trap
+// The guide whose yarn lies in the trap, or null.
+static const Guide* guide_At(const Trap& trap) {
     const Guide* nearest = nullptr;
     double distance = 0.75 * pitch;
     for (const Guide& guide : guides_All()) {
@@ -32,7 +33,7 @@ static const Guide* guide_At(const Trap& trap) { // whose yarn lies in the trap
     return nearest;
 }
 
-static bool is_Its(const Guide& guide, const Trap& trap) {
+static bool is_Own_Trap(const Guide& guide, const Trap& trap) {
     return std::abs(guide.trap - trap.x) < 0.75 * pitch;
 }
 
@@ -56,7 +57,7 @@ void traps_Build() {
 void traps_Fed(const Sim_Feed& feed) {
     if (feed.last < 1 || feed.first > size.Needles) return; // it only took its place in the trap
     for (Trap& trap : traps)
-        if (is_Its(*guide_Find(feed.name), trap)) trap.state.loose = true;
+        if (is_Own_Trap(*guide_Find(feed.name), trap)) trap.state.loose = true;
 }
 void traps_Begin() {
     for (Trap& trap : traps) trap.state.loose = false;
@@ -65,7 +66,7 @@ std::vector<std::string> traps_Loose() {
     std::vector<std::string> loose;
     for (const Trap& trap : traps)
         if (const Guide* guide = guide_At(trap); // another one may have been pushed there
-            guide && trap.state.loose && is_Its(*guide, trap))
+            guide && trap.state.loose && is_Own_Trap(*guide, trap))
             loose.push_back(guide->name);
     return loose;
 }
@@ -97,7 +98,7 @@ void traps_Turn() { // the guides that went along have arrived
     }
 }
 
-// ---- By a unit: the distance of its shafts couples one trap, all or none
+// ---- By a trap unit: the distance between its two shafts decides which trap it works, if any
 
 void traps_Unit(u16 motor, i32 to) {
     static constexpr i32 COUPLED[] = {-5733, -4459, -3822, -2548, -1911, -637,

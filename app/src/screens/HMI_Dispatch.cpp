@@ -132,7 +132,7 @@ static u16 end_Path(char* path) {
     } else if (entry >= 2 && std::strcmp(tail, "-1") == 0) {
         const RunMode mode = work_Mode(entry);
         const bool generated = mode == RUN_AUTOSTART_5 || mode == RUN_YARNING;
-        work_Run_End(generated ? RUN_AUTOSTART_7 : mode); // they share one end
+        work_Run_End(generated ? RUN_AUTOSTART_7 : mode); // these end alike
     }
     return KEY_ROOT;
 }

@@ -63,7 +63,7 @@ static i32 close_Port(i32 fd, i64 wait_ms) {
 
 struct T_EscSeq {
     u16 Code;
-    const char* Chars; // after ESC; none begins another
+    const char* Chars; // what follows ESC; no sequence is the beginning of another
 };
 struct T_AsciiTransf {
     u16 Code;

@@ -55,10 +55,10 @@ u16 work_Run_Start(u32 mode) {
     if (!hmi_manage_Saved_Panel(static_cast<i32>(mode))) return KEY_ROOT;
     cat_Prompt(MENU_PROGRAM);
     Update_Sub_Icon_Menu(1);
-    const bool written = is_AutoStart_Mode(mode);
-    const u16 code = written ? work_Run_AutoStart_from_hmi(mode, 0) : work_Run_Knit_from_hmi(mode, 0);
+    const bool generated = is_AutoStart_Mode(mode);
+    const u16 code = generated ? work_Run_AutoStart_from_hmi(mode, 0) : work_Run_Knit_from_hmi(mode, 0);
     if (code == KEY_ROOT && mode != RUN_KNIT) work_Run_End(mode); // restores the loaded program
-    if (code == KEY_ROOT && !written) set_Abort_Production();
+    if (code == KEY_ROOT && !generated) set_Abort_Production();
     return code == KEY_ESC || code == KEY_ROOT ? code : u16(NAV_ENTRY + 1);
 }
 
@@ -187,14 +187,14 @@ static bool clear_For_PressOn() {
     return status == 0 || refuse(TXT_PRESS_OK);
 }
 
-// written: by a generated program, which also knits the needles between two articles.
-static bool clear_For_PressOff(bool written) {
+// `generated`: a generated program presses off, and also works the needles between two articles.
+static bool clear_For_PressOff(bool generated) {
     if (check_Bounds_PressOff()) return true;
     i32 right = 0, left = 0, innerRight = 0, innerLeft = 0;
     if (calc_Bounds_PressOff(&right, &left)) return refuse(TXT_PRESS_OFF_RANGE_UNUSABLE);
     const i16 r = static_cast<i16>(right), l = static_cast<i16>(left);
     i32 status = 0;
-    if (written || !is_PressOff_MultiArticle())
+    if (generated || !is_PressOff_MultiArticle())
         status = mv_YarnGuides_to_Bounds(r, l, 0, nullptr, 9, 0);
     else if (calc_Inner_Bounds_PressOff(&innerRight, &innerLeft, right, left) == 0)
         status = mv_YarnGuides_to_Bounds_MultiArticle(r, static_cast<i16>(innerRight),
@@ -249,7 +249,7 @@ static bool init_Devices(u32 mode, u16 previousSlot) {
     if (status) return false;
 
     show_init(&line, TXT_INIT_GUIDES);
-    // Those of a saved panel already stand where its next pass needs them.
+    // The guides of a saved panel already stand where its next pass needs them.
     if (YG_All.With_Motor && !get_SavedPanel_State()) status = save_restore_pos_YG_Mot_All_Static(1);
     end_init();
     if (status || init_YarnGuides_All(0)) return refuse(TXT_PRESS_OK);

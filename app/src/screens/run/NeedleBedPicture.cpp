@@ -65,7 +65,7 @@ void init_BoundMark_OnSide(i32 slot, u8 right) {
 }
 void disp_BoundMark_OnSide(i32 slot, u8 right, i32 x, i32 y, const char* text) {
     if (slot < 0) return;
-    // The old number is higher than the mark, which erases only itself.
+    // Moving the mark erases only its picture. The old number is higher than that.
     if (const i32 old_Y = Image[slot].Y; right && old_Y)
         SGR_Fill(static_cast<u16>(x + 35), static_cast<u16>(old_Y - 3), static_cast<u16>(x + 66),
                  static_cast<u16>(old_Y + 16), 0);

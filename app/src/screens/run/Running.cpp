@@ -101,7 +101,7 @@ static void draw_Stitch(i32 system, i16 value, bool front) {
     const i32 x = menu_X() + DEVICES_X + 48 + 92 * system, y = menu_Y() + DEVICES_Y;
     u16 width = 0, height = 0;
     DFB_String_Size(text, &width, &height);
-    DFB_Set_BG_Color(216, 223, 230, 0); // that of the plate
+    DFB_Set_BG_Color(216, 223, 230, 0); // as the picture behind the text
     put(x - width / 2, front ? y + 213 : y + 28 - height, text);
     DFB_Set_Default_Color();
 }
@@ -125,7 +125,7 @@ static void draw_Counters(const T_Info_Panel& info) {
         for (i32 n = utf8_strlen(name); n < 28; n++) title += ' ';
     }
     put(menu_X() + LEFT, row_Y(0), title.c_str());
-    DFB_Set_BG_Color(252, 199, 95, 0); // that of the badges
+    DFB_Set_BG_Color(252, 199, 95, 0); // as the pictures behind the counts
     i32 row = 2;
     if (info.Batch) {
         draw_Count(index_Image_Counting_Batch, row, TXT_COUNT_OF_BATCHES, info.Batch_Done, info.Batch_Total);
