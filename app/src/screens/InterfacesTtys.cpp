@@ -307,7 +307,7 @@ static i32 send_Msg2Screen(const T_MsgRecord* msg) {
     const auto data = [msg](i32 i) { return i < msg->NbP ? msg->pP[i] : u8{0}; };
     const u8 sub = data(0);
     switch (msg->Function) {
-    case 0:
+    case 0: // clear
         if (sub == 0)
             write_Screen(std::string(HOME) + CLEAR_DOWN);
         else if (sub == 2)
@@ -317,7 +317,7 @@ static i32 send_Msg2Screen(const T_MsgRecord* msg) {
         else
             break;
         return 0;
-    case 1:
+    case 1: // move the cursor
         if (sub == 0)
             move_Cursor(1, 1);
         else if (sub == 2)
@@ -330,14 +330,15 @@ static i32 send_Msg2Screen(const T_MsgRecord* msg) {
             break;
         return 0;
     case 2: write_MessageText(msg, 0); return 0;
-    case 3:
+    case 3: // text at a place
         if (sub != 0) break;
         move_Cursor(data(1), data(2));
         write_MessageText(msg, 3);
         return 0;
-    case 4: write_Screen("\x1b[6n"); return 0;
+    case 4: write_Screen("\x1b[6n"); return 0; // asks where the cursor is
     default: break;
     }
+    // What other kinds of screens can do, by function.
     static const std::string EXISTS_ELSEWHERE[] = {{1, 3, 4}, {1, 3, 4, 5, 7, 8, 10}, {}, {1}};
     const bool impossible = msg->Function < 4 &&
                             EXISTS_ELSEWHERE[msg->Function].find(static_cast<char>(sub)) != std::string::npos;

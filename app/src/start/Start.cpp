@@ -296,6 +296,56 @@ static i32 process_LoaderFiles() {
     return 0;
 }
 
+// Fills the tables of the boards from the configuration. One that can't be used ends the process.
+static void read_Boards() {
+    Config_On_Trial = true;
+    const i32 status = init_Variables_Master();
+    if (status != 0 || init_Variables_Slaves() != 0) {
+        LOG_ERROR("Erreur : Fichier de configuration erroné");
+        refuse_Config();
+        end_Start(status != 0 ? status : -2);
+    }
+    init_Variables_Broadcasts();
+    Config_On_Trial = false;
+}
+
+static i32 start_Screen() {
+    const i32 status = init_Screen();
+    if (status != 0) {
+        LOG_ERROR("Error: init_Screen = %i", status);
+        if (is_Damage(status)) refuse_Config();
+        return status;
+    }
+    {
+        const std::lock_guard lock(mutex_Display);
+        SGR_Clear();
+    }
+    draw_StartText(START_X, line_y, "Starting SCREEN");
+    draw_StartText(RESULT_X, line_y, "OK");
+    line_y = FIRST_Y + LINE_HEIGHT;
+    return 0;
+}
+
+// Sends the boards their configuration. After a failure the screen names the board, the cable, or the configuration as
+// the cause for ten seconds.
+static i32 configure_Boards() {
+    Config_On_Trial = true;
+    const i32 status = run_Step("Starting SLAVES", nullptr, init_Config_Slaves);
+    Config_On_Trial = false;
+    if (status == 0) return 0;
+    const bool board = show_Refusal() || *Screen.Alarm.Text; // the alarm names a board
+    if (board) {
+        line_y = static_cast<u16>(line_y + 2 * LINE_HEIGHT);
+        draw_StartText(START_X, line_y, Screen.Alarm.Text);
+    }
+    if (Bus_Refuses) draw_StartText(START_X, static_cast<u16>(line_y + LINE_HEIGHT), CHECK_CABLE);
+    if (!Bus_Refuses && (!board || is_Config_New()))
+        refuse_Config();
+    else
+        sleep_ms(10000);
+    return status;
+}
+
 i32 init_All() {
     Check_USBMount();
     init_Variables();
@@ -313,29 +363,9 @@ i32 init_All() {
     }
     if (ProgArg == 1) return write_ExchangeFiles();
 
-    Config_On_Trial = true;
-    status = init_Variables_Master();
-    if (status != 0 || init_Variables_Slaves() != 0) {
-        LOG_ERROR("Erreur : Fichier de configuration erroné");
-        refuse_Config();
-        end_Start(status != 0 ? status : -2);
-    }
-    init_Variables_Broadcasts();
-    Config_On_Trial = false;
-
-    status = init_Screen();
-    if (status != 0) {
-        LOG_ERROR("Error: init_Screen = %i", status);
-        if (is_Damage(status)) refuse_Config();
-        return status;
-    }
-    {
-        const std::lock_guard lock(mutex_Display);
-        SGR_Clear();
-    }
-    draw_StartText(START_X, line_y, "Starting SCREEN");
-    draw_StartText(RESULT_X, line_y, "OK");
-    line_y = FIRST_Y + LINE_HEIGHT;
+    read_Boards();
+    status = start_Screen();
+    if (status != 0) return status;
     init_Threads();
 
     status = run_Step("Starting KEYBOARD", nullptr, init_Keyboard);
@@ -354,22 +384,8 @@ i32 init_All() {
     status = run_Step("Starting INTERFACES", "init_Interfaces", init_Interfaces);
     if (status != 0) return status;
     update_DeviceFile();
-    Config_On_Trial = true;
-    status = run_Step("Starting SLAVES", nullptr, init_Config_Slaves);
-    Config_On_Trial = false;
-    if (status != 0) {
-        const bool board = show_Refusal() || *Screen.Alarm.Text; // the alarm names a board
-        if (board) {
-            line_y = static_cast<u16>(line_y + 2 * LINE_HEIGHT);
-            draw_StartText(START_X, line_y, Screen.Alarm.Text);
-        }
-        if (Bus_Refuses) draw_StartText(START_X, static_cast<u16>(line_y + LINE_HEIGHT), CHECK_CABLE);
-        if (!Bus_Refuses && (!board || is_Config_New()))
-            refuse_Config();
-        else
-            sleep_ms(10000);
-        return status;
-    }
+    status = configure_Boards();
+    if (status != 0) return status;
     keep_ConfigFile();
 
     status = init_Machine();
