@@ -87,8 +87,8 @@ void begin(i32 first, i32 last, const std::vector<i32>& guides, const std::vecto
         const i32 guide = Guides[i];
         Adapt.Busy_YGs[guide] = 1;
         Adapt.Free_YGs[guide] = i >= guides.size();
-        if (i < guides.size()) directive(10, guide, place_R(guide), place_L(guide), 0);
-        directive(20, get_motor_to_yg_model(guide), 1, first, 0);
+        if (i < guides.size()) directive(DIR_START, guide, place_R(guide), place_L(guide), 0);
+        directive(DIR_FIRST_ROW, get_motor_to_yg_model(guide), 1, first, 0);
         guide_Stops(guide, place_R(guide), place_L(guide));
     }
 }
@@ -98,11 +98,11 @@ void article(i32 number, i32 first, i32 last) {
         Adapt.First_Pass = 0;
         Row_First = first;
         Row_Last = last;
-        directive(11, 1, 1, first, last);
-        directive(19, First, Last, 3, 0);
+        directive(DIR_ROW, 1, 1, first, last);
+        directive(DIR_GUIDES_WAIT, First, Last, 3, 0);
     }
-    SetDir_WO_Check(&Next, 12, number, first, last, 0);
-    SetDir_WO_Check(&Next, 13, first, last, 1, 0);
+    SetDir_WO_Check(&Next, DIR_ARTICLE, number, first, last, 0);
+    SetDir_WO_Check(&Next, DIR_LOADUP_RANGE, first, last, 1, 0);
 }
 
 void with_Comb() { Adapt.With_Comb = 1; }
@@ -125,25 +125,26 @@ void guide_Start(i32 guide, i32 needle) {
         dir[2] = dir[3] = u16(needle); // the first pass: it comes there from its trap
         return;
     }
-    directive(24, guide, 0, needle, 0);
+    directive(DIR_MOVE, guide, 0, needle, 0);
 }
 void leave_Trap(i32 guide) {
     if (YG_All.With_Motor) {
-        directive(43, guide, 0, YG[guide].Right ? place_R(guide) : place_L(guide), 10);
+        directive(DIR_MOTOR_FROM_TRAP_NOW, guide, 0, YG[guide].Right ? place_R(guide) : place_L(guide),
+                  GUIDE_SPEED_1);
         guide_Stops(guide, place_R(guide), place_L(guide));
     } else {
-        directive(3, guide, place_R(guide), place_L(guide), 3);
+        directive(DIR_FROM_TRAP, guide, place_R(guide), place_L(guide), 3);
     }
     release_Yarn(guide);
 }
-void release_Yarn(i32 guide) { directive(8, guide, 5, 1, 1); }
+void release_Yarn(i32 guide) { SetDir_Open_Trap(&Next, guide); }
 void enter_Trap(i32 guide, bool cut) {
     if (YG_All.With_Motor)
-        directive(42, 900 + guide, cut ? 1 : 2, 0, 10);
+        directive(DIR_MOTOR_TO_TRAP, GO_AT_REVERSAL + guide, cut ? TO_CUT : TO_HOLD, 0, GUIDE_SPEED_1);
     else
-        directive(2, guide, cut ? 1 : 2, 0, 0);
+        directive(DIR_TO_TRAP, guide, cut ? TO_CUT : TO_HOLD, 0, 0);
 }
-void guide_Stops(i32 guide, i32 right, i32 left) { directive(1, guide, right, left, 0); }
+void guide_Stops(i32 guide, i32 right, i32 left) { directive(DIR_STOPS, guide, right, left, 0); }
 
 static void code_Pass() {
     Next.Direction = Direction;
@@ -158,7 +159,7 @@ void knit(const std::vector<T_Feed>& systems, const T_Pass& pass) {
     Next.RackCorr = pass.Racking == 100 ? PASS_UNSET : param(RACK_CORRECTION);
     Next.Speed = param(pass.Speed);
     Next.TakeDown = param(TAKE_DOWN);
-    if (Row++) directive(11, Row, 0, Row_First, Row_Last); // the first pass gets its own from the writer
+    if (Row++) directive(DIR_ROW, Row, 0, Row_First, Row_Last); // the first pass gets its own from the writer
     for (size_t i = 0; i < systems.size(); i++) {
         const T_Feed& feed = systems[i];
         // System 1 leads on the way to the left, the last one on the way back.
@@ -173,9 +174,9 @@ void knit(const std::vector<T_Feed>& systems, const T_Pass& pass) {
                 knit_pass(&Next, number, feed.Guide, first, last, place_R(feed.Guide), place_L(feed.Guide),
                           nullptr);
             else
-                directive(23, feed.Guide, first, last, 0);
+                directive(DIR_ZONE, feed.Guide, first, last, 0);
         }
-        if (pass.Sinkers) directive(14, i32(i) + 1, pass.Sinkers, 0, 0);
+        if (pass.Sinkers) directive(DIR_SINKER, i32(i) + 1, pass.Sinkers, 0, 0);
         system.Code = pass.Transfer;
         for (auto [bed, selection] :
              {std::pair(feed.Bed_1, feed.Needles_1), std::pair(feed.Bed_2, feed.Needles_2)}) {

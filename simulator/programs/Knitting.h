@@ -8,6 +8,7 @@
 //
 // The carriage starts at the right; passes run to the left and to the right in turn.
 #include "Types.h"
+#include "program/Directives.h"
 #include <functional>
 #include <string>
 #include <vector>

@@ -105,7 +105,7 @@ static vector<u8> shaped() {
     guide_Stops(3, 22, 89);
     guide_Start(3, 22);
     cast_On(3, 31, 80);
-    directive(29, 3, 50, 0, 0);
+    directive(DIR_TAKEDOWN, 3, 50, 0, 0);
     for (i32 wider = 0; wider < 30; wider++) {
         const i32 first = 30 - wider, last = 81 + wider, all = needles(first, last);
         guide_Stops(3, first - 8, last + 8);
@@ -161,8 +161,8 @@ static vector<u8> with_comb(bool series = false) {
     if (series) release_Yarn(3);
     cast_On(3, 1, 120);
     const i32 all = needles(1, 120);
-    directive(41, 1, 0, 0, 0);
-    directive(6, 4, 300, 0, 0);
+    directive(DIR_COMB_MOVE, 1, 0, 0, 0);
+    directive(DIR_COMB_TORQUE, 4, 300, 0, 0);
     leave_Trap(4); // once the comb is under the needles
     for (i32 i = 0; i < 20; i++) knit({{i < 2 ? 4 : 3, FRONT, all}});
     repeat_by_Param(50, [&] {

@@ -56,7 +56,8 @@ struct Directives : Program {
 };
 
 TEST_F(Directives, SetStopsAndZonesOfGuides) {
-    EXPECT_TRUE(run({{1, 3, 10, 200, 0}, {23, 3, 20, 30, 0}, {15, 4, 5, 6, 30}}));
+    EXPECT_TRUE(
+        run({{DIR_STOPS, 3, 10, 200, 0}, {DIR_ZONE, 3, 20, 30, 0}, {DIR_STOPS_TRAP_SPEED, 4, 5, 6, 30}}));
     EXPECT_EQ(YG[3].Pos_First, at(10));
     EXPECT_EQ(YG[3].Pos_Last, at(200));
     EXPECT_EQ(YG[3].Pos_Sync_First, at(20) - 2);
@@ -64,7 +65,8 @@ TEST_F(Directives, SetStopsAndZonesOfGuides) {
     EXPECT_EQ(pass.pCarSpeed, &Car_Speed.Trap);
     EXPECT_EQ(pass.YG_Trap_Speed[4], 1);
     EXPECT_EQ(YG[4].Pos_Last, at(6));
-    EXPECT_FALSE(run({{1, 40, 1, 2, 0}, {1, 3, 11, 2, 0}})); // no such guide; the rest still counts
+    EXPECT_FALSE(
+        run({{DIR_STOPS, 40, 1, 2, 0}, {DIR_STOPS, 3, 11, 2, 0}})); // no such guide; the rest still counts
     EXPECT_EQ(YG[3].Pos_First, at(11));
     EXPECT_EQ(pass.NbCmd_Used, 0); // the commands of the abort do not begin the pass
 }
@@ -72,12 +74,12 @@ TEST_F(Directives, SetStopsAndZonesOfGuides) {
 TEST_F(Directives, SendAGuideToItsPlaces) {
     to_Right();
     YG[5].Offset_YarnFeeding_LR = 7;
-    EXPECT_TRUE(run({{24, 205, 100, 180, 21},
-                     {25, 5, 0, -4, 0},
-                     {24, 905, 0, 50, 30},
-                     {24, 2105, 0, 60, 0},
-                     {24, 1505, 0, 1, 0},
-                     {24, 305, 1, 1, 0}}));
+    EXPECT_TRUE(run({{DIR_MOVE, 205, 100, 180, 21},
+                     {DIR_MOVE_BY, 5, 0, -4, 0},
+                     {DIR_MOVE, 905, 0, 50, GUIDE_SPEED_3},
+                     {DIR_MOVE, 2105, 0, 60, 0},
+                     {DIR_MOVE, 1505, 0, 1, 0},
+                     {DIR_MOVE, 305, 1, 1, 0}}));
     ASSERT_EQ(YG[5].Mot.Mvt_Async_Nb, 4u);
     EXPECT_EQ(moves[5][0].Syst, 0); // system 2 leads on the way to the right
     EXPECT_EQ(moves[5][0].Pos_Trig, at(103));
@@ -89,10 +91,10 @@ TEST_F(Directives, SendAGuideToItsPlaces) {
     EXPECT_EQ(moves[5][2].Syst, 9);
     EXPECT_EQ(moves[5][3].Syst, -11);
 
-    std::vector<Directive> many(14, {24, 6, 0, 5, 0});
+    std::vector<Directive> many(14, {DIR_MOVE, 6, 0, 5, 0});
     EXPECT_TRUE(run(many));
     EXPECT_EQ(YG[6].Mot.Mvt_Async_Nb, 14u);
-    EXPECT_FALSE(run({{24, 6, 0, 5, 0}, {24, 6, 0, 5, 0}}));
+    EXPECT_FALSE(run({{DIR_MOVE, 6, 0, 5, 0}, {DIR_MOVE, 6, 0, 5, 0}}));
     EXPECT_EQ(YG[6].Mot.Mvt_Async_Nb, 15u); // the table is full, no more
 }
 
@@ -104,7 +106,7 @@ TEST_F(Directives, SendAGuideWithItsCamGuideInSteps) {
     YG[4].Linked = 3;
     YG[3].Pos_EndOfPass = 700;
     Work.Row_Count = 0;
-    EXPECT_TRUE(run({{10, 3, 20, 90, 0}, {10, 4, 20, 90, 0}}));
+    EXPECT_TRUE(run({{DIR_START, 3, 20, 90, 0}, {DIR_START, 4, 20, 90, 0}}));
     ASSERT_EQ(YG[4].Mot.Mvt_Async_Nb, 3u);
     ASSERT_EQ(YG[3].Mot.Mvt_Async_Nb, 1u);
     EXPECT_EQ(moves[4][0].Syst, -12);
@@ -124,28 +126,36 @@ TEST_F(Directives, SendGuidesToTheirTrapsAndOut) {
     T_TrapMot traps[9];
     YarnTrap.TrapMot = traps;
     YG[2].Trap.Num = 130;
-    EXPECT_TRUE(run({{2, 1, 1, 0, 8}, {8, 2, 5, 0, 1}, {8, 2, 3, 0, 0}}));
+    EXPECT_TRUE(run({{DIR_TO_TRAP, 1, TO_CUT, 0, 8},
+                     {DIR_TRAP_ACTION, 2, REQUEST_OPEN, 0, 1},
+                     {DIR_TRAP_ACTION, 2, 3, 0, 0}}));
     EXPECT_EQ(YG[1].Trap.Num, 130);
     EXPECT_EQ(YG[1].Trap.Mvt, 1);
     EXPECT_EQ(traps[8].Request, 5);
     EXPECT_EQ(traps[8].Sel_Choice, 0);
-    EXPECT_FALSE(run({{2, 1, 1, 0, 9}}));
-    EXPECT_FALSE(run({{2, 1, 3, 0, 0}}));
+    EXPECT_FALSE(run({{DIR_TO_TRAP, 1, TO_CUT, 0, 9}}));
+    EXPECT_FALSE(run({{DIR_TO_TRAP, 1, 3, 0, 0}}));
 
     YG[8].State = YG_STOP_R; // stands beside the fabric already
-    EXPECT_TRUE(run({{3, 8, 1, 2, 0}, {3, 3, 1, 2, 0}, {3, 4, 1, 2, 0}, {3, 5, 1, 2, 0}, {3, 6, 1, 2, 0}}));
+    EXPECT_TRUE(run({{DIR_FROM_TRAP, 8, 1, 2, 0},
+                     {DIR_FROM_TRAP, 3, 1, 2, 0},
+                     {DIR_FROM_TRAP, 4, 1, 2, 0},
+                     {DIR_FROM_TRAP, 5, 1, 2, 0},
+                     {DIR_FROM_TRAP, 6, 1, 2, 0}}));
     EXPECT_EQ(YG_Trap[0], 3);
     EXPECT_EQ(YG_Trap[3], 6);
     EXPECT_EQ(FromTrap_Step, FROM_TRAP_CARRY);
-    EXPECT_FALSE(run({{3, 7, 1, 2, 0}}));
+    EXPECT_FALSE(run({{DIR_FROM_TRAP, 7, 1, 2, 0}}));
 
-    EXPECT_TRUE(run({{33, 5, 0, 40, 21}, {33, 506, 0, 40, 0}, {43, 507, 0, 40, 0}}));
+    EXPECT_TRUE(run({{DIR_MOTOR_FROM_TRAP, 5, 0, 40, 21},
+                     {DIR_MOTOR_FROM_TRAP, 506, 0, 40, 0},
+                     {DIR_MOTOR_FROM_TRAP_NOW, 507, 0, 40, 0}}));
     EXPECT_EQ(YG[5].FromTrap_Request, 1);
     EXPECT_EQ(YG[5].FromTrap_Target, at(40) + 2);
     EXPECT_EQ(YG[6].FromTrap_Request, 2);
     EXPECT_EQ(YG[7].FromTrap_Request, 1);
     YG[5].Trap.Mvt = 1; // on its way in: it stays out
-    EXPECT_TRUE(run({{33, 5, 0, 50, 0}}));
+    EXPECT_TRUE(run({{DIR_MOTOR_FROM_TRAP, 5, 0, 50, 0}}));
     EXPECT_EQ(YG[5].Trap.Mvt, 0);
     EXPECT_EQ(moves[5][0].Syst, 9);
     YarnTrap.TrapMot = nullptr;
@@ -153,19 +163,22 @@ TEST_F(Directives, SendGuidesToTheirTrapsAndOut) {
 
 TEST_F(Directives, ChangeStitchesAndDistancesWithinTheRow) {
     to_Right();
-    std::vector<Directive> stitches(31, {4, 1, 1, 50, 300});
+    std::vector<Directive> stitches(31, {DIR_DYNAMIC_STITCH, 1, 1, 50, 300});
     EXPECT_TRUE(run(stitches));
     EXPECT_EQ(pass.S[1].Stitch_F.Dyn_Nb, 31);
     EXPECT_EQ(pass.S[1].Stitch_F.Dyn[30].Pos, at(50));
-    EXPECT_FALSE(run({{4, 1, 1, 50, 300}}));
-    EXPECT_FALSE(run({{4, 1, 1, 50, 300}}));
+    EXPECT_FALSE(run({{DIR_DYNAMIC_STITCH, 1, 1, 50, 300}}));
+    EXPECT_FALSE(run({{DIR_DYNAMIC_STITCH, 1, 1, 50, 300}}));
     EXPECT_EQ(pass.S[1].Stitch_F.Dyn_Nb, 32);
-    EXPECT_FALSE(run({{4, 1, 3, 50, 300}}));
-    EXPECT_TRUE(run({{4, 3, 1, 50, 300}})); // no such system
+    EXPECT_FALSE(run({{DIR_DYNAMIC_STITCH, 1, 3, 50, 300}}));
+    EXPECT_TRUE(run({{DIR_DYNAMIC_STITCH, 3, 1, 50, 300}})); // no such system
 
     to_Left();
     YG_All.Synch_Test_Disable = 14;
-    EXPECT_TRUE(run({{35, 203, 60, 5, 0}, {35, 203, 60, 5, 1}, {46, 3, 2, 10, 90}, {47, 4, 1, 20, 30}}));
+    EXPECT_TRUE(run({{DIR_SYNC_DISTANCE, 203, 60, 5, 0},
+                     {DIR_SYNC_DISTANCE, 203, 60, 5, 1},
+                     {DIR_SYNC_STOPS, 3, 2, 10, 90},
+                     {DIR_SYNC_ZONE, 4, 1, 20, 30}}));
     const T_YGSync& sync = pass.YGSync[3];
     EXPECT_EQ(sync.Dyn[0].Syst, 1);
     EXPECT_EQ(sync.Dyn[0].Offset, -20);
@@ -182,7 +195,8 @@ TEST_F(Directives, SetTheTensionsOfTheFeeders) {
     YF_All.Nb = 4;
     std::strcpy(YG[3].YarnFeeder, "1 2");
     YF[2].YarnNum = 2;
-    EXPECT_TRUE(run({{49, 3, 1, 0, 60}, {49, 1203, 2, 50, 70}, {50, 3, 5, 11, 0}}));
+    EXPECT_TRUE(
+        run({{DIR_TENSION, 3, 1, 0, 60}, {DIR_TENSION, 1203, 2, 50, 70}, {DIR_TENSION_RAMP, 3, 5, 11, 0}}));
     EXPECT_EQ(pass.YF[1].Nb, 1);
     EXPECT_EQ(pass.YF[1].Set[0].Work, 60);
     EXPECT_EQ(pass.YF[1].Set[0].Pos, 0);
@@ -190,18 +204,33 @@ TEST_F(Directives, SetTheTensionsOfTheFeeders) {
     EXPECT_EQ(pass.YF[2].Set[0].Pos, System.Centre[1] + at(50) + YG_All.Offset_Std * 2);
     EXPECT_EQ(YF[1].Evol.Target_Value, 65); // five more
     EXPECT_EQ(YF[1].Evol.End_Row, 10);
-    EXPECT_TRUE(run(std::vector<Directive>(25, {49, 3, 1, 0, 61})));
+    EXPECT_TRUE(run(std::vector<Directive>(25, {DIR_TENSION, 3, 1, 0, 61})));
     EXPECT_EQ(pass.YF[1].Nb, 20);
     EXPECT_EQ(YF[1].Evol.Active, 0);
 }
 
 TEST_F(Directives, CountRowsAndWorkTheDevices) {
     Work.Row_Count = 0;
-    EXPECT_TRUE(run({{11, 5, 0, 3, 120}, {11, 4, 0, 0, 110}, {12, 1, 1, 60, 0},   {12, 2, 71, 130, 0},
-                     {7, 1, 200, 50, 0}, {7, 2, 200, 50, 0}, {7, 1, 10000, 5, 0}, {7, 1, 1, 1, 0},
-                     {17, 2, 0, 0, 0},   {17, 4, 0, 0, 0},   {29, 5, 150, 0, 0},  {29, 5, 80, 0, 0},
-                     {29, 6, 90, 0, 0},  {40, 2, 9, 10, 0},  {40, 3, 1, 1, 0},    {27, 0, 0, 0, 0},
-                     {104, 0, 0, 0, 0},  {13, 20, 30, 0, 0}, {13, 9, 8, 0, 0},    {200, 1, 2, 3, 4}}));
+    EXPECT_TRUE(run({{DIR_ROW, 5, 0, 3, 120},
+                     {DIR_ROW, 4, 0, 0, 110},
+                     {DIR_ARTICLE, 1, 1, 60, 0},
+                     {DIR_ARTICLE, 2, 71, 130, 0},
+                     {DIR_BLOW_CLEAN, 1, 200, 50, 0},
+                     {DIR_BLOW_CLEAN, 2, 200, 50, 0},
+                     {DIR_BLOW_CLEAN, 1, BOUND_OF_PASS, 5, 0},
+                     {DIR_BLOW_CLEAN, 1, 1, 1, 0},
+                     {DIR_RELAY_Z, 2, 0, 0, 0},
+                     {DIR_RELAY_Z, 4, 0, 0, 0},
+                     {DIR_TAKEDOWN, 5, 150, 0, 0},
+                     {DIR_TAKEDOWN, 5, 80, 0, 0},
+                     {DIR_TAKEDOWN, 6, 90, 0, 0},
+                     {DIR_CAMS, 2, 9, 10, 0},
+                     {DIR_CAMS, 3, 1, 1, 0},
+                     {DIR_CAMS_50, 0, 0, 0, 0},
+                     {DIR_LOADUP_RECALC, 0, 0, 0, 0},
+                     {DIR_LOADUP_RANGE, 20, 30, 0, 0},
+                     {DIR_LOADUP_RANGE, 9, 8, 0, 0},
+                     {200, 1, 2, 3, 4}}));
     EXPECT_EQ(pass.RowNum, 4);
     EXPECT_EQ(pass.Row_Max, 5);
     EXPECT_EQ(Work.Row_Count, 2);
@@ -222,10 +251,16 @@ TEST_F(Directives, CountRowsAndWorkTheDevices) {
 TEST_F(Directives, OrderTorqueAndMovesOfTheComb) {
     Comb.Enable = pass.WithComb = 1;
     pass.pComb = &Comb.Torque;
-    EXPECT_TRUE(run({{6, 4, 500, 0, 0}, {6, 4, 36000, 0, 0}, {41, 1, 0, 0, 0}})); // a program without comb
+    EXPECT_TRUE(run({{DIR_COMB_TORQUE, 4, 500, 0, 0},
+                     {DIR_COMB_TORQUE, 4, 36000, 0, 0},
+                     {DIR_COMB_MOVE, 1, 0, 0, 0}})); // a program without comb
     EXPECT_EQ(pass.pComb, &Comb.Torque);
     EXPECT_EQ(pass.WithComb, 1);
-    EXPECT_TRUE(run({{6, 4, 500, 0, 0}, {6, 4, 36000, 0, 0}, {6, 4, 35500, 0, 0}, {41, 3, 0, 0, 0}}, 1));
+    EXPECT_TRUE(run({{DIR_COMB_TORQUE, 4, 500, 0, 0},
+                     {DIR_COMB_TORQUE, 4, 36000, 0, 0},
+                     {DIR_COMB_TORQUE, 4, 35500, 0, 0},
+                     {DIR_COMB_MOVE, 3, 0, 0, 0}},
+                    1));
     EXPECT_EQ(pass.pComb, &Comb.Torque_Dir); // references to nothing change nothing
     EXPECT_EQ(Comb.Torque_Dir.Value, 500);
     EXPECT_EQ(pass.WithComb, 0);

@@ -137,17 +137,21 @@ struct Needle_Bed : Needles {
         };
         const auto moves = [&](bool before) {
             for (const auto& d : pass.Dirs) {
-                const i32 moment = std::abs(d[1]) / 100;
-                if (d[0] == 24 && before && (moment == 0 || moment >= 20)) Place[guide_Of(d)] = d[3];
-                if (d[0] == 24 && !before && moment >= 9 && moment <= 12) Place[guide_Of(d)] = d[3];
-                if (before && (d[0] == 33 || d[0] == 43)) Place[guide_Of(d)] = d[3];
-                if (before && d[0] == 10) Place[guide_Of(d)] = YG[guide_Of(d)].Right ? d[2] : d[3];
-                if (!before && d[0] == 42) Place[guide_Of(d)] = YG[guide_Of(d)].Right ? -1000 : 3000;
+                const i32 moment = std::abs(d[1]) / 100 * 100;
+                if (d[0] == DIR_MOVE && before && (moment < GO_AT_SYSTEM || moment >= GO_BEFORE_PASS_STEPS))
+                    Place[guide_Of(d)] = d[3];
+                if (d[0] == DIR_MOVE && !before && moment >= GO_AT_REVERSAL && moment < GO_BEFORE_PASS_STEPS)
+                    Place[guide_Of(d)] = d[3];
+                if (before && (d[0] == DIR_MOTOR_FROM_TRAP || d[0] == DIR_MOTOR_FROM_TRAP_NOW))
+                    Place[guide_Of(d)] = d[3];
+                if (before && d[0] == DIR_START) Place[guide_Of(d)] = YG[guide_Of(d)].Right ? d[2] : d[3];
+                if (!before && d[0] == DIR_MOTOR_TO_TRAP)
+                    Place[guide_Of(d)] = YG[guide_Of(d)].Right ? -1000 : 3000;
             }
         };
         moves(true);
-        for (const auto& zone : pass.Dirs) { // 23: knits from needle to needle
-            if (zone[0] != 23 || zone[1] < 0) continue;
+        for (const auto& zone : pass.Dirs) {
+            if (zone[0] != DIR_ZONE || zone[1] < 0) continue;
             const i32 place = Place[guide_Of(zone)];
             // How far it stands before them; from too far away it never comes level with the carriage.
             const i32 before = pass.Right ? place - zone[3] : zone[2] - place;
@@ -156,8 +160,9 @@ struct Needle_Bed : Needles {
                   " is to knit " + std::to_string(zone[2]) + ".." + std::to_string(zone[3]) + " to the " +
                   (pass.Right ? "right" : "left"));
         }
-        for (const auto& d : pass.Dirs) // stops
-            if ((d[0] == 1 || d[0] == 15) && d[1] > 0) Place[guide_Of(d)] = pass.Right ? d[2] : d[3];
+        for (const auto& d : pass.Dirs)
+            if ((d[0] == DIR_STOPS || d[0] == DIR_STOPS_TRAP_SPEED) && d[1] > 0)
+                Place[guide_Of(d)] = pass.Right ? d[2] : d[3];
         moves(false);
         for (size_t g = 1; i32(g) <= YG_All.Nb_R; g++) { // two on a track cannot pass each other
             const size_t other = size_t(YG[g].SameTrack);

@@ -32,7 +32,7 @@ TEST_F(Program, IsKnittedOnABedOfNeedles) {
     yarn(&pass, 2, 0, new_Sel(109, 110), PASS_UNSET, 30003, 0);
     end_Pass(&pass, 0, 1);
     begin_Pass(&pass, 0, 100); // the wrong way, and the guide stands at the wrong end
-    SetDir(&pass, 24, 1, 0, 130, 0);
+    SetDir(&pass, DIR_MOVE, 1, 0, 130, 0);
     jersey(&pass, 1, 1, true, all);
     knit_pass(&pass, 1, 1, 101, 108, 91, 118, nullptr);
     Needle_Bed again;

@@ -127,7 +127,7 @@ TEST_F(Knitting, a_pass_that_cannot_be_carried_out_is_refused_before_anything_mo
             write_Word(static_cast<u16>(racking));
         }
         for (i32 i = 0; i < step.Dir_Nb; i++) {
-            if (read_Directive(step, i).Kind != 10) continue;
+            if (read_Directive(step, i).Kind != DIR_START) continue;
             written++;
             DEZ.CurrentPos = step.Dir_Pos + 10 * i + 4; // the needles of the directive
             write_Word(static_cast<u16>(needle));
@@ -160,9 +160,10 @@ TEST_F(Knitting, the_second_stitch_size_of_a_row_holds_when_the_first_is_refused
         read_Step(Work.Level[Work.CurrentLevel].Step_Pos, &step);
         for (i32 i = 0; i < step.Dir_Nb; i++) {
             const u16 kind = read_Directive(step, i).Kind;
-            if (kind != 11 && kind != 23) continue;
+            if (kind != DIR_ROW && kind != DIR_ZONE) continue;
             DEZ.CurrentPos = step.Dir_Pos + 10 * i;
-            for (const i32 word : {4, 1, 1, kind == 11 ? 50 : 51, kind == 11 ? 250 : 260})
+            for (const i32 word :
+                 {i32{DIR_DYNAMIC_STITCH}, 1, 1, kind == DIR_ROW ? 50 : 51, kind == DIR_ROW ? 250 : 260})
                 write_Word(static_cast<u16>(word));
         }
     }

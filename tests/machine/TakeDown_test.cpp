@@ -27,7 +27,7 @@ class TakeDown : public Machine {
     }
 };
 
-// Directive 29: the take-down turns at another speed for three seconds while the carriage waits, then at that of the
+// DIR_TAKEDOWN: the take-down turns at another speed for three seconds while the carriage waits, then at that of the
 // pass.
 TEST_F(TakeDown, draws_tight_before_a_pass) {
     knit("sleeve");
@@ -238,7 +238,7 @@ class LowerTakeDown : public TakeDown {
     }
 };
 
-// Directive 29 in the first pass, and the run is stopped before the carriage moves.
+// DIR_TAKEDOWN in the first pass, and the run is stopped before the carriage moves.
 TEST_F(LowerTakeDown, no_delayed_action_is_left_when_the_run_ends_while_it_draws_tight) {
     ASSERT_EQ(0, init_YarnGuides_All(3)); // they are in their traps
     load("jersey");

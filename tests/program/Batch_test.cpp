@@ -78,8 +78,9 @@ TEST_F(Batch, PanelsTakeOverTheCommonNumbers) {
     pass.S[2].Stitch_B = OWN;
     CodeSelection(1, 1, 1, 10, 0);
     pass.S[1].Sel_KN_F = pass.S[2].Sel_KN_F = pass.S[2].Sel_KN_B = 1;
-    const i32 dirs[][5] = {{4, 1, 2, 3, OWN},  {6, 4, OWN, 0, 0},  {6, 3, OWN, 0, 0},
-                           {50, 1, OWN, 0, 0}, {11, 77, 0, 1, 10}, {49, 1, OWN, 0, OWN}};
+    const i32 dirs[][5] = {
+        {DIR_DYNAMIC_STITCH, 1, 2, 3, OWN}, {DIR_COMB_TORQUE, 4, OWN, 0, 0}, {DIR_COMB_TORQUE, 3, OWN, 0, 0},
+        {DIR_TENSION_RAMP, 1, OWN, 0, 0},   {DIR_ROW, 77, 0, 1, 10},         {DIR_TENSION, 1, OWN, 0, OWN}};
     for (const auto& d : dirs) SetDir_WO_Check(&pass, d[0], d[1], d[2], d[3], d[4]);
     CodePass(&pass, 1);
     CodeCycle(OWN, 2, 1);

@@ -155,15 +155,15 @@ TEST_F(Program, StartInformationTellsTheGuidesAndTheirPlaces) {
     const std::vector<u8> params = {0, 5, 2, 3, 8, 1, 2,  3,  4, 5, 6, 7,  8, 3, 3,
                                     2, 1, 9, 7, 2, 0, 12, 16, 3, 1, 9, 21, 1, 3};
     Cnt.Offset = 100;
-    const auto directives = dirs({{10, 1, 20, 140, 0},
-                                  {12, 1, 1, 60, 0},
-                                  {12, 2, 71, 130, 0},
-                                  {13, 5, 55, 0, 0},
-                                  {13, 75, 120, 0, 0},
-                                  {19, 0xFFFB, 130, 2, 0},
-                                  {20, 9, 7, 30, 0},
-                                  {36, 1, 50, 11, 22},
-                                  {36, 9, 51, 11, 22}});
+    const auto directives = dirs({{DIR_START, 1, 20, 140, 0},
+                                  {DIR_ARTICLE, 1, 1, 60, 0},
+                                  {DIR_ARTICLE, 2, 71, 130, 0},
+                                  {DIR_LOADUP_RANGE, 5, 55, 0, 0},
+                                  {DIR_LOADUP_RANGE, 75, 120, 0, 0},
+                                  {DIR_GUIDES_WAIT, 0xFFFB, 130, 2, 0},
+                                  {DIR_FIRST_ROW, 9, 7, 30, 0},
+                                  {DIR_LAST_ROW, 1, 50, 11, 22},
+                                  {DIR_LAST_ROW, 9, 51, 11, 22}});
     ASSERT_EQ(load(make_Program({}, params, directives)), 0);
     const T_SampleData& data = Sample.Data[0];
     EXPECT_TRUE(data.YG[1].Used && data.YG[9].Used && !data.YG[2].Used);
@@ -182,7 +182,7 @@ TEST_F(Program, StartInformationTellsTheGuidesAndTheirPlaces) {
     EXPECT_EQ(data.YG[1].Last_Needle, 22); // right guides: the last argument
     EXPECT_EQ(data.YG[9].Last_Needle, 11);
 
-    ASSERT_EQ(load(make_Program({}, params, dirs({{12, 1, 400, 472, 0}}))), 0);
+    ASSERT_EQ(load(make_Program({}, params, dirs({{DIR_ARTICLE, 1, 400, 472, 0}}))), 0);
     EXPECT_EQ(data.NbNeedle_Max, 472); // needles 1 to 399 need their place too
 
     EXPECT_EQ(load(make_Program({}, {0, 1, 3, 3, 1, 17})), -1); // no such guide
@@ -192,7 +192,7 @@ TEST_F(Program, StartInformationTellsTheGuidesAndTheirPlaces) {
 
 TEST_F(Program, ReadsTenZonesAtMost) {
     std::vector<u8> directives;
-    for (i32 i = 1; i <= 14; i++) put(directives, {21, i, i + 1, i % 2, 0});
+    for (i32 i = 1; i <= 14; i++) put(directives, {DIR_GAP, i, i + 1, i % 2, 0});
     ASSERT_EQ(load(make_Program({}, {0, 0}, directives)), 0);
     EXPECT_EQ(Adapt.New_Panel.Nb_Zones, 10);
     EXPECT_EQ(Adapt.New_Panel.Zone[10].From, 10);

@@ -66,16 +66,16 @@ TEST_F(Program, DirectivesReplaceTheirLike) {
         SetDir(&pass, kind, a1, a2, 0, 0);
         return pass.NbDir;
     };
-    EXPECT_EQ(count_After(13, 1, 2), 1);
-    EXPECT_EQ(count_After(13, 3, 4), 1);
+    EXPECT_EQ(count_After(DIR_LOADUP_RANGE, 1, 2), 1);
+    EXPECT_EQ(count_After(DIR_LOADUP_RANGE, 3, 4), 1);
     EXPECT_EQ(pass.Dirs[0][1], 3);
-    EXPECT_EQ(count_After(1, 2, 50), 2);
-    EXPECT_EQ(count_After(1, 2, 60), 2);
-    EXPECT_EQ(count_After(1, 3, 60), 3);
-    EXPECT_EQ(count_After(24, 103, 5), 4);
-    EXPECT_EQ(count_After(24, 103, 6), 5);
-    EXPECT_EQ(count_After(11, 1, 1), 6);
-    EXPECT_EQ(count_After(11, 1, 1), 7);
+    EXPECT_EQ(count_After(DIR_STOPS, 2, 50), 2);
+    EXPECT_EQ(count_After(DIR_STOPS, 2, 60), 2);
+    EXPECT_EQ(count_After(DIR_STOPS, 3, 60), 3);
+    EXPECT_EQ(count_After(DIR_MOVE, 103, 5), 4);
+    EXPECT_EQ(count_After(DIR_MOVE, 103, 6), 5);
+    EXPECT_EQ(count_After(DIR_ROW, 1, 1), 6);
+    EXPECT_EQ(count_After(DIR_ROW, 1, 1), 7);
 }
 
 // Two empty passes in a row are not written; passes count as often as their sequence is called.

@@ -17,7 +17,6 @@
 
 // ---- Stitches along the row, and guides that follow a system
 
-// 4: from needle [2] on, system [0] knits stitch [3] on bed [1] (1 front, 2 back).
 static void dir_Dynamic_Stitch(const u16* v) {
     const i32 s = system_Index(v[0]);
     if (s < 0) return;
@@ -32,8 +31,6 @@ static void dir_Dynamic_Stitch(const u16* v) {
                               : "CmdStruct[CmdManage.CALC_CurrentIndex].S[idxSystem].Stitch_B.Dyn_Nb < 32");
 }
 
-// 35: from needle [1] on, the guide's distance to its system changes by [2] needles ([3] 1: begins anew
-// there).
 static void dir_Sync_Distance(const u16* v) {
     const i32 guide = v[0] % 100, s = system_Index(v[0] / 100);
     if (s < 0 || !is_Guide(guide)) return;
@@ -53,7 +50,6 @@ static void dir_Sync_Distance(const u16* v) {
     my_assert_Abort(sync.Dyn_Nb < 32, "p_YGSync->Dyn_Nb < 32");
 }
 
-// 46, 47: stop positions and working zone of guide [0] that hold for system [1] only; 47 puts both in force.
 static void dir_Sync_Zone(const u16* v, bool working) {
     const i32 s = system_Index(v[1]);
     if (s < 0 || !is_Guide(v[0])) return;
@@ -72,7 +68,7 @@ static void dir_Sync_Zone(const u16* v, bool working) {
     zone.Pos_Sync_Last = i16(needle_Pos(zone.Needle_Sync_Last) + Cnt.Half_Needle);
 }
 
-// ---- Yarn feeders. [0] = yarn * 1000 + system * 100 + guide; yarn 0 or 1.
+// ---- Yarn feeders
 
 struct T_Feeders {
     i32 Nb = 0, List[13] = {};
@@ -91,7 +87,6 @@ static i32& setting_Value(T_YF_Setting& setting) {
                                                     : setting.Work;
 }
 
-// 49: tension [3] of kind [1] (0 standby, 1 work, 2 back) from needle [2] on, 0 = from the start of the pass.
 static void dir_Tension(const u16* v) {
     const T_Feeders feeders = guide_Feeders(v[0]);
     for (i32 i = 0; i < feeders.Nb; i++) init_YF_Evol(feeders.List[i]);
@@ -109,7 +104,7 @@ static void dir_Tension(const u16* v) {
     }
 }
 
-// 50: the tension goes to [1] within [2] - 1 rows. A literal is a change, a reference the value itself.
+// A literal [1] is a change, a reference the value itself.
 static void dir_Tension_Ramp(const u16* v) {
     const T_Feeders feeders = guide_Feeders(v[0]);
     for (i32 i = 0; i < feeders.Nb; i++) {
@@ -127,7 +122,6 @@ static void dir_Tension_Ramp(const u16* v) {
     }
 }
 
-// 60, 62: measure the yarn length: as a new reference, or to adjust the stitch to the length [2].
 static void dir_Yarn_Length(const u16* v, bool adjust) {
     if (!LFA_allowed()) return;
     const T_Feeders feeders = guide_Feeders(v[0]);
@@ -140,7 +134,7 @@ static void dir_Yarn_Length(const u16* v, bool adjust) {
 
 // ---- Rows, articles and the devices around the beds
 
-static void dir_Row(const u16* v) { // 11: row [0], fabric from needle [2] to [3]
+static void dir_Row(const u16* v) {
     T_CmdStruct& p = calc_Pass();
     p.Row_Max = std::max<i32>(p.Row_Max, v[0]);
     p.RowNum = v[0];
@@ -150,7 +144,7 @@ static void dir_Row(const u16* v) { // 11: row [0], fabric from needle [2] to [3
     if (!v[2] && !v[3]) Set_NeedleBed_Empty();
 }
 
-static void dir_Article(const u16* v) { // 12: needles [1] to [2] of article [0]
+static void dir_Article(const u16* v) {
     T_CmdStruct& p = calc_Pass();
     if (v[0] == 1) {
         p.MultiArticle = 0;
@@ -165,16 +159,16 @@ static void dir_Article(const u16* v) { // 12: needles [1] to [2] of article [0]
     }
 }
 
-static void dir_Element(const u16* v) { // 7: [0] 1 blow zone, 2 cleaning; needles [1] and [2]
+static void dir_Element(const u16* v) {
     T_CmdStruct& p = calc_Pass();
     if (p.Elem_Nb >= 3) return;
     i16 from = i16(v[1]), to = i16(v[2]);
     const bool met_last = is_Right_Pass() ? from <= to : to <= from;
-    if (v[0] == 1 && from != 10000 && to != 10000 && met_last) std::swap(from, to);
+    if (v[0] == 1 && from != BOUND_OF_PASS && to != BOUND_OF_PASS && met_last) std::swap(from, to);
     p.Elem[p.Elem_Nb++] = {from, to, 0, 0, v[0]};
 }
 
-// 13. With two articles the range covers all of the pass; Low and High are unset at its start.
+// With two articles the range covers all of the pass; Low and High are unset at its start.
 static void dir_LoadUp_Range(const u16* v, i32* low, i32* high) {
     if (i16(v[0]) > i16(v[1])) return;
     const i16 first = model_Pos(v[0]), last = model_Pos(v[1]);
@@ -183,7 +177,7 @@ static void dir_LoadUp_Range(const u16* v, i32* low, i32* high) {
     LoadUp.Range = {i16(*low), i16(*high), 1};
 }
 
-static void dir_Comb_Torque(const u16* v) { // 6: [0] 4, value or parameter [1]
+static void dir_Comb_Torque(const u16* v) { // a value, or the reference of a parameter
     if (!program().WithComb || v[0] != 4) return;
     if (v[1] < 30000) {
         Comb.Torque_Dir.Value = i16(v[1]);
@@ -193,14 +187,14 @@ static void dir_Comb_Torque(const u16* v) { // 6: [0] 4, value or parameter [1]
     }
 }
 
-static void dir_Comb_Move(const u16* v) { // 41: [0] 2 over the needle bed, 3 under it, 1 both
+static void dir_Comb_Move(const u16* v) {
     if (!Comb.Enable || !program().WithComb) return;
     calc_Pass().WithComb = 0;
     if (v[0] == 1 || v[0] == 2) Comb.Move_OverNeedleBed = 1;
     if (v[0] == 1 || v[0] == 3) Comb.Move_UnderNeedleBed = 1;
 }
 
-static void dir_TakeDown(const u16* v) { // 29: for [0] seconds the speed [1]; the first one of a pass counts
+static void dir_TakeDown(const u16* v) { // the first one of a pass counts
     if (calc_Pass().D29_Delay || !v[0]) return;
     const T_ModDefParam* param = v[1] >= 30000 ? get_MDP_Entry(v[1]) : nullptr;
     if (v[1] > 100 && !param) return;
@@ -208,14 +202,14 @@ static void dir_TakeDown(const u16* v) { // 29: for [0] seconds the speed [1]; t
     calc_Pass().D29_Speed = param ? i16(param->Value) : i16(v[1]);
 }
 
-static void dir_Cams(const u16* v) { // 40: cam codes of system [0]: front [1], back [2]
+static void dir_Cams(const u16* v) {
     const i32 s = system_Index(v[0]);
     if (s < 0) return;
     calc_Pass().S[s].SystCams_F = u8(v[1]);
     calc_Pass().S[s].SystCams_B = u8(v[2]);
 }
 
-static void dir_Sinker(const u16* v) { // 14: sinker kind [1] of system [0]
+static void dir_Sinker(const u16* v) {
     const i32 s = system_Index(v[0]);
     if (s >= 0 && is_Sinker_active()) calc_Pass().S[s].Sinker_Kind = v[1] < 10 ? v[1] : 0;
 }
@@ -243,50 +237,50 @@ void Calc_Knit_Dir() {
         u16* v = directive.Val;
         if (convert_mot_or_yg_in_dir(directive.Kind) && !convert_Guide(v)) continue;
         switch (directive.Kind) {
-        case 1: dir_Stops(v); break;
-        case 2: dir_To_Trap(v); break;
-        case 3: dir_From_Trap(v); break;
-        case 4: dir_Dynamic_Stitch(v); break;
-        case 6: dir_Comb_Torque(v); break;
-        case 7: dir_Element(v); break;
-        case 8: dir_Trap_Action(v); break;
-        case 10: dir_Start(v); break;
-        case 11: dir_Row(v); break;
-        case 12: dir_Article(v); break;
-        case 13: dir_LoadUp_Range(v, &range_low, &range_high); break;
-        case 14: dir_Sinker(v); break;
-        case 15: dir_Stops_Trap_Speed(v); break;
-        case 17:
+        case DIR_STOPS: dir_Stops(v); break;
+        case DIR_TO_TRAP: dir_To_Trap(v); break;
+        case DIR_FROM_TRAP: dir_From_Trap(v); break;
+        case DIR_DYNAMIC_STITCH: dir_Dynamic_Stitch(v); break;
+        case DIR_COMB_TORQUE: dir_Comb_Torque(v); break;
+        case DIR_BLOW_CLEAN: dir_Element(v); break;
+        case DIR_TRAP_ACTION: dir_Trap_Action(v); break;
+        case DIR_START: dir_Start(v); break;
+        case DIR_ROW: dir_Row(v); break;
+        case DIR_ARTICLE: dir_Article(v); break;
+        case DIR_LOADUP_RANGE: dir_LoadUp_Range(v, &range_low, &range_high); break;
+        case DIR_SINKER: dir_Sinker(v); break;
+        case DIR_STOPS_TRAP_SPEED: dir_Stops_Trap_Speed(v); break;
+        case DIR_RELAY_Z:
             if (v[0] < 4) calc_Pass().Relay_Z[v[0]] = 1;
             break;
-        case 23: dir_Zone(v); break;
-        case 24: dir_Move(v, false); break;
-        case 25: dir_Move(v, true); break;
-        case 27:
+        case DIR_ZONE: dir_Zone(v); break;
+        case DIR_MOVE: dir_Move(v, false); break;
+        case DIR_MOVE_BY: dir_Move(v, true); break;
+        case DIR_CAMS_50:
             if (is_Right_Pass()) calc_Pass().S[1].SystCams_F = calc_Pass().S[2].SystCams_F = 50;
             break;
-        case 29: dir_TakeDown(v); break;
-        case 32:
-        case 42: dir_To_Trap_Waiting(v); break;
-        case 33:
-        case 43: calc_Knit_Dir_33_43(v, directive.Kind); break;
-        case 35: dir_Sync_Distance(v); break;
-        case 37: dir_System_Offset(v); break;
-        case 38: calc_Pass().BreakPoint = Sample.Option; break;
-        case 39: dir_Release(v); break;
-        case 40: dir_Cams(v); break;
-        case 41: dir_Comb_Move(v); break;
-        case 45:
+        case DIR_TAKEDOWN: dir_TakeDown(v); break;
+        case DIR_MOTOR_TO_TRAP_2:
+        case DIR_MOTOR_TO_TRAP: dir_Motor_To_Trap(v); break;
+        case DIR_MOTOR_FROM_TRAP:
+        case DIR_MOTOR_FROM_TRAP_NOW: calc_Knit_Dir_33_43(v, directive.Kind); break;
+        case DIR_SYNC_DISTANCE: dir_Sync_Distance(v); break;
+        case DIR_SYSTEM_OFFSET: dir_System_Offset(v); break;
+        case DIR_STOP: calc_Pass().BreakPoint = Sample.Option; break;
+        case DIR_RELEASE: dir_Release(v); break;
+        case DIR_CAMS: dir_Cams(v); break;
+        case DIR_COMB_MOVE: dir_Comb_Move(v); break;
+        case DIR_ROW_INDEX:
             if (DEZ_Model_Version() > 800) Work.Row_Index++;
             break;
-        case 46: dir_Sync_Zone(v, false); break;
-        case 47: dir_Sync_Zone(v, true); break;
-        case 48: NC_Set_Panel_State(i16(v[0])); break;
-        case 49: dir_Tension(v); break;
-        case 50: dir_Tension_Ramp(v); break;
-        case 60: dir_Yarn_Length(v, false); break;
-        case 62: dir_Yarn_Length(v, true); break;
-        case 104: LoadUp.Recalc = 1; break;
+        case DIR_SYNC_STOPS: dir_Sync_Zone(v, false); break;
+        case DIR_SYNC_ZONE: dir_Sync_Zone(v, true); break;
+        case DIR_PANEL: NC_Set_Panel_State(i16(v[0])); break;
+        case DIR_TENSION: dir_Tension(v); break;
+        case DIR_TENSION_RAMP: dir_Tension_Ramp(v); break;
+        case DIR_YARN_REFERENCE: dir_Yarn_Length(v, false); break;
+        case DIR_YARN_LENGTH: dir_Yarn_Length(v, true); break;
+        case DIR_LOADUP_RECALC: LoadUp.Recalc = 1; break;
         }
     }
 }

@@ -2,8 +2,7 @@
 // The directives of a pass step: 10-byte records (kind and four arguments) that say what its tags cannot:
 // where guides stop, move and enter traps, stitches along the row, feeders, rows, comb, relays. They are read
 // once per pass, on the calculation thread, into the pass buffer being computed and the device records; the
-// device calculators that follow turn those into commands. The list of kinds is
-// Calc_Knit_Dir itself.
+// device calculators that follow turn those into commands. program/Directives.h lists them.
 #include "Types.h"
 #include "records/YarnGuides.h"
 

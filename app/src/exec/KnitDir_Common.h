@@ -1,6 +1,8 @@
 #pragma once
-// What the directives of all families share; for KnitDir*.cpp only. Needles of a directive are the program's.
+// What the directives of all families share; for KnitDir*.cpp only. dir_X(v) carries out a directive with the arguments
+// v[0] to v[3] (program/Directives.h).
 #include "devices/knitting/PassSel.h"
+#include "program/Directives.h"
 #include "program/Placement.h"
 #include "records/CmdStruct.h"
 #include "records/Machine.h"
@@ -19,16 +21,16 @@ inline i32 system_Index(i32 number) {
 }
 
 // Yarn guides: stops, moves and offsets.
-i16 guide_Needle(i32 guide, i16 needle);    // where a needle of a guide's own directives lies on the bed
-void dir_Stops(const u16* v);               // 1
-void dir_Start(const u16* v);               // 10
-void dir_Stops_Trap_Speed(const u16* v);    // 15
-void dir_Zone(const u16* v);                // 23
-void dir_Move(const u16* v, bool relative); // 24, 25
-void dir_System_Offset(const u16* v);       // 37
-void dir_Release(const u16* v);             // 39
+i16 guide_Needle(i32 guide, i16 needle); // where a needle of a guide's own directives lies on the bed
+void dir_Stops(const u16* v);
+void dir_Start(const u16* v);
+void dir_Stops_Trap_Speed(const u16* v);
+void dir_Zone(const u16* v);
+void dir_Move(const u16* v, bool relative);
+void dir_System_Offset(const u16* v);
+void dir_Release(const u16* v);
 // Yarn guides and their traps.
-void dir_To_Trap(const u16* v);         // 2
-void dir_From_Trap(const u16* v);       // 3
-void dir_Trap_Action(const u16* v);     // 8
-void dir_To_Trap_Waiting(const u16* v); // 32, 42
+void dir_To_Trap(const u16* v);
+void dir_From_Trap(const u16* v);
+void dir_Trap_Action(const u16* v);
+void dir_Motor_To_Trap(const u16* v);

@@ -90,7 +90,7 @@ i16 guide_Needle(i32 guide, i16 needle) {
     return i16(Needle_Model_2_Mac(stop) + needle - stop);
 }
 
-void dir_Stops(const u16* v) { // needle [1] after passes to the right, [2] after those to the left
+void dir_Stops(const u16* v) {
     if (!is_Guide(v[0])) return;
     T_YG& yg = YG[v[0]];
     const bool one_Side = !YG_All.With_Motor && DEZ_Model_Version() < 720 && is_At_Stop(yg);
@@ -107,7 +107,7 @@ void dir_Stops_Trap_Speed(const u16* v) {
     dir_Stops(v);
 }
 
-void dir_Zone(const u16* v) { // works from needle [1] to [2]
+void dir_Zone(const u16* v) {
     if (!is_Guide(v[0])) return;
     T_YG& yg = YG[v[0]];
     yg.Needle_Sync_First = guide_Needle(v[0], i16(v[1]));
@@ -116,8 +116,8 @@ void dir_Zone(const u16* v) { // works from needle [1] to [2]
     yg.Pos_Sync_Last = i16(needle_Pos(yg.Needle_Sync_Last) + Cnt.Half_Needle);
 }
 
-// A guide that still stands beyond its trap at its start comes out of the trap, as with directive 33. True when that
-// was done.
+// A guide that still stands beyond its trap at its start comes out of the trap, as with DIR_MOTOR_FROM_TRAP. True
+// when that was done.
 static bool replace_Dir10_by_Dir33(const u16* v) {
     if (!Work.First_Run || !YG_All.With_Motor || Work.Row_Count >= 2) return false;
     const i32 g = v[0];
@@ -128,12 +128,11 @@ static bool replace_Dir10_by_Dir33(const u16* v) {
                  : pos > Cnt.Pos_Last + i16(YarnTrap.Offset_First_L_Cnt) + (yg.Trap.Num - 129) * pitch;
     if (!beyond) return false;
     const u16 record[4] = {u16(g), 0, g > YG_All.Nb_R ? v[2] : v[1], 0};
-    calc_Knit_Dir_33_43(record, 33);
+    calc_Knit_Dir_33_43(record, DIR_MOTOR_FROM_TRAP);
     return true;
 }
 
-// The guide goes to its start needle before the pass: [1] for right guides, [2] for left ones. With a cam
-// guide in three steps: the cam guide fetches it, both go, the cam guide takes its distance.
+// With a cam guide in three steps: the cam guide fetches it, both go, the cam guide takes its distance.
 void dir_Start(const u16* v) {
     const i32 g = v[0];
     if (!is_Guide(g)) return;
@@ -172,8 +171,6 @@ void dir_Start(const u16* v) {
     if (first_Row) set_Start_Of_Run(*cam, last.Target);
 }
 
-// [0] = moment * 100 + guide: when to go to needle [2] (or by [2] needles). Moment: 0 before the pass, 1..8
-// when that system passes needle [1], 9 at the end; 10..12 and 20..22 steps with a cam guide.
 void dir_Move(const u16* v, bool relative) {
     const i32 moment = i16(v[0]) / 100, g = std::abs(i16(v[0]) - 100 * moment);
     if (!is_Guide(g) || !YG_All.With_Motor || !has_Room(YG[g])) return;
@@ -207,7 +204,7 @@ void dir_Move(const u16* v, bool relative) {
     append_Move(yg, move);
 }
 
-void dir_System_Offset(const u16* v) { // [1] needles for system [2], 0 = all; in the direction of the pass
+void dir_System_Offset(const u16* v) { // holds for the direction of the pass
     if (!is_Guide(v[0])) return;
     auto& mot = YG[v[0]].Mot;
     T_HalfNeedles_Cnt* offsets = is_Right_Pass() ? mot.Plating_LR : mot.Plating_RL;
@@ -217,7 +214,7 @@ void dir_System_Offset(const u16* v) { // [1] needles for system [2], 0 = all; i
             offsets[s] = {i16(half_needles), to_Count(half_needles * Cnt.Half_Needle)};
 }
 
-void dir_Release(const u16* v) { // a guide that is not in use lets its cam guide swing every [1] rows
+void dir_Release(const u16* v) {
     if (!is_Guide(v[0]) || !YG_All.With_Motor || YG[v[0]].Type != 2) return;
     T_YG* cam = linked_Guide(YG[v[0]]);
     if (!cam) return;
@@ -248,11 +245,11 @@ static void set_Trap_Movement(T_YG& yg, u16 movement) {
     // A guide out of service stays where it is; a solenoid guide needs a trap that the carriage can take it to.
     if (YG_All.With_Motor ? !yg.Enabled : !find_TrapMot(yg.Trap.Num)) return;
     yg.Trap.Mvt = movement;
-    my_assert_Abort(movement == 1 || movement == 2,
+    my_assert_Abort(movement == TO_CUT || movement == TO_HOLD,
                     "(pYG->Trap.Mvt == (WORD) 1) || (pYG->Trap.Mvt == (WORD) 2)");
 }
 
-void dir_To_Trap(const u16* v) { // movement [1], trap [3] or 0 for its own
+void dir_To_Trap(const u16* v) {
     if (!is_Guide(v[0])) return;
     T_YG& yg = YG[v[0]];
     const i32 trap = v[3] & 0xFF, left = trap - YarnTrap.Nb_R;
@@ -269,7 +266,7 @@ void dir_To_Trap(const u16* v) { // movement [1], trap [3] or 0 for its own
     set_Trap_Movement(yg, v[1]);
 }
 
-void dir_From_Trap(const u16* v) { // then stops as with directive 1
+void dir_From_Trap(const u16* v) {
     if (!is_Guide(v[0])) return;
     T_YG& yg = YG[v[0]];
     yg.Pos_First = model_Pos(v[1]);
@@ -285,8 +282,8 @@ void dir_From_Trap(const u16* v) { // then stops as with directive 1
     FromTrap_Step = FROM_TRAP_CARRY;
 }
 
-void dir_Trap_Action(const u16* v) { // action [1]; [3] 0: with the second selector
-    if (!is_Guide(v[0]) || !machine_has_traps() || v[1] == 3 || v[1] == 4) return;
+void dir_Trap_Action(const u16* v) {
+    if (!is_Guide(v[0]) || !machine_has_traps() || v[1] == 3 || v[1] == REQUEST_OPENING) return;
     T_TrapMot* trap = find_TrapMot(YG[v[0]].Trap.Num);
     if (!trap) return;
     trap->Request = v[1];
@@ -294,7 +291,7 @@ void dir_Trap_Action(const u16* v) { // action [1]; [3] 0: with the second selec
 }
 
 // While guides may not enter their traps, this one goes to its waiting needle first, together with its cam guide.
-void dir_To_Trap_Waiting(const u16* v) {
+void dir_Motor_To_Trap(const u16* v) {
     const i32 g = v[0] % 100;
     if (!is_Guide(g) || is_YG_type_cam(YG[g].Type)) return;
     T_YG& yg = YG[g];
@@ -307,7 +304,7 @@ void dir_To_Trap_Waiting(const u16* v) {
     set_Trap_Movement(yg, v[1]);
 }
 
-// 33 and 43: out of the trap to needle [2]. A guide that has not gone into its trap yet moves to the needle at the end
+// A guide that has not gone into its trap yet moves to the needle at the end
 // of the pass instead.
 void calc_Knit_Dir_33_43(const u16* v, i32 kind) {
     const i32 g = v[0] % 100;
@@ -320,7 +317,7 @@ void calc_Knit_Dir_33_43(const u16* v, i32 kind) {
     const i16 needle = Needle_Model_2_Mac(i16(v[2]));
     const i16 target = to_Count(needle_Pos(needle) + calc_Pass().Dir * speed.Offset * Cnt.Half_Needle);
     if (!yg.Trap.Mvt) {
-        yg.FromTrap_Request = kind == 43 || v[0] < 101 ? 1 : 2;
+        yg.FromTrap_Request = kind == DIR_MOTOR_FROM_TRAP_NOW || v[0] < 101 ? 1 : 2;
         yg.FromTrap_Vel = speed.Vel;
         yg.FromTrap_Needle = needle;
         yg.FromTrap_Target = target;

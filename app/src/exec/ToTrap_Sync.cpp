@@ -29,7 +29,8 @@ void calc_YG_Mvt_Sync_To_Trap(i32 system, i32 guide) {
     T_CmdStruct& pass = calc_Pass();
     const i32 side = pass.Dir, pitch = static_cast<i16>(YarnTrap.Offset_Next_Cnt);
     T_YG& yg = YG[guide];
-    if (T_TrapMot* trap = find_TrapMot(yg.Trap.Num); trap && (trap->Request == 4 || trap->Request == 5)) {
+    if (T_TrapMot* trap = find_TrapMot(yg.Trap.Num);
+        trap && (trap->Request == REQUEST_OPENING || trap->Request == REQUEST_OPEN)) {
         trap->Request = 0;
         trap->Sel_Choice = 1;
     }

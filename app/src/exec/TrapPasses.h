@@ -11,7 +11,6 @@ void begin_TrapPass(u8 kind, T_ModDefParam* takeDown = nullptr);
 void end_TrapPass(bool goesOn, T_CmdEntry** tail); // after the moves of the guides; the load-up stays raised
 
 // ---- Guides that must go into a trap on the side to which the pass runs
-constexpr i32 TO_CUT = 1, TO_HOLD = 2; // T_YG::Trap.Mvt, and the trap's state afterwards
 struct T_ToTrap_List {
     i32 Guide[YG_MAX] = {}, Nb = 0; // first `Working` ones, then the others, the outermost trap first
     i32 Working = 0;                // how many follow a system of the pass anyway

@@ -19,7 +19,6 @@
 #include "records/Work.h"
 #include <algorithm>
 
-enum : i32 { REQUEST_CUT = 1, REQUEST_OPENING = 4, REQUEST_OPEN = 5 }; // T_TrapMot::Request
 enum : i32 { TRAP_CUT = 1, TRAP_NOT_READY = 3, TRAP_TO_OPEN = 4, TRAP_OPENED = 5 };
 
 static i32 nb_Traps(i32 side) { return side == RIGHT ? YarnTrap.Nb_R : YarnTrap.Nb_L; }

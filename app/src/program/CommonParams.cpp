@@ -20,10 +20,10 @@ bool is_Reference(u8 tag) {
 // Index of the directive's argument that may be a parameter reference, -1 = none.
 i32 find_Reference(const T_Directive& directive) {
     switch (directive.Kind) {
-    case 4:
-    case 49: return 3;
-    case 6: return directive.Val[0] == 4 ? 1 : -1;
-    case 50: return 1;
+    case DIR_DYNAMIC_STITCH:
+    case DIR_TENSION: return 3;
+    case DIR_COMB_TORQUE: return directive.Val[0] == 4 ? 1 : -1;
+    case DIR_TENSION_RAMP: return 1;
     default: return -1;
     }
 }
@@ -43,7 +43,7 @@ void correct_Step(const T_Step& step) {
         const i32 argument = find_Reference(directive);
         if (argument >= 0) correct_Word(step.Dir_Pos + 10 * i + 2 + 2 * argument);
         i32& rows = current_Sample().Dir11_Max;
-        if (directive.Kind == 11) rows = std::max<i32>(rows, directive.Val[0]);
+        if (directive.Kind == DIR_ROW) rows = std::max<i32>(rows, directive.Val[0]);
     }
     for (i32 block = 0; block < 10; block++)
         for (i32 i = 0; i < step.Bour_Nb[block]; i++) correct_Word(step.Bour_Pos[block] + 4 * i + 2);

@@ -55,7 +55,7 @@ static void stand(T_YG_Conflicts* record, i32 guide, i32 needle) {
 }
 
 static void put_Aside(PassType* pass, T_YG_Conflicts* record, i32 guide) {
-    SetDir_24(pass, 24, guide, 0, pos_Needle(record->Pos_Work[guide]) - record->Needle_Offset, 0);
+    SetDir_24(pass, DIR_MOVE, guide, 0, pos_Needle(record->Pos_Work[guide]) - record->Needle_Offset, 0);
 }
 
 // Moves a weaving guide of the other side away when it stands just where this guide ends.
@@ -81,23 +81,23 @@ static void generic_yg_pass(PassType* pass, const T_GuidePass& p, T_YG_Conflicts
     const i32 more = p.Second ? -(475 * Mc.Gauge / 127) : 0;
     auto& guides = pass->S[p.System].YG;
     guides[g] = 1;
-    SetDir(pass, p.Air ? 15 : 1, g, low, high, 3);
+    SetDir(pass, p.Air ? DIR_STOPS_TRAP_SPEED : DIR_STOPS, g, low, high, 3);
     if (!YG_All.With_Motor) record = nullptr;
     if (YG_All.With_Motor) {
-        SetDir(pass, 23, g, p.K1, p.K2, 0);
-        SetDir(pass, 37, g, more, 0, 0);
+        SetDir(pass, DIR_ZONE, g, p.K1, p.K2, 0);
+        SetDir(pass, DIR_SYSTEM_OFFSET, g, more, 0, 0);
         stand(record, g, out);
     }
     const i32 cam = is_YG_type_with_cam(YG[g].Type) ? YG[g].Linked : 0;
     if (cam) {
         const T_CamPlaces c = cam_Places(g, dir, more);
-        const i32 moment = 100 * (dir > 0 ? p.System : System.Nb - p.System + 1);
+        const i32 moment = GO_AT_SYSTEM * (dir > 0 ? p.System : System.Nb - p.System + 1);
         guides[cam] = 1;
-        SetDir(pass, 24, moment + cam, in - dir * c.Before, in + c.With, 30);
-        SetDir(pass, 1, cam, low + c.With, high + c.With, 3);
-        SetDir(pass, 23, cam, p.K1 + c.With, p.K2 + c.With, 0);
-        SetDir(pass, 37, cam, more - dir * c.With, 0, 0);
-        SetDir(pass, 24, moment + cam, out + dir * c.Behind, out + c.Rest, 30);
+        SetDir(pass, DIR_MOVE, moment + cam, in - dir * c.Before, in + c.With, GUIDE_SPEED_3);
+        SetDir(pass, DIR_STOPS, cam, low + c.With, high + c.With, 3);
+        SetDir(pass, DIR_ZONE, cam, p.K1 + c.With, p.K2 + c.With, 0);
+        SetDir(pass, DIR_SYSTEM_OFFSET, cam, more - dir * c.With, 0, 0);
+        SetDir(pass, DIR_MOVE, moment + cam, out + dir * c.Behind, out + c.Rest, GUIDE_SPEED_3);
         stand(record, cam, out + c.Rest);
     }
     if (!record) return;
@@ -116,7 +116,7 @@ static void generic_yg_pass(PassType* pass, const T_GuidePass& p, T_YG_Conflicts
 
 static void knit(PassType* pass, const T_GuidePass& p, T_YG_Conflicts* record) {
     generic_yg_pass(pass, p, record);
-    SetDir(pass, 13, p.K1, p.K2, 1, 0);
+    SetDir(pass, DIR_LOADUP_RANGE, p.K1, p.K2, 1, 0);
 }
 
 void knit_pass(PassType* pass, i32 system, i32 guide, i32 k1, i32 k2, i32 z1, i32 z2,
@@ -136,6 +136,8 @@ void weaving_pass(PassType* pass, i32 system, i32 guide, i32 weaver, i32 k1, i32
     SetDir_Sinker_Weaving(pass);
 }
 
+void SetDir_Open_Trap(PassType* pass, i32 guide) { SetDir(pass, DIR_TRAP_ACTION, guide, REQUEST_OPEN, 1, 1); }
+
 // ---- Sinkers
 
 i32 sinker_type() {
@@ -151,7 +153,7 @@ void SetDir_Sinker(i32 mode, PassType* pass) {
     const i32 type = sinker_type();
     if (pass->Racking == PASS_UNSET || type == 0) return;
     if (type != 2 && !odd(pass->Racking) && mode == 3) return;
-    for (i32 s = 1; s <= System.Nb; s++) SetDir(pass, 14, s, mode, 10000, 10000);
+    for (i32 s = 1; s <= System.Nb; s++) SetDir(pass, DIR_SINKER, s, mode, BOUND_OF_PASS, BOUND_OF_PASS);
 }
 void SetDir_Sinker_Weaving(PassType* pass) { SetDir_Sinker(3, pass); }
 void SetDir_Autostart_Sinker_All(i32 mode, PassType* pass) {

@@ -15,6 +15,8 @@ void knit_pass_with_air(PassType* pass, i32 system, i32 guide, i32 k1, i32 k2, i
 void weaving_pass(PassType* pass, i32 system, i32 guide, i32 weaver, i32 k1, i32 k2, i32 e1, i32 e2, i32 e3,
                   i32 e4, T_YG_Conflicts* record);
 
+void SetDir_Open_Trap(PassType* pass, i32 guide); // its trap lets the yarn's end go in this pass
+
 // ---- Sinkers of a generated pass. mode: 1 jersey on the front bed, 2 on the back bed, 3 both beds.
 i32 sinker_type(); // 0 none; 1 and 3 need the bed racked by half a needle; 2 no racking
 u8 is_PressOn_Sinker_active();

@@ -5,6 +5,7 @@
 #include "Log.h"
 #include "config/Machine.h"
 #include "hmi/TextNames.h"
+#include "program/Directives.h"
 #include "records/Adapt.h"
 #include "records/Machine.h"
 #include "records/Package.h"
@@ -123,9 +124,32 @@ i32 get_motor_to_yg_model(i32 guide) {
 }
 
 u8 convert_mot_or_yg_in_dir(i32 kind) {
-    for (i32 k : {1, 2, 3, 8, 10, 15, 23, 24, 25, 32, 33, 35, 37, 39, 42, 43, 46, 47, 49, 50, 60, 61, 62})
-        if (k == kind) return 1;
-    return 0;
+    switch (kind) {
+    case DIR_STOPS:
+    case DIR_STOPS_TRAP_SPEED:
+    case DIR_START:
+    case DIR_ZONE:
+    case DIR_MOVE:
+    case DIR_MOVE_BY:
+    case DIR_SYSTEM_OFFSET:
+    case DIR_SYNC_DISTANCE:
+    case DIR_SYNC_STOPS:
+    case DIR_SYNC_ZONE:
+    case DIR_RELEASE:
+    case DIR_TO_TRAP:
+    case DIR_FROM_TRAP:
+    case DIR_MOTOR_TO_TRAP:
+    case DIR_MOTOR_TO_TRAP_2:
+    case DIR_MOTOR_FROM_TRAP:
+    case DIR_MOTOR_FROM_TRAP_NOW:
+    case DIR_TRAP_ACTION:
+    case DIR_TENSION:
+    case DIR_TENSION_RAMP:
+    case DIR_YARN_REFERENCE:
+    case DIR_YARN_LENGTH:
+    case DIR_YARN_61: return 1;
+    default: return 0;
+    }
 }
 
 // A name that ends in L is looked for among the left guides; any other begins with the guide's number.

@@ -3,6 +3,7 @@
 // damaged, so nothing here reads or writes outside the image. One thread at a time: the main thread outside runs, the
 // calculation thread in a run.
 #include "Types.h"
+#include "program/Directives.h"
 #include "records/RamFile.h"
 
 u16 read_Word(); // 0xFFFF, which ends every list, outside the image; the cursor moves on by 2
@@ -101,7 +102,7 @@ i32 read_Step(i32 pos, T_Step* step);
 // Reads the next triple of a step, from *pos on (start with Pos + 5). False at the end of the triples.
 bool next_Triple(const T_Step& step, i32* pos, u8* tag, u16* value);
 
-struct T_Directive {
+struct T_Directive { // Directives.h
     u16 Kind, Val[4];
 };
 T_Directive read_Directive(const T_Step& step, i32 index);

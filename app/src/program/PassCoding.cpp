@@ -38,7 +38,8 @@ void SetDir(PassType* pass, i32 kind, i32 a1, i32 a2, i32 a3, i32 a4) {
         const u16* dir = pass->Dirs[i];
         const bool same_1 = dir[1] == u16(a1), same_2 = dir[2] == u16(a2);
         if (dir[0] == u16(kind) &&
-            (kind == 13 || ((kind == 1 || kind == 23) && same_1) || (kind == 24 && same_1 && same_2)))
+            (kind == DIR_LOADUP_RANGE || ((kind == DIR_STOPS || kind == DIR_ZONE) && same_1) ||
+             (kind == DIR_MOVE && same_1 && same_2)))
             target = i;
     }
     SetDir_Gen(target, pass, kind, a1, a2, a3, a4);
@@ -89,10 +90,10 @@ void CodePassNoClear(PassType* pass, i32 sequence) {
         first = *pass;
         pass = &first;
         const i32 *current = Adapt.Limits_Current, *all = Adapt.Limits_All, *jersey = Adapt.Limits_Jersey;
-        SetDir(pass, 11, 1, 1, current[0], all[1]);
-        SetDir(pass, 12, 1, all[0], all[1], 0);
-        SetDir(pass, 13, current[0], all[1], 1, 0);
-        SetDir(pass, 19, jersey[0], jersey[1],
+        SetDir(pass, DIR_ROW, 1, 1, current[0], all[1]);
+        SetDir(pass, DIR_ARTICLE, 1, all[0], all[1], 0);
+        SetDir(pass, DIR_LOADUP_RANGE, current[0], all[1], 1, 0);
+        SetDir(pass, DIR_GUIDES_WAIT, jersey[0], jersey[1],
                !Adapt.Param.With_Jersey   ? 3
                : Adapt.Param.Jersey_Front ? 1
                                           : 2,

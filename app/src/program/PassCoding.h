@@ -3,11 +3,12 @@
 // Needle selections are coded into numbered slots. Everything is stored in the work area `Adapt`; Writer.h makes a
 // program image of it. Needles count from 1; ranges include both ends. Guide sets: u8[65] by machine guide number.
 #include "Types.h"
+#include "program/Directives.h"
 #include "records/Adapt.h"
 
 void NullPass(PassType* pass, i32 direction); // clears the record
-// Adds a directive. A guide in a1 is given as H * 100 + machine guide number. An earlier one of kind 13, of
-// kind 1 or 23 for the same guide, or of kind 24 with the same a1 and a2 is replaced.
+// Adds a directive (Directives.h). A guide in a1 is given as H * 100 + machine guide number. It replaces an
+// earlier DIR_LOADUP_RANGE, a DIR_STOPS or DIR_ZONE of the same guide, and a DIR_MOVE with the same a1 and a2.
 void SetDir(PassType* pass, i32 kind, i32 a1, i32 a2, i32 a3, i32 a4);
 void SetDir_WO_Check(PassType* pass, i32 kind, i32 a1, i32 a2, i32 a3, i32 a4); // appends it as it is
 void SetDir_Gen(i32 index, PassType* pass, i32 kind, i32 a1, i32 a2, i32 a3, i32 a4);

@@ -8,11 +8,12 @@
 
 constexpr u8 MAX_LEVELS = sizeof Work.Level / sizeof Work.Level[0];
 
-// The first directive 12 tells the width of the program.
+// The first DIR_ARTICLE tells the width of the program.
 static void find_Width(const T_Step& step) {
     for (i32 i = 0; i < step.Dir_Nb && current_Sample().NbNeedle_Max == -1; i++) {
         T_Directive directive = read_Directive(step, i);
-        if (directive.Kind == 12) current_Sample().NbNeedle_Max = directive.Val[2] - directive.Val[1] + 1;
+        if (directive.Kind == DIR_ARTICLE)
+            current_Sample().NbNeedle_Max = directive.Val[2] - directive.Val[1] + 1;
     }
 }
 
@@ -144,7 +145,7 @@ static bool is_Idle_Step(const T_Step& step, const u8* idle) {
     }
     if (step.Kind == STEP_LEFT || step.Kind == STEP_RIGHT) return false;
     for (i32 i = 0; is_Pass_Step(step.Kind) && i < step.Dir_Nb; i++)
-        if (read_Directive(step, i).Kind == 41) return false;
+        if (read_Directive(step, i).Kind == DIR_COMB_MOVE) return false;
     return true;
 }
 

@@ -118,19 +118,19 @@ static void apply_Start_Directive(const T_Directive& directive) {
     T_AdaptPanel& panel = Adapt.New_Panel;
     i32 a1 = directive.Val[0], a2 = directive.Val[1], a3 = directive.Val[2], a4 = directive.Val[3];
     T_SampleYG* yg = nullptr;
-    if (directive.Kind == 10 || directive.Kind == 20 || directive.Kind == 36) {
+    if (directive.Kind == DIR_START || directive.Kind == DIR_FIRST_ROW || directive.Kind == DIR_LAST_ROW) {
         a1 = machine_Guide(i16(a1));
         if (!a1) return;
         yg = &data.YG[a1];
     }
     switch (directive.Kind) {
-    case 10:
+    case DIR_START:
         yg->Start_Left = u16(a2 + data.Bed_Offset);
         yg->Start_Right = u16(a3 + data.Bed_Offset);
         yg->Start_Left_Cnt = u16(needle_Pos(yg->Start_Left));
         yg->Start_Right_Cnt = u16(needle_Pos(yg->Start_Right));
         break;
-    case 12:
+    case DIR_ARTICLE:
         if (a1 == 1) {
             data.MultiArticle = 0;
             data.Article1_Left = panel.Article_Bounds[0] = a2;
@@ -144,7 +144,7 @@ static void apply_Start_Directive(const T_Directive& directive) {
             data.NbNeedle_Max = std::max(data.NbNeedle_Max, a3);
         }
         break;
-    case 13: {
+    case DIR_LOADUP_RANGE: {
         auto in_Article2 = [&](i32 needle) {
             return needle >= data.Article2_Left && needle <= data.Article2_Right;
         };
@@ -157,23 +157,23 @@ static void apply_Start_Directive(const T_Directive& directive) {
         }
         break;
     }
-    case 19:
+    case DIR_GUIDES_WAIT:
         data.Dir19_Left = panel.Jersey_Bounds[0] = i16(a1);
         data.Dir19_Right = panel.Jersey_Bounds[1] = a2;
         panel.End_Kind = a3;
         break;
-    case 20:
+    case DIR_FIRST_ROW:
         yg->First_Row = u16(a2);
         yg->First_Needle = u32(a3);
         break;
-    case 21:
+    case DIR_GAP:
         if (panel.Nb_Zones >= 10) { // only transitions use the zones
             LOG_ERROR("More than 10 zones in %s", data.Name);
             break;
         }
         panel.Zone[++panel.Nb_Zones] = {a1, a2, u8(a3 == 1)};
         break;
-    case 36:
+    case DIR_LAST_ROW:
         yg->Last_Row = u16(a2);
         yg->Last_Needle = u16(a1 <= YG_All.Nb_R ? a4 : a3);
         break;
@@ -186,7 +186,7 @@ static T_Step current_Step() {
     return step;
 }
 
-// Comb types 2 to 4 take the fabric in the pass of the first directive 41. Its number has 16 bits: behind them the
+// Comb types 2 to 4 take the fabric in the pass of the first DIR_COMB_MOVE. Its number has 16 bits: behind them the
 // repeats of a damaged program may have no end.
 static bool looks_For_Comb() {
     return current_Sample().WithComb && !current_Sample().Comb_Pass && Comb.Type >= 2 && Comb.Type <= 4 &&
@@ -196,7 +196,7 @@ static bool looks_For_Comb() {
 static bool go_On() {
     if (!get_Next_Step()) return false;
     Work.Nb_Pass++;
-    if (looks_For_Comb() && CheckDirective(41)) current_Sample().Comb_Pass = u16(Work.Nb_Pass);
+    if (looks_For_Comb() && CheckDirective(DIR_COMB_MOVE)) current_Sample().Comb_Pass = u16(Work.Nb_Pass);
     return true;
 }
 

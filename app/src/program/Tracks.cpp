@@ -126,26 +126,26 @@ void calc_YG_Weaving_OnSameTrack(T_YG_Conflicts* record, u8 pickers) {
     }
 }
 
-i32 restore_pos(PassType* pass, T_YG_Conflicts* record, i32 system) {
+i32 restore_pos(PassType* pass, T_YG_Conflicts* record, T_DirectiveMoment moment) {
     i32 none = 1;
     if (!YG_All.With_Motor || !record) return none;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         if (!is_Displaced(*record, i)) continue;
-        SetDir(pass, 24, system * 100 + i, 0, pos_Needle(record->Pos_Orig[i]), 0);
+        SetDir(pass, DIR_MOVE, moment + i, 0, pos_Needle(record->Pos_Orig[i]), 0);
         record->Pos_Work[i] = record->Pos_Orig[i];
         none = 0;
     }
     return none;
 }
 
-i32 restore_pos_sametrack(PassType* pass, i32 guide, T_YG_Conflicts* record, i32 system) {
+i32 restore_pos_sametrack(PassType* pass, i32 guide, T_YG_Conflicts* record, T_DirectiveMoment moment) {
     i32 none = 1;
     if (is_YG_type_cam(YG[guide].Type) || !YG_All.With_Motor || !record) return none;
     for (i32 i : {guide, YG[guide].Linked}) {
         i32 partner = i ? YG[i].SameTrack : 0;
         if (partner && is_YG_type_cam(YG[partner].Type)) partner = YG[partner].Linked;
         if (!partner || !is_Displaced(*record, partner)) continue;
-        SetDir_24(pass, 24, system * 100 + partner, 0,
+        SetDir_24(pass, DIR_MOVE, moment + partner, 0,
                   pos_Needle(record->Pos_Orig[partner]) - record->Needle_Offset, 0);
         for (i32 back : {partner, is_YG_type_with_cam(YG[partner].Type) ? YG[partner].Linked : 0})
             if (back) record->Pos_Work[back] = record->Pos_Orig[back];
@@ -157,23 +157,25 @@ i32 restore_pos_sametrack(PassType* pass, i32 guide, T_YG_Conflicts* record, i32
 // ---- Moves of pairs
 
 void SetDir_24(PassType* pass, i32 kind, i32 a1, i32 a2, i32 a3, i32 a4) {
-    const i32 moment = a1 / 100, guide = std::abs(a1 % 100), cam = is_Guide(guide) ? YG[guide].Linked : 0;
+    const i32 moment = a1 / 100 * 100, guide = std::abs(a1 % 100),
+              cam = is_Guide(guide) ? YG[guide].Linked : 0;
     const i32 type = is_Guide(guide) ? YG[guide].Type : 0;
-    if (kind != 24 || !cam || !is_YG_type_with_cam(type)) {
+    if (kind != DIR_MOVE || !cam || !is_YG_type_with_cam(type)) {
         SetDir(pass, kind, a1, a2, a3, a4);
         return;
     }
-    if (moment != 0 && moment != 9) return;
-    const i32 base = moment == 0 ? 2000 : 1000; // steps before the pass, at the reversal
+    if (moment != GO_BEFORE_PASS && moment != GO_AT_REVERSAL) return;
+    const i32 step_1 = moment == GO_BEFORE_PASS ? GO_BEFORE_PASS_STEPS : GO_AT_REVERSAL_STEPS,
+              step_2 = step_1 + GO_NEXT_STEP, step_3 = step_2 + GO_NEXT_STEP;
     if (type == 6) {
-        SetDir(pass, 24, base + cam, a2, a3 + get_yg_came_offset_ActCnt(guide) / Cnt.Per_Needle, a4);
-        SetDir(pass, 24, base + guide, a2, a3, a4);
+        SetDir(pass, DIR_MOVE, step_1 + cam, a2, a3 + get_yg_came_offset_ActCnt(guide) / Cnt.Per_Needle, a4);
+        SetDir(pass, DIR_MOVE, step_1 + guide, a2, a3, a4);
     } else {
         const i32 fetch = weaving_Needles(YG[guide], WEAVING_ALONG),
                   rest = weaving_Needles(YG[guide], WEAVING_REST);
-        SetDir(pass, 25, base + cam, a2, fetch - rest, a4);
-        SetDir(pass, 24, base + 100 + cam, a2, a3 + fetch, a4);
-        SetDir(pass, 24, base + 100 + guide, a2, a3, a4);
-        SetDir(pass, 24, base + 200 + cam, a2, a3 + rest, a4);
+        SetDir(pass, DIR_MOVE_BY, step_1 + cam, a2, fetch - rest, a4);
+        SetDir(pass, DIR_MOVE, step_2 + cam, a2, a3 + fetch, a4);
+        SetDir(pass, DIR_MOVE, step_2 + guide, a2, a3, a4);
+        SetDir(pass, DIR_MOVE, step_3 + cam, a2, a3 + rest, a4);
     }
 }

@@ -3,6 +3,7 @@
 // beside the bed; a cam guide stays beside the guide that it moves. Used by the generators of programs, and for the
 // moves before a run. Positions are carriage counts in arrays by guide number.
 #include "Types.h"
+#include "program/Directives.h"
 #include "records/Adapt.h"
 #include "records/YarnGuides.h"
 
@@ -25,9 +26,10 @@ void init_conflicts(i16* positions, T_YG_Conflicts* record, i32 needle_offset); 
 // Resolves all conflicts; a guide and its cam guide stay together. pickers 1: a guide that would stand near a yarn pick
 // goes to its trap instead.
 void calc_YG_Weaving_OnSameTrack(T_YG_Conflicts* record, u8 pickers);
-// Add the moves back to their places to a pass. 1 = no guide had to move.
-i32 restore_pos(PassType* pass, T_YG_Conflicts* record, i32 system);
-i32 restore_pos_sametrack(PassType* pass, i32 guide, T_YG_Conflicts* record, i32 system); // its partners only
+// Add the moves back to their places to a pass, at a T_DirectiveMoment. 1 = no guide had to move.
+i32 restore_pos(PassType* pass, T_YG_Conflicts* record, T_DirectiveMoment moment);
+i32 restore_pos_sametrack(PassType* pass, i32 guide, T_YG_Conflicts* record,
+                          T_DirectiveMoment moment); // its partners only
 
-// Adds a directive like SetDir. A move (kind 24) of a guide with a cam guide becomes two moves, one for each.
+// Adds a directive like SetDir. A DIR_MOVE of a guide with a cam guide becomes moves of both.
 void SetDir_24(PassType* pass, i32 kind, i32 a1, i32 a2, i32 a3, i32 a4);

@@ -22,7 +22,7 @@ struct T_Comb {
     Atomic<T_CmdEntry*> pCmd_UnderBed;                  // chain held back (C, R)
     Atomic<u8> Blow_On;                                 // M, C, R
     Atomic<i32> Loop_Nb;                                // loops left at place 3 (C, R)
-    T_ModDefParam Torque_Dir, Torque;                   // of directive 6; of the passes (M, C)
+    T_ModDefParam Torque_Dir, Torque;                   // of DIR_COMB_TORQUE; of the passes (M, C)
     Atomic<u8> Loop_Active;
     Atomic<i32> Loop_Left;  // C, R
     u8 KeepOnNeedleBed = 1; // guides stay in their traps while the comb holds
@@ -88,6 +88,6 @@ struct T_LoadUp {
     u8 Enable = 1, Move = 0;          // in use; output option
     u16 Disable_Cnt = 0, Min_Cnt = 0; // kept free at the edges and beside guides; the shortest use
     u8 Recalc = 0;                    // reposition in the next pass (C)
-    T_LoadUpRange Range;              // of directive 13 (C)
+    T_LoadUpRange Range;              // of DIR_LOADUP_RANGE (C)
 };
 inline T_LoadUp LoadUp;

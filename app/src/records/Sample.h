@@ -82,7 +82,7 @@ struct T_Sample {
     u8 Centered = 0;       // 1 = in the middle of the bed, 0 = Offset needles from its right end
     i16 Offset_Center = 0; // needles by which two articles lie beside the middle
     u16 Offset = 0;
-    u8 Option = 0; // the program's stop points (directive 38) are in use
+    u8 Option = 0; // the program's stop points (DIR_STOP) are in use
     // Two zones of needles that are left out (program/Cut.h): first needle from 1, 0 = none; number of needles.
     i16 Cut_Start_1 = 0, Cut_Length_1 = 0, Cut_Start_2 = 0, Cut_Length_2 = 0;
     T_SampleData Data[12];

@@ -14,13 +14,15 @@ struct T_YarnTrapUnit { // a motor unit that works several traps; one thread at 
     u8 Initialised = 0, Is_Right = 0, ToTrap_Pending = 0, Sel_Pending = 0;
 };
 
+enum T_TrapRequest : u16 { REQUEST_NONE = 0, REQUEST_CUT = 1, REQUEST_OPENING = 4, REQUEST_OPEN = 5 };
+
 struct T_TrapMot {
     i32 Num = 0;       // trap number: right 1.., left 129..
     Atomic<i32> State; // trap sequence (C): 0 idle, 4 to be opened
     i32 Mot_Pos = 0;   // 0 hold, 1 open, 2 cut (M, C)
     i32 Pos_Hold = 6929, Pos_Open = 1929, Pos_Cut = 7849;
     T_YarnTrapUnit* Unit = nullptr;
-    u16 Request = 0;                        // action asked by the program (C)
+    u16 Request = 0;                        // T_TrapRequest of the program (C)
     i32 Sel_Choice = 1;                     // selector 0 or 1 (C)
     u16 Sel_Start_Cnt = 0, Sel_End_Cnt = 0; // selection zone from the bed end
 };

@@ -16,6 +16,10 @@ enum T_YGState : u8 { // YG.State: where a run has left the guide
     YG_TO_TRAP,   // the solenoid guide's next stop is its trap
     YG_BROKEN_OFF // the run was stopped in the middle of a pass
 };
+enum T_TrapMovement : u16 {
+    TO_CUT = 1,
+    TO_HOLD = 2
+}; // what a trap does with the yarn of a guide that comes in
 constexpr i32 YG_MOT_PHASED = 1, YG_MOT_INITIALISED = 2; // YG.Mot.State; 0 not phased
 // YG_All.Mot.State.Process. While the machine stands, the boards save the states of the guide motors; before a manual
 // move they must have restored them.
@@ -122,7 +126,7 @@ struct T_YG : T_YarnFeeding_Offsets {
     Atomic<u8> State = YG_UNKNOWN;                                                          // T_YGState
     struct {
         u8 Num = 0;  // trap 1.. right, 129.. left
-        u16 Mvt = 0; // movement 0, 1, 2
+        u16 Mvt = 0; // T_TrapMovement that is to come
     } Trap;
     i32 Mode = 1;
     u8 ToTrap = 0;            // back to the trap after the pass

@@ -6,7 +6,7 @@
 //    0    1       2              3              4             5               (-1 not known)
 //
 // There are four types (Comb.Type). Type 1 rises before the first pass and goes down with the first guide that
-// knits; the others move when the program says so (directive 41). Their modules:
+// knits; the others move when the program says so (DIR_COMB_MOVE). Their modules:
 //
 //   Comb.cpp             settings, pages, which programs suit it
 //   Comb_Pass.cpp        commands of a pass

@@ -21,7 +21,7 @@ T_CmdEntry* cmd_TkDw_Low_Torque(i32 StructIndex, i32 Percent, u8 Function = 0);
 
 // Passes (TakeDown_Pass.cpp), calculation thread.
 void calc_TakeDown_Up_2(T_CmdEntry** tail);
-// Any thread, at a stop and at the end of a run: ends the temporary speed of directive 29.
+// Any thread, at a stop and at the end of a run: ends the temporary speed of DIR_TAKEDOWN.
 void cancel_DelayedAction_D29();
 // Bus reader: a security input of the rollers tripped. 1 = in TkDw_Up.Sec_Threshold passes in a row: stop the machine.
 u8 is_TkDw_Up_Sec_In_Error(i32 component);

@@ -1,4 +1,4 @@
-// The upper take-down in a pass: its security inputs, and directive 29, which turns the rollers at another speed for
+// The upper take-down in a pass: its security inputs, and DIR_TAKEDOWN, which turns the rollers at another speed for
 // some seconds while the carriage waits at the reversal. The normal speed of a pass is sent by carriage/HandOver.cpp.
 //
 //   the pass begins, or the last     the board has answered            the pass's own speed,
@@ -11,7 +11,7 @@
 #include "records/McState.h"
 #include "records/Work.h"
 
-// ---- Directive 29
+// ---- DIR_TAKEDOWN
 
 static i32 set_D29_Done(u32) {
     const T_ModDefParam* own = running_Pass().pTkDw_Up;

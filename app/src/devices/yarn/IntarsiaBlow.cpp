@@ -8,6 +8,7 @@
 #include "devices/Pictures.h"
 #include "devices/yarn/YarnTraps.h"
 #include "hmi/HMI_Pages.h"
+#include "program/Directives.h"
 #include "program/Package.h"
 #include "records/KeyCodes.h"
 #include "records/Machine.h"
@@ -38,7 +39,7 @@ namespace {
 struct T_Zone {
     i32 On, Off;
 };
-constexpr i32 BOUND_OF_PASS = 10000, ZONES_MAX = 4; // of the guides, between two systems
+constexpr i32 ZONES_MAX = 4; // of the guides, between two systems
 
 struct T_Blow {
     const T_CmdStruct& Pass = calc_Pass();

@@ -77,15 +77,15 @@ inline i32 nb_Guides() { return nb_Adapt_YGs(); }
 inline i32 away(i32 k) { return Adapt.Adapt_YG_Pos[k + 1]; } // its distance from the fabric's edges
 // Knits the range and goes from `low` needles before it to `high` behind it, or back. fetch: it may stand anywhere.
 void feed(T_Transition* t, i32 s, i32 g, T_Range range, i32 low, i32 high, bool fetch = false);
-void move(T_Transition* t, i32 when, i32 g, i32 needle); // 0 before the pass, 9 after it
-void send_To_Trap(T_Transition* t, i32 g, i32 when);
+void move(T_Transition* t, T_DirectiveMoment moment, i32 g, i32 needle);
+void send_To_Trap(T_Transition* t, i32 g, T_DirectiveMoment moment = GO_AT_REVERSAL);
 // The guide leaves its trap for this course, and stops `low` and `high` needles beside the range. seconds: extra pull
-// of the take-down (directive 29).
+// of the take-down (DIR_TAKEDOWN).
 void from_Trap(T_Transition* t, i32 s, i32 g, T_Range range, i32 low, i32 high, i32 seconds = 5);
 void restore_Partner(T_Transition* t, i32 g); // the other guide of its track goes back to its place
 // Moves the waiting guides of the new panel on one side, so that they keep their distance to an edge. from: the first
 // guide to move.
-void keep_Distance(T_Transition* t, i32 side, i32 when, i32 edge, i32 from = 1);
+void keep_Distance(T_Transition* t, i32 side, T_DirectiveMoment moment, i32 edge, i32 from = 1);
 inline bool is_In_Fabric(i32 g) { return Adapt.New_Panel.YG_Used[g] && !Adapt.Free_YGs[g]; }
 
 // ---- Generators

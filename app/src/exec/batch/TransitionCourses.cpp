@@ -28,7 +28,7 @@ void course(T_Transition* t, i32 direction, i32 racking) {
     begin_Pass(&t->Pass, direction, racking, PASS_UNSET);
     t->Last = direction;
 }
-void row(T_Transition* t, T_Range fabric) { SetDir(&t->Pass, 11, 1, 1, fabric.Low, fabric.High); }
+void row(T_Transition* t, T_Range fabric) { SetDir(&t->Pass, DIR_ROW, 1, 1, fabric.Low, fabric.High); }
 void end(T_Transition* t, i32 sinker) { end_Pass(&t->Pass, sinker, t->Sequence); }
 
 // ---- Needles
@@ -68,7 +68,7 @@ i32 index_Of(i32 g) {
 void feed(T_Transition* t, i32 s, i32 g, T_Range range, i32 low, i32 high, bool fetch) {
     const i32 from = range.Low - low, to = range.High + high;
     if (fetch && YG_All.With_Motor)
-        SetDir_24(&t->Pass, 24, g, 0, before_Traps(t->Pass.Direction ? to : from), 0);
+        SetDir_24(&t->Pass, DIR_MOVE, g, 0, before_Traps(t->Pass.Direction ? to : from), 0);
     knit_pass(&t->Pass, s, g, range.Low, range.High, from, to, t->Record);
 }
 
@@ -77,35 +77,37 @@ static void put(T_Transition* t, i32 g, i16 pos) {
     follow(t->Record, g, pos);
     calc_YG_Weaving_OnSameTrack(t->Record, 0);
 }
-void move(T_Transition* t, i32 when, i32 g, i32 needle) {
+void move(T_Transition* t, T_DirectiveMoment moment, i32 g, i32 needle) {
     if (!YG_All.With_Motor) return;
     needle = before_Traps(needle);
-    SetDir_24(&t->Pass, 24, when * 100 + g, 0, needle, 0);
+    SetDir_24(&t->Pass, DIR_MOVE, moment + g, 0, needle, 0);
     put(t, g, needle_Pos(needle + Adapt.Needle_Offset));
 }
-void send_To_Trap(T_Transition* t, i32 g, i32 when) {
-    to_Trap(&t->Pass, g, when, t->Record);
+void send_To_Trap(T_Transition* t, i32 g, T_DirectiveMoment moment) {
+    to_Trap(&t->Pass, g, t->Record, moment);
     if (t->Record && YG_All.With_Motor) calc_YG_Weaving_OnSameTrack(t->Record, 0);
 }
 
 void from_Trap(T_Transition* t, i32 s, i32 g, T_Range range, i32 low, i32 high, i32 seconds) {
     const i32 from = before_Traps(range.Low - low), to = before_Traps(range.High + high);
     if (YG_All.With_Motor) {
-        SetDir(&t->Pass, 33, g, 0, t->Pass.Direction ? to : from, 10);
-        if (LoadUp.With_Motor) SetDir(&t->Pass, 29, seconds, 100, 0, 0);
+        SetDir(&t->Pass, DIR_MOTOR_FROM_TRAP, g, 0, t->Pass.Direction ? to : from, GUIDE_SPEED_1);
+        if (LoadUp.With_Motor) SetDir(&t->Pass, DIR_TAKEDOWN, seconds, 100, 0, 0);
     } else {
         t->Pass.S[s].YG[g] = 1;
-        SetDir(&t->Pass, 3, g, from, to, 3);
+        SetDir(&t->Pass, DIR_FROM_TRAP, g, from, to, 3);
     }
-    SetDir(&t->Pass, 8, g, 5, 1, 1);
+    SetDir_Open_Trap(&t->Pass, g);
     Adapt.Free_YGs[g] = 0;
 }
 
-void restore_Partner(T_Transition* t, i32 g) { restore_pos_sametrack(&t->Pass, g, t->Record, 9); }
+void restore_Partner(T_Transition* t, i32 g) {
+    restore_pos_sametrack(&t->Pass, g, t->Record, GO_AT_REVERSAL);
+}
 
-void keep_Distance(T_Transition* t, i32 side, i32 when, i32 edge, i32 from) {
+void keep_Distance(T_Transition* t, i32 side, T_DirectiveMoment moment, i32 edge, i32 from) {
     const bool right = side == ON_THE_RIGHT;
     for (i32 g = right ? from : YG_All.Nb_R + 1; g <= (right ? YG_All.Nb_R : YG_All.Nb); g++)
         if (is_In_Fabric(g) && is_YG_Knit_OFF(g) && !is_YG_Weaving(g))
-            move(t, when, g, right ? edge - Adapt.Sep_Pos[g] : edge + Adapt.Sep_Pos[g]);
+            move(t, moment, g, right ? edge - Adapt.Sep_Pos[g] : edge + Adapt.Sep_Pos[g]);
 }

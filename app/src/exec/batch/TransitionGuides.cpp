@@ -119,17 +119,17 @@ static void put_Aside(T_Aside* aside, i32 g) {
             needle = now;
         else if (to_trap)
             needle = park_Needle(g) + Adapt.Limits_Current[!right] - Adapt.Park_Ref[!right];
-        move(&aside->Left, 0, g, needle);
-        if (to_trap) send_To_Trap(home, g, right ? 0 : 9);
+        move(&aside->Left, GO_BEFORE_PASS, g, needle);
+        if (to_trap) send_To_Trap(home, g, right ? GO_BEFORE_PASS : GO_AT_REVERSAL);
         aside->Moves++;
         return;
     }
     const i32 s = aside->System++, top = std::max(now, target) + YG_All.Selvedge_First;
     aside->Left.Pass.S[s].YG[g] = 1;
-    SetDir(&aside->Left.Pass, 1, g, now, top, 3);
+    SetDir(&aside->Left.Pass, DIR_STOPS, g, now, top, 3);
     if (right) aside->Right.Pass.S[s].YG[g] = 1;
-    if (right && !to_trap) SetDir(&aside->Right.Pass, 1, g, target, top, 3);
-    if (to_trap) send_To_Trap(home, g, 0);
+    if (right && !to_trap) SetDir(&aside->Right.Pass, DIR_STOPS, g, target, top, 3);
+    if (to_trap) send_To_Trap(home, g, GO_BEFORE_PASS);
     if (aside->System > System.Nb) aside->write();
 }
 
@@ -171,7 +171,7 @@ static void Manage_Adapt_GF_RL(T_Transition* t, T_Range range, i32 s, i32 k) {
     if (comes)
         from_Trap(t, s, g, range, a, a);
     else if (YG_All.With_Motor)
-        SetDir_24(&t->Pass, 24, g, 0, before_Traps(range.Low - a), 0);
+        SetDir_24(&t->Pass, DIR_MOVE, g, 0, before_Traps(range.Low - a), 0);
 }
 
 // Odd and even needles by system, so that the beds complete each other; or one bed.
@@ -183,7 +183,7 @@ static void enter_Sels(T_Transition* t, i32 s, i32 g, T_Range range, bool interl
 }
 static void end_Entering(T_Transition* t, T_Range range, T_Range fabric, bool interlock, bool front) {
     row(t, fabric);
-    SetDir(&t->Pass, 13, range.Low, range.High, 1, 0);
+    SetDir(&t->Pass, DIR_LOADUP_RANGE, range.Low, range.High, 1, 0);
     end(t, interlock ? 3 : bed_Sinker(front));
 }
 
@@ -201,7 +201,7 @@ void Enter_Adapt_GF_LR(T_Transition* t, T_Range range, bool interlock, bool fron
     my_assert_Text(guide(0) != 0, "adapt->Param.YGs[0] != 0");
     course(t, 1);
     if (Is_Big_Augmentation() && Adapt.Limits_Current[0] != range.Low)
-        keep_Distance(t, ON_THE_RIGHT, 0, Adapt.Limits_All[0]);
+        keep_Distance(t, ON_THE_RIGHT, GO_BEFORE_PASS, Adapt.Limits_All[0]);
     for (i32 k = 0; k < nb_Guides(); k++) {
         const i32 s = nb_Guides() - k;
         enter_Sels(t, s, guide(k), range, interlock, front);
@@ -244,7 +244,7 @@ static void Sortir_GF(T_Transition* t, i32 k, T_Range range) {
     Adapt.Free_YGs[g] = leaves_To_Trap(g);
     if (Adapt.Free_YGs[g]) {
         feed(t, k + 1, g, range, a, a);
-        send_To_Trap(t, g, 9);
+        send_To_Trap(t, g);
     } else {
         NC_Set_YG_Managed(g);
         feed(t, k + 1, g, range, range.Low - rest_Needle(g, Is_Big_Diminution()), a);
@@ -256,10 +256,10 @@ static void Move_Adapt_YG(T_Transition* t, i32 k) {
     const i32 g = guide(k);
     Adapt.Free_YGs[g] = leaves_To_Trap(g);
     if (Adapt.Free_YGs[g]) {
-        send_To_Trap(t, g, 9);
+        send_To_Trap(t, g);
     } else {
         NC_Set_YG_Managed(g);
-        move(t, 0, g, rest_Needle(g, Is_Big_Adaptation()));
+        move(t, GO_BEFORE_PASS, g, rest_Needle(g, Is_Big_Adaptation()));
     }
     restore_Partner(t, g);
 }
@@ -302,7 +302,7 @@ void adapt_yg_pass(T_Transition* t, i32 g, T_Range range, i32 cut, i32 direction
     feed(t, s, g, range, away(0), away(0), true);
     row(t, direction ? T_Range{range.Low, cut} : T_Range{cut, range.High});
     if (off.Low <= off.High && (direction ? Is_Big_Left_Diminution() : Is_Big_Right_Diminution()))
-        keep_Distance(t, direction ? ON_THE_LEFT : ON_THE_RIGHT, 9, cut);
+        keep_Distance(t, direction ? ON_THE_LEFT : ON_THE_RIGHT, GO_AT_REVERSAL, cut);
     end(t, 3);
     if (!alone || off.Low > off.High) return;
     course(t, !direction);

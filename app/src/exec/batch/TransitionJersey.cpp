@@ -16,8 +16,8 @@ void Demaillage(T_Transition* t) {
         t->Pass.Speed = 30001;
         t->Pass.TakeDown = direction ? 30003 : 30001;
         if (!direction) open_Program(&t->Pass, {old.Low, old.High});
-        SetDir(&t->Pass, 13, old.Low, old.High, 1, 0);
-        if (direction) SetDir(&t->Pass, 29, 5, 100, 0, 0);
+        SetDir(&t->Pass, DIR_LOADUP_RANGE, old.Low, old.High, 1, 0);
+        if (direction) SetDir(&t->Pass, DIR_TAKEDOWN, 5, 100, 0, 0);
         end(t, 3);
     }
 }
@@ -85,7 +85,7 @@ struct T_Edge {
         }
         if (!direction) row(T, all_Limits());
         // A third guide doesn't knit: it moves outwards when the fabric gets wider.
-        if (guide(2) && first.Low == all_Limits().Low) move(T, 9, guide(2), first.Low - away(2));
+        if (guide(2) && first.Low == all_Limits().Low) move(T, GO_AT_REVERSAL, guide(2), first.Low - away(2));
         end(T, T->Front ? 1 : 2);
     }
     void enter(T_Range window) const { // before the first course of the program the guides come in

@@ -86,14 +86,16 @@ static void last_To_Right(T_Transition* t, const T_Weaving_YG_List& list, T_Rang
     if (cut < range.High) weave_Off(t, {cut + f, range.High}, {cut + 1, range.High});
     if (YG[w].Right) {
         const i32 cam = YG[w].Linked;
-        SetDir(&t->Pass, 24, w, 0, start, 30);
-        if (cam) SetDir(&t->Pass, 24, cam, 0, start + weaving_Needles(YG[cam], WEAVING_REST_L), 30);
+        SetDir(&t->Pass, DIR_MOVE, w, 0, start, GUIDE_SPEED_3);
+        if (cam)
+            SetDir(&t->Pass, DIR_MOVE, cam, 0, start + weaving_Needles(YG[cam], WEAVING_REST_L),
+                   GUIDE_SPEED_3);
     } else {
         place(&t->Pass, w, start);
     }
     weave(t, w, range);
     row(t, {range.Low, cut});
-    if (cut < range.High && Is_Big_Left_Diminution()) keep_Distance(t, ON_THE_LEFT, 9, cut);
+    if (cut < range.High && Is_Big_Left_Diminution()) keep_Distance(t, ON_THE_LEFT, GO_AT_REVERSAL, cut);
     if (YG[w].Right) restore_Partner(t, w);
     end(t, 3);
 }
@@ -108,7 +110,7 @@ static void last_To_Left(T_Transition* t, const T_Weaving_YG_List& list, T_Range
     } else {
         feed(t, 1, guide(0), range, away(0), away(0));
     }
-    if (cut > range.Low && Is_Big_Right_Diminution()) keep_Distance(t, ON_THE_RIGHT, 9, cut, 2);
+    if (cut > range.Low && Is_Big_Right_Diminution()) keep_Distance(t, ON_THE_RIGHT, GO_AT_REVERSAL, cut, 2);
     row(t, {cut, range.High});
     end(t, 3);
 }

@@ -20,10 +20,10 @@ static void AugmentationPass(T_Transition* t, bool first) {
         }
         if (first && !direction) {
             if (Is_Big_Augmentation() && all.High != Adapt.Limits_Current[1])
-                keep_Distance(t, ON_THE_LEFT, 0, all.High);
+                keep_Distance(t, ON_THE_LEFT, GO_BEFORE_PASS, all.High);
             T_Weaving_YG_List weaving;
             nb_YG_Weaving_to_Manage(&weaving, 5, ON_THE_RIGHT | ON_THE_LEFT);
-            for (i32 i = 1; i <= weaving.Nb; i++) SetDir(&t->Pass, 39, weaving.YG[i], 16, 0, 0);
+            for (i32 i = 1; i <= weaving.Nb; i++) SetDir(&t->Pass, DIR_RELEASE, weaving.YG[i], 16, 0, 0);
         }
         end(t, 3);
     }

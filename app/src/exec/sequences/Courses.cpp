@@ -57,14 +57,14 @@ static i32 get_system_yg_active_in_pass(const PassType& pass, i32 guide) {
 }
 
 void mark_Work(PassType* pass, const T_Articles& work) {
-    SetDir(pass, 11, 1, 1, work.First, work.Last);
-    SetDir(pass, 12, 1, work.First, work.Last, 0);
-    if (work.First_2) SetDir(pass, 12, 2, work.First_2, work.Last_2, 0);
+    SetDir(pass, DIR_ROW, 1, 1, work.First, work.Last);
+    SetDir(pass, DIR_ARTICLE, 1, work.First, work.Last, 0);
+    if (work.First_2) SetDir(pass, DIR_ARTICLE, 2, work.First_2, work.Last_2, 0);
 }
 
 void open_Program(PassType* pass, const T_Articles& work, i32 beds) {
     mark_Work(pass, work);
-    SetDir(pass, 19, work.First, work.First_2 ? work.Last_2 : work.Last, beds, 0);
+    SetDir(pass, DIR_GUIDES_WAIT, work.First, work.First_2 ? work.Last_2 : work.Last, beds, 0);
 }
 
 // ---- Courses
@@ -127,12 +127,12 @@ void read_Positions(i16 (&positions)[YG_MAX]) {
     for (i32 i = 1; i <= YG_All.Nb; i++) positions[i] = pos_actcnt_YG(i);
 }
 
-void to_Trap(PassType* pass, i32 guide, i32 when, T_YG_Conflicts* record) {
+void to_Trap(PassType* pass, i32 guide, T_YG_Conflicts* record, T_DirectiveMoment moment) {
     if (!YG_All.With_Motor) {
-        SetDir(pass, 2, guide, 1, 0, 0);
+        SetDir(pass, DIR_TO_TRAP, guide, TO_CUT, 0, 0);
         return;
     }
-    SetDir(pass, 42, when * 100 + guide, 1, 0, 10);
+    SetDir(pass, DIR_MOTOR_TO_TRAP, moment + guide, TO_CUT, 0, GUIDE_SPEED_1);
     if (!record) return;
     for (i32 i : {guide, YG[guide].Linked})
         if (i > 0) record->Pos_Orig[i] = record->Pos_Work[i] = YG[i].Mot.Pos;
@@ -146,7 +146,7 @@ void follow(T_YG_Conflicts* record, i32 guide, i16 pos) {
     record->Pos_Orig[cam] = record->Pos_Work[cam] = static_cast<i16>(pos + get_yg_came_offset_ActCnt(guide));
 }
 
-void place(PassType* pass, i32 guide, i32 needle) { SetDir(pass, 10, guide, needle, needle, 0); }
+void place(PassType* pass, i32 guide, i32 needle) { SetDir(pass, DIR_START, guide, needle, needle, 0); }
 
 void take_Guides_over_Bed() {
     const i32 beyond = static_cast<i16>(YarnTrap.Offset_First_R_Cnt);
@@ -228,9 +228,9 @@ void press_On_Course(PassType* pass, i32 guide, i32 first, i32 last, i32 right, 
     } else if (!solenoid) {
         knit_pass_with_air(pass, s, guide, first, last, right, left, record);
     } else {
-        SetDir(pass, 3, guide, before_Traps(right), before_Traps(left), 3);
-        SetDir(pass, 8, guide, 5, 1, 1);
-        SetDir(pass, 13, first, last, 1, 0);
+        SetDir(pass, DIR_FROM_TRAP, guide, before_Traps(right), before_Traps(left), 3);
+        SetDir_Open_Trap(pass, guide);
+        SetDir(pass, DIR_LOADUP_RANGE, first, last, 1, 0);
     }
 }
 
@@ -260,8 +260,8 @@ void PressOnDir_One_by_One(PassType* pass, const T_PressOnParam& param, i32 firs
     if (mode == 3 && YG_All.With_Motor) { // the guide starts half a place further out than its stop
         i32& start = pass->Direction ? left : right;
         start = before_Traps(start + (pass->Direction ? 1 : -1) * (YG_All.Selvedge_Next / 2));
-        SetDir(pass, 33, guide, 0, start, 10);
+        SetDir(pass, DIR_MOTOR_FROM_TRAP, guide, 0, start, GUIDE_SPEED_1);
     }
     press_On_Course(pass, guide, first, last, right, left, mode, record);
-    if (mode == 3 && YG_All.With_Motor) SetDir(pass, 8, guide, 5, 1, 1);
+    if (mode == 3 && YG_All.With_Motor) SetDir_Open_Trap(pass, guide);
 }

@@ -160,8 +160,8 @@ static void cover_Fabric(T_Edges& edges, i32 cover, i32 odd, i32 even) {
     else
         knit_pass(&pass, s, cover, edges.First, std::clamp(right_of(from, 0), edges.First, edges.Last), to,
                   from, &edges.Conflicts);
-    SetDir(&pass, 7, 1, 10000, 10000, 0);
-    SetDir(&pass, 104, 0, 0, 0, 0);
+    SetDir(&pass, DIR_BLOW_CLEAN, 1, BOUND_OF_PASS, BOUND_OF_PASS, 0);
+    SetDir(&pass, DIR_LOADUP_RECALC, 0, 0, 0, 0);
     code(edges, 3);
     arrive(edges, cover);
 }
@@ -192,7 +192,7 @@ static bool move_Outer_Guides(T_Edges& edges, u8* home, const u8* conflict) {
         if (!edges.Coded)
             place(&edges.Pass, g, needle);
         else
-            SetDir_24(&edges.Pass, 24, away ? g : 900 + g, 0, needle, 0);
+            SetDir_24(&edges.Pass, DIR_MOVE, away ? g : GO_AT_REVERSAL + g, 0, needle, 0);
         home[g] = 0;
         any = true;
     }
@@ -215,7 +215,7 @@ static i32 bring_Home(T_Edges& edges, u8* home, u8* conflict, i32 cover, i32 odd
     for (i32 g : guides) {
         const i32 partner = YG[g].SameTrack;
         if (partner && conflict[partner]) {
-            SetDir_24(&pass, 24, 900 + partner, 0, pos_Needle(edges.Positions[partner]), 0);
+            SetDir_24(&pass, DIR_MOVE, GO_AT_REVERSAL + partner, 0, pos_Needle(edges.Positions[partner]), 0);
             conflict[partner] = home[partner] = 0;
         }
         if (home[g] && !conflict[g]) {
@@ -223,10 +223,10 @@ static i32 bring_Home(T_Edges& edges, u8* home, u8* conflict, i32 cover, i32 odd
             const i32 from = pos_Needle(edges.Now[g]), to = pos_Needle(edges.Positions[g]);
             interlock(&pass, s, g, odd, even, *edges.Parity, invert_sel(edges.Rack));
             *edges.Parity = 1 - *edges.Parity;
-            if (g == cover) SetDir(&pass, 7, 1, 10000, 10000, 0);
+            if (g == cover) SetDir(&pass, DIR_BLOW_CLEAN, 1, BOUND_OF_PASS, BOUND_OF_PASS, 0);
             knit_pass(&pass, s, g, edges.First, edges.Last, right ? to : from, right ? from : to,
                       &edges.Conflicts);
-            SetDir_24(&pass, 24, g, 0, from, 0);
+            SetDir_24(&pass, DIR_MOVE, g, 0, from, 0);
             home[g] = 0;
             arrive(edges, g);
             fed++;
@@ -264,7 +264,7 @@ i32 AutoStart_GF_2_Edge_and_Cover(i32 first, i32 last, i32 cover_first, i32 cove
     PassType& start = edges.Pass;
     if (opening) {
         open_Program(&start, {first, last});
-        SetDir(&start, 13, first, last, 1, 0);
+        SetDir(&start, DIR_LOADUP_RANGE, first, last, 1, 0);
         give_Stitches(&start);
     }
     const i32 odd = new_Sel(first, last, 1), even = new_Sel(first, last, 2);
@@ -294,8 +294,8 @@ i32 AutoStart_GF_2_Edge_and_Cover(i32 first, i32 last, i32 cover_first, i32 cove
         const i32 fed = bring_Home(edges, home, conflict, cover, odd, even);
         if (fed) {
             written = true;
-            SetDir(&pass, 13, first, last, 1, 0);
-            SetDir(&pass, 11, 2, 1, first, last);
+            SetDir(&pass, DIR_LOADUP_RANGE, first, last, 1, 0);
+            SetDir(&pass, DIR_ROW, 2, 1, first, last);
         } else {
             give_Stitches(&pass);
         }

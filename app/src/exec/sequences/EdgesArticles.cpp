@@ -20,7 +20,7 @@ static void for_Both(i32 guide, const std::function<void(i32)>& fn) {
 static void open_Pass(T_Pairs& pairs) {
     if (!is_First_Course()) return;
     mark_Work(&pairs.Pass, pairs.Work);
-    SetDir(&pairs.Pass, 19, pairs.Work.First, pairs.Work.Last, 3, 0);
+    SetDir(&pairs.Pass, DIR_GUIDES_WAIT, pairs.Work.First, pairs.Work.Last, 3, 0);
 }
 
 static void code_Pass(T_Pairs& pairs, bool fed) {
@@ -28,8 +28,8 @@ static void code_Pass(T_Pairs& pairs, bool fed) {
     const T_Articles& work = pairs.Work;
     open_Pass(pairs);
     if (fed) { // one for each article
-        SetDir_WO_Check(&pass, 13, work.First, work.Last, 1, 0);
-        SetDir_WO_Check(&pass, 13, work.First_2, work.Last_2, 1, 0);
+        SetDir_WO_Check(&pass, DIR_LOADUP_RANGE, work.First, work.Last, 1, 0);
+        SetDir_WO_Check(&pass, DIR_LOADUP_RANGE, work.First_2, work.Last_2, 1, 0);
     }
     code(pairs, fed ? 3 : 0);
 }
@@ -108,7 +108,7 @@ static void cover_Articles(T_Pairs& pairs, i32 cover, const T_Sels& sels, const 
         arrive(pairs, g);
     });
     *pairs.Parity = 1 - *pairs.Parity;
-    SetDir(&pass, 7, 1, 10000, 10000, 0);
+    SetDir(&pass, DIR_BLOW_CLEAN, 1, BOUND_OF_PASS, BOUND_OF_PASS, 0);
     code_Pass(pairs, true);
 }
 
@@ -121,7 +121,7 @@ static void move_Outer(T_Pairs& pairs, i32 side) {
         for_Both(g, [&](i32 i) {
             const i32 needle = pos_Needle(pairs.Positions[i]);
             if (pairs.Coded)
-                SetDir_24(&pairs.Pass, 24, homeward ? i : 900 + i, 0, needle, 0);
+                SetDir_24(&pairs.Pass, DIR_MOVE, homeward ? i : GO_AT_REVERSAL + i, 0, needle, 0);
             else
                 place(&pairs.Pass, i, needle);
             arrive(pairs, i);
@@ -137,7 +137,7 @@ static void knit_Home(T_Pairs& pairs, i32 guide, i32 s, const T_Sels& sels, i32 
     const bool right = pairs.Pass.Direction == 1;
     feed(pairs, s, guide, sels);
     knit_pass(&pairs.Pass, s, guide, first, last, right ? to : from, right ? from : to, nullptr);
-    SetDir_24(&pairs.Pass, 24, guide, 0, from, 0);
+    SetDir_24(&pairs.Pass, DIR_MOVE, guide, 0, from, 0);
     arrive(pairs, guide);
 }
 
@@ -155,7 +155,7 @@ static void go_Home(T_Pairs& pairs, i32 side, i32 cover, const T_Sels& sels, con
             if (side == LEFT) {
                 knit_Home(pairs, g, fed + 1, sels_2, pairs.First, pairs.Last);
             } else {
-                if (g == cover) SetDir(&pairs.Pass, 7, 1, 10000, 10000, 0);
+                if (g == cover) SetDir(&pairs.Pass, DIR_BLOW_CLEAN, 1, BOUND_OF_PASS, BOUND_OF_PASS, 0);
                 knit_Home(pairs, g, 3, sels, pairs.First, pairs.Last);
                 if (has_Partner(g))
                     knit_Home(pairs, partner_Of(g), 1, sels_2, pairs.First + pairs.Offset,

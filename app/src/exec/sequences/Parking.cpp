@@ -75,12 +75,12 @@ static u8 park_Solenoid(const T_Articles& work, bool first, u8* unmanaged) {
             i32 n = 0;
             for (i32 g = 1; g <= YG_All.Nb; g++) {
                 if (side_Of(YG[g]) == side && standing(YG[g]) == where) {
-                    SetDir(&pass, 2, g, 1, 0, 0);
+                    SetDir(&pass, DIR_TO_TRAP, g, TO_CUT, 0, 0);
                     pass.S[side == LEFT ? n + 1 : System.Nb - n].YG[g] = 1;
                     n++;
                 }
                 if (n < 2 && !(n && g == YG_All.Nb)) continue;
-                SetDir(&pass, 104, 0, 0, 0, 0);
+                SetDir(&pass, DIR_LOADUP_RECALC, 0, 0, 0, 0);
                 CodePassNoClear(&there, 1);
                 CodePassNoClear(&back, 1);
                 clear();
@@ -113,10 +113,10 @@ static u8 park_Motorised(const T_Articles& work, bool first, i32 kind, i16* posi
     if (first) {
         const i32 right = Press_Off_Read_Bound_R(), left = Press_Off_Read_Bound_L();
         const i32 article = Press_Off_Read_Offset_MA();
-        SetDir(&pass, 11, 1, 1, work.First, work.Last);
-        SetDir(&pass, 12, 1, right, left, 0);
-        if (article) SetDir(&pass, 12, 2, right + article, Press_Off_Read_Last(), 0);
-        SetDir(&pass, 19, work.First, work.Last, 3, 0);
+        SetDir(&pass, DIR_ROW, 1, 1, work.First, work.Last);
+        SetDir(&pass, DIR_ARTICLE, 1, right, left, 0);
+        if (article) SetDir(&pass, DIR_ARTICLE, 2, right + article, Press_Off_Read_Last(), 0);
+        SetDir(&pass, DIR_GUIDES_WAIT, work.First, work.Last, 3, 0);
     }
     const auto code = [&] {
         CodePassNoClear(&pass, 1);
@@ -136,15 +136,15 @@ static u8 park_Motorised(const T_Articles& work, bool first, i32 kind, i16* posi
                              : !is_Past(side, pick, pos) || !wants_Parking(g, kind))
                     continue;
                 if (pass.Direction != (side == RIGHT)) code();
-                if (!unit) SetDir(&pass, 8, g, 5, 1, 1);
-                SetDir(&pass, 42, 900 + g, 1, 0, 10);
+                if (!unit) SetDir_Open_Trap(&pass, g);
+                SetDir(&pass, DIR_MOTOR_TO_TRAP, GO_AT_REVERSAL + g, TO_CUT, 0, GUIDE_SPEED_1);
                 Adapt.Busy_YGs[g] = 1;
                 positions[g] = guide.Mot.Pos;
                 if (guide.Linked > 0) positions[guide.Linked] = YG[guide.Linked].Mot.Pos;
                 any = true;
             }
             if (!any) continue;
-            SetDir(&pass, 104, 0, 0, 0, 0);
+            SetDir(&pass, DIR_LOADUP_RECALC, 0, 0, 0, 0);
             code();
             coded = 1;
         }

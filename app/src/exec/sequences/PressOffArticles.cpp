@@ -55,17 +55,18 @@ static void prep_tub_MA(i32 ground, i32 weaver, const T_Articles& work, i16* pos
     place(&pass, weaver_2, work.First_2 - away);
     const i32 cam = YG[weaver_2].Linked;
     if (YG[cam].Mot.Weaving)
-        SetDir(&pass, 24, 900 + cam, 0, work.First_2 - away + weaving_Needles(YG[cam], WEAVING_REST_R), 0);
+        SetDir(&pass, DIR_MOVE, GO_AT_REVERSAL + cam, 0,
+               work.First_2 - away + weaving_Needles(YG[cam], WEAVING_REST_R), 0);
     hold_Others(&pass, positions, ours);
     positions[weaver] = needle_Pos(work.First - away);
     positions[weaver_2] = needle_Pos(work.First_2 - away);
-    SetDir(&pass, 13, work.First, work.Last_2, 2, 0);
+    SetDir(&pass, DIR_LOADUP_RANGE, work.First, work.Last_2, 2, 0);
     end_Pass(&pass, 3, 1);
 
     begin_Pass(&pass, 1, 100);
     tube(&pass, 3, t, true, nullptr);
     tube(&pass, 2, t_2, true, nullptr);
-    SetDir(&pass, 13, work.First, work.Last_2, 2, 0);
+    SetDir(&pass, DIR_LOADUP_RANGE, work.First, work.Last_2, 2, 0);
     end_Pass(&pass, 3, 1);
 }
 
@@ -111,14 +112,15 @@ u8 AutoStart_PressOff_MultiArticle(const T_PressOnParam& param, i16* positions, 
                     knit_pass(&pass, s, g, from, to, right_of(from, 0), left_of(to, 0), nullptr);
                     continue;
                 }
-                if (way == 0) SetDir(&pass, 24, w, 0, from - away, 30);
+                if (way == 0) SetDir(&pass, DIR_MOVE, w, 0, from - away, GUIDE_SPEED_3);
                 weaving_pass(&pass, s, g, w, from, to, right, left, edge, edge, nullptr);
-                if (way == 1 && weaver == weavers[1]) SetDir_24(&pass, 24, 900 + g, 0, right_of(from, 2), 0);
+                if (way == 1 && weaver == weavers[1])
+                    SetDir_24(&pass, DIR_MOVE, GO_AT_REVERSAL + g, 0, right_of(from, 2), 0);
             }
             if (c.First_2 && c.Last_2)
-                SetDir(&pass, 13, c.First_2, c.Last_2, 1, 0);
+                SetDir(&pass, DIR_LOADUP_RANGE, c.First_2, c.Last_2, 1, 0);
             else
-                SetDir(&pass, 13, c.First, c.Last, 1, 0);
+                SetDir(&pass, DIR_LOADUP_RANGE, c.First, c.Last, 1, 0);
         };
         begin_Pass(&pass, way, racking);
         if (way == 0 && opening) open_Program(&pass, old);

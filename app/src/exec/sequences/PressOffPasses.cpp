@@ -32,13 +32,14 @@ u8 AutoStart_PressOff(i32 first, i32 last, u8 hole, i32 hole_first, i32 hole_las
         yarn(&pass, 1, 0, sel, sel, 30001, 30001);
         if (direction == 0) {
             if (opening) open_Program(&pass, {first, last});
-            SetDir(&pass, 11, 1, 1, hole ? hole_first : 0, hole ? hole_last : 0);
-            if (!hole) SetDir(&pass, 12, 1, 0, 0, 0);
+            SetDir(&pass, DIR_ROW, 1, 1, hole ? hole_first : 0, hole ? hole_last : 0);
+            if (!hole) SetDir(&pass, DIR_ARTICLE, 1, 0, 0, 0);
         } else if (!hole) {
             pass.TakeDown = 30003; // fast: the fabric is off the needles
         }
-        SetDir(&pass, 13, first, last, 1, 0);
-        if (direction == 1 && !hole && first == 1 && last == Mc.NbNeedles) SetDir(&pass, 29, 5, 100, 0, 0);
+        SetDir(&pass, DIR_LOADUP_RANGE, first, last, 1, 0);
+        if (direction == 1 && !hole && first == 1 && last == Mc.NbNeedles)
+            SetDir(&pass, DIR_TAKEDOWN, 5, 100, 0, 0);
         end_Pass(&pass, 3, 1);
     }
     return 1;
@@ -100,8 +101,8 @@ i32 AutoStart_PressOff_with_YG(i32* parity, i16* positions, i32 first, i32 last,
         knit_pass(&pass, s, g, course.First, course.Last, right_of(course.First, 0), left_of(course.Last, 0),
                   record);
         if (&course == &courses[1]) {
-            restore_pos(&pass, record, 9);
-            SetDir(&pass, 11, 1, 1, from, to);
+            restore_pos(&pass, record, GO_AT_REVERSAL);
+            SetDir(&pass, DIR_ROW, 1, 1, from, to);
         }
         end_Pass(&pass, 3, 1);
         direction = 1 - direction;

@@ -18,8 +18,8 @@ static void code_Block(i32 first, i32 last, i32 sequence, bool cleared = false) 
     const auto begin = [&](i32 speed, i32 take_down) {
         begin_Pass(&pass, row++ % 2, 99, speed);
         pass.TakeDown = take_down;
-        if (speed == 30002) SetDir(&pass, 51, 1, 2 - row % 2, sel, 0);
-        SetDir(&pass, 11, row, 2 - row % 2, first, last);
+        if (speed == 30002) SetDir(&pass, DIR_SELECTION, 1, 2 - row % 2, sel, 0);
+        SetDir(&pass, DIR_ROW, row, 2 - row % 2, first, last);
     };
     const auto knit_Off = [&](bool front) {
         begin(30001, 30001);
@@ -40,9 +40,9 @@ static void code_Block(i32 first, i32 last, i32 sequence, bool cleared = false) 
     const auto end = [&] { end_Pass(&pass, 0, sequence); };
 
     knit_Off(false);
-    SetDir(&pass, 45, 1, 1, 0, 0);
-    SetDir(&pass, 13, first, last, 1, 0);
-    SetDir(&pass, 12, 1, first, last, 0);
+    SetDir(&pass, DIR_ROW_INDEX, 1, 1, 0, 0);
+    SetDir(&pass, DIR_LOADUP_RANGE, first, last, 1, 0);
+    SetDir(&pass, DIR_ARTICLE, 1, first, last, 0);
     end();
     carry_Over(true);
     end();
@@ -53,7 +53,7 @@ static void code_Block(i32 first, i32 last, i32 sequence, bool cleared = false) 
     carry_Over(false);
     end();
     begin(30003, 30002);
-    if (cleared) SetDir(&pass, 11, row, 2, 0, 0);
+    if (cleared) SetDir(&pass, DIR_ROW, row, 2, 0, 0);
     end();
 }
 

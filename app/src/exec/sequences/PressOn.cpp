@@ -75,8 +75,8 @@ static void place_Guides(const T_PressOn_Work& work, PassType (&pass)[2], bool u
             place(&pass[second], guide, needle);
             continue;
         }
-        SetDir(&pass[second], 33, guide, 0, needle, 10);
-        if (LoadUp.With_Motor) SetDir(&pass[second], 29, 5, 100, 0, 0);
+        SetDir(&pass[second], DIR_MOTOR_FROM_TRAP, guide, 0, needle, GUIDE_SPEED_1);
+        if (LoadUp.With_Motor) SetDir(&pass[second], DIR_TAKEDOWN, 5, 100, 0, 0);
     }
 }
 
@@ -102,7 +102,7 @@ static void bring_In(T_PressOn_Work& work, PassType (&pass)[2], bool use_Positio
             knits[k] = true;
         }
         if (follow && i == (work.Nb < System.Nb ? 1 : 3))
-            for (i32 k = 0; k < work.Nb; k++) SetDir(&now, 8, work.Param.YG_List[k], 5, 1, 1);
+            for (i32 k = 0; k < work.Nb; k++) SetDir_Open_Trap(&now, work.Param.YG_List[k]);
         update_Pos_Rack(now, &work.Rack);
         end_Pass(&now, 3, 1);
     }
@@ -131,9 +131,9 @@ static void knit_Course(T_PressOn_Work& work, i32 direction, i32 all, bool end, 
         if (!stays(k)) continue;
         PressOnDir(&pass, param, work.First, work.Last, k, 1, end ? work.Conflicts : nullptr);
         if (end && param.FinishOnTrap && is_Right(guide) == (direction == 1))
-            to_Trap(&pass, guide, 9, work.Conflicts);
+            to_Trap(&pass, guide, work.Conflicts);
     }
-    if (end && direction) restore_pos(&pass, work.Conflicts, 9);
+    if (end && direction) restore_pos(&pass, work.Conflicts, GO_AT_REVERSAL);
     end_Pass(&pass, !all ? 3 : front ? 1 : 2, sequence);
 }
 
@@ -181,7 +181,8 @@ void Interlock_Press_On(const T_PressOnParam& param, i32 first, i32 last, i32* p
 
     PassType pass[2];
     for (i32 direction : {0, 1}) NullPass(&pass[direction], direction);
-    if (standalone || !YG_All.With_Motor) SetDir(&pass[0], 19, first, last, beds_After(param), 0);
+    if (standalone || !YG_All.With_Motor)
+        SetDir(&pass[0], DIR_GUIDES_WAIT, first, last, beds_After(param), 0);
     mark_Work(&pass[0], {first, last});
     if (YG_All.With_Motor) place_Guides(work, pass, use_positions, standalone);
     bring_In(work, pass, use_positions);
@@ -249,12 +250,12 @@ static void Stitch_Auto(const T_PressOnParam& param, i32 first, i32 last) {
         for (i32 s = 1; s <= System.Nb; s++) {
             knit_Pair(++Adapt.Seq_Last, s, guide, front, [&](PassType* pass) {
                 if (front)
-                    SetDir(pass, 1, guide, before_Traps(right_of(first, k)), before_Traps(left_of(last, k)),
-                           3);
-                SetDir(pass, 60, guide, 0, 0, 0);
+                    SetDir(pass, DIR_STOPS, guide, before_Traps(right_of(first, k)),
+                           before_Traps(left_of(last, k)), 3);
+                SetDir(pass, DIR_YARN_REFERENCE, guide, 0, 0, 0);
             });
             knit_Pair(++Adapt.Seq_Last, s, guide, front, [&](PassType* pass) {
-                SetDir(pass, 62, guide, 0, (last - first + 1) * param.LFA_Value / 100, 0);
+                SetDir(pass, DIR_YARN_LENGTH, guide, 0, (last - first + 1) * param.LFA_Value / 100, 0);
             });
         }
         CodeCycle(1, start, 1);

@@ -44,7 +44,7 @@ struct T_Hanging { // the work while its passes are composed
     void travel(i32 guide, i32 right, i32 left) {
         press_On_Course(&Pass, guide, First, Last, right, left, 1, &Record);
     }
-    void home(i32 guide) { to_Trap(&Pass, guide, 9, &Record); }
+    void home(i32 guide) { to_Trap(&Pass, guide, &Record); }
 };
 
 bool is_Left(i32 guide) { return guide > YG_All.Nb_R; }
@@ -60,7 +60,7 @@ static void code_Hanging(i32 first, i32 last) {
     work.Pass.Racking = 100;
     open_Program(&work.Pass, {first, last}, 1);
     for (i32 guide : {hanging, ravelling}) // needle where the guide waits while the comb holds the fabric
-        SetDir(&work.Pass, 20, get_motor_to_yg_model(guide), 1, first, 0);
+        SetDir(&work.Pass, DIR_FIRST_ROW, get_motor_to_yg_model(guide), 1, first, 0);
     if (is_Left(hanging)) work.end(); // a left guide starts with a pass to the right
 
     // Over the grid, and back over every second needle of it.

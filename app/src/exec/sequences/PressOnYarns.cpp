@@ -53,7 +53,7 @@ static void enter(T_Group& group, PassType* pass, i32 s, i32 k) {
         }
     }
     PressOnDir_One_by_One(pass, group.Param, group.First, group.Last, k, 3, right, left, 0, &group.Conflicts);
-    if (LoadUp.With_Motor) SetDir(pass, 29, 5, 100, 0, 0);
+    if (LoadUp.With_Motor) SetDir(pass, DIR_TAKEDOWN, 5, 100, 0, 0);
 }
 
 // The guide's last course, to its own side. checked: if its place there would be beside the picker, the guide goes to
@@ -66,7 +66,7 @@ static void leave(T_Group& group, PassType* pass, i32 s, i32 k, bool checked) {
     const i32 right = group.Right ? (stays ? place : k) : group.opposite(k);
     const i32 left = group.Right ? group.opposite(k) : stays ? place : k;
     knit_pass(pass, s, g, group.First, group.Last, group.right(right), group.left(left), &group.Conflicts);
-    if (!stays) to_Trap(pass, g, 9, &group.Conflicts);
+    if (!stays) to_Trap(pass, g, &group.Conflicts);
 }
 
 static void begin(PassType* pass, i32 direction) {
@@ -121,7 +121,7 @@ static void bring_In(T_Group& group) {
         else
             leave(group, &pass, s, k, true);
     }
-    if (group.Right && !repeats) restore_pos(&pass, &group.Conflicts, 9);
+    if (group.Right && !repeats) restore_pos(&pass, &group.Conflicts, GO_AT_REVERSAL);
     end_Pass(&pass, 3, 1);
 
     if (repeats) knit_Pairs(group, group.Courses - 1);
@@ -138,7 +138,7 @@ static void bring_In(T_Group& group) {
             else
                 PressOnDir(&pass, param, group.First, group.Last, k, 1, &group.Conflicts);
         }
-        restore_pos(&pass, &group.Conflicts, 9);
+        restore_pos(&pass, &group.Conflicts, GO_AT_REVERSAL);
         end_Pass(&pass, 3, 1);
     }
 }

@@ -28,8 +28,8 @@ i32 fill_PressOn_YG_FromTrap_MA(const T_PressOnParam& param, const i16* position
 
 // The guide leaves its trap and moves to the needle where its first course begins.
 static void leave_Trap(PassType* pass, i32 guide, i32 needle) {
-    SetDir(pass, 33, guide, 0, needle, 10);
-    SetDir(pass, 8, guide, 5, 1, 1);
+    SetDir(pass, DIR_MOTOR_FROM_TRAP, guide, 0, needle, GUIDE_SPEED_1);
+    SetDir_Open_Trap(pass, guide);
 }
 
 // All press-on guides come in, one pair of passes for each. alternate: the second article starts with the other parity.
@@ -136,7 +136,7 @@ static void Interlock_Press_On_MultiArticle(const T_PressOnParam& param, const T
                 if (places) place(&pass, p, right_of(work.First_2, k));
                 *parity = 1 - *parity;
             }
-            SetDir(&pass, 13, work.First, work.Last_2, 2, 0);
+            SetDir(&pass, DIR_LOADUP_RANGE, work.First, work.Last_2, 2, 0);
             end_Pass(&pass, 3, sequence);
         }
     };
@@ -168,12 +168,12 @@ static i32 YG_Remove_Press_On_MultiArticle(i16* positions, const T_PressOnParam&
         const i32 p = partner_Of(param.YG_List[removed[i]]);
         feed(&pass, removed[i] + 1, p, article_2, parity);
         parity = 1 - parity;
-        to_Trap(&pass, p, 9, nullptr);
+        to_Trap(&pass, p, nullptr);
     }
-    SetDir(&pass, 13, work.First, work.Last_2, 2, 0);
+    SetDir(&pass, DIR_LOADUP_RANGE, work.First, work.Last_2, 2, 0);
     end_Pass(&pass, 3, 1);
     begin_Pass(&pass, 1, course_Racking());
-    for (i32 i = nb - 1; i >= 0; i--) to_Trap(&pass, param.YG_List[removed[i]], 9, nullptr);
+    for (i32 i = nb - 1; i >= 0; i--) to_Trap(&pass, param.YG_List[removed[i]], nullptr);
     end_Pass(&pass, 0, 1);
     return nb;
 }

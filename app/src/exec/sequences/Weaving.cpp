@@ -4,9 +4,9 @@
 #include "program/Guides.h"
 
 static void enter(PassType* pass, i32 weaver, i32 needle) {
-    SetDir(pass, 33, weaver, 0, needle, 10);
-    SetDir(pass, 29, 6, 100, 0, 0);
-    SetDir(pass, 8, weaver, 5, 1, 1);
+    SetDir(pass, DIR_MOTOR_FROM_TRAP, weaver, 0, needle, GUIDE_SPEED_1);
+    SetDir(pass, DIR_TAKEDOWN, 6, 100, 0, 0);
+    SetDir_Open_Trap(pass, weaver);
 }
 
 static void weave(PassType* pass, i32 s, i32 weaver, const T_Tube& ground, T_YG_Conflicts* record) {
@@ -39,7 +39,7 @@ void Ins_YG_Weaving(const T_PressOnParam& param, i32 first, i32 last, i16* posit
         direction = 1 - direction;
     };
     const auto first_Course = [&](i32 s, bool own_bed) {
-        SetDir(&pass, 11, 1, 1, first, last);
+        SetDir(&pass, DIR_ROW, 1, 1, first, last);
         tube(&pass, system(s), t, own_bed, record);
     };
     if (right && apart) {
@@ -78,7 +78,7 @@ void Ins_YG_Weaving(const T_PressOnParam& param, i32 first, i32 last, i16* posit
         end();
         begin(PASS_UNSET);
     }
-    restore_pos(&pass, record, 9);
+    restore_pos(&pass, record, GO_AT_REVERSAL);
     end(apart == right ? 0 : 3);
 }
 
@@ -98,7 +98,7 @@ void Ins_YG_Weaving_MultiArticle(i32 ground, i32 weaver, const T_Articles& work,
     }
     PassType pass;
     const auto end = [&] {
-        SetDir(&pass, 13, work.First, work.Last_2, 2, 0);
+        SetDir(&pass, DIR_LOADUP_RANGE, work.First, work.Last_2, 2, 0);
         end_Pass(&pass, 3, 1);
     };
     begin_Pass(&pass, 0, 100);
