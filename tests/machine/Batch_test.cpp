@@ -14,6 +14,15 @@
 #include "screens/InterfacesInternal.h"
 #include <cstring>
 
+// Packs "pullover" again, with another program as panel number `panel`.
+static void pack_Pullover_With(const std::string& program, i32 panel, const std::string& name) {
+    const std::string folder = "/tmp/" + name, pack = WORK_DIR + name + ".bmo";
+    ASSERT_EQ(0, run_Program({"sh", "-c",
+                              "mkdir " + folder + " && cd " + folder + " && tar -xf " WORK_DIR +
+                                  "pullover.bmo && cp " WORK_DIR + program + " " + std::to_string(panel) +
+                                  ".dez && tar -cf " + pack + " *"}));
+}
+
 TEST_F(Machine, KnitsTheBatchPanelAfterPanel) {
     may_Notice = KNITTED_OFF;
     load_Batch("pullover");
@@ -111,6 +120,26 @@ TEST_F(Machine, SaysWhichProgramRacksTooFar) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
+// The machine has two systems, but a panel of two articles needs three to be cast on after another one: the batch is
+// refused as long as this panel is in it.
+TEST_F(Machine, SaysWhichPanelCannotFollow) {
+    static std::string said;
+    get_Keycode = [] {
+        said += Screen.Comment.Text;
+        return poll_Operator();
+    };
+    pack_Pullover_With("two_fronts.dez", 2, "mixed");
+    load_Batch("mixed");
+    u16 slot = 0;
+    EXPECT_EQ(KEY_ROOT, work_Run_Knit_Start(RUN_KNIT, &slot));
+    EXPECT_NE(said.npos, said.find("Back: ")) << said;
+    Package.Panel[2].Cycle = 0;
+    may_Notice = KNITTED_OFF;
+    knit_Loaded(1);
+    ASSERT_TRUE(wait(is_Idle, 2000));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
 // The speed of transitions comes from the batch and may be any number: it is limited to what the machine can do.
 TEST_F(Machine, TransitionsKeepToTheSpeedsOfTheMachine) {
     may_Notice = KNITTED_OFF;
@@ -187,9 +216,7 @@ TEST_F(Machine, BatchStopsWhereTheOperatorWantsAndGoesOn) {
 
 // The comb still holds the finished panel: the run ends so that the operator can take it off. The next panel is due.
 TEST_F(Machine, BatchWaitsWhereTheCombHoldsAPanel) {
-    ASSERT_EQ(0, run_Program({"sh", "-c",
-                              "mkdir /tmp/held && cd /tmp/held && tar -xf " WORK_DIR "pullover.bmo && "
-                              "cp " WORK_DIR "comb.dez 1.dez && tar -cf " WORK_DIR "held.bmo *"}));
+    pack_Pullover_With("comb.dez", 1, "held");
     static bool called;
     disp_Comment = [](i32 comment) { called |= comment == 279; };
     load_Batch("held");
@@ -205,9 +232,7 @@ TEST_F(Machine, ABatchKeepsItsSettings) {
     load("jersey");
     ASSERT_EQ(0, save_DEZ_File());
     close_DEZ_File(0);
-    ASSERT_EQ(0, run_Program({"sh", "-c",
-                              "mkdir /tmp/opened && cd /tmp/opened && tar -xf " WORK_DIR "pullover.bmo && "
-                              "cp " WORK_DIR "jersey.pms 3.dez && tar -cf " WORK_DIR "opened.bmo *"}));
+    pack_Pullover_With("jersey.pms", 3, "opened");
     load_Batch("opened");
     Stitch.Offset_Stitch_Global = -7;
     ASSERT_EQ(0, save_DEZ_File());
@@ -499,6 +524,38 @@ TEST_F(ThreeSystems, KnitPiecesOfUnequalWidthSideBySide) {
         }
     ASSERT_TRUE(wait(is_Idle, 1000));
     EXPECT_EQ(2, Work.Pieces_Done);
+}
+
+// Fabric hangs on the whole bed after a press-on, so the guides have no place beside it between the first two panels.
+// An automatic start removes it.
+TEST_F(ThreeSystems, RefuseABatchWhileOldFabricIsInTheWay) {
+    static std::string said;
+    get_Keycode = [] {
+        said += Screen.Comment.Text;
+        return poll_Operator();
+    };
+    std::filesystem::create_directories("/home/user/kelvarn/config");
+    ASSERT_EQ(0, open_TextFile(1));
+    may_Notice = KNITTED_OFF;
+    load_Batch("wrap");
+    PressOn.SampleBased = 0;
+    PressOn.FirstNeedle = 1;
+    PressOn.LastNeedle = static_cast<i16>(Mc.NbNeedles);
+    start_Menu(RUN_PRESSON);
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 1000));
+    work_Run_End(RUN_PRESSON);
+    EXPECT_EQ(KEY_ROOT, work_Run_Start(RUN_KNIT));
+    EXPECT_NE(said.npos, said.find("Wide right: Not enough room")) << said;
+    EXPECT_NE(said.npos, said.find(comment_Text(TXT_AUTOMATIC_START_FIRST))) << said;
+
+    start_Menu(RUN_AUTOSTART_7);
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 1000));
+    work_Run_End(RUN_AUTOSTART_7);
+    knit_Loaded(1);
+    ASSERT_TRUE(wait(is_Idle, 4000));
+    EXPECT_EQ(1, Work.Pieces_Done);
 }
 
 // The machine is stopped in the first passes of a transition, which only move guides. It knows what hangs on its

@@ -33,12 +33,28 @@ void begin_Fabric() {
     if (PressOff.Maybe_More || fabric.First == -1) Unknown = {1, Mc.NbNeedles};
 }
 
+// Old fabric that no pass has selected yet hangs beside the work.
+static void keep_Old_Fabric() {
+    for (const T_Old& old : Old)
+        if (old.First) record({old.First, old.Last}, 1);
+}
+
 // Removes the needles that a pass selects from the range.
 static void take_Up(T_Old& old, i32 first, i32 last) {
     if (first > last || first > old.Last || last < old.First) return;
     if (first <= old.First) old.First = last + 1;
     if (last >= old.Last) old.Last = first - 1;
     if (old.First > old.Last) old = {};
+}
+
+void expect_Fabric(const T_Fabric& work) {
+    begin_Fabric();
+    for (T_Old& old : Old) {
+        take_Up(old, work.First, work.Last);
+        if (work.Offset) take_Up(old, work.First + work.Offset, last_Needle(work));
+    }
+    record(work);
+    keep_Old_Fabric();
 }
 
 static T_Fabric fabric_Of(const T_Course& pass) {
@@ -84,8 +100,7 @@ void follow_Fabric(T_CmdStruct& pass) {
     const bool silent = pass.Needle_R == -1 && pass.Needle_L == -1;
     if (silent && (FnCalc != calc_Knit || Work.Nb_Pass == 0 || Package.Synth_Panel)) return;
     record(fabric_Of(pass));
-    for (const T_Old& old : Old)
-        if (old.First && !silent) record({old.First, old.Last}, 1);
+    if (!silent) keep_Old_Fabric();
     if (!brings_Yarn(pass)) lose_Loops(pass.Fabric_Before);
     PressOff.Maybe_More = Unknown.First != 0;
     if (PressOff.Maybe_More && PressOff.Bound_R == 0) record({});

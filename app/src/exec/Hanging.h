@@ -11,4 +11,6 @@ void follow_Fabric(T_CmdStruct& pass); // after a pass was calculated
 // in the middle of it.
 void settle_Fabric(const T_CmdStruct& pass, bool begun, bool stopped);
 
+// Main thread, before a run: changes the record to what it will be after a panel was knitted on these needles.
+void expect_Fabric(const T_Fabric& work);
 void restore_Fabric(const T_Course& pass); // main thread, start: fabric of a saved panel

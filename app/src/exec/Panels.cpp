@@ -15,6 +15,7 @@
 #include "devices/yarn/YarnGuides.h"
 #include "exec/EndOfWork.h"
 #include "exec/Executer.h"
+#include "exec/Hanging.h"
 #include "exec/Knit.h"
 #include "exec/batch/Batch.h"
 #include "exec/sequences/Bounds.h"
@@ -31,10 +32,15 @@
 #include "records/Bus.h"
 #include "records/McState.h"
 #include "records/Package.h"
+#include "records/Racking.h"
 #include "records/RamFile.h"
 #include "records/Sides.h"
 #include <algorithm>
 #include <cstdio>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
 
 // Updates Adapt.Free_YGs, the guides that are in their traps: those that the old panel has used stand at the fabric
 // now, except the ones that it sends back. All others are where they were. all_In_Traps: they were in their traps.
@@ -71,6 +77,13 @@ static bool init_Between_Panels() {
     return true;
 }
 
+// The new panel is knitted.
+static void end_Panel() {
+    Adapt.Old_Panel = Adapt.New_Panel;
+    note_Free_Guides(!Adapt.Old_Valid);
+    Adapt.Old_Valid = 1;
+}
+
 i32 Manage_Panel(i16 oldPanel, i16 newPanel) {
     if (stopped()) return -1;
     reset_Pass_Ring();
@@ -80,13 +93,16 @@ i32 Manage_Panel(i16 oldPanel, i16 newPanel) {
     FnCalc = calc_Knit;
     const i32 result = manage_Calculation(oldPanel, newPanel);
     ctrl_EndOfWork();
-    Adapt.Old_Panel = Adapt.New_Panel;
-    note_Free_Guides(!Adapt.Old_Valid);
-    Adapt.Old_Valid = 1;
+    end_Panel();
     return !stopped() && result == 0 ? 0 : -1;
 }
 
 // ---- What is knitted next
+
+// Two articles, before or after, take an automatic start from panel to panel.
+static bool is_Start_Needed() {
+    return is_Sample_MultiArticle(Sample.Current) || is_PressOff_Bounds_MultiArticle();
+}
 
 // Writes the program that leads to the panel into the work area. 1 written, 0 nothing to do, -1 the panel
 // cannot be knitted.
@@ -96,8 +112,7 @@ static i32 generate_Transition(i32 transition, i16 oldPanel, i16 newPanel, u8* a
     const auto written = [&](i32 result) { return !*abort && result && NbDEZSequences() > 0; };
     switch (transition) {
     case TRANSITION_PANELS:
-        if (!is_Sample_MultiArticle(Sample.Current) && !is_PressOff_Bounds_MultiArticle())
-            return written(Create_Adaptation(oldPanel, newPanel, abort));
+        if (!is_Start_Needed()) return written(Create_Adaptation(oldPanel, newPanel, abort));
         if (!written(AutoStart(RUN_ARTICLES, abort))) break;
         Adapt.New_Slot = newPanel;
         set_FloatParam_Adapt();
@@ -184,6 +199,15 @@ static void cut_Panel(T_AdaptPanel* panel) {
     for (i32 i = 1; i <= panel->Nb_Zones; i++) cut_Range(&panel->Zone[i].From, &panel->Zone[i].To);
 }
 
+// Describes the panel of the current slot in Adapt.New_Panel.
+static void describe_Panel(i16 panel) {
+    Adapt.New_Panel = Adapt.Slot_Panel[panel];
+    cut_Panel(&Adapt.New_Panel);
+    Adapt.New_Panel.Bed_Offset = Sample.Data[Sample.Current].Bed_Offset;
+    snprintf(Adapt.New_Panel.Name, sizeof Adapt.New_Panel.Name, "%s",
+             Package.Batch ? Package.Panel[panel].ModName : Sample.Name);
+}
+
 // Tells the operator that the panel can't be read: its working copy is missing or damaged.
 static void refuse_Panel() {
     get_Str_Confirmation((Adapt.New_Panel.Name + (": " + comment_Text(TXT_FILE_DAMAGED))).c_str(),
@@ -195,11 +219,7 @@ u8 Select_Panel(i32* transition, i16 oldPanel, i16 newPanel, u8* abort) {
         *abort = 1;
         return 0;
     }
-    Adapt.New_Panel = Adapt.Slot_Panel[newPanel];
-    cut_Panel(&Adapt.New_Panel);
-    Adapt.New_Panel.Bed_Offset = Sample.Data[Sample.Current].Bed_Offset;
-    snprintf(Adapt.New_Panel.Name, sizeof Adapt.New_Panel.Name, "%s",
-             Package.Batch ? Package.Panel[newPanel].ModName : Sample.Name);
+    describe_Panel(newPanel);
 
     bool selected = false;
     if (*transition) {
@@ -254,4 +274,96 @@ void Wait_Adapt_to_Panel(i32 transition) {
     seed_First_Buffer();
     Work.Stop.fetch_and(static_cast<u8>(~(STOP_REPEAT_INNER | STOP_REPEAT_OUTER)));
     if (get_Stop_And_Restart_Node_Absorbed()) set_Stop_And_Restart(0); // there is no piece to give up
+}
+
+// ---- Before the run of a batch
+
+// The current panel's guides stand beside it when it is knitted, the others at their waiting places or in their traps.
+static void expect_Guides(const T_Fabric& work) {
+    const T_SampleData& program = current_Sample();
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        const T_SampleYG& guide = program.YG[i];
+        i16 pos = YG[i].Mot.Pos;
+        if (guide.Used && !guide.Second)
+            pos = needle_Pos(guide.Last_Row ? without_Cut(i16(guide.Last_Needle)) + program.Bed_Offset
+                                            : right_of(work.First + (YG[i].Right ? 0 : work.Offset), 0));
+        else if (!Adapt.Free_YGs[i] && Adapt.Park_Pos[i] != -1)
+            pos = needle_Pos(Adapt.Park_Pos[i]);
+        YG[i].Pos_EndOfWork = YG[i].Pos_Saved = pos;
+    }
+}
+
+// Changes the records to what they will be when the current panel is knitted.
+static void expect_Panel() {
+    describe_Panel(Sample.Current);
+    end_Panel();
+    i32 first = 0, last = 0, first_2 = 0, last_2 = 0;
+    calc_Bounds_MultiArticle_CurrentSample(&first, &last, &first_2, &last_2, Sample.Current);
+    T_Fabric work{first, last};
+    if (first_2) work = {first, last, first_2 - first, last_2 - first_2 - (last - first)};
+    expect_Fabric(work);
+    expect_Guides(work);
+}
+
+// Writes the program that would lead from the old panel to the current one. 0, or the comment that says why it can't.
+static i32 find_Obstacle(i16 oldPanel) {
+    describe_Panel(Sample.Current);
+    init_Adaptation_Struct();
+    i32 obstacle = 0;
+    if (is_Start_Needed())
+        obstacle = find_Start_Obstacle();
+    else
+        write_Adaptation(oldPanel, Sample.Current, &obstacle);
+    free_Adaptation();
+    return obstacle;
+}
+
+// Goes through the batch as the run will do it, without knitting. 0, or the comment that says why the current panel
+// can't follow the one before. Changes the records.
+static i32 rehearse_Batch() {
+    std::set<std::pair<i16, i16>> tried;
+    Racking.Pos = 100;
+    Adapt.Old_Valid = 0;
+    // The third cycle is like the second one.
+    for (i32 cycles = std::clamp<i32>(Work.Pieces_ToDo, 1, 2);;) {
+        const i16 old = Sample.Current;
+        expect_Panel();
+        Package.Panel[old].Current++;
+        if (choose_Next_Panel() && --cycles == 0) return 0;
+        if (tried.insert({old, Sample.Current}).second)
+            if (const i32 obstacle = find_Obstacle(old)) return obstacle;
+        if (is_Start_Needed()) Press_Off_Set_Bounds(0, 0, 0); // it removes old fabric beside the panel
+    }
+}
+
+bool check_Transitions() {
+    if (!Package.Batch || Adapt.Comb_Panel) return true;
+    const auto adapt = std::make_unique<T_Adapt>(Adapt);
+    const auto package = std::make_unique<T_Package>(Package);
+    const std::vector<T_YG> guides(YG, YG + YG_All.Nb + 1);
+    const T_PressOff fabric = PressOff;
+    const i32 racking = Racking.Pos;
+    const i16 current = Sample.Current;
+    std::string panel;
+    const auto try_Batch = [&] {
+        const i32 obstacle = rehearse_Batch();
+        panel = Package.Panel[Sample.Current].ModName;
+        Adapt = *adapt;
+        Package = *package;
+        std::copy(guides.begin(), guides.end(), YG);
+        PressOff = fabric;
+        Racking.Pos = racking;
+        Sample.Current = current;
+        return obstacle;
+    };
+
+    const i32 obstacle = try_Batch();
+    if (!obstacle) return true;
+    const std::string reason = panel + ": " + comment_Text(obstacle);
+    Press_Off_Set_Bounds(0, 0, 0);
+    const i32 advice = !try_Batch()                         ? TXT_AUTOMATIC_START_FIRST
+                       : obstacle == TXT_NO_ROOM_FOR_GUIDES ? TXT_MOVE_GUIDES_OR_LEAVE_OUT
+                                                            : TXT_LEAVE_PANEL_OUT;
+    get_Str_Confirmation(reason.c_str(), advice, ASK_OK);
+    return false;
 }

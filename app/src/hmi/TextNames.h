@@ -570,6 +570,9 @@ enum T_CommentText : i32 {
     TXT_MACHINE_STOPS = 751,                // The machine stops
     TXT_TOUCH_TO_END = 752,                 // Touch here to end the run
     TXT_LET_GO_FIRST = 753,                 // Let go of MAN and AUTO first
+    TXT_AUTOMATIC_START_FIRST = 754,        // Old fabric is in the way: knit an automatic start first
+    TXT_MOVE_GUIDES_OR_LEAVE_OUT = 755,     // Set smaller yarn guide distances, or leave this panel out
+    TXT_LEAVE_PANEL_OUT = 756,              // Leave this panel out of the batch
     TXT_END,
     TXT_YARN_LENGTH = 999,                  // Yarn length (0 = off)
 };

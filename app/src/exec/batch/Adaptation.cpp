@@ -1,5 +1,4 @@
 // Which courses lead from one panel to the next, and in which order.
-#include "Log.h"
 #include "carriage/CarriageSecurity.h"
 #include "exec/StdParams.h"
 #include "exec/batch/Batch.h"
@@ -124,7 +123,8 @@ static i32 lead_Over(T_Transition* t, i32 mode) {
     return written;
 }
 
-static i32 plan(i32 old_slot, i32 new_slot, i32 mode, u8* abort) {
+// 1 written, 0 nothing to do, -1 a weaving guide is in the way.
+static i32 plan(i32 old_slot, i32 new_slot, i32 mode) {
     Adapt.First_Pass = Adapt.Before_Knit = 1;
     Adapt.With_Comb = 0;
     Adapt.Seq_Last = 1;
@@ -133,13 +133,7 @@ static i32 plan(i32 old_slot, i32 new_slot, i32 mode, u8* abort) {
     Init_DEZBuffer();
     set_FloatParam_Adapt();
     compare_Panels();
-    if (is_Track_Taken()) {
-        abort_Work();
-        get_Alarm_Confirmation(ALARM_GUIDE_UNUSABLE, TXT_WEAVING_ON_SAME_TRACK, ASK_OK);
-        set_Abort_Production();
-        *abort = 1;
-        return 0;
-    }
+    if (is_Track_Taken()) return -1;
     if (!NC_Adaptation_without_Knit())
         for (i32 g = 1; g <= YG_All.Nb; g++)
             if (is_An_Adapt_YGs(g) && !Adapt.New_Panel.YG_Used[g]) Adapt.Out_YGs[g] = 1;
@@ -168,25 +162,31 @@ static i32 plan(i32 old_slot, i32 new_slot, i32 mode, u8* abort) {
     return written;
 }
 
-i32 Create_Adaptation(i32 old_slot, i32 new_slot, u8* abort) {
-    *abort = 0;
+i32 write_Adaptation(i32 old_slot, i32 new_slot, i32* obstacle) {
     u8 free_Guides[YG_MAX];
     std::copy_n(Adapt.Free_YGs, YG_MAX, free_Guides);
     Adapt.Spare_Full = 1;
     i32 written = 0;
     for (i32 mode : {i32(Adapt.Param.Mode), i32(INTERLOCK)}) { // interlock needs the fewest selections
         Adapt.Full = 0;
-        written = plan(old_slot, new_slot, mode, abort);
+        written = plan(old_slot, new_slot, mode);
         if (!Adapt.Full) break;
         free_Adaptation();
         init_Adaptation_Struct();
         std::copy_n(free_Guides, YG_MAX, Adapt.Free_YGs);
     }
-    if (Adapt.Full) {
-        LOG_ERROR("No room for the transition");
-        *abort = 1;
-        written = 0;
-    }
+    *obstacle = Adapt.Full ? TXT_CHECK_TRANSITION_GUIDES : written < 0 ? TXT_WEAVING_ON_SAME_TRACK : 0;
     Adapt.Spare_Full = Adapt.Full = 0;
-    return written;
+    return *obstacle ? 0 : written;
+}
+
+i32 Create_Adaptation(i32 old_slot, i32 new_slot, u8* abort) {
+    i32 obstacle;
+    const i32 written = write_Adaptation(old_slot, new_slot, &obstacle);
+    *abort = obstacle != 0;
+    if (!obstacle) return written;
+    abort_Work();
+    get_Alarm_Confirmation(ALARM_GUIDE_UNUSABLE, obstacle, ASK_OK);
+    set_Abort_Production();
+    return 0;
 }

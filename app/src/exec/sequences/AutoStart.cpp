@@ -47,6 +47,15 @@ static i32 yarning_Passes(i32 first, i32 last, i32 sides, i32 rounding) {
     return std::clamp((needles / (2 * length) + rounding) / 10, 0, 200);
 }
 
+bool refuse(T_AutoStart* start, i32 comment) {
+    start->Refused = comment;
+    return false;
+}
+bool refuse_AutoStart(i32 comment) {
+    get_Msg_Confirmation(comment, TXT_PRESS_OK, ASK_OK);
+    return false;
+}
+
 // ---- Checks before the start
 
 static bool check_lastPanel_Bounds_Knowned() {
@@ -101,7 +110,8 @@ static bool start_Solenoid(T_AutoStart* start, i32 kind) {
     i32* const parity = &start->Parity;
     i16* const positions = start->Positions;
     AutoStart_PressOff(1, Mc.NbNeedles, 1, first, last, 0, is_First_Course());
-    if (AutoStart_PressOn(parity, positions, 1, first, last, 0) < 0) return disp_racking_incompatible();
+    if (AutoStart_PressOn(parity, positions, 1, first, last, 0) < 0)
+        return refuse(start, TXT_NO_START_FROM_RACKING);
     if (kind == RUN_AUTOSTART_7) {
         AutoStart_YGs_In(0, 0, 0, parity, 0, positions, 0, 0, 0);
     } else if (!comb) {
@@ -142,7 +152,7 @@ static bool start_Program(T_AutoStart* start) {
 // Brings all yarns of the program in once, without knitting the program.
 static bool start_Yarning(T_AutoStart* start) {
     if (calc_Sample_Offset()) return false;
-    if (is_Any_MultiArticle()) return refuse_AutoStart(TXT_NO_PRESS_ON_POSSIBLE);
+    if (is_Any_MultiArticle()) return refuse(start, TXT_NO_PRESS_ON_POSSIBLE);
     i32* const parity = &start->Parity;
     i16* const positions = start->Positions;
     if (current_Sample().WithComb) {
@@ -156,7 +166,7 @@ static bool start_Yarning(T_AutoStart* start) {
     i32 first, last;
     if (calc_Bounds_Yarning(&first, &last)) return false;
     if (AutoStart_GF_2_Edge_and_Cover(first, last, first, last, parity, positions, 2, 2, 0) < 0)
-        return disp_not_enough_space();
+        return refuse(start, TXT_NO_ROOM_FOR_GUIDES);
     AutoStart_RangeGF(RUN_YARNING, start->Unmanaged, positions);
     AutoStart_YGs_In(calc_nb_pass_Yarning(0, 1), 1, 1, parity, 1, positions, 1, 0, 0);
     AutoStart_YGs_In(calc_nb_pass_Yarning(0, 0), 0, 0, parity, 1, positions, 1, 0, 0);
@@ -190,12 +200,22 @@ bool disp_Unmanaged_YarnGuide(const u8* unmanaged, u32 buttons) {
            get_Str_Confirmation((comment_Text(TXT_GUIDES_NOT_PARKED) + names).c_str(), TXT_PRESS_OK, buttons);
 }
 
+i32 find_Start_Obstacle() {
+    if (!YG_All.With_Motor) return 0;
+    T_AutoStart start;
+    read_Positions(start.Positions);
+    std::fill_n(Adapt.Busy_YGs, YG_MAX, u8{0});
+    put_Right_First();
+    return start_Panel(&start) ? 0 : start.Refused;
+}
+
 i32 AutoStart(i32 kind, u8* abort) {
     T_AutoStart start;
     read_Positions(start.Positions);
     std::fill_n(Adapt.Busy_YGs, YG_MAX, u8{0});
     find_Comb();
     if (!write_Passes(&start, kind)) {
+        if (start.Refused) refuse_AutoStart(start.Refused);
         if (abort && (kind == RUN_AUTOSTART_7 || kind == RUN_ARTICLES)) *abort = 1;
         return 0;
     }

@@ -10,10 +10,11 @@ struct T_AutoStart {
     i16 Positions[YG_MAX];     // where the guides stand after the passes written so far
     u8 Unmanaged[YG_MAX] = {}; // guides that the operator must move himself
     i32 Parity = 0;            // of the next interlock course
+    i32 Refused = 0;           // comment that says why there is no start; 0 = the operator was told already
 };
 
 // Write the passes that are needed, if any. Normal: one article; MA: two articles. False = refused: the passes written
-// so far are useless, and the operator has seen why (but not when the needle ranges are invalid).
+// so far are useless.
 bool Autostart_Adapt_Normal_2_Normal(T_AutoStart* start);
 bool Autostart_Adapt_Normal_2_COMB(T_AutoStart* start);
 bool Autostart_Adapt_Normal_2_Yarning(T_AutoStart* start);
@@ -21,9 +22,8 @@ bool Autostart_Adapt_Normal_2_Yarning(T_AutoStart* start);
 bool Autostart_Adapt_MA_2_MA(T_AutoStart* start, u8 adapt);
 bool Autostart_Adapt_MA_2_Normal(T_AutoStart* start, u8 adapt, u8 no_press_off);
 
-bool refuse_AutoStart(i32 comment); // shows the comment; always false
-inline bool disp_not_enough_space() { return refuse_AutoStart(TXT_NO_ROOM_FOR_GUIDES); }
-inline bool disp_racking_incompatible() { return refuse_AutoStart(TXT_NO_START_FROM_RACKING); }
+bool refuse(T_AutoStart* start, i32 comment); // notes why; always false
+bool refuse_AutoStart(i32 comment);           // tells the operator why; always false
 
 // How many times the program's guides must knit there and back until their yarns hold (PressOn.YG_Yarning_Length).
 // right, left: 1 = the way beside the program on that side counts too.

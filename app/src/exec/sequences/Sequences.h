@@ -12,6 +12,8 @@
 // traps, RUN_AUTOSTART_7 leads to the loaded program, RUN_ARTICLES to the next panel, RUN_YARNING brings all yarns in.
 // abort: set when the run can't go on; may be null.
 i32 AutoStart(i32 kind, u8* abort);
+// Tries the start of kind RUN_ARTICLES without moving or asking anything. 0, or the comment that says why it is refused.
+i32 find_Start_Obstacle();
 u8 is_Autostart_Available();
 // An automatic start before the first piece of a run: asks the operator for it, if the settings say so.
 u8 ask_4_Run_Autostart(i32 run_mode);

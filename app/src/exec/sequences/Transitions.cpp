@@ -19,11 +19,6 @@
 #include "records/Work.h"
 #include <algorithm>
 
-bool refuse_AutoStart(i32 comment) {
-    get_Msg_Confirmation(comment, TXT_PRESS_OK, ASK_OK);
-    return false;
-}
-
 // ---- Steps that all kinds share
 
 struct T_Places { // number of places beside the needles
@@ -87,14 +82,15 @@ static void introduce_Guides(T_AutoStart* start, u8 no_jersey) {
 // Casts on over the old fabric and the new program's needles, then knits off the needles that the program doesn't use.
 // places: to keep free for guides that come in afterwards.
 static bool join_Program(T_AutoStart* start, const T_Places& places, T_Ranges* r) {
-    if (!find_Ranges(r)) return refuse_AutoStart(TXT_NO_START_RANGE_UNKNOWN);
+    if (!find_Ranges(r)) return refuse(start, TXT_NO_START_RANGE_UNKNOWN);
     i16* const positions = start->Positions;
     i32* const parity = &start->Parity;
     free_Unknown_Needles(*r);
     if (AutoStart_GF_2_Edge_and_Cover(r->First, r->Last, r->Old_Right, r->Old_Left, parity, positions,
                                       places.Left, places.Right, 1) < 0)
-        return disp_not_enough_space();
-    if (AutoStart_PressOn(parity, positions, 0, r->First, r->Last, 0) < 0) return disp_racking_incompatible();
+        return refuse(start, TXT_NO_ROOM_FOR_GUIDES);
+    if (AutoStart_PressOn(parity, positions, 0, r->First, r->Last, 0) < 0)
+        return refuse(start, TXT_NO_START_FROM_RACKING);
     AutoStart_PressOff_with_YG(parity, positions, r->First, r->Last, r->New_First, r->New_Last);
     return true;
 }
@@ -112,14 +108,14 @@ bool Autostart_Adapt_Normal_2_Normal(T_AutoStart* start) {
 bool Autostart_Adapt_Normal_2_COMB(T_AutoStart* start) {
     if (Get_NeedleBed_Empty()) return true;
     T_Ranges r;
-    if (!find_Ranges(&r)) return refuse_AutoStart(TXT_NO_START_RANGE_UNKNOWN);
+    if (!find_Ranges(&r)) return refuse(start, TXT_NO_START_RANGE_UNKNOWN);
     if (Press_Off_Read_Bound_R() != -1) {
         const T_Places places = places_ToCome(*start);
         if (AutoStart_GF_2_Edge_and_Cover(r.Old_Right, r.Old_Left, r.Old_Right, r.Old_Left, &start->Parity,
                                           start->Positions, places.Left, places.Right, 1) < 0)
-            return disp_not_enough_space();
+            return refuse(start, TXT_NO_ROOM_FOR_GUIDES);
         if (AutoStart_PressOn(&start->Parity, start->Positions, 1, r.Old_Right, r.Old_Left, 0) < 0)
-            return disp_racking_incompatible();
+            return refuse(start, TXT_NO_START_FROM_RACKING);
     }
     AutoStart_RangeGF(RUN_AUTOSTART_7, start->Unmanaged, start->Positions);
     AutoStart_PressOff(1, Mc.NbNeedles, 0, r.Old_Right, r.Old_Left, 0, 1);
@@ -160,8 +156,8 @@ bool Autostart_Adapt_MA_2_Normal(T_AutoStart* start, u8 adapt, u8 no_press_off) 
     const T_Articles old = fabric.First <= 0 ? T_Articles{coming.First, last_Needle(coming)} : fabric;
     i16* const positions = start->Positions;
     i32* const parity = &start->Parity;
-    if (last_Needle(old) > Mc.NbNeedles) return false;
-    if (!is_Racking_Small()) return disp_racking_incompatible();
+    if (last_Needle(old) > Mc.NbNeedles) return refuse(start, TXT_NO_START_RANGE_UNKNOWN);
+    if (!is_Racking_Small()) return refuse(start, TXT_NO_START_FROM_RACKING);
     T_PressOnParam param = PressOn;
     if (adapt) use_Adaptation_Guides(&param, Adapt.Param.Cycles_Interlock);
     if (!adapt && !current_Sample().WithComb) free_Unknown_Needles(param, coming);
@@ -172,7 +168,7 @@ bool Autostart_Adapt_MA_2_Normal(T_AutoStart* start, u8 adapt, u8 no_press_off) 
                                                                              0, positions, nb, nb, 1, 1)
                                 : AutoStart_GF_2_Edge_and_Cover(old.First, old.Last, fabric.First,
                                                                 fabric.Last, parity, positions, nb, nb, 1);
-        if (cleared < 0) return disp_not_enough_space();
+        if (cleared < 0) return refuse(start, TXT_NO_ROOM_FOR_GUIDES);
         AutoStart_RangeGF(RUN_AUTOSTART_7, start->Unmanaged, positions);
         if (current_Sample().WithComb) {
             AutoStart_PressOff(1, Mc.NbNeedles, 0, 0, 0, 1, is_First_Course());
@@ -183,12 +179,12 @@ bool Autostart_Adapt_MA_2_Normal(T_AutoStart* start, u8 adapt, u8 no_press_off) 
         param.YG_Nb = few_Guides(adapt ? Adapt.Param.Nb_Systems : PressOn.YG_Nb);
     }
     if (is_Sample_MultiArticle(Sample.Current)) {
-        if (!check_YG_Right_MultiArticle(param)) return refuse_AutoStart(TXT_MULTI_ARTICLE_NEEDS);
+        if (!check_YG_Right_MultiArticle(param)) return refuse(start, TXT_MULTI_ARTICLE_NEEDS);
         Interlock_InsYG_MultiArticle(param, positions, coming);
         return true;
     }
     if (AutoStart_PressOn(parity, positions, 0, coming.First, coming.Last, adapt) < 0)
-        return disp_racking_incompatible();
+        return refuse(start, TXT_NO_START_FROM_RACKING);
     insert_Weaving_Guides(start, param, coming.First, coming.Last);
     introduce_Guides(start, is_Weaving_Machine() != 0);
     return true;
@@ -204,8 +200,8 @@ static bool merge_Articles(const T_Articles& old, const T_Articles& coming, T_Ar
 
 bool Autostart_Adapt_MA_2_MA(T_AutoStart* start, u8 adapt) {
     const T_Articles old = old_Articles(), coming = new_Articles();
-    if (last_Needle(old) > Mc.NbNeedles) return false;
-    if (!adapt && !is_Racking_Small()) return disp_racking_incompatible();
+    if (last_Needle(old) > Mc.NbNeedles) return refuse(start, TXT_NO_START_RANGE_UNKNOWN);
+    if (!adapt && !is_Racking_Small()) return refuse(start, TXT_NO_START_FROM_RACKING);
     T_Articles both;
     const bool fit = merge_Articles(old, coming, &both);
     const auto is_All = [&](const T_Articles& work) { // the other articles lie within these
@@ -213,20 +209,20 @@ bool Autostart_Adapt_MA_2_MA(T_AutoStart* start, u8 adapt) {
                both.Last_2 == work.Last_2;
     };
     if (adapt && is_All(old) && is_All(coming)) return true;
-    if (!fit) return disp_not_enough_space();
+    if (!fit) return refuse(start, TXT_NO_ROOM_FOR_GUIDES);
 
     T_PressOnParam param = PressOn;
     param.YG_Nb = few_Guides(param.YG_Nb);
     if (adapt)
         use_Adaptation_Guides(&param, !is_All(old) || has_Hole() ? Adapt.Param.Cycles_Interlock
                                                                  : Adapt.Param.Cycles_ProtLock);
-    if (!check_YG_Right_MultiArticle(param)) return refuse_AutoStart(TXT_MULTI_ARTICLE_NEEDS);
+    if (!check_YG_Right_MultiArticle(param)) return refuse(start, TXT_MULTI_ARTICLE_NEEDS);
     i16* const positions = start->Positions;
     const u8 swapped = fill_PressOn_YG_FromTrap_MA(param, positions, nullptr, 0) & 1;
     if (!adapt) free_Unknown_Needles(param, both);
     if (AutoStart_GF_2_Edge_and_Cover_MultiArticle(both, old.First, old.Last, &start->Parity, swapped,
                                                    positions, param.YG_Nb, param.YG_Nb, 1, 0) < 0)
-        return disp_not_enough_space();
+        return refuse(start, TXT_NO_ROOM_FOR_GUIDES);
     Interlock_PressOff_InsYG_MultiArticle(param, positions, both, coming);
     return true;
 }
@@ -238,9 +234,9 @@ static bool can_Start_Articles(const T_Articles& work, i32 right) {
     T_PressOnParam param = PressOn;
     param.YG_Nb = few_Guides(param.YG_Nb);
     if (!check_YG_Right_MultiArticle(param)) return refuse_AutoStart(TXT_MULTI_ARTICLE_NEEDS);
-    if (!is_Racking_Small()) return disp_racking_incompatible();
+    if (!is_Racking_Small()) return refuse_AutoStart(TXT_NO_START_FROM_RACKING);
     return calc_Pos_AutoStart_GF_2_Edge_and_Cover(work.First_2, 1, right) > needle_Pos(work.Last) ||
-           disp_not_enough_space();
+           refuse_AutoStart(TXT_NO_ROOM_FOR_GUIDES);
 }
 
 bool has_Start_Room() {
@@ -255,6 +251,6 @@ bool has_Start_Room() {
         if (!is_YG_type_cam(YG[g].Type) && is_Before_Traps(side_Of(YG[g]), start.Positions[g])) places.add(g);
     if (!calc_Pos_AutoStart_GF_2_Edge_and_Cover(work.First, 1, places.Right) ||
         !calc_Pos_AutoStart_GF_2_Edge_and_Cover(last_Needle(work), 0, places.Left))
-        return disp_not_enough_space();
+        return refuse_AutoStart(TXT_NO_ROOM_FOR_GUIDES);
     return !work.First_2 || can_Start_Articles(work, places.Right);
 }

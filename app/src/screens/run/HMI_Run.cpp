@@ -12,6 +12,7 @@
 #include "devices/Relay_Z.h"
 #include "devices/yarn/YarnGuides.h"
 #include "exec/Executer.h"
+#include "exec/Panels.h"
 #include "exec/StartKnitting.h"
 #include "exec/sequences/Bounds.h"
 #include "exec/sequences/PressSettings.h"
@@ -326,6 +327,7 @@ static bool prepare_Run(u32 mode, u16 previousSlot, u16* savedSlot) {
     if (mode == RUN_PRESSON_COMB && !check_Comb_Enabled()) return false;
     if (mode == RUN_KNIT && !check_Racking()) return false;
     if (!place_Program(mode)) return false;
+    if (mode == RUN_KNIT && !check_Transitions()) return false;
     if (mode == RUN_KNIT && !initialise) {
         init_Run_Knit();
         return true;
