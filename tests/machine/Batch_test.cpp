@@ -120,6 +120,44 @@ TEST_F(Machine, SaysWhichProgramRacksTooFar) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
+// A panel that racks too far is left out of the first cycle. The second one would have it again: the start is refused.
+// With one piece to knit it isn't needed.
+TEST_F(Machine, SaysWhichPanelRacksTooFarInTheNextCycle) {
+    static std::string said;
+    get_Keycode = [] {
+        said += Screen.Comment.Text;
+        return poll_Operator();
+    };
+    may_Notice = KNITTED_OFF;
+    pack_Pullover_With("rib.dez", 2, "racked");
+    load_Batch("racked");
+    Racking.Pos_Max = 4;
+    Package.Panel[2].Cycle = 0;
+    Work.Pieces_ToDo = 2;
+    u16 slot = 0;
+    EXPECT_EQ(KEY_ROOT, work_Run_Knit_Start(RUN_KNIT, &slot));
+    EXPECT_NE(said.npos, said.find("Back:  (5 > 4)")) << said;
+    knit_Loaded(1);
+    Work.Pieces_ToDo = 2; // the operator wants one more: the run ends before that panel
+    ASSERT_TRUE(wait(is_Idle, 4000));
+    EXPECT_EQ(1, Work.Pieces_Done);
+    EXPECT_EQ(0, Package.Panel[2].Done);
+}
+
+// The bed may not even be racked by half a needle, as the transition needs it.
+TEST_F(Machine, SaysThatATransitionRacksTooFar) {
+    static std::string said;
+    get_Keycode = [] {
+        said += Screen.Comment.Text;
+        return poll_Operator();
+    };
+    load_Batch("waistcoat");
+    Racking.Pos_Max = 1;
+    u16 slot = 0;
+    EXPECT_EQ(KEY_ROOT, work_Run_Knit_Start(RUN_KNIT, &slot));
+    EXPECT_NE(said.npos, said.find("(2 > 1)")) << said;
+}
+
 // The machine has two systems, but a panel of two articles needs three to be cast on after another one: the batch is
 // refused as long as this panel is in it.
 TEST_F(Machine, SaysWhichPanelCannotFollow) {

@@ -41,8 +41,14 @@ static i32 max_Steps() { return Racking.Mot_Steps * Racking.Pos_Max / Racking.Mo
 static i32 steps_Of(i32 value) { return (value - 100) * Racking.Steps_HalfNeedle / 16; }
 
 bool can_Rack(i32 value) { return std::abs(steps_Of(value)) <= max_Steps(); }
-i32 rack_Mm(i32 value) {
-    return (std::abs(steps_Of(value)) * Racking.Mot_Mm + Racking.Mot_Steps - 1) / Racking.Mot_Steps;
+bool check_Racking(i32 value, const std::string& name) {
+    if (can_Rack(value)) return true;
+    const i32 mm = (std::abs(steps_Of(value)) * Racking.Mot_Mm + Racking.Mot_Steps - 1) / Racking.Mot_Steps;
+    get_Str_Confirmation(((name.empty() ? "" : name + ": ") + comment_Text(TXT_LARGEST_RACKING) + " (" +
+                          std::to_string(mm) + " > " + std::to_string(Racking.Pos_Max) + ")")
+                             .c_str(),
+                         TXT_PRESS_OK, ASK_OK);
+    return false;
 }
 
 i16 rack_MotPos(i32 value) { return static_cast<i16>(steps_Of(value) + Racking.Offset); }

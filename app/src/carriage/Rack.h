@@ -4,12 +4,14 @@
 //   (V - 100) * Racking.Steps_HalfNeedle / 16 + Racking.Offset  (+ the correction of the pass).
 #include "Types.h"
 #include "records/CmdStruct.h"
+#include <string>
 
 i32 init_Variables_Racking();   // reads the settings
 i32 update_Variables_Racking(); // writes them back, and to the motor's board
 
 bool can_Rack(i32 value); // the bed can be racked so far
-i32 rack_Mm(i32 value);   // distance from the middle, rounded up
+// The same; when it can't, tells the operator how far it would have to go. name: of the program, may be empty.
+bool check_Racking(i32 value, const std::string& name = "");
 // Motor position of a racking value, without the correction of a pass.
 i16 rack_MotPos(i32 value);
 // Motor position for a pass, with its correction and `more` steps, limited to the travel of the bed.

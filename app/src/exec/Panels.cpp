@@ -215,11 +215,13 @@ static void refuse_Panel() {
 }
 
 u8 Select_Panel(i32* transition, i16 oldPanel, i16 newPanel, u8* abort) {
-    if (!fits_Bed(newPanel) && calc_Sample_Offset()) { // it was put back into the batch meanwhile
+    describe_Panel(newPanel);
+    // It may have been put back into the batch after the run has begun.
+    if ((!fits_Bed(newPanel) && calc_Sample_Offset()) ||
+        !check_Racking(Sample.Data[newPanel].Racking, Adapt.New_Panel.Name)) {
         *abort = 1;
         return 0;
     }
-    describe_Panel(newPanel);
 
     bool selected = false;
     if (*transition) {
@@ -303,41 +305,53 @@ static void expect_Panel() {
     if (first_2) work = {first, last, first_2 - first, last_2 - first_2 - (last - first)};
     expect_Fabric(work);
     expect_Guides(work);
+    Racking.Pos = current_Sample().Racking_End;
 }
 
-// Writes the program that would lead from the old panel to the current one. 0, or the comment that says why it can't.
-static i32 find_Obstacle(i16 oldPanel) {
+struct T_Obstacle {  // why a panel can't be knitted
+    i32 Comment = 0; // 0 = it can
+    i32 Racking = 100;
+};
+static T_Obstacle find_Obstacle(i32 racking) {
+    return can_Rack(racking) ? T_Obstacle{} : T_Obstacle{TXT_LARGEST_RACKING, racking};
+}
+
+// Writes the program that would lead from the old panel to the current one.
+static T_Obstacle try_Transition(i16 oldPanel) {
     describe_Panel(Sample.Current);
     init_Adaptation_Struct();
-    i32 obstacle = 0;
+    T_Obstacle obstacle;
     if (is_Start_Needed())
-        obstacle = find_Start_Obstacle();
+        obstacle.Comment = find_Start_Obstacle();
     else
-        write_Adaptation(oldPanel, Sample.Current, &obstacle);
+        write_Adaptation(oldPanel, Sample.Current, &obstacle.Comment);
+    if (!obstacle.Comment) obstacle = find_Obstacle(farthest_Racking());
     free_Adaptation();
     return obstacle;
 }
 
-// Goes through the batch as the run will do it, without knitting. 0, or the comment that says why the current panel
-// can't follow the one before. Changes the records.
-static i32 rehearse_Batch() {
+// Goes through the batch as the run will do it, without knitting, and ends at the first obstacle, with its panel as the
+// current one. Changes the records.
+static T_Obstacle rehearse_Batch() {
     std::set<std::pair<i16, i16>> tried;
-    Racking.Pos = 100;
     Adapt.Old_Valid = 0;
     // The third cycle is like the second one.
     for (i32 cycles = std::clamp<i32>(Work.Pieces_ToDo, 1, 2);;) {
         const i16 old = Sample.Current;
+        T_Obstacle obstacle = find_Obstacle(current_Sample().Racking);
+        if (obstacle.Comment) return obstacle;
         expect_Panel();
         Package.Panel[old].Current++;
-        if (choose_Next_Panel() && --cycles == 0) return 0;
-        if (tried.insert({old, Sample.Current}).second)
-            if (const i32 obstacle = find_Obstacle(old)) return obstacle;
+        if (choose_Next_Panel() && --cycles == 0) return {};
+        if (Adapt.Comb_Panel) continue; // there are no transitions
+        if (tried.insert({old, Sample.Current}).second) obstacle = try_Transition(old);
+        if (obstacle.Comment) return obstacle;
         if (is_Start_Needed()) Press_Off_Set_Bounds(0, 0, 0); // it removes old fabric beside the panel
     }
 }
 
-bool check_Transitions() {
-    if (!Package.Batch || Adapt.Comb_Panel) return true;
+bool check_Panels() {
+    if (!Package.Batch) return check_Racking(current_Sample().Racking);
     const auto adapt = std::make_unique<T_Adapt>(Adapt);
     const auto package = std::make_unique<T_Package>(Package);
     const std::vector<T_YG> guides(YG, YG + YG_All.Nb + 1);
@@ -345,8 +359,8 @@ bool check_Transitions() {
     const i32 racking = Racking.Pos;
     const i16 current = Sample.Current;
     std::string panel;
-    const auto try_Batch = [&] {
-        const i32 obstacle = rehearse_Batch();
+    const auto rehearse = [&] {
+        const T_Obstacle obstacle = rehearse_Batch();
         panel = Package.Panel[Sample.Current].ModName;
         Adapt = *adapt;
         Package = *package;
@@ -357,13 +371,14 @@ bool check_Transitions() {
         return obstacle;
     };
 
-    const i32 obstacle = try_Batch();
-    if (!obstacle) return true;
-    const std::string reason = panel + ": " + comment_Text(obstacle);
+    const T_Obstacle obstacle = rehearse();
+    if (!obstacle.Comment) return true;
+    if (obstacle.Comment == TXT_LARGEST_RACKING) return check_Racking(obstacle.Racking, panel);
+    const std::string reason = panel + ": " + comment_Text(obstacle.Comment);
     Press_Off_Set_Bounds(0, 0, 0);
-    const i32 advice = !try_Batch()                         ? TXT_AUTOMATIC_START_FIRST
-                       : obstacle == TXT_NO_ROOM_FOR_GUIDES ? TXT_MOVE_GUIDES_OR_LEAVE_OUT
-                                                            : TXT_LEAVE_PANEL_OUT;
+    const i32 advice = !rehearse().Comment                          ? TXT_AUTOMATIC_START_FIRST
+                       : obstacle.Comment == TXT_NO_ROOM_FOR_GUIDES ? TXT_MOVE_GUIDES_OR_LEAVE_OUT
+                                                                    : TXT_LEAVE_PANEL_OUT;
     get_Str_Confirmation(reason.c_str(), advice, ASK_OK);
     return false;
 }

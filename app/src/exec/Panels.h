@@ -12,6 +12,6 @@ enum Transition : i32 { TRANSITION_NONE, TRANSITION_PANELS, TRANSITION_START, TR
 u8 Select_Panel(i32* transition, i16 oldPanel, i16 newPanel, u8* abort);
 void Wait_Adapt_to_Panel(i32 transition); // after a generated program: waits until the carriage is parked
 
-// Main thread, before a run: whether every panel of the batch can follow the one before. False: the operator was told
-// which one can't, why, and what to do.
-bool check_Transitions();
+// Main thread, before a run: whether the program, or every panel of the batch that will be knitted, can be knitted, and
+// can follow the one before. False: the operator was told which one can't, why, and what to do.
+bool check_Panels();

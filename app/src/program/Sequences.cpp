@@ -38,12 +38,16 @@ i32 find_SeqNext() {
     }
 }
 
-// Finds the farthest racking of all passes.
-static void find_Racking(const T_Step& pass) {
-    i32 at = pass.Pos + 5, &farthest = current_Sample().Racking;
+// The racking that the pass sets, 0 = none. Updates the farthest one of the program.
+static i32 find_Racking(const T_Step& pass) {
+    i32 at = pass.Pos + 5, racking = 0, &farthest = current_Sample().Racking;
     u8 tag;
-    for (u16 value; next_Triple(pass, &at, &tag, &value);)
-        if (tag == TAG_RACKING && std::abs(value - 100) > std::abs(farthest - 100)) farthest = value;
+    for (u16 value; next_Triple(pass, &at, &tag, &value);) {
+        if (tag != TAG_RACKING) continue;
+        racking = value;
+        if (std::abs(value - 100) > std::abs(farthest - 100)) farthest = value;
+    }
+    return racking;
 }
 
 static i32 called_Sequence(const T_Step& cycle) {
@@ -54,26 +58,33 @@ static i32 called_Sequence(const T_Step& cycle) {
     return called;
 }
 
-// Levels that a sequence needs, itself included, up to `left`; 0 = too many, or a called sequence is missing.
-// `known` keeps the answers: levels, with bit 7 set when a pass can be reached.
-static u8 count_Levels(i32 sequence, u8 left, std::vector<u8>& known) {
-    if (!left || sequence > current_Sample().Seq.NumMax || !current_Sample().Seq.Pos[sequence]) return 0;
-    u8& answer = known[static_cast<size_t>(sequence)];
-    if (answer) return (answer & 0x7F) <= left ? answer : u8(0);
-    u8 levels = 1, has_pass = 0;
+struct T_Known {   // what was found out about a sequence, with those that it calls
+    u8 Levels = 0; // that it needs, itself included; 0 = more than there are, or a called sequence is missing
+    bool Pass = false; // it has one
+    i32 Racking = 0;   // set last, 0 = none
+};
+
+static T_Known look_Through(i32 sequence, u8 left, std::vector<T_Known>& known) {
+    if (!left || sequence > current_Sample().Seq.NumMax || !current_Sample().Seq.Pos[sequence]) return {};
+    T_Known& answer = known[static_cast<size_t>(sequence)];
+    if (answer.Levels) return answer.Levels <= left ? answer : T_Known{};
+    T_Known found{1};
     T_Step step;
     for (i32 pos = current_Sample().Seq.Pos[sequence] + 2; read_Step(pos, &step) == 1; pos = step.Next) {
+        i32 racking = 0;
         if (is_Pass_Step(step.Kind)) {
-            has_pass = 0x80;
-            find_Racking(step);
+            found.Pass = true;
+            racking = find_Racking(step);
+        } else if (step.Kind == STEP_CYCLE) {
+            const T_Known below = look_Through(called_Sequence(step), u8(left - 1), known);
+            if (!below.Levels) return {};
+            found.Levels = std::max(found.Levels, u8(below.Levels + 1));
+            found.Pass |= below.Pass;
+            racking = below.Racking;
         }
-        if (step.Kind != STEP_CYCLE) continue;
-        u8 below = count_Levels(called_Sequence(step), u8(left - 1), known);
-        if (!below) return 0;
-        levels = std::max<u8>(levels, u8((below & 0x7F) + 1));
-        has_pass |= below & 0x80;
+        if (racking) found.Racking = racking;
     }
-    return answer = levels | has_pass;
+    return answer = found;
 }
 
 i32 read_SeqPos() {
@@ -99,10 +110,11 @@ i32 read_SeqPos() {
     // levels than it has.
     i32 end = DEZ.CurrentPos;
     DEZ.CurrentPos = data.Seq.DEZ_Pos;
-    std::vector<u8> known(data.Seq.NumMax + 1u);
-    u8 main = count_Levels(read_Word(), MAX_LEVELS, known);
+    std::vector<T_Known> known(data.Seq.NumMax + 1u);
+    const T_Known program = look_Through(read_Word(), MAX_LEVELS, known);
     DEZ.CurrentPos = end;
-    return main & 0x80 ? 0 : -1;
+    data.Racking_End = program.Racking ? program.Racking : 100;
+    return program.Pass ? 0 : -1;
 }
 
 // Racking, yarn guides or needle selections: the pass does something.

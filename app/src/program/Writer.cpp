@@ -2,6 +2,7 @@
 #include "Log.h"
 #include "RamFile.h"
 #include "program/Guides.h"
+#include "program/Image.h"
 #include "program/Load.h"
 #include "records/Adapt.h"
 #include "records/Fabric.h"
@@ -50,6 +51,18 @@ i32 NbDEZSelections() {
 i32 NbDEZSequences() {
     return i32(
         std::count_if(std::begin(Adapt.Seq), std::end(Adapt.Seq), [](Seq_List* s) { return s != nullptr; }));
+}
+i32 farthest_Racking() {
+    i32 farthest = 100;
+    for (const Seq_List* list : Adapt.Seq)
+        for (const StepType* step = list ? list->First : nullptr; step; step = step->NextStep)
+            for (i32 i = 0; step->Pass && i + 2 < step->Pass->LastElem; i += 3) {
+                const u8* triple = step->Pass->Elem + i;
+                const i32 value = triple[1] << 8 | triple[2];
+                if (triple[0] == TAG_RACKING && std::abs(value - 100) > std::abs(farthest - 100))
+                    farthest = value;
+            }
+    return farthest;
 }
 i32 NbGFs(const u8* set) {
     i32 nb = 0;

@@ -31,6 +31,7 @@ void init_Adaptation_Struct(); // resets the work area; releases nothing
 void free_Adaptation();        // releases every coded selection and step
 i32 NbDEZSelections();
 i32 NbDEZSequences();
+i32 farthest_Racking();   // from 100, of all coded passes
 i32 NbGFs(const u8* set); // members that are no cam guides
 
 // Builds the image into the record. With no coded sequence nothing happens: the caller tests NbDEZSequences

@@ -61,6 +61,7 @@ struct T_SampleData {
     } Seq;
     i32 NbNeedle_Max = -1; // width, -1 until known
     i32 Racking = 100;     // farthest from 100 that any pass wants
+    i32 Racking_End = 100; // after the last pass
     Atomic<u8> WithComb;   // kind of comb
     Atomic<u16> Comb_Pass; // pass that gives the fabric to the comb, 0 none
     u8 YG_Second = 0;      // has a second guide list

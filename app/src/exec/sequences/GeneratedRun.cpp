@@ -1,6 +1,7 @@
 // Programs that the machine writes itself: they are loaded into the slot behind the panels and knitted like any other.
 #include "Log.h"
 #include "carriage/BatteryRun.h"
+#include "carriage/Rack.h"
 #include "devices/Relay_Z.h"
 #include "exec/sequences/Bounds.h"
 #include "exec/sequences/PressOn.h"
@@ -41,7 +42,7 @@ i32 load_Generated(void (*set_params)()) {
     Package.Synth_Panel = 1;
     Sample.Current = slot;
     reload_DEZ_Header(&DEZ);
-    if (manage_DEZ_File()) return -2;
+    if (manage_DEZ_File() || !check_Racking(current_Sample().Racking)) return -2;
     Sample.Data[slot].Bed_Offset = 0;
     set_params();
     return 0;

@@ -29,7 +29,7 @@ bool disp_Unmanaged_YarnGuide(const u8* unmanaged, u32 buttons);
 // A program that the machine writes for itself takes the place of the loaded one until its run ends:
 //     prepare_Generated() == 0, then a generator, then load_Generated(its parameters)
 i32 prepare_Generated(); // saves the loaded program. -1 refused, and the operator knows why
-// -1 nothing was written: the loaded program stays; -2 the new one cannot be read.
+// -1 nothing was written: the loaded program stays; -2 the new one cannot be read, or racks too far.
 i32 load_Generated(void (*set_params)());
 void drop_Generated(i16 slot);  // makes the displaced program's slot current again, without loading its image
 bool restore_Program(i16 slot); // the same, and loads the program. False: its working copy is damaged

@@ -34,7 +34,6 @@
 #include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Package.h"
-#include "records/Racking.h"
 #include "records/Screen.h"
 #include "records/YarnDevices.h"
 #include "screens/HMI_Icons.h"
@@ -127,21 +126,6 @@ static bool check_Tracks() {
         comment_Text(TXT_PROGRAM_OF_OTHER_MACHINE) + " (" + menu_Text(MENU_YARN_TRAPS) + ":" + guides + ")";
     return guides.empty() ||
            get_Str_Confirmation(question.c_str(), TXT_PRESS_OK, ASK_CHOICE | ASK_ALARM) == 1;
-}
-
-// Refuses a program that racks the needle bed farther than it may go (a setting): the run would end in mid-fabric.
-static bool check_Racking() {
-    for (i32 slot = Package.Batch ? 1 : 0; slot <= (Package.Batch ? i32{Package.Nb} : 0); slot++) {
-        const i32 racking = Sample.Data[slot].Racking;
-        if ((Package.Batch && !Package.Panel[slot].Cycle) || can_Rack(racking)) continue;
-        const std::string name = Package.Batch ? Package.Panel[slot].ModName + std::string(": ") : "";
-        const std::string numbers =
-            " (" + std::to_string(rack_Mm(racking)) + " > " + std::to_string(Racking.Pos_Max) + ")";
-        get_Str_Confirmation((name + comment_Text(TXT_LARGEST_RACKING) + numbers).c_str(), TXT_PRESS_OK,
-                             ASK_OK);
-        return false;
-    }
-    return true;
 }
 
 static bool check_Comb_Enabled() {
@@ -325,9 +309,8 @@ static bool prepare_Run(u32 mode, u16 previousSlot, u16* savedSlot) {
     const bool initialise = NC_Machine_Init() == 1;
     if (!check_Machine(mode, initialise)) return false;
     if (mode == RUN_PRESSON_COMB && !check_Comb_Enabled()) return false;
-    if (mode == RUN_KNIT && !check_Racking()) return false;
     if (!place_Program(mode)) return false;
-    if (mode == RUN_KNIT && !check_Transitions()) return false;
+    if (mode == RUN_KNIT && !check_Panels()) return false;
     if (mode == RUN_KNIT && !initialise) {
         init_Run_Knit();
         return true;
