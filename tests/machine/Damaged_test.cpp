@@ -33,3 +33,23 @@ TEST_F(Machine, KnitsDamagedPrograms) {
         knitted += open_Damaged(read_File(WORK_DIR + std::string(name) + ".dez"), 20, knit_Damaged);
     EXPECT_GT(knitted, 0);
 }
+
+// The loaded program or batch is closed while the new file is read, and opened again when that turns out damaged.
+TEST_F(Machine, Knits_the_loaded_program_after_another_was_refused) {
+    may_Notice = KNITTED_OFF;
+    cp("/project/tests/program/refused/damaged_section_14.dez",
+       WORK_DIR "0.dez"); // the first file of the list
+    for (const bool batch : {false, true}) {
+        batch ? load_Batch("pullover") : load("jersey");
+        const std::string loaded = Sample.Name;
+        keys_Pressed = {'1', KEY_ENTER, KEY_OK};
+        const auto usual = get_Keycode.exchange(press_Slowly);
+        hmi_Load_Knit(nullptr);
+        get_Keycode = usual;
+        EXPECT_EQ(loaded, Sample.Name);
+        knit_Loaded(1);
+        ASSERT_TRUE(wait(is_Idle, 4000));
+        EXPECT_EQ(1, Work.Pieces_Done);
+        close_DEZ_File(0);
+    }
+}

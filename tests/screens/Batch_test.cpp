@@ -228,11 +228,10 @@ static void replace_in_Def(const std::string& from, const std::string& to) {
     write_File(MEMBERS + "/def.txt", text.replace(at, from.size(), to));
 }
 
-TEST_F(Screens, BrokenBatchesAreRefused) {
+TEST_F(Screens, A_broken_batch_leaves_the_loaded_one_as_it_was) {
     const struct {
         const char* What;
         std::function<void()> Break;
-        bool Closes = false; // the work before was closed, and stored, already
     } cases[] = {
         {"no description", [] { remove((MEMBERS + "/def.txt").c_str()); }},
         {"no common program", [] { remove((MEMBERS + "/common.dez").c_str()); }},
@@ -255,38 +254,35 @@ TEST_F(Screens, BrokenBatchesAreRefused) {
          [] {
              replace_in_Def("file=3", "file=0");
              remove((MEMBERS + "/3.dez").c_str());
-         },
-         true},
+         }},
         {"panel 4000",
          [] {
              replace_in_Def("file=3", "file=4000");
              write_File(MEMBERS + "/4000.dez", "x");
              remove((MEMBERS + "/3.dez").c_str());
-         },
-         true},
-        {"a panel is no program", [] { write_File(MEMBERS + "/3.dez", "nothing"); }, true},
+         }},
+        {"a panel is no program", [] { write_File(MEMBERS + "/3.dez", "nothing"); }},
         {"a panel is for another machine",
-         [] { cp("/project/tests/program/refused/gauge_14.dez", (MEMBERS + "/3.dez").c_str()); }, true},
+         [] { cp("/project/tests/program/refused/gauge_14.dez", (MEMBERS + "/3.dez").c_str()); }},
         {"nothing to knit",
          [] {
              for (const char* count : {"counter=1", "counter=1", "counter=2"})
                  replace_in_Def(count, "counter=0");
-         },
-         true},
+         }},
     };
     const std::string settings = read_File(CONFIG_FILE);
     load("pullover.bmo", {KEY_ESC});
     Package.Panel[1].Done = 5;
     for (const auto& c : cases) {
         SCOPED_TRACE(c.What);
-        if (!Sample.Name[0]) load("pullover.bma", {KEY_ESC});
-        ASSERT_EQ(5, Package.Panel[1].Done);
         unpack("pullover.bmo");
         c.Break();
         pack();
         load("changed.bmo", {KEY_OK, KEY_NONE});
         EXPECT_EQ(1u, keys_Typed.size()) << "nobody asked for his OK";
-        EXPECT_STREQ(c.Closes ? "" : "pullover.bma", Sample.Name);
+        EXPECT_STREQ("pullover.bma", Sample.Name);
+        EXPECT_EQ(5, Package.Panel[1].Done);
+        expect_Pullover();
         EXPECT_FALSE(FileExists(PACK_TEST_DIR));
         EXPECT_FALSE(FileExists(WORK_DIR "changed.bma"));
     }

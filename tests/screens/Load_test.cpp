@@ -1,6 +1,7 @@
 // Programs chosen by the operator: what is loaded afterwards, which files stay, what becomes of the counters.
 #include "common/Fixture.h"
 #include "program/MDP.h"
+#include "program/Package.h"
 #include "records/Knitting.h"
 #include "records/Package.h"
 #include "records/RamFile.h"
@@ -52,26 +53,54 @@ TEST_F(Screens, LoadsOneProgramAfterTheOther) {
     EXPECT_STREQ("long.pms", name); // opened again at the next start
 }
 
-// A program refused by its header leaves the loaded program alone. One that fails later leaves no program loaded.
-TEST_F(Screens, RefusesWhatDoesNotFit) {
-    const struct {
-        const char* Name;
-        bool Closes; // the old program was closed already
-    } cases[] = {{"gauge_14", false},     {"systems_3", false},         {"heads_2", false},
-                 {"model_32", false},     {"old_format", false},        {"no_program", false},
-                 {"no_parameters", true}, {"damaged_section_14", true}, {"sinkers", true}};
+// Whatever is wrong with the new program: the loaded one stays, with what the operator has changed and counted.
+TEST_F(Screens, A_refused_program_leaves_the_loaded_one_as_it_was) {
     Sinker.Enable = 0;
     bring_Refused();
-    for (const auto& c : cases) {
-        ASSERT_EQ(KEY_ESC, load("jersey.dez"));
-        ASSERT_STREQ("jersey.pms", Sample.Name);
-        count_Pieces();
-        EXPECT_EQ(KEY_ESC, load("refused/" + std::string(c.Name) + ".dez", {KEY_OK})) << c.Name;
-        EXPECT_STREQ(c.Closes ? "" : "jersey.pms", Sample.Name) << c.Name;
-        EXPECT_EQ(c.Closes ? -1 : 1, DEZ.Length > 0 ? 1 : -1) << c.Name;
-        EXPECT_EQ(c.Closes ? 0 : 3, Work.Pieces_Done) << c.Name;
-        EXPECT_FALSE(is_There("__tmp__.pms")) << c.Name;
+    const std::string whole = read_File(WORK_DIR "jersey.dez");
+    write_File(WORK_DIR "refused/cut_short.dez", whole.substr(0, whole.size() / 2));
+    ASSERT_EQ(KEY_ESC, load("jersey.dez"));
+    count_Pieces();
+    ModDefParams.Param[0].Value = 333;
+    ModDefParams.Modified = 1;
+    for (const std::string name : {"gauge_14", "systems_3", "heads_2", "model_32", "old_format", "no_program",
+                                   "no_parameters", "damaged_section_2", "damaged_section_14",
+                                   "damaged_section_33", "damaged_section_34", "sinkers", "cut_short"}) {
+        SCOPED_TRACE(name);
+        EXPECT_EQ(KEY_ESC, load("refused/" + name + ".dez", {KEY_OK, KEY_NONE}));
+        EXPECT_EQ(1u, keys_Typed.size()) << "the operator confirms the message";
+        EXPECT_STREQ("jersey.pms", Sample.Name);
+        EXPECT_EQ(104, Sample.Data[0].ModParam.NbPass);
+        EXPECT_EQ(333, ModDefParams.Param[0].Value);
+        EXPECT_EQ(3, Work.Pieces_Done);
+        EXPECT_FALSE(is_There("__tmp__.pms"));
     }
+}
+
+// The storage is full at any moment of a load: either the new program is there, in memory and on the disk, or the old
+// one with its parameters.
+TEST_F(Screens, A_full_disk_leaves_a_whole_program) {
+    i32 kept = 0, loaded = 0;
+    for (const std::string name : {"rib.dez", "pullover.bmo"}) {
+        const i32 size = File_Size((WORK_DIR + name).c_str());
+        for (i32 room = size - 1000; room < size + 3000; room += 250) {
+            SCOPED_TRACE(name + " " + std::to_string(room));
+            load("jersey.dez", {KEY_OK});
+            {
+                const FullDisk full(static_cast<rlim_t>(room));
+                load(name, {KEY_OK, KEY_OK, KEY_OK, KEY_OK});
+            }
+            const std::string now = Sample.Name;
+            (now == "jersey.pms" ? kept : loaded)++;
+            ASSERT_FALSE(now.empty());
+            ASSERT_TRUE(is_There(now));
+            EXPECT_GT(ModDefParams.Nb, 0);
+            EXPECT_EQ(1, Reload_Panel(Sample.Current));
+            EXPECT_EQ(now == "pullover.bma" ? 3 : 0, Package.Nb);
+        }
+    }
+    EXPECT_GT(kept, 3);
+    EXPECT_GT(loaded, 3);
 }
 
 // Programs named like the temporary copy of a load are not listed: the next load would overwrite them.

@@ -40,16 +40,17 @@ static std::string find_Member(const std::string& name) {
     return "";
 }
 
-// Whether the unpacked archive fits into the storage, and each file into memory. The list's third field is the size.
-static bool has_Room(const std::string& list) {
-    u64 needed = 0, total, available;
+// Bytes that the unpacked archive takes in the storage. 0 when a file is too large for the memory. The list's third
+// field is the size.
+static u64 get_UnpackedSize(const std::string& list) {
+    u64 needed = BLOCK;
     std::istringstream members(list);
     for (std::string mode, owner, rest; members >> mode >> owner; std::getline(members, rest)) {
         u64 size = 0;
-        if (!(members >> size) || size > MEMBER_MAX) return false;
+        if (!(members >> size) || size > MEMBER_MAX) return 0;
         needed += size + BLOCK;
     }
-    return FS_Size(WORK_DIR, &total, &available) == 0 && needed < available;
+    return needed;
 }
 
 // Other members, links for instance, could lead out of the folder.
@@ -78,8 +79,11 @@ i32 ctrl_PACK_File(const char* path) {
     remove_Tree(PACK_TEST_DIR);
     const std::string file = has_gzip_header(path) ? "zf" : "f";
     std::string list;
-    if (run_Program({"tar", "--numeric-owner", "-tv" + file, path}, nullptr, &list) == 0 && has_Room(list) &&
-        make_Dir(PACK_TEST_DIR) == 0 &&
+    if (run_Program({"tar", "--numeric-owner", "-tv" + file, path}, nullptr, &list) != 0) return 0;
+    const u64 needed = get_UnpackedSize(list);
+    u64 total, available;
+    if (FS_Size(WORK_DIR, &total, &available) != 0 || needed >= available) return -500;
+    if (needed > 0 && make_Dir(PACK_TEST_DIR) == 0 &&
         run_Program({"tar", NO_PICTURES, "-x" + file, path}, PACK_TEST_DIR) == 0 &&
         has_only_Files(PACK_TEST_DIR) &&
         verify_DEZ_Header(find_Member(PACK_TEST_DIR "/common").c_str()) == 1 && has_all_Panels())
@@ -137,11 +141,11 @@ static i32 open_Common() {
     Package.Reading_Common = 1;
     reset_Slots();
     Package.Common_Pms = FileExists(PACK_DIR "/common.pms");
-    if (!Package.Common_Pms && cp(PACK_DIR "/common.dez", PACK_DIR "/common.pms")) return -1;
+    if (!Package.Common_Pms && cp(PACK_DIR "/common.dez", PACK_DIR "/common.pms")) return -500;
     select_Slot(0, "common");
     const i32 status = open_Member();
     Package.Reading_Common = 0;
-    return status || ModDefParams.Nb == 0 ? -1 : 0;
+    return !status && ModDefParams.Nb == 0 ? -1 : status;
 }
 
 static i32 open_Panel(i16 number) {
@@ -159,7 +163,7 @@ static i32 open_Panel(i16 number) {
 }
 
 i32 open_PACK_Files() {
-    if (open_Common()) return -1;
+    if (const i32 status = open_Common()) return status;
     reset_Panels();
     load_Adaptation_Config();
     if (read_DEF_File()) return -1;
@@ -167,7 +171,7 @@ i32 open_PACK_Files() {
     Adapt.Comb_Panel = 0;
     bool any_Piece = false;
     for (i16 i = 1; i <= Package.Nb; i++) {
-        if (open_Panel(i)) return -1;
+        if (const i32 status = open_Panel(i)) return status;
         if (Sample.Data[i].WithComb) Adapt.Comb_Panel = 1;
         if (Package.Panel[i].Counter > 0) any_Piece = true;
     }

@@ -25,7 +25,7 @@
 
 namespace {
 constexpr const char* NETWORK_WORK = "NetControl";
-constexpr i32 DEZ_BATCH = 2, NO_PARAMETERS = -2;
+constexpr i32 DEZ_BATCH = 2;
 
 const T_Setting NAME[] = {{"Name", &Sample.Name, "", SET_DIRECT},
                           {"Left_Out", &Sample.Left_Out, "", SET_DIRECT}};
@@ -77,24 +77,17 @@ i32 check_LastWork() {
     return 0;
 }
 
-i32 open_Program() {
-    char* name = Sample.Data[Sample.Current].Name;
-    snprintf(name, sizeof Sample.Data[0].Name, "%s", Sample.Name);
-    const size_t length = strlen(name);
-    if (length >= 4) name[length - 4] = 0; // its extension
-    return open_DEZ_File();
-}
-
 // The machine may have been changed since the program was loaded.
 bool fits_Machine() { return Comb_Check() && Sinker_Check() && YG_Type_Check(); }
+}
 
 i32 open_LastWork() {
     const i32 kind = check_LastWork();
     if (kind == 0) return 0;
     my_assert(DEZ.Length == -1);
     my_assert_Text(DEZ.Data == nullptr, "DEZ.Data == ((void *)0)");
-    i32 result = kind == DEZ_BATCH ? open_NewBatch() : open_Program();
-    if (result == 0 && ModDefParams.Nb == 0) result = NO_PARAMETERS;
+    const std::string file = Sample.Name;
+    const i32 result = kind == DEZ_BATCH ? open_NewBatch() : open_Program(file.substr(0, file.rfind('.')));
     if (result || !fits_Machine()) {
         close_DEZ_File(0);
     } else {
@@ -106,7 +99,6 @@ i32 open_LastWork() {
     NC_Set_Filename(Sample.Name, "");
     NC_Set_State(0);
     return result;
-}
 }
 
 i32 init_Variables_Knit() {

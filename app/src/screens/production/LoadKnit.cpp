@@ -1,6 +1,6 @@
-// Brings a knitting program into the machine. The chosen file is first copied to "__tmp__.pms"; from there it
-// either goes no further, and the program loaded before stays, or it is installed: the old program is closed,
-// the copy is read, tested against comb, yarn guides and sinkers, and gets its working name.
+// Brings a knitting program into the machine. The chosen file is first copied to "__tmp__.pms" and its header tested.
+// Then the loaded program is stored and closed, and the copy is read, tested against comb, yarn guides and sinkers, and
+// gets its working name. When any of this fails, the program loaded before is opened again.
 #include "Files.h"
 #include "Log.h"
 #include "config/Sample.h"
@@ -28,6 +28,7 @@
 #include "records/Screen.h"
 #include "records/Work.h"
 #include "screens/HMI_Icons.h"
+#include "screens/production/LastWork.h"
 #include "screens/production/LoadFile.h"
 #include "screens/production/Production.h"
 #include "screens/production/Storage.h"
@@ -49,7 +50,8 @@ enum LoadResult : i32 {
     LOAD_GUIDES = -5,
     LOAD_NEW_SOFTWARE = -6, // a warning: the program is installed, as with the next one
     LOAD_OLD_FORMAT = -7,
-    LOAD_SINKER = -8
+    LOAD_SINKER = -8,
+    LOAD_NOT_STORED = -500 // no room, or the storage can't be read or written
 };
 
 namespace {
@@ -132,8 +134,8 @@ i32 open_NewBatch() {
     return result;
 }
 
-static i32 open_Program() {
-    snprintf(Sample.Data[Sample.Current].Name, sizeof Sample.Data[0].Name, TMP_NAME);
+i32 open_Program(const std::string& name) {
+    snprintf(current_Sample().Name, sizeof current_Sample().Name, "%s", name.c_str());
     Package.Batch = 0;
     Package.Common_Pms = 0;
     const i32 result = open_DEZ_File();
@@ -151,7 +153,7 @@ static i32 replace_Program(T_Load* load, bool batch) {
     Package.Batch_Prev = Package.Batch;
     remove(PREVIEW_FILE);
     Package.Current = 0;
-    i32 result = batch ? open_NewBatch() : open_Program();
+    i32 result = batch ? open_NewBatch() : open_Program(TMP_NAME);
     // Each check records what does not fit, for the operator's list: all of them run.
     if (!Comb_Check()) result = LOAD_COMB;
     if (!YG_Type_Check()) result = LOAD_GUIDES;
@@ -185,21 +187,21 @@ static void remove_Previous_File(const T_Load& load, const std::string& base) {
     clear_Menu();
 }
 
-// The program fits: it gets its working name.
-static void keep_Program(T_Load* load, bool batch) {
+// The program fits: it gets its working name. False when it can't be stored.
+static bool keep_Program(T_Load* load, bool batch) {
     std::string base = without_Extension(load->Chosen);
     const char* kind = batch ? ".bma" : ".pms";
     if (is_Hidden((base + kind).c_str())) base += '_'; // the browser would not list it
     const std::string name = base + kind;
-    load->Chosen = base;
     if (!batch) {
         DEZ.Modified = 1;
-        save_DEZ_Panel();
+        if (save_DEZ_Panel() != 0) return false;
     }
-    const bool stored = put_in_Place(TMP_FILE, (WORK_DIR + name).c_str()) == 0;
+    if (put_in_Place(TMP_FILE, (WORK_DIR + name).c_str()) != 0) return false;
+    load->Chosen = base;
     end_init();
     clear_Menu();
-    if (stored) remove_Previous_File(*load, base);
+    remove_Previous_File(*load, base);
     set_SampleName(name);
     if (!batch) snprintf(Sample.Data[Sample.Current].Name, sizeof Sample.Data[0].Name, "%s", base.c_str());
     load->Result = LOAD_DONE;
@@ -209,6 +211,19 @@ static void keep_Program(T_Load* load, bool batch) {
     const T_Header_Pair& level = DEZ_Header_Verify.Appl_Version;
     if (format < FORMAT_MIN) load->Result = LOAD_OLD_FORMAT;
     if (format > FORMAT_WITH_LEVEL && level.Machine < level.Program) load->Result = LOAD_NEW_SOFTWARE;
+    return true;
+}
+
+// Closes what was read of the new program and opens the previous one as it was stored.
+static void return_to_Previous(const T_Load& load) {
+    close_DEZ_File(0);
+    remove(TMP_FILE); // else the chooser would offer it
+    if (NC_Production_Enabled()) NC_Enable_Production(0);
+    const T_DEZ_Header_Verify refused = DEZ_Header_Verify; // the operator's list of what does not fit
+    set_SampleName(load.Previous);
+    if (Sample.Name[0]) open_LastWork();
+    DEZ_Header_Verify = refused;
+    if (!Sample.Name[0]) reset_Counters();
 }
 
 // Continues the stored order if it belongs to this program, else begins a new one.
@@ -222,17 +237,13 @@ static void begin_Order() {
 }
 
 static void install_File(T_Load* load, bool batch) {
-    load->Result = replace_Program(load, batch);
-    if (load->Result == 0) {
-        keep_Program(load, batch);
+    const i32 failure = replace_Program(load, batch);
+    if (failure == 0 && keep_Program(load, batch)) {
         begin_Order();
     } else {
+        load->Result = failure == 0 ? LOAD_NOT_STORED : failure == -1 ? i32{LOAD_DAMAGED} : failure;
         load->Key = KEY_ESC;
-        close_DEZ_File(0);
-        reset_Counters();
-        remove(TMP_FILE); // else the chooser would offer it
-        if (NC_Production_Enabled()) NC_Enable_Production(0);
-        if (load->Result == -1) load->Result = LOAD_DAMAGED;
+        return_to_Previous(*load);
     }
     disp_Header();
     update_Variables_Knit();
@@ -268,6 +279,7 @@ static void show_Result(T_Load* load) {
         break;
     case LOAD_OLD_MODEL: confirm_Comment(TXT_PROGRAM_TOO_OLD, FORMAT_MODEL / 100, FORMAT_MODEL % 100); break;
     case LOAD_DAMAGED: get_Confirmation(TXT_NO_USABLE_PROGRAM, ASK_OK); break;
+    case LOAD_NOT_STORED: get_Confirmation(TXT_COPYING_FAILED, ASK_OK); break;
     case LOAD_NEW_SOFTWARE: {
         const u32 level = DEZ_Header_Verify.Appl_Version.Program;
         snprintf(version, sizeof version, "%u.%u.1", level / 100, level % 100);

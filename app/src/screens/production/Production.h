@@ -5,7 +5,9 @@
 #include <string>
 
 u16 hmi_Load_Knit(const char* production_file); // null or empty: the operator chooses
-i32 open_NewBatch(); // opens the batch that ctrl_DEZ_File has unpacked; 0 or a failure
+// Both open what ctrl_DEZ_File has tested. 0, or a failure: the caller closes it.
+i32 open_Program(const std::string& name); // a single program of the work folder, without its extension
+i32 open_NewBatch();                       // the batch that was unpacked
 u16 hmi_Save_Knit();
 // The operator chooses a USB key or a folder of the network share; `write` creates the file there and returns 0 or a
 // failure, which is shown. An existing file of that name is replaced once the new one is complete. Returns the icon
