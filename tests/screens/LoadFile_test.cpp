@@ -4,6 +4,7 @@
 #include "common/Fixture.h"
 #include "gui/Keycode.h"
 #include "gui/sgr2dfb.h"
+#include "gui/utf8.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/Zones.h"
@@ -17,6 +18,7 @@
 #include "start/Start.h"
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <set>
 #include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
@@ -54,22 +56,53 @@ TEST_F(LoadFile, TakesAProgramFromTheKey) {
     write_File("/media/sda1/notes.txt", "no program");
     write_File("/media/sda1/b.DEZ", "b");
     write_File("/media/sda1/dir/c.dez", "c");
-    const std::string longest(41, 'l'), too_long(42, 'l');
-    write_File("/media/sda1/" + longest + ".pms", "longest");
-    write_File("/media/sda1/" + too_long + ".pms", "too long");
-
-    EXPECT_EQ(load("", LOAD_PROGRAM, {USB, KEY_DOWN, KEY_ENTER}), 1); // dir, b.DEZ, longest
+    EXPECT_EQ(load("", LOAD_PROGRAM, {USB, KEY_DOWN, KEY_ENTER}), 1); // dir, b.DEZ
     EXPECT_STREQ(name, "b.DEZ");
     EXPECT_EQ(read_File(WORK_DIR "__tmp__.pms"), "b");
     EXPECT_EQ(load("", LOAD_PROGRAM, {USB, KEY_ENTER, KEY_DOWN, KEY_ENTER}), 1); // dir: .., c.dez
     EXPECT_STREQ(name, "c.dez");
-    EXPECT_EQ(load("", LOAD_PROGRAM, {USB, KEY_END, KEY_ENTER}), 1);
-    EXPECT_EQ(name, longest + ".pms");
-    EXPECT_EQ(read_File(WORK_DIR "__tmp__.pms"), "longest");
     EXPECT_EQ(ctrl_mount("/mnt/removable"), 0);
     EXPECT_EQ(load("keep", LOAD_PROGRAM, {USB, KEY_ICON_MAIN}), 0);
     EXPECT_EQ(ended_by, KEY_ICON_MAIN);
     EXPECT_STREQ(name, "keep");
+}
+
+TEST_F(LoadFile, The_key_is_pulled_out_when_a_program_was_chosen) {
+    insert_Key();
+    write_File("/media/sda1/a.dez", "a");
+    get_Keycode = [] {
+        if (keys_Typed.size() == 2) sim_Panel("usb out"); // the list is open
+        return type_Patiently();
+    };
+    EXPECT_EQ(load("", LOAD_PROGRAM, {USB, KEY_ENTER, KEY_OK}), 0);
+    EXPECT_TRUE(keys_Typed.empty()) << "the operator confirms the message";
+    EXPECT_FALSE(FileExists(WORK_DIR "__tmp__.pms"));
+}
+
+// The machine keeps 45 bytes of a name. A longer one is shortened, but never to that of another program.
+TEST_F(LoadFile, Programs_with_long_names_are_loaded_and_told_apart) {
+    insert_Key();
+    const std::string collection = "Collection autumn and winter, cardigan with ";
+    std::string cyrillic;
+    for (i32 i = 0; i < 60; i++) cyrillic += "\u0436";
+    std::set<std::string> names;
+    for (const std::string& base : {std::string(41, 'l'), std::string(42, 'l'), std::string(250, 'l'),
+                                    cyrillic, collection + "size S, front", collection + "size M, front"}) {
+        SCOPED_TRACE(base);
+        const std::string file = "/media/sda1/" + base + ".dez";
+        write_File(file, base);
+        EXPECT_EQ(load("", LOAD_PROGRAM, {USB, KEY_ENTER}), 1);
+        EXPECT_EQ(read_File(WORK_DIR "__tmp__.pms"), base);
+        EXPECT_TRUE(ends_with(name, ".dez"));
+        EXPECT_EQ(base.size() == 41, name == base + ".dez");
+        for (const char* c = name; *c; c += utf8_char_size(c))
+            ASSERT_GT(utf8_char_size(c), 0) << "half a character";
+        EXPECT_TRUE(names.insert(name).second) << name;
+        remove(file.c_str());
+    }
+    write_Archive("/media/sda1/config_" + std::string(60, 'c') + ".tar.gz");
+    EXPECT_EQ(load("", LOAD_CONFIG, {USB, KEY_ENTER}), 1);
+    EXPECT_TRUE(FileExists(("/home/user/kelvarn/tmp/" + std::string(name) + ".tar.gz").c_str())) << name;
 }
 
 // A load that fails must not destroy the file that it would replace.

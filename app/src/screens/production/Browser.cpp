@@ -63,16 +63,24 @@ static void get_Date(const T_Browser& page, const T_FileEntry& entry, char (&dat
         snprintf(date, sizeof date, "DIR");
 }
 
+// Of the date column, from the left end of a line.
+static i32 date_Offset() { return Screen_Menu_Width() - 30 * Screen.CharWidth; }
+
 static void get_Name(const T_FileEntry& entry, char (&name)[sizeof entry.Name + 4]) {
     snprintf(name, sizeof name, "%s", entry.Name);
     size_t length = strlen(name); // packages are shown without their ending
     if (S_ISREG(entry.Mode) && FileSorting.Context == FILES_PACKAGES) length -= strlen(".tar.bz2");
     if (S_ISREG(entry.Mode) && FileSorting.Context == FILES_SLAVE_SW) length -= strlen(".tar.gz");
     name[length] = '\0';
-    const i32 limit = Screen.Columns - 19;
-    if (utf8_strlen(name) <= limit) return;
-    string_Trunc(name, limit * Screen.CharWidth - 3 * SGR_StrWidth(" "));
-    strcat(name, "...");
+    const i32 width = date_Offset() - LIST_MARGIN - SGR_StrWidth(" ");
+    if (SGR_StrWidth(name) <= width) return;
+    // Names of one collection often differ at their end only.
+    constexpr size_t SEEN_END = 16;
+    const char* rest = entry.Name + (length > SEEN_END ? length - SEEN_END : 0);
+    while ((*rest & 0xC0) == 0x80) rest++; // not in the middle of a character
+    const std::string end = "..." + std::string(rest, entry.Name + length);
+    string_Trunc(name, width - SGR_StrWidth(end.c_str()));
+    strcat(name, end.c_str());
 }
 
 // Line of the page for an index of the listing; an index behind the last entry leaves it empty.
@@ -93,7 +101,7 @@ static void draw_Line(const T_Browser& page, i32 line, i32 index) {
     get_Name(entry, name);
     get_Date(page, entry, date);
     SGR_PutStr(x, y, name, mode);
-    SGR_PutStr(static_cast<u16>(pos.X + Screen_Menu_Width() - 30 * Screen.CharWidth), y, date, mode);
+    SGR_PutStr(static_cast<u16>(pos.X + date_Offset()), y, date, mode);
 }
 
 static void draw_Page(T_Browser* page) {
@@ -192,7 +200,7 @@ static void set_Filter(i32 context, char* name) {
         snprintf(FileSorting.NameStart, sizeof FileSorting.NameStart, "%.*s.",
                  static_cast<int>(strcspn(name, ".")), name);
     if (context == FILES_TEXTS) {
-        snprintf(name, FILE_NAME_SIZE, "texts.csv.gz");
+        snprintf(name, ENTRY_NAME_SIZE, "texts.csv.gz");
         snprintf(FileSorting.NameStart, sizeof FileSorting.NameStart, "texts.csv.gz");
     }
     if (context == FILES_CONFIG) snprintf(FileSorting.NameStart, sizeof FileSorting.NameStart, "config_");
@@ -256,7 +264,7 @@ static T_Next open_Entry(T_Browser* page, char* directory, char* name) {
     snprintf(directory, DEVICE_PATH_SIZE, "%.127s", page->current);
     snprintf(StoredPath, sizeof StoredPath, "%s", page->current);
     StoredLevel = page->depth;
-    snprintf(name, FILE_NAME_SIZE, "%.45s", entry.Name);
+    snprintf(name, ENTRY_NAME_SIZE, "%s", entry.Name);
     return NEXT_CHOSEN;
 }
 

@@ -11,6 +11,7 @@
 #include "hmi/Zones.h"
 #include "network/Network.h"
 #include "program/Package.h"
+#include "program/Preview.h"
 #include "program/Save.h"
 #include "records/McState.h"
 #include "records/Package.h"
@@ -18,6 +19,7 @@
 #include "records/Sample.h"
 #include "records/Screen.h"
 #include "screens/production/Browser.h"
+#include <algorithm>
 #include <cctype>
 #include <climits>
 #include <cstdio>
@@ -57,10 +59,26 @@ static bool bring_File(const std::string& source, const std::string& directory, 
     return false;
 }
 
-// Name under which the file is stored. Its ending gets lower case, as the next start expects it; on a USB key it may
-// have any.
-static std::string stored_Name(const T_Load& load, const char* name) {
-    std::string stored = name;
+// Shortens a name that has no room in the machine's records. Its beginning, its end and its ending stay, and a checksum
+// of the whole name between them, so that two long names never become the same one.
+static std::string short_Name(const std::string& name, size_t ending) {
+    if (name.size() < FILE_NAME_SIZE) return name;
+    char sum[8], begin[FILE_NAME_SIZE];
+    const size_t base = name.size() - ending;
+    snprintf(sum, sizeof sum, "~%04x~",
+             check_Sum(reinterpret_cast<const u8*>(name.data()), u32(base)) & 0xFFFF);
+    const size_t room = FILE_NAME_SIZE - 1 - ending - strlen(sum);
+    utf8_copy(begin, name.c_str(), room / 2 + 1);
+    size_t end = base - room / 2;
+    while (end < base && (name[end] & 0xC0) == 0x80) end++; // not in the middle of a character
+    return begin + (sum + name.substr(end));
+}
+
+// Name under which the file is stored. Characters that the machine's text files can't hold become "_". The ending of an archive gets lower case, as the next start expects it; on a USB key it may have any.
+static std::string stored_Name(const T_Load& load, const std::string& name) {
+    std::string stored = short_Name(name, std::max(load.suffix, strlen(".pms")));
+    for (char& c : stored)
+        if (c == '"' || static_cast<u8>(c) < ' ' || static_cast<u8>(c) == 0xFF) c = '_';
     for (size_t i = stored.size() - load.suffix; i < stored.size(); i++)
         stored[i] = static_cast<char>(std::tolower(static_cast<u8>(stored[i])));
     return stored;
@@ -138,7 +156,7 @@ static i32 choose_File(const T_Load& load, u8 kind, u8 icon_mode, const char* de
     char directory[DEVICE_PATH_SIZE];
     snprintf(directory, sizeof directory, "%s", start.c_str());
     if (production)
-        snprintf(name, FILE_NAME_SIZE, ".prod/%s", NC_Get_Panel_FileName());
+        snprintf(name, ENTRY_NAME_SIZE, ".prod/%s", NC_Get_Panel_FileName());
     else if (get_FileName(load.context, icon_mode, directory, name, key) != 1)
         return 0;
     clear_Comment();
@@ -153,7 +171,7 @@ static i32 choose_File(const T_Load& load, u8 kind, u8 icon_mode, const char* de
 i32 load_File(char* name, u8 kind, u8 icon_mode, u16* key) {
     my_assert_Text(kind <= LOAD_TEXTS, "FileType <= 4");
     const T_Load& load = loads[kind];
-    char chosen[FILE_NAME_SIZE], device[DEVICE_PATH_SIZE];
+    char chosen[ENTRY_NAME_SIZE], device[DEVICE_PATH_SIZE];
     snprintf(chosen, sizeof chosen, "%s", name);
     if (kind != LOAD_CONFIG) cat_Prompt(MENU_LOAD);
     clear_Comment();
@@ -173,8 +191,8 @@ i32 load_File(char* name, u8 kind, u8 icon_mode, u16* key) {
         storage::umount(device) != 0)
         LOG_ERROR("Erreur : umount %s", device);
     if (result == 1) {
-        chosen[strlen(chosen) - load.suffix] = '\0';
-        snprintf(name, FILE_NAME_SIZE, "%s", chosen);
+        const std::string stored = stored_Name(load, chosen);
+        snprintf(name, FILE_NAME_SIZE, "%s", stored.substr(0, stored.size() - load.suffix).c_str());
     }
     prev_Prompt();
     return result;

@@ -73,7 +73,10 @@ u8 hm_select_FileName(const char* name, u32 mode) {
     const size_t length = strlen(name);
     if (name[0] == '.') return 0;
     if (!S_ISREG(mode)) return strlen(FileSorting.CurrentDir) + length + 2 < 129;
-    return length <= 45 && strncasecmp(name, FileSorting.NameStart, strlen(FileSorting.NameStart)) == 0 &&
+    // load_File shortens the names of programs and configurations. That of a package holds its version.
+    const bool any_Length = FileSorting.Context == FILES_PROGRAMS || FileSorting.Context == FILES_CONFIG;
+    return (any_Length || length < FILE_NAME_SIZE) &&
+           strncasecmp(name, FileSorting.NameStart, strlen(FileSorting.NameStart)) == 0 &&
            is_Offered(name, length);
 }
 

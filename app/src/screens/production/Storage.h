@@ -26,14 +26,15 @@ struct T_FileSorting {
 };
 inline T_FileSorting FileSorting{};
 
+constexpr i32 ENTRY_NAME_SIZE = 256;  // names of entries on a storage, with their end
+constexpr i32 FILE_NAME_SIZE = 46;    // names that the machine keeps: 45 bytes and the end
+constexpr i32 DEVICE_PATH_SIZE = 128; // buffers of directories
+
 struct T_FileEntry {
-    char Name[256];
+    char Name[ENTRY_NAME_SIZE];
     u32 Mode;  // as stat gives it
     i32 MTime; // seconds since 1970
 };
-
-constexpr i32 FILE_NAME_SIZE = 46;    // buffers of file names: 45 characters and the end
-constexpr i32 DEVICE_PATH_SIZE = 128; // buffers of directories
 
 using T_FileFilter = u8 (*)(const char* name, u32 mode);
 using T_FileOrder = i32 (*)(const T_FileEntry& a, const T_FileEntry& b);
