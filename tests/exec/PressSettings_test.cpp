@@ -50,6 +50,23 @@ TEST_F(Program, PressOnReadsItsSettings) {
     }
 }
 
+// The settings hold a range of the longer bed that the machine had before.
+TEST_F(Program, A_stored_range_ends_with_a_bed_made_shorter) {
+    Mc.NbNeedles = 400;
+    const std::string range = "<Const FirstNeedle=\"20\" LastNeedle=\"616\"/>\n";
+    set_Config("<PressOn>\n" + range + "</PressOn>\n<PressOnWithComb>\n" + range +
+               "</PressOnWithComb>\n<PressOff>\n" + range + "</PressOff>\n");
+    init_Variables_PressOn();
+    init_Variables_PressOnWithComb();
+    init_Variables_PressOff();
+    EXPECT_EQ(0, check_Bounds_PressOn(0));
+    EXPECT_EQ(0, check_Bounds_PressOff());
+    for (const i32 first : {PressOn.FirstNeedle, PressOnWithComb.FirstNeedle, PressOff.FirstNeedle})
+        EXPECT_EQ(20, first);
+    for (const i32 last : {PressOn.LastNeedle, PressOnWithComb.LastNeedle, PressOff.LastNeedle})
+        EXPECT_EQ(400, last);
+}
+
 TEST_F(Program, PressOnWithCombChoosesItsHangingGuide) {
     const struct {
         u16 Model;

@@ -30,6 +30,13 @@ static void each_Group(Record& record, const char* section, const Run& run) {
     run(T_MarkupPath{{section, "Const", "Transfert"}}, transfer);
 }
 
+// The operator may have given the last needle first, and the bed may have been longer when the range was stored.
+template <class Record> static void fit_Range(Record& record) {
+    for (i32* needle : {&record.FirstNeedle, &record.LastNeedle})
+        *needle = std::clamp(*needle, 1, Mc.NbNeedles);
+    if (record.LastNeedle < record.FirstNeedle) std::swap(record.FirstNeedle, record.LastNeedle);
+}
+
 // Limits the repeats of a sequence: in a program a higher count would be a parameter reference.
 static void limit_Cycles(i32& cycles) { cycles = std::clamp(cycles, 1, 9999); }
 
@@ -77,6 +84,7 @@ i32 init_Variables_PressOn() {
     if (const i32 status = find_Path({"PressOn", "Const"})) return status;
     read_Attributes(PRESSON);
     read_Attributes(PRESSON_MOT);
+    fit_Range(PressOn);
     read_Guides("YG_List", PressOn.YG_List, PressOn.YG_Nb, System.Nb, true);
     read_Guides("YG_Off_List", PressOn.YG_Off_List, PressOn.YG_Off_Nb, YG_All.Nb, false);
     if (force_Adapt_Sinker()) PressOn.Sinker = 1;
@@ -89,13 +97,8 @@ i32 init_Variables_PressOn() {
     return status;
 }
 
-// The operator may have given the last needle first.
-template <class Record> static void sort_Needles(Record& record) {
-    if (record.LastNeedle < record.FirstNeedle) std::swap(record.FirstNeedle, record.LastNeedle);
-}
-
 i32 update_Variables_PressOn() {
-    sort_Needles(PressOn);
+    fit_Range(PressOn);
     ConfigCursor cursor;
     if (const i32 status = find_or_insert_Path({"PressOn", "Const"}, "Components")) return status;
     write_Attributes(PRESSON);
@@ -156,6 +159,7 @@ i32 init_Variables_PressOnWithComb() {
                                {"Car_Speed", &ravelling.Car_Speed},
                                {"TkDw_Up_Speed", &ravelling.TkDw_Up_Speed}};
     if (const i32 status = read_Settings({"PressOnWithComb", "Const"}, range)) return status;
+    fit_Range(PressOnWithComb);
     read_Settings({"PressOnWithComb", "Const", "Hanging"}, hang);
     if (is_Hanging_Guide(guide)) hanging.YG = guide;
     guide = 0;
@@ -187,11 +191,12 @@ i32 init_Variables_PressOff() {
     PressOff.LastNeedle = Mc.NbNeedles;
     const i32 status = read_Settings({"PressOff", "Const"}, PRESSOFF);
     if (PressOff.SampleBased > 2) PressOff.SampleBased = 0;
+    fit_Range(PressOff);
     return status;
 }
 
 i32 update_Variables_PressOff() {
-    sort_Needles(PressOff);
+    fit_Range(PressOff);
     return write_Settings({"PressOff", "Const"}, PRESSOFF, "Components");
 }
 
