@@ -207,5 +207,6 @@ put(610, 280, 24, 15, path("M1 7.5l9 -7v4h13v6h-13v4z", fill=SLATE))
 put(634, 280, 24, 15, path("M23 7.5l-9 -7v4h-13v6h13v4z", fill=SLATE))
 put(422, 224, 22, 22, icon("power", GREEN, 1, 1, 20))
 put(444, 224, 22, 22, circle(11, 11, 8, stroke=SLATE, width=2.5) + line(5.5, 16.5, 16.5, 5.5, SLATE, 2.5))
-for x, top in ((467, 2), (486, 9), (505, 16)):  # how far the yarn picker reaches out
-    put(x, 224, 19, 22, rect(2, 18, 15, 3, SLATE) + rect(8, top, 3, 18 - top, BLUE) + path(f"M5 {top + 3}l4.5 -3l4.5 3", stroke=BLUE, width=2.5))
+# The yarn picker goes up, half-way down, and home to its base.
+for x, arrow in ((467, "M9.5 17v-14M5 7l4.5 -4.5l4.5 4.5"), (486, "M9.5 1v10M5 7l4.5 4.5l4.5 -4.5"), (505, "M9.5 1v15M5 12l4.5 4.5l4.5 -4.5")):
+    put(x, 224, 19, 22, rect(2, 18, 15, 3, SLATE) + path(arrow, stroke=BLUE, width=2.5))
