@@ -37,20 +37,41 @@ TEST(Kept, everything_stands_where_it_was_before_the_power_cut) {
     EXPECT_NE("", sim_Fabric());
 }
 
-// No motor tells where a guide stands: the operator is asked to push it aside. Else a row would lack its yarn.
+// The power is cut in a row of a machine with solenoid guides. No motor tells where a guide stands: at the next start the
+// operator is asked to push it aside. Else rows would lack its yarn.
+enum : i32 { FIRST_ROWS = 1, AFTER_PRESS_ON, IN_SECOND_PANEL, NEXT_START };
 TEST_F(Cut, with_solenoid_guides) {
-    const char* start = std::getenv("CUT");
-    if (!start) GTEST_SKIP() << "the other test plays it";
+    const char* text = std::getenv("CUT");
+    if (!text) GTEST_SKIP() << "the other test plays it";
+    const i32 moment = std::atoi(text), begun = moment % 10;
+    const bool batch = moment / 10 == IN_SECOND_PANEL;
+    if (batch) may_Notice = " system ";
     sim_Panel("operator on");
     for (i32 i = 0; i < 2 && !sim_Input(CAR_INIT); ++i) ctrl_Car_Reposition();
     sim_Panel("operator off");
-    knit("transfer");
-    ASSERT_TRUE(wait([] { return Work.Nb_Pass == 8; }, 60));
+    batch ? load_Batch("waistcoat") : load("transfer");
+    if (begun == AFTER_PRESS_ON) {
+        start_Menu(RUN_PRESSON);
+        press_Auto();
+        ASSERT_TRUE(wait(is_Idle, 400));
+        work_Run_End(RUN_PRESSON);
+    }
+    knit_Loaded(1);
+    // Only the second panel uses this guide.
+    const auto place = [] { return std::atoi(sim_Panel("guide 3R").c_str()); };
+    ASSERT_TRUE(wait([=] { return begun == IN_SECOND_PANEL ? place() > 200 : Work.Nb_Pass == 8; }, 2000));
     pause(100);
-    if (*start == '1') _exit(0);
-    ASSERT_TRUE(wait(is_Idle, 400));
+    if (begun != NEXT_START) _exit(HasFailure());
+    if (batch) {
+        EXPECT_LT(place(), 1) << "the operator was not asked to push it aside";
+    }
+    ASSERT_TRUE(wait(is_Idle, 4000));
+    EXPECT_EQ(1, Work.Pieces_Done);
 }
-TEST(Kept, a_guide_over_the_needles_is_pushed_aside_after_a_power_cut) {
+class Kept_Guide : public testing::TestWithParam<i32> {};
+TEST_P(Kept_Guide, over_the_needles_is_pushed_aside_after_a_power_cut) {
     ASSERT_EQ(0, change_Machine("solenoid_guides"));
-    for (const i32 start : {1, 2}) play_Seed("CUT", start, "Cut.with_solenoid_guides");
+    for (const i32 start : {GetParam(), i32{NEXT_START}})
+        play_Seed("CUT", 10 * GetParam() + start, "Cut.with_solenoid_guides");
 }
+INSTANTIATE_TEST_SUITE_P(All, Kept_Guide, testing::Values(FIRST_ROWS, AFTER_PRESS_ON, IN_SECOND_PANEL));

@@ -364,7 +364,7 @@ void manage_Work_End() {
         disable_Tork_YarnGuides_Mot_All();
     else
         cmd_YarnGuides_Out_All(0);
-    keep_Guide_Places();
+    keep_Guide_Places([](i32) { return false; });
     end_Alarms();
 
     if (failed) {

@@ -151,11 +151,11 @@ static void write_Guide(i32 guide) {
     if (YG_All.With_Motor && is_YG_Weaving(guide)) write(weaving);
 }
 
-void keep_Guide_Places() {
+void keep_Guide_Places(bool (*is_Moved)(i32 guide)) {
     for (i32 i = 1; !YG_All.With_Motor && i <= YG_All.Nb; i++) {
         Atomic<u8> state = YG[i].State;
         i16 pos = YG[i].Pos_EndOfWork;
-        if (state == YG_SIDE_R || state == YG_SIDE_L) { // a run begins, which may take it anywhere
+        if (is_Moved(i)) { // a power cut may leave it anywhere between its side and the other end of the bed
             state = YG_BROKEN_OFF;
             pos = static_cast<i16>(YG[i].Right ? Cnt.Pos_Last : Cnt.Pos_First);
         }

@@ -23,9 +23,9 @@
 i32 init_Variables_YarnGuides();   // reads the settings, binds the slots below
 i32 update_Variables_YarnGuides(); // writes them back; 0
 void exit_Variables_YarnGuides();
-// Solenoid guides, when a run begins and when it has ended: no motor tells where they stand when the machine is switched
-// on again.
-void keep_Guide_Places();
+// Stores where solenoid guides stand, when a run begins and when it has ended: no motor tells it when the machine is
+// switched on again. is_Moved: the run that begins may take the guide anywhere.
+void keep_Guide_Places(bool (*is_Moved)(i32 guide));
 
 // Two variants of initialisation and pass moves: _Out for solenoid guides, _Mot for motorised ones. Call them through
 // init_YarnGuides_All and cmd_Move_YG, which init_Variables_YarnGuides binds.

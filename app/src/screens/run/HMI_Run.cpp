@@ -278,6 +278,13 @@ static bool check_Left_Guides() {
     return true;
 }
 
+// Whether the run uses the guide, in a batch with any of its panels.
+static bool is_Guide_Used(i32 guide) {
+    const auto uses = [=](const T_SampleData& program) { return program.YG && program.YG[guide].Used; };
+    return uses(current_Sample()) ||
+           (Work.Sample && std::any_of(Sample.Data + 1, Sample.Data + 1 + Package.Nb, uses));
+}
+
 // The guides that the program uses begin at their side.
 static void mark_Guides() {
     const T_SampleData& program = Sample.Data[Sample.Current];
@@ -286,7 +293,7 @@ static void mark_Guides() {
         if (program.YG && program.YG[i].Used && YG[i].State != YG_IN_TRAP)
             YG[i].State = i <= YG_All.Nb_R ? YG_SIDE_R : YG_SIDE_L;
     }
-    keep_Guide_Places();
+    keep_Guide_Places(is_Guide_Used);
 }
 
 static bool prepare_Run(u32 mode, u16 previousSlot, u16* savedSlot) {
