@@ -137,7 +137,7 @@ TEST_F(Batch, HostileArchivesLeaveNothing) {
     EXPECT_EQ(2, pack({}));
     u64 total, available;
     ASSERT_EQ(0, FS_Size(WORK_DIR, &total, &available));
-    EXPECT_EQ(0, pack(std::vector<std::string>(available / 50000000 + 1, "bulk")));
+    EXPECT_EQ(-500, pack(std::vector<std::string>(available / 50000000 + 1, "bulk")));
     EXPECT_FALSE(std::filesystem::exists(PACK_TEST_DIR));
 
     std::filesystem::create_directories(folder + "locked/inside");

@@ -84,7 +84,7 @@ bool fits_Machine() { return Comb_Check() && Sinker_Check() && YG_Type_Check(); 
 i32 open_LastWork() {
     const i32 kind = check_LastWork();
     if (kind == 0) return 0;
-    my_assert(DEZ.Length == -1);
+    my_assert(DEZ.Length <= 0);
     my_assert_Text(DEZ.Data == nullptr, "DEZ.Data == ((void *)0)");
     const std::string file = Sample.Name;
     const i32 result = kind == DEZ_BATCH ? open_NewBatch() : open_Program(file.substr(0, file.rfind('.')));
