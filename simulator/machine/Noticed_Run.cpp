@@ -23,8 +23,8 @@ template <class T> __attribute__((noinline, no_sanitize("thread"))) static T pee
     return field;
 }
 
-static i64
-    last_Action; // when the carriage moved last, the rollers' speed changed, or somebody pressed a button
+// When the carriage moved last, the rollers' speed changed, or somebody pressed a button.
+static i64 last_Action;
 
 // ---- Too long
 

@@ -192,7 +192,7 @@ class Machine : public OnTheBus {
     }
 
   protected:
-    // The same, and gives the boards the scale of the counter.
+    // Places the needles (place_Needles), and gives the boards the scale of the counter.
     static void adjust_Counter() {
         place_Needles();
         Racking.Check_Enable = 0; // needs values that only the service page measures
@@ -267,7 +267,7 @@ class Machine : public OnTheBus {
     }
     static void start(u32 mode) {
         static u16 slot;
-        if (!sim_Input(CAR_INIT)) sim_Panel("operator on"); // it must find its place first
+        if (!sim_Input(CAR_INIT)) sim_Panel("operator on"); // the carriage must be brought to its place first
         ASSERT_EQ(KEY_NONE, work_Run_Knit_Start(mode, &slot));
         sim_Panel("operator off");
         ASSERT_TRUE(wait([] { return McState.isWorking && !Work.First_Run; }, 60));

@@ -1,5 +1,5 @@
 #pragma once
-// Batches of panels, and the transition from one panel to the next.
+// Batches of panels, and the transition from one panel to the next, which many names call adaptation.
 #include "Types.h"
 #include "records/Adapt.h"
 #include "records/Package.h"
