@@ -33,3 +33,25 @@ TEST_F(Machine, WaitsForALatePass) {
     ASSERT_TRUE(wait(is_Idle, 600));
     EXPECT_EQ(1, Work.Pieces_Done);
 }
+
+// While the next pass is late, MAN doesn't take the carriage beyond the end of its travel, where it waits. When the pass
+// is there, the carriage goes on.
+TEST_F(Machine, MAN_is_held_while_a_pass_is_late) {
+    knit("jersey");
+    for (const u32 side : {0u, 0x80u}) { // at the left end, at the right one
+        const auto before = [=] { return McState.DirMask != side && CmdManage.READ_NextIndex == -2; };
+        ASSERT_TRUE(wait([=] { return before() && Work.Nb_Pass > 4; }, 60));
+        delay = 20000;
+        FnCalc = calc_Late;
+        ASSERT_TRUE(wait([] { return McState.Reversal == WaitNextBuffer && !is_Car_Moving(); }, 60));
+        EXPECT_EQ(side, McState.DirMask);
+        stop_Row();
+        sim_Panel("press MAN");
+        pause(3000);
+        EXPECT_TRUE(stands());
+        EXPECT_TRUE(wait([] { return McState.CarMode == CAR_MODE_MANUAL; }, 30));
+        sim_Panel("release MAN");
+        press_Auto();
+    }
+    EXPECT_TRUE(wait(is_Idle, 600));
+}

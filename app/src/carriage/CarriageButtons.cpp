@@ -110,10 +110,10 @@ i32 carriage_Awaits() {
 // ---- From stop to manual
 
 T_CmdEntry* cmd_Car_Move_Man(i32 StructIndex) {
+    if (!set_Off(START_MANUAL, CAR_MODE_MANUAL)) return nullptr; // an alarm may have come from another thread
     T_Chain chain;
     cmd_SystCams_Restore(StructIndex, chain);
     cmd_Sinker_Restore(StructIndex, chain);
-    set_Off(START_MANUAL, CAR_MODE_MANUAL);
     chain.add(cmd_Car_Drive(StructIndex));
     chain_Air(StructIndex, chain, 1);
     chain_Pull(StructIndex, chain);

@@ -282,6 +282,7 @@ void manage_HandOver() {
         if (Next || Parks) {
             set_Reversal(NoReversal);
             ToInitSide ? manage_CarDecel_InitSide(nullptr) : manage_CarDecel_OtherSide(nullptr);
+            go_On_Manual(); // MAN may have been pressed meanwhile
         }
     }
     if (McState.Reversal == WaitExtend && Next) send_Cmd_setDir(nullptr);
