@@ -404,6 +404,7 @@ INSTANTIATE_TEST_SUITE_P(All, RackingCalibration, testing::Values("", "three_sys
 TEST_P(RackingCalibration, the_check_of_a_run_finds_the_beds_where_it_measured_them) {
     const i32 none = -32768, stored = std::exchange(Racking.Checking_Offset, none);
     EXPECT_EQ(KEY_ESC, hmi_Calibrate_Racking());
+    EXPECT_EQ(0, sim_Output(TKDW_LOW_MOT)); // there is no fabric to pull
     EXPECT_EQ(stored != none ? stored : Racking.Checking_Offset, Racking.Checking_Offset);
     EXPECT_EQ(Racking.Offset, Racking.Offset_Init);
     Racking.Check_Enable = 1;

@@ -84,6 +84,44 @@ TEST_F(Stops, the_carriage_stands_when_MAN_is_released_at_the_end_of_the_last_pa
     give_Up();
 }
 
+// AUTO stops it just before the sensor where it parks, and MAN is pressed before it has come to rest.
+TEST_F(Stops, the_carriage_is_not_driven_on_when_it_rolls_over_its_sensor) {
+    for (const i32 before : {12, 16}) { // counts
+        ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_TO_INIT; }, 400));
+        ASSERT_TRUE(sim_Wait([=] { return sim_Carriage() <= Cnt.Pos_Parked + before; }, 60000));
+        for (const char* hand : {"press AUTO", "release AUTO", "press MAN"}) {
+            sim_Panel(hand);
+            sim_Wait([] { return false; }, 15);
+        }
+        pause(1000);
+        sim_Panel("release MAN");
+        press_Auto();
+    }
+    give_Up();
+}
+
+// The event for the end of a pass gets lost, and the carriage runs on to the end of its travel.
+TEST_F(Stops, MAN_does_not_take_the_carriage_beyond_its_travel) {
+    may_Notice = "doesn't say why"; // the alarm for the missing event comes after the time of a whole pass
+    for (const u32 side : {0u, 0x80u}) { // left, right
+        ASSERT_TRUE(wait([=] { return McState.DirMask != side; }, 60));
+        ASSERT_TRUE(wait([=] { return McState.DirMask == side && is_Car_Moving(); }, 60));
+        const i32 end = side ? running_Pass().CarPos_R : running_Pass().CarPos_L;
+        ASSERT_TRUE(sim_Wait([=] { return std::abs(sim_Carriage() - end) < 6; }, 60000));
+        sim_Panel("lost 1");
+        ASSERT_TRUE(wait([] { return sim_Carriage_Speed() == 0; }, 60));
+        stop_Row();
+        sim_Panel("press MAN");
+        pause(3000);
+        sim_Panel("release MAN");
+        pause(500);
+        give_Up();
+        knit_Loaded(3);
+        ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
+    }
+    give_Up();
+}
+
 TEST_F(Stops, after_a_piece_leaves_the_others_to_do) {
     Work.Stop.fetch_or(STOP_PIECE);
     ASSERT_TRUE(wait(is_Idle, 400));
@@ -367,6 +405,20 @@ TEST_F(Stops, the_carriage_stands_after_a_run_that_ends_while_MAN_is_held) {
     ASSERT_TRUE(wait(is_Idle, 60));
     EXPECT_EQ(0, sim_Carriage_Speed());
     sim_Panel("release MAN");
+}
+
+// The piece is given up while a guide is still on its way to its start.
+TEST_F(Stops, no_yarn_counts_as_broken_off_before_the_carriage_has_set_off) {
+    ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_TO_INIT; }, 400));
+    sim_Panel("answer YG3_MOT 4000 3");
+    ASSERT_TRUE(wait([] { return McState.CarMvt == CAR_MVT_INITIALIZED && carriage_Turns(); }, 100));
+    sim_Panel("cover open");
+    ASSERT_TRUE(wait(stands, 5));
+    give_Up();
+    EXPECT_EQ(YG_STOP_R, YG[3].State);
+    sim_Panel("cover closed");
+    pause(1000);
+    knit_Again();
 }
 
 // The power returns at several moments after the stop request.

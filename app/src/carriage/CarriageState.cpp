@@ -54,7 +54,12 @@ T_CmdEntry* cmd_Car_Drive(i32 buffer) {
     const i32 Mode = McState.CarMode;
     const bool Slow = Mode == CAR_MODE_MANUAL || (Mode == CAR_MODE_AUTO && Work.RunBattery_Activated);
     const i16 Vel = Slow || !pass.pCarSpeed ? Car_Speed.Vel_Man.load() : pass.pCarSpeed->Value.load();
-    return cmd_Car_Speed(buffer, pass.DirIndexMask, Vel, get_Ramp_Mode(), ANSWER_WANTED);
+    T_Chain chain;
+    chain.add(cmd_Car_Speed(buffer, pass.DirIndexMask, Vel, get_Ramp_Mode(), ANSWER_WANTED));
+    // The last stop of the pass is used up when the event for its end got lost and the carriage has run on to there.
+    // After the drive: beyond its place, this one stops the carriage at once.
+    if (Cnt.Adjusted) chain.add(cmd_LastStop(buffer, pass.DirIndexMask));
+    return chain.pFirst;
 }
 
 void note_AtInit() {
@@ -79,7 +84,16 @@ void chain_CarStop(i32 Build, T_Chain& chain, u8 Ramp) {
     McState.CarMvt = CAR_MVT_STOPPING;
 }
 
+// A newer stop isn't answered yet. The one at the sensor CAR_INIT is sent also while the carriage comes to rest.
+static bool is_Stopped_Again() {
+    CmdLock lock;
+    const T_CmdEntry* last = Component[CAR_MOT].Last;
+    const T_MsgRecord* msg = last ? msg_of(last->Msg_Cmd) : nullptr;
+    return msg && last->Slaves_Waited && is_CarStop(*msg);
+}
+
 i32 set_CarStopped(T_CmdEntry* pStop) {
+    if (pStop && is_Stopped_Again()) return 0;
     if (McState.CarMvt != CAR_MVT_INITIALIZED) {
         McState.CarMvt = CAR_MVT_STOP;
         Car_Speed.Current = 0;

@@ -12,6 +12,10 @@
 //         '--------------------- STOPPING
 //            set_CarStopped: the board has answered that the carriage stands
 //
+// Beside these: A carriage that was stopped on its way to the sensor CAR_INIT is INITIALIZED as soon as it gets there,
+// by hand or while it comes to rest. end_Drive leads from every state to STOP. After a fault assume_CarMoving sets
+// MOVING, so that the carriage is stopped in any case.
+//
 // CarMode says what moves it: MANUAL, while the operator holds MAN; AUTO, the program; SERVICE or AUTO, a service
 // movement (ServiceMove.h). stop_Now sets it to STOP. At the end of a pass the carriage stands too, but keeps its mode
 // and goes on by itself; Reversal is the step that it has reached there (HandOver.h).
@@ -33,7 +37,7 @@ bool may_Set_Off(T_Start start);
 // drives the motor, and holds the command lock around both, so that no stop from another thread comes in between.
 // During a reversal only the mode changes: the carriage starts when the reversal is complete.
 bool set_Off(T_Start start, i32 Mode = McState.CarMode);
-T_CmdEntry* cmd_Car_Drive(i32 buffer); // that command: direction of the pass, speed and ramp of the mode
+T_CmdEntry* cmd_Car_Drive(i32 buffer); // that command, and a stop at the end of the travel
 bool obeys_Buttons(); // the carriage stands, and no alarm, break point or missing power keeps it there
 
 inline void set_Reversal(T_Reversal step) { McState.Reversal = step; }

@@ -177,9 +177,10 @@ static void init_Pass(T_CmdStruct& buffer, u8 DirIndexMask) {
     buffer.DirIndexMask = DirIndexMask;
     buffer.Dir = DirIndexMask ? -1 : 1;
     buffer.pCarSpeed = &Car_Speed.Service;
-    buffer.Racking.NewPos = 0; // no racking, and no torque for the comb
+    buffer.Racking.NewPos = 0; // no racking, and no torque for comb and lower take-down
     buffer.Racking.Value = 100;
     buffer.Comb_With = 0;
+    buffer.pTkDw_Low = nullptr;
 }
 
 // The carriage has reached the sensor behind the end of its way: a board didn't report the position event there.

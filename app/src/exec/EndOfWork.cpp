@@ -82,10 +82,10 @@ static void add_Decel_Event() {
     send_pCmd(build, cmd_Position(build, Car_Speed.CarDecel_Cnt_R, set_CarVel_Decel));
 }
 
-// Stops the run while the carriage is parked between two programs. False when the next one has started it just now.
+// Stops the run while the carriage is parked between two programs. False when the next one has begun just now.
 static bool stop_Parked() {
-    CmdLock lock; // send_First_Pass holds it while it starts the carriage
-    if (McState.CarMvt != CAR_MVT_INITIALIZED) return false;
+    CmdLock lock; // send_First_Pass holds it while it sends the pass
+    if (!is_Car_Parked()) return false;
     Work.Stop_Decel = 1;
     Work.RunCalc = 0;
     Work.Stop.fetch_or(STOP_NOW);
@@ -96,7 +96,7 @@ static bool stop_Parked() {
 // yarn that is neither held nor cut. On battery the piece goes on later, so the pass must be one from which it can.
 static bool can_Park() {
     const i32 current = CmdManage.READ_CurrentIndex;
-    if (McState.CarMvt == CAR_MVT_STOP || !McState.DirMask || carriage_Turns() || current < 0) return false;
+    if (!is_Car_Moving() || !McState.DirMask || carriage_Turns() || current < 0) return false;
     return Work.RunBattery_Activated ? RunBattery_StopPass_Requested()
                                      : CmdStruct[current].Trap_Steps[3] == 0;
 }
@@ -118,7 +118,7 @@ i32 ctrl_Run_Stop() {
         return 0;
     }
     if (!Work.RunCalc) return 0; // another stop is under way
-    if (McState.CarMvt == CAR_MVT_INITIALIZED && stop_Parked()) return 0;
+    if (stop_Parked()) return 0;
     if (!can_Park()) {
         McState.Stop_Asked = 1;
         return 0;

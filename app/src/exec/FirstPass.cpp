@@ -52,7 +52,7 @@ static void go_On(i32 buffer, T_Chain& chain) {
     const T_CmdStruct& pass = CmdStruct[buffer];
     chain_Racking(buffer, chain);
     if (NC_Adaptation()) cmd_InsCtrl_ManAuto_Buttons(buffer, chain);
-    if (!set_Off(START_GO_ON)) return;
+    if (!may_Set_Off(START_GO_ON)) return;
     if ((!Comb.Enable || (TkDw_Up.Closed && TkDw_Up.Speed_State != -1)) && pass.pTkDw_Up) {
         const i16 value = pass.pTkDw_Up->Value;
         chain.add(cmd_TkDw_Up_Speed(buffer, 0, get_TkDw_Up_Speed(value)));

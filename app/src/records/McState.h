@@ -58,6 +58,8 @@ constexpr i32 CAR_MVT_TO_INIT = 4;     // on the way to the init sensor, where i
 constexpr i32 CAR_MVT_INITIALIZED = 5; // parked there
 // The carriage stands for the reversal and will go on by itself.
 inline bool carriage_Turns() { return McState.Reversal > WaitNextBuffer; }
+// The carriage is parked, and the next program hasn't sent its first pass.
+inline bool is_Car_Parked() { return McState.CarMvt == CAR_MVT_INITIALIZED && !carriage_Turns(); }
 inline bool is_Car_Moving() { // under power, and not yet stopping
     return McState.CarMvt == CAR_MVT_MOVING || McState.CarMvt == CAR_MVT_TO_INIT;
 }

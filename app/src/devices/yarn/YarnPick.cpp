@@ -179,7 +179,7 @@ void within_Right() {
 }
 
 void calc_CarPos_ForYarnPick() {
-    if (McState.CarMvt == CAR_MVT_INITIALIZED) return;
+    if (is_Car_Parked()) return;
     struct T_Request {
         u8& Asked;
         void (*Act)();
