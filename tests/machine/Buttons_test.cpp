@@ -11,6 +11,7 @@
 #include "Carriage.h"
 #include "Panel.h"
 #include "carriage/Calibration.h"
+#include "carriage/Restart.h"
 #include "machine/Machine_Fixture.h"
 #include "machine/Seeds.h"
 #include "records/Fabric.h"
@@ -34,6 +35,7 @@ bool in_Run;   // else on the way home
 bool busy;     // the hands are at work
 bool judged;   // the rule is checked
 i64 next_Hand; // time of the next press or release
+bool troubled; // answers get lost, or come late or twice
 
 void tell(const std::string& what) {
     std::printf("%9.3f s  pass %3i  mode %i  %5.0f mm/s  %s\n", static_cast<double>(sim_Now()) / 1e6,
@@ -79,7 +81,8 @@ void look() {
 
     const bool lamp = output_Level(AUTO_LMP) == 1;
     if (lamp && !lit) {
-        expect(now - both_Until < 100 * MS, "it runs by itself, and nobody has asked for it");
+        expect(now - both_Until < (troubled ? 900 : 100) * MS,
+               "it runs by itself, and nobody has asked for it");
         runs = true;
     }
     if (!lamp && runs) stopped();
@@ -88,7 +91,7 @@ void look() {
     const double before = limit;
     limit = runs ? 2000 : hands[MAN].counts ? Car_Speed.Vel_Man * 10 + 5 : 0;
     if (limit < before) limited = now;
-    const bool slowing_Down = now - limited < 500 * MS;
+    const bool slowing_Down = now - limited < (troubled ? 1300 : 500) * MS;
     expect(std::abs(carriage_Speed()) <= limit || slowing_Down, "the carriage moves, and no hand sends it");
 
     static i32 rollers;
@@ -105,6 +108,15 @@ bool may_Press(i32 which) { // on the way home the take-down buttons are not use
 void all_Away() {
     for (i32 i = 0; i < NB_HANDS; ++i)
         if (hands[i].on) move_Hand(i);
+}
+void disturb() {
+    static constexpr const char* TROUBLES[] = {
+        "answer all lost 1", "answer all lost 2",     "answer all twice 2", "answer all 400 3",
+        "answer all 1200 5", "answer CAR_MOT lost 1", "answer CAR_MOT 900", "twice 10",
+        "silent CAR_MOT 1",  "fail all 5 1",          "silent all 1",       "fail CAR_MOT 5 1"};
+    const char* what = TROUBLES[draw(std::size(TROUBLES))];
+    tell(what);
+    panel_Do(what);
 }
 i64 act() {             // one press or release; returns the time until the next one, us
     static bool starts; // else it would hardly ever run
@@ -132,11 +144,13 @@ void play() { // as long as the machine is judged
         McState.CarMode + 10 * McState.CarMvt + 100 * McState.Reversal + 1000 * ErrState.Displayed;
     if (std::exchange(before, state) != state && draw(8) == 0)
         next_Hand = sim_Now() + static_cast<i64>(draw(30)) * MS;
+    if (troubled && busy && draw(300) == 0) disturb();
     if (busy && sim_Now() > next_Hand) next_Hand = sim_Now() + act();
     sim_After(10 * MS, play);
 }
 void end_Hands() {
     busy = false;
+    if (troubled) panel_Do("mend");
     all_Away();
     sim_After(5 * SECOND, [] {
         judged = false;
@@ -224,6 +238,127 @@ TEST_F(Pressed, in_a_run) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
+// ---- The same, and answers get lost, come late or twice
+
+class Troubled : public Pressed {
+  protected:
+    void SetUp() override {
+        Pressed::SetUp();
+        troubled = program && draw(2);
+    }
+    bool may_Be(const std::string& line) const override {
+        static constexpr const char* FORBIDDEN[] = {
+            "pulls on", "presses on", "sets off by itself", "doesn't say why", "comes to no end", "buffer"};
+        return std::none_of(std::begin(FORBIDDEN), std::end(FORBIDDEN),
+                            [&](const char* what) { return line.find(what) != line.npos; });
+    }
+    // Waits until the hands begin: at a moment when the state of the machine changes, or soon after it.
+    static void await_Moment() {
+        const size_t moment = draw(7);
+        tell("moment " + std::to_string(moment));
+        if (moment == 0) return; // before the first start
+        press_Auto();
+        const auto until = [](bool (*is_So)()) { ASSERT_TRUE(wait(is_So, 400)); };
+        switch (moment) {
+        case 1: pause(static_cast<i64>(draw(60000))); break;
+        case 2: until([] { return McState.CarMvt == CAR_MVT_TO_INIT; }); break;
+        case 3: until([] { return McState.CarMvt == CAR_MVT_INITIALIZED; }); break;
+        case 4: until([] { return Work.Pieces_Done == 1; }); break;
+        case 5: until([] { return Work.Pieces_Done == 1 && Work.Nb_Pass > 0; }); break;
+        default: pause(static_cast<i64>(draw(20000))); ctrl_Run_Stop();
+        }
+        pause(static_cast<i64>(draw(draw(2) ? 300 : 3000)));
+    }
+    static void touch_Screen() { // an entry of the stop window, or the answer to an alarm
+        size_t what;
+        {
+            const Sim_Access access;
+            if (draw(100)) return;
+            what = draw(60);
+        }
+        if (ErrState.Displayed) return reset_AlarmConfirmation();
+        switch (what) {
+        case 0: return ctrl_Run_Stop(), void();
+        case 1: Work.Stop.fetch_xor(STOP_PIECE); return;
+        case 2: Work.Stop.fetch_xor(STOP_REPEAT_INNER); return;
+        case 3: McState.Break_Pending = 1; return;
+        case 4: McState.Break_Row = static_cast<u16>(running_Pass().RowNum + 3); return;
+        case 5: toggle_Stop_And_Restart(); return;
+        default: return;
+        }
+    }
+};
+
+// The run ends in the end, and the next one knits its piece.
+TEST_F(Troubled, in_a_run) {
+    load(program);
+    Work.Pieces_ToDo = 2;
+    start(RUN_KNIT);
+    await_Moment();
+    lay_Hands(true);
+    const auto see = [] {
+        const bool going = is_Machine_Running();
+        if (going) touch_Screen();
+        const Sim_Access access;
+        return !judged;
+    };
+    ASSERT_TRUE(wait(see, 100));
+    for (i32 i = 0; i < 12 && !is_Idle(); ++i) {
+        pause(1500);
+        if (ErrState.Displayed) reset_AlarmConfirmation();
+        pause(500);
+        if (McState.CarMode == CAR_MODE_AUTO || hold_ManAuto())
+            wait([] { return is_Idle() || McState.CarMode == CAR_MODE_STOP; }, 1500);
+    }
+    ASSERT_TRUE(is_Idle()) << "the run doesn't end";
+    tell("another run");
+    Work.Pieces_ToDo = 1;
+    Work.Pieces_Done = 0;
+    start(RUN_KNIT);
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 1000));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
+TEST_F(Troubled, in_a_service_movement) {
+    get_Int_Value_FromHMI = [](i32, i32*, i32, i32) { return 1; };
+    u16 (*const services[])() = {hmi_Init_ActCnt, hmi_Init_Carriage, hmi_Calibrate_SelCnt,
+                                 hmi_ctrl_Sensor_SelCnt, hmi_Calibrate_Racking};
+    const size_t service = draw(std::size(services));
+    tell("service " + std::to_string(service));
+    if (draw(2)) {
+        sim_Panel("carriage " + std::to_string(50 + draw(500)));
+        McState.DirMask = draw(2) ? 0x80 : 0;
+    }
+    static i64 patience; // then the operator gives up
+    patience = clock_ms() + 200000;
+    get_Keycode = [] {
+        operator_Key = clock_ms() > patience ? KEY_ESC : KEY_OK;
+        return poll_Operator();
+    };
+    static Atomic<u8> begun;
+    {
+        const Sim_Access access;
+        if (draw(2)) panel_Do("operator on"); // the carriage moves when the hands come
+        sim_After(static_cast<i64>(draw(25000)) * MS, [] {
+            for (const char* away : {"operator off", "release MAN", "release AUTO"}) panel_Do(away);
+            lay_Hands(false);
+            begun = 1;
+        });
+    }
+    services[service]();
+    ASSERT_TRUE(wait([] { return begun && !judged; }, 100));
+    sim_Panel("operator off");
+    pause(3000);
+    EXPECT_EQ(0, sim_Carriage_Speed());
+    tell("another one");
+    sim_Panel("carriage init");
+    sim_Panel("operator on");
+    Cnt.Adjusted = 1;
+    patience = clock_ms() + 200000;
+    EXPECT_EQ(0, ctrl_Adjust_Param_Car(0));
+}
+
 class Presses : public testing::TestWithParam<const char*> {};
 TEST_P(Presses, of_many_seeds) {
     i32 first = 1, last = 14;
@@ -236,4 +371,6 @@ TEST_P(Presses, of_many_seeds) {
         play_Seed("BUTTONS", seed, GetParam());
     }
 }
-INSTANTIATE_TEST_SUITE_P(All, Presses, testing::Values("Pressed.on_the_way_home", "Pressed.in_a_run"));
+INSTANTIATE_TEST_SUITE_P(All, Presses,
+                         testing::Values("Pressed.on_the_way_home", "Pressed.in_a_run", "Troubled.in_a_run",
+                                         "Troubled.in_a_service_movement"));

@@ -36,7 +36,7 @@ TEST_F(Machine, WaitsForALatePass) {
 
 // While the next pass is late, MAN doesn't take the carriage beyond the end of its travel, where it waits. When the pass
 // is there, the carriage goes on.
-TEST_F(Machine, MAN_is_held_while_a_pass_is_late) {
+TEST_F(Machine, MAN_waits_for_a_late_pass) {
     knit("jersey");
     for (const u32 side : {0u, 0x80u}) { // at the left end, at the right one
         const auto before = [=] { return McState.DirMask != side && CmdManage.READ_NextIndex == -2; };

@@ -43,7 +43,7 @@ static i32 start_Leg(u32) {
 static void start_Now(i32 Mode, T_CmdEntry* (*drive)(i32 Build)) {
     send_Now([=](i32 Build, T_Chain& chain) {
         if (!set_Off(START_SERVICE, Mode)) return;
-        chain.add(cmd_Out(Build, AUTO_LMP, 1));
+        chain.add(cmd_Out(Build, AUTO_LMP, 1, ANSWER_WANTED));
         if (!carriage_Turns()) chain.add(drive(Build));
     });
 }
