@@ -1,7 +1,7 @@
 // A damaged "config.txt", as a failing storage, an editor or a power cut may leave it. Reading it may fail with a
 // status or with an assertion, but must not crash.
 #include "Fixture.h"
-#include "carriage/Security.h"
+#include "carriage/SecuritySettings.h"
 #include "common/Damage.h"
 #include "config/Carriage.h"
 #include "config/Components.h"

@@ -1,6 +1,6 @@
 #include "Fixture.h"
 #include "Process.h"
-#include "carriage/Security.h"
+#include "carriage/SecuritySettings.h"
 #include "config/Carriage.h"
 #include "config/Components.h"
 #include "config/GuideLists.h"

@@ -2,6 +2,7 @@
 #include "comm/MsgPools.h"
 #include "devices/Guides.h"
 #include "devices/Pass.h"
+#include "devices/yarn/IntarsiaBlow.h"
 #include "devices/yarn/YarnTraps.h"
 #include "records/McState.h"
 #include <gtest/gtest.h>

@@ -1,7 +1,7 @@
 // A motor fails while the operator drives it from a service page.
 #include "carriage/TakeDownPull.h"
 #include "devices/hmi_Manual.h"
-#include "devices/yarn/YarnTraps.h"
+#include "devices/yarn/IntarsiaBlow.h"
 #include "machine/Machine_Fixture.h"
 #include "screens/InterfacesInternal.h"
 

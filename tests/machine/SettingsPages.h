@@ -4,7 +4,7 @@
 
 #include "carriage/CarriageConst.h"
 #include "carriage/Rack.h"
-#include "carriage/Security.h"
+#include "carriage/SecuritySettings.h"
 #include "config/Carriage.h"
 #include "config/NeedleBed.h"
 #include "config/Systems.h"
@@ -17,6 +17,7 @@
 #include "devices/knitting/Sinker.h"
 #include "devices/knitting/Stitch.h"
 #include "devices/knitting/SystCams.h"
+#include "devices/yarn/Brushes.h"
 #include "devices/yarn/YarnFeeder.h"
 #include "exec/sequences/PressSettings.h"
 #include "hmi/HMI_Menu.h"

@@ -30,7 +30,9 @@
 #include <sched.h>
 
 // ---- The table
-enum T_Rearm : u8 { // what the acknowledgement does
+enum : u8 { ERR_COMMON, ERR_INTERNAL, ERR_COMPONENT, ERR_APPL }; // T_AlarmRow::Type
+constexpr u16 ERR_OTHER = 65535; // the row for all numbers of a type that have no row of their own
+enum T_Rearm : u8 {              // what the acknowledgement does
     REARM_NONE = 0,
     REARM_BUTTONS = 1,                  // the MAN and AUTO buttons are watched again
     REARM_SECURITY = 2 | REARM_BUTTONS, // the safety inputs of the run too
@@ -49,7 +51,7 @@ enum : u8 {
 
 struct T_AlarmRow {
     u8 Type;
-    u16 ID;
+    u16 ID;                          // number of the internal error, component, or T_ApplAlarm
     void (*Show)(i32 row, i32 text); // null = nothing more is shown
     i16 Text;                        // alarm text
     T_Rearm Rearm;

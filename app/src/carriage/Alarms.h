@@ -8,9 +8,6 @@
 
 struct T_MsgRecord;
 
-constexpr u8 ERR_COMMON = 0, ERR_INTERNAL = 1, ERR_COMPONENT = 2, ERR_APPL = 3;
-constexpr u16 ERR_OTHER = 65535; // the row for all numbers of a kind that have no row of their own
-
 i32 manage_Disp_Alarm_Init_All();              // once at the start; before it no alarm has a row
 i32 manage_Disp_Alarm_Rm_All();                // removes all alarms, the alarm line and the marks at the cams
 void keep_Alarms(std::vector<u16> components); // removes all alarms except those of these components

@@ -4,7 +4,7 @@
 #include "carriage/CarriageManage.h"
 #include "carriage/GuideStates.h"
 #include "carriage/HandOver.h"
-#include "carriage/Security.h"
+#include "carriage/SecuritySettings.h"
 #include "comm/CmdBuffers.h"
 #include "comm/CmdNow.h"
 #include "comm/Messages.h"
@@ -215,7 +215,7 @@ static const T_CmdStruct* executed_Pass() {
     return current < 0 ? nullptr : &CmdStruct[current];
 }
 
-u8 read_FromTrap_Step() {
+static u8 read_FromTrap_Step() {
     const T_CmdStruct* pass = executed_Pass();
     return pass && (pass->Trap_Steps[0] || pass->Trap_Steps[2]);
 }
@@ -224,7 +224,7 @@ u8 read_ToTrap_Step() {
     return pass && (pass->Trap_Steps[1] || pass->Trap_Steps[3]);
 }
 
-u8 is_trap_clear() {
+static u8 is_trap_clear() {
     const T_CmdStruct* pass = executed_Pass();
     if (!pass || read_FromTrap_Step() || read_ToTrap_Step()) return 0;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
@@ -239,7 +239,7 @@ u8 RunBattery_StopPass_Requested() {
            !is_pass_with_poinc(CmdManage.READ_CurrentIndex) && is_trap_clear();
 }
 
-u8 can_go_in_BatteryRun_mode() { return Work.RunBattery_Enable && !(Comb.With && Comb.State != 0); }
+static u8 can_go_in_BatteryRun_mode() { return Work.RunBattery_Enable && !(Comb.With && Comb.State != 0); }
 
 i32 manage_Run_RunBatteryMode(u64 slaves, u16 id, u16 value, T_MsgRecord* message) {
     const bool stands = McState.CarMode == CAR_MODE_STOP && !Work.RunBattery_Activated;
@@ -313,6 +313,18 @@ static void cut_Saved_Needles() {
     for (size_t i = 0; i < 4 && Work.Saved_Cut[0]; i++) *cut[i] = static_cast<i16>(Work.Saved_Cut[i] - !i);
 }
 
+// The program cursor is at the saved pass.
+static u8 is_restored_pass() {
+    if (Work.CurrentLevel != Work.Saved_CurrentLevel) return 0;
+    for (i32 i = 0; i <= Work.CurrentLevel; i++) {
+        const T_Level &now = Work.Level[i], &saved = Work.Saved_Level[i];
+        if (now.Seq_Num != saved.Seq_Num || now.Step_Num != saved.Step_Num ||
+            now.Call_Seq != saved.Call_Seq || now.Repeat_Done != saved.Repeat_Done)
+            return 0;
+    }
+    return 1;
+}
+
 // Moves the program cursor to the pass after the saved one. False when the program doesn't contain it.
 static bool find_Saved_Pass() {
     while (!is_restored_pass())
@@ -375,17 +387,6 @@ void keep_Saved_Panel() {
     for (i32 i = 1; i <= YG_All.Nb; i++) Work.Saved_YG_End[i].Pos_Stop = YG[i].Pos_Saved;
     save_Places(!YG_All.With_Motor || YG_All.Mot.State.Process == YG_MOT_SAVED, true);
     YG_All.Mot_Init_Flags[0] = YG_All.Mot_Init_Flags[1] = 0; // referenced again before the next run
-}
-
-u8 is_restored_pass() {
-    if (Work.CurrentLevel != Work.Saved_CurrentLevel) return 0;
-    for (i32 i = 0; i <= Work.CurrentLevel; i++) {
-        const T_Level &now = Work.Level[i], &saved = Work.Saved_Level[i];
-        if (now.Seq_Num != saved.Seq_Num || now.Step_Num != saved.Step_Num ||
-            now.Call_Seq != saved.Call_Seq || now.Repeat_Done != saved.Repeat_Done)
-            return 0;
-    }
-    return 1;
 }
 
 // Restores the position of a guide and what the program had set. Its settings stay: they may have been changed since.

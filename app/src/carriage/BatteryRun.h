@@ -15,8 +15,8 @@ u8 get_RunBattery_With(); // the setting: panels are saved
 void set_RunBattery_Activated(u8 value);
 u8 get_RunBattery_Activated(); // the run is on battery
 u8 get_SavedPanel_State();     // a saved panel can be finished
-void enable_RunBattery();
-void disable_Runbattery();
+void enable_RunBattery();      // a panel begins: a power failure may save it
+void disable_Runbattery();     // passes follow that can't be saved
 
 i32 init_Variables_BatteryRun(); // at the start: reads the setting and the saved panel
 i32 update_Variables_Battery();  // writes the setting; -1 = a restart is needed
@@ -36,14 +36,11 @@ i32 begin_Saved_Panel(i32 runKind); // the same, and deletes the saved panel bef
 // ---- Calculation thread
 void runBattery_saveState();    // after the stop: saves the calculated positions, before the power fails
 u8 get_restorePanel_Traverse(); // start of a panel: 1 = the program continues after the saved pass
-u8 is_restored_pass();          // the program cursor is at the saved pass
 void follow_Saved_Panel();      // repeatedly, until the carriage has started: updates or deletes the file
 void keep_Saved_Panel();        // at the end of a run: saves the positions that the boards have reported
 
 // ---- The running pass
-u8 read_FromTrap_Step();            // it takes guides out of their traps
 u8 read_ToTrap_Step();              // it takes guides to their traps
-u8 is_trap_clear();                 // neither of the two
 u8 RunBattery_StopPass_Requested(); // on battery, and the run can be interrupted after it
-u8 can_go_in_BatteryRun_mode();
-i32 manage_Run_RunBatteryMode(u64 slaves, u16 id, u16 value, T_MsgRecord* message); // ALIM_FAULT in a run
+// Input handler of ALIM_FAULT, a supply fault, in a run.
+i32 manage_Run_RunBatteryMode(u64 slaves, u16 id, u16 value, T_MsgRecord* message);

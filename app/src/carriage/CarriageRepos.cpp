@@ -30,14 +30,17 @@ static u8 get_NormalLevel(u16 ID_St) {
     return ID_St == GENERAL_ON || ID_St == MACHINE_ON || ID_St == POWER_CTRL;
 }
 
-void cmd_Reposition_InsSecurity(i32 StructIndex, T_Chain& chain) {
+static i32 manage_Reposition_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg);
+
+// Watches the inputs that stop the carriage.
+static void cmd_Reposition_InsSecurity(i32 StructIndex, T_Chain& chain) {
     for (u16 ID_St : {POWER_CTRL, STOP_EM, CAR_OVER_RUN, CAR_FAULT}) {
         chain.add(cmd_Watch(StructIndex, ID_St, !get_NormalLevel(ID_St), 0, ANSWER_WANTED, POS_REVERSAL));
         Component[ID_St].Callback = manage_Reposition_SecurityIn;
     }
 }
 
-i32 manage_Reposition_Man_Button(u64, u16, u16 Value, T_MsgRecord*) {
+static i32 manage_Reposition_Man_Button(u64, u16, u16 Value, T_MsgRecord*) {
     if (!Value) {
         stop_Now();
         send_Now([](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, MAN_BUTTON, 1, 0x80)); });
@@ -53,13 +56,13 @@ i32 manage_Reposition_Man_Button(u64, u16, u16 Value, T_MsgRecord*) {
     return 0;
 }
 
-i32 manage_Reposition_InitEnd(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
+static i32 manage_Reposition_InitEnd(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
     stop_Now();
     Component[MAN_BUTTON].Callback = nullptr;
     return manage_Event(0, ID_St, Value, pMsg);
 }
 
-i32 manage_Reposition_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
+static i32 manage_Reposition_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
     stop_Now();
     if (Value != get_NormalLevel(ID_St)) {
         Component[MAN_BUTTON].Callback = nullptr;

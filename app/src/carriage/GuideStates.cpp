@@ -52,6 +52,8 @@ static T_CmdEntry* cmd_State(i32 buffer, u16 motor, u8 save) {
     return cmd_saveMot_State(buffer, boards_of(motor), ANSWER_WANTED, motor, POS_NOW, save);
 }
 
+static i32 restore_YarnGuides_Mot_State();
+
 // ---- Saving, one guide after the other
 
 static i32 manage_save_YarnGuides_Mot_Pos(T_CmdEntry* command) {
@@ -116,7 +118,7 @@ static bool has_Strayed(i32 guide, i16* start) {
     return *start != -32768 && std::abs(YG[guide].Pos_Saved - *start) > Cnt.Per_Needle;
 }
 
-i32 restore_YarnGuides_Mot_State() {
+static i32 restore_YarnGuides_Mot_State() {
     if (!YG_All.Enable || State.Process != YG_MOT_SAVED || !ErrState.Power_On) return 0;
     T_CmdEntry* before[2] = {};
     i32 n = 0;

@@ -15,7 +15,6 @@ inline Atomic<u8> Pass_Begun = 1; // the carriage has moved in its pass; bus rea
 
 void delay_Save_YarnGuides();    // saves the positions in 1.5 s
 i32 save_YarnGuides_Mot_State(); // saves them now; bus reader, or calculation thread at the end of the work
-i32 restore_YarnGuides_Mot_State();
 // True when the carriage may start. Otherwise begins what must be done first; go_On_Manual is called when it is done.
 // Bus reader.
 bool are_Guides_Ready();

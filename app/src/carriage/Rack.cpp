@@ -136,7 +136,7 @@ i32 init_Variables_Racking() {
     return status;
 }
 
-i32 update_Variables_Racking() {
+static i32 update_Variables_Racking() {
     my_assert_Text(write_Settings({"Racking", "Conf"}, CONF) == 0, "Status == 0");
     my_assert_Text(write_Settings({"Racking", "Const"}, CONST) == 0, "Status == 0");
     set_Pos_Max();
@@ -158,6 +158,21 @@ static void show_Failure(i32 status) {
     if (show_Timeout(status, boards_of(RACK_MOT)) != ANS_ERR_TIMEOUT && status) disp_Alarm_Rack_Init();
 }
 
+// After a battery run: tells the motor where the bed stands.
+static i32 init_Rack_Restore() {
+    Racking.Init_Needed = 1;
+    if (!component_exists(RACK_MOT)) return 0;
+    const i32 status = init_Mot_Restore_Static(RACK_MOT, Work.Saved_Racking.MotPos);
+    if (status) {
+        show_Failure(status);
+    } else {
+        Racking.Pos = Work.Saved_Racking.Value;
+        Racking.MotPos = Work.Saved_Racking.MotPos;
+        Racking.Init_Needed = 0;
+    }
+    return status;
+}
+
 i32 init_Rack(i16* value) {
     if (get_SavedPanel_State() == 1 && Work.Saved_Racking.MotPos != -32768) return init_Rack_Restore();
     Racking.Init_Needed = 1;
@@ -173,20 +188,6 @@ i32 init_Rack(i16* value) {
         show_Failure(status);
     } else {
         Racking.MotPos = Racking.Offset;
-        Racking.Init_Needed = 0;
-    }
-    return status;
-}
-
-i32 init_Rack_Restore() {
-    Racking.Init_Needed = 1;
-    if (!component_exists(RACK_MOT)) return 0;
-    const i32 status = init_Mot_Restore_Static(RACK_MOT, Work.Saved_Racking.MotPos);
-    if (status) {
-        show_Failure(status);
-    } else {
-        Racking.Pos = Work.Saved_Racking.Value;
-        Racking.MotPos = Work.Saved_Racking.MotPos;
         Racking.Init_Needed = 0;
     }
     return status;
@@ -307,7 +308,7 @@ u16 ctrl_Const_NeedleBed() {
 
 // ---- Motor test
 
-i32 hmi_Rack_Loop(i16 distance, u16 stopKey) {
+static i32 hmi_Rack_Loop(i16 distance, u16 stopKey) {
     drain_Keys();
     i32 status = init_Rack(nullptr);
     if (status == 0) {

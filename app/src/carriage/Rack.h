@@ -6,8 +6,7 @@
 #include "records/CmdStruct.h"
 #include <string>
 
-i32 init_Variables_Racking();   // reads the settings
-i32 update_Variables_Racking(); // writes them back, and to the motor's board
+i32 init_Variables_Racking(); // reads the settings
 
 bool can_Rack(i32 value); // the bed can be racked so far
 // The same; when it can't, tells the operator how far it would have to go. name: of the program, may be empty.
@@ -22,7 +21,6 @@ T_CmdEntry* cmd_Rack_Move(i32 StructIndex, u8 Function, i16 Target);
 // References the motor and moves it to racking 100; after a battery run restores its saved position instead.
 // 0, -491 no answer, -128 motor error; shows the alarm itself. `value`: what the motor reported, or null.
 i32 init_Rack(i16* value);
-i32 init_Rack_Restore();
 // References the motor and stops half a needle short of racking 100, where the operator sees a wrong offset best.
 i32 rack_Aside();
 
@@ -32,4 +30,3 @@ u16 ctrl_Conf_Racking(u8* restart);
 u16 ctrl_Const_Racking();
 u16 ctrl_Const_NeedleBed();
 u16 hmi_Test_Mot_Racking();
-i32 hmi_Rack_Loop(i16 distance, u16 stopKey); // to and fro until stopped; status as init_Rack

@@ -39,7 +39,7 @@ void manage_Msg_Error(T_MsgRecord* msg) {
     const u8 function = msg->FunctionNb();
     const u16 number = msg->Word(2);
     u16 state = 0;
-    T_ErrHandler handler = nullptr;
+    T_ComponentHandler handler = nullptr;
     if (function == ERR_INTERNAL_FN) {
         if (number == INT_ERR_SHOCK)
             state = msg->Word(6);

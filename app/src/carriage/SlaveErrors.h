@@ -4,9 +4,6 @@
 // otherwise.
 #include "records/Bus.h"
 
-// Arguments: boards that report, internal error or component, value or level, the message (may be null).
-using T_ErrHandler = T_ComponentHandler;
-
 void manage_Msg_Error(T_MsgRecord* msg);
 void stop_Everything();        // stops carriage and take-down, switches on lamp and buzzer; any thread
 void init_Slaves_IntErr_pFn(); // installs the default handler for all internal errors that have an alarm

@@ -21,7 +21,7 @@ static i16 value(const T_MsgRecord* pMsg, i32 i) { return static_cast<i16>(word(
 
 #define ROW(n, ...) utf8_append(MC_Line[n], sizeof MC_Line[n], __VA_ARGS__)
 
-void ActPosStr(char* pLine, i16 Pos) {
+static void ActPosStr(char* pLine, i16 Pos) {
     if (Pos & 0x4000)
         utf8_append(pLine, sizeof MC_Line[0], " %i relatif à l'inversion", Pos - 0x4000);
     else
@@ -93,10 +93,10 @@ static void position(i32 row, const char* text, i16 Pos) {
     ActPosStr(MC_Line[row], Pos);
 }
 
-void Decode_Errors(const T_MsgRecord* pMsg) { decode(ERRORS, pMsg); }
-void Decode_Generic_In(const T_MsgRecord* pMsg) { decode(GENERIC_IN, pMsg); }
+static void Decode_Errors(const T_MsgRecord* pMsg) { decode(ERRORS, pMsg); }
+static void Decode_Generic_In(const T_MsgRecord* pMsg) { decode(GENERIC_IN, pMsg); }
 
-void Decode_Generic_Event(const T_MsgRecord* pMsg) {
+static void Decode_Generic_Event(const T_MsgRecord* pMsg) {
     const i32 fn = pMsg->FunctionNb();
     const i16 at = value(pMsg, 4);
     switch (decode(GENERIC_EVENT, pMsg, fn != 4 && fn != 5 && fn != 6 && fn != 8)) {
@@ -126,7 +126,7 @@ void Decode_Generic_Event(const T_MsgRecord* pMsg) {
     }
 }
 
-void Decode_Generic_Out(const T_MsgRecord* pMsg) {
+static void Decode_Generic_Out(const T_MsgRecord* pMsg) {
     static constexpr const char* STATES[] = {"mis à l'état OFF", "mis à l'état ON ", "mis à l'état Inverse",
                                              "mis à l'état Intermitent"};
     const i32 fn = decode(GENERIC_OUT, pMsg);
@@ -175,7 +175,7 @@ void Decode_Generic_Out(const T_MsgRecord* pMsg) {
     }
 }
 
-void Decode_Generic_Manage(const T_MsgRecord* pMsg) {
+static void Decode_Generic_Manage(const T_MsgRecord* pMsg) {
     if (decode(GENERIC_MANAGE, pMsg) != 0) {
         ROW(5, "Exécuté immédiatement dès réception sur la carte");
         return;
@@ -185,7 +185,7 @@ void Decode_Generic_Manage(const T_MsgRecord* pMsg) {
         byte(pMsg, 6) ? "de gauche à droite <---" : "de droite à gauche --->");
 }
 
-void Decode_Specific_Carriage(const T_MsgRecord* pMsg) {
+static void Decode_Specific_Carriage(const T_MsgRecord* pMsg) {
     if (decode(CARRIAGE, pMsg) != 0) return;
     position(6, "Demande d'évènement à partir de la position ", value(pMsg, 4));
     ROW(7, "activé lors du passage sur l'aiguille %i", value(pMsg, 6));

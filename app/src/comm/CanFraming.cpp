@@ -28,7 +28,7 @@ void check_CanRefused() {
     if (_assert_enabled) my_assert_Text(false, "t");
 }
 
-i32 send_MsgCan(i32 DeviceIndex, MSG_CAN* pMsgCan) {
+static i32 send_MsgCan(i32 DeviceIndex, MSG_CAN* pMsgCan) {
     pMsgCan->rtr = 0;
     pMsgCan->eff = 1;
     const i32 File = Device[DeviceIndex].File;
@@ -69,7 +69,7 @@ i32 send_Frames(i32 DeviceIndex, u32 CanId, const T_MsgRecord* pMsg) {
     return send_MsgCan(DeviceIndex, &frame);
 }
 
-i32 split_Msg2MsgCan(i32 DeviceIndex, u32 CanId, const T_MsgRecord* pMsg) {
+static i32 split_Msg2MsgCan(i32 DeviceIndex, u32 CanId, const T_MsgRecord* pMsg) {
     static std::mutex mutex_SendChain_CanA; // keeps the frames of one message together
     i32 Status;
     {
@@ -155,7 +155,7 @@ void init_MsgIncomplete() {
     while (NbMsgIncomplete > 0) drop_MsgIncomplete(0);
 }
 
-i32 find_IndexMsgIncomplete(u64 Slaves, u8 MT, u8 Function) {
+static i32 find_IndexMsgIncomplete(u64 Slaves, u8 MT, u8 Function) {
     for (i32 i = NbMsgIncomplete - 1; i >= 0; --i) {
         const T_MsgRecord* pMsg = msg_of(MsgIncomplete[i].Msg);
         if (pMsg->Slaves == Slaves && pMsg->MT == MT && pMsg->Function == Function) return i;

@@ -7,7 +7,8 @@
 //   [ MT  ] [ BN   ] [ AdFn  ] [ BN  ] [ AdFn ] [ c ] [ - ]       c: one of several frames
 //           destination        source
 //
-//   AdFn is the type of a board, BN its number in the type; BN 0 means all of the type, both 0 the whole bus.
+//   MT is the message type (Messages.h), AdFn the type of a board, BN its number in the type. BN 0 means all boards of
+//   the type, both 0 the whole bus.
 //
 // Up to 7 data bytes: one frame, the function byte first. More: 6 data bytes to a frame,
 //
@@ -24,26 +25,23 @@ constexpr i32 NB_BYTES_MAX = 6 + 6 * 127;
 
 u32 make_CanA_IdMask(u32 BN_Dest, u32 AdFn_Dest, u32 BN_Src, u32 AdFn_Src); // the address bits
 
-i32 send_Msg2Can(i32 DeviceIndex, u64 Slaves, const T_MsgRecord* pMsg);    // 0, or the status of send_MsgCan
-i32 split_Msg2MsgCan(i32 DeviceIndex, u32 CanId, const T_MsgRecord* pMsg); // the same, for one identifier
-// The same for callers that send many long messages in a row: takes no lock, so frames of other threads may come
-// between, and the caller must call check_CanRefused afterwards.
+// ---- Sending. The result is 0, or CAN_ERR_TIMEOUT: the controller has refused a frame at 1000 tries.
+i32 send_Msg2Can(i32 DeviceIndex, u64 Slaves, const T_MsgRecord* pMsg);
+// The same for one identifier, for callers that send many long messages in a row: takes no lock, so frames of other
+// threads may come between, and the caller must call check_CanRefused afterwards.
 i32 send_Frames(i32 DeviceIndex, u32 CanId, const T_MsgRecord* pMsg);
-
-// 0, or -10002 when the controller has refused the frame at 1000 tries. This is a broken invariant, which
-// check_CanRefused reports as soon as the thread holds none of the locks of CmdLock.h; only once in a process.
-i32 send_MsgCan(i32 DeviceIndex, MSG_CAN* pMsgCan);
+// A refused frame is a broken invariant: shows the fatal page, unless the thread still holds a lock of CmdLock.h. The
+// last lock to be released calls it again.
 void check_CanRefused();
 inline Atomic<u8> Bus_Refuses; // 1 = check_CanRefused has found a refused frame
 
+// ---- Receiving
+void init_MsgIncomplete(); // forgets messages of which frames are missing
+// Takes one received frame. 1 when it completes a message: pMsgLocation names its record, which the caller must free.
+i32 manage_MsgCan(T_MsgRef* pMsgLocation, u64 Slaves, const MSG_CAN* pMsgCan);
 u64 Id2Mask(i32 DeviceIndex, u32 CanId); // the board that sent a frame, 0 = unknown
 
-// Takes one received frame; 1 when it completes a message, whose record pMsgLocation then names.
-void init_MsgIncomplete();
-i32 manage_MsgCan(T_MsgRef* pMsgLocation, u64 Slaves, const MSG_CAN* pMsgCan);
-i32 find_IndexMsgIncomplete(u64 Slaves, u8 MT, u8 Function); // place in the queue, -1 = none
-
-// Data bytes into the error log, in as many lines as they take.
+// ---- Write data bytes into the error log, in as many lines as they take
 void Error_Disp_Bytes(const char* pPrefix, const u8* pData, i32 Nb, const char* pEnd = ",");
 void Error_Disp_Can_Msg(const MSG_CAN* pMsgCan);
 void Error_Disp_Msg(const T_MsgRecord* pMsg);

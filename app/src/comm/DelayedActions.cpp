@@ -7,7 +7,7 @@
 
 static std::mutex mutex_DelayedAction;
 
-u32 mTime() { return static_cast<u32>(clock_ms()); }
+static u32 mTime() { return static_cast<u32>(clock_ms()); }
 
 i32 init_DelayedAction() {
     std::lock_guard lock(mutex_DelayedAction);

@@ -18,7 +18,7 @@ using T_DelayedFn = i32 (*)(u32 Arg);
 using T_DelaySlot = Atomic<i32>; // lives as long as the application
 
 struct T_DelayedActionSlot {
-    i32 Due = -1;              // mTime value after which it runs
+    i32 Due = -1;              // milliseconds of the clock after which it runs; wraps
     T_DelayedFn pFn = nullptr; // null = free
     u32 Arg = 0;
     T_DelaySlot* pPending = nullptr; // where its owner keeps its number
@@ -40,11 +40,9 @@ bool cancel_Delay(T_DelaySlot& pending); // true when an action was pending
 // runs at once, so that the carriage doesn't wait for ever.
 void delay_or_Run(T_DelaySlot& pending, i32 Delay, T_DelayedFn pFn, bool Motor = false);
 
-// For actions that are never cancelled. Returns the number of the slot, or -1 when all are taken.
+// For actions that may be pending several times. Returns the number of the slot, or -1 when all are taken.
 i32 set_DelayedAction(i32 Delay, T_DelayedFn pFn, u32 Arg);
-i32 del_DelayedAction(i32 Index); // numbers that name no slot are ignored
-
-u32 mTime(); // milliseconds; differences hold across the wrap
+i32 del_DelayedAction(i32 Index); // cancels it; numbers that name no slot are ignored
 
 i32 init_DelayedAction();
 i32 exit_DelayedAction();

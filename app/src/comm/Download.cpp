@@ -18,7 +18,10 @@
 #include <algorithm>
 #include <cstring>
 
-i32 manage_Init_ConfigErr(T_CmdEntry* pCmd) {
+static Atomic<i32> Status_Static; // minus the number of error answers in the present stage
+
+// Counts the error, and otherwise treats the answer like a good one.
+static i32 manage_Init_ConfigErr(T_CmdEntry* pCmd) {
     my_assert_Text(pCmd != nullptr, "pCmd != ((void *)0)");
     --Status_Static;
     send_CmdStruct_ToCalc_Static(pCmd);
@@ -105,7 +108,7 @@ static bool enter_Child(const char* Child, const char* Parent) {
     return Status == 0;
 }
 
-i32 get_Conf_IDParam_Gen(u8* pOut, i32 Param_Nb, const char* Child, const char* Parent) {
+static i32 get_Conf_IDParam_Gen(u8* pOut, i32 Param_Nb, const char* Child, const char* Parent) {
     my_assert_Text(Param_Nb >= 0 && Param_Nb < NB_PARAM_GEN_DEF,
                    "(ID_Param >= 0) && (ID_Param < NB_PARAM_GEN_DEF)");
     if (!enter_Child(Child, Parent)) return 0;

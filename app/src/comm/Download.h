@@ -7,24 +7,18 @@
 
 struct T_CmdEntry;
 
-inline Atomic<i32> Status_Static; // minus the number of error answers in the present stage
-
-// The boards' number of each logical ramp, 255 = not sent. Set by init_Config_Slaves_MotRamp, used by the motor
-// commands (MT_Generic_Out.h).
+// The number under which the boards know each ramp of "config.txt" (config/Ramps.h), 255 = not sent. Set by
+// init_Config_Slaves_MotRamp, used by the motor commands (MT_Generic_Out.h).
 inline u8 MotRamps[14] = {255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255};
 
-i32 init_Config_Slaves_MinMaxID();
-i32 init_Config_Slaves_NbID();
-i32 init_Config_Slaves_ID();
-i32 init_Config_Slaves_MotRamp();
-i32 init_Config_Slaves_Gen();
+i32 init_Config_Slaves_MinMaxID(); // range of the components of each kind of board
+i32 init_Config_Slaves_NbID();     // number of its components in each group
+i32 init_Config_Slaves_ID();       // every component with its parameters
+i32 init_Config_Slaves_MotRamp();  // motor ramps
+i32 init_Config_Slaves_Gen();      // general parameters; then the boards confirm that nothing is missing
 
-// Error handler of these functions: counts the error, and otherwise treats the answer like a good one. Always 1.
-i32 manage_Init_ConfigErr(T_CmdEntry* pCmd);
-
-// Read a parameter, as the bytes that the boards expect, from a child (Conf, Const or Param) of the section or
-// component at the configuration's cursor. pOut: room for 2 bytes. Return the number of bytes, 0 = it is missing.
-i32 get_Conf_IDParam_Gen(u8* pOut, i32 Param_Nb, const char* Child, const char* Parent);
+// Reads a parameter of a component, as the bytes that the boards expect, from a child (Conf, Const or Param) of the
+// markup at the configuration's cursor. pOut: room for 2 bytes. Returns the number of bytes, 0 = it is missing.
 i32 get_Conf_IDParam_Comp(u8* pOut, i32 Param_Nb, const char* Child, const char* Component);
 
 // Sends one parameter of a component after it has changed. Outside runs it waits for the answer and tells the operator

@@ -17,6 +17,7 @@ enum T_InternalError : u16 { // internal errors of a board that the application 
     INT_ERR_YT_SYNC = 23
 };
 
+// Gravity: levels of seriousness that a board gives its errors.
 T_CmdEntry* cmd_setConf_NbGravity(i32 StructIndex, u64 Slaves, u8 Function, u8 Nb);
 T_CmdEntry* cmd_setConf_Gravity(i32 StructIndex, u64 Slaves, u8 Function, u8 Level, const u8* pBytes, i32 Nb);
 T_CmdEntry* cmd_getConf_Gravity(i32 StructIndex, u64 Slaves, u8 Level);

@@ -18,7 +18,7 @@
 //
 // Every builder (cmd_...) takes first the command buffer and the mask of the boards. It fills a free entry of
 // that buffer and returns it with its chains and handlers empty, neither linked nor sent. The headers MT_*.h
-// list the builders by message type with the bytes that follow CMD_INDEX.
+// have the builders by message type. They cover the whole protocol of the boards: the application doesn't need all.
 #include "Types.h"
 #include <initializer_list>
 

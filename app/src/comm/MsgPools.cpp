@@ -14,6 +14,11 @@ template <i32 NB, i32 LENGTH> struct Pool {
 };
 static Pool<256, 768> Long;
 static Pool<2048, 12> Short;
+static struct {
+    u16 BufLength = 0; // longest message of the pool
+    i16 NbFree = 0;
+    i16* pFree = nullptr; // indices of the NbFree free records
+} MsgManage[MSG_NB_TYPE]; // each under its mutex
 static std::mutex mutex_Pool[MSG_NB_TYPE];
 
 template <i32 NB, i32 LENGTH> static void init_Pool(i32 Type, Pool<NB, LENGTH>& pool) {
@@ -33,13 +38,13 @@ i32 init_MsgBuffers() {
     return 0;
 }
 void exit_MsgBuffers() {
-    for (T_MsgManage& manage : MsgManage) manage = {};
+    for (auto& manage : MsgManage) manage = {};
 }
 
 static i32 take_Index(i32 MsgType) { // -1 when the pool is empty
     my_assert((MsgType >= 0) && (MsgType < MSG_NB_TYPE));
     std::lock_guard lock(mutex_Pool[MsgType]);
-    T_MsgManage& manage = MsgManage[MsgType];
+    auto& manage = MsgManage[MsgType];
     return manage.NbFree > 1 ? manage.pFree[--manage.NbFree] : -1;
 }
 
@@ -64,12 +69,12 @@ static i32 get_MsgIndex(i32 MsgType, bool Read) {
     if (!Read) LOG_ERROR("Warning : Send - Finalement un pointeur (MsgType = %i)", MsgType);
     return Index;
 }
-i32 get_MsgIndex_SEND(i32 MsgType) { return get_MsgIndex(MsgType, false); }
+static i32 get_MsgIndex_SEND(i32 MsgType) { return get_MsgIndex(MsgType, false); }
 i32 get_MsgIndex_READ(i32 MsgType) { return get_MsgIndex(MsgType, true); }
 
 static void give_Back(T_MsgRef* pRef) {
     std::lock_guard lock(mutex_Pool[pRef->Type]);
-    T_MsgManage& manage = MsgManage[pRef->Type];
+    auto& manage = MsgManage[pRef->Type];
     T_MsgRecord& record = *msg_of(*pRef);
     record.Slaves = 0;
     record.NbP = 0;

@@ -18,18 +18,10 @@ struct T_MsgRecord {
 };
 inline T_MsgRecord* MsgTable[MSG_NB_TYPE];
 
-struct T_MsgManage {
-    u16 BufLength = 0; // longest message of the pool
-    i16 NbFree = 0;
-    i16* pFree = nullptr; // indices of the NbFree free records
-};
-inline T_MsgManage MsgManage[MSG_NB_TYPE];
-
 i32 init_MsgBuffers();
 void exit_MsgBuffers();
 
-// Take a record: its index, or -1 when none has become free within 5 s.
-i32 get_MsgIndex_SEND(i32 MsgType);
+// Takes a record: its index, or -1 when none has become free within 5 s.
 i32 get_MsgIndex_READ(i32 MsgType);
 i32 free_MsgIndex_SEND(T_MsgRef* pRef); // an empty reference is a broken invariant
 i32 free_MsgIndex_READ(T_MsgRef* pRef); // does nothing for an empty reference

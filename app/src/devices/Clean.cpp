@@ -16,7 +16,7 @@ i32 init_Variables_Clean() {
     return 0;
 }
 
-i32 update_Variables_Clean() {
+static i32 update_Variables_Clean() {
     write_Settings({"Clean", "Const"}, CLEAN_CONST, "Sample");
     return 0;
 }

@@ -86,7 +86,7 @@ u16 hmi_Control_YarnGuides() {
                         {{KEY_F2, FN_ON, operate(1)}, {KEY_F5, FN_OFF, operate(0)}});
 }
 
-// ---- Yarn picks
+// ---- Yarn pickers
 
 enum PickState : i8 { HOMING = -1, HOMED = 0, AT_POS_2 = 1, AT_POS_1 = 2 };
 
@@ -105,7 +105,7 @@ static void move_Pick(const Pick& pick) {
 u16 hmi_Control_YarnPick() {
     Pick left{YPICK_MOT_L_H1, AT_POS_2}, right{YPICK_MOT_R_H1, AT_POS_2};
     const auto draw = [&] { disp_YarnPick_State(left.State, right.State); };
-    // F1 to F3 the left pick, F4 to F6 the right one: home, second position, first position.
+    // F1 to F3 the left picker, F4 to F6 the right one: home, second position, first position.
     const auto pressed = [&](u16 key) {
         if (key > KEY_F6 || !may_Drive()) return;
         static constexpr PickState ORDERS[] = {HOMING, AT_POS_2, AT_POS_1};

@@ -20,6 +20,8 @@
 #include "devices/knitting/Sinker.h"
 #include "devices/knitting/Stitch.h"
 #include "devices/knitting/SystCams.h"
+#include "devices/yarn/Brushes.h"
+#include "devices/yarn/IntarsiaBlow.h"
 #include "devices/yarn/YarnFeeder.h"
 #include "devices/yarn/YarnGuides.h"
 #include "devices/yarn/YarnTraps.h"

@@ -18,6 +18,7 @@
 #include "config/Vocabulary.h"
 #include "devices/fabric/LoadUp.h"
 #include "devices/fabric/TakeDown.h"
+#include "devices/yarn/Brushes.h"
 #include "devices/yarn/YarnFeeder.h"
 #include "devices/yarn/YarnGuides.h"
 #include "devices/yarn/YarnTraps.h"

@@ -1,21 +1,21 @@
 #pragma once
-// The load-up of the carriage: two devices, one toward each end of the needle bed. Each has a foot that is lowered
-// while it runs over the fabric, and raised near yarn guides. A machine has outputs for them, or up to two motors.
+// The load-up of the carriage: two devices, one towards each end of the needle bed. Each has a foot that is lowered
+// onto the fabric, and raised where it would meet a yarn guide. They are driven by outputs or by motors.
 #include "Types.h"
 #include "comm/CmdBuffers.h"
 #include "records/Fabric.h"
 
 i32 init_Variables_LoadUp();
 i32 update_Variables_LoadUp();
-void update_LoadUp_Enable_Flag(); // after a motor was fitted, removed, switched on or off
-i32 is_LoadUp_Disabled();
+void update_LoadUp_Enable_Flag();         // after a motor was fitted, removed, switched on or off
+i32 is_LoadUp_Disabled();                 // 1 = switched off, or one of its motors is
 bool is_Left(const T_LoadUpMot& motor);   // the side that the operator is told
 bool is_Usable(const T_LoadUpMot& motor); // fitted and switched on, its component declared
 i32 get_LoadUp_Foot();                    // needles that the load-up's foot needs free beside a guide
 i32 init_LoadUp_All();                    // 0, or a status whose alarm is on the screen
 
 // ---- In a pass; calculation thread
-void calc_LoadUp(i32 kind, T_CmdEntry** tail);
+void calc_LoadUp(i32 kind, T_CmdEntry** tail); // kind: of the program step (STEP_..., program/Image.h)
 T_CmdEntry* disable_LoadUp(); // chain of commands that keeps the load-up raised in the whole pass, or null
 i16 bound_Pos_LoadUp_Mot(i16 position, i16 offset); // position within the motor's bounds
 i32 manage_Alarm_LoadUp_Mot(T_CmdEntry* command);   // bus reader: error of a motor

@@ -2,7 +2,7 @@
 // The upper take-down draws the fabric between two rollers, at a speed that each pass sets; the lower one pulls it
 // further down with a torque. A machine has either a comb or a lower take-down: both use the same outputs and inputs.
 //
-// Speeds, as programs and settings name them: up to 999 tenths of TkDw_Up.Freq, from 1000 on per cent of it.
+// Speeds of programs and settings: up to 999 in tenths of TkDw_Up.Freq; a higher one is 1000 + per cent of it.
 // Torque of the lower one: per cent of its highest; below 0 the valve turns it round.
 #include "Types.h"
 #include "comm/CmdBuffers.h"
@@ -12,7 +12,8 @@
 i32 init_Variables_TkDw_Up();
 i32 init_Variables_TkDw_Low();
 i32 update_Variables_TkDw_Low();
-u8 check_HD_TkDn_value(T_ModDefParam* param, i16 value); // 1 = the operator may set it
+u8 check_HD_TkDn_value(T_ModDefParam* param,
+                       i16 value); // 1 = the operator may give this speed to the parameter
 
 u16 get_TkDw_Up_Speed(i16 Value);    // of the motor
 i32 update_TkDw_Up_State(i32 Value); // speed class: 0 stopped, 1 slow, 2 medium, 3 fast
@@ -21,7 +22,7 @@ T_CmdEntry* cmd_TkDw_Low_Torque(i32 StructIndex, i32 Percent, u8 Function = 0);
 
 // Passes (TakeDown_Pass.cpp), calculation thread.
 void calc_TakeDown_Up_2(T_CmdEntry** tail);
-// Any thread, at a stop and at the end of a run: ends the temporary speed of DIR_TAKEDOWN.
+// Any thread, at a stop and at the end of a run: ends the speed that DIR_TAKEDOWN gives the rollers for some seconds.
 void cancel_DelayedAction_D29();
 // Bus reader: a security input of the rollers tripped. 1 = in TkDw_Up.Sec_Threshold passes in a row: stop the machine.
 u8 is_TkDw_Up_Sec_In_Error(i32 component);

@@ -83,7 +83,7 @@ i32 yg_output_possible() {
     return !is_pass_with_poinc(CmdManage.CALC_CurrentIndex);
 }
 
-i32 is_P1(u8 code) { return code == 9 || code == 10 || code == 13 || code == 14; }
+static i32 is_P1(u8 code) { return code == 9 || code == 10 || code == 13 || code == 14; }
 
 i32 is_pass_with_poinc(i32 buffer) {
     if (!has_TwinSystems()) return 0;

@@ -16,8 +16,7 @@ i32 Get_Selection_index(i32 system, u8 front, u8 direction, i32 kind); // -1 als
 // Copy of a selection for another selector. False, and nothing written, when there is none.
 bool Get_Selection_Stock(T_CmdSel* copy, i32 system, u8 front, u8 direction, u8 knit, i32 selector,
                          u8 racking);
-i32 Get_Selection_Type(i32 system);     // 1 front bed, 2 back bed, or both
+i32 Get_Selection_Type(i32 system);     // beds with selections: 0 none, 1 front, 2 back, 3 both
 i32 Report_Dir(i32 buffer, i32 system); // transfer code 0..11; any thread
 i32 yg_output_possible();               // 1 = guides may leave or enter their traps in this pass
-i32 is_P1(u8 code);                     // the cam code is a punch action
-i32 is_pass_with_poinc(i32 buffer);     // a system of the pass makes a punch action
+i32 is_pass_with_poinc(i32 buffer);     // 1 = a system has cam code 9, 10, 13 or 14, a punch action

@@ -25,6 +25,10 @@ static void place(T_Point& point, i32 needle) {
     point.Asked = static_cast<i16>(Racking.Checking_Num * point.Pos / Racking.Checking_Den);
 }
 
+static i32 manage_CheckRacking(T_CmdEntry* cmd);           // answer of the first measurement
+static i32 manage_CheckRacking2(T_CmdEntry* cmd);          // of the second
+static i32 manage_CheckRacking_ActCntOut(T_CmdEntry* cmd); // position by which both must have come
+
 void calc_CheckRacking(T_CmdEntry** tail) {
     // A configuration without scale gives nothing to compare with.
     if (!Racking.Check_Enable || !Racking.Checking_Den || !Racking.Rack_Div || !Racking.Rack_Mul) return;
@@ -81,7 +85,7 @@ static i32 hysteresis() {
     return running_Pass().DirIndexMask ? Racking.Checking_Hysteresis_LR : Racking.Checking_Hysteresis_RL;
 }
 
-u8 is_Pos_not_ok(u16 reading, u16 asked) {
+static u8 is_Pos_not_ok(u16 reading, u16 asked) {
     return std::abs(reading - asked - hysteresis()) >= Racking.Delta_Pos_Max;
 }
 
@@ -91,7 +95,7 @@ static i32 measured_Racking(u16 front, u16 back, u16 frontAsked, u16 backAsked) 
     return Racking.Rack_Mul * shift / Racking.Rack_Div - Racking.Steps_HalfNeedle / 16;
 }
 
-u8 is_racking_not_ok(u16 front, u16 back, u16 frontAsked, u16 backAsked, i32 askedRacking) {
+static u8 is_racking_not_ok(u16 front, u16 back, u16 frontAsked, u16 backAsked, i32 askedRacking) {
     const i32 measured = measured_Racking(front, back, frontAsked, backAsked);
     return std::abs(measured - askedRacking) >= Racking.Delta_Rack_Max_max;
 }
@@ -100,6 +104,8 @@ static i32 asked_Racking() {
     const i16 zero = Racking.Offset_Init == -32768 ? Racking.Offset : Racking.Offset_Init;
     return running_Pass().Racking.MotPos - zero;
 }
+
+static void appllog_rack_checking_error(const char* text);
 
 static void fail(const char* text, u16 alarm) {
     running_Pass().Racking.Check.Pending = 0;
@@ -170,23 +176,17 @@ static i32 take_Reading(T_CmdEntry* cmd, bool second) {
 
 static bool is_Error(const T_CmdEntry* cmd) { return msg_of(cmd->Msg_Ans)->is_Error(); }
 
-i32 manage_CheckRacking(T_CmdEntry* cmd) {
-    if (!is_Error(cmd)) return take_Reading(cmd, false);
+static i32 take_Answer(T_CmdEntry* cmd, bool second) {
+    if (!is_Error(cmd)) return take_Reading(cmd, second);
     const T_MsgRecord& answer = *msg_of(cmd->Msg_Ans);
-    LOG_ERROR("Ans_Error_CheckRacking = %i", answer.Function);
-    LOG_ERROR(" %i %i %i ", answer.pP[0], answer.pP[1], answer.pP[2]);
-    return 0;
-}
-
-i32 manage_CheckRacking2(T_CmdEntry* cmd) {
-    if (!is_Error(cmd)) return take_Reading(cmd, true);
-    const T_MsgRecord& answer = *msg_of(cmd->Msg_Ans);
-    LOG_ERROR("Ans_Error_CheckRacking2 = %i", answer.Function);
+    LOG_ERROR("Ans_Error_CheckRacking%s = %i", second ? "2" : "", answer.Function);
     LOG_ERROR(" %i %i %i", answer.pP[0], answer.pP[1], answer.pP[2]);
     return 0;
 }
+static i32 manage_CheckRacking(T_CmdEntry* cmd) { return take_Answer(cmd, false); }
+static i32 manage_CheckRacking2(T_CmdEntry* cmd) { return take_Answer(cmd, true); }
 
-i32 manage_CheckRacking_ActCntOut(T_CmdEntry* cmd) {
+static i32 manage_CheckRacking_ActCntOut(T_CmdEntry* cmd) {
     if (is_Error(cmd)) {
         LOG_ERROR("Ans_Error_Checkout = %i", msg_of(cmd->Msg_Ans)->Function);
         return 0;
@@ -208,7 +208,8 @@ static void log_Counters(const char* direction, i32 n, i32 front, i32 frontRx, i
               frontRx, n, direction, back, backRx);
 }
 
-void appllog_rack_checking_error(const char* text) {
+// Writes all readings and counters of the pass into the error log.
+static void appllog_rack_checking_error(const char* text) {
     const auto& check = running_Pass().Racking.Check;
     const i32 asked = asked_Racking();
     // What the back counter should have read, had the beds stood right.

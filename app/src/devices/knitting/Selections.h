@@ -1,6 +1,7 @@
 #pragma once
-// Needle selectors: their settings, pages and test; and the racking check, which measures in every pass whether the
-// beds stand where the program put them (RackCheck.cpp).
+// Needle selectors: on the carriage, they choose which needles knit, tuck or stay at rest. Their settings, pages and
+// test; and the racking check, which measures in every pass whether the beds stand where the program put them
+// (RackCheck.cpp).
 #include "Types.h"
 #include "records/CmdStruct.h"
 
@@ -14,12 +15,5 @@ u16 ctrl_Conf_Selectors(u8* restart); // pages (main thread); result: the key th
 u16 ctrl_Const_Selectors();
 u16 hmi_Test_Sel();
 
-// Racking check. Plans the measurements of a pass (calculation thread).
-void calc_CheckRacking(T_CmdEntry** tail);
-// Answers of the first and second measurement, and the event by which they must be there (bus reader).
-i32 manage_CheckRacking(T_CmdEntry* cmd);
-i32 manage_CheckRacking2(T_CmdEntry* cmd);
-i32 manage_CheckRacking_ActCntOut(T_CmdEntry* cmd);
-u8 is_Pos_not_ok(u16 reading, u16 asked);
-u8 is_racking_not_ok(u16 front, u16 back, u16 frontAsked, u16 backAsked, i32 askedRacking);
-void appllog_rack_checking_error(const char* text); // diagnosis block in the error log
+void calc_CheckRacking(
+    T_CmdEntry** tail); // racking check: plans the measurements of a pass; calculation thread

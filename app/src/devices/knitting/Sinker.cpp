@@ -106,7 +106,7 @@ void set_Sinker_optimization(u32 point) { Sinker.OptimizationPoint = point; }
 u32 get_Sinker_optimization() { return Sinker.OptimizationPoint; }
 u8 is_Machine_uses_sinker_with_EV1() { return Mc.Gauge < 11 || Mc.DEZ_Type == 44 || Mc.DEZ_Type == 45; }
 
-u8 is_Sinker_State(u32 state) {
+static u8 is_Sinker_State(u32 state) {
     return !Sinker.With || std::all_of(Sinker.State, Sinker.State + Sinker.Nb,
                                        [state](const Atomic<u32>& s) { return s == state; });
 }

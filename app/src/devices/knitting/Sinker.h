@@ -8,18 +8,19 @@
 
 i32 init_Variables_Sinker();
 i32 update_Variables_Sinker();
-u8 is_Sinker_with();
-u8 is_Sinker_Sec_With();
-void activate_sinker(u8 value);
-void activate_sinker_sec(u8 value);
+u8 is_Sinker_with();                  // fitted
+u8 is_Sinker_Sec_With();              // in use, and their control inputs are watched
+void activate_sinker(u8 value);       // fitted and in use, or not
+void activate_sinker_sec(u8 value);   // control inputs
+u8 is_Sinker_StateOFF();              // all are off, or none is fitted
+u8 is_Machine_uses_sinker_with_EV1(); // each has a single output, for both directions
+// Point behind the last needle where the sinkers of weaving machines switch off: 0, 1, or 2 as on other machines.
 void set_Sinker_optimization(u32 point);
 u32 get_Sinker_optimization();
-u8 is_Sinker_State(u32 state);
-u8 is_Sinker_StateOFF();
-u8 is_Machine_uses_sinker_with_EV1();
 
-// Control inputs
-u8 is_ID_St_Sinker_With_Diff_State(u16 component, u8 level);
+// Control inputs. manage_: answer handlers that record the new state of the sinker which the command names; bus reader.
+u8 is_ID_St_Sinker_With_Diff_State(u16 component,
+                                   u8 level); // 1 = the input contradicts the state of its sinker
 i32 manage_Sinker_Ctrl_OFF(T_CmdEntry* command);
 i32 manage_Sinker_Ctrl_RL(T_CmdEntry* command);
 i32 manage_Sinker_Ctrl_LR(T_CmdEntry* command);
@@ -27,7 +28,7 @@ i32 manage_Sinker_Ctrl_UNKWN(T_CmdEntry* command);
 i32 disp_Alarm_Sinker(u16 component);
 
 // Passes
-void calc_Intro_With_Sinker();
+void calc_Intro_With_Sinker(); // widens a pass with sinkers in which guides come from their traps
 void cmd_Sinker_mvt(T_CmdEntry** tail, i32 system);
 struct T_Sinker_Out { // outputs of one system and the states that they give: front bed, back bed
     u8 RL[2] = {}, LR[2] = {};
@@ -35,19 +36,19 @@ struct T_Sinker_Out { // outputs of one system and the states that they give: fr
 };
 T_Sinker_Out fill_Sinker_Out(i32 code, u8 direction);
 u8 update_Pass_Bounds(i16 position); // widens the pass being calculated; 0 = refused
-u8 is_Sinker_used(i32 buffer);
-u8 is_System_with_Sel(const T_CmdSystem* systems, i32 system);
-i32 cmd_InsSecurity_Run_Sinker(i32 buffer, T_Chain& chain); // arms the watch of the control inputs
+u8 is_Sinker_used(i32 buffer);       // a system of the pass works with sinkers
+u8 is_System_with_Sel(const T_CmdSystem* systems, i32 system); // the system selects needles
+i32 cmd_InsSecurity_Run_Sinker(i32 buffer, T_Chain& chain);    // arms the watch of the control inputs
 // Before the carriage goes on: sends the state of the pass to all sinkers without a control input, because they may
 // have been switched by hand.
 void cmd_Sinker_Restore(i32 buffer, T_Chain& chain);
 
-// At once
+// At once; 0, or a failure
 i32 set_Sinker_Out_General(i32 system_1, i32 code, u8 direction); // system from 1
 i32 set_Sinker_Out_All_General(i32 code, u8 direction);
-i32 init_Sinker_Out_All();
-i32 init_Sinker_OFF_All();
-u8 Sinker_Check(); // 1 = the loaded program fits
+i32 init_Sinker_Out_All(); // moves all on and off, and checks their inputs
+i32 init_Sinker_OFF_All(); // switches all off
+u8 Sinker_Check();         // 1 = the loaded program fits
 
 u16 hmi_Init_Sinker_All();
 u16 hmi_Control_Sinker();

@@ -231,8 +231,8 @@ i32 add_Stitch_Mot_Name(char* text, u16 component) {
 
 // ---- Passes
 
-T_CmdEntry* cmd_MoveStitch_Abs(i32 buffer, u8 function, u16 position, u16 component, i16 value,
-                               u16 velocity) {
+static T_CmdEntry* cmd_MoveStitch_Abs(i32 buffer, u8 function, u16 position, u16 component, i16 value,
+                                      u16 velocity) {
     const u16 reference = static_cast<u16>(value);
     i16 target = static_cast<i16>(get_ParamValue(reference) + Stitch.Offset_Stitch_Global);
     const T_ModDefParam* param = get_p_ParamValue(reference);
@@ -240,6 +240,13 @@ T_CmdEntry* cmd_MoveStitch_Abs(i32 buffer, u8 function, u16 position, u16 compon
         target = static_cast<i16>(target + (param->Number >= 5000 ? Stitch.Offset_L : Stitch.Offset_R));
     target = std::max(std::min(target, Stitch.Bound_Max), Stitch.Bound_Min);
     return cmd_Move(buffer, component, target, velocity, STITCH_MOT_RAMP, 0, function, position);
+}
+
+static i32 manage_Alarm_Stitch(T_CmdEntry* command) {
+    stop_for_Fault();
+    disp_Alarm_Stitch(component_of(command), msg_of(command->Msg_Ans)->pP[2]);
+    manage_Disp_Alarm_Ins_Msg(msg_of(command->Msg_Cmd));
+    return 0;
 }
 
 static void append_Stitch(T_CmdEntry** tail, u16 component, i32 position, i16 value) {
@@ -316,13 +323,6 @@ void cmd_Stitch(T_CmdEntry** tail, i32 system) {
     const T_CmdStruct& pass = calc_Pass();
     move_Bed(tail, pass, system, true);
     move_Bed(tail, pass, system, false);
-}
-
-i32 manage_Alarm_Stitch(T_CmdEntry* command) {
-    stop_for_Fault();
-    disp_Alarm_Stitch(component_of(command), msg_of(command->Msg_Ans)->pP[2]);
-    manage_Disp_Alarm_Ins_Msg(msg_of(command->Msg_Cmd));
-    return 0;
 }
 
 i32 stitch_Apply_Corrections(i32 motor) {

@@ -1,5 +1,6 @@
 #pragma once
-// Stitch motors: they set the loop length, one per system, bed and carriage direction.
+// Stitch motors: they set the length of the loops. Each system has one for each bed, or even one for each bed and each
+// direction of the carriage (Stitch.Nb_Mot).
 #include "Types.h"
 #include "records/CmdStruct.h"
 #include "records/Knitting.h"
@@ -7,7 +8,7 @@
 i32 init_Variables_Stitch();
 i32 update_Variables_Stitch();
 
-// References all motors; 0 or -1. `display`: show failures; `check`: lost steps are a failure.
+// References all motors; 0, or a failure. display 1: shows failures; check 1: asks the operator about lost steps, too.
 i32 init_Stitch_All(u8 display, u8 check);
 
 // Names for the alarm texts
@@ -17,8 +18,6 @@ i32 get_Stitch_Mot_Dir(u16 component);  // comment text
 
 // Passes. `system` from 0.
 void cmd_Stitch(T_CmdEntry** tail, i32 system);
-T_CmdEntry* cmd_MoveStitch_Abs(i32 buffer, u8 function, u16 position, u16 component, i16 value, u16 velocity);
-i32 manage_Alarm_Stitch(T_CmdEntry* command);
 i32 stitch_Apply_Corrections(i32 motor); // makes a changed Offset of Stitch.Mot[motor] effective
 
 u16 hmi_Init_Stitch_All();

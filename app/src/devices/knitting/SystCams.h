@@ -1,14 +1,15 @@
 #pragma once
-// Stitch cams of the knitting systems. Seven kinds of machine drive them in their own way; cmd_SystCams is
-// bound to the machine's. `system` from 0.
+// Stitch cams: they push the needles as the carriage passes, and so decide whether the selected needles knit or hand
+// their loops over to the other bed. Each is moved out (1) and in (0) by an output, and may have a control input. Models
+// differ in number and use of the cams: cmd_SystCams is bound to the function for this one. `system` from 0.
 #include "Types.h"
 #include "comm/CmdBuffers.h"
 #include "records/Knitting.h"
 
 i32 init_Variables_SystCams();
-i32 update_Variables_SystCams(); // -1 = a component was rewritten, the application must start again
-u32 kind_TransfCam();
-u32 set_TransfCam_Kind(u32 kind); // 1 = changed
+i32 update_Variables_SystCams();  // -1 = a component was rewritten, the application must start again
+u32 kind_TransfCam();             // SystCams.Kind
+u32 set_TransfCam_Kind(u32 kind); // 1 = changed, 0 = it is the old one or this machine can't have it
 
 // Passes: append the cams of one system behind the tail.
 void cmd_SystCams_Simple(T_CmdEntry** tail, i32 system);
@@ -19,23 +20,24 @@ void cmd_SystCams_NewVelkor_2P(T_CmdEntry** tail, i32 system);
 void cmd_SystCams_Velkor(T_CmdEntry** tail, i32 system);
 inline void (*cmd_SystCams)(T_CmdEntry** tail, i32 system) = cmd_SystCams_Simple;
 
-// Function test: the cams of a system's front bed, at once. `code` -1 = all off. 0, or the status of the cam
-// that failed.
+// Function test: move the cams of a system's front bed at once, as a pass with this cam code would; -1 = to rest. 0, or
+// the status of the cam that failed.
 i32 cmd_SystCams_Velkor_static(u8 direction, i32 system, i32 code);
 i32 cmd_SystCams_NewVelkor_2P_static(u8 direction, i32 system, i32 code);
 
-// All cams at once; 0, -1 a cam failed, -491 no answer
+// All cams at once; 0, -1 a cam failed, ANS_ERR_TIMEOUT no answer
 i32 init_SystCams_All();
 i32 cmd_SystCams_All(u8 state);
 
-// Watch of the control inputs during a run
+// During a run the boards watch the control inputs: a cam that leaves its position stops the machine.
 void cmd_InsSecurity_Run_SystCams(i32 buffer, T_Chain& chain);
+u8 is_ID_St_SystCams_With_Diff_State(u16 component,
+                                     u8 level); // 1 = the input contradicts the state of its cam
 // Before the carriage goes on: sends the state of the pass to all cams without a control input, because they may have
 // been switched by hand.
 void cmd_SystCams_Restore(i32 buffer, T_Chain& chain);
-u8 is_ID_St_SystCams_With_Diff_State(u16 component, u8 level);
 
-// Answers (bus reader)
+// Answer handlers: record the state of the cam that the command names. Bus reader.
 i32 manage_SystCams_Ctrl_Disable(T_CmdEntry* command);
 i32 manage_SystCams_Ctrl_Out(T_CmdEntry* command);
 i32 manage_SystCams_Ctrl_In(T_CmdEntry* command);

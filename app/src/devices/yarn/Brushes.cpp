@@ -1,10 +1,9 @@
-// Brushes of the carriage: a front and a back one at each knitting system.
+#include "devices/yarn/Brushes.h"
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
 #include "config/Settings.h"
 #include "config/Vocabulary.h"
 #include "devices/Device.h"
-#include "devices/yarn/YarnFeeder.h"
 #include "records/Machine.h"
 
 static constexpr u16 OUTPUTS[3][2] = {
@@ -60,7 +59,7 @@ void enable_cmd_brushes(T_CmdEntry** tail) {
 
 void disable_cmd_brushes(T_CmdEntry** tail) { switch_All(tail, 0, POS_NOW); }
 
-i32 cmd_Brushes_Out_All(u8 state) {
+static i32 cmd_Brushes_Out_All(u8 state) {
     for (i32 s = 0; s < System.Nb; s++)
         for (const u16 output : OUTPUTS[s]) {
             if (!component_exists(output)) continue;
@@ -70,7 +69,7 @@ i32 cmd_Brushes_Out_All(u8 state) {
     return 0;
 }
 
-i32 init_Brushes_Out_All() {
+static i32 init_Brushes_Out_All() {
     const i32 status = cmd_Brushes_Out_All(1);
     return status != 0 ? status : cmd_Brushes_Out_All(0);
 }

@@ -1,5 +1,6 @@
 #include "devices/yarn/GuideWork.h"
 #include "comm/CmdNow.h"
+#include "comm/MT_Errors.h"
 #include "config/Components.h"
 #include "devices/Device.h"
 #include "devices/DeviceAlarms.h"
@@ -12,8 +13,6 @@
 #include "records/Screen.h"
 #include "records/Trouble.h"
 #include <cstring>
-
-constexpr i32 INT_ERR_CURRENT = 17; // of a guide motor
 
 bool is_Counter_Adjusted() {
     if (!Cnt.Adjusted) get_Msg_Confirmation(TXT_COUNTER_NOT_ADJUSTED, TXT_PRESS_OK, ASK_OK);
@@ -29,7 +28,7 @@ i32 show_Guide_Status(i32 status, u16 motor) {
 }
 
 T_GuideWork::T_GuideWork() {
-    Slaves_IntErr[INT_ERR_CURRENT] = manage_ErrInternal;
+    Slaves_IntErr[INT_ERR_YG_OVERCURRENT] = manage_ErrInternal;
     YG_All.Mot.State.NbWait = 1;
     YG_All.Mot.State.Process = YG_MOT_READY;
 }

@@ -24,7 +24,8 @@ struct T_GuideWork {
     ~T_GuideWork();
 };
 
-// Phases and homes all motors; then each guide goes to its `place`. 0, or -1 when one failed.
+// Phases all motors (before that they cannot turn) and homes them; then each guide goes to its `place`. 0, or -1 when
+// one failed.
 i32 phase_Guides(const std::function<i32(i32 guide)>& place);
 void note_Guide_States(); // sets YG_All.Mot_Init_Flags: what the next initialisation must do depends on them
 
@@ -63,10 +64,11 @@ T_CarriedMove move_Carried(i32 buffer, i32 guide, i32 fetch, i32 target, i32 alo
 struct T_GuideOutcome {
     i16 Target[YG_MAX] = {}; // set by the caller: position after the guide's commands
     u8 Done[YG_MAX] = {};    // the guide has arrived there
-    u8 Failed[YG_MAX] = {};  // number of the alarm: 53 did not arrive, 47 could not be phased, 48 other
-    u8 Told[YG_MAX] = {};    // the operator has seen that alarm
-    u64 Missing = 0;         // last exchange: boards that did not answer
-    i32 Status = 0;          // last exchange: 0, 1 = a guide failed, -1 = answers are missing
+    u8 Failed[YG_MAX] =
+        {}; // ALARM_MOVEMENT_TIME_OUT, ALARM_GUIDE_PHASING, or ALARM_GUIDE_MOTOR for other failures
+    u8 Told[YG_MAX] = {}; // the operator has seen that alarm
+    u64 Missing = 0;      // last exchange: boards that did not answer
+    i32 Status = 0;       // last exchange: 0, 1 = a guide failed, -1 = answers are missing
 };
 // Sends the commands that `build` returns, waits for the answers, and updates `outcome` and the guides' records.
 template <class Build> void exchange_Guides(T_GuideOutcome& outcome, Build build) {

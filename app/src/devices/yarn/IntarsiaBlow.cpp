@@ -1,12 +1,10 @@
-// Air blown between the systems of the carriage keeps the yarns of resting guides out of the needles. It blows where
-// guides move at trap speed in the pass (YG_Trap_Speed), and where the program asks for it.
+#include "devices/yarn/IntarsiaBlow.h"
 #include "config/Components.h"
 #include "config/Slaves.h"
 #include "config/Vocabulary.h"
 #include "devices/Clean.h"
 #include "devices/Device.h"
 #include "devices/Pictures.h"
-#include "devices/yarn/YarnTraps.h"
 #include "hmi/HMI_Pages.h"
 #include "program/Directives.h"
 #include "program/Package.h"
@@ -142,7 +140,7 @@ static i32 set_delayed_IntarsiaBlow_Off(u32) {
     return delayed_Out(INTARSIA_BLOW, 0, IntarsiaBlow.idxDelayedAction, set_delayed_IntarsiaBlow_Off,
                        manage_IntarsiaBlow_Off);
 }
-i32 manage_Control_IntarsiaBlow(u8 state) {
+static i32 manage_Control_IntarsiaBlow(u8 state) {
     return manage_Control_Out(INTARSIA_BLOW, state, IntarsiaBlow.State[0], IntarsiaBlow.idxDelayedAction,
                               set_delayed_IntarsiaBlow_On, set_delayed_IntarsiaBlow_Off);
 }

@@ -15,7 +15,8 @@
 
 // ---- To the positions of the records
 
-i32 get_Static_pos_YG_All(i16* table, i32 size) {
+// Reads the positions of the guides from their boards. 1 = all are known; -32768 where one isn't.
+static i32 get_Static_pos_YG_All(i16* table, i32 size) {
     std::fill(table, table + std::min(size, YG_All.Nb + 1), i16(-32768));
     if (size < YG_All.Nb + 1) return 0;
     i32 all = 1;

@@ -129,7 +129,7 @@ i32 get_YF_from_Str(const char* text, i32* feeders) {
     return nb;
 }
 
-void YF_List(char* text, const i32* feeders, i32 nb) {
+static void YF_List(char* text, const i32* feeders, i32 nb) {
     std::string list;
     for (i32 i = 0; i < nb; i++)
         if (feeders[i] >= 1 && feeders[i] <= YF_All.Nb)
@@ -197,7 +197,7 @@ i32 ctrl_Conf_Board_YarnFedeer(u8* changed) {
 }
 
 u8 is_YF_CALIBRATED() { return YF_All.With && YF_All.Coupled && YF_All.Type != 1; }
-u8 is_YF_support_LFA() { return YF_All.With && YF_All.Coupled && YF_All.Type != 0; }
+static u8 is_YF_support_LFA() { return YF_All.With && YF_All.Coupled && YF_All.Type != 0; }
 
 u8 LFA_allowed() {
     constexpr u8 BOARD_TYPE = 6;

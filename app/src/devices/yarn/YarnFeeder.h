@@ -1,6 +1,6 @@
 #pragma once
 // Yarn feeders: six on a board, up to two boards. Each feeds the yarn of one guide with a tension, of which its board
-// keeps three (the slots standby, work and back), and measures the length. Also the brushes of the carriage.
+// keeps three (the slots standby, work and back), and measures the length.
 //
 //   YarnFeeder.cpp          settings; which feeder serves which guide
 //   YarnFeeder_Cmd.cpp      what the boards understand (message type 8)
@@ -20,19 +20,16 @@ constexpr i32 YF_MODE_NONE = 4;                         // nothing sent yet; in 
 // ---- Settings and coupling; main thread
 i32 init_Variables_YarnFeeders();
 i32 update_Variables_YarnFeeders();
-i32 ctrl_Conf_Board_YarnFedeer(u8* changed);          // declares boards and components; 1 there, -1 inserted
-i32 get_YF_from_Str(const char* text, i32* feeders);  // "3 4": how many, at most 12
-void YF_List(char* text, const i32* feeders, i32 nb); // the other way; 36 bytes
-std::string feeder_Label(i32 feeder);                 // place and board: "1-A"
-u8 is_YF_CALIBRATED();                                // calibrated at every start of a run
-u8 is_YF_support_LFA();                               // its type measures the yarn length
-u8 LFA_allowed();                                     // and the boards' software can
-inline void init_YF_Evol(i32 feeder) {                // ends the tension ramp of a feeder
+i32 ctrl_Conf_Board_YarnFedeer(u8* changed);         // declares boards and components; 1 there, -1 inserted
+i32 get_YF_from_Str(const char* text, i32* feeders); // "3 4": how many, at most 12
+std::string feeder_Label(i32 feeder);                // place and board: "1-A"
+u8 is_YF_CALIBRATED();                               // calibrated at every start of a run
+u8 LFA_allowed();                                    // feeders and boards can measure the yarn length (LFA)
+inline void init_YF_Evol(i32 feeder) {               // ends the tension ramp of a feeder
     if (feeder >= 0 && feeder <= 12) YF[feeder].Evol = {};
 }
 
 // ---- Messages. Builders as in comm/Messages.h
-T_CmdEntry* cmd_YF_Set_Conf(i32 buffer, u8 function, u16 component, i32 nb);
 T_CmdEntry* cmd_YF_Set_Tension(i32 buffer, u8 function, i32 feeder, u16 position, i32 slot, i32 tension);
 T_CmdEntry* cmd_YF_Set_Mode(i32 buffer, u8 function, i32 feeder, u16 position, i32 mode);
 T_CmdEntry* cmd_YF_Reset_LFA(i32 buffer, u8 function, i32 feeder, u16 position);
@@ -41,8 +38,6 @@ T_CmdEntry* cmd_YF_Calibrate(i32 buffer, u8 function, u16 component);
 // While the machine stands, waiting for the board: 0, ANS_ERR_TIMEOUT or an error code, negated.
 i32 cmd_YF_Set_Conf_Static(u16 component, i32 nb);
 i32 cmd_YF_Calibrate_Static(u16 component, u64 slaves);
-i32 cmd_YF_Reset_LFA_Static(i32 feeder);
-i32 cmd_YF_Read_LFA_Static(i32 feeder, i32* value);
 // Whatever the machine is doing; answer: during a run, too, the board is asked for one.
 i32 set_Conf_YF_General(u8 answer); // both boards: how many feeders of which type
 i32 set_YF_Calibrate_General(u16 component, u8 answer);
@@ -76,16 +71,3 @@ u16 hmi_Calibrate_YarnFeeder();
 u16 ctrl_Const_YarnFeeder_Coupling();
 u16 ctrl_Const_YarnFeeder_Tension();
 u16 ctrl_Const_YarnFeeder_Offset();
-
-// ---- Brushes (Brushes.cpp)
-i32 init_Variables_Brushes();
-i32 update_Variables_Brushes();
-u8 brushes_active();
-u8 machine_with_brushes();
-void activate_brushes(u8 value);
-void cmd_brush_mvt(T_CmdEntry** tail, i32 system); // brushes of one system in the pass
-void enable_cmd_brushes(T_CmdEntry** tail);        // all on at the start of the pass
-void disable_cmd_brushes(T_CmdEntry** tail);       // all off at once
-i32 cmd_Brushes_Out_All(u8 state);
-i32 init_Brushes_Out_All();
-u16 hmi_Init_Brushes_All();

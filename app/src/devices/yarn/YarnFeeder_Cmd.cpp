@@ -19,7 +19,7 @@ static T_CmdEntry* build(i32 buffer, u16 component, i32 function, Fields... fiel
     return build_Cmd(buffer, boards_of(component), MT_YARN_FEEDER, function, {fields...});
 }
 
-T_CmdEntry* cmd_YF_Set_Conf(i32 buffer, u8 function, u16 component, i32 nb) {
+static T_CmdEntry* cmd_YF_Set_Conf(i32 buffer, u8 function, u16 component, i32 nb) {
     return build(buffer, component, function, W(YF_All.Type), W(nb));
 }
 T_CmdEntry* cmd_YF_Set_Tension(i32 buffer, u8 function, i32 feeder, u16 position, i32 slot, i32 tension) {
@@ -51,12 +51,12 @@ i32 cmd_YF_Calibrate_Static(u16 component, u64 slaves) {
     return exchange_Static(WAIT_FEEDER,
                            [&](i32 buffer) { return cmd_YF_Calibrate(buffer, ANSWER_WANTED, component); });
 }
-i32 cmd_YF_Reset_LFA_Static(i32 feeder) {
+static i32 cmd_YF_Reset_LFA_Static(i32 feeder) {
     if (!boards_of(id_of(feeder))) return 0;
     return exchange_Static(
         WAIT_FEEDER, [&](i32 buffer) { return cmd_YF_Reset_LFA(buffer, ANSWER_WANTED, feeder, POS_NOW); });
 }
-i32 cmd_YF_Read_LFA_Static(i32 feeder, i32* value) {
+static i32 cmd_YF_Read_LFA_Static(i32 feeder, i32* value) {
     if (!boards_of(id_of(feeder))) return 0;
     T_StaticAnswer answer;
     const i32 status = exchange_Static(

@@ -85,7 +85,7 @@ static void build_Start(i32 buffer, i32 f, bool with_length, T_Chain& chain) {
     set_YF_LFA_Value(f, 0);
 }
 
-static bool Start_Refused; // C: some didn't take their first setting; the first pass tells it again
+static bool Start_Refused; // a feeder has refused its first settings: the first pass sends them again
 
 i32 init_YarnFeeder_4_Knitting() {
     Start_Refused = false;

@@ -1,7 +1,8 @@
 #pragma once
-// Yarn guides: settings, positions, moves of every pass, initialisation and pages. Each motorised guide has a motor of
-// its own; solenoid guides are taken along by the carriage. Guides are numbered 1..YG_All.Nb. Guides of some types, the
-// weaving ones above all, are carried by a second guide, their cam guide (T_YG::Linked).
+// Yarn guides lead the yarns along the needle bed to the knitting systems. This header has their settings, positions,
+// moves of every pass, initialisation and pages. Each motorised guide has a motor of its own; solenoid guides are taken
+// along by the carriage. Guides are numbered 1..YG_All.Nb. Guides of some types, the weaving ones above all, are carried
+// by a second guide, their cam guide (T_YG::Linked).
 //
 // Other files about guides:
 //   records/YarnGuides.h     record and states; records/Sides.h: one formula for right and left
@@ -11,7 +12,7 @@
 //   GuideWork.h              motor moves outside passes; carriage/GuideStates.h: while the carriage stands in a run
 //   exec/KnitDir_Guides.cpp  directives of a pass for guides
 //   exec/TrapSelection.h     ways into the traps and out of them, in a pass
-//   YarnTraps.h              traps and yarn pickers; YarnFeeder.h: feeders, tension, brushes
+//   YarnTraps.h              traps and yarn pickers; YarnFeeder.h: feeders and tension
 //   YG_Screens.cpp           settings pages; HMI_YarnGuides.cpp: the window to choose guides
 //   hmi_Manual.cpp           solenoid guides by hand
 #include "Types.h"
@@ -57,22 +58,28 @@ i16 pos_synch_YG_Mot(const T_YG& guide, i32 system, i32 dir);
 bool is_Taken_Along(const T_CmdStruct& pass, i32 guide); // the guide follows a system in the pass
 void follow_System(T_CmdSystem& system, i32 guide);      // lets the guide follow the system in its pass
 T_YG* calc_YG_BackToTrap(); // lets a guide go back to its trap behind the last system; null = there is none
-void update_YG_Pos_EndofWork();
-void set_Offset_YarnFeeding_for_YG_Type(T_YG& guide);
-void set_YG_PlatingWeawed_Offset_Cste_YarnFeeding();
-void init_YG_Mot_Plating();
-void init_YG_Mot_Release();
+void update_YG_Pos_EndofWork(); // after a run: records where its last pass has left the guides
+void set_Offset_YarnFeeding_for_YG_Type(
+    T_YG& guide);                                    // its distance to the system that it feeds (Knit_Offset)
+void set_YG_PlatingWeawed_Offset_Cste_YarnFeeding(); // what comes off that distance; all guides, after every change
+void init_YG_Mot_Plating();                          // forgets the distances that a program has set
+void init_YG_Mot_Release(); // ends the swings of cam guides that a program has asked for
 
-// Motor states and moves before a run; 0 on success
+// ---- Outside passes; 0 on success
+// Moves all guides to the positions of their records (1), or to where their boards report them (0).
 i32 save_restore_pos_YG_Mot_All_Static(u8 from_records);
-i32 cmd_YarnGuides_Out_All(u8 state);
-i32 disable_Tork_YarnGuides_Mot_All();
+i32 cmd_YarnGuides_Out_All(u8 state);  // outputs of the solenoid guides
+i32 disable_Tork_YarnGuides_Mot_All(); // the motors let go
+
+// These clear the needles from `right` to `left`: guides of a type (9 = all) that stand there park beside them. guides:
+// `nb` guides that need the nearest places. clear_to_traps 1: those between the needles and the traps move, too.
 i32 mv_YarnGuides_to_Bounds(i16 right, i16 left, i32 nb, i32* guides, i32 type, u8 clear_to_traps);
+// Two articles side by side: right guides park outside `right`, left ones inside `left`, the inner bound there.
 i32 mv_YarnGuides_to_Bounds_MultiArticle(i16 right, i16 right_inner, i16 left, i16 left_outer, i32 nb,
                                          i32* guides, i32 type);
 // same_articles: the last panel had two articles side by side, as this one.
 i32 mv_YarnGuides_to_Bounds_AutoStart(i16 right, i16 left, u8 same_articles);
-i32 mv_YarnGuides_to_Bounds_YarnTrap(i32 type);
+i32 mv_YarnGuides_to_Bounds_YarnTrap(i32 type); // only those in the way of the pickers
 
 // Pages; the key that ended them
 u16 hmi_Init_YarnGuides_All();

@@ -34,6 +34,31 @@ static const T_Setting TRAPS_CONST[] = {
     {"OpenWithAir", SET_BOOL, &YarnTrap.OpenWithAir, 1},
 };
 
+// Calculates the distances in counts, and the zone in which each trap is selected. Leaves the traps' requests alone:
+// the calculation thread may be reading them.
+static void calc_TrapZones() {
+    if (YG_All.Lengthening == 0) {
+        YG_All.Lengthening = (YarnTrap.Offset_Next + 1) / 2;
+        YG_All.Lengthening_Cnt = static_cast<u16>(cnt_of_mm(YG_All.Lengthening));
+    }
+    YarnTrap.Offset_First_R_Cnt = static_cast<u16>(cnt_of_mm(YarnTrap.Offset_First_R));
+    YarnTrap.Offset_First_L_Cnt = static_cast<u16>(cnt_of_mm(YarnTrap.Offset_First_L));
+    YarnTrap.Offset_Next_Cnt = static_cast<u16>(cnt_of_mm(YarnTrap.Offset_Next));
+    for (i32 i = 1; YarnTrap.TrapMot && YarnTrap.With_OnBed && i <= YarnTrap.Nb_R + YarnTrap.Nb_L; i++) {
+        T_TrapMot& trap = YarnTrap.TrapMot[i];
+        const i32 middle = i <= YarnTrap.Nb_R
+                               ? YarnTrap.Offset_First_R + (i - 1) * YarnTrap.Offset_Next
+                               : YarnTrap.Offset_First_L + (i - YarnTrap.Nb_R - 1) * YarnTrap.Offset_Next;
+        trap.Sel_Start_Cnt = static_cast<u16>(cnt_of_mm(middle - YarnTrap.Sel_Length / 2));
+        trap.Sel_End_Cnt = static_cast<u16>(cnt_of_mm(middle + YarnTrap.Sel_Length / 2));
+    }
+}
+
+static void init_Variables_YarnTrap_Pos() {
+    calc_TrapZones();
+    init_YarnTraps_All();
+}
+
 i32 init_Variables_YarnTrap() {
     set_Defaults(TRAPS_CONF);
     set_Defaults(TRAPS_CONST);
@@ -56,31 +81,6 @@ i32 init_Variables_YarnTrap() {
     return 0;
 }
 void exit_Variables_YarnTrap() { YarnTrap.TrapMot = nullptr; }
-
-// Calculates the distances in counts, and the zone in which each trap is selected. Leaves the traps' requests alone:
-// the calculation thread may be reading them.
-static void calc_TrapZones() {
-    if (YG_All.Lengthening == 0) {
-        YG_All.Lengthening = (YarnTrap.Offset_Next + 1) / 2;
-        YG_All.Lengthening_Cnt = static_cast<u16>(cnt_of_mm(YG_All.Lengthening));
-    }
-    YarnTrap.Offset_First_R_Cnt = static_cast<u16>(cnt_of_mm(YarnTrap.Offset_First_R));
-    YarnTrap.Offset_First_L_Cnt = static_cast<u16>(cnt_of_mm(YarnTrap.Offset_First_L));
-    YarnTrap.Offset_Next_Cnt = static_cast<u16>(cnt_of_mm(YarnTrap.Offset_Next));
-    for (i32 i = 1; YarnTrap.TrapMot && YarnTrap.With_OnBed && i <= YarnTrap.Nb_R + YarnTrap.Nb_L; i++) {
-        T_TrapMot& trap = YarnTrap.TrapMot[i];
-        const i32 middle = i <= YarnTrap.Nb_R
-                               ? YarnTrap.Offset_First_R + (i - 1) * YarnTrap.Offset_Next
-                               : YarnTrap.Offset_First_L + (i - YarnTrap.Nb_R - 1) * YarnTrap.Offset_Next;
-        trap.Sel_Start_Cnt = static_cast<u16>(cnt_of_mm(middle - YarnTrap.Sel_Length / 2));
-        trap.Sel_End_Cnt = static_cast<u16>(cnt_of_mm(middle + YarnTrap.Sel_Length / 2));
-    }
-}
-
-void init_Variables_YarnTrap_Pos() {
-    calc_TrapZones();
-    init_YarnTraps_All();
-}
 
 i32 init_YarnTraps_All() {
     i32 unused = 1;
@@ -136,7 +136,7 @@ i32 init_Variables_YarnPick() {
 
 // ---- Pages
 
-i32 update_Variables_YarnTraps() {
+static i32 update_Variables_YarnTraps() {
     write_Settings({"YarnTraps", "Conf"}, TRAPS_CONF, "YarnGuides");
     write_Settings({"YarnTraps", "Const"}, TRAPS_CONST);
     calc_TrapZones();
@@ -144,7 +144,7 @@ i32 update_Variables_YarnTraps() {
     return 0;
 }
 
-i32 update_Variables_YarnPicks() {
+static i32 update_Variables_YarnPicks() {
     {
         ConfigCursor cursor;
         if (find_Path({"YarnPicks"})) {

@@ -6,7 +6,7 @@
 #include "config/Vocabulary.h"
 #include "devices/Clean.h"
 #include "devices/fabric/Comb.h"
-#include "devices/yarn/YarnFeeder.h"
+#include "devices/yarn/Brushes.h"
 #include "devices/yarn/YarnGuides.h"
 #include "exec/Executer.h"
 #include "exec/Knit.h"

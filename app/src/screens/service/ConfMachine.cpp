@@ -1,6 +1,6 @@
 // The machine itself: identity, needle bed, carriage, knitting systems, covers.
 #include "Log.h"
-#include "carriage/Security.h"
+#include "carriage/SecuritySettings.h"
 #include "comm/CmdNow.h"
 #include "config/Carriage.h"
 #include "config/Components.h"
@@ -11,7 +11,7 @@
 #include "config/Systems.h"
 #include "devices/knitting/Sinker.h"
 #include "devices/knitting/SystCams.h"
-#include "devices/yarn/YarnFeeder.h"
+#include "devices/yarn/Brushes.h"
 #include "hmi/HMI_Settings.h"
 #include "hmi/SlaveSoftware.h"
 #include "hmi/Zones.h"

@@ -1,6 +1,6 @@
 // Settings pages: shock sensor, air pressure, program files, operating times.
 #include "Log.h"
-#include "carriage/Security.h"
+#include "carriage/SecuritySettings.h"
 #include "comm/CmdNow.h"
 #include "config/Components.h"
 #include "config/Machine.h"

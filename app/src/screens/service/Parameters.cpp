@@ -1,6 +1,6 @@
 // Settings pages: parameters of the loaded program and of the next runs; the battery.
 #include "carriage/BatteryRun.h"
-#include "carriage/Security.h"
+#include "carriage/SecuritySettings.h"
 #include "config/Machine.h"
 #include "config/Vocabulary.h"
 #include "devices/Device.h"

@@ -1,4 +1,4 @@
-#include "carriage/Security.h"
+#include "carriage/SecuritySettings.h"
 #include "Log.h"
 #include "carriage/BatteryRun.h"
 #include "comm/Component_General.h"
