@@ -18,7 +18,7 @@ i32 save_YarnGuides_Mot_State(); // saves them now; bus reader, or calculation t
 // True when the carriage may start. Otherwise begins what must be done first; go_On_Manual is called when it is done.
 // Bus reader.
 bool are_Guides_Ready();
-bool are_Guides_Asked(); // saving or restoring: boards owe answers
+bool are_Guides_Asked(); // saving or restoring: answers of boards are missing
 void give_Up_Guides();   // a board doesn't answer: ends saving or restoring
 
 // Records where the guides stand that knitted in the pass. `end`: a reversal, the carriage has parked, or was stopped.

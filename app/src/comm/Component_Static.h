@@ -17,7 +17,7 @@ i32 Mot_Autophasing_Static(u16 ID_St); // finds the phase of a motor: before tha
 
 // Homing; pValue gets the 16-bit value of the board's answer (lost steps), 0 without a good answer.
 i32 init_Mot_Static(u16 ID_St, u8 Dir, i16* pValue);
-i32 init_Mot_Shifted_Static(u16 ID_St, u8 Dir, i16 Target, i16* pValue);
+i32 init_Mot_Shifted_Static(u16 ID_St, u8 Dir, i16 Target, i16* pValue); // then to Target
 // pValue gets the last two bytes of the answer: which of the two motors has found its home.
 i32 init_Mot_Shifted_Sync_Static(u16 ID_St, u16 Sync, u8 Dir, i16 Target, i16* pValue);
 // Tells the motor that it is at this position, and switches its torque on.

@@ -2,10 +2,7 @@
 // Configures the slave boards at every start from "config.txt": their components, groups, parameters, motor ramps and
 // general parameters. Call the five init_ functions in this order, on the main thread, while the bus reader runs. Each
 // returns 0, or -1 when a board did not answer or answered with an error.
-#include "Atomic.h"
 #include "Types.h"
-
-struct T_CmdEntry;
 
 // The number under which the boards know each ramp of "config.txt" (config/Ramps.h), 255 = not sent. Set by
 // init_Config_Slaves_MotRamp, used by the motor commands (MT_Generic_Out.h).

@@ -9,4 +9,4 @@ u8 Greasing_Delay_Overpassed(); // 1 = due
 u8 Greasing_Procedure();        // before a run, without pump: 1 = greasing is due, no run starts
 void calc_Greasing(T_CmdEntry** tail);
 i32 set_Greasing_Out_All_General(u8 state); // both pumps; 0, or -1 when one failed
-u16 hmi_Greasing();                         // page that tells the operator how to grease by hand
+u16 hmi_Greasing();                         // page: how to grease by hand. Opening it counts as a greasing

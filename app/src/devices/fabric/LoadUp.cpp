@@ -328,70 +328,72 @@ u16 ctrl_Const_LoadUp() {
 
 // ---- Test page of the motors
 
+namespace {
+struct T_LoadUpTest {
+    bool Torque = true; // the motors hold their position
+
+    void show_Torque() const {
+        dfb_fn_enable(&menu_gen, Torque ? FN_TORQUE_ON : FN_TORQUE_OFF, KEY_F6);
+        menu_gen.FnKey.DispMode[KEY_F6 - KEY_F1] = Torque ? 0 : 8;
+    }
+    void report(i32 status, const T_LoadUpMot& motor) const {
+        if (status != 0) {
+            show_Failure(status, motor);
+            confirm_Alarm();
+        }
+        show_Torque();
+    }
+    static i32 move(const T_LoadUpMot& motor, i16 target, u8 relative) {
+        return move_Mot_Static(motor.ID_Cmd, target, static_cast<i16>(LoadUp.Vel), LOAD_UP_MOT_RAMP,
+                               relative);
+    }
+    void ask_Move(const T_LoadUpMot& motor, u8 relative) {
+        i32 value = 0;
+        if (!component_exists(motor.ID_Cmd) ||
+            !get_Int_Value_FromHMI(TXT_LOAD_UP_MOTOR_STEPS, &value, -2000, 2000) || value == 0)
+            return;
+        Torque = true;
+        report(move(motor, static_cast<i16>(value), relative), motor);
+    }
+    void home(const T_LoadUpMot& motor) {
+        if (!component_exists(motor.ID_Cmd)) return;
+        Torque = true;
+        i16 lost = 0;
+        i32 status = init_Mot_Static(motor.ID_Cmd, 1, &lost);
+        if (status == 0) {
+            sleep_ms(500);
+            status = move(motor, bound_Pos_LoadUp_Mot(0, motor.Offset), 0);
+        }
+        confirm_Lost_Steps(lost);
+        report(status, motor);
+    }
+    void switch_Torque() { // of all motors, until one fails
+        Torque = !Torque;
+        for (const T_LoadUpMot& motor : LoadUp.Mot) {
+            if (!is_Usable(motor)) continue;
+            const i32 status = set_Mot_EnableTorque_Static(motor.ID_Cmd, Torque);
+            if (status != 0) return report(status, motor);
+        }
+        show_Torque();
+    }
+};
+}
+
 u16 hmi_Test_Mot_LoadUp() {
     static i32 Choice;
-    bool torque = true;
-    i32 status = 0;
-    const auto show_Torque = [&] {
-        dfb_fn_enable(&menu_gen, torque ? FN_TORQUE_ON : FN_TORQUE_OFF, KEY_F6);
-        menu_gen.FnKey.DispMode[KEY_F6 - KEY_F1] = torque ? 0 : 8;
-    };
+    T_LoadUpTest test;
     const auto fill = [&] {
         for (i32 k = 0; k < 2; k++) {
             Menu_set_Text(k + 1, is_Left(LoadUp.Mot[k]) ? MENU_LEFT : MENU_RIGHT);
             Menu_enable(k + 1, LoadUp.Mot[k].With && component_exists(LoadUp.Mot[k].ID_Cmd));
         }
-        show_Torque();
+        test.show_Torque();
     };
-    const auto done = [&](i32 k) {
-        if (status != 0) {
-            show_Failure(status, LoadUp.Mot[k]);
-            confirm_Alarm();
-        }
-        status = 0;
-        show_Torque();
-    };
-    const auto move = [](i32 k, i16 target, u8 relative) {
-        return move_Mot_Static(LoadUp.Mot[k].ID_Cmd, target, static_cast<i16>(LoadUp.Vel), LOAD_UP_MOT_RAMP,
-                               relative);
-    };
-    const auto asked_Move = [&](u8 relative) {
-        return [&, relative](i32 k) {
-            i32 value = 0;
-            if (!component_exists(LoadUp.Mot[k].ID_Cmd) ||
-                !get_Int_Value_FromHMI(TXT_LOAD_UP_MOTOR_STEPS, &value, -2000, 2000) || value == 0)
-                return;
-            torque = true;
-            status = move(k, static_cast<i16>(value), relative);
-            done(k);
-        };
-    };
-    const auto home = [&](i32 k) {
-        const T_LoadUpMot& motor = LoadUp.Mot[k];
-        if (!component_exists(motor.ID_Cmd)) return;
-        torque = true;
-        i16 lost = 0;
-        status = init_Mot_Static(motor.ID_Cmd, 1, &lost);
-        if (status == 0) {
-            sleep_ms(500);
-            status = move(k, bound_Pos_LoadUp_Mot(0, motor.Offset), 0);
-        }
-        confirm_Lost_Steps(lost);
-        done(k);
-    };
-    const auto switch_Torque = [&](i32 k) {
-        torque = !torque;
-        for (i32 i = 0; i < 2 && status == 0; i++) {
-            if (!is_Usable(LoadUp.Mot[i])) continue;
-            k = i; // an alarm names the one that failed
-            status = set_Mot_EnableTorque_Static(LoadUp.Mot[i].ID_Cmd, torque);
-        }
-        done(k);
-    };
+    const auto move_By = [&](i32 k) { test.ask_Move(LoadUp.Mot[k], 1); };
     return run_ListPage(MENU_LOAD_UP, &Choice, 2, fill,
-                        {{KEY_F1, FN_MOVE_TO, asked_Move(0)},
-                         {KEY_F2, FN_MOVE_BY, asked_Move(1)},
-                         {KEY_F4, FN_INITIALISE, home},
-                         {KEY_F6, FN_TORQUE_ON, switch_Torque},
-                         {KEY_ENTER, 0, asked_Move(1)}});
+                        {{KEY_F1, FN_MOVE_TO, [&](i32 k) { test.ask_Move(LoadUp.Mot[k], 0); }},
+                         {KEY_F2, FN_MOVE_BY, move_By},
+                         {KEY_F4, FN_INITIALISE, [&](i32 k) { test.home(LoadUp.Mot[k]); }},
+                         {KEY_F6, FN_TORQUE_ON, [&](i32) { test.switch_Torque(); }},
+                         {KEY_ENTER, 0, move_By}});
 }

@@ -1,6 +1,6 @@
 #pragma once
 // The load-up of the carriage: two devices, one towards each end of the needle bed. Each has a foot that is lowered
-// onto the fabric, and raised where it would meet a yarn guide. They are driven by outputs or by motors.
+// over the fabric, and raised where it would meet a yarn guide. They are driven by outputs or by motors.
 #include "Types.h"
 #include "comm/CmdBuffers.h"
 #include "records/Fabric.h"
@@ -9,7 +9,7 @@ i32 init_Variables_LoadUp();
 i32 update_Variables_LoadUp();
 void update_LoadUp_Enable_Flag();         // after a motor was fitted, removed, switched on or off
 i32 is_LoadUp_Disabled();                 // 1 = switched off, or one of its motors is
-bool is_Left(const T_LoadUpMot& motor);   // the side that the operator is told
+bool is_Left(const T_LoadUpMot& motor);   // the operator knows it as the left one
 bool is_Usable(const T_LoadUpMot& motor); // fitted and switched on, its component declared
 i32 get_LoadUp_Foot();                    // needles that the load-up's foot needs free beside a guide
 i32 init_LoadUp_All();                    // 0, or a status whose alarm is on the screen

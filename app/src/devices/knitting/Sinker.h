@@ -18,14 +18,14 @@ u8 is_Machine_uses_sinker_with_EV1(); // each has a single output, for both dire
 void set_Sinker_optimization(u32 point);
 u32 get_Sinker_optimization();
 
-// Control inputs. manage_: answer handlers that record the new state of the sinker which the command names; bus reader.
-u8 is_ID_St_Sinker_With_Diff_State(u16 component,
-                                   u8 level); // 1 = the input contradicts the state of its sinker
+// 1 = the control input contradicts the state of its sinker.
+u8 is_ID_St_Sinker_With_Diff_State(u16 component, u8 level);
+// Answer handlers: record the new state of the sinker that the command names. Bus reader.
 i32 manage_Sinker_Ctrl_OFF(T_CmdEntry* command);
 i32 manage_Sinker_Ctrl_RL(T_CmdEntry* command);
 i32 manage_Sinker_Ctrl_LR(T_CmdEntry* command);
 i32 manage_Sinker_Ctrl_UNKWN(T_CmdEntry* command);
-i32 disp_Alarm_Sinker(u16 component);
+i32 disp_Alarm_Sinker(u16 component); // component: the control input
 
 // Passes
 void calc_Intro_With_Sinker(); // widens a pass with sinkers in which guides come from their traps

@@ -218,6 +218,44 @@ i32 ctrl_Adjust_Offsets_YG_Mot(i32 guide) {
 
 // ---- Test page
 
+// Runs `action`, shows its failure, and switches the torque off so that the guide can be pushed.
+static void test_Guide(i32 guide, const std::function<i32(i32 guide)>& action) {
+    const u16 motor = YG[guide].Mot.ID_St;
+    if (!component_exists(motor)) return;
+    i32 status = action(guide);
+    const i32 released = set_Mot_EnableTorque_Static(motor, 0);
+    if (status == 0) status = released;
+    if (show_Guide_Status(status, motor) != 0) confirm_Alarm();
+}
+
+// Moves the guide to the needle that the operator enters, or by so many needles. Allowed is the range from its trap to
+// the other end of the bed: the rail ends beyond.
+static i32 move_to_Needle(i32 guide, u8 relative, u16 velocity) {
+    const i32 trap = pos_Needle(YG[guide].Mot.Pos), low = std::min(trap, 0),
+              high = std::max<i32>(trap, Mc.NbNeedles);
+    i16 place = 0;
+    const i32 status = relative ? get_Mot_Position_Static(YG[guide].Mot.ID_St, &place) : 0;
+    if (status != 0) return status;
+    const i32 from = relative ? std::clamp<i32>(pos_Needle(place), low, high) : 0;
+    i32 needles = 0;
+    if (!get_Int_Value_FromHMI(TXT_NEEDLE, &needles, low - from, high - from)) return 0;
+    clear_Comment();
+    return move_Mot_Static_2(YG[guide].Mot.ID_St,
+                             relative ? static_cast<i16>(needles * Cnt.Per_Needle) : needle_Pos(needles),
+                             static_cast<i16>(velocity), YG_MOT_RAMP, relative, guide);
+}
+
+static i32 test_Homing(i32 guide) {
+    const i32 status = init_Mot_Shifted_Static(YG[guide].Mot.ID_St, 1, YG[guide].Mot.Pos, nullptr);
+    if (status == 0) YG[guide].Mot.State = YG_MOT_INITIALISED;
+    return status;
+}
+static i32 test_Phasing(i32 guide) {
+    const i32 status = Mot_Autophasing_Static(YG[guide].Mot.ID_St);
+    YG[guide].Mot.State = status == 0 ? YG_MOT_PHASED : 0;
+    return status;
+}
+
 u16 hmi_Test_Mot_YarnGuides() {
     static i32 Choice;
     cat_Prompt(MENU_YARN_GUIDE);
@@ -231,53 +269,22 @@ u16 hmi_Test_Mot_YarnGuides() {
             Menu_enable(i, component_exists(YG[i].Mot.ID_St));
         }
     };
-    // Runs `action`, shows its failure, and switches the torque off so that the guide can be pushed.
-    const auto act = [](i32 line, const std::function<i32(i32 guide)>& action) {
-        const u16 motor = YG[line + 1].Mot.ID_St;
-        if (!component_exists(motor)) return;
-        i32 status = action(line + 1);
-        const i32 released = set_Mot_EnableTorque_Static(motor, 0);
-        if (status == 0) status = released;
-        if (show_Guide_Status(status, motor) != 0) confirm_Alarm();
+    const auto test = [](const std::function<i32(i32 guide)>& action) {
+        return [action](i32 line) { test_Guide(line + 1, action); };
     };
-    const auto move = [&](i32 line, u8 relative) {
-        act(line, [&](i32 guide) {
-            // Allowed is the range from its trap to the other end of the bed: the rail ends beyond.
-            const i32 trap = pos_Needle(YG[guide].Mot.Pos), low = std::min(trap, 0),
-                      high = std::max<i32>(trap, Mc.NbNeedles);
-            i16 place = 0;
-            const i32 status = relative ? get_Mot_Position_Static(YG[guide].Mot.ID_St, &place) : 0;
-            if (status != 0) return status;
-            const i32 from = relative ? std::clamp<i32>(pos_Needle(place), low, high) : 0;
-            i32 needles = 0;
-            if (!get_Int_Value_FromHMI(TXT_NEEDLE, &needles, low - from, high - from)) return 0;
-            clear_Comment();
-            return move_Mot_Static_2(YG[guide].Mot.ID_St,
-                                     relative ? static_cast<i16>(needles * Cnt.Per_Needle)
-                                              : needle_Pos(needles),
-                                     static_cast<i16>(velocity), YG_MOT_RAMP, relative, guide);
-        });
+    const auto move = [&](u8 relative) {
+        return test([&velocity, relative](i32 guide) { return move_to_Needle(guide, relative, velocity); });
     };
     const auto ask_Velocity = [&](i32) {
         get_WORD_Value_FromHMI(TXT_GUIDE_SPEED, &velocity, 10, 200);
         return 0;
     };
-    const auto learn = [](i32 guide) {
-        const i32 status = init_Mot_Shifted_Static(YG[guide].Mot.ID_St, 1, YG[guide].Mot.Pos, nullptr);
-        if (status == 0) YG[guide].Mot.State = YG_MOT_INITIALISED;
-        return status;
-    };
-    const auto phase = [](i32 guide) {
-        const i32 status = Mot_Autophasing_Static(YG[guide].Mot.ID_St);
-        YG[guide].Mot.State = status == 0 ? YG_MOT_PHASED : 0;
-        return status;
-    };
     const u16 code = run_ListPage(0, &Choice, YG_All.Nb, fill,
-                                  {{KEY_F1, FN_MOVE_TO, [&](i32 line) { move(line, 0); }},
-                                   {KEY_F2, FN_MOVE_BY, [&](i32 line) { move(line, 1); }},
-                                   {KEY_F4, FN_INITIALISE, [&](i32 line) { act(line, learn); }},
-                                   {KEY_F5, FN_SPEED, [&](i32 line) { act(line, ask_Velocity); }},
-                                   {KEY_F6, FN_PHASING, [&](i32 line) { act(line, phase); }}});
+                                  {{KEY_F1, FN_MOVE_TO, move(0)},
+                                   {KEY_F2, FN_MOVE_BY, move(1)},
+                                   {KEY_F4, FN_INITIALISE, test(test_Homing)},
+                                   {KEY_F5, FN_SPEED, test(ask_Velocity)},
+                                   {KEY_F6, FN_PHASING, test(test_Phasing)}});
     note_Guide_States();
     return code;
 }

@@ -201,53 +201,69 @@ static void move_Single(T_YG& yg, const T_Mvt_Async& to, T_Last& last) {
     }
 }
 
-// A cam guide and the guide that it carries, in up to six steps. Within a step both go together; the next one
-// waits until the last of them has arrived. The whole sequence is built at its first move.
-static void move_Pair(const T_YG* pYG, const T_Mvt_Async& to, T_Last* last) {
-    constexpr i32 STEPS = 6;
-    const i32 guide = static_cast<i32>(pYG - YG);
-    my_assert(pYG->Linked != 0);
-    const bool start = to.Syst < 0, is_cam = is_YG_type_cam(pYG->Type);
-    const i32 code = start ? -14 : 9, pair[] = {is_cam ? guide : pYG->Linked, is_cam ? pYG->Linked : guide};
-    const T_Mvt_Async* step[2][STEPS] = {}; // of the cam guide, of the other one
+// A cam guide and the guide that it carries move in up to six steps. Within a step both go together; the next one waits
+// until the last of them has arrived.
+constexpr i32 PAIR_STEPS = 6;
+struct T_Pair {
+    i32 Guide[2];                           // the cam guide, the other one
+    const T_Mvt_Async* Step[2][PAIR_STEPS]; // null: that guide stands still
+};
+
+// Finds the moves of both guides; code: moment of the first step. Returns the first move of a guide in service.
+static const T_Mvt_Async* find_Steps(T_Pair& pair, i32 code) {
     const T_Mvt_Async* first = nullptr;
     for (i32 i = 0; i < 2; i++) {
-        const auto& mot = YG[pair[i]].Mot;
-        for (u32 n = 0; n < mot.Mvt_Async_Nb; n++) {
-            const i32 c = mot.Mvt_Async[n].Syst - code;
-            if (c >= 0 && c < STEPS) step[i][c] = &mot.Mvt_Async[n];
+        const T_YG& yg = YG[pair.Guide[i]];
+        auto& step = pair.Step[i];
+        for (u32 n = 0; n < yg.Mot.Mvt_Async_Nb; n++) {
+            const i32 c = yg.Mot.Mvt_Async[n].Syst - code;
+            if (c >= 0 && c < PAIR_STEPS) step[c] = &yg.Mot.Mvt_Async[n];
         }
-        for (i32 c = 0; c < STEPS && YG[pair[i]].Enabled; c++)
-            if (step[i][c] && (!first || step[i][c]->Syst < first->Syst)) first = step[i][c];
+        for (i32 c = 0; c < PAIR_STEPS && yg.Enabled; c++)
+            if (step[c] && (!first || step[c]->Syst < first->Syst)) first = step[c];
     }
-    if (first != &to) return;
+    return first;
+}
 
-    for (i32 i = 0; i < 2; i++) {
-        for (const T_Mvt_Async* one : step[i]) {
-            if (!one) continue;
-            if (start) {
-                move_At_Start(YG[pair[i]], *one, last[pair[i]]);
-            } else {
-                last[pair[i]].Priority = AT_REVERSAL;
-                move(YG[pair[i]].Pos_EndOfPass, *one);
-            }
-        }
-    }
-    if (!YG_All.Enable || !component_exists(YG[pair[0]].Mot.ID_St) ||
-        !component_exists(YG[pair[1]].Mot.ID_St))
-        return;
+// start: before the carriage sets off, which waits for them; else at the reversal.
+static void command_Pair(const T_Pair& pair, bool start) {
     T_CmdEntry* before = nullptr;
-    for (i32 c = 0; c < STEPS; c++) {
+    for (i32 c = 0; c < PAIR_STEPS; c++) {
         T_CmdEntry* command = nullptr;
         for (i32 i = 0; i < 2; i++) {
-            if (!step[i][c] || !YG[pair[i]].Enabled) continue;
-            command = cmd_Guide(YG[pair[i]], *step[i][c]);
+            if (!pair.Step[i][c] || !YG[pair.Guide[i]].Enabled) continue;
+            command = cmd_Guide(YG[pair.Guide[i]], *pair.Step[i][c]);
             before ? after(before, command) : start ? accel(command) : decel(command);
             if (start) wait_For(command);
         }
         if (command) before = command;
     }
     if (!start && before) calc_Pass().pCmdDecel_Curr = before; // what follows waits for the pair
+}
+
+// The whole sequence is built at its first move.
+static void move_Pair(const T_YG* pYG, const T_Mvt_Async& to, T_Last* last) {
+    my_assert(pYG->Linked != 0);
+    const bool start = to.Syst < 0, is_cam = is_YG_type_cam(pYG->Type);
+    const i32 guide = static_cast<i32>(pYG - YG);
+    T_Pair pair = {{is_cam ? guide : pYG->Linked, is_cam ? pYG->Linked : guide}, {}};
+    if (find_Steps(pair, start ? -14 : 9) != &to) return;
+
+    for (i32 i = 0; i < 2; i++) {
+        const i32 moved = pair.Guide[i];
+        for (const T_Mvt_Async* one : pair.Step[i]) {
+            if (!one) continue;
+            if (start) {
+                move_At_Start(YG[moved], *one, last[moved]);
+            } else {
+                last[moved].Priority = AT_REVERSAL;
+                move(YG[moved].Pos_EndOfPass, *one);
+            }
+        }
+    }
+    if (YG_All.Enable && component_exists(YG[pair.Guide[0]].Mot.ID_St) &&
+        component_exists(YG[pair.Guide[1]].Mot.ID_St))
+        command_Pair(pair, start);
 }
 
 // Aborts the pass when a guide would move further out than the traps and the carriage's travel, or beyond the other

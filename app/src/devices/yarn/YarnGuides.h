@@ -59,10 +59,10 @@ bool is_Taken_Along(const T_CmdStruct& pass, i32 guide); // the guide follows a 
 void follow_System(T_CmdSystem& system, i32 guide);      // lets the guide follow the system in its pass
 T_YG* calc_YG_BackToTrap(); // lets a guide go back to its trap behind the last system; null = there is none
 void update_YG_Pos_EndofWork(); // after a run: records where its last pass has left the guides
-void set_Offset_YarnFeeding_for_YG_Type(
-    T_YG& guide);                                    // its distance to the system that it feeds (Knit_Offset)
-void set_YG_PlatingWeawed_Offset_Cste_YarnFeeding(); // what comes off that distance; all guides, after every change
-void init_YG_Mot_Plating();                          // forgets the distances that a program has set
+// Sets the guide's distance to the system that it feeds (Knit_Offset); and what comes off that distance, for all guides.
+void set_Offset_YarnFeeding_for_YG_Type(T_YG& guide);
+void set_YG_PlatingWeawed_Offset_Cste_YarnFeeding();
+void init_YG_Mot_Plating(); // forgets the distances that a program has set
 void init_YG_Mot_Release(); // ends the swings of cam guides that a program has asked for
 
 // ---- Outside passes; 0 on success
