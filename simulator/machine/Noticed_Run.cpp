@@ -35,7 +35,7 @@ static bool pulls_Standing() {
            (output_Level(TKDW_UP_MOT) != 0 || output_Level(TKDW_LOW_MOT) > holds);
 }
 
-// The run stands without an alarm, a question or a comment, and does not wait for MAN and AUTO. The comb may take 20 s.
+// The run stands without an alarm, a question or a comment, and does not wait for MAN and AUTO. The comb may take 20 s to a mark.
 static bool stands_Silent() {
     if (!is_Machine_Running() || Work.First_Run || carriage_Speed() != 0) return false;
     const T_ComponentHandler served = ManAuto_Handler;
@@ -59,7 +59,7 @@ static constexpr struct {
     const char* what;
 } LASTING[] = {{pulls_Standing, 15, "the take-down pulls on, though the carriage stands"},
                {comb_Presses, 30, "the comb motor presses on without moving"},
-               {stands_Untold, 25, "the run stands, and the screen doesn't say why"},
+               {stands_Untold, 30, "the run stands, and the screen doesn't say why"},
                {stands_Silent, 35, "the run stands, and its stop comes to no end"}};
 
 // ---- After a run

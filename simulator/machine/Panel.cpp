@@ -177,6 +177,7 @@ static std::string silence(const Words& words) {
     Fault fault;
     fault.times = number(words, 2, -1);
     fault.function = number(words, 3, -1);
+    fault.spared = number(words, 4, 0);
     return add_Fault(words[1], fault);
 }
 static std::string fail(const Words& words) {
@@ -193,6 +194,7 @@ static std::string spoil_Answer(const Words& words) {
     fault.acts = true;
     fault.answers = words[2] == "lost" ? 0 : words[2] == "twice" ? 2 : 1;
     fault.late = std::atoi(words[2].c_str()) * MS;
+    fault.spared = number(words, 4, 0);
     return add_Fault(words[1], fault);
 }
 static std::string mend(const Words&) {
@@ -402,12 +404,13 @@ static constexpr struct {
      overtravel},
 
     {"", "",
-     "Breaking boards. WHO: a board, a component or \"all\"; TIMES: number of commands, -1 = for good"},
-    {"silent", "WHO [TIMES [FUNCTION]]", "ignores commands; with a number only those of that function", 2,
-     silence},
+     "Breaking boards. WHO: a board, a component or \"all\"; TIMES: number of commands, -1 = for good, after "
+     "SPARED good ones"},
+    {"silent", "WHO [TIMES [FUNCTION [SPARED]]]",
+     "ignores commands; with a number only those of that function, -1 = any", 2, silence},
     {"fail", "WHO [CODE [TIMES [FUNCTION [SPARED]]]]",
-     "refuses commands with an error code (128: the motor does not arrive), after SPARED good ones", 2, fail},
-    {"answer", "WHO lost|twice|MS [TIMES]",
+     "refuses commands with an error code (128: the motor does not arrive)", 2, fail},
+    {"answer", "WHO lost|twice|MS [TIMES [SPARED]]",
      "obeys, but its answer is lost, comes twice or that many milliseconds late", 3, spoil_Answer},
     {"error", "BOARD NUMBER [BYTES...]", "a board reports an internal error", 3, report_Error},
 

@@ -26,7 +26,7 @@ TEST_F(Components, are_read_and_switched_and_failures_are_told) {
     EXPECT_EQ(1, sim_Output(CLEAN));
     sim_Panel("fail CLEAN 12 2");
     EXPECT_EQ(-12, set_Out_Static(CLEAN, 0));
-    sim_Panel("silent CLEAN 1");
+    sim_Panel("silent CLEAN 2");
     const i64 start = clock_ms();
     EXPECT_EQ(ANS_ERR_TIMEOUT, set_Out_Static(CLEAN, 0));
     EXPECT_GE(clock_ms() - start, 950);
@@ -66,7 +66,7 @@ TEST_F(Components, the_main_switches_stay_watched_after_a_clean_up) {
 }
 
 TEST_F(Components, a_silent_board_does_not_hide_that_the_machine_is_switched_off) {
-    sim_Panel("silent YG_L_1 1");
+    sim_Panel("silent YG_L_1 2");
     EXPECT_EQ(ANS_ERR_TIMEOUT, send_DisabledError_All(Broadcast[CAN_A].Mask));
     sim_Panel("machine off");
     EXPECT_TRUE(sim_Wait([] { return !McState.Run; }, 2000));

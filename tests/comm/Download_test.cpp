@@ -6,10 +6,11 @@
 
 using Download = OnTheBus;
 
-static bool in_BusLog(const std::string& frame) {
+// Whether a frame with that begin and end was sent; the number of the command is between them.
+static bool in_BusLog(const std::string& begin, const std::string& end) {
     std::ifstream log("/var/log/bus.log");
     for (std::string line; std::getline(log, line);)
-        if (line == frame) return true;
+        if (line.find(begin) == 0 && line.substr(begin.size() + 6) == end) return true;
     return false;
 }
 
@@ -22,8 +23,7 @@ TEST_F(Download, every_board_takes_the_whole_configuration) {
     EXPECT_NE(255, MotRamps[STITCH_MOT_RAMP]);
     EXPECT_EQ(255, MotRamps[LOAD_UP_MOT_RAMP]);
     // CAR_MOT (22) is number 0 of the motors (group 2, kind 5) on board IO, in two frames.
-    EXPECT_TRUE(in_BusLog("> 17008018 45 81 00 05 00 16 00 00") ||
-                in_BusLog("> 17008018 45 81 00 00 00 16 00 00"));
+    EXPECT_TRUE(in_BusLog("> 17008018 45 81", " 00 16 00 00"));
 }
 
 TEST_F(Download, failures_end_the_stage) {

@@ -97,9 +97,9 @@ TEST_F(Service, a_lost_answer_stops_the_carriage_and_names_the_board) {
         const char* what;
         double needle;
         bool out;
-    } cases[] = {{"silent SEL_COUNT_F 1 0", 10, true},   // the reading where it turns
-                 {"silent SEL_COUNT_F 1 0", 593, false}, // the last reading
-                 {"answer CAR_MOT lost", 100, false}};   // the homing
+    } cases[] = {{"silent SEL_COUNT_F 2 0", 10, true},   // the reading where it turns
+                 {"silent SEL_COUNT_F 2 0", 593, false}, // the last reading
+                 {"answer CAR_MOT lost 2", 100, false}}; // the homing
     for (const auto& c : cases) {
         SCOPED_TRACE(std::string(c.what) + std::to_string(c.needle));
         happens(c.needle, c.out, [&] { panel_Do(c.what); });
@@ -562,7 +562,7 @@ TEST_F(Service, a_board_that_is_silent_at_the_start_is_named) {
         told += Screen.Alarm.Text;
         return poll_Operator();
     };
-    sim_Panel("answer YG_R_1 lost");
+    sim_Panel("answer YG_R_1 lost 2");
     EXPECT_EQ(0, init_Machine());
     disp_Alarm_Timeout(boards_of(YG9_MOT));
     EXPECT_NE(told.npos, told.find(Screen.Alarm.Text)) << told;

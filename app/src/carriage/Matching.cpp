@@ -116,8 +116,7 @@ i32 match_Answer(T_MsgRef MsgLocation, const MSG_CAN* pMsgCan) {
         const T_MsgRecord* pCommand = pCmd_RX ? msg_of(pCmd_RX->Msg_Cmd) : nullptr;
         if (rx.MT == MT_GENERIC_EVENT &&
             (index_of(rx) >= buffer.NbCmd_Used || (pCommand && pCommand->MT != MT_GENERIC_EVENT))) {
-            // An event of an earlier pass. Its entry is free, though it may still have the old handlers, or holds
-            // another command.
+            // An event of an earlier pass. Its entry is free, or holds another command.
             LOG_ERROR("Evenement sans commande : Slave=%08llX", static_cast<unsigned long long>(rx.Slaves));
             log_Received(rx);
             free_MsgIndex_READ(&MsgLocation);

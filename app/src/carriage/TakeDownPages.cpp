@@ -208,6 +208,6 @@ u16 hmi_Test_Mot_TkDw_Low() {
         confirm_Timeout(status, board);
     };
     const u16 key = run_PicturePage({0, build, nullptr, [] {}, nullptr, pressed});
-    end_Pull(TKDW_LOW_MOT);
+    confirm_Status(set_Out_Analog_Static(TKDW_LOW_MOT, 0), TKDW_LOW_MOT);
     return key;
 }

@@ -51,9 +51,17 @@ static bool is_Finished(const T_CmdEntry& cmd) {
     return cmd.Slaves_Sent ? cmd.Slaves_Waited == 0 : !cmd.pCmd_AnsErr && !cmd.pFn_AnsErr;
 }
 
-static void free_Messages(T_CmdEntry& cmd) {
+// The command neither waits for an answer any more nor does one call its handlers.
+static void forget_Answer(T_CmdEntry& cmd) {
+    cmd.Slaves_Waited = 0;
+    cmd.pCmd_AnsOK = cmd.pCmd_AnsErr = nullptr;
+    cmd.pFn_AnsOK = cmd.pFn_AnsErr = nullptr;
+}
+
+static void free_Cmd(T_CmdEntry& cmd) {
     for (T_MsgRef* pRef : {&cmd.Msg_Cmd, &cmd.Msg_Ans})
         if (pRef->Type != MSG_FREE) free_MsgIndex_SEND(pRef);
+    forget_Answer(cmd);
 }
 
 static i32 first_Free(i32 StructIndex) { return StructIndex == 1 ? NbCmd_Kept.load() : 0; }
@@ -63,7 +71,7 @@ void reclaim_Cmds(i32 StructIndex) {
     while (buffer.NbCmd_Used > first_Free(StructIndex)) {
         T_CmdEntry& cmd = buffer.CmdTable[buffer.NbCmd_Used - 1];
         if (!is_Finished(cmd)) return;
-        free_Messages(cmd);
+        free_Cmd(cmd);
         --buffer.NbCmd_Used;
     }
 }
@@ -73,7 +81,7 @@ static i32 find_FinishedCmd(i32 StructIndex) {
     for (i32 i = first_Free(StructIndex); i < CmdStruct[StructIndex].NbCmd_Used; ++i) {
         T_CmdEntry& cmd = CmdStruct[StructIndex].CmdTable[i];
         if (!is_Finished(cmd)) continue;
-        free_Messages(cmd);
+        free_Cmd(cmd);
         return i;
     }
     return -1;
@@ -95,9 +103,8 @@ i32 get_CmdIndex(i32 StructIndex) {
     T_CmdEntry& cmd = buffer.CmdTable[i];
     cmd.isSent = 0;
     cmd.Slaves_Sent = 0;
-    cmd.Slaves_Waited = 0;
-    cmd.pCmd_Next = cmd.pCmd_AnsOK = cmd.pCmd_AnsErr = nullptr;
-    cmd.pFn_AnsOK = cmd.pFn_AnsErr = nullptr;
+    cmd.pCmd_Next = nullptr;
+    forget_Answer(cmd);
     cmd.BeforeAccel = 0;
     return i;
 }
@@ -143,11 +150,10 @@ i32 get_Order(const T_MsgRecord& msg) {
     }
 }
 
-// Component[].Last
-static void note_Last(const T_MsgRecord& msg, const T_CmdEntry* pCmd) {
+T_Component* get_Commanded(const T_MsgRecord& msg) {
     const bool has_Component = msg.MT == MT_ERRORS || msg.MT == MT_GENERIC_OUT;
-    if (has_Component && msg.NbP >= 6 && msg.Word(4) == POS_NOW && msg.Word(2) < NB_COMPONENT_NAMES)
-        Component[msg.Word(2)].Last = pCmd;
+    const bool now = msg.NbP >= 6 && msg.Word(4) == POS_NOW && msg.Word(2) < NB_COMPONENT_NAMES;
+    return has_Component && now ? &Component[msg.Word(2)] : nullptr;
 }
 
 i32 send_pCmd(i32 StructIndex, T_CmdEntry* pCmd) {
@@ -170,7 +176,7 @@ i32 send_pCmd(i32 StructIndex, T_CmdEntry* pCmd) {
             }
             if (i32 Status = send_Msg(pMsg); Status != 0) return Status;
             pCmd->isSent = 1;
-            note_Last(*pMsg, pCmd);
+            if (T_Component* component = get_Commanded(*pMsg)) component->Last = pCmd;
             if (const i32 order = get_Order(*pMsg); order >= 0)
                 Component[pMsg->Word(2)].Last_Order = static_cast<u16>(order);
         }
@@ -257,7 +263,7 @@ i32 free_CmdStruct(i32 StructIndex) {
     if (StructIndex == CmdManage.READ_CurrentIndex || StructIndex == CmdManage.READ_BuildIndex)
         lock_Reader.emplace();
     CmdLock lock;
-    for (i32 i = buffer.NbCmd_Used - 1; i >= 0; --i) free_Messages(buffer.CmdTable[i]);
+    for (i32 i = buffer.NbCmd_Used - 1; i >= 0; --i) free_Cmd(buffer.CmdTable[i]);
     free_Pass(buffer);
     {
         std::lock_guard lock_Nb(mutex_NbAns_Waited);
@@ -270,15 +276,11 @@ i32 free_CmdStruct(i32 StructIndex) {
 
 // ---- Which buffer the bus reader uses
 
-// After a run: removes the handlers of its commands. Late answers may still come, and position events when the operator
-// pushes the carriage by hand; none of them may continue the run.
-static void forget_Handlers(T_CmdStruct& buffer) {
+// After a run: late answers to its commands may still come, and position events when the operator pushes the carriage
+// by hand. None of them may continue the run, and no command is repeated.
+static void forget_Answers(T_CmdStruct& buffer) {
     CmdLock lock;
-    for (i32 i = 0; i < buffer.NbCmd_Used; ++i) {
-        T_CmdEntry& cmd = buffer.CmdTable[i];
-        cmd.pCmd_AnsOK = cmd.pCmd_AnsErr = nullptr;
-        cmd.pFn_AnsOK = cmd.pFn_AnsErr = nullptr;
-    }
+    for (i32 i = 0; i < buffer.NbCmd_Used; ++i) forget_Answer(buffer.CmdTable[i]);
 }
 
 void stop_IdleMode() {
@@ -288,7 +290,7 @@ void stop_IdleMode() {
     }
     ExchangeLock lock; // waits for a handler that may still build commands into the old buffer
     CmdManage.StopIdle = 0;
-    if (!Idle_Reading) forget_Handlers(CmdStruct[0]);
+    if (!Idle_Reading) forget_Answers(CmdStruct[0]);
     Idle_Reading = 0;
     CmdManage.READ_CurrentIndex = -1;
     CmdManage.READ_NextIndex = -1;

@@ -26,6 +26,9 @@ i32 send_pCmd(i32 StructIndex, T_CmdEntry* pCmd);
 // The level, torque or speed that a command sets at once; -1 for other commands, and for those with a later CMD_POS.
 // send_pCmd keeps it in Component[].Last_Order.
 i32 get_Order(const T_MsgRecord& msg);
+// The component that a command watches, switches or moves at once; null for other commands.
+struct T_Component;
+T_Component* get_Commanded(const T_MsgRecord& msg);
 
 i32 free_CmdStruct(i32 StructIndex); // frees the message records and resets the fields of the pass
 

@@ -23,17 +23,19 @@
 
 // ---- Which commands are repeated
 
-constexpr u8 ANY = 0xFF, SET_DIRECTION = 0, HOME_MOTOR = 9, GET_POSITION = 10, GUIDE_STATE = 20;
-// Milliseconds. QUICK: a yarn guide that misses its stop soon reaches the end of its rail. TRAVEL: the answer comes
-// when the motor has arrived.
-constexpr i32 NEVER = 0, QUICK = 100, NORMAL = 300, TRAVEL = 4000;
+constexpr u8 ANY = 0xFF, HOME_MOTOR = 9, HOME_AND_MOVE = 13, FIND_PHASE = 18, FOLLOW_CARRIAGE = 19,
+             GUIDE_STATE = 20, COUNT_AT_NEEDLE = 0, SHOCK_ZONE = 5, RESET_LENGTH = 6;
+// Milliseconds. QUICK: some exchanges wait only 100 ms, and a yarn guide that misses its stop soon reaches the end of
+// its rail. TRAVEL, HOMING: the answer comes when the motor has arrived.
+constexpr i32 NEVER = 0, QUICK = 50, NORMAL = 300, TRAVEL = 4000, HOMING = 10000;
 
 // Conditions of the table below.
-static bool is_Level(const T_MsgRecord& out) { return out.pP[6] != 2; } // 2 inverts the output
+static bool is_Inverted(const T_MsgRecord& out) { return out.pP[6] == 2; }
 static bool is_Guide(const T_MsgRecord& stop) { return stop.Word(2) != CAR_MOT; }
 static bool is_Zero(const T_MsgRecord& speed) { return speed.Word(7) == 0; }
 static bool is_Saved(const T_MsgRecord& state) { return state.pP[6] != 0; } // 0: the guide is moved back
 static bool is_Absolute(const T_MsgRecord& move) { return !(move.pP[11] & 1); }
+static bool may_Feed(const T_MsgRecord&) { return !is_Exchange(); } // the yarn may have run since
 static bool turns_Rollers(const T_MsgRecord& move) { return move.Word(2) == TKDW_UP_MOT; } // up to their stop
 
 enum : u8 {
@@ -51,26 +53,36 @@ static constexpr struct T_Rule {
     bool (*Fits)(const T_MsgRecord&) = nullptr;
 } Rules[] = {
     {MT_ERRORS, ANY, NORMAL},
-    {MT_GENERIC_MANAGE, SET_DIRECTION, NORMAL},
-    {MT_GENERIC_OUT, SET_OUT, NORMAL, 0, is_Level},
-    {MT_GENERIC_OUT, SET_ANALOG, NORMAL},
-    {MT_GENERIC_OUT, GET_POSITION, NORMAL},
+    {MT_GENERIC_IN, ANY, QUICK},
+    {MT_GENERIC_OUT, SET_OUT, NEVER, 0, is_Inverted},
     {MT_GENERIC_OUT, STOP_MOTOR, QUICK, REPEAT_ALWAYS, is_Guide},
     {MT_GENERIC_OUT, STOP_MOTOR, NORMAL, REPEAT_ALWAYS},
-    {MT_GENERIC_OUT, SET_SPEED, NORMAL, 0, is_Zero},
-    {MT_GENERIC_OUT, SET_SPEED, NORMAL, STARTS_MOTION},
+    {MT_GENERIC_OUT, SET_SPEED, QUICK, 0, is_Zero},
+    {MT_GENERIC_OUT, SET_SPEED, QUICK, STARTS_MOTION},
     {MT_GENERIC_OUT, GUIDE_STATE, NORMAL, 0, is_Saved},
     {MT_GENERIC_OUT, GUIDE_STATE, TRAVEL},
     {MT_GENERIC_OUT, MOVE_MOTOR, TRAVEL, STARTS_MOTION | WAITS_FOR_POWER, is_Absolute},
     {MT_GENERIC_OUT, MOVE_MOTOR, NEVER, WAITS_FOR_POWER, turns_Rollers},
-    {MT_GENERIC_OUT, HOME_MOTOR, NEVER, WAITS_FOR_POWER},
+    {MT_GENERIC_OUT, MOVE_MOTOR, NEVER},
+    {MT_GENERIC_OUT, HOME_MOTOR, HOMING, STARTS_MOTION | WAITS_FOR_POWER},
+    {MT_GENERIC_OUT, HOME_AND_MOVE, HOMING, STARTS_MOTION},
+    {MT_GENERIC_OUT, FIND_PHASE, TRAVEL, STARTS_MOTION},
+    {MT_GENERIC_OUT, FOLLOW_CARRIAGE, NEVER},
+    {MT_GENERIC_OUT, ANY, NORMAL},
+    {MT_GENERIC_MANAGE, ANY, QUICK},
+    {MT_CARRIAGE, COUNT_AT_NEEDLE, NORMAL}, // asked long before the carriage gets there
+    {MT_CARRIAGE, SHOCK_ZONE, NORMAL},
+    {MT_YARN_FEEDER, RESET_LENGTH, NEVER, 0, may_Feed},
+    {MT_YARN_FEEDER, ANY, TRAVEL},
+    {MT_CONF, ANY, NORMAL},
 };
 
 static T_Rule get_Rule(const T_MsgRecord& msg) {
     // Commands for a carriage position aren't repeated: it may have been passed. Only watches of inputs are, at the end
     // of the pass, because they are useful from then on, too.
     const bool ended = McState.Reversal == WaitExtend && McState.CarMvt == CAR_MVT_STOP;
-    if (msg.NbP >= 6 && (msg.Word(4) == POS_NOW || (msg.MT == MT_ERRORS && ended)))
+    const bool at_Once = is_Exchange() || msg.MT == MT_CONF || msg.NbP < 6 || msg.Word(4) == POS_NOW;
+    if (at_Once || (msg.MT == MT_ERRORS && ended))
         for (const T_Rule& rule : Rules)
             if (rule.MT == msg.MT && (rule.Function == ANY || rule.Function == msg.FunctionNb()) &&
                 (!rule.Fits || rule.Fits(msg)))
@@ -100,6 +112,7 @@ static bool is_Setting(const T_MsgRecord& msg) {
 static bool is_SamePart(const T_CmdEntry& a, const T_CmdEntry& b) {
     const T_MsgRecord *one = msg_of(a.Msg_Cmd), *other = msg_of(b.Msg_Cmd);
     if (!one || !other || one->MT != other->MT || one->Word(2) != other->Word(2)) return false;
+    if (one->NbP < 4 || other->NbP < 4) return false; // they name no component
     if (one->MT != MT_YARN_FEEDER) return true; // a feeder's mode and each of its tensions count separately
     return one->FunctionNb() == other->FunctionNb() &&
            (one->FunctionNb() != FEEDER_TENSION || one->pP[8] == other->pP[8]);
@@ -233,7 +246,7 @@ void take_Outcome(i32 StructIndex, T_CmdEntry& cmd, u64 boards, bool failed) {
 
 // ---- No answer
 
-constexpr i32 ROUND = 100; // ms between two checks
+constexpr i32 ROUND = 25; // ms between two checks
 
 // Commands that were repeated or are no longer waited for. The answer of a board that was only slow may come when the
 // entry of the command holds another one.
@@ -257,24 +270,23 @@ bool is_Late(const T_MsgRecord& answer) {
 }
 
 static bool is_Overtaken(i32 StructIndex, const T_CmdEntry& cmd, const T_MsgRecord& msg) {
-    if (msg.MT == MT_GENERIC_MANAGE) return false;
-    if (msg.Word(4) == POS_NOW) return Component[msg.Word(2)].Last != &cmd;
+    if (const T_Component* component = get_Commanded(msg)) return component->Last != &cmd;
+    if (msg.MT != MT_ERRORS) return false;
     bool later = false;
     for_Later(StructIndex, cmd, [&](const T_CmdEntry&) { later = true; });
     return later;
 }
 
-static void look_For_Answer(i32 StructIndex, T_CmdEntry& cmd, bool stops_Only) {
+static void look_For_Answer(i32 StructIndex, T_CmdEntry& cmd) {
     const T_MsgRecord* msg = msg_of(cmd.Msg_Cmd);
     if (!msg || cmd.isSent != 1 || !cmd.Slaves_Waited) return;
     const T_Rule rule = get_Rule(*msg);
     const bool always = rule.Flags & REPEAT_ALWAYS;
-    const bool must_Stand =
-        rule.Flags & STARTS_MOTION && (McState.CarMode == CAR_MODE_STOP || ErrState.Motors_Stand);
+    const bool must_Stand = rule.Flags & STARTS_MOTION &&
+                            (is_Exchange() ? ErrState.Power_Went != 0
+                                           : McState.CarMode == CAR_MODE_STOP || ErrState.Motors_Stand);
     const u64 silent = cmd.Slaves_Waited & ~(always ? 0 : cmd.Sent_Twice);
-    if (!silent || (stops_Only && !always) || must_Stand || rule.Wait == NEVER ||
-        ++cmd.Late * ROUND <= rule.Wait)
-        return;
+    if (!silent || must_Stand || rule.Wait == NEVER || ++cmd.Late * ROUND <= rule.Wait) return;
     cmd.Late = 0;
     if (!is_Overtaken(StructIndex, cmd, *msg)) {
         expect_Late(*msg);
@@ -294,10 +306,9 @@ void repeat_Unanswered() {
     next = clock_ms() + ROUND;
     const i32 current = CmdManage.READ_CurrentIndex, build = CmdManage.READ_BuildIndex;
     if (current < 0 || build < 0) return;
-    const bool stops_Only = is_Exchange() || !(is_Machine_Running() || Service_Moving);
     for (i32 s = current;; s = build) {
         for_All(s, [=](T_CmdEntry& cmd) {
-            if (CmdStruct[s].NbAns_Waited > 0) look_For_Answer(s, cmd, stops_Only);
+            if (CmdStruct[s].NbAns_Waited > 0) look_For_Answer(s, cmd);
         });
         if (s == build) break;
     }

@@ -16,9 +16,9 @@
 //              fail: it waits, and is sent again when the power is back and the operator presses MAN. So a yarn guide
 //              on its way into a trap still gets there.
 //
-// The table in Delivery.cpp says which commands are repeated, and after how many milliseconds. During an immediate
-// exchange (StaticExchange.h) only stops are: the next exchange might take the second answer to another command for its
-// own. A board that never answers is named by the watch in carriage/HandOver.cpp.
+// The table in Delivery.cpp says which commands are repeated, and after how many milliseconds: in a run, in a service
+// movement and in an immediate exchange (StaticExchange.h). A board that never answers is named by the watch in
+// carriage/HandOver.cpp, or by the caller of the exchange.
 #include "Atomic.h"
 #include "Types.h"
 #include "records/CmdStruct.h"

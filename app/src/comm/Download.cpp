@@ -33,6 +33,9 @@ struct Chain : T_Chain {
     i32 Buffer;
     explicit Chain(i32 buffer) : Buffer(buffer) {}
     void add(T_CmdEntry* pCmd) { T_Chain::add(pCmd)->pFn_AnsErr = manage_Init_ConfigErr; }
+    // For what the board takes only after the first command: sent when that is answered. Otherwise the loss of the first
+    // one would cost the others, too.
+    void add_AfterFirst(T_CmdEntry* pCmd) { after(pFirst, pCmd)->pFn_AnsErr = manage_Init_ConfigErr; }
 };
 
 // Boards that have refused a setting, until show_Refusal.
@@ -232,7 +235,8 @@ static void declare_Component(Chain& chain, u16 ID_St) {
             return get_Conf_IDParam_Comp(pOut, Param, Child, Name);
         });
         if (Nb > 0)
-            chain.add(cmd_setConf_IDParam(chain.Buffer, Slaves, ID_St, static_cast<u16>(Param), Value, Nb));
+            chain.add_AfterFirst(
+                cmd_setConf_IDParam(chain.Buffer, Slaves, ID_St, static_cast<u16>(Param), Value, Nb));
     }
 }
 
@@ -284,7 +288,8 @@ static void add_Ramps(Chain& chain, u64 Slaves, u16 ID_St, u8* r) {
         my_assert(Status == 0);
         T_MotRampParams Params{};
         const i32 Nb = get_Mot_Ramp_Params(Params);
-        chain.add(cmd_setConf_MotRamp(chain.Buffer, Slaves, ANSWER_WANTED, *r, Params, std::max(Nb, 0)));
+        chain.add_AfterFirst(
+            cmd_setConf_MotRamp(chain.Buffer, Slaves, ANSWER_WANTED, *r, Params, std::max(Nb, 0)));
         MotRamps[Ramp] = (*r)++;
     }
 }

@@ -47,8 +47,9 @@ static bool take_Turn() {
     return false;
 }
 
-// First entry of the present exchange. After a time-out the next exchange begins behind the entries of the failed one,
-// so that late answers match none of its commands.
+// Entry at which the next exchange begins. The entries, and so the numbers of the commands, run on from exchange to
+// exchange: a late answer, or the second one to a repeated command, then matches none of the next commands. In the
+// second half of the table they begin anew, so that the longest exchange has room.
 static i16 First_Cmd = 0;
 
 bool init_CmdStruct_Static(u8 DirIndexMask) {
@@ -71,6 +72,8 @@ bool init_CmdStruct_Static(u8 DirIndexMask) {
 }
 
 void end_CmdStruct_Static() {
+    const i16 Used = CmdStruct[STATIC_BUFFER].NbCmd_Used;
+    First_Cmd = Used < NB_CMD / 2 ? Used : i16{0};
     free_CmdStruct(STATIC_BUFFER);
     mutex_Turn.unlock();
 }
@@ -96,48 +99,36 @@ static void wait_End(u32 Timeout) {
     read_Pending();
 }
 
-// Sends the row. Kept: number of entries that the caller still needs to read afterwards. Returns whether the boards owe
-// an answer.
-static bool open(T_CmdEntry* pFirst, i16 Kept) {
+bool open_Exchange(T_CmdEntry* pFirst) {
     my_assert(CmdManage.READ_CurrentIndex != 1);
     my_assert(CmdManage.CALC_CurrentIndex == 1);
     CmdManage.CALC_CurrentIndex = -1;
     stop_IdleMode();
     // The lock keeps the bus reader from the first answer until the whole chain has been sent and counted.
     ExchangeLock lock;
-    NbCmd_Kept = Kept;
+    NbCmd_Kept = CmdStruct[STATIC_BUFFER].NbCmd_Used;
     Wants_End = false;
     CmdManage.READ_BuildIndex = STATIC_BUFFER;
     CmdManage.READ_CurrentIndex = STATIC_BUFFER;
     send_pCmd(STATIC_BUFFER, pFirst);
     return CmdStruct[STATIC_BUFFER].NbAns_Waited > 0;
 }
-
-void open_Exchange(T_CmdEntry* pFirst) { open(pFirst, static_cast<i16>(First_Cmd + 1)); }
 void close_Exchange() {
     stop_IdleMode();
     end_CmdStruct_Static();
     start_IdleMode();
 }
 
-static i32 send_Exchange(T_CmdEntry* pFirst, u32 Timeout) {
+i32 send_CmdStruct_Static(T_CmdEntry* pFirst, u32 Timeout) {
     if (Device[CAN_A].File < 0) return ANS_ERR_TIMEOUT;
-    const bool Wait = open(pFirst, CmdStruct[STATIC_BUFFER].NbCmd_Used);
+    const bool Wait = open_Exchange(pFirst);
     if (Wait) wait_End(Timeout);
 
     ExchangeLock lock; // waits for a handler under way, which may yet end the exchange in time
     const i32 Status = Wait && is_Reading() ? ANS_ERR_TIMEOUT : 0;
-    if (Status != 0) {
-        LOG_ERROR("send_CmdStruct_Static - Timeout");
-        First_Cmd = CmdStruct[STATIC_BUFFER].NbCmd_Used;
-        if (First_Cmd > NB_CMD / 2) First_Cmd = 0; // the first commands are too old for late answers
-    }
+    if (Status != 0) LOG_ERROR("send_CmdStruct_Static - Timeout");
     start_IdleMode();
     return Status;
-}
-
-i32 send_CmdStruct_Static(u32 Timeout) {
-    return send_Exchange(CmdStruct[STATIC_BUFFER].CmdTable + First_Cmd, Timeout);
 }
 
 // ---- The whole exchange in one call
@@ -183,7 +174,7 @@ i32 run_Exchange(T_CmdEntry* pFirst, u32 Timeout, T_StaticAnswer* pAnswer) {
         return 0;
     }
     set_Handlers(pFirst);
-    i32 Status = send_Exchange(pFirst, Timeout);
+    i32 Status = send_CmdStruct_Static(pFirst, Timeout);
     if (Status == ANS_ERR_TIMEOUT) Silent = get_Missing(pFirst);
     const T_CmdEntry* pCmd = Status == 0 ? find_Cmd(pFirst, has_Error) : nullptr;
     if (pCmd) {

@@ -54,8 +54,8 @@ inline thread_local bool Is_Work_Thread = false; // true on the calculation thre
 // First step: waits for other exchanges to end. DirIndexMask: direction whose command store the boards use, 0 or 0x80.
 // False = a run is on.
 bool init_CmdStruct_Static(u8 DirIndexMask);
-i32 send_CmdStruct_Static(u32 Timeout); // sends the commands in the buffer and waits; 0 or ANS_ERR_TIMEOUT
-void end_CmdStruct_Static();            // last step: empties the buffer and lets other exchanges begin
+i32 send_CmdStruct_Static(T_CmdEntry* pFirst, u32 Timeout); // sends the chain and waits; 0 or ANS_ERR_TIMEOUT
+void end_CmdStruct_Static(); // last step: empties the buffer and lets other exchanges begin
 // Sets the missing handlers, sends, waits, reads the outcome. A null command: 0, nothing is sent.
 i32 run_Exchange(T_CmdEntry* pFirst, u32 Timeout, T_StaticAnswer* pAnswer);
 u64 get_Missing(const T_CmdEntry* pFirst); // boards that still owe an answer to these commands
@@ -69,7 +69,7 @@ u64 get_Missing(const T_CmdEntry* pFirst); // boards that still owe an answer to
 //     open_Exchange(chain.pFirst);
 //     ...                                  wait
 //     close_Exchange();
-void open_Exchange(T_CmdEntry* pFirst);
+bool open_Exchange(T_CmdEntry* pFirst); // whether the boards owe an answer
 void close_Exchange();
 
 // For chains of which each answer is needed: read(Status) runs before the buffer is emptied, and finds the answers in

@@ -105,11 +105,6 @@ i32 get_In_Analog_Checked(u16 component) { return show_Status(get_In_Analog_Stat
 i32 set_Out_Checked(u16 component, u8 state) {
     return show_Timeout(set_Out_Static(component, state), boards_of(component));
 }
-void end_Pull(u16 motor, i32 torque) {
-    const auto set = [=] { return set_Out_Analog_Static(motor, static_cast<i16>(torque)); };
-    if (set() == 0 || (is_Machine_Running() && !Is_Work_Thread)) return; // a run repeats lost commands itself
-    confirm_Status(set(), motor);
-}
 
 i32 change_Motor_Offset(u16 motor, i16 offset, i16 rest, u16 velocity, u8 ramp) {
     update_Components_ConfigFile(motor, "Const", IDP::Offset, &offset);

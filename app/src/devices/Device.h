@@ -69,9 +69,6 @@ i32 get_In_Checked(u16 component);
 i32 get_In_Analog_Checked(u16 component);
 // Immediate output; a board that does not answer is shown.
 i32 set_Out_Checked(u16 component, u8 state);
-// Sets the torque of a comb or take-down motor after it was driven by hand. The command is sent a second time when it
-// isn't answered, because the motor would go on pulling; when that isn't answered either, the operator is told.
-void end_Pull(u16 motor, i32 torque = 0);
 
 // Stores a stepper motor's new offset with its component and sends it to its board. Outside runs the motor then goes
 // home and to `rest`, so that the offset takes effect. 0, or the status of the move that failed.

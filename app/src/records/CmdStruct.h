@@ -31,7 +31,7 @@ struct T_CmdEntry {
     u64 Slaves_Sent = 0;               // boards asked for an answer
     Atomic<u64> Slaves_Waited = 0;     // boards whose answer is still awaited
     u64 Sent_Twice = 0;                // R: boards to which it was repeated, and that haven't done it yet
-    i32 Late = 0;                      // R: checks, 100 ms apart, that found no answer
+    i32 Late = 0;                      // R: checks, 25 ms apart, that found no answer
     T_CmdEntry* pCmd_Next = nullptr;   // next command of the chain
     T_CmdEntry* pCmd_AnsOK = nullptr;  // chain to send on an OK answer or event
     T_CmdEntry* pCmd_AnsErr = nullptr; // chain to send on an error answer

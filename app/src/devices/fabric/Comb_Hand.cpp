@@ -101,7 +101,7 @@ i32 init_Comb(u16* key) {
     i32 status = read_Comb_Home();
     if (status < 0) confirm_Alarm();
     if (status == 0) status = drive_Home(key);
-    end_Pull(COMB_MOT_H1);
+    confirm_Status(set_Torque(0), COMB_MOT_H1);
     return status;
 }
 
@@ -119,7 +119,7 @@ static i32 move_Comb(u8 up, i32 torque, u16 input, i32 level, i64 ms = 5000) {
                           [=](i32 build, T_Chain& chain) { chain.add(cmd_Comb_Drive(build, up, torque)); });
     if (!input && status == ANS_ERR_TIMEOUT) status = 0; // a move by time: it lasted as long as asked
     sleep_ms(50);
-    end_Pull(COMB_MOT_H1, Comb.Tork_Balance);
+    confirm_Status(set_Torque(Comb.Tork_Balance), COMB_MOT_H1);
     if (status != 0) disp_Alarm(status == FAULT ? ALARM_COMB_MOTOR : ALARM_COMB_MOVEMENT);
     return status;
 }
@@ -255,6 +255,6 @@ u16 hmi_Test_Mot_Comb() {
         build();
     };
     const u16 key = run_PicturePage({0, build, nullptr, draw, nullptr, pressed});
-    end_Pull(COMB_MOT_H1);
+    confirm_Status(set_Torque(0), COMB_MOT_H1);
     return key;
 }
