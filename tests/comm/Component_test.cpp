@@ -72,6 +72,20 @@ TEST_F(Components, a_silent_board_does_not_hide_that_the_machine_is_switched_off
     EXPECT_TRUE(sim_Wait([] { return !McState.Run; }, 2000));
 }
 
+// The watch that is set again after each report gets lost: the next one comes all the same.
+TEST_F(Components, the_emergency_stop_stays_watched_when_a_frame_gets_lost) {
+    EXPECT_EQ(0, send_DisabledError_All(Broadcast[CAN_A].Mask));
+    for (const char* loss : {"silent STOP_EM 1 3", "answer STOP_EM lost"})
+        for (const char* hand : {"press STOP", "release STOP"}) {
+            SCOPED_TRACE(std::string(loss) + ", " + hand);
+            ErrState.Power_Went = 0;
+            sim_Panel(loss);
+            sim_Panel(hand);
+            EXPECT_TRUE(sim_Wait([] { return ErrState.Power_Went != 0; }, 1000));
+            sleep_ms(500);
+        }
+}
+
 TEST_F(Components, take_commands_during_a_run_without_waiting) {
     EXPECT_EQ(0, set_Out_General(CLEAN, 1));
     EXPECT_EQ(1, sim_Output(CLEAN));

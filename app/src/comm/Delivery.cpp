@@ -40,7 +40,7 @@ static bool turns_Rollers(const T_MsgRecord& move) { return move.Word(2) == TKDW
 
 enum : u8 {
     REPEAT_ALWAYS = 1,  // until it is answered; the others are repeated once
-    STARTS_MOTION = 2,  // not repeated while the carriage is stopped or the motors have no power
+    STARTS_MOTION = 2,  // not repeated in a run that is stopped, nor in an exchange after the power went
     WAITS_FOR_POWER = 4 // cut off by the emergency stop, it is sent again when the operator presses MAN
 };
 
@@ -271,7 +271,7 @@ bool is_Late(const T_MsgRecord& answer) {
 
 static bool is_Overtaken(i32 StructIndex, const T_CmdEntry& cmd, const T_MsgRecord& msg) {
     if (const T_Component* component = get_Commanded(msg)) return component->Last != &cmd;
-    if (msg.MT != MT_ERRORS) return false;
+    if (msg.MT != MT_ERRORS && msg.MT != MT_YARN_FEEDER) return false;
     bool later = false;
     for_Later(StructIndex, cmd, [&](const T_CmdEntry&) { later = true; });
     return later;
