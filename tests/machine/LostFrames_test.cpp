@@ -27,4 +27,4 @@ TEST_P(LostFrame, costs_no_start) {
     }
 }
 INSTANTIATE_TEST_SUITE_P(, LostFrame,
-                         testing::Values("", "three_systems", "solenoid_guides", "solenoid_comb"));
+                         testing::Values("", "ten_cams", "solenoid_guides", "solenoid_comb"));

@@ -202,9 +202,9 @@ TEST_F(Service, the_carriage_does_not_start_when_an_input_is_not_watched) {
         EXPECT_EQ(1, sim_Input(CAR_INIT));
     }
     place(300, 0x80);
-    sim_Panel("silent CLEAN 1");
+    sim_Panel("silent CLEAN 2");
     EXPECT_EQ(ANS_ERR_TIMEOUT, set_Out_Static(CLEAN, 0)); // nothing to do with the carriage
-    sim_Panel("silent CAR_INIT 1 3");
+    sim_Panel("silent CAR_INIT 2 3");
     EXPECT_EQ(ANS_ERR_TIMEOUT, ctrl_Car_Reposition());
     EXPECT_EQ(0, sim_Input(CAR_INIT));
     EXPECT_EQ(1, ctrl_Car_Reposition());

@@ -31,7 +31,7 @@ constexpr i32 NEVER = 0, QUICK = 50, NORMAL = 300, TRAVEL = 4000, HOMING = 10000
 
 // Conditions of the table below.
 static bool is_Inverted(const T_MsgRecord& out) { return out.pP[6] == 2; }
-static bool is_Guide(const T_MsgRecord& stop) { return stop.Word(2) != CAR_MOT; }
+static bool is_Carriage(const T_MsgRecord& motor) { return motor.Word(2) == CAR_MOT; }
 static bool is_Zero(const T_MsgRecord& speed) { return speed.Word(7) == 0; }
 static bool is_Saved(const T_MsgRecord& state) { return state.pP[6] != 0; } // 0: the guide is moved back
 static bool is_Absolute(const T_MsgRecord& move) { return !(move.pP[11] & 1); }
@@ -55,8 +55,8 @@ static constexpr struct T_Rule {
     {MT_ERRORS, ANY, NORMAL},
     {MT_GENERIC_IN, ANY, QUICK},
     {MT_GENERIC_OUT, SET_OUT, NEVER, 0, is_Inverted},
-    {MT_GENERIC_OUT, STOP_MOTOR, QUICK, REPEAT_ALWAYS, is_Guide},
-    {MT_GENERIC_OUT, STOP_MOTOR, NORMAL, REPEAT_ALWAYS},
+    {MT_GENERIC_OUT, STOP_MOTOR, NORMAL, REPEAT_ALWAYS, is_Carriage},
+    {MT_GENERIC_OUT, STOP_MOTOR, QUICK, REPEAT_ALWAYS},
     {MT_GENERIC_OUT, SET_SPEED, QUICK, 0, is_Zero},
     {MT_GENERIC_OUT, SET_SPEED, QUICK, STARTS_MOTION},
     {MT_GENERIC_OUT, GUIDE_STATE, NORMAL, 0, is_Saved},
@@ -64,6 +64,8 @@ static constexpr struct T_Rule {
     {MT_GENERIC_OUT, MOVE_MOTOR, TRAVEL, STARTS_MOTION | WAITS_FOR_POWER, is_Absolute},
     {MT_GENERIC_OUT, MOVE_MOTOR, NEVER, WAITS_FOR_POWER, turns_Rollers},
     {MT_GENERIC_OUT, MOVE_MOTOR, NEVER},
+    {MT_GENERIC_OUT, HOME_MOTOR, QUICK, STARTS_MOTION,
+     is_Carriage}, // already running, it would miss its sensor
     {MT_GENERIC_OUT, HOME_MOTOR, HOMING, STARTS_MOTION | WAITS_FOR_POWER},
     {MT_GENERIC_OUT, HOME_AND_MOVE, HOMING, STARTS_MOTION},
     {MT_GENERIC_OUT, FIND_PHASE, TRAVEL, STARTS_MOTION},
