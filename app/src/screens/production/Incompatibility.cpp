@@ -100,10 +100,10 @@ i32 Aff_Incompatibility_Config_DEZ(i32 load_result) {
         DisplayFrame frame;
         table.frame();
         switch (load_result) {
-        case 0: table.add_Header(); break;
-        case -8: table.add_Sinker(); break;
-        case -3:
-        case -5: table.add_Comb_and_Guides(); break;
+        case LOAD_MISMATCH: table.add_Header(); break;
+        case LOAD_SINKER: table.add_Sinker(); break;
+        case LOAD_COMB:
+        case LOAD_GUIDES: table.add_Comb_and_Guides(); break;
         default: break;
         }
     }

@@ -12,5 +12,6 @@ i32 init_Variables_Knit();
 // Opens the program or batch that `Sample.Name` names, as it was stored, with its order. When it can't be opened,
 // `Sample.Name` is empty afterwards. 0, -2 (no parameters) or the status of opening.
 i32 open_LastWork();
-// Asks for a cut window (1 or 2) as "start length". 1 when a new one was taken over.
+// Asks for a zone of needles to cut out of the program (program/Cut.h), as "start length". Num: 1 or 2, which zone.
+// 1 = the new zone was taken over.
 u32 get_Cut_Val(u32 Num, i16* Start, i16* Length, i16 Start_Min, i16 Needle_Last);

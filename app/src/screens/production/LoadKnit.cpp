@@ -40,20 +40,6 @@
 
 static constexpr u32 FORMAT_MODEL = 707, FORMAT_MIN = 722, FORMAT_WITH_LEVEL = 800;
 
-enum LoadResult : i32 {
-    LOAD_DONE = 1,
-    LOAD_NO_PRODUCTION = 2, // the chooser could not start production over the network
-    LOAD_MISMATCH = 0,
-    LOAD_OLD_MODEL = -1,
-    LOAD_DAMAGED = -2,
-    LOAD_COMB = -3,
-    LOAD_GUIDES = -5,
-    LOAD_NEW_SOFTWARE = -6, // a warning: the program is installed, as with the next one
-    LOAD_OLD_FORMAT = -7,
-    LOAD_SINKER = -8,
-    LOAD_NOT_STORED = -500 // no room, or the storage can't be read or written
-};
-
 namespace {
 struct T_Load {
     std::string Chosen; // with its extension, without it once installed
