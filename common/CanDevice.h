@@ -1,10 +1,6 @@
 #pragma once
-// The CAN device as the application and the loader see it: one function per request of the driver. Two
-// bodies exist, the device node "/dev/cana" and the simulated bus; calls from several threads may overlap.
-//
-// Results of the driver: 0 done, -10001 a frame was lost in the controller (the frame read is good),
-// -10002 transmit buffer stayed busy, or woken without a frame, -10003 nothing received, -10004 unknown
-// request, -10005 transmit buffer busy; on receive: frames were dropped on a full ring (the frame is good).
+// The CAN device: one function for each request of its driver. Implemented twice: with the device node "/dev/cana",
+// and by the simulated bus. Calls from several threads may overlap.
 #include "Types.h"
 
 // One frame, laid out as the driver exchanges it (24 bytes).
@@ -20,8 +16,14 @@ struct MSG_CAN {
 };
 static_assert(sizeof(MSG_CAN) == 24);
 
-constexpr i32 CAN_OK = 0, CAN_ERR_OVERRUN = -10001, CAN_ERR_TIMEOUT = -10002, CAN_ERR_EMPTY = -10003,
-              CAN_ERR_COMMAND = -10004, CAN_ERR_BUSY = -10005;
+// Results of sending and receiving.
+constexpr i32 CAN_OK = 0;
+constexpr i32 CAN_ERR_OVERRUN = -10001; // received, but the controller has lost another frame
+constexpr i32 CAN_ERR_TIMEOUT = -10002; // the transmit buffer stayed busy; or woken without a frame
+constexpr i32 CAN_ERR_EMPTY = -10003;   // nothing received
+constexpr i32 CAN_ERR_COMMAND = -10004; // the driver doesn't know the request
+constexpr i32 CAN_ERR_BUSY =
+    -10005; // the transmit buffer is busy; or received, but frames were dropped before
 
 i32 can_Open(const char* name); // "cana"; a descriptor, or -1
 i32 can_Close(i32 fd);

@@ -14,7 +14,7 @@
 #include <string>
 #include <unistd.h>
 
-i32 ErrorFile = -1, UserFile = -1, AlarmFile = -1;
+static i32 ErrorFile = -1, UserFile = -1, AlarmFile = -1; // descriptors, -1 while closed
 Atomic<u8> _assert_enabled = 1, _assert_finished = 0;
 i32 (*assert_alarm)() = nullptr;
 

@@ -8,9 +8,8 @@
 #include "Atomic.h"
 #include "Types.h"
 
-extern i32 ErrorFile, UserFile, AlarmFile; // descriptors, -1 while closed
-extern Atomic<u8> _assert_enabled;         // 1 until the first broken invariant of the process
-extern Atomic<u8> _assert_finished;        // 1 once the fatal page has cleaned up: the process may end
+extern Atomic<u8> _assert_enabled;  // 1 until the first broken invariant of the process
+extern Atomic<u8> _assert_finished; // 1 once the fatal page has cleaned up: the process may end
 
 // Cuts a file to its last `max` bytes. 0, or -1 when cutting failed (the file stays whole).
 i32 ErrorTail(const char* path, i32 max);

@@ -223,14 +223,14 @@ void repeat_by_Param(i32 usual_count, const std::function<void()>& passes) {
 
 static void put_Params(const std::vector<i32>& repeats, i32 speed) {
     NewDEZDefParam();
-    AddDEZDefParam(6, "Carriage speed", 20, 130, speed, 3);
-    AddDEZDefParam(7, "Take-down", 0, 100, 30, 3);
-    AddDEZDefParam(1, "Stitch: edge", 150, 500, 240, 1);
-    AddDEZDefParam(1, "Stitch: plain", 150, 500, 300, 2);
-    AddDEZDefParam(1, "Stitch: rib", 150, 500, 270, 3);
-    AddDEZDefParam(4, "Racking", -50, 50, 0, 1);
+    AddDEZDefParam(MDP_SPEED, "Carriage speed", 20, 130, speed, 3);
+    AddDEZDefParam(MDP_TAKEDOWN, "Take-down", 0, 100, 30, 3);
+    AddDEZDefParam(MDP_STITCH, "Stitch: edge", 150, 500, 240, 1);
+    AddDEZDefParam(MDP_STITCH, "Stitch: plain", 150, 500, 300, 2);
+    AddDEZDefParam(MDP_STITCH, "Stitch: rib", 150, 500, 270, 3);
+    AddDEZDefParam(MDP_RACKING, "Racking", -50, 50, 0, 1);
     for (size_t i = 0; i < repeats.size(); i++) {
-        AddDEZDefParam(2, "Repeats", 1, 999, repeats[i], i32(i) + 1);
+        AddDEZDefParam(MDP_CYCLE, "Repeats", 1, 999, repeats[i], i32(i) + 1);
         DEZBufferInd--; // entries of this type go on: a word, and the offset
         DEZPutModInt(0);
         DEZPutModByte(0);

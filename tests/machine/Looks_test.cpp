@@ -38,7 +38,7 @@ static std::map<std::string, std::string> state() {
     std::map<std::string, std::string> all = {
         {"work",
          bytes(McState, Work, StopAndRestart, mode_Mode_Run, Adapt, CmdStruct, CmdManage, EventManage)},
-        {"program", bytes(Sample, Package, PressOn, PressOn_Autostart, PressOnWithComb, PressOff)},
+        {"program", bytes(Sample, Package, PressOn, PressOnWithComb, PressOff)},
         {"alarms", bytes(ErrState, ALIM_FAULT_Ctrl, ALIM_WARN_Ctrl, Alarms, Buttons, Component)},
         {"machine", bytes(Mc, Cnt, System, Car_Speed, Car_Extend, Shock, FileManage, Racking, Sel_All)},
         {"knitting", bytes(Stitch, SystCams, Sinker, Clean, Buzzer, Greasing, Relay_Z)},

@@ -12,7 +12,7 @@
 #include "program/Placement.h"
 #include "program/Save.h"
 #include "program/Writer.h"
-#include "records/RamFile.h"
+#include "records/Sample.h"
 #include "screens/InterfacesInternal.h"
 
 class StartSequences : public Machine {

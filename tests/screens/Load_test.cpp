@@ -4,7 +4,7 @@
 #include "program/Package.h"
 #include "records/Knitting.h"
 #include "records/Package.h"
-#include "records/RamFile.h"
+#include "records/Sample.h"
 #include "screens/Fixture.h"
 #include "screens/production/Storage.h"
 

@@ -3,7 +3,7 @@
 #include "program/Save.h"
 #include "records/Package.h"
 #include "records/Params.h"
-#include "records/RamFile.h"
+#include "records/Sample.h"
 #include "screens/Fixture.h"
 #include "screens/HMI_Icons.h"
 #include "screens/production/Storage.h"

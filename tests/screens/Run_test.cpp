@@ -4,7 +4,6 @@
 #include "records/CmdStruct.h"
 #include "records/Machine.h"
 #include "records/Package.h"
-#include "records/RamFile.h"
 #include "records/Sample.h"
 #include "records/Work.h"
 #include "screens/HMI_Stop.h"

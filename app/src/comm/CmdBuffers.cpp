@@ -200,7 +200,6 @@ static void free_System(T_CmdSystem& system) {
     free_Stitch(system.Stitch_F);
     free_Stitch(system.Stitch_B);
     system.Sinker_Kind = 0;
-    system.Sinker_On = system.Sinker_Off = -32768;
     while (system.YG_Nb > 0) system.YG_List[--system.YG_Nb].YG = 0;
     system.LoadUp_Name[0] = 0;
     system.LoadUp_Value = 0;

@@ -8,7 +8,7 @@
 #include "records/Bus.h"
 #include "records/Trouble.h"
 
-i32 write_A2l_Header(const char* path) {
+static i32 write_A2l_Header(const char* path) {
     my_assert_Text(A2lFile, "A2lFile != ((void *)0)");
     const std::time_t now = clock_Time();
     my_assert_Text(now != -1, "TimeSystem != (time_t) -1");

@@ -17,7 +17,6 @@ constexpr u16 EXCHANGE_SIGNATURE = 4698;
 inline FILE* A2lFile = nullptr; // the file that is open for writing
 inline u16 A2l_L2a_Version = 0; // format number of the exchange files; only 0 exists
 
-i32 write_A2l_Header(const char* path);
 i32 create_ApplConf_File();      // 0, or -1 when it could not be written whole
 i32 create_ApplProtocols_File(); // 0 or -1
 i32 open_ApplTodo_File();        // 0 or -1

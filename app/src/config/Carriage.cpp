@@ -30,6 +30,15 @@ void set_Lengthening() {
 }
 }
 
+static void init_Variables_Car_Speed() {
+    for (T_ModDefParam* param : {&Car_Speed.Service, &Car_Speed.Standard}) {
+        *param = T_ModDefParam();
+        param->Min = Car_Speed.Vel_Min;
+        param->Value = VEL_STANDARD;
+        param->Max = Car_Speed.Vel_Max;
+    }
+}
+
 i32 init_Variables_Carriage() {
     Car_Speed.Vel_Min = VEL_MIN;
     set_Defaults(CONF);
@@ -45,15 +54,6 @@ i32 init_Variables_Carriage() {
     set_Lengthening();
     init_Variables_Car_Speed();
     return status;
-}
-
-void init_Variables_Car_Speed() {
-    for (T_ModDefParam* param : {&Car_Speed.Service, &Car_Speed.Standard}) {
-        *param = T_ModDefParam();
-        param->Min = Car_Speed.Vel_Min;
-        param->Value = VEL_STANDARD;
-        param->Max = Car_Speed.Vel_Max;
-    }
 }
 
 i32 update_Variables_Carriage() {

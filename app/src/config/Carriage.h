@@ -4,8 +4,7 @@
 #include "Types.h"
 #include "records/Machine.h"
 
-i32 init_Variables_Carriage(); // after init_Variables_NeedleBed
-void init_Variables_Car_Speed();
+i32 init_Variables_Carriage();   // after init_Variables_NeedleBed
 i32 update_Variables_Carriage(); // writes them back; changed positions and speeds take effect at once
 
 i16 get_CarPos_Min(); // travel limits in counts

@@ -70,7 +70,7 @@ i32 init_Variables_Components() {
     my_assert_Text(NbComponents == 0, "Component == ((void *)0)");
     i32 status = find_Path({COMPONENTS_SECTION});
     my_assert_Text(status == 0 && has_Children(), "Status == 0");
-    BalisePos = Config.CurrentPos;
+    const ConfigCursor section;
 
     std::vector<std::pair<const char*, i32>> names;
     for (i32 i = 0; i < NB_COMPONENT_NAMES; ++i) names.emplace_back(COMPONENTS_TABLE_Names[i], i);
@@ -98,18 +98,10 @@ i32 init_Variables_Components() {
     }
     my_assert_Text(highest > 0, "NbComponents > 0");
     NbComponents = highest + 1;
-    Config.CurrentPos = BalisePos;
     return 0;
 }
 
-i32 create_Components_Temp() {
-    if (read_HwPcbNum("IO") == IO_NEW) insert_Temp_Component(TEMP_IO, "IO", 1);
-    insert_Temp_Component(TEMP_CAR_F, "CAR_Front", 2);
-    insert_Temp_Component(TEMP_CAR_B, "CAR_Back", 2);
-    return 0;
-}
-
-i32 insert_Temp_Component(u32 ID_St, const char* BoardMnemo, i32 ID_Si) {
+static i32 insert_Temp_Component(u32 ID_St, const char* BoardMnemo, i32 ID_Si) {
     ConfigLock lock(mutex_Config);
     const i32 result = insert_Component(ID_St, CAR_MOT, BoardMnemo, "ADC", ID_Si);
     if (result != -1) return result;
@@ -123,6 +115,13 @@ i32 insert_Temp_Component(u32 ID_St, const char* BoardMnemo, i32 ID_Si) {
     write_Attribute("Num", SET_BYTE, 1);
     write_Attribute("Den", SET_BYTE, 0); // a power of two
     Config.CurrentPos = entry;
+    return 0;
+}
+
+i32 create_Components_Temp() {
+    if (read_HwPcbNum("IO") == IO_NEW) insert_Temp_Component(TEMP_IO, "IO", 1);
+    insert_Temp_Component(TEMP_CAR_F, "CAR_Front", 2);
+    insert_Temp_Component(TEMP_CAR_B, "CAR_Back", 2);
     return 0;
 }
 

@@ -51,7 +51,6 @@ bool insert_Components(u32 Anchor, const T_IO_Component* Table, std::size_t Nb);
 template <std::size_t N> bool insert_Components(u32 Anchor, const T_IO_Component (&Table)[N]) {
     return insert_Components(Anchor, Table, N);
 }
-i32 insert_Temp_Component(u32 ID_St, const char* BoardMnemo, i32 ID_Si);
 i32 remove_Component(u32 ID_St); // 0, -499 when the entry has no end
 
 // A section of the root, made in front of the section Anchor when missing. 0, or -1 when it is still missing.

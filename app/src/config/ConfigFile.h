@@ -2,12 +2,14 @@
 // "config.txt", every setting of the machine: loaded into `Config` at the start, read and edited there by
 // every module, written back whole when a run ends, settings are saved or the application ends.
 #include "Atomic.h"
+#include "RamFile.h"
 #include "Types.h"
-#include "records/RamFile.h"
 #include <ctime>
 #include <mutex>
 
 #define CONFIG_FILE "/home/user/save/config/config.txt"
+
+inline T_RamFile Config; // its text; under mutex_Config
 
 // The text in memory has one cursor for all threads: the main thread's pages, the calculation thread and the
 // CAN reader (yarn length control) all use it. Hold the lock over the whole sequence: find, edit, restore the
@@ -39,7 +41,6 @@ class ConfigCursor {
 
 // 1 once every setting has been read. Before, the fields hold their defaults and must not be written to the file.
 inline Atomic<u8> Settings_Loaded;
-inline i32 BalisePos = 0; // bookmark of a long search; main thread, start-up
 
 i32 open_ConfigFile(T_RamFile* File, const char* Path); // 0, -500 not readable, -499 not a configuration
 // False when the end tag of the root is missing: the file was cut off.

@@ -53,7 +53,7 @@ static i32 read_Header() {
     return 0;
 }
 
-i32 open_L2aFile(const char* path) {
+static i32 open_L2aFile(const char* path) {
     my_assert_Text(!L2aFile, "L2aFile == ((void *)0)");
     const i32 present = ctrl_FilePresence(path);
     if (present == 0) return ERR_NO_FILE;
@@ -222,7 +222,7 @@ i32 read_Conf_FromL2aFile(T_SlaveHwSwInfo** boards) {
 }
 
 // ---- loader.todo
-i32 get_SlaveIndex_FromL2aString(const char* line) {
+static i32 get_SlaveIndex_FromL2aString(const char* line) {
     u8 device, AdFn, AdFnBN;
     if (get_DeviceIndex(line) <= NO_INTERFACE) return ERR_READ;
     if (read_Address(line, &device, &AdFn, &AdFnBN) != 0) return -1;

@@ -14,14 +14,11 @@ constexpr i32 ERR_NO_FILE = -892, ERR_OPEN = -891, ERR_READ = -495, ERR_FORMAT =
 
 inline FILE* L2aFile = nullptr; // the file that is open for reading
 inline u32 L2aDate = 0;         // creation time of the file opened last
-inline u64 TimeoutMask = 0;     // boards that did not answer in time
 
-i32 open_L2aFile(const char* path);
 i32 init_A2l_L2a_Version(); // 0, -486, -495, -496; a missing file ends the process
 i32 read_Loader_Version(char* version, size_t size, u16* format_min, u16* format_max);
 i32 read_Conf_FromL2aFile(T_SlaveHwSwInfo** boards); // their number; the caller frees the array with free()
 i32 get_SlavesMask_FromL2aFile(u64* mask);
-i32 get_SlaveIndex_FromL2aString(const char* line);
 i32 get_TimeoutStatus_FromL2aFile(u8 device, u8 AdFn, u8 AdFnBN); // 1 listed as timed out, 0 not
 
 // ---- Line by line, for the loader's reports (screens/service)

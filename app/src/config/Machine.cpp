@@ -3,6 +3,7 @@
 #include "Log.h"
 #include "config/Settings.h"
 #include "config/Statistics.h"
+#include "config/Vocabulary.h"
 #include "records/Alarms.h"
 #include "records/McState.h"
 
@@ -25,7 +26,6 @@ const T_Setting FILE_MANAGE[] = {
     {"Keep_MDP_Len", &FileManage.Keep_MDP_Len, 0},
     {"Keep_MDP_Confirm", SET_BOOL, &FileManage.Keep_MDP_Confirm, 1},
 };
-constexpr u16 MDP_NEVER = 0, MDP_ALWAYS = 1, MDP_BY_NAME = 2;
 constexpr u16 MDP_LEN_ALWAYS = 30, MDP_LEN_DEFAULT = 5; // older files have no mode: their length tells it
 }
 
@@ -36,7 +36,7 @@ i32 init_Variables_Machine() {
     McState.StopAlarm_Deadline = 0;
     ErrState.Displayed = 0;
     ErrState.Displayed_Esc = 0;
-    Cnt.ID_Cnt = 76;
+    Cnt.ID_Cnt = SEL_COUNT_F;
     set_Defaults(USER);
     set_Defaults(CONF);
 
@@ -63,11 +63,11 @@ i32 init_Variables_FileManage() {
     status = read_AttributeContent_Word(&Config, "Keep_MDP_Mode", &mode);
     if (status) {
         const u16 length = FileManage.Keep_MDP_Len;
-        FileManage.Keep_MDP_Mode = length == 0                ? MDP_NEVER
-                                   : length == MDP_LEN_ALWAYS ? MDP_ALWAYS
-                                                              : MDP_BY_NAME;
+        FileManage.Keep_MDP_Mode = length == 0                ? CARRY_NEVER
+                                   : length == MDP_LEN_ALWAYS ? CARRY_ALWAYS
+                                                              : CARRY_BY_NAME;
     }
-    if (FileManage.Keep_MDP_Mode != MDP_BY_NAME) {
+    if (FileManage.Keep_MDP_Mode != CARRY_BY_NAME) {
         FileManage.Keep_MDP_Len = 0;
         FileManage.Keep_MDP_Confirm = 1;
     } else if (FileManage.Keep_MDP_Len == 0) {

@@ -11,8 +11,8 @@
 // The cursor then stands after the name; the attribute readers look at this start tag only and never move it.
 // Search a whole sequence under one ConfigLock (config/ConfigFile.h). Settings of a module: use
 // config/Settings.h instead, which does all this from a table.
+#include "RamFile.h"
 #include "Types.h"
-#include "records/RamFile.h"
 #include <cstddef>
 
 // Status of every markup operation; 0 = found, done.

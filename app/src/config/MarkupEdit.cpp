@@ -114,7 +114,8 @@ i32 replace_Attribute(T_RamFile* File, const char* OldName, const char* NewName)
     return 0;
 }
 
-i32 remove_AttributeContent_String(T_RamFile* File) {
+// Removes the text from the "=" at the cursor to the end of the value.
+static i32 remove_AttributeContent_String(T_RamFile* File) {
     if (!has_Cursor(File)) return XML_RET_DAMAGED;
     const i32 start = File->CurrentPos;
     i32 pos = start;

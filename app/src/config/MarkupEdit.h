@@ -19,7 +19,6 @@ i32 modify_AttributeContent_DWORD(T_RamFile* File, u32 Value);
 i32 insert_Attribute(T_RamFile* File, const char* Name); // the cursor then stands before the new, empty value
 i32 replace_Attribute(T_RamFile* File, const char* OldName, const char* NewName); // keeps value and cursor
 i32 remove_Attribute(T_RamFile* File, const char* Name);                          // keeps the cursor
-i32 remove_AttributeContent_String(T_RamFile* File); // from the "=" at the cursor to the end of the value
 
 // A new child of the markup at the cursor, first or last. Closed 1: <Name />, and attributes can follow at
 // once; 0: <Name> and </Name>, to be searched again before use.

@@ -12,7 +12,6 @@
 // The last two entries are the touch screen and its keys.
 #include "Types.h"
 #include "config/ConfigFile.h"
-#include "records/RamFile.h"
 
 // One board as the loader found it.
 struct T_SlaveHwSwInfo {

@@ -231,12 +231,7 @@ static void note_Before(T_CmdStruct& pass) {
     const i32 level = Work.CurrentLevel;
     for (i32 i = 0; i < 2; i++) {
         const i32 above = level - 1 - i;
-        if (above < 0) {
-            pass.Repeats[i] = {};
-        } else {
-            const T_Level& cycle = Work.Level[above];
-            pass.Repeats[i] = {cycle.Repeat_Done, cycle.Call_Seq, cycle.Repeat_Nb};
-        }
+        pass.Repeats[i] = above < 0 ? T_Repeat() : Work.Level[above];
     }
     pass.Seq_Num = Work.Level[level].Seq_Num;
     std::copy(std::begin(Work.Level), std::end(Work.Level), pass.Level);

@@ -33,7 +33,7 @@
 #include "records/McState.h"
 #include "records/Package.h"
 #include "records/Racking.h"
-#include "records/RamFile.h"
+#include "records/Sample.h"
 #include "records/Sides.h"
 #include <algorithm>
 #include <cstdio>

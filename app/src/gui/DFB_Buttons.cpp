@@ -35,7 +35,7 @@ static void flip(const T_Button* b) {
         flip_Region(s, b->X, b->Y, b->X + b->Width, b->Y + b->Height, DSFLIP_NONE);
 }
 
-void dfb_button_clear(T_Button* b) {
+static void dfb_button_clear(T_Button* b) {
     if (!b->Show) return;
     DisplayLock lock(mutex_Display);
     IDirectFBSurface* to = surface_of(b->Ctx);
@@ -72,7 +72,7 @@ static void draw_Label(const T_Button* b, IDirectFBSurface* to) {
     put(0, 0);
 }
 
-void dfb_button_draw(T_Button* b) {
+static void dfb_button_draw(T_Button* b) {
     if (!b->Show) return;
     DisplayLock lock(mutex_Display);
     IDirectFBSurface* to = surface_of(b->Ctx);
@@ -120,7 +120,7 @@ i32 ResizeBlit(IDirectFBSurface* to, IDirectFBSurface* from, i32 sx, i32 sy, i32
 
 // ---- Layout
 
-i16 get_max_strlen_width(const T_Button* button, i32 width) {
+static i16 get_max_strlen_width(const T_Button* button, i32 width) {
     char part[200];
     i32 n = utf8_copy(part, button->Text, sizeof part);
     while (n > 0 && width_of(*button->Ctx, part) > width + 1)
@@ -128,7 +128,7 @@ i16 get_max_strlen_width(const T_Button* button, i32 width) {
     return static_cast<i16>(n);
 }
 
-void dfb_calc_positions(T_Button* b) {
+static void dfb_calc_positions(T_Button* b) {
     const auto middle = [](i32 room, i32 size) { return static_cast<u16>((room - size) / 2); };
     if (b->Text == nullptr) {
         if (!b->Icon) return;
@@ -350,6 +350,7 @@ void dfb_destroy_image_pack() {
     MultiSurface = nullptr;
 }
 
+static i32 _dfb_button_field = 0; // argument of the last set_button_field
 void set_button_field(i32 field) {
     for (i32 k = 0; k < 6; k++) dfb_button_show(&but[k], (field >> (k + 1)) & 1);
     _dfb_button_field = field;

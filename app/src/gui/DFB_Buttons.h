@@ -39,7 +39,6 @@ inline IDirectFBSurface* MultiSurface = nullptr; // the picture pack
 // But[0..5] general buttons of the theme, 6 and 7 those of the dialogs. The counts say how many are live.
 inline T_Button but[10], imenu[6], isub[10], ifn[10], ilist[64];
 inline i32 DFB_Nb_Buttons = 0, DFB_Nb_imenu = 0, DFB_Nb_isub = 0, DFB_Nb_ifn = 0, DFB_Nb_ilist = 0;
-inline i32 _dfb_button_field = 0;             // argument of the last set_button_field
 template <class Use> void for_Rows(Use use) { // calls use(buttons, their number) for each of these arrays
     use(but, DFB_Nb_Buttons);
     use(imenu, DFB_Nb_imenu);
@@ -72,13 +71,9 @@ void dfb_button_glow_effect(T_Button* button, u8 on);
 void dfb_button_toggle(T_Button* button, u8 on);
 void dfb_button_set_key(T_Button* button, u16 key);
 
-void dfb_button_clear(T_Button* button);
-void dfb_button_draw(T_Button* button);
 bool is_Touched(const T_Button* button); // the last touch lies on it
 i32 dfb_button_manage(T_Button* button); // takes the last touch when it lies on the button: 1, else 0
 void release_Buttons();                  // draws every pressed button as released; no key follows
-void dfb_calc_positions(T_Button* button);
-i16 get_max_strlen_width(const T_Button* button, i32 width);
 
 void dfb_load_image_pack(const char* file);
 void dfb_destroy_image_pack();

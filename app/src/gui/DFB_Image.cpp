@@ -49,12 +49,12 @@ static void set_Picture(T_BarGraphEntry* bar, IDirectFBSurface* source, u16 x, u
     bar->Width = w;
     bar->Height = h;
 }
-void dfb_BarGraph_set_imgpack_Hori(T_BarGraphEntry* bar, IDirectFBSurface* source, u16 x, u16 y, u16 w,
-                                   u16 total_h) {
+static void dfb_BarGraph_set_imgpack_Hori(T_BarGraphEntry* bar, IDirectFBSurface* source, u16 x, u16 y, u16 w,
+                                          u16 total_h) {
     set_Picture(bar, source, x, y, w, total_h / 3, 0);
 }
-void dfb_BarGraph_set_imgpack_Vert(T_BarGraphEntry* bar, IDirectFBSurface* source, u16 x, u16 y, u16 total_w,
-                                   u16 h) {
+static void dfb_BarGraph_set_imgpack_Vert(T_BarGraphEntry* bar, IDirectFBSurface* source, u16 x, u16 y,
+                                          u16 total_w, u16 h) {
     set_Picture(bar, source, x, y, total_w / 3, h, 1);
 }
 void dfb_BarGraph_set_imgpack_Multi_Hori(T_BarGraphEntry* bar, u16 x, u16 y, u16 w, u16 total_h) {
@@ -66,7 +66,7 @@ void dfb_BarGraph_set_imgpack_Multi_Vert(T_BarGraphEntry* bar, u16 x, u16 y, u16
 
 static IDirectFBSurface* target_of(const T_BarGraphEntry* bar) { return bar->Target ? bar->Target : primary; }
 
-void dfb_BarGraph_clear(T_BarGraphEntry* bar) {
+static void dfb_BarGraph_clear(T_BarGraphEntry* bar) {
     IDirectFBSurface* to = target_of(bar);
     if (!bar->Show || to == nullptr) return;
     if (bgnd != nullptr) {
@@ -86,7 +86,8 @@ void dfb_BarGraph_get_part(const T_BarGraphEntry* bar, i32* start, i32* length) 
     if (bar->Sens == 1) *start = whole - (*start + *length);
 }
 
-void dfb_BarGraph_draw(T_BarGraphEntry* bar) {
+// The caller shows what was drawn.
+static void dfb_BarGraph_draw(T_BarGraphEntry* bar) {
     if (!bar->Show || bar->Source == nullptr) return;
     const i32 w = bar->Width, h = bar->Height;
     const auto put = [&](i32 from_x, i32 from_y, i32 width, i32 height, i32 x, i32 y) {
@@ -184,11 +185,11 @@ void dfb_Image_set_imgpack_Multi(T_ImageEntry* image, u16 x, u16 y, u16 width, u
     image->ImgPack = 1;
 }
 
-void dfb_Display_Image(IDirectFBSurface* source, const T_ImageEntry* image) {
+static void dfb_Display_Image(IDirectFBSurface* source, const T_ImageEntry* image) {
     if (image->Show && image->ImgPack)
         blit(primary, source, image->Img_X, image->Img_Y, image->Width, image->Height, image->X, image->Y);
 }
-void dfb_Display_Image_Multi(const T_ImageEntry* image) { dfb_Display_Image(MultiSurface, image); }
+static void dfb_Display_Image_Multi(const T_ImageEntry* image) { dfb_Display_Image(MultiSurface, image); }
 
 void dfb_Clear_Image(const T_ImageEntry* image) {
     if (bgnd == nullptr) return;

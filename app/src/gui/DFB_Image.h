@@ -41,10 +41,6 @@ i32 free_Index_Image(i32 index); // 1 when it was taken; the picture stays on th
 i32 free_Index_BarGraph(i32 index);
 
 void dfb_init_BarGraph(IDirectFBSurface* target, T_BarGraphEntry* bar);
-void dfb_BarGraph_set_imgpack_Hori(T_BarGraphEntry* bar, IDirectFBSurface* source, u16 x, u16 y, u16 w,
-                                   u16 total_h);
-void dfb_BarGraph_set_imgpack_Vert(T_BarGraphEntry* bar, IDirectFBSurface* source, u16 x, u16 y, u16 total_w,
-                                   u16 h);
 void dfb_BarGraph_set_imgpack_Multi_Hori(T_BarGraphEntry* bar, u16 x, u16 y, u16 w, u16 total_h);
 void dfb_BarGraph_set_imgpack_Multi_Vert(T_BarGraphEntry* bar, u16 x, u16 y, u16 total_w, u16 h);
 void dfb_BarGraph_show(T_BarGraphEntry* bar, u8 show);
@@ -54,8 +50,6 @@ void dfb_BarGraph_set_sens(T_BarGraphEntry* bar, u8 sens);
 void dfb_BarGraph_set_offset(T_BarGraphEntry* bar, i32 offset);
 void dfb_BarGraph_set_state(T_BarGraphEntry* bar, i32 value);
 void dfb_BarGraph_set_den(T_BarGraphEntry* bar, i32 den);
-void dfb_BarGraph_clear(T_BarGraphEntry* bar);
-void dfb_BarGraph_draw(T_BarGraphEntry* bar); // without a flip
 // The filled part, in pixels from the bar's left or top.
 void dfb_BarGraph_get_part(const T_BarGraphEntry* bar, i32* start, i32* length);
 i32 get_Touch_Index_BarGraph(i32* index, i32* value); // the bar under the last touch, and its value there
@@ -65,8 +59,6 @@ void dfb_Image_set_clearMode(T_ImageEntry* image, u8 mode);
 void dfb_Image_set_imgpack_Multi(T_ImageEntry* image, u16 x, u16 y, u16 width, u16 height);
 void dfb_Image_set_position(T_ImageEntry* image, u16 x, u16 y);
 void dfb_Image_show(T_ImageEntry* image, u8 show);
-void dfb_Display_Image(IDirectFBSurface* source, const T_ImageEntry* image);
-void dfb_Display_Image_Multi(const T_ImageEntry* image);
 void dfb_Clear_Image(const T_ImageEntry* image);
 i32 get_Touch_Index_Image(i32* index);
 

@@ -83,14 +83,14 @@ template <class T> static i32 scan(const char* line, const char* pattern, T (&v)
                        &v[7], &v[8], &v[9], &v[10], &v[11], &v[12]);
 }
 
-void read_color(const char* line, const char* key, i32 slot) {
+static void read_color(const char* line, const char* key, i32 slot) {
     const char* value = after_Equals(line, key);
     int r, g, b;
     if (value != nullptr && std::sscanf(value, " %i,%i,%i", &r, &g, &b) == 3)
         Theme.Color[slot] = {static_cast<u8>(r), static_cast<u8>(g), static_cast<u8>(b)};
 }
 
-void read_bg_image(const char* line, const char* key) {
+static void read_bg_image(const char* line, const char* key) {
     const char* value = after_Equals(line, key);
     char path[sizeof Theme.BG_Image];
     if (value != nullptr && std::sscanf(value, " %199s", path) == 1)
@@ -110,7 +110,7 @@ static void load_Font(const char* value, IDirectFBFont** font, T_TextCtx* ctx) {
     ctx->Y_Offset = offset;
 }
 
-i32 read_font(const char* line, const char* key, IDirectFBFont** font, T_TextCtx* ctx) {
+static i32 read_font(const char* line, const char* key, IDirectFBFont** font, T_TextCtx* ctx) {
     if (const char* value = value_of(line, key, "-FONT")) {
         if (dfb != nullptr) load_Font(value, font, ctx); // else the file is read again later
     } else if ((value = value_of(line, key, "-COLORS"))) {
@@ -418,7 +418,7 @@ void DFB_Set_Warning_M_Context() {
     M_ctx.Color_Text = Theme.WarningTxt;
 }
 
-void DFB_Cpy_Text_Color(const T_TextCtx& from, T_TextCtx* to) { to->Color_Text = from.Dflt_Text; }
+static void DFB_Cpy_Text_Color(const T_TextCtx& from, T_TextCtx* to) { to->Color_Text = from.Dflt_Text; }
 void DFB_Cpy_Text_ButtonColor() { DFB_Cpy_Text_Color(but_ctx, current_ctx); }
 
 T_TextCtx* get_dfb_button_ctx() { return &but_ctx; }

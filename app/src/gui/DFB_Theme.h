@@ -29,9 +29,6 @@ inline IDirectFBSurface* bgnd = nullptr;   // background picture, null = none
 #define TOUCH_THEME "/home/user/save/config/theme2_V2.txt" // touch layout, afterwards
 void init_Theme_Values();                                  // sets the defaults
 void init_DFB_Theme_From_File(const char* path);           // changes what the file names; it may be missing
-void read_color(const char* line, const char* key, i32 slot);
-void read_bg_image(const char* line, const char* key);
-i32 read_font(const char* line, const char* key, IDirectFBFont** font, T_TextCtx* ctx);
 
 i32 init_DFB_Theme_Header(T_ZonePos* zone); // these copy X, Y, Width, Height
 i32 init_DFB_Theme_Prompt(T_ZonePos* zone);
@@ -63,7 +60,6 @@ void DFB_Set_Warning_M_Context();
 void DFB_Set_Default_Color();
 void DFB_Set_Text_Color(u8 r, u8 g, u8 b);
 void DFB_Set_BG_Color(u8 r, u8 g, u8 b, u8 mode);
-void DFB_Cpy_Text_Color(const T_TextCtx& from, T_TextCtx* to);
 void DFB_Cpy_Text_ButtonColor();
 
 void DFB_Set_Theme_Background(); // loads Theme.BG_Image into `bgnd`

@@ -60,11 +60,30 @@ static i32 create_Fonts() {
     return 0;
 }
 
+static IDirectFBInputDevice *mouse = nullptr, *keyboard = nullptr;
+
 static void open_Input(DFBInputDeviceID id, IDirectFBInputDevice** device, IDirectFBEventBuffer** buffer) {
     if (dfb->GetInputDevice(dfb, id, device) != DFB_OK) *device = nullptr;
     // A PC's window delivers keys and pointer through one device: both buffers then listen to that one.
     IDirectFBInputDevice* source = *device ? *device : keyboard;
     if (source == nullptr || source->CreateEventBuffer(source, buffer) != DFB_OK) *buffer = nullptr;
+}
+
+template <class T> static void release(T*& object) {
+    if (object != nullptr) object->Release(object);
+    object = nullptr;
+}
+
+// The cursor is shown when forced, or when there is no touch panel.
+static void DFB_Set_Cursor(const char* path, u8 force) {
+    IDirectFBSurface* shape = nullptr;
+    if (FileExists(path) && DFB_Load_Image(path, &shape) == 0) {
+        dlayer->SetCursorShape(dlayer, shape, 1, 1);
+        release(shape);
+    }
+    const char* args = std::getenv("DFBARGS");
+    const bool no_panel = args != nullptr && std::strstr(args, "disable-module=tslib") != nullptr;
+    dlayer->SetCursorOpacity(dlayer, force == 1 || no_panel ? 255 : 0);
 }
 
 i32 init_Screen_DFB() {
@@ -114,11 +133,6 @@ i32 init_Screen_DFB() {
     return 0;
 }
 
-template <class T> static void release(T*& object) {
-    if (object != nullptr) object->Release(object);
-    object = nullptr;
-}
-
 i32 close_Screen_DFB() {
     DisplayLock lock(mutex_Display);
     release(bgnd);
@@ -139,17 +153,6 @@ i32 close_Screen_DFB() {
 }
 
 void Release_DFB() { release(dfb); }
-
-void DFB_Set_Cursor(const char* path, u8 force) {
-    IDirectFBSurface* shape = nullptr;
-    if (FileExists(path) && DFB_Load_Image(path, &shape) == 0) {
-        dlayer->SetCursorShape(dlayer, shape, 1, 1);
-        release(shape);
-    }
-    const char* args = std::getenv("DFBARGS");
-    const bool no_panel = args != nullptr && std::strstr(args, "disable-module=tslib") != nullptr;
-    dlayer->SetCursorOpacity(dlayer, force == 1 || no_panel ? 255 : 0);
-}
 
 IDirectFBWindow* open_Window(i32 x, i32 y, i32 width, i32 height, IDirectFBSurface** surface) {
     DFBWindowDescription desc = {};

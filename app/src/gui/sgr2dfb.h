@@ -13,7 +13,6 @@ typedef struct _IDirectFBDisplayLayer IDirectFBDisplayLayer;
 typedef struct _IDirectFBWindow IDirectFBWindow;
 typedef struct _IDirectFBSurface IDirectFBSurface;
 typedef struct _IDirectFBFont IDirectFBFont;
-typedef struct _IDirectFBInputDevice IDirectFBInputDevice;
 typedef struct _IDirectFBEventBuffer IDirectFBEventBuffer;
 
 struct T_TextCtx;
@@ -39,13 +38,11 @@ inline IDirectFBFont *dflt_font = nullptr, *date_font = nullptr, *alarm_font = n
 inline IDirectFBFont *chinese = nullptr, *but_chi = nullptr, *S_chi = nullptr, *M_chi = nullptr,
                      *L_chi = nullptr, *XL_chi = nullptr;
 
-i32 init_Screen_DFB();                           // 0, or a failure: there is no display, or a font is missing
-i32 close_Screen_DFB();                          // releases everything but `dfb`; 0
-void Release_DFB();                              // the last call of the process
-void DFB_Set_Cursor(const char* path, u8 force); // shown when forced, or when there is no touch panel
+i32 init_Screen_DFB();  // 0, or a failure: there is no display, or a font is missing
+i32 close_Screen_DFB(); // releases everything but `dfb`; 0
+void Release_DFB();     // the last call of the process
 
 // ---- Keys and touches
-inline IDirectFBInputDevice *mouse = nullptr, *keyboard = nullptr;
 inline IDirectFBEventBuffer *ms_buffer = nullptr, *kb_buffer = nullptr;
 
 struct T_MousePos { // last press or release that counted for the page shown
@@ -55,8 +52,7 @@ struct T_MousePos { // last press or release that counted for the page shown
 inline T_MousePos mousepos;
 
 constexpr i32 KEY_FIFO_SIZE = 10;
-inline u16 _key_fifo[KEY_FIFO_SIZE] = {}; // keys of released buttons, oldest first
-inline i32 _key_fifo_nb = 0;
+inline i32 _key_fifo_nb = 0; // waiting keys of released buttons
 void push_Key_Fifo(u16 key); // dropped when the queue is full
 u16 pop_Key_Fifo();          // 65535 when it is empty
 

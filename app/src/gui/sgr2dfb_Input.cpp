@@ -71,6 +71,7 @@ void drop_Input() {
 
 // ---- Keys and places
 
+static u16 _key_fifo[KEY_FIFO_SIZE]; // oldest first
 void push_Key_Fifo(u16 key) {
     if (_key_fifo_nb < KEY_FIFO_SIZE) _key_fifo[_key_fifo_nb++] = key;
 }

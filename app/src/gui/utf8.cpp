@@ -42,7 +42,8 @@ i32 utf8_strlen(const char* text) {
     return characters;
 }
 
-i32 utf8_charcpy(char* to, const char* from) {
+// Copies one character; returns its bytes.
+static i32 utf8_charcpy(char* to, const char* from) {
     const i32 n = std::max(bytes_of(from), 1);
     std::memcpy(to, from, static_cast<std::size_t>(n));
     return n;
@@ -95,7 +96,7 @@ i32 utf8_append(char* to, std::size_t size, const char* format, ...) {
     return static_cast<i32>(used) + n;
 }
 
-i32 utf8_fgetc_cp(std::FILE* file, char* bytes, i32* count) {
+static i32 utf8_fgetc_cp(std::FILE* file, char* bytes, i32* count) {
     const i32 first = std::fgetc(file);
     if (first == EOF) return -1;
     *bytes = static_cast<char>(first);

@@ -7,7 +7,6 @@
 i32 utf8_char_size(const char* c);                     // 1 to 4, 0 for a byte that begins no character
 i32 utf8_token_size(const char* text, char delimiter); // bytes before the delimiter, or before the end
 i32 utf8_strlen(const char* text);                     // characters
-i32 utf8_charcpy(char* to, const char* from);          // one character; its bytes
 char* utf8_strncpy(char* to, const char* from, i32 n); // n characters at most; `to` holds 4 n + 1 bytes
 
 // Copies a text; what does not fit `size` bytes is cut between two characters. Length in bytes.
@@ -17,8 +16,7 @@ i32 utf8_print(char* to, std::size_t size, const char* format, ...) __attribute_
 // The same, behind what stands there. Length of the whole.
 i32 utf8_append(char* to, std::size_t size, const char* format, ...) __attribute__((format(printf, 3, 4)));
 
-i32 utf8_fgetc(std::FILE* file); // code point; -1 end of file, -2 no UTF-8
-i32 utf8_fgetc_cp(std::FILE* file, char* bytes, i32* count);
+i32 utf8_fgetc(std::FILE* file);           // code point; -1 end of file, -2 no UTF-8
 u16 utf8_getwc(const char* c, u8* length); // code point; 65535 or 0 (length unchanged) when it is none
 // A line, its newline kept, or its first n characters. Null at the end of the file and on a bad byte.
 char* utf8_fgets(char* buffer, i32 n, std::FILE* file); // 4 n + 1 bytes

@@ -28,7 +28,7 @@ static constexpr T_Kbd_Key kbd_alpha[] = {
 // ---- Touch modes
 
 void set_touchMode(u32 mode) { _touchMode = mode; }
-u8 is_touchMode_ModeX(u32 bits) { return (_touchMode & bits) == bits; }
+static u8 is_touchMode_ModeX(u32 bits) { return (_touchMode & bits) == bits; }
 u8 is_touchMode_Mode_KEYBOARD() { return is_touchMode_ModeX(1); }
 u8 is_touchMode_Mode_TOUCHSCREEN() { return is_touchMode_ModeX(2); }
 u8 is_touchMode_Mode_VIRTUAL_KBD() { return is_touchMode_ModeX(4); }
@@ -40,6 +40,14 @@ void enable_virtual_kbd(i32 x, i32 y, const char* kind) {
     KbdModal.Y = y;
     set_touchMode(7);
     drain_Keys(); // the first poll opens the keyboard
+}
+
+static void dfb_remove_vkeyboard() {
+    DisplayLock lock(mutex_Display);
+    for (i32 i = 0; i < KbdModal.Nb_Keys; i++) dfb_destroy_button(&KbdModal.Keys[i]);
+    close_Window(KbdModal.Window, KbdModal.Surface);
+    KbdModal.Nb_Keys = 0;
+    KbdModal.Shown = 0;
 }
 
 void disable_virtual_kbd() {
@@ -70,7 +78,7 @@ static void init_Key(T_Button* b, const T_Kbd_Key& key, i32 x, i32 y) {
     dfb_button_show(b, 1);
 }
 
-void dfb_show_vkeyboard() {
+static void dfb_show_vkeyboard() {
     DisplayLock lock(mutex_Display);
     T_KbdModal& k = KbdModal;
     const i32 width = k.Numeric ? 180 : 800, height = k.Numeric ? 180 : 160;
@@ -100,15 +108,7 @@ void dfb_show_vkeyboard() {
     k.Shown = 1;
 }
 
-void dfb_remove_vkeyboard() {
-    DisplayLock lock(mutex_Display);
-    for (i32 i = 0; i < KbdModal.Nb_Keys; i++) dfb_destroy_button(&KbdModal.Keys[i]);
-    close_Window(KbdModal.Window, KbdModal.Surface);
-    KbdModal.Nb_Keys = 0;
-    KbdModal.Shown = 0;
-}
-
-void dfb_vkbd_caps() {
+static void dfb_vkbd_caps() {
     if (KbdModal.Numeric) return;
     KbdModal.Caps = !KbdModal.Caps;
     for (i32 i = 0; i < KbdModal.Nb_Keys; i++) {

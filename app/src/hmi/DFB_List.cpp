@@ -78,7 +78,7 @@ void free_Lift() {
     index_BarGraph_Lift_V = -1;
 }
 
-void set_Lift(i32 index, i32 first, i32 visible, i32 total) {
+static void set_Lift(i32 index, i32 first, i32 visible, i32 total) {
     if (index < 0) return;
     dfb_BarGraph_set_den(&BarGraph[index], total);
     dfb_BarGraph_set_state(&BarGraph[index], visible);
@@ -101,7 +101,7 @@ u16 Screen_Menu_EndPos_X() {
     return Theme.IconMode == 1 && (get_button_field() & 8) ? static_cast<u16>(end - 30) : end;
 }
 
-u16 manage_Lift_Pressed(i32 index, i32 value) {
+static u16 manage_Lift_Pressed(i32 index, i32 value) {
     if (index != index_BarGraph_Lift_V || lift() == nullptr || value == lift()->Begin) return KEY_NONE;
     return value > lift()->Begin ? KEY_PAGE_DOWN : KEY_PAGE_UP;
 }

@@ -12,9 +12,14 @@
 
 // ---- Frame and placing
 
+static struct T_Modal_Position {
+    i32 X = 0, Y = 0;
+    u32 Alpha = 255;
+} Modal_Position;
 void dfb_set_modal_position(i32 x, i32 y, u32 alpha) { Modal_Position = {x, y, alpha}; }
 
-void dfb_show_back_modal(IDirectFBWindow** window, IDirectFBSurface** surface) {
+// Darkens the screen.
+static void dfb_show_back_modal(IDirectFBWindow** window, IDirectFBSurface** surface) {
     DisplayLock lock(mutex_Display);
     *window = open_Window(0, 0, SCREEN_W, SCREEN_H, surface);
     (*surface)->Clear(*surface, 20, 20, 20, 85);
@@ -22,7 +27,7 @@ void dfb_show_back_modal(IDirectFBWindow** window, IDirectFBSurface** surface) {
     show_Window(*window, 255);
 }
 
-void dfb_disable_back_modal(IDirectFBWindow* window, IDirectFBSurface* surface) {
+static void dfb_disable_back_modal(IDirectFBWindow* window, IDirectFBSurface* surface) {
     DisplayLock lock(mutex_Display);
     close_Window(window, surface);
 }
@@ -68,7 +73,7 @@ void DFB_Clear_Txt_Zone(u16 x, u16 y, i32 characters, i32 anchor) {
     dfb_Clear_Image(&zone);
 }
 
-void Show_Alarm_Icon(IDirectFBSurface* to, i32 alarm) {
+static void Show_Alarm_Icon(IDirectFBSurface* to, i32 alarm) {
     if (alarm == ALARM_GREASING_DUE)
         blit(to, MultiSurface, 773, 350, 44, 44, 20, 32);
     else
@@ -285,6 +290,41 @@ u16 dfb_show_modal_confirmation(const char* const* lines, u16 flags, i32 paramet
 
 // ---- Text entry
 
+static i32 get_String_Value_OnModal(T_TextCtx* ctx, u16 x0, u16 y, char* text, i32 size, u8 mode, u8) {
+    char typed[80] = "", blanks[81];
+    const i32 cell = Screen.CharWidth, max = std::min<i32>(size, sizeof typed) - 1;
+    i32 pos = 0, result = 0;
+    if (size > 0) *text = 0;
+    std::snprintf(blanks, sizeof blanks, "%*s", std::max(max + 2, 1), "");
+    put_Cell(ctx, x0 + 1, y, blanks);
+    const i32 x = x0 + cell;
+    for (;;) {
+        const i32 cursor = pos * cell + x + 1;
+        const u16 key = wait_Key_At_Cursor(ctx, cursor, y);
+        if (key == KEY_NONE || key == KEY_ESC) break;
+        if (key == KEY_ENTER || key == KEY_ENTER_PAD) {
+            if (pos == 0) break;
+            std::memcpy(text, typed, static_cast<std::size_t>(pos) + 1);
+            result = 1;
+            break;
+        }
+        if (key == 8 || key == KEY_DELETE) {
+            if (pos == 0) continue;
+            typed[--pos] = 0;
+            put_Cell(ctx, pos * cell + x, y, "  ");
+        } else if (key >= ' ' && key < KEY_DELETE && pos < max && !(mode == 2 && std::strchr("+. /", key))) {
+            typed[pos++] = static_cast<char>(key);
+            typed[pos] = 0;
+            if (mode == 1)
+                put_Cell(ctx, (pos - 1) * cell + x, y, "*");
+            else
+                put_Cell(ctx, x, y, typed);
+        }
+    }
+    disp_Prompt();
+    return result;
+}
+
 i32 dfb_show_modal_Txt(i32 title_text, char* text, i32 size, u8 mode, u8 option) {
     const auto& layout = Theme.Param;
     T_Dialog dialog;
@@ -340,40 +380,5 @@ i32 dfb_show_modal_Txt(i32 title_text, char* text, i32 size, u8 mode, u8 option)
                                                 static_cast<u16>(entry_y), text, size, mode, option);
     disable_virtual_kbd();
     close_Dialog(&dialog);
-    return result;
-}
-
-i32 get_String_Value_OnModal(T_TextCtx* ctx, u16 x0, u16 y, char* text, i32 size, u8 mode, u8) {
-    char typed[80] = "", blanks[81];
-    const i32 cell = Screen.CharWidth, max = std::min<i32>(size, sizeof typed) - 1;
-    i32 pos = 0, result = 0;
-    if (size > 0) *text = 0;
-    std::snprintf(blanks, sizeof blanks, "%*s", std::max(max + 2, 1), "");
-    put_Cell(ctx, x0 + 1, y, blanks);
-    const i32 x = x0 + cell;
-    for (;;) {
-        const i32 cursor = pos * cell + x + 1;
-        const u16 key = wait_Key_At_Cursor(ctx, cursor, y);
-        if (key == KEY_NONE || key == KEY_ESC) break;
-        if (key == KEY_ENTER || key == KEY_ENTER_PAD) {
-            if (pos == 0) break;
-            std::memcpy(text, typed, static_cast<std::size_t>(pos) + 1);
-            result = 1;
-            break;
-        }
-        if (key == 8 || key == KEY_DELETE) {
-            if (pos == 0) continue;
-            typed[--pos] = 0;
-            put_Cell(ctx, pos * cell + x, y, "  ");
-        } else if (key >= ' ' && key < KEY_DELETE && pos < max && !(mode == 2 && std::strchr("+. /", key))) {
-            typed[pos++] = static_cast<char>(key);
-            typed[pos] = 0;
-            if (mode == 1)
-                put_Cell(ctx, (pos - 1) * cell + x, y, "*");
-            else
-                put_Cell(ctx, x, y, typed);
-        }
-    }
-    disp_Prompt();
     return result;
 }

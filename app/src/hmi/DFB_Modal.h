@@ -6,26 +6,19 @@
 struct T_ModDefParam;
 
 // ---- Frame and placing
-struct T_Modal_Position { // of the next confirmation dialog only
-    i32 X = 0, Y = 0;     // 0 centred, positive from left or top, negative from right or bottom
-    u32 Alpha = 255;
-};
-inline T_Modal_Position Modal_Position;
+// Place of the next confirmation dialog only: 0 centred, positive from left or top, negative from right or bottom.
 void dfb_set_modal_position(i32 x, i32 y, u32 alpha);
 
 inline u8 Stop_Allowed = 1; // the stop window (screens/HMI_Stop.h) may open: not while a dialog is shown
 inline void Allow_Stop() { Stop_Allowed = 1; }
 inline void Disallow_Stop() { Stop_Allowed = 0; }
 
-void dfb_show_back_modal(IDirectFBWindow** window, IDirectFBSurface** surface); // darkens the screen
-void dfb_disable_back_modal(IDirectFBWindow* window, IDirectFBSurface* surface);
 // Framed panel. style: 0 dialog, 1 alarm dialog, 2 to 4 panels. The caller flips.
 void FillWindowThemeTo(IDirectFBSurface* to, u16 width, u16 height, u16 x, u16 y, u16 style);
 void DFB_Align_Str_Center(T_TextCtx* ctx, u16 x, u16 y, const char* text); // without a box
 void DFB_Align_Str_Right(T_TextCtx* ctx, u16 x, u16 y, const char* text);  // ends at x
 void DFB_Align_Str_Left(T_TextCtx* ctx, u16 x, u16 y, const char* text);
 void DFB_Clear_Txt_Zone(u16 x, u16 y, i32 characters, i32 anchor); // anchor: 0 left, 1 right, else centre
-void Show_Alarm_Icon(IDirectFBSurface* to, i32 alarm);
 
 // ---- Questions
 // flags: 1 OK, 2 ESC, 3 both, 8 yes and no, 16 a list (first line = title); + 4 = alarm look. parameter: alarm
@@ -33,7 +26,6 @@ void Show_Alarm_Icon(IDirectFBSurface* to, i32 alarm);
 u16 dfb_show_modal_confirmation(const char* const* lines, u16 flags, i32 parameter);
 // mode: 0 text, 1 masked, 2 host name. 1 when a text was accepted; else `text` is empty.
 i32 dfb_show_modal_Txt(i32 title, char* text, i32 size, u8 mode, u8 option);
-i32 get_String_Value_OnModal(T_TextCtx* ctx, u16 x, u16 y, char* text, i32 size, u8 mode, u8 option);
 
 struct T_ValueRequest {
     i32 Min = 0;
@@ -43,8 +35,6 @@ struct T_ValueRequest {
     const char* Title = nullptr;
 };
 i32 dfb_show_modal_MDP(T_ValueRequest* request, u8 kind); // kind: 0 number, 1 IPv4 address. 1 when accepted
-i32 get_Int_Value_OnModal(T_TextCtx* ctx, u16 x, u16 y, i32* value, i32 min, i32 max);
-i32 get_IP_Value_OnModal(T_TextCtx* ctx, u16 x, u16 y, u16* address);
 
 // ---- Lists
 // At most 21 items, null after the last. x, y: bottom centre. The chosen item, or the key that ended the list.
@@ -54,9 +44,7 @@ inline i32 index_BarGraph_Lift_V = -1; // scroll bar of the list page
 void init_Lift();
 void free_Lift();
 void disp_Lift_V(i32 first, i32 visible, i32 total); // first counts from 1; hidden when all is visible
-void set_Lift(i32 index, i32 first, i32 visible, i32 total);
-u16 Screen_Menu_EndPos_X(); // where menu texts must end
-u16 manage_Lift_Pressed(i32 index, i32 value);
+u16 Screen_Menu_EndPos_X();                          // where menu texts must end
 u16 get_Touch_LIFT(u16 key); // makes page down (278) or page up (279) of a touch beside the bar's thumb
 
 // ---- On-screen keyboard
@@ -78,11 +66,7 @@ inline u32 _touchMode = 3; // accepted: 1 keys, 2 touches; wanted: 4 on-screen k
 void enable_virtual_kbd(i32 x, i32 y, const char* kind); // "alpha", else numeric
 void disable_virtual_kbd();
 void manage_vkbd(u16* key); // at every key poll
-void dfb_show_vkeyboard();
-void dfb_remove_vkeyboard();
-void dfb_vkbd_caps();
 void set_touchMode(u32 mode);
-u8 is_touchMode_ModeX(u32 bits);
 u8 is_touchMode_Mode_KEYBOARD();
 u8 is_touchMode_Mode_TOUCHSCREEN();
 u8 is_touchMode_Mode_VIRTUAL_KBD();

@@ -38,6 +38,90 @@ static T_Title cut_Title(const T_TextCtx& ctx, const char* text) {
     return title;
 }
 
+static i32 get_IP_Value_OnModal(T_TextCtx* ctx, u16 x, u16 y, u16* address) {
+    static constexpr i32 FIRST = 1, LAST = 15; // digits; every fourth place is a dot
+    char line[32];
+    utf8_sprintf(line, " %03u.%03u.%03u.%03u", address[0] & 0xFF, address[1] & 0xFF, address[2] & 0xFF,
+                 address[3] & 0xFF);
+    i32 cursor = FIRST, changed = 0;
+    const auto move = [&](i32 step) {
+        cursor += step;
+        if (cursor % 4 == 0) cursor += step;
+        cursor = std::clamp(cursor, FIRST, LAST);
+    };
+    while (McState.Run) {
+        {
+            DisplayLock lock(mutex_Display);
+            const char under[] = {line[cursor], 0};
+            SGR_PutStr2(ctx, x, y, line, 1);
+            SGR_PutStr2(ctx, static_cast<u16>(x + cursor * Screen.CharWidth), y, under, 0);
+        }
+        u16 key;
+        while ((key = get_Keycode()) == KEY_NONE && McState.Run) {
+        }
+        if (key >= '0' && key <= '9') {
+            line[cursor] = static_cast<char>(key);
+            move(1);
+        } else if (key == KEY_RIGHT) {
+            move(1);
+        } else if (key == KEY_LEFT || key == KEY_DELETE) {
+            move(-1);
+        } else if (key == KEY_ESC || key == KEY_ROOT) {
+            break;
+        } else if (key == KEY_ENTER || key == KEY_ENTER_PAD) {
+            u16 parts[4];
+            clear_Comment();
+            std::sscanf(line, " %3hu.%3hu.%3hu.%3hu", &parts[0], &parts[1], &parts[2], &parts[3]);
+            if (*std::max_element(parts, parts + 4) > 255) {
+                disp_Comment(TXT_PART_0_TO_255);
+                continue;
+            }
+            changed = !std::equal(parts, parts + 4, address);
+            std::copy(parts, parts + 4, address);
+            break;
+        }
+    }
+    clear_Comment();
+    return changed;
+}
+
+static i32 get_Int_Value_OnModal(T_TextCtx* ctx, u16 x0, u16 y, i32* value, i32 min, i32 max) {
+    const i32 cell = Screen.CharWidth, x = x0 + cell;
+    i32 pos = 0; // characters typed, the sign included
+    i64 v = 0;
+    char sign = 0;
+    put_Cell(ctx, x0 + 1, y, "        ");
+    for (;;) {
+        const u16 key = wait_Key_At_Cursor(ctx, pos * cell + x + 1, y);
+        if (key == KEY_NONE || key == KEY_ESC || key == KEY_ROOT) return 0;
+        const char character[] = {static_cast<char>(key), 0};
+        if (key == KEY_ENTER || key == KEY_ENTER_PAD) {
+            if (sign == '-') v = -v;
+            if (pos == 0 || v < min || v > max) return 0;
+            *value = static_cast<i32>(v);
+            return 1;
+        }
+        if (key == 8 || key == KEY_DELETE) {
+            if (pos == 0) continue;
+            pos--;
+            put_Cell(ctx, pos * cell + x, y, "  ");
+            v = pos == 0 ? 0 : v / 10;
+            if (pos == 0) sign = 0;
+        } else if (key == '+' || (key == '-' && min < 0)) {
+            if (pos > 1 || (pos == 1 && sign == 0)) continue; // a sign comes first
+            sign = character[0];
+            pos = 1;
+            put_Cell(ctx, x, y, character);
+        } else if (key >= '0' && key <= '9' && pos <= 8) {
+            const i64 next = 10 * v + key - '0';
+            if (sign == '-' ? -next < min : next > max) continue;
+            v = next;
+            put_Cell(ctx, pos * cell + x, y, character);
+            pos++;
+        }
+    }
+}
+
 i32 dfb_show_modal_MDP(T_ValueRequest* request, u8 kind) {
     const auto& layout = Theme.Param;
     const bool number = kind == 0;
@@ -108,90 +192,6 @@ i32 dfb_show_modal_MDP(T_ValueRequest* request, u8 kind) {
     disable_virtual_kbd();
     close_Dialog(&dialog);
     return result;
-}
-
-i32 get_Int_Value_OnModal(T_TextCtx* ctx, u16 x0, u16 y, i32* value, i32 min, i32 max) {
-    const i32 cell = Screen.CharWidth, x = x0 + cell;
-    i32 pos = 0; // characters typed, the sign included
-    i64 v = 0;
-    char sign = 0;
-    put_Cell(ctx, x0 + 1, y, "        ");
-    for (;;) {
-        const u16 key = wait_Key_At_Cursor(ctx, pos * cell + x + 1, y);
-        if (key == KEY_NONE || key == KEY_ESC || key == KEY_ROOT) return 0;
-        const char character[] = {static_cast<char>(key), 0};
-        if (key == KEY_ENTER || key == KEY_ENTER_PAD) {
-            if (sign == '-') v = -v;
-            if (pos == 0 || v < min || v > max) return 0;
-            *value = static_cast<i32>(v);
-            return 1;
-        }
-        if (key == 8 || key == KEY_DELETE) {
-            if (pos == 0) continue;
-            pos--;
-            put_Cell(ctx, pos * cell + x, y, "  ");
-            v = pos == 0 ? 0 : v / 10;
-            if (pos == 0) sign = 0;
-        } else if (key == '+' || (key == '-' && min < 0)) {
-            if (pos > 1 || (pos == 1 && sign == 0)) continue; // a sign comes first
-            sign = character[0];
-            pos = 1;
-            put_Cell(ctx, x, y, character);
-        } else if (key >= '0' && key <= '9' && pos <= 8) {
-            const i64 next = 10 * v + key - '0';
-            if (sign == '-' ? -next < min : next > max) continue;
-            v = next;
-            put_Cell(ctx, pos * cell + x, y, character);
-            pos++;
-        }
-    }
-}
-
-i32 get_IP_Value_OnModal(T_TextCtx* ctx, u16 x, u16 y, u16* address) {
-    static constexpr i32 FIRST = 1, LAST = 15; // digits; every fourth place is a dot
-    char line[32];
-    utf8_sprintf(line, " %03u.%03u.%03u.%03u", address[0] & 0xFF, address[1] & 0xFF, address[2] & 0xFF,
-                 address[3] & 0xFF);
-    i32 cursor = FIRST, changed = 0;
-    const auto move = [&](i32 step) {
-        cursor += step;
-        if (cursor % 4 == 0) cursor += step;
-        cursor = std::clamp(cursor, FIRST, LAST);
-    };
-    while (McState.Run) {
-        {
-            DisplayLock lock(mutex_Display);
-            const char under[] = {line[cursor], 0};
-            SGR_PutStr2(ctx, x, y, line, 1);
-            SGR_PutStr2(ctx, static_cast<u16>(x + cursor * Screen.CharWidth), y, under, 0);
-        }
-        u16 key;
-        while ((key = get_Keycode()) == KEY_NONE && McState.Run) {
-        }
-        if (key >= '0' && key <= '9') {
-            line[cursor] = static_cast<char>(key);
-            move(1);
-        } else if (key == KEY_RIGHT) {
-            move(1);
-        } else if (key == KEY_LEFT || key == KEY_DELETE) {
-            move(-1);
-        } else if (key == KEY_ESC || key == KEY_ROOT) {
-            break;
-        } else if (key == KEY_ENTER || key == KEY_ENTER_PAD) {
-            u16 parts[4];
-            clear_Comment();
-            std::sscanf(line, " %3hu.%3hu.%3hu.%3hu", &parts[0], &parts[1], &parts[2], &parts[3]);
-            if (*std::max_element(parts, parts + 4) > 255) {
-                disp_Comment(TXT_PART_0_TO_255);
-                continue;
-            }
-            changed = !std::equal(parts, parts + 4, address);
-            std::copy(parts, parts + 4, address);
-            break;
-        }
-    }
-    clear_Comment();
-    return changed;
 }
 
 i32 get_IP(u16* address, i32 title_text) {

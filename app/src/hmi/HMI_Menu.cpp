@@ -136,7 +136,8 @@ static T_ThemeImg find_Picture(u32 n) {
     return {};
 }
 
-void Show_Menu_Icon(u32 picture, i32 x, i32 y, i32 height) {
+// height: of the button that the picture belongs to. Under mutex_Display.
+static void Show_Menu_Icon(u32 picture, i32 x, i32 y, i32 height) {
     const T_ThemeImg img = find_Picture(picture);
     if (img.W == 0 || !MultiSurface || !primary) return;
     i32 w = img.W, h = img.H;
@@ -438,7 +439,8 @@ static u16 run_Page(i32* choice, u8 mode) {
     }
 }
 
-u16 Menu_manage_Generic(i32* choice, u8 mode) {
+// mode 1: the page ends at any key, and when the carriage moves.
+static u16 Menu_manage_Generic(i32* choice, u8 mode) {
     init_Lift();
     const u16 key = run_Page(choice, mode);
     free_Lift();

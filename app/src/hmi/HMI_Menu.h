@@ -57,7 +57,6 @@ void free_GenericMenu(T_menu_gen* page);
 // Runs the page and returns the code that ended it: 48 + line (Enter, touch, digit, letter), KEY_F1 + k for an enabled
 // function key (when F1 is enabled, Enter gives KEY_F1), KEY_ESC, KEY_ROOT, an icon key. *choice: line from 0.
 u16 Menu_manage(i32* choice);
-u16 Menu_manage_Generic(i32* choice, u8 mode); // mode 1: ends at any key, and when the carriage moves
 // The line that the operator wants to edit, from 1, by the code that ended the page; that code becomes KEY_NONE.
 // 0 = none, and the code stays.
 i32 Menu_Edit_Line(u16* code, i32 choice);
@@ -83,4 +82,3 @@ void Menu_Graph_Size(u16 columns, u16 width, u16 height, u16 gap_x, u16 gap_y);
 
 void Show_Title(const u32* menu_texts, i32 count); // the title box of picture screens
 void Show_Title_str(const char* texts, i32 count, i32 size_of_each);
-void Show_Menu_Icon(u32 picture, i32 x, i32 y, i32 height); // under mutex_Display; element height

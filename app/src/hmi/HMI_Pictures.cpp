@@ -46,8 +46,9 @@ void init_Mac_Images() {
 
 // ---- Picture of the program
 
-void dfb_show_mask_Progress_PNG(IDirectFBWindow** window, IDirectFBSurface** surface, i32 x, i32 y, i32 width,
-                                i32 height, i32 masked_width, i32 masked_height, i32 row) {
+// Darkens the part of the picture that is still to be knitted. The caller keeps window and surface, null at first.
+static void dfb_show_mask_Progress_PNG(IDirectFBWindow** window, IDirectFBSurface** surface, i32 x, i32 y,
+                                       i32 width, i32 height, i32 masked_width, i32 masked_height, i32 row) {
     if (!dlayer || width <= 0 || height <= 0) return;
     masked_width = std::clamp(masked_width, 0, width);
     masked_height = std::clamp(masked_height, 0, height);
@@ -68,7 +69,7 @@ void dfb_show_mask_Progress_PNG(IDirectFBWindow** window, IDirectFBSurface** sur
                Screen.Menu.Pos[std::max(Screen.Menu.Lines - 2, 0)].Y_End, text, 1);
 }
 
-void dfb_disable_mask_Progress_PNG(IDirectFBWindow* window, IDirectFBSurface* surface) {
+static void dfb_disable_mask_Progress_PNG(IDirectFBWindow* window, IDirectFBSurface* surface) {
     if (!window || !surface) return;
     DisplayLock lock(mutex_Display);
     close_Window(window, surface);

@@ -90,7 +90,8 @@ static void index_Line(T_TextSection* section, std::string_view line, size_t off
     entry.NbByte = static_cast<u32>(text.size());
 }
 
-i32 init_TextTable(T_TextSection* section, const char* name) {
+// name: of the section, "[Menu]". 0 or -499.
+static i32 init_TextTable(T_TextSection* section, const char* name) {
     TextLock lock(mutex_Text);
     section->clear();
     if (!Text.File) return -499;
@@ -113,23 +114,9 @@ i32 init_TextTable(T_TextSection* section, const char* name) {
     return inside ? 0 : -499;
 }
 
-i32 init_TextTable_All() {
-    {
-        DisplayLock display(mutex_Display);
-        Screen.Alarm.MaxLen = 0; // the alarm line's format holds alarm text 0
-    }
-    TextLock lock(mutex_Text);
-    for (i32 i = 0; i < 5; i++) {
-        const i32 status = init_TextTable(SECTIONS[i], SECTION_NAMES[i]);
-        if (status != 0 && i < 4) return status; // older files have no buttons
-    }
-    write_StructTextsFile();
-    return 0;
-}
-
 // ---- Cache of the index: signature, completion word, five counts, five tables
 
-void write_StructTextsFile() {
+static void write_StructTextsFile() {
     TextLock lock(mutex_Text);
     const i32 fd = open(TEXT_CACHE, O_WRONLY | O_CREAT | O_TRUNC | O_SYNC, 0777);
     if (fd < 0) return;
@@ -155,6 +142,20 @@ void write_StructTextsFile() {
     if (!good) unlink(TEXT_CACHE);
 }
 
+i32 init_TextTable_All() {
+    {
+        DisplayLock display(mutex_Display);
+        Screen.Alarm.MaxLen = 0; // the alarm line's format holds alarm text 0
+    }
+    TextLock lock(mutex_Text);
+    for (i32 i = 0; i < 5; i++) {
+        const i32 status = init_TextTable(SECTIONS[i], SECTION_NAMES[i]);
+        if (status != 0 && i < 4) return status; // older files have no buttons
+    }
+    write_StructTextsFile();
+    return 0;
+}
+
 static bool read_Sections(FILE* file) {
     const auto get = [file](void* data, size_t size) { return std::fread(data, 1, size, file) == size; };
     struct stat status;
@@ -177,7 +178,8 @@ static bool read_Sections(FILE* file) {
     return true;
 }
 
-i32 read_StructTextsFile() {
+// 0, or -1 when the file must be read anew.
+static i32 read_StructTextsFile() {
     TextLock lock(mutex_Text);
     FILE* file = std::fopen(TEXT_CACHE, "rb");
     if (!file) return -1;
@@ -338,7 +340,7 @@ i32 get_TextButton(i32 n, char* buffer, size_t size) {
     return read_Text(Text.Buttons, n, false, buffer, size);
 }
 
-i32 get_Text_Str_len(const char* text, i32 max_bytes, char* buffer, size_t size) {
+static i32 get_Text_Str_len(const char* text, i32 max_bytes, char* buffer, size_t size) {
     size = std::min<size_t>(size, TEXT_SIZE);
     const size_t used = std::strlen(buffer);
     if (used + 1 < size)
@@ -348,7 +350,7 @@ i32 get_Text_Str_len(const char* text, i32 max_bytes, char* buffer, size_t size)
     return static_cast<i32>(std::strlen(buffer));
 }
 
-i32 get_Text_Str(const char* text, char* buffer, size_t size) {
+static i32 get_Text_Str(const char* text, char* buffer, size_t size) {
     return get_Text_Str_len(text, INT_MAX - 1, buffer, size);
 }
 

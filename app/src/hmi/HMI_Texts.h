@@ -36,10 +36,7 @@ constexpr char TEXT_BEFORE[] = "/home/user/save/config/texts.csv.gz.before";
 // shows the busy indicator meanwhile.
 i32 open_TextFile(u8 quiet);
 void close_TextFile();
-i32 init_TextTable_All();                                     // for `Text.Language`; writes the cache
-i32 init_TextTable(T_TextSection* section, const char* name); // "[Menu]"; 0 or -499
-void write_StructTextsFile();
-i32 read_StructTextsFile(); // 0 or -1
+i32 init_TextTable_All(); // for `Text.Language`; writes the cache
 
 // A text of the current language into a buffer of `size` bytes, cut between two characters; its length in
 // bytes. Numbers without text: comments, alarms and buttons give an empty text, the others text 0.
@@ -47,10 +44,8 @@ i32 get_TextComment(i32 n, char* buffer, size_t size);
 i32 get_TextFunction(i32 n, char* buffer, size_t size);
 i32 get_TextAlarm(i32 n, char* buffer, size_t size);
 i32 get_TextButton(i32 n, char* buffer, size_t size);
-// These append to the text in the buffer and cut the result to the width of the menu zone. They return its length.
+// Appends to the text in the buffer, and cuts the result to the width of the menu zone. Returns its length.
 i32 get_TextMenu(i32 n, char* buffer, size_t size);
-i32 get_Text_Str(const char* text, char* buffer, size_t size);
-i32 get_Text_Str_len(const char* text, i32 max_bytes, char* buffer, size_t size);
 
 // For arrays: get_TextComment(TXT_PRESS_OK, line).
 template <size_t N> i32 get_TextComment(i32 n, char (&buffer)[N]) { return get_TextComment(n, buffer, N); }

@@ -43,7 +43,7 @@ static void set_Ends(T_ZonePos* zone) {
 
 i32 Screen_Menu_Width() { return Screen.Menu.Pos[0].Width; }
 
-void set_HMI_Menu_Pos() {
+static void set_HMI_Menu_Pos() {
     set_Ends(&Screen.Menu.Pos[0]);
     for (i32 i = 1; i < Screen.Menu.Lines; i++) {
         Screen.Menu.Pos[i] = Screen.Menu.Pos[i - 1];

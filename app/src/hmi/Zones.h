@@ -59,7 +59,6 @@ i32 init_HMI_From_Theme(const char* path); // picture pack, theme file, zones; 0
 i32 Screen_Menu_Width();                   // pixels
 void set_HMI_Menu_Lines(i32 lines);        // 1 to the theme's own count; the zone keeps its height
 void reset_HMI_Menu_Lines();               // a page that has changed the number calls this when it closes
-void set_HMI_Menu_Pos();
 
 u8 Board_V2(); // 1 on the second generation of the computer module
 

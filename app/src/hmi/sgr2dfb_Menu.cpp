@@ -14,17 +14,7 @@ void dfb_fn_enable_v0(T_menu_gen* menu, i32 text, u16 key) {
     menu->FnKey.Enable[k] = 1;
 }
 
-void dfb_fn_enable_v1(T_menu_gen* menu, i32 text, u16 key) {
-    dfb_fn_enable_v0(menu, text, key);
-    T_Button* button = dfb_get_menu_button(key);
-    if (button == nullptr) return;
-    char label[FN_LABEL_SIZE];
-    get_TextFunction(text, label);
-    dfb_button_set_text(button, label);
-    dfb_fn_icon(button, text);
-}
-
-void dfb_fn_icon(T_Button* button, i32 icon) {
+static void dfb_fn_icon(T_Button* button, i32 icon) {
     static constexpr i32 WITH_PICTOGRAM[] = {FN_SWITCH_OFF, FN_SAVE, FN_LOAD, FN_EDIT,
                                              FN_APPLY,      FN_USER}; // function texts, in the strip's order
     if (icon == -1) return;
@@ -36,6 +26,16 @@ void dfb_fn_icon(T_Button* button, i32 icon) {
         const i32 k = static_cast<i32>(found - WITH_PICTOGRAM);
         dfb_button_set_icon(button, 1, static_cast<u16>(strip.X + k * strip.DX), strip.Y, strip.W, strip.H);
     }
+}
+
+void dfb_fn_enable_v1(T_menu_gen* menu, i32 text, u16 key) {
+    dfb_fn_enable_v0(menu, text, key);
+    T_Button* button = dfb_get_menu_button(key);
+    if (button == nullptr) return;
+    char label[FN_LABEL_SIZE];
+    get_TextFunction(text, label);
+    dfb_button_set_text(button, label);
+    dfb_fn_icon(button, text);
 }
 
 void dfb_fn_disp(u16 key, i32 icon, const char* label, u8 active) {

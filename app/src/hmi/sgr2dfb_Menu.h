@@ -11,6 +11,5 @@ void dfb_fn_enable_v0(T_menu_gen* menu, i32 text, u16 key);
 void dfb_fn_enable_v1(T_menu_gen* menu, i32 text, u16 key);
 // icon: number of a function text that has a pictogram, -1 = keep the one there
 void dfb_fn_disp(u16 key, i32 icon, const char* label, u8 active);
-void dfb_fn_icon(T_Button* button, i32 icon);
 void dfb_fn_disable();
 i32 dfb_fn_get_state(u16 key); // 0, 1, or -1 for a key without a button

@@ -28,6 +28,19 @@ i32 find_Reference(const T_Directive& directive) {
     }
 }
 
+// Corrects one reference, whose word is at `pos` in the image.
+void correction_ModDefIdx_Value(u16 value, i32 pos) {
+    const i32 entry = LAST_REFERENCE - value;
+    u16* map = Package.Panel[Package.Batch ? +Package.Current : 0].DefParams;
+    if (value < FIRST_REFERENCE || value > LAST_REFERENCE || entry >= ModDefParams.Nb || !map) return;
+    if (!Package.Batch) {
+        map[entry] = static_cast<u16>(entry);
+    } else if (!Package.Common_Pms && map[entry] != NOT_USED) {
+        DEZ.CurrentPos = pos;
+        write_Word(static_cast<u16>(LAST_REFERENCE - map[entry]));
+    }
+}
+
 void correct_Word(i32 pos) {
     DEZ.CurrentPos = pos;
     correction_ModDefIdx_Value(read_Word(), pos);
@@ -53,8 +66,9 @@ void correct_Step(const T_Step& step) {
 void mark_Standard_Params() {
     for (i32 i = 0; i < ModDefParams.Nb; i++) {
         const T_ModDefParam& param = ModDefParams.Param[i];
-        const bool speed = param.Type == 6 && (param.Number == 1 || param.Number == 3 || param.Number == 5);
-        if (speed || (param.Type == 7 && param.Number == 3))
+        const bool speed =
+            param.Type == MDP_SPEED && (param.Number == 1 || param.Number == 3 || param.Number == 5);
+        if (speed || (param.Type == MDP_TAKEDOWN && param.Number == 3))
             Package.Panel[0].DefParams[i] = static_cast<u16>(i);
     }
 }
@@ -65,18 +79,6 @@ void clear_CommonParams(i32 panel) {
     delete[] map;
     map = ModDefParams.Nb ? new u16[static_cast<size_t>(ModDefParams.Nb)] : nullptr;
     if (map) std::fill_n(map, ModDefParams.Nb, NOT_USED);
-}
-
-void correction_ModDefIdx_Value(u16 value, i32 pos) {
-    const i32 entry = LAST_REFERENCE - value;
-    u16* map = Package.Panel[Package.Batch ? +Package.Current : 0].DefParams;
-    if (value < FIRST_REFERENCE || value > LAST_REFERENCE || entry >= ModDefParams.Nb || !map) return;
-    if (!Package.Batch) {
-        map[entry] = static_cast<u16>(entry);
-    } else if (!Package.Common_Pms && map[entry] != NOT_USED) {
-        DEZ.CurrentPos = pos;
-        write_Word(static_cast<u16>(LAST_REFERENCE - map[entry]));
-    }
 }
 
 void update_CommonParams() {

@@ -4,7 +4,7 @@
 // calculation thread in a run.
 #include "Types.h"
 #include "program/Directives.h"
-#include "records/RamFile.h"
+#include "records/Sample.h"
 
 u16 read_Word(); // 0xFFFF, which ends every list, outside the image; the cursor moves on by 2
 void write_Word(u16 value, T_RamFile* image = &DEZ); // Modified is set only when the image changes

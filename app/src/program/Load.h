@@ -8,7 +8,6 @@
 //    2 needle selections    10 settings made at the machine   14 sequences     33 model parameters
 //   34 default parameters   36 information text               50 preview (PNG)  4 end
 #include "Types.h"
-#include "records/RamFile.h"
 #include "records/Sample.h"
 
 #define PREVIEW_FILE "/var/kelvarn/sample.png" // the program's picture

@@ -46,9 +46,10 @@ void keep_Program_Param(T_SampleData* program, T_ModDefParam* param) {
         u8 Type;
         i32 Number;
         T_ModDefParam** Slot;
-    } records[] = {{3, 3, &data.Param_Comb},    {6, 1, &data.Param_Speed_1}, {6, 3, &data.Param_Speed_3},
-                   {6, 5, &data.Param_Speed_5}, {7, 3, &data.Param_TkDw_Up}, {8, 3, &data.Param_TkDw_Low},
-                   {9, 1, &data.Param_Type9}};
+    } records[] = {{MDP_COMB, 3, &data.Param_Comb},        {MDP_SPEED, 1, &data.Param_Speed_1},
+                   {MDP_SPEED, 3, &data.Param_Speed_3},    {MDP_SPEED, 5, &data.Param_Speed_5},
+                   {MDP_TAKEDOWN, 3, &data.Param_TkDw_Up}, {MDP_TAKEDOWN_LOW, 3, &data.Param_TkDw_Low},
+                   {MDP_LOADUP, 1, &data.Param_Type9}};
     for (const auto& record : records)
         if (record.Type == param->Type && record.Number == param->Number) *record.Slot = param;
 }
@@ -60,14 +61,14 @@ static void limit_Param(T_ModDefParam* param) {
         for (i16* field : {&min, &value, &max}) *field = std::max(low, std::min(high, *field));
     };
     switch (param->Type) {
-    case 1: clamp_All(Stitch.Bound_Min, Stitch.Bound_Max); break;
-    case 3: clamp_All(Comb.Torque.Min, Comb.Torque.Max); break;
-    case 6:
+    case MDP_STITCH: clamp_All(Stitch.Bound_Min, Stitch.Bound_Max); break;
+    case MDP_COMB: clamp_All(Comb.Torque.Min, Comb.Torque.Max); break;
+    case MDP_SPEED:
         value = std::max(value, Car_Speed.Vel_Min);
         min = std::max(min, Car_Speed.Vel_Min);
         if (max < Car_Speed.Vel_Min || max > Car_Speed.Vel_Max) max = Car_Speed.Vel_Max;
         break;
-    case 7: // a plain speed, or 1000 more for one relative to the base speed
+    case MDP_TAKEDOWN: // a plain speed, or 1000 more for one relative to the base speed
         value = std::max<i16>(value, 0);
         for (i16 base : {0, 1000})
             if (value >= base && value <= (base ? 2000 : 100)) {
@@ -111,11 +112,11 @@ static bool read_Param(T_ImageReader* section, T_ModDefParam* param) {
     param->Max = i16(words[1]);
     param->Value = i16(words[2]);
     param->Number = i16(words[3]);
-    if (param->Type == 2 || param->Type == 5) {
+    if (param->Type == MDP_CYCLE || param->Type == MDP_MAIN_CYCLE) {
         if (section->byte() != 2) return false;
         section->word();
     }
-    if (param->Type == 2) {
+    if (param->Type == MDP_CYCLE) {
         if (section->byte() != 1) return false;
         param->Offset = section->byte();
     }
@@ -139,7 +140,7 @@ i32 read_ModDefParams() {
             return -1;
         }
         std::snprintf(param->Code, sizeof param->Code, " %d", param->Number);
-        if (param->Type >= 1 && param->Type <= 10)
+        if (param->Type >= MDP_STITCH && param->Type <= MDP_OTHER)
             param->Code[0] = " AEHGFBCDIJ"[param->Type];
         else
             LOG_ERROR("DEZ ModDefParam inconnu : %i", param->Type);
@@ -228,8 +229,8 @@ i32 MDP_Remove_Current() { return unlink(SAVED_MDP); }
 i32 MDP_Files_Compatible(const char* old_name, const char* new_name) {
     size_t old_length = std::strlen(old_name), length = FileManage.Keep_MDP_Len;
     if (old_length < 5) return 0;
-    if (FileManage.Keep_MDP_Mode == 1) return 1;
-    if (FileManage.Keep_MDP_Mode != 2) return 0;
+    if (FileManage.Keep_MDP_Mode == CARRY_ALWAYS) return 1;
+    if (FileManage.Keep_MDP_Mode != CARRY_BY_NAME) return 0;
     if (!std::strncmp(new_name, old_name, old_length - 4)) return 1;
     return std::strlen(new_name) >= length && !std::strncmp(new_name, old_name, length);
 }

@@ -7,7 +7,6 @@
 // Exceptions: speed and take-down tags (exec/KnitTags.cpp) and repeat counts (Cursor.cpp) treat 30001..30007 otherwise.
 #include "Types.h"
 #include "records/Params.h"
-#include "records/RamFile.h"
 #include "records/Sample.h"
 
 // Any thread; the table stays while a program is loaded. A reference to a missing entry gives 0 or null.

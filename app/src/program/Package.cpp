@@ -25,7 +25,7 @@ void ctrl_Clear_BatchDir(u8 force) {
 
 // ---- The archive
 
-u8 has_gzip_header(const char* path) {
+static u8 has_gzip_header(const char* path) {
     FILE* file = fopen(path, "r");
     if (!file) return 0;
     const bool gzip = fgetc(file) == 0x1F && fgetc(file) == 0x8B;

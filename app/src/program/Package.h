@@ -14,7 +14,6 @@
 #define PACK_TEST_DIR WORK_DIR ".TMPPACK" // a batch that is being tested
 constexpr i32 PANELS_MAX = 10;
 
-u8 has_gzip_header(const char* path);
 i32 ctrl_PACK_File(
     const char* path); // 2 = a usable batch, now unpacked in PACK_TEST_DIR; 0 = not; -500 = no room
 i32 open_PACK_Files(); // opens the batch in PACK_DIR. 0, -1 damaged or -500 not stored: the caller closes it
@@ -24,13 +23,11 @@ void ctrl_Clear_BatchDir(u8 force);       // empties PACK_DIR; with force 0 only
 // A delivered panel has its own numbers for the parameters that the batch shares: replaces them by the common numbers.
 // For a single program, notes which parameters it uses. Works on the current slot and the image in `DEZ`.
 void update_CommonParams();
-void clear_CommonParams(i32 panel);                  // notes that the panel uses none of the parameters
-void correction_ModDefIdx_Value(u16 value, i32 pos); // one reference `value`, whose word is at pos
+void clear_CommonParams(i32 panel); // notes that the panel uses none of the parameters
 
 // ---- The next panel. In a cycle every panel is knitted as often as its `Cycle` says, in order; then a new cycle
 // begins. Calculation thread in a run, else the main thread.
-i32 get_Next_Panel(u8 reset); // the next panel due, from Package.Current on; -1 = the cycle is complete
-bool choose_Next_Panel();     // makes it the current panel. true = a new cycle begins with it
+bool choose_Next_Panel(); // makes it the current panel. true = a new cycle begins with it
 // The same outside runs, after the operator has changed the counters. When no panel is left, the cycle counts as done.
 void choose_Panel_Left();
 void choose_First_Panel();                 // after loading a batch: the current panel by its counters

@@ -10,7 +10,7 @@ static bool is_Due(const T_PackagePanel& panel) { return panel.Current < panel.C
 
 // Searches from the current panel on, then from the first one: the operator may have asked for more pieces of a panel
 // whose turn is over.
-i32 get_Next_Panel(u8 reset) {
+static i32 get_Next_Panel(u8 reset) {
     for (const i32 from : {std::max<i32>(Package.Current, 1), 1})
         for (i32 i = from; i <= Package.Nb; i++) {
             if (!is_Due(Package.Panel[i])) continue;

@@ -3,7 +3,6 @@
 // the settings that the operator has made for this program (placement, cut zones, stitch offset), and section 33, with
 // the number of passes. Section 36 is the information text.
 #include "Types.h"
-#include "records/RamFile.h"
 #include "records/Sample.h"
 
 // Section 10, whose length word is at McParam_Pos. 0, or -1 when it is damaged. A section written by other software is

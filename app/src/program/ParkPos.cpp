@@ -43,13 +43,11 @@ static i32 nb_Further_Adapt_YGs() { return (adapt_YG(1) != 0) + (adapt_YG(2) != 
 
 // ---- Planning
 
-struct T_Ranges { // bed needles that the programs take
-    i32 Jersey_Low = 1350, Jersey_High = 0, Article_Low = 1350, Article_High = 0;
-    void add(i32 jersey_low, i32 jersey_high, i32 article_low, i32 article_high, i32 offset) {
-        Jersey_Low = std::min(Jersey_Low, jersey_low + offset);
-        Jersey_High = std::max(Jersey_High, jersey_high + offset);
-        Article_Low = std::min(Article_Low, article_low + offset);
-        Article_High = std::max(Article_High, article_high + offset);
+struct T_KnitRange { // needles of the bed
+    i32 Low = 1350, High = 0;
+    void add(i32 low, i32 high) {
+        Low = std::min(Low, low);
+        High = std::max(High, high);
     }
 };
 
@@ -57,27 +55,100 @@ struct T_Ranges { // bed needles that the programs take
 // because it doesn't.
 static bool is_Wanted(i32 panel) { return Package.Panel[panel].Cycle > 0 || fits_Bed(panel); }
 
-static T_Ranges find_Ranges() {
-    T_Ranges ranges;
+// Where the programs knit.
+static T_KnitRange find_Range() {
+    T_KnitRange range;
     if (Package.Batch) {
         for (i32 i = 1; i <= Package.Nb; i++) {
             if (!is_Wanted(i)) continue;
             const T_SampleData& data = Sample.Data[i];
-            i32 jersey[] = {data.Dir19_Left, data.Dir19_Right},
-                article[] = {data.Article1_Left, data.Article1_Right};
-            cut_Range(&jersey[0], &jersey[1]);
-            cut_Range(&article[0], &article[1]);
-            ranges.add(jersey[0], jersey[1], article[0], article[1], data.Bed_Offset);
+            i32 low = data.Article1_Left, high = data.Article1_Right;
+            cut_Range(&low, &high);
+            range.add(low + data.Bed_Offset, high + data.Bed_Offset);
         }
-        return ranges;
+        return range;
     }
-    auto add = [&](const T_AdaptPanel& panel, i32 offset) {
-        ranges.add(panel.Jersey_Bounds[0], panel.Jersey_Bounds[1], panel.Article_Bounds[0],
-                   panel.Article_Bounds[1], offset);
+    const auto add = [&](const T_AdaptPanel& panel, i32 offset) {
+        range.add(panel.Article_Bounds[0] + offset, panel.Article_Bounds[1] + offset);
     };
     add(Adapt.New_Panel, Sample.Data[Sample.Current].Bed_Offset);
     add(Adapt.Old_Panel, Adapt.Old_Panel.Bed_Offset);
-    return ranges;
+    return range;
+}
+
+// The first free place of a grid that starts beyond the fabric and leads away from it: right guides to low
+// needles, left ones to high needles. A partner on the same track must stay within its reach.
+static void Best_Park_Pos(i32 guide, T_KnitRange fabric, i32 nb_busier_side) {
+    const i32 step = std::max<i32>(YG_All.Selvedge_Next, 1);
+    i32 spread = YG_All.Selvedge_First;
+    T_Weaving_YG_List weaving;
+    if (nb_YG_Weaving_to_Manage(&weaving, 2, 3) > 0) {
+        spread = 0;
+        for (i32 i = 1; i <= weaving.Nb; i++) spread = std::max(spread, weaving.Offset_R[weaving.YG[i]]);
+        spread += step;
+    }
+    spread += (nb_Further_Adapt_YGs() + 1 + nb_busier_side) * step;
+
+    const bool is_right = YG[guide].Right;
+    const i32 away = is_right ? -1 : 1;
+    i32 pos = is_right ? fabric.Low - spread : fabric.High + spread, limit = pos;
+    const i32 partner = YG[guide].SameTrack;
+    if (partner >= 1 && partner <= YG_All.Nb) {
+        const i32 distance = calc_dist_same_track(guide) / std::max<i32>(Cnt.Per_Needle, 1);
+        const i32 beside_All = pos + away * distance; // when the partner may knit over the whole width
+        if (is_An_Adapt_YGs(partner)) limit = beside_All;
+        const auto keep_Clear =
+            [&](const T_SampleData& data) { // beside the partner's last needle, if the program gives one
+                const T_SampleYG& yg = data.YG[partner];
+                const i32 beside = yg.Last_Row
+                                       ? without_Cut(i16(yg.Last_Needle)) + data.Bed_Offset + away * distance
+                                       : beside_All;
+                if ((beside - limit) * away > 0) limit = beside;
+            };
+        if (!Package.Batch && Adapt.New_Panel.YG_Used[partner]) keep_Clear(Sample.Data[Sample.Current]);
+        for (i32 i = 1; Package.Batch && i <= Package.Nb; i++)
+            if (Sample.Data[i].YG[partner].Used) keep_Clear(Sample.Data[i]);
+    }
+    auto is_Taken = [&] {
+        return std::find(Adapt.Park_Pos + 1, std::end(Adapt.Park_Pos), pos) != std::end(Adapt.Park_Pos);
+    };
+    while ((limit - pos) * away > 0 || is_Taken()) pos += away * step;
+    Adapt.Park_Pos[guide] = pos;
+}
+
+static i32 Prepare_Park_Pos_2(u8* to_park) {
+    const T_AdaptPanel& panel = Adapt.New_Panel;
+    const T_KnitRange fabric = find_Range();
+    std::fill(std::begin(Adapt.Park_Pos), std::end(Adapt.Park_Pos), -1);
+
+    i32 right = 1 + nb_Further_Adapt_YGs(), left = 0;
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        if (!panel.YG_Used[i]) continue;
+        // The guide knits in this panel. In a batch it may still have to wait, in a panel that doesn't use it.
+        if (!panel.YG_List2[i] && (!Package.Batch || Package.Nb < 2)) to_park[i] = 0;
+        if (Adapt.Free_YGs[i] || YG[i].Type == 2 || is_YG_type_cam(YG[i].Type)) continue;
+        if (!YG[i].Right)
+            left++;
+        else if (!is_An_Adapt_YGs(i))
+            right++;
+    }
+    auto park = [&](i32 guide) {
+        Best_Park_Pos(guide, fabric, std::max(left, right));
+        to_park[guide] = 0;
+    };
+    // Guides with lower numbers park nearer to the fabric.
+    for (i32 i = 1; i <= YG_All.Nb; i++) {
+        if (!to_park[i]) continue;
+        if (YG[i].Type == 2)
+            park(i);
+        else if (is_YG_type_cam(YG[i].Type))
+            to_park[i] = 0;
+    }
+    for (i32 i = 0; i < 3; i++)
+        if (adapt_YG(i) && !panel.YG_List2[adapt_YG(i)]) park(adapt_YG(i));
+    for (i32 i = 1; i <= YG_All.Nb; i++)
+        if (to_park[i]) park(i);
+    return 0;
 }
 
 i32 Prepare_GFs_Pos() {
@@ -116,83 +187,6 @@ i32 Prepare_GFs_Pos() {
     }
     Sample.Current = current;
     return status ? -1 : Prepare_Park_Pos_2(to_park);
-}
-
-i32 Prepare_Park_Pos_2(u8* to_park) {
-    const T_AdaptPanel& panel = Adapt.New_Panel;
-    const T_Ranges ranges = find_Ranges();
-    std::fill(std::begin(Adapt.Park_Pos), std::end(Adapt.Park_Pos), -1);
-
-    i32 right = 1 + nb_Further_Adapt_YGs(), left = 0;
-    for (i32 i = 1; i <= YG_All.Nb; i++) {
-        if (!panel.YG_Used[i]) continue;
-        // The guide knits in this panel. In a batch it may still have to wait, in a panel that doesn't use it.
-        if (!panel.YG_List2[i] && (!Package.Batch || Package.Nb < 2)) to_park[i] = 0;
-        if (Adapt.Free_YGs[i] || YG[i].Type == 2 || is_YG_type_cam(YG[i].Type)) continue;
-        if (!YG[i].Right)
-            left++;
-        else if (!is_An_Adapt_YGs(i))
-            right++;
-    }
-    auto park = [&](i32 guide) {
-        Best_Park_Pos(guide, ranges.Jersey_Low, ranges.Jersey_High, ranges.Article_Low, ranges.Article_High,
-                      std::max(left, right));
-        to_park[guide] = 0;
-    };
-    // Guides with lower numbers park nearer to the fabric.
-    for (i32 i = 1; i <= YG_All.Nb; i++) {
-        if (!to_park[i]) continue;
-        if (YG[i].Type == 2)
-            park(i);
-        else if (is_YG_type_cam(YG[i].Type))
-            to_park[i] = 0;
-    }
-    for (i32 i = 0; i < 3; i++)
-        if (adapt_YG(i) && !panel.YG_List2[adapt_YG(i)]) park(adapt_YG(i));
-    for (i32 i = 1; i <= YG_All.Nb; i++)
-        if (to_park[i]) park(i);
-    return 0;
-}
-
-// The first free place of a grid that starts beyond the fabric and leads away from it: right guides to low
-// needles, left ones to high needles. A partner on the same track must stay within its reach.
-i32 Best_Park_Pos(i32 guide, i32, i32, i32 low, i32 high, i32 nb_busier_side) {
-    const i32 step = std::max<i32>(YG_All.Selvedge_Next, 1);
-    i32 spread = YG_All.Selvedge_First;
-    T_Weaving_YG_List weaving;
-    if (nb_YG_Weaving_to_Manage(&weaving, 2, 3) > 0) {
-        spread = 0;
-        for (i32 i = 1; i <= weaving.Nb; i++) spread = std::max(spread, weaving.Offset_R[weaving.YG[i]]);
-        spread += step;
-    }
-    spread += (nb_Further_Adapt_YGs() + 1 + nb_busier_side) * step;
-
-    const bool is_right = YG[guide].Right;
-    const i32 away = is_right ? -1 : 1;
-    i32 pos = is_right ? low - spread : high + spread, limit = pos;
-    const i32 partner = YG[guide].SameTrack;
-    if (partner >= 1 && partner <= YG_All.Nb) {
-        const i32 distance = calc_dist_same_track(guide) / std::max<i32>(Cnt.Per_Needle, 1);
-        const i32 beside_All = pos + away * distance; // when the partner may knit over the whole width
-        if (is_An_Adapt_YGs(partner)) limit = beside_All;
-        const auto keep_Clear =
-            [&](const T_SampleData& data) { // beside the partner's last needle, if the program gives one
-                const T_SampleYG& yg = data.YG[partner];
-                const i32 beside = yg.Last_Row
-                                       ? without_Cut(i16(yg.Last_Needle)) + data.Bed_Offset + away * distance
-                                       : beside_All;
-                if ((beside - limit) * away > 0) limit = beside;
-            };
-        if (!Package.Batch && Adapt.New_Panel.YG_Used[partner]) keep_Clear(Sample.Data[Sample.Current]);
-        for (i32 i = 1; Package.Batch && i <= Package.Nb; i++)
-            if (Sample.Data[i].YG[partner].Used) keep_Clear(Sample.Data[i]);
-    }
-    auto is_Taken = [&] {
-        return std::find(Adapt.Park_Pos + 1, std::end(Adapt.Park_Pos), pos) != std::end(Adapt.Park_Pos);
-    };
-    while ((limit - pos) * away > 0 || is_Taken()) pos += away * step;
-    Adapt.Park_Pos[guide] = pos;
-    return 0;
 }
 
 i32 Row_Min(i32 row) {

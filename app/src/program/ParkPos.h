@@ -5,8 +5,6 @@
 #include "Types.h"
 
 i32 Prepare_GFs_Pos(); // the whole plan. 0, or -1 when a panel cannot be placed on the bed
-i32 Prepare_Park_Pos_2(u8* to_park);
-i32 Best_Park_Pos(i32 guide, i32 left, i32 right, i32 low, i32 high, i32 nb_busier_side);
 
 i32 Row_Min(i32 row); // next row, after `row`, in which a guide of the new panel starts; 0 = none
 

@@ -7,7 +7,6 @@
 #include <cstdio>
 
 static const char RACKING_MDP[] = "/home/user/save/config/racking.mdp";
-constexpr u8 TYPE_RACKING = 4;
 
 static T_MDP_Record* find_Correction(i32 number) {
     auto found = std::find_if(RackingCorrections.begin(), RackingCorrections.end(),
@@ -60,9 +59,9 @@ i32 Update_Racking_MDP() {
     i32 added = 0;
     for (i32 i = 0; i < ModDefParams.Nb; i++) {
         const T_ModDefParam& param = ModDefParams.Param[i];
-        if (param.Type != TYPE_RACKING || find_Correction(param.Number)) continue;
+        if (param.Type != MDP_RACKING || find_Correction(param.Number)) continue;
         T_MDP_Record record;
-        record.Type = TYPE_RACKING;
+        record.Type = MDP_RACKING;
         record.Number = param.Number;
         RackingCorrections.push_back(record);
         Modifiy_Racking_MDP(&param);
@@ -75,7 +74,7 @@ i32 Update_Racking_MDP() {
 void Load_Racking_MDP() {
     for (i32 i = 0; i < ModDefParams.Nb; i++) {
         T_ModDefParam& param = ModDefParams.Param[i];
-        if (param.Type != TYPE_RACKING || param.Value != 0) continue;
+        if (param.Type != MDP_RACKING || param.Value != 0) continue;
         const T_MDP_Record* record = find_Correction(param.Number);
         if (!record) continue;
         param.Value = record->Value;
@@ -88,7 +87,7 @@ void Load_Racking_MDP() {
 
 void Modifiy_Racking_MDP(const T_ModDefParam* param) {
     T_MDP_Record* record = find_Correction(param->Number);
-    if (param->Type != TYPE_RACKING || !record) return;
+    if (param->Type != MDP_RACKING || !record) return;
     record->Value = param->Value;
     record->Min = param->Min;
     record->Max = param->Max;

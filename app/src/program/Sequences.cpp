@@ -28,7 +28,8 @@ static bool is_Step_Sound(const T_Step& step) {
     return tag == TAG_END;
 }
 
-i32 find_SeqNext() {
+// Moves the cursor from behind a sequence's number to behind its end. 0, or -1 when it is damaged.
+static i32 find_SeqNext() {
     for (T_Step step;;) {
         i32 status = read_Step(DEZ.CurrentPos, &step);
         if (status < 0 || (status && !is_Step_Sound(step))) return -1;

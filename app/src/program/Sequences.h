@@ -6,7 +6,6 @@
 // Indexes the sequences of the current slot from Seq.DEZ_Pos on and leaves the cursor behind the section.
 // 0, or -1 when the section is damaged, a cycle calls a missing sequence or cycles nest too deep.
 i32 read_SeqPos();
-i32 find_SeqNext(); // from behind a sequence number to behind the sequence's end. 0 or -1
 // Marks the passes without racking, selection and yarn as empty, so that the cursor can leave them out in pairs.
 void mark_EmptyTraverses();
 // Marks the sequences that contain only empty passes: the cursor skips their repeats. After mark_EmptyTraverses.

@@ -64,6 +64,12 @@ void set_Bounds(T_ModDefParam (&records)[N], char (&texts)[N][TEXT_SIZE], i32 mi
 }
 }
 
+// No panel has been knitted yet.
+static void init_OldPanel() {
+    Adapt.Old_Panel = T_AdaptPanel();
+    Adapt.Old_Valid = 0;
+}
+
 i32 init_Adapt_Config() {
     static char speeds[5][TEXT_SIZE], take_downs[5][TEXT_SIZE], stitches[7][TEXT_SIZE];
     set_Bounds(Adapt.Std_Params.Speed, speeds, 20, Car_Speed.Vel_Max);
@@ -103,9 +109,4 @@ i32 update_Adaptation_Config(bool all) {
 
 void set_Right_YGs() {
     for (i32 guide = 0; guide < YG_MAX; guide++) Adapt.Right_YGs[guide] = guide >= 1 && guide <= YG_All.Nb_R;
-}
-
-void init_OldPanel() {
-    Adapt.Old_Panel = T_AdaptPanel();
-    Adapt.Old_Valid = 0;
 }

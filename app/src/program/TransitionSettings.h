@@ -9,5 +9,4 @@ i32 load_Adaptation_Config();
 // Writes them to "config.txt"; all false = only those that a batch doesn't have.
 i32 update_Adaptation_Config(bool all = true);
 void set_Right_YGs(); // sets Adapt.Right_YGs
-void init_OldPanel(); // clears Adapt.Old_Panel: no panel has been knitted yet
 u16 hmi_Adaptation(); // the settings page

@@ -64,7 +64,8 @@ i32 farthest_Racking() {
             }
     return farthest;
 }
-i32 NbGFs(const u8* set) {
+// Guides of a set that are no cam guides.
+static i32 NbGFs(const u8* set) {
     i32 nb = 0;
     for (i32 i = 1; i <= YG_All.Nb; i++) nb += set[i] && !motor_is_came_model(i);
     return nb;
@@ -93,7 +94,7 @@ void DEZPutModInt(i32 value) {
     DEZPutByte(2);
     DEZPutInt(value);
 }
-void DEZPutModText(const char* text) {
+static void DEZPutModText(const char* text) {
     u8 length = u8(std::strlen(text));
     DEZPutByte(4);
     DEZPutByte(length);
@@ -106,7 +107,7 @@ static void patch_Int(i32 index, i32 value) {
     DEZBufferInd = index;
 }
 
-void WriteDEZHeader() {
+static void WriteDEZHeader() {
     Check_update_mem_DEZ(DEZ_HEADER_SIZE);
     for (i32 value : {i32(DEZ_MAGIC), 30, 3, i32(Mc.DEZ_Type), Mc.Gauge, Mc.NbNeedles, System.Nb, 1, 600,
                       0x0101, 578, 0x8000, YG_All.Nb_Motor, i32(Mc.DEZ_Type), 720, 0, 0})
@@ -122,7 +123,8 @@ static void put_Guides(u8 tag, const u8* set) {
         if (set[i] && !motor_is_came_model(i)) DEZPutByte(get_motor_to_yg_model(i));
 }
 
-void WriteDEZModParam(i32* pass_count) {
+// *pass_count becomes the place of the number of passes, which is not known yet.
+static void WriteDEZModParam(i32* pass_count) {
     Check_update_mem_DEZ(300);
     DEZPutInt(33);
     const i32 start = DEZBufferInd;
@@ -145,7 +147,7 @@ void WriteDEZModParam(i32* pass_count) {
     patch_Int(start, DEZBufferInd - start - 2);
 }
 
-void WriteDEZSelections() {
+static void WriteDEZSelections() {
     Check_update_mem_DEZ(4);
     DEZPutInt(2);
     for (i32 number = 0; number < 500; number++) {
@@ -161,11 +163,12 @@ void WriteDEZSelections() {
     DEZPutInt(0xFFFF);
 }
 
-bool is_pass_empty(const CodedSeq* pass) { // nothing but speed and take-down
+static bool is_pass_empty(const CodedSeq* pass) { // nothing but speed and take-down
     return pass->LastElem == 6 && pass->Elem[0] == 5 && pass->Elem[3] == 13 && pass->BaMovesQty == 0;
 }
 
-bool check_double_pass_empty(const StepType* step) {
+// This step and the next are empty passes.
+static bool check_double_pass_empty(const StepType* step) {
     const StepType* next = step->NextStep;
     return step->Type == 1 && next && next->Type == 1 && is_pass_empty(step->Pass) &&
            is_pass_empty(next->Pass);
@@ -193,7 +196,7 @@ static void put_Step(i32 number, const StepType* step) {
         for (u16 word : pass->BaMoves[i]) DEZPutInt(word);
 }
 
-void WriteDEZSequences(i32 pass_count) {
+static void WriteDEZSequences(i32 pass_count) {
     i32 total = 0;
     Check_update_mem_DEZ(2);
     DEZPutInt(14);

@@ -3,8 +3,8 @@
 //   init_Adaptation_Struct, the coding functions of PassCoding.h, Reset_DEZ, BuildDEZ(&DEZ), free_Adaptation
 // and then read the image like a file: DEZ.CurrentPos = 0, reload_DEZ_Header, manage_DEZ_File.
 // One program at a time, on the generator's thread.
+#include "RamFile.h"
 #include "Types.h"
-#include "records/RamFile.h"
 
 struct CodedSeq { // one coded pass
     i32 Kind;     // 0 right to left, 1 left to right
@@ -31,8 +31,7 @@ void init_Adaptation_Struct(); // resets the work area; releases nothing
 void free_Adaptation();        // releases every coded selection and step
 i32 NbDEZSelections();
 i32 NbDEZSequences();
-i32 farthest_Racking();   // from 100, of all coded passes
-i32 NbGFs(const u8* set); // members that are no cam guides
+i32 farthest_Racking(); // from 100, of all coded passes
 
 // Builds the image into the record. With no coded sequence nothing happens: the caller tests NbDEZSequences
 // before it releases the loaded program.
@@ -44,13 +43,6 @@ void DEZPutByte(i32 value);
 void DEZPutInt(i32 value);
 void DEZPutModByte(i32 value); // typed values: byte, word, text
 void DEZPutModInt(i32 value);
-void DEZPutModText(const char* text);
-void WriteDEZHeader();
-void WriteDEZModParam(i32* pass_count); // out: place of the pass count
-void WriteDEZSelections();
-void WriteDEZSequences(i32 pass_count);
-bool is_pass_empty(const CodedSeq* pass);
-bool check_double_pass_empty(const StepType* step); // this step and the next
 
 // Section 34, the machine-default parameters.
 void NewDEZDefParam();

@@ -1,7 +1,7 @@
 #pragma once
 // Work area of generated programs: transitions between panels, start and end sequences. Used by the main thread
 // (settings, loading, start sequences) and by the calculation thread (transitions), never by both at a time.
-// Guide sets: u8[65] by guide number, 1 = member. Bounds: {low needle, high needle}.
+// Guide sets: u8[YG_MAX] by guide number, 1 = member. Bounds: {low needle, high needle}.
 #include "Types.h"
 #include "records/Params.h"
 #include "records/YarnGuides.h"
@@ -16,14 +16,15 @@ struct T_AdaptPanel { // what a transition needs to know of a panel; needles of 
     i32 End_Kind = 0; // last rows: 1, 101 jersey on the front bed; 2, 102 on the back bed; else no jersey
     i32 Knit_Bounds[2] = {};
     i32 Nb_Zones = 0;
-    T_AdaptZone Zone[11];                           // entry 0 is not used
-    u8 YG_Used[YG_MAX] = {}, YG_List2[YG_MAX] = {}; // guides of the program, and of its second guide list
+    T_AdaptZone Zone[11]; // entry 0 is not used
+    u8 YG_Used[YG_MAX] = {},
+       YG_List2[YG_MAX] = {}; // guides of the program; of these, those that begin in their traps
     char Name[122] = "";
     i32 Bed_Offset = 0, Nb_YG = 0;
     u8 Comb_Kind = 0; // 0 = knitted without the comb
 };
 
-struct Seq_List; // one coded sequence, see the program writer
+struct Seq_List; // a sequence of the program being written (program/Writer.h)
 
 struct T_Adapt {
     struct { // settings of the transition

@@ -49,8 +49,8 @@ inline T_Broadcast* Broadcast = nullptr;
 inline i32 NbBroadcasts = 0;
 
 constexpr i32 NO_INTERFACE = 0, STDIN = 1, STDOUT = 2, TTYS0 = 3, TTYS1 = 4, CAN_A = 5, LCD = 6, KEYPAD = 7,
-              NB_INTERFACES = 8, NB_CAN = 6;
-struct T_Device { // an interface
+              NB_INTERFACES = 8, NB_CAN = 6; // NB_CAN: behind the last CAN interface
+struct T_Device {                            // an interface
     Atomic<i32> File = NOT_OPEN;
     pthread_t Thread = 0; // reads from it
     i32 FirstSlave = -1, LastSlave = -1;

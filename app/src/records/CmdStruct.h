@@ -1,7 +1,8 @@
 #pragma once
 // The three command buffers. While the carriage runs the pass of one, the next may already lie on the boards
-// and the third is being calculated. Outside runs buffer 0 takes event-time commands and buffer 1 the
-// immediate exchanges. C = calculation thread, R = bus reader, M = main thread.
+// and the third is being calculated (exec/Executer.h). Outside runs buffer 0 takes commands that are sent at
+// once (comm/CmdNow.h), and buffer 1 those whose answers are waited for (comm/StaticExchange.h).
+// C = calculation thread, R = bus reader, M = main thread.
 // C fills a buffer and hands it over by CmdManage.READ_NextIndex, stored last; from then on R owns it.
 #include "Atomic.h"
 #include "Types.h"
@@ -81,8 +82,7 @@ struct T_CmdSystem {
     u8 SystCams_F = 0, SystCams_B = 0; // cam codes
     u8 Brush_F = 0, Brush_B = 0;
     T_CmdStitch Stitch_F, Stitch_B;
-    i32 Sinker_Kind = 0; // 0..9
-    i16 Sinker_On = -32768, Sinker_Off = -32768;
+    i32 Sinker_Kind = 0;   // 0..9
     Atomic<i32> YG_Nb = 0; // R settles the guides at the reversal and counts down to 0
     T_CmdYG_Knit YG_List[64] = {};
     char LoadUp_Name[5] = "";
@@ -144,19 +144,18 @@ struct T_Fabric {              // what hangs on the needles
     u8 Maybe_More = 0; // 1 = there may be more fabric beside it
 };
 
-struct T_Level {                   // one level of the program cursor
-    u16 Seq_Num = 0, Step_Num = 0; // 0xFFFF invalid
-    i32 Step_Pos = 0, Step_Len = 0;
-    u16 Bour_Nb[10] = {}, Bour_Size[10] = {};
-    u16 Dir_Nb = 0, Dir_Size = 0;
-    u8 Kind = 0xFF; // 0xFF none
+struct T_Repeat { // a cycle step: runs done, the sequence that it runs, how often in all
     i32 Repeat_Done = 0, Call_Seq = 0, Repeat_Nb = 0;
+};
+struct T_Level : T_Repeat {                   // one level of the program cursor (program/Cursor.h)
+    u16 Seq_Num = 0, Step_Num = 0;            // sequence and step, 0xFFFF invalid
+    i32 Step_Pos = 0, Step_Len = 0;           // the step in the program image, bytes
+    u16 Bour_Nb[10] = {}, Bour_Size[10] = {}; // its load-up blocks: entries, bytes of one
+    u16 Dir_Nb = 0, Dir_Size = 0;             // its directives
+    u8 Kind = 0xFF;                           // 0xFF none
 };
 
-struct T_Repeat {
-    i32 Repeat_Done = 0, Call_Seq = 0, Repeat_Nb = 0;
-};
-struct T_TrapSaved {
+struct T_TrapSaved { // of T_TrapMot
     i16 Request = 0;
     i32 Sel_Choice = 0;
 };
@@ -195,9 +194,9 @@ struct T_CmdStruct : T_Course {
     u8 Relay_Z[4] = {};
     T_YF_Pass YF[13];
     i32 Elem_Nb = 0;
-    struct { // zones of the pass; kept
+    struct { // zones of the pass in which air blows; kept
         i16 From, To, From_Cnt, To_Cnt;
-        i32 Kind; // 1 air blow, 2 cleaning, 0 done
+        i32 Kind; // 1 on the yarns, 2 cleaning, 0 done
     } Elem[3] = {};
     Atomic<u8> BreakPoint; // stop before this pass
 
@@ -206,13 +205,14 @@ struct T_CmdStruct : T_Course {
     u16 Seq_Num = 0;     // sequence of the current level
     T_Level Level[5];
     i32 CurrentLevel = 0;
-    Atomic<i32> Trap_Steps[4]; // step of the way from the traps, to the traps: before the pass, after it
+    // Steps of the guides' ways from and to the traps (exec/TrapPasses.h): both before the pass, both after it.
+    Atomic<i32> Trap_Steps[4];
     T_LoadUpRange LoadUp;
     u16 Row_Count = 0;
     i32 Row_Index = 0;
     T_TrapSaved Trap[33];
 
-    T_CmdSel pCmdSel[NB_CMD_SEL];                 // bound every append
+    T_CmdSel pCmdSel[NB_CMD_SEL];
     i16 CarPos_R = NO_POS_R, CarPos_L = NO_POS_L; // lowest, highest count of the pass
     i16 SelPos_R = NO_POS_R, SelPos_L = NO_POS_L; // the same from the selections only
     Atomic<u8> Decel_Set;                         // the deceleration event is in the pass
@@ -234,7 +234,7 @@ struct T_CmdManage {
     Atomic<i32> CALC_CurrentIndex = -1; // buffer being built
     Atomic<i32> READ_NextIndex = -1;    // -1 free, -2 blocked, else the buffer handed over
     Atomic<i32> READ_CurrentIndex = 0;  // buffer whose answers are matched, -1 = R does not read
-    Atomic<i32> READ_BuildIndex = 0;    // buffer for event-time commands, -1 none
+    Atomic<i32> READ_BuildIndex = 0;    // buffer for commands that are sent at once, -1 none
 };
 inline T_CmdManage CmdManage;
 
@@ -245,6 +245,6 @@ inline T_CmdStruct& next_Pass() { return CmdStruct[CmdManage.READ_NextIndex]; } 
 struct T_EventManage { // event of an input, noted by R (manage_Event) for a screen or a waiting loop
     Atomic<u8> Event;  // stored last
     u64 Slaves = 0;
-    u16 ID_St = 0, Value = 0, CmdIndex = 0, Extra = 0;
+    u16 ID_St = 0, Value = 0, CmdIndex = 0;
 };
 inline T_EventManage EventManage;

@@ -8,10 +8,11 @@
 
 constexpr i32 COMB_TORQUE_MAX = 4000; // of the analog output
 struct T_Comb {
-    u8 With = 0, Type = 1;                // fitted, type 1..4
-    i32 Offset = 3, Sel_Length = 6;       // types 2..4: pattern
-    i32 FirstNeedle = 2, Needle_Dist = 4; // type 1: grid
-    i32 Margin_Start = 4, Margin_End = 1;
+    u8 With = 0, Type = 1; // fitted, type 1..4
+    // Places of its hooks. Types 2..4: a pattern of Sel_Length needles, repeated from needle Offset + 1 on. Type 1: one at
+    // FirstNeedle, and at every Needle_Dist-th needle from there.
+    i32 Offset = 3, Sel_Length = 6;
+    i32 FirstNeedle = 2, Needle_Dist = 4;
     i32 PressOff_Nb = 10;
     u8 Enable = 0;
     u16 Tork_Balance = 0, Tork_Init = 50, Tork_Min = 50, Tork_Rise = 0; // 0..4000

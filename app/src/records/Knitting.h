@@ -12,12 +12,12 @@ struct T_StitchMot { // RL front, LR front, RL back, LR back of each system
     Atomic<i32> Init_Status, Lost_Steps;
 };
 struct T_Stitch {
-    u32 Nb_Mot = 1; // motors per bed
-    u8 EndOfCourse_0 = 0;
-    i16 Offset = 0; // back to Offset after the last needle
+    u32 Nb_Mot = 1;       // motors per bed
+    u8 EndOfCourse_0 = 0; // 1 = the motors go back to Offset behind the last needle
+    i16 Offset = 0;
     u16 Vel_StartStop = 1000, Vel_Init = 1000, Vel = 2000, IDP_CurrMax = 1000;
     T_StitchMot Mot[12];                                  // 4 * System.Nb in use
-    u16 PosMvtTo_0[6] = {};                               // way to the end-of-course move
+    u16 PosMvtTo_0[6] = {};                               // distance from the last needle to that move
     i16 Bound_Min = 0, Bound_Max = 0;                     // values ever sent
     Atomic<i16> Offset_R, Offset_L, Offset_Stitch_Global; // added to the stitches
 };
@@ -53,20 +53,20 @@ struct T_Clean {
 };
 inline T_Clean Clean;
 
-struct T_Buzzer { // run-time fields: M, C, R
-    u8 Enable = 0, Enable_1 = 0;
-    struct {
+struct T_Buzzer {                // run-time fields: M, C, R
+    u8 Enable = 0, Enable_1 = 0; // in use; sounds at the end of the work, too
+    struct {                     // it stops after a time, seconds
         u8 Enable = 1;
         i32 Time = 30;
         Atomic<i32> idxDelayedAction = -1;
     } Timeout;
-    struct {
+    struct { // ... and begins again after a pause
         u8 Enable = 0;
         i32 Time = 30;
         Atomic<i32> idxDelayedAction = -1;
     } Repeat;
-    i32 Max_Duration = -1;
-    Atomic<i32> Nb_Cycle;
+    i32 Max_Duration = -1; // of all repetitions, minutes; -1 = no limit
+    Atomic<i32> Nb_Cycle;  // repetitions left
     Atomic<u8> Armed, EndOfWork, State;
 };
 inline T_Buzzer Buzzer;

@@ -25,11 +25,12 @@ inline bool has_Short_Carriage() { return Mc.DEZ_Type == 42 || Mc.DEZ_Type == 44
 inline bool has_TwinSystems() { return has_Ten_Cams() || has_Short_Carriage(); }
 
 struct T_Cnt {       // the carriage counter
-    u16 ID_Cnt = 76; // position counter: 76, or 77 when the front bed racks
-    u16 Mantisse_NbBits = 0, Mask = 0, Per_Needle = 0, Half_Needle = 0; // b, 2^b - 1, 2^b, 2^(b - 1)
-    Atomic<u8> Adjusted;
-    u16 Offset = 0, Pos_First = 0, Pos_Last = 0, Pos_Sel_End = 0,
-        Ref = 0;            // count of needle 0, 1, last; travel end
+    u16 ID_Cnt = 76; // its component, SEL_COUNT_F, or SEL_COUNT_B when the front bed racks
+    u16 Mantisse_NbBits = 0, Mask = 0, Per_Needle = 0, Half_Needle = 0; // b, 2^b - 1; counts: 2^b, 2^(b - 1)
+    Atomic<u8> Adjusted;                                                // the following counts are valid
+    u16 Offset = 0, Pos_First = 0, Pos_Last = 0;                        // of needle 0, 1 and the last
+    u16 Pos_Sel_End = 0;    // where the last selector has passed the last needle
+    u16 Ref = 0;            // half an inch beside the place of the adjustment
     i16 Pos_Parked = 32767; // where the carriage stood at CAR_INIT
 };
 inline T_Cnt Cnt;
@@ -83,9 +84,14 @@ struct T_Shock {
 };
 inline T_Shock Shock;
 
-struct T_FileManage { // what happens to program files
-    u8 Keep_DEZ_Files = 2, Keep_Path = 0;
-    u16 Keep_MDP_Mode = 0, Keep_MDP_Len = 0;
+enum T_KeepFiles : u8 { KEEP_NEVER, KEEP_ALWAYS, KEEP_ASK };
+enum T_CarryOver : u16 { CARRY_NEVER, CARRY_ALWAYS, CARRY_BY_NAME };
+struct T_FileManage {             // what happens when a program is loaded
+    u8 Keep_DEZ_Files = KEEP_ASK; // the working copy of the program before
+    u8 Keep_Path = 0;             // 1 = the file browser opens in the folder used last
+    // The values that the operator has changed are carried over to the new program: T_CarryOver. BY_NAME: when the names
+    // of both begin with the same Keep_MDP_Len characters; Keep_MDP_Confirm 1 = and the operator agrees.
+    u16 Keep_MDP_Mode = CARRY_NEVER, Keep_MDP_Len = 0;
     u8 Keep_MDP_Confirm = 1;
 };
 inline T_FileManage FileManage;

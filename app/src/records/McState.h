@@ -16,22 +16,23 @@ struct T_McState {
     Atomic<u8> Run = 1; // the application runs; every loop and every wait ends at 0
     Atomic<u8> AutoStartEndPanel_2B_Done, AutoStartEndPanel_Done; // end panel still to knit; knitted
     Atomic<u8> AutoOff;       // power off after the run is armed; also asks for the end panel
-    Atomic<i64> AutoOff_Time; // countdown: start of the step, steps done
+    Atomic<i64> AutoOff_Time; // countdown to it: start of the step, steps done
     Atomic<i32> AutoOff_Count;
-    Atomic<i64> StopAlarm_Deadline; // when a standing machine is stopped
+    Atomic<i64> StopAlarm_Deadline; // the machine switches off then, unless the alarm has been answered
     Atomic<i32> ExitStatus;         // exit code for the supervisor
     Atomic<u8> NoComponents;        // no component fitted
-    Atomic<u8> Sec_Display, Sec_McInit, Sec_McInit_Control, Sec_Cover, Sec_UpCover, Sec_Air; // settings
-    Atomic<i32> SecIn_State; // open covers, a bit each
+    Atomic<u8> Sec_Cover, Sec_UpCover, Sec_Air; // settings: which safety inputs count
+    Atomic<u8> Sec_Display;                     // a setting without effect
+    Atomic<u8> Sec_McInit, Sec_McInit_Control; // settings: initialise before each panel, and check the result
+    Atomic<i32> SecIn_State;                   // open covers, a bit each
     Atomic<u8> Battery_With;
-    Atomic<u8> DirMask = 255;  // direction 0, 0x80; 255 unknown
+    Atomic<u8> DirMask = 255;  // direction of the carriage: 0 to the left, 0x80 to the right, 255 not known
     Atomic<i32> CarMode;       // CAR_MODE_..., below
     Atomic<i32> CarMvt;        // CAR_MVT_..., below
     Atomic<u8> Decel_Reversal; // decelerate for a reversal, not for the end
     Atomic<T_Reversal> Reversal = NoReversal;
     Atomic<u8> Sec_Clear;                // covers closed: automatic allowed
     Atomic<u8> MainLight, MainLight_Req; // light output, state to restore
-    Atomic<i32> MainLight_Delayed = -1;  // slot of a delayed action
     Atomic<u8> Stop_Asked;               // the run stops as soon as the carriage can park
     Atomic<u8> Break_Reached;            // stands at a break point
     Atomic<u8> Break_Pending;            // timed stop is due
@@ -39,11 +40,16 @@ struct T_McState {
     Atomic<u16> Break_Row; // stop before this row, 0 none
     Atomic<i64> Time_StartMc;
     Atomic<i32> Stat_TurnOn, Stat_CarMove, Stat_Modif_Nb, Stat_Modif_TurnOn,
-        Stat_Modif_CarMove;                  // s; may wrap
-    Atomic<u16> StopAlarm_Delay;             // minutes, 0 off
-    Atomic<u16> Contrast, BackLight, LockTS; // display settings
-    Atomic<u8> AO_Light, BGraph;
-    Atomic<i16> TZ_Offset;
+        Stat_Modif_CarMove; // s; may wrap
+    // Settings
+    Atomic<u16> StopAlarm_Delay; // an alarm that nobody answers switches the machine off; minutes, 0 = never
+    Atomic<u16> Contrast;        // of the screen, percent
+    Atomic<u16> BackLight;       // minutes without a touch until the screen goes dark, 0 = never
+    Atomic<u16> LockTS;          // seconds without a touch until the touch panel locks itself, 0 = never
+    Atomic<u8> AO_Light;         // the main light goes off and on with the screen
+    Atomic<u8> BGraph;           // the operator may change values by touching their gauges
+    Atomic<i16> TZ_Offset;       // hours by which the times of files on the network share differ
+
     Atomic<u8> isWorking; // the calculation thread is busy with a run
 };
 inline T_McState McState;

@@ -25,7 +25,6 @@ struct T_Package {
     char FileName[121] = "", Config[121] = "", Info[121] = "", Date[13] = "";
     i16 Max_Length_Sel = 0, YG_Ext_Right = 0, YG_Ext_Left = 0; // of def.txt
     Atomic<u8> Batch;                                          // batch loaded
-    u8 Batch_Prev = 0;                                         // before the load
     u8 Reading_Common = 0;
     Atomic<u8> Synth_Panel; // a generated program is loaded
     u8 Common_Pms = 0; // the program being opened is a working copy: its parameters have the common numbers
@@ -63,7 +62,7 @@ struct T_PressOn : T_PressOnParam {
     u8 SampleBased = 0; // range from the program, or fixed
     i32 FirstNeedle = 1, LastNeedle = 616;
 };
-inline T_PressOn PressOn, PressOn_Autostart;
+inline T_PressOn PressOn;
 
 struct T_PressOnWithComb {
     u8 SampleBased = 0;

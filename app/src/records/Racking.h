@@ -5,7 +5,7 @@
 
 struct T_Racking {
     u8 Front = 0;                             // the front bed racks
-    i32 Mot_Mm = 5, Mot_Steps = 400;          // mm for motor steps
+    i32 Mot_Mm = 5, Mot_Steps = 400;          // so many mm are so many motor steps
     u16 Pos_Max = 30, Pos_Max_HalfNeedle = 0; // largest racking; mm, half needles
     u16 Vel_StartStop = 1000, Vel_Init = 1000;
     i16 Vel = 5000;

@@ -3,6 +3,7 @@
 // Package.Nb its panels, slot Package.Nb + 1 a generated program. The main thread changes them outside runs, the
 // calculation thread during a run.
 #include "Atomic.h"
+#include "RamFile.h"
 #include "Types.h"
 #include "records/Params.h"
 
@@ -14,8 +15,8 @@ struct T_SelSet {  // a needle selection; its data stay in the program image
     u8* pData = nullptr; // DEZ.Data + Pos: set anew after every load
 };
 
-struct T_SampleYG { // the program's view of one yarn guide
-    u8 Used = 0, Second = 0;
+struct T_SampleYG {          // the program's view of one yarn guide
+    u8 Used = 0, Second = 0; // the program uses it; it is in the second guide list: it begins in its trap
     u16 First_Row = 0;
     u32 First_Needle = 0;
     u16 Last_Row = 0, Last_Needle = 0; // needles are signed values: cast them to i16
@@ -59,20 +60,20 @@ struct T_SampleData {
         i32* Pos = nullptr; // NumMax + 1 places by sequence number, 0 = absent
         u8* Idle = nullptr; // as many marks: 1 = nothing but empty passes, in called sequences too
     } Seq;
-    i32 NbNeedle_Max = -1; // width, -1 until known
-    i32 Racking = 100;     // farthest from 100 that any pass wants
-    i32 Racking_End = 100; // after the last pass
-    Atomic<u8> WithComb;   // kind of comb
-    Atomic<u16> Comb_Pass; // pass that gives the fabric to the comb, 0 none
-    u8 YG_Second = 0;      // has a second guide list
-    i32 Dir19_Left = 0, Dir19_Right = 0;
-    T_SampleYG* YG = nullptr; // YG_All.Nb + 1 entries
+    i32 NbNeedle_Max = -1;               // width, -1 until known
+    i32 Racking = 100;                   // farthest from 100 that any pass wants
+    i32 Racking_End = 100;               // after the last pass
+    Atomic<u8> WithComb;                 // kind of comb
+    Atomic<u16> Comb_Pass;               // pass that gives the fabric to the comb, 0 none
+    u8 YG_Second = 0;                    // has a second guide list
+    i32 Dir19_Left = 0, Dir19_Right = 0; // needles beside which its guides wait
+    T_SampleYG* YG = nullptr;            // YG_All.Nb + 1 entries
     i32 Sinker_Req = 0;
     u16 Bed_Offset = 0; // needle offset on the bed
     u8 MultiArticle = 0;
     i32 Article1_Left = 0, Article1_Right = 0, Knit1_Left = 0, Knit1_Right = 0;
     i32 Article2_Offset = 0, Article2_Left = 0, Article2_Right = 0, Knit2_Left = 0, Knit2_Right = 0;
-    i32 Dir11_Max = 0;
+    i32 Dir11_Max = 0; // highest row number
     i32 NbYG_Right = 0, NbYG = 0;
     u8 YF_Lists = 0;
     T_YF_List YF_List1, YF_List2;
@@ -93,4 +94,5 @@ struct T_Sample {
     u8 Unsaved = 0;         // the operator has changed parameters that its file doesn't have yet (M)
 };
 inline T_Sample Sample;
+inline T_RamFile DEZ; // image of the current slot's program file
 inline T_SampleData& current_Sample() { return Sample.Data[Sample.Current]; }

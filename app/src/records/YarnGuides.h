@@ -51,10 +51,9 @@ struct T_YG_All {
     u16 Dist_SameTrack_Cnt = 0, Lengthening_Cnt = 0;
     Atomic<u8> Enable = 1;                              // guides are moved
     Atomic<i32> Selvedge_First = 10, Selvedge_Next = 6; // needles: fabric to parked guide, to the next
-    i32 Side_Limits[4] = {};      // outermost guides: right first, last, left first, last
-    u8 ToTrap_End = 1;            // guides go to the traps at the end of work
-    Atomic<u8> Mot_Init_Flags[2]; // phased, initialised
-    u32 New_Board_Soft = 0;       // the boards take motor steps
+    u8 ToTrap_End = 1;                                  // guides go to the traps at the end of work
+    Atomic<u8> Mot_Init_Flags[2];                       // phased, initialised
+    u32 New_Board_Soft = 0;                             // the boards take motor steps
     u8 Auto_Adjust = 0, Popup = 1;
 };
 inline T_YG_All YG_All;

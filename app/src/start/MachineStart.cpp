@@ -127,7 +127,6 @@ i32 init_Machine() {
     if (status == 0) status = switch_On(STATE_LMP);
     if (status == 0) set_Buzzer_Off_Static();
     McState.MainLight = McState.MainLight_Req = 1;
-    McState.MainLight_Delayed = -1;
     manage_Control_MainLight(1);
     if (status == 0) status = set_Conf_Shock();
     if (status == 0) {

@@ -29,15 +29,10 @@ static const T_Setting COMB_CONST[] = {
     {"KeepOnNeedleBed", SET_BOOL, &Comb.KeepOnNeedleBed, 1},
 };
 
-static void derive_Margins() {
-    Comb.Margin_Start = Comb.Needle_Dist;
-    Comb.Margin_End = 1;
-}
-
 // The highest value draws a piece as wide as the bed with full torque.
 static void init_Torque(T_ModDefParam& torque, i32 part) {
     std::strcpy(torque.Code, "H");
-    torque.Type = 3;
+    torque.Type = MDP_COMB;
     torque.Max = static_cast<i16>(std::min(100 * COMB_TORQUE_MAX / std::max(Mc.NbNeedles, 1), 32767));
     torque.Value = static_cast<i16>(torque.Max / part);
 }
@@ -54,7 +49,6 @@ i32 init_Variables_Comb() {
     const T_Setting init[] = {{"Tork_Init", &Comb.Tork_Min}};
     read_Settings({"Comb", "Const"}, init);
     const i32 status = read_Settings({"Comb", "Const"}, COMB_CONST);
-    derive_Margins();
     Comb.Enable = Comb.With;
     return status;
 }
@@ -78,7 +72,6 @@ i32 update_Variables_Comb() {
     Comb.Enable = Comb.With;
     write_Settings({"Comb", "Conf"}, COMB_CONF, "TkDw_Up");
     write_Settings({"Comb", "Const"}, COMB_CONST, "TkDw_Up");
-    derive_Margins();
     return Comb.With && declare_Components() ? -1 : 0;
 }
 

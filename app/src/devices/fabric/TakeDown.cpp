@@ -108,7 +108,7 @@ i32 init_Variables_TkDw_Low() {
     set_Defaults(LOW_CONF);
     set_Defaults(LOW_CONST);
     std::strcpy(TkDw_Low.Torque.Code, "D");
-    TkDw_Low.Torque.Type = 8;
+    TkDw_Low.Torque.Type = MDP_TAKEDOWN_LOW;
     TkDw_Low.Torque.Max = 100;
     read_Settings({"TkDw_Low", "Conf"}, LOW_CONF);
     const i32 status = read_Settings({"TkDw_Low", "Const"}, LOW_CONST);

@@ -154,12 +154,10 @@ static i16 point_On(const T_CmdStruct& pass, i32 system, bool& inside) {
     const T_CmdSystem& s = pass.S[system];
     const i32 way = pass.Dir, centre = System.Centre[system] - way * System.Offset_0_Stitch,
               N = Cnt.Per_Needle, before = way * cnt_of_mm(sinker_action_mm());
-    const bool given = s.Sinker_On != -32768;
-    i16 point = given ? needle_Pos(s.Sinker_On, centre + N)
-                      : needle_Pos(way > 0 ? first_Needle(pass, s) : last_Needle(pass, s), centre - way * N);
+    i16 point = needle_Pos(way > 0 ? first_Needle(pass, s) : last_Needle(pass, s), centre - way * N);
     check_Point(inside, point - before);
     check_Point(inside, point);
-    if (inside || given) return point;
+    if (inside) return point;
     // Too close to the end of the travel: the sinkers start to move there, and the point lies as much further on.
     const i16 start =
         static_cast<i16>(way > 0 ? get_CarPos_Min() + N : Cnt.Pos_Last + YG_All.Extend_L_Cnt - N);
@@ -186,9 +184,7 @@ static void switch_Off(T_CmdEntry** tail, const T_CmdStruct& pass, i32 system, b
     const i32 limit_R = Cnt.Pos_First + System.Align[2 * system],
               limit_L = Cnt.Pos_Last + System.Align[2 * system + 1], limit = way > 0 ? limit_L : limit_R;
     const i16 off =
-        s.Sinker_Off != -32768
-            ? needle_Pos(s.Sinker_Off, C + way * O)
-            : needle_Pos(way > 0 ? last_Needle(pass, s) : first_Needle(pass, s), C + way * shift_Off(system));
+        needle_Pos(way > 0 ? last_Needle(pass, s) : first_Needle(pass, s), C + way * shift_Off(system));
     i16 control = static_cast<i16>(off + way * cnt_of_mm(sinker_action_mm()));
 
     check_Point(inside, off);

@@ -237,7 +237,8 @@ static T_CmdEntry* cmd_MoveStitch_Abs(i32 buffer, u8 function, u16 position, u16
     i16 target = static_cast<i16>(get_ParamValue(reference) + Stitch.Offset_Stitch_Global);
     const T_ModDefParam* param = get_p_ParamValue(reference);
     if (param && is_Sample_MultiArticle(Sample.Current))
-        target = static_cast<i16>(target + (param->Number >= 5000 ? Stitch.Offset_L : Stitch.Offset_R));
+        target =
+            static_cast<i16>(target + (param->Number >= SECOND_ARTICLE ? Stitch.Offset_L : Stitch.Offset_R));
     target = std::max(std::min(target, Stitch.Bound_Max), Stitch.Bound_Min);
     return cmd_Move(buffer, component, target, velocity, STITCH_MOT_RAMP, 0, function, position);
 }

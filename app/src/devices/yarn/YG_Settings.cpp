@@ -300,26 +300,6 @@ void calc_YG_Partners() {
     if (Cnt.Adjusted) calc_YG_PosPark();
 }
 
-static void set_Side_Limits() {
-    const i32 nb = YG_All.Nb, type = Mc.DEZ_Type;
-    i32 first = nb - 1, last = nb - 1;
-    switch (type) {
-    case 32:
-    case 37: first = last = nb; break;
-    case 35: first = 11, last = nb; break;
-    case 36:
-    case 38:
-    case 42:
-    case 43:
-    case 44:
-    case 45:
-    case 46:
-    case 49: last = nb; break;
-    }
-    const i32 limits[] = {YG_All.Nb_R - 1, YG_All.Nb_R, first, last};
-    memcpy(YG_All.Side_Limits, limits, sizeof limits);
-}
-
 static void init_Variables_YarnGuides_Mot() {
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         T_YG& yg = YG[i];
@@ -349,7 +329,6 @@ i32 init_Variables_YarnGuides() {
     calc_Counts();
     Disable_YG(disabled);
     calc_YG_Partners();
-    set_Side_Limits();
     for (T_SampleData& data : Sample.Data) data.YG = new T_SampleYG[entries];
     set_YG_PlatingWeawed_Offset_Cste_YarnFeeding();
     if (YG_All.With_Motor) {

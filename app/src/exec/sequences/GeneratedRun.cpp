@@ -13,7 +13,7 @@
 #include "program/Save.h"
 #include "program/Writer.h"
 #include "records/Machine.h"
-#include "records/RamFile.h"
+#include "records/Sample.h"
 #include "records/Work.h"
 
 i32 prepare_Generated() {

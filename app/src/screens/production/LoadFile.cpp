@@ -15,7 +15,6 @@
 #include "program/Save.h"
 #include "records/McState.h"
 #include "records/Package.h"
-#include "records/RamFile.h"
 #include "records/Sample.h"
 #include "records/Screen.h"
 #include "screens/production/Browser.h"

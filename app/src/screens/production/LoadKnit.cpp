@@ -136,7 +136,6 @@ static i32 replace_Program(T_Load* load, bool batch) {
     // Until the new program names its own.
     Sample.Cut_Start_1 = Sample.Cut_Length_1 = Sample.Cut_Start_2 = Sample.Cut_Length_2 = 0;
     set_SampleName(TMP_NAME ".pms");
-    Package.Batch_Prev = Package.Batch;
     remove(PREVIEW_FILE);
     Package.Current = 0;
     i32 result = batch ? open_NewBatch() : open_Program(TMP_NAME);
@@ -156,9 +155,9 @@ static void remove_Previous_File(const T_Load& load, const std::string& base) {
         return; // the same program
     bool remove_It = false;
     switch (FileManage.Keep_DEZ_Files) {
-    case 0: remove_It = true; break;
-    case 1: remove_It = load.Production_Before; break;
-    case 2:
+    case KEEP_NEVER: remove_It = true; break;
+    case KEEP_ALWAYS: remove_It = load.Production_Before; break;
+    case KEEP_ASK:
         remove_It = true;
         if (!load.Production_Before && load.Interactive) {
             const std::string question =

@@ -21,8 +21,6 @@
 #include <string>
 #include <vector>
 
-constexpr i32 TYPE_STITCH = 1, TYPE_RACKING = 4, SECOND_ARTICLE = 5000;
-
 // Entry of the table that the panel uses at place i, -1 none.
 static i32 entry_of_Panel(i32 panel, i32 i) {
     const u16* map = Package.Panel[panel].DefParams;
@@ -57,7 +55,7 @@ static std::vector<T_ModDefParam*> list_Params(u8 type) {
         if (entry < 0) continue;
         T_ModDefParam& param = ModDefParams.Param[entry];
         const bool copy =
-            two_articles && type == TYPE_STITCH && param.Number >= SECOND_ARTICLE; // follows the first
+            two_articles && type == MDP_STITCH && param.Number >= SECOND_ARTICLE; // follows the first
         if (param.Type == type && !copy) list.push_back(&param);
     }
     std::reverse(list.begin(), list.end());
@@ -92,7 +90,7 @@ static bool edit_Param(T_ModDefParam* param) {
     if (get_MDP_Value_FromHMI(param) != 1) return false;
     note_Param_Change();
     modify_MDP_MA(param, panel);
-    if (Racking.Racking_Machine_Correction && param->Type == TYPE_RACKING) Modifiy_Racking_MDP(param);
+    if (Racking.Racking_Machine_Correction && param->Type == MDP_RACKING) Modifiy_Racking_MDP(param);
     return true;
 }
 

@@ -22,7 +22,7 @@ void init_Image_Jauge(T_Jauge* gauge, i32 x, i32 y, i32 full_scale) {
 
 // Speed factors count tenths from 1000 on.
 static i32 plain_Value(const T_ModDefParam& param, i32 value) {
-    return param.Type == 7 && value > 999 ? (value - 1000) / 10 : value;
+    return param.Type == MDP_TAKEDOWN && value > 999 ? (value - 1000) / 10 : value;
 }
 
 static void put_Text(i32 x, i32 y, const char* text) {

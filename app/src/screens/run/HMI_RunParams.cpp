@@ -79,13 +79,10 @@ u16 change_Param_Dyn_Stitch_Modal(i32 reference) {
     return KEY_NONE;
 }
 
-// The stitches of the second article carry the numbers of the first from here on.
-constexpr i32 SECOND_ARTICLE = 5000;
-
 void modify_MDP_MA(T_ModDefParam* param, i32 panel) {
-    if (!is_Sample_MultiArticle(panel) || !param || param->Type != 1 || param->Number < 0) return;
+    if (!is_Sample_MultiArticle(panel) || !param || param->Type != MDP_STITCH || param->Number < 0) return;
     const i32 partner = param->Number + (param->Number < SECOND_ARTICLE ? SECOND_ARTICLE : -SECOND_ARTICLE);
-    if (T_ModDefParam* other = get_pParam_from_Num(1, partner, panel)) other->Value = param->Value;
+    if (T_ModDefParam* other = get_pParam_from_Num(MDP_STITCH, partner, panel)) other->Value = param->Value;
 }
 
 T_ModDefParam* get_pParam_from_Num(i32 type, i32 number, i32 panel) {
@@ -108,7 +105,7 @@ i32 get_MDP_Value_FromHMI(T_ModDefParam* param) {
     request.Title = param->Descr;
     if (!dfb_show_modal_MDP(&request, 0)) return 0;
     const i16 value = static_cast<i16>(request.Value);
-    if (param->Type == 7 && !check_HD_TkDn_value(param, value)) return 0;
+    if (param->Type == MDP_TAKEDOWN && !check_HD_TkDn_value(param, value)) return 0;
     param->Value = value;
     return 1;
 }

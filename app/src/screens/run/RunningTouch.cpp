@@ -26,7 +26,7 @@
 static void Smart_Touch_MDP(T_ModDefParam* param, i32 touched, i32 step) {
     if (!param || param->Min >= param->Max || !McState.BGraph) return;
     const i32 value = param->Value;
-    if (param->Type == 7 && value > 999) touched = touched * 10 + 1000; // tenths
+    if (param->Type == MDP_TAKEDOWN && value > 999) touched = touched * 10 + 1000; // tenths
     param->Value = static_cast<i16>(value < touched ? std::min<i32>(value + step, param->Max)
                                                     : std::max<i32>(value - step, param->Min));
     store_Param(param);

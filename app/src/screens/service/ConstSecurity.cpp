@@ -53,17 +53,16 @@ u16 ctrl_Const_AirCheck(u8* restart) {
 }
 
 u16 ctrl_FileManage_Pref() {
-    constexpr u16 BY_NAME = 2;
     static T_SettingsPage page{MENU_PREFERENCES, update_Variables_Machine};
-    const bool by_name = FileManage.Keep_MDP_Mode == BY_NAME;
+    const bool by_name = FileManage.Keep_MDP_Mode == CARRY_BY_NAME;
     T_PageLine keep =
         line_Choice(TXT_CARRY_OVER_VALUES, FileManage.Keep_MDP_Mode, {TXT_NO, TXT_YES, TXT_SAME_NAME})
             .any_answer()
             .changed([] {
                 const u16 length = FileManage.Keep_MDP_Len;
-                FileManage.Keep_MDP_Len = FileManage.Keep_MDP_Mode != BY_NAME ? u16{0}
-                                          : length                            ? length
-                                                                              : u16{5};
+                FileManage.Keep_MDP_Len = FileManage.Keep_MDP_Mode != CARRY_BY_NAME ? u16{0}
+                                          : length                                  ? length
+                                                                                    : u16{5};
                 FileManage.Keep_MDP_Confirm = 1;
             });
     if (Racking.Racking_Machine_Correction)
