@@ -1,6 +1,7 @@
 #include "Fixture.h"
 #include "common/Fixture.h"
 #include "config/ConfigFile.h"
+#include "hmi/HMI_Param.h"
 #include "program/RackingMDP.h"
 #include "records/Adapt.h"
 #include "records/Racking.h"

@@ -2,6 +2,7 @@
 #include "Fixture.h"
 #include "Process.h"
 #include "common/Fixture.h"
+#include "hmi/HMI_Param.h"
 #include "program/Cursor.h"
 #include <algorithm>
 #include <filesystem>

@@ -8,7 +8,7 @@
 
 constexpr u16 FIRST_STITCH = 30001, NB_STITCHES = 7, LAST_PARAM = 35536;
 
-T_ModDefParam* get_Param_OfValue(u16 value) {
+T_ModDefParam* get_p_ParamValue(u16 value) {
     if (value >= FIRST_STITCH && value < FIRST_STITCH + NB_STITCHES)
         return &Adapt.Std_Params.Stitch[value - FIRST_STITCH];
     if (value < FIRST_STITCH || value > LAST_PARAM || LAST_PARAM - value >= ModDefParams.Nb) return nullptr;
@@ -21,13 +21,13 @@ static std::string code_Of(const T_ModDefParam& param) {
 }
 
 i32 build_ParamString(u16 value, char* buffer) {
-    const T_ModDefParam* param = get_Param_OfValue(value);
+    const T_ModDefParam* param = get_p_ParamValue(value);
     if (!param) return utf8_print(buffer, 20, "%hd", static_cast<i16>(value));
     return utf8_print(buffer, 20, "%hd (%s)", static_cast<i16>(param->Value), code_Of(*param).c_str());
 }
 
 static i32 build_Name(u16 value, char* buffer, const char* behind) {
-    const T_ModDefParam* param = get_Param_OfValue(value);
+    const T_ModDefParam* param = get_p_ParamValue(value);
     return param ? utf8_print(buffer, 15, "%s%s", code_Of(*param).c_str(), behind)
                  : utf8_copy(buffer, "    ", 15);
 }
@@ -36,7 +36,7 @@ i32 build_ParamString_Name_Bis(u16 value, char* buffer) { return build_Name(valu
 
 i32 build_ParamCycle(char* buffer, u16 value, i16 current, i32 comment, i32 width) {
     const i32 length = get_TextComment(comment, buffer, TEXT_SIZE);
-    const T_ModDefParam* param = get_Param_OfValue(value);
+    const T_ModDefParam* param = get_p_ParamValue(value);
     if (!param)
         return utf8_append(buffer, TEXT_SIZE, " : %4hd/%hd", current, static_cast<i16>(value)) - length;
     utf8_append(buffer, TEXT_SIZE, " : %4hd/%hd (%s : ", current, static_cast<i16>(param->Value),

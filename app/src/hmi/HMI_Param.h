@@ -3,7 +3,7 @@
 #include "Types.h"
 #include "records/Params.h"
 
-T_ModDefParam* get_Param_OfValue(u16 value); // null for a plain number
+T_ModDefParam* get_p_ParamValue(u16 value); // the parameter; null for a plain number
 
 i32 build_ParamString(u16 value, char* buffer);          // "250", "120 (S1)"; 20 bytes; length
 i32 build_ParamString_Name(u16 value, char* buffer);     // "S1 ", four blanks for a number; 15 bytes

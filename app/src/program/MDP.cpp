@@ -18,8 +18,6 @@ T_ModDefParam* get_MDP_Entry(u16 value) {
     return entry >= 0 && entry < ModDefParams.Nb ? &ModDefParams.Param[entry] : nullptr;
 }
 
-T_ModDefParam* get_p_ParamValue(u16 value) { return get_Param_OfValue(value); }
-
 i16 get_ParamValue(u16 value) {
     if (value < 30001 || value > 35536) return i16(value);
     const T_ModDefParam* param = get_p_ParamValue(value);

@@ -9,9 +9,9 @@
 #include "records/Params.h"
 #include "records/Sample.h"
 
-// Any thread; the table stays while a program is loaded. A reference to a missing entry gives 0 or null.
+// Any thread; the table stays while a program is loaded. A reference to a missing entry gives 0 or null. The parameter
+// itself: get_p_ParamValue (hmi/HMI_Param.h).
 i16 get_ParamValue(u16 value);
-T_ModDefParam* get_p_ParamValue(u16 value);    // null for a literal
 T_ModDefParam* get_MDP_Entry(u16 value);       // entry 35536 - value of the table, null when there is none
 u16 get_MDP_Param(u16 value, char buffer[20]); // "B3 : " for a reference, "" for a literal; its length
 

@@ -12,6 +12,7 @@
 #include "gui/utf8.h"
 #include "hmi/DFB_Modal.h"
 #include "hmi/HMI_Alarm.h"
+#include "hmi/HMI_Param.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/Questions.h"
 #include "program/MDP.h"
