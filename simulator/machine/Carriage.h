@@ -6,6 +6,7 @@
 //   --|-----------|-------------|============|-----------------|-------------|--------|-----> mm
 //                 right travel limit                                left travel limit
 #include "Types.h"
+#include "records/Machine.h"
 #include <functional>
 
 struct Machine_Size {
@@ -14,7 +15,7 @@ struct Machine_Size {
     i32 SelCnt_Dist;        // needles from the end of the bed to the end of selection
     i32 Extend_R, Extend_L; // mm of travel beyond the bed
     i32 Per_Needle;         // counts
-    i32 Model;              // DEZ_Type
+    i32 Model;              // T_Model
     i32 Offset_F, Offset_B; // of the selection counters, needles
     i32 Shift;              // needles from their sensor to the first selector
     i32 Traps_R, Traps_L;

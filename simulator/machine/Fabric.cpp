@@ -99,7 +99,8 @@ void fabric_Pass(bool knitted) {
 
 void fabric_Build() {
     type = config_Number("Comb", "Conf", "Type", 1);
-    three_marks = type == 3 && (size.Model == 42 || size.Model == 44 || size.Model == 45);
+    three_marks = type == 3 &&
+                  (size.Model == MODEL_PELV_1 || size.Model == MODEL_PELV_2 || size.Model == MODEL_PELV_2P);
     input_Rule(COMB_INIT_H1, comb_Home);
     input_Rule(COMB_POS_H1, comb_Mark);
     input_Rule(COMB_POS_2_H1, comb_Second);

@@ -38,7 +38,7 @@ Guide* guide_OfMotor(u16 id) {
 static constexpr double AT_SENSOR = 500, BED = 15000; // steps, counted from the guide's own side
 
 static double beside_Bed() { // where the sensors stand
-    return size.Model == 43 || size.Model == 49 ? 2 * 25.4 : 0;
+    return size.Model == MODEL_VELKOR || size.Model == MODEL_VELKOR_WEAVING ? 2 * 25.4 : 0;
 }
 double x_of_Steps(const Guide& guide, double steps) {
     const double first = x_of_Needle(1), last = x_of_Needle(size.Needles), mm = (last - first) / BED;
@@ -176,7 +176,7 @@ void guide_Arrived(const Guide& guide) {
     if (guide.carried_By && x > 0 && x < x_of_Needle(size.Needles)) { // beside the bed it may be ahead
         const Guide& cam = guides[static_cast<size_t>(guide.carried_By - 1)];
         // On the older bars the middle of the cam lies beside its guide motor's place.
-        const double middle = !cam.popup && size.Model <= 42 ? -27 : 0;
+        const double middle = !cam.popup && size.Model <= MODEL_PELV_1 ? -27 : 0;
         if (std::abs(guide_X(cam) - x - middle) > CARRIES)
             notice("guide %s moves without its cam guide", guide.name.c_str());
     }
@@ -193,7 +193,7 @@ void guide_Arrived(const Guide& guide) {
 
 // The outputs carry six rails; guides 7 and on stand at the left of one that a right guide has.
 static u16 output_Of(i32 guide) {
-    const i32 rail = guide <= 6 ? guide : size.Model == 35 ? guide - 6 : guide == 7 ? 1 : 6;
+    const i32 rail = guide <= 6 ? guide : size.Model == MODEL_HUX ? guide - 6 : guide == 7 ? 1 : 6;
     return static_cast<u16>(YG1_CMD_S1 + rail - 1);
 }
 
@@ -230,6 +230,7 @@ void guides_Build() {
     const auto rail = [](const Guide& g) { return g.name.substr(0, g.name.size() - 1); }; // 3R and 3L
     for (Guide& a : guides)
         for (const Guide& b : guides)
-            if (&a != &b && (motors ? rail(a) == rail(b) && size.Model != 46 : a.output == b.output))
+            if (&a != &b &&
+                (motors ? rail(a) == rail(b) && size.Model != MODEL_QUILMO : a.output == b.output))
                 a.rail_Mate = b.number;
 }

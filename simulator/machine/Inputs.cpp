@@ -56,7 +56,7 @@ static constexpr struct {
     {CAM_1_CTRL_S2_F, CAM_1_CMD_S2_F, 8, 2},
     {CAM_1_CTRL_S2_B, CAM_1_CMD_S2_B, 8, 2},
 };
-// Models 44 and 45: the cam (from 1) that each of a bed's eight inputs belongs to.
+// MODEL_PELV_2 and MODEL_PELV_2P: the cam (from 1) that each of a bed's eight inputs belongs to.
 static constexpr u8 CAM_OF_INPUT[] = {1, 1, 4, 8, 8, 7, 7, 0};
 
 // One input while the right-to-left or the left-to-right output of a sinker bed is on.
@@ -68,7 +68,9 @@ static constexpr struct {
 
 void inputs_Build() {
     const i32 model = size.Model;
-    const u8 cams = model == 43 || model == 49 ? 1 : model == 44 || model == 45 ? 2 : 0;
+    const u8 cams = model == MODEL_VELKOR || model == MODEL_VELKOR_WEAVING ? 1
+                    : model == MODEL_PELV_2 || model == MODEL_PELV_2P      ? 2
+                                                                           : 0;
     for (const auto& row : FOLLOWS) {
         if (row.cams && row.cams != cams) continue;
         for (u16 i = 0; i < row.nb; ++i) {

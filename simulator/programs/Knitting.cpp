@@ -31,7 +31,7 @@ void set_Machine(const T_Machine& machine) {
     System.Nb = machine.Systems;
     Cnt.Per_Needle = 4;
     Comb.Type = machine.Comb;
-    YG_All.With_Motor = machine.Model != 32;
+    YG_All.With_Motor = machine.Model != MODEL_BASIC;
     YG_All.Nb = machine.Guides_R + machine.Guides_L;
     YG_All.Nb_R = machine.Guides_R;
     YG_All.Nb_L = machine.Guides_L;
@@ -170,7 +170,7 @@ void knit(const std::vector<T_Feed>& systems, const T_Pass& pass) {
             const auto [first_2, last_2] = Selected[size_t(feed.Needles_2 ? feed.Needles_2 : feed.Needles_1)];
             const i32 first = std::min(first_1, first_2), last = std::max(last_1, last_2);
             system.YG[feed.Guide] = 1;
-            if (YG[feed.Guide].Type == 6) // and its cam guide
+            if (YG[feed.Guide].Type == GUIDE_POPUP) // and its cam guide
                 knit_pass(&Next, number, feed.Guide, first, last, place_R(feed.Guide), place_L(feed.Guide),
                           nullptr);
             else

@@ -273,7 +273,7 @@ static vector<u8> with_Model_Param(const vector<u8>& entry, vector<u8> file) {
 
 // What the guides of a program have to be, for those that have a cam guide.
 static vector<u8> with_Types(const vector<i32>& guides, const vector<u8>& file) {
-    vector<u8> entry = {u8(YG[guides[0]].Type == 2 ? 22 : 27), 3, u8(guides.size())};
+    vector<u8> entry = {u8(YG[guides[0]].Type == GUIDE_WEAVING ? 22 : 27), 3, u8(guides.size())};
     for (i32 guide : guides) entry.push_back(u8(get_motor_to_yg_model(guide)));
     return with_Model_Param(entry, file);
 }
@@ -282,7 +282,7 @@ static vector<u8> with_Types(const vector<i32>& guides, const vector<u8>& file) 
 // knit in place of the other one.
 static vector<u8> carried_Stripes(const vector<i32>& carried) {
     begin(1, 100, {2}, carried);
-    const bool weaves = YG[carried[0]].Type == 2;
+    const bool weaves = YG[carried[0]].Type == GUIDE_WEAVING;
     release_Yarn(2);
     cast_On(2, 1, 100);
     const i32 front = needles(1, 100), back = needles(1, 99);
@@ -552,7 +552,7 @@ int main(int argc, char** argv) {
                 continue;
             }
             write(folder, "woven", with_Types({machine.Carried[0]}, woven(machine.Carried[0])));
-            if (machine.Model == 48) // they come in with the others and wait
+            if (machine.Model == MODEL_MIRSA_WEAVING) // they come in with the others and wait
                 write(folder, "two_backs", with_Types(machine.Carried, two_backs(2, machine.Carried)));
             write_Batch(folder, "blanket",
                         {{"Front", 200, 1, 20, 1},
@@ -571,7 +571,7 @@ int main(int argc, char** argv) {
         write(folder, "rib", rib_with_racking());
         if (machine.Systems == 3) write(folder, "two_backs", two_backs(3));
         write(folder, "stripes", stripes(machine.Guides_R + 1));
-        if (machine.Model == 32) { // its guides go only with the carriage
+        if (machine.Model == MODEL_BASIC) { // its guides go only with the carriage
             write(folder, "shared_track", shared_track());
             write(folder, "left_behind", left_behind());
             write_Batch(folder, "waistcoat", {{"Front", 200, 5, 20, 1}, {"Back", 160, 3, 20, 1}});

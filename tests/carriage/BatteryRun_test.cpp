@@ -16,7 +16,7 @@ static void make_Panel() {
     std::strcpy(Work.SavedPanel_Name, "jersey");
     Work.Saved_YG_End[3] = {-1200, 1300};
     Work.Saved_YG[3].Pos_EndOfWork = -17;
-    Work.Saved_YG[3].Type = 2;
+    Work.Saved_YG[3].Type = GUIDE_WEAVING;
     std::strcpy(Work.Saved_YG[64].YarnFeeder, "3 4");
     Work.Saved_Racking = {104, -338};
     Work.Saved_Place = 72;

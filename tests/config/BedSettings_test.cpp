@@ -71,7 +71,7 @@ TEST(BedSettings, OldSettingsOfTheRackingCheckMove) {
 
 TEST(BedSettings, SelectorShiftsKeepTheirSign) {
     prepare_Machine(12, 1, 1);
-    Mc.DEZ_Type = 40;
+    Mc.DEZ_Type = MODEL_ROTKAI_TRAPS;
     std::string sections = "<Selection>\n  <Conf SelCnt_Dist=\"300\"/>\n";
     for (i32 i = 0; i < 8; i++)
         sections += "  <" + std::string(SELECTORS_TABLE_Names[i]) + " SelCnt_Shift=\"" +

@@ -50,7 +50,7 @@ TEST(Blow, goes_on_before_the_guides_and_off_behind_them) {
 TEST(Picker, the_carriage_turns_where_it_can_take_the_yarn) {
     T_TestPass(); // its buffers
     make_Guides(MOTORS, 8, 4);
-    T_TestPass test(0x80, 40);
+    T_TestPass test(0x80, MODEL_ROTKAI_TRAPS);
     McState.CarMvt = 0;
     const i16 nearest = static_cast<i16>(Cnt.Pos_First);
     test.Pass.CarPos_R = NO_POS_R;

@@ -23,15 +23,16 @@ static std::string places_of(const char* reports) {
 
 TEST(Comb, EveryTypeKnowsItsMarks) {
     struct {
-        i32 Type, Model;
+        i32 Type;
+        T_Model Model;
         const char *Up, *Places_Up, *Down, *Places_Down;
     } cases[] = {
-        {1, 40, "I0 P1 P0 P1 P0", "12345", "P1 P0 P1 P0 I1", "43210"},
-        {2, 40, "I0 P0 P1 P1", "1345", "P1 P0 P0 I1", "4310"}, // edges that pass unseen
-        {3, 43, "I0 P1 P0 P1 P0", "01235", "P1 P0 P1 I1", "4310"},
-        {3, 43, "I0 P1 P1 P0", "0135", "P1 P0 P0 I1", "4310"},
-        {3, 42, "I0 P1 P0 P1 P0 P1 P0", "0001235", "P1 P0 P1 P0 P1 I1", "433310"}, // one mark more
-        {4, 40, "I0 S1 S0 P1", "1234", "P0 S1 S1 S0 I1", "32210"},
+        {1, MODEL_ROTKAI_TRAPS, "I0 P1 P0 P1 P0", "12345", "P1 P0 P1 P0 I1", "43210"},
+        {2, MODEL_ROTKAI_TRAPS, "I0 P0 P1 P1", "1345", "P1 P0 P0 I1", "4310"}, // edges that pass unseen
+        {3, MODEL_VELKOR, "I0 P1 P0 P1 P0", "01235", "P1 P0 P1 I1", "4310"},
+        {3, MODEL_VELKOR, "I0 P1 P1 P0", "0135", "P1 P0 P0 I1", "4310"},
+        {3, MODEL_PELV_1, "I0 P1 P0 P1 P0 P1 P0", "0001235", "P1 P0 P1 P0 P1 I1", "433310"}, // one mark more
+        {4, MODEL_ROTKAI_TRAPS, "I0 S1 S0 P1", "1234", "P0 S1 S1 S0 I1", "32210"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << "type " << c.Type << " " << c.Up);

@@ -23,7 +23,7 @@ using Numbers = std::vector<i32>;
 using Names = std::vector<std::string>;
 
 TEST(Guides, missing_settings_give_the_eight_guides_of_the_standard_machine) {
-    Mc.DEZ_Type = 32;
+    Mc.DEZ_Type = MODEL_BASIC;
     set_Config("<Other/>\n");
     EXPECT_NE(0, init_Variables_YarnGuides());
     EXPECT_EQ((Names{"1R", "2", "3", "4", "5", "6R", "1L", "6L"}), names());
@@ -44,7 +44,7 @@ TEST(Guides, missing_settings_give_the_eight_guides_of_the_standard_machine) {
 }
 
 TEST(Guides, motors_get_places_and_speeds_from_the_settings) {
-    Mc.DEZ_Type = 40;
+    Mc.DEZ_Type = MODEL_ROTKAI_TRAPS;
     make_Guides(std::string(MOTORS) + "Offset_Std=\"-100\" Speed_2=\"70\"", 36, 18,
                 {{3, "Type=\"3\" Name=\"\" Offset_10th_mm=\"25\" Offset_R=\"500\" Offset_L=\"15500\""},
                  {4, "YG_Linked=\"4\" Offset_10th_mm=\"-25\""},
@@ -82,7 +82,7 @@ TEST(Guides, motors_get_places_and_speeds_from_the_settings) {
 }
 
 TEST(Guides, coupled_guides_share_a_trap) {
-    Mc.DEZ_Type = 42;
+    Mc.DEZ_Type = MODEL_PELV_1;
     make_Guides(MOTORS, 8, 6, {{3, "YG_Linked=\"2\" Type=\"4\""}, {2, "YG_Linked=\"3\" Type=\"2\""}});
     EXPECT_EQ((Numbers{1, 2, 2, 3, 4, 5, 129, 130}), traps());
     ASSERT_NE(nullptr, YG[2].Mot.Weaving);
@@ -91,7 +91,7 @@ TEST(Guides, coupled_guides_share_a_trap) {
     EXPECT_EQ(0, get_yg_came_offset_ActCnt(2)); // old bars
     EXPECT_EQ(4, get_YG_set_type(2));
 
-    Mc.DEZ_Type = 44;
+    Mc.DEZ_Type = MODEL_PELV_2;
     make_Guides(MOTORS, 8, 4,
                 {{1, "YG_Linked=\"2\" Type=\"6\""},
                  {2, "YG_Linked=\"1\" Type=\"7\""},
@@ -109,7 +109,7 @@ TEST(Guides, coupled_guides_share_a_trap) {
 }
 
 TEST(Guides, numbers_of_a_program_lead_to_the_guides_of_the_machine) {
-    Mc.DEZ_Type = 40;
+    Mc.DEZ_Type = MODEL_ROTKAI_TRAPS;
     make_Guides(MOTORS, 12, 6, {{12, "Name=\"C5L\""}, {2, "Name=\"C2R\""}, {3, "Name=\"2R\""}});
     T_SampleData& data = Sample.Data[Sample.Current];
     data.NbYG_Right = 3; // of 5 on the machine: the second to the fourth
@@ -126,21 +126,21 @@ TEST(Guides, numbers_of_a_program_lead_to_the_guides_of_the_machine) {
     EXPECT_EQ(13, get_YG_Index("7L"));
     EXPECT_EQ(12, get_YG_Index("12"));
 
-    Mc.DEZ_Type = 44;
+    Mc.DEZ_Type = MODEL_PELV_2;
     make_Guides(MOTORS, 14, 8);
-    YG[4].Type = 6;
-    YG[5].Type = 7;
+    YG[4].Type = GUIDE_POPUP;
+    YG[5].Type = GUIDE_POPUP_CAM;
     rename_ygs(4, 5);
     EXPECT_EQ((Names{"1R", "2R", "3R", "4R", "C4R", "5R", "6R", "7R", "1L", "2L", "3L", "4L", "5L", "6L"}),
               names());
-    YG[4].Type = YG[5].Type = 0;
+    YG[4].Type = YG[5].Type = GUIDE_PLAIN;
     rename_ygs(4, 5);
     EXPECT_EQ((Names{"1R", "2R", "3R", "4R", "5R", "6R", "7R", "8R", "1L", "2L", "3L", "4L", "5L", "6L"}),
               names());
 }
 
 TEST(Guides, start_where_they_were_left_and_return_to_their_traps) {
-    Mc.DEZ_Type = 40;
+    Mc.DEZ_Type = MODEL_ROTKAI_TRAPS;
     make_Guides(MOTORS, 12, 6);
     YG[1].Pos_EndOfWork = 1400;
     YG[1].Pos_Saved = 900; // beyond its trap
@@ -175,7 +175,7 @@ TEST(Guides, start_where_they_were_left_and_return_to_their_traps) {
 
 // The guides that knit last wait nearest to the fabric, and clear of a partner that still works on their track.
 TEST(Guides, wait_beside_the_fabric_in_the_order_of_their_work) {
-    Mc.DEZ_Type = 40;
+    Mc.DEZ_Type = MODEL_ROTKAI_TRAPS;
     make_Guides(MOTORS, 12, 6);
     T_SampleData& data = Sample.Data[Sample.Current];
     data.Dir19_Left = 100;
@@ -208,7 +208,7 @@ TEST(Guides, wait_beside_the_fabric_in_the_order_of_their_work) {
 }
 
 TEST(Guides, a_disabled_guide_is_found_and_replaced) {
-    Mc.DEZ_Type = 40;
+    Mc.DEZ_Type = MODEL_ROTKAI_TRAPS;
     make_Guides(MOTORS, 12, 6);
     EXPECT_FALSE(has_Disabled_YG());
     YG[3].Enabled = YG[5].Enabled = 0;

@@ -17,8 +17,8 @@ struct T_TestPass {
     T_CmdEntry* Tail = &Head;
     T_CmdStruct& Pass = CmdStruct[0];
 
-    explicit T_TestPass(u8 direction = 0, i32 type = 32, i32 systems = 2) {
-        Mc.DEZ_Type = static_cast<u16>(type);
+    explicit T_TestPass(u8 direction = 0, T_Model model = MODEL_BASIC, i32 systems = 2) {
+        Mc.DEZ_Type = model;
         System.Nb = systems;
         Cnt.Mantisse_NbBits = 4;
         Cnt.Per_Needle = 16;

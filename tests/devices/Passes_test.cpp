@@ -15,21 +15,22 @@ constexpr u8 SET_OUT = 0, MOVE = 12;
 TEST(Cams, EveryCodeMovesItsCams) {
     // cams are listed as a word of digits: system 1 front, then back, 1 = out
     struct {
-        i32 Type, System;
+        T_Model Model;
+        i32 System;
         u8 Direction, Front, Back;
         const char* Expected;
     } cases[] = {
-        {32, 0, 0, 1, 0, "10"},       // one transfer cam a bed
-        {32, 1, 0x80, 50, 0, "10"},   // any code but 0 transfers
-        {37, 0, 0, 1, 4, "10110110"}, // four cams a bed
-        {37, 0, 0x80, 1, 50, "11010100"},
-        {44, 0, 0, 2, 0, "1001001001000011"}, // eight cams a bed
-        {45, 0, 0x80, 10, 10, "1010000110101001"},
-        {43, 1, 0, 21, 0, "00001010001000000000"}, // ten cams a bed
-        {43, 0, 0x80, 20, 50, "00001001000000000000"},
+        {MODEL_BASIC, 0, 0, 1, 0, "10"},           // one transfer cam a bed
+        {MODEL_BASIC, 1, 0x80, 50, 0, "10"},       // any code but 0 transfers
+        {MODEL_FOUR_CAMS, 0, 0, 1, 4, "10110110"}, // four cams a bed
+        {MODEL_FOUR_CAMS, 0, 0x80, 1, 50, "11010100"},
+        {MODEL_PELV_2, 0, 0, 2, 0, "1001001001000011"}, // eight cams a bed
+        {MODEL_PELV_2P, 0, 0x80, 10, 10, "1010000110101001"},
+        {MODEL_VELKOR, 1, 0, 21, 0, "00001010001000000000"}, // ten cams a bed
+        {MODEL_VELKOR, 0, 0x80, 20, 50, "00001001000000000000"},
     };
     for (const auto& c : cases) {
-        T_TestPass pass(c.Direction, c.Type);
+        T_TestPass pass(c.Direction, c.Model);
         init_Variables_SystCams();
         pass.Pass.S[c.System].SystCams_F = c.Front;
         pass.Pass.S[c.System].SystCams_B = c.Back;
@@ -40,7 +41,8 @@ TEST(Cams, EveryCodeMovesItsCams) {
             for (i32 i = 0; i < cams; i++)
                 if (SystCams.ID_St_Cmd[first + i] == out.Component)
                     moved[i] = static_cast<char>('0' + out.Value);
-        EXPECT_EQ(moved, c.Expected) << "type " << c.Type << " codes " << int{c.Front} << " " << int{c.Back};
+        EXPECT_EQ(moved, c.Expected) << "model " << c.Model << " codes " << int{c.Front} << " "
+                                     << int{c.Back};
     }
 }
 
@@ -57,7 +59,7 @@ TEST(Cams, SystemWithoutNeedlesKeepsItsCamsIn) {
 // The ten cams of a bed move one after the other, those of the other bed in opposite order; a transfer at the
 // load-up's place takes the carriage beyond it.
 TEST(Cams, TenCamsMoveInTurnAndGetTheirTravel) {
-    T_TestPass pass(0, 43);
+    T_TestPass pass(0, MODEL_VELKOR);
     Mc.Gauge = 12;
     init_Variables_SystCams();
     LoadUp.Range.First = 5000;

@@ -21,7 +21,7 @@ static std::string place_of(const char* component) {
 }
 
 TEST(Settings, outputs_of_the_cams_follow_their_kind) {
-    T_TestPass pass(0, 47, 2);
+    T_TestPass pass(0, MODEL_MIRSA, 2);
     init_Variables_SystCams();
     SystCams.Kind = 1;
     EXPECT_EQ(-1, update_Variables_SystCams()); // the boards learn it at the next start
@@ -56,7 +56,7 @@ TEST(Settings, a_buzzer_is_declared_when_it_is_missing) {
 TEST(Settings, sinkers_are_declared_when_they_are_switched_on) {
     remove_Components("SINKER_");
 
-    T_TestPass pass(0, 44, 2); // one output a bed
+    T_TestPass pass(0, MODEL_PELV_2, 2); // one output a bed
     YG_All.With_Motor = 1;
     Sinker.Nb = 0;
     activate_sinker(1);

@@ -100,9 +100,9 @@ TEST_F(Directives, SendAGuideToItsPlaces) {
 
 // The cam guide fetches the guide, takes it along, and goes to its own distance.
 TEST_F(Directives, SendAGuideWithItsCamGuideInSteps) {
-    YG[3].Type = 6;
+    YG[3].Type = GUIDE_POPUP;
     YG[3].Linked = 4;
-    YG[4].Type = 7;
+    YG[4].Type = GUIDE_POPUP_CAM;
     YG[4].Linked = 3;
     YG[3].Pos_EndOfPass = 700;
     Work.Row_Count = 0;

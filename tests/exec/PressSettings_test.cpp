@@ -71,7 +71,8 @@ TEST_F(Program, PressOnWithCombChoosesItsHangingGuide) {
     const struct {
         u16 Model;
         i32 Stored, Used;
-    } cases[] = {{35, 7, 16}, {35, 12, 12}, {35, 40, 16}, {40, 12, 16}, {32, 5, 5}, {36, 8, 8}};
+    } cases[] = {{MODEL_HUX, 7, 16},           {MODEL_HUX, 12, 12}, {MODEL_HUX, 40, 16},
+                 {MODEL_ROTKAI_TRAPS, 12, 16}, {MODEL_BASIC, 5, 5}, {MODEL_ROTKA, 8, 8}};
     for (const auto& c : cases) {
         Mc.DEZ_Type = c.Model;
         set_Config("<PressOnWithComb>\n<Const>\n<Hanging YG_List=\"" + std::to_string(c.Stored) +

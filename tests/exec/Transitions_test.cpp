@@ -214,7 +214,7 @@ struct WeavingTransitions : Transitions {
         Adapt.Param.With_Jersey = 0;
         for (i32 weaver : {6, 14}) {
             T_YG &yg = YG[weaver], &cam = YG[weaver + 1];
-            yg.Type = 2;
+            yg.Type = GUIDE_WEAVING;
             cam.Type = 4;
             yg.Linked = weaver + 1;
             cam.Linked = weaver;

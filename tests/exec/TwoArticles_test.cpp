@@ -19,8 +19,8 @@ static T_Weaving weaving_Places = {{-62, -29, -116}, {},         {55, 26, 104}, 
 static void couple_Weavers() {
     YG_All.Nb_Motor_R = YG_All.Nb_Motor_L = 5;
     for (i32 g : {5, 11}) {
-        YG[g].Type = 2;
-        YG[g + 1].Type = 4;
+        YG[g].Type = GUIDE_WEAVING;
+        YG[g + 1].Type = GUIDE_WEAVING_CAM_OLD;
         YG[g].Linked = g + 1;
         YG[g + 1].Linked = g;
         std::snprintf(YG[g + 1].Name, sizeof YG[g].Name, "C5%c", g == 5 ? 'R' : 'L');

@@ -63,7 +63,7 @@ TEST_P(Cams, follow_the_program_in_every_pass) {
                                       : (left ? machine.Knit_Left : machine.Knit_Right);
         EXPECT_EQ(cams.Front, cams_Out(passes[i], system, 0));
         EXPECT_EQ(cams.Back, cams_Out(passes[i], system, 1));
-        if (Mc.DEZ_Type == 37) continue; // this machine has no sinkers
+        if (is_Model(MODEL_FOUR_CAMS)) continue; // this machine has no sinkers
         EXPECT_EQ(!transfer && i > 3, sinker_Used(passes[i], system, 0));
         EXPECT_EQ(row == 6 || row == 7, sinker_Used(passes[i], system, 1));
     }

@@ -267,7 +267,7 @@ TEST_F(Service, weaving_guides_make_way) {
     const i32 selection = sim_Carriage() - 40 * Cnt.Per_Needle;
     move(YG[1].Mot.ID_St, selection - 20);
     move(YG[2].Mot.ID_St, selection - 300);
-    YG[1].Type = 2;
+    YG[1].Type = GUIDE_WEAVING;
     YG[1].Linked = 2;
     YG[1].Mot.Weaving = &weaving;
     EXPECT_EQ(0, ctrl_Init_Carriage());

@@ -161,7 +161,7 @@ TEST_F(Machine, AShockSensorIsFitted) {
 // On a weaving machine a weaving guide is carried by the guide beside it, whatever the numbers.
 TEST_F(Machine, GuidesAreCoupled) {
     open_Pages();
-    Mc.DEZ_Type = 41;
+    Mc.DEZ_Type = MODEL_ROTKAI_WEAVING;
     YG_All.Nb = 15; // the last one has no guide beside it
     const auto change = [](size_t guide) {
         Screen.Conf_Unlocked = 1;

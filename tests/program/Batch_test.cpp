@@ -237,7 +237,7 @@ TEST_F(Batch, TransitionGuidesKeepTheirPlace) {
     EXPECT_EQ(get_yg_model_to_motor(2), param.YGs[1]);
     EXPECT_EQ(get_yg_model_to_motor(3), param.YGs[2]);
     const i32 weaver = get_yg_model_to_motor(1), partner = get_yg_model_to_motor(3);
-    YG[weaver].Type = 2;
+    YG[weaver].Type = GUIDE_WEAVING;
     YG[get_yg_model_to_motor(2)].SameTrack = partner;
     read("[2,1,3,4]"); // they could not knit beside the others
     EXPECT_EQ(2, param.Nb_Systems);

@@ -1,5 +1,5 @@
 #pragma once
-// The machine of the room as far as programs know it: model 40, 2 systems, 8 right and 8 left guides.
+// The machine of the room as far as programs know it: MODEL_ROTKAI_TRAPS, 2 systems, 8 right and 8 left guides.
 #include "Files.h"
 #include "devices/yarn/YarnGuides.h"
 #include "program/Image.h"
@@ -28,7 +28,7 @@ constexpr char WORK[] = WORK_DIR;
 struct Program : testing::Test {
     void SetUp() override {
         McState.Run = 0;
-        Mc.DEZ_Type = 40;
+        Mc.DEZ_Type = MODEL_ROTKAI_TRAPS;
         Cnt.Per_Needle = 4;
         Cnt.Half_Needle = 2;
         Stitch.Bound_Max = 800;

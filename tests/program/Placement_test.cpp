@@ -174,9 +174,9 @@ TEST_F(Placement, TheSelectionsOfAPassAreFound) {
     Comb.State = 2;
     EXPECT_FALSE(yg_output_possible());
     Comb.State = 0;
-    Mc.DEZ_Type = 43;
+    Mc.DEZ_Type = MODEL_VELKOR;
     pass.S[1].SystCams_B = 13;
     EXPECT_FALSE(yg_output_possible());
-    Mc.DEZ_Type = 37;
+    Mc.DEZ_Type = MODEL_FOUR_CAMS;
     EXPECT_TRUE(yg_output_possible());
 }

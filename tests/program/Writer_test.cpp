@@ -9,7 +9,7 @@ static std::vector<u8> hex(const char* text) {
 }
 
 TEST_F(Program, WritesTheWholeImage) {
-    Mc.DEZ_Type = 32;
+    Mc.DEZ_Type = MODEL_BASIC;
     set_Guides(6, 2);
     init_Adaptation_Struct();
     std::memset(Adapt.Busy_YGs, 0, sizeof Adapt.Busy_YGs);

@@ -203,7 +203,7 @@ TEST_F(Screens, TransitionSettings) {
     EXPECT_EQ(3, param.YGs[1]) << "systems follow each other";
     EXPECT_EQ(0, param.YGs[2]);
     EXPECT_EQ(77, param.Edge);
-    YG[5].Type = 2;
+    YG[5].Type = GUIDE_WEAVING;
     param.Mode = 1;
     EXPECT_EQ(1, load_Adaptation_Config());
     EXPECT_EQ(0, param.Mode) << "with weaving guides there is only one";

@@ -59,7 +59,7 @@ static i32 get_Value_ActCnt(T_CmdEntry* pCmd) {
     AdjCnt.Asked[i] = nullptr; // ignores an answer that the bus delivers twice
     AdjCnt.Value[i] = read_Answer(pCmd);
     AdjCnt.Time[i] = clock_ms();
-    if (i == 1 && Mc.DEZ_Type != 45) manage_CarDecel_OtherSide(pCmd);
+    if (i == 1 && !is_Model(MODEL_PELV_2P)) manage_CarDecel_OtherSide(pCmd);
     if (i == 3) begin_Home(pCmd);
     return 0;
 }
@@ -123,7 +123,7 @@ static void chain_Out(i32 Buffer, T_Chain& chain, i32 mode) {
     if (mode == 2) chain.add(cmd_Reading(Buffer, other_Counter(), needle_A(), get_Value_Encoder));
     AdjCnt.Asked[1] = cmd_Reading(Buffer, Cnt.ID_Cnt, needle_B(), get_Value_ActCnt);
     after_Any(AdjCnt.Asked[0], AdjCnt.Asked[1]);
-    if (Mc.DEZ_Type == 45) // the carriage turns at the last needle that the counter reaches
+    if (is_Model(MODEL_PELV_2P)) // the carriage turns at the last needle that the counter reaches
         after_Any(AdjCnt.Asked[1],
                   cmd_Reading(Buffer, Cnt.ID_Cnt,
                               Mc.NbNeedles + Sel_All.SelCnt_Dist - 1 - get_Offset(Cnt.ID_Cnt),

@@ -54,7 +54,7 @@ static i32 find_Guides(i16 carriage, std::vector<T_GuideMove>* moves) {
     const i32 margin = cnt_per_Inch() / 2;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         const i32 partner = YG[i].Linked;
-        if (YG[i].Type != 2 || partner == 0) continue;
+        if (YG[i].Type != GUIDE_WEAVING || partner == 0) continue;
         i16 position, partner_Position, target;
         i32 status = read_Guide(i, &position);
         if (status == 0) status = read_Guide(partner, &partner_Position);

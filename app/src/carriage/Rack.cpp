@@ -283,10 +283,10 @@ u16 ctrl_Const_Racking() {
 
 // The boards must know the messages of the racking check.
 static bool can_Boards_Check() {
-    const u16 model = Mc.DEZ_Type;
-    if (model == 32 || model == 35) return check_Slave_Software(4, "VLM_00.1.0.52", 1, 1) == 0;
-    if (model == 37 || model == 46) return check_Slave_Software(4, "VLM_00.1.0.53", 1, 1) == 0;
-    if (model >= 36 && model <= 49) return check_Slave_Software(3, "QDRT_03.1.0.16", 1, 1) == 0;
+    if (is_Model(MODEL_BASIC, MODEL_HUX)) return check_Slave_Software(4, "VLM_00.1.0.52", 1, 1) == 0;
+    if (is_Model(MODEL_FOUR_CAMS, MODEL_QUILMO)) return check_Slave_Software(4, "VLM_00.1.0.53", 1, 1) == 0;
+    if (Mc.DEZ_Type >= MODEL_ROTKA && Mc.DEZ_Type <= MODEL_VELKOR_WEAVING)
+        return check_Slave_Software(3, "QDRT_03.1.0.16", 1, 1) == 0;
     return true;
 }
 

@@ -75,7 +75,7 @@ void count_Rows_ToKnot(const T_CmdStruct& pass) {
             continue;
         }
         for (i32 i = 0; i < nb; i++)
-            if (YG[pass.S[s].YG_List[i].YG].Type == 2) rows++;
+            if (YG[pass.S[s].YG_List[i].YG].Type == GUIDE_WEAVING) rows++;
     }
     StopAndRestart.Rows_Left = static_cast<i16>(StopAndRestart.Rows_Left - rows);
     Behind >>= static_cast<size_t>(rows);

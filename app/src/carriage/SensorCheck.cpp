@@ -56,7 +56,7 @@ static i32 manage_carriage_transition(T_CmdEntry* pCmd) {
 }
 
 static void chain_Pass(i32 Buffer, T_Chain& chain) {
-    const i32 beyond = YarnTrap.Offset_Next_Cnt, margin = Mc.DEZ_Type == 44 ? beyond : 2 * beyond;
+    const i32 beyond = YarnTrap.Offset_Next_Cnt, margin = is_Model(MODEL_PELV_2) ? beyond : 2 * beyond;
     const i32 lo = Cnt.Pos_First - beyond, hi = Cnt.Pos_Sel_End + margin;
     const bool out = CmdStruct[Buffer].DirIndexMask == 0;
     if (out)

@@ -16,7 +16,7 @@ const T_Setting CONF[] = {
     {"McType", &Mc.McType, "QX", SET_READ_ONLY},
     {"SN", &Mc.SN, 0},
     {"Year", &Mc.Year, 2005},
-    {"DEZ_Type", &Mc.DEZ_Type, 32, SET_READ_ONLY},
+    {"DEZ_Type", &Mc.DEZ_Type, MODEL_BASIC, SET_READ_ONLY},
     {"NbHeads", SET_BYTE, &Mc.NbHeads, 1, SET_READ_ONLY},
 };
 const T_Setting FILE_MANAGE[] = {
@@ -89,13 +89,11 @@ i32 update_Variables_Machine() {
 }
 
 u32 is_Weaving_Machine() {
-    const u16 type = Mc.DEZ_Type;
-    return type == 38 || type == 41 || type == 48 || type == 49;
+    return is_Model(MODEL_ROTKA_WEAVING, MODEL_ROTKAI_WEAVING, MODEL_MIRSA_WEAVING, MODEL_VELKOR_WEAVING);
 }
 
 u32 is_Mc_with_Came_Simple() {
-    const u16 type = Mc.DEZ_Type;
-    return type == 32 || type == 35 || type == 36 || (type >= 38 && type <= 41) || type == 47 || type == 48;
+    return is_Model(MODEL_BASIC, MODEL_HUX, MODEL_ROTKA, MODEL_ROTKA_WEAVING) || has_Wide_Carriage();
 }
 
 void set_Battery_With(u8 With) { McState.Battery_With = With; }

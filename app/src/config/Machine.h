@@ -4,7 +4,7 @@
 #include "Types.h"
 #include "records/Machine.h"
 
-constexpr u16 DEZ_MC_TYPE_HUX = 35;
+constexpr u16 DEZ_MC_TYPE_HUX = MODEL_HUX;
 
 i32 init_Variables_Machine();
 i32 init_Variables_FileManage();

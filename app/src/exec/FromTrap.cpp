@@ -69,7 +69,8 @@ T_Moves to_Place(i32 guide, T_CmdEntry* go) {
     T_Moves moves{go, go};
     stand_At(yg, target);
     if (T_YG* cam = cam_Of(yg)) {
-        const i32 apart = yg.Type == 6 && yg.FromTrap_Mode == 1 ? 0 : get_yg_came_offset_ActCnt(guide);
+        const i32 apart =
+            yg.Type == GUIDE_POPUP && yg.FromTrap_Mode == 1 ? 0 : get_yg_came_offset_ActCnt(guide);
         moves.First = together(go, move(yg.Linked, target + weaving_Counts(yg, WEAVING_ALONG), yg));
         moves.Last = after(moves.First, move(yg.Linked, target + apart, yg));
         stand_At(*cam, target + apart);

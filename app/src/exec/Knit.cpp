@@ -145,8 +145,7 @@ static void add_YarnPick(T_CmdStruct& pass, i32 system, i32 trap, T_CmdEntry** t
     const u16 motor = right ? YPICK_MOT_R_H1 : YPICK_MOT_L_H1;
     T_CmdEntry* pick = append_Cmd(tail, home_YarnPick(motor, System.Centre[system] + position));
 
-    const u16 model = Mc.DEZ_Type;
-    if ((model >= 39 && model <= 41) || model == 47 || model == 48) {
+    if (has_Wide_Carriage()) {
         after(pick, cmd_Out(buffer, YARN_VAC_R, 0));
         return;
     }

@@ -55,10 +55,12 @@ static T_Speed speed_Of(i32 code) {
 
 static T_YG* linked_Guide(const T_YG& yg) { return is_Guide(yg.Linked) ? &YG[yg.Linked] : nullptr; }
 static i16 cam_Offset(i32 guide) { return is_Guide(guide) ? get_yg_came_offset_ActCnt(guide) : i16(0); }
-static bool is_Weaving_Cam(const T_YG& cam) { return cam.Type == 8 || cam.Type == 4; }
+static bool is_Weaving_Cam(const T_YG& cam) {
+    return cam.Type == GUIDE_WEAVING_CAM || cam.Type == GUIDE_WEAVING_CAM_OLD;
+}
 
 static i16 cam_Distance(const T_YG& cam) {
-    return cam.Type == 7 || is_Weaving_Cam(cam) ? cam_Offset(cam.Linked) : i16(0);
+    return cam.Type == GUIDE_POPUP_CAM || is_Weaving_Cam(cam) ? cam_Offset(cam.Linked) : i16(0);
 }
 void move_Aside(T_YG& yg, i32 moment, i32 pos, u16 speed) {
     T_YG* cam = is_YG_type_with_cam(yg.Type) ? linked_Guide(yg) : nullptr;
@@ -144,8 +146,8 @@ void dir_Start(const u16* v) {
     if (replace_Dir10_by_Dir33(v)) {
         if (!first_Row || is_YG_type_cam(yg.Type)) return;
         set_Start_Of_Run(yg, start);
-        if (cam && (yg.Type == 2 || yg.Type == 6))
-            set_Start_Of_Run(*cam, i16(start + (yg.Type == 6 && link ? 0 : cam_Offset(g))));
+        if (cam && (yg.Type == GUIDE_WEAVING || yg.Type == GUIDE_POPUP))
+            set_Start_Of_Run(*cam, i16(start + (yg.Type == GUIDE_POPUP && link ? 0 : cam_Offset(g))));
         return;
     }
     if (is_YG_type_cam(yg.Type)) return;
@@ -161,9 +163,9 @@ void dir_Start(const u16* v) {
     if (first_Row) set_Start_Of_Run(yg, start);
     if (!cam) return;
     i32 distance = 0;
-    if (cam->Type == 7) distance = link ? 0 : cam_Offset(cam->Linked);
-    if (cam->Type == 4) distance = cam_Offset(cam->Linked);
-    if (cam->Type == 8) // the second article has the same guides on the left
+    if (cam->Type == GUIDE_POPUP_CAM) distance = link ? 0 : cam_Offset(cam->Linked);
+    if (cam->Type == GUIDE_WEAVING_CAM_OLD) distance = cam_Offset(cam->Linked);
+    if (cam->Type == GUIDE_WEAVING_CAM) // the second article has the same guides on the left
         distance = cam_Offset(cam->Linked -
                               (is_Sample_MultiArticle(Sample.Current) && !cam->Right ? YG_All.Nb_R : 0));
     const T_Mvt_Async last = move_To(-10, start + distance, speed);
@@ -215,7 +217,7 @@ void dir_System_Offset(const u16* v) { // holds for the direction of the pass
 }
 
 void dir_Release(const u16* v) {
-    if (!is_Guide(v[0]) || !YG_All.With_Motor || YG[v[0]].Type != 2) return;
+    if (!is_Guide(v[0]) || !YG_All.With_Motor || YG[v[0]].Type != GUIDE_WEAVING) return;
     T_YG* cam = linked_Guide(YG[v[0]]);
     if (!cam) return;
     for (T_YG* yg : {&YG[v[0]], cam}) {
@@ -335,7 +337,8 @@ void calc_Knit_Dir_33_43(const u16* v, i32 kind) {
     const i32 weaving = weaving_Counts(*cam, WEAVING_ALONG);
     append_Move(*cam, move_To(10, yg.Pos_EndOfPass + weaving, YG_All.Mot.Speed_1), true);
     append_Move(*cam, move_To(11, target + weaving, speed.Vel), true);
-    if (cam->Type == 7) cam->Pos_EndOfWork = i16(yg.Pos_EndOfWork + (yg.FromTrap_Mode ? 0 : cam_Offset(g)));
+    if (cam->Type == GUIDE_POPUP_CAM)
+        cam->Pos_EndOfWork = i16(yg.Pos_EndOfWork + (yg.FromTrap_Mode ? 0 : cam_Offset(g)));
     const T_Mvt_Async last = move_To(12, target + cam_Offset(cam->Linked), YG_All.Mot.Speed_1);
     append_Move(*cam, last, true);
     cam->Trap.Mvt = 0;

@@ -139,7 +139,7 @@ static void transfer_Ten_Cams(T_CmdStruct& pass, i32 system, u16 code) {
     transfer_Selection(pass, system, code);
 }
 
-static void transfer_Model_45(T_CmdSystem& s, u16 code) {
+static void transfer_One_System(T_CmdSystem& s, u16 code) {
     if (code >= 9 && code <= 16) {
         set_Cams(s, code, code);
         LoadUp.Recalc = 1;
@@ -169,8 +169,8 @@ static void add_Transfer(T_CmdStruct& pass, i32 system, u16 code) {
                         "CmdStruct[CmdManage.CALC_CurrentIndex].S[idxSystem].SystCams_B == (BYTE) 0");
     } else if (has_Ten_Cams()) {
         transfer_Ten_Cams(pass, system, code);
-    } else if (Mc.DEZ_Type == 45) {
-        transfer_Model_45(s, code);
+    } else if (is_Model(MODEL_PELV_2P)) {
+        transfer_One_System(s, code);
     } else {
         set_Cams(s, 1, 1);
     }

@@ -171,7 +171,7 @@ static void keep_Weaving_Guides() {
         const i32 yg = list.YG[i];
         my_assert((yg >= 1) && (yg <= YG_All.Nb));
         const i32 linked = YG[yg].Linked;
-        if (program[yg].Used || !YG_All.With_Motor || YG[yg].Type != 2 || !linked) continue;
+        if (program[yg].Used || !YG_All.With_Motor || YG[yg].Type != GUIDE_WEAVING || !linked) continue;
         for (i32 guide : {yg, linked}) {
             YG[guide].Mot.Release = 1;
             YG[guide].Mot.Release_Rows = 16;

@@ -94,11 +94,11 @@ static i32 get_Margin(i32 side) {
     const bool fine = Mc.Gauge >= 9, right = side == RIGHT;
     if (has_TwinSystems()) return right ? YarnTrap.Nb_R : YarnTrap.Nb_L;
     switch (Mc.DEZ_Type) {
-    case 39:
-    case 47:
-    case 48: return right ? 9 : fine ? 3 : 7;
-    case 40:
-    case 41: return right ? 5 : fine ? 0 : 3;
+    case MODEL_ROTKAI:
+    case MODEL_MIRSA:
+    case MODEL_MIRSA_WEAVING: return right ? 9 : fine ? 3 : 7;
+    case MODEL_ROTKAI_TRAPS:
+    case MODEL_ROTKAI_WEAVING: return right ? 5 : fine ? 0 : 3;
     default: return fine ? 3 : 5;
     }
 }

@@ -53,7 +53,8 @@ void calc_YG_Mvt_Sync_To_Trap(i32 system, i32 guide) {
     const i32 along = weaving_Counts(cam, WEAVING_ALONG), in_Trap = weaving_Counts(cam, WEAVING_IN_TRAP);
     set_Zone(&cam, side, inner + along, inner + side * pitch + in_Trap);
     T_YGSync& sync = pass.YGSync[yg.Linked];
-    if (yg.Type == 2 && sync.Dyn_Nb < 32) { // the cam guide makes room where the trap takes the yarn
+    if (yg.Type == GUIDE_WEAVING &&
+        sync.Dyn_Nb < 32) { // the cam guide makes room where the trap takes the yarn
         const i32 nearer = YG_All.Offset_OnTrap * Cnt.Half_Needle - yg.Knit_Offset_Cnt;
         const i16 from = static_cast<i16>(inner + side * (pitch / 2 + nearer));
         const i16 to = static_cast<i16>(from + side * YG_All.Synch_Test_Disable_Cnt);

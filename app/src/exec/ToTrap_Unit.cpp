@@ -29,8 +29,8 @@ struct T_Distances { // of the cam guide to its guide, in counts: while they mov
 };
 static T_Distances distances_Of(const T_YG& yg, i32 guide, bool mirrored) {
     const i32 rest = get_yg_came_offset_ActCnt(guide);
-    if (yg.Type == 2) return {weaving_Counts(yg, WEAVING_ALONG), rest};
-    return mirrored && Mc.DEZ_Type == 45 ? T_Distances{-rest, -rest} : T_Distances{rest, rest};
+    if (yg.Type == GUIDE_WEAVING) return {weaving_Counts(yg, WEAVING_ALONG), rest};
+    return mirrored && is_Cam_Inside() ? T_Distances{-rest, -rest} : T_Distances{rest, rest};
 }
 
 enum T_Where { BESIDE, HOME }; // where the cam guide ends: beside its guide, or at its own place
@@ -134,7 +134,7 @@ struct T_Tree {
                             : after(Last, moves.First);
                 near = moves.Last;
                 const T_YG& yg = YG[guide(k)];
-                if (Mc.DEZ_Type == 45 && yg.Type == 6 && cam_Of(yg))
+                if (is_Cam_Inside() && yg.Type == GUIDE_POPUP && cam_Of(yg))
                     near = after(near, move_Guide(buffer(), yg.Linked,
                                                   to - get_yg_came_offset_ActCnt(guide(k)), yg.FromTrap_Vel));
             }

@@ -35,7 +35,7 @@ void build_AlarmString(i32 alarm) {
     char text[TEXT_SIZE];
     if (line.MaxLen == 0) { // first alarm, or another language
         disp_Header_v0();
-        get_TextAlarm(0, text);
+        get_TextAlarm(ALARM_TITLE, text);
         std::string plain; // the text becomes part of a format: double its percent signs
         for (const char* c = text; *c != 0; c++) plain.append(*c == '%' ? 2 : 1, *c);
         utf8_print(line.Format, sizeof line.Format, "%s (%%d) : %%s", plain.c_str());

@@ -19,7 +19,7 @@
 void init_Mac_Images() {
     static const struct {
         const char *Variant, *Generic;
-        u16 Types[3]; // model numbers
+        u16 Types[3]; // T_Model
         i32 Gauge;    // 0 any
     } VARIANTS[] = {
         {"Image_Rotka.png", "Image.png", {36, 38}, 0},    {"Image_Rotkai.png", "Image.png", {39, 41}, 0},

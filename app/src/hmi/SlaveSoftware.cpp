@@ -86,18 +86,8 @@ bool has_Software(u8 type, std::initializer_list<const char*> references) {
 }
 
 bool can_Boards_Count() {
-    switch (Mc.DEZ_Type) {
-    case 36:
-    case 38:
-    case 39:
-    case 40:
-    case 41:
-    case 47:
-    case 48: return check_Slave_Software(3, "QDRT_03.1.9.3", 1, 0) == 0;
-    case 43:
-    case 44:
-    case 45:
-    case 49: return check_Slave_Software(3, "QDRT_04.1.9.3", 1, 0) == 0;
-    default: return false;
-    }
+    if (is_Model(MODEL_ROTKA, MODEL_ROTKA_WEAVING) || has_Wide_Carriage())
+        return check_Slave_Software(3, "QDRT_03.1.9.3", 1, 0) == 0;
+    if (has_Eight_Cams() || has_Ten_Cams()) return check_Slave_Software(3, "QDRT_04.1.9.3", 1, 0) == 0;
+    return false;
 }

@@ -2,7 +2,8 @@
 // The texts that the operator reads, by name. A name stands for the number of a text in "texts.csv" (hmi/HMI_Texts.h);
 // its beginning tells the section. Behind it stands what the text says in English: a test compares both files.
 //
-// A new text gets the next number, and its name the place above the last line of its list.
+// A new text gets the next number, and its name the place above the _END of its list. Some texts have no name in the
+// code, because it counts on from the first of a group: TXT_STITCH_FRONT_RL + 1 is TXT_STITCH_FRONT_LR.
 #include "Types.h"
 
 constexpr i32 FROM_MENU = 1000; // + a menu text, among choices that are comment texts

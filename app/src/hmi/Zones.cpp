@@ -185,7 +185,7 @@ void disp_Comment_v0(i32 comment) {
     if (comment == 0) return clear_Comment();
     DisplayLock lock(mutex_Display);
     if (get_TextComment(comment, Screen.Comment.Text) == 0) {
-        if (get_TextComment(0, Screen.Comment.Text) > 0)
+        if (get_TextComment(TXT_UNKNOWN, Screen.Comment.Text) > 0)
             utf8_append(Screen.Comment.Text, TEXT_SIZE, " : %d", comment);
         else
             utf8_print(Screen.Comment.Text, TEXT_SIZE, "UNKNOWN COMMENT : %d", comment);

@@ -32,7 +32,7 @@ struct T_CamPlaces {
 static T_CamPlaces cam_Places(i32 guide, i32 dir, i32 more) {
     const T_YG& yg = YG[guide];
     T_CamPlaces places;
-    if (yg.Type == 2) {
+    if (yg.Type == GUIDE_WEAVING) {
         const T_YG& cam = YG[yg.Linked];
         places.With = weaving_Needles(cam, WEAVING_KNITS);
         places.Rest = weaving_Needles(cam, dir < 0 ? WEAVING_REST_R : WEAVING_REST_L);
@@ -63,7 +63,7 @@ static void clear_Opposite(PassType* pass, T_YG_Conflicts* record, i32 guide) {
     const bool right = guide <= YG_All.Nb_R;
     const i32 side = right ? LEFT : RIGHT, needle = Cnt.Per_Needle;
     for (i32 i = right ? YG_All.Nb_R + 1 : 1; i <= (right ? YG_All.Nb : YG_All.Nb_R); i++) {
-        if (YG[i].Type != 2 || record->Pos_Work[i] != record->Pos_Orig[guide]) continue;
+        if (YG[i].Type != GUIDE_WEAVING || record->Pos_Work[i] != record->Pos_Orig[guide]) continue;
         const i32 away =
             (YG_All.Selvedge_First - 50 * Mc.Gauge / 127) * needle - needle * YG_All.Selvedge_Next / 2;
         record->Pos_Work[i] = static_cast<i16>(record->Pos_Work[i] + side * away +
@@ -111,7 +111,7 @@ static void generic_yg_pass(PassType* pass, const T_GuidePass& p, T_YG_Conflicts
         const i32 other = cam && !is_YG_type_with_cam(YG[partner].Type) ? YG[cam].SameTrack : 0;
         if (other && record->Pos_Work[other] != record->Pos_Orig[other]) put_Aside(pass, record, other);
     }
-    if (YG[g].Type == 2) clear_Opposite(pass, record, g);
+    if (YG[g].Type == GUIDE_WEAVING) clear_Opposite(pass, record, g);
 }
 
 static void knit(PassType* pass, const T_GuidePass& p, T_YG_Conflicts* record) {

@@ -19,16 +19,20 @@
 
 // ---- Types
 
-u8 is_YG_type_cam(i32 type) { return type == 4 || type == 7 || type == 8; }
-u8 is_YG_type_with_cam(i32 type) { return type == 2 || type == 6; }
+u8 is_YG_type_cam(i32 type) {
+    return type == GUIDE_WEAVING_CAM_OLD || type == GUIDE_POPUP_CAM || type == GUIDE_WEAVING_CAM;
+}
+u8 is_YG_type_with_cam(i32 type) { return type == GUIDE_WEAVING || type == GUIDE_POPUP; }
 
 static i32 type_Of(i32 gf) {
     my_assert(gf > 0 && gf <= YG_All.Nb);
     return YG[gf].Type;
 }
-u8 is_YG_Weaving_cam(i32 guide) { return type_Of(guide) == 4 || type_Of(guide) == 8; }
-u8 is_YG_Weaving(i32 guide) { return type_Of(guide) == 2 || is_YG_Weaving_cam(guide); }
-u8 is_YG_Popup_cam(i32 guide) { return type_Of(guide) == 7; }
+u8 is_YG_Weaving_cam(i32 guide) {
+    return type_Of(guide) == GUIDE_WEAVING_CAM_OLD || type_Of(guide) == GUIDE_WEAVING_CAM;
+}
+u8 is_YG_Weaving(i32 guide) { return type_Of(guide) == GUIDE_WEAVING || is_YG_Weaving_cam(guide); }
+u8 is_YG_Popup_cam(i32 guide) { return type_Of(guide) == GUIDE_POPUP_CAM; }
 i32 get_YG_set_type(i32 guide) {
     const i32 type = type_Of(guide);
     return is_YG_type_with_cam(type) ? YG[YG[guide].Linked].Type : type;
@@ -36,20 +40,22 @@ i32 get_YG_set_type(i32 guide) {
 
 i32 get_cam_type(i32 type) {
     my_assert(is_YG_type_with_cam(type));
-    return type == 6 ? 7 : is_Machine_With_New_Bars() ? 8 : 4;
+    return type == GUIDE_POPUP          ? GUIDE_POPUP_CAM
+           : is_Machine_With_New_Bars() ? GUIDE_WEAVING_CAM
+                                        : GUIDE_WEAVING_CAM_OLD;
 }
 
 void fill_choices(i32 (&choices)[9], i32 type) {
     std::fill(std::begin(choices), std::end(choices), 0);
     const i32 weaving = is_Weaving_Machine() ? TXT_WEAVING : 0;
     if (!is_Machine_With_New_Bars()) {
-        choices[0] = TXT_STANDARD;
-        choices[2] = weaving;
+        choices[GUIDE_PLAIN] = TXT_STANDARD;
+        choices[GUIDE_WEAVING] = weaving;
     } else if (is_YG_type_cam(type) || is_YG_type_with_cam(type)) {
-        choices[2] = weaving;
-        choices[6] = TXT_POP_UP;
+        choices[GUIDE_WEAVING] = weaving;
+        choices[GUIDE_POPUP] = TXT_POP_UP;
     } else {
-        choices[0] = TXT_STANDARD;
+        choices[GUIDE_PLAIN] = TXT_STANDARD;
     }
 }
 
@@ -58,10 +64,10 @@ template <class Test> static bool any_Guide(Test test) {
         if (test(i)) return true;
     return false;
 }
-u8 is_Machine_With_New_Bars() { return Mc.DEZ_Type > 42; }
+u8 is_Machine_With_New_Bars() { return Mc.DEZ_Type > MODEL_PELV_1; }
 u8 is_Machine_With_Weaving_YG() { return any_Guide(is_YG_Weaving); }
 u8 is_Machine_With_Popup_YG() {
-    return any_Guide([](i32 i) { return YG[i].Type == 6 || YG[i].Type == 7; });
+    return any_Guide([](i32 i) { return YG[i].Type == GUIDE_POPUP || YG[i].Type == GUIDE_POPUP_CAM; });
 }
 
 // ---- The loaded program
@@ -90,7 +96,7 @@ i32 get_yg_name_id(i32 guide) { return std::atoi(YG[guide].Name + motor_is_came_
 
 i32 get_yg_model_to_motor(i32 number) {
     my_assert(number != 0);
-    static constexpr char SIDES_46[] = "RLLRRLLR";
+    static constexpr char SIDES_QUILMO[] = "RLLRRLLR";
     const T_SampleData& data = Sample.Data[Sample.Current];
     const i32 n = std::abs(number);
     const bool right = n <= data.NbYG_Right;
@@ -101,9 +107,9 @@ i32 get_yg_model_to_motor(i32 number) {
         return guide >= 1 && guide <= YG_All.Nb ? guide : 0;
     }
     char side = right ? 'R' : 'L';
-    if (Mc.DEZ_Type == 46 && n <= 8) {
+    if (is_Model(MODEL_QUILMO) && n <= 8) {
         place = n;
-        side = SIDES_46[n - 1];
+        side = SIDES_QUILMO[n - 1];
     }
     char name[16];
     snprintf(name, sizeof name, "%s%i%c", number < 0 ? "C" : "", place, side);
@@ -118,7 +124,8 @@ i32 machine_Guide(i32 number) {
 
 i32 get_motor_to_yg_model(i32 guide) {
     if (!YG_All.With_Motor) return guide;
-    const i32 n = get_yg_name_id(guide), first = Mc.DEZ_Type == 46 || YG[guide].Right ? 0 : YG_All.Nb_Motor_R;
+    const i32 n = get_yg_name_id(guide),
+              first = is_Model(MODEL_QUILMO) || YG[guide].Right ? 0 : YG_All.Nb_Motor_R;
     if (!n) return 0;
     return motor_is_came_model(guide) ? -(first + n) : first + n;
 }

@@ -4,15 +4,14 @@
 #include "Types.h"
 #include "records/YarnGuides.h"
 
-// ---- Types: 0 plain; 1 plating (solenoid guides); 2 weaving, moved by a cam guide of type 4 or 8; 6 popup, moved by
-// one of type 7. YG.Linked of a guide is its cam guide, that of a cam guide the guide that it moves.
-u8 is_YG_type_cam(i32 type);      // 1 for the cam guide types 4, 7, 8
-u8 is_YG_type_with_cam(i32 type); // 1 for types 2 and 6
-u8 is_YG_Weaving(i32 guide);      // 2, 4, 8
+// ---- Types (T_GuideType). YG.Linked of a guide is its cam guide, that of a cam guide the guide that it moves.
+u8 is_YG_type_cam(i32 type);      // a cam guide
+u8 is_YG_type_with_cam(i32 type); // a guide that a cam guide moves
+u8 is_YG_Weaving(i32 guide);      // or its cam guide
 u8 is_YG_Weaving_cam(i32 guide);
 u8 is_YG_Popup_cam(i32 guide);
 i32 get_YG_set_type(i32 guide); // type of the guide; when a cam guide moves it, the type of that
-i32 get_cam_type(i32 type);     // type of the cam guide that a guide of type 2 or 6 gets on this machine
+i32 get_cam_type(i32 type);     // type of the cam guide that a guide gets on this machine
 // By type: comment text when the operator may choose it instead of `type`, 0 = he may not.
 void fill_choices(i32 (&choices)[9], i32 type);
 u8 is_Machine_With_New_Bars();

@@ -29,7 +29,7 @@ bool is_Adapt_YG_Nb_Defined(i32 nb) {
     return adapt_YG(nb - 1) != 0;
 }
 bool can_be_Adapt_YG(i32 guide, i32 nb) {
-    if (guide < 1 || guide > YG_All.Nb_R || YG[guide].Type == 2 || is_YG_type_cam(YG[guide].Type))
+    if (guide < 1 || guide > YG_All.Nb_R || YG[guide].Type == GUIDE_WEAVING || is_YG_type_cam(YG[guide].Type))
         return false;
     const i16* list = Adapt.Param.YGs;
     return std::none_of(list, list + nb, [&](i32 g) { return g == guide || are_YGs_onSameTrack(g, guide); });
@@ -126,7 +126,7 @@ static i32 Prepare_Park_Pos_2(u8* to_park) {
         if (!panel.YG_Used[i]) continue;
         // The guide knits in this panel. In a batch it may still have to wait, in a panel that doesn't use it.
         if (!panel.YG_List2[i] && (!Package.Batch || Package.Nb < 2)) to_park[i] = 0;
-        if (Adapt.Free_YGs[i] || YG[i].Type == 2 || is_YG_type_cam(YG[i].Type)) continue;
+        if (Adapt.Free_YGs[i] || YG[i].Type == GUIDE_WEAVING || is_YG_type_cam(YG[i].Type)) continue;
         if (!YG[i].Right)
             left++;
         else if (!is_An_Adapt_YGs(i))
@@ -139,7 +139,7 @@ static i32 Prepare_Park_Pos_2(u8* to_park) {
     // Guides with lower numbers park nearer to the fabric.
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         if (!to_park[i]) continue;
-        if (YG[i].Type == 2)
+        if (YG[i].Type == GUIDE_WEAVING)
             park(i);
         else if (is_YG_type_cam(YG[i].Type))
             to_park[i] = 0;

@@ -55,15 +55,17 @@ static bool read_YG_List(T_ImageReader* section, u8 tag) {
         switch (tag) {
         case 3: yg.Used = Adapt.New_Panel.YG_Used[guide] = 1; break;
         case 16: yg.Second = Adapt.New_Panel.YG_List2[guide] = 1; break;
-        case 22: // weaving
-            yg.Req_Type = is_Weaving_Machine() ? 2 : YG_All.With_Motor ? 0 : 5;
+        case 22:
+            yg.Req_Type = is_Weaving_Machine() ? GUIDE_WEAVING
+                          : YG_All.With_Motor  ? GUIDE_PLAIN
+                                               : GUIDE_WEAVE_KNIT;
             yg.KnitMode = 2;
             break;
-        case 23: // plating
-            yg.Req_Type = YG_All.With_Motor ? 0 : 1;
+        case 23:
+            yg.Req_Type = YG_All.With_Motor ? GUIDE_PLAIN : GUIDE_PLATING;
             yg.KnitMode = 1;
             break;
-        case 27: yg.Req_Type = 6; break;
+        case 27: yg.Req_Type = GUIDE_POPUP; break;
         }
     }
     return section->Ok;

@@ -8,7 +8,8 @@
 #include <cstdlib>
 
 static i16 weaving_Offset(const T_YG& guide, T_WeavingPlace place, i32 unit) {
-    const bool weaves = guide.Type == 2 || guide.Type == 4 || guide.Type == 8;
+    const bool weaves =
+        guide.Type == GUIDE_WEAVING || guide.Type == GUIDE_WEAVING_CAM_OLD || guide.Type == GUIDE_WEAVING_CAM;
     return weaves && guide.Mot.Weaving ? (*guide.Mot.Weaving)[place][unit] : i16(0);
 }
 i16 weaving_Needles(const T_YG& guide, T_WeavingPlace place) { return weaving_Offset(guide, place, 1); }
@@ -19,7 +20,7 @@ i16 get_yg_came_offset_ActCnt(i32 guide) {
     const T_YG& yg = YG[guide];
     if (!is_YG_type_with_cam(yg.Type)) return 0;
     my_assert_Text(yg.Linked != 0, "YG[gf].Linked != 0");
-    if (yg.Type == 6) return static_cast<i16>(side_Of(yg) * cnt_of_mm(20));
+    if (yg.Type == GUIDE_POPUP) return static_cast<i16>(side_Of(yg) * cnt_of_mm(20));
     return weaving_Counts(YG[yg.Linked], WEAVING_REST);
 }
 
@@ -167,7 +168,7 @@ void SetDir_24(PassType* pass, i32 kind, i32 a1, i32 a2, i32 a3, i32 a4) {
     if (moment != GO_BEFORE_PASS && moment != GO_AT_REVERSAL) return;
     const i32 step_1 = moment == GO_BEFORE_PASS ? GO_BEFORE_PASS_STEPS : GO_AT_REVERSAL_STEPS,
               step_2 = step_1 + GO_NEXT_STEP, step_3 = step_2 + GO_NEXT_STEP;
-    if (type == 6) {
+    if (type == GUIDE_POPUP) {
         SetDir(pass, DIR_MOVE, step_1 + cam, a2, a3 + get_yg_came_offset_ActCnt(guide) / Cnt.Per_Needle, a4);
         SetDir(pass, DIR_MOVE, step_1 + guide, a2, a3, a4);
     } else {

@@ -9,8 +9,6 @@
 #include <algorithm>
 
 namespace {
-constexpr i32 FINE_MODEL = 45;
-
 auto& Param = Adapt.Param;
 const T_Setting SPEED[] = {{"Interlock", &Param.Speed_Car, 65}, {"ProtLock", &Param.Speed_TkDw, 30}};
 const T_Setting CYCLES[] = {{"Interlock", &Param.Cycles_Interlock, 40},
@@ -46,7 +44,7 @@ const struct {
 void set_Defaults() {
     for (const auto& group : GROUPS) ::set_Defaults(group.Table);
     Param.Edge = static_cast<i16>(Mc.Gauge * 30 / 12);
-    if (Mc.DEZ_Type != FINE_MODEL) return;
+    if (!is_Model(MODEL_PELV_2P)) return; // it knits with smaller stitches
     Param.Stitch_Jersey = 140;
     Param.Stitch_Adaptation = 85;
     Param.Stitch_Transmission = 170;

@@ -9,8 +9,8 @@ u8 is_YG_Weaving_to_Manage_wo_conflict(i32 guide, i32 mode) {
                is_free = Adapt.Free_YGs[guide];
     const bool member[] = {
         used && second, used && !second, used, used && !is_free, used && !second && is_free, !is_free};
-    return mode >= 0 && mode < 6 && member[mode] && !Adapt.Param.With_Jersey && YG[guide].Type == 2 &&
-           !are_Adapt_YGs_onSameTrack(guide);
+    return mode >= 0 && mode < 6 && member[mode] && !Adapt.Param.With_Jersey &&
+           YG[guide].Type == GUIDE_WEAVING && !are_Adapt_YGs_onSameTrack(guide);
 }
 u8 is_YG_Weaving_to_Manage(i32 guide, i32 mode) {
     const i32 partner = YG[guide].SameTrack;

@@ -6,9 +6,31 @@
 #include "Types.h"
 #include "records/Params.h"
 
+// Models of the machine. Program files name theirs by the same number. Models of one family share a name; "WEAVING" ones
+// also have weaving guides.
+enum T_Model : u16 {
+    MODEL_BASIC = 32,     // 8 solenoid guides
+    MODEL_HUX = 35,       // more of them
+    MODEL_FOUR_CAMS = 37, // 8 solenoid guides; four cams in a system, two to knit and two to transfer
+    // From here on the guides have motors.
+    MODEL_ROTKA = 36,
+    MODEL_ROTKA_WEAVING = 38,
+    MODEL_ROTKAI = 39,
+    MODEL_ROTKAI_WEAVING = 41,
+    MODEL_ROTKAI_TRAPS = 40, // traps like MODEL_ROTKAI_WEAVING, no weaving guides
+    MODEL_MIRSA = 47,
+    MODEL_MIRSA_WEAVING = 48,
+    MODEL_PELV_1 = 42,  // one knitting system
+    MODEL_PELV_2 = 44,  // two, with eight cams each
+    MODEL_PELV_2P = 45, // the same; its cams cannot transfer with both systems at once
+    MODEL_VELKOR = 43,  // ten cams
+    MODEL_VELKOR_WEAVING = 49,
+    MODEL_QUILMO = 46 // every guide has a track to itself; right and left ones are numbered through
+};
+
 struct T_Mc {
     char McType[16] = "QX";
-    u16 DEZ_Type = 32, Year = 2005; // model number
+    u16 DEZ_Type = MODEL_BASIC, Year = 2005; // T_Model; year of manufacture
     u32 SN = 0, NbHeads = 1;
     i32 Gauge = 12, NbNeedles = 616; // needles per inch, needles per bed
     struct {
@@ -17,10 +39,19 @@ struct T_Mc {
     } User;
 };
 inline T_Mc Mc;
-// Families of models. Code that concerns a family asks these; code that concerns one model compares DEZ_Type.
+inline bool is_Model(T_Model model) { return Mc.DEZ_Type == model; }
+template <class... More> bool is_Model(T_Model model, More... more) {
+    return is_Model(model) || is_Model(more...);
+}
+// What the models have in common. Code that concerns only one model, or tells all apart, compares DEZ_Type.
 // Ten cams per system, and selectors of their own for transfers.
-inline bool has_Ten_Cams() { return Mc.DEZ_Type == 43 || Mc.DEZ_Type == 49; }
-inline bool has_Short_Carriage() { return Mc.DEZ_Type == 42 || Mc.DEZ_Type == 44 || Mc.DEZ_Type == 45; }
+inline bool has_Ten_Cams() { return is_Model(MODEL_VELKOR, MODEL_VELKOR_WEAVING); }
+// Eight cams per system.
+inline bool has_Eight_Cams() { return is_Model(MODEL_PELV_2, MODEL_PELV_2P); }
+inline bool has_Short_Carriage() { return has_Eight_Cams() || is_Model(MODEL_PELV_1); }
+inline bool has_Wide_Carriage() {
+    return is_Model(MODEL_ROTKAI, MODEL_ROTKAI_TRAPS, MODEL_ROTKAI_WEAVING, MODEL_MIRSA, MODEL_MIRSA_WEAVING);
+}
 // Both families: their cams pass stitches from one system to the other, and the leading system works all traps.
 inline bool has_TwinSystems() { return has_Ten_Cams() || has_Short_Carriage(); }
 

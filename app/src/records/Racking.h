@@ -31,7 +31,7 @@ struct T_Racking {
 inline T_Racking Racking;
 
 struct T_Sel_All {                          // settings of all needle selectors
-    i32 NbSelectors = 0, NbSelectors_p = 0; // 8 * System.Nb; 8 on models 43 and 49
+    i32 NbSelectors = 0, NbSelectors_p = 0; // 8 * System.Nb; 8 with has_Ten_Cams()
     i32 SelCnt_Dist = 316;                  // needles
     u16 Sel_Time_Off = 30, Sel_Time_SpUp = 200;
     i32 Offset_F = 0, Offset_B = 0;

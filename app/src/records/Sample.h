@@ -21,7 +21,7 @@ struct T_SampleYG {          // the program's view of one yarn guide
     u32 First_Needle = 0;
     u16 Last_Row = 0, Last_Needle = 0; // needles are signed values: cast them to i16
     u16 Start_Left = 0, Start_Left_Cnt = 0, Start_Right = 0, Start_Right_Cnt = 0;
-    u32 Req_Type = 0; // guide type that the program requires
+    u32 Req_Type = 0; // T_GuideType that the program requires
     u32 KnitMode = 0; // 1 plating, 2 weave
     i16 Needle_Wait = 0;
 };

@@ -58,6 +58,18 @@ struct T_YG_All {
 };
 inline T_YG_All YG_All;
 
+enum T_GuideType : i32 {
+    GUIDE_PLAIN,
+    GUIDE_PLATING,         // solenoid guides only
+    GUIDE_WEAVING,         // moved by a cam guide
+    GUIDE_POPUP_ALONE,     // without a cam guide
+    GUIDE_WEAVING_CAM_OLD, // the cam guide of a weaving guide, on machines with the old bars
+    GUIDE_WEAVE_KNIT,
+    GUIDE_POPUP,      // moved by a cam guide
+    GUIDE_POPUP_CAM,  // the cam guide of a popup guide
+    GUIDE_WEAVING_CAM // the cam guide of a weaving guide
+};
+
 // One move of a guide that does not follow the carriage (calculation thread only).
 struct T_Mvt_Async {
     i32 Syst = 0;                      // kind of move
@@ -135,8 +147,8 @@ struct T_YG : T_YarnFeeding_Offsets {
     u8 FromTrap_Mode = 0;                     // link flag
     u16 Knit_Offset = 0, Knit_Offset_Cnt = 0; // distance to the system: half needles, counts
     u16 Knit_Offset_Saved[2] = {};
-    i32 Type = 0;   // 0..8
-    i32 Linked = 0; // cam guide or its guide, 0 none
+    i32 Type = GUIDE_PLAIN; // T_GuideType
+    i32 Linked = 0;         // cam guide or its guide, 0 none
     Atomic<i32> Offset_10th_mm = 0;
     Atomic<i16> Offset_10th_mm_Cnt = 0;
     u8 Enabled = 1;           // in service

@@ -124,7 +124,7 @@ static void name_Motor(T_LoadUpMot& motor) {
 static u16 anchor(u16 cam) { return component_exists(cam) ? cam : u16{STITCH_RL_MOT_S1_B}; }
 
 static bool declare_Outputs() {
-    const bool other_Place = has_Ten_Cams() || Mc.DEZ_Type == 44 || Mc.DEZ_Type == 45;
+    const bool other_Place = has_Ten_Cams() || has_Eight_Cams();
     const i32 output = other_Place ? 17 : 0;
     for (u32 id = LOAD_UP_MOT_SEC_0; id <= LOAD_UP_MOT_INIT_1; id++) remove_Component(id);
     bool added = declare_Component(LOAD_UP_SEC_R, anchor(TRANSF_CMD_S1_F), "CAR_Front", "IN", 12, 0);

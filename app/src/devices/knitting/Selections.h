@@ -5,7 +5,7 @@
 #include "Types.h"
 #include "records/CmdStruct.h"
 
-constexpr i32 NB_SELECTOR_NAMES = 32; // eight per system, then the transfer selectors of models 43 and 49
+constexpr i32 NB_SELECTOR_NAMES = 32; // eight per system, then the transfer selectors of has_Ten_Cams()
 extern const char* const SELECTORS_TABLE_Names[NB_SELECTOR_NAMES];
 
 i32 init_Variables_Selector();    // reads the settings

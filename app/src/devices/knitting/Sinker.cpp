@@ -61,7 +61,7 @@ i32 init_Variables_Sinker() {
     return 0;
 }
 
-// Numbers on the boards: usual machines; types 43, 44, 45, 49; one output a bed. 0 = there is none.
+// Numbers on the boards: usual machines; those with eight or ten cams; one output a bed. 0 = there is none.
 static constexpr struct {
     u8 Output_RL[3], Output_LR[3], Input[3];
 } PINS[6] = {
@@ -80,9 +80,8 @@ i32 update_Variables_Sinker() {
     write_Settings({"Sinker", "Conf"}, SINKER_CONF, "Systems");
     if (!Sinker.With) return 0;
     bool restart = Sinker.Nb == 0; // switched on since the start: init_Variables_Sinker must fill the tables
-    const i32 type = Mc.DEZ_Type;
     const bool single = is_Machine_uses_sinker_with_EV1(), watched = Sinker.Enable && Sinker.Control;
-    const i32 column = type == 43 || type == 44 || type == 45 || type == 49 ? 1 : single ? 2 : 0;
+    const i32 column = has_Eight_Cams() || has_Ten_Cams() ? 1 : single ? 2 : 0;
     for (i32 system = 0; system < System.Nb; system++) {
         const i32 front = 2 * system, back = front + 1;
         restart |= declare(UNITS[front].RL, front, "OUT", PINS[front].Output_RL[column]);
@@ -104,7 +103,7 @@ void activate_sinker(u8 value) { Sinker.With = Sinker.Enable = value; }
 void activate_sinker_sec(u8 value) { Sinker.Control = value; }
 void set_Sinker_optimization(u32 point) { Sinker.OptimizationPoint = point; }
 u32 get_Sinker_optimization() { return Sinker.OptimizationPoint; }
-u8 is_Machine_uses_sinker_with_EV1() { return Mc.Gauge < 11 || Mc.DEZ_Type == 44 || Mc.DEZ_Type == 45; }
+u8 is_Machine_uses_sinker_with_EV1() { return Mc.Gauge < 11 || has_Eight_Cams(); }
 
 static u8 is_Sinker_State(u32 state) {
     return !Sinker.With || std::all_of(Sinker.State, Sinker.State + Sinker.Nb,

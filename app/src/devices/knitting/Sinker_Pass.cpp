@@ -85,7 +85,7 @@ static u8 is_Sinker_CALCPass_2_Optimize(i32 system) {
     const bool all_right = std::all_of(begin, end, [](const T_CmdYG_Knit& g) { return YG[g.YG].Right; });
     const bool by_side = pass.MultiArticle && !all_right, right = pass.DirIndexMask != 0;
     return std::any_of(begin, end, [&](const T_CmdYG_Knit& g) {
-        return YG[g.YG].Type == 2 && (!by_side || (YG[g.YG].Right != 0) == right);
+        return YG[g.YG].Type == GUIDE_WEAVING && (!by_side || (YG[g.YG].Right != 0) == right);
     });
 }
 

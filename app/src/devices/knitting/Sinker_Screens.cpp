@@ -34,7 +34,7 @@ static i32 code_of_States(u32 front, u32 back) {
 }
 
 u16 hmi_Control_Sinker() {
-    if (Mc.DEZ_Type == 37) return KEY_ESC;
+    if (is_Model(MODEL_FOUR_CAMS)) return KEY_ESC;
     my_assert(Sinker.Nb > 0);
     i32 codes[3] = {};
     u8 direction = 0;

@@ -8,6 +8,7 @@
 #include "comm/MsgPools.h"
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
+#include "config/Machine.h"
 #include "config/Settings.h"
 #include "devices/Device.h"
 #include "devices/DeviceAlarms.h"
@@ -39,15 +40,15 @@ struct T_CamModel {
 
 static T_CamModel model_of(i32 type) {
     switch (type) {
-    case 37: return {2, 8, 1, 2, cmd_SystCams_MultiFn};
-    case 42: return {0, 2, 1, 1, cmd_SystCams_Simple};
-    case 43:
-    case 49: return {3, 20, 2, 2, cmd_SystCams_Velkor};
-    case 44: return {5, 16, 2, 2, cmd_SystCams_NewVelkor_2};
-    case 45: return {6, 16, 2, 2, cmd_SystCams_NewVelkor_2P};
-    case 46: return {1, 2, 1, 3, cmd_SystCams_Quilmocc};
-    case 47:
-    case 48: return {1, 2, 1, 3, cmd_SystCams_Simple};
+    case MODEL_FOUR_CAMS: return {2, 8, 1, 2, cmd_SystCams_MultiFn};
+    case MODEL_PELV_1: return {0, 2, 1, 1, cmd_SystCams_Simple};
+    case MODEL_VELKOR:
+    case MODEL_VELKOR_WEAVING: return {3, 20, 2, 2, cmd_SystCams_Velkor};
+    case MODEL_PELV_2: return {5, 16, 2, 2, cmd_SystCams_NewVelkor_2};
+    case MODEL_PELV_2P: return {6, 16, 2, 2, cmd_SystCams_NewVelkor_2P};
+    case MODEL_QUILMO: return {1, 2, 1, 3, cmd_SystCams_Quilmocc};
+    case MODEL_MIRSA:
+    case MODEL_MIRSA_WEAVING: return {1, 2, 1, 3, cmd_SystCams_Simple};
     default: return {0, 2, 1, 3, cmd_SystCams_Simple};
     }
 }
@@ -64,7 +65,7 @@ static void fill_Bed(i32 bed) {
     const i32 cams = SystCams.Nb / System.Nb / 2, first = bed * cams;
     const i32 output = CAM_1_CMD_S1_F + 10 * bed, input = CAM_1_CTRL_S1_F + 8 * bed;
     switch (Mc.DEZ_Type) {
-    case 37: { // knitting right, knitting left, transfer right and its input, transfer left and its input
+    case MODEL_FOUR_CAMS: { // knitting right, knitting left, transfer right and its input, transfer left and its input
         static constexpr i32 START[4] = {CAM_KN_R_CMD_S1_F, CAM_KN_R_CMD_S1_B, CAM_KN_R_CMD_S2_F,
                                          CAM_KN_R_CMD_S2_B};
         const i32 c = START[bed];
@@ -74,13 +75,13 @@ static void fill_Bed(i32 bed) {
         set_Cam(first + 3, c + 2, c + 3);
         break;
     }
-    case 42: set_Cam(first, output); break;
-    case 43:
-    case 49:
+    case MODEL_PELV_1: set_Cam(first, output); break;
+    case MODEL_VELKOR:
+    case MODEL_VELKOR_WEAVING:
         for (i32 k = 0; k < 10; k++) set_Cam(first + k, output + k, k < 8 ? input + k : NONE);
         break;
-    case 44:
-    case 45: {
+    case MODEL_PELV_2:
+    case MODEL_PELV_2P: {
         static constexpr i32 INPUTS[8][2] = {{1, 2}, {}, {}, {3}, {}, {}, {6, 7}, {4, 5}}; // from 1, 0 none
         const auto input_of = [&](i32 number) { return number ? input + number - 1 : NONE; };
         for (i32 k = 0; k < 8; k++)
@@ -114,29 +115,26 @@ u32 kind_TransfCam() { return SystCams.Kind; }
 
 // Plain outputs need a newer software on the boards that carry them.
 static bool plain_Outputs_allowed() {
-    const i32 type = Mc.DEZ_Type;
-    if (type == 32 || type == 35) return check_Slave_Software(4, "VLM_00.1.0.71", 1, 1) == 0;
-    if (type == 36 || (type >= 38 && type <= 41) || type == 47 || type == 48)
-        return check_Slave_Software(3, "QDRT_03.1.5.0", 1, 1) == 0;
+    if (is_Model(MODEL_BASIC, MODEL_HUX)) return check_Slave_Software(4, "VLM_00.1.0.71", 1, 1) == 0;
+    if (is_Mc_with_Came_Simple()) return check_Slave_Software(3, "QDRT_03.1.5.0", 1, 1) == 0;
     return false;
 }
 
 u32 set_TransfCam_Kind(u32 kind) {
-    const i32 type = Mc.DEZ_Type;
-    if (type == 46) {
+    if (is_Model(MODEL_QUILMO)) {
         SystCams.Kind = 1;
         return 0;
     }
     if (kind == SystCams.Kind) return 0;
     bool allowed = false;
     switch (kind) {
-    case 0: allowed = type != 37; break;
+    case 0: allowed = !is_Model(MODEL_FOUR_CAMS); break;
     case 1: allowed = plain_Outputs_allowed(); break;
-    case 2: allowed = type == 37; break;
-    case 3: allowed = type == 43 || type == 49; break;
-    case 4: allowed = type == 42; break;
-    case 5: allowed = type == 44; break;
-    case 6: allowed = type == 45; break;
+    case 2: allowed = is_Model(MODEL_FOUR_CAMS); break;
+    case 3: allowed = has_Ten_Cams(); break;
+    case 4: allowed = is_Model(MODEL_PELV_1); break;
+    case 5: allowed = is_Model(MODEL_PELV_2); break;
+    case 6: allowed = is_Model(MODEL_PELV_2P); break;
     default: LOG_ERROR("Invalid system cam kind %i", static_cast<i32>(kind)); return 1;
     }
     if (allowed) SystCams.Kind = kind;
@@ -148,7 +146,7 @@ i32 update_Variables_SystCams() {
     static constexpr struct {
         u16 Component;
         u8 Systems;
-        u8 Out[2], Bistable[2]; // on types 32 and 35, on the others
+        u8 Out[2], Bistable[2]; // on MODEL_BASIC and MODEL_HUX, on the others
     } OUTPUTS[] = {
         {TRANSF_CMD_S1_F, 1, {5, 20}, {14, 14}},  {TRANSF_CMD_S2_F, 2, {7, 18}, {15, 13}},
         {TRANSF_CMD_S3_F, 3, {16, 16}, {12, 12}}, {TRANSF_CMD_S1_B, 1, {7, 16}, {13, 12}},
@@ -156,7 +154,7 @@ i32 update_Variables_SystCams() {
     };
     write_Settings({"SystCams", "Conf"}, CAMS_CONF, "Systems");
     if (SystCams.Kind > 1) return 0;
-    const bool plain = SystCams.Kind == 1, other = Mc.DEZ_Type != 32 && Mc.DEZ_Type != 35;
+    const bool plain = SystCams.Kind == 1, other = !is_Model(MODEL_BASIC, MODEL_HUX);
     const char* wanted = plain ? "OUT" : "OUT_BISTABLE";
     i32 result = 0;
     ConfigCursor cursor;
@@ -180,10 +178,7 @@ i32 update_Variables_SystCams() {
 
 // ---- All cams at once
 
-static u32 exchange_Time() { // models 42 to 45 and 49 take longer
-    const i32 type = Mc.DEZ_Type;
-    return type >= 42 && (type < 46 || type > 48) ? 2 * WAIT_ROW : WAIT_TRAVEL;
-}
+static u32 exchange_Time() { return has_TwinSystems() ? 2 * WAIT_ROW : WAIT_TRAVEL; }
 
 // Switches the outputs of the chosen cams, one after the other in each bed, both beds side by side. A cam
 // whose board answers with an error ends its bed's chain: it has failed, and those behind it were not moved.

@@ -101,7 +101,7 @@ struct T_CamTest {
 };
 } // namespace
 
-static i32 nb_Functions() { return Mc.DEZ_Type == 45 ? 5 : 9; }
+static i32 nb_Functions() { return is_Model(MODEL_PELV_2P) ? 5 : 9; }
 
 static i32 get_cmd_SystCams_func(i32 direction, i32 system, i32 function) {
     return function < nb_Functions() ? FUNCTIONS[function].Codes[direction][system] : 0;
@@ -111,8 +111,8 @@ static i32 get_cmd_SystCams_func(i32 direction, i32 system, i32 function) {
 static i32 cmd_SystCams_func(i32 direction, i32 system, i32 function, bool on) {
     const i32 code = on ? get_cmd_SystCams_func(direction, system, function) : -1;
     const u8 mask = direction == 1 ? 0x80 : 0;
-    return Mc.DEZ_Type == 45 ? cmd_SystCams_NewVelkor_2P_static(mask, system, code)
-                             : cmd_SystCams_Velkor_static(mask, system, code);
+    return is_Model(MODEL_PELV_2P) ? cmd_SystCams_NewVelkor_2P_static(mask, system, code)
+                                   : cmd_SystCams_Velkor_static(mask, system, code);
 }
 
 static std::string name_of(i32 (*get)(i32, char*, size_t), i32 text, size_t max) {
@@ -123,7 +123,7 @@ static std::string name_of(i32 (*get)(i32, char*, size_t), i32 text, size_t max)
 
 static T_CamTest make_Test() {
     const bool ten_cams = has_Ten_Cams();
-    my_assert_Text(ten_cams || Mc.DEZ_Type == 45, "Mc.DEZ_Type == 45");
+    my_assert_Text(ten_cams || is_Model(MODEL_PELV_2P), "Mc.DEZ_Type == 45");
     T_CamTest test;
     for (i32 i = 0; i < nb_Functions(); i++)
         test.Names[FUNCTION].push_back(name_of(get_TextFunction, FUNCTIONS[i].Name, 30));

@@ -152,11 +152,12 @@ static void bring_Partner(i32 guide, i32 needle, u32 board_soft) {
 static void adjust_Ends(i32 guide, u32 board_soft) {
     auto& mot = YG[guide].Mot;
     const i32 type = YG[guide].Type, slack = std::abs(mot.Offset_L - mot.Offset_R) / 50;
-    const i32 comment = type == 2                ? TXT_WEAVING_GUIDE_RIGHT_END
-                        : type == 4 || type == 8 ? TXT_WEAVING_CAM_RIGHT_END
-                        : type == 6              ? TXT_POP_UP_GUIDE_RIGHT_END
-                        : type == 7              ? TXT_POP_UP_CAM_RIGHT_END
-                                    : TXT_GUIDE_RIGHT_END; // right end; the text of the left end follows it
+    const i32 comment =
+        type == GUIDE_WEAVING                                        ? TXT_WEAVING_GUIDE_RIGHT_END
+        : type == GUIDE_WEAVING_CAM_OLD || type == GUIDE_WEAVING_CAM ? TXT_WEAVING_CAM_RIGHT_END
+        : type == GUIDE_POPUP                                        ? TXT_POP_UP_GUIDE_RIGHT_END
+        : type == GUIDE_POPUP_CAM                                    ? TXT_POP_UP_CAM_RIGHT_END
+                                  : TXT_GUIDE_RIGHT_END; // right end; the text of the left end follows it
     bool steps = mot.State == YG_MOT_INITIALISED;
     i32 choice = 0, at = -1;
     for (u16 code = KEY_NONE; !ends_Page(code);) {

@@ -258,7 +258,7 @@ i32 mv_YarnGuides_to_Bounds_MultiArticle(i16 right, i16, i16 left, i16, i32 nb, 
     i32 inside = nb;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         if (pos_actcnt_YG(i) > limit) continue;
-        if (!YG[i].Right && YG[i].Type == 2 && YG[i].Linked) {
+        if (!YG[i].Right && YG[i].Type == GUIDE_WEAVING && YG[i].Linked) {
             T_YG& cam = YG[YG[i].Linked];
             cam.Pos_Saved = cam.Pos_EndOfWork = needle_Pos(right);
         }

@@ -198,7 +198,7 @@ static T_CmdEntry* go_Back(i32 buffer, i32 guide, i16 place) {
     const bool with_Cam = is_YG_type_with_cam(yg.Type) && yg.Linked && cam.Mot.State == YG_MOT_INITIALISED &&
                           place != -32768 && is_Past(trap_Side(yg.Trap.Num), yg.Mot.Pos, place);
     if (!with_Cam) return move_and_Save(buffer, guide, yg.Mot.Pos);
-    const bool beside = yg.Type == 2 || (cam.Right ? is_YT_Mot_R() : is_YT_Mot_L());
+    const bool beside = yg.Type == GUIDE_WEAVING || (cam.Right ? is_YT_Mot_R() : is_YT_Mot_L());
     const i32 distance = beside ? get_yg_came_offset_ActCnt(guide) : 0;
     const T_CarriedMove move =
         move_Carried(buffer, guide, place + distance, yg.Mot.Pos, yg.Mot.Pos + distance, cam.Mot.Pos);

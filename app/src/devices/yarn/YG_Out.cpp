@@ -13,7 +13,7 @@
 constexpr u16 FIRST_OUT[2] = {YG1_CMD_S1, YG1_CMD_S2}; // six for each system
 
 void init_Variables_YarnGuides_Out() {
-    if (Mc.DEZ_Type == 32 || Mc.DEZ_Type == 37)
+    if (is_Model(MODEL_BASIC, MODEL_FOUR_CAMS))
         my_assert(YG_All.Nb == 8);
     else
         my_assert(Mc.DEZ_Type == DEZ_MC_TYPE_HUX);

@@ -62,7 +62,8 @@ static void swing_CamGuides(const T_CmdStruct& pass) {
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         T_YG &yg = YG[i], &cam = YG[yg.Linked];
         if (yg.Mot.Release && is_Taken_Along(pass, i)) yg.Mot.Release = cam.Mot.Release = 0;
-        if (!yg.Mot.Release || yg.Mot.Release_Row > Work.Row_Count || yg.Type != 2 || !cam.Mot.Weaving)
+        if (!yg.Mot.Release || yg.Mot.Release_Row > Work.Row_Count || yg.Type != GUIDE_WEAVING ||
+            !cam.Mot.Weaving)
             continue;
         const i32 way = std::abs(weaving_Counts(cam, WEAVING_REST) - weaving_Counts(cam, WEAVING_KNITS)) *
                         (yg.State == YG_STOP_R ? 1 : -1);

@@ -14,9 +14,9 @@ void calc_YG_PosPark() {
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         T_YG& yg = YG[i];
         i32 cam = 0;
-        if (yg.Type == 8) cam = get_yg_came_offset_ActCnt(yg.Linked);
-        if (yg.Type == 7 && (yg.Right ? is_YT_Mot_R() : is_YT_Mot_L()))
-            cam = get_yg_came_offset_ActCnt(yg.Linked) * (Mc.DEZ_Type == 45 ? -1 : 1);
+        if (yg.Type == GUIDE_WEAVING_CAM) cam = get_yg_came_offset_ActCnt(yg.Linked);
+        if (yg.Type == GUIDE_POPUP_CAM && (yg.Right ? is_YT_Mot_R() : is_YT_Mot_L()))
+            cam = get_yg_came_offset_ActCnt(yg.Linked) * (is_Cam_Inside() ? -1 : 1);
         yg.Mot.Pos = static_cast<i16>(trap_Middle(yg.Trap.Num) + cam);
         yg.Mot.Pos_Needle = pos_Needle(yg.Mot.Pos);
     }
@@ -56,7 +56,7 @@ i16 pos_synch_YG_Mot(const T_YG& guide, i32 system, i32 dir) {
 }
 
 void set_Offset_YarnFeeding_for_YG_Type(T_YG& guide) {
-    const bool plating = !YG_All.With_Motor && guide.Type == 1;
+    const bool plating = !YG_All.With_Motor && guide.Type == GUIDE_PLATING;
     guide.Knit_Offset = static_cast<u16>(plating ? YG_All.Offset_Plating : YG_All.Offset_Std);
     guide.Knit_Offset_Cnt = static_cast<u16>(guide.Knit_Offset * Cnt.Half_Needle);
 }

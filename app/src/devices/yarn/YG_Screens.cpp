@@ -79,8 +79,8 @@ u16 ctrl_Conf_YarnGuides(u8* restart) {
     return page.run({
         line_YesNo(TXT_SOLENOID_GUIDES, solenoids).locked(),
         line_Value(TXT_NB_GUIDES, YG_All.Nb, 0, 64).locked(),
-        (Mc.DEZ_Type == 46 ? line_Value(TXT_GUIDE_OFFSET, YG_All.Offset_Std, -20 * gauge, 20 * gauge)
-                           : line_Value(TXT_GUIDE_OFFSET, YG_All.Offset_Std, 2 * gauge, 12 * gauge))
+        (is_Model(MODEL_QUILMO) ? line_Value(TXT_GUIDE_OFFSET, YG_All.Offset_Std, -20 * gauge, 20 * gauge)
+                                : line_Value(TXT_GUIDE_OFFSET, YG_All.Offset_Std, 2 * gauge, 12 * gauge))
             .locked(is_Machine_Running), // used by passes that are calculated already
         line_Value(TXT_PLATING_GUIDE_OFFSET, YG_All.Offset_Plating, 2 * gauge, 12 * gauge)
             .shown(!motors)
@@ -158,11 +158,12 @@ static u16 ctrl_Const_YarnGuides_Mot_Offsets() {
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         const T_YG& yg = YG[i];
         const auto& mot = yg.Mot;
-        const i32 comment = yg.Type == 2                   ? TXT_WEAVING_GUIDE_BOTH_ENDS
-                            : yg.Type == 4 || yg.Type == 8 ? TXT_WEAVING_CAM_BOTH_ENDS
-                            : yg.Type == 6                 ? TXT_POP_UP_GUIDE_BOTH_ENDS
-                            : yg.Type == 7                 ? TXT_POP_UP_CAM_BOTH_ENDS
-                                                           : TXT_GUIDE_BOTH_ENDS;
+        const i32 comment = yg.Type == GUIDE_WEAVING ? TXT_WEAVING_GUIDE_BOTH_ENDS
+                            : yg.Type == GUIDE_WEAVING_CAM_OLD || yg.Type == GUIDE_WEAVING_CAM
+                                ? TXT_WEAVING_CAM_BOTH_ENDS
+                            : yg.Type == GUIDE_POPUP     ? TXT_POP_UP_GUIDE_BOTH_ENDS
+                            : yg.Type == GUIDE_POPUP_CAM ? TXT_POP_UP_CAM_BOTH_ENDS
+                                                         : TXT_GUIDE_BOTH_ENDS;
         const std::string value = mot.State == YG_MOT_INITIALISED
                                       ? std::to_string(mot.Offset_L) + " " + std::to_string(mot.Offset_R)
                                       : comment_Text(TXT_NOT_OK);
@@ -189,14 +190,14 @@ u16 ctrl_Const_YarnGuides_Anticipations() {
 
 static i32 name_of_Type(i32 type) { // menu text
     switch (type) {
-    case 1: return MENU_PLATING;
-    case 2: return MENU_WEAVING;
-    case 3:
-    case 6: return MENU_POP_UP;
-    case 4:
-    case 8: return MENU_WEAVING_CAM;
-    case 5: return MENU_WEAVE_KNITTING;
-    case 7: return MENU_POP_UP_CAM;
+    case GUIDE_PLATING: return MENU_PLATING;
+    case GUIDE_WEAVING: return MENU_WEAVING;
+    case GUIDE_POPUP_ALONE:
+    case GUIDE_POPUP: return MENU_POP_UP;
+    case GUIDE_WEAVING_CAM_OLD:
+    case GUIDE_WEAVING_CAM: return MENU_WEAVING_CAM;
+    case GUIDE_WEAVE_KNIT: return MENU_WEAVE_KNITTING;
+    case GUIDE_POPUP_CAM: return MENU_POP_UP_CAM;
     default: return MENU_STANDARD;
     }
 }
@@ -240,9 +241,9 @@ static i32 edit_Type_Mot(i32 guide) {
     if (!get_Choice_Value_FromHMI(TXT_YARN_GUIDE, &choice, texts, nb)) return 0;
     const i32 type = types[choice];
     if (type == yg.Type || (is_YG_type_with_cam(type) && beside(guide) > YG_All.Nb)) return 0;
-    if (type == 2) {
+    if (type == GUIDE_WEAVING) {
         i32 weaving = 0;
-        for (i32 i = 1; i <= YG_All.Nb; i++) weaving += YG[i].Type == 2;
+        for (i32 i = 1; i <= YG_All.Nb; i++) weaving += YG[i].Type == GUIDE_WEAVING;
         if (weaving >= MOST_WEAVING) return 0;
         yg.Offset_YarnFeeding_RL = yg.Offset_YarnFeeding_LR = 0;
     }
@@ -275,7 +276,7 @@ static i32 widest() { return 150 * Mc.Gauge / 127 * 2; } // 30 mm as half needle
 
 i32 edit_YarnGuides_Mot_OffsetsPlating(i32 direction) {
     i16& offset = direction == 1 ? YG_All.Offset_Plating_RL : YG_All.Offset_Plating_LR;
-    const i32 most = Mc.DEZ_Type == 46 ? 50 : Mc.Gauge;
+    const i32 most = is_Model(MODEL_QUILMO) ? 50 : Mc.Gauge;
     if (!get_Short_Value_FromHMI(direction == 1 ? TXT_PLATING_OFFSET_RL : TXT_PLATING_OFFSET_LR, &offset,
                                  -most, most))
         return 0;
@@ -321,7 +322,7 @@ u16 ctrl_Const_YarnGuides_Mot_OffsetsYarnFeeding() {
     static T_SettingsPage page{MENU_WEAVING_OFFSETS, update_Variables_YarnGuides, CONSTANTS, while_Knitting};
     std::vector<T_PageLine> lines;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
-        if (YG[i].Type != 2) continue;
+        if (YG[i].Type != GUIDE_WEAVING) continue;
         for (i32 direction : {1, 2})
             lines.push_back(
                 line_Text(direction == 1 ? TXT_WEAVING_OFFSET_RL : TXT_WEAVING_OFFSET_LR,

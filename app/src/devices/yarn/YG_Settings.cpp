@@ -166,7 +166,7 @@ void keep_Guide_Places(bool (*is_Moved)(i32 guide)) {
 
 // The two sensors that the calibration needs, one at each end of the bed.
 static void declare_Sensors() {
-    const i32 number = Mc.DEZ_Type == 45 ? 37 : has_Ten_Cams() ? 34 : 17;
+    const i32 number = is_Model(MODEL_PELV_2P) ? 37 : has_Ten_Cams() ? 34 : 17;
     declare_Component(YGS_ADJUSTEMENT_SENSOR_LAST, CAR_BOARD_ENC_F, "CAR_Front", "IN", number, 1);
     declare_Component(YGS_ADJUSTEMENT_SENSOR_FIRST, CAR_BOARD_ENC_B, "CAR_Back", "IN", number, 1);
 }
@@ -216,7 +216,7 @@ static void fill_Weaving(i32 guide) {
     const i32 inner = right ? YG_All.Nb_R / 2 : YG_All.Nb_R + (YG_All.Nb - YG_All.Nb_R) / 2;
     const i32 up = new_bars ? 33 : 0, down = new_bars ? -33 : -53, side = right ? up : down;
     i32 mm[6] = {0, 0, side, up, down, new_bars ? 0 : -27};
-    if (YG[guide].Type == 8) {
+    if (YG[guide].Type == GUIDE_WEAVING_CAM) {
         mm[0] = right ? 43 : -43;
         mm[1] = mm[2];
     } else {
@@ -236,10 +236,10 @@ static void set_Weaving() {
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         if (!is_YG_Weaving(i)) continue;
         if (!YG[i].Mot.Weaving) YG[i].Mot.Weaving = new T_Weaving[1]{};
-        if (YG[i].Type != 2) fill_Weaving(i);
+        if (YG[i].Type != GUIDE_WEAVING) fill_Weaving(i);
     }
     for (i32 i = 1; i <= YG_All.Nb; i++) { // the carried guide has the table of its cam guide
-        const T_Weaving* cam = YG[i].Type == 2 ? YG[YG[i].Linked].Mot.Weaving : nullptr;
+        const T_Weaving* cam = YG[i].Type == GUIDE_WEAVING ? YG[YG[i].Linked].Mot.Weaving : nullptr;
         if (cam) memcpy(YG[i].Mot.Weaving, cam, sizeof *cam);
     }
 }
@@ -253,7 +253,7 @@ static bool are_On_One_Track(const T_YG& a, const T_YG& b) {
 }
 static void pair_Tracks() {
     for (i32 i = 1; i <= YG_All.Nb; i++) YG[i].SameTrack = 0;
-    if (Mc.DEZ_Type == 46) return;
+    if (is_Model(MODEL_QUILMO)) return;
     for (i32 i = 1; i <= YG_All.Nb; i++) {
         for (i32 j = i + 1; j <= YG_All.Nb && !YG[i].SameTrack; j++) {
             if (YG[j].SameTrack || !are_On_One_Track(YG[i], YG[j])) continue;
@@ -277,7 +277,7 @@ void set_YG_PlatingWeawed_Offset_Cste_YarnFeeding() {
             set(-YG_All.Offset_Plating_RL, -YG_All.Offset_Plating_LR);
         else if (is_YG_Weaving_cam(i))
             offsets = YG[YG[i].Linked];
-        else if (YG[i].Type != 2)
+        else if (YG[i].Type != GUIDE_WEAVING)
             is_YG_Weave_Knit(i) ? set(YG_All.Offset_Weawed_RL, YG_All.Offset_Weawed_LR) : set(0, 0);
         offsets.Offset_YarnFeeding_RL_Cnt = static_cast<u16>(offsets.Offset_YarnFeeding_RL * Cnt.Half_Needle);
         offsets.Offset_YarnFeeding_LR_Cnt = static_cast<u16>(offsets.Offset_YarnFeeding_LR * Cnt.Half_Needle);

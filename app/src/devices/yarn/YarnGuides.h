@@ -19,6 +19,7 @@
 #include "program/Guides.h"
 #include "program/Tracks.h"
 #include "records/CmdStruct.h"
+#include "records/Machine.h"
 #include "records/YarnGuides.h"
 
 i32 init_Variables_YarnGuides();   // reads the settings, binds the slots below
@@ -38,6 +39,9 @@ i32 cmd_Move_YG_Mot(T_CmdEntry** tail);
 i32 init_YarnGuides_Mot_All(i32 mode);
 inline i32 (*init_YarnGuides_All)(i32 mode) = init_YarnGuides_Out_All; // 0 on success
 inline i32 (*cmd_Move_YG)(T_CmdEntry** tail) = cmd_Move_YG_Out;        // moves of the pass
+
+// In the traps, the cam guide of a popup guide stands on the side of the bed, not beyond the guide.
+inline bool is_Cam_Inside() { return is_Model(MODEL_PELV_2P); }
 
 void calc_YG_Partners(); // after a change of types, links or names: finds tracks, traps, trap positions
 

@@ -123,18 +123,9 @@ namespace {
 enum T_Carriage { WITH_SINKER_VALVES, WIDE, SHORT, PLAIN };
 
 T_Carriage kind_of_Carriage() {
-    if (is_Machine_uses_sinker_with_EV1() && Mc.DEZ_Type == 36) return WITH_SINKER_VALVES;
+    if (is_Machine_uses_sinker_with_EV1() && is_Model(MODEL_ROTKA)) return WITH_SINKER_VALVES;
     if (has_Short_Carriage()) return SHORT;
-    switch (Mc.DEZ_Type) {
-    case 39:
-    case 40:
-    case 41:
-    case 43:
-    case 47:
-    case 48:
-    case 49: return WIDE;
-    default: return PLAIN;
-    }
+    return has_Wide_Carriage() || has_Ten_Cams() ? WIDE : PLAIN;
 }
 
 // Set the left and the right end of the pass to `place`, when it has none or one between `from` and `to`.

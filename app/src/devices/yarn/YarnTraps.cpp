@@ -74,7 +74,7 @@ i32 init_Variables_YarnTrap() {
     YarnTrap.Nb_R = std::min(YarnTrap.Nb_R, TRAPS_MAX);
     YarnTrap.Nb_L = std::min(YarnTrap.Nb_L, TRAPS_MAX);
     YarnTrap.TrapMot = YarnTrap.Nb_R + YarnTrap.Nb_L > 0 ? traps : nullptr;
-    if (Mc.DEZ_Type == 32 && YG_All.Nb >= 8 && YarnTrap.Nb_L > 0)
+    if (is_Model(MODEL_BASIC) && YG_All.Nb >= 8 && YarnTrap.Nb_L > 0)
         YG[8].Trap.Num = static_cast<u8>(128 + YarnTrap.Nb_L);
     init_Variables_YarnTrap_Pos();
     if (YarnTrap.TrapMot) init_YT_Mot_Var();

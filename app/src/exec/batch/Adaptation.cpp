@@ -93,7 +93,7 @@ static void align_Panels(i32 slot) {
 // A weaving guide in the fabric would stop the transition guides on its track.
 static bool is_Track_Taken() {
     for (i32 g = 1; g <= YG_All.Nb; g++)
-        if (Adapt.Busy_YGs[g] && YG[g].Type == 2 && are_Adapt_YGs_onSameTrack(g)) return true;
+        if (Adapt.Busy_YGs[g] && YG[g].Type == GUIDE_WEAVING && are_Adapt_YGs_onSameTrack(g)) return true;
     return false;
 }
 

@@ -343,7 +343,8 @@ void Insert_YGs(T_Transition* t) {
     for (const bool right : {true, false}) {
         i32 list[YG_MAX + 1] = {}, nb = 0;
         for (i32 g = right ? YG_All.Nb_R : YG_All.Nb; g > (right ? 0 : YG_All.Nb_R); g--)
-            if (is_Introduced(g) && YG[g].Type != 2 && !is_YG_type_cam(YG[g].Type)) list[nb++] = g;
+            if (is_Introduced(g) && YG[g].Type != GUIDE_WEAVING && !is_YG_type_cam(YG[g].Type))
+                list[nb++] = g;
         T_Range edge = whole; // a few needles; all, if the guides would stand over the fabric
         for (i32 i = 0; i < nb; i += step) {
             if (right) {

@@ -73,7 +73,7 @@ u8 Introduction_Prevue() {
 u8 Introduction_Trameur_Prevue() {
     if (!is_Machine_With_Weaving_YG()) return 0;
     for (i32 g = 1; g <= YG_All.Nb; g++)
-        if (is_Introduced(g) && YG[g].Type == 2) return 1;
+        if (is_Introduced(g) && YG[g].Type == GUIDE_WEAVING) return 1;
     return 0;
 }
 u8 Adaptation_Work() {

@@ -83,7 +83,7 @@ static bool init_Racking() {
 // False when a weaving guide must come in on the track of the first press-on guide: it can't pass that one.
 static bool check_Weaving_Tracks(const T_AutoStart& start) {
     for (i32 g = 1; g <= YG_All.Nb; g++) {
-        if (YG[g].Type != 2 || !is_YG_to_be_introduced(g, 7, 1, start.Positions) ||
+        if (YG[g].Type != GUIDE_WEAVING || !is_YG_to_be_introduced(g, 7, 1, start.Positions) ||
             !are_YGs_onSameTrack(g, PressOn.YG_List[0]))
             continue;
         get_Alarm_Confirmation(ALARM_GUIDE_UNUSABLE, TXT_WEAVING_ON_SAME_TRACK, ASK_OK);

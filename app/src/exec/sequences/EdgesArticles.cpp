@@ -40,7 +40,7 @@ static void code_Pass(T_Pairs& pairs, bool fed) {
 static void park_Partner(T_Pairs& pairs, i32 guide, i32 side, i32 rank) {
     if (!has_Partner(guide)) return;
     const i32 p = partner_Of(guide), offset = side == LEFT ? pairs.Offset_Last : pairs.Offset;
-    pairs.Positions[p] = pairs.Left_Home && YG[p].Type == 2
+    pairs.Positions[p] = pairs.Left_Home && YG[p].Type == GUIDE_WEAVING
                              ? calc_Pos_AutoStart_GF_2_Edge_and_Cover(pairs.Last + pairs.Offset_Last, 0, rank)
                              : static_cast<i16>(pairs.Positions[guide] + offset * Cnt.Per_Needle);
 }
@@ -50,7 +50,7 @@ static void find_Guides(T_Pairs& pairs, i32 side) {
     std::fill(std::begin(pairs.To_Move), std::end(pairs.To_Move), u8(0));
     for (i32 g = side == RIGHT ? 1 : YG_All.Nb_R + 1; g <= (side == RIGHT ? YG_All.Nb_R : YG_All.Nb); g++) {
         if (is_YG_type_cam(YG[g].Type) || !is_Before_Traps(side, pairs.Now[g])) continue;
-        if (side == LEFT && YG[g].Type == 2) continue;
+        if (side == LEFT && YG[g].Type == GUIDE_WEAVING) continue;
         pairs.To_Move[g] = 1;
         for_Both(g, [](i32 i) { Adapt.Busy_YGs[i] = 1; });
     }
@@ -59,7 +59,7 @@ static void find_Guides(T_Pairs& pairs, i32 side) {
 // Gives all these guides places right of their articles; those that stand left of the cover guide get places on the
 // left. False = there is no room.
 static bool park_Pairs(T_Pairs& pairs, i32 cover) {
-    const auto far = [&](i32 g) { return YG[g].Type != 2 && pairs.Now[g] > pairs.Now[cover]; };
+    const auto far = [&](i32 g) { return YG[g].Type != GUIDE_WEAVING && pairs.Now[g] > pairs.Now[cover]; };
     if (cover) {
         if (!park(pairs, cover, LEFT)) return false;
         park_Partner(pairs, cover, LEFT, 1);

@@ -30,7 +30,7 @@ static void find_Weavers(const i16* positions, const T_Articles& old, i32* weave
     const T_End end = end_Of(RIGHT);
     i32 nb = 0;
     for (i32 w = 1; w <= YG_All.Nb_R && nb < 2; w++)
-        if (has_Partner(w) && YG[w].Type == 2 && positions[w] >= end.at(end.Pick) &&
+        if (has_Partner(w) && YG[w].Type == GUIDE_WEAVING && positions[w] >= end.at(end.Pick) &&
             positions[w] < needle_Pos(old.First) && positions[partner_Of(w)] > needle_Pos(old.Last) &&
             positions[partner_Of(w)] < needle_Pos(old.First_2))
             weavers[nb++] = w;

@@ -3,9 +3,9 @@
 #include "exec/sequences/Courses.h"
 #include "exec/sequences/Sequences.h"
 
-// Transfer code, to the front or to the back bed. Model 45 has no codes for a transfer by all systems at once.
+// Transfer code, to the front or to the back bed. MODEL_PELV_2P has no codes for all systems at once.
 static i32 transfer_Code(bool front) {
-    if (Mc.DEZ_Type == 45) return front ? 2 : 1;
+    if (is_Model(MODEL_PELV_2P)) return front ? 2 : 1;
     return front ? 21 : 23;
 }
 

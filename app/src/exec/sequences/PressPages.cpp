@@ -39,8 +39,8 @@ u16 hmi_Const_PressOn() {
     const bool fixed = !p.SampleBased, jersey = p.Jersey.With;
     // Settings that determine the passes are locked while a program is knitted.
     const auto refuse_Sinker = [] {
-        if (Mc.DEZ_Type == 45) PressOn.Sinker = 0;
-        return Mc.DEZ_Type == 45 || is_Machine_Running();
+        if (is_Model(MODEL_PELV_2P)) PressOn.Sinker = 0;
+        return is_Model(MODEL_PELV_2P) || is_Machine_Running();
     };
     const u16 key = page.run({
         line_YesNo(TXT_RANGE_FROM_PROGRAM, p.SampleBased).locked(is_Machine_Running),

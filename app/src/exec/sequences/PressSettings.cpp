@@ -88,7 +88,7 @@ i32 init_Variables_PressOn() {
     read_Guides("YG_List", PressOn.YG_List, PressOn.YG_Nb, System.Nb, true);
     read_Guides("YG_Off_List", PressOn.YG_Off_List, PressOn.YG_Off_Nb, YG_All.Nb, false);
     if (force_Adapt_Sinker()) PressOn.Sinker = 1;
-    if (Mc.DEZ_Type == 45) PressOn.Sinker = 0;
+    if (is_Model(MODEL_PELV_2P)) PressOn.Sinker = 0;
 
     const i32 status = read_Groups(PressOn, "PressOn");
     i32 stitch = 0;
@@ -129,9 +129,9 @@ u8 set_PressOn_LastNeedle(i32 needle) { return store_Changed(PressOn.LastNeedle,
 static bool is_Hanging_Guide(i32 guide) {
     if (guide > YG_All.Nb) return false;
     switch (Mc.DEZ_Type) {
-    case 32: return guide == 5 || guide == 6 || guide == 8;
-    case 35: return guide == 5 || guide == 6 || guide >= 11;
-    case 36: return (guide >= 6 && guide <= 8) || guide >= 14;
+    case MODEL_BASIC: return guide == 5 || guide == 6 || guide == 8;
+    case MODEL_HUX: return guide == 5 || guide == 6 || guide >= 11;
+    case MODEL_ROTKA: return (guide >= 6 && guide <= 8) || guide >= 14;
     default: return false;
     }
 }
@@ -143,7 +143,7 @@ i32 init_Variables_PressOnWithComb() {
     auto& interlock = PressOnWithComb.Interlock;
     PressOnWithComb.LastNeedle = Mc.NbNeedles;
     hanging.YG = YG_All.Nb;
-    ravelling.YG = Mc.DEZ_Type == 32 ? 6 : YG_All.Nb / 2;
+    ravelling.YG = is_Model(MODEL_BASIC) ? 6 : YG_All.Nb / 2;
 
     i32 guide = 0;
     const T_Setting range[] = {{"SampleBased", &PressOnWithComb.SampleBased},

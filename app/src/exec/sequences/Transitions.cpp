@@ -65,7 +65,7 @@ static void insert_Weaving_Guides(T_AutoStart* start, T_PressOnParam param, i32 
     param.Jersey.With = 0;
     param.YG_Nb = 1;
     for (i32 g = 1; g <= YG_All.Nb; g++) {
-        if (YG[g].Type != 2 || !is_YG_to_be_introduced(g, 7, 1, start->Positions)) continue;
+        if (YG[g].Type != GUIDE_WEAVING || !is_YG_to_be_introduced(g, 7, 1, start->Positions)) continue;
         param.YG_List[1] = g;
         Ins_YG_Weaving(param, first, last, start->Positions);
     }

@@ -196,7 +196,7 @@ static void park_Needles(T_Start* start, const T_Articles& work) {
     i32 place = 2;
     for (const bool weaving : {true, false})
         for (i32 g = 1; g <= YG_All.Nb_R; g++) {
-            if (!has_Partner(g) || (YG[g].Type == 2) != weaving) continue;
+            if (!has_Partner(g) || (YG[g].Type == GUIDE_WEAVING) != weaving) continue;
             if (!is_YG_to_be_introduced(g, 7, 0, start->Positions)) continue;
             start->Needle[g] = right_of(work.First, place);
             start->Needle[partner_Of(g)] = right_of(work.First_2, place++);
@@ -227,7 +227,7 @@ static bool is_To_Come(const T_Start& start, i32 guide, i32 kind) {
 static void finish_Articles(T_Start* start, const T_Articles& work) {
     i32 last = 0; // the guide that came in last
     for (i32 g = 1; g <= YG_All.Nb_R; g++) {
-        if (YG[g].Type != 2 || !is_To_Come(*start, g, 7)) continue;
+        if (YG[g].Type != GUIDE_WEAVING || !is_To_Come(*start, g, 7)) continue;
         last = start->Param.YG_List[0];
         Ins_YG_Weaving_MultiArticle(last, g, work, start->Positions);
         start->arrive(g);

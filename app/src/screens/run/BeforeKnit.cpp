@@ -264,9 +264,9 @@ static void disp_Warning(const T_Info_Panel& info) {
 static void set_Guide_Color(const T_YG& guide, i32 number) {
     if (!guide.Enabled)
         DFB_Set_Text_Color(255, 0, 0);
-    else if (guide.Type == 3 || guide.Type == 6)
+    else if (guide.Type == GUIDE_POPUP_ALONE || guide.Type == GUIDE_POPUP)
         DFB_Set_Text_Color(0, 0, 255);
-    else if (guide.Type == 2 || is_YG_Weave_Knit(number))
+    else if (guide.Type == GUIDE_WEAVING || is_YG_Weave_Knit(number))
         DFB_Set_Text_Color(199, 127, 38);
     else if (is_YG_Plating_Knit(number))
         DFB_Set_Text_Color(0, 180, 0);
@@ -293,8 +293,8 @@ static void disp_YGSet(i32 nb, const i32* guides, i32 x, i32 y, i32 slot, T_Pack
         set_Guide_Color(YG[guide], guide);
         SGR_PutStr(static_cast<u16>(at_X), static_cast<u16>(y - 14 * (i / per_line + 1)), text, 1);
         at_X += SGR_StrWidth(text);
-        if (YG[guide].Type == 3 || YG[guide].Type == 6) shift = 1327;
-        if (YG[guide].Type == 2) shift = 1427;
+        if (YG[guide].Type == GUIDE_POPUP_ALONE || YG[guide].Type == GUIDE_POPUP) shift = 1327;
+        if (YG[guide].Type == GUIDE_WEAVING) shift = 1427;
     }
     DFB_Set_Default_Context();
     picture.X = static_cast<u16>(picture.X + shift);

@@ -195,7 +195,7 @@ static void copy_System(T_CmdSystem* to, const T_CmdSystem& from) {
     if (!is_Weaving_Machine()) return;
     for (i32 i = 0; i < nb; i++) {
         const i32 guide = to->YG_List[i].YG;
-        if (guide < 1 || guide > YG_All.Nb || YG[guide].Type != 2) continue;
+        if (guide < 1 || guide > YG_All.Nb || YG[guide].Type != GUIDE_WEAVING) continue;
         std::swap(to->YG_List[0], to->YG_List[i]);
         return;
     }

@@ -119,11 +119,11 @@ static void disp_text_knit_func(i32 transfer, i32 x, i32 y) {
 
 static void set_Guide_Color(i32 guide, bool line_of_feeder) {
     switch (YG[guide].Type) {
-    case 1: return DFB_Set_Text_Color(0, 180, 0);
-    case 2:
-    case 5: return DFB_Set_Text_Color(199, 127, 38);
-    case 3:
-    case 6: return DFB_Set_Text_Color(0, 0, 255);
+    case GUIDE_PLATING: return DFB_Set_Text_Color(0, 180, 0);
+    case GUIDE_WEAVING:
+    case GUIDE_WEAVE_KNIT: return DFB_Set_Text_Color(199, 127, 38);
+    case GUIDE_POPUP_ALONE:
+    case GUIDE_POPUP: return DFB_Set_Text_Color(0, 0, 255);
     default: break;
     }
     if (is_YG_Weave_Knit(guide))
@@ -182,7 +182,7 @@ void disp_YGs_exe(const T_Info_Panel& info) {
         const i32 guides = system.YG_Nb, transfer = info.Report[s];
         i32 g1 = system.YG_List[0].YG, g2 = system.YG_List[1].YG;
         if (is_Weaving_Machine() && info.Step_Kind == 2 && guides > 1 && g1 >= 1 && g1 <= YG_All.Nb &&
-            YG[g1].Type == 2)
+            YG[g1].Type == GUIDE_WEAVING)
             std::swap(g1, g2);
         const u16 text_X = at_X(column_X(s) + 20);
         DFB_Clear_Txt_Zone(text_X, at_Y(269), 4, 1);

@@ -22,7 +22,7 @@ static bool is_Possible(u32 mode) {
         return false;
     }
     for (i32 g = 1; g <= YG_All.Nb; g++) {
-        if (YG[g].Type != 2) continue;
+        if (YG[g].Type != GUIDE_WEAVING) continue;
         clear_Menu();
         if (ctrl_Init_Carriage()) return false;
     }

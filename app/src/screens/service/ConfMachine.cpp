@@ -95,8 +95,8 @@ u16 ctrl_Conf_Carriage(u8*) {
 }
 
 static bool can_Have_Sinkers() {
-    const u16 type = Mc.DEZ_Type;
-    if (type != 36 && (type < 38 || type > 49)) return false;
+    if (Mc.DEZ_Type < MODEL_ROTKA || Mc.DEZ_Type > MODEL_VELKOR_WEAVING || is_Model(MODEL_FOUR_CAMS))
+        return false;
     return is_Sinker_with() || check_Slave_Software(3, "QDRT_03.1.6.0", 1, 0) == 0;
 }
 

@@ -48,7 +48,7 @@ static i32 take_OutOfService() {
 u16 ctrl_Const_YarnGuides_General() {
     static T_SettingsPage page{MENU_GENERAL, write_All<update_Variables_YarnGuides, update_Variables_PressOn>,
                                CONSTANTS, while_Knitting};
-    const i32 longest = Mc.DEZ_Type == 45 ? 70 : 40;
+    const i32 longest = is_Model(MODEL_PELV_2P) ? 70 : 40;
     std::string off;
     for (i32 i = 0; i < PressOn.YG_Off_Nb; i++) off += std::string(" ") + YG[PressOn.YG_Off_List[i]].Name;
     char disabled[TEXT_SIZE];
