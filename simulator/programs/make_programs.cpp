@@ -5,6 +5,7 @@
 #include "Knitting.h"
 #include "Process.h"
 #include "program/Guides.h"
+#include "records/Machine.h"
 #include "records/YarnGuides.h"
 #include <cstdio>
 #include <cstring>

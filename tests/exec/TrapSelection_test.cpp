@@ -7,10 +7,10 @@
 #include <gtest/gtest.h>
 #include <map>
 
-enum : u16 { CUT = 1, OPEN = 5 };
+constexpr u16 CUT = REQUEST_CUT, OPEN = REQUEST_OPEN;
 
 struct TrapSelection : testing::Test {
-    i32 model = 40;
+    T_Model model = MODEL_ROTKAI_TRAPS;
     // Asks the traps, counted outward; then "system:trap" in the order in which they are worked, pass after pass.
     std::string work(i32 side, const std::map<i32, u16>& requests) {
         std::string worked;
@@ -51,7 +51,7 @@ TEST_F(TrapSelection, cuts_come_first_and_far_openings_are_shared) {
     EXPECT_EQ("2:2 2:8 3:9 | | | ", work(RIGHT, {{2, OPEN}, {8, OPEN}, {9, OPEN}}));
     EXPECT_EQ("2:2 1:9 | | | ", work(LEFT, {{2, OPEN}, {9, OPEN}}));
     EXPECT_EQ("3:4 3:9 | | | ", work(RIGHT, {{4, OPEN}, {9, OPEN}})); // near each other
-    model = 43;
+    model = MODEL_VELKOR;
     EXPECT_EQ("3:2 3:9 | | | ", work(RIGHT, {{2, OPEN}, {9, OPEN}}));
 }
 
@@ -59,7 +59,7 @@ TEST_F(TrapSelection, cuts_come_first_and_far_openings_are_shared) {
 // all.
 TEST_F(TrapSelection, sets_the_stitch_of_the_working_system) {
     for (const i32 farther : {5, 7}) {
-        T_TestPass pass(0x80, 40, 2);
+        T_TestPass pass(0x80, MODEL_ROTKAI_TRAPS, 2);
         make_Guides(MOTORS, 16, 8);
         YarnTrap.Stitch_Cut = 77;
         for (const i32 trap : {1, farther}) find_TrapMot(trap)->Request = OPEN;

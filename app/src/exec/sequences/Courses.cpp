@@ -219,11 +219,10 @@ u8 invert_sel(const T_RackStep& state) {
 
 // ---- Press-on guides
 
-void press_On_Course(PassType* pass, i32 guide, i32 first, i32 last, i32 right, i32 left, i32 mode,
+void press_On_Course(PassType* pass, i32 guide, i32 first, i32 last, i32 right, i32 left, T_GuideFeed feed,
                      T_YG_Conflicts* record, bool solenoid) {
-    if (mode != 1 && mode != 3) return;
     const i32 s = get_system_yg_active_in_pass(*pass, guide);
-    if (mode == 1) {
+    if (feed == KNITS_ALREADY) {
         knit_pass(pass, s, guide, first, last, right, left, record);
     } else if (!solenoid) {
         knit_pass_with_air(pass, s, guide, first, last, right, left, record);
@@ -234,34 +233,34 @@ void press_On_Course(PassType* pass, i32 guide, i32 first, i32 last, i32 right, 
     }
 }
 
-void PressOnDir(PassType* pass, const T_PressOnParam& param, i32 first, i32 last, i32 k, i32 mode,
+void PressOnDir(PassType* pass, const T_PressOnParam& param, i32 first, i32 last, i32 k, T_GuideFeed feed,
                 T_YG_Conflicts* record) {
     press_On_Course(pass, param.YG_List[k], first, last, right_of(first, k),
-                    left_of(last, param.YG_Nb - 1 - k), mode, record);
+                    left_of(last, param.YG_Nb - 1 - k), feed, record);
 }
 
 void PressOnDir_MultiArticle(PassType* pass, const T_PressOnParam& param, i32 first, i32 last, i32 k,
-                             i32 mode, T_YG_Conflicts* record) {
+                             T_GuideFeed feed, T_YG_Conflicts* record) {
     const i32 partner = is_Sample_MultiArticle(Sample.Current) ? YG_All.Nb_R : 0;
     press_On_Course(pass, param.YG_List[k] + partner, first, last, right_of(first, k),
-                    left_of(last, param.YG_Nb - 1 - k), mode, record, false);
+                    left_of(last, param.YG_Nb - 1 - k), feed, record, false);
 }
 
-void PressOnDir_One_by_One(PassType* pass, const T_PressOnParam& param, i32 first, i32 last, i32 k, i32 mode,
-                           i32 k_right, i32 k_left, u8 spread, T_YG_Conflicts* record) {
+void PressOnDir_One_by_One(PassType* pass, const T_PressOnParam& param, i32 first, i32 last, i32 k,
+                           T_GuideFeed feed, i32 k_right, i32 k_left, u8 spread, T_YG_Conflicts* record) {
     const i32 guide = param.YG_List[k];
     i32 right = right_of(first, k_right), left = left_of(last, k_left);
-    if (mode == 1 && spread) {
+    if (feed == KNITS_ALREADY && spread) {
         const bool is_Right = guide <= YG_All.Nb_R;
         const i32 away =
             static_cast<i16>(Mc.Gauge * ((is_Right ? YG_All.Nb_R : YG_All.Nb) - guide) * 10 / 127);
         (is_Right ? right : left) += is_Right ? -away : away;
     }
-    if (mode == 3 && YG_All.With_Motor) { // the guide starts half a place further out than its stop
+    if (feed == COMES_FROM_TRAP && YG_All.With_Motor) { // it starts half a place further out than its stop
         i32& start = pass->Direction ? left : right;
         start = before_Traps(start + (pass->Direction ? 1 : -1) * (YG_All.Selvedge_Next / 2));
         SetDir(pass, DIR_MOTOR_FROM_TRAP, guide, 0, start, GUIDE_SPEED_1);
     }
-    press_On_Course(pass, guide, first, last, right, left, mode, record);
-    if (mode == 3 && YG_All.With_Motor) SetDir_Open_Trap(pass, guide);
+    press_On_Course(pass, guide, first, last, right, left, feed, record);
+    if (feed == COMES_FROM_TRAP && YG_All.With_Motor) SetDir_Open_Trap(pass, guide);
 }

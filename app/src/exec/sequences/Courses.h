@@ -91,16 +91,17 @@ void update_Pos_Rack(const PassType& pass,
                      T_RackStep* state); // after the pass was filled, before it is coded
 u8 invert_sel(const T_RackStep& state);  // 1: with this racking the back bed needs the other parity
 
-// ---- Directives for a guide that knits first..last. mode 3: it comes from its trap, with air; 1: it knits already.
+// ---- Directives for a guide that knits first..last
+enum T_GuideFeed { KNITS_ALREADY, COMES_FROM_TRAP }; // the air takes a new yarn to the needles
 // The guide's flag in its system must be set before. Solenoid guides have a directive of their own to leave a trap.
-void press_On_Course(PassType* pass, i32 guide, i32 first, i32 last, i32 right, i32 left, i32 mode,
+void press_On_Course(PassType* pass, i32 guide, i32 first, i32 last, i32 right, i32 left, T_GuideFeed feed,
                      T_YG_Conflicts* record, bool solenoid = !YG_All.With_Motor);
 // ... of press-on guide k
-void PressOnDir(PassType* pass, const T_PressOnParam& param, i32 first, i32 last, i32 k, i32 mode,
+void PressOnDir(PassType* pass, const T_PressOnParam& param, i32 first, i32 last, i32 k, T_GuideFeed feed,
                 T_YG_Conflicts* record);
 // ... of its partner on the second article.
 void PressOnDir_MultiArticle(PassType* pass, const T_PressOnParam& param, i32 first, i32 last, i32 k,
-                             i32 mode, T_YG_Conflicts* record);
+                             T_GuideFeed feed, T_YG_Conflicts* record);
 // ... with places of its own at both edges; spread: further out, 2 mm a guide.
-void PressOnDir_One_by_One(PassType* pass, const T_PressOnParam& param, i32 first, i32 last, i32 k, i32 mode,
-                           i32 k_right, i32 k_left, u8 spread, T_YG_Conflicts* record);
+void PressOnDir_One_by_One(PassType* pass, const T_PressOnParam& param, i32 first, i32 last, i32 k,
+                           T_GuideFeed feed, i32 k_right, i32 k_left, u8 spread, T_YG_Conflicts* record);

@@ -98,7 +98,8 @@ static void bring_In(T_PressOn_Work& work, PassType (&pass)[2], bool use_Positio
             if (i == 0 && follow && !is_Out(work, guide)) knits[k] = true;
             feed(work, &now, s, guide);
             PressOnDir(&now, work.Param, work.First + work.Rack.Offset_First,
-                       work.Last + work.Rack.Offset_Last, k, knits[k] ? 1 : 3, work.Conflicts);
+                       work.Last + work.Rack.Offset_Last, k, knits[k] ? KNITS_ALREADY : COMES_FROM_TRAP,
+                       work.Conflicts);
             knits[k] = true;
         }
         if (follow && i == (work.Nb < System.Nb ? 1 : 3))
@@ -129,7 +130,7 @@ static void knit_Course(T_PressOn_Work& work, i32 direction, i32 all, bool end, 
     for (i32 k = 0; k < work.Nb; k++) {
         const i32 guide = param.YG_List[k];
         if (!stays(k)) continue;
-        PressOnDir(&pass, param, work.First, work.Last, k, 1, end ? work.Conflicts : nullptr);
+        PressOnDir(&pass, param, work.First, work.Last, k, KNITS_ALREADY, end ? work.Conflicts : nullptr);
         if (end && param.FinishOnTrap && is_Right(guide) == (direction == 1))
             to_Trap(&pass, guide, work.Conflicts);
     }
@@ -160,7 +161,7 @@ static void begin_Jersey(T_PressOn_Work& work, i32 all) {
         PassType pass;
         begin_Pass(&pass, direction, HALF_RACKED);
         jersey(&pass, 1, work.Param.YG_List[0], !direction, all, 30003);
-        PressOnDir(&pass, work.Param, work.First, work.Last, 0, 1, nullptr);
+        PressOnDir(&pass, work.Param, work.First, work.Last, 0, KNITS_ALREADY, nullptr);
         end_Pass(&pass, direction ? 2 : 3, 1);
     }
     transfer_Pair(1, work.Param.Jersey.Front, all, work.Odd, work.Even);
@@ -233,7 +234,7 @@ static void Stitch_Auto(const T_PressOnParam& param, i32 first, i32 last) {
             for (i32 i = 0; i <= k && direction == way; i++) {
                 if (is_Right(param.YG_List[i])) continue;
                 jersey(&pass, i + 1, param.YG_List[i], front, all, 30002, PASS_UNSET);
-                PressOnDir(&pass, param, first, last, i, 1, nullptr);
+                PressOnDir(&pass, param, first, last, i, KNITS_ALREADY, nullptr);
             }
             end_Pass(&pass, 0, 1);
         }

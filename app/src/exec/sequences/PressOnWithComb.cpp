@@ -38,11 +38,11 @@ struct T_Hanging { // the work while its passes are composed
         T_PressOnParam alone;
         alone.YG_List[0] = guide;
         alone.YG_Nb = 1;
-        PressOnDir_One_by_One(&Pass, alone, First, Last, 0, 3, 0, 0, 0, &Record);
+        PressOnDir_One_by_One(&Pass, alone, First, Last, 0, COMES_FROM_TRAP, 0, 0, 0, &Record);
         Pass.Speed = speed;
     }
     void travel(i32 guide, i32 right, i32 left) {
-        press_On_Course(&Pass, guide, First, Last, right, left, 1, &Record);
+        press_On_Course(&Pass, guide, First, Last, right, left, KNITS_ALREADY, &Record);
     }
     void home(i32 guide) { to_Trap(&Pass, guide, &Record); }
 };

@@ -52,7 +52,8 @@ static void enter(T_Group& group, PassType* pass, i32 s, i32 k) {
             return;
         }
     }
-    PressOnDir_One_by_One(pass, group.Param, group.First, group.Last, k, 3, right, left, 0, &group.Conflicts);
+    PressOnDir_One_by_One(pass, group.Param, group.First, group.Last, k, COMES_FROM_TRAP, right, left, 0,
+                          &group.Conflicts);
     if (LoadUp.With_Motor) SetDir(pass, DIR_TAKEDOWN, 5, 100, 0, 0);
 }
 
@@ -80,7 +81,7 @@ static void knit_Pair(T_Group& group, i32 sequence) {
         for (i32 i = 0; i < group.Param.YG_Nb; i++) {
             const i32 k = direction && !group.Param.Jersey.With ? group.opposite(i) : i;
             feed(group, &pass, k + 1, k);
-            PressOnDir(&pass, group.Param, group.First, group.Last, k, 1, &group.Conflicts);
+            PressOnDir(&pass, group.Param, group.First, group.Last, k, KNITS_ALREADY, &group.Conflicts);
         }
         end_Pass(&pass, 3, sequence);
     }
@@ -117,7 +118,7 @@ static void bring_In(T_Group& group) {
         }
         feed(group, &pass, s, k);
         if (repeats)
-            PressOnDir(&pass, param, group.First, group.Last, k, 1, &group.Conflicts);
+            PressOnDir(&pass, param, group.First, group.Last, k, KNITS_ALREADY, &group.Conflicts);
         else
             leave(group, &pass, s, k, true);
     }
@@ -136,7 +137,7 @@ static void bring_In(T_Group& group) {
             if (leaves)
                 leave(group, &pass, k + 1, k, false);
             else
-                PressOnDir(&pass, param, group.First, group.Last, k, 1, &group.Conflicts);
+                PressOnDir(&pass, param, group.First, group.Last, k, KNITS_ALREADY, &group.Conflicts);
         }
         restore_pos(&pass, &group.Conflicts, GO_AT_REVERSAL);
         end_Pass(&pass, 3, 1);

@@ -55,12 +55,12 @@ static void bring_In(const T_PressOnParam& param, const T_Articles& work, i32* p
         open_Program(&pass, work, beds_After(param));
         feed(&pass, 2, g, article, *parity);
         if (!trap) place(&pass, g, right_of(work.First, k));
-        PressOnDir(&pass, param, work.First, work.Last, k, trap ? 3 : 1, nullptr);
+        PressOnDir(&pass, param, work.First, work.Last, k, trap ? COMES_FROM_TRAP : KNITS_ALREADY, nullptr);
         if (trap) leave_Trap(&pass, g, right_of(work.First, k));
         if (!trap_2) {
             feed(&pass, 1, p, article_2, *parity);
             place(&pass, p, right_of(work.First_2, k));
-            PressOnDir_MultiArticle(&pass, param, work.First_2, work.Last_2, k, 1, nullptr);
+            PressOnDir_MultiArticle(&pass, param, work.First_2, work.Last_2, k, KNITS_ALREADY, nullptr);
         }
         if (k == 1) { // the guide of the next pair of passes goes to its start position
             const i32 next = param.YG_List[0];
@@ -74,10 +74,11 @@ static void bring_In(const T_PressOnParam& param, const T_Articles& work, i32* p
 
         begin_Pass(&pass, 1, racking);
         feed(&pass, 3, g, article, *parity);
-        PressOnDir(&pass, param, work.First, work.Last, k, 1, nullptr);
+        PressOnDir(&pass, param, work.First, work.Last, k, KNITS_ALREADY, nullptr);
         const bool other = k == 1 ? left_Traps : alternate && n == 1 && trap_2;
         feed(&pass, 2, p, article_2, other ? 1 - *parity : *parity);
-        PressOnDir_MultiArticle(&pass, param, work.First_2, work.Last_2, k, trap_2 ? 3 : 1, nullptr);
+        PressOnDir_MultiArticle(&pass, param, work.First_2, work.Last_2, k,
+                                trap_2 ? COMES_FROM_TRAP : KNITS_ALREADY, nullptr);
         if (trap_2) leave_Trap(&pass, p, left_of(work.Last_2, n - 1 - k));
         end_Pass(&pass, 3, 1);
         *parity = 1 - *parity;
@@ -126,13 +127,13 @@ static void Interlock_Press_On_MultiArticle(const T_PressOnParam& param, const T
                 const i32 k = direction ? n - 1 - i : i, g = param.YG_List[k], p = partner_Of(g);
                 const bool places = begins && direction == 0;
                 feed(&pass, k + 2, g, k ? article : middle, *parity);
-                PressOnDir(&pass, param, work.First, work.Last, k, 1, nullptr);
+                PressOnDir(&pass, param, work.First, work.Last, k, KNITS_ALREADY, nullptr);
                 if (places) place(&pass, g, right_of(work.First, k));
                 if (k == 0)
                     feed(&pass, 1, p, article_2, *parity);
                 else // its needles are those that the first article leaves out
                     feed(&pass, 2, p, middle, 1 - *parity);
-                PressOnDir_MultiArticle(&pass, param, work.First_2, work.Last_2, k, 1, nullptr);
+                PressOnDir_MultiArticle(&pass, param, work.First_2, work.Last_2, k, KNITS_ALREADY, nullptr);
                 if (places) place(&pass, p, right_of(work.First_2, k));
                 *parity = 1 - *parity;
             }
