@@ -58,7 +58,7 @@ u16 hmi_Init_YarnFeeder_All() {
     return hmi_Init_Device(MENU_YARN_FEEDERS, [] {
         const i32 status = init_YarnFeeder(YF_STANDBY, 1);
         end_init();
-        if (status != 0) get_Msg_Confirmation(TXT_INIT_FEEDERS, TXT_PRESS_OK, ASK_ESC);
+        if (status != 0) get_Msg_Confirmation(TXT_INIT_FEEDERS, TXT_PRESS_OK, ASK_OK);
         return 0;
     });
 }
@@ -93,7 +93,7 @@ i32 init_YarnFeeder_4_Knitting() {
     constexpr u32 EACH = 20000000, MORE = 100000000; // sixths of microseconds
     bool told = false;
     const auto tell = [&](i32 status) { // only the first failure; the machine knits without the feeders
-        if (status != 0 && !told) get_Msg_Confirmation(TXT_INIT_FEEDERS, TXT_PRESS_OK, ASK_ESC);
+        if (status != 0 && !told) get_Msg_Confirmation(TXT_INIT_FEEDERS, TXT_PRESS_OK, ASK_OK);
         told |= status != 0;
         Start_Refused = told;
     };

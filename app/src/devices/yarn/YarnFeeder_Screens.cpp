@@ -75,7 +75,7 @@ u16 ctrl_Const_YarnFeeder_Offset() {
 
 static bool set_Up(i32 status) {
     if (status == 0) return true;
-    get_Msg_Confirmation(TXT_INIT_FEEDERS, TXT_PRESS_OK, ASK_ESC);
+    get_Msg_Confirmation(TXT_INIT_FEEDERS, TXT_PRESS_OK, ASK_OK);
     return false;
 }
 
