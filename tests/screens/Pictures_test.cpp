@@ -116,6 +116,23 @@ TEST_F(Screens, MarksStandOnTheirNeedles) {
     free_Image_B4_Knit();
 }
 
+TEST_F(Screens, A_name_too_long_for_its_place_shows_its_beginning_and_its_end) {
+    std::string cyrillic;
+    for (i32 i = 0; i < 60; i++) cyrillic += "\u0436";
+    for (const std::string& name :
+         {"Collection autumn and winter, cardigan, front.pms" + std::string(), cyrillic}) {
+        EXPECT_EQ(name, shorten_Name(name, SGR_StrWidth(name.c_str())));
+        for (i32 width = 250; width < SGR_StrWidth(name.c_str()); width++) {
+            const std::string shown = shorten_Name(name, width);
+            const size_t dots = shown.find("...");
+            ASSERT_LE(SGR_StrWidth(shown.c_str()), width);
+            ASSERT_LT(0u, dots);
+            EXPECT_EQ(0u, name.find(shown.substr(0, dots)));
+            EXPECT_EQ(name.substr(name.size() - 16), shown.substr(dots + 3));
+        }
+    }
+}
+
 // Speed factors count tenths from 1000 on; a touch goes one step towards it, within the parameter's bounds.
 TEST_F(Screens, GaugesFollowTouches) {
     init_Image_Infos_Knitting();

@@ -34,6 +34,17 @@ i32 string_Trunc(char* text, i32 width) {
     return used;
 }
 
+std::string shorten_Name(const std::string& name, i32 width) {
+    if (SGR_StrWidth(name.c_str()) <= width) return name;
+    constexpr size_t SEEN_END = 16;
+    size_t rest = name.size() > SEEN_END ? name.size() - SEEN_END : 0;
+    while ((name[rest] & 0xC0) == 0x80) rest++; // not in the middle of a character
+    const std::string end = "..." + name.substr(rest);
+    std::string begin = name;
+    string_Trunc(begin.data(), width - SGR_StrWidth(end.c_str()));
+    return begin.c_str() + end;
+}
+
 // ---- Zones
 
 static void set_Ends(T_ZonePos* zone) {

@@ -66,21 +66,13 @@ static void get_Date(const T_Browser& page, const T_FileEntry& entry, char (&dat
 // Of the date column, from the left end of a line.
 static i32 date_Offset() { return Screen_Menu_Width() - 30 * Screen.CharWidth; }
 
-static void get_Name(const T_FileEntry& entry, char (&name)[sizeof entry.Name + 4]) {
-    snprintf(name, sizeof name, "%s", entry.Name);
-    size_t length = strlen(name); // packages are shown without their ending
-    if (S_ISREG(entry.Mode) && FileSorting.Context == FILES_PACKAGES) length -= strlen(".tar.bz2");
-    if (S_ISREG(entry.Mode) && FileSorting.Context == FILES_SLAVE_SW) length -= strlen(".tar.gz");
-    name[length] = '\0';
-    const i32 width = date_Offset() - LIST_MARGIN - SGR_StrWidth(" ");
-    if (SGR_StrWidth(name) <= width) return;
-    // Names of one collection often differ at their end only.
-    constexpr size_t SEEN_END = 16;
-    const char* rest = entry.Name + (length > SEEN_END ? length - SEEN_END : 0);
-    while ((*rest & 0xC0) == 0x80) rest++; // not in the middle of a character
-    const std::string end = "..." + std::string(rest, entry.Name + length);
-    string_Trunc(name, width - SGR_StrWidth(end.c_str()));
-    strcat(name, end.c_str());
+static std::string get_Name(const T_FileEntry& entry) {
+    std::string name = entry.Name; // packages are shown without their ending
+    if (S_ISREG(entry.Mode) && FileSorting.Context == FILES_PACKAGES)
+        name.resize(name.size() - strlen(".tar.bz2"));
+    if (S_ISREG(entry.Mode) && FileSorting.Context == FILES_SLAVE_SW)
+        name.resize(name.size() - strlen(".tar.gz"));
+    return shorten_Name(name, date_Offset() - LIST_MARGIN - SGR_StrWidth(" "));
 }
 
 // Line of the page for an index of the listing; an index behind the last entry leaves it empty.
@@ -97,10 +89,9 @@ static void draw_Line(const T_Browser& page, i32 line, i32 index) {
         return;
     }
     const T_FileEntry& entry = page.list[static_cast<size_t>(index)];
-    char name[sizeof entry.Name + 4], date[21];
-    get_Name(entry, name);
+    char date[21];
     get_Date(page, entry, date);
-    SGR_PutStr(x, y, name, mode);
+    SGR_PutStr(x, y, get_Name(entry).c_str(), mode);
     SGR_PutStr(static_cast<u16>(pos.X + date_Offset()), y, date, mode);
 }
 

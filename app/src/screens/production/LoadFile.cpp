@@ -73,7 +73,8 @@ static std::string short_Name(const std::string& name, size_t ending) {
     return begin + (sum + name.substr(end));
 }
 
-// Name under which the file is stored. Characters that the machine's text files can't hold become "_". The ending of an archive gets lower case, as the next start expects it; on a USB key it may have any.
+// Name under which the file is stored. Characters that the machine's text files can't hold become "_". The ending of an
+// archive gets lower case, as the next start expects it; on a USB key it may have any.
 static std::string stored_Name(const T_Load& load, const std::string& name) {
     std::string stored = short_Name(name, std::max(load.suffix, strlen(".pms")));
     for (char& c : stored)

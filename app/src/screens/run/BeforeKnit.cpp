@@ -10,6 +10,7 @@
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Texts.h"
 #include "hmi/Slots.h"
+#include "hmi/Zones.h"
 #include "program/Cut.h"
 #include "program/Guides.h"
 #include "program/Package.h"
@@ -225,7 +226,8 @@ static void disp_Warning(const T_Info_Panel& info) {
     if (groups[0].Lines.empty() && groups[1].Lines.empty() && groups[2].Lines.empty()) return;
     const i32 left = menu_X() + 118, top = menu_Y() + 307;
     i32 x = left, y = top, width = 0, lowest = top;
-    const auto put = [&](const std::string& text) {
+    const auto put = [&](const std::string& line) {
+        const std::string text = shorten_Name(line, Screen.Menu.Pos[0].X_End - x);
         SGR_PutStr(static_cast<u16>(x), static_cast<u16>(y), text.c_str(), 1);
         u16 w = 0, h = 0;
         DFB_String_Size(text.c_str(), &w, &h);
