@@ -251,6 +251,23 @@ TEST_F(DeviceFaults, a_silent_board_is_named) {
     EXPECT_EQ(0, init_Sinker_Out_All());
 }
 
+// The boards refuse to end the watch of a cam's input, so each cam reports that it moves. If every report had all inputs
+// of the run watched again, answers would come for commands that are forgotten.
+using TenCams = OnMachine<std::string>;
+TEST_P(TenCams, that_report_their_moves_are_watched_again_one_by_one) {
+    sim_Panel("fail all 5 -1 7");
+    knit("transfer");
+    for (i32 i = 0; i < 400 && !is_Idle(); i++) { // the operator sends the carriage on after every alarm
+        pause(500);
+        if (i == 40) sim_Panel("mend");
+        if (ErrState.Displayed) reset_AlarmConfirmation();
+        if (stands() && !is_Idle()) hold_ManAuto();
+    }
+    EXPECT_EQ(1, Work.Pieces_Done);
+    EXPECT_EQ(std::string::npos, log().find("non attendu")) << log();
+}
+INSTANTIATE_TEST_SUITE_P(, TenCams, testing::Values("ten_cams"));
+
 // It has failed, not moved.
 TEST_F(DeviceFaults, a_cam_that_its_board_refuses_counts_as_unknown) {
     sim_Panel("fail TRANSF_CMD_S1_F 5");

@@ -221,7 +221,7 @@ static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
 }
 
 static void manage_Normal(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
-    if (next_Of(ID_St) == NO_STOP && !is_Alarm_Raised(ID_St)) { // a cam or sinker has reached its position
+    if (next_Of(ID_St) == NO_STOP && !is_Alarm_Raised(ID_St)) { // a cam or sinker moves as it should
         send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0)); });
         return;
     }
