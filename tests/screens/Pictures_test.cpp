@@ -120,7 +120,7 @@ TEST_F(Screens, A_name_too_long_for_its_place_shows_its_beginning_and_its_end) {
     std::string cyrillic;
     for (i32 i = 0; i < 60; i++) cyrillic += "\u0436";
     for (const std::string& name :
-         {"Collection autumn and winter, cardigan, front.pms" + std::string(), cyrillic}) {
+         {std::string("Collection autumn and winter, cardigan, front.pms"), cyrillic}) {
         EXPECT_EQ(name, shorten_Name(name, SGR_StrWidth(name.c_str())));
         for (i32 width = 250; width < SGR_StrWidth(name.c_str()); width++) {
             const std::string shown = shorten_Name(name, width);

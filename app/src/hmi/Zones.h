@@ -69,5 +69,6 @@ void disp_Menu_Msg(const char* text);                             // a message i
 
 // Cuts a text to a width in pixels, whole characters only; its width then.
 i32 string_Trunc(char* text, i32 width);
-// Shortens a name to a width in pixels. "..." replaces its middle: names of one collection often differ at their end only.
+// Shortens a name to a width in pixels. "..." stands for its middle: names of one collection often differ only at their
+// end.
 std::string shorten_Name(const std::string& name, i32 width);

@@ -14,9 +14,10 @@
 #define PACK_TEST_DIR WORK_DIR ".TMPPACK" // a batch that is being tested
 constexpr i32 PANELS_MAX = 10;
 
-i32 ctrl_PACK_File(
-    const char* path); // 2 = a usable batch, now unpacked in PACK_TEST_DIR; 0 = not; -500 = no room
-i32 open_PACK_Files(); // opens the batch in PACK_DIR. 0, -1 damaged or -500 not stored: the caller closes it
+// 2: a usable batch, now unpacked in PACK_TEST_DIR. 0: none. -500: no room to unpack it.
+i32 ctrl_PACK_File(const char* path);
+// Opens the batch in PACK_DIR. 0, or -1 (damaged) or -500 (not stored): the caller closes it.
+i32 open_PACK_Files();
 i32 Compress_PACK_File(const char* name); // packs the working copy. 0, or -1 and the old one stays
 void ctrl_Clear_BatchDir(u8 force);       // empties PACK_DIR; with force 0 only when no batch is loaded
 
