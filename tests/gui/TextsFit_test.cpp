@@ -51,7 +51,7 @@ TEST(Screen, TextsFit) {
     dfb_button_set_size(&stop, Theme.StopImg.Img_W, Theme.StopImg.Img_H / 3);
     const i32 message = Screen.Comment.Pos.Width - 10,
               alarm = Screen.Alarm.Pos.Width - 55; // beside its picture
-    for (const char* language : {"en", "fr", "it", "pt", "es", "de", "tr", "pl", "ru", "cn", "cs"}) {
+    for (const auto& [language, name, flag] : LANGUAGES) {
         utf8_copy(Text.Language, language, sizeof Text.Language);
         ASSERT_EQ(init_TextTable_All(), 0);
         for (i32 n = 1; n < static_cast<i32>(Text.Buttons.size()); n++) {
@@ -125,7 +125,7 @@ TEST(Screen, TextsOfTheBatchPageStandApart) {
     get_Keycode = [] { return u16{KEY_ESC}; };
     plain = *primary;
     primary->DrawString = write_Down;
-    for (const char* language : {"en", "fr", "it", "pt", "es", "de", "tr", "pl", "ru", "cn", "cs"}) {
+    for (const auto& [language, name, flag] : LANGUAGES) {
         utf8_copy(Text.Language, language, sizeof Text.Language);
         ASSERT_EQ(init_TextTable_All(), 0);
         written.clear();

@@ -1,6 +1,7 @@
 #include "Fixture.h"
 #include "Process.h"
 #include "gui/utf8.h"
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
@@ -146,7 +147,6 @@ TEST(Texts, EveryTextHasItsName) {
 
 // Every language says everything that English does, with the same values in the same order.
 TEST(Texts, EveryLanguageIsComplete) {
-    static const char* const languages[] = {"en", "fr", "it", "pt", "es", "de", "tr", "pl", "ru", "cn", "cs"};
     T_Texts texts = read_Texts();
     ASSERT_GT(texts.size(), 800u);
     const auto values = [](const std::string& text) {
@@ -157,8 +157,9 @@ TEST(Texts, EveryLanguageIsComplete) {
     for (auto& [place, text] : texts) {
         if (text["en"].empty()) continue;
         const bool own_Names =
-            place.find("[Menu]") == 0 && std::atoi(place.c_str() + 6) <= 11; // of the languages
-        for (const char* language : languages) {
+            std::any_of(std::begin(LANGUAGES), std::end(LANGUAGES),
+                        [&](const T_Language& l) { return place == "[Menu]" + std::to_string(l.Name); });
+        for (const auto& [language, name, flag] : LANGUAGES) {
             if (!own_Names) {
                 EXPECT_NE("", text[language]) << place << " " << language;
             }

@@ -15,6 +15,7 @@
 #include "gui/Draw.h"
 #include "hmi/AccessCodes.h"
 #include "hmi/DFB_Modal.h"
+#include "hmi/HMI_Texts.h"
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
 #include "machine/Machines.h"
@@ -348,7 +349,6 @@ TEST(Hands, one) {
 
 class ManyHands : public testing::TestWithParam<i32> {};
 TEST_P(ManyHands, of_many_seeds) {
-    static const char* const LANGUAGES[] = {"en", "fr", "it", "pt", "es", "de", "tr", "pl", "ru", "cn", "cs"};
     i32 first = 1, last = 6;
     if (const char* seeds = std::getenv("HANDS"))
         if (std::sscanf(seeds, "%i-%i", &first, &last) != 2) GTEST_SKIP() << "one alone is played";
@@ -358,7 +358,8 @@ TEST_P(ManyHands, of_many_seeds) {
         const std::string furnish = std::string("rm -rf /home /var /media; cp -a /new/. /; MACHINE=") +
                                     ALL_MACHINES[seed % std::size(ALL_MACHINES)] +
                                     " /project/simulator/furnish / && sed -i 's/Language=\"en\"/Language=\"" +
-                                    LANGUAGES[seed % 11] + "\"/' /home/user/save/config/config.txt";
+                                    LANGUAGES[seed % std::size(LANGUAGES)].Code +
+                                    "\"/' /home/user/save/config/config.txt";
         ASSERT_EQ(0, std::system(furnish.c_str()));
         for (i32 session = 0; session < 3; session++)
             play_Seed("HANDS", seed + 1000000 * session, "Hands.one");

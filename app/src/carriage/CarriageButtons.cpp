@@ -28,6 +28,10 @@
 #include <algorithm>
 #include <cstdlib>
 
+static i32 manage_TkDwUp_Buttons(u64 Slaves, u16 ID_St, u16 Value,
+                                 T_MsgRecord* pMsg); // they turn the rollers
+static i32 set_Ready4Auto(u32);                      // delayed action: changes to automatic running
+
 // ---- Which buttons count, and which module handles them
 
 static Atomic<i32> Held_SinceStop; // MAN (1) and AUTO (2), while they have been held since the last stop
@@ -109,7 +113,7 @@ i32 carriage_Awaits() {
 
 // ---- From stop to manual
 
-T_CmdEntry* cmd_Car_Move_Man(i32 StructIndex) {
+static T_CmdEntry* cmd_Car_Move_Man(i32 StructIndex) {
     if (!set_Off(START_MANUAL, CAR_MODE_MANUAL)) return nullptr; // an alarm may have come from another thread
     T_Chain chain;
     cmd_SystCams_Restore(StructIndex, chain);
@@ -161,7 +165,7 @@ static void press_AUTO_InStop() {
 
 // ---- From manual to automatic
 
-i32 set_Ready4Auto(u32) {
+static i32 set_Ready4Auto(u32) {
     {
         CmdLock lock; // no stop from another thread in between
         if (!set_Off(START_AUTO, CAR_MODE_AUTO)) return 0;
@@ -235,7 +239,7 @@ static void jog_TakeDown(u16 Value, u8 Dir) {
     send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_TkDw_Up_Speed(Build, Dir, Speed)); });
 }
 
-i32 manage_TkDwUp_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
+static i32 manage_TkDwUp_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
     manage_Buttons(Slaves, ID_St, Value, pMsg);
     const bool TakeDown = is_TkDw_Button(ID_St);
     if (TakeDown)

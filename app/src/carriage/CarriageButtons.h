@@ -10,11 +10,9 @@
 #include "comm/DelayedActions.h"
 #include "records/Bus.h"
 
-// Input handlers (Component[].Callback); Value 1 = pressed.
+// The input handler (Component[].Callback) that moves the carriage with MAN and AUTO; service movements have their own.
+// Value 1 = pressed.
 i32 manage_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg);
-i32 manage_TkDwUp_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg);
-
-// The handler that moves the carriage with MAN and AUTO; service movements have their own.
 inline Atomic<T_ComponentHandler> ManAuto_Handler = manage_ManAuto_Buttons;
 
 inline T_DelaySlot Both_Held = -1;      // the delayed action for MAN and AUTO held for a second
@@ -38,8 +36,6 @@ void cmd_InsCtrl_ManAuto_Buttons(i32 StructIndex, T_Chain& chain);
 void cmd_InsCtrl_TkDwUp_Buttons(i32 StructIndex, T_Chain& chain);
 void watch_ManAuto(); // sends those for MAN and AUTO at once
 
-T_CmdEntry* cmd_Car_Move_Man(i32 StructIndex); // chain that starts a manual move; unsent
 // Starts the carriage if MAN is held and nothing prevents it; call this when something that did has ended. ask_Guides:
 // the yarn guides must first return to where they were at the stop (GuideStates.h). Bus reader.
 void go_On_Manual(bool ask_Guides = true);
-i32 set_Ready4Auto(u32); // delayed action: changes to automatic running

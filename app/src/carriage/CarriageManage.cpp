@@ -31,7 +31,7 @@
 
 static bool is_ToInitSide() { return running_Pass().DirIndexMask != 0; }
 
-u8 get_Ramp_Auto() {
+static u8 get_Ramp_Auto() { // the ramp of automatic running
     return Car_Speed.RampType == -1 ? u8{CAR_MOT_RAMP_AUTO}
                                     : static_cast<u8>(Car_Speed.RampType + CAR_MOT_RAMP_AUTO);
 }
@@ -172,7 +172,7 @@ static bool is_BeyondEnd(i16 Pos) {
     return is_ToInitSide() ? Pos < running_Pass().CarPos_R : Pos > running_Pass().CarPos_L;
 }
 
-i32 can_CarDecel_Anticipated(u8 Extended, i16 Speed, i16* Extended_Bound) {
+static i32 can_CarDecel_Anticipated(u8 Extended, i16 Speed, i16* Extended_Bound) {
     my_assert_Text(Extended_Bound != nullptr, "Extended_Bound");
     *Extended_Bound = 0;
     if (Car_Speed.Anticipate != 1 || McState.CarMode != CAR_MODE_AUTO || !is_Car_Moving() ||
@@ -187,11 +187,17 @@ i32 can_CarDecel_Anticipated(u8 Extended, i16 Speed, i16* Extended_Bound) {
     }
     return 1;
 }
-i32 can_CarDecel_Anticipated_Extended(i16 Speed) {
+static i32 can_CarDecel_Anticipated_Extended(i16 Speed) {
     i16 Bound;
     return can_CarDecel_Anticipated(1, Speed, &Bound);
 }
 
+static i32 manage_CarDecel_Anticipate_Extended(T_CmdEntry*) {
+    CmdLock lock;
+    if (can_CarDecel_Anticipated_Extended(Car_Speed.Anticipate_Vel))
+        send_Speed(Car_Speed.Anticipate_Vel, get_Ramp_Auto());
+    return 0;
+}
 i32 manage_CarDecel_Anticipate(T_CmdEntry*) {
     CmdLock lock;
     i16 Bound;
@@ -205,12 +211,6 @@ i32 manage_CarDecel_Anticipate(T_CmdEntry*) {
     const i32 Build = CmdManage.READ_BuildIndex;
     send_pCmd(Build, cmd_Position(Build, is_ToInitSide() ? Bound + Length : Bound - Length,
                                   manage_CarDecel_Anticipate_Extended));
-    return 0;
-}
-i32 manage_CarDecel_Anticipate_Extended(T_CmdEntry*) {
-    CmdLock lock;
-    if (can_CarDecel_Anticipated_Extended(Car_Speed.Anticipate_Vel))
-        send_Speed(Car_Speed.Anticipate_Vel, get_Ramp_Auto());
     return 0;
 }
 
@@ -243,7 +243,8 @@ static i16 get_LengthenedEnd_L() {
     return End < static_cast<i16>(Cnt.Pos_Sel_End) ? End : L;
 }
 
-i32 extend_CarMvt_Offset(T_CmdEntry** pDecelEvent) {
+// The lengthening of the settings. 1 = the end of the running pass was moved; may return an event to be sent.
+static i32 extend_CarMvt_Offset(T_CmdEntry** pDecelEvent) {
     *pDecelEvent = nullptr;
     const bool Lengthen = Car_Extend.Lengthening_Cnt > 0 && !running_Pass().Extended;
     if (CmdManage.READ_NextIndex < 0 || (!Lengthen && Car_Extend.Off != 1)) return 0;
@@ -258,7 +259,8 @@ i32 extend_CarMvt_Offset(T_CmdEntry** pDecelEvent) {
     return 1;
 }
 
-i32 manage_CarMvt_Extended() {
+// 1 = the running pass goes on to a new end.
+static i32 manage_CarMvt_Extended() {
     my_assert(CmdManage.READ_NextIndex >= 0);
     CmdLock lock;
     T_CmdEntry* pDecel = nullptr;
@@ -387,6 +389,13 @@ i32 manage_CarDecel_OtherSide(T_CmdEntry*) {
 
 // ---- The end of the work
 
+static i32 set_CarInitialized(T_CmdEntry*) {
+    if (!(Work.Stop & STOP_NOW)) send_DecelChain();
+    manage_Clean_Off(nullptr);
+    note_AtInit();
+    return 0;
+}
+
 // The commands to send when the carriage reaches CAR_INIT: the carriage, the take-downs and the air stop.
 static T_CmdEntry* build_InitStop(i32 Build) {
     T_Chain chain;
@@ -433,11 +442,4 @@ i32 manage_CarDecel_InitSide(T_CmdEntry* pCmd) {
 i32 manage_CarDecel_EndOfWork(T_CmdEntry* pCmd) {
     park_AtEnd(true);
     return manage_CarDecel_InitSide(pCmd);
-}
-
-i32 set_CarInitialized(T_CmdEntry*) {
-    if (!(Work.Stop & STOP_NOW)) send_DecelChain();
-    manage_Clean_Off(nullptr);
-    note_AtInit();
-    return 0;
 }

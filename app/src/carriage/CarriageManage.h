@@ -10,30 +10,22 @@
 #include "Types.h"
 #include "comm/CmdBuffers.h"
 
-u8 get_Ramp_Auto(); // the ramp of automatic running
 u8 get_Ramp_Mode(); // the ramp of the present mode
 u8 get_Ramp_Stop(); // the ramp for a stop that is no reversal
 
-i32 manage_CarDecel_InitSide(T_CmdEntry*);            // end of a pass to the right
-i32 manage_CarDecel_OtherSide(T_CmdEntry*);           // end of a pass to the left
-i32 manage_CarDecel_EndOfWork(T_CmdEntry*);           // end of the last pass: parks
-i32 manage_CarDecel_Anticipate(T_CmdEntry*);          // slows down before the end ...
-i32 manage_CarDecel_Anticipate_Extended(T_CmdEntry*); // ... or before the new end of an extended pass
-i32 set_CarVel_Decel(T_CmdEntry*);                    // slows down for the reversal or for parking
-i32 set_CarVel_Decel_Battery(T_CmdEntry*);            // slows down to the manual speed
-i32 set_CarVel_Trap(T_CmdEntry*);                     // slows down for guides that leave or enter their traps
-i32 set_CarInitialized(T_CmdEntry*);                  // the carriage has parked
+i32 manage_CarDecel_InitSide(T_CmdEntry*);   // end of a pass to the right
+i32 manage_CarDecel_OtherSide(T_CmdEntry*);  // end of a pass to the left
+i32 manage_CarDecel_EndOfWork(T_CmdEntry*);  // end of the last pass: parks
+i32 manage_CarDecel_Anticipate(T_CmdEntry*); // slows down before the end, or the new end of an extended pass
+i32 set_CarVel_Decel(T_CmdEntry*);           // slows down for the reversal or for parking
+i32 set_CarVel_Decel_Battery(T_CmdEntry*);   // slows down to the manual speed
+i32 set_CarVel_Trap(T_CmdEntry*);            // slows down for guides that leave or enter their traps
 
 // Appends a last safeguard to the pass being calculated: at the end of the travel the motor's board stops the carriage
 // by itself, in case the event for the end of the pass gets lost on the bus or the next pass comes too late.
 void append_TravelStop(T_CmdEntry** tail);
 T_CmdEntry* cmd_LastStop(i32 buffer, u8 DirIndexMask); // the same for a slow carriage
 void note_Parked(); // outside runs: stores the count of a carriage at CAR_INIT; that stop must lie beyond it
-
-i32 manage_CarMvt_Extended();                       // 1 = the running pass goes on to a new end
-i32 extend_CarMvt_Offset(T_CmdEntry** pDecelEvent); // 1 = its end was moved; may return an event to be sent
-i32 can_CarDecel_Anticipated(u8 Extended, i16 Speed, i16* Extended_Bound);
-i32 can_CarDecel_Anticipated_Extended(i16 Speed);
 
 i16 deceleration_length_carriage(i16 Speed); // counts that the carriage needs to stop
 i16 carriage_anticipation_length(i16 Speed); // counts before the end at which it slows down, 0 = not at all

@@ -37,7 +37,8 @@ bool may_Set_Off(T_Start start);
 // drives the motor, and holds the command lock around both, so that no stop from another thread comes in between.
 // During a reversal only the mode changes: the carriage starts when the reversal is complete.
 bool set_Off(T_Start start, i32 Mode = McState.CarMode);
-T_CmdEntry* cmd_Car_Drive(i32 buffer); // that command, and a stop at the end of the travel
+// That command, with the speed of the pass or that of MAN, and a stop at the end of the travel.
+T_CmdEntry* cmd_Car_Drive(i32 buffer);
 bool obeys_Buttons(); // the carriage stands, and no alarm, break point or missing power keeps it there
 
 inline void set_Reversal(T_Reversal step) { McState.Reversal = step; }

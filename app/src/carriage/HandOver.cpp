@@ -32,19 +32,18 @@
 
 // ---- The finished pass ends, the boards change direction
 
-i32 send_Cmd_setDir(T_CmdEntry*) {
+static void send_Cmd_setDir() { // step 1 (HandOver.h)
     my_assert(CmdManage.READ_NextIndex >= 0);
     my_assert(!CmdStruct[CmdManage.READ_NextIndex].Racking.NewPos);
-    if (McState.CarMvt != CAR_MVT_STOP) return 0;
+    if (McState.CarMvt != CAR_MVT_STOP) return;
     CmdLock lock;
-    if (running_Pass().NbAns_Waited != 0) return 0;
+    if (running_Pass().NbAns_Waited != 0) return;
     // With answers: a board that missed the new direction would not report the place where the carriage must stop.
     send_pCmd(CmdManage.READ_CurrentIndex, cmd_setDir(CmdManage.READ_BuildIndex, Broadcast[CAN_A].Mask,
                                                       ANSWER_WANTED, POS_NOW, next_Pass().DirIndexMask));
     set_Reversal(WaitAccel);
     CmdManage.READ_BuildIndex = CmdManage.READ_NextIndex.load();
     settle_Guides(running_Pass(), PASS_TURNED);
-    return 0;
 }
 
 // ---- The next pass begins
@@ -138,7 +137,7 @@ static void begin_Pass() {
     send_BeforeAccel(s);
 }
 
-void ctrl_CmdStruct_BeforeAccel() {
+static void ctrl_CmdStruct_BeforeAccel() { // steps 2 and 3, unless the machine stops before the next pass
     if (wait_BreakPoint()) return;
     if (running_Pass().NbAns_Waited == 0) begin_Pass();
 }
@@ -285,7 +284,7 @@ void manage_HandOver() {
             go_On_Manual(); // MAN may have been pressed meanwhile
         }
     }
-    if (McState.Reversal == WaitExtend && Next) send_Cmd_setDir(nullptr);
+    if (McState.Reversal == WaitExtend && Next) send_Cmd_setDir();
     if (McState.Reversal == WaitAccel && Next) ctrl_CmdStruct_BeforeAccel();
     if (McState.Reversal == WaitEvent2Accel && running_Pass().NbAns_BeforeAccel == 0) {
         end_Turn();

@@ -13,8 +13,6 @@
 
 void manage_HandOver();
 
-i32 send_Cmd_setDir(T_CmdEntry*);  // step 1
-void ctrl_CmdStruct_BeforeAccel(); // steps 2 and 3, unless the machine stops before the next pass
 void send_BeforeAccel(i32 buffer); // step 3; also for the first pass of a run
 
 // Handler of a position event in the running pass: from now on the calculation thread may hand over the next buffer.

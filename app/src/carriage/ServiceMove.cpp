@@ -23,10 +23,11 @@
 #include "records/Work.h"
 #include <utility>
 
-static Atomic<u8> Begun, Home; // the carriage has moved; it has reached CAR_INIT
-static Atomic<u64> Missing;    // boards that didn't answer
-static T_DelayedFn Start;      // with Home_First: the first leg after that ...
-static T_CmdEntry* pHeld;      // ... and its commands, not yet sent
+static Atomic<T_DelayedFn> DelayedAction_pFn; // starts the present leg
+static Atomic<u8> Begun, Home;                // the carriage has moved; it has reached CAR_INIT
+static Atomic<u64> Missing;                   // boards that didn't answer
+static T_DelayedFn Start;                     // with Home_First: the first leg after that ...
+static T_CmdEntry* pHeld;                     // ... and its commands, not yet sent
 
 // ---- Legs
 

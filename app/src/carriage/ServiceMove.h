@@ -7,8 +7,8 @@
 //     ^                            |
 //     '----------------------------'  a button, an open cover, the emergency stop, a failed command
 //
-// ESC or the red key ends the movement at any time. After a stop the buttons continue the present leg: its start
-// function is in DelayedAction_pFn. The commands of the way out are in buffer 1, those of the way back in buffer 2.
+// ESC or the red key ends the movement at any time. After a stop the buttons continue the present leg. The
+// commands of the way out are in buffer 1, those of the way back in buffer 2.
 // run_ServiceMove is called on the main thread, everything else runs on the bus reader unless said otherwise.
 #include "Types.h"
 #include "comm/CmdBuffers.h"
@@ -32,10 +32,9 @@ T_ServiceEnd run_ServiceMove(const T_ServiceMove& move);
 inline Atomic<u8> CalibrationAborted;
 
 // ---- Legs. Each function starts the carriage; after a stop it is called again.
-inline Atomic<T_DelayedFn> DelayedAction_pFn = nullptr; // the present leg
-i32 delayed_Calibrate_CarMvt(u32);                      // in the direction of the pass, with the gentle ramp
-i32 delayed_Service_CarMvt(u32);                        // the same with the ramp of automatic running
-i32 delayed_Home_CarMvt(u32);                           // to CAR_INIT, where the movement is completed
+i32 delayed_Calibrate_CarMvt(u32); // in the direction of the pass, with the gentle ramp
+i32 delayed_Service_CarMvt(u32);   // the same with the ramp of automatic running
+i32 delayed_Home_CarMvt(u32);      // to CAR_INIT, where the movement is completed
 // Position event: from here the carriage goes home. If it was stopped meanwhile, it waits for the buttons.
 i32 begin_Home(T_CmdEntry*);
 

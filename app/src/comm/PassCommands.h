@@ -40,7 +40,8 @@ T_CmdEntry* wait_For(T_CmdEntry* command);
 T_CmdEntry* wait_For_Now(T_CmdEntry* command);
 
 // Add a reason why the carriage of the present pass must not accelerate yet, and remove it. Bus reader. A handler may
-// call hold_Carriage() for another step: the reason of its own command is removed only after it.
+// call hold_Carriage() for another step: the reason of its own command is removed only after it. To let the carriage
+// wait for some seconds: devices/Greasing.cpp.
 void hold_Carriage();
 void release_Carriage();
 

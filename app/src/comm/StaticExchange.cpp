@@ -119,7 +119,8 @@ void close_Exchange() {
     start_IdleMode();
 }
 
-i32 send_CmdStruct_Static(T_CmdEntry* pFirst, u32 Timeout) {
+// Sends the chain and waits. 0 or ANS_ERR_TIMEOUT.
+static i32 send_CmdStruct_Static(T_CmdEntry* pFirst, u32 Timeout) {
     if (Device[CAN_A].File < 0) return ANS_ERR_TIMEOUT;
     const bool Wait = open_Exchange(pFirst);
     if (Wait) wait_End(Timeout);

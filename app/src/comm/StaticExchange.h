@@ -54,7 +54,6 @@ inline thread_local bool Is_Work_Thread = false; // true on the calculation thre
 // First step: waits for other exchanges to end. DirIndexMask: direction whose command store the boards use, 0 or 0x80.
 // False = a run is on.
 bool init_CmdStruct_Static(u8 DirIndexMask);
-i32 send_CmdStruct_Static(T_CmdEntry* pFirst, u32 Timeout); // sends the chain and waits; 0 or ANS_ERR_TIMEOUT
 void end_CmdStruct_Static(); // last step: empties the buffer and lets other exchanges begin
 // Sets the missing handlers, sends, waits, reads the outcome. A null command: 0, nothing is sent.
 i32 run_Exchange(T_CmdEntry* pFirst, u32 Timeout, T_StaticAnswer* pAnswer);
@@ -100,5 +99,3 @@ i32 send_CmdStruct_ToCalc_Static(T_CmdEntry* pCmd); // the last answer ends the 
 // For carriage/Matching.cpp, after each answer. The last answer may belong to a lamp or buzzer command of the bus
 // reader, which has no handler that ends the exchange.
 void end_Exchange_AfterOthers();
-
-i32 get_Cmd_Static_Error(const T_CmdEntry* pCmd); // first error code in a tree of commands, negated; 0 = none

@@ -5,7 +5,7 @@
 
 #define NAME(name) #name,
 const char* const COMPONENTS_TABLE_Names[NB_COMPONENT_NAMES] = {COMPONENTS(NAME)};
-static_assert(TRAP_MOT_L_IN == NB_COMPONENT_NAMES - 1);
+static_assert(NB_COMPONENT_IDS == NB_COMPONENT_NAMES, "NB_COMPONENT_NAMES is their number");
 const char* const COMP_SUB_GROUPS_TABLE_Names[NB_COMP_SUB_GROUPS_DEF] = {SUB_GROUPS(NAME)};
 static_assert(SUBGROUP::YF == NB_COMP_SUB_GROUPS_DEF - 1);
 const char* const MOT_RAMP_TABLE_Names[NB_MOT_RAMPS] = {MOT_RAMPS(NAME)};

@@ -91,7 +91,7 @@
     X(TRAP_MOT_R_IN) X(TRAP_MOT_L_MVT) X(TRAP_MOT_L_SEL) X(TRAP_MOT_L_IN)
 
 #define COMPONENT_ID(name) name,
-enum ComponentId : u16 { COMPONENTS(COMPONENT_ID) };
+enum ComponentId : u16 { COMPONENTS(COMPONENT_ID) NB_COMPONENT_IDS };
 
 // Kinds of components.
 #define SUB_GROUPS(X) \

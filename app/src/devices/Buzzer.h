@@ -5,7 +5,7 @@
 
 i32 init_Variables_Buzzer();
 i32 update_Variables_Buzzer(); // -1 = a component was added, the application must start again
-// In a run, from any thread. On works once after Buzzer.Armed was set: a second fault doesn't start the buzzer again.
+// In a run, from any thread. Only the first fault after a start of the carriage (Buzzer.Armed) lets the buzzer sound.
 void set_Buzzer_On();
 void set_Buzzer_Off();
 void set_Buzzer_On_Static(); // by an immediate exchange, outside runs

@@ -8,10 +8,11 @@
 
 void Calc_Knit_Dir();
 
-// A motorised guide leaves its trap. record: guide (with its qualifier in the hundreds), -, needle, speed.
+// Carries out DIR_MOTOR_FROM_TRAP and DIR_MOTOR_FROM_TRAP_NOW; record: their arguments.
 void calc_Knit_Dir_33_43(const u16* record, i32 kind);
-// A move of a motorised guide that does not follow a system; KnitDir_Guides.cpp lists the moments.
+
+// Moves of motorised guides that don't follow a system; moment: T_Mvt_Async::Syst (records/YarnGuides.h).
 T_Mvt_Async move_To(i32 moment, i32 pos, u16 speed);
-void append_Move(T_YG& yg, const T_Mvt_Async& move, bool linked = false);
-// Moves a guide with its cam guide to a place beside the fabric: moment 9 at the end of the pass, -9 before it.
-void move_Aside(T_YG& yg, i32 moment, i32 pos, u16 speed);
+void note_Move(T_YG& yg, const T_Mvt_Async& move, bool linked = false); // adds it to the guide's list
+void move_Aside(T_YG& yg, i32 moment, i32 pos,
+                u16 speed); // beside the fabric, with its cam guide; moment 9 or -9

@@ -1,9 +1,7 @@
 // Directives of the yarn guides. They fill the guide records, from which cmd_Move_YG makes motor moves or output
 // commands later in the same pass.
 //
-// A move that does not follow a system stands in the guide's own list (Mvt_Async), with the moment when it is made:
-//    0..8   when system s passes the trigger needle        -9   before the pass         9  at its end
-//  -12..-10 and 10..12  the same for a guide and its cam guide, in steps: each waits until both have arrived.
+// A move that does not follow a system stands in the guide's own list (Mvt_Async).
 #include "devices/yarn/YarnGuides.h"
 #include "devices/yarn/YarnTraps.h"
 #include "exec/Knit.h"
@@ -26,7 +24,7 @@ static bool has_Room(const T_YG& yg, bool linked = false) {
                                   : "pYG->Mot.Mvt_Async_Nb < (2 * (System.Nb - 1 + 6) + 1)");
 }
 
-void append_Move(T_YG& yg, const T_Mvt_Async& move, bool linked) {
+void note_Move(T_YG& yg, const T_Mvt_Async& move, bool linked) {
     if (!YG_All.With_Motor || !has_Room(yg, linked)) return; // solenoid guides only move with the carriage
     yg.Mot.Mvt_Async[yg.Mot.Mvt_Async_Nb++] = move;
     has_Room(yg, linked);
@@ -65,13 +63,13 @@ static i16 cam_Distance(const T_YG& cam) {
 void move_Aside(T_YG& yg, i32 moment, i32 pos, u16 speed) {
     T_YG* cam = is_YG_type_with_cam(yg.Type) ? linked_Guide(yg) : nullptr;
     const i32 go = !cam ? moment : moment > 0 ? 11 : -11;
-    append_Move(yg, move_To(go, pos, speed));
+    note_Move(yg, move_To(go, pos, speed));
     if (!cam) return;
     T_Mvt_Async fetch =
         move_To(go - 1, weaving_Counts(*cam, WEAVING_ALONG) - cam_Distance(*cam), YG_All.Mot.Speed_1);
     fetch.Relative = 1;
-    append_Move(*cam, fetch, true);
-    append_Move(*cam, move_To(go, pos + weaving_Counts(*cam, WEAVING_ALONG), speed), true);
+    note_Move(*cam, fetch, true);
+    note_Move(*cam, move_To(go, pos + weaving_Counts(*cam, WEAVING_ALONG), speed), true);
 }
 
 static void set_Start_Of_Run(T_YG& yg, i16 pos) {
@@ -153,13 +151,13 @@ void dir_Start(const u16* v) {
     if (is_YG_type_cam(yg.Type)) return;
     const u16 speed = YG_All.Mot.Vel_Init;
     if (cam) {
-        append_Move(*cam, move_To(-12, yg.Pos_EndOfPass + weaving_Counts(*cam, WEAVING_ALONG), speed), true);
-        append_Move(
+        note_Move(*cam, move_To(-12, yg.Pos_EndOfPass + weaving_Counts(*cam, WEAVING_ALONG), speed), true);
+        note_Move(
             *cam,
             move_To(-11, model_Pos(cam->Right ? v[1] : v[2]) + weaving_Counts(*cam, WEAVING_ALONG), speed),
             true);
     }
-    append_Move(yg, move_To(cam ? -11 : -9, start, speed));
+    note_Move(yg, move_To(cam ? -11 : -9, start, speed));
     if (first_Row) set_Start_Of_Run(yg, start);
     if (!cam) return;
     i32 distance = 0;
@@ -169,7 +167,7 @@ void dir_Start(const u16* v) {
         distance = cam_Offset(cam->Linked -
                               (is_Sample_MultiArticle(Sample.Current) && !cam->Right ? YG_All.Nb_R : 0));
     const T_Mvt_Async last = move_To(-10, start + distance, speed);
-    append_Move(*cam, last, true);
+    note_Move(*cam, last, true);
     if (first_Row) set_Start_Of_Run(*cam, last.Target);
 }
 
@@ -203,7 +201,7 @@ void dir_Move(const u16* v, bool relative) {
     if (carried && carried->Pos_EndOfPass == carried->Mot.Pos)
         target += cam_Distance(yg) - (yg.Mot.Pos - carried->Mot.Pos);
     move.Target = to_Count(target + calc_Pass().Dir * speed.Offset * Cnt.Half_Needle);
-    append_Move(yg, move);
+    note_Move(yg, move);
 }
 
 void dir_System_Offset(const u16* v) { // holds for the direction of the pass
@@ -301,13 +299,12 @@ void dir_Motor_To_Trap(const u16* v) {
         const i16 needle = waiting_Needle(g, CHECK_RIGHT | CHECK_LEFT), pos = needle_Pos(needle);
         move_Aside(yg, 9, pos, speed_Of(v[3]).Vel);
         T_YG* cam = is_YG_type_with_cam(yg.Type) ? linked_Guide(yg) : nullptr;
-        if (cam) append_Move(*cam, move_To(12, pos + cam_Distance(*cam), YG_All.Mot.Speed_1), true);
+        if (cam) note_Move(*cam, move_To(12, pos + cam_Distance(*cam), YG_All.Mot.Speed_1), true);
     }
     set_Trap_Movement(yg, v[1]);
 }
 
-// A guide that has not gone into its trap yet moves to the needle at the end
-// of the pass instead.
+// A guide that has not gone into its trap yet moves to the needle at the end of the pass instead.
 void calc_Knit_Dir_33_43(const u16* v, i32 kind) {
     const i32 g = v[0] % 100;
     if (!is_Guide(g)) return;
@@ -330,17 +327,17 @@ void calc_Knit_Dir_33_43(const u16* v, i32 kind) {
     const bool first_Row = Work.Row_Count == 1;
     T_Mvt_Async move = move_To(cam ? 11 : 9, target, speed.Vel);
     move.Pos_Needle = needle;
-    append_Move(yg, move);
+    note_Move(yg, move);
     if (first_Row) set_Start_Of_Run(yg, target);
     yg.Trap.Mvt = 0;
     if (!cam) return;
     const i32 weaving = weaving_Counts(*cam, WEAVING_ALONG);
-    append_Move(*cam, move_To(10, yg.Pos_EndOfPass + weaving, YG_All.Mot.Speed_1), true);
-    append_Move(*cam, move_To(11, target + weaving, speed.Vel), true);
+    note_Move(*cam, move_To(10, yg.Pos_EndOfPass + weaving, YG_All.Mot.Speed_1), true);
+    note_Move(*cam, move_To(11, target + weaving, speed.Vel), true);
     if (cam->Type == GUIDE_POPUP_CAM)
         cam->Pos_EndOfWork = i16(yg.Pos_EndOfWork + (yg.FromTrap_Mode ? 0 : cam_Offset(g)));
     const T_Mvt_Async last = move_To(12, target + cam_Offset(cam->Linked), YG_All.Mot.Speed_1);
-    append_Move(*cam, last, true);
+    note_Move(*cam, last, true);
     cam->Trap.Mvt = 0;
     if (first_Row) set_Start_Of_Run(*cam, last.Target);
 }

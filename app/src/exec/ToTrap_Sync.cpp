@@ -41,7 +41,7 @@ void calc_YG_Mvt_Sync_To_Trap(i32 system, i32 guide) {
     const auto go_Back = [&](T_YG& who, bool linked) {
         T_Mvt_Async back = move_To(system, who.Mot.Pos, YG_All.Mot.Speed_1);
         back.Pos_Trig = static_cast<i16>((side == RIGHT ? yg.Pos_First : yg.Pos_Last) + side * pitch);
-        append_Move(who, back, linked);
+        note_Move(who, back, linked);
     };
     go_Back(yg, false);
     if (!yg.Linked) return;

@@ -4,8 +4,9 @@
 #include "Atomic.h"
 #include "records/KeyCodes.h"
 
-u16 get_NoKey();                                  // 65535 after 1 ms
-inline Atomic<u16 (*)()> get_Keycode = get_NoKey; // polls the next key, 65535 = none; sleeps a little itself
+u16 get_NoKey(); // KEY_NONE after 1 ms
+inline Atomic<u16 (*)()> get_Keycode =
+    get_NoKey; // polls the next key, KEY_NONE = none; sleeps a little itself
 
 // Waits for the next key. KEY_NONE when the application stops or all pages close down to the root menu.
 u16 wait_Key();

@@ -54,9 +54,9 @@ inline T_MousePos mousepos;
 constexpr i32 KEY_FIFO_SIZE = 10;
 inline i32 _key_fifo_nb = 0; // waiting keys of released buttons
 void push_Key_Fifo(u16 key); // dropped when the queue is full
-u16 pop_Key_Fifo();          // 65535 when it is empty
+u16 pop_Key_Fifo();          // KEY_NONE when it is empty
 
-u16 read_Touch();  // the next waiting press or release, its place in `mousepos`; 65535 when none waits
+u16 read_Touch();  // the next waiting press or release, its place in `mousepos`; KEY_NONE when none waits
 void drop_Input(); // drops waiting keys and touches, also one that hasn't ended; pages use drain_Keys
 
 i32 init_Keyboard_DFB(); // 0; the input devices come with the screen

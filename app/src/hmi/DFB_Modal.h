@@ -21,8 +21,8 @@ void DFB_Align_Str_Left(T_TextCtx* ctx, u16 x, u16 y, const char* text);
 void DFB_Clear_Txt_Zone(u16 x, u16 y, i32 characters, i32 anchor); // anchor: 0 left, 1 right, else centre
 
 // ---- Questions
-// flags: 1 OK, 2 ESC, 3 both, 8 yes and no, 16 a list (first line = title); + 4 = alarm look. parameter: alarm
-// number, or preselected line of the list. Gives 275 (OK, yes), 27 (ESC, no), 49, 50, or the chosen line.
+// flags: ASK_... (hmi/Questions.h); the first line of a list is its title. parameter: alarm number, or preselected line
+// of the list. Gives KEY_OK (also for yes), KEY_ESC (also for no), '1', '2', or the chosen line.
 u16 dfb_show_modal_confirmation(const char* const* lines, u16 flags, i32 parameter);
 // mode: 0 text, 1 masked, 2 host name. 1 when a text was accepted; else `text` is empty.
 i32 dfb_show_modal_Txt(i32 title, char* text, i32 size, u8 mode, u8 option);
@@ -45,7 +45,7 @@ void init_Lift();
 void free_Lift();
 void disp_Lift_V(i32 first, i32 visible, i32 total); // first counts from 1; hidden when all is visible
 u16 Screen_Menu_EndPos_X();                          // where menu texts must end
-u16 get_Touch_LIFT(u16 key); // makes page down (278) or page up (279) of a touch beside the bar's thumb
+u16 get_Touch_LIFT(u16 key); // makes KEY_PAGE_DOWN or _UP of a touch beside the bar's thumb
 
 // ---- On-screen keyboard
 struct T_KbdModal {

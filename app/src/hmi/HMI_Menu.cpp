@@ -122,7 +122,7 @@ static T_ThemeImg find_Picture(u32 n) {
         return img(COLUMNS[(n - 1) % 5], ROWS[(n - 1) / 5], 48, 48);
     }
     if (n == ICON_NETWORK_SETUP) return img(368, 495, 48, 48);
-    if (n >= ICON_FRENCH && n <= ICON_CZECH)
+    if (n >= ICON_FRENCH && n < ICON_CAMS) // flags
         return img(420 + (n - ICON_FRENCH) % 3 * 47, 548 + (n - ICON_FRENCH) / 3 * 28, 47, 28);
     if (n >= ICON_CAMS && n <= ICON_BLOW) return img(1200, 500 + (n - ICON_CAMS) * 50, 49, 49);
     if (n >= ICON_LOAD_UP && n <= ICON_RELAYS) return img(1250, 550 + (n - ICON_LOAD_UP) * 50, 49, 49);

@@ -8,7 +8,7 @@
 //     init_GenericMenu(&menu_gen, 2, 0);
 //     Menu_set_Text(1, MENU_MASTER_ELECTRONICS);
 //     Menu_set_Text(2, MENU_SLAVE_BOARDS);
-//     u16 code = Menu_manage(&Choice);          // 49, 50, KEY_ESC, KEY_ROOT, an icon key
+//     u16 code = Menu_manage(&Choice);          // NAV_ENTRY + 1 or 2, KEY_ESC, KEY_ROOT, an icon key
 //     free_GenericMenu(&menu_gen);
 //     return code;
 #include "Types.h"
@@ -54,8 +54,8 @@ inline T_menu_gen menu_gen;
 void init_GenericMenu(T_menu_gen* page, i32 lines, i32 keys);
 void free_GenericMenu(T_menu_gen* page);
 
-// Runs the page and returns the code that ended it: 48 + line (Enter, touch, digit, letter), KEY_F1 + k for an enabled
-// function key (when F1 is enabled, Enter gives KEY_F1), KEY_ESC, KEY_ROOT, an icon key. *choice: line from 0.
+// Runs the page and returns the code that ended it: NAV_ENTRY + line (Enter, touch, digit, letter), KEY_F1 + k for an
+// enabled function key (when F1 is enabled, Enter gives KEY_F1), KEY_ESC, KEY_ROOT, an icon key. *choice: line from 0.
 u16 Menu_manage(i32* choice);
 // The line that the operator wants to edit, from 1, by the code that ended the page; that code becomes KEY_NONE.
 // 0 = none, and the code stays.

@@ -8,11 +8,25 @@
 //     21 en Press OK to confirm
 //     21 de Mit OK bestätigen
 #include "Types.h"
+#include "hmi/MenuPictures.h"
 #include "hmi/TextNames.h"
 #include "records/Screen.h"
 #include <cstdio>
 #include <string>
 #include <vector>
+
+struct T_Language {
+    char Code[3]; // in "texts.csv"
+    T_MenuText Name;
+    T_MenuPicture Flag;
+};
+inline constexpr T_Language LANGUAGES[] = { // in the order of the page where the operator chooses one
+    {"fr", MENU_FRENCH, ICON_FRENCH},   {"en", MENU_ENGLISH, ICON_ENGLISH},
+    {"it", MENU_ITALIAN, ICON_ITALIAN}, {"pt", MENU_PORTUGUESE, ICON_PORTUGUESE},
+    {"es", MENU_SPANISH, ICON_SPANISH}, {"de", MENU_GERMAN, ICON_GERMAN},
+    {"tr", MENU_TURKISH, ICON_TURKISH}, {"pl", MENU_POLISH, ICON_POLISH},
+    {"ru", MENU_RUSSIAN, ICON_RUSSIAN}, {"cn", MENU_CHINESE, ICON_CHINESE},
+    {"cs", MENU_CZECH, ICON_CZECH}};
 
 struct T_TextEntry { // as in the cache file
     i32 Offset = 0;  // of the text in "texts.csv", 0 = no text

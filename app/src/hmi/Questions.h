@@ -14,14 +14,14 @@
 i32 ask_Operator(const std::function<i32()>& question, i32 stopped = 0);
 void serve_Questions(); // called by the key poll of the main thread
 
-// ---- Confirmations. Buttons: 1 OK, 2 ESC, 3 OK and ESC, 8 yes and no. Result 1 = confirmed, 0 = not.
+// ---- Confirmations. Result 1 = confirmed, 0 = not. mode, buttons: ASK_...; ASK_CHOICE has OK and ESC.
 constexpr u32 ASK_OK = 1, ASK_ESC = 2, ASK_CHOICE = 3, ASK_ALARM = 4, ASK_YES_NO = 8, ASK_LIST = 16;
 
 i32 get_UserConfirmationFn_v0(i32 comment, u32 mode);
 i32 get_UserConfirmationFn_v1(i32 comment, u32 mode);
 inline i32 (*get_UserConfirmationFn)(i32 comment, u32 mode) = get_UserConfirmationFn_v0;
 
-// These three show a pending alarm, menu message or comment above the question.
+// These show a pending alarm, menu message or comment above the question.
 i32 get_UserConfirmation(i32 comment = TXT_PRESS_OK); // OK only
 void confirm_Alarm();                        // the same for the alarm shown last, which is then cleared
 i32 get_UserCancel(i32 comment);             // ESC only; 1 = the operator cancelled

@@ -43,7 +43,6 @@ inline i32* const SYSTCAMS_SLOTS[6] = {&index_SystCams_S1_F, &index_SystCams_S1_
                                        &index_SystCams_S2_B, &index_SystCams_S3_F, &index_SystCams_S3_B};
 void disp_SystCam_Background(i32 x, i32 y);
 void init_Disp_SystCams(i32 x, i32 y);
-void set_State_SystCams_Ctrl(i32 slot, u8 state);
 void disp_SystCams_State_Traverse(const T_CmdSystem* systems);
 
 // ---- Sinkers: of each system front left, front right, back left, back right
@@ -56,6 +55,4 @@ inline i32* const SINKER_SLOTS[12] = {&index_Sinker_S1_F_L, &index_Sinker_S1_F_R
                                       &index_Sinker_S2_B_L, &index_Sinker_S2_B_R, &index_Sinker_S3_F_L,
                                       &index_Sinker_S3_F_R, &index_Sinker_S3_B_L, &index_Sinker_S3_B_R};
 void init_Disp_Sinker(i32 x, i32 y);
-void set_State_Sinker_Ctrl(i32 slot, u8 state);
-void disp_Sinker_State(const u8* states); // twelve: 0 at rest, NOT_KNOWN, else at work
 void free_Image_Sinker();

@@ -57,7 +57,7 @@ enum T_DirectiveKind : u16 {
     DIR_COMB_TORQUE = 6, // [0] 4: the comb pulls with [1]
     DIR_COMB_MOVE = 41,  // the comb goes over the needle bed ([0] 2), under it (3), or both (1)
     DIR_BLOW_CLEAN = 7,  // [0] 1: air blows from needle [1] to [2], also BOUND_OF_PASS; 2: cleaning is due
-    DIR_RELAY_Z = 17,    // relay Z [0], 0 to 3, is on in this pass
+    DIR_RELAY_Z = 17,    // relay Z [0], 1 to 3, is on in this pass
 
     // ---- Read when the program is loaded, in its first pass only
     DIR_GUIDES_WAIT = 19, // guides wait outside needles [0] and [1]; [2] the panel's last rows: 1 jersey on the

@@ -58,6 +58,30 @@ static void put_Aside(PassType* pass, T_YG_Conflicts* record, i32 guide) {
     SetDir_24(pass, DIR_MOVE, guide, 0, pos_Needle(record->Pos_Work[guide]) - record->Needle_Offset, 0);
 }
 
+// ---- Sinkers
+
+i32 sinker_type() {
+    if (!is_Sinker_active()) return 0;
+    if (is_Weaving_Machine()) return 2;
+    return Mc.Gauge < 8 ? 3 : 1;
+}
+
+u8 is_PressOn_Sinker_active() { return is_Sinker_active() && PressOn.Sinker; }
+u8 force_Adapt_Sinker() { return is_Sinker_active() && is_Machine_With_Weaving_YG(); }
+
+static void SetDir_Sinker(i32 mode, PassType* pass) {
+    const i32 type = sinker_type();
+    if (pass->Racking == PASS_UNSET || type == 0) return;
+    if (type != 2 && !odd(pass->Racking) && mode == 3) return;
+    for (i32 s = 1; s <= System.Nb; s++) SetDir(pass, DIR_SINKER, s, mode, BOUND_OF_PASS, BOUND_OF_PASS);
+}
+static void SetDir_Sinker_Weaving(PassType* pass) { SetDir_Sinker(3, pass); }
+void SetDir_Autostart_Sinker_All(i32 mode, PassType* pass) {
+    if (is_PressOn_Sinker_active()) SetDir_Sinker(mode, pass);
+}
+
+// ---- Passes
+
 // Moves a weaving guide of the other side away when it stands just where this guide ends.
 static void clear_Opposite(PassType* pass, T_YG_Conflicts* record, i32 guide) {
     const bool right = guide <= YG_All.Nb_R;
@@ -137,25 +161,3 @@ void weaving_pass(PassType* pass, i32 system, i32 guide, i32 weaver, i32 k1, i32
 }
 
 void SetDir_Open_Trap(PassType* pass, i32 guide) { SetDir(pass, DIR_TRAP_ACTION, guide, REQUEST_OPEN, 1, 1); }
-
-// ---- Sinkers
-
-i32 sinker_type() {
-    if (!is_Sinker_active()) return 0;
-    if (is_Weaving_Machine()) return 2;
-    return Mc.Gauge < 8 ? 3 : 1;
-}
-
-u8 is_PressOn_Sinker_active() { return is_Sinker_active() && PressOn.Sinker; }
-u8 force_Adapt_Sinker() { return is_Sinker_active() && is_Machine_With_Weaving_YG(); }
-
-void SetDir_Sinker(i32 mode, PassType* pass) {
-    const i32 type = sinker_type();
-    if (pass->Racking == PASS_UNSET || type == 0) return;
-    if (type != 2 && !odd(pass->Racking) && mode == 3) return;
-    for (i32 s = 1; s <= System.Nb; s++) SetDir(pass, DIR_SINKER, s, mode, BOUND_OF_PASS, BOUND_OF_PASS);
-}
-void SetDir_Sinker_Weaving(PassType* pass) { SetDir_Sinker(3, pass); }
-void SetDir_Autostart_Sinker_All(i32 mode, PassType* pass) {
-    if (is_PressOn_Sinker_active()) SetDir_Sinker(mode, pass);
-}

@@ -21,6 +21,4 @@ void SetDir_Open_Trap(PassType* pass, i32 guide); // its trap lets the yarn's en
 i32 sinker_type(); // 0 none; 1 and 3 need the bed racked by half a needle; 2 no racking
 u8 is_PressOn_Sinker_active();
 u8 force_Adapt_Sinker(); // 1 = sinkers must be used, because weaving guides need them
-void SetDir_Sinker(i32 mode, PassType* pass);
-void SetDir_Sinker_Weaving(PassType* pass);
 void SetDir_Autostart_Sinker_All(i32 mode, PassType* pass); // only if generated programs are to use them

@@ -50,7 +50,7 @@ void calc_YG_WaitToTrap_Pos(); // where each guide waits for its way to the trap
 i32 calc_Variables_YarnFeeder(); // sets YF.YG from the feeder lists of the guides
 void update_YG_YF_list();        // sets the feeder lists of the guides from YF.YG
 
-// Weaving guides (type 2) that a transition has to move, without those on the track of a transition guide.
+// Weaving guides (GUIDE_WEAVING) that a transition has to move, without those on the track of a transition guide.
 // mode: guides that the new panel uses, 0 those in its second guide list, 1 the others, 2 all, 3 those in the fabric
 // already, 4 those that must be brought in; 5 all guides in the fabric, used or not.
 struct T_Weaving_YG_List {
@@ -60,5 +60,3 @@ struct T_Weaving_YG_List {
     i32 Offset_R[YG_MAX] = {}, Offset_L[YG_MAX] = {}; // by guide: needles from the panel's edge
 };
 i32 nb_YG_Weaving_to_Manage(T_Weaving_YG_List* list, i32 mode, i32 sides); // sides: 1 right, 2 left
-u8 is_YG_Weaving_to_Manage(i32 guide, i32 mode); // 0 also when the partner on its track is such a guide
-u8 is_YG_Weaving_to_Manage_wo_conflict(i32 guide, i32 mode);

@@ -16,7 +16,7 @@ void NullPass(PassType* pass, i32 direction) {
     pass->Direction = direction;
 }
 
-void SetDir_Gen(i32 index, PassType* pass, i32 kind, i32 a1, i32 a2, i32 a3, i32 a4) {
+static void SetDir_Gen(i32 index, PassType* pass, i32 kind, i32 a1, i32 a2, i32 a3, i32 a4) {
     my_assert_Text(index >= 0 && index < MAX_DIRS, "DirNr < 100");
     const i32 words[5] = {kind, a1, a2, a3, a4};
     for (i32 i = 0; i < 5; i++) pass->Dirs[index][i] = u16(words[i]);
@@ -45,7 +45,7 @@ void SetDir(PassType* pass, i32 kind, i32 a1, i32 a2, i32 a3, i32 a4) {
     SetDir_Gen(target, pass, kind, a1, a2, a3, a4);
 }
 
-void CodeValue(i32 position, i32 tag, i32 value) {
+static void CodeValue(i32 position, i32 tag, i32 value) {
     if (Adapt.Code_Buf.size() < size_t(position) + 2) Adapt.Code_Buf.resize(size_t(position) + 2);
     u8* triple = &Adapt.Code_Buf[size_t(position) - 1];
     triple[0] = u8(tag);
@@ -53,7 +53,8 @@ void CodeValue(i32 position, i32 tag, i32 value) {
     triple[2] = u8(value);
 }
 
-void CodeGfs(const u8* set, u16* word_0, u16* word_1, u16* word_2) {
+// set: program guide numbers.
+static void CodeGfs(const u8* set, u16* word_0, u16* word_1, u16* word_2) {
     *word_0 = *word_1 = *word_2 = 0;
     for (i32 m = 1; m <= 32; m++) {
         if (!set[m]) continue;
@@ -185,7 +186,7 @@ static void set_Range(i32 first, i32 last) {
     Adapt.Sel_Length = last - first + 1;
 }
 
-u8* Compress_Selection() {
+static u8* Compress_Selection() { // a new record of the selection being coded
     u8* record = new u8[SEL_RECORD]();
     record[0] = u8(Adapt.Sel_Offset >> 8);
     record[1] = u8(Adapt.Sel_Offset);

@@ -11,13 +11,10 @@ void NullPass(PassType* pass, i32 direction); // clears the record
 // earlier DIR_LOADUP_RANGE, a DIR_STOPS or DIR_ZONE of the same guide, and a DIR_MOVE with the same a1 and a2.
 void SetDir(PassType* pass, i32 kind, i32 a1, i32 a2, i32 a3, i32 a4);
 void SetDir_WO_Check(PassType* pass, i32 kind, i32 a1, i32 a2, i32 a3, i32 a4); // appends it as it is
-void SetDir_Gen(i32 index, PassType* pass, i32 kind, i32 a1, i32 a2, i32 a3, i32 a4);
 
 void CodePassNoClear(PassType* pass, i32 sequence); // appends the pass to the sequence (1 = main, below 20)
 void CodePass(PassType* pass, i32 sequence);        // the same, then clears the record
 void CodeCycle(i32 count, i32 called, i32 sequence);
-void CodeValue(i32 position, i32 tag, i32 value);
-void CodeGfs(const u8* set, u16* word_0, u16* word_1, u16* word_2); // set of program guide numbers
 
 // Code a selection (number below 500). The result is the count of data bytes, 0 = no needle.
 // mode 1: all needles; else parity 1 the odd ones, 2 the even ones.
@@ -29,7 +26,6 @@ i32 CodeSelection2Hole(i32 selection, i32 mode, i32 first, i32 last, i32 holes, 
                        const i32* hole_last, i32 parity, i32 alternate);
 i32 CodeSelectionHole(i32 selection, i32 mode, i32 first, i32 last, i32 hole_first, i32 hole_last, i32 parity,
                       i32 alternate);
-u8* Compress_Selection(); // a new record of the selection being coded
 
 bool GF_Empty(const u8* set);
 void Gf_Compl(const u8* a, const u8* b, u8* out); // members of a that are not in b

@@ -44,13 +44,14 @@ i16 calc_dist_same_track(i32 guide) {
     return static_cast<i16>(distance);
 }
 
-u8 is_yg_in_conflict(i32 guide, const i16* positions) {
+static u8 is_yg_in_conflict(i32 guide, const i16* positions) {
     const i32 partner = YG[guide].SameTrack, side = side_Of(YG[guide]);
     return partner >= 1 &&
            is_Past(side, positions[partner], positions[guide] - side * calc_dist_same_track(guide));
 }
 
-i16 calc_Pos_Bound_YG_OnSameTrack(i32 guide, const i16* positions) {
+// Where the guide is clear of its partner.
+static i16 calc_Pos_Bound_YG_OnSameTrack(i32 guide, const i16* positions) {
     const T_YG& yg = YG[guide];
     const i32 now = positions[guide], side = side_Of(yg);
     if (yg.SameTrack < 1) return static_cast<i16>(now);

@@ -12,10 +12,8 @@ i16 get_yg_came_offset_ActCnt(i32 guide); // distance from a guide to its cam gu
 i16 weaving_Needles(const T_YG& guide, T_WeavingPlace place);
 i16 weaving_Counts(const T_YG& guide, T_WeavingPlace place);
 
-u8 are_YGs_onSameTrack(i32 a, i32 b); // or their cam guides
-i16 calc_dist_same_track(i32 guide);  // least distance to its partner
-u8 is_yg_in_conflict(i32 guide, const i16* positions);
-i16 calc_Pos_Bound_YG_OnSameTrack(i32 guide, const i16* positions);        // where it is clear of its partner
+u8 are_YGs_onSameTrack(i32 a, i32 b);                                      // or their cam guides
+i16 calc_dist_same_track(i32 guide);                                       // least distance to its partner
 void calc_Pos_Bound_YG_OnSameTrack_if_Conflict(i32 guide, i16* positions); // moves the partner out of the way
 
 i16 round_park_pos(i32 guide, i32 shift);                       // rounds an outward shift up to whole places

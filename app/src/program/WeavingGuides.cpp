@@ -4,7 +4,7 @@
 #include "records/Adapt.h"
 #include "records/Machine.h"
 
-u8 is_YG_Weaving_to_Manage_wo_conflict(i32 guide, i32 mode) {
+static u8 is_YG_Weaving_to_Manage_wo_conflict(i32 guide, i32 mode) {
     const bool used = Adapt.New_Panel.YG_Used[guide], second = Adapt.New_Panel.YG_List2[guide],
                is_free = Adapt.Free_YGs[guide];
     const bool member[] = {
@@ -12,7 +12,8 @@ u8 is_YG_Weaving_to_Manage_wo_conflict(i32 guide, i32 mode) {
     return mode >= 0 && mode < 6 && member[mode] && !Adapt.Param.With_Jersey &&
            YG[guide].Type == GUIDE_WEAVING && !are_Adapt_YGs_onSameTrack(guide);
 }
-u8 is_YG_Weaving_to_Manage(i32 guide, i32 mode) {
+// 0 also when the partner on its track is such a guide.
+static u8 is_YG_Weaving_to_Manage(i32 guide, i32 mode) {
     const i32 partner = YG[guide].SameTrack;
     return is_YG_Weaving_to_Manage_wo_conflict(guide, mode) &&
            !(partner > 0 && is_YG_Weaving_to_Manage_wo_conflict(partner, mode));

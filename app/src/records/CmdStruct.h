@@ -169,7 +169,7 @@ struct T_LoadUpRange {
 struct T_CmdStruct : T_Course {
     u8 DirIndexMask = 0x80; // 0 to the left, 0x80 to the right; or'ed into every command index; kept
     i32 Dir = -1;           // +1 for mask 0, -1 for 0x80; kept
-    Atomic<u8> Kind;        // step kind of the pass: 1, 9 left; 2, 10 right
+    Atomic<u8> Kind;        // STEP_... of the program step (program/Image.h)
     T_ModDefParam* pCarSpeed = nullptr; // M edits the value
     i16 D29_Delay = 0, D29_Speed = 0;   // temporary take-down speed: seconds (0 none), speed
     Atomic<i32> D29_idxDelayedAction = -1, Greasing_Index = -1; // slots of pending delayed actions
@@ -232,7 +232,7 @@ struct T_CmdManage {
     u8 NbStruct = 3;
     Atomic<u8> StopIdle;                // asks R to stop reading
     Atomic<i32> CALC_CurrentIndex = -1; // buffer being built
-    Atomic<i32> READ_NextIndex = -1;    // -1 free, -2 blocked, else the buffer handed over
+    Atomic<i32> READ_NextIndex = -1;    // the buffer handed over; -1 and -2: exec/Executer.h
     Atomic<i32> READ_CurrentIndex = 0;  // buffer whose answers are matched, -1 = R does not read
     Atomic<i32> READ_BuildIndex = 0;    // buffer for commands that are sent at once, -1 none
 };

@@ -74,7 +74,7 @@ struct T_LoadUpMot {
     i16 Pos = 0, Pos_Needle = 0, Pos_Cnt = 0; // mm, needles, counts
     u8 Enable = 0;
     i16 Offset = 0;
-    u16 ID_Cmd = 0, ID_Sec = 0; // 87, 90; 86, 89
+    u16 ID_Cmd = 0, ID_Sec = 0; // LOAD_UP_MOT_CMD_0 or _1, LOAD_UP_MOT_SEC_0 or _1
     i16 Type = 0;
     u8 Front = 0;
 };

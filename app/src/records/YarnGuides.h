@@ -72,7 +72,9 @@ enum T_GuideType : i32 {
 
 // One move of a guide that does not follow the carriage (calculation thread only).
 struct T_Mvt_Async {
-    i32 Syst = 0;                      // kind of move
+    // When it begins. 0 to 8: when this system passes the trigger needle; -9: before the pass; 9: at its end.
+    // -12 to -10 and 10 to 12: the same for a guide and its cam guide, in steps: each waits until both have arrived.
+    i32 Syst = 0;
     i16 Needle_Trig = 0, Pos_Trig = 0; // carriage position that starts it: needle, count
     i16 Pos_Needle = 0, Target = 0;    // where to: needle, count
     u8 Relative = 0;
@@ -90,8 +92,8 @@ struct T_YarnFeeding_Offsets {
     u16 Offset_YarnFeeding_LR_Cnt = 0;
 };
 
-// Distance of a cam guide from its weaving guide as {mm, needles, counts}, by what the weaving guide does. Only guides
-// of types 2, 4 and 8 have this table; weaving_Needles and weaving_Counts (program/Tracks.h) read it.
+// Distance of a cam guide from its weaving guide as {mm, needles, counts}, by what the weaving guide does. Only weaving
+// guides and their cam guides have this table; weaving_Needles and weaving_Counts (program/Tracks.h) read it.
 enum T_WeavingPlace {
     WEAVING_ALONG,
     WEAVING_IN_TRAP,
@@ -139,7 +141,7 @@ struct T_YG : T_YarnFeeding_Offsets {
         u8 Num = 0;  // trap 1.. right, 129.. left
         u16 Mvt = 0; // T_TrapMovement that is to come
     } Trap;
-    i32 Mode = 1;
+    i32 Mode = 1;             // a setting without effect
     u8 ToTrap = 0;            // back to the trap after the pass
     i32 FromTrap_Request = 0; // way out of the trap: 0 none, 1 now, 2 next pass
     i16 FromTrap_Needle = 0, FromTrap_Target = 0;

@@ -4,7 +4,7 @@
 // dispatcher (screens/HMI_Dispatch.h) run the one screen of that path, and acts on the code that the screen
 // returns:
 //
-//   48 + n            go down to entry n (a function key goes down likewise: F1 pushes 212)
+//   NAV_ENTRY + n     go down to entry n (a function key goes down likewise: F1 pushes 212)
 //   KEY_NONE          show the same path again
 //   KEY_ESC           one level back (so does every code not listed)
 //   KEY_ROOT          back to the root menu

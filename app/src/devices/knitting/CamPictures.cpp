@@ -28,7 +28,7 @@ void init_Disp_SystCams(i32 x, i32 y) {
     }
 }
 
-void set_State_SystCams_Ctrl(i32 slot, u8 state) {
+static void set_State_SystCams_Ctrl(i32 slot, u8 state) {
     const bool front =
         slot == index_SystCams_S1_F || slot == index_SystCams_S2_F || slot == index_SystCams_S3_F;
     set_Picture(slot, picture_of_Cam(front, state));

@@ -14,7 +14,7 @@ static T_PackRect picture_of_Sinker(bool front, u8 state) {
     return {static_cast<u16>(front ? 926 : 840), static_cast<u16>(y), 43, 85};
 }
 
-void set_State_Sinker_Ctrl(i32 slot, u8 state) {
+static void set_State_Sinker_Ctrl(i32 slot, u8 state) {
     bool front = false;
     for (i32 i = 0; i < 12; i++) front |= is_Front(i) && *SINKER_SLOTS[i] == slot;
     set_Picture(slot, picture_of_Sinker(front, state));
@@ -32,7 +32,7 @@ void init_Disp_Sinker(i32 x, i32 y) {
     }
 }
 
-void disp_Sinker_State(const u8* states) {
+static void disp_Sinker_State(const u8* states) { // twelve: 0 at rest, NOT_KNOWN, else at work
     for (i32 i = 0; i < 4 * System.Nb; i++) {
         show_Picture(*SINKER_SLOTS[i], 0);
         set_State_Sinker_Ctrl(*SINKER_SLOTS[i], states[i]);

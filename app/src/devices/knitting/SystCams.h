@@ -1,7 +1,7 @@
 #pragma once
 // Stitch cams: they push the needles as the carriage passes, and so decide whether the selected needles knit or hand
 // their loops over to the other bed. Each is moved out (1) and in (0) by an output, and may have a control input. Models
-// differ in number and use of the cams: cmd_SystCams is bound to the function for this one. `system` from 0.
+// differ in number and use of the cams: cmd_SystCams is bound to the function for this model. `system` from 0.
 #include "Types.h"
 #include "comm/CmdBuffers.h"
 #include "records/Knitting.h"

@@ -67,8 +67,7 @@ inline i32 waiting_Distance() { return 50 * Mc.Gauge / 127; }
 
 // ---- Guides
 void read_Positions(i16 (&positions)[YG_MAX]); // where they stand now; -32768 = there is none
-// Sends a guide to its trap, and updates its position in the record. when, for motorised guides: 0 before the pass, 9
-// after it.
+// Sends a guide to its trap, and updates its position in the record. moment: for motorised guides only.
 void to_Trap(PassType* pass, i32 guide, T_YG_Conflicts* record, T_DirectiveMoment moment = GO_AT_REVERSAL);
 void follow(T_YG_Conflicts* record, i32 guide, i16 pos); // notes a new position, also of its cam guide
 void place(PassType* pass, i32 guide, i32 needle);       // the guide starts the pass at that needle

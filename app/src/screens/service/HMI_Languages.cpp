@@ -12,16 +12,10 @@
 #include "screens/production/LoadFile.h"
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 #include <unistd.h>
 
-constexpr i32 NB_LANGUAGES = 11;
-static const struct {
-    char Code[3];
-    u32 Flag; // picture of the list page
-} LANGUAGES[NB_LANGUAGES] = {{"fr", ICON_FRENCH},     {"en", ICON_ENGLISH}, {"it", ICON_ITALIAN},
-                             {"pt", ICON_PORTUGUESE}, {"es", ICON_SPANISH}, {"de", ICON_GERMAN},
-                             {"tr", ICON_TURKISH},    {"pl", ICON_POLISH},  {"ru", ICON_RUSSIAN},
-                             {"cn", ICON_CHINESE},    {"cs", ICON_CZECH}};
+constexpr i32 NB_LANGUAGES = std::size(LANGUAGES);
 constexpr i32 ENGLISH = 1;
 
 static void show_NewTexts() {
@@ -53,7 +47,7 @@ u16 hmi_Languages() {
     dfb_fn_enable(&menu_gen, FN_LOAD, KEY_F2);
     Choice = ENGLISH;
     for (i32 i = 0; i < NB_LANGUAGES; i++) {
-        Menu_set_Text(i + 1, i + 1);
+        Menu_set_Text(i + 1, LANGUAGES[i].Name);
         Menu_set_Image(i + 1, LANGUAGES[i].Flag);
         if (std::strcmp(LANGUAGES[i].Code, Text.Language) == 0) Choice = i;
     }

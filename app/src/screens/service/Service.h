@@ -15,7 +15,6 @@ i32 disp_ReplaceMaster(); // returns HALT_REQUEST
 // Shows the next section of the loader's report that is open: 0 boards with the same address, 1 silent ones, 2 those to
 // be replaced.
 i32 disp_LoaderSlavesErrors(i32 context);
-// 1 when the package may be installed, else 0, and the operator was told.
 i32 MemInfo(const char* path); // size of the memory from a file like /proc/meminfo: 128, 16 or 8 MB
 u16 hmi_Service_MasterState();
 u16 hmi_Service_SlavesState();
