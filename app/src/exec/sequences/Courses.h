@@ -91,7 +91,7 @@ void update_Pos_Rack(const PassType& pass,
 u8 invert_sel(const T_RackStep& state);  // 1: with this racking the back bed needs the other parity
 
 // ---- Directives for a guide that knits first..last
-enum T_GuideFeed { KNITS_ALREADY, COMES_FROM_TRAP }; // the air takes a new yarn to the needles
+enum T_GuideFeed { KNITS_ALREADY, COMES_FROM_TRAP }; // out of its trap it knits at the speed for air
 // The guide's flag in its system must be set before. Solenoid guides have a directive of their own to leave a trap.
 void press_On_Course(PassType* pass, i32 guide, i32 first, i32 last, i32 right, i32 left, T_GuideFeed feed,
                      T_YG_Conflicts* record, bool solenoid = !YG_All.With_Motor);
