@@ -1,5 +1,7 @@
 // A motor fails while the operator drives it from a service page.
 #include "carriage/TakeDownPull.h"
+#include "comm/BusLog.h"
+#include "devices/fabric/LoadUp.h"
 #include "devices/hmi_Manual.h"
 #include "devices/yarn/IntarsiaBlow.h"
 #include "machine/Machine_Fixture.h"
@@ -69,6 +71,55 @@ INSTANTIATE_TEST_SUITE_P(All, ByHand_Idle,
                                          T_Driven{"", "TKDW_UP_MOT", hmi_Control_TkDw_Up, KEY_F1, "128"},
                                          T_Driven{"solenoid_guides", "YG1_CMD_S1", hmi_Control_YarnGuides,
                                                   KEY_F2, "128"}));
+
+// The test pages of single motors, key by key. The operator always enters 30.
+class MotorTests : public Machine {
+  protected:
+    void SetUp() override {
+        ASSERT_EQ(0, change_Machine("three_systems"));
+        Machine::SetUp();
+        get_Keycode = press_Slowly;
+        get_Int_Value_FromHMI = [](i32, i32* value, i32, i32) {
+            *value = 30;
+            return 1;
+        };
+    }
+    // Opens the page, presses the keys, leaves it. Returns where the motor stands then.
+    static i32 press(u16 (*page)(), u16 motor, std::deque<u16> keys) {
+        keys_Pressed = std::move(keys);
+        EXPECT_EQ(KEY_ESC, page());
+        return sim_Motor(motor);
+    }
+};
+
+TEST_F(MotorTests, load_up_motors_follow_every_key) {
+    const u16 first = LoadUp.Mot[0].ID_Cmd, second = LoadUp.Mot[1].ID_Cmd;
+    EXPECT_EQ(30, press(hmi_Test_Mot_LoadUp, first, {KEY_F1}));
+    EXPECT_EQ(60, press(hmi_Test_Mot_LoadUp, first, {KEY_F2}));
+    EXPECT_EQ(90, press(hmi_Test_Mot_LoadUp, first, {'1'})); // a line that is chosen moves as F2 does
+    EXPECT_EQ(30, press(hmi_Test_Mot_LoadUp, second, {KEY_DOWN, KEY_F1}));
+    EXPECT_EQ(0, press(hmi_Test_Mot_LoadUp, second, {KEY_F4, KEY_OK}));
+    EXPECT_EQ(90, sim_Motor(first));
+
+    BusLog bus;
+    bus.sent();
+    press(hmi_Test_Mot_LoadUp, first, {KEY_F6, KEY_F6}); // torque of both motors off, and on again
+    EXPECT_EQ(4u, bus.sent().size());
+}
+
+TEST_F(MotorTests, a_yarn_guide_follows_every_key) {
+    ASSERT_EQ(0, init_YarnGuides_All(4));
+    const T_YG& guide = YG[2];
+    const u16 motor = guide.Mot.ID_St;
+    EXPECT_NEAR(needle_Pos(30), press(hmi_Test_Mot_YarnGuides, motor, {KEY_DOWN, KEY_F1}), 2);
+    EXPECT_NEAR(needle_Pos(60), press(hmi_Test_Mot_YarnGuides, motor, {KEY_F2}), 2);
+    EXPECT_NEAR(guide.Mot.Pos, press(hmi_Test_Mot_YarnGuides, motor, {KEY_F4}), 2);
+    EXPECT_EQ(1, YG_All.Mot_Init_Flags[1]);
+    press(hmi_Test_Mot_YarnGuides, motor, {KEY_F6}); // phased: its place is no longer known
+    EXPECT_EQ(YG_MOT_PHASED, guide.Mot.State);
+    EXPECT_EQ(1, YG_All.Mot_Init_Flags[0]);
+    EXPECT_EQ(0, YG_All.Mot_Init_Flags[1]);
+}
 
 // Leaving the page switches off both blowers that were switched on there.
 TEST_F(Machine, air_switched_on_by_hand_ends_with_its_page) {

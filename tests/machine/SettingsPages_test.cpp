@@ -345,6 +345,19 @@ TEST_F(Machine, ASavedPanelKeepsItsNeedles) {
     }
 }
 
+TEST_F(Machine, TheRackingCheckNeedsItsCalibration) {
+    open_Pages();
+    for (const i32 offset : {-32768, 5}) {
+        const bool calibrated = offset == 5;
+        Racking.Checking_Offset = offset;
+        Screen.Comment.Text[0] = 0;
+        edit(run<ctrl_Const_NeedleBed>, 0);
+        EXPECT_EQ(calibrated, Racking.Check_Enable);
+        EXPECT_EQ(calibrated ? "" : comment_Text(TXT_CHANGE_NOT_POSSIBLE), Screen.Comment.Text);
+        EXPECT_EQ(!calibrated, look(run<ctrl_Const_NeedleBed>)[1].find("-") != std::string::npos);
+    }
+}
+
 // The number of rows before a stop is kept while the function is off. A speed above the motor's limit is refused.
 TEST_F(Machine, PagesWithRulesOfTheirOwn) {
     open_Pages();

@@ -291,8 +291,7 @@ static bool can_Boards_Check() {
 }
 
 static i32 edit_Check() {
-    const bool can = can_Boards_Check() || Racking.Check_Enable;
-    if (!can || Racking.Checking_Offset == -32768) return 0; // -32768: not calibrated yet
+    if (!can_Boards_Check() && !Racking.Check_Enable) return 0;
     if (!get_YesNo_Value_FromHMI(TXT_RACKING_CHECK, &Racking.Check_Enable)) return 0;
     LOG_USER(" Racking Check Security : %s", Racking.Check_Enable ? "Enable" : "Disable");
     return 1;
@@ -300,9 +299,12 @@ static i32 edit_Check() {
 
 u16 ctrl_Const_NeedleBed() {
     static T_SettingsPage page{MENU_NEEDLE_BED, update_Variables_NeedleBed, CONSTANTS, while_Knitting};
+    const bool calibrated = Racking.Checking_Offset != -32768;
     return page.run({
-        line_YesNo(TXT_RACKING_CHECK, Racking.Check_Enable).edit(edit_Check),
-        line_Text(TXT_RACKING_CHECK_OFFSET, std::to_string(Racking.Checking_Offset)),
+        line_YesNo(TXT_RACKING_CHECK, Racking.Check_Enable)
+            .locked([=] { return !calibrated; })
+            .edit(edit_Check),
+        line_Text(TXT_RACKING_CHECK_OFFSET, calibrated ? std::to_string(Racking.Checking_Offset) : "-"),
     });
 }
 
