@@ -102,7 +102,7 @@ TEST_F(Screens, OrdersOutliveAPowerCut) {
     }
     // Numbers that no operator can order, and none at all.
     write_File(ORDER_FILE,
-               "order(done=-1, todo=1000000, time=x, min=99999999999999999999, name=\"pullover\")\n"
+               "order(done=-1, todo=1000000, time=x, min=99999999999999999999, name=\"pullover.bma\")\n"
                "work(file=2, current=-30000, cycle=30000, done=-1, total=, last=-5)\n");
     cut_Power();
     load("pullover.bma", {KEY_ESC});
@@ -132,7 +132,7 @@ TEST_F(Screens, OrdersStayOnTheirMachine) {
 
 // The pullover had four sleeves, and one front was knitted, when its order was written.
 TEST_F(Screens, ABatchDesignedAnewBeginsItsCycleAnew) {
-    write_File(ORDER_FILE, "order(done=2, todo=3, name=\"pullover\")\npanels( 1 1 4 )\n"
+    write_File(ORDER_FILE, "order(done=2, todo=3, name=\"pullover.bma\")\npanels( 1 1 4 )\n"
                            "work(file=1, current=1, cycle=1)\nwork(file=3, current=0, cycle=4)\n");
     load("pullover.bmo", {KEY_ESC});
     EXPECT_EQ(2, Work.Pieces_Done);

@@ -53,6 +53,15 @@ TEST_F(Screens, LoadsOneProgramAfterTheOther) {
     EXPECT_STREQ("long.pms", name); // opened again at the next start
 }
 
+TEST_F(Screens, A_batch_named_like_the_loaded_program_begins_its_own_order) {
+    std::filesystem::copy_file(WORK_DIR "pullover.bmo", WORK_DIR "jersey.bmo");
+    load("jersey.dez");
+    count_Pieces();
+    load("jersey.bmo");
+    EXPECT_STREQ("jersey.bma", Sample.Name);
+    EXPECT_EQ(0, Work.Pieces_Done);
+}
+
 // Whatever is wrong with the new program: the loaded one stays, with what the operator has changed and counted.
 TEST_F(Screens, A_refused_program_leaves_the_loaded_one_as_it_was) {
     Sinker.Enable = 0;

@@ -21,11 +21,6 @@ static const struct {
                 {"last=", &Work.Time_Last, INT32_MAX},   {"last_unstop=", &Work.Time_Last_UnStop, INT32_MAX},
                 {"begun=", &Work.Time_Begun, INT32_MAX}, {"panel=", &Work.Panel_Begun, INT32_MAX}};
 
-static std::string name_of_Program() {
-    const std::string file = Sample.Name;
-    return file.substr(0, file.rfind('.'));
-}
-
 static bool holds(const char* path, const std::string& text) {
     T_RamFile file;
     const bool same = open_RamFile(&file, path) == 0 && file.Length == static_cast<i32>(text.size()) &&
@@ -45,7 +40,7 @@ static i32 write_Order() {
     const std::lock_guard lock(mutex_Order);
     std::string text = "order(";
     for (const auto& [key, counter, max] : COUNTERS) text += key + std::to_string(*counter) + ", ";
-    text += "name=\"" + name_of_Program() + "\")\n";
+    text += "name=\"" + std::string(Sample.Name) + "\")\n";
     if (Package.Batch) text += text_of_Panels() + text_of_Work();
     return holds(ORDER_FILE, text) ? 0 : replace_Text(ORDER_FILE, text);
 }
@@ -61,7 +56,7 @@ bool take_Order() {
     read_Batch_Text(ORDER_FILE, [&](const char* line) {
         char name[sizeof Sample.Name];
         if (begins_with(line, "order("))
-            own = get_def_str_param(line, "name=", name, sizeof name) && name == name_of_Program();
+            own = get_def_str_param(line, "name=", name, sizeof name) && std::strcmp(name, Sample.Name) == 0;
         if (!own) return false;
         for (const auto& [key, counter, max] : COUNTERS)
             if (begins_with(line, "order(")) get_def_int_param(line, key, counter, 0, max);
