@@ -3,7 +3,7 @@
 // because after a power failure the machine starts without a program: when the operator loads the same program again,
 // the counters go on where they were.
 //
-//   order(done=3, todo=7, ..., name="pullover")      pieces, or cycles of a batch; the program that they belong to
+//   order(done=3, todo=7, ..., name="pullover.bma")  pieces, or cycles of a batch; the program that they belong to
 //   panels( 1 1 2 )                                  pieces of each panel in a cycle
 //   work(file=1, current=0, cycle=2, done=14, ...)   one line per panel, as in the batch's work.txt
 #include "Types.h"
