@@ -100,26 +100,36 @@ TEST_F(Stops, the_carriage_is_not_driven_on_when_it_rolls_over_its_sensor) {
     give_Up();
 }
 
-// The event for the end of a pass gets lost, and the carriage runs on to the end of its travel.
-TEST_F(Stops, MAN_does_not_take_the_carriage_beyond_its_travel) {
-    may_Notice = "doesn't say why"; // the alarm for the missing event comes after the time of a whole pass
-    for (const u32 side : {0u, 0x80u}) { // left, right
+// The carriage runs on to the end of its travel. There the event is asked for again, and the carriage turns, or parks.
+TEST_F(Stops, a_lost_event_of_a_pass_is_asked_for_again) {
+    const auto lose = [](u32 side, bool end, const char* frames) {
         ASSERT_TRUE(wait([=] { return McState.DirMask != side; }, 60));
         ASSERT_TRUE(wait([=] { return McState.DirMask == side && is_Car_Moving(); }, 60));
-        const i32 end = side ? running_Pass().CarPos_R : running_Pass().CarPos_L;
-        ASSERT_TRUE(sim_Wait([=] { return std::abs(sim_Carriage() - end) < 6; }, 60000));
-        sim_Panel("lost 1");
+        const T_CmdStruct& pass = running_Pass();
+        const i32 place = end    ? side ? pass.CarPos_R : pass.CarPos_L
+                          : side ? pass.CarPos_L - System.Centre[0] // allows the next pass
+                                 : pass.CarPos_R + System.Centre[0];
+        ASSERT_TRUE(sim_Wait([=] { return std::abs(sim_Carriage() - place) < 6; }, 60000));
+        sim_Panel(frames);
+    };
+    for (const u32 side : {0u, 0x80u}) { // left, right
+        for (const bool end : {true, false}) {
+            SCOPED_TRACE(std::to_string(side) + (end ? " end" : " next pass"));
+            lose(side, end, "lost 1");
+            EXPECT_TRUE(wait([=] { return McState.DirMask != side && is_Car_Moving(); }, 8));
+        }
+        lose(side, true,
+             "lost 2"); // the report from the end of the travel, too: the operator starts it again
         ASSERT_TRUE(wait([] { return sim_Carriage_Speed() == 0; }, 60));
         stop_Row();
-        sim_Panel("press MAN");
-        pause(3000);
-        sim_Panel("release MAN");
-        pause(500);
-        give_Up();
-        knit_Loaded(3);
-        ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
+        press_Auto();
+        EXPECT_TRUE(wait([=] { return McState.DirMask != side && is_Car_Moving(); }, 8));
     }
-    give_Up();
+    Work.Stop.fetch_or(STOP_PIECE);
+    ASSERT_TRUE(wait([] { return !McState.Decel_Reversal || Work.Stop_Decel; }, 400));
+    lose(0x80, true, "lost 1");
+    ASSERT_TRUE(wait(is_Idle, 20));
+    EXPECT_EQ(1, Work.Pieces_Done);
 }
 
 TEST_F(Stops, after_a_piece_leaves_the_others_to_do) {

@@ -7,6 +7,7 @@
 #include "comm/CmdLock.h"
 #include "comm/CmdNow.h"
 #include "comm/Component_Static.h"
+#include "comm/Delivery.h"
 #include "comm/MT_Generic_Event.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/MT_Specific_Carriage.h"
@@ -117,11 +118,24 @@ static T_CmdEntry* cmd_TravelStop(i32 buffer, i32 place) {
 // cm/s at which the carriage stops within a few millimetres.
 static i16 get_SlowSpeed() { return std::min<i16>(Car_Speed.CarDecel_Vel, Car_Speed.Anticipate_Vel); }
 
+static void chain_Event(i32 buffer, T_Chain& chain, i32 place, T_CmdHandler passed) {
+    T_CmdEntry* event = nullptr;
+    chain.add(cmd_setEvent_Count(buffer, boards_of(CAR_MOT), 0, static_cast<u16>(place), &event));
+    event->pFn_AnsOK = passed;
+}
+
 // The travel is that of the yarn guides: the sensor CAR_INIT may lie beyond it.
-T_CmdEntry* cmd_LastStop(i32 buffer, u8 DirIndexMask) {
+void chain_LastStop(i32 buffer, T_Chain& chain) {
+    Beyond_Places = 0;
+    if (!Cnt.Adjusted) return;
     const i32 beyond = cnt_per_Inch() / 2;
-    return cmd_TravelStop(buffer, DirIndexMask ? std::min(get_CarPos_Min(), Cnt.Pos_Parked) - beyond
-                                               : get_CarPos_Max() + beyond);
+    const i32 place = CmdStruct[buffer].DirIndexMask ? std::min(get_CarPos_Min(), Cnt.Pos_Parked) - beyond
+                                                     : get_CarPos_Max() + beyond;
+    chain_Event(buffer, chain, place, [](T_CmdEntry*) {
+        Beyond_Places = 1;
+        return 0;
+    });
+    chain.add(cmd_TravelStop(buffer, place));
 }
 
 void note_Parked() {
@@ -133,9 +147,11 @@ void note_Parked() {
 // further on, or it parks, it goes on slowly. If the next pass isn't calculated yet, it stops here.
 static i32 manage_TravelStop(T_CmdEntry*) {
     send_Now([](i32 Build, T_Chain& chain) {
-        if (McState.Reversal == WaitNextBuffer) return chain_CarStop(Build, chain, get_Ramp_Mode());
+        if (McState.Reversal == WaitNextBuffer) {
+            Beyond_Places = 1; // perhaps the event that allows the next pass got lost
+            return chain_CarStop(Build, chain, get_Ramp_Mode());
+        }
         if (!is_Car_Moving() || Car_Speed.Current == 0) return;
-        chain.add(cmd_LastStop(Build, running_Pass().DirIndexMask));
         chain.add(cmd_Speed(Build, std::min<i16>(Car_Speed.Current, get_SlowSpeed()), get_Ramp_Auto()));
     });
     return 0;
@@ -145,16 +161,13 @@ void append_TravelStop(T_CmdEntry** tail) {
     const T_CmdStruct& pass = calc_Pass();
     const i32 buffer = CmdManage.CALC_CurrentIndex;
     const i16 speed = pass.pCarSpeed ? pass.pCarSpeed->Value.load() : i16{0};
-    if (speed <= get_SlowSpeed()) {
-        append_Cmd(tail, cmd_LastStop(buffer, pass.DirIndexMask));
-        return;
-    }
+    if (speed <= get_SlowSpeed()) return; // chain_LastStop is enough
     const i32 length = deceleration_length_carriage(speed);
     const i32 place = pass.DirIndexMask ? get_CarPos_Min() + length : get_CarPos_Max() - length;
-    T_CmdEntry* event = nullptr;
-    append_Cmd(tail, cmd_setEvent_Count(buffer, boards_of(CAR_MOT), 0, static_cast<u16>(place), &event));
-    event->pFn_AnsOK = manage_TravelStop;
-    append_Cmd(tail, cmd_TravelStop(buffer, place));
+    T_Chain chain;
+    chain_Event(buffer, chain, place, manage_TravelStop);
+    chain.add(cmd_TravelStop(buffer, place));
+    append_Cmd(tail, chain.pFirst);
 }
 
 // ---- Slowing down early, unless the next pass begins beyond the end of this one
@@ -270,6 +283,7 @@ static i32 manage_CarMvt_Extended() {
         if (T_CmdEntry* pCmd = move_End(Start)) pDecel = pCmd;
     }
     if (!Extended) return 0;
+    Beyond_Places = 0;
 
     const i32 Build = CmdManage.READ_BuildIndex;
     T_Chain chain;

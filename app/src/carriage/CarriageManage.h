@@ -21,10 +21,12 @@ i32 set_CarVel_Decel(T_CmdEntry*);           // slows down for the reversal or f
 i32 set_CarVel_Decel_Battery(T_CmdEntry*);   // slows down to the manual speed
 i32 set_CarVel_Trap(T_CmdEntry*);            // slows down for guides that leave or enter their traps
 
-// Appends a last safeguard to the pass being calculated: at the end of the travel the motor's board stops the carriage
-// by itself, in case the event for the end of the pass gets lost on the bus or the next pass comes too late.
+// The last safeguard: beyond the end of its travel the motor's board stops the carriage by itself, in case the event for
+// the end of the pass gets lost on the bus or the next pass comes too late. Then the lost event is asked for again, and
+// the pass ends there. Belongs to every command that drives the carriage through a pass.
+void chain_LastStop(i32 buffer, T_Chain& chain);
+// Appends to the pass being calculated where a fast carriage must slow down for that.
 void append_TravelStop(T_CmdEntry** tail);
-T_CmdEntry* cmd_LastStop(i32 buffer, u8 DirIndexMask); // the same for a slow carriage
 void note_Parked(); // outside runs: stores the count of a carriage at CAR_INIT; that stop must lie beyond it
 
 i16 deceleration_length_carriage(i16 Speed); // counts that the carriage needs to stop

@@ -56,9 +56,7 @@ T_CmdEntry* cmd_Car_Drive(i32 buffer) {
     const i16 Vel = Slow || !pass.pCarSpeed ? Car_Speed.Vel_Man.load() : pass.pCarSpeed->Value.load();
     T_Chain chain;
     chain.add(cmd_Car_Speed(buffer, pass.DirIndexMask, Vel, get_Ramp_Mode(), ANSWER_WANTED));
-    // The last stop of the pass is used up when the event for its end got lost and the carriage has run on to there.
-    // After the drive: beyond its place, this one stops the carriage at once.
-    if (Cnt.Adjusted) chain.add(cmd_LastStop(buffer, pass.DirIndexMask));
+    chain_LastStop(buffer, chain); // after the drive: beyond its place, it stops the carriage at once
     return chain.pFirst;
 }
 

@@ -194,17 +194,14 @@ static i32 stop_AtSensor(u64, u16, u16, T_MsgRecord*) {
     return 0;
 }
 
-// Stops the carriage behind the end of its way, in case the event there gets lost on the bus. Before the counter is
-// adjusted only the sensors at the ends of the bed can do this.
-static void chain_LastStop(i32 Buffer, T_Chain& chain) {
+// Before the counter is adjusted there is no last stop (CarriageManage.h): the sensors at the ends of the bed stop the
+// carriage instead.
+static void watch_Ends(i32 Buffer, T_Chain& chain) {
     const bool back = CmdStruct[Buffer].DirIndexMask;
     const u16 sensor = back ? CAR_INIT : CAR_END;
-    if (Cnt.Adjusted) {
-        chain.add(cmd_LastStop(Buffer, CmdStruct[Buffer].DirIndexMask));
-    } else if (component_exists(sensor)) {
-        chain.add(cmd_Watch(Buffer, sensor, 1, 0, ANSWER_WANTED, back ? POS_REVERSAL : POS_NOW));
-        Component[sensor].Callback = stop_AtSensor;
-    }
+    if (Cnt.Adjusted || !component_exists(sensor)) return;
+    chain.add(cmd_Watch(Buffer, sensor, 1, 0, ANSWER_WANTED, back ? POS_REVERSAL : POS_NOW));
+    Component[sensor].Callback = stop_AtSensor;
 }
 
 void add_ServicePass(void (*build)(i32 Buffer, T_Chain& chain)) {
@@ -214,7 +211,7 @@ void add_ServicePass(void (*build)(i32 Buffer, T_Chain& chain)) {
     init_Pass(CmdStruct[Next], running_Pass().DirIndexMask ^ 0x80);
     T_Chain chain;
     build(Next, chain);
-    chain_LastStop(Next, chain);
+    watch_Ends(Next, chain);
     send_pCmd(Next, chain.pFirst);
     CmdManage.READ_NextIndex = Next;
 }
@@ -246,11 +243,11 @@ static const T_CmdEntry* send(const T_ServiceMove& move) {
     cmd_Calibrate_SecurityIn(1, watches);
     CmdManage.CALC_CurrentIndex = 1;
     if (move.Out) move.Out(1, out);
-    chain_LastStop(1, out);
+    watch_Ends(1, out);
     CmdManage.CALC_CurrentIndex = 2;
     if (move.Back) {
         move.Back(2, back);
-        chain_LastStop(2, back);
+        watch_Ends(2, back);
     }
     pHeld = move.Home_First ? out.pFirst : nullptr;
     ExchangeLock lock; // the bus reader handles no answer before everything is set

@@ -23,8 +23,8 @@
 
 // ---- Which commands are repeated
 
-constexpr u8 ANY = 0xFF, HOME_MOTOR = 9, HOME_AND_MOVE = 13, FIND_PHASE = 18, FOLLOW_CARRIAGE = 19,
-             GUIDE_STATE = 20, COUNT_AT_NEEDLE = 0, SHOCK_ZONE = 5, RESET_LENGTH = 6;
+constexpr u8 ANY = 0xFF, REPORT_POSITION = 6, HOME_MOTOR = 9, HOME_AND_MOVE = 13, FIND_PHASE = 18,
+             FOLLOW_CARRIAGE = 19, GUIDE_STATE = 20, COUNT_AT_NEEDLE = 0, SHOCK_ZONE = 5, RESET_LENGTH = 6;
 // Milliseconds. QUICK: some exchanges wait only 100 ms, and a yarn guide that misses its stop soon reaches the end of
 // its rail. TRAVEL, HOMING: the answer comes when the motor has arrived.
 constexpr i32 NEVER = 0, QUICK = 50, NORMAL = 300, TRAVEL = 4000, HOMING = 10000;
@@ -54,6 +54,7 @@ static constexpr struct T_Rule {
 } Rules[] = {
     {MT_ERRORS, ANY, NORMAL},
     {MT_GENERIC_IN, ANY, QUICK},
+    {MT_GENERIC_EVENT, REPORT_POSITION, QUICK},
     {MT_GENERIC_OUT, SET_OUT, NEVER, 0, is_Inverted},
     {MT_GENERIC_OUT, STOP_MOTOR, NORMAL, REPEAT_ALWAYS, is_Carriage},
     {MT_GENERIC_OUT, STOP_MOTOR, QUICK, REPEAT_ALWAYS},
@@ -80,11 +81,11 @@ static constexpr struct T_Rule {
 };
 
 static T_Rule get_Rule(const T_MsgRecord& msg) {
-    // Commands for a carriage position aren't repeated: it may have been passed. Only watches of inputs are, at the end
-    // of the pass, because they are useful from then on, too.
-    const bool ended = McState.Reversal == WaitExtend && McState.CarMvt == CAR_MVT_STOP;
+    // Commands for a carriage position aren't repeated: it may have been passed. Only watches of inputs and reports of
+    // a position are, at the end of the pass, because they are useful from then on, too.
+    const bool ended = Beyond_Places || (McState.Reversal == WaitExtend && McState.CarMvt == CAR_MVT_STOP);
     const bool at_Once = is_Exchange() || msg.MT == MT_CONF || msg.NbP < 6 || msg.Word(4) == POS_NOW;
-    if (at_Once || (msg.MT == MT_ERRORS && ended))
+    if (at_Once || (ended && (msg.MT == MT_ERRORS || msg.MT == MT_GENERIC_EVENT)))
         for (const T_Rule& rule : Rules)
             if (rule.MT == msg.MT && (rule.Function == ANY || rule.Function == msg.FunctionNb()) &&
                 (!rule.Fits || rule.Fits(msg)))

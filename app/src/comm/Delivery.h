@@ -8,7 +8,8 @@
 //              inputs are sent again when the operator next starts the carriage.
 //   no answer  The command or its answer got lost. After a time limit the command is sent once more; the stop of a
 //              motor is repeated until it is answered. Never repeated: moves by a distance, which would be done twice,
-//              and commands for a carriage position, which may have been passed.
+//              and commands for a carriage position, which may have been passed. But when the carriage is beyond the
+//              end of its pass, the boards are asked again for the position events that didn't come.
 //   late       The board was only slow, and answers the repeated command, too: the second answer is ignored.
 //   doubled    The bus delivers an answer twice: only the first answer of each board counts.
 //   overtaken  The same component has got a newer command: the old one isn't repeated.
@@ -33,7 +34,8 @@ bool is_Late(const T_MsgRecord& answer); // to a command that was repeated or is
 inline Atomic<u32> Nb_Answers;           // awaited answers received since the start: a sign of progress
 
 // ---- Repeating commands. Bus reader.
-void repeat_Unanswered(); // call it again and again; any thread that waits for a stop calls it, too
+inline Atomic<u8> Beyond_Places; // the carriage has passed all places that the commands of its pass name
+void repeat_Unanswered();        // call it again and again; any thread that waits for a stop calls it, too
 // The operator starts the carriage: repeats what was refused. watches_Only: MAN was pressed while the power is off;
 // only watches are repeated, because the one for the return of the power may be among them.
 void repeat_Refused(bool watches_Only = false);
