@@ -35,7 +35,8 @@ static bool pulls_Standing() {
            (output_Level(TKDW_UP_MOT) != 0 || output_Level(TKDW_LOW_MOT) > holds);
 }
 
-// The run stands without an alarm, a question or a comment, and does not wait for MAN and AUTO. The comb may take 20 s to a mark.
+// The run stands without an alarm, a question or a comment, and does not wait for MAN and AUTO. The comb may take 20 s
+// to a mark.
 static bool stands_Silent() {
     if (!is_Machine_Running() || Work.First_Run || carriage_Speed() != 0) return false;
     const T_ComponentHandler served = ManAuto_Handler;

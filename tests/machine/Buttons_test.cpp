@@ -11,6 +11,7 @@
 #include "Carriage.h"
 #include "Panel.h"
 #include "carriage/Calibration.h"
+#include "carriage/CarriageRepos.h"
 #include "carriage/Restart.h"
 #include "machine/Machine_Fixture.h"
 #include "machine/Seeds.h"
@@ -32,10 +33,11 @@ T_Hand hands[NB_HANDS] = {{"press MAN", "release MAN"},     {"press AUTO", "rele
                           {"press CLOSE", "release CLOSE"}, {"press OPEN", "release OPEN"},
                           {"press STOP", "release STOP"},   {"cover open", "cover closed"}};
 bool in_Run;   // else on the way home
+bool by_Hand;  // repositioning: the carriage moves only while MAN is held
 bool busy;     // the hands are at work
 bool judged;   // the rule is checked
 i64 next_Hand; // time of the next press or release
-bool troubled; // answers get lost, or come late or twice
+bool troubled; // answers get lost, or come late or twice; the supply fails, the carriage hits something
 
 void tell(const std::string& what) {
     std::printf("%9.3f s  pass %3i  mode %i  %5.0f mm/s  %s\n", static_cast<double>(sim_Now()) / 1e6,
@@ -74,7 +76,15 @@ void expect(bool is_so, const char* what) {
     tell(told = what);
     ADD_FAILURE() << what;
 }
+void look_ByHand() {
+    const double before = limit;
+    limit = hands[MAN].on ? Car_Speed.Vel_Man * 10 + 5 : 0;
+    if (limit < before) limited = sim_Now();
+    expect(std::abs(carriage_Speed()) <= limit || sim_Now() - limited < 1300 * MS,
+           "the carriage moves, and MAN isn't held");
+}
 void look() {
+    if (by_Hand) return look_ByHand();
     const i64 now = sim_Now();
     if (!hands[MAN].counts || !hands[AUTO].counts || hands[COVER].on) both_Since = now;
     if (now - both_Since > 980 * MS) both_Until = now;
@@ -110,13 +120,36 @@ void all_Away() {
         if (hands[i].on) move_Hand(i);
 }
 void disturb() {
-    static constexpr const char* TROUBLES[] = {
-        "answer all lost 1", "answer all lost 2",     "answer all twice 2", "answer all 400 3",
-        "answer all 1200 5", "answer CAR_MOT lost 1", "answer CAR_MOT 900", "twice 10",
-        "silent CAR_MOT 1",  "fail all 5 1",          "silent all 1",       "fail CAR_MOT 5 1"};
+    static constexpr const char* TROUBLES[] = {"answer all lost 1",
+                                               "answer all lost 2",
+                                               "answer all twice 2",
+                                               "answer all 400 3",
+                                               "answer all 1200 5",
+                                               "answer CAR_MOT lost 1",
+                                               "answer CAR_MOT 900",
+                                               "twice 10",
+                                               "silent CAR_MOT 1",
+                                               "fail all 5 1",
+                                               "silent all 1",
+                                               "fail CAR_MOT 5 1",
+                                               "shock",
+                                               "cover open",
+                                               "supply fault",
+                                               "supply fault"};
     const char* what = TROUBLES[draw(std::size(TROUBLES))];
+    if (!in_Run && std::strcmp(what, "shock") == 0) return;
+    if (hands[COVER].on && std::strcmp(what, "cover open") == 0) return;
     tell(what);
     panel_Do(what);
+    if (std::strcmp(what, "cover open") == 0) // within the time of a few frames
+        sim_After(static_cast<i64>(1 + draw(20)) * MS / 2, [] {
+            if (!hands[COVER].on) panel_Do("cover closed");
+        });
+    if (std::strcmp(what, "supply fault") == 0)
+        sim_After((MS << draw(13)), [] {
+            tell("supply ok");
+            panel_Do("supply ok");
+        });
 }
 i64 act() {             // one press or release; returns the time until the next one, us
     static bool starts; // else it would hardly ever run
@@ -245,6 +278,9 @@ class Troubled : public Pressed {
     void SetUp() override {
         Pressed::SetUp();
         troubled = program && draw(2);
+        ALIM_FAULT_Ctrl = draw(2) != 0;
+        set_RunBattery_With(draw(2) != 0);
+        McState.Battery_With = draw(2) != 0;
     }
     bool may_Be(const std::string& line) const override {
         static constexpr const char* FORBIDDEN[] = {
@@ -303,6 +339,16 @@ TEST_F(Troubled, in_a_run) {
         return !judged;
     };
     ASSERT_TRUE(wait(see, 100));
+    if (draw(4) == 0) { // nobody comes for a while
+        tell("nobody");
+        operator_Key = KEY_NONE;
+        {
+            const Sim_Access access;
+            sim_After(300 * SECOND, [] { operator_Key = KEY_OK; });
+        }
+        pause(301000);
+        tell("somebody");
+    }
     for (i32 i = 0; i < 12 && !is_Idle(); ++i) {
         pause(1500);
         if (ErrState.Displayed) reset_AlarmConfirmation();
@@ -310,7 +356,9 @@ TEST_F(Troubled, in_a_run) {
         if (McState.CarMode == CAR_MODE_AUTO || hold_ManAuto())
             wait([] { return is_Idle() || McState.CarMode == CAR_MODE_STOP; }, 1500);
     }
-    ASSERT_TRUE(is_Idle()) << "the run doesn't end";
+    ASSERT_TRUE(is_Idle()) << "the run doesn't end: movement " << McState.CarMvt << ", reversal "
+                           << McState.Reversal << ", next buffer " << CmdManage.READ_NextIndex
+                           << ", answers awaited " << running_Pass().NbAns_Waited;
     tell("another run");
     Work.Pieces_ToDo = 1;
     Work.Pieces_Done = 0;
@@ -359,6 +407,38 @@ TEST_F(Troubled, in_a_service_movement) {
     EXPECT_EQ(0, ctrl_Adjust_Param_Car(0));
 }
 
+// The operator holds MAN until the carriage is at one end of the bed.
+TEST_F(Troubled, at_the_repositioning) {
+    by_Hand = true;
+    for (i32 i = 0; i < 3; ++i) {
+        sim_Panel("carriage " + std::to_string(50 + draw(500)));
+        McState.DirMask = draw(2) ? 0x80 : 0;
+        static i64 patience;
+        patience = clock_ms() + 90000;
+        get_Keycode = [] {
+            operator_Key = clock_ms() > patience ? KEY_ESC : KEY_OK;
+            return poll_Operator();
+        };
+        {
+            const Sim_Access access;
+            sim_After(static_cast<i64>(draw(3000)) * MS, [] { lay_Hands(false); });
+        }
+        const i32 status = ctrl_Car_Reposition();
+        tell("status " + std::to_string(status));
+        ASSERT_TRUE(wait([] { return !judged && !busy; }, 100));
+        sim_Panel("operator off");
+        pause(3000);
+        EXPECT_EQ(0, sim_Carriage_Speed());
+    }
+    tell("another one");
+    by_Hand = false;
+    sim_Panel("operator on");
+    get_Keycode = poll_Operator;
+    operator_Key = KEY_OK;
+    for (i32 i = 0; i < 2 && !sim_Input(CAR_INIT); ++i) ctrl_Car_Reposition();
+    EXPECT_EQ(1, sim_Input(CAR_INIT));
+}
+
 class Presses : public testing::TestWithParam<const char*> {};
 TEST_P(Presses, of_many_seeds) {
     i32 first = 1, last = 14;
@@ -373,4 +453,4 @@ TEST_P(Presses, of_many_seeds) {
 }
 INSTANTIATE_TEST_SUITE_P(All, Presses,
                          testing::Values("Pressed.on_the_way_home", "Pressed.in_a_run", "Troubled.in_a_run",
-                                         "Troubled.in_a_service_movement"));
+                                         "Troubled.in_a_service_movement", "Troubled.at_the_repositioning"));

@@ -118,8 +118,14 @@ TEST_F(Stops, a_lost_event_of_a_pass_is_asked_for_again) {
             lose(side, end, "lost 1");
             EXPECT_TRUE(wait([=] { return McState.DirMask != side && is_Car_Moving(); }, 8));
         }
-        lose(side, true,
-             "lost 2"); // the report from the end of the travel, too: the operator starts it again
+        // The operator stops the carriage where it waits for the next pass.
+        lose(side, false, "lost 1");
+        ASSERT_TRUE(sim_Wait([] { return McState.Reversal == WaitNextBuffer; }, 60000));
+        stop_Row();
+        press_Auto();
+        EXPECT_TRUE(wait([=] { return McState.DirMask != side && is_Car_Moving(); }, 8));
+        // The report from the end of the travel gets lost, too: the operator starts the carriage again.
+        lose(side, true, "lost 2");
         ASSERT_TRUE(wait([] { return sim_Carriage_Speed() == 0; }, 60));
         stop_Row();
         press_Auto();

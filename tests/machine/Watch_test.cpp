@@ -236,11 +236,11 @@ TEST_F(Watch, a_run_without_answers_ends_with_an_alarm) {
     }
 }
 
-// The carriage stands at the turn and waits for a lost answer. The operator keeps pressing MAN and AUTO, and gets an
-// alarm that names the board.
+// The carriage stands at the turn, and a board doesn't take the new direction. The operator keeps pressing MAN and
+// AUTO, and gets an alarm that names the board.
 TEST_F(Watch, pressed_buttons_do_not_hide_that_an_answer_is_missing) {
     pause(300);
-    sim_Panel("answer all lost");
+    sim_Panel("silent IO -1 0");
     ASSERT_TRUE(wait(carriage_Turns, 60));
     stop_Row();
     sim_Panel("operator on");
@@ -264,8 +264,9 @@ TEST_F(Machine, the_next_panel_begins_without_an_answer) {
 }
 
 TEST_F(Watch, a_run_can_end_while_the_alarm_of_a_lost_command_is_shown) {
-    sim_Panel("silent IO 1");
+    sim_Panel("silent IO -1 0");
     expect_Stop("(32) :  - ");
+    sim_Panel("mend");
     ctrl_Run_Stop(); // the alarm stays unanswered
     expect_End();
 }

@@ -126,13 +126,13 @@ static void chain_Event(i32 buffer, T_Chain& chain, i32 place, T_CmdHandler pass
 
 // The travel is that of the yarn guides: the sensor CAR_INIT may lie beyond it.
 void chain_LastStop(i32 buffer, T_Chain& chain) {
-    Beyond_Places = 0;
+    At_LastStop = 0;
     if (!Cnt.Adjusted) return;
     const i32 beyond = cnt_per_Inch() / 2;
     const i32 place = CmdStruct[buffer].DirIndexMask ? std::min(get_CarPos_Min(), Cnt.Pos_Parked) - beyond
                                                      : get_CarPos_Max() + beyond;
     chain_Event(buffer, chain, place, [](T_CmdEntry*) {
-        Beyond_Places = 1;
+        At_LastStop = 1;
         return 0;
     });
     chain.add(cmd_TravelStop(buffer, place));
@@ -147,10 +147,7 @@ void note_Parked() {
 // further on, or it parks, it goes on slowly. If the next pass isn't calculated yet, it stops here.
 static i32 manage_TravelStop(T_CmdEntry*) {
     send_Now([](i32 Build, T_Chain& chain) {
-        if (McState.Reversal == WaitNextBuffer) {
-            Beyond_Places = 1; // perhaps the event that allows the next pass got lost
-            return chain_CarStop(Build, chain, get_Ramp_Mode());
-        }
+        if (McState.Reversal == WaitNextBuffer) return chain_CarStop(Build, chain, get_Ramp_Mode());
         if (!is_Car_Moving() || Car_Speed.Current == 0) return;
         chain.add(cmd_Speed(Build, std::min<i16>(Car_Speed.Current, get_SlowSpeed()), get_Ramp_Auto()));
     });
@@ -283,7 +280,6 @@ static i32 manage_CarMvt_Extended() {
         if (T_CmdEntry* pCmd = move_End(Start)) pDecel = pCmd;
     }
     if (!Extended) return 0;
-    Beyond_Places = 0;
 
     const i32 Build = CmdManage.READ_BuildIndex;
     T_Chain chain;

@@ -178,7 +178,7 @@ static i32 get_LongestPass() { // ms for the whole travel at the present speed
 // reversal is complete.
 static bool is_Turn_Held(const T_CmdStruct& pass) {
     if (McState.Reversal == WaitEvent2Accel) return pass.NbAns_BeforeAccel != 0;
-    return carriage_Turns() && !McState.Break_Reached && pass.NbAns_Waited != 0;
+    return McState.Reversal != NoReversal && !McState.Break_Reached && pass.NbAns_Waited != 0;
 }
 
 // How many milliseconds the present state may last; 0 = any time.

@@ -14,6 +14,7 @@
 #include "records/Alarms.h"
 #include "records/Bus.h"
 #include "records/Knitting.h"
+#include "records/Machine.h"
 #include "records/McState.h"
 #include "records/Trouble.h"
 #include "records/Work.h"
@@ -32,6 +33,10 @@ constexpr i32 NEVER = 0, QUICK = 50, NORMAL = 300, TRAVEL = 4000, HOMING = 10000
 // Conditions of the table below.
 static bool is_Inverted(const T_MsgRecord& out) { return out.pP[6] == 2; }
 static bool is_Carriage(const T_MsgRecord& motor) { return motor.Word(2) == CAR_MOT; }
+// A slow carriage stands within 50 ms. Without the command it would soon run from its sensor into the buffer behind.
+static bool brakes_Long(const T_MsgRecord& stop) {
+    return is_Carriage(stop) && Car_Speed.Current > Car_Speed.Vel_Man;
+}
 static bool is_Zero(const T_MsgRecord& speed) { return speed.Word(7) == 0; }
 static bool is_Saved(const T_MsgRecord& state) { return state.pP[6] != 0; } // 0: the guide is moved back
 static bool is_Absolute(const T_MsgRecord& move) { return !(move.pP[11] & 1); }
@@ -54,9 +59,9 @@ static constexpr struct T_Rule {
 } Rules[] = {
     {MT_ERRORS, ANY, NORMAL},
     {MT_GENERIC_IN, ANY, QUICK},
-    {MT_GENERIC_EVENT, REPORT_POSITION, QUICK},
+    {MT_GENERIC_EVENT, REPORT_POSITION, QUICK, REPEAT_ALWAYS},
     {MT_GENERIC_OUT, SET_OUT, NEVER, 0, is_Inverted},
-    {MT_GENERIC_OUT, STOP_MOTOR, NORMAL, REPEAT_ALWAYS, is_Carriage},
+    {MT_GENERIC_OUT, STOP_MOTOR, NORMAL, REPEAT_ALWAYS, brakes_Long},
     {MT_GENERIC_OUT, STOP_MOTOR, QUICK, REPEAT_ALWAYS},
     {MT_GENERIC_OUT, SET_SPEED, QUICK, 0, is_Zero},
     {MT_GENERIC_OUT, SET_SPEED, QUICK, STARTS_MOTION},
@@ -80,12 +85,18 @@ static constexpr struct T_Rule {
     {MT_CONF, ANY, NORMAL},
 };
 
+// The carriage has passed every place that the commands of the running pass name.
+static bool is_Pass_Over() {
+    const T_Reversal step = McState.Reversal;
+    return step == WaitNextBuffer || (step == WaitExtend && McState.CarMvt == CAR_MVT_STOP) ||
+           (step == NoReversal && At_LastStop && is_Car_Moving());
+}
+
 static T_Rule get_Rule(const T_MsgRecord& msg) {
     // Commands for a carriage position aren't repeated: it may have been passed. Only watches of inputs and reports of
     // a position are, at the end of the pass, because they are useful from then on, too.
-    const bool ended = Beyond_Places || (McState.Reversal == WaitExtend && McState.CarMvt == CAR_MVT_STOP);
     const bool at_Once = is_Exchange() || msg.MT == MT_CONF || msg.NbP < 6 || msg.Word(4) == POS_NOW;
-    if (at_Once || (ended && (msg.MT == MT_ERRORS || msg.MT == MT_GENERIC_EVENT)))
+    if (at_Once || ((msg.MT == MT_ERRORS || msg.MT == MT_GENERIC_EVENT) && is_Pass_Over()))
         for (const T_Rule& rule : Rules)
             if (rule.MT == msg.MT && (rule.Function == ANY || rule.Function == msg.FunctionNb()) &&
                 (!rule.Fits || rule.Fits(msg)))

@@ -34,8 +34,9 @@ bool is_Late(const T_MsgRecord& answer); // to a command that was repeated or is
 inline Atomic<u32> Nb_Answers;           // awaited answers received since the start: a sign of progress
 
 // ---- Repeating commands. Bus reader.
-inline Atomic<u8> Beyond_Places; // the carriage has passed all places that the commands of its pass name
-void repeat_Unanswered();        // call it again and again; any thread that waits for a stop calls it, too
+// The carriage has come to the last stop of its travel (carriage/CarriageManage.h).
+inline Atomic<u8> At_LastStop;
+void repeat_Unanswered(); // call it again and again; any thread that waits for a stop calls it, too
 // The operator starts the carriage: repeats what was refused. watches_Only: MAN was pressed while the power is off;
 // only watches are repeated, because the one for the return of the power may be among them.
 void repeat_Refused(bool watches_Only = false);
