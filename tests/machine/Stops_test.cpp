@@ -743,6 +743,22 @@ TEST_F(Supply, a_saved_panel_does_not_go_on_in_another_version_of_its_program) {
     EXPECT_EQ(0, get_SavedPanel_State());
 }
 
+// That version has the saved pass, but on other needles.
+TEST_F(Supply, a_saved_panel_does_not_go_on_in_a_wider_version_of_its_program) {
+    set_RunBattery_With(1);
+    knit_Until_Fault();
+    ASSERT_TRUE(wait(is_Idle, 60));
+    sim_Panel("supply ok");
+    pause(1000);
+    EXPECT_TRUE(hmi_manage_Saved_Panel(RUN_KNIT)); // the operator agrees to continue it
+    EXPECT_EQ(0, begin_Saved_Panel(RUN_KNIT));
+    EXPECT_EQ(1, get_SavedPanel_State());
+    current_Sample().Article1_Right += 20;
+    EXPECT_TRUE(hmi_manage_Saved_Panel(RUN_KNIT)); // the operator gives it up
+    EXPECT_EQ(0, begin_Saved_Panel(RUN_KNIT));
+    EXPECT_EQ(0, get_SavedPanel_State());
+}
+
 // A hand or a cover stops the carriage on its last way on battery.
 TEST_F(Supply, a_panel_is_saved_only_if_the_stopped_carriage_is_sent_home) {
     set_RunBattery_With(1);

@@ -332,9 +332,19 @@ static bool find_Saved_Pass() {
     return get_Next_Traverse();
 }
 
-// Whether the loaded program contains the saved pass: it may be another version with the same name.
+// Whether the fabric of the saved pass is that of the loaded program.
+static bool has_Saved_Fabric() {
+    const T_SampleData& program = current_Sample();
+    const T_Course& saved = Work.Saved_Course;
+    if (saved.MultiArticle != program.MultiArticle) return false;
+    return saved.Art1_First == program.Article1_Left && saved.Art1_Last == program.Article1_Right &&
+           (!saved.MultiArticle ||
+            (saved.Art2_First == program.Article2_Left && saved.Art2_Last == program.Article2_Right));
+}
+
+// Whether the saved pass is one of the loaded program, which may be another version with the same name.
 static bool holds_Saved_Pass() {
-    if (Package.Batch && !Reload_Panel(Sample.Current)) return false;
+    if (!has_Saved_Fabric() || (Package.Batch && !Reload_Panel(Sample.Current))) return false;
     get_First_Traverse();
     return find_Saved_Pass();
 }
