@@ -13,16 +13,23 @@ static void clear_Zone(i16& start, i16& length) {
     if (length != 0) length = 0;
 }
 
+// In a batch all panels count: the zones hold for the whole garment, or not at all.
+static bool has_Articles() {
+    if (!Package.Batch) return is_Sample_MultiArticle(0);
+    const T_SampleData* panels = Sample.Data + 1;
+    return std::any_of(panels, panels + Package.Nb,
+                       [](const T_SampleData& data) { return data.MultiArticle; });
+}
+
 i32 check_cut_bounds() {
     T_Sample& s = Sample;
     if (s.Cut_Start_1 < 1 || s.Cut_Length_1 < 1) clear_Zone(s.Cut_Start_1, s.Cut_Length_1);
     if (s.Cut_Start_2 < 1 || s.Cut_Length_2 < 1) clear_Zone(s.Cut_Start_2, s.Cut_Length_2);
-    const i32 articles = is_Sample_MultiArticle(Sample.Current);
-    const bool allowed = !articles && !(Comb.With && Comb.Type == 1);
+    const bool allowed = !has_Articles() && !(Comb.With && Comb.Type == 1);
     if (!allowed) clear_Zone(s.Cut_Start_1, s.Cut_Length_1);
     if (!allowed || s.Cut_Start_2 <= s.Cut_Start_1 + s.Cut_Length_1)
         clear_Zone(s.Cut_Start_2, s.Cut_Length_2);
-    return articles;
+    return is_Sample_MultiArticle(Sample.Current);
 }
 
 i32 is_cut_enabled() {
