@@ -5,6 +5,7 @@
 #include "devices/Device.h"
 #include "exec/sequences/Bounds.h"
 #include "machine/Machine_Fixture.h"
+#include "program/Cut.h"
 #include "program/Order.h"
 #include "program/Package.h"
 #include "program/Placement.h"
@@ -595,6 +596,66 @@ TEST_F(ThreeSystems, RefuseABatchWhileOldFabricIsInTheWay) {
     ASSERT_TRUE(wait(is_Idle, 4000));
     EXPECT_EQ(1, Work.Pieces_Done);
 }
+
+// Older fabric hangs beside both pieces of the first panel, so the record has one range. Both are knitted off before the
+// next panel; with more fabric the guides would have no room for that, and the start is refused.
+TEST_F(ThreeSystems, KnitOffBothPiecesBesideOldFabric) {
+    static std::string said;
+    get_Keycode = [] {
+        said += Screen.Comment.Text;
+        return poll_Operator();
+    };
+    may_Notice = KNITTED_OFF;
+    load_Batch("cardigan");
+    YG_All.Selvedge_First = 11;
+    YG_All.Selvedge_Next = 20;
+    Adapt.Param.Nb_Systems = 3;
+    Adapt.Param.YGs[1] = 2;
+    Adapt.Param.YGs[2] = 5;
+    Package.Panel[1].Current = 1;
+    choose_Panel_Left();
+    ASSERT_EQ(2, Package.Current);
+    Press_Off_Set_Bounds(588, 157, 0);
+    Work.Pieces_ToDo = 2;
+    u16 slot = 0;
+    EXPECT_EQ(KEY_ROOT, work_Run_Knit_Start(RUN_KNIT, &slot));
+    EXPECT_NE(said.npos, said.find("Back: ")) << said;
+    Press_Off_Set_Bounds(470, 157, 0);
+    knit_Loaded(2);
+    ASSERT_TRUE(wait([] { return Package.Panel[1].Done || is_Idle(); }, 4000));
+    EXPECT_EQ(panel_Needles(1), sim_Fabric());
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait(is_Idle, 100));
+}
+
+// Needles can't be cut out of a panel with two pieces. The other panels of its batch then keep theirs, too.
+TEST_F(ThreeSystems, CutNoNeedlesOutOfABatchWithTwoPieces) {
+    load_Batch("cardigan");
+    Sample.Cut_Start_1 = 11;
+    Sample.Cut_Length_1 = 10;
+    EXPECT_EQ(0, is_cut_enabled());
+    EXPECT_EQ(0, Sample.Cut_Start_1);
+}
+
+// Guides without motors can't lead from one piece to two.
+using SolenoidGuides = OnMachine<const char*>;
+TEST_P(SolenoidGuides, RefuseABatchWithTwoPiecesSideBySide) {
+    static std::string said;
+    get_Keycode = [] {
+        said += Screen.Comment.Text;
+        return poll_Operator();
+    };
+    load_Batch("waistcoat");
+    T_SampleData& back = Sample.Data[2];
+    back.MultiArticle = 1;
+    back.Article1_Right = 60;
+    back.Article2_Left = 101;
+    back.Article2_Right = 160;
+    u16 slot = 0;
+    EXPECT_EQ(KEY_ROOT, work_Run_Knit_Start(RUN_KNIT, &slot));
+    EXPECT_NE(said.npos, said.find("Back: ")) << said;
+}
+INSTANTIATE_TEST_SUITE_P(All, SolenoidGuides, testing::Values("solenoid_guides"));
 
 // The machine is stopped in the first passes of a transition, which only move guides. It knows what hangs on its
 // needles, and an automatic start leads to the next panel.

@@ -38,7 +38,6 @@
 #include <algorithm>
 #include <cstdio>
 #include <memory>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -99,9 +98,11 @@ i32 Manage_Panel(i16 oldPanel, i16 newPanel) {
 
 // ---- What is knitted next
 
-// Two articles, before or after, take an automatic start from panel to panel.
-static bool is_Start_Needed() {
-    return is_Sample_MultiArticle(Sample.Current) || is_PressOff_Bounds_MultiArticle();
+// Two articles, before or after, take an automatic start from panel to panel. Beside older fabric they are recorded as
+// one range: the old panel tells that there are two.
+static bool is_Start_Needed(i16 oldPanel) {
+    return is_Sample_MultiArticle(Sample.Current) || is_PressOff_Bounds_MultiArticle() ||
+           (oldPanel > 0 && is_Sample_MultiArticle(oldPanel));
 }
 
 // Writes the program that leads to the panel into the work area. 1 written, 0 nothing to do, -1 the panel
@@ -112,7 +113,7 @@ static i32 generate_Transition(i32 transition, i16 oldPanel, i16 newPanel, u8* a
     const auto written = [&](i32 result) { return !*abort && result && NbDEZSequences() > 0; };
     switch (transition) {
     case TRANSITION_PANELS:
-        if (!is_Start_Needed()) return written(Create_Adaptation(oldPanel, newPanel, abort));
+        if (!is_Start_Needed(oldPanel)) return written(Create_Adaptation(oldPanel, newPanel, abort));
         if (!written(AutoStart(RUN_ARTICLES, abort))) break;
         Adapt.New_Slot = newPanel;
         set_FloatParam_Adapt();
@@ -280,18 +281,13 @@ void Wait_Adapt_to_Panel(i32 transition) {
 
 // ---- Before the run of a batch
 
-// The current panel's guides stand beside it when it is knitted, the others at their waiting places or in their traps.
-static void expect_Guides(const T_Fabric& work) {
-    const T_SampleData& program = current_Sample();
+static void expect_Guide(i32 guide, i32 pos) { YG[guide].Pos_EndOfWork = YG[guide].Pos_Saved = i16(pos); }
+
+// The guides that the current panel doesn't need wait where the transition has sent them, or in their traps.
+static void expect_Waiting_Guides() {
     for (i32 i = 1; i <= YG_All.Nb; i++) {
-        const T_SampleYG& guide = program.YG[i];
-        i16 pos = YG[i].Mot.Pos;
-        if (guide.Used && !guide.Second)
-            pos = needle_Pos(guide.Last_Row ? without_Cut(i16(guide.Last_Needle)) + program.Bed_Offset
-                                            : right_of(work.First + (YG[i].Right ? 0 : work.Offset), 0));
-        else if (!Adapt.Free_YGs[i] && Adapt.Park_Pos[i] != -1)
-            pos = needle_Pos(Adapt.Park_Pos[i]);
-        YG[i].Pos_EndOfWork = YG[i].Pos_Saved = pos;
+        const bool waits = !Adapt.Free_YGs[i] && Adapt.Park_Pos[i] != -1;
+        expect_Guide(i, waits ? needle_Pos(Adapt.Park_Pos[i]) : YG[i].Mot.Pos);
     }
 }
 
@@ -304,7 +300,10 @@ static void expect_Panel() {
     T_Fabric work{first, last};
     if (first_2) work = {first, last, first_2 - first, last_2 - first_2 - (last - first)};
     expect_Fabric(work);
-    expect_Guides(work);
+    const T_SampleData& program = current_Sample();
+    for (i32 i = 1; i <= YG_All.Nb; i++)
+        if (program.YG[i].Used && !program.YG[i].Second)
+            expect_Guide(i, needle_Pos(without_Cut(i16(program.YG[i].Last_Needle)) + program.Bed_Offset));
     Racking.Pos = current_Sample().Racking_End;
 }
 
@@ -321,10 +320,13 @@ static T_Obstacle try_Transition(i16 oldPanel) {
     describe_Panel(Sample.Current);
     init_Adaptation_Struct();
     T_Obstacle obstacle;
-    if (is_Start_Needed())
+    if (is_Start_Needed(oldPanel)) {
         obstacle.Comment = find_Start_Obstacle();
-    else
+        note_Free_Guides(true);
+    } else {
         write_Adaptation(oldPanel, Sample.Current, &obstacle.Comment);
+        expect_Waiting_Guides();
+    }
     if (!obstacle.Comment) obstacle = find_Obstacle(farthest_Racking());
     free_Adaptation();
     return obstacle;
@@ -333,9 +335,10 @@ static T_Obstacle try_Transition(i16 oldPanel) {
 // Goes through the batch as the run will do it, without knitting, and ends at the first obstacle, with its panel as the
 // current one. Changes the records.
 static T_Obstacle rehearse_Batch() {
-    std::set<std::pair<i16, i16>> tried;
     Adapt.Old_Valid = 0;
-    // The third cycle is like the second one.
+    for (i32 i = 1; i <= YG_All.Nb; i++) expect_Guide(i, YG[i].Mot.Pos);
+    i16 before = 0;
+    // The third cycle is like the second one, and the third piece of a panel like its second one.
     for (i32 cycles = std::clamp<i32>(Work.Pieces_ToDo, 1, 2);;) {
         const i16 old = Sample.Current;
         T_Obstacle obstacle = find_Obstacle(current_Sample().Racking);
@@ -344,9 +347,10 @@ static T_Obstacle rehearse_Batch() {
         Package.Panel[old].Current++;
         if (choose_Next_Panel() && --cycles == 0) return {};
         if (Adapt.Comb_Panel) continue; // there are no transitions
-        if (tried.insert({old, Sample.Current}).second) obstacle = try_Transition(old);
+        if (old != Sample.Current || old != before) obstacle = try_Transition(old);
+        before = old;
         if (obstacle.Comment) return obstacle;
-        if (is_Start_Needed()) Press_Off_Set_Bounds(0, 0, 0); // it removes old fabric beside the panel
+        if (is_Start_Needed(old)) Press_Off_Set_Bounds(0, 0, 0); // it removes old fabric beside the panel
     }
 }
 

@@ -129,6 +129,8 @@ static void apply_Start_Directive(const T_Directive& directive) {
     case DIR_START:
         yg->Start_Left = u16(a2 + data.Bed_Offset);
         yg->Start_Right = u16(a3 + data.Bed_Offset);
+        // The next piece begins there: a program that doesn't say where it leaves the guide leaves it there, too.
+        if (!yg->Last_Row) yg->Last_Needle = u16(a1 <= YG_All.Nb_R ? a2 : a3);
         yg->Start_Left_Cnt = u16(needle_Pos(yg->Start_Left));
         yg->Start_Right_Cnt = u16(needle_Pos(yg->Start_Right));
         break;

@@ -128,15 +128,15 @@ static bool is_Any_MultiArticle() {
     return is_Sample_MultiArticle(Sample.Current) || is_PressOff_Bounds_MultiArticle();
 }
 
-// Between two panels of a batch.
+// Between two panels of a batch, whose places are known since the start of the run.
 static bool start_Panel(T_AutoStart* start) {
-    if (calc_Sample_Offset()) return false;
     for (i32 g = 1; g <= YG_All.Nb; g++) {
         const T_SampleYG& guide = current_Sample().YG[g];
         Adapt.Free_YGs[g] = !guide.Used || guide.Second;
     }
-    if (is_SameType_Current_Last_PanelMA(Sample.Current)) return Autostart_Adapt_MA_2_MA(start, 1);
-    return !is_Any_MultiArticle() || Autostart_Adapt_MA_2_Normal(start, 1, Old_Panel_With_Comb());
+    return is_SameType_Current_Last_PanelMA(Sample.Current)
+               ? Autostart_Adapt_MA_2_MA(start, 1)
+               : Autostart_Adapt_MA_2_Normal(start, 1, Old_Panel_With_Comb());
 }
 
 static bool start_Program(T_AutoStart* start) {
@@ -182,7 +182,7 @@ static bool write_Passes(T_AutoStart* start, i32 kind) {
     put_Right_First();
     set_Mot_EnableTorque_Static(RACK_MOT, 1);
     if (!init_Racking()) return false;
-    if (!YG_All.With_Motor) return start_Solenoid(start, kind);
+    if (!YG_All.With_Motor && kind != RUN_ARTICLES) return start_Solenoid(start, kind);
     switch (kind) {
     case RUN_AUTOSTART_7: return start_Program(start);
     case RUN_ARTICLES: return start_Panel(start);
@@ -201,12 +201,12 @@ bool disp_Unmanaged_YarnGuide(const u8* unmanaged, u32 buttons) {
 }
 
 i32 find_Start_Obstacle() {
-    if (!YG_All.With_Motor) return 0;
     T_AutoStart start;
     read_Positions(start.Positions);
     std::fill_n(Adapt.Busy_YGs, YG_MAX, u8{0});
-    put_Right_First();
-    return start_Panel(&start) ? 0 : start.Refused;
+    if (!start_Panel(&start)) return start.Refused;
+    for (i32 g = 1; g <= YG_All.Nb; g++) YG[g].Pos_EndOfWork = YG[g].Pos_Saved = start.Positions[g];
+    return 0;
 }
 
 i32 AutoStart(i32 kind, u8* abort) {

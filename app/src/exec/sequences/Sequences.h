@@ -13,6 +13,7 @@
 // abort: set when the run can't go on; may be null.
 i32 AutoStart(i32 kind, u8* abort);
 // Tries the start of kind RUN_ARTICLES without moving or asking anything. 0, or the comment that says why it is refused.
+// Changes the recorded positions of the guides to those that it would lead to.
 i32 find_Start_Obstacle();
 u8 is_Autostart_Available();
 // An automatic start before the first piece of a run: asks the operator for it, if the settings say so.

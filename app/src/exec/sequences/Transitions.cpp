@@ -156,6 +156,7 @@ bool Autostart_Adapt_MA_2_Normal(T_AutoStart* start, u8 adapt, u8 no_press_off) 
     const T_Articles old = fabric.First <= 0 ? T_Articles{coming.First, last_Needle(coming)} : fabric;
     i16* const positions = start->Positions;
     i32* const parity = &start->Parity;
+    if (!YG_All.With_Motor) return refuse(start, TXT_MULTI_ARTICLE_NEEDS);
     if (last_Needle(old) > Mc.NbNeedles) return refuse(start, TXT_NO_START_RANGE_UNKNOWN);
     if (!is_Racking_Small()) return refuse(start, TXT_NO_START_FROM_RACKING);
     T_PressOnParam param = PressOn;
@@ -209,6 +210,7 @@ bool Autostart_Adapt_MA_2_MA(T_AutoStart* start, u8 adapt) {
                both.Last_2 == work.Last_2;
     };
     if (adapt && is_All(old) && is_All(coming)) return true;
+    if (!YG_All.With_Motor) return refuse(start, TXT_MULTI_ARTICLE_NEEDS);
     if (!fit) return refuse(start, TXT_NO_ROOM_FOR_GUIDES);
 
     T_PressOnParam param = PressOn;
