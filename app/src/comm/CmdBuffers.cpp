@@ -220,9 +220,9 @@ static void free_Feeder(T_YF_Pass& feeder) {
 }
 
 static void free_Pass(T_CmdStruct& buffer) {
+    static_cast<T_PassRequests&>(buffer) = {};
     buffer.Kind = 0;
     buffer.pCarSpeed = nullptr;
-    buffer.D29_Delay = buffer.D29_Speed = 0;
     buffer.D29_idxDelayedAction = buffer.Greasing_Index = -1;
     buffer.pTkDw_Up = nullptr;
     buffer.TkDw_Open = 0;
@@ -233,10 +233,8 @@ static void free_Pass(T_CmdStruct& buffer) {
     buffer.Racking = {};
     for (i32 g = 1; g <= YG_All.Nb; ++g) free_Guide(buffer, g);
     for (i32 s = 0; s < System.Nb; ++s) free_System(buffer.S[s]);
-    for (u8& relay : buffer.Relay_Z) relay = 0;
     for (T_YF_Pass& feeder : buffer.YF) free_Feeder(feeder);
     buffer.Elem_Nb = 0;
-    buffer.BreakPoint = 0;
     buffer.Needle_R = buffer.Needle_L = -1;
     buffer.RowNum = 0;
     buffer.Row_Max = 0;

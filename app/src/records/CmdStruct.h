@@ -164,14 +164,21 @@ struct T_LoadUpRange {
     u8 Set = 0;
 };
 
+// What the directives of a pass ask of the devices. free_CmdStruct sets all of it back to these values: fields of new
+// directives belong here.
+struct T_PassRequests {
+    i16 D29_Delay = 0, D29_Speed = 0; // temporary take-down speed: seconds (0 none), speed
+    u8 Relay_Z[4] = {};               // entries 1 to 3: 1 = on
+    Atomic<u8> BreakPoint;            // stop before this pass
+};
+
 // One command buffer. "free:" gives the value after free_CmdStruct where it differs from the initial value; "kept" =
 // free_CmdStruct doesn't touch the field.
-struct T_CmdStruct : T_Course {
+struct T_CmdStruct : T_Course, T_PassRequests {
     u8 DirIndexMask = 0x80; // 0 to the left, 0x80 to the right; or'ed into every command index; kept
     i32 Dir = -1;           // +1 for mask 0, -1 for 0x80; kept
     Atomic<u8> Kind;        // STEP_... of the program step (program/Image.h)
-    T_ModDefParam* pCarSpeed = nullptr; // M edits the value
-    i16 D29_Delay = 0, D29_Speed = 0;   // temporary take-down speed: seconds (0 none), speed
+    T_ModDefParam* pCarSpeed = nullptr;                         // M edits the value
     Atomic<i32> D29_idxDelayedAction = -1, Greasing_Index = -1; // slots of pending delayed actions
     T_ModDefParam* pTkDw_Up = nullptr;                          // upper take-down speed, null = no command
     u8 TkDw_Open = 0;                                           // open the take-down rollers at the start
@@ -191,14 +198,12 @@ struct T_CmdStruct : T_Course {
         Trap_Mvt[YG_MAX] = {}; // FromTrap_Request and Trap.Mvt before or in the pass; kept
     T_YG YG_Copy[YG_MAX];      // guide records after the pass; kept
     T_CmdSystem S[3];          // per knitting system
-    u8 Relay_Z[4] = {};
     T_YF_Pass YF[13];
     i32 Elem_Nb = 0;
     struct { // zones of the pass in which air blows; kept
         i16 From, To, From_Cnt, To_Cnt;
         i32 Kind; // 1 on the yarns, 2 cleaning, 0 done
     } Elem[3] = {};
-    Atomic<u8> BreakPoint; // stop before this pass
 
     // Snapshots for the saved panel and the screens, taken before and after the pass; kept.
     T_Repeat Repeats[2]; // cursor levels one and two above the current
