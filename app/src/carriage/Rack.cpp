@@ -332,7 +332,7 @@ static i32 hmi_Rack_Loop(i16 distance, u16 stopKey) {
 static i32 test_Reference() {
     i16 value = 0;
     const i32 status = init_Rack(&value);
-    confirm_Lost_Steps(value);
+    if (status == 0) confirm_Lost_Steps(value);
     return status;
 }
 

@@ -73,7 +73,7 @@ i32 set_Out_Checked(u16 component, u8 state);
 // Stores a stepper motor's new offset with its component and sends it to its board. Outside runs the motor then goes
 // home and to `rest`, so that the offset takes effect. 0, or the status of the move that failed.
 i32 change_Motor_Offset(u16 motor, i16 offset, i16 rest, u16 velocity, u8 ramp);
-void confirm_Lost_Steps(i16 steps); // shown after a homing by hand
+void confirm_Lost_Steps(i16 steps); // shown after a homing by hand that succeeded
 
 // Page of a menu entry that initialises a device: shows the title, runs `init`, and waits for the operator when it
 // fails. `menu`: text of the menu that the entry stands in. Returns KEY_ESC.

@@ -359,11 +359,10 @@ struct T_LoadUpTest {
         if (!component_exists(motor.ID_Cmd)) return;
         Torque = true;
         i16 lost = 0;
-        i32 status = init_Mot_Static(motor.ID_Cmd, 1, &lost);
-        if (status == 0) {
-            sleep_ms(500);
-            status = move(motor, bound_Pos_LoadUp_Mot(0, motor.Offset), 0);
-        }
+        if (const i32 status = init_Mot_Static(motor.ID_Cmd, 1, &lost); status != 0)
+            return report(status, motor);
+        sleep_ms(500);
+        const i32 status = move(motor, bound_Pos_LoadUp_Mot(0, motor.Offset), 0);
         confirm_Lost_Steps(lost);
         report(status, motor);
     }
