@@ -727,23 +727,24 @@ TEST_F(Machine, AGuideWaitsBesideAWiderPanel) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// The distance of the guides from the fabric is set to its maximum: at both ends of the bed the traps limit it.
+// The distance of the guides from the fabric is set to its maximum: at both ends of the bed the traps limit it. The
+// second run begins with the guides where the first one has left them, at the other end.
 using EndsOfTheBed = OnMachine<const char*>;
 TEST_P(EndsOfTheBed, LeadFromPanelToPanel) {
     may_Notice = KNITTED_OFF + std::string("|the machine believes"); // the first piece still hangs there
-    load_Batch("waistcoat");
+    load_Batch(std::string(GetParam()) == "weaving_guides" ? "blanket" : "waistcoat");
     YG_All.Selvedge_First = YG_All.Selvedge_Next = 20;
     Adapt.Param.Nb_Systems = 2;
     Adapt.Param.YGs[1] = 2;
     Sample.Centered = 0;
     for (const i32 place : {0, Mc.NbNeedles - 200}) {
         Sample.Offset = static_cast<u16>(place);
-        knit_Loaded(1);
+        knit_Loaded(2);
         ASSERT_TRUE(wait(is_Idle, 4000));
-        EXPECT_EQ(1, Work.Pieces_Done) << place;
+        EXPECT_EQ(2, Work.Pieces_Done) << place;
     }
 }
-INSTANTIATE_TEST_SUITE_P(All, EndsOfTheBed, testing::Values("", "gauge_5"));
+INSTANTIATE_TEST_SUITE_P(All, EndsOfTheBed, testing::Values("", "gauge_5", "weaving_guides"));
 
 // The same on every kind of machine.
 using AnyMachine = OnMachine<const char*>;

@@ -41,6 +41,12 @@
 #include <string>
 #include <vector>
 
+static bool is_In_Trap(const T_YG& guide) {
+    const T_End end = end_Of(side_Of(guide));
+    return YG_All.With_Motor ? is_Past(end.Side, guide.Pos_EndOfWork, end.trap_Limit())
+                             : guide.State == YG_IN_TRAP;
+}
+
 // Updates Adapt.Free_YGs, the guides that are in their traps: those that the old panel has used stand at the fabric
 // now, except the ones that it sends back. All others are where they were. all_In_Traps: they were in their traps.
 static void note_Free_Guides(bool all_In_Traps) {
@@ -49,13 +55,17 @@ static void note_Free_Guides(bool all_In_Traps) {
         if (Adapt.Old_Panel.YG_Used[i] && !Adapt.Old_Panel.YG_List2[i]) Adapt.Free_YGs[i] = 0;
 }
 
+// The same after the first panel of a run. Motorised guides that the transitions move may still stand where the run
+// before has left them: they are not in their traps, and the transition takes them aside.
+static void note_First_Guides() {
+    note_Free_Guides(true);
+    for (i32 i = 1; i <= YG_All.Nb; i++)
+        if (YG_All.With_Motor && Adapt.Park_Pos[i] != -1 && !is_In_Trap(YG[i])) Adapt.Free_YGs[i] = 0;
+}
+
 // The same from the present positions, after an automatic start, which may have moved any guide.
 static void find_Free_Guides() {
-    for (i32 i = 1; i <= YG_All.Nb; i++) {
-        const T_End end = end_Of(side_Of(YG[i]));
-        Adapt.Free_YGs[i] = YG_All.With_Motor ? is_Past(end.Side, YG[i].Pos_EndOfWork, end.trap_Limit())
-                                              : YG[i].State == YG_IN_TRAP;
-    }
+    for (i32 i = 1; i <= YG_All.Nb; i++) Adapt.Free_YGs[i] = is_In_Trap(YG[i]);
 }
 
 static bool stopped() { return (Work.Stop & STOP_NOW) || !Work.RunCalc || !McState.Run; }
@@ -79,7 +89,7 @@ static bool init_Between_Panels() {
 // The new panel is knitted.
 static void end_Panel() {
     Adapt.Old_Panel = Adapt.New_Panel;
-    note_Free_Guides(!Adapt.Old_Valid);
+    Adapt.Old_Valid ? note_Free_Guides(false) : note_First_Guides();
     Adapt.Old_Valid = 1;
 }
 
