@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cctype>
 #include <cerrno>
+#include <climits>
 #include <cstdio>
 #include <cstring>
 #include <fcntl.h>
@@ -63,7 +64,7 @@ i32 FS_Size(const char* path, u64* total, u64* available) {
 
 i32 File_Size(const char* path) {
     struct stat status;
-    return stat(path, &status) == 0 ? static_cast<i32>(status.st_size) : -1;
+    return stat(path, &status) == 0 ? static_cast<i32>(std::min<i64>(status.st_size, INT_MAX)) : -1;
 }
 
 i32 verify_CF_Size(i32 needed) {

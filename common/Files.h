@@ -29,7 +29,7 @@ u8 is_bz2(const char* name);     // at least 9 characters, ending in ".bz2" in a
 
 // Bytes of the file system that holds the path. 0, or -1 (outputs untouched).
 i32 FS_Size(const char* path, u64* total, u64* available);
-i32 File_Size(const char* path); // bytes (low 32 bits), -1 when it cannot be queried
+i32 File_Size(const char* path); // bytes, at most INT_MAX; -1 when it cannot be queried
 i32 verify_CF_Size(i32 needed);  // 0 when the work storage has more free bytes than needed, else -1
 
 u8 Detect_USB_State(); // 0 no USB storage driver, 1 no disk, 2 a disk is there

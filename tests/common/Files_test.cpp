@@ -1,7 +1,9 @@
 #include "Files.h"
 #include "RamFile.h"
 #include "common/Fixture.h"
+#include <climits>
 #include <cstring>
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -87,6 +89,13 @@ TEST(Files, AMissingFolderHasNoFreeSpace) {
     u64 total = 7, available = 7;
     EXPECT_EQ(FS_Size("/missing", &total, &available), -1);
     EXPECT_EQ(total + available, 14u);
+}
+
+TEST(Files, AFileOverFourGigabytesIsNotTakenForASmallOne) {
+    write_File("huge", "");
+    std::filesystem::resize_file("huge", (u64{1} << 32) + 100); // takes no room on the disk
+    EXPECT_EQ(File_Size("huge"), INT_MAX);
+    std::filesystem::remove("huge");
 }
 
 TEST(RamFile, LoadsWithRoomForEdits) {
