@@ -24,6 +24,16 @@ static void pack_Pullover_With(const std::string& program, i32 panel, const std:
                                   ".dez && tar -cf " + pack + " *"}));
 }
 
+// Collects in `said` what the machine tells the operator from now on.
+static std::string said;
+static void note_Comments() {
+    said.clear();
+    get_Keycode = [] {
+        said += Screen.Comment.Text;
+        return poll_Operator();
+    };
+}
+
 TEST_F(Machine, KnitsTheBatchPanelAfterPanel) {
     may_Notice = KNITTED_OFF;
     load_Batch("pullover");
@@ -73,11 +83,7 @@ TEST_F(Machine, LeadsFromPanelToPanelWithoutTheCutNeedles) {
 
 // The second panel is wider than the bed: the start of the batch is refused with its name.
 TEST_F(Machine, SaysWhichPanelIsTooWide) {
-    static std::string said;
-    get_Keycode = [] {
-        said += Screen.Comment.Text;
-        return poll_Operator();
-    };
+    note_Comments();
     load_Batch("pullover");
     Mc.NbNeedles = 110;
     u16 slot = 0;
@@ -88,11 +94,7 @@ TEST_F(Machine, SaysWhichPanelIsTooWide) {
 
 // The program of the second panel disappears from the disk during the first one: the batch ends with a message.
 TEST_F(Machine, SaysWhichPanelCannotBeRead) {
-    static std::string said;
-    get_Keycode = [] {
-        said += Screen.Comment.Text;
-        return poll_Operator();
-    };
+    note_Comments();
     may_Notice = KNITTED_OFF;
     load_Batch("waistcoat");
     knit_Loaded(1);
@@ -105,11 +107,7 @@ TEST_F(Machine, SaysWhichPanelCannotBeRead) {
 
 // The program racks farther than the bed may move: the start is refused.
 TEST_F(Machine, SaysWhichProgramRacksTooFar) {
-    static std::string said;
-    get_Keycode = [] {
-        said += Screen.Comment.Text;
-        return poll_Operator();
-    };
+    note_Comments();
     load("rib");
     Racking.Pos_Max = 4;
     u16 slot = 0;
@@ -124,11 +122,7 @@ TEST_F(Machine, SaysWhichProgramRacksTooFar) {
 // A panel that racks too far is left out of the first cycle. The second one would have it again: the start is refused.
 // With one piece to knit it isn't needed.
 TEST_F(Machine, SaysWhichPanelRacksTooFarInTheNextCycle) {
-    static std::string said;
-    get_Keycode = [] {
-        said += Screen.Comment.Text;
-        return poll_Operator();
-    };
+    note_Comments();
     may_Notice = KNITTED_OFF;
     pack_Pullover_With("rib.dez", 2, "racked");
     load_Batch("racked");
@@ -147,11 +141,7 @@ TEST_F(Machine, SaysWhichPanelRacksTooFarInTheNextCycle) {
 
 // The bed may not even be racked by half a needle, as the transition needs it.
 TEST_F(Machine, SaysThatATransitionRacksTooFar) {
-    static std::string said;
-    get_Keycode = [] {
-        said += Screen.Comment.Text;
-        return poll_Operator();
-    };
+    note_Comments();
     load_Batch("waistcoat");
     Racking.Pos_Max = 1;
     u16 slot = 0;
@@ -162,11 +152,7 @@ TEST_F(Machine, SaysThatATransitionRacksTooFar) {
 // The machine has two systems, but a panel of two articles needs three to be cast on after another one: the batch is
 // refused as long as this panel is in it.
 TEST_F(Machine, SaysWhichPanelCannotFollow) {
-    static std::string said;
-    get_Keycode = [] {
-        said += Screen.Comment.Text;
-        return poll_Operator();
-    };
+    note_Comments();
     pack_Pullover_With("two_fronts.dez", 2, "mixed");
     load_Batch("mixed");
     u16 slot = 0;
@@ -568,11 +554,7 @@ TEST_F(ThreeSystems, KnitPiecesOfUnequalWidthSideBySide) {
 // Fabric hangs on the whole bed after a press-on, so the guides have no place beside it between the first two panels.
 // An automatic start removes it.
 TEST_F(ThreeSystems, RefuseABatchWhileOldFabricIsInTheWay) {
-    static std::string said;
-    get_Keycode = [] {
-        said += Screen.Comment.Text;
-        return poll_Operator();
-    };
+    note_Comments();
     std::filesystem::create_directories("/home/user/kelvarn/config");
     ASSERT_EQ(0, open_TextFile(1));
     may_Notice = KNITTED_OFF;
@@ -600,11 +582,7 @@ TEST_F(ThreeSystems, RefuseABatchWhileOldFabricIsInTheWay) {
 // Older fabric hangs beside both pieces of the first panel, so the record has one range. Both are knitted off before the
 // next panel; with more fabric the guides would have no room for that, and the start is refused.
 TEST_F(ThreeSystems, KnitOffBothPiecesBesideOldFabric) {
-    static std::string said;
-    get_Keycode = [] {
-        said += Screen.Comment.Text;
-        return poll_Operator();
-    };
+    note_Comments();
     may_Notice = KNITTED_OFF;
     load_Batch("cardigan");
     YG_All.Selvedge_First = 11;
@@ -640,11 +618,7 @@ TEST_F(ThreeSystems, CutNoNeedlesOutOfABatchWithTwoPieces) {
 // Guides without motors can't lead from one piece to two.
 using SolenoidGuides = OnMachine<const char*>;
 TEST_P(SolenoidGuides, RefuseABatchWithTwoPiecesSideBySide) {
-    static std::string said;
-    get_Keycode = [] {
-        said += Screen.Comment.Text;
-        return poll_Operator();
-    };
+    note_Comments();
     load_Batch("waistcoat");
     T_SampleData& back = Sample.Data[2];
     back.MultiArticle = 1;
