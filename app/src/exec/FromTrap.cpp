@@ -95,7 +95,7 @@ void set_Off(T_CmdEntry* first) {
 // together with which they set off, null = the first of the sequence.
 T_Moves leave(i32 side, i32 a, i32 b, T_CmdEntry* with) {
     const T_End end = end_Of(side);
-    if (T_TrapMot* trap = find_TrapMot(YG[a].Trap.Num)) trap->State = 4;
+    if (T_TrapMot* trap = find_TrapMot(YG[a].Trap.Num)) trap->State = TRAP_TO_OPEN;
     T_Moves moves = to_Waiting_Point(a, end.at(b ? end.Pick / 3 : end.Pick / 2));
     T_CmdEntry* const first = moves.First;
     if (with)
@@ -103,7 +103,7 @@ T_Moves leave(i32 side, i32 a, i32 b, T_CmdEntry* with) {
     else
         set_Off(first);
     if (b) {
-        if (T_TrapMot* trap = find_TrapMot(YG[b].Trap.Num)) trap->State = 3;
+        if (T_TrapMot* trap = find_TrapMot(YG[b].Trap.Num)) trap->State = TRAP_NOT_READY;
         moves = to_Waiting_Point(b, end.at(2 * end.Pick / 3));
         cam_Of(YG[a]) ? after(first, moves.First) : together(first, moves.First);
     }

@@ -47,7 +47,7 @@ static i32 carry(u16* pYG_Num, T_CmdEntry** tail) {
     for (i32 i = 0; i < nb; i++) {
         T_YG& yg = YG[pYG_Num[i]];
         follow_System(system, pYG_Num[i]);
-        if (T_TrapMot* trap = find_TrapMot(yg.Trap.Num)) trap->State = 4;
+        if (T_TrapMot* trap = find_TrapMot(yg.Trap.Num)) trap->State = TRAP_TO_OPEN;
         (side == LEFT ? yg.Pos_First : yg.Pos_Last) = end.at((i + 1) * end.Pick / 3);
     }
     const i16 bound = end.at(side == RIGHT ? -LoadUp.Pos_R_Cnt : -LoadUp.Pos_L_Cnt);

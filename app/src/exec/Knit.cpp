@@ -127,7 +127,7 @@ static void finish_FromTrap(T_CmdStruct& pass) {
     for (i32 i = 0; const i32 guide = next_Trap_Guide(i); i++) {
         pass.YG_Trap_Speed[guide] = 1;
         pass.YG_Out_Trap[guide] = 1;
-        if (T_TrapMot* trap = find_TrapMot(YG[guide].Trap.Num)) trap->State = 4;
+        if (T_TrapMot* trap = find_TrapMot(YG[guide].Trap.Num)) trap->State = TRAP_TO_OPEN;
         YG_Trap[i] = 0;
     }
 }

@@ -20,8 +20,6 @@
 #include "records/Work.h"
 #include <algorithm>
 
-enum : i32 { TRAP_CUT = 1, TRAP_NOT_READY = 3, TRAP_TO_OPEN = 4, TRAP_OPENED = 5 };
-
 static i32 nb_Traps(i32 side) { return side == RIGHT ? YarnTrap.Nb_R : YarnTrap.Nb_L; }
 static i32 trap_Number(i32 side, i32 k) { return side == RIGHT ? k : 128 + k; } // k from 1, outward
 static T_TrapMot& trap_At(i32 side, i32 k) {

@@ -16,9 +16,18 @@ struct T_YarnTrapUnit { // a motor unit that works several traps; one thread at 
 
 enum T_TrapRequest : u16 { REQUEST_NONE = 0, REQUEST_CUT = 1, REQUEST_OPENING = 4, REQUEST_OPEN = 5 };
 
+enum T_TrapState : i32 {
+    TRAP_IDLE,
+    TRAP_CUT = 1,   // also set as TO_CUT (T_TrapMovement)
+    TRAP_HOLDS = 2, // set as TO_HOLD
+    TRAP_NOT_READY, // the second guide of a pair is leaving it
+    TRAP_TO_OPEN,
+    TRAP_OPENED
+};
+
 struct T_TrapMot {
     i32 Num = 0;       // trap number: right 1.., left 129..
-    Atomic<i32> State; // trap sequence (C): 0 idle, 4 to be opened
+    Atomic<i32> State; // T_TrapState (C)
     i32 Mot_Pos = 0;   // 0 hold, 1 open, 2 cut (M, C)
     i32 Pos_Hold = 6929, Pos_Open = 1929, Pos_Cut = 7849;
     T_YarnTrapUnit* Unit = nullptr;

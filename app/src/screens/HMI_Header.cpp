@@ -13,15 +13,6 @@
 #include <cstring>
 #include <string>
 
-static void string_Trunc_pixel(char* text, i32 width) {
-    size_t length = std::strlen(text);
-    while (length > 0 && SGR_StrWidth(text) > width) {
-        do length--;
-        while (length > 0 && (text[length] & 0xC0) == 0x80);
-        text[length] = 0;
-    }
-}
-
 // ---- Header bar
 
 void get_Header_Filename(char* title, size_t size) {
@@ -80,7 +71,7 @@ static void disp_Header_Panel() {
     DFB_Set_Header_Context();
     SGR_Fill(zone.X, zone.Y, zone.X_End, zone.Y_End, 0);
     const i32 x = zone.X + 17;
-    string_Trunc_pixel(title, Header_Top_Icons() - x);
+    string_Trunc(title, Header_Top_Icons() - x);
     SGR_PutStr(static_cast<u16>(x), static_cast<u16>(zone.Y + 4), title, 1);
     DFB_Set_Default_Context();
     disp_Header_Hostname(0);
@@ -139,7 +130,7 @@ static void draw_Box(const T_ZonePos& z, const T_Rgb& top_left, const T_Rgb& bot
 static void put_Message(const char* text, i32 width, const T_ZonePos& zone, i32 dx, i32 dy) {
     char line[2 * TEXT_SIZE];
     utf8_copy(line, text, sizeof line);
-    string_Trunc_pixel(line, width);
+    string_Trunc(line, width);
     SGR_PutStr(static_cast<u16>(zone.X + dx), static_cast<u16>(zone.Y + dy), line, 0);
 }
 

@@ -104,7 +104,7 @@ struct T_Clearing {
     i16 Bound[2]; // last needles to be kept free, right and left
     i32 Reserved_Nb;
     const i32* Reserved; // guides that need the places nearest to the bounds
-    i32 Type;            // of the guides that must go; 9 = all
+    i32 Type;            // of the guides that must go, or GUIDES_ALL
     bool To_Traps;       // the zone to clear reaches to the traps, else to the last place that is needed
     i16 Now[YG_MAX] = {}, Target[YG_MAX] = {};
     u8 Moves[YG_MAX] = {};
@@ -119,7 +119,7 @@ struct T_Clearing {
 static bool is_Selected(const T_Clearing& c, i32 guide) {
     const i32* off = PressOn.YG_Off_List;
     return !is_YG_type_cam(YG[guide].Type) &&
-           (c.Type == 9 || YG[guide].Type == c.Type ||
+           (c.Type == GUIDES_ALL || YG[guide].Type == c.Type ||
             std::find(off, off + PressOn.YG_Off_Nb, guide) != off + PressOn.YG_Off_Nb);
 }
 
@@ -226,7 +226,7 @@ i32 mv_YarnGuides_to_Bounds(i16 right, i16 left, i32 nb, i32* tab_yg, i32 type, 
     clear_Menu();
     if (!YG_All.Enable || !wait_Power()) return 0;
     my_assert_Text(tab_yg || nb == 0, "tab_yg != ((void *)0)");
-    T_Clearing c{{right, left}, nb, tab_yg, type, clear_to_traps != 0};
+    T_Clearing c{{right, left}, nb, tab_yg, type, clear_to_traps == CLEAR_TO_TRAPS};
     for (i32 i = 1; i <= YG_All.Nb; i++) c.Now[i] = pos_actcnt_YG(i);
     choose_Moving(c);
     choose_Targets(c);
@@ -239,7 +239,7 @@ i32 mv_YarnGuides_to_Bounds(i16 right, i16 left, i32 nb, i32* tab_yg, i32 type, 
 i32 mv_YarnGuides_to_Bounds_YarnTrap(i32 type) {
     i32 in_the_way = 0, out[2] = {};
     for (i32 i = 1; i <= YG_All.Nb; i++) {
-        if (is_YG_type_cam(YG[i].Type) || (type != 9 && YG[i].Type != type)) continue;
+        if (is_YG_type_cam(YG[i].Type) || (type != GUIDES_ALL && YG[i].Type != type)) continue;
         const i32 side = i <= YG_All.Nb_R ? RIGHT : LEFT, pos = pos_actcnt_YG(i);
         const T_End end = end_Of(side);
         if (is_Past(side, pos, end.at(end.Traps))) continue;
@@ -249,7 +249,8 @@ i32 mv_YarnGuides_to_Bounds_YarnTrap(i32 type) {
     if (!in_the_way) return 0;
     const i32 grid = YG_All.Selvedge_Next;
     return mv_YarnGuides_to_Bounds(static_cast<i16>(grid * out[0]),
-                                   static_cast<i16>(Mc.NbNeedles - grid * out[1]), 0, nullptr, type, 1);
+                                   static_cast<i16>(Mc.NbNeedles - grid * out[1]), 0, nullptr, type,
+                                   CLEAR_TO_TRAPS);
 }
 
 // Two articles side by side: right guides park outside the outer right bound, left ones inside the inner left one.
@@ -262,19 +263,19 @@ i32 mv_YarnGuides_to_Bounds_MultiArticle(i16 right, i16, i16 left, i16, i32 nb, 
             T_YG& cam = YG[YG[i].Linked];
             cam.Pos_Saved = cam.Pos_EndOfWork = needle_Pos(right);
         }
-        if (i > YG_All.Nb_R && !is_YG_type_cam(YG[i].Type) && (type == 9 || YG[i].Type == type) &&
+        if (i > YG_All.Nb_R && !is_YG_type_cam(YG[i].Type) && (type == GUIDES_ALL || YG[i].Type == type) &&
             std::find(tab_yg, tab_yg + nb, i) == tab_yg + nb)
             inside++;
     }
     const i32 grid = YG_All.Selvedge_Next;
     const i32 inner = left - 2 * YG_All.Selvedge_First - (std::max(nb, 1) + inside - 1) * grid;
     return mv_YarnGuides_to_Bounds(static_cast<i16>(right - grid * nb), static_cast<i16>(inner), 0, nullptr,
-                                   type, 1);
+                                   type, CLEAR_TO_TRAPS);
 }
 
 i32 mv_YarnGuides_to_Bounds_AutoStart(i16 right, i16 left, u8 same_articles) {
     if (same_articles)
         return mv_YarnGuides_to_Bounds_MultiArticle(right, 0, left, 0, std::min(System.Nb - 1, PressOn.YG_Nb),
-                                                    PressOn.YG_List, 2);
-    return mv_YarnGuides_to_Bounds(right, left, 0, nullptr, 2, 1);
+                                                    PressOn.YG_List, GUIDE_WEAVING);
+    return mv_YarnGuides_to_Bounds(right, left, 0, nullptr, GUIDE_WEAVING, CLEAR_TO_TRAPS);
 }

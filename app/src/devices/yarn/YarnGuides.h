@@ -75,8 +75,11 @@ i32 save_restore_pos_YG_Mot_All_Static(u8 from_records);
 i32 cmd_YarnGuides_Out_All(u8 state);  // outputs of the solenoid guides
 i32 disable_Tork_YarnGuides_Mot_All(); // the motors let go
 
-// These clear the needles from `right` to `left`: guides of a type (9 = all) that stand there park beside them. guides:
-// `nb` guides that need the nearest places. clear_to_traps 1: those between the needles and the traps move, too.
+// These clear the needles from `right` to `left`: guides of a type (T_GuideType, or GUIDES_ALL) that stand there park
+// beside them. guides: `nb` guides that need the nearest places. CLEAR_TO_TRAPS: those between the needles and the
+// traps move, too; CLEAR_PLACES: only those up to the last place that is needed.
+constexpr i32 GUIDES_ALL = 9;
+constexpr u8 CLEAR_PLACES = 0, CLEAR_TO_TRAPS = 1;
 i32 mv_YarnGuides_to_Bounds(i16 right, i16 left, i32 nb, i32* guides, i32 type, u8 clear_to_traps);
 // Two articles side by side: right guides park outside `right`, left ones inside `left`, the inner bound there.
 i32 mv_YarnGuides_to_Bounds_MultiArticle(i16 right, i16 right_inner, i16 left, i16 left_outer, i32 nb,

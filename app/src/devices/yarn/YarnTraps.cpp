@@ -87,7 +87,7 @@ i32 init_YarnTraps_All() {
     for (i32 i = 0; YarnTrap.TrapMot && i <= YarnTrap.Nb_R + YarnTrap.Nb_L; i++) {
         T_TrapMot& trap = YarnTrap.TrapMot[i];
         if (trap.Request) unused = 0;
-        trap.State = 0;
+        trap.State = TRAP_IDLE;
         trap.Request = 0;
         trap.Sel_Choice = 1;
     }
@@ -97,8 +97,9 @@ i32 init_YarnTraps_All() {
 i32 nb_StateYarnTrap_NotReady_4_YarnPickInit(u8 direction) {
     if (!machine_has_traps()) return 0;
     const T_TrapMot* first = YarnTrap.TrapMot + 1 + (direction == 0x80 ? 0 : YarnTrap.Nb_R);
-    return static_cast<i32>(std::count_if(first, first + (direction == 0x80 ? YarnTrap.Nb_R : YarnTrap.Nb_L),
-                                          [](const T_TrapMot& t) { return t.State >= 2 && t.State <= 4; }));
+    return static_cast<i32>(
+        std::count_if(first, first + (direction == 0x80 ? YarnTrap.Nb_R : YarnTrap.Nb_L),
+                      [](const T_TrapMot& t) { return t.State >= TRAP_HOLDS && t.State <= TRAP_TO_OPEN; }));
 }
 
 // ---- Pickers

@@ -164,11 +164,12 @@ static bool clear_For_PressOn() {
     i32 right = 0, left = 0, innerRight = 0, innerLeft = 0;
     if (calc_Bounds_PressOn_Gen(&right, &left, &innerRight, &innerLeft, 0)) return true;
     const i16 r = static_cast<i16>(right), l = static_cast<i16>(left);
-    const i32 status = is_PressOn_MultiArticle()
-                           ? mv_YarnGuides_to_Bounds_MultiArticle(
-                                 r, l, static_cast<i16>(innerRight), static_cast<i16>(innerLeft),
-                                 std::min(System.Nb - 1, PressOn.YG_Nb), PressOn.YG_List, 9)
-                           : mv_YarnGuides_to_Bounds(r, l, PressOn.YG_Nb, PressOn.YG_List, 9, 1);
+    const i32 status =
+        is_PressOn_MultiArticle()
+            ? mv_YarnGuides_to_Bounds_MultiArticle(
+                  r, l, static_cast<i16>(innerRight), static_cast<i16>(innerLeft),
+                  std::min(System.Nb - 1, PressOn.YG_Nb), PressOn.YG_List, GUIDES_ALL)
+            : mv_YarnGuides_to_Bounds(r, l, PressOn.YG_Nb, PressOn.YG_List, GUIDES_ALL, CLEAR_TO_TRAPS);
     return status == 0 || refuse(TXT_PRESS_OK);
 }
 
@@ -180,17 +181,18 @@ static bool clear_For_PressOff(bool generated) {
     const i16 r = static_cast<i16>(right), l = static_cast<i16>(left);
     i32 status = 0;
     if (generated || !is_PressOff_MultiArticle())
-        status = mv_YarnGuides_to_Bounds(r, l, 0, nullptr, 9, 0);
+        status = mv_YarnGuides_to_Bounds(r, l, 0, nullptr, GUIDES_ALL, CLEAR_PLACES);
     else if (calc_Inner_Bounds_PressOff(&innerRight, &innerLeft, right, left) == 0)
         status = mv_YarnGuides_to_Bounds_MultiArticle(r, static_cast<i16>(innerRight),
-                                                      static_cast<i16>(innerLeft), l, 0, nullptr, 9);
+                                                      static_cast<i16>(innerLeft), l, 0, nullptr, GUIDES_ALL);
     return status == 0 || refuse(TXT_PRESS_OK);
 }
 
 static bool clear_For_Yarning(u16 slot) {
     i32 right = 0, left = 0;
     if (calc_YG_Bounds_Yarning(&right, &left, slot)) return refuse(TXT_PRESS_OK);
-    return mv_YarnGuides_to_Bounds(static_cast<i16>(right), static_cast<i16>(left), 0, nullptr, 2, 1) == 0 ||
+    return mv_YarnGuides_to_Bounds(static_cast<i16>(right), static_cast<i16>(left), 0, nullptr, GUIDE_WEAVING,
+                                   CLEAR_TO_TRAPS) == 0 ||
            refuse(TXT_PRESS_OK);
 }
 
@@ -215,7 +217,8 @@ static bool clear_Bed(u32 mode, u16 previousSlot) {
     if (mode == RUN_YARNING && !clear_For_Yarning(previousSlot)) return false;
     if ((mode == RUN_AUTOSTART_7 || is_AutoStartB4Run_2B_Done()) && !clear_For_AutoStart(mode, previousSlot))
         return false;
-    return mode != RUN_AUTOSTART_5 || mv_YarnGuides_to_Bounds_YarnTrap(9) == 0 || refuse(TXT_PRESS_OK);
+    return mode != RUN_AUTOSTART_5 || mv_YarnGuides_to_Bounds_YarnTrap(GUIDES_ALL) == 0 ||
+           refuse(TXT_PRESS_OK);
 }
 
 // ---- Start
