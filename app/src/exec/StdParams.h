@@ -1,7 +1,7 @@
 #pragma once
 // Programs that the machine writes itself name speeds and stitches by number: 30001 is the first of its kind, and so
-// on. set_StdParams gives them their values. They are read while the program is knitted, so a new value holds from the
-// next pass on.
+// on (names: program/PassCoding.h). set_StdParams gives them their values. They are read while the program is knitted,
+// so a new value holds from the next pass on.
 //
 //     const auto& std = Adapt.Std_Params;
 //     set_StdParams({{std.Speed[0], "PR0", PressOn.Interlock.Car_Speed, 145},  // described by a comment text

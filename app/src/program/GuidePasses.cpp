@@ -9,8 +9,6 @@
 #include "records/Sides.h"
 #include <algorithm>
 
-constexpr i32 SPEED_WITH_AIR = 30004; // standard parameter
-
 i32 before_Traps(i32 needle) {
     const auto room = [](i32 millimetres) { return millimetres * Mc.Gauge * 5 / 127; };
     return std::clamp(needle + Adapt.Needle_Offset, 1 - room(YarnTrap.Offset_First_R),

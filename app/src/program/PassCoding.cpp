@@ -84,7 +84,7 @@ static bool has_Place(i32 number, i32 size, const char* condition) {
 
 void CodePassNoClear(PassType* pass, i32 sequence) {
     if (!has_Place(sequence, 20, "SeqNr < 20")) return;
-    if (pass->Speed == PASS_UNSET) pass->Speed = pass->TakeDown = 30001;
+    if (pass->Speed == PASS_UNSET) pass->Speed = pass->TakeDown = SPEED_INTERLOCK;
     PassType first;
     if (Adapt.First_Pass) { // the start directives go into this step, not into the caller's record
         Adapt.First_Pass = 0;

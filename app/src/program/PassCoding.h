@@ -6,6 +6,22 @@
 #include "program/Directives.h"
 #include "records/Adapt.h"
 
+// Standard parameters (exec/StdParams.h) for the speeds and stitches of a pass. Press-off as a program and the hanging
+// on a comb give these numbers other meanings.
+enum T_StdSpeed : i32 {
+    SPEED_INTERLOCK = 30001, // of the carriage and the take-down
+    SPEED_JERSEY,            // the same
+    TAKE_DOWN_FAST,          // while fabric falls off
+    SPEED_WITH_AIR           // of the carriage
+};
+enum T_StdStitch : i32 {
+    STITCH_INTERLOCK = 30001,
+    STITCH_JERSEY,
+    STITCH_SLACK, // also knits needles off
+    STITCH_RECEPTION,
+    STITCH_TRANSFER
+};
+
 void NullPass(PassType* pass, i32 direction); // clears the record
 // Adds a directive (Directives.h). A guide in a1 is given as H * 100 + machine guide number. It replaces an
 // earlier DIR_LOADUP_RANGE, a DIR_STOPS or DIR_ZONE of the same guide, and a DIR_MOVE with the same a1 and a2.

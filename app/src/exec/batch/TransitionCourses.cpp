@@ -44,7 +44,7 @@ static bool is_Jersey_Now() {
 }
 void code_knit_sel(T_Transition* t, i32 s, i32 g, T_Range range) {
     if (is_Jersey_Now()) {
-        jersey(&t->Pass, s, g, t->Front, use_Sel(range), 30002, PASS_UNSET);
+        jersey(&t->Pass, s, g, t->Front, use_Sel(range), STITCH_JERSEY, PASS_UNSET);
         return;
     }
     halves(t, s, g, range, t->Parity == 0);
@@ -54,7 +54,7 @@ void code_knit_sel(T_Transition* t, i32 s, i32 g, T_Range range) {
 void knit_Off(T_Transition* t, i32 s, T_Range range) {
     if (range.Low > range.High) return;
     const i32 all = use_Sel(range);
-    yarn(&t->Pass, s, 0, all, all, 30003, 30003);
+    yarn(&t->Pass, s, 0, all, all, STITCH_SLACK, STITCH_SLACK);
 }
 
 // ---- Guides

@@ -68,7 +68,7 @@ struct T_Aside {
     explicit T_Aside(const T_Transition& t) : Left(t), Right(t) {
         NullPass(&Left.Pass, 0);
         NullPass(&Right.Pass, 1);
-        Left.Pass.Speed = Right.Pass.Speed = 30004;
+        Left.Pass.Speed = Right.Pass.Speed = SPEED_WITH_AIR;
     }
     void write() {
         if (System == 1 && !Moves) return;

@@ -12,9 +12,9 @@ void Demaillage(T_Transition* t) {
     const i32 all = use_Sel(old);
     for (i32 direction : {0, 1}) {
         course(t, direction);
-        yarn(&t->Pass, 1, 0, all, all, 30001, 30001);
-        t->Pass.Speed = 30001;
-        t->Pass.TakeDown = direction ? 30003 : 30001;
+        yarn(&t->Pass, 1, 0, all, all, STITCH_INTERLOCK, STITCH_INTERLOCK);
+        t->Pass.Speed = SPEED_INTERLOCK;
+        t->Pass.TakeDown = direction ? TAKE_DOWN_FAST : SPEED_INTERLOCK;
         if (!direction) open_Program(&t->Pass, {old.Low, old.High});
         SetDir(&t->Pass, DIR_LOADUP_RANGE, old.Low, old.High, 1, 0);
         if (direction) SetDir(&t->Pass, DIR_TAKEDOWN, 5, 100, 0, 0);
@@ -53,7 +53,7 @@ static void PassageJersey(T_Transition* t) {
         for (i32 direction : {0, 1}) {
             course(t, direction, 99);
             for (i32 k = 0; k < 2 && guide(k); k++) {
-                jersey(&t->Pass, k + 1, guide(k), front, every, 30002, PASS_UNSET);
+                jersey(&t->Pass, k + 1, guide(k), front, every, STITCH_JERSEY, PASS_UNSET);
                 feed(t, k + 1, guide(k), all, away(k), away(k), !direction && Is_Big_Diminution());
                 if (direction) restore_Partner(t, guide(k));
             }
@@ -77,10 +77,10 @@ struct T_Edge {
         ::course(T, direction);
         const i32 out = YG_All.Selvedge_First;
         const i32 s = Two && direction ? 2 : 1;
-        jersey(&T->Pass, s, guide(0), T->Front, use_Sel(first), 30002, other);
+        jersey(&T->Pass, s, guide(0), T->Front, use_Sel(first), STITCH_JERSEY, other);
         feed(T, s, guide(0), first, out, out);
         if (Two) {
-            jersey(&T->Pass, 3 - s, guide(1), T->Front, use_Sel(second), 30002, other);
+            jersey(&T->Pass, 3 - s, guide(1), T->Front, use_Sel(second), STITCH_JERSEY, other);
             feed(T, 3 - s, guide(1), second, out + beside, out + beside);
         }
         if (!direction) row(T, all_Limits());

@@ -44,7 +44,7 @@ void adapt_yg_weaving_prep_tub(T_Transition* t, T_Range range, bool to_back, boo
 static void begin_Course(T_Transition* t, i32 direction, T_Range range) {
     course(t, direction);
     const T_EdgeSels sels = edge_Sels(range, is_yg_front(guide(0)));
-    yarn(&t->Pass, leading_System(*t), guide(0), sels.Front, sels.Back, 30001, 30001);
+    yarn(&t->Pass, leading_System(*t), guide(0), sels.Front, sels.Back, STITCH_INTERLOCK, STITCH_INTERLOCK);
 }
 static void weave(T_Transition* t, i32 weaver, T_Range range) {
     const i32 beside = Adapt.Sep_Pos[weaver];
@@ -59,7 +59,7 @@ static void knit_Back(T_Transition* t, i32 direction, T_Range range) {
 
 // The system that doesn't weave knits needles off: those beyond the cut.
 static void weave_Off(T_Transition* t, T_Range front, T_Range back) {
-    yarn(&t->Pass, 3 - leading_System(*t), 0, use_Sel(front), use_Sel(back), 30003, 30003);
+    yarn(&t->Pass, 3 - leading_System(*t), 0, use_Sel(front), use_Sel(back), STITCH_SLACK, STITCH_SLACK);
 }
 
 // All guides but the last one: each weaves a course, and the transition guide knits back.

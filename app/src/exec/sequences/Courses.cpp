@@ -79,7 +79,7 @@ void yarn(PassType* pass, i32 s, i32 g, i32 sel_f, i32 sel_b, i32 stitch_f, i32 
 }
 
 void interlock(PassType* pass, i32 s, i32 g, i32 odd, i32 even, i32 parity, i32 invert) {
-    yarn(pass, s, g, parity ? even : odd, parity == invert ? even : odd, 30001, 30001);
+    yarn(pass, s, g, parity ? even : odd, parity == invert ? even : odd, STITCH_INTERLOCK, STITCH_INTERLOCK);
 }
 
 void jersey(PassType* pass, i32 s, i32 g, bool front, i32 sel, i32 stitch, i32 other) {
@@ -94,15 +94,15 @@ void transfer(PassType* pass, i32 s, bool to_front, i32 sel) {
     system.Code = to_front ? 2 : 1;
     (to_front ? system.Sel_TU_F : system.Sel_KN_F) = sel;
     (to_front ? system.Sel_KN_B : system.Sel_TU_B) = sel;
-    system.Stitch_F = to_front ? 30004 : 30005;
-    system.Stitch_B = to_front ? 30005 : 30004;
+    system.Stitch_F = to_front ? STITCH_RECEPTION : STITCH_TRANSFER;
+    system.Stitch_B = to_front ? STITCH_TRANSFER : STITCH_RECEPTION;
 }
 
 void first_Transfer(PassType* pass, bool to_front, i32 all, i32 half) {
     auto& opening = pass->S[1];
     (to_front ? opening.Sel_TU_F : opening.Sel_TU_B) = all;
-    opening.Stitch_F = to_front ? 30001 : 0;
-    opening.Stitch_B = to_front ? 0 : 30001;
+    opening.Stitch_F = to_front ? STITCH_INTERLOCK : 0;
+    opening.Stitch_B = to_front ? 0 : STITCH_INTERLOCK;
     transfer(pass, 2, to_front, half);
 }
 

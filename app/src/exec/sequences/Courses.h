@@ -1,8 +1,8 @@
 #pragma once
 // Generated programs are made of passes, and a pass of a few courses: a guide, a system, the needles and stitches of
 // each bed. Start and end sequences and the transitions between panels compose them with the operations below.
-// Pass direction 0 goes to the left, 1 to the right. Stitches and speeds from 30001 on name the standard parameters
-// of the program. Guides and systems from 1.
+// Pass direction 0 goes to the left, 1 to the right. Stitches and speeds are standard parameters, named
+// in program/PassCoding.h. Guides and systems from 1.
 #include "program/GuidePasses.h"
 #include "program/PassCoding.h"
 #include "records/Machine.h"
@@ -23,7 +23,7 @@ inline i32 left_of(i32 needle, i32 k) { return needle + YG_All.Selvedge_First + 
 
 // ---- Passes
 void begin_Pass(PassType* pass, i32 direction, i32 racking,
-                i32 speed = 30001); // speed of carriage and take-down
+                i32 speed = SPEED_INTERLOCK); // speed of carriage and take-down
 // Writes the pass to a sequence, with its sinkers (0 none), and clears the record; its direction stays.
 void end_Pass(PassType* pass, i32 sinker, i32 sequence);
 i32 course_Racking(); // half a needle aside when the sinkers need it
@@ -47,7 +47,7 @@ void yarn(PassType* pass, i32 s, i32 g, i32 sel_f, i32 sel_b, i32 stitch_f, i32 
 // invert: see invert_sel.
 void interlock(PassType* pass, i32 s, i32 g, i32 odd, i32 even, i32 parity, i32 invert = 0);
 // One bed; `other`: stitch of the other one.
-void jersey(PassType* pass, i32 s, i32 g, bool front, i32 sel, i32 stitch = 30002, i32 other = 0);
+void jersey(PassType* pass, i32 s, i32 g, bool front, i32 sel, i32 stitch = STITCH_JERSEY, i32 other = 0);
 void transfer(PassType* pass, i32 s, bool to_front, i32 sel);
 // Transfers the first half of a bed's loops in system 2. System 1 opens the needles that take them.
 void first_Transfer(PassType* pass, bool to_front, i32 all, i32 half);

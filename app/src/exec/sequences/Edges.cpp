@@ -64,9 +64,9 @@ void code(T_Edges& edges, i32 sinker) {
 
 void end_Edges(T_Edges& edges, bool written) {
     if (written && !edges.Coded) {
-        edges.Pass.Speed = 30004;
+        edges.Pass.Speed = SPEED_WITH_AIR;
         code(edges, 0);
-        edges.Pass.Speed = 30004;
+        edges.Pass.Speed = SPEED_WITH_AIR;
     }
     if (edges.Pass.Direction == 1) code(edges, 0);
 }
@@ -237,7 +237,7 @@ static i32 bring_Home(T_Edges& edges, u8* home, u8* conflict, i32 cover, i32 odd
 }
 
 static void give_Stitches(PassType* pass) {
-    for (i32 s = 1; s <= 3; s++) pass->S[s].Stitch_F = pass->S[s].Stitch_B = 30001;
+    for (i32 s = 1; s <= 3; s++) pass->S[s].Stitch_F = pass->S[s].Stitch_B = STITCH_INTERLOCK;
 }
 
 i32 AutoStart_GF_2_Edge_and_Cover(i32 first, i32 last, i32 cover_first, i32 cover_last, i32* parity,

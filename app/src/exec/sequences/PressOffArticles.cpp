@@ -107,7 +107,7 @@ u8 AutoStart_PressOff_MultiArticle(const T_PressOnParam& param, i16* positions, 
                 const i32 s = way + 2 - i, from = i ? c.First_2 : c.First, to = i ? c.Last_2 : c.Last;
                 const i32 g = i ? partner_Of(guide) : guide, w = i ? partner_Of(weaver) : weaver;
                 if (!sels[way][i]) continue;
-                yarn(&pass, s, g, sels[way][i], sels[way][i], 30001, 30001);
+                yarn(&pass, s, g, sels[way][i], sels[way][i], STITCH_INTERLOCK, STITCH_INTERLOCK);
                 if (!weaver) {
                     knit_pass(&pass, s, g, from, to, right_of(from, 0), left_of(to, 0), nullptr);
                     continue;
@@ -128,13 +128,13 @@ u8 AutoStart_PressOff_MultiArticle(const T_PressOnParam& param, i16* positions, 
         if (weavers[1] && (sels[way][0] || sels[way][1])) {
             end_Pass(&pass, 3, 1);
             begin_Pass(&pass, 1 - way, racking);
-            pass.Speed = 30004;
+            pass.Speed = SPEED_WITH_AIR;
             knit(0, 0, 0);
             end_Pass(&pass, 3, 1);
             begin_Pass(&pass, way, racking);
             knit(weavers[1], way ? away + next : away, away + next);
         }
-        if (off[way]) yarn(&pass, way ? 1 : 3, 0, off[way], off[way], 30003, 30003);
+        if (off[way]) yarn(&pass, way ? 1 : 3, 0, off[way], off[way], STITCH_SLACK, STITCH_SLACK);
         if (way == 1 || !old.First_2) mark_Work(&pass, coming); // a single one is off after the first pass
         end_Pass(&pass, 3, 1);
     }

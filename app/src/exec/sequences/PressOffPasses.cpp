@@ -29,13 +29,13 @@ u8 AutoStart_PressOff(i32 first, i32 last, u8 hole, i32 hole_first, i32 hole_las
     PassType pass;
     for (i32 direction = 0; direction < 2; direction++) {
         begin_Pass(&pass, direction, racking);
-        yarn(&pass, 1, 0, sel, sel, 30001, 30001);
+        yarn(&pass, 1, 0, sel, sel, STITCH_INTERLOCK, STITCH_INTERLOCK);
         if (direction == 0) {
             if (opening) open_Program(&pass, {first, last});
             SetDir(&pass, DIR_ROW, 1, 1, hole ? hole_first : 0, hole ? hole_last : 0);
             if (!hole) SetDir(&pass, DIR_ARTICLE, 1, 0, 0, 0);
         } else if (!hole) {
-            pass.TakeDown = 30003; // fast: the fabric is off the needles
+            pass.TakeDown = TAKE_DOWN_FAST;
         }
         SetDir(&pass, DIR_LOADUP_RANGE, first, last, 1, 0);
         if (direction == 1 && !hole && first == 1 && last == Mc.NbNeedles)
@@ -92,12 +92,12 @@ i32 AutoStart_PressOff_with_YG(i32* parity, i16* positions, i32 first, i32 last,
         const i32 s = direction + 1, *sel = course.Sel;
         begin(100);
         if (with_jersey) {
-            jersey(&pass, s, g, PressOn.Jersey.Front, sel[0], 30002, PASS_UNSET);
+            jersey(&pass, s, g, PressOn.Jersey.Front, sel[0], STITCH_JERSEY, PASS_UNSET);
         } else {
             interlock(&pass, s, g, sel[0], sel[1], *parity);
             *parity = 1 - *parity;
         }
-        if (sel[2]) yarn(&pass, 3 - s, 0, sel[2], sel[3], 30003, 30003);
+        if (sel[2]) yarn(&pass, 3 - s, 0, sel[2], sel[3], STITCH_SLACK, STITCH_SLACK);
         knit_pass(&pass, s, g, course.First, course.Last, right_of(course.First, 0), left_of(course.Last, 0),
                   record);
         if (&course == &courses[1]) {

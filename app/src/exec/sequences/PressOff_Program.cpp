@@ -3,6 +3,11 @@
 #include "exec/sequences/Courses.h"
 #include "exec/sequences/Sequences.h"
 
+// Standard parameters of this program (set_FloatParam_PressOff)
+constexpr i32 SPEED_TRANSFER = 30002, SPEED_EMPTY = 30003, TAKE_DOWN_SLOW = 30002;
+constexpr i32 TRANSFER_1_1 = 30001, TRANSFER_2_1 = 30002, TRANSFER_1_2 = 30003, TRANSFER_2_2 = 30004,
+              STITCH_OFF = 30005;
+
 // Transfer code, to the front or to the back bed. MODEL_PELV_2P has no codes for all systems at once.
 static i32 transfer_Code(bool front) {
     if (is_Model(MODEL_PELV_2P)) return front ? 2 : 1;
@@ -18,17 +23,18 @@ static void code_Block(i32 first, i32 last, i32 sequence, bool cleared = false) 
     const auto begin = [&](i32 speed, i32 take_down) {
         begin_Pass(&pass, row++ % 2, 99, speed);
         pass.TakeDown = take_down;
-        if (speed == 30002) SetDir(&pass, DIR_SELECTION, 1, 2 - row % 2, sel, 0);
+        if (speed == SPEED_TRANSFER) SetDir(&pass, DIR_SELECTION, 1, 2 - row % 2, sel, 0);
         SetDir(&pass, DIR_ROW, row, 2 - row % 2, first, last);
     };
     const auto knit_Off = [&](bool front) {
-        begin(30001, 30001);
-        yarn(&pass, 1, 0, front ? sel : PASS_UNSET, front ? PASS_UNSET : sel, 30005, 30005);
+        begin(SPEED_INTERLOCK, SPEED_INTERLOCK);
+        yarn(&pass, 1, 0, front ? sel : PASS_UNSET, front ? PASS_UNSET : sel, STITCH_OFF, STITCH_OFF);
     };
     const auto carry_Over = [&](bool front) {
-        static constexpr i32 STITCHES[2][2][2] = {{{30004, 30002}, {30001, 30003}},  // back: system 1, 2
-                                                  {{30003, 30001}, {30002, 30004}}}; // front
-        begin(30002, 30002);
+        static constexpr i32 STITCHES[2][2][2] = {
+            {{TRANSFER_2_2, TRANSFER_2_1}, {TRANSFER_1_1, TRANSFER_1_2}},  // back: system 1, 2
+            {{TRANSFER_1_2, TRANSFER_1_1}, {TRANSFER_2_1, TRANSFER_2_2}}}; // front
+        begin(SPEED_TRANSFER, TAKE_DOWN_SLOW);
         for (i32 s : {1, 2}) {
             auto& system = pass.S[s];
             (front ? system.Sel_TU_F : system.Sel_TU_B) = sel;
@@ -46,13 +52,13 @@ static void code_Block(i32 first, i32 last, i32 sequence, bool cleared = false) 
     end();
     carry_Over(true);
     end();
-    begin(30003, 30002);
+    begin(SPEED_EMPTY, TAKE_DOWN_SLOW);
     end();
     knit_Off(true);
     end();
     carry_Over(false);
     end();
-    begin(30003, 30002);
+    begin(SPEED_EMPTY, TAKE_DOWN_SLOW);
     if (cleared) SetDir(&pass, DIR_ROW, row, 2, 0, 0);
     end();
 }

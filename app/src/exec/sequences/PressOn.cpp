@@ -10,7 +10,7 @@
 #include "records/Sides.h"
 #include <algorithm>
 
-constexpr i32 JERSEY_SPEED = 30002, HALF_RACKED = 99;
+constexpr i32 HALF_RACKED = 99;
 
 struct T_PressOn_Work {
     const T_PressOnParam& Param;
@@ -90,7 +90,7 @@ static void bring_In(T_PressOn_Work& work, PassType (&pass)[2], bool use_Positio
     for (i32 i = 0; i < passes || i % 2 || work.Rack.Active; i++) {
         PassType& now = pass[i % 2];
         now.Racking = work.Rack.Current;
-        now.Speed = now.TakeDown = 30001;
+        now.Speed = now.TakeDown = SPEED_INTERLOCK;
         for (i32 j = 1; j <= System.Nb; j++) {
             const i32 s = i % 2 ? System.Nb + 1 - j : j, k = entering_Guide(work, i, s);
             if (k < 0) continue;
@@ -117,13 +117,13 @@ static void knit_Course(T_PressOn_Work& work, i32 direction, i32 all, bool end, 
     const T_PressOnParam& param = work.Param;
     const bool front = param.Jersey.Front;
     PassType pass;
-    begin_Pass(&pass, direction, all ? HALF_RACKED : work.Rack.Current, all ? JERSEY_SPEED : 30001);
+    begin_Pass(&pass, direction, all ? HALF_RACKED : work.Rack.Current, all ? SPEED_JERSEY : SPEED_INTERLOCK);
     const auto stays = [&](i32 k) { return !end || !direction || is_Right(param.YG_List[k]); };
     for (i32 i = 0; i < work.Nb; i++) {
         const i32 k = direction && !all ? work.Nb - 1 - i : i;
         if (!stays(k)) continue;
         if (all)
-            jersey(&pass, k + 1, param.YG_List[k], front, all, 30002, PASS_UNSET);
+            jersey(&pass, k + 1, param.YG_List[k], front, all, STITCH_JERSEY, PASS_UNSET);
         else
             feed(work, &pass, k + 1, param.YG_List[k]);
     }
@@ -160,7 +160,7 @@ static void begin_Jersey(T_PressOn_Work& work, i32 all) {
     for (i32 direction : {0, 1}) { // slack courses, one on each bed
         PassType pass;
         begin_Pass(&pass, direction, HALF_RACKED);
-        jersey(&pass, 1, work.Param.YG_List[0], !direction, all, 30003);
+        jersey(&pass, 1, work.Param.YG_List[0], !direction, all, STITCH_SLACK);
         PressOnDir(&pass, work.Param, work.First, work.Last, 0, KNITS_ALREADY, nullptr);
         end_Pass(&pass, direction ? 2 : 3, 1);
     }
@@ -220,8 +220,8 @@ static void Stitch_Auto(const T_PressOnParam& param, i32 first, i32 last) {
     const auto knit_Pair = [&](i32 sequence, i32 s, i32 who, bool front, auto dirs) {
         for (i32 direction : {0, 1}) {
             PassType pass;
-            begin_Pass(&pass, direction, HALF_RACKED, JERSEY_SPEED);
-            jersey(&pass, s, who, front, inner[direction], 30002, 30001);
+            begin_Pass(&pass, direction, HALF_RACKED, SPEED_JERSEY);
+            jersey(&pass, s, who, front, inner[direction], STITCH_JERSEY, STITCH_INTERLOCK);
             dirs(&pass);
             end_Pass(&pass, 0, sequence);
         }
@@ -230,10 +230,10 @@ static void Stitch_Auto(const T_PressOnParam& param, i32 first, i32 last) {
     const auto carry_Left = [&](i32 way, bool front) {
         for (i32 direction = 0; direction < 2 && !is_Right(guide); direction++) {
             PassType pass;
-            begin_Pass(&pass, direction, HALF_RACKED, JERSEY_SPEED);
+            begin_Pass(&pass, direction, HALF_RACKED, SPEED_JERSEY);
             for (i32 i = 0; i <= k && direction == way; i++) {
                 if (is_Right(param.YG_List[i])) continue;
-                jersey(&pass, i + 1, param.YG_List[i], front, all, 30002, PASS_UNSET);
+                jersey(&pass, i + 1, param.YG_List[i], front, all, STITCH_JERSEY, PASS_UNSET);
                 PressOnDir(&pass, param, first, last, i, KNITS_ALREADY, nullptr);
             }
             end_Pass(&pass, 0, 1);

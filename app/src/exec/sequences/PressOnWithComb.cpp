@@ -8,6 +8,10 @@
 #include "records/Sample.h"
 
 namespace {
+// Standard parameters of this program (set_FloatParam_PressOnWithComb)
+constexpr i32 SPEED_HANGING = 30001, SPEED_RAVELLING = 30002, TAKE_DOWN_RAVELLING = 30001;
+constexpr i32 STITCH_HANGING = 30001, STITCH_HANGING_BACK = 30002, STITCH_RAVELLING = 30003;
+
 struct T_Hanging { // the work while its passes are composed
     i32 First, Last;
     i32 Direction = 0;
@@ -29,9 +33,9 @@ struct T_Hanging { // the work while its passes are composed
         Pass.S[s].Stitch_F = stitch;
     }
     void jersey(i32 sel) {
-        Pass.Speed = 30002;
-        Pass.TakeDown = 30001;
-        knit(PressOnWithComb.Ravelling.YG, sel, 30003);
+        Pass.Speed = SPEED_RAVELLING;
+        Pass.TakeDown = TAKE_DOWN_RAVELLING;
+        knit(PressOnWithComb.Ravelling.YG, sel, STITCH_RAVELLING);
     }
     void from_Trap(i32 guide) {
         const i32 speed = Pass.Speed; // PressOnDir_One_by_One changes it
@@ -66,13 +70,15 @@ static void code_Hanging(i32 first, i32 last) {
     // Over the grid, and back over every second needle of it.
     i32 from = start + grid * ((first + grid - start) / grid),
         to = start + grid * ((last - 1 - start) / grid);
-    work.Pass.Speed = 30001;
-    work.knit(hanging, new_Sel_Within(from, to, [&](i32 n) { return (n - from) % grid == 0; }), 30001);
+    work.Pass.Speed = SPEED_HANGING;
+    work.knit(hanging, new_Sel_Within(from, to, [&](i32 n) { return (n - from) % grid == 0; }),
+              STITCH_HANGING);
     work.from_Trap(hanging);
     work.end();
     (work.Direction ? to : from) += work.Direction ? -grid / 2 : grid / 2;
-    work.Pass.Speed = 30001;
-    work.knit(hanging, new_Sel_Within(from, to, [&](i32 n) { return odd(n - from) == 0; }), 30002);
+    work.Pass.Speed = SPEED_HANGING;
+    work.knit(hanging, new_Sel_Within(from, to, [&](i32 n) { return odd(n - from) == 0; }),
+              STITCH_HANGING_BACK);
     const i32 away = 5 * Mc.Gauge;
     work.travel(hanging, right_of(first, 0) - (is_Left(hanging) ? 0 : away),
                 left_of(last, 0) + (is_Left(hanging) ? away : 0));

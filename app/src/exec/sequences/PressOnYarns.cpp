@@ -32,7 +32,7 @@ struct T_Group {
 
 static void feed(T_Group& group, PassType* pass, i32 s, i32 k) {
     if (group.Param.Jersey.With) {
-        jersey(pass, s, group.guide(k), group.Param.Jersey.Front, group.All, 30002, PASS_UNSET);
+        jersey(pass, s, group.guide(k), group.Param.Jersey.Front, group.All, STITCH_JERSEY, PASS_UNSET);
         return;
     }
     interlock(pass, s, group.guide(k), group.Odd, group.Even, *group.Parity);

@@ -11,7 +11,7 @@ static void enter(PassType* pass, i32 weaver, i32 needle) {
 
 static void weave(PassType* pass, i32 s, i32 weaver, const T_Tube& ground, T_YG_Conflicts* record) {
     const i32 d = waiting_Distance(), edge = YG_All.Selvedge_First;
-    yarn(pass, s, ground.Guide, ground.Sel_F, ground.Sel_B, 30001, 30001);
+    yarn(pass, s, ground.Guide, ground.Sel_F, ground.Sel_B, STITCH_INTERLOCK, STITCH_INTERLOCK);
     weaving_pass(pass, s, ground.Guide, weaver, ground.First, ground.Last, d, d, edge, edge, record);
 }
 
