@@ -32,14 +32,15 @@ struct T_Hand {
 T_Hand hands[NB_HANDS] = {{"press MAN", "release MAN"},     {"press AUTO", "release AUTO"},
                           {"press CLOSE", "release CLOSE"}, {"press OPEN", "release OPEN"},
                           {"press STOP", "release STOP"},   {"cover open", "cover closed"}};
-bool in_Run;   // else on the way home
-bool by_Hand;  // repositioning: the carriage moves only while MAN is held
-bool busy;     // the hands are at work
-bool judged;   // the rule is checked
-i64 next_Hand; // time of the next press or release
-bool troubled; // answers get lost, or come late or twice; the supply fails, the carriage hits something
+bool in_Run;         // else on the way home
+bool by_Hand;        // repositioning: the carriage moves only while MAN is held
+Atomic<bool> busy;   // the hands are at work
+i64 next_Hand;       // time of the next press or release
+bool troubled;       // answers get lost, or come late or twice; the supply fails, the carriage hits something
+Atomic<bool> judged; // the rule is checked; the test waits for its end
 
 void tell(const std::string& what) {
+    const Sim_Access access;
     std::printf("%9.3f s  pass %3i  mode %i  %5.0f mm/s  %s\n", static_cast<double>(sim_Now()) / 1e6,
                 i32{Work.Nb_Pass}, i32{McState.CarMode}, carriage_Speed(), what.c_str());
 }

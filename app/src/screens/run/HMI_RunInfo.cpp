@@ -1,5 +1,6 @@
 #include "screens/run/HMI_RunInfo.h"
 #include "carriage/PieceClock.h"
+#include "comm/CmdLock.h"
 #include "config/Machine.h"
 #include "devices/knitting/PassSel.h"
 #include "devices/yarn/YarnFeeder.h"
@@ -295,6 +296,7 @@ u8 fill_Info_Panel_Running(T_Info_Panel* panel, u32 mode, u8 force) {
     panel->Mode = static_cast<i32>(mode);
     const i32 index = CmdManage.READ_CurrentIndex;
     if (Work.RunCalc && index >= 0 && index < 3) {
+        const CmdLock lock; // the calculation thread may soon use the buffer for another pass
         const T_CmdStruct& pass = CmdStruct[index];
         // At the start the buffer may have its number before its pass is computed.
         if (index != panel->Last_Index || force || panel->Step_Kind == 0) {
