@@ -1,5 +1,6 @@
 // Yarn guides in whole runs: each needle gets its yarn from the guide that the program names.
 #include "carriage/Rack.h"
+#include "comm/Component_Static.h"
 #include "machine/Machine_Fixture.h"
 #include "program/Save.h"
 #include "screens/InterfacesInternal.h"
@@ -159,6 +160,26 @@ TEST_F(GuideRuns, a_guide_that_does_not_arrive_is_named_and_sent_again) {
         pause(3000);
     }
     EXPECT_TRUE(watch(is_Idle, 600));
+}
+
+// Sent again on its way, the move would count as done too early.
+TEST_F(Machine, a_slow_guide_has_arrived_when_its_move_counts_as_done) {
+    const i32 guide = YG_All.Nb;
+    const u16 motor = YG[guide].Mot.ID_St;
+    ASSERT_EQ(0, Mot_Autophasing_Static(motor));
+    ASSERT_EQ(0, move_Mot_Static_2(motor, needle_Pos(Mc.NbNeedles), 120, YG_MOT_RAMP, 0, guide));
+    EXPECT_EQ(0, move_Mot_Static_2(motor, needle_Pos(1), 20, YG_MOT_RAMP, 0, guide));
+    EXPECT_NEAR(needle_Pos(1), sim_Motor(motor), 2);
+}
+
+// Each of its moves takes less than a motor may need, both of them more than other devices may.
+TEST_F(Machine, the_carriage_waits_for_a_slow_picker) {
+    sim_Panel("answer YPICK_MOT_R_H1 5000 9");
+    knit("jersey");
+    EXPECT_EQ(0, get_Nb_Alarms_Display());
+    sim_Panel("mend");
+    EXPECT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
 }
 
 // At a second stop the board refuses to save the guide's place: it must not return to that of the first stop.

@@ -10,6 +10,7 @@
 #include "comm/MsgPools.h"
 #include "comm/PassCommands.h"
 #include "comm/StaticExchange.h"
+#include "config/GuideMotors.h"
 #include "config/Vocabulary.h"
 #include "records/Alarms.h"
 #include "records/Bus.h"
@@ -25,10 +26,12 @@
 // ---- Which commands are repeated
 
 constexpr u8 ANY = 0xFF, REPORT_POSITION = 6, HOME_MOTOR = 9, HOME_AND_MOVE = 13, FIND_PHASE = 18,
-             FOLLOW_CARRIAGE = 19, GUIDE_STATE = 20, COUNT_AT_NEEDLE = 0, SHOCK_ZONE = 5, RESET_LENGTH = 6;
+             FOLLOW_CARRIAGE = 19, GUIDE_STATE = 20, COUNT_AT_NEEDLE = 0, SHOCK_ZONE = 5, RESET_LENGTH = 6,
+             CALIBRATE = 9;
 // Milliseconds. QUICK: some exchanges wait only 100 ms, and a yarn guide that misses its stop soon reaches the end of
-// its rail. TRAVEL, HOMING: the answer comes when the motor has arrived.
-constexpr i32 NEVER = 0, QUICK = 50, NORMAL = 300, TRAVEL = 4000, HOMING = 10000;
+// its rail. TRAVEL: the answer comes when the motor has arrived, for which the settings give it up to 10 s (TimeOut).
+// Sent again earlier, the command would count as done while the motor is on its way.
+constexpr i32 NEVER = 0, QUICK = 50, NORMAL = 300, FEEDER = 4000, TRAVEL = 11000;
 
 // Conditions of the table below.
 static bool is_Inverted(const T_MsgRecord& out) { return out.pP[6] == 2; }
@@ -72,8 +75,8 @@ static constexpr struct T_Rule {
     {MT_GENERIC_OUT, MOVE_MOTOR, NEVER},
     {MT_GENERIC_OUT, HOME_MOTOR, QUICK, STARTS_MOTION,
      is_Carriage}, // already running, it would miss its sensor
-    {MT_GENERIC_OUT, HOME_MOTOR, HOMING, STARTS_MOTION | WAITS_FOR_POWER},
-    {MT_GENERIC_OUT, HOME_AND_MOVE, HOMING, STARTS_MOTION},
+    {MT_GENERIC_OUT, HOME_MOTOR, TRAVEL, STARTS_MOTION | WAITS_FOR_POWER},
+    {MT_GENERIC_OUT, HOME_AND_MOVE, TRAVEL, STARTS_MOTION},
     {MT_GENERIC_OUT, FIND_PHASE, TRAVEL, STARTS_MOTION},
     {MT_GENERIC_OUT, FOLLOW_CARRIAGE, NEVER},
     {MT_GENERIC_OUT, ANY, NORMAL},
@@ -81,7 +84,8 @@ static constexpr struct T_Rule {
     {MT_CARRIAGE, COUNT_AT_NEEDLE, NORMAL}, // asked long before the carriage gets there
     {MT_CARRIAGE, SHOCK_ZONE, NORMAL},
     {MT_YARN_FEEDER, RESET_LENGTH, NEVER, 0, may_Feed},
-    {MT_YARN_FEEDER, ANY, TRAVEL},
+    {MT_YARN_FEEDER, CALIBRATE, TRAVEL},
+    {MT_YARN_FEEDER, ANY, FEEDER},
     {MT_CONF, ANY, NORMAL},
 };
 
@@ -291,16 +295,38 @@ static bool is_Overtaken(i32 StructIndex, const T_CmdEntry& cmd, const T_MsgReco
     return later;
 }
 
+// From one end of the rail to the other at the speed of the command. 0: it moves no yarn guide.
+static i32 get_GuideTravel(const T_MsgRecord& command) {
+    if (command.MT != MT_GENERIC_OUT || command.FunctionNb() != MOVE_MOTOR || !motor_Guide(command.Word(2)))
+        return 0;
+    constexpr i32 BESIDE = 600; // mm of the rail beside the needles
+    const i32 rail = Mc.NbNeedles * 254 / 10 / Mc.Gauge + BESIDE,
+              speed = std::max<i32>(command.Word(8), 1); // cm/s
+    return 500 + rail * 100 / speed;
+}
+
+i32 get_Travel(const T_MsgRecord& command) {
+    const i32 wait = get_Rule(command).Wait;
+    return wait < TRAVEL ? 0 : std::max(wait, get_GuideTravel(command));
+}
+
+// The run is stopped. Before a pass the devices move although the carriage stands, unless there is an alarm.
+static bool is_Stopped(const T_CmdEntry& cmd) {
+    return McState.CarMode == CAR_MODE_STOP && (!cmd.BeforeAccel || ErrState.Displayed);
+}
+
 static void look_For_Answer(i32 StructIndex, T_CmdEntry& cmd) {
     const T_MsgRecord* msg = msg_of(cmd.Msg_Cmd);
     if (!msg || cmd.isSent != 1 || !cmd.Slaves_Waited) return;
     const T_Rule rule = get_Rule(*msg);
     const bool always = rule.Flags & REPEAT_ALWAYS;
-    const bool must_Stand = rule.Flags & STARTS_MOTION &&
-                            (is_Exchange() ? ErrState.Power_Went != 0
-                                           : McState.CarMode == CAR_MODE_STOP || ErrState.Motors_Stand);
+    const bool must_Stand =
+        rule.Flags & STARTS_MOTION &&
+        (is_Exchange() ? ErrState.Power_Went != 0 : ErrState.Motors_Stand || is_Stopped(cmd));
     const u64 silent = cmd.Slaves_Waited & ~(always ? 0 : cmd.Sent_Twice);
-    if (!silent || must_Stand || rule.Wait == NEVER || ++cmd.Late * ROUND <= rule.Wait) return;
+    if (!silent || must_Stand || rule.Wait == NEVER ||
+        ++cmd.Late * ROUND <= std::max(rule.Wait, get_GuideTravel(*msg)))
+        return;
     cmd.Late = 0;
     if (!is_Overtaken(StructIndex, cmd, *msg)) {
         expect_Late(*msg);

@@ -36,6 +36,8 @@ inline Atomic<u32> Nb_Answers;           // awaited answers received since the s
 // ---- Repeating commands. Bus reader.
 // The carriage has come to the last stop of its travel (carriage/CarriageManage.h).
 inline Atomic<u8> At_LastStop;
+// Milliseconds that the motor of this command may need; then the answer counts as lost. 0: it moves none.
+i32 get_Travel(const T_MsgRecord& command);
 void repeat_Unanswered(); // call it again and again; any thread that waits for a stop calls it, too
 // The operator starts the carriage: repeats what was refused. watches_Only: MAN was pressed while the power is off;
 // only watches are repeated, because the one for the return of the power may be among them.
