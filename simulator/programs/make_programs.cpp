@@ -402,8 +402,10 @@ static vector<u8> part(const T_Part& part) {
     begin(1, width, guides, part.Stripe ? vector<i32>{part.Stripe} : vector<i32>{});
     vector<T_Feed> row = {{guide, FRONT, needles(1, last)}};
     if (part.Weaver) row = {{guide, FRONT, needles(1, last), BACK, needles(1, last - 1)}};
-    if (!YG[guide].Right) guide_Start(guide, -8); // the first row goes to the left
+    const bool taken = !YG_All.With_Motor && !YG[guide].Right; // by the carriage, from the left
+    if (!YG[guide].Right && !taken) guide_Start(guide, -8);    // the first row goes to the left
     for (const i32 one : guides) release_Yarn(one);
+    if (taken) empty_Pass();
     if (part.Needles_2) {
         article(1, 1, last);
         article(2, second, width);
@@ -436,6 +438,7 @@ static vector<u8> part(const T_Part& part) {
         knit_Row();
     });
     if (from_Left) knit(row);
+    if (taken) empty_Pass();
     return finish({{part.Name}, true, true, {part.Rows / 2}});
 }
 
@@ -576,6 +579,8 @@ int main(int argc, char** argv) {
             write(folder, "shared_track", shared_track());
             write(folder, "left_behind", left_behind());
             write_Batch(folder, "waistcoat", {{"Front", 200, 5, 20, 1}, {"Back", 160, 3, 20, 1}});
+            write_Batch(folder, "tunic", {{"Front", 160, 5, 20, 1}, {"Back", 200, 7, 20, 1}});
+            write_Batch(folder, "vest", {{"Front", 200, 7, 20, 1}, {"Back", 160, 7, 20, 1}});
         }
         if (machine.Systems == 3) {
             write_Batch(folder, "waistcoat", {{"Front", 200, 5, 20, 1}, {"Back", 160, 16, 20, 1}});

@@ -629,6 +629,24 @@ TEST_P(SolenoidGuides, RefuseABatchWithTwoPiecesSideBySide) {
     EXPECT_EQ(KEY_ROOT, work_Run_Knit_Start(RUN_KNIT, &slot));
     EXPECT_NE(said.npos, said.find("Back: ")) << said;
 }
+
+// A panel's left guide is on the track of the transition's guide. The second run begins where the first one has left
+// them.
+TEST_P(SolenoidGuides, ShareATrackWithTheTransition) {
+    may_Notice = " system ";
+    for (const char* batch : {"tunic", "vest"}) {
+        SCOPED_TRACE(batch);
+        load_Batch(batch);
+        Adapt.BigAdaptOffset = 10;
+        for (i32 run = 0; run < 2; run++) {
+            knit_Loaded(1);
+            ASSERT_TRUE(wait(is_Idle, 2000));
+            work_Run_End(RUN_KNIT);
+            EXPECT_EQ(panel_Needles(2), sim_Fabric());
+        }
+        close_DEZ_File(0);
+    }
+}
 INSTANTIATE_TEST_SUITE_P(All, SolenoidGuides, testing::Values("solenoid_guides"));
 
 // The machine is stopped in the first passes of a transition, which only move guides. It knows what hangs on its

@@ -55,12 +55,13 @@ static void note_Free_Guides(bool all_In_Traps) {
         if (Adapt.Old_Panel.YG_Used[i] && !Adapt.Old_Panel.YG_List2[i]) Adapt.Free_YGs[i] = 0;
 }
 
-// The same after the first panel of a run. Motorised guides that the transitions move may still stand where the run
-// before has left them: they are not in their traps, and the transition takes them aside.
+// The same after the first panel of a run. Guides that the transitions move may still stand where the run before has
+// left them: they are not in their traps, and the transition takes them aside.
 static void note_First_Guides() {
     note_Free_Guides(true);
     for (i32 i = 1; i <= YG_All.Nb; i++)
-        if (YG_All.With_Motor && Adapt.Park_Pos[i] != -1 && !is_In_Trap(YG[i])) Adapt.Free_YGs[i] = 0;
+        if (Adapt.Park_Pos[i] != -1 && (YG_All.With_Motor ? !is_In_Trap(YG[i]) : is_At_Stop(YG[i])))
+            Adapt.Free_YGs[i] = 0;
 }
 
 // The same from the present positions, after an automatic start, which may have moved any guide.

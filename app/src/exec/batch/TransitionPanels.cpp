@@ -40,7 +40,17 @@ static T_Growth growth() {
     const T_Range next = {panel.Knit_Bounds[0] + panel.Bed_Offset, panel.Knit_Bounds[1] + panel.Bed_Offset};
     return {old.Low - next.Low, next.High - old.High, next.Low > old.High || old.Low > next.High};
 }
-static bool is_Big(i32 needles) { return Adapt.BigAdaptOffset > 0 && needles >= Adapt.BigAdaptOffset; }
+
+// Step by step the new panel's guides go along with the edge. Without motors a left one could not pass the transition
+// guide of its track.
+static bool can_Go_Along() {
+    for (i32 g = YG_All.Nb_R + 1; g <= YG_All.Nb && !YG_All.With_Motor; g++)
+        if (Adapt.New_Panel.YG_Used[g] && are_Adapt_YGs_onSameTrack(g)) return false;
+    return true;
+}
+static bool is_Big(i32 needles) {
+    return Adapt.BigAdaptOffset > 0 && needles >= Adapt.BigAdaptOffset && can_Go_Along();
+}
 
 u8 Is_Big_Augmentation() {
     const T_Growth g = growth();
