@@ -59,8 +59,8 @@ void feeders_Row(const Guide& guide, const Sim_Feed& feed) {
 }
 
 // ---- Load-up: two feet of the carriage that press on the fabric. The security input of a foot trips when it runs
-// against something. A foot with a motor is rigid; one with an output gives way, unless the settings have it switched
-// for each guide.
+// against something. A foot with a motor is rigid while the motor has power; one with an output gives way, unless the
+// settings have it switched for each guide.
 
 struct Foot {
     u16 lowers, security;
@@ -90,11 +90,12 @@ template <i32 foot> static i32 is_Blocked() {
 // True while a foot is down on the moving carriage and either hard or watched.
 static bool feet_Work() {
     static constexpr double AT_TRAPS = 40; // mm
+    const bool hard = load_Up.motors ? motors_Powered() : load_Up.hard;
     bool down = false;
     for (const Foot& foot : feet) {
         if (carriage_Speed() == 0 || !is_Down(foot)) continue;
         down |= load_Up.hard || input_Watched(foot.security);
-        if (!load_Up.hard) continue;
+        if (!hard) continue;
         const char* name = get_Component_Name(foot.lowers);
         const double x = carriage_X() - foot.behind;
         if (const Guide* guide = guide_Under(foot))

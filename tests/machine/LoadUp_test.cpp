@@ -177,6 +177,23 @@ INSTANTIATE_TEST_SUITE_P(All, LoadUpTrouble,
                                          T_Trouble{"three_systems", "input LOAD_UP_MOT_SEC_1 1", 81},
                                          T_Trouble{"three_systems", "fail LOAD_UP_MOT_CMD_0 128 1", 0}));
 
+// Without power a foot stays down while the carriage comes to rest, maybe over a guide. It is up before the carriage
+// goes on.
+TEST_F(LoadUpProgram, leaves_the_guides_after_an_emergency_stop) {
+    knit("stripes", 2);
+    for (i32 moment = 600; moment < 720; moment += 3) {
+        const i32 pass = Work.Nb_Pass;
+        ASSERT_TRUE(wait([=] { return Work.Nb_Pass != pass; }, 60));
+        pause(moment);
+        sim_Panel("press STOP");
+        ASSERT_TRUE(wait(stands, 5));
+        sim_Panel("release STOP");
+        ASSERT_TRUE(wait([] { return ErrState.Power_On != 0; }, 5));
+        reset_AlarmConfirmation();
+        press_Auto();
+    }
+}
+
 // The operator switches the load-up off while the carriage stands in a row.
 using LoadUpOff = OnMachine<std::string>;
 TEST_P(LoadUpOff, goes_up_when_it_is_switched_off_in_a_row) {

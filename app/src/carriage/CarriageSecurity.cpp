@@ -169,10 +169,11 @@ static void halt_Motors() {
     rest_Comb();
 }
 
-void resume_Motors() {
-    if (!ErrState.Motors_Stand.exchange(0)) return;
+bool resume_Motors() {
+    if (!ErrState.Motors_Stand.exchange(0)) return false;
     resume_Moves();
     resume_Comb();
+    return true;
 }
 
 // Adds the commands that stop the devices concerned by a tripped input.

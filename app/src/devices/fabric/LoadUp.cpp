@@ -200,8 +200,12 @@ bool is_Left(const T_LoadUpMot& motor) { return 2 * motor.Type <= System.Nb; }
 bool is_Usable(const T_LoadUpMot& motor) {
     return motor.With && motor.Enable && component_exists(motor.ID_Cmd);
 }
-// The foot takes 8 mm, and a motor lifts it on the last 13 mm at full speed.
-i32 get_LoadUp_Foot() { return ((LoadUp.With_Motor ? 21 : 8) * 5 * Mc.Gauge + 126) / 127; }
+// The foot takes 8 mm, and a motor lifts it on the last 13 mm at full speed; at a lower one (LoadUp.Vel) it needs longer.
+i32 get_LoadUp_Foot() {
+    constexpr i32 FULL_SPEED = 2000;
+    const i32 lifts = LoadUp.With_Motor ? 13 * FULL_SPEED / std::clamp<i32>(LoadUp.Vel, 500, FULL_SPEED) : 0;
+    return ((8 + lifts) * 5 * Mc.Gauge + 126) / 127;
+}
 
 // ---- Initialisation
 

@@ -57,7 +57,7 @@ u16 ctrl_Const_YarnGuides_General() {
     return page.run({
         line_YesNo(TXT_GUIDES_IN_USE, YG_All.Enable)
             .locked(is_Machine_Running), // the fabric would fall off the needles
-        line_Value(TXT_FIRST_GUIDE_DISTANCE, YG_All.Selvedge_First, get_LoadUp_Foot(), 20),
+        line_Value(TXT_FIRST_GUIDE_DISTANCE, YG_All.Selvedge_First, std::min(get_LoadUp_Foot(), 20), 20),
         line_Value(TXT_PARKED_GUIDE_DISTANCE, YG_All.Selvedge_Next, 1, 20),
         line_Value(TXT_YARN_LENGTHENING_MAX, YG_All.Lengthening, 1, longest)
             .param(longest)
