@@ -533,6 +533,31 @@ TEST_F(ThreeSystems, KnitABatchWithTwoPiecesSideBySide) {
     EXPECT_EQ(2, Package.Panel[2].Done);
 }
 
+// Two pieces can't be cast on while the bed is racked. When the devices are initialised before each panel, it isn't.
+TEST_F(ThreeSystems, KnitTwoPiecesAfterARackedPanel) {
+    note_Comments();
+    may_Notice = KNITTED_OFF;
+    load_Batch("cardigan");
+    Sample.Data[1].Racking_End = 102;
+    u16 slot = 0;
+    EXPECT_EQ(KEY_ROOT, work_Run_Knit_Start(RUN_KNIT, &slot));
+    EXPECT_NE(said.npos, said.find("Fronts: ")) << said;
+    McState.Sec_McInit = 1;
+    knit_Loaded(1);
+    ASSERT_TRUE(wait(is_Idle, 4000));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
+// Guides are cast on with their partners. When a right guide knits the second piece, its partner would stay in its way.
+TEST_F(ThreeSystems, SayThatAGuideWouldStandInTheWay) {
+    note_Comments();
+    load_Batch("cardigan");
+    std::swap(Sample.Data[2].YG[4], Sample.Data[2].YG[15]);
+    u16 slot = 0;
+    EXPECT_EQ(KEY_ROOT, work_Run_Knit_Start(RUN_KNIT, &slot));
+    EXPECT_NE(said.npos, said.find("Fronts: ")) << said;
+}
+
 static std::string panel_Needles(i32 panel) {
     i32 first = 0, last = 0, first_2 = 0, last_2 = 0;
     calc_Bounds_MultiArticle_CurrentSample(&first, &last, &first_2, &last_2, panel);

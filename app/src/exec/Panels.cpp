@@ -292,8 +292,6 @@ void Wait_Adapt_to_Panel(i32 transition) {
 
 // ---- Before the run of a batch
 
-static void expect_Guide(i32 guide, i32 pos) { YG[guide].Pos_EndOfWork = YG[guide].Pos_Saved = i16(pos); }
-
 // The guides that the current panel doesn't need wait where the transition has sent them, or in their traps.
 static void expect_Waiting_Guides() {
     for (i32 i = 1; i <= YG_All.Nb; i++) {
@@ -315,7 +313,7 @@ static void expect_Panel() {
     for (i32 i = 1; i <= YG_All.Nb; i++)
         if (program.YG[i].Used && !program.YG[i].Second)
             expect_Guide(i, needle_Pos(without_Cut(i16(program.YG[i].Last_Needle)) + program.Bed_Offset));
-    Racking.Pos = current_Sample().Racking_End;
+    Racking.Pos = McState.Sec_McInit ? 100 : program.Racking_End; // 100: initialised before the next panel
 }
 
 struct T_Obstacle {  // why a panel can't be knitted
