@@ -69,6 +69,23 @@ TEST_F(Machine, LeadsFromPanelToPanel) {
     EXPECT_EQ(3, Work.Pieces_Done);
 }
 
+// The running screen shows them out of the number that the written program names.
+TEST_F(Machine, CountsThePassesOfATransition) {
+    may_Notice = KNITTED_OFF;
+    load_Batch("pullover");
+    knit_Loaded(1);
+    ASSERT_TRUE(wait([] { return Package.Synth_Panel && Work.Nb_Pass > 3; }, 600));
+    const i32 total = Sample.Data[Sample.Current].ModParam.NbPass;
+    i32 last = 0;
+    const auto ends = [&] {
+        if (!Package.Synth_Panel) return true;
+        last = Work.Nb_Pass;
+        return false;
+    };
+    ASSERT_TRUE(wait(ends, 1000));
+    EXPECT_EQ(total, last);
+}
+
 // With needles cut out of the panels, the transition leaves no loops beside them.
 TEST_F(Machine, LeadsFromPanelToPanelWithoutTheCutNeedles) {
     may_Notice = KNITTED_OFF;

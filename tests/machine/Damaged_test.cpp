@@ -1,5 +1,6 @@
 // Damaged programs that can still be loaded are knitted. They may end in an alarm, a refusal or a strange piece, but
 // must not crash the application.
+#include "Process.h"
 #include "common/Damage.h"
 #include "machine/Machine_Fixture.h"
 #include "program/MDP.h"
@@ -51,5 +52,28 @@ TEST_F(Machine, Knits_the_loaded_program_after_another_was_refused) {
         ASSERT_TRUE(wait(is_Idle, 4000));
         EXPECT_EQ(1, Work.Pieces_Done);
         close_DEZ_File(0);
+    }
+}
+
+// An empty file, and a batch with half a panel.
+TEST_F(Machine, Says_that_a_damaged_file_is_no_program) {
+    std::filesystem::create_directory("/home/user/kelvarn/config");
+    ASSERT_EQ(0, open_TextFile(1));
+    std::filesystem::create_directory("/tmp/panels");
+    load_Batch("pullover");
+    static std::string said;
+    get_Keycode = [] {
+        said += Screen.Comment.Text;
+        return press_Slowly();
+    };
+    for (const char* make :
+         {": > " WORK_DIR "0.dez",
+          "tar -xf " WORK_DIR "pullover.bmo && truncate -s 700 3.dez && tar -cf " WORK_DIR "0.bmo *"}) {
+        SCOPED_TRACE(make);
+        ASSERT_EQ(0, run_Program({"sh", "-c", make}, "/tmp/panels"));
+        said.clear();
+        keys_Pressed = {'1', KEY_ENTER, KEY_OK}; // the first file of the list
+        hmi_Load_Knit(nullptr);
+        EXPECT_NE(said.npos, said.find(comment_Text(TXT_NO_USABLE_PROGRAM))) << said;
     }
 }

@@ -343,6 +343,14 @@ TEST_F(FirstPass, a_silent_feeder_ends_the_run_with_an_alarm) {
     EXPECT_TRUE(wait(is_Idle, 60));
 }
 
+// The second time when the first pass has begun.
+TEST_F(FirstPass, begins_when_the_last_answer_before_it_comes_twice) {
+    sim_Panel("answer YARN_FEEDER_12 twice 1");
+    knit("jersey");
+    ASSERT_TRUE(wait(is_Idle, 400));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
 // The operator touches the red stop key while the machine prepares the run.
 TEST_F(FirstPass, a_run_stopped_at_once_ends_and_the_next_one_knits) {
     load("jersey");

@@ -266,13 +266,13 @@ void take_Outcome(i32 StructIndex, T_CmdEntry& cmd, u64 boards, bool failed) {
 
 constexpr i32 ROUND = 25; // ms between two checks
 
-// Commands that were repeated or are no longer waited for. The answer of a board that was only slow may come when the
-// entry of the command holds another one.
+// Commands that were repeated or are no longer waited for, and those of the last exchanges. An answer that is late, or
+// that the bus delivers twice, may come when the entry of the command holds another one.
 static struct T_Late {
     u64 Slaves;
     u16 Index; // with the direction
     u8 MT, FunctionNb;
-} Late[16]; // the newest first; under the command lock
+} Late[32]; // the newest first; under the command lock
 
 static void expect_Late(const T_MsgRecord& msg) {
     std::copy_backward(Late, std::end(Late) - 1, std::end(Late));
@@ -449,6 +449,7 @@ void take_Answer(i32 StructIndex, T_CmdEntry& cmd, T_MsgRef answer) {
             free_MsgIndex_READ(&answer);
             return;
         }
+        if (is_Exchange()) expect_Late(rx);
         free_MsgIndex_READ(&cmd.Msg_Ans);
         cmd.Msg_Ans = answer;
     }

@@ -30,7 +30,7 @@ void take_Answer(i32 StructIndex, T_CmdEntry& cmd, T_MsgRef answer); // also eve
 // The command is done or has failed, as if `boards` had answered. Also for a watch whose input reports while the answer
 // is missing: the report shows that the board has got the command.
 void take_Outcome(i32 StructIndex, T_CmdEntry& cmd, u64 boards, bool failed);
-bool is_Late(const T_MsgRecord& answer); // to a command that was repeated or is no longer waited for
+bool is_Late(const T_MsgRecord& answer); // to a command that was repeated, is no longer waited for or is done
 inline Atomic<u32> Nb_Answers;           // awaited answers received since the start: a sign of progress
 
 // ---- Repeating commands. Bus reader.

@@ -169,7 +169,6 @@ static i32 choose_Transition(i16* oldPanel) {
 static void end_Transition(i32* transition, i16 newPanel) {
     drop_Generated(newPanel);
     *transition = TRANSITION_NONE;
-    Work.Nb_Pass = 0;
 }
 
 // After the pass loop of a counted run: loads the panel's own program again, if a generated one has replaced it.
@@ -214,6 +213,7 @@ static i32 select_Program(i32* transition, i16 oldPanel, i16 newPanel) {
     if (endPanelDone || !selected) return 0;
     pSelSet = Sample.Data[Sample.Current].Sel.Set;
     get_First_Traverse();
+    Work.Nb_Pass = 0; // loading has counted, too
     return 1;
 }
 

@@ -43,7 +43,7 @@ static const T_Load loads[] = {
     {FILES_TEXTS, "gunzip", nullptr, INTERNAL_STORAGE "/config", 0},
 };
 
-static bool has_Room(i32 size) { return size > 0 && size <= INT_MAX / 7 && verify_CF_Size(7 * size) == 0; }
+static bool has_Room(i32 size) { return size >= 0 && size <= INT_MAX / 7 && verify_CF_Size(7 * size) == 0; }
 
 // Copies beside the old file and then takes its place, so that a failure loses nothing. The name of the copy
 // begins with a dot, so that it isn't listed as a package.

@@ -139,10 +139,11 @@ static i32 replace_Program(T_Load* load, bool batch) {
     remove(PREVIEW_FILE);
     Package.Current = 0;
     i32 result = batch ? open_NewBatch() : open_Program(TMP_NAME);
-    // Each check records what does not fit, for the operator's list: all of them run.
-    if (!Comb_Check()) result = LOAD_COMB;
-    if (!YG_Type_Check()) result = LOAD_GUIDES;
-    if (!Sinker_Check()) result = LOAD_SINKER;
+    if (result == 0) { // Each check records what does not fit, for the operator's list: all of them run.
+        if (!Comb_Check()) result = LOAD_COMB;
+        if (!YG_Type_Check()) result = LOAD_GUIDES;
+        if (!Sinker_Check()) result = LOAD_SINKER;
+    }
     set_YG_PlatingWeawed_Offset_Cste_YarnFeeding();
     Sample.Name[0] = 0;
     return result;
