@@ -75,15 +75,14 @@ TEST_F(Machine, CountsThePassesOfATransition) {
     load_Batch("pullover");
     knit_Loaded(1);
     ASSERT_TRUE(wait([] { return Package.Synth_Panel && Work.Nb_Pass > 3; }, 600));
-    const i32 total = Sample.Data[Sample.Current].ModParam.NbPass;
-    i32 last = 0;
-    const auto ends = [&] {
-        if (!Package.Synth_Panel) return true;
-        last = Work.Nb_Pass;
-        return false;
+    const i32 named = current_Sample().ModParam.NbPass;
+    i32 counted = 0;
+    const auto is_Over = [&] {
+        if (Package.Synth_Panel) counted = Work.Nb_Pass;
+        return !Package.Synth_Panel;
     };
-    ASSERT_TRUE(wait(ends, 1000));
-    EXPECT_EQ(total, last);
+    ASSERT_TRUE(wait(is_Over, 1000));
+    EXPECT_EQ(named, counted);
 }
 
 // With needles cut out of the panels, the transition leaves no loops beside them.

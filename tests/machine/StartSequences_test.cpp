@@ -141,7 +141,7 @@ TEST_F(StartSequences, a_stop_on_the_way_home_keeps_the_order) {
     ASSERT_TRUE(wait([] { return Work.Nb_Pass > 20; }, 100));
     McState.AutoOff = 1;
     Work.Stop.fetch_or(STOP_PIECE);
-    ASSERT_TRUE(wait([] { return Package.Synth_Panel && Work.Nb_Pass > 1; }, 600));
+    ASSERT_TRUE(wait([] { return Package.Synth_Panel && sim_Carriage_Speed() > 0; }, 600));
     ctrl_Run_Stop();
     ASSERT_TRUE(wait(is_Idle, 60));
     EXPECT_EQ(1, Work.Pieces_Done);

@@ -188,7 +188,6 @@ static void begin_Program() {
     Work.Stop.fetch_and(static_cast<u8>(~(STOP_REPEAT_INNER | STOP_REPEAT_OUTER)));
     init_YG_Mot_Plating();
     init_YG_Mot_Release();
-    Work.Nb_Pass = 0;
     if (Work.First_Run) Clean_Init_NbPassTodo();
 
     seed_First_Buffer();
@@ -213,7 +212,6 @@ static i32 select_Program(i32* transition, i16 oldPanel, i16 newPanel) {
     if (endPanelDone || !selected) return 0;
     pSelSet = Sample.Data[Sample.Current].Sel.Set;
     get_First_Traverse();
-    Work.Nb_Pass = 0; // loading has counted, too
     return 1;
 }
 
@@ -237,7 +235,10 @@ i32 manage_Calculation(i16 oldPanel, i16 newPanel) {
             if (status == 0) break;
             restored = get_restorePanel_Traverse();
         }
-        if (first) begin_Fabric();
+        if (first) {
+            begin_Fabric();
+            Work.Nb_Pass = 0; // loading has changed it
+        }
         prepare_Buffer();
         Work.Last_CalcIndex = CmdManage.CALC_CurrentIndex;
         const bool goesOn = FnCalc() != 0;
