@@ -55,25 +55,38 @@ TEST_F(Machine, Knits_the_loaded_program_after_another_was_refused) {
     }
 }
 
-// An empty file, and a batch with half a panel.
-TEST_F(Machine, Says_that_a_damaged_file_is_no_program) {
+// Whatever is wrong with it, the loaded batch stays.
+TEST_F(Machine, Says_why_a_file_is_refused) {
     std::filesystem::create_directory("/home/user/kelvarn/config");
     ASSERT_EQ(0, open_TextFile(1));
-    std::filesystem::create_directory("/tmp/panels");
     load_Batch("pullover");
     static std::string said;
     get_Keycode = [] {
-        said += Screen.Comment.Text;
+        if (Screen.Comment.Pending) said = Screen.Comment.Text;
         return press_Slowly();
     };
-    for (const char* make :
-         {": > " WORK_DIR "0.dez",
-          "tar -xf " WORK_DIR "pullover.bmo && truncate -s 700 3.dez && tar -cf " WORK_DIR "0.bmo *"}) {
+    const struct {
+        const char* make; // the file, in a folder with the members of a batch
+        i32 comment;
+    } cases[] = {
+        {": > $0.dez", TXT_NO_USABLE_PROGRAM},
+        {"head -c 700 1.dez > $0.dez", TXT_NO_USABLE_PROGRAM},
+        {"cp /project/tests/program/refused/gauge_14.dez $0.dez", TXT_PROGRAM_OF_OTHER_MACHINE},
+        {"truncate -s 5G $0.dez", TXT_COPYING_FAILED},
+        {"truncate -s 700 3.dez; tar -cf $0.bmo *", TXT_NO_USABLE_PROGRAM},
+        {"sed -i /^file/d def.txt; tar -cf $0.bmo *", TXT_NO_USABLE_PROGRAM},
+        {"tar -cPf $0.bmo * $PWD/1.dez", TXT_NO_USABLE_PROGRAM},
+    };
+    for (const auto& [make, comment] : cases) {
         SCOPED_TRACE(make);
-        ASSERT_EQ(0, run_Program({"sh", "-c", make}, "/tmp/panels"));
+        const std::string unpack =
+            "rm -rf /tmp/batch $0.*; mkdir /tmp/batch; cd /tmp/batch; tar -xf " WORK_DIR "pullover.bmo; ";
+        ASSERT_EQ(0, run_Program({"sh", "-c", unpack + make, WORK_DIR "0"}));
         said.clear();
         keys_Pressed = {'1', KEY_ENTER, KEY_OK}; // the first file of the list
         hmi_Load_Knit(nullptr);
-        EXPECT_NE(said.npos, said.find(comment_Text(TXT_NO_USABLE_PROGRAM))) << said;
+        EXPECT_EQ(0u, said.find(comment_Text(comment))) << said;
+        EXPECT_STREQ("pullover.bma", Sample.Name);
+        EXPECT_EQ(3, Package.Nb);
     }
 }
