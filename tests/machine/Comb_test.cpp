@@ -324,6 +324,14 @@ TEST_F(CombByHand, says_when_it_does_not_arrive) {
     EXPECT_EQ(ANS_ERR_TIMEOUT, home());
     EXPECT_EQ(-1, Comb.State);
     EXPECT_EQ(0, sim_Output(COMB_MOT_H1));
+    static bool waits;
+    {
+        const Sim_Access access;
+        sim_After(SECOND, [] { waits = DispProcess.Active; });
+    }
+    keys_Pressed.assign(600, KEY_NONE);
+    hmi_Init_Comb();
+    EXPECT_TRUE(waits) << "the screen asks the operator to wait";
     sim_Panel("mend");
     sim_Panel("silent COMB_INIT_H1");
     EXPECT_EQ(ANS_ERR_TIMEOUT, home());

@@ -44,6 +44,31 @@ TEST_F(TrapUnits, find_their_place_and_work_the_traps) {
     EXPECT_EQ(0, align_YT_MOT());
 }
 
+// Homing takes minutes. Then the operator learns which unit has failed, if any.
+TEST_F(TrapUnits, are_homed_by_hand_while_the_screen_asks_to_wait) {
+    static bool waits;
+    static std::string alarm;
+    get_Keycode = [] {
+        if (*Screen.Alarm.Text) alarm = Screen.Alarm.Text;
+        return press_Slowly();
+    };
+    for (const char* motor : {"", "TRAP_MOT_L_SEL"}) {
+        if (*motor) sim_Panel(std::string("fail ") + motor + " 9");
+        waits = false;
+        {
+            const Sim_Access access;
+            sim_After(SECOND, [] { waits = DispProcess.Active; });
+        }
+        EXPECT_EQ(KEY_ESC, hmi_Init_YT_MOT());
+        EXPECT_TRUE(waits);
+        EXPECT_FALSE(DispProcess.Active);
+        EXPECT_TRUE(is_YT_Mot_R_Init());
+        EXPECT_EQ(!*motor, is_YT_Mot_L_Init());
+        EXPECT_EQ(!*motor, alarm.empty()) << alarm;
+    }
+    EXPECT_NE(alarm.npos, alarm.find("(117)")) << alarm;
+}
+
 TEST_F(TrapUnits, one_that_cannot_home_is_not_used) {
     sim_Panel("fail TRAP_MOT_R_SEL 9");
     EXPECT_EQ(1, init_YT_MOT() & 1);

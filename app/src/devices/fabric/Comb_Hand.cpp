@@ -106,10 +106,11 @@ i32 init_Comb(u16* key) {
 }
 
 u16 hmi_Init_Comb() {
-    cat_Prompt(MENU_COMB);
-    u16 key;
-    init_Comb(&key);
-    return KEY_ESC;
+    return hmi_Init_Device(MENU_COMB, [] {
+        u16 key;
+        init_Comb(&key);
+        return 0; // it has asked for its confirmations itself
+    });
 }
 
 // ---- Over the needle bed

@@ -3,32 +3,33 @@
 #include "comm/Component_Static.h"
 #include "config/Components.h"
 #include "config/Vocabulary.h"
+#include "devices/Device.h"
 #include "devices/yarn/TrapUnits.h"
 #include "devices/yarn/YarnTraps.h"
 #include "hmi/HMI_Alarm.h"
+#include "hmi/HMI_Busy.h"
 #include "hmi/HMI_Menu.h"
 #include "hmi/HMI_Pages.h"
-#include "hmi/Prompt.h"
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
 #include "records/Alarms.h"
 #include "records/McState.h"
 
-static void show_Failure(bool right) {
-    disp_Alarm(right ? ALARM_RIGHT_TRAP_MOTOR : ALARM_LEFT_TRAP_MOTOR);
-    confirm_Alarm();
-}
+static void name_Unit(bool right) { disp_Alarm(right ? ALARM_RIGHT_TRAP_MOTOR : ALARM_LEFT_TRAP_MOTOR); }
 static void report(i32 status, bool right) {
     if (status == 0) return;
-    show_Failure(right);
+    name_Unit(right);
+    confirm_Alarm();
     if (is_YT_Mot_R()) resetErr_Internal_Static(boards_of(TRAP_MOT_R_MVT) | boards_of(TRAP_MOT_R_SEL));
     if (is_YT_Mot_L()) resetErr_Internal_Static(boards_of(TRAP_MOT_L_MVT) | boards_of(TRAP_MOT_L_SEL));
 }
 
 u16 hmi_Init_YT_MOT() {
-    cat_Prompt(MENU_TRAP_MOTORS);
-    if (init_YT_MOT() != 0) show_Failure(!is_YT_Mot_R_Init());
-    return KEY_ESC;
+    return hmi_Init_Device(MENU_TRAP_MOTORS, [] {
+        const i32 failed = init_YT_MOT();
+        if (failed) name_Unit(!is_YT_Mot_R_Init());
+        return failed;
+    });
 }
 
 u16 hmi_Control_YarnTrap_Mot() {
@@ -81,7 +82,11 @@ u16 hmi_Test_Mot_YarnTrap() {
     const auto home = [](i32 line, bool again) {
         T_YarnTrapUnit& unit = line < 2 ? YarnTrap.Mot_R : YarnTrap.Mot_L;
         if (!component_exists(MOTORS[line])) return;
-        report(again || !unit.Initialised ? init_YT_motors(unit) : restore_YT_motors(unit, true), line < 2);
+        disp_ProcessRunning();
+        const i32 status = again || !unit.Initialised ? init_YT_motors(unit) : restore_YT_motors(unit, true);
+        end_init();
+        report(status, line < 2);
+        clear_Menu();
     };
     return run_ListPage(MENU_YARN_PICKERS, &Choice, 4, fill,
                         {{KEY_F1, FN_MOVE_TO, [&](i32 line) { move(line, false); }},
