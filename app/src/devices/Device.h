@@ -1,5 +1,5 @@
 #pragma once
-// Functions that all device modules share. Relay_Z is the smallest device; ARCHITECTURE.md says how one is added.
+// Functions that all device modules share. Clean is a small device; ARCHITECTURE.md says how one is added.
 //
 // Families of functions, X the device, and the thread that calls them:
 //
