@@ -185,8 +185,11 @@ static void go(u16 id, double to, i64 us, const Command* command) {
         devices_Look();
     });
 }
+// speed: that of the command, which the boards follow for yarn guides and load-up.
 static i64 travel(u16 id, double way, i32 speed = 0) {
-    const i32 steps = is_Guide(id) && speed ? speed * GUIDE_SPEED : kind(id).speed;
+    i32 steps = kind(id).speed;
+    if (speed && is_Guide(id)) steps = speed * GUIDE_SPEED;
+    if (speed && (id == LOAD_UP_MOT_CMD_0 || id == LOAD_UP_MOT_CMD_1)) steps = speed;
     return 10 * MS + static_cast<i64>(std::abs(way) / steps * 1e6);
 }
 

@@ -177,11 +177,13 @@ INSTANTIATE_TEST_SUITE_P(All, LoadUpTrouble,
                                          T_Trouble{"three_systems", "input LOAD_UP_MOT_SEC_1 1", 81},
                                          T_Trouble{"three_systems", "fail LOAD_UP_MOT_CMD_0 128 1", 0}));
 
-// Without power a foot stays down while the carriage comes to rest, maybe over a guide. It is up before the carriage
-// goes on.
-TEST_F(LoadUpProgram, leaves_the_guides_after_an_emergency_stop) {
-    knit("stripes", 2);
-    for (i32 moment = 600; moment < 720; moment += 3) {
+// ---- Without power a foot stays down while the carriage comes to rest, maybe over a guide. The simulated machine
+// notices a foot that runs into a guide.
+
+class LoadUpCutOff : public LoadUpProgram {
+  protected:
+    // An emergency stop in the next row, so many milliseconds after its begin.
+    static void cut_Off(i32 moment) {
         const i32 pass = Work.Nb_Pass;
         ASSERT_TRUE(wait([=] { return Work.Nb_Pass != pass; }, 60));
         pause(moment);
@@ -190,8 +192,60 @@ TEST_F(LoadUpProgram, leaves_the_guides_after_an_emergency_stop) {
         sim_Panel("release STOP");
         ASSERT_TRUE(wait([] { return ErrState.Power_On != 0; }, 5));
         reset_AlarmConfirmation();
+    }
+};
+TEST_F(LoadUpCutOff, is_up_before_the_carriage_goes_on) {
+    knit("stripes", 2);
+    for (i32 moment = 600; moment < 720; moment += 3) {
+        cut_Off(moment);
         press_Auto();
     }
+}
+// The second press comes while the foot is on its way. AUTO, pressed with MAN, doesn't turn the rollers.
+TEST_F(LoadUpCutOff, is_up_before_the_carriage_goes_on_when_MAN_is_tapped_and_pressed_again_with_AUTO) {
+    LoadUp.Vel = 500;
+    knit("stripes", 2);
+    for (i32 moment = 600; moment < 720; moment += 6) {
+        cut_Off(moment);
+        for (const char* touch : {"press MAN", "release MAN", "press MAN", "press AUTO"}) {
+            sim_Panel(touch);
+            sleep_ms(8);
+        }
+        EXPECT_EQ(0, TkDw_Up.Tir_On);
+        EXPECT_TRUE(wait([] { return McState.CarMode == CAR_MODE_AUTO; }, 30));
+        sim_Panel("release AUTO");
+        sim_Panel("release MAN");
+    }
+}
+struct T_Fault {
+    const char *Happens, *Alarm; // Alarm: part of the line
+};
+void PrintTo(const T_Fault& fault, std::ostream* out) { *out << fault.Happens; }
+class LoadUpCutOffFault : public LoadUpCutOff, public testing::WithParamInterface<T_Fault> {};
+TEST_P(LoadUpCutOffFault, keeps_the_carriage_standing_and_is_named_by_an_alarm) {
+    knit("stripes");
+    cut_Off(650);
+    sim_Panel(GetParam().Happens);
+    sim_Panel("press MAN");
+    EXPECT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0 || sim_Carriage_Speed() != 0; }, 10));
+    EXPECT_EQ(0, sim_Carriage_Speed());
+    EXPECT_NE(std::string::npos, std::string(Screen.Alarm.Text).find(GetParam().Alarm)) << Screen.Alarm.Text;
+    sim_Panel("release MAN");
+    sim_Panel("mend");
+    reset_AlarmConfirmation();
+    press_Auto();
+    EXPECT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+INSTANTIATE_TEST_SUITE_P(All, LoadUpCutOffFault,
+                         testing::Values(T_Fault{"silent LOAD_UP_MOT_CMD_0", "(78)"},
+                                         T_Fault{"fail LOAD_UP_MOT_CMD_1 128 1", "(53)"},
+                                         T_Fault{"fail LOAD_UP_MOT_CMD_0 129 1", "(58)"}));
+
+TEST_F(LoadUpProgram, leaves_the_guides_in_time_at_its_lowest_speed) {
+    LoadUp.Vel = 500;
+    knit("stripes");
+    EXPECT_TRUE(wait(is_Idle, 600));
 }
 
 // The operator switches the load-up off while the carriage stands in a row.

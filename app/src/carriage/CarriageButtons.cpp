@@ -130,18 +130,9 @@ static i32 go_On_Restored(T_CmdEntry*) {
     return 0;
 }
 
-// Pending while the motors make up for what they missed without power. Until then a foot of the load-up may stand in
-// the way of a guide.
-static T_DelaySlot Catching_Up = -1;
-static i32 go_On_Caught(u32) {
-    go_On_Manual();
-    return 0;
-}
-
 void go_On_Manual(bool ask_Guides) {
     CmdLock lock;
-    if (Catching_Up != -1 || !may_Set_Off(START_MANUAL) || (ask_Guides && !are_Guides_Ready()) ||
-        restore_LoadUp(go_On_Restored))
+    if (!may_Set_Off(START_MANUAL) || (ask_Guides && !are_Guides_Ready()) || restore_LoadUp(go_On_Restored))
         return;
     send_Now([](i32 Build, T_Chain& chain) {
         cmd_Supply_SetOff(Build, chain);
@@ -157,8 +148,7 @@ static void press_MAN_InStop() {
 }
 
 static void press_AUTO_InStop() {
-    if (Buttons.Man && (Catching_Up != -1 || YG_All.Mot.State.Process != YG_MOT_READY)) {
-        // The carriage is about to start.
+    if (Buttons.Man) { // the carriage is about to start, after guides and load-up have moved
         watch_Button(AUTO_BUTTON, 0, 0x80);
         return;
     }
@@ -215,8 +205,7 @@ i32 manage_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) 
         const bool Man = Value && ID_St == MAN_BUTTON;
         if (Man && !ErrState.Power_On) repeat_Refused(true); // perhaps the watch for the power was refused
         if (refuse_HeldButton(Value)) return 0;
-        if (Man && ErrState.Power_On && !ErrState.Displayed && resume_Motors())
-            start_Delay(Catching_Up, 100, go_On_Caught);
+        if (Man && ErrState.Power_On && !ErrState.Displayed) resume_Motors();
         // The other button may be held, too, and its report lost: ask for it.
         if (Value && !(Man ? Buttons.Auto : Buttons.Man)) watch_Button(Man ? AUTO_BUTTON : MAN_BUTTON, 1);
         if (Value == 0 || !obeys_Buttons())

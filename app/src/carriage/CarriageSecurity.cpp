@@ -21,6 +21,7 @@
 #include "devices/Clean.h"
 #include "devices/Device.h"
 #include "devices/fabric/Comb.h"
+#include "devices/fabric/LoadUp.h"
 #include "devices/fabric/TakeDown.h"
 #include "devices/knitting/Sinker.h"
 #include "devices/knitting/SystCams.h"
@@ -169,11 +170,11 @@ static void halt_Motors() {
     rest_Comb();
 }
 
-bool resume_Motors() {
-    if (!ErrState.Motors_Stand.exchange(0)) return false;
+void resume_Motors() {
+    if (!ErrState.Motors_Stand.exchange(0)) return;
+    raise_LoadUp();
     resume_Moves();
     resume_Comb();
-    return true;
 }
 
 // Adds the commands that stop the devices concerned by a tripped input.

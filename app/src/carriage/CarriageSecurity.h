@@ -14,8 +14,8 @@ void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain);
 void end_Alarms();
 
 // After the return of the power no motor moves by itself. When the operator starts the carriage, this sends the moves
-// that were interrupted and the torque of the comb again. True if the power was gone. Bus reader.
-bool resume_Motors();
+// that were interrupted and the torque of the comb again. Bus reader.
+void resume_Motors();
 
 // Ends the work after an error of the calculation. A carriage that MAN moves is stopped; one that runs by itself goes
 // on to the init side and parks.

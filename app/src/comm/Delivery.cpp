@@ -411,11 +411,14 @@ bool forget_CutOff() {
 
 // A move without an answer that was due while the power was off, for instance at a position that the carriage passed
 // while it came to rest. Sent again, the board does it at that position, or at once when the carriage is past it. Yarn
-// guides are left out: GuideStates.h brings them back.
+// guides and load-up are left out: GuideStates.h and LoadUp.h bring them back.
 static bool may_Be_Lost(const T_CmdEntry& cmd) {
     const T_MsgRecord* msg = msg_of(cmd.Msg_Cmd);
-    return msg && cmd.isSent && msg->Slaves && msg->MT == MT_GENERIC_OUT && msg->Function == MOVE_MOTOR &&
-           !(msg->Word(2) >= YG1_MOT && msg->Word(2) <= YG64_MOT);
+    if (!msg || !cmd.isSent || !msg->Slaves || msg->MT != MT_GENERIC_OUT || msg->Function != MOVE_MOTOR)
+        return false;
+    const u16 motor = msg->Word(2);
+    return !(motor >= YG1_MOT && motor <= YG64_MOT) && motor != LOAD_UP_MOT_CMD_0 &&
+           motor != LOAD_UP_MOT_CMD_1;
 }
 
 void resume_Moves() {

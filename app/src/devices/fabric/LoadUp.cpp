@@ -19,6 +19,7 @@
 #include "records/YarnGuides.h"
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 
 // ---- Settings. _MOT: written on machines with motors only.
 
@@ -200,11 +201,14 @@ bool is_Left(const T_LoadUpMot& motor) { return 2 * motor.Type <= System.Nb; }
 bool is_Usable(const T_LoadUpMot& motor) {
     return motor.With && motor.Enable && component_exists(motor.ID_Cmd);
 }
-// The foot takes 8 mm, and a motor lifts it on the last 13 mm at full speed; at a lower one (LoadUp.Vel) it needs longer.
+// The foot takes 8 mm. While a motor lifts it, the carriage goes on: 13 mm with the usual settings.
 i32 get_LoadUp_Foot() {
-    constexpr i32 FULL_SPEED = 2000;
-    const i32 lifts = LoadUp.With_Motor ? 13 * FULL_SPEED / std::clamp<i32>(LoadUp.Vel, 500, FULL_SPEED) : 0;
-    return ((8 + lifts) * 5 * Mc.Gauge + 126) / 127;
+    i32 mm = 8;
+    if (LoadUp.With_Motor) {
+        const i32 steps = std::abs(LoadUp.Down_NbSteps - LoadUp.Up_NbSteps);
+        mm += 10 * Car_Speed.Vel_Max * steps / std::max<i32>(LoadUp.Vel, 1); // cm/s, steps/s
+    }
+    return (mm * 5 * Mc.Gauge + 126) / 127;
 }
 
 // ---- Initialisation

@@ -20,9 +20,13 @@ T_CmdEntry* disable_LoadUp(); // chain of commands that keeps the load-up raised
 i16 bound_Pos_LoadUp_Mot(i16 position, i16 offset); // position within the motor's bounds
 i32 manage_Alarm_LoadUp_Mot(T_CmdEntry* command);   // bus reader: error of a motor
 
-// ---- Motors moved by hand while the carriage stands in a row: they go back to where the row needs them
+// ---- Before the carriage goes on in a row. Motors that were moved by hand go back to where the row needs them. After a
+// power cut the motors go up, because a foot that stayed down may stand in the way of a guide; it comes down again at
+// the next place that the row has for it.
 void note_LoadUp_Place(const T_LoadUpMot& motor); // main thread, before each command by hand
-// Bus reader, before the carriage goes on. True: a motor is on its way back, and `go_On` is called when it is there.
+void raise_LoadUp();                              // bus reader: the power is back after a cut
+// Bus reader. True: a motor is on its way, and `go_On` is called when it is there. A motor that doesn't answer raises an
+// alarm.
 bool restore_LoadUp(T_CmdHandler go_On);
 void forget_LoadUp_Places(); // a run begins
 

@@ -24,44 +24,47 @@ i16 bound_Pos_LoadUp_Mot(i16 position, i16 offset) {
         std::min(std::max<i32>(position, LoadUp.Bound_Min - offset), LoadUp.Bound_Max - offset));
 }
 
-static void raise_Alarm(T_CmdEntry* command, u8 fault) {
+static void raise_Alarm(const T_CmdEntry* command, u8 fault) {
     stop_for_Fault();
     disp_Alarm_LoadUp_Mot(component_of(command), fault);
     manage_Disp_Alarm_Ins_Msg(msg_of(command->Msg_Cmd));
 }
 
-static void lift_First(const T_CmdEntry* command);
-
-i32 manage_Alarm_LoadUp_Mot(T_CmdEntry* command) {
-    static constexpr u8 BUSY = 129;
-    const u8 fault = msg_of(command->Msg_Ans)->pP[2];
-    if (fault == BUSY) {
-        LOG_ERROR("LOAD_UP_MOT BUSY\n");
-        return 0;
-    }
-    lift_First(command);
-    raise_Alarm(command, fault);
-    return 0;
-}
-
-// ---- Motors moved by hand
+// ---- Motors that must move before the carriage goes on: a hand, a failure or a power cut has left them elsewhere
 
 static constexpr i32 UNTOUCHED = 1 << 16, ANSWER_TIME = 3000; // ms
 static struct {
-    Atomic<i32> Place = UNTOUCHED; // where the row needs the motor
+    Atomic<i32> Place = UNTOUCHED; // where the motor must go
     Atomic<u8> Moved;              // by hand, since it was last sent back there
     T_DelaySlot Pending = -1;      // time limit of the answer that is awaited
 } By_Hand[2];
 static T_CmdHandler Go_On; // bus reader: what follows when all motors are back
 
-static auto& by_Hand(const T_CmdEntry* command) {
-    return By_Hand[component_of(command) == LoadUp.Mot[1].ID_Cmd];
+static i32 motor_of(const T_CmdEntry* command) { return component_of(command) == LoadUp.Mot[1].ID_Cmd; }
+static auto& by_Hand(const T_CmdEntry* command) { return By_Hand[motor_of(command)]; }
+
+// The motor may stand in the way of a guide: restore_LoadUp will send it up.
+static void raise_First(i32 motor) {
+    By_Hand[motor].Place = bound_Pos_LoadUp_Mot(LoadUp.Up_NbSteps, LoadUp.Mot[motor].Offset);
 }
-// The failed motor may stand in the way of a guide: restore_LoadUp will send it up before the carriage goes on.
-static void lift_First(const T_CmdEntry* command) {
-    const T_LoadUpMot& motor = LoadUp.Mot[component_of(command) == LoadUp.Mot[1].ID_Cmd];
-    by_Hand(command).Place = bound_Pos_LoadUp_Mot(LoadUp.Up_NbSteps, motor.Offset);
+void raise_LoadUp() {
+    for (i32 k = 0; k < 2; k++)
+        if (is_Usable(LoadUp.Mot[k])) raise_First(k);
 }
+
+static u8 fault_of(const T_CmdEntry* command) { return msg_of(command->Msg_Ans)->pP[2]; }
+static i32 report_Fault(const T_CmdEntry* command) {
+    raise_First(motor_of(command));
+    raise_Alarm(command, fault_of(command));
+    return 0;
+}
+i32 manage_Alarm_LoadUp_Mot(T_CmdEntry* command) {
+    static constexpr u8 BUSY = 129;
+    if (fault_of(command) != BUSY) return report_Fault(command);
+    LOG_ERROR("LOAD_UP_MOT BUSY\n");
+    return 0;
+}
+
 static i32 save_Place(T_CmdEntry* command) {
     const T_MsgRecord* answer = msg_of(command->Msg_Ans);
     auto& motor = by_Hand(command);
@@ -121,28 +124,38 @@ static void end_Wait(const T_CmdEntry* command) {
     cancel_Delay(motor.Pending);
     give_Up(static_cast<u32>(&motor - By_Hand), false); // an earlier answer may be missing still
 }
+static bool is_On_Its_Way(i32 motor) {
+    CmdLock lock;
+    const T_CmdEntry* last = Component[LoadUp.Mot[motor].ID_Cmd].Last;
+    return last && last->pFn_AnsOK == note_Back && last->Slaves_Waited;
+}
 static i32 note_Back(T_CmdEntry* command) {
+    if (is_On_Its_Way(motor_of(command))) return 0; // sent again meanwhile: that answer counts
     end_Wait(command);
     if (auto& motor = by_Hand(command); !motor.Moved) motor.Place = UNTOUCHED;
     return Go_On(command);
 }
 static i32 fail_Back(T_CmdEntry* command) {
     end_Wait(command);
-    return manage_Alarm_LoadUp_Mot(command);
+    return report_Fault(command); // also when it is busy: the carriage would stand without a reason
+}
+
+static void send_Back(i32 motor) {
+    By_Hand[motor].Moved = 0;
+    send_Now([motor](i32 buffer, T_Chain& chain) {
+        T_CmdEntry* back =
+            chain.add(cmd_Move(buffer, LoadUp.Mot[motor].ID_Cmd, static_cast<i16>(By_Hand[motor].Place),
+                               LoadUp.Vel, LOAD_UP_MOT_RAMP));
+        back->pFn_AnsOK = note_Back;
+        back->pFn_AnsErr = fail_Back;
+    });
 }
 
 bool restore_LoadUp(T_CmdHandler go_On) {
     for (i32 k = 0; k < 2; k++) {
         if (By_Hand[k].Place == UNTOUCHED) continue;
         Go_On = go_On;
-        By_Hand[k].Moved = 0;
-        send_Now([k](i32 buffer, T_Chain& chain) {
-            T_CmdEntry* back =
-                chain.add(cmd_Move(buffer, LoadUp.Mot[k].ID_Cmd, static_cast<i16>(By_Hand[k].Place),
-                                   LoadUp.Vel, LOAD_UP_MOT_RAMP));
-            back->pFn_AnsOK = note_Back;
-            back->pFn_AnsErr = fail_Back;
-        });
+        if (!is_On_Its_Way(k)) send_Back(k);
         cancel_Delay(By_Hand[k].Pending);
         start_Delay(By_Hand[k].Pending, ANSWER_TIME, miss_Answer, static_cast<u32>(k), true);
         return true;
