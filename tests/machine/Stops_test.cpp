@@ -193,6 +193,50 @@ TEST_P(AnyGuides, move_on_when_MAN_is_pressed_again_at_once) {
     EXPECT_TRUE(wait(is_Idle, 600));
 }
 
+// ---- After a run the boards watch no inputs any more: the next start moves the cams, whose inputs would stop it.
+
+static std::string watched_Inputs() { // besides those that are watched outside runs, too
+    const Sim_Access access;
+    std::string names;
+    for (u16 id = 0; id < NB_COMPONENT_NAMES; id++)
+        if ((watch_Armed(id, 0) || watch_Armed(id, 1)) && id != GENERAL_ON && id != MACHINE_ON &&
+            id != STOP_EM && id != ALIM_FAULT)
+            names += std::string(" ") + get_Component_Name(id);
+    return names;
+}
+
+// The board reports the closed cover while the run ends, each time a little later.
+using Inputs = OnMachine<const char*>;
+INSTANTIATE_TEST_SUITE_P(All, Inputs, testing::Values("", "solenoid_guides"));
+TEST_P(Inputs, are_not_watched_after_a_run_that_was_given_up_as_a_cover_closed) {
+    for (i32 moment = 0; moment < 20; moment++) {
+        start(RUN_STANDARD);
+        press_Auto();
+        pause(1000);
+        sim_Panel("cover open");
+        ASSERT_TRUE(wait(stands, 10));
+        sleep_ms(moment);
+        sim_Panel("cover closed");
+        ctrl_Run_Stop();
+        ASSERT_TRUE(wait(is_Idle, 60));
+        EXPECT_EQ("", watched_Inputs()) << moment;
+    }
+}
+TEST_F(Stops, an_alarm_answered_while_the_run_ends_leaves_no_input_watched) {
+    sim_Panel("input YARN_SEC_H1 1");
+    ASSERT_TRUE(wait(stands, 10));
+    sim_Panel("cover open");
+    pause(300);
+    sim_Panel("mend");
+    ctrl_Run_Stop();
+    sim_Panel("cover closed"); // now the broken yarn is shown again
+    sleep_ms(900);
+    EXPECT_TRUE(ErrState.Displayed && is_Machine_Running());
+    reset_AlarmConfirmation();
+    ASSERT_TRUE(wait(is_Idle, 60));
+    EXPECT_EQ("", watched_Inputs());
+}
+
 // Once released, each of these buttons stops it again.
 TEST_F(Stops, a_held_take_down_button_keeps_the_carriage_standing) {
     for (const char* hand : {"press CLOSE", "press OPEN", "release OPEN", "press MAN"}) {

@@ -416,9 +416,7 @@ static i32 show_None() {
     disp_SupplyFault();
     send_Out_Now(STATE_LMP, 1);
     set_Buzzer_Off();
-    const bool moves = is_Machine_Running() || Service_Moving; // otherwise MAN and AUTO must do nothing
-    if (moves && (!Component[MAN_BUTTON].Callback.load() || !Component[AUTO_BUTTON].Callback.load()))
-        send_Now(cmd_InsCtrl_ManAuto_Buttons);
+    if (!Component[MAN_BUTTON].Callback.load() || !Component[AUTO_BUTTON].Callback.load()) watch_ManAuto();
     return 0;
 }
 
@@ -461,18 +459,19 @@ static void rearm(const T_AlarmRow& row) {
     const auto has = [&](T_Rearm what) { return (row.Rearm & what) == what; };
     send_Now([&](i32 buffer, T_Chain& chain) {
         if (has(REARM_BOARDS)) chain.add(cmd_ResetErr_Internal(buffer, Broadcast[CAN_A].Mask, 0));
+        if (!are_Inputs_Watched()) return; // the run has ended meanwhile
         if (has(REARM_CAMS)) cmd_InsSecurity_Run_SystCams(buffer, chain);
         if (has(REARM_SECURITY)) cmd_InsSecurity_Run(buffer, chain);
         if (has(REARM_SINKERS)) cmd_InsSecurity_Run_Sinker(buffer, chain);
         if (has(REARM_SUPPLY)) {
             cmd_InsSecurity_AlimCtrl(buffer, chain);
             chain.add(cmd_Out(buffer, POWER_VAL, 1));
+            ALIM_WARN_Ctrl = 0;
         }
         if (!has(REARM_WARNING)) return;
         Component[ALIM_WARN].Callback = nullptr;
         chain.add(cmd_Unwatch(buffer, ALIM_WARN));
     });
-    if (has(REARM_SUPPLY)) ALIM_WARN_Ctrl = 0;
     if (has(REARM_CAMS)) hmi_Reset_SystCams_Error(row.ID);
     if (has(REARM_BUTTONS)) watch_ManAuto();
     // Only during a run: after it, MAN may still have to move the carriage to its place.

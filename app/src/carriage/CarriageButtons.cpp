@@ -78,7 +78,11 @@ void cmd_InsCtrl_ManAuto_Buttons(i32 StructIndex, T_Chain& chain) {
     set_Owner(get_Owner());
 }
 
-void watch_ManAuto() { send_Now(cmd_InsCtrl_ManAuto_Buttons); }
+void watch_ManAuto() {
+    send_Now([](i32 Build, T_Chain& chain) {
+        if (are_Inputs_Watched()) cmd_InsCtrl_ManAuto_Buttons(Build, chain);
+    });
+}
 
 bool refuse_HeldButton(u16 Value) {
     if (!Value || !Held_SinceStop || McState.CarMode != CAR_MODE_STOP) return false;

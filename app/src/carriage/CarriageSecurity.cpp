@@ -96,6 +96,8 @@ void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain) {
     install_Handlers();
 }
 
+bool are_Inputs_Watched() { return Service_Moving || Component[STOP_EM].Callback == manage_Run_SecurityIn; }
+
 // ---- Stops
 
 void chain_Air(i32 Build, T_Chain& chain, u8 State) {

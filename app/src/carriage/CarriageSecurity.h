@@ -9,6 +9,10 @@
 // leaves no other input unwatched.
 void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain);
 
+// Whether the boards watch the inputs of a run or a service movement. When it ends, nothing may make them watch inputs
+// again: the next start moves cams and sinkers. Under the command lock the answer holds until the commands are sent.
+bool are_Inputs_Watched();
+
 // After a run or a service movement, when the boards watch no inputs any more: removes the alarms, except those whose
 // input is still tripped. These go when their input returns to normal. Main or calculation thread.
 void end_Alarms();

@@ -127,14 +127,21 @@ void cmd_Supply_SetOff(i32 buffer, T_Chain& chain) {
         cmd_InsSecurity_AlimCtrl(buffer, chain);
 }
 
+// The handlers go first: one that ran after the boards have got the command would make them watch inputs again.
+static void remove_Handlers(u64 Slaves) {
+    ExchangeLock lock_Exchange; // waits for the handler under way
+    CmdLock lock;
+    Watches_Kept = 1;
+    for (i32 ID_St = 0; ID_St < NbComponents; ++ID_St)
+        if (boards_of(ID_St) & Slaves) Component[ID_St].Callback = nullptr;
+}
+
 i32 send_DisabledError_All(u64 Slaves) {
+    remove_Handlers(Slaves);
     i32 Status = exchange_Static(
         WAIT_OUTPUT, [&](i32 Buffer) { return cmd_DisableErr_All(Buffer, Slaves, ANSWER_WANTED); });
     Watches_Kept = Status != 0;
     Status = missing_Only(Status);
-
-    for (i32 ID_St = 0; ID_St < NbComponents; ++ID_St)
-        if (boards_of(ID_St) & Slaves) Component[ID_St].Callback = nullptr;
     for (i32 i = 0; i < SystCams.Nb; ++i) SystCams.State[i] = NOT_KNOWN;
 
     // These inputs must always be watched, even if another board didn't answer. The handler is installed first, because

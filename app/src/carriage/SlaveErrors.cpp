@@ -3,6 +3,7 @@
 #include "carriage/Alarms.h"
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageState.h"
+#include "carriage/PowerInputs.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/CanFraming.h"
 #include "comm/CmdNow.h"
@@ -55,6 +56,7 @@ void manage_Msg_Error(T_MsgRecord* msg) {
         handler(msg->Slaves, number, state, msg);
         return;
     }
+    if (function != ERR_INTERNAL_FN && Watches_Kept) return; // on its way when the watches were ended
     if (number == MAN_BUTTON || number == AUTO_BUTTON) return;
     stop_Everything();
     if (function == ERR_INTERNAL_FN)
