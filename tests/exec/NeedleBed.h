@@ -108,7 +108,7 @@ struct Needle_Bed : Needles {
         if (pass.Right == Last_Right)
             fault(std::string("a second time to the ") + (pass.Right ? "right" : "left"));
         Last_Right = pass.Right;
-        if (YG_All.With_Motor) move_Guides(pass);
+        YG_All.With_Motor ? move_Guides(pass) : carry_Guides(pass);
         for (i32 i = 1; i <= System.Nb; i++) {
             const i32 s = pass.Right ? System.Nb + 1 - i : i;
             const bool yarn = pass.has_Guide(s);
@@ -126,15 +126,45 @@ struct Needle_Bed : Needles {
         }
     }
 
+    static size_t guide_Of(const std::array<i32, 5>& d) {
+        const i32 number = std::abs(d[1]) % 100 * (d[1] < 0 ? -1 : 1);
+        size_t g = 1;
+        while (i32(g) < YG_All.Nb && get_motor_to_yg_model(i32(g)) != number) g++;
+        return g;
+    }
+    static i32 trap_Of(size_t g) { return YG[g].Right ? -1000 : 3000; }
+
+    // Guides without motors: a system takes them along, from where they stand to their stop.
+    void carry_Guides(const Coded_Pass& pass) {
+        for (const auto& d : pass.Dirs) {
+            const size_t g = guide_Of(d);
+            if (d[0] == DIR_FROM_TRAP) Place[g] = trap_Of(g);
+            if (d[0] != DIR_STOPS && d[0] != DIR_STOPS_TRAP_SPEED && d[0] != DIR_FROM_TRAP) continue;
+            const i32 stop = pass.Right ? d[2] : d[3];
+            if (Place[g] != NOWHERE && (pass.Right ? Place[g] < stop : Place[g] > stop))
+                fault("guide " + std::to_string(g) + " at " + std::to_string(Place[g]) + " can't be taken " +
+                      (pass.Right ? "right" : "left") + " to " + std::to_string(stop));
+            Place[g] = stop;
+        }
+        check_Tracks();
+        for (const auto& d : pass.Dirs)
+            if (d[0] == DIR_TO_TRAP) Place[guide_Of(d)] = trap_Of(guide_Of(d));
+    }
+    // Two on a track cannot pass each other.
+    void check_Tracks() {
+        const i32 width = YG_All.With_Motor ? 0 : 19; // needles; motors are checked for the order only
+        for (size_t g = 1; i32(g) <= YG_All.Nb_R; g++) {
+            const size_t other = size_t(YG[g].SameTrack);
+            if (other && Place[g] != NOWHERE && Place[other] != NOWHERE && Place[g] + width >= Place[other])
+                fault("guide " + std::to_string(g) + " at " + std::to_string(Place[g]) +
+                      " stands beyond guide " + std::to_string(other) + " at " +
+                      std::to_string(Place[other]));
+        }
+    }
+
     // Moves before the pass, the ways with a system, moves at the end. A guide knits only where its yarn comes along
     // with the carriage.
     void move_Guides(const Coded_Pass& pass) {
-        const auto guide_Of = [](const std::array<i32, 5>& d) {
-            const i32 number = std::abs(d[1]) % 100 * (d[1] < 0 ? -1 : 1);
-            size_t g = 1;
-            while (i32(g) < YG_All.Nb && get_motor_to_yg_model(i32(g)) != number) g++;
-            return g;
-        };
         const auto moves = [&](bool before) {
             for (const auto& d : pass.Dirs) {
                 const i32 moment = std::abs(d[1]) / 100 * 100;
@@ -164,10 +194,6 @@ struct Needle_Bed : Needles {
             if ((d[0] == DIR_STOPS || d[0] == DIR_STOPS_TRAP_SPEED) && d[1] > 0)
                 Place[guide_Of(d)] = pass.Right ? d[2] : d[3];
         moves(false);
-        for (size_t g = 1; i32(g) <= YG_All.Nb_R; g++) { // two on a track cannot pass each other
-            const size_t other = size_t(YG[g].SameTrack);
-            if (other && Place[g] != NOWHERE && Place[other] != NOWHERE && Place[g] >= Place[other])
-                fault("guide " + std::to_string(g) + " stands beyond guide " + std::to_string(other));
-        }
+        check_Tracks();
     }
 };

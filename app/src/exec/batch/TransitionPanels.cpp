@@ -41,15 +41,16 @@ static T_Growth growth() {
     return {old.Low - next.Low, next.High - old.High, next.Low > old.High || old.Low > next.High};
 }
 
-// Step by step the new panel's guides go along with the edge. Without motors a left one could not pass the transition
-// guide of its track.
-static bool can_Go_Along() {
-    for (i32 g = YG_All.Nb_R + 1; g <= YG_All.Nb && !YG_All.With_Motor; g++)
-        if (Adapt.New_Panel.YG_Used[g] && are_Adapt_YGs_onSameTrack(g)) return false;
-    return true;
+// In a big transition the new panel's guides knit over the whole fabric, like those of the transition. Two on one track
+// would meet there, unless motors take one out of the way.
+static bool would_Guides_Meet() {
+    const auto knits = [](i32 g) { return g && (Adapt.New_Panel.YG_Used[g] || is_An_Adapt_YGs(g)); };
+    for (i32 g = 1; g <= YG_All.Nb && !YG_All.With_Motor; g++)
+        if (Adapt.New_Panel.YG_Used[g] && knits(YG[g].SameTrack)) return true;
+    return false;
 }
 static bool is_Big(i32 needles) {
-    return Adapt.BigAdaptOffset > 0 && needles >= Adapt.BigAdaptOffset && can_Go_Along();
+    return Adapt.BigAdaptOffset > 0 && needles >= Adapt.BigAdaptOffset && !would_Guides_Meet();
 }
 
 u8 Is_Big_Augmentation() {
