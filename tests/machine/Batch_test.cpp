@@ -671,10 +671,14 @@ TEST_P(SolenoidGuides, RefuseABatchWithTwoPiecesSideBySide) {
     EXPECT_NE(said.npos, said.find("Back: ")) << said;
 }
 
-// A panel's left guide is on the track of the transition's guide. The second run begins where the first one has left
-// them.
+// Without motors a system takes guides aside, with their yarn.
+static const std::string ASIDE = KNITTED_OFF + std::string("|which does not knit");
+
+// A panel's left guide is on the track of the transition's guide, and the panels differ much in width. The second run
+// begins where the first one has left the guides: the transition's guide is in nobody's way.
 TEST_P(SolenoidGuides, ShareATrackWithTheTransition) {
-    may_Notice = " system ";
+    note_Comments();
+    may_Notice = ASIDE;
     for (const char* batch : {"tunic", "vest"}) {
         SCOPED_TRACE(batch);
         load_Batch(batch);
@@ -687,6 +691,7 @@ TEST_P(SolenoidGuides, ShareATrackWithTheTransition) {
         }
         close_DEZ_File(0);
     }
+    EXPECT_EQ(said.npos, said.find(" 1R")) << said;
 }
 INSTANTIATE_TEST_SUITE_P(All, SolenoidGuides, testing::Values("solenoid_guides"));
 
@@ -764,7 +769,7 @@ TEST_F(Machine, AGuideWaitsBesideAWiderPanel) {
 // second run begins with the guides where the first one has left them, at the other end.
 using EndsOfTheBed = OnMachine<const char*>;
 TEST_P(EndsOfTheBed, LeadFromPanelToPanel) {
-    may_Notice = KNITTED_OFF + std::string("|the machine believes"); // the first piece still hangs there
+    may_Notice = ASIDE + "|the machine believes"; // the first piece still hangs there
     load_Batch(std::string(GetParam()) == "weaving_guides" ? "blanket" : "waistcoat");
     YG_All.Selvedge_First = YG_All.Selvedge_Next = 20;
     Adapt.Param.Nb_Systems = 2;
@@ -777,7 +782,8 @@ TEST_P(EndsOfTheBed, LeadFromPanelToPanel) {
         EXPECT_EQ(2, Work.Pieces_Done) << place;
     }
 }
-INSTANTIATE_TEST_SUITE_P(All, EndsOfTheBed, testing::Values("", "gauge_5", "weaving_guides"));
+INSTANTIATE_TEST_SUITE_P(All, EndsOfTheBed,
+                         testing::Values("", "gauge_5", "weaving_guides", "solenoid_guides"));
 
 // The same on every kind of machine.
 using AnyMachine = OnMachine<const char*>;

@@ -42,6 +42,7 @@
 #include "records/Racking.h"
 #include "records/Sample.h"
 #include "records/Screen.h"
+#include "records/Sides.h"
 #include "records/Trouble.h"
 #include "records/Work.h"
 #include "screens/production/Production.h"
@@ -66,7 +67,7 @@ inline i32 change_Machine(const std::string& machine) {
     return std::system(("MACHINE=" + machine + " /project/simulator/furnish /").c_str());
 }
 
-// Answers a question like "Yarn guides not parked 3R 4R": pushes these guides beside the needles.
+// Answers a question like "Yarn guides not parked 3R 4R": pushes these guides to their traps.
 inline void park_Guides() {
     std::string question;
     {
@@ -76,7 +77,7 @@ inline void park_Guides() {
     if (question.find(comment_Text(TXT_GUIDES_NOT_PARKED) + ' ') != 0) return;
     for (i32 i = 1; i <= YG_All.Nb; i++)
         if (const std::string name = YG[i].Name; question.find(' ' + name + ' ') != question.npos)
-            sim_Panel("guide " + name + (YG[i].Right ? " -20" : ' ' + std::to_string(Mc.NbNeedles + 20)));
+            sim_Panel("guide " + name + ' ' + std::to_string(pos_Needle(trap_Middle(YG[i].Trap.Num))));
 }
 
 // The usual operator, as `get_Keycode`: serves questions from other threads as the real key poll does, and answers

@@ -4,6 +4,7 @@
 #include "Log.h"
 #include "carriage/BatteryRun.h"
 #include "carriage/CarriageState.h"
+#include "carriage/GuideStates.h"
 #include "carriage/PieceClock.h"
 #include "carriage/Rack.h"
 #include "carriage/Restart.h"
@@ -56,12 +57,15 @@ static void note_Free_Guides(bool all_In_Traps) {
 }
 
 // The same after the first panel of a run. Guides that the transitions move may still stand where the run before has
-// left them: they are not in their traps, and the transition takes them aside.
+// left them: they are not in their traps, and the transition takes them aside. Without motors only a guide at a stop has
+// a known place; any other is fetched like one in its trap.
 static void note_First_Guides() {
     note_Free_Guides(true);
+    const auto is_Left_Out = [](const T_YG& guide) {
+        return YG_All.With_Motor ? !is_In_Trap(guide) : is_At_Stop(guide);
+    };
     for (i32 i = 1; i <= YG_All.Nb; i++)
-        if (Adapt.Park_Pos[i] != -1 && (YG_All.With_Motor ? !is_In_Trap(YG[i]) : is_At_Stop(YG[i])))
-            Adapt.Free_YGs[i] = 0;
+        if (Adapt.Park_Pos[i] != -1 && is_Left_Out(YG[i])) Adapt.Free_YGs[i] = 0;
 }
 
 // The same from the present positions, after an automatic start, which may have moved any guide.
@@ -280,6 +284,8 @@ void Wait_Adapt_to_Panel(i32 transition) {
     while ((Work.RunCalc || Work.Stop_Decel) && is_Parking()) sleep_ms(10);
     if (!Work.RunCalc) return; // stopped: ctrl_EndOfWork needs the pass as it is
     if (McState.CarMvt == CAR_MVT_INITIALIZED) wait_LastAnswers();
+    if (!YG_All.With_Motor)
+        settle_Guides(running_Pass(), PASS_PARKED); // as a reversal does after other passes
     if (transition == TRANSITION_START || transition == TRANSITION_END_PANEL) update_YG_Pos_EndofWork();
     if (transition == TRANSITION_START) find_Free_Guides();
     reset_Pass_Ring();

@@ -13,8 +13,8 @@ static i32 park_Needle(i32 g) { return Adapt.Park_Pos[g] - Adapt.Needle_Offset; 
 // A guide that the new panel doesn't need waits in its trap when the order says so, or when no other place has room.
 static bool waits_In_Trap(i32 g) {
     const T_End end = end_Of(side_Of(YG[g]));
-    const bool beyond = YG_All.With_Motor && Adapt.Park_Pos[g] != -1 &&
-                        is_Past(end.Side, needle_Pos(Adapt.Park_Pos[g]), end.trap_Limit());
+    const bool beyond =
+        Adapt.Park_Pos[g] != -1 && is_Past(end.Side, needle_Pos(Adapt.Park_Pos[g]), end.trap_Limit());
     return Adapt.Out_YGs[g] && (beyond || NC_GFonTraps());
 }
 
@@ -101,14 +101,9 @@ static i32 aside_Needle(const T_Aside& aside, i32 g, i32 now) {
     return taken ? park_Needle(g) : beside;
 }
 
-static i16 place_Of(const T_YG& yg) { // guides without motors stand at a stop
-    if (YG_All.With_Motor || !is_At_Stop(yg)) return yg.Pos_EndOfWork;
-    return yg.State == YG_STOP_R ? yg.Pos_First : yg.Pos_Last;
-}
-
 static void put_Aside(T_Aside* aside, i32 g) {
     const bool right = Adapt.Right_YGs[g], to_trap = aside->To_Trap[g];
-    const i32 now = pos_Needle(place_Of(YG[g])) - Adapt.Needle_Offset;
+    const i32 now = pos_Needle(YG[g].Pos_EndOfWork) - Adapt.Needle_Offset;
     const i32 target = aside_Needle(*aside, g, now);
     if (now == target && !to_trap) return;
     if (!to_trap) NC_Set_YG_Managed(g);
