@@ -2,6 +2,7 @@
 #include "Guides.h"
 #include "Process.h"
 #include "carriage/BatteryRun.h"
+#include "config/Settings.h"
 #include "devices/Device.h"
 #include "exec/sequences/Bounds.h"
 #include "machine/Machine_Fixture.h"
@@ -692,6 +693,26 @@ TEST_P(SolenoidGuides, ShareATrackWithTheTransition) {
         close_DEZ_File(0);
     }
     EXPECT_EQ(said.npos, said.find(" 1R")) << said;
+}
+
+// The first batch leaves guide 1L beside the fabric. The second one doesn't use it, but 1R of the same track knits its
+// transition.
+TEST_P(SolenoidGuides, AreParkedWhereATransitionWouldMeetThem) {
+    note_Comments();
+    may_Notice = ASIDE;
+    for (const char* batch : {"tunic", "waistcoat"}) {
+        load_Batch(batch);
+        EXPECT_EQ(said.npos, said.find(" 1L")) << said;
+        knit_Loaded(1);
+        u8 state = 0;
+        const T_Setting kept[] = {{"State", &state}};
+        EXPECT_EQ(0, ::read_Settings({"YarnGuides", "YG1"}, kept));
+        EXPECT_EQ(YG_BROKEN_OFF, state) << "after a power cut 1R may stand anywhere";
+        ASSERT_TRUE(wait(is_Idle, 1000));
+        work_Run_End(RUN_KNIT);
+        close_DEZ_File(0);
+    }
+    EXPECT_NE(said.npos, said.find(" 1L")) << said;
 }
 INSTANTIATE_TEST_SUITE_P(All, SolenoidGuides, testing::Values("solenoid_guides"));
 

@@ -376,6 +376,21 @@ TEST_F(SharedOutputs, a_guide_that_would_be_in_the_way_is_moved_first) {
     EXPECT_TRUE(wait(is_Idle, 600));
 }
 
+// Guide 2L waits beside the fabric, where its partner 6R turns before the program needs 2L.
+TEST_F(SharedOutputs, a_guide_waits_in_its_trap_until_its_partner_has_knitted) {
+    load("shared_track");
+    PressOn.SampleBased = 1;
+    PressOn.FinishOnTrap = 0;
+    PressOn.YG_Nb = 1;
+    PressOn.YG_List[0] = 8;
+    start_Menu(RUN_PRESSON);
+    press_Auto();
+    ASSERT_TRUE(wait(is_Idle, 600));
+    work_Run_End(RUN_PRESSON);
+    knit_Loaded(1);
+    EXPECT_TRUE(wait(is_Idle, 600));
+}
+
 // A run ends in the middle of a row. The load-up of the next program would hit the guide.
 TEST_F(SharedOutputs, a_guide_left_over_the_needles_is_moved_aside) {
     knit("rib");

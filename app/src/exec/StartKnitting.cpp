@@ -19,6 +19,7 @@
 #include "hmi/HMI_Busy.h"
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
+#include "program/ParkPos.h"
 #include "program/Tracks.h"
 #include "records/Adapt.h"
 #include "records/McState.h"
@@ -127,28 +128,73 @@ i32 init_Tricotage(i32* line) {
     return status;
 }
 
+// ---- Guides that an earlier run has left beside the needles, or over them
+
 // The program knits with the guide. In a press-on only the guides of its list knit: the others are just moved.
 static bool is_To_Knit(i32 guide) {
     const i32 *list = PressOn.YG_List, *end = list + PressOn.YG_Nb;
     return Work.PressOn ? std::find(list, end, guide) != end : current_Sample().YG[guide].Used;
 }
 
-bool find_Misplaced_Guides(u8* misplaced) {
-    if (YG_All.With_Motor || !YG_All.Enable) return false;
+// The guide should wait in its trap, because the other one of its track knits first.
+static bool is_Out_Early(i32 guide) {
+    const T_SampleYG &own = current_Sample().YG[guide], &partner = current_Sample().YG[YG[guide].SameTrack];
+    return own.Second && (!own.First_Row || own.First_Row >= partner.First_Row);
+}
+
+// Whether the current program can't knit while the guide stands where it is. Of a batch with transitions,
+// aside: the first one takes the guide aside, which works on its own side only;
+// crossed: the other guide of its track knits them.
+static bool is_In_Way(i32 i, bool aside, bool crossed) {
+    const T_YG& guide = YG[i];
+    const bool on_Its_Way = guide.State == YG_BROKEN_OFF; // stands anywhere between its side and `pos`
+    if (!is_At_Stop(guide) && !on_Its_Way) return false;
     i32 first, last;
     calc_Program_Range(&first, &last);
-    for (i32 i = 1; i <= YG_All.Nb; i++) {
-        const T_YG& guide = YG[i];
-        const i32 pos = guide.Pos_EndOfWork, side = side_Of(guide);
-        const bool used = is_To_Knit(i);
-        // The other guide of its track knits: it turns beside the needles, and would push this one along.
-        const bool blocks = !used && guide.SameTrack && is_To_Knit(guide.SameTrack);
-        const i32 room = blocks ? calc_dist_same_track(i) + YG_All.Selvedge_First * Cnt.Per_Needle : 0;
-        const bool on_Its_Way = guide.State == YG_BROKEN_OFF; // stands anywhere between its side and `pos`
-        misplaced[i] =
-            (is_At_Stop(guide) || on_Its_Way) &&
-            is_Past(-side, pos, needle_Pos(guide.Right ? first : last) + side * room) &&
-            (used || blocks || on_Its_Way || is_Past(side, pos, needle_Pos(guide.Right ? last : first)));
+    const i32 pos = guide.Pos_EndOfWork, side = side_Of(guide), partner = guide.SameTrack;
+    const bool used = is_To_Knit(i);
+    // The other guide of its track turns beside the needles, and would push this one along.
+    const bool blocks = partner && (crossed || is_To_Knit(partner)) && (!used || is_Out_Early(i));
+    const i32 room = blocks ? calc_dist_same_track(i) + YG_All.Selvedge_First * Cnt.Per_Needle : 0;
+    return is_Past(-side, pos, needle_Pos(guide.Right ? first : last) + side * room) &&
+           (used || aside || blocks || on_Its_Way ||
+            is_Past(side, pos, needle_Pos(guide.Right ? last : first)));
+}
+
+// Whether the run knits this panel of the batch: it is due in this cycle, or in the next one.
+static bool is_Panel_Due(i32 panel) {
+    const T_PackagePanel& p = Package.Panel[panel];
+    return p.Current < p.Cycle || (Work.Pieces_ToDo > 1 && p.Counter > 0);
+}
+
+// Transitions lead from panel to panel, and from piece to piece of a panel with holes.
+static bool has_Transitions() {
+    i32 due = 0;
+    bool holes = false;
+    for (i32 i = 1; i <= Package.Nb; i++) {
+        if (!is_Panel_Due(i)) continue;
+        due++;
+        const T_AdaptPanel& panel = Adapt.Slot_Panel[i];
+        for (i32 k = 1; k <= panel.Nb_Zones; k++) holes |= panel.Zone[k].Hole == 1;
     }
+    return (due > 1 || holes) && !Adapt.Comb_Panel;
+}
+
+bool find_Misplaced_Guides(u8* misplaced) {
+    if (YG_All.With_Motor || !YG_All.Enable) return false;
+    const bool batch = Work.Sample && Package.Batch, transitions = batch && has_Transitions();
+    const i16 begin = Sample.Current;
+    std::fill_n(misplaced, YG_All.Nb + 1, u8(0));
+    for (i16 panel = batch ? i16(1) : begin; panel <= (batch ? Package.Nb : begin); panel++) {
+        if (panel != begin && !is_Panel_Due(panel)) continue;
+        Sample.Current = panel;
+        for (i32 i = 1; i <= YG_All.Nb; i++) {
+            const bool aside =
+                transitions && Adapt.Park_Pos[i] != -1; // and so out of the way of later panels
+            const bool crossed = transitions && !aside && is_An_Adapt_YGs(YG[i].SameTrack);
+            if (panel == begin || !aside) misplaced[i] |= is_In_Way(i, aside, crossed);
+        }
+    }
+    Sample.Current = begin;
     return std::any_of(misplaced + 1, misplaced + YG_All.Nb + 1, [](u8 one) { return one != 0; });
 }

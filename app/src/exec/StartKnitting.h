@@ -15,7 +15,8 @@ i32 start_Comb();
 // 0 ready, KEY_ROOT after an alarm that the operator confirmed, else the status of the device that failed.
 i32 init_Tricotage(i32* line);
 
-// Finds solenoid guides that stand where the program can't begin: over its needles, where the other guide of their
-// track turns, or, if the program uses them, beyond the needles on the far side. misplaced: flag by guide. False =
-// there are none. Any thread that owns the run.
+// Finds solenoid guides that stand where the program can't knit: over its needles, where the other guide of their track
+// turns, or, if the program uses them, beyond the needles on the far side. In a batch also those in the way of a later
+// panel or of a transition, if no transition takes them aside before. misplaced: flag by guide. False = there are none.
+// Any thread that owns the run.
 bool find_Misplaced_Guides(u8* misplaced);

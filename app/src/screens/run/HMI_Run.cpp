@@ -281,11 +281,12 @@ static bool check_Left_Guides() {
     return true;
 }
 
-// Whether the run uses the guide, in a batch with any of its panels.
+// Whether the run uses the guide, in a batch with any of its panels or between them.
 static bool is_Guide_Used(i32 guide) {
     const auto uses = [=](const T_SampleData& program) { return program.YG && program.YG[guide].Used; };
     return uses(current_Sample()) ||
-           (Work.Sample && std::any_of(Sample.Data + 1, Sample.Data + 1 + Package.Nb, uses));
+           (Work.Sample && Package.Batch &&
+            (is_An_Adapt_YGs(guide) || std::any_of(Sample.Data + 1, Sample.Data + 1 + Package.Nb, uses)));
 }
 
 // The guides that the program uses begin at their side.
