@@ -30,21 +30,23 @@ static void couple_Weavers() {
 
 static const char* const BOTH = "front 101..200 301..400 back 101..200 301..400";
 
-// Two press-on guides, both with their partners: they come in, knit, and those that the program doesn't use leave.
+// Two press-on guides, both with their partners: they come in, knit, and all that the program doesn't use leave.
 TEST_F(Articles, AreCastOnTogether) {
     struct {
         std::vector<i32> used; // by the program
         std::vector<std::pair<i32, i32>> stand;
         i32 passes;
-        const char* away; // of the press-on guides
+        const char* away; // of the press-on guides and their partners
     } const cases[] = {
-        {{2, 3}, {}, 4 + 2 + 40, ""},
-        {{2}, {}, 4 + 2 + 40 + 2, "3 9 "},
+        {{2, 3, 8, 9}, {}, 4 + 2 + 40, ""},
+        {{2, 8}, {}, 4 + 2 + 40 + 2, "3 9 "},
         {{}, {}, 4 + 2 + 40 + 2, "2 3 8 9 "},
-        {{2, 4}, {}, 4 + 2 + 40 + 2 + 2 + 2, "3 9 "},                     // 4 comes in afterwards
-        {{2, 3}, {{2, 80}, {3, 86}, {8, 280}, {9, 286}}, 2 + 2 + 40, ""}, // no guide at the traps
-        {{2, 3}, {{2, 80}, {3, 86}, {8, 280}}, 2 + 2 + 2 + 40, ""},       // one partner
-        {{2, 3}, {{8, 280}, {9, 286}}, 4 + 2 + 40, ""},
+        {{2, 4, 8, 10}, {}, 4 + 2 + 40 + 2 + 2 + 2, "3 9 "},                    // 4 comes in afterwards
+        {{2, 3, 8, 9}, {{2, 80}, {3, 86}, {8, 280}, {9, 286}}, 2 + 2 + 40, ""}, // no guide at the traps
+        {{2, 3, 8, 9}, {{2, 80}, {3, 86}, {8, 280}}, 2 + 2 + 2 + 40, ""},       // one partner
+        {{2, 3, 8, 9}, {{8, 280}, {9, 286}}, 4 + 2 + 40, ""},
+        {{2, 3}, {}, 4 + 2 + 40 + 2, "8 9 "}, // the second article has a right guide
+        {{8, 9}, {}, 4 + 2 + 40 + 2 + 2 * 2 + 2 + 2, "2 3 "},
     };
     for (const auto& t : cases) {
         free_Adaptation();

@@ -565,16 +565,6 @@ TEST_F(ThreeSystems, KnitTwoPiecesAfterARackedPanel) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// Guides are cast on with their partners. When a right guide knits the second piece, its partner would stay in its way.
-TEST_F(ThreeSystems, SayThatAGuideWouldStandInTheWay) {
-    note_Comments();
-    load_Batch("cardigan");
-    std::swap(Sample.Data[2].YG[4], Sample.Data[2].YG[15]);
-    u16 slot = 0;
-    EXPECT_EQ(KEY_ROOT, work_Run_Knit_Start(RUN_KNIT, &slot));
-    EXPECT_NE(said.npos, said.find("Fronts: ")) << said;
-}
-
 static std::string panel_Needles(i32 panel) {
     i32 first = 0, last = 0, first_2 = 0, last_2 = 0;
     calc_Bounds_MultiArticle_CurrentSample(&first, &last, &first_2, &last_2, panel);

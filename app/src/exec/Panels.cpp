@@ -298,6 +298,8 @@ void Wait_Adapt_to_Panel(i32 transition) {
 
 // ---- Before the run of a batch
 
+static void expect_Guide(i32 guide, i32 pos) { YG[guide].Pos_EndOfWork = YG[guide].Pos_Saved = i16(pos); }
+
 // The guides that the current panel doesn't need wait where the transition has sent them, or in their traps.
 static void expect_Waiting_Guides() {
     for (i32 i = 1; i <= YG_All.Nb; i++) {

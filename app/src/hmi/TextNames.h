@@ -574,7 +574,6 @@ enum T_CommentText : i32 {
     TXT_AUTOMATIC_START_FIRST = 754,        // Old fabric is in the way: knit an automatic start first
     TXT_MOVE_GUIDES_OR_LEAVE_OUT = 755,     // Set smaller yarn guide distances, or leave this panel out
     TXT_LEAVE_PANEL_OUT = 756,              // Leave this panel out of the batch
-    TXT_SECOND_ARTICLE_NEEDS = 757,         // The second article needs left yarn guides of the same tracks
     TXT_END,
     TXT_YARN_LENGTH = 999,                  // Yarn length (0 = off)
 };

@@ -200,30 +200,12 @@ bool disp_Unmanaged_YarnGuide(const u8* unmanaged, u32 buttons) {
            get_Str_Confirmation((comment_Text(TXT_GUIDES_NOT_PARKED) + names).c_str(), TXT_PRESS_OK, buttons);
 }
 
-// Before two articles every guide comes in with its partner, on the same track. False when the program leaves one of
-// them standing where the other one knits.
-static bool is_Way_Free(T_AutoStart* start) {
-    if (!YG_All.With_Motor || !is_Sample_MultiArticle(Sample.Current)) return true;
-    const T_SampleYG* program = current_Sample().YG;
-    T_Articles work;
-    calc_Bounds_MultiArticle_CurrentSample(&work.First, &work.Last, &work.First_2, &work.Last_2,
-                                           Sample.Current);
-    for (i32 g = 1; g <= YG_All.Nb_R; g++) {
-        const i32 other = YG[g].SameTrack;
-        if (!other || !program[g].Used || program[other].Used) continue;
-        const bool second = Needle_Model_2_Mac(i16(program[g].Last_Needle)) > work.Last;
-        if (start->Positions[other] <= needle_Pos(left_of(second ? work.Last_2 : work.Last, 0)))
-            return refuse(start, TXT_SECOND_ARTICLE_NEEDS);
-    }
-    return true;
-}
-
 i32 find_Start_Obstacle() {
     T_AutoStart start;
     read_Positions(start.Positions);
     std::fill_n(Adapt.Busy_YGs, YG_MAX, u8{0});
-    if (!start_Panel(&start) || !is_Way_Free(&start)) return start.Refused;
-    for (i32 g = 1; g <= YG_All.Nb; g++) expect_Guide(g, start.Positions[g]);
+    if (!start_Panel(&start)) return start.Refused;
+    for (i32 g = 1; g <= YG_All.Nb; g++) YG[g].Pos_EndOfWork = YG[g].Pos_Saved = start.Positions[g];
     return 0;
 }
 
@@ -232,13 +214,9 @@ i32 AutoStart(i32 kind, u8* abort) {
     read_Positions(start.Positions);
     std::fill_n(Adapt.Busy_YGs, YG_MAX, u8{0});
     find_Comb();
-    const bool goes_On = abort && (kind == RUN_AUTOSTART_7 || kind == RUN_ARTICLES); // with the program
-    if (!write_Passes(&start, kind) || (goes_On && !is_Way_Free(&start))) {
-        // After a start from the menu the guides that the program doesn't use go home before the run.
-        const bool helps = start.Refused == TXT_SECOND_ARTICLE_NEEDS;
-        if (start.Refused)
-            get_Msg_Confirmation(start.Refused, helps ? TXT_AUTOMATIC_START_FIRST : TXT_PRESS_OK, ASK_OK);
-        if (goes_On) *abort = 1;
+    if (!write_Passes(&start, kind)) {
+        if (start.Refused) refuse_AutoStart(start.Refused);
+        if (abort && (kind == RUN_AUTOSTART_7 || kind == RUN_ARTICLES)) *abort = 1;
         return 0;
     }
     disp_Unmanaged_YarnGuide(start.Unmanaged, ASK_OK);

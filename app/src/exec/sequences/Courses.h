@@ -67,8 +67,6 @@ inline i32 waiting_Distance() { return 50 * Mc.Gauge / 127; }
 
 // ---- Guides
 void read_Positions(i16 (&positions)[YG_MAX]); // where they stand now; -32768 = there is none
-// Before a run: records where the panels before will have left a guide.
-inline void expect_Guide(i32 guide, i32 pos) { YG[guide].Pos_EndOfWork = YG[guide].Pos_Saved = i16(pos); }
 // Sends a guide to its trap, and updates its position in the record. moment: for motorised guides only.
 void to_Trap(PassType* pass, i32 guide, T_YG_Conflicts* record, T_DirectiveMoment moment = GO_AT_REVERSAL);
 void follow(T_YG_Conflicts* record, i32 guide, i16 pos); // notes a new position, also of its cam guide

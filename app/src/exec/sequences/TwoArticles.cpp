@@ -3,6 +3,7 @@
 #include "program/Package.h"
 #include "records/Sides.h"
 #include <algorithm>
+#include <vector>
 
 static void feed(PassType* pass, i32 s, i32 guide, const T_Sels& sels, i32 parity) {
     interlock(pass, s, guide, sels.Odd, sels.Even, parity);
@@ -148,18 +149,22 @@ static void Interlock_Press_On_MultiArticle(const T_PressOnParam& param, const T
     }
 }
 
-// ---- Press-on guides that the program doesn't use go back to their traps. Returns how many.
+// ---- Guides that the program doesn't use go back to their traps
 
+static void leave(PassType* pass, i32 guide, i16* positions) {
+    Adapt.Busy_YGs[guide] = 1;
+    to_Trap(pass, guide, nullptr);
+    for (i32 i : {guide, YG[guide].Linked})
+        if (i > 0) positions[i] = YG[i].Mot.Pos;
+}
+
+// Press-on guides, each with its partner. Returns how many.
 static i32 YG_Remove_Press_On_MultiArticle(i16* positions, const T_PressOnParam& param,
                                            const T_Articles& work, i32 parity) {
     i32 removed[3], nb = 0;
     for (i32 k = 0; k < param.YG_Nb; k++) {
         const i32 g = param.YG_List[k];
-        if (Sample.Data[Sample.Current].YG[g].Used) continue;
-        removed[nb++] = k;
-        for (i32 i : {g, partner_Of(g)})
-            for (i32 guide : {i, YG[i].Linked})
-                if (guide > 0) positions[guide] = YG[guide].Mot.Pos;
+        if (!Sample.Data[Sample.Current].YG[g].Used) removed[nb++] = k;
     }
     if (nb == 0) return 0;
     const T_Sels article_2 = new_Sels(work.First_2, work.Last_2);
@@ -169,14 +174,33 @@ static i32 YG_Remove_Press_On_MultiArticle(i16* positions, const T_PressOnParam&
         const i32 p = partner_Of(param.YG_List[removed[i]]);
         feed(&pass, removed[i] + 1, p, article_2, parity);
         parity = 1 - parity;
-        to_Trap(&pass, p, nullptr);
+        leave(&pass, p, positions);
     }
     SetDir(&pass, DIR_LOADUP_RANGE, work.First, work.Last_2, 2, 0);
     end_Pass(&pass, 3, 1);
     begin_Pass(&pass, 1, course_Racking());
-    for (i32 i = nb - 1; i >= 0; i--) to_Trap(&pass, param.YG_List[removed[i]], nullptr);
+    for (i32 i = nb - 1; i >= 0; i--) leave(&pass, param.YG_List[removed[i]], positions);
     end_Pass(&pass, 0, 1);
     return nb;
+}
+
+// All others. They came in as partners of guides that the program needs, and would stand in the way of those.
+static void remove_Others(i16* positions) {
+    std::vector<i32> guides;
+    for (i32 g = 1; g <= YG_All.Nb; g++) {
+        const T_SampleYG& guide = Sample.Data[Sample.Current].YG[g];
+        const i32 side = side_Of(YG[g]);
+        if ((!guide.Used || guide.Second) && !is_YG_type_cam(YG[g].Type) &&
+            !is_Past(side, positions[g], end_Of(side).trap_Limit()))
+            guides.push_back(g);
+    }
+    for (i32 direction = 0; direction < 2 && !guides.empty(); direction++) { // to the left with the left ones
+        PassType pass;
+        begin_Pass(&pass, direction, course_Racking());
+        for (i32 g : guides)
+            if (YG[g].Right == direction) leave(&pass, g, positions);
+        end_Pass(&pass, 0, 1);
+    }
 }
 
 // ---- The whole start
@@ -192,13 +216,18 @@ struct T_Start {
     }
 };
 
+// The program needs the guide or its partner. at_trap: see is_YG_to_be_introduced.
+static bool is_To_Come(const T_Start& start, i32 guide, i32 kind, u8 at_trap = 1) {
+    return has_Partner(guide) && (is_YG_to_be_introduced(guide, kind, at_trap, start.Positions) ||
+                                  is_YG_to_be_introduced(partner_Of(guide), kind, at_trap, start.Positions));
+}
+
 // Chooses needles where the program's other guides wait: beyond the press-on guides, weaving ones first.
 static void park_Needles(T_Start* start, const T_Articles& work) {
     i32 place = 2;
     for (const bool weaving : {true, false})
         for (i32 g = 1; g <= YG_All.Nb_R; g++) {
-            if (!has_Partner(g) || (YG[g].Type == GUIDE_WEAVING) != weaving) continue;
-            if (!is_YG_to_be_introduced(g, 7, 0, start->Positions)) continue;
+            if ((YG[g].Type == GUIDE_WEAVING) != weaving || !is_To_Come(*start, g, 7, 0)) continue;
             start->Needle[g] = right_of(work.First, place);
             start->Needle[partner_Of(g)] = right_of(work.First_2, place++);
         }
@@ -219,12 +248,7 @@ static bool start_Articles(T_Start* start, const T_Articles& work) {
     return true;
 }
 
-static bool is_To_Come(const T_Start& start, i32 guide, i32 kind) {
-    return has_Partner(guide) && (is_YG_to_be_introduced(guide, kind, 1, start.Positions) ||
-                                  is_YG_to_be_introduced(partner_Of(guide), kind, 1, start.Positions));
-}
-
-// Weaving guides, then the program's other guides; press-on guides that it does not use leave.
+// Weaving guides, then the program's other guides; all that it doesn't use leave.
 static void finish_Articles(T_Start* start, const T_Articles& work) {
     i32 last = 0; // the guide that came in last
     for (i32 g = 1; g <= YG_All.Nb_R; g++) {
@@ -246,9 +270,11 @@ static void finish_Articles(T_Start* start, const T_Articles& work) {
         alternate = !alternate;
         start->arrive(g);
     }
-    if (!last) return;
-    one.YG_List[0] = last;
-    Interlock_Press_On_MultiArticle(one, work, 0, &start->Parity);
+    if (last) {
+        one.YG_List[0] = last;
+        Interlock_Press_On_MultiArticle(one, work, 0, &start->Parity);
+    }
+    remove_Others(start->Positions);
 }
 
 void Interlock_InsYG_MultiArticle(const T_PressOnParam& param, i16* positions, const T_Articles& work) {
