@@ -387,15 +387,16 @@ static vector<u8> long_cycles() {
 struct T_Part {
     string Name;
     i32 Needles, Guide, Rows, Pieces;
-    i32 Needles_2 = 0; // of another one beside it, with the partner of the guide
+    i32 Needles_2 = 0; // of another one beside it
     i32 Weaver = 0;    // a weaving guide that goes along
     i32 Stripe = 0;    // a guide of the left that comes out of its trap for a few rows
+    i32 Guide_2 = 0;   // of the other one, 0 = the partner of the guide
 };
 
 static vector<u8> part(const T_Part& part) {
     const i32 last = part.Needles, second = last + 141;
     const i32 width = part.Needles_2 ? second + part.Needles_2 - 1 : last;
-    const i32 guide = part.Guide, next = right_Guides() + guide;
+    const i32 guide = part.Guide, next = part.Guide_2 ? part.Guide_2 : right_Guides() + guide;
     vector<i32> guides = {guide};
     if (part.Needles_2) guides.push_back(next);
     if (part.Weaver) guides.push_back(part.Weaver);
@@ -589,6 +590,10 @@ int main(int argc, char** argv) {
             write_Batch(
                 folder, "wrap",
                 {{"Wide left", 60, 3, 20, 1, 90}, {"Wide right", 80, 3, 20, 1, 40}, {"Back", 120, 4, 20, 1}});
+            write_Batch(folder, "jacket", // two pieces with guides of one side
+                        {{"Fronts", 60, 3, 10, 1, 60, 0, 0, 4},
+                         {"Sleeves", 50, 15, 10, 1, 50, 0, 0, 16},
+                         {"Back", 120, 5, 10, 1}});
         }
     }
     write(folder, "intarsia", intarsia());

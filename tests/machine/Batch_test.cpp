@@ -570,18 +570,21 @@ static std::string panel_Needles(i32 panel) {
     calc_Bounds_MultiArticle_CurrentSample(&first, &last, &first_2, &last_2, panel);
     return range(first, last) + (first_2 ? " " + range(first_2, last_2) : "");
 }
-TEST_F(ThreeSystems, KnitPiecesOfUnequalWidthSideBySide) {
+// "wrap" has pieces of unequal width. In "jacket" guides of one side knit both pieces, and their partners stay away.
+class SideBySide : public ThreeSystems, public testing::WithParamInterface<const char*> {};
+TEST_P(SideBySide, LeaveNothingOfThePanelBefore) {
     may_Notice = KNITTED_OFF;
-    load_Batch("wrap");
+    load_Batch(GetParam());
     knit_Loaded(2);
     for (i32 piece : {1, 2})
-        for (i32 panel : {1, 2, 3}) { // nothing of the one before is left
+        for (i32 panel : {1, 2, 3}) {
             for (i32 s = 0; s < 1000 && Package.Panel[panel].Done < piece; s++) pause(1000);
             EXPECT_EQ(panel_Needles(panel), sim_Fabric()) << panel;
         }
     ASSERT_TRUE(wait(is_Idle, 1000));
     EXPECT_EQ(2, Work.Pieces_Done);
 }
+INSTANTIATE_TEST_SUITE_P(All, SideBySide, testing::Values("wrap", "jacket"));
 
 // Fabric hangs on the whole bed after a press-on, so the guides have no place beside it between the first two panels.
 // An automatic start removes it.

@@ -45,11 +45,13 @@ static void park_Partner(T_Pairs& pairs, i32 guide, i32 side, i32 rank) {
                              : static_cast<i16>(pairs.Positions[guide] + offset * Cnt.Per_Needle);
 }
 
-// Guides of that side that are not at their traps.
+// Guides of that side that are not at their traps; and right ones whose partner stands at the first article.
 static void find_Guides(T_Pairs& pairs, i32 side) {
     std::fill(std::begin(pairs.To_Move), std::end(pairs.To_Move), u8(0));
     for (i32 g = side == RIGHT ? 1 : YG_All.Nb_R + 1; g <= (side == RIGHT ? YG_All.Nb_R : YG_All.Nb); g++) {
-        if (is_YG_type_cam(YG[g].Type) || !is_Before_Traps(side, pairs.Now[g])) continue;
+        const bool partner_Strays =
+            side == RIGHT && has_Partner(g) && pairs.Now[partner_Of(g)] <= needle_Pos(pairs.Work.Last);
+        if (is_YG_type_cam(YG[g].Type) || (!is_Before_Traps(side, pairs.Now[g]) && !partner_Strays)) continue;
         if (side == LEFT && YG[g].Type == GUIDE_WEAVING) continue;
         pairs.To_Move[g] = 1;
         for_Both(g, [](i32 i) { Adapt.Busy_YGs[i] = 1; });
