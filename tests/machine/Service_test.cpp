@@ -148,6 +148,25 @@ TEST_F(Service, a_chosen_direction_holds_once) {
     }
 }
 
+// Before the screen has noticed that the carriage is there, an emergency stop is pressed and released, then MAN again.
+TEST_F(Service, MAN_does_not_move_the_carriage_on_from_its_sensor) {
+    place(300, 0x80);
+    get_Keycode = []() -> u16 {
+        static bool touched = false;
+        if (touched || sim_Carriage_Speed() == 0) return poll_Operator();
+        touched = true;
+        while (!sim_Input(CAR_INIT)) sleep_ms(10);
+        for (const char* hand : {"operator off", "release MAN", "press STOP", "release STOP", "press MAN"}) {
+            sim_Panel(hand);
+            sleep_ms(500);
+        }
+        EXPECT_EQ(0, sim_Carriage_Speed());
+        sim_Panel("release MAN");
+        return KEY_NONE;
+    };
+    EXPECT_EQ(1, ctrl_Car_Reposition());
+}
+
 // The stop at the sensor gets lost, shortly before the buffer.
 TEST_F(Service, a_lost_stop_is_sent_again) {
     place(300, 0x80);

@@ -26,6 +26,10 @@
 
 // ---- While the operator moves the carriage (bus reader)
 
+// MAN moves the carriage, until it has reached a sensor or the operator gives up. Sent on from the sensor, it would run
+// into the end of its rail.
+static Atomic<u8> Seeks_Sensor;
+
 static u8 get_NormalLevel(u16 ID_St) {
     return ID_St == GENERAL_ON || ID_St == MACHINE_ON || ID_St == POWER_CTRL;
 }
@@ -49,7 +53,7 @@ static i32 manage_Reposition_Man_Button(u64, u16, u16 Value, T_MsgRecord*) {
     repeat_Refused();
     send_Now([](i32 Build, T_Chain& chain) {
         chain.add(cmd_Watch(Build, MAN_BUTTON, 0, 0));
-        if (set_Off(START_TO_SENSOR, CAR_MODE_MANUAL))
+        if (Seeks_Sensor && set_Off(START_TO_SENSOR, CAR_MODE_MANUAL))
             chain.add(
                 cmd_Car_Speed(Build, CmdStruct[Build].DirIndexMask, Car_Speed.Vel_Man, CAR_MOT_RAMP_INIT));
     });
@@ -57,8 +61,8 @@ static i32 manage_Reposition_Man_Button(u64, u16, u16 Value, T_MsgRecord*) {
 }
 
 static i32 manage_Reposition_InitEnd(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
+    Seeks_Sensor = 0;
     stop_Now();
-    Component[MAN_BUTTON].Callback = nullptr;
     return manage_Event(0, ID_St, Value, pMsg);
 }
 
@@ -119,6 +123,7 @@ static const T_CmdEntry* arm_Move(u8 DirIndexMask, const T_Place& place) {
     cmd_Reposition_InsSecurity(STATIC_BUFFER, chain);
     chain.add(cmd_Watch(STATIC_BUFFER, MAN_BUTTON, 0, 0x80, 0, POS_REVERSAL));
     Component[MAN_BUTTON].Callback = manage_Reposition_Man_Button;
+    Seeks_Sensor = 1;
     const auto arm_Sensor = [&](u16 ID_St) {
         chain.add(cmd_Watch(STATIC_BUFFER, ID_St, 1, 0, ANSWER_WANTED, POS_REVERSAL));
         Component[ID_St].Callback = manage_Reposition_InitEnd;
@@ -167,7 +172,10 @@ static i32 move_Carriage(u8 DirIndexMask, const T_Place& place) {
     if (!pWatches) return ANS_ERR_TIMEOUT;
     const u64 missing = await_Watches(pWatches);
     if (!missing) wait_Event(TXT_HOLD_MAN); // until a sensor is reached
-    Component[MAN_BUTTON].Callback = nullptr;
+    {
+        CmdLock lock; // waits for a press of MAN that is being handled
+        Seeks_Sensor = 0;
+    }
     if (McState.CarMode != CAR_MODE_STOP) stop_Now(); // the operator gave up while holding MAN
     clear_Menu();
     clear_Comment();
