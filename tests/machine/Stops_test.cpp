@@ -599,6 +599,18 @@ TEST_F(Supply, the_next_run_has_power_after_a_fault_that_nobody_answered) {
     EXPECT_EQ(1, sim_Output(POWER_VAL));
 }
 
+// The board refuses to switch it on: it is told once more.
+TEST_F(Supply, the_next_run_has_power_after_a_refused_command) {
+    sim_Panel("supply fault");
+    pause(1000);
+    EXPECT_EQ(0, sim_Output(POWER_VAL));
+    sim_Panel("fail POWER_VAL 5 1");
+    sim_Panel("supply ok");
+    pause(1000);
+    EXPECT_EQ(1, sim_Output(POWER_VAL));
+    sim_Panel("mend");
+}
+
 TEST_F(Supply, a_fault_does_not_move_a_carriage_that_stands_on_its_way_home) {
     set_RunBattery_With(1);
     start(RUN_KNIT);

@@ -465,7 +465,7 @@ static void rearm(const T_AlarmRow& row) {
         if (has(REARM_SINKERS)) cmd_InsSecurity_Run_Sinker(buffer, chain);
         if (has(REARM_SUPPLY)) {
             cmd_InsSecurity_AlimCtrl(buffer, chain);
-            chain.add(cmd_Out(buffer, POWER_VAL, 1));
+            chain.add(cmd_Out(buffer, POWER_VAL, 1, ANSWER_WANTED));
             ALIM_WARN_Ctrl = 0;
         }
         if (!has(REARM_WARNING)) return;

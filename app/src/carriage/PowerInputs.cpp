@@ -101,7 +101,7 @@ i32 manage_AlimCtrl_Static(u64, u16, u16 state, T_MsgRecord*) {
     if (McState.Run == 1)
         send_Now([=](i32 buffer, T_Chain& chain) {
             if (!power && !is_Machine_Running()) end_Torques(buffer, chain);
-            chain.add(cmd_Out(buffer, POWER_VAL, power));
+            chain.add(cmd_Out(buffer, POWER_VAL, power, ANSWER_WANTED));
             chain.add(cmd_Watch(buffer, ALIM_FAULT, power, 0));
         });
     return 0;
