@@ -162,23 +162,30 @@ TEST_F(GuideRuns, a_guide_that_does_not_arrive_is_named_and_sent_again) {
     EXPECT_TRUE(watch(is_Idle, 600));
 }
 
-// Sent again on its way, the move would count as done too early.
+// Sent again on its way, the move would count as done too early. Sent again when it has arrived, it is answered.
 TEST_F(Machine, a_slow_guide_has_arrived_when_its_move_counts_as_done) {
     const i32 guide = YG_All.Nb;
     const u16 motor = YG[guide].Mot.ID_St;
     ASSERT_EQ(0, Mot_Autophasing_Static(motor));
-    ASSERT_EQ(0, move_Mot_Static_2(motor, needle_Pos(Mc.NbNeedles), 120, YG_MOT_RAMP, 0, guide));
-    EXPECT_EQ(0, move_Mot_Static_2(motor, needle_Pos(1), 20, YG_MOT_RAMP, 0, guide));
-    EXPECT_NEAR(needle_Pos(1), sim_Motor(motor), 2);
+    for (const i32 needle : {1, +Mc.NbNeedles, 1}) {
+        EXPECT_EQ(0, move_Mot_Static_2(motor, needle_Pos(needle), 20, YG_MOT_RAMP, 0, guide));
+        EXPECT_NEAR(needle_Pos(needle), sim_Motor(motor), 2);
+        sim_Panel(std::string("answer ") + get_Component_Name(motor) + " lost");
+    }
 }
 
-// Each of its moves takes less than a motor may need, both of them more than other devices may.
-TEST_F(Machine, the_carriage_waits_for_a_slow_picker) {
-    sim_Panel("answer YPICK_MOT_R_H1 5000 9");
-    knit("jersey");
+// The carriage is stopped at the end of a row, while guides go to their places for the next one.
+TEST_F(GuideRuns, a_piece_stopped_between_rows_goes_on_when_the_answers_of_guides_are_lost) {
+    knit("intarsia");
+    ASSERT_TRUE(watch([] { return Work.Nb_Pass > 20 && McState.Reversal == WaitExtend; }, 100));
+    for (const char* motor : {"YG2_MOT", "YG3_MOT", "YG12_MOT", "YG13_MOT"})
+        sim_Panel(std::string("answer ") + motor + " lost");
+    ASSERT_TRUE(wait([] { return McState.Reversal == WaitEvent2Accel; }, 5));
+    stop_Row();
+    pause(12000);
     EXPECT_EQ(0, get_Nb_Alarms_Display());
-    sim_Panel("mend");
-    EXPECT_TRUE(wait(is_Idle, 600));
+    press_Auto();
+    EXPECT_TRUE(watch(is_Idle, 600));
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 

@@ -108,6 +108,7 @@ static void end_Turn() {
     CmdLock lock; // no stop from another thread between set_Off and the command
     const i32 s = CmdManage.READ_CurrentIndex;
     set_Reversal(NoReversal);
+    overtake_Guides();
     if (set_Off(START_GO_ON)) send_pCmd(s, cmd_Car_Drive(s));
 }
 
@@ -201,36 +202,24 @@ static bool is_Device_Busy(i32 Waited) {
            !find_Missing(true, [](const T_MsgRecord*, u32) {});
 }
 
-// A slow motor may take longer, and its command may have to be repeated.
-static bool is_Motor_Moving(i32 Waited) {
-    i32 Travel = 0;
-    find_Missing(true,
-                 [&](const T_MsgRecord* pMsg, u32) { Travel = std::max(Travel, get_Travel(*pMsg)); });
-    return Waited < 2 * Travel;
-}
-
 struct T_Progress { // changes whenever something goes on
     i32 Reversal = 0, Mode = 0, Mvt = 0, Buffer = 0, NbBefore = 0;
-    u32 NbAns = 0;
-    i32 Owed = 0;  // answers; only a smaller number is progress
-    i32 Moves = 0; // the commands whose motors are under way: in a sequence each one has its own time
+    u32 NbMoves = 0, NbAns = 0;
+    i32 Owed = 0; // answers; only a smaller number is progress
     bool is_Further(const T_Progress& p) const {
         return Reversal != p.Reversal || Mode != p.Mode || Mvt != p.Mvt || Buffer != p.Buffer ||
-               NbAns != p.NbAns || NbBefore != p.NbBefore || Owed < p.Owed || Moves != p.Moves;
+               NbMoves != p.NbMoves || NbAns != p.NbAns || NbBefore != p.NbBefore || Owed < p.Owed;
     }
 };
 static T_Progress get_Progress() {
     if (McState.CarMvt == CAR_MVT_STOPPING) return {0, 0, CAR_MVT_STOPPING}; // only its end is progress
     const i32 s = std::max<i32>(CmdManage.READ_CurrentIndex, 0);
-    T_Progress Now{McState.Reversal, McState.CarMode, McState.CarMvt, s, CmdStruct[s].NbAns_BeforeAccel};
-    if (Now.Mode == CAR_MODE_STOP && is_Turn_Held(CmdStruct[s])) {
+    T_Progress Now{McState.Reversal, McState.CarMode, McState.CarMvt, s, CmdStruct[s].NbAns_BeforeAccel,
+                   Nb_Moves};
+    if (Now.Mode == CAR_MODE_STOP && is_Turn_Held(CmdStruct[s]))
         Now.Owed = CmdStruct[s].NbAns_Waited; // Nb_Answers would also count those to presses of MAN and AUTO
-        find_Missing(true, [&](const T_MsgRecord* pMsg, u32) {
-            if (get_Travel(*pMsg)) Now.Moves += pMsg->Word(0) + 1;
-        });
-    } else {
+    else
         Now.NbAns = Nb_Answers;
-    }
     return Now;
 }
 
@@ -273,7 +262,7 @@ static void watch_Progress() {
         return;
     }
     Waited += Elapsed > 100 ? 1 : static_cast<i32>(Elapsed); // longer gaps: this thread got no processor time
-    if (Waited < Patience || is_Device_Busy(Waited) || is_Motor_Moving(Waited)) return;
+    if (Waited < Patience || is_Device_Busy(Waited)) return;
     Waited = 0;
     stop_Waiting();
 }

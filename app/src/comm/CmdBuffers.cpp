@@ -151,7 +151,8 @@ i32 get_Order(const T_MsgRecord& msg) {
 }
 
 T_Component* get_Commanded(const T_MsgRecord& msg) {
-    const bool has_Component = msg.MT == MT_ERRORS || msg.MT == MT_GENERIC_OUT;
+    const bool has_Component =
+        msg.MT == MT_ERRORS || (msg.MT == MT_GENERIC_OUT && msg.FunctionNb() != GET_POSITION);
     const bool now = msg.NbP >= 6 && msg.Word(4) == POS_NOW && msg.Word(2) < NB_COMPONENT_NAMES;
     return has_Component && now ? &Component[msg.Word(2)] : nullptr;
 }
@@ -160,6 +161,8 @@ i32 send_pCmd(i32 StructIndex, T_CmdEntry* pCmd) {
     while (pCmd) {
         pCmd->Sent_Twice = 0;
         pCmd->Late = 0;
+        pCmd->Overtaken = pCmd->Asked = false;
+        pCmd->Place = NO_PLACE;
         const T_MsgRecord* pMsg = msg_of(pCmd->Msg_Cmd);
         my_assert_Text(pMsg != nullptr, "pMsg != ((void *)0)");
         T_CmdEntry* pNext = pCmd->pCmd_Next; // read it now: once sent, the entry may be taken back and reused

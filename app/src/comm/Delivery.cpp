@@ -5,6 +5,7 @@
 #include "comm/CanLink.h"
 #include "comm/CmdBuffers.h"
 #include "comm/CmdLock.h"
+#include "comm/CmdNow.h"
 #include "comm/DelayedActions.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/MsgPools.h"
@@ -26,12 +27,10 @@
 // ---- Which commands are repeated
 
 constexpr u8 ANY = 0xFF, REPORT_POSITION = 6, HOME_MOTOR = 9, HOME_AND_MOVE = 13, FIND_PHASE = 18,
-             FOLLOW_CARRIAGE = 19, GUIDE_STATE = 20, COUNT_AT_NEEDLE = 0, SHOCK_ZONE = 5, RESET_LENGTH = 6,
-             CALIBRATE = 9;
+             FOLLOW_CARRIAGE = 19, GUIDE_STATE = 20, COUNT_AT_NEEDLE = 0, SHOCK_ZONE = 5, RESET_LENGTH = 6;
 // Milliseconds. QUICK: some exchanges wait only 100 ms, and a yarn guide that misses its stop soon reaches the end of
-// its rail. TRAVEL: the answer comes when the motor has arrived, for which the settings give it up to 10 s (TimeOut).
-// Sent again earlier, the command would count as done while the motor is on its way.
-constexpr i32 NEVER = 0, QUICK = 50, NORMAL = 300, FEEDER = 4000, TRAVEL = 11000;
+// its rail. HOMING: a motor that looks for its sensor may seem to stand.
+constexpr i32 NEVER = 0, QUICK = 50, NORMAL = 300, TRAVEL = 4000, HOMING = 10000;
 
 // Conditions of the table below.
 static bool is_Inverted(const T_MsgRecord& out) { return out.pP[6] == 2; }
@@ -47,9 +46,10 @@ static bool may_Feed(const T_MsgRecord&) { return !is_Exchange(); } // the yarn 
 static bool turns_Rollers(const T_MsgRecord& move) { return move.Word(2) == TKDW_UP_MOT; } // up to their stop
 
 enum : u8 {
-    REPEAT_ALWAYS = 1,  // until it is answered; the others are repeated once
-    STARTS_MOTION = 2,  // not repeated in a run that is stopped, nor in an exchange after the power went
-    WAITS_FOR_POWER = 4 // cut off by the emergency stop, it is sent again when the operator presses MAN
+    REPEAT_ALWAYS = 1,   // until it is answered; the others are repeated once
+    STARTS_MOTION = 2,   // not repeated in a run that is stopped, nor in an exchange after the power went
+    WAITS_FOR_POWER = 4, // cut off by the emergency stop, it is sent again when the operator presses MAN
+    ENDS_MOTION = 8      // the answer comes when the motor has arrived: repeated only while the motor stands
 };
 
 // Wait: how long an answer may take before the command is repeated. The first row that fits holds. Commands without a
@@ -69,23 +69,22 @@ static constexpr struct T_Rule {
     {MT_GENERIC_OUT, SET_SPEED, QUICK, 0, is_Zero},
     {MT_GENERIC_OUT, SET_SPEED, QUICK, STARTS_MOTION},
     {MT_GENERIC_OUT, GUIDE_STATE, NORMAL, 0, is_Saved},
-    {MT_GENERIC_OUT, GUIDE_STATE, TRAVEL},
-    {MT_GENERIC_OUT, MOVE_MOTOR, TRAVEL, STARTS_MOTION | WAITS_FOR_POWER, is_Absolute},
+    {MT_GENERIC_OUT, GUIDE_STATE, TRAVEL, ENDS_MOTION},
+    {MT_GENERIC_OUT, MOVE_MOTOR, TRAVEL, STARTS_MOTION | ENDS_MOTION | WAITS_FOR_POWER, is_Absolute},
     {MT_GENERIC_OUT, MOVE_MOTOR, NEVER, WAITS_FOR_POWER, turns_Rollers},
     {MT_GENERIC_OUT, MOVE_MOTOR, NEVER},
     {MT_GENERIC_OUT, HOME_MOTOR, QUICK, STARTS_MOTION,
      is_Carriage}, // already running, it would miss its sensor
-    {MT_GENERIC_OUT, HOME_MOTOR, TRAVEL, STARTS_MOTION | WAITS_FOR_POWER},
-    {MT_GENERIC_OUT, HOME_AND_MOVE, TRAVEL, STARTS_MOTION},
-    {MT_GENERIC_OUT, FIND_PHASE, TRAVEL, STARTS_MOTION},
+    {MT_GENERIC_OUT, HOME_MOTOR, HOMING, STARTS_MOTION | ENDS_MOTION | WAITS_FOR_POWER},
+    {MT_GENERIC_OUT, HOME_AND_MOVE, HOMING, STARTS_MOTION | ENDS_MOTION},
+    {MT_GENERIC_OUT, FIND_PHASE, HOMING, STARTS_MOTION | ENDS_MOTION},
     {MT_GENERIC_OUT, FOLLOW_CARRIAGE, NEVER},
     {MT_GENERIC_OUT, ANY, NORMAL},
     {MT_GENERIC_MANAGE, ANY, QUICK},
     {MT_CARRIAGE, COUNT_AT_NEEDLE, NORMAL}, // asked long before the carriage gets there
     {MT_CARRIAGE, SHOCK_ZONE, NORMAL},
     {MT_YARN_FEEDER, RESET_LENGTH, NEVER, 0, may_Feed},
-    {MT_YARN_FEEDER, CALIBRATE, TRAVEL},
-    {MT_YARN_FEEDER, ANY, FEEDER},
+    {MT_YARN_FEEDER, ANY, TRAVEL},
     {MT_CONF, ANY, NORMAL},
 };
 
@@ -221,10 +220,13 @@ static void log_NotAwaited(i32 Nb, const T_CmdEntry& cmd, u64 boards, const T_Ms
         LOG_ERROR("    MT=%i  Fn=%02X   Index (sans Dir)=%04X", rx->MT, rx->Function, rx->Word(0) & 0x7FFF);
 }
 
+static i32 take_Place(T_CmdEntry* question);
+
 static void count_Answer(i32 StructIndex, T_CmdEntry& cmd, u64 boards) {
     if (!(cmd.Slaves_Waited & boards)) return;
     cmd.Slaves_Waited.fetch_xor(boards);
-    ++Nb_Answers;
+    if (cmd.pFn_AnsOK != take_Place) ++Nb_Answers;
+    if (const T_MsgRecord* msg = msg_of(cmd.Msg_Cmd); msg && get_Rule(*msg).Flags & ENDS_MOTION) ++Nb_Moves;
     std::lock_guard lock(mutex_NbAns_Waited);
     Atomic<i16>& NbAns = CmdStruct[StructIndex].NbAns_Waited;
     if (NbAns > 0) {
@@ -266,28 +268,40 @@ void take_Outcome(i32 StructIndex, T_CmdEntry& cmd, u64 boards, bool failed) {
 
 constexpr i32 ROUND = 25; // ms between two checks
 
-// Commands that were repeated or are no longer waited for, and those of the last exchanges. An answer that is late, or
-// that the bus delivers twice, may come when the entry of the command holds another one.
-static struct T_Late {
+// Answers that may still come when the entry of their command holds another one: to commands that were repeated or are
+// no longer waited for, and the second copies of the last answers. The newest first; under the command lock.
+struct T_Told {
     u64 Slaves;
     u16 Index; // with the direction
     u8 MT, FunctionNb;
-} Late[32]; // the newest first; under the command lock
+};
+static T_Told Late[16], Answered[16];
 
-static void expect_Late(const T_MsgRecord& msg) {
-    std::copy_backward(Late, std::end(Late) - 1, std::end(Late));
-    Late[0] = {msg.Slaves, msg.Word(0), msg.MT, msg.FunctionNb()};
+static void note(T_Told (&list)[16], const T_MsgRecord& msg) {
+    std::copy_backward(list, std::end(list) - 1, std::end(list));
+    list[0] = {msg.Slaves, msg.Word(0), msg.MT, msg.FunctionNb()};
 }
 
 bool is_Late(const T_MsgRecord& answer) {
     CmdLock lock;
-    return std::any_of(Late, std::end(Late), [&](const T_Late& told) {
+    const auto fits = [&](const T_Told& told) {
         return told.Slaves & answer.Slaves && told.Index == answer.Word(0) && told.MT == answer.MT &&
                told.FunctionNb == answer.FunctionNb();
+    };
+    return std::any_of(Late, std::end(Late), fits) || std::any_of(Answered, std::end(Answered), fits);
+}
+
+void overtake_Guides() {
+    CmdLock lock;
+    for_All(CmdManage.READ_CurrentIndex, [](T_CmdEntry& cmd) {
+        const T_MsgRecord* msg = msg_of(cmd.Msg_Cmd);
+        if (msg && cmd.Slaves_Waited && get_Rule(*msg).Flags & ENDS_MOTION && motor_Guide(msg->Word(2)))
+            cmd.Overtaken = true;
     });
 }
 
 static bool is_Overtaken(i32 StructIndex, const T_CmdEntry& cmd, const T_MsgRecord& msg) {
+    if (cmd.Overtaken) return true;
     if (const T_Component* component = get_Commanded(msg)) return component->Last != &cmd;
     if (msg.MT != MT_ERRORS && msg.MT != MT_YARN_FEEDER) return false;
     bool later = false;
@@ -295,44 +309,72 @@ static bool is_Overtaken(i32 StructIndex, const T_CmdEntry& cmd, const T_MsgReco
     return later;
 }
 
-// From one end of the rail to the other at the speed of the command. 0: it moves no yarn guide.
-static i32 get_GuideTravel(const T_MsgRecord& command) {
-    if (command.MT != MT_GENERIC_OUT || command.FunctionNb() != MOVE_MOTOR || !motor_Guide(command.Word(2)))
-        return 0;
-    constexpr i32 BESIDE = 600; // mm of the rail beside the needles
-    const i32 rail = Mc.NbNeedles * 254 / 10 / Mc.Gauge + BESIDE,
-              speed = std::max<i32>(command.Word(8), 1); // cm/s
-    return 500 + rail * 100 / speed;
+// Whether the command would set something in motion that has to stand. At the end of a pass the devices finish their
+// moves although the carriage has been stopped, but nothing begins to move while an alarm is shown.
+static bool must_Stand(const T_Rule& rule) {
+    if (!(rule.Flags & STARTS_MOTION)) return false;
+    if (is_Exchange()) return ErrState.Power_Went != 0;
+    const bool finishes = rule.Flags & ENDS_MOTION && carriage_Turns() && !ErrState.Displayed;
+    return ErrState.Motors_Stand || (McState.CarMode == CAR_MODE_STOP && !finishes);
 }
 
-i32 get_Travel(const T_MsgRecord& command) {
-    const i32 wait = get_Rule(command).Wait;
-    return wait < TRAVEL ? 0 : std::max(wait, get_GuideTravel(command));
+static void repeat(T_CmdEntry& cmd, u64 boards) {
+    note(Late, *msg_of(cmd.Msg_Cmd));
+    send_Again(cmd, boards);
 }
 
-// The run is stopped. Before a pass the devices move although the carriage stands, unless there is an alarm.
-static bool is_Stopped(const T_CmdEntry& cmd) {
-    return McState.CarMode == CAR_MODE_STOP && (!cmd.BeforeAccel || ErrState.Displayed);
+// ---- Motors under way. Only its board knows how long a motor needs. Sent again on its way, a move would count as done
+// too early. So when the answer is late, the board is asked where the motor is. The command is sent again only when the
+// motor is still at the same place half a second later.
+
+constexpr i32 ASK_AGAIN = 500; // ms
+
+static i32 take_Place(T_CmdEntry* question) {
+    CmdLock lock;
+    const T_MsgRecord& answer = *msg_of(question->Msg_Ans);
+    const u16 motor = msg_of(question->Msg_Cmd)->Word(2);
+    T_CmdEntry* last = Component[motor].Last;
+    const T_MsgRecord* command = last ? msg_of(last->Msg_Cmd) : nullptr;
+    if (!command || command->Word(2) != motor || !last->Slaves_Waited || !last->Asked)
+        return 0; // it has arrived meanwhile, or got a newer command
+    T_CmdEntry& move = *last;
+    move.Asked = false;
+    if (answer.is_Error() || move.Overtaken) return 0;
+    const T_Rule rule = get_Rule(*command);
+    const i32 place = static_cast<i16>(answer.Word(2)), before = std::exchange(move.Place, place);
+    if (std::abs(place - before) > 1) {
+        ++Nb_Moves;
+        move.Late = (rule.Wait - ASK_AGAIN) / ROUND;
+    } else if (const u64 silent = move.Slaves_Waited & ~move.Sent_Twice; silent && !must_Stand(rule)) {
+        repeat(move, silent);
+    }
+    return 0;
 }
+
+static void ask_Place(T_CmdEntry& move) {
+    const u16 motor = msg_of(move.Msg_Cmd)->Word(2);
+    if (move.Asked) return;
+    move.Asked = send_Now([=](i32 build, T_Chain& chain) {
+        T_CmdEntry* question = chain.add(cmd_getMot_Position(build, boards_of(motor), motor, POS_NOW));
+        question->pFn_AnsOK = question->pFn_AnsErr = take_Place;
+    });
+}
+
+// ---- Looking for missing answers
 
 static void look_For_Answer(i32 StructIndex, T_CmdEntry& cmd) {
     const T_MsgRecord* msg = msg_of(cmd.Msg_Cmd);
     if (!msg || cmd.isSent != 1 || !cmd.Slaves_Waited) return;
     const T_Rule rule = get_Rule(*msg);
-    const bool always = rule.Flags & REPEAT_ALWAYS;
-    const bool must_Stand =
-        rule.Flags & STARTS_MOTION &&
-        (is_Exchange() ? ErrState.Power_Went != 0 : ErrState.Motors_Stand || is_Stopped(cmd));
+    const bool always = rule.Flags & REPEAT_ALWAYS, asks = rule.Flags & ENDS_MOTION;
     const u64 silent = cmd.Slaves_Waited & ~(always ? 0 : cmd.Sent_Twice);
-    if (!silent || must_Stand || rule.Wait == NEVER ||
-        ++cmd.Late * ROUND <= std::max(rule.Wait, get_GuideTravel(*msg)))
+    if (rule.Wait == NEVER || (!asks && (!silent || must_Stand(rule))) || ++cmd.Late * ROUND <= rule.Wait)
         return;
     cmd.Late = 0;
     if (!is_Overtaken(StructIndex, cmd, *msg)) {
-        expect_Late(*msg);
-        send_Again(cmd, silent);
+        asks ? ask_Place(cmd) : repeat(cmd, silent);
     } else if ((!cmd.pFn_AnsOK || msg->Word(4) != POS_NOW || always) && !cmd.pCmd_AnsOK && !cmd.BeforeAccel) {
-        expect_Late(*msg); // a newer command holds: stop waiting for this one
+        note(Late, *msg); // a newer command holds: stop waiting for this one
         for (u64 boards = cmd.Slaves_Waited; boards; boards &= boards - 1)
             count_Answer(StructIndex, cmd, boards & ~(boards - 1));
     }
@@ -452,7 +494,7 @@ void take_Answer(i32 StructIndex, T_CmdEntry& cmd, T_MsgRef answer) {
             free_MsgIndex_READ(&answer);
             return;
         }
-        if (is_Exchange()) expect_Late(rx);
+        note(Answered, rx);
         free_MsgIndex_READ(&cmd.Msg_Ans);
         cmd.Msg_Ans = answer;
     }

@@ -6,10 +6,11 @@
 //   refused    The board answers with an error. The command is sent once more at once; refused again, it has failed.
 //              Settings that the pass needs (cams, sinkers, stitch motors, load-up feet, yarn feeders) and watches of
 //              inputs are sent again when the operator next starts the carriage.
-//   no answer  The command or its answer got lost. After a time limit the command is sent once more; the stop of a
-//              motor is repeated until it is answered. Never repeated: moves by a distance, which would be done twice,
-//              and commands for a carriage position, which may have been passed. But when the carriage is beyond the
-//              end of its pass, the boards are asked again for the position events that didn't come.
+//   no answer  The command or its answer got lost. After a time limit the command is sent once more, but a move only
+//              while the motor stands; the stop of a motor is repeated until it is answered. Never repeated: moves by a
+//              distance, which would be done twice, and commands for a carriage position, which may have been passed.
+//              But when the carriage is beyond the end of its pass, the boards are asked again for the position events
+//              that didn't come.
 //   late       The board was only slow, and answers the repeated command, too: the second answer is ignored.
 //   doubled    The bus delivers an answer twice: only the first answer of each board counts.
 //   overtaken  The same component has got a newer command: the old one isn't repeated.
@@ -30,14 +31,16 @@ void take_Answer(i32 StructIndex, T_CmdEntry& cmd, T_MsgRef answer); // also eve
 // The command is done or has failed, as if `boards` had answered. Also for a watch whose input reports while the answer
 // is missing: the report shows that the board has got the command.
 void take_Outcome(i32 StructIndex, T_CmdEntry& cmd, u64 boards, bool failed);
-bool is_Late(const T_MsgRecord& answer); // to a command that was repeated, is no longer waited for or is done
-inline Atomic<u32> Nb_Answers;           // awaited answers received since the start: a sign of progress
+bool is_Late(const T_MsgRecord& answer); // to a command that was repeated, is done or is no longer waited for
+// Signs of progress, counted since the start: awaited answers, and motors that have arrived or that their boards, when
+// the answer was late, have seen on their way.
+inline Atomic<u32> Nb_Answers, Nb_Moves;
 
 // ---- Repeating commands. Bus reader.
 // The carriage has come to the last stop of its travel (carriage/CarriageManage.h).
 inline Atomic<u8> At_LastStop;
-// Milliseconds that the motor of this command may need; then the answer counts as lost. 0: it moves none.
-i32 get_Travel(const T_MsgRecord& command);
+// The carriage sets off, and its pass now moves the yarn guides: their unanswered commands aren't repeated any more.
+void overtake_Guides();
 void repeat_Unanswered(); // call it again and again; any thread that waits for a stop calls it, too
 // The operator starts the carriage: repeats what was refused. watches_Only: MAN was pressed while the power is off;
 // only watches are repeated, because the one for the return of the power may be among them.

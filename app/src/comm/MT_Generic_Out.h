@@ -6,7 +6,7 @@
 #include "Messages.h"
 
 // Function numbers, for code that looks through the commands that were sent.
-constexpr u8 SET_OUT = 0, SET_ANALOG = 2, MOVE_MOTOR = 12, STOP_MOTOR = 14, SET_SPEED = 15;
+constexpr u8 SET_OUT = 0, SET_ANALOG = 2, GET_POSITION = 10, MOVE_MOTOR = 12, STOP_MOTOR = 14, SET_SPEED = 15;
 
 // State: 0 off, 1 on, 2 inverted, 3 blinking. Advance: how much earlier the output switches at higher speed, 0 = not.
 T_CmdEntry* cmd_setOut(i32 StructIndex, u64 Slaves, u8 Function, u16 ID_St, u16 Pos, u8 State, u8 Advance);

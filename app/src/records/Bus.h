@@ -14,7 +14,7 @@ struct T_Component {
     Atomic<u64> Mask = 0;                          // boards that carry it, 0 = not fitted
     Atomic<T_ComponentHandler> Callback = nullptr; // called by the bus reader on an event of its input
     Atomic<u16> Last_Order;                        // value last sent (get_Order, comm/CmdBuffers.h)
-    const T_CmdEntry* Last = nullptr;              // command last sent with POS_NOW; under the command lock
+    T_CmdEntry* Last = nullptr;                    // command last sent with POS_NOW; under the command lock
 };
 inline T_Component Component[NB_COMPONENT_NAMES];
 inline u64 boards_of(i32 ID_St) { return Component[ID_St].Mask; }

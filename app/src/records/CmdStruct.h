@@ -25,6 +25,8 @@ constexpr u8 SENT_NOWHERE = 2, // its boards are not fitted, so nothing went out
     CUT_OFF = 4,               // its motor had no power
     MAYBE_CUT_OFF = 5;         // its motor has failed or had no power: the report of the safety chain decides
 
+constexpr i32 NO_PLACE = 0x10000; // is no motor position
+
 // One command. Its number in the table travels in the first two data bytes of its message.
 struct T_CmdEntry {
     T_MsgRef Msg_Cmd, Msg_Ans; // the command; the last answer or event it got
@@ -33,6 +35,9 @@ struct T_CmdEntry {
     Atomic<u64> Slaves_Waited = 0;     // boards whose answer is still awaited
     u64 Sent_Twice = 0;                // R: boards to which it was repeated, and that haven't done it yet
     i32 Late = 0;                      // R: checks, 25 ms apart, that found no answer
+    bool Overtaken = false;            // R: its yarn guide now goes where the pass takes it
+    bool Asked = false;                // R: the board has been asked where the motor of this command is
+    i32 Place = NO_PLACE;              // R: what it answered the last time
     T_CmdEntry* pCmd_Next = nullptr;   // next command of the chain
     T_CmdEntry* pCmd_AnsOK = nullptr;  // chain to send on an OK answer or event
     T_CmdEntry* pCmd_AnsErr = nullptr; // chain to send on an error answer
