@@ -3,6 +3,7 @@
 #include "carriage/Alarms.h"
 #include "comm/CanFraming.h"
 #include "comm/CmdNow.h"
+#include "comm/Delivery.h"
 #include "comm/MT_Errors.h"
 #include "comm/MT_Generic_In.h"
 #include "comm/MT_Generic_Manage.h"
@@ -95,6 +96,20 @@ TEST_F(Exchange, a_late_answer_does_not_disturb_the_next_exchange) {
     expect_Idle();
     EXPECT_EQ(0, set_Clean(0));
     EXPECT_EQ(0, sim_Output(CLEAN));
+}
+
+// When the operator presses MAN, refused commands are sent again: those of the present exchange.
+TEST_F(Exchange, sends_no_command_again_that_an_earlier_one_was_refused) {
+    manage_Disp_Alarm_Init_All();
+    sim_Panel("fail CAR_FAULT 5 2");
+    for (i32 i = 0; i < 2; ++i) {
+        ASSERT_TRUE(init_CmdStruct_Static(0));
+        EXPECT_TRUE(open_Exchange(cmd_Watch(STATIC_BUFFER, CAR_FAULT, 1, 0)));
+        repeat_Refused();
+        sleep_ms(100);
+        EXPECT_EQ(0, CmdStruct[STATIC_BUFFER].NbAns_Waited);
+        close_Exchange();
+    }
 }
 
 // The controller lost a frame; the one that it hands over with the warning is good.

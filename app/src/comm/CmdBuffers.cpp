@@ -61,6 +61,7 @@ static void forget_Answer(T_CmdEntry& cmd) {
 static void free_Cmd(T_CmdEntry& cmd) {
     for (T_MsgRef* pRef : {&cmd.Msg_Cmd, &cmd.Msg_Ans})
         if (pRef->Type != MSG_FREE) free_MsgIndex_SEND(pRef);
+    cmd.isSent = 0; // exchanges look at all entries up to their own, also at emptied ones
     forget_Answer(cmd);
 }
 
