@@ -92,6 +92,23 @@ TEST_F(TrapUnits, one_that_fails_does_not_keep_guides_from_going_home) {
         EXPECT_NEAR(trap_X(static_cast<i32>(guide)), guide_X(guides_All()[guide - 1]), 2);
 }
 
+// The carriage waits for the answer. Before the command is sent again, the operator presses AUTO, which stops the run.
+TEST_F(TrapUnits, a_lost_answer_does_not_end_a_run_that_is_stopped_meanwhile) {
+    knit("stripes");
+    sim_Panel("answer TRAP_MOT_R_MVT lost 1");
+    i64 moved = clock_ms();
+    ASSERT_TRUE(wait(
+        [&] {
+            if (sim_Carriage_Speed() != 0) moved = clock_ms();
+            return clock_ms() - moved > 6000;
+        },
+        600));
+    stop_Row();
+    EXPECT_TRUE(hold_ManAuto());
+    EXPECT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
 // The program sends the guide to its trap all the same; the operator has agreed to knit without it.
 TEST_F(TrapUnits, leave_a_guide_out_of_service_where_it_is) {
     may_Notice += "|stitches without yarn|lost their loops";
