@@ -443,6 +443,22 @@ TEST_F(Stops, switches_that_trip_between_pieces_are_watched_again) {
     give_Up();
 }
 
+TEST_F(Stops, a_cover_opened_between_pieces_is_no_alarm_any_more_when_it_is_closed) {
+    for (const std::string cover : {"cover", "upcover"}) {
+        const i32 done = Work.Pieces_Done;
+        ASSERT_TRUE(wait([=] { return Work.Pieces_Done != done; }, 400));
+        stop_Row();
+        sim_Panel(cover + " open");
+        pause(300);
+        EXPECT_EQ(1, get_Nb_Alarms_Display()) << cover;
+        sim_Panel(cover + " closed");
+        pause(300);
+        EXPECT_EQ(0, get_Nb_Alarms_Display()) << cover;
+        press_Auto();
+    }
+    give_Up();
+}
+
 TEST_F(Stops, a_missing_answer_stops_the_carriage_with_an_alarm) {
     sim_Panel("silent TRANSF_CMD_S1_F");
     ASSERT_TRUE(wait([] { return get_Nb_Alarms_Display() > 0; }, 60));

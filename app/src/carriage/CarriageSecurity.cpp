@@ -255,9 +255,7 @@ i32 manage_Run_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
     if (Ignored && (McState.SecIn_State & Bit)) { // the check was switched off while the cover was open
         manage_Normal(ID_St, Value, pMsg);
     } else if (Ignored || Opened) {
-        send_Now([=](i32 Build, T_Chain& chain) {
-            chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0x80, 0, POS_REVERSAL));
-        });
+        send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0x80)); });
         if (Ignored) return 0;
         McState.Sec_Clear = 0;
         McState.SecIn_State.fetch_or(Bit);
