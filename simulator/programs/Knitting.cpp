@@ -323,6 +323,7 @@ static std::vector<u8> draw_Preview() {
 static void count_Passes(T_RamFile* built) {
     i32 passes = 1;
     for (get_First_Traverse(); get_Next_Traverse();) passes++;
+    passes += passes % 2; // an empty pass at the very end, which is not reported, brings the carriage back
     Sample.Data[0].ModParam.NbPass = passes;
     update_ModParam(&Sample.Data[0], built);
 }

@@ -676,12 +676,14 @@ TEST_P(SolenoidGuides, ShareATrackWithTheTransition) {
     for (const char* batch : {"tunic", "vest"}) {
         SCOPED_TRACE(batch);
         load_Batch(batch);
+        const i32 named = Sample.Data[2].ModParam.NbPass; // the running screen shows it as the total
         Adapt.BigAdaptOffset = 10;
         for (i32 run = 0; run < 2; run++) {
             knit_Loaded(1);
             ASSERT_TRUE(wait(is_Idle, 2000));
             work_Run_End(RUN_KNIT);
             EXPECT_EQ(panel_Needles(2), sim_Fabric());
+            EXPECT_EQ(named, Package.Panel[2].NbPass);
         }
         close_DEZ_File(0);
     }
