@@ -709,6 +709,19 @@ TEST_P(SolenoidGuides, AreParkedWhereATransitionWouldMeetThem) {
     }
     EXPECT_NE(said.npos, said.find(" 1L")) << said;
 }
+
+// The first piece has no second panel: the guide of that one is still in its trap when the second piece needs it.
+TEST_P(SolenoidGuides, KnitAPanelThatTheFirstPieceLeavesOut) {
+    may_Notice = ASIDE;
+    load_Batch("tunic");
+    Package.Panel[2].Current = 1;
+    knit_Loaded(2);
+    ASSERT_TRUE(wait([] { return Work.Pieces_Done == 1 && Work.Nb_Pass > 3; }, 1000));
+    EXPECT_TRUE(Adapt.Free_YGs[7]);
+    ASSERT_TRUE(wait(is_Idle, 2000));
+    EXPECT_EQ(1, Package.Panel[2].Done);
+    EXPECT_EQ(panel_Needles(2), sim_Fabric());
+}
 INSTANTIATE_TEST_SUITE_P(All, SolenoidGuides, testing::Values("solenoid_guides"));
 
 // The machine is stopped in the first passes of a transition, which only move guides. It knows what hangs on its

@@ -116,7 +116,7 @@ static void Best_Park_Pos(i32 guide, T_KnitRange fabric, i32 nb_busier_side) {
     Adapt.Park_Pos[guide] = pos;
 }
 
-static i32 Prepare_Park_Pos_2(u8* to_park) {
+static i32 Prepare_Park_Pos_2(u8* to_park, const u8* in_trap) {
     const T_AdaptPanel& panel = Adapt.New_Panel;
     const T_KnitRange fabric = find_Range();
     std::fill(std::begin(Adapt.Park_Pos), std::end(Adapt.Park_Pos), -1);
@@ -126,7 +126,7 @@ static i32 Prepare_Park_Pos_2(u8* to_park) {
         if (!panel.YG_Used[i]) continue;
         // The guide knits in this panel. In a batch it may still have to wait, in a panel that doesn't use it.
         if (!panel.YG_List2[i] && (!Package.Batch || Package.Nb < 2)) to_park[i] = 0;
-        if (Adapt.Free_YGs[i] || YG[i].Type == GUIDE_WEAVING || is_YG_type_cam(YG[i].Type)) continue;
+        if (in_trap[i] || YG[i].Type == GUIDE_WEAVING || is_YG_type_cam(YG[i].Type)) continue;
         if (!YG[i].Right)
             left++;
         else if (!is_An_Adapt_YGs(i))
@@ -152,18 +152,21 @@ static i32 Prepare_Park_Pos_2(u8* to_park) {
 }
 
 i32 Prepare_GFs_Pos() {
-    u8 to_park[YG_MAX] = {};
+    u8 to_park[YG_MAX] = {}, in_trap[YG_MAX];
+    Gf_Copy(Adapt.Free_YGs, in_trap);
     if (NC_Adaptation()) {
         Gf_Copy(Adapt.Free_YGs, to_park);
         Gf_Not(to_park);
     }
-    if (Package.Batch) { // the last panel that uses a guide decides whether it is in its trap
-        std::fill(std::begin(Adapt.Free_YGs), std::end(Adapt.Free_YGs), u8(1));
+    // The plan is for whole cycles: the last panel that uses a guide decides whether it is in its trap. Where the
+    // guides are now is another matter: the run may have begun with a later panel.
+    if (Package.Batch) {
+        std::fill(std::begin(in_trap), std::end(in_trap), u8(1));
         for (i32 guide = 0; guide <= YG_All.Nb; guide++)
             for (i32 i = 1; i <= Package.Nb; i++) {
                 const T_SampleYG& yg = Sample.Data[i].YG[guide];
                 if (!yg.Used) continue;
-                Adapt.Free_YGs[guide] = yg.Second;
+                in_trap[guide] = yg.Second;
                 if (!yg.Second) to_park[guide] = 1; // after this one it may have to wait
             }
     }
@@ -171,7 +174,7 @@ i32 Prepare_GFs_Pos() {
     const i32 step = YG_All.Selvedge_Next;
     i32 low = 0;
     for (i32 i = 0; Package.Batch && i < 3; i++)
-        if (adapt_YG(i) && !Adapt.Free_YGs[adapt_YG(i)]) low += step;
+        if (adapt_YG(i) && !in_trap[adapt_YG(i)]) low += step;
     i32 high = low;
     for (i32 guide = 1; guide <= YG_All.Nb; guide++)
         if (to_park[guide]) (Adapt.Right_YGs[guide] ? low : high) += step;
@@ -186,7 +189,7 @@ i32 Prepare_GFs_Pos() {
         if (is_Wanted(i)) status = calc_Sample_Offset();
     }
     Sample.Current = current;
-    return status ? -1 : Prepare_Park_Pos_2(to_park);
+    return status ? -1 : Prepare_Park_Pos_2(to_park, in_trap);
 }
 
 i32 Row_Min(i32 row) {
