@@ -119,6 +119,11 @@ TEST_F(Program, PressOffKnowsItsNeedles) {
 
     Press_Off_Set_Bounds_MA(223, 164, 200, 30); // 60 and 90 needles side by side
     EXPECT_EQ(Press_Off_Read_Last(), 453);
+    for (const i32 first : {164, 364}) { // one of them again: both are recorded already
+        Press_Off_Set_Bounds(first + 59, first, 1);
+        EXPECT_TRUE(is_PressOff_Bounds_MultiArticle()) << first;
+        EXPECT_EQ(Press_Off_Read_Last(), 453);
+    }
     Press_Off_Set_Bounds(368, 249, 1); // half-way from one to the other: all of both
     EXPECT_EQ(Press_Off_Read_Bound_R(), 164);
     EXPECT_EQ(Press_Off_Read_Last(), 453);

@@ -26,9 +26,15 @@ static bool is_Range_Usable(i32 first, i32 last) {
 
 // ---- The fabric of the last panel
 
+static bool is_Recorded(i32 left, i32 right) {
+    const i32 first = PressOff.Bound_R, offset = Press_Off_Read_Offset_MA();
+    return (right >= first && left <= PressOff.Bound_L) ||
+           (offset && right >= first + offset && left <= Press_Off_Read_Last());
+}
+
 void Press_Off_Set_Bounds(i32 left, i32 right, u8 merge, i32 offset, i32 wider) {
     if (merge && PressOff.Bound_R > 0) {
-        if (right <= 0) return;
+        if (right <= 0 || (!offset && is_Recorded(left, right))) return;
         if ((offset != 0) != (PressOff.MultiArticle != 0)) { // one and two articles: merged to a single range
             PressOff.Bound_L = Press_Off_Read_Last();
             left += offset + wider;
