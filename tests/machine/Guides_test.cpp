@@ -174,6 +174,15 @@ TEST_F(Machine, a_slow_guide_has_arrived_when_its_move_counts_as_done) {
     }
 }
 
+// The answers to the move, to the question where the guide is, and to the same question once more.
+TEST_F(Machine, a_guide_arrives_although_three_answers_in_a_row_are_lost) {
+    const i32 guide = YG_All.Nb;
+    const u16 motor = YG[guide].Mot.ID_St;
+    ASSERT_EQ(0, Mot_Autophasing_Static(motor));
+    sim_Panel(std::string("answer ") + get_Component_Name(motor) + " lost 3");
+    EXPECT_EQ(0, move_Mot_Static_2(motor, needle_Pos(20), 200, YG_MOT_RAMP, 0, guide));
+}
+
 // The carriage is stopped at the end of a row, while guides go to their places for the next one.
 TEST_F(GuideRuns, a_piece_stopped_between_rows_goes_on_when_the_answers_of_guides_are_lost) {
     knit("intarsia");

@@ -79,6 +79,7 @@ static constexpr struct T_Rule {
     {MT_GENERIC_OUT, HOME_AND_MOVE, HOMING, STARTS_MOTION | ENDS_MOTION},
     {MT_GENERIC_OUT, FIND_PHASE, HOMING, STARTS_MOTION | ENDS_MOTION},
     {MT_GENERIC_OUT, FOLLOW_CARRIAGE, NEVER},
+    {MT_GENERIC_OUT, GET_POSITION, NORMAL, REPEAT_ALWAYS}, // a late move is sent again only after it
     {MT_GENERIC_OUT, ANY, NORMAL},
     {MT_GENERIC_MANAGE, ANY, QUICK},
     {MT_CARRIAGE, COUNT_AT_NEEDLE, NORMAL}, // asked long before the carriage gets there
