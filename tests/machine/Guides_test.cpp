@@ -183,6 +183,22 @@ TEST_F(Machine, a_guide_arrives_although_three_answers_in_a_row_are_lost) {
     EXPECT_EQ(0, move_Mot_Static_2(motor, needle_Pos(20), 200, YG_MOT_RAMP, 0, guide));
 }
 
+// The answer to its move is lost, and the guide creeps on for ever.
+TEST_F(GuideRuns, a_guide_that_never_comes_to_rest_ends_in_an_alarm) {
+    knit("intarsia");
+    ASSERT_TRUE(watch([] { return Work.Nb_Pass > 20; }, 100));
+    sim_Panel("answer YG12_MOT lost");
+    const auto waits = [] { return McState.Reversal == WaitEvent2Accel && !is_Car_Moving(); };
+    ASSERT_TRUE(wait([=] { return waits() && sim_Panel("state").find("fault: ") == std::string::npos; }, 60));
+    const auto alarm = [] {
+        sim_Panel("push YG12_MOT 5");
+        pause(100);
+        return get_Nb_Alarms_Display() > 0;
+    };
+    EXPECT_TRUE(wait(alarm, 40));
+    EXPECT_EQ(WaitEvent2Accel, McState.Reversal);
+}
+
 // The carriage is stopped at the end of a row, while guides go to their places for the next one.
 TEST_F(GuideRuns, a_piece_stopped_between_rows_goes_on_when_the_answers_of_guides_are_lost) {
     knit("intarsia");

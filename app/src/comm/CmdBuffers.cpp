@@ -164,6 +164,7 @@ i32 send_pCmd(i32 StructIndex, T_CmdEntry* pCmd) {
         pCmd->Late = 0;
         pCmd->Overtaken = pCmd->Asked = false;
         pCmd->Place = NO_PLACE;
+        pCmd->Nb_Places = 0;
         const T_MsgRecord* pMsg = msg_of(pCmd->Msg_Cmd);
         my_assert_Text(pMsg != nullptr, "pMsg != ((void *)0)");
         T_CmdEntry* pNext = pCmd->pCmd_Next; // read it now: once sent, the entry may be taken back and reused

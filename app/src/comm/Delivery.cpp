@@ -329,6 +329,8 @@ static void repeat(T_CmdEntry& cmd, u64 boards) {
 // motor is still at the same place half a second later.
 
 constexpr i32 ASK_AGAIN = 500; // ms
+constexpr i32 LONGEST = 15000; // ms that a moving motor counts as progress; then it needs an alarm
+constexpr i32 PLAY = 8;        // steps or counts by which a motor may swing that holds its place
 
 static i32 take_Place(T_CmdEntry* question) {
     CmdLock lock;
@@ -343,8 +345,8 @@ static i32 take_Place(T_CmdEntry* question) {
     if (answer.is_Error() || move.Overtaken) return 0;
     const T_Rule rule = get_Rule(*command);
     const i32 place = static_cast<i16>(answer.Word(2)), before = std::exchange(move.Place, place);
-    if (std::abs(place - before) > 1) {
-        ++Nb_Moves;
+    if (std::abs(place - before) > PLAY) {
+        if (++move.Nb_Places * ASK_AGAIN <= LONGEST) ++Nb_Moves;
         move.Late = (rule.Wait - ASK_AGAIN) / ROUND;
     } else if (const u64 silent = move.Slaves_Waited & ~move.Sent_Twice; silent && !must_Stand(rule)) {
         repeat(move, silent);

@@ -38,6 +38,7 @@ struct T_CmdEntry {
     bool Overtaken = false;            // R: its yarn guide now goes where the pass takes it
     bool Asked = false;                // R: the board has been asked where the motor of this command is
     i32 Place = NO_PLACE;              // R: what it answered the last time
+    i32 Nb_Places = 0;                 // R: how often it has seen the motor at a new place
     T_CmdEntry* pCmd_Next = nullptr;   // next command of the chain
     T_CmdEntry* pCmd_AnsOK = nullptr;  // chain to send on an OK answer or event
     T_CmdEntry* pCmd_AnsErr = nullptr; // chain to send on an error answer
