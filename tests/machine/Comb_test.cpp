@@ -156,6 +156,22 @@ TEST_F(CombRun, moves_up_and_down_when_both_are_ordered_at_once) {
     EXPECT_TRUE(wait([=] { return Work.Nb_Pass > pass + 3; }, 30));
     EXPECT_EQ(0, alarm_Shown);
 }
+// The carriage stops in the pass before the comb comes up, for which the rollers open.
+TEST_F(CombRun, rises_from_rollers_that_have_stopped_with_the_carriage) {
+    begin(4);
+    may_Notice = KNITTED_OFF;
+    knit("comb_series");
+    for (i32 pass = 2; pass < 8; pass++) {
+        ASSERT_TRUE(wait([=] { return Work.Nb_Pass >= pass; }, 60));
+        stop_Row();
+        pause(TkDw_Up.Slow_Time * 1000 + 2000);
+        EXPECT_EQ(0, sim_Output(TKDW_UP_MOT)) << pass;
+        press_Auto();
+    }
+    EXPECT_TRUE(wait(is_Idle, 400));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
 TEST_F(CombRun, waits_for_a_free_needle_bed) {
     begin(1);
     get_UserConfirmationFn = [](i32, u32) { // the operator looks, and confirms

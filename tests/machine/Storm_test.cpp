@@ -479,7 +479,11 @@ TEST_F(Storm, one) {
     }
     EXPECT_TRUE(is_Idle()) << Screen.Alarm.Text;
     EXPECT_EQ(1 + is_Batch, Work.Pieces_Done);
-    for (const auto& needles : before) EXPECT_TRUE(selected.count(needles)) << "needles that no pass names";
+    // Without motors a transition knits some needles to fetch a guide, depending on where the guide stands.
+    if (YG_All.With_Motor || !is_Batch) {
+        for (const auto& needles : before)
+            EXPECT_TRUE(selected.count(needles)) << "needles that no pass names";
+    }
 
     Config.Modified = 1;
     EXPECT_EQ(0, update_ConfigFile());

@@ -68,7 +68,10 @@ static void chain_Slow(i32 Build, T_Chain& chain) {
 
 void chain_PullStop(i32 Build, T_Chain& chain) {
     if (!is_Machine_Running()) return;
-    if (can_Pull()) chain_Slow(Build, chain);
+    if (can_Pull())
+        chain_Slow(Build, chain);
+    else if (Component[TKDW_UP_MOT].Last_Order) // the rollers still turn, and open in the next pass
+        chain.add(cmd_TkDw_Up_Speed(Build, 0, 0));
     chain_Balance(Build, chain);
 }
 

@@ -142,9 +142,9 @@ static bool is_Out_Early(i32 guide) {
     return own.Second && (!own.First_Row || own.First_Row >= partner.First_Row);
 }
 
-// Whether the current program can't knit while the guide stands where it is. Of a batch with transitions,
-// aside: the first one takes the guide aside, which works on its own side only;
-// crossed: the other guide of its track knits them.
+// Whether the current program can't knit while the guide stands where it is. In a batch with transitions:
+//   aside    the first transition takes the guide aside, and can do so only from the guide's own side of the fabric
+//   crossed  the other guide of the track knits the transitions
 static bool is_In_Way(i32 i, bool aside, bool crossed) {
     const T_YG& guide = YG[i];
     const bool on_Its_Way = guide.State == YG_BROKEN_OFF; // stands anywhere between its side and `pos`
