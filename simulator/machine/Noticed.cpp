@@ -13,6 +13,7 @@
 #include <cstring>
 #include <map>
 #include <set>
+#include <utility>
 
 using std::string, std::vector;
 
@@ -187,10 +188,12 @@ static bool works_Now(i32 system) {
 void noticed_Needles() {
     // Time for motors to arrive, or for the carriage to stop after a refusal.
     static constexpr i64 STOPS = SECOND;
+    static i32 racking;
+    const i32 before = std::exchange(racking, motor_Position(RACK_MOT));
     sim_After(20 * MS, noticed_Needles);
     // On its way to the first pass the carriage crosses a row that was given up, whose needles are still selected.
     if (carriage_Speed() == 0 || !is_Machine_Running() || Work.First_Run) return;
-    for (i32 s = 1; motor_Moves(RACK_MOT) && s <= systems_Nb(); ++s)
+    for (i32 s = 1; motor_Moves(RACK_MOT) && racking != before && s <= systems_Nb(); ++s)
         if (works_Now(s)) notice("the bed is racked while system %d works", s);
     for (const auto& [id, order] : orders) {
         const char* name = get_Component_Name(id);

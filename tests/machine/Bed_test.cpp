@@ -103,6 +103,7 @@ class Bed : public Machine {
         tell("run " + std::to_string(mode));
         stopped = false;
         Work.Pieces_ToDo = 1;
+        Work.Pieces_Done = 0;
         if (!sim_Input(CAR_INIT)) sim_Panel("operator on"); // the carriage must find its place first
         const u16 code = work_Run_Start(mode);
         sim_Panel("operator off");
@@ -118,6 +119,7 @@ class Bed : public Machine {
                 ctrl_Run_Stop();
             }
             EXPECT_TRUE(wait(is_Idle, 6000)) << "it stands: " << Screen.Alarm.Text;
+            stopped |= mode == RUN_KNIT && Work.Pieces_Done == 0; // for a restart there was no room
         }
         work_Run_End(mode);
     }

@@ -195,6 +195,7 @@ void lay_Hands(bool run) {
     const Sim_Access access;
     in_Run = run;
     lit = runs = output_Level(AUTO_LMP) == 1;
+    both_Until = sim_Now(); // the automatic operator may have held both for a second just now
     busy = judged = true;
     play();
     sim_After(static_cast<i64>(5 + draw(40)) * SECOND, end_Hands);
