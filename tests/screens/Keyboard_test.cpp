@@ -75,9 +75,9 @@ TEST_F(Terminal, SequencesOfATerminalBecomeKeys) {
 
     type("12345678"); // the ring holds seven: the reader waits, but not for ever
     sleep_ms(50);
-    EXPECT_EQ(KeyCode_Transf.Code[KeyCode_Transf.Read], '1');
     Keyboard_Continue = 0;
     pthread_join(Device[INTERFACE].Thread, nullptr);
+    EXPECT_EQ(KeyCode_Transf.Code[KeyCode_Transf.Read], '1');
 
     Device[INTERFACE].Thread = 0;
     ASSERT_EQ(init_Keyboard_ttyS(1), 0);
