@@ -26,5 +26,5 @@ void cmd_Supply_SetOff(i32 buffer, T_Chain& chain);
 // Makes the boards end all watches of inputs, then watches power, supply and emergency stop again. An immediate
 // exchange, on the main or the calculation thread.
 i32 send_DisabledError_All(u64 slaves);
-inline Atomic<u8>
-    Watches_Kept; // a board hasn't confirmed that: reports of inputs without a handler are ignored
+// A board hasn't confirmed the end of its watches: reports of inputs without a handler are ignored.
+inline Atomic<u8> Watches_Kept;

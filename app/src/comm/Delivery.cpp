@@ -330,7 +330,7 @@ static void repeat(T_CmdEntry& cmd, u64 boards) {
 
 constexpr i32 ASK_AGAIN = 500; // ms
 constexpr i32 LONGEST = 15000; // ms that a moving motor counts as progress; then it needs an alarm
-constexpr i32 PLAY = 8;        // steps or counts by which a motor may swing that holds its place
+constexpr i32 PLAY = 8;        // steps or counts by which a motor may swing while it holds its place
 
 static i32 take_Place(T_CmdEntry* question) {
     CmdLock lock;
