@@ -42,10 +42,11 @@
 #include <string>
 #include <vector>
 
-static bool is_In_Trap(const T_YG& guide) {
+// The guide is not in its trap. Without motors only a guide at a stop has a known place; any other is fetched like one
+// in its trap.
+static bool is_Left_Out(const T_YG& guide) {
     const T_End end = end_Of(side_Of(guide));
-    return YG_All.With_Motor ? is_Past(end.Side, guide.Pos_EndOfWork, end.trap_Limit())
-                             : guide.State == YG_IN_TRAP;
+    return YG_All.With_Motor ? !is_Past(end.Side, guide.Pos_EndOfWork, end.trap_Limit()) : is_At_Stop(guide);
 }
 
 // Updates Adapt.Free_YGs, the guides that are in their traps: those that the old panel has used stand at the fabric
@@ -57,20 +58,16 @@ static void note_Free_Guides(bool all_In_Traps) {
 }
 
 // The same after the first panel of a run. Guides that the transitions move may still stand where the run before has
-// left them: they are not in their traps, and the transition takes them aside. Without motors only a guide at a stop has
-// a known place; any other is fetched like one in its trap.
+// left them: they are not in their traps, and the transition takes them aside.
 static void note_First_Guides() {
     note_Free_Guides(true);
-    const auto is_Left_Out = [](const T_YG& guide) {
-        return YG_All.With_Motor ? !is_In_Trap(guide) : is_At_Stop(guide);
-    };
     for (i32 i = 1; i <= YG_All.Nb; i++)
         if (Adapt.Park_Pos[i] != -1 && is_Left_Out(YG[i])) Adapt.Free_YGs[i] = 0;
 }
 
 // The same from the present positions, after an automatic start, which may have moved any guide.
 static void find_Free_Guides() {
-    for (i32 i = 1; i <= YG_All.Nb; i++) Adapt.Free_YGs[i] = is_In_Trap(YG[i]);
+    for (i32 i = 1; i <= YG_All.Nb; i++) Adapt.Free_YGs[i] = !is_Left_Out(YG[i]);
 }
 
 static bool stopped() { return (Work.Stop & STOP_NOW) || !Work.RunCalc || !McState.Run; }
