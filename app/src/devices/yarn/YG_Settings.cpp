@@ -99,6 +99,7 @@ static void read_Guide(i32 guide) { // the cursor stands in its markup
         const T_Setting place[] = {{"State", &yg.State}, {"Pos_EndOfWork", &yg.Pos_EndOfWork}};
         read_Attributes(place);
         yg.State_Copy = yg.State;
+        yg.Pos_EndOfPass = yg.Pos_EndOfWork_Copy = yg.Pos_First_Copy = yg.Pos_Last_Copy = yg.Pos_EndOfWork;
     }
     if (!yg.Name[0]) set_Default_Name(guide);
     if (yg.Linked < 1 || yg.Linked > YG_All.Nb || yg.Linked == guide) yg.Linked = 0;
