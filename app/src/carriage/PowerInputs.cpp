@@ -119,7 +119,8 @@ i32 manage_Stop_Static(u64, u16 id, u16 pressed, T_MsgRecord*) {
 
 void cmd_InsSecurity_AlimCtrl(i32 buffer, T_Chain& chain) {
     Component[ALIM_FAULT].Callback = manage_Run_RunBatteryMode;
-    chain.add(cmd_Watch(buffer, ALIM_FAULT, 1, 0, ANSWER_WANTED, POS_REVERSAL));
+    // At once, not from the next reversal on: between two programs the buffer is emptied before that.
+    chain.add(cmd_Watch(buffer, ALIM_FAULT, 1, 0));
 }
 
 void cmd_Supply_SetOff(i32 buffer, T_Chain& chain) {
