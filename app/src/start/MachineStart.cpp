@@ -121,7 +121,6 @@ i32 init_Machine() {
 
     i32 status = check_Components();
     if (status == 0) status = ctrl_Alim();
-    if (status == HALT_REQUEST) return status;
     const u64 all = Broadcast[CAN_A].Mask;
     if (status == 0) status = show_Timeout(send_DisabledError_All(all), all);
     if (status == 0) status = switch_On(STATE_LMP);
