@@ -13,34 +13,24 @@
 #include "records/YarnDevices.h"
 #include "records/YarnGuides.h"
 #include <algorithm>
+#include <cstdio>
 #include <string>
 
 // ---- Stitch cams and motors
 
-struct T_Range {
-    u16 first, last;
-};
-template <size_t N> static bool within(u16 id, const T_Range (&ranges)[N]) {
-    return std::any_of(ranges, ranges + N, [id](const T_Range& r) { return id >= r.first && id <= r.last; });
-}
-
+// Names of cams and their inputs end in the system and the bed: "CAM_9_CMD_S2_F", "CAM_TRANSF_R_CTRL_S1_B".
 void build_Alarm_SystCams(u64, u16 component) {
-    static constexpr T_Range SYSTEM_2[] = {{144, 151}, {154, 161}, {196, 199},
-                                           {226, 229}, {232, 235}, {268, 283}};
-    static constexpr T_Range SYSTEM_3[] = {{236, 239}};
-    static constexpr T_Range FRONT[] = {{96, 97},   {124, 131}, {144, 151}, {186, 189}, {196, 197},
-                                        {226, 229}, {236, 237}, {252, 259}, {268, 275}};
-    static constexpr T_Range RIGHT[] = {{186, 187}, {192, 193}, {226, 227}, {232, 233}};
-    static constexpr T_Range LEFT[] = {{188, 189}, {194, 195}, {228, 229}, {234, 235}};
-    static constexpr T_Range NUMBERED[] = {{252, 283}};
-
+    const std::string name = get_Component_Name(component);
+    const auto has = [&](const char* part) { return name.find(part) != name.npos; };
     DisplayLock lock(mutex_Display);
     build_AlarmString(ALARM_STITCH_CAM);
-    append_AlarmString(" %d ", within(component, SYSTEM_2) ? 2 : within(component, SYSTEM_3) ? 3 : 1);
-    append_AlarmString(menu_Text(within(component, FRONT) ? MENU_FRONT : MENU_BACK));
-    if (within(component, RIGHT)) append_AlarmString(" " + menu_Text(MENU_RIGHT));
-    if (within(component, LEFT)) append_AlarmString(" " + menu_Text(MENU_LEFT));
-    if (within(component, NUMBERED)) append_AlarmString(" N° %d", (component - 252) % 8 + 1);
+    append_AlarmString(has("_S3_") ? " 3 " : has("_S2_") ? " 2 " : " 1 ");
+    append_AlarmString(menu_Text(name.back() == 'F' ? MENU_FRONT : MENU_BACK));
+    if (has("TRANSF_R_")) append_AlarmString(" " + menu_Text(MENU_RIGHT));
+    if (has("TRANSF_L_")) append_AlarmString(" " + menu_Text(MENU_LEFT));
+    i32 number = 0;
+    if (std::sscanf(name.c_str(), "CAM_%d", &number) == 1 && has("_CTRL_"))
+        append_AlarmString(" N° %d", number);
 }
 
 void disp_Alarm_SystCams(u64 slaves, u16 component) {
@@ -84,15 +74,14 @@ void disp_Alarm_Stitch(u16 component, u8 fault) {
 void disp_Alarm_LoadUp_Mot_Init(u64, u16 component) {
     DisplayLock lock(mutex_Display);
     build_AlarmString(ALARM_LOAD_UP_NOT_READY);
-    append_AlarmString("%s", LoadUp.Mot[component == LOAD_UP_MOT_CMD_1 ? 1 : 0].Name);
+    append_AlarmString("%s", LoadUp.Mot[LoadUp_Motor(component)].Name);
     disp_AlarmText();
 }
 
 void disp_Alarm_LoadUp_Mot(u16 component, u8 fault) {
     DisplayLock lock(mutex_Display);
     build_MotorFault(ALARM_LOAD_UP_MOTOR, fault);
-    const T_LoadUpMot& motor =
-        LoadUp.Mot[LoadUp.Mot[1].ID_Cmd == component && LoadUp.Mot[0].ID_Cmd != component];
+    const T_LoadUpMot& motor = LoadUp.Mot[LoadUp_Motor(component)];
     append_AlarmString(" " + menu_Text(is_Left(motor) ? MENU_LEFT : MENU_RIGHT) + " ");
     disp_AlarmText();
 }

@@ -92,3 +92,5 @@ struct T_LoadUp {
     T_LoadUpRange Range;              // of DIR_LOADUP_RANGE (C)
 };
 inline T_LoadUp LoadUp;
+// The place of this motor in LoadUp.Mot.
+inline i32 LoadUp_Motor(u16 component) { return component == LoadUp.Mot[1].ID_Cmd; }

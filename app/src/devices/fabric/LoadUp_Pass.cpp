@@ -40,7 +40,7 @@ static struct {
 } By_Hand[2];
 static T_CmdHandler Go_On; // bus reader: what follows when all motors are back
 
-static i32 motor_of(const T_CmdEntry* command) { return component_of(command) == LoadUp.Mot[1].ID_Cmd; }
+static i32 motor_of(const T_CmdEntry* command) { return LoadUp_Motor(component_of(command)); }
 static auto& by_Hand(const T_CmdEntry* command) { return By_Hand[motor_of(command)]; }
 
 // The motor may stand in the way of a guide: restore_LoadUp will send it up.
