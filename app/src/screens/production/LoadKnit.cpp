@@ -57,9 +57,6 @@ struct T_Load {
 static std::string without_Extension(const std::string& name) {
     return name.size() < 4 ? std::string() : name.substr(0, name.size() - 4);
 }
-static void remove_File(const std::string& path) {
-    if (remove(path.c_str()) != 0) perror("rm");
-}
 static bool move_File(const std::string& from, const std::string& to) {
     if (rename(from.c_str(), to.c_str()) == 0) return true;
     LOG_ERROR("Erreur : rename %s", to.c_str());
@@ -169,7 +166,7 @@ static void remove_Previous_File(const T_Load& load, const std::string& base) {
         break;
     default: break;
     }
-    if (remove_It) remove_File(WORK_DIR + load.Previous);
+    if (remove_It) remove_File((WORK_DIR + load.Previous).c_str());
     clear_Menu();
 }
 
