@@ -13,8 +13,6 @@
 #include "hmi/Prompt.h"
 #include "hmi/Zones.h"
 #include "records/Machine.h"
-#include "records/McState.h"
-#include "records/Screen.h"
 #include "records/Work.h"
 #include <algorithm>
 #include <iterator>

@@ -1,6 +1,5 @@
 // Moves the carriage home, to its sensor CAR_INIT at the right. After a pass to the left it first runs on to the left,
 // until its knitting systems have passed the yarn guides that they carry along.
-#include "Clock.h"
 #include "Log.h"
 #include "carriage/Calibration.h"
 #include "carriage/CarriageManage.h"

@@ -4,6 +4,7 @@
 #include "comm/CanFraming.h"
 #include "comm/CmdLock.h"
 #include "comm/Delivery.h"
+#include "comm/MT_Errors.h"
 #include "comm/Messages.h"
 #include "comm/MsgPools.h"
 #include "comm/StaticExchange.h"
@@ -60,7 +61,7 @@ static void report_IndexError(const T_MsgRecord& rx, const MSG_CAN* pMsgCan, con
     // Outside runs this is no fault: a late answer to an exchange, whose caller has got a time-out, or that of a motor
     // that was moving when the last run was stopped.
     if (!is_Exchange() && !is_Idle() && !Service_Moving && !is_Late(rx))
-        manage_ErrInternal(rx.Slaves, 6, 0, nullptr);
+        manage_ErrInternal(rx.Slaves, INT_ERR_ANSWER, 0, nullptr);
     LOG_ERROR("Erreur d'index : Index (sans Dir)=%04X", index_of(rx));
     LOG_ERROR("Recu    : Slave=%08llX  MT=%02i  Fn=%02X", static_cast<unsigned long long>(rx.Slaves), rx.MT,
               rx.Function);

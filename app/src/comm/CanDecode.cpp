@@ -3,15 +3,10 @@
 #include "comm/Messages.h"
 #include "comm/MsgPools.h"
 #include "config/Components.h"
-#include "gui/Keycode.h"
-#include "gui/sgr2dfb.h"
 #include "gui/utf8.h"
-#include "hmi/Zones.h"
 #include "records/Machine.h"
-#include "records/McState.h"
 #include <cstdio>
 #include <cstring>
-#include <unistd.h>
 
 // ---- Reading a record; bytes beyond its end count as 0
 

@@ -10,5 +10,5 @@ T_CmdEntry* cmd_getDir(i32 StructIndex, u64 Slaves) {
     return build_Cmd(StructIndex, Slaves, MT_GENERIC_MANAGE, 0x41, {W(0), W(POS_NOW)});
 }
 T_CmdEntry* cmd_CancelCmdBuffer(i32 StructIndex, u64 Slaves, u8 Function, u8 DirIndexMask) {
-    return build_Cmd(StructIndex, Slaves, MT_GENERIC_MANAGE, Function | 2, {W(0), W(0), B(DirIndexMask > 7)});
+    return build_Cmd(StructIndex, Slaves, MT_GENERIC_MANAGE, Function | 2, {W(0), W(0), B(DirIndexMask != 0)});
 }

@@ -227,11 +227,3 @@ i32 send_CmdStruct_ToCalc_Static(T_CmdEntry*) {
 void end_Exchange_AfterOthers() {
     if (Wants_End && CmdManage.READ_CurrentIndex == STATIC_BUFFER) send_CmdStruct_ToCalc_Static(nullptr);
 }
-
-i32 get_Cmd_Static_Error(const T_CmdEntry* pCmd) {
-    if (!pCmd) return 0;
-    i32 Error = has_Error(*pCmd) ? -msg_of(pCmd->Msg_Ans)->pP[2] : 0;
-    if (Error == 0) Error = get_Cmd_Static_Error(pCmd->pCmd_Next);
-    if (Error == 0) Error = get_Cmd_Static_Error(pCmd->pCmd_AnsOK);
-    return Error;
-}

@@ -18,10 +18,10 @@ i32 insert_Entry(u32 Anchor, const char* Text, i32 Length) {
     return insert_Before({COMPONENTS_SECTION, COMPONENTS_TABLE_Names[Anchor]}, Text, Length) ? -1 : 0;
 }
 
-// 0 when an entry may be inserted now, else what the inserter returns.
-i32 refuse_Insert(u32 ID_St, i32* result) {
+// Whether no entry may be inserted now. *result: what the inserter then returns, 1 = the component has an entry.
+bool refuse_Insert(u32 ID_St, i32* result) {
     *result = 0;
-    if (find_Path({COMPONENTS_SECTION}) || is_Machine_Running()) return 1;
+    if (find_Path({COMPONENTS_SECTION}) || is_Machine_Running()) return true;
     *result = 1;
     return find_Component(ID_St) != XML_RET_MARKUP_NOT_FOUND;
 }

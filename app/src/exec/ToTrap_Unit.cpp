@@ -6,7 +6,6 @@
 //         -> the same for the second one, and with its last move the next two
 //
 // Guides whose yarns are cut come first; then the picker goes home, and those whose yarns are held follow.
-#include "Log.h"
 #include "comm/PassCommands.h"
 #include "config/Components.h"
 #include "config/Vocabulary.h"

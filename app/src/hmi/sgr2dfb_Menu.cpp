@@ -1,5 +1,4 @@
 #include "hmi/sgr2dfb_Menu.h"
-#include "Log.h"
 #include "gui/DFB_Buttons.h"
 #include "gui/Draw.h"
 #include "hmi/HMI_Menu.h"

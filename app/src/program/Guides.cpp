@@ -200,7 +200,7 @@ u8 is_YG_Knit_OFF(i32 guide) {
 u8 is_YG_able_to_knit(i32 guide) {
     if (!is_Guide(guide)) return 0;
     const i32 type = YG[guide].Type;
-    return type != 2 && !is_YG_type_cam(type) && !is_YG_Knit_OFF(guide);
+    return type != GUIDE_WEAVING && !is_YG_type_cam(type) && !is_YG_Knit_OFF(guide);
 }
 
 u8 is_YG_to_be_managed_by_adapt(i32 guide, i32 kind) {

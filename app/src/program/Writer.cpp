@@ -164,7 +164,7 @@ static void WriteDEZSelections() {
 }
 
 static bool is_pass_empty(const CodedSeq* pass) { // nothing but speed and take-down
-    return pass->LastElem == 6 && pass->Elem[0] == 5 && pass->Elem[3] == 13 && pass->BaMovesQty == 0;
+    return pass->LastElem == 6 && pass->Elem[0] == TAG_SPEED && pass->Elem[3] == TAG_TAKEDOWN && pass->BaMovesQty == 0;
 }
 
 // This step and the next are empty passes.
@@ -182,7 +182,7 @@ static void put_Step(i32 number, const StepType* step) {
     DEZPutInt(number);
     const i32 start = DEZBufferInd;
     DEZPutInt(0);
-    DEZPutByte(!pass ? 3 : pass->Kind == 1 ? 2 : 1);
+    DEZPutByte(!pass ? STEP_CYCLE : pass->Kind == 1 ? STEP_RIGHT : STEP_LEFT);
     for (i32 i = 0; i < size; i++) DEZPutByte(body[i]);
     DEZPutByte(0xFF);
     if ((DEZBufferInd - start) & 1) DEZPutByte(0xFF);

@@ -5,7 +5,6 @@
 #include "hmi/Questions.h"
 #include "hmi/Slots.h"
 #include "program/Guides.h"
-#include "program/Package.h"
 #include "records/Fabric.h"
 #include "records/Machine.h"
 #include "records/McState.h"
