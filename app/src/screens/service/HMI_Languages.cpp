@@ -22,6 +22,7 @@ static void show_NewTexts() {
     clear_Menu();
     Set_Main_Icons_Text();
     Update_Sub_Icon_Menu(6);
+    disp_Header(); // "Batch" stands before the name of a batch
 }
 
 static void change_Language(const char* code) {
