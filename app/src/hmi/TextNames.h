@@ -559,7 +559,7 @@ enum T_CommentText : i32 {
     TXT_ESC_STOPS_CARRIAGE = 739,           // The carriage moves, ESC stops it
     TXT_LOCKED_SLIDE_UP = 740,              // Locked: slide up along the left edge
     TXT_TOUCH_TO_GO_ON = 741,               // Touch here to go on
-    TXT_OK_KEEPS_CHANGES = 742,             // OK keeps its changes and counts, ESC deletes them
+    TXT_OK_KEEPS_CHANGES = 742,             // OK keeps its changes, ESC deletes them
     TXT_OK_DELETES = 743,                   // OK deletes it, ESC keeps it
     TXT_IS_LOADED = 744,                    // It is loaded: load another program first
     TXT_LOAD_PROGRAM_AGAIN = 745,           // Power cut: load the program again
