@@ -220,17 +220,13 @@ void remove_DirContent(const char* path) {
 void Check_USBMount() {
     const char* own = "/home/user/usbmount";
     const std::string command = "  mount -t vfat $USBDEV $1";
-    if (FileExists(own)) return;
+    if (File_Size(own) > 0) return; // an empty one is what a power cut has left
     std::ifstream source("/bin/usbmount");
     if (!source) return;
-    std::ofstream target(own);
+    std::string text;
     for (std::string line; std::getline(source, line);)
-        target << (line.find(command) != std::string::npos ? command + " -o utf8" : line) << "\n";
-    target.close();
-    if (target)
-        chmod(own, 0777);
-    else
-        remove(own); // half a script would be taken for the whole one at the next start
+        text += (line.find(command) != std::string::npos ? command + " -o utf8" : line) + "\n";
+    replace_File(own, reinterpret_cast<const u8*>(text.data()), static_cast<i32>(text.size()), 0777);
 }
 
 // ---- Replacing
