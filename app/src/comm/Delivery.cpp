@@ -484,7 +484,10 @@ void resume_Moves() {
 // Whether the board has answered this command before: the bus may deliver a frame twice. Messages that were not asked
 // for, above all events, are never repeated.
 static bool is_Repeated(const T_CmdEntry& cmd, const T_MsgRecord& rx) {
-    return rx.Function & 0x80 && cmd.Slaves_Sent && !(cmd.Slaves_Waited & rx.Slaves);
+    // A command of the next pass that hasn't been sent yet: a very late answer to an earlier pass has found it.
+    const T_MsgRecord* command = msg_of(cmd.Msg_Cmd);
+    const bool asked = cmd.Slaves_Sent || (command && command->Function & ANSWER_WANTED);
+    return rx.Function & 0x80 && asked && !(cmd.Slaves_Waited & rx.Slaves);
 }
 
 void take_Answer(i32 StructIndex, T_CmdEntry& cmd, T_MsgRef answer) {
