@@ -138,7 +138,7 @@ void noticed_Power(bool on) {
     static bool before = true;
     if (on && !before) {
         waits = is_Machine_Running();
-        jogs = false;
+        jogs = input_Level(TKDW_UP_BUTTON_CLOSE) || input_Level(TKDW_UP_BUTTON_OPEN); // pressed just now
         look_For_Question();
     }
     before = on;
