@@ -20,6 +20,7 @@
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
 #include "program/ParkPos.h"
+#include "program/Placement.h"
 #include "program/Tracks.h"
 #include "records/Adapt.h"
 #include "records/McState.h"
@@ -142,6 +143,27 @@ static bool is_Out_Early(i32 guide) {
     return own.Second && (!own.First_Row || own.First_Row >= partner.First_Row);
 }
 
+// The needle beside which the guide has to stand: the program's first row begins there, or the guide's own first row, if
+// the fabric has got wider until then. One that blocks its track, or should wait in its trap until it knits, has to stand
+// beside all rows.
+static i32 edge_For(i32 i, bool blocks) {
+    i32 first, last;
+    calc_Program_Range(&first, &last);
+    const T_SampleData& program = current_Sample();
+    const T_SampleYG& own = program.YG[i];
+    const bool right = YG[i].Right;
+    i32 edge = right ? first : last;
+    const auto widen = [&](i32 needle) {
+        edge = farther(side_Of(YG[i]), edge, Needle_Model_2_Mac(i16(needle)));
+    };
+    if (own.First_Row > 1) widen(i32(own.First_Needle));
+    if ((blocks || (own.Second && own.First_Row)) && program.Article1_Right > 0)
+        widen(right                  ? program.Article1_Left
+              : program.MultiArticle ? program.Article2_Right
+                                     : program.Article1_Right);
+    return edge;
+}
+
 // Whether the current program can't knit while the guide stands where it is. In a batch with transitions:
 //   aside    the first transition takes the guide aside, and can do so only from the guide's own side of the fabric
 //   crossed  the other guide of the track knits the transitions
@@ -156,7 +178,7 @@ static bool is_In_Way(i32 i, bool aside, bool crossed) {
     // The other guide of its track turns beside the needles, and would push this one along.
     const bool blocks = partner && (crossed || is_To_Knit(partner)) && (!used || is_Out_Early(i));
     const i32 room = blocks ? calc_dist_same_track(i) + YG_All.Selvedge_First * Cnt.Per_Needle : 0;
-    return is_Past(-side, pos, needle_Pos(guide.Right ? first : last) + side * room) &&
+    return is_Past(-side, pos, needle_Pos(edge_For(i, blocks)) + side * room) &&
            (used || aside || blocks || on_Its_Way ||
             is_Past(side, pos, needle_Pos(guide.Right ? last : first)));
 }
