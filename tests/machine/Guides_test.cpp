@@ -443,6 +443,16 @@ TEST_F(SharedOutputs, a_guide_left_over_the_needles_is_moved_aside) {
     EXPECT_TRUE(wait(is_Idle, 600));
 }
 
+// Guide 5 knits later. The program also names a place where it would begin if it had a motor.
+TEST_F(SharedOutputs, guides_stay_until_the_carriage_takes_them) {
+    YG[5].State = YG_STOP_R;
+    YG[5].Pos_EndOfWork = needle_Pos(250);
+    knit("left_behind");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 5; }, 100));
+    EXPECT_EQ(needle_Pos(250), YG[5].Pos_EndOfWork);
+    EXPECT_TRUE(wait(is_Idle, 600));
+}
+
 // The program leaves a guide at the left, where the next piece cannot start: the run ends after the first piece.
 TEST_F(SharedOutputs, a_guide_left_behind_ends_the_run) {
     knit("left_behind", 2);

@@ -158,7 +158,8 @@ void dir_Start(const u16* v) {
             true);
     }
     note_Move(yg, move_To(cam ? -11 : -9, start, speed));
-    if (first_Row) set_Start_Of_Run(yg, start);
+    // Solenoid guides stay where they are until the carriage takes them.
+    if (first_Row && YG_All.With_Motor) set_Start_Of_Run(yg, start);
     if (!cam) return;
     i32 distance = 0;
     if (cam->Type == GUIDE_POPUP_CAM) distance = link ? 0 : cam_Offset(cam->Linked);
