@@ -130,6 +130,21 @@ TEST_P(StoppedTraps, take_the_guides_in) {
 }
 INSTANTIATE_TEST_SUITE_P(All, StoppedTraps, testing::Values(T_TrapRun{""}, T_TrapRun{"solenoid_guides"}));
 
+// AUTO stops the carriage where it rolls on beyond the end of a pass, because the next one isn't ready yet. After a pass
+// that was short the operator can start it again, too.
+using LateTurns = Traps;
+TEST_P(LateTurns, come_after_a_stop) {
+    knit("stripes");
+    while (!HasFailure()) {
+        ASSERT_TRUE(wait([] { return is_Idle() || (McState.Reversal == WaitNextBuffer && is_Car_Moving()); }, 600));
+        if (is_Idle()) break;
+        stop_Row();
+        press_Auto();
+    }
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+INSTANTIATE_TEST_SUITE_P(All, LateTurns, testing::Values(T_TrapRun{"weaving_guides"}, T_TrapRun{"solenoid_guides"}));
+
 // A picker that isn't home stands in the way of the guides.
 using StuckPickers = Traps;
 TEST_P(StuckPickers, keep_a_run_from_beginning) {

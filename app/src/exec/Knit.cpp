@@ -50,10 +50,10 @@ void calc_Pos_sendNextBuffer(T_CmdEntry** tail) {
     i32 position;
     if (pass.CarPos_R == NO_POS_R || pass.CarPos_L == NO_POS_L)
         position = after_Reversal(cnt_per_Inch());
-    else if (pass.DirIndexMask)
-        position = pass.CarPos_L - System.Centre[0];
+    else if (pass.DirIndexMask) // not beyond the end of a short pass: a carriage that is stopped there can't go on
+        position = std::max(pass.CarPos_L - System.Centre[0], +pass.CarPos_R);
     else
-        position = pass.CarPos_R + System.Centre[0];
+        position = std::min(pass.CarPos_R + System.Centre[0], +pass.CarPos_L);
     *tail = nullptr;
     append_Event(tail, position, send_NextCmdStruct);
 }
