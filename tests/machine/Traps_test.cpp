@@ -1,6 +1,7 @@
 // Yarn guides come out of their traps and go back, on each kind of machine: what the traps hold in the end, and where
 // the guides stand.
 #include "Guides.h"
+#include "Motors.h"
 #include "machine/Machine_Fixture.h"
 #include "screens/InterfacesInternal.h"
 
@@ -97,6 +98,32 @@ TEST_P(CutOff, resumes_after_an_emergency_stop) {
     expect_All_Home();
 }
 INSTANTIATE_TEST_SUITE_P(All, CutOff, testing::Values(T_TrapRun{"three_systems"}, T_TrapRun{"popup_guides"}));
+
+// The emergency stop cuts off a picker, which sets off when the carriage passes a certain place. It finishes its way when
+// the operator goes on.
+using CutPickers = Traps;
+TEST_P(CutPickers, finish_their_way) {
+    knit("stripes");
+    const auto moves = [] {
+        const Sim_Access access;
+        return motor_Moves(YPICK_MOT_R_H1);
+    };
+    for (i32 moment = 0;; moment = (moment + 40) % 240) {
+        ASSERT_TRUE(wait([=] { return moves() || is_Idle(); }, 600));
+        if (is_Idle()) break;
+        pause(moment);
+        sim_Panel("press STOP");
+        pause(300);
+        sim_Panel("release STOP");
+        pause(1000);
+        EXPECT_FALSE(ErrState.Displayed) << Screen.Alarm.Text;
+        if (ErrState.Displayed) reset_AlarmConfirmation();
+        press_Auto();
+        ASSERT_TRUE(wait([=] { return !moves(); }, 60));
+    }
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+INSTANTIATE_TEST_SUITE_P(All, CutPickers, testing::Values(T_TrapRun{"solenoid_guides"}, T_TrapRun{"weaving_guides"}));
 
 // The run is stopped while guides are on their way into their traps. They go in first, even if AUTO stops the carriage
 // meanwhile and the operator sends it on.

@@ -96,16 +96,19 @@ static bool is_Pass_Over() {
            (step == NoReversal && At_LastStop && is_Car_Moving());
 }
 
+static T_Rule find_Rule(const T_MsgRecord& msg) {
+    for (const T_Rule& rule : Rules)
+        if (rule.MT == msg.MT && (rule.Function == ANY || rule.Function == msg.FunctionNb()) &&
+            (!rule.Fits || rule.Fits(msg)))
+            return rule;
+    return {};
+}
 static T_Rule get_Rule(const T_MsgRecord& msg) {
     // Commands for a carriage position aren't repeated: it may have been passed. Only watches of inputs and reports of
     // a position are, at the end of the pass, because they are useful from then on, too.
     const bool at_Once = is_Exchange() || msg.MT == MT_CONF || msg.NbP < 6 || msg.Word(4) == POS_NOW;
-    if (at_Once || ((msg.MT == MT_ERRORS || msg.MT == MT_GENERIC_EVENT) && is_Pass_Over()))
-        for (const T_Rule& rule : Rules)
-            if (rule.MT == msg.MT && (rule.Function == ANY || rule.Function == msg.FunctionNb()) &&
-                (!rule.Fits || rule.Fits(msg)))
-                return rule;
-    return {};
+    return at_Once || ((msg.MT == MT_ERRORS || msg.MT == MT_GENERIC_EVENT) && is_Pass_Over()) ? find_Rule(msg)
+                                                                                              : T_Rule{};
 }
 
 // ---- Other commands to the same component
@@ -424,14 +427,22 @@ static i32 judge_CutOff(u32) {
     return 0;
 }
 
+// Yarn guides and load-up: GuideStates.h and LoadUp.h bring them back.
+static bool comes_Back(u16 motor) {
+    return (motor >= YG1_MOT && motor <= YG64_MOT) || motor == LOAD_UP_MOT_CMD_0 || motor == LOAD_UP_MOT_CMD_1;
+}
+
 // Whether a failed command may have been cut off. The motor may report before the safety chain does: this is decided
 // 100 ms later.
 static bool waits_For_Power(i32 StructIndex, T_CmdEntry& cmd) {
     static T_DelaySlot judgement = -1;
     const T_MsgRecord& command = *msg_of(cmd.Msg_Cmd);
     if (!is_Machine_Running() || is_Exchange() || StructIndex != CmdManage.READ_CurrentIndex ||
-        !(command.Function & ANSWER_WANTED) || !(get_Rule(command).Flags & WAITS_FOR_POWER))
+        !(command.Function & ANSWER_WANTED))
         return false;
+    // A move that began at a carriage position waits, too: sent again, the board goes on with it.
+    const bool waits = find_Rule(command).Flags & WAITS_FOR_POWER;
+    if (!waits || (command.Word(4) != POS_NOW && comes_Back(command.Word(2)))) return false;
     cmd.isSent = ErrState.Power_On ? MAYBE_CUT_OFF : CUT_OFF;
     if (ErrState.Power_On) delay_or_Run(judgement, 100, judge_CutOff);
     return true;
@@ -455,15 +466,12 @@ bool forget_CutOff() {
 }
 
 // A move without an answer that was due while the power was off, for instance at a position that the carriage passed
-// while it came to rest. Sent again, the board does it at that position, or at once when the carriage is past it. Yarn
-// guides and load-up are left out: GuideStates.h and LoadUp.h bring them back.
+// while it came to rest. Sent again, the board does it at that position, or at once when the carriage is past it.
 static bool may_Be_Lost(const T_CmdEntry& cmd) {
     const T_MsgRecord* msg = msg_of(cmd.Msg_Cmd);
     if (!msg || !cmd.isSent || !msg->Slaves || msg->MT != MT_GENERIC_OUT || msg->Function != MOVE_MOTOR)
         return false;
-    const u16 motor = msg->Word(2);
-    return !(motor >= YG1_MOT && motor <= YG64_MOT) && motor != LOAD_UP_MOT_CMD_0 &&
-           motor != LOAD_UP_MOT_CMD_1;
+    return !comes_Back(msg->Word(2));
 }
 
 void resume_Moves() {
