@@ -70,6 +70,23 @@ TEST_F(Machine, LeadsFromPanelToPanel) {
     EXPECT_EQ(3, Work.Pieces_Done);
 }
 
+// The devices are initialised before the next panel when AUTO stops the run, and MAN is pressed again at once.
+TEST_F(Machine, TheCarriageStaysParkedWhileDevicesAreInitialisedBetweenPanels) {
+    may_Notice = KNITTED_OFF;
+    McState.Sec_McInit = 1;
+    load_Batch("vest");
+    knit_Loaded(1);
+    ASSERT_TRUE(wait([] { return Package.Current == 2; }, 200));
+    stop_Row();
+    sim_Panel("press MAN");
+    pause(500);
+    EXPECT_EQ(0, sim_Carriage_Speed());
+    sim_Panel("release MAN");
+    press_Auto();
+    EXPECT_TRUE(wait(is_Idle, 1000));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
 // The running screen shows them out of the number that the written program names.
 TEST_F(Machine, CountsThePassesOfATransition) {
     may_Notice = KNITTED_OFF;

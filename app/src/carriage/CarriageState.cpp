@@ -9,6 +9,7 @@
 #include "comm/Delivery.h"
 #include "comm/MT_Generic_Out.h"
 #include "comm/MsgPools.h"
+#include "comm/StaticExchange.h"
 #include "config/Vocabulary.h"
 #include "network/Network.h"
 #include "records/Alarms.h"
@@ -20,7 +21,9 @@
 
 bool obeys_Buttons() {
     const i32 Mvt = McState.CarMvt, Build = CmdManage.READ_BuildIndex;
-    const bool Into_Stop = Mvt == CAR_MVT_INITIALIZED && Build >= 0 && CmdStruct[Build].DirIndexMask;
+    // Parked, it waits for a pass that leads away from there. While devices are initialised there is none.
+    const bool Into_Stop =
+        Mvt == CAR_MVT_INITIALIZED && (Build < 0 || is_Exchange() || CmdStruct[Build].DirIndexMask);
     return carriage_Stands() && Mvt != CAR_MVT_STOPPING && !Into_Stop && ErrState.Power_On &&
            !ErrState.Displayed && !ErrState.Displayed_Esc && !McState.Break_Reached;
 }
