@@ -103,6 +103,49 @@ TEST_F(Machine, CountsThePassesOfATransition) {
     EXPECT_EQ(named, counted);
 }
 
+TEST_F(Machine, AnEmergencyStopWhileDevicesAreInitialisedBetweenPanelsIsNotTheEnd) {
+    may_Notice = KNITTED_OFF;
+    McState.Sec_McInit = 1;
+    load_Batch("vest");
+    knit_Loaded(1);
+    ASSERT_TRUE(wait([] { return Package.Current == 2; }, 200));
+    sim_Panel("press STOP");
+    pause(2000);
+    sim_Panel("release STOP");
+    pause(1000);
+    press_Auto();
+    EXPECT_TRUE(wait(is_Idle, 1000));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
+// The operator sends the machine on, and answers its question only then.
+TEST_F(Machine, AnEmergencyStopBetweenPanelsMayBeConfirmedLate) {
+    may_Notice = KNITTED_OFF;
+    McState.Sec_McInit = 1;
+    load_Batch("vest");
+    knit_Loaded(1);
+    ASSERT_TRUE(wait([] { return Package.Current == 2; }, 200));
+    sim_Panel("press STOP");
+    static i64 begin;
+    static size_t done;
+    begin = clock_ms(), done = 0;
+    get_Keycode = []() -> u16 {
+        static constexpr const char* HANDS[] = {"release STOP", "press MAN", "press AUTO", "release MAN", "release AUTO"};
+        const i64 seconds = (clock_ms() - begin) / 1000;
+        if (done < std::size(HANDS) && seconds > 2 * i64(done + 1)) sim_Panel(HANDS[done++]);
+        if (seconds > 12) return poll_Operator();
+        serve_Questions();
+        sleep_ms(10);
+        return KEY_NONE;
+    };
+    while (clock_ms() < begin + 14000) get_Keycode();
+    get_Keycode = poll_Operator;
+    ASSERT_FALSE(is_Idle());
+    if (McState.CarMode != CAR_MODE_AUTO) press_Auto();
+    EXPECT_TRUE(wait(is_Idle, 1000));
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+
 // With needles cut out of the panels, the transition leaves no loops beside them.
 TEST_F(Machine, LeadsFromPanelToPanelWithoutTheCutNeedles) {
     may_Notice = KNITTED_OFF;
