@@ -13,11 +13,13 @@
 //   0 home      30-35 (type 3)      45-50 mark      rollers      80-85 mark      100 over the needles
 //
 // Torque lifts it, with direction 1, or lets it sink. Above the upper mark its needles take the fabric: let down
-// it hangs under the bed, and sinks with the fabric, one a pass, until full torque pulls it home or the run is over.
+// it hangs under the bed, and sinks with the fabric, one a pass, until full torque pulls it home. After a run somebody
+// takes the fabric off, and the little torque that then sends it home is enough. A piece that is continued after a power
+// failure begins in the same place, but with the torque that draws the fabric.
 
 static auto& comb = kept().comb;
 static i64 looked;
-static i32 type = 1;
+static i32 type = 1, sent_Home; // sent_Home: the torque
 static bool three_marks;
 
 static constexpr i32 LIFTS = 200, PULLS_HOME = 4000; // torque
@@ -30,7 +32,7 @@ static double comb_Speed() { // a second
     if (!motors_Powered()) return 0;
     if (output_Level(COMB_DIR_H1)) return torque > LIFTS && comb.height < 100 ? 50 : 0;
     if (torque <= 0 || comb.height <= 0) return 0;
-    const bool run_Over = input_Level(CAR_INIT) && carriage_Speed() == 0;
+    const bool run_Over = input_Level(CAR_INIT) && carriage_Speed() == 0 && torque <= sent_Home;
     return comb.fabric && comb.height <= HANGS && torque < PULLS_HOME && !run_Over ? 0 : -100;
 }
 
@@ -99,6 +101,7 @@ void fabric_Pass(bool knitted) {
 
 void fabric_Build() {
     type = config_Number("Comb", "Conf", "Type", 1);
+    sent_Home = config_Number("Comb", "Const", "Tork_Init", 50);
     three_marks = type == 3 &&
                   (size.Model == MODEL_PELV_1 || size.Model == MODEL_PELV_2 || size.Model == MODEL_PELV_2P);
     input_Rule(COMB_INIT_H1, comb_Home);

@@ -260,3 +260,11 @@ TEST_P(PowerFailures, of_many_seeds) {
     for (i32 seed = first + GetParam(); seed <= last; seed += BLOCKS) play_Power(seed);
 }
 INSTANTIATE_TEST_SUITE_P(All, PowerFailures, testing::Range(0, 10));
+
+// The piece goes on with the pass in which the comb takes the fabric.
+TEST(PowerFailure, before_the_comb_rises) {
+    ASSERT_EQ(0, chdir("/"));
+    ASSERT_EQ(0, change_Machine("one_system"));
+    EXPECT_EQ("saved", play_Leg("comb", "5 0 failure"));
+    EXPECT_EQ("done", play_Leg("comb", "0 0 none"));
+}
