@@ -2,6 +2,7 @@
 // from a wrong place.
 #include "devices/fabric/Comb.h"
 #include "machine/Machine_Fixture.h"
+#include "program/Save.h"
 #include "screens/InterfacesInternal.h"
 #include <regex>
 #include <utility>
@@ -170,6 +171,19 @@ TEST_F(CombRun, rises_from_rollers_that_have_stopped_with_the_carriage) {
     }
     EXPECT_TRUE(wait(is_Idle, 400));
     EXPECT_EQ(1, Work.Pieces_Done);
+}
+
+// The program before has left its guides beside the fabric. The comb pieces, which don't use them, follow each other.
+TEST_F(CombRun, goes_on_with_the_series_after_another_program) {
+    begin(1);
+    may_Notice = KNITTED_OFF;
+    knit("intarsia");
+    ASSERT_TRUE(wait(is_Idle, 1000));
+    work_Run_End(RUN_KNIT);
+    close_DEZ_File(0);
+    knit("comb_series", 3);
+    ASSERT_TRUE(wait(is_Idle, 1000));
+    EXPECT_EQ(3, Work.Pieces_Done);
 }
 
 TEST_F(CombRun, waits_for_a_free_needle_bed) {

@@ -180,9 +180,10 @@ static void finish_FromTrap_Sel(T_CmdStruct& pass, T_CmdEntry** tail) {
 
 // ---- End of the program
 
-static bool is_Guide_At_Stop() { // a guide stands beside the fabric
+// A guide of the program stands beside the fabric. The others may still have the state of an earlier program.
+static bool is_Guide_At_Stop() {
     for (i32 i = 1; i <= YG_All.Nb; i++)
-        if (is_At_Stop(YG[i])) return true;
+        if (current_Sample().YG[i].Used && is_At_Stop(YG[i])) return true;
     return false;
 }
 
