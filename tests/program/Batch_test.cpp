@@ -65,6 +65,17 @@ TEST_F(Batch, PanelsAreKnittedInTheirOrder) {
     EXPECT_EQ(0, find_Panel_To_Execute(0));
 }
 
+// One panel is knitted. The operator sets the cycles to do to 0, and then leaves the other panel out.
+TEST_F(Batch, NothingIsLeftToDoBelowZero) {
+    set_Counters({1, 1});
+    knit(1);
+    Work.Pieces_ToDo = 0;
+    Package.Panel[2].Cycle = 0;
+    choose_Panel_Left();
+    EXPECT_EQ(1, Work.Pieces_Done);
+    EXPECT_EQ(0, Work.Pieces_ToDo);
+}
+
 // Whatever the steps of a delivered panel refer to gets the number of the batch; plain numbers stay.
 TEST_F(Batch, PanelsTakeOverTheCommonNumbers) {
     constexpr i32 OWN = 35536 - 6, COMMON = 35536 - 2, UNKNOWN = 35536 - 5;
