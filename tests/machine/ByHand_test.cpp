@@ -84,22 +84,29 @@ class MotorTests : public Machine {
             return 1;
         };
     }
-    // Opens the page, presses the keys, leaves it. Returns where the motor stands then.
+    // Opens the page, presses the keys, leaves it. Returns where the motor stood before that.
     static i32 press(u16 (*page)(), u16 motor, std::deque<u16> keys) {
+        static i32 place;
+        static u16 watched;
+        watched = motor;
         keys_Pressed = std::move(keys);
+        get_Keycode = [] {
+            if (keys_Pressed.empty()) place = sim_Motor(watched);
+            return press_Slowly();
+        };
         EXPECT_EQ(KEY_ESC, page());
-        return sim_Motor(motor);
+        return place;
     }
 };
 
 TEST_F(MotorTests, load_up_motors_follow_every_key) {
     const u16 first = LoadUp.Mot[0].ID_Cmd, second = LoadUp.Mot[1].ID_Cmd;
     EXPECT_EQ(30, press(hmi_Test_Mot_LoadUp, first, {KEY_F1}));
-    EXPECT_EQ(60, press(hmi_Test_Mot_LoadUp, first, {KEY_F2}));
-    EXPECT_EQ(90, press(hmi_Test_Mot_LoadUp, first, {'1'})); // a line that is chosen moves as F2 does
+    EXPECT_EQ(60, press(hmi_Test_Mot_LoadUp, first, {KEY_F1, KEY_F2}));
+    EXPECT_EQ(90, press(hmi_Test_Mot_LoadUp, first, {KEY_F1, KEY_F2, '1'})); // a chosen line moves as F2 does
     EXPECT_EQ(30, press(hmi_Test_Mot_LoadUp, second, {KEY_DOWN, KEY_F1}));
     EXPECT_EQ(0, press(hmi_Test_Mot_LoadUp, second, {KEY_F4, KEY_OK}));
-    EXPECT_EQ(90, sim_Motor(first));
+    EXPECT_EQ(0, sim_Motor(first)); // raised when the page was left: guides pass there
 
     BusLog bus;
     bus.sent();
