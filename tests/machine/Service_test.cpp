@@ -138,6 +138,29 @@ TEST_F(Service, the_carriage_gets_home_once_a_fault_is_answered) {
     }
 }
 
+// What stops a run by force stops every other movement, too.
+TEST_F(Service, power_and_faults_stop_the_carriage_in_every_movement) {
+    for (const auto move : {ctrl_Init_Carriage, ctrl_Car_Reposition})
+        for (const char* fault :
+             {"press STOP", "input POWER_CTRL 0", "input CAR_OVER_RUN 1", "input CAR_FAULT 1"}) {
+            place(300, 0x80);
+            stood = false;
+            {
+                const Sim_Access access;
+                carriage_Await(x_of_Needle(200), false, 0xFFFFFFFE, [=] {
+                    panel_Do(fault);
+                    sim_After(2 * SECOND, [] {
+                        stood = carriage_Speed() == 0;
+                        for (const char* end : {"release STOP", "mend"}) panel_Do(end);
+                    });
+                });
+            }
+            EXPECT_LE(0, move()) << fault;
+            EXPECT_TRUE(stood) << fault;
+            EXPECT_EQ(1, sim_Input(CAR_INIT)) << fault;
+        }
+}
+
 // The work menu can send the carriage to the left. That choice holds for one move: the next one goes home.
 TEST_F(Service, a_chosen_direction_holds_once) {
     place(300, 0x80);

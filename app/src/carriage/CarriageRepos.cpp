@@ -30,20 +30,6 @@
 // into the end of its rail.
 static Atomic<u8> Seeks_Sensor;
 
-static u8 get_NormalLevel(u16 ID_St) {
-    return ID_St == GENERAL_ON || ID_St == MACHINE_ON || ID_St == POWER_CTRL;
-}
-
-static i32 manage_Reposition_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg);
-
-// Watches the inputs that stop the carriage.
-static void cmd_Reposition_InsSecurity(i32 StructIndex, T_Chain& chain) {
-    for (u16 ID_St : {POWER_CTRL, STOP_EM, CAR_OVER_RUN, CAR_FAULT}) {
-        chain.add(cmd_Watch(StructIndex, ID_St, !get_NormalLevel(ID_St), 0, ANSWER_WANTED, POS_REVERSAL));
-        Component[ID_St].Callback = manage_Reposition_SecurityIn;
-    }
-}
-
 static i32 manage_Reposition_Man_Button(u64, u16, u16 Value, T_MsgRecord*) {
     if (!Value) {
         stop_Now();
@@ -68,7 +54,7 @@ static i32 manage_Reposition_InitEnd(u64, u16 ID_St, u16 Value, T_MsgRecord* pMs
 
 static i32 manage_Reposition_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
     stop_Now();
-    if (Value != get_NormalLevel(ID_St)) {
+    if (Value == get_FaultLevel(ID_St)) {
         Component[MAN_BUTTON].Callback = nullptr;
         manage_Disp_Alarm_Ins_Msg(pMsg);
         send_Now([=](i32 Build, T_Chain& chain) {
@@ -78,7 +64,7 @@ static i32 manage_Reposition_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* 
     }
     if (manage_Disp_Alarm_Rm_Msg(pMsg) != 0) return 0;
     send_Now([](i32 Build, T_Chain& chain) {
-        cmd_Reposition_InsSecurity(Build, chain);
+        cmd_InsSecurity_Service(Build, chain, manage_Reposition_SecurityIn, true);
         chain.add(cmd_Watch(Build, MAN_BUTTON, 0, 0x80));
         Component[MAN_BUTTON].Callback = manage_Reposition_Man_Button;
     });
@@ -120,7 +106,7 @@ static const T_CmdEntry* arm_Move(u8 DirIndexMask, const T_Place& place) {
     if (!init_CmdStruct_Static(DirIndexMask)) return nullptr;
     CmdStruct[STATIC_BUFFER].Racking.NewPos = 0;
     T_Chain chain;
-    cmd_Reposition_InsSecurity(STATIC_BUFFER, chain);
+    cmd_InsSecurity_Service(STATIC_BUFFER, chain, manage_Reposition_SecurityIn, true);
     chain.add(cmd_Watch(STATIC_BUFFER, MAN_BUTTON, 0, 0x80, 0, POS_REVERSAL));
     Component[MAN_BUTTON].Callback = manage_Reposition_Man_Button;
     Seeks_Sensor = 1;

@@ -33,53 +33,79 @@
 #include "records/YarnDevices.h"
 #include <cstdlib>
 
-// ---- The inputs of a run
+// ---- The inputs that stop the carriage
 
-enum T_Next : u8 { // what a report of the input does
+enum T_When : u8 { // during which movements
+    IN_RUNS,
+    IN_SERVICE, // and in service movements (ServiceMove.h)
+    ALWAYS      // and while MAN moves the carriage to a sensor (CarriageRepos.h)
+};
+enum T_Next : u8 { // what a report of the input does in a run
     ARMED_AGAIN,   // stops the run; the input is watched at once for its return to normal
     ARMED_LATER,   // stops the run; the input is watched again by its own module or in the next run
     OWN_HANDLER,   // the same, but its module installs the handler
     NO_STOP
 };
 static bool never() { return false; }
-static constexpr struct {
+static constexpr struct T_Input {
     u16 ID_St;
+    T_When When;
     T_Next Next;
     bool (*Watched)() = nullptr; // at the start of a run; null: always, never: by its own module
     u8 Level = 1, Option = 0;
-} Run_Inputs[] = {
-    {ALIM_FAULT, OWN_HANDLER, never},
-    {ALIM_WARN, OWN_HANDLER, never},
-    {CAR_MOT, ARMED_LATER, never},
-    {LOAD_UP_SEC_R, ARMED_LATER, never},
-    {LOAD_UP_SEC_L, ARMED_LATER, never},
-    {LOAD_UP_MOT_SEC_0, ARMED_LATER, never},
-    {LOAD_UP_MOT_SEC_1, ARMED_LATER, never},
-    {POWER_FAULT, ARMED_AGAIN},
-    {STOP_EM, ARMED_AGAIN},
-    {CAR_FAULT, ARMED_AGAIN},
-    {CAR_OVER_RUN, ARMED_AGAIN},
-    {RACK_SEC, ARMED_AGAIN},
-    {COVER_SEC, ARMED_AGAIN},
-    {POWER_CTRL, ARMED_AGAIN, nullptr, 0},
-    {YARN_SEC_H1, ARMED_LATER},
-    {YARN_KNOT_H1, NO_STOP, nullptr, 1, 0x80},
-    {OPTICAL_UP_YARN_SEC, ARMED_AGAIN},
-    {AIR_SEC, ARMED_LATER, [] { return McState.Sec_Air != 0; }},
-    {TKDW_UP_SEC_F_H1, ARMED_LATER},
-    {TKDW_LOW_SEC, ARMED_LATER, [] { return TkDw_Low.Enable != 0; }},
-    {YARN_FEEDER_SEC_1, ARMED_LATER},
-    {YARN_FEEDER_SEC_2, ARMED_LATER},
-    {TKDW_UP_SEC_B_H1, ARMED_LATER},
+} Safety_Inputs[] = {
+    {ALIM_FAULT, IN_RUNS, OWN_HANDLER, never},
+    {ALIM_WARN, IN_RUNS, OWN_HANDLER, never},
+    {CAR_MOT, IN_RUNS, ARMED_LATER, never},
+    {LOAD_UP_SEC_R, IN_RUNS, ARMED_LATER, never},
+    {LOAD_UP_SEC_L, IN_RUNS, ARMED_LATER, never},
+    {LOAD_UP_MOT_SEC_0, IN_RUNS, ARMED_LATER, never},
+    {LOAD_UP_MOT_SEC_1, IN_RUNS, ARMED_LATER, never},
+    {POWER_FAULT, IN_RUNS, ARMED_AGAIN},
+    {STOP_EM, ALWAYS, ARMED_AGAIN},
+    {CAR_FAULT, ALWAYS, ARMED_AGAIN},
+    {CAR_OVER_RUN, ALWAYS, ARMED_AGAIN},
+    {RACK_SEC, IN_RUNS, ARMED_AGAIN},
+    {COVER_SEC, IN_SERVICE, ARMED_AGAIN},
+    {POWER_CTRL, ALWAYS, ARMED_AGAIN, nullptr, 0},
+    {YARN_SEC_H1, IN_RUNS, ARMED_LATER},
+    {YARN_KNOT_H1, IN_RUNS, NO_STOP, nullptr, 1, 0x80},
+    {OPTICAL_UP_YARN_SEC, IN_SERVICE, ARMED_AGAIN},
+    {AIR_SEC, IN_RUNS, ARMED_LATER, [] { return McState.Sec_Air != 0; }},
+    {TKDW_UP_SEC_F_H1, IN_RUNS, ARMED_LATER},
+    {TKDW_LOW_SEC, IN_RUNS, ARMED_LATER, [] { return TkDw_Low.Enable != 0; }},
+    {YARN_FEEDER_SEC_1, IN_RUNS, ARMED_LATER},
+    {YARN_FEEDER_SEC_2, IN_RUNS, ARMED_LATER},
+    {TKDW_UP_SEC_B_H1, IN_RUNS, ARMED_LATER},
 };
-static T_Next next_Of(u16 ID_St) {
-    for (const auto& input : Run_Inputs)
-        if (input.ID_St == ID_St) return input.Next;
-    return NO_STOP;
+static T_Input input_Of(u16 ID_St) {
+    for (const auto& input : Safety_Inputs)
+        if (input.ID_St == ID_St) return input;
+    return {ID_St, IN_RUNS, NO_STOP};
+}
+u8 get_FaultLevel(u16 ID_St) { return input_Of(ID_St).Level; }
+
+static i32 cover_Bit(u16 ID_St) { return ID_St == COVER_SEC ? 1 : ID_St == OPTICAL_UP_YARN_SEC ? 2 : 0; }
+static bool is_Ignored(u16 ID_St) { // a cover whose check is switched off
+    return (ID_St == COVER_SEC && !McState.Sec_Cover) ||
+           (ID_St == OPTICAL_UP_YARN_SEC && !McState.Sec_UpCover);
+}
+
+void cmd_InsSecurity_Service(i32 StructIndex, T_Chain& chain, T_ComponentHandler pFn, bool by_Hand) {
+    const auto watch = [&](const T_Input& input) {
+        const bool Stops = input.When >= (by_Hand ? ALWAYS : IN_SERVICE) && !is_Ignored(input.ID_St);
+        if (!Stops || !component_exists(input.ID_St)) return;
+        chain.add(cmd_Watch(StructIndex, input.ID_St, input.Level, 0, ANSWER_WANTED,
+                            by_Hand ? POS_REVERSAL : POS_NOW));
+        Component[input.ID_St].Callback = pFn;
+    };
+    for (const u16 ID_St : Power_Chain) watch(input_Of(ID_St)); // the safety chain comes first
+    for (const auto& input : Safety_Inputs)
+        if (!cuts_Power(input.ID_St)) watch(input);
 }
 
 static void install_Handlers() {
-    for (const auto& input : Run_Inputs)
+    for (const auto& input : Safety_Inputs)
         if (input.Next < OWN_HANDLER) Component[input.ID_St].Callback = manage_Run_SecurityIn;
     Component[YARN_KNOT_H1].Callback = manage_stop_and_restart_ext;
 }
@@ -89,7 +115,7 @@ void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain) {
     // In the first pass of a run the watches begin with the pass. Later they begin at once: between two pieces the
     // buffer is emptied before the reversal.
     const u16 Pos = StructIndex == CmdManage.READ_BuildIndex ? POS_NOW : POS_REVERSAL;
-    for (const auto& watch : Run_Inputs)
+    for (const auto& watch : Safety_Inputs)
         if (component_exists(watch.ID_St) && (!watch.Watched || watch.Watched()))
             chain.add(cmd_Watch(StructIndex, watch.ID_St, watch.Level, watch.Option, ANSWER_WANTED, Pos));
     init_Slaves_IntErr_pFn();
@@ -151,7 +177,6 @@ void abort_Pass(const char* file, int line, const char* expression) {
 
 // ---- An input reports
 
-static i32 cover_Bit(u16 ID_St) { return ID_St == COVER_SEC ? 1 : ID_St == OPTICAL_UP_YARN_SEC ? 2 : 0; }
 static bool is_TkDw_Up_Sec(u16 ID_St) { return ID_St == TKDW_UP_SEC_F_H1 || ID_St == TKDW_UP_SEC_B_H1; }
 
 static bool is_Fault(u16 ID_St, u16 Value) {
@@ -162,7 +187,7 @@ static bool is_Fault(u16 ID_St, u16 Value) {
     if (Value == 0) return false;
     if (is_TkDw_Up_Sec(ID_St)) return is_TkDw_Up_Sec_In_Error(ID_St);
     if (ID_St == AIR_SEC) return McState.Sec_Air != 0;
-    return next_Of(ID_St) != NO_STOP;
+    return input_Of(ID_St).Next != NO_STOP;
 }
 
 // ---- Loss of power
@@ -221,12 +246,12 @@ static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
     send_Now([=](i32 Build, T_Chain& chain) {
         chain.add(cmd_Out(Build, STATE_LMP, 3));
         chain_Devices(Build, chain, ID_St);
-        if (next_Of(ID_St) == ARMED_AGAIN) chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0x80));
+        if (input_Of(ID_St).Next == ARMED_AGAIN) chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0x80));
     });
 }
 
 static void manage_Normal(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
-    if (next_Of(ID_St) == NO_STOP && !is_Alarm_Raised(ID_St)) { // a cam or sinker moves as it should
+    if (input_Of(ID_St).Next == NO_STOP && !is_Alarm_Raised(ID_St)) { // a cam or sinker moves as it should
         send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0)); });
         return;
     }
@@ -235,7 +260,7 @@ static void manage_Normal(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
     if (Bit && (McState.SecIn_State.fetch_and(~Bit) & ~Bit) == 0) McState.Sec_Clear = 1;
     if (manage_Disp_Alarm_Rm_Msg(pMsg) != 0) {
         // Another alarm is shown, and its acknowledgement may not watch this input again.
-        if (next_Of(ID_St) == ARMED_AGAIN)
+        if (input_Of(ID_St).Next == ARMED_AGAIN)
             send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0)); });
         return;
     }
@@ -250,8 +275,7 @@ static void manage_Normal(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
 
 i32 manage_Run_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
     const i32 Bit = cover_Bit(ID_St);
-    const bool Ignored =
-        (ID_St == COVER_SEC && !McState.Sec_Cover) || (ID_St == OPTICAL_UP_YARN_SEC && !McState.Sec_UpCover);
+    const bool Ignored = is_Ignored(ID_St);
     const bool Opened = Bit && Value && (carriage_Stands() || McState.CarMode == CAR_MODE_MANUAL);
     if (Ignored && (McState.SecIn_State & Bit)) { // the check was switched off while the cover was open
         manage_Normal(ID_St, Value, pMsg);
@@ -278,7 +302,7 @@ static i32 manage_Return(u64 slaves, u16 id, u16 value, T_MsgRecord* pMsg) {
 
 void end_Alarms() {
     std::vector<u16> lasting;
-    for (const auto& input : Run_Inputs) {
+    for (const auto& input : Safety_Inputs) {
         if (input.Next != ARMED_AGAIN || !is_Alarm_Raised(input.ID_St)) continue;
         if (get_In_Static(input.ID_St) != input.Level) continue;
         lasting.push_back(input.ID_St);

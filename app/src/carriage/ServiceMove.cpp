@@ -125,15 +125,6 @@ void fail_ServiceMove(u64 missing) {
     EventManage.Event = 1;
 }
 
-// The inputs that stop the carriage.
-static constexpr struct {
-    u16 ID_St;
-    Atomic<u8>* Wanted; // the setting that enables it; null: always
-} Inputs[] = {{POWER_CTRL, nullptr},           {STOP_EM, nullptr},
-              {CAR_OVER_RUN, nullptr},         {CAR_FAULT, nullptr},
-              {COVER_SEC, &McState.Sec_Cover}, {OPTICAL_UP_YARN_SEC, &McState.Sec_UpCover}};
-static u16 get_FaultLevel(u16 ID_St) { return ID_St != POWER_CTRL; }
-
 static i32 manage_Calibrate_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
     stop_Leg();
     const bool Fault = Value == get_FaultLevel(ID_St);
@@ -160,16 +151,6 @@ static i32 manage_Service_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_Ms
     send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0x80)); });
     if (Buttons.Man && Buttons.Auto && !is_AlarmPending()) start_Delay(Both_Held, 1000, start_Leg);
     return 0;
-}
-
-static void cmd_Calibrate_SecurityIn(i32 StructIndex, T_Chain& chain) {
-    chain.add(cmd_ResetErr_Internal(StructIndex, Broadcast[CAN_A].Mask, 0));
-    for (const auto& input : Inputs) {
-        if (!component_exists(input.ID_St) || (input.Wanted && !*input.Wanted)) continue;
-        chain.add(cmd_Watch(StructIndex, input.ID_St, get_FaultLevel(input.ID_St), 0, ANSWER_WANTED));
-        Component[input.ID_St].Callback = manage_Calibrate_SecurityIn;
-    }
-    cmd_InsCtrl_ManAuto_Buttons(StructIndex, chain);
 }
 
 // ---- The movement (main thread)
@@ -240,7 +221,9 @@ static void prepare(const T_ServiceMove& move) {
 // Builds and sends the commands. Returns those that watch the safety inputs.
 static const T_CmdEntry* send(const T_ServiceMove& move) {
     T_Chain watches, out, back;
-    cmd_Calibrate_SecurityIn(1, watches);
+    watches.add(cmd_ResetErr_Internal(1, Broadcast[CAN_A].Mask, 0));
+    cmd_InsSecurity_Service(1, watches, manage_Calibrate_SecurityIn);
+    cmd_InsCtrl_ManAuto_Buttons(1, watches);
     CmdManage.CALC_CurrentIndex = 1;
     if (move.Out) move.Out(1, out);
     watch_Ends(1, out);
