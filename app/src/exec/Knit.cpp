@@ -37,6 +37,7 @@
 #include "records/Trouble.h"
 #include "records/YarnDevices.h"
 #include <algorithm>
+#include <utility>
 
 static u8 Continue = 1; // 0 after the program's last step: no further pass follows
 // Guides on their way into their traps.
@@ -253,8 +254,12 @@ static void note_After(T_CmdStruct& pass) {
     pass.LoadUp = LoadUp.Range;
     pass.Row_Count = Work.Row_Count;
     pass.Row_Index = Work.Row_Index;
-    for (i32 i = 1; i <= YarnTrap.Nb_R + YarnTrap.Nb_L && i < 33; i++)
-        pass.Trap[i] = {static_cast<i16>(YarnTrap.TrapMot[i].Request), YarnTrap.TrapMot[i].Sel_Choice};
+    // When the run ends on battery after this pass, the commands of its turn aren't sent: the units work when it goes on.
+    for (i32 i = 1; i <= YarnTrap.Nb_R + YarnTrap.Nb_L && i < 33; i++) {
+        T_TrapMot& trap = YarnTrap.TrapMot[i];
+        const u16 at_Turn = std::exchange(trap.At_Turn, u16{0});
+        pass.Trap[i] = {static_cast<i16>(trap.Request ? trap.Request : at_Turn), trap.Sel_Choice};
+    }
 }
 
 // ---- One pass

@@ -117,7 +117,10 @@ struct T_Tree {
         }
         work_Trap(movement == TO_CUT ? cut_mot_trap : close_mot_trap, trap);
         then(go(number, beyond, yg.Mot.Pos, HOME));
-        if (T_TrapMot* state = find_TrapMot(trap)) state->State = movement;
+        if (T_TrapMot* state = find_TrapMot(trap)) {
+            state->State = movement;
+            if (state->Request == REQUEST_OPEN) state->Request = 0; // it has just been open
+        }
         stand_Home(yg);
     }
 
