@@ -1,9 +1,11 @@
 // Whatever gets lost or doubled between the application and its boards while it knits: the machine goes on, or it
 // stops, says which board is missing, and the operator can end the run.
+#include "Boards.h"
 #include "Fabric.h"
 #include "Motors.h"
 #include "Panel.h"
 #include "carriage/PowerInputs.h"
+#include "comm/CmdLock.h"
 #include "comm/Component_General.h"
 #include "comm/Component_Static.h"
 #include "devices/fabric/Comb.h"
@@ -54,6 +56,37 @@ TEST_F(Watch, a_piece_is_knitted_when_every_frame_comes_twice) {
     ASSERT_TRUE(wait(is_Idle, 400));
     EXPECT_EQ(1, Work.Pieces_Done);
     EXPECT_EQ(0, get_Nb_Alarms_Display());
+}
+
+// A board answers a command of an earlier pass so late that a command of the next pass, which isn't sent yet, has got the
+// same number. What follows that command must wait.
+TEST_F(Machine, a_very_late_answer_sets_off_nothing_in_the_next_pass) {
+    knit("stripes");
+    const T_CmdEntry* follows = nullptr;
+    BusMessage answer;
+    const auto find = [&] {
+        const CmdLock lock;
+        const i32 next = CmdManage.READ_NextIndex;
+        for (i32 i = 0; next >= 0 && i < CmdStruct[next].NbCmd_Used && !follows; i++) {
+            const T_CmdEntry& cmd = CmdStruct[next].CmdTable[i];
+            const T_MsgRecord* msg = msg_of(cmd.Msg_Cmd);
+            if (!msg || cmd.isSent || !cmd.pCmd_AnsOK || !(msg->Function & ANSWER_WANTED)) continue;
+            follows = cmd.pCmd_AnsOK;
+            answer.mt = msg->MT;
+            answer.function = static_cast<u8>(0x80 | msg->FunctionNb());
+            answer.put(msg->Word(0));
+        }
+        return follows != nullptr;
+    };
+    ASSERT_TRUE(wait(find, 60));
+    {
+        const Sim_Access access;
+        board_Send(boards_All().front(), answer, 0);
+    }
+    pause(50);
+    EXPECT_EQ(0, follows->isSent);
+    EXPECT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
 }
 
 // The carriage's board refuses the stop: the carriage would run on although the cover is open.

@@ -429,7 +429,8 @@ static i32 judge_CutOff(u32) {
 
 // Yarn guides and load-up: GuideStates.h and LoadUp.h bring them back.
 static bool comes_Back(u16 motor) {
-    return (motor >= YG1_MOT && motor <= YG64_MOT) || motor == LOAD_UP_MOT_CMD_0 || motor == LOAD_UP_MOT_CMD_1;
+    return (motor >= YG1_MOT && motor <= YG64_MOT) || motor == LOAD_UP_MOT_CMD_0 ||
+           motor == LOAD_UP_MOT_CMD_1;
 }
 
 // Whether a failed command may have been cut off. The motor may report before the safety chain does: this is decided
@@ -489,20 +490,20 @@ void resume_Moves() {
 
 // ---- Answers
 
-// Whether the board has answered this command before: the bus may deliver a frame twice. Messages that were not asked
-// for, above all events, are never repeated.
-static bool is_Repeated(const T_CmdEntry& cmd, const T_MsgRecord& rx) {
-    // A command of the next pass that hasn't been sent yet: a very late answer to an earlier pass has found it.
+// Whether the answer isn't to this command as it was sent now: the board has answered it before, because the bus may
+// deliver a frame twice; or it hasn't been sent yet, and a very late answer to an earlier pass has found it. Events, and
+// refusals of commands that ask for no answer, always count.
+static bool is_Stray(const T_CmdEntry& cmd, const T_MsgRecord& rx) {
     const T_MsgRecord* command = msg_of(cmd.Msg_Cmd);
-    const bool asked = cmd.Slaves_Sent || (command && command->Function & ANSWER_WANTED);
-    return rx.Function & 0x80 && asked && !(cmd.Slaves_Waited & rx.Slaves);
+    const bool unasked = !(rx.Function & 0x80) || (command && !(command->Function & ANSWER_WANTED));
+    return !unasked && !(cmd.Slaves_Waited & rx.Slaves);
 }
 
 void take_Answer(i32 StructIndex, T_CmdEntry& cmd, T_MsgRef answer) {
     const T_MsgRecord& rx = *msg_of(answer);
     {
         CmdLock lock;
-        if (is_Repeated(cmd, rx)) {
+        if (is_Stray(cmd, rx)) {
             log_NotAwaited(3, cmd, rx.Slaves, &rx);
             Error_Disp_Bytes("P :", rx.pP, rx.NbP);
             free_MsgIndex_READ(&answer);
