@@ -108,6 +108,14 @@ TEST_F(MotorTests, load_up_motors_follow_every_key) {
     EXPECT_EQ(0, press(hmi_Test_Mot_LoadUp, second, {KEY_F4, KEY_OK}));
     EXPECT_EQ(0, sim_Motor(first)); // raised when the page was left: guides pass there
 
+    // The page for driving by hand. ENTER on the other line lowers that motor, too.
+    press(hmi_Control_LoadUp_Mot, first, {KEY_F2, KEY_DOWN, KEY_ENTER});
+    get_Keycode = poll_Operator;
+    pause(1000);
+    EXPECT_EQ(0, sim_Motor(first));
+    EXPECT_EQ(0, sim_Motor(second));
+    get_Keycode = press_Slowly;
+
     BusLog bus;
     bus.sent();
     press(hmi_Test_Mot_LoadUp, first, {KEY_F6, KEY_F6}); // torque of both motors off, and on again

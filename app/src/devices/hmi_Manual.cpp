@@ -179,9 +179,7 @@ u16 hmi_Control_LoadUp_Mot() {
         note_LoadUp_Place(LoadUp.Mot[m]);
         home_Motor(LoadUp.Mot[m].ID_Cmd);
     };
-    const auto repeat = [&](i32 m) { // ENTER on a line: its motor goes to the target chosen last
-        if (may_Drive_LoadUp()) move_LoadUp(LoadUp.Mot[m], Target);
-    };
+    const auto repeat = [&](i32 m) { move_To(Target)(m); }; // ENTER on a line: the target chosen last
     const u16 key = run_ListPage(0, &Choice, 2, fill,
                                  {{KEY_F2, FN_DOWN, move_To(LoadUp.Down_NbSteps)},
                                   {KEY_F4, FN_INITIALISE, home},

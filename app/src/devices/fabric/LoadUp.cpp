@@ -14,6 +14,7 @@
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
 #include "records/Machine.h"
+#include "records/McState.h"
 #include "records/Racking.h"
 #include "records/Work.h"
 #include "records/YarnGuides.h"
@@ -372,7 +373,7 @@ struct T_LoadUpTest {
         for (i32 k = 0; k < 2; k++) {
             const T_LoadUpMot& motor = LoadUp.Mot[k];
             const i16 up = bound_Pos_LoadUp_Mot(LoadUp.Up_NbSteps, motor.Offset);
-            if (Moved[k]) name_Failure(move(motor, up, 0), motor);
+            if (Moved[k] && McState.Run) name_Failure(move(motor, up, 0), motor);
         }
     }
     void home(const T_LoadUpMot& motor) {
