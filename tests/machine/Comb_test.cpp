@@ -1,6 +1,7 @@
 // The comb takes the fabric: whole pieces with each type of comb, and combs that stick, come too early or report
 // from a wrong place.
 #include "devices/fabric/Comb.h"
+#include "devices/fabric/TakeDown.h"
 #include "machine/Machine_Fixture.h"
 #include "program/Save.h"
 #include "screens/InterfacesInternal.h"
@@ -185,6 +186,29 @@ TEST_F(CombRun, goes_on_with_the_series_after_another_program) {
     ASSERT_TRUE(wait(is_Idle, 1000));
     EXPECT_EQ(3, Work.Pieces_Done);
 }
+
+// The machine is switched off when the comb holds the fabric, or when the rollers have taken it over. The press-on must
+// know which: rollers that turn close on the comb, and those that don't turn hold the fabric back.
+class SwitchedOff : public CombRun, public testing::WithParamInterface<i32> {};
+TEST_P(SwitchedOff, presses_on_later) {
+    ASSERT_EQ(0, change_Machine("solenoid_comb"));
+    begin(1);
+    may_Notice = KNITTED_OFF;
+    knit("comb");
+    ASSERT_TRUE(wait([] { return Comb.State == GetParam(); }, 200));
+    pause(5000);
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait(is_Idle, 60));
+    work_Run_End(RUN_KNIT);
+    TkDw_Up.Closed = 1; // as in a new process
+    init_Variables_TkDw_Up();
+    EXPECT_EQ(GetParam() < 3, TkDw_Up.Closed);
+    sim_Panel("carriage init");
+    start_Menu(RUN_PRESSON);
+    press_Auto();
+    EXPECT_TRUE(wait(is_Idle, 2000));
+}
+INSTANTIATE_TEST_SUITE_P(All, SwitchedOff, testing::Values(3, 1));
 
 TEST_F(CombRun, waits_for_a_free_needle_bed) {
     begin(1);

@@ -61,14 +61,16 @@ static void go_On(i32 buffer, T_Chain& chain) {
     chain_Low(buffer, chain);
 }
 
-// With the first pass the comb goes home, unless it is there or over the needle bed.
+// With the first pass the comb goes home, unless it is there or over the needle bed. After an empty one the next passes
+// draw it there.
 static void chain_Comb_Down(i32 buffer, T_Chain& chain) {
     const T_CmdStruct& pass = CmdStruct[buffer];
-    if (!Comb.With || !Comb.Enable || Comb.State == 0 || Comb.State == 5 || !pass.Comb_With) return;
-    const u16 torque = static_cast<u16>(Mc.NbNeedles * pass.pComb->Value / 200);
+    if (!Comb.With || !Comb.Enable || Comb.State == 0 || Comb.State == 5) return;
     chain.add(cmd_Out(buffer, COMB_DIR_H1, 0));
     chain.add(cmd_Watch(buffer, COMB_INIT_H1, 1, 0x80, ANSWER_WANTED));
     Component[COMB_INIT_H1].Callback = manage_Comb_Pos_Down;
+    if (!pass.Comb_With) return;
+    const u16 torque = static_cast<u16>(Mc.NbNeedles * pass.pComb->Value / 200);
     chain.add(cmd_Comb_Torque(buffer, std::min<u16>(torque, COMB_TORQUE_MAX)));
     TkDw_Up.Closed = 0;
 }
