@@ -367,6 +367,22 @@ TEST_F(CombByHand, up_and_home_by_three_inputs) {
     up_and_Home();
 }
 
+// The rollers of the next run would close on it.
+TEST_F(CombByHand, driven_by_a_torque_it_goes_home_when_the_page_is_left) {
+    begin(1);
+    EXPECT_EQ(1, home());
+    get_Int_Value_FromHMI = [](i32, i32* value, i32, i32) {
+        *value = -2000;
+        return 1;
+    };
+    keys_Pressed.assign(700, KEY_NONE);
+    keys_Pressed[0] = KEY_F1;
+    keys_Pressed[100] = KEY_ESC;
+    EXPECT_EQ(KEY_ESC, hmi_Test_Mot_Comb());
+    EXPECT_EQ(1, sim_Input(COMB_INIT_H1));
+    EXPECT_EQ(0, sim_Output(COMB_MOT_H1));
+}
+
 TEST_F(CombByHand, says_when_it_does_not_arrive) {
     begin(1);
     sim_Panel("input COMB_POS_H1 0");

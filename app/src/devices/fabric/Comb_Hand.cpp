@@ -223,6 +223,7 @@ u16 hmi_Test_Mot_Comb() {
     if (!component_exists(COMB_MOT_H1) || !has_Power()) return KEY_ESC;
     if (!open_Rollers()) return KEY_ESC;
     u8 grip = 0;
+    bool halfway = false; // driven by a torque to a place that `Comb.State` doesn't tell
     const auto set_Grip = [&](u8 on) { set_Out_General(COMB_GRIP, grip = on); };
     set_Grip(0);
     const auto build = [] {
@@ -242,6 +243,7 @@ u16 hmi_Test_Mot_Comb() {
         u16 ignored;
         for (const auto& [action, label] : ACTIONS)
             if (key == action) disp_Function_Nb(key, label, 8);
+        if (key == KEY_F1 || key >= KEY_F4) halfway = key == KEY_F1;
         if (key == KEY_F3)
             set_Grip(!grip);
         else if (key == KEY_F4)
@@ -257,5 +259,7 @@ u16 hmi_Test_Mot_Comb() {
     };
     const u16 key = run_PicturePage({0, build, nullptr, draw, nullptr, pressed});
     confirm_Status(set_Torque(0), COMB_MOT_H1);
+    u16 ignored;
+    if (halfway) init_Comb(&ignored); // else the rollers of the next run would close on it
     return key;
 }
