@@ -1,10 +1,13 @@
 // A motor fails while the operator drives it from a service page.
+#include "carriage/Calibration.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/BusLog.h"
 #include "devices/fabric/LoadUp.h"
 #include "devices/hmi_Manual.h"
 #include "devices/yarn/IntarsiaBlow.h"
+#include "hmi/HMI_Menu.h"
 #include "machine/Machine_Fixture.h"
+#include "screens/HMI_Dispatch.h"
 #include "screens/InterfacesInternal.h"
 
 struct T_Driven {
@@ -148,4 +151,41 @@ TEST_F(Machine, air_switched_on_by_hand_ends_with_its_page) {
     get_Keycode = poll_Operator;
     EXPECT_EQ(1, blew);
     EXPECT_EQ(0, sim_Output(INTARSIA_BLOW) | sim_Output(CLEAN));
+}
+
+class SolenoidsByHand : public OnMachine<const char*> {};
+INSTANTIATE_TEST_SUITE_P(, SolenoidsByHand, testing::Values("solenoid_guides"));
+
+TEST_P(SolenoidsByHand, the_carriage_leaves_a_guide_whose_output_was_left_on) {
+    const std::string place = sim_Panel("guide 2R");
+    keys_Pressed = {KEY_DOWN, KEY_F2};
+    get_Keycode = press_Slowly;
+    EXPECT_EQ(KEY_ESC, hmi_Control_YarnGuides());
+    EXPECT_EQ(1, sim_Output(YG[2].Out_ID[0]));
+    get_Keycode = poll_Operator;
+    sim_Panel("operator on");
+    hmi_Init_ActCnt();
+    EXPECT_EQ(1, sim_Input(CAR_INIT));
+    EXPECT_EQ(place, sim_Panel("guide 2R"));
+}
+
+TEST_P(SolenoidsByHand, are_not_offered_in_a_run) {
+    static i32 offered;
+    const auto look = [] {
+        get_Keycode = []() -> u16 {
+            offered = menu_gen.Menu.Enable[0];
+            return press_Slowly();
+        };
+        u8 restart = 0;
+        run_MenuPath("4-1", &restart);
+        get_Keycode = poll_Operator;
+        return offered;
+    };
+    EXPECT_EQ(1, look());
+    knit("stripes");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass > 8; }, 60));
+    stop_Row();
+    EXPECT_EQ(0, look());
+    press_Auto();
+    EXPECT_TRUE(wait(is_Idle, 600));
 }
