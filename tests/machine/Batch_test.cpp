@@ -130,7 +130,8 @@ TEST_F(Machine, AnEmergencyStopBetweenPanelsMayBeConfirmedLate) {
     static size_t done;
     begin = clock_ms(), done = 0;
     get_Keycode = []() -> u16 {
-        static constexpr const char* HANDS[] = {"release STOP", "press MAN", "press AUTO", "release MAN", "release AUTO"};
+        static constexpr const char* HANDS[] = {"release STOP", "press MAN", "press AUTO", "release MAN",
+                                                "release AUTO"};
         const i64 seconds = (clock_ms() - begin) / 1000;
         if (done < std::size(HANDS) && seconds > 2 * i64(done + 1)) sim_Panel(HANDS[done++]);
         if (seconds > 12) return poll_Operator();

@@ -144,8 +144,8 @@ static bool is_Out_Early(i32 guide) {
 }
 
 // The needle beside which the guide has to stand: the program's first row begins there, or the guide's own first row, if
-// the fabric has got wider until then. One that blocks its track, or should wait in its trap until it knits, has to stand
-// beside all rows.
+// the fabric has got wider until then. One that blocks its track, or should wait in its trap until it knits, has to
+// stand beside all rows.
 static i32 edge_For(i32 i, bool blocks) {
     i32 first, last;
     calc_Program_Range(&first, &last);
