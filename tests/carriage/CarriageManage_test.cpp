@@ -130,7 +130,7 @@ TEST_F(PassEnd, turns_where_the_next_pass_begins) {
 }
 
 TEST_F(PassEnd, waits_for_a_late_pass) {
-    CmdManage.READ_NextIndex = -1;
+    CmdManage.READ_NextIndex = NEXT_OPEN;
     manage_CarDecel_OtherSide(nullptr);
     EXPECT_EQ(0u, bus.sent().size());
     EXPECT_EQ(WaitNextBuffer, McState.Reversal);

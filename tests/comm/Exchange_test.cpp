@@ -20,8 +20,8 @@ class Exchange : public OnTheBus {
     static i32 set_Clean(u8 State, T_StaticAnswer* pAnswer = nullptr, u32 Timeout = 1000000) {
         return exchange_Static(
             Timeout,
-            [=](i32 Buffer) {
-                return cmd_setOut(Buffer, boards_of(CLEAN), ANSWER_WANTED, CLEAN, POS_NOW, State, 0);
+            [=](i32 buffer) {
+                return cmd_setOut(buffer, boards_of(CLEAN), ANSWER_WANTED, CLEAN, POS_NOW, State, 0);
             },
             pAnswer);
     }
@@ -38,7 +38,7 @@ TEST_F(Exchange, ends_with_the_last_answer) {
     T_StaticAnswer answer;
     EXPECT_EQ(0, exchange_Static(
                      100000,
-                     [](i32 Buffer) { return cmd_getIn(Buffer, boards_of(CAR_INIT), CAR_INIT, POS_NOW); },
+                     [](i32 buffer) { return cmd_getIn(buffer, boards_of(CAR_INIT), CAR_INIT, POS_NOW); },
                      &answer));
     EXPECT_EQ(1, answer.P[2] & 1);
     expect_Idle();
@@ -50,14 +50,14 @@ TEST_F(Exchange, ends_with_the_last_answer) {
     EXPECT_EQ(
         -7, exchange_Static_Read(
                 1000000,
-                [&](i32 Buffer) {
+                [&](i32 buffer) {
                     T_Chain chain;
                     for (i32 i = 0; i < 3; ++i) {
                         T_CmdEntry* pCmd =
-                            chain.add(cmd_setDir(Buffer, Broadcast[CAN_A].Mask, ANSWER_WANTED, POS_NOW, 0));
-                        pCmd->pCmd_AnsOK = pFollow = cmd_getIn(Buffer, boards_of(CAR_END), CAR_END, POS_NOW);
+                            chain.add(cmd_setDir(buffer, Broadcast[CAN_A].Mask, ANSWER_WANTED, POS_NOW, 0));
+                        pCmd->pCmd_AnsOK = pFollow = cmd_getIn(buffer, boards_of(CAR_END), CAR_END, POS_NOW);
                     }
-                    chain.add(cmd_setOut(Buffer, boards_of(CLEAN), ANSWER_WANTED, CLEAN, POS_NOW, 1, 0));
+                    chain.add(cmd_setOut(buffer, boards_of(CLEAN), ANSWER_WANTED, CLEAN, POS_NOW, 1, 0));
                     return chain.pFirst;
                 },
                 [&](i32) { EXPECT_EQ(0x80, msg_of(pFollow->Msg_Ans)->Function); }, &answer));
@@ -67,15 +67,15 @@ TEST_F(Exchange, ends_with_the_last_answer) {
     // One board of many refuses for good, and another answers after it.
     sim_Panel("fail CAR_Front 7 2");
     sim_Panel("answer CAR_Back 50 1");
-    EXPECT_GT(0, exchange_Static(1000000, [](i32 Buffer) {
-                  return cmd_DisableErr_All(Buffer, Broadcast[CAN_A].Mask, ANSWER_WANTED);
+    EXPECT_GT(0, exchange_Static(1000000, [](i32 buffer) {
+                  return cmd_DisableErr_All(buffer, Broadcast[CAN_A].Mask, ANSWER_WANTED);
               }));
     expect_Idle();
 
     // Nothing asked, nothing waited for.
     const i64 start = clock_ms();
-    EXPECT_EQ(0, exchange_Static(1000000, [](i32 Buffer) {
-                  return cmd_setOut(Buffer, boards_of(CLEAN), 0, CLEAN, POS_NOW, 0, 0);
+    EXPECT_EQ(0, exchange_Static(1000000, [](i32 buffer) {
+                  return cmd_setOut(buffer, boards_of(CLEAN), 0, CLEAN, POS_NOW, 0, 0);
               }));
     EXPECT_LT(clock_ms() - start, 500);
     expect_Idle();
@@ -177,11 +177,11 @@ TEST_F(Exchange, takes_a_doubled_answer_once) {
     events = 0;
     u8 Index = 0;
     Work.RunCalc = 1; // finished entries are taken back at once
-    send_Now([&](i32 Build, T_Chain& chain) {
-        Index = static_cast<u8>(CmdStruct[Build].NbCmd_Used);
+    send_Now([&](i32 buffer, T_Chain& chain) {
+        Index = static_cast<u8>(CmdStruct[buffer].NbCmd_Used);
         T_CmdEntry* pCmd =
-            chain.add(cmd_setOut(Build, boards_of(CLEAN), ANSWER_WANTED, CLEAN, POS_NOW, 1, 0));
-        pCmd->pCmd_AnsOK = cmd_setOut(Build, boards_of(STATE_LMP), 0, STATE_LMP, POS_NOW, 1, 0);
+            chain.add(cmd_setOut(buffer, boards_of(CLEAN), ANSWER_WANTED, CLEAN, POS_NOW, 1, 0));
+        pCmd->pCmd_AnsOK = cmd_setOut(buffer, boards_of(STATE_LMP), 0, STATE_LMP, POS_NOW, 1, 0);
         pCmd->pFn_AnsOK = [](T_CmdEntry*) -> i32 { return ++events; };
     });
     sleep_ms(200);
@@ -206,9 +206,9 @@ TEST_F(Exchange, works_beside_events_and_delayed_actions) {
     manage_Disp_Alarm_Init_All();
     Component[MAN_BUTTON].Callback = [](u64, u16 ID_St, u16 Value, T_MsgRecord*) -> i32 {
         ++events;
-        send_Now([=](i32 Build, T_Chain& chain) {
+        send_Now([=](i32 buffer, T_Chain& chain) {
             chain.add(
-                cmd_EnableErr_In(Build, boards_of(ID_St), 0, ID_St, POS_NOW, static_cast<u8>(Value ^ 1), 0));
+                cmd_EnableErr_In(buffer, boards_of(ID_St), 0, ID_St, POS_NOW, static_cast<u8>(Value ^ 1), 0));
         });
         return 0;
     };
@@ -216,21 +216,21 @@ TEST_F(Exchange, works_beside_events_and_delayed_actions) {
     static Atomic<u8> stop;
     static const T_DelayedFn again = [](u32) -> i32 {
         ++actions;
-        send_Now([](i32 Build, T_Chain& chain) {
-            chain.add(cmd_setOut(Build, boards_of(STATE_LMP), ANSWER_WANTED, STATE_LMP, POS_NOW, 1, 0));
+        send_Now([](i32 buffer, T_Chain& chain) {
+            chain.add(cmd_setOut(buffer, boards_of(STATE_LMP), ANSWER_WANTED, STATE_LMP, POS_NOW, 1, 0));
         });
         if (!stop) set_DelayedAction(40, again, 0);
         return 0;
     };
-    send_Now([](i32 Build, T_Chain& chain) {
-        chain.add(cmd_EnableErr_In(Build, boards_of(MAN_BUTTON), 0, MAN_BUTTON, POS_NOW, 1, 0));
+    send_Now([](i32 buffer, T_Chain& chain) {
+        chain.add(cmd_EnableErr_In(buffer, boards_of(MAN_BUTTON), 0, MAN_BUTTON, POS_NOW, 1, 0));
     });
     set_DelayedAction(1, again, 0);
     std::thread other([] {
         while (!stop) {
-            send_Now([](i32 Build, T_Chain& chain) {
+            send_Now([](i32 buffer, T_Chain& chain) {
                 for (i32 i = 0; i < 3; ++i)
-                    chain.add(cmd_setOut(Build, boards_of(AUTO_LMP), 0, AUTO_LMP, POS_NOW, 1, 0));
+                    chain.add(cmd_setOut(buffer, boards_of(AUTO_LMP), 0, AUTO_LMP, POS_NOW, 1, 0));
             });
             sleep_ms(3);
         }
@@ -254,8 +254,8 @@ TEST_F(Exchange, works_beside_events_and_delayed_actions) {
 
 TEST_F(Exchange, event_time_commands_never_fill_the_table) {
     for (i32 i = 0; i < 5000; ++i) {
-        send_Now([=](i32 Build, T_Chain& chain) {
-            chain.add(cmd_setOut(Build, i % 7 ? boards_of(CLEAN) : 0, i % 3 ? 0 : ANSWER_WANTED, CLEAN,
+        send_Now([=](i32 buffer, T_Chain& chain) {
+            chain.add(cmd_setOut(buffer, i % 7 ? boards_of(CLEAN) : 0, i % 3 ? 0 : ANSWER_WANTED, CLEAN,
                                  POS_NOW, 1, 0));
         });
         if (i % 100 == 0) sleep_ms(20);

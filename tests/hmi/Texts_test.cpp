@@ -56,9 +56,9 @@ TEST(Texts, SelectedLanguageWinsAndEnglishFillsTheGaps) {
         char small[3];
         EXPECT_EQ(get_TextComment(6, small), 2); // two bytes, one character
         EXPECT_STREQ(small, "Ö");
-        char line[TEXT_SIZE] = "Page ";
+        char line[TEXT_SIZE];
         get_TextMenu(99, line);
-        EXPECT_STREQ(line, "Page -");
+        EXPECT_STREQ(line, "-");
         close_TextFile();
         EXPECT_TRUE(is_There(CACHE));
     }

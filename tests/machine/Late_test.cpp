@@ -39,7 +39,7 @@ TEST_F(Machine, WaitsForALatePass) {
 TEST_F(Machine, MAN_waits_for_a_late_pass) {
     knit("jersey");
     for (const u32 side : {0u, 0x80u}) { // at the left end, at the right one
-        const auto before = [=] { return McState.DirMask != side && CmdManage.READ_NextIndex == -2; };
+        const auto before = [=] { return McState.DirMask != side && CmdManage.READ_NextIndex == NEXT_TAKEN; };
         ASSERT_TRUE(wait([=] { return before() && Work.Nb_Pass > 4; }, 60));
         delay = 20000;
         FnCalc = calc_Late;

@@ -595,8 +595,8 @@ TEST_F(Service, the_next_procedure_works_after_any_fault) {
         pause(17000);
 
         for (const char* mended : {"mend", "cover closed", "release STOP", "release AUTO"}) sim_Panel(mended);
-        exchange_Static(WAIT_TRAVEL, [](i32 Buffer) {
-            return cmd_StopMot(Buffer, boards_of(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, 2);
+        exchange_Static(WAIT_TRAVEL, [](i32 buffer) {
+            return cmd_StopMot(buffer, boards_of(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, 2);
         });
         set_Out_Static(AUTO_LMP, 0); // the lamp that is on while the carriage runs
         sim_Panel("carriage init");

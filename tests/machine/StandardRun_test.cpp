@@ -37,7 +37,8 @@ static bool run_Passes(i32 passes) {
 static bool begin_Run() {
     pause(200); // the thread begins by clearing what an earlier run left
     Work.RunCalc = 1;
-    if (!sim_Wait([] { return McState.isWorking && CmdManage.READ_NextIndex == -2; }, 10000)) return false;
+    if (!sim_Wait([] { return McState.isWorking && CmdManage.READ_NextIndex == NEXT_TAKEN; }, 10000))
+        return false;
     pause(500); // the boards arm the buttons one answer after the other
     return start_Automatic();
 }
@@ -134,8 +135,8 @@ TEST_F(StandardRun, a_missing_answer_holds_the_reversal_and_is_reported) {
     ASSERT_TRUE(begin_Run());
     ASSERT_TRUE(run_Passes(2));
     sim_Panel("silent CLEAN");
-    send_Now([](i32 Build, T_Chain& chain) {
-        chain.add(cmd_setOut(Build, boards_of(CLEAN), ANSWER_WANTED, CLEAN, POS_NOW, 0, 0));
+    send_Now([](i32 buffer, T_Chain& chain) {
+        chain.add(cmd_setOut(buffer, boards_of(CLEAN), ANSWER_WANTED, CLEAN, POS_NOW, 0, 0));
     });
     ASSERT_TRUE(sim_Wait([] { return get_Nb_Alarms_Display() == 1; }, 30000));
     EXPECT_EQ(CAR_MODE_STOP, McState.CarMode);

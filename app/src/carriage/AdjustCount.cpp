@@ -87,8 +87,8 @@ static i32 get_Offset(u16 counter) {
     return boards_of(counter) == boards_of(SEL_COUNT_F) ? Sel_All.Offset_F : Sel_All.Offset_B;
 }
 
-static T_CmdEntry* cmd_Reading(i32 Buffer, u16 counter, i32 needle, T_CmdHandler pFn, u16 Pos = POS_NOW) {
-    T_CmdEntry* pCmd = cmd_getActCnt_OnSelCnt(Buffer, boards_of(counter), counter, Pos,
+static T_CmdEntry* cmd_Reading(i32 buffer, u16 counter, i32 needle, T_CmdHandler pFn, u16 Pos = POS_NOW) {
+    T_CmdEntry* pCmd = cmd_getActCnt_OnSelCnt(buffer, boards_of(counter), counter, Pos,
                                               static_cast<u16>(needle + get_Offset(counter)));
     pCmd->pFn_AnsOK = pCmd->pFn_AnsErr = pFn;
     return pCmd;
@@ -98,43 +98,43 @@ static i32 needle_B() { return Mc.NbNeedles - 2 * Mc.Gauge; }
 static u16 other_Counter() { return Cnt.ID_Cnt == SEL_COUNT_F ? SEL_COUNT_B : SEL_COUNT_F; }
 
 // Early on the way out, checks whether the selection counter counts at all.
-static void chain_Counting(i32 Buffer, T_Chain& chain) {
+static void chain_Counting(i32 buffer, T_Chain& chain) {
     if (!can_Boards_Count()) return;
-    chain.add(cmd_reset_SelCnt(Buffer, boards_of(SEL_COUNT_F) | boards_of(SEL_COUNT_B), 0, POS_NOW));
-    T_CmdEntry* pCmd = chain.add(cmd_get_SelCnt(Buffer, boards_of(SEL_COUNT_F), SEL_COUNT_F, 0, 3000));
+    chain.add(cmd_reset_SelCnt(buffer, boards_of(SEL_COUNT_F) | boards_of(SEL_COUNT_B), 0, POS_NOW));
+    T_CmdEntry* pCmd = chain.add(cmd_get_SelCnt(buffer, boards_of(SEL_COUNT_F), SEL_COUNT_F, 0, 3000));
     pCmd->pFn_AnsOK = pCmd->pFn_AnsErr = get_InitSelCnt;
 }
 
 // Sends the scale twice, because boards don't answer this command. A board that missed it would execute every command
 // at a wrong carriage position.
-static void chain_Scale(i32 Buffer, T_Chain& chain, u16 ref, u16 factor, u16 shift) {
+static void chain_Scale(i32 buffer, T_Chain& chain, u16 ref, u16 factor, u16 shift) {
     for (i32 i = 0; i < 2; i++)
-        chain.add(cmd_setActCnt_Ref_Value(Buffer, Broadcast[CAN_A].Mask, ref, factor, shift));
+        chain.add(cmd_setActCnt_Ref_Value(buffer, Broadcast[CAN_A].Mask, ref, factor, shift));
 }
 
-static void chain_Out(i32 Buffer, T_Chain& chain, i32 mode) {
+static void chain_Out(i32 buffer, T_Chain& chain, i32 mode) {
     if (mode != 1) {
-        chain_Scale(Buffer, chain, 200, 1, 0); // the encoder's own counts
+        chain_Scale(buffer, chain, 200, 1, 0); // the encoder's own counts
         Cnt.Adjusted = 0;
         SelCnt_Calibrated = false;
     }
-    AdjCnt.Asked[0] = chain.add(cmd_Reading(Buffer, Cnt.ID_Cnt, needle_A(), get_Value_ActCnt));
-    chain_Counting(Buffer, chain);
-    if (mode == 2) chain.add(cmd_Reading(Buffer, other_Counter(), needle_A(), get_Value_Encoder));
-    AdjCnt.Asked[1] = cmd_Reading(Buffer, Cnt.ID_Cnt, needle_B(), get_Value_ActCnt);
+    AdjCnt.Asked[0] = chain.add(cmd_Reading(buffer, Cnt.ID_Cnt, needle_A(), get_Value_ActCnt));
+    chain_Counting(buffer, chain);
+    if (mode == 2) chain.add(cmd_Reading(buffer, other_Counter(), needle_A(), get_Value_Encoder));
+    AdjCnt.Asked[1] = cmd_Reading(buffer, Cnt.ID_Cnt, needle_B(), get_Value_ActCnt);
     after_Any(AdjCnt.Asked[0], AdjCnt.Asked[1]);
     if (is_Model(MODEL_PELV_2P)) // the carriage turns at the last needle that the counter reaches
         after_Any(AdjCnt.Asked[1],
-                  cmd_Reading(Buffer, Cnt.ID_Cnt,
+                  cmd_Reading(buffer, Cnt.ID_Cnt,
                               Mc.NbNeedles + Sel_All.SelCnt_Dist - 1 - get_Offset(Cnt.ID_Cnt),
                               manage_CarDecel_OtherSide));
 }
 
-static void chain_Back(i32 Buffer, T_Chain& chain, i32 mode) {
-    AdjCnt.Asked[2] = chain.add(cmd_Reading(Buffer, Cnt.ID_Cnt, needle_B(), get_Value_ActCnt, POS_REVERSAL));
+static void chain_Back(i32 buffer, T_Chain& chain, i32 mode) {
+    AdjCnt.Asked[2] = chain.add(cmd_Reading(buffer, Cnt.ID_Cnt, needle_B(), get_Value_ActCnt, POS_REVERSAL));
     if (mode == 2)
-        chain.add(cmd_Reading(Buffer, other_Counter(), needle_B(), get_Value_Encoder, POS_REVERSAL));
-    AdjCnt.Asked[3] = cmd_Reading(Buffer, Cnt.ID_Cnt, needle_A(), get_Value_ActCnt);
+        chain.add(cmd_Reading(buffer, other_Counter(), needle_B(), get_Value_Encoder, POS_REVERSAL));
+    AdjCnt.Asked[3] = cmd_Reading(buffer, Cnt.ID_Cnt, needle_A(), get_Value_ActCnt);
     after_Any(AdjCnt.Asked[2], AdjCnt.Asked[3]);
 }
 
@@ -192,9 +192,9 @@ static i32 adjust_Counter(i32 mode) {
     const u16 ref = static_cast<u16>(Cnt.Offset + 2 * (cnt_per_Inch() % 32768) -
                                      static_cast<i32>(static_cast<u32>(middle * 512) / num));
     set_RackingCheck(num, middle, ref);
-    exchange_Static(WAIT_CONF, [=](i32 Buffer) {
+    exchange_Static(WAIT_CONF, [=](i32 buffer) {
         T_Chain chain;
-        chain_Scale(Buffer, chain, ref, num, 9);
+        chain_Scale(buffer, chain, ref, num, 9);
         return chain.pFirst;
     });
     Cnt.Ref = static_cast<u16>(Mc.Gauge * Cnt.Half_Needle + ref);
@@ -256,8 +256,8 @@ i32 ctrl_Adjust_Param_Car(i32 mode) {
     Shock.Enable = 0; // otherwise the reversal would switch on the shock detection
     const T_ServiceEnd end =
         run_ServiceMove({Car_Speed.Vel_Init_Cpt, delayed_Calibrate_CarMvt,
-                         [=](i32 Buffer, T_Chain& chain) { chain_Out(Buffer, chain, mode); },
-                         [=](i32 Buffer, T_Chain& chain) { chain_Back(Buffer, chain, mode); }});
+                         [=](i32 buffer, T_Chain& chain) { chain_Out(buffer, chain, mode); },
+                         [=](i32 buffer, T_Chain& chain) { chain_Back(buffer, chain, mode); }});
     Shock.Enable = shock;
 
     if (AdjCnt.NoNeedles) {

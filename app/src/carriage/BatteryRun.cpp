@@ -250,8 +250,8 @@ i32 manage_Run_RunBatteryMode(u64 slaves, u16 id, u16 value, T_MsgRecord* messag
         Work.RunBattery_Activated = 1;
         set_CarVel_Decel_Battery(nullptr);
     }
-    send_Now([=](i32 build, T_Chain& chain) {
-        chain.add(cmd_Watch(build, ALIM_FAULT, value ^ 1, 0, 0, POS_REVERSAL));
+    send_Now([=](i32 buffer, T_Chain& chain) {
+        chain.add(cmd_Watch(buffer, ALIM_FAULT, value ^ 1, 0, 0, POS_REVERSAL));
     });
     return 0;
 }

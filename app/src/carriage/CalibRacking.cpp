@@ -27,7 +27,7 @@ static i32 find_Phase() {
     tell(TXT_PHASING_IN_PROGRESS);
     get_Keycode();
     return show_Status(
-        exchange_Static(WAIT_TRAVEL, [](i32 Buffer) { return cmd_Mot_Autophasing(Buffer, CAR_MOT); }),
+        exchange_Static(WAIT_TRAVEL, [](i32 buffer) { return cmd_Mot_Autophasing(buffer, CAR_MOT); }),
         CAR_MOT);
 }
 u16 hmi_Calibrate_CarResolver() { return hmi_Init_Device(MENU_MOTOR_PHASING, find_Phase, MENU_CALIBRATION); }

@@ -36,9 +36,9 @@ static i32 get_Times_SelCnt(T_CmdEntry* pCmd) {
     return 0;
 }
 
-static T_CmdEntry* cmd_Times(i32 Buffer, u16 counter) {
+static T_CmdEntry* cmd_Times(i32 buffer, u16 counter) {
     const i32 inset = 2 * Mc.Gauge; // the ends of the bed are left out
-    T_CmdEntry* pCmd = cmd_getTimes_SelCnt(Buffer, boards_of(counter), POS_NOW,
+    T_CmdEntry* pCmd = cmd_getTimes_SelCnt(buffer, boards_of(counter), POS_NOW,
                                            static_cast<u16>(Sel_All.SelCnt_Dist + inset),
                                            static_cast<u16>(Mc.NbNeedles - inset), 0);
     pCmd->pFn_AnsOK = pCmd->pFn_AnsErr = get_Times_SelCnt;
@@ -95,14 +95,14 @@ static void draw_Result() {
 
 static u64 both_Counters() { return boards_of(SEL_COUNT_F) | boards_of(SEL_COUNT_B); }
 
-static void chain_Out(i32 Buffer, T_Chain& chain) {
-    chain.add(cmd_reset_SelCnt(Buffer, both_Counters(), 0, POS_NOW));
-    chain.add(cmd_Times(Buffer, SEL_COUNT_F));
-    chain.add(cmd_Times(Buffer, SEL_COUNT_B));
-    chain.add(cmd_Position(Buffer, Cnt.Pos_Sel_End, manage_CarDecel_OtherSide));
+static void chain_Out(i32 buffer, T_Chain& chain) {
+    chain.add(cmd_reset_SelCnt(buffer, both_Counters(), 0, POS_NOW));
+    chain.add(cmd_Times(buffer, SEL_COUNT_F));
+    chain.add(cmd_Times(buffer, SEL_COUNT_B));
+    chain.add(cmd_Position(buffer, Cnt.Pos_Sel_End, manage_CarDecel_OtherSide));
 }
-static void chain_Back(i32 Buffer, T_Chain& chain) {
-    chain.add(cmd_Position(Buffer, Cnt.Pos_First, begin_Home));
+static void chain_Back(i32 buffer, T_Chain& chain) {
+    chain.add(cmd_Position(buffer, Cnt.Pos_First, begin_Home));
 }
 
 static i32 ctrl_Calibrate_SelCnt() {

@@ -68,19 +68,19 @@ void route_ManAuto() {
 
 // The board reports once that the button has the given level. Call this after every report.
 static void watch_Button(u16 ID_St, i32 Level, u8 Option = 0x80) {
-    send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Level, Option)); });
+    send_Now([=](i32 buffer, T_Chain& chain) { chain.add(cmd_Watch(buffer, ID_St, Level, Option)); });
 }
 
-void cmd_InsCtrl_ManAuto_Buttons(i32 StructIndex, T_Chain& chain) {
+void cmd_InsCtrl_ManAuto_Buttons(i32 buffer, T_Chain& chain) {
     Buttons.Pressed = 0;
-    chain.add(cmd_Watch(StructIndex, AUTO_BUTTON, 0, 0x80));
-    chain.add(cmd_Watch(StructIndex, MAN_BUTTON, 0, 0x80));
+    chain.add(cmd_Watch(buffer, AUTO_BUTTON, 0, 0x80));
+    chain.add(cmd_Watch(buffer, MAN_BUTTON, 0, 0x80));
     set_Owner(get_Owner());
 }
 
 void watch_ManAuto() {
-    send_Now([](i32 Build, T_Chain& chain) {
-        if (are_Inputs_Watched()) cmd_InsCtrl_ManAuto_Buttons(Build, chain);
+    send_Now([](i32 buffer, T_Chain& chain) {
+        if (are_Inputs_Watched()) cmd_InsCtrl_ManAuto_Buttons(buffer, chain);
     });
 }
 
@@ -90,15 +90,15 @@ bool refuse_HeldButton(u16 Value) {
     return true;
 }
 
-void cmd_InsCtrl_TkDwUp_Buttons(i32 StructIndex, T_Chain& chain) {
+void cmd_InsCtrl_TkDwUp_Buttons(i32 buffer, T_Chain& chain) {
     if (!TkDw_Up.Button_With) return;
     if (component_exists(TKDW_UP_BUTTON_CLOSE) && component_exists(TKDW_UP_BUTTON_OPEN)) {
         Buttons.TkDw_Close = 0;
         Buttons.TkDw_Open = 0;
         Buttons.Pressed = 0;
         route_ManAuto();
-        chain.add(cmd_Watch(StructIndex, TKDW_UP_BUTTON_CLOSE, 0, 0x80));
-        chain.add(cmd_Watch(StructIndex, TKDW_UP_BUTTON_OPEN, 0, 0x80));
+        chain.add(cmd_Watch(buffer, TKDW_UP_BUTTON_CLOSE, 0, 0x80));
+        chain.add(cmd_Watch(buffer, TKDW_UP_BUTTON_OPEN, 0, 0x80));
     }
     Component[TKDW_UP_BUTTON_CLOSE].Callback = manage_TkDwUp_Buttons;
     Component[TKDW_UP_BUTTON_OPEN].Callback = manage_TkDwUp_Buttons;
@@ -117,14 +117,14 @@ i32 carriage_Awaits() {
 
 // ---- From stop to manual
 
-static T_CmdEntry* cmd_Car_Move_Man(i32 StructIndex) {
+static T_CmdEntry* cmd_Car_Move_Man(i32 buffer) {
     if (!set_Off(START_MANUAL, CAR_MODE_MANUAL)) return nullptr; // an alarm may have come from another thread
     T_Chain chain;
-    cmd_SystCams_Restore(StructIndex, chain);
-    cmd_Sinker_Restore(StructIndex, chain);
-    chain.add(cmd_Car_Drive(StructIndex));
-    chain_Air(StructIndex, chain, 1);
-    chain_Pull(StructIndex, chain);
+    cmd_SystCams_Restore(buffer, chain);
+    cmd_Sinker_Restore(buffer, chain);
+    chain.add(cmd_Car_Drive(buffer));
+    chain_Air(buffer, chain, 1);
+    chain_Pull(buffer, chain);
     NC_Reset_StopCode();
     return chain.pFirst;
 }
@@ -138,9 +138,9 @@ void go_On_Manual(bool ask_Guides) {
     CmdLock lock;
     if (!may_Set_Off(START_MANUAL) || (ask_Guides && !are_Guides_Ready()) || restore_LoadUp(go_On_Restored))
         return;
-    send_Now([](i32 Build, T_Chain& chain) {
-        cmd_Supply_SetOff(Build, chain);
-        chain.add(cmd_Car_Move_Man(Build));
+    send_Now([](i32 buffer, T_Chain& chain) {
+        cmd_Supply_SetOff(buffer, chain);
+        chain.add(cmd_Car_Move_Man(buffer));
     });
     repeat_Refused(); // after cmd_Car_Move_Man, which has set the cams to their recorded state
     if (Buttons.Auto && may_Set_Off(START_AUTO)) start_Delay(Both_Held, 1000, set_Ready4Auto);
@@ -157,9 +157,9 @@ static void press_AUTO_InStop() {
         return;
     }
     const bool Pulls = TkDw_Up.Tir_On, Begins = !Pulls && can_Pull();
-    send_Now([=](i32 Build, T_Chain& chain) {
-        chain.add(cmd_Watch(Build, AUTO_BUTTON, 0, 0x80));
-        if (Begins) chain.add(cmd_TkDw_Up_Speed(Build, 0, get_TkDw_Up_Speed(TkDw_Up.Fast.Value)));
+    send_Now([=](i32 buffer, T_Chain& chain) {
+        chain.add(cmd_Watch(buffer, AUTO_BUTTON, 0, 0x80));
+        if (Begins) chain.add(cmd_TkDw_Up_Speed(buffer, 0, get_TkDw_Up_Speed(TkDw_Up.Fast.Value)));
     });
     TkDw_Up.Tir_On = Begins;
     if (Begins) note_Turned();
@@ -177,12 +177,12 @@ static i32 set_Ready4Auto(u32) {
     }
     NC_Set_CarMode(CAR_MODE_AUTO);
     Buzzer.Armed = 1;
-    send_Now([](i32 Build, T_Chain& chain) {
-        chain.add(cmd_Out(Build, AUTO_LMP, 1, ANSWER_WANTED));
-        chain.add(cmd_Out(Build, STATE_LMP, 0));
+    send_Now([](i32 buffer, T_Chain& chain) {
+        chain.add(cmd_Out(buffer, AUTO_LMP, 1, ANSWER_WANTED));
+        chain.add(cmd_Out(buffer, STATE_LMP, 0));
         if (!Shock.Enable) return;
-        chain.add(cmd_ResetErr_Internal(Build, Broadcast[CAN_A].Mask, 0));
-        chain.add(cmd_Car_Shock(Build, 1));
+        chain.add(cmd_ResetErr_Internal(buffer, Broadcast[CAN_A].Mask, 0));
+        chain.add(cmd_Car_Shock(buffer, 1));
     });
     return 0;
 }
@@ -240,7 +240,7 @@ static void jog_TakeDown(u16 Value, u8 Dir) {
         disp_Comment(TXT_ROLLERS_OPEN);
     const u16 Speed = can_Pull() && Value ? get_TkDw_Up_Speed(TkDw_Up.Manual_Speed) : u16{0};
     if (Speed && !Dir) note_Turned();
-    send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_TkDw_Up_Speed(Build, Dir, Speed)); });
+    send_Now([=](i32 buffer, T_Chain& chain) { chain.add(cmd_TkDw_Up_Speed(buffer, Dir, Speed)); });
 }
 
 static i32 manage_TkDwUp_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {

@@ -32,8 +32,8 @@ void release_ManAuto(); // MAN and AUTO do nothing until they are watched again
 i32 carriage_Awaits();
 
 // Add the commands that watch the buttons.
-void cmd_InsCtrl_ManAuto_Buttons(i32 StructIndex, T_Chain& chain);
-void cmd_InsCtrl_TkDwUp_Buttons(i32 StructIndex, T_Chain& chain);
+void cmd_InsCtrl_ManAuto_Buttons(i32 buffer, T_Chain& chain);
+void cmd_InsCtrl_TkDwUp_Buttons(i32 buffer, T_Chain& chain);
 void watch_ManAuto(); // sends those for MAN and AUTO at once, in a run or a service movement
 
 // Starts the carriage if MAN is held and nothing prevents it; call this when something that did has ended. ask_Guides:

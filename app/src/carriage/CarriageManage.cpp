@@ -45,27 +45,27 @@ u8 get_Ramp_Stop() { return McState.CarMode == CAR_MODE_MANUAL ? u8{CAR_MOT_RAMP
 
 // ---- Pieces of chains
 
-T_CmdEntry* cmd_Car_Speed(i32 StructIndex, u8 DirIndexMask, i16 Speed, u8 Ramp, u8 Function) {
+T_CmdEntry* cmd_Car_Speed(i32 buffer, u8 DirIndexMask, i16 Speed, u8 Ramp, u8 Function) {
     Speed = std::min(Speed, Car_Speed.Vel_Max); // it may have been lowered since the program was checked
     Car_Speed.Current = Speed;
-    return cmd_setMot_Vel(StructIndex, boards_of(CAR_MOT), Function, CAR_MOT, POS_NOW, DirIndexMask >> 7,
+    return cmd_setMot_Vel(buffer, boards_of(CAR_MOT), Function, CAR_MOT, POS_NOW, DirIndexMask >> 7,
                           static_cast<u16>(Speed), Ramp);
 }
-T_CmdEntry* cmd_Car_Shock(i32 StructIndex, u8 On) {
+T_CmdEntry* cmd_Car_Shock(i32 buffer, u8 On) {
     const u64 Boards = boards_of(CAR_BOARD_ENC_F) | boards_of(CAR_BOARD_ENC_B);
-    return cmd_Enable_Shock(StructIndex, Boards, 0, POS_NOW, On);
+    return cmd_Enable_Shock(buffer, Boards, 0, POS_NOW, On);
 }
 
-static T_CmdEntry* cmd_Speed(i32 Build, i16 Speed, u8 Ramp) {
-    return cmd_Car_Speed(Build, running_Pass().DirIndexMask, Speed, Ramp);
+static T_CmdEntry* cmd_Speed(i32 buffer, i16 Speed, u8 Ramp) {
+    return cmd_Car_Speed(buffer, running_Pass().DirIndexMask, Speed, Ramp);
 }
 
 // The caller holds the command lock from the moment it decides on the speed. Otherwise a stop from another thread could
 // come in between, and this command would start the carriage again.
 static void send_Speed(i16 Speed, u8 Ramp) {
-    send_Now([=](i32 Build, T_Chain& chain) {
-        chain.add(cmd_Car_Shock(Build, 0));
-        chain.add(cmd_Speed(Build, Speed, Ramp));
+    send_Now([=](i32 buffer, T_Chain& chain) {
+        chain.add(cmd_Car_Shock(buffer, 0));
+        chain.add(cmd_Speed(buffer, Speed, Ramp));
     });
 }
 
@@ -146,10 +146,10 @@ void note_Parked() {
 // Position event: a fast carriage has come to where it must brake to stop at the end of its travel. If its pass ends
 // further on, or it parks, it goes on slowly. If the next pass isn't calculated yet, it stops here.
 static i32 manage_TravelStop(T_CmdEntry*) {
-    send_Now([](i32 Build, T_Chain& chain) {
-        if (McState.Reversal == WaitNextBuffer) return chain_CarStop(Build, chain, get_Ramp_Mode());
+    send_Now([](i32 buffer, T_Chain& chain) {
+        if (McState.Reversal == WaitNextBuffer) return chain_CarStop(buffer, chain, get_Ramp_Mode());
         if (!is_Car_Moving() || Car_Speed.Current == 0) return;
-        chain.add(cmd_Speed(Build, std::min<i16>(Car_Speed.Current, get_SlowSpeed()), get_Ramp_Auto()));
+        chain.add(cmd_Speed(buffer, std::min<i16>(Car_Speed.Current, get_SlowSpeed()), get_Ramp_Auto()));
     });
     return 0;
 }
@@ -218,9 +218,9 @@ i32 manage_CarDecel_Anticipate(T_CmdEntry*) {
     if (Bound == 0 || !running_Pass().pCarSpeed) return 0;
     const i16 Length = carriage_anticipation_length(running_Pass().pCarSpeed->Value);
     if (Length == 0) return 0;
-    const i32 Build = CmdManage.READ_BuildIndex;
-    send_pCmd(Build, cmd_Position(Build, is_ToInitSide() ? Bound + Length : Bound - Length,
-                                  manage_CarDecel_Anticipate_Extended));
+    const i32 buffer = CmdManage.READ_BuildIndex;
+    send_pCmd(buffer, cmd_Position(buffer, is_ToInitSide() ? Bound + Length : Bound - Length,
+                                   manage_CarDecel_Anticipate_Extended));
     return 0;
 }
 
@@ -281,14 +281,14 @@ static i32 manage_CarMvt_Extended() {
     }
     if (!Extended) return 0;
 
-    const i32 Build = CmdManage.READ_BuildIndex;
+    const i32 buffer = CmdManage.READ_BuildIndex;
     T_Chain chain;
     if (chain.add(pDecel)) pDecel->pFn_AnsOK = pDecel->pFn_AnsErr = set_CarVel_Decel;
-    chain.add(cmd_Position(Build, is_ToInitSide() ? running_Pass().CarPos_R : running_Pass().CarPos_L,
+    chain.add(cmd_Position(buffer, is_ToInitSide() ? running_Pass().CarPos_R : running_Pass().CarPos_L,
                            is_ToInitSide() ? manage_CarDecel_InitSide : manage_CarDecel_OtherSide));
     if (McState.CarMvt == CAR_MVT_STOP && set_Off(START_GO_ON)) // it has waited for the next pass
-        chain.add(cmd_Speed(Build, Car_Speed.Vel_Man, CAR_MOT_RAMP_MAN));
-    send_pCmd(Build, chain.pFirst);
+        chain.add(cmd_Speed(buffer, Car_Speed.Vel_Man, CAR_MOT_RAMP_MAN));
+    send_pCmd(buffer, chain.pFirst);
     return 1;
 }
 
@@ -303,19 +303,19 @@ static void send_Cams_In() {
                                       CAM_7_CMD_S2_F, CAM_4_CMD_S2_B, CAM_3_CMD_S2_B, CAM_5_CMD_S2_B};
     static constexpr u16 Fitted[] = {CAM_9_CMD_S1_F, CAM_10_CMD_S1_F, CAM_9_CMD_S1_B, CAM_10_CMD_S1_B,
                                      CAM_9_CMD_S2_F, CAM_10_CMD_S2_F, CAM_9_CMD_S2_B, CAM_10_CMD_S2_B};
-    send_Now([](i32 Build, T_Chain& chain) {
+    send_Now([](i32 buffer, T_Chain& chain) {
         for (u16 ID_St : Outputs) {
             const i64 Cam =
                 std::find(SystCams.ID_St_Cmd, SystCams.ID_St_Cmd + SystCams.Nb, ID_St) - SystCams.ID_St_Cmd;
             if (Cam < SystCams.Nb && component_exists(SystCams.ID_St_Ctrl[Cam])) {
                 const u16 Input = SystCams.ID_St_Ctrl[Cam];
-                chain.add(cmd_Unwatch(Build, Input));
+                chain.add(cmd_Unwatch(buffer, Input));
                 SystCams.State[Cam] = NOT_KNOWN;
             }
-            chain.add(cmd_Out(Build, ID_St, 0));
+            chain.add(cmd_Out(buffer, ID_St, 0));
         }
         for (u16 ID_St : Fitted)
-            if (component_exists(ID_St)) chain.add(cmd_Out(Build, ID_St, 0));
+            if (component_exists(ID_St)) chain.add(cmd_Out(buffer, ID_St, 0));
     });
 }
 
@@ -327,7 +327,7 @@ static i32 manage_Alarm_Racking(T_CmdEntry* command) {
     const T_CmdEntry* table = running_Pass().CmdTable;
     const bool turns = command >= table && command < table + NB_CMD;
     if (turns && place != -32768)
-        send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Rack_Move(Build, ANSWER_WANTED, place)); });
+        send_Now([=](i32 buffer, T_Chain& chain) { chain.add(cmd_Rack_Move(buffer, ANSWER_WANTED, place)); });
     return 0;
 }
 
@@ -346,16 +346,16 @@ static void move_Racking() {
     const bool OnTheWay = std::abs(running_Pass().Racking.Value - to.Value) < Racking.StopOn_NbHalfNeedle &&
                           to.Overshoot == 0 && !is_Sinker_used(CmdManage.READ_NextIndex);
     const i16 Target = rack_MotPos(to, to.Value < 100 ? -to.Overshoot : to.Overshoot);
-    send_Now([&](i32 Build, T_Chain& chain) {
-        chain.add(cmd_Rack_Shock_Off(Build));
-        T_CmdEntry* pCmd = chain.add(cmd_Rack_Move(Build, OnTheWay ? u8{0} : ANSWER_WANTED, Target));
+    send_Now([&](i32 buffer, T_Chain& chain) {
+        chain.add(cmd_Rack_Shock_Off(buffer));
+        T_CmdEntry* pCmd = chain.add(cmd_Rack_Move(buffer, OnTheWay ? u8{0} : ANSWER_WANTED, Target));
         pCmd->pFn_AnsErr = manage_Alarm_Racking;
-        if (to.Overshoot != 0) after(pCmd, cmd_Rack_Move(Build, ANSWER_WANTED, to.MotPos));
+        if (to.Overshoot != 0) after(pCmd, cmd_Rack_Move(buffer, ANSWER_WANTED, to.MotPos));
     });
 }
 
 static void stop_AtReversal() {
-    send_Now([](i32 Build, T_Chain& chain) { chain_CarStop(Build, chain, get_Ramp_Mode()); });
+    send_Now([](i32 buffer, T_Chain& chain) { chain_CarStop(buffer, chain, get_Ramp_Mode()); });
     stop_Air();
     manage_Clean_Off(nullptr);
     IntarsiaBlow.State[0] = 0;
@@ -407,19 +407,19 @@ static i32 set_CarInitialized(T_CmdEntry*) {
 }
 
 // The commands to send when the carriage reaches CAR_INIT: the carriage, the take-downs and the air stop.
-static T_CmdEntry* build_InitStop(i32 Build) {
+static T_CmdEntry* build_InitStop(i32 buffer) {
     T_Chain chain;
     T_CmdEntry* pStop =
-        chain.add(cmd_StopMot(Build, boards_of(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, get_Ramp_Auto()));
+        chain.add(cmd_StopMot(buffer, boards_of(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, get_Ramp_Auto()));
     pStop->pFn_AnsOK = set_CarInitialized;
     // Otherwise the event would come at the end of the next piece, too.
-    chain.add(cmd_DisableEvent(Build, boards_of(CAR_INIT), 0, CAR_INIT, POS_NOW));
+    chain.add(cmd_DisableEvent(buffer, boards_of(CAR_INIT), 0, CAR_INIT, POS_NOW));
     if (TkDw_Low.With) {
-        chain.add(cmd_TkDw_Low_Torque(Build, 0));
-        chain.add(cmd_Unwatch(Build, TKDW_LOW_SEC));
+        chain.add(cmd_TkDw_Low_Torque(buffer, 0));
+        chain.add(cmd_Unwatch(buffer, TKDW_LOW_SEC));
     }
-    if (TkDw_Up.Closed) chain.add(cmd_TkDw_Up_Speed(Build, 0, 0));
-    chain_Air(Build, chain, 0);
+    if (TkDw_Up.Closed) chain.add(cmd_TkDw_Up_Speed(buffer, 0, 0));
+    chain_Air(buffer, chain, 0);
     return chain.pFirst;
 }
 
@@ -429,11 +429,11 @@ i32 manage_CarDecel_InitSide(T_CmdEntry* pCmd) {
     if (McState.CarMvt == CAR_MVT_TO_INIT) return 0;
 
     CmdLock lock;
-    const i32 Build = CmdManage.READ_BuildIndex;
+    const i32 buffer = CmdManage.READ_BuildIndex;
     T_Chain chain;
     T_CmdEntry* pEvent = nullptr;
-    chain.add(cmd_setEvent_In(Build, boards_of(CAR_INIT), ANSWER_WANTED, CAR_INIT, POS_NOW, 1, &pEvent));
-    pEvent->pCmd_AnsOK = pEvent->pCmd_AnsErr = build_InitStop(Build);
+    chain.add(cmd_setEvent_In(buffer, boards_of(CAR_INIT), ANSWER_WANTED, CAR_INIT, POS_NOW, 1, &pEvent));
+    pEvent->pCmd_AnsOK = pEvent->pCmd_AnsErr = build_InitStop(buffer);
     pEvent->pFn_AnsOK = pEvent->pFn_AnsErr = [](T_CmdEntry*) {
         Car_Speed.Current = 0; // no later event may send it a new speed
         return 0;
@@ -441,10 +441,10 @@ i32 manage_CarDecel_InitSide(T_CmdEntry* pCmd) {
     if (TkDw_Up.Closed) TkDw_Up.Speed_State = 0;
     if (McState.CarMode == CAR_MODE_AUTO && is_Car_Moving() && !running_Pass().Decel_Set) {
         running_Pass().Decel_Set = 1;
-        chain.add(cmd_Position(Build, Car_Speed.CarDecel_Cnt_R, set_CarVel_Decel));
+        chain.add(cmd_Position(buffer, Car_Speed.CarDecel_Cnt_R, set_CarVel_Decel));
     }
-    send_pCmd(Build, chain.pFirst);
-    free_MsgIndex_Dynamic_READ(Build);
+    send_pCmd(buffer, chain.pFirst);
+    free_MsgIndex_Dynamic_READ(buffer);
     go_Park();
     return 0;
 }

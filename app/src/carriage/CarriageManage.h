@@ -34,5 +34,5 @@ i16 carriage_anticipation_length(i16 Speed); // counts before the end at which i
 
 // Command: drives the carriage motor, and notes the speed in Car_Speed.Current. Ask for an answer (Function) when the
 // carriage starts with a piece: if the drive refuses, the take-down must stop pulling.
-T_CmdEntry* cmd_Car_Speed(i32 StructIndex, u8 DirIndexMask, i16 Speed, u8 Ramp, u8 Function = 0);
-T_CmdEntry* cmd_Car_Shock(i32 StructIndex, u8 On); // shock detection
+T_CmdEntry* cmd_Car_Speed(i32 buffer, u8 DirIndexMask, i16 Speed, u8 Ramp, u8 Function = 0);
+T_CmdEntry* cmd_Car_Shock(i32 buffer, u8 On); // shock detection

@@ -33,15 +33,15 @@ static Atomic<u8> Seeks_Sensor;
 static i32 manage_Reposition_Man_Button(u64, u16, u16 Value, T_MsgRecord*) {
     if (!Value) {
         stop_Now();
-        send_Now([](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, MAN_BUTTON, 1, 0x80)); });
+        send_Now([](i32 buffer, T_Chain& chain) { chain.add(cmd_Watch(buffer, MAN_BUTTON, 1, 0x80)); });
         return 0;
     }
     repeat_Refused();
-    send_Now([](i32 Build, T_Chain& chain) {
-        chain.add(cmd_Watch(Build, MAN_BUTTON, 0, 0));
+    send_Now([](i32 buffer, T_Chain& chain) {
+        chain.add(cmd_Watch(buffer, MAN_BUTTON, 0, 0));
         if (Seeks_Sensor && set_Off(START_TO_SENSOR, CAR_MODE_MANUAL))
             chain.add(
-                cmd_Car_Speed(Build, CmdStruct[Build].DirIndexMask, Car_Speed.Vel_Man, CAR_MOT_RAMP_INIT));
+                cmd_Car_Speed(buffer, CmdStruct[buffer].DirIndexMask, Car_Speed.Vel_Man, CAR_MOT_RAMP_INIT));
     });
     return 0;
 }
@@ -57,15 +57,15 @@ static i32 manage_Reposition_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* 
     if (Value == get_FaultLevel(ID_St)) {
         Component[MAN_BUTTON].Callback = nullptr;
         manage_Disp_Alarm_Ins_Msg(pMsg);
-        send_Now([=](i32 Build, T_Chain& chain) {
-            chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0x80, ANSWER_WANTED, POS_REVERSAL));
+        send_Now([=](i32 buffer, T_Chain& chain) {
+            chain.add(cmd_Watch(buffer, ID_St, Value ^ 1, 0x80, ANSWER_WANTED, POS_REVERSAL));
         });
         return 0;
     }
     if (manage_Disp_Alarm_Rm_Msg(pMsg) != 0) return 0;
-    send_Now([](i32 Build, T_Chain& chain) {
-        cmd_InsSecurity_Service(Build, chain, manage_Reposition_SecurityIn, true);
-        chain.add(cmd_Watch(Build, MAN_BUTTON, 0, 0x80));
+    send_Now([](i32 buffer, T_Chain& chain) {
+        cmd_InsSecurity_Service(buffer, chain, manage_Reposition_SecurityIn, true);
+        chain.add(cmd_Watch(buffer, MAN_BUTTON, 0, 0x80));
         Component[MAN_BUTTON].Callback = manage_Reposition_Man_Button;
     });
     return 0;

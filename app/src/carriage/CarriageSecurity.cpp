@@ -91,12 +91,12 @@ static bool is_Ignored(u16 ID_St) { // a cover whose check is switched off
            (ID_St == OPTICAL_UP_YARN_SEC && !McState.Sec_UpCover);
 }
 
-void cmd_InsSecurity_Service(i32 StructIndex, T_Chain& chain, T_ComponentHandler pFn, bool by_Hand) {
+void cmd_InsSecurity_Service(i32 buffer, T_Chain& chain, T_ComponentHandler pFn, bool by_Hand) {
     const auto watch = [&](const T_Input& input) {
         const bool Stops = input.When >= (by_Hand ? ALWAYS : IN_SERVICE) && !is_Ignored(input.ID_St);
         if (!Stops || !component_exists(input.ID_St)) return;
-        chain.add(cmd_Watch(StructIndex, input.ID_St, input.Level, 0, ANSWER_WANTED,
-                            by_Hand ? POS_REVERSAL : POS_NOW));
+        chain.add(
+            cmd_Watch(buffer, input.ID_St, input.Level, 0, ANSWER_WANTED, by_Hand ? POS_REVERSAL : POS_NOW));
         Component[input.ID_St].Callback = pFn;
     };
     for (const u16 ID_St : Power_Chain) watch(input_Of(ID_St)); // the safety chain comes first
@@ -110,14 +110,14 @@ static void install_Handlers() {
     Component[YARN_KNOT_H1].Callback = manage_stop_and_restart_ext;
 }
 
-void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain) {
-    chain.add(cmd_ResetErr_Internal(StructIndex, Broadcast[CAN_A].Mask, 0));
+void cmd_InsSecurity_Run(i32 buffer, T_Chain& chain) {
+    chain.add(cmd_ResetErr_Internal(buffer, Broadcast[CAN_A].Mask, 0));
     // In the first pass of a run the watches begin with the pass. Later they begin at once: between two pieces the
     // buffer is emptied before the reversal.
-    const u16 Pos = StructIndex == CmdManage.READ_BuildIndex ? POS_NOW : POS_REVERSAL;
+    const u16 Pos = buffer == CmdManage.READ_BuildIndex ? POS_NOW : POS_REVERSAL;
     for (const auto& watch : Safety_Inputs)
         if (component_exists(watch.ID_St) && (!watch.Watched || watch.Watched()))
-            chain.add(cmd_Watch(StructIndex, watch.ID_St, watch.Level, watch.Option, ANSWER_WANTED, Pos));
+            chain.add(cmd_Watch(buffer, watch.ID_St, watch.Level, watch.Option, ANSWER_WANTED, Pos));
     init_Slaves_IntErr_pFn();
     install_Handlers();
 }
@@ -126,7 +126,7 @@ bool are_Inputs_Watched() { return Service_Moving || Component[STOP_EM].Callback
 
 // ---- Stops
 
-void chain_Air(i32 Build, T_Chain& chain, u8 State) {
+void chain_Air(i32 buffer, T_Chain& chain, u8 State) {
     if (Comb.Blow_On) my_assert(component_exists(COMB_BLOW));
     const struct {
         bool On;
@@ -137,14 +137,14 @@ void chain_Air(i32 Build, T_Chain& chain, u8 State) {
                    {Clean_is_On() != 0, CLEAN},
                    {Comb.Blow_On != 0, COMB_BLOW}};
     for (const auto& output : Outputs)
-        if (output.On) chain.add(cmd_Out(Build, output.ID_St, State));
+        if (output.On) chain.add(cmd_Out(buffer, output.ID_St, State));
 }
 
 i32 stop_Air() {
-    send_Now([](i32 Build, T_Chain& chain) {
-        chain_Air(Build, chain, 0);
+    send_Now([](i32 buffer, T_Chain& chain) {
+        chain_Air(buffer, chain, 0);
         for (u16 ID_St : {GREASING_FRONT, GREASING_BACK})
-            if (component_exists(ID_St)) chain.add(cmd_Out(Build, ID_St, 0));
+            if (component_exists(ID_St)) chain.add(cmd_Out(buffer, ID_St, 0));
     });
     return 0;
 }
@@ -206,26 +206,26 @@ void resume_Motors() {
 }
 
 // Adds the commands that stop the devices concerned by a tripped input.
-static void chain_Devices(i32 Build, T_Chain& chain, u16 ID_St) {
+static void chain_Devices(i32 buffer, T_Chain& chain, u16 ID_St) {
     const auto watch_Supply = [&](T_ComponentHandler pFn) {
         Component[ALIM_WARN].Callback = pFn;
-        chain.add(cmd_Watch(Build, ALIM_WARN, 1, 0, 0, POS_REVERSAL));
+        chain.add(cmd_Watch(buffer, ALIM_WARN, 1, 0, 0, POS_REVERSAL));
     };
     if (get_Battery_With() && ID_St != ALIM_FAULT && ID_St != ALIM_WARN && ID_St != POWER_CTRL &&
         !ALIM_WARN_Ctrl && ALIM_FAULT_Ctrl)
         watch_Supply(get_RunBattery_Activated() ? manage_MachineOff_SecurityIn : manage_Run_SecurityIn);
     if (ID_St == ALIM_FAULT) {
-        chain.add(cmd_Out(Build, POWER_VAL, 0));
+        chain.add(cmd_Out(buffer, POWER_VAL, 0));
         if (get_Battery_With()) watch_Supply(manage_MachineOff_SecurityIn);
         ALIM_WARN_Ctrl = 1;
     }
     const bool Up = ErrState.Motors_Stand || is_TkDw_Up_Sec(ID_St);
     const bool Held = Buttons.TkDw_Close || Buttons.TkDw_Open;
     if (ErrState.Motors_Stand || (Up && !Held)) {
-        chain.add(cmd_TkDw_Up_Speed(Build, 0, 0));
+        chain.add(cmd_TkDw_Up_Speed(buffer, 0, 0));
         cancel_Tir();
     }
-    if ((Up || ID_St == TKDW_LOW_SEC) && TkDw_Low.With) chain.add(cmd_TkDw_Low_Torque(Build, 0));
+    if ((Up || ID_St == TKDW_LOW_SEC) && TkDw_Low.With) chain.add(cmd_TkDw_Low_Torque(buffer, 0));
 }
 
 static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
@@ -243,16 +243,16 @@ static void manage_Fault(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
     }
     if (cuts_Power(ID_St) || ID_St == ALIM_FAULT) halt_Motors();
     manage_Disp_Alarm_Ins_Msg(pMsg);
-    send_Now([=](i32 Build, T_Chain& chain) {
-        chain.add(cmd_Out(Build, STATE_LMP, 3));
-        chain_Devices(Build, chain, ID_St);
-        if (input_Of(ID_St).Next == ARMED_AGAIN) chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0x80));
+    send_Now([=](i32 buffer, T_Chain& chain) {
+        chain.add(cmd_Out(buffer, STATE_LMP, 3));
+        chain_Devices(buffer, chain, ID_St);
+        if (input_Of(ID_St).Next == ARMED_AGAIN) chain.add(cmd_Watch(buffer, ID_St, Value ^ 1, 0x80));
     });
 }
 
 static void manage_Normal(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
     if (input_Of(ID_St).Next == NO_STOP && !is_Alarm_Raised(ID_St)) { // a cam or sinker moves as it should
-        send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0)); });
+        send_Now([=](i32 buffer, T_Chain& chain) { chain.add(cmd_Watch(buffer, ID_St, Value ^ 1, 0)); });
         return;
     }
     if (ErrState.Motors_Stand) rest_Comb(); // the handler of a late answer may have driven the comb meanwhile
@@ -261,14 +261,14 @@ static void manage_Normal(u16 ID_St, u16 Value, const T_MsgRecord* pMsg) {
     if (manage_Disp_Alarm_Rm_Msg(pMsg) != 0) {
         // Another alarm is shown, and its acknowledgement may not watch this input again.
         if (input_Of(ID_St).Next == ARMED_AGAIN)
-            send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0)); });
+            send_Now([=](i32 buffer, T_Chain& chain) { chain.add(cmd_Watch(buffer, ID_St, Value ^ 1, 0)); });
         return;
     }
-    send_Now([](i32 Build, T_Chain& chain) {
-        chain.add(cmd_ResetErr_Internal(Build, Broadcast[CAN_A].Mask, 0));
-        cmd_InsSecurity_Run(Build, chain);
-        cmd_InsSecurity_Run_SystCams(Build, chain);
-        cmd_InsSecurity_Run_Sinker(Build, chain);
+    send_Now([](i32 buffer, T_Chain& chain) {
+        chain.add(cmd_ResetErr_Internal(buffer, Broadcast[CAN_A].Mask, 0));
+        cmd_InsSecurity_Run(buffer, chain);
+        cmd_InsSecurity_Run_SystCams(buffer, chain);
+        cmd_InsSecurity_Run_Sinker(buffer, chain);
     });
     watch_ManAuto();
 }
@@ -280,7 +280,7 @@ i32 manage_Run_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* pMsg) {
     if (Ignored && (McState.SecIn_State & Bit)) { // the check was switched off while the cover was open
         manage_Normal(ID_St, Value, pMsg);
     } else if (Ignored || Opened) {
-        send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0x80)); });
+        send_Now([=](i32 buffer, T_Chain& chain) { chain.add(cmd_Watch(buffer, ID_St, Value ^ 1, 0x80)); });
         if (Ignored) return 0;
         McState.Sec_Clear = 0;
         McState.SecIn_State.fetch_or(Bit);
@@ -307,8 +307,8 @@ void end_Alarms() {
         if (get_In_Static(input.ID_St) != input.Level) continue;
         lasting.push_back(input.ID_St);
         Component[input.ID_St].Callback = manage_Return;
-        exchange_Static(WAIT_OUTPUT, [&](i32 Build) {
-            return cmd_Watch(Build, input.ID_St, !input.Level, 0, ANSWER_WANTED);
+        exchange_Static(WAIT_OUTPUT, [&](i32 buffer) {
+            return cmd_Watch(buffer, input.ID_St, !input.Level, 0, ANSWER_WANTED);
         });
     }
     keep_Alarms(lasting);

@@ -7,9 +7,9 @@
 
 // Adds the commands that watch the inputs of a run. They are independent of each other's answers, so that one lost
 // answer leaves no other input unwatched.
-void cmd_InsSecurity_Run(i32 StructIndex, T_Chain& chain);
+void cmd_InsSecurity_Run(i32 buffer, T_Chain& chain);
 // The same for a service movement or, by_Hand, a repositioning (CarriageRepos.h). pFn: its handler of these inputs.
-void cmd_InsSecurity_Service(i32 StructIndex, T_Chain& chain, T_ComponentHandler pFn, bool by_Hand = false);
+void cmd_InsSecurity_Service(i32 buffer, T_Chain& chain, T_ComponentHandler pFn, bool by_Hand = false);
 u8 get_FaultLevel(u16 ID_St); // the level of a tripped input
 
 // Whether the boards watch the inputs of a run or a service movement. When it ends, nothing may make them watch inputs
@@ -28,4 +28,4 @@ void resume_Motors();
 // on to the init side and parks.
 void abort_Work();
 
-void chain_Air(i32 Build, T_Chain& chain, u8 State); // switches the air outputs that the records have as on
+void chain_Air(i32 buffer, T_Chain& chain, u8 State); // switches the air outputs that the records have as on

@@ -20,10 +20,10 @@
 // ---- Starting
 
 bool obeys_Buttons() {
-    const i32 Mvt = McState.CarMvt, Build = CmdManage.READ_BuildIndex;
+    const i32 Mvt = McState.CarMvt, build = CmdManage.READ_BuildIndex;
     // Parked, it waits for a pass that leads away from there. While devices are initialised there is none.
     const bool Into_Stop =
-        Mvt == CAR_MVT_INITIALIZED && (Build < 0 || is_Exchange() || CmdStruct[Build].DirIndexMask);
+        Mvt == CAR_MVT_INITIALIZED && (build < 0 || is_Exchange() || CmdStruct[build].DirIndexMask);
     return carriage_Stands() && Mvt != CAR_MVT_STOPPING && !Into_Stop && ErrState.Power_On &&
            !ErrState.Displayed && !ErrState.Displayed_Esc && !McState.Break_Reached;
 }
@@ -76,11 +76,11 @@ bool is_CarStop(const T_MsgRecord& msg) {
     return msg.MT == MT_GENERIC_OUT && msg.FunctionNb() == STOP_MOTOR && msg.Word(2) == CAR_MOT;
 }
 
-void chain_CarStop(i32 Build, T_Chain& chain, u8 Ramp) {
+void chain_CarStop(i32 buffer, T_Chain& chain, u8 Ramp) {
     if (!is_Car_Moving()) return;
-    chain.add(cmd_Car_Shock(Build, 0));
+    chain.add(cmd_Car_Shock(buffer, 0));
     T_CmdEntry* pStop =
-        chain.add(cmd_StopMot(Build, boards_of(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, Ramp));
+        chain.add(cmd_StopMot(buffer, boards_of(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, Ramp));
     pStop->pFn_AnsOK = set_CarStopped;
     McState.CarMvt = CAR_MVT_STOPPING;
 }
@@ -119,12 +119,12 @@ void stop_Now(T_StopHow how, i32 state_Lamp) {
         forget_Buttons();
         const bool Stops = is_Machine_Running() && McState.CarMode != CAR_MODE_STOP; // not for a second stop
         if (Stops) cancel_DelayedAction_D29();
-        send_Now([&](i32 Build, T_Chain& chain) {
+        send_Now([&](i32 buffer, T_Chain& chain) {
             if (how != IF_MANUAL || McState.CarMode == CAR_MODE_MANUAL)
-                chain_CarStop(Build, chain, how == HARD ? u8{CAR_MOT_RAMP_ERR} : get_Ramp_Stop());
-            chain.add(cmd_Out(Build, AUTO_LMP, 0, ANSWER_WANTED));
-            if (state_Lamp != KEEP_LAMP) chain.add(cmd_Out(Build, STATE_LMP, static_cast<u8>(state_Lamp)));
-            if (Stops) chain_PullStop(Build, chain);
+                chain_CarStop(buffer, chain, how == HARD ? u8{CAR_MOT_RAMP_ERR} : get_Ramp_Stop());
+            chain.add(cmd_Out(buffer, AUTO_LMP, 0, ANSWER_WANTED));
+            if (state_Lamp != KEEP_LAMP) chain.add(cmd_Out(buffer, STATE_LMP, static_cast<u8>(state_Lamp)));
+            if (Stops) chain_PullStop(buffer, chain);
         });
         McState.CarMode = CAR_MODE_STOP;
         if (!Stops) return;

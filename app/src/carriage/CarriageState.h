@@ -75,6 +75,6 @@ inline void assume_CarMoving() { McState.CarMvt = CAR_MVT_MOVING; }
 
 // Adds the stop of the motor to a chain that is sent at once; the mode stays. Does nothing unless the carriage is
 // moving. The caller holds the command lock.
-void chain_CarStop(i32 Build, T_Chain& chain, u8 Ramp);
+void chain_CarStop(i32 buffer, T_Chain& chain, u8 Ramp);
 bool is_CarStop(const T_MsgRecord& msg); // the stop command of the carriage, or its answer
 i32 set_CarStopped(T_CmdEntry*);         // handler of that answer; null: the wait for it was given up

@@ -76,32 +76,32 @@ static bool wait_BreakPoint() {
     return true;
 }
 
-static T_CmdEntry* cmd_TakeDown(const T_CmdStruct& buffer, i32 Build) {
+static T_CmdEntry* cmd_TakeDown(const T_CmdStruct& pass, i32 buffer) {
     if (Comb.With && !TkDw_Up.Closed) return nullptr;
-    if (buffer.TkDw_Open) {
+    if (pass.TkDw_Open) {
         if (TkDw_Up.Speed_State == -1) return nullptr;
-        T_CmdEntry* pCmd = cmd_TkDw_Up_Speed(Build, 0, 0, ANSWER_WANTED);
-        after(pCmd, cmd_Move(Build, TKDW_UP_MOT, static_cast<i16>(-TkDw_Up.Open_Pos_Eff), 100,
+        T_CmdEntry* pCmd = cmd_TkDw_Up_Speed(buffer, 0, 0, ANSWER_WANTED);
+        after(pCmd, cmd_Move(buffer, TKDW_UP_MOT, static_cast<i16>(-TkDw_Up.Open_Pos_Eff), 100,
                              TKDW_UP_MOT_RAMP, 1, 0));
         TkDw_Up.Speed_State = -1;
         return pCmd;
     }
-    if (McState.CarMode == CAR_MODE_STOP || !buffer.pTkDw_Up) return nullptr;
-    const i16 Value = buffer.pTkDw_Up->Value;
+    if (McState.CarMode == CAR_MODE_STOP || !pass.pTkDw_Up) return nullptr;
+    const i16 Value = pass.pTkDw_Up->Value;
     TkDw_Up.Speed_State = update_TkDw_Up_State(Value);
-    return cmd_TkDw_Up_Speed(Build, 0, get_TkDw_Up_Speed(Value));
+    return cmd_TkDw_Up_Speed(buffer, 0, get_TkDw_Up_Speed(Value));
 }
 
-static T_CmdEntry* cmd_CombTorque(T_CmdStruct& buffer, i32 Build) {
-    if (!Comb.With || Comb.State == 0 || Comb.State == 5 || !buffer.Comb_With) return nullptr;
-    if (Comb_Pos_2.Active) buffer.pComb = &Comb_Pos_2.Torque;
-    return cmd_Comb_Torque(Build, get_Comb_Torque(buffer, *buffer.pComb));
+static T_CmdEntry* cmd_CombTorque(T_CmdStruct& pass, i32 buffer) {
+    if (!Comb.With || Comb.State == 0 || Comb.State == 5 || !pass.Comb_With) return nullptr;
+    if (Comb_Pos_2.Active) pass.pComb = &Comb_Pos_2.Torque;
+    return cmd_Comb_Torque(buffer, get_Comb_Torque(pass, *pass.pComb));
 }
 
-static void count_CombLoops(const T_CmdStruct& buffer) {
-    if (!Comb.With || Comb.State != 3 || !buffer.Comb_With) return;
+static void count_CombLoops(const T_CmdStruct& pass) {
+    if (!Comb.With || Comb.State != 3 || !pass.Comb_With) return;
     for (i32 s = System.Nb - 1; s >= 0; --s)
-        if (buffer.S[s].YG_Nb > 0) --Comb.Loop_Nb;
+        if (pass.S[s].YG_Nb > 0) --Comb.Loop_Nb;
 }
 
 static void end_Turn() {
@@ -126,7 +126,7 @@ static void begin_Pass() {
     T_CmdStruct& buffer = CmdStruct[s];
     CmdManage.READ_CurrentIndex = s;
     Idle_Reading = 0;
-    CmdManage.READ_NextIndex = -2;
+    CmdManage.READ_NextIndex = NEXT_TAKEN;
     McState.DirMask = buffer.DirIndexMask;
     Pass_Begun = 0;
     count_Rows_ToKnot(buffer);
@@ -295,8 +295,8 @@ void manage_HandOver() {
 }
 
 i32 send_NextCmdStruct(T_CmdEntry*) {
-    if (CmdManage.READ_NextIndex == -2)
-        CmdManage.READ_NextIndex = -1;
+    if (CmdManage.READ_NextIndex == NEXT_TAKEN)
+        CmdManage.READ_NextIndex = NEXT_OPEN;
     else // the event came twice, or before the pass had begun
         LOG_ERROR("Evenement inattendu : READ_NextIndex = %i", +CmdManage.READ_NextIndex);
     return 0;

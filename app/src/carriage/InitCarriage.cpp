@@ -29,8 +29,8 @@ static i32 read_Guide(i32 guide, i16* pPosition) {
     const u16 motor = YG[guide].Mot.ID_St;
     return show_Status(get_Mot_Position_Static(motor, pPosition), motor);
 }
-static T_CmdEntry* cmd_Guide(i32 Buffer, i32 guide, i32 target) {
-    return cmd_Move(Buffer, YG[guide].Mot.ID_St, static_cast<i16>(target), YG_All.Mot.Speed_1, YG_MOT_RAMP);
+static T_CmdEntry* cmd_Guide(i32 buffer, i32 guide, i32 target) {
+    return cmd_Move(buffer, YG[guide].Mot.ID_St, static_cast<i16>(target), YG_All.Mot.Speed_1, YG_MOT_RAMP);
 }
 
 // A weaving guide between the centre of a system and its needle selection must be moved aside, to pTarget. False: the
@@ -70,12 +70,12 @@ static i32 find_Guides(i16 carriage, std::vector<T_GuideMove>* moves) {
     return 0;
 }
 
-static void chain_Guide(i32 Buffer, T_Chain& chain, const T_GuideMove& move) {
+static void chain_Guide(i32 buffer, T_Chain& chain, const T_GuideMove& move) {
     const i32 partner = YG[move.Guide].Linked;
     const T_YG& guide = YG[move.Guide];
-    chain.add(cmd_Guide(Buffer, move.Guide, move.Target));
-    after(chain.add(cmd_Guide(Buffer, partner, move.Target + weaving_Counts(guide, WEAVING_ALONG))),
-          cmd_Guide(Buffer, partner, move.Target + weaving_Counts(guide, WEAVING_KNITS)));
+    chain.add(cmd_Guide(buffer, move.Guide, move.Target));
+    after(chain.add(cmd_Guide(buffer, partner, move.Target + weaving_Counts(guide, WEAVING_ALONG))),
+          cmd_Guide(buffer, partner, move.Target + weaving_Counts(guide, WEAVING_KNITS)));
 }
 
 i32 ctrl_Init_Carriage() {
@@ -104,10 +104,10 @@ i32 ctrl_Init_Carriage() {
     const i32 turn = std::min<i32>(position + System.Align[1] - System.Align[0], Cnt.Pos_Sel_End);
     const T_ServiceEnd end =
         run_ServiceMove({Car_Speed.Vel_Init, left ? delayed_Service_CarMvt : delayed_Home_CarMvt,
-                         [&](i32 Buffer, T_Chain& chain) {
-                             for (const T_GuideMove& guide : guides) chain_Guide(Buffer, chain, guide);
+                         [&](i32 buffer, T_Chain& chain) {
+                             for (const T_GuideMove& guide : guides) chain_Guide(buffer, chain, guide);
                              chain.add(disable_LoadUp());
-                             if (left) chain.add(cmd_Position(Buffer, turn, begin_Home));
+                             if (left) chain.add(cmd_Position(buffer, turn, begin_Home));
                          }});
     clear_Menu();
     if (end.Completed) {

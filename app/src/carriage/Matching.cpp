@@ -33,7 +33,7 @@ static i32 choose_Buffer(const T_MsgRecord& rx, const MSG_CAN* pMsgCan) {
                        "MsgDirIndexMask == CmdStruct[StructIndex].DirIndexMask");
         return Next;
     }
-    if (Next == -2) {
+    if (Next == NEXT_TAKEN) {
         LOG_ERROR("Buffer perdu après la rotation\n");
         log_Received(rx);
         return -1;
@@ -103,20 +103,20 @@ i32 match_Answer(T_MsgRef MsgLocation, const MSG_CAN* pMsgCan) {
         return 0;
     }
 
-    ExchangeLock lock_Exchange; // keeps the buffer until the handler has run
-    const i32 StructIndex = choose_Buffer(rx, pMsgCan);
-    if (StructIndex < 0) {
+    ExchangeLock lock_Exchange; // keeps the pass until the handler has run
+    const i32 buffer = choose_Buffer(rx, pMsgCan);
+    if (buffer < 0) {
         free_MsgIndex_READ(&MsgLocation);
         return 1;
     }
-    T_CmdStruct& buffer = CmdStruct[StructIndex];
-    T_CmdEntry* pCmd_RX = index_of(rx) < NB_CMD ? &buffer.CmdTable[index_of(rx)] : nullptr;
+    T_CmdStruct& pass = CmdStruct[buffer];
+    T_CmdEntry* pCmd_RX = index_of(rx) < NB_CMD ? &pass.CmdTable[index_of(rx)] : nullptr;
     bool Fits;
     {
         CmdLock lock;
         const T_MsgRecord* pCommand = pCmd_RX ? msg_of(pCmd_RX->Msg_Cmd) : nullptr;
         if (rx.MT == MT_GENERIC_EVENT &&
-            (index_of(rx) >= buffer.NbCmd_Used || (pCommand && pCommand->MT != MT_GENERIC_EVENT))) {
+            (index_of(rx) >= pass.NbCmd_Used || (pCommand && pCommand->MT != MT_GENERIC_EVENT))) {
             // An event of an earlier pass. Its entry is free, or holds another command.
             LOG_ERROR("Evenement sans commande : Slave=%08llX", static_cast<unsigned long long>(rx.Slaves));
             log_Received(rx);
@@ -132,7 +132,7 @@ i32 match_Answer(T_MsgRef MsgLocation, const MSG_CAN* pMsgCan) {
         free_MsgIndex_READ(&MsgLocation);
         return 0;
     }
-    take_Answer(StructIndex, *pCmd_RX, MsgLocation);
+    take_Answer(buffer, *pCmd_RX, MsgLocation);
     pCmd_Matched = nullptr;
     if (is_Exchange()) end_Exchange_AfterOthers();
     return 0;

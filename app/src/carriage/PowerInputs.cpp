@@ -140,7 +140,7 @@ static void remove_Handlers(u64 Slaves) {
 i32 send_DisabledError_All(u64 Slaves) {
     remove_Handlers(Slaves);
     i32 Status = exchange_Static(
-        WAIT_OUTPUT, [&](i32 Buffer) { return cmd_DisableErr_All(Buffer, Slaves, ANSWER_WANTED); });
+        WAIT_OUTPUT, [&](i32 buffer) { return cmd_DisableErr_All(buffer, Slaves, ANSWER_WANTED); });
     Watches_Kept = Status != 0;
     Status = missing_Only(Status);
     for (i32 i = 0; i < SystCams.Nb; ++i) SystCams.State[i] = NOT_KNOWN;
@@ -159,8 +159,8 @@ i32 send_DisabledError_All(u64 Slaves) {
     for (const auto& Watch : Watches) {
         if (!Watch.With || !component_exists(Watch.ID_St)) continue;
         Component[Watch.ID_St].Callback = Watch.Handler;
-        const i32 Armed = missing_Only(exchange_Static(WAIT_OUTPUT, [&](i32 Buffer) {
-            return cmd_Watch(Buffer, Watch.ID_St, Watch.Level, 0, ANSWER_WANTED);
+        const i32 Armed = missing_Only(exchange_Static(WAIT_OUTPUT, [&](i32 buffer) {
+            return cmd_Watch(buffer, Watch.ID_St, Watch.Level, 0, ANSWER_WANTED);
         }));
         if (Status == 0) Status = Armed;
     }

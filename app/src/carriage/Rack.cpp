@@ -58,12 +58,12 @@ i16 rack_MotPos(const T_CmdRacking& racking, i32 more) {
     return static_cast<i16>(Racking.Offset + std::clamp(steps, -max_Steps(), max_Steps()));
 }
 
-T_CmdEntry* cmd_Rack_Shock_Off(i32 StructIndex) {
+T_CmdEntry* cmd_Rack_Shock_Off(i32 buffer) {
     const u64 Boards = boards_of(Racking.Front ? CAR_BOARD_ENC_F : CAR_BOARD_ENC_B);
-    return cmd_Enable_Shock(StructIndex, Boards, 0, POS_NOW, 0);
+    return cmd_Enable_Shock(buffer, Boards, 0, POS_NOW, 0);
 }
-T_CmdEntry* cmd_Rack_Move(i32 StructIndex, u8 Function, i16 Target) {
-    return cmd_Move(StructIndex, RACK_MOT, Target, static_cast<u16>(Racking.Vel), RACK_MOT_RAMP, 0, Function);
+T_CmdEntry* cmd_Rack_Move(i32 buffer, u8 Function, i16 Target) {
+    return cmd_Move(buffer, RACK_MOT, Target, static_cast<u16>(Racking.Vel), RACK_MOT_RAMP, 0, Function);
 }
 
 // ---- Settings

@@ -15,8 +15,8 @@ bool check_Racking(i32 value, const std::string& name = "");
 i16 rack_MotPos(i32 value);
 // Motor position for a pass, with its correction and `more` steps, limited to the travel of the bed.
 i16 rack_MotPos(const T_CmdRacking& racking, i32 more = 0);
-T_CmdEntry* cmd_Rack_Shock_Off(i32 StructIndex); // switches off the shock sensor of the bed that is racked
-T_CmdEntry* cmd_Rack_Move(i32 StructIndex, u8 Function, i16 Target);
+T_CmdEntry* cmd_Rack_Shock_Off(i32 buffer); // switches off the shock sensor of the bed that is racked
+T_CmdEntry* cmd_Rack_Move(i32 buffer, u8 Function, i16 Target);
 
 // References the motor and moves it to racking 100; after a battery run restores its saved position instead.
 // 0, -491 no answer, -128 motor error; shows the alarm itself. `value`: what the motor reported, or null.

@@ -55,8 +55,8 @@ static void manage_Error(T_MsgRecord* pMsg) {
     const u16 Error = pMsg->Word(2);
     ExchangeLock lock_Exchange; // no exchange may end and free the buffer that a handler builds commands into
     if (pMsg->Function == ERR_INTERNAL_FN && Error == INT_ERR_RESTARTED) {
-        send_Now([](i32 Build, T_Chain& chain) {
-            chain.add(cmd_ResetErr_Internal(Build, Broadcast[CAN_A].Mask, 0));
+        send_Now([](i32 buffer, T_Chain& chain) {
+            chain.add(cmd_ResetErr_Internal(buffer, Broadcast[CAN_A].Mask, 0));
         });
         return;
     }

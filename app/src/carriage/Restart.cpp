@@ -61,7 +61,7 @@ i32 manage_stop_and_restart_ext(u64, u16 id, u16 value, T_MsgRecord*) {
         }
         disp_Header();
     }
-    send_Now([=](i32 build, T_Chain& chain) { chain.add(cmd_Watch(build, id, value ^ 1, 0x80)); });
+    send_Now([=](i32 buffer, T_Chain& chain) { chain.add(cmd_Watch(buffer, id, value ^ 1, 0x80)); });
     return 0;
 }
 

@@ -46,7 +46,7 @@ static i32 get_SelCnt(T_CmdEntry* pCmd) {
     return 0;
 }
 
-static void chain_Pass(i32 Buffer, T_Chain& chain);
+static void chain_Pass(i32 buffer, T_Chain& chain);
 
 // Position event at the end of a pass. Builds the next pass, unless it is ready: run_ServiceMove has built the first
 // two.
@@ -55,23 +55,23 @@ static i32 manage_carriage_transition(T_CmdEntry* pCmd) {
     return manage_CarDecel_OtherSide(pCmd);
 }
 
-static void chain_Pass(i32 Buffer, T_Chain& chain) {
+static void chain_Pass(i32 buffer, T_Chain& chain) {
     const i32 beyond = YarnTrap.Offset_Next_Cnt, margin = is_Model(MODEL_PELV_2) ? beyond : 2 * beyond;
     const i32 lo = Cnt.Pos_First - beyond, hi = Cnt.Pos_Sel_End + margin;
-    const bool out = CmdStruct[Buffer].DirIndexMask == 0;
+    const bool out = CmdStruct[buffer].DirIndexMask == 0;
     if (out)
-        chain.add(cmd_reset_SelCnt(Buffer, boards_of(SEL_COUNT_F) | boards_of(SEL_COUNT_B), 0, POS_NOW));
+        chain.add(cmd_reset_SelCnt(buffer, boards_of(SEL_COUNT_F) | boards_of(SEL_COUNT_B), 0, POS_NOW));
     else
         SensorCheck.Done++;
     for (u16 counter : {SEL_COUNT_F, SEL_COUNT_B}) {
-        T_CmdEntry* pCmd = cmd_get_SelCnt(Buffer, boards_of(counter), counter,
+        T_CmdEntry* pCmd = cmd_get_SelCnt(buffer, boards_of(counter), counter,
                                           static_cast<u16>(out ? lo : hi), static_cast<u16>(out ? hi : lo));
         pCmd->pFn_AnsOK = pCmd->pFn_AnsErr = get_SelCnt;
         chain.add(pCmd);
     }
     const bool last = !out && SensorCheck.Done >= SensorCheck.Nb;
-    chain.add(last ? cmd_Position(Buffer, Cnt.Pos_First - margin, begin_Home)
-                   : cmd_Position(Buffer, out ? hi : lo, manage_carriage_transition));
+    chain.add(last ? cmd_Position(buffer, Cnt.Pos_First - margin, begin_Home)
+                   : cmd_Position(buffer, out ? hi : lo, manage_carriage_transition));
 }
 
 // ---- The result

@@ -42,11 +42,11 @@ static i32 start_Leg(u32) {
     return DelayedAction_pFn.load()(0);
 }
 
-static void start_Now(i32 Mode, T_CmdEntry* (*drive)(i32 Build)) {
-    send_Now([=](i32 Build, T_Chain& chain) {
+static void start_Now(i32 Mode, T_CmdEntry* (*drive)(i32 buffer)) {
+    send_Now([=](i32 buffer, T_Chain& chain) {
         if (!set_Off(START_SERVICE, Mode)) return;
-        chain.add(cmd_Out(Build, AUTO_LMP, 1, ANSWER_WANTED));
-        if (!carriage_Turns()) chain.add(drive(Build));
+        chain.add(cmd_Out(buffer, AUTO_LMP, 1, ANSWER_WANTED));
+        if (!carriage_Turns()) chain.add(drive(buffer));
     });
 }
 
@@ -67,8 +67,8 @@ static i32 set_Calibrate_Completed(T_CmdEntry*) {
     return 0;
 }
 
-static T_CmdEntry* cmd_Home(i32 Build) {
-    T_CmdEntry* pCmd = cmd_Init_Mot(Build, boards_of(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, 1);
+static T_CmdEntry* cmd_Home(i32 buffer) {
+    T_CmdEntry* pCmd = cmd_Init_Mot(buffer, boards_of(CAR_MOT), ANSWER_WANTED, CAR_MOT, POS_NOW, 1);
     pCmd->pFn_AnsOK = set_Calibrate_Completed;
     return pCmd;
 }
@@ -94,17 +94,17 @@ static void forget_Answers(T_CmdStruct& buffer) {
 
 static i32 set_Service_CarInitialized(T_CmdEntry*) {
     CmdLock lock;
-    const i32 Build = CmdManage.READ_BuildIndex;
-    forget_Answers(CmdStruct[Build]);
+    const i32 buffer = CmdManage.READ_BuildIndex;
+    forget_Answers(CmdStruct[buffer]);
     DelayedAction_pFn = Start;
     CalibrationAborted = 0;
-    send_pCmd(Build, std::exchange(pHeld, nullptr));
+    send_pCmd(buffer, std::exchange(pHeld, nullptr));
     if (is_Car_Moving()) delayed_Service_CarMvt(0);
     return 0;
 }
 static i32 delayed_HomeFirst_CarMvt(u32) {
-    start_Now(CAR_MODE_AUTO, [](i32 Build) {
-        T_CmdEntry* pCmd = cmd_Home(Build);
+    start_Now(CAR_MODE_AUTO, [](i32 buffer) {
+        T_CmdEntry* pCmd = cmd_Home(buffer);
         pCmd->pFn_AnsOK = set_Service_CarInitialized;
         return pCmd;
     });
@@ -133,8 +133,8 @@ static i32 manage_Calibrate_SecurityIn(u64, u16 ID_St, u16 Value, T_MsgRecord* p
         manage_Disp_Alarm_Ins_Msg(pMsg);
     else
         manage_Disp_Alarm_Rm_Msg(pMsg);
-    send_Now([=](i32 Build, T_Chain& chain) {
-        chain.add(cmd_Watch(Build, ID_St, Value ^ 1, Fault ? 0x80 : 0, ANSWER_WANTED));
+    send_Now([=](i32 buffer, T_Chain& chain) {
+        chain.add(cmd_Watch(buffer, ID_St, Value ^ 1, Fault ? 0x80 : 0, ANSWER_WANTED));
     });
     return 0;
 }
@@ -149,7 +149,7 @@ static i32 manage_Service_ManAuto_Buttons(u64 Slaves, u16 ID_St, u16 Value, T_Ms
     else if (Value)
         stop_Leg();
     if (refuse_HeldButton(Value)) return 0;
-    send_Now([=](i32 Build, T_Chain& chain) { chain.add(cmd_Watch(Build, ID_St, Value ^ 1, 0x80)); });
+    send_Now([=](i32 buffer, T_Chain& chain) { chain.add(cmd_Watch(buffer, ID_St, Value ^ 1, 0x80)); });
     if (Buttons.Man && Buttons.Auto && !is_AlarmPending()) start_Delay(Both_Held, 1000, start_Leg);
     return 0;
 }
@@ -178,15 +178,15 @@ static i32 stop_AtSensor(u64, u16, u16, T_MsgRecord*) {
 
 // Before the counter is adjusted there is no last stop (CarriageManage.h): the sensors at the ends of the bed stop the
 // carriage instead.
-static void watch_Ends(i32 Buffer, T_Chain& chain) {
-    const bool back = CmdStruct[Buffer].DirIndexMask;
+static void watch_Ends(i32 buffer, T_Chain& chain) {
+    const bool back = CmdStruct[buffer].DirIndexMask;
     const u16 sensor = back ? CAR_INIT : CAR_END;
     if (Cnt.Adjusted || !component_exists(sensor)) return;
-    chain.add(cmd_Watch(Buffer, sensor, 1, 0, ANSWER_WANTED, back ? POS_REVERSAL : POS_NOW));
+    chain.add(cmd_Watch(buffer, sensor, 1, 0, ANSWER_WANTED, back ? POS_REVERSAL : POS_NOW));
     Component[sensor].Callback = stop_AtSensor;
 }
 
-void add_ServicePass(void (*build)(i32 Buffer, T_Chain& chain)) {
+void add_ServicePass(void (*build)(i32 buffer, T_Chain& chain)) {
     CmdLock lock;
     const i32 Next = (CmdManage.READ_CurrentIndex + 1) % CmdManage.NbStruct;
     free_CmdStruct(Next);

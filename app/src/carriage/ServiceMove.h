@@ -19,7 +19,7 @@ struct T_ServiceMove {
     i16 Speed;         // cm/s
     T_DelayedFn Start; // the first leg
     // Add the commands for the way out and the way back. Without Back there is no reversal.
-    std::function<void(i32 Buffer, T_Chain&chain)> Out, Back = nullptr;
+    std::function<void(i32 buffer, T_Chain&chain)> Out, Back = nullptr;
     bool Home_First = false; // the carriage isn't at CAR_INIT: it first moves there, then the way out begins
 };
 struct T_ServiceEnd {
@@ -39,7 +39,7 @@ i32 delayed_Home_CarMvt(u32);      // to CAR_INIT, where the movement is complet
 i32 begin_Home(T_CmdEntry*);
 
 // Builds one more pass, in the other direction. Call it at the end of a pass, before manage_CarDecel_OtherSide.
-void add_ServicePass(void (*build)(i32 Buffer, T_Chain& chain));
+void add_ServicePass(void (*build)(i32 buffer, T_Chain& chain));
 
 // Stops and ends the movement as not completed. missing: boards that owe an answer. Any thread.
 void fail_ServiceMove(u64 missing = 0);

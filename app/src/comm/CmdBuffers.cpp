@@ -17,7 +17,7 @@ i32 init_CmdBuffers() {
     CmdManage.NbStruct = 3;
     CmdManage.StopIdle = 0;
     CmdManage.CALC_CurrentIndex = -1;
-    CmdManage.READ_NextIndex = -1;
+    CmdManage.READ_NextIndex = NEXT_OPEN;
     CmdManage.READ_CurrentIndex = 0;
     CmdManage.READ_BuildIndex = 0;
     for (i32 s = 0; s < CmdManage.NbStruct; ++s) {
@@ -32,7 +32,7 @@ i32 init_CmdBuffers() {
 
 i32 init_CmdStruct_All() {
     my_assert(CmdManage.CALC_CurrentIndex == -1);
-    my_assert(CmdManage.READ_NextIndex == -1);
+    my_assert(CmdManage.READ_NextIndex == NEXT_OPEN);
     for (i32 s = 0; s < CmdManage.NbStruct; ++s) {
         for (T_CmdSystem& system : CmdStruct[s].S) system.YG_Nb = 64; // so that every entry is cleared
         free_CmdStruct(s);
@@ -65,22 +65,22 @@ static void free_Cmd(T_CmdEntry& cmd) {
     forget_Answer(cmd);
 }
 
-static i32 first_Free(i32 StructIndex) { return StructIndex == 1 ? NbCmd_Kept.load() : 0; }
+static i32 first_Free(i32 buffer) { return buffer == 1 ? NbCmd_Kept.load() : 0; }
 
-void reclaim_Cmds(i32 StructIndex) {
-    T_CmdStruct& buffer = CmdStruct[StructIndex];
-    while (buffer.NbCmd_Used > first_Free(StructIndex)) {
-        T_CmdEntry& cmd = buffer.CmdTable[buffer.NbCmd_Used - 1];
+void reclaim_Cmds(i32 buffer) {
+    T_CmdStruct& pass = CmdStruct[buffer];
+    while (pass.NbCmd_Used > first_Free(buffer)) {
+        T_CmdEntry& cmd = pass.CmdTable[pass.NbCmd_Used - 1];
         if (!is_Finished(cmd)) return;
         free_Cmd(cmd);
-        --buffer.NbCmd_Used;
+        --pass.NbCmd_Used;
     }
 }
 
 // Frees the lowest entry whose command is finished; -1 = there is none.
-static i32 find_FinishedCmd(i32 StructIndex) {
-    for (i32 i = first_Free(StructIndex); i < CmdStruct[StructIndex].NbCmd_Used; ++i) {
-        T_CmdEntry& cmd = CmdStruct[StructIndex].CmdTable[i];
+static i32 find_FinishedCmd(i32 buffer) {
+    for (i32 i = first_Free(buffer); i < CmdStruct[buffer].NbCmd_Used; ++i) {
+        T_CmdEntry& cmd = CmdStruct[buffer].CmdTable[i];
         if (!is_Finished(cmd)) continue;
         free_Cmd(cmd);
         return i;
@@ -88,20 +88,20 @@ static i32 find_FinishedCmd(i32 StructIndex) {
     return -1;
 }
 
-i32 get_CmdIndex(i32 StructIndex) {
-    my_assert(StructIndex != -1);
+i32 get_CmdIndex(i32 buffer) {
+    my_assert(buffer != -1);
     CmdLock lock;
-    T_CmdStruct& buffer = CmdStruct[StructIndex];
+    T_CmdStruct& pass = CmdStruct[buffer];
     i32 i = -1;
-    // Between runs the buffer for event-time commands is never emptied. reclaim_Cmds stops at the first command that
+    // Between runs the pass for event-time commands is never emptied. reclaim_Cmds stops at the first command that
     // still waits for its answer; then a finished one below it is used again.
-    if (StructIndex == CmdManage.READ_BuildIndex && buffer.NbCmd_Used >= NB_CMD / 2) {
-        reclaim_Cmds(StructIndex);
-        if (buffer.NbCmd_Used >= NB_CMD / 2) i = find_FinishedCmd(StructIndex);
+    if (buffer == CmdManage.READ_BuildIndex && pass.NbCmd_Used >= NB_CMD / 2) {
+        reclaim_Cmds(buffer);
+        if (pass.NbCmd_Used >= NB_CMD / 2) i = find_FinishedCmd(buffer);
     }
-    if (i < 0 && buffer.NbCmd_Used < NB_CMD) i = buffer.NbCmd_Used++;
+    if (i < 0 && pass.NbCmd_Used < NB_CMD) i = pass.NbCmd_Used++;
     my_assert_Text(i >= 0, "NbCmd_Used < CmdManage.NbCmd");
-    T_CmdEntry& cmd = buffer.CmdTable[i];
+    T_CmdEntry& cmd = pass.CmdTable[i];
     cmd.isSent = 0;
     cmd.Slaves_Sent = 0;
     cmd.pCmd_Next = nullptr;
@@ -158,7 +158,7 @@ T_Component* get_Commanded(const T_MsgRecord& msg) {
     return has_Component && now ? &Component[msg.Word(2)] : nullptr;
 }
 
-i32 send_pCmd(i32 StructIndex, T_CmdEntry* pCmd) {
+i32 send_pCmd(i32 buffer, T_CmdEntry* pCmd) {
     while (pCmd) {
         pCmd->Sent_Twice = 0;
         pCmd->Late = 0;
@@ -177,7 +177,7 @@ i32 send_pCmd(i32 StructIndex, T_CmdEntry* pCmd) {
                 const u64 New = pMsg->Slaves & ~pCmd->Slaves_Waited.fetch_or(pMsg->Slaves);
                 pCmd->Slaves_Sent = pMsg->Slaves;
                 std::lock_guard lock(mutex_NbAns_Waited);
-                CmdStruct[StructIndex].NbAns_Waited += static_cast<i16>(get_NbSlavesFromMask(New));
+                CmdStruct[buffer].NbAns_Waited += static_cast<i16>(get_NbSlavesFromMask(New));
             }
             if (i32 Status = send_Msg(pMsg); Status != 0) return Status;
             pCmd->isSent = 1;
@@ -259,20 +259,19 @@ static void free_Pass(T_CmdStruct& buffer) {
     buffer.pCmdDecel = buffer.pCmdDecel_Curr = nullptr;
 }
 
-i32 free_CmdStruct(i32 StructIndex) {
-    T_CmdStruct& buffer = CmdStruct[StructIndex];
-    std::optional<ExchangeLock> lock_Reader; // buffer 0 may be emptied while the reader works with it
-    if (StructIndex == CmdManage.READ_CurrentIndex || StructIndex == CmdManage.READ_BuildIndex)
-        lock_Reader.emplace();
+i32 free_CmdStruct(i32 buffer) {
+    T_CmdStruct& pass = CmdStruct[buffer];
+    std::optional<ExchangeLock> lock_Reader; // pass 0 may be emptied while the reader works with it
+    if (buffer == CmdManage.READ_CurrentIndex || buffer == CmdManage.READ_BuildIndex) lock_Reader.emplace();
     CmdLock lock;
-    for (i32 i = buffer.NbCmd_Used - 1; i >= 0; --i) free_Cmd(buffer.CmdTable[i]);
-    free_Pass(buffer);
+    for (i32 i = pass.NbCmd_Used - 1; i >= 0; --i) free_Cmd(pass.CmdTable[i]);
+    free_Pass(pass);
     {
         std::lock_guard lock_Nb(mutex_NbAns_Waited);
-        buffer.NbAns_Waited = 0;
+        pass.NbAns_Waited = 0;
     }
-    buffer.NbCmd_Used = 0;
-    if (StructIndex == 1) NbCmd_Kept = 0;
+    pass.NbCmd_Used = 0;
+    if (buffer == 1) NbCmd_Kept = 0;
     return 0;
 }
 
@@ -295,7 +294,7 @@ void stop_IdleMode() {
     if (!Idle_Reading) forget_Answers(CmdStruct[0]);
     Idle_Reading = 0;
     CmdManage.READ_CurrentIndex = -1;
-    CmdManage.READ_NextIndex = -1;
+    CmdManage.READ_NextIndex = NEXT_OPEN;
     CmdManage.READ_BuildIndex = -1;
 }
 

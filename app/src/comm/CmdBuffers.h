@@ -12,16 +12,16 @@ i32 init_CmdStruct_All(); // all buffers empty, before a run or a calibration
 
 // Next free entry of a buffer, with chains and handlers empty. A full table first takes back finished
 // entries; when none is finished the application ends.
-i32 get_CmdIndex(i32 StructIndex);
+i32 get_CmdIndex(i32 buffer);
 
 // Takes back finished commands from the top of the table down to the first that is not; command lock held.
-void reclaim_Cmds(i32 StructIndex);
+void reclaim_Cmds(i32 buffer);
 inline Atomic<T_CmdEntry*> pCmd_Matched = nullptr; // entry whose handler runs: it isn't taken back
 inline Atomic<i16> NbCmd_Kept;                     // entries of buffer 1 that an exchange still needs to read
 
 // Sends a chain. The answers it asks for are counted in NbAns_Waited of the named buffer. 0, or the status of
 // the first message that failed: the rest stays unsent.
-i32 send_pCmd(i32 StructIndex, T_CmdEntry* pCmd);
+i32 send_pCmd(i32 buffer, T_CmdEntry* pCmd);
 
 // The level, torque or speed that a command sets at once; -1 for other commands, and for those with a later CMD_POS.
 // send_pCmd keeps it in Component[].Last_Order.
@@ -30,7 +30,7 @@ i32 get_Order(const T_MsgRecord& msg);
 struct T_Component;
 T_Component* get_Commanded(const T_MsgRecord& msg);
 
-i32 free_CmdStruct(i32 StructIndex); // frees the message records and resets the fields of the pass
+i32 free_CmdStruct(i32 buffer); // frees the message records and resets the fields of the pass
 
 // Makes the bus reader stop reading and gives up the reading indices.
 void stop_IdleMode();

@@ -2,8 +2,8 @@
 // Commands that are sent at once, also during a run: built into the buffer for event-time commands and sent together,
 // under the command lock.
 //
-//     send_Now([](i32 Build, T_Chain& chain) {
-//         chain.add(cmd_Out(Build, STATE_LMP, 3));
+//     send_Now([](i32 buffer, T_Chain& chain) {
+//         chain.add(cmd_Out(buffer, STATE_LMP, 3));
 //     });
 //
 // The callback must neither wait nor draw. send_Now returns false and sends nothing while no buffer takes commands
@@ -17,20 +17,19 @@
 
 // Short forms of the usual commands, for the component's own boards: an output, the begin and end of the watch over an
 // input, a motor move. Watches and moves ask for an answer, so that a refused one is sent again.
-inline T_CmdEntry* cmd_Out(i32 StructIndex, u16 ID_St, u8 State, u8 Function = 0, u16 Pos = POS_NOW) {
-    return cmd_setOut(StructIndex, boards_of(ID_St), Function, ID_St, Pos, State, 0);
+inline T_CmdEntry* cmd_Out(i32 buffer, u16 ID_St, u8 State, u8 Function = 0, u16 Pos = POS_NOW) {
+    return cmd_setOut(buffer, boards_of(ID_St), Function, ID_St, Pos, State, 0);
 }
-inline T_CmdEntry* cmd_Watch(i32 StructIndex, u16 ID_St, i32 Level, u8 Option, u8 Function = ANSWER_WANTED,
+inline T_CmdEntry* cmd_Watch(i32 buffer, u16 ID_St, i32 Level, u8 Option, u8 Function = ANSWER_WANTED,
                              u16 Pos = POS_NOW) {
-    return cmd_EnableErr_In(StructIndex, boards_of(ID_St), Function, ID_St, Pos, static_cast<u8>(Level),
-                            Option);
+    return cmd_EnableErr_In(buffer, boards_of(ID_St), Function, ID_St, Pos, static_cast<u8>(Level), Option);
 }
-inline T_CmdEntry* cmd_Unwatch(i32 StructIndex, u16 ID_St, u8 Function = 0, u16 Pos = POS_NOW) {
-    return cmd_DisableErr(StructIndex, boards_of(ID_St), Function, ID_St, Pos);
+inline T_CmdEntry* cmd_Unwatch(i32 buffer, u16 ID_St, u8 Function = 0, u16 Pos = POS_NOW) {
+    return cmd_DisableErr(buffer, boards_of(ID_St), Function, ID_St, Pos);
 }
-inline T_CmdEntry* cmd_Move(i32 StructIndex, u16 ID_St, i16 Target, u16 Vel, u8 Ramp, u8 Mode = 0,
+inline T_CmdEntry* cmd_Move(i32 buffer, u16 ID_St, i16 Target, u16 Vel, u8 Ramp, u8 Mode = 0,
                             u8 Function = ANSWER_WANTED, u16 Pos = POS_NOW) {
-    return cmd_MoveMot(StructIndex, boards_of(ID_St), Function, ID_St, Pos, Target, Vel, Ramp, Mode);
+    return cmd_MoveMot(buffer, boards_of(ID_St), Function, ID_St, Pos, Target, Vel, Ramp, Mode);
 }
 
 template <class Build> bool send_Now(Build build) {

@@ -28,7 +28,7 @@ i32 get_In_Static(u16 ID_St) {
     }
     T_StaticAnswer Answer;
     const i32 Status = ask(
-        ID_St, WAIT_INPUT, [&](i32 Buffer) { return cmd_getIn(Buffer, Slaves, ID_St, POS_NOW); }, &Answer);
+        ID_St, WAIT_INPUT, [&](i32 buffer) { return cmd_getIn(buffer, Slaves, ID_St, POS_NOW); }, &Answer);
     return Status != 0 ? Status : Answer.P[2] & 1;
 }
 
@@ -36,20 +36,20 @@ i32 get_In_Analog_Static(u16 ID_St) {
     T_StaticAnswer Answer;
     const i32 Status = ask(
         ID_St, WAIT_INPUT,
-        [&](i32 Buffer) { return cmd_getIn_Analog(Buffer, boards_of(ID_St), ID_St, POS_NOW); }, &Answer);
+        [&](i32 buffer) { return cmd_getIn_Analog(buffer, boards_of(ID_St), ID_St, POS_NOW); }, &Answer);
     return Status != 0 ? Status : Answer.Word(2);
 }
 
 i32 set_Out_Static(u16 ID_St, u8 State) {
     if (boards_of(ID_St) == 0) return 0;
-    return ask(ID_St, WAIT_OUTPUT, [&](i32 Buffer) { return cmd_Out(Buffer, ID_St, State, ANSWER_WANTED); });
+    return ask(ID_St, WAIT_OUTPUT, [&](i32 buffer) { return cmd_Out(buffer, ID_St, State, ANSWER_WANTED); });
 }
 
 i32 set_Out_Analog_Static(u16 ID_St, i16 Value) {
     const u64 Slaves = boards_of(ID_St);
     if (Slaves == 0) return 0;
-    return ask(ID_St, WAIT_OUTPUT, [&](i32 Buffer) {
-        return cmd_setOut_Analog(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, static_cast<u16>(Value));
+    return ask(ID_St, WAIT_OUTPUT, [&](i32 buffer) {
+        return cmd_setOut_Analog(buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, static_cast<u16>(Value));
     });
 }
 
@@ -58,16 +58,16 @@ i32 set_Out_Analog_Static(u16 ID_St, i16 Value) {
 i32 set_Mot_EnableTorque_Static(u16 ID_St, u8 On) {
     const u64 Slaves = boards_of(ID_St);
     if (Slaves == 0) return 0;
-    return exchange_Static(WAIT_OUTPUT, [&](i32 Buffer) {
-        return cmd_setMot_EnableTorque(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, On);
+    return exchange_Static(WAIT_OUTPUT, [&](i32 buffer) {
+        return cmd_setMot_EnableTorque(buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, On);
     });
 }
 
 i32 set_Mot_Vel_Static(u16 ID_St, u8 Dir, u16 Vel, u8 Ramp) {
     const u64 Slaves = boards_of(ID_St);
     if (Slaves == 0) return 0;
-    return exchange_Static(WAIT_INPUT, [&](i32 Buffer) {
-        return cmd_setMot_Vel(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, Dir, Vel, Ramp);
+    return exchange_Static(WAIT_INPUT, [&](i32 buffer) {
+        return cmd_setMot_Vel(buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, Dir, Vel, Ramp);
     });
 }
 
@@ -76,9 +76,9 @@ i32 Mot_Autophasing_Static(u16 ID_St) {
     if (!component_exists(ID_St)) return 0;
     const u64 Slaves = boards_of(ID_St);
     my_assert_Text(get_NbSlavesFromMask(Slaves) == 1, "get_NbSlavesFromMask(Component[ID_St].Mask) == 1");
-    return exchange_Static(WAIT_TRAVEL, [&](i32 Buffer) {
-        T_CmdEntry* pCmd = cmd_setMot_EnableTorque(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, 1);
-        after(pCmd, cmd_Mot_Autophasing(Buffer, ID_St));
+    return exchange_Static(WAIT_TRAVEL, [&](i32 buffer) {
+        T_CmdEntry* pCmd = cmd_setMot_EnableTorque(buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, 1);
+        after(pCmd, cmd_Mot_Autophasing(buffer, ID_St));
         return pCmd;
     });
 }
@@ -89,8 +89,8 @@ template <class Build> static i32 home(u16 ID_St, i16* pValue, bool last_word, B
     T_StaticAnswer Answer;
     const i32 Status = ask(
         ID_St, WAIT_TRAVEL,
-        [&](i32 Buffer) {
-            T_CmdEntry* pCmd = build(Buffer);
+        [&](i32 buffer) {
+            T_CmdEntry* pCmd = build(buffer);
             pCmd->pFn_AnsOK = nullptr;
             return pCmd;
         },
@@ -101,27 +101,27 @@ template <class Build> static i32 home(u16 ID_St, i16* pValue, bool last_word, B
 }
 
 i32 init_Mot_Static(u16 ID_St, u8 Dir, i16* pValue) {
-    return home(ID_St, pValue, false, [&](i32 Buffer) {
-        return cmd_Init_Mot(Buffer, boards_of(ID_St), ANSWER_WANTED, ID_St, POS_NOW, Dir);
+    return home(ID_St, pValue, false, [&](i32 buffer) {
+        return cmd_Init_Mot(buffer, boards_of(ID_St), ANSWER_WANTED, ID_St, POS_NOW, Dir);
     });
 }
 i32 init_Mot_Shifted_Static(u16 ID_St, u8 Dir, i16 Target, i16* pValue) {
-    return home(ID_St, pValue, false, [&](i32 Buffer) {
-        return cmd_Init_Mot_Shifted(Buffer, boards_of(ID_St), ANSWER_WANTED, ID_St, POS_NOW, Dir, Target);
+    return home(ID_St, pValue, false, [&](i32 buffer) {
+        return cmd_Init_Mot_Shifted(buffer, boards_of(ID_St), ANSWER_WANTED, ID_St, POS_NOW, Dir, Target);
     });
 }
 i32 init_Mot_Shifted_Sync_Static(u16 ID_St, u16 Sync, u8 Dir, i16 Target, i16* pValue) {
-    return home(ID_St, pValue, true, [&](i32 Buffer) {
-        return cmd_Init_Mot_Shifted_Sync(Buffer, boards_of(ID_St), ANSWER_WANTED, ID_St, Sync, POS_NOW, Dir,
+    return home(ID_St, pValue, true, [&](i32 buffer) {
+        return cmd_Init_Mot_Shifted_Sync(buffer, boards_of(ID_St), ANSWER_WANTED, ID_St, Sync, POS_NOW, Dir,
                                          Target);
     });
 }
 
 i32 init_Mot_Restore_Static(u16 ID_St, i16 Position) {
     const u64 Slaves = boards_of(ID_St);
-    return ask(ID_St, WAIT_TRAVEL, [&](i32 Buffer) {
-        T_CmdEntry* pCmd = cmd_setMot_Position(Buffer, Slaves, ANSWER_WANTED, ID_St, Position);
-        together(pCmd, cmd_setMot_EnableTorque(Buffer, Slaves, 0, ID_St, POS_NOW, 1));
+    return ask(ID_St, WAIT_TRAVEL, [&](i32 buffer) {
+        T_CmdEntry* pCmd = cmd_setMot_Position(buffer, Slaves, ANSWER_WANTED, ID_St, Position);
+        together(pCmd, cmd_setMot_EnableTorque(buffer, Slaves, 0, ID_St, POS_NOW, 1));
         return pCmd;
     });
 }
@@ -134,19 +134,19 @@ template <class Build> static i32 move(u16 ID_St, i16 Target, u8 Mode, Build bui
 }
 
 i32 move_Mot_Static(u16 ID_St, i16 Target, i16 Vel, u8 Ramp, u8 Mode) {
-    return move(ID_St, Target, Mode, [&](i32 Buffer) {
-        return cmd_Move(Buffer, ID_St, Target, static_cast<u16>(Vel), Ramp, Mode);
+    return move(ID_St, Target, Mode, [&](i32 buffer) {
+        return cmd_Move(buffer, ID_St, Target, static_cast<u16>(Vel), Ramp, Mode);
     });
 }
 i32 move_Mot_Static_2(u16 ID_St, i16 Target, i16 Vel, u8 Ramp, u8 Mode, i32 gf) {
-    return move(ID_St, Target, Mode, [&](i32 Buffer) {
-        return cmd_MoveMot_2(Buffer, boards_of(ID_St), ANSWER_WANTED, ID_St, POS_NOW, Target,
+    return move(ID_St, Target, Mode, [&](i32 buffer) {
+        return cmd_MoveMot_2(buffer, boards_of(ID_St), ANSWER_WANTED, ID_St, POS_NOW, Target,
                              static_cast<u16>(Vel), Ramp, Mode, gf);
     });
 }
 i32 move_Mot_Sync_Static(u16 ID_St, u16 Sync, i16 Target, i16 Vel, u8 Ramp, u8 Mode) {
-    return move(ID_St, Target, Mode, [&](i32 Buffer) {
-        return cmd_MoveMot_Sync(Buffer, boards_of(ID_St), ANSWER_WANTED, ID_St, Sync, POS_NOW, Target,
+    return move(ID_St, Target, Mode, [&](i32 buffer) {
+        return cmd_MoveMot_Sync(buffer, boards_of(ID_St), ANSWER_WANTED, ID_St, Sync, POS_NOW, Target,
                                 static_cast<u16>(Vel), Ramp, Mode);
     });
 }
@@ -161,7 +161,7 @@ i32 get_Mot_Position_Static(u16 ID_St, i16* pPosition) {
     }
     T_StaticAnswer Answer;
     const i32 Status = ask(
-        ID_St, WAIT_CONF, [&](i32 Buffer) { return cmd_getMot_Position(Buffer, Slaves, ID_St, POS_NOW); },
+        ID_St, WAIT_CONF, [&](i32 buffer) { return cmd_getMot_Position(buffer, Slaves, ID_St, POS_NOW); },
         &Answer);
     if (Status == 0) *pPosition = static_cast<i16>(Answer.Word(2));
     return Status;
@@ -171,12 +171,12 @@ i32 get_Mot_Position_Static(u16 ID_St, i16* pPosition) {
 
 i32 resetErr_Internal_Static(u64 Slaves) {
     return missing_Only(exchange_Static(
-        WAIT_TRAVEL, [&](i32 Buffer) { return cmd_ResetErr_Internal(Buffer, Slaves, ANSWER_WANTED); }));
+        WAIT_TRAVEL, [&](i32 buffer) { return cmd_ResetErr_Internal(buffer, Slaves, ANSWER_WANTED); }));
 }
 
 i32 send_DisabledError(u16 ID_St) {
     const i32 Status = missing_Only(
-        exchange_Static(WAIT_OUTPUT, [&](i32 Buffer) { return cmd_Unwatch(Buffer, ID_St, ANSWER_WANTED); }));
+        exchange_Static(WAIT_OUTPUT, [&](i32 buffer) { return cmd_Unwatch(buffer, ID_St, ANSWER_WANTED); }));
     Component[ID_St].Callback = nullptr;
     return Status;
 }

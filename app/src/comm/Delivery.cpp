@@ -139,21 +139,21 @@ static bool is_SamePart(const T_CmdEntry& a, const T_CmdEntry& b) {
            (one->FunctionNb() != FEEDER_TENSION || one->pP[8] == other->pP[8]);
 }
 
-template <class Use> static void for_All(i32 StructIndex, Use use) {
-    if (StructIndex < 0) return;
-    T_CmdStruct& pass = CmdStruct[StructIndex];
+template <class Use> static void for_All(i32 buffer, Use use) {
+    if (buffer < 0) return;
+    T_CmdStruct& pass = CmdStruct[buffer];
     for (i32 i = 0; i < pass.NbCmd_Used; i++) use(pass.CmdTable[i]);
 }
 
 // Calls use(later) for each newer command to the same component that was sent and owes no answer.
-template <class Use> static void for_Later(i32 StructIndex, const T_CmdEntry& cmd, Use use) {
-    for_All(StructIndex, [&](const T_CmdEntry& later) {
+template <class Use> static void for_Later(i32 buffer, const T_CmdEntry& cmd, Use use) {
+    for_All(buffer, [&](const T_CmdEntry& later) {
         if (&later > &cmd && later.isSent == 1 && !later.Slaves_Waited && is_SamePart(later, cmd)) use(later);
     });
 }
 // Repeats the newer commands, too, so that the component ends with their value and not with that of `cmd`.
-static void send_Later(i32 StructIndex, const T_CmdEntry& cmd) {
-    for_Later(StructIndex, cmd, [](const T_CmdEntry& later) { send_Msg(msg_of(later.Msg_Cmd)); });
+static void send_Later(i32 buffer, const T_CmdEntry& cmd) {
+    for_Later(buffer, cmd, [](const T_CmdEntry& later) { send_Msg(msg_of(later.Msg_Cmd)); });
 }
 
 // ---- Refused
@@ -173,8 +173,7 @@ static bool sender_Handles_Error(const T_CmdEntry& cmd) {
 // False when the refusal counts as a failure: a motor has failed, the command was repeated before, or a newer order
 // holds (a stop after a speed). Nor is the end of a watch repeated whose refusal the sender accepts: until the second
 // answer the input could report the next movement.
-static bool repeat_AtOnce(i32 StructIndex, T_CmdEntry& cmd, const T_MsgRecord& answer) {
-    constexpr u8 MOTOR_FAILS = 128;
+static bool repeat_AtOnce(i32 buffer, T_CmdEntry& cmd, const T_MsgRecord& answer) {
     const T_MsgRecord& command = *msg_of(cmd.Msg_Cmd);
     if (answer.NbP < 3 || answer.pP[2] >= MOTOR_FAILS || cmd.Sent_Twice & answer.Slaves ||
         (command.MT == MT_ERRORS && !is_Exchange() && sender_Handles_Error(cmd)))
@@ -184,16 +183,16 @@ static bool repeat_AtOnce(i32 StructIndex, T_CmdEntry& cmd, const T_MsgRecord& a
         return false;
     if (!send_Again(cmd, answer.Slaves)) return false;
     // The carriage may have passed the place of the next stitch size of this row meanwhile.
-    if (is_Setting(command) && command.Word(4) != POS_NOW) send_Later(StructIndex, cmd);
+    if (is_Setting(command) && command.Word(4) != POS_NOW) send_Later(buffer, cmd);
     return true;
 }
 
 // Marks a command that was refused twice, for repeat_Refused. Only the last one of each component stays marked.
-static void keep_Refused(i32 StructIndex, T_CmdEntry& cmd) {
+static void keep_Refused(i32 buffer, T_CmdEntry& cmd) {
     const T_MsgRecord* command = msg_of(cmd.Msg_Cmd);
     if (!command || sender_Handles_Error(cmd) || (command->MT != MT_ERRORS && !is_Setting(*command))) return;
     CmdLock lock;
-    for_All(StructIndex, [&](T_CmdEntry& before) {
+    for_All(buffer, [&](T_CmdEntry& before) {
         if (before.isSent == SENT_IN_VAIN && is_SamePart(before, cmd)) before.isSent = 1;
     });
     cmd.isSent = SENT_IN_VAIN;
@@ -226,19 +225,19 @@ static void log_NotAwaited(i32 Nb, const T_CmdEntry& cmd, u64 boards, const T_Ms
 
 static i32 take_Place(T_CmdEntry* question);
 
-static void count_Answer(i32 StructIndex, T_CmdEntry& cmd, u64 boards) {
+static void count_Answer(i32 buffer, T_CmdEntry& cmd, u64 boards) {
     if (!(cmd.Slaves_Waited & boards)) return;
     cmd.Slaves_Waited.fetch_xor(boards);
     if (cmd.pFn_AnsOK != take_Place) ++Nb_Answers;
     if (const T_MsgRecord* msg = msg_of(cmd.Msg_Cmd); msg && get_Rule(*msg).Flags & ENDS_MOTION) ++Nb_Moves;
     std::lock_guard lock(mutex_NbAns_Waited);
-    Atomic<i16>& NbAns = CmdStruct[StructIndex].NbAns_Waited;
+    Atomic<i16>& NbAns = CmdStruct[buffer].NbAns_Waited;
     if (NbAns > 0) {
         --NbAns;
         return;
     }
     log_NotAwaited(4, cmd, boards, msg_of(cmd.Msg_Ans));
-    LOG_ERROR("    StructIndex = %i     NbAns_Waited = %i\n", StructIndex, +NbAns);
+    LOG_ERROR("    buffer = %i     NbAns_Waited = %i\n", buffer, +NbAns);
 }
 
 // Whether the entries of a chain still hold their commands. When the bus delivers an answer twice, the chain behind it
@@ -248,19 +247,19 @@ static bool is_There(const T_CmdEntry* pCmd) {
     return !pCmd;
 }
 
-void take_Outcome(i32 StructIndex, T_CmdEntry& cmd, u64 boards, bool failed) {
+void take_Outcome(i32 buffer, T_CmdEntry& cmd, u64 boards, bool failed) {
     pCmd_Matched = &cmd;
-    count_Answer(StructIndex, cmd, boards);
+    count_Answer(buffer, cmd, boards);
     if (failed)
-        keep_Refused(StructIndex, cmd);
+        keep_Refused(buffer, cmd);
     else
         cmd.Sent_Twice &= ~boards;
     T_CmdEntry* pChain = failed ? cmd.pCmd_AnsErr : cmd.pCmd_AnsOK;
     const T_CmdHandler pFn = failed ? cmd.pFn_AnsErr : cmd.pFn_AnsOK;
     if (pChain) {
         CmdLock lock;
-        if (is_There(pChain)) send_pCmd(StructIndex, pChain);
-        free_MsgIndex_Dynamic_READ(StructIndex);
+        if (is_There(pChain)) send_pCmd(buffer, pChain);
+        free_MsgIndex_Dynamic_READ(buffer);
     }
     if (pFn) pFn(&cmd);
     if (failed && !pChain && !pFn) react_Error(cmd);
@@ -304,12 +303,12 @@ void overtake_Guides() {
     });
 }
 
-static bool is_Overtaken(i32 StructIndex, const T_CmdEntry& cmd, const T_MsgRecord& msg) {
+static bool is_Overtaken(i32 buffer, const T_CmdEntry& cmd, const T_MsgRecord& msg) {
     if (cmd.Overtaken) return true;
     if (const T_Component* component = get_Commanded(msg)) return component->Last != &cmd;
     if (msg.MT != MT_ERRORS && msg.MT != MT_YARN_FEEDER) return false;
     bool later = false;
-    for_Later(StructIndex, cmd, [&](const T_CmdEntry&) { later = true; });
+    for_Later(buffer, cmd, [&](const T_CmdEntry&) { later = true; });
     return later;
 }
 
@@ -360,15 +359,15 @@ static i32 take_Place(T_CmdEntry* question) {
 static void ask_Place(T_CmdEntry& move) {
     const u16 motor = msg_of(move.Msg_Cmd)->Word(2);
     if (move.Asked) return;
-    move.Asked = send_Now([=](i32 build, T_Chain& chain) {
-        T_CmdEntry* question = chain.add(cmd_getMot_Position(build, boards_of(motor), motor, POS_NOW));
+    move.Asked = send_Now([=](i32 buffer, T_Chain& chain) {
+        T_CmdEntry* question = chain.add(cmd_getMot_Position(buffer, boards_of(motor), motor, POS_NOW));
         question->pFn_AnsOK = question->pFn_AnsErr = take_Place;
     });
 }
 
 // ---- Looking for missing answers
 
-static void look_For_Answer(i32 StructIndex, T_CmdEntry& cmd) {
+static void look_For_Answer(i32 buffer, T_CmdEntry& cmd) {
     const T_MsgRecord* msg = msg_of(cmd.Msg_Cmd);
     if (!msg || cmd.isSent != 1 || !cmd.Slaves_Waited) return;
     const T_Rule rule = get_Rule(*msg);
@@ -377,12 +376,12 @@ static void look_For_Answer(i32 StructIndex, T_CmdEntry& cmd) {
     if (rule.Wait == NEVER || (!asks && (!silent || must_Stand(rule))) || ++cmd.Late * ROUND <= rule.Wait)
         return;
     cmd.Late = 0;
-    if (!is_Overtaken(StructIndex, cmd, *msg)) {
+    if (!is_Overtaken(buffer, cmd, *msg)) {
         asks ? ask_Place(cmd) : repeat(cmd, silent);
     } else if ((!cmd.pFn_AnsOK || msg->Word(4) != POS_NOW || always) && !cmd.pCmd_AnsOK && !cmd.BeforeAccel) {
         note(Late, *msg); // a newer command holds: stop waiting for this one
         for (u64 boards = cmd.Slaves_Waited; boards; boards &= boards - 1)
-            count_Answer(StructIndex, cmd, boards & ~(boards - 1));
+            count_Answer(buffer, cmd, boards & ~(boards - 1));
     }
 }
 
@@ -435,10 +434,10 @@ static bool comes_Back(u16 motor) {
 
 // Whether a failed command may have been cut off. The motor may report before the safety chain does: this is decided
 // 100 ms later.
-static bool waits_For_Power(i32 StructIndex, T_CmdEntry& cmd) {
+static bool waits_For_Power(i32 buffer, T_CmdEntry& cmd) {
     static T_DelaySlot judgement = -1;
     const T_MsgRecord& command = *msg_of(cmd.Msg_Cmd);
-    if (!is_Machine_Running() || is_Exchange() || StructIndex != CmdManage.READ_CurrentIndex ||
+    if (!is_Machine_Running() || is_Exchange() || buffer != CmdManage.READ_CurrentIndex ||
         !(command.Function & ANSWER_WANTED))
         return false;
     // A move that began at a carriage position waits, too: sent again, the board goes on with it.
@@ -499,7 +498,7 @@ static bool is_Stray(const T_CmdEntry& cmd, const T_MsgRecord& rx) {
     return !unasked && !(cmd.Slaves_Waited & rx.Slaves);
 }
 
-void take_Answer(i32 StructIndex, T_CmdEntry& cmd, T_MsgRef answer) {
+void take_Answer(i32 buffer, T_CmdEntry& cmd, T_MsgRef answer) {
     const T_MsgRecord& rx = *msg_of(answer);
     {
         CmdLock lock;
@@ -514,7 +513,7 @@ void take_Answer(i32 StructIndex, T_CmdEntry& cmd, T_MsgRef answer) {
         cmd.Msg_Ans = answer;
     }
     if (rx.is_Error() && msg_of(cmd.Msg_Cmd) &&
-        (repeat_AtOnce(StructIndex, cmd, rx) || waits_For_Power(StructIndex, cmd)))
+        (repeat_AtOnce(buffer, cmd, rx) || waits_For_Power(buffer, cmd)))
         return; // the answer is still awaited
-    take_Outcome(StructIndex, cmd, rx.Slaves, rx.is_Error());
+    take_Outcome(buffer, cmd, rx.Slaves, rx.is_Error());
 }

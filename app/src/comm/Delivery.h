@@ -25,12 +25,12 @@
 #include "Types.h"
 #include "records/CmdStruct.h"
 
-// ---- Answers. carriage/Matching.cpp calls these on the bus reader, exchange lock held. StructIndex is the buffer of
-// the command.
-void take_Answer(i32 StructIndex, T_CmdEntry& cmd, T_MsgRef answer); // also events; takes over the record
+// ---- Answers. carriage/Matching.cpp calls these on the bus reader, exchange lock held. `buffer` is that of the
+// command.
+void take_Answer(i32 buffer, T_CmdEntry& cmd, T_MsgRef answer); // also events; takes over the record
 // The command is done or has failed, as if `boards` had answered. Also for a watch whose input reports while the answer
 // is missing: the report shows that the board has got the command.
-void take_Outcome(i32 StructIndex, T_CmdEntry& cmd, u64 boards, bool failed);
+void take_Outcome(i32 buffer, T_CmdEntry& cmd, u64 boards, bool failed);
 bool is_Late(const T_MsgRecord& answer); // to a command that was repeated, is done or is no longer waited for
 // Signs of progress, counted since the start: awaited answers, and motors that have arrived or that their boards, when
 // the answer was late, have seen on their way.

@@ -60,8 +60,8 @@ template <class Fill> static bool exchange(Fill fill) {
     T_StaticAnswer answer;
     const i32 status = exchange_Static(
         WAIT_CONF,
-        [&](i32 Buffer) {
-            Chain chain{Buffer};
+        [&](i32 buffer) {
+            Chain chain{buffer};
             fill(chain);
             return chain.pFirst;
         },
@@ -354,11 +354,11 @@ i32 update_Conf_OnSlave(i32 ID_St, u32 ID_P, u16 Value) {
     if (!component_exists(ID_St)) return 0;
     const u64 Slaves = boards_of(ID_St);
     const u8 Bytes[2] = {static_cast<u8>(Value >> 8), static_cast<u8>(Value)};
-    const auto build = [&](i32 Buffer) {
-        return cmd_setConf_IDParam(Buffer, Slaves, static_cast<u16>(ID_St), static_cast<u16>(ID_P), Bytes, 2);
+    const auto build = [&](i32 buffer) {
+        return cmd_setConf_IDParam(buffer, Slaves, static_cast<u16>(ID_St), static_cast<u16>(ID_P), Bytes, 2);
     };
     if (is_Machine_Running()) {
-        send_Now([&](i32 Buffer, T_Chain& chain) { chain.add(build(Buffer)); });
+        send_Now([&](i32 buffer, T_Chain& chain) { chain.add(build(buffer)); });
         return 0;
     }
     // A page may change many settings in a row: wait for a silent board, and show its alarm, only once.

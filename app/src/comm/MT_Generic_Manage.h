@@ -5,7 +5,7 @@
 #include "Messages.h"
 
 // Makes the store of this direction the active one. Positions given with POS_REVERSAL count from this moment.
-T_CmdEntry* cmd_setDir(i32 StructIndex, u64 Slaves, u8 Function, u16 Pos, u8 DirIndexMask);
-T_CmdEntry* cmd_getDir(i32 StructIndex, u64 Slaves);
+T_CmdEntry* cmd_setDir(i32 buffer, u64 Slaves, u8 Function, u16 Pos, u8 DirIndexMask);
+T_CmdEntry* cmd_getDir(i32 buffer, u64 Slaves);
 // Drops the waiting commands of one direction.
-T_CmdEntry* cmd_CancelCmdBuffer(i32 StructIndex, u64 Slaves, u8 Function, u8 DirIndexMask);
+T_CmdEntry* cmd_CancelCmdBuffer(i32 buffer, u64 Slaves, u8 Function, u8 DirIndexMask);

@@ -4,4 +4,4 @@
 #include "Messages.h"
 
 // Selector_Nb: index of Selector[]. SelSet: index of a selection set of the current program.
-T_CmdEntry* cmd_Selection(i32 StructIndex, u8 Function, i32 Selector_Nb, i32 SelSet);
+T_CmdEntry* cmd_Selection(i32 buffer, u8 Function, i32 Selector_Nb, i32 SelSet);

@@ -51,8 +51,8 @@ struct MsgField {
 constexpr MsgField W(i32 value) { return {static_cast<u16>(value), 2}; }
 constexpr MsgField B(i32 value) { return {static_cast<u8>(value), 1}; }
 
-T_CmdEntry* build_Cmd(i32 StructIndex, u64 Slaves, u8 MT, i32 Function,
-                      std::initializer_list<MsgField> fields, const u8* block = nullptr, i32 block_len = 0);
+T_CmdEntry* build_Cmd(i32 buffer, u64 Slaves, u8 MT, i32 Function, std::initializer_list<MsgField> fields,
+                      const u8* block = nullptr, i32 block_len = 0);
 
 // Writes CMD_INDEX, the two bytes by which a board names a command or an event.
-void put_CmdIndex(u8* pData, i32 StructIndex, i32 CmdIndex);
+void put_CmdIndex(u8* pData, i32 buffer, i32 CmdIndex);

@@ -98,12 +98,12 @@ i32 free_MsgIndex_READ(T_MsgRef* pRef) {
     return 0;
 }
 
-T_MsgRecord* get_pMsg(i32 StructIndex, i32 CmdIndex, i32 Length) {
+T_MsgRecord* get_pMsg(i32 buffer, i32 CmdIndex, i32 Length) {
     const i32 Type = Length > MsgManage[MSG_SHORT].BufLength ? MSG_LONG : MSG_SHORT;
     my_assert(Length <= MsgManage[Type].BufLength);
     const i32 Index = get_MsgIndex_SEND(Type);
     my_assert_Text(Index >= 0, "MsgIndex >= 0");
-    T_MsgRef& ref = CmdStruct[StructIndex].CmdTable[CmdIndex].Msg_Cmd;
+    T_MsgRef& ref = CmdStruct[buffer].CmdTable[CmdIndex].Msg_Cmd;
     ref = {Type, static_cast<i16>(Index)};
     return msg_of(ref);
 }
@@ -113,8 +113,7 @@ void free_MsgIndex_READ_Any() {
     if (CmdManage.READ_BuildIndex >= 0) reclaim_Cmds(CmdManage.READ_BuildIndex);
 }
 
-void free_MsgIndex_Dynamic_READ(i32 StructIndex) {
+void free_MsgIndex_Dynamic_READ(i32 buffer) {
     CmdLock lock;
-    if (StructIndex >= 0 && StructIndex == CmdManage.READ_BuildIndex && is_Machine_Running())
-        reclaim_Cmds(StructIndex);
+    if (buffer >= 0 && buffer == CmdManage.READ_BuildIndex && is_Machine_Running()) reclaim_Cmds(buffer);
 }

@@ -32,9 +32,9 @@ inline T_MsgRecord* msg_of(const T_MsgRef& Ref) { // null for a reference withou
 
 // For builders: gives command CmdIndex of a buffer a record with room for Length bytes. Never null: a pool
 // that stays empty for 5 s ends the application.
-T_MsgRecord* get_pMsg(i32 StructIndex, i32 CmdIndex, i32 Length);
+T_MsgRecord* get_pMsg(i32 buffer, i32 CmdIndex, i32 Length);
 
 // Takes back the entries and records of finished commands, from the top of the buffer down to the first that
 // is not. The first acts only on the buffer for event-time commands and while a run works.
-void free_MsgIndex_Dynamic_READ(i32 StructIndex);
+void free_MsgIndex_Dynamic_READ(i32 buffer);
 void free_MsgIndex_READ_Any();

@@ -198,11 +198,11 @@ i32 run_Exchange(T_CmdEntry* pFirst, u32 Timeout, T_StaticAnswer* pAnswer) {
 
 i32 clear_CmdStruct_Static() {
     const u64 All = Broadcast[CAN_A].Mask;
-    const i32 Status = exchange_Static(WAIT_CONF, [=](i32 Buffer) {
+    const i32 Status = exchange_Static(WAIT_CONF, [=](i32 buffer) {
         T_Chain chain;
-        chain.add(cmd_CancelCmdBuffer(Buffer, All, 0, 0));
-        chain.add(cmd_CancelCmdBuffer(Buffer, All, 0, 0x80));
-        chain.add(cmd_setDir(Buffer, All, ANSWER_WANTED, POS_NOW, 0));
+        chain.add(cmd_CancelCmdBuffer(buffer, All, 0, 0));
+        chain.add(cmd_CancelCmdBuffer(buffer, All, 0, 0x80));
+        chain.add(cmd_setDir(buffer, All, ANSWER_WANTED, POS_NOW, 0));
         return chain.pFirst;
     });
     free_CmdStruct(0);

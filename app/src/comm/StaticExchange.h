@@ -9,8 +9,8 @@
 // The usual call:
 //
 //   T_StaticAnswer Answer;
-//   i32 Status = exchange_Static(WAIT_OUTPUT, [&](i32 Buffer) {
-//       return cmd_setOut(Buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, State, 0);
+//   i32 Status = exchange_Static(WAIT_OUTPUT, [&](i32 buffer) {
+//       return cmd_setOut(buffer, Slaves, ANSWER_WANTED, ID_St, POS_NOW, State, 0);
 //   }, &Answer);
 //
 // The callback builds one command, or a chain linked by pCmd_Next, and returns the first. Commands that ask for an

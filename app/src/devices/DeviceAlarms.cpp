@@ -1,4 +1,5 @@
 #include "devices/DeviceAlarms.h"
+#include "comm/MT_Generic_Out.h"
 #include "config/Vocabulary.h"
 #include "devices/fabric/LoadUp.h"
 #include "devices/knitting/Stitch.h"
@@ -54,11 +55,11 @@ void disp_Alarm_Stitch_Init(u64, u16 component) {
 
 // "Movement time-out Stitch motor fault": what happened to a motor, then which kind of motor.
 static void build_MotorFault(i32 motor_alarm, u8 fault) {
-    if (fault != 128 && fault != 129) {
+    if (fault != MOTOR_FAILS && fault != MOTOR_BUSY) {
         build_AlarmString(motor_alarm);
         return;
     }
-    build_AlarmString(fault == 128 ? ALARM_MOVEMENT_TIME_OUT : ALARM_MOTOR_BUSY);
+    build_AlarmString(fault == MOTOR_FAILS ? ALARM_MOVEMENT_TIME_OUT : ALARM_MOTOR_BUSY);
     char text[TEXT_SIZE];
     get_TextAlarm(motor_alarm, text);
     append_AlarmString(" %s", text);
@@ -104,7 +105,9 @@ static void disp_YG(i32 alarm, u16 component) {
     disp_AlarmText();
 }
 void disp_Alarm_YarnGuides(u16 component, u8 fault) {
-    disp_YG(fault == 18 || fault == 146 ? ALARM_GUIDE_PHASING : ALARM_GUIDE_MOTOR, component);
+    disp_YG(fault == MOTOR_NOT_IN_PHASE || fault == MOTOR_NOT_PHASED ? ALARM_GUIDE_PHASING
+                                                                     : ALARM_GUIDE_MOTOR,
+            component);
 }
 void disp_Alarm_YG_OverCurrent(u16 component) { disp_YG(ALARM_OVER_CURRENT, component); }
 void disp_Alarm_YG_Sync(u16 component) { disp_YG(ALARM_MOTOR_SYNC, component); }

@@ -29,8 +29,8 @@
 // Starts a homing and does not wait for it.
 static void home_Motor(u16 ID_St) {
     if (!component_exists(ID_St)) return;
-    send_Now([=](i32 Build, T_Chain& chain) {
-        chain.add(cmd_Init_Mot(Build, boards_of(ID_St), 0, ID_St, POS_NOW, 1));
+    send_Now([=](i32 buffer, T_Chain& chain) {
+        chain.add(cmd_Init_Mot(buffer, boards_of(ID_St), 0, ID_St, POS_NOW, 1));
     });
 }
 
@@ -40,7 +40,7 @@ static constexpr i32 OUTPUTS = 6;
 
 void hmi_Control_YG_Str(i32 i, char* pText, size_t Size, u8 Marked) {
     const i32 system = i / OUTPUTS, output = i % OUTPUTS;
-    char Word[TEXT_SIZE] = "", Guides[40];
+    char Word[TEXT_SIZE], Guides[40];
     get_TextMenu(MENU_SYSTEM, Word);
     const i32 also = output == 0 ? 7 : output == OUTPUTS - 1 ? 8 : 0; // the second guide of an output
     if (also && also <= YG_All.Nb)

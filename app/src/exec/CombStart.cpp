@@ -48,7 +48,7 @@ static i32 give_Up() {
 // ends the run.
 template <class Show> static i32 fail_Showing(Show show, i32 comment = TXT_PRESS_OK) {
     if (!is_Run_Going()) return give_Up();
-    send_Now([](i32 build, T_Chain& chain) { chain.add(cmd_Comb_Torque(build, 0)); });
+    send_Now([](i32 buffer, T_Chain& chain) { chain.add(cmd_Comb_Torque(buffer, 0)); });
     show();
     if (comment) disp_Comment(comment);
     hold_OwnAlarm();
@@ -70,17 +70,17 @@ static i32 manage_Comb_TkDw_Open(T_CmdEntry*) {
     return 0;
 }
 static i32 open_Rollers() {
-    const bool open = step([](i32 build, T_Chain& chain) {
-        T_CmdEntry* rollers = chain.add(cmd_Rollers_Open(build));
+    const bool open = step([](i32 buffer, T_Chain& chain) {
+        T_CmdEntry* rollers = chain.add(cmd_Rollers_Open(buffer));
         rollers->pCmd_AnsErr = rollers->pCmd_AnsOK; // they may be open already, at their stop
         rollers->pCmd_AnsOK->pFn_AnsOK = rollers->pCmd_AnsOK->pFn_AnsErr = manage_Comb_TkDw_Open;
-        if (Comb.Type >= 3) chain.add(cmd_Out(build, COMB_GRIP, 0));
+        if (Comb.Type >= 3) chain.add(cmd_Out(buffer, COMB_GRIP, 0));
     });
     return open ? 0 : fail(ALARM_TAKE_DOWN_NOT_OPEN);
 }
 
-static T_CmdEntry* cmd_Read(i32 build, u16 id, T_CmdHandler answered) {
-    T_CmdEntry* read = cmd_getIn(build, boards_of(id), id, POS_NOW);
+static T_CmdEntry* cmd_Read(i32 buffer, u16 id, T_CmdHandler answered) {
+    T_CmdEntry* read = cmd_getIn(buffer, boards_of(id), id, POS_NOW);
     read->pFn_AnsOK = read->pFn_AnsErr = answered;
     return read;
 }
@@ -97,7 +97,7 @@ static i32 confirm_Needlebed_Free(u16*, void*) { return !is_Run_Going(); }
 static bool ask_for_Free_Bed() {
     Buzzer.Armed = 1;
     set_Buzzer_On();
-    send_Now([](i32 build, T_Chain& chain) { chain.add(cmd_Out(build, STATE_LMP, 3)); });
+    send_Now([](i32 buffer, T_Chain& chain) { chain.add(cmd_Out(buffer, STATE_LMP, 3)); });
     disp_Alarm(ALARM_BED_NOT_FREE);
     ErrState.Confirm_Fn = confirm_Needlebed_Free;
     const bool again = get_UserConfirmationChoice(TXT_CONTINUE) == 1;
@@ -110,14 +110,14 @@ static bool ask_for_Free_Bed() {
 static i32 ctrl_NeedleBed_Free() {
     if (!component_exists(COMB_SEC_H1)) return Comb.Type == 1 ? 0 : fail(ALARM_BED_NOT_FREE);
     for (;;) {
-        const auto read = [](i32 build, T_Chain& chain) {
-            chain.add(cmd_Read(build, COMB_SEC_H1, manage_Comb_Sec));
+        const auto read = [](i32 buffer, T_Chain& chain) {
+            chain.add(cmd_Read(buffer, COMB_SEC_H1, manage_Comb_Sec));
         };
         if (!step(read)) return fail_Showing([] { disp_Alarm_Timeout(boards_of(COMB_SEC_H1)); });
         if (!Comb.Sec) return 0;
         if (!ask_for_Free_Bed() || !is_Run_Going()) return give_Up();
-        send_Now([](i32 build, T_Chain& chain) {
-            chain.add(cmd_Out(build, STATE_LMP, McState.CarMode != CAR_MODE_AUTO));
+        send_Now([](i32 buffer, T_Chain& chain) {
+            chain.add(cmd_Out(buffer, STATE_LMP, McState.CarMode != CAR_MODE_AUTO));
         });
     }
 }
@@ -133,17 +133,17 @@ static i32 manage_Comb_Init(T_CmdEntry* read) {
 }
 static i32 find_Home() {
     Comb.State = -1;
-    const auto read = [](i32 build, T_Chain& chain) {
-        chain.add(cmd_Read(build, COMB_INIT_H1, manage_Comb_Init));
+    const auto read = [](i32 buffer, T_Chain& chain) {
+        chain.add(cmd_Read(buffer, COMB_INIT_H1, manage_Comb_Init));
     };
     return step(read) ? 0 : fail(ALARM_COMB_NOT_HOME, 0);
 }
 
 static i32 rise_Over_Bed() {
     TkDw_Up.Closed = 0;
-    send_Now([](i32 build, T_Chain& chain) {
-        chain_Comb_Up(build, chain);
-        chain.add(cmd_Comb_Drive(build, 1, Comb.Tork_Rise));
+    send_Now([](i32 buffer, T_Chain& chain) {
+        chain_Comb_Up(buffer, chain);
+        chain.add(cmd_Comb_Drive(buffer, 1, Comb.Tork_Rise));
     });
     if (!wait_Until([] { return Comb.State == COMB_OVER_BED; })) return fail(ALARM_COMB_MOVEMENT);
     Comb.Mvt = 2;
@@ -159,7 +159,7 @@ i32 start_Comb() {
         });
     if (Work.First_Run) {
         Component[POWER_CTRL].Callback = manage_Power_Gone;
-        send_Now([](i32 build, T_Chain& chain) { chain.add(cmd_Watch(build, POWER_CTRL, 0, 0)); });
+        send_Now([](i32 buffer, T_Chain& chain) { chain.add(cmd_Watch(buffer, POWER_CTRL, 0, 0)); });
     }
     // The bed is checked before the rollers open, too: fabric that hangs there would fall out of them.
     if (ctrl_NeedleBed_Free() || open_Rollers() || ctrl_NeedleBed_Free() || find_Home()) return -1;

@@ -59,7 +59,7 @@ static void clear_Stop_Controls() {
 void reset_Pass_Ring() {
     CmdManage.READ_CurrentIndex = 0;
     CmdManage.READ_BuildIndex = 0;
-    CmdManage.READ_NextIndex = -1;
+    CmdManage.READ_NextIndex = NEXT_OPEN;
     CmdManage.CALC_CurrentIndex = 0;
     clear_CmdStruct_Static();
 }
@@ -245,7 +245,7 @@ i32 manage_Calculation(i16 oldPanel, i16 newPanel) {
         follow_Fabric(calc_Pass());
         std::copy_n(YG, YG_All.Nb + 1, calc_Pass().YG_Copy);
         // An aborted pass is not handed over: this waits until the operator has seen the alarm, which ends the run.
-        while (is_Run_Going() && (CmdManage.READ_NextIndex != -1 || Work.Pass_Aborted)) {
+        while (is_Run_Going() && (CmdManage.READ_NextIndex != NEXT_OPEN || Work.Pass_Aborted)) {
             follow_Saved_Panel();
             sleep_ms(20);
         }

@@ -8,10 +8,10 @@
 //
 //      calculated            READ_NextIndex            READ_CurrentIndex
 //      [ pass n + 2 ]  --->  [ pass n + 1 ]   --->     [ pass n ]  under the carriage
-//                   waits for -1         at the reversal
+//                   waits for NEXT_OPEN  at the reversal
 //
-// READ_NextIndex: an index = that buffer waits for the reversal; -2 = taken, its pass has only begun;
-// -1 = the pass released the hand-over (its first position event), the next buffer may go out.
+// READ_NextIndex: an index = that buffer waits for the reversal; NEXT_TAKEN = its pass has only begun;
+// NEXT_OPEN = the pass has released the hand-over (its first position event), the next buffer may go out.
 #include "Types.h"
 #include "records/CmdStruct.h"
 #include "records/Fabric.h"

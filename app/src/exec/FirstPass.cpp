@@ -86,7 +86,7 @@ static i32 move_Comb(u8 restored) {
 static bool make_Current(i32 buffer) {
     CmdLock lock;
     if (McState.CarMvt == CAR_MVT_STOPPING || ErrState.Motors_Stand) return false;
-    CmdManage.READ_NextIndex = -2;
+    CmdManage.READ_NextIndex = NEXT_TAKEN;
     CmdManage.READ_BuildIndex = buffer;
     CmdManage.READ_CurrentIndex = buffer;
     Pass_Begun = 0;

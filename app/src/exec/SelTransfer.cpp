@@ -30,10 +30,9 @@ static i32 init_Transfer() { // returns how many selections a pass can have
     return std::min(get_NbSelectors() / 2, NB_CMD_SEL);
 }
 
-static void send_Selection(const T_Selector& selector, i32 StructIndex, const T_CmdSel& sel,
-                           const T_SelSet& set) {
+static void send_Selection(const T_Selector& selector, i32 buffer, const T_CmdSel& sel, const T_SelSet& set) {
     u8 Data[NB_BYTES_MAX];
-    put_CmdIndex(Data, StructIndex, get_CmdIndex(StructIndex));
+    put_CmdIndex(Data, buffer, get_CmdIndex(buffer));
     put_Word(Data + 2, sel.First);
     put_Word(Data + 4, sel.Last);
     std::memcpy(Data + HEADER, set.pData, set.NbBytes);

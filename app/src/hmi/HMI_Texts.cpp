@@ -8,7 +8,6 @@
 #include "hmi/Zones.h"
 #include "records/McState.h"
 #include <algorithm>
-#include <climits>
 #include <cstring>
 #include <fcntl.h>
 #include <string>
@@ -340,25 +339,11 @@ i32 get_TextButton(i32 n, char* buffer, size_t size) {
     return read_Text(Text.Buttons, n, false, buffer, size);
 }
 
-static i32 get_Text_Str_len(const char* text, i32 max_bytes, char* buffer, size_t size) {
-    size = std::min<size_t>(size, TEXT_SIZE);
-    const size_t used = std::strlen(buffer);
-    if (used + 1 < size)
-        utf8_copy(buffer + used, text,
-                  std::min(size - used, static_cast<size_t>(std::max(max_bytes, 0)) + 1));
-    string_Trunc(buffer, Screen_Menu_Width());
-    return static_cast<i32>(std::strlen(buffer));
-}
-
-static i32 get_Text_Str(const char* text, char* buffer, size_t size) {
-    return get_Text_Str_len(text, INT_MAX - 1, buffer, size);
-}
-
 i32 get_TextMenu(i32 n, char* buffer, size_t size) {
     if (n < 0 || n >= static_cast<i32>(Text.Menu.size())) disp_Comment(TXT_MENU_TEXT_MISSING);
-    char text[TEXT_SIZE];
-    read_Text(Text.Menu, n, true, text, sizeof text);
-    return get_Text_Str(text, buffer, size);
+    read_Text(Text.Menu, n, true, buffer, size);
+    string_Trunc(buffer, Screen_Menu_Width());
+    return static_cast<i32>(std::strlen(buffer));
 }
 
 std::string title_Text(i32 n) {

@@ -53,12 +53,12 @@ void close_TextFile();
 i32 init_TextTable_All(); // for `Text.Language`; writes the cache
 
 // A text of the current language into a buffer of `size` bytes, cut between two characters; its length in
-// bytes. Numbers without text: comments, alarms and buttons give an empty text, the others text 0.
+// bytes. Numbers without text: comments, alarms and buttons give an empty text, the others text 0. Menu texts are also
+// cut to the width of the menu zone.
 i32 get_TextComment(i32 n, char* buffer, size_t size);
 i32 get_TextFunction(i32 n, char* buffer, size_t size);
 i32 get_TextAlarm(i32 n, char* buffer, size_t size);
 i32 get_TextButton(i32 n, char* buffer, size_t size);
-// Appends to the text in the buffer, and cuts the result to the width of the menu zone. Returns its length.
 i32 get_TextMenu(i32 n, char* buffer, size_t size);
 
 // For arrays: get_TextComment(TXT_PRESS_OK, line).
@@ -78,7 +78,7 @@ inline std::string comment_Text(i32 n) {
 inline std::string Title_Param;
 std::string title_Text(i32 n); // comment text with Title_Param
 inline std::string menu_Text(i32 n) {
-    char text[TEXT_SIZE] = "";
+    char text[TEXT_SIZE];
     get_TextMenu(n, text);
     return text;
 }

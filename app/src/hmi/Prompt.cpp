@@ -30,7 +30,7 @@ void cat_Prompt(i32 menu_text) {
     const i32 before = Prompt.Len[Prompt.Level], cut = std::max(before - 1, 0);
     Prompt.Text[cut] = 0;
     Prompt.Level++;
-    if (get_TextMenu(menu_text, Prompt.Text, TEXT_SIZE) > cut) {
+    if (utf8_append(Prompt.Text, TEXT_SIZE, "%s", menu_Text(menu_text).c_str()) > cut) {
         Prompt.Len[Prompt.Level] = utf8_append(Prompt.Text, TEXT_SIZE, " >");
     } else { // a level without a text
         if (before > 0) utf8_append(Prompt.Text, TEXT_SIZE, ">");

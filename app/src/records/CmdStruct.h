@@ -239,13 +239,17 @@ struct T_CmdStruct : T_Course, T_PassRequests {
 };
 inline T_CmdStruct CmdStruct[3];
 
+// READ_NextIndex while no buffer waits for the reversal (exec/Executer.h).
+constexpr i32 NEXT_OPEN = -1, // the next pass may be handed over
+    NEXT_TAKEN = -2;          // not yet: the last one handed over has only begun
+
 struct T_CmdManage {
     u8 NbStruct = 3;
-    Atomic<u8> StopIdle;                // asks R to stop reading
-    Atomic<i32> CALC_CurrentIndex = -1; // buffer being built
-    Atomic<i32> READ_NextIndex = -1;    // the buffer handed over; -1 and -2: exec/Executer.h
-    Atomic<i32> READ_CurrentIndex = 0;  // buffer whose answers are matched, -1 = R does not read
-    Atomic<i32> READ_BuildIndex = 0;    // buffer for commands that are sent at once, -1 none
+    Atomic<u8> StopIdle;                    // asks R to stop reading
+    Atomic<i32> CALC_CurrentIndex = -1;     // buffer being built
+    Atomic<i32> READ_NextIndex = NEXT_OPEN; // the buffer handed over, NEXT_OPEN or NEXT_TAKEN
+    Atomic<i32> READ_CurrentIndex = 0;      // buffer whose answers are matched, -1 = R does not read
+    Atomic<i32> READ_BuildIndex = 0;        // buffer for commands that are sent at once, -1 none
 };
 inline T_CmdManage CmdManage;
 

@@ -83,7 +83,7 @@ struct T_LoadUp {
     i16 Pos_R_Cnt = 0, Pos_L_Cnt = 0;
     u8 With_Motor = 0; // motors, not outputs
     u16 Vel_StartStop = 1000, Vel_Init = 1000, Vel = 2000;
-    i16 Bound_Min = -2000, Bound_Max = 2000, Pos_Shift = 0, Down_NbSteps = 20, Up_NbSteps = 0;
+    i16 Bound_Min = -2000, Bound_Max = 2000, Down_NbSteps = 20, Up_NbSteps = 0;
     i16 Length_Min = 5, Disable_Length = 20; // mm; the second in needles without motors
     T_LoadUpMot Mot[2] = {{0, "1", 0, 0, 0, 0, 0, 87, 86, 0, 1}, {0, "2", 0, 0, 0, 0, 0, 90, 89, 0, 0}};
     u8 Enable = 1, Move = 0;          // in use; output option

@@ -36,7 +36,7 @@ void resume_Comb();
 
 // Torque of a pass: so much per hundred needles of its fabric.
 u16 get_Comb_Torque(const T_CmdStruct& pass, const T_ModDefParam& param);
-T_CmdEntry* cmd_Comb_Torque(i32 build, i32 torque);                        // at once
+T_CmdEntry* cmd_Comb_Torque(i32 buffer, i32 torque);                       // at once
 i32 manage_Comb_Pos_Down(u64 slaves, u16 id, u16 level, T_MsgRecord* msg); // its inputs, while it goes down
 
 // Main thread. Brings the comb home: 0 done, 1 it was there already, -1 given up or motor fault, else a status. `key`:

@@ -30,16 +30,16 @@ template <class Drive> static i32 run_Comb(u16 input, i32 level, i64 ms, Drive d
     if (!may_Move()) return FAULT;
     EventManage.Event = 0;
     init_CmdStruct_Static(0);
-    const i32 build = CmdManage.CALC_CurrentIndex;
+    const i32 buffer = CmdManage.CALC_CurrentIndex;
     T_Chain chain;
     const auto watch = [&](u16 id, i32 wanted) {
         if (!component_exists(id)) return;
         Component[id].Callback = manage_Event;
-        chain.add(cmd_Watch(build, id, wanted, 0, ANSWER_WANTED));
+        chain.add(cmd_Watch(buffer, id, wanted, 0, ANSWER_WANTED));
     };
     if (input) watch(input, level);
     watch(COMB_FAULT_H1, 1);
-    drive(build, chain);
+    drive(buffer, chain);
     open_Exchange(chain.pFirst);
     for (const i64 end = clock_ms() + ms; clock_ms() < end && !EventManage.Event && McState.Run;) {
         if (!key) {
@@ -77,13 +77,13 @@ i32 read_Comb_Home() {
 }
 
 static i32 drive_Home(u16* key) {
-    const auto drive = [](i32 build, T_Chain& chain) {
+    const auto drive = [](i32 buffer, T_Chain& chain) {
         if (Comb.Type >= 3) { // releases the fabric: the grip opens, a short push up frees the hooks
-            chain.add(cmd_Out(build, COMB_GRIP, 0, ANSWER_WANTED));
-            chain.add(cmd_Rollers_Open(build));
-            chain.add(cmd_Comb_Drive(build, 1, Comb.Tork_Init));
+            chain.add(cmd_Out(buffer, COMB_GRIP, 0, ANSWER_WANTED));
+            chain.add(cmd_Rollers_Open(buffer));
+            chain.add(cmd_Comb_Drive(buffer, 1, Comb.Tork_Init));
         }
-        chain.add(cmd_Comb_Drive(build, 0, Comb.Tork_Init));
+        chain.add(cmd_Comb_Drive(buffer, 0, Comb.Tork_Init));
     };
     const i32 status = run_Comb(COMB_INIT_H1, 1, 5000, drive, key);
     if (status == 0)
@@ -117,7 +117,7 @@ u16 hmi_Init_Comb() {
 
 static i32 move_Comb(u8 up, i32 torque, u16 input, i32 level, i64 ms = 5000) {
     i32 status = run_Comb(input, level, ms,
-                          [=](i32 build, T_Chain& chain) { chain.add(cmd_Comb_Drive(build, up, torque)); });
+                          [=](i32 buffer, T_Chain& chain) { chain.add(cmd_Comb_Drive(buffer, up, torque)); });
     if (!input && status == ANS_ERR_TIMEOUT) status = 0; // a move by time: it lasted as long as asked
     sleep_ms(50);
     confirm_Status(set_Torque(Comb.Tork_Balance), COMB_MOT_H1);
@@ -200,7 +200,7 @@ static i32 hmi_Comb_Loop() {
 
 // The comb cannot pass between closed rollers.
 static bool open_Rollers() {
-    const i32 status = exchange_Static(WAIT_TRAVEL, [](i32 build) { return cmd_Rollers_Open(build); });
+    const i32 status = exchange_Static(WAIT_TRAVEL, [](i32 buffer) { return cmd_Rollers_Open(buffer); });
     if (status == 0) return true;
     disp_Alarm(ALARM_TAKE_DOWN_NOT_OPEN);
     confirm_Alarm();

@@ -43,22 +43,22 @@ static i32 manage_Comb_Pos_Up(u64, u16 id, u16 level, T_MsgRecord* msg);
 
 // ---- Commands
 
-T_CmdEntry* cmd_Comb_Torque(i32 build, i32 torque) {
-    return cmd_setOut_Analog(build, boards_of(COMB_MOT_H1), 0, COMB_MOT_H1, POS_NOW,
+T_CmdEntry* cmd_Comb_Torque(i32 buffer, i32 torque) {
+    return cmd_setOut_Analog(buffer, boards_of(COMB_MOT_H1), 0, COMB_MOT_H1, POS_NOW,
                              static_cast<u16>(torque));
 }
-T_CmdEntry* cmd_Comb_Drive(i32 build, u8 up, i32 torque) {
-    T_CmdEntry* drive = cmd_Out(build, COMB_DIR_H1, up, ANSWER_WANTED);
-    after(drive, cmd_Comb_Torque(build, torque));
+T_CmdEntry* cmd_Comb_Drive(i32 buffer, u8 up, i32 torque) {
+    T_CmdEntry* drive = cmd_Out(buffer, COMB_DIR_H1, up, ANSWER_WANTED);
+    after(drive, cmd_Comb_Torque(buffer, torque));
     return drive;
 }
 
-static T_CmdEntry* cmd_Rollers(i32 build, i32 way) {
-    return cmd_Move(build, TKDW_UP_MOT, static_cast<i16>(way), 100, TKDW_UP_MOT_RAMP, 1);
+static T_CmdEntry* cmd_Rollers(i32 buffer, i32 way) {
+    return cmd_Move(buffer, TKDW_UP_MOT, static_cast<i16>(way), 100, TKDW_UP_MOT_RAMP, 1);
 }
-T_CmdEntry* cmd_Rollers_Open(i32 build, T_CmdEntry* next) {
-    T_CmdEntry* open = cmd_Rollers(build, -TkDw_Up.Open_Pos);
-    after(after(open, cmd_setMot_EnableTorque(build, boards_of(TKDW_UP_MOT), ANSWER_WANTED, TKDW_UP_MOT,
+T_CmdEntry* cmd_Rollers_Open(i32 buffer, T_CmdEntry* next) {
+    T_CmdEntry* open = cmd_Rollers(buffer, -TkDw_Up.Open_Pos);
+    after(after(open, cmd_setMot_EnableTorque(buffer, boards_of(TKDW_UP_MOT), ANSWER_WANTED, TKDW_UP_MOT,
                                               POS_NOW, 0)),
           next);
     return open;
@@ -78,24 +78,24 @@ static bool is_Repeated(u16 id, u16 level, const T_MsgRecord* msg) {
 }
 
 // The board also reports a level that the input has already: no edge gets lost, however fast the comb is.
-static T_CmdEntry* watch(i32 build, u16 id, i32 level, T_ComponentHandler handler, u16 pos = POS_NOW) {
+static T_CmdEntry* watch(i32 buffer, u16 id, i32 level, T_ComponentHandler handler, u16 pos = POS_NOW) {
     if (!component_exists(id)) return nullptr;
     if ((last_Report(id) & 1) == level) last_Report(id) = NO_REPORT;
     Component[id].Callback = handler;
-    return cmd_Watch(build, id, level, 0x80, ANSWER_WANTED, pos);
+    return cmd_Watch(buffer, id, level, 0x80, ANSWER_WANTED, pos);
 }
 static void watch_Now(u16 id, i32 level, T_ComponentHandler handler) {
-    send_Now([=](i32 build, T_Chain& chain) { chain.add(watch(build, id, level, handler)); });
+    send_Now([=](i32 buffer, T_Chain& chain) { chain.add(watch(buffer, id, level, handler)); });
 }
-void chain_Comb_Up(i32 build, T_Chain& chain) {
-    chain.add(watch(build, COMB_INIT_H1, 0, manage_Comb_Pos_Up));
-    chain.add(watch(build, COMB_POS_H1, 1, manage_Comb_Pos_Up));
-    if (Comb.Type == 4) chain.add(watch(build, COMB_POS_2_H1, 1, manage_Comb_Pos_Up));
+void chain_Comb_Up(i32 buffer, T_Chain& chain) {
+    chain.add(watch(buffer, COMB_INIT_H1, 0, manage_Comb_Pos_Up));
+    chain.add(watch(buffer, COMB_POS_H1, 1, manage_Comb_Pos_Up));
+    if (Comb.Type == 4) chain.add(watch(buffer, COMB_POS_2_H1, 1, manage_Comb_Pos_Up));
 }
-void chain_Comb_Home(i32 build, T_Chain& chain) {
+void chain_Comb_Home(i32 buffer, T_Chain& chain) {
     // The watch comes after the torque: the report switches the torque off, and it must stay off.
-    T_CmdEntry* drive = chain.add(cmd_Comb_Drive(build, 0, Comb.Tork_Init));
-    after(drive, watch(build, COMB_INIT_H1, 1, manage_Comb_Pos_Down));
+    T_CmdEntry* drive = chain.add(cmd_Comb_Drive(buffer, 0, Comb.Tork_Init));
+    after(drive, watch(buffer, COMB_INIT_H1, 1, manage_Comb_Pos_Down));
 }
 
 static i32 width_Torque(const T_CmdStruct& pass, const T_ModDefParam& param) {
@@ -111,13 +111,13 @@ void rest_Comb() {
     if (!Comb.With) return;
     CmdLock lock;
     const u16 torque = Component[COMB_MOT_H1].Last_Order;
-    send_Now([](i32 build, T_Chain& chain) { chain.add(cmd_Comb_Torque(build, 0)); });
+    send_Now([](i32 buffer, T_Chain& chain) { chain.add(cmd_Comb_Torque(buffer, 0)); });
     Component[COMB_MOT_H1].Last_Order = torque;
 }
 void resume_Comb() {
     if (Comb.With)
-        send_Now([](i32 build, T_Chain& chain) {
-            chain.add(cmd_Comb_Torque(build, Component[COMB_MOT_H1].Last_Order));
+        send_Now([](i32 buffer, T_Chain& chain) {
+            chain.add(cmd_Comb_Torque(buffer, Component[COMB_MOT_H1].Last_Order));
         });
 }
 
@@ -137,9 +137,9 @@ static i32 timeout_Comb_Mvt(u32 up) {
     cancel_Delay(Comb_idxDelayedAction);
     stop_Carriage_Appl_Error();
     manage_Disp_Alarm_Ins_Appl(up ? TYPES[Comb.Type].Late_Up : TYPES[Comb.Type].Late_Down);
-    send_Now([](i32 build, T_Chain& chain) {
-        chain.add(cmd_Comb_Torque(build, Comb.Tork_Balance));
-        chain.add(cmd_Unwatch(build, COMB_POS_H1));
+    send_Now([](i32 buffer, T_Chain& chain) {
+        chain.add(cmd_Comb_Torque(buffer, Comb.Tork_Balance));
+        chain.add(cmd_Unwatch(buffer, COMB_POS_H1));
     });
     return 0;
 }
@@ -166,10 +166,10 @@ static void manage_comb_state(u8 ok, const T_MsgRecord* msg, u8 quit) {
 
 // ---- Down
 
-T_CmdEntry* cmd_Comb_Down(i32 build, const T_CmdStruct& pass, u16 pos) {
+T_CmdEntry* cmd_Comb_Down(i32 buffer, const T_CmdStruct& pass, u16 pos) {
     const i32 torque = std::max<i32>(width_Torque(pass, *pass.pComb), Comb.Tork_Min);
-    T_CmdEntry* first = watch(build, COMB_POS_H1, TYPES[Comb.Type].Sinks, manage_Comb_Pos_Down, pos);
-    after(first, cmd_Comb_Drive(build, 0, std::min<i32>(torque, COMB_TORQUE_MAX)));
+    T_CmdEntry* first = watch(buffer, COMB_POS_H1, TYPES[Comb.Type].Sinks, manage_Comb_Pos_Down, pos);
+    after(first, cmd_Comb_Drive(buffer, 0, std::min<i32>(torque, COMB_TORQUE_MAX)));
     return first;
 }
 
@@ -178,9 +178,9 @@ static void arrive_UnderBed() {
     Comb.State = COMB_UNDER_BED;
     Comb.Loop_Nb = Comb.PressOff_Nb;
     --Comb.Pulse_Count;
-    send_Now([](i32 build, T_Chain& chain) {
-        for (u16 id : {COMB_POS_H1, COMB_INIT_H1}) chain.add(watch(build, id, 1, manage_Comb_Pos_Down));
-        if (Comb.Type == 4) chain.add(watch(build, COMB_POS_2_H1, 1, manage_Comb_Pos_Down));
+    send_Now([](i32 buffer, T_Chain& chain) {
+        for (u16 id : {COMB_POS_H1, COMB_INIT_H1}) chain.add(watch(buffer, id, 1, manage_Comb_Pos_Down));
+        if (Comb.Type == 4) chain.add(watch(buffer, COMB_POS_2_H1, 1, manage_Comb_Pos_Down));
     });
     if (Comb.Type == 1) { // the pass that lowered it waits for its arrival
         std::lock_guard lock(mutex_NbAns_Waited);
@@ -210,14 +210,14 @@ static void begin_Wait() {
 // Type 2 has a second position input at that place.
 static i32 manage_Comb_Pos_2(u64, u16, u16, T_MsgRecord*) {
     begin_Wait();
-    send_Now([](i32 build, T_Chain& chain) {
-        chain.add(cmd_Comb_Torque(build, get_Comb_Torque(running_Pass(), Comb_Pos_2.Torque)));
+    send_Now([](i32 buffer, T_Chain& chain) {
+        chain.add(cmd_Comb_Torque(buffer, get_Comb_Torque(running_Pass(), Comb_Pos_2.Torque)));
     });
     return 0;
 }
 
 static void arrive_LowerMark() {
-    send_Now([](i32 build, T_Chain& chain) { chain.add(cmd_Rollers(build, 2 * TkDw_Up.Open_Pos)); });
+    send_Now([](i32 buffer, T_Chain& chain) { chain.add(cmd_Rollers(buffer, 2 * TkDw_Up.Open_Pos)); });
     TkDw_Up.Closed = 1;
     if (Comb.Type >= 3) begin_Wait();
     if (Comb.Loop_Nb <= 0) return;
@@ -231,13 +231,13 @@ static void arrive_Home() {
     Comb_Pos_2.Cnt_Wait = 0;
     Comb.Pulse_Count = 0;
     TkDw_Up.Closed = 1; // the rollers close with any forward turn
-    send_Now([](i32 build, T_Chain& chain) {
-        chain.add(cmd_Comb_Torque(build, 0));
-        for (u16 id : {COMB_POS_H1, COMB_POS_2_H1}) chain.add(cmd_Unwatch(build, id));
+    send_Now([](i32 buffer, T_Chain& chain) {
+        chain.add(cmd_Comb_Torque(buffer, 0));
+        for (u16 id : {COMB_POS_H1, COMB_POS_2_H1}) chain.add(cmd_Unwatch(buffer, id));
         if (Comb.Type == 4)
-            chain.add(cmd_Out(build, COMB_GRIP, 0));
+            chain.add(cmd_Out(buffer, COMB_GRIP, 0));
         else
-            chain.add(watch(build, COMB_INIT_H1, 0, manage_Comb_Pos_Up));
+            chain.add(watch(buffer, COMB_INIT_H1, 0, manage_Comb_Pos_Up));
     });
     Comb.Wait = 0; // exec/CombStart.cpp waits for it
 }
@@ -287,16 +287,16 @@ i32 manage_Comb_Pos_Down(u64, u16 id, u16 level, T_MsgRecord* msg) {
 // ---- Up
 
 static i32 set_BalanceTorque(u32) {
-    send_Now([](i32 build, T_Chain& chain) { chain.add(cmd_Comb_Torque(build, Comb.Tork_Balance)); });
+    send_Now([](i32 buffer, T_Chain& chain) { chain.add(cmd_Comb_Torque(buffer, Comb.Tork_Balance)); });
     return 0;
 }
 static i32 wait_Comb_OverBed(u32) {
     cancel_Delay(Comb_idxDelayedAction);
     limit_Way(0);
-    send_Now([](i32 build, T_Chain& chain) {
+    send_Now([](i32 buffer, T_Chain& chain) {
         chain.add(
-            cmd_Comb_Torque(build, Comb.Tork_Balance)); // in case a later command gets lost: no push upwards
-        chain.add(cmd_Comb_Down(build, running_Pass()));
+            cmd_Comb_Torque(buffer, Comb.Tork_Balance)); // in case a later command gets lost: no push upwards
+        chain.add(cmd_Comb_Down(buffer, running_Pass()));
     });
     return 0;
 }
@@ -309,11 +309,11 @@ static void arrive_OverBed() {
         return;
     }
     cancel_Delay(Comb_idxTimeout);
-    send_Now([](i32 build, T_Chain& chain) {
+    send_Now([](i32 buffer, T_Chain& chain) {
         if (Comb.Type == 2)
-            chain.add(watch(build, COMB_POS_2_H1, 1, manage_Comb_Pos_2));
+            chain.add(watch(buffer, COMB_POS_2_H1, 1, manage_Comb_Pos_2));
         else
-            chain.add(cmd_Out(build, COMB_GRIP, 1));
+            chain.add(cmd_Out(buffer, COMB_GRIP, 1));
     });
     const i32 settle = TYPES[Comb.Type].Settle;
     if (Comb_DownAfterOut) {
@@ -372,9 +372,9 @@ static i32 begin_Rise(bool andDown) {
     }
     Comb.Pulse_Count = 0;
     limit_Way(1);
-    send_Now([](i32 build, T_Chain& chain) {
-        chain_Comb_Up(build, chain);
-        chain.add(cmd_Rollers_Open(build, cmd_Comb_Drive(build, 1, Comb.Tork_Rise)));
+    send_Now([](i32 buffer, T_Chain& chain) {
+        chain_Comb_Up(buffer, chain);
+        chain.add(cmd_Rollers_Open(buffer, cmd_Comb_Drive(buffer, 1, Comb.Tork_Rise)));
     });
     return 0;
 }
@@ -400,9 +400,9 @@ static i32 set_WaitUp_Comb_Dance_Mvt(T_CmdEntry*) {
 }
 static void dance_with_comb_wait_up() {
     cancel_Delay(Comb_idxTimeout);
-    send_Now([](i32 build, T_Chain& chain) {
-        chain.add(cmd_Comb_Torque(build, Comb.Tork_Balance)); // it must not rise into the rollers
-        chain.add(cmd_Out(build, COMB_DIR_H1, 1, ANSWER_WANTED))->pFn_AnsOK = set_WaitUp_Comb_Dance_Mvt;
+    send_Now([](i32 buffer, T_Chain& chain) {
+        chain.add(cmd_Comb_Torque(buffer, Comb.Tork_Balance)); // it must not rise into the rollers
+        chain.add(cmd_Out(buffer, COMB_DIR_H1, 1, ANSWER_WANTED))->pFn_AnsOK = set_WaitUp_Comb_Dance_Mvt;
     });
 }
 static i32 timeout_Comb_Dance_Mvt(u32) { // without a report of the second position the time ends the rise
@@ -419,9 +419,9 @@ static i32 manage_dance_with_comb_wait_up(u64, u16, u16, T_MsgRecord*) {
 }
 i32 begin_Comb_Dance(T_CmdEntry*) {
     hold_Carriage();
-    send_Now([](i32 build, T_Chain& chain) {
-        chain.add(watch(build, COMB_POS_2_H1, 1, manage_dance_with_comb_wait_up));
-        chain.add(cmd_Comb_Drive(build, 1, Comb.Tork_Rise))->pFn_AnsOK = set_Timeout_Comb_Dance_Mvt;
+    send_Now([](i32 buffer, T_Chain& chain) {
+        chain.add(watch(buffer, COMB_POS_2_H1, 1, manage_dance_with_comb_wait_up));
+        chain.add(cmd_Comb_Drive(buffer, 1, Comb.Tork_Rise))->pFn_AnsOK = set_Timeout_Comb_Dance_Mvt;
     });
     return 0;
 }

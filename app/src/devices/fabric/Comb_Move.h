@@ -1,18 +1,18 @@
 #pragma once
-// For the comb's own modules: commands of its moves, and the answer handlers that start them. `build`: command buffer.
+// For the comb's own modules: commands of its moves, and the answer handlers that start them. `buffer`: command buffer.
 #include "comm/CmdNow.h"
 #include "devices/fabric/Comb.h"
 
 constexpr i32 COMB_HOME = 0, COMB_LOWER_MARK = 2, COMB_UNDER_BED = 3, COMB_UPPER_MARK = 4, COMB_OVER_BED = 5;
 
 // Sets the direction, and the torque when that is answered.
-T_CmdEntry* cmd_Comb_Drive(i32 build, u8 up, i32 torque);
-void chain_Comb_Up(i32 build, T_Chain& chain);   // watches the inputs that the comb passes on its way up
-void chain_Comb_Home(i32 build, T_Chain& chain); // drives the comb home from any place
+T_CmdEntry* cmd_Comb_Drive(i32 buffer, u8 up, i32 torque);
+void chain_Comb_Up(i32 buffer, T_Chain& chain);   // watches the inputs that the comb passes on its way up
+void chain_Comb_Home(i32 buffer, T_Chain& chain); // drives the comb home from any place
 // Drives the comb from over the bed into the fabric of the pass; `pos`: where the carriage is when it starts.
-T_CmdEntry* cmd_Comb_Down(i32 build, const T_CmdStruct& pass, u16 pos = POS_NOW);
+T_CmdEntry* cmd_Comb_Down(i32 buffer, const T_CmdStruct& pass, u16 pos = POS_NOW);
 // Opens the take-down rollers and lets them turn freely, so that the comb passes between them; then sends `next`.
-T_CmdEntry* cmd_Rollers_Open(i32 build, T_CmdEntry* next = nullptr);
+T_CmdEntry* cmd_Rollers_Open(i32 buffer, T_CmdEntry* next = nullptr);
 
 // Answer handlers that start a move; the carriage waits until it is done. Bus reader.
 i32 begin_Comb_Rise(T_CmdEntry*);      // over the bed; the rollers have stopped

@@ -66,13 +66,13 @@ static void lower() {
 static void count_Wait() {
     if (!Comb_Pos_2.Active) return;
     T_CmdStruct& pass = calc_Pass();
-    const i32 build = CmdManage.CALC_CurrentIndex;
+    const i32 buffer = CmdManage.CALC_CurrentIndex;
     const u16 row = get_Comb_Row();
     Comb_Pos_2.Cnt_Wait += row - Comb_Pos_2.Row_Last;
     Comb_Pos_2.Row_Last = row;
     const i32 rows = Comb_Pos_2.Cnt_Wait;
     if (Comb.Type >= 3 && rows >= std::max(Comb_Pos_2.Nb_Wait - System.Nb, 0))
-        accel(cmd_Out(build, COMB_GRIP, 0));
+        accel(cmd_Out(buffer, COMB_GRIP, 0));
     if (rows < Comb_Pos_2.Nb_Wait) {
         pass.pComb = &Comb_Pos_2.Torque;
         return;
@@ -80,7 +80,7 @@ static void count_Wait() {
     Comb_Pos_2.Active = 0;
     Comb_Pos_2.Cnt_Wait = 0;
     pass.Comb_With = 0;
-    accel(cmd_Comb_Torque(build, COMB_TORQUE_MAX));
+    accel(cmd_Comb_Torque(buffer, COMB_TORQUE_MAX));
     if (Comb.Type == 2) { // Loop_Left last: the bus reader acts on it
         Comb.Loop_Active = 0;
         Comb.Loop_Left = 1;

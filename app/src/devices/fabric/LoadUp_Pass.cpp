@@ -59,8 +59,7 @@ static i32 report_Fault(const T_CmdEntry* command) {
     return 0;
 }
 i32 manage_Alarm_LoadUp_Mot(T_CmdEntry* command) {
-    static constexpr u8 BUSY = 129;
-    if (fault_of(command) != BUSY) return report_Fault(command);
+    if (fault_of(command) != MOTOR_BUSY) return report_Fault(command);
     LOG_ERROR("LOAD_UP_MOT BUSY\n");
     return 0;
 }
@@ -170,16 +169,16 @@ void forget_LoadUp_Places() {
 // ---- Commands
 
 static void move_Motor(T_CmdEntry** tail, const T_LoadUpMot& motor, i32 pos, i32 target) {
-    const i16 bounded = bound_Pos_LoadUp_Mot(static_cast<i16>(target + LoadUp.Pos_Shift), motor.Offset);
+    const i16 bounded = bound_Pos_LoadUp_Mot(static_cast<i16>(target), motor.Offset);
     append_Move(tail, motor.ID_Cmd, pos, bounded, LoadUp.Vel, LOAD_UP_MOT_RAMP, 0, manage_Alarm_LoadUp_Mot);
 }
 
 // An input reports a fault only while its device is down.
 static void watch(T_CmdEntry** tail, u16 input, i32 pos, bool on) {
     if (!component_exists(input)) return;
-    const i32 build = CmdManage.CALC_CurrentIndex;
+    const i32 buffer = CmdManage.CALC_CurrentIndex;
     const u16 at = static_cast<u16>(pos);
-    append_Cmd(tail, on ? cmd_Watch(build, input, 1, 0, 0, at) : cmd_Unwatch(build, input, 0, at));
+    append_Cmd(tail, on ? cmd_Watch(buffer, input, 1, 0, 0, at) : cmd_Unwatch(buffer, input, 0, at));
 }
 // An answer is asked for only where the carriage certainly passes: with it, a refused command is repeated.
 static void switch_Output(T_CmdEntry** tail, u16 output, i32 pos, u8 state) {

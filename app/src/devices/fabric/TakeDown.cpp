@@ -66,9 +66,9 @@ u8 check_HD_TkDn_value(T_ModDefParam* param, i16 value) {
 }
 
 // A stop is always answered, and so repeated when it gets lost: else the rollers would pull at fabric that stands.
-T_CmdEntry* cmd_TkDw_Up_Speed(i32 StructIndex, u8 Dir, u16 Speed, u8 Function, u16 Pos) {
+T_CmdEntry* cmd_TkDw_Up_Speed(i32 buffer, u8 Dir, u16 Speed, u8 Function, u16 Pos) {
     if (Speed == 0 && Pos == POS_NOW) Function = ANSWER_WANTED;
-    return cmd_setMot_Vel(StructIndex, boards_of(TKDW_UP_MOT), Function, TKDW_UP_MOT, Pos, Dir, Speed,
+    return cmd_setMot_Vel(buffer, boards_of(TKDW_UP_MOT), Function, TKDW_UP_MOT, Pos, Dir, Speed,
                           TKDW_UP_MOT_RAMP);
 }
 
@@ -134,10 +134,10 @@ i32 update_Variables_TkDw_Low() {
     return insert_Components(TKDW_UP_MOT, OWN) ? -1 : 0;
 }
 
-T_CmdEntry* cmd_TkDw_Low_Torque(i32 StructIndex, i32 Percent, u8 Function) {
+T_CmdEntry* cmd_TkDw_Low_Torque(i32 buffer, i32 Percent, u8 Function) {
     if (Percent == 0) Function = ANSWER_WANTED;
     const i32 torque = std::min(TkDw_Low.Torque_Max * std::abs(Percent) / 100, TKDW_LOW_MAX);
-    return cmd_setOut_Analog(StructIndex, boards_of(TKDW_LOW_MOT), Function, TKDW_LOW_MOT, POS_NOW,
+    return cmd_setOut_Analog(buffer, boards_of(TKDW_LOW_MOT), Function, TKDW_LOW_MOT, POS_NOW,
                              static_cast<u16>(torque));
 }
 

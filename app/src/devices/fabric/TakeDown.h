@@ -18,8 +18,8 @@ u8 check_HD_TkDn_value(T_ModDefParam* param,
 
 u16 get_TkDw_Up_Speed(i16 Value);    // of the motor
 i32 update_TkDw_Up_State(i32 Value); // speed class: 0 stopped, 1 slow, 2 medium, 3 fast
-T_CmdEntry* cmd_TkDw_Up_Speed(i32 StructIndex, u8 Dir, u16 Speed, u8 Function = 0, u16 Pos = POS_NOW);
-T_CmdEntry* cmd_TkDw_Low_Torque(i32 StructIndex, i32 Percent, u8 Function = 0);
+T_CmdEntry* cmd_TkDw_Up_Speed(i32 buffer, u8 Dir, u16 Speed, u8 Function = 0, u16 Pos = POS_NOW);
+T_CmdEntry* cmd_TkDw_Low_Torque(i32 buffer, i32 Percent, u8 Function = 0);
 
 // Passes (TakeDown_Pass.cpp), calculation thread.
 void calc_TakeDown_Up_2(T_CmdEntry** tail);

@@ -17,8 +17,9 @@ static i32 set_D29_Done(u32) {
     const T_ModDefParam* own = running_Pass().pTkDw_Up;
     const i16 speed = own && McState.CarMode != CAR_MODE_STOP ? own->Value.load() : i16{0};
     TkDw_Up.Speed_State = update_TkDw_Up_State(speed);
-    send_Now(
-        [=](i32 build, T_Chain& chain) { chain.add(cmd_TkDw_Up_Speed(build, 0, get_TkDw_Up_Speed(speed))); });
+    send_Now([=](i32 buffer, T_Chain& chain) {
+        chain.add(cmd_TkDw_Up_Speed(buffer, 0, get_TkDw_Up_Speed(speed)));
+    });
     release_Carriage();
     return 0;
 }
@@ -35,8 +36,8 @@ void cancel_DelayedAction_D29() {
         if (cancel_Delay(pass.D29_idxDelayedAction) && CmdManage.READ_CurrentIndex >= 0) release_Carriage();
 }
 
-static T_CmdEntry* cmd_D29(i32 build, const T_CmdStruct& pass) {
-    T_CmdEntry* speed = cmd_TkDw_Up_Speed(build, 0, get_TkDw_Up_Speed(pass.D29_Speed), ANSWER_WANTED);
+static T_CmdEntry* cmd_D29(i32 buffer, const T_CmdStruct& pass) {
+    T_CmdEntry* speed = cmd_TkDw_Up_Speed(buffer, 0, get_TkDw_Up_Speed(pass.D29_Speed), ANSWER_WANTED);
     speed->pFn_AnsOK = set_DelayedAction_D29;
     return speed;
 }
@@ -45,7 +46,7 @@ static T_CmdEntry* cmd_D29(i32 build, const T_CmdStruct& pass) {
 static i32 begin_after_Trap(T_CmdEntry* command, bool wanted) {
     T_CmdStruct& pass = running_Pass();
     if (wanted && pass.D29_Delay && TkDw_Up.Closed)
-        send_Now([&](i32 build, T_Chain& chain) { wait_For_Now(chain.add(cmd_D29(build, pass))); });
+        send_Now([&](i32 buffer, T_Chain& chain) { wait_For_Now(chain.add(cmd_D29(buffer, pass))); });
     const T_CmdHandler own = pass.pFn_FromTrap_Last;
     pass.pFn_FromTrap_Last = nullptr;
     return own ? own(command) : 0;
@@ -64,16 +65,16 @@ static i32 manage_EndMvt_4_YGFromTrap_FirstPass(T_CmdEntry* command) {
 
 void calc_TakeDown_Up_2(T_CmdEntry** tail) {
     T_CmdStruct& pass = calc_Pass();
-    const i32 build = CmdManage.CALC_CurrentIndex;
+    const i32 buffer = CmdManage.CALC_CurrentIndex;
     if (!Work.First_Run) // the first pass of a run watches all security inputs (exec/FirstPass.cpp)
-        for (u16 id : {TKDW_UP_SEC_F_H1, TKDW_UP_SEC_B_H1}) append_Cmd(tail, cmd_Watch(build, id, 1, 0, 0));
+        for (u16 id : {TKDW_UP_SEC_F_H1, TKDW_UP_SEC_B_H1}) append_Cmd(tail, cmd_Watch(buffer, id, 1, 0, 0));
     if (!pass.D29_Delay || !TkDw_Up.Closed) return;
     if (pass.pCmd_FromTrap_Last)
         pass.pCmd_FromTrap_Last->pFn_AnsOK = Work.First_Run && Work.Nb_Pass == 1
                                                  ? manage_EndMvt_4_YGFromTrap_FirstPass
                                                  : manage_EndMvt_4_YGFromTrap;
     else if (!Work.First_Run || Work.Row_Count != 1)
-        wait_For(accel(cmd_D29(build, pass)));
+        wait_For(accel(cmd_D29(buffer, pass)));
 }
 
 // ---- Security inputs of the rollers. Each pass arms their watch again.

@@ -156,7 +156,7 @@ i32 manage_Sinker_Ctrl_UNKWN(T_CmdEntry* command) {
 }
 
 static void build_Alarm_Sinker(u16 component) {
-    char system[TEXT_SIZE] = "", side[TEXT_SIZE] = "";
+    char system[TEXT_SIZE], side[TEXT_SIZE];
     get_TextMenu(MENU_SYSTEM, system);
     get_TextMenu(is_Sinker_ID_St_Front(component) ? MENU_FRONT : MENU_BACK, side);
     DisplayLock lock(mutex_Display);

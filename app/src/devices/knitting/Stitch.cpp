@@ -223,7 +223,7 @@ i32 get_Stitch_Mot_Side(u16 component) { return index_of(component) % 4 < 2 ? ME
 i32 get_Stitch_Mot_Dir(u16 component) { return index_of(component) % 2 == 0 ? TXT_RL : TXT_LR; }
 
 i32 add_Stitch_Mot_Name(char* text, u16 component) {
-    char side[TEXT_SIZE] = "", direction[TEXT_SIZE];
+    char side[TEXT_SIZE], direction[TEXT_SIZE];
     get_TextMenu(get_Stitch_Mot_Side(component), side);
     const i32 length = get_TextComment(get_Stitch_Mot_Dir(component), direction);
     std::sprintf(text, " %d %s %s", get_Stitch_Mot_Syst_No(component), side, direction);

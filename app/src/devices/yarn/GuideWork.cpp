@@ -77,13 +77,13 @@ static i32 guide_Of(const T_CmdEntry& command) {
 }
 
 static void take_Answer(T_GuideOutcome& outcome, i32 guide, const T_MsgRecord& answer) {
-    const bool phasing = answer.FunctionNb() == 18;
+    const bool phasing = answer.FunctionNb() == PHASE_MOTOR;
     T_YG& yg = YG[guide];
     if (answer.is_Error()) {
         outcome.Status = 1;
-        outcome.Failed[guide] = answer.pP[2] == 128 ? ALARM_MOVEMENT_TIME_OUT
-                                : phasing           ? ALARM_GUIDE_PHASING
-                                                    : ALARM_GUIDE_MOTOR;
+        outcome.Failed[guide] = answer.pP[2] == MOTOR_FAILS ? ALARM_MOVEMENT_TIME_OUT
+                                : phasing                   ? ALARM_GUIDE_PHASING
+                                                            : ALARM_GUIDE_MOTOR;
     } else if (phasing) {
         yg.Mot.State = YG_MOT_PHASED;
     } else {

@@ -73,7 +73,7 @@ static void disp_Batch_Panel_List(i32 first, i32 selected) {
         put(COUNT_X, LIST_Y + 7 + row * ROW_H, text);
     }
     Show_V_Line(LINE_X, LIST_Y, 200);
-    char label[TEXT_SIZE] = "";
+    char label[TEXT_SIZE];
     get_TextMenu(MENU_BATCH, label);
     DFB_Set_Text_Color(0, 0, 0);
     SGR_PutStr(NAME_X, FOOTER_Y + 1, label, 1);

@@ -149,7 +149,7 @@ u16 ctrl_Conf_System(u8* restart) {
 // In a run the cover's input is watched anew: a cover that is already open is reported at once.
 static void apply_Cover(u16 input) {
     if (component_exists(input) && is_Machine_Running())
-        send_Now([=](i32 build, T_Chain& chain) { chain.add(cmd_Watch(build, input, 1, 0)); });
+        send_Now([=](i32 buffer, T_Chain& chain) { chain.add(cmd_Watch(buffer, input, 1, 0)); });
 }
 
 u16 ctrl_Conf_Security(u8* restart) {

@@ -38,8 +38,8 @@ u16 ctrl_Const_Shock() {
 static void apply_Air() {
     LOG_USER(" Air Security : %s", McState.Sec_Air ? "Enable" : "Disable");
     if (component_exists(AIR_SEC) && is_Machine_Running())
-        send_Now([](i32 build, T_Chain& chain) {
-            chain.add(McState.Sec_Air ? cmd_Watch(build, AIR_SEC, 1, 0) : cmd_Unwatch(build, AIR_SEC));
+        send_Now([](i32 buffer, T_Chain& chain) {
+            chain.add(McState.Sec_Air ? cmd_Watch(buffer, AIR_SEC, 1, 0) : cmd_Unwatch(buffer, AIR_SEC));
         });
 }
 

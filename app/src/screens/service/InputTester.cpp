@@ -68,10 +68,10 @@ static i32 poll_Page(T_TesterInLine* first, T_TesterInLine* last) {
     T_StaticAnswer answer;
     const i32 status = exchange_Static_Read(
         WAIT_OUTPUT,
-        [=](i32 Buffer) {
+        [=](i32 buffer) {
             T_Chain chain;
             for (T_TesterInLine* i = first; i < last; i++)
-                i->pCmd = chain.add((i->Analog ? cmd_getIn_Analog : cmd_getIn)(Buffer, boards_of(i->ID_St),
+                i->pCmd = chain.add((i->Analog ? cmd_getIn_Analog : cmd_getIn)(buffer, boards_of(i->ID_St),
                                                                                i->ID_St, POS_NOW));
             return chain.pFirst;
         },
