@@ -103,7 +103,7 @@ i32 match_Answer(T_MsgRef MsgLocation, const MSG_CAN* pMsgCan) {
         return 0;
     }
 
-    ExchangeLock lock_Exchange; // keeps the pass until the handler has run
+    ExchangeLock lock_Exchange; // keeps the buffer until the handler has run
     const i32 buffer = choose_Buffer(rx, pMsgCan);
     if (buffer < 0) {
         free_MsgIndex_READ(&MsgLocation);

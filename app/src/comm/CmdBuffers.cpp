@@ -93,7 +93,7 @@ i32 get_CmdIndex(i32 buffer) {
     CmdLock lock;
     T_CmdStruct& pass = CmdStruct[buffer];
     i32 i = -1;
-    // Between runs the pass for event-time commands is never emptied. reclaim_Cmds stops at the first command that
+    // Between runs the buffer for event-time commands is never emptied. reclaim_Cmds stops at the first command that
     // still waits for its answer; then a finished one below it is used again.
     if (buffer == CmdManage.READ_BuildIndex && pass.NbCmd_Used >= NB_CMD / 2) {
         reclaim_Cmds(buffer);
@@ -261,7 +261,7 @@ static void free_Pass(T_CmdStruct& buffer) {
 
 i32 free_CmdStruct(i32 buffer) {
     T_CmdStruct& pass = CmdStruct[buffer];
-    std::optional<ExchangeLock> lock_Reader; // pass 0 may be emptied while the reader works with it
+    std::optional<ExchangeLock> lock_Reader; // buffer 0 may be emptied while the reader works with it
     if (buffer == CmdManage.READ_CurrentIndex || buffer == CmdManage.READ_BuildIndex) lock_Reader.emplace();
     CmdLock lock;
     for (i32 i = pass.NbCmd_Used - 1; i >= 0; --i) free_Cmd(pass.CmdTable[i]);
