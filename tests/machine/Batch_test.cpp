@@ -456,7 +456,8 @@ TEST_F(Machine, BatchGoesOnAfterASupplyFaultBetweenPanels) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
-// The supply fails during the transition: the machine stops and waits until it is back, or until the battery warns.
+// The supply fails during the transition, or when it has just ended: the machine stops and waits until the supply is back,
+// or until the battery warns.
 struct SupplyFaultInTransition : Machine {
     void SetUp() override {
         Machine::SetUp();
@@ -467,21 +468,33 @@ struct SupplyFaultInTransition : Machine {
         load_Batch("waistcoat");
         knit_Loaded(1);
         ASSERT_TRUE(wait([] { return Package.Synth_Panel && Work.Nb_Pass > 5; }, 2000));
+    }
+    static void fail_Supply() {
         sim_Panel("supply fault");
         ASSERT_TRUE(wait(stands, 10));
         pause(300000);
         EXPECT_EQ(1, Work.RunCalc);
     }
+    static void go_On() {
+        sim_Panel("supply ok");
+        reset_AlarmConfirmation();
+        pause(2000);
+        press_Auto();
+        ASSERT_TRUE(wait(is_Idle, 2000));
+        EXPECT_EQ(1, Work.Pieces_Done);
+    }
 };
 TEST_F(SupplyFaultInTransition, GoesOnWhenTheSupplyIsBack) {
-    sim_Panel("supply ok");
-    reset_AlarmConfirmation();
-    pause(2000);
-    press_Auto();
-    ASSERT_TRUE(wait(is_Idle, 2000));
-    EXPECT_EQ(1, Work.Pieces_Done);
+    fail_Supply();
+    go_On();
+}
+TEST_F(SupplyFaultInTransition, GoesOnWhenTheTransitionHadJustEnded) {
+    ASSERT_TRUE(wait([] { return !Package.Synth_Panel; }, 2000));
+    fail_Supply();
+    go_On();
 }
 TEST_F(SupplyFaultInTransition, SwitchesOffWhenTheBatteryWarns) {
+    fail_Supply();
     sim_Panel("supply warning");
     EXPECT_TRUE(wait([] { return !McState.Run; }, 10));
 }

@@ -606,16 +606,30 @@ TEST_F(Service, the_next_procedure_works_after_any_fault) {
     }
 }
 
-// It does not answer a command to all boards.
-TEST_F(Service, a_board_that_is_silent_at_the_start_is_named) {
+// The alarms that are shown while the machine starts.
+static std::string start_Machine() {
     static std::string told;
     get_Keycode = [] {
         told += Screen.Alarm.Text;
         return poll_Operator();
     };
-    sim_Panel("answer YG_R_1 lost 2");
     EXPECT_EQ(0, init_Machine());
+    return told;
+}
+
+// It does not answer a command to all boards.
+TEST_F(Service, a_board_that_is_silent_at_the_start_is_named) {
+    sim_Panel("answer YG_R_1 lost 2");
+    const std::string told = start_Machine();
     disp_Alarm_Timeout(boards_of(YG9_MOT));
+    EXPECT_NE(told.npos, told.find(Screen.Alarm.Text)) << told;
+}
+
+// Its error code, negated, is the exit code that asks for the power to be switched off.
+TEST_F(Service, a_supply_board_that_answers_with_an_error_is_named_and_the_machine_starts) {
+    sim_Panel("fail ALIM_FAULT " + std::to_string(-HALT_REQUEST));
+    const std::string told = start_Machine();
+    disp_Alarm_Generic(-HALT_REQUEST, boards_of(ALIM_FAULT));
     EXPECT_NE(told.npos, told.find(Screen.Alarm.Text)) << told;
 }
 
