@@ -96,6 +96,7 @@ static bool is_Pass_Over() {
            (step == NoReversal && At_LastStop && is_Car_Moving());
 }
 
+// The row of the table that fits the command.
 static T_Rule find_Rule(const T_MsgRecord& msg) {
     for (const T_Rule& rule : Rules)
         if (rule.MT == msg.MT && (rule.Function == ANY || rule.Function == msg.FunctionNb()) &&
@@ -103,12 +104,14 @@ static T_Rule find_Rule(const T_MsgRecord& msg) {
             return rule;
     return {};
 }
-static T_Rule get_Rule(const T_MsgRecord& msg) {
-    // Commands for a carriage position aren't repeated: it may have been passed. Only watches of inputs and reports of
-    // a position are, at the end of the pass, because they are useful from then on, too.
+
+// The rule that holds now for a command without an answer. One for a carriage position isn't repeated, because the
+// position may have been passed. Only watches of inputs and reports of a position are, at the end of the pass: they are
+// useful from then on, too.
+static T_Rule rule_Now(const T_MsgRecord& msg) {
     const bool at_Once = is_Exchange() || msg.MT == MT_CONF || msg.NbP < 6 || msg.Word(4) == POS_NOW;
-    return at_Once || ((msg.MT == MT_ERRORS || msg.MT == MT_GENERIC_EVENT) && is_Pass_Over()) ? find_Rule(msg)
-                                                                                              : T_Rule{};
+    const bool still_Useful = (msg.MT == MT_ERRORS || msg.MT == MT_GENERIC_EVENT) && is_Pass_Over();
+    return at_Once || still_Useful ? find_Rule(msg) : T_Rule{};
 }
 
 // ---- Other commands to the same component
@@ -229,7 +232,7 @@ static void count_Answer(i32 buffer, T_CmdEntry& cmd, u64 boards) {
     if (!(cmd.Slaves_Waited & boards)) return;
     cmd.Slaves_Waited.fetch_xor(boards);
     if (cmd.pFn_AnsOK != take_Place) ++Nb_Answers;
-    if (const T_MsgRecord* msg = msg_of(cmd.Msg_Cmd); msg && get_Rule(*msg).Flags & ENDS_MOTION) ++Nb_Moves;
+    if (const T_MsgRecord* msg = msg_of(cmd.Msg_Cmd); msg && rule_Now(*msg).Flags & ENDS_MOTION) ++Nb_Moves;
     std::lock_guard lock(mutex_NbAns_Waited);
     Atomic<i16>& NbAns = CmdStruct[buffer].NbAns_Waited;
     if (NbAns > 0) {
@@ -298,7 +301,7 @@ void overtake_Guides() {
     CmdLock lock;
     for_All(CmdManage.READ_CurrentIndex, [](T_CmdEntry& cmd) {
         const T_MsgRecord* msg = msg_of(cmd.Msg_Cmd);
-        if (msg && cmd.Slaves_Waited && get_Rule(*msg).Flags & ENDS_MOTION && motor_Guide(msg->Word(2)))
+        if (msg && cmd.Slaves_Waited && rule_Now(*msg).Flags & ENDS_MOTION && motor_Guide(msg->Word(2)))
             cmd.Overtaken = true;
     });
 }
@@ -345,7 +348,7 @@ static i32 take_Place(T_CmdEntry* question) {
     T_CmdEntry& move = *last;
     move.Asked = false;
     if (answer.is_Error() || move.Overtaken) return 0;
-    const T_Rule rule = get_Rule(*command);
+    const T_Rule rule = rule_Now(*command);
     const i32 place = static_cast<i16>(answer.Word(2)), before = std::exchange(move.Place, place);
     if (std::abs(place - before) > PLAY) {
         if (++move.Nb_Places * ASK_AGAIN <= LONGEST) ++Nb_Moves;
@@ -370,7 +373,7 @@ static void ask_Place(T_CmdEntry& move) {
 static void look_For_Answer(i32 buffer, T_CmdEntry& cmd) {
     const T_MsgRecord* msg = msg_of(cmd.Msg_Cmd);
     if (!msg || cmd.isSent != 1 || !cmd.Slaves_Waited) return;
-    const T_Rule rule = get_Rule(*msg);
+    const T_Rule rule = rule_Now(*msg);
     const bool always = rule.Flags & REPEAT_ALWAYS, asks = rule.Flags & ENDS_MOTION;
     const u64 silent = cmd.Slaves_Waited & ~(always ? 0 : cmd.Sent_Twice);
     if (rule.Wait == NEVER || (!asks && (!silent || must_Stand(rule))) || ++cmd.Late * ROUND <= rule.Wait)
@@ -426,10 +429,15 @@ static i32 judge_CutOff(u32) {
     return 0;
 }
 
-// Yarn guides and load-up: GuideStates.h and LoadUp.h bring them back.
-static bool comes_Back(u16 motor) {
-    return (motor >= YG1_MOT && motor <= YG64_MOT) || motor == LOAD_UP_MOT_CMD_0 ||
-           motor == LOAD_UP_MOT_CMD_1;
+// Whether a command is sent again when the power is back, also one for a carriage position: the board does it there, or
+// at once when the carriage is past it. Yarn guides and load-up that move while the carriage runs are left out:
+// GuideStates.h and LoadUp.h bring them back.
+static bool is_Resumed(const T_MsgRecord& command) {
+    if (!(find_Rule(command).Flags & WAITS_FOR_POWER)) return false;
+    const u16 motor = command.Word(2);
+    const bool carriage_Waits = command.Function & ANSWER_WANTED && command.Word(4) == POS_NOW;
+    return carriage_Waits ||
+           !(motor_Guide(motor) || motor == LOAD_UP_MOT_CMD_0 || motor == LOAD_UP_MOT_CMD_1);
 }
 
 // Whether a failed command may have been cut off. The motor may report before the safety chain does: this is decided
@@ -438,11 +446,8 @@ static bool waits_For_Power(i32 buffer, T_CmdEntry& cmd) {
     static T_DelaySlot judgement = -1;
     const T_MsgRecord& command = *msg_of(cmd.Msg_Cmd);
     if (!is_Machine_Running() || is_Exchange() || buffer != CmdManage.READ_CurrentIndex ||
-        !(command.Function & ANSWER_WANTED))
+        !(command.Function & ANSWER_WANTED) || !is_Resumed(command))
         return false;
-    // A move that began at a carriage position waits, too: sent again, the board goes on with it.
-    const bool waits = find_Rule(command).Flags & WAITS_FOR_POWER;
-    if (!waits || (command.Word(4) != POS_NOW && comes_Back(command.Word(2)))) return false;
     cmd.isSent = ErrState.Power_On ? MAYBE_CUT_OFF : CUT_OFF;
     if (ErrState.Power_On) delay_or_Run(judgement, 100, judge_CutOff);
     return true;
@@ -465,13 +470,12 @@ bool forget_CutOff() {
     return any;
 }
 
-// A move without an answer that was due while the power was off, for instance at a position that the carriage passed
-// while it came to rest. Sent again, the board does it at that position, or at once when the carriage is past it.
+// A move that asks for no answer, and may have been due while the power was off, for instance at a position that the
+// carriage passed while it came to rest.
 static bool may_Be_Lost(const T_CmdEntry& cmd) {
     const T_MsgRecord* msg = msg_of(cmd.Msg_Cmd);
-    if (!msg || !cmd.isSent || !msg->Slaves || msg->MT != MT_GENERIC_OUT || msg->Function != MOVE_MOTOR)
-        return false;
-    return !comes_Back(msg->Word(2));
+    return msg && cmd.isSent && msg->Slaves && msg->MT == MT_GENERIC_OUT && msg->Function == MOVE_MOTOR &&
+           is_Resumed(*msg);
 }
 
 void resume_Moves() {
@@ -489,13 +493,13 @@ void resume_Moves() {
 
 // ---- Answers
 
-// Whether the answer isn't to this command as it was sent now: the board has answered it before, because the bus may
-// deliver a frame twice; or it hasn't been sent yet, and a very late answer to an earlier pass has found it. Events, and
-// refusals of commands that ask for no answer, always count.
+// Whether nobody waits for this answer. The board has answered before, because the bus may deliver a frame twice; or
+// the command hasn't been sent yet, and a very late answer to an earlier pass has the same number. Events, and refusals
+// of commands that ask for no answer, always count.
 static bool is_Stray(const T_CmdEntry& cmd, const T_MsgRecord& rx) {
     const T_MsgRecord* command = msg_of(cmd.Msg_Cmd);
-    const bool unasked = !(rx.Function & 0x80) || (command && !(command->Function & ANSWER_WANTED));
-    return !unasked && !(cmd.Slaves_Waited & rx.Slaves);
+    const bool is_Answer = rx.Function & 0x80 && (!command || command->Function & ANSWER_WANTED);
+    return is_Answer && !(cmd.Slaves_Waited & rx.Slaves);
 }
 
 void take_Answer(i32 buffer, T_CmdEntry& cmd, T_MsgRef answer) {

@@ -11,12 +11,15 @@
 //              distance, which would be done twice, and commands for a carriage position, which may have been passed.
 //              But when the carriage is beyond the end of its pass, the boards are asked again for the position events
 //              that didn't come.
-//   late       The board was only slow, and answers the repeated command, too: the second answer is ignored.
+//   late       The board was only slow, and answers the repeated command, too: the second answer is ignored. So is an
+//              answer that comes in a later pass, when another command has the same number and isn't sent yet.
 //   doubled    The bus delivers an answer twice: only the first answer of each board counts.
 //   overtaken  The same component has got a newer command: the old one isn't repeated.
 //   cut off    The emergency stop has cut the power of the motor, whose board reports a failure. The command doesn't
 //              fail: it waits, and is sent again when the power is back and the operator presses MAN. So a yarn guide
-//              on its way into a trap still gets there.
+//              on its way into a trap still gets there, and a yarn picker that began to move at a carriage position.
+//              Yarn guides and load-up that move while the carriage runs are brought back by carriage/GuideStates.h and
+//              devices/fabric/LoadUp.h.
 //
 // The table in Delivery.cpp says which commands are repeated, and after how many milliseconds: in a run, in a service
 // movement and in an immediate exchange (StaticExchange.h). A board that never answers is named by the watch in
