@@ -1,5 +1,6 @@
 // A motor fails while the operator drives it from a service page.
 #include "carriage/Calibration.h"
+#include "carriage/CarriageRepos.h"
 #include "carriage/TakeDownPull.h"
 #include "comm/BusLog.h"
 #include "devices/fabric/LoadUp.h"
@@ -87,42 +88,60 @@ class MotorTests : public Machine {
             return 1;
         };
     }
-    // Opens the page, presses the keys, leaves it. Returns where the motor stood before that.
+    // Opens the page, presses the keys, leaves it. Returns where the motor stands then.
     static i32 press(u16 (*page)(), u16 motor, std::deque<u16> keys) {
-        static i32 place;
-        static u16 watched;
-        watched = motor;
         keys_Pressed = std::move(keys);
-        get_Keycode = [] {
-            if (keys_Pressed.empty()) place = sim_Motor(watched);
-            return press_Slowly();
-        };
         EXPECT_EQ(KEY_ESC, page());
-        return place;
+        return sim_Motor(motor);
     }
 };
 
 TEST_F(MotorTests, load_up_motors_follow_every_key) {
     const u16 first = LoadUp.Mot[0].ID_Cmd, second = LoadUp.Mot[1].ID_Cmd;
     EXPECT_EQ(30, press(hmi_Test_Mot_LoadUp, first, {KEY_F1}));
-    EXPECT_EQ(60, press(hmi_Test_Mot_LoadUp, first, {KEY_F1, KEY_F2}));
-    EXPECT_EQ(90, press(hmi_Test_Mot_LoadUp, first, {KEY_F1, KEY_F2, '1'})); // a chosen line moves as F2 does
+    EXPECT_EQ(60, press(hmi_Test_Mot_LoadUp, first, {KEY_F2}));
+    EXPECT_EQ(90, press(hmi_Test_Mot_LoadUp, first, {'1'})); // a line that is chosen moves as F2 does
     EXPECT_EQ(30, press(hmi_Test_Mot_LoadUp, second, {KEY_DOWN, KEY_F1}));
     EXPECT_EQ(0, press(hmi_Test_Mot_LoadUp, second, {KEY_F4, KEY_OK}));
-    EXPECT_EQ(0, sim_Motor(first)); // raised when the page was left: guides pass there
-
-    // The page for driving by hand. ENTER on the other line lowers that motor, too.
-    press(hmi_Control_LoadUp_Mot, first, {KEY_F2, KEY_DOWN, KEY_ENTER});
-    get_Keycode = poll_Operator;
-    pause(1000);
-    EXPECT_EQ(0, sim_Motor(first));
-    EXPECT_EQ(0, sim_Motor(second));
-    get_Keycode = press_Slowly;
+    EXPECT_EQ(90, sim_Motor(first));
 
     BusLog bus;
     bus.sent();
     press(hmi_Test_Mot_LoadUp, first, {KEY_F6, KEY_F6}); // torque of both motors off, and on again
     EXPECT_EQ(4u, bus.sent().size());
+}
+
+// ENTER on the second line sends that motor where F2 has sent the first.
+TEST_F(MotorTests, both_load_up_motors_go_up_when_their_control_page_is_left) {
+    const u16 first = LoadUp.Mot[0].ID_Cmd, second = LoadUp.Mot[1].ID_Cmd;
+    static i32 lowest;
+    get_Keycode = [] {
+        lowest = std::max(lowest, std::min(sim_Motor(LoadUp.Mot[0].ID_Cmd), sim_Motor(LoadUp.Mot[1].ID_Cmd)));
+        return press_Slowly();
+    };
+    EXPECT_EQ(0, press(hmi_Control_LoadUp_Mot, first, {KEY_F2, KEY_DOWN, KEY_ENTER}));
+    EXPECT_EQ(LoadUp.Down_NbSteps, lowest);
+    EXPECT_EQ(0, sim_Motor(second));
+}
+
+// A foot that stayed down would run into the yarn guides, which the simulated machine would notice.
+TEST_F(MotorTests, a_load_up_that_was_left_down_goes_up_before_the_carriage_moves) {
+    const u16 motor = LoadUp.Mot[0].ID_Cmd;
+    EXPECT_EQ(30, press(hmi_Test_Mot_LoadUp, motor, {KEY_UP, KEY_F1}));
+    get_Keycode = poll_Operator;
+    sim_Panel("operator on");
+    hmi_Init_ActCnt();
+    EXPECT_EQ(0, sim_Motor(motor));
+
+    knit("stripes");
+    ASSERT_TRUE(wait([=] { return sim_Motor(motor) == LoadUp.Down_NbSteps; }, 60));
+    stop_Row();
+    ctrl_Run_Stop();
+    ASSERT_TRUE(wait(is_Idle, 60));
+    EXPECT_EQ(LoadUp.Down_NbSteps, sim_Motor(motor));
+    sim_Panel("operator on");
+    hmi_Car_Reposition();
+    EXPECT_EQ(0, sim_Motor(motor));
 }
 
 TEST_F(MotorTests, a_yarn_guide_follows_every_key) {

@@ -204,6 +204,7 @@ i32 hmi_Car_Reposition() {
     clear_Alarm();
     clear_Menu();
     i32 Status = cmd_YarnGuides_Out_All(0);
+    if (Status == 0) Status = raise_Feet();
     if (Status == 0) {
         const i32 Mode = get_Mode_Run_Std();
         set_Mode_Run_Std(1); // it holds once: the carriage's service page reads it, too

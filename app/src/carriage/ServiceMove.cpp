@@ -13,6 +13,8 @@
 #include "comm/StaticExchange.h"
 #include "config/Components.h"
 #include "config/Vocabulary.h"
+#include "devices/Power.h"
+#include "devices/fabric/LoadUp.h"
 #include "devices/yarn/YarnGuides.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/HMI_Texts.h"
@@ -314,11 +316,15 @@ static i32 end_Move(bool* pCompleted) {
     return Status ? Status : Ended;
 }
 
+i32 raise_Feet() { return LoadUp.With_Motor && ctrl_Power() != 1 ? -1 : init_LoadUp_All(); }
+
 T_ServiceEnd run_ServiceMove(const T_ServiceMove& move) {
     T_ServiceEnd result;
     end_init();
     note_Parked();
     if (!YG_All.With_Motor) cmd_YarnGuides_Out_All(0); // the carriage would take the guides along
+    result.Status = raise_Feet();
+    if (result.Status != 0) return result;
     // Also clears the commands that boards keep for carriage positions.
     result.Status = show_Timeout(clear_CmdStruct_Static(), Broadcast[CAN_A].Mask);
     if (result.Status != 0 || !init_CmdStruct_Static(0)) return result; // no other exchange from here on

@@ -14,7 +14,6 @@
 #include "hmi/Questions.h"
 #include "hmi/Zones.h"
 #include "records/Machine.h"
-#include "records/McState.h"
 #include "records/Racking.h"
 #include "records/Work.h"
 #include "records/YarnGuides.h"
@@ -340,19 +339,16 @@ u16 ctrl_Const_LoadUp() {
 namespace {
 struct T_LoadUpTest {
     bool Torque = true; // the motors hold their position
-    bool Moved[2] = {}; // since the page was opened
 
     void show_Torque() const {
         dfb_fn_enable(&menu_gen, Torque ? FN_TORQUE_ON : FN_TORQUE_OFF, KEY_F6);
         menu_gen.FnKey.DispMode[KEY_F6 - KEY_F1] = Torque ? 0 : 8;
     }
-    static void name_Failure(i32 status, const T_LoadUpMot& motor) {
-        if (status == 0) return;
-        show_Failure(status, motor);
-        confirm_Alarm();
-    }
     void report(i32 status, const T_LoadUpMot& motor) const {
-        name_Failure(status, motor);
+        if (status != 0) {
+            show_Failure(status, motor);
+            confirm_Alarm();
+        }
         show_Torque();
     }
     static i32 move(const T_LoadUpMot& motor, i16 target, u8 relative) {
@@ -365,16 +361,7 @@ struct T_LoadUpTest {
             !get_Int_Value_FromHMI(TXT_LOAD_UP_MOTOR_STEPS, &value, -2000, 2000) || value == 0)
             return;
         Torque = true;
-        Moved[&motor - LoadUp.Mot] = true;
         report(move(motor, static_cast<i16>(value), relative), motor);
-    }
-    // When the page has been left: a foot that stayed down would run into the guides as soon as the carriage moves.
-    void raise() const {
-        for (i32 k = 0; k < 2; k++) {
-            const T_LoadUpMot& motor = LoadUp.Mot[k];
-            const i16 up = bound_Pos_LoadUp_Mot(LoadUp.Up_NbSteps, motor.Offset);
-            if (Moved[k] && McState.Run) name_Failure(move(motor, up, 0), motor);
-        }
     }
     void home(const T_LoadUpMot& motor) {
         if (!component_exists(motor.ID_Cmd)) return;
@@ -410,12 +397,10 @@ u16 hmi_Test_Mot_LoadUp() {
         test.show_Torque();
     };
     const auto move_By = [&](i32 k) { test.ask_Move(LoadUp.Mot[k], 1); };
-    const u16 key = run_ListPage(MENU_LOAD_UP, &Choice, 2, fill,
-                                 {{KEY_F1, FN_MOVE_TO, [&](i32 k) { test.ask_Move(LoadUp.Mot[k], 0); }},
-                                  {KEY_F2, FN_MOVE_BY, move_By},
-                                  {KEY_F4, FN_INITIALISE, [&](i32 k) { test.home(LoadUp.Mot[k]); }},
-                                  {KEY_F6, FN_TORQUE_ON, [&](i32) { test.switch_Torque(); }},
-                                  {KEY_ENTER, 0, move_By}});
-    test.raise();
-    return key;
+    return run_ListPage(MENU_LOAD_UP, &Choice, 2, fill,
+                        {{KEY_F1, FN_MOVE_TO, [&](i32 k) { test.ask_Move(LoadUp.Mot[k], 0); }},
+                         {KEY_F2, FN_MOVE_BY, move_By},
+                         {KEY_F4, FN_INITIALISE, [&](i32 k) { test.home(LoadUp.Mot[k]); }},
+                         {KEY_F6, FN_TORQUE_ON, [&](i32) { test.switch_Torque(); }},
+                         {KEY_ENTER, 0, move_By}});
 }
