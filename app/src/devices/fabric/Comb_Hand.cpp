@@ -211,6 +211,7 @@ static bool open_Rollers() {
 static i32 drive_Comb() {
     i32 torque = 0;
     if (!get_Int_Value_FromHMI(TXT_COMB_TORQUE_SIGNED, &torque, -4096, 4096) || torque == 0) return 0;
+    Comb.State = -1; // no input tells where it will stand
     const i32 status = set_Out_Static(COMB_DIR_H1, torque < 0);
     return status ? status : set_Torque(std::abs(torque));
 }
@@ -223,7 +224,6 @@ u16 hmi_Test_Mot_Comb() {
     if (!component_exists(COMB_MOT_H1) || !has_Power()) return KEY_ESC;
     if (!open_Rollers()) return KEY_ESC;
     u8 grip = 0;
-    bool halfway = false; // driven by a torque to a place that `Comb.State` doesn't tell
     const auto set_Grip = [&](u8 on) { set_Out_General(COMB_GRIP, grip = on); };
     set_Grip(0);
     const auto build = [] {
@@ -243,7 +243,6 @@ u16 hmi_Test_Mot_Comb() {
         u16 ignored;
         for (const auto& [action, label] : ACTIONS)
             if (key == action) disp_Function_Nb(key, label, 8);
-        if (key == KEY_F1 || key >= KEY_F4) halfway = key == KEY_F1;
         if (key == KEY_F3)
             set_Grip(!grip);
         else if (key == KEY_F4)
@@ -260,6 +259,6 @@ u16 hmi_Test_Mot_Comb() {
     const u16 key = run_PicturePage({0, build, nullptr, draw, nullptr, pressed});
     confirm_Status(set_Torque(0), COMB_MOT_H1);
     u16 ignored;
-    if (halfway) init_Comb(&ignored); // else the rollers of the next run would close on it
+    if (Comb.State < 0) init_Comb(&ignored); // else the rollers of the next run would close on it
     return key;
 }
