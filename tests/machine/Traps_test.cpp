@@ -123,7 +123,8 @@ TEST_P(CutPickers, finish_their_way) {
     }
     EXPECT_EQ(1, Work.Pieces_Done);
 }
-INSTANTIATE_TEST_SUITE_P(All, CutPickers, testing::Values(T_TrapRun{"solenoid_guides"}, T_TrapRun{"weaving_guides"}));
+INSTANTIATE_TEST_SUITE_P(All, CutPickers,
+                         testing::Values(T_TrapRun{"solenoid_guides"}, T_TrapRun{"weaving_guides"}));
 
 // The run is stopped while guides are on their way into their traps. They go in first, even if AUTO stops the carriage
 // meanwhile and the operator sends it on.
@@ -157,20 +158,17 @@ TEST_P(StoppedTraps, take_the_guides_in) {
 }
 INSTANTIATE_TEST_SUITE_P(All, StoppedTraps, testing::Values(T_TrapRun{""}, T_TrapRun{"solenoid_guides"}));
 
-// AUTO stops the carriage where it rolls on beyond the end of a pass, because the next one isn't ready yet. After a pass
-// that was short the operator can start it again, too.
-using LateTurns = Traps;
-TEST_P(LateTurns, come_after_a_stop) {
+// The next pass is there when the carriage comes to the end of the present one. It doesn't run on to wait for it, where
+// AUTO could stop it for good.
+using ShortPasses = Traps;
+TEST_P(ShortPasses, end_in_time) {
     knit("stripes");
-    while (!HasFailure()) {
-        ASSERT_TRUE(wait([] { return is_Idle() || (McState.Reversal == WaitNextBuffer && is_Car_Moving()); }, 600));
-        if (is_Idle()) break;
-        stop_Row();
-        press_Auto();
-    }
-    EXPECT_EQ(1, Work.Pieces_Done);
+    const auto runs_On = [] { return McState.Reversal == WaitNextBuffer; };
+    ASSERT_TRUE(wait([=] { return runs_On() || is_Idle(); }, 600));
+    EXPECT_FALSE(runs_On()) << Work.Nb_Pass;
 }
-INSTANTIATE_TEST_SUITE_P(All, LateTurns, testing::Values(T_TrapRun{"weaving_guides"}, T_TrapRun{"solenoid_guides"}));
+INSTANTIATE_TEST_SUITE_P(All, ShortPasses,
+                         testing::Values(T_TrapRun{"weaving_guides"}, T_TrapRun{"solenoid_guides"}));
 
 // A picker that isn't home stands in the way of the guides.
 using StuckPickers = Traps;

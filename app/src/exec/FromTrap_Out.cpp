@@ -51,9 +51,7 @@ static i32 carry(u16* pYG_Num, T_CmdEntry** tail) {
         (side == LEFT ? yg.Pos_First : yg.Pos_Last) = end.at((i + 1) * end.Pick / 3);
     }
     const i16 bound = end.at(side == RIGHT ? -LoadUp.Pos_R_Cnt : -LoadUp.Pos_L_Cnt);
-    // The pass before goes on to the trap; where it ended in the program says nothing about the place of the carriage.
-    pass.CarPos_R = side == LEFT ? bound : NO_POS_R;
-    pass.CarPos_L = side == LEFT ? NO_POS_L : bound;
+    (side == LEFT ? pass.CarPos_R : pass.CarPos_L) = bound;
     calc_Pos_sendNextBuffer(tail);
     cmd_Move_YG(tail);
 

@@ -34,6 +34,7 @@
 #include "program/Image.h"
 #include "records/Machine.h"
 #include "records/Racking.h"
+#include "records/Sides.h"
 #include "records/Trouble.h"
 #include "records/YarnDevices.h"
 #include <algorithm>
@@ -48,15 +49,14 @@ static i32 ToTrap_Side = 0;            // sides of these traps, a mask of 1 righ
 
 void calc_Pos_sendNextBuffer(T_CmdEntry** tail) {
     const T_CmdStruct& pass = calc_Pass();
-    i32 position;
-    if (pass.CarPos_R == NO_POS_R || pass.CarPos_L == NO_POS_L)
-        position = after_Reversal(cnt_per_Inch());
-    else if (pass.DirIndexMask) // not beyond the end of a short pass: a carriage that is stopped there can't go on
-        position = std::max(pass.CarPos_L - System.Centre[0], +pass.CarPos_R);
-    else
-        position = std::min(pass.CarPos_R + System.Centre[0], +pass.CarPos_L);
+    const bool right = pass.Dir == RIGHT;
+    const i32 start = right ? pass.CarPos_L : pass.CarPos_R, end = right ? pass.CarPos_R : pass.CarPos_L;
+    // Beyond the end of the pass the carriage would have to run on to this place. Stopped on the way, it could not be
+    // started again. So in a short pass, or when start or end isn't known, the place is soon after the reversal.
+    const i32 place = start + pass.Dir * System.Centre[0];
     *tail = nullptr;
-    append_Event(tail, position, send_NextCmdStruct);
+    append_Event(tail, is_Past(pass.Dir, place, end) ? after_Reversal(cnt_per_Inch()) : place,
+                 send_NextCmdStruct);
 }
 
 void calc_EndOfPass(u8 kind, u8 goesOn, T_CmdEntry** tail) {
