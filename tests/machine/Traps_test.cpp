@@ -170,6 +170,18 @@ TEST_P(ShortPasses, end_in_time) {
 INSTANTIATE_TEST_SUITE_P(All, ShortPasses,
                          testing::Values(T_TrapRun{"weaving_guides"}, T_TrapRun{"solenoid_guides"}));
 
+// At the end of the program a trap unit has many guides to take in, which lasts longer than any single move may.
+using FullUnits = Traps;
+TEST_P(FullUnits, take_all_guides_in) {
+    knit("stripes");
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass == 27; }, 600));
+    for (i32 i = 1; i <= YG_All.Nb_R; i++) YG[i].Trap.Mvt = TO_HOLD;
+    ASSERT_TRUE(wait(is_Idle, 600));
+    EXPECT_EQ(1, Work.Pieces_Done);
+    expect_All_Home();
+}
+INSTANTIATE_TEST_SUITE_P(All, FullUnits, testing::Values(T_TrapRun{"three_systems"}));
+
 // A picker that isn't home stands in the way of the guides.
 using StuckPickers = Traps;
 TEST_P(StuckPickers, keep_a_run_from_beginning) {

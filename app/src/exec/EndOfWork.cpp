@@ -192,15 +192,13 @@ bool is_Parking() {
 void wait_LastAnswers() {
     if (CmdManage.READ_CurrentIndex < 0) return;
     const T_CmdStruct& pass = running_Pass();
-    i32 fewest = pass.NbAns_Waited; // pressed buttons add answers of their own: only a new minimum counts
-    u32 moves = Nb_Moves;           // in a chain of moves the next one follows each answer
+    u32 moves = Nb_Moves; // only motors need long, and one may follow the other
     for (i32 i = 0; i < 1000 && pass.NbAns_Waited > 0 && McState.Run; i++) {
         sleep_ms(10);
         const bool waits = is_CutOff(); // a motor without power waits for the operator's MAN
         if (waits && Work.Stop & STOP_NOW) break;
-        if (waits || pass.NbAns_Waited < fewest || moves != Nb_Moves) i = 0;
+        if (waits || moves != Nb_Moves) i = 0;
         moves = Nb_Moves;
-        fewest = std::min<i32>(fewest, pass.NbAns_Waited);
     }
 }
 

@@ -3,7 +3,7 @@
 #include "Types.h"
 
 bool is_Parking();         // the carriage is still on its way to the init side
-void wait_LastAnswers();   // waits for all answers to the last pass; gives up when none has come for 10 s
+void wait_LastAnswers();   // waits for all answers to the last pass, at most 10 s for each motor
 void ctrl_EndOfWork();     // after the last pass: waits for the carriage, records where guides and fabric are
 bool is_Guide_Misplaced(); // the operator must move a solenoid guide before the next piece
 void manage_Work_End();    // end of the run: switches the machine's devices off
