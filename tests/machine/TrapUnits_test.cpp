@@ -109,6 +109,28 @@ TEST_F(TrapUnits, a_lost_answer_does_not_end_a_run_that_is_stopped_meanwhile) {
     EXPECT_EQ(1, Work.Pieces_Done);
 }
 
+// A guide has begun to knit. Before its trap has opened, the supply fails, and the run ends on battery. The trap opens
+// when the piece goes on.
+TEST_F(TrapUnits, open_a_trap_after_a_power_failure) {
+    may_Notice += std::string("|") + KNITTED_OFF;
+    ALIM_FAULT_Ctrl = 1;
+    set_RunBattery_With(1);
+    load_Batch("waistcoat");
+    knit_Loaded(1);
+    ASSERT_TRUE(wait([] { return Work.Nb_Pass == 3; }, 100));
+    sim_Panel("supply fault");
+    ASSERT_TRUE(wait(is_Idle, 100));
+    ASSERT_EQ(1, get_SavedPanel_State());
+    EXPECT_EQ("5R", sim_Trap_Yarn(5));
+    sim_Panel("supply ok");
+    pause(7000);
+    work_Run_End(RUN_KNIT);
+    start(RUN_KNIT);
+    press_Auto();
+    EXPECT_TRUE(wait([] { return sim_Trap_Yarn(5).empty(); }, 20));
+    EXPECT_TRUE(wait(is_Idle, 600));
+}
+
 // The program sends the guide to its trap all the same; the operator has agreed to knit without it.
 TEST_F(TrapUnits, leave_a_guide_out_of_service_where_it_is) {
     may_Notice += "|stitches without yarn|lost their loops";

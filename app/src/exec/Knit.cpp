@@ -38,7 +38,6 @@
 #include "records/Trouble.h"
 #include "records/YarnDevices.h"
 #include <algorithm>
-#include <utility>
 
 static u8 Continue = 1; // 0 after the program's last step: no further pass follows
 // Guides on their way into their traps.
@@ -249,17 +248,15 @@ static void note_Steps(T_CmdStruct& pass) {
     pass.Trap_Steps[2] = FromTrap_Step;
     pass.Trap_Steps[3] = ToTrap_Step;
 }
+static void note_Traps(T_CmdStruct& pass) {
+    for (i32 i = 1; i <= YarnTrap.Nb_R + YarnTrap.Nb_L && i < 33; i++)
+        pass.Trap[i] = {static_cast<i16>(YarnTrap.TrapMot[i].Request), YarnTrap.TrapMot[i].Sel_Choice};
+}
 static void note_After(T_CmdStruct& pass) {
     note_Steps(pass);
     pass.LoadUp = LoadUp.Range;
     pass.Row_Count = Work.Row_Count;
     pass.Row_Index = Work.Row_Index;
-    // When the run ends on battery after this pass, the commands of its turn aren't sent: the units work when it goes on.
-    for (i32 i = 1; i <= YarnTrap.Nb_R + YarnTrap.Nb_L && i < 33; i++) {
-        T_TrapMot& trap = YarnTrap.TrapMot[i];
-        const u16 at_Turn = std::exchange(trap.At_Turn, u16{0});
-        pass.Trap[i] = {static_cast<i16>(trap.Request ? trap.Request : at_Turn), trap.Sel_Choice};
-    }
 }
 
 // ---- One pass
@@ -283,7 +280,10 @@ static void calc_Devices(T_CmdStruct& pass, u8 kind, T_CmdEntry** tail) {
         const i32 step = calc_YG_ToTrap(TO_TRAP_UNIT, Continue, &sides);
         if (step != TO_TRAP_UNIT) ToTrap_Step = step;
     }
+    // A trap unit works while the carriage turns. If the run ends on battery there, its orders are still to be done.
+    if (unitAhead) note_Traps(pass);
     calc_YG_Trap_Sel(tail);
+    if (!unitAhead) note_Traps(pass);
     reset_YT_action();
     if (FromTrap_Step == FROM_TRAP_FINISH)
         finish_FromTrap(pass);

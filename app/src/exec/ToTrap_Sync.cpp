@@ -25,15 +25,18 @@ static void set_Zone(T_YG* pYG, i32 side, i32 inner, i32 outer) {
     (side == RIGHT ? yg.Pos_First : yg.Pos_Last) = static_cast<i16>(outer + side * YG_All.Lengthening_Cnt);
 }
 
+void forget_Opening(i32 number) {
+    T_TrapMot* trap = find_TrapMot(number);
+    if (!trap || (trap->Request != REQUEST_OPENING && trap->Request != REQUEST_OPEN)) return;
+    trap->Request = 0;
+    trap->Sel_Choice = 1;
+}
+
 void calc_YG_Mvt_Sync_To_Trap(i32 system, i32 guide) {
     T_CmdStruct& pass = calc_Pass();
     const i32 side = pass.Dir, pitch = static_cast<i16>(YarnTrap.Offset_Next_Cnt);
     T_YG& yg = YG[guide];
-    if (T_TrapMot* trap = find_TrapMot(yg.Trap.Num);
-        trap && (trap->Request == REQUEST_OPENING || trap->Request == REQUEST_OPEN)) {
-        trap->Request = 0;
-        trap->Sel_Choice = 1;
-    }
+    forget_Opening(yg.Trap.Num);
     const T_End end = end_Of(side);
     const i32 k = yg.Trap.Num % 128 - 1; // number of traps nearer to the bed
     const i32 inner = end.at(cnt_of_mm((2 * end.First_Trap + (2 * k - 1) * YarnTrap.Offset_Next) / 2));

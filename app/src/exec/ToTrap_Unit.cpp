@@ -117,10 +117,8 @@ struct T_Tree {
         }
         work_Trap(movement == TO_CUT ? cut_mot_trap : close_mot_trap, trap);
         then(go(number, beyond, yg.Mot.Pos, HOME));
-        if (T_TrapMot* state = find_TrapMot(trap)) {
-            state->State = movement;
-            if (state->Request == REQUEST_OPEN) state->Request = 0; // it has just been open
-        }
+        if (T_TrapMot* state = find_TrapMot(trap)) state->State = movement;
+        forget_Opening(trap);
         stand_Home(yg);
     }
 

@@ -19,6 +19,8 @@ struct T_ToTrap_List {
 T_ToTrap_List sort_YG_ToTrap(i32 movement);
 
 // ---- Motorised guides
+// Their guide goes into the trap: opened once more, the trap would let its yarn go.
+void forget_Opening(i32 trap);
 // The guide follows a system of the pass into its trap.
 void calc_YG_Mvt_Sync_To_Trap(i32 system, i32 guide);
 // While an object lives the guide follows the carriage at the distance that the traps need; 0 = no guide.

@@ -19,7 +19,6 @@
 #include "records/Sides.h"
 #include "records/Work.h"
 #include <algorithm>
-#include <utility>
 
 static i32 nb_Traps(i32 side) { return side == RIGHT ? YarnTrap.Nb_R : YarnTrap.Nb_L; }
 static i32 trap_Number(i32 side, i32 k) { return side == RIGHT ? k : 128 + k; } // k from 1, outward
@@ -68,7 +67,7 @@ static bool work_Unit(i32 side) {
             if (trap.Request != request) continue;
             unit.Sel_Pending = 1;
             act(trap_Number(side, k));
-            trap.At_Turn = std::exchange(trap.Request, u16{0});
+            trap.Request = 0;
             trap.State = state;
         }
     };

@@ -32,7 +32,6 @@ struct T_TrapMot {
     i32 Pos_Hold = 6929, Pos_Open = 1929, Pos_Cut = 7849;
     T_YarnTrapUnit* Unit = nullptr;
     u16 Request = 0;                        // T_TrapRequest of the program (C)
-    u16 At_Turn = 0;                        // the request that a unit serves at the end of this pass (C)
     i32 Sel_Choice = 1;                     // selector 0 or 1 (C)
     u16 Sel_Start_Cnt = 0, Sel_End_Cnt = 0; // selection zone from the bed end
 };

@@ -88,7 +88,7 @@ i32 init_YarnTraps_All() {
         T_TrapMot& trap = YarnTrap.TrapMot[i];
         if (trap.Request) unused = 0;
         trap.State = TRAP_IDLE;
-        trap.Request = trap.At_Turn = 0;
+        trap.Request = 0;
         trap.Sel_Choice = 1;
     }
     return unused;
