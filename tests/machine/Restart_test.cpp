@@ -28,7 +28,8 @@ void PrintTo(const T_Spoiled& c, std::ostream* out) { *out << c.Machine << ' ' <
 // if it uses the comb, and is counted once.
 using Spoiled = OnMachine<T_Spoiled, Restarts>;
 TEST_P(Spoiled, pieces_begin_again) {
-    if (!YG_All.With_Motor) may_Notice += "|which does not knit"; // guides go aside with a system
+    if (!YG_All.With_Motor && GetParam().Batch)
+        may_Notice += "|which does not knit"; // a system takes guides aside
     GetParam().Batch ? load_Batch(GetParam().Work) : load(GetParam().Work);
     knit_Loaded(1);
     for (i16 panel = Package.Batch; panel <= (Package.Batch ? Package.Nb : 0); panel++)
@@ -52,8 +53,9 @@ TEST_P(Spoiled, pieces_begin_again) {
 INSTANTIATE_TEST_SUITE_P(
     All, Spoiled,
     testing::Values(T_Spoiled{"", "intarsia"}, T_Spoiled{"", "comb"}, T_Spoiled{"", "waistcoat", true},
-                    T_Spoiled{"three_systems", "wrap", true}, T_Spoiled{"solenoid_guides", "stripes"}, T_Spoiled{"solenoid_guides", "tunic", true},
-                    T_Spoiled{"solenoid_comb", "comb"}, T_Spoiled{"weaving_guides", "blanket", true},
+                    T_Spoiled{"three_systems", "wrap", true}, T_Spoiled{"solenoid_guides", "stripes"},
+                    T_Spoiled{"solenoid_guides", "tunic", true}, T_Spoiled{"solenoid_comb", "comb"},
+                    T_Spoiled{"weaving_guides", "blanket", true},
                     T_Spoiled{"older_weaving", "blanket", true}));
 
 static bool see_Knot() {

@@ -43,11 +43,10 @@
 #include <string>
 #include <vector>
 
-// The guide is not in its trap. Without motors only a guide at a stop has a known place; any other is fetched like one
-// in its trap.
-static bool is_Left_Out(const T_YG& guide) {
+// Without motors only a guide at a stop has a known place: any other is fetched like one in its trap.
+static bool is_In_Trap(const T_YG& guide) {
     const T_End end = end_Of(side_Of(guide));
-    return YG_All.With_Motor ? !is_Past(end.Side, guide.Pos_EndOfWork, end.trap_Limit()) : is_At_Stop(guide);
+    return YG_All.With_Motor ? is_Past(end.Side, guide.Pos_EndOfWork, end.trap_Limit()) : !is_At_Stop(guide);
 }
 
 // Updates Adapt.Free_YGs, the guides that are in their traps: those that the old panel has used stand at the fabric
@@ -63,12 +62,12 @@ static void note_Free_Guides(bool all_In_Traps) {
 static void note_First_Guides() {
     note_Free_Guides(true);
     for (i32 i = 1; i <= YG_All.Nb; i++)
-        if (Adapt.Park_Pos[i] != -1 && is_Left_Out(YG[i])) Adapt.Free_YGs[i] = 0;
+        if (Adapt.Park_Pos[i] != -1 && !is_In_Trap(YG[i])) Adapt.Free_YGs[i] = 0;
 }
 
 // The same from the present positions, after an automatic start, which may have moved any guide.
 static void find_Free_Guides() {
-    for (i32 i = 1; i <= YG_All.Nb; i++) Adapt.Free_YGs[i] = !is_Left_Out(YG[i]);
+    for (i32 i = 1; i <= YG_All.Nb; i++) Adapt.Free_YGs[i] = is_In_Trap(YG[i]);
 }
 
 static bool stopped() { return (Work.Stop & STOP_NOW) || !Work.RunCalc || !McState.Run; }
