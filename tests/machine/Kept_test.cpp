@@ -37,6 +37,12 @@ TEST(Kept, everything_stands_where_it_was_before_the_power_cut) {
     EXPECT_NE("", sim_Fabric());
 }
 
+static void bring_Carriage() { // to its place, where a run begins
+    sim_Panel("operator on");
+    for (i32 i = 0; i < 2 && !sim_Input(CAR_INIT); ++i) ctrl_Car_Reposition();
+    sim_Panel("operator off");
+}
+
 // The power is cut in a row of a machine with solenoid guides. No motor tells where a guide stands: at the next start the
 // operator is asked to push it aside. Else rows would lack its yarn.
 enum : i32 { FIRST_ROWS = 1, AFTER_PRESS_ON, IN_SECOND_PANEL, NEXT_START };
@@ -46,9 +52,7 @@ TEST_F(Cut, with_solenoid_guides) {
     const i32 moment = std::atoi(text), begun = moment % 10;
     const bool batch = moment / 10 == IN_SECOND_PANEL;
     if (batch) may_Notice = " system ";
-    sim_Panel("operator on");
-    for (i32 i = 0; i < 2 && !sim_Input(CAR_INIT); ++i) ctrl_Car_Reposition();
-    sim_Panel("operator off");
+    bring_Carriage();
     batch ? load_Batch("waistcoat") : load("transfer");
     if (begun == AFTER_PRESS_ON) {
         start_Menu(RUN_PRESSON);
@@ -75,3 +79,19 @@ TEST_P(Kept_Guide, over_the_needles_is_pushed_aside_after_a_power_cut) {
         play_Seed("CUT", 10 * GetParam() + start, "Cut.with_solenoid_guides");
 }
 INSTANTIATE_TEST_SUITE_P(All, Kept_Guide, testing::Values(FIRST_ROWS, AFTER_PRESS_ON, IN_SECOND_PANEL));
+
+// Its guides share tracks: the carriage would take the wrong one along.
+TEST_F(Cut, after_a_batch) {
+    if (!std::getenv("OFF")) GTEST_SKIP() << "the other test plays it";
+    may_Notice = KNITTED_OFF + std::string("|which does not knit");
+    bring_Carriage();
+    load_Batch("tunic");
+    knit_Loaded(1);
+    ASSERT_TRUE(wait(is_Idle, 2000));
+    work_Run_End(RUN_KNIT);
+    EXPECT_EQ(1, Work.Pieces_Done);
+}
+TEST(Kept, solenoid_guides_are_found_where_the_run_before_has_left_them) {
+    ASSERT_EQ(0, change_Machine("solenoid_guides"));
+    for (const i32 start : {1, 2}) play_Seed("OFF", start, "Cut.after_a_batch");
+}

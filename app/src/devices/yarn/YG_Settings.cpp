@@ -98,7 +98,7 @@ static void read_Guide(i32 guide) { // the cursor stands in its markup
     if (!YG_All.With_Motor) {
         const T_Setting place[] = {{"State", &yg.State}, {"Pos_EndOfWork", &yg.Pos_EndOfWork}};
         read_Attributes(place);
-        yg.State_Copy = yg.State;
+        yg.State_Copy = yg.State; // all as a pass leaves it
         yg.Pos_EndOfPass = yg.Pos_EndOfWork_Copy = yg.Pos_First_Copy = yg.Pos_Last_Copy = yg.Pos_EndOfWork;
     }
     if (!yg.Name[0]) set_Default_Name(guide);
