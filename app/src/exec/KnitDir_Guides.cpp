@@ -119,7 +119,7 @@ void dir_Zone(const u16* v) {
 // A guide that still stands beyond its trap at its start comes out of the trap, as with DIR_MOTOR_FROM_TRAP. True
 // when that was done.
 static bool replace_Dir10_by_Dir33(const u16* v) {
-    if (!Work.First_Run || !YG_All.With_Motor || Work.Row_Count >= 2) return false;
+    if (!Work.First_Run || Work.Row_Count >= 2) return false;
     const i32 g = v[0];
     const T_YG& yg = YG[g];
     const i32 pos = pos_actcnt_YG(g), pitch = i16(YarnTrap.Offset_Next_Cnt);
@@ -135,7 +135,7 @@ static bool replace_Dir10_by_Dir33(const u16* v) {
 // With a cam guide in three steps: the cam guide fetches it, both go, the cam guide takes its distance.
 void dir_Start(const u16* v) {
     const i32 g = v[0];
-    if (!is_Guide(g)) return;
+    if (!is_Guide(g) || !YG_All.With_Motor) return; // solenoid guides stay until the carriage takes them
     T_YG& yg = YG[g];
     const bool first_Row = Work.Row_Count == 0, link = v[3] / 100 != 0;
     const i16 start = model_Pos(yg.Right ? v[1] : v[2]);
@@ -158,8 +158,7 @@ void dir_Start(const u16* v) {
             true);
     }
     note_Move(yg, move_To(cam ? -11 : -9, start, speed));
-    // Solenoid guides stay where they are until the carriage takes them.
-    if (first_Row && YG_All.With_Motor) set_Start_Of_Run(yg, start);
+    if (first_Row) set_Start_Of_Run(yg, start);
     if (!cam) return;
     i32 distance = 0;
     if (cam->Type == GUIDE_POPUP_CAM) distance = link ? 0 : cam_Offset(cam->Linked);
