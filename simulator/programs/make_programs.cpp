@@ -238,18 +238,19 @@ static vector<u8> shared_track() {
     return finish({{"Shared track", "100 needles, guides 6R and 2L in turn"}});
 }
 
-// Guide 5 knits one row, and stays at the left.
+// Guide 5 knits one row when the fabric has got wider, and stays at the left.
 static vector<u8> left_behind() {
     begin(1, 100, {3, 5});
-    cast_On(3, 1, 100);
+    cast_On(3, 11, 90);
+    for (i32 wider = 1; wider <= 10; wider++) {
+        const i32 row = needles(11 - wider, 90 + wider);
+        knit({{3, FRONT, row}});
+        knit({{3, FRONT, row}});
+    }
     const i32 all = needles(1, 100);
-    repeat(10, [&] {
-        knit({{3, FRONT, all}});
-        knit({{3, FRONT, all}});
-    });
     knit({{3, FRONT, all}, {5, FRONT, all}});
     knit({{3, FRONT, all}});
-    return finish({{"Left behind", "100 needles, guide 5 stays at the left"}});
+    return finish({{"Left behind", "From 80 to 100 needles, guide 5 stays at the left"}});
 }
 
 // Rib, and between the beds the yarn of a weaving guide.

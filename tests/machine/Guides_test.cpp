@@ -1,7 +1,6 @@
 // Yarn guides in whole runs: each needle gets its yarn from the guide that the program names.
 #include "carriage/Rack.h"
 #include "comm/Component_Static.h"
-#include "exec/StartKnitting.h"
 #include "machine/Machine_Fixture.h"
 #include "program/Placement.h"
 #include "program/Save.h"
@@ -464,38 +463,16 @@ TEST_F(SharedOutputs, a_guide_left_behind_ends_the_run) {
     EXPECT_EQ(2, Work.Pieces_Done);
 }
 
-// Guide 4 stands beside a narrow piece. The next program uses it only when its fabric has got wider.
+// Guide 5 stands beside the first rows. Where it knits, the fabric is wider: the operator is asked to push it aside.
 TEST_F(SharedOutputs, a_guide_must_not_stand_where_it_will_knit) {
-    knit("rib");
-    ASSERT_TRUE(wait(is_Idle, 600));
-    close_DEZ_File(0);
-    load("stripes");
+    load("left_behind");
     ASSERT_EQ(0, calc_Sample_Offset());
-    u8 misplaced[YG_MAX];
-    EXPECT_FALSE(find_Misplaced_Guides(misplaced));
-    Sample.Data[0].YG[4].First_Row = 60;
-    Sample.Data[0].YG[4].First_Needle = static_cast<u16>(-49); // 50 needles more on either side
-    EXPECT_TRUE(find_Misplaced_Guides(misplaced));
-    EXPECT_EQ(1, misplaced[4]);
-
-    // Guide 1 is on the track of 1L, which will turn beside the wider rows.
-    YG[1].State = YG_STOP_R;
-    YG[1].Pos_EndOfWork = needle_Pos(150);
-    find_Misplaced_Guides(misplaced);
-    EXPECT_EQ(0, misplaced[1]);
-    Sample.Data[0].Article1_Left = -99;
-    find_Misplaced_Guides(misplaced);
-    EXPECT_EQ(1, misplaced[1]);
-
-    // Guide 5 should wait in its trap until it knits. If it never does, it may stay beside the first row.
+    const i32 needle = Sample.Data[0].Bed_Offset + 6; // the first row begins at 11, the last one at 1
+    sim_Panel("guide " + std::string(YG[5].Name) + ' ' + std::to_string(needle));
     YG[5].State = YG_STOP_R;
-    YG[5].Pos_EndOfWork = needle_Pos(200);
-    Sample.Data[0].YG[5].Used = Sample.Data[0].YG[5].Second = 1;
-    for (const u16 row : {0, 60}) {
-        Sample.Data[0].YG[5].First_Row = row;
-        find_Misplaced_Guides(misplaced);
-        EXPECT_EQ(row != 0, misplaced[5]);
-    }
+    YG[5].Pos_EndOfWork = needle_Pos(needle);
+    knit_Loaded(1);
+    EXPECT_TRUE(wait(is_Idle, 600));
 }
 
 // The machine is switched off after a supply failure.

@@ -190,6 +190,30 @@ TEST_F(Program, StartInformationTellsTheGuidesAndTheirPlaces) {
     EXPECT_EQ(load(make_Program({}, {0, 1, 13, 1, 5})), -1);    // wrong type
 }
 
+// Guide 4 begins in a repeated sequence, when the fabric has got wider. Guide 5 never knits.
+TEST_F(Program, EachGuideBeginsBesideTheRowsBefore) {
+    init_Adaptation_Struct();
+    const auto knit = [](i32 sequence, i32 guide, i32 first, i32 last) {
+        CodeSelection(++Adapt.Sel_Last, 1, first, last, 0);
+        PassType pass;
+        NullPass(&pass, 0);
+        pass.S[1].YG[guide] = 1;
+        pass.S[1].Sel_KN_F = Adapt.Sel_Last;
+        CodePass(&pass, sequence);
+    };
+    knit(1, 3, 31, 80);
+    CodeCycle(2, 2, 1);
+    knit(1, 3, 1, 110);
+    knit(2, 4, 21, 85);
+    ASSERT_EQ(build_and_Load(), 0);
+    const i32 expected[][3] = {{3, 31, 80}, {4, 21, 85}, {5, 1, 110}};
+    for (const auto& [guide, first, last] : expected) {
+        SCOPED_TRACE(guide);
+        EXPECT_EQ(Sample.Data[0].YG[guide].Fabric_First, first);
+        EXPECT_EQ(Sample.Data[0].YG[guide].Fabric_Last, last);
+    }
+}
+
 TEST_F(Program, ReadsTenZonesAtMost) {
     std::vector<u8> directives;
     for (i32 i = 1; i <= 14; i++) put(directives, {DIR_GAP, i, i + 1, i % 2, 0});

@@ -14,7 +14,6 @@
 #include "devices/knitting/Stitch.h"
 #include "devices/knitting/SystCams.h"
 #include "devices/yarn/YarnTraps.h"
-#include "exec/sequences/Bounds.h"
 #include "hmi/HMI_Alarm.h"
 #include "hmi/HMI_Busy.h"
 #include "hmi/Questions.h"
@@ -143,27 +142,6 @@ static bool is_Out_Early(i32 guide) {
     return own.Second && (!own.First_Row || own.First_Row >= partner.First_Row);
 }
 
-// The needle beside which the guide has to stand: the program's first row begins there, or the guide's own first row, if
-// the fabric has got wider until then. One that blocks its track, or should wait in its trap until it knits, has to
-// stand beside all rows.
-static i32 edge_For(i32 i, bool blocks) {
-    i32 first, last;
-    calc_Program_Range(&first, &last);
-    const T_SampleData& program = current_Sample();
-    const T_SampleYG& own = program.YG[i];
-    const bool right = YG[i].Right;
-    i32 edge = right ? first : last;
-    const auto widen = [&](i32 needle) {
-        edge = farther(side_Of(YG[i]), edge, Needle_Model_2_Mac(i16(needle)));
-    };
-    if (own.First_Row > 1) widen(i32(own.First_Needle));
-    if ((blocks || (own.Second && own.First_Row)) && program.Article1_Right > 0)
-        widen(right                  ? program.Article1_Left
-              : program.MultiArticle ? program.Article2_Right
-                                     : program.Article1_Right);
-    return edge;
-}
-
 // Whether the current program can't knit while the guide stands where it is. In a batch with transitions:
 //   aside    the first transition takes the guide aside, and can do so only from the guide's own side of the fabric
 //   crossed  the other guide of the track knits the transitions
@@ -171,16 +149,16 @@ static bool is_In_Way(i32 i, bool aside, bool crossed) {
     const T_YG& guide = YG[i];
     const bool on_Its_Way = guide.State == YG_BROKEN_OFF; // stands anywhere between its side and `pos`
     if (!is_At_Stop(guide) && !on_Its_Way) return false;
-    i32 first, last;
-    calc_Program_Range(&first, &last);
+    const T_SampleYG& own = current_Sample().YG[i];
+    const i32 first = needle_Pos(Needle_Model_2_Mac(own.Fabric_First)),
+              last = needle_Pos(Last_Model_2_Mac(own.Fabric_Last));
     const i32 pos = guide.Pos_EndOfWork, side = side_Of(guide), partner = guide.SameTrack;
     const bool used = is_To_Knit(i);
     // The other guide of its track turns beside the needles, and would push this one along.
     const bool blocks = partner && (crossed || is_To_Knit(partner)) && (!used || is_Out_Early(i));
     const i32 room = blocks ? calc_dist_same_track(i) + YG_All.Selvedge_First * Cnt.Per_Needle : 0;
-    return is_Past(-side, pos, needle_Pos(edge_For(i, blocks)) + side * room) &&
-           (used || aside || blocks || on_Its_Way ||
-            is_Past(side, pos, needle_Pos(guide.Right ? last : first)));
+    return is_Past(-side, pos, (guide.Right ? first : last) + side * room) &&
+           (used || aside || blocks || on_Its_Way || is_Past(side, pos, guide.Right ? last : first));
 }
 
 // Whether the run knits this panel of the batch: it is due in this cycle, or in the next one.

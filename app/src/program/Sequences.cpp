@@ -1,5 +1,4 @@
 #include "program/Sequences.h"
-#include "program/Image.h"
 #include "records/Sample.h"
 #include "records/Work.h"
 #include <algorithm>
@@ -51,7 +50,7 @@ static i32 find_Racking(const T_Step& pass) {
     return racking;
 }
 
-static i32 called_Sequence(const T_Step& cycle) {
+i32 called_Sequence(const T_Step& cycle) {
     i32 called = 0, at = cycle.Pos + 5;
     u8 tag;
     for (u16 value; next_Triple(cycle, &at, &tag, &value);)

@@ -3,7 +3,7 @@
 #include "config/Machine.h"
 #include "program/Cursor.h"
 #include "program/Guides.h"
-#include "program/Image.h"
+#include "program/Sequences.h"
 #include "records/Adapt.h"
 #include "records/Fabric.h"
 #include "records/Machine.h"
@@ -12,6 +12,7 @@
 #include "records/Work.h"
 #include "records/YarnDevices.h"
 #include <algorithm>
+#include <vector>
 
 static void clear_Info() {
     T_SampleData& data = current_Sample();
@@ -26,6 +27,7 @@ static void clear_Info() {
         yg.Used = yg.Second = 0;
         yg.First_Row = yg.Last_Row = yg.Last_Needle = 0;
         yg.First_Needle = yg.Req_Type = yg.KnitMode = 0;
+        yg.Fabric_First = yg.Fabric_Last = 0;
     }
     Work.Nb_Pass = 0;
 }
@@ -227,6 +229,66 @@ static void find_First_Row() {
     }
 }
 
+struct T_Rows {                             // those read so far
+    i32 First = Mc.NbNeedles + 1, Last = 0; // their outermost needles
+    std::vector<bool> Sequences;            // the sequences in which they stand
+};
+
+static void add_Needles(T_Rows& rows, u16 selection) {
+    const auto& sel = current_Sample().Sel;
+    if (!sel.Set || selection > sel.NumMax || !sel.Set[selection].NbNeedles) return;
+    const T_SelSet& set = sel.Set[selection];
+    rows.First = std::min(rows.First, set.First + 1);
+    rows.Last = std::max(rows.Last, set.First + set.NbNeedles);
+}
+
+static void note_Fabric(T_SampleYG& guide, const T_Rows& rows) {
+    if (guide.Fabric_Last) return; // it has knitted before
+    guide.Fabric_First = i16(rows.First);
+    guide.Fabric_Last = i16(rows.Last);
+}
+
+static void read_Row(const T_Step& pass, T_Rows& rows) {
+    u32 guides = 0; // the program's guides from 1, a bit each
+    i32 at = pass.Pos + 5;
+    u8 tag;
+    for (u16 value; next_Triple(pass, &at, &tag, &value);) {
+        if (tag_System(tag) < 0) continue;
+        switch (tag_What(tag)) {
+        case SYSTEM_GUIDES_1: guides |= value & 0x3FFu; break;
+        case SYSTEM_GUIDES_11: guides |= u32(value) << 10; break;
+        case SYSTEM_GUIDES_27: guides |= u32(value) << 26; break;
+        case SYSTEM_KNIT_F:
+        case SYSTEM_TUCK_F:
+        case SYSTEM_KNIT_B:
+        case SYSTEM_TUCK_B: add_Needles(rows, value); break;
+        default: break;
+        }
+    }
+    for (i32 number = 1; guides; number++, guides >>= 1)
+        if (const i32 guide = guides & 1 ? machine_Guide(number) : 0)
+            note_Fabric(current_Sample().YG[guide], rows);
+}
+
+// Reads the sequence and those that it calls, each once, in the order in which they are knitted.
+static void read_Rows(i32 sequence, T_Rows& rows) {
+    if (rows.Sequences[size_t(sequence)]) return;
+    rows.Sequences[size_t(sequence)] = true;
+    T_Step step;
+    for (i32 pos = current_Sample().Seq.Pos[sequence] + 2; read_Step(pos, &step) == 1; pos = step.Next) {
+        if (step.Kind == STEP_CYCLE) read_Rows(called_Sequence(step), rows);
+        if (is_Pass_Step(step.Kind)) read_Row(step, rows);
+    }
+}
+
+// Notes for each guide the fabric beside which it has to wait until it knits.
+static void find_Fabric_Of_Guides(i32 first_Sequence) {
+    T_Rows rows;
+    rows.Sequences.resize(current_Sample().Seq.NumMax + 1u);
+    read_Rows(first_Sequence, rows);
+    for (i32 i = 1; i <= YG_All.Nb; i++) note_Fabric(current_Sample().YG[i], rows);
+}
+
 // Couples the yarn feeders with the guides that the program names for them.
 static void couple_Feeders() {
     const T_SampleData& data = current_Sample();
@@ -259,6 +321,7 @@ i32 read_Info2Start() {
     if (!is_Pass_Step(first.Kind)) return -1;
     for (i32 i = 0; i < first.Dir_Nb; i++) apply_Start_Directive(read_Directive(first, i));
 
+    find_Fabric_Of_Guides(Work.Level[0].Seq_Num);
     find_First_Row();
     while (looks_For_Comb() && go_On()) {
     }

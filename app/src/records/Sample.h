@@ -24,6 +24,8 @@ struct T_SampleYG {          // the program's view of one yarn guide
     u32 Req_Type = 0; // T_GuideType that the program requires
     u32 KnitMode = 0; // 1 plating, 2 weave
     i16 Needle_Wait = 0;
+    // Outermost needles of the rows up to the first one that it knits; if it never knits, of all rows.
+    i16 Fabric_First = 0, Fabric_Last = 0;
 };
 
 struct T_YF_List { // guide coupled to feeder i = 1..12
