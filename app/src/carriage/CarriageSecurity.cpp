@@ -35,10 +35,10 @@
 
 // ---- The inputs that stop the carriage
 
-enum T_When : u8 { // during which movements
+enum T_When : u8 { // the movements in which the input is watched
     IN_RUNS,
-    IN_SERVICE, // and in service movements (ServiceMove.h)
-    ALWAYS      // and while MAN moves the carriage to a sensor (CarriageRepos.h)
+    IN_SERVICE, // runs and service movements (ServiceMove.h)
+    ALWAYS      // these, and while MAN moves the carriage to a sensor (CarriageRepos.h)
 };
 enum T_Next : u8 { // what a report of the input does in a run
     ARMED_AGAIN,   // stops the run; the input is watched at once for its return to normal
@@ -92,16 +92,13 @@ static bool is_Ignored(u16 ID_St) { // a cover whose check is switched off
 }
 
 void cmd_InsSecurity_Service(i32 buffer, T_Chain& chain, T_ComponentHandler pFn, bool by_Hand) {
-    const auto watch = [&](const T_Input& input) {
-        const bool Stops = input.When >= (by_Hand ? ALWAYS : IN_SERVICE) && !is_Ignored(input.ID_St);
-        if (!Stops || !component_exists(input.ID_St)) return;
-        chain.add(
-            cmd_Watch(buffer, input.ID_St, input.Level, 0, ANSWER_WANTED, by_Hand ? POS_REVERSAL : POS_NOW));
+    for (const auto& input : Safety_Inputs) {
+        if (input.When < (by_Hand ? ALWAYS : IN_SERVICE) || is_Ignored(input.ID_St)) continue;
+        if (!component_exists(input.ID_St)) continue;
+        const u16 Pos = by_Hand ? POS_REVERSAL : POS_NOW;
+        chain.add(cmd_Watch(buffer, input.ID_St, input.Level, input.Option, ANSWER_WANTED, Pos));
         Component[input.ID_St].Callback = pFn;
-    };
-    for (const u16 ID_St : Power_Chain) watch(input_Of(ID_St)); // the safety chain comes first
-    for (const auto& input : Safety_Inputs)
-        if (!cuts_Power(input.ID_St)) watch(input);
+    }
 }
 
 static void install_Handlers() {
